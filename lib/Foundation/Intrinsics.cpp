@@ -1,0 +1,302 @@
+//===- Intrinsics.cpp - The intrinsics of the GPU -------------------------===//
+//
+// Everything here is derived from Intrinsics.def: names, types, attributes.
+//
+// LLVM keeps the ID of an intrinsic in a field of the function and returns 0 for
+// names that it doesn't know. We write our ID into the same field, so asking for
+// it costs as much as for LLVM's own. Reading, linking, cloning and renaming set
+// the field back to 0, and the next question fills it again.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "llvm/IR/DerivedTypes.h"
+#include "llvm/IR/Module.h"
+#include <array>
+
+using namespace llvm;
+
+namespace zgpu {
+namespace Intrinsic {
+
+static constexpr GpuIntrinsicInfo Catalogue[] = {
+#define GPU_INTRINSIC(Enumerator, Name, Signature, Kinds, Class, Traits)                           \
+  {Name, Signature, Kinds, Class, Traits},
+#include "Foundation/Intrinsics.def"
+#undef GPU_INTRINSIC
+};
+static constexpr unsigned NumIntrinsics = std::size(Catalogue);
+static constexpr unsigned FirstID = before_first_gpu_intrinsic + 1;
+
+const GpuIntrinsicInfo &getInfo(unsigned ID) {
+  assert(isGpuIntrinsic(ID) && "not an intrinsic of the GPU");
+  return Catalogue[ID - FirstID];
+}
+
+bool isOverloaded(unsigned ID) {
+  return isGpuIntrinsic(ID) ? *getInfo(ID).Kinds != 0 : llvm::Intrinsic::isOverloaded(ID);
+}
+
+//===----------------------------------------------------------------------===//
+// From a name to its ID
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// An FNV-1a hash that grows along a name, so that one walk tries all beginnings of it.
+struct NameHash {
+  uint32_t Value = 2166136261u;
+  constexpr void add(char C) { Value = (Value ^ static_cast<unsigned char>(C)) * 16777619u; }
+};
+
+/// Which intrinsics have a hash: open addressing, made by the compiler. 0 is a free slot, others
+/// hold the position in the catalogue plus one.
+struct NameTable {
+  static constexpr unsigned Size = 2048;
+  uint16_t Slots[Size] = {};
+
+  constexpr NameTable() {
+    for (unsigned I = 0; I != NumIntrinsics; ++I) {
+      NameHash Hash;
+      for (const char *C = Catalogue[I].Name; *C; ++C)
+        Hash.add(*C);
+      unsigned Slot = slotOf(Hash);
+      while (Slots[Slot])
+        Slot = (Slot + 1) % Size;
+      Slots[Slot] = I + 1;
+    }
+  }
+
+  static constexpr unsigned slotOf(NameHash Hash) { return (Hash.Value ^ Hash.Value >> 15) % Size; }
+
+  unsigned find(StringRef Name, NameHash Hash) const {
+    for (unsigned Slot = slotOf(Hash); Slots[Slot]; Slot = (Slot + 1) % Size)
+      if (Name == Catalogue[Slots[Slot] - 1].Name)
+        return FirstID + Slots[Slot] - 1;
+    return 0;
+  }
+};
+
+} // namespace
+
+static constexpr NameTable Names;
+
+unsigned lookupIntrinsicID(StringRef Name) {
+  if (!Name.startswith("llvm."))
+    return 0;
+  NameHash Hash;
+  for (size_t I = 0; I != Name.size(); Hash.add(Name[I++]))
+    // The types of an overloaded intrinsic follow its name after a dot. Whether they are right is
+    // for the verifier to say.
+    if (Name[I] == '.')
+      if (unsigned ID = Names.find(Name.take_front(I), Hash); ID && isOverloaded(ID))
+        return ID;
+  unsigned ID = Names.find(Name, Hash);
+  return ID && !isOverloaded(ID) ? ID : 0;
+}
+
+//===----------------------------------------------------------------------===//
+// From an ID to names, types and attributes
+//===----------------------------------------------------------------------===//
+
+std::string getValueTypeName(const Type *T) {
+  switch (T->getTypeID()) {
+  case Type::VoidTyID:
+    return "isVoid";
+  case Type::HalfTyID:
+    return "f16";
+  case Type::FloatTyID:
+    return "f32";
+  case Type::DoubleTyID:
+    return "f64";
+  case Type::X86_FP80TyID:
+    return "f80";
+  case Type::FP128TyID:
+    return "f128";
+  case Type::PPC_FP128TyID:
+    return "ppcf128";
+  case Type::X86_MMXTyID:
+    return "x86mmx";
+  case Type::IntegerTyID:
+    return "i" + utostr(T->getIntegerBitWidth());
+  case Type::PointerTyID:
+    return "ptr";
+  case Type::FixedVectorTyID:
+    return "v" + utostr(cast<FixedVectorType>(T)->getNumElements()) +
+           getValueTypeName(T->getScalarType());
+  case Type::ArrayTyID: {
+    const Type *Element = T->getArrayElementType();
+    return Element->isIntegerTy() || Element->isFloatingPointTy() ? getValueTypeName(Element)
+                                                                  : "ch";
+  }
+  default:
+    return "ch";
+  }
+}
+
+std::string getName(unsigned ID, ArrayRef<Type *> Types) {
+  std::string Name = isGpuIntrinsic(ID) ? getInfo(ID).Name : llvm::Intrinsic::getBaseName(ID).str();
+  for (Type *T : Types)
+    if (auto *Pointer = dyn_cast<PointerType>(T))
+      Name += ".p" + utostr(Pointer->getAddressSpace()) +
+              getValueTypeName(Pointer->getPointerElementType());
+    else
+      Name += "." + getValueTypeName(T);
+  return Name;
+}
+
+/// Cuts Text at the commas that are outside of braces.
+static void splitTypes(StringRef Text, SmallVectorImpl<StringRef> &Types) {
+  unsigned Depth = 0;
+  size_t Start = 0;
+  for (size_t I = 0; I != Text.size(); ++I) {
+    Depth += Text[I] == '{';
+    Depth -= Text[I] == '}';
+    if (Text[I] == ',' && !Depth) {
+      Types.push_back(Text.slice(Start, I).trim());
+      Start = I + 1;
+    }
+  }
+  if (!Text.trim().empty())
+    Types.push_back(Text.substr(Start).trim());
+}
+
+void splitSignature(StringRef Signature, SmallVectorImpl<StringRef> &Results,
+                    SmallVectorImpl<StringRef> &Parameters, bool &IsVarArg) {
+  auto [Result, Rest] = Signature.split('(');
+  if (Result.startswith("{") && Result.endswith("}"))
+    splitTypes(Result.drop_front().drop_back(), Results);
+  else if (Result != "void")
+    Results.push_back(Result);
+  splitTypes(Rest.drop_back(), Parameters);
+  IsVarArg = !Parameters.empty() && Parameters.back() == "...";
+  if (IsVarArg)
+    Parameters.pop_back();
+}
+
+Type *parseSignatureType(LLVMContext &Context, StringRef Text, ArrayRef<Type *> Types) {
+  unsigned Number = 0;
+  if (Text.consume_back("*"))
+    return PointerType::get(parseSignatureType(Context, Text, Types), 0);
+  if (Text.consume_front("T") && !Text.getAsInteger(10, Number))
+    return Types[Number];
+  if (Text.consume_front("i") && !Text.getAsInteger(10, Number))
+    return IntegerType::get(Context, Number);
+  if (Text.consume_front("<")) {
+    Text.consumeInteger(10, Number);
+    Type *Element = parseSignatureType(Context, Text.drop_front(3).drop_back(), Types);
+    return FixedVectorType::get(Element, Number);
+  }
+  if (Text.startswith("{")) {
+    SmallVector<StringRef, 9> Elements;
+    SmallVector<Type *, 9> ElementTypes;
+    splitTypes(Text.drop_front().drop_back(), Elements);
+    for (StringRef Element : Elements)
+      ElementTypes.push_back(parseSignatureType(Context, Element, Types));
+    return StructType::get(Context, ElementTypes);
+  }
+  Type *Named = StringSwitch<Type *>(Text)
+                    .Case("void", Type::getVoidTy(Context))
+                    .Case("half", Type::getHalfTy(Context))
+                    .Case("float", Type::getFloatTy(Context))
+                    .Case("double", Type::getDoubleTy(Context))
+                    .Case("metadata", Type::getMetadataTy(Context))
+                    .Default(nullptr);
+  assert(Named && "unknown type in the catalogue of intrinsics");
+  return Named;
+}
+
+FunctionType *getType(LLVMContext &Context, unsigned ID, ArrayRef<Type *> Types) {
+  if (!isGpuIntrinsic(ID))
+    return llvm::Intrinsic::getType(Context, ID, Types);
+  StringRef Signature = getInfo(ID).Signature;
+  SmallVector<StringRef, 16> Results, Parameters;
+  bool IsVarArg;
+  splitSignature(Signature, Results, Parameters, IsVarArg);
+
+  Type *Result =
+      parseSignatureType(Context, Signature.take_until([](char C) { return C == '('; }), Types);
+  SmallVector<Type *, 16> ParameterTypes;
+  for (StringRef Parameter : Parameters)
+    ParameterTypes.push_back(parseSignatureType(Context, Parameter, Types));
+  return FunctionType::get(Result, ParameterTypes, IsVarArg);
+}
+
+/// What an attribute class means. Positions count from 1; 0 is none.
+struct AttributeClass {
+  Attribute::AttrKind Memory; // None: reads and writes
+  uint8_t NoCapture[2];
+};
+static constexpr AttributeClass AttributeClasses[] = {
+    {Attribute::None, {0, 0}},     {Attribute::ReadOnly, {0, 0}}, {Attribute::None, {0, 0}},
+    {Attribute::ReadNone, {0, 0}}, {Attribute::None, {1, 0}},     {Attribute::None, {2, 3}},
+    {Attribute::None, {0, 0}},     {Attribute::None, {3, 0}},     {Attribute::None, {2, 0}},
+    {Attribute::None, {1, 2}},     {Attribute::ReadOnly, {1, 3}}, {Attribute::ReadNone, {1, 0}},
+    {Attribute::ReadOnly, {1, 0}},
+};
+/// The only class whose calls may unwind, as far as LLVM can tell.
+static constexpr unsigned ClassWithoutAttributes = 6;
+
+AttributeList getAttributes(LLVMContext &Context, unsigned ID, const FunctionType *Type) {
+  if (!isGpuIntrinsic(ID))
+    return llvm::Intrinsic::getAttributes(Context, ID);
+  unsigned Number = getInfo(ID).AttributeClass;
+  if (Number == ClassWithoutAttributes)
+    return AttributeList();
+
+  const AttributeClass &Class = AttributeClasses[Number];
+  AttributeList List;
+  for (unsigned Position : Class.NoCapture)
+    // LLVM refuses the attribute on anything but a pointer, and some classes have it on integers.
+    if (Position && Position <= Type->getNumParams() &&
+        Type->getParamType(Position - 1)->isPointerTy())
+      List = List.addParamAttribute(Context, Position - 1, Attribute::NoCapture);
+  List = List.addFnAttribute(Context, Attribute::NoUnwind);
+  return Class.Memory == Attribute::None ? List : List.addFnAttribute(Context, Class.Memory);
+}
+
+Function *getDeclaration(Module *M, unsigned ID, ArrayRef<Type *> Types) {
+  if (!isGpuIntrinsic(ID))
+    return llvm::Intrinsic::getDeclaration(M, ID, Types);
+  std::string Name = getName(ID, Types);
+  FunctionType *Type = getType(M->getContext(), ID, Types);
+  bool IsNew = !M->getNamedValue(Name);
+  auto *F = cast<Function>(M->getOrInsertFunction(Name, Type).getCallee());
+  if (IsNew) // LLVM drops the attributes of an intrinsic that it doesn't know
+    F->setAttributes(getAttributes(M->getContext(), ID, Type));
+  return F;
+}
+
+} // namespace Intrinsic
+
+//===----------------------------------------------------------------------===//
+// The ID in the function
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// Opens the protected field in which LLVM keeps the ID.
+struct IntrinsicIDField : GlobalValue {
+  static constexpr llvm::Intrinsic::ID GlobalValue::*get() { return &IntrinsicIDField::IntID; }
+};
+
+} // namespace
+
+unsigned bindIntrinsicID(const Function &F) {
+  unsigned ID = Intrinsic::lookupIntrinsicID(F.getName());
+  const_cast<Function &>(F).*IntrinsicIDField::get() = ID;
+  return ID;
+}
+
+void bindIntrinsics(Module &M) {
+  for (const Function &F : M)
+    getIntrinsicID(F);
+}
+
+void unbindIntrinsics(Module &M) {
+  for (Function &F : M)
+    if (Intrinsic::isGpuIntrinsic(F.getIntrinsicID()))
+      F.*IntrinsicIDField::get() = 0;
+}
+
+} // namespace zgpu

@@ -1,0 +1,128 @@
+//===- Intrinsics.h - The intrinsics of the GPU ---------------------------===//
+//
+// What the GPU can do and LLVM has no instruction for is a call of a function
+// with a known name, "llvm.zgpu.mad.f32". Front ends declare such functions here,
+// and everybody else recognises them here:
+//
+//   Function *Mad = Intrinsic::getDeclaration(M, Intrinsic::zgpu_mad, {FloatTy});
+//   switch (getIntrinsicID(&I)) { case Intrinsic::zgpu_mad: ...
+//
+// Our IDs and LLVM's own live side by side: each function takes both kinds, and
+// inside namespace zgpu `Intrinsic::` holds the names of both. LLVM's functions
+// of the same name read past the end of their tables when they get one of ours.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_FOUNDATION_INTRINSICS_H
+#define ZGPU_FOUNDATION_INTRINSICS_H
+
+#include "llvm/IR/Function.h"
+#include "llvm/IR/InstrTypes.h"
+#include "llvm/IR/Intrinsics.h"
+
+namespace zgpu {
+namespace Intrinsic {
+using namespace llvm::Intrinsic;
+
+/// Never store one in a file: they change with the catalogue.
+enum GpuID : unsigned {
+  /// LLVM takes higher numbers than its own for intrinsics of a target. The distance keeps them
+  /// apart from what LLVM computes with its last ones.
+  before_first_gpu_intrinsic = llvm::Intrinsic::num_intrinsics + 4096,
+#define GPU_INTRINSIC(Enumerator, Name, Signature, Kinds, Class, Traits) Enumerator,
+#include "Foundation/Intrinsics.def"
+#undef GPU_INTRINSIC
+  end_of_gpu_intrinsics
+};
+
+/// Families that passes ask for. A call can need a look at its operands as well: the functions of
+/// Optimizer/Generic/GpuPredicates.h do that.
+enum Trait : uint8_t {
+  Removable = 1,           // goes when nobody uses the result, whatever its attributes say
+  Subgroup = 2,            // exchanges values with other fibers of the wave
+  Derivative = 4,          // compares with the neighbours in the quad
+  Atomic = 8,              // reads and changes memory in one step
+  Speculatable = 16,       // may run where the program wouldn't run it
+  SpeculatableIfBound = 32 // the same, when the driver has bound all resources
+};
+
+struct GpuIntrinsicInfo {
+  const char *Name;      // without the types of an overloaded one
+  const char *Signature; // "T0(T1,i32)"
+  const char *Kinds;     // a letter for each open type, see Intrinsics.def
+  uint8_t AttributeClass;
+  uint8_t Traits;
+};
+
+inline bool isGpuIntrinsic(unsigned ID) {
+  return ID > before_first_gpu_intrinsic && ID < end_of_gpu_intrinsics;
+}
+
+/// What the catalogue says about one of our intrinsics.
+const GpuIntrinsicInfo &getInfo(unsigned ID);
+
+/// Does the intrinsic have this trait? False for LLVM's own.
+inline bool hasTrait(unsigned ID, Trait T) { return isGpuIntrinsic(ID) && getInfo(ID).Traits & T; }
+
+/// Does each declaration choose types of its own?
+bool isOverloaded(unsigned ID);
+
+/// The ID that the name of a function denotes, 0 when none. Knows our intrinsics only.
+unsigned lookupIntrinsicID(llvm::StringRef Name);
+
+/// The name of a declaration with these types: "llvm.zgpu.mad" and float give "llvm.zgpu.mad.f32".
+std::string getName(unsigned ID, llvm::ArrayRef<llvm::Type *> Types = {});
+
+/// "v4f32" for <4 x float>: the name that a type has in the names of intrinsics.
+std::string getValueTypeName(const llvm::Type *T);
+
+/// The type of the declaration. Types holds one type for each open type of the signature.
+llvm::FunctionType *getType(llvm::LLVMContext &Context, unsigned ID,
+                            llvm::ArrayRef<llvm::Type *> Types = {});
+
+/// The attributes of a declaration with this type.
+llvm::AttributeList getAttributes(llvm::LLVMContext &Context, unsigned ID,
+                                  const llvm::FunctionType *Type);
+
+/// The declaration in M, made when M doesn't have it yet.
+llvm::Function *getDeclaration(llvm::Module *M, unsigned ID,
+                               llvm::ArrayRef<llvm::Type *> Types = {});
+
+/// The types between the parentheses of a signature, or the elements of its struct result.
+void splitSignature(llvm::StringRef Signature, llvm::SmallVectorImpl<llvm::StringRef> &Results,
+                    llvm::SmallVectorImpl<llvm::StringRef> &Parameters, bool &IsVarArg);
+
+/// Reads a type of a signature. Types stands for T0, T1 ...
+llvm::Type *parseSignatureType(llvm::LLVMContext &Context, llvm::StringRef Text,
+                               llvm::ArrayRef<llvm::Type *> Types);
+
+} // namespace Intrinsic
+
+/// Fills in the ID of a function that LLVM takes for an unknown intrinsic. Slow; getIntrinsicID
+/// calls it once a function.
+unsigned bindIntrinsicID(const llvm::Function &F);
+
+/// The ID of an intrinsic, ours or LLVM's; 0 for any other function. Costs one field read.
+inline unsigned getIntrinsicID(const llvm::Function &F) {
+  unsigned ID = F.getIntrinsicID();
+  return ID || !F.isIntrinsic() ? ID : bindIntrinsicID(F);
+}
+
+/// The intrinsic that V calls; 0 when V is null, no call, or a call of something else.
+inline unsigned getIntrinsicID(const llvm::Value *V) {
+  auto *Call = llvm::dyn_cast_or_null<llvm::CallBase>(V);
+  const llvm::Function *Callee = Call ? Call->getCalledFunction() : nullptr;
+  return Callee ? getIntrinsicID(*Callee) : 0;
+}
+unsigned getIntrinsicID(const llvm::Function *) = delete; // it's no call: pass a reference
+
+/// Fills in the IDs of all declarations in M. Afterwards LLVM's own IntrinsicInst::getIntrinsicID
+/// knows them too, until somebody adds, clones or renames a declaration.
+void bindIntrinsics(llvm::Module &M);
+
+/// Takes our IDs out again. LLVM's verifier must never see one.
+void unbindIntrinsics(llvm::Module &M);
+
+} // namespace zgpu
+
+#endif

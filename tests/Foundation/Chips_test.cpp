@@ -1,0 +1,51 @@
+#include "Foundation/Chips.h"
+#include "gtest/gtest.h"
+#include <thread>
+
+using namespace zgpu;
+
+TEST(Chips, EachThreadHasItsOwnSelection) {
+  const struct {
+    uint32_t Asked, Selected;
+    bool NeedsSTSC;
+    int MaxWaves, ConstLimitWide;
+  } Cases[] = {
+      {0x01010000, 0x01010000, false, 16, 512},             // the first Kite, profile 1
+      {0x51010000, 0x51010000, true, 64, 768},              // a Quail, profile 40
+      {0x4F01000F, 0x4F010000, true, 64, 768},              // a later revision of an Oriole
+      {0x0101000F, GpuCapabilities::NoChip, false, -1, -1}, // of a Kite: unknown
+      {0x12345678, GpuCapabilities::NoChip, false, -1, -1},
+      {GpuCapabilities::NoChip, GpuCapabilities::NoChip, false, -1, -1},
+  };
+  for (const auto &Case : Cases) {
+    SCOPED_TRACE(Case.Asked);
+    selectChip(0x01020000);
+    EXPECT_EQ(selectChip(Case.Asked), Case.Selected != GpuCapabilities::NoChip);
+    const GpuCapabilities &Chip = getTargetFeatures();
+    EXPECT_EQ(Chip.getChipId(), Case.Selected);
+    EXPECT_EQ(Chip.getFlag(ChipFlag::ZF_NEEDS_STSC), Case.NeedsSTSC);
+    EXPECT_EQ(Chip.getValue(ChipValue::MaxWaves), Case.MaxWaves);
+    EXPECT_EQ(Chip.getValue(ChipValue::ZV_CONST_LIMIT_WIDE), Case.ConstLimitWide);
+    std::thread([] { EXPECT_FALSE(getTargetFeatures().hasChip()); }).join();
+  }
+
+  selectChip(0x01010000);
+  {
+    ChipSelectionScope Scope;
+    selectChip(0x51010000);
+  }
+  EXPECT_EQ(getTargetFeatures().getChipId(), 0x01010000u);
+}
+
+TEST(Chips, TableIsWhole) {
+  EXPECT_EQ(getAllChips().size(), 124u);
+  unsigned WithKiteEncoding = 0, WithICINV = 0, WithPadding = 0;
+  for (const GpuCapabilities &Chip : getAllChips()) {
+    WithKiteEncoding += Chip.getFlag(ChipFlag::ZF_HAS_KITE_ENCODING);
+    WithICINV += Chip.getWorkarounds().InsertICINV();
+    WithPadding += Chip.getWorkarounds().has(Workaround::PadShortShaders);
+  }
+  EXPECT_EQ(WithKiteEncoding, 44u); // profiles 1 to 22
+  EXPECT_EQ(WithICINV, 31u);
+  EXPECT_EQ(WithPadding, 109u); // all but the 15 Quails
+}

@@ -1,0 +1,49 @@
+//===- Architecture.cpp - Generations of the GPU and what each inherits ---===//
+//
+// The reasons behind isArchInRange, and the checked ways into the tables.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Architecture.h"
+#include <cassert>
+
+namespace zgpu {
+
+const ArchitectureNode &getArchitectureNode(uint32_t Arch) {
+  assert(Arch < NumArchitectures && "Unknown architecture");
+  return architectureTree[Arch];
+}
+
+const char *getArchitectureName(uint32_t Arch) {
+  static constexpr const char *Names[] = {"Corvid", "Ibis",   "Jacana", "Kite",
+                                          "Loon",   "Oriole", "Quail",  "Oriole1"};
+  assert(Arch < NumArchitectures && "Unhandled architecture");
+  return Names[Arch];
+}
+
+ArchitectureMatch matchTypeRange(const ArchitectureRange &Range, uint32_t Arch) {
+  ArchitectureMatch Match;
+  Match.ok = isArchInRange(Range, Arch);
+  if (Match.ok || !isArchInRange({}, Arch))
+    return Match;
+  if (Range.since && !isSince(Arch, *Range.since))
+    Match.sinceFailures.push_back(*Range.since);
+  else
+    Match.untilFailures.push_back(*Range.until);
+  return Match;
+}
+
+ArchitectureMatch matchAnyTypeRange(llvm::ArrayRef<ArchitectureRange> Ranges, uint32_t Arch) {
+  ArchitectureMatch Match;
+  for (const ArchitectureRange &Range : Ranges) {
+    if (isArchInRange(Range, Arch))
+      return {true, {}, {}};
+    if (Range.since)
+      Match.sinceFailures.push_back(*Range.since);
+    if (Range.until)
+      Match.untilFailures.push_back(*Range.until);
+  }
+  return Match;
+}
+
+} // namespace zgpu

@@ -1,0 +1,38 @@
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/IRExtensions.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+#include <cassert>
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// Element Index of the module's record, or Default when the record or the element is missing.
+static unsigned readShaderLang(const Module *M, unsigned Index, unsigned Default) {
+  const GlobalVariable *Record = M->getGlobalVariable(ShaderLangName, /*AllowInternal=*/true);
+  if (!Record || !Record->hasInitializer() || !Record->getInitializer()->getType()->isVectorTy())
+    return Default;
+  // One form for all kinds of vectors: LLVM stores four zeros as `zeroinitializer`.
+  auto *Element =
+      dyn_cast_or_null<ConstantInt>(Record->getInitializer()->getAggregateElement(Index));
+  return Element ? Element->getZExtValue() : Default;
+}
+
+unsigned getShaderLangFirstElement(const Module *M) {
+  return readShaderLang(M, 0, ShaderType::None);
+}
+
+unsigned getShaderKind(const Module *M) { return readShaderLang(M, 1, ShaderLanguage::None); }
+
+bool isKernel(const Function &F) {
+  if (getIRAttribute(F, IRAttribute::kernel) || getIRAttribute(F, IRAttribute::_state_function_))
+    return true;
+  const NamedMDNode *Kernels = F.getParent()->getNamedMetadata("opencl.kernels");
+  return Kernels && any_of(Kernels->operands(), [&](const MDNode *Node) {
+           return Node->getNumOperands() &&
+                  mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) == &F;
+         });
+}
+
+} // namespace zgpu

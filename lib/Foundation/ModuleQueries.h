@@ -1,0 +1,91 @@
+//===- ModuleQueries.h - Which kind of shader a module holds --------------===//
+//
+// Every shader module has a constant `__tessaly_gShaderLang` of four words. The
+// first is the shader type, the second the code of the language that it was written
+// in, which is also called the shader kind. The other two are 0.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_FOUNDATION_MODULEQUERIES_H
+#define ZGPU_FOUNDATION_MODULEQUERIES_H
+
+#include "llvm/ADT/StringRef.h"
+
+namespace llvm {
+class Function;
+class Module;
+} // namespace llvm
+
+namespace zgpu {
+
+constexpr llvm::StringLiteral ShaderLangName = "__tessaly_gShaderLang";
+
+/// Element 0 of the record.
+namespace ShaderType {
+enum : unsigned {
+  Vertex = 0,
+  Fragment = 1,
+  Geometry = 2,
+  Compute = 7,
+  TessellationControl = 8,
+  TessellationEvaluation = 9,
+  Task = 10,
+  Mesh = 11,
+  RayTracing = 12,
+  None = 13 ///< the module has no record
+};
+} // namespace ShaderType
+
+/// Element 1 of the record. Codes below 15 come with modules that others have made.
+namespace ShaderLanguage {
+enum : unsigned {
+  Graphics = 15, ///< all our front ends
+  None = 16      ///< the module has no record
+};
+} // namespace ShaderLanguage
+
+/// The shader type; ShaderType::None without a record.
+unsigned getShaderLangFirstElement(const llvm::Module *M);
+/// The language code; ShaderLanguage::None without a record.
+unsigned getShaderKind(const llvm::Module *M);
+
+// The same by their places in the record.
+inline unsigned getShaderLangElement0(const llvm::Module *M) {
+  return getShaderLangFirstElement(M);
+}
+inline unsigned getShaderLangElement1(const llvm::Module *M) { return getShaderKind(M); }
+
+// Tests of codes that a caller has already read.
+constexpr bool isShaderLangValue15(unsigned Code) { return Code == ShaderLanguage::Graphics; }
+/// One of 4, 5, 6 and 8 to 13.
+constexpr bool isShaderLangValueInMask(unsigned Code) { return Code < 14 && 0x3F70 >> Code & 1; }
+constexpr bool isShaderLangPair7Values(unsigned Type, unsigned Code) {
+  return Type == 7 && Code == 7;
+}
+
+// Tests of a module. All are false without a record.
+inline bool isShaderLangElement1In0Or2Or3(const llvm::Module *M) {
+  unsigned Code = getShaderKind(M);
+  return Code == 0 || Code == 2 || Code == 3;
+}
+inline bool isShaderLangElement1Is1or15(const llvm::Module *M) {
+  unsigned Code = getShaderKind(M);
+  return Code == 1 || isShaderLangValue15(Code);
+}
+inline bool isShaderLangElement1Below4(const llvm::Module *M) { return getShaderKind(M) < 4; }
+inline bool isShaderLangElement1Equal15(const llvm::Module *M) {
+  return isShaderLangValue15(getShaderKind(M));
+}
+inline bool isShaderLangElement1InMask(const llvm::Module *M) {
+  return isShaderLangValueInMask(getShaderKind(M));
+}
+inline bool isShaderLangPair7(const llvm::Module *M) {
+  return isShaderLangPair7Values(getShaderLangFirstElement(M), getShaderKind(M));
+}
+
+/// Is F an entry of a kernel? Says so an attribute, or the list `opencl.kernels`.
+bool isKernel(const llvm::Function &F);
+
+} // namespace zgpu
+
+#endif

@@ -58,23 +58,15 @@ inline bool isGpuIntrinsic(unsigned ID) {
   return ID > before_first_gpu_intrinsic && ID < end_of_gpu_intrinsics;
 }
 
-/// llvm.zgpu.fcombine2 to 64 and icombine2 to 64: scalars that want registers in a row.
-inline bool isCombineIntrinsic(unsigned ID) {
-  return (ID >= zgpu_fcombine10 && ID <= zgpu_fcombine9) ||
-         (ID >= zgpu_icombine10 && ID <= zgpu_icombine9);
-}
-
-/// llvm.zgpu.fcreate.map2 to 64 and icreate.map2 to 64: a vector, made of its elements.
-inline bool isCreateMapIntrinsic(unsigned ID) {
-  return (ID >= zgpu_fcreate_map10 && ID <= zgpu_fcreate_map9) ||
-         (ID >= zgpu_icreate_map10 && ID <= zgpu_icreate_map9);
-}
-
 /// What the catalogue says about one of our intrinsics.
 const GpuIntrinsicInfo &getInfo(unsigned ID);
 
 /// Does the intrinsic have this trait? False for LLVM's own.
 inline bool hasTrait(unsigned ID, Trait T) { return isGpuIntrinsic(ID) && getInfo(ID).Traits & T; }
+
+/// Does the catalogue call it free of any memory access? While passes run, the attributes of a
+/// declaration can say less. False for LLVM's own.
+bool isReadNone(unsigned ID);
 
 /// Does each declaration choose types of its own?
 bool isOverloaded(unsigned ID);
@@ -87,6 +79,8 @@ std::string getName(unsigned ID, llvm::ArrayRef<llvm::Type *> Types = {});
 
 /// "v4f32" for <4 x float>: the name that a type has in the names of intrinsics.
 std::string getValueTypeName(const llvm::Type *T);
+/// What an open type adds to the name of a declaration: ".v4f32", ".p1i32".
+std::string getTypeSuffix(const llvm::Type *T);
 
 /// The type of the declaration. Types holds one type for each open type of the signature.
 llvm::FunctionType *getType(llvm::LLVMContext &Context, unsigned ID,

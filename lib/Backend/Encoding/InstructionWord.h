@@ -290,7 +290,7 @@ constexpr BitField Base1{19, 2};
 constexpr BitField Base3{17}; ///< since Oriole
 
 // Variants of an opcode
-constexpr BitField Isamt{50}; ///< since Oriole
+constexpr BitField Variant{50}; ///< since Oriole: isam.t
 constexpr BitField Multiply0{52};
 constexpr BitField Multiply1{48};
 constexpr BitField ImageLow{19, 2}; ///< operation of img

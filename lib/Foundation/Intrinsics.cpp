@@ -134,14 +134,17 @@ std::string getValueTypeName(const Type *T) {
   }
 }
 
+std::string getTypeSuffix(const Type *T) {
+  auto *Pointer = dyn_cast<PointerType>(T);
+  return Pointer ? ".p" + utostr(Pointer->getAddressSpace()) +
+                       getValueTypeName(Pointer->getPointerElementType())
+                 : "." + getValueTypeName(T);
+}
+
 std::string getName(unsigned ID, ArrayRef<Type *> Types) {
   std::string Name = isGpuIntrinsic(ID) ? getInfo(ID).Name : llvm::Intrinsic::getBaseName(ID).str();
   for (Type *T : Types)
-    if (auto *Pointer = dyn_cast<PointerType>(T))
-      Name += ".p" + utostr(Pointer->getAddressSpace()) +
-              getValueTypeName(Pointer->getPointerElementType());
-    else
-      Name += "." + getValueTypeName(T);
+    Name += getTypeSuffix(T);
   return Name;
 }
 
@@ -236,6 +239,11 @@ static constexpr AttributeClass AttributeClasses[] = {
 };
 /// The only class whose calls may unwind, as far as LLVM can tell.
 static constexpr unsigned ClassWithoutAttributes = 6;
+
+bool isReadNone(unsigned ID) {
+  return isGpuIntrinsic(ID) &&
+         AttributeClasses[getInfo(ID).AttributeClass].Memory == Attribute::ReadNone;
+}
 
 AttributeList getAttributes(LLVMContext &Context, unsigned ID, const FunctionType *Type) {
   if (!isGpuIntrinsic(ID))

@@ -64,6 +64,10 @@ const GpuIntrinsicInfo &getInfo(unsigned ID);
 /// Does the intrinsic have this trait? False for LLVM's own.
 inline bool hasTrait(unsigned ID, Trait T) { return isGpuIntrinsic(ID) && getInfo(ID).Traits & T; }
 
+/// Does the catalogue call it free of any memory access? While passes run, the attributes of a
+/// declaration can say less. False for LLVM's own.
+bool isReadNone(unsigned ID);
+
 /// Does each declaration choose types of its own?
 bool isOverloaded(unsigned ID);
 
@@ -75,6 +79,8 @@ std::string getName(unsigned ID, llvm::ArrayRef<llvm::Type *> Types = {});
 
 /// "v4f32" for <4 x float>: the name that a type has in the names of intrinsics.
 std::string getValueTypeName(const llvm::Type *T);
+/// What an open type adds to the name of a declaration: ".v4f32", ".p1i32".
+std::string getTypeSuffix(const llvm::Type *T);
 
 /// The type of the declaration. Types holds one type for each open type of the signature.
 llvm::FunctionType *getType(llvm::LLVMContext &Context, unsigned ID,

@@ -1,0 +1,76 @@
+#include "Analysis/UniformityAnalysis.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+using Level = UniformityLevel;
+
+extern cl::opt<bool> EnableUniform;
+
+/// A longer chain of operands counts as not uniform.
+static constexpr unsigned MaxDepth = 25;
+
+bool LazyUniformityAnalysis::runOnFunction(Function &F) {
+  M = F.getParent();
+  return false;
+}
+
+bool LazyUniformityAnalysis::isQuadUniform(const Value *V) {
+  return getLevel(V) < Level::NotUniform;
+}
+
+bool LazyUniformityAnalysis::isNotUniform(const Value *V) { return getLevel(V) >= Level::PerQuad; }
+
+UniformityLevel LazyUniformityAnalysis::getLevel(const Value *V) {
+  if (!EnableUniform)
+    return Level::NotUniform;
+  if (!Initialised)
+    readModuleInputs(*M);
+  Initialised = true;
+  return computeLevel(V, 0);
+}
+
+UniformityLevel LazyUniformityAnalysis::computeLevel(const Value *V, unsigned Depth) const {
+  if (isa<Constant>(V))
+    return Level::PerShader;
+  if (Depth > MaxDepth || isa<PHINode>(V))
+    return Level::NotUniform;
+  if (auto *Extract = dyn_cast<ExtractElementInst>(V))
+    return computeElementLevel(*Extract);
+  return computeOperandLevel(V, Depth);
+}
+
+/// Elements of vectors are cheap to take, so the depth begins anew behind them.
+UniformityLevel
+LazyUniformityAnalysis::computeElementLevel(const ExtractElementInst &Extract) const {
+  Level Result = computeLevel(Extract.getVectorOperand(), 0);
+  const Value *Index = Extract.getIndexOperand();
+  while (auto *Inner = dyn_cast<ExtractElementInst>(Index)) {
+    Result = std::max(Result, computeLevel(Inner->getVectorOperand(), 0));
+    Index = Inner->getIndexOperand();
+  }
+  return std::max(Result, computeLevel(Index, 0));
+}
+
+UniformityLevel LazyUniformityAnalysis::computeOperandLevel(const Value *V, unsigned Depth) const {
+  auto *I = dyn_cast<Instruction>(V);
+  if (!I)
+    return Level::NotUniform;
+  Level Result = getOwnLevel(*I);
+  for (const Value *Operand : I->operands()) {
+    if (Result == Level::NotUniform)
+      break;
+    if (propagatesNonUniformity(*I, Operand))
+      Result = std::max(Result, computeLevel(Operand, Depth + 1));
+  }
+  return Result;
+}
+
+char LazyUniformityAnalysis::ID = 0;
+static PassEntry<LazyUniformityAnalysis> Entry("LazyUniformityAnalysis", "Lazy Uniformity analysis",
+                                               false, true);
+
+} // namespace zgpu

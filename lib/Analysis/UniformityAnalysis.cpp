@@ -1,0 +1,482 @@
+//===- UniformityAnalysis.cpp - Which values do many fibers share? --------===//
+//
+// Every instruction begins with the level that it has by itself. Then levels fall,
+// in this order:
+//
+//   1. what is computed from a less uniform value becomes as little uniform;
+//   2. a counter of a loop that fibers leave at different times is shared only by
+//      those that are still inside, and by nobody afterwards;
+//   3. a PHI node is no more uniform than the branches that choose its value.
+//
+// Levels never rise, so the order inside a step makes no difference.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Analysis/UniformityAnalysis.h"
+#include "Analysis/ControlDependency.h"
+#include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/ADT/DepthFirstIterator.h"
+#include "llvm/ADT/Statistic.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/PostDominators.h"
+#include "llvm/IR/CFG.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/IntrinsicInst.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/CommandLine.h"
+
+#define DEBUG_TYPE "uniformity"
+
+using namespace llvm;
+
+namespace zgpu {
+
+using Level = UniformityLevel;
+
+cl::opt<bool> EnableUniform("enable-uniform", cl::init(true),
+                            cl::desc("Enable instruction uniformity analysis"));
+static cl::opt<bool> PickAllPerShader("pick-all-pershader", cl::init(true), cl::Hidden,
+                                      cl::ZeroOrMore, cl::desc("Pick all per shader scalars"));
+static cl::opt<bool>
+    EnableEnhanceOclUniform("enable-enhance-ocl-uniform", cl::init(true),
+                            cl::desc("Enable enhance OpenCL instruction uniformity analysis"));
+
+STATISTIC(NumUniform, "Number of uniform instructions");
+
+void UniformityAnalysis::getAnalysisUsage(AnalysisUsage &AU) const {
+  AU.setPreservesAll();
+  AU.addRequired<CtrlDepGraph>();
+  AU.addRequired<PostDominatorTreeWrapperPass>();
+  AU.addRequired<LoopInfoWrapperPass>();
+}
+
+bool UniformityAnalysis::runOnFunction(Function &Function) {
+  if (!EnableUniform || Function.isDeclaration())
+    return false;
+  Levels.clear();
+  Marked.clear();
+  UniformRegion.clear();
+  DemotedBlocks.clear();
+  UniformLoopPhis.clear();
+  NotUniformByLoop.clear();
+
+  F = &Function;
+  EnhancedLocalLoads = EnableEnhanceOclUniform && isShaderLangPair7(F->getParent()) &&
+                       getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_LOCAL_MEMORY_OPERANDS);
+  readModuleInputs(*F->getParent());
+
+  collectPreamble(F->getEntryBlock());
+  classifyInstructions();
+  spreadAll(Level::PerWave);
+  spreadAll(Level::PerQuad);
+
+  bool HasPassManager = getResolver();
+  if (HasPassManager) {
+    LI = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+    for (const Loop *L : *LI)
+      processLoop(*L);
+    if (F->size() > 1)
+      CDG = &getAnalysis<CtrlDepGraph>();
+  }
+  buildPhiIncomingMap();
+  propagateFromBranches(Level::PerWave);
+  propagateFromBranches(Level::NotUniform);
+  if (HasPassManager)
+    demoteResultsOfDivergentLoops();
+  computeUniformRegion();
+
+  // Nobody says how long the other analyses live.
+  CDG = nullptr;
+  LI = nullptr;
+  NumUniform = count_if(Levels, [](auto &Entry) { return Entry.second == Level::PerShader; });
+  return any_of(Levels, [](auto &Entry) { return Entry.second == Level::PerShader; });
+}
+
+void UniformityAnalysis::getPerShaderUniformValues(SmallPtrSetImpl<Value *> &Out) const {
+  for (auto [V, Level] : Levels)
+    if (Level == UniformityLevel::PerShader)
+      Out.insert(const_cast<Value *>(V));
+}
+
+/// V has another level from now on, so the next change to it must be spread again.
+void UniformityAnalysis::setLevel(const Value *V, UniformityLevel Level) {
+  Marked.erase(V);
+  if (Level == Level::NotUniform)
+    Levels.erase(V);
+  else
+    Levels[V] = Level;
+}
+
+//===----------------------------------------------------------------------===//
+// Levels by themselves
+//===----------------------------------------------------------------------===//
+
+/// What the compiler has put between the two markers of the preamble runs once for the whole
+/// shader. Only the block's terminator may follow the second one.
+void UniformityAnalysis::collectPreamble(const BasicBlock &Entry) {
+  if (F->size() == 1)
+    return;
+  bool IsInside = false;
+  unsigned NumBehind = 0;
+  for (const Instruction &I : reverse(Entry)) {
+    unsigned ID = getIntrinsicID(&I);
+    if (ID == Intrinsic::zgpu_preamble_begin)
+      return;
+    if (ID == Intrinsic::zgpu_preamble_end)
+      IsInside = true;
+    else if (IsInside)
+      Levels[&I] = Level::PerShader;
+    else if (++NumBehind > 1)
+      return;
+  }
+}
+
+void UniformityAnalysis::classifyInstructions() {
+  // Callers of an ordinary function pass what they like, each fiber another value.
+  if (F->getName() != "main" && !isKernel(*F))
+    for (const Argument &A : F->args())
+      markNotUniform(&A);
+
+  for (const Instruction &I : instructions(*F)) {
+    if (Marked.count(&I) || Levels.count(&I) || isa<DbgDeclareInst>(I) || isa<DbgValueInst>(I))
+      continue;
+    Level Own = getOwnLevel(I);
+    if (Own == Level::NotUniform)
+      markNotUniform(&I);
+    else
+      Levels[&I] = Own;
+  }
+  Marked.clear();
+}
+
+void UniformityAnalysis::markNotUniform(const Value *V) {
+  Worklist List = {V};
+  Marked.insert(V);
+  while (!List.empty()) {
+    V = List.pop_back_val();
+    Levels.erase(V);
+    for (const User *U : V->users()) {
+      auto *I = dyn_cast<Instruction>(U);
+      if (I && !Marked.count(I) && propagatesNonUniformity(*I, V)) {
+        Marked.insert(I);
+        List.push_back(I);
+      }
+    }
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Levels that fall
+//===----------------------------------------------------------------------===//
+
+/// Returns whether that has changed something.
+bool UniformityAnalysis::demote(const Value *V, UniformityLevel To) {
+  // The rule for loops leaves the users of such a value alone; here they get to know it.
+  if (To == Level::NotUniform && NotUniformByLoop.erase(V))
+    return true;
+  if (getLevel(V) >= To)
+    return false;
+  if (To == Level::NotUniform)
+    Levels.erase(V);
+  else
+    Levels[V] = To;
+  return true;
+}
+
+/// Makes what depends on V no more uniform than To. Demoted gets what has changed.
+void UniformityAnalysis::propagateLevel(const Value *V, UniformityLevel To, Worklist &Demoted) {
+  for (const User *U : V->users()) {
+    auto *I = dyn_cast<Instruction>(U);
+    assert((I || isa<Constant>(U)) && "Unexpected instruction");
+    if (I && propagatesNonUniformity(*I, V) && demote(I, To))
+      Demoted.push_back(I);
+  }
+
+  auto *Branch = dyn_cast<Instruction>(V);
+  if (!CDG || !Branch || !Branch->isTerminator() || Branch->getNumSuccessors() < 2)
+    return;
+  const std::vector<BasicBlock *> *Dependents = CDG->getControlDependents(Branch->getParent());
+  if (!Dependents)
+    return;
+  for (const BasicBlock *BB : *Dependents) {
+    assert(BB && "Missing BB in dependence edge");
+    auto Phis = PhisByIncomingBlock.find(BB);
+    if (Phis != PhisByIncomingBlock.end())
+      for (const PHINode *Phi : Phis->second)
+        if (!UniformLoopPhis.count(Phi) && demote(Phi, To))
+          Demoted.push_back(Phi);
+    if (PickAllPerShader)
+      continue;
+    for (const Instruction &I : *BB)
+      if (!isa<DbgDeclareInst>(I) && !isa<DbgValueInst>(I) && demote(&I, To))
+        Demoted.push_back(&I);
+  }
+}
+
+void UniformityAnalysis::spread(Worklist &List, UniformityLevel To) {
+  while (!List.empty())
+    propagateLevel(List.pop_back_val(), To, List);
+}
+
+/// Spreads a level from all values that have it.
+void UniformityAnalysis::spreadAll(UniformityLevel To) {
+  Worklist List;
+  for (const Instruction &I : instructions(*F))
+    if (getLevel(&I) == To)
+      List.push_back(&I);
+  spread(List, To);
+}
+
+void UniformityAnalysis::buildPhiIncomingMap() {
+  PhisByIncomingBlock.clear();
+  for (const BasicBlock &Block : *F)
+    for (const PHINode &Phi : Block.phis())
+      for (const BasicBlock *BB : Phi.blocks()) {
+        assert(BB && "Missing BB in PHI Node?");
+        PhisByIncomingBlock[BB].push_back(&Phi);
+      }
+}
+
+/// Begins with the branches that have this level. One that only a quad shares counts as not
+/// uniform.
+void UniformityAnalysis::propagateFromBranches(UniformityLevel To) {
+  Worklist List;
+  for (const BasicBlock &Block : *F) {
+    const Instruction *Terminator = Block.getTerminator();
+    if (Terminator->getNumSuccessors() < 2)
+      continue;
+    if (To == Level::PerWave ? getLevel(Terminator) == To : isNotUniform(Terminator))
+      List.push_back(Terminator);
+  }
+  spread(List, To);
+}
+
+//===----------------------------------------------------------------------===//
+// Loops
+//===----------------------------------------------------------------------===//
+
+/// Follows the uses of one counter of a loop. Inside the loop, before the first exit, all fibers
+/// that are there have the same count. Behind an exit they are at different ones.
+class UniformityAnalysis::LoopWalk {
+public:
+  LoopWalk(UniformityAnalysis &UA, const Loop &L, const SmallPtrSetImpl<const BasicBlock *> &Late)
+      : UA(UA), L(L), Late(Late) {}
+
+  void run(const PHINode &Counter, Level ExitLevel) {
+    Steps = {{&Counter, &Counter, ExitLevel, true}};
+    while (!Steps.empty())
+      visit(Steps.pop_back_val());
+  }
+
+private:
+  struct Step {
+    const Instruction *I, *From;
+    Level ExitLevel;
+    bool IsFirstRound; // false once the walk has come back to the head from outside
+  };
+
+  void visit(Step S) {
+    const BasicBlock *Block = S.I->getParent();
+    if (Late.count(Block))
+      S.ExitLevel = Level::NotUniform;
+    bool ComesFromOutside = S.IsFirstRound && S.ExitLevel == Level::NotUniform &&
+                            UA.UniformLoopPhis.count(S.I) && UA.LI->getLoopFor(Block) == &L &&
+                            !L.contains(S.From);
+    if (ComesFromOutside) {
+      Visited.clear();
+      S.IsFirstRound = false;
+    } else if (Visited.count(S.I))
+      return;
+    if (!apply(S))
+      return;
+    Visited.insert(S.I);
+    // The last one is next, so the users come in their own order.
+    SmallVector<Step, 8> Next;
+    for (const User *U : S.I->users())
+      if (auto *I = dyn_cast<Instruction>(U))
+        Next.push_back({I, S.I, S.ExitLevel, S.IsFirstRound});
+    append_range(Steps, reverse(Next));
+  }
+
+  /// Returns whether the users of S.I have to be visited.
+  bool apply(const Step &S) {
+    Level Old = UA.getLevel(S.I);
+    bool IsWaveUniform = Old <= Level::PerWave;
+    if (S.ExitLevel == Level::PerWave) {
+      if (Old == Level::PerShader)
+        UA.Levels[S.I] = Level::PerWave;
+      return Old == Level::PerShader || !Late.empty();
+    }
+    if (!IsWaveUniform)
+      return false;
+    if (S.IsFirstRound && L.contains(S.I) && !Late.count(S.I->getParent()))
+      UA.Levels[S.I] = Level::PerWave;
+    else {
+      UA.Levels.erase(S.I);
+      UA.NotUniformByLoop.insert(S.I);
+    }
+    return true;
+  }
+
+  UniformityAnalysis &UA;
+  const Loop &L;
+  const SmallPtrSetImpl<const BasicBlock *> &Late;
+  SmallPtrSet<const Value *, 32> Visited;
+  SmallVector<Step, 32> Steps;
+};
+
+bool UniformityAnalysis::hasNotUniformExit(const Loop &L) const {
+  SmallVector<BasicBlock *, 4> Exiting;
+  L.getExitingBlocks(Exiting);
+  return any_of(Exiting, [&](BasicBlock *B) { return isNotUniform(B->getTerminator()); });
+}
+
+void UniformityAnalysis::processLoop(const Loop &L) {
+  for (const Loop *Inner : L)
+    processLoop(*Inner);
+  if (!L.getLoopPredecessor() || !L.getLoopLatch())
+    return;
+
+  SmallVector<BasicBlock *, 4> Exiting;
+  L.getExitingBlocks(Exiting);
+  Level ExitLevel = hasNotUniformExit(L) ? Level::NotUniform : Level::PerShader;
+  for (const BasicBlock *Block : Exiting)
+    if (ExitLevel == Level::PerShader)
+      ExitLevel = getLevel(Block->getTerminator());
+
+  // Behind the first exit, in the order in which the blocks stand in the function.
+  SmallPtrSet<const BasicBlock *, 16> Late;
+  Exiting.push_back(L.getLoopLatch());
+  bool IsBehindExit = false;
+  for (const BasicBlock &Block : *F) {
+    if (IsBehindExit && L.contains(&Block))
+      Late.insert(&Block);
+    IsBehindExit |= is_contained(Exiting, &Block);
+  }
+
+  for (const PHINode &Phi : L.getHeader()->phis()) {
+    if (!isUniform(&Phi) || !Phi.getType()->isIntegerTy())
+      continue;
+    UniformLoopPhis.insert(&Phi);
+    if (ExitLevel != Level::PerShader)
+      LoopWalk(*this, L, Late).run(Phi, ExitLevel);
+  }
+}
+
+/// Fibers leave such a loop in different rounds, so what they take with them differs, even if it
+/// was the same for all of them inside.
+void UniformityAnalysis::demoteResultsOfDivergentLoops() {
+  Worklist List;
+  do {
+    spread(List, Level::NotUniform);
+    for (const Loop *L : LI->getLoopsInPreorder()) {
+      if (!hasNotUniformExit(*L))
+        continue;
+      for (const BasicBlock *Block : L->blocks())
+        for (const Instruction &I : *Block) {
+          auto IsOutside = [&](const User *U) { return !L->contains(cast<Instruction>(U)); };
+          if (any_of(I.users(), IsOutside) && demote(&I, Level::NotUniform))
+            List.push_back(&I);
+        }
+    }
+  } while (!List.empty());
+}
+
+//===----------------------------------------------------------------------===//
+// Blocks that all fibers reach together
+//===----------------------------------------------------------------------===//
+
+/// All blocks between a branch and the point where its ways meet again.
+static SmallVector<const BasicBlock *, 16> collectRegionBlocks(const BasicBlock &Branch,
+                                                               const BasicBlock *Join) {
+  SmallPtrSet<const BasicBlock *, 16> Seen = {Join};
+  SmallVector<const BasicBlock *, 16> Region, List(successors(&Branch));
+  while (!List.empty()) {
+    const BasicBlock *Block = List.pop_back_val();
+    if (!Seen.insert(Block).second)
+      continue;
+    Region.push_back(Block);
+    append_range(List, successors(Block));
+  }
+  return Region;
+}
+
+void UniformityAnalysis::computeUniformRegion() {
+  const BasicBlock *Entry = &F->getEntryBlock();
+  UniformRegion.insert(Entry);
+  if (!getResolver())
+    return;
+  const PostDominatorTree &Tree = getAnalysis<PostDominatorTreeWrapperPass>().getPostDomTree();
+
+  SmallPtrSet<const BasicBlock *, 16> Targets; // of branches that divide the fibers
+  SmallVector<const BasicBlock *, 16> DivergentBranches;
+  auto AddUnlessTarget = [&](const BasicBlock *Block) {
+    if (!Targets.count(Block))
+      UniformRegion.insert(Block);
+  };
+  for (const BasicBlock &Block : *F) {
+    if (Tree.dominates(&Block, Entry))
+      UniformRegion.insert(&Block);
+    const Instruction *Terminator = Block.getTerminator();
+    if (isa<ReturnInst>(Terminator) || isa<UnreachableInst>(Terminator))
+      continue;
+
+    auto *Branch = dyn_cast<BranchInst>(Terminator);
+    auto *Switch = dyn_cast<SwitchInst>(Terminator);
+    const Value *Condition = Switch                              ? Switch->getCondition()
+                             : Branch && Branch->isConditional() ? Branch->getCondition()
+                                                                 : nullptr;
+    if ((Branch && Branch->isUnconditional()) || (Condition && isPerShaderUniform(Condition))) {
+      for (const BasicBlock *Successor : successors(&Block))
+        AddUnlessTarget(Successor);
+      continue;
+    }
+    if (Branch && getLevel(Condition) == Level::PerWave)
+      continue;
+    DivergentBranches.push_back(&Block);
+    for (const BasicBlock *Successor : successors(&Block)) {
+      Targets.insert(Successor);
+      if (Branch)
+        UniformRegion.erase(Successor);
+    }
+  }
+  if (UniformRegion.size() < 2 || DivergentBranches.empty())
+    return;
+
+  // From where the function can be left. The tree also has blocks of endless loops.
+  df_iterator_default_set<const BasicBlock *> CanLeave;
+  for (const BasicBlock &Block : *F)
+    if (succ_empty(&Block))
+      for (const BasicBlock *Before : inverse_depth_first_ext(&Block, CanLeave))
+        (void)Before;
+
+  Targets.clear(); // from now on: blocks of regions that weren't uniform anyway
+  for (const BasicBlock *Branch : DivergentBranches) {
+    if (Targets.count(Branch))
+      continue;
+    const DomTreeNode *Node = Tree.getNode(Branch);
+    const BasicBlock *Join = Node && Node->getIDom() ? Node->getIDom()->getBlock() : nullptr;
+    if (!Join || !CanLeave.count(const_cast<BasicBlock *>(Branch))) {
+      UniformRegion.clear();
+      DemotedBlocks.clear();
+      return;
+    }
+    for (const BasicBlock *Block : collectRegionBlocks(*Branch, Join)) {
+      if (DemotedBlocks.count(Block))
+        continue;
+      if (UniformRegion.erase(Block))
+        DemotedBlocks.insert(Block);
+      else
+        Targets.insert(Block);
+    }
+  }
+}
+
+char UniformityAnalysis::ID = 0;
+static PassEntry<UniformityAnalysis> Entry("UniformityAnalysis", "Uniformity analysis", false,
+                                           true);
+
+} // namespace zgpu

@@ -1,0 +1,23 @@
+#include "Foundation/NamedPointer.h"
+#include "llvm/IR/Constants.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+GlobalVariable *ZGPUNamedPointer::getAddrSpaceBase(const Type *PointerType,
+                                                   const NamedMDNode *addrSpaceToSymbolMD) {
+  unsigned Space = PointerType->getPointerAddressSpace();
+  if (!isNamedAddressSpace(Space))
+    return nullptr;
+  assert(addrSpaceToSymbolMD && "addrSpaceToSymbolMD is Null");
+  unsigned Index = getNamedAddressSpaceNumber(Space);
+  if (Index >= addrSpaceToSymbolMD->getNumOperands())
+    return nullptr;
+  const MDNode *Node = addrSpaceToSymbolMD->getOperand(Index);
+  return Node && Node->getNumOperands()
+             ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
+             : nullptr;
+}
+
+} // namespace zgpu

@@ -1,0 +1,127 @@
+#include "Foundation/SymbolInfo.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// Where the fields stand in a node. Old nodes end before the last four.
+enum Operand : unsigned {
+  VarOperand,
+  CategoryOperand,
+  ElementCountOperand,
+  LocationOperand,
+  IdOperand,
+  Word5Operand,
+  ElementsOperand,
+  Word7Operand,
+  Word8Operand,
+  Word9Operand,
+  Word10Operand,
+  Word11Operand
+};
+
+MDNode *ZGPUSymbolInfo::writeToMDNode(LLVMContext &Context, const ZGPUSymbolInfo &Info) {
+  Type *Int32 = Type::getInt32Ty(Context);
+  auto Word = [&](uint32_t Value) {
+    return ConstantAsMetadata::get(ConstantInt::get(Int32, Value));
+  };
+  Constant *Location = ConstantInt::get(Type::getInt64Ty(Context), Info.LocationWord);
+  Constant *Elements = Info.Elements.empty() ? cast<Constant>(UndefValue::get(Int32))
+                                             : ConstantDataVector::get(Context, Info.Elements);
+  return MDNode::get(Context,
+                     {Info.Var ? ConstantAsMetadata::get(Info.Var) : nullptr, Word(Info.Category),
+                      Word(Info.ElementCount), ConstantAsMetadata::get(Location), Word(Info.IdWord),
+                      Word(Info.Word5), ConstantAsMetadata::get(Elements), Word(Info.Word7),
+                      Word(Info.Word8), Word(Info.Word9), Word(Info.Word10), Word(Info.Word11)});
+}
+
+void ZGPUSymbolInfo::readFromMDNode(const MDNode *md, ZGPUSymbolInfo &Info) {
+  assert(md && "MDNode md is Null");
+  auto Operand = [&](unsigned I) -> const Metadata * {
+    return I < md->getNumOperands() ? md->getOperand(I).get() : nullptr;
+  };
+  auto Integer = [&](unsigned I) -> uint64_t {
+    auto *Value = mdconst::dyn_extract_or_null<ConstantInt>(Operand(I));
+    return Value ? Value->getZExtValue() : 0;
+  };
+
+  Info.Var = mdconst::dyn_extract_or_null<GlobalVariable>(Operand(VarOperand));
+  Info.Category = Integer(CategoryOperand);
+  Info.ElementCount = Integer(ElementCountOperand);
+  Info.LocationWord = Integer(LocationOperand);
+  Info.IdWord = Integer(IdOperand);
+  Info.Word5 = Integer(Word5Operand);
+  Info.Word7 = Integer(Word7Operand);
+  Info.Word8 = Integer(Word8Operand);
+  Info.Word9 = Integer(Word9Operand);
+  Info.Word10 = Integer(Word10Operand);
+  Info.Word11 = Integer(Word11Operand);
+
+  Info.Elements.clear();
+  auto *Elements = mdconst::dyn_extract_or_null<Constant>(Operand(ElementsOperand));
+  for (unsigned I = 0; auto Element = getConstantElement(Elements, I); ++I)
+    Info.Elements.push_back(*Element);
+}
+
+StringRef ZGPUSymbolInfo::getListName(uint32_t Category) {
+  switch (Category) {
+  case 0:
+  case 1:
+  case 7:
+  case 10:
+  case 11:
+  case 14:
+  case 15:
+  case 16:
+  case 17:
+  case 18:
+  case 27:
+  case 28:
+  case LGT_PREAMBLE_CONST:
+  case LGT_ACCELERATION_STRUCTURE:
+    return "zgpu.symbols.const";
+  case 2:
+  case LGT_BUILTIN_INPUT:
+  case 8:
+  case 9:
+  case 12:
+  case 13:
+    return "zgpu.symbols.input";
+  case 3:
+  case LGT_BUILTIN_OUTPUT:
+  case 19:
+  case 20:
+    return "zgpu.symbols.output";
+  case 24:
+  case LGT_RAY_PAYLOAD:
+  case LGT_INCOMING_RAY_PAYLOAD:
+  case LGT_HIT_ATTRIBUTE:
+  case LGT_CALLABLE_DATA:
+  case LGT_INCOMING_CALLABLE_DATA:
+  case LGT_SHADER_RECORD_BUFFER:
+    return "zgpu.symbols.buffer";
+  case 26:
+    return "zgpu.symbols.shared";
+  }
+  assert(false && "Unknown category type for global variable");
+  return "";
+}
+
+void replaceInNamedLists(Module &M, const MDNode *Old, MDNode *New) {
+  for (NamedMDNode &List : M.named_metadata())
+    for (unsigned I = 0; I != List.getNumOperands(); ++I)
+      if (List.getOperand(I) == Old)
+        List.setOperand(I, New);
+}
+
+std::optional<uint64_t> getConstantElement(const Constant *C, unsigned I) {
+  auto *Type = C ? dyn_cast<FixedVectorType>(C->getType()) : nullptr;
+  if (!Type || I >= Type->getNumElements())
+    return std::nullopt;
+  auto *Element = dyn_cast_or_null<ConstantInt>(C->getAggregateElement(I));
+  return Element ? std::optional(Element->getZExtValue()) : std::nullopt;
+}
+
+} // namespace zgpu

@@ -1,0 +1,256 @@
+//===- Verifier.cpp - Is this module well formed? -------------------------===//
+//
+// The signature text of the catalogue is also what a declaration is checked
+// against: position by position, results first. The first place of an open type
+// says of which kind it must be, every later one must repeat it.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Verifier.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Verifier.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+/// Checks one declaration against the catalogue.
+class PrototypeCheck {
+public:
+  PrototypeCheck(const Function &F, unsigned ID) : F(F), ID(ID), Info(Intrinsic::getInfo(ID)) {}
+
+  /// The messages of all failed checks, one a line; empty when F is all right.
+  std::string run() {
+    if (checkCounts()) {
+      checkTypes();
+      checkName();
+      if (F.getAttributes() != Intrinsic::getAttributes(F.getContext(), ID, F.getFunctionType()))
+        fail("Intrinsic has wrong parameter attributes!");
+    }
+    return std::move(Messages);
+  }
+
+private:
+  void fail(const Twine &Message) { Messages += (Message + "\n").str(); }
+
+  bool checkCounts() {
+    bool IsVarArg; // LLVM compares it at the calls
+    Intrinsic::splitSignature(Info.Signature, ResultTexts, ParameterTexts, IsVarArg);
+    if (F.arg_size() != ParameterTexts.size()) {
+      fail("Intrinsic prototype has incorrect number of arguments!");
+      return false;
+    }
+    Type *Result = F.getReturnType();
+    if (ResultTexts.empty() && !Result->isVoidTy()) {
+      fail("Intrinsic should return void");
+      return false;
+    }
+    if (auto *Struct = dyn_cast<StructType>(Result)) {
+      if (Struct->getNumElements() != ResultTexts.size()) {
+        fail("Intrinsic prototype has incorrect number of return types!");
+        return false;
+      }
+      append_range(Types, Struct->elements());
+    } else if (!ResultTexts.empty())
+      Types.push_back(Result);
+    append_range(Types, F.getFunctionType()->params());
+    return true;
+  }
+
+  /// The first wrong type ends it.
+  void checkTypes() {
+    SmallVector<StringRef, 16> Texts(ResultTexts.begin(), ResultTexts.end());
+    append_range(Texts, ParameterTexts);
+    if (Types.size() != Texts.size()) {
+      fail("Intrinsic prototype has incorrect number of return types!");
+      return;
+    }
+    for (unsigned Position = 0; Position != Texts.size(); ++Position)
+      if (!checkType(Position, Texts[Position]))
+        return;
+  }
+
+  std::string describe(unsigned Position) const {
+    unsigned Results = ResultTexts.size();
+    if (Position >= Results)
+      return "Intrinsic parameter #" + utostr(Position - Results);
+    return Results == 1 ? "Intrinsic result type" : "Intrinsic result type #" + utostr(Position);
+  }
+
+  bool checkType(unsigned Position, StringRef Text) {
+    Type *T = Types[Position];
+    auto Require = [&](bool Condition, const Twine &Message) {
+      if (!Condition)
+        fail(Message);
+      return Condition;
+    };
+
+    unsigned Number;
+    if (Text.consume_front("T") && !Text.getAsInteger(10, Number)) {
+      if (Number == FirstPlaces.size()) {
+        FirstPlaces.push_back(Position);
+        return checkKind(Position, Info.Kinds[Number]);
+      }
+      unsigned First = FirstPlaces[Number], Results = ResultTexts.size();
+      return Require(T == Types[First], First < Results
+                                            ? describe(Position) + " does not match return type."
+                                            : describe(Position) + " does not match parameter %" +
+                                                  utostr(First - Results) + ".");
+    }
+    if (Text.endswith("*"))
+      return Require(T->isPointerTy(),
+                     describe(Position) + " is not a pointer and a pointer is required.");
+
+    Type *Expected = Intrinsic::parseSignatureType(F.getContext(), Text, {});
+    if (auto *Vector = dyn_cast<FixedVectorType>(Expected)) {
+      auto *Given = dyn_cast<FixedVectorType>(T);
+      return Require(T->getScalarType() == Vector->getElementType(),
+                     "Intrinsic prototype has incorrect vector element type!") &&
+             Require(Given && Given->getNumElements() == Vector->getNumElements(),
+                     "Intrinsic prototype has incorrect number of vector elements!");
+    }
+    return Require(T->getScalarType() == Expected, describe(Position) + " is wrong!") &&
+           Require(!T->isVectorTy(), describe(Position) + " is a vector and a scalar is required.");
+  }
+
+  /// Checks an open type and notes the suffix that it gives to the name.
+  bool checkKind(unsigned Position, char Kind) {
+    Type *T = Types[Position];
+    const char *Problem = nullptr;
+    switch (Kind) {
+    case 'i':
+      Problem = T->isIntOrIntVectorTy() ? nullptr : " is not an integer type.";
+      break;
+    case 'F':
+      if (T->isIntOrIntVectorTy())
+        break;
+      LLVM_FALLTHROUGH;
+    case 'f':
+      Problem = T->isFPOrFPVectorTy() ? nullptr : " is not a floating-point type.";
+      break;
+    case 'V':
+      if (T->isFloatingPointTy())
+        break;
+      LLVM_FALLTHROUGH;
+    case 'v':
+      Problem = isa<FixedVectorType>(T) ? nullptr : " is not a vector type.";
+      break;
+    case 'P':
+      if (T->isIntegerTy())
+        break;
+      LLVM_FALLTHROUGH;
+    case 'p':
+      Problem = T->isPointerTy() ? nullptr : " is not a pointer and a pointer is required.";
+      break;
+    default:
+      llvm_unreachable("unknown kind of type in the catalogue of intrinsics");
+    }
+    if (Problem) {
+      fail(describe(Position) + Problem);
+      return false;
+    }
+    if (T->isPointerTy() && Intrinsic::getValueTypeName(T->getPointerElementType()) == "ch") {
+      fail("Intrinsic has pointer to complex type.");
+      return false;
+    }
+    Suffix += Intrinsic::getTypeSuffix(T);
+    return true;
+  }
+
+  /// The name must end with the types. One more character is all right.
+  void checkName() {
+    if (Suffix.empty())
+      return;
+    StringRef Given = F.getName().drop_front(strlen(Info.Name));
+    if (!Given.startswith(Suffix) || Given.size() > Suffix.size() + 1)
+      fail("Overloaded intrinsic has incorrect suffix: '" + Given + "'. It should be '" + Suffix +
+           "'");
+  }
+
+  const Function &F;
+  unsigned ID;
+  const Intrinsic::GpuIntrinsicInfo &Info;
+  SmallVector<StringRef, 4> ResultTexts;
+  SmallVector<StringRef, 16> ParameterTexts;
+  SmallVector<Type *, 16> Types;        // the results, then the parameters
+  SmallVector<unsigned, 8> FirstPlaces; // where each open type stands first
+  std::string Suffix, Messages;
+};
+
+/// LLVM's verifier reads its own tables with the IDs that it finds, so ours are out of its sight
+/// meanwhile.
+class UnboundScope {
+public:
+  explicit UnboundScope(Module &M) : M(M) { unbindIntrinsics(M); }
+  ~UnboundScope() { bindIntrinsics(M); }
+
+private:
+  Module &M;
+};
+
+} // namespace
+
+/// The checks of the catalogue for all calls in M.
+static bool verifyCalls(Module &M, raw_ostream &OS) {
+  bool IsBroken = false;
+  DenseMap<const Function *, std::string> Problems; // by callee
+  for (Function &Caller : M)
+    for (Instruction &I : instructions(Caller)) {
+      unsigned ID = getIntrinsicID(&I);
+      if (!Intrinsic::isGpuIntrinsic(ID))
+        continue;
+      const Function *Callee = cast<CallBase>(I).getCalledFunction();
+      auto [Entry, IsNew] = Problems.try_emplace(Callee);
+      if (IsNew)
+        Entry->second = Callee->isDeclaration() ? PrototypeCheck(*Callee, ID).run()
+                                                : "Intrinsic functions should never be defined!\n";
+      if (Entry->second.empty())
+        continue;
+      IsBroken = true;
+      OS << Entry->second << I << '\n';
+    }
+  return IsBroken;
+}
+
+bool verifyModule(Module &M, raw_ostream *OS) {
+  bool IsBroken;
+  {
+    UnboundScope Scope(M);
+    IsBroken = llvm::verifyModule(M, OS);
+  }
+  return verifyCalls(M, OS ? *OS : nulls()) || IsBroken;
+}
+
+namespace {
+
+class GpuVerifierPass : public ModulePass {
+public:
+  static char ID;
+  explicit GpuVerifierPass(bool IsFatal = true) : ModulePass(ID), IsFatal(IsFatal) {}
+
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesAll(); }
+
+  bool runOnModule(Module &M) override {
+    if (verifyModule(M, &errs()) && IsFatal)
+      report_fatal_error("Broken module found, compilation aborted!");
+    return false;
+  }
+
+private:
+  bool IsFatal;
+};
+
+} // namespace
+
+char GpuVerifierPass::ID = 0;
+
+// LLVM's own pass has the same name; the one that is registered later counts.
+static PassEntry<GpuVerifierPass> Entry("verify", "Module Verifier");
+
+ModulePass *createVerifierPass(bool IsFatal) { return new GpuVerifierPass(IsFatal); }
+
+} // namespace zgpu

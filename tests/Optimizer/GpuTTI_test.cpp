@@ -55,7 +55,8 @@ TEST(GpuTTI, Costs) {
 
   ChipSelectionScope Scope;
   selectChip(0x51010000);
-  EXPECT_EQ(TTI.getRegisterBitWidth(TargetTransformInfo::RGK_FixedWidthVector).getFixedSize(), 2048u);
+  EXPECT_EQ(TTI.getRegisterBitWidth(TargetTransformInfo::RGK_FixedWidthVector).getFixedSize(),
+            2048u);
 }
 
 TEST(ConstantStore, UsageAndLimit) {

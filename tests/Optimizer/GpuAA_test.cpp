@@ -41,7 +41,7 @@ static AliasResult getAlias(LLVMContext &Context, const Twine &FirstPointer,
   EXPECT_TRUE(M) << Problem.getMessage().str();
   auto First = inst_begin(M->getFunction("f"));
   GpuAA AA(*M);
-  AAQueryInfo Query;
+  SimpleAAQueryInfo Query;
   AliasResult Result =
       AA.alias(MemoryLocation::get(&*First), MemoryLocation::get(&*std::next(First)), Query);
   return Result;

@@ -83,6 +83,14 @@ inline bool isShaderLangPair7(const llvm::Module *M) {
   return isShaderLangPair7Values(getShaderLangFirstElement(M), getShaderKind(M));
 }
 
+/// Is the module of a kind whose registers are allocated by the shader language's own rules: task,
+/// mesh and ray-tracing shaders, and compute shaders of languages 11 and 15?
+inline bool isShaderLangForRegAlloc(const llvm::Module *M) {
+  unsigned Type = getShaderLangFirstElement(M), Code = getShaderKind(M);
+  return (Type >= ShaderType::Task && Type <= ShaderType::RayTracing) ||
+         (Type == ShaderType::Compute && (Code == 11 || isShaderLangValue15(Code)));
+}
+
 /// Is F an entry of a kernel? Says so an attribute, or the list `opencl.kernels`.
 bool isKernel(const llvm::Function &F);
 

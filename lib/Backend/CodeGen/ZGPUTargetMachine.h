@@ -25,7 +25,7 @@
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SmallVector.h"
-#include "llvm/CodeGen/Register.h"
+#include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/Support/MachineValueType.h"
 #include "llvm/Target/TargetMachine.h"
 #include <array>
@@ -62,6 +62,10 @@ enum CompileFailureKind : unsigned {
 /// The registers that a function needs, by register class; see measureRegisterFootprint.
 struct RegisterUsageRecord {
   static constexpr unsigned NumClasses = 13;
+  /// The place of a register class in Classes; NumClasses for one that costs nothing. Full and half
+  /// general registers are 0 and 1, those of separate files 2 and 3.
+  static unsigned getClassNumber(const llvm::TargetRegisterClass *RC);
+
   struct ClassUsage {
     unsigned HintedAgg = 0, HintedInput = 0, HintedOutput = 0; ///< virtual registers by hint
     unsigned maxRead = 0;    ///< read by one instruction
@@ -100,6 +104,8 @@ public:
   void checkChipID(unsigned ID) const { Opts.checkChipID(ID); }
   unsigned getRegAllocKind() const;
   bool is64Bit() const { return Is64Bit; }
+  /// Whether registers lie in the private files, FPGPRRC and HPGPRRC.
+  bool usesPGPRs() const { return Opts.EnableVGPR || Opts.EnableBGPR; }
 
   /// The status outlives a target machine that a failed check destroys, when its caller keeps it.
   void keepStatusIn(unsigned &Word) { Status = &Word; }
@@ -252,10 +258,8 @@ public:
   /// The register that holds a literal, Unset when none does.
   uint32_t getIntLiteralReg(int64_t Value) const { return lookUp(IntLiterals, Value); }
   uint32_t getFPLiteralReg(int64_t Bits) const { return lookUp(FPLiterals, Bits); }
-  /// The first constant of the initial texture fetches; asking before it is set fails a check,
-  /// unless the fetches only multiply by an immediate.
-  uint32_t getConstSlotID(bool ImmMulOnly = false) const;
-  bool hasConstSlotID() const { return ConstSlotID != Unset; }
+  /// The first constant of the initial texture fetches, Unset before there is one.
+  uint32_t getConstSlotID() const { return ConstSlotID; }
   void setConstSlotID(uint32_t Slot) { ConstSlotID = Slot; }
 
   //===--- Memory and samplers --------------------------------------------===//
@@ -276,6 +280,10 @@ public:
   void addPromotedGlobal(const llvm::GlobalValue &GV, uint64_t Location, uint64_t Layout);
   bool isPromotedGlobal(const llvm::GlobalValue *GV) const;
   bool isPromotedGlobalByUses(const llvm::GlobalValue *GV) const;
+  /// The table of global bases is empty for every module that we compile.
+  static bool isInGlobalBaseTable(const llvm::GlobalValue *) { return false; }
+  static bool isGlobalBaseFlagClear(const llvm::GlobalValue *) { return false; }
+  static bool isGlobalBaseFlagSet(const llvm::GlobalValue *) { return false; }
   PromotedGlobals::const_iterator promotedGlobals_begin() const { return Promoted.begin(); }
   PromotedGlobals::const_iterator promotedGlobals_end() const { return Promoted.end(); }
 
@@ -372,6 +380,7 @@ private:
   void applyGraphicsWorkGroupWaveRule(const WaveRuleInput &In);
   void applyFrontEndWaveRule(const WaveRuleInput &In);
   void decideWaveSizeByCost(const WaveRuleInput &In);
+  void decideWaveSizeByScalarCost(const WaveRuleInput &In, const WaveSizeStats &Stats);
 
   template <typename MapT, typename KeyT>
   static uint32_t lookUp(const MapT &Map, const KeyT &Key) {
@@ -451,6 +460,11 @@ private:
   std::map<const llvm::MachineBasicBlock *, WaveSizeStats> BlockWaveStats;
   std::map<const llvm::MachineLoop *, WaveSizeStats> LoopWaveStats;
 };
+
+/// The target machine that compiles MF. Passes record in it what they find out.
+inline ZGPUTargetMachine &getTargetMachine(const llvm::MachineFunction &MF) {
+  return const_cast<ZGPUTargetMachine &>(static_cast<const ZGPUTargetMachine &>(MF.getTarget()));
+}
 
 /// Whether the global allocator finds one register pool for a function.
 bool decideRegFileModeForFunction(const llvm::MachineFunction &MF);

@@ -8,10 +8,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-static const ZGPUTargetMachine &getTargetMachine(const MachineFunction &MF) {
-  return static_cast<const ZGPUTargetMachine &>(MF.getTarget());
-}
-
 BitVector ZGPURegisterInfo::computeReservedRegs(const MachineFunction &MF,
                                                 bool SkipFunctionList) const {
   BitVector Reserved(getNumRegs());

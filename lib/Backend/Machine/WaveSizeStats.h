@@ -12,12 +12,18 @@
 #include <array>
 #include <cstdint>
 
-namespace zgpu {
-
-class ZGPUTargetMachine;
-
+namespace llvm::ZGPU {
 /// A double wave has twice the fibers, and each fiber half the registers.
 enum WaveSizeMode : unsigned { Wavesize_Unknown = 0, Wavesize_Single = 1, Wavesize_Double = 2 };
+} // namespace llvm::ZGPU
+
+namespace zgpu {
+
+using llvm::ZGPU::Wavesize_Double;
+using llvm::ZGPU::Wavesize_Single;
+using llvm::ZGPU::Wavesize_Unknown;
+
+class ZGPUTargetMachine;
 
 struct WaveSizeStats {
   enum Counter : unsigned {

@@ -1,0 +1,41 @@
+#include "Backend/CodeGen/LlcOptions.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+// How the value of each type of option is read.
+static void store(bool &Field, const void *Value) {
+  Field = *static_cast<const uint8_t *>(Value) != 0;
+}
+static void store(unsigned &Field, const void *Value) {
+  Field = *static_cast<const uint32_t *>(Value);
+}
+static void store(std::string &Field, const void *Value) {
+  Field = *static_cast<const std::string *>(Value);
+}
+static void store(const void *&Field, const void *Value) { Field = Value; }
+static void store(raw_ostream *&Field, const void *Value) {
+  Field = const_cast<raw_ostream *>(static_cast<const raw_ostream *>(Value));
+}
+
+bool LlcOptions::set(uint32_t Number, const void *Value) {
+  constexpr unsigned MessageStreamNumber = 9, OptionStringsNumber = 16;
+  if (Number == 0)
+    return true; // callers may set it, though it means nothing
+  if (!Value && Number == MessageStreamNumber)
+    MessageStream = &errs();
+  if (!Value && Number != OptionStringsNumber)
+    return false;
+  switch (Number) {
+#define OPTION(Number, Type, Name, Default)                                                        \
+  case Number:                                                                                     \
+    store(Name, Value);                                                                            \
+    return true;
+#include "Backend/CodeGen/LlcOptions.def"
+  default:
+    return false;
+  }
+}
+
+} // namespace zgpu

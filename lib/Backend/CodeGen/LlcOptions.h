@@ -1,0 +1,24 @@
+//===- LlcOptions.h - What a caller asks the code generator for -----------===//
+
+#ifndef ZGPU_BACKEND_CODEGEN_LLCOPTIONS_H
+#define ZGPU_BACKEND_CODEGEN_LLCOPTIONS_H
+
+#include "llvm/Support/raw_ostream.h"
+#include <cstdint>
+#include <string>
+
+namespace zgpu {
+
+/// A caller keeps one for many compiles. Each compile works on a copy, so that none changes what the
+/// next one does.
+struct LlcOptions {
+#define OPTION(Number, Type, Name, Default) Type Name = Default;
+#include "Backend/CodeGen/LlcOptions.def"
+
+  /// Returns false for a number or a value that isn't there.
+  bool set(uint32_t Number, const void *Value);
+};
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,64 @@
+#include "Optimizer/Generic/ConstantStore.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/SymbolInfo.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/CommandLine.h"
+#include <cassert>
+
+using namespace llvm;
+
+// Machine code asks for it: with it, and on chips whose half registers lie in the full ones, the
+// two kinds are treated as one set.
+cl::opt<bool> EnableFullHalfAliasing("enable-full-half-aliasing", cl::Hidden, cl::init(true),
+                                     cl::desc("Enable full half aliasing"));
+
+namespace zgpu {
+
+/// The location of symbols that live beside the constant store.
+static constexpr unsigned OutsideLocation = 0x700;
+
+/// The integer in the first node of a list that has only one.
+static Optional<unsigned> getListedInteger(const Module &M, StringRef ListName) {
+  const NamedMDNode *List = M.getNamedMetadata(ListName);
+  if (!List || !List->getNumOperands() || !List->getOperand(0)->getNumOperands())
+    return None;
+  auto *Value = mdconst::dyn_extract_or_null<ConstantInt>(List->getOperand(0)->getOperand(0));
+  return Value ? Optional<unsigned>(Value->getZExtValue()) : None;
+}
+
+/// Languages 7 and 14 are those of compute kernels.
+static bool isKernelLanguage(unsigned Language) { return Language == 7 || Language == 14; }
+
+unsigned getConstantStoreUsage(const Module &M, bool IncludeReserved) {
+  unsigned Usage = 0;
+  if (IncludeReserved)
+    Usage = getListedInteger(M, "zgpu.constant_store.reserved")
+                .getValueOr(isKernelLanguage(getShaderKind(&M)) ? 0 : 32);
+
+  const NamedMDNode *Constants = M.getNamedMetadata("zgpu.symbols.const");
+  if (!Constants)
+    return Usage;
+  for (const MDNode *Node : Constants->operands()) {
+    ZGPUSymbolInfo Symbol;
+    ZGPUSymbolInfo::readFromMDNode(Node, Symbol);
+    if (Symbol.isPlaced() && (Symbol.Category == 1 || Symbol.Category == 7) &&
+        Symbol.getLocation() != OutsideLocation)
+      Usage = std::max(Usage, Symbol.getLocation() + Symbol.ElementCount);
+  }
+  return Usage;
+}
+
+unsigned getConstantPromotionLimit(const Module &M) {
+  if (Optional<unsigned> Limit = getListedInteger(M, "zgpu.constant_store.limits"))
+    return *Limit;
+  const unsigned Language = getShaderKind(&M);
+  if (Language > ShaderLanguage::Graphics || Language < 7)
+    return 0;
+  if (isKernelLanguage(Language))
+    assert(false && "Port ZGPULiteralLoweringPass::getBudgetForLiterals()");
+  assert(false && "Constant promotion limit not set");
+  return 0;
+}
+
+} // namespace zgpu

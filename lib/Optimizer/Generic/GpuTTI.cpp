@@ -1,0 +1,145 @@
+#include "Optimizer/Generic/GpuTTI.h"
+#include "Foundation/Chips.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/PassTuning.h"
+#include "Optimizer/Generic/GpuPredicates.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/TargetTransformInfo.h"
+#include "llvm/IR/Module.h"
+#include <climits>
+
+using namespace llvm;
+
+namespace zgpu {
+
+static unsigned getLanes(const Type *Ty) {
+  auto *Vector = dyn_cast<FixedVectorType>(Ty);
+  return Vector ? Vector->getNumElements() : 1;
+}
+
+InstructionCost GpuTTI::getVectorInstrCost(unsigned Opcode, Type *Ty, unsigned Index) const {
+  // An unknown lane has an index with all bits set.
+  if (Opcode == Instruction::ExtractElement || (Opcode == Instruction::InsertElement && Index & 1))
+    return 0;
+  return Base::getVectorInstrCost(Opcode, Ty, Index);
+}
+
+InstructionCost GpuTTI::getShuffleCost(TTI::ShuffleKind Kind, VectorType *Ty, ArrayRef<int> Mask,
+                                       int Index, VectorType *SubType) const {
+  const int Lanes = getLanes(Ty);
+  if (Kind == TTI::SK_ExtractSubvector ||
+      (Kind == TTI::SK_InsertSubvector && (Index == 0 || Index == Lanes)))
+    return 0;
+  return Base::getShuffleCost(Kind, Ty, Mask, Index, SubType) * Lanes;
+}
+
+InstructionCost GpuTTI::getMemoryOpCost(unsigned Opcode, Type *Ty, MaybeAlign Alignment,
+                                        unsigned Space, TTI::TargetCostKind Kind,
+                                        const Instruction *I) const {
+  constexpr unsigned BitsAtOnce = 128;
+  const unsigned Parts = divideCeil(Ty->getPrimitiveSizeInBits(), BitsAtOnce);
+  if (Space == AddressSpace::Constant)
+    return 0;
+  return Parts * (Space == AddressSpace::Local ? 2 : 10);
+}
+
+InstructionCost GpuTTI::getCastInstrCost(unsigned Opcode, Type *To, Type *From,
+                                         TTI::CastContextHint Hint, TTI::TargetCostKind Kind,
+                                         const Instruction *I) const {
+  return Base::getCastInstrCost(Opcode, To, From, Hint, Kind, I) * getLanes(From) + 1;
+}
+
+InstructionCost GpuTTI::getArithmeticInstrCost(unsigned Opcode, Type *Ty, TTI::TargetCostKind Kind,
+                                               TTI::OperandValueKind Kind1,
+                                               TTI::OperandValueKind Kind2,
+                                               TTI::OperandValueProperties Properties1,
+                                               TTI::OperandValueProperties Properties2,
+                                               ArrayRef<const Value *> Operands,
+                                               const Instruction *I) const {
+  return Base::getArithmeticInstrCost(Opcode, Ty, Kind, Kind1, Kind2, Properties1, Properties2,
+                                      Operands, I) *
+             getLanes(Ty) +
+         1;
+}
+
+InstructionCost GpuTTI::getCmpSelInstrCost(unsigned Opcode, Type *Ty, Type *ConditionTy,
+                                           CmpInst::Predicate Predicate, TTI::TargetCostKind Kind,
+                                           const Instruction *I) const {
+  return Base::getCmpSelInstrCost(Opcode, Ty, ConditionTy, Predicate, Kind, I) * getLanes(Ty);
+}
+
+TypeSize GpuTTI::getRegisterBitWidth(TTI::RegisterKind) const {
+  return TypeSize::getFixed(16 * getTargetFeatures().getValue(ChipValue::ZV_REGISTER_WIDTH));
+}
+
+bool GpuTTI::isLegalAddressingMode(Type *, GlobalValue *BaseGV, int64_t BaseOffset, bool,
+                                   int64_t Scale, unsigned, Instruction *) const {
+  return !BaseGV && Scale <= 1 && isInt<13>(int32_t(BaseOffset));
+}
+
+InstructionCost GpuTTI::getUserCost(const User *U, ArrayRef<const Value *> Operands,
+                                    TTI::TargetCostKind Kind) {
+  return Kind == TTI::TCK_RecipThroughput ? Base::getUserCost(U, Operands, Kind)
+                                          : Plain.getUserCost(U, Operands, Kind);
+}
+
+//===----------------------------------------------------------------------===//
+// Loops
+//===----------------------------------------------------------------------===//
+
+/// Values of the module flag `loopunroll.unroll.factor`.
+enum UnrollFactor : unsigned { CompilerDecides = 0, NoUnrolling = 1, FullUnrolling = 31 };
+
+/// Copies of a call that exchanges values between fibers would exchange them between fewer.
+static bool mustStayRolled(const Loop &L) {
+  for (const BasicBlock *Block : L.blocks())
+    for (const Instruction &I : *Block)
+      if (isSubgroupIntrinsicCall(&I))
+        return true;
+  return false;
+}
+
+void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
+                                     TTI::UnrollingPreferences &Preferences,
+                                     OptimizationRemarkEmitter *) const {
+  const Module &M = *L->getHeader()->getModule();
+  const unsigned Language = getShaderKind(&M);
+  if (Language == 7 || Language == 14) {
+    Preferences.Threshold = 300;
+    Preferences.Count = 0;
+    Preferences.Partial = false;
+  }
+
+  if (Optional<unsigned> Threshold = getTuningFlag(M, PassTuning::UnrollThreshold))
+    Preferences.Threshold = *Threshold;
+  const unsigned Factor = getTuningFlag(M, PassTuning::UnrollFactor).getValueOr(CompilerDecides);
+  if (Factor == FullUnrolling) {
+    Preferences.Threshold = UINT_MAX;
+  } else if (Factor > NoUnrolling) {
+    Preferences.Count = Preferences.MaxCount = Factor;
+    Preferences.Partial = Preferences.Runtime = Preferences.Force = true;
+    Preferences.PartialThreshold = UINT_MAX;
+  }
+
+  if (Factor == NoUnrolling || mustStayRolled(*L)) {
+    Preferences.Threshold = Preferences.PartialThreshold = 0;
+    Preferences.FullUnrollMaxCount = Preferences.MaxCount = 0;
+    Preferences.Partial = Preferences.Runtime = Preferences.UpperBound = Preferences.Force = false;
+  }
+}
+
+void GpuTTI::getPeelingPreferences(Loop *L, ScalarEvolution &SE,
+                                   TTI::PeelingPreferences &Preferences) const {
+  Base::getPeelingPreferences(L, SE, Preferences);
+  if (mustStayRolled(*L))
+    Preferences.AllowPeeling = false;
+}
+
+ImmutablePass *createZGPUTargetTransformInfoPass() {
+  return createTargetTransformInfoWrapperPass(TargetIRAnalysis([](const Function &F) {
+    return TargetTransformInfo(GpuTTI(F.getParent()->getDataLayout()));
+  }));
+}
+
+} // namespace zgpu

@@ -1,0 +1,299 @@
+#include "Optimizer/Generic/PassRunner.h"
+#include "Foundation/Context.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/PassEntry.h"
+#include "Foundation/PassTimers.h"
+#include "Foundation/Recovery.h"
+#include "Optimizer/Generic/GpuAA.h"
+#include "Optimizer/Generic/GpuTTI.h"
+#include "Optimizer/Generic/WorkingAttributes.h"
+#include "llvm/ADT/SmallSet.h"
+#include "llvm/ADT/StringMap.h"
+#include "llvm/Analysis/CallGraphSCCPass.h"
+#include "llvm/Analysis/LoopPass.h"
+#include "llvm/Analysis/TargetLibraryInfo.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IR/ValueHandle.h"
+#include "llvm/Support/CommandLine.h"
+#include <mutex>
+
+using namespace llvm;
+
+static cl::list<std::string> TurnOff("turn-off", cl::CommaSeparated, cl::value_desc("list"),
+                                     cl::desc("A list of OPTs to be disabled"));
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Passes that are turned off
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// What the option `turn-off` disables in one context: `gvn` all runs of a pass, `gvn:1` the
+/// second.
+class PassFilter {
+public:
+  PassFilter();
+  /// Counts a run of the pass and says whether it is to be left out.
+  bool isTurnedOff(StringRef PassName);
+
+private:
+  struct Entry {
+    unsigned Runs = 0;
+    bool All = false;
+    SmallSet<unsigned, 4> Selected;
+  };
+  StringMap<Entry> Entries;
+};
+
+} // namespace
+
+PassFilter::PassFilter() {
+  for (StringRef Text : TurnOff) {
+    auto [Name, Number] = Text.split(':');
+    if (Name.size() == Text.size()) {
+      Entries[Name].All = true;
+      continue;
+    }
+    if (Number.empty())
+      return; // the list ends here
+    unsigned Run = 0;
+    Number.getAsInteger(10, Run);
+    Entries[Name].Selected.insert(Run);
+  }
+}
+
+bool PassFilter::isTurnedOff(StringRef PassName) {
+  auto It = Entries.find(PassName);
+  if (It == Entries.end())
+    return false;
+  const unsigned Run = It->second.Runs++;
+  return It->second.All || It->second.Selected.count(Run);
+}
+
+static bool isTurnedOff(StringRef PassName) {
+  LLVMContext *Context = getReplacementGlobalContext();
+  return Context && !TurnOff.empty() && !PassName.empty() &&
+         getOrCreateExtension<PassFilter>(*Context, ContextObject::PassFilter)
+             .isTurnedOff(PassName);
+}
+
+//===----------------------------------------------------------------------===//
+// Marks on instructions
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// A function pass that runs Work and changes nothing that an analysis could know.
+class Helper : public FunctionPass {
+public:
+  static char ID;
+  Helper(const char *Name, std::function<void(Function &)> Work)
+      : FunctionPass(ID), Name(Name), Work(std::move(Work)) {}
+  StringRef getPassName() const override { return Name; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesAll(); }
+  bool runOnFunction(Function &F) override {
+    Work(F);
+    return false;
+  }
+
+private:
+  const char *Name;
+  std::function<void(Function &)> Work;
+};
+
+char Helper::ID = 0;
+
+/// The marks of one instruction, with the kinds of metadata that they are.
+struct Marks {
+  WeakVH Instruction;
+  SmallVector<std::pair<unsigned, MDNode *>, 2> Nodes;
+};
+
+} // namespace
+
+/// The kinds of metadata from here on aren't LLVM's.
+static constexpr unsigned FirstOwnKind = 0
+#define LLVM_FIXED_MD_KIND(EnumID, Name, Value) +1
+#include "llvm/IR/FixedMetadataKinds.def"
+#undef LLVM_FIXED_MD_KIND
+    ;
+
+static std::vector<Marks> collectMarks(Function &F) {
+  std::vector<Marks> Found;
+  for (Instruction &I : instructions(F)) {
+    if (!I.hasMetadataOtherThanDebugLoc())
+      continue;
+    SmallVector<std::pair<unsigned, MDNode *>, 4> Nodes;
+    I.getAllMetadataOtherThanDebugLoc(Nodes);
+    erase_if(Nodes, [](const auto &Node) { return Node.first < FirstOwnKind; });
+    if (!Nodes.empty())
+      Found.push_back({&I, {Nodes.begin(), Nodes.end()}});
+  }
+  return Found;
+}
+
+/// `gvn` takes the marks off an instruction that it lets stand in for another one.
+static void addWithMarksKept(legacy::PassManager &PM, Pass *P) {
+  auto Kept = std::make_shared<std::vector<Marks>>();
+  PM.legacy::PassManager::add(
+      new Helper("Remember marks", [Kept](Function &F) { *Kept = collectMarks(F); }));
+  PM.legacy::PassManager::add(P);
+  PM.legacy::PassManager::add(new Helper("Restore marks", [Kept](Function &) {
+    for (const Marks &M : *Kept)
+      if (Value *V = M.Instruction)
+        for (auto [Kind, Node] : M.Nodes)
+          cast<Instruction>(V)->setMetadata(Kind, Node);
+    Kept->clear();
+  }));
+}
+
+/// The mark of a computation whose result is the address of a named pointer.
+static constexpr StringLiteral AddressMark = "zgpu.named.ptr.addr";
+
+/// The combiner gives an instruction's `annotation` to its replacement, and no other mark. So the
+/// address mark travels as one.
+static void addWithAddressMarks(legacy::PassManager &PM, Pass *P) {
+  auto Travelling = std::make_shared<SmallPtrSet<MDNode *, 4>>();
+  PM.legacy::PassManager::add(new Helper("Mirror address marks", [Travelling](Function &F) {
+    const unsigned Kind = F.getContext().getMDKindID(AddressMark);
+    for (Instruction &I : instructions(F))
+      if (MDNode *Mark = I.getMetadata(Kind)) {
+        Travelling->insert(Mark);
+        I.setMetadata(LLVMContext::MD_annotation, Mark);
+      }
+  }));
+  PM.legacy::PassManager::add(P);
+  PM.legacy::PassManager::add(new Helper("Take address marks back", [Travelling](Function &F) {
+    if (Travelling->empty())
+      return;
+    const unsigned Kind = F.getContext().getMDKindID(AddressMark);
+    for (Instruction &I : instructions(F))
+      if (MDNode *Mark = I.getMetadata(LLVMContext::MD_annotation))
+        if (Travelling->count(Mark)) {
+          I.setMetadata(Kind, Mark);
+          I.setMetadata(LLVMContext::MD_annotation, nullptr);
+        }
+    Travelling->clear();
+  }));
+}
+
+//===----------------------------------------------------------------------===//
+// Timers
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+// Passes that only call Tick, one for each kind: a pass of another kind between two loop passes,
+// for example, would change the order in which these see the loops.
+struct ModuleTick : ModulePass {
+  static char ID;
+  std::function<void()> Tick;
+  explicit ModuleTick(std::function<void()> Tick) : ModulePass(ID), Tick(std::move(Tick)) {}
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesAll(); }
+  bool runOnModule(Module &) override { return Tick(), false; }
+};
+
+struct SCCTick : CallGraphSCCPass {
+  static char ID;
+  std::function<void()> Tick;
+  explicit SCCTick(std::function<void()> Tick) : CallGraphSCCPass(ID), Tick(std::move(Tick)) {}
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesAll(); }
+  bool runOnSCC(CallGraphSCC &) override { return Tick(), false; }
+};
+
+struct LoopTick : LoopPass {
+  static char ID;
+  std::function<void()> Tick;
+  explicit LoopTick(std::function<void()> Tick) : LoopPass(ID), Tick(std::move(Tick)) {}
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesAll(); }
+  bool runOnLoop(Loop *, LPPassManager &) override { return Tick(), false; }
+};
+
+char ModuleTick::ID = 0;
+char SCCTick::ID = 0;
+char LoopTick::ID = 0;
+
+} // namespace
+
+/// A pass that calls Tick each time when a pass of this kind would run; null for kinds without one.
+static Pass *createTick(PassKind Kind, std::function<void()> Tick) {
+  switch (Kind) {
+  case PT_Module:
+    return new ModuleTick(Tick);
+  case PT_CallGraphSCC:
+    return new SCCTick(Tick);
+  case PT_Function:
+    return new Helper("Tick", [Tick](Function &) { Tick(); });
+  case PT_Loop:
+    return new LoopTick(Tick);
+  default:
+    return nullptr;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// The pass manager
+//===----------------------------------------------------------------------===//
+
+GpuPassManager::GpuPassManager() {
+  registerPasses();
+  // A shader has no C library: a function of its own may be called `exp2` and do something else.
+  TargetLibraryInfoImpl NoLibrary;
+  NoLibrary.disableAllFunctions();
+  legacy::PassManager::add(new TargetLibraryInfoWrapperPass(NoLibrary));
+  legacy::PassManager::add(createZGPUTargetTransformInfoPass());
+  legacy::PassManager::add(createGpuAAWrapperPass());
+}
+
+void GpuPassManager::add(Pass *P) {
+  const PassInfo *Info = PassRegistry::getPassRegistry()->getPassInfo(P->getPassID());
+  const StringRef Name = Info ? Info->getPassArgument() : "";
+  if (isTurnedOff(Name)) {
+    delete P;
+    return;
+  }
+
+  Timer *T = P->getAsImmutablePass() ? nullptr : getPassTimer(P->getPassName());
+  const PassKind Kind = P->getPassKind();
+  if (Pass *Start = T ? createTick(Kind, [T] { T->startTimer(); }) : nullptr)
+    legacy::PassManager::add(Start);
+
+  if (Name == "instcombine")
+    addWithAddressMarks(*this, P);
+  else if (Name == "gvn" || Name == "gvn-hoist")
+    addWithMarksKept(*this, P);
+  else
+    legacy::PassManager::add(P);
+
+  if (Pass *Stop = T ? createTick(Kind, [T] { T->stopTimer(); }) : nullptr)
+    legacy::PassManager::add(Stop);
+}
+
+/// Once a process: LLVM's if-conversion runs one expensive instruction for nothing whatever it
+/// costs, unless it is told not to.
+static void forbidExpensiveSpeculation() {
+  static std::once_flag Once;
+  std::call_once(Once, [] {
+    auto *Option = cl::getRegisteredOptions().lookup("speculate-one-expensive-inst");
+    static_cast<cl::opt<bool> *>(Option)->setValue(false);
+  });
+}
+
+bool runPasses(legacy::PassManager &PM, Module &M) {
+  forbidExpensiveSpeculation();
+  LiveModule Live(M);
+  bindIntrinsics(M);
+  setWorkingAttributes(M);
+  bool Changed = PM.run(M);
+  restoreCatalogueAttributes(M);
+
+  std::string Error = ext(M.getContext()).takeError();
+  if (!Error.empty())
+    jumpToRecoveryPoint(Error.c_str());
+  return Changed;
+}
+
+} // namespace zgpu

@@ -1,0 +1,104 @@
+//===- WorkingAttributes.cpp - How LLVM's passes see our intrinsics -------===//
+//
+// The catalogue says `readnone` of a ballot, and LLVM would merge two equal ones
+// from both arms of a branch, where they have different results. While LLVM's passes
+// run, declarations and calls bear other attributes:
+//
+//   exchange between fibers     stays where it is; loads and stores pass it
+//   `ttu`, barriers             stay where they are, and no memory access passes
+//   texture samples             those that find their level by a derivative stay,
+//                               equal others are merged
+//   cheap and harmless calls    may run where the program wouldn't run them
+//
+// `convergent` alone isn't enough: only `nomerge` keeps calls in two branches apart.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Optimizer/Generic/WorkingAttributes.h"
+#include "Optimizer/Generic/GpuPredicates.h"
+#include "llvm/IR/Module.h"
+#include <array>
+
+using namespace llvm;
+
+namespace zgpu {
+
+static bool isBarrier(unsigned ID) {
+  return ID == Intrinsic::tessaly_barrier || ID == Intrinsic::zgpu_work_group_barrier ||
+         ID == Intrinsic::zgpu_sub_group_barrier;
+}
+
+/// Samples whose calls differ: operand 4 says whether the level comes from a derivative.
+static bool isSample(unsigned ID) {
+  return ID == Intrinsic::zgpu_fsample || ID == Intrinsic::zgpu_fsample16_packed;
+}
+
+static void add(Function &F, std::initializer_list<Attribute::AttrKind> Kinds) {
+  for (Attribute::AttrKind Kind : Kinds)
+    F.addFnAttr(Kind);
+}
+
+static void remove(Function &F, std::initializer_list<Attribute::AttrKind> Kinds) {
+  for (Attribute::AttrKind Kind : Kinds)
+    F.removeFnAttr(Kind);
+}
+
+/// The attributes that calls of samples bear meanwhile.
+using AttributePair = std::array<Attribute::AttrKind, 2>;
+static constexpr AttributePair DerivativeSample = {Attribute::Convergent, Attribute::NoMerge};
+static constexpr AttributePair PlainSample = {Attribute::ReadOnly, Attribute::WillReturn};
+
+static void markSamples(Function &F) {
+  // With `readonly` here, derivative samples would sink into branches.
+  remove(F, {Attribute::ReadOnly, Attribute::ReadNone});
+  for (User *U : F.users())
+    if (auto *Call = dyn_cast<CallBase>(U))
+      for (Attribute::AttrKind Kind :
+           isDerivativeIntrinsicCall(Call) ? DerivativeSample : PlainSample)
+        Call->addFnAttr(Kind);
+}
+
+static void unmarkSamples(Function &F) {
+  for (User *U : F.users())
+    if (auto *Call = dyn_cast<CallBase>(U))
+      for (const AttributePair &Kinds : {DerivativeSample, PlainSample})
+        for (Attribute::AttrKind Kind : Kinds)
+          Call->removeFnAttr(Kind);
+}
+
+void setWorkingAttributes(Module &M) {
+  const bool AllResourcesBound = !M.getModuleFlag("zgpu.not.all.resources.bound");
+  for (Function &F : M) {
+    const unsigned ID = getIntrinsicID(F);
+    if (!Intrinsic::isGpuIntrinsic(ID))
+      continue;
+
+    F.setAttributes(Intrinsic::getAttributes(M.getContext(), ID, F.getFunctionType()));
+    if (isSample(ID)) {
+      markSamples(F);
+    } else if (ID == Intrinsic::zgpu_ttu || isBarrier(ID)) {
+      add(F, {Attribute::Convergent, Attribute::NoMerge});
+    } else if (Intrinsic::hasTrait(ID, Intrinsic::Subgroup) ||
+               Intrinsic::hasTrait(ID, Intrinsic::Derivative)) {
+      remove(F, {Attribute::ReadNone, Attribute::ReadOnly});
+      add(F, {Attribute::InaccessibleMemOnly, Attribute::Convergent, Attribute::NoMerge,
+              Attribute::WillReturn, Attribute::NoFree});
+    } else if (Intrinsic::hasTrait(ID, Intrinsic::Speculatable) ||
+               (Intrinsic::hasTrait(ID, Intrinsic::SpeculatableIfBound) && AllResourcesBound)) {
+      add(F, {Attribute::Speculatable, Attribute::WillReturn});
+    }
+  }
+}
+
+void restoreCatalogueAttributes(Module &M) {
+  for (Function &F : M) {
+    const unsigned ID = getIntrinsicID(F);
+    if (!Intrinsic::isGpuIntrinsic(ID))
+      continue;
+    F.setAttributes(Intrinsic::getAttributes(M.getContext(), ID, F.getFunctionType()));
+    if (isSample(ID))
+      unmarkSamples(F);
+  }
+}
+
+} // namespace zgpu

@@ -1,0 +1,34 @@
+; Which loops are unrolled: not those in which fibers exchange values.
+; RUN: zgpu-run -run-pass=loop-unroll %s | FileCheck %s
+
+declare void @f(i32)
+declare i1 @llvm.zgpu.subgroup.bany(i1)
+
+; CHECK-LABEL: @plain
+; CHECK-COUNT-4: call void @f
+define void @plain() {
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %0 ], [ %next, %loop ]
+  call void @f(i32 %i)
+  %next = add i32 %i, 1
+  %more = icmp ult i32 %next, 4
+  br i1 %more, label %loop, label %end
+end:
+  ret void
+}
+
+; CHECK-LABEL: @vote
+; CHECK:         call i1 @llvm.zgpu.subgroup.bany
+; CHECK-NOT:     call
+define void @vote(i1 %v) {
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %0 ], [ %next, %loop ]
+  %x = call i1 @llvm.zgpu.subgroup.bany(i1 %v)
+  %next = add i32 %i, 1
+  %more = icmp ult i32 %next, 4
+  br i1 %more, label %loop, label %end
+end:
+  ret void
+}

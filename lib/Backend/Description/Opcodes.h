@@ -11,6 +11,7 @@
 #ifndef ZGPU_BACKEND_DESCRIPTION_OPCODES_H
 #define ZGPU_BACKEND_DESCRIPTION_OPCODES_H
 
+#include "llvm/ADT/StringRef.h"
 #include "llvm/CodeGen/TargetOpcodes.h"
 #include "llvm/MC/MCInstrDesc.h"
 
@@ -42,6 +43,21 @@ constexpr unsigned NumStableOpcodes = 2842;
 unsigned fromStableOpcode(unsigned Number);
 /// The stable number of an opcode. A generic opcode that has none is a failed check.
 unsigned toStableOpcode(unsigned Opcode);
+
+/// The operation that an opcode is a form of: ADDri and ADDrr are forms of ADD.
+namespace Family {
+#define GET_FAMILY_ENUM
+#include "Backend/Description/ZGPUGenFamilies.inc"
+} // namespace Family
+
+/// Family::Generic for LLVM's opcodes.
+unsigned getFamily(unsigned Opcode);
+/// What follows the family in the opcode's name, "rr" for ADDrr. For operands it has a letter each:
+/// r register, i immediate, a reached through a0, l local memory at a0 plus an offset, d local
+/// memory at an immediate address.
+StringRef getForm(unsigned Opcode);
+/// The opcode of a family with this form, 0 when there is none.
+unsigned getOpcode(unsigned Family, StringRef Form);
 
 /// Bits Width at Position of a flags word.
 constexpr unsigned getFlagsField(uint64_t Flags, unsigned Position, unsigned Width) {

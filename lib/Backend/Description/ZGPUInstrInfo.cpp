@@ -6,6 +6,8 @@
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
+#include <map>
+#include <mutex>
 
 #define GET_INSTRINFO_CTOR_DTOR
 #define GET_INSTRINFO_MC_DESC
@@ -20,14 +22,21 @@ using namespace llvm;
 namespace llvm::ZGPU {
 
 static constexpr unsigned StableGenericOpcodes[] = {
-    TargetOpcode::PHI,           TargetOpcode::INLINEASM,
+    TargetOpcode::PHI,
+    TargetOpcode::INLINEASM,
     TargetOpcode::CFI_INSTRUCTION, // once "PROLOG_LABEL"
-    TargetOpcode::EH_LABEL,      TargetOpcode::GC_LABEL,
-    TargetOpcode::KILL,          TargetOpcode::EXTRACT_SUBREG,
-    TargetOpcode::INSERT_SUBREG, TargetOpcode::IMPLICIT_DEF,
-    TargetOpcode::SUBREG_TO_REG, TargetOpcode::COPY_TO_REGCLASS,
-    TargetOpcode::DBG_VALUE,     TargetOpcode::REG_SEQUENCE,
-    TargetOpcode::COPY,          TargetOpcode::BUNDLE};
+    TargetOpcode::EH_LABEL,
+    TargetOpcode::GC_LABEL,
+    TargetOpcode::KILL,
+    TargetOpcode::EXTRACT_SUBREG,
+    TargetOpcode::INSERT_SUBREG,
+    TargetOpcode::IMPLICIT_DEF,
+    TargetOpcode::SUBREG_TO_REG,
+    TargetOpcode::COPY_TO_REGCLASS,
+    TargetOpcode::DBG_VALUE,
+    TargetOpcode::REG_SEQUENCE,
+    TargetOpcode::COPY,
+    TargetOpcode::BUNDLE};
 static constexpr unsigned NumStableGeneric = std::size(StableGenericOpcodes);
 static constexpr unsigned OpcodeBias = AADDBAs32Mi - NumStableGeneric;
 static_assert(INSTRUCTION_LIST_END == NumStableOpcodes + OpcodeBias);
@@ -43,6 +52,28 @@ unsigned toStableOpcode(unsigned Opcode) {
   const unsigned *Found = find(StableGenericOpcodes, Opcode);
   assert(Found != std::end(StableGenericOpcodes) && "the opcode has no stable number");
   return Found - StableGenericOpcodes;
+}
+
+//===----------------------------------------------------------------------===//
+// Families
+//===----------------------------------------------------------------------===//
+
+#define GET_FAMILY_TABLES
+#include "Backend/Description/ZGPUGenFamilies.inc"
+
+unsigned getFamily(unsigned Opcode) {
+  return isGenericOpcode(Opcode) ? Family::Generic : OpcodeForms[Opcode - AADDBAs32Mi].Family;
+}
+
+StringRef getForm(unsigned Opcode) {
+  return isGenericOpcode(Opcode) ? "" : OpcodeForms[Opcode - AADDBAs32Mi].Form;
+}
+
+unsigned getOpcode(unsigned Family, StringRef Form) {
+  for (unsigned I = FamilyStarts[Family]; I != FamilyStarts[Family + 1]; ++I)
+    if (getForm(FamilyMembers[I]) == Form)
+      return FamilyMembers[I];
+  return 0;
 }
 
 } // namespace llvm::ZGPU
@@ -71,7 +102,8 @@ const uint16_t *ZGPUInstrInfo::getOprndLayout(unsigned Opcode) {
   if (!ZGPU::isGenericOpcode(Opcode))
     return Layouts + ZGPU::getFlagsField(getTSFlags(Opcode), 51, 12);
 
-  static constexpr uint16_t Nothing[] = {0, 0}, Result[] = {1, 0, 1}, ResultAndSource[] = {1, 1, 1, 1};
+  static constexpr uint16_t Nothing[] = {0, 0}, Result[] = {1, 0, 1},
+                            ResultAndSource[] = {1, 1, 1, 1};
   switch (Opcode) {
   case TargetOpcode::EXTRACT_SUBREG:
   case TargetOpcode::INSERT_SUBREG:
@@ -85,6 +117,15 @@ const uint16_t *ZGPUInstrInfo::getOprndLayout(unsigned Opcode) {
   default:
     return Nothing;
   }
+}
+
+const MCInstrDesc &ZGPUInstrInfo::twin(unsigned Opcode, MCID::Flag Flag) const {
+  static std::mutex Lock;
+  static std::map<std::pair<unsigned, unsigned>, MCInstrDesc> Twins;
+  std::lock_guard<std::mutex> Guard(Lock);
+  MCInstrDesc &Desc = Twins.insert({{Opcode, Flag}, get(Opcode)}).first->second;
+  Desc.Flags |= 1ull << Flag;
+  return Desc;
 }
 
 const TargetRegisterClass *ZGPUInstrInfo::getRegClass(const MCInstrDesc &Desc, unsigned OpNum,
@@ -104,22 +145,8 @@ bool ZGPUInstrInfo::isReallyTriviallyReMaterializable(const MachineInstr &, AARe
 //===----------------------------------------------------------------------===//
 
 bool FLOWInstrInfo::isConditionalBranch(const MachineInstr &MI) {
-  switch (MI.getOpcode()) {
-  case ZGPU::BALL:
-  case ZGPU::BANY:
-  case ZGPU::BRAA:
-  case ZGPU::BRAC:
-  case ZGPU::BRANCH:
-  case ZGPU::BRAO:
-    return true;
-  default:
-    return false;
-  }
-}
-
-bool FLOWInstrInfo::isGetOneOrLast(const MachineInstr &MI) {
-  unsigned Opcode = MI.getOpcode();
-  return Opcode == ZGPU::GETONE || Opcode == ZGPU::GETLAST || Opcode == ZGPU::GETLAST_MULTI;
+  using namespace ZGPU::Family;
+  return isFamily(MI, BALL, BANY, BRAA, BRAC, BRANCH, BRAO);
 }
 
 bool FLOWInstrInfo::isBranch(const MachineInstr &MI) {
@@ -134,16 +161,8 @@ MachineBasicBlock *FLOWInstrInfo::getBranchTargetMBB(const MachineInstr &MI) {
 /// The branches whose condition LLVM may take apart and put together again. It is a list of
 /// operands: the opcode, what stands before the target block, and the modifier word.
 static bool isAnalyzableBranch(const MachineInstr &MI) {
-  switch (MI.getOpcode()) {
-  case ZGPU::BRAA:
-  case ZGPU::BRAC:
-  case ZGPU::BRANCH:
-  case ZGPU::BRAO:
-  case ZGPU::SHPS:
-    return true;
-  default:
-    return false;
-  }
+  using namespace ZGPU::Family;
+  return isFamily(MI, BRAA, BRAC, BRANCH, BRAO, SHPS);
 }
 
 bool ZGPUInstrInfo::analyzeBranch(MachineBasicBlock &MBB, MachineBasicBlock *&TBB,
@@ -183,9 +202,8 @@ unsigned ZGPUInstrInfo::removeBranch(MachineBasicBlock &MBB, int *BytesRemoved) 
   unsigned Count = 0;
   for (;;) {
     auto Last = MBB.getLastNonDebugInstr();
-    if (Last == MBB.end() ||
-        !(FLOWInstrInfo::isConditionalBranch(*Last) || FLOWInstrInfo::isJump(*Last) ||
-          Last->getOpcode() == ZGPU::SHPS))
+    if (Last == MBB.end() || !(FLOWInstrInfo::isConditionalBranch(*Last) ||
+                               FLOWInstrInfo::isJump(*Last) || Last->getOpcode() == ZGPU::SHPS))
       break;
     Last->eraseFromParent();
     ++Count;
@@ -231,7 +249,8 @@ unsigned ZGPUInstrInfo::insertBranch(MachineBasicBlock &MBB, MachineBasicBlock *
 /// a NaN, so the float comparisons 22, 25, 28 and 31 have none.
 static Optional<unsigned> getOppositeComparison(unsigned Code) {
   assert((Code <= 1 || (Code >= 16 && Code <= 31)) && "invalid zcc_constantexpressionopcode");
-  static constexpr uint8_t Opposite[] = {18, 19, 16, 17, 29, 30, 0, 26, 27, 0, 23, 24, 0, 20, 21, 0};
+  static constexpr uint8_t Opposite[] = {18, 19, 16, 17, 29, 30, 0,  26,
+                                         27, 0,  23, 24, 0,  20, 21, 0};
   if (Code <= 1)
     return 1 - Code;
   if (!Opposite[Code - 16])
@@ -289,10 +308,6 @@ bool ZGPUInstrInfo::analyzeWaveBranch(MachineBasicBlock &MBB, MachineBasicBlock 
 // Copies and spills
 //===----------------------------------------------------------------------===//
 
-/// Modifier word of a move: which components it moves.
-static constexpr unsigned MoveX = 1, MoveAll = 15;
-static constexpr uint64_t SpillReloadBit = 1ull << 51;
-
 void ZGPUInstrInfo::copyPhysReg(MachineBasicBlock &MBB, MachineBasicBlock::iterator I,
                                 const DebugLoc &DL, MCRegister Dst, MCRegister Src,
                                 bool KillSrc) const {
@@ -306,17 +321,19 @@ void ZGPUInstrInfo::copyPhysReg(MachineBasicBlock &MBB, MachineBasicBlock::itera
   auto IsOneOf = [](const RegClass *RC, std::initializer_list<const RegClass *> Set) {
     return is_contained(Set, RC);
   };
-  unsigned Components =
+  uint64_t Components =
       IsOneOf(SrcRC, {&ZGPU::FullRCRegClass, &ZGPU::FullFRCRegClass, &ZGPU::DPFullRCRegClass,
                       &ZGPU::DPHalfRCRegClass, &ZGPU::FPGPRRCRegClass, &ZGPU::HPGPRRCRegClass,
                       &ZGPU::FullCCRegClass, &ZGPU::HalfCCRegClass, &ZGPU::HalfRCRegClass,
                       &ZGPU::HalfFRCRegClass})
-          ? MoveX
-          : MoveAll;
+          ? Mod::ComponentX
+          : Mod::AllComponents;
   if (SrcRC == &ZGPU::PredRCRegClass) {
     // Only a predicate can take a predicate's place without a comparison.
     if (DstRC == &ZGPU::PredRCRegClass)
-      BuildMI(MBB, I, DL, get(ZGPU::PREDMOVE), Dst).addReg(Src, getKillRegState(KillSrc)).addImm(MoveX);
+      BuildMI(MBB, I, DL, get(ZGPU::PREDMOVE), Dst)
+          .addReg(Src, getKillRegState(KillSrc))
+          .addImm(Mod::ComponentX);
     return;
   }
 
@@ -336,7 +353,7 @@ void ZGPUInstrInfo::copyPhysReg(MachineBasicBlock &MBB, MachineBasicBlock::itera
     BuildMI(MBB, I, DL, get(IsHalf ? ZGPU::HANDri : ZGPU::ANDri), Dst)
         .addReg(From, getKillRegState(KillSrc))
         .addImm(1)
-        .addImm(Components | 1 << 24);
+        .addImm(Components | Mod::PredicateResult);
     return;
   }
 
@@ -363,7 +380,7 @@ static bool holdsFullValues(const TargetRegisterInfo &TRI, const TargetRegisterC
 
 static uint64_t getStackSlotModifiers(const MachineBasicBlock &MBB, int FrameIndex) {
   bool IsSpill = MBB.getParent()->getFrameInfo().isSpillSlotObjectIndex(FrameIndex);
-  return MoveX | (IsSpill ? SpillReloadBit : 0);
+  return Mod::ComponentX | (IsSpill ? Mod::SpillReload : 0);
 }
 
 void ZGPUInstrInfo::storeRegToStackSlot(MachineBasicBlock &MBB, MachineBasicBlock::iterator I,
@@ -398,7 +415,7 @@ void ZGPUInstrInfo::loadRegFromStackSlot(MachineBasicBlock &MBB, MachineBasicBlo
       .addImm(1)
       .addImm(getStackSlotModifiers(MBB, FrameIndex));
   if (IsUniform)
-    BuildMI(MBB, I, DL, get(ZGPU::FMOVrr), Dst).addReg(ZGPU::HW_TREG32).addImm(MoveX);
+    BuildMI(MBB, I, DL, get(ZGPU::FMOVrr), Dst).addReg(ZGPU::HW_TREG32).addImm(Mod::ComponentX);
 }
 
 unsigned ZGPUInstrInfo::isLoadFromStackSlot(const MachineInstr &MI, int &FrameIndex) const {

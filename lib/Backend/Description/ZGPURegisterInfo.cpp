@@ -30,7 +30,9 @@ static cl::opt<bool> DummyAsNull("dummy-as-null", cl::Hidden, cl::init(true),
 //===----------------------------------------------------------------------===//
 
 /// A set of register classes, one bit for each ID.
-template <typename... Ts> static constexpr uint32_t classes(Ts... IDs) { return ((1u << IDs) | ...); }
+template <typename... Ts> static constexpr uint32_t classes(Ts... IDs) {
+  return ((1u << IDs) | ...);
+}
 
 static bool isIn(uint32_t Set, const TargetRegisterClass *RC) { return Set >> RC->getID() & 1; }
 
@@ -99,8 +101,8 @@ bool ZGPURegisterInfo::classSupportsScalarType(const RegClass *RC, MVT Type) con
     return false;
   }
   for (auto I = legalclasstypes_begin(*RC); *I != MVT::Other; ++I)
-    if (MVT Held(*I); Held == Type || (Type != MVT::i1 && Held.isVector() &&
-                                       Held.getVectorElementType() == Type))
+    if (MVT Held(*I);
+        Held == Type || (Type != MVT::i1 && Held.isVector() && Held.getVectorElementType() == Type))
       return true;
   return false;
 }
@@ -108,11 +110,16 @@ bool ZGPURegisterInfo::classSupportsScalarType(const RegClass *RC, MVT Type) con
 const TargetRegisterClass *ZGPURegisterInfo::getRegClassForSymbolKind(unsigned Kind, MVT Type) {
   enum Place : uint8_t { None, Constant, General, FullGeneral, Uniform, FullConstant };
   static constexpr Place Places[38] = {
-      /*  0 */ Constant,    Constant, General,     General,     General, General,  General,      Constant,
-      /*  8 */ General,     General,  None,        Constant,    General, General,  Constant,     Constant,
-      /* 16 */ Constant,    Constant, Constant,    General,     General, None,     FullGeneral,  None,
-      /* 24 */ None,        None,     None,        Constant,    Uniform, FullConstant, None,     None,
-      /* 32 */ None,        None,     None,        None,        FullConstant, Constant};
+      /*  0 */ Constant, Constant,     General,     General,
+      General,           General,      General,     Constant,
+      /*  8 */ General,  General,      None,        Constant,
+      General,           General,      Constant,    Constant,
+      /* 16 */ Constant, Constant,     Constant,    General,
+      General,           None,         FullGeneral, None,
+      /* 24 */ None,     None,         None,        Constant,
+      Uniform,           FullConstant, None,        None,
+      /* 32 */ None,     None,         None,        None,
+      FullConstant,      Constant};
   if (Kind >= array_lengthof(Places))
     return nullptr;
   bool IsHalf = Type == MVT::i1 || Type == MVT::i8 || Type == MVT::i16 || Type == MVT::f16;

@@ -33,9 +33,10 @@ ArrayRef<SubtargetSubTypeKV> getProcessors() {
   static constexpr FeatureBitArray AllButTexSrc1InGPR{FeatureWords{0xBFF}}, None{FeatureWords()};
   static const SubtargetSubTypeKV Processors[] = {
 #define PROCESSOR(Name) {Name, AllButTexSrc1InGPR, None, &MCSchedModel::GetDefaultSchedModel()}
-      PROCESSOR("jacana"),   PROCESSOR("jacana_64"),   PROCESSOR("kite"),     PROCESSOR("kite_64"),
-      PROCESSOR("loon"),     PROCESSOR("loon_64"),     PROCESSOR("loonalt"),  PROCESSOR("loonalt_64"),
-      PROCESSOR("loonplus"), PROCESSOR("loonplus_64"), PROCESSOR("zgpu"),     PROCESSOR("zgpu_64"),
+      PROCESSOR("jacana"),      PROCESSOR("jacana_64"),  PROCESSOR("kite"),
+      PROCESSOR("kite_64"),     PROCESSOR("loon"),       PROCESSOR("loon_64"),
+      PROCESSOR("loonalt"),     PROCESSOR("loonalt_64"), PROCESSOR("loonplus"),
+      PROCESSOR("loonplus_64"), PROCESSOR("zgpu"),       PROCESSOR("zgpu_64"),
 #undef PROCESSOR
   };
   return makeArrayRef(Processors);

@@ -153,7 +153,8 @@ ZGPUMachineFunctionInfoYAML::ZGPUMachineFunctionInfoYAML(const ZGPUMachineFuncti
   for (unsigned I = 0; I != Count; ++I) {
     Register VReg = Register::index2VirtReg(I);
     const VRegRecord &Record = Info.VRegs[VReg];
-    if (!Record.HintType && !Record.Uniformity && all_of(Record.HintWords, [](uint32_t Word) { return !Word; }))
+    if (!Record.HintType && !Record.Uniformity &&
+        all_of(Record.HintWords, [](uint32_t Word) { return !Word; }))
       continue;
     VRegRecordYAML Entry;
     Entry.Reg = printVReg(VReg);

@@ -91,8 +91,8 @@ std::pair<unsigned, uint32_t> getRegAllocationHint(const llvm::MachineFunction &
                                                    llvm::Register VReg);
 llvm::ArrayRef<uint32_t> getRegAllocationHintWords(const llvm::MachineFunction &MF,
                                                    llvm::Register VReg);
-/// Makes Word the only one. Unless Force is set, replacing a list of several words by a real hint is
-/// a failed check: the alias would be lost.
+/// Makes Word the only one. Unless Force is set, replacing a list of several words by a real hint
+/// is a failed check: the alias would be lost.
 void setRegAllocationHint(llvm::MachineFunction &MF, llvm::Register VReg, unsigned Type,
                           uint32_t Word, bool Force = false);
 /// Makes Word the second one.

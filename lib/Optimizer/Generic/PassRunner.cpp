@@ -263,7 +263,7 @@ void GpuPassManager::add(Pass *P) {
 
   if (Name == "instcombine")
     addWithAddressMarks(*this, P);
-  else if (Name == "gvn" || Name == "gvn-hoist")
+  else if (Name == "gvn" || Name == "plain-gvn" || Name == "gvn-hoist")
     addWithMarksKept(*this, P);
   else
     legacy::PassManager::add(P);

@@ -34,6 +34,9 @@ std::string formatISAInstruction(const ISAWriterContext &Context,
 /// One word by itself; branches name their distance. Arch must be one of the eight.
 std::string disassembleISAWord(uint64_t Word, uint32_t Arch);
 
+/// Why the text has question marks in it: a sentence without a point. Empty when it has none.
+std::string explainUnreadable(const ISAInstruction &Instruction);
+
 /// A register as all our texts spell it: r12.x, hc3.w, a0.
 void printISARegister(llvm::raw_ostream &OS, ISARegisterRef Reg, ISAPrecision Precision);
 

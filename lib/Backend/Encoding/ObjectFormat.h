@@ -12,6 +12,7 @@
 #ifndef ZGPU_BACKEND_ENCODING_OBJECTFORMAT_H
 #define ZGPU_BACKEND_ENCODING_OBJECTFORMAT_H
 
+#include "llvm/ADT/StringRef.h"
 #include <cstdint>
 
 namespace zgpu {
@@ -61,6 +62,9 @@ struct ShaderObjectHeader {
   uint32_t checksum; ///< of the whole object, with 0 in this place
 };
 static_assert(sizeof(ShaderObjectHeader) == 48);
+
+/// What the header's checksum should be. It may already stand there.
+uint32_t computeObjectChecksum(llvm::StringRef Bytes);
 
 /// A row of the section table. Rows are sorted by type, and readers rely on it.
 struct SectionEntry {

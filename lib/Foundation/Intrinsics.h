@@ -58,6 +58,18 @@ inline bool isGpuIntrinsic(unsigned ID) {
   return ID > before_first_gpu_intrinsic && ID < end_of_gpu_intrinsics;
 }
 
+/// llvm.zgpu.fcombine2 to 64 and icombine2 to 64: scalars that want registers in a row.
+inline bool isCombineIntrinsic(unsigned ID) {
+  return (ID >= zgpu_fcombine10 && ID <= zgpu_fcombine9) ||
+         (ID >= zgpu_icombine10 && ID <= zgpu_icombine9);
+}
+
+/// llvm.zgpu.fcreate.map2 to 64 and icreate.map2 to 64: a vector, made of its elements.
+inline bool isCreateMapIntrinsic(unsigned ID) {
+  return (ID >= zgpu_fcreate_map10 && ID <= zgpu_fcreate_map9) ||
+         (ID >= zgpu_icreate_map10 && ID <= zgpu_icreate_map9);
+}
+
 /// What the catalogue says about one of our intrinsics.
 const GpuIntrinsicInfo &getInfo(unsigned ID);
 

@@ -244,21 +244,21 @@ static void printCode(raw_ostream &OS, uint32_t Arch, ArrayRef<uint64_t> Words,
 static StringRef getStageName(const ShaderObjectHeader &Header) {
   if (Header.mode == KernelMode)
     return "kernel";
-  switch (ShaderType(Header.shaderType)) {
-  case ShaderType::Vertex:
+  switch (ObjectShaderType(Header.shaderType)) {
+  case ObjectShaderType::Vertex:
     return "vertex shader";
-  case ShaderType::Fragment:
+  case ObjectShaderType::Fragment:
     return "fragment shader";
-  case ShaderType::Compute:
+  case ObjectShaderType::Compute:
     return "compute shader";
-  case ShaderType::Geometry:
+  case ObjectShaderType::Geometry:
     return "geometry shader";
-  case ShaderType::Hull:
+  case ObjectShaderType::Hull:
     return "hull shader";
-  case ShaderType::Domain:
+  case ObjectShaderType::Domain:
     return "domain shader";
-  case ShaderType::Stage12:
-  case ShaderType::Other:
+  case ObjectShaderType::Stage12:
+  case ObjectShaderType::Other:
     break;
   }
   return "shader";

@@ -23,7 +23,7 @@ constexpr uint32_t NumSections = 76;
 constexpr uint32_t NoSection = NumSections; ///< stands for "no section" where a type is expected
 
 /// ShaderObjectHeader::shaderType
-enum class ShaderType : uint32_t {
+enum class ObjectShaderType : uint32_t {
   Vertex = 0,
   Fragment = 1,
   Compute = 2, ///< kernels too
@@ -50,7 +50,7 @@ enum ObjectFlags : uint32_t {
 struct ShaderObjectHeader {
   uint32_t version;
   uint32_t magic;
-  uint32_t shaderType; ///< ShaderType
+  uint32_t shaderType; ///< ObjectShaderType
   uint32_t mode;
   uint32_t architecture; ///< Architecture
   uint32_t sectionTableOffset;

@@ -46,6 +46,6 @@ ZGPUSubtarget::ZGPUSubtarget(const ZGPUTargetMachine &TM)
     : TargetSubtargetInfo(TM.getTargetTriple(), TM.getTargetCPU(), TM.getTargetCPU(),
                           TM.getTargetFeatureString(), getSubtargetFeatures(), getProcessors(),
                           nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
-      Lowering(TM) {}
+      Lowering(TM, InstrInfo.getRegisterInfo()) {}
 
 } // namespace zgpu

@@ -10,9 +10,9 @@
 
 #include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/ZGPUFrameLowering.h"
+#include "Backend/Selection/ZGPUISelLowering.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/CodeGen/MachineFunction.h"
-#include "llvm/CodeGen/TargetLowering.h"
 #include "llvm/CodeGen/TargetSubtargetInfo.h"
 
 namespace zgpu {
@@ -30,12 +30,12 @@ public:
   const ZGPUInstrInfo *getInstrInfo() const override { return &InstrInfo; }
   const ZGPURegisterInfo *getRegisterInfo() const override { return &InstrInfo.getRegisterInfo(); }
   const ZGPUFrameLowering *getFrameLowering() const override { return &FrameLowering; }
-  const llvm::TargetLowering *getTargetLowering() const override { return &Lowering; }
+  const ZGPUTargetLowering *getTargetLowering() const override { return &Lowering; }
 
 private:
   ZGPUInstrInfo InstrInfo;
   ZGPUFrameLowering FrameLowering;
-  llvm::TargetLowering Lowering;
+  ZGPUTargetLowering Lowering;
 };
 
 /// What the passes of MF ask, without a cast.

@@ -1,0 +1,165 @@
+//===- Calls.cpp - Calls of functions -------------------------------------===//
+//
+// Most functions were inlined long before. What is left goes through registers, and
+// through the stack when those run out:
+//
+//   stores at SP + offset | moves into registers | ADJCALLSTACKDOWN, CALL, ADJCALLSTACKUP
+//
+// Intrinsics and inline assembly are handed on.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Selection/ZGPUISelLowering.h"
+#include "Foundation/Intrinsics.h"
+#include "llvm/CodeGen/CallingConvLower.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+/// One register of an argument.
+struct ArgumentPiece {
+  Register Reg;
+  const Value *V; ///< the part of a constant that this register holds, or the whole argument
+};
+
+} // namespace
+
+/// Component C of a constant that takes several registers.
+static const Value *getArgumentPart(const Value *V, unsigned C) {
+  if (auto *Int = dyn_cast<ConstantInt>(V); Int && Int->getBitWidth() == 64)
+    return ConstantInt::get(Type::getInt32Ty(V->getContext()),
+                            uint32_t(Int->getZExtValue() >> (32 * C)));
+  auto *Vector = dyn_cast<Constant>(V);
+  if (Vector && V->getType()->isVectorTy())
+    return Vector->getAggregateElement(C);
+  return V;
+}
+
+/// Moves an argument into the register where the callee expects it.
+static void passInRegister(ZGPUFastISel &S, const ArgumentPiece &Arg, MVT VT, Register To,
+                           bool Saturate) {
+  if (VT == MVT::i8 || VT == MVT::i1) {
+    Register Reg = Arg.Reg;
+    S.moveToGPR(Reg, VT);
+    S.buildInstr(ZGPU::HANDri, To, Reg, ZGPUFastISel::Source::imm(255),
+                 1 | uint64_t(Saturate) << 11);
+  } else if (auto *Int = dyn_cast<ConstantInt>(Arg.V)) {
+    S.emit(VT == MVT::i32 ? ZGPU::IMOVri : ZGPU::HIMOVri, To).addImm(Int->getSExtValue()).addImm(0);
+  } else if (auto *FP = dyn_cast<ConstantFP>(Arg.V)) {
+    S.emit(VT == MVT::f32 ? ZGPU::FMOVri : ZGPU::HFMOVri, To).addFPImm(FP).addImm(0);
+  } else {
+    S.emitCopy(To, Arg.Reg);
+  }
+}
+
+bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Converted) {
+  const CallInst &Call = cast<CallInst>(I);
+  if (ZGPUSelectInlineAsm(Call))
+    return true;
+  if (getIntrinsicID(&I))
+    return ZGPUSelectIntrinsic(I, Saturate, Converted);
+
+  const Value *Callee = Call.getCalledOperand();
+  if (isa<BitCastInst>(Callee))
+    return ZGPUHandleAddressCalc(*this, Call);
+  auto *Fn = dyn_cast<Function>(Callee->stripPointerCasts());
+  assert((Fn || !isa<ConstantExpr>(Callee)) && "Indirect calls are not supported");
+  if (!Fn)
+    return false;
+
+  // Registers of the arguments.
+  SmallVector<ArgumentPiece, 16> Pieces;
+  SmallVector<MVT, 16> Types;
+  SmallVector<ISD::ArgFlagsTy, 16> Flags;
+  for (unsigned A = 0; A != Call.arg_size(); ++A) {
+    const Value *V = Call.getArgOperand(A);
+    Register Reg = getRegForValue(V);
+    if (!Reg || Call.paramHasAttr(A, Attribute::InReg) || Call.paramHasAttr(A, Attribute::Nest))
+      return false;
+    ISD::ArgFlagsTy ArgFlags;
+    if (Call.paramHasAttr(A, Attribute::SExt))
+      ArgFlags.setSExt();
+    if (Call.paramHasAttr(A, Attribute::ZExt))
+      ArgFlags.setZExt();
+    ArgFlags.setOrigAlign(DL.getABITypeAlign(V->getType()));
+    for (unsigned C = 0, E = getNumRegsForValue(V); C != E; ++C) {
+      Pieces.push_back({Reg + C, getArgumentPart(V, C)});
+      Types.push_back(getRegComponentVT(getLegalVT(V->getType())).getSimpleVT());
+      Flags.push_back(ArgFlags);
+    }
+  }
+
+  // Their way to the callee.
+  SmallVector<CCValAssign, 16> Locations;
+  CCState State(Call.getCallingConv(), /*IsVarArg=*/false, *MF, Locations, Context);
+  State.AnalyzeCallOperands(Types, Flags, ZGPUTargetLowering::CCAssignFnForArguments(ZTM));
+  int StackSize = State.getNextStackOffset();
+  SmallVector<Register, 8> UsedRegs;
+  for (const CCValAssign &Location : Locations) {
+    assert(Location.getLocInfo() == CCValAssign::Full && "Unknown loc info!");
+    const ArgumentPiece &Arg = Pieces[Location.getValNo()];
+    MVT VT = Location.getLocVT();
+    if (Location.isRegLoc()) {
+      passInRegister(*this, Arg, VT, Location.getLocReg(), Saturate);
+      UsedRegs.push_back(Location.getLocReg());
+      continue;
+    }
+    // The stack pointer hasn't moved yet.
+    ZGPUAddressMode AM;
+    AM.BaseType = ZGPUAddressMode::RegBase;
+    AM.BaseReg = ZGPU::HW_SP;
+    AM.Disp = Location.getLocMemOffset() + 8 - StackSize;
+    Register Reg = Arg.Reg;
+    moveToGPR(Reg, VT);
+    if (!emitStore(VT, Reg, AM, /*ClearSourceHints=*/false))
+      return false;
+  }
+
+  // Where the result comes back.
+  Type *ResultType = Call.getType();
+  SmallVector<CCValAssign, 4> ResultLocations;
+  unsigned NumResults = 0;
+  if (!ResultType->isVoidTy()) {
+    EVT VT = getLegalVT(ResultType);
+    NumResults = getNumRegComponents(VT);
+    CCState ResultState(Call.getCallingConv(), /*IsVarArg=*/false, *MF, ResultLocations, Context);
+    ResultState.AnalyzeCallResult(getRegComponentVT(VT).getSimpleVT(),
+                                  ZGPUTargetLowering::CCAssignFnForReturn(ZTM));
+  }
+  Register FirstResult = NumResults ? Register(ResultLocations.front().getLocReg()) : Register();
+
+  if (StackSize)
+    emit(ZGPU::ADJCALLSTACKDOWN).addImm(StackSize);
+  MachineInstrBuilder MIB = emit(ZGPU::CALL).addGlobalAddress(Fn);
+  for (unsigned C = 0; C != NumResults; ++C)
+    MIB.addReg(FirstResult + C, RegState::Define);
+  for (Register Reg : UsedRegs)
+    MIB.addReg(Reg);
+  const uint32_t *Mask = TRI.getReturnRegList(*Fn, ZTM);
+  if (ZTM.getCompileOptions().EnableFunctionCallMode) {
+    const std::vector<uint32_t> &Recorded = ZTM.RegUsageMasks[Fn];
+    if (!Recorded.empty())
+      Mask = Recorded.data();
+    std::vector<const Function *> &Callees = ZTM.CalleeSets[FuncInfo.Fn];
+    if (!is_contained(Callees, Fn))
+      Callees.push_back(Fn);
+  }
+  MIB.addRegMask(Mask).addImm(0);
+  if (StackSize)
+    emit(ZGPU::ADJCALLSTACKUP).addImm(StackSize).addImm(0);
+
+  if (!NumResults)
+    return true;
+  Register Result = getRegForValue(&Call);
+  for (unsigned C = 0; C != NumResults; ++C)
+    emitCopy(Result + C, FirstResult + C);
+  return Result.isValid();
+}
+
+} // namespace zgpu

@@ -1,0 +1,144 @@
+//===- Helpers.cpp - What several families of intrinsics need -------------===//
+
+#include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+// Command lines may set it; nothing reads it any more.
+static cl::opt<unsigned> SetMaxYield("set-max-yield", cl::init(8),
+                                     cl::desc("Set the maximum number of yields (<=8)"));
+cl::opt<bool> ExpandedSampInst(
+    "expanded-samp-inst", cl::init(false),
+    cl::desc("Create mova1 instructions for bindless sample instructions during lowering"));
+
+bool canFoldResultModifier(const Instruction &I) {
+  if (!I.getType()->isFloatingPointTy())
+    return false;
+  switch (I.getOpcode()) {
+  case Instruction::FAdd:
+  case Instruction::FSub:
+  case Instruction::FMul:
+    return true;
+  case Instruction::Call:
+    break;
+  default:
+    return false;
+  }
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_absneg:
+  case Intrinsic::zgpu_add_div2:
+  case Intrinsic::zgpu_add_mul2:
+  case Intrinsic::zgpu_fceil:
+  case Intrinsic::zgpu_floor:
+  case Intrinsic::zgpu_mad:
+  case Intrinsic::zgpu_max:
+  case Intrinsic::zgpu_min:
+  case Intrinsic::zgpu_trunc:
+    return true;
+  default:
+    return false;
+  }
+}
+
+unsigned getIntrinsicDescriptorWord(const Instruction &I) {
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_fsample:
+  case Intrinsic::zgpu_fsample16_packed:
+  case Intrinsic::zgpu_gather_4x:
+  case Intrinsic::zgpu_get_resbase:
+  case Intrinsic::zgpu_get_reslayout:
+  case Intrinsic::zgpu_isample:
+  case Intrinsic::zgpu_load_uav:
+  case Intrinsic::zgpu_store_uav:
+  case Intrinsic::zgpu_texture_getbuf:
+  case Intrinsic::zgpu_texture_getinfo:
+  case Intrinsic::zgpu_texture_getlod:
+  case Intrinsic::zgpu_texture_getpos:
+  case Intrinsic::zgpu_texture_getsize:
+  case Intrinsic::zgpu_texture_img:
+  case Intrinsic::zgpu_uav_resfmt:
+  case Intrinsic::zgpu_uav_resinfo:
+    return cast<ConstantInt>(I.getOperand(0))->getZExtValue();
+  default:
+    return 0;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Clamps
+//===----------------------------------------------------------------------===//
+
+/// The instruction that computes the clamped value clamps it itself when nobody else reads it. It
+/// is selected later, finds its register and writes the clamped value there.
+static bool foldClamp(ZGPUFastISel &S, const CallInst &Clamp, Register Dst) {
+  auto *X = dyn_cast<Instruction>(Clamp.getArgOperand(0));
+  if (!X || !X->hasOneUse() || X->getParent() != Clamp.getParent() || !canFoldResultModifier(*X))
+    return false;
+  S.getRecord(*X).Flags |= SelectionRecord::ClampFolded;
+  S.UpdateValueMap(X, Dst, 1);
+  return true;
+}
+
+bool ZGPUHandleClamp(ZGPUFastISel &S, const CallInst &Clamp) {
+  Register Dst = S.getRegForValue(&Clamp);
+  if (foldClamp(S, Clamp, Dst))
+    return true;
+
+  // max(x, x), saturated
+  constexpr uint64_t WriteAndSaturate = 1 | 1 << 11;
+  uint64_t Mods = S.addUniformityFlags(Clamp, WriteAndSaturate);
+  const Value *Opnd = Clamp.getArgOperand(0);
+  Register Src = S.getRegForValue(Opnd);
+  EVT VT = S.getLegalVT(Opnd->getType());
+  S.moveToGPR(Src, VT);
+  if (VT != MVT::f32 && S.getRegClass(Dst) == &ZGPU::FullRCRegClass) {
+    Register Half = S.emitInst_rr(ZGPU::HFMAXrr, S.getRegClassForScalarVT(VT), Src, Src, Mods);
+    constexpr unsigned HalfToFloat = 1;
+    S.emit(ZGPU::CVTr, Dst).addReg(Half).addImm(HalfToFloat).addImm(0);
+  } else {
+    S.buildInstr(VT == MVT::f32 ? ZGPU::FMAXrr : ZGPU::HFMAXrr, Dst, Src, Src, Mods);
+  }
+  return Dst.isValid();
+}
+
+//===----------------------------------------------------------------------===//
+// Numbers of resources
+//===----------------------------------------------------------------------===//
+
+bool ZGPUFastISel::materializeResourceIndex(unsigned Index, Register &Reg) {
+  if (Index < getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_IMMEDIATE_RESOURCE))
+    return false;
+  Reg = createResultRegs(&ZGPU::FullRCRegClass, 1, ZGPURI::RegNone);
+  emit(ZGPU::IMOVri, Reg).addImm(Index).addImm(0);
+  return true;
+}
+
+bool ZGPUFastISel::isResourceIndexUniform(const Instruction &I) {
+  unsigned Operand;
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_atomic64_op_uav:
+  case Intrinsic::zgpu_atomic_op_uav:
+  case Intrinsic::zgpu_ldc:
+  case Intrinsic::zgpu_scalar_ldc:
+  case Intrinsic::zgpu_load_uav:
+  case Intrinsic::zgpu_store_uav:
+  case Intrinsic::zgpu_uav_resinfo:
+    Operand = 2;
+    break;
+  case Intrinsic::zgpu_noptr_ldck:
+    Operand = 6;
+    break;
+  default:
+    return false;
+  }
+  const Value *Index = I.getOperand(Operand);
+  return isa<Instruction>(Index) && askUniformity(*Index) != Varying;
+}
+
+} // namespace zgpu

@@ -1,0 +1,475 @@
+//===- Unsupported.cpp - What can't be selected yet -----------------------===//
+//
+// Each routine here ends the compile with the instruction that needs it. They are
+// weak: a routine that is built takes the place of its namesake here, whose line can
+// then go.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/ZGPUFastISel.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+// ---- Instructions ----
+
+[[gnu::weak]] bool ZGPUFastISel::selectDiv(const Instruction &I, bool) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectRem(const Instruction &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectShift(const Instruction &I, unsigned) {
+  reportUnsupported(I);
+}
+[[gnu::weak]] bool ZGPUFastISel::selectLogical(const Instruction &I, unsigned) {
+  reportUnsupported(I);
+}
+[[gnu::weak]] bool ZGPUFastISel::emitCompare(const Instruction &I, CmpInst::Predicate, Register,
+                                             const Value *, const Value *, EVT, bool) {
+  reportUnsupported(I);
+}
+[[gnu::weak]] bool ZGPUFastISel::selectCmp(const Instruction &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectSelect(const Instruction &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectBr(const Instruction &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectSwitch(const Instruction &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectExtractElement(const Instruction &I) {
+  reportUnsupported(I);
+}
+[[gnu::weak]] bool ZGPUFastISel::selectInsertElement(const Instruction &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectShuffleVector(const Instruction &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectExtractValue(const Instruction &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectCast(const User &I, unsigned) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectFPToInt(const Instruction &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectIntToFP(const Instruction &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectBitCast(const User &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectAddrSpaceCast(const User &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectLoad(const Instruction &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectStore(const Instruction &I) { reportUnsupported(I); }
+[[gnu::weak]] bool ZGPUFastISel::selectAtomicInstruction(const Instruction &I) {
+  reportUnsupported(I);
+}
+[[gnu::weak]] Register ZGPUFastISel::selectGetElementPtr(const Value *V) { reportUnsupported(*V); }
+[[gnu::weak]] bool ZGPUFastISel::ZGPUSelectInlineAsm(const CallInst &Call) {
+  if (Call.isInlineAsm())
+    reportUnsupported(Call);
+  return false;
+}
+[[gnu::weak]] bool ZGPUFastISel::emitLoad(const Value *V, EVT, ZGPUAddressMode &, unsigned,
+                                          Register &, LoadFlags) {
+  reportUnsupported(*V);
+}
+[[gnu::weak]] bool ZGPUFastISel::emitStore(EVT, Register, ZGPUAddressMode &, bool, LoadFlags,
+                                           const Instruction *, unsigned) {
+  llvm_unreachable("stores aren't supported");
+}
+[[gnu::weak]] Register ZGPUFastISel::emitUniformLoad(EVT, const Value *V, ZGPUAddressMode &) {
+  reportUnsupported(*V);
+}
+
+// ---- Intrinsics ----
+
+[[gnu::weak]] bool ZGPUHandleCombine(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleCreateMap(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] Register ZGPUAssignCreateMapRegs(ZGPUFastISel &S, const CallInst &Call,
+                                               const TargetRegisterClass *, Register, bool,
+                                               Register *) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] Register ZGPUAssignLoadComponentRegs(ZGPUFastISel &S, const CallInst &Call,
+                                                   const TargetRegisterClass *) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleConcat(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleAllocTempRegs(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleReadTempRegs(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleWriteTempRegs(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGetKekReg(ZGPUFastISel &S, const CallInst &Call, StringRef) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGetPrintfBufferReg(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGetUcheTrapBaseReg(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGlobalGetReg(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGlobalLastRegUse(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGlobalLastRegVUse(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleInternalAllocLM(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleDP4Acc(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleDPMad(ZGPUFastISel &S, const CallInst &Call, bool, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleFract(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleMad(ZGPUFastISel &S, const CallInst &Call, bool, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleMulHi(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleMulSHi(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSad(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleDerivative(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleInterp(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleInterpolate(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleVStoreHalf(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleBFI(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSelect(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLastUse(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleNopWithSync(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSample(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool SelectGetInfo(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleRGetPos(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleTextureQuery(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleCalcOffsetBaryCoords(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleEvalPulled(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGetResBase(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSetupBaryDerivatives(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandlePackedSample(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdc(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdck(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdgk(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdibk(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLoadReadOnlyMemory(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleStsc(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdga(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleStga(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleAddressCalc(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleUAddWithOverflow(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleUSubWithOverflow(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleWorkItemIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGlobalAtomicWaveConstant(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSPLockPointer(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleBroadcastActive(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSubgroupBroadcastFirst(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSubgroupBroadcast(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSubgroupCopy(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSubgroupQuad(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleShuffle(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSubgroupArith(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSubgroupActiveMask(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleF2Hpd(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGetFiberId(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGetGprBase(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGetWid(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGlVkLdlv(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdlv(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSubgroupSync(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleAtomicWorkItemFence(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleDataCacheClean(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandlePostAtomicRMWSync(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandlePreAtomicRMWSync(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleSyncIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleAtomicIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleAtomicOpUAV(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdx(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleStx(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdthr(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleStthr(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGlobalLocalCopy(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLoadLocalWord(ZGPUFastISel &S, const CallInst &Call, unsigned) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLoadComponent(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleStoreLocalWord(ZGPUFastISel &S, const CallInst &Call, unsigned) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLoadUAV(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleStoreUAV(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleUAVResInfo(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleTextureImg(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdibBlockConst(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdibBlockGPR(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdibBlockLM(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdlBlock(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleStibBlock(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleWMM(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleAcclUtility(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleConv(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleRBI(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleALUIntrinsic(ZGPUFastISel &S, const CallInst &Call, bool, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleScale(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleConversion(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandlePiReduce(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleRoundAZ(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleRoundNE(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleByteSwap(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleCountZeros(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandlePopCount(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleShiftMaskMerge(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleDX11Intrinsic(ZGPUFastISel &S, const CallInst &Call, unsigned, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleComposeI64(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleExtract(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleShb(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleBranchIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleFakePreamble(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandlePreamble(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleLdRayStk(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleRTU(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleTTU(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleTTUBegin(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleTTUEnd(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleTTUInit(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandlePrefetch(ZGPUFastISel &S, const CallInst &Call, bool) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGetCycle(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleProfileBufferBase(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleTensorHeight(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleRandSeed(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandleGetPipeInfo(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandlePipeCommit(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool ZGPUHandlePipeReserve(ZGPUFastISel &S, const CallInst &Call) {
+  S.reportUnsupported(Call);
+}
+[[gnu::weak]] bool emitWorkItemFence(ZGPUFastISel &, unsigned, unsigned, unsigned, bool) {
+  llvm_unreachable("fences aren't supported");
+}
+[[gnu::weak]] void emitFence(ZGPUFastISel &, bool, unsigned, unsigned, bool, unsigned) {
+  llvm_unreachable("fences aren't supported");
+}
+
+// ---- What selection asks of others ----
+
+[[gnu::weak]] bool ZGPUInstrInfo::isLDCKWithDef(const MachineInstr &) {
+  llvm_unreachable("constants can't be preloaded");
+}
+[[gnu::weak]] const uint32_t *ZGPURegisterInfo::getReturnRegList(const Function &,
+                                                                 const ZGPUTargetMachine &) const {
+  llvm_unreachable("calls aren't supported");
+}
+[[gnu::weak]] unsigned ZGPUTargetMachine::getRegAllocKind() const { return Opts.RegAllocKind; }
+
+} // namespace zgpu

@@ -1,0 +1,304 @@
+//===- ZGPUFastISel.cpp - Which handler selects which instruction ---------===//
+//
+// The way of one instruction: SelectInstruction looks at the opcode and calls a
+// handler; the handler gets the registers of the operands, emits machine code and
+// writes the registers of the result. Calls go on to Intrinsics/.
+//
+// An alloca selects to nothing, as its place in the frame exists already.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/Recovery.h"
+#include "llvm/CodeGen/ISDOpcodes.h"
+#include "llvm/Support/CommandLine.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+cl::opt<bool> NoDCvtFolding("no-dcvt-folding", cl::desc("No destination conversion folding"),
+                            cl::init(true));
+cl::opt<bool>
+    EnableFastISelVecCpy("enable-fastisel-veccpy", cl::Hidden, cl::init(false),
+                         cl::desc("Disable vectorizing copies following samplers in fastisel"));
+cl::opt<unsigned> EnableIDivAlgo("enable-idiv-algo", cl::Hidden, cl::init(1),
+                                 cl::desc("Enable specific version of integer division algorithm"));
+// enable-uniformity-transfer stands with its reader in ZGPUFastISelRegisters.cpp.
+
+ZGPUFastISel::ZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryInfo *LibInfo,
+                           const UniformityAnalysis *Analysis, bool OwnMapMode)
+    : ZGPUFastISelBase(FuncInfo, LibInfo, /*SkipTargetIndependentISel=*/true),
+      ZTM(const_cast<ZGPUTargetMachine &>(static_cast<const ZGPUTargetMachine &>(TM))),
+      TII(*ZTM.getInstrInfo()), TRI(*ZTM.getRegisterInfo()), Context(FuncInfo.Fn->getContext()),
+      OwnMapMode(OwnMapMode), Is64Bit(ZTM.is64Bit()), Analysis(Analysis) {
+  const Function &F = *FuncInfo.Fn;
+  const Module &M = *F.getParent();
+  CompileOptions &Opts = ZTM.getCompileOptions();
+
+  ZTM.clearSymbolRegsByVReg();
+  Opts.SingleBlockShader = true;
+  RawFakeStoreMode = Opts.GraphicsKindShader;
+  HonorReadOnlyUniformLoads = Opts.EnableReadOnlyLoadVectorization;
+  HasBindlessCB = M.getNamedMetadata("zgpu.bindless.cb");
+  HasBindlessUAV = M.getNamedMetadata("zgpu.bindless.uav");
+  readShaderKind();
+
+  // Symbols get registers during set-up, and the selector must know the function's instructions by
+  // then.
+  for (const BasicBlock &B : F)
+    for (const Instruction &I : B)
+      RecordIndex.try_emplace(&I, RecordIndex.size());
+  Records.resize(RecordIndex.size());
+
+  setUpFunction();
+
+  if (OwnMapMode)
+    for (const BasicBlock &B : F)
+      for (const Instruction &I : B)
+        if (auto *Alloca = dyn_cast<AllocaInst>(&I))
+          createAllocaFrameIndex(*Alloca);
+}
+
+ZGPUFastISel::~ZGPUFastISel() = default;
+
+void ZGPUFastISel::readShaderKind() {
+  const Module &M = *FuncInfo.Fn->getParent();
+  StageCode = getShaderLangElement0(&M);
+  unsigned Language = getShaderLangElement1(&M);
+  auto Set = [&](bool Condition, ShaderKind Kind) {
+    if (Condition)
+      ShaderKindFlags |= Kind;
+  };
+  bool InMask = isShaderLangValueInMask(Language);
+  Set(isShaderLangElement1In0Or2Or3(&M), LangIn0Or2Or3);
+  Set(InMask, LangInMask);
+  Set(InMask && StageCode == 0, LangInMaskVertex);
+  Set(InMask && (StageCode == 9 || (StageCode == 4 && Language == 13)), LangInMaskTessellation);
+  Set(isShaderLangElement1Is1or15(&M), Lang1Or15);
+  Set(isShaderLangPair7(&M), OpenCLModule);
+  Set(isShaderLangValue15(Language), Lang15);
+  Set(isShaderLangValue15(Language) && ZTM.getCompileOptions().LlcOption99, DirectImageLoads);
+  TII.setShaderLangCode(Language);
+}
+
+ZGPUFastISel *createZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryInfo *LibInfo) {
+  return new ZGPUFastISel(FuncInfo, LibInfo, nullptr, /*OwnMapMode=*/false);
+}
+
+//===----------------------------------------------------------------------===//
+// Selecting one instruction
+//===----------------------------------------------------------------------===//
+
+SelectionRecord &ZGPUFastISel::getRecord(const Instruction &I) {
+  auto It = RecordIndex.find(&I);
+  assert(It != RecordIndex.end() && "instruction of another function");
+  return Records[It->second];
+}
+
+void ZGPUFastISel::reportUnsupported(const Value &V) const {
+  std::string Text = "Unsupported Instruction in Fast Isel: ";
+  raw_string_ostream Stream(Text);
+  V.print(Stream);
+  jumpToRecoveryPoint(Stream.str().c_str());
+}
+
+bool ZGPUFastISel::SelectInstruction(const Instruction &I) {
+  if (!OwnMapMode)
+    return FastISel::selectInstruction(&I);
+  if (isa<AllocaInst>(I))
+    return true;
+  DbgLoc = I.getDebugLoc();
+  bool Selected = fastSelectInstruction(&I);
+  DbgLoc = DebugLoc();
+  return Selected;
+}
+
+bool ZGPUFastISel::fastSelectInstruction(const Instruction *I) {
+  NoLocalValueArea = false;
+  if (!dispatch(*I))
+    reportUnsupported(*I);
+  return true;
+}
+
+bool ZGPUFastISel::dispatch(const Instruction &I) {
+  uint32_t Flags = getRecord(I).Flags;
+  bool Saturate = Flags & SelectionRecord::Saturate;
+  bool Converted = Flags & SelectionRecord::Converted;
+
+  switch (I.getOpcode()) {
+  case Instruction::Ret:
+    return selectRet(I);
+  case Instruction::Br:
+    return selectBr(I);
+  case Instruction::Switch:
+    selectSwitch(I);
+    return true;
+  case Instruction::Unreachable:
+    return true; // nobody comes here
+  case Instruction::Add:
+  case Instruction::FAdd:
+    return selectAdd(I, Saturate, Converted);
+  case Instruction::Sub:
+  case Instruction::FSub:
+    return selectSub(I, Saturate);
+  case Instruction::Mul:
+  case Instruction::FMul:
+    return selectMul(I, Saturate, Converted);
+  case Instruction::UDiv:
+  case Instruction::SDiv:
+  case Instruction::FDiv:
+    return selectDiv(I, Saturate);
+  case Instruction::URem:
+  case Instruction::SRem:
+  case Instruction::FRem:
+    return selectRem(I);
+  case Instruction::Shl:
+  case Instruction::LShr:
+  case Instruction::AShr:
+    return selectShift(I, I.getOpcode());
+  case Instruction::And:
+  case Instruction::Or:
+  case Instruction::Xor:
+    return selectLogical(I, I.getOpcode());
+  case Instruction::Load:
+    return selectLoad(I);
+  case Instruction::Store:
+    return selectStore(I);
+  case Instruction::GetElementPtr:
+    return selectGetElementPtr(&I).isValid();
+  case Instruction::Fence:
+    return selectFence(I);
+  case Instruction::AtomicCmpXchg:
+  case Instruction::AtomicRMW:
+    return selectAtomicInstruction(I);
+  case Instruction::Trunc:
+    return selectCast(I, ISD::TRUNCATE);
+  case Instruction::ZExt:
+    return selectCast(I, ISD::ZERO_EXTEND);
+  case Instruction::SExt:
+    return selectCast(I, ISD::SIGN_EXTEND);
+  case Instruction::FPTrunc:
+    return selectCast(I, ISD::FP_ROUND);
+  case Instruction::FPExt:
+    return selectCast(I, ISD::FP_EXTEND);
+  case Instruction::FPToUI:
+  case Instruction::FPToSI:
+    return selectFPToInt(I);
+  case Instruction::UIToFP:
+  case Instruction::SIToFP:
+    return selectIntToFP(I);
+  case Instruction::PtrToInt:
+  case Instruction::IntToPtr:
+    return selectOperator(&I, I.getOpcode()).isValid();
+  case Instruction::BitCast:
+    return selectBitCast(I);
+  case Instruction::AddrSpaceCast:
+    return selectAddrSpaceCast(I);
+  case Instruction::ICmp:
+  case Instruction::FCmp:
+    return selectCmp(I);
+  case Instruction::Call:
+    return ZGPUSelectCall(I, Saturate, Converted);
+  case Instruction::Select:
+    return selectSelect(I);
+  case Instruction::ExtractElement:
+    return selectExtractElement(I);
+  case Instruction::InsertElement:
+    return selectInsertElement(I);
+  case Instruction::ShuffleVector:
+    return selectShuffleVector(I);
+  case Instruction::ExtractValue:
+    return selectExtractValue(I);
+  default:
+    return false;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Emitting
+//===----------------------------------------------------------------------===//
+
+MachineInstrBuilder ZGPUFastISel::emit(unsigned Opcode) {
+  return BuildMI(*FuncInfo.MBB, FuncInfo.InsertPt, DbgLoc, TII.get(Opcode));
+}
+
+MachineInstrBuilder ZGPUFastISel::emit(unsigned Opcode, Register Def) {
+  return BuildMI(*FuncInfo.MBB, FuncInfo.InsertPt, DbgLoc, TII.get(Opcode), Def);
+}
+
+static void addSources(MachineInstrBuilder MIB, ArrayRef<ZGPUFastISel::Source> Sources,
+                       uint64_t Mods) {
+  for (const ZGPUFastISel::Source &S : Sources)
+    switch (S.K) {
+    case ZGPUFastISel::Source::Reg:
+      MIB.addReg(S.Value);
+      break;
+    case ZGPUFastISel::Source::Imm:
+      MIB.addImm(S.Value);
+      break;
+    case ZGPUFastISel::Source::Frame:
+      MIB.addFrameIndex(S.Value);
+      break;
+    }
+  MIB.addImm(Mods);
+}
+
+void ZGPUFastISel::buildInstr_r(unsigned Opcode, Register Dst, Source A, uint64_t Mods) {
+  addSources(emit(Opcode, Dst), {A}, Mods);
+}
+
+void ZGPUFastISel::buildInstr(unsigned Opcode, Register Dst, Source A, Source B, uint64_t Mods) {
+  addSources(emit(Opcode, Dst), {A, B}, Mods);
+}
+
+void ZGPUFastISel::buildInstr_rrr(unsigned Opcode, Register Dst, Source A, Source B, Source C,
+                                  uint64_t Mods) {
+  addSources(emit(Opcode, Dst), {A, B, C}, Mods);
+}
+
+Register ZGPUFastISel::emitInst_r(unsigned Opcode, const RegClass *RC, Source A, uint64_t Mods) {
+  Register Dst = MRI.createVirtualRegister(RC);
+  buildInstr_r(Opcode, Dst, A, Mods);
+  return Dst;
+}
+
+Register ZGPUFastISel::emitInst_rr(unsigned Opcode, const RegClass *RC, Source A, Source B,
+                                   uint64_t Mods) {
+  Register Dst = MRI.createVirtualRegister(RC);
+  buildInstr(Opcode, Dst, A, B, Mods);
+  return Dst;
+}
+
+Register ZGPUFastISel::emitInst_rrr(unsigned Opcode, const RegClass *RC, Source A, Source B,
+                                    Source C, uint64_t Mods) {
+  Register Dst = MRI.createVirtualRegister(RC);
+  buildInstr_rrr(Opcode, Dst, A, B, C, Mods);
+  return Dst;
+}
+
+//===----------------------------------------------------------------------===//
+// The interface of LLVM's selection pass
+//===----------------------------------------------------------------------===//
+
+unsigned ZGPUFastISel::fastEmit_i(MVT VT, MVT, unsigned, uint64_t Imm) {
+  return materializeInt(VT, Imm);
+}
+
+unsigned ZGPUFastISel::fastEmit_f(MVT VT, MVT, unsigned, const ConstantFP *FPImm) {
+  return materializeFP(VT, FPImm);
+}
+
+unsigned ZGPUFastISel::fastMaterializeConstant(const Constant *C) {
+  return TargetMaterializeConstant(C);
+}
+
+unsigned ZGPUFastISel::fastMaterializeAlloca(const AllocaInst *Alloca) {
+  return TargetMaterializeAlloca(Alloca);
+}
+
+bool ZGPUFastISel::fastLowerArguments() { return selectFunctionEntry(*FuncInfo.Fn); }
+
+} // namespace zgpu

@@ -1,0 +1,451 @@
+//===- ZGPUFastISelAddresses.cpp - Pointers -------------------------------===//
+//
+// computeAddress walks from a pointer to what it is made of and folds all that it
+// meets into one address: a base and a displacement.
+//
+//   getelementptr {i32, i32}, p, 0, 1   =>   p + 4
+//
+// The walk ends at a stack object, at a global or at a value that has to be in a
+// register. Before an instruction is built, the steps at the end of this file bring
+// the address into a form that it accepts.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/CodeGen/ISDOpcodes.h"
+#include "llvm/IR/Operator.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Folding a pointer into an address
+//===----------------------------------------------------------------------===//
+
+/// Adds Offset when the sum still fits.
+static bool addDisplacement(ZGPUAddressMode &AM, int64_t Offset, unsigned MaxDispBits) {
+  int64_t Sum = AM.Disp + Offset;
+  if (MaxDispBits == 0 || !isIntN(MaxDispBits, Sum))
+    return false;
+  AM.Disp = Sum;
+  return true;
+}
+
+/// The offset that an address calculation gets as a pointer.
+static Optional<int64_t> getConstantOffset(const Value *V, const DataLayout &DL) {
+  if (isa<ConstantPointerNull>(V))
+    return 0;
+  auto *Op = dyn_cast<Operator>(V);
+  if (!Op)
+    return None;
+  if (Op->getOpcode() == Instruction::IntToPtr)
+    if (auto *Int = dyn_cast<ConstantInt>(Op->getOperand(0)))
+      return Int->getSExtValue();
+  if (auto *GEP = dyn_cast<GEPOperator>(V)) {
+    APInt Offset(DL.getIndexTypeSizeInBits(GEP->getType()), 0);
+    if (isa<ConstantPointerNull>(GEP->getPointerOperand()) &&
+        GEP->accumulateConstantOffset(DL, Offset))
+      return Offset.getSExtValue();
+  }
+  return None;
+}
+
+ZGPUFastISel::AddressStep ZGPUFastISel::foldGEP(const Value *&V, ZGPUAddressMode &AM,
+                                                unsigned MaxDispBits, bool UseAliasBase) {
+  auto *GEP = cast<GEPOperator>(V);
+  if (!GEP->getType()->isPointerTy())
+    return AddressStep::Failed;
+  if (AM.BaseReg)
+    return AddressStep::Done;
+
+  // A buffer of which another name is bound to registers.
+  const Value *Pointer = GEP->getPointerOperand();
+  ZGPUSymbolRegInfo Symbol, Alias;
+  if (UseAliasBase && isa<GlobalValue>(Pointer) && ZTM.getSymbolRegByValue(Pointer, Symbol) &&
+      Symbol.aux) {
+    auto *AliasGV = reinterpret_cast<const GlobalValue *>(Symbol.aux);
+    if (!ZTM.getSymbolRegByValue(AliasGV, Alias) || (Alias.flags & ZGPUSymbolRegInfo::OwnVec4))
+      return AddressStep::Failed;
+    AM.BaseType = ZGPUAddressMode::RegBase;
+    AM.BaseReg = ZGPU::fromStableReg(Alias.hwReg);
+    AM.GV = AliasGV;
+    return AddressStep::Done;
+  }
+
+  APInt Offset(DL.getIndexTypeSizeInBits(GEP->getType()), 0);
+  if (GEP->accumulateConstantOffset(DL, Offset) &&
+      addDisplacement(AM, Offset.getSExtValue(), MaxDispBits)) {
+    V = Pointer;
+    return AddressStep::Next;
+  }
+  AM.BaseReg = lookUpRegForValue(V);
+  if (!AM.BaseReg)
+    AM.BaseReg = getRegForValue(V);
+  assert(AM.BaseReg && " Error in lowering gep \n");
+  AM.BaseType = ZGPUAddressMode::RegBase;
+  return AddressStep::Done;
+}
+
+/// Folds V into AM when it can, and then makes V what it was computed from.
+ZGPUFastISel::AddressStep ZGPUFastISel::foldAddress(const Value *&V, ZGPUAddressMode &AM,
+                                                    unsigned MaxDispBits, bool UseAliasBase,
+                                                    bool Top) {
+  const unsigned PointerBits = TLI.getPointerTy(DL, AM.AddressSpace).getSizeInBits();
+  auto GetBits = [&](const Value *X) { return getLegalVT(X->getType()).getSizeInBits(); };
+  auto *Op = dyn_cast<Operator>(V);
+  const unsigned Opcode = Op ? Op->getOpcode() : 0;
+
+  switch (Opcode) {
+  case Instruction::GetElementPtr:
+    return foldGEP(V, AM, MaxDispBits, UseAliasBase);
+
+  case Instruction::BitCast: {
+    auto *To = dyn_cast<PointerType>(Op->getType());
+    auto *From = dyn_cast<PointerType>(Op->getOperand(0)->getType());
+    if (To && From && To->getAddressSpace() != From->getAddressSpace())
+      return AddressStep::Base;
+    V = Op->getOperand(0);
+    return AddressStep::Next;
+  }
+
+  case Instruction::IntToPtr:
+    if (GetBits(Op->getOperand(0)) > PointerBits)
+      return AddressStep::Base;
+    V = Op->getOperand(0);
+    return AddressStep::Next;
+
+  case Instruction::PtrToInt:
+    if (PointerBits > GetBits(V))
+      return AddressStep::Base;
+    V = Op->getOperand(0);
+    return AddressStep::Next;
+
+  case Instruction::Call: {
+    unsigned ID = getIntrinsicID(V);
+    if (ID != Intrinsic::zgpu_calc_addr && ID != Intrinsic::zgpu_private_addr_calc &&
+        ID != Intrinsic::zgpu_local_addr_calc)
+      return AddressStep::Base;
+    auto *Call = cast<CallInst>(V);
+    Optional<int64_t> Offset = getConstantOffset(Call->getArgOperand(1), DL);
+    if (!Offset || GetBits(V) > PointerBits || !addDisplacement(AM, *Offset, MaxDispBits))
+      return AddressStep::Base;
+    if (Top)
+      addFoldedUses(*Call, 1);
+    V = Call->getArgOperand(0);
+    return AddressStep::Next;
+  }
+
+  case Instruction::Add:
+  case Instruction::Sub:
+  case Instruction::Or: {
+    auto *Int = dyn_cast<ConstantInt>(Op->getOperand(1));
+    if (!Int || GetBits(V) > PointerBits ||
+        (Opcode == Instruction::Or && !MaskedValueIsZero(Op->getOperand(0), Int->getValue(), DL)))
+      return AddressStep::Base;
+    int64_t Offset = Opcode == Instruction::Sub ? -Int->getSExtValue() : Int->getSExtValue();
+    if (!addDisplacement(AM, Offset, MaxDispBits))
+      return AddressStep::Base;
+    V = Op->getOperand(0);
+    return AddressStep::Next;
+  }
+
+  case Instruction::Alloca: {
+    auto Slot = FuncInfo.StaticAllocaMap.find(cast<AllocaInst>(V));
+    if (Slot == FuncInfo.StaticAllocaMap.end())
+      return AddressStep::Base;
+    AM.BaseType = ZGPUAddressMode::FrameIndexBase;
+    AM.FrameIndex = Slot->second;
+    return AddressStep::Done;
+  }
+
+  default:
+    return AddressStep::Base;
+  }
+}
+
+bool ZGPUFastISel::computeAddress(const Value *V, ZGPUAddressMode &AM, bool GVOnly,
+                                  unsigned MaxDispBits, bool UseAliasBase, unsigned Depth) {
+  if (Depth == 0 && V->getType()->isPointerTy())
+    AM.AddressSpace = V->getType()->getPointerAddressSpace();
+  for (;; ++Depth, UseAliasBase = false) {
+    switch (foldAddress(V, AM, MaxDispBits, UseAliasBase, Depth == 0)) {
+    case AddressStep::Next:
+      continue;
+    case AddressStep::Done:
+      return true;
+    case AddressStep::Failed:
+      return false;
+    case AddressStep::Base:
+      break;
+    }
+    auto *GV = dyn_cast<GlobalValue>(V);
+    if (GV && GVOnly) {
+      AM.GV = GV;
+      return true;
+    }
+    return (GV && useGlobalAsBase(*GV, AM)) || useValueAsBase(V, AM, MaxDispBits);
+  }
+}
+
+/// False for a global whose address is an ordinary value.
+bool ZGPUFastISel::useGlobalAsBase(const GlobalValue &GV, ZGPUAddressMode &AM) {
+  if (GV.getAddressSpace() == AddressSpace::Constant ||
+      (GV.getAddressSpace() == AddressSpace::Global && (ShaderKindFlags & OpenCLModule))) {
+    ZGPUSymbolRegInfo Symbol;
+    if (!ZTM.getSymbolRegByValue(&GV, Symbol))
+      return false;
+    AM.BaseType = ZGPUAddressMode::RegBase;
+    AM.BaseReg = ZGPU::fromStableReg(Symbol.hwReg);
+    return true;
+  }
+  unsigned Count = getNumRegComponents(getLegalVT(GV.getType()));
+  AM.BaseType = ZGPUAddressMode::RegBase;
+  AM.BaseReg = createResultRegs(&ZGPU::FullRCRegClass, Count, ZGPURI::RegMustVec);
+  emit(ZGPU::IMOVri, AM.BaseReg).addGlobalAddress(&GV).addImm(1);
+  if (Count > 1)
+    emit(ZGPU::IMOVri, AM.BaseReg + 1).addImm(0).addImm(1);
+  return true;
+}
+
+bool ZGPUFastISel::useValueAsBase(const Value *V, ZGPUAddressMode &AM, unsigned MaxDispBits) {
+  if (AM.BaseReg)
+    return false;
+  const EVT VT = getLegalVT(V->getType());
+  const unsigned Count = getNumRegsForValue(V);
+  const bool IsWideGlobal = Count > 1 && Is64Bit && AM.AddressSpace == AddressSpace::Global;
+  if (isa<ConstantPointerNull>(V))
+    V = ConstantInt::get(Type::getIntNTy(Context, Count > 1 ? 64 : 32), 0);
+  else if (auto *Int = dyn_cast<ConstantInt>(V))
+    V = ConstantInt::get(Type::getIntNTy(Context, IsWideGlobal ? 64 : 32), Int->getZExtValue());
+
+  AM.BaseReg = getRegForValue(V);
+  if (!AM.BaseReg)
+    return false;
+  if (IsWideGlobal && AM.BaseReg.isVirtual())
+    setVectorRegHints(AM.BaseReg, ZGPURI::RegMustVec, Count, 0);
+  AM.BaseType = ZGPUAddressMode::RegBase;
+  if (MaxDispBits && !isIntN(MaxDispBits, AM.Disp))
+    rebaseDisplacement(AM);
+  if (IsWideGlobal)
+    copyConstRegOperand(AM.BaseReg, /*IsPair=*/true);
+  else
+    moveToGPR(AM.BaseReg, VT);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Pointer operators
+//===----------------------------------------------------------------------===//
+
+Register ZGPUFastISel::selectOperator(const Value *V, unsigned Opcode) {
+  switch (Opcode) {
+  case Instruction::GetElementPtr: {
+    Register Reg = selectGetElementPtr(V);
+    UpdateValueMap(V, Reg, 1);
+    return Reg;
+  }
+  case Instruction::BitCast:
+    selectBitCast(*cast<User>(V));
+    return getRegForValue(V, nullptr, Register(), /*ExprAsValue=*/true);
+  case Instruction::IntToPtr:
+  case Instruction::PtrToInt:
+    return selectPointerCast(*cast<User>(V));
+  default:
+    return Register();
+  }
+}
+
+/// Is V an offset into promoted data for all who use it?
+static bool isOffsetForAllUsers(const User &V) {
+  return all_of(V.users(), [](const User *U) {
+    auto *I = dyn_cast<Instruction>(U);
+    return I && I->getMetadata("promote.to.buffer");
+  });
+}
+
+Register ZGPUFastISel::selectPointerCast(const User &V) {
+  const Value *Operand = V.getOperand(0);
+  const EVT SrcVT = getLegalVT(Operand->getType()), DstVT = getLegalVT(V.getType());
+  const unsigned Count = getNumRegComponents(SrcVT);
+
+  if (isa<IntToPtrInst>(V) && isOffsetForAllUsers(V)) {
+    Register Src = getRegForValue(Operand), Dst = getRegForValue(&V);
+    if (Src != Dst)
+      for (unsigned I = 0; I != Count; ++I)
+        emit(TargetOpcode::COPY, Dst + I).addReg(Src + I);
+    return Dst;
+  }
+  if (SrcVT.getSizeInBits() != DstVT.getSizeInBits()) {
+    bool Narrower = DstVT.getSizeInBits() < SrcVT.getSizeInBits();
+    if (!selectCast(V, Narrower ? ISD::TRUNCATE : ISD::ZERO_EXTEND))
+      return Register();
+    return getRegForValue(&V, nullptr, Register(), /*ExprAsValue=*/true);
+  }
+
+  if (auto *GV = dyn_cast<GlobalValue>(Operand)) {
+    if (ZTM.isPromotedGlobalByUses(GV)) {
+      // Its elements lie in constant registers; addresses are offsets from the first one.
+      Register Zero = createResultRegs(&ZGPU::FullRCRegClass, Count, ZGPURI::RegMustVec);
+      for (unsigned I = 0; I != Count; ++I)
+        emit(ZGPU::IMOVri, Zero + I).addImm(0).addImm(0);
+      UpdateValueMap(&V, Zero, Count);
+      return Zero;
+    }
+    if (ZTM.isPromotedGlobal(GV)) {
+      Register Reg = getRegForValue(GV);
+      moveToGPR(Reg, SrcVT);
+      UpdateValueMap(&V, Reg, Count);
+      return Reg;
+    }
+  } else if (Is64Bit && isa<Instruction>(V)) {
+    const unsigned Needed = getNumRegsForValue(&V), Given = getNumRegsForValue(Operand);
+    const bool IsAddress = isa<GetElementPtrInst>(Operand);
+    Register Dst = getRegForValue(&V);
+    if (!IsAddress && (!isa<BitCastInst>(Operand) || Needed == Given)) {
+      Register Src = getRegForValue(Operand);
+      if (!Src)
+        return Register();
+      if (ZGPURI::isBindingHint(getHintType(Dst)) && Count == 2 && Src.isVirtual())
+        setVectorRegHints(Src, ZGPURI::RegMustVec, 2, 0);
+      return finishPointerCast(V, Src, SrcVT, DstVT);
+    }
+    if (Needed > Given) {
+      Register Src = getRegForValue(Operand);
+      emit(TargetOpcode::COPY, Dst).addReg(Src);
+      emit(ZGPU::IMOVri, Dst + 1).addImm(0).addImm(0);
+      return Dst;
+    }
+    Register Src = getRegForValue(Operand, nullptr, Dst);
+    if (!Src)
+      return Register();
+    if (Src == Dst)
+      return finishPointerCast(V, Dst, SrcVT, DstVT);
+    for (unsigned I = 0; I != Needed; ++I)
+      emit(ZGPU::IMOVrr, Dst + I).addReg(Src + I).addImm(0);
+    return Dst;
+  }
+
+  Register Src = getRegForValue(Operand);
+  return Src ? finishPointerCast(V, Src, SrcVT, DstVT) : Register();
+}
+
+/// The cast changes nothing: its value is its source, unless that is in another class.
+Register ZGPUFastISel::finishPointerCast(const User &V, Register Src, EVT SrcVT, EVT DstVT) {
+  if (SrcVT == MVT::i64 || DstVT == MVT::i64 || getRegClass(Src) == getRegClassForScalarVT(DstVT)) {
+    UpdateValueMap(&V, Src, getNumRegComponents(DstVT));
+    return Src;
+  }
+  Register Dst = getRegForValue(&V, nullptr, Register(), /*ExprAsValue=*/true);
+  buildInstr_r(TII.getMoveOpcodeForVT(DstVT, false, false, false), Dst, Src, 0);
+  return Dst;
+}
+
+Register ZGPUFastISel::TargetMaterializeAlloca(const AllocaInst *Alloca) {
+  ZGPUAddressMode AM;
+  if (!FuncInfo.StaticAllocaMap.count(Alloca) || !computeAddress(Alloca, AM))
+    return Register();
+  const unsigned Count = getNumRegsForValue(Alloca);
+  Register Reg = createResultRegs(&ZGPU::FullRCRegClass, Count, ZGPURI::RegMustVec);
+  emit(ZGPU::IADDri, Reg).addFrameIndex(AM.FrameIndex).addImm(0).addImm(1);
+  if (Count > 1)
+    emit(ZGPU::IMOVri, Reg + 1).addImm(0).addImm(1);
+  return Reg;
+}
+
+//===----------------------------------------------------------------------===//
+// Addresses that instructions accept
+//===----------------------------------------------------------------------===//
+
+void ZGPUFastISel::redirectLocalAddress(ZGPUAddressMode &AM) {
+  if (AM.AddressSpace != AddressSpace::Local || !ZTM.isLocalMemoryInGlobal(*FuncInfo.Fn))
+    return;
+  AM.AddressSpace = AddressSpace::Global;
+  const RegClass *Full = &ZGPU::FullRCRegClass;
+  const unsigned Bytes = DL.getPointerSize(AddressSpace::Global);
+  Register Address = createResultRegs(Full, Bytes / 4, ZGPURI::RegMustVec);
+  buildInstr(ZGPU::IADDrr, Address, AM.BaseReg, ScratchLMBaseReg, 0);
+  if (Bytes >= 8) {
+    Register Carry = emitInst_rrr(ZGPU::UCMP32rr, Full, Address, AM.BaseReg, Source::imm(0), 0);
+    buildInstr(ZGPU::IADDrr, Address + 1, Register(ScratchLMBaseReg + 1), Carry, 0);
+  }
+  AM.BaseReg = Address;
+}
+
+void ZGPUFastISel::rebaseDisplacement(ZGPUAddressMode &AM) {
+  if (isIntN(DispBits, AM.Disp))
+    return;
+  const RegClass *Full = &ZGPU::FullRCRegClass;
+  const bool IsFrame = AM.BaseType == ZGPUAddressMode::FrameIndexBase;
+  Register Low = AM.BaseReg, High;
+  if (IsFrame)
+    Low = emitInst_rr(ZGPU::IADDri, Full, Source::frameIndex(AM.FrameIndex), Source::imm(0), 0);
+  Register Disp = emitInst_r(ZGPU::IMOVri, Full, Source::imm(AM.Disp), 0);
+
+  if (Is64Bit && (IsFrame || DL.getPointerSize(AM.AddressSpace) > 4)) {
+    Register Pair = createResultRegs(Full, 2, ZGPURI::RegMustVec);
+    buildInstr(ZGPU::IADDrr, Pair, Low, Disp, 0);
+    if (IsFrame) {
+      emit(ZGPU::IMOVri, Pair + 1).addImm(0).addImm(0);
+    } else {
+      // The sum is smaller than the old address when it has wrapped.
+      High = AM.BaseReg + 1;
+      Register Carry = emitInst_rrr(ZGPU::UCMP32rr, Full, Pair, Low, Source::imm(0), 0);
+      if (AM.Disp < 0)
+        High = emitInst_rr(ZGPU::IADDri, Full, High, Source::imm(-1), 0);
+      buildInstr(ZGPU::IADDrr, Pair + 1, High, Carry, 0);
+    }
+    AM.BaseReg = Pair;
+  } else {
+    AM.BaseReg = emitInst_rr(ZGPU::IADDrr, Full, Low, Disp, 0);
+  }
+  AM.BaseType = ZGPUAddressMode::RegBase;
+  AM.Disp = 0;
+}
+
+/// Spaces whose addresses take a pair of registers when global ones do.
+static bool isWideSpace(unsigned Space) {
+  return Space == AddressSpace::Global || Space == AddressSpace::Constant ||
+         Space == AddressSpace::Generic;
+}
+
+void ZGPUFastISel::widenAddressTo64(ZGPUAddressMode &AM) {
+  if (!Is64Bit || !isWideSpace(AM.AddressSpace) ||
+      TLI.getPointerTy(DL, AM.AddressSpace) != MVT::i32)
+    return;
+  Register Pair = createResultRegs(&ZGPU::FullRCRegClass, 2, ZGPURI::RegMustVec);
+  emit(ZGPU::ZEROINIT_HIREG).addDef(Pair).addDef(Pair + 1).addReg(AM.BaseReg).addImm(0).addImm(0);
+  AM.BaseReg = Pair;
+}
+
+MachineInstrBuilder &ZGPUFastISel::addAddressOperands(MachineInstrBuilder &MIB,
+                                                      const ZGPUAddressMode &AM, bool Is64) {
+  switch (AM.BaseType) {
+  case ZGPUAddressMode::ImmediateAddress:
+    MIB.addImm(AM.Immediate);
+    return MIB;
+  case ZGPUAddressMode::FrameIndexBase:
+    MIB.addFrameIndex(AM.FrameIndex).addImm(AM.Disp);
+    return MIB;
+  case ZGPUAddressMode::RegBase:
+    MIB.addReg(AM.BaseReg);
+    if (Is64 && isWideSpace(AM.AddressSpace)) {
+      MIB.addReg(AM.BaseReg + 1);
+      if (AM.BaseReg.isVirtual())
+        setVectorRegHints(AM.BaseReg, ZGPURI::RegMustVec, 2, 0);
+    }
+    break;
+  case ZGPUAddressMode::NoBase:
+    break;
+  }
+  if (AM.GV)
+    MIB.addGlobalAddress(AM.GV, AM.Disp);
+  else
+    MIB.addImm(AM.Disp);
+  return MIB;
+}
+
+} // namespace zgpu

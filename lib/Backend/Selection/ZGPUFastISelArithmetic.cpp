@@ -1,0 +1,246 @@
+//===- ZGPUFastISelArithmetic.cpp - Additions and multiplications ---------===//
+//
+// Instructions with two sources come in forms for registers and immediates.
+// emitBinaryOp finds the form for the operands at hand; the handlers choose the opcode
+// for the type. Integers are multiplied in halves of 16 bits:
+//
+//   a * b = lo(a) * lo(b) + (hi(a) * lo(b) << 16) + (hi(b) * lo(a) << 16)
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Chips.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+#define BINARY_OPCODES(Name)                                                                       \
+  {                                                                                                \
+    ZGPU::Name##aa, ZGPU::Name##ai, ZGPU::Name##ar, ZGPU::Name##ra, ZGPU::Name##ri,                \
+        ZGPU::Name##ir, ZGPU::Name##rr                                                             \
+  }
+
+using Opcodes = ZGPUFastISel::BinaryOpcodes;
+static constexpr Opcodes FADD = BINARY_OPCODES(FADD), HFADD = BINARY_OPCODES(HFADD),
+                         IADD = BINARY_OPCODES(IADD), HIADD = BINARY_OPCODES(HIADD),
+                         ISUB = BINARY_OPCODES(ISUB), HISUB = BINARY_OPCODES(HISUB),
+                         FMUL = BINARY_OPCODES(FMUL), HFMUL = BINARY_OPCODES(HFMUL),
+                         IMUL16 = BINARY_OPCODES(IMUL16), UMULL = BINARY_OPCODES(UMULL);
+
+/// Bits of the modifiers.
+enum : uint64_t {
+  WriteOne = 1,
+  NegateSource0 = 1 << 4,
+  NegateSource1 = 1 << 6,
+  SaturateShift = 11,
+  ConvertedShift = 23,
+  AddressArithmetic = 1 << 29
+};
+
+static uint64_t getModifiers(bool Saturate, bool Converted) {
+  return WriteOne | uint64_t(Saturate) << SaturateShift | uint64_t(Converted) << ConvertedShift;
+}
+
+//===----------------------------------------------------------------------===//
+// Two sources
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// A constant operand: an immediate, or a register when the instruction has no room for it.
+struct ConstantSource {
+  Register Reg;
+  const ConstantFP *FP = nullptr;
+  int64_t Int = 0;
+
+  void addTo(MachineInstrBuilder &MIB) const {
+    if (Reg)
+      MIB.addReg(Reg);
+    else if (FP)
+      MIB.addFPImm(FP);
+    else
+      MIB.addImm(Int);
+  }
+};
+
+} // namespace
+
+/// Instructions take the magnitude of a float; its sign becomes a modifier.
+static ConstantSource makeConstantSource(ZGPUFastISel &S, const Instruction &I, const Value *V,
+                                         uint64_t NegateBit, uint64_t &Mods) {
+  constexpr unsigned ImmBits = 10;
+  ConstantSource Source;
+  EVT VT = S.getLegalVT(V->getType());
+  if (auto *Int = dyn_cast<ConstantInt>(V)) {
+    Source.Int = Int->getSExtValue();
+    if (!S.fitsImmBits(Int->getValue(), ImmBits, S.isSignedImmUser(I)))
+      Source.Reg = S.materializeInt(VT, Source.Int);
+    return Source;
+  }
+  Source.FP = cast<ConstantFP>(V);
+  if (Source.FP->isNegative()) {
+    Source.FP = ConstantFP::get(S.Context, abs(Source.FP->getValueAPF()));
+    Mods ^= NegateBit;
+  }
+  if (!S.TLI.isFPImmLegal(Source.FP->getValueAPF(), VT))
+    Source.Reg = S.materializeFP(VT, Source.FP);
+  return Source;
+}
+
+static uint64_t swapSourceModifiers(uint64_t Mods) {
+  return (Mods & ~0xF0ull) | (Mods & 0xC0) >> 2 | (Mods & 0x30) << 2;
+}
+
+bool ZGPUFastISel::emitBinaryOp(const Instruction &I, const BinaryOpcodes &Table, Register Dst,
+                                uint64_t &Mods) {
+  auto IsNumber = [](const Value *V) { return isa<ConstantInt>(V) || isa<ConstantFP>(V); };
+  const Value *A0 = I.getOperand(0), *A1 = I.getOperand(1);
+  const bool IsCommutative = Table.rr != ZGPU::ISUBrr && Table.rr != ZGPU::HISUBrr &&
+                             Table.rr != ZGPU::USUBrr && Table.rr != ZGPU::HUSUBrr;
+  if (IsNumber(A0) && !IsNumber(A1) && IsCommutative) {
+    std::swap(A0, A1);
+    Mods = swapSourceModifiers(Mods);
+  }
+  auto GetOtherSource = [&](const Value *V) {
+    Register Reg = getRegForValue(V);
+    if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_WITH_IMMEDIATE))
+      moveToGPR(Reg, getLegalVT(V->getType()));
+    return Reg;
+  };
+
+  if (IsNumber(A1)) {
+    Register R0 = GetOtherSource(A0);
+    ConstantSource C = makeConstantSource(*this, I, A1, NegateSource1, Mods);
+    MachineInstrBuilder MIB = emit(C.Reg ? Table.rr : Table.ri, Dst).addReg(R0);
+    C.addTo(MIB);
+    MIB.addImm(Mods);
+    return true;
+  }
+  if (IsNumber(A0)) {
+    Register R1 = GetOtherSource(A1);
+    ConstantSource C = makeConstantSource(*this, I, A0, NegateSource0, Mods);
+    MachineInstrBuilder MIB = emit(C.Reg ? Table.rr : Table.ir, Dst);
+    C.addTo(MIB);
+    MIB.addReg(R1).addImm(Mods);
+    return true;
+  }
+
+  Register R0 = getRegForValue(A0), R1 = getRegForValue(A1);
+  // Only one source may be a constant register.
+  if (TRI.isConstRegisterClass(getRegClass(R0)) && TRI.isConstRegisterClass(getRegClass(R1))) {
+    EVT VT = getLegalVT(I.getType());
+    R1 = emitInst_r(TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false),
+                    getRegClassForScalarVT(VT), R1, WriteOne);
+  }
+  buildInstr(Table.rr, Dst, R0, R1, addUniformityFlags(I, Mods));
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Handlers
+//===----------------------------------------------------------------------===//
+
+bool ZGPUFastISel::selectAdd(const Instruction &I, bool Saturate, bool Converted) {
+  EVT VT = getLegalVT(I.getType());
+  assert(!VT.isVector() && "Unsupported type in add \n");
+  assert(VT != MVT::i64 && "IADD 64 is not supported.");
+  uint64_t Mods = addUniformityFlags(I, getModifiers(Saturate, Converted));
+  Register Dst = getRegForValue(&I);
+  const Opcodes &Table = VT == MVT::f32         ? FADD
+                         : VT.isFloatingPoint() ? HFADD
+                         : VT == MVT::i32       ? IADD
+                                                : HIADD;
+  emitBinaryOp(I, Table, Dst, Mods);
+  return Dst.isValid();
+}
+
+bool ZGPUFastISel::selectSub(const Instruction &I, bool Saturate) {
+  EVT VT = getLegalVT(I.getType());
+  assert(!VT.isVector() && "Unsupported type in sub");
+  assert(VT != MVT::i64 && "ISUB 64 is not supported.");
+  Register Dst = getRegForValue(&I);
+  uint64_t Mods = getModifiers(Saturate, false);
+  if (VT.isFloatingPoint())
+    Mods |= NegateSource1;
+  const Opcodes &Table = VT == MVT::f32         ? FADD
+                         : VT.isFloatingPoint() ? HFADD
+                         : VT == MVT::i32       ? ISUB
+                                                : HISUB;
+  emitBinaryOp(I, Table, Dst, Mods);
+  return Dst.isValid();
+}
+
+bool ZGPUFastISel::selectMul(const Instruction &I, bool Saturate, bool Converted) {
+  EVT VT = getLegalVT(I.getType());
+  assert(!VT.isVector() && "Unsupported type in mul");
+  assert(VT != MVT::i64 && "IMUL 64 is not supported.");
+  uint64_t Mods = getModifiers(Saturate, Converted);
+  Register Dst = getRegForValue(&I);
+  if (VT != MVT::i32) {
+    emitBinaryOp(I, VT == MVT::f32 ? FMUL : VT.isFloatingPoint() ? HFMUL : IMUL16, Dst, Mods);
+    return Dst.isValid();
+  }
+  Register A = getRegForValue(I.getOperand(0)), B = getRegForValue(I.getOperand(1));
+  moveToGPR(A, VT);
+  moveToGPR(B, VT);
+  Register Low = MRI.createVirtualRegister(&ZGPU::FullRCRegClass);
+  uint64_t LowMods = Mods;
+  emitBinaryOp(I, UMULL, Low, LowMods);
+  Register Sum = emitInst_rrr(ZGPU::IMADSH16rrr, &ZGPU::FullRCRegClass, A, B, Low, Mods);
+  buildInstr_rrr(ZGPU::IMADSH16rrr, Dst, B, A, Sum, Mods);
+  return Dst.isValid();
+}
+
+void ZGPUFastISel::emitMulAddImm(Register Dst, Register Addend, Register Index, uint64_t Factor) {
+  constexpr uint64_t Mods = WriteOne | AddressArithmetic;
+  const RegClass *Full = &ZGPU::FullRCRegClass;
+  if (!isPowerOf2_64(Factor)) {
+    Register K = materializeInt(MVT::i32, Factor);
+    Register Low;
+    if (Addend) {
+      moveToGPR(Index, MVT::i32);
+      Low = emitInst_rrr(ZGPU::UMAD16rrr, Full, K, Index, Addend, Mods);
+    } else {
+      Low = emitInst_rr(ZGPU::UMULLrr, Full, K, Index, Mods);
+    }
+    Register Sum = emitInst_rrr(ZGPU::UMADSH16rrr, Full, K, Index, Low, Mods);
+    buildInstr_rrr(ZGPU::UMADSH16rrr, Dst, Index, K, Sum, Mods);
+    return;
+  }
+  if (Factor != 1)
+    Index = emitInst_rr(ZGPU::ISHLri, Full, Index, Source::imm(Log2_64(Factor)), Mods);
+  if (Addend)
+    buildInstr(ZGPU::UADDrr, Dst, Addend, Index, Mods);
+  else
+    emit(TargetOpcode::COPY, Dst).addReg(Index);
+}
+
+//===----------------------------------------------------------------------===//
+// Floating remainder: a - trunc(a / b) * b
+//===----------------------------------------------------------------------===//
+
+static bool emitFRem(ZGPUFastISel &S, const Instruction &I, const TargetRegisterClass *RC,
+                     unsigned Reciprocal, unsigned Multiply, unsigned Truncate,
+                     unsigned MultiplyAdd) {
+  Register A = S.getRegForValue(I.getOperand(0)), B = S.getRegForValue(I.getOperand(1));
+  Register Dst = S.getRegForValue(&I);
+  S.enforceEFUArgument(B);
+  Register Inverse = S.emitInst_r(Reciprocal, RC, B, 0);
+  Register Quotient = S.emitInst_rr(Multiply, RC, Inverse, A, 0);
+  Register Whole = S.emitInst_r(Truncate, RC, Quotient, 0);
+  S.buildInstr_rrr(MultiplyAdd, Dst, Whole, B, A, WriteOne | NegateSource0);
+  return true;
+}
+
+bool ZGPUFastISel::emitFRem32(const Instruction &I) {
+  return emitFRem(*this, I, &ZGPU::FullRCRegClass, ZGPU::FRCPr, ZGPU::FMULrr, ZGPU::FTRUNCr,
+                  ZGPU::FMAD32rrr);
+}
+
+bool ZGPUFastISel::emitFRem16(const Instruction &I) {
+  return emitFRem(*this, I, &ZGPU::HalfRCRegClass, ZGPU::HRCPr, ZGPU::HFMULrr, ZGPU::HFTRUNCr,
+                  ZGPU::FMAD16rrr);
+}
+
+} // namespace zgpu

@@ -1,0 +1,181 @@
+//===- ZGPUFastISelConstants.cpp - Constants and legal types --------------===//
+//
+// What doesn't fit into an instruction as an immediate is moved into registers, one
+// for each component.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/IRExtensions.h"
+#include "llvm/IR/Operator.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Types
+//===----------------------------------------------------------------------===//
+
+/// The registers that the largest vector takes.
+static constexpr unsigned MaxComponents = 64;
+
+EVT ZGPUFastISel::getLegalVT(Type *Ty) {
+  EVT VT = TLI.getValueType(DL, Ty, /*AllowUnknown=*/true);
+  if (Ty->isStructTy())
+    return VT;
+  VT = roundExtendedIntegerVT(VT);
+  EVT Scalar = VT.getScalarType();
+  assert((Scalar.isInteger() ? Scalar.getSizeInBits() <= 64
+                             : Scalar == MVT::f16 || Scalar == MVT::f32) &&
+         "Invalid type");
+  assert((!VT.isVector() || getNumRegComponents(VT) <= MaxComponents) &&
+         "Do not yet support type legalization on extended vector types");
+  return VT;
+}
+
+unsigned ZGPUFastISel::getWriteMaskForVT(EVT VT) {
+  if (VT == MVT::isVoid)
+    return 0;
+  unsigned Bits = VT.getScalarSizeInBits();
+  bool IsSupported =
+      VT.getScalarType().isInteger() ? Bits <= (VT.isVector() ? 32 : 64) : Bits <= 32;
+  switch (IsSupported ? (VT.isVector() ? VT.getVectorNumElements() : 1) : 0) {
+  case 1:
+    return 1;
+  case 2:
+    return 3;
+  case 4:
+    return 15;
+  default:
+    llvm_unreachable("Unsupported type \n");
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Moves of immediates
+//===----------------------------------------------------------------------===//
+
+Register ZGPUFastISel::materializeInt(EVT VT, int64_t Imm, Register AssignReg) {
+  unsigned Mask = getWriteMaskForVT(VT);
+  if (VT != MVT::i8 && VT != MVT::i16 && VT != MVT::i32 && VT != MVT::i64)
+    return AssignReg;
+  if (!AssignReg)
+    AssignReg =
+        createResultRegs(getRegClassForScalarVT(VT), getNumRegComponents(VT), ZGPURI::RegMustVec);
+  unsigned Opcode = TII.getMoveOpcodeForVT(VT == MVT::i64 ? MVT::i32 : VT, true, false, false);
+  if (VT != MVT::i64) {
+    emit(Opcode, AssignReg).addImm(Imm).addImm(Mask);
+    return AssignReg;
+  }
+  emit(Opcode, AssignReg).addImm(int32_t(Imm)).addImm(Mask);
+  emit(Opcode, AssignReg + 1).addImm(int32_t(Imm >> 32)).addImm(Mask);
+  return AssignReg;
+}
+
+Register ZGPUFastISel::materializeFP(EVT VT, const ConstantFP *CFP) {
+  if (VT != MVT::f16 && VT != MVT::f32)
+    return Register();
+  Register Reg = MRI.createVirtualRegister(getRegClassForScalarVT(VT));
+  emit(TII.getMoveOpcodeForVT(VT, true, false, false), Reg)
+      .addFPImm(CFP)
+      .addImm(getWriteMaskForVT(VT));
+  return Reg;
+}
+
+//===----------------------------------------------------------------------===//
+// Constants of any type
+//===----------------------------------------------------------------------===//
+
+/// Takes a constant apart into what goes into one register each.
+static void splitConstant(const Constant *C, EVT VT, SmallVectorImpl<const Constant *> &Elements) {
+  unsigned Count = getNumRegComponents(VT);
+  if (isa<UndefValue>(C)) {
+    Elements.append(Count, UndefValue::get(getRegComponentVT(VT).getTypeForEVT(C->getContext())));
+  } else if (isa<ConstantAggregateZero>(C)) {
+    assert(C->getType()->getNumContainedTypes() && "a zero of no elements");
+    Elements.append(Count,
+                    Constant::getNullValue(getRegComponentVT(VT).getTypeForEVT(C->getContext())));
+  } else if (auto *Int = dyn_cast<ConstantInt>(C); Int && VT == MVT::i64) {
+    Type *I32 = Type::getInt32Ty(C->getContext());
+    Elements.push_back(ConstantInt::get(I32, uint32_t(Int->getZExtValue())));
+    Elements.push_back(ConstantInt::get(I32, Int->getZExtValue() >> 32));
+  } else if (auto *Vector = dyn_cast<FixedVectorType>(C->getType())) {
+    for (unsigned I = 0; I != Vector->getNumElements(); ++I)
+      splitConstant(C->getAggregateElement(I), VT.getVectorElementType(), Elements);
+  } else {
+    Elements.push_back(C);
+  }
+}
+
+Register ZGPUFastISel::TargetMaterializeConstant(const Constant *C) {
+  if (isa<GlobalValue>(C)) {
+    ZGPUAddressMode AM;
+    bool HasBase = computeAddress(C, AM) && AM.BaseType == ZGPUAddressMode::RegBase;
+    return HasBase ? AM.BaseReg : Register();
+  }
+  EVT VT = getLegalVT(C->getType());
+  if (VT == MVT::i1)
+    VT = MVT::i8;
+
+  if (isa<ConstantPointerNull>(C)) {
+    // In kernels, address 0 of local and private memory is an ordinary one.
+    unsigned Space = C->getType()->getPointerAddressSpace();
+    bool AllOnes = (ShaderKindFlags & OpenCLModule) &&
+                   (Space == AddressSpace::Private || Space == AddressSpace::Local);
+    return materializeInt(VT, AllOnes ? -1 : 0);
+  }
+
+  SmallVector<const Constant *, 8> Elements;
+  splitConstant(C, VT, Elements);
+  if (Elements.empty())
+    return Register();
+
+  EVT ComponentVT = getRegComponentVT(VT);
+  const RegClass *RC = getRegClassForScalarVT(ComponentVT);
+  unsigned Opcode = TII.getMoveOpcodeForVT(ComponentVT, true, false, false);
+  Register First = createResultRegs(RC, Elements.size(), ZGPURI::RegMustVec);
+  for (unsigned I = 0; I != Elements.size(); ++I) {
+    MachineInstrBuilder Move = emit(Opcode, First + I);
+    if (auto *FP = dyn_cast<ConstantFP>(Elements[I]))
+      Move.addFPImm(FP);
+    else if (auto *Int = dyn_cast<ConstantInt>(Elements[I]))
+      Move.addImm(Int->getZExtValue());
+    else if (isa<UndefValue>(Elements[I]) && ComponentVT.isFloatingPoint())
+      Move.addFPImm(cast<ConstantFP>(Constant::getNullValue(ComponentVT.getTypeForEVT(Context))));
+    else if (isa<UndefValue>(Elements[I]) || isa<ConstantPointerNull>(Elements[I]))
+      Move.addImm(0);
+    else
+      llvm_unreachable("Unsupported constant kind!");
+    Move.addImm(1);
+  }
+  if (Elements.size() > 4)
+    setVectorRegHints(First, ZGPURI::RegMustVec, Elements.size(), 0);
+  return First;
+}
+
+//===----------------------------------------------------------------------===//
+// Operands of image intrinsics
+//===----------------------------------------------------------------------===//
+
+unsigned ZGPUFastISel::getImageResourceId(const Value *V) {
+  if (isa<ConstantPointerNull>(V))
+    return 0;
+  auto *Cast = dyn_cast<Operator>(V);
+  assert(Cast && Cast->getOpcode() == Instruction::IntToPtr &&
+         "Unexpected pattern while lowring image read");
+  auto *ID = dyn_cast<ConstantInt>(Cast->getOperand(0));
+  assert(ID && "Unexpected pattern while lowring image read");
+  return ID->getZExtValue();
+}
+
+unsigned ZGPUFastISel::getImageOpOpcode(const Constant *C) {
+  static constexpr unsigned Opcodes[] = {
+      ZGPU::IMGhof, ZGPU::IMGpcmn,     ZGPU::IMGsad,      ZGPU::IMGssd,      ZGPU::IMGconv,
+      ZGPU::IMGmm,  ZGPU::IMGmacroSAD, ZGPU::IMGmacroSSD, ZGPU::IMGpack4SAD, ZGPU::IMGpack4SSD};
+  uint64_t Operation = cast<ConstantInt>(C)->getZExtValue();
+  assert(Operation < array_lengthof(Opcodes) && "no such image operation");
+  return Opcodes[Operation];
+}
+
+} // namespace zgpu

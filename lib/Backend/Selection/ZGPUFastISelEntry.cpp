@@ -1,0 +1,413 @@
+//===- ZGPUFastISelEntry.cpp - How arguments reach a function -------------===//
+//
+// A function that is called gets its arguments in registers, or in its frame when
+// those run out. A kernel gets them in constant registers, where this file lays them
+// out:
+//
+//   written images | all other arguments, in their order
+//
+// The copies out of the constant registers are made at the end of selection, in the
+// block that uses them. Images, samplers and pipes are numbers of resource slots.
+//
+// Metadata for the driver is made from the records that the target machine gets here.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Selection/ZGPUISelLowering.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleQueries.h"
+#include "llvm/CodeGen/Analysis.h"
+#include "llvm/CodeGen/CallingConvLower.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// All functions
+//===----------------------------------------------------------------------===//
+
+bool ZGPUFastISel::selectFunctionEntry(const Function &F) {
+  assert(FuncInfo.CanLowerReturn && "A function without sret pointer?");
+  SmallVector<ISD::InputArg, 16> Pieces;
+  collectIncomingPieces(F, Pieces);
+  if (isKernel(F))
+    lowerKernelArguments(F, Pieces);
+  else
+    lowerFormalArguments(F, Pieces);
+  // Every block sees the arguments.
+  for (const Argument &A : F.args())
+    if (Register Reg = LocalValueMap.lookup(&A))
+      FuncInfo.ValueMap[&A] = Reg;
+  return true;
+}
+
+/// One piece for each register of each argument.
+void ZGPUFastISel::collectIncomingPieces(const Function &F,
+                                         SmallVectorImpl<ISD::InputArg> &Pieces) {
+  for (const Argument &A : F.args()) {
+    SmallVector<EVT, 4> Types;
+    ComputeValueVTs(TLI, DL, A.getType(), Types);
+    for (EVT VT : Types) {
+      ISD::ArgFlagsTy Flags;
+      if (A.hasAttribute(Attribute::ZExt))
+        Flags.setZExt();
+      if (A.hasAttribute(Attribute::SExt))
+        Flags.setSExt();
+      if (A.hasAttribute(Attribute::InReg))
+        Flags.setInReg();
+      if (A.hasAttribute(Attribute::StructRet))
+        Flags.setSRet();
+      if (A.hasAttribute(Attribute::Nest))
+        Flags.setNest();
+      if (A.hasByValAttr()) {
+        Type *Pointee = A.getParamByValType();
+        Flags.setByVal();
+        Flags.setByValSize(DL.getTypeAllocSize(Pointee));
+        Flags.setMemAlign(
+            A.getParamAlign().getValueOr(Align(TLI.getByValTypeAlignment(Pointee, DL))));
+      }
+      Flags.setOrigAlign(DL.getABITypeAlign(VT.getTypeForEVT(Context)));
+
+      MVT RegisterVT = TLI.getRegisterType(Context, VT);
+      unsigned NumRegs = TLI.getNumRegisters(Context, VT);
+      for (unsigned Part = 0; Part != NumRegs; ++Part) {
+        ISD::ArgFlagsTy PartFlags = Flags;
+        if (NumRegs > 1 && Part == 0)
+          PartFlags.setSplit();
+        else if (Part > 0)
+          PartFlags.setOrigAlign(Align(1));
+        Pieces.emplace_back(PartFlags, RegisterVT, VT, !A.use_empty(), A.getArgNo(), Part);
+      }
+    }
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Functions that are called
+//===----------------------------------------------------------------------===//
+
+/// Bytes at the start of the argument area that the convention keeps for the call itself.
+static constexpr unsigned ReservedArgumentBytes = 12;
+
+/// Words at the start of the frame that belong to the module's runtime.
+static unsigned reserveFrameWords(const Module &M, MachineFunction &MF) {
+  unsigned Words = 2;
+  if (isShaderLangElement1Is1or15(&M) || isShaderLangElement1In0Or2Or3(&M))
+    Words = 0;
+  else if (isShaderLangElement1InMask(&M) && !M.getModuleFlag("zgpu.use.lib.calls"))
+    Words = 1;
+  for (unsigned I = 0; I != Words; ++I)
+    MF.getFrameInfo().CreateFixedObject(4, 4 * I, /*IsImmutable=*/true);
+  MF.getInfo<ZGPUMachineFunctionInfo>()->EntryFrameBytes = 4 * Words;
+  return 4 * Words;
+}
+
+void ZGPUFastISel::lowerFormalArguments(const Function &F, ArrayRef<ISD::InputArg> Pieces) {
+  SmallVector<CCValAssign, 16> Locations;
+  CCState State(F.getCallingConv(), F.isVarArg(), *MF, Locations, Context);
+  State.AllocateStack(ReservedArgumentBytes, Align(4));
+  State.AnalyzeFormalArguments(SmallVector<ISD::InputArg, 16>(Pieces.begin(), Pieces.end()),
+                               ZGPUTargetLowering::CCAssignFnForArguments(ZTM));
+  reserveFrameWords(*F.getParent(), *MF);
+  ZTM.beginKernelArgInfo(F, Pieces.size());
+  ZTM.initSamplerLiterals(F);
+
+  MachineBasicBlock &Entry = MF->front();
+  MachineBasicBlock::iterator Start = Entry.begin();
+  auto Location = Locations.begin();
+  for (const Argument &A : F.args()) {
+    unsigned Count = getNumRegComponents(getLegalVT(A.getType()));
+    Register First;
+    for (unsigned C = 0; C != Count; ++C, ++Location) {
+      MVT VT = Location->getLocVT();
+      bool Full = VT == MVT::i32 || VT == MVT::f32;
+      if (C == 0) {
+        First = createResultRegs(Full ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass, Count,
+                                 ZGPURI::RegMustVec);
+        LocalValueMap[&A] = First;
+      }
+      ZGPUKernelArgInfo Record;
+      if (Location->isRegLoc()) {
+        Register Reg = Location->getLocReg();
+        Record.kind = 1;
+        Record.reg = Reg;
+        MRI.addLiveIn(Reg);
+        BuildMI(Entry, Start, DbgLoc, TII.get(TargetOpcode::COPY), First + C).addReg(Reg);
+      } else {
+        // The caller stores it 8 bytes above the offset that it knows.
+        int Offset = Location->getLocMemOffset() - ReservedArgumentBytes + 8;
+        unsigned Opcode = VT == MVT::i16   ? ZGPU::HILOADp
+                          : VT == MVT::i32 ? ZGPU::ILOADp
+                          : VT == MVT::f16 ? ZGPU::HFLOADp
+                          : VT == MVT::f32 ? ZGPU::FLOADp
+                                           : ZGPU::BLOADZ8p;
+        Record.reg = Offset;
+        int Slot = MFI.CreateFixedObject(VT.getStoreSize(), Offset, /*IsImmutable=*/true);
+        BuildMI(Entry, Start, DbgLoc, TII.get(Opcode), First + C)
+            .addFrameIndex(Slot)
+            .addImm(0)
+            .addImm(1)
+            .addImm(1);
+      }
+      ZTM.addKernelArgInfo(Record, Count - C, 0);
+    }
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Kernels
+//===----------------------------------------------------------------------===//
+
+/// The resource slots of the kernel's arguments, one for each; none when the module has no list.
+static SmallVector<uint32_t, 8> getKernelArgumentSlots(const Function &Kernel) {
+  SmallVector<uint32_t, 8> Slots;
+  const NamedMDNode *List = Kernel.getParent()->getNamedMetadata("opencl_resource_usage");
+  if (!List)
+    return Slots;
+  for (const MDNode *Node : List->operands()) {
+    if (Node->getNumOperands() == 0 ||
+        mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) != &Kernel)
+      continue;
+    for (const MDOperand &Operand : drop_begin(Node->operands())) {
+      auto *Entry = dyn_cast_or_null<MDNode>(Operand);
+      auto *Name = Entry && Entry->getNumOperands()
+                       ? dyn_cast_or_null<MDString>(Entry->getOperand(0))
+                       : nullptr;
+      if (!Name || Name->getString() != "opencl_kernel_argument_slot")
+        continue;
+      for (const MDOperand &Slot : drop_begin(Entry->operands()))
+        Slots.push_back(mdconst::extract<ConstantInt>(Slot)->getZExtValue());
+      return Slots;
+    }
+  }
+  return Slots;
+}
+
+namespace {
+
+/// What kind of thing a kernel's argument is.
+enum class ArgKind { Value, ReadImage, WrittenImage, Sampler };
+
+/// Records of a kernel's argument say so by number.
+enum ArgRecordKind : unsigned { InConstants = 1, IsImage = 2, IsSampler = 3 };
+
+} // namespace
+
+static ArgKind classifyArgument(const Argument &A, bool IsOpenCL) {
+  auto *Ptr = dyn_cast<PointerType>(A.getType());
+  auto *Struct = Ptr && !Ptr->isOpaque()
+                     ? dyn_cast<StructType>(Ptr->getNonOpaquePointerElementType())
+                     : nullptr;
+  // Opaque structs are the images and pipes of the language.
+  if (Struct && Struct->isOpaque() && Struct->hasName() && !Struct->getName().startswith("pipe"))
+    return getIRAttribute(A, IRAttribute::write_only) || getIRAttribute(A, IRAttribute::read_write)
+               ? ArgKind::WrittenImage
+               : ArgKind::ReadImage;
+  auto IsSamplerUse = [](const User *U) {
+    return getIntrinsicID(U) == Intrinsic::opencl_kernel_argument_samplert_fake_use;
+  };
+  if (IsOpenCL && A.getType()->isIntegerTy() && any_of(A.users(), IsSamplerUse))
+    return ArgKind::Sampler;
+  return ArgKind::Value;
+}
+
+void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputArg> Pieces) {
+  constexpr unsigned MaxWrittenImages = 64;
+  const RegClass *Full = &ZGPU::FullRCRegClass;
+  const bool IsOpenCL = ShaderKindFlags & OpenCLModule;
+  ZTM.setFunctionAttribute(&F, FuncBudgetMode, getIRAttribute(F, IRAttribute::Acc16Bit));
+  ZTM.beginKernelArgInfo(F, Pieces.size());
+  ZTM.initSamplerLiterals(F);
+
+  // The next free constant component. Pointers start at an even one when they take two.
+  unsigned Next = ZTM.KernelSymbolConstStart;
+  auto Align = [&] { Next = alignTo(Next, Is64Bit ? 2 : 1); };
+  // With device-side queues, images and samplers need a constant of their own.
+  const bool NeedsExtra = ZTM.getFunctionAttribute(&F, FuncUsesDeviceQueue) ||
+                          ZTM.getFunctionAttribute(&F, FuncIsPreallocated);
+  auto TakeConst = [&](bool Wanted) -> uint32_t { return Wanted ? 0x20000000 + Next++ : 0; };
+
+  SmallVector<uint32_t, 8> Slots = getKernelArgumentSlots(F);
+  auto GetSlot = [&](const Argument &A) {
+    assert(!Slots.empty() && "missing resource ID metadata");
+    assert(A.getArgNo() < Slots.size() && "missing resource ID metadata (out of bound)");
+    assert(Slots[A.getArgNo()] != Unset && "slotID != ZGPU_INVALID_RESOURCE_ID");
+    return Slots[A.getArgNo()];
+  };
+
+  // Written images come first.
+  SmallVector<ZGPUKernelArgInfo, 4> WrittenImages;
+  for (const Argument &A : F.args()) {
+    Align();
+    if (classifyArgument(A, IsOpenCL) != ArgKind::WrittenImage)
+      continue;
+    ZGPUKernelArgInfo Record;
+    Record.kind = IsImage;
+    Record.reg = GetSlot(A);
+    if (getIRAttribute(A, IRAttribute::_tensor_))
+      Record.secondInfo = Next++;
+    Record.info = TakeConst(NeedsExtra);
+    WrittenImages.push_back(Record);
+  }
+  assert(WrittenImages.size() <= MaxWrittenImages && "the kernel writes too many images");
+  auto NextWrittenImage = WrittenImages.begin();
+
+  MachineBasicBlock &Entry = MF->front();
+  MachineBasicBlock::iterator Start = Entry.begin();
+  auto Piece = Pieces.begin();
+  for (const Argument &A : F.args()) {
+    unsigned Components = getNumRegComponents(getLegalVT(A.getType()));
+    bool HasPipeSize = A.getType()->isPointerTy() && getIRAttribute(A, IRAttribute::_pipe_);
+    Align();
+    ZGPUKernelArgInfo Record;
+    Record.typeName = A.getName().str();
+    ArgKind Kind = classifyArgument(A, IsOpenCL);
+
+    if (Kind != ArgKind::Value) {
+      if (Kind == ArgKind::WrittenImage) {
+        Record = *NextWrittenImage++;
+        Record.typeName = A.getName().str();
+      } else {
+        Record.kind = Kind == ArgKind::Sampler ? IsSampler : IsImage;
+        Record.reg = GetSlot(A);
+        Record.info = TakeConst(NeedsExtra);
+        if (Kind == ArgKind::ReadImage && getIRAttribute(A, IRAttribute::_tensor_))
+          Record.secondInfo = Next++;
+      }
+      ZTM.addKernelArgInfo(Record, 1, 0);
+
+      // The slot, and two registers that later passes may give other contents.
+      Register Slot = createResultRegs(Full, 3, ZGPURI::RegNone);
+      clearRegAllocationHintRange(Slot, 3);
+      LocalValueMap[&A] = Slot + 1;
+      BuildMI(Entry, Start, DbgLoc, TII.get(ZGPU::IMOVri), Slot).addImm(Record.reg).addImm(1);
+      for (unsigned I : {1, 2})
+        BuildMI(Entry, Start, DbgLoc, TII.get(TargetOpcode::COPY), Slot + I).addReg(Slot);
+      Piece += Components;
+      continue;
+    }
+
+    // A value. Where it lies is known, the copies come at the end of selection.
+    unsigned Space = A.getType()->isPointerTy() ? A.getType()->getPointerAddressSpace() : 0;
+    bool IsStructByValue = A.hasByValAttr() && A.getParamByValType()->isStructTy();
+    unsigned Flag = Space == AddressSpace::Constant || IsStructByValue;
+    unsigned Count = HasPipeSize ? 4 : Components;
+    KernelArgLoad Load;
+    Load.LocationType = Piece->VT;
+    Load.NumRegs = Count;
+    Load.NumCopies = HasPipeSize ? Components : Count;
+    Record.kind = InConstants;
+
+    const RegClass *RC = Full;
+    unsigned Size = Count, ConstRegs = Count;
+    KernelArgConstInfo Placement;
+    switch (Load.LocationType.SimpleTy) {
+    case MVT::i32:
+    case MVT::i64:
+    case MVT::f32:
+      Load.ConstReg = 0x20000000 + Next;
+      if (ZTM.getKernelArgConstInfo(numLoweredKernelArgs() + A.getArgNo(), Placement) &&
+          Placement.promoted) {
+        Load.IsPlaced = true;
+        Load.IsPointerPair = TLI.getPointerTy(DL, Space) == MVT::i64;
+        Record.info = Placement.offset + 0x20000000;
+        ConstRegs = Placement.size;
+        Flag = 2;
+        ZTM.recordConstRegUse(Record.info + Placement.size);
+      }
+      break;
+    case MVT::i16:
+    case MVT::f16:
+      Load.ConstReg = 0x30000000 + 2 * Next;
+      RC = &ZGPU::HalfRCRegClass;
+      break;
+    case MVT::f64:
+      llvm_unreachable("Not supported type.");
+    default:
+      Load.ConstReg = 0x30000000 + 2 * Next;
+      RC = &ZGPU::ByteRCRegClass;
+      Size = ConstRegs = (Count + 1) / 2;
+      break;
+    }
+    Record.reg = Load.ConstReg;
+    ZTM.addKernelArgInfo(Record, ConstRegs, Flag);
+    Load.FirstReg = createResultRegs(RC, Count, ZGPURI::RegMayVec);
+    LocalValueMap[&A] = Load.FirstReg;
+    KernelArgLoads.push_back(Load);
+    Next += Size;
+    Piece += Components;
+  }
+
+  numLoweredKernelArgs() += F.arg_size();
+  if (ZTM.getMaxConstRegUsed() < 0x20000000 + Next)
+    ZTM.recordConstRegUse(0x20000000 + Next);
+}
+
+unsigned &ZGPUFastISel::numLoweredKernelArgs() const {
+  return static_cast<const ZGPUTargetLowering &>(TLI).ZGPULoweringFuncArgsCount;
+}
+
+//===----------------------------------------------------------------------===//
+// Copies out of constant registers
+//===----------------------------------------------------------------------===//
+
+void ZGPUFastISel::emitKernelArgLoads(const KernelArgLoad &Load) {
+  bool IsUsed = false;
+  for (unsigned I = 0; I != Load.NumRegs; ++I)
+    IsUsed |= !MRI.use_empty(Load.FirstReg + I);
+  if (IsUsed)
+    emitKernelArgCopy(Load, *ZTM.getFirstBlockAfterPreamble(*MF));
+}
+
+void ZGPUFastISel::emitKernelArgCopy(const KernelArgLoad &Load, MachineBasicBlock &MBB) {
+  FuncInfo.MBB = &MBB;
+  FuncInfo.InsertPt = MBB.getFirstNonPHI();
+  Register First = Load.FirstReg;
+  auto ConstReg = [&](unsigned I) { return ZGPU::fromStableReg(Load.ConstReg + I); };
+
+  if (Load.IsPlaced) {
+    emit(ZGPU::IMOVri, First).addImm(0).addImm(1);
+    if (Load.IsPointerPair)
+      emit(ZGPU::IMOVri, First + 1).addImm(0).addImm(1);
+    return;
+  }
+  switch (Load.LocationType.SimpleTy) {
+  case MVT::i32:
+  case MVT::i64:
+  case MVT::f32:
+    for (unsigned I = Load.NumCopies; I--;)
+      emit(TargetOpcode::COPY, First + I).addReg(ConstReg(I));
+    return;
+  case MVT::i16:
+  case MVT::f16:
+    for (unsigned I = 0; I != Load.NumRegs; ++I)
+      emit(TargetOpcode::COPY, First + I).addReg(ConstReg(I));
+    return;
+  case MVT::i1:
+  case MVT::i8:
+    break;
+  default:
+    llvm_unreachable("Not supported type.");
+  }
+
+  // Bytes lie in pairs.
+  if (Load.NumRegs == 1) {
+    emit(TargetOpcode::COPY, First).addReg(ConstReg(0));
+    return;
+  }
+  const RegClass *RC = MRI.getRegClass(First);
+  for (unsigned I = 0; I < Load.NumRegs; I += 2) {
+    Register Pair = MRI.createVirtualRegister(RC);
+    emit(TargetOpcode::COPY, Pair).addReg(ConstReg(I / 2));
+    buildInstr(ZGPU::HANDri, First + I, Pair, Source::imm(255), 1);
+    if (I + 1 == Load.NumRegs)
+      break;
+    Register High = emitInst_rr(ZGPU::HISHRri, RC, Pair, Source::imm(8), 1);
+    buildInstr(ZGPU::HANDri, First + I + 1, High, Source::imm(255), 1);
+  }
+}
+
+} // namespace zgpu

@@ -1,0 +1,314 @@
+//===- ZGPUFastISelExit.cpp - Returns and the end of a function -----------===//
+//
+// A shader ends in END, a function in RETn. What has to wait until all blocks are
+// selected happens in finishFunction: only then is it known which arguments, inputs
+// and outputs are in use.
+//
+// Registers of the interface need a definition and a use that no pass may remove:
+//
+//   start of the function   IFAKEMOV     an input holds a value from now on
+//   before END              FAKESTORE    an output must still be in its register
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Selection/ZGPUISelLowering.h"
+#include "Foundation/Chips.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/Recovery.h"
+#include "llvm/CodeGen/CallingConvLower.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Returns
+//===----------------------------------------------------------------------===//
+
+bool ZGPUFastISel::selectRet(const Instruction &I) {
+  const Function &F = *I.getFunction();
+  ReturnSeen = true;
+
+  SmallVector<Register, 4> LiveOut;
+  if (const Value *V = cast<ReturnInst>(I).getReturnValue()) {
+    Register Reg = getRegForValue(V);
+    if (!Reg)
+      return false;
+    EVT VT = getLegalVT(V->getType());
+    unsigned Count = getNumRegComponents(VT);
+    SmallVector<CCValAssign, 4> Locations;
+    CCState State(F.getCallingConv(), F.isVarArg(), *MF, Locations, Context);
+    State.AnalyzeCallResult(getRegComponentVT(VT).getSimpleVT(),
+                            ZGPUTargetLowering::CCAssignFnForReturn(ZTM));
+    Register First = Locations.front().getLocReg();
+
+    ZTM.beginYieldArgInfo(F, Count);
+    for (unsigned C = 0; C != Count; ++C) {
+      ZGPUKernelArgInfo Record;
+      Record.kind = 1;
+      Record.reg = First + C;
+      Record.regCount = Count;
+      ZTM.addYieldArgInfo(Record);
+      copyRegister(*FuncInfo.MBB, FuncInfo.InsertPt, First + C, Reg + C);
+      LiveOut.push_back(First + C);
+    }
+  }
+
+  StringRef Name = F.getName();
+  if (Name == "__tessaly_internal_yield_restore") {
+    emit(ZGPU::NOP).addImm(0).addImm(4097);
+  } else if (Name == "main" || Name == "__tessaly_internal_yield_save" || isKernel(F)) {
+    assert(!LastBBInfo.EndInsertPt && "a shader returns in one place only");
+    LastBBInfo.EndInsertPt = emit(ZGPU::END).addImm(0);
+    LastBBInfo.Block = FuncInfo.MBB;
+  } else {
+    MachineInstrBuilder Return = emit(ZGPU::RETn).addImm(0);
+    for (Register Reg : LiveOut)
+      Return.addReg(Reg, RegState::Implicit);
+  }
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// The end of a function
+//===----------------------------------------------------------------------===//
+
+void ZGPUFastISel::finishFunction() {
+  const Function &F = *FuncInfo.Fn;
+  for (auto [Reg, Wanted] : DeferredRegHints)
+    ZGPURI::addRegAllocationHint(*MF, Reg, Wanted);
+  if (ZTM.isLocalMemoryInGlobal(F))
+    emitScratchLMBase();
+  if ((ShaderKindFlags & OpenCLModule) && !KernelArgLoads.empty()) {
+    applyRegisterFixups(FuncInfo);
+    for (const KernelArgLoad &Load : KernelArgLoads)
+      emitKernelArgLoads(Load);
+    KernelArgLoads.clear();
+  }
+  finishSymbolRegs();
+
+  if (!ReturnSeen)
+    jumpToRecoveryPoint(("No exit point found in function: " + F.getName() +
+                         " (Infinite loop is not allowed in user code)")
+                            .str()
+                            .c_str());
+  assert((LastBBInfo.EndInsertPt ||
+          (LastBBInfo.PendingFakeStores.empty() && RawFakeStoreRegs.empty())) &&
+         "End of shader not found. Cannot add FAKESTOREs");
+  for (AllocRegInfo *Info : LastBBInfo.PendingFakeStores)
+    emitFakeStores(*Info);
+  LastBBInfo.PendingFakeStores.clear();
+  emitRawFakeStores();
+
+  decideWaveSize();
+  if (ZTM.getFunctionAttribute(&F, FuncPrivateLayout) != PrivatePerFiber) {
+    ZTM.WSizeModePerFiberMode = ZTM.getWaveMode();
+    ZTM.setWaveMode(Wavesize_Double);
+  }
+}
+
+/// The base of the function's local memory in global memory: each processor has a slice of its own.
+void ZGPUFastISel::emitScratchLMBase() {
+  constexpr unsigned SliceBytes = 36864;
+  ZGPUSymbolRegInfo Symbol;
+  const GlobalVariable *G = FuncInfo.Fn->getParent()->getGlobalVariable("_CL_scratch_LM_reg");
+  if (!G || !ZTM.getSymbolRegByValue(G, Symbol))
+    return;
+
+  FuncInfo.MBB = &MF->front();
+  FuncInfo.InsertPt = FuncInfo.MBB->getFirstNonPHI();
+  const RegClass *Full = &ZGPU::FullRCRegClass;
+  Register Start = ZGPU::fromStableReg(Symbol.hwReg);
+  Register Processor = emitInst_r(ZGPU::GETSPID, Full, Source::imm(0), 0);
+  Register Size = emitInst_r(ZGPU::IMOVri, Full, Source::imm(SliceBytes), 0);
+  Register Offset = emitInst_rr(ZGPU::IMUL24rr, Full, Size, Processor, 0);
+  buildInstr(ZGPU::IADDrr, ScratchLMBaseReg, Start, Offset, 0);
+  if (DL.getPointerSize(AddressSpace::Global) >= 8) {
+    Register Carry = emitInst_rrr(ZGPU::UCMP32rr, Full, ScratchLMBaseReg, Start, Source::imm(0), 0);
+    buildInstr(ZGPU::IADDrr, ScratchLMBaseReg + 1, Register(Start + 1), Carry, 0);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Inputs and outputs
+//===----------------------------------------------------------------------===//
+
+void ZGPUFastISel::finishSymbolRegs() {
+  MachineBasicBlock &Entry = MF->front();
+  for (AllocRegInfo *Info : SymbolRegRecords) {
+    ZGPUSymbolRegInfo Symbol;
+    bool Found = ZTM.getSymbolRegByVReg(Info->VirtualReg, Symbol);
+    assert(Found && "No GV found");
+    MachineBasicBlock::iterator Start = Entry.getFirstNonPHI();
+    emitSymbolFakeMoves(Entry, Start, *Info, Symbol);
+
+    // Registers that nobody reads, or only the interpolator, must keep their place.
+    SmallVector<Register, 4> Regs;
+    for (unsigned C = 0; C != Symbol.numComponents; ++C) {
+      Register Reg = Info->VirtualReg + C;
+      auto IsInterpolation = [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::BARYi; };
+      if (!TRI.isConstRegisterClass(getRegClass(Reg)) &&
+          (MRI.use_nodbg_empty(Reg) || any_of(MRI.use_nodbg_instructions(Reg), IsInterpolation)))
+        Regs.push_back(Reg);
+    }
+    emitExtendRegUses(Entry, Start, Regs);
+  }
+}
+
+void ZGPUFastISel::emitExtendRegUses(MachineBasicBlock &MBB, MachineBasicBlock::iterator Position,
+                                     ArrayRef<Register> Regs) {
+  static constexpr unsigned Opcodes[] = {ZGPU::EXTENDREGUSE, ZGPU::EXTENDREGUSE2,
+                                         ZGPU::EXTENDREGUSE3, ZGPU::EXTENDREGUSE4};
+  for (; !Regs.empty(); Regs = Regs.drop_front(std::min<size_t>(4, Regs.size()))) {
+    ArrayRef<Register> Group = Regs.take_front(4);
+    MachineInstrBuilder MIB = BuildMI(MBB, Position, DbgLoc, TII.get(Opcodes[Group.size() - 1]));
+    for (Register Reg : Group)
+      MIB.addReg(Reg);
+    MIB.addImm(0);
+  }
+}
+
+static bool isExtendRegUse(const MachineInstr &MI) {
+  unsigned Opcode = MI.getOpcode();
+  return Opcode == ZGPU::EXTENDREGUSE || Opcode == ZGPU::EXTENDREGUSE2 ||
+         Opcode == ZGPU::EXTENDREGUSE3 || Opcode == ZGPU::EXTENDREGUSE4;
+}
+
+/// The register is about to be defined at the start of the function. A load of the same constant,
+/// in the preamble, writes the hardware's register instead.
+void ZGPUFastISel::releaseConstLoad(Register Reg) {
+  MachineInstr *Load = MRI.getVRegDef(Reg);
+  if (!Load)
+    return;
+  assert(getHintType(Reg) == ZGPURI::RegConst && TII.isLDCKWithDef(*Load) &&
+         "only loads of constants define a symbol's register");
+  Load->getOperand(Load->findRegisterDefOperandIdx(Reg))
+      .setReg(ZGPU::fromStableReg(getHintWord(Reg)));
+}
+
+/// Defines the components that no instruction has written.
+void ZGPUFastISel::emitSymbolFakeMoves(MachineBasicBlock &MBB, MachineBasicBlock::iterator Position,
+                                       AllocRegInfo &Info, ZGPUSymbolRegInfo &Symbol) {
+  // The fragment's position: the driver learns which components the shader reads.
+  constexpr unsigned FragmentPosition = 0x98;
+  if (StageCode == ShaderType::Fragment && (ShaderKindFlags & Lang15) &&
+      (Symbol.componentMask >> 8 & 0xFF) == FragmentPosition) {
+    uint64_t Mask = 0;
+    for (unsigned C = 0; C != Symbol.numComponents; ++C)
+      if (any_of(MRI.use_nodbg_instructions(Info.VirtualReg + C),
+                 [](const MachineInstr &MI) { return !isExtendRegUse(MI); }))
+        Mask |= 1ull << C;
+    Symbol.componentMask = (Symbol.componentMask & ~(0xFull << 18)) | (Mask & 0xF) << 18;
+    ZTM.addSymbolReg(Info.VirtualReg, Symbol);
+  }
+
+  static constexpr unsigned Opcodes[] = {ZGPU::IFAKEMOVri, ZGPU::IFAKEMOV2ri, ZGPU::IFAKEMOV3ri,
+                                         ZGPU::IFAKEMOV4ri};
+  for (unsigned Begin = 0, End; Begin < Symbol.numComponents; Begin = End) {
+    End = Begin + 1;
+    if (Info.DefinedComponents.test(Begin))
+      continue;
+    while (End < Symbol.numComponents && End - Begin < 4 && !Info.DefinedComponents.test(End))
+      ++End;
+    MachineInstrBuilder MIB = BuildMI(MBB, Position, DbgLoc, TII.get(Opcodes[End - Begin - 1]));
+    for (unsigned C = Begin; C != End; ++C) {
+      releaseConstLoad(Info.VirtualReg + C);
+      MIB.addDef(Info.VirtualReg + C);
+    }
+    MIB.addImm(Info.VirtualReg.id())
+        .addGlobalAddress(cast<GlobalValue>(Symbol.value))
+        .addImm(uint64_t(Info.getUniformity()) << 33);
+    Info.DefinedComponents.set(Begin, End);
+  }
+}
+
+/// Keeps a written symbol in its registers until the shader ends.
+void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
+  ZGPUSymbolRegInfo Symbol;
+  bool Found = ZTM.getSymbolRegByVReg(Info.VirtualReg, Symbol);
+  assert(Found && "No GV found");
+  assert(Symbol.vreg == Info.VirtualReg && "the record belongs to other registers");
+  unsigned Count = Symbol.numComponents;
+
+  // When the registers only pass on a copy, its source is stored.
+  Register First = Info.VirtualReg;
+  ArrayRef<uint32_t> Words = ZGPURI::getRegAllocationHintWords(*MF, First);
+  MachineInstr *Def = MRI.getVRegDef(First);
+  if (Words.size() >= 2 && MRI.use_nodbg_empty(First) && Def && Def->isCopy() &&
+      Def->getOperand(1).getReg() == Register(Words[1])) {
+    First = Words[1];
+    Def->eraseFromParent();
+  }
+  if (First == Info.VirtualReg && getHintType(First) == ZGPURI::RegMustVec) {
+    clearRegAllocationHintRange(First, Count);
+    setVectorRegHints(First, ZGPURI::RegOpMustVec, Count, 0);
+  }
+
+  static constexpr unsigned Opcodes[] = {ZGPU::FAKESTOREv1, ZGPU::FAKESTOREv2, ZGPU::FAKESTOREv3,
+                                         ZGPU::FAKESTOREv4};
+  for (unsigned Offset = 0; Offset < Count; Offset += 4) {
+    unsigned Size = std::min(4u, Count - Offset);
+    MachineInstrBuilder MIB =
+        BuildMI(*LastBBInfo.Block, LastBBInfo.EndInsertPt, DbgLoc, TII.get(Opcodes[Size - 1]));
+    for (unsigned C = 0; C != Size; ++C)
+      MIB.addReg(First + Offset + C);
+    MIB.addGlobalAddress(cast<GlobalValue>(Symbol.value)).addImm(Offset).addImm(1);
+  }
+}
+
+/// The same without a symbol: four registers at a time, the last one again where they run out.
+void ZGPUFastISel::emitRawFakeStores() {
+  for (ArrayRef<Register> Left = RawFakeStoreRegs; !Left.empty();) {
+    unsigned Size = Left.size() > 2 ? 4 : 2;
+    MachineInstrBuilder MIB = BuildMI(*LastBBInfo.Block, LastBBInfo.EndInsertPt, DbgLoc,
+                                      TII.get(Size == 4 ? ZGPU::FAKESTORE4 : ZGPU::FAKESTORE));
+    for (unsigned I = 0; I != Size; ++I)
+      MIB.addReg(I < Left.size() ? Left[I] : RawFakeStoreRegs.back());
+    MIB.addImm(0);
+    Left = Left.drop_front(std::min<size_t>(Size, Left.size()));
+  }
+  RawFakeStoreRegs.clear();
+}
+
+//===----------------------------------------------------------------------===//
+// Wave size
+//===----------------------------------------------------------------------===//
+
+void ZGPUFastISel::decideWaveSize() {
+  if (ShaderKindFlags & OpenCLModule)
+    return;
+  CompileOptions &Opts = ZTM.getCompileOptions();
+  unsigned Hint = Opts.WaveSizeHint;
+  assert(Hint <= 4 && "Unexpected wavesize hint");
+  const GpuCapabilities &Chip = getTargetFeatures();
+  bool WantsWideWaves = StageCode == ShaderType::Fragment || StageCode == ShaderType::Compute;
+
+  if (ShaderKindFlags & (LangIn0Or2Or3 | LangInMask)) {
+    ZTM.setWaveMode(!WantsWideWaves ? Wavesize_Single : Hint ? Hint : Wavesize_Double);
+    if (!Opts.MinRegisterFootprint) {
+      unsigned Registers = Chip.getUnsignedValue(ChipValue::ZV_REGISTER_CAPACITY);
+      Opts.MinRegisterFootprint = std::min(48u, WantsWideWaves ? Registers / 2 : Registers);
+    }
+    return;
+  }
+
+  // Waves of a work group that wait for each other must all be there at once.
+  const Function &F = *FuncInfo.Fn;
+  unsigned Items = ZTM.getFunctionAttribute(&F, FuncWorkGroupItems);
+  if (StageCode == ShaderType::Compute && ZTM.getFunctionAttribute(&F, FuncHasBarrier) &&
+      Items > Chip.getUnsignedValue(ChipValue::MaxWaves) * ZTM.getWaveSize(Wavesize_Single)) {
+    ZTM.setWaveMode(Wavesize_Double);
+    if (Hint)
+      errs() << "[Warning] double wavesize mode is used since HW limitation, FE hint is ignored.\n";
+    return;
+  }
+  unsigned Mode =
+      Hint ? Hint : getForcedWaveSize(StageCode, 0, Items, ZTM.HasBarrier, ZTM.ShareMode);
+  if (Mode != Wavesize_Unknown)
+    ZTM.setWaveMode(Mode);
+}
+
+} // namespace zgpu

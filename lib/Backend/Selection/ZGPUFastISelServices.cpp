@@ -1,0 +1,225 @@
+//===- ZGPUFastISelServices.cpp - What the lowering of intrinsics needs ---===//
+//
+// Register arrays: a global that lives in registers and is indexed. The first write
+// of an element goes straight to its registers. Any further one, and each one with an
+// index that isn't known, writes new registers; a FAKESTORE then says where they
+// belong, and the allocator may give them the same place.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Chips.h"
+#include "Foundation/IRExtensions.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Register arrays
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// Where a write into a register array goes.
+struct ArrayDestination {
+  Register First;
+  Register ArrayReg;   ///< the element's own register
+  bool NeedsFakeStore; ///< First is a new register
+};
+
+} // namespace
+
+static ArrayDestination chooseDestination(ZGPUFastISel &S, const RegArrayAccess &Access,
+                                          unsigned Offset, unsigned Count) {
+  unsigned Component = Access.BaseComponent + Offset;
+  if (Access.IsRelative)
+    return {S.createResultRegs(Access.RC, Count, ZGPURI::RegMustVec), Access.FirstReg, true};
+  SmallBitVector &Written = Access.Group->DefinedComponents;
+  Register ArrayReg = Access.FirstReg + Component;
+  if (Component < Written.size() && Written.test(Component))
+    return {S.createResultRegs(Access.RC, Count, ZGPURI::RegMustVec), ArrayReg, true};
+  if (Written.size() < Component + Count)
+    Written.resize(Component + Count);
+  Written.set(Component, Component + Count);
+  return {ArrayReg, ArrayReg, false};
+}
+
+void ZGPUFastISel::storeRegsToRegArray(const RegArrayAccess &Access, unsigned Offset,
+                                       ArrayRef<Register> Sources) {
+  static constexpr unsigned Relative[] = {ZGPU::MULTICOPY2ar, ZGPU::MULTICOPY3ar,
+                                          ZGPU::MULTICOPY4ar};
+  static constexpr unsigned Direct[] = {ZGPU::MULTICOPY2rr, ZGPU::MULTICOPY3rr, ZGPU::MULTICOPY4rr};
+  unsigned Count = Sources.size();
+  assert(Count >= 1 && Count <= 4 && "an element has one to four registers");
+  unsigned Move = TII.getMoveOpcodeForVT(Access.ComponentType, false, false, Access.IsRelative);
+  unsigned Opcode = Count == 1 ? Move : (Access.IsRelative ? Relative : Direct)[Count - 2];
+  ArrayDestination To = chooseDestination(*this, Access, Offset, Count);
+
+  MachineInstrBuilder MIB = emit(Opcode);
+  for (unsigned I = 0; I != Count; ++I)
+    MIB.addDef(To.First + I);
+  if (Access.IsRelative)
+    MIB.addReg(ZGPU::HW_A0).addImm(Access.BaseComponent + Offset);
+  for (Register Source : Sources)
+    MIB.addReg(Source);
+  if (Count > 1)
+    MIB.addImm(Move);
+  MIB.addImm(Access.Modifiers);
+
+  if (!Access.IsRelative)
+    for (unsigned I = 0; I != Count; ++I)
+      if (Sources[I].isVirtual() && (getHintType(Sources[I]) == ZGPURI::RegNone ||
+                                     getHintType(Sources[I]) == ZGPURI::RegMayVec))
+        setRegAllocationHint(Sources[I], ZGPURI::RegPref, To.First + I);
+  if (To.NeedsFakeStore)
+    emitRegArrayFakeStore(Access, To.First, To.ArrayReg, Access.Width);
+}
+
+void ZGPUFastISel::storeConstToRegArray(const RegArrayAccess &Access, unsigned Offset,
+                                        unsigned Count, const Constant *C, MVT Type) {
+  assert(C &&
+         (isa<ConstantInt>(C) || isa<ConstantFP>(C) || isa<ConstantAggregateZero>(C) ||
+          isa<ConstantDataSequential>(C) || isa<ConstantVector>(C)) &&
+         "Invalid constant value");
+  MVT VT = Type.isValid() ? Type : Access.ComponentType;
+  unsigned Opcode = TII.getMoveOpcodeForVT(VT, true, false, false);
+  ArrayDestination To = chooseDestination(*this, Access, Offset, Count);
+  for (unsigned I = 0; I != Count; ++I) {
+    const Constant *Element =
+        C->getType()->isVectorTy() || C->getType()->isArrayTy() ? C->getAggregateElement(I) : C;
+    // Moves through the address register take no immediates.
+    Register Dst = To.First + I;
+    if (Access.IsRelative)
+      Dst = MRI.createVirtualRegister(Access.RC);
+    MachineInstrBuilder MIB = emit(Opcode, Dst);
+    if (auto *FP = dyn_cast<ConstantFP>(Element))
+      MIB.addFPImm(FP);
+    else
+      MIB.addImm(isa<ConstantInt>(Element) ? cast<ConstantInt>(Element)->getSExtValue() : 0);
+    MIB.addImm(Access.Modifiers);
+    if (Access.IsRelative)
+      emit(TII.getMoveOpcodeForVT(VT, false, false, true), To.First + I)
+          .addReg(ZGPU::HW_A0)
+          .addImm(Access.BaseComponent + Offset + I)
+          .addReg(Dst)
+          .addImm(Access.Modifiers);
+  }
+  if (To.NeedsFakeStore)
+    emitRegArrayFakeStore(Access, To.First, To.ArrayReg, Access.Width);
+}
+
+void ZGPUFastISel::emitRegArrayFakeStore(const RegArrayAccess &Access, Register First,
+                                         Register ArrayReg, unsigned Count) {
+  static constexpr unsigned Opcodes[] = {ZGPU::FAKESTOREv1, ZGPU::FAKESTOREv2, ZGPU::FAKESTOREv3,
+                                         ZGPU::FAKESTOREv4};
+  assert(Count >= 1 && Count <= 4 && "# of regs is > 4");
+  MachineInstrBuilder MIB = emit(Opcodes[Count - 1]);
+  for (unsigned I = 0; I != Count; ++I) {
+    MIB.addReg(First + I);
+    DeferredRegHints[First + I] = ArrayReg + I;
+  }
+  MIB.addGlobalAddress(Access.Global).addImm(Access.BaseComponent).addImm(Access.Modifiers);
+}
+
+//===----------------------------------------------------------------------===//
+// Short sequences
+//===----------------------------------------------------------------------===//
+
+void ZGPUFastISel::emitFract(EVT VT, Register Dst, Register Src, bool Saturate) {
+  EVT ComponentVT = VT.getScalarType();
+  if (ComponentVT != MVT::f16 && ComponentVT != MVT::f32)
+    return;
+  constexpr uint64_t NegateSource1 = 1 << 6;
+  bool Full = ComponentVT == MVT::f32;
+  uint64_t Mods = getWriteMaskForVT(VT) | uint64_t(Saturate) << 11;
+  Register Floor = emitInst_r(Full ? ZGPU::FLOORr : ZGPU::HFLOORr,
+                              getRegClassForScalarVT(ComponentVT), Src, Mods);
+  buildInstr(Full ? ZGPU::FADDrr : ZGPU::HFADDrr, Dst, Src, Floor, Mods | NegateSource1);
+}
+
+#define BINARY_OPCODES(Name)                                                                       \
+  {                                                                                                \
+    ZGPU::Name##aa, ZGPU::Name##ai, ZGPU::Name##ar, ZGPU::Name##ra, ZGPU::Name##ri,                \
+        ZGPU::Name##ir, ZGPU::Name##rr                                                             \
+  }
+
+bool ZGPUFastISel::emitMul24(const Instruction &Call, bool Saturate, bool Signed) {
+  static constexpr BinaryOpcodes SignedMul = BINARY_OPCODES(IMUL24);
+  static constexpr BinaryOpcodes UnsignedMul = BINARY_OPCODES(UMUL24);
+  uint64_t Mods = addUniformityFlags(Call, 1 | uint64_t(Saturate) << 11);
+  return emitBinaryOp(Call, Signed ? SignedMul : UnsignedMul, getRegForValue(&Call), Mods);
+}
+
+//===----------------------------------------------------------------------===//
+// Fences
+//===----------------------------------------------------------------------===//
+
+bool ZGPUFastISel::selectFence(const Instruction &I) {
+  Sync S = getSync(I);
+  unsigned Ordering = unsigned(getMemoryOrdering(I));
+  bool ReadOnlyImage = Ordering == unsigned(MemoryOrdering::AcquireReleaseMakeVisible) &&
+                       I.getModule()->getNamedMetadata("zgpu.read.only.image");
+  return emitMemoryFence(Ordering, unsigned(S.Scope), S.MemoryTypes,
+                         I.getMetadata("need.sync.for.global.fence"), ReadOnlyImage);
+}
+
+bool ZGPUFastISel::emitMemoryFence(unsigned Ordering, unsigned Scope, unsigned MemoryTypes,
+                                   bool NeedSync, bool ReadOnlyImage) {
+  assert(MemoryTypes && "memory type is expected.");
+  constexpr unsigned GroupMemory = MemoryType::Subgroup | MemoryType::WorkGroup;
+  constexpr unsigned BufferMemory = MemoryType::Uniform | MemoryType::CrossWorkGroup;
+  const bool HasEffect = Ordering < 32 && ((1u << 4 | 1 << 6 | 1 << 7 | 1 << 11 | 1 << 12) >> Ordering & 1);
+  // What kinds of fences are needed: local, global, image.
+  unsigned Kind = (MemoryTypes & MemoryType::Image ? 4 : 0) | (MemoryTypes & BufferMemory ? 2 : 0) |
+                  (MemoryTypes & GroupMemory ? 1 : 0);
+  if (HasEffect && (MemoryTypes & ~GroupMemory) &&
+      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CCINV))
+    return emitWorkItemFence(*this, Kind | 2, Scope, Ordering, ReadOnlyImage);
+
+  unsigned Opcode = Kind == 2 || ZTM.isLocalMemoryInGlobal(*FuncInfo.Fn) ? ZGPU::FENCEg
+                    : Kind == 1                                          ? ZGPU::FENCEl
+                                                                         : ZGPU::FENCE;
+  emitFence(*this, NeedSync, 0, Opcode, /*Split=*/(Kind & 3) == 3, Kind);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Questions
+//===----------------------------------------------------------------------===//
+
+bool ZGPUFastISel::isHalfType(Type *Ty) {
+  EVT VT = getLegalVT(Ty);
+  return VT == MVT::i16 || VT == MVT::f16;
+}
+
+bool ZGPUFastISel::isHalfPrecisionReg(Register Reg) const {
+  const RegClass *RC = getRegClass(Reg);
+  return RC == &ZGPU::HalfRCRegClass || RC == &ZGPU::HalfCCRegClass;
+}
+
+bool ZGPUFastISel::isMainShaderEntryBlock(const MachineBasicBlock &MBB) const {
+  const MachineBasicBlock *PreambleEndBB =
+      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PREAMBLE) ? ZTM.getPreamble(*MF) : nullptr;
+  if (!PreambleEndBB)
+    return FuncInfo.MBBMap.lookup(&FuncInfo.Fn->getEntryBlock()) == &MBB;
+  assert(PreambleEndBB->succ_begin() + 1 == PreambleEndBB->succ_end());
+  return *PreambleEndBB->succ_begin() == &MBB;
+}
+
+Register ZGPUFastISel::bindValueReg(const Value *V, Register Reg, EVT From, EVT To) {
+  if (From == MVT::i64 || To == MVT::i64) {
+    UpdateValueMap(V, Reg, 2);
+    return Reg;
+  }
+  if (getRegClass(Reg) == getRegClassForScalarVT(To)) {
+    UpdateValueMap(V, Reg, 1);
+    return Reg;
+  }
+  Register Own = getRegForValue(V);
+  buildInstr_r(TII.getMoveOpcodeForVT(getRegComponentVT(To), false, false, false), Own, Reg, 0);
+  return Own;
+}
+
+} // namespace zgpu

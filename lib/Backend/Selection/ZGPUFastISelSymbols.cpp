@@ -1,0 +1,341 @@
+//===- ZGPUFastISelSymbols.cpp - Registers of the shader's interface ------===//
+//
+// Inputs, outputs and constants are globals in the IR, and a record in the module
+// says what each one is. A symbol gets a group of registers of the file that its
+// category asks for. Symbols with a fixed place are bound to it by a hint. The target
+// machine's table tells later passes which symbol a register belongs to.
+//
+// The IR reads and writes these registers by calls, so a read mostly needs no
+// instruction: its value simply has the symbol's register.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Intrinsics.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+static constexpr uint64_t categories(std::initializer_list<unsigned> List) {
+  uint64_t Set = 0;
+  for (unsigned Category : List)
+    Set |= 1ull << Category;
+  return Set;
+}
+static bool contains(uint64_t Set, unsigned Category) {
+  return Category < 64 && Set >> Category & 1;
+}
+
+/// Their registers belong to other parts of the compiler.
+static constexpr uint64_t ReservedCategories = categories({9, 10, 11, 12, 14, 15, 16, 19, 27, 36});
+/// Their registers hold a value when the shader starts.
+static constexpr uint64_t LiveCategories = categories({0, 1, 2, 4, 7, 8, 22});
+/// Nothing keeps their registers alive.
+static constexpr uint64_t FleetingCategories = ReservedCategories | categories({29, 37});
+/// They have registers even when no instruction names them.
+static constexpr uint64_t StartUpCategories =
+    categories({7, 8, 9, 10, 11, 12, 16, 17, 19, 22, 28, 29, 37});
+
+const ZGPUSymbolInfo *ZGPUFastISel::findSymbolValueInfo(const GlobalVariable *G) {
+  auto It = SymbolValueInfo.find(G);
+  return It == SymbolValueInfo.end() ? nullptr : &It->second.Info;
+}
+
+void ZGPUFastISel::initSymbolRegs(const Module &M) {
+  uint64_t AtStartUp = StartUpCategories;
+  if (ShaderKindFlags & OpenCLModule)
+    AtStartUp |= categories({0});
+  for (const char *Name :
+       {"zgpu.symbols.const", "zgpu.symbols.input", "zgpu.symbols.output", "zgpu.preamble.const"}) {
+    const NamedMDNode *List = M.getNamedMetadata(Name);
+    if (!List)
+      continue;
+    for (unsigned I = List->getNumOperands(); I--;) {
+      const MDNode *Node = List->getOperand(I);
+      auto *G = Node->getNumOperands()
+                    ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
+                    : nullptr;
+      if (!G)
+        continue; // an optimiser has removed it
+      ZGPUSymbolInfo &Info = SymbolValueInfo[G].Info;
+      ZGPUSymbolInfo::readFromMDNode(Node, Info);
+      if (contains(AtStartUp, Info.Category) && !G->hasAttribute("zgpu.system.value"))
+        getRegForValue(G);
+    }
+  }
+}
+
+Register ZGPUFastISel::getSymbolValueReg(const GlobalVariable *G, Register AssignReg) {
+  auto It = SymbolValueInfo.find(G);
+  if (It == SymbolValueInfo.end() || It->second.Info.Var != G)
+    return Register();
+  SymbolEntry &Entry = It->second;
+  if (Entry.AllocReg && Entry.AllocReg->VirtualReg)
+    return Entry.AllocReg->VirtualReg;
+
+  Register First = createSymbolRegs(G, Entry.Info, Entry.AllocReg, MVT(), AssignReg);
+  if (!First)
+    return First;
+  UpdateValueMap(G, First, 1);
+  if ((Entry.AllocReg->Flags & AllocRegInfo::Read) &&
+      !contains(FleetingCategories, Entry.Info.Category))
+    SymbolRegRecords.push_back(Entry.AllocReg);
+  return First;
+}
+
+Register ZGPUFastISel::getOrCreateSymbolReg(const GlobalVariable *G, unsigned NumRegs) {
+  SymbolEntry &Entry = SymbolValueInfo[G];
+  if (!Entry.AllocReg || !Entry.AllocReg->VirtualReg) {
+    if (!createSymbolRegs(G, Entry.Info, Entry.AllocReg, MVT(), Register()))
+      return Register();
+    SymbolRegRecords.push_back(Entry.AllocReg);
+  }
+  UpdateValueMap(G, Entry.AllocReg->VirtualReg, NumRegs);
+  return Entry.AllocReg->VirtualReg;
+}
+
+//===----------------------------------------------------------------------===//
+// Creating the registers of a symbol
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+struct SymbolUses {
+  bool Read = false;
+  bool Written = false;
+  bool WrittenAtExit = false; ///< in a block that returns
+};
+
+} // namespace
+
+/// Looks at the calls that name V, also through casts and addresses of a first element.
+static void findSymbolUses(const Value *V, SymbolUses &Uses) {
+  for (const User *U : V->users()) {
+    auto *GEP = dyn_cast<GEPOperator>(U);
+    if (isa<BitCastOperator>(U) || (GEP && GEP->hasAllZeroIndices())) {
+      findSymbolUses(U, Uses);
+      continue;
+    }
+    switch (getIntrinsicID(U)) {
+    case Intrinsic::zgpu_global_fget_reg:
+    case Intrinsic::zgpu_global_iget_reg:
+      Uses.Read = true;
+      break;
+    case Intrinsic::zgpu_global_fset_reg:
+    case Intrinsic::zgpu_global_iset_reg:
+    case Intrinsic::zgpu_global_scalar_fset_reg:
+    case Intrinsic::zgpu_global_scalar_iset_reg:
+      Uses.Written = true;
+      Uses.WrittenAtExit |= isa<ReturnInst>(cast<Instruction>(U)->getParent()->getTerminator());
+      break;
+    default:
+      break;
+    }
+  }
+}
+
+/// The place of G in the class of its registers, where the module fixes it.
+static Optional<unsigned> findMappingIndex(const GlobalVariable &G) {
+  if (const NamedMDNode *List = G.getParent()->getNamedMetadata("zgpu.gv.mapping"))
+    for (const MDNode *Node : List->operands())
+      if (mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == &G)
+        return mdconst::extract<ConstantInt>(Node->getOperand(1))->getZExtValue();
+  return None;
+}
+
+/// The type of one component: of an element, when G is an array or a vector.
+static MVT getSymbolType(const GlobalVariable &G, const TargetLowering &TLI, const DataLayout &DL) {
+  Type *Ty = G.getValueType();
+  if (auto *Array = dyn_cast<ArrayType>(Ty))
+    Ty = Array->getElementType();
+  EVT VT = TLI.getValueType(DL, Ty->getScalarType(), /*AllowUnknown=*/true);
+  return VT.isSimple() ? VT.getSimpleVT() : MVT(MVT::Other);
+}
+
+Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbolInfo &Info,
+                                        AllocRegInfo *&RecordSlot, MVT VT, Register PrefReg) {
+  if (VT == MVT())
+    VT = getSymbolType(*G, TLI, DL);
+  unsigned Category = Info.Category, Count = Info.ElementCount;
+  const RegClass *RC = TRI.getRegClassForSymbolKind(Category, VT);
+  if (!RC || !Count)
+    return Register();
+
+  // The hardware register, where the symbol has one.
+  bool Reserved = contains(ReservedCategories, Category);
+  uint32_t HwReg = 0;
+  ZGPUSymbolRegInfo Known;
+  Optional<unsigned> MappingIndex = findMappingIndex(*G);
+  if (Reserved) {
+    HwReg = ZGPUSymbolRegInfo::NoRegister;
+  } else if (ZTM.getSymbolRegByValue(G, Known)) {
+    HwReg = Known.hwReg;
+  } else if (Info.isPlaced() || MappingIndex) {
+    unsigned Index = MappingIndex.getValueOr(Info.getLocation());
+    if (!MappingIndex && RC == &ZGPU::FullCCRegClass)
+      HwReg = 0x20000000 + Index;
+    else if (!MappingIndex && RC == &ZGPU::HalfCCRegClass)
+      HwReg = 0x30000000 + Index;
+    else if (Index < RC->getNumRegs())
+      HwReg = ZGPU::toStableReg(RC->getRegister(Index));
+    if (!HwReg)
+      return Register();
+    if (RC == &ZGPU::FullCCRegClass && (ShaderKindFlags & OpenCLModule))
+      ZTM.recordConstRegUse(HwReg + Count - 1);
+  }
+
+  Register First;
+  if (PrefReg) {
+    assert(getRegClass(PrefReg) == RC && "Register class mistmatch");
+    if (ZGPURI::isMustVecHint(getHintType(PrefReg)) &&
+        ZGPURI::VecRegHint{getHintWord(PrefReg)}.getNumRegs() == Count)
+      First = PrefReg;
+  }
+  if (!First)
+    First = createResultRegs(RC, Count, ZGPURI::RegNone);
+
+  SymbolUses Uses;
+  findSymbolUses(G, Uses);
+  Register ExitRegs;
+  if (Uses.WrittenAtExit && !Reserved)
+    ExitRegs = createResultRegs(RC, Count, ZGPURI::RegNone);
+
+  unsigned GroupType = Uses.Written ? ZGPURI::RegOpMustVec : ZGPURI::RegIpMustVec;
+  if (Reserved) {
+    clearRegAllocationHintRange(First, Count);
+  } else if (HwReg) {
+    for (unsigned I = 0; I != Count; ++I)
+      setRegAllocationHint(First + I, ZGPURI::RegConst, HwReg + I);
+  } else if (Count > 1) {
+    for (unsigned I = 0; I != Count; ++I)
+      setRegAllocationHint(First + I, GroupType,
+                           ZGPURI::VecRegHint::get(I, Count, Count <= 4 ? Info.Word7 : 0));
+  } else if (Uses.Written || Category == 2 || Category == LGT_BUILTIN_INPUT) {
+    setRegAllocationHint(First, GroupType, ZGPURI::VecRegHint::get(0, 1, Info.Word7));
+  }
+
+  AllocRegInfo *Record = newAllocRegInfo();
+  Record->VirtualReg = First;
+  Record->Global = const_cast<GlobalVariable *>(G);
+  Record->DefinedComponents.resize(Count);
+  if (Reserved)
+    Record->Flags |= AllocRegInfo::Reserved;
+  if (Uses.Read || contains(LiveCategories, Category))
+    Record->Flags |= AllocRegInfo::Read;
+  if (Uses.Written)
+    Record->Flags |= AllocRegInfo::Written;
+  if (RC == &ZGPU::FullRCRegClass && Info.isPlaced() && Info.getLocation() == 0 &&
+      (ShaderKindFlags & (LangInMaskVertex | LangInMaskTessellation)))
+    Record->Flags |= AllocRegInfo::InRegisterZero;
+  RecordSlot = Record;
+
+  ZGPUSymbolRegInfo Symbol;
+  Symbol.location = Info.LocationWord;
+  Symbol.componentMask = Info.IdWord;
+  Symbol.value = const_cast<GlobalVariable *>(G);
+  Symbol.category = Category;
+  Symbol.hwReg = HwReg;
+  Symbol.numComponents = Count;
+  Symbol.vreg = First;
+  Symbol.extra = ExitRegs;
+  if (Category == 17 && Info.Word5 == ~0u)
+    Symbol.flags |= ZGPUSymbolRegInfo::TakesNoSlot;
+  if (Info.LocationWord >> 43 & 1)
+    Symbol.flags |= 8;
+  ZTM.addSymbolReg(First, Symbol);
+  return First;
+}
+
+//===----------------------------------------------------------------------===//
+// Reads of registers that the IR names
+//===----------------------------------------------------------------------===//
+
+Register ZGPUFastISel::getRegForGetRegCall(const Instruction *I) {
+  assert(I && "instruction is Null");
+  const Value *Source = I->getOperand(0)->stripPointerCasts();
+  Register Base = getRegForValue(Source);
+  if (!Base)
+    return Register();
+
+  SelectionRecord &Record = getRecord(*I);
+  Register Current = lookUpRegForValue(I);
+  if (!OwnMapMode && !(Record.Flags & SelectionRecord::GetRegVisited)) {
+    Current = Register();
+    Record.Flags |= SelectionRecord::GetRegVisited;
+  }
+  if (Current)
+    return Current;
+
+  Register Result;
+  auto *Index = dyn_cast<ConstantInt>(I->getOperand(1));
+  if (!Index)
+    Result = MRI.createVirtualRegister(getRegClassForType(I->getType()));
+  else if (getRegNeedsCopy(*I))
+    Result = MRI.createVirtualRegister(getRegClass(Base));
+  else
+    Result = Base + Index->getZExtValue();
+  UpdateValueMap(I, Result, 1);
+  return Result;
+}
+
+static bool isSetRegCall(const Value *V) {
+  unsigned ID = getIntrinsicID(V);
+  return ID == Intrinsic::zgpu_global_fset_reg || ID == Intrinsic::zgpu_global_iset_reg ||
+         ID == Intrinsic::zgpu_global_scalar_fset_reg ||
+         ID == Intrinsic::zgpu_global_scalar_iset_reg;
+}
+
+/// An input that is copied to an output needs a register of its own: the output may take the place
+/// of the input.
+bool ZGPUFastISel::getRegNeedsCopy(const Instruction &I) {
+  const Value *Source = I.getOperand(0)->stripPointerCasts();
+  const AllocRegInfo *Info = nullptr;
+  if (auto *Def = dyn_cast<Instruction>(Source)) {
+    Info = getRecord(*Def).TempRegs;
+  } else {
+    auto *G = dyn_cast<GlobalVariable>(Source);
+    assert(G && "Unexpected instruction feeding into get_reg intrinsic");
+    auto It = SymbolValueInfo.find(G);
+    if (It != SymbolValueInfo.end())
+      Info = It->second.AllocReg;
+  }
+  if (!Info || !(ShaderKindFlags & LangInMask) ||
+      TRI.isConstRegisterClass(getRegClass(Info->VirtualReg)) ||
+      (Info->Flags & AllocRegInfo::InRegisterZero) || I.use_empty() || feedsInterpolation(I))
+    return false;
+  return any_of(I.users(), [](const User *U) {
+    return isSetRegCall(U) || (isCreateMapCall(U) && any_of(U->users(), isSetRegCall));
+  });
+}
+
+bool ZGPUFastISel::feedsInterpolation(const Instruction &I) {
+  return any_of(I.users(), [&](const User *U) {
+    switch (getIntrinsicID(U)) {
+    case Intrinsic::zgpu_interp:
+    case Intrinsic::zgpu_interpolate:
+    case Intrinsic::zgpu_ldlv:
+    case Intrinsic::zgpu_gl_vk_ldlv:
+      return true;
+    default:
+      return isCreateMapCall(U) && feedsInterpolation(*cast<Instruction>(U));
+    }
+  });
+}
+
+Register ZGPUFastISel::getAllocTempRegs(const Instruction &I) {
+  SelectionRecord &Record = getRecord(I);
+  if (!Record.TempRegs)
+    Record.TempRegs = newAllocRegInfo();
+  Register &First = Record.TempRegs->VirtualReg;
+  if (First)
+    return First;
+  static const RegClass *const Classes[] = {&ZGPU::FullRCRegClass, &ZGPU::HalfRCRegClass,
+                                            &ZGPU::UGPRCRegClass, &ZGPU::HUGPRCRegClass};
+  uint64_t Kind = cast<ConstantInt>(I.getOperand(0))->getZExtValue();
+  unsigned Count = cast<ConstantInt>(I.getOperand(1))->getZExtValue();
+  First = createResultRegs(Classes[std::min<uint64_t>(Kind, 3)], Count, ZGPURI::RegMustVec);
+  return First;
+}
+
+} // namespace zgpu

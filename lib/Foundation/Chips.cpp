@@ -52,6 +52,15 @@ ArrayRef<GpuCapabilities> getAllChips() { return Chips; }
 
 const GpuCapabilities &getTargetFeatures() { return *Selected; }
 
+const GpuCapabilities *findChip(StringRef Name) {
+  Name = Name.split('-').first;
+  Name.consume_back("_64"); // the same chip with wider pointers
+  const GpuCapabilities *Chip = find_if(Chips, [&](const GpuCapabilities &Chip) {
+    return Name == formatChipName(Chip.getChipId(), /*Pointers64=*/false);
+  });
+  return Chip == std::end(Chips) ? nullptr : Chip;
+}
+
 /// The chip with this id; for a revision that came after this table, the latest one that is known.
 static const GpuCapabilities *findChip(uint32_t ChipId) {
   const GpuCapabilities *Latest = nullptr;

@@ -15,6 +15,7 @@
 #define ZGPU_FOUNDATION_CHIPS_H
 
 #include "llvm/ADT/ArrayRef.h"
+#include "llvm/ADT/StringRef.h"
 #include <cstdint>
 
 namespace zgpu {
@@ -117,6 +118,9 @@ private:
 
 /// All chips, by their ids.
 llvm::ArrayRef<GpuCapabilities> getAllChips();
+
+/// The chip that a name or a target triple denotes, "q100v1" for example. Null when there is none.
+const GpuCapabilities *findChip(llvm::StringRef Name);
 
 /// Selects a chip for the calling thread. Returns false when no chip has this id; then none is
 /// selected. An unknown revision of an Oriole or Quail chip stands for the latest known one.

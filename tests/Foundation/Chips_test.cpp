@@ -37,6 +37,21 @@ TEST(Chips, EachThreadHasItsOwnSelection) {
   EXPECT_EQ(getTargetFeatures().getChipId(), 0x01010000u);
 }
 
+TEST(Chips, Names) {
+  const struct {
+    const char *Name;
+    uint32_t ChipId; // 0: no such chip
+  } Cases[] = {{"p110v1", 0x01010000},
+               {"q100v1", 0x51010000},
+               {"o2300v1_64-mobile-win32", 0x4F170000},
+               {"q100", 0},
+               {"", 0}};
+  for (auto [Name, ChipId] : Cases) {
+    const GpuCapabilities *Chip = findChip(Name);
+    EXPECT_EQ(Chip ? Chip->getChipId() : 0, ChipId) << Name;
+  }
+}
+
 TEST(Chips, TableIsWhole) {
   EXPECT_EQ(getAllChips().size(), 124u);
   unsigned WithKiteEncoding = 0, WithICINV = 0, WithPadding = 0;

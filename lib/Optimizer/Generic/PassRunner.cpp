@@ -284,13 +284,14 @@ static void forbidExpensiveSpeculation() {
 
 bool runPasses(legacy::PassManager &PM, Module &M) {
   forbidExpensiveSpeculation();
+  ContextExt &Context = ext(M.getContext()); // before a pass reports an error: LLVM would exit
   LiveModule Live(M);
   bindIntrinsics(M);
   setWorkingAttributes(M);
   bool Changed = PM.run(M);
   restoreCatalogueAttributes(M);
 
-  std::string Error = ext(M.getContext()).takeError();
+  std::string Error = Context.takeError();
   if (!Error.empty())
     jumpToRecoveryPoint(Error.c_str());
   return Changed;

@@ -3,10 +3,14 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassTuning.h"
+#include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Generic/GpuPredicates.h"
+#include "Optimizer/Generic/KnownBits.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
+#include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Transforms/InstCombine/InstCombiner.h"
 #include <climits>
 
 using namespace llvm;
@@ -76,6 +80,20 @@ TypeSize GpuTTI::getRegisterBitWidth(TTI::RegisterKind) const {
 bool GpuTTI::isLegalAddressingMode(Type *, GlobalValue *BaseGV, int64_t BaseOffset, bool,
                                    int64_t Scale, unsigned, Instruction *) const {
   return !BaseGV && Scale <= 1 && isInt<13>(int32_t(BaseOffset));
+}
+
+Optional<Instruction *> GpuTTI::instCombineIntrinsic(InstCombiner &IC, IntrinsicInst &II) const {
+  if (Constant *Value = foldGpuCall(II))
+    return IC.replaceInstUsesWith(II, Value);
+  return None;
+}
+
+Optional<Value *> GpuTTI::simplifyDemandedUseBitsIntrinsic(InstCombiner &IC, IntrinsicInst &II,
+                                                           APInt, KnownBits &Known,
+                                                           bool &KnownBitsComputed) const {
+  Known = gpuKnownBits(&II, IC.getDataLayout());
+  KnownBitsComputed = true;
+  return None;
 }
 
 InstructionCost GpuTTI::getUserCost(const User *U, ArrayRef<const Value *> Operands,

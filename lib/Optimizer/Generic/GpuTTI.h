@@ -65,6 +65,14 @@ public:
   void getPeelingPreferences(llvm::Loop *L, llvm::ScalarEvolution &SE,
                              TTI::PeelingPreferences &Preferences) const;
 
+  // What the combiner asks about calls of our intrinsics. None: it goes on by itself.
+  llvm::Optional<llvm::Instruction *> instCombineIntrinsic(llvm::InstCombiner &IC,
+                                                           llvm::IntrinsicInst &II) const;
+  llvm::Optional<llvm::Value *>
+  simplifyDemandedUseBitsIntrinsic(llvm::InstCombiner &IC, llvm::IntrinsicInst &II,
+                                   llvm::APInt DemandedMask, llvm::KnownBits &Known,
+                                   bool &KnownBitsComputed) const;
+
   /// The size and latency of single instructions, which unroller, inliner and if-conversion ask
   /// for. The costs above are for comparing vectors with scalars and would count most of them
   /// twice.

@@ -1,0 +1,76 @@
+//===- ConstantPropagation.cpp - The pass gpu-constprop -------------------===//
+//
+// LLVM's passes fold constants as they meet them, floats by the rules of IEEE and
+// `llvm.sin` with the host's arithmetic. This pass comes before them and leaves them
+// nothing to fold that the GPU would compute in another way.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/GpuFolder.h"
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/ConstantFolding.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/Analysis/ConstantFolding.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// Null unless all operands are constants and the result is known.
+static Constant *foldInstruction(Instruction &I, const DataLayout &DL) {
+  auto GetOperand = [&](unsigned Number) { return cast<Constant>(I.getOperand(Number)); };
+  if (isa<PHINode>(I) || !all_of(I.operands(), [](const Use &U) { return isa<Constant>(U); }))
+    return nullptr;
+  Constant *Folded = nullptr;
+  if (auto *Call = dyn_cast<CallBase>(&I))
+    Folded = foldGpuCall(*Call);
+  else if (auto *Binary = dyn_cast<BinaryOperator>(&I))
+    Folded = foldFloatBinaryOp(Binary->getOpcode(), GetOperand(0), GetOperand(1));
+  else if (auto *Cast = dyn_cast<CastInst>(&I))
+    Folded = foldFloatCast(Cast->getOpcode(), GetOperand(0), Cast->getType());
+  else if (auto *Compare = dyn_cast<FCmpInst>(&I))
+    Folded = foldFloatCompare(Compare->getPredicate(), GetOperand(0), GetOperand(1));
+  return Folded || isa<LoadInst>(I) ? Folded : ConstantFoldInstruction(&I, DL);
+}
+
+namespace {
+
+class GpuConstantPropagation : public FunctionPass {
+public:
+  static char ID;
+  GpuConstantPropagation() : FunctionPass(ID) {}
+
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+
+  bool runOnFunction(Function &F) override {
+    const DataLayout &DL = F.getParent()->getDataLayout();
+    SmallSetVector<Instruction *, 32> Worklist;
+    for (Instruction &I : instructions(F))
+      Worklist.insert(&I);
+
+    bool Changed = false;
+    while (!Worklist.empty()) {
+      Instruction *I = Worklist.pop_back_val();
+      Constant *Value = I->use_empty() ? nullptr : foldInstruction(*I, DL);
+      if (!Value)
+        continue;
+      for (User *U : I->users())
+        Worklist.insert(cast<Instruction>(U));
+      I->replaceAllUsesWith(Value); // dead-code removal takes the instruction away
+      Changed = true;
+    }
+    return Changed;
+  }
+};
+
+} // namespace
+
+char GpuConstantPropagation::ID = 0;
+static PassEntry<GpuConstantPropagation> Entry("gpu-constprop",
+                                               "Fold constants as the GPU computes them");
+
+FunctionPass *createGpuConstantPropagationPass() { return new GpuConstantPropagation(); }
+
+} // namespace zgpu

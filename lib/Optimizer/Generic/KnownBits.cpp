@@ -1,0 +1,186 @@
+#include "Optimizer/Generic/KnownBits.h"
+#include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/MDBuilder.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// The integer in the first node of a named list.
+static const ConstantInt *getListedInteger(const Module &M, StringRef Name) {
+  const NamedMDNode *List = M.getNamedMetadata(Name);
+  return List && List->getNumOperands()
+             ? mdconst::extract<ConstantInt>(List->getOperand(0)->getOperand(0))
+             : nullptr;
+}
+
+bool getSubgroupSize(const Module &M, unsigned &Size) {
+  const unsigned ChipSize = getTargetFeatures().getUnsignedValue(ChipValue::ZV_SUBGROUP_SIZE);
+  if (!isShaderLangElement1InMask(&M) &&
+      getTargetFeatureFlag(ChipFlag::ZF_HAS_FIXED_SUBGROUP_SIZE)) {
+    Size = ChipSize;
+    return true;
+  }
+  if (const ConstantInt *Fixed = getListedInteger(M, "zgpu.subgroupsize")) {
+    Size = Fixed->getZExtValue();
+    return true;
+  }
+  if (const ConstantInt *Log2 = getListedInteger(M, "zgpu.subgroupsize_log2")) {
+    Size = 1u << (Log2->getZExtValue() & 31);
+    return true;
+  }
+  Size = 2 * ChipSize; // two waves
+  return false;
+}
+
+//===----------------------------------------------------------------------===//
+// Limits. All of them are one more than the largest value; 0 means that none is known.
+//===----------------------------------------------------------------------===//
+
+static uint64_t getFlag(const Module &M, StringRef Name) {
+  auto *Value = mdconst::dyn_extract_or_null<ConstantInt>(M.getModuleFlag(Name));
+  return Value ? Value->getZExtValue() : 0;
+}
+
+/// The dimension that an id is asked for.
+static Optional<unsigned> getDimension(const CallBase &Call) {
+  auto *Dimension = dyn_cast<ConstantInt>(Call.getArgOperand(0));
+  if (!Dimension || Dimension->getValue().ugt(2))
+    return None;
+  return Dimension->getZExtValue();
+}
+
+static uint64_t getGroupIdLimit(const CallBase &Call) {
+  static constexpr StringLiteral Flags[] = {"llvm.workgroup_count_limit_x",
+                                            "llvm.workgroup_count_limit_y",
+                                            "llvm.workgroup_count_limit_z"};
+  Optional<unsigned> Dimension = getDimension(Call);
+  return Dimension ? getFlag(*Call.getModule(), Flags[*Dimension]) : 0;
+}
+
+/// The hardware packs small work groups into one. Then the ids go on counting.
+static bool mayBePacked(const Module &M, unsigned ID) {
+  return M.getNamedMetadata("zgpu.small.workgroupu.packfactor") ||
+         (ID == Intrinsic::opencl_get_local_id &&
+          (M.getNamedMetadata("zgpu.enable.wg.packing") ||
+           M.getNamedMetadata("zgpu.enable.wg.packing.gl")));
+}
+
+/// From the call by which a kernel states the size of its work groups.
+static uint64_t getRequiredSize(const CallBase &Id, unsigned Dimension) {
+  constexpr uint64_t SmallestUnpackedSize = 32;
+  const Function *Statement = Id.getModule()->getFunction("llvm.opencl.reqd.work.group.size");
+  if (!Statement || mayBePacked(*Id.getModule(), getIntrinsicID(&Id)))
+    return 0;
+  for (const User *U : Statement->users()) {
+    auto *Call = dyn_cast<CallInst>(U);
+    if (!Call || Call->getFunction() != Id.getFunction())
+      continue;
+    uint64_t Product = 1, Sizes[3];
+    for (unsigned I = 0; I != 3; ++I) {
+      auto *Size = dyn_cast<ConstantInt>(Call->getArgOperand(I));
+      Sizes[I] = Size ? Size->getZExtValue() : 0;
+      Product *= Sizes[I];
+    }
+    if (Product >= SmallestUnpackedSize)
+      return Sizes[Dimension];
+  }
+  return 0;
+}
+
+static uint64_t getLocalIdLimit(const CallBase &Call) {
+  const uint64_t Limit = getFlag(*Call.getModule(), "llvm.workgroup_local_size_limit");
+  Optional<unsigned> Dimension = getDimension(Call);
+  const uint64_t Required = Dimension ? getRequiredSize(Call, *Dimension) : 0;
+  return Limit && Required ? std::min(Limit, Required) : std::max(Limit, Required);
+}
+
+static uint64_t getLimit(const Instruction &I) {
+  auto *Call = dyn_cast<CallBase>(&I);
+  switch (getIntrinsicID(Call)) {
+  case Intrinsic::clz:
+  case Intrinsic::ctz:
+    return I.getType()->getScalarSizeInBits() + 1;
+  case Intrinsic::zgpu_get_fiber_id: {
+    unsigned Size;
+    getSubgroupSize(*I.getModule(), Size);
+    return Size;
+  }
+  case Intrinsic::opencl_get_group_id:
+  case Intrinsic::zgpu_get_packed_group_id:
+    return getGroupIdLimit(*Call);
+  case Intrinsic::opencl_get_local_id:
+  case Intrinsic::zgpu_get_packed_local_id:
+    return getLocalIdLimit(*Call);
+  default:
+    return 0;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Known bits
+//===----------------------------------------------------------------------===//
+
+KnownBits gpuKnownBits(const Value *V, const DataLayout &DL) {
+  KnownBits Known = computeKnownBits(V, DL);
+  auto *I = dyn_cast<Instruction>(V);
+  if (!I || !I->getParent())
+    return Known;
+  const unsigned Width = Known.getBitWidth();
+
+  // A front end can say it outright.
+  const MDNode *Node = I->getMetadata("valuetracking.knownzero.mask");
+  if (Node && Node->getNumOperands() == 1)
+    if (auto *Mask = mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(0)))
+      if (Mask->getBitWidth() == Width)
+        Known.Zero |= Mask->getValue();
+
+  if (uint64_t Limit = getLimit(*I)) {
+    const unsigned NeededBits = 64 - countLeadingZeros(Limit - 1);
+    if (NeededBits < Width)
+      Known.Zero.setBitsFrom(NeededBits);
+  }
+  return Known;
+}
+
+namespace {
+
+class GpuIdRanges : public FunctionPass {
+public:
+  static char ID;
+  GpuIdRanges() : FunctionPass(ID) {}
+
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+
+  bool runOnFunction(Function &F) override {
+    bool Changed = false;
+    MDBuilder Builder(F.getContext());
+    for (Instruction &I : instructions(F)) {
+      const uint64_t Limit = I.getType()->isIntegerTy() ? getLimit(I) : 0;
+      const unsigned Width = I.getType()->getScalarSizeInBits();
+      if (!Limit || !isUIntN(Width, Limit) || I.getMetadata(LLVMContext::MD_range))
+        continue;
+      I.setMetadata(LLVMContext::MD_range,
+                    Builder.createRange(APInt(Width, 0), APInt(Width, Limit)));
+      Changed = true;
+    }
+    return Changed;
+  }
+};
+
+} // namespace
+
+char GpuIdRanges::ID = 0;
+static PassEntry<GpuIdRanges> Entry("gpu-id-ranges", "Write the ranges of ids to their calls");
+
+FunctionPass *createGpuIdRangesPass() { return new GpuIdRanges(); }
+
+} // namespace zgpu

@@ -1,0 +1,34 @@
+//===- KnownBits.h - How large ids can be ---------------------------------===//
+//
+// LLVM doesn't know that the number of a fiber is below the size of a sub-group, or
+// that of a work group below what the driver dispatches. The module says how large
+// they get. The pass `gpu-id-ranges` writes it to the calls, where LLVM reads it:
+//
+//   call i32 @llvm.opencl.get.local.id(i32 0), !range !{i32 0, i32 64}
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_OPTIMIZER_GENERIC_KNOWNBITS_H
+#define ZGPU_OPTIMIZER_GENERIC_KNOWNBITS_H
+
+#include "llvm/IR/Instruction.h"
+#include "llvm/Support/KnownBits.h"
+
+namespace llvm {
+class FunctionPass;
+}
+
+namespace zgpu {
+
+/// Sets Size to the number of fibers of a sub-group. Returns false when nobody has fixed it, and
+/// the largest possible size was taken.
+bool getSubgroupSize(const llvm::Module &M, unsigned &Size);
+
+/// What LLVM and we together know about the bits of an integer.
+llvm::KnownBits gpuKnownBits(const llvm::Value *V, const llvm::DataLayout &DL);
+
+llvm::FunctionPass *createGpuIdRangesPass();
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,42 @@
+; Constants that LLVM would compute in another way than the GPU.
+; RUN: zgpu-run -run-pass=gpu-constprop,dce,instcombine %s | FileCheck %s
+
+target triple = "o100v1-mobile-win32"
+
+declare float @llvm.exp2.f32(float)
+declare float @llvm.zgpu.rcp.f32(float)
+declare i32 @llvm.zgpu.umax.i32(i32, i32)
+
+; The emulated unit says 0x3F6EDB40, a correctly rounded function something else.
+; CHECK-LABEL: @exponential
+; CHECK-NEXT:    ret float 0x3FEDDB6800000000
+define float @exponential() {
+  %x = fneg float 0x3FB99999A0000000
+  %r = call float @llvm.exp2.f32(float %x)
+  ret float %r
+}
+
+; Half of the smallest normal number is zero.
+; CHECK-LABEL: @denormal
+; CHECK-NEXT:    ret float 0.000000e+00
+define float @denormal() {
+  %x = fmul float 0x3810000000000000, 0.5
+  ret float %x
+}
+
+; Folds reach from call to call, and through integer code between them.
+; CHECK-LABEL: @chain
+; CHECK-NEXT:    ret i32 9
+define i32 @chain() {
+  %a = call i32 @llvm.zgpu.umax.i32(i32 3, i32 7)
+  %b = add i32 %a, 1
+  %c = call i32 @llvm.zgpu.umax.i32(i32 %b, i32 9)
+  ret i32 %c
+}
+
+; CHECK-LABEL: @unknown
+; CHECK-NEXT:    call float @llvm.zgpu.rcp.f32(float %x)
+define float @unknown(float %x) {
+  %r = call float @llvm.zgpu.rcp.f32(float %x)
+  ret float %r
+}

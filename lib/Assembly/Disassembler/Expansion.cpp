@@ -232,15 +232,9 @@ private:
 } // namespace
 
 void expandISAInstruction(ISAListingContext &Context, const ISAInstruction &Instruction) {
-  // Most listings show words as they are. The record is kept, so that its memory is used again.
-  Context.records.resize(1);
-  Context.records.front() = Instruction;
-  if (!Context.options.expand)
-    return;
-
-  uint8_t Nops = std::exchange(Context.records.front().flags.nop, 0);
-  ISAInstruction Step = std::move(Context.records.front());
   Context.records.clear();
+  ISAInstruction Step = Instruction;
+  uint8_t Nops = std::exchange(Step.flags.nop, 0);
   if (!Expander(Context, Step).run())
     Context.records.push_back(std::move(Step));
   if (!Nops)

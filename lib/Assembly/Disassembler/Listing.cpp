@@ -72,7 +72,11 @@ static void printContinuation(const ISAListingContext &Context, raw_ostream &OS)
 
 void printISAListingLine(ISAListingContext &Context, raw_ostream &OS,
                          const ISAInstruction &Instruction) {
-  expandISAInstruction(Context, Instruction);
+  ArrayRef<ISAInstruction> Records = Instruction;
+  if (Context.options.expand) {
+    expandISAInstruction(Context, Instruction);
+    Records = Context.records;
+  }
   if (!Context.options.bare) {
     printColumns(Context, OS, Instruction.word);
   } else if (Context.options.labels) {
@@ -82,7 +86,7 @@ void printISAListingLine(ISAListingContext &Context, raw_ostream &OS,
   }
 
   bool IsFirst = true;
-  for (const ISAInstruction &Record : Context.records) {
+  for (const ISAInstruction &Record : Records) {
     if (!IsFirst && !Context.options.bare)
       printContinuation(Context, OS);
     printISAInstruction(Context, OS, Record);

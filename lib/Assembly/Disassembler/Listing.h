@@ -40,7 +40,7 @@ ISABranchTargets collectISABranchTargets(uint32_t Arch, llvm::ArrayRef<uint64_t>
 struct ISAListingContext : ISAWriterContext {
   ISAListingOptions options;
   size_t longestLabel = 0;
-  std::vector<ISAInstruction> records; ///< what the current word is printed as
+  std::vector<ISAInstruction> records; ///< the steps of the current word, when they are shown
 };
 ISAListingContext buildISAListingContext(const ISAListingOptions &Options,
                                          const ISABranchTargets &Targets);
@@ -53,8 +53,8 @@ void printISAListingLine(ISAListingContext &Context, llvm::raw_ostream &OS,
 void printISAListing(llvm::raw_ostream &OS, uint32_t Arch, llvm::ArrayRef<uint64_t> Words,
                      const ISAListingOptions &Options);
 
-/// Fills the context's records: with the instruction itself, or with its steps when the options ask
-/// for them and no step reads what an earlier one wrote.
+/// Fills the context's records: with the steps of the instruction, or with the instruction itself
+/// when a step reads what an earlier one wrote.
 void expandISAInstruction(ISAListingContext &Context, const ISAInstruction &Instruction);
 
 } // namespace zgpu

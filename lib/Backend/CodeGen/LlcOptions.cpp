@@ -4,6 +4,10 @@ using namespace llvm;
 
 namespace zgpu {
 
+std::string completeTriple(StringRef Name) {
+  return Name.contains('-') ? Name.str() : (Name + "-mobile-win32").str();
+}
+
 // How the value of each type of option is read.
 static void store(bool &Field, const void *Value) {
   Field = *static_cast<const uint8_t *>(Value) != 0;

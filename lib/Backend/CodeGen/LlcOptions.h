@@ -19,6 +19,9 @@ struct LlcOptions {
   bool set(uint32_t Number, const void *Value);
 };
 
+/// Callers name the chip, or give the whole triple.
+std::string completeTriple(llvm::StringRef Name);
+
 } // namespace zgpu
 
 #endif

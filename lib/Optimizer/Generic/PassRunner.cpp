@@ -238,14 +238,28 @@ static Pass *createTick(PassKind Kind, std::function<void()> Tick) {
 // The pass manager
 //===----------------------------------------------------------------------===//
 
-GpuPassManager::GpuPassManager() {
+void addGpuAnalyses(legacy::PassManagerBase &PM) {
   registerPasses();
   // A shader has no C library: a function of its own may be called `exp2` and do something else.
   TargetLibraryInfoImpl NoLibrary;
   NoLibrary.disableAllFunctions();
-  legacy::PassManager::add(new TargetLibraryInfoWrapperPass(NoLibrary));
-  legacy::PassManager::add(createZGPUTargetTransformInfoPass());
-  legacy::PassManager::add(createGpuAAWrapperPass());
+  PM.add(new TargetLibraryInfoWrapperPass(NoLibrary));
+  PM.add(createZGPUTargetTransformInfoPass());
+  PM.add(createGpuAAWrapperPass());
+}
+
+namespace {
+/// Adds passes to a GpuPassManager as they are, without timers.
+struct PlainPassManager : legacy::PassManagerBase {
+  legacy::PassManager &PM;
+  explicit PlainPassManager(legacy::PassManager &PM) : PM(PM) {}
+  void add(Pass *P) override { PM.legacy::PassManager::add(P); }
+};
+} // namespace
+
+GpuPassManager::GpuPassManager() {
+  PlainPassManager Plain(*this);
+  addGpuAnalyses(Plain);
 }
 
 void GpuPassManager::add(Pass *P) {
@@ -282,19 +296,33 @@ static void forbidExpensiveSpeculation() {
   });
 }
 
-bool runPasses(legacy::PassManager &PM, Module &M) {
+/// Calls Run while M looks to LLVM's passes as it should.
+static bool runPrepared(Module &M, function_ref<bool()> Run) {
   forbidExpensiveSpeculation();
   ContextExt &Context = ext(M.getContext()); // before a pass reports an error: LLVM would exit
   LiveModule Live(M);
   bindIntrinsics(M);
   setWorkingAttributes(M);
-  bool Changed = PM.run(M);
+  bool Changed = Run();
   restoreCatalogueAttributes(M);
 
   std::string Error = Context.takeError();
   if (!Error.empty())
     jumpToRecoveryPoint(Error.c_str());
   return Changed;
+}
+
+bool runPasses(legacy::PassManager &PM, Module &M) {
+  return runPrepared(M, [&] { return PM.run(M); });
+}
+
+bool runPasses(legacy::FunctionPassManager &PM, Module &M, ArrayRef<Function *> Order) {
+  return runPrepared(M, [&] {
+    bool Changed = PM.doInitialization();
+    for (Function *F : Order)
+      Changed |= PM.run(*F);
+    return PM.doFinalization() || Changed;
+  });
 }
 
 } // namespace zgpu

@@ -25,9 +25,15 @@ public:
   void add(llvm::Pass *P) override;
 };
 
+/// Adds what every pass manager of ours begins with; for managers of another class.
+void addGpuAnalyses(llvm::legacy::PassManagerBase &PM);
+
 /// Runs PM on M. Returns true when M has changed. A failed check or an error that a pass reports
 /// ends the compile.
 bool runPasses(llvm::legacy::PassManager &PM, llvm::Module &M);
+/// The same for function passes, which see the functions in this order.
+bool runPasses(llvm::legacy::FunctionPassManager &PM, llvm::Module &M,
+               llvm::ArrayRef<llvm::Function *> Order);
 
 } // namespace zgpu
 

@@ -1,0 +1,239 @@
+//===- CompileDriver.cpp - One module from IR to a shader object ----------===//
+//
+// The road of a compile:
+//
+//   the target for the module's triple, its target machine and options
+//   IR passes that need the target          GpuPassManager
+//   machine code for each function          ZGPUPassConfig
+//   the shader object                       module encoder
+//
+// Small shaders take the simple pipeline instead.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/CompileDriver.h"
+#include "Backend/CodeGen/CompileOptionsSetup.h"
+#include "Backend/CodeGen/ZGPUPassConfig.h"
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ZGPUTarget.h"
+#include "Foundation/Chips.h"
+#include "Foundation/Context.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/PassTimers.h"
+#include "Foundation/Recovery.h"
+#include "Foundation/Verifier.h"
+#include "Optimizer/Generic/PassRunner.h"
+#include "llvm/CodeGen/LiveIntervals.h"
+#include "llvm/CodeGen/MachineModuleInfo.h"
+#include "llvm/CodeGen/Passes.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+StringRef getDefaultCPU(StringRef TripleText) {
+  TargetTriple Triple(TripleText);
+  if (Triple.isGPU())
+    return Triple.is64Bit() ? "zgpu_64" : "zgpu";
+  return Triple.isARM() ? "brume2" : "";
+}
+
+namespace {
+
+/// Measures the driver's own work, without the passes.
+class OverheadTimer {
+public:
+  OverheadTimer() : T(getPassTimer("veduri overhead")) { start(); }
+  ~OverheadTimer() { stop(); }
+  void start() {
+    if (T && !T->isRunning())
+      T->startTimer();
+  }
+  void stop() {
+    if (T && T->isRunning())
+      T->stopTimer();
+  }
+
+private:
+  Timer *T;
+};
+
+/// Frees the live intervals when a failed check leaves the allocator: nobody else would.
+class CodeGenScope {
+public:
+  explicit CodeGenScope(ZGPUTargetMachine &TM) : TM(TM) {}
+  ~CodeGenScope() {
+    if (std::uncaught_exceptions() > Before && TM.LIS)
+      TM.LIS->releaseMemory();
+    TM.LIS = nullptr;
+    TM.MMI = nullptr;
+  }
+
+private:
+  ZGPUTargetMachine &TM;
+  int Before = std::uncaught_exceptions();
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Full pipeline
+//===----------------------------------------------------------------------===//
+
+/// Level 1 is already the default mode.
+static CodeGenOpt::Level getCodeGenLevel(unsigned OptLevel) {
+  return OptLevel == 0   ? CodeGenOpt::None
+         : OptLevel == 3 ? CodeGenOpt::Aggressive
+                         : CodeGenOpt::Default;
+}
+
+static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
+  GpuPassManager PM;
+  runPasses(PM, Job.M);
+}
+
+/// What only machine code needs to know.
+static void finishOptions(CompileJob &Job, ZGPUTargetMachine &TM) {
+  CompileOptions &Opts = TM.getCompileOptions();
+  bool IsGraphics = isShaderLangElement1Is1or15(&Job.M);
+  if (Job.Options.OptLevel == 0) {
+    Job.Disable.MachineCSE = Job.Disable.DeadMI = 1;
+    if (IsGraphics)
+      Opts.DisablePreRACombiner = Opts.DisablePostRACombiner = Opts.DisablePostISelOptimizations =
+          true;
+  }
+  if (isShaderLangElement1InMask(&Job.M)) {
+    Job.Disable.LoopStrengthReduce = 1;
+    Opts.EnableMadOpt = true;
+  }
+  Opts.NoRegSpill = IsGraphics;
+  Opts.EnableReadOnlyLoadVectorization = Job.Options.EnableReadOnlyLoadVectorization;
+  applyLastOptionChanges(Job.Options, Opts, Job.Disable);
+}
+
+/// Callees come first when functions call each other: a call must know which registers it leaves
+/// alone.
+static std::vector<Function *> getFunctionOrder(Module &M, ZGPUTargetMachine &TM) {
+  if (TM.getCompileOptions().EnableFunctionCallMode &&
+      (isShaderLangPair7(&M) || M.getModuleFlag("zgpu.use.lib.calls")))
+    return TM.getCallGraphOrder();
+  std::vector<Function *> Order;
+  for (Function &F : M)
+    if (!F.isDeclaration())
+      Order.push_back(&F);
+  return Order;
+}
+
+static void generateMachineCode(CompileJob &Job, ZGPUTargetMachine &TM) {
+  // The machine functions belong to the pass manager, so the encoder runs before it goes.
+  legacy::FunctionPassManager PM(&Job.M);
+  CodeGenScope Scope(TM);
+  addGpuAnalyses(PM);
+  auto *Functions = new MachineModuleInfoWrapperPass(&TM);
+  auto *Config = new ZGPUPassConfig(TM, PM);
+  PM.add(Config);
+  PM.add(Functions);
+  TM.MMI = &Functions->getMMI();
+  Config->addAllPasses();
+  if (Job.MachineCode)
+    PM.add(createPrintMIRPass(*Job.MachineCode));
+  runPasses(PM, Job.M, getFunctionOrder(Job.M, TM));
+}
+
+static void runFullPipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &Overhead) {
+  LlcOptions &Options = Job.Options;
+  if (!Options.SkipMachineCode || Options.RunIRPassesOnly) {
+    Options.SkipMachineCode = Options.RunIRPassesOnly;
+    Overhead.stop();
+    runIRPasses(Job, TM);
+    Overhead.start();
+  }
+  if (Options.SkipMachineCode)
+    return;
+  finishOptions(Job, TM);
+  Overhead.stop();
+  generateMachineCode(Job, TM);
+}
+
+//===----------------------------------------------------------------------===//
+// The compile
+//===----------------------------------------------------------------------===//
+
+static uint32_t report(const CompileJob &Job, LlcResult Result, const Twine &Message) {
+  *Job.Options.MessageStream << Message;
+  Job.Options.MessageStream->flush();
+  return Result;
+}
+
+static uint32_t reportResult(const CompileJob &Job) {
+  if (Job.Status == UnsupportedInstructions)
+    return report(Job, LlcUnsupportedInstructions, "veduri: error: unsupported instructions.\n");
+  if (Job.Status == OutOfRegisters)
+    return report(Job, LlcOutOfRegisters, "veduri: error: run out of registers.\n");
+  if (!Job.Options.ValidateInstructions || Job.Options.Quiet)
+    return LlcSuccess;
+  unsigned Kernels = count_if(Job.M, [](const Function &F) { return isKernel(F); });
+  return report(Job, LlcSuccess,
+                Kernels < 2 ? "PASSED\n" : "PASSED (" + Twine(Kernels) + " entry points)\n");
+}
+
+/// Null when LLVM can't make one.
+static std::unique_ptr<ZGPUTargetMachine> createTargetMachine(const CompileJob &Job,
+                                                              const Target &T, StringRef Triple) {
+  TargetOptions Options;
+  Options.NoSignedZerosFPMath = Job.Options.TargetOptionsFlag;
+  StringRef Layout = Job.M.getDataLayoutStr();
+  Layout.consume_front("X-");
+  Options.MCOptions.ABIName = Layout.str();
+  return std::unique_ptr<ZGPUTargetMachine>(static_cast<ZGPUTargetMachine *>(T.createTargetMachine(
+      Triple, getDefaultCPU(Triple), Job.Options.TargetFeatures, Options,
+      Reloc::Model(Job.Options.RelocationModel), None, getCodeGenLevel(Job.Options.OptLevel))));
+}
+
+uint32_t compile(CompileJob &Job) {
+  OverheadTimer Overhead;
+  Module &M = Job.M;
+  LLVMContext &Context = M.getContext();
+  std::string Triple = getTargetTriple(Context).str();
+  // A module for another machine may have come into a context for the GPU.
+  if (!M.getTargetTriple().empty() && !TargetTriple(M.getTargetTriple()).isGPU())
+    Triple = M.getTargetTriple();
+  StringRef Architecture = StringRef(Triple).split('-').first;
+  const Target *T = findZGPUTarget(Triple);
+  if (!T)
+    return report(Job, LlcNoTarget, "veduri: error: invalid target '" + Architecture + "'.\n");
+  if (Job.Options.OptLevel > 3)
+    return report(Job, LlcBadOptLevel, "veduri: invalid optimization level.\n");
+  ChipSelectionScope Chip;
+  if (!selectChip(Job.Options.ChipID))
+    return report(Job, LlcNoTarget, "veduri: error: there is no chip 0x" +
+                                        Twine::utohexstr(Job.Options.ChipID) + ".\n");
+  std::unique_ptr<ZGPUTargetMachine> TM = createTargetMachine(Job, *T, Triple);
+  if (!TM)
+    return report(Job, LlcNoTarget,
+                  "veduri: error: could not find triple for target '" + Architecture + "'.\n");
+  TM->keepStatusIn(Job.Status);
+
+  setTargetTriple(Context, completeTriple(Job.Options.TargetTriple));
+  if (!getTargetTriple(Context).isGPU())
+    jumpToRecoveryPoint("theTriple.isZGPUArch()");
+  M.setDataLayout(TM->createDataLayout());
+  if (!Job.Options.DisableVerify) {
+    std::string Problem;
+    raw_string_ostream OS(Problem);
+    if (verifyModule(M, &OS))
+      jumpToRecoveryPoint(StringRef(OS.str()).rtrim().str().c_str());
+  }
+
+  CompileOptions &Opts = TM->getCompileOptions();
+  fillCompileOptionsFromCommandLine(*TM, M, Job.Options.ChipID);
+  TM->checkChipID(Job.Options.ChipID);
+  ContextSlotScope OptionsSlot(Context, ContextSlot::CompileOptions, &Opts);
+  ContextSlotScope SwitchesSlot(Context, ContextSlot::PassSwitches, &Job.Disable);
+  setupFullPipelineOptions(Job.Options, M, Opts, Job.Disable);
+  runFullPipeline(Job, *TM, Overhead);
+  return reportResult(Job);
+}
+
+} // namespace zgpu

@@ -1,0 +1,39 @@
+//===- CompileDriver.h - One module from IR to a shader object ------------===//
+
+#ifndef ZGPU_BACKEND_CODEGEN_COMPILEDRIVER_H
+#define ZGPU_BACKEND_CODEGEN_COMPILEDRIVER_H
+
+#include "Backend/CodeGen/LlcOptions.h"
+#include "Backend/CodeGen/PassDisableFlags.h"
+#include "llvm/ADT/Triple.h"
+#include "zcc/LoadLLC.h"
+
+namespace zgpu {
+
+class ZGPUTargetMachine;
+
+/// What a compile is asked to do, and where its results go.
+struct CompileJob {
+  LlcOptions Options; ///< the compile's own copy
+  llvm::Module &M;
+  LlcAllocate Allocate = nullptr;
+  char **Object = nullptr;
+  uint32_t *ObjectSize = nullptr;
+  void *EmissionState = nullptr;
+  uint64_t LiteralArgument = 0;
+  /// The machine code is printed here, and no object is made.
+  llvm::raw_ostream *MachineCode = nullptr;
+
+  unsigned Status = 0; ///< a CompileFailureKind
+  PassDisableFlags Disable = {};
+};
+
+/// Returns an LlcResult. A failed check leaves through the caller's recovery point.
+uint32_t compile(CompileJob &Job);
+
+/// The processor that the target machine is made for.
+llvm::StringRef getDefaultCPU(llvm::StringRef TripleText);
+
+} // namespace zgpu
+
+#endif

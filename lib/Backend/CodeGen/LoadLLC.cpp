@@ -1,0 +1,126 @@
+//===- LoadLLC.cpp - The entries of the code generator --------------------===//
+//
+// Nothing that goes wrong inside may harm the caller. A failed check becomes a
+// message and a result, or, when the caller has a recovery point of its own, goes on
+// to that one.
+//
+//===----------------------------------------------------------------------===//
+
+#include "zcc/LoadLLC.h"
+#include "Backend/CodeGen/CompileDriver.h"
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Foundation/Context.h"
+#include "Foundation/PassEntry.h"
+#include "Foundation/Recovery.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IRReader/IRReader.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/SourceMgr.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+static LlcOptions *createCompiler(const char *TargetTriple) {
+  registerPasses();
+  auto *Options = new LlcOptions;
+  Options->TargetTriple = TargetTriple ? TargetTriple : "";
+  return Options;
+}
+
+static void destroyCompiler(LlcOptions *Options) { delete Options; }
+
+/// Runs Compile, which returns an LlcResult.
+static uint32_t protect(const LlcOptions &Options, const unsigned &Status,
+                        function_ref<uint32_t()> Compile) {
+  uint32_t Result = LlcFailedCheck;
+  std::optional<std::string> FailedCheck = runProtected([&] { Result = Compile(); });
+  if (!FailedCheck)
+    return Result;
+  if (Status == OutOfRegisters) {
+    *Options.MessageStream << "veduri: error: run out of registers.\n";
+    return LlcOutOfRegisters;
+  }
+  if (Status == UnsupportedInstructions) {
+    *Options.MessageStream << "veduri: error: unsupported instructions.\n";
+    return LlcUnsupportedInstructions;
+  }
+  if (RecoveryTable::getCurrentMessage())
+    jumpToRecoveryPoint(FailedCheck->c_str());
+  *Options.MessageStream << "veduri: error: " << *FailedCheck << ".\n";
+  return LlcFailedCheck;
+}
+
+static uint32_t compileModule(LlcOptions *Options, Module *M, LlcAllocate Allocate, char **Object,
+                              uint32_t *ObjectSize, void *EmissionState,
+                              uint64_t LiteralArgument) {
+  *Object = nullptr;
+  *ObjectSize = 0;
+  CompileJob Job{*Options, *M, Allocate, Object, ObjectSize, EmissionState, LiteralArgument};
+  uint32_t Result = protect(*Options, Job.Status, [&] { return compile(Job); });
+  if (Result != LlcSuccess) {
+    delete[] *Object;
+    *Object = nullptr;
+    *ObjectSize = 0;
+  }
+  return Result;
+}
+
+/// The integer that a list of the module begins with, as the caller's map wants it.
+static void copyUsage(const Module &M, const char *Name, std::map<std::string, uint64_t> &Values) {
+  const NamedMDNode *List = M.getNamedMetadata(Name);
+  if (!List || !List->getNumOperands() || !List->getOperand(0)->getNumOperands())
+    return;
+  if (auto *Value = mdconst::dyn_extract_or_null<ConstantInt>(List->getOperand(0)->getOperand(0)))
+    Values[Name] = Value->getValue().getLimitedValue();
+}
+
+static uint32_t compileIRBuffer(LlcOptions *Options, const char *Bytes, size_t Count, char **Object,
+                                uint32_t *ObjectSize, std::map<std::string, uint64_t> *Values,
+                                uint64_t LiteralArgument) {
+  *Object = nullptr;
+  *ObjectSize = 0;
+  // The fresh context is the thread's own as long as the compile runs.
+  struct ContextScope {
+    LLVMContext *Former = getReplacementGlobalContext();
+    LLVMContext Context;
+    ContextScope() { setReplacementGlobalContext(&Context); }
+    ~ContextScope() { setReplacementGlobalContext(Former); }
+  } Scope;
+  setTargetTriple(Scope.Context, completeTriple(Options->TargetTriple));
+
+  std::unique_ptr<Module> M;
+  unsigned NoStatus = 0;
+  uint32_t Result = protect(*Options, NoStatus, [&] {
+    // LLVM's reader wants a zero behind the text.
+    auto Buffer = MemoryBuffer::getMemBufferCopy(StringRef(Bytes, Count));
+    SMDiagnostic Problem;
+    M = parseIR(*Buffer, Problem, Scope.Context);
+    if (!M)
+      Problem.print("veduri", *Options->MessageStream, /*ShowColors=*/false);
+    return M ? LlcSuccess : LlcUnreadable;
+  });
+  if (Result != LlcSuccess)
+    return Result;
+
+  Result = compileModule(Options, M.get(), nullptr, Object, ObjectSize, nullptr, LiteralArgument);
+  if (Values && Result == LlcSuccess) { // a module that failed can only be deleted
+    copyUsage(*M, "zgpu.constant_store.used", *Values);
+    copyUsage(*M, "zgpu.constant_store.stsc.used", *Values);
+  }
+  return Result;
+}
+
+static uint32_t setCompilerOption(LlcOptions *Options, uint32_t Number, const void *Value) {
+  return Options->set(Number, Value);
+}
+
+static uint32_t getInterfaceVersion() { return 1; }
+
+static void setThreadContext(LLVMContext *Context) { setReplacementGlobalContext(Context); }
+
+uint32_t LoadLLC(LlcInterface *Table) {
+  *Table = {createCompiler,    destroyCompiler,     compileModule,   compileIRBuffer,
+            setCompilerOption, getInterfaceVersion, setThreadContext};
+  return 0;
+}

@@ -1,0 +1,154 @@
+#include "Backend/CodeGen/ZGPUPassConfig.h"
+#include "Backend/CodeGen/BackendSwitches.h"
+#include "Backend/CodeGen/PassDisableFlags.h"
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Machine/Passes.h"
+#include "Backend/Preparation/Passes.h"
+#include "Foundation/Context.h"
+#include "llvm/Analysis/BasicAliasAnalysis.h"
+#include "llvm/Analysis/TypeBasedAliasAnalysis.h"
+#include "llvm/CodeGen/Passes.h"
+#include "llvm/IR/IRPrintingPasses.h"
+#include "llvm/Support/Debug.h"
+#include "llvm/Transforms/Scalar.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// The switches of the running compile; all off when there is none.
+static PassDisableFlags getDisableFlags() {
+  LLVMContext *Context = getReplacementGlobalContext();
+  void *Flags = Context ? getContextSlot(*Context, ContextSlot::PassSwitches) : nullptr;
+  return Flags ? *static_cast<PassDisableFlags *>(Flags) : PassDisableFlags();
+}
+
+/// A flag that LLVM declares and we can't name.
+static bool isLLVMFlagSet(StringRef Name) {
+  cl::Option *Option = cl::getRegisteredOptions().lookup(Name);
+  return Option && static_cast<cl::opt<bool> *>(Option)->getValue();
+}
+
+ZGPUPassConfig::ZGPUPassConfig(ZGPUTargetMachine &TM, legacy::PassManagerBase &PM)
+    : TargetPassConfig(TM, PM), ZTM(TM) {
+  PassDisableFlags Disable = getDisableFlags();
+  const std::pair<bool, AnalysisID> Dropped[] = {
+      {Disable.MachineCSE, &MachineCSEID},
+      {Disable.EarlyTailDuplicate, &EarlyTailDuplicateID},
+      {Disable.TailDuplicate, &TailDuplicateID},
+      {Disable.StackSlotColoring, &StackSlotColoringID},
+  };
+  for (auto [IsDropped, Pass] : Dropped)
+    if (IsDropped)
+      disablePass(Pass);
+}
+
+void ZGPUPassConfig::addAllPasses() {
+  addIRPasses();
+  addISelPrepare();
+  addInstSelector();
+  addMachinePasses();
+  setInitialized();
+}
+
+//===----------------------------------------------------------------------===//
+// IR
+//===----------------------------------------------------------------------===//
+
+void ZGPUPassConfig::addIRPasses() {
+  addPass(createTypeBasedAAWrapperPass());
+  addPass(createBasicAAWrapperPass());
+  if (!isOptimizing())
+    return;
+  if (!ZTM.getCompileOptions().LlcOption133 && !getDisableFlags().LoopStrengthReduce) {
+    addPass(createLoopStrengthReducePass());
+    if (isLLVMFlagSet("print-lsr-output"))
+      addPass(createPrintFunctionPass(dbgs(), "\n\n*** Code after LSR ***\n"));
+  }
+  addPass(createUnreachableBlockEliminationPass());
+}
+
+void ZGPUPassConfig::addISelPrepare() {
+  if (isOptimizing() && !isLLVMFlagSet("disable-cgp")) {
+    addPass(createCodeGenPreparePass());
+    addPass(createSplitPreamble());
+  }
+  addPreISel();
+  if (isLLVMFlagSet("print-isel-input"))
+    addPass(createPrintFunctionPass(dbgs(), "\n\n*** Final LLVM Code input to ISel ***\n"));
+}
+
+bool ZGPUPassConfig::addPreISel() { return false; }
+
+bool ZGPUPassConfig::addInstSelector() {
+  return false;
+}
+
+//===----------------------------------------------------------------------===//
+// Machine code
+//===----------------------------------------------------------------------===//
+
+void ZGPUPassConfig::addMachinePasses() {
+  const CompileOptions &Opts = ZTM.getCompileOptions();
+  printAndVerify("After Instruction Selection");
+  addPass(&FinalizeISelID);
+  if (isOptimizing())
+    addMachineSSAOptimization();
+  else
+    addPass(&LocalStackSlotAllocationID);
+  addPreRegAlloc();
+  addOptimizedRegAlloc();
+  addPostRegAlloc();
+  addPass(&PrologEpilogCodeInserterID);
+  printAndVerify("After PrologEpilogCodeInserter");
+  if (isOptimizing()) {
+    addMachineLateOptimization();
+    addBlockPlacement();
+  }
+  (void)Opts;
+  addPreEmitPass();
+  printAndVerify("After PreEmit passes");
+}
+
+void ZGPUPassConfig::addMachineSSAOptimization() {
+  addPass(&EarlyTailDuplicateID);
+  addPass(&OptimizePHIsID);
+  addPass(&StackColoringID);
+  addPass(&LocalStackSlotAllocationID);
+  bool RemoveDead = !getDisableFlags().DeadMI;
+  if (RemoveDead)
+    addPass(createDeadMI());
+  addPass(&EarlyMachineLICMID);
+  addPass(&MachineCSEID);
+  addPass(&PeepholeOptimizerID);
+  if (RemoveDead)
+    addPass(createDeadMI());
+}
+
+unsigned ZGPUTargetMachine::getRegAllocKind() const {
+  return BackendSwitch::ForceRA != BackendSwitch::NoAllocatorForced
+             ? unsigned(BackendSwitch::ForceRA.getValue())
+             : Opts.RegAllocKind;
+}
+
+void ZGPUPassConfig::addPreRegAlloc() {}
+void ZGPUPassConfig::addOptimizedRegAlloc() {}
+void ZGPUPassConfig::addPostRegAlloc() {}
+
+void ZGPUPassConfig::addMachineLateOptimization() {
+  addPass(&BranchFolderPassID);
+  addPass(&TailDuplicateID);
+  addPass(&MachineCopyPropagationID);
+}
+
+void ZGPUPassConfig::addBlockPlacement() {
+  if (!addPass(&MachineBlockPlacementID))
+    return;
+  if (isLLVMFlagSet("enable-block-placement-stats"))
+    addPass(&MachineBlockPlacementStatsID);
+  printAndVerify("After machine block placement.");
+}
+
+void ZGPUPassConfig::addPreEmitPass() {}
+
+} // namespace zgpu

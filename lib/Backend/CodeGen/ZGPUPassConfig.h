@@ -1,0 +1,42 @@
+//===- ZGPUPassConfig.h - The passes of the full pipeline, in order -------===//
+
+#ifndef ZGPU_BACKEND_CODEGEN_ZGPUPASSCONFIG_H
+#define ZGPU_BACKEND_CODEGEN_ZGPUPASSCONFIG_H
+
+#include "llvm/CodeGen/TargetPassConfig.h"
+
+namespace zgpu {
+
+class ZGPUTargetMachine;
+
+/// Nothing is inherited from LLVM's own list: each function here says all that runs in its part of
+/// the pipeline.
+class ZGPUPassConfig : public llvm::TargetPassConfig {
+public:
+  ZGPUPassConfig(ZGPUTargetMachine &TM, llvm::legacy::PassManagerBase &PM);
+
+  /// Adds everything from IR to machine code that is ready for the encoder.
+  void addAllPasses();
+
+  void addIRPasses() override;
+  void addISelPrepare() override;
+  bool addPreISel() override;
+  bool addInstSelector() override;
+  void addMachinePasses() override;
+  void addMachineSSAOptimization() override;
+  void addPreRegAlloc() override;
+  void addOptimizedRegAlloc() override;
+  void addPostRegAlloc() override;
+  void addMachineLateOptimization() override;
+  void addBlockPlacement() override;
+  void addPreEmitPass() override;
+
+private:
+  bool isOptimizing() const { return getOptLevel() != llvm::CodeGenOpt::None; }
+
+  ZGPUTargetMachine &ZTM;
+};
+
+} // namespace zgpu
+
+#endif

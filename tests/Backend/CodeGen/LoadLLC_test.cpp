@@ -1,0 +1,178 @@
+#include "zcc/LoadLLC.h"
+#include "Backend/CodeGen/CompileDriver.h"
+#include "Backend/CodeGen/CompileOptionsSetup.h"
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Foundation/Chips.h"
+#include "Foundation/Context.h"
+#include "Foundation/Recovery.h"
+#include "llvm/AsmParser/Parser.h"
+#include "llvm/Bitcode/BitcodeWriter.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/SourceMgr.h"
+#include "gtest/gtest.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace {
+
+constexpr char Shader[] = R"(
+target triple = "q100v1-mobile-win32"
+@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>
+define void @main() { ret void }
+)";
+
+constexpr char BrokenCall[] = R"(
+declare void @llvm.zgpu.kill(i1, i1)
+define void @main() { call void @llvm.zgpu.kill(i1 0, i1 0) ret void }
+)";
+
+/// Calls the entries as a driver does.
+struct LoadLLCTest : testing::Test {
+  LoadLLCTest() {
+    EXPECT_EQ(LoadLLC(&LLC), 0u);
+    Options = LLC.createCompiler("q100v1");
+    set(4, 0x51010000);
+    LLC.setCompilerOption(Options, 9, &Messages);
+  }
+  ~LoadLLCTest() override { LLC.destroyCompiler(Options); }
+
+  void set(uint32_t Number, uint32_t Value) {
+    EXPECT_EQ(LLC.setCompilerOption(Options, Number, &Value), 1u) << Number;
+  }
+  uint32_t compile(StringRef Bytes) {
+    Text.clear();
+    char *Object;
+    uint32_t Size;
+    uint32_t Result =
+        LLC.compileIRBuffer(Options, Bytes.data(), Bytes.size(), &Object, &Size, nullptr, 0);
+    Messages.flush();
+    delete[] Object;
+    return Result;
+  }
+
+  LlcInterface LLC;
+  LlcOptions *Options;
+  std::string Text;
+  raw_string_ostream Messages{Text};
+};
+
+} // namespace
+
+TEST_F(LoadLLCTest, BrokenInputGivesAResultAndAMessage) {
+  SMDiagnostic Problem;
+  LLVMContext Context;
+  std::string Bitcode;
+  raw_string_ostream OS(Bitcode);
+  WriteBitcodeToFile(*parseAssemblyString(Shader, Problem, Context), OS);
+  OS.flush();
+
+  const struct {
+    std::string Input;
+    uint32_t Result;
+    const char *Message;
+  } Cases[] = {
+      {"define void @main() { ret i32 }", LlcUnreadable, "expected value token"},
+      {Bitcode.substr(0, Bitcode.size() / 2), LlcUnreadable, "error"},
+      {"BC\xC0\xDE", LlcUnreadable, "error"},
+      {"", LlcSuccess, ""},
+      {"target triple = \"x86_64-linux\"\ndefine void @main() { ret void }", LlcNoTarget,
+       "veduri: error: invalid target 'x86_64'.\n"},
+      {BrokenCall, LlcFailedCheck,
+       "veduri: error: Intrinsic prototype has incorrect number of arguments!"},
+  };
+  set(6, 1); // no machine code
+  for (const auto &Case : Cases) {
+    EXPECT_EQ(compile(Case.Input), Case.Result) << Case.Input;
+    EXPECT_TRUE(StringRef(Text).contains(Case.Message)) << Text;
+  }
+  EXPECT_EQ(compile(Bitcode), LlcSuccess) << Text;
+
+  set(8, 4);
+  EXPECT_EQ(compile(Shader), LlcBadOptLevel);
+  EXPECT_EQ(Text, "veduri: invalid optimization level.\n");
+  set(8, 1);
+  set(4, 0x12345678);
+  EXPECT_EQ(compile(Shader), LlcNoTarget);
+}
+
+TEST_F(LoadLLCTest, FailureGoesOnToTheCallersRecoveryPoint) {
+  set(6, 1);
+  EXPECT_TRUE(runProtected([&] { compile(BrokenCall); }));
+  EXPECT_EQ(getReplacementGlobalContext(), nullptr);
+}
+
+TEST_F(LoadLLCTest, OptionsHaveNumbersAndDefaults) {
+  uint32_t Value = 1;
+  EXPECT_EQ(LLC.setCompilerOption(Options, 135, &Value), 0u);
+  EXPECT_EQ(LLC.setCompilerOption(Options, 0, &Value), 1u);
+  EXPECT_EQ(LLC.setCompilerOption(Options, 9, nullptr), 0u);
+  EXPECT_EQ(Options->MessageStream, &errs());
+  EXPECT_EQ(Options->OutputFileType, 1u);
+  EXPECT_EQ(Options->LlcOption125, 0xFFFFFFFFu);
+  EXPECT_EQ(Options->LlcOption128, 96u);
+  EXPECT_TRUE(Options->EnableMachineCSE);
+  EXPECT_EQ(LLC.getInterfaceVersion(), 1u);
+  EXPECT_EQ(getDefaultCPU("q100v1_64-mobile-win32"), "zgpu_64");
+  EXPECT_EQ(getDefaultCPU("arm-none-eabi"), "brume2");
+  EXPECT_EQ(getDefaultCPU("x86_64"), "");
+}
+
+TEST(CompileOptions, ChipDecidesWhatAnOptionDoes) {
+  SMDiagnostic Problem;
+  LLVMContext Context;
+  auto M = parseAssemblyString(Shader, Problem, Context);
+  LlcOptions Options;
+  Options.EnableLoonplusAlias = Options.EnableAliasForLDST = true;
+  Options.ShaderProfileFlags = 1;
+  const uint32_t Kite = getAllChips().front().getChipId(), Quail = 0x51010000;
+  ChipSelectionScope Chip;
+
+  CompileOptions Opts;
+  ASSERT_TRUE(selectChip(Quail));
+  copyCompileOptionsFromLlcOptions(Options, *M, Opts);
+  EXPECT_TRUE(Opts.EnableAliasTP);
+  EXPECT_EQ(Opts.ShaderProfileFlags, 1u);
+  Options.EnableLoonplusAlias = false;
+  EXPECT_TRUE(runProtected([&] { copyCompileOptionsFromLlcOptions(Options, *M, Opts); }));
+
+  ASSERT_TRUE(selectChip(Kite));
+  Options.EnableLoonplusAlias = true;
+  copyCompileOptionsFromLlcOptions(Options, *M, Opts);
+  EXPECT_FALSE(Opts.EnableAliasTP);
+  EXPECT_EQ(Opts.ShaderProfileFlags, 0u);
+}
+
+TEST(CompileOptions, SSADestructionNeedsCriticalPHIs) {
+  // Two PHIs of two elements on two critical edges; Count adds PHIs to each.
+  auto decide = [](unsigned Outputs, const char *Extra) {
+    std::string Text = R"(
+@__tessaly_gShaderLang = constant <4 x i32> <i32 1, i32 15, i32 0, i32 0>
+declare void @llvm.zgpu.kill(i1)
+define void @main(i1 %c, i1 %d, <2 x float> %v) {
+a: )" + std::string(Extra) + R"(
+   br i1 %c, label %b, label %join
+b: br i1 %d, label %e, label %join
+e: br label %join
+join:
+   %p = phi <2 x float> [ %v, %a ], [ zeroinitializer, %b ], [ %v, %e ]
+   ret void
+}
+!0 = !{i32 0}
+!zgpu.symbols.output = !{!0)";
+    for (unsigned I = 1; I < Outputs; ++I)
+      Text += ", !0";
+    SMDiagnostic Problem;
+    LLVMContext Context;
+    auto M = parseAssemblyString(Text + "}\n", Problem, Context);
+    EXPECT_TRUE(M) << Problem.getMessage().str();
+    return decidePreRASSADestruction(*M);
+  };
+  ChipSelectionScope Chip;
+  ASSERT_TRUE(selectChip(0x51010000));
+  EXPECT_TRUE(decide(32, ""));
+  EXPECT_FALSE(decide(33, ""));
+  EXPECT_FALSE(decide(1, "call void @llvm.zgpu.kill(i1 %c)"));
+  ASSERT_TRUE(selectChip(getAllChips().front().getChipId()));
+  EXPECT_FALSE(decide(1, ""));
+}

@@ -4,6 +4,7 @@
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Preparation/Passes.h"
+#include "Backend/Selection/Passes.h"
 #include "Foundation/Context.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
@@ -81,6 +82,7 @@ void ZGPUPassConfig::addISelPrepare() {
 bool ZGPUPassConfig::addPreISel() { return false; }
 
 bool ZGPUPassConfig::addInstSelector() {
+  addPass(createZGPUISel());
   return false;
 }
 

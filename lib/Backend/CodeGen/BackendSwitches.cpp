@@ -14,3 +14,8 @@ cl::opt<AllocatorKind> ForceRA("zgpu-force-ra", cl::desc("Force enabling specifi
                                      clEnumValN(GlobalAllocator, "global", "Global RA")));
 
 } // namespace zgpu::BackendSwitch
+
+bool zgpu::isFlagSet(StringRef Name) {
+  cl::Option *Option = cl::getRegisteredOptions().lookup(Name);
+  return Option && static_cast<cl::opt<bool> *>(Option)->getValue();
+}

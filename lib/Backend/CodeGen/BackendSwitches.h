@@ -21,4 +21,11 @@ extern llvm::cl::opt<AllocatorKind> ForceRA;
 
 } // namespace zgpu::BackendSwitch
 
+namespace zgpu {
+
+/// Reads a flag that LLVM or another unit declares, by its name. False when nobody does.
+bool isFlagSet(llvm::StringRef Name);
+
+} // namespace zgpu
+
 #endif

@@ -12,8 +12,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/CodeGen/CompileDriver.h"
+#include "Backend/CodeGen/BackendSwitches.h"
 #include "Backend/CodeGen/CompileOptionsSetup.h"
-#include "Backend/CodeGen/ZGPUPassConfig.h"
+#include "Backend/CodeGen/ZGPUSimplePipeline.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Description/ZGPUTarget.h"
 #include "Foundation/Chips.h"
@@ -125,13 +126,15 @@ static std::vector<Function *> getFunctionOrder(Module &M, ZGPUTargetMachine &TM
   return Order;
 }
 
+/// ConfigT lists the passes.
+template <typename ConfigT>
 static void generateMachineCode(CompileJob &Job, ZGPUTargetMachine &TM) {
   // The machine functions belong to the pass manager, so the encoder runs before it goes.
   legacy::FunctionPassManager PM(&Job.M);
   CodeGenScope Scope(TM);
   addGpuAnalyses(PM);
   auto *Functions = new MachineModuleInfoWrapperPass(&TM);
-  auto *Config = new ZGPUPassConfig(TM, PM);
+  auto *Config = new ConfigT(TM, PM);
   PM.add(Config);
   PM.add(Functions);
   TM.MMI = &Functions->getMMI();
@@ -153,7 +156,29 @@ static void runFullPipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTime
     return;
   finishOptions(Job, TM);
   Overhead.stop();
-  generateMachineCode(Job, TM);
+  generateMachineCode<ZGPUPassConfig>(Job, TM);
+}
+
+//===----------------------------------------------------------------------===//
+// Simple pipeline
+//===----------------------------------------------------------------------===//
+
+static bool takesSimplePipeline(const CompileJob &Job, ZGPUTargetMachine &TM) {
+  const Module &M = Job.M;
+  if (Job.Options.SkipMachineCode ||
+      (!isShaderLangElement1Equal15(&M) && !isShaderLangElement1InMask(&M)))
+    return false;
+  // The test also finds the shader that the scheduler knows, so it always runs.
+  return isSimplePipelineCandidate(M, TM.getCompileOptions()) &&
+         !BackendSwitch::DisableSimplePipeline &&
+         !M.getNamedMetadata("disable_simplified_pipeline");
+}
+
+static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &Overhead) {
+  fillCompileOptionsFromCommandLine(TM, Job.M, Job.Options.ChipID);
+  setupSimplePipelineOptions(Job.Options, Job.M, TM.getCompileOptions(), Job.Disable);
+  Overhead.stop();
+  generateMachineCode<ZGPUSimplePipeline>(Job, TM);
 }
 
 //===----------------------------------------------------------------------===//
@@ -232,7 +257,10 @@ uint32_t compile(CompileJob &Job) {
   ContextSlotScope OptionsSlot(Context, ContextSlot::CompileOptions, &Opts);
   ContextSlotScope SwitchesSlot(Context, ContextSlot::PassSwitches, &Job.Disable);
   setupFullPipelineOptions(Job.Options, M, Opts, Job.Disable);
-  runFullPipeline(Job, *TM, Overhead);
+  if (takesSimplePipeline(Job, *TM))
+    runSimplePipeline(Job, *TM, Overhead);
+  else
+    runFullPipeline(Job, *TM, Overhead);
   return reportResult(Job);
 }
 

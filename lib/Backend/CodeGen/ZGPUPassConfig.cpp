@@ -24,12 +24,6 @@ static PassDisableFlags getDisableFlags() {
   return Flags ? *static_cast<PassDisableFlags *>(Flags) : PassDisableFlags();
 }
 
-/// A flag that LLVM declares and we can't name.
-static bool isLLVMFlagSet(StringRef Name) {
-  cl::Option *Option = cl::getRegisteredOptions().lookup(Name);
-  return Option && static_cast<cl::opt<bool> *>(Option)->getValue();
-}
-
 ZGPUPassConfig::ZGPUPassConfig(ZGPUTargetMachine &TM, legacy::PassManagerBase &PM)
     : TargetPassConfig(TM, PM), ZTM(TM) {
   PassDisableFlags Disable = getDisableFlags();
@@ -63,19 +57,19 @@ void ZGPUPassConfig::addIRPasses() {
     return;
   if (!ZTM.getCompileOptions().LlcOption133 && !getDisableFlags().LoopStrengthReduce) {
     addPass(createLoopStrengthReducePass());
-    if (isLLVMFlagSet("print-lsr-output"))
+    if (isFlagSet("print-lsr-output"))
       addPass(createPrintFunctionPass(dbgs(), "\n\n*** Code after LSR ***\n"));
   }
   addPass(createUnreachableBlockEliminationPass());
 }
 
 void ZGPUPassConfig::addISelPrepare() {
-  if (isOptimizing() && !isLLVMFlagSet("disable-cgp")) {
+  if (isOptimizing() && !isFlagSet("disable-cgp")) {
     addPass(createCodeGenPreparePass());
     addPass(createSplitPreamble());
   }
   addPreISel();
-  if (isLLVMFlagSet("print-isel-input"))
+  if (isFlagSet("print-isel-input"))
     addPass(createPrintFunctionPass(dbgs(), "\n\n*** Final LLVM Code input to ISel ***\n"));
 }
 
@@ -146,7 +140,7 @@ void ZGPUPassConfig::addMachineLateOptimization() {
 void ZGPUPassConfig::addBlockPlacement() {
   if (!addPass(&MachineBlockPlacementID))
     return;
-  if (isLLVMFlagSet("enable-block-placement-stats"))
+  if (isFlagSet("enable-block-placement-stats"))
     addPass(&MachineBlockPlacementStatsID);
   printAndVerify("After machine block placement.");
 }

@@ -16,7 +16,7 @@ public:
   ZGPUPassConfig(ZGPUTargetMachine &TM, llvm::legacy::PassManagerBase &PM);
 
   /// Adds everything from IR to machine code that is ready for the encoder.
-  void addAllPasses();
+  virtual void addAllPasses();
 
   void addIRPasses() override;
   void addISelPrepare() override;
@@ -31,7 +31,7 @@ public:
   void addBlockPlacement() override;
   void addPreEmitPass() override;
 
-private:
+protected:
   bool isOptimizing() const { return getOptLevel() != llvm::CodeGenOpt::None; }
 
   ZGPUTargetMachine &ZTM;

@@ -1,6 +1,7 @@
 #include "zcc/LoadLLC.h"
 #include "Backend/CodeGen/CompileDriver.h"
 #include "Backend/CodeGen/CompileOptionsSetup.h"
+#include "Backend/CodeGen/ZGPUSimplePipeline.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
@@ -175,4 +176,43 @@ join:
   EXPECT_FALSE(decide(1, "call void @llvm.zgpu.kill(i1 %c)"));
   ASSERT_TRUE(selectChip(getAllChips().front().getChipId()));
   EXPECT_FALSE(decide(1, ""));
+}
+
+TEST(SimplePipeline, TakesSmallShadersOfOneBlock) {
+  const struct {
+    unsigned Language, Additions; ///< with the return one instruction more
+    const char *Extra;
+    bool Accepted;
+  } Cases[] = {
+      {15, 207, "", true},
+      {15, 208, "", false},
+      {11, 49, "", true},
+      {11, 50, "", false},
+      {15, 0, "%a = alloca i32", false},
+      {15, 0, "call i1 @llvm.zgpu.ball(i32 0)", false},
+      {15, 0, "br label %next\nnext:", false},
+      {15, 0, "call void @llvm.opencl.reqd.work.group.size(i32 16, i32 16, i32 1)", false},
+      {15, 0, "call void @llvm.opencl.reqd.work.group.size(i32 8, i32 8, i32 2)", true},
+      {15, 0, "call void asm sideeffect \"tree_traversal\", \"\"()", false},
+  };
+  ChipSelectionScope Chip;
+  ASSERT_TRUE(selectChip(0x51010000));
+  for (const auto &Case : Cases) {
+    std::string Text = "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 " +
+                       std::to_string(Case.Language) +
+                       ", i32 0, i32 0>\n"
+                       "declare i1 @llvm.zgpu.ball(i32)\n"
+                       "declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)\n"
+                       "define void @main(i32 %x) {\n" +
+                       Case.Extra + "\n";
+    for (unsigned I = 0; I < Case.Additions; ++I)
+      Text += "add i32 %x, 1\n";
+    SMDiagnostic Problem;
+    LLVMContext Context;
+    auto M = parseAssemblyString(Text + "ret void\n}\n", Problem, Context);
+    ASSERT_TRUE(M) << Problem.getMessage().str();
+    CompileOptions Opts;
+    EXPECT_EQ(isSimplePipelineCandidate(*M, Opts), Case.Accepted)
+        << Case.Language << ' ' << Case.Additions << ' ' << Case.Extra;
+  }
 }

@@ -1,0 +1,76 @@
+#include "Backend/CodeGen/ZGPUSimplePipeline.h"
+#include "Backend/CodeGen/BackendSwitches.h"
+#include "Backend/CodeGen/CompileOptionsSetup.h"
+#include "Backend/CodeGen/LlcOptions.h"
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Machine/Passes.h"
+#include "Backend/Selection/Passes.h"
+#include "Foundation/Chips.h"
+#include "Foundation/ModuleQueries.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/Passes.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+void setupSimplePipelineOptions(LlcOptions &Options, const Module &M, CompileOptions &Opts,
+                                PassDisableFlags &Disable) {
+  setupCommonOptions(Options, M, Opts, Disable);
+  [[maybe_unused]] unsigned NumFn = ZGPUTargetMachine::countDefinedFunctions(M);
+  assert(NumFn == 1 && "Multi-function GLEX shader?");
+
+  unsigned Type = Opts.ShaderLangElement0;
+  bool MayHaveSinglePool = Type == ShaderType::Fragment || Type == ShaderType::Compute ||
+                           Type == ShaderType::RayTracing;
+  if (isShaderLangElement1InMask(&M) && !MayHaveSinglePool)
+    Options.EnableSingleRegisterPoolSingleBB = Options.EnableSingleRegisterPoolMultipleBB = false;
+  Opts.SimplePipelineActive = true;
+  Opts.EnableZGPUISel = true;
+  Opts.NoRegSpill = false;
+  constexpr unsigned MaxSamples = 32, MaxInstructions = 1000;
+  setupPrivateRegisterFiles(Options, M, Opts, MaxSamples, MaxInstructions);
+  applyLastOptionChanges(Options, Opts, Disable);
+  copyCompileOptionsFromLlcOptions(Options, M, Opts);
+}
+
+namespace {
+
+/// The passes may add blocks for a preamble, and no others.
+class BlockLimit : public MachineFunctionPass {
+public:
+  static char ID;
+  BlockLimit() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "Block limit of the simple pipeline"; }
+
+  bool runOnMachineFunction(MachineFunction &MF) override {
+    size_t BBSize = MF.size();
+    if (BBSize < 2)
+      return false;
+    ZGPUTargetMachine &TM = getTargetMachine(MF);
+    // The dummy sample behind the preamble has two blocks of its own.
+    size_t SimplePipelineBBLimit =
+        getTargetFeatures().getWorkarounds().has(Workaround::DummySampleAfterPreamble) ? 5 : 3;
+    if (isFlagSet("preamble-join-before-shpe") && TM.getPreamble(MF))
+      ++SimplePipelineBBLimit;
+    assert((BBSize <= SimplePipelineBBLimit) &&
+           "Simple Pipeline can only have multi-BB for preamble");
+    TM.ModuleMaxRCLevel = 2;
+    return false;
+  }
+};
+
+} // namespace
+
+char BlockLimit::ID = 0;
+
+void ZGPUSimplePipeline::addAllPasses() {
+  addPass(createZGPUISel());
+  addPass(createDeadMI());
+  addPass(&PrologEpilogCodeInserterID);
+  addPass(new BlockLimit);
+  setInitialized();
+}
+
+} // namespace zgpu

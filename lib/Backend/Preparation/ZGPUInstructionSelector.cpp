@@ -138,8 +138,8 @@ void ZGPUInstructionSelector::selectBlock(const BasicBlock &B, bool IsEntry,
     if (IsDead)
       continue;
     Selector.recomputeInsertPt();
-    bool Selected = Selector.SelectInstruction(I);
-    assert(Selected && "Instruction selection failed");
+    if (!Selector.SelectInstruction(I))
+      assert(false && "Instruction selection failed");
   }
 }
 

@@ -23,7 +23,7 @@ cl::opt<bool> NoDCvtFolding("no-dcvt-folding", cl::desc("No destination conversi
                             cl::init(true));
 cl::opt<bool>
     EnableFastISelVecCpy("enable-fastisel-veccpy", cl::Hidden, cl::init(false),
-                         cl::desc("Disable vectorizing copies following samplers in fastisel"));
+                         cl::desc("Disable vectorizing copys following samplers in fastisel"));
 cl::opt<unsigned> EnableIDivAlgo("enable-idiv-algo", cl::Hidden, cl::init(1),
                                  cl::desc("Enable specific version of integer division algorithm"));
 // enable-uniformity-transfer stands with its reader in ZGPUFastISelRegisters.cpp.
@@ -99,7 +99,7 @@ SelectionRecord &ZGPUFastISel::getRecord(const Instruction &I) {
 }
 
 void ZGPUFastISel::reportUnsupported(const Value &V) const {
-  std::string Text = "Unsupported Instruction in Fast Isel: ";
+  std::string Text = "false && \"Unsupported Instruction in Fast Isel\": ";
   raw_string_ostream Stream(Text);
   V.print(Stream);
   jumpToRecoveryPoint(Stream.str().c_str());

@@ -143,8 +143,10 @@ bool ZGPUFastISel::emitBinaryOp(const Instruction &I, const BinaryOpcodes &Table
 
 bool ZGPUFastISel::selectAdd(const Instruction &I, bool Saturate, bool Converted) {
   EVT VT = getLegalVT(I.getType());
-  assert(!VT.isVector() && "Unsupported type in add \n");
-  assert(VT != MVT::i64 && "IADD 64 is not supported.");
+  if (VT.isVector())
+    assert(false && "Unsupported type in add \n");
+  if (VT == MVT::i64)
+    assert(0 && "IADD 64 is not supported.");
   uint64_t Mods = addUniformityFlags(I, getModifiers(Saturate, Converted));
   Register Dst = getRegForValue(&I);
   const Opcodes &Table = VT == MVT::f32         ? FADD

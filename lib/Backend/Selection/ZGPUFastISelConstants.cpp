@@ -26,11 +26,10 @@ EVT ZGPUFastISel::getLegalVT(Type *Ty) {
     return VT;
   VT = roundExtendedIntegerVT(VT);
   EVT Scalar = VT.getScalarType();
-  assert((Scalar.isInteger() ? Scalar.getSizeInBits() <= 64
-                             : Scalar == MVT::f16 || Scalar == MVT::f32) &&
-         "Invalid type");
-  assert((!VT.isVector() || getNumRegComponents(VT) <= MaxComponents) &&
-         "Do not yet support type legalization on extended vector types");
+  if (Scalar.isInteger() ? Scalar.getSizeInBits() > 64 : Scalar != MVT::f16 && Scalar != MVT::f32)
+    assert(false && "Invalid type");
+  if (VT.isVector() && getNumRegComponents(VT) > MaxComponents)
+    assert(0 && "Do not yet support type legalization on extended vector types");
   return VT;
 }
 
@@ -48,7 +47,7 @@ unsigned ZGPUFastISel::getWriteMaskForVT(EVT VT) {
   case 4:
     return 15;
   default:
-    llvm_unreachable("Unsupported type \n");
+    assert(false && "Unsupported type \n");
   }
 }
 
@@ -146,7 +145,7 @@ Register ZGPUFastISel::TargetMaterializeConstant(const Constant *C) {
     else if (isa<UndefValue>(Elements[I]) || isa<ConstantPointerNull>(Elements[I]))
       Move.addImm(0);
     else
-      llvm_unreachable("Unsupported constant kind!");
+      assert(false && "Unsupported constant kind!");
     Move.addImm(1);
   }
   if (Elements.size() > 4)

@@ -230,12 +230,14 @@ void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputAr
                           ZTM.getFunctionAttribute(&F, FuncIsPreallocated);
   auto TakeConst = [&](bool Wanted) -> uint32_t { return Wanted ? 0x20000000 + Next++ : 0; };
 
-  SmallVector<uint32_t, 8> Slots = getKernelArgumentSlots(F);
-  auto GetSlot = [&](const Argument &A) {
-    assert(!Slots.empty() && "missing resource ID metadata");
-    assert(A.getArgNo() < Slots.size() && "missing resource ID metadata (out of bound)");
-    assert(Slots[A.getArgNo()] != Unset && "slotID != ZGPU_INVALID_RESOURCE_ID");
-    return Slots[A.getArgNo()];
+  SmallVector<uint32_t, 8> resArgSlotIDs = getKernelArgumentSlots(F);
+  auto GetSlot = [&](const Argument &Arg) {
+    const Argument *I = &Arg;
+    assert(!resArgSlotIDs.empty() && "missing resource ID metadata");
+    assert(I->getArgNo() < resArgSlotIDs.size() && "missing resource ID metadata (out of bound)");
+    const uint32_t slotID = resArgSlotIDs[I->getArgNo()], ZGPU_INVALID_RESOURCE_ID = Unset;
+    assert(slotID != ZGPU_INVALID_RESOURCE_ID);
+    return slotID;
   };
 
   // Written images come first.
@@ -325,7 +327,7 @@ void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputAr
       RC = &ZGPU::HalfRCRegClass;
       break;
     case MVT::f64:
-      llvm_unreachable("Not supported type.");
+      assert(0 && "Not supported type.");
     default:
       Load.ConstReg = 0x30000000 + 2 * Next;
       RC = &ZGPU::ByteRCRegClass;
@@ -390,7 +392,7 @@ void ZGPUFastISel::emitKernelArgCopy(const KernelArgLoad &Load, MachineBasicBloc
   case MVT::i8:
     break;
   default:
-    llvm_unreachable("Not supported type.");
+    assert(0 && "Not supported type.");
   }
 
   // Bytes lie in pairs.

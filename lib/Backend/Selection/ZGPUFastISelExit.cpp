@@ -140,8 +140,8 @@ void ZGPUFastISel::finishSymbolRegs() {
   MachineBasicBlock &Entry = MF->front();
   for (AllocRegInfo *Info : SymbolRegRecords) {
     ZGPUSymbolRegInfo Symbol;
-    bool Found = ZTM.getSymbolRegByVReg(Info->VirtualReg, Symbol);
-    assert(Found && "No GV found");
+    if (!ZTM.getSymbolRegByVReg(Info->VirtualReg, Symbol))
+      assert(false && "No GV found");
     MachineBasicBlock::iterator Start = Entry.getFirstNonPHI();
     emitSymbolFakeMoves(Entry, Start, *Info, Symbol);
 
@@ -228,8 +228,8 @@ void ZGPUFastISel::emitSymbolFakeMoves(MachineBasicBlock &MBB, MachineBasicBlock
 /// Keeps a written symbol in its registers until the shader ends.
 void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
   ZGPUSymbolRegInfo Symbol;
-  bool Found = ZTM.getSymbolRegByVReg(Info.VirtualReg, Symbol);
-  assert(Found && "No GV found");
+  if (!ZTM.getSymbolRegByVReg(Info.VirtualReg, Symbol))
+    assert(false && "No GV found");
   assert(Symbol.vreg == Info.VirtualReg && "the record belongs to other registers");
   unsigned Count = Symbol.numComponents;
 
@@ -282,7 +282,8 @@ void ZGPUFastISel::decideWaveSize() {
     return;
   CompileOptions &Opts = ZTM.getCompileOptions();
   unsigned Hint = Opts.WaveSizeHint;
-  assert(Hint <= 4 && "Unexpected wavesize hint");
+  if (Hint > 4)
+    assert(false && "Unexpected wavesize hint");
   const GpuCapabilities &Chip = getTargetFeatures();
   bool WantsWideWaves = StageCode == ShaderType::Fragment || StageCode == ShaderType::Compute;
 

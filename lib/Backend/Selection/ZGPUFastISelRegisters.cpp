@@ -193,8 +193,8 @@ bool ZGPUFastISel::enforceEFUArgument(Register &Reg) {
   if (RC == &ZGPU::ByteRCRegClass || RC == &ZGPU::FullRCRegClass || RC == &ZGPU::HalfRCRegClass)
     return true;
   bool Full = RC == &ZGPU::FullCCRegClass;
-  assert((Full || RC == &ZGPU::HalfCCRegClass) &&
-         "RegClass not handled in EFU argument enforcement");
+  if (!Full && RC != &ZGPU::HalfCCRegClass)
+    assert(0 && "RegClass not handled in EFU argument enforcement");
   Reg = emitInst_r(Full ? ZGPU::FMOVrr : ZGPU::HFMOVrr,
                    Full ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass, Reg, 1);
   return false;

@@ -114,7 +114,8 @@ void ZGPUFastISel::emitRegArrayFakeStore(const RegArrayAccess &Access, Register 
                                          Register ArrayReg, unsigned Count) {
   static constexpr unsigned Opcodes[] = {ZGPU::FAKESTOREv1, ZGPU::FAKESTOREv2, ZGPU::FAKESTOREv3,
                                          ZGPU::FAKESTOREv4};
-  assert(Count >= 1 && Count <= 4 && "# of regs is > 4");
+  if (Count < 1 || Count > 4)
+    assert(false && "# of regs is > 4");
   MachineInstrBuilder MIB = emit(Opcodes[Count - 1]);
   for (unsigned I = 0; I != Count; ++I) {
     MIB.addReg(First + I);
@@ -165,17 +166,17 @@ bool ZGPUFastISel::selectFence(const Instruction &I) {
                          I.getMetadata("need.sync.for.global.fence"), ReadOnlyImage);
 }
 
-bool ZGPUFastISel::emitMemoryFence(unsigned Ordering, unsigned Scope, unsigned MemoryTypes,
+bool ZGPUFastISel::emitMemoryFence(unsigned Ordering, unsigned Scope, unsigned MemType,
                                    bool NeedSync, bool ReadOnlyImage) {
-  assert(MemoryTypes && "memory type is expected.");
+  assert(MemType && "memory type is expected.");
   constexpr unsigned GroupMemory = MemoryType::Subgroup | MemoryType::WorkGroup;
   constexpr unsigned BufferMemory = MemoryType::Uniform | MemoryType::CrossWorkGroup;
-  const bool HasEffect = Ordering < 32 && ((1u << 4 | 1 << 6 | 1 << 7 | 1 << 11 | 1 << 12) >> Ordering & 1);
+  const bool HasEffect =
+      Ordering < 32 && ((1u << 4 | 1 << 6 | 1 << 7 | 1 << 11 | 1 << 12) >> Ordering & 1);
   // What kinds of fences are needed: local, global, image.
-  unsigned Kind = (MemoryTypes & MemoryType::Image ? 4 : 0) | (MemoryTypes & BufferMemory ? 2 : 0) |
-                  (MemoryTypes & GroupMemory ? 1 : 0);
-  if (HasEffect && (MemoryTypes & ~GroupMemory) &&
-      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CCINV))
+  unsigned Kind = (MemType & MemoryType::Image ? 4 : 0) | (MemType & BufferMemory ? 2 : 0) |
+                  (MemType & GroupMemory ? 1 : 0);
+  if (HasEffect && (MemType & ~GroupMemory) && getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CCINV))
     return emitWorkItemFence(*this, Kind | 2, Scope, Ordering, ReadOnlyImage);
 
   unsigned Opcode = Kind == 2 || ZTM.isLocalMemoryInGlobal(*FuncInfo.Fn) ? ZGPU::FENCEg

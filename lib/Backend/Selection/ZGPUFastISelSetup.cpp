@@ -10,6 +10,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleQueries.h"
+#include "Optimizer/Pipeline/ImageReadMarker.h"
 #include "llvm/IR/InstIterator.h"
 
 using namespace llvm;
@@ -29,6 +30,7 @@ void ZGPUFastISel::setUpFunction() {
   readBroadcastControl();
   if (ZTM.getRegAllocKind() != GlobalAllocator)
     ZTM.decideRegFileMode(*F.getParent());
+  markTexturePathImageReads(const_cast<Module &>(*F.getParent()));
 }
 
 //===----------------------------------------------------------------------===//
@@ -50,7 +52,8 @@ static bool needsPerFiberLayout(const Instruction &I) {
     return false;
   unsigned Space = Pointer->getType()->getPointerAddressSpace();
   return Space == AddressSpace::Generic ||
-         (Space == AddressSpace::Private && getLoadStoreAlignment(const_cast<Instruction *>(&I)) < Align(4));
+         (Space == AddressSpace::Private &&
+          getLoadStoreAlignment(const_cast<Instruction *>(&I)) < Align(4));
 }
 
 void ZGPUFastISel::decidePrivateMemoryMode() {
@@ -201,7 +204,8 @@ void ZGPUFastISel::createSystemValueSymbols() {
     }
 
     const RegClass *RC = TRI.getRegClassForSymbolKind(Row.Kind, MVT::i32);
-    assert(RC && "cannot infer Register class from global");
+    if (!RC)
+      assert(0 && "cannot infer Register class from global");
     bool IsConst = TRI.isConstRegisterClass(RC);
     bool Alternate = ZTM.UsesSharedRegisterInputs && !IsConst;
 

@@ -124,8 +124,8 @@ Register ZGPUFastISel::createRegForValue(const Value *V, const RegClass *RC, boo
   }
 
   auto *Alloca = dyn_cast<AllocaInst>(V);
-  assert((!Alloca || FuncInfo.StaticAllocaMap.count(Alloca)) &&
-         "Need to investigate when and why this code is needed");
+  if (Alloca && !FuncInfo.StaticAllocaMap.count(Alloca))
+    assert(false && "Need to investigate when and why this code is needed");
   if (Alloca || isa<Constant>(V)) {
     if (NoLocalValueArea)
       return materializeRegForValue(V);
@@ -147,7 +147,8 @@ Register ZGPUFastISel::createRegForValue(const Value *V, const RegClass *RC, boo
     UpdateValueMap(V, Reg, 1);
     return Reg;
   }
-  assert(isa<Instruction>(V) && "Cannot create virtual registers for Value object");
+  if (!isa<Instruction>(V))
+    assert(false && "Cannot create virtual registers for Value object");
   if (Ty->isVoidTy())
     return Register();
 

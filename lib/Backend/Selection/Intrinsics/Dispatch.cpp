@@ -272,17 +272,17 @@ bool ZGPUFastISel::ZGPUSelectIntrinsic(const Instruction &I, bool Saturate, bool
 
   case Intrinsic::zgpu_ibfe:
   case Intrinsic::zgpu_ubfe:
-    llvm_unreachable("Unexpected, BFE intrinsics must be lowered before ISel");
+    assert(false && "Unexpected, BFE intrinsics must be lowered before ISel");
   case Intrinsic::zgpu_image_query:
   case Intrinsic::zgpu_opencl_image_load:
-    llvm_unreachable("LowerHighLevelIntrinsicsPass should replace this intrinsic");
+    assert(0 && "LowerHighLevelIntrinsicsPass should replace this intrinsic");
   case Intrinsic::zgpu_ldx_add_stx:
-    llvm_unreachable("ZGPUHandleAtomicFetchOpIntrinsic(I) should be handled by CL builtins now");
+    assert(false && "ZGPUHandleAtomicFetchOpIntrinsic(I) should be handled by CL builtins now");
   case Intrinsic::zgpu_ldx_compare_exchange_strong_stx:
   case Intrinsic::zgpu_ldx_compare_exchange_weak_stx:
-    llvm_unreachable("ZGPUHandleAtomicCmpExchgIntrinsic(I) should be handled by CL builtins now");
+    assert(false && "ZGPUHandleAtomicCmpExchgIntrinsic(I) should be handled by CL builtins now");
   default:
-    jumpToRecoveryPoint(("Unknown intrinsic in ZGPUFastISel::ZGPUSelectIntrinsic: " +
+    jumpToRecoveryPoint(("0 && \"Unknown intrinsic in ZGPUFastISel::ZGPUSelectIntrinsic\": " +
                          Call.getCalledFunction()->getName())
                             .str()
                             .c_str());

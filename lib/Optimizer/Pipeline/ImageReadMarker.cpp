@@ -1,0 +1,30 @@
+#include "Optimizer/Pipeline/ImageReadMarker.h"
+#include "Foundation/Intrinsics.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+static bool readsImageThroughTexturePath(const CallInst &Sample) {
+  constexpr uint64_t ReadsImage = 1 << 22;
+  constexpr unsigned DimensionShift = 4, OneDimension = 1;
+  uint64_t Attributes = cast<ConstantInt>(Sample.getArgOperand(0))->getZExtValue();
+  return (Attributes & ReadsImage) && (Attributes >> DimensionShift & 7) != OneDimension;
+}
+
+void markTexturePathImageReads(Module &M) {
+  for (const Function &F : M) {
+    if (!F.isDeclaration() || getIntrinsicID(F) != Intrinsic::zgpu_isample)
+      continue;
+    for (const User *U : F.users())
+      if (readsImageThroughTexturePath(*cast<CallInst>(U))) {
+        M.getOrInsertNamedMetadata("zgpu.read.image.2d3d.from.tp");
+        return;
+      }
+  }
+}
+
+} // namespace zgpu

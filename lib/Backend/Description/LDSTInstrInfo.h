@@ -5,7 +5,7 @@
 //
 // The last operands of accesses to a resource, counted from the end:
 //
-//   ID, [offset], mode, component count, base ID, access mode, [predicate], modifiers
+//   ID, [offset], mode, component count, base ID, resource type, [predicate], modifiers
 //
 //===----------------------------------------------------------------------===//
 

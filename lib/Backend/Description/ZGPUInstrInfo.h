@@ -425,14 +425,15 @@ public:
   static void getConstOperandRules(const MachineInstr &MI, unsigned OpNum, bool &MayBeConstant,
                                    bool &OnlyKeepsAlive, bool &MayBecomeConstant);
   static bool canUseConstOperand(const MachineInstr &MI, unsigned OpNum);
-  static bool isVectorizableOpcode(const ZGPUTargetMachine &TM, unsigned Opcode);
+  /// Can MI write its result in the other precision?
+  static bool isVectorizableOpcode(const MachineInstr &MI);
 
   //===--- Other forms of an opcode ---------------------------------------===//
 
-  /// The opcode whose form has Letter at Position, 0 when there is none. For moves without source
-  /// modifier, position 0 is the result and 1 the source.
-  static unsigned getOperandFormOpcode(unsigned Opcode, unsigned Position, char Letter);
-  static unsigned getALU2OperandFormOpcode(unsigned Opcode, unsigned Position, char Letter);
+  /// The opcode whose source has the form with this letter (see ZGPU::getForm), 0 when there is
+  /// none.
+  static unsigned getOperandFormOpcode(unsigned Opcode, unsigned Source, char Letter);
+  static unsigned getALU2OperandFormOpcode(unsigned Opcode, unsigned Source, char Letter);
   static unsigned getMUL2Opcode(unsigned Opcode);
   static unsigned getDIV2Opcode(unsigned Opcode);
   static unsigned getVectorCompareOpcode(unsigned Opcode);
@@ -503,6 +504,9 @@ public:
   void removeRegFromCombines(Register Reg, MachineRegisterInfo &MRI) const;
   static bool hasFakeStoreUse(const MachineInstr &MI);
   static bool isFreeOfExtendRegUse(Register VReg, const MachineFunction &MF);
+  /// The first block of the function that Op names, when its layout is final.
+  static const MachineBasicBlock *lookupGlobalByName(const MachineFunction &MF,
+                                                     const MachineOperand &Op);
   static bool checkJumpBlockPhiUses(const MachineBasicBlock &MBB, const MachineBasicBlock &Succ,
                                     const MachineRegisterInfo &MRI, Register Reg);
 

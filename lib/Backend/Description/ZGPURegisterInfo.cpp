@@ -88,7 +88,7 @@ bool ZGPURegisterInfo::haveSamePrecision(const RegClass *A, const RegClass *B) {
          (isHalfPrecisionRegisterClass(A) && isHalfPrecisionRegisterClass(B));
 }
 
-bool ZGPURegisterInfo::classSupportsScalarType(const RegClass *RC, MVT Type) const {
+bool ZGPURegisterInfo::classSupportsScalarType(const RegClass *RC, MVT Type) {
   switch (Type.SimpleTy) {
   case MVT::i1:
   case MVT::i8:
@@ -100,7 +100,7 @@ bool ZGPURegisterInfo::classSupportsScalarType(const RegClass *RC, MVT Type) con
   default:
     return false;
   }
-  for (auto I = legalclasstypes_begin(*RC); *I != MVT::Other; ++I)
+  for (auto I = RegClassInfos[RC->getID()].VTList; *I != MVT::Other; ++I)
     if (MVT Held(*I);
         Held == Type || (Type != MVT::i1 && Held.isVector() && Held.getVectorElementType() == Type))
       return true;
@@ -147,7 +147,7 @@ const TargetRegisterClass *ZGPURegisterInfo::getRegClassForSymbolKind(unsigned K
 ZGPURegisterInfo::ZGPURegisterInfo(const ZGPUInstrInfo &TII)
     : ZGPUGenRegisterInfo(ZGPU::HW_WIID), TII(TII) {}
 
-const TargetRegisterClass *ZGPURegisterInfo::getPhysRegClass(Register Reg) const {
+const TargetRegisterClass *ZGPURegisterInfo::getPhysRegClass(Register Reg) {
   static constexpr uint8_t Classes[] = {
       0, // no register
 #define REGISTER(Name, PrintedName, Class, Encoding, DebugNumber) ZGPU::Class##RegClassID,
@@ -159,7 +159,7 @@ const TargetRegisterClass *ZGPURegisterInfo::getPhysRegClass(Register Reg) const
     return ZGPU::isConstHalf(Reg) ? &ZGPU::HalfCCRegClass : &ZGPU::FullCCRegClass;
   assert(Reg < ZGPU::NUM_TABLE_REGS &&
          "Physical register numeric value higher than number of physical registers.\n");
-  return getRegClass(Classes[Reg]);
+  return RegisterClasses[Classes[Reg]];
 }
 
 bool ZGPURegisterInfo::isGeneralPurposeRegister(const MachineFunction &, Register Reg) {
@@ -173,7 +173,19 @@ bool ZGPURegisterInfo::isNullRegister(Register Reg) {
   return (Reg >= ZGPU::HW_NULL0 && Reg <= ZGPU::HW_NULL3) || (Reg == ZGPU::HW_R63 && DummyAsNull);
 }
 
-uint32_t ZGPURegisterInfo::getHWEncoding(Register Reg) const {
+uint32_t ZGPURegisterInfo::getTableEncoding(Register Reg) {
+  static constexpr uint8_t Encodings[] = {
+      0, // no register
+#define REGISTER(Name, PrintedName, Class, Encoding, DebugNumber) Encoding,
+#include "Backend/Description/Registers.def"
+  };
+  if (ZGPU::isConstReg(Reg))
+    return Reg - (ZGPU::isConstHalf(Reg) ? ZGPU::CONST_HALF0 : ZGPU::CONST_FULL0);
+  assert(Reg < ZGPU::NUM_TABLE_REGS && "not a physical register");
+  return Encodings[Reg];
+}
+
+uint32_t ZGPURegisterInfo::getHWEncoding(Register Reg) {
   switch (Reg) {
   case ZGPU::HW_PC:
     return 240;
@@ -182,7 +194,7 @@ uint32_t ZGPURegisterInfo::getHWEncoding(Register Reg) const {
   case ZGPU::HW_SP:
     return 0xFFFFFFFF;
   }
-  uint32_t Encoding = getEncodingValue(Reg);
+  uint32_t Encoding = getTableEncoding(Reg);
   // The uniform registers stand behind the general ones.
   if (ZGPU::UGPRCRegClass.contains(Reg))
     return ZGPU::FullRCRegClass.getNumRegs() + Encoding;
@@ -196,7 +208,7 @@ int ZGPURegisterInfo::getDwarfRegNum(Register Reg, bool IsEH) const {
   if (!ZGPU::isConstReg(Reg))
     return TargetRegisterInfo::getDwarfRegNum(Reg, IsEH);
   int Number = TargetRegisterInfo::getDwarfRegNum(First, IsEH);
-  return Number < 0 ? Number : Number + getEncodingValue(Reg);
+  return Number < 0 ? Number : Number + getTableEncoding(Reg);
 }
 
 std::string ZGPURegisterInfo::printReg(Register Reg) {
@@ -265,24 +277,24 @@ Register ZGPURegisterInfo::getRFModeGPRByIndex(unsigned Index, bool Half,
 }
 
 Register ZGPURegisterInfo::getRegForRegFileMode(Register Reg, const ZGPUTargetMachine &TM,
-                                                bool AllowVGPR) const {
+                                                bool AllowVGPR) {
   if (!Reg)
     return Reg;
   const RegClass *RC = getPhysRegClass(Reg);
   if (!isGeneralPurposeRegisterClass(RC))
     return Reg;
-  return getRFModeGPRByIndex(getEncodingValue(Reg), isHalfPrecisionRegisterClass(RC), TM,
+  return getRFModeGPRByIndex(getTableEncoding(Reg), isHalfPrecisionRegisterClass(RC), TM,
                              AllowVGPR);
 }
 
-Register ZGPURegisterInfo::getEquivalentGPR(Register Reg) const {
+Register ZGPURegisterInfo::getEquivalentGPR(Register Reg) {
   if (!Reg)
     return Reg;
   const RegClass *RC = getPhysRegClass(Reg);
   if (!isVGPRRegisterClass(RC) && !isGeneralPurposeRegisterClass(RC))
     return Reg;
   bool IsHalf = isHalfPrecisionRegisterClass(RC);
-  return (IsHalf ? ZGPU::HalfRCRegClass : ZGPU::FullRCRegClass).getRegister(getEncodingValue(Reg));
+  return (IsHalf ? ZGPU::HalfRCRegClass : ZGPU::FullRCRegClass).getRegister(getTableEncoding(Reg));
 }
 
 bool ZGPURegisterInfo::shouldCoalesce(MachineInstr *MI, const RegClass *, unsigned,

@@ -80,20 +80,24 @@ public:
   static bool isPredRegisterClass(const RegClass *RC);
   static bool haveSamePrecision(const RegClass *A, const RegClass *B);
   /// Can the class hold Type, or vectors of it?
-  bool classSupportsScalarType(const RegClass *RC, llvm::MVT Type) const;
+  static bool classSupportsScalarType(const RegClass *RC, llvm::MVT Type);
   /// The class for a symbol of this register kind; null for kinds without registers.
   static const RegClass *getRegClassForSymbolKind(unsigned Kind, llvm::MVT Type);
 
   // ---- Registers ----
   /// The class that a physical register is listed under. LLVM's getMinimalPhysRegClass gives the
   /// smallest one instead.
-  const RegClass *getPhysRegClass(llvm::Register Reg) const;
+  static const RegClass *getPhysRegClass(llvm::Register Reg);
   static bool isGeneralPurposeRegister(const llvm::MachineFunction &MF, llvm::Register Reg);
+  /// Is it a component of the constant file?
+  static bool isConstantRegister(llvm::Register Reg) { return llvm::ZGPU::isConstReg(Reg); }
+  /// The number of a register within its family, 4n + c.
+  static uint32_t getTableEncoding(llvm::Register Reg);
   static bool isA0Register(llvm::Register Reg) { return Reg == llvm::ZGPU::HW_A0; }
   /// HW_NULL0 to HW_NULL3, and HW_R63 unless the option dummy-as-null is off.
   static bool isNullRegister(llvm::Register Reg);
   /// The number in instruction words. HW_SP has none: 0xFFFFFFFF.
-  uint32_t getHWEncoding(llvm::Register Reg) const;
+  static uint32_t getHWEncoding(llvm::Register Reg);
   /// The number in debug information, or -1. Hides LLVM's, which doesn't know the constant file.
   int getDwarfRegNum(llvm::Register Reg, bool IsEH) const;
   /// "R0.W", "SP", "C5.y"
@@ -105,12 +109,12 @@ public:
   static ClassPair getRFModeSpecificGPRC(const ZGPUTargetMachine &TM);
   /// The register of the same encoding in the module's form of the file. With AllowVGPR, PGPR
   /// shaders get vector GPRs from encoding 128 on.
-  llvm::Register getRegForRegFileMode(llvm::Register Reg, const ZGPUTargetMachine &TM,
-                                      bool AllowVGPR) const;
+  static llvm::Register getRegForRegFileMode(llvm::Register Reg, const ZGPUTargetMachine &TM,
+                                             bool AllowVGPR);
   static llvm::Register getRFModeGPRByIndex(unsigned Index, bool Half, const ZGPUTargetMachine &TM,
                                             bool AllowVGPR);
   /// The R or HR register of the same encoding; Reg itself when it is no general register.
-  llvm::Register getEquivalentGPR(llvm::Register Reg) const;
+  static llvm::Register getEquivalentGPR(llvm::Register Reg);
   /// Moves a function, written before the form was decided, to the module's form. LIS may be null.
   void replaceRegInLiveIntervals(llvm::MachineFunction &MF, ZGPUTargetMachine &TM,
                                  llvm::LiveIntervals *LIS) const;

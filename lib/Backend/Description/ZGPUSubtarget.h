@@ -1,7 +1,7 @@
 //===- ZGPUSubtarget.h - The descriptions that LLVM asks for --------------===//
 //
-// Owns the descriptions of instructions, registers and frames. All functions of a module are compiled
-// for the same chip, so a target machine has one subtarget.
+// Owns the descriptions of instructions, registers and frames. All functions of a module are
+// compiled for the same chip, so a target machine has one subtarget.
 //
 //===----------------------------------------------------------------------===//
 

@@ -64,7 +64,8 @@ TEST(Tables, Registers) {
       {ZGPU::HUR7_d, 748, "HUR7_d", "HUR7.W", &ZGPU::HUGPRCRegClass, 223, 7199},
       {ZGPU::VR47_d, 1254, "VR47_d", "VR47.W", &ZGPU::FVGPRRCRegClass, 191, 191},
       {ZGPU::constFull(5), 0x20000005, "C1_y", "C1.y", &ZGPU::FullCCRegClass, 5, 16389},
-      {ZGPU::constHalf(4095), 0x30000FFF, "HC1023_w", "HC1023.w", &ZGPU::HalfCCRegClass, 4095, 36863},
+      {ZGPU::constHalf(4095), 0x30000FFF, "HC1023_w", "HC1023.w", &ZGPU::HalfCCRegClass, 4095,
+       36863},
   };
   for (const auto &Case : Cases) {
     SCOPED_TRACE(Case.Name);

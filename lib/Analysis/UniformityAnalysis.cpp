@@ -186,16 +186,16 @@ bool UniformityAnalysis::demote(const Value *V, UniformityLevel To) {
   return true;
 }
 
-/// Makes what depends on V no more uniform than To. Demoted gets what has changed.
-void UniformityAnalysis::propagateLevel(const Value *V, UniformityLevel To, Worklist &Demoted) {
-  for (const User *U : V->users()) {
-    auto *I = dyn_cast<Instruction>(U);
-    assert((I || isa<Constant>(U)) && "Unexpected instruction");
-    if (I && propagatesNonUniformity(*I, V) && demote(I, To))
-      Demoted.push_back(I);
-  }
+/// Makes what depends on From no more uniform than To. Demoted gets what has changed.
+void UniformityAnalysis::propagateLevel(const Value *From, UniformityLevel To, Worklist &Demoted) {
+  for (const User *V : From->users())
+    if (auto *I = dyn_cast<Instruction>(V)) {
+      if (propagatesNonUniformity(*I, From) && demote(I, To))
+        Demoted.push_back(I);
+    } else
+      assert(isa<Constant>(V) && "Unexpected instruction");
 
-  auto *Branch = dyn_cast<Instruction>(V);
+  auto *Branch = dyn_cast<Instruction>(From);
   if (!CDG || !Branch || !Branch->isTerminator() || Branch->getNumSuccessors() < 2)
     return;
   const std::vector<BasicBlock *> *Dependents = CDG->getControlDependents(Branch->getParent());

@@ -120,16 +120,16 @@ private:
 
   void collectPreamble(const llvm::BasicBlock &Entry);
   void classifyInstructions();
-  void spreadAll(UniformityLevel Level);
+  void spreadAll(UniformityLevel To);
   void processLoop(const llvm::Loop &L);
   void buildPhiIncomingMap();
-  void propagateFromBranches(UniformityLevel Level);
+  void propagateFromBranches(UniformityLevel To);
   void demoteResultsOfDivergentLoops();
   void computeUniformRegion();
 
-  bool demote(const llvm::Value *V, UniformityLevel Level);
-  void propagateLevel(const llvm::Value *V, UniformityLevel Level, Worklist &Demoted);
-  void spread(Worklist &List, UniformityLevel Level);
+  bool demote(const llvm::Value *V, UniformityLevel To);
+  void propagateLevel(const llvm::Value *From, UniformityLevel To, Worklist &Demoted);
+  void spread(Worklist &List, UniformityLevel To);
   bool hasNotUniformExit(const llvm::Loop &L) const;
 
   /// Values that aren't here are NotUniform.

@@ -1,0 +1,102 @@
+//===- Command_test.cpp - zcc as somebody at a terminal sees it -----------===//
+
+#include "llvm/ADT/SmallString.h"
+#include "llvm/Support/FileSystem.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/Program.h"
+#include "llvm/Support/raw_ostream.h"
+#include "gtest/gtest.h"
+
+using namespace llvm;
+
+namespace {
+
+/// A folder with a few files, and zcc run in it.
+struct Command : testing::Test {
+  std::string Compiler;
+  SmallString<128> Folder, Start;
+
+  void SetUp() override {
+    sys::fs::current_path(Start); // the build folder, where zcc is
+    Compiler = (Start + "/zcc").str();
+    ASSERT_FALSE(sys::fs::createUniqueDirectory("zcc-test", Folder));
+    sys::fs::set_current_path(Folder);
+  }
+  void TearDown() override {
+    sys::fs::set_current_path(Start);
+    sys::fs::remove_directories(Folder);
+  }
+
+  static void write(StringRef File, StringRef Text) {
+    std::error_code Problem;
+    raw_fd_ostream(File, Problem) << Text;
+  }
+  static std::string read(StringRef File) {
+    return (*MemoryBuffer::getFile(File))->getBuffer().str();
+  }
+
+  /// Runs `zcc Words`. Its output is in the files `out` and `err` afterwards.
+  int run(StringRef Words) {
+    SmallVector<StringRef, 8> Arguments = {Compiler};
+    Words.split(Arguments, ' ', -1, /*KeepEmpty=*/false);
+    const Optional<StringRef> Streams[] = {StringRef(""), StringRef("out"), StringRef("err")};
+    return sys::ExecuteAndWait(Compiler, Arguments, None, Streams);
+  }
+};
+
+} // namespace
+
+TEST_F(Command, SaysWhatIsWrong) {
+  write("empty.ll", "");
+  write("text.ll", "define void @main() {\n  ret i32 0\n}");
+  write("other.ll", "target triple = \"x86_64-pc-linux\"");
+  write("text.bc", "text");
+  write("text.zgo", "text");
+  write("ok.ll", "");
+  sys::fs::create_directory("folder.ll");
+
+  const struct {
+    const char *Words;
+    int ExitCode;
+    const char *Message;
+  } Cases[] = {
+      {"empty.ll", 1, "empty.ll: error: the file is empty"},
+      {"text.ll", 1, "text.ll:2: error: value doesn't match function result type 'void'"},
+      {"other.ll", 1, "other.ll: error: the module is for x86_64-pc-linux; a shader has a triple"},
+      {"text.bc", 1, "text.bc: error: this is no LLVM bitcode that can be read"},
+      {"text.zgo", 1, "text.zgo: error: This is no shader object"},
+      {"folder.ll", 1, "folder.ll: error: this is a directory"},
+      {"missing.ll", 1, "missing.ll: error: can't read it: No such file or directory"},
+      {"a.frag", 1, "a.frag: error: zcc takes LLVM IR"},
+      {"", 2, "zcc: no file to compile"},
+      {"--chip o999 a.ll", 2, "zcc: there is no chip o999"},
+      {"--chip q10v1 a.ll", 2, "zcc: there is no chip q10v1; did you mean q100v1?"},
+      {"--chp q100v1", 2, "zcc: unknown option --chp; did you mean --chip?"},
+      {"--option 999=1 a.ll", 2, "zcc: --option 999=1: there is no such option"},
+      {"--option 5=x a.ll", 2, "zcc: --option 5=x: ValidateInstructions takes 0 or 1"},
+      {"a.ll -o", 2, "zcc: -o needs a value behind it"},
+      {"a.ll -o a.ll", 2, "zcc: -o a.ll would overwrite a source file"},
+      {"a.ll -o x b.ll -o x", 2, "zcc: -o x stands there twice"},
+      {"a.ll -o x -o y", 2, "zcc: -o y: there is no file for it"},
+  };
+  for (const auto &Case : Cases) {
+    SCOPED_TRACE(Case.Words);
+    EXPECT_EQ(run(Case.Words), Case.ExitCode);
+    EXPECT_EQ(StringRef(read("err")).substr(0, strlen(Case.Message)), Case.Message);
+    EXPECT_EQ(read("out"), "");
+  }
+}
+
+TEST_F(Command, FailureLeavesNoOldResult) {
+  write("empty.ll", "");
+  write("old.zgo", "from an earlier run");
+  EXPECT_EQ(run("empty.ll -o old.zgo"), 1);
+  EXPECT_FALSE(sys::fs::exists("old.zgo"));
+}
+
+TEST_F(Command, HelpAndChips) {
+  EXPECT_EQ(run("--help"), 0);
+  EXPECT_LE(StringRef(read("out")).count('\n'), 24u); // one screen
+  EXPECT_EQ(run("--list-chips"), 0);
+  EXPECT_NE(read("out").find("\nq100v1   Quail     0x51010000"), std::string::npos);
+}

@@ -1,0 +1,72 @@
+//===- Driver_test.cpp - The library as a graphics driver sees it ---------===//
+//
+// Opens libzcc.so like a driver and links nothing of ours: only what the library
+// exports can be used here. The tests run in the build folder.
+//
+//===----------------------------------------------------------------------===//
+
+#include "zcc/LoadLLC.h"
+#include "gtest/gtest.h"
+#include <dlfcn.h>
+
+using namespace zgpu;
+
+namespace {
+
+struct Driver : testing::Test {
+  void *Library = nullptr;
+  LlcInterface LLC = {};
+
+  void SetUp() override {
+    Library = dlopen("./libzcc.so", RTLD_NOW | RTLD_LOCAL);
+    ASSERT_TRUE(Library) << dlerror();
+    auto Load = reinterpret_cast<decltype(&LoadLLC)>(dlsym(Library, "LoadLLC"));
+    ASSERT_TRUE(Load);
+    EXPECT_EQ(Load(&LLC), 0u);
+  }
+  void TearDown() override { dlclose(Library); }
+
+  /// Compiles IR for a chip at an optimisation level.
+  uint32_t compile(const std::string &Text, uint32_t ChipId, uint32_t OptLevel) {
+    enum : uint32_t { ChipID = 4, Level = 8 };
+    LlcOptions *Options = LLC.createCompiler("q100v1");
+    EXPECT_EQ(LLC.setCompilerOption(Options, ChipID, &ChipId), 1u);
+    EXPECT_EQ(LLC.setCompilerOption(Options, Level, &OptLevel), 1u);
+    char *Object = nullptr;
+    uint32_t Size = 0;
+    uint32_t Result =
+        LLC.compileIRBuffer(Options, Text.data(), Text.size(), &Object, &Size, nullptr, 0);
+    EXPECT_TRUE(Result == LlcSuccess || !Object);
+    delete[] Object;
+    LLC.destroyCompiler(Options);
+    return Result;
+  }
+};
+
+} // namespace
+
+TEST_F(Driver, SeesOnlyTheEntries) {
+  EXPECT_EQ(LLC.getInterfaceVersion(), 1u);
+  EXPECT_FALSE(dlsym(Library, "_ZN4zgpu13registerPassesEv"));
+}
+
+TEST_F(Driver, GetsAResultForEachMistake) {
+  constexpr uint32_t Quail = 0x51010000;
+  const struct {
+    const char *Text;
+    uint32_t ChipId, OptLevel, Result;
+  } Cases[] = {
+      {"this is no IR", Quail, 1, LlcUnreadable},
+      {"", Quail, 4, LlcBadOptLevel},
+      {"", 0x12345678, 1, LlcNoTarget},
+      {"target triple = \"x86_64-pc-linux\"", Quail, 1, LlcNoTarget},
+  };
+  for (const auto &Case : Cases)
+    EXPECT_EQ(compile(Case.Text, Case.ChipId, Case.OptLevel), Case.Result) << Case.Text;
+}
+
+TEST_F(Driver, MayCloseAndReopen) {
+  TearDown();
+  SetUp();
+  EXPECT_EQ(compile("this is no IR", 0x51010000, 1), uint32_t(LlcUnreadable));
+}

@@ -1,0 +1,232 @@
+#include "CommandLine.h"
+#include "Backend/CodeGen/LlcOptions.h"
+#include "Foundation/TargetTriple.h"
+#include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/FileSystem.h"
+#include "llvm/Support/Format.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+void printHelp(raw_ostream &OS) {
+  OS << R"(zcc compiles shaders to programs of the GPU.
+
+    zcc FILE                    print the program, to be read
+    zcc FILE -o NAME.asm        write it as assembly source
+    zcc FILE -o NAME.zgo        write the shader object (any other name does, too)
+
+A FILE is LLVM IR (.ll, .bc) or a shader object (.zgo). Several can stand in one line,
+each with an -o of its own or without one.
+
+    --chip NAME                 compile for this chip; else for the one that the module
+                                names, or q100v1
+    --list-chips                print the names of all chips
+    -O0 -O1 -O2 -O3             how much to optimise; -O2 is usual
+    --option NUMBER=VALUE       set an option of the code generator
+    --help                      print this
+
+Exit code: 0 all is done, 1 a file is wrong, 2 the command line is wrong.
+)";
+}
+
+static StringRef getFamilyName(uint32_t ChipId) {
+  switch (ChipFamily(ChipId >> 24)) {
+  case ChipFamily::Kite:
+    return "Kite";
+  case ChipFamily::Loon:
+    return "Loon";
+  case ChipFamily::Merlin:
+    return "Merlin";
+  case ChipFamily::Nightjar:
+    return "Nightjar";
+  case ChipFamily::Oriole:
+    return "Oriole";
+  case ChipFamily::Quail:
+    return "Quail";
+  }
+  return "";
+}
+
+void listChips(raw_ostream &OS) {
+  OS << "name     family    id          fibers per wave\n";
+  for (const GpuCapabilities &Chip : getAllChips())
+    OS << left_justify(formatChipName(Chip.getChipId(), /*Pointers64=*/false), 9)
+       << left_justify(getFamilyName(Chip.getChipId()), 10) << format("0x%08X  ", Chip.getChipId())
+       << Chip.getValue(ChipValue::FibersPerWave) << '\n';
+}
+
+static Error makeError(const Twine &Text) {
+  return createStringError(inconvertibleErrorCode(), Text);
+}
+
+//===----------------------------------------------------------------------===//
+// Options of the code generator
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+enum class OptionKind { Flag, Number, Text, Pointer };
+template <typename T> constexpr OptionKind KindOf = OptionKind::Pointer;
+template <> constexpr OptionKind KindOf<bool> = OptionKind::Flag;
+template <> constexpr OptionKind KindOf<unsigned> = OptionKind::Number;
+template <> constexpr OptionKind KindOf<std::string> = OptionKind::Text;
+
+struct OptionRow {
+  uint32_t Number;
+  OptionKind Kind;
+  const char *Name;
+};
+
+} // namespace
+
+static constexpr OptionRow OptionRows[] = {
+#define OPTION(Number, Type, Name, Default) {Number, KindOf<Type>, #Name},
+#include "Backend/CodeGen/LlcOptions.def"
+};
+
+/// Reads NUMBER=VALUE.
+static Expected<CodeGenOption> parseOption(StringRef Text) {
+  auto [NumberText, ValueText] = Text.split('=');
+  CodeGenOption Option = {};
+  if (NumberText.getAsInteger(10, Option.Number) || NumberText.size() == Text.size())
+    return makeError("--option " + Text + ": write a number and a value, such as --option 35=1");
+
+  const OptionRow *Row =
+      find_if(OptionRows, [&](const OptionRow &Row) { return Row.Number == Option.Number; });
+  if (Row == std::end(OptionRows) || Row->Kind == OptionKind::Pointer)
+    return makeError("--option " + Text + ": there is no such option; the numbers go from 1 to " +
+                     Twine(std::end(OptionRows)[-1].Number));
+
+  Option.IsText = Row->Kind == OptionKind::Text;
+  Option.Text = ValueText.str();
+  if (!Option.IsText && (ValueText.getAsInteger(0, Option.Value) ||
+                         (Row->Kind == OptionKind::Flag && Option.Value > 1)))
+    return makeError("--option " + Text + ": " + Row->Name + " takes " +
+                     (Row->Kind == OptionKind::Flag ? "0 or 1" : "a number"));
+  return Option;
+}
+
+//===----------------------------------------------------------------------===//
+// The command line
+//===----------------------------------------------------------------------===//
+
+/// The one of Names that was probably meant, as the end of a sentence; or nothing.
+static std::string suggest(StringRef Word, ArrayRef<std::string> Names) {
+  constexpr unsigned MaxDistance = 2;
+  const std::string *Best = nullptr;
+  unsigned BestDistance = MaxDistance + 1;
+  for (const std::string &Name : Names) {
+    unsigned Distance = Word.edit_distance(Name, /*AllowReplacements=*/true, MaxDistance);
+    if (Distance < BestDistance) {
+      Best = &Name;
+      BestDistance = Distance;
+    }
+  }
+  return Best ? "; did you mean " + *Best + "?" : "";
+}
+
+static Expected<const GpuCapabilities *> parseChip(StringRef Name) {
+  if (const GpuCapabilities *Chip = findChip(Name))
+    return Chip;
+  std::vector<std::string> Names;
+  for (const GpuCapabilities &Chip : getAllChips())
+    Names.push_back(formatChipName(Chip.getChipId(), /*Pointers64=*/false));
+  std::string Suggestion = suggest(Name, Names);
+  return makeError("there is no chip " + Name +
+                   (Suggestion.empty() ? "; --list-chips prints their names" : Suggestion));
+}
+
+/// Each -o belongs to the file in front of it, or to the next one when it comes first.
+static Error assignOutput(CommandLine &Result, std::string &Early, StringRef Output) {
+  if (!Result.Jobs.empty() && Result.Jobs.back().Output.empty())
+    Result.Jobs.back().Output = Output.str();
+  else if (Early.empty())
+    Early = Output.str();
+  else
+    return makeError("-o " + Output + ": there is no file for it");
+  return Error::success();
+}
+
+/// No result may replace a source or another result.
+static Error checkOutputs(ArrayRef<Job> Jobs) {
+  for (const Job &Current : Jobs)
+    for (const Job &Other : Jobs) {
+      if (Current.Output.empty())
+        continue;
+      if (Current.Output == Other.Input || sys::fs::equivalent(Current.Output, Other.Input))
+        return makeError("-o " + Current.Output + " would overwrite a source file");
+      if (&Current != &Other && Current.Output == Other.Output && Current.Output != "/dev/null")
+        return makeError("-o " + Current.Output + " stands there twice");
+    }
+  return Error::success();
+}
+
+Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
+  CommandLine Result;
+  std::string EarlyOutput;
+
+  for (size_t I = 0; I < Arguments.size(); ++I) {
+    StringRef Word = Arguments[I];
+    // The value of an option: behind a "=", or the next word.
+    StringRef Value;
+    auto TakesValue = [&](StringRef Name) {
+      if (Word.startswith((Name + "=").str())) {
+        Value = Word.drop_front(Name.size() + 1);
+        return true;
+      }
+      if (Word != Name || I + 1 == Arguments.size())
+        return false;
+      Value = Arguments[++I];
+      return true;
+    };
+
+    if (Word == "--help" || Word == "-h") {
+      Result.Action = CommandLine::Help;
+      return Result;
+    }
+    if (Word == "--list-chips") {
+      Result.Action = CommandLine::ListChips;
+      return Result;
+    }
+    if (!Word.startswith("-") || Word == "-") {
+      Result.Jobs.push_back({Word.str(), std::move(EarlyOutput)});
+      EarlyOutput.clear();
+    } else if (Word.size() == 3 && Word.startswith("-O") && Word[2] >= '0' && Word[2] <= '3') {
+      Result.OptLevel = Word[2] - '0';
+    } else if (TakesValue("-o")) {
+      if (Value.empty())
+        return makeError("-o needs the name of a file");
+      if (Error E = assignOutput(Result, EarlyOutput, Value))
+        return std::move(E);
+    } else if (TakesValue("--chip")) {
+      Expected<const GpuCapabilities *> Chip = parseChip(Value);
+      if (!Chip)
+        return Chip.takeError();
+      Result.Chip = *Chip;
+    } else if (TakesValue("--option")) {
+      Expected<CodeGenOption> Option = parseOption(Value);
+      if (!Option)
+        return Option.takeError();
+      Result.Options.push_back(std::move(*Option));
+    } else if (Word == "-o" || Word == "--chip" || Word == "--option") {
+      return makeError(Word + " needs a value behind it");
+    } else {
+      std::string Suggestion =
+          suggest(Word, {"--chip", "--list-chips", "--option", "--help", "-O2"});
+      return makeError("unknown option " + Word +
+                       (Suggestion.empty() ? "; --help lists them" : Suggestion));
+    }
+  }
+
+  if (!EarlyOutput.empty())
+    return makeError("-o " + EarlyOutput + ": there is no file for it");
+  if (Result.Jobs.empty())
+    return makeError("no file to compile; --help says more");
+  if (Error E = checkOutputs(Result.Jobs))
+    return std::move(E);
+  return Result;
+}
+
+} // namespace zgpu

@@ -1,0 +1,43 @@
+//===- CommandLine.h - What the user wants of zcc -------------------------===//
+
+#ifndef ZCC_TOOL_COMMANDLINE_H
+#define ZCC_TOOL_COMMANDLINE_H
+
+#include "Foundation/Chips.h"
+#include "llvm/Support/Error.h"
+#include <string>
+#include <vector>
+
+namespace zgpu {
+
+/// One file, and where its result goes.
+struct Job {
+  std::string Input;
+  std::string Output; ///< empty: to the terminal
+};
+
+/// An option of the code generator. Its value is a number or, for a few, a text.
+struct CodeGenOption {
+  uint32_t Number;
+  bool IsText;
+  uint32_t Value;
+  std::string Text;
+};
+
+struct CommandLine {
+  enum { Compile, Help, ListChips } Action = Compile;
+  std::vector<Job> Jobs;
+  const GpuCapabilities *Chip = nullptr; ///< null: the one that the module names
+  uint32_t OptLevel = 2;
+  std::vector<CodeGenOption> Options;
+};
+
+/// The error says in one sentence what is wrong and what would be right.
+llvm::Expected<CommandLine> parseCommandLine(llvm::ArrayRef<const char *> Arguments);
+
+void printHelp(llvm::raw_ostream &OS);
+void listChips(llvm::raw_ostream &OS);
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,20 @@
+//===- Results.h - What zcc makes of a shader object ----------------------===//
+
+#ifndef ZCC_TOOL_RESULTS_H
+#define ZCC_TOOL_RESULTS_H
+
+#include "llvm/ADT/StringRef.h"
+
+namespace zgpu {
+
+/// Prints the program and, behind it, what it costs. Returns false, with a message, when Object is
+/// damaged.
+bool printProgram(llvm::StringRef File, llvm::StringRef Object);
+
+/// Writes the object, or its source when Output ends in .asm. When something goes wrong, prints
+/// what and leaves no file.
+bool writeResult(llvm::StringRef File, llvm::StringRef Object, llvm::StringRef Output);
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,208 @@
+#include "Sources.h"
+#include "Foundation/Context.h"
+#include "Foundation/Recovery.h"
+#include "Foundation/Verifier.h"
+#include "zcc/LoadLLC.h"
+#include "llvm/ADT/StringSwitch.h"
+#include "llvm/AsmParser/Parser.h"
+#include "llvm/Bitcode/BitcodeReader.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/FileSystem.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/Path.h"
+#include "llvm/Support/SourceMgr.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+void printError(StringRef File, unsigned Line, const Twine &Text) {
+  errs() << File;
+  if (Line)
+    errs() << ':' << Line;
+  errs() << ": error: " << Text << '\n';
+}
+
+static constexpr StringLiteral FailedCheckText = "a check in the compiler has failed: ";
+
+bool runForFile(StringRef File, function_ref<void()> Work) {
+  std::optional<std::string> FailedCheck = runProtected(Work);
+  if (FailedCheck)
+    printError(File, 0, FailedCheckText + *FailedCheck);
+  return !FailedCheck;
+}
+
+//===----------------------------------------------------------------------===//
+// LLVM IR
+//===----------------------------------------------------------------------===//
+
+static std::unique_ptr<Module> readModule(MemoryBufferRef Buffer, LLVMContext &Context) {
+  const std::string File = Buffer.getBufferIdentifier().str();
+  if (StringRef(File).endswith(".bc")) {
+    Expected<std::unique_ptr<Module>> M = parseBitcodeFile(Buffer, Context);
+    if (M)
+      return std::move(*M);
+    printError(File, 0, "this is no LLVM bitcode that can be read: " + toString(M.takeError()));
+    return nullptr;
+  }
+
+  SMDiagnostic Problem;
+  std::unique_ptr<Module> M = parseAssembly(Buffer, Problem, Context);
+  if (!M) {
+    printError(File, Problem.getLineNo(), Problem.getMessage());
+    if (!Problem.getLineContents().empty())
+      errs() << Problem.getLineContents() << '\n'
+             << std::string(Problem.getColumnNo(), ' ') << "^\n";
+  }
+  return M;
+}
+
+/// The chip to compile for: the user's, else the module's, else the first one of the newest line.
+static const GpuCapabilities *chooseChip(const Module &M, const CommandLine &Command,
+                                         StringRef File) {
+  const std::string &Triple = M.getTargetTriple();
+  if (!Triple.empty() && !TargetTriple(Triple).isGPU()) {
+    printError(File, 0,
+               "the module is for " + Triple + "; a shader has a triple such as \"" +
+                   makeTargetTriple(findChip("q100v1")->getChipId(), false) + "\"");
+    return nullptr;
+  }
+  if (Command.Chip)
+    return Command.Chip;
+  const GpuCapabilities *Chip = findChip(Triple);
+  return Chip ? Chip : findChip("q100v1");
+}
+
+static void setOptions(const LlcInterface &LLC, LlcOptions *Options, const CommandLine &Command,
+                       const GpuCapabilities &Chip, raw_ostream &Messages) {
+  enum : uint32_t {
+    ChipID = 4,
+    ValidateInstructions = 5,
+    OptLevel = 8,
+    MessageStream = 9,
+    Quiet = 14
+  };
+  const uint32_t ChipId = Chip.getChipId();
+  const uint8_t On = 1;
+  LLC.setCompilerOption(Options, ChipID, &ChipId);
+  LLC.setCompilerOption(Options, ValidateInstructions, &On);
+  LLC.setCompilerOption(Options, OptLevel, &Command.OptLevel);
+  LLC.setCompilerOption(Options, MessageStream, &Messages);
+  LLC.setCompilerOption(Options, Quiet, &On);
+  for (const CodeGenOption &Option : Command.Options) {
+    // A flag is one byte, which is the first one of the number.
+    const void *Value = Option.IsText ? static_cast<const void *>(&Option.Text) : &Option.Value;
+    LLC.setCompilerOption(Options, Option.Number, Value);
+  }
+}
+
+/// Prints what the code generator has written, in the form of our own errors.
+static void printMessages(StringRef File, StringRef Messages, uint32_t Result) {
+  SmallVector<StringRef, 4> Lines;
+  Messages.split(Lines, '\n', -1, /*KeepEmpty=*/false);
+  for (StringRef Line : Lines) {
+    Line.consume_front("veduri: ");
+    Line.consume_front("error: ");
+    printError(File, 0, (Result == LlcFailedCheck ? FailedCheckText : "") + Line);
+  }
+  if (Lines.empty())
+    printError(File, 0, "the code generator has refused the module (result " + Twine(Result) + ")");
+}
+
+/// Reads a module and gives it the triple of the chip that it is to be compiled for. Null when
+/// something is wrong with it; that has been printed.
+static std::unique_ptr<Module> prepareModule(MemoryBufferRef Buffer, LLVMContext &Context,
+                                             const CommandLine &Command,
+                                             const GpuCapabilities *&Chip) {
+  StringRef File = Buffer.getBufferIdentifier();
+  std::unique_ptr<Module> M = readModule(Buffer, Context);
+  if (!M)
+    return nullptr;
+  std::string Problems;
+  raw_string_ostream ProblemStream(Problems);
+  if (verifyModule(*M, &ProblemStream)) {
+    printError(File, 0, "the module isn't valid: " + StringRef(ProblemStream.str()).rtrim());
+    return nullptr;
+  }
+  Chip = chooseChip(*M, Command, File);
+  if (!Chip)
+    return nullptr;
+  const bool Pointers64 = TargetTriple(M->getTargetTriple()).is64Bit();
+  M->setTargetTriple(makeTargetTriple(Chip->getChipId(), Pointers64));
+  setTargetTriple(Context, M->getTargetTriple());
+  return M;
+}
+
+static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const CommandLine &Command) {
+  const std::string File = Buffer.getBufferIdentifier().str();
+  LLVMContext Context;
+  ext(Context);
+  std::unique_ptr<Module> M;
+  const GpuCapabilities *Chip;
+  if (!runForFile(File, [&] { M = prepareModule(Buffer, Context, Command, Chip); }) || !M)
+    return std::nullopt;
+
+  LlcInterface LLC;
+  LoadLLC(&LLC);
+  LLC.setThreadContext(&Context);
+  std::string Messages;
+  raw_string_ostream MessageStream(Messages);
+  LlcOptions *Options = LLC.createCompiler(M->getTargetTriple().c_str());
+  setOptions(LLC, Options, Command, *Chip, MessageStream);
+  char *Object = nullptr;
+  uint32_t Size = 0;
+  const uint32_t Result = LLC.compileModule(Options, M.get(), nullptr, &Object, &Size, nullptr, 0);
+  LLC.destroyCompiler(Options);
+  LLC.setThreadContext(nullptr);
+
+  std::unique_ptr<char[]> Owner(Object);
+  if (Result != LlcSuccess) {
+    printMessages(File, MessageStream.str(), Result);
+    return std::nullopt;
+  }
+  return std::string(Object, Size);
+}
+
+//===----------------------------------------------------------------------===//
+// Files
+//===----------------------------------------------------------------------===//
+
+/// Reads the file. Prints one sentence when that isn't possible.
+static std::unique_ptr<MemoryBuffer> readFile(const std::string &File) {
+  if (sys::fs::is_directory(File)) {
+    printError(File, 0, "this is a directory; name a file in it");
+    return nullptr;
+  }
+  ErrorOr<std::unique_ptr<MemoryBuffer>> Buffer = MemoryBuffer::getFile(File);
+  if (!Buffer) {
+    printError(File, 0, "can't read it: " + Buffer.getError().message());
+    return nullptr;
+  }
+  if ((*Buffer)->getBuffer().trim().empty()) {
+    printError(File, 0, "the file is empty");
+    return nullptr;
+  }
+  return std::move(*Buffer);
+}
+
+std::optional<std::string> makeObject(const std::string &File, const CommandLine &Command) {
+  enum Kind { Unknown, IR, Object };
+  const Kind FileKind = StringSwitch<Kind>(sys::path::extension(File))
+                            .Cases(".ll", ".bc", IR)
+                            .Case(".zgo", Object)
+                            .Default(Unknown);
+  if (FileKind == Unknown && !sys::fs::is_directory(File)) {
+    printError(
+        File, 0,
+        "zcc takes LLVM IR (.ll, .bc) and shader objects (.zgo), and the name says that this "
+        "is something else");
+    return std::nullopt;
+  }
+  std::unique_ptr<MemoryBuffer> Buffer = readFile(File);
+  if (!Buffer)
+    return std::nullopt;
+  return FileKind == IR ? compileIR(*Buffer, Command) : Buffer->getBuffer().str();
+}
+
+} // namespace zgpu

@@ -1,0 +1,23 @@
+//===- Sources.h - From a file to a shader object -------------------------===//
+
+#ifndef ZCC_TOOL_SOURCES_H
+#define ZCC_TOOL_SOURCES_H
+
+#include "CommandLine.h"
+#include <optional>
+
+namespace zgpu {
+
+/// Prints `file:line: error: text`. Line 0 stands for the whole file.
+void printError(llvm::StringRef File, unsigned Line, const llvm::Twine &Text);
+
+/// Runs Work. A failed check is printed as an error of File, and gives false.
+bool runForFile(llvm::StringRef File, llvm::function_ref<void()> Work);
+
+/// The bytes of the shader object that File becomes. When it can't become one, prints why and
+/// returns nothing.
+std::optional<std::string> makeObject(const std::string &File, const CommandLine &Command);
+
+} // namespace zgpu
+
+#endif

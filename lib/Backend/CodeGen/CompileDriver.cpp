@@ -17,6 +17,7 @@
 #include "Backend/CodeGen/ZGPUSimplePipeline.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Description/ZGPUTarget.h"
+#include "Backend/Machine/Passes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"
@@ -91,6 +92,8 @@ static CodeGenOpt::Level getCodeGenLevel(unsigned OptLevel) {
 
 static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   GpuPassManager PM;
+  if (isShaderLangPair7(&Job.M) || isShaderLangElement1InMask(&Job.M))
+    PM.add(createZGPUCallGraphSCCPass(&TM));
   runPasses(PM, Job.M);
 }
 

@@ -28,7 +28,7 @@ enum FunctionAttribute : unsigned {
   FuncReadsLocalId = 8,
   FuncUsesPipes = 9,
   FuncUsesDeviceQueue = 10,
-  FuncIsPreallocated = 11,
+  FuncIsEnqueuedBlock = 11,
   FuncALUWork = 12,       ///< assigned. Instructions, each counted ten times per loop around it
   FuncFlowWork = 13,      ///< assigned
   FuncLoadStoreWork = 14, ///< assigned
@@ -37,9 +37,9 @@ enum FunctionAttribute : unsigned {
   FuncReadOnlyValue = 17, ///< can't be set
   FuncPrivateLayout = 18, ///< assigned, on the function itself. A PrivateLayout
   FuncNeedsMoreLocalMem = 19, ///< set or cleared
-  FuncFlag20 = 20,
+  FuncHasWorkGroupLimit = 20,
   FuncUsesSubgroupConstLoad = 21,
-  FuncFlag22 = 22,
+  FuncLoadsConstantBlocks = 22,
   FuncUsesScopedAtomics = 23,
   FuncMaxSubgroups = 24,       ///< assigned
   FuncUsesWaveMatrix = 25,     ///< set or cleared

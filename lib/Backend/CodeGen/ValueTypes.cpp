@@ -45,6 +45,14 @@ unsigned getCopyComponentMask(const TargetRegisterClass &RC) {
   }
 }
 
+unsigned getNumPredicateRegisters() { return ZGPU::PredRCRegClass.getNumRegs(); }
+
+bool isUGPRClass(const TargetRegisterClass &RC) { return &RC == &ZGPU::UGPRCRegClass; }
+
+bool isGPROrByteRegClass(const TargetRegisterClass &RC) {
+  return &RC == &ZGPU::ByteRCRegClass || ZGPURegisterInfo::isAnyGPRRegisterClass(&RC);
+}
+
 static MVT getSimpleVT(Type *T) {
   EVT VT = EVT::getEVT(T, /*HandleUnknown=*/true);
   return VT.isSimple() && VT != MVT::Other ? VT.getSimpleVT() : MVT();

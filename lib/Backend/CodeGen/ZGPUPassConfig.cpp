@@ -87,6 +87,7 @@ bool ZGPUPassConfig::addInstSelector() {
 void ZGPUPassConfig::addMachinePasses() {
   const CompileOptions &Opts = ZTM.getCompileOptions();
   printAndVerify("After Instruction Selection");
+  addPass(createZGPULocalAddrAlloc());
   addPass(&FinalizeISelID);
   if (isOptimizing())
     addMachineSSAOptimization();

@@ -67,6 +67,8 @@ char BlockLimit::ID = 0;
 
 void ZGPUSimplePipeline::addAllPasses() {
   addPass(createZGPUISel());
+  if (isShaderLangValueInMask(ZTM.getCompileOptions().ShaderKind))
+    addPass(createZGPULocalAddrAlloc());
   addPass(createDeadMI());
   addPass(&PrologEpilogCodeInserterID);
   addPass(new BlockLimit);

@@ -473,6 +473,15 @@ unsigned getForcedWaveSize(unsigned Stage, unsigned Registers, unsigned Items, b
                            bool LowBudget);
 /// Whether machine code leaves SSA form before registers are allocated.
 bool needsPreRASSADestruction(const llvm::MachineFunction &MF);
+/// The full register budget of a function, decided from the registers that it seems to need.
+inline bool updateRegisterBudgetFor(const llvm::MachineFunction &MF) {
+  return getTargetMachine(MF).updateRegisterBudget(MF);
+}
+
+unsigned getNumPredicateRegisters();
+bool isUGPRClass(const llvm::TargetRegisterClass &RC);
+bool isGPROrByteRegClass(const llvm::TargetRegisterClass &RC);
+
 /// The hardware instructions that a block will have.
 unsigned getBlockInstrCount(const llvm::MachineBasicBlock &MBB);
 

@@ -231,7 +231,7 @@ unsigned ZGPUTargetMachine::computeConstRegBudget(const Module &M) {
   if (AnyHas(FuncNeedsMoreLocalMem))
     return std::min(FileSize, WithLockVariables);
   if (!isShaderLangPair7(&M) || AnyHas(FuncUsesDeviceQueue) ||
-      !Chip.getFlag(ChipFlag::ZF_SUPPORTS_EXTENDED_CONST_FILE) || !AnyHas(FuncFlag22) ||
+      !Chip.getFlag(ChipFlag::ZF_SUPPORTS_EXTENDED_CONST_FILE) || !AnyHas(FuncLoadsConstantBlocks) ||
       hasLocalPointerArgument(M))
     return Base;
 

@@ -146,7 +146,7 @@ private:
       raise(&ClassUsage::maxRead, [&](unsigned Other) { return Other == Class ? 2 : 0; });
       return;
     }
-    if (ZGPUInstrInfo::getInstrClass(MI.getOpcode()) == ZGPU::ZIC_FAKE)
+    if (ZGPUInstrInfo::isPseudoInstruction(MI))
       return;
     Read.clear();
     for (const MachineOperand &MO : MI.operands()) {

@@ -34,8 +34,8 @@ static float ratio(float A, float B) { return B ? A / B : 0; }
 //===----------------------------------------------------------------------===//
 
 void ZGPUTargetMachine::setRegFileMode(unsigned M) {
-  assert((M == RegFile_NotDecided || RegFileMode == RegFile_NotDecided || RegFileMode == M) &&
-         "Inconsistency in register file mode");
+  if (M != RegFile_NotDecided && RegFileMode != RegFile_NotDecided)
+    assert(RegFileMode == M && "Inconsistency in register file mode");
   RegFileMode = M;
 }
 
@@ -44,7 +44,7 @@ static bool allowsSinglePool(const ZGPUTargetMachine &TM, const Function &F) {
   SmallVector<const Function *, 4> Callers;
   TM.getCallers(F, Callers);
   return (isKernel(F) || F.getName() == "__tessaly_preallocRegisterFunc") && Callers.empty() &&
-         !TM.getFunctionAttribute(&F, FuncIsPreallocated) &&
+         !TM.getFunctionAttribute(&F, FuncIsEnqueuedBlock) &&
          !TM.getFunctionAttribute(&F, FuncUsesDeviceQueue);
 }
 
@@ -334,6 +334,13 @@ void ZGPUTargetMachine::recordBlockWaveStats(const MachineBasicBlock &MBB,
 void ZGPUTargetMachine::addLoopWaveStats(const MachineLoop &Loop, const WaveSizeStats &Stats) {
   WaveSizeStats &Sum = LoopWaveStats[&Loop];
   Sum = addWaveSizeStats(Sum, Stats);
+}
+
+unsigned getBlockInstrCount(const MachineBasicBlock &MBB) {
+  unsigned Count = 0;
+  for (const MachineInstr &MI : MBB)
+    Count += ZGPUInstrInfo::getNumISAInstrs(MI);
+  return Count;
 }
 
 } // namespace zgpu

@@ -12,6 +12,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/TEXInstrInfo.h"
 #include "Backend/Description/ZGPUInstrInfo.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/ADT/DepthFirstIterator.h"
@@ -64,6 +65,23 @@ MachineBasicBlock *ZGPUTargetMachine::getFirstBlockAfterPreamble(MachineFunction
 bool ZGPUTargetMachine::isInPreamble(const MachineBasicBlock &MBB) const {
   const MachineBasicBlock *End = getPreamble(*MBB.getParent());
   return End && is_contained(inverse_depth_first(End), &MBB);
+}
+
+bool ZGPUTargetMachine::usesQuadDerivativesOutsidePreamble(const Module &M) const {
+  auto UsesDerivative = [](const MachineInstr &MI) {
+    return ZGPUInstrInfo::isTextureInstruction(MI) && TEXInstrInfo::isDerivativeInst(MI);
+  };
+  for (const Function &F : M) {
+    const MachineFunction *MF = getMachineFunction(F);
+    if (!MF)
+      continue;
+    // Only an early preamble runs by itself, so that its derivatives don't concern the shader.
+    bool IsEarly = Opts.EnableEarlyPreamble && getPreamble(*MF);
+    for (const MachineBasicBlock &MBB : *MF)
+      if (any_of(MBB, UsesDerivative) && !(IsEarly && isInPreamble(MBB)))
+        return true;
+  }
+  return false;
 }
 
 bool hasEndInstruction(const MachineBasicBlock &MBB) {

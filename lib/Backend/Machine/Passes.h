@@ -5,10 +5,22 @@
 
 namespace llvm {
 class FunctionPass;
-}
+class ModulePass;
+} // namespace llvm
 
 namespace zgpu {
 
+class ZGPUTargetMachine;
+
+// Before selection.
+
+/// Records which functions the kernels of a module reach and what these use.
+llvm::ModulePass *createZGPUCallGraphSCCPass(ZGPUTargetMachine *TM);
+
+// Between selection and register allocation.
+
+/// Lays out local memory, once for the module.
+llvm::FunctionPass *createZGPULocalAddrAlloc();
 /// Deletes instructions whose results nobody reads; see DeadMI.cpp.
 llvm::FunctionPass *createDeadMI();
 

@@ -227,7 +227,7 @@ void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputAr
   auto Align = [&] { Next = alignTo(Next, Is64Bit ? 2 : 1); };
   // With device-side queues, images and samplers need a constant of their own.
   const bool NeedsExtra = ZTM.getFunctionAttribute(&F, FuncUsesDeviceQueue) ||
-                          ZTM.getFunctionAttribute(&F, FuncIsPreallocated);
+                          ZTM.getFunctionAttribute(&F, FuncIsEnqueuedBlock);
   auto TakeConst = [&](bool Wanted) -> uint32_t { return Wanted ? 0x20000000 + Next++ : 0; };
 
   SmallVector<uint32_t, 8> resArgSlotIDs = getKernelArgumentSlots(F);

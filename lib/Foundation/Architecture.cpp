@@ -21,6 +21,21 @@ const char *getArchitectureName(uint32_t Arch) {
   return Names[Arch];
 }
 
+Architecture getArchitecture(const GpuCapabilities &Chip) {
+  // A newer generation has the flags of its ancestors too.
+  if (Chip.getFlag(ChipFlag::ZF_HAS_ORIOLE1_ENCODING))
+    return Oriole1;
+  if (Chip.getFlag(ChipFlag::ZF_HAS_QUAIL_ENCODING))
+    return Quail;
+  if (Chip.getFlag(ChipFlag::ZF_HAS_ORIOLE_ENCODING))
+    return Oriole;
+  if (Chip.getFlag(ChipFlag::ZF_SUPPORTS_IMG_BINDLESS))
+    return Loon;
+  if (!Chip.getFlag(ChipFlag::ZF_HAS_KITE_ENCODING))
+    assert(false && "Unsupported architecture in encoding");
+  return Kite;
+}
+
 ArchitectureMatch matchTypeRange(const ArchitectureRange &Range, uint32_t Arch) {
   ArchitectureMatch Match;
   Match.ok = isArchInRange(Range, Arch);

@@ -14,6 +14,7 @@
 #ifndef ZGPU_FOUNDATION_ARCHITECTURE_H
 #define ZGPU_FOUNDATION_ARCHITECTURE_H
 
+#include "Foundation/Chips.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/SmallVector.h"
 #include <array>
@@ -86,6 +87,9 @@ const ArchitectureNode &getArchitectureNode(uint32_t Arch);
 
 /// The name as declarations and messages spell it. Arch must be one of the eight.
 const char *getArchitectureName(uint32_t Arch);
+
+/// The generation whose instruction words the chip reads. There must be one.
+Architecture getArchitecture(const GpuCapabilities &Chip);
 
 /// The generations that have a feature: those below `since` (all, when it is absent) that lie on
 /// the way from the root to `until` (all, when it is absent).

@@ -44,3 +44,10 @@ TEST(Architecture, OneFittingRangeIsEnough) {
   EXPECT_EQ(Match.sinceFailures.size(), 1u);
   EXPECT_EQ(Match.untilFailures.size(), 1u);
 }
+
+TEST(Architecture, OfChips) {
+  std::array<unsigned, NumArchitectures> Chips = {};
+  for (const GpuCapabilities &Chip : getAllChips())
+    ++Chips[getArchitecture(Chip)];
+  EXPECT_EQ(Chips, (std::array<unsigned, NumArchitectures>{0, 0, 0, 44, 27, 36, 15, 2}));
+}

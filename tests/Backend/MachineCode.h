@@ -33,7 +33,13 @@ public:
                                                                       llvm::TargetOptions(),
                                                                       llvm::None))),
         MMI(TM.get()) {
-    std::string Text = IR.empty() ? "" : ("--- |\n" + IR + "\n...\n").str();
+    std::string Text;
+    if (!IR.empty()) {
+      Text = "--- |\n  ";
+      for (char C : IR)
+        Text += C == '\n' ? "\n  " : std::string(1, C);
+      Text += "\n...\n";
+    }
     Text += ("---\nname: main\ntracksRegLiveness: false\n" + Header + "body: |\n").str();
     if (!Body.startswith("bb."))
       Text += "  bb.0:\n";

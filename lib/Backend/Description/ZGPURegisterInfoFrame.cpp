@@ -1,58 +1,137 @@
-//===- ZGPURegisterInfoFrame.cpp - Reserved registers and frames ----------===//
+//===- ZGPURegisterInfoFrame.cpp - Stack slots become addresses -----------===//
+//
+// The stack grows up and HW_SP points behind the frame, so a slot is HW_SP minus an offset. Offsets
+// that don't fit into the instruction go through a register.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPURegisterInfo.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/RegisterScavenging.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
-BitVector ZGPURegisterInfo::computeReservedRegs(const MachineFunction &MF,
-                                                bool SkipFunctionList) const {
-  BitVector Reserved(getNumRegs());
-  auto Reserve = [&](Register Reg) {
-    if (getTargetMachine(MF).getRegFileMode() != RegFile_NotDecided)
-      Reg = getRegForRegFileMode(Reg, getTargetMachine(MF), false);
-    if (Reg)
-      Reserved.set(Reg);
-  };
-  if (!SkipFunctionList)
-    for (uint32_t Reg : FunctionReservedRegs.lookup(&MF))
-      Reserve(Reg);
-  for (auto [From, To] : RegMapping)
-    Reserve(To);
-  return Reserved;
+//===----------------------------------------------------------------------===//
+// Frame indices
+//===----------------------------------------------------------------------===//
+
+/// Adds an offset that doesn't fit into an arithmetic instruction: it goes through the register that
+/// the instruction writes anyway.
+static void addLargeOffset(MachineInstr &MI, unsigned OffsetOpNum, int Offset,
+                           const ZGPUInstrInfo &TII) {
+  const unsigned NewOpcode = ZGPUInstrInfo::getALU2OperandFormOpcode(MI.getOpcode(), 1, 'r');
+  assert(NewOpcode && "Couldn't find a proper opcode");
+  Register Temporary = MI.getOperand(0).getReg();
+  if (Temporary == ZGPU::HW_SP)
+    Temporary = ZGPU::HW_TREG32;
+  BuildMI(*MI.getParent(), MI, MI.getDebugLoc(), TII.get(ZGPU::IMOVri), Temporary)
+      .addImm(Offset)
+      .addImm(0);
+  MI.setDesc(TII.get(NewOpcode));
+  MI.getOperand(OffsetOpNum).ChangeToRegister(Temporary, /*isDef=*/false);
 }
 
-/// LLVM takes unread writes of other physical registers for dead, so the special registers and the
-/// constant file are reserved as well.
-BitVector ZGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
-  BitVector Listed = computeReservedRegs(MF, false), Reserved(getNumRegs());
-  for (unsigned Reg : Listed.set_bits())
-    for (MCRegAliasIterator Alias(Reg, this, true); Alias.isValid(); ++Alias)
-      Reserved.set(*Alias);
-  for (const RegClass *RC : {&ZGPU::HWRCRegClass, &ZGPU::FullPWCCRegClass, &ZGPU::HalfPWCCRegClass})
-    for (MCPhysReg Reg : *RC)
-      Reserved.set(Reg);
-  Reserved.set(ZGPU::CONST_FULL0, ZGPU::NUM_TARGET_REGS);
-  return Reserved;
+void ZGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator II, int SPAdj,
+                                           unsigned FIOperandNum, RegScavenger *RS) const {
+  constexpr int64_t MaxArithmeticOffset = 1023, MaxMemoryOffset = 4096;
+  MachineInstr &MI = *II;
+  const MachineFunction &MF = *MI.getMF();
+  const MachineFrameInfo &Frame = MF.getFrameInfo();
+  MachineOperand &Base = MI.getOperand(FIOperandNum), &Offset = MI.getOperand(FIOperandNum + 1);
+  const int64_t spOffset =
+      int64_t(Frame.getStackSize()) - Offset.getImm() - Frame.getObjectOffset(Base.getIndex());
+  assert(spOffset <= INT_MAX && "The spOffset is too large.");
+
+  const bool IsStore = ZGPUInstrInfo::isStoreInstruction(MI);
+  const bool IsMemory = IsStore || ZGPUInstrInfo::isMemoryReadInstruction(MI);
+  if (!IsMemory) {
+    assert(isClass(MI, ZGPU::ZIC_ALU2) &&
+           "Only ALU2 and load/store instructions can have frame index");
+    Base.ChangeToRegister(ZGPU::HW_SP, /*isDef=*/false);
+    if (spOffset <= MaxArithmeticOffset)
+      Offset.setImm(-spOffset);
+    else
+      addLargeOffset(MI, FIOperandNum + 1, -spOffset, TII);
+    return;
+  }
+  if (spOffset <= MaxMemoryOffset) {
+    Base.ChangeToRegister(ZGPU::HW_SP, /*isDef=*/false);
+    Offset.setImm(-spOffset);
+    return;
+  }
+
+  // A load that writes the temporary may also use it for its address; a store can't.
+  Register Scratch = ZGPU::HW_TREG32;
+  if (IsStore && MI.readsRegister(ZGPU::HW_TREG32)) {
+    const auto &TM = static_cast<const ZGPUTargetMachine &>(MF.getTarget());
+    Scratch = findScratchReg(getRFModeSpecificGPRC(TM).first, II, SPAdj, RS);
+  }
+  MachineBasicBlock &MBB = *MI.getParent();
+  BuildMI(MBB, II, MI.getDebugLoc(), TII.get(ZGPU::IMOVri), Scratch).addImm(-spOffset).addImm(0);
+  BuildMI(MBB, II, MI.getDebugLoc(), TII.get(ZGPU::IADDrr), Scratch)
+      .addReg(Scratch)
+      .addReg(ZGPU::HW_SP)
+      .addImm(0);
+  Base.ChangeToRegister(Scratch, /*isDef=*/false, /*isImp=*/false, /*isKill=*/true);
+  Offset.setImm(0);
 }
 
-const MCPhysReg *ZGPURegisterInfo::getCalleeSavedRegs(const MachineFunction *) const {
-  static const MCPhysReg None[] = {0};
-  return None;
+Register ZGPURegisterInfo::findScratchReg(const RegClass *RC, MachineBasicBlock::iterator II,
+                                          int SPAdj, RegScavenger *RS) const {
+  assert(RS && "RegScavenger isn't available!");
+  Register ScratchReg = RS->FindUnusedReg(RC);
+  if (!ScratchReg)
+    ScratchReg = RS->scavengeRegister(RC, II, SPAdj);
+  assert(ScratchReg != ZGPU::NoRegister && "Scavenged nothing!");
+  return ScratchReg;
 }
 
-void ZGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator, int, unsigned,
-                                           RegScavenger *) const {
-  llvm_unreachable("frame indices can't be eliminated yet");
+bool ZGPURegisterInfo::saveScavengerRegister(MachineBasicBlock &MBB, MachineBasicBlock::iterator I,
+                                             MachineBasicBlock::iterator &UseMI, const RegClass *RC,
+                                             Register Reg) const {
+  if (!SpillForScavenging)
+    return false;
+  MachineFunction &MF = *MBB.getParent();
+  assert(RC == getRFModeSpecificGPRC(static_cast<const ZGPUTargetMachine &>(MF.getTarget())).second &&
+         "Assume to spill for TREG16.");
+  if (ScavengingSlot == -1)
+    ScavengingSlot =
+        MF.getFrameInfo().CreateSpillStackObject(getSpillSize(*RC), getSpillAlign(*RC));
+  TII.storeRegToStackSlot(MBB, I, Reg, /*IsKill=*/true, ScavengingSlot, RC, this);
+  TII.loadRegFromStackSlot(MBB, UseMI, Reg, ScavengingSlot, RC, this);
+  return true;
 }
 
-bool ZGPURegisterInfo::saveScavengerRegister(MachineBasicBlock &, MachineBasicBlock::iterator,
-                                             MachineBasicBlock::iterator &, const RegClass *,
-                                             Register) const {
-  return false;
+//===----------------------------------------------------------------------===//
+// Calls
+//===----------------------------------------------------------------------===//
+
+void ZGPURegisterInfo::eliminateCallFramePseudoInstr(MachineFunction &, MachineBasicBlock &MBB,
+                                                     MachineBasicBlock::iterator I) const {
+  const DebugLoc DL = I->getDebugLoc();
+  int64_t Amount = I->getOperand(0).getImm();
+  if (I->getOpcode() == ZGPU::ADJCALLSTACKDOWN)
+    Amount = -Amount;
+  if (Amount >= -1024 && Amount <= 1023) {
+    BuildMI(MBB, I, DL, TII.get(ZGPU::IADDri), ZGPU::HW_SP)
+        .addReg(ZGPU::HW_SP)
+        .addImm(Amount)
+        .addImm(Mod::ComponentX);
+  } else {
+    BuildMI(MBB, I, DL, TII.get(ZGPU::IMOVri), ZGPU::HW_TREG32)
+        .addImm(Amount)
+        .addImm(Mod::ComponentX);
+    BuildMI(MBB, I, DL, TII.get(ZGPU::IADDrr), ZGPU::HW_SP)
+        .addReg(ZGPU::HW_SP)
+        .addReg(ZGPU::HW_TREG32)
+        .addImm(Mod::ComponentX);
+  }
+  MBB.erase(I);
 }
 
 } // namespace zgpu

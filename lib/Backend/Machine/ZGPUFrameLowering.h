@@ -14,6 +14,9 @@ public:
   void emitPrologue(llvm::MachineFunction &, llvm::MachineBasicBlock &) const override {}
   void emitEpilogue(llvm::MachineFunction &, llvm::MachineBasicBlock &) const override {}
   bool hasFP(const llvm::MachineFunction &) const override { return false; }
+  llvm::MachineBasicBlock::iterator
+  eliminateCallFramePseudoInstr(llvm::MachineFunction &MF, llvm::MachineBasicBlock &MBB,
+                                llvm::MachineBasicBlock::iterator I) const override;
 };
 
 } // namespace zgpu

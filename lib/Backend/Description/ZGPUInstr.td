@@ -353,7 +353,8 @@ def ADECls32 : LDST<20, S32, 135, [LDST_Reads, LDST_Atomic, LDST_AtomicIncDec], 
 def ADECls64 : LDST<20, S8_32, 139, [LDST_Reads, LDST_Atomic, LDST_AtomicIncDec], (outs FullRC:$d0, FullRC:$d1), (ins FullAddr:$base0, FullAddr:$base1, OffsetImm:$off, i64imm:$one, i64imm:$mod)> { let mayLoad = 1; let hasSideEffects = 1; }
 def ADEClu32 : LDST<20, U32, 135, [LDST_Reads, LDST_Atomic, LDST_AtomicIncDec], (outs FullRC:$d), (ins FullAddr:$base0, FullAddr:$base1, OffsetImm:$off, i64imm:$one, i64imm:$mod)> { let mayLoad = 1; let hasSideEffects = 1; }
 def ADEClu64 : LDST<20, S8_16, 139, [LDST_Reads, LDST_Atomic, LDST_AtomicIncDec], (outs FullRC:$d0, FullRC:$d1), (ins FullAddr:$base0, FullAddr:$base1, OffsetImm:$off, i64imm:$one, i64imm:$mod)> { let mayLoad = 1; let hasSideEffects = 1; }
-def ADJCALLSTACKDOWN : FAKE<0, 143, (outs), (ins i64imm:$size)> { let Uses = [HW_SP]; let Defs = [HW_SP]; }
+// LLVM wants to know what was set up before the call: 0.
+def ADJCALLSTACKDOWN : FAKE<0, 143, (outs), (ins i64imm:$size, i64imm:$before)> { let Uses = [HW_SP]; let Defs = [HW_SP]; }
 def ADJCALLSTACKUP : FAKE<0, 143, (outs), (ins i64imm:$size, i64imm:$zero)> { let Uses = [HW_SP]; let Defs = [HW_SP]; }
 def AINCBAs32Mi : LDST<19, S32, 111, [LDST_Reads, LDST_Atomic, LDST_AtomicIncDec, LDST_Global, LDST_Buffer, LDST_Address64, LDST_A1Form, LDST_Resource, LDST_Multisample], (outs FullRC:$d), (ins FullRC:$null0, FullRC:$null1, FullRC:$c0, FullRC:$c1, FullRC:$c2, FullRC:$c3, i64imm:$id, i64imm:$format, i64imm:$one, i64imm:$base, i64imm:$access, i64imm:$mod)> { let hasSideEffects = 1; }
 def AINCBAs32Mr : LDST<19, S32, 111, [LDST_Reads, LDST_Atomic, LDST_AtomicIncDec, LDST_Global, LDST_Buffer, LDST_Address64, LDST_A1Form, LDST_Resource, LDST_Multisample], (outs FullRC:$d), (ins FullRC:$null0, FullRC:$null1, FullRC:$c0, FullRC:$c1, FullRC:$c2, FullRC:$c3, FullRC:$id, i64imm:$format, i64imm:$one, i64imm:$base, i64imm:$access, i64imm:$mod)> { let hasSideEffects = 1; }

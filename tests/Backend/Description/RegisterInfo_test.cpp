@@ -114,7 +114,7 @@ TEST(RegisterInfo, FrameIndices) {
       {"$r1_a = IADDri %stack.0, 4, 1", 1027, "$r1_a = IADDri $hw_sp, -1023, 1\n"},
       {"$r1_a = IADDri %stack.0, 4, 1", 1028,
        "$r1_a = IMOVri -1024, 0\n$r1_a = IADDrr $hw_sp, $r1_a, 1\n"},
-      {"ADJCALLSTACKDOWN 1024, implicit-def $hw_sp, implicit $hw_sp\n"
+      {"ADJCALLSTACKDOWN 1024, 0, implicit-def $hw_sp, implicit $hw_sp\n"
        "ADJCALLSTACKUP 1024, 0, implicit-def $hw_sp, implicit $hw_sp",
        0,
        "$hw_sp = IADDri $hw_sp, -1024, 1\n"

@@ -135,7 +135,7 @@ bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Conv
   Register FirstResult = NumResults ? Register(ResultLocations.front().getLocReg()) : Register();
 
   if (StackSize)
-    emit(ZGPU::ADJCALLSTACKDOWN).addImm(StackSize);
+    emit(ZGPU::ADJCALLSTACKDOWN).addImm(StackSize).addImm(0);
   MachineInstrBuilder MIB = emit(ZGPU::CALL).addGlobalAddress(Fn);
   for (unsigned C = 0; C != NumResults; ++C)
     MIB.addReg(FirstResult + C, RegState::Define);

@@ -128,7 +128,7 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
              : Opts.RegAllocKind;
 }
 
-void ZGPUPassConfig::addPreRegAlloc() {}
+void ZGPUPassConfig::addPreRegAlloc() { addPass(createZGPUConstRegAlloc()); }
 void ZGPUPassConfig::addOptimizedRegAlloc() {}
 void ZGPUPassConfig::addPostRegAlloc() {}
 

@@ -70,6 +70,7 @@ void ZGPUSimplePipeline::addAllPasses() {
   if (isShaderLangValueInMask(ZTM.getCompileOptions().ShaderKind))
     addPass(createZGPULocalAddrAlloc());
   addPass(createDeadMI());
+  addPass(createZGPUConstRegAlloc());
   addPass(&PrologEpilogCodeInserterID);
   addPass(new BlockLimit);
   setInitialized();

@@ -163,7 +163,7 @@ ZGPUMachineFunctionInfoYAML::ZGPUMachineFunctionInfoYAML(const ZGPUMachineFuncti
     for (uint32_t Word : Record.HintWords)
       Entry.Words.push_back(Register::isVirtualRegister(Word)
                                 ? printVReg(Word)
-                                : "0x" + utohexstr(Word, /*LowerCase=*/false, /*Width=*/4));
+                                : "0x" + utohexstr(Word, /*LowerCase=*/false, /*Width=*/Word > 0xFFFF ? 8 : 4));
     Hints.push_back(std::move(Entry));
   }
 }

@@ -1,0 +1,273 @@
+//===- ZGPUConstRegAlloc.cpp - Places of values in constant registers -----===//
+//
+// The driver loads some values into constant registers before the shader starts, and
+// earlier passes decided which. Up to here they are virtual registers of the classes
+// FullCC and HalfCC. Now each symbol gets its components, once for the module:
+//
+//   | in use | symbols with a register of their own | full ones, packed | half ones | padding |
+//
+// Then every operand that names such a register, or any other with a fixed place,
+// gets the physical one.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/Passes.h"
+#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+// Stable numbers of the first constant components. Two half ones lie in a full one.
+static constexpr uint32_t FirstFull = 0x20000000, FirstHalf = 0x30000000;
+
+static bool isConstant(uint32_t Reg) { return Reg >= FirstFull && Reg < 0x40000000; }
+static uint32_t getComponent(uint32_t Reg) {
+  return Reg >= FirstHalf ? (Reg - FirstHalf) / 2 : Reg - FirstFull;
+}
+
+static unsigned getInteger(const MDNode &Node, unsigned Operand) {
+  return mdconst::extract<ConstantInt>(Node.getOperand(Operand))->getZExtValue();
+}
+
+namespace {
+
+class ZGPUConstRegAlloc : public MachineFunctionPass {
+public:
+  static char ID;
+  ZGPUConstRegAlloc() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "Const Register Allocation for ZGPU "; }
+
+  bool runOnMachineFunction(MachineFunction &Function) override {
+    MF = &Function;
+    MRI = &MF->getRegInfo();
+    TM = &getTargetMachine(*MF);
+    const Module &M = *MF->getFunction().getParent();
+    IsKernelModule = isShaderLangPair7(&M);
+    reserveComponents(M);
+
+    if (!TM->isConstRegAllocDone()) {
+      allocateSymbols();
+      if (getShaderLangFirstElement(&M) != ShaderType::RayTracing &&
+          !M.getModuleFlag("zgpu.use.lib.calls"))
+        TM->setConstRegAllocDone();
+    } else if (!IsKernelModule) {
+      return false;
+    }
+    rewriteOperands();
+    recordSymbolUses();
+    return true;
+  }
+
+private:
+  //===--- Which components are taken -------------------------------------===//
+
+  void reserve(unsigned First, unsigned Count) {
+    if (First + Count > Reserved.size())
+      Reserved.resize(First + Count);
+    Reserved.set(First, First + Count);
+  }
+
+  void reserveComponents(const Module &M) {
+    // The last node sums up the others.
+    if (const NamedMDNode *Buffers = M.getNamedMetadata("zgpu.cb.scs"))
+      for (unsigned I = 0; I + 1 < Buffers->getNumOperands(); ++I)
+        reserve(getInteger(*Buffers->getOperand(I), 0), 4 * getInteger(*Buffers->getOperand(I), 3));
+    if (const NamedMDNode *Data = M.getNamedMetadata("zgpu.constant.dcb.data"))
+      for (unsigned I = 1; I < Data->getNumOperands(); ++I)
+        reserve(getInteger(*Data->getOperand(I), 0), 1);
+  }
+
+  //===--- Symbols --------------------------------------------------------===//
+
+  using RegClass = TargetRegisterClass;
+
+  /// The registers of symbols that still wait for a place, in the order of the target machine's map.
+  SmallVector<std::pair<Register, ZGPUSymbolRegInfo>, 32> getWaiting(const RegClass &RC,
+                                                                    bool OwnVec4) const {
+    SmallVector<std::pair<Register, ZGPUSymbolRegInfo>, 32> Waiting;
+    for (auto It = TM->symbolRegsByVReg_begin(), E = TM->symbolRegsByVReg_end(); It != E; ++It) {
+      const ZGPUSymbolRegInfo &Symbol = It->second;
+      if (!(Symbol.flags & ZGPUSymbolRegInfo::Assigned) && Symbol.hwReg == 0 &&
+          MRI->getRegClass(Symbol.vreg) == &RC &&
+          bool(Symbol.flags & ZGPUSymbolRegInfo::OwnVec4) == OwnVec4)
+        Waiting.push_back({It->first, Symbol});
+    }
+    return Waiting;
+  }
+
+  void place(Register Key, const ZGPUSymbolRegInfo &Symbol, unsigned Count, uint32_t Reg) {
+    for (unsigned I = 0; I < Count; ++I)
+      ZGPURI::setRegAllocationHint(*MF, Symbol.vreg + I, ZGPURI::RegConst, Reg + I, /*Force=*/true);
+    TM->setHwRegIfUnsetByVReg(Key, Reg);
+  }
+
+  void allocateOwnVec4(const RegClass &RC) {
+    uint32_t Next =
+        IsKernelModule ? TM->KernelSymbolConstStart : getComponent(TM->getMaxConstRegUsed() + 1);
+    for (auto &[Key, Symbol] : getWaiting(RC, true)) {
+      Next = alignTo(Next, 4);
+      bool IsFull = &RC == &ZGPU::FullCCRegClass;
+      place(Key, Symbol, 1, IsFull ? FirstFull + Next : FirstHalf + 2 * Next);
+      TM->recordConstRegUse(FirstFull + Next);
+      ++Next;
+    }
+  }
+
+  void allocateSymbols() {
+    allocateOwnVec4(ZGPU::FullCCRegClass);
+    allocateOwnVec4(ZGPU::HalfCCRegClass);
+
+    // Only symbols of category 0 count: the driver fills their registers from a buffer.
+    constexpr unsigned Uniform = 0, Other = 1;
+    uint32_t Next =
+        IsKernelModule ? TM->KernelArgConstEnd : getComponent(TM->getMaxConstRegUsed() + 1);
+    bool IsAligned = TM->ConstantsAligned;
+    unsigned Count = TM->getConstRegCount(), Halves = 0;
+    for (auto &[Key, Symbol] : getWaiting(ZGPU::FullCCRegClass, false)) {
+      if (Symbol.category != Uniform && Symbol.category != Other)
+        continue;
+      if (Symbol.category == Uniform && !IsAligned) {
+        Count += alignTo(Next, 4) - Next;
+        Next = alignTo(Next, 4);
+        IsAligned = true;
+      }
+      place(Key, Symbol, Symbol.numComponents, FirstFull + Next);
+      Next += Symbol.numComponents;
+      Count += Symbol.category == Uniform ? Symbol.numComponents : 0;
+    }
+    uint32_t NextHalf = 2 * Next;
+    for (auto &[Key, Symbol] : getWaiting(ZGPU::HalfCCRegClass, false)) {
+      if (Symbol.category != Uniform && Symbol.category != Other)
+        continue;
+      if (Symbol.category == Uniform && !IsAligned) {
+        Halves += alignTo(NextHalf, 8) - NextHalf;
+        NextHalf = alignTo(NextHalf, 8);
+        IsAligned = true;
+      }
+      place(Key, Symbol, Symbol.numComponents, FirstHalf + NextHalf);
+      NextHalf += Symbol.numComponents;
+      Halves += Symbol.category == Uniform ? Symbol.numComponents : 0;
+    }
+
+    Count += (Halves + 1) / 2;
+    uint32_t End = (NextHalf + 1) / 2;
+    TM->ConstPadding = alignTo(Count, 4) - Count;
+    if (TM->ConstPadding)
+      TM->ConstPaddingEncoding =
+          TM->getRegisterInfo()->getHWEncoding(ZGPU::constFull(End + TM->ConstPadding - 1));
+    TM->setConstRegCount(Count + TM->ConstPadding);
+    if (End + TM->ConstPadding > 0)
+      TM->recordConstRegUse(FirstFull + End + TM->ConstPadding - 1);
+  }
+
+  /// The driver fills the registers of these symbols whether the shader reads them or not.
+  void recordSymbolUses() {
+    constexpr uint32_t FilledCategories[] = {0, 7, 10, 18, 29};
+    for (auto It = TM->symbolRegs_begin(), E = TM->symbolRegs_end(); It != E; ++It) {
+      bool IsFilled = is_contained(FilledCategories, It->category);
+      if (IsFilled && isConstant(It->hwReg) && It->numComponents)
+        TM->recordConstRegUse(It->hwReg + It->numComponents - 1);
+    }
+  }
+
+  //===--- Operands -------------------------------------------------------===//
+
+  void rewriteOperands() {
+    bool IsPreallocated = MF->getName() == "__tessaly_preallocRegisterFunc";
+    for (MachineBasicBlock &MBB : *MF)
+      for (MachineInstr &MI : make_early_inc_range(MBB))
+        for (unsigned I = 0; I < MI.getNumOperands(); ++I) {
+          MachineOperand &MO = MI.getOperand(I);
+          if (!MO.isReg() || !MO.getReg().isVirtual())
+            continue;
+          auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, MO.getReg());
+          if (Type != ZGPURI::RegConst || !Word || Register::isVirtualRegister(Word))
+            continue;
+          if (isConstant(Word))
+            rewriteConstant(MI, I, Word);
+          else if (IsPreallocated)
+            MO.setReg(Word);
+        }
+  }
+
+  void rewriteConstant(MachineInstr &MI, unsigned OpNum, uint32_t Reg) {
+    MachineOperand &MO = MI.getOperand(OpNum);
+    unsigned Component = getComponent(Reg);
+    if (MO.isDef())
+      assert(!(Component < Reserved.size() && Reserved.test(Component)) &&
+             "Re-defining a register that is previously assigned!");
+    else
+      TM->recordConstRegUse(Reg);
+
+    MO.setReg(ZGPU::fromStableReg(Reg));
+    if (MO.isUse() && isRelativeRead(MI, OpNum))
+      limitRelativeRead(MI, OpNum, Reg);
+  }
+
+  /// Reads of a constant at an index: the base, HW_A0, an offset.
+  static bool isRelativeRead(const MachineInstr &MI, unsigned OpNum) {
+    return OpNum + 2 < MI.getNumOperands() && MI.getOperand(OpNum + 1).isReg() &&
+           MI.getOperand(OpNum + 1).getReg() == ZGPU::HW_A0 && MI.getOperand(OpNum + 2).isImm();
+  }
+
+  /// The instruction word has room for the sum of base and offset up to a limit. What exceeds it
+  /// goes into the index, and the old index comes back behind the read.
+  void limitRelativeRead(MachineInstr &MI, unsigned OpNum, uint32_t Reg) {
+    bool IsHalf = Reg >= FirstHalf;
+    unsigned Base = Reg - (IsHalf ? FirstHalf : FirstFull);
+    int Sum = Base + MI.getOperand(OpNum + 2).getImm(), Most = TM->getMaxConstOffset();
+    if (Sum <= Most)
+      return;
+    MachineInstr *SetIndex = nullptr;
+    for (MachineInstr *Before = MI.getPrevNode(); Before && !SetIndex; Before = Before->getPrevNode())
+      if (Before->definesRegister(ZGPU::HW_A0))
+        SetIndex = Before;
+    assert(SetIndex && SetIndex->getOperand(1).isReg() &&
+           "the index of a relative read is set in its block");
+
+    const ZGPUInstrInfo &TII = *TM->getInstrInfo();
+    MachineBasicBlock &MBB = *MI.getParent();
+    Register Index = SetIndex->getOperand(1).getReg();
+    MRI->clearKillFlags(Index);
+    Register Larger = MRI->createVirtualRegister(MRI->getRegClass(Index));
+    DebugLoc Loc = MI.getDebugLoc();
+    unsigned Excess = alignTo(unsigned(Sum - Most), 4);
+    BuildMI(MBB, MI, Loc, TII.get(ZGPU::HIADDri), Larger).addReg(Index).addImm(Excess).addImm(0);
+    BuildMI(MBB, MI, Loc, SetIndex->getDesc(), ZGPU::HW_A0).addReg(Larger).addImm(1);
+    BuildMI(MBB, std::next(MI.getIterator()), Loc, SetIndex->getDesc(), ZGPU::HW_A0)
+        .addReg(Index)
+        .addImm(1);
+    // The base moves down as far as it can, the offset takes the rest.
+    unsigned Moved = std::min(Base, Excess);
+    MI.getOperand(OpNum).setReg(IsHalf ? ZGPU::constHalf(Base - Moved)
+                                       : ZGPU::constFull(Base - Moved));
+    MI.getOperand(OpNum + 2).setImm(MI.getOperand(OpNum + 2).getImm() - (Excess - Moved));
+  }
+
+  MachineFunction *MF = nullptr;
+  MachineRegisterInfo *MRI = nullptr;
+  ZGPUTargetMachine *TM = nullptr;
+  bool IsKernelModule = false;
+  BitVector Reserved;
+};
+
+} // namespace
+
+char ZGPUConstRegAlloc::ID = 0;
+
+static PassEntry<ZGPUConstRegAlloc> Entry("ZGPUConstRegAlloc",
+                                          "Const Register Allocation for ZGPU ");
+
+FunctionPass *createZGPUConstRegAlloc() { return new ZGPUConstRegAlloc; }
+
+} // namespace zgpu

@@ -146,6 +146,9 @@ void ZGPUPassConfig::addBlockPlacement() {
   printAndVerify("After machine block placement.");
 }
 
-void ZGPUPassConfig::addPreEmitPass() {}
+void ZGPUPassConfig::addPreEmitPass() {
+  if (ZTM.getCompileOptions().EnableWaveSizeStats)
+    addPass(createCollectWaveSizeStats());
+}
 
 } // namespace zgpu

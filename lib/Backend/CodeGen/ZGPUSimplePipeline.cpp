@@ -72,6 +72,7 @@ void ZGPUSimplePipeline::addAllPasses() {
   addPass(createDeadMI());
   addPass(createZGPUConstRegAlloc());
   addPass(&PrologEpilogCodeInserterID);
+  addPreEmitPass();
   addPass(new BlockLimit);
   setInitialized();
 }

@@ -26,6 +26,11 @@ llvm::FunctionPass *createZGPUConstRegAlloc();
 /// Deletes instructions whose results nobody reads; see DeadMI.cpp.
 llvm::FunctionPass *createDeadMI();
 
+// On finished code.
+
+/// Counts what the choice between single and double waves depends on.
+llvm::FunctionPass *createCollectWaveSizeStats();
+
 } // namespace zgpu
 
 #endif

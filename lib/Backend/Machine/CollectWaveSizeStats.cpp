@@ -1,0 +1,171 @@
+//===- CollectWaveSizeStats.cpp - Counts for the choice of the wave size --===//
+//
+// Counts, in the finished code, what the cost model of WaveSizeStats.h wants to know.
+// A block in a loop counts four times. The pass also notes which registers the
+// function uses.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/FLOWInstrInfo.h"
+#include "Backend/Description/ModifierWord.h"
+#include "Backend/Description/TEXInstrInfo.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/Passes.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+using Stats = WaveSizeStats;
+
+/// Bit of the modifier word: the last instruction that reads the shader's input.
+static constexpr uint64_t EndOfInput = 1u << 31;
+
+/// These counters say something about places, not about amounts.
+static constexpr Stats::Counter NotWeighted[] = {Stats::BaryExtent, Stats::Branches,
+                                                 Stats::LastEndOfInput};
+
+namespace {
+
+class CollectWaveSizeStats : public MachineFunctionPass {
+public:
+  static char ID;
+  CollectWaveSizeStats() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "ZGPU Wavesize stats collection pass"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<MachineLoopInfo>();
+    AU.setPreservesAll();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
+
+  bool runOnMachineFunction(MachineFunction &MF) override {
+    ZGPUTargetMachine &TM = getTargetMachine(MF);
+    auto [Full, Half] = ZGPURegisterInfo::getRFModeSpecificGPRC(TM);
+    noteUsedRegisters(MF.getRegInfo(), *Full, TM.UsedFullRegs, TM.HighestFullReg);
+    noteUsedRegisters(MF.getRegInfo(), *Half, TM.UsedHalfRegs, TM.HighestHalfReg);
+    if (TM.getCompileOptions().DisableOptForLargeShader)
+      return false;
+
+    const MachineLoopInfo &Loops = getAnalysis<MachineLoopInfo>();
+    Stats Total;
+    for (const MachineBasicBlock &MBB : MF) {
+      if ((TM.isInPreamble(MBB) && &MBB != &MF.front()) || TM.FakePreambleMBBs.count(&MBB))
+        continue;
+      Stats Block = collect(MBB);
+      const MachineLoop *Loop = Loops.getLoopFor(&MBB);
+      bool InLoop = Loop && Loop->getHeader() != &MBB;
+      if (InLoop)
+        TM.addLoopWaveStats(*Loop, Block);
+      Stats Weighted = Block;
+      constexpr unsigned Iterations = 4;
+      for (unsigned I = 0; InLoop && I < Stats::NumCounters; ++I)
+        if (!is_contained(NotWeighted, Stats::Counter(I)))
+          Weighted.Counters[I] *= Iterations;
+      TM.recordBlockWaveStats(MBB, Weighted);
+      Total = addWaveSizeStats(Total, Weighted);
+    }
+    TM.recordFunctionWaveStats(MF, Total);
+    return false;
+  }
+
+private:
+  static void noteUsedRegisters(const MachineRegisterInfo &MRI, const TargetRegisterClass &RC,
+                                BitVector &Used, unsigned &Highest) {
+    Used.resize(std::max<unsigned>(Used.size(), RC.getNumRegs()));
+    for (unsigned I = 0; I < RC.getNumRegs(); ++I)
+      if (!MRI.reg_nodbg_empty(RC.getRegister(I))) {
+        Used.set(I);
+        Highest = std::max(Highest, I);
+      }
+  }
+
+  Stats collect(const MachineBasicBlock &MBB) {
+    Stats S;
+    for (const MachineInstr &MI : MBB) {
+      ++S[Stats::Instructions];
+      bool IsPseudo = ZGPUInstrInfo::isPseudoInstruction(MI);
+      if (!IsPseudo && ZGPUInstrInfo::hasInstrModifiers(MI))
+        countWaits(MI, S);
+      if (TEXInstrInfo::isSampleInst(MI))
+        countSample(MI, S);
+      else if (MI.getOpcode() == ZGPU::ITEX || MI.getOpcode() == ZGPU::ITEXMUL)
+        ++S[Stats::InitialFetches];
+      else if (ZGPUInstrInfo::isMovOrALUInstruction(MI) && !IsPseudo)
+        countALU(MI, S);
+      else
+        countOther(MI, S);
+    }
+    return S;
+  }
+
+  static void countWaits(const MachineInstr &MI, Stats &S) {
+    uint64_t Word = ZGPUInstrInfo::getInstrModifiers(MI);
+    if (Word & EndOfInput)
+      S[Stats::LastEndOfInput] = S[Stats::Instructions];
+    if (Word & Mod::LongSync)
+      ++S[Stats::LongSyncs];
+    else if (Word & Mod::ShortSync)
+      ++S[Stats::ShortSyncs];
+  }
+
+  void countSample(const MachineInstr &MI, Stats &S) {
+    ++S[Stats::Samples];
+    const MachineOperand *Texture = ZGPUInstrInfo::getTexIDOperand(MI);
+    int64_t ID = Texture && Texture->isImm() ? Texture->getImm() : NoTexture;
+    if (ID != NoTexture && ID == LastTexture)
+      ++S[Stats::RepeatedSamples];
+    LastTexture = ID;
+  }
+
+  static unsigned getExecutions(const MachineInstr &MI) {
+    return Mod::RepeatCount.get(ZGPUInstrInfo::getInstrModifiers(MI)) + 1;
+  }
+
+  static void countOther(const MachineInstr &MI, Stats &S) {
+    if (ZGPUInstrInfo::isEFUInstruction(MI)) {
+      unsigned Opcode = MI.getOpcode();
+      bool IsHalfRate =
+          Opcode == ZGPU::HEXP2Hr || Opcode == ZGPU::HRSQHr || Opcode == ZGPU::HLOG2Hr;
+      ++S[IsHalfRate ? Stats::HalfSingles : Stats::EFUs];
+    } else if (MI.getOpcode() == ZGPU::NOP) {
+      S[Stats::NopCycles] += getExecutions(MI);
+    } else if (ZGPUInstrInfo::isGlobalMemoryRead(MI)) {
+      ++S[Stats::GlobalReads];
+    } else if (FLOWInstrInfo::isBranch(MI) && MI.getOpcode() != ZGPU::SHPS) {
+      ++S[Stats::Branches];
+    }
+  }
+
+  /// Two executions of one instruction share a cycle.
+  static void countALU(const MachineInstr &MI, Stats &S) {
+    unsigned Executions = getExecutions(MI);
+    const MachineOperand &Result = MI.getOperand(0);
+    bool IsHalf = Result.isReg() && Result.isDef() && ZGPUInstrInfo::isHalfPrecisionDst(MI);
+    S[IsHalf ? Stats::HalfPairs : Stats::FullPairs] += Executions / 2;
+    S[IsHalf ? Stats::HalfSingles : Stats::FullSingles] += Executions % 2;
+    if (Executions == 1)
+      S[Stats::NopCycles] += Mod::NopCount.get(ZGPUInstrInfo::getInstrModifiers(MI));
+    if (MI.getOpcode() == ZGPU::BARYi && MI.getOperand(1).isImm())
+      S[Stats::BaryExtent] = std::max(S[Stats::BaryExtent],
+                                      uint32_t(Executions - 1 + MI.getOperand(1).getImm()));
+  }
+
+  static constexpr int64_t NoTexture = -1;
+  int64_t LastTexture = NoTexture;
+};
+
+} // namespace
+
+char CollectWaveSizeStats::ID = 0;
+
+static PassEntry<CollectWaveSizeStats> Entry("zgpu-wavesize-stats",
+                                             "ZGPU Wavesize stats collection pass");
+
+FunctionPass *createCollectWaveSizeStats() { return new CollectWaveSizeStats; }
+
+} // namespace zgpu

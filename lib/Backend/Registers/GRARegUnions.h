@@ -1,0 +1,115 @@
+//===- GRARegUnions.h - Which intervals sit in which register -------------===//
+//
+// For each physical register the slots in which it is taken and by whom, and the
+// registers that nobody may have.
+//
+// A full register and its two halves are three registers here. Whoever asks
+// whether a register is free is also told about those that share storage with
+// it.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_BACKEND_REGISTERS_GRAREGUNIONS_H
+#define ZGPU_BACKEND_REGISTERS_GRAREGUNIONS_H
+
+#include "Backend/Description/AllocationClasses.h"
+#include "Backend/Registers/GRALiveInterval.h"
+#include "llvm/ADT/BitVector.h"
+#include "llvm/ADT/IntervalMap.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include <deque>
+
+namespace zgpu {
+
+/// A physical register as allocation class and index in the class.
+struct GRAPhysReg {
+  unsigned RCID, Index;
+};
+
+/// Intervals that were found in the way, each once and in the order in which they were found.
+struct GRAInterferences {
+  llvm::SmallPtrSet<GRALiveInterval *, 8> Seen;
+  llvm::SmallVector<GRALiveInterval *, 8> List;
+};
+
+/// The intervals that sit in one physical register. No two of them overlap.
+class GRAIntervalUnion {
+  using SlotMap =
+      llvm::IntervalMap<GRASlot, GRALiveInterval *, 12, llvm::IntervalMapHalfOpenInfo<GRASlot>>;
+
+public:
+  using Allocator = SlotMap::Allocator;
+
+  explicit GRAIntervalUnion(Allocator &Alloc) : Map(Alloc) {}
+
+  void unify(GRALiveInterval &LI);
+  void extract(GRALiveInterval &LI);
+  void clear() { Map.clear(); }
+  bool empty() const { return Map.empty(); }
+
+  /// Without Collector: 1 when an interval here overlaps LI. With it: the number of such intervals
+  /// that Collector hadn't seen yet.
+  unsigned collectInterferences(const GRALiveInterval &LI, GRAInterferences *Collector) const;
+
+  /// The interval that ends first behind Slot, when it has begun by then; else null.
+  GRALiveInterval *getIntervalAt(GRASlot Slot) const;
+
+  /// Is the register taken in Slot?
+  bool isLiveAt(GRASlot Slot) const { return Map.lookup(Slot) != nullptr; }
+
+  /// Adds all intervals to Collector.
+  void collectAll(GRAInterferences &Collector) const;
+
+private:
+  SlotMap Map;
+};
+
+class GRARegUnions {
+public:
+  explicit GRARegUnions(const ZGPURegisterInfo &ZRI);
+
+  /// Empties all unions and reserves nothing.
+  void clear();
+
+  /// Takes the register and those that share storage with it out of allocation.
+  void reserve(GRAPhysReg R);
+  bool isReserved(GRAPhysReg R) const { return Reserved[R.RCID].test(R.Index); }
+  const llvm::BitVector &reserved(unsigned RCID) const { return Reserved[RCID]; }
+
+  /// Enters LI under its register.
+  void assign(GRALiveInterval &LI);
+  /// Takes LI out of its register's union.
+  void remove(GRALiveInterval &LI);
+
+  /// Can't LI have this register? A reserved one is in the way of every interval, also of none.
+  bool isInterfering(const GRALiveInterval *LI, GRAPhysReg R) const;
+
+  /// Adds the intervals that overlap LI in R and in the registers that share storage with it.
+  void collectInterferences(const GRALiveInterval &LI, GRAPhysReg R,
+                            GRAInterferences &Collector) const;
+
+  GRAIntervalUnion &get(GRAPhysReg R) { return Unions[R.RCID][R.Index]; }
+  const GRAIntervalUnion &get(GRAPhysReg R) const { return Unions[R.RCID][R.Index]; }
+
+  /// The registers that share storage with R, without R.
+  llvm::ArrayRef<GRAPhysReg> overlaps(GRAPhysReg R) const { return Overlaps[R.RCID][R.Index]; }
+
+  GRAPhysReg decompose(unsigned PhysReg) const {
+    assert(llvm::Register::isPhysicalRegister(PhysReg) && "Invalid physical register");
+    auto [ID, Index] = decomposePhysReg(PhysReg, ZRI);
+    return {ID, Index};
+  }
+
+  bool IsMode2 = false; ///< half registers lie in the full ones
+
+private:
+  const ZGPURegisterInfo &ZRI;
+  GRAIntervalUnion::Allocator Alloc;
+  std::deque<GRAIntervalUnion> Unions[NumRCs];
+  llvm::BitVector Reserved[NumRCs];
+  std::vector<llvm::SmallVector<GRAPhysReg, 2>> Overlaps[NumRCs];
+};
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,20 @@
+//===- Passes.h - The passes of register allocation -----------------------===//
+
+#ifndef ZGPU_BACKEND_REGISTERS_PASSES_H
+#define ZGPU_BACKEND_REGISTERS_PASSES_H
+
+namespace llvm {
+class MachineFunctionPass;
+}
+
+namespace zgpu {
+
+/// Right before the allocator.
+llvm::MachineFunctionPass *createZGPUVectorHintSetting();
+llvm::MachineFunctionPass *createZGPUGlobalRegAlloc();
+/// Behind the register rewriter.
+llvm::MachineFunctionPass *createZGPULMSpillerPass();
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,450 @@
+//===- ZGPUGlobalRegAlloc.h - The global register allocator ---------------===//
+//
+// Gives every virtual register of a function a place, on SSA machine code and over
+// the whole function at once. runOnMachineFunction shows the order of the work:
+//
+//   number the instructions, find out where each value is alive     ...Liveness
+//   join what can share a register: PHIs, halves, constants         ...Hints, ...PHIs, ...Remat
+//   take the intervals by priority and give each a register         ...Assign
+//     or make room by cutting others, or send it to the stack       ...Spill
+//   move the values that change place between or inside blocks      ...Transfers
+//   write the places into the code                                  ...Rewrite
+//
+// An interval is never spilled whole. It is cut at split slots, and each piece is in
+// a register or on the stack.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_BACKEND_REGISTERS_ZGPUGLOBALREGALLOC_H
+#define ZGPU_BACKEND_REGISTERS_ZGPUGLOBALREGALLOC_H
+
+#include "Backend/Description/ZGPURegisterInfo.h"
+#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Registers/GRALiveInterval.h"
+#include "Backend/Registers/GRARegUnions.h"
+#include "Backend/Registers/ZGPURegAllocBase.h"
+#include "Backend/Registers/ZGPUXfrGraph.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/ADT/SparseBitVector.h"
+#include <array>
+#include <deque>
+#include <map>
+#include <set>
+
+namespace llvm {
+class MachineLoop;
+}
+
+namespace zgpu {
+
+struct CompileOptions;
+class ZGPULMSpiller;
+
+/// A heap whose largest key is on top. Of two equal keys the one further left in the tree wins, so
+/// the order depends on nothing but the input.
+template <typename T> class GRAHeap {
+public:
+  bool empty() const { return Entries.empty(); }
+
+  void push(unsigned Key, T Value) {
+    Entries.push_back({Key, Value});
+    siftUp(Entries.size() - 1);
+  }
+
+  T pop() {
+    T Top = Entries.front().second;
+    size_t Hole = 0, Size = Entries.size();
+    for (size_t Child = 1; Child < Size; Child = 2 * Hole + 1) {
+      if (Child + 1 < Size && Entries[Child + 1].first > Entries[Child].first)
+        ++Child;
+      Entries[Hole] = Entries[Child];
+      Hole = Child;
+    }
+    Entries[Hole] = Entries.back();
+    Entries.pop_back();
+    if (Hole < Entries.size())
+      siftUp(Hole);
+    return Top;
+  }
+
+private:
+  void siftUp(size_t I) {
+    while (I && Entries[(I - 1) / 2].first < Entries[I].first) {
+      std::swap(Entries[I], Entries[(I - 1) / 2]);
+      I = (I - 1) / 2;
+    }
+  }
+  llvm::SmallVector<std::pair<unsigned, T>, 128> Entries;
+};
+
+/// What the allocator knows of a block.
+struct GRABlockInfo {
+  GRASlot StartSlot = 0; ///< of its PHIs, or of the marker that stands in for them
+  GRASlot EndSlot = 0;   ///< behind its last instruction
+  bool IsScanned = false;
+  llvm::SparseBitVector<> LiveSet; ///< virtual registers that are alive at its start, by index
+};
+
+/// A loop, with the block of it that comes last in the allocator's order.
+struct RALoopInfo {
+  llvm::MachineLoop *Loop;
+  llvm::MachineBasicBlock *Header;
+  llvm::MachineBasicBlock *Bottom;
+};
+
+/// What one step of the allocation has to place.
+struct PerAllocCtx {
+  llvm::SmallVector<GRALiveInterval *, 4> LIs; ///< the interval, or its register group in order
+  bool isVectorReg = false;                    ///< all of LIs together, in consecutive registers
+  unsigned CurIdx = 0;                         ///< place of the current interval in LIs
+  unsigned RegLimit = 0;    ///< highest register that the budget allows, 0 = not reached
+  unsigned OrderOffset = 0; ///< registers at the start of the class that the group must skip
+
+  unsigned firstElement() const { return isVectorReg ? 0 : CurIdx; }
+  unsigned numElements() const { return isVectorReg ? LIs.size() : 1; }
+};
+
+/// How to compute a value again instead of loading it: a copy of its defining instruction, which
+/// reads constants and at most one other such value.
+struct RematInfo {
+  unsigned Opcode = 0;
+  const llvm::MachineInstr *Definition = nullptr;
+  llvm::SmallVector<llvm::MachineOperand, 4> Operands;
+  llvm::Register Source; ///< the value that it reads, 0 = only constants
+  unsigned Depth = 0;    ///< instructions that are needed in all
+  bool isDefined() const { return Definition != nullptr; }
+};
+
+class ZGPUGlobalRegAlloc : public ZGPURegAllocBase {
+public:
+  static char ID;
+  ZGPUGlobalRegAlloc() : ZGPURegAllocBase(ID) {}
+
+  llvm::StringRef getPassName() const override { return "ZGPU Global Register Allocator"; }
+  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override;
+  bool doInitialization(llvm::Module &M) override;
+  bool doFinalization(llvm::Module &M) override;
+  bool runOnMachineFunction(llvm::MachineFunction &MF) override;
+
+private:
+  using MBBIter = llvm::MachineBasicBlock::iterator;
+  using RegClass = llvm::TargetRegisterClass;
+  using IntervalList = llvm::SmallVector<GRALiveInterval *, 32>;
+
+  //===--- Driver ---------------------------------------------------------===//
+
+  void chooseFunctionMode();
+  void initializeFunction();
+  void reserveTopRegisters();
+  void reserveProfilingRegisters();
+  void prepareIntervals();
+  void allocateIntervals();
+  void removeDeadSpillSlots();
+  void releaseFunctionState();
+  CompileOptions &options() const;
+
+  //===--- Order of the blocks --------------------------------------------===//
+
+  void computeBlockOrder();
+  void collectBackEdges();
+  bool computeTopologicalOrder();
+  void computeRPOOrder();
+  void findPseudoExitBlocks();
+  RALoopInfo *findLoopInfo(const llvm::MachineBasicBlock *Header);
+  RALoopInfo &getOrCreateLoopInfo(llvm::MachineLoop *L);
+  llvm::MachineInstr *insertBlockHeadMarker(llvm::MachineBasicBlock &MBB);
+
+  //===--- Slots, intervals and the budget --------------------------------===//
+
+  void computeRegisterBudget();
+  unsigned getMaxPHIsPerBlock(bool &HasHalfPHI) const;
+  void buildIntervals();
+  void numberInstructions();
+  void numberInstruction(llvm::MachineInstr &MI, GRASlot Slot);
+  void reserveFixedRegisters();
+  void addCallClobbers();
+  void checkRegisterBudget();
+  [[noreturn]] void failOutOfRegisters(llvm::StringRef Text);
+
+  GRASlot getSlot(const llvm::MachineInstr &MI) const { return InstrToSlot.lookup(&MI); }
+  /// The instruction at an instruction slot; null where it has been removed.
+  llvm::MachineInstr *getInstr(GRASlot Slot) const;
+  GRABlockInfo &getBlockInfo(const llvm::MachineBasicBlock &MBB);
+
+  //===--- Liveness -------------------------------------------------------===//
+
+  void computeBlockLiveness(llvm::MachineBasicBlock &MBB, bool IsEarlyPreamble);
+  void propagateLiveness(llvm::MachineBasicBlock &MBB,
+                         const llvm::SmallPtrSetImpl<llvm::MachineBasicBlock *> &EarlyPreamble);
+  void scanDefinition(llvm::MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info,
+                      GRASlot &InPlaceMark, unsigned PreambleKind);
+  void scanUse(llvm::MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info);
+  void scanIndexedAccess(llvm::MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info);
+  void extendOverLoop(llvm::MachineBasicBlock &Header, GRABlockInfo &Info);
+  void extendPhysRegOverLoops(GRALiveInterval &LI, llvm::MachineBasicBlock &MBB);
+  void noteDiscardedAtomic(llvm::MachineInstr &MI);
+  void setCopyPrefHint(const llvm::MachineInstr &MI);
+  bool getVectorOperandInfo(const llvm::MachineInstr &MI, unsigned OpIdx) const;
+  static bool isIndexedOperand(const llvm::MachineInstr &MI, unsigned OpIdx);
+  /// Uniform registers stay in place over all blocks in which they matter; this notes one.
+  void noteUniformBlock(GRALiveInterval &LI, const llvm::MachineBasicBlock &MBB);
+  void extendUniformRanges();
+
+  GRALiveInterval *findLiveInterval(llvm::Register Reg, GRASlot Slot) const;
+  GRALiveInterval *getOrCreateInterval(llvm::Register Reg);
+  const RegClass *getRegClassOf(llvm::Register Reg) const;
+  unsigned getRCIDOfReg(llvm::Register Reg) const;
+  bool isAllocatable(llvm::Register Reg) const { return isAllocClass(getRegClassOf(Reg)); }
+  bool isUniform(llvm::Register Reg) const {
+    return ZGPURegisterInfo::isUGPRRegisterClass(getRegClassOf(Reg));
+  }
+
+  //===--- Hints and what is joined before allocation ---------------------===//
+
+  unsigned hintType(llvm::Register VReg) const {
+    return ZGPURI::getRegAllocationHint(*MF, VReg).first;
+  }
+  uint32_t hintWord(llvm::Register VReg) const {
+    return ZGPURI::getRegAllocationHint(*MF, VReg).second;
+  }
+  /// The place of a register in its group; a register without a group is alone in one.
+  ZGPURI::VecRegHint vectorHint(llvm::Register VReg) const {
+    return {ZGPURI::isMustVecHint(hintType(VReg)) ? hintWord(VReg) : 0};
+  }
+  /// The physical register that a RegConst hint names, 0 for other registers.
+  unsigned getHardwiredReg(llvm::Register VReg) const;
+
+  void demoteRegisterArrays();
+  void demoteRegisterArray(llvm::Register First, unsigned Count);
+  void collectLatencyGroups();
+  void extendGroupSources(llvm::ArrayRef<llvm::MachineInstr *> Group, bool IsEarlyPreamble);
+  void hintPHIOperands();
+  void setupHalfRegAliases();
+  bool dissolveHalfRegAliases();
+  void enqueue(GRALiveInterval &LI, bool RelAddrBoost);
+  void preassignOutputPrefs();
+
+  void coalescePHIs();
+  void coalescePHI(llvm::MachineInstr &PHI, const llvm::DenseSet<unsigned> &HalvesAndTheirRegs);
+  void resolveAliases();
+  void resolveAlias(GRALiveInterval &Alias);
+  void takePlaceOf(GRALiveInterval &Alias, const GRALiveInterval &Target);
+  llvm::Register getAliasTarget(llvm::Register VReg) const;
+
+  //===--- Rematerialisation ----------------------------------------------===//
+
+  void rematerializeConstants();
+  void analyseRemat(llvm::SetVector<unsigned> &Worklist, llvm::BitVector &NotRemat);
+  static RematInfo buildRematInfo(const llvm::MachineInstr &Definition, llvm::Register Source,
+                                  unsigned Depth);
+  const RematInfo *lookupRematInfo(llvm::Register VReg) const;
+  void recordSlotRematInfo(int FrameIdx, const RematInfo &Info, unsigned RCID);
+  /// The recipe of the value in a slot, or null when the slot holds it itself.
+  const RematInfo *getSlotRematInfo(const GRALocation &Slot) const;
+  llvm::MachineInstr *rematerialize(llvm::MachineBasicBlock &MBB, MBBIter Pos, llvm::Register Dst,
+                                    const RematInfo &Info);
+  unsigned getUGPRSpillConstReg(int FrameIdx);
+
+  //===--- Allocation loop ------------------------------------------------===//
+
+  void allocateUnhandled();
+  PerAllocCtx buildAllocContext(GRALiveInterval &Cur) const;
+  void printActive(const GRALiveInterval &Cur) const;
+  bool applyAliasOrPrefHint(const PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  void splitForVectorContext(PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  bool splitBeforeVectorUse(GRALiveInterval &Cur);
+  void computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  bool tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  bool fitsRegFileLimits(GRAPhysReg R) const;
+  bool isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPhysReg R, unsigned &Count) const;
+  void demoteUniformInterval(GRALiveInterval &L);
+  void reserveAggregateGroup(GRALiveInterval &L);
+  void preassignVectorGroup(GRALiveInterval &L);
+  void coalesceMovSources();
+
+  void assignRegister(GRALiveInterval &LI, unsigned PhysReg);
+  /// Takes LI out of its register, if it has one.
+  void unassignRegister(GRALiveInterval &LI);
+  /// The same, and LI waits for a place again.
+  void requeue(GRALiveInterval &LI);
+  void noteUsedReg(GRAPhysReg Last);
+  llvm::ArrayRef<llvm::MCPhysReg> getAllocationOrder(const RegClass *RC) const;
+
+  //===--- Making room ----------------------------------------------------===//
+
+  /// The second is true when Cur waits in the queue again. The first is the register that it got,
+  /// or 1 when it went to the stack.
+  std::pair<unsigned, bool> allocateBySpilling(PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  unsigned chooseSpillStart(llvm::SmallVectorImpl<unsigned> &SpillRegs, const PerAllocCtx &Ctx,
+                            const GRALiveInterval &Cur);
+  unsigned getElementSpillWeight(unsigned PhysReg, const GRALiveInterval &E,
+                                 GRASlot CurBegin) const;
+  bool canSpillFor(const GRALiveInterval &V, const GRALiveInterval &E, GRASlot CurBegin) const;
+  unsigned getSpillWeight(const GRALiveInterval &V, const GRALiveInterval &E,
+                          GRASlot CurBegin) const;
+  const GRAUse *findNextUse(const GRALiveInterval &LI, GRASlot From, bool IsUrgent) const;
+  GRASlot getSplitSlotBefore(GRASlot Slot) const;
+  bool isRegOutOfRange(unsigned PhysReg, const RegClass *RC, const GRALiveInterval &LI) const;
+  void spillInterferences(llvm::ArrayRef<unsigned> SpillRegs, const PerAllocCtx &Ctx);
+  void spillInterval(GRALiveInterval &V, GRALiveInterval &Cur);
+  void spillPHIInterval(GRALiveInterval &LI);
+  bool splitGroup(const PerAllocCtx &Ctx);
+  bool splitAroundCall(GRALiveInterval &Cur);
+  bool isSpillable(GRALiveInterval &LI) const;
+  bool isPHIAt(GRASlot Slot) const;
+  int createSpillSlot(const RegClass *RC);
+  void assignStackSlot(GRALiveInterval &LI);
+  void checkHalfPHISpill(GRALiveInterval &LI);
+  void freeHalfScratchRegister();
+  unsigned reserveSpecialReg(bool Half);
+  void dumpPhysRegCosts(const RegClass *RC) const;
+
+  std::pair<unsigned, bool> trySpillAcrossPrecision(GRALiveInterval &Cur, PerAllocCtx &Ctx,
+                                                    unsigned Count);
+  bool freeUpRegs(const RegClass *ForRC, const RegClass *FromRC, unsigned RegCount);
+  int evictReg(unsigned PhysReg);
+  void collectIntervalsOnReg(unsigned PhysReg, GRAInterferences &Found) const;
+  bool flushEvictions();
+
+  //===--- Values that change place ---------------------------------------===//
+
+  /// A constant input of a PHI, and where it has to go.
+  struct ImmediatePHIInput {
+    GRALocation Place;
+    llvm::MachineOperand Value;
+  };
+  using ImmediateInputs = llvm::SmallVector<ImmediatePHIInput, 4>;
+  /// Two neighbouring pieces of one value that are in different places.
+  struct SplitInfo {
+    GRALiveInterval *PrevLI, *CurrLI;
+  };
+  using SplitMap = std::map<GRASlot, llvm::SmallVector<SplitInfo, 2>>;
+  using TransferList = llvm::SmallVector<GRAXfrGraph::Edge *, 16>;
+
+  void resolveEdgeTransfers();
+  void resolveEdge(llvm::MachineBasicBlock &Pred, llvm::MachineBasicBlock &Succ);
+  void addLiveInEdges(GRAXfrGraph &G, llvm::MachineBasicBlock &Succ, llvm::MachineBasicBlock &Pred);
+  void addPHIEdges(GRAXfrGraph &G, ImmediateInputs &Immediates, llvm::MachineBasicBlock &Succ,
+                   llvm::MachineBasicBlock &Pred);
+  void collectIntraBlockSplits(const GRALiveInterval &Root, SplitMap &Splits) const;
+  void resolveIntraBlockSplits(GRASlot Slot, llvm::ArrayRef<SplitInfo> Splits);
+
+  /// Orders the copies of G. Before and After are slots around the place where they will stand.
+  void resolveTransfers(TransferList &Out, GRAXfrGraph &G, GRASlot Before, GRASlot After);
+  GRALocation findCycleScratch(const GRALocation &Place, const GRAXfrGraph &G, GRASlot Before,
+                               GRASlot After);
+  bool findScratchReg(const RegClass *RC, const GRAXfrGraph &G, GRASlot Before, GRASlot After,
+                      unsigned &Reg) const;
+
+  GRALocation getLocation(const GRALiveInterval &LI) const;
+  GRALocation getSlotLocation(int Slot, const RegClass *RC) const;
+  GRALocation getRegLocation(unsigned PhysReg) const {
+    return {GRALocation::Register, PhysReg, ZRI->getPhysRegClass(PhysReg)};
+  }
+  /// The temporary register for a value of class RC.
+  unsigned getTemporary(const RegClass *RC) const;
+
+  // All of these insert before Pos.
+  void emitTransfer(llvm::MachineBasicBlock &MBB, MBBIter Pos, const GRALocation &Src,
+                    const GRALocation &Dst);
+  void emitImmediateInput(llvm::MachineBasicBlock &MBB, MBBIter Pos,
+                          const ImmediatePHIInput &Input);
+  llvm::MachineInstr *emitMoveToReg(llvm::MachineBasicBlock &MBB, MBBIter Pos, llvm::Register Dst,
+                                    const llvm::MachineOperand &Value);
+  void insertCopy(llvm::MachineBasicBlock &MBB, MBBIter Pos, llvm::Register Dst,
+                  llvm::Register Src);
+  void insertSpill(llvm::MachineBasicBlock &MBB, MBBIter Pos, const GRALocation &Slot,
+                   llvm::Register Reg);
+  void insertReload(llvm::MachineBasicBlock &MBB, MBBIter Pos, llvm::Register Reg,
+                    const GRALocation &Slot);
+
+  //===--- Writing the places into the code -------------------------------===//
+
+  void rewriteOperands();
+  void rewriteInstruction(llvm::MachineInstr &MI, GRASlot Slot);
+  unsigned getRegisterAt(llvm::Register VReg, GRASlot Slot, const llvm::MachineInstr &MI) const;
+  bool partialIfConvert();
+  bool canFoldSplitBlock(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock &Pred,
+                         llvm::MachineBasicBlock &Other) const;
+  void spillHalfToFull();
+  bool isUnusedFullReg(unsigned PhysReg) const;
+  bool tryRegisterFileRemap();
+  void leaveRemappedFile();
+
+  //===--- State ----------------------------------------------------------===//
+  // Of the module:
+
+  std::unique_ptr<GRARegUnions> Unions;
+  bool IsKind1Or15 = false, IsMaskKind = false, IsKind0Or2Or3 = false, IsKernelPair = false;
+  unsigned LatencyGroupingMode = 0; ///< 1: windows for uniform registers, 2: for all
+
+  // Of the function:
+
+  llvm::MachineFunction *MF = nullptr;
+  llvm::MachineRegisterInfo *MRI = nullptr;
+  ZGPULMSpiller *LMSpiller = nullptr; ///< null when spills go to the stack
+  const RegClass *FullGPRC = nullptr, *HalfGPRC = nullptr;
+  unsigned NumFullSpecialRegs = 0, NumHalfSpecialRegs = 0;
+  int NextFullSpecial = -1, NextHalfSpecial = -1; ///< where the next one is looked for
+  bool RemapRegisterFile = false;
+  bool RematConstants = false;
+  bool StraightLineMode = false;
+  bool IsPreRASSAD = false; ///< PHIs are gone already
+  bool Mode2Output = false; ///< halves lie in full registers, and nothing has been spilled yet
+  bool IsGenerousBudget = true;
+  bool AllowPHICoalescing = true;
+  bool HasHalfPHIs = false;
+  bool SpillInputsAndOutputs = false; ///< nothing else has helped
+  unsigned LargestRegisterArray = 0;
+  unsigned RegisterBudget = 0; ///< in 32-bit components
+  unsigned RegFileMode = 0;
+  RegUsageRecord Usage; ///< UsedRegCount is its first array
+  uint32_t *UsedRegCount = Usage.First;
+
+  GRAArena Arena;
+  std::vector<llvm::MachineBasicBlock *> BlockOrder;
+  bool IsReversePostOrder = false;
+  std::vector<RALoopInfo> LoopInfos;
+  llvm::DenseMap<const llvm::MachineBasicBlock *, unsigned>
+      LoopInfoOfHeader; ///< index in LoopInfos
+  llvm::DenseMap<const llvm::MachineLoop *, llvm::SmallVector<llvm::MachineBasicBlock *, 4>>
+      Loop2BackEdges;
+  std::vector<unsigned> ForwardPredecessors;
+  unsigned MaxLoopDepth = 0;
+
+  std::deque<GRABlockInfo> BlockInfos; ///< by block number
+  llvm::DenseMap<const llvm::MachineInstr *, GRASlot> InstrToSlot;
+  std::vector<llvm::MachineInstr *> SlotIdxToInstr; ///< by half the slot
+  GRASlot FunctionEndSlot = 0;
+
+  std::vector<GRALiveInterval *> VRegToInterval; ///< first pieces
+  llvm::DenseMap<unsigned, GRALiveInterval *> PhysRegIntervals;
+  std::vector<GRALiveInterval *> AllIntervals;
+  IntervalList AggIntervals, FixedIntervals, InputIntervals, OutputIntervals, PrefIntervals,
+      AliasIntervals;
+  /// For uniform intervals the first and the last block, in the layout, in which they matter.
+  llvm::DenseMap<const GRALiveInterval *, std::pair<unsigned, unsigned>> ExtendBlockMap;
+  std::map<unsigned, llvm::SmallVector<GRASegment, 4>> LatencyWindowMap;
+  std::vector<GRALiveInterval *> ClobberIntervals; ///< where calls destroy physical registers
+  std::vector<GRASlot> CallSlots;
+  std::vector<std::pair<llvm::Register, llvm::Register>> HalfRegAliases; ///< half, full
+
+  GRAHeap<GRALiveInterval *> Unhandled;
+  std::vector<unsigned> SpillWeights[NumRCs];
+  llvm::BitVector FreeRegs[NumRCs];
+  std::vector<GRALiveInterval *> PendingEvictions;
+  std::set<std::vector<uint64_t>> EvictionHistory;
+
+  llvm::SetVector<int> SpillSlotSet; ///< frame objects that we have made
+  unsigned SpillSlotCount = 0;       ///< all places for spills, those of the spiller included
+  llvm::DenseSet<int> ReferencedSpillSlotSet;
+  std::map<unsigned, RematInfo> RematInfos;
+  std::map<int, RematInfo> RematSlotMap[NumRCs];
+  std::map<int, unsigned> UGPRSpillMap; ///< constant components that hold spilled uniform registers
+
+  llvm::BumpPtrAllocator GraphArena;
+};
+
+} // namespace zgpu
+
+#endif

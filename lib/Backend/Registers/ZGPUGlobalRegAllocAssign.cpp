@@ -1,0 +1,598 @@
+//===- ZGPUGlobalRegAllocAssign.cpp - Finding a free register -------------===//
+//
+// The allocation loop takes the intervals by priority and gives each the first free
+// registers that suit it. Registers of a group that an instruction reads or writes
+// together are placed together. Where nothing is free, room is made (...Spill); only
+// uniform values rather move to the general registers.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Registers/GlobalAllocatorOptions.h"
+#include "Backend/Registers/InstrQueries.h"
+#include "Backend/Registers/ZGPUGlobalRegAlloc.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/Support/Debug.h"
+
+#define DEBUG_TYPE "zgpu-regalloc"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// The loop
+//===----------------------------------------------------------------------===//
+
+void ZGPUGlobalRegAlloc::allocateUnhandled() {
+  /// From here on a class counts as crowded, and its intervals wait for the others once.
+  constexpr unsigned CrowdedClass = 160;
+  while (!Unhandled.empty()) {
+    GRALiveInterval &Cur = *Unhandled.pop();
+    // An interval can wait several times; its place may have come from another entry or from its
+    // group.
+    if (Cur.location() || Cur.IsAssigned || Cur.StackFrameIdx != InvalidFrameIndex ||
+        Cur.Segments.empty())
+      continue;
+    const RegClass *RC = MRI->getRegClass(Cur.Reg);
+    if (UsedRegCount[getAllocClassID(RC)] >= CrowdedClass && !Cur.IsDeferred) {
+      Cur.IsDeferred = true;
+      Cur.Priority >>= 1;
+      Unhandled.push(Cur.Priority, &Cur);
+      continue;
+    }
+
+    PerAllocCtx Ctx = buildAllocContext(Cur);
+    if (PrintActive)
+      printActive(Cur);
+    if (applyAliasOrPrefHint(Ctx, Cur))
+      continue;
+    splitForVectorContext(Ctx, Cur);
+    if (tryAssignFreeReg(Ctx, Cur)) {
+      Cur.SpillStatus = GRALiveInterval::InRegister;
+      continue;
+    }
+    if (ZGPURegisterInfo::isUGPRRegisterClass(RC) &&
+        Cur.UniformState != GRALiveInterval::InEarlyPreamble) {
+      demoteUniformInterval(Cur);
+      continue;
+    }
+    if (Cur.SpillStatus == GRALiveInterval::RegisterOrStack) {
+      assignStackSlot(Cur);
+      continue;
+    }
+    auto [Reg, IsQueuedAgain] = allocateBySpilling(Ctx, Cur);
+    if (IsQueuedAgain)
+      enqueue(Cur, /*RelAddrBoost=*/true);
+    else
+      assert(Reg && "No available register after spill?");
+  }
+  resolveAliases();
+}
+
+/// The interval alone, or those members of its group that must be there when it begins.
+PerAllocCtx ZGPUGlobalRegAlloc::buildAllocContext(GRALiveInterval &Cur) const {
+  PerAllocCtx Ctx;
+  unsigned Hint = hintType(Cur.Reg);
+  assert(Hint != ZGPURI::RegAgg && "Aggregate cannot reach here");
+  if (!ZGPURI::isMustVecHint(Hint)) {
+    Ctx.LIs = {&Cur};
+    return Ctx;
+  }
+
+  ZGPURI::VecRegHint Group = vectorHint(Cur.Reg);
+  Register First = Cur.Reg - Group.VecHeadDistance();
+  GRASlot Begin = Cur.beginSlotIdx();
+  GRASlot Before = isSplitSlot(Begin) ? Begin : Begin - std::min(Begin, 2u);
+  bool HasOffset = false, SeenCur = false;
+  for (unsigned K = 0; K < Group.getNumRegs(); ++K) {
+    GRALiveInterval *LI = First + K == Cur.Reg ? &Cur : findLiveInterval(First + K, Begin);
+    if (LI && !LI->Segments.empty() && LI->endSlotIdx() > Before) {
+      if (!HasOffset)
+        Ctx.OrderOffset = Group.getStartComponent() + K;
+      HasOffset = true;
+      if (LI == &Cur) {
+        SeenCur = true;
+        Ctx.CurIdx = Ctx.LIs.size();
+      }
+      Ctx.LIs.push_back(LI);
+    } else if (SeenCur) {
+      break;
+    } else {
+      Ctx.LIs.clear();
+    }
+  }
+  assert(SeenCur && Ctx.LIs[Ctx.CurIdx] == &Cur && "Unexpected live interval.");
+  return Ctx;
+}
+
+void ZGPUGlobalRegAlloc::printActive(const GRALiveInterval &Cur) const {
+  for (unsigned ID = 0; ID < NumRCs; ++ID)
+    for (unsigned I = 0; I < getAllocClass(ID)->getNumRegs(); ++I)
+      if (const GRALiveInterval *LI = Unions->get({ID, I}).getIntervalAt(Cur.beginSlotIdx())) {
+        LI->dump(dbgs(), *ZRI);
+        dbgs() << '\n';
+      }
+}
+
+bool ZGPUGlobalRegAlloc::applyAliasOrPrefHint(const PerAllocCtx &Ctx, GRALiveInterval &Cur) {
+  if (ZGPURI::hasRegAliasHint(*MF, Cur.Reg)) {
+    assert(!Ctx.isVectorReg && "Must be scalar");
+    Cur.IsAssigned = true;
+    AliasIntervals.push_back(&Cur);
+    return true;
+  }
+  auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Cur.Reg);
+  if (Type != ZGPURI::RegPref || !Word)
+    return false;
+  if (!Register::isVirtualRegister(Word)) {
+    if (unsigned Preferred = ZGPU::fromStableReg(Word);
+        MRI->getRegClass(Cur.Reg)->contains(Preferred))
+      Cur.PreferredStart = Preferred;
+    return false;
+  }
+  assert(!Ctx.isVectorReg && "Must be scalar");
+  const GRALiveInterval *Partner = findLiveInterval(Word, FirstPiece);
+  if (!Partner || !Partner->location() || MRI->getRegClass(Word) != MRI->getRegClass(Cur.Reg))
+    return false;
+  GRAPhysReg R = Unions->decompose(Partner->location());
+  if (R.Index < Cur.MinOrderPos ||
+      isRegOutOfRange(Partner->location(), MRI->getRegClass(Cur.Reg), Cur) ||
+      Unions->isInterfering(&Cur, R))
+    return false;
+  assignRegister(Cur, Partner->location());
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Registers and their intervals
+//===----------------------------------------------------------------------===//
+
+ArrayRef<MCPhysReg> ZGPUGlobalRegAlloc::getAllocationOrder(const RegClass *RC) const {
+  return {RC->begin(), RC->getNumRegs()};
+}
+
+void ZGPUGlobalRegAlloc::assignRegister(GRALiveInterval &LI, unsigned PhysReg) {
+  assert(LI.StackFrameIdx == InvalidFrameIndex && "FrameIdx is already assigned");
+  LI.AssignedPhyReg = PhysReg;
+  Unions->assign(LI);
+  if (!LI.LatencyWindows.empty() &&
+      (LatencyGroupingMode == 2 ||
+       ZGPURegisterInfo::isUGPRRegisterClass(ZRI->getPhysRegClass(PhysReg))))
+    append_range(LatencyWindowMap[PhysReg], LI.LatencyWindows);
+}
+
+void ZGPUGlobalRegAlloc::unassignRegister(GRALiveInterval &LI) {
+  if (LI.location())
+    Unions->remove(LI);
+  LI.AssignedPhyReg = LI.AssignedSubReg = 0;
+  LI.IsAssigned = false;
+}
+
+void ZGPUGlobalRegAlloc::requeue(GRALiveInterval &LI) {
+  unassignRegister(LI);
+  enqueue(LI, /*RelAddrBoost=*/true);
+}
+
+void ZGPUGlobalRegAlloc::noteUsedReg(GRAPhysReg Last) {
+  UsedRegCount[Last.RCID] = std::max(UsedRegCount[Last.RCID], Last.Index + 1);
+}
+
+bool ZGPUGlobalRegAlloc::fitsRegFileLimits(GRAPhysReg R) const {
+  if (R.RCID == UGPRCID || R.RCID == HUGPRCID || R.RCID == PredRCID)
+    return true;
+  RegUsageRecord WithR = Usage;
+  WithR.First[R.RCID] = R.Index + 1;
+  WithR.ExtendedClass = R.RCID;
+  return ZGPURegisterInfo::fitsRegFileLimits(WithR, *ZTM, RegisterBudget);
+}
+
+/// May LI begin in R? Counts the values that long-latency instructions still read from it then.
+bool ZGPUGlobalRegAlloc::isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPhysReg R,
+                                                unsigned &Count) const {
+  Count = 0;
+  bool IsUniformReg = R.RCID == UGPRCID || R.RCID == HUGPRCID;
+  if (LatencyGroupingMode == 0 || (LatencyGroupingMode == 1 && !IsUniformReg))
+    return true;
+  auto CountWindows = [&](GRAPhysReg P) {
+    auto It = LatencyWindowMap.find(getAllocClass(P.RCID)->getRegister(P.Index));
+    if (It != LatencyWindowMap.end())
+      Count += count_if(It->second, [&](GRASegment W) { return W.contains(LI.beginSlotIdx()); });
+  };
+  CountWindows(R);
+  for (GRAPhysReg O : Unions->overlaps(R))
+    CountWindows(O);
+  return Count == 0;
+}
+
+//===----------------------------------------------------------------------===//
+// The search
+//===----------------------------------------------------------------------===//
+
+/// Looks for a copy between Cur's group and a register that has its place, and prefers that place.
+void ZGPUGlobalRegAlloc::computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval &Cur) {
+  constexpr unsigned MaxUses = 64;
+  const RegClass *RC = MRI->getRegClass(Cur.Reg);
+  if (ZGPURegisterInfo::isVGPRRegisterClass(RC) || Cur.PreferredStart)
+    return;
+
+  auto FindPair = [](const MachineInstr &MI, Register Reg) -> std::pair<Register, Register> {
+    if (MI.isCopy() || (isPlainMove(MI.getOpcode()) && MI.getOperand(2).isImm() &&
+                        uint64_t(MI.getOperand(2).getImm()) <= 1))
+      return {MI.getOperand(0).getReg(), MI.getOperand(1).getReg()};
+    if (ZGPUInstrInfo::isInsert(MI))
+      for (unsigned J = 0, N = ZGPUInstrInfo::getInsertLength(MI); J < N; ++J) {
+        Register Dst = MI.getOperand(J).getReg(), Src = MI.getOperand(N + J).getReg();
+        if (Dst == Reg || Src == Reg)
+          return {Dst, Src};
+      }
+    return {};
+  };
+  auto IsHintless = [this](Register Reg) {
+    const RegClass *Class = getRegClassOf(Reg);
+    return ZGPURegisterInfo::isUGPRRegisterClass(Class) ||
+           ZGPURegisterInfo::isVGPRRegisterClass(Class);
+  };
+
+  for (unsigned I = 0, N = Ctx.numElements(); I < N && !Cur.PreferredStart; ++I) {
+    const GRALiveInterval &E = *Ctx.LIs[Ctx.firstElement() + I];
+    unsigned Seen = 0;
+    for (GRAUse U : E.uses()) {
+      if (++Seen > MaxUses)
+        break;
+      const MachineInstr *MI = getInstr(U.slot());
+      if (!MI)
+        continue;
+      auto [Dst, Src] = FindPair(*MI, E.Reg);
+      if (!Dst || !Src)
+        continue;
+      if (IsHintless(Dst) || IsHintless(Src))
+        break;
+      Register Partner = Dst == E.Reg ? Src : Dst;
+      const GRALiveInterval *LI = findLiveInterval(Partner, FirstPiece);
+      if (!LI || !LI->location())
+        continue;
+      unsigned Start = LI->location() - I;
+      if (LI->location() <= I)
+        break;
+      bool SuitsAll = true;
+      for (unsigned K = 0; K < N; ++K)
+        SuitsAll &= RC->contains(Start + K);
+      if (SuitsAll) {
+        Cur.PreferredStart = Start;
+        break;
+      }
+    }
+  }
+}
+
+bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur) {
+  // Once something has been spilled, such a piece costs more in a register than on the stack.
+  if (Cur.SpillStatus == GRALiveInterval::RegisterOrStack && !Mode2Output)
+    return false;
+  const RegClass *RC = MRI->getRegClass(Cur.Reg);
+  unsigned ID = getAllocClassID(RC);
+  ArrayRef<MCPhysReg> Order = getAllocationOrder(RC);
+  unsigned First = Ctx.firstElement(), N = Ctx.numElements();
+  for (unsigned I = 0; I < N; ++I) {
+    const GRALiveInterval &E = *Ctx.LIs[First + I];
+    assert(!E.location() && E.StackFrameIdx == InvalidFrameIndex &&
+           "Interval is assigned a storage");
+  }
+  if (AllowPHICoalescing)
+    computeCopyHint(Ctx, Cur);
+  unsigned AlignMask = (1u << vectorHint(Cur.Reg).getAlignment()) - 1;
+
+  enum Answer { Free, Taken, BeyondLimit };
+  auto TryStart = [&](unsigned Index) {
+    if (Index + N > Order.size())
+      return BeyondLimit;
+    for (unsigned I = 0; I < N; ++I) {
+      if (isRegOutOfRange(Order[Index + I], RC, *Ctx.LIs[First + I]))
+        return BeyondLimit;
+      if (!fitsRegFileLimits({ID, Index + I})) {
+        Ctx.RegLimit = Order[0] + Index + I - 1;
+        return BeyondLimit;
+      }
+    }
+    if (Index & AlignMask)
+      return Taken;
+    for (unsigned I = 0; I < N; ++I)
+      if (Unions->isInterfering(Ctx.LIs[First + I], {ID, Index + I}))
+        return Taken;
+    return Free;
+  };
+  auto Assign = [&](unsigned Index) {
+    for (unsigned I = 0; I < N; ++I) {
+      GRALiveInterval &E = *Ctx.LIs[First + I];
+      assignRegister(E, Order[Index + I]);
+      E.IsAssigned = &E != &Cur;
+    }
+    noteUsedReg({ID, Index + N - 1});
+    return true;
+  };
+
+  unsigned Start = std::max<unsigned>(Ctx.OrderOffset + First, Cur.MinOrderPos);
+  if (unsigned Preferred = std::exchange(Cur.PreferredStart, 0)) {
+    unsigned Index = Preferred - Order[0], Conflicts;
+    if (Index >= Start && TryStart(Index) == Free &&
+        isFreeOfLatencyWindows(Cur, {ID, Index}, Conflicts))
+      return Assign(Index);
+    Ctx.RegLimit = 0;
+  }
+
+  // Of registers whose old values somebody still has to read, the one with the fewest such readers.
+  unsigned Best = ~0u, FewestConflicts = ~0u;
+  for (unsigned Index = Start; Index < Order.size(); ++Index) {
+    Answer Result = TryStart(Index);
+    if (Result == BeyondLimit)
+      break;
+    if (Result == Taken)
+      continue;
+    unsigned Conflicts;
+    if (isFreeOfLatencyWindows(Cur, {ID, Index}, Conflicts))
+      return Assign(Index);
+    if (Conflicts < FewestConflicts) {
+      FewestConflicts = Conflicts;
+      Best = Index;
+    }
+    // A new register costs more than waiting does.
+    if (!ZGPURegisterInfo::isUGPRRegisterClass(RC) && Index + 1 >= UsedRegCount[ID])
+      break;
+  }
+  return Best != ~0u && Assign(Best);
+}
+
+//===----------------------------------------------------------------------===//
+// Groups
+//===----------------------------------------------------------------------===//
+
+/// Decides whether Cur's group is placed together, and cuts the members so that they begin
+/// together.
+void ZGPUGlobalRegAlloc::splitForVectorContext(PerAllocCtx &Ctx, GRALiveInterval &Cur) {
+  if (all_of(Ctx.LIs, [](GRALiveInterval *LI) {
+        return !LI->isChild() && !LI->Child && !LI->location() &&
+               LI->StackFrameIdx == InvalidFrameIndex;
+      })) {
+    Ctx.isVectorReg = Ctx.LIs.size() >= 2;
+    return;
+  }
+
+  GRASlot Begin = Cur.beginSlotIdx(), SplitSlotIdx = getSplitSlotBefore(Begin);
+  GRASlot InstSlot = advanceToInstSlot(Begin);
+  // Which members does the instruction at the start access as a vector?
+  int First = -1, Last = -1;
+  for (unsigned I = 0; I < Ctx.LIs.size(); ++I) {
+    const GRAUse *U = Ctx.LIs[I]->firstUseFrom(Begin);
+    if (U && U->slot() == InstSlot && U->has(GRAUse::Vector)) {
+      First = First < 0 ? I : First;
+      Last = I;
+    }
+  }
+  if (First == Last || int(Ctx.CurIdx) < First || int(Ctx.CurIdx) > Last) {
+    splitBeforeVectorUse(Cur);
+    return;
+  }
+
+  Ctx.isVectorReg = true;
+  Ctx.OrderOffset += First;
+  Ctx.CurIdx -= First;
+  Ctx.LIs = SmallVector<GRALiveInterval *, 4>(Ctx.LIs.begin() + First, Ctx.LIs.begin() + Last + 1);
+  for (GRALiveInterval *&LI : Ctx.LIs) {
+    if (LI == &Cur)
+      continue;
+    if (LI->IsHalfRegAlias)
+      LI->IsSpillableKnown = LI->IsSpillable = true;
+    if (LI->beginSlotIdx() >= SplitSlotIdx) {
+      unassignRegister(*LI);
+      LI->StackFrameIdx = InvalidFrameIndex;
+      LI->SpillStatus = GRALiveInterval::InRegister;
+      continue;
+    }
+    assert(LI->endSlotIdx() > SplitSlotIdx && "Interval doesn't exist at the current slot");
+    unsigned PhysReg = LI->location();
+    if (PhysReg)
+      Unions->remove(*LI);
+    GRALiveInterval *Piece = LI->splitAt(SplitSlotIdx);
+    assert(Piece && "No child interval");
+    if (PhysReg)
+      Unions->assign(*LI);
+    LI = Piece;
+  }
+}
+
+/// Later Cur will be needed together with its group. It gets a new place then. Returns whether
+/// there is such an instruction.
+bool ZGPUGlobalRegAlloc::splitBeforeVectorUse(GRALiveInterval &Cur) {
+  for (GRAUse U : Cur.uses()) {
+    if (!U.has(GRAUse::Vector) || U.slot() < Cur.beginSlotIdx() + 2)
+      continue;
+    assert(isInstSlot(U.slot()) && "SlotIdx must be an instruction slot.");
+    if (Cur.IsHalfRegAlias)
+      Cur.IsSpillableKnown = Cur.IsSpillable = true;
+    GRALiveInterval *LI_Child = Cur.splitAt(getSplitSlotBefore(U.slot()));
+    assert(LI_Child && "Result of LI split cannot be NULL");
+    if (LI_Child == &Cur)
+      return false;
+    enqueue(*LI_Child, /*RelAddrBoost=*/false);
+    return true;
+  }
+  return false;
+}
+
+/// Aggregates keep their registers for the whole function.
+void ZGPUGlobalRegAlloc::reserveAggregateGroup(GRALiveInterval &L) {
+  if (L.location())
+    return;
+  ZGPURI::VecRegHint Group = vectorHint(L.Reg);
+  Register FirstMember = L.Reg - Group.VecHeadDistance();
+  unsigned N = Group.getNumRegs(), ID = getRCIDOfReg(FirstMember);
+  ArrayRef<MCPhysReg> Order = getAllocationOrder(getAllocClass(ID));
+  for (unsigned Start = 0; Start + N <= Order.size(); ++Start) {
+    auto IsFree = [&](unsigned K) {
+      GRALiveInterval *LI = findLiveInterval(FirstMember + K, FirstPiece);
+      return !LI || !Unions->isInterfering(LI, {ID, Start + K});
+    };
+    if (!all_of(seq(0u, N), IsFree))
+      continue;
+    for (unsigned K = 0; K < N; ++K) {
+      if (GRALiveInterval *LI = findLiveInterval(FirstMember + K, FirstPiece))
+        LI->AssignedPhyReg = Order[Start + K];
+      Unions->reserve({ID, Start + K});
+    }
+    noteUsedReg({ID, Start + N - 1});
+    return;
+  }
+  failOutOfRegisters("No registers for an aggregate");
+}
+
+/// Outputs get their registers first, so that the values for them can be computed there.
+void ZGPUGlobalRegAlloc::preassignVectorGroup(GRALiveInterval &L) {
+  if (L.location() || L.Segments.empty())
+    return;
+  ZGPURI::VecRegHint Group = vectorHint(L.Reg);
+  Register FirstMember = L.Reg - Group.VecHeadDistance();
+  unsigned N = Group.getNumRegs(), ID = getRCIDOfReg(FirstMember);
+  unsigned AlignMask = (1u << Group.getAlignment()) - 1;
+  ArrayRef<MCPhysReg> Order = getAllocationOrder(getAllocClass(ID));
+  for (unsigned Start = Group.getStartComponent(); Start + N <= Order.size(); ++Start) {
+    if (Start & AlignMask)
+      continue;
+    if (!fitsRegFileLimits({ID, Start + N - 1}))
+      return; // the allocation loop makes room
+    auto IsFree = [&](unsigned K) {
+      GRALiveInterval *LI = findLiveInterval(FirstMember + K, FirstPiece);
+      return !Unions->isReserved({ID, Start + K}) && FreeRegs[ID].test(Start + K) &&
+             (!LI || LI->Segments.empty() ||
+              (!isRegOutOfRange(Order[Start + K], getAllocClass(ID), *LI) &&
+               !Unions->isInterfering(LI, {ID, Start + K})));
+    };
+    if (!all_of(seq(0u, N), IsFree))
+      continue;
+    for (unsigned K = 0; K < N; ++K) {
+      GRALiveInterval *LI = findLiveInterval(FirstMember + K, FirstPiece);
+      if (LI && !LI->Segments.empty() && !LI->location())
+        assignRegister(*LI, Order[Start + K]);
+      FreeRegs[ID].reset(Start + K);
+    }
+    noteUsedReg({ID, Start + N - 1});
+    return;
+  }
+}
+
+/// In a short shader without branches, a value that is only moved into an output is computed there.
+void ZGPUGlobalRegAlloc::coalesceMovSources() {
+  SmallPtrSet<MachineInstr *, 16> Done;
+  for (GRALiveInterval *Out : OutputIntervals) {
+    MachineInstr *MI = MRI->getUniqueVRegDef(Out->Reg);
+    if (!MI || !Done.insert(MI).second || !isPlainMoveGroup(*MI))
+      continue;
+    unsigned N = MI->getNumExplicitDefs();
+    for (unsigned I = 0; I < N; ++I) {
+      const MachineOperand &DstOp = MI->getOperand(I), &SrcOp = MI->getOperand(N + I);
+      if (!SrcOp.isReg() || !SrcOp.getReg().isVirtual() || !DstOp.getReg().isVirtual())
+        continue;
+      Register Dst = DstOp.getReg(), Src = SrcOp.getReg();
+      unsigned SrcHint = hintType(Src);
+      if (hintType(Dst) != ZGPURI::RegOpMustVec || ZGPURI::hasRegAliasHint(*MF, Src) ||
+          (SrcHint != ZGPURI::RegNone && SrcHint != ZGPURI::RegMayVec &&
+           SrcHint != ZGPURI::RegPref) ||
+          MRI->getRegClass(Dst) != MRI->getRegClass(Src) || !MRI->hasOneDef(Src))
+        continue;
+      GRALiveInterval *DstLI = findLiveInterval(Dst, FirstPiece);
+      GRALiveInterval *SrcLI = findLiveInterval(Src, FirstPiece);
+      assert(DstLI && SrcLI && "Live ranges are Null");
+      if (SrcLI->IsHalfRegAlias || SrcLI->endSlotIdx() > DstLI->beginSlotIdx())
+        continue;
+      for (GRASegment G : SrcLI->Segments)
+        DstLI->addRange(G.Begin, G.End);
+      DstLI->addUses(*SrcLI, ~0u, 0);
+      enqueue(*DstLI, /*RelAddrBoost=*/false);
+      SrcLI->IsAssigned = true;
+      SrcLI->Segments.clear();
+      for (GRABlockInfo &Info : BlockInfos)
+        if (Info.LiveSet.test(Register::virtReg2Index(Src))) {
+          Info.LiveSet.reset(Register::virtReg2Index(Src));
+          Info.LiveSet.set(Register::virtReg2Index(Dst));
+        }
+      MRI->replaceRegWith(Src, Dst);
+    }
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Uniform values
+//===----------------------------------------------------------------------===//
+
+/// Moves a uniform value for which no uniform register is free to the general registers, and with
+/// it what the instructions that touch it can then no longer keep uniform.
+void ZGPUGlobalRegAlloc::demoteUniformInterval(GRALiveInterval &L) {
+  auto ToGeneral = [this](Register Reg) {
+    const RegClass *RC = MRI->getRegClass(Reg);
+    if (!ZGPURegisterInfo::isUGPRRegisterClass(RC))
+      return false;
+    MRI->setRegClass(Reg, RC == &ZGPU::UGPRCRegClass ? FullGPRC : HalfGPRC);
+    return true;
+  };
+  SmallVector<GRALiveInterval *, 8> Worklist;
+  auto Demote = [&](Register Reg) {
+    if (!Reg.isVirtual() || !ToGeneral(Reg))
+      return;
+    for (GRALiveInterval *LI = findLiveInterval(Reg, FirstPiece); LI; LI = LI->Child) {
+      unassignRegister(*LI);
+      if (!LI->isChild())
+        Worklist.push_back(LI);
+    }
+  };
+  auto DemoteGroup = [&](Register Reg) {
+    ZGPURI::VecRegHint Group = vectorHint(Reg);
+    for (unsigned K = 0; K < Group.getNumRegs(); ++K)
+      Demote(Reg - Group.VecHeadDistance() + K);
+  };
+
+  DemoteGroup(L.Reg);
+  while (!Worklist.empty()) {
+    GRALiveInterval *LI = Worklist.pop_back_val();
+    for (MachineInstr &MI : MRI->reg_nodbg_instructions(LI->Reg)) {
+      if (uint64_t Word = ZGPUInstrInfo::getInstrModifiers(MI); Word & Mod::UniformPredicate) {
+        MI.getOperand(MI.getNumExplicitOperands() - 1)
+            .setImm(Word & ~uint64_t(Mod::UniformPredicate));
+        continue;
+      }
+      bool IsDefinition = MI.definesRegister(LI->Reg);
+      if (!IsDefinition) {
+        for (MachineOperand &MO : MI.defs())
+          if (MO.isReg())
+            DemoteGroup(MO.getReg());
+        continue;
+      }
+      if (readsOnlyOneKind(MI)) {
+        const MachineOperand &A = MI.getOperand(1), &B = MI.getOperand(2);
+        auto IsUniformOp = [this](const MachineOperand &MO) {
+          return MO.isReg() && MO.getReg() && isUniform(MO.getReg());
+        };
+        if (A.isReg() && A.getReg() &&
+            ZGPURegisterInfo::isGeneralPurposeRegisterClass(getRegClassOf(A.getReg())))
+          continue;
+        if (IsUniformOp(B))
+          DemoteGroup(B.getReg());
+        else if (IsUniformOp(A))
+          DemoteGroup(A.getReg());
+        continue;
+      }
+      if (unsigned Opcode = getGeneralLoadOpcode(MI.getOpcode()))
+        MI.setDesc(ZII->get(Opcode));
+    }
+    for (; LI; LI = LI->Child)
+      enqueue(*LI, /*RelAddrBoost=*/true);
+  }
+  // A half that lay in a uniform register may not lie in a general one.
+  for (auto [Half, Full] : HalfRegAliases)
+    if (!isUniform(Half) || !isUniform(Full)) {
+      dissolveHalfRegAliases();
+      break;
+    }
+}
+
+} // namespace zgpu

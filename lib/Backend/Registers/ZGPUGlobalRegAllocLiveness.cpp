@@ -1,0 +1,504 @@
+//===- ZGPUGlobalRegAllocLiveness.cpp - Where each value is alive ---------===//
+//
+// A backward scan of each block finds the registers that are alive at its start,
+// and adds the slots in which they are to their intervals. What is alive at the head
+// of a loop is alive in all of it, so a block is scanned once. Only in reverse
+// post-order the scans are repeated until nothing changes.
+//
+// Constant and hardware registers aren't allocated and have no liveness here.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Registers/InstrQueries.h"
+#include "Backend/Registers/ZGPUGlobalRegAlloc.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Intervals
+//===----------------------------------------------------------------------===//
+
+const TargetRegisterClass *ZGPUGlobalRegAlloc::getRegClassOf(Register Reg) const {
+  return Reg.isVirtual() ? MRI->getRegClass(Reg) : ZRI->getPhysRegClass(Reg);
+}
+
+unsigned ZGPUGlobalRegAlloc::getRCIDOfReg(Register Reg) const {
+  return getAllocClassID(getRegClassOf(Reg));
+}
+
+GRALiveInterval *ZGPUGlobalRegAlloc::findLiveInterval(Register Reg, GRASlot Slot) const {
+  GRALiveInterval *LI =
+      Reg.isVirtual() ? VRegToInterval[Register::virtReg2Index(Reg)] : PhysRegIntervals.lookup(Reg);
+  if (!LI || Slot == FirstPiece)
+    return LI;
+  // Most questions go up in slots. The piece of the last one is a good place to start from.
+  GRALiveInterval *Root = LI;
+  if (Root->LastFound && Root->LastFound->beginSlotIdx() <= Slot)
+    LI = Root->LastFound;
+  for (; LI; LI = LI->Child) {
+    if (LI->Segments.empty() || LI->endSlotIdx() < Slot)
+      continue;
+    // At the slot of a cut the later piece wins.
+    if (LI->endSlotIdx() == Slot && LI->Child && !LI->Child->Segments.empty() &&
+        LI->Child->beginSlotIdx() == Slot)
+      LI = LI->Child;
+    Root->LastFound = LI;
+    return LI;
+  }
+  return nullptr;
+}
+
+unsigned ZGPUGlobalRegAlloc::getHardwiredReg(Register VReg) const {
+  return hintType(VReg) == ZGPURI::RegConst ? ZGPU::fromStableReg(hintWord(VReg)) : 0;
+}
+
+GRALiveInterval *ZGPUGlobalRegAlloc::getOrCreateInterval(Register Reg) {
+  if (GRALiveInterval *LI = findLiveInterval(Reg, FirstPiece))
+    return LI;
+  auto *LI = new (Arena.Allocate()) GRALiveInterval(Reg, Arena);
+  if (!Reg.isVirtual()) {
+    PhysRegIntervals[Reg] = LI;
+    FixedIntervals.push_back(LI);
+    LI->AssignedPhyReg = Reg;
+    LI->NeverSpill = true;
+    return LI;
+  }
+
+  VRegToInterval[Register::virtReg2Index(Reg)] = LI;
+  auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Reg);
+  switch (Type) {
+  case ZGPURI::RegAgg:
+    if (StraightLineMode && (Word + (Word >> 8) + 1) % 4 == 0)
+      AggIntervals.insert(AggIntervals.begin(), LI);
+    else
+      AggIntervals.push_back(LI);
+    return LI;
+  case ZGPURI::RegConst:
+    if (unsigned Fixed = getHardwiredReg(Reg); isAllocClass(getRegClassOf(Fixed))) {
+      LI->NeverSpill = true;
+      LI->AssignedPhyReg = Fixed;
+      if (ZGPURegisterInfo::isVRegDefinedBySymbolMove(Reg, *MRI, *ZTM))
+        FixedIntervals.push_back(LI);
+      else
+        Unions->reserve(Unions->decompose(Fixed));
+    }
+    return LI;
+  case ZGPURI::RegOpMustVec:
+    OutputIntervals.push_back(LI);
+    break;
+  case ZGPURI::RegIpMustVec:
+    InputIntervals.push_back(LI);
+    break;
+  case ZGPURI::RegPref:
+    if (IsGenerousBudget && Register::isVirtualRegister(Word) &&
+        hintType(Word) == ZGPURI::RegOpMustVec) {
+      PrefIntervals.push_back(LI);
+      return LI;
+    }
+    break;
+  }
+  AllIntervals.push_back(LI);
+  return LI;
+}
+
+//===----------------------------------------------------------------------===//
+// Operands
+//===----------------------------------------------------------------------===//
+
+/// Is the register the start of an array that a0 indexes? Then the instruction may touch any
+/// member.
+bool ZGPUGlobalRegAlloc::isIndexedOperand(const MachineInstr &MI, unsigned OpIdx) {
+  if (OpIdx + 1 >= MI.getNumOperands())
+    return false;
+  const MachineOperand &Next = MI.getOperand(OpIdx + 1);
+  return Next.isReg() && Next.getReg() == ZGPU::HW_A0;
+}
+
+/// Is the operand accessed together with others of its group, which must then be in consecutive
+/// registers?
+bool ZGPUGlobalRegAlloc::getVectorOperandInfo(const MachineInstr &MI, unsigned OpIdx) const {
+  const MachineOperand &MO = MI.getOperand(OpIdx);
+  if (!MO.isReg() || !MO.getReg().isVirtual())
+    return false;
+  Register Reg = MO.getReg();
+  unsigned Type = hintType(Reg);
+  if (Type != ZGPURI::RegMustVec && Type != ZGPURI::RegOpMustVec && Type != ZGPURI::RegIpMustVec)
+    return false;
+  if (isIndexedOperand(MI, OpIdx))
+    return true;
+  unsigned Class = ZGPUInstrInfo::getInstrClass(MI.getOpcode());
+  if (Class == ZGPU::ZIC_ALU2 || Class == ZGPU::ZIC_ALU3 || Class == ZGPU::ZIC_EFU ||
+      (MO.isUse() && ZGPUInstrInfo::isMultiCopy(MI)))
+    return false;
+  if (ZGPUInstrInfo::isAtomicInstruction(MI))
+    return true;
+
+  auto IsNeighbour = [&](unsigned Idx, Register Expected) {
+    const MachineOperand &Other = MI.getOperand(Idx);
+    return Other.isReg() && Other.isDef() == MO.isDef() && Other.getReg() == Expected;
+  };
+  ZGPURI::VecRegHint Hint = vectorHint(Reg);
+  return (OpIdx > 0 && Hint.VecHeadDistance() && IsNeighbour(OpIdx - 1, Reg - 1)) ||
+         (OpIdx + 1 < MI.getNumOperands() && Hint.VecTailDistance() &&
+          IsNeighbour(OpIdx + 1, Reg + 1));
+}
+
+/// A copy costs nothing when its destination gets the register of its source.
+void ZGPUGlobalRegAlloc::setCopyPrefHint(const MachineInstr &MI) {
+  Register Dst = MI.getOperand(0).getReg(), Src = MI.getOperand(1).getReg();
+  if (!Dst.isVirtual() || !Src.isVirtual() || MRI->getRegClass(Dst) != MRI->getRegClass(Src))
+    return;
+  unsigned DstHint = hintType(Dst);
+  if (ZGPURI::isMustVecHint(DstHint) || ZGPURI::isMustVecHint(hintType(Src)) ||
+      DstHint == ZGPURI::RegConst || ZGPURI::hasRegAliasHint(*MF, Dst))
+    return;
+  ZGPURI::setRegAllocationHint(*MF, Dst, ZGPURI::RegPref, Src);
+}
+
+//===----------------------------------------------------------------------===//
+// The scan of a block
+//===----------------------------------------------------------------------===//
+
+void ZGPUGlobalRegAlloc::computeBlockLiveness(MachineBasicBlock &MBB, bool IsEarlyPreamble) {
+  GRABlockInfo &Info = getBlockInfo(MBB);
+  SparseBitVector<> LiveOut;
+  for (MachineBasicBlock *Succ : MBB.successors()) {
+    LiveOut |= getBlockInfo(*Succ).LiveSet;
+    for (MachineInstr &PHI : Succ->phis())
+      for (unsigned I = 1; I + 1 < PHI.getNumOperands(); I += 2) {
+        const MachineOperand &Input = PHI.getOperand(I);
+        if (PHI.getOperand(I + 1).getMBB() == &MBB && Input.isReg() && Input.getReg().isVirtual() &&
+            isAllocatable(Input.getReg()))
+          LiveOut.set(Register::virtReg2Index(Input.getReg()));
+      }
+  }
+  Info.LiveSet = std::move(LiveOut);
+  Info.IsScanned = true;
+
+  for (unsigned Index : Info.LiveSet) {
+    GRALiveInterval *LI = getOrCreateInterval(Register::index2VirtReg(Index));
+    LI->addRange(Info.StartSlot, Info.EndSlot);
+    noteUniformBlock(*LI, MBB);
+  }
+
+  unsigned PreambleKind = IsEarlyPreamble          ? GRALiveInterval::InEarlyPreamble
+                          : ZTM->isInPreamble(MBB) ? GRALiveInterval::InPreamble
+                                                   : GRALiveInterval::NotInPreamble;
+  GRASlot InPlaceMark = 0;
+  SmallDenseSet<unsigned, 8> ReadFromBefore; // physical registers
+  for (MachineInstr &MI : reverse(MBB)) {
+    if (MI.isPHI())
+      break;
+    if (MI.isDebugInstr())
+      continue;
+    GRASlot Slot = getSlot(MI);
+    for (unsigned I = 0; I < MI.getNumOperands(); ++I) {
+      const MachineOperand &MO = MI.getOperand(I);
+      if (!MO.isReg() || !MO.isDef() || !MO.getReg() || !isAllocatable(MO.getReg()) ||
+          isIndexedOperand(MI, I))
+        continue;
+      scanDefinition(MI, I, Slot, Info, InPlaceMark, PreambleKind);
+      if (MO.getReg().isPhysical())
+        ReadFromBefore.erase(MO.getReg());
+    }
+    for (unsigned I = 0; I < MI.getNumOperands(); ++I) {
+      const MachineOperand &MO = MI.getOperand(I);
+      if (!MO.isReg() || !MO.getReg() || !isAllocatable(MO.getReg()) ||
+          (MO.isDef() && !isIndexedOperand(MI, I)))
+        continue;
+      scanUse(MI, I, Slot, Info);
+      if (MO.getReg().isPhysical())
+        ReadFromBefore.insert(MO.getReg());
+    }
+    noteDiscardedAtomic(MI);
+    if (isPlainCopy(MI))
+      setCopyPrefHint(MI);
+  }
+  for (unsigned Reg : ReadFromBefore)
+    extendPhysRegOverLoops(*getOrCreateInterval(Reg), MBB);
+
+  for (MachineInstr &PHI : MBB.phis()) {
+    Register Result = PHI.getOperand(0).getReg();
+    if (!Result.isVirtual())
+      continue;
+    Info.LiveSet.reset(Register::virtReg2Index(Result));
+    GRALiveInterval *LI = getOrCreateInterval(Result);
+    if (!LI->covers(Info.StartSlot))
+      LI->addRange(Info.StartSlot, Info.StartSlot + 2);
+    LI->addUse(Info.StartSlot, GRAUse::Def);
+  }
+  // After early SSA destruction a scan until nothing changes is exact, so the loops add nothing.
+  if (!IsReversePostOrder || !IsPreRASSAD)
+    extendOverLoop(MBB, Info);
+}
+
+void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
+                                        GRABlockInfo &Info, GRASlot &InPlaceMark,
+                                        unsigned PreambleKind) {
+  Register Reg = MI.getOperand(OpIdx).getReg();
+  GRALiveInterval &LI = *getOrCreateInterval(Reg);
+  noteUniformBlock(LI, *MI.getParent());
+  if (!Reg.isVirtual()) {
+    GRASlot End = Info.EndSlot;
+    for (GRASegment G : LI.Segments)
+      if (G.End > Slot) {
+        End = std::min(End, std::max(G.End, Slot + 1));
+        break;
+      }
+    LI.addRange(Slot, End);
+    return;
+  }
+
+  // A fetch of a single component writes the register as if it were in its place of a vector.
+  if (ZGPUInstrInfo::getLatencyInstrClass(MI) == ZGPU::ZIC_TEX &&
+      !(ZGPUInstrInfo::getInstrModifiers(MI) & 1))
+    LI.MinOrderPos = ZGPUInstrInfo::getInstrModifiers(MI) & 0xF
+                         ? countTrailingZeros(ZGPUInstrInfo::getInstrModifiers(MI) & 0xF)
+                         : 0;
+  if ((PreambleKind == GRALiveInterval::InEarlyPreamble && isUniform(Reg)) ||
+      MI.getOpcode() == ZGPU::CREATE_REGi || MI.getOpcode() == ZGPU::CREATE_REGr)
+    LI.IsMustUGPR = true;
+
+  unsigned Hint = hintType(Reg);
+  bool IsInput = Hint == ZGPURI::RegIpMustVec;
+  if (LI.covers(Slot) && !LI.covers(Slot - 1)) {
+    // The range begins here already: the instruction defines the register twice.
+  } else if (LI.covers(Slot)) {
+    LI.removeRange(Info.StartSlot, Slot);
+  } else {
+    // Nobody reads the value, but the instruction writes it. Inputs arrive together, so the early
+    // ones must stay until the last one of their group is there.
+    GRASlot End = IsInput ? std::max(InPlaceMark, Slot) : Slot;
+    assert(isInstSlot(End) && "Split slot must be calculated from an instruciton slot");
+    LI.addRange(Slot, End + 1);
+  }
+  Info.LiveSet.reset(Register::virtReg2Index(Reg));
+
+  bool IsInitial = ZGPUInstrInfo::isInitialInstruction(MI.getOpcode());
+  LI.IsLowRange = IsInitial;
+  if (IsInput)
+    InPlaceMark = std::max(InPlaceMark, Slot);
+  LI.addUse(Slot, GRAUse::Def | (IsInput || isInitialOrSymbolMove(MI) ? GRAUse::Input : 0) |
+                      (Hint == ZGPURI::RegOpMustVec ? GRAUse::Output : 0) |
+                      (getVectorOperandInfo(MI, OpIdx) ? GRAUse::Vector : 0));
+  if (PreambleKind)
+    LI.UniformState = PreambleKind;
+}
+
+void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
+                                 GRABlockInfo &Info) {
+  Register Reg = MI.getOperand(OpIdx).getReg();
+  GRALiveInterval &LI = *getOrCreateInterval(Reg);
+  if (isIndexedOperand(MI, OpIdx) && Reg.isVirtual())
+    scanIndexedAccess(MI, OpIdx, Slot, Info);
+
+  unsigned NumExplicit = MI.getNumExplicitOperands();
+  if (Reg.isVirtual()) {
+    if (ZGPUInstrInfo::isInsert(MI) && OpIdx < NumExplicit - 3)
+      LI.IsDstRelAddr = true;
+    const GRAUse *First = LI.firstUse();
+    if (First && First->has(GRAUse::Def) && First->slot() > Slot) {
+      if (ZGPUInstrInfo::isCombineInstruction(MI))
+        return; // it only suggests a vector, and doesn't need the value
+      assert((IsPreRASSAD ||
+              any_of(MRI->def_instructions(Reg),
+                     [&](MachineInstr &Def) { return Def.isPHI() || getSlot(Def) < Slot; })) &&
+             "Use is before Def");
+    }
+  }
+
+  // The value that goes into a vector is read after the vector has been written, and so is
+  // everything that inline assembly reads when it writes early.
+  bool IsReadLate = (ZGPUInstrInfo::isInsert(MI) && OpIdx == NumExplicit - 3) ||
+                    MI.getOperand(OpIdx).isDef() ||
+                    (MI.isInlineAsm() && any_of(MI.operands(), [](const MachineOperand &MO) {
+                       return MO.isReg() && MO.isEarlyClobber();
+                     }));
+  LI.addRange(Info.StartSlot, IsReadLate ? Slot + 1 : Slot);
+  noteUniformBlock(LI, *MI.getParent());
+  if (!Reg.isVirtual())
+    return;
+
+  unsigned Hint = hintType(Reg);
+  Info.LiveSet.set(Register::virtReg2Index(Reg));
+  LI.addUse(Slot, (Hint == ZGPURI::RegIpMustVec || isInitialOrSymbolMove(MI) ? GRAUse::Input : 0) |
+                      (Hint == ZGPURI::RegOpMustVec ? GRAUse::Output : 0) |
+                      (getVectorOperandInfo(MI, OpIdx) ? GRAUse::Vector : 0));
+}
+
+/// An access through a0 touches one member of the group, but nobody knows which.
+void ZGPUGlobalRegAlloc::scanIndexedAccess(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
+                                           GRABlockInfo &Info) {
+  Register Reg = MI.getOperand(OpIdx).getReg();
+  ZGPURI::VecRegHint Hint = vectorHint(Reg);
+  LargestRegisterArray = std::max(LargestRegisterArray, Hint.getNumRegs());
+  bool IsWritten = MI.getOpcode() == ZGPU::IMOVar || MI.getOpcode() == ZGPU::HIMOVar ||
+                   MI.getOperand(OpIdx).isDef();
+  for (unsigned I = 0; I < Hint.getNumRegs(); ++I) {
+    Register Member = Reg - Hint.VecHeadDistance() + I;
+    GRALiveInterval &LI = *getOrCreateInterval(Member);
+    LI.IsDstRelAddr |= IsWritten;
+    if (Member == Reg)
+      continue;
+    LI.addRange(Info.StartSlot, IsWritten ? Slot + 1 : Slot);
+    LI.addUse(Slot, GRAUse::Vector);
+    Info.LiveSet.set(Register::virtReg2Index(Member));
+  }
+}
+
+/// A global atomic that returns nothing still writes as many registers as its result has.
+void ZGPUGlobalRegAlloc::noteDiscardedAtomic(MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+  case ZGPU::ADECBAs32i:
+  case ZGPU::ADECBAs64i:
+  case ZGPU::AINCBAs32i:
+  case ZGPU::AINCBAs64i:
+    return;
+  }
+  constexpr unsigned GlobalMemory = 1;
+  unsigned Kind;
+  if (!ZGPUInstrInfo::isAtomicWithAddrSpace(MI, Kind) || Kind != GlobalMemory ||
+      !ZGPUInstrInfo::isBufferMemoryInstruction(MI) || !MI.getOperand(0).isReg() ||
+      MI.getOperand(0).getReg() != ZGPU::HW_R63)
+    return;
+  unsigned ResultSize = ZGPUInstrInfo::getDstOprnd(MI, 0).size();
+  unsigned NumSources = ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode());
+  const MachineOperand &MO = MI.getOperand(ZGPUInstrInfo::getSrcOprnd(MI, NumSources - 1).First);
+  if (MO.isReg() && MO.getReg().isVirtual() && isAllocatable(MO.getReg()))
+    getOrCreateInterval(MO.getReg())->MinOrderPos = ResultSize % 4;
+}
+
+//===----------------------------------------------------------------------===//
+// Loops
+//===----------------------------------------------------------------------===//
+
+void ZGPUGlobalRegAlloc::extendOverLoop(MachineBasicBlock &Header, GRABlockInfo &Info) {
+  RALoopInfo *RLI = findLoopInfo(&Header);
+  if (!RLI || Info.LiveSet.empty())
+    return;
+  assert(RLI->Bottom != nullptr && "All RA loops should have found a bottom exit block.");
+  for (MachineBasicBlock *MBB : RLI->Loop->blocks()) {
+    GRABlockInfo &Member = getBlockInfo(*MBB);
+    Member.LiveSet |= Info.LiveSet;
+    for (unsigned Index : Info.LiveSet)
+      getOrCreateInterval(Register::index2VirtReg(Index))
+          ->addRange(Member.StartSlot, Member.EndSlot);
+  }
+  for (unsigned Index : Info.LiveSet)
+    noteUniformBlock(*getOrCreateInterval(Register::index2VirtReg(Index)), *RLI->Bottom);
+}
+
+/// MBB reads a physical register that was written before it. Around the loops of MBB the register
+/// must keep its value.
+void ZGPUGlobalRegAlloc::extendPhysRegOverLoops(GRALiveInterval &LI, MachineBasicBlock &MBB) {
+  MachineLoop *L = Loops ? Loops->getLoopFor(&MBB) : nullptr;
+  if (!L)
+    return;
+  while (L->getParentLoop())
+    L = L->getParentLoop();
+  for (MachineBasicBlock *Member : L->blocks())
+    LI.addRange(getBlockInfo(*Member).StartSlot, getBlockInfo(*Member).EndSlot);
+}
+
+/// Scans MBB, and again whatever it changes. Blocks that haven't been scanned yet are left to the
+/// caller, who goes through all of them.
+void ZGPUGlobalRegAlloc::propagateLiveness(
+    MachineBasicBlock &MBB, const SmallPtrSetImpl<MachineBasicBlock *> &EarlyPreamble) {
+  SetVector<MachineBasicBlock *> Work;
+  Work.insert(&MBB);
+  while (!Work.empty()) {
+    MachineBasicBlock *Current = Work.pop_back_val();
+    GRABlockInfo &Info = getBlockInfo(*Current);
+    SparseBitVector<> Before = Info.LiveSet;
+    computeBlockLiveness(*Current, EarlyPreamble.count(Current));
+    if (Info.LiveSet == Before)
+      continue;
+    for (MachineBasicBlock *Pred : Current->predecessors())
+      if (getBlockInfo(*Pred).IsScanned)
+        Work.insert(Pred);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Uniform registers
+//===----------------------------------------------------------------------===//
+
+void ZGPUGlobalRegAlloc::noteUniformBlock(GRALiveInterval &LI, const MachineBasicBlock &MBB) {
+  if (!isUniform(LI.Reg))
+    return;
+  unsigned Number = MBB.getNumber();
+  auto [It, IsNew] = ExtendBlockMap.try_emplace(&LI, Number, Number);
+  It->second = {std::min(It->second.first, Number), std::max(It->second.second, Number)};
+}
+
+/// A uniform register holds one value for all fibers of a wave, and they take different paths. So
+/// it stays in place over all blocks that lie, in the layout, between those in which it matters.
+void ZGPUGlobalRegAlloc::extendUniformRanges() {
+  constexpr unsigned ManyPHIs = 33;
+  for (MachineBasicBlock &MBB : *MF) {
+    unsigned Count = 0;
+    for (MachineInstr &PHI : MBB.phis()) {
+      unsigned Before = Count++;
+      Register Result = PHI.getOperand(0).getReg();
+      if (!Result.isVirtual() || !isUniform(Result))
+        continue;
+      for (unsigned I = 1; I + 1 < PHI.getNumOperands(); I += 2) {
+        const MachineOperand &Input = PHI.getOperand(I);
+        MachineBasicBlock *From = PHI.getOperand(I + 1).getMBB();
+        if (!Input.isReg())
+          continue;
+        bool IsConst = ZGPURegisterInfo::isConstRegisterClass(getRegClassOf(Input.getReg()));
+        if (!IsConst && !isUniform(Input.getReg()))
+          break;
+        if (From->getNumber() + 1 >= MBB.getNumber() && Before < ManyPHIs)
+          continue;
+        if (!IsConst)
+          noteUniformBlock(*getOrCreateInterval(Input.getReg()), MBB);
+        noteUniformBlock(*getOrCreateInterval(Result), *From);
+      }
+    }
+  }
+
+  for (GRALiveInterval *LI : AllIntervals) {
+    auto It = ExtendBlockMap.find(LI);
+    if (It == ExtendBlockMap.end() || LI->Segments.empty())
+      continue;
+    GRASlot First = LI->beginSlotIdx(), Last = LI->endSlotIdx();
+    MachineInstr *Definition = getInstr(advanceToInstSlot(First));
+    unsigned DefinedIn = Definition->getParent()->getNumber();
+    unsigned Lo = std::min(It->second.first, DefinedIn),
+             Hi = std::max(It->second.second, DefinedIn);
+    if (Hi - Lo < 2)
+      continue;
+    auto IsConstInputFromLo = [&] {
+      if (!Definition->isPHI())
+        return false;
+      for (unsigned I = 1; I + 1 < Definition->getNumOperands(); I += 2) {
+        const MachineOperand &Input = Definition->getOperand(I);
+        if (Definition->getOperand(I + 1).getMBB()->getNumber() == int(Lo) && Input.isReg() &&
+            ZGPURegisterInfo::isConstRegisterClass(getRegClassOf(Input.getReg())))
+          return true;
+      }
+      return false;
+    };
+    for (unsigned Number = Lo; Number <= Hi; ++Number) {
+      GRASlot Begin = BlockInfos[Number].StartSlot, End = BlockInfos[Number].EndSlot;
+      if (Number == Lo && Begin < First && First < End)
+        Begin = First;
+      if (Number == Hi && Begin < Last && Last <= End)
+        End = Last;
+      if (Number == Lo && IsConstInputFromLo())
+        Begin = End;
+      if (Begin < End)
+        LI->addRange(Begin, End);
+    }
+  }
+}
+
+} // namespace zgpu

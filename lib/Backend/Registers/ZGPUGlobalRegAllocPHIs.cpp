@@ -1,0 +1,177 @@
+//===- ZGPUGlobalRegAllocPHIs.cpp - PHIs whose registers become one -------===//
+//
+// Intervals that meet at a PHI and don't overlap can share a place, and the PHI needs
+// no copy. The registers aren't merged: one interval takes over the ranges of the
+// others, and these become its aliases. Only the one is allocated. Afterwards each
+// alias gets the place that the other has at that point, through every split.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Registers/ZGPUGlobalRegAlloc.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// Larger register arrays make the merged intervals too hard to place.
+static constexpr unsigned MaxArrayForCoalescing = 32;
+
+Register ZGPUGlobalRegAlloc::getAliasTarget(Register VReg) const {
+  unsigned RepeatCount = 0;
+  while (ZGPURI::hasRegAliasHint(*MF, VReg)) {
+    assert(++RepeatCount < 10000 && "Inifite loop?");
+    VReg = ZGPURI::getRegAliasHint(*MF, VReg);
+  }
+  return VReg;
+}
+
+void ZGPUGlobalRegAlloc::coalescePHIs() {
+  if (MF->size() < 2 || LargestRegisterArray > MaxArrayForCoalescing)
+    return;
+  // A half shares its register with the full one that it was taken from, and both stay by
+  // themselves.
+  DenseSet<unsigned> HalvesAndTheirRegs;
+  for (MachineBasicBlock *MBB : BlockOrder)
+    for (MachineInstr &MI : *MBB)
+      if (MI.getOpcode() == ZGPU::EXTRACT_HALFREG)
+        for (unsigned I : {0, 1})
+          HalvesAndTheirRegs.insert(MI.getOperand(I).getReg());
+  for (MachineBasicBlock *MBB : BlockOrder)
+    for (MachineInstr &PHI : MBB->phis())
+      if (PHI.getOperand(0).getReg().isVirtual())
+        coalescePHI(PHI, HalvesAndTheirRegs);
+}
+
+void ZGPUGlobalRegAlloc::coalescePHI(MachineInstr &PHI,
+                                     const DenseSet<unsigned> &HalvesAndTheirRegs) {
+  Register Result = PHI.getOperand(0).getReg();
+  const RegClass *RC = MRI->getRegClass(Result);
+  if (ZGPURegisterInfo::isUGPRRegisterClass(RC))
+    return;
+
+  // Slot 0 is the result's, the others are the inputs'.
+  SmallVector<GRALiveInterval *, 8> Slots;
+  auto AddSlot = [&](Register Reg) {
+    Slots.push_back(nullptr);
+    if (!Reg.isVirtual() || MRI->getRegClass(Reg) != RC)
+      return;
+    Register Target = getAliasTarget(Reg);
+    GRALiveInterval *LI_Alias = findLiveInterval(Target, FirstPiece);
+    assert(LI_Alias && "Alias target must exist due to program order visiting");
+    if (!LI_Alias->NeverSpill && !HalvesAndTheirRegs.count(Target))
+      Slots.back() = LI_Alias;
+  };
+  AddSlot(Result);
+  for (unsigned I = 1; I + 1 < PHI.getNumOperands(); I += 2)
+    AddSlot(PHI.getOperand(I).isReg() ? PHI.getOperand(I).getReg() : Register());
+
+  GRALiveInterval *LI_Result = Slots.front();
+
+  // Leave out those that are most in the way, until the rest get along.
+  unsigned N = Slots.size();
+  std::vector<BitVector> Interferes(N, BitVector(N));
+  for (unsigned A = 0; A < N; ++A)
+    for (unsigned B = A + 1; B < N; ++B)
+      if (Slots[A] && Slots[B] && Slots[A] != Slots[B] && Slots[A]->overlaps(*Slots[B])) {
+        Interferes[A].set(B);
+        Interferes[B].set(A);
+      }
+  while (true) {
+    unsigned Worst = 0;
+    for (unsigned A = 1; A < N; ++A)
+      if (Interferes[A].count() > Interferes[Worst].count())
+        Worst = A;
+    if (Interferes[Worst].none())
+      break;
+    Interferes[Worst].reset();
+    for (BitVector &Row : Interferes)
+      Row.reset(Worst);
+    Slots[Worst] = nullptr;
+  }
+
+  GRALiveInterval *LI_Earliest = nullptr;
+  for (GRALiveInterval *LI : Slots)
+    if (LI && !LI->Segments.empty() &&
+        (!LI_Earliest || LI->beginSlotIdx() <= LI_Earliest->beginSlotIdx()))
+      LI_Earliest = LI;
+  for (GRALiveInterval *LI : Slots) {
+    if (!LI || LI == LI_Earliest || ZGPURI::hasRegAliasHint(*MF, LI->Reg))
+      continue;
+    assert(LI_Earliest && "At least one interval must exist");
+    unsigned Type = hintType(LI->Reg);
+    if (Type != ZGPURI::RegNone && Type != ZGPURI::RegMayVec)
+      continue;
+    ZGPURI::setRegAllocationHint(*MF, LI->Reg, ZGPURI::RegNone, 0, /*Force=*/true);
+    ZGPURI::addRegAllocationHint(*MF, LI->Reg, LI_Earliest->Reg);
+    for (GRASegment G : LI->Segments)
+      LI_Earliest->addRange(G.Begin, G.End);
+    LI_Earliest->addUses(*LI, /*Keep=*/0, GRAUse::Coalesced);
+    if (LI == LI_Result)
+      LI_Earliest->addUse(getSlot(PHI), GRAUse::Coalesced);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// After the allocation
+//===----------------------------------------------------------------------===//
+
+void ZGPUGlobalRegAlloc::resolveAliases() {
+  for (GRALiveInterval *Alias : AliasIntervals)
+    resolveAlias(*Alias);
+}
+
+void ZGPUGlobalRegAlloc::resolveAlias(GRALiveInterval &Alias) {
+  if (Alias.Segments.empty())
+    return;
+  assert(Alias.Child == nullptr && "RegAlias interval must not have any child interval");
+  assert(ZGPURI::hasRegAliasHint(*MF, Alias.Reg) && "the interval has no alias");
+  Register Target = getAliasTarget(Alias.Reg);
+  GRALiveInterval *LI_Representative = findLiveInterval(Target, Alias.beginSlotIdx());
+  if (!LI_Representative)
+    LI_Representative = findLiveInterval(Target, FirstPiece);
+  assert(LI_Representative && "No live interval aliased.");
+  takePlaceOf(Alias, *LI_Representative);
+
+  GRALiveInterval *LI_Alias = &Alias;
+  for (GRALiveInterval *LI_Rep_Child = LI_Representative->Child;
+       LI_Rep_Child && LI_Rep_Child->beginSlotIdx() < LI_Alias->endSlotIdx();
+       LI_Rep_Child = LI_Rep_Child->Child) {
+    if (!LI_Alias->overlaps(*LI_Rep_Child))
+      continue;
+    GRALiveInterval *LI_Alias_child = LI_Alias->splitAt(LI_Rep_Child->beginSlotIdx());
+    assert(LI_Alias_child && "LI_Alias_child is Null");
+    if (LI_Alias_child == LI_Alias) {
+      // The alias begins in this piece.
+      LI_Alias->AssignedPhyReg = LI_Alias->AssignedSubReg = 0;
+      LI_Alias->StackFrameIdx = InvalidFrameIndex;
+    }
+    LI_Alias = LI_Alias_child;
+    takePlaceOf(*LI_Alias, *LI_Rep_Child);
+  }
+}
+
+void ZGPUGlobalRegAlloc::takePlaceOf(GRALiveInterval &Alias, const GRALiveInterval &Target) {
+  unsigned AssignedPhyReg = Target.location();
+  if (!AssignedPhyReg) {
+    assert(Target.StackFrameIdx != InvalidFrameIndex && "Invalid frame index");
+    assert(Alias.AssignedPhyReg == 0 && "Register is already assigned");
+    Alias.StackFrameIdx = Target.StackFrameIdx;
+  }
+  Alias.AssignedPhyReg = AssignedPhyReg;
+
+  MachineInstr *Definition = MRI->getUniqueVRegDef(Alias.Reg);
+  if (!Definition || Definition->getOpcode() != ZGPU::EXTRACT_HALFREG)
+    return;
+  assert(AssignedPhyReg != 0 && "Physical Register not assigned, cannot subreg");
+  unsigned SubRegIdx = Definition->getOperand(2).getImm();
+  for (MCSubRegIterator Sub(AssignedPhyReg, ZRI); Sub.isValid(); ++Sub)
+    if (SubRegIdx-- == 0) {
+      Alias.AssignedSubReg = *Sub;
+      return;
+    }
+  assert(false && "bad SubRegIdx!");
+}
+
+} // namespace zgpu

@@ -1,0 +1,234 @@
+//===- ZGPUGlobalRegAllocSlots.cpp - Slots, and how many registers there are ===//
+//
+// Before anything is assigned three things are fixed: the number of registers that
+// the shader may use, the slot of each instruction, and the registers that nobody
+// may have. A shader whose inputs or outputs alone don't fit ends here.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Registers/GlobalAllocatorOptions.h"
+#include "Backend/Registers/ZGPUGlobalRegAlloc.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/Recovery.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+void ZGPUGlobalRegAlloc::computeRegisterBudget() {
+  const CompileOptions &Options = options();
+  RegisterBudget = Options.MinRegisterFootprint ? Options.MinRegisterFootprint * 4
+                   : Options.ReducedRegBudget   ? 96
+                                                : 192;
+  if (!IsMaskKind && ZTM->getWaveMode() == 2)
+    RegisterBudget = std::min(RegisterBudget, ZTM->getMaxGPRComponents());
+}
+
+unsigned ZGPUGlobalRegAlloc::getMaxPHIsPerBlock(bool &HasHalfPHI) const {
+  unsigned Max = 0;
+  for (MachineBasicBlock &MBB : *MF) {
+    unsigned Count = 0;
+    for (MachineInstr &PHI : MBB.phis()) {
+      Register Result = PHI.getOperand(0).getReg();
+      assert(Result.isVirtual() && "a PHI before allocation defines a virtual register");
+      HasHalfPHI |= MRI->getRegClass(Result) == HalfGPRC;
+      ++Count;
+    }
+    Max = std::max(Max, Count);
+  }
+  return Max;
+}
+
+GRABlockInfo &ZGPUGlobalRegAlloc::getBlockInfo(const MachineBasicBlock &MBB) {
+  unsigned Number = MBB.getNumber();
+  while (BlockInfos.size() <= Number)
+    BlockInfos.emplace_back();
+  return BlockInfos[Number];
+}
+
+MachineInstr *ZGPUGlobalRegAlloc::getInstr(GRASlot Slot) const {
+  assert(isInstSlot(Slot) && "SlotIdx must be an instruction slot.");
+  assert(Slot / 2 < SlotIdxToInstr.size() && "Out of index");
+  return SlotIdxToInstr[Slot / 2];
+}
+
+void ZGPUGlobalRegAlloc::buildIntervals() {
+  numberInstructions();
+  VRegToInterval.assign(MRI->getNumVirtRegs() + 1, nullptr);
+
+  SmallPtrSet<MachineBasicBlock *, 8> EarlyPreamble;
+  if (options().EnableEarlyPreamble)
+    for (MachineBasicBlock *MBB : BlockOrder)
+      if (ZTM->isInPreamble(*MBB))
+        EarlyPreamble.insert(MBB);
+  for (MachineBasicBlock *MBB : reverse(BlockOrder))
+    if (IsReversePostOrder)
+      propagateLiveness(*MBB, EarlyPreamble);
+    else
+      computeBlockLiveness(*MBB, EarlyPreamble.count(MBB));
+
+  extendUniformRanges();
+  reserveFixedRegisters();
+  addCallClobbers();
+}
+
+void ZGPUGlobalRegAlloc::numberInstruction(MachineInstr &MI, GRASlot Slot) {
+  InstrToSlot[&MI] = Slot;
+  if (SlotIdxToInstr.size() <= Slot / 2)
+    SlotIdxToInstr.push_back(&MI);
+}
+
+void ZGPUGlobalRegAlloc::numberInstructions() {
+  GRASlot Counter = 0;
+  for (MachineBasicBlock *MBB : BlockOrder) {
+    getBlockInfo(*MBB).StartSlot = Counter;
+    if (MBB->empty() || !MBB->front().isPHI())
+      insertBlockHeadMarker(*MBB);
+    for (MachineInstr &PHI : MBB->phis())
+      numberInstruction(PHI, Counter);
+    Counter += 2;
+
+    for (MachineInstr &MI : make_early_inc_range(make_range(MBB->getFirstNonPHI(), MBB->end()))) {
+      if (MI.isDebugInstr())
+        continue; // debug information must not change the numbering
+      if (!IsPreRASSAD && AllowPHICoalescing && tryCoalesceCopy(MI)) {
+        MI.eraseFromParent();
+        continue;
+      }
+      numberInstruction(MI, Counter);
+      Counter += 2;
+    }
+
+    if (MBB->getFirstTerminator() == MBB->end() && !MBB->succ_empty()) {
+      MachineBasicBlock *Next = MBB->getNextNode();
+      assert(Next && MBB->isSuccessor(Next) && "Invalid control flow");
+      insertJump(MBB, Next);
+      numberInstruction(MBB->back(), Counter);
+      Counter += 2;
+    }
+    getBlockInfo(*MBB).EndSlot = Counter;
+  }
+  FunctionEndSlot = Counter;
+  assert(FunctionEndSlot <= GRAUse::MaxSlot && "the function has too many instructions to number");
+}
+
+/// Takes registers that hold inputs out of allocation. The target reserves more; what this function
+/// doesn't use of them is free.
+void ZGPUGlobalRegAlloc::reserveFixedRegisters() {
+  DenseSet<unsigned> Fixed;
+  for (GRALiveInterval *LI : FixedIntervals) {
+    assert(Register::isPhysicalRegister(LI->location()) &&
+           "Fixed interval must be assigned a physical register");
+    Fixed.insert(LI->location());
+  }
+
+  const Function &F = MF->getFunction();
+  bool IsCalled = !isKernel(F) && F.getName() != "main";
+  unsigned InputReg = 0;
+  if (ZTM->CallReturnReg && (IsMaskKind || IsKind0Or2Or3))
+    InputReg = ZRI->getRegForRegFileMode(ZTM->CallReturnReg, *ZTM, /*AllowVGPR=*/false);
+
+  for (unsigned Reg : ZRI->getReservedRegs(*MF).set_bits()) {
+    if (Reg >= ZGPU::NUM_TABLE_REGS)
+      break;
+    // In a called function the reserved registers hold values of its callers.
+    if (isAllocClass(ZRI->getPhysRegClass(Reg)) &&
+        (IsCalled || Fixed.count(Reg) || (Reg && Reg == InputReg)))
+      Unions->reserve(Unions->decompose(Reg));
+  }
+  if (!options().EnableBGPR)
+    Unions->reserve({getAllocClassID(FullGPRC), FullGPRC->getNumRegs() - 1});
+}
+
+/// A call destroys the registers that its mask doesn't name. A value that lives on behind it can't
+/// be in one of them; one that the call reads can.
+void ZGPUGlobalRegAlloc::addCallClobbers() {
+  SmallVector<std::pair<GRASlot, const uint32_t *>, 4> Calls;
+  for (MachineBasicBlock *MBB : BlockOrder)
+    for (MachineInstr &MI : *MBB)
+      for (MachineOperand &MO : MI.operands())
+        if (MO.isRegMask())
+          Calls.push_back({getSlot(MI), MO.getRegMask()});
+  if (Calls.empty())
+    return;
+
+  for (auto [Slot, Mask] : Calls)
+    CallSlots.push_back(Slot);
+  for (unsigned ID = 0; ID < NumRCs; ++ID)
+    for (MCPhysReg Reg : *getAllocClass(ID)) {
+      auto *LI = new (Arena.Allocate()) GRALiveInterval(Reg, Arena);
+      LI->AssignedPhyReg = Reg;
+      LI->NeverSpill = true;
+      for (auto [Slot, Mask] : Calls)
+        if (MachineOperand::clobbersPhysReg(Mask, Reg))
+          LI->addRange(Slot, Slot + 1);
+      if (!LI->Segments.empty())
+        ClobberIntervals.push_back(LI);
+    }
+}
+
+/// Registers of the full and the half class, in components of full registers.
+static unsigned inFullRegs(unsigned Full, unsigned Half) { return Full + (Half + 1) / 2; }
+static constexpr unsigned inQuads(unsigned Components) { return (Components + 3) / 4; }
+
+void ZGPUGlobalRegAlloc::checkRegisterBudget() {
+  RegisterUsageRecord Census;
+  ZTM->measureRegisterFootprint(*MF, Census);
+  unsigned FullID = getAllocClassID(FullGPRC), HalfID = getAllocClassID(HalfGPRC);
+  const RegisterUsageRecord::ClassUsage &Full = Census.Classes[FullID];
+  const RegisterUsageRecord::ClassUsage &Half = Census.Classes[HalfID];
+
+  Usage = RegUsageRecord();
+  Usage.Second[FullID] = 2;
+  Usage.Second[HalfID] = options().DisableReserveHalfRegister ? 0 : 1;
+  Usage.HalvesShareFullRegs = RegFileMode == RegFile_Merged;
+  assert(RegFileMode == ZTM->getRegFileMode() && "Inconsistency in register file mode");
+
+  // Inputs that are still alive when outputs are written.
+  unsigned Overlap[NumRCs] = {};
+  for (GRALiveInterval *In : InputIntervals) {
+    bool IsNeeded = any_of(OutputIntervals, [&](GRALiveInterval *Out) {
+      return getRegClassOf(In->Reg) == getRegClassOf(Out->Reg) && In->overlaps(*Out);
+    });
+    if (!IsNeeded)
+      continue;
+    unsigned ID = getRCIDOfReg(In->Reg);
+    assert((ID == FullID || ID == HalfID) && "Invalid register class");
+    ++Overlap[ID];
+  }
+
+  auto DoesNotFit = [&](unsigned FullCount, unsigned HalfCount) {
+    return RegisterBudget / 4 <=
+           (Full.HintedAgg + 3 + FullCount + (Half.HintedAgg + 1 + HalfCount) / 2) / 4;
+  };
+  if (DoesNotFit(Full.HintedInput, Half.HintedInput))
+    failOutOfRegisters("Too many input registers beyond register budget");
+  if (DoesNotFit(Full.HintedOutput, Half.HintedOutput))
+    failOutOfRegisters("Too many output registers beyond register budget");
+
+  unsigned Inputs = inFullRegs(Full.HintedInput, Half.HintedInput);
+  unsigned StillNeeded = inFullRegs(Overlap[FullID], Overlap[HalfID]);
+  unsigned Reserved = inFullRegs(Usage.Second[FullID], Usage.Second[HalfID]);
+  unsigned AtOnePlace = std::max(inFullRegs(Full.maxRead, Half.maxRead),
+                                 inFullRegs(Full.maxLiveOut, Half.maxLiveOut));
+  unsigned Minimum = std::max(2u, inQuads(Reserved)) +
+                     inQuads(inFullRegs(Full.HintedAgg, Half.HintedAgg)) +
+                     inQuads(std::max(std::max(Inputs, StillNeeded) + StillNeeded, AtOnePlace));
+  if (StressTest)
+    RegisterBudget = Minimum * 4;
+  IsGenerousBudget = RegisterBudget >= Minimum * 8;
+}
+
+/// Ends the compile. The code generator reports the status word as running out of registers.
+void ZGPUGlobalRegAlloc::failOutOfRegisters(StringRef Text) {
+  ZTM->setCompileFailureKind(OutOfRegisters);
+  jumpToRecoveryPoint((Text + ": the shader '" + MF->getName() + "' may use " +
+                       Twine(RegisterBudget / 4) + " registers of four components")
+                          .str()
+                          .c_str());
+}
+
+} // namespace zgpu

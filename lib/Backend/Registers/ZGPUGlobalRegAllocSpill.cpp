@@ -1,0 +1,541 @@
+//===- ZGPUGlobalRegAllocSpill.cpp - Making room for an interval ----------===//
+//
+// When no register is free, each possible one has a price: how soon the values in it
+// are needed again. The cheapest is taken, and its values are cut into three pieces:
+//
+//   [ keeps the register )[ on the stack )[ waits for a register again ...
+//                         ^ here the new    ^ before the next use
+//                           interval begins
+//
+// Cuts lie between two instructions. A cut in front of a block's first one lies at
+// the start of the block, and the value changes place on the edges that lead there.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Registers/ZGPUGlobalRegAlloc.h"
+#include "Backend/Registers/ZGPULMSpiller.h"
+#include "Foundation/Chips.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/Support/Debug.h"
+#include "llvm/Support/Format.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+static constexpr unsigned NotSpillable = ~0u;
+
+//===----------------------------------------------------------------------===//
+// Questions
+//===----------------------------------------------------------------------===//
+
+bool ZGPUGlobalRegAlloc::isPHIAt(GRASlot Slot) const {
+  if (isSplitSlot(Slot) || Slot >= FunctionEndSlot)
+    return false;
+  const MachineInstr *MI = getInstr(Slot);
+  return MI && MI->isPHI();
+}
+
+/// Where an interval has to be cut so that its later piece is there for the instruction at Slot, or
+/// for the one behind the split slot.
+GRASlot ZGPUGlobalRegAlloc::getSplitSlotBefore(GRASlot Slot) const {
+  GRASlot InstSlot = advanceToInstSlot(Slot);
+  return isPHIAt(InstSlot) ? InstSlot : InstSlot - 1;
+}
+
+/// PHIs read and write the stack as well as registers. Only an urgent interval counts on that: the
+/// copies are dear.
+const GRAUse *ZGPUGlobalRegAlloc::findNextUse(const GRALiveInterval &LI, GRASlot From,
+                                              bool IsUrgent) const {
+  const GRAUse *U = LI.firstUseFrom(From);
+  while (IsUrgent && U && isPHIAt(U->slot()))
+    U = LI.firstUseFrom(U->slot() + 1);
+  return U;
+}
+
+bool ZGPUGlobalRegAlloc::isSpillable(GRALiveInterval &LI) const {
+  if (LI.NeverSpill || SpillInputsAndOutputs)
+    return !LI.NeverSpill;
+  if (LI.IsSpillableKnown)
+    return LI.IsSpillable;
+  unsigned Hint = hintType(LI.Reg);
+  const GRAUse *First = LI.root()->firstUse();
+  LI.IsSpillable = Hint != ZGPURI::RegOpMustVec && Hint != ZGPURI::RegIpMustVec &&
+                   !(First && First->has(GRAUse::Input | GRAUse::Output));
+  assert((LI.IsSpillable || (!LI.isChild() && LI.Child == nullptr)) &&
+         "This live interval cannot be splitted");
+  LI.IsSpillableKnown = true;
+  return LI.IsSpillable;
+}
+
+/// Instructions that write relative to a0, and those that run before the shader, reach only the
+/// lower registers; a register with a half of its own must have halves.
+bool ZGPUGlobalRegAlloc::isRegOutOfRange(unsigned PhysReg, const RegClass *RC,
+                                         const GRALiveInterval &LI) const {
+  unsigned Encoding = ZRI->getEncodingValue(PhysReg);
+  if (LI.IsDstRelAddr && Encoding > 127 && ZGPURegisterInfo::isGeneralPurposeRegisterClass(RC) &&
+      !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FULL_HALF_ALIASING))
+    return true;
+  if (LI.IsHalfRegAlias &&
+      ((RC == FullGPRC && Encoding > 95) || (RC == HalfGPRC && Encoding > 187) ||
+       (RC == &ZGPU::UGPRCRegClass && Encoding > 15)))
+    return true;
+  return LI.IsLowRange && Encoding > 63;
+}
+
+//===----------------------------------------------------------------------===//
+// Prices
+//===----------------------------------------------------------------------===//
+
+/// Can V give its register to E? Not when it is needed where E begins.
+bool ZGPUGlobalRegAlloc::canSpillFor(const GRALiveInterval &V, const GRALiveInterval &E,
+                                     GRASlot CurBegin) const {
+  bool IsUrgent = E.IsUrgent;
+  GRASlot CurSlot = advanceToInstSlot(CurBegin);
+  GRASlot VSlot = advanceToInstSlot(V.beginSlotIdx()), ESlot = advanceToInstSlot(E.beginSlotIdx());
+  bool CanBeginOnStack = IsUrgent && isPHIAt(V.beginSlotIdx());
+  if (!CanBeginOnStack && VSlot == CurSlot)
+    return false;
+  if (const GRAUse *Next = findNextUse(V, CurBegin, IsUrgent); Next && Next->slot() == CurSlot)
+    return false;
+  if (VSlot >= ESlot)
+    return VSlot > ESlot || CanBeginOnStack;
+
+  const GRAUse *Next = findNextUse(V, ESlot, IsUrgent);
+  GRASlot ReloadAt = Next ? getSplitSlotBefore(Next->slot()) : V.endSlotIdx();
+  return VSlot < getSplitSlotBefore(E.beginSlotIdx()) && ESlot < ReloadAt;
+}
+
+unsigned ZGPUGlobalRegAlloc::getSpillWeight(const GRALiveInterval &V, const GRALiveInterval &E,
+                                            GRASlot CurBegin) const {
+  const GRAUse *Next = nullptr;
+  for (const GRALiveInterval *P = &V; P && !Next; P = P->Child)
+    Next = P->firstUseFrom(CurBegin);
+  if (Next && Next->slot() == advanceToInstSlot(CurBegin) && !(E.IsUrgent && isPHIAt(Next->slot())))
+    return NotSpillable;
+
+  const RegClass *RC = MRI->getRegClass(V.Reg);
+  if (RematConstants &&
+      (RC == &ZGPU::UGPRCRegClass || ZGPURegisterInfo::isGeneralPurposeRegisterClass(RC)))
+    if (const RematInfo *Info = lookupRematInfo(V.Reg)) {
+      if (RC != &ZGPU::UGPRCRegClass)
+        return 1;
+      // A uniform value that isn't computed again takes a constant register, and there are few.
+      constexpr unsigned FewSlots = 9;
+      if (Info->Depth < 2 || SpillSlotCount - RematSlotMap[UGPRCID].size() >= FewSlots)
+        return Info->Depth;
+    }
+
+  // A full register that half values could use goes first, as long as the file has room for both.
+  constexpr unsigned RoomyBudget = 97, SparedRegs = 8;
+  if (Mode2Output && MRI->getRegClass(E.Reg) == HalfGPRC && !V.IsDstRelAddr && !V.IsHalfRegAlias &&
+      FullGPRC->contains(V.location()) && MCSubRegIterator(V.location(), ZRI).isValid() &&
+      RegisterBudget >= RoomyBudget &&
+      UsedRegCount[getAllocClassID(FullGPRC)] < RegisterBudget - SparedRegs)
+    return 1;
+  return std::max(1u, FunctionEndSlot - (Next ? Next->slot() : V.endSlotIdx()));
+}
+
+/// What it costs to empty PhysReg for E.
+unsigned ZGPUGlobalRegAlloc::getElementSpillWeight(unsigned PhysReg, const GRALiveInterval &E,
+                                                   GRASlot CurBegin) const {
+  GRAPhysReg R = Unions->decompose(PhysReg);
+  if (Unions->isInterfering(nullptr, R))
+    return NotSpillable;
+  GRAInterferences Occupants;
+  Unions->collectInterferences(E, R, Occupants);
+  uint64_t Sum = 0;
+  for (GRALiveInterval *V : Occupants.List) {
+    if (!isSpillable(*V) || !canSpillFor(*V, E, CurBegin))
+      return NotSpillable;
+    unsigned Weight = getSpillWeight(*V, E, CurBegin);
+    if (Weight == NotSpillable)
+      return NotSpillable;
+    Sum += Weight;
+  }
+  return std::min<uint64_t>(Sum, NotSpillable - 1);
+}
+
+/// Finds the registers for Cur and its group that are cheapest to empty. SpillRegs gets those of
+/// them that aren't free.
+unsigned ZGPUGlobalRegAlloc::chooseSpillStart(SmallVectorImpl<unsigned> &SpillRegs,
+                                              const PerAllocCtx &Ctx, const GRALiveInterval &Cur) {
+  const RegClass *RC = MRI->getRegClass(Cur.Reg);
+  ArrayRef<MCPhysReg> Order = getAllocationOrder(RC);
+  unsigned First = Ctx.firstElement(), N = Ctx.numElements();
+  unsigned AlignMask = (1u << vectorHint(Cur.Reg).getAlignment()) - 1;
+  // The top registers are kept for temporary values.
+  unsigned End = Order.size();
+  if (RC == FullGPRC)
+    End -= 2;
+  else if (RC == HalfGPRC && !options().DisableReserveHalfRegister)
+    End -= 1;
+
+  unsigned Best = 0, BestWeight = NotSpillable;
+  std::vector<unsigned> &Weights = SpillWeights[getAllocClassID(RC)];
+  std::fill(Weights.begin(), Weights.end(), 0);
+  for (unsigned Index = std::max<unsigned>(Ctx.OrderOffset + First, Cur.MinOrderPos);
+       Index + N <= End; ++Index) {
+    if (Ctx.RegLimit && Order[Index] + N - 1 > Ctx.RegLimit)
+      break;
+    if (Index & AlignMask)
+      continue;
+    uint64_t Total = 0;
+    SmallVector<unsigned, 4> Elements;
+    for (unsigned I = 0; I < N && Total < NotSpillable; ++I) {
+      const GRALiveInterval &E = *Ctx.LIs[First + I];
+      if (isRegOutOfRange(Order[Index + I], RC, E))
+        return Best;
+      unsigned Weight = getElementSpillWeight(Order[Index + I], E, Cur.beginSlotIdx());
+      Elements.push_back(Weight ? Order[Index + I] : 0);
+      Total += Weight;
+    }
+    Weights[Index] = std::min<uint64_t>(Total, NotSpillable);
+    if (Weights[Index] < BestWeight) {
+      BestWeight = Weights[Index];
+      Best = Order[Index];
+      SpillRegs.assign(Elements.begin(), Elements.end());
+    }
+  }
+  return Best;
+}
+
+void ZGPUGlobalRegAlloc::dumpPhysRegCosts(const RegClass *RC) const {
+  const std::vector<unsigned> &Row = SpillWeights[getAllocClassID(RC)];
+  assert(RC->getNumRegs() <= Row.size() && "out of index");
+  dbgs() << '\n';
+  for (unsigned I = 0; I < RC->getNumRegs(); ++I) {
+    dbgs() << format("%5s = ", ZRI->getName(RC->getRegister(I)));
+    if (Row[I] == NotSpillable)
+      dbgs() << "NotSpillable";
+    else
+      dbgs() << format("%12u", Row[I]);
+    dbgs() << (I % 4 == 3 ? "\n" : " | ");
+  }
+  dbgs() << '\n';
+}
+
+//===----------------------------------------------------------------------===//
+// Making room
+//===----------------------------------------------------------------------===//
+
+std::pair<unsigned, bool> ZGPUGlobalRegAlloc::allocateBySpilling(PerAllocCtx &Ctx,
+                                                                 GRALiveInterval &Cur) {
+  const RegClass *RC = MRI->getRegClass(Cur.Reg);
+  if (Ctx.LIs.size() >= 2 && !Ctx.isVectorReg)
+    splitBeforeVectorUse(Cur);
+
+  unsigned First = Ctx.firstElement(), N = Ctx.numElements();
+  SmallVector<unsigned, 4> SpillRegs;
+  if (unsigned Start = chooseSpillStart(SpillRegs, Ctx, Cur)) {
+    spillInterferences(SpillRegs, Ctx);
+    // A half register may have been set aside meanwhile, and this may be it.
+    for (unsigned I = 0; I < N; ++I)
+      if (Unions->isInterfering(Ctx.LIs[First + I], Unions->decompose(Start + I)))
+        return {0, true};
+    for (unsigned I = 0; I < N; ++I) {
+      assignRegister(*Ctx.LIs[First + I], Start + I);
+      Ctx.LIs[First + I]->IsAssigned = true;
+    }
+    noteUsedReg(Unions->decompose(Start + N - 1));
+    return {Cur.location(), false};
+  }
+
+  if (RegFileMode != RegFile_Merged) {
+    auto [Reg, IsQueuedAgain] = trySpillAcrossPrecision(Cur, Ctx, N);
+    if (Reg || IsQueuedAgain)
+      return {Reg, IsQueuedAgain};
+  }
+  if (!Ctx.isVectorReg && isPHIAt(Cur.beginSlotIdx()) && isSpillable(Cur)) {
+    spillPHIInterval(Cur);
+    return {1, false};
+  }
+  if (!Cur.IsUrgent) {
+    for (unsigned I = 0; I < N; ++I)
+      Ctx.LIs[First + I]->IsUrgent = true;
+    return {0, true};
+  }
+  if (splitGroup(Ctx) || splitAroundCall(Cur) || dissolveHalfRegAliases() ||
+      !std::exchange(SpillInputsAndOutputs, true))
+    return {0, true};
+  dbgs() << "Dump for spill weights\n";
+  dumpPhysRegCosts(RC);
+  failOutOfRegisters("No spillable register?");
+}
+
+void ZGPUGlobalRegAlloc::spillInterferences(ArrayRef<unsigned> SpillRegs, const PerAllocCtx &Ctx) {
+  for (unsigned I = 0; I < SpillRegs.size(); ++I) {
+    if (!SpillRegs[I])
+      continue;
+    GRALiveInterval &E = *Ctx.LIs[Ctx.firstElement() + I];
+    GRAInterferences Occupants;
+    Unions->collectInterferences(E, Unions->decompose(SpillRegs[I]), Occupants);
+    for (GRALiveInterval *V : Occupants.List)
+      // Spilling one may have moved another.
+      if (V->location() && V->overlaps(E))
+        spillInterval(*V, E);
+  }
+}
+
+/// Takes V out of the way of Cur.
+void ZGPUGlobalRegAlloc::spillInterval(GRALiveInterval &V, GRALiveInterval &Cur) {
+  GRASlot SplitSlotIdx = getSplitSlotBefore(Cur.beginSlotIdx());
+  GRASlot AllocInstSlot = advanceToInstSlot(Cur.beginSlotIdx());
+  if (V.beginSlotIdx() >= SplitSlotIdx) {
+    if (Cur.IsUrgent && isPHIAt(V.beginSlotIdx()) && V.beginSlotIdx() == AllocInstSlot) {
+      unassignRegister(V);
+      spillPHIInterval(V);
+    } else {
+      requeue(V);
+    }
+    return;
+  }
+
+  Unions->remove(V);
+  GRALiveInterval *ChildLI_1 = V.splitAt(SplitSlotIdx);
+  assert(ChildLI_1 && ChildLI_1 != &V && "No child interval");
+  Unions->assign(V);
+
+  if (const GRAUse *Next = findNextUse(*ChildLI_1, AllocInstSlot + 1, Cur.IsUrgent)) {
+    GRALiveInterval *ChildLI_2 = ChildLI_1->splitAt(getSplitSlotBefore(Next->slot()));
+    if (ChildLI_2)
+      enqueue(*ChildLI_2, /*RelAddrBoost=*/true);
+    if (ChildLI_2 == ChildLI_1)
+      return; // V isn't alive where Cur begins
+  }
+  if (Mode2Output && MRI->getRegClass(V.Reg) == FullGPRC && MRI->getRegClass(Cur.Reg) == HalfGPRC) {
+    ChildLI_1->SpillStatus = GRALiveInterval::RegisterOrStack;
+    enqueue(*ChildLI_1, /*RelAddrBoost=*/true);
+    return;
+  }
+  assignStackSlot(*ChildLI_1);
+}
+
+/// Sends an interval that begins at the head of a block to the stack, until an instruction needs
+/// it. The edges that lead to the block store it.
+void ZGPUGlobalRegAlloc::spillPHIInterval(GRALiveInterval &LI) {
+  assert(isPHIAt(LI.beginSlotIdx()) && "only a PHI can write to the stack");
+  if (const GRAUse *Next = findNextUse(LI, LI.beginSlotIdx() + 1, /*IsUrgent=*/true))
+    if (GRALiveInterval *Child = LI.splitAt(getSplitSlotBefore(Next->slot())))
+      enqueue(*Child, /*RelAddrBoost=*/true);
+  assignStackSlot(LI);
+}
+
+/// Lets the members of a group be placed one by one until an instruction needs them together.
+bool ZGPUGlobalRegAlloc::splitGroup(const PerAllocCtx &Ctx) {
+  bool Changed = false;
+  if (Ctx.isVectorReg)
+    for (GRALiveInterval *LI : Ctx.LIs)
+      Changed |= isSpillable(*LI) && splitBeforeVectorUse(*LI);
+  return Changed;
+}
+
+/// A call may destroy every register that Cur could have. Then Cur passes it on the stack.
+bool ZGPUGlobalRegAlloc::splitAroundCall(GRALiveInterval &Cur) {
+  if (!isSpillable(Cur))
+    return false;
+  for (GRASlot Call : CallSlots) {
+    GRASlot SplitSlotIdx = getSplitSlotBefore(Call);
+    if (!Cur.covers(Call) || Cur.beginSlotIdx() >= SplitSlotIdx)
+      continue;
+    GRALiveInterval *OnStack = Cur.splitAt(SplitSlotIdx);
+    if (const GRAUse *Next = findNextUse(*OnStack, Call + 1, /*IsUrgent=*/true))
+      if (GRALiveInterval *Child = OnStack->splitAt(getSplitSlotBefore(Next->slot())))
+        enqueue(*Child, /*RelAddrBoost=*/true);
+    assignStackSlot(*OnStack);
+    return true;
+  }
+  return false;
+}
+
+//===----------------------------------------------------------------------===//
+// Places on the stack
+//===----------------------------------------------------------------------===//
+
+int ZGPUGlobalRegAlloc::createSpillSlot(const RegClass *RC) {
+  ++SpillSlotCount;
+  if (LMSpiller && LMSpiller->usesSpillObjects(RC))
+    return LMSpiller->createSpillObject(RC);
+  int FrameIdx =
+      MF->getFrameInfo().CreateStackObject(ZRI->getSpillSize(*RC), ZRI->getSpillAlign(*RC),
+                                           /*isSpillSlot=*/true);
+  SpillSlotSet.insert(FrameIdx);
+  return FrameIdx;
+}
+
+/// All pieces of a value have one slot, so a value never moves from slot to slot.
+void ZGPUGlobalRegAlloc::assignStackSlot(GRALiveInterval &LI) {
+  const RegClass *RC = MRI->getRegClass(LI.Reg);
+  int &RootSlot = LI.root()->RootFrameIdx;
+  if (RootSlot == InvalidFrameIndex) {
+    RootSlot = createSpillSlot(RC);
+    if (RematConstants &&
+        (RC == &ZGPU::UGPRCRegClass || ZGPURegisterInfo::isGeneralPurposeRegisterClass(RC)))
+      if (const RematInfo *Info = lookupRematInfo(LI.Reg))
+        recordSlotRematInfo(RootSlot, *Info, getAllocClassID(RC));
+  }
+  assert(LI.StackFrameIdx == InvalidFrameIndex && "FrameIdx is already assigned");
+  LI.AssignedPhyReg = 0;
+  LI.StackFrameIdx = RootSlot;
+  LI.SpillStatus = GRALiveInterval::OnStack;
+  Mode2Output = false;
+  checkHalfPHISpill(LI);
+}
+
+/// PHIs can join half values that are in different slots. Such a copy needs a half register in
+/// between.
+void ZGPUGlobalRegAlloc::checkHalfPHISpill(GRALiveInterval &LI) {
+  if (HasHalfPHIs && options().DisableReserveHalfRegister && MRI->getRegClass(LI.Reg) == HalfGPRC)
+    freeHalfScratchRegister();
+}
+
+void ZGPUGlobalRegAlloc::freeHalfScratchRegister() {
+  options().DisableReserveHalfRegister = false;
+  unsigned ID = getAllocClassID(HalfGPRC);
+  Usage.Second[ID] = 1;
+  for (int Index = NextHalfSpecial; Index >= 0; --Index) {
+    GRAPhysReg R{ID, unsigned(Index)};
+    GRAInterferences Occupants;
+    collectIntervalsOnReg(HalfGPRC->getRegister(Index), Occupants);
+    if (Unions->isReserved(R) ||
+        any_of(Occupants.List, [this](GRALiveInterval *V) { return !isSpillable(*V); }))
+      continue;
+    for (GRALiveInterval *V : Occupants.List)
+      requeue(*V);
+    NextHalfSpecial = Index;
+    reserveSpecialReg(/*Half=*/true);
+    return;
+  }
+  failOutOfRegisters("No half register is left for copies between stack slots");
+}
+
+/// Takes the highest register that is left for temporary values of later passes.
+unsigned ZGPUGlobalRegAlloc::reserveSpecialReg(bool Half) {
+  const RegClass *RC = Half ? HalfGPRC : FullGPRC;
+  int &Next = Half ? NextHalfSpecial : NextFullSpecial;
+  unsigned ID = getAllocClassID(RC);
+  while (Next >= 0 && Unions->isReserved({ID, unsigned(Next)}))
+    --Next;
+  if (Next < 0)
+    return 0;
+  unsigned Reg = RC->getRegister(Next);
+  Unions->reserve({ID, unsigned(Next)});
+  --Next;
+  ZRI->getFunctionReservedRegs(*MF).push_back(Reg);
+  ++(Half ? NumHalfSpecialRegs : NumFullSpecialRegs);
+  return Reg;
+}
+
+//===----------------------------------------------------------------------===//
+// Room from the other precision
+//===----------------------------------------------------------------------===//
+
+/// Full and half registers of separate files share one budget. Emptying the top registers of one
+/// file lets the other grow.
+std::pair<unsigned, bool> ZGPUGlobalRegAlloc::trySpillAcrossPrecision(GRALiveInterval &Cur,
+                                                                      PerAllocCtx &Ctx,
+                                                                      unsigned Count) {
+  const RegClass *ForRC = MRI->getRegClass(Cur.Reg);
+  if (ForRC == &ZGPU::ByteRCRegClass)
+    ForRC = HalfGPRC;
+  if (Count != 1 || (ForRC != FullGPRC && ForRC != HalfGPRC))
+    return {0, false};
+  const RegClass *FromRC = ForRC == FullGPRC ? HalfGPRC : FullGPRC;
+  unsigned ForSize = ZRI->getSpillSize(*ForRC), FromSize = ZRI->getSpillSize(*FromRC);
+  unsigned Ratio = FromSize <= ForSize ? ForSize / FromSize : 1;
+
+  RegUsageRecord Wanted = Usage;
+  Wanted.ExtendedClass = getAllocClassID(ForRC);
+  ++Wanted.First[Wanted.ExtendedClass];
+  uint32_t &Footprint = Wanted.First[getAllocClassID(FromRC)];
+  unsigned NumToFree = 0;
+  while (!ZGPURegisterInfo::fitsRegFileLimits(Wanted, *ZTM, RegisterBudget)) {
+    if (Footprint <= Ratio)
+      return {0, false};
+    Footprint -= Ratio;
+    ++NumToFree;
+  }
+  if (NumToFree && !freeUpRegs(ForRC, FromRC, NumToFree))
+    return {0, false};
+  if (Ctx.LIs.size() > 1)
+    return {0, NumToFree != 0};
+  Ctx.RegLimit = 0;
+  return {tryAssignFreeReg(Ctx, Cur) ? Cur.location() : 0, false};
+}
+
+bool ZGPUGlobalRegAlloc::freeUpRegs(const RegClass *ForRC, const RegClass *FromRC,
+                                    unsigned RegCount) {
+  unsigned ForRCSize = ZRI->getSpillSize(*ForRC), FromRCSize = ZRI->getSpillSize(*FromRC);
+  assert(ForRC != FromRC && "expecting different rcs");
+  assert(RegCount > 0 && "bad count");
+  assert((FromRCSize >= ForRCSize || (ForRCSize % FromRCSize) == 0) &&
+         "FromRC and RC are incompatible");
+  unsigned NumWanted = (FromRCSize <= ForRCSize ? ForRCSize / FromRCSize : 1) * RegCount;
+
+  ArrayRef<MCPhysReg> Order = getAllocationOrder(FromRC);
+  uint32_t &Footprint = UsedRegCount[getAllocClassID(FromRC)];
+  PendingEvictions.clear();
+  unsigned Freed = 0;
+  int Slide = 0;
+  // A group is evicted whole, so go on to the register where the last one begins.
+  while (Freed < NumWanted || Slide) {
+    if (Freed == Footprint)
+      return false;
+    Slide = evictReg(Order[Footprint - 1 - Freed]);
+    if (Slide < 0)
+      return false;
+    ++Freed;
+  }
+  if (!flushEvictions())
+    return false;
+  Footprint -= Freed;
+  return true;
+}
+
+/// Marks the intervals in PhysReg for eviction. Returns how many registers below it the lowest of
+/// their groups begins, or -1 when something there can't move.
+int ZGPUGlobalRegAlloc::evictReg(unsigned PhysReg) {
+  if (Unions->isReserved(Unions->decompose(PhysReg)))
+    return -1;
+  GRAInterferences Found;
+  collectIntervalsOnReg(PhysReg, Found);
+  int Slide = 0;
+  for (GRALiveInterval *LI : Found.List) {
+    if (LI->NeverSpill)
+      return -1;
+    if (!is_contained(PendingEvictions, LI))
+      PendingEvictions.push_back(LI);
+    Slide = std::max<int>(Slide, vectorHint(LI->Reg).VecHeadDistance());
+  }
+  return Slide;
+}
+
+void ZGPUGlobalRegAlloc::collectIntervalsOnReg(unsigned PhysReg, GRAInterferences &Found) const {
+  GRAPhysReg R = Unions->decompose(PhysReg);
+  Unions->get(R).collectAll(Found);
+  for (GRAPhysReg O : Unions->overlaps(R))
+    Unions->get(O).collectAll(Found);
+}
+
+/// Sends the marked intervals back to the queue, unless exactly these have been evicted before.
+bool ZGPUGlobalRegAlloc::flushEvictions() {
+  std::vector<uint64_t> Names;
+  for (GRALiveInterval *LI : PendingEvictions)
+    Names.push_back(uint64_t(LI->Reg) << 32 | LI->beginSlotIdx());
+  llvm::sort(Names);
+  if (!EvictionHistory.insert(std::move(Names)).second)
+    return false;
+  for (GRALiveInterval *LI : PendingEvictions) {
+    assert(LI->location() && "AssignPReg");
+    unassignRegister(*LI);
+    LI->IsDeferred = true;
+    enqueue(*LI, /*RelAddrBoost=*/true);
+  }
+  PendingEvictions.clear();
+  return true;
+}
+
+} // namespace zgpu

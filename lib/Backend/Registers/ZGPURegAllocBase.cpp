@@ -1,0 +1,354 @@
+//===- ZGPURegAllocBase.cpp - The control flow around allocation ----------===//
+
+#include "Backend/Registers/ZGPURegAllocBase.h"
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/FLOWInstrInfo.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Foundation/ModuleQueries.h"
+#include "llvm/ADT/DepthFirstIterator.h"
+#include "llvm/CodeGen/MachineDominators.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// A split block stays when its successor is further away than this in the layout.
+static constexpr unsigned MaxFoldDistance = 5;
+
+static bool isJump(const MachineInstr &MI) { return MI.getOpcode() == ZGPU::JUMP; }
+
+/// Does MBB end in a choice between lanes, which can't be analysed as a branch? Then Special and
+/// Jump are its targets.
+static bool endsInWaveBranch(const ZGPUInstrInfo &ZII, MachineBasicBlock *MBB,
+                             MachineBasicBlock *&Special, MachineBasicBlock *&Jump) {
+  Special = Jump = nullptr;
+  return !ZII.analyzeWaveBranch(*MBB, Special, Jump) && Special && Jump;
+}
+
+MachineBasicBlock *ZGPURegAllocBase::getFallThroughSuccessor(MachineBasicBlock *MBB) {
+  if (MBB->empty() || isJump(MBB->back()))
+    return nullptr;
+  MachineBasicBlock *Next = MBB->getNextNode();
+  return Next && MBB->isSuccessor(Next) ? Next : nullptr;
+}
+
+void ZGPURegAllocBase::insertJump(MachineBasicBlock *MBB, MachineBasicBlock *To) {
+  BuildMI(MBB, DebugLoc(), ZII->get(ZGPU::JUMP)).addMBB(To).addImm(1);
+}
+
+//===----------------------------------------------------------------------===//
+// Before allocation
+//===----------------------------------------------------------------------===//
+
+void ZGPURegAllocBase::splitCriticalEdges(MachineFunction &MF, bool DoSplit) {
+  removeUnreachableBlocks(MF);
+  if (!DoSplit)
+    return;
+  for (MachineBasicBlock &MBB : make_early_inc_range(MF)) {
+    auto Terminator = MBB.getFirstTerminator();
+    if (MBB.succ_size() < 2 ||
+        (Terminator != MBB.end() && FLOWInstrInfo::isGetOneOrLast(*Terminator)))
+      continue;
+    SmallVector<MachineBasicBlock *, 4> Successors(MBB.successors());
+    for (MachineBasicBlock *Succ : Successors)
+      if (Succ->pred_size() >= 2)
+        splitCriticalEdge(&MBB, Succ);
+  }
+}
+
+void ZGPURegAllocBase::removeUnreachableBlocks(MachineFunction &MF) {
+  df_iterator_default_set<MachineBasicBlock *> Reachable;
+  for (MachineBasicBlock *MBB : depth_first_ext(&MF, Reachable))
+    (void)MBB;
+
+  SmallVector<MachineBasicBlock *, 8> Dead;
+  for (MachineBasicBlock &MBB : MF)
+    if (!Reachable.count(&MBB))
+      Dead.push_back(&MBB);
+  for (MachineBasicBlock *MBB : Dead)
+    while (!MBB->succ_empty()) {
+      MachineBasicBlock *Succ = *MBB->succ_begin();
+      // A later block can get the address of this one, and its inputs with it.
+      for (MachineInstr &PHI : Succ->phis())
+        for (unsigned I = PHI.getNumOperands() - 1; I >= 2; I -= 2)
+          if (PHI.getOperand(I).isMBB() && PHI.getOperand(I).getMBB() == MBB) {
+            PHI.RemoveOperand(I);
+            PHI.RemoveOperand(I - 1);
+          }
+      MBB->removeSuccessor(MBB->succ_begin());
+    }
+  for (MachineBasicBlock *MBB : Dead)
+    eraseBlock(MBB);
+}
+
+void ZGPURegAllocBase::eraseBlock(MachineBasicBlock *MBB) {
+  if (Loops)
+    Loops->getBase().removeBlock(MBB);
+  SplitBlocks.erase(MBB);
+  MBB->eraseFromParent();
+}
+
+MachineBasicBlock *ZGPURegAllocBase::splitCriticalEdge(MachineBasicBlock *Pred,
+                                                       MachineBasicBlock *Succ) {
+  MachineFunction &MF = *Pred->getParent();
+  MachineBasicBlock *FallThrough = getFallThroughSuccessor(Pred);
+  MachineBasicBlock *New = MF.CreateMachineBasicBlock(Pred->getBasicBlock());
+  MF.insert(std::next(Pred->getIterator()), New);
+  SplitBlocks[New] = true;
+
+  Pred->ReplaceUsesOfBlockWith(Succ, New);
+  if (FallThrough && FallThrough != Succ)
+    insertJump(Pred, FallThrough);
+  New->addSuccessor(Succ);
+  // Without an instruction the block couldn't be told from one that nobody needs.
+  if (!New->isLayoutSuccessor(Succ))
+    insertJump(New, Succ);
+
+  for (MachineInstr &PHI : Succ->phis())
+    if (PHI.getOperand(0).getReg() != ZGPU::HW_NULL0)
+      for (unsigned I = 2; I < PHI.getNumOperands(); I += 2)
+        if (PHI.getOperand(I).getMBB() == Pred)
+          PHI.getOperand(I).setMBB(New);
+
+  if (DomTree && DomTree->getNode(Pred)) {
+    DomTree->addNewBlock(New, Pred);
+    if (all_of(Succ->predecessors(),
+               [&](MachineBasicBlock *P) { return P == New || DomTree->dominates(Succ, P); }))
+      DomTree->changeImmediateDominator(Succ, New);
+  }
+
+  MachineLoop *From = Loops ? Loops->getLoopFor(Pred) : nullptr;
+  MachineLoop *To = Loops ? Loops->getLoopFor(Succ) : nullptr;
+  if (From && To) {
+    MachineLoop *Home;
+    if (From == To || From->contains(To)) {
+      Home = From;
+    } else if (To->contains(From)) {
+      Home = To;
+    } else {
+      assert(To->getHeader() == Succ && "Should not create irreducible loops!");
+      Home = To->getParentLoop();
+    }
+    if (Home)
+      Home->addBasicBlockToLoop(New, Loops->getBase());
+  }
+  return New;
+}
+
+bool ZGPURegAllocBase::tryCoalesceCopy(MachineInstr &MI) {
+  unsigned Opcode = MI.getOpcode();
+  bool IsPlainMove = Opcode == ZGPU::FMOVrr || Opcode == ZGPU::HFMOVrr || Opcode == ZGPU::HIMOVrr ||
+                     Opcode == ZGPU::IMOVrr;
+  if (Opcode != TargetOpcode::COPY && !IsPlainMove)
+    return false;
+  MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  if (IsPlainMove && ZGPUInstrInfo::getInstrModifiers(MI) > 1)
+    return false; // it changes the value
+  Register Dst = MI.getOperand(0).getReg(), Src = MI.getOperand(1).getReg();
+  if (!Dst.isVirtual() || !Src.isVirtual())
+    return false;
+
+  // A register that is written again can't stand for another one.
+  if (!MRI.hasOneDef(Dst) || !MRI.hasOneDef(Src))
+    return false;
+  const MachineFunction &MF = *MI.getMF();
+  if (ZGPURI::isMustVecHint(ZGPURI::getRegAllocationHint(MF, Dst).first) ||
+      ZGPURI::hasRegAliasHint(MF, Dst))
+    return false;
+  if (IsPlainMove) {
+    if (ZGPURI::getRegAllocationHint(MF, Src).first == ZGPURI::RegIpMustVec)
+      return false;
+    for (MachineInstr &User : MRI.use_nodbg_instructions(Dst))
+      switch (User.getOpcode()) {
+      case ZGPU::FAKESTORE:
+      case ZGPU::FAKESTORE4:
+      case ZGPU::FAKESTOREv1:
+      case ZGPU::FAKESTOREv2:
+      case ZGPU::FAKESTOREv3:
+      case ZGPU::FAKESTOREv4:
+        return false;
+      }
+  }
+
+  auto ClassOf = [&](Register R) {
+    const TargetRegisterClass *RC = MRI.getRegClass(R);
+    return RC == &ZGPU::ByteRCRegClass ? &ZGPU::HalfRCRegClass : RC;
+  };
+  if (ClassOf(Dst) != ClassOf(Src) || ZGPURegisterInfo::isUGPRRegisterClass(ClassOf(Dst)))
+    return false;
+  MRI.clearKillFlags(Src);
+  MRI.replaceRegWith(Dst, Src);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// After allocation
+//===----------------------------------------------------------------------===//
+
+bool ZGPURegAllocBase::simplifyCFG(MachineFunction &MF) {
+  bool Changed = false;
+  for (bool ChangedNow = true; ChangedNow; Changed |= ChangedNow) {
+    MF.RenumberBlocks();
+    ChangedNow = false;
+    for (MachineBasicBlock &MBB : make_early_inc_range(MF)) {
+      ChangedNow |= forwardJumpBlock(&MBB);
+      ChangedNow |= removeRedundantBranch(&MBB);
+      if (&MBB == &MF.front() || !MBB.pred_empty())
+        continue;
+      while (!MBB.succ_empty())
+        MBB.removeSuccessor(MBB.succ_begin());
+      eraseBlock(&MBB);
+    }
+  }
+  return removeEmptyBlocks(MF) || Changed;
+}
+
+bool ZGPURegAllocBase::forwardJumpBlock(MachineBasicBlock *MBB) {
+  if (MBB->size() != 1 || !isJump(MBB->front()))
+    return false;
+  MachineBasicBlock *Target = MBB->front().getOperand(0).getMBB();
+  bool IsBackward = Target->getNumber() <= MBB->getNumber();
+  if (IsBackward && (MBB->hasAddressTaken() || Target->hasAddressTaken()))
+    return false;
+  SmallVector<MachineBasicBlock *, 8> Predecessors(MBB->predecessors());
+  for (MachineBasicBlock *Pred : Predecessors)
+    if (Pred == MBB || (IsBackward && Pred->hasAddressTaken()))
+      return false;
+
+  DebugLoc DL = MBB->front().getDebugLoc();
+  bool Changed = false;
+  for (MachineBasicBlock *Pred : Predecessors) {
+    MachineBasicBlock *TBB, *FBB;
+    if (endsInWaveBranch(*ZII, Pred, TBB, FBB)) {
+      if (TBB == Target || FBB == Target)
+        continue;
+      Pred->ReplaceUsesOfBlockWith(MBB, Target);
+      Changed = true;
+      continue;
+    }
+
+    SmallVector<MachineOperand, 8> Condition;
+    TBB = FBB = nullptr;
+    if (ZII->analyzeBranch(*Pred, TBB, FBB, Condition))
+      continue;
+    if (Pred->isSuccessor(Target)) {
+      assert(Pred->succ_size() == 2 && "Unusual CFG pattern not handled");
+      assert(TBB && "Broken CFG?");
+      ZII->removeBranch(*Pred);
+      ZII->insertBranch(*Pred, Target, nullptr, {}, DL);
+    } else {
+      if (!TBB && !FBB) {
+        ZII->insertBranch(*Pred, Target, nullptr, {}, DL);
+      } else if (FBB) {
+        ZII->removeBranch(*Pred);
+        ZII->insertBranch(*Pred, TBB == MBB ? Target : TBB, FBB == MBB ? Target : FBB, Condition,
+                          DL);
+      } else if (TBB == MBB) {
+        ZII->removeBranch(*Pred);
+        ZII->insertBranch(*Pred, Target, nullptr, Condition, DL);
+      } else {
+        // Control ran on into this block; now it has to jump.
+        ZII->removeBranch(*Pred);
+        ZII->insertBranch(*Pred, TBB, Target, Condition, DL);
+      }
+      Pred->addSuccessor(Target);
+    }
+    Pred->removeSuccessor(MBB);
+    Changed = true;
+  }
+  return Changed;
+}
+
+bool ZGPURegAllocBase::removeRedundantBranch(MachineBasicBlock *MBB) {
+  MachineBasicBlock *Next = MBB->getNextNode();
+  if (!Next)
+    return false;
+  MachineBasicBlock *TBB, *FBB;
+  if (endsInWaveBranch(*ZII, MBB, TBB, FBB)) {
+    if (FBB != Next)
+      return false;
+    MachineInstr *MI = &MBB->back();
+    assert(MI->getOpcode() == ZGPU::JUMP);
+    MI->eraseFromParent();
+    return true;
+  }
+
+  SmallVector<MachineOperand, 8> Condition;
+  TBB = FBB = nullptr;
+  if (ZII->analyzeBranch(*MBB, TBB, FBB, Condition) || !TBB)
+    return false;
+  DebugLoc DL = MBB->findBranchDebugLoc();
+  if (FBB == Next) {
+    ZII->removeBranch(*MBB);
+    ZII->insertBranch(*MBB, TBB, nullptr, Condition, DL);
+    return true;
+  }
+  if (TBB != Next || (FBB && ZII->reverseBranchCondition(Condition)))
+    return false;
+  ZII->removeBranch(*MBB);
+  if (FBB)
+    ZII->insertBranch(*MBB, FBB, nullptr, Condition, DL);
+  return true;
+}
+
+bool ZGPURegAllocBase::removeEmptyBlocks(MachineFunction &MF) {
+  SmallVector<MachineBasicBlock *, 8> Empty;
+  for (MachineBasicBlock &MBB : MF)
+    if (MBB.empty() && !MBB.succ_empty())
+      Empty.push_back(&MBB);
+  for (MachineBasicBlock *MBB : Empty) {
+    MachineBasicBlock *Succ = *MBB->succ_begin();
+    SmallVector<MachineBasicBlock *, 8> Predecessors(MBB->predecessors());
+    for (MachineBasicBlock *Pred : Predecessors)
+      Pred->ReplaceUsesOfBlockWith(MBB, Succ);
+    MBB->removeSuccessor(Succ);
+    eraseBlock(MBB);
+  }
+  return !Empty.empty();
+}
+
+void ZGPURegAllocBase::foldSplitBlocks(MachineFunction &MF) {
+  // These shaders are tuned block by block later, and the tuning counts on the blocks.
+  if (getShaderLangElement1(MF.getFunction().getParent()) == 15 &&
+      ZTM->getCompileOptions().LlcOption99)
+    return;
+
+  auto IsTwoWayBranchInSameLoop = [this](MachineBasicBlock *MBB, MachineBasicBlock *Pred,
+                                         MachineBasicBlock *Join) {
+    if (Pred->succ_size() != 2)
+      return false;
+    if (Loops->empty())
+      return true;
+    MachineBasicBlock *Other = *Pred->succ_begin();
+    if (Other == MBB)
+      Other = *std::next(Pred->succ_begin());
+    MachineLoop *L = Loops->getLoopFor(Pred);
+    return L == Loops->getLoopFor(MBB) && L == Loops->getLoopFor(Other) &&
+           L == Loops->getLoopFor(Join);
+  };
+  auto IsCloseBehind = [](MachineBasicBlock *MBB, MachineBasicBlock *Succ) {
+    for (unsigned I = 0; I < MaxFoldDistance && MBB; ++I)
+      if ((MBB = MBB->getNextNode()) == Succ)
+        return MBB != nullptr;
+    return false;
+  };
+
+  for (MachineBasicBlock &MBB : make_early_inc_range(MF)) {
+    if (MBB.pred_size() != 1 || MBB.succ_size() != 1 || MBB.size() != 1 || !isJump(MBB.front()))
+      continue;
+    MachineBasicBlock *Pred = *MBB.pred_begin(), *Succ = *MBB.succ_begin();
+    if ((Loops && !IsTwoWayBranchInSameLoop(&MBB, Pred, Succ)) || !IsCloseBehind(&MBB, Succ))
+      continue;
+    if (getFallThroughSuccessor(Pred) == &MBB && Pred != &MBB)
+      Pred->splice(Pred->end(), &MBB, MBB.begin(), MBB.end());
+    Pred->ReplaceUsesOfBlockWith(&MBB, Succ);
+    MBB.removeSuccessor(Succ);
+    eraseBlock(&MBB);
+  }
+}
+
+} // namespace zgpu

@@ -1,0 +1,326 @@
+//===- RandomFunction.cpp - Machine functions for testing allocators ------===//
+//
+// The code is structured: a statement is an instruction, a branch with its two arms or
+// a loop with its body. Behind an arm its values are gone, except those that PHIs
+// hand on.
+//
+//===----------------------------------------------------------------------===//
+
+#include "RandomFunction.h"
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+namespace {
+
+enum Kind { Full, Half, Predicate, NumKinds };
+using ValueLists = std::array<std::vector<Register>, NumKinds>;
+
+class Builder {
+public:
+  Builder(MachineFunction &MF, const RandomFunctionShape &Shape)
+      : MF(MF), MRI(MF.getRegInfo()), TII(*getTargetMachine(MF).getInstrInfo()), Shape(Shape),
+        State(Shape.Seed * 2 + 1) {}
+
+  void build() {
+    Block = newBlock();
+    for (unsigned I = 0; I < 3; ++I)
+      addConstant(Full);
+    addConstant(Half);
+    addComparison();
+    addStatements(Shape.Statements);
+    for (Register Reg : LongLived)
+      emit(ZGPU::ISTOREg)
+          .addReg(pick(Full))
+          .addImm(1)
+          .addReg(Reg)
+          .addReg(ZGPU::HW_NULL0)
+          .addReg(ZGPU::HW_NULL1)
+          .addReg(ZGPU::HW_NULL2)
+          .addImm(1)
+          .addImm(1);
+    addStore();
+    emit(ZGPU::END).addImm(1);
+  }
+
+private:
+  unsigned random(unsigned Count) {
+    State = State * 6364136223846793005ull + 1442695040888963407ull;
+    return (State >> 33) % Count;
+  }
+  bool chance(unsigned Percent) { return random(100) < Percent; }
+
+  MachineBasicBlock *newBlock() {
+    MachineBasicBlock *MBB = MF.CreateMachineBasicBlock();
+    MF.push_back(MBB);
+    return MBB;
+  }
+  MachineInstrBuilder emit(unsigned Opcode) { return BuildMI(Block, DebugLoc(), TII.get(Opcode)); }
+  Register newRegister(Kind K) {
+    static const TargetRegisterClass *const Classes[] = {
+        &ZGPU::FullRCRegClass, &ZGPU::HalfRCRegClass, &ZGPU::PredRCRegClass};
+    return MRI.createVirtualRegister(Classes[K]);
+  }
+  Register define(Kind K) {
+    Register Reg = newRegister(K);
+    Values[K].push_back(Reg);
+    if (K == Full && LoopDepth == 0 && ArmDepth == 0 && LongLived.size() < Shape.LongLived)
+      LongLived.push_back(Reg);
+    return Reg;
+  }
+  Register pick(Kind K) { return Values[K][random(Values[K].size())]; }
+
+  // Instructions
+
+  void addConstant(Kind K) {
+    bool FromConstFile = chance(30);
+    unsigned N = random(60);
+    if (K == Half)
+      emit(FromConstFile ? ZGPU::HIMOVrr : ZGPU::HIMOVri).addDef(define(K));
+    else
+      emit(FromConstFile ? ZGPU::IMOVrr : ZGPU::IMOVri).addDef(define(K));
+    MachineInstrBuilder MIB(MF, &Block->back());
+    if (FromConstFile)
+      MIB.addReg(K == Half ? ZGPU::constHalf(N) : ZGPU::constFull(N));
+    else
+      MIB.addImm(N);
+    MIB.addImm(1);
+  }
+  void addArithmetic(Kind K) {
+    Register A = pick(K), B = pick(K), C = pick(K);
+    if (K == Full && chance(20)) {
+      emit(ZGPU::IMAD24rrr).addDef(define(K)).addReg(A).addReg(B).addReg(C).addImm(1);
+    } else if (chance(20)) {
+      emit(K == Full ? ZGPU::FMOVrr : ZGPU::HFMOVrr).addDef(define(K)).addReg(A).addImm(1);
+    } else {
+      unsigned Opcode = K == Full ? ZGPU::IADDrr : ZGPU::HIADDrr;
+      emit(Opcode).addDef(define(K)).addReg(A).addReg(B).addImm(1);
+    }
+  }
+  void addConversion() {
+    if (chance(50)) {
+      Register A = pick(Full);
+      emit(ZGPU::CVTr).addDef(define(Half)).addReg(A).addImm(770).addImm(1);
+    } else {
+      Register A = pick(Half);
+      emit(ZGPU::CVTr).addDef(define(Full)).addReg(A).addImm(515).addImm(1);
+    }
+  }
+  void addComparison() {
+    Register A = pick(Full), B = pick(Full);
+    emit(ZGPU::ICMP32prr).addDef(define(Predicate)).addReg(A).addReg(B).addImm(random(2)).addImm(1);
+  }
+  void addExtract() {
+    Register A = pick(Full);
+    emit(ZGPU::EXTRACT_HALFREG).addDef(define(Half)).addReg(A).addImm(random(2)).addImm(1);
+  }
+  void addStore() {
+    bool IsHalf = chance(Shape.Halves);
+    Register Base = pick(Full), Data = pick(IsHalf ? Half : Full);
+    emit(IsHalf ? ZGPU::HISTOREg : ZGPU::ISTOREg)
+        .addReg(Base)
+        .addImm(random(9))
+        .addReg(Data)
+        .addReg(ZGPU::HW_NULL0)
+        .addReg(ZGPU::HW_NULL1)
+        .addReg(ZGPU::HW_NULL2)
+        .addImm(1)
+        .addImm(1);
+  }
+  Register newGroup(unsigned Count) {
+    Register First = newRegister(Full);
+    for (unsigned I = 1; I < Count; ++I)
+      newRegister(Full);
+    ZGPURI::setVectorRegHints(MF, First, ZGPURI::RegMustVec, Count);
+    return First;
+  }
+  void addGroupLoad() {
+    Register Base = pick(Full), First = newGroup(4);
+    MachineInstrBuilder Load = emit(ZGPU::VFLOADg);
+    for (unsigned I = 0; I < 4; ++I)
+      Load.addDef(First + I);
+    Load.addReg(Base).addImm(random(9)).addImm(4).addImm(1);
+    for (unsigned I = 0; I < 4; ++I)
+      Values[Full].push_back(First + I);
+    if (chance(40))
+      Groups.push_back(First);
+  }
+  void addGroupStore() {
+    Register First;
+    if (!Groups.empty() && chance(50)) {
+      First = Groups[random(Groups.size())];
+    } else {
+      Register Sources[4];
+      for (Register &Reg : Sources)
+        Reg = pick(Full);
+      First = newGroup(4);
+      for (unsigned I = 0; I < 4; ++I)
+        emit(TargetOpcode::COPY).addDef(First + I).addReg(Sources[I]);
+      if (chance(40))
+        Groups.push_back(First);
+    }
+    Register Base = pick(Full);
+    MachineInstrBuilder Store = emit(ZGPU::ISTOREg).addReg(Base).addImm(random(9));
+    for (unsigned I = 0; I < 4; ++I)
+      Store.addReg(First + I);
+    Store.addImm(4).addImm(1);
+  }
+  /// Keeps the upper half of the registers that the calling convention lets a call destroy.
+  void addCall() {
+    uint32_t *Mask = MF.allocateRegMask();
+    const ZGPURegisterInfo &TRI = TII.getRegisterInfo();
+    for (unsigned Reg = 1; Reg < ZGPU::NUM_TABLE_REGS; ++Reg)
+      if (TRI.getEncodingValue(Reg) >=
+          (TRI.isHalfPrecisionRegisterClass(TRI.getPhysRegClass(Reg)) ? 16 : 8))
+        Mask[Reg / 32] |= 1u << Reg % 32;
+    Register Arg = pick(Full);
+    bool IsMerged = decideRegFileModeForFunction(MF);
+    unsigned R0 = IsMerged ? ZGPU::R0_a : ZGPU::DP_R0_a;
+    emit(TargetOpcode::COPY).addDef(R0).addReg(Arg);
+    emit(ZGPU::CALL)
+        .addGlobalAddress(&MF.getFunction())
+        .addReg(R0, RegState::Implicit)
+        .addReg(R0, RegState::ImplicitDefine)
+        .addRegMask(Mask)
+        .addImm(0);
+    emit(TargetOpcode::COPY).addDef(define(Full)).addReg(R0);
+  }
+
+  // Control flow
+
+  /// Ends the block with a choice between the two.
+  void addBranch(MachineBasicBlock *Taken, MachineBasicBlock *Other) {
+    if (chance(Shape.LaneChoices))
+      emit(ZGPU::GETONE).addMBB(Taken).addImm(1);
+    else
+      emit(ZGPU::BRANCH).addReg(pick(Predicate)).addMBB(Taken).addImm(1);
+    emit(ZGPU::JUMP).addMBB(Other).addImm(1);
+    Block->addSuccessor(Taken);
+    Block->addSuccessor(Other);
+  }
+  void jumpTo(MachineBasicBlock *Next) {
+    if (Block->getNextNode() != Next || chance(50))
+      emit(ZGPU::JUMP).addMBB(Next).addImm(1);
+    Block->addSuccessor(Next);
+  }
+  void addInput(MachineInstrBuilder &PHI, Register Reg, MachineBasicBlock *From) {
+    if (MRI.getRegClass(Reg) != &ZGPU::PredRCRegClass && chance(15))
+      PHI.addImm(random(50)).addMBB(From);
+    else
+      PHI.addReg(Reg).addMBB(From);
+  }
+  Kind randomKind() {
+    return chance(Shape.Predicates) ? Predicate : chance(Shape.Halves) ? Half : Full;
+  }
+
+  void addIf(unsigned Statements) {
+    MachineBasicBlock *From = Block, *Then = newBlock();
+    MachineBasicBlock *Else = chance(70) ? newBlock() : nullptr, *Join = newBlock();
+    addBranch(Then, Else ? Else : Join);
+    ValueLists Before = Values;
+    std::vector<Register> GroupsBefore = Groups;
+    std::pair<MachineBasicBlock *, ValueLists> Ends[2];
+    for (unsigned Arm : {0, 1}) {
+      Values = Before;
+      Groups = GroupsBefore;
+      Block = Arm ? (Else ? Else : From) : Then;
+      if (Arm == 0 || Else) {
+        ++ArmDepth;
+        addStatements(Statements / 2);
+        --ArmDepth;
+        jumpTo(Join);
+      }
+      Ends[Arm] = {Block, Values};
+    }
+    Values = Before;
+    Groups = GroupsBefore;
+    Block = Join;
+    for (unsigned I = 0, N = random(6); I < N; ++I) {
+      Kind K = randomKind();
+      MachineInstrBuilder PHI = emit(TargetOpcode::PHI).addDef(newRegister(K));
+      for (auto &[End, EndValues] : Ends)
+        addInput(PHI, EndValues[K][random(EndValues[K].size())], End);
+      Values[K].push_back(PHI->getOperand(0).getReg());
+    }
+  }
+
+  void addLoop(unsigned Statements) {
+    MachineBasicBlock *From = Block, *Header = newBlock();
+    jumpTo(Header);
+    Block = Header;
+    std::vector<std::pair<MachineInstr *, Kind>> PHIs;
+    for (unsigned I = 0, N = random(6); I < N; ++I) {
+      Kind K = randomKind();
+      Register Initial = pick(K), Result = newRegister(K);
+      MachineInstrBuilder PHI = emit(TargetOpcode::PHI).addDef(Result);
+      addInput(PHI, Initial, From);
+      PHIs.push_back({PHI, K});
+    }
+    for (auto [PHI, K] : PHIs)
+      Values[K].push_back(PHI->getOperand(0).getReg());
+
+    ++LoopDepth;
+    addStatements(Statements);
+    --LoopDepth;
+    addStore(); // so that no loop goes on for ever without being seen
+    if (chance(50))
+      addComparison();
+    for (auto [PHI, K] : PHIs) {
+      MachineInstrBuilder MIB(MF, PHI);
+      addInput(MIB, pick(K), Block);
+    }
+    MachineBasicBlock *Exit = newBlock();
+    addBranch(Header, Exit);
+    Block = Exit;
+  }
+
+  void addStatement(unsigned Budget) {
+    const std::pair<unsigned, std::function<void()>> Choices[] = {
+        {Shape.Branches, [&] { addIf(Budget); }},
+        {Shape.Loops, [&] { addLoop(Budget); }},
+        {Shape.Groups, [&] { chance(50) ? addGroupLoad() : addGroupStore(); }},
+        {Shape.Predicates, [&] { addComparison(); }},
+        {Shape.Extracts, [&] { addExtract(); }},
+        {Shape.Calls, [&] { addCall(); }},
+        {Shape.Halves, [&] { chance(20) ? addConversion() : addArithmetic(Half); }},
+        {10, [&] { addStore(); }},
+        {10, [&] { addConstant(chance(Shape.Halves) ? Half : Full); }},
+    };
+    for (const auto &[Percent, Add] : Choices)
+      if (chance(Percent))
+        return Add();
+    addArithmetic(Full);
+  }
+  void addStatements(unsigned Count) {
+    for (unsigned Done = 0; Done < Count;) {
+      unsigned Budget = 1 + random(std::max(1u, (Count - Done) / 2));
+      addStatement(Budget);
+      Done += 1 + Budget / 2;
+    }
+  }
+
+  MachineFunction &MF;
+  MachineRegisterInfo &MRI;
+  const ZGPUInstrInfo &TII;
+  const RandomFunctionShape &Shape;
+  uint64_t State;
+  MachineBasicBlock *Block = nullptr;
+  ValueLists Values; ///< those that can be read here
+  std::vector<Register> Groups, LongLived;
+  unsigned LoopDepth = 0, ArmDepth = 0;
+};
+
+} // namespace
+
+void buildRandomFunction(MachineFunction &MF, const RandomFunctionShape &Shape) {
+  Builder(MF, Shape).build();
+}
+
+} // namespace zgpu

@@ -4,6 +4,7 @@
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Preparation/Passes.h"
+#include "Backend/Registers/Passes.h"
 #include "Backend/Selection/Passes.h"
 #include "Foundation/Context.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
@@ -128,9 +129,32 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
              : Opts.RegAllocKind;
 }
 
-void ZGPUPassConfig::addPreRegAlloc() { addPass(createZGPUConstRegAlloc()); }
-void ZGPUPassConfig::addOptimizedRegAlloc() {}
-void ZGPUPassConfig::addPostRegAlloc() {}
+void ZGPUPassConfig::addPreRegAlloc() {
+  addPass(createZGPUConstRegAlloc());
+  if (BackendSwitch::EnableAutoVecHint)
+    addPass(createZGPUVectorHintSetting());
+}
+
+void ZGPUPassConfig::addOptimizedRegAlloc() {
+  CompileOptions &Opts = ZTM.getCompileOptions();
+  if (Opts.PreRASSADestruction) {
+    addPass(&LiveVariablesID);
+    addPass(&PHIEliminationID);
+    addPass(&TwoAddressInstructionPassID);
+    addPass(&RegisterCoalescerID);
+  }
+  printAndVerify("After Two Address Instruction");
+  addPass(createZGPUGlobalRegAlloc());
+  printAndVerify("After Register Allocation");
+  if (!Opts.EnableSingleRegisterPoolSingleBB)
+    addPass(&MachineLICMID);
+  printAndVerify("After StackSlotColoring and postra Machine LICM");
+}
+
+void ZGPUPassConfig::addPostRegAlloc() {
+  if (ZTM.getCompileOptions().EnableLMSpilling)
+    addPass(createZGPULMSpillerPass());
+}
 
 void ZGPUPassConfig::addMachineLateOptimization() {
   addPass(&BranchFolderPassID);

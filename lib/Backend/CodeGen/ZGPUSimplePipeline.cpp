@@ -4,6 +4,7 @@
 #include "Backend/CodeGen/LlcOptions.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Registers/Passes.h"
 #include "Backend/Selection/Passes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -71,6 +72,7 @@ void ZGPUSimplePipeline::addAllPasses() {
     addPass(createZGPULocalAddrAlloc());
   addPass(createDeadMI());
   addPass(createZGPUConstRegAlloc());
+  addPass(createZGPUGlobalRegAlloc());
   addPass(&PrologEpilogCodeInserterID);
   addPreEmitPass();
   addPass(new BlockLimit);

@@ -229,8 +229,9 @@ void ZGPUGlobalRegAlloc::computeBlockLiveness(MachineBasicBlock &MBB, bool IsEar
       continue;
     Info.LiveSet.reset(Register::virtReg2Index(Result));
     GRALiveInterval *LI = getOrCreateInterval(Result);
+    // A result that nobody reads is gone before the first instruction.
     if (!LI->covers(Info.StartSlot))
-      LI->addRange(Info.StartSlot, Info.StartSlot + 2);
+      LI->addRange(Info.StartSlot, Info.StartSlot + 1);
     LI->addUse(Info.StartSlot, GRAUse::Def);
   }
   // After early SSA destruction a scan until nothing changes is exact, so the loops add nothing.

@@ -189,6 +189,7 @@ bool ZGPUInstructionSelector::runOnMachineFunction(MachineFunction &MF) {
   FuncInfo.RegInfo = &MF.getRegInfo();
   FuncInfo.TLI = MF.getSubtarget().getTargetLowering();
   FuncInfo.CanLowerReturn = true;
+  FuncInfo.BPI = nullptr; // LLVM leaves it open
 
   // The simple pipeline runs the pass without a pass manager.
   std::unique_ptr<UniformityAnalysis> OwnAnalysis;

@@ -17,20 +17,6 @@ namespace zgpu {
 
 [[gnu::weak]] bool ZGPUFastISel::selectDiv(const Instruction &I, bool) { reportUnsupported(I); }
 [[gnu::weak]] bool ZGPUFastISel::selectRem(const Instruction &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectShift(const Instruction &I, unsigned) {
-  reportUnsupported(I);
-}
-[[gnu::weak]] bool ZGPUFastISel::selectLogical(const Instruction &I, unsigned) {
-  reportUnsupported(I);
-}
-[[gnu::weak]] bool ZGPUFastISel::emitCompare(const Instruction &I, CmpInst::Predicate, Register,
-                                             const Value *, const Value *, EVT, bool) {
-  reportUnsupported(I);
-}
-[[gnu::weak]] bool ZGPUFastISel::selectCmp(const Instruction &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectSelect(const Instruction &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectBr(const Instruction &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectSwitch(const Instruction &I) { reportUnsupported(I); }
 [[gnu::weak]] bool ZGPUFastISel::selectExtractElement(const Instruction &I) {
   reportUnsupported(I);
 }

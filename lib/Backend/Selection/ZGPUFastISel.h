@@ -22,6 +22,10 @@
 //   ZGPUFastISelRegisters.cpp   groups of registers, copies, conversions between classes
 //   ZGPUFastISelAddresses.cpp   pointers, and addresses as memory instructions take them
 //   ZGPUFastISelArithmetic.cpp  additions, multiplications, everything with two sources
+//   ZGPUFastISelBits.cpp        logical operations, shifts
+//   ZGPUFastISelCompares.cpp    compares
+//   ZGPUFastISelSelects.cpp     selects
+//   ZGPUFastISelControlFlow.cpp branches, switches
 //   ZGPUFastISelServices.cpp    what only the lowering of intrinsics needs
 //   Intrinsics/                 one file for each family of intrinsics
 //
@@ -344,6 +348,8 @@ public:
                    const llvm::Value *LHS, const llvm::Value *RHS, llvm::EVT VT, bool BoolResult);
   bool selectCmp(const llvm::Instruction &I);
   bool selectSelect(const llvm::Instruction &I);
+  /// The call behind a condition that reads a boolean of the preamble, else null.
+  static const llvm::CallInst *getPreambleBool(const llvm::Value *Cond);
   bool allSelectUsersHaveClass(llvm::Value::const_use_iterator Use,
                                llvm::Value::const_use_iterator End, const RegClass *RC);
   bool selectBr(const llvm::Instruction &I);

@@ -1,0 +1,206 @@
+//===- ZGPUFastISelControlFlow.cpp - Branches and switches ----------------===//
+//
+// A block ends in a BRANCH on a predicate, a JUMP, both, or runs on into the next one:
+//
+//   br i1 %c, label %a, label %b   =>   BRANCH p, a
+//                                       JUMP b          unless b comes next
+//
+// A switch becomes a block with a compare and a branch for each case. On a branch by
+// getone, one fiber of the wave falls through, and all others jump.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Description/ModifierWord.h"
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Intrinsics.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+enum : uint64_t { BranchOnFalse = 1 << 4, IntoPredicate = Mod::ComponentX | Mod::PredicateResult };
+
+//===----------------------------------------------------------------------===//
+// Branches
+//===----------------------------------------------------------------------===//
+
+/// Can the instruction that computes the condition write a predicate register, and does nobody
+/// else want it elsewhere?
+static bool wantsPredicateRegister(const Value *Cond) {
+  auto *I = dyn_cast<Instruction>(Cond);
+  if (!I || any_of(I->users(), [](const User *U) {
+        return !isa<BranchInst>(U) && getIntrinsicID(U) != Intrinsic::zgpu_kill;
+      }))
+    return false;
+  switch (I->getOpcode()) {
+  case Instruction::And:
+  case Instruction::Or:
+  case Instruction::Xor:
+  case Instruction::ICmp:
+  case Instruction::FCmp:
+  case Instruction::Trunc:
+    return true;
+  default:
+    break;
+  }
+  switch (getIntrinsicID(I)) {
+  case Intrinsic::zgpu_Stx:
+  case Intrinsic::zgpu_getbit:
+  case Intrinsic::zgpu_ldx_compare_exchange_strong_stx:
+  case Intrinsic::zgpu_ldx_compare_exchange_weak_stx:
+  case Intrinsic::zgpu_vec_Stx:
+    return true;
+  default:
+    return false;
+  }
+}
+
+/// Can the branch go to the other side on the opposite condition?
+static bool canSwapTargets(const Value *Cond) {
+  unsigned ID = getIntrinsicID(Cond);
+  return Cond->hasOneUse() &&
+         (isa<CmpInst>(Cond) || ID == Intrinsic::zgpu_Stx || ID == Intrinsic::zgpu_vec_Stx);
+}
+
+bool ZGPUFastISel::selectBr(const Instruction &I) {
+  auto &Branch = cast<BranchInst>(I);
+  MachineBasicBlock *TrueMBB = FuncInfo.MBBMap[Branch.getSuccessor(0)];
+  if (Branch.isUnconditional() || Branch.getSuccessor(0) == Branch.getSuccessor(1)) {
+    fastEmitBranch(TrueMBB, DbgLoc);
+    return true;
+  }
+  MachineBasicBlock *FalseMBB = FuncInfo.MBBMap[Branch.getSuccessor(1)];
+  const Value *Cond = Branch.getCondition();
+  if (getIntrinsicID(Cond) == Intrinsic::zgpu_getone) {
+    emitGetOne(Branch.getSuccessor(0), Branch.getSuccessor(1));
+    return true;
+  }
+
+  uint64_t Flags = getUniformityOperandFlags(I);
+  if (canSwapTargets(Cond) && FuncInfo.MBB->isLayoutSuccessor(TrueMBB)) {
+    std::swap(TrueMBB, FalseMBB);
+    Flags |= BranchOnFalse;
+  }
+  Register Reg =
+      getRegForValue(Cond, wantsPredicateRegister(Cond) ? &ZGPU::PredRCRegClass : nullptr);
+  if (!Reg)
+    return false;
+  if (!TRI.isPredRegisterClass(getRegClass(Reg))) {
+    Register Predicate = MRI.createVirtualRegister(&ZGPU::PredRCRegClass);
+    if (getRegClass(Reg) == &ZGPU::ByteRCRegClass)
+      buildInstr(ZGPU::HANDri, Predicate, Reg, Source::imm(1), IntoPredicate);
+    else
+      copyRegister(*FuncInfo.MBB, FuncInfo.InsertPt, Predicate, Reg);
+    Reg = Predicate;
+  }
+  emit(ZGPU::BRANCH).addReg(Reg).addMBB(TrueMBB).addImm(Flags);
+  fastEmitBranch(FalseMBB, DbgLoc);
+  FuncInfo.MBB->addSuccessorWithoutProb(TrueMBB);
+  return true;
+}
+
+void ZGPUFastISel::emitGetOne(const BasicBlock *TrueBlock, const BasicBlock *FalseBlock) {
+  MachineBasicBlock &Current = *FuncInfo.MBB;
+  MachineBasicBlock *TrueMBB = FuncInfo.MBBMap.lookup(TrueBlock);
+  MachineBasicBlock *FalseMBB = FuncInfo.MBBMap.lookup(FalseBlock);
+  assert(FalseMBB && TrueMBB && "Unexpected pattern while lowering GETONE");
+
+  // The chosen fiber runs on into the next block. Nobody else may run into the true block by
+  // accident when that moves here.
+  if (!Current.isLayoutSuccessor(TrueMBB)) {
+    if (TrueBlock->getSinglePredecessor() == Current.getBasicBlock() && TrueMBB != &Current &&
+        TrueMBB != FalseMBB) {
+      TrueMBB->moveAfter(&Current);
+    } else {
+      MachineBasicBlock *Way = MF->CreateMachineBasicBlock(Current.getBasicBlock());
+      MF->insert(std::next(Current.getIterator()), Way);
+      BuildMI(Way, DbgLoc, TII.get(ZGPU::JUMP)).addMBB(TrueMBB).addImm(1);
+      Way->addSuccessorWithoutProb(TrueMBB);
+      TrueMBB = Way;
+    }
+  }
+  Current.addSuccessorWithoutProb(TrueMBB);
+  if (TrueMBB != FalseMBB)
+    Current.addSuccessorWithoutProb(FalseMBB);
+  if (!ZTM.isInPreamble(Current)) {
+    ZTM.getCompileOptions().SingleBlockShader = false;
+    for (MachineBasicBlock *MBB : {&Current, TrueMBB, FalseMBB})
+      MBB->setHasAddressTaken();
+  }
+  emit(ZGPU::GETONE).addMBB(FalseMBB).addImm(1);
+}
+
+//===----------------------------------------------------------------------===//
+// Switches
+//===----------------------------------------------------------------------===//
+
+/// Appends a branch to To, taken when X has the value of the case.
+static void appendCase(ZGPUFastISel &S, MachineBasicBlock &MBB, Register X, const APInt &Value,
+                       MachineBasicBlock *To) {
+  constexpr unsigned ImmBits = 10, Equal = 4;
+  const bool IsFull = S.getRegClass(X) == &ZGPU::FullRCRegClass;
+  auto Append = [&](unsigned Opcode) { return BuildMI(&MBB, S.DbgLoc, S.TII.get(Opcode)); };
+
+  Register Predicate = S.MRI.createVirtualRegister(&ZGPU::PredRCRegClass);
+  if (Value.isIntN(ImmBits)) {
+    Append(IsFull ? ZGPU::ICMP32ri : ZGPU::ICMP16ri)
+        .addDef(Predicate)
+        .addReg(X)
+        .addImm(Value.getZExtValue())
+        .addImm(Equal)
+        .addImm(IntoPredicate);
+  } else {
+    Register Case =
+        S.MRI.createVirtualRegister(IsFull ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass);
+    Append(IsFull ? ZGPU::IMOVri : ZGPU::HIMOVri)
+        .addDef(Case)
+        .addImm(Value.getSExtValue())
+        .addImm(1);
+    Append(IsFull ? ZGPU::ICMP32rr : ZGPU::ICMP16rr)
+        .addDef(Predicate)
+        .addReg(X)
+        .addReg(Case)
+        .addImm(Equal)
+        .addImm(IntoPredicate);
+  }
+  Append(ZGPU::BRANCH).addReg(Predicate).addMBB(To).addImm(IntoPredicate);
+  MBB.addSuccessorWithoutProb(To);
+}
+
+bool ZGPUFastISel::selectSwitch(const Instruction &I) {
+  auto &Switch = cast<SwitchInst>(I);
+  const Value *CondV = Switch.getCondition();
+  assert(CondV && "Switch must have condition op.");
+  const EVT VT = getLegalVT(CondV->getType());
+  Register X = getRegForValue(CondV);
+  moveToGPR(X, VT);
+  if (VT == MVT::i8) // anything may stand above the lowest byte
+    X = emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, X, Source::imm(255), 1);
+  ZTM.SwitchLoweredFlag = true;
+
+  MachineBasicBlock *Last = FuncInfo.MBB;
+  auto AppendBlock = [&] {
+    MachineBasicBlock *MBB = MF->CreateMachineBasicBlock(I.getParent());
+    MF->insert(std::next(Last->getIterator()), MBB);
+    Last->addSuccessorWithoutProb(MBB);
+    Last = MBB;
+  };
+  for (auto Case : Switch.cases()) {
+    AppendBlock();
+    APInt Value = Case.getCaseValue()->getValue();
+    if (VT == MVT::i8)
+      Value = Value.zext(16);
+    appendCase(*this, *Last, X, Value, FuncInfo.MBBMap[Case.getCaseSuccessor()]);
+  }
+
+  MachineBasicBlock *Default = FuncInfo.MBBMap[Switch.getDefaultDest()];
+  if (!Last->isLayoutSuccessor(Default)) {
+    AppendBlock();
+    BuildMI(Last, DbgLoc, TII.get(ZGPU::JUMP)).addMBB(Default).addImm(1);
+  }
+  if (!Last->isSuccessor(Default))
+    Last->addSuccessorWithoutProb(Default);
+  return true;
+}
+
+} // namespace zgpu

@@ -13,6 +13,7 @@
 #include "llvm/CodeGen/Register.h"
 #include "llvm/CodeGen/TargetRegisterInfo.h"
 #include "llvm/CodeGen/ValueTypes.h"
+#include <memory>
 
 namespace zgpu {
 
@@ -36,7 +37,7 @@ struct AllocRegInfo {
 
 /// Where the components of a create-map call come from.
 struct CreateMapSources {
-  llvm::Register Regs[64]; ///< 0 for a component that is constant or undefined
+  llvm::SmallVector<llvm::Register, 4> Regs; ///< 0 for a component that is constant or undefined
   bool Consecutive = false;
 };
 
@@ -55,7 +56,7 @@ struct SelectionRecord {
   llvm::Register Reg;    ///< the first register of the result, 0 as long as there is none
   bool Exported = false; ///< used in another block or by a PHI
   AllocRegInfo *TempRegs = nullptr;
-  CreateMapSources *MapSources = nullptr;
+  std::unique_ptr<CreateMapSources> MapSources; ///< null until the vector has registers
 };
 
 /// What the selector knows about a shader symbol.

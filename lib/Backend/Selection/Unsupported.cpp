@@ -51,59 +51,14 @@ namespace zgpu {
   reportUnsupported(*V);
 }
 
+[[gnu::weak]] bool ZGPUFastISel::foldDestConversion(const Instruction &) { return false; }
+[[gnu::weak]] void ZGPUFastISel::emitConstRegLoad(Register, uint32_t *, int *, Uniformity, bool,
+                                                  uint64_t, uint64_t) {
+  llvm_unreachable("registers can't be indexed");
+}
+
 // ---- Intrinsics ----
 
-[[gnu::weak]] bool ZGPUHandleCombine(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleCreateMap(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] Register ZGPUAssignCreateMapRegs(ZGPUFastISel &S, const CallInst &Call,
-                                               const TargetRegisterClass *, Register, bool,
-                                               Register *) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] Register ZGPUAssignLoadComponentRegs(ZGPUFastISel &S, const CallInst &Call,
-                                                   const TargetRegisterClass *) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleConcat(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleAllocTempRegs(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleReadTempRegs(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleWriteTempRegs(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleGetKekReg(ZGPUFastISel &S, const CallInst &Call, StringRef) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleGetPrintfBufferReg(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleGetUcheTrapBaseReg(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleGlobalGetReg(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleGlobalLastRegUse(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleGlobalLastRegVUse(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleInternalAllocLM(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
 [[gnu::weak]] bool ZGPUHandleDP4Acc(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
@@ -345,12 +300,6 @@ namespace zgpu {
   S.reportUnsupported(Call);
 }
 [[gnu::weak]] bool ZGPUHandleRBI(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleALUIntrinsic(ZGPUFastISel &S, const CallInst &Call, bool, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleScale(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
 [[gnu::weak]] bool ZGPUHandleConversion(ZGPUFastISel &S, const CallInst &Call) {

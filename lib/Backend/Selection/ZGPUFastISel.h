@@ -69,6 +69,13 @@ protected:
   using FastISel::FastISel;
 };
 
+/// The forms of an opcode for ZGPUFastISel::emitBinaryOp.
+#define ZGPU_BINARY_OPCODES(Name)                                                                  \
+  {                                                                                                \
+    llvm::ZGPU::Name##aa, llvm::ZGPU::Name##ai, llvm::ZGPU::Name##ar, llvm::ZGPU::Name##ra,        \
+        llvm::ZGPU::Name##ri, llvm::ZGPU::Name##ir, llvm::ZGPU::Name##rr                           \
+  }
+
 /// Special forms of loads and stores.
 struct LoadFlags {
   bool WideLocal = false;

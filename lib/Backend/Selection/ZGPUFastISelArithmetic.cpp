@@ -15,18 +15,12 @@ using namespace llvm;
 
 namespace zgpu {
 
-#define BINARY_OPCODES(Name)                                                                       \
-  {                                                                                                \
-    ZGPU::Name##aa, ZGPU::Name##ai, ZGPU::Name##ar, ZGPU::Name##ra, ZGPU::Name##ri,                \
-        ZGPU::Name##ir, ZGPU::Name##rr                                                             \
-  }
-
 using Opcodes = ZGPUFastISel::BinaryOpcodes;
-static constexpr Opcodes FADD = BINARY_OPCODES(FADD), HFADD = BINARY_OPCODES(HFADD),
-                         IADD = BINARY_OPCODES(IADD), HIADD = BINARY_OPCODES(HIADD),
-                         ISUB = BINARY_OPCODES(ISUB), HISUB = BINARY_OPCODES(HISUB),
-                         FMUL = BINARY_OPCODES(FMUL), HFMUL = BINARY_OPCODES(HFMUL),
-                         IMUL16 = BINARY_OPCODES(IMUL16), UMULL = BINARY_OPCODES(UMULL);
+static constexpr Opcodes FADD = ZGPU_BINARY_OPCODES(FADD), HFADD = ZGPU_BINARY_OPCODES(HFADD),
+                         IADD = ZGPU_BINARY_OPCODES(IADD), HIADD = ZGPU_BINARY_OPCODES(HIADD),
+                         ISUB = ZGPU_BINARY_OPCODES(ISUB), HISUB = ZGPU_BINARY_OPCODES(HISUB),
+                         FMUL = ZGPU_BINARY_OPCODES(FMUL), HFMUL = ZGPU_BINARY_OPCODES(HFMUL),
+                         IMUL16 = ZGPU_BINARY_OPCODES(IMUL16), UMULL = ZGPU_BINARY_OPCODES(UMULL);
 
 /// Bits of the modifiers.
 enum : uint64_t {

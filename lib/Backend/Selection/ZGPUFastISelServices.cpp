@@ -140,15 +140,9 @@ void ZGPUFastISel::emitFract(EVT VT, Register Dst, Register Src, bool Saturate) 
   buildInstr(Full ? ZGPU::FADDrr : ZGPU::HFADDrr, Dst, Src, Floor, Mods | NegateSource1);
 }
 
-#define BINARY_OPCODES(Name)                                                                       \
-  {                                                                                                \
-    ZGPU::Name##aa, ZGPU::Name##ai, ZGPU::Name##ar, ZGPU::Name##ra, ZGPU::Name##ri,                \
-        ZGPU::Name##ir, ZGPU::Name##rr                                                             \
-  }
-
 bool ZGPUFastISel::emitMul24(const Instruction &Call, bool Saturate, bool Signed) {
-  static constexpr BinaryOpcodes SignedMul = BINARY_OPCODES(IMUL24);
-  static constexpr BinaryOpcodes UnsignedMul = BINARY_OPCODES(UMUL24);
+  static constexpr BinaryOpcodes SignedMul = ZGPU_BINARY_OPCODES(IMUL24);
+  static constexpr BinaryOpcodes UnsignedMul = ZGPU_BINARY_OPCODES(UMUL24);
   uint64_t Mods = addUniformityFlags(Call, 1 | uint64_t(Saturate) << 11);
   return emitBinaryOp(Call, Signed ? SignedMul : UnsignedMul, getRegForValue(&Call), Mods);
 }

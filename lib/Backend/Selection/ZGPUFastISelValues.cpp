@@ -81,7 +81,7 @@ Register ZGPUFastISel::getRegForValue(const Value *V, const RegClass *RC, Regist
     break;
   default:
     if (Intrinsic::isCreateMapIntrinsic(ID))
-      return ZGPUAssignCreateMapRegs(*this, *cast<CallInst>(V), RC, AssignReg, false, nullptr);
+      return ZGPUAssignCreateMapRegs(*this, *cast<CallInst>(V), RC, AssignReg);
   }
   if (auto *G = dyn_cast<GlobalVariable>(V))
     if (Register Reg = getSymbolValueReg(G, AssignReg))

@@ -38,11 +38,10 @@ bool ZGPUHandleClamp(ZGPUFastISel &S, const llvm::CallInst &Call);
 
 bool ZGPUHandleCombine(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleCreateMap(ZGPUFastISel &S, const llvm::CallInst &Call);
-/// The first register of the vector. With Peek the vector is its sources: the second one is stored
-/// through Second.
+/// The first register of the vector: Suggested, when that is given and the vector has none yet.
 llvm::Register ZGPUAssignCreateMapRegs(ZGPUFastISel &S, const llvm::CallInst &Call,
                                        const llvm::TargetRegisterClass *RC,
-                                       llvm::Register Suggested, bool Peek, llvm::Register *Second);
+                                       llvm::Register Suggested);
 /// The call's register when it is one of several loads in a row that make up a vector, else 0.
 llvm::Register ZGPUAssignLoadComponentRegs(ZGPUFastISel &S, const llvm::CallInst &Call,
                                            const llvm::TargetRegisterClass *RC);

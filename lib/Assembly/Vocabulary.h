@@ -52,9 +52,12 @@ enum class RegisterFile : uint32_t {
   Address = 8,
   LocalBroadcast = 9,
   RenderTarget = 10,
+  CycleCounter = 11, ///< only read, by getcycle
   EfuLocal = 12
 };
 enum class MemorySpace : uint32_t { Local, Global, Private, Constant, Generic, MALU };
+/// The shader stage of dcl_sm
+enum class ShaderMode : uint32_t { VS, FS, GS, HS, DS, TS, CL, CS };
 
 //===----------------------------------------------------------------------===//
 // Mnemonics, directives and other words

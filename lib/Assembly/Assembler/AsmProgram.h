@@ -1,0 +1,71 @@
+//===- AsmProgram.h - A whole assembly text, checked ----------------------===//
+//
+// The checks make it from the statements of a text that has no mistakes. The encoder
+// turns its instructions into words and its declarations into the sections of a shader
+// object.
+//
+// A declaration says one word of a record that the object has once, or it adds a record
+// to a section. So that is what the program keeps of it.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_ASSEMBLY_ASSEMBLER_ASMPROGRAM_H
+#define ZGPU_ASSEMBLY_ASSEMBLER_ASMPROGRAM_H
+
+#include "Assembly/Assembler/CheckedInstruction.h"
+#include "Assembly/ShaderObject.h"
+#include "llvm/ADT/StringMap.h"
+
+namespace zgpu::assembly {
+
+/// The records that an object has once, and the words of them that have names here.
+namespace shader_info { // SECT_SHADER_INFO
+constexpr uint32_t ProgramStart = 1;
+constexpr uint32_t StackMemSize = 2;
+constexpr uint32_t FullVec4Regs = 3; ///< follows from FullScalarRegs
+constexpr uint32_t HalfVec4Regs = 4;
+constexpr uint32_t NumBaryCoords = 5;
+constexpr uint32_t ConstRegCount = 6;
+constexpr uint32_t KillCount = 7;
+constexpr uint32_t MetadataFlags = 8;
+constexpr uint32_t FullScalarRegs = 9;
+constexpr uint32_t HalfScalarRegs = 10;
+constexpr uint32_t ConstantRamMode = 16;
+} // namespace shader_info
+
+/// Word number `word` of the only record in a section. A label stands for the index of the
+/// instruction behind it.
+struct DeclaredWord {
+  SectionType section;
+  uint32_t word;
+  std::variant<uint32_t, std::string> value;
+};
+
+struct AsmProgram {
+  uint32_t architecture = Kite;
+  std::vector<CheckedInstruction> instructions;
+  llvm::StringMap<size_t> labels; ///< the index of the instruction behind each label
+
+  // Header
+  std::optional<ShaderMode> shaderMode;
+  std::optional<uint32_t> chipId;
+  bool attributes64BitAddress = false;
+  bool uavAttributesPerPixel = false;
+  bool allowRawInstructions = false;
+
+  // Sections
+  std::optional<std::string> baseObject; ///< the bytes of the object that this one changes
+  std::vector<DeclaredWord> declaredWords;
+  ShaderObject addedRecords; ///< only its sections
+  bool erratumWorkaround = false;
+
+  bool isDeclared(SectionType Section, uint32_t Word) const {
+    return llvm::any_of(declaredWords, [&](const DeclaredWord &Declared) {
+      return Declared.section == Section && Declared.word == Word;
+    });
+  }
+};
+
+} // namespace zgpu::assembly
+
+#endif

@@ -1,0 +1,27 @@
+//===- Checks.h - The checks of all kinds of statements -------------------===//
+//
+// Each statement has one check, which Dispatch.def names. It gets a fresh instruction to
+// fill, and returns false when it has reported an error.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_ASSEMBLY_ASSEMBLER_CHECKS_CHECKS_H
+#define ZGPU_ASSEMBLY_ASSEMBLER_CHECKS_CHECKS_H
+
+#include "Assembly/Assembler/SemanticAnalyzer.h"
+
+namespace zgpu::assembly {
+
+/// Calls the check of the statement.
+bool dispatchInstructionCheck(SemanticAnalyzer &A, CheckedInstruction &Checked,
+                              const AsmInstruction &Instruction);
+
+using InstructionCheck = bool(SemanticAnalyzer &A, CheckedInstruction &Checked,
+                              const AsmInstruction &Instruction);
+
+#define CHECKED_BY(Routine, First, Last) InstructionCheck Routine;
+#include "Assembly/Assembler/Checks/Dispatch.def"
+
+} // namespace zgpu::assembly
+
+#endif

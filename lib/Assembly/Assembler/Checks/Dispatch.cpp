@@ -1,0 +1,39 @@
+//===- Dispatch.cpp - Which check belongs to which statement --------------===//
+
+#include "Assembly/Assembler/Checks/Checks.h"
+
+using namespace llvm;
+
+namespace zgpu::assembly {
+
+namespace {
+
+enum Word : uint16_t {
+#define MNEMONIC_WORD(Name, Word, Opcode) Name,
+#define DIRECTIVE_WORD(Name, Word) Name,
+#include "Assembly/Vocabulary/Words.def"
+};
+
+struct CheckedWords {
+  InstructionCheck *Check;
+  Word First;
+  Word Last;
+};
+
+constexpr CheckedWords Rows[] = {
+#define CHECKED_BY(Routine, First, Last) {Routine, First, Last},
+#include "Assembly/Assembler/Checks/Dispatch.def"
+};
+
+} // namespace
+
+bool dispatchInstructionCheck(SemanticAnalyzer &A, CheckedInstruction &Checked,
+                              const AsmInstruction &Instruction) {
+  for (const CheckedWords &Row : Rows)
+    if (Row.First <= Instruction.mnemonic && Instruction.mnemonic <= Row.Last)
+      return Row.Check(A, Checked, Instruction);
+  return A.error(DiagnosticKind::UnimplementedFeature, Instruction.location,
+                 MnemonicTable[Instruction.mnemonic].name, " cannot be assembled");
+}
+
+} // namespace zgpu::assembly

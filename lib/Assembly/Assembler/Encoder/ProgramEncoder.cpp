@@ -1,0 +1,189 @@
+//===- ProgramEncoder.cpp - From a checked program to a shader object -----===//
+//
+// With a base object, everything that the text doesn't declare stays as it is there. So
+// a listing, which ends with the object that it shows, assembles to the same object.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Assembly/Assembler/Encoder/ProgramEncoder.h"
+#include "Assembly/Assembler/Encoder/Encoder.h"
+#include "Assembly/Assembler/Tables/InstructionTable.h"
+#include "Foundation/Crc32.h"
+
+using namespace llvm;
+
+namespace zgpu::assembly {
+
+namespace {
+
+template <size_t NumWords> using Record = std::array<uint32_t, NumWords>;
+using ShaderInfoRecord = Record<32>;
+using StatisticsRecord = Record<10>;
+using StageRecord = Record<48>;
+
+// Words of the stage record
+constexpr uint32_t CodeSize = 2;
+constexpr uint32_t CodeChecksum = 43;
+
+/// Bits of ShaderObjectHeader::reserved and of the metadata flags
+constexpr uint32_t RawInstructionsAllowed = 1 << 24;
+constexpr uint32_t HasErratumWorkaround = 1 << 26;
+
+} // namespace
+
+ShaderObject encodeProgram(const AsmProgram &Program) {
+  ShaderObject Object;
+  if (Program.baseObject)
+    readShaderObject(*Program.baseObject, Object); // the declaration was refused if it is damaged
+  Object.setCode(encodeInstructions(Program));
+  encodeMetadata(Object, Program);
+  return Object;
+}
+
+//===----------------------------------------------------------------------===//
+// Header
+//===----------------------------------------------------------------------===//
+
+static void encodeHeader(ShaderObjectHeader &Header, const AsmProgram &Program) {
+  struct Stage {
+    ObjectShaderType Type;
+    uint32_t Mode;
+  };
+  static constexpr Stage Stages[] = {
+      {ObjectShaderType::Vertex, 1},   {ObjectShaderType::Fragment, 1},
+      {ObjectShaderType::Geometry, 4}, {ObjectShaderType::Hull, 4},
+      {ObjectShaderType::Domain, 4},   {ObjectShaderType(6), 4},
+      {ObjectShaderType::Compute, 2},  {ObjectShaderType::Compute, 4}};
+  bool HasBase = Program.baseObject && Header.magic == ObjectMagic;
+  Stage Declared = {ObjectShaderType::Other, 1};
+  if (Program.shaderMode)
+    Declared = Stages[unsigned(*Program.shaderMode)];
+  if (!HasBase || Program.shaderMode)
+    Header.shaderType = uint32_t(Declared.Type);
+  if (!HasBase) {
+    Header.mode = Declared.Mode;
+    Header.variant = 1;
+  }
+  if (!HasBase || Program.chipId)
+    Header.chipId = Program.chipId.value_or(0);
+
+  Header.version = ObjectFormatVersion;
+  Header.magic = ObjectMagic;
+  Header.architecture = Program.architecture;
+  Header.sectionTableOffset = SectionTableOffset;
+  Header.sectionCount = NumSections;
+  if (Program.attributes64BitAddress)
+    Header.flags |= ObjectIs64Bit;
+  if (Program.uavAttributesPerPixel)
+    Header.flags |= ObjectUavSizesInElements;
+  if (Program.allowRawInstructions)
+    Header.reserved |= RawInstructionsAllowed;
+}
+
+//===----------------------------------------------------------------------===//
+// What follows from the code
+//===----------------------------------------------------------------------===//
+
+/// Adds an arithmetic instruction, which counts as often as it runs.
+static void countArithmetic(StatisticsRecord &Counts, bool IsFull, uint32_t Repeats) {
+  Counts[IsFull ? 0 : 1] += Repeats + 1;
+  ++Counts[Repeats ? 8 : 9];
+}
+
+static void countFlow(StatisticsRecord &Counts, Opcode Op, uint32_t Repeats) {
+  if (Op == Opcode::NOP) {
+    Counts[2] += Repeats + 1;
+    Counts[4] += Repeats;
+  }
+  ++Counts[4];
+}
+
+/// Words 5 and 6 are hints about textures in loops, which only the compiler knows.
+static void encodeStatistics(ShaderObject &Object, const AsmProgram &Program) {
+  StatisticsRecord Counts = {};
+  uint32_t Textures = 0;
+  for (const CheckedInstruction &Instruction : Program.instructions) {
+    const InstructionFields &Fields = Instruction.fields;
+    if (const auto *Alu2 = std::get_if<Alu2Fields>(&Fields))
+      countArithmetic(
+          Counts, Alu2->src0.precision == Precision::Full && Alu2->dstPrecision == Precision::Full,
+          Alu2->repeatCount);
+    else if (const auto *Alu3 = std::get_if<Alu3Fields>(&Fields))
+      countArithmetic(Counts,
+                      Alu3->sources[0].precision == Precision::Full &&
+                          Alu3->dstPrecision == Precision::Full,
+                      Alu3->repeatCount);
+    else if (const auto *Efu = std::get_if<EfuFields>(&Fields))
+      Counts[3] += Efu->repeatCount + 1;
+    else if (const auto *Flow = std::get_if<FlowFields>(&Fields))
+      countFlow(Counts, Instruction.opcode, Flow->repeatCount);
+    else if (std::holds_alternative<TexFields>(Fields))
+      ++Textures;
+    else if (std::holds_alternative<LdstFields>(Fields))
+      ++Counts[7];
+  }
+
+  bool HasHints = !Object.sections[SECT_STATISTICS].bytes.empty();
+  auto &Stored = Object.firstRecord<StatisticsRecord>(SECT_STATISTICS);
+  Counts[5] = HasHints ? Stored[5] : Textures;
+  Counts[6] = Stored[6];
+  Stored = Counts;
+}
+
+static void encodeStageRecord(ShaderObject &Object, const AsmProgram &Program) {
+  auto IsEnd = [](const CheckedInstruction &I) { return I.opcode == Opcode::END; };
+  const auto &Instructions = Program.instructions;
+  size_t End = find_if(Instructions, IsEnd) - Instructions.begin();
+  size_t NumWords = std::min(End + 1, Instructions.size()); // what follows the end isn't code
+
+  auto &Stage = Object.firstRecord<StageRecord>(SECT_STAGE_META_INFO);
+  const std::vector<uint8_t> &Code = Object.sections[SECT_SHADER_CODE].bytes;
+  Stage[CodeSize] = NumWords * sizeof(uint64_t);
+  Stage[CodeChecksum] = Code.empty() ? 0 : getShaderCodeChecksum(Code);
+}
+
+static void encodeShaderInfo(ShaderObject &Object, const AsmProgram &Program) {
+  using namespace shader_info;
+  auto &Info = Object.firstRecord<ShaderInfoRecord>(SECT_SHADER_INFO);
+  Info[FullVec4Regs] = divideCeil(Info[FullScalarRegs], 4);
+  Info[HalfVec4Regs] = divideCeil(Info[HalfScalarRegs], 4);
+  Info[KillCount] = count_if(Program.instructions, [](const CheckedInstruction &Instruction) {
+    return Instruction.opcode == Opcode::KILL;
+  });
+  if (Program.erratumWorkaround)
+    Info[MetadataFlags] |= HasErratumWorkaround;
+}
+
+//===----------------------------------------------------------------------===//
+// What is declared
+//===----------------------------------------------------------------------===//
+
+static void encodeDeclaredWords(ShaderObject &Object, const AsmProgram &Program) {
+  for (const DeclaredWord &Declared : Program.declaredWords) {
+    std::vector<uint8_t> &Bytes = Object.sections[Declared.section].bytes;
+    if (Bytes.empty())
+      Bytes.resize(getRecordSize(Declared.section));
+    const auto *Label = std::get_if<std::string>(&Declared.value);
+    uint32_t Value =
+        Label ? uint32_t(Program.labels.lookup(*Label)) : std::get<uint32_t>(Declared.value);
+    support::endian::write32le(&Bytes[Declared.word * sizeof(uint32_t)], Value);
+  }
+}
+
+void encodeMetadata(ShaderObject &Object, const AsmProgram &Program) {
+  encodeHeader(Object.header, Program);
+  encodeDeclaredWords(Object, Program);
+  encodeShaderInfo(Object, Program);
+  encodeStageRecord(Object, Program);
+  encodeStatistics(Object, Program);
+  for (uint32_t Type = 0; Type < NumSections; ++Type) {
+    const std::vector<uint8_t> &Added = Program.addedRecords.sections[Type].bytes;
+    std::vector<uint8_t> &Bytes = Object.sections[Type].bytes;
+    Bytes.insert(Bytes.end(), Added.begin(), Added.end());
+  }
+  // Readers expect a record here.
+  if (Object.sections[SECT_27].bytes.empty())
+    Object.sections[SECT_27].bytes.resize(getRecordSize(SECT_27));
+}
+
+} // namespace zgpu::assembly

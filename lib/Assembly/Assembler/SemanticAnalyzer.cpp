@@ -1,0 +1,95 @@
+//===- SemanticAnalyzer.cpp - Does a parsed text make sense? --------------===//
+
+#include "Assembly/Assembler/SemanticAnalyzer.h"
+#include "Assembly/Assembler/Checks/Checks.h"
+#include "Assembly/Assembler/Checks/CommonChecks.h"
+
+using namespace llvm;
+
+namespace zgpu::assembly {
+
+AnalyzerOptions::AnalyzerOptions() {
+#define DIAGNOSTIC(Name, IsWarning) setWarning(DiagnosticKind::Name, IsWarning);
+#include "Assembly/Assembler/Diagnostics.def"
+}
+
+AnalysisResult runSemanticAnalysis(ArrayRef<AsmStatement> Statements,
+                                   const AnalyzerOptions &Options) {
+  return SemanticAnalyzer(Options).analyzeStatements(Statements);
+}
+
+SemanticAnalyzer::SemanticAnalyzer(const AnalyzerOptions &Options)
+    : options(Options), architecture(Options.architecture.value_or(Kite)) {
+  program.allowRawInstructions = Options.allowRawInstructions;
+}
+
+AnalysisResult SemanticAnalyzer::analyzeStatements(ArrayRef<AsmStatement> Statements) {
+  for (const AsmStatement &Statement : Statements) {
+    if (const auto *Label = std::get_if<AsmLabel>(&Statement))
+      defineLabel(*Label);
+    else
+      checkInstruction(std::get<AsmInstruction>(Statement));
+  }
+  checkUndefinedLabels();
+  completeProgram();
+  return {std::move(program), std::move(warnings), std::move(errors)};
+}
+
+void SemanticAnalyzer::defineLabel(const AsmLabel &Label) {
+  if (!program.labels.try_emplace(Label.name, program.instructions.size()).second)
+    error(DiagnosticKind::LabelRedefinition, Label.location, "Label '", Label.name,
+          "' is already defined");
+}
+
+void SemanticAnalyzer::checkInstruction(const AsmInstruction &Instruction) {
+  CheckedInstruction Checked;
+  if (dispatchInstructionCheck(*this, Checked, Instruction) &&
+      MnemonicTable[Instruction.mnemonic].opcode)
+    program.instructions.push_back(std::move(Checked));
+}
+
+void SemanticAnalyzer::checkUndefinedLabels() {
+  for (const LabelUse &Use : labelUses)
+    if (!program.labels.count(Use.name))
+      error(DiagnosticKind::UndefinedLabel, Use.location, "Label '", Use.name, "' is undefined");
+}
+
+/// Fills in what the text doesn't declare but the code shows.
+void SemanticAnalyzer::completeProgram() {
+  program.architecture = architecture;
+  auto Complete = [&](SectionType Section, uint32_t Word, uint32_t Value) {
+    if (!program.isDeclared(Section, Word))
+      program.declaredWords.push_back({Section, Word, Value});
+  };
+  using namespace shader_info;
+  Complete(SECT_SHADER_INFO, FullScalarRegs, std::min(footprint.gprFull, NumGprComponents));
+  Complete(SECT_SHADER_INFO, HalfScalarRegs, std::min(footprint.gprHalf, NumGprComponents));
+  Complete(SECT_SHADER_INFO, ConstRegCount,
+           divideCeil(std::max(footprint.constFull, footprint.constHalf), 4));
+  if (program.baseObject)
+    return;
+
+  constexpr uint32_t DefaultConstantRamMode = 2;
+  Complete(SECT_SHADER_INFO, ConstantRamMode, DefaultConstantRamMode);
+  if (architecture == Kite)
+    Complete(SECT_COMPUTE_BUILTINS, 0, 0);
+}
+
+void SemanticAnalyzer::addArchitectureNotes(ArrayRef<ArchitectureRange> Architectures,
+                                            Diagnostic &Finding) const {
+  ArchitectureMatch Match = matchAnyTypeRange(Architectures, architecture);
+  auto Names = [](ArrayRef<Architecture> List) {
+    std::string Text;
+    for (Architecture A : List)
+      Text += (Text.empty() ? "" : ", ") + std::string(getArchitectureName(A));
+    return Text;
+  };
+  if (!Match.untilFailures.empty())
+    Finding.addNote("This used to be supported, but was removed in ", Names(Match.untilFailures),
+                    ".");
+  if (!Match.sinceFailures.empty())
+    Finding.addNote("Support for this was added in ", Names(Match.sinceFailures),
+                    ". Consider updating your `dcl_archtype` declaration.");
+}
+
+} // namespace zgpu::assembly

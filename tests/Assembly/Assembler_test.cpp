@@ -1,0 +1,193 @@
+//===- Assembler_test.cpp - Programs from text to object and back ---------===//
+
+#include "Assembly/Assembler/Assembler.h"
+#include "Assembly/Assembler/Tables/InstructionTable.h"
+#include "Assembly/Disassembler/Listing.h"
+#include <gtest/gtest.h>
+
+using namespace llvm;
+using namespace zgpu;
+using namespace zgpu::assembly;
+
+namespace {
+
+/// All diagnostics of a text, each with the columns that it is about.
+std::string getMessages(const std::string &Text, const AssemblerOptions &Options = {}) {
+  std::string Messages;
+  for (const Diagnostic &Finding : parseAssembly(Text, Options).diagnostics) {
+    const SourceLocation &At = Finding.location;
+    Messages += formatMessage(At.line, ":", At.column, "-", At.column + At.length - 1, " ",
+                              Finding.message, "\n");
+    for (const DiagnosticNote &Note : Finding.notes)
+      Messages += "note: " + Note.text + "\n";
+  }
+  return Messages;
+}
+
+constexpr char Program[] = R"(
+dcl_archtype Oriole;
+L0:
+  (sy)mov.f32f32 r0.x, c1.y;
+  (ss)(rpt2)add.f (clamp)r1.x, (r)(neg)r0.x, (abs)c4.x;
+  ldg.f32 r4.x, g[r2.x + 8], 4;
+  br !p0.x, L0;
+  stg.f32 g[r2.x + 300], r4.x, 2;
+  end;
+  nop;
+)";
+
+TEST(Assembler, FromTextToObjectAndBack) {
+  AssemblyResult Result = parseAssembly(Program, {});
+  ASSERT_TRUE(Result.program) << getMessages(Program);
+  std::string Bytes;
+  raw_string_ostream OS(Bytes);
+  ASSERT_TRUE(writeShaderObject(OS, encodeProgram(*Result.program)));
+
+  ShaderObject Object;
+  ASSERT_TRUE(readShaderObject(OS.str(), Object));
+  EXPECT_EQ(Object.header.architecture, Oriole);
+  auto Info = Object.records<std::array<uint32_t, 32>>(SECT_SHADER_INFO).front();
+  EXPECT_EQ(Info[shader_info::FullScalarRegs], 20u); // r4.x and three more
+  EXPECT_EQ(Info[shader_info::FullVec4Regs], 5u);
+  EXPECT_EQ(Info[shader_info::ConstRegCount], 5u); // c4.x
+  auto Stage = Object.records<std::array<uint32_t, 48>>(SECT_STAGE_META_INFO).front();
+  EXPECT_EQ(Stage[2], 6 * 8u); // up to the end
+
+  auto Words = Object.records<uint64_t>(SECT_SHADER_CODE);
+  std::string Listing;
+  raw_string_ostream ListingOS(Listing);
+  printISAListing(ListingOS, Oriole, Words, AssemblySource);
+  AssemblyResult Again = parseAssembly("dcl_archtype Oriole;" + ListingOS.str(), {});
+  ASSERT_TRUE(Again.program) << Listing;
+  EXPECT_EQ(encodeProgram(*Again.program).records<uint64_t>(SECT_SHADER_CODE), Words) << Listing;
+}
+
+TEST(Assembler, Mistakes) {
+  struct {
+    const char *Text, *Messages;
+  } Cases[] = {
+      // The next line is still checked; errors stand before warnings.
+      {"mova1 a1.y, hr0.x;\nadd.f r1.x, r2.x;\nend; end 5;",
+       "2:1-5 error IncorrectOperandCount: add.f expects 1 destination and 2 source operands\n"
+       "3:6-10 error IncorrectOperandCount: end has no operands but 1 were given\n"
+       "1:10-10 warning AddrRegWithComponentId: Address register a1 should not have a component "
+       "ID\n"},
+      {"Loop: Loop: jump Missing;",
+       "1:7-10 error LabelRedefinition: Label 'Loop' is already defined\n"
+       "1:18-24 error UndefinedLabel: Label 'Missing' is undefined\n"},
+      // Architectures
+      {"min3.f r1.x, r2.x, r3.x;",
+       "1:1-6 error UnsupportedOpcode: min3.f is not supported on Kite\n"
+       "note: Support for this was added in Oriole1. Consider updating your `dcl_archtype` "
+       "declaration.\n"},
+      {"dcl_archtype jacana;",
+       "1:14-19 error UnsupportedArchitecture: Jacana is not supported by the current assembler "
+       "and must be one of: Kite, Loon (Nightjar), Oriole (Merlin), Quail, Oriole1\n"},
+      {"add.f r1.x, l4.x, r3.x;",
+       "1:13-16 error UnsupportedOperandType: LM-broadcast is not supported on Kite\n"
+       "note: Support for this was added in Oriole. Consider updating your `dcl_archtype` "
+       "declaration.\n"},
+      {"min.f hr1.x, r2.x, r3.x;",
+       "1:1-23 error UnsupportedDC: Instruction requires destination convert but does not support "
+       "it\n"
+       "note: Support for this was added in Loon. Consider updating your `dcl_archtype` "
+       "declaration.\n"},
+      // Registers
+      {"add.f r48.x, r2.x, r3.x;",
+       "1:7-11 error IllegalRegisterIndex: GPR vector index must be in range [0,48)\n"},
+      {"add.f r1.xy, r2.x, r3.x;",
+       "1:7-11 error IllegalRegisterSwizzle: Registers cannot have swizzled components\n"},
+      {"mov.f32f32 r<a1 + 3>, r2.x;",
+       "1:14-15 error InvalidOperand: Relative addressing requires base register a0\n"},
+      {"mov.f32f32 r0.x, c<a0 + 600>;",
+       "1:23-27 error IllegalRelativeOffset: Relative addressing offset must be in the range "
+       "[-512, 511] on Kite and earlier\n"},
+      // Arithmetic
+      {"(rpt2)(nop1)add.f r1.x, r2.x, r3.x;",
+       "1:7-12 error IllegalMergedNop: Can't have merged nops when rpt flag is used\n"},
+      {"add.u r1.x, r2.x, (neg)r3.x;",
+       "1:20-22 error IllegalSourceFlag: add.u does not change the sign of source 1\n"},
+      {"add.f r1.x, c2.x, c3.x;",
+       "1:19-22 error IllformedInstruction: Only one source can be a Constant for ALU2 "
+       "instruction\n"},
+      {"add.s r1.x, r2.x, 1024;",
+       "1:19-22 error OutOfRangeImmediate: ALU signed immediate operand must fit in 11 bits signed "
+       "(1024 will be truncated to -1024)\n"},
+      {"add.f r1.x, r2.x, 3.0;",
+       "1:19-21 error UnsupportedFloatImmediate: ALU instructions only support the following "
+       "floating-point values as immediates:\n    0.0, 0.5, 1.0, 2.0, 4.0, pi, e, 1/pi, log2(10), "
+       "log2(e), 1/log2(10), 1/log2(e)\n"},
+      // Moves
+      {"mov r0.x, r1.x;", "1:1-14 error MissingDataTypeModifier: mov requires source and "
+                          "destination data types to be specified\n"},
+      {"mov.f32f16 hr0.x, r1.x;",
+       "1:5-10 error UnsupportedConversion: mov does not support type conversions\n"},
+      {"cov.u8u32 r0.x, hr1.x;",
+       "1:5-9 error UnsupportedConversion: cov does not support type conversions\n"},
+      {"mov.s16s16 hr0.x, 7;",
+       "1:19-19 warning IgnoredOperandPrecision: Source 0 of mov will be interpreted as half "
+       "precision\n"},
+      // Flow
+      {"br p0.x, -5;", "1:10-11 error DeprecatedBranchTarget: Missing '#' in front of br target "
+                       "operand; should be: #-5\n"},
+      {"jump PCreg;", "1:6-10 error IllegalTarget: jump does not support using PCReg as target\n"},
+      // Memory
+      {"ldg r1.x, g[r2.x], 1;",
+       "1:1-20 error MissingDataTypeModifier: ldg requires LDST datatype modifier\n"},
+      {"ldg.u64 r1.x, g[r2.x], 1;",
+       "1:5-7 error UnsupportedDataType: ldg does not support u64 datatype\n"},
+      {"ldg.f32 hr1.x, g[r2.x], 1;", "1:9-13 error UnexpectedOperandPrecision: Destination of ldg "
+                                     "must be full precision\n"},
+      {"stg.f32 l[5], r1.x, 1;",
+       "1:9-12 error IllegalSource: Destination of stg must be Global memory\n"},
+      {"ldg.f32 r1.x, g[r2.x + 4096], 1;",
+       "1:22-27 error OutOfRangeImmediate: Immediate offset must be a 13-bit signed integer\n"},
+      {"ldg.f32 r1.x, g[r2.x], 5;", "1:24-24 error OutOfRangeImmediate: Immediate source 1 of ldg "
+                                    "must have a value of 1, 2, 3, or 4\n"},
+      {"ldg.f32 r47.y, g[r2.x], 4;",
+       "1:9-13 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
+       "189 + element count of 3 > max of 192)\n"},
+      // Words
+      {"raw_instruction 0x1;", "1:1-19 error IllegalPseudoInstruction: Use of raw instructions is "
+                               "not supported by the current configuration\n"}};
+  for (auto &Case : Cases)
+    EXPECT_EQ(getMessages(Case.Text), Case.Messages) << Case.Text;
+}
+
+TEST(Assembler, CallerDecides) {
+  AssemblerOptions Options;
+  const char *TooManyRegisters = "ldg.f32 r47.y, g[r2.x], 4;";
+  EXPECT_TRUE(parseAssembly(TooManyRegisters, Options).program);
+  Options.analyzer.setWarning(DiagnosticKind::MaxGPRCountExceeded, false);
+  EXPECT_FALSE(parseAssembly(TooManyRegisters, Options).program);
+
+  Options.analyzer.allowRawInstructions = true;
+  EXPECT_FALSE(parseAssembly("(sy)raw_instruction 0x1;", Options).program);
+  AssemblyResult Raw = parseAssembly("raw_instruction 0x123456789abcdef0;", Options);
+  ASSERT_TRUE(Raw.program);
+  EXPECT_EQ(encodeProgram(*Raw.program).records<uint64_t>(SECT_SHADER_CODE).front(),
+            0x123456789abcdef0u);
+}
+
+/// Cuts and mixes a program at all places. It must never end the process, and never give an object
+/// after an error.
+TEST(Assembler, AnyTextIsSafe) {
+  StringRef Text = Program;
+  for (size_t At = 0; At < Text.size(); ++At) {
+    for (const std::string &Damaged :
+         {Text.take_front(At).str(), Text.drop_front(At).str(),
+          (Text.take_front(At) + Text.drop_front(std::min(At + 3, Text.size()))).str(),
+          (Text.take_front(At) + "\xff\0(" + Text.drop_front(At)).str()}) {
+      AssemblyResult Result = parseAssembly(Damaged, {});
+      bool HasError = llvm::any_of(Result.diagnostics, [](const Diagnostic &Finding) {
+        return Finding.severity == assembly::DiagnosticSeverity::Error;
+      });
+      EXPECT_EQ(Result.program.has_value(), !HasError);
+      Result.print(nulls());
+      if (Result.program)
+        encodeProgram(*Result.program);
+    }
+  }
+}
+
+} // namespace

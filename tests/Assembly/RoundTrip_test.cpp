@@ -1,0 +1,204 @@
+//===- RoundTrip_test.cpp - What assembles must be read back --------------===//
+//
+// Takes operands that suit a class of instructions, and tries them with each instruction
+// of the class, with each suffix and flag that the language has, on each architecture.
+// Whatever the checks accept must give a word that the disassembler reads as the same
+// instruction: its text must assemble again, to a word that has the same text.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Assembly/Assembler/AsmParser.h"
+#include "Assembly/Assembler/Checks/Checks.h"
+#include "Assembly/Assembler/Encoder/Encoder.h"
+#include "Assembly/Assembler/Tables/InstructionTable.h"
+#include "Assembly/Disassembler/TextWriter.h"
+#include <gtest/gtest.h>
+#include <set>
+
+using namespace llvm;
+using namespace zgpu;
+using namespace zgpu::assembly;
+
+namespace {
+
+struct Template {
+  InstructionClass Class;
+  const char *Text; ///< suffixes and operands
+};
+
+constexpr Template Templates[] = {
+    {InstructionClass::ALU2, " r1.x, r2.x, r3.y"},
+    {InstructionClass::ALU2, " hr1.x, hr2.x, hr3.y"},
+    {InstructionClass::ALU2, " r1.x, hr2.x, c3.y"},
+    {InstructionClass::ALU2, " r1.x, hr2.x, hr3.y"},
+    {InstructionClass::ALU2, " hr1.x, r2.x, 5"},
+    {InstructionClass::ALU2, " dr63.x, 5, r2.x"},
+    {InstructionClass::ALU2, " p0.y, r2.x, 0.5"},
+    {InstructionClass::ALU2, " r1.x, r2.x, (high)r3.y"},
+    {InstructionClass::ALU2, " r1.x, (low)r2.x, (high)r3.y"},
+    {InstructionClass::ALU2, " r1.x, r2.x"},
+    {InstructionClass::ALU2, " r1.x, c<a0 + 5>"},
+    {InstructionClass::ALU2, " hr1.x, hr2.x"},
+    {InstructionClass::ALU2, " r1.x, 5"},
+    {InstructionClass::MOV, ".f32f32 r1.x, r2.x"},
+    {InstructionClass::MOV, ".f32f32 r1.x, c2.x"},
+    {InstructionClass::MOV, ".f32f16 hr1.x, 1.5"},
+    {InstructionClass::MOV, ".s32s32 r<a0 + 3>, -5"},
+    {InstructionClass::MOV, ".f16f32 sr48.x, hr2.x, 5"},
+    {InstructionClass::MOV, ".f32f32 sr48.x, r2.x, a0"},
+    {InstructionClass::MOV, " a0, hr2.x"},
+    {InstructionClass::MOV, " a0, hr2.x, 3, 500"},
+    {InstructionClass::MOV, " a1, hr2.x"},
+    {InstructionClass::MOV, " PCreg, r2.x"},
+    {InstructionClass::MOV, " dr63.x, r2.x"},
+    {InstructionClass::MOV, " hr1.x, r2.x"},
+    {InstructionClass::MOV, ".w64 sr48.x"},
+    {InstructionClass::MOV, " sr48.x"},
+    {InstructionClass::MOV, ".f32f32 r1.x, r2.x, r3.x, r4.x"},
+    {InstructionClass::MOV, ".f32f16 hr1.x, r2.x, r3.x, r4.x, r5.x"},
+    {InstructionClass::MOV, ".f32f16 hr1.x, hr2.x, hr3.x, hr4.x, r5.x"},
+    {InstructionClass::FLOW, ""},
+    {InstructionClass::FLOW, " #-5"},
+    {InstructionClass::FLOW, " PCreg"},
+    {InstructionClass::FLOW, ".w8 #5"},
+    {InstructionClass::FLOW, " p0.y"},
+    {InstructionClass::FLOW, " !p0.y, #5"},
+    {InstructionClass::FLOW, " !p0.y, p0.z, #5"},
+    {InstructionClass::LDST, ".f32 r1.x, g[r2.x + 300], 3"},
+    {InstructionClass::LDST, ".u16 hr1.x, g[r2.x - 300], 3"},
+    {InstructionClass::LDST, " r1.x, g[r2.x - 300], 3"},
+    {InstructionClass::LDST, ".f32 r1.x, g[r2.x + r3.x + 300], 3"},
+    {InstructionClass::LDST, ".f32 r1.x, g[r2.x + (r3.x << 3) + 8], 3"},
+    {InstructionClass::LDST, ".f32 r1.x, g[c300.x + r3.x], 3"},
+    {InstructionClass::LDST, ".f32 r1.x, l[8000], 200"},
+    {InstructionClass::LDST, ".f32 r1.x, l[r2.x + 300], r5.x"},
+    {InstructionClass::LDST, ".f32 r1.x, p[r2.x + 300], 3"},
+    {InstructionClass::LDST, ".f32 r1.x, gen[r2.x + 300], 3"},
+    {InstructionClass::LDST, ".f32 g[r2.x + 300], r1.x, 3"},
+    {InstructionClass::LDST, ".f32 g[r2.x - 300], 7, 3"},
+    {InstructionClass::LDST, ".f32 g[r2.x + r3.x + 300], r1.x, 3"},
+    {InstructionClass::LDST, ".f32 g[r2.x + (r3.x << 3) + 8], r1.x, 3"},
+    {InstructionClass::LDST, ".f32 l[8000], r1.x, 200"},
+    {InstructionClass::LDST, ".f32 p[r2.x + 300], r1.x, 3"},
+    {InstructionClass::LDST, ".f32 gen[r2.x + 300], r1.x, 3"},
+    {InstructionClass::LDST, ".f32 l[8000], g[r2.x + 30], 200"},
+    {InstructionClass::LDST, ".f32 g[r2.x + 30], l[8000], 200"},
+    {InstructionClass::LDST, " c[3000], g[r2.x + 300], 256"},
+    {InstructionClass::LDST, " c[a1], g[r2.x + 300], 256"},
+    {InstructionClass::LDST, " c[a1 + 3000], r1.x, 3"},
+};
+
+/// The architectures that the assembler knows.
+constexpr uint32_t Architectures[] = {Kite, Loon, Oriole, Quail, Oriole1};
+
+class RoundTrip {
+public:
+  RoundTrip(uint32_t Arch, AsmInstruction &Instruction)
+      : Arch(Arch), Instruction(Instruction), A(getOptions(Arch)) {
+    A.program.architecture = Arch;
+  }
+
+  /// The instruction as it is and, if that assembles, with each flag and suffix.
+  bool tryVariants();
+
+private:
+  static AnalyzerOptions getOptions(uint32_t Arch) {
+    AnalyzerOptions Options;
+    Options.architecture = Arch;
+    return Options;
+  }
+  bool tryOne();
+  std::optional<uint64_t> assemble(const AsmInstruction &Parsed);
+
+  /// Appends each of Count kinds to List in turn.
+  template <typename T, typename Kind> void tryEach(std::vector<T> &List, unsigned Count, Kind) {
+    for (unsigned I = 0; I < Count; ++I) {
+      T Added = {};
+      Added.kind = Kind(I);
+      List.push_back(Added);
+      tryOne();
+      List.pop_back();
+    }
+  }
+
+  uint32_t Arch;
+  AsmInstruction &Instruction;
+  SemanticAnalyzer A;
+};
+
+std::optional<uint64_t> RoundTrip::assemble(const AsmInstruction &Parsed) {
+  CheckedInstruction Checked;
+  if (dispatchInstructionCheck(A, Checked, Parsed))
+    return encodeInstruction(A.program, Checked, 0);
+  return std::nullopt;
+}
+
+bool RoundTrip::tryOne() {
+  std::optional<uint64_t> Word = assemble(Instruction);
+  if (!Word)
+    return false;
+  std::string Text = disassembleISAWord(*Word, Arch);
+  std::vector<AsmStatement> Statements;
+  MaybeError Error = parseAsmSource(Text, Statements);
+  std::optional<uint64_t> Again;
+  if (!Error)
+    Again = assemble(std::get<AsmInstruction>(Statements.front()));
+  EXPECT_TRUE(Again) << MnemonicTable[Instruction.mnemonic].name << " on "
+                     << getArchitectureName(Arch) << " became '" << Text << "'";
+  if (Again) {
+    EXPECT_EQ(disassembleISAWord(*Again, Arch), Text) << getArchitectureName(Arch);
+  }
+  return true;
+}
+
+bool RoundTrip::tryVariants() {
+  if (!tryOne())
+    return false;
+  tryEach(Instruction.prefixes, NumPrefixes, Prefix());
+  tryEach(Instruction.modifiers, NumSuffixes, Suffix());
+  for (AsmOperand &Operand : Instruction.operands)
+    tryEach(Operand.modifiers, NumOperandFlags, OperandFlag());
+  return true;
+}
+
+/// Instructions whose check doesn't exist yet have no rows in Dispatch.def.
+bool isChecked(unsigned Mnemonic) {
+  SemanticAnalyzer A({});
+  CheckedInstruction Checked;
+  AsmInstruction Empty;
+  Empty.mnemonic = Mnemonic;
+  dispatchInstructionCheck(A, Checked, Empty);
+  DiagnosticList Errors = A.analyzeStatements({}).errors;
+  return Errors.empty() || Errors.front().kind != DiagnosticKind::UnimplementedFeature;
+}
+
+TEST(RoundTrip, EveryInstructionWithEveryModifier) {
+  for (uint32_t Arch : Architectures) {
+    std::set<Opcode> Reached;
+    for (const Template &T : Templates) {
+      std::vector<AsmStatement> Statements;
+      MaybeError Error = parseAsmSource("nop" + std::string(T.Text) + ";", Statements);
+      ASSERT_FALSE(Error) << T.Text << ": " << Error->message;
+      auto &Instruction = std::get<AsmInstruction>(Statements.front());
+      for (unsigned I = 0; I < NumMnemonics && MnemonicTable[I].opcode; ++I) {
+        Opcode Op = *MnemonicTable[I].opcode;
+        if (getInstructionDescriptor(Op).getClass() != T.Class)
+          continue;
+        Instruction.mnemonic = I;
+        if (RoundTrip(Arch, Instruction).tryVariants())
+          Reached.insert(Op);
+      }
+    }
+    for (unsigned I = 0; I < NumMnemonics && MnemonicTable[I].opcode; ++I) {
+      Opcode Op = *MnemonicTable[I].opcode;
+      bool Exists =
+          isArchitectureSupported(getInstructionDescriptor(Op).supportedArchitectures, Arch);
+      if (Exists && isChecked(I) && Op != Opcode::RAW_INSTRUCTION) {
+        EXPECT_TRUE(Reached.count(Op))
+            << "No template suits " << getMnemonic(Op) << " on " << getArchitectureName(Arch);
+      }
+    }
+  }
+}
+
+} // namespace

@@ -59,51 +59,6 @@ namespace zgpu {
 
 // ---- Intrinsics ----
 
-[[gnu::weak]] bool ZGPUHandleDP4Acc(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleDPMad(ZGPUFastISel &S, const CallInst &Call, bool, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleFract(ZGPUFastISel &S, const CallInst &Call, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleMad(ZGPUFastISel &S, const CallInst &Call, bool, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleMulHi(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleMulSHi(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleSad(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleDerivative(ZGPUFastISel &S, const CallInst &Call, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleInterp(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleInterpolate(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleVStoreHalf(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleBFI(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleSelect(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleLastUse(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleNopWithSync(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
 [[gnu::weak]] bool ZGPUHandleSample(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
@@ -300,42 +255,6 @@ namespace zgpu {
   S.reportUnsupported(Call);
 }
 [[gnu::weak]] bool ZGPUHandleRBI(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleConversion(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandlePiReduce(ZGPUFastISel &S, const CallInst &Call, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleRoundAZ(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleRoundNE(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleByteSwap(ZGPUFastISel &S, const CallInst &Call, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleCountZeros(ZGPUFastISel &S, const CallInst &Call, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandlePopCount(ZGPUFastISel &S, const CallInst &Call, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleShiftMaskMerge(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleDX11Intrinsic(ZGPUFastISel &S, const CallInst &Call, unsigned, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleComposeI64(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleExtract(ZGPUFastISel &S, const CallInst &Call, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleShb(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
 [[gnu::weak]] bool ZGPUHandleBranchIntrinsic(ZGPUFastISel &S, const CallInst &Call) {

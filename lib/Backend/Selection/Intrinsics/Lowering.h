@@ -33,6 +33,9 @@ bool canFoldResultModifier(const llvm::Instruction &I);
 /// The word that describes the access to a texture or a buffer; 0 for other instructions.
 unsigned getIntrinsicDescriptorWord(const llvm::Instruction &I);
 bool ZGPUHandleClamp(ZGPUFastISel &S, const llvm::CallInst &Call);
+/// Dst = the high word of A * B, both unsigned and in general registers.
+void ZGPUEmitUnsignedMulHi(ZGPUFastISel &S, llvm::Register Dst, llvm::Register A, llvm::Register B,
+                           uint64_t Mods);
 
 // ---- Groups of registers (RegisterGroups.cpp) ----
 
@@ -254,6 +257,14 @@ bool ZGPUHandleDX11Intrinsic(ZGPUFastISel &S, const llvm::CallInst &Call, unsign
 bool ZGPUHandleComposeI64(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleExtract(ZGPUFastISel &S, const llvm::CallInst &Call, bool High);
 bool ZGPUHandleShb(ZGPUFastISel &S, const llvm::CallInst &Call);
+
+// ---- Forms that LLVM's own optimisers prefer (StockForms.cpp) ----
+
+bool ZGPUHandleBitReverse(ZGPUFastISel &S, const llvm::CallInst &Call);
+bool ZGPUHandleCopySign(ZGPUFastISel &S, const llvm::CallInst &Call);
+bool ZGPUHandleFunnelShift(ZGPUFastISel &S, const llvm::CallInst &Call, bool Left);
+bool ZGPUHandleSAddWithOverflow(ZGPUFastISel &S, const llvm::CallInst &Call);
+bool ZGPUHandleUMulWithOverflow(ZGPUFastISel &S, const llvm::CallInst &Call);
 
 // ---- Branches by votes, the preamble (WaveBranches.cpp) ----
 

@@ -169,6 +169,32 @@ TEST(Assembler, CallerDecides) {
             0x123456789abcdef0u);
 }
 
+/// What doesn't fit loses bits, but never changes another field.
+TEST(Assembler, ImmediatesAreCutWhenTheCallerWants) {
+  struct {
+    const char *TooLarge, *Cut;
+  } Cases[] = {{"add.s r1.x, r2.x, 2049;", "add.s r1.x, r2.x, 1;"},
+               {"(nop1)(nop3)add.s r1.x, r2.x, r3.x;", "(nop3)add.s r1.x, r2.x, r3.x;"},
+               {"jump #4294967297;", "jump #1;"},
+               {"brac.33 #4;", "brac.1 #4;"},
+               {"ldg.f32 r1.x, g[r2.x + 8193], 258;", "ldg.f32 r1.x, g[r2.x + 1], 2;"},
+               {"stg.f32 g[r2.x], 257, 4;", "stg.f32 g[r2.x], 1, 4;"},
+               {"ldl.f32 r1.x, l[8193], 257;", "ldl.f32 r1.x, l[1], 1;"},
+               {"stc c[4097], 1, 1;", "stc c[1], 1, 1;"}};
+  AssemblerOptions Options;
+  Options.analyzer.warningKinds.set();
+  Options.analyzer.architecture = Oriole;
+  for (auto &Case : Cases) {
+    AssemblyResult TooLarge = parseAssembly(Case.TooLarge, Options);
+    AssemblyResult Cut = parseAssembly(Case.Cut, Options);
+    ASSERT_TRUE(TooLarge.program && Cut.program) << getMessages(Case.TooLarge, Options);
+    EXPECT_FALSE(TooLarge.diagnostics.empty()) << Case.TooLarge;
+    EXPECT_EQ(encodeProgram(*TooLarge.program).records<uint64_t>(SECT_SHADER_CODE),
+              encodeProgram(*Cut.program).records<uint64_t>(SECT_SHADER_CODE))
+        << Case.TooLarge;
+  }
+}
+
 /// Cuts and mixes a program at all places. It must never end the process, and never give an object
 /// after an error.
 TEST(Assembler, AnyTextIsSafe) {

@@ -25,7 +25,8 @@ public:
            checkOperandCount() && checkDestination(Instruction.operands[0]) &&
            checkSource(Fields.src0, 0) &&
            (!HasTwoSources || (checkSource(Fields.src1.emplace(), 1) && checkBothSources())) &&
-           checkSourcePrecisions() && checkDestinationPrecision() && trackFootprint();
+           checkSourcePrecisions() && checkDestinationPrecision() && checkForFullSource() &&
+           trackFootprint();
   }
 
 private:
@@ -41,6 +42,7 @@ private:
   bool checkBothSources();
   bool checkSourcePrecisions();
   bool checkDestinationPrecision();
+  bool checkForFullSource();
   bool trackFootprint();
 
   SemanticAnalyzer &A;
@@ -280,13 +282,8 @@ bool Alu2Check::checkSourcePrecisions() {
       (!Require(Fields.src0, 0, *Attributes.fixedSourcePrecision) ||
        (Fields.src1 && !Require(*Fields.src1, 1, *Attributes.fixedSourcePrecision))))
     return false;
-  if (Attributes.fullPrecisionSrc1 &&
-      (!Require(Fields.src0, 0, Precision::Full) || !Require(*Fields.src1, 1, Precision::Full)))
-    return false;
-  return !Attributes.fullPrecisionSourceRequired || Fields.src0.precision == Precision::Full ||
-         Fields.src1->precision == Precision::Full ||
-         A.report(DiagnosticKind::UnexpectedOperandPrecision, getInstructionRange(Instruction),
-                  "At least one source of ", Mnemonic, " must be full-precision");
+  return !Attributes.fullPrecisionSrc1 ||
+         (Require(Fields.src0, 0, Precision::Full) && Require(*Fields.src1, 1, Precision::Full));
 }
 
 bool Alu2Check::checkDestinationPrecision() {
@@ -300,6 +297,13 @@ bool Alu2Check::checkDestinationPrecision() {
       Attributes.fixedDestinationPrecision ? Nowhere : Attributes.destinationConversionSince,
       DiagnosticKind::UnsupportedDC, getInstructionRange(Instruction),
       "Instruction requires destination convert but does not support it");
+}
+
+bool Alu2Check::checkForFullSource() {
+  return !Attributes.fullPrecisionSourceRequired || Fields.src0.precision == Precision::Full ||
+         Fields.src1->precision == Precision::Full ||
+         A.report(DiagnosticKind::UnexpectedOperandPrecision, getInstructionRange(Instruction),
+                  "At least one source of ", Mnemonic, " must be full-precision");
 }
 
 bool Alu2Check::trackFootprint() {

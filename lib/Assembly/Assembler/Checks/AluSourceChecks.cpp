@@ -141,9 +141,8 @@ bool checkLastSourceFlag(SemanticAnalyzer &A, bool &Last, const AsmOperand &Oper
 }
 
 bool checkRepeatSourceFlag(SemanticAnalyzer &A, bool &GivenBefore, bool &Applies, bool Repeats,
-                           const SourceLocation &Location) {
-  if (!checkSpecifiedOnce(A, GivenBefore, DiagnosticKind::OverridingSourceFlag, Location,
-                          "(r) flag"))
+                           const SourceLocation &Location, StringRef Name) {
+  if (!checkSpecifiedOnce(A, GivenBefore, DiagnosticKind::OverridingSourceFlag, Location, Name))
     return false;
   GivenBefore = true;
   Applies = Repeats;

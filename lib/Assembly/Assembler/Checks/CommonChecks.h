@@ -119,9 +119,9 @@ std::optional<FloatConstant> getFloatImmediateCode(const AsmImmediate &Immediate
 bool checkLastSourceFlag(SemanticAnalyzer &A, bool &Last, const AsmOperand &Operand,
                          const SourceLocation &Location);
 
-/// (r), which has no effect without repeats.
+/// (r), which has no effect without repeats. Classes call it "(r) flag" or "(r) source flag".
 bool checkRepeatSourceFlag(SemanticAnalyzer &A, bool &GivenBefore, bool &Applies, bool Repeats,
-                           const SourceLocation &Location);
+                           const SourceLocation &Location, llvm::StringRef Name = "(r) flag");
 
 /// Counts a source register; it advances if its (r) flag applies.
 bool trackSourceFootprint(SemanticAnalyzer &A, const SourceOperand &Source, uint32_t RepeatCount);

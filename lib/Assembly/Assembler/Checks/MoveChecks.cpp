@@ -249,7 +249,7 @@ bool MoveCheck::checkOperandCount() {
                                     "lower bound, and an upper bound)");
   if (Attributes.allowsLaneId)
     return Count == 2 || Count == 3 ||
-           countError(" expects 2 or 3 operands but ", Count, " were provided");
+           countError(" expects 2 or 3 operands but", Count, " were provided");
   return Count == 2 || countError(" expects 2 operands but ", Count,
                                   " were provided (expecting one destination and one source)");
 }
@@ -378,10 +378,10 @@ bool MoveCheck::checkSourceFlags(const AsmOperand &Operand) {
   for (const AsmOperandModifier &Flag : Operand.modifiers) {
     bool IsFine;
     if (Flag.kind == OperandFlag::LAST)
-      IsFine = checkLastSourceFlag(A, Fields.last, Operand, Flag.location);
+      IsFine = Fields.last || checkLastSourceFlag(A, Fields.last, Operand, Flag.location);
     else if (Flag.kind == OperandFlag::R)
       IsFine = checkRepeatSourceFlag(A, HasRepeatFlag, Fields.sourceRepeat, Fields.repeatCount,
-                                     Flag.location);
+                                     Flag.location, "(r) source flag");
     else
       IsFine = A.error(DiagnosticKind::IllegalSourceFlag, Flag.location,
                        "MOVE source 0 only supports (r) and (last) flags");

@@ -1,16 +1,56 @@
 #include "Backend/Machine/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MIRParser/MIParser.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
 #include "llvm/Support/SourceMgr.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
-/// The most waves that may run the function at once, as the chip and the module say.
+/// Words that a vertex takes in the buffer between two stages: what the shader's record says, 0 when
+/// there is none.
+static unsigned getOutputVertexSize(const Module &M) {
+  const GlobalVariable *Record = M.getNamedGlobal("__tessaly_DXMetaInfo");
+  if (!Record || !Record->hasInitializer())
+    return 0;
+  auto *Word = dyn_cast_or_null<ConstantInt>(Record->getInitializer()->getAggregateElement(1));
+  return Word ? Word->getZExtValue() : 0;
+}
+
+/// The same for the stage in front; 1 when it left no note.
+static unsigned getPreviousVertexSize(const Module &M) {
+  const NamedMDNode *Note = M.getNamedMetadata("zgpu.previous.vertex.size");
+  if (!Note || !Note->getNumOperands() || !Note->getOperand(0)->getNumOperands())
+    return 1;
+  auto *Size = mdconst::dyn_extract_or_null<ConstantInt>(Note->getOperand(0)->getOperand(0));
+  return Size ? Size->getZExtValue() : 1;
+}
+
+/// The most waves that may run the function at once: what the chip can hold, and for stages that pass
+/// vertices on, what fits into the buffer between them.
 static unsigned computeMaxWaves(const MachineFunction &MF) {
-  return getTargetFeatures().getUnsignedValue(ChipValue::MaxWaves);
+  constexpr unsigned BufferSize = 256;
+  const unsigned ChipWaves = getTargetFeatures().getUnsignedValue(ChipValue::MaxWaves);
+  const Module &M = *MF.getFunction().getParent();
+  const unsigned Kind = getShaderKind(&M);
+  unsigned VertexSize = 0;
+  switch (getShaderLangElement0(&M)) {
+  case ShaderType::Vertex:
+  case ShaderType::TessellationEvaluation:
+    if ((isShaderLangValue15(Kind) || isShaderLangValueInMask(Kind)) &&
+        M.getNamedMetadata("zgpu_gluecode"))
+      VertexSize = getOutputVertexSize(M);
+    break;
+  case ShaderType::Geometry:
+  case ShaderType::TessellationControl:
+    VertexSize = getPreviousVertexSize(M);
+    break;
+  }
+  return VertexSize ? std::min(ChipWaves, BufferSize / VertexSize) : ChipWaves;
 }
 
 ZGPUMachineFunctionInfo::ZGPUMachineFunctionInfo(MachineFunction &MF)

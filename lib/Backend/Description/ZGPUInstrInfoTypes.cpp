@@ -47,7 +47,7 @@ unsigned ZGPUInstrInfo::getMovSrcTypeMC(const MCInst &MI) {
   if (getInstrClass(MI.getOpcode()) != ZGPU::ZIC_MOV)
     return ZGPU::NoDataType;
   if (ZGPU::hasFlag(Flags, ZGPU::MOV_Conversion))
-    return MI.getOperand(2).getImm() >> 8 & 0xFF;
+    return MI.getOperand(MI.getNumOperands() - 2).getImm() >> 8 & 0xFF;
   return ZGPU::getFlagsField(Flags, 17, 3);
 }
 

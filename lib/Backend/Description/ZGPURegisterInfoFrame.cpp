@@ -20,8 +20,8 @@ namespace zgpu {
 // Frame indices
 //===----------------------------------------------------------------------===//
 
-/// Adds an offset that doesn't fit into an arithmetic instruction: it goes through the register that
-/// the instruction writes anyway.
+/// Adds an offset that doesn't fit into an arithmetic instruction: it goes through the register
+/// that the instruction writes anyway.
 static void addLargeOffset(MachineInstr &MI, unsigned OffsetOpNum, int Offset,
                            const ZGPUInstrInfo &TII) {
   const unsigned NewOpcode = ZGPUInstrInfo::getALU2OperandFormOpcode(MI.getOpcode(), 1, 'r');
@@ -97,7 +97,8 @@ bool ZGPURegisterInfo::saveScavengerRegister(MachineBasicBlock &MBB, MachineBasi
   if (!SpillForScavenging)
     return false;
   MachineFunction &MF = *MBB.getParent();
-  assert(RC == getRFModeSpecificGPRC(static_cast<const ZGPUTargetMachine &>(MF.getTarget())).second &&
+  assert(RC ==
+             getRFModeSpecificGPRC(static_cast<const ZGPUTargetMachine &>(MF.getTarget())).second &&
          "Assume to spill for TREG16.");
   if (ScavengingSlot == -1)
     ScavengingSlot =

@@ -29,10 +29,10 @@ public:
       return Target.second;
     if (!ZGPURegisterInfo::isGeneralPurposeRegisterClass(RC))
       return RC;
-    const TargetRegisterClass *New =
-        ZGPURegisterInfo::isHalfPrecisionRegisterClass(ZGPURegisterInfo::getPhysRegClass(*RC->begin()))
-            ? Target.second
-            : Target.first;
+    const TargetRegisterClass *New = ZGPURegisterInfo::isHalfPrecisionRegisterClass(
+                                         ZGPURegisterInfo::getPhysRegClass(*RC->begin()))
+                                         ? Target.second
+                                         : Target.first;
     return New->hasSubClassEq(RC) ? RC : New;
   }
 

@@ -50,8 +50,8 @@ BitVector ZGPURegisterInfo::computeReservedRegs(const MachineFunction &MF,
   auto Reserve = [&](Register First, unsigned Count = 1) {
     for (unsigned I = 0; I != Count; ++I) {
       const Register Reg = First + I;
-      Reserved.set(TM.getRegFileMode() == RegFile_NotDecided ? Reg
-                                                             : getRegForRegFileMode(Reg, TM, false));
+      Reserved.set(
+          TM.getRegFileMode() == RegFile_NotDecided ? Reg : getRegForRegFileMode(Reg, TM, false));
     }
   };
 
@@ -188,9 +188,7 @@ const MCPhysReg *ZGPURegisterInfo::getCalleeSavedRegs(const MachineFunction *MF)
                             ? decideRegFileModeForFunction(*MF)
                             : decidesMergedFile(TM, *F.getParent());
   const unsigned NumElements =
-      F.hasInternalLinkage()
-          ? getNumReturnElements(F, *MF->getSubtarget().getTargetLowering())
-          : 0;
+      F.hasInternalLinkage() ? getNumReturnElements(F, *MF->getSubtarget().getTargetLowering()) : 0;
   assert((NumElements <= MaxReturnElements) && "return value size should <= 32");
   return getPreservedRegs(IsMerged).Lists[NumElements].data();
 }
@@ -203,15 +201,13 @@ const uint32_t *ZGPURegisterInfo::getReturnRegList(const Function &F,
     return NothingPreserved.data();
   }
   const unsigned NumElements =
-      F.hasInternalLinkage()
-          ? getNumReturnElements(F, *TM.getSubtarget().getTargetLowering())
-          : 0;
+      F.hasInternalLinkage() ? getNumReturnElements(F, *TM.getSubtarget().getTargetLowering()) : 0;
   assert(NumElements <= MaxReturnElements && "Incorrect number of return elements detected");
   return getPreservedRegs(decidesMergedFile(TM, *F.getParent())).Masks[NumElements].data();
 }
 
-/// How much a callee does, as far as it matters for its registers: instructions with a result, and 50
-/// for a call, which ends its block's count.
+/// How much a callee does, as far as it matters for its registers: instructions with a result, and
+/// 50 for a call, which ends its block's count.
 static unsigned weighBody(const Function &F) {
   unsigned Weight = 0;
   for (const BasicBlock &Block : F)
@@ -225,13 +221,15 @@ static unsigned weighBody(const Function &F) {
   return Weight;
 }
 
-unsigned ZGPURegisterInfo::getNumReturnElements(const Function &F, const TargetLowering &TLI) const {
+unsigned ZGPURegisterInfo::getNumReturnElements(const Function &F,
+                                                const TargetLowering &TLI) const {
   auto [Entry, IsNew] = NumReturnElements.insert({&F, 0});
   if (!IsNew)
     return Entry->second;
   unsigned Count = 1;
   if (!F.getReturnType()->isVoidTy())
-    Count = getNumRegComponents(TLI.getValueType(F.getParent()->getDataLayout(), F.getReturnType()));
+    Count =
+        getNumRegComponents(TLI.getValueType(F.getParent()->getDataLayout(), F.getReturnType()));
   // A large function may destroy more registers, so that it spills less.
   return Entry->second = Count <= 16 && weighBody(F) > 50 ? 16 : Count;
 }

@@ -2,6 +2,7 @@
 
 #include "Backend/Description/ZGPUTarget.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ZGPUInstPrinter.h"
 #include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Description/ZGPUSubtarget.h"
 #include "Foundation/TargetTriple.h"
@@ -48,6 +49,12 @@ static void registerTarget(Target &T, const char *Name, const char *Description)
     return new MCSubtargetInfo(TT, CPU, CPU, FS, getSubtargetFeatures(), getProcessors(), nullptr,
                                nullptr, nullptr, nullptr, nullptr, nullptr);
   });
+  TargetRegistry::RegisterMCInstPrinter(
+      T,
+      [](const Triple &, unsigned SyntaxVariant, const MCAsmInfo &MAI, const MCInstrInfo &MII,
+         const MCRegisterInfo &MRI) -> MCInstPrinter * {
+        return SyntaxVariant ? nullptr : new ZGPUInstPrinter(MAI, MII, MRI);
+      });
   RegisterTargetMachine<ZGPUTargetMachine> Machine(T);
 }
 

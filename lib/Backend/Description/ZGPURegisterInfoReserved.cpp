@@ -17,11 +17,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-// Replaced by the target machine's own answer.
-[[gnu::weak]] bool ZGPUTargetMachine::usesQuadDerivativesOutsidePreamble(const Module &) const {
-  return false;
-}
-
 static const ZGPUTargetMachine &getTM(const MachineFunction &MF) {
   return static_cast<const ZGPUTargetMachine &>(MF.getTarget());
 }

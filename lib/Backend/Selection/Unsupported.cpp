@@ -315,15 +315,4 @@ namespace zgpu {
   llvm_unreachable("fences aren't supported");
 }
 
-// ---- What selection asks of others ----
-
-[[gnu::weak]] bool ZGPUInstrInfo::isLDCKWithDef(const MachineInstr &) {
-  llvm_unreachable("constants can't be preloaded");
-}
-[[gnu::weak]] const uint32_t *ZGPURegisterInfo::getReturnRegList(const Function &,
-                                                                 const ZGPUTargetMachine &) const {
-  llvm_unreachable("calls aren't supported");
-}
-[[gnu::weak]] unsigned ZGPUTargetMachine::getRegAllocKind() const { return Opts.RegAllocKind; }
-
 } // namespace zgpu

@@ -28,27 +28,13 @@ namespace zgpu {
 [[gnu::weak]] bool ZGPUFastISel::selectIntToFP(const Instruction &I) { reportUnsupported(I); }
 [[gnu::weak]] bool ZGPUFastISel::selectBitCast(const User &I) { reportUnsupported(I); }
 [[gnu::weak]] bool ZGPUFastISel::selectAddrSpaceCast(const User &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectLoad(const Instruction &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectStore(const Instruction &I) { reportUnsupported(I); }
 [[gnu::weak]] bool ZGPUFastISel::selectAtomicInstruction(const Instruction &I) {
   reportUnsupported(I);
 }
-[[gnu::weak]] Register ZGPUFastISel::selectGetElementPtr(const Value *V) { reportUnsupported(*V); }
 [[gnu::weak]] bool ZGPUFastISel::ZGPUSelectInlineAsm(const CallInst &Call) {
   if (Call.isInlineAsm())
     reportUnsupported(Call);
   return false;
-}
-[[gnu::weak]] bool ZGPUFastISel::emitLoad(const Value *V, EVT, ZGPUAddressMode &, unsigned,
-                                          Register &, LoadFlags) {
-  reportUnsupported(*V);
-}
-[[gnu::weak]] bool ZGPUFastISel::emitStore(EVT, Register, ZGPUAddressMode &, bool, LoadFlags,
-                                           const Instruction *, unsigned) {
-  llvm_unreachable("stores aren't supported");
-}
-[[gnu::weak]] Register ZGPUFastISel::emitUniformLoad(EVT, const Value *V, ZGPUAddressMode &) {
-  reportUnsupported(*V);
 }
 
 [[gnu::weak]] bool ZGPUFastISel::foldDestConversion(const Instruction &) { return false; }

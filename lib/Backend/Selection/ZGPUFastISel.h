@@ -26,6 +26,10 @@
 //   ZGPUFastISelCompares.cpp    compares
 //   ZGPUFastISelSelects.cpp     selects
 //   ZGPUFastISelControlFlow.cpp branches, switches
+//   ZGPUFastISelGetElementPtr.cpp  addresses that are values
+//   ZGPUFastISelLoads.cpp       loads
+//   ZGPUFastISelStores.cpp      stores
+//   ZGPUFastISelConstantReads.cpp  loads of data in constant registers
 //   ZGPUFastISelServices.cpp    what only the lowering of intrinsics needs
 //   Intrinsics/                 one file for each family of intrinsics
 //
@@ -415,9 +419,13 @@ public:
   void redirectLocalAddress(ZGPUAddressMode &AM);
   /// Adds a displacement that instructions have no room for to the base.
   void rebaseDisplacement(ZGPUAddressMode &AM);
+  /// The last steps before an instruction takes the address.
+  void prepareAddress(ZGPUAddressMode &AM);
 
   // ---- Memory ----
 
+  /// Private memory can be laid out for a wave or for each fiber; an access may decide it.
+  void noteMemoryAccess(unsigned Space, llvm::Align Alignment, llvm::EVT VT);
   bool selectLoad(const llvm::Instruction &I);
   /// Loads V. A result register of 0 means V's own; it holds the register afterwards.
   bool emitLoad(const llvm::Value *V, llvm::EVT VT, ZGPUAddressMode &AM, unsigned ComponentOffset,

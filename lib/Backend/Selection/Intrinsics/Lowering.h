@@ -165,6 +165,16 @@ bool ZGPUHandleGlVkLdlv(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleLdlv(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleSubgroupSync(ZGPUFastISel &S, const llvm::CallInst &Call);
 
+// ---- Fences around ordered loads and stores (AccessFences.cpp) ----
+
+void emitAtomicLoadLeadingFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering, unsigned Scope);
+void emitAtomicLoadAcquireFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering, unsigned Scope,
+                                bool InvalidatesCache);
+void emitAtomicStoreLeadingFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering,
+                                 unsigned Scope);
+void emitAtomicStoreTrailingFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering,
+                                  unsigned Scope);
+
 // ---- Fences (Fences.cpp) ----
 
 /// Flags: 1 local memory, 2 global memory, 4 images.

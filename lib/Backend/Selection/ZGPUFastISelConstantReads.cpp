@@ -1,0 +1,227 @@
+//===- ZGPUFastISelConstantReads.cpp - Data in constant registers ---------===//
+//
+// Earlier passes have moved some globals and kernel arguments into constant registers.
+// A load from a known place is a copy; with an index, the address register a0 selects
+// the component:
+//
+//   load float, table[%i]   =>   HIMOVAr a0, %i
+//                                IMOVra %r, c<a0 + n>
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Description/ModifierWord.h"
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Chips.h"
+#include "Foundation/IRExtensions.h"
+#include "llvm/IR/Operator.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// Stable numbers of the first full and half constant component.
+static constexpr uint32_t FullConstants = 0x20000000, HalfConstants = 0x30000000;
+/// The number of a component below that.
+static constexpr uint32_t ComponentMask = 0x0FFFFFFF;
+
+static const ConstantInt *getNodeInt(const MDNode *Node, unsigned Operand) {
+  return mdconst::extract<ConstantInt>(Node->getOperand(Operand));
+}
+
+//===----------------------------------------------------------------------===//
+// Where the data lies
+//===----------------------------------------------------------------------===//
+
+bool ZGPUFastISel::LoadFromMetadata(const MDNode *Node, const Value *V, ZGPUAddressMode &AM,
+                                    bool OffsetInComponents) {
+  enum { KernelArgument = 1, StaticAccess = 3 };
+  Type *Element = V->getType()->getScalarType();
+  const bool IsHalf = Element->getScalarSizeInBits() <= 16 && !Element->isPointerTy() &&
+                      DL.getTypeAllocSize(Element) < 3;
+  const uint64_t Kind = getNodeInt(Node, 2)->getZExtValue();
+  uint64_t Component = getNodeInt(Node, 0)->getZExtValue();
+  if (Kind == KernelArgument) {
+    KernelArgConstInfo Info;
+    if (!ZTM.getKernelArgConstInfo(Component, Info) || !Info.promoted)
+      assert(0 && "CBase -1 reached in LoadFromMetadata");
+    Component = Info.offset * (IsHalf ? 2 : 1);
+  }
+  return emitPromotedConstLoad(V, AM, (IsHalf ? HalfConstants : FullConstants) + Component,
+                               OffsetInComponents, Kind == StaticAccess);
+}
+
+bool ZGPUFastISel::isStaticConstAddress(const Value *P) {
+  for (;;) {
+    if (isa<Argument>(P) || isa<GlobalVariable>(P))
+      return true;
+    if (auto *Cast = dyn_cast<BitCastOperator>(P)) {
+      const Value *From = Cast->getOperand(0);
+      if (From->getType()->getPointerAddressSpace() != P->getType()->getPointerAddressSpace())
+        assert(0 && "Casting to different address space not supported in bitcast");
+      P = From;
+      continue;
+    }
+    auto *GEP = dyn_cast<GEPOperator>(P);
+    if (!GEP || !GEP->hasAllConstantIndices())
+      return false;
+    P = GEP->getPointerOperand();
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Reads
+//===----------------------------------------------------------------------===//
+
+bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, int64_t ConstRegBase,
+                                         bool OffsetInComponents, bool Static) {
+  const Register First = getRegForValue(V);
+  const Value *P = cast<User>(V)->getOperand(0);
+  auto *Vector = dyn_cast<FixedVectorType>(V->getType());
+  Type *Element = V->getType()->getScalarType();
+  const EVT ElementVT = getLegalVT(Element);
+  const unsigned ElementBits = ElementVT.getSizeInBits();
+  const unsigned ElementBytes = DL.getTypeAllocSize(Element);
+  const unsigned NumRegsforElement = getNumRegComponents(ElementVT);
+  const unsigned Count = NumRegsforElement * (Vector ? Vector->getNumElements() : 1);
+  const bool UseAddressBase = ConstRegBase < 0;
+
+  if (Static || isStaticConstAddress(P)) {
+    assert(ConstRegBase != -1);
+    assert(NumRegsforElement <= 2 && "Unsupported NumRegsforElement > 2");
+    const unsigned RegBytes = ElementBits < 8 ? 4 : ElementBytes / NumRegsforElement;
+    const uint32_t Source = ConstRegBase + (OffsetInComponents ? AM.Disp : AM.Disp / int(RegBytes));
+    for (unsigned C = 0; C != Count; ++C) {
+      const Register Constant = ZGPU::fromStableReg(Source + C);
+      if (ElementBits == 8)
+        emit(ZGPU::CVTr, First + C).addReg(Constant).addImm(0x604).addImm(
+            getUniformityOperandFlags(*V));
+      else
+        emitCopy(First + C, Constant, true, true);
+    }
+    return true;
+  }
+
+  // The index in bytes. The pointer's own register includes the displacement.
+  Register Index = AM.BaseReg;
+  int Offset = OffsetInComponents || UseAddressBase ? AM.Disp : AM.Disp / int(ElementBytes);
+  if (AM.GV || ZGPU::toStableReg(AM.BaseReg) == ConstRegBase) {
+    Index = lookUpRegForValue(P);
+    if (!OffsetInComponents && !UseAddressBase)
+      Offset = 0;
+  }
+  if (Index) {
+    moveToGPR(Index, getLegalVT(P->getType()));
+  } else {
+    // The pointer is computed further up and will be written here.
+    const unsigned PointerRegs =
+        DL.getPointerSize(P->getType()->getPointerAddressSpace()) > 4 ? 2 : 1;
+    Index = createResultRegs(&ZGPU::FullRCRegClass, PointerRegs, ZGPURI::RegMustVec);
+    UpdateValueMap(P, Index, 1);
+  }
+  uint64_t Mods = getUniformityOperandFlags(*V);
+  if (!UseAddressBase)
+    if (unsigned Shift = Log2_32(ElementBytes / NumRegsforElement))
+      Index = emitInst_rr(ZGPU::ISHRri, &ZGPU::FullRCRegClass, Index, Source::imm(Shift), Mods);
+
+  const bool AreHalves = !(ShaderKindFlags & Lang15) && ElementBits <= 16;
+  const uint32_t FirstConstant = AreHalves ? HalfConstants : FullConstants;
+  uint32_t Base = UseAddressBase ? ZGPU::toStableReg(AM.BaseReg) : uint32_t(ConstRegBase);
+  if (!Register::isVirtualRegister(Base)) {
+    constexpr uint32_t MaxBase = 511;
+    const uint32_t Component = Base & ComponentMask;
+    Base = FirstConstant + Component;
+    if (Component > MaxBase) {
+      Register K = materializeInt(MVT::i32, Component);
+      Index = emitInst_rr(ZGPU::IADDrr, &ZGPU::FullRCRegClass, Index, K, Mods & ~uint64_t(1));
+      Base = FirstConstant;
+    }
+  }
+  emitConstRegLoad(Index, &Base, &Offset, getConstIndexUniformity(*V, /*Force=*/false),
+                   /*LongForm=*/false, 0, 0);
+  if (!Element->isPointerTy() && ElementBits > 32)
+    assert(false && "Non-32-bit data should not be promoted to constant memory");
+  const unsigned Move = TII.getMoveOpcodeForVT(getRegComponentVT(ElementVT), false, true, false);
+  for (unsigned C = 0; C != Count; ++C)
+    emit(Move, First + C)
+        .addReg(ZGPU::fromStableReg(Base))
+        .addReg(ZGPU::HW_A0)
+        .addImm(int(C) + Offset)
+        .addImm(Mods);
+  return true;
+}
+
+Uniformity ZGPUFastISel::getConstIndexUniformity(const Value &V, bool Force) const {
+  return Force ? askUniformity(V) : getUniformity(V);
+}
+
+//===----------------------------------------------------------------------===//
+// The address register
+//===----------------------------------------------------------------------===//
+
+/// The component at which a base lies in the constant file; 0 for one that has no place yet.
+static Optional<uint32_t> getBaseComponent(const ZGPUFastISel &S, uint32_t Base) {
+  if (!Register::isVirtualRegister(Base))
+    return Base - FullConstants;
+  if (S.getHintType(Base) != ZGPURI::RegConst)
+    return None;
+  return S.getHintWord(Base) - FullConstants;
+}
+
+/// Brings an offset into the range that relative reads take. What is too much goes to the index.
+static void foldOffset(ZGPUFastISel &S, Register &Index, int &Offset) {
+  using Source = ZGPUFastISel::Source;
+  constexpr int MaxImm = 1023, Step = 512;
+  const bool IsHalf = ZGPURegisterInfo::isHalfPrecisionRegisterClass(S.getRegClass(Index));
+  const TargetRegisterClass *RC = IsHalf ? &ZGPU::HalfRCRegClass : &ZGPU::FullRCRegClass;
+  const bool FromZero = S.ZTM.getMinConstOffset() == 0;
+  const unsigned Add = IsHalf ? ZGPU::HIADDri : ZGPU::IADDri;
+
+  if (Offset < -MaxImm || Offset > MaxImm) {
+    Register K = S.emitInst_r(IsHalf ? ZGPU::HIMOVri : ZGPU::IMOVri, RC, Source::imm(Offset), 0);
+    Index = S.emitInst_rr(IsHalf ? ZGPU::HIADDrr : ZGPU::IADDrr, RC, Index, K, 0);
+    Offset = 0;
+  } else if (FromZero) {
+    Index = S.emitInst_rr(Add, RC, Index, Source::imm(Offset), 0);
+    Offset = 0;
+  } else if (Offset > 0) {
+    Index = S.emitInst_rr(Add, RC, Index, Source::imm(Step), 0);
+    Offset -= Step;
+  } else {
+    Index = S.emitInst_rr(IsHalf ? ZGPU::HISUBri : ZGPU::ISUBri, RC, Index, Source::imm(Step), 0);
+    Offset += Step;
+  }
+}
+
+void ZGPUFastISel::emitConstRegLoad(Register Index, uint32_t *ConstBase, int *RelativeOffset,
+                                    Uniformity U, bool LongForm, uint64_t Imm1, uint64_t Imm2) {
+  const uint64_t Mods = Mod::Uniformity.set(Mod::ComponentX, U);
+  const uint64_t LongMods = Mods | (LongForm ? Mod::Saturate : 0);
+  auto IsInRange = [&](int Offset) {
+    return Offset >= ZTM.getMinConstOffset() && Offset <= ZTM.getMaxConstOffset();
+  };
+  if (ConstBase && RelativeOffset &&
+      getRegClass(ZGPU::fromStableReg(*ConstBase)) == &ZGPU::FullCCRegClass) {
+    const Optional<uint32_t> Component = getBaseComponent(*this, *ConstBase);
+    if (!IsInRange(*RelativeOffset + Component.getValueOr(0))) {
+      if (!Component)
+        assert(false && "Unable to index non-hardwired value with large offset.");
+      *RelativeOffset += *Component;
+      *ConstBase = FullConstants;
+    }
+  }
+  if (RelativeOffset && !IsInRange(*RelativeOffset))
+    foldOffset(*this, Index, *RelativeOffset);
+
+  if (!ZGPURegisterInfo::isHalfPrecisionRegisterClass(getRegClass(Index)) &&
+      getRegClass(Index) != &ZGPU::ByteRCRegClass) {
+    constexpr unsigned IntToShort = 0x504;
+    Index =
+        emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Index, Source::imm(IntToShort), LongMods);
+  }
+  if (LongForm)
+    emit(ZGPU::HIMOVArii, ZGPU::HW_A0).addReg(Index).addImm(Imm1).addImm(Imm2).addImm(LongMods);
+  else
+    emit(ZGPU::HIMOVAr, ZGPU::HW_A0).addReg(Index).addImm(Mods);
+}
+
+} // namespace zgpu

@@ -1,0 +1,286 @@
+//===- ZGPUFastISelStores.cpp - Stores ------------------------------------===//
+//
+// An instruction stores up to four registers in a row; longer vectors take several. A
+// store to a constant that lives in registers writes those.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Description/ModifierWord.h"
+#include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// What the widest instruction stores.
+static constexpr unsigned MaxGroup = 4;
+
+//===----------------------------------------------------------------------===//
+// Opcodes
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+struct StoreOpcodes {
+  unsigned p, c, gen, l, lw, THRg, Xg, g;
+  unsigned gen64, THRg64, g64; ///< an address in two registers
+};
+
+} // namespace
+
+#define STORE_OPCODES(Name)                                                                        \
+  {                                                                                                \
+    ZGPU::Name##p, ZGPU::Name##c, ZGPU::Name##gen, ZGPU::Name##l, ZGPU::Name##lw,                  \
+        ZGPU::Name##THRg, ZGPU::Name##Xg, ZGPU::Name##g, ZGPU::Name##gen64, ZGPU::Name##THRg64,    \
+        ZGPU::Name##g64                                                                            \
+  }
+
+static const StoreOpcodes &getStoreOpcodes(EVT ComponentVT) {
+  static constexpr StoreOpcodes Float32 = STORE_OPCODES(FSTORE), Float16 = STORE_OPCODES(HFSTORE),
+                                Int32 = STORE_OPCODES(ISTORE), Int16 = STORE_OPCODES(HISTORE),
+                                Int8 = STORE_OPCODES(HISTORE8);
+  const unsigned scalarBits = ComponentVT.getSizeInBits();
+  assert((scalarBits & 0x7) == 0 && "scalarBits must be a power of 2");
+  if (ComponentVT.isFloatingPoint())
+    return scalarBits == 16 ? Float16 : Float32;
+  if (scalarBits != 8 && scalarBits != 16 && scalarBits != 32)
+    assert(false && "Unsupported integer type");
+  return scalarBits == 8 ? Int8 : scalarBits == 16 ? Int16 : Int32;
+}
+
+static unsigned getStoreOpcode(EVT ComponentVT, const ZGPUAddressMode &AM, LoadFlags Flags,
+                               bool Is64) {
+  const StoreOpcodes &Table = getStoreOpcodes(ComponentVT);
+  if (AM.BaseType == ZGPUAddressMode::FrameIndexBase || AM.AddressSpace == AddressSpace::Private ||
+      (AM.BaseType == ZGPUAddressMode::RegBase && AM.BaseReg == ZGPU::HW_SP))
+    return Table.p;
+  if (AM.AddressSpace == AddressSpace::Constant)
+    return Table.c;
+  if (AM.AddressSpace == AddressSpace::Generic)
+    return Is64 ? Table.gen64 : Table.gen;
+  if (AM.AddressSpace == AddressSpace::Local)
+    return Flags.WideLocal ? Table.lw : Table.l;
+  if (Flags.THR)
+    return Is64 ? Table.THRg64 : Table.THRg;
+  if (Flags.X)
+    return Table.Xg;
+  return Is64 ? Table.g64 : Table.g;
+}
+
+//===----------------------------------------------------------------------===//
+// Storing registers
+//===----------------------------------------------------------------------===//
+
+/// The constant registers that a store to a global writes.
+static Register getConstDestination(ZGPUFastISel &S, const Instruction *instr, unsigned Bits) {
+  assert(instr != NULL);
+  auto &G = *cast<GlobalVariable>(instr->getOperand(1));
+  Register First = S.getSymbolValueReg(&G);
+  const bool IsDefined = First.isVirtual() && S.MRI.getVRegDef(First);
+  if (instr->getOperand(0)->getType()->isVectorTy() || !IsDefined)
+    return First;
+  const ZGPUSymbolInfo *Info = S.findSymbolValueInfo(&G);
+  assert(Info && "no GlobalInfo");
+  const unsigned Slot = Info->getLocation();
+  return Bits == 32 ? ZGPU::constFull(Slot) : ZGPU::constHalf(Slot);
+}
+
+bool ZGPUFastISel::emitStore(EVT VT, Register Src, ZGPUAddressMode &AM, bool ClearSourceHints,
+                             LoadFlags Flags, const Instruction *I, unsigned ComponentOffset) {
+  if (!VT.isInteger() && !VT.isFloatingPoint())
+    return false;
+  const unsigned Count = getNumRegComponents(VT);
+  const EVT ComponentVT = VT == MVT::i1 ? EVT(MVT::i8) : getRegComponentVT(VT);
+  if (AM.AddressSpace == AddressSpace::Private || AM.AddressSpace == AddressSpace::Generic)
+    MemoryAccessSeen = true;
+  if (AM.AddressSpace == AddressSpace::Generic)
+    ZTM.markPerFiberMode(*FuncInfo.Fn);
+  redirectLocalAddress(AM);
+
+  bool IntoConstants = false;
+  if (AM.AddressSpace == AddressSpace::Constant) {
+    const Register Reg = AM.BaseReg;
+    assert(Reg && "this is not a register!");
+    IntoConstants = ZGPU::isConstReg(Reg);
+    if (!IntoConstants)
+      return false; // memory that can't be written
+  }
+  if (!IntoConstants || getRegClass(Src) != &ZGPU::UGPRCRegClass)
+    moveToGPR(Src, VT);
+
+  const unsigned Opcode = getStoreOpcode(ComponentVT, AM, Flags, Is64Bit);
+  const unsigned Bytes = ComponentVT.getStoreSize();
+  const bool OneByOne = AM.AddressSpace == AddressSpace::Private &&
+                        ZTM.getFunctionAttribute(FuncInfo.Fn, FuncPrivateLayout) == PerWaveMustEnable;
+  const uint64_t Mods = Count > 1 ? Mod::ComponentX | Mod::Source0Increments : Mod::ComponentX;
+  const unsigned Step = OneByOne ? 1 : MaxGroup;
+  for (unsigned First = 0; First < Count; First += Step) {
+    const unsigned Size = std::min(Count - First, Step);
+    MachineInstrBuilder MIB;
+    if (IntoConstants) {
+      Register Dst = getConstDestination(*this, I, ComponentVT.getSizeInBits());
+      MIB = emit(Opcode);
+      for (unsigned C = 0; C != MaxGroup; ++C)
+        MIB.addDef(C < Size ? Register(Dst + ComponentOffset + C) : Register(ZGPU::HW_NULL0));
+    } else {
+      prepareAddress(AM);
+      MIB = emit(Opcode);
+      if (Flags.X && Opcode == getStoreOpcodes(ComponentVT).Xg)
+        MIB.addDef(MRI.createVirtualRegister(&ZGPU::FullRCRegClass)); // whether it was stored
+      addAddressOperands(MIB, AM, Is64Bit);
+    }
+    for (unsigned C = 0; C != MaxGroup; ++C)
+      MIB.addReg(C < Size ? Register(Src + First + C) : Register(ZGPU::HW_NULL0));
+    MIB.addImm(Size).addImm(Mods);
+    AM.Disp += Size * Bytes;
+    if (ClearSourceHints)
+      clearRegAllocationHintRange(Src + First, Size);
+  }
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// The registers of a value that is stored
+//===----------------------------------------------------------------------===//
+
+/// May the value be loaded into uniform registers, since it goes on to constant ones?
+static bool canLoadIntoUniform(const Value *V, const ZGPUAddressMode &AM) {
+  switch (getIntrinsicID(V)) {
+  case Intrinsic::zgpu_fldga:
+  case Intrinsic::zgpu_ildga:
+  case Intrinsic::zgpu_ldc:
+  case Intrinsic::zgpu_uldga:
+    return V->hasOneUse() && AM.AddressSpace == AddressSpace::Constant &&
+           ZGPU::isConstReg(AM.BaseReg) && cast<Instruction>(V)->getMetadata("uniform.load");
+  default:
+    return false;
+  }
+}
+
+Register ZGPUFastISel::emitUniformLoad(EVT VT, const Value *V, ZGPUAddressMode &AM) {
+  const EVT ComponentVT = getRegComponentVT(VT);
+  const RegClass *RC = getRegClassForScalarVT(ComponentVT);
+  if (auto *Int = dyn_cast<ConstantInt>(V)) {
+    if (VT == MVT::i64)
+      return materializeInt(VT, Int->getZExtValue());
+    return emitInst_r(TII.getMoveOpcodeForVT(ComponentVT, true, false, false), RC,
+                      Source::imm(Int->getZExtValue()), 1);
+  }
+  if (auto *FP = dyn_cast<ConstantFP>(V)) {
+    if (ComponentVT == MVT::f16 && !FP->getType()->isHalfTy()) {
+      APFloat Half = FP->getValueAPF();
+      bool LosesInfo;
+      Half.convert(APFloat::IEEEhalf(), APFloat::rmNearestTiesToEven, &LosesInfo);
+      FP = ConstantFP::get(Context, Half);
+    }
+    Register Reg = MRI.createVirtualRegister(RC);
+    emit(TII.getMoveOpcodeForVT(ComponentVT, true, false, false), Reg).addFPImm(FP).addImm(1);
+    return Reg;
+  }
+  if (isa<GlobalValue>(V)) {
+    ZGPUAddressMode Scratch;
+    if (!computeAddress(V, Scratch))
+      return Register();
+  }
+  Register Reg = getRegForValue(V, canLoadIntoUniform(V, AM) ? &ZGPU::UGPRCRegClass : nullptr);
+  if (!Reg || !TRI.isConstRegisterClass(getRegClass(Reg)))
+    return Reg;
+  const unsigned Count = getNumRegComponents(VT);
+  Register Copy = createResultRegs(RC, Count, ZGPURI::RegNone);
+  for (unsigned C = 0; C != Count; ++C)
+    TII.buildHWRegMove(*FuncInfo.MBB, FuncInfo.InsertPt, Copy + C,
+                       MachineOperand::CreateReg(Reg + C, false),
+                       TII.getMoveOpcodeForVT(ComponentVT, false, false, false));
+  return Copy;
+}
+
+void ZGPUFastISel::materializeConstVectorElements(const Constant *Vector,
+                                                  MutableArrayRef<Register> Regs) {
+  if (!isa<ConstantAggregateZero>(Vector) && !isa<ConstantDataVector>(Vector) &&
+      !isa<ConstantVector>(Vector))
+    assert(false && "Invalid SrcOpd type");
+  const EVT VT = getRegComponentVT(getLegalVT(Vector->getType()));
+  for (unsigned I = 0; I != Regs.size(); ++I) {
+    const Constant *Element = Vector->getAggregateElement(I);
+    // What isn't defined gets a register too, because the others must be in a row.
+    if (!isa<ConstantInt>(Element) && !isa<ConstantFP>(Element))
+      Element = Constant::getNullValue(VT.getTypeForEVT(Context));
+    if (auto *Int = dyn_cast<ConstantInt>(Element))
+      Regs[I] = materializeInt(VT, Int->getSExtValue());
+    else
+      Regs[I] = materializeFP(VT, cast<ConstantFP>(Element));
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Stores
+//===----------------------------------------------------------------------===//
+
+bool ZGPUFastISel::selectStore(const Instruction &I) {
+  auto &Store = cast<StoreInst>(I);
+  const Value *V = Store.getValueOperand();
+  const EVT VT = getLegalVT(V->getType());
+  const unsigned Space = Store.getPointerAddressSpace();
+  ZGPUAddressMode AM;
+  if (!computeAddress(Store.getPointerOperand(), AM))
+    return false;
+  noteMemoryAccess(Space, Store.getAlign(), VT);
+
+  if (V->getType()->isStructTy()) {
+    const unsigned Size = DL.getTypeAllocSize(V->getType());
+    assert(Size % 4 == 0 &&
+           "Currently only support structs with sizes that are multiple of 4 bytes for load/store");
+    if (isa<Constant>(V))
+      return Size == 0;
+    Register First = createResultRegs(&ZGPU::FullRCRegClass, Size / 4, ZGPURI::RegNone);
+    if (First)
+      UpdateValueMap(V, First, Size / 4);
+    for (unsigned Word = 0; Word != Size / 4; ++Word)
+      if (!emitStore(MVT::i32, First + Word, AM, /*ClearSourceHints=*/true))
+        return false;
+    return true;
+  }
+
+  const unsigned Scope = unsigned(getSync(I).Scope), Ordering = unsigned(getMemoryOrdering(I));
+  const unsigned Count = getNumRegComponents(VT);
+  SmallVector<Register, 16> Regs(Count);
+  if (VT.isVector() && VT.getScalarSizeInBits() <= 32 &&
+      (isa<ConstantAggregateZero>(V) || isa<ConstantDataVector>(V) || isa<ConstantVector>(V))) {
+    materializeConstVectorElements(cast<Constant>(V), Regs);
+  } else {
+    Register First = emitUniformLoad(VT, V, AM);
+    if (!First)
+      return false;
+    for (unsigned C = 0; C != Count; ++C)
+      Regs[C] = First + C;
+  }
+  for (unsigned C = 1; C < Count; ++C) {
+    const unsigned VReg_Prev = Regs[C - 1], VReg_Curr = Regs[C];
+    assert(VReg_Curr == (VReg_Prev + 1) && "Non consecutive registers");
+  }
+
+  // A long vector falls into groups when nobody else needs it whole.
+  const bool ClearHints = VT.isVector() && VT.getVectorNumElements() > MaxGroup && V->hasOneUse();
+  LoadFlags Flags;
+  Flags.THR = Scope == unsigned(MemoryScope::AllSVMDevices);
+  if (Ordering)
+    emitAtomicStoreLeadingFence(*this, Space, Ordering, Scope);
+  for (unsigned First = 0; First < Count; First += MaxGroup) {
+    const unsigned Size = std::min(MaxGroup, Count - First);
+    EVT GroupVT = VT == MVT::i1 ? VT : getRegComponentVT(VT);
+    if (Size > 1)
+      GroupVT = EVT::getVectorVT(Context, GroupVT, Size);
+    if (!emitStore(GroupVT, Regs[First], AM, ClearHints, Flags, &Store, First))
+      return false;
+    if (Size > 1 && Regs[First].isVirtual())
+      setVectorRegHints(Regs[First], ZGPURI::RegMustVec, Size, 0);
+  }
+  if (Ordering)
+    emitAtomicStoreTrailingFence(*this, Space, Ordering, Scope);
+  return true;
+}
+
+} // namespace zgpu

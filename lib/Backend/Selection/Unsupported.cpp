@@ -15,19 +15,6 @@ namespace zgpu {
 
 // ---- Instructions ----
 
-[[gnu::weak]] bool ZGPUFastISel::selectDiv(const Instruction &I, bool) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectRem(const Instruction &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectExtractElement(const Instruction &I) {
-  reportUnsupported(I);
-}
-[[gnu::weak]] bool ZGPUFastISel::selectInsertElement(const Instruction &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectShuffleVector(const Instruction &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectExtractValue(const Instruction &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectCast(const User &I, unsigned) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectFPToInt(const Instruction &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectIntToFP(const Instruction &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectBitCast(const User &I) { reportUnsupported(I); }
-[[gnu::weak]] bool ZGPUFastISel::selectAddrSpaceCast(const User &I) { reportUnsupported(I); }
 [[gnu::weak]] bool ZGPUFastISel::selectAtomicInstruction(const Instruction &I) {
   reportUnsupported(I);
 }

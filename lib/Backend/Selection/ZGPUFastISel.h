@@ -30,6 +30,11 @@
 //   ZGPUFastISelLoads.cpp       loads
 //   ZGPUFastISelStores.cpp      stores
 //   ZGPUFastISelConstantReads.cpp  loads of data in constant registers
+//   ZGPUFastISelCasts.cpp       casts between numbers
+//   ZGPUFastISelBitCasts.cpp    bit casts
+//   ZGPUFastISelAddrSpaceCasts.cpp  generic pointers
+//   ZGPUFastISelVectors.cpp     elements of vectors and structures
+//   ZGPUFastISelDivision.cpp    divisions and remainders
 //   ZGPUFastISelServices.cpp    what only the lowering of intrinsics needs
 //   Intrinsics/                 one file for each family of intrinsics
 //
@@ -379,7 +384,7 @@ public:
 
   bool selectCast(const llvm::User &I, unsigned ISDOpcode);
   bool foldDestConversion(const llvm::Instruction &Cast);
-  bool canFoldDestConversion(const llvm::Instruction &Def, const llvm::Instruction &Cast);
+  static bool canFoldDestConversion(const llvm::Instruction &Def, const llvm::Instruction &Cast);
   bool emitZeroExtend(const llvm::User &I, llvm::EVT VT, llvm::EVT SrcVT, const RegClass *RC,
                       llvm::Register Dst, llvm::Register Src);
   bool emitSignExtend(const llvm::User &I, llvm::EVT VT, llvm::EVT SrcVT, const RegClass *RC,

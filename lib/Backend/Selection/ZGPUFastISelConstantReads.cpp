@@ -93,8 +93,10 @@ bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, in
     for (unsigned C = 0; C != Count; ++C) {
       const Register Constant = ZGPU::fromStableReg(Source + C);
       if (ElementBits == 8)
-        emit(ZGPU::CVTr, First + C).addReg(Constant).addImm(0x604).addImm(
-            getUniformityOperandFlags(*V));
+        emit(ZGPU::CVTr, First + C)
+            .addReg(Constant)
+            .addImm(0x604)
+            .addImm(getUniformityOperandFlags(*V));
       else
         emitCopy(First + C, Constant, true, true);
     }

@@ -125,8 +125,8 @@ Register ZGPUFastISel::selectGetElementPtr(const Value *V) {
   for (auto GTI = gep_type_begin(GEP), End = gep_type_end(GEP); GTI != End; ++GTI) {
     const Value *Index = GTI.getOperand();
     if (StructType *Struct = GTI.getStructTypeOrNull()) {
-      Offset += DL.getStructLayout(Struct)->getElementOffset(
-          cast<ConstantInt>(Index)->getZExtValue());
+      Offset +=
+          DL.getStructLayout(Struct)->getElementOffset(cast<ConstantInt>(Index)->getZExtValue());
       continue;
     }
     Type *Element = GTI.getIndexedType();
@@ -141,8 +141,7 @@ Register ZGPUFastISel::selectGetElementPtr(const Value *V) {
     moveToGPR(IndexReg, getLegalVT(Index->getType()));
     emitConvert(MVT::i32, IndexReg);
     auto *Vector = dyn_cast<FixedVectorType>(Element);
-    const uint64_t Scale =
-        !Base->CountsComponents ? Size : Vector ? Vector->getNumElements() : 1;
+    const uint64_t Scale = !Base->CountsComponents ? Size : Vector ? Vector->getNumElements() : 1;
     Register Sum = MRI.createVirtualRegister(&ZGPU::FullRCRegClass);
     emitMulAddImm(Sum, Address, IndexReg, Scale);
     Address = Sum;

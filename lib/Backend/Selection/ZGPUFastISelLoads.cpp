@@ -116,8 +116,8 @@ static const GlobalVariable *findLocalGlobal(const Value *Pointer) {
 static uint64_t getLocalLoadMods(ZGPUFastISel &S, const Value *V) {
   constexpr Mod::Field Broadcast{45, 2};
   const Value *Pointer = cast<User>(V)->getOperand(0);
-  uint64_t Mods = Mod::Uniformity.set(
-      Mod::ComponentX, S.askUniformity(isa<Instruction>(Pointer) ? *Pointer : *V));
+  uint64_t Mods = Mod::Uniformity.set(Mod::ComponentX,
+                                      S.askUniformity(isa<Instruction>(Pointer) ? *Pointer : *V));
   if (const GlobalVariable *G = findLocalGlobal(Pointer))
     for (unsigned Way = 0; Way != array_lengthof(S.LMBroadcastSets); ++Way)
       if (S.LMBroadcastSets[Way].count(G))
@@ -162,8 +162,8 @@ bool ZGPUFastISel::emitLoad(const Value *V, EVT VT, ZGPUAddressMode &AM, unsigne
   auto *I = dyn_cast<Instruction>(V);
   const bool IntoUniform =
       ZTM.getCompileOptions().EnableLDGU && I && I->getMetadata("uniform.load");
-  Register Dst = IntoUniform ? createResultRegs(&ZGPU::UGPRCRegClass, Count, ZGPURI::RegNone)
-                             : Result;
+  Register Dst =
+      IntoUniform ? createResultRegs(&ZGPU::UGPRCRegClass, Count, ZGPURI::RegNone) : Result;
 
   if (AM.AddressSpace == AddressSpace::Generic)
     ZTM.markPerFiberMode(*FuncInfo.Fn);

@@ -113,8 +113,9 @@ bool ZGPUFastISel::emitStore(EVT VT, Register Src, ZGPUAddressMode &AM, bool Cle
 
   const unsigned Opcode = getStoreOpcode(ComponentVT, AM, Flags, Is64Bit);
   const unsigned Bytes = ComponentVT.getStoreSize();
-  const bool OneByOne = AM.AddressSpace == AddressSpace::Private &&
-                        ZTM.getFunctionAttribute(FuncInfo.Fn, FuncPrivateLayout) == PerWaveMustEnable;
+  const bool OneByOne =
+      AM.AddressSpace == AddressSpace::Private &&
+      ZTM.getFunctionAttribute(FuncInfo.Fn, FuncPrivateLayout) == PerWaveMustEnable;
   const uint64_t Mods = Count > 1 ? Mod::ComponentX | Mod::Source0Increments : Mod::ComponentX;
   const unsigned Step = OneByOne ? 1 : MaxGroup;
   for (unsigned First = 0; First < Count; First += Step) {

@@ -1,0 +1,129 @@
+//===- ZGPUFastISelBitCasts.cpp - Bit casts -------------------------------===//
+//
+// A register holds one element of a vector, or a word of a 64-bit integer. So a cast
+// that changes the width of the elements takes registers apart or puts them together:
+//
+//   bitcast i32 %x to <2 x i16>   =>   CVTr %a, %x
+//                                      ISHRri %t, %x, 16
+//                                      CVTr %b, %t
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/ConversionCodes.h"
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Intrinsics.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+using Source = ZGPUFastISel::Source;
+
+/// Takes each of Count registers of SrcBits apart into registers of DstBits.
+static void splitRegisters(ZGPUFastISel &S, Register Dst, Register Src, unsigned Count,
+                           unsigned DstBits, unsigned SrcBits) {
+  if (DstBits != 16 && DstBits != 8)
+    assert(false && "Invalid dst type size!");
+  const bool FromFull = SrcBits == 32;
+  const TargetRegisterClass *RC = FromFull ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass;
+  for (unsigned E = 0; E != Count; ++E, Src = Src + 1)
+    for (unsigned Shift = 0; Shift != SrcBits; Shift += DstBits, Dst = Dst + 1) {
+      Register Piece = Src;
+      if (Shift)
+        Piece =
+            S.emitInst_rr(FromFull ? ZGPU::ISHRri : ZGPU::HISHRri, RC, Src, Source::imm(Shift), 1);
+      if (FromFull)
+        S.buildInstr(ZGPU::CVTr, Dst, Piece,
+                     Source::imm(DstBits == 16 ? conversion(ZGPU::U32, ZGPU::U16) : IntToShort), 1);
+      else
+        S.buildInstr_r(ZGPU::HIMOVrr, Dst, Piece, 1);
+    }
+}
+
+/// Puts registers of SrcBits together to Count registers of DstBits.
+static void joinRegisters(ZGPUFastISel &S, Register Dst, Register Src, unsigned Count,
+                          unsigned DstBits, unsigned SrcBits) {
+  const bool IntoFull = DstBits == 32;
+  if (!(IntoFull && SrcBits <= 16) && !(DstBits == 16 && SrcBits == 8))
+    assert(false && "Invalid register size!");
+  const TargetRegisterClass *RC = IntoFull ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass;
+  const unsigned ShiftLeft = IntoFull ? ZGPU::ISHLri : ZGPU::HISHLri,
+                 ShiftRight = IntoFull ? ZGPU::ISHRri : ZGPU::HISHRri,
+                 Or = IntoFull ? ZGPU::ORrr : ZGPU::HORrr;
+  for (unsigned E = 0; E != Count; ++E, Dst = Dst + 1) {
+    Register Sum;
+    for (unsigned Place = 0; Place != DstBits; Place += SrcBits, Src = Src + 1) {
+      Register Piece = IntoFull
+                           ? S.emitInst_rr(ZGPU::CVTr, RC, Src, Source::imm(ZeroExtendShort), 1)
+                           : S.emitInst_r(ZGPU::HIMOVrr, RC, Src, 1);
+      // Through the top, where everything above a byte is lost.
+      const unsigned Up = SrcBits == 8 ? DstBits - SrcBits : Place, Down = Up - Place;
+      if (Up)
+        Piece = S.emitInst_rr(ShiftLeft, RC, Piece, Source::imm(Up), 1);
+      if (Down)
+        Piece = S.emitInst_rr(ShiftRight, RC, Piece, Source::imm(Down), 1);
+      if (Place + SrcBits == DstBits)
+        S.buildInstr(Or, Dst, Sum, Piece, 1);
+      else
+        Sum = Sum ? S.emitInst_rr(Or, RC, Sum, Piece, 1) : Piece;
+    }
+  }
+}
+
+/// Does only a write of shader registers use the cast of a global?
+static bool feedsGlobalSetReg(const User &I) {
+  if (!I.hasOneUse() || !isa<GlobalVariable>(I.getOperand(0)))
+    return false;
+  const User *U = *I.user_begin();
+  const unsigned ID = getIntrinsicID(U);
+  return (ID == Intrinsic::zgpu_global_iset_reg || ID == Intrinsic::zgpu_global_fset_reg) &&
+         U->getOperand(0) == &I;
+}
+
+bool ZGPUFastISel::selectBitCast(const User &I) {
+  if (feedsGlobalSetReg(I))
+    return true;
+  const Value *Operand = I.getOperand(0);
+  const EVT DstVT = getLegalVT(I.getType()), SrcVT = getLegalVT(Operand->getType());
+  const Register Src = getRegForValue(Operand);
+  if (!Src)
+    return false;
+  // Two words are two words.
+  if ((SrcVT == MVT::v2i32 || SrcVT == MVT::i64) && DstVT == MVT::v2i32 && Src.isVirtual() &&
+      getRegClass(Src) == &ZGPU::FullRCRegClass) {
+    UpdateValueMap(&I, Src, 2);
+    return true;
+  }
+  const Register Dst = getRegForValue(&I, nullptr, Register(), /*ExprAsValue=*/true);
+  if (!Dst)
+    return false;
+  assert(DstVT.getSizeInBits() == SrcVT.getSizeInBits() && "Bitcast between different size types");
+
+  if (!DstVT.isVector() && !SrcVT.isVector()) {
+    const unsigned ID = getIntrinsicID(Operand);
+    if ((ID == Intrinsic::zgpu_fload_component || ID == Intrinsic::zgpu_iload_component) &&
+        ZGPURI::isMustVecHint(getHintType(Src)) && getHintType(Dst) == ZGPURI::RegNone) {
+      UpdateValueMap(&I, Src, 1);
+      return true;
+    }
+  }
+  const EVT DstWord = getRegComponentVT(DstVT), SrcWord = getRegComponentVT(SrcVT);
+  const unsigned DstBits = DstWord.getSizeInBits(), SrcBits = SrcWord.getSizeInBits();
+  const unsigned DstCount = getNumRegsForValue(&I), SrcCount = getNumRegsForValue(Operand);
+  if (DstBits < SrcBits) {
+    splitRegisters(*this, Dst, Src, SrcCount, DstBits, SrcBits);
+  } else if (DstBits > SrcBits) {
+    joinRegisters(*this, Dst, Src, DstCount, DstBits, SrcBits);
+  } else {
+    const bool SameClass = getRegClass(Dst) == getRegClass(Src);
+    const unsigned Move = TII.getMoveOpcodeForVT(DstWord, false, false, false);
+    for (unsigned C = 0; C != std::min(DstCount, SrcCount); ++C)
+      if (SameClass)
+        emitCopy(Dst + C, Src + C, true, true);
+      else
+        buildInstr_r(Move, Dst + C, Register(Src + C), 1);
+  }
+  return true;
+}
+
+} // namespace zgpu

@@ -1,0 +1,311 @@
+//===- ZGPUFastISelVectors.cpp - Elements of vectors and structures -------===//
+//
+// Each element has its own register, so an element with a known number costs at most a
+// copy. An index that is known only at run time goes through the address register a0:
+//
+//   extractelement %v, %i   =>   HIMOVAr a0, %i
+//                                IMOVra %r, r<a0 + first register of %v>
+//                                EXTENDREGUSE4 %v     all of it must still be there
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Description/ModifierWord.h"
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Intrinsics.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+extern cl::opt<bool> EnableFastISelVecCpy;
+
+static bool isHalfOrByte(const TargetRegisterClass *RC) {
+  return RC == &ZGPU::HalfRCRegClass || RC == &ZGPU::ByteRCRegClass;
+}
+
+//===----------------------------------------------------------------------===//
+// Reading an element
+//===----------------------------------------------------------------------===//
+
+/// Are all readers in the element's own block, where they can read the vector's register?
+static bool isReadNearby(const Instruction &I) {
+  if (I.getFunction()->size() == 1)
+    return true;
+  return all_of(I.users(), [&](const User *U) {
+    if (ZGPUFastISel::isCombineCall(U))
+      return true;
+    return !ZGPUFastISel::isCreateMapCall(U) && !isa<PHINode>(U) &&
+           cast<Instruction>(U)->getParent() == I.getParent();
+  });
+}
+
+/// The uniform class that a load may write when only its elements are read, else null.
+static const TargetRegisterClass *getUniformLoadClass(const Value *Vector,
+                                                      const TargetRegisterClass *ElementRC) {
+  switch (getIntrinsicID(Vector)) {
+  case Intrinsic::zgpu_fldga:
+  case Intrinsic::zgpu_ildga:
+  case Intrinsic::zgpu_ldc:
+  case Intrinsic::zgpu_uldga:
+    break;
+  default:
+    return nullptr;
+  }
+  if (!cast<Instruction>(Vector)->getMetadata("uniform.load") ||
+      !all_of(Vector->users(), [](const User *U) { return isa<ExtractElementInst>(U); }))
+    return nullptr;
+  return ElementRC == &ZGPU::FullRCRegClass   ? &ZGPU::UGPRCRegClass
+         : ElementRC == &ZGPU::HalfRCRegClass ? &ZGPU::HUGPRCRegClass
+                                              : nullptr;
+}
+
+/// Does inline assembly read the register as a member of several groups?
+static bool isReadByGroupedAsm(const MachineFunction &MF, const MachineRegisterInfo &MRI,
+                               Register Reg) {
+  constexpr unsigned FirstOperand = 2; // behind the text and its flags
+  for (const MachineInstr &MI : MRI.use_nodbg_instructions(Reg))
+    if (MI.isInlineAsm())
+      for (unsigned O = FirstOperand; O < MI.getNumExplicitOperands(); ++O) {
+        const MachineOperand &MO = MI.getOperand(O);
+        if (MO.isReg() && MO.getReg().isVirtual() && ZGPURI::hasRegAliasHint(MF, MO.getReg()))
+          return true;
+      }
+  return false;
+}
+
+static bool isSampleCall(const Value *V) {
+  switch (getIntrinsicID(V)) {
+  case Intrinsic::zgpu_fsample:
+  case Intrinsic::zgpu_gather_4x:
+  case Intrinsic::zgpu_isample:
+  case Intrinsic::zgpu_sampler:
+  case Intrinsic::zgpu_samplergq:
+    return true;
+  default:
+    return false;
+  }
+}
+
+/// An element with a known number.
+static bool extractConstant(ZGPUFastISel &S, const Instruction &I, uint64_t Index) {
+  const Value *Vector = I.getOperand(0);
+  const Register Dst = S.getRegForValue(&I);
+  const unsigned ElementRegs = getNumRegComponents(S.getLegalVT(I.getType()));
+  const unsigned VectorID = getIntrinsicID(Vector);
+  if (Index >= cast<FixedVectorType>(Vector->getType())->getNumElements())
+    Index = 0; // any value will do
+
+  const TargetRegisterClass *UniformRC = getUniformLoadClass(Vector, S.getRegClass(Dst));
+  bool CanShare = (isReadNearby(I) || VectorID == Intrinsic::zgpu_ttu) && !UniformRC &&
+                  ElementRegs == 1 && VectorID != Intrinsic::zgpu_subgroup_get_active_mask &&
+                  VectorID != Intrinsic::zgpu_ldc;
+  if (CanShare) {
+    const unsigned HintType = S.getHintType(Dst);
+    CanShare = HintType != ZGPURI::RegMustVec && HintType != ZGPURI::RegOpMustVec &&
+               HintType != ZGPURI::RegIpMustVec &&
+               !S.TRI.isConstRegisterClass(S.getRegClass(S.getRegForValue(Vector))) &&
+               !isReadByGroupedAsm(*S.MF, S.MRI, Dst);
+  }
+  if (CanShare) {
+    S.UpdateValueMap(&I, S.getRegForValue(Vector) + Index, 1);
+    S.addFoldedUses(
+        I, count_if(I.users(), [](const User *U) { return !ZGPUFastISel::isCombineCall(U); }));
+    return true;
+  }
+
+  if (EnableFastISelVecCpy && (S.ShaderKindFlags & ZGPUFastISel::Lang1Or15) &&
+      isSampleCall(Vector)) {
+    S.getRegForValue(Vector);
+    S.getRecord(*cast<Instruction>(Vector)).Flags |= SelectionRecord::SampleInPlace;
+    return true;
+  }
+  if (ZGPUFastISel::isCreateMapCall(Vector)) {
+    S.addFoldedUses(*cast<Instruction>(Vector), 1);
+    Vector = cast<CallInst>(Vector)->getArgOperand(Index);
+    Index = 0;
+  }
+  const Register Src = S.getRegForValue(Vector, UniformRC) + Index * ElementRegs;
+  for (unsigned C = 0; C != ElementRegs; ++C)
+    S.emitCopy(Dst + C, Src + C, /*CheckDst=*/true, /*CheckSrc=*/false, S.getUniformity(I));
+  return Dst.isValid();
+}
+
+/// Makes the registers of a vector a group. Returns the size of the group that they are in.
+static unsigned groupVectorRegs(ZGPUFastISel &S, Register First, unsigned Count) {
+  const unsigned HintType = S.getHintType(First);
+  if (ZGPURI::isMustVecHint(HintType))
+    return ZGPURI::VecRegHint{S.getHintWord(First)}.getNumRegs();
+  if (Count && !S.isAlreadyHinted(First))
+    S.setVectorRegHints(First, ZGPURI::RegMustVec, Count, 0);
+  return Count;
+}
+
+static void extendRegUses(ZGPUFastISel &S, Register First, unsigned Count, uint64_t Mods) {
+  static constexpr unsigned Opcodes[] = {ZGPU::EXTENDREGUSE, ZGPU::EXTENDREGUSE2,
+                                         ZGPU::EXTENDREGUSE3, ZGPU::EXTENDREGUSE4};
+  for (unsigned Begin = 0; Begin < Count; Begin += 4) {
+    const unsigned Size = std::min(Count - Begin, 4u);
+    MachineInstrBuilder MIB = S.emit(Opcodes[Size - 1]);
+    for (unsigned C = 0; C != Size; ++C)
+      MIB.addReg(First + Begin + C);
+    MIB.addImm(Mods);
+  }
+}
+
+/// An element whose number is known at run time.
+static bool extractRelative(ZGPUFastISel &S, const Instruction &I) {
+  const Register Dst = S.getRegForValue(&I);
+  Register Vector = S.getRegForValue(I.getOperand(0));
+  const EVT VT = S.getLegalVT(I.getOperand(0)->getType());
+  const unsigned Count = getNumRegComponents(VT);
+  if (VT.getScalarSizeInBits() > 32)
+    return false;
+  if (!Vector.isVirtual())
+    S.moveToGPR(Vector, VT);
+  const unsigned GroupSize = groupVectorRegs(S, Vector, Count);
+  // Nobody sees which of the registers is read.
+  for (unsigned C = 0; C != GroupSize; ++C)
+    if (MachineInstr *Def = S.MRI.getVRegDef(Vector + C))
+      if (!Def->isCopy() && Def->getNumExplicitOperands() &&
+          Def->getOperand(Def->getNumExplicitOperands() - 1).isImm())
+        ZGPUInstrInfo::setInstrModifiers(*Def, ZGPUInstrInfo::getInstrModifiers(*Def) | Mod::Keep);
+
+  uint32_t Base = Vector;
+  int Offset = 0;
+  S.emitConstRegLoad(S.getRegForValue(I.getOperand(1)), &Base, &Offset, S.getUniformity(I),
+                     /*LongForm=*/false, 0, 0);
+  const uint64_t Mods = S.getUniformityOperandFlags(I);
+  const TargetRegisterClass *RC = S.getRegClass(Dst);
+  S.emit(isHalfOrByte(RC) ? ZGPU::HIMOVra : ZGPU::IMOVra, Dst)
+      .addReg(Base)
+      .addReg(ZGPU::HW_A0)
+      .addImm(Offset)
+      .addImm(Mod::RelativeRange.set(Mods, std::min(GroupSize, 127u)));
+  if (!S.TRI.isConstRegisterClass(RC))
+    extendRegUses(S, Base, Count, Mods);
+  return true;
+}
+
+bool ZGPUFastISel::selectExtractElement(const Instruction &I) {
+  if (auto *Index = dyn_cast<ConstantInt>(I.getOperand(1)))
+    return extractConstant(*this, I, Index->getZExtValue());
+  return extractRelative(*this, I);
+}
+
+//===----------------------------------------------------------------------===//
+// Replacing an element
+//===----------------------------------------------------------------------===//
+
+/// The registers of an insertion at run time are one group, with whatever they were grouped with.
+static void widenGroup(ZGPUFastISel &S, Register First, unsigned Count) {
+  Register Last = First + Count - 1, Start = First;
+  if (ZGPURI::isMustVecHint(S.getHintType(First)))
+    Start = First - ZGPURI::VecRegHint{S.getHintWord(First)}.VecHeadDistance();
+  if (ZGPURI::isMustVecHint(S.getHintType(Last)))
+    Last = Last + ZGPURI::VecRegHint{S.getHintWord(Last)}.VecTailDistance();
+  const unsigned Size = Last - Start + 1;
+  S.clearRegAllocationHintRange(Start, Size);
+  S.setVectorRegHints(Start, ZGPURI::RegMustVec, Size, 0);
+}
+
+bool ZGPUFastISel::selectInsertElement(const Instruction &I) {
+  const Value *Vector = I.getOperand(0), *Scalar = I.getOperand(1);
+  const EVT VT = getLegalVT(I.getType()), ComponentVT = getRegComponentVT(VT);
+  const unsigned Count = getNumRegComponents(VT);
+  const unsigned ElementRegs = Count / cast<FixedVectorType>(I.getType())->getNumElements();
+  const Register VectorReg = getRegForValue(Vector), ScalarReg = getRegForValue(Scalar),
+                 Dst = getRegForValue(&I);
+  const uint64_t Mods = getUniformityOperandFlags(I);
+  const unsigned MoveImm = TII.getMoveOpcodeForVT(ComponentVT, true, false, false),
+                 MoveReg = TII.getMoveOpcodeForVT(ComponentVT, false, false, false);
+
+  if (auto *Index = dyn_cast<ConstantInt>(I.getOperand(2))) {
+    const uint64_t First = Index->getZExtValue() * ElementRegs;
+    for (unsigned C = 0; C != Count; ++C) {
+      const bool IsNew = C >= First && C - First < ElementRegs;
+      if (!IsNew && !isa<UndefValue>(Vector))
+        buildInstr_r(MoveReg, Dst + C, Register(VectorReg + C), Mods);
+      else if (!IsNew || isa<UndefValue>(Scalar))
+        TII.buildZeroInit(*FuncInfo.MBB, FuncInfo.InsertPt, Dst + C, ComponentVT);
+      else if (auto *FP = dyn_cast<ConstantFP>(Scalar))
+        emit(MoveImm, Dst + C).addFPImm(FP).addImm(Mods);
+      else if (isa<ConstantInt>(Scalar) && ElementRegs == 1)
+        emit(MoveImm, Dst + C).addImm(cast<ConstantInt>(Scalar)->getZExtValue()).addImm(Mods);
+      else
+        emit(TargetOpcode::COPY, Dst + C).addReg(ScalarReg + (C - First));
+    }
+    return Dst.isValid();
+  }
+  if (ElementRegs != 1)
+    return false;
+
+  widenGroup(*this, Dst, Count);
+  const uint32_t ResultReg = Dst;
+  uint32_t BaseReg = ResultReg;
+  int Offset = 0;
+  emitConstRegLoad(getRegForValue(I.getOperand(2)), &BaseReg, &Offset, getUniformity(I),
+                   /*LongForm=*/false, 0, 0);
+  assert(BaseReg == ResultReg && "BaseReg should not be changed");
+  MachineInstrBuilder MIB = emit(isHalfOrByte(getRegClass(Dst)) ? ZGPU::HIINSERT : ZGPU::IINSERT);
+  for (unsigned C = 0; C != Count; ++C)
+    MIB.addDef(Dst + C);
+  for (unsigned C = 0; C != Count; ++C)
+    MIB.addReg(VectorReg + C);
+  MIB.addReg(ZGPU::HW_A0).addReg(ScalarReg).addImm(Offset).addImm(Mods);
+  return Dst.isValid();
+}
+
+//===----------------------------------------------------------------------===//
+// Shuffles and structures
+//===----------------------------------------------------------------------===//
+
+bool ZGPUFastISel::selectShuffleVector(const Instruction &I) {
+  auto &Shuffle = cast<ShuffleVectorInst>(I);
+  const EVT VT = getLegalVT(I.getType());
+  const unsigned ElementRegs =
+      getNumRegComponents(VT) / cast<FixedVectorType>(I.getType())->getNumElements();
+  const int SourceSize = cast<FixedVectorType>(Shuffle.getOperand(0)->getType())->getNumElements();
+  const Register Dst = getRegForValue(&I);
+  const EVT MoveVT = getRegComponentVT(VT).getSizeInBits() <= 16 ? MVT::f16 : MVT::f32;
+  const unsigned Move = TII.getMoveOpcodeForVT(MoveVT, false, false, false);
+
+  // Zeros and what isn't defined need no registers.
+  auto HasRegs = [](const Value *V) {
+    return !isa<UndefValue>(V) && !isa<ConstantAggregateZero>(V);
+  };
+  Register Sources[2];
+  for (unsigned S = 0; S != 2; ++S)
+    if (HasRegs(Shuffle.getOperand(S)))
+      Sources[S] = getRegForValue(Shuffle.getOperand(S));
+
+  int Element = 0;
+  for (int MaskVal : Shuffle.getShuffleMask()) {
+    assert(MaskVal < SourceSize * 2 && "shufflevector mask index out of range!");
+    const Register Source = MaskVal < 0 ? Register() : Sources[MaskVal >= SourceSize];
+    for (unsigned C = 0; C != ElementRegs; ++C, ++Element)
+      if (Source)
+        buildInstr_r(Move, Dst + Element, Register(Source + MaskVal % SourceSize * ElementRegs + C),
+                     1);
+      else
+        TII.buildZeroInit(*FuncInfo.MBB, FuncInfo.InsertPt, Dst + Element, MoveVT);
+  }
+  return Dst.isValid();
+}
+
+bool ZGPUFastISel::selectExtractValue(const Instruction &I) {
+  auto *EVI = cast<ExtractValueInst>(&I);
+  assert((EVI->getNumIndices() == 1) && "Invalid ExtractValue inst");
+  auto *Struct = cast<StructType>(EVI->getAggregateOperand()->getType());
+  const Register Dst = getRegForValue(&I);
+  if (!Dst)
+    return false;
+  Register Src = getRegForValue(EVI->getAggregateOperand());
+  for (unsigned E = 0; E != EVI->getIndices().front(); ++E)
+    Src = Src + getNumRegComponents(getLegalVT(Struct->getElementType(E)));
+  for (unsigned C = 0, Count = getNumRegComponents(getLegalVT(I.getType())); C != Count; ++C)
+    emitCopy(Dst + C, Src + C, /*CheckDst=*/true, /*CheckSrc=*/false, getUniformity(I));
+  return true;
+}
+
+} // namespace zgpu

@@ -32,33 +32,6 @@ namespace zgpu {
 
 // ---- Intrinsics ----
 
-[[gnu::weak]] bool ZGPUHandleSample(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool SelectGetInfo(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleRGetPos(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleTextureQuery(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleCalcOffsetBaryCoords(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleEvalPulled(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleGetResBase(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleSetupBaryDerivatives(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandlePackedSample(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
 [[gnu::weak]] bool ZGPUHandleLdc(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }

@@ -76,40 +76,13 @@ static bool emitBarycentric(ZGPUFastISel &S, const CallInst &Call, uint64_t Slot
   return true;
 }
 
-static void emitFromLocalMemory(ZGPUFastISel &S, const CallInst &Call) {
-  constexpr unsigned Corners = 3;
-  S.ZTM.UsesLDLV = true;
-  const Value *Location = Call.getArgOperand(1);
-  Register Dst = S.getRegForValue(&Call), IJ = S.getRegForValue(Call.getArgOperand(3));
-  Register First = S.createResultRegs(&ZGPU::FullRCRegClass, Corners, ZGPURI::RegMustVec);
-
-  auto *Slot = dyn_cast<ConstantInt>(Location);
-  Register Index;
-  if (!Slot) {
-    Index = S.getRegForValue(Location);
-    S.moveToGPR(Index, S.getLegalVT(Location->getType()));
-  }
-  MachineInstrBuilder Load = S.emit(Slot ? ZGPU::LDLVi : ZGPU::LDLVm);
-  for (unsigned I = 0; I != Corners; ++I)
-    Load.addDef(First + I);
-  if (Slot)
-    Load.addImm(Slot->getZExtValue());
-  else
-    Load.addReg(Index).addImm(0);
-  Load.addImm(Corners).addImm(0);
-
-  Register Partial =
-      S.emitInst_rrr(ZGPU::FMAD32rrr, &ZGPU::FullRCRegClass, Register(First + 1), IJ, First, 0);
-  S.buildInstr_rrr(ZGPU::FMAD32rrr, Dst, Register(First + 2), Register(IJ + 1), Partial,
-                   S.getWriteMaskForVT(S.getLegalVT(Call.getType())));
-}
-
 bool ZGPUHandleInterp(ZGPUFastISel &S, const CallInst &Call) {
   const Value *Location = Call.getArgOperand(1);
   if (isFlat(Call))
     return emitFlat(S, Call, Location);
   if (!isa<ConstantInt>(Location) || Call.getMetadata("origin_from_interpolateAt")) {
-    emitFromLocalMemory(S, Call);
+    Register IJ = S.getRegForValue(Call.getArgOperand(3));
+    emitFromCorners(S, Call, Location, IJ, IJ + 1);
     return true;
   }
   S.ZTM.UsesBarycentrics = true;

@@ -20,6 +20,7 @@ class CallInst;
 class Instruction;
 class MachineInstr;
 class TargetRegisterClass;
+class Value;
 } // namespace llvm
 
 namespace zgpu {
@@ -101,6 +102,9 @@ bool ZGPUHandleTextureQuery(ZGPUFastISel &S, const llvm::CallInst &Call);
 // ---- Interpolation at an offset, bases of resources (PulledInterpolation.cpp) ----
 
 bool ZGPUHandleCalcOffsetBaryCoords(ZGPUFastISel &S, const llvm::CallInst &Call);
+/// The result is the varying at the barycentric coordinates I and J, from its values at the corners.
+void emitFromCorners(ZGPUFastISel &S, const llvm::CallInst &Call, const llvm::Value *Location,
+                     llvm::Register I, llvm::Register J);
 bool ZGPUHandleEvalPulled(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleGetResBase(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleSetupBaryDerivatives(ZGPUFastISel &S, const llvm::CallInst &Call);

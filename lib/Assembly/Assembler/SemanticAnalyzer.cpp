@@ -3,6 +3,7 @@
 #include "Assembly/Assembler/SemanticAnalyzer.h"
 #include "Assembly/Assembler/Checks/Checks.h"
 #include "Assembly/Assembler/Checks/CommonChecks.h"
+#include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
 

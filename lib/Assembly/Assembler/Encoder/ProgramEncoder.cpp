@@ -9,6 +9,8 @@
 #include "Assembly/Assembler/Encoder/Encoder.h"
 #include "Assembly/Assembler/Tables/InstructionTable.h"
 #include "Foundation/Crc32.h"
+#include "llvm/Support/Endian.h"
+#include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
 

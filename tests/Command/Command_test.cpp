@@ -37,6 +37,8 @@ struct Command : testing::Test {
 
   /// Runs `zcc Words`. Its output is in the files `out` and `err` afterwards.
   int run(StringRef Words) {
+    sys::fs::remove("out"); // it would be written over, not made anew
+    sys::fs::remove("err");
     SmallVector<StringRef, 8> Arguments = {Compiler};
     Words.split(Arguments, ' ', -1, /*KeepEmpty=*/false);
     const Optional<StringRef> Streams[] = {StringRef(""), StringRef("out"), StringRef("err")};
@@ -51,6 +53,7 @@ TEST_F(Command, SaysWhatIsWrong) {
   write("text.ll", "define void @main() {\n  ret i32 0\n}");
   write("other.ll", "target triple = \"x86_64-pc-linux\"");
   write("text.bc", "text");
+  write("text.asm", "nop;\nend\n");
   write("text.zgo", "text");
   write("ok.ll", "");
   sys::fs::create_directory("folder.ll");
@@ -65,6 +68,7 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"other.ll", 1, "other.ll: error: the module is for x86_64-pc-linux; a shader has a triple"},
       {"text.bc", 1, "text.bc: error: this is no LLVM bitcode that can be read"},
       {"text.zgo", 1, "text.zgo: error: This is no shader object"},
+      {"text.asm", 1, "text.asm:2: error: Expecting semicolon (;) after instruction\nend\n   ^"},
       {"folder.ll", 1, "folder.ll: error: this is a directory"},
       {"missing.ll", 1, "missing.ll: error: can't read it: No such file or directory"},
       {"a.frag", 1, "a.frag: error: zcc takes LLVM IR"},
@@ -85,6 +89,17 @@ TEST_F(Command, SaysWhatIsWrong) {
     EXPECT_EQ(StringRef(read("err")).substr(0, strlen(Case.Message)), Case.Message);
     EXPECT_EQ(read("out"), "");
   }
+}
+
+TEST_F(Command, AssemblesAndShows) {
+  write("a.asm", "dcl_archtype Quail;\nadd.f r3.x, r1.x, r2.x;\nend;");
+  EXPECT_EQ(run("a.asm -o a.zgo a.asm"), 0) << read("err"); // an object, and a text to read
+  std::string Text = read("out");
+  for (const char *Part : {"// a.asm\n", " add.f r3.x, r1.x, r2.x;", "// instructions  2\n",
+                           "// registers     4 full, 0 half"})
+    EXPECT_NE(Text.find(Part), std::string::npos) << Text;
+  EXPECT_EQ(run("a.zgo"), 0);
+  EXPECT_EQ("// a.asm\n" + read("out"), Text);
 }
 
 TEST_F(Command, FailureLeavesNoOldResult) {

@@ -17,8 +17,8 @@ void printHelp(raw_ostream &OS) {
     zcc FILE -o NAME.asm        write it as assembly source
     zcc FILE -o NAME.zgo        write the shader object (any other name does, too)
 
-A FILE is LLVM IR (.ll, .bc) or a shader object (.zgo). Several can stand in one line,
-each with an -o of its own or without one.
+A FILE is LLVM IR (.ll, .bc), assembly (.asm) or a shader object (.zgo). Several can
+stand in one line, each with an -o of its own or without one.
 
     --chip NAME                 compile for this chip; else for the one that the module
                                 names, or q100v1

@@ -45,12 +45,12 @@ static void printSummary(raw_ostream &OS, StringRef Object) {
   const size_t Instructions =
       ShaderObjectReader(Object).getSection(SECT_SHADER_CODE)->bytes.size() / 8;
   OS << "\n// instructions  " << Instructions << "\n// registers     " << Info[FullRegisters]
-     << " full, " << Info[HalfRegisters] << " half, of four components each"
-     << "\n// waves         " << Info[Waves] << " of " << Info[MaxWaves] << " at a time, with "
-     << (Info[WaveSize] & 0xFFFF) << " fibers each"
-     << "\n// local memory  " << Compute[SharedBytes] << " bytes shared, " << Info[PrivateBytes]
-     << " bytes for each fiber"
-     << "\n// constants     " << Info[ConstantComponents] << " components\n";
+     << " full, " << Info[HalfRegisters] << " half, of four components each\n";
+  if (Info[MaxWaves]) // nobody counts them for a program that was written by hand
+    OS << "// waves         " << Info[Waves] << " of " << Info[MaxWaves] << " at a time, with "
+       << (Info[WaveSize] & 0xFFFF) << " fibers each\n";
+  OS << "// local memory  " << Compute[SharedBytes] << " bytes shared, " << Info[PrivateBytes]
+     << " bytes for each fiber\n// constants     " << Info[ConstantComponents] << " components\n";
 }
 
 bool printProgram(StringRef File, StringRef Object) {

@@ -1,4 +1,6 @@
 #include "Sources.h"
+#include "Assembly/Assembler/Assembler.h"
+#include "Foundation/Architecture.h"
 #include "Foundation/Context.h"
 #include "Foundation/Recovery.h"
 #include "Foundation/Verifier.h"
@@ -165,6 +167,52 @@ static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const Comman
 }
 
 //===----------------------------------------------------------------------===//
+// Assembly
+//===----------------------------------------------------------------------===//
+
+/// Prints a finding as `file:line: error: text`, with the line below and a mark under the place.
+static void printFinding(StringRef File, StringRef Source, const assembly::Diagnostic &Finding) {
+  const bool IsWarning = Finding.severity == assembly::DiagnosticSeverity::Warning;
+  // The message begins with its own severity and the name of its kind.
+  const StringRef Text = StringRef(Finding.message).split(": ").second;
+  errs() << File << ':' << Finding.location.line << (IsWarning ? ": warning: " : ": error: ")
+         << Text << '\n';
+
+  const size_t Offset = std::min<size_t>(Finding.location.offset, Source.size());
+  const StringRef Line = Source.substr(Source.rfind('\n', Offset) + 1).split('\n').first;
+  errs() << Line << '\n' << std::string(Finding.location.column - 1, ' ') << "^\n";
+  for (const assembly::DiagnosticNote &Note : Finding.notes)
+    errs() << File << ": note: " << Note.text << '\n';
+}
+
+static std::optional<std::string> assemble(MemoryBufferRef Buffer, const CommandLine &Command) {
+  const std::string File = Buffer.getBufferIdentifier().str();
+  std::optional<std::string> Object;
+  runForFile(File, [&] {
+    assembly::AssemblerOptions Options;
+    Options.sourceName = File;
+    if (Command.Chip)
+      Options.analyzer.architecture = getArchitecture(*Command.Chip);
+    // What is missing at the end is then missing on the last line that has something on it.
+    const StringRef Source = Buffer.getBuffer().rtrim();
+    assembly::AssemblyResult Result = assembly::parseAssembly(Source, Options);
+    for (const assembly::Diagnostic &Finding : Result.diagnostics)
+      printFinding(File, Source, Finding);
+    if (!Result.program)
+      return;
+    if (Command.Chip && !Result.program->chipId)
+      Result.program->chipId = Command.Chip->getChipId();
+    std::string Bytes;
+    raw_string_ostream OS(Bytes);
+    if (writeShaderObject(OS, assembly::encodeProgram(*Result.program)))
+      Object = std::move(OS.str());
+    else
+      printError(File, 0, "the program is too large for a shader object");
+  });
+  return Object;
+}
+
+//===----------------------------------------------------------------------===//
 // Files
 //===----------------------------------------------------------------------===//
 
@@ -187,9 +235,10 @@ static std::unique_ptr<MemoryBuffer> readFile(const std::string &File) {
 }
 
 std::optional<std::string> makeObject(const std::string &File, const CommandLine &Command) {
-  enum Kind { Unknown, IR, Object };
+  enum Kind { Unknown, IR, Assembly, Object };
   const Kind FileKind = StringSwitch<Kind>(sys::path::extension(File))
                             .Cases(".ll", ".bc", IR)
+                            .Case(".asm", Assembly)
                             .Case(".zgo", Object)
                             .Default(Unknown);
   if (FileKind == Unknown && !sys::fs::is_directory(File)) {
@@ -202,7 +251,14 @@ std::optional<std::string> makeObject(const std::string &File, const CommandLine
   std::unique_ptr<MemoryBuffer> Buffer = readFile(File);
   if (!Buffer)
     return std::nullopt;
-  return FileKind == IR ? compileIR(*Buffer, Command) : Buffer->getBuffer().str();
+  switch (FileKind) {
+  case IR:
+    return compileIR(*Buffer, Command);
+  case Assembly:
+    return assemble(*Buffer, Command);
+  default:
+    return Buffer->getBuffer().str();
+  }
 }
 
 } // namespace zgpu

@@ -203,15 +203,6 @@ namespace zgpu {
 [[gnu::weak]] bool ZGPUHandleRBI(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
-[[gnu::weak]] bool ZGPUHandleBranchIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleFakePreamble(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandlePreamble(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
 [[gnu::weak]] bool ZGPUHandleLdRayStk(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }

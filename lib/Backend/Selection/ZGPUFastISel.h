@@ -368,6 +368,9 @@ public:
   static const llvm::CallInst *getPreambleBool(const llvm::Value *Cond);
   bool allSelectUsersHaveClass(llvm::Value::const_use_iterator Use,
                                llvm::Value::const_use_iterator End, const RegClass *RC);
+  /// Can the instruction that computes the condition write a predicate register, and does nobody
+  /// want it elsewhere?
+  static bool wantsPredicateRegister(const llvm::Value *Cond);
   bool selectBr(const llvm::Instruction &I);
   void emitGetOne(const llvm::BasicBlock *TrueBlock, const llvm::BasicBlock *FalseBlock);
   bool selectSwitch(const llvm::Instruction &I);

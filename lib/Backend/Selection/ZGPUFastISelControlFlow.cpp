@@ -11,6 +11,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Description/ModifierWord.h"
+#include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
 
@@ -24,9 +25,7 @@ enum : uint64_t { BranchOnFalse = 1 << 4, IntoPredicate = Mod::ComponentX | Mod:
 // Branches
 //===----------------------------------------------------------------------===//
 
-/// Can the instruction that computes the condition write a predicate register, and does nobody
-/// else want it elsewhere?
-static bool wantsPredicateRegister(const Value *Cond) {
+bool ZGPUFastISel::wantsPredicateRegister(const Value *Cond) {
   auto *I = dyn_cast<Instruction>(Cond);
   if (!I || any_of(I->users(), [](const User *U) {
         return !isa<BranchInst>(U) && getIntrinsicID(U) != Intrinsic::zgpu_kill;
@@ -71,7 +70,7 @@ bool ZGPUFastISel::selectBr(const Instruction &I) {
   }
   MachineBasicBlock *FalseMBB = FuncInfo.MBBMap[Branch.getSuccessor(1)];
   const Value *Cond = Branch.getCondition();
-  if (getIntrinsicID(Cond) == Intrinsic::zgpu_getone) {
+  if (isGetOneOfBranch(*Cond)) {
     emitGetOne(Branch.getSuccessor(0), Branch.getSuccessor(1));
     return true;
   }

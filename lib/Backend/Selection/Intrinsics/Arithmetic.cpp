@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
@@ -95,12 +96,11 @@ template <typename Row, size_t N> static const Row *findRow(const Row (&Rows)[N]
 
 /// Widens a byte, of which instructions know nothing.
 static Register getSource(ZGPUFastISel &S, const CallInst &Call, unsigned Operand) {
-  constexpr unsigned ByteToShort = 0x604;
   Register Reg = S.getRegForValue(Call.getArgOperand(Operand));
   if (!Call.getArgOperand(0)->getType()->isIntegerTy(8))
     return Reg;
   return S.emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Reg,
-                       ZGPUFastISel::Source::imm(ByteToShort), 0);
+                       ZGPUFastISel::Source::imm(SignExtendByte), 0);
 }
 
 /// Two sources, of which only one may be a constant register.
@@ -177,7 +177,6 @@ static bool emitDotProduct(ZGPUFastISel &S, const CallInst &Call, unsigned Opcod
 
 /// Is one bit of a number set? A branch wants to know it as a predicate.
 static bool emitGetBit(ZGPUFastISel &S, const CallInst &Call, uint64_t Mods) {
-  constexpr unsigned IntToShort = 0x504;
   EVT VT = S.getLegalVT(Call.getArgOperand(0)->getType());
   assert((VT == MVT::i16 || VT == MVT::i32) && "no instruction for this type");
   auto [A, B] = getSourcePair(S, Call);
@@ -228,10 +227,8 @@ static bool emitCheckpoint(ZGPUFastISel &S, const CallInst &Call, EVT VT, uint64
 /// Ends the fibers for which the condition holds.
 static bool emitKill(ZGPUFastISel &S, const CallInst &Call, uint64_t Mods) {
   const Value *Condition = Call.getArgOperand(0);
-  const bool IsPredicate = all_of(Condition->users(), [](const User *U) {
-    return !isa<Instruction>(U) || isa<BranchInst>(U) || getIntrinsicID(U) == Intrinsic::zgpu_kill;
-  });
-  Register Reg = S.getRegForValue(Condition, IsPredicate ? &ZGPU::PredRCRegClass : nullptr);
+  Register Reg = S.getRegForValue(
+      Condition, S.wantsPredicateRegister(Condition) ? &ZGPU::PredRCRegClass : nullptr);
   if (S.getRegClass(Reg) != &ZGPU::PredRCRegClass) {
     Register Predicate = S.MRI.createVirtualRegister(&ZGPU::PredRCRegClass);
     S.copyRegister(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Predicate, Reg);

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
@@ -71,7 +72,6 @@ bool ZGPUHandleShb(ZGPUFastISel &S, const CallInst &Call) {
 //===----------------------------------------------------------------------===//
 
 bool ZGPUHandlePopCount(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
-  constexpr unsigned IntToShort = 0x302, ShortToInt = 0x203;
   const uint64_t Mods = S.addUniformityFlags(Call, getModifiers(S, Call, Saturate));
   const EVT VT = getRegComponentVT(S.getLegalVT(Call.getType()));
   Register Dst = S.getRegForValue(&Call), Src = S.getRegForValue(Call.getArgOperand(0));
@@ -85,13 +85,14 @@ bool ZGPUHandlePopCount(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
     return true;
   case 32: {
     // The instruction counts 16 bits.
-    Register Low = S.emitInst_rr(ZGPU::CVTr, Half, Src, Source::imm(IntToShort), Mods);
+    Register Low =
+        S.emitInst_rr(ZGPU::CVTr, Half, Src, Source::imm(conversion(ZGPU::U32, ZGPU::U16)), Mods);
     Register High = S.emitInst_rr(ZGPU::ISHRri, Half, Src, Source::imm(16),
                                   Mod::ComponentX | Mod::SwapPrecision);
     Register LowCount = S.emitInst_r(ZGPU::CBITSr, Half, Low, Mods);
     Register HighCount = S.emitInst_r(ZGPU::CBITSr, Half, High, Mods);
     Register Sum = S.emitInst_rr(ZGPU::IADDrr, Half, LowCount, HighCount, Mods);
-    S.buildInstr(ZGPU::CVTr, Dst, Sum, Source::imm(ShortToInt), Mods);
+    S.buildInstr(ZGPU::CVTr, Dst, Sum, Source::imm(ZeroExtendShort), Mods);
     return true;
   }
   default:

@@ -237,7 +237,6 @@ bool ZGPUFastISel::ZGPUSelectIntrinsic(const Instruction &I, bool Saturate, bool
   case Intrinsic::opencl_kernel_argument_type_hint:
   case Intrinsic::trap:
   case Intrinsic::zgpu_get_offset:
-  case Intrinsic::zgpu_getone:
   case Intrinsic::zgpu_straystk:
   case Intrinsic::zgpu_ttu_use:
   case Intrinsic::zgpu_vm_trap:

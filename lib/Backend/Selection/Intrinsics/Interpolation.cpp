@@ -8,6 +8,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
@@ -17,8 +18,6 @@ using namespace llvm;
 namespace zgpu {
 
 using Source = ZGPUFastISel::Source;
-
-enum Conversion : unsigned { FloatToHalf = 0x100, IntToShort = 0x504 };
 
 //===----------------------------------------------------------------------===//
 // Interpolation

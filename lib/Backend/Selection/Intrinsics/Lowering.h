@@ -102,7 +102,8 @@ bool ZGPUHandleTextureQuery(ZGPUFastISel &S, const llvm::CallInst &Call);
 // ---- Interpolation at an offset, bases of resources (PulledInterpolation.cpp) ----
 
 bool ZGPUHandleCalcOffsetBaryCoords(ZGPUFastISel &S, const llvm::CallInst &Call);
-/// The result is the varying at the barycentric coordinates I and J, from its values at the corners.
+/// The result is the varying at the barycentric coordinates I and J, from its values at the
+/// corners.
 void emitFromCorners(ZGPUFastISel &S, const llvm::CallInst &Call, const llvm::Value *Location,
                      llvm::Register I, llvm::Register J);
 bool ZGPUHandleEvalPulled(ZGPUFastISel &S, const llvm::CallInst &Call);
@@ -283,6 +284,9 @@ bool ZGPUHandleUMulWithOverflow(ZGPUFastISel &S, const llvm::CallInst &Call);
 // ---- Branches by votes, the preamble (WaveBranches.cpp) ----
 
 bool ZGPUHandleBranchIntrinsic(ZGPUFastISel &S, const llvm::CallInst &Call);
+/// Is V the call of getone whose answer only the end of its own block wants?
+bool isGetOneOfBranch(const llvm::Value &V);
+bool ZGPUHandleGetOne(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleFakePreamble(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandlePreamble(ZGPUFastISel &S, const llvm::CallInst &Call);
 

@@ -8,6 +8,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
@@ -260,7 +261,7 @@ static void ZGPUEmitDP4AccUnsignedFallback(ZGPUFastISel &S, const DotProduct &P)
 
 /// Byte by byte: those of A are signed.
 static void ZGPUEmitDP4AccSignedFallback(ZGPUFastISel &S, const DotProduct &P) {
-  constexpr unsigned SignedByteToInt = 0x705;
+  constexpr unsigned SignedByteToInt = conversion(ZGPU::S8_32, ZGPU::S32);
   Register Sum = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(0), 1);
   Register Mask = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(255), 1);
   for (unsigned Shift = 0; Shift != 32; Shift += 8) {

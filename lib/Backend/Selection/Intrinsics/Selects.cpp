@@ -1,5 +1,6 @@
 //===- Selects.cpp - Selects, bit fields, and other short operations ------===//
 
+#include "Backend/Selection/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
@@ -48,7 +49,6 @@ static Register compareWithZero(ZGPUFastISel &S, Register Condition, EVT VT) {
 }
 
 bool ZGPUHandleSelect(ZGPUFastISel &S, const CallInst &Call) {
-  constexpr unsigned ByteToShort = 0x604;
   const Value *Tested = Call.getArgOperand(0);
   EVT VT = S.getLegalVT(Call.getType()), TestedVT = S.getLegalVT(Tested->getType());
   const bool IsFull = VT.getSizeInBits() == 32;
@@ -66,8 +66,8 @@ bool ZGPUHandleSelect(ZGPUFastISel &S, const CallInst &Call) {
     if (cast<ConstantInt>(Call.getArgOperand(3))->isZero())
       Test = SelectTest::Boolean;
     else if (VT == MVT::i8)
-      Condition =
-          S.emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Condition, Source::imm(ByteToShort), 0);
+      Condition = S.emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Condition,
+                                Source::imm(SignExtendByte), 0);
     break;
   case Intrinsic::zgpu_selgt:
   case Intrinsic::zgpu_iselgt:
@@ -174,7 +174,6 @@ static Register emitElementAddress(ZGPUFastISel &S, const Value *Pointer, const 
 }
 
 bool ZGPUHandleVStoreHalf(ZGPUFastISel &S, const CallInst &Call) {
-  constexpr unsigned FloatToHalf = 0x100;
   const Value *Data = Call.getArgOperand(0), *Index = Call.getArgOperand(1);
   const Value *Pointer = Call.getArgOperand(2);
   EVT HalfVT =

@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 
@@ -40,7 +41,6 @@ static const IntegerOpcodes Int32 = {Full,         ZGPU::IMOVri, ZGPU::ANDrr, ZG
 
 /// Reversed as 32 bits, a shorter integer ends up at the top.
 bool ZGPUHandleBitReverse(ZGPUFastISel &S, const CallInst &Call) {
-  constexpr unsigned ShortToInt = 0x203, IntToShort = 0x302;
   const unsigned Bits = Call.getType()->getIntegerBitWidth();
   Register Dst = S.getRegForValue(&Call), Src = S.getRegForValue(Call.getArgOperand(0));
   if (Bits == 32) {
@@ -49,7 +49,7 @@ bool ZGPUHandleBitReverse(ZGPUFastISel &S, const CallInst &Call) {
   }
   if (Bits > 32)
     return false;
-  Src = S.emitInst_rr(ZGPU::CVTr, Full, Src, Source::imm(ShortToInt), Mod::ComponentX);
+  Src = S.emitInst_rr(ZGPU::CVTr, Full, Src, Source::imm(ZeroExtendShort), Mod::ComponentX);
   Src = S.emitInst_r(ZGPU::BFREVr, Full, Src, Mod::ComponentX);
   Src = S.emitInst_rr(ZGPU::ISHRri, Full, Src, Source::imm(32 - Bits), Mod::ComponentX);
   S.buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(IntToShort), Mod::ComponentX);

@@ -1,6 +1,7 @@
 //===- TextureOperands.cpp - What texture instructions have in common -----===//
 
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
+#include "Backend/Selection/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
@@ -50,7 +51,6 @@ Register findFullConstRegSource(ZGPUFastISel &S, Register Reg) {
 
 /// The numbers travel in neighbouring registers: full ones for descriptor heaps, else half ones.
 static Register makeTexSamIDPair(ZGPUFastISel &S, bool WantFull, Register A, Register B) {
-  constexpr unsigned ShortToInt = 0x405, IntToShort = 0x504;
   assert(A.isVirtual() && "Not a virtual register");
   const ZGPURI::VecRegHint Hint{S.getHintWord(A)};
   const bool IsPair = B == A + 1 && ZGPURI::isMustVecHint(S.getHintType(A)) &&
@@ -62,7 +62,7 @@ static Register makeTexSamIDPair(ZGPUFastISel &S, bool WantFull, Register A, Reg
   Register Pair = S.createResultRegs(RC, 2, ZGPURI::RegMustVec);
   for (auto [Dst, Src] : {std::pair<Register, Register>(Pair, A), {Pair + 1, B}})
     if (S.isHalfPrecisionReg(Src) == WantFull)
-      S.buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(WantFull ? ShortToInt : IntToShort), 0);
+      S.buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(WantFull ? SignExtendShort : IntToShort), 0);
     else
       S.buildInstr_r(S.TII.getMoveOpcodeForRegClass(RC, false, false, false), Dst, Src, 0);
   return Pair;

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
 #include "Backend/Selection/ZGPUFastISel.h"
@@ -54,9 +55,8 @@ public:
     MIB.addImm(Mask);
     if (Info)
       Info->keepA1Alive(S);
-    constexpr unsigned ShortToInt = 0x203;
     for (unsigned I = 0; I != Count && Result != Dst; ++I)
-      S.buildInstr(ZGPU::CVTr, Dst + I, Register(Result + I), Source::imm(ShortToInt),
+      S.buildInstr(ZGPU::CVTr, Dst + I, Register(Result + I), Source::imm(ZeroExtendShort),
                    Mod::ComponentX);
   }
 
@@ -144,14 +144,13 @@ static void emitGetLod(ZGPUFastISel &S, const CallInst &Call, uint32_t Descripto
   MIB.addImm(Mask);
   Info.keepA1Alive(S);
 
-  constexpr unsigned ShortToFloat = 0x401, IntToFloat = 0x501;
+  const unsigned FixedToFloat = conversion(IsHalf ? ZGPU::S16 : ZGPU::S32, ZGPU::F32);
   Register Unit = S.MRI.createVirtualRegister(Full);
   S.emit(ZGPU::FMOVri, Unit)
       .addFPImm(cast<ConstantFP>(ConstantFP::get(Type::getFloatTy(S.Context), 1.0 / 256)))
       .addImm(Mod::ComponentX);
   for (unsigned I = Begin; I != End; ++I) {
-    Register Float = S.emitInst_rr(ZGPU::CVTr, Full, Register(Fixed + I),
-                                   Source::imm(IsHalf ? ShortToFloat : IntToFloat),
+    Register Float = S.emitInst_rr(ZGPU::CVTr, Full, Register(Fixed + I), Source::imm(FixedToFloat),
                                    Mod::Output.set(Mod::ComponentX, OutputEven));
     S.buildInstr(ZGPU::FMULrr, Dst + I, Float, Unit, Mod::ComponentX);
   }

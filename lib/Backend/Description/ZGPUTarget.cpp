@@ -4,6 +4,7 @@
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Description/ZGPUInstPrinter.h"
 #include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Description/ZGPUMCObject.h"
 #include "Backend/Description/ZGPUSubtarget.h"
 #include "Foundation/TargetTriple.h"
 #include "llvm/MC/MCAsmInfo.h"
@@ -19,7 +20,7 @@ namespace {
 
 struct ZGPUMCAsmInfo : MCAsmInfo {
   explicit ZGPUMCAsmInfo(const Triple &TT) {
-    CodePointerSize = StringRef(TT.str()).startswith("jacana_64") ? 8 : 4;
+    CodePointerSize = TargetTriple(TT.str()).is64Bit() ? 8 : 4;
     CommentString = ";";
     PrivateLabelPrefix = ".L";
     Code16Directive = ".code\t16";
@@ -55,6 +56,8 @@ static void registerTarget(Target &T, const char *Name, const char *Description)
          const MCRegisterInfo &MRI) -> MCInstPrinter * {
         return SyntaxVariant ? nullptr : new ZGPUInstPrinter(MAI, MII, MRI);
       });
+  TargetRegistry::RegisterMCCodeEmitter(T, createZGPUMCCodeEmitter);
+  TargetRegistry::RegisterMCAsmBackend(T, createZGPUAsmBackend);
   RegisterTargetMachine<ZGPUTargetMachine> Machine(T);
 }
 

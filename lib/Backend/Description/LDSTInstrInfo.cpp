@@ -282,7 +282,7 @@ static bool hasCoordinates(const MachineInstr &MI) {
 
 unsigned LDSTInstrInfo::getResourceDim(const MachineInstr &MI) {
   ZGPUOpdSet Coordinates;
-  ZGPUInstrInfo::getSrcOpdSet(Coordinates, MI, 1);
+  ZGPUInstrInfo::getSrcOpdSet(Coordinates, MI, isSTIB_BLK(MI) ? 0 : 1);
   if (!Coordinates.isRegisters()) {
     const unsigned Dim = isResourceQuery(MI) ? getResourceTypeImm(MI) : 0;
     return Dim < 3 ? Dim : 0;

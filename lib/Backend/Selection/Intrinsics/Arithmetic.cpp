@@ -163,7 +163,8 @@ static bool emitAbsNegByMode(ZGPUFastISel &S, const CallInst &Call, EVT VT, uint
 static bool emitBinary(ZGPUFastISel &S, const CallInst &Call, const BinaryRow &Row, EVT VT,
                        uint64_t Mods) {
   const ZGPUFastISel::BinaryOpcodes &Opcodes = VT.getSizeInBits() == 32 ? Row.Full : Row.Half;
-  assert(VT.getSizeInBits() >= 16 && Opcodes.rr && "no instruction for this type");
+  assert((VT.getSizeInBits() == 32 || VT.getSizeInBits() == 16) && Opcodes.rr &&
+         "no instruction for this type");
   Mods |= Row.Modifiers;
   return S.emitBinaryOp(Call, Opcodes, S.getRegForValue(&Call), Mods);
 }
@@ -250,7 +251,7 @@ bool ZGPUHandleALUIntrinsic(ZGPUFastISel &S, const CallInst &Call, bool Saturate
   S.setUniformityFlags(Call, Mods);
 
   const unsigned ID = getIntrinsicID(&Call);
-  const EVT ComponentVT = IsVoid ? VT : getRegComponentVT(VT);
+  const EVT ComponentVT = VT.getScalarType();
   if (const UnaryRow *Row = findRow(UnaryRows, ID))
     return emitUnary(S, Call, *Row, ComponentVT, Mods);
   if (const BinaryRow *Row = findRow(BinaryRows, ID))

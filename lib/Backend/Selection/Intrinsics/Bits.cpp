@@ -73,10 +73,11 @@ bool ZGPUHandleShb(ZGPUFastISel &S, const CallInst &Call) {
 
 bool ZGPUHandlePopCount(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
   const uint64_t Mods = S.addUniformityFlags(Call, getModifiers(S, Call, Saturate));
-  const EVT VT = getRegComponentVT(S.getLegalVT(Call.getType()));
+  const EVT VT = S.getLegalVT(Call.getType());
   Register Dst = S.getRegForValue(&Call), Src = S.getRegForValue(Call.getArgOperand(0));
   S.moveToGPR(Src, VT);
   switch (VT.getSizeInBits()) {
+  case 1:
   case 8:
     Src = S.emitInst_rr(ZGPU::HANDri, Half, Src, Source::imm(255), Mods);
     [[fallthrough]];
@@ -114,8 +115,7 @@ static Register widenByte(ZGPUFastISel &S, Register Byte, bool Trailing) {
 bool ZGPUHandleCountZeros(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
   const unsigned ID = getIntrinsicID(&Call);
   const bool Trailing = ID == Intrinsic::ctz || ID == Intrinsic::cttz || ID == Intrinsic::zgpu_ctz;
-  const EVT VT = getRegComponentVT(S.getLegalVT(Call.getType()));
-  const unsigned Bits = VT.getSizeInBits();
+  const unsigned Bits = std::max<unsigned>(8, S.getLegalVT(Call.getType()).getSizeInBits());
   if (Bits > 32)
     return false;
   const uint64_t Mods = S.addUniformityFlags(Call, getModifiers(S, Call, Saturate));

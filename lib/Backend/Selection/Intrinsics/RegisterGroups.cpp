@@ -89,9 +89,9 @@ bool ZGPUHandleCombine(ZGPUFastISel &S, const CallInst &Call) {
   bool Regular = true;
   unsigned Constants = 0;
   for (const Value *Arg : Call.args()) {
-    Register Reg = S.getRegForValue(Arg);
     if (isNumber(Arg))
       return true;
+    Register Reg = S.getRegForValue(Arg);
     Constants += S.TRI.isConstRegisterClass(S.getRegClass(Reg));
     assert(Reg.isVirtual() && "Not a virtual register");
     if (!is_contained(Distinct, Reg))

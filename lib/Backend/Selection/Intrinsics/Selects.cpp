@@ -51,6 +51,7 @@ static Register compareWithZero(ZGPUFastISel &S, Register Condition, EVT VT) {
 bool ZGPUHandleSelect(ZGPUFastISel &S, const CallInst &Call) {
   const Value *Tested = Call.getArgOperand(0);
   EVT VT = S.getLegalVT(Call.getType()), TestedVT = S.getLegalVT(Tested->getType());
+  assert(VT.getSizeInBits() <= 32 && "a select has one register");
   const bool IsFull = VT.getSizeInBits() == 32;
   Register Dst = S.getRegForValue(&Call), Condition = S.getRegForValue(Tested);
   S.moveToGPR(Condition, TestedVT);

@@ -131,7 +131,8 @@ void ZGPUGlobalRegAlloc::reserveFixedRegisters() {
   if (ZTM->CallReturnReg && (IsMaskKind || IsKind0Or2Or3))
     InputReg = ZRI->getRegForRegFileMode(ZTM->CallReturnReg, *ZTM, /*AllowVGPR=*/false);
 
-  for (unsigned Reg : ZRI->getReservedRegs(*MF).set_bits()) {
+  const BitVector Reserved = ZRI->getReservedRegs(*MF); // must outlive the loop
+  for (unsigned Reg : Reserved.set_bits()) {
     if (Reg >= ZGPU::NUM_TABLE_REGS)
       break;
     // In a called function the reserved registers hold values of its callers.

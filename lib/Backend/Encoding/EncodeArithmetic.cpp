@@ -191,8 +191,9 @@ static bool getALU3Convert(const MachineInstr &MI, unsigned Opcode, bool IsSrcFu
     return true;
   switch (Opcode) {
   case 0:
-  case 2:
-    return IsDstFull; // otherwise the low half of the product
+  case 2: // full: the sum; half: its low bits
+    assert(IsDstFull == !isFamily(MI, IMAD16L, UMAD16L) && "The result has the wrong precision");
+    return IsDstFull;
   case 1:
   case 3:
     return false;

@@ -125,8 +125,7 @@ uint64_t ZGPUMachineEncoder::encodePlainAccess(const MachineInstr &MI) {
   const uint64_t Address = encodeAddress(MI, getSource(MI, 0), false);
   if (MI.getOpcode() == ZGPU::PREFETCH)
     return Address | encodeCount(MI, getSource(MI, 1));
-  return Count | Address |
-         Dst.put(encodeMemoryRegister(MI, getResult(MI), LDSTInstrInfo::getNumComponents(MI) - 1));
+  return Count | Address | Dst.put(encodeMemoryRegister(MI, getResult(MI)));
 }
 
 /// [base + index + offset]; the base can be a constant register.
@@ -270,7 +269,7 @@ uint64_t ZGPUMachineEncoder::encodeResourceResult(const MachineInstr &MI) {
   if (LDSTInstrInfo::isLDIB_BLK(MI)) {
     const bool ToRegisters = LDSTInstrInfo::isLDIB_BLK_GPR(MI);
     return Variant.put(ToRegisters) |
-           Dst.put(encodeMemoryRegister(MI, getSource(MI, 0), ToRegisters ? Components - 1 : 0));
+           Dst.put(encodeMemoryRegister(MI, getSource(MI, 0), ToRegisters ? Components : 1));
   }
   const ZGPUOprndInfo Result = getResult(MI);
   if (!ZGPUInstrInfo::isAtomicInstruction(MI))

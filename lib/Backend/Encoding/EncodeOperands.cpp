@@ -203,11 +203,11 @@ uint32_t ZGPUMachineEncoder::encodeMaskedRegister(const MachineInstr &MI, Regist
 //===----------------------------------------------------------------------===//
 
 uint32_t ZGPUMachineEncoder::encodeMemoryRegister(const MachineInstr &MI, const ZGPUOprndInfo &Info,
-                                                  unsigned Further) {
+                                                  unsigned Count) {
   if (Info.kind != ZGPUOprndInfo::Register)
     return 0;
   const uint32_t Number = getHWNumber(Info.Reg);
-  const unsigned Count = std::max<unsigned>(Info.NumRegs, 1) + Further;
+  Count = std::max<unsigned>(Info.NumRegs, Count);
   countRegister(Number + Count - 1, Info.Reg == ZGPU::HW_SP ? &ZGPU::FullRCRegClass : Info.trc);
   return Number;
 }

@@ -47,8 +47,10 @@ uint64_t ZGPUMachineEncoder::encodeAlias(const MachineInstr &MI) {
   assert(Count && "Alias without source??");
   const bool IsHalf =
       ZGPURegisterInfo::isHalfPrecisionRegisterClass(ZGPUInstrInfo::getRegClassOfReg(MI, Dsts[0]));
-  for (unsigned Reg : Dsts)
-    ExcludedRegisters.insert(getExclusionKey(getHWNumber(Reg), IsHalf));
+  const CompileOptions &Options = TM.getCompileOptions();
+  if (Options.EnableAliasTP || Options.EnableLDSTAlias)
+    for (unsigned Reg : Dsts)
+      ExcludedRegisters.insert(getExclusionKey(getHWNumber(Reg), IsHalf));
 
   const bool IsImmediate = MI.getOpcode() != ZGPU::ALIAS, IsRT = ZGPUInstrInfo::isAliasRt(MI);
   SmallVector<unsigned, 4> Srcs;

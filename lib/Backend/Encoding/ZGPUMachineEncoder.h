@@ -48,8 +48,8 @@ public:
   CodeFacts Facts;
 
   // Set these before the first function is encoded.
-  uint32_t FrameRegister = 0; ///< hardware number of the register that HW_SP stands for
-  uint32_t WaveSizeFactor = 1;
+  uint32_t FrameRegister = 0;  ///< hardware number of the register that HW_SP stands for
+  uint32_t WaveSizeFactor = 1; ///< 2 when the registers in use allow the double wave size
   bool RecordsPositions = false;
   std::map<const llvm::Function *, SubstateRecord *> Substates;
 
@@ -83,9 +83,9 @@ private:
   uint32_t encodeRegister(const MachineInstr &MI, const ZGPUOprndInfo &Info, unsigned RepeatOffset);
   uint32_t encodeDstOperand(const MachineInstr &MI, const ZGPUOprndInfo &Info);
   uint32_t encodeMaskedRegister(const MachineInstr &MI, llvm::Register Reg, unsigned Mask);
-  /// A register of a load or store. Further: how many behind it belong to the operand.
+  /// A register of a load or store, which has at least Count of them.
   uint32_t encodeMemoryRegister(const MachineInstr &MI, const ZGPUOprndInfo &Info,
-                                unsigned Further = 0);
+                                unsigned Count = 1);
   /// The register that an address begins with.
   uint32_t encodeBase(const MachineInstr &MI, const ZGPUOprndInfo &Info);
   uint32_t getHWNumber(llvm::Register Reg) const;

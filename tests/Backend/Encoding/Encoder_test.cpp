@@ -123,6 +123,31 @@ TEST(Encoder, RefusesWhatNoWordCanSay) {
   }
 }
 
+/// The driver reserves as many registers as are counted.
+TEST(Encoder, CountsRegisters) {
+  const struct {
+    const char *Instr;
+    uint32_t Full, Half, UniformVec4;
+  } Cases[] = {
+      {"$r2_a = FADDrr $r0_a, $r0_a, 393217", 12, 0, 0}, // three repeats
+      {"$r1_a, $r1_b, $r1_c, $hw_null0 = VLOADg $r0_a, 8, 3, 1", 7, 0, 0},
+      {"$hr1_a, $hr1_b, $hr1_c, $hr1_d = FSAMi $r0_a, $r0_b, $hw_null0, $hw_null0, $hw_null0, "
+       "$hw_null0, $hw_null0, $hw_null0, $hw_null0, 2, 3, 0, 0, 0, 0, 5",
+       2, 7, 0},
+      {"$ur1_a = FMOVrr $c9_x, 1", 0, 0, 2},
+      {"$r0_a = FMOVra $r3_a, $hw_a0, 0, 1236950581249", 21, 0, 0}, // a0 reaches 9 registers
+  };
+  ASSERT_TRUE(selectChip(QuailChip));
+  for (const auto &Case : Cases) {
+    SCOPED_TRACE(Case.Instr);
+    MachineCode Code(Case.Instr);
+    const RegisterFootprint Use = Encoding(Code).Encoder.Facts.Registers;
+    EXPECT_EQ(Use.Full.Components, Case.Full);
+    EXPECT_EQ(Use.Half.Components, Case.Half);
+    EXPECT_EQ(Use.UniformVec4, Case.UniformVec4);
+  }
+}
+
 /// Blocks are as long as their words: pseudo instructions take none, inline assembly several.
 TEST(Encoder, BranchesFindTheirBlocks) {
   ASSERT_TRUE(selectChip(QuailChip));

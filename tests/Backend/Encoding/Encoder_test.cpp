@@ -59,6 +59,7 @@ TEST(Encoder, WordsReadAsTheInstruction) {
        "$hw_null0, $hw_null0, $hw_null0, $hw_null0, 2, 3, 0, 0, 0, 0, 5",
        "sam (f32)(xOzO)r1.x, r2.x, s#3, t#2;"},
       {"$r1_a, $r1_b = FDSX2D $r2_a, $r2_b, 0, 3", "dsx (xyOO)r1.x, r2.x;"},
+      {"$r1_a = QUADBRCST $r2_a, $r5_a, 0, 1", "quad_shuffle.brcst (u32)(xOOO)r1.x, r2.x, r5.x;"},
       // Memory
       {"$r1_a, $r1_b, $r1_c, $r1_d = VLOADg64 $r3_a, $r3_b, -8, 4, 1",
        "ldg.s32 r1.x, g[r3.x - 8], 4;"},

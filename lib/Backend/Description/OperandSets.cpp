@@ -214,7 +214,7 @@ void ZGPUOpdSet::init(const MachineInstr &MI, ZGPUTDOprnd Operand, unsigned Repe
     return;
   }
 
-  if (!RepeatCount || SetKind == LocalMemory)
+  if (!RepeatCount || SetKind == LocalMemory || SetKind == GlobalAddress || SetKind == Block)
     return;
   if (SetKind == Registers && MI.getOpcode() == ZGPU::BARYi)
     RepeatCount = 1; // its pair of coordinates, however often it repeats

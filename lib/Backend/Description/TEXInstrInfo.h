@@ -74,7 +74,7 @@ struct TEXInstrInfo {
   static void setTexTypeField(MachineInstr &MI, unsigned Value);
 
   static unsigned getSamplerDstType(const MachineInstr &MI);
-  /// The sampler's attributes, also of image loads and stores; 0 for instructions without.
+  /// 0 for instructions without.
   static uint64_t getSamplerAttrs(const MachineInstr &MI);
   /// Do these attributes clamp?
   static bool isCLP(uint64_t Attributes) { return Attributes >> 13 & 1; }

@@ -70,6 +70,7 @@ void ZGPUPassConfig::addISelPrepare() {
     addPass(createSplitPreamble());
   }
   addPreISel();
+  addPass(createSelectableTypes());
   if (isFlagSet("print-isel-input"))
     addPass(createPrintFunctionPass(dbgs(), "\n\n*** Final LLVM Code input to ISel ***\n"));
 }

@@ -5,6 +5,7 @@
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Registers/Passes.h"
+#include "Backend/Preparation/Passes.h"
 #include "Backend/Selection/Passes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -67,6 +68,7 @@ public:
 char BlockLimit::ID = 0;
 
 void ZGPUSimplePipeline::addAllPasses() {
+  addPass(createSelectableTypes());
   addPass(createZGPUISel());
   if (isShaderLangValueInMask(ZTM.getCompileOptions().ShaderKind))
     addPass(createZGPULocalAddrAlloc());

@@ -9,6 +9,9 @@ class FunctionPass;
 
 namespace zgpu {
 
+/// The last pass before selection: brings all values into types that have registers.
+llvm::FunctionPass *createSelectableTypes();
+
 /// Gives the shader behind a preamble a block of its own again; see SplitPreamble.cpp.
 llvm::FunctionPass *createSplitPreamble();
 

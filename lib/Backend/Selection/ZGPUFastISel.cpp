@@ -147,6 +147,10 @@ bool ZGPUFastISel::dispatch(const Instruction &I) {
   case Instruction::Mul:
   case Instruction::FMul:
     return selectMul(I, Saturate, Converted);
+  case Instruction::FNeg:
+    return selectFNeg(I, Saturate, Converted);
+  case Instruction::Freeze:
+    return selectFreeze(I);
   case Instruction::UDiv:
   case Instruction::SDiv:
   case Instruction::FDiv:

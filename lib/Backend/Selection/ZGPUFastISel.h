@@ -341,6 +341,8 @@ public:
   bool selectAdd(const llvm::Instruction &I, bool Saturate, bool Converted);
   bool selectSub(const llvm::Instruction &I, bool Saturate);
   bool selectMul(const llvm::Instruction &I, bool Saturate, bool Converted);
+  bool selectFNeg(const llvm::Instruction &I, bool Saturate, bool Converted);
+  bool selectFreeze(const llvm::Instruction &I);
   bool selectDiv(const llvm::Instruction &I, bool Saturate);
   bool selectRem(const llvm::Instruction &I);
   bool selectShift(const llvm::Instruction &I, unsigned Opcode);

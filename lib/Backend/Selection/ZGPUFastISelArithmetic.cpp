@@ -188,6 +188,26 @@ bool ZGPUFastISel::selectMul(const Instruction &I, bool Saturate, bool Converted
   return Dst.isValid();
 }
 
+bool ZGPUFastISel::selectFNeg(const Instruction &I, bool Saturate, bool Converted) {
+  const EVT VT = getLegalVT(I.getType());
+  if (VT != MVT::f32 && VT != MVT::f16)
+    return false;
+  Register Dst = getRegForValue(&I), Src = getRegForValue(I.getOperand(0));
+  buildInstr_r(VT == MVT::f32 ? ZGPU::FABSNEGr : ZGPU::HFABSNEGr, Dst, Src,
+               addUniformityFlags(I, getModifiers(Saturate, Converted) | NegateSource0));
+  return Dst.isValid();
+}
+
+/// Whatever an undefined value is, its register keeps it.
+bool ZGPUFastISel::selectFreeze(const Instruction &I) {
+  const EVT VT = getLegalVT(I.getType());
+  Register Dst = getRegForValue(&I), Src = getRegForValue(I.getOperand(0));
+  const unsigned Move = TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false);
+  for (unsigned C = 0, Count = getNumRegsForValue(&I); C != Count; ++C)
+    buildInstr_r(Move, Dst + C, Register(Src + C), WriteOne);
+  return Dst.isValid();
+}
+
 void ZGPUFastISel::emitMulAddImm(Register Dst, Register Addend, Register Index, uint64_t Factor) {
   constexpr uint64_t Mods = WriteOne | AddressArithmetic;
   const RegClass *Full = &ZGPU::FullRCRegClass;

@@ -1,0 +1,155 @@
+//===- WideIntegers.cpp - 64-bit arithmetic in words of 32 bits -----------===//
+//
+// A 64-bit integer is a pair of registers, and the bit cast to two words costs nothing:
+//
+//   add i64 %a, %b   =>   %low  = add i32 a.low, b.low
+//                         %high = a.high + b.high + (%low < a.low)
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Preparation/WideIntegers.h"
+#include "Foundation/Intrinsics.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+namespace zgpu {
+
+Words splitWords(IRBuilderBase &B, Value *V) {
+  if (auto *Int = dyn_cast<ConstantInt>(V))
+    return {B.getInt32(Int->getZExtValue()), B.getInt32(Int->getZExtValue() >> 32)};
+  // What joinWords has made, or the front of a product of two words.
+  Value *Low, *High;
+  if (match(V, m_ZExt(m_Value(Low))) && Low->getType()->isIntegerTy(32))
+    return {Low, B.getInt32(0)};
+  if (match(V, m_BitCast(m_InsertElt(m_InsertElt(m_Value(), m_Value(Low), m_Zero()), m_Value(High),
+                                     m_One()))) &&
+      Low->getType()->isIntegerTy(32))
+    return {Low, High};
+  Value *Pair = B.CreateBitCast(V, FixedVectorType::get(B.getInt32Ty(), 2));
+  return {B.CreateExtractElement(Pair, B.getInt32(0)), B.CreateExtractElement(Pair, B.getInt32(1))};
+}
+
+Value *joinWords(IRBuilderBase &B, Words W) {
+  Value *Pair = UndefValue::get(FixedVectorType::get(B.getInt32Ty(), 2));
+  Pair = B.CreateInsertElement(Pair, W.Low, B.getInt32(0));
+  Pair = B.CreateInsertElement(Pair, W.High, B.getInt32(1));
+  return B.CreateBitCast(Pair, B.getInt64Ty());
+}
+
+static Value *toWord(IRBuilderBase &B, Value *Bool) { return B.CreateZExt(Bool, B.getInt32Ty()); }
+
+static Words multiply(IRBuilderBase &B, Words X, Words Y) {
+  Function *MulHi =
+      Intrinsic::getDeclaration(B.GetInsertBlock()->getModule(), Intrinsic::zgpu_mulhi);
+  Value *High = B.CreateCall(MulHi, {X.Low, Y.Low});
+  for (auto [A, C] : {std::pair(X.Low, Y.High), std::pair(X.High, Y.Low)})
+    if (!match(A, m_Zero()) && !match(C, m_Zero()))
+      High = B.CreateAdd(High, B.CreateMul(A, C));
+  return {B.CreateMul(X.Low, Y.Low), High};
+}
+
+/// By an amount below 64.
+static Words shift(IRBuilderBase &B, Instruction::BinaryOps Opcode, Words X, Value *Amount) {
+  const bool Left = Opcode == Instruction::Shl;
+  Value *Sign = Opcode == Instruction::AShr ? B.CreateAShr(X.High, 31) : B.getInt32(0);
+  // The word that bits leave, the one that they come to, and what follows them.
+  Value *From = Left ? X.Low : X.High, *To = Left ? X.High : X.Low;
+  auto MakeWords = [&](Value *F, Value *T) { return Left ? Words{F, T} : Words{T, F}; };
+  auto Move = [&](Value *V, Value *By) { return B.CreateBinOp(Opcode, V, By); };
+  auto MoveBits = [&](Value *V, Value *By) {
+    return B.CreateBinOp(Left ? Instruction::Shl : Instruction::LShr, V, By);
+  };
+  auto MoveBack = [&](Value *V, Value *By) {
+    return B.CreateBinOp(Left ? Instruction::LShr : Instruction::Shl, V, By);
+  };
+  if (auto *Constant = dyn_cast<ConstantInt>(Amount)) {
+    const uint64_t By = Constant->getZExtValue() & 63;
+    if (By == 0)
+      return X;
+    if (By >= 32)
+      return MakeWords(Sign, By == 32 ? From : Move(From, B.getInt32(By - 32)));
+    return MakeWords(Move(From, B.getInt32(By)),
+                     B.CreateOr(MoveBits(To, B.getInt32(By)), MoveBack(From, B.getInt32(32 - By))));
+  }
+  // In two steps, because a shift by 32 doesn't exist.
+  Value *By = B.CreateAnd(Amount, 31);
+  Value *Over = MoveBack(MoveBack(From, B.getInt32(1)), B.CreateXor(By, 31));
+  Value *Moved = Move(From, By), *Joined = B.CreateOr(MoveBits(To, By), Over);
+  Value *IsFar = B.CreateICmpNE(B.CreateAnd(Amount, 32), B.getInt32(0));
+  return MakeWords(B.CreateSelect(IsFar, Sign, Moved), B.CreateSelect(IsFar, Moved, Joined));
+}
+
+Value *expandWideOperation(IRBuilderBase &B, BinaryOperator &I) {
+  const Instruction::BinaryOps Opcode = I.getOpcode();
+  if (I.isIntDivRem())
+    return nullptr;
+  const Words X = splitWords(B, I.getOperand(0)), Y = splitWords(B, I.getOperand(1));
+  switch (Opcode) {
+  case Instruction::Add: {
+    Value *Low = B.CreateAdd(X.Low, Y.Low);
+    Value *Carry = toWord(B, B.CreateICmpULT(Low, X.Low));
+    return joinWords(B, {Low, B.CreateAdd(B.CreateAdd(X.High, Y.High), Carry)});
+  }
+  case Instruction::Sub: {
+    Value *Borrow = toWord(B, B.CreateICmpULT(X.Low, Y.Low));
+    return joinWords(B,
+                     {B.CreateSub(X.Low, Y.Low), B.CreateSub(B.CreateSub(X.High, Y.High), Borrow)});
+  }
+  case Instruction::Mul:
+    return joinWords(B, multiply(B, X, Y));
+  case Instruction::Shl:
+  case Instruction::LShr:
+  case Instruction::AShr:
+    return joinWords(B, shift(B, Opcode, X, Y.Low));
+  default:
+    return joinWords(B,
+                     {B.CreateBinOp(Opcode, X.Low, Y.Low), B.CreateBinOp(Opcode, X.High, Y.High)});
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Floats
+//===----------------------------------------------------------------------===//
+
+/// 2 to the power of Exponent, which is an i32.
+static Value *makePowerOfTwo(IRBuilderBase &B, Value *Exponent) {
+  constexpr unsigned Bias = 127, MantissaBits = 23;
+  Value *Bits = B.CreateShl(B.CreateAdd(Exponent, B.getInt32(Bias)), MantissaBits);
+  return B.CreateBitCast(Bits, B.getFloatTy());
+}
+
+Value *convertWideToFloat(IRBuilderBase &B, Value *V, bool IsSigned) {
+  Type *I32 = B.getInt32Ty();
+  if (IsSigned) {
+    Value *IsNegative = B.CreateICmpSLT(splitWords(B, V).High, B.getInt32(0));
+    Value *F = convertWideToFloat(B, B.CreateSelect(IsNegative, B.CreateNeg(V), V), false);
+    return B.CreateSelect(IsNegative, B.CreateFNeg(F), F);
+  }
+  // The upper 32 bits that count decide, and whether anything stands below them.
+  const Words W = splitWords(B, V);
+  Value *Zeros = B.CreateBinaryIntrinsic(Intrinsic::ctlz, W.High, B.getFalse());
+  const Words Top = splitWords(B, B.CreateShl(V, B.CreateZExt(Zeros, B.getInt64Ty())));
+  Value *Sticky = toWord(B, B.CreateICmpNE(Top.Low, B.getInt32(0)));
+  Value *F = B.CreateUIToFP(B.CreateOr(Top.High, Sticky), B.getFloatTy());
+  F = B.CreateFMul(F, makePowerOfTwo(B, B.CreateSub(ConstantInt::get(I32, 32), Zeros)));
+  return B.CreateSelect(B.CreateICmpEQ(W.High, B.getInt32(0)),
+                        B.CreateUIToFP(W.Low, B.getFloatTy()), F);
+}
+
+Value *convertFloatToWide(IRBuilderBase &B, Value *F, bool IsSigned) {
+  Type *Float = B.getFloatTy();
+  if (IsSigned) {
+    Value *IsNegative = B.CreateFCmpOLT(F, ConstantFP::get(Float, 0.0));
+    Value *V = convertFloatToWide(B, B.CreateSelect(IsNegative, B.CreateFNeg(F), F), false);
+    return B.CreateSelect(IsNegative, B.CreateNeg(V), V);
+  }
+  // Both steps are exact: a float has 24 bits, wherever they are.
+  Value *High = B.CreateFPToUI(B.CreateFMul(F, ConstantFP::get(Float, 0x1p-32)), B.getInt32Ty());
+  Value *HighPart = B.CreateFMul(B.CreateUIToFP(High, Float), ConstantFP::get(Float, 0x1p32));
+  Value *Low = B.CreateFPToUI(B.CreateFSub(F, HighPart), B.getInt32Ty());
+  return joinWords(B, {Low, High});
+}
+
+} // namespace zgpu

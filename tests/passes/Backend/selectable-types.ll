@@ -1,0 +1,54 @@
+; RUN: zgpu-run -run-pass=SelectableTypes %s | FileCheck %s
+;
+; What selection has no registers or instructions for. Whether the results are right is tested with
+; random functions; here is what becomes of memory, votes and switches.
+
+target datalayout = "e-p:32:32"
+declare i1 @llvm.zgpu.getone()
+
+; CHECK-LABEL: @structures(
+; CHECK-NOT: insertvalue
+; CHECK: [[B:%.*]] = load float, {{.*}}, align 4
+; CHECK-NOT: insertvalue
+; CHECK: ret float [[B]]
+define float @structures({i16, float} addrspace(1)* %p) {
+  %s = load {i16, float}, {i16, float} addrspace(1)* %p, align 8
+  %b = extractvalue {i16, float} %s, 1
+  ret float %b
+}
+
+; CHECK-LABEL: @long_vectors(
+; CHECK: load <4 x i32>
+; CHECK: load <4 x i32>
+; CHECK-NOT: load
+; CHECK: store <8 x i32>
+define void @long_vectors(<8 x i32> addrspace(1)* %p) {
+  %v = load <8 x i32>, <8 x i32> addrspace(1)* %p, align 32
+  %w = mul <8 x i32> %v, %v
+  store <8 x i32> %w, <8 x i32> addrspace(1)* %p, align 32
+  ret void
+}
+
+; Only the branch of its own block can use the vote; others get a value that tells the fibers apart.
+; CHECK-LABEL: @votes(
+; CHECK: [[G:%.*]] = call i1 @llvm.zgpu.getone()
+; CHECK-NEXT: br i1 [[G]], label %chosen, label %[[JOIN:.*]]
+; CHECK: [[JOIN]]:
+; CHECK-NEXT: [[P:%.*]] = phi i1 [ true, %chosen ], [ false, %0 ]
+; CHECK-NEXT: select i1 [[P]]
+define i32 @votes(i32 %x) {
+  %g = call i1 @llvm.zgpu.getone()
+  %r = select i1 %g, i32 %x, i32 0
+  ret i32 %r
+}
+
+; CHECK-LABEL: @wide_switch(
+; CHECK: switch i32 {{%.*}}, label %other [
+; CHECK-NEXT: i32 0, label %one
+define i32 @wide_switch(i64 %x) {
+  switch i64 %x, label %other [ i64 1099511627776, label %one ]
+one:
+  ret i32 1
+other:
+  ret i32 2
+}

@@ -323,6 +323,7 @@ bool ZGPUGlobalRegAlloc::dissolveHalfRegAliases() {
     ZGPURI::setRegAllocationHint(*MF, Half, ZGPURI::RegNone, 0, /*Force=*/true);
     GRALiveInterval *HalfLI = findLiveInterval(Half, FirstPiece);
     erase_value(AliasIntervals, HalfLI);
+    HalfLI->IsAssigned = false;
     enqueue(*HalfLI, /*RelAddrBoost=*/false);
     for (GRALiveInterval *LI = findLiveInterval(Full, FirstPiece); LI; LI = LI->Child) {
       LI->IsHalfRegAlias = false;

@@ -258,7 +258,10 @@ std::pair<unsigned, bool> ZGPUGlobalRegAlloc::allocateBySpilling(PerAllocCtx &Ct
       Ctx.LIs[First + I]->IsUrgent = true;
     return {0, true};
   }
-  if (splitGroup(Ctx) || splitAroundCall(Cur) || dissolveHalfRegAliases() ||
+  bool PassesCallOnStack = false;
+  for (unsigned I = 0; I < N; ++I)
+    PassesCallOnStack |= splitAroundCall(*Ctx.LIs[First + I]);
+  if (PassesCallOnStack || splitGroup(Ctx) || dissolveHalfRegAliases() ||
       !std::exchange(SpillInputsAndOutputs, true))
     return {0, true};
   dbgs() << "Dump for spill weights\n";

@@ -3,6 +3,7 @@
 
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Description/ZGPUTarget.h"
+#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
 #include "Backend/Registers/Passes.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"
@@ -37,6 +38,30 @@ unsigned getSetting(const char *Name, unsigned Default) {
   return Text ? atoi(Text) : Default;
 }
 
+/// Two neighbouring operands that name neighbours of a group.
+struct GroupNeighbours {
+  const MachineInstr *MI;
+  unsigned Operand;
+  bool areConsecutive() const {
+    return MI->getOperand(Operand).getReg() + 1 == MI->getOperand(Operand + 1).getReg();
+  }
+};
+
+/// Where MF needs consecutive registers.
+std::vector<GroupNeighbours> findGroupNeighbours(const MachineFunction &MF) {
+  std::vector<GroupNeighbours> Found;
+  for (const MachineBasicBlock &MBB : MF)
+    for (const MachineInstr &MI : MBB)
+      for (unsigned I = 0; I + 1 < MI.getNumOperands(); ++I) {
+        const MachineOperand &A = MI.getOperand(I), &B = MI.getOperand(I + 1);
+        if ((MI.mayLoad() || MI.mayStore()) && A.isReg() && B.isReg() && A.getReg().isVirtual() &&
+            A.isDef() == B.isDef() && A.getReg() + 1 == B.getReg() &&
+            ZGPURI::VecRegHint{ZGPURI::getRegAllocationHint(MF, A.getReg()).second}.VecTailDistance())
+          Found.push_back({&MI, I});
+      }
+  return Found;
+}
+
 /// Builds a function, allocates its registers and compares what it stores. Returns what went wrong.
 std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
   LLVMContext Context;
@@ -57,7 +82,7 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
         findZGPUTarget(Triple)->createTargetMachine(Triple, "", "", TargetOptions(), None)));
     M.setDataLayout(TM->createDataLayout());
     CompileOptions &Options = TM->getCompileOptions();
-    Options.MinRegisterFootprint = Case.Quads;
+    Options.MinRegisterFootprint = getSetting("ZGPU_REGALLOC_QUADS", Case.Quads);
     Options.EnableSingleRegisterPoolSingleBB = Options.EnableSingleRegisterPoolMultipleBB =
         Case.SinglePool;
 
@@ -77,12 +102,15 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
 
     constexpr unsigned MaxEvents = 400;
     std::vector<uint64_t> Expected = MachineInterpreter(MF).run(MaxEvents);
+    std::vector<GroupNeighbours> Neighbours = findGroupNeighbours(MF);
     PM.add(createZGPUGlobalRegAlloc());
     PM.run(M);
     if (getenv("ZGPU_REGALLOC_PRINT"))
       MF.print(errs());
     if (MF.verify(nullptr, "After allocation", /*AbortOnError=*/false) == false)
       Problem = "the verifier has found errors";
+    if (!all_of(Neighbours, [](const GroupNeighbours &N) { return N.areConsecutive(); }))
+      Problem = "a group isn't in consecutive registers";
     if (MachineInterpreter(MF).run(MaxEvents) != Expected)
       Problem = "the function stores other values";
   });

@@ -119,6 +119,21 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
 
 } // namespace
 
+// Every test here would take minutes if time grew faster than the function.
+TEST(GlobalRegAlloc, LargeFunctions) {
+  registerPasses();
+  unsigned Statements = getSetting("ZGPU_REGALLOC_STATEMENTS", 4000);
+  const AllocationCase Cases[] = {
+      {"blocks", {.Statements = Statements, .Halves = 20, .Groups = 5, .Loops = 2, .Reach = 40}},
+      {"one block", {.Statements = Statements, .Groups = 5, .Branches = 0, .Loops = 0, .Reach = 40}},
+      {"spills", {.Statements = Statements, .Groups = 5, .Branches = 2, .Loops = 1, .Reach = 60}, 8},
+  };
+  const char *Only = getenv("ZGPU_REGALLOC_CASE");
+  for (const AllocationCase &Case : Cases)
+    if (!Only || StringRef(Case.Name).contains(Only))
+      EXPECT_EQ(tryFunction(Case, 1), "") << Case.Name;
+}
+
 TEST(GlobalRegAlloc, KeepsAllValues) {
   registerPasses();
   const AllocationCase Cases[] = {

@@ -75,7 +75,13 @@ private:
       LongLived.push_back(Reg);
     return Reg;
   }
-  Register pick(Kind K) { return Values[K][random(Values[K].size())]; }
+  Register pickFrom(const std::vector<Register> &List) {
+    unsigned Count = List.size(), Reach = Shape.Reach ? Shape.Reach : Count;
+    if (chance(3))
+      Reach *= 4;
+    return List[Count - 1 - random(std::min(Count, Reach))];
+  }
+  Register pick(Kind K) { return pickFrom(Values[K]); }
 
   // Instructions
 
@@ -155,7 +161,7 @@ private:
   void addGroupStore() {
     Register First;
     if (!Groups.empty() && chance(50)) {
-      First = Groups[random(Groups.size())];
+      First = Groups[Groups.size() - 1 - random(std::min<unsigned>(Groups.size(), 8))];
     } else {
       Register Sources[4];
       for (Register &Reg : Sources)
@@ -246,7 +252,7 @@ private:
       Kind K = randomKind();
       MachineInstrBuilder PHI = emit(TargetOpcode::PHI).addDef(newRegister(K));
       for (auto &[End, EndValues] : Ends)
-        addInput(PHI, EndValues[K][random(EndValues[K].size())], End);
+        addInput(PHI, pickFrom(EndValues[K]), End);
       Values[K].push_back(PHI->getOperand(0).getReg());
     }
   }
@@ -281,10 +287,13 @@ private:
     Block = Exit;
   }
 
-  void addStatement(unsigned Budget) {
+  /// Returns how many statements it has added.
+  unsigned addStatement(unsigned Budget) {
+    if (chance(Shape.Branches))
+      return addIf(Budget), Budget;
+    if (chance(Shape.Loops))
+      return addLoop(Budget), Budget;
     const std::pair<unsigned, std::function<void()>> Choices[] = {
-        {Shape.Branches, [&] { addIf(Budget); }},
-        {Shape.Loops, [&] { addLoop(Budget); }},
         {Shape.Groups, [&] { chance(50) ? addGroupLoad() : addGroupStore(); }},
         {Shape.Predicates, [&] { addComparison(); }},
         {Shape.Extracts, [&] { addExtract(); }},
@@ -295,15 +304,13 @@ private:
     };
     for (const auto &[Percent, Add] : Choices)
       if (chance(Percent))
-        return Add();
-    addArithmetic(Full);
+        return Add(), 1;
+    return addArithmetic(Full), 1;
   }
   void addStatements(unsigned Count) {
-    for (unsigned Done = 0; Done < Count;) {
-      unsigned Budget = 1 + random(std::max(1u, (Count - Done) / 2));
-      addStatement(Budget);
-      Done += 1 + Budget / 2;
-    }
+    constexpr unsigned MaxNested = 60;
+    for (unsigned Done = 0; Done < Count;)
+      Done += addStatement(1 + random(std::clamp((Count - Done) / 2, 1u, MaxNested)));
   }
 
   MachineFunction &MF;

@@ -24,6 +24,7 @@ struct RandomFunctionShape {
   unsigned LaneChoices = 0; ///< branches that GETONE makes
   unsigned Calls = 0;
   unsigned LongLived = 0; ///< values that are read again at the end
+  unsigned Reach = 0;     ///< operands are mostly among this many latest values, 0 = all
 };
 
 /// Fills MF with code in SSA form.

@@ -17,6 +17,7 @@
 #include "Backend/Description/ModifierWord.h"
 #include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Registers/Passes.h"
+#include "Backend/Registers/PhysRegLiveness.h"
 #include "Backend/Registers/ZGPULMSpiller.h"
 #include "Foundation/Chips.h"
 #include "Foundation/PassEntry.h"
@@ -143,6 +144,7 @@ void SpillArea::rewrite() {
   FinalSpillObjects.insert(FinalSpillObjects.end(), NumHalfSpillObjects, getAllocClassID(HalfRC));
   if (!tryLocalMemory())
     backout();
+  recomputeLiveIns(MF); // the set-up reads registers that nobody may have read before
 }
 
 bool SpillArea::tryLocalMemory() {

@@ -5,6 +5,7 @@
 #include "Backend/Description/ZGPUTarget.h"
 #include "Backend/Machine/ZGPUMachineFunctionInfo.h"
 #include "Backend/Registers/Passes.h"
+#include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -13,6 +14,7 @@
 #include "RandomFunction.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
+#include "llvm/CodeGen/Passes.h"
 #include "llvm/CodeGen/TargetPassConfig.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/LegacyPassManager.h"
@@ -31,6 +33,8 @@ struct AllocationCase {
   unsigned Quads = 0;     ///< register budget, 0 = all
   bool SinglePool = true; ///< halves lie in full registers
   unsigned Type = ShaderType::Vertex;
+  bool WithoutSSA = false;    ///< PHIs are gone before
+  bool WithoutLoops = false;  ///< no loop information, as in the simple pipeline
 };
 
 unsigned getSetting(const char *Name, unsigned Default) {
@@ -62,16 +66,34 @@ std::vector<GroupNeighbours> findGroupNeighbours(const MachineFunction &MF) {
   return Found;
 }
 
+/// Gives a compute shader a work group and the symbol from which fibers know their place in it. Not all of
+/// them have local memory left.
+void declareWorkGroup(ZGPUTargetMachine &TM, Function &F, uint64_t Seed) {
+  constexpr unsigned Sizes[][2] = {{64, 1}, {16, 16}, {1024, 1}};
+  auto [X, Y] = Sizes[Seed % 3];
+  TM.registerFunction(F, nullptr);
+  TM.setFunctionAttribute(&F, FuncWorkGroupItems, X * Y);
+  TM.setWorkGroupSize(F, X, Y, 1);
+  TM.addLocalMemSize(F.getName(), Seed / 3 % 2 * 2000);
+  ZGPUSymbolRegInfo Symbol;
+  Symbol.value = new GlobalVariable(*F.getParent(), Type::getInt32Ty(F.getContext()), true,
+                                    GlobalValue::ExternalLinkage, nullptr, "_CL_local_id");
+  Symbol.hwReg = ZGPU::R0_a;
+  TM.addSymbolReg(Register::index2VirtReg(0), Symbol);
+}
+
 /// Builds a function, allocates its registers and compares what it stores. Returns what went wrong.
 std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
   LLVMContext Context;
   setReplacementGlobalContext(&Context);
+  ChipSelectionScope Scope;
+  selectChip(findChip("q100v1")->getChipId());
   std::string Problem;
   std::optional<std::string> FailedCheck = runProtected([&] {
     std::string Triple = "zgpu-mobile-win32";
     Module M("random", Context);
     M.setTargetTriple(Triple);
-    auto *Lang = ConstantDataArray::get(Context, ArrayRef<uint32_t>({Case.Type, 15, 0, 0}));
+    auto *Lang = ConstantDataVector::get(Context, ArrayRef<uint32_t>({Case.Type, 15, 0, 0}));
     new GlobalVariable(M, Lang->getType(), true, GlobalValue::ExternalLinkage, Lang,
                        ShaderLangName);
     Function *F = Function::Create(FunctionType::get(Type::getVoidTy(Context), false),
@@ -85,6 +107,12 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
     Options.MinRegisterFootprint = getSetting("ZGPU_REGALLOC_QUADS", Case.Quads);
     Options.EnableSingleRegisterPoolSingleBB = Options.EnableSingleRegisterPoolMultipleBB =
         Case.SinglePool;
+    Options.PreRASSADestruction = Case.WithoutSSA;
+    Options.SimplePipelineActive = Case.WithoutLoops;
+    Options.EnableLMSpilling = Case.Type == ShaderType::Compute;
+
+    if (Options.EnableLMSpilling)
+      declareWorkGroup(*TM, *F, Seed);
 
     legacy::PassManager PM;
     auto *Functions = new MachineModuleInfoWrapperPass(TM.get());
@@ -103,7 +131,13 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
     constexpr unsigned MaxEvents = 400;
     std::vector<uint64_t> Expected = MachineInterpreter(MF).run(MaxEvents);
     std::vector<GroupNeighbours> Neighbours = findGroupNeighbours(MF);
+    if (Case.WithoutSSA)
+      for (AnalysisID ID : {&LiveVariablesID, &PHIEliminationID, &TwoAddressInstructionPassID,
+                            &RegisterCoalescerID})
+        PM.add(Pass::createPass(ID));
     PM.add(createZGPUGlobalRegAlloc());
+    if (Options.EnableLMSpilling)
+      PM.add(createZGPULMSpillerPass());
     PM.run(M);
     if (getenv("ZGPU_REGALLOC_PRINT"))
       MF.print(errs());
@@ -136,33 +170,26 @@ TEST(GlobalRegAlloc, LargeFunctions) {
 
 TEST(GlobalRegAlloc, KeepsAllValues) {
   registerPasses();
+  // clang-format off
   const AllocationCase Cases[] = {
-      {"plain, many registers", {.Statements = 60}},
-      {"plain, few registers", {.Statements = 80, .LongLived = 20}, 5},
-      {"separate files", {.Statements = 80, .Halves = 40, .LongLived = 20}, 7, false},
-      {"halves in full registers", {.Statements = 80, .Halves = 40, .LongLived = 20}, 6},
-      {"halves taken out", {.Statements = 80, .Halves = 20, .Extracts = 15, .LongLived = 10}, 8},
-      {"predicates", {.Statements = 80, .Halves = 10, .Predicates = 30, .LongLived = 10}, 6},
-      {"groups, many registers", {.Statements = 80, .Groups = 25}},
-      {"groups, few registers", {.Statements = 80, .Groups = 25, .LongLived = 10}, 8},
-      {"lane choices", {.Statements = 80, .Branches = 20, .LaneChoices = 50, .LongLived = 15}, 5},
-      {"calls", {.Statements = 80, .Calls = 10, .LongLived = 10}, 8},
-      {"local memory",
-       {.Statements = 80, .Halves = 30, .LongLived = 20},
-       6,
-       true,
-       ShaderType::Compute},
-      {"everything",
-       {.Statements = 150,
-        .Halves = 25,
-        .Groups = 10,
-        .Predicates = 10,
-        .Extracts = 5,
-        .LaneChoices = 20,
-        .Calls = 3,
-        .LongLived = 20},
-       10},
+      {.Name = "plain, many registers", .Shape = {.Statements = 60}},
+      {.Name = "plain, few registers", .Shape = {.Statements = 80, .LongLived = 20}, .Quads = 5},
+      {.Name = "separate files", .Shape = {.Statements = 80, .Halves = 40, .LongLived = 20}, .Quads = 7, .SinglePool = false},
+      {.Name = "halves in full registers", .Shape = {.Statements = 80, .Halves = 40, .LongLived = 20}, .Quads = 6},
+      {.Name = "halves taken out", .Shape = {.Statements = 80, .Halves = 20, .Extracts = 15, .LongLived = 10}, .Quads = 8},
+      {.Name = "predicates", .Shape = {.Statements = 80, .Halves = 10, .Predicates = 30, .LongLived = 10}, .Quads = 6},
+      {.Name = "groups, many registers", .Shape = {.Statements = 80, .Groups = 25}},
+      {.Name = "groups, few registers", .Shape = {.Statements = 80, .Groups = 25, .LongLived = 10}, .Quads = 8},
+      {.Name = "lane choices", .Shape = {.Statements = 80, .Branches = 20, .LaneChoices = 50, .LongLived = 15}, .Quads = 5},
+      {.Name = "calls", .Shape = {.Statements = 80, .Calls = 10, .LongLived = 10}, .Quads = 8},
+      {.Name = "local memory", .Shape = {.Statements = 80, .Halves = 30, .LongLived = 20}, .Quads = 5, .Type = ShaderType::Compute},
+      {.Name = "without SSA", .Shape = {.Statements = 80, .Halves = 20, .Predicates = 5, .Immediates = 0, .LongLived = 15}, .Quads = 6, .WithoutSSA = true},
+      {.Name = "without loops", .Shape = {.Statements = 80, .Halves = 20, .LongLived = 15}, .Quads = 6, .WithoutLoops = true},
+      {.Name = "everything",
+       .Shape = {.Statements = 150, .Halves = 25, .Groups = 10, .Predicates = 10, .Extracts = 5, .LaneChoices = 20, .Calls = 3, .LongLived = 20},
+       .Quads = 10},
   };
+  // clang-format on
   const char *Only = getenv("ZGPU_REGALLOC_CASE");
   unsigned Runs = getSetting("ZGPU_REGALLOC_RUNS", 20), First = getSetting("ZGPU_REGALLOC_SEED", 0);
   for (const AllocationCase &Case : Cases) {

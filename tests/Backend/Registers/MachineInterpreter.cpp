@@ -75,7 +75,7 @@ uint64_t MachineInterpreter::digest(const MachineInstr &MI) {
 void MachineInterpreter::compute(const MachineInstr &MI) {
   auto Operand = [&MI](unsigned I) { return MI.getOperand(I).getReg(); };
   auto Immediate = [&MI](unsigned I) { return MI.getOperand(I).getImm(); };
-  enum { Frame, FullObjects, HalfObjects };
+  enum { Frame, FullObjects, HalfObjects, LocalMemory };
   auto Load = [this](Slot S) {
     auto [It, IsNew] = Memory.try_emplace(S, 0);
     return IsNew ? It->second = garbage() : It->second;
@@ -107,6 +107,13 @@ void MachineInterpreter::compute(const MachineInstr &MI) {
   case ZGPU::HFLOADp:
   case ZGPU::PREDSPILLLOAD:
     return write(Operand(0), Load({Frame, MI.getOperand(1).getIndex()}));
+  case ZGPU::FSTOREl:
+  case ZGPU::HFSTOREl:
+    Memory[{LocalMemory, read(Operand(0)) + Immediate(1)}] = read(Operand(2));
+    return;
+  case ZGPU::FLOADl:
+  case ZGPU::HFLOADl:
+    return write(Operand(0), Load({LocalMemory, read(Operand(1)) + Immediate(2)}));
   case ZGPU::SPILLBUFSTORE32:
   case ZGPU::SPILLBUFSTORE16:
     Memory[{MI.getOpcode() == ZGPU::SPILLBUFSTORE32 ? FullObjects : HalfObjects, Immediate(0)}] =

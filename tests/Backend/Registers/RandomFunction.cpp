@@ -217,7 +217,7 @@ private:
     Block->addSuccessor(Next);
   }
   void addInput(MachineInstrBuilder &PHI, Register Reg, MachineBasicBlock *From) {
-    if (MRI.getRegClass(Reg) != &ZGPU::PredRCRegClass && chance(15))
+    if (MRI.getRegClass(Reg) != &ZGPU::PredRCRegClass && chance(Shape.Immediates))
       PHI.addImm(random(50)).addMBB(From);
     else
       PHI.addReg(Reg).addMBB(From);

@@ -23,6 +23,7 @@ struct RandomFunctionShape {
   unsigned Loops = 5;
   unsigned LaneChoices = 0; ///< branches that GETONE makes
   unsigned Calls = 0;
+  unsigned Immediates = 15; ///< percentage of the PHIs' inputs
   unsigned LongLived = 0; ///< values that are read again at the end
   unsigned Reach = 0;     ///< operands are mostly among this many latest values, 0 = all
 };

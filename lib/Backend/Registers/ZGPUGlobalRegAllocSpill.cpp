@@ -399,11 +399,15 @@ void ZGPUGlobalRegAlloc::freeHalfScratchRegister() {
   options().DisableReserveHalfRegister = false;
   unsigned ID = getAllocClassID(HalfGPRC);
   Usage.Second[ID] = 1;
+  // A call may destroy it: the copies don't cross one.
+  auto IsClobber = [this](const GRALiveInterval *LI) {
+    return LI->Reg.isPhysical() && PhysRegIntervals.lookup(LI->Reg) != LI;
+  };
   for (int Index = NextHalfSpecial; Index >= 0; --Index) {
-    GRAPhysReg R{ID, unsigned(Index)};
     GRAInterferences Occupants;
     collectIntervalsOnReg(HalfGPRC->getRegister(Index), Occupants);
-    if (Unions->isReserved(R) ||
+    erase_if(Occupants.List, IsClobber);
+    if (Unions->isInterfering(nullptr, {ID, unsigned(Index)}) ||
         any_of(Occupants.List, [this](GRALiveInterval *V) { return !isSpillable(*V); }))
       continue;
     for (GRALiveInterval *V : Occupants.List)

@@ -33,8 +33,8 @@ struct AllocationCase {
   unsigned Quads = 0;     ///< register budget, 0 = all
   bool SinglePool = true; ///< halves lie in full registers
   unsigned Type = ShaderType::Vertex;
-  bool WithoutSSA = false;    ///< PHIs are gone before
-  bool WithoutLoops = false;  ///< no loop information, as in the simple pipeline
+  bool WithoutSSA = false;   ///< PHIs are gone before
+  bool WithoutLoops = false; ///< no loop information, as in the simple pipeline
 };
 
 unsigned getSetting(const char *Name, unsigned Default) {
@@ -60,14 +60,15 @@ std::vector<GroupNeighbours> findGroupNeighbours(const MachineFunction &MF) {
         const MachineOperand &A = MI.getOperand(I), &B = MI.getOperand(I + 1);
         if ((MI.mayLoad() || MI.mayStore()) && A.isReg() && B.isReg() && A.getReg().isVirtual() &&
             A.isDef() == B.isDef() && A.getReg() + 1 == B.getReg() &&
-            ZGPURI::VecRegHint{ZGPURI::getRegAllocationHint(MF, A.getReg()).second}.VecTailDistance())
+            ZGPURI::VecRegHint{ZGPURI::getRegAllocationHint(MF, A.getReg()).second}
+                .VecTailDistance())
           Found.push_back({&MI, I});
       }
   return Found;
 }
 
-/// Gives a compute shader a work group and the symbol from which fibers know their place in it. Not all of
-/// them have local memory left.
+/// Gives a compute shader a work group and the symbol from which fibers know their place in it. Not
+/// all of them have local memory left.
 void declareWorkGroup(ZGPUTargetMachine &TM, Function &F, uint64_t Seed) {
   constexpr unsigned Sizes[][2] = {{64, 1}, {16, 16}, {1024, 1}};
   auto [X, Y] = Sizes[Seed % 3];
@@ -159,8 +160,11 @@ TEST(GlobalRegAlloc, LargeFunctions) {
   unsigned Statements = getSetting("ZGPU_REGALLOC_STATEMENTS", 4000);
   const AllocationCase Cases[] = {
       {"blocks", {.Statements = Statements, .Halves = 20, .Groups = 5, .Loops = 2, .Reach = 40}},
-      {"one block", {.Statements = Statements, .Groups = 5, .Branches = 0, .Loops = 0, .Reach = 40}},
-      {"spills", {.Statements = Statements, .Groups = 5, .Branches = 2, .Loops = 1, .Reach = 60}, 8},
+      {"one block",
+       {.Statements = Statements, .Groups = 5, .Branches = 0, .Loops = 0, .Reach = 40}},
+      {"spills",
+       {.Statements = Statements, .Groups = 5, .Branches = 2, .Loops = 1, .Reach = 60},
+       8},
   };
   const char *Only = getenv("ZGPU_REGALLOC_CASE");
   for (const AllocationCase &Case : Cases)
@@ -185,6 +189,11 @@ TEST(GlobalRegAlloc, KeepsAllValues) {
       {.Name = "local memory", .Shape = {.Statements = 80, .Halves = 30, .LongLived = 20}, .Quads = 5, .Type = ShaderType::Compute},
       {.Name = "without SSA", .Shape = {.Statements = 80, .Halves = 20, .Predicates = 5, .Immediates = 0, .LongLived = 15}, .Quads = 6, .WithoutSSA = true},
       {.Name = "without loops", .Shape = {.Statements = 80, .Halves = 20, .LongLived = 15}, .Quads = 6, .WithoutLoops = true},
+      {.Name = "arrays", .Shape = {.Statements = 80, .Arrays = 15, .LongLived = 10}, .Quads = 10},
+      {.Name = "inputs and outputs", .Shape = {.Statements = 80, .InputsAndOutputs = true, .LongLived = 15}, .Quads = 9},
+      {.Name = "uniform values", .Shape = {.Statements = 150, .Uniforms = 50, .LongLived = 15}, .Quads = 9},
+      {.Name = "knots", .Shape = {.Statements = 80, .Knots = 10, .LongLived = 15}, .Quads = 5},
+      {.Name = "many PHIs", .Shape = {.Statements = 60, .Halves = 20, .Arrays = 5, .MaxPHIs = 60, .LongLived = 15}, .Quads = 10},
       {.Name = "everything",
        .Shape = {.Statements = 150, .Halves = 25, .Groups = 10, .Predicates = 10, .Extracts = 5, .LaneChoices = 20, .Calls = 3, .LongLived = 20},
        .Quads = 10},

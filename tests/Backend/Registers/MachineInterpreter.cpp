@@ -107,6 +107,19 @@ void MachineInterpreter::compute(const MachineInstr &MI) {
   case ZGPU::HFLOADp:
   case ZGPU::PREDSPILLLOAD:
     return write(Operand(0), Load({Frame, MI.getOperand(1).getIndex()}));
+  case ZGPU::IMOVAi:
+    return write(Operand(0), Immediate(1));
+  case ZGPU::IMOVra:
+    return write(Operand(0), read(Operand(1) + read(ZGPU::HW_A0) + Immediate(3)));
+  case ZGPU::IINSERT: { // the vector is written before the new member is read
+    unsigned Count = ZGPUInstrInfo::getInsertLength(MI);
+    std::vector<uint32_t> Members;
+    for (unsigned I = 0; I < Count; ++I)
+      Members.push_back(read(Operand(Count + I)));
+    for (unsigned I = 0; I < Count; ++I)
+      write(Operand(I), Members[I]);
+    return write(Operand(0) + read(ZGPU::HW_A0), read(Operand(2 * Count + 1)));
+  }
   case ZGPU::FSTOREl:
   case ZGPU::HFSTOREl:
     Memory[{LocalMemory, read(Operand(0)) + Immediate(1)}] = read(Operand(2));
@@ -127,7 +140,7 @@ void MachineInterpreter::compute(const MachineInstr &MI) {
   }
 
   uint64_t Hash = digest(MI);
-  if (MI.mayStore() || MI.isCall())
+  if (MI.mayStore() || MI.isCall() || MI.getOpcode() == ZGPU::FAKESTOREv4)
     Events.push_back(Hash);
   for (const MachineOperand &MO : MI.operands())
     if (MO.isRegMask())

@@ -20,7 +20,7 @@ using namespace llvm;
 namespace zgpu {
 namespace {
 
-enum Kind { Full, Half, Predicate, NumKinds };
+enum Kind { Full, Half, Predicate, Uniform, NumKinds };
 using ValueLists = std::array<std::vector<Register>, NumKinds>;
 
 class Builder {
@@ -35,7 +35,14 @@ public:
       addConstant(Full);
     addConstant(Half);
     addComparison();
+    addUniform();
+    if (Shape.InputsAndOutputs)
+      for (unsigned I = 0, N = 1 + random(3); I < N; ++I)
+        addInputs();
     addStatements(Shape.Statements);
+    if (Shape.InputsAndOutputs)
+      for (unsigned I = 0, N = 1 + random(2); I < N; ++I)
+        addOutputs();
     for (Register Reg : LongLived)
       emit(ZGPU::ISTOREg)
           .addReg(pick(Full))
@@ -64,8 +71,8 @@ private:
   }
   MachineInstrBuilder emit(unsigned Opcode) { return BuildMI(Block, DebugLoc(), TII.get(Opcode)); }
   Register newRegister(Kind K) {
-    static const TargetRegisterClass *const Classes[] = {
-        &ZGPU::FullRCRegClass, &ZGPU::HalfRCRegClass, &ZGPU::PredRCRegClass};
+    static const TargetRegisterClass *const Classes[NumKinds] = {
+        &ZGPU::FullRCRegClass, &ZGPU::HalfRCRegClass, &ZGPU::PredRCRegClass, &ZGPU::UGPRCRegClass};
     return MRI.createVirtualRegister(Classes[K]);
   }
   Register define(Kind K) {
@@ -140,11 +147,11 @@ private:
         .addImm(1)
         .addImm(1);
   }
-  Register newGroup(unsigned Count) {
+  Register newGroup(unsigned Count, unsigned Hint = ZGPURI::RegMustVec) {
     Register First = newRegister(Full);
     for (unsigned I = 1; I < Count; ++I)
       newRegister(Full);
-    ZGPURI::setVectorRegHints(MF, First, ZGPURI::RegMustVec, Count);
+    ZGPURI::setVectorRegHints(MF, First, Hint, Count);
     return First;
   }
   void addGroupLoad() {
@@ -199,6 +206,59 @@ private:
     emit(TargetOpcode::COPY).addDef(define(Full)).addReg(R0);
   }
 
+  /// Reads or writes a member of an array that only a0 knows.
+  void addArrayAccess() {
+    unsigned Count = 2 + random(7);
+    Register Array = newGroup(Count);
+    for (unsigned I = 0; I < Count; ++I)
+      emit(TargetOpcode::COPY).addDef(Array + I).addReg(pick(Full));
+    for (unsigned N = random(3); N; --N) {
+      Register Value = pick(Full), Changed = newGroup(Count);
+      emit(ZGPU::IMOVAi).addDef(ZGPU::HW_A0).addImm(random(Count)).addImm(1);
+      MachineInstrBuilder Insert = emit(ZGPU::IINSERT);
+      for (unsigned I = 0; I < Count; ++I)
+        Insert.addDef(Changed + I);
+      for (unsigned I = 0; I < Count; ++I)
+        Insert.addReg(Array + I);
+      Insert.addReg(ZGPU::HW_A0).addReg(Value).addImm(0).addImm(1);
+      Array = Changed;
+    }
+    emit(ZGPU::IMOVAi).addDef(ZGPU::HW_A0).addImm(random(Count)).addImm(1);
+    emit(ZGPU::IMOVra).addDef(define(Full)).addReg(Array).addReg(ZGPU::HW_A0).addImm(0).addImm(1);
+    for (unsigned I = 0; I < Count; ++I)
+      if (chance(20))
+        Values[Full].push_back(Array + I);
+  }
+  void addUniform() {
+    if (Values[Uniform].size() < 2 || chance(30)) {
+      emit(ZGPU::IMOVri).addDef(define(Uniform)).addImm(random(99)).addImm(1);
+    } else if (chance(50)) {
+      Register A = pick(Uniform), B = pick(Uniform);
+      emit(ZGPU::IADDrr).addDef(define(Uniform)).addReg(A).addReg(B).addImm(1);
+    } else {
+      Register A = pick(Uniform), B = pick(Full);
+      emit(ZGPU::IADDrr).addDef(define(Full)).addReg(A).addReg(B).addImm(1);
+    }
+  }
+  void addInputs() {
+    Register First = newGroup(4, ZGPURI::RegIpMustVec);
+    MachineInstrBuilder Input = emit(ZGPU::IFAKEMOV4ri);
+    for (unsigned I = 0; I < 4; ++I) {
+      Input.addDef(First + I);
+      Values[Full].push_back(First + I);
+    }
+    Input.addImm(random(99)).addGlobalAddress(&MF.getFunction()).addImm(1);
+  }
+  void addOutputs() {
+    Register First = newGroup(4, ZGPURI::RegOpMustVec);
+    for (unsigned I = 0; I < 4; ++I)
+      emit(ZGPU::FMOVrr).addDef(First + I).addReg(pick(Full)).addImm(1);
+    MachineInstrBuilder Output = emit(ZGPU::FAKESTOREv4);
+    for (unsigned I = 0; I < 4; ++I)
+      Output.addReg(First + I);
+    Output.addGlobalAddress(&MF.getFunction()).addImm(0).addImm(1);
+  }
+
   // Control flow
 
   /// Ends the block with a choice between the two.
@@ -223,7 +283,10 @@ private:
       PHI.addReg(Reg).addMBB(From);
   }
   Kind randomKind() {
-    return chance(Shape.Predicates) ? Predicate : chance(Shape.Halves) ? Half : Full;
+    return chance(Shape.Predicates) ? Predicate
+           : chance(Shape.Halves)   ? Half
+           : chance(Shape.Uniforms) ? Uniform
+                                    : Full;
   }
 
   void addIf(unsigned Statements) {
@@ -248,7 +311,7 @@ private:
     Values = Before;
     Groups = GroupsBefore;
     Block = Join;
-    for (unsigned I = 0, N = random(6); I < N; ++I) {
+    for (unsigned I = 0, N = random(Shape.MaxPHIs); I < N; ++I) {
       Kind K = randomKind();
       MachineInstrBuilder PHI = emit(TargetOpcode::PHI).addDef(newRegister(K));
       for (auto &[End, EndValues] : Ends)
@@ -262,7 +325,7 @@ private:
     jumpTo(Header);
     Block = Header;
     std::vector<std::pair<MachineInstr *, Kind>> PHIs;
-    for (unsigned I = 0, N = random(6); I < N; ++I) {
+    for (unsigned I = 0, N = random(Shape.MaxPHIs); I < N; ++I) {
       Kind K = randomKind();
       Register Initial = pick(K), Result = newRegister(K);
       MachineInstrBuilder PHI = emit(TargetOpcode::PHI).addDef(Result);
@@ -287,17 +350,61 @@ private:
     Block = Exit;
   }
 
+  /// Two blocks that lead to each other, and both can be entered from outside.
+  void addKnot(unsigned Statements) {
+    MachineBasicBlock *From = Block, *Nodes[] = {newBlock(), newBlock()}, *Exit = newBlock();
+    addBranch(Nodes[0], Nodes[1]);
+    ValueLists Before = Values;
+    std::vector<std::pair<MachineInstr *, Kind>> PHIs[2];
+    MachineBasicBlock *Ends[2];
+    ValueLists EndValues[2];
+    for (unsigned I : {0, 1}) {
+      Values = Before;
+      Block = Nodes[I];
+      for (unsigned N = 1 + random(Shape.MaxPHIs); N; --N) {
+        Kind K = randomKind();
+        MachineInstrBuilder PHI = emit(TargetOpcode::PHI).addDef(newRegister(K));
+        addInput(PHI, pickFrom(Before[K]), From);
+        PHIs[I].push_back({PHI, K});
+      }
+      for (auto [PHI, K] : PHIs[I])
+        Values[K].push_back(PHI->getOperand(0).getReg());
+      std::vector<Register> GroupsBefore = Groups;
+      ++LoopDepth;
+      addStatements(1 + Statements / 2);
+      --LoopDepth;
+      Groups = GroupsBefore;
+      addStore();
+      if (I == 0)
+        jumpTo(Nodes[1]);
+      else
+        addBranch(Nodes[0], Exit);
+      Ends[I] = Block;
+      EndValues[I] = Values;
+    }
+    for (unsigned I : {0, 1})
+      for (auto [PHI, K] : PHIs[I]) {
+        MachineInstrBuilder MIB(MF, PHI);
+        addInput(MIB, pickFrom(EndValues[1 - I][K]), Ends[1 - I]);
+      }
+    Block = Exit;
+  }
+
   /// Returns how many statements it has added.
   unsigned addStatement(unsigned Budget) {
     if (chance(Shape.Branches))
       return addIf(Budget), Budget;
     if (chance(Shape.Loops))
       return addLoop(Budget), Budget;
+    if (chance(Shape.Knots))
+      return addKnot(Budget), Budget;
     const std::pair<unsigned, std::function<void()>> Choices[] = {
         {Shape.Groups, [&] { chance(50) ? addGroupLoad() : addGroupStore(); }},
         {Shape.Predicates, [&] { addComparison(); }},
         {Shape.Extracts, [&] { addExtract(); }},
         {Shape.Calls, [&] { addCall(); }},
+        {Shape.Arrays, [&] { addArrayAccess(); }},
+        {Shape.Uniforms, [&] { addUniform(); }},
         {Shape.Halves, [&] { chance(20) ? addConversion() : addArithmetic(Half); }},
         {10, [&] { addStore(); }},
         {10, [&] { addConstant(chance(Shape.Halves) ? Half : Full); }},

@@ -24,6 +24,11 @@ struct RandomFunctionShape {
   unsigned LaneChoices = 0; ///< branches that GETONE makes
   unsigned Calls = 0;
   unsigned Immediates = 15; ///< percentage of the PHIs' inputs
+  unsigned Arrays = 0;      ///< reads and writes through a0
+  unsigned Uniforms = 0;    ///< values in uniform registers
+  unsigned Knots = 0;       ///< cycles with two ways in
+  unsigned MaxPHIs = 6;     ///< in one block
+  bool InputsAndOutputs = false;
   unsigned LongLived = 0; ///< values that are read again at the end
   unsigned Reach = 0;     ///< operands are mostly among this many latest values, 0 = all
 };

@@ -21,6 +21,7 @@ namespace zgpu {
 struct AllocRegInfo {
   enum : uint8_t {
     Reserved = 1, ///< the symbol's category keeps its registers for itself
+    Indexed = 2,  ///< written at an index that only the shader knows
     Read = 4,
     Written = 8,
     InRegisterZero = 16, ///< bound to the first full register

@@ -291,6 +291,10 @@ public:
   /// Has the register its place, or is it in a group that must stay together?
   bool isAlreadyHinted(llvm::Register Reg) const;
 
+  /// The registers must keep their values up to Position.
+  void emitExtendRegUses(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock::iterator Position,
+                         llvm::ArrayRef<llvm::Register> Regs);
+
   // ---- Copies and conversions ----
 
   /// Copies a value out of constant and uniform registers, which most instructions can't read.
@@ -537,8 +541,7 @@ private:
   void emitSymbolFakeMoves(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock::iterator Position,
                            AllocRegInfo &Info, ZGPUSymbolRegInfo &Symbol);
   void releaseConstLoad(llvm::Register Reg);
-  void emitExtendRegUses(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock::iterator Position,
-                         llvm::ArrayRef<llvm::Register> Regs);
+  void defineUnwrittenComponents(AllocRegInfo &Info, ZGPUSymbolRegInfo &Symbol);
   void emitFakeStores(AllocRegInfo &Info);
   void emitRawFakeStores();
   void decideWaveSize();

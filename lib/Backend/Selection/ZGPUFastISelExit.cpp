@@ -225,6 +225,19 @@ void ZGPUFastISel::emitSymbolFakeMoves(MachineBasicBlock &MBB, MachineBasicBlock
   }
 }
 
+/// Defines what the shader leaves open of an output. An index may reach any register of the group,
+/// so that it must exist from the start.
+void ZGPUFastISel::defineUnwrittenComponents(AllocRegInfo &Info, ZGPUSymbolRegInfo &Symbol) {
+  if (Info.Flags & AllocRegInfo::Indexed) {
+    emitSymbolFakeMoves(MF->front(), MF->front().getFirstNonPHI(), Info, Symbol);
+    return;
+  }
+  for (unsigned C = 0; C != Symbol.numComponents; ++C)
+    if (!Info.DefinedComponents.test(C))
+      BuildMI(*LastBBInfo.Block, LastBBInfo.EndInsertPt, DbgLoc,
+              TII.get(TargetOpcode::IMPLICIT_DEF), Info.VirtualReg + C);
+}
+
 /// Keeps a written symbol in its registers until the shader ends.
 void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
   ZGPUSymbolRegInfo Symbol;
@@ -232,6 +245,7 @@ void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
     assert(false && "No GV found");
   assert(Symbol.vreg == Info.VirtualReg && "the record belongs to other registers");
   unsigned Count = Symbol.numComponents;
+  defineUnwrittenComponents(Info, Symbol);
 
   // When the registers only pass on a copy, its source is stored.
   Register First = Info.VirtualReg;

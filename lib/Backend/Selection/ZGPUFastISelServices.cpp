@@ -38,7 +38,9 @@ static ArrayDestination chooseDestination(ZGPUFastISel &S, const RegArrayAccess 
     return {S.createResultRegs(Access.RC, Count, ZGPURI::RegMustVec), Access.FirstReg, true};
   SmallBitVector &Written = Access.Group->DefinedComponents;
   Register ArrayReg = Access.FirstReg + Component;
-  if (Component < Written.size() && Written.test(Component))
+  // Registers that an index may reach exist from the start of the shader.
+  if ((Access.Group->Flags & AllocRegInfo::Indexed) ||
+      (Component < Written.size() && Written.test(Component)))
     return {S.createResultRegs(Access.RC, Count, ZGPURI::RegMustVec), ArrayReg, true};
   if (Written.size() < Component + Count)
     Written.resize(Component + Count);

@@ -104,6 +104,7 @@ namespace {
 struct SymbolUses {
   bool Read = false;
   bool Written = false;
+  bool Indexed = false;       ///< written at an index that isn't a constant
   bool WrittenAtExit = false; ///< in a block that returns
 };
 
@@ -127,6 +128,7 @@ static void findSymbolUses(const Value *V, SymbolUses &Uses) {
     case Intrinsic::zgpu_global_scalar_fset_reg:
     case Intrinsic::zgpu_global_scalar_iset_reg:
       Uses.Written = true;
+      Uses.Indexed |= !isa<ConstantInt>(cast<CallInst>(U)->getArgOperand(2));
       Uses.WrittenAtExit |= isa<ReturnInst>(cast<Instruction>(U)->getParent()->getTerminator());
       break;
     default:
@@ -225,6 +227,8 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
     Record->Flags |= AllocRegInfo::Read;
   if (Uses.Written)
     Record->Flags |= AllocRegInfo::Written;
+  if (Uses.Indexed)
+    Record->Flags |= AllocRegInfo::Indexed;
   if (RC == &ZGPU::FullRCRegClass && Info.isPlaced() && Info.getLocation() == 0 &&
       (ShaderKindFlags & (LangInMaskVertex | LangInMaskTessellation)))
     Record->Flags |= AllocRegInfo::InRegisterZero;

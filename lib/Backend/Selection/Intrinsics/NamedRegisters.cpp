@@ -119,7 +119,14 @@ bool ZGPUHandleGlobalGetReg(ZGPUFastISel &S, const CallInst &Call) {
         .addReg(ZGPU::fromStableReg(FirstReg))
         .addReg(ZGPU::HW_A0)
         .addImm(From.Offset + I)
-        .addImm(Mod::RelativeRange.set(Mod::ComponentX, GroupSize));
+        .addImm(Mod::RelativeRange.set(Mod::ComponentX, std::min(GroupSize, 127u)));
+  if (!S.TRI.isConstRegisterClass(S.getRegClass(Base))) {
+    // Nobody sees which register the index picks: all must keep their value up to here.
+    SmallVector<Register, 16> Group;
+    for (unsigned I = 0; I != GroupSize; ++I)
+      Group.push_back(Base + I);
+    S.emitExtendRegUses(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Group);
+  }
   return true;
 }
 
@@ -326,7 +333,7 @@ bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
     }
   }
 
-  if (!Access.IsRelative) {
+  if (!(Info->Flags & AllocRegInfo::Indexed)) {
     SmallBitVector &Defined = Info->DefinedComponents;
     if (Defined.size() < To.Offset + Count)
       Defined.resize(To.Offset + Count);

@@ -60,16 +60,16 @@ static constexpr SampleForms Gathers[] = {FORMS(GATHER4R, ), FORMS(GATHER4G, ), 
                                           FORMS(GATHER4A, )};
 #undef FORMS
 
-static const SampleForms &getSampleForms(unsigned Intrinsic, uint64_t Kind) {
-  if (Intrinsic == Intrinsic::zgpu_gather_4x) {
+static const SampleForms &getSampleForms(unsigned ID, uint64_t Kind) {
+  if (ID == Intrinsic::zgpu_gather_4x) {
     assert(Kind < array_lengthof(Gathers) && "Invalid GATHER opcode");
     return Gathers[Kind];
   }
-  if (Intrinsic == Intrinsic::zgpu_isample)
+  if (ID == Intrinsic::zgpu_isample)
     return WithIntCoordinates[Kind == 0   ? ZST_SAMPLER_PLAIN
                               : Kind == 2 ? ZST_SAMPLER_MULTI
                                           : ZST_SAMPLER_LOD];
-  assert(Intrinsic == Intrinsic::zgpu_fsample &&
+  assert(ID == Intrinsic::zgpu_fsample &&
          "fsample, isample, & gather_4x are _currently_ the only support intrinsics for this "
          "function");
   static constexpr SamplerType Types[] = {ZST_SAMPLER_PLAIN, ZST_SAMPLER_BIAS, ZST_SAMPLER_LOD,
@@ -93,17 +93,21 @@ struct RegRun {
 class SampleLowering {
 public:
   SampleLowering(ZGPUFastISel &S, const CallInst &Call)
-      : S(S), Call(Call), Intrinsic(getIntrinsicID(&Call)),
+      : S(S), Call(Call), ID(getIntrinsicID(&Call)),
         Kind(cast<ConstantInt>(Call.getArgOperand(4))->getZExtValue()),
         D(getIntrinsicDescriptorWord(Call)), Attributes(getSampleAttributes(D)) {}
 
   void run();
 
 private:
-  bool isGradient() const { return Intrinsic == Intrinsic::zgpu_fsample && Kind >= 3; }
-  /// Kernels pass coordinates and gradients as one group.
-  bool packsGradients() const {
-    return isGradient() && (S.ShaderKindFlags & ZGPUFastISel::OpenCLModule);
+  bool isGradient() const { return ID == Intrinsic::zgpu_fsample && Kind >= 3; }
+  bool isKernel() const { return S.ShaderKindFlags & ZGPUFastISel::OpenCLModule; }
+  /// Other shaders bring coordinates and gradients as one group.
+  bool packsGradients() const { return isGradient() && isKernel(); }
+  /// Does source 1 say which level of detail is read?
+  bool namesLevel() const {
+    return (ID == Intrinsic::zgpu_fsample && Kind == 2) ||
+           (ID == Intrinsic::zgpu_isample && Kind == 1);
   }
   bool usesSource1() const;
   RegRun getCoordinates(unsigned Opcode, const Value *Coordinate, bool HasOffset);
@@ -115,7 +119,7 @@ private:
 
   ZGPUFastISel &S;
   const CallInst &Call;
-  const unsigned Intrinsic;
+  const unsigned ID;
   const uint64_t Kind;
   const uint32_t D; ///< the descriptor word
   uint64_t Attributes;
@@ -125,11 +129,8 @@ private:
 } // namespace
 
 bool SampleLowering::usesSource1() const {
-  if (D & (DescriptorBits::HasOffset | DescriptorBits::HasReference))
-    return true;
-  if (Intrinsic == Intrinsic::zgpu_fsample)
-    return Kind == 1 || Kind == 2 || packsGradients();
-  return Intrinsic == Intrinsic::zgpu_isample && Kind == 1;
+  return (D & (DescriptorBits::HasOffset | DescriptorBits::HasReference)) || namesLevel() ||
+         packsGradients() || (ID == Intrinsic::zgpu_fsample && Kind == 1);
 }
 
 RegRun SampleLowering::getCoordinates(unsigned Opcode, const Value *Coordinate, bool HasOffset) {
@@ -248,7 +249,7 @@ void SampleLowering::run() {
   assert(Coordinate && Extra && "OpdCoord && OpdOffset");
   TexSrc2Info Info = getTexSrc2Info(S, Call, D & DescriptorBits::Bindless);
 
-  const SampleForms &Forms = getSampleForms(Intrinsic, Kind);
+  const SampleForms &Forms = getSampleForms(ID, Kind);
   unsigned Opcode = (Call.getType()->isFPOrFPVectorTy() ? Forms.Float
                      : D & DescriptorBits::Signed       ? Forms.Signed
                                                         : Forms.Unsigned)[Info.IDsInRegs];
@@ -267,7 +268,8 @@ void SampleLowering::run() {
     changeDimensions(Coordinates, VT);
   if (packsGradients())
     packGradients(Coordinates, Source1, VT);
-  else if (D & DescriptorBits::ChangedDimensions)
+  else if ((D & DescriptorBits::ChangedDimensions) && !isGradient() &&
+           !(namesLevel() && isKernel()))
     Coordinates.Count = std::min(Coordinates.Count, 3u);
   assert(Source1.Count <= 4 && "NumSrc1Regs <= 4");
 

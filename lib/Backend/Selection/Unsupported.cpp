@@ -24,11 +24,6 @@ namespace zgpu {
   return false;
 }
 
-[[gnu::weak]] bool ZGPUFastISel::foldDestConversion(const Instruction &) { return false; }
-[[gnu::weak]] void ZGPUFastISel::emitConstRegLoad(Register, uint32_t *, int *, Uniformity, bool,
-                                                  uint64_t, uint64_t) {
-  llvm_unreachable("registers can't be indexed");
-}
 
 // ---- Intrinsics ----
 

@@ -22,8 +22,7 @@ namespace zgpu {
 //===----------------------------------------------------------------------===//
 
 /// The operand with this number, results first. Its type is that of its first machine operand.
-static ZGPUTDOprnd findOprnd(unsigned Opcode, unsigned Number) {
-  const uint16_t *Spans = ZGPUInstrInfo::getOprndLayoutSpans(Opcode);
+static ZGPUTDOprnd findOprnd(unsigned Opcode, const uint16_t *Spans, unsigned Number) {
   ZGPUTDOprnd Found;
   if (!Spans[Number])
     return Found;
@@ -46,9 +45,10 @@ static void resolveType(ZGPUTDOprnd &Oprnd, const MachineInstr &MI) {
 }
 
 ZGPUTDOprnd ZGPUInstrInfo::getDstOprndByOpcode(unsigned Opcode, unsigned Index) {
-  if (Index >= getNumISADstOpds(Opcode))
+  const uint16_t *Layout = getOprndLayout(Opcode);
+  if (Index >= Layout[0])
     return {};
-  ZGPUTDOprnd Found = findOprnd(Opcode, Index);
+  ZGPUTDOprnd Found = findOprnd(Opcode, Layout + 2, Index);
   assert((Found.isAbsent() ||
           (Found.Type >= MCOI::OPERAND_IMMEDIATE && Found.Type <= MCOI::OPERAND_MEMORY)) &&
          "Invalid TD operand type");
@@ -56,9 +56,10 @@ ZGPUTDOprnd ZGPUInstrInfo::getDstOprndByOpcode(unsigned Opcode, unsigned Index) 
 }
 
 ZGPUTDOprnd ZGPUInstrInfo::getSrcOprndByOpcode(unsigned Opcode, unsigned Index) {
-  if (Index >= getNumISASrcOpds(Opcode))
+  const uint16_t *Layout = getOprndLayout(Opcode);
+  if (Index >= Layout[1])
     return {};
-  return findOprnd(Opcode, getNumISADstOpds(Opcode) + Index);
+  return findOprnd(Opcode, Layout + 2, Layout[0] + Index);
 }
 
 ZGPUTDOprnd ZGPUInstrInfo::getSrcOprnd(const MachineInstr &MI, unsigned Index) {
@@ -84,7 +85,7 @@ ZGPUTDOprnd ZGPUInstrInfo::getTDOprndOfOperand(const MachineInstr &MI, unsigned 
   const unsigned Opcode = MI.getOpcode(), Number = getTDOprndIndexOfOperand(Opcode, OpNum);
   if (Number == getNumISADstOpds(Opcode) + getNumISASrcOpds(Opcode))
     return {};
-  ZGPUTDOprnd Found = findOprnd(Opcode, Number);
+  ZGPUTDOprnd Found = findOprnd(Opcode, getOprndLayoutSpans(Opcode), Number);
   if (!ZGPU::isGenericOpcode(Opcode))
     Found.Type = MI.getDesc().OpInfo[OpNum].OperandType;
   resolveType(Found, MI);

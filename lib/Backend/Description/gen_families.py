@@ -37,7 +37,7 @@ def main():
         out.write('// Written by gen_families.py from ZGPUInstr.td.\n\n#ifdef GET_FAMILY_ENUM\n#undef GET_FAMILY_ENUM\nenum : uint16_t {\n  Generic,\n')
         out.writelines(f'  {family},\n' for family in families)
         out.write('  NumFamilies\n};\n#endif\n\n#ifdef GET_FAMILY_TABLES\n#undef GET_FAMILY_TABLES\n')
-        out.write('/// By opcode, from the first one of ours on.\nstatic constexpr struct {\n  uint16_t Family;\n  const char *Form;\n} OpcodeForms[] = {\n')
+        out.write('/// By opcode, from the first one of ours on.\nstatic constexpr struct {\n  uint16_t Family;\n  StringLiteral Form;\n} OpcodeForms[] = {\n')
         out.writelines(f'  {{Family::{family}, "{form}"}},\n' for family, form in forms)
         out.write('};\n/// The opcodes, family by family.\nstatic constexpr uint16_t FamilyMembers[] = {\n')
         out.writelines('  ' + ', '.join(members[family]) + ',\n' for family in families)

@@ -1,5 +1,6 @@
 #include "Backend/Machine/ZGPUFrameLowering.h"
 #include "Backend/Description/ZGPUSubtarget.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
 
 using namespace llvm;
 
@@ -13,6 +14,13 @@ ZGPUFrameLowering::eliminateCallFramePseudoInstr(MachineFunction &MF, MachineBas
       .getRegisterInfo()
       ->eliminateCallFramePseudoInstr(MF, MBB, I);
   return Next;
+}
+
+int createFixedSlot(MachineFunction &MF, unsigned Size, int Offset) {
+  MachineFrameInfo &Frame = MF.getFrameInfo();
+  const int Slot = Frame.CreateFixedObject(Size, Offset, /*IsImmutable=*/true);
+  Frame.setObjectAlignment(Slot, commonAlignment(Align(4), Offset));
+  return Slot;
 }
 
 } // namespace zgpu

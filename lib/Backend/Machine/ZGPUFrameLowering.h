@@ -19,6 +19,10 @@ public:
                                 llvm::MachineBasicBlock::iterator I) const override;
 };
 
+/// A stack slot whose place is agreed on with the caller or the hardware. LLVM would align it to 16
+/// bytes, and a frame read from a .mir file would become larger than before.
+int createFixedSlot(llvm::MachineFunction &MF, unsigned Size, int Offset);
+
 } // namespace zgpu
 
 #endif

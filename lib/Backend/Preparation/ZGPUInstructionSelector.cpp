@@ -13,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/UniformityAnalysis.h"
+#include "Backend/Machine/ZGPUFrameLowering.h"
 #include "Backend/Selection/Passes.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
@@ -178,7 +179,7 @@ bool ZGPUInstructionSelector::runOnMachineFunction(MachineFunction &MF) {
 
   if (InMask || isShaderLangElement1Equal15(&M)) {
     // A word of the frame that the hardware keeps for itself.
-    MF.getFrameInfo().CreateFixedObject(4, 0, /*IsImmutable=*/true);
+    createFixedSlot(MF, 4, 0);
     MF.getInfo<ZGPUMachineFunctionInfo>()->EntryFrameBytes = 4;
   }
   ZTM.setupConstRegLimit(MF);

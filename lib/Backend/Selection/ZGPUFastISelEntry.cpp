@@ -13,6 +13,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/ZGPUFrameLowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Selection/ZGPUISelLowering.h"
 #include "Foundation/IRExtensions.h"
@@ -100,7 +101,7 @@ static unsigned reserveFrameWords(const Module &M, MachineFunction &MF) {
   else if (isShaderLangElement1InMask(&M) && !M.getModuleFlag("zgpu.use.lib.calls"))
     Words = 1;
   for (unsigned I = 0; I != Words; ++I)
-    MF.getFrameInfo().CreateFixedObject(4, 4 * I, /*IsImmutable=*/true);
+    createFixedSlot(MF, 4, 4 * I);
   MF.getInfo<ZGPUMachineFunctionInfo>()->EntryFrameBytes = 4 * Words;
   return 4 * Words;
 }
@@ -145,7 +146,7 @@ void ZGPUFastISel::lowerFormalArguments(const Function &F, ArrayRef<ISD::InputAr
                           : VT == MVT::f32 ? ZGPU::FLOADp
                                            : ZGPU::BLOADZ8p;
         Record.reg = Offset;
-        int Slot = MFI.CreateFixedObject(VT.getStoreSize(), Offset, /*IsImmutable=*/true);
+        int Slot = createFixedSlot(*MF, VT.getStoreSize(), Offset);
         BuildMI(Entry, Start, DbgLoc, TII.get(Opcode), First + C)
             .addFrameIndex(Slot)
             .addImm(0)

@@ -87,7 +87,6 @@ bool ZGPUPassConfig::addInstSelector() {
 //===----------------------------------------------------------------------===//
 
 void ZGPUPassConfig::addMachinePasses() {
-  const CompileOptions &Opts = ZTM.getCompileOptions();
   printAndVerify("After Instruction Selection");
   addPass(createZGPULocalAddrAlloc());
   addPass(&FinalizeISelID);
@@ -96,6 +95,8 @@ void ZGPUPassConfig::addMachinePasses() {
   else
     addPass(&LocalStackSlotAllocationID);
   addPreRegAlloc();
+  if (BackendSwitch::EnableAutoVecHint)
+    addPass(createZGPUVectorHintSetting());
   addOptimizedRegAlloc();
   addPostRegAlloc();
   addPass(&PrologEpilogCodeInserterID);
@@ -104,7 +105,6 @@ void ZGPUPassConfig::addMachinePasses() {
     addMachineLateOptimization();
     addBlockPlacement();
   }
-  (void)Opts;
   addPreEmitPass();
   printAndVerify("After PreEmit passes");
 }
@@ -130,14 +130,19 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
              : Opts.RegAllocKind;
 }
 
-void ZGPUPassConfig::addPreRegAlloc() {
-  addPass(createZGPUConstRegAlloc());
-  if (BackendSwitch::EnableAutoVecHint)
-    addPass(createZGPUVectorHintSetting());
+void ZGPUPassConfig::addPreRegAlloc() { addPass(createZGPUConstRegAlloc()); }
+
+FunctionPass *ZGPUPassConfig::createTargetRegisterAllocator(bool) {
+  unsigned Kind = ZTM.getRegAllocKind();
+  if (Kind != GlobalAllocator && Kind != GreedyAllocator)
+    assert(false && "Bad RA config!");
+  return createZGPUGlobalRegAlloc();
 }
 
 void ZGPUPassConfig::addOptimizedRegAlloc() {
   CompileOptions &Opts = ZTM.getCompileOptions();
+  if (ZTM.getRegAllocKind() == GreedyAllocator)
+    Opts.PreRASSADestruction = true; // it never takes code in SSA form
   if (Opts.PreRASSADestruction) {
     addPass(&LiveVariablesID);
     addPass(&PHIEliminationID);
@@ -145,14 +150,17 @@ void ZGPUPassConfig::addOptimizedRegAlloc() {
     addPass(&RegisterCoalescerID);
   }
   printAndVerify("After Two Address Instruction");
-  addPass(createZGPUGlobalRegAlloc());
+  addPass(createTargetRegisterAllocator(true));
   printAndVerify("After Register Allocation");
+  if (Opts.PreRASSADestruction)
+    addPass(&StackSlotColoringID);
   if (!Opts.EnableSingleRegisterPoolSingleBB)
     addPass(&MachineLICMID);
   printAndVerify("After StackSlotColoring and postra Machine LICM");
 }
 
 void ZGPUPassConfig::addPostRegAlloc() {
+  addPass(createZGPURegRewriterPass());
   if (ZTM.getCompileOptions().EnableLMSpilling)
     addPass(createZGPULMSpillerPass());
 }

@@ -30,6 +30,7 @@ public:
   void addMachineLateOptimization() override;
   void addBlockPlacement() override;
   void addPreEmitPass() override;
+  llvm::FunctionPass *createTargetRegisterAllocator(bool Optimized) override;
 
 protected:
   bool isOptimizing() const { return getOptLevel() != llvm::CodeGenOpt::None; }

@@ -4,8 +4,8 @@
 #include "Backend/CodeGen/LlcOptions.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Machine/Passes.h"
-#include "Backend/Registers/Passes.h"
 #include "Backend/Preparation/Passes.h"
+#include "Backend/Registers/Passes.h"
 #include "Backend/Selection/Passes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -74,7 +74,10 @@ void ZGPUSimplePipeline::addAllPasses() {
     addPass(createZGPULocalAddrAlloc());
   addPass(createDeadMI());
   addPass(createZGPUConstRegAlloc());
+  if (BackendSwitch::EnableAutoVecHint)
+    addPass(createZGPUVectorHintSetting());
   addPass(createZGPUGlobalRegAlloc());
+  addPostRegAlloc();
   addPass(&PrologEpilogCodeInserterID);
   addPreEmitPass();
   addPass(new BlockLimit);

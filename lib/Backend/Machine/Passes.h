@@ -26,6 +26,11 @@ llvm::FunctionPass *createZGPUConstRegAlloc();
 /// Deletes instructions whose results nobody reads; see DeadMI.cpp.
 llvm::FunctionPass *createDeadMI();
 
+// Behind register allocation.
+
+/// Turns allocated code into code that the encoder knows; see ZGPURegRewriter.h.
+llvm::FunctionPass *createZGPURegRewriterPass();
+
 // On finished code.
 
 /// Counts what the choice between single and double waves depends on.

@@ -1,9 +1,11 @@
-// Random functions are run before and after allocation and must store the same. ZGPU_REGALLOC_RUNS
+// Random functions are run before and after allocation, and once more after the register rewriter,
+// and must store the same. ZGPU_REGALLOC_RUNS
 // sets how many of each shape are tried (20 by default), ZGPU_REGALLOC_SEED where they begin.
 
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Description/ZGPUTarget.h"
 #include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Machine/ZGPURegRewriter.h"
 #include "Backend/Registers/Passes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
@@ -148,6 +150,13 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
       Problem = "a group isn't in consecutive registers";
     if (MachineInterpreter(MF).run(MaxEvents) != Expected)
       Problem = "the function stores other values";
+    if (!Problem.empty())
+      return;
+    ZGPURegRewriter().runOnMachineFunction(MF);
+    if (getenv("ZGPU_REGALLOC_PRINT"))
+      MF.print(errs());
+    if (MachineInterpreter(MF).run(MaxEvents) != Expected)
+      Problem = "the function stores other values after the register rewriter";
   });
   return FailedCheck ? "failed check: " + *FailedCheck : Problem;
 }

@@ -107,6 +107,41 @@ void MachineInterpreter::compute(const MachineInstr &MI) {
   case ZGPU::HFLOADp:
   case ZGPU::PREDSPILLLOAD:
     return write(Operand(0), Load({Frame, MI.getOperand(1).getIndex()}));
+  case ZGPU::ICMP32ri: // a predicate that was moved through a temporary register
+  case ZGPU::ICMP16ri:
+    if (Operand(1) != ZGPU::HW_TREG32 && Operand(1) != ZGPU::HW_TREG16)
+      break;
+    return write(Operand(0), read(Operand(1)) == Immediate(2));
+  case ZGPU::GETBITri:
+  case ZGPU::HGETBITri:
+    return write(Operand(0), read(Operand(1)) >> Immediate(2) & 1);
+  case ZGPU::ORri:
+  case ZGPU::HORri:
+    return write(Operand(0), read(Operand(1)) | Immediate(2));
+  case ZGPU::ANDri:
+  case ZGPU::HANDri:
+    return write(Operand(0), read(Operand(1)) & Immediate(2));
+  case ZGPU::ORrr:
+  case ZGPU::HORrr:
+    return write(Operand(0), read(Operand(1)) | read(Operand(2)));
+  case ZGPU::ANDrr:
+  case ZGPU::HANDrr:
+    return write(Operand(0), read(Operand(1)) & read(Operand(2)));
+  case ZGPU::ISHRri:
+    return write(Operand(0), read(Operand(1)) >> Immediate(2));
+  case ZGPU::ISWZrr:
+  case ZGPU::FGATrr:
+  case ZGPU::IGATrr: {
+    unsigned Count = MI.getNumExplicitDefs();
+    std::vector<uint32_t> Values;
+    for (unsigned I = 0; I < Count; ++I)
+      Values.push_back(read(Operand(Count + I)));
+    for (unsigned I = 0; I < Count; ++I)
+      write(Operand(I), Values[I]);
+    return;
+  }
+  case ZGPU::IMOVar:
+    return write(Operand(0) + read(Operand(1)) + Immediate(2), read(Operand(3)));
   case ZGPU::IMOVAi:
     return write(Operand(0), Immediate(1));
   case ZGPU::IMOVra:

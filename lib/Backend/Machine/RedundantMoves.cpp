@@ -1,0 +1,215 @@
+//===- RedundantMoves.cpp - Clean-ups of allocated code, block by block ---===//
+//
+// The allocator often leaves a move behind that brings nothing new:
+//
+//   r1 = r2                       r1 = r2
+//   ...  (neither is written)  =>  ...
+//   r1 = r2
+//
+// And it strews accesses to private memory over a block that could become one access
+// if they stood together.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Description/LDSTInstrInfo.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/ZGPURegRewriter.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Redundant moves
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// What a register holds, as far as the block tells.
+struct HeldValue {
+  enum Kinds { Immediate, Copy, Unknown } Kind = Unknown;
+  unsigned Version = 0; ///< writes of the register so far
+  const MachineOperand *Value = nullptr;
+  Register Source; ///< of a copy, with the version that it had then
+  unsigned SourceVersion = 0;
+
+  bool holdsSameAs(const HeldValue &Other) const {
+    if (Kind != Other.Kind || Kind == Unknown)
+      return false;
+    return Kind == Copy ? Source == Other.Source && SourceVersion == Other.SourceVersion
+                        : Value->isIdenticalTo(*Other.Value);
+  }
+};
+
+class BlockWalk {
+public:
+  explicit BlockWalk(const TargetRegisterInfo &TRI) : TRI(TRI), Clobbered(TRI.getNumRegs()) {}
+
+  /// Returns whether a move was removed.
+  bool run(MachineBasicBlock &MBB) {
+    bool Changed = false;
+    for (MachineInstr &MI : make_early_inc_range(MBB)) {
+      if (ZGPUInstrInfo::isMoveToAddrReg(MI) || ZGPUInstrInfo::isMovRelativeDst(MI)) {
+        Held.clear(); // any register may be written through the address register
+        continue;
+      }
+      if (!isRedundant(MI))
+        continue;
+      const MachineOperand &Result = MI.getOperand(0);
+      auto Kill = LastKill.find(Result.getReg());
+      if (!Result.isDead() && Kill != LastKill.end())
+        Kill->second->setIsKill(false); // the register lives on past it
+      MI.eraseFromParent();
+      Changed = true;
+    }
+    return Changed;
+  }
+
+private:
+  HeldValue getMovedValue(const MachineInstr &MI) {
+    HeldValue Moved;
+    switch (MI.getOpcode()) {
+    case ZGPU::FMOVri:
+    case ZGPU::HFMOVri:
+    case ZGPU::HIMOVri:
+    case ZGPU::IMOVri:
+      if (!MI.getOperand(1).isReg()) {
+        Moved.Kind = HeldValue::Immediate;
+        Moved.Value = &MI.getOperand(1);
+      }
+      break;
+    case ZGPU::FMOVrr:
+    case ZGPU::HFMOVrr:
+    case ZGPU::HIMOVrr:
+    case ZGPU::IMOVA1r:
+    case ZGPU::IMOVrr:
+      Moved.Kind = HeldValue::Copy;
+      Moved.Source = MI.getOperand(1).getReg();
+      Moved.SourceVersion = Held[Moved.Source].Version;
+      break;
+    }
+    // Modifiers change the value on its way.
+    constexpr uint64_t Plain = Mod::Components.mask() | Mod::Uniformity.mask();
+    if (Moved.Kind != HeldValue::Unknown && ZGPUInstrInfo::getInstrModifiers(MI) & ~Plain)
+      Moved = HeldValue();
+    return Moved;
+  }
+
+  /// Follows the operands of MI. Returns true when its result is there already.
+  bool isRedundant(MachineInstr &MI) {
+    const HeldValue Moved = getMovedValue(MI);
+    for (MachineOperand &MO : MI.operands()) {
+      if (MO.isRegMask()) {
+        Clobbered.setBitsNotInMask(MO.getRegMask());
+      } else if (MO.isReg() && MO.getReg() && MO.isDef()) {
+        Register Reg = MO.getReg();
+        auto Old = Held.find(Reg);
+        if (!MO.isDead() && Old != Held.end() && Old->second.holdsSameAs(Moved)) {
+          if (!Clobbered.test(Reg))
+            return true;
+          Clobbered.reset(Reg);
+        }
+        recordRegValue(Reg, MO.isDead() ? HeldValue() : Moved);
+      } else if (MO.isReg() && MO.isKill()) {
+        LastKill[MO.getReg()] = &MO;
+      }
+    }
+    return false;
+  }
+
+  void recordRegValue(Register Reg, HeldValue New) {
+    New.Version = Held.count(Reg) ? Held[Reg].Version + 1 : 0;
+    Held[Reg] = New;
+    for (MCRegAliasIterator Other(Reg, &TRI, /*IncludeSelf=*/false); Other.isValid(); ++Other) {
+      unsigned Version = Held.count(*Other) ? Held[*Other].Version + 1 : 0;
+      Held[*Other] = HeldValue();
+      Held[*Other].Version = Version;
+    }
+  }
+
+  const TargetRegisterInfo &TRI;
+  std::map<unsigned, HeldValue> Held;
+  BitVector Clobbered; ///< by calls
+  std::map<unsigned, MachineOperand *> LastKill;
+};
+
+} // namespace
+
+void removeRedundantMoves(MachineFunction &MF) {
+  // A move less can make another one redundant.
+  for (MachineBasicBlock &MBB : MF)
+    while (BlockWalk(*MF.getSubtarget().getRegisterInfo()).run(MBB))
+      ;
+}
+
+//===----------------------------------------------------------------------===//
+// Accesses to private memory
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// A load or store of a stack slot.
+struct PrivateAccess {
+  Register FirstData;
+  unsigned NumData = 0;
+
+  explicit PrivateAccess(const MachineInstr &MI) {
+    unsigned Opcode = MI.getOpcode();
+    bool IsLoad = Opcode == ZGPU::FLOADp || Opcode == ZGPU::ILOADp;
+    bool IsStore = Opcode == ZGPU::FSTOREp || Opcode == ZGPU::ISTOREp;
+    if ((!IsLoad && !IsStore) || !MI.getOperand(IsLoad ? 1 : 0).isFI())
+      return;
+    FirstData = MI.getOperand(IsLoad ? 0 : 2).getReg();
+    NumData = LDSTInstrInfo::getNumComponents(MI);
+  }
+
+  explicit operator bool() const { return NumData; }
+  bool touchesData(const MachineInstr &MI) const {
+    return any_of(MI.operands(), [&](const MachineOperand &MO) {
+      return MO.isReg() && MO.getReg() >= FirstData && MO.getReg() < FirstData + NumData;
+    });
+  }
+};
+
+} // namespace
+
+/// The next access of the same kind that MI can move to; null when something stands between.
+static MachineInstr *findPartner(MachineInstr &MI, const PrivateAccess &Access, bool Forward) {
+  auto Step = [&](MachineInstr *I) { return Forward ? I->getNextNode() : I->getPrevNode(); };
+  for (MachineInstr *I = Step(&MI); I; I = Step(I)) {
+    if (I->getOpcode() == MI.getOpcode())
+      return I;
+    if (Access.touchesData(*I) || I->modifiesRegister(ZGPU::HW_SP) || I->isCall() ||
+        I->isTerminator() || ZGPUInstrInfo::mayAccessPrivateMemory(*I))
+      return nullptr;
+  }
+  return nullptr;
+}
+
+void clusterPrivateAccesses(MachineFunction &MF) {
+  for (MachineBasicBlock &MBB : MF) {
+    SmallPtrSet<MachineInstr *, 16> Moved;
+    for (bool Forward : {true, false}) {
+      SmallVector<MachineInstr *, 16> Candidates;
+      for (MachineInstr &MI : MBB)
+        if (PrivateAccess(MI))
+          Candidates.push_back(&MI);
+      if (!Forward)
+        std::reverse(Candidates.begin(), Candidates.end());
+      for (MachineInstr *MI : Candidates) {
+        if (Moved.count(MI))
+          continue;
+        MachineInstr *Partner = findPartner(*MI, PrivateAccess(*MI), Forward);
+        if (!Partner || Partner == (Forward ? MI->getNextNode() : MI->getPrevNode()))
+          continue;
+        auto Place = Forward ? Partner->getIterator() : std::next(Partner->getIterator());
+        MBB.splice(Place, &MBB, MI->getIterator());
+        Moved.insert(MI);
+      }
+    }
+  }
+}
+
+} // namespace zgpu

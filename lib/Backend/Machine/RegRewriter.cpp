@@ -1,0 +1,137 @@
+#include "Backend/CodeGen/BackendSwitches.h"
+#include "Backend/Description/LDSTInstrInfo.h"
+#include "Backend/Machine/Passes.h"
+#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Machine/ZGPURegRewriter.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
+  start(Function);
+  reserveTemporary();
+  lowerRegisterNumbers();
+  removeRedundantMoves(*MF);
+  if (!(IsInMask && Opts->RegAllocKind == GlobalAllocator) &&
+      TM->getRegFileMode() != RegFile_Merged)
+    clusterPrivateAccesses(*MF);
+
+  // Rewriting may cut a block in two; the second part comes next.
+  for (MachineBasicBlock &MBB : *MF)
+    rewriteBlock(MBB);
+  for (MachineBasicBlock &MBB : *MF)
+    if (MBB.isReturnBlock())
+      ExitBlock = &MBB;
+
+  if (!IsFixedMode)
+    handleMovsToOregs();
+  else if (!IsInMask)
+    releaseFixedOutputs();
+  endInfiniteLoop();
+  if (TempUsed)
+    initializeTemporary();
+
+  MRI->clearVirtRegs();
+  Nodes.Reset();
+  Scavenger.reset();
+  return true;
+}
+
+void ZGPURegRewriter::start(MachineFunction &Function) {
+  MF = &Function;
+  MRI = &MF->getRegInfo();
+  TM = &getTargetMachine(*MF);
+  TRI = TM->getRegisterInfo();
+  TII = TM->getInstrInfo();
+  Opts = &TM->getCompileOptions();
+  std::tie(FGPRC, HGPRC) = ZGPURegisterInfo::getRFModeSpecificGPRC(*TM);
+  SymbolStores.clear();
+  OutputMoves.clear();
+  PredSpillSlotMap.clear();
+  ExitBlock = nullptr;
+  ScavengedBlock = nullptr;
+  ReservedTemp = Register();
+  TempUsed = TempIsFull = false;
+  IsFixedMode = Opts->GraphicsKindShader;
+  IsInMask = isShaderLangElement1InMask(MF->getFunction().getParent());
+}
+
+/// Predicates that don't fit into their registers become bits of a register that nobody else needs.
+/// A barrier or a call can lose that register, so functions with calls, or with registers that are
+/// saved around barriers, have none.
+void ZGPURegRewriter::reserveTemporary() {
+  if (MF->getInfo<ZGPUMachineFunctionInfo>()->HasBarrierSaves ||
+      any_of(*MF, [](const MachineBasicBlock &MBB) {
+        return any_of(MBB, [](const MachineInstr &MI) { return MI.isCall(); });
+      }))
+    return;
+  bool IsMerged = TM->getRegFileMode() == RegFile_Merged;
+  unsigned Needed = TRI->lookupRegMapping(ZGPU::HW_TREG16) ? 1 : 2; // one will be HW_TREG16 itself
+  std::vector<uint32_t> Free;
+  TRI->findFreeRegsWithinBudget(Free, *MF, HGPRC, Needed, IsMerged);
+  if (Free.empty() && Opts->DisableReserveHalfRegister) {
+    TempIsFull = true;
+    TRI->findFreeRegsWithinBudget(Free, *MF, FGPRC, Needed = 1, IsMerged);
+  }
+  if (Free.size() >= Needed)
+    ReservedTemp = Free.front();
+}
+
+/// Instructions that want the number of a register learn it now.
+void ZGPURegRewriter::lowerRegisterNumbers() {
+  for (MachineBasicBlock &MBB : *MF)
+    for (MachineInstr &MI : make_early_inc_range(MBB)) {
+      unsigned Opcode = MI.getOpcode();
+      if (Opcode == ZGPU::CREATE_REGi || Opcode == ZGPU::CREATE_REGr) {
+        TII->buildHWRegMove(MBB, MI, MI.getOperand(0).getReg(), MI.getOperand(1),
+                            MI.getOperand(2).getImm());
+        MI.eraseFromParent();
+      } else if (Opcode == ZGPU::PLACEHOLDER) {
+        MI.eraseFromParent();
+      } else if (LDSTInstrInfo::isLDIB_BLK_GPR(MI)) {
+        Register First = MI.getOperand(MI.getNumExplicitOperands()).getReg();
+        const RegClass *RC = TRI->getPhysRegClass(First);
+        assert(RC == FGPRC || RC == HGPRC);
+        build(MI, ZGPU::IMOVri, MI.getOperand(0).getReg())
+            .addImm(First - RC->getRegister(0))
+            .addImm(1);
+      }
+    }
+}
+
+/// The encoder wants an end, also behind a loop that never stops.
+void ZGPURegRewriter::endInfiniteLoop() {
+  MachineBasicBlock &Last = MF->back();
+  if (!TM->HasInfiniteLoop || (!Last.empty() && Last.back().getOpcode() == ZGPU::END))
+    return;
+  // Nothing may stand behind a branch.
+  MachineBasicBlock *End = &Last;
+  if (Last.getFirstTerminator() != Last.end()) {
+    End = MF->CreateMachineBasicBlock(Last.getBasicBlock());
+    MF->push_back(End);
+  }
+  DebugLoc Loc = Last.empty() ? DebugLoc() : Last.back().getDebugLoc();
+  BuildMI(End, Loc, TII->get(ZGPU::END)).addImm(0);
+}
+
+void ZGPURegRewriter::initializeTemporary() {
+  auto Begin = TM->getFirstBlockAfterPreamble(*MF)->getIterator();
+  auto Entry = std::find_if(Begin, MF->end(), [](const MachineBasicBlock &B) { return !B.empty(); });
+  assert(Entry != MF->end() && "MainShaderEntryBlock null in runOnMachineFunction");
+  buildMoveImm(Entry->front(), ReservedTemp, 0);
+  for (auto [Slot, Bit] : PredSpillSlotMap)
+    MF->getFrameInfo().RemoveStackObject(Slot);
+}
+
+char ZGPURegRewriter::ID = 0;
+
+static PassEntry<ZGPURegRewriter> Entry("zgpu-reg-rewriter", "Register Rewrite for ZGPU ");
+
+FunctionPass *createZGPURegRewriterPass() { return new ZGPURegRewriter; }
+
+} // namespace zgpu

@@ -46,6 +46,8 @@ struct ModuleFacts {
   bool UsesBarycentrics = false;
   bool HasErrata70InlineAsm = false;
   bool UsesSharedRegisterInputs = false; ///< system values come in the alternate places
+  bool MayShareRegisters = true;         ///< a large work group may use ShareMode
+  unsigned HintedRegisterBudget = 0;     ///< in quads, from the hint about the work group's size
   unsigned NumIMGInstructions = 0;
   uint64_t LiteralLoweringArgument = 0; ///< the caller's, stored unless it is 0
   std::map<const llvm::MachineInstr *, std::map<unsigned, InlineAsmOperandInfo>> InlineAsmOperands;

@@ -27,9 +27,6 @@ namespace zgpu {
 
 // ---- Intrinsics ----
 
-[[gnu::weak]] bool ZGPUHandleLdc(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
 [[gnu::weak]] bool ZGPUHandleLdck(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
@@ -58,15 +55,6 @@ namespace zgpu {
   S.reportUnsupported(Call);
 }
 [[gnu::weak]] bool ZGPUHandleUSubWithOverflow(ZGPUFastISel &S, const CallInst &Call, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleWorkItemIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleGlobalAtomicWaveConstant(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleSPLockPointer(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
 [[gnu::weak]] bool ZGPUHandleBroadcastActive(ZGPUFastISel &S, const CallInst &Call) {
@@ -157,15 +145,6 @@ namespace zgpu {
   S.reportUnsupported(Call);
 }
 [[gnu::weak]] bool ZGPUHandleStoreLocalWord(ZGPUFastISel &S, const CallInst &Call, unsigned) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleLoadUAV(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleStoreUAV(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleUAVResInfo(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
 [[gnu::weak]] bool ZGPUHandleTextureImg(ZGPUFastISel &S, const CallInst &Call) {

@@ -153,6 +153,9 @@ public:
   llvm::Register ScratchLMBaseReg;
   LastBlockInfo LastBBInfo;
   llvm::SmallVector<llvm::Register, 8> RawFakeStoreRegs;
+  /// The load of the profiling buffer's address, and what tells later passes where the address is.
+  const llvm::Instruction *ProfileBufferBase = nullptr;
+  llvm::MachineInstr *ProfileBufferMarker = nullptr;
   llvm::SmallVector<AllocRegInfo *, 16> SymbolRegRecords; ///< stay alive up to the exit
   llvm::SmallVector<KernelArgLoad, 8> KernelArgLoads;
   llvm::MapVector<const llvm::GlobalVariable *, SymbolEntry> SymbolValueInfo;

@@ -117,6 +117,11 @@ bool ZGPUHandlePackedSample(ZGPUFastISel &S, const llvm::CallInst &Call);
 // ---- Constant buffers (ConstantLoads.cpp) ----
 
 bool ZGPUHandleLdc(ZGPUFastISel &S, const llvm::CallInst &Call);
+/// A load of data that was moved into constant registers (PromotedConstantLoads.cpp). False: this
+/// one has to go to memory.
+bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const llvm::CallInst &Call);
+/// Reg + Number, in a new full register.
+llvm::Register emitAddNumber(ZGPUFastISel &S, llvm::Register Reg, uint32_t Number);
 
 // ---- Preloads of constant buffers (ConstantPreloads.cpp) ----
 

@@ -1,0 +1,266 @@
+//===- PromotedConstantLoads.cpp - Constant buffers in constant registers -===//
+//
+// An earlier pass has put a range of a constant buffer into constant registers and says
+// where. A load from a known row is then a move for each component. With an index, the
+// address register a0 selects the row:
+//
+//   %v = ldc(buffer 2, row %i); %v.y   =>   ISHLri %s, %i, 2
+//                                           HIMOVAr a0, %s
+//                                           FMOVra %y, c<a0 + 1>
+//
+// Where a shader may read behind the end, such reads must give 0. The hardware does the
+// check when it knows the range, else a compare does:
+//
+//   UCMP32ri %in, %i, rows   BSELECTarr %y, c<a0 + 1>, %in, %in
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+using Source = ZGPUFastISel::Source;
+
+static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
+
+/// The stable number of the first constant component.
+static constexpr uint32_t FirstConstant = 0x20000000;
+static constexpr unsigned RowSize = 4;
+
+namespace {
+
+/// Where the range lies.
+struct PromotedRange {
+  uint32_t First = 0; ///< a stable number, or a virtual register of a symbol
+  const GlobalVariable *Symbol = nullptr;
+  unsigned NumRows = 0;
+  int Offset = 0; ///< of the load, in components
+};
+
+/// The rows that a read may reach, as the hardware's check takes them.
+struct RowBounds {
+  bool IsKnown = false;
+  unsigned First = 0, Last = 0;
+};
+
+} // namespace
+
+static const ConstantInt *getNodeInt(const MDNode *Node, unsigned Operand) {
+  return mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(Operand));
+}
+
+static bool isScalarLoad(const CallInst &Call) {
+  return getIntrinsicID(&Call) == Intrinsic::zgpu_scalar_ldc;
+}
+
+//===----------------------------------------------------------------------===//
+// The range
+//===----------------------------------------------------------------------===//
+
+/// The symbol's registers must exist from the start of the shader.
+static void keepSymbolRegs(ZGPUFastISel &S, const CallInst &Call, const PromotedRange &Range) {
+  constexpr unsigned PreambleConstant = 29;
+  const SymbolEntry &Entry = S.SymbolValueInfo[Range.Symbol];
+  if (!Register::isVirtualRegister(Range.First) || Entry.Info.Category == PreambleConstant ||
+      any_of(S.SymbolRegRecords,
+             [&](const AllocRegInfo *Info) { return Info->VirtualReg == Range.First; }))
+    return;
+  AllocRegInfo *Info = S.newAllocRegInfo();
+  Info->VirtualReg = Range.First;
+  Info->DefinedComponents.resize(Entry.Info.ElementCount);
+  Info->Flags |= S.getConstIndexUniformity(Call, /*Force=*/false) << AllocRegInfo::UniformityShift;
+  S.SymbolRegRecords.push_back(Info);
+}
+
+static PromotedRange getPromotedRange(ZGPUFastISel &S, const CallInst &Call) {
+  PromotedRange Range;
+  const MDNode *Placed = Call.getMetadata("promote.ldc.scs");
+  const MDNode *Node = Placed ? Placed : Call.getMetadata("promote.ldc");
+  const ConstantInt *OffsetVal = getNodeInt(Node, 0);
+  assert(OffsetVal && "Wrong LDC metadata!");
+  Range.Offset = OffsetVal->getZExtValue() * (isScalarLoad(Call) ? 1 : RowSize);
+  if (Placed) {
+    Range.First = FirstConstant + getNodeInt(Node, 1)->getZExtValue();
+    Range.NumRows = getNodeInt(Node, 2)->getZExtValue();
+    return Range;
+  }
+  Range.Symbol = mdconst::extract<GlobalVariable>(Node->getOperand(1));
+  Range.First = ZGPU::toStableReg(S.getSymbolValueReg(Range.Symbol));
+  assert(!Register::isStackSlot(Range.First) && "Not a register! Check isStackSlot() first.");
+  keepSymbolRegs(S, Call, Range);
+
+  // The range can begin at another row than the buffer does in this draw.
+  auto *Index = dyn_cast<ConstantInt>(Call.getArgOperand(3));
+  if (Call.getMetadata("zgpu.use.per.draw.offset")) {
+    const ConstantInt *IsOriginallyDynCI = getNodeInt(Node, 3);
+    const ConstantInt *CandidateLowerBoundCI = getNodeInt(Node, 4);
+    assert(IsOriginallyDynCI && CandidateLowerBoundCI);
+    const int Begin = CandidateLowerBoundCI->getSExtValue() *
+                      getTargetFeatures().getValue(ChipValue::ZV_CONST_GRANULE);
+    if (Index && IsOriginallyDynCI->isOne())
+      Range.Offset = Index->getSExtValue() * (isScalarLoad(Call) ? 1 : RowSize) - Begin;
+  }
+  return Range;
+}
+
+/// The rows of the buffer that the shader declares, or else of its symbol.
+static unsigned getNumRows(ZGPUFastISel &S, const CallInst &Call, const PromotedRange &Range) {
+  if (!Range.Symbol)
+    return Range.NumRows;
+  if (auto *Bytes = dyn_cast<ConstantInt>(Call.getArgOperand(5)))
+    return ((Bytes->getZExtValue() >> 2) + 3) >> 2;
+  auto GVI = S.SymbolValueInfo.find(Range.Symbol);
+  assert(GVI != S.SymbolValueInfo.end() && "cannot compute gv size for oob (no global info)");
+  const AllocRegInfo *ARI = GVI->second.AllocReg;
+  assert(ARI && "cannot compute gv size for oob (no allocreg info)");
+  ZGPUSymbolRegInfo Symbol;
+  if (!S.ZTM.getSymbolRegByVReg(ARI->VirtualReg, Symbol))
+    assert(false && "cannot compute gv size for oob (no gv info)");
+  return (Symbol.numComponents + 3) >> 2;
+}
+
+static RowBounds getRowBounds(ZGPUFastISel &S, const PromotedRange &Range, unsigned NumRows) {
+  constexpr unsigned MaxRows = 512;
+  if (!S.ZTM.getCompileOptions().EnableOOBCheckForRelConstMem)
+    return {};
+  uint32_t First = Range.First;
+  if (Register::isVirtualRegister(First))
+    First = S.getHintType(First) == ZGPURI::RegConst ? S.getHintWord(First) : 0;
+  if (First < FirstConstant)
+    return {};
+  RowBounds Bounds;
+  Bounds.First = (First - FirstConstant) / RowSize;
+  Bounds.Last = Bounds.First + NumRows ? Bounds.First + NumRows - 1 : 0;
+  Bounds.IsKnown = Bounds.Last < MaxRows && Bounds.First <= Bounds.Last;
+  return Bounds.IsKnown ? Bounds : RowBounds();
+}
+
+//===----------------------------------------------------------------------===//
+// Reads
+//===----------------------------------------------------------------------===//
+
+/// Takes constants out of a sum, so that they can go into the instructions that read.
+static const Value *stripConstantAddOffsets(const Value *V, uint32_t &Sum) {
+  constexpr unsigned MaxAdds = 6;
+  Sum = 0;
+  for (unsigned Depth = 0; Depth != MaxAdds; ++Depth) {
+    auto *Add = dyn_cast<BinaryOperator>(V);
+    auto *Number = Add && Add->getOpcode() == Instruction::Add
+                       ? dyn_cast<ConstantInt>(Add->getOperand(1))
+                       : nullptr;
+    if (!Number || Number->isNegative())
+      break;
+    Sum += Number->getZExtValue();
+    V = Add->getOperand(0);
+  }
+  return V;
+}
+
+/// Sets up a0. Returns the register that says whether the index is in range, 0 when nobody has to
+/// ask.
+static Register emitIndex(ZGPUFastISel &S, const CallInst &Call, PromotedRange &Range) {
+  const bool MustCheck = (S.ShaderKindFlags & ZGPUFastISel::LangInMask) ||
+                         S.ZTM.getCompileOptions().EnableRobustBufferAccess;
+  const bool IsScalar = isScalarLoad(Call);
+  uint32_t Constant;
+  const Value *Base = stripConstantAddOffsets(Call.getArgOperand(3), Constant);
+  Register Index = S.getRegForValue(Base);
+  S.moveToGPR(Index, MVT::i32);
+  if (!MustCheck)
+    Range.Offset += Constant * (IsScalar ? 1 : RowSize);
+  else if (Constant)
+    Index = emitAddNumber(S, Index, Constant);
+
+  const unsigned NumRows = getNumRows(S, Call, Range);
+  const RowBounds Bounds = getRowBounds(S, Range, NumRows);
+  const uint64_t Mods = S.getUniformityOperandFlags(Call);
+  Register Component = Index, InRange;
+  if (!IsScalar && MustCheck)
+    Component = S.emitInst_rr(ZGPU::ISHLri, Full, Index, Source::imm(2), Mods);
+  else if (!IsScalar) // a0 takes halves
+    Component = S.emitInst_rr(ZGPU::ISHLri, &ZGPU::HalfRCRegClass, Index, Source::imm(2),
+                              Mods | Mod::SwapPrecision);
+  if (MustCheck && !Bounds.IsKnown) {
+    constexpr unsigned LessThan = 0;
+    Register Row = IsScalar
+                       ? S.emitInst_rr(ZGPU::ISHRri, Full, Index, Source::imm(2), Mod::ComponentX)
+                       : Index;
+    InRange = S.MRI.createVirtualRegister(Full);
+    if (ZGPUInstrInfo::isUnder1024(NumRows))
+      S.buildInstr_rrr(ZGPU::UCMP32ri, InRange, Row, Source::imm(NumRows), Source::imm(LessThan),
+                       Mod::ComponentX);
+    else
+      S.buildInstr_rrr(ZGPU::UCMP32rr, InRange, Row, S.materializeInt(MVT::i32, NumRows),
+                       Source::imm(LessThan), Mod::ComponentX);
+    Component =
+        S.emitInst_rrr(ZGPU::BSELECTrrr, Full, Component, InRange, InRange, Mod::ComponentX);
+  }
+  S.emitConstRegLoad(Component, &Range.First, &Range.Offset,
+                     S.getConstIndexUniformity(Call, /*Force=*/false), Bounds.IsKnown, Bounds.First,
+                     Bounds.Last);
+  return InRange;
+}
+
+static bool readsOnlyComponents(const CallInst &Call) {
+  return all_of(Call.users(), [](const User *U) {
+    auto *Extract = dyn_cast<ExtractElementInst>(U);
+    return Extract && isa<ConstantInt>(Extract->getIndexOperand());
+  });
+}
+
+bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const CallInst &Call) {
+  enum { IsBindless = 1 };
+  if (Call.getMetadata("uniform.load") ||
+      (!Call.getMetadata("promote.ldc.scs") && !Call.getMetadata("promote.ldc")))
+    return false;
+  const uint64_t Flags = cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue();
+  if (!isa<ConstantInt>(Call.getArgOperand(2)) && !(Flags & IsBindless))
+    return false;
+
+  const unsigned Mask = ZGPUFastISel::getUsedComponentMask(&Call);
+  if (!Mask)
+    return true;
+  PromotedRange Range = getPromotedRange(S, Call);
+  const bool IsRelative = !isa<ConstantInt>(Call.getArgOperand(3));
+  const Register InRange = IsRelative ? emitIndex(S, Call, Range) : Register();
+  const Register Dst = S.getRegForValue(&Call);
+  if (&Call == S.ProfileBufferBase) {
+    S.ProfileBufferMarker->getOperand(0).setReg(ZGPU::fromStableReg(Range.First));
+    S.ProfileBufferMarker->getOperand(1).setReg(ZGPU::fromStableReg(Range.First + 1));
+  }
+
+  const uint64_t Mods = S.addUniformityFlags(Call, IsRelative ? Mod::ComponentX : 0);
+  const unsigned Move = InRange                              ? ZGPU::BSELECTarr
+                        : Call.getType()->isFPOrFPVectorTy() ? ZGPU::FMOVra
+                                                             : ZGPU::IMOVra;
+  for (unsigned C = 0; Mask >> C; ++C) {
+    if (!(Mask >> C & 1))
+      continue;
+    const int Offset = Range.Offset + int(C);
+    if (!IsRelative) {
+      assert(((unsigned)std::abs(Offset) <=
+              ZGPUTargetMachine::getConstRegFileSize(*Call.getModule()) * RowSize) &&
+             "Offset too large or too small");
+      S.buildInstr_r(ZGPU::FMOVrr, Dst + C, Register(ZGPU::fromStableReg(Range.First + Offset)),
+                     Mods);
+      continue;
+    }
+    MachineInstrBuilder MIB = S.emit(Move, Dst + C);
+    MIB.addReg(ZGPU::fromStableReg(Range.First)).addReg(ZGPU::HW_A0).addImm(Offset);
+    if (InRange)
+      MIB.addReg(InRange).addReg(InRange);
+    MIB.addImm(Mods);
+  }
+  // The components are written one by one and needn't stay together.
+  if (Call.getType()->isVectorTy() && readsOnlyComponents(Call) &&
+      S.getHintType(Dst) == ZGPURI::RegMustVec)
+    S.clearRegAllocationHintRange(Dst, ZGPURI::VecRegHint{S.getHintWord(Dst)}.getNumRegs());
+  return true;
+}
+
+} // namespace zgpu

@@ -15,9 +15,6 @@ namespace zgpu {
 
 // ---- Instructions ----
 
-[[gnu::weak]] bool ZGPUFastISel::selectAtomicInstruction(const Instruction &I) {
-  reportUnsupported(I);
-}
 [[gnu::weak]] bool ZGPUFastISel::ZGPUSelectInlineAsm(const CallInst &Call) {
   if (Call.isInlineAsm())
     reportUnsupported(Call);
@@ -100,27 +97,6 @@ namespace zgpu {
   S.reportUnsupported(Call);
 }
 [[gnu::weak]] bool ZGPUHandleSubgroupSync(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleAtomicWorkItemFence(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleDataCacheClean(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandlePostAtomicRMWSync(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandlePreAtomicRMWSync(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleSyncIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleAtomicIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleAtomicOpUAV(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
 [[gnu::weak]] bool ZGPUHandleLdx(ZGPUFastISel &S, const CallInst &Call) {
@@ -218,12 +194,6 @@ namespace zgpu {
 }
 [[gnu::weak]] bool ZGPUHandlePipeReserve(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool emitWorkItemFence(ZGPUFastISel &, unsigned, unsigned, unsigned, bool) {
-  llvm_unreachable("fences aren't supported");
-}
-[[gnu::weak]] void emitFence(ZGPUFastISel &, bool, unsigned, unsigned, bool, unsigned) {
-  llvm_unreachable("fences aren't supported");
 }
 
 } // namespace zgpu

@@ -1,4 +1,4 @@
-//===- AccessFences.cpp - Fences around ordered loads and stores ----------===//
+//===- AccessFences.cpp - Fences around ordered accesses ------------------===//
 //
 // Only global memory needs them; other spaces are ordered anyway. Which fence it is
 // depends on the ordering and on who else sees the access.
@@ -7,6 +7,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 
 using namespace llvm;
@@ -21,7 +22,8 @@ constexpr unsigned set(MemoryScope S) { return 1u << unsigned(S); }
 
 constexpr unsigned Acquire = set(MemoryOrdering::Acquire), Release = set(MemoryOrdering::Release),
                    Both = set(MemoryOrdering::AcquireRelease) |
-                          set(MemoryOrdering::SequentiallyConsistent);
+                          set(MemoryOrdering::SequentiallyConsistent) |
+                          set(MemoryOrdering::AcquireReleaseMakeVisible);
 constexpr unsigned Device = set(MemoryScope::Device), WorkGroup = set(MemoryScope::WorkGroup),
                    AllDevices = set(MemoryScope::AllSVMDevices);
 
@@ -73,6 +75,23 @@ void emitAtomicStoreTrailingFence(ZGPUFastISel &S, unsigned Space, unsigned Orde
   static constexpr FenceRule Rules[] = {{Both, Device, ZGPU::FENCEgwgpu},
                                         {Both, AllDevices, ZGPU::DCCLNshr}};
   emitAccessFence(S, Rules, Space, Ordering, Scope);
+}
+
+void emitPreAtomicFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering, unsigned Scope) {
+  static constexpr FenceRule Rules[] = {{Release, AllDevices, ZGPU::DCCLNshr},
+                                        {Both, AllDevices, ZGPU::DCFLUshr},
+                                        {Release | Both, Device, ZGPU::FENCEggpu}};
+  emitAccessFence(S, Rules, Space, Ordering, Scope);
+}
+
+void emitPostAtomicFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering, unsigned Scope) {
+  static constexpr FenceRule Rules[] = {{Acquire, Device, ZGPU::FENCEgrgpu},
+                                        {Both, Device, ZGPU::FENCEggpu},
+                                        {Acquire | Both, AllDevices, ZGPU::DCINVshr}};
+  static constexpr FenceRule Cache[] = {{Acquire | Both, Device | AllDevices, ZGPU::CCINV}};
+  emitAccessFence(S, Rules, Space, Ordering, Scope);
+  if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CCINV))
+    emitAccessFence(S, Cache, Space, Ordering, Scope);
 }
 
 } // namespace zgpu

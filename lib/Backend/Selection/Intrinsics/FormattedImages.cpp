@@ -31,40 +31,20 @@ static void checkSamples(BufferDescriptor Descriptor) {
 // Operands
 //===----------------------------------------------------------------------===//
 
-namespace {
-
-/// The coordinates of a texel, in full registers.
-struct Texel {
-  Register First;
-  unsigned NumCoordinates; ///< the last one is the number of the sample, if there are several
-
-  Texel(ZGPUFastISel &S, BufferDescriptor Descriptor, const Value *Coordinate) {
-    EVT VT = S.getLegalVT(Coordinate->getType());
-    NumCoordinates =
-        std::min(Descriptor.getNumCoordinates() + Descriptor.has(BufferDescriptor::Multisampled),
-                 getNumRegComponents(VT));
-    First = S.getRegForValue(Coordinate);
-    if (!S.isHalfPrecisionReg(First)) {
-      S.setVectorHintsForVT(First, VT);
-      return;
-    }
-    const unsigned Widen = VT.isFloatingPoint() ? HalfToFloat : SignExtendShort;
-    Register Wide = S.createResultRegs(Full, NumCoordinates, ZGPURI::RegMustVec);
-    for (unsigned I = 0; I != NumCoordinates; ++I)
-      S.buildInstr(ZGPU::CVTr, Wide + I, Register(First + I), Source::imm(Widen), 0);
-    First = Wide;
-  }
-};
-
-} // namespace
+/// The last coordinate is the number of the sample, if there are several.
+static TexelCoordinates getTexel(ZGPUFastISel &S, const CallInst &Call,
+                                 BufferDescriptor Descriptor) {
+  return getTexelCoordinates(S, Call.getArgOperand(3),
+                             Descriptor.getNumCoordinates() +
+                                 Descriptor.has(BufferDescriptor::Multisampled));
+}
 
 /// Everything behind the data, which is the same for loads and stores.
 static void addTexel(MachineInstrBuilder &MIB, BufferDescriptor Descriptor,
-                     const ResourceAccess &Resource, const Texel &At, unsigned Count,
+                     const ResourceAccess &Resource, const TexelCoordinates &At, unsigned Count,
                      bool IsTwoDimensional) {
   constexpr uint64_t TwoDimensional = 1ull << 35;
-  addSources(MIB, At.First, At.NumCoordinates,
-             Descriptor.has(BufferDescriptor::Multisampled) ? 4 : 3);
+  addSources(MIB, At.First, At.Count, Descriptor.has(BufferDescriptor::Multisampled) ? 4 : 3);
   Resource.addNumber(MIB);
   MIB.addImm(Descriptor.getKind()).addImm(Count);
   Resource.addHeapAndMode(MIB);
@@ -83,7 +63,7 @@ static void emitTexelLoad(ZGPUFastISel &S, const CallInst &Call, BufferDescripto
                           const AccessOpcodes &Opcodes, Register Result, unsigned Count) {
   constexpr unsigned NumResults = 4, Plane = 2;
   const ResourceAccess Image = getImage(S, Call, Descriptor);
-  const Texel At(S, Descriptor, Call.getArgOperand(3));
+  const TexelCoordinates At = getTexel(S, Call, Descriptor);
   MachineInstrBuilder MIB =
       S.emit(Opcodes.get(Image, Descriptor.has(BufferDescriptor::Multisampled)));
   addResults(MIB, Result, Count);
@@ -229,7 +209,7 @@ bool ZGPUHandleTypedUAVStore(ZGPUFastISel &S, const CallInst &Call) {
   }
 
   const ResourceAccess Image = getImage(S, Call, Descriptor);
-  const Texel At(S, Descriptor, Call.getArgOperand(3));
+  const TexelCoordinates At = getTexel(S, Call, Descriptor);
   MachineInstrBuilder MIB = S.emit(
       getTypedStore(Descriptor, IsHalf).get(Image, Descriptor.has(BufferDescriptor::Multisampled)));
   MIB.addReg(ZGPU::HW_NULL0).addReg(ZGPU::HW_NULL0).addImm(0);

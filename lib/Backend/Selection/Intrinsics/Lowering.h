@@ -175,7 +175,7 @@ bool ZGPUHandleGlVkLdlv(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleLdlv(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleSubgroupSync(ZGPUFastISel &S, const llvm::CallInst &Call);
 
-// ---- Fences around ordered loads and stores (AccessFences.cpp) ----
+// ---- Fences around ordered loads, stores and atomics (AccessFences.cpp) ----
 
 void emitAtomicLoadLeadingFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering, unsigned Scope);
 void emitAtomicLoadAcquireFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering, unsigned Scope,
@@ -184,15 +184,29 @@ void emitAtomicStoreLeadingFence(ZGPUFastISel &S, unsigned Space, unsigned Order
                                  unsigned Scope);
 void emitAtomicStoreTrailingFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering,
                                   unsigned Scope);
+void emitPreAtomicFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering, unsigned Scope);
+void emitPostAtomicFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering, unsigned Scope);
 
 // ---- Fences (Fences.cpp) ----
 
-/// Flags: 1 local memory, 2 global memory, 4 images.
+/// The kinds of memory that fences and barriers name.
+enum FenceFlag : unsigned { LocalFence = 1, GlobalFence = 2, ImageFence = 4 };
 bool emitWorkItemFence(ZGPUFastISel &S, unsigned Flags, unsigned Scope, unsigned Ordering,
                        bool WithCache);
 /// One fence; two when Split is set and Flags name local and global memory.
 void emitFence(ZGPUFastISel &S, bool NeedSync, unsigned ID, unsigned Opcode, bool Split,
                unsigned Flags);
+/// Must a global fence also wait? Passes mark the instructions for which it must.
+bool needsSyncForGlobalFence(const llvm::Instruction &I);
+/// What an atomic says about other accesses to the kinds of memory in MemoryTypes: those before it
+/// are done (release), those behind it haven't begun (acquire).
+void emitReleaseSemanticsSync(ZGPUFastISel &S, unsigned Ordering, unsigned MemoryTypes,
+                              unsigned Scope, bool NeedSync);
+void emitAcquireSemanticsSync(ZGPUFastISel &S, unsigned Ordering, unsigned MemoryTypes,
+                              unsigned Scope);
+/// The same for the atomics on buffers, which have all of it in one word.
+void emitAtomicSemanticsSync(ZGPUFastISel &S, uint32_t Semantics, const llvm::CallInst &Call,
+                             bool Before);
 bool ZGPUHandleAtomicWorkItemFence(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleDataCacheClean(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandlePostAtomicRMWSync(ZGPUFastISel &S, const llvm::CallInst &Call);

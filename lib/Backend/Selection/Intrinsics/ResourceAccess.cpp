@@ -1,6 +1,7 @@
 //===- ResourceAccess.cpp - How instructions find buffers and images ------===//
 
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
+#include "Backend/Selection/ConversionCodes.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 
 using namespace llvm;
@@ -95,6 +96,21 @@ const AccessOpcodes &getResourceStore(DataKind Kind, bool IsHalf) {
 }
 
 #undef ACCESS
+
+TexelCoordinates getTexelCoordinates(ZGPUFastISel &S, const Value *V, unsigned Count) {
+  EVT VT = S.getLegalVT(V->getType());
+  TexelCoordinates At{S.getRegForValue(V), std::min(Count, getNumRegComponents(VT))};
+  if (!S.isHalfPrecisionReg(At.First)) {
+    S.setVectorHintsForVT(At.First, VT);
+    return At;
+  }
+  const unsigned Widen = VT.isFloatingPoint() ? HalfToFloat : SignExtendShort;
+  Register Wide = S.createResultRegs(&ZGPU::FullRCRegClass, At.Count, ZGPURI::RegMustVec);
+  for (unsigned I = 0; I != At.Count; ++I)
+    S.buildInstr(ZGPU::CVTr, Wide + I, Register(At.First + I), ZGPUFastISel::Source::imm(Widen), 0);
+  At.First = Wide;
+  return At;
+}
 
 void addSources(MachineInstrBuilder &MIB, Register First, unsigned Count, unsigned Places) {
   for (unsigned I = 0; I != Places; ++I)

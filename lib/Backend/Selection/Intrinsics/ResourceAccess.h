@@ -91,6 +91,13 @@ struct AccessOpcodes {
 const AccessOpcodes &getResourceLoad(DataKind Kind, bool IsHalf);
 const AccessOpcodes &getResourceStore(DataKind Kind, bool IsHalf);
 
+/// The coordinates of a texel, in full registers.
+struct TexelCoordinates {
+  llvm::Register First;
+  unsigned Count; ///< at most as many as were asked for
+};
+TexelCoordinates getTexelCoordinates(ZGPUFastISel &S, const llvm::Value *V, unsigned Count);
+
 /// Adds Count registers from First on, and null registers in the remaining places.
 void addSources(llvm::MachineInstrBuilder &MIB, llvm::Register First, unsigned Count,
                 unsigned Places);

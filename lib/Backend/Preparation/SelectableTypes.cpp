@@ -10,6 +10,8 @@
 //   odd widths    a wider integer, with whatever is above the value cleared or filled
 //                 with the sign where it matters
 //   i64           two words, see WideIntegers.cpp
+//   wider ones    LLVM moves vectors through them; whoever reads bits gets them from the
+//                 vector
 //
 //   lshr i24 %x, %n   =>   %c = and i32 (zext %x), 0xFFFFFF
 //                          %s = lshr i32 %c, %n
@@ -25,6 +27,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/Recovery.h"
+#include "llvm/Analysis/TargetFolder.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/Analysis/VectorUtils.h"
@@ -43,7 +46,7 @@ namespace zgpu {
 
 namespace {
 
-/// The widest integer that pairs of registers hold.
+/// The widest integer that a pair of registers holds.
 constexpr unsigned MaxBits = 64;
 /// What a load can bring in at once.
 constexpr unsigned MaxLoadRegs = 4;
@@ -54,7 +57,7 @@ class TypeRewriter : public InstVisitor<TypeRewriter, Value *> {
 public:
   explicit TypeRewriter(Function &F)
       : F(F), DL(F.getParent()->getDataLayout()),
-        B(F.getContext(), ConstantFolder(), IRBuilderCallbackInserter([this](Instruction *I) {
+        B(F.getContext(), TargetFolder(DL), IRBuilderCallbackInserter([this](Instruction *I) {
             Worklist.push_back(I);
             MayBeDead.push_back(I);
           })) {}
@@ -116,14 +119,21 @@ private:
   Value *makePair(Value *Result, Value *Overflow);
 
   Value *loadPieces(LoadInst &I);
-  void checkWidth(const Instruction &I) const;
+  // Integers without registers.
+  static bool isHuge(const Type *Ty) {
+    return Ty->isIntOrIntVectorTy() && Ty->getScalarSizeInBits() > MaxBits;
+  }
+  bool rewriteHuge(Instruction &I);
+  Value *getBits(Value *V, int Offset, IntegerType *To);
+  [[noreturn]] void reportHuge(const Value &V) const;
 
   Function &F;
   const DataLayout &DL;
-  IRBuilder<ConstantFolder, IRBuilderCallbackInserter> B;
+  IRBuilder<TargetFolder, IRBuilderCallbackInserter> B;
   std::vector<WeakVH> Worklist;
   /// Extensions into a container: nothing is to be done for them, as selection copies the register.
   SmallPtrSet<const Value *, 16> PlainCopies;
+  std::map<std::pair<const PHINode *, std::vector<unsigned>>, PHINode *> MemberPhis;
   SmallVector<WeakVH, 4> WideDivisions;
   SmallVector<WeakTrackingVH, 32> MayBeDead;
   bool Changed = false;
@@ -141,6 +151,9 @@ void TypeRewriter::replace(Instruction &I, Value *New) {
   for (Value *Operand : I.operands())
     if (isa<Instruction>(Operand))
       MayBeDead.push_back(Operand);
+  for (User *U : I.users())
+    if (isa<ExtractValueInst>(U)) // may have been asked before the structure was taken apart
+      Worklist.push_back(U);
   I.replaceAllUsesWith(New);
   I.eraseFromParent();
 }
@@ -150,9 +163,8 @@ void TypeRewriter::rewriteAll() {
     auto *I = dyn_cast_or_null<Instruction>(static_cast<Value *>(Worklist[N]));
     if (!I || PlainCopies.count(I))
       continue;
-    checkWidth(*I);
     B.SetInsertPoint(I);
-    if (isa<PHINode>(I))
+    if (rewriteHuge(*I) || isa<PHINode>(I))
       continue;
     if (Value *New = visit(*I)) {
       Changed = true;
@@ -177,19 +189,138 @@ bool TypeRewriter::run() {
       Worklist.push_back(&I);
     rewriteAll();
   } while (expandDivisions());
-  RecursivelyDeleteTriviallyDeadInstructionsPermissive(MayBeDead);
+  for (const WeakTrackingVH &V : MayBeDead)
+    RecursivelyDeleteTriviallyDeadInstructions(V);
+  for (Instruction &I : instructions(F))
+    if (isHuge(I.getType()))
+      reportHuge(I);
   return Changed;
 }
 
-void TypeRewriter::checkWidth(const Instruction &I) const {
-  auto IsTooWide = [](const Value *V) {
-    return V->getType()->isIntOrIntVectorTy() && V->getType()->getScalarSizeInBits() > MaxBits;
-  };
-  if (!IsTooWide(&I) && none_of(I.operands(), [&](const Use &U) { return IsTooWide(U); }))
-    return;
+void TypeRewriter::reportHuge(const Value &V) const {
   std::string Text = "false && \"Integers of more than 64 bits aren't supported\": ";
-  raw_string_ostream(Text) << I;
+  raw_string_ostream(Text) << V;
   jumpToRecoveryPoint(Text.c_str());
+}
+
+/// The bits of V from Offset on. Those outside V are 0.
+Value *TypeRewriter::getBits(Value *V, int Offset, IntegerType *To) {
+  const int Bits = V->getType()->getPrimitiveSizeInBits(), Count = To->getBitWidth();
+  if (Offset >= Bits || Offset + Count <= 0)
+    return ConstantInt::get(To, 0);
+  if (auto *Int = dyn_cast<ConstantInt>(V)) {
+    const APInt Wide = Int->getValue().zext(Bits + 2 * Count);
+    return ConstantInt::get(To, (Offset < 0 ? Wide << -Offset : Wide.lshr(Offset)).trunc(Count));
+  }
+  if (isa<UndefValue>(V))
+    return ConstantInt::get(To, 0);
+  auto *I = dyn_cast<Instruction>(V);
+  if (!I || !V->getType()->isIntegerTy())
+    reportHuge(*V);
+  if (Bits <= int(MaxBits)) {
+    Type *Wide = B.getInt64Ty();
+    V = extend(V, Wide, false);
+    return B.CreateTrunc(Offset < 0 ? B.CreateShl(V, -Offset) : B.CreateLShr(V, Offset), To);
+  }
+
+  Value *X = I->getOperand(0);
+  auto GetOperandBits = [&](unsigned O) { return getBits(I->getOperand(O), Offset, To); };
+  switch (I->getOpcode()) {
+  case Instruction::And:
+  case Instruction::Or:
+  case Instruction::Xor:
+    return B.CreateBinOp(cast<BinaryOperator>(I)->getOpcode(), GetOperandBits(0),
+                         GetOperandBits(1));
+  case Instruction::Select:
+    return B.CreateSelect(X, GetOperandBits(1), GetOperandBits(2));
+  case Instruction::Freeze:
+  case Instruction::ZExt:
+    return GetOperandBits(0);
+  case Instruction::Trunc:
+    if (Offset + Count > Bits)
+      break;
+    return GetOperandBits(0);
+  case Instruction::Shl:
+  case Instruction::LShr:
+    if (auto *Amount = dyn_cast<ConstantInt>(I->getOperand(1))) {
+      const int By = Amount->getZExtValue();
+      return getBits(X, I->getOpcode() == Instruction::Shl ? Offset - By : Offset + By, To);
+    }
+    break;
+  case Instruction::BitCast:
+    if (auto *Vector = dyn_cast<FixedVectorType>(X->getType())) {
+      const int ElementBits = Vector->getScalarSizeInBits();
+      Value *Sum = ConstantInt::get(To, 0);
+      for (int E = 0, Begin = -Offset; E != int(Vector->getNumElements());
+           ++E, Begin += ElementBits)
+        if (Begin + ElementBits > 0 && Begin < Count)
+          Sum = B.CreateOr(Sum, getBits(B.CreateBitCast(getElement(X, E), B.getIntNTy(ElementBits)),
+                                        -Begin, To));
+      return Sum;
+    }
+    break;
+  default:
+    break;
+  }
+  reportHuge(*I);
+}
+
+/// Instructions that make a huge integer wait for those that read it. Returns false when I has
+/// nothing to do with one.
+bool TypeRewriter::rewriteHuge(Instruction &I) {
+  if (isHuge(I.getType())) {
+    if (auto *Load = dyn_cast<LoadInst>(&I); Load && I.getType()->isIntegerTy()) {
+      // As a vector, whose bits can be asked for.
+      const unsigned Bytes = DL.getTypeStoreSize(I.getType());
+      Type *Words = Bytes % 4 ? FixedVectorType::get(B.getInt8Ty(), Bytes)
+                              : FixedVectorType::get(B.getInt32Ty(), Bytes / 4);
+      Value *Pointer = B.CreateBitCast(Load->getPointerOperand(),
+                                       Words->getPointerTo(Load->getPointerAddressSpace()));
+      Value *V = B.CreateAlignedLoad(Words, Pointer, Load->getAlign(), Load->isVolatile());
+      replace(I, B.CreateTrunc(B.CreateBitCast(V, B.getIntNTy(8 * Bytes)), I.getType()));
+    }
+    return true;
+  }
+  if (none_of(I.operands(), [](const Use &U) { return isHuge(U->getType()); }))
+    return false;
+  Value *V = I.getOperand(0), *New = nullptr;
+  const unsigned Bits = V->getType()->getPrimitiveSizeInBits();
+  if (auto *Store = dyn_cast<StoreInst>(&I)) {
+    const unsigned Bytes = DL.getTypeStoreSize(V->getType()), Size = Bytes % 4 ? 1 : 4;
+    auto *Words = FixedVectorType::get(B.getIntNTy(8 * Size), Bytes / Size);
+    New = UndefValue::get(Words);
+    for (unsigned E = 0; E != Words->getNumElements(); ++E)
+      New = B.CreateInsertElement(
+          New, getBits(V, 8 * Size * E, cast<IntegerType>(Words->getElementType())), B.getInt32(E));
+    Value *Pointer = B.CreateBitCast(Store->getPointerOperand(),
+                                     Words->getPointerTo(Store->getPointerAddressSpace()));
+    B.CreateAlignedStore(New, Pointer, Store->getAlign(), Store->isVolatile());
+    MayBeDead.push_back(V);
+    erase(I);
+    return true;
+  }
+  if (isa<TruncInst>(I) && I.getType()->isIntegerTy()) {
+    New = getBits(V, 0, cast<IntegerType>(I.getType()));
+  } else if (auto *To = dyn_cast<FixedVectorType>(I.getType()); To && isa<BitCastInst>(I)) {
+    IntegerType *Element = B.getIntNTy(To->getScalarSizeInBits());
+    New = UndefValue::get(To);
+    for (unsigned E = 0; E != To->getNumElements(); ++E)
+      New = B.CreateInsertElement(
+          New,
+          B.CreateBitCast(getBits(V, E * Element->getBitWidth(), Element), To->getElementType()),
+          B.getInt32(E));
+  } else if (auto *Compare = dyn_cast<ICmpInst>(&I); Compare && Compare->isEquality()) {
+    Value *Differences = B.getInt32(0);
+    for (unsigned Offset = 0; Offset < Bits; Offset += 32)
+      Differences =
+          B.CreateOr(Differences, B.CreateXor(getBits(V, Offset, B.getInt32Ty()),
+                                              getBits(I.getOperand(1), Offset, B.getInt32Ty())));
+    New = B.CreateICmp(Compare->getPredicate(), Differences, B.getInt32(0));
+  } else {
+    reportHuge(I);
+  }
+  replace(I, New);
+  return true;
 }
 
 bool TypeRewriter::expandDivisions() {
@@ -839,7 +970,31 @@ Value *TypeRewriter::visitStoreInst(StoreInst &I) {
 }
 
 Value *TypeRewriter::visitExtractValueInst(ExtractValueInst &I) {
-  Value *V = FindInsertedValue(I.getAggregateOperand(), I.getIndices(), &I);
+  Value *Aggregate = I.getAggregateOperand();
+  if (auto *Select = dyn_cast<SelectInst>(Aggregate))
+    return B.CreateSelect(Select->getCondition(),
+                          B.CreateExtractValue(Select->getTrueValue(), I.getIndices()),
+                          B.CreateExtractValue(Select->getFalseValue(), I.getIndices()));
+  if (auto *Freeze = dyn_cast<FreezeInst>(Aggregate))
+    return B.CreateFreeze(B.CreateExtractValue(Freeze->getOperand(0), I.getIndices()));
+  if (auto *Phi = dyn_cast<PHINode>(Aggregate)) {
+    // A PHI of the member alone. In a loop it may come back to itself.
+    PHINode *&Member = MemberPhis[{Phi, I.getIndices().vec()}];
+    if (Member)
+      return Member;
+    Member = PHINode::Create(I.getType(), Phi->getNumIncomingValues(), "", Phi);
+    PHINode *New = Member;
+    for (unsigned N = 0; N != Phi->getNumIncomingValues(); ++N) {
+      BasicBlock *From = Phi->getIncomingBlock(N);
+      const int Known = New->getBasicBlockIndex(From);
+      B.SetInsertPoint(From->getTerminator());
+      New->addIncoming(Known >= 0 ? New->getIncomingValue(Known)
+                                  : B.CreateExtractValue(Phi->getIncomingValue(N), I.getIndices()),
+                       From);
+    }
+    return New;
+  }
+  Value *V = FindInsertedValue(Aggregate, I.getIndices(), &I);
   return V == &I ? nullptr : V;
 }
 

@@ -153,14 +153,14 @@ Register ZGPUFastISel::selectGetElementPtr(const Value *V) {
   if (!Dst)
     return Address;
   emit(TargetOpcode::COPY, Dst).addReg(Address);
-  if (getNumRegsForValue(V) > 1) {
-    if (Base->High && Address != Base->Low)
-      emit(TargetOpcode::COPY, Dst + 1).addReg(getHighWord(*this, *Base, Address));
-    else if (Base->High)
-      emit(TargetOpcode::COPY, Dst + 1).addReg(Base->High);
-    else
-      emit(ZGPU::IMOVri, Dst + 1).addImm(0).addImm(0);
+  if (getNumRegsForValue(V) == 1)
+    return Dst;
+  if (!Base->High) {
+    emit(ZGPU::IMOVri, Dst + 1).addImm(0).addImm(0);
+    return Dst;
   }
+  Register High = Address == Base->Low ? Base->High : getHighWord(*this, *Base, Address);
+  emit(TargetOpcode::COPY, Dst + 1).addReg(High);
   return Dst;
 }
 

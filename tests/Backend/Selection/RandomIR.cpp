@@ -19,7 +19,8 @@ public:
 
   void write() {
     for (Argument &A : F.args())
-      Values.push_back(&A);
+      if (A.getType()->isIntegerTy())
+        Values.push_back(&A);
     writeStatements(Shape.Statements, 2);
     Value *Sum = B.getInt32(0);
     for (Value *V : Values)
@@ -94,6 +95,48 @@ private:
     return B.CreateExtractElement(V, PickIndex());
   }
 
+  Value *pickFloat() {
+    static constexpr float Constants[] = {0.0f, -0.0f, 1.0f, -2.0f, 0.5f, 3.0f, -1e10f};
+    if (pick(4) == 0)
+      return ConstantFP::get(B.getFloatTy(), Constants[pick(array_lengthof(Constants))]);
+    Value *V = pickValue(pickType());
+    return pick(2) ? B.CreateSIToFP(V, B.getFloatTy()) : B.CreateUIToFP(V, B.getFloatTy());
+  }
+
+  /// Something about floats whose bits are certain: a NaN isn't returned.
+  Value *writeFloat() {
+    Value *X = pickFloat(), *Y = pickFloat();
+    if (pick(8) == 0) // not on the left, where the host's compares go wrong
+      Y = ConstantFP::getNaN(B.getFloatTy());
+    if (pick(3) == 0)
+      return B.CreateFCmp(CmpInst::Predicate(pick(CmpInst::LAST_FCMP_PREDICATE + 1)), X, Y);
+    switch (pick(5)) {
+    case 0:
+      X = B.CreateFSub(X, Y);
+      break;
+    case 1:
+      X = B.CreateFMul(X, B.CreateFNeg(Y));
+      break;
+    case 2:
+      X = B.CreateFAdd(Y, X);
+      break;
+    case 3: {
+      Value *Compare = pick(2) ? B.CreateFCmpOGE(X, ConstantFP::get(B.getFloatTy(), 0.0))
+                               : B.CreateFCmp(CmpInst::Predicate(1 + pick(14)), X, Y);
+      X = B.CreateSelect(Compare, X, Y);
+      break;
+    }
+    default: {
+      Type *Ty = pickType();
+      Value *Small =
+          B.CreateSIToFP(B.CreateAShr(pickValue(Ty), Ty->getIntegerBitWidth() / 2), B.getFloatTy());
+      Small = B.CreateFMul(Small, ConstantFP::get(B.getFloatTy(), pick(2) ? 0.25 : 1.0));
+      return B.CreateFPToSI(Small, Ty);
+    }
+    }
+    return B.CreateSelect(B.CreateFCmpORD(X, X), B.CreateBitCast(X, B.getInt32Ty()), B.getInt32(7));
+  }
+
   Value *writeMemory() {
     auto *Ty = ArrayType::get(pick(2)   ? B.getInt32Ty()
                               : pick(2) ? B.getInt16Ty()
@@ -134,9 +177,46 @@ private:
     }
   }
 
+  /// Writes and reads at some places of the buffer that the last argument points into.
+  Value *writeBuffer() {
+    Type *I32 = B.getInt32Ty(), *I16 = B.getInt16Ty();
+    Type *Types[] = {I32,
+                     I16,
+                     B.getInt8Ty(),
+                     FixedVectorType::get(I32, 3),
+                     FixedVectorType::get(I16, 2),
+                     StructType::get(I16, I32),
+                     B.getInt64Ty(),
+                     B.getIntNTy(24),
+                     FixedVectorType::get(I32, 7)};
+    auto GetAddress = [&](Type *Ty) {
+      Value *P = F.getArg(F.arg_size() - 1);
+      if (pick(3) == 0)
+        P = B.CreateGEP(I32, B.CreateBitCast(P, I32->getPointerTo(1)), B.getInt32(pick(5) - 2));
+      P = B.CreateBitCast(P, B.getInt8PtrTy(1));
+      Value *Offset = pick(2) ? (Value *)B.getInt32(int(pick(60)) - 30)
+                              : B.CreateSub(B.CreateAnd(pickValue(I32), 31), B.getInt32(16));
+      if (pick(3) == 0)
+        Offset = B.CreateSExt(Offset, B.getInt64Ty());
+      P = B.CreateGEP(B.getInt8Ty(), P, Offset);
+      if (pick(4) == 0)
+        P = B.CreateSelect(pickValue(B.getInt1Ty()), P, F.getArg(F.arg_size() - 1));
+      return B.CreateBitCast(P, Ty->getPointerTo(1));
+    };
+    const unsigned Kinds = Shape.OddForms ? array_lengthof(Types) : 5;
+    Type *Ty = Types[pick(Kinds)];
+    Value *V = B.CreateAlignedLoad(Ty, GetAddress(Ty), Align(1));
+    B.CreateAlignedStore(V, GetAddress(Ty), Align(1));
+    Type *Simple = Types[pick(3)];
+    B.CreateAlignedStore(pickValue(Simple), GetAddress(Simple), Align(1));
+    if (Ty->isVectorTy())
+      return B.CreateExtractElement(V, B.getInt32(1));
+    return Ty->isStructTy() ? B.CreateExtractValue(V, pick(2)) : V;
+  }
+
   Value *writeValue() {
     Type *Ty = pickType();
-    switch (pick(Shape.OddForms ? 14 : 11)) {
+    switch (pick(Shape.OddForms ? 15 : 12)) {
     case 0:
     case 1: {
       static constexpr Instruction::BinaryOps Shifts[] = {Instruction::Shl, Instruction::LShr,
@@ -159,9 +239,13 @@ private:
       return writeVector();
     case 7:
       return writeMemory();
-    case 11:
+    case 8:
+      return writeFloat();
+    case 9:
+      return writeBuffer();
     case 12:
     case 13:
+    case 14:
       return writeIntrinsic(Ty);
     default: {
       static constexpr Instruction::BinaryOps Operations[] = {Instruction::Add, Instruction::Sub,
@@ -272,8 +356,10 @@ static void optimize(Function &F) {
 Function *buildRandomIR(Module &M, const RandomIRShape &Shape) {
   LLVMContext &Context = M.getContext();
   Type *I32 = Type::getInt32Ty(Context);
-  auto *Type = FunctionType::get(
-      I32, {I32, I32, Type::getInt16Ty(Context), Type::getInt8Ty(Context)}, false);
+  auto *Type = FunctionType::get(I32,
+                                 {I32, I32, Type::getInt16Ty(Context), Type::getInt8Ty(Context),
+                                  Type::getInt8PtrTy(Context, /*Global=*/1)},
+                                 false);
   auto *F = Function::Create(Type, GlobalValue::ExternalLinkage, "f" + Twine(Shape.Seed), M);
   Writer(*F, Shape).write();
   if (Shape.Optimize)

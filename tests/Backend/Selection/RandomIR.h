@@ -20,7 +20,8 @@ struct RandomIRShape {
   bool Optimize = false; ///< sends the function through LLVM's optimiser
 };
 
-/// Adds a function i32 (i32, i32, i16, i8) to M.
+/// Adds a function i32 (i32, i32, i16, i8, i8 addrspace(1)*) to M. It reads and writes up to 64
+/// bytes on both sides of the pointer.
 llvm::Function *buildRandomIR(llvm::Module &M, const RandomIRShape &Shape);
 
 } // namespace zgpu

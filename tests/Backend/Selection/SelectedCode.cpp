@@ -121,29 +121,43 @@ void SelectedCode::passPHIs(const MachineBasicBlock &From, const MachineBasicBlo
     reg(Reg) = Value;
 }
 
+uint8_t *SelectedCode::getMemory(uint64_t Address, unsigned Size, bool IsGlobal) {
+  MutableArrayRef<uint8_t> Bytes = IsGlobal ? GlobalMemory : MutableArrayRef<uint8_t>(Memory);
+  const uint64_t Offset = Address - (IsGlobal ? GlobalAddress : 0);
+  if (Offset < Bytes.size() && Offset + Size <= Bytes.size())
+    return &Bytes[Offset];
+  Problem = ("an access to 0x" + Twine::utohexstr(Address)).str();
+  return nullptr;
+}
+
 bool SelectedCode::accessMemory(const MachineInstr &MI) {
   StringRef Name = TII.getName(MI.getOpcode());
   const bool IsLoad = Name.contains("LOAD"), IsStore = Name.contains("STORE");
-  if ((!IsLoad && !IsStore) || !Name.endswith("p"))
+  const bool Is64 = Name.consume_back("64"), IsGlobal = Name.endswith("g");
+  if ((!IsLoad && !IsStore) || (!IsGlobal && !Name.endswith("p")))
     return false;
   const unsigned Size = Name.startswith("BLOAD") || Name.contains("STORE8") ? 1
                         : Name.startswith("H")                              ? 2
                                                                             : 4;
-  const unsigned Base = IsLoad ? 1 : 0;
-  uint32_t Address = value(MI.getOperand(Base)) + value(MI.getOperand(Base + 1));
+  unsigned Next = IsLoad ? 1 : 0;
+  uint64_t Address = value(MI.getOperand(Next++));
+  if (Is64)
+    Address |= uint64_t(value(MI.getOperand(Next++))) << 32;
+  Address += int32_t(value(MI.getOperand(Next++)));
+  if (!Is64)
+    Address = uint32_t(Address);
   const unsigned Count = value(MI.getOperand(MI.getNumExplicitOperands() - 2));
-  if (Address + 4 * Count > Memory.size()) {
-    Problem = "an access outside the frame";
-    return true;
-  }
   for (unsigned I = 0; I != Count; ++I, Address += Size) {
+    uint8_t *Bytes = getMemory(Address, Size, IsGlobal);
+    if (!Bytes)
+      break;
     if (IsStore) {
-      uint32_t V = value(MI.getOperand(2 + I));
-      memcpy(&Memory[Address], &V, Size);
+      uint32_t V = value(MI.getOperand(Next + I));
+      memcpy(Bytes, &V, Size);
       continue;
     }
     uint32_t V = 0;
-    memcpy(&V, &Memory[Address], Size);
+    memcpy(&V, Bytes, Size);
     reg(MI.getOperand(0).getReg() + I) = Size == 1 ? uint16_t(int8_t(V)) : V;
   }
   return true;
@@ -385,6 +399,8 @@ bool SelectedCode::compute(const MachineInstr &MI) {
     return Set(Integer(0, 32));
   case HIABSNEG:
     return Set(Integer(0, 16), 16);
+  case FABSNEG:
+    return SetFloat(Float(0, false));
   case FADD:
     return Arithmetic(false, &APFloat::add);
   case HFADD:
@@ -460,8 +476,13 @@ uint64_t SelectedCode::run(ArrayRef<uint64_t> Arguments) {
   Problem.clear();
   const Function &F = MF.getFunction();
   unsigned Full = ZGPU::R1_b, Half = ZGPU::HR0_a;
-  for (const Argument &A : F.args())
-    reg(A.getType()->getPrimitiveSizeInBits() == 32 ? Full++ : Half++) = Arguments[A.getArgNo()];
+  for (const Argument &A : F.args()) {
+    const uint64_t V = Arguments[A.getArgNo()];
+    const unsigned Bits = F.getParent()->getDataLayout().getTypeSizeInBits(A.getType());
+    reg(Bits < 32 ? Half++ : Full++) = V;
+    if (Bits == 64)
+      reg(Full++) = V >> 32;
+  }
 
   const MachineBasicBlock *MBB = &MF.front();
   unsigned Steps = 0;

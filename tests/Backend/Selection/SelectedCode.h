@@ -19,8 +19,14 @@ class SelectedCode {
 public:
   explicit SelectedCode(const llvm::MachineFunction &MF);
 
-  /// Calls the function. Arguments of 32 and of fewer bits lie in registers of their own.
+  /// Calls the function. Integers of up to 32 bits lie in registers of their own; pointers take two
+  /// when they are as wide.
   uint64_t run(llvm::ArrayRef<uint64_t> Arguments);
+  /// What addresses from Address on mean.
+  void mapGlobalMemory(uint64_t Address, llvm::MutableArrayRef<uint8_t> Bytes) {
+    GlobalAddress = Address;
+    GlobalMemory = Bytes;
+  }
   /// An instruction that can't be run, or too many of them; empty when all went well.
   const std::string &getProblem() const { return Problem; }
 
@@ -30,6 +36,7 @@ private:
   const llvm::MachineBasicBlock *step(const llvm::MachineInstr &MI);
   bool compute(const llvm::MachineInstr &MI);
   bool accessMemory(const llvm::MachineInstr &MI);
+  uint8_t *getMemory(uint64_t Address, unsigned Size, bool IsGlobal);
   void passPHIs(const llvm::MachineBasicBlock &From, const llvm::MachineBasicBlock &To);
 
   const llvm::MachineFunction &MF;
@@ -37,6 +44,8 @@ private:
   std::map<unsigned, uint32_t> Regs;
   std::vector<uint32_t> FrameAddresses;
   std::vector<uint8_t> Memory;
+  uint64_t GlobalAddress = 0;
+  llvm::MutableArrayRef<uint8_t> GlobalMemory;
   std::string Problem;
 };
 

@@ -13,20 +13,28 @@
 #include "Optimizer/Generic/PassRunner.h"
 #include "RandomIR.h"
 #include "SelectedCode.h"
+#include "llvm/ADT/StringExtras.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/CodeGen/TargetPassConfig.h"
 #include "llvm/ExecutionEngine/MCJIT.h"
 #include "llvm/IR/Constants.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Verifier.h"
 #include "llvm/MC/TargetRegistry.h"
+#include "llvm/Support/CommandLine.h"
 #include "llvm/Support/Host.h"
 #include "llvm/Support/TargetSelect.h"
 #include "llvm/Transforms/Utils/Cloning.h"
 #include "gtest/gtest.h"
+#include <random>
 
 using namespace llvm;
 using namespace zgpu;
+
+namespace zgpu {
+extern cl::opt<unsigned> EnableIDivAlgo;
+}
 
 namespace {
 
@@ -57,7 +65,7 @@ public:
     Engine->finalizeObject();
   }
 
-  using Signature = uint32_t(uint32_t, uint32_t, uint16_t, uint8_t);
+  using Signature = uint32_t(uint32_t, uint32_t, uint16_t, uint8_t, uint8_t *);
   Signature *get(StringRef Name) {
     return reinterpret_cast<Signature *>(Engine->getFunctionAddress(Name.str()));
   }
@@ -73,32 +81,26 @@ constexpr uint64_t Inputs[][4] = {{0, 0, 0, 0},
                                   {100, 0xFFFFFF9C, 300, 200},
                                   {0x7FFFFFFF, 0x00010000, 0x7FFF, 0x7F}};
 
-/// Selects random functions and compares their results. Returns what went wrong.
-std::string tryModule(RandomIRShape Shape) {
-  constexpr unsigned NumFunctions = 10;
-  LLVMContext Context;
-  setReplacementGlobalContext(&Context);
-  std::string Problem;
-  std::optional<std::string> FailedCheck = runProtected([&] {
-    const std::string Triple = "zgpu-mobile-win32";
-    Module M("random", Context);
+/// A module of kernel language, and its machine code.
+struct SelectedModule {
+  explicit SelectedModule(LLVMContext &Context, bool Is64 = false) : M("selected", Context) {
+    const std::string Triple = Is64 ? "zgpu_64-mobile-win32" : "zgpu-mobile-win32";
+    TargetOptions Options;
+    if (Is64)
+      Options.MCOptions.ABIName =
+          "e-p0:32:32-p1:64:64-p2:64:64-p3:32:32-p4:64:64-f16:16:16-f32:32:32-"
+          "i32:32:32-i8:8:8-i16:16:16-n8:16:32-v64:64:64-v96:128:128";
+    TM.reset(static_cast<ZGPUTargetMachine *>(
+        findZGPUTarget(Triple)->createTargetMachine(Triple, "", "", Options, None)));
+    Functions = new MachineModuleInfoWrapperPass(TM.get());
     M.setTargetTriple(Triple);
-    std::unique_ptr<ZGPUTargetMachine> TM(static_cast<ZGPUTargetMachine *>(
-        findZGPUTarget(Triple)->createTargetMachine(Triple, "", "", TargetOptions(), None)));
     M.setDataLayout(TM->createDataLayout());
     auto *Lang = ConstantDataArray::get(Context, ArrayRef<uint32_t>({7, 7, 0, 0}));
     new GlobalVariable(M, Lang->getType(), true, GlobalValue::ExternalLinkage, Lang,
                        ShaderLangName);
-    std::vector<std::string> Texts;
-    for (unsigned I = 0; I != NumFunctions; ++I, ++Shape.Seed)
-      Texts.push_back(print(*buildRandomIR(M, Shape)));
-    std::string Text;
-    raw_string_ostream Stream(Text);
-    ASSERT_FALSE(llvm::verifyModule(M, &Stream)) << Stream.str();
-    HostCode Host(M);
+  }
 
-    GpuPassManager PM;
-    auto *Functions = new MachineModuleInfoWrapperPass(TM.get());
+  void select() {
     TargetPassConfig *Config = TM->createPassConfig(PM);
     PM.add(Config);
     PM.add(Functions);
@@ -107,24 +109,62 @@ std::string tryModule(RandomIRShape Shape) {
     PM.add(createZGPUISel());
     PM.add(createMachineVerifierPass("selection"));
     runPasses(PM, M);
+  }
+  const MachineFunction &getCode(const Function &F) {
+    return *Functions->getMMI().getMachineFunction(F);
+  }
+
+  Module M;
+  std::unique_ptr<ZGPUTargetMachine> TM;
+  GpuPassManager PM;
+  MachineModuleInfoWrapperPass *Functions;
+};
+
+/// Selects random functions and compares their results. Returns what went wrong.
+std::string tryModule(RandomIRShape Shape) {
+  constexpr unsigned NumFunctions = 10;
+  LLVMContext Context;
+  setReplacementGlobalContext(&Context);
+  std::string Problem;
+  std::vector<std::string> Texts;
+  std::optional<std::string> FailedCheck = runProtected([&] {
+    // Half of the modules have addresses of 64 bits.
+    const bool Is64 = Shape.Seed / 1000 % 2;
+    SelectedModule Selected(Context, Is64);
+    Module &M = Selected.M;
+    for (unsigned I = 0; I != NumFunctions; ++I, ++Shape.Seed)
+      Texts.push_back(print(*buildRandomIR(M, Shape)));
+    std::string Text;
+    raw_string_ostream Stream(Text);
+    ASSERT_FALSE(llvm::verifyModule(M, &Stream)) << Stream.str();
+    HostCode Host(M);
+
+    Selected.select();
 
     unsigned Number = 0;
     for (Function &F : M) {
       if (F.isDeclaration())
         continue;
-      SelectedCode Code(*Functions->getMMI().getMachineFunction(F));
+      SelectedCode Code(Selected.getCode(F));
       for (const auto &In : Inputs) {
         // Only the lowest byte of a byte's register is known.
-        const uint64_t Registers[] = {In[0], In[1], In[2], In[3] | 0xA500};
-        const uint32_t Expected = Host.get(F.getName())(In[0], In[1], In[2], In[3]);
+        // The buffer lies where the low word of its address wraps.
+        const uint64_t Address = Is64 ? 0x12FFFFFFF0 : 0x1000;
+        const uint64_t Registers[] = {In[0], In[1], In[2], In[3] | 0xA500, Address};
+        std::array<uint8_t, 160> Bytes, ExpectedBytes;
+        for (unsigned I = 0; I != Bytes.size(); ++I)
+          Bytes[I] = ExpectedBytes[I] = 37 * I + 100;
+        Code.mapGlobalMemory(Address - 80, Bytes);
+        const uint32_t Expected =
+            Host.get(F.getName())(In[0], In[1], In[2], In[3], &ExpectedBytes[80]);
         const uint32_t Result = Code.run(Registers);
-        if (!Code.getProblem().empty() || Result != Expected) {
+        if (!Code.getProblem().empty() || Result != Expected || Bytes != ExpectedBytes) {
           Problem = (F.getName() + ": " + Code.getProblem() + " " + Twine(Result) + " instead of " +
                      Twine(Expected) + " for " + Twine(In[0]) + ", " + Twine(In[1]) + ", " +
                      Twine(In[2]) + ", " + Twine(In[3]) + "\n" + Texts[Number])
                         .str();
           raw_string_ostream Stream(Problem);
-          Functions->getMMI().getMachineFunction(F)->print(Stream);
+          Selected.getCode(F).print(Stream);
           return;
         }
       }
@@ -132,7 +172,7 @@ std::string tryModule(RandomIRShape Shape) {
     }
   });
   setReplacementGlobalContext(nullptr);
-  return FailedCheck ? *FailedCheck : Problem;
+  return FailedCheck ? *FailedCheck + "\n" + join(Texts, "\n") : Problem;
 }
 
 struct Case {
@@ -152,6 +192,73 @@ TEST_P(Selection, ComputesWhatTheHostDoes) {
     const std::string Problem = tryModule(Shape);
     ASSERT_TRUE(Problem.empty()) << "seed " << First + Run << ", " << Problem;
   }
+}
+
+//===----------------------------------------------------------------------===//
+// Divisions
+//===----------------------------------------------------------------------===//
+
+struct Division {
+  unsigned Bits;
+  Instruction::BinaryOps Opcode;
+  unsigned Algorithm;
+};
+
+/// What a quotient or remainder must be; nothing for what isn't defined.
+std::optional<uint64_t> divide(const Division &D, uint32_t A, uint32_t B) {
+  const APInt X(D.Bits, A), Y(D.Bits, B);
+  if (!Y || (X.isMinSignedValue() && Y.isAllOnes()))
+    return std::nullopt;
+  switch (D.Opcode) {
+  case Instruction::UDiv:
+    return X.udiv(Y).getZExtValue();
+  case Instruction::SDiv:
+    return X.sdiv(Y).getZExtValue();
+  case Instruction::URem:
+    return X.urem(Y).getZExtValue();
+  default:
+    return X.srem(Y).getZExtValue();
+  }
+}
+
+TEST(SelectionOfDivisions, AreExact) {
+  const unsigned Count = getSetting("ZGPU_DIVISION_PAIRS", 2000);
+  for (unsigned Algorithm : {1, 0})
+    for (unsigned Bits : {8, 16, 32})
+      for (auto Opcode :
+           {Instruction::UDiv, Instruction::SDiv, Instruction::URem, Instruction::SRem}) {
+        const Division D{Bits, Opcode, Algorithm};
+        LLVMContext Context;
+        setReplacementGlobalContext(&Context);
+        const unsigned Before = EnableIDivAlgo;
+        EnableIDivAlgo = Algorithm;
+        SelectedModule Selected(Context);
+        Type *Ty = Type::getIntNTy(Context, Bits);
+        auto *F = Function::Create(FunctionType::get(Ty, {Ty, Ty}, false),
+                                   GlobalValue::ExternalLinkage, "f", Selected.M);
+        IRBuilder<> B(BasicBlock::Create(Context, "", F));
+        B.CreateRet(B.CreateBinOp(Opcode, F->getArg(0), F->getArg(1)));
+        Selected.select();
+        EnableIDivAlgo = Before;
+        SelectedCode Code(Selected.getCode(*F));
+
+        std::mt19937 Random(Bits);
+        const uint32_t Mask = maxUIntN(Bits);
+        for (unsigned I = 0; I != Count; ++I) {
+          // Numbers of all sizes, and neighbours of multiples.
+          uint32_t Y = (Random() & Mask) >> Random() % Bits,
+                   X = (Random() & Mask) >> Random() % Bits;
+          if (I % 3 == 0)
+            X = (Y * (X % 1000) + Random() % 3 - 1) & Mask;
+          if (I % 2)
+            Y = -Y & Mask;
+          if (std::optional<uint64_t> Expected = divide(D, X, Y))
+            ASSERT_EQ(Code.run({X, Y}) & Mask, *Expected)
+                << Instruction::getOpcodeName(Opcode) << " i" << Bits << " " << X << ", " << Y
+                << ", algorithm " << Algorithm << " " << Code.getProblem();
+        }
+        setReplacementGlobalContext(nullptr);
+      }
 }
 
 INSTANTIATE_TEST_SUITE_P(Random, Selection,

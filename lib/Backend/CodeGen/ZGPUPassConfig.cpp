@@ -2,6 +2,7 @@
 #include "Backend/CodeGen/BackendSwitches.h"
 #include "Backend/CodeGen/PassDisableFlags.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Latency/Passes.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Registers/Passes.h"
@@ -180,7 +181,12 @@ void ZGPUPassConfig::addBlockPlacement() {
 }
 
 void ZGPUPassConfig::addPreEmitPass() {
-  if (ZTM.getCompileOptions().EnableWaveSizeStats)
+  const CompileOptions &Opts = ZTM.getCompileOptions();
+  addPass(createZGPUPreEmit());
+  addPass(createZGPUPreLatencyPass());
+  if (!Opts.EnableSafeModeNop && !Opts.NoNopInsertion)
+    addPass(createZGPULatencyHandler());
+  if (Opts.EnableWaveSizeStats)
     addPass(createCollectWaveSizeStats());
 }
 

@@ -33,6 +33,8 @@ llvm::FunctionPass *createZGPURegRewriterPass();
 
 // On finished code.
 
+/// Removes what is left of the compiler's own instructions and registers.
+llvm::FunctionPass *createZGPUPreEmit();
 /// Counts what the choice between single and double waves depends on.
 llvm::FunctionPass *createCollectWaveSizeStats();
 

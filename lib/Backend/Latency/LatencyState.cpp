@@ -1,0 +1,355 @@
+#include "Backend/Latency/LatencyState.h"
+#include <tuple>
+
+using namespace llvm;
+
+namespace zgpu {
+
+using Dep = LatencyHandlerRegDep;
+using Requirements = LatencyDepRequirements;
+static_assert(unsigned(Dep::SawShortSync) == Requirements::ShortSync &&
+              unsigned(Dep::SawLongSync) == Requirements::LongSync);
+
+static constexpr unsigned MaxCycles = Requirements::MAX_CYCLE_LATENCY;
+/// Two for each full register of the constant file.
+static constexpr unsigned NumConstBits = 2 * ZGPU::NUM_CONST_FULL;
+
+static auto getSortKey(const Dep &D) {
+  return std::make_tuple(D.type, D.flags >> 4 & 3, D.flags >> 2 & 3, D.flags & 3, D.cycle, D.slot);
+}
+bool Dep::operator<(const Dep &Other) const { return getSortKey(*this) < getSortKey(Other); }
+bool Dep::operator==(const Dep &Other) const { return getSortKey(*this) == getSortKey(Other); }
+
+LatencyState::LatencyState(const ZGPURegisterInfo &TRI, bool HalvesAreApart)
+    : Calculator(TRI), separateHalfConsts(HalvesAreApart), _constRegLongSyncs(NumConstBits),
+      _constRegShortSyncs(NumConstBits), Aliases(ZGPU::NUM_TABLE_REGS) {
+  resetForBlock(false);
+}
+
+//===----------------------------------------------------------------------===//
+// Time
+//===----------------------------------------------------------------------===//
+
+void LatencyState::advance(unsigned Cycles) {
+  Cycles = std::min(Cycles, MaxCycles);
+  constexpr unsigned Limit = 0xFFFF - MaxCycles + 1;
+  if (_virtualCycle + Cycles >= Limit)
+    rebase(/*EndOfBlock=*/false);
+  _virtualCycle += Cycles;
+}
+
+void LatencyState::markSyncs(unsigned Syncs) {
+  if (Syncs & Requirements::ShortSync) {
+    lastShortSync = currentSlot;
+    _constRegShortSyncs.reset();
+  }
+  if (Syncs & Requirements::LongSync) {
+    lastLongSync = currentSlot;
+    _constRegLongSyncs.reset();
+  }
+}
+
+unsigned LatencyState::getSyncsSince(const Dep &D) const {
+  unsigned Syncs = D.flags & Requirements::BothSyncs;
+  if (lastShortSync && *lastShortSync > D.slot)
+    Syncs |= Requirements::ShortSync;
+  if (lastLongSync && *lastLongSync > D.slot)
+    Syncs |= Requirements::LongSync;
+  return Syncs;
+}
+
+bool LatencyState::hasJumpSince(const Dep &D) const {
+  return D.flags & Dep::SawJump || (lastJump && *lastJump > D.slot);
+}
+
+unsigned LatencyState::getElapsed(const Dep &D) const {
+  return std::min(_virtualCycle - unsigned(D.cycle), MaxCycles);
+}
+
+bool LatencyState::isSatisfied(const Dep &D, LatencyReg Reg) const {
+  const Requirements Max = Calculator.getMaxRequirements(D.type, Reg);
+  return Max.nops <= getElapsed(D) && !(Max.syncs & ~getSyncsSince(D));
+}
+
+//===----------------------------------------------------------------------===//
+// Registers
+//===----------------------------------------------------------------------===//
+
+ArrayRef<LatencyAlias> LatencyState::getAliases(unsigned Reg) {
+  if (!Reg || Reg >= ZGPU::NUM_TABLE_REGS)
+    return {};
+  auto &Known = Aliases[Reg];
+  if (!Known) {
+    Known.emplace();
+    std::vector<SubRegEntry> Found;
+    Calculator.getRegisterInfo().collectSubRegs(Found, Reg);
+    for (const SubRegEntry &Entry : Found)
+      Known->push_back({Entry.Reg, Entry.SuperMask}); // all ones for a half of Reg
+  }
+  return *Known;
+}
+
+const LatencyDepList &LatencyState::getDeps(unsigned Reg) const {
+  auto It = _regState.find(Reg);
+  return It == _regState.end() ? defaultDeps.deps : It->second.deps;
+}
+
+bool LatencyState::isAliased(unsigned Reg) const {
+  auto It = _regState.find(Reg);
+  return It != _regState.end() && It->second.aliased;
+}
+
+LatencyRegState &LatencyState::getOrCreate(unsigned Reg) {
+  auto It = _regState.find(Reg);
+  return It != _regState.end() ? It->second : _regState.insert({Reg, defaultDeps}).first->second;
+}
+
+void LatencyState::dropSatisfiedDep(unsigned Reg, unsigned Index, Requirements Emitted) {
+  LatencyDepList &List = getOrCreate(Reg).deps;
+  Dep &D = List[Index];
+  D.flags |= Emitted.syncs;
+  Dep Later = D;
+  Later.cycle = std::max(int(D.cycle) - Emitted.nops, 0);
+  if (isSatisfied(Later, Reg))
+    List.erase(List.begin() + Index);
+}
+
+void LatencyState::addDep(unsigned Reg, LatencyDepType Type, unsigned CyclesBack) {
+  LatencyDepList &List = getOrCreate(Reg).deps;
+  const Dep New{currentSlot, uint16_t(_virtualCycle - std::min(CyclesBack, MaxCycles)), 0, Type};
+  auto Old = find_if(List, [&](const Dep &D) { return D.type == Type; });
+  if (Old != List.end())
+    *Old = New;
+  else
+    List.push_back(New);
+}
+
+void LatencyState::recordRead(LatencyReg Reg, LatencyDepType Type, unsigned CyclesBack) {
+  if (!Reg.isSimpleReg() || Calculator.getMaxRequirements(Type, Reg).isEmpty())
+    return;
+  assert(!ZGPURegisterInfo::isConstRegisterClass(Calculator.getRegClass(Reg)) &&
+         "nobody waits for the reader of a constant register");
+  markAliases(Reg.reg);
+  addDep(Reg.reg, Type, CyclesBack);
+}
+
+void LatencyState::recordWrite(LatencyReg Reg, LatencyDepType Type, unsigned CyclesBack,
+                               bool IsRelative) {
+  assert(Reg.isSimpleReg() && "reg.isSimpleReg()");
+  const Requirements Max = Calculator.getMaxRequirements(Type, Reg);
+  if (ZGPURegisterInfo::isConstRegisterClass(Calculator.getRegClass(Reg))) {
+    assert(!Max.nops && "constant regs can only have sync dependencies");
+    markConstRegSyncs(Reg.reg, Max.syncs);
+    return;
+  }
+  markAliases(Reg.reg);
+  if (!IsRelative)
+    clearDeps(Reg.reg);
+  if (!Max.isEmpty())
+    addDep(Reg.reg, Type, CyclesBack);
+}
+
+void LatencyState::markAliases(unsigned Reg) {
+  for (const LatencyAlias &Alias : getAliases(Reg))
+    getOrCreate(Alias.Reg).aliased = true;
+}
+
+/// Reg is written: who comes next has to wait for this write instead of the ones before it.
+void LatencyState::clearDeps(unsigned Reg) {
+  auto [Entry, IsNew] = _regState.insert({Reg, LatencyRegState()});
+  if (IsNew)
+    return;
+  removeStaleDeps(Entry->second.deps, Reg);
+  for (const LatencyAlias &Alias : getAliases(Reg)) {
+    auto It = _regState.find(Alias.Reg);
+    assert(It != _regState.end() && "must call markAliases before clearDeps");
+    LatencyDepList &List = It->second.deps;
+    if (Alias.Lanes == LatencyAlias::AllLanes) {
+      removeStaleDeps(List, Alias.Reg);
+      continue;
+    }
+    constexpr unsigned BothLanes = Dep::Lanes / Dep::FirstLane;
+    assert(Alias.Lanes <= BothLanes && "LatencyHandlerRegDep only has room for 2 alias subregs");
+    erase_if(List, [&](Dep &D) {
+      if (!LatencyCalculator::isReadDependency(D.type) || isSatisfied(D, Alias.Reg))
+        D.flags |= Alias.Lanes * Dep::FirstLane;
+      return D.getOverwrittenLanes() == BothLanes;
+    });
+  }
+}
+
+void LatencyState::removeStaleDeps(LatencyDepList &List, unsigned Reg) {
+  erase_if(List, [&](const Dep &D) {
+    return !LatencyCalculator::isReadDependency(D.type) || isSatisfied(D, Reg);
+  });
+}
+
+//===----------------------------------------------------------------------===//
+// Constant registers
+//===----------------------------------------------------------------------===//
+
+std::pair<unsigned, unsigned> LatencyState::getConstRegBits(unsigned Reg) const {
+  const bool IsHalf = ZGPU::isConstHalf(Reg) || (Reg >= ZGPU::HC0_a && Reg <= ZGPU::HC0_d);
+  const bool IsFull = ZGPU::isConstFull(Reg) || (Reg >= ZGPU::C0_a && Reg <= ZGPU::C0_d);
+  assert((IsHalf || IsFull) && "invalid const reg");
+  const unsigned Component = ZGPU::isConstHalf(Reg)   ? Reg - ZGPU::CONST_HALF0
+                             : ZGPU::isConstFull(Reg) ? Reg - ZGPU::CONST_FULL0
+                             : IsHalf                 ? Reg - ZGPU::HC0_a
+                                                      : Reg - ZGPU::C0_a;
+  if (IsHalf || separateHalfConsts)
+    return {Component, 1};
+  return {2 * Component, 2};
+}
+
+unsigned LatencyState::getConstRegSyncs(unsigned Reg) const {
+  auto [First, Count] = getConstRegBits(Reg);
+  unsigned Syncs = 0;
+  for (unsigned Bit = First; Bit != First + Count; ++Bit) {
+    Syncs |= _constRegShortSyncs[Bit] ? Requirements::ShortSync : 0;
+    Syncs |= _constRegLongSyncs[Bit] ? Requirements::LongSync : 0;
+  }
+  return Syncs;
+}
+
+unsigned LatencyState::getAnyConstRegSyncs() const {
+  return (_constRegShortSyncs.any() ? Requirements::ShortSync : 0) |
+         (_constRegLongSyncs.any() ? Requirements::LongSync : 0);
+}
+
+void LatencyState::markConstRegSyncs(unsigned Reg, unsigned Syncs) {
+  auto [First, Count] = getConstRegBits(Reg);
+  if (Syncs & Requirements::ShortSync)
+    _constRegShortSyncs.set(First, First + Count);
+  if (Syncs & Requirements::LongSync)
+    _constRegLongSyncs.set(First, First + Count);
+}
+
+//===----------------------------------------------------------------------===//
+// From block to block
+//===----------------------------------------------------------------------===//
+
+void LatencyState::resetForBlock(bool Reentrant) {
+  defaultDeps = {};
+  if (Reentrant)
+    defaultDeps.deps.push_back({0, MaxCycles, 0, LatencyDepType::ENTRY_DST});
+  _regState.clear();
+  _constRegLongSyncs.reset();
+  _constRegShortSyncs.reset();
+  constRamLocked = false;
+  currentSlot = 0;
+  _virtualCycle = MaxCycles;
+  lastShortSync = lastLongSync = lastJump = std::nullopt;
+}
+
+/// Forgets what is satisfied and notes in the others what came since, so that their cycles and
+/// slots can be counted anew.
+void LatencyState::pruneDeps(LatencyReg Reg, LatencyDepList &List, bool EndOfBlock) {
+  assert(_virtualCycle >= MaxCycles &&
+         "_virtualCycle >= LatencyDepRequirements::MAX_CYCLE_LATENCY");
+  erase_if(List, [&](Dep &D) {
+    if (EndOfBlock && D.type == LatencyDepType::ENTRY_DST)
+      return true;
+    D.flags |= getSyncsSince(D) | (hasJumpSince(D) ? Dep::SawJump : 0);
+    if (isSatisfied(D, Reg))
+      return true;
+    D.cycle = MaxCycles - getElapsed(D);
+    if (EndOfBlock)
+      D.slot = 0;
+    return false;
+  });
+}
+
+/// Does another register have an access that concerns the part that it shares with Reg?
+bool LatencyState::hasAliasedDeps(unsigned Reg) {
+  return any_of(getAliases(Reg), [&](const LatencyAlias &Alias) {
+    auto It = _regState.find(Alias.Reg);
+    return It != _regState.end() && any_of(It->second.deps, [&](const Dep &D) {
+             return (Alias.Lanes & ~D.getOverwrittenLanes()) != 0;
+           });
+  });
+}
+
+void LatencyState::rebase(bool EndOfBlock) {
+  pruneDeps(LatencyReg::ANY_REG, defaultDeps.deps, EndOfBlock);
+  for (auto &[Reg, State] : _regState) {
+    pruneDeps(Reg, State.deps, EndOfBlock);
+    llvm::sort(State.deps);
+  }
+  for (auto &[Reg, State] : _regState)
+    State.aliased = hasAliasedDeps(Reg);
+  if (defaultDeps.deps.empty())
+    _regState.remove_if(
+        [](const auto &Entry) { return Entry.second.deps.empty() && !Entry.second.aliased; });
+  _virtualCycle = MaxCycles;
+  lastShortSync = lastLongSync = 0;
+}
+
+BlockExitState LatencyState::takeExitState() {
+  rebase(/*EndOfBlock=*/true);
+  BlockExitState Exit;
+  Exit._regState = _regState;
+  // Most blocks leave no constant behind that somebody has to wait for.
+  if (_constRegLongSyncs.any())
+    Exit._constRegLongSyncs = _constRegLongSyncs;
+  if (_constRegShortSyncs.any())
+    Exit._constRegShortSyncs = _constRegShortSyncs;
+  Exit.constRamLocked = constRamLocked;
+  return Exit;
+}
+
+/// Adds an access that is pending on another way. Of two of one kind the later one counts, and a
+/// wait has only been seen when both have.
+static void mergeDep(LatencyDepList &List, const Dep &New) {
+  auto Same = find_if(List, [&](const Dep &D) {
+    return D.type == New.type && D.getOverwrittenLanes() == New.getOverwrittenLanes();
+  });
+  if (Same == List.end()) {
+    List.push_back(New);
+    return;
+  }
+  constexpr uint8_t Syncs = Requirements::BothSyncs;
+  Same->cycle = std::max(Same->cycle, New.cycle);
+  Same->slot = std::max(Same->slot, New.slot);
+  Same->flags = ((Same->flags | New.flags) & ~Syncs) | (Same->flags & New.flags & Syncs);
+}
+
+static void mergeRegStates(LatencyRegStateMap &Target, const LatencyRegState &Default,
+                           const LatencyRegStateMap &Source) {
+  for (const auto &[Reg, State] : Source) {
+    LatencyRegState &Merged = Target.insert({Reg, Default}).first->second;
+    for (const Dep &D : State.deps)
+      mergeDep(Merged.deps, D);
+    Merged.aliased |= State.aliased;
+  }
+}
+
+void LatencyState::loadEntryState(const BlockExitState &Entry) {
+  _constRegLongSyncs |= Entry._constRegLongSyncs;
+  _constRegShortSyncs |= Entry._constRegShortSyncs;
+  constRamLocked |= Entry.constRamLocked;
+  mergeRegStates(_regState, defaultDeps, Entry._regState);
+}
+
+void mergeExitState(BlockExitState &Entry, const BlockExitState &Exit) {
+  Entry._constRegLongSyncs |= Exit._constRegLongSyncs;
+  Entry._constRegShortSyncs |= Exit._constRegShortSyncs;
+  Entry.constRamLocked |= Exit.constRamLocked;
+  mergeRegStates(Entry._regState, LatencyRegState(), Exit._regState);
+}
+
+/// As sets: an empty vector equals one without bits.
+static bool haveSameBits(const BitVector &A, const BitVector &B) {
+  return !A.test(B) && !B.test(A);
+}
+
+bool exitStatesEqual(const BlockExitState &A, const BlockExitState &B) {
+  return haveSameBits(A._constRegLongSyncs, B._constRegLongSyncs) &&
+         haveSameBits(A._constRegShortSyncs, B._constRegShortSyncs) &&
+         A.constRamLocked == B.constRamLocked && A._regState.size() == B._regState.size() &&
+         all_of(A._regState, [&](const auto &Entry) {
+           auto It = B._regState.find(Entry.first);
+           return It != B._regState.end() && It->second == Entry.second;
+         });
+}
+
+} // namespace zgpu

@@ -1,0 +1,23 @@
+//===- Passes.h - Waits, jump marks and the last repairs ------------------===//
+
+#ifndef ZGPU_BACKEND_LATENCY_PASSES_H
+#define ZGPU_BACKEND_LATENCY_PASSES_H
+
+namespace llvm {
+class FunctionPass;
+}
+
+namespace zgpu {
+
+// In this order, on scheduled code with hardware registers.
+
+/// Marks where fibers meet again, and gives branches a block's end of their own.
+llvm::FunctionPass *createZGPUPreLatencyPass();
+/// Puts NOPs and waits where the hardware needs time.
+llvm::FunctionPass *createZGPULatencyHandler();
+/// Predicates short branches and works around the faults of single chips.
+llvm::FunctionPass *createZGPUPostLatencyPass();
+
+} // namespace zgpu
+
+#endif

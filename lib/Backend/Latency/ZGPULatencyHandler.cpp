@@ -1,0 +1,233 @@
+#include "Backend/Latency/ZGPULatencyHandler.h"
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Latency/Passes.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/ADT/DepthFirstIterator.h"
+#include "llvm/CodeGen/MachineDominators.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+#include <set>
+
+using namespace llvm;
+
+namespace zgpu {
+
+using Requirements = LatencyDepRequirements;
+
+bool ZGPULatencyHandler::runOnMachineFunction(MachineFunction &Function) {
+  setUp(Function);
+  findPreamble();
+  findRunOnceBlocks();
+  processBlocks();
+  for (MachineBasicBlock &MBB : *MF)
+    applyDeps(MBB, BlockDeps[MBB.getNumber()]);
+  TM->InitialInstrsOutOfStream = false;
+  return true;
+}
+
+void ZGPULatencyHandler::setUp(MachineFunction &Function) {
+  MF = &Function;
+  MF->RenumberBlocks();
+  TM = &getTargetMachine(*MF);
+  TII = TM->getInstrInfo();
+
+  const llvm::Function &F = MF->getFunction();
+  const unsigned Type = getShaderLangElement0(F.getParent());
+  isSpecialMain = F.getName() == "main" &&
+                  (Type == ShaderType::Geometry || Type == ShaderType::TessellationControl ||
+                   (Type == 4 && getShaderLangElement1(F.getParent()) == 12));
+  isKernel = zgpu::isKernel(F);
+  isEntryFunction = isKernel || F.getName() == "main";
+
+  BlockDeps.assign(MF->size(), {});
+}
+
+//===----------------------------------------------------------------------===//
+// The order of the blocks
+//===----------------------------------------------------------------------===//
+
+void ZGPULatencyHandler::findPreamble() {
+  PreambleBlocks.clear();
+  PreambleBlocks.resize(MF->size());
+  const CompileOptions &Opts = TM->getCompileOptions();
+  if (!Opts.EnableEarlyPreamble && !Opts.EnablePreamble)
+    return;
+  if (MachineBasicBlock *End = TM->getPreamble(*MF))
+    for (const MachineBasicBlock *MBB : inverse_depth_first(End))
+      PreambleBlocks.set(MBB->getNumber());
+}
+
+/// Numbers the blocks in reverse post-order. The shallowest successors are visited first, so a
+/// loop's body gets its numbers before the blocks behind the loop.
+static std::vector<MachineBasicBlock *> getBlockOrder(MachineFunction &MF,
+                                                      const MachineLoopInfo &Loops) {
+  using Pending = std::pair<MachineBasicBlock *, SmallVector<MachineBasicBlock *, 4>>;
+  std::vector<MachineBasicBlock *> PostOrder;
+  BitVector Seen(MF.size());
+  std::vector<Pending> Stack;
+  auto Push = [&](MachineBasicBlock *MBB) {
+    Seen.set(MBB->getNumber());
+    SmallVector<MachineBasicBlock *, 4> Successors(MBB->successors());
+    llvm::stable_sort(Successors, [&](const MachineBasicBlock *A, const MachineBasicBlock *B) {
+      return Loops.getLoopDepth(A) > Loops.getLoopDepth(B);
+    });
+    Stack.emplace_back(MBB, std::move(Successors));
+  };
+
+  Push(&MF.front());
+  while (!Stack.empty()) {
+    auto &[MBB, Successors] = Stack.back();
+    if (Successors.empty()) {
+      PostOrder.push_back(MBB);
+      Stack.pop_back();
+      continue;
+    }
+    MachineBasicBlock *Next = Successors.pop_back_val();
+    if (!Seen[Next->getNumber()])
+      Push(Next);
+  }
+  return std::vector<MachineBasicBlock *>(PostOrder.rbegin(), PostOrder.rend());
+}
+
+/// Marks the blocks that lie, in the order of the code, between a jump back and its target.
+static BitVector findLoopRanges(const MachineFunction &MF) {
+  std::vector<int> Changes(MF.size() + 1);
+  for (const MachineBasicBlock &MBB : MF)
+    for (const MachineBasicBlock *Target : MBB.successors())
+      if (Target->getNumber() <= MBB.getNumber()) {
+        ++Changes[Target->getNumber()];
+        --Changes[MBB.getNumber() + 1];
+      }
+  BitVector InRange(MF.size());
+  int Open = 0;
+  for (unsigned I = 0; I != MF.size(); ++I)
+    if ((Open += Changes[I]) > 0)
+      InRange.set(I);
+  return InRange;
+}
+
+void ZGPULatencyHandler::findRunOnceBlocks() {
+  constexpr unsigned Unreached = ~0u;
+  OrderNumbers.assign(MF->size(), Unreached);
+  runOnceBlocks.clear();
+  runOnceBlocks.resize(MF->size());
+  if (MF->size() < 2) {
+    Order = {&MF->front()};
+    OrderNumbers[0] = 0;
+    runOnceBlocks.set(0);
+    return;
+  }
+
+  MachineDominatorTree Dominators(*MF);
+  MachineLoopInfo Loops(Dominators);
+  Order = getBlockOrder(*MF, Loops);
+  for (unsigned I = 0; I != Order.size(); ++I)
+    OrderNumbers[Order[I]->getNumber()] = I;
+
+  // A cycle with a second way in: a jump back to a block that doesn't dominate it.
+  const bool IsIrreducible = any_of(Order, [&](MachineBasicBlock *MBB) {
+    return any_of(MBB->successors(), [&](MachineBasicBlock *Target) {
+      return OrderNumbers[Target->getNumber()] <= OrderNumbers[MBB->getNumber()] &&
+             !Dominators.dominates(Target, MBB);
+    });
+  });
+
+  MachineBasicBlock *ExitDominator = nullptr;
+  for (MachineBasicBlock *MBB : Order)
+    if (MBB->succ_empty())
+      ExitDominator =
+          ExitDominator ? Dominators.findNearestCommonDominator(ExitDominator, MBB) : MBB;
+
+  const BitVector LoopRanges = findLoopRanges(*MF);
+  for (MachineBasicBlock *MBB : Order) {
+    const unsigned Number = MBB->getNumber();
+    if (PreambleBlocks[Number] || (!LoopRanges[Number] && !IsIrreducible &&
+                                   (!ExitDominator || Dominators.dominates(MBB, ExitDominator))))
+      runOnceBlocks.set(Number);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Walking the blocks
+//===----------------------------------------------------------------------===//
+
+void ZGPULatencyHandler::processBlocks() {
+  // An empty first block gets an instruction that can wait for the start.
+  MachineBasicBlock &Entry = MF->front();
+  if (!getEntryRequirements().isEmpty() && all_of(Entry, [](const MachineInstr &MI) {
+        return ZGPUInstrInfo::isInitialInstruction(MI.getOpcode());
+      }))
+    BuildMI(Entry, Entry.end(), DebugLoc(), TII->get(ZGPU::NOP)).addImm(0).addImm(Mod::ComponentX);
+
+  // Outside kernels of one language half and full constants don't overlap.
+  LatencyState State(TII->getRegisterInfo(), !isShaderLangPair7(MF->getFunction().getParent()));
+  std::vector<BlockExitState> EntryStates(MF->size());
+  std::vector<std::optional<BlockExitState>> ExitStates(MF->size());
+  std::vector<unsigned> Visits(MF->size());
+  std::set<unsigned> Worklist{0}; // order numbers: nothing is walked before what leads to it
+
+  while (!Worklist.empty()) {
+    MachineBasicBlock &MBB = *Order[*Worklist.begin()];
+    Worklist.erase(Worklist.begin());
+    const unsigned Number = MBB.getNumber();
+
+    constexpr unsigned MaxVisits = 100000;
+    if (++Visits[Number] == MaxVisits) {
+      errs() << "Probable infinite loop in ZGPULatencyHandler at BB#" << Number << '\n';
+      assert(false);
+    }
+
+    State.resetForBlock(/*Reentrant=*/!runOnceBlocks[Number]);
+    for (const MachineBasicBlock *Pred : MBB.predecessors())
+      if (const auto &Exit = ExitStates[Pred->getNumber()])
+        mergeExitState(EntryStates[Number], *Exit);
+    State.loadEntryState(EntryStates[Number]);
+    processBlock(BlockDeps[Number], State, MBB);
+
+    BlockExitState Exit = State.takeExitState();
+    if (!ExitStates[Number] || !exitStatesEqual(*ExitStates[Number], Exit))
+      for (const MachineBasicBlock *Successor : MBB.successors())
+        Worklist.insert(OrderNumbers[Successor->getNumber()]);
+    ExitStates[Number] = std::move(Exit);
+  }
+}
+
+Requirements ZGPULatencyHandler::getEntryRequirements() const {
+  constexpr uint8_t StartCycles = 5;
+  if (isSpecialMain || !isEntryFunction)
+    return {StartCycles, Requirements::BothSyncs};
+  if (isKernel)
+    return {0, Requirements::LongSync};
+  return {};
+}
+
+void ZGPULatencyHandler::processBlock(LatencyDeps &Deps, LatencyState &State,
+                                      MachineBasicBlock &MBB) {
+  Deps.clear();
+  Requirements AtStart = &MBB == &MF->front() ? getEntryRequirements() : Requirements();
+  const bool InEarlyPreamble =
+      TM->getCompileOptions().EnableEarlyPreamble && PreambleBlocks[MBB.getNumber()];
+
+  for (const MachineInstr &MI : MBB) {
+    assert(State.currentSlot < 0xFFFFFFFE && "_index < 0xfffffffeu");
+    State.currentSlot = (State.currentSlot & ~1u) + 2;
+    // Initial instructions are over before the function starts.
+    if (!AtStart.isEmpty() && !ZGPUInstrInfo::isInitialInstruction(MI.getOpcode())) {
+      if (MI.getOpcode() == ZGPU::SHPS)
+        AtStart.nops = 0;
+      Deps.push_back({State.currentSlot, AtStart});
+      AtStart = {};
+    }
+    processInstr(State, Deps, MI, InEarlyPreamble);
+  }
+  assert(AtStart.isEmpty() && "added && \"no real instr in first MBB\"");
+}
+
+char ZGPULatencyHandler::ID = 0;
+
+static PassEntry<ZGPULatencyHandler> Entry("ZGPULatencyHandler", "ZGPU Latency Handler");
+
+FunctionPass *createZGPULatencyHandler() { return new ZGPULatencyHandler; }
+
+} // namespace zgpu

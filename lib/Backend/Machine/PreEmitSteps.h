@@ -1,0 +1,25 @@
+//===- PreEmitSteps.h - The larger steps of the pre-emit pass -------------===//
+//
+// Each works on one function and returns whether it has changed it.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_BACKEND_MACHINE_PREEMITSTEPS_H
+#define ZGPU_BACKEND_MACHINE_PREEMITSTEPS_H
+
+namespace llvm {
+class MachineFunction;
+}
+
+namespace zgpu {
+
+// FakeRegisters.cpp
+
+/// Does without the stack pointer when it only ever holds one constant.
+bool foldStackPointer(llvm::MachineFunction &MF);
+/// Gives the registers that only code generation knows a place in hardware.
+bool mapFakeRegisters(llvm::MachineFunction &MF);
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,286 @@
+//===- ZGPUPreEmit.cpp - Brings finished code into the form that is written ===//
+//
+// The first of the last passes: registers are allocated and the order is final. What is left of the
+// compiler's own instructions and registers goes, and the code gets the form that the latency
+// passes and the encoder expect. The steps stand in runOnMachineFunction; those with more than a
+// few lines have files of their own, see PreEmitSteps.h.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Machine/Passes.h"
+#include "Backend/Machine/PreEmitSteps.h"
+#include "Backend/Registers/PhysRegLiveness.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/PassEntry.h"
+#include "Foundation/SymbolInfo.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/Debug.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+class ZGPUPreEmit : public MachineFunctionPass {
+public:
+  static char ID;
+  ZGPUPreEmit() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "ZGPU pre-emit pass"; }
+
+  bool runOnMachineFunction(MachineFunction &Function) override {
+    MF = &Function;
+    TM = &getTargetMachine(*MF);
+    TII = TM->getInstrInfo();
+    const Module &M = *MF->getFunction().getParent();
+    const CompileOptions &Opts = TM->getCompileOptions();
+
+    if (getShaderLangElement0(&M) < ShaderType::Geometry && isShaderLangElement1InMask(&M))
+      splitSymbolRegisters();
+    bool Changed = orderSources();
+    Changed |= removePseudos();
+    if (ZGPUTargetMachine::countDefinedFunctions(M) == 1)
+      Changed |= foldStackPointer(*MF);
+    Changed |= mapFakeRegisters(*MF);
+    if (Opts.EnableEarlyPreamble)
+      checkEarlyPreamble();
+    Changed |= moveConstantStoresUp();
+    if (Opts.EnableLastGPRUse)
+      recomputeLiveIns(*MF);
+    return Changed;
+  }
+
+private:
+  void splitSymbolRegisters();
+  bool orderSources();
+  bool removePseudos();
+  void lowerStackAdjust(MachineInstr &MI);
+  void checkEarlyPreamble() const;
+  bool isEarlyPreambleValid() const;
+  bool moveConstantStoresUp();
+
+  MachineFunction *MF = nullptr;
+  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUInstrInfo *TII = nullptr;
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Symbols with more than four components
+//===----------------------------------------------------------------------===//
+
+/// The driver places inputs in units of four components, so a larger one becomes several.
+void ZGPUPreEmit::splitSymbolRegisters() {
+  constexpr unsigned PackedInput = 9, GroupSize = 4, AllComponents = 15;
+  constexpr Mod::Field Slot{0, 20}, ComponentMask{18, 4};
+  SmallVector<ZGPUSymbolRegInfo, 4> Large;
+  for (const ZGPUSymbolRegInfo &Symbol : make_range(TM->symbolRegs_begin(), TM->symbolRegs_end()))
+    if (Symbol.category == PackedInput && Symbol.numComponents > GroupSize && Symbol.value &&
+        any_of(Symbol.value->users(), [](const User *U) { return isa<Instruction>(U); }))
+      Large.push_back(Symbol);
+
+  for (const ZGPUSymbolRegInfo &Old : Large) {
+    auto *Global = cast<GlobalVariable>(Old.value);
+    TM->removeSymbolReg(Old.vreg);
+    for (unsigned C = 0; C < Old.numComponents; C += GroupSize) {
+      ZGPUSymbolRegInfo New = Old;
+      New.numComponents = std::min(Old.numComponents - C, GroupSize);
+      New.location = Slot.set(Old.location, Slot.get(Old.location) + C);
+      New.componentMask =
+          ComponentMask.set(Old.componentMask, AllComponents >> (GroupSize - New.numComponents));
+      for (uint32_t *Reg : {&New.hwReg, &New.hwReg2})
+        if (*Reg != ZGPUSymbolRegInfo::NoRegister)
+          *Reg += C;
+      New.vreg = Old.vreg + C;
+      auto *Part =
+          new GlobalVariable(*Global->getParent(), Global->getValueType(), /*isConstant=*/false,
+                             GlobalValue::PrivateLinkage, UndefValue::get(Global->getValueType()),
+                             Global->getName() + "[" + Twine(C / GroupSize) + "]");
+      Part->copyAttributesFrom(Global);
+      New.value = Part;
+      TM->addSymbolReg(New.vreg, New);
+    }
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Order of sources
+//===----------------------------------------------------------------------===//
+
+/// Do the first two sources mean the same in either order?
+static bool isOrderFree(const MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+#define ORDERED_SOURCES(Opcode) case ZGPU::Opcode:
+#define ORDERED_EQUALITY(Opcode)
+#include "Backend/Machine/OrderedSources.def"
+    return true;
+#define ORDERED_SOURCES(Opcode)
+#define ORDERED_EQUALITY(Opcode) case ZGPU::Opcode:
+#include "Backend/Machine/OrderedSources.def"
+    {
+      constexpr int64_t Equal = 4, NotEqual = 5;
+      const int64_t Condition = MI.getOperand(3).getImm();
+      return Condition == Equal || Condition == NotEqual;
+    }
+  default:
+    return false;
+  }
+}
+
+static void swapSources(MachineInstr &MI) {
+  MachineOperand &A = MI.getOperand(1), &B = MI.getOperand(2);
+  const Register OldA = A.getReg();
+  const bool WasKilled = A.isKill();
+  A.setReg(B.getReg());
+  A.setIsKill(B.isKill());
+  B.setReg(OldA);
+  B.setIsKill(WasKilled);
+
+  const uint64_t Old = ZGPUInstrInfo::getInstrModifiers(MI);
+  constexpr uint64_t Increments = Mod::Source0Increments | Mod::Source1Increments;
+  uint64_t New = Mod::source(0).set(Old, Mod::source(1).get(Old));
+  New = Mod::source(1).set(New, Mod::source(0).get(Old)) & ~Increments;
+  New |= Old & Mod::Source0Increments ? Mod::Source1Increments : 0;
+  New |= Old & Mod::Source1Increments ? Mod::Source0Increments : 0;
+  ZGPUInstrInfo::setInstrModifiers(MI, New);
+}
+
+/// Puts the lower register first, so that like instructions look alike.
+bool ZGPUPreEmit::orderSources() {
+  bool Changed = false;
+  for (MachineBasicBlock &MBB : *MF)
+    for (MachineInstr &MI : MBB) {
+      if (!isOrderFree(MI) || !MI.getOperand(1).isReg() || !MI.getOperand(2).isReg())
+        continue;
+      const Register A = MI.getOperand(1).getReg(), B = MI.getOperand(2).getReg();
+      const TargetRegisterClass *RC = ZGPURegisterInfo::getPhysRegClass(A);
+      if (A <= B || RC != ZGPURegisterInfo::getPhysRegClass(B) ||
+          !ZGPURegisterInfo::isGeneralPurposeRegisterClass(RC))
+        continue;
+      swapSources(MI);
+      Changed = true;
+    }
+  return Changed;
+}
+
+//===----------------------------------------------------------------------===//
+// Instructions of the compiler
+//===----------------------------------------------------------------------===//
+
+/// Pseudo instructions that the encoder knows.
+static bool isWritten(const MachineInstr &MI) {
+  return ZGPUInstrInfo::isInitialInstruction(MI.getOpcode()) || MI.isInlineAsm() ||
+         MI.getOpcode() == ZGPU::PROFILE_BUFFER_BASE_PTR;
+}
+
+bool ZGPUPreEmit::removePseudos() {
+  bool Changed = false;
+  for (MachineBasicBlock &MBB : *MF)
+    for (MachineInstr &MI : make_early_inc_range(MBB)) {
+      if (MI.getOpcode() == ZGPU::STACKADJUST) {
+        lowerStackAdjust(MI);
+      } else if (ZGPUInstrInfo::isFakeInstruction(MI) || ZGPU::isGenericOpcode(MI.getOpcode())) {
+        if (isWritten(MI))
+          continue;
+        assert((!MI.isCopy() || MI.isIdentityCopy()) && "a copy of registers is left");
+        MI.eraseFromParent();
+        Changed = true;
+      }
+    }
+  return Changed;
+}
+
+/// The frame is laid out by now, so its size is known.
+void ZGPUPreEmit::lowerStackAdjust(MachineInstr &MI) {
+  constexpr int64_t MinImm = -1024, MaxImm = 1023;
+  const int64_t Size = MF->getFrameInfo().getStackSize();
+  if (Size >= MinImm && Size <= MaxImm) {
+    MI.setDesc(TII->get(ZGPU::IADDri));
+    MI.getOperand(2).setImm(Size);
+    return;
+  }
+  // Behind a barrier, where this stands, no register holds anything yet.
+  const Register Temporary =
+      ZGPURegisterInfo::getRegForRegFileMode(ZGPU::R1_a, *TM, /*AllowVGPR=*/false);
+  MachineBasicBlock &MBB = *MI.getParent();
+  BuildMI(MBB, MI, MI.getDebugLoc(), TII->get(ZGPU::IMOVri), Temporary).addImm(Size).addImm(0);
+  BuildMI(MBB, MI, MI.getDebugLoc(), TII->get(ZGPU::IADDrr), ZGPU::HW_SP)
+      .addReg(ZGPU::HW_SP)
+      .addReg(Temporary)
+      .addImm(0);
+  MI.eraseFromParent();
+}
+
+//===----------------------------------------------------------------------===//
+// Preamble
+//===----------------------------------------------------------------------===//
+
+/// Can the scalar pipe, which runs the early preamble, run MI?
+static bool isEarlyPreambleInstr(const MachineInstr &MI) {
+  auto IsUniform = [](const MachineOperand &Op) {
+    const TargetRegisterClass *RC = ZGPURegisterInfo::getPhysRegClass(Op.getReg());
+    return ZGPURegisterInfo::isUGPRRegisterClass(RC) ||
+           ZGPURegisterInfo::isConstRegisterClass(RC) || RC == &ZGPU::HWRCRegClass;
+  };
+  if (!ZGPUInstrInfo::isPreambleCandidateOp(MI))
+    return false;
+  const unsigned First = ZGPUInstrInfo::isAliasInstruction(MI); // it names an output
+  for (unsigned I = First; I < MI.getNumOperands(); ++I)
+    if (const MachineOperand &Op = MI.getOperand(I); Op.isReg() && Op.getReg() && !IsUniform(Op))
+      return false;
+  return true;
+}
+
+bool ZGPUPreEmit::isEarlyPreambleValid() const {
+  if (TM->getFirstBlockAfterPreamble(*MF) == &MF->front())
+    return true;
+  bool IsInside = false;
+  for (const MachineBasicBlock &MBB : *MF)
+    for (const MachineInstr &MI : MBB) {
+      if (MI.getOpcode() == ZGPU::SHPE)
+        return true;
+      IsInside |= MI.getOpcode() == ZGPU::SHPS;
+      if (IsInside && !isEarlyPreambleInstr(MI))
+        return false;
+    }
+  return true;
+}
+
+void ZGPUPreEmit::checkEarlyPreamble() const {
+  if (isEarlyPreambleValid())
+    return;
+  MF->print(dbgs());
+  llvm_unreachable("invalid code for early preamble");
+}
+
+/// Brings the stores of shared constants to the start of the preamble's last block, in their order.
+bool ZGPUPreEmit::moveConstantStoresUp() {
+  MachineBasicBlock *End = TM->getPreamble(*MF);
+  if (!End)
+    return false;
+  bool Changed = false;
+  auto Front = End->begin();
+  for (MachineInstr &MI : make_early_inc_range(*End)) {
+    if (!LDSTInstrInfo::isSTOREsc(MI))
+      continue;
+    if (MI.getIterator() == Front) {
+      ++Front;
+      continue;
+    }
+    End->splice(Front, End, MI);
+    Changed = true;
+  }
+  return Changed;
+}
+
+char ZGPUPreEmit::ID = 0;
+
+static PassEntry<ZGPUPreEmit> Entry("ZGPUPreEmit", "ZGPU pre-emit pass");
+
+FunctionPass *createZGPUPreEmit() { return new ZGPUPreEmit; }
+
+} // namespace zgpu

@@ -33,7 +33,7 @@ struct AsmItem {
     Condition, ///< suffixes of the mnemonic
     Types,
     Dimension,
-    Rest, ///< all operands from First on
+    Rest, ///< all operands from First on, but for the modifier word
   };
   ItemKind Kind = Operands;
   unsigned First = 0, Last = 0, Base = 0, Offset = 0;

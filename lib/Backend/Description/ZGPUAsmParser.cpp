@@ -1,7 +1,7 @@
 //===- ZGPUAsmParser.cpp - Reads what the printer writes ------------------===//
 //
 // The line becomes a list of tokens. Each opcode with the mnemonic is tried in turn, by the items
-// of its text: first with registers of exactly its classes, then also with others. When none fits,
+// of its text: first with registers of exactly its classes, then with others too. When none fits,
 // the error is where the one that came furthest got stuck.
 //
 //===----------------------------------------------------------------------===//
@@ -84,14 +84,21 @@ static const std::vector<unsigned> &getOpcodes(StringRef Mnemonic) {
 
 namespace {
 
+/// Which registers an opcode accepts.
+enum class Precision {
+  OfOpcode,  ///< those of its classes
+  OfSources, ///< its results may be converted, and only arithmetic cares for the width of sources
+  Uniform,   ///< the sources of arithmetic have one width, whichever it is
+};
+
 /// Reads the operands of one opcode. Each read function returns false when the tokens don't fit;
 /// the attempt is over then, and Expected says what was missing at token Next.
 class Attempt {
 public:
-  Attempt(ArrayRef<AsmToken> Tokens, unsigned Next, uint64_t Word, unsigned Opcode, bool IsStrict,
+  Attempt(ArrayRef<AsmToken> Tokens, unsigned Next, uint64_t Word, unsigned Opcode, Precision Match,
           MCContext &Context)
       : Tokens(Tokens), Next(Next), Word(Word), Opcode(Opcode), Desc(ZGPUInsts[Opcode]),
-        IsStrict(IsStrict), Context(Context) {}
+        Match(Match), Context(Context) {}
 
   bool read(StringRef Suffix);
   MCInst getInst() const;
@@ -127,6 +134,8 @@ private:
   bool readNumber(int64_t &Value);
   bool readOffset(unsigned OpNum);
   bool readVirtualRegister(unsigned &Reg);
+  bool readRest(bool IsFirst);
+  bool acceptsRegister(unsigned OpNum, unsigned Reg) const;
   bool setRegister(unsigned OpNum, unsigned Reg);
   void set(unsigned OpNum, MCOperand Op) { Operands[OpNum] = Op; }
 
@@ -141,7 +150,7 @@ private:
   uint64_t Word;
   unsigned Opcode;
   const MCInstrDesc &Desc;
-  bool IsStrict;
+  Precision Match;
   MCContext &Context;
   std::vector<MCOperand> Operands;
   std::string Expected;
@@ -188,17 +197,26 @@ static bool fitsClass(unsigned Reg, unsigned ClassID) {
   }
 }
 
-/// Must the precision be right? Arithmetic reads registers of one width; results can be converted,
-/// and the other classes of instructions take both.
-static bool hasFixedPrecision(const MCInstrDesc &Desc, unsigned OpNum) {
+static bool isArithmeticSource(const MCInstrDesc &Desc, unsigned OpNum) {
   const unsigned Class = ZGPUInstrInfo::getInstrClass(Desc.getOpcode());
   return OpNum >= Desc.getNumDefs() &&
          (Class == ZGPU::ZIC_ALU2 || Class == ZGPU::ZIC_ALU3 || Class == ZGPU::ZIC_EFU);
 }
 
+bool Attempt::acceptsRegister(unsigned OpNum, unsigned Reg) const {
+  if (!mayBeRegister(OpNum))
+    return false;
+  const unsigned FirstSource = Desc.getNumDefs();
+  if (Match == Precision::Uniform && isArithmeticSource(Desc, OpNum))
+    return OpNum == FirstSource || !Operands[FirstSource].isReg() ||
+           fitsClass(Operands[FirstSource].getReg(), ZGPU::HalfRCRegClassID) ==
+               fitsClass(Reg, ZGPU::HalfRCRegClassID);
+  return fitsClass(Reg, Desc.OpInfo[OpNum].RegClass) ||
+         (Match != Precision::OfOpcode && !isArithmeticSource(Desc, OpNum));
+}
+
 bool Attempt::setRegister(unsigned OpNum, unsigned Reg) {
-  if (!mayBeRegister(OpNum) || ((IsStrict || hasFixedPrecision(Desc, OpNum)) &&
-                                !fitsClass(Reg, Desc.OpInfo[OpNum].RegClass)))
+  if (!acceptsRegister(OpNum, Reg))
     return fail(describe(OpNum));
   set(OpNum, MCOperand::createReg(Reg));
   return true;
@@ -310,13 +328,15 @@ bool Attempt::readValue(unsigned OpNum) {
   if (unsigned Reg; readVirtualRegister(Reg))
     return setRegister(OpNum, Reg);
   if (is(AsmToken::Identifier) && !isWord("h")) {
-    if (unsigned Reg = matchRegisterName(token().getString())) {
+    const StringRef Name = token().getString();
+    if (unsigned Reg = matchRegisterName(Name)) {
       if (!setRegister(OpNum, Reg))
         return false;
-    } else if (mayBeRegister(OpNum) || matchRegisterGroup(token().getString()).first) {
+    } else if (!Name.startswith("stack.") && // until a register and an offset take its place
+               (mayBeRegister(OpNum) || matchRegisterGroup(Name).first)) {
       return fail(describe(OpNum));
     } else {
-      MCSymbol *Symbol = Context.getOrCreateSymbol(token().getString());
+      MCSymbol *Symbol = Context.getOrCreateSymbol(Name);
       set(OpNum, MCOperand::createExpr(MCSymbolRefExpr::create(Symbol, Context)));
     }
     ++Next;
@@ -326,7 +346,8 @@ bool Attempt::readValue(unsigned OpNum) {
 }
 
 /// One operand for each place from First to Last: "r0.xyz", "r0.z-r1.y", "{r0.x, r3.y}", "_" or one
-/// number for all. Places at the end that the text leaves out get null registers.
+/// number for all. Places at the end that the text leaves out get null registers, numbered from
+/// HW_NULL0 on; behind "_" in braces all are HW_NULL0.
 bool Attempt::readGroup(unsigned First, unsigned Last) {
   if (!readModifiers(First))
     return false;
@@ -350,6 +371,11 @@ bool Attempt::readGroup(unsigned First, unsigned Last) {
       ++Next;
       if (First + Count > Last)
         return fail("'}'");
+      if (isWord("_")) {
+        for (++Next; First + Count <= Last; ++Count)
+          set(First + Count, MCOperand::createReg(ZGPU::HW_NULL0));
+        break;
+      }
       if (!readValue(First + Count++))
         return false;
     } while (is(AsmToken::Comma));
@@ -520,6 +546,28 @@ bool Attempt::readItem(const AsmItem &Item) {
   }
 }
 
+/// The further operands of a variadic instruction.
+bool Attempt::readRest(bool IsFirst) {
+  while (!is(AsmToken::EndOfStatement)) {
+    if (!IsFirst && !take(AsmToken::Comma, "','"))
+      return false;
+    IsFirst = false;
+    unsigned Reg;
+    int64_t Value;
+    if (readVirtualRegister(Reg)) {
+      Operands.push_back(MCOperand::createReg(Reg));
+    } else if (is(AsmToken::Identifier) && matchRegisterName(token().getString())) {
+      Operands.push_back(MCOperand::createReg(matchRegisterName(token().getString())));
+      ++Next;
+    } else if (readNumber(Value)) {
+      Operands.push_back(MCOperand::createImm(Value));
+    } else {
+      return fail("a register or a number");
+    }
+  }
+  return true;
+}
+
 bool Attempt::read(StringRef Suffix) {
   const AsmText Text = getAsmText(Opcode);
   Operands.assign(Desc.getNumOperands(), MCOperand::createImm(0));
@@ -539,7 +587,7 @@ bool Attempt::read(StringRef Suffix) {
       if (!readValue(Item.First))
         return false;
     } else if (Item.Kind == AsmItem::Rest) {
-      break;
+      return readRest(IsFirst);
     } else if ((!IsFirst && !take(AsmToken::Comma, "','")) || !readItem(Item)) {
       return false;
     }
@@ -553,7 +601,9 @@ MCInst Attempt::getInst() const {
   Inst.setOpcode(Opcode);
   for (const MCOperand &Op : Operands)
     Inst.addOperand(Op);
-  if (getAsmText(Opcode).HasModifierWord)
+  if (Desc.isVariadic())
+    Inst.addOperand(MCOperand::createImm(Word));
+  else if (getAsmText(Opcode).HasModifierWord)
     Inst.getOperand(Desc.getNumOperands() - 1).setImm(Word);
   return Inst;
 }
@@ -624,15 +674,15 @@ std::optional<AsmError> parseAsmInstruction(StringRef Line, MCContext &Context, 
   SetVector<StringRef> Expected;
   std::vector<std::string> Texts; // what Expected points to
   Texts.reserve(4096);
-  for (bool IsStrict : {true, false})
+  for (Precision Match : {Precision::OfOpcode, Precision::OfSources, Precision::Uniform})
     for (auto [Name, Suffix] : {std::pair(Mnemonic, StringRef()), Mnemonic.rsplit('.')})
       for (unsigned Opcode : getOpcodes(Name)) {
-        Attempt Try(Tokens, Start + 1, Word, Opcode, IsStrict, Context);
+        Attempt Try(Tokens, Start + 1, Word, Opcode, Match, Context);
         if (Try.read(Suffix)) {
           Inst = Try.getInst();
           return std::nullopt;
         }
-        if (!IsStrict || Try.getPosition() < Furthest)
+        if (Match != Precision::OfSources || Try.getPosition() < Furthest)
           continue;
         if (Try.getPosition() > Furthest)
           Expected.clear();

@@ -178,7 +178,7 @@ static bool isReg(const MCInst &MI, unsigned OpNum, unsigned Reg) {
   return MI.getOperand(OpNum).isReg() && MI.getOperand(OpNum).getReg() == Reg;
 }
 
-/// The first of the null registers at the end of a group, counted from HW_NULL0.
+/// The first of the null registers at the end of a group, when they are numbered from HW_NULL0 on.
 static unsigned dropNullRegs(const MCInst &MI, unsigned First, unsigned Last) {
   for (unsigned Start = std::max<int>(First, int(Last) - 3); Start <= Last; ++Start) {
     unsigned I = Start;
@@ -204,8 +204,11 @@ void ZGPUInstPrinter::printOperandGroup(const MCInst &MI, unsigned First, unsign
   printOperandModifiers(MI, First, OS);
 
   const MCOperand &Front = MI.getOperand(First);
-  unsigned I = First + 1;
-  if (Front.isReg()) {
+  unsigned I = First + 1, FirstNull = Last + 1;
+  while (FirstNull != First && isReg(MI, FirstNull - 1, ZGPU::HW_NULL0))
+    --FirstNull;
+  const bool EndsInSameNulls = FirstNull < Last;
+  if (Front.isReg() && !EndsInSameNulls) {
     while (I != End && isReg(MI, I, Front.getReg() + (I - First)))
       ++I;
     if (I == End) {
@@ -236,11 +239,14 @@ void ZGPUInstPrinter::printOperandGroup(const MCInst &MI, unsigned First, unsign
     }
   }
 
-  OS << '{';
-  for (I = First; I != End; ++I) {
-    OS << (I == First ? "" : ", ");
+  const char *Separator = "{";
+  for (I = First; I != (EndsInSameNulls ? FirstNull : End); ++I) {
+    OS << Separator;
     printValue(MI, I, OS);
+    Separator = ", ";
   }
+  if (EndsInSameNulls)
+    OS << Separator << '_';
   OS << '}';
 }
 

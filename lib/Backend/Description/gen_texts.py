@@ -136,6 +136,7 @@ def main():
             text = items(cls, name, form, operands)
             if 'variable_ops' in ins:
                 text.append(f'*{len(operands)}')
+                has_word = True
             coordinates = [i for i, (_, each) in enumerate(operands) if each == 'c0']
             if cls == 'LDST' and re.match('A.*BA[su]', name):
                 text.insert(0, f'.dim{coordinates[0] + 1}')   # the second one

@@ -42,7 +42,8 @@ TEST_F(InstructionText, PrintsAndReadsBack) {
       {"$r0_a = FADDdr 12, $r1_a, 1", "\t\tadd.f\tr0.x, l[12], r1.x;"},
       {"FSTOREp $hw_sp, -8, $r2_a, $hw_null0, $hw_null1, $hw_null2, 1, 1",
        "\t\tstp.f32\tp[sp-8], r2.x, 1;"},
-      {"$r0_a, $r0_b, $hw_null0, $hw_null1 = FSAMi $r1_a, $r1_b, $hw_null0, $hw_null1, $hw_null2, 0, "
+      {"$r0_a, $r0_b, $hw_null0, $hw_null1 = FSAMi $r1_a, $r1_b, $hw_null0, $hw_null1, $hw_null2, "
+       "0, "
        "0, 0, 0, 2, 2, 64, 0, 0, 0, 1",
        "\t\tsam.f\tr0.xy, r1.xy, 0, 2, attrs=64;"},
       {"$r0_d, $r1_a, $r1_b, $r1_c = VFLOADg64 $r4_a, $r4_b, 16, 4, 1",
@@ -51,12 +52,17 @@ TEST_F(InstructionText, PrintsAndReadsBack) {
        "\t\tldg.v.f32\t{r0.x, r5.x, r_null0, r2.x}, g[r4.x], 4;"},
       {"$r0_a = AADDBAs32i $hw_null0, $hw_null1, $r1_a, $r1_b, $hw_null0, 7, $r2_a, 0, 1, 0, 0, 1",
        "\t\tatomic.add.b.a.s32.2d\tr0.x, _, r1.xy, 7, r2.x, one=1;"},
+      {"FSTOREp %stack.0, 4, $r2_a, $hw_null0, $hw_null0, $hw_null0, 1, 1",
+       "\t\tstp.f32\tp[stack.0+4], {r2.x, _}, 1;"},
+      {"$r0_a = IINSERT $r1_a, $hw_a0, $r2_a, 3, 4097",
+       "\t(sy)\tiinsert\tr0.x, r1.x, a0, r2.x, 3;"},
+      {"$hr0_a = IMUL16rr $hr1_a, $hr1_b, 1", "\t\tmul.s16\thr0.x, hr1.x, hr1.y;"},
       {"NOP 2, 4097", "\t(sy)(rpt2)\tnop;"},
       {"END 0", "\t\tend;"},
   };
   for (auto [Instr, Text] : Cases) {
     SCOPED_TRACE(Instr);
-    MachineCode Source(Instr);
+    MachineCode Source(Instr, "stack: [ { id: 0, size: 4 } ]\n");
     const MCInst Inst = lowerToMCInst(Source[0], Context);
     EXPECT_EQ(print(Inst), Text);
     MCInst Back;
@@ -67,7 +73,7 @@ TEST_F(InstructionText, PrintsAndReadsBack) {
     for (unsigned I = 0; I + 1 < Inst.getNumOperands(); ++I)
       if (Inst.getOperand(I).isReg())
         EXPECT_EQ(Back.getOperand(I).getReg(), Inst.getOperand(I).getReg());
-      else
+      else if (Inst.getOperand(I).isImm())
         EXPECT_EQ(int32_t(Back.getOperand(I).getImm()), int32_t(Inst.getOperand(I).getImm()));
   }
 }
@@ -99,6 +105,8 @@ static MCInst makeExample(unsigned Opcode) {
       Inst.addOperand(MCOperand::createReg(ZGPU::R1_a + I));
     }
   }
+  if (Desc.isVariadic())
+    Inst.addOperand(MCOperand::createImm(1));
   return Inst;
 }
 
@@ -124,13 +132,14 @@ TEST_F(InstructionText, ErrorsSayWhatWasExpectedWhere) {
       {"(rpt8)add.f r0.x, r1.x, r2.x", 2, "expected a number below 8 behind rpt"},
       {"(foo)add.f r0.x, r1.x, r2.x", 2, "expected sy, ss, ul, jp, rpt or nop"},
       {"mul.u24 r0.x, r1.x, hr1.x", 21, "expected a full register or l[...] or a number"},
+      {"add.f r0.x, hr1.x, r1.x", 20, "expected a half register or l[...] or a number"},
       {"rcp r0.x r1.x", 10, "expected ','"},
       {"rcp r0.x, r1.x, r2.x", 15, "expected the end of the instruction"},
       {"rcp (abs)r0.x, r1.x", 6, "expected a modifier of results: even, pos, neg, sat or shr"},
       {"rcp r0.x, (sat)r1.x", 12, "expected a modifier of sources: neg, abs, absneg or r"},
       {"cmps.f.lx r0.x, r1.x, r2.x", 11, "expected a condition behind the mnemonic"},
       {"mad.f32 r0.x, r1.x, 1, r2.x", 21, "expected a full register"},
-      {"rcp r0.x, r60.x", 11, "expected a full register"},
+      {"rcp r0.x, r60.x", 11, "expected a full register or a half register"},
   };
   for (const auto &Case : Cases) {
     MCInst Inst;

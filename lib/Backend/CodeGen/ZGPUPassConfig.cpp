@@ -2,6 +2,7 @@
 #include "Backend/CodeGen/BackendSwitches.h"
 #include "Backend/CodeGen/PassDisableFlags.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Encoding/Validator/InstructionValidator.h"
 #include "Backend/Latency/Passes.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Preparation/Passes.h"
@@ -188,6 +189,8 @@ void ZGPUPassConfig::addPreEmitPass() {
     addPass(createZGPULatencyHandler());
   if (Opts.EnableWaveSizeStats)
     addPass(createCollectWaveSizeStats());
+  if (!Opts.NoInstrValidation)
+    addPass(createZGPUInstructionValidator());
 }
 
 } // namespace zgpu

@@ -2,6 +2,7 @@
 #include "Assembly/Disassembler/Listing.h"
 #include "Backend/Encoding/InlineAsm.h"
 #include "Backend/Encoding/ObjectFormat.h"
+#include "Backend/Encoding/Validator/InstructionChecker.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
@@ -91,6 +92,8 @@ TEST(Encoder, WordsReadAsTheInstruction) {
     Encoding Result(Code);
     EXPECT_EQ(Result.Error.value_or(""), "");
     EXPECT_EQ(Result.getText(), Text);
+    // The validator must not stand in the way of it.
+    EXPECT_EQ(runProtected([&] { InstructionChecker(*Code.MF).run(); }).value_or(""), "");
   }
 }
 

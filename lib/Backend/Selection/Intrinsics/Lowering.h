@@ -38,6 +38,13 @@ bool ZGPUHandleClamp(ZGPUFastISel &S, const llvm::CallInst &Call);
 void ZGPUEmitUnsignedMulHi(ZGPUFastISel &S, llvm::Register Dst, llvm::Register A, llvm::Register B,
                            uint64_t Mods);
 
+// ---- Which argument of the kernel a value comes from (KernelArguments.cpp) ----
+
+/// The argument that is stored into the stack object from which I loads, null when there is none.
+const llvm::Argument *findArgumentStoredToAlloca(const llvm::Instruction &I);
+/// The argument behind V. It must be one, also after casts and a detour over the stack.
+const llvm::Argument *findImageIdArgument(const llvm::Value *V);
+
 // ---- Groups of registers (RegisterGroups.cpp) ----
 
 bool ZGPUHandleCombine(ZGPUFastISel &S, const llvm::CallInst &Call);
@@ -120,11 +127,19 @@ bool ZGPUHandleLdc(ZGPUFastISel &S, const llvm::CallInst &Call);
 /// A load of data that was moved into constant registers (PromotedConstantLoads.cpp). False: this
 /// one has to go to memory.
 bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const llvm::CallInst &Call);
+/// Reads the components of Call that somebody wants from constant registers. First is a stable
+/// number, and a0 is added to it. Where InRange is given and 0, the result is 0.
+void emitIndexedConstReads(ZGPUFastISel &S, const llvm::CallInst &Call, uint32_t First, int Offset,
+                           llvm::Register InRange);
 /// Reg + Number, in a new full register.
 llvm::Register emitAddNumber(ZGPUFastISel &S, llvm::Register Reg, uint32_t Number);
 
 // ---- Preloads of constant buffers (ConstantPreloads.cpp) ----
 
+/// The first constant component of the argument that the call's "arg_id" names.
+uint32_t getConstBaseOfArgument(ZGPUFastISel &S, const llvm::CallInst &Call);
+/// a1 = the constant component Base + 4 * Row: where a preload begins to write.
+void setPreloadDestination(ZGPUFastISel &S, uint32_t Base, const llvm::Value *Row);
 bool ZGPUHandleLdck(ZGPUFastISel &S, const llvm::CallInst &Call);
 
 // ---- Preloads of other memory, shared constants (MemoryPreloads.cpp) ----

@@ -213,6 +213,49 @@ static bool readsOnlyComponents(const CallInst &Call) {
   });
 }
 
+/// Components that are written and read one by one needn't stay together.
+static void releaseGroup(ZGPUFastISel &S, const CallInst &Call, Register Dst) {
+  if (Call.getType()->isVectorTy() && readsOnlyComponents(Call) &&
+      S.getHintType(Dst) == ZGPURI::RegMustVec)
+    S.clearRegAllocationHintRange(Dst, ZGPURI::VecRegHint{S.getHintWord(Dst)}.getNumRegs());
+}
+
+void emitIndexedConstReads(ZGPUFastISel &S, const CallInst &Call, uint32_t First, int Offset,
+                           Register InRange) {
+  const unsigned Move = InRange                              ? ZGPU::BSELECTarr
+                        : Call.getType()->isFPOrFPVectorTy() ? ZGPU::FMOVra
+                                                             : ZGPU::IMOVra;
+  const Register Dst = S.getRegForValue(&Call);
+  const unsigned Mask = ZGPUFastISel::getUsedComponentMask(&Call);
+  for (unsigned C = 0; Mask >> C; ++C) {
+    if (!(Mask >> C & 1))
+      continue;
+    MachineInstrBuilder MIB = S.emit(Move, Dst + C)
+                                  .addReg(ZGPU::fromStableReg(First))
+                                  .addReg(ZGPU::HW_A0)
+                                  .addImm(Offset + int(C));
+    if (InRange)
+      MIB.addReg(InRange).addReg(InRange);
+    MIB.addImm(S.addUniformityFlags(Call, Mod::ComponentX));
+  }
+  releaseGroup(S, Call, Dst);
+}
+
+static void emitDirectReads(ZGPUFastISel &S, const CallInst &Call, const PromotedRange &Range) {
+  const Register Dst = S.getRegForValue(&Call);
+  const int Limit = ZGPUTargetMachine::getConstRegFileSize(*Call.getModule()) * RowSize;
+  const unsigned Mask = ZGPUFastISel::getUsedComponentMask(&Call);
+  for (unsigned C = 0; Mask >> C; ++C) {
+    const int Offset = Range.Offset + int(C);
+    if (!(Mask >> C & 1))
+      continue;
+    assert((std::abs(Offset) <= Limit) && "Offset too large or too small");
+    S.buildInstr_r(ZGPU::FMOVrr, Dst + C, Register(ZGPU::fromStableReg(Range.First + Offset)),
+                   S.addUniformityFlags(Call, 0));
+  }
+  releaseGroup(S, Call, Dst);
+}
+
 bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const CallInst &Call) {
   enum { IsBindless = 1 };
   if (Call.getMetadata("uniform.load") ||
@@ -221,45 +264,20 @@ bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const CallInst &Call) {
   const uint64_t Flags = cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue();
   if (!isa<ConstantInt>(Call.getArgOperand(2)) && !(Flags & IsBindless))
     return false;
-
-  const unsigned Mask = ZGPUFastISel::getUsedComponentMask(&Call);
-  if (!Mask)
+  if (!ZGPUFastISel::getUsedComponentMask(&Call))
     return true;
+
   PromotedRange Range = getPromotedRange(S, Call);
   const bool IsRelative = !isa<ConstantInt>(Call.getArgOperand(3));
   const Register InRange = IsRelative ? emitIndex(S, Call, Range) : Register();
-  const Register Dst = S.getRegForValue(&Call);
   if (&Call == S.ProfileBufferBase) {
     S.ProfileBufferMarker->getOperand(0).setReg(ZGPU::fromStableReg(Range.First));
     S.ProfileBufferMarker->getOperand(1).setReg(ZGPU::fromStableReg(Range.First + 1));
   }
-
-  const uint64_t Mods = S.addUniformityFlags(Call, IsRelative ? Mod::ComponentX : 0);
-  const unsigned Move = InRange                              ? ZGPU::BSELECTarr
-                        : Call.getType()->isFPOrFPVectorTy() ? ZGPU::FMOVra
-                                                             : ZGPU::IMOVra;
-  for (unsigned C = 0; Mask >> C; ++C) {
-    if (!(Mask >> C & 1))
-      continue;
-    const int Offset = Range.Offset + int(C);
-    if (!IsRelative) {
-      assert(((unsigned)std::abs(Offset) <=
-              ZGPUTargetMachine::getConstRegFileSize(*Call.getModule()) * RowSize) &&
-             "Offset too large or too small");
-      S.buildInstr_r(ZGPU::FMOVrr, Dst + C, Register(ZGPU::fromStableReg(Range.First + Offset)),
-                     Mods);
-      continue;
-    }
-    MachineInstrBuilder MIB = S.emit(Move, Dst + C);
-    MIB.addReg(ZGPU::fromStableReg(Range.First)).addReg(ZGPU::HW_A0).addImm(Offset);
-    if (InRange)
-      MIB.addReg(InRange).addReg(InRange);
-    MIB.addImm(Mods);
-  }
-  // The components are written one by one and needn't stay together.
-  if (Call.getType()->isVectorTy() && readsOnlyComponents(Call) &&
-      S.getHintType(Dst) == ZGPURI::RegMustVec)
-    S.clearRegAllocationHintRange(Dst, ZGPURI::VecRegHint{S.getHintWord(Dst)}.getNumRegs());
+  if (IsRelative)
+    emitIndexedConstReads(S, Call, Range.First, Range.Offset, InRange);
+  else
+    emitDirectReads(S, Call, Range);
   return true;
 }
 

@@ -12,15 +12,16 @@ namespace zgpu {
 // The resource
 //===----------------------------------------------------------------------===//
 
-ResourceAccess getResourceAccess(ZGPUFastISel &S, const CallInst &Call, bool IsBindless) {
+ResourceAccess getResourceAccess(ZGPUFastISel &S, const CallInst &Call, bool IsBindless,
+                                 unsigned HeapOperand, unsigned NumberOperand) {
   ResourceAccess Resource;
   Resource.IsBindless = IsBindless;
-  auto *Heap = dyn_cast<ConstantInt>(Call.getArgOperand(1));
+  auto *Heap = dyn_cast<ConstantInt>(Call.getArgOperand(HeapOperand));
   assert(Heap && "Wrong operand for BaseID");
   const bool HasHeap = IsBindless && !Heap->isMinusOne();
   Resource.Heap = HasHeap ? uint32_t(Heap->getZExtValue()) : 0;
 
-  const Value *Index = Call.getArgOperand(2);
+  const Value *Index = Call.getArgOperand(NumberOperand);
   if (auto *Number = dyn_cast<ConstantInt>(Index)) {
     Resource.Number = Number->getSExtValue();
     if (Resource.Number >= 0)

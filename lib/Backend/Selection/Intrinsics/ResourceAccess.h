@@ -40,7 +40,8 @@ struct ResourceAccess {
 };
 
 /// Finds the resource of a call. What the instruction has no room for is moved into a register.
-ResourceAccess getResourceAccess(ZGPUFastISel &S, const llvm::CallInst &Call, bool IsBindless);
+ResourceAccess getResourceAccess(ZGPUFastISel &S, const llvm::CallInst &Call, bool IsBindless,
+                                 unsigned HeapOperand = 1, unsigned NumberOperand = 2);
 
 /// The descriptor word of an access to a buffer or an image.
 class BufferDescriptor {

@@ -1,0 +1,110 @@
+//===- FiberQueries.cpp - Varyings in local memory, fibers and waves ------===//
+//
+// Short intrinsics that are one or two instructions each.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/ConversionCodes.h"
+#include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Intrinsics/ResourceAccess.h"
+#include "Backend/Selection/ZGPUFastISel.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+using Source = ZGPUFastISel::Source;
+
+//===----------------------------------------------------------------------===//
+// Varyings
+//===----------------------------------------------------------------------===//
+
+/// Loads a varying at the three corners of the triangle, or at the first one only.
+static bool emitLocalVaryingLoad(ZGPUFastISel &S, const CallInst &Call, const Value *Offset) {
+  constexpr uint64_t NumImmediates = 8192;
+  constexpr unsigned NumCorners = 3;
+  auto *Number = dyn_cast<ConstantInt>(Offset);
+  const bool IsImmediate = Number && uint32_t(Number->getZExtValue()) < NumImmediates;
+  const Register OffsetReg = IsImmediate ? Register() : S.getRegForValue(Offset);
+  const Register Dst = S.getRegForValue(&Call);
+  const unsigned Count = ZGPUFastISel::getUsedComponentMask(&Call) <= 1 ? 1 : NumCorners;
+  if (Count > 1)
+    S.setVectorRegHints(Dst, ZGPURI::RegMustVec, Count, 0);
+
+  MachineInstrBuilder MIB = S.emit(IsImmediate ? ZGPU::LDLVi : ZGPU::LDLVm);
+  addResults(MIB, Dst, std::min(Count, S.getNumRegsForValue(&Call)), NumCorners);
+  if (IsImmediate)
+    MIB.addImm(Number->getZExtValue());
+  else
+    MIB.addReg(OffsetReg).addImm(0);
+  MIB.addImm(Count).addImm(Mod::ComponentX);
+  S.ZTM.UsesLDLV = true;
+  return true;
+}
+
+bool ZGPUHandleLdlv(ZGPUFastISel &S, const CallInst &Call) {
+  return emitLocalVaryingLoad(S, Call, Call.getArgOperand(1));
+}
+
+bool ZGPUHandleGlVkLdlv(ZGPUFastISel &S, const CallInst &Call) {
+  return emitLocalVaryingLoad(S, Call, Call.getArgOperand(0));
+}
+
+//===----------------------------------------------------------------------===//
+// Fibers and waves
+//===----------------------------------------------------------------------===//
+
+/// Registers of other fibers are addressed from the base of the wave's.
+bool ZGPUHandleGetGprBase(ZGPUFastISel &S, const CallInst &Call) {
+  const TargetRegisterClass *Uniform = &ZGPU::UGPRCRegClass;
+  const Value *Operand = Call.getArgOperand(0);
+  const Register Dst = S.getRegForValue(&Call, Uniform);
+  Register Base;
+  if (auto *Number = dyn_cast<ConstantInt>(Operand)) {
+    Base = S.emitInst_r(ZGPU::GETGPRBASEi, Uniform, Source::imm(Number->getZExtValue()),
+                        Mod::ComponentX);
+  } else {
+    Register Src = S.MRI.createVirtualRegister(Uniform);
+    S.emitCopy(Src, S.getRegForValue(Operand, Uniform));
+    Base = S.emitInst_r(ZGPU::GETGPRBASEr, Uniform, Src, Mod::ComponentX);
+  }
+  S.emitCopy(Dst, Base);
+  S.ZTM.UsesGPRBase = true;
+  return true;
+}
+
+bool ZGPUHandleGetWid(ZGPUFastISel &S, const CallInst &Call) {
+  S.ZTM.MayShareRegisters = false;
+  S.buildInstr_r(ZGPU::GETWID, S.getRegForValue(&Call), Source::imm(0), Mod::ComponentX);
+  return true;
+}
+
+bool ZGPUHandleGetFiberId(ZGPUFastISel &S, const CallInst &Call) {
+  const EVT VT = getRegComponentVT(S.getLegalVT(Call.getType()));
+  assert((VT == MVT::i32 || VT == MVT::i16) && "Non-supported GetFiberID Type.");
+  S.buildInstr_r(VT == MVT::i32 ? ZGPU::GETFIBERID : ZGPU::GETFIBERID16, S.getRegForValue(&Call),
+                 Source::imm(0), Mod::ComponentX);
+  return true;
+}
+
+bool ZGPUHandleSubgroupSync(ZGPUFastISel &S, const CallInst &) {
+  S.emit(ZGPU::NOP).addImm(0).addImm(Mod::ComponentX | Mod::LongSync | Mod::ShortSync);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Conversion with a mode
+//===----------------------------------------------------------------------===//
+
+/// From float to half; the mode says how it rounds.
+bool ZGPUHandleF2Hpd(ZGPUFastISel &S, const CallInst &Call) {
+  const Value *V = Call.getArgOperand(0);
+  const EVT DstVT = S.getLegalVT(Call.getType()), SrcVT = S.getLegalVT(V->getType());
+  assert((DstVT == MVT::f16 && SrcVT == MVT::f32) && "Wrong data types in F2Hpd instructions");
+  const uint64_t Mode = cast<ConstantInt>(Call.getArgOperand(1))->getZExtValue();
+  S.buildInstr(ZGPU::F2HPDr, S.getRegForValue(&Call), S.getRegForValue(V), Source::imm(FloatToHalf),
+               Mod::Output.set(Mod::ComponentX, Mode));
+  return true;
+}
+
+} // namespace zgpu

@@ -39,7 +39,8 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewrite(MachineInstr &MI) {
     TII->copyPhysReg(*MI.getParent(), MI, MI.getDebugLoc(), Dst, Src, false);
     return Erase;
   }
-  if (ZGPUInstrInfo::mayAccessPrivateMemory(MI) && LDSTInstrInfo::getNumComponents(MI) > 1)
+  if (LDSTInstrInfo::isLoadStore(MI) && ZGPUInstrInfo::mayAccessPrivateMemory(MI) &&
+      LDSTInstrInfo::getNumComponents(MI) > 1)
     TM->applyPerFiberWaveSize(MF->getFunction());
   checkVectors(MI);
   if (!MI.isDebugInstr() && ZGPUInstrInfo::isTriviallyDead(MI, /*IgnoreKills=*/false))

@@ -187,6 +187,7 @@ void ZGPUPassConfig::addPreEmitPass() {
   addPass(createZGPUPreLatencyPass());
   if (!Opts.EnableSafeModeNop && !Opts.NoNopInsertion)
     addPass(createZGPULatencyHandler());
+  addPass(createZGPUPostLatencyPass());
   if (Opts.EnableWaveSizeStats)
     addPass(createCollectWaveSizeStats());
   if (!Opts.NoInstrValidation)

@@ -128,7 +128,7 @@ void ZGPUGlobalRegAlloc::reserveFixedRegisters() {
   const Function &F = MF->getFunction();
   bool IsCalled = !isKernel(F) && F.getName() != "main";
   unsigned InputReg = 0;
-  if (ZTM->CallReturnReg && (IsMaskKind || IsKind0Or2Or3))
+  if (ZTM->CallReturnReg) // the stack pointer of functions that call others
     InputReg = ZRI->getRegForRegFileMode(ZTM->CallReturnReg, *ZTM, /*AllowVGPR=*/false);
 
   const BitVector Reserved = ZRI->getReservedRegs(*MF); // must outlive the loop

@@ -218,12 +218,22 @@ public:
 
   std::string walk(uint64_t Seed) {
     std::mt19937_64 Random(Seed);
+    const bool Predicate = Random() % 2; // of predicated code
+    bool IsActive = true;
     constexpr unsigned MaxBlocks = 30;
     const MachineBasicBlock *MBB = &MF.front();
     for (unsigned I = 0; I != MaxBlocks; ++I) {
-      for (const MachineInstr &MI : *MBB)
-        if (std::string Text = step(MI); !Text.empty())
-          return Text;
+      for (const MachineInstr &MI : *MBB) {
+        const unsigned Opcode = MI.getOpcode();
+        if (Opcode == ZGPU::PREDE)
+          IsActive = true;
+        // A fiber sees only what it runs itself.
+        if (IsActive || Opcode == ZGPU::PREDT || Opcode == ZGPU::PREDF)
+          if (std::string Text = step(MI); !Text.empty())
+            return Text;
+        if (Opcode == ZGPU::PREDT || Opcode == ZGPU::PREDF)
+          IsActive = (Opcode == ZGPU::PREDT) == Predicate;
+      }
       if (MBB->succ_empty())
         break;
       MBB = *std::next(MBB->succ_begin(), Random() % MBB->succ_size());

@@ -3,6 +3,7 @@
 
 #include "../MachineCode.h"
 #include "Backend/Latency/ZGPULatencyHandler.h"
+#include "Backend/Latency/ZGPUPostLatencyPass.h"
 #include "Foundation/Chips.h"
 #include "HazardChecker.h"
 #include <random>
@@ -152,9 +153,7 @@ public:
   std::string build(unsigned NumBlocks, unsigned NumInstrs) {
     std::string Text;
     for (unsigned Block = 0; Block != NumBlocks; ++Block) {
-      Text += ("bb." + Twine(Block) + ":\n").str();
-      for (unsigned I = 0, Count = pick(NumInstrs) + 1; I != Count; ++I)
-        Text += instr() + "\n";
+      Text += ("bb." + Twine(Block) + ":\n").str() + instrs(NumInstrs);
       if (Block + 1 == NumBlocks)
         Text += "END 1";
       else if (pick(3))
@@ -163,7 +162,20 @@ public:
     return Text;
   }
 
+  /// A branch with two short arms.
+  std::string buildIf() {
+    return "bb.0:\n" + instrs(8) + "$p0_a = FCMP32pri $r0_a, 0, 4, 1\nBRANCH $p0_a, %bb.2, 1\n" +
+           "bb.1:\n" + instrs(3) + "JUMP %bb.3, 1\nbb.2:\n" + instrs(3) + "bb.3:\n" + instrs(8) +
+           "END 1";
+  }
+
 private:
+  std::string instrs(unsigned MaxCount) {
+    std::string Text;
+    for (unsigned I = 0, Count = pick(MaxCount) + 1; I != Count; ++I)
+      Text += instr() + "\n";
+    return Text;
+  }
   unsigned pick(unsigned Count) { return Random() % Count; }
   std::string reg(StringRef File, unsigned Count, unsigned First = 0) {
     const unsigned N = First + pick(Count);
@@ -260,14 +272,23 @@ std::string findNeedlessWaits(MachineFunction &MF) {
   return OS.str();
 }
 
+bool isPredicated(const MachineFunction &MF) {
+  return any_of(MF, [](const MachineBasicBlock &MBB) {
+    return any_of(MBB, [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::PREDE; });
+  });
+}
+
 TEST_F(LatencyHandler, RandomFunctions) {
   const char *Text = getenv("ZGPU_LATENCY_RUNS");
   const unsigned Runs = Text ? atoi(Text) : 20;
+  unsigned NumPredicated = 0;
   for (uint32_t Chip : Chips)
-    for (unsigned NumBlocks : {1, 2, 6})
+    for (unsigned NumBlocks : {1, 2, 4, 6})
       for (unsigned Seed = 0; Seed != Runs; ++Seed) {
         selectChip(Chip);
-        const std::string Body = RandomCode(Seed).build(NumBlocks, NumBlocks == 1 ? 40 : 8);
+        RandomCode Random(Seed);
+        const std::string Body =
+            NumBlocks == 4 ? Random.buildIf() : Random.build(NumBlocks, NumBlocks == 1 ? 40 : 8);
         MachineCode Code(Body);
         ZGPULatencyHandler().runOnMachineFunction(*Code.MF);
         const unsigned Walks = NumBlocks == 1 ? 1 : 20;
@@ -276,7 +297,14 @@ TEST_F(LatencyHandler, RandomFunctions) {
             << Body;
         if (NumBlocks == 1)
           ASSERT_EQ(findNeedlessWaits(*Code.MF), "") << Code.print();
+
+        // What the last pass changes must not bring two instructions closer together.
+        Code.TM->getCompileOptions().EnablePredication = true;
+        ZGPUPostLatencyPass().runOnMachineFunction(*Code.MF);
+        ASSERT_EQ(findHazard(*Code.MF, Walks, Seed), "") << "predicated, seed " << Seed;
+        NumPredicated += isPredicated(*Code.MF);
       }
+  EXPECT_GT(NumPredicated, Runs);
 }
 
 } // namespace

@@ -1,0 +1,83 @@
+#include "Backend/Latency/ZGPUPostLatencyPass.h"
+#include "Backend/Latency/Passes.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/PassEntry.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+bool ZGPUPostLatencyPass::runOnMachineFunction(MachineFunction &Function) {
+  MF = &Function;
+  TM = &getTargetMachine(*MF);
+  TII = TM->getInstrInfo();
+  M = MF->getFunction().getParent();
+
+  insertShareModeEndBarrier();
+  checkInitialOutputs();
+  predicateShortBranches();
+  insertBinningStoreFence();
+  padRelativeAluAfterMova();
+  padShortShader();
+  limitOutstandingMemoryAccesses();
+  padPredicationEnd();
+  syncAfterGenericStores();
+  syncLocalVaryingLoads();
+  repeatLastPreambleStoreSc();
+  syncPreambleEndForLargeConstStore();
+  syncLDCAUBeforeSHPE();
+  padTrivialShaderEnd();
+  padAddrRegMoveBeforeBranch();
+  checkNoBack2BackAVGS();
+  insertDummySampleAfterPreamble();
+  decideWaveSizeMode();
+  return true;
+}
+
+/// With a single initial fetch, some outputs force it into the shader's own instructions.
+void ZGPUPostLatencyPass::checkInitialOutputs() {
+  constexpr Mod::Field SymbolID{8, 8};
+  if (!TM->InitialInstrsOutOfStream || TM->ITexCount != 1)
+    return;
+  for (const ZGPUSymbolRegInfo &Symbol : make_range(TM->symbolRegs_begin(), TM->symbolRegs_end())) {
+    const unsigned ID = SymbolID.get(Symbol.componentMask);
+    if (ID == 132 || ID == 133 || ID == 155 || ID == 156) {
+      TM->InitialInstrsOutOfStream = false;
+      return;
+    }
+  }
+}
+
+/// Private memory of halves, and kernels without any, is laid out for each fiber by itself, which
+/// brings its own wave size.
+void ZGPUPostLatencyPass::decideWaveSizeMode() {
+  const Function &F = MF->getFunction();
+  bool UsesPrivateMemory = false, UsesHalves = false;
+  for (const MachineBasicBlock &MBB : *MF)
+    for (const MachineInstr &MI : MBB) {
+      UsesPrivateMemory |= LDSTInstrInfo::isPrivateAccess(MI);
+      UsesHalves |= LDSTInstrInfo::isHalfPrivateAccess(MI);
+    }
+  if (UsesHalves)
+    TM->applyPerFiberWaveSize(F);
+
+  if (!isShaderLangPair7(M)) {
+    if (UsesPrivateMemory || TM->isPerFiberModeApplied())
+      return;
+    assert(TM->WSizeModePerFiberMode <= Wavesize_Double && "no such wave size");
+    TM->setWaveMode(TM->WSizeModePerFiberMode);
+  } else if (!isKernel(F)) {
+    if (UsesPrivateMemory)
+      TM->setFunctionAttribute(&F, FuncAccessesPrivateMem, 1);
+  } else if (!UsesPrivateMemory && !TM->getFunctionAttribute(&F, FuncAccessesPrivateMem)) {
+    TM->applyPerFiberWaveSize(F);
+  }
+}
+
+char ZGPUPostLatencyPass::ID = 0;
+
+static PassEntry<ZGPUPostLatencyPass> Entry("ZGPUPostLatencyPass", "ZGPU Post Latency Pass");
+
+FunctionPass *createZGPUPostLatencyPass() { return new ZGPUPostLatencyPass; }
+
+} // namespace zgpu

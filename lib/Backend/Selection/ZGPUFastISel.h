@@ -551,6 +551,8 @@ private:
 
   // Values.
   enum class AddressStep { Next, Base, Done, Failed };
+  const llvm::Value *findFoldingEnd(const llvm::Value *V, ZGPUAddressMode &AM,
+                                    unsigned MaxDispBits);
   AddressStep foldGEP(const llvm::Value *&V, ZGPUAddressMode &AM, unsigned MaxDispBits,
                       bool UseAliasBase);
   AddressStep foldAddress(const llvm::Value *&V, ZGPUAddressMode &AM, unsigned MaxDispBits,

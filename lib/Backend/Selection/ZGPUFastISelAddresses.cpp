@@ -167,10 +167,48 @@ ZGPUFastISel::AddressStep ZGPUFastISel::foldAddress(const Value *&V, ZGPUAddress
   }
 }
 
+/// Blocks that were selected before have registers only for what somebody wanted then. When the way
+/// from V leads to a value without one, the address ends at the last value that has one. Adds up
+/// the displacement until there; null when there is no such problem.
+const Value *ZGPUFastISel::findFoldingEnd(const Value *V, ZGPUAddressMode &AM,
+                                          unsigned MaxDispBits) {
+  const BasicBlock *Current = FuncInfo.MBB->getBasicBlock();
+  const Value *End = nullptr;
+  int32_t EndDisp = 0;
+  ZGPUAddressMode Trial = AM;
+  for (;;) {
+    auto *I = dyn_cast<Instruction>(V);
+    const bool IsForeign = I && !isa<AllocaInst>(I) && I->getParent() != Current;
+    if (IsForeign && lookUpRegForValue(I)) {
+      End = I;
+      EndDisp = Trial.Disp;
+    }
+    auto *GEP = dyn_cast<GEPOperator>(V);
+    APInt Offset(DL.getIndexTypeSizeInBits(
+                     V->getType()->isPointerTy() ? V->getType() : Type::getInt8PtrTy(Context)),
+                 0);
+    if (GEP && !GEP->getType()->isVectorTy() && GEP->accumulateConstantOffset(DL, Offset) &&
+        addDisplacement(Trial, Offset.getSExtValue(), MaxDispBits)) {
+      V = GEP->getPointerOperand();
+      continue;
+    }
+    if (isa<BitCastOperator>(V) && V->getType()->isPointerTy()) {
+      V = cast<Operator>(V)->getOperand(0);
+      continue;
+    }
+    if (!IsForeign || !End || lookUpRegForValue(I))
+      return nullptr;
+    AM.Disp = EndDisp;
+    return End;
+  }
+}
+
 bool ZGPUFastISel::computeAddress(const Value *V, ZGPUAddressMode &AM, bool GVOnly,
                                   unsigned MaxDispBits, bool UseAliasBase, unsigned Depth) {
   if (Depth == 0 && V->getType()->isPointerTy())
     AM.AddressSpace = V->getType()->getPointerAddressSpace();
+  if (const Value *End = findFoldingEnd(V, AM, MaxDispBits))
+    return useValueAsBase(End, AM, MaxDispBits);
   for (;; ++Depth, UseAliasBase = false) {
     switch (foldAddress(V, AM, MaxDispBits, UseAliasBase, Depth == 0)) {
     case AddressStep::Next:

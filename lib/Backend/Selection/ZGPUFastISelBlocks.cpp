@@ -89,6 +89,8 @@ bool ZGPUFastISel::selectPHINodes(const BasicBlock &B, bool Forward) {
       Register Reg = getRegForValue(V);
       if (!Reg)
         return false;
+      if (Reg.isPhysical()) // a PHI reads virtual registers only
+        moveToGPR(Reg, getLegalVT(V->getType()), /*Force=*/true);
       for (unsigned C = 0, E = getNumRegComponents(getLegalVT(In.Phi->getType())); C != E; ++C)
         MachineInstrBuilder(*MF, *NextPhi++).addReg(Reg + C).addMBB(P);
     }

@@ -16,6 +16,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Recovery.h"
 #include "llvm/Analysis/MemoryLocation.h"
 #include "llvm/Analysis/ValueTracking.h"
 
@@ -240,7 +241,9 @@ bool ZGPUFastISel::selectLoad(const Instruction &I) {
 
   if (Load.getType()->isStructTy()) {
     const unsigned Size = DL.getTypeAllocSize(Load.getType());
-    assert(Size % 4 == 0 && "Only support structs with sizes that are multiples of 4 bytes");
+    if (Size % 4 != 0)
+      jumpToRecoveryPoint(
+          "Size%4==0 && \"Only support structs with sizes that are multiples of 4 bytes\"");
     Register First = createResultRegs(&ZGPU::FullRCRegClass, Size / 4, ZGPURI::RegNone);
     if (First)
       UpdateValueMap(&Load, First, Size / 4);

@@ -81,10 +81,9 @@ void ZGPUFastISel::storeRegsToRegArray(const RegArrayAccess &Access, unsigned Of
 
 void ZGPUFastISel::storeConstToRegArray(const RegArrayAccess &Access, unsigned Offset,
                                         unsigned Count, const Constant *C, MVT Type) {
-  assert(C &&
-         (isa<ConstantInt>(C) || isa<ConstantFP>(C) || isa<ConstantAggregateZero>(C) ||
-          isa<ConstantDataSequential>(C) || isa<ConstantVector>(C)) &&
-         "Invalid constant value");
+  if (!C || !(isa<ConstantInt>(C) || isa<ConstantFP>(C) || isa<ConstantAggregateZero>(C) ||
+              isa<ConstantDataSequential>(C) || isa<ConstantVector>(C)))
+    assert(false && "Invalid constant value");
   MVT VT = Type.isValid() ? Type : Access.ComponentType;
   unsigned Opcode = TII.getMoveOpcodeForVT(VT, true, false, false);
   ArrayDestination To = chooseDestination(*this, Access, Offset, Count);

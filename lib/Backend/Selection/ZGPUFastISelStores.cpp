@@ -10,6 +10,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Recovery.h"
 
 using namespace llvm;
 
@@ -232,8 +233,9 @@ bool ZGPUFastISel::selectStore(const Instruction &I) {
 
   if (V->getType()->isStructTy()) {
     const unsigned Size = DL.getTypeAllocSize(V->getType());
-    assert(Size % 4 == 0 &&
-           "Currently only support structs with sizes that are multiple of 4 bytes for load/store");
+    if (Size % 4 != 0)
+      jumpToRecoveryPoint("Size%4==0 && \"Currently only support structs with sizes that are "
+                          "multiple of 4 bytes for load/store\"");
     if (isa<Constant>(V))
       return Size == 0;
     Register First = createResultRegs(&ZGPU::FullRCRegClass, Size / 4, ZGPURI::RegNone);
@@ -258,10 +260,9 @@ bool ZGPUFastISel::selectStore(const Instruction &I) {
     for (unsigned C = 0; C != Count; ++C)
       Regs[C] = First + C;
   }
-  for (unsigned C = 1; C < Count; ++C) {
-    const unsigned VReg_Prev = Regs[C - 1], VReg_Curr = Regs[C];
-    assert(VReg_Curr == (VReg_Prev + 1) && "Non consecutive registers");
-  }
+  for (unsigned C = 1; C < Count; ++C)
+    if (Regs[C] != Regs[C - 1] + 1)
+      jumpToRecoveryPoint("VReg_Curr == (VReg_Prev+1) && \"Non consecutive registers\"");
 
   // A long vector falls into groups when nobody else needs it whole.
   const bool ClearHints = VT.isVector() && VT.getVectorNumElements() > MaxGroup && V->hasOneUse();

@@ -265,7 +265,7 @@ bool ZGPUFastISel::selectShuffleVector(const Instruction &I) {
   const EVT VT = getLegalVT(I.getType());
   const unsigned ElementRegs =
       getNumRegComponents(VT) / cast<FixedVectorType>(I.getType())->getNumElements();
-  const int SourceSize = cast<FixedVectorType>(Shuffle.getOperand(0)->getType())->getNumElements();
+  const int LHSVWidth = cast<FixedVectorType>(Shuffle.getOperand(0)->getType())->getNumElements();
   const Register Dst = getRegForValue(&I);
   const EVT MoveVT = getRegComponentVT(VT).getSizeInBits() <= 16 ? MVT::f16 : MVT::f32;
   const unsigned Move = TII.getMoveOpcodeForVT(MoveVT, false, false, false);
@@ -281,11 +281,11 @@ bool ZGPUFastISel::selectShuffleVector(const Instruction &I) {
 
   int Element = 0;
   for (int MaskVal : Shuffle.getShuffleMask()) {
-    assert(MaskVal < SourceSize * 2 && "shufflevector mask index out of range!");
-    const Register Source = MaskVal < 0 ? Register() : Sources[MaskVal >= SourceSize];
+    assert(MaskVal < LHSVWidth * 2 && "shufflevector mask index out of range!");
+    const Register Source = MaskVal < 0 ? Register() : Sources[MaskVal >= LHSVWidth];
     for (unsigned C = 0; C != ElementRegs; ++C, ++Element)
       if (Source)
-        buildInstr_r(Move, Dst + Element, Register(Source + MaskVal % SourceSize * ElementRegs + C),
+        buildInstr_r(Move, Dst + Element, Register(Source + MaskVal % LHSVWidth * ElementRegs + C),
                      1);
       else
         TII.buildZeroInit(*FuncInfo.MBB, FuncInfo.InsertPt, Dst + Element, MoveVT);

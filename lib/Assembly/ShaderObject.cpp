@@ -52,7 +52,7 @@ std::vector<SectionEntry> buildSectionTable(const ShaderObject &Object) {
   for (uint32_t Type = 0; Type < NumSections; ++Type) {
     const RawSection &Section = Object.sections[Type];
     SectionEntry Entry = {Type, uint32_t(Offset), 0, 0, 0};
-    if (Sections[Type].Storage == SectionStorage::Raw) {
+    if (Sections[Type].Storage != SectionStorage::Records) {
       Entry.SectSize = Section.bytes.size();
       Entry.count = Section.count;
       Entry.entrySize = Section.entrySize;
@@ -61,7 +61,7 @@ std::vector<SectionEntry> buildSectionTable(const ShaderObject &Object) {
       Entry.count = Section.bytes.size() / RecordSize;
       Entry.entrySize = RecordSize;
     }
-    Offset += Sections[Type].Storage == SectionStorage::None ? 0 : Section.bytes.size();
+    Offset += Section.bytes.size();
     if (Offset > UINT32_MAX)
       return {};
     Table.push_back(Entry);

@@ -31,7 +31,7 @@ namespace zgpu {
 enum class SectionStorage : uint8_t {
   Records, ///< as records of one size
   Raw,     ///< as bytes, with the counts of the section table
-  None     ///< not at all: it is always empty
+  None     ///< as Raw, but only the compiler fills it: it is empty in an object that was read
 };
 SectionStorage getSectionStorage(uint32_t Type);
 

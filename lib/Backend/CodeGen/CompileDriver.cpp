@@ -12,11 +12,13 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/CodeGen/CompileDriver.h"
+#include "Assembly/Disassembler/ObjectListing.h"
 #include "Backend/CodeGen/BackendSwitches.h"
 #include "Backend/CodeGen/CompileOptionsSetup.h"
 #include "Backend/CodeGen/ZGPUSimplePipeline.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Description/ZGPUTarget.h"
+#include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Backend/Machine/Passes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
@@ -129,6 +131,30 @@ static std::vector<Function *> getFunctionOrder(Module &M, ZGPUTargetMachine &TM
   return Order;
 }
 
+/// Hands the shader object, or the program as text, to the caller.
+static void writeResult(CompileJob &Job, ZGPUTargetMachine &TM) {
+  ObjectRequest Request;
+  Request.WithSourcePositions =
+      uintptr_t(Job.EmissionState) & 1 ||
+      (isShaderLangElement1Equal15(&Job.M) && TM.getCompileOptions().EncoderKind15Flag);
+  std::string Bytes = ZGPUMachineObjWriter(TM, Job.M, Request).write();
+  if (Bytes.empty())
+    jumpToRecoveryPoint("a function of the module has no machine code");
+  if (Job.Options.OutputFileType == 0) {
+    std::string Text;
+    raw_string_ostream OS(Text);
+    printShaderObjectAsAssembly(OS, ShaderObjectReader(Bytes));
+    Bytes = OS.str();
+    LlcAllocate allocator = Job.Allocate;
+    assert(allocator != NULL && "Cannot call null function pointer");
+    *Job.Object = static_cast<char *>(allocator(Bytes.size()));
+  } else {
+    *Job.Object = new char[Bytes.size()];
+  }
+  std::memcpy(*Job.Object, Bytes.data(), Bytes.size());
+  *Job.ObjectSize = Bytes.size();
+}
+
 /// ConfigT lists the passes.
 template <typename ConfigT>
 static void generateMachineCode(CompileJob &Job, ZGPUTargetMachine &TM) {
@@ -145,6 +171,8 @@ static void generateMachineCode(CompileJob &Job, ZGPUTargetMachine &TM) {
   if (Job.MachineCode)
     PM.add(createPrintMIRPass(*Job.MachineCode));
   runPasses(PM, Job.M, getFunctionOrder(Job.M, TM));
+  if (!Job.MachineCode && Job.Status == NoFailure)
+    writeResult(Job, TM);
 }
 
 static void runFullPipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &Overhead) {
@@ -235,8 +263,9 @@ uint32_t compile(CompileJob &Job) {
     return report(Job, LlcBadOptLevel, "veduri: invalid optimization level.\n");
   ChipSelectionScope Chip;
   if (!selectChip(Job.Options.ChipID))
-    return report(Job, LlcNoTarget, "veduri: error: there is no chip 0x" +
-                                        Twine::utohexstr(Job.Options.ChipID) + ".\n");
+    return report(Job, LlcNoTarget,
+                  "veduri: error: there is no chip 0x" + Twine::utohexstr(Job.Options.ChipID) +
+                      ".\n");
   std::unique_ptr<ZGPUTargetMachine> TM = createTargetMachine(Job, *T, Triple);
   if (!TM)
     return report(Job, LlcNoTarget,

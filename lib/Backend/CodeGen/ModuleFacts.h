@@ -97,7 +97,7 @@ struct ModuleFacts {
   unsigned KernelArgConstEnd = 0;
   bool ConstantsAligned = false;
   unsigned ConstPadding = 0;
-  unsigned ConstPaddingEncoding = 0; ///< hardware number of the register before the padding
+  unsigned ConstPaddingEncoding = 0; ///< hardware number of the last register of the padding
 
   // Registers in use, by their place in the classes of the register-file mode.
   llvm::BitVector UsedFullRegs, UsedHalfRegs;

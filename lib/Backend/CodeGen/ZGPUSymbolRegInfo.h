@@ -39,6 +39,7 @@ struct ZGPUSymbolRegInfo {
   uint32_t extra = 0; ///< the exit registers of an output
   uint32_t flags = 0;
   bool SkipAliasPromotion = false; ///< the output stays an ordinary register
+  uint32_t aliasMask = 0; ///< components of an output that an alias instruction delivers
 };
 
 } // namespace zgpu

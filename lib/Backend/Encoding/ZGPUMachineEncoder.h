@@ -43,6 +43,13 @@ public:
 
   /// The name of a block's label.
   std::string getLabel(const llvm::MachineBasicBlock &MBB) const;
+  /// By name, the word at each label. Functions bear their own names.
+  const std::map<std::string, uint32_t> &getLabels() const { return Labels; }
+  /// How many words the functions will have.
+  uint32_t getNumLabelledWords() const { return NumLabelledWords; }
+
+  /// Counts a register of a general or uniform class; others cost nothing.
+  void countRegister(uint32_t Number, const llvm::TargetRegisterClass *RC);
 
   std::vector<uint64_t> Words;
   CodeFacts Facts;
@@ -91,8 +98,6 @@ private:
   uint32_t getHWNumber(llvm::Register Reg) const;
   void countFullRegister(uint32_t Number, const RegClass *RC);
   void countHalfRegister(uint32_t Number, const RegClass *RC);
-  /// Counts a register of a general or uniform class; others cost nothing.
-  void countRegister(uint32_t Number, const RegClass *RC);
   void countRelativeRange(const MachineInstr &MI, const ZGPUOprndInfo &Info);
   static bool isFull(const MachineInstr &MI, const ZGPUOprndInfo &Info);
   /// A register of either precision as one number.

@@ -18,6 +18,7 @@
 #include "Backend/Selection/ZGPUISelLowering.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/KernelResources.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/Analysis.h"
 #include "llvm/CodeGen/CallingConvLower.h"
@@ -161,31 +162,6 @@ void ZGPUFastISel::lowerFormalArguments(const Function &F, ArrayRef<ISD::InputAr
 //===----------------------------------------------------------------------===//
 // Kernels
 //===----------------------------------------------------------------------===//
-
-/// The resource slots of the kernel's arguments, one for each; none when the module has no list.
-static SmallVector<uint32_t, 8> getKernelArgumentSlots(const Function &Kernel) {
-  SmallVector<uint32_t, 8> Slots;
-  const NamedMDNode *List = Kernel.getParent()->getNamedMetadata("opencl_resource_usage");
-  if (!List)
-    return Slots;
-  for (const MDNode *Node : List->operands()) {
-    if (Node->getNumOperands() == 0 ||
-        mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) != &Kernel)
-      continue;
-    for (const MDOperand &Operand : drop_begin(Node->operands())) {
-      auto *Entry = dyn_cast_or_null<MDNode>(Operand);
-      auto *Name = Entry && Entry->getNumOperands()
-                       ? dyn_cast_or_null<MDString>(Entry->getOperand(0))
-                       : nullptr;
-      if (!Name || Name->getString() != "opencl_kernel_argument_slot")
-        continue;
-      for (const MDOperand &Slot : drop_begin(Entry->operands()))
-        Slots.push_back(mdconst::extract<ConstantInt>(Slot)->getZExtValue());
-      return Slots;
-    }
-  }
-  return Slots;
-}
 
 namespace {
 

@@ -1,0 +1,154 @@
+//===- StageRecords.cpp - What holds for one stage only -------------------===//
+
+#include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Foundation/ModuleQueries.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+void ZGPUMachineObjWriter::writeStageRecords() {
+  if (Shader.HasMetaInfo) {
+    auto Read = [this](SectionType Type, StringRef Name) {
+      std::vector<uint32_t> Record(getRecordSize(Type) / sizeof(uint32_t));
+      readMetaWords(getGlobalInitializer(M, Name), Record);
+      auto *Begin = reinterpret_cast<const uint8_t *>(Record.data());
+      Object.sections[Type].bytes.assign(Begin, Begin + Record.size() * sizeof(uint32_t));
+    };
+    Read(SECT_STAGE_META_INFO, "__tessaly_DXMetaInfo");
+    writeDefaultConstantBuffer();
+    if (isKind(ObjectShaderType::Geometry) ||
+        (Object.header.flags & ObjectHasDummyGeometryStage &&
+         (isKind(ObjectShaderType::Vertex) || isKind(ObjectShaderType::Domain))))
+      Read(SECT_GEOMETRY_STAGE, "__tessaly_GSMetaInfo");
+    if (isKind(ObjectShaderType::Fragment))
+      Read(SECT_PIXEL_STAGE, "__tessaly_PSMetaInfo");
+    else if (isKind(ObjectShaderType::Hull))
+      Read(SECT_HULL_STAGE, "__tessaly_HSMetaInfo");
+    else if (isKind(ObjectShaderType::Domain))
+      Read(SECT_DOMAIN_STAGE, "__tessaly_DSMetaInfo");
+    else if (isComputeLike())
+      writeComputeInfo();
+    Object.sections[SECT_27].bytes.resize(getRecordSize(SECT_27)); // readers expect a record
+  }
+  if (isKind(ObjectShaderType::Compute))
+    writeMeshRecords();
+  if (isComputeLike())
+    writeComputeBuiltins();
+  addRecord(SECT_CONST_REG_COUNT,
+            std::array<uint32_t, 2>{0, (TM.ModuleMaxRCLevel + 1) & ~1u}); // levels come in pairs
+}
+
+//===----------------------------------------------------------------------===//
+// Compute shaders
+//===----------------------------------------------------------------------===//
+
+void ZGPUMachineObjWriter::writeComputeInfo() {
+  if (isShaderLangElement1Equal15(&M) && !TM.getLocalMemSize("main")) {
+    if (std::optional<uint32_t> Scratch = getNamedInt(M, "zgpu.local.scratch.mem.used"))
+      TM.addLocalMemSize("main", *Scratch);
+    TM.setLocalAddrAllocDone();
+  }
+
+  ComputeStageRecord Record = {};
+  Record.localLinearId = 252; // no register
+  if (const Function *Kernel = getComputeEntry()) {
+    const ZGPUTargetMachine::Dimensions Size = TM.getWorkGroupSize(*Kernel);
+    copy(Size, Record.workGroupSize);
+    // A driver's own packing comes with a factor.
+    if (TM.getCompileOptions().EnableKiteInstancePacking &&
+        !hasMetadata("zgpu.enable.wg.packing") &&
+        !(hasMetadata("zgpu.enable.wg.packing.gl") &&
+          hasMetadata("zgpu.small.workgroupu.packfactor")))
+      Record.packingMode = Size[2] >= 2 ? 0 : Size[1] < 2 ? 1 : 2;
+    Record.localMemoryBytes = TM.getLocalMemSize(Kernel->getName());
+    Record.hasYield = TM.getFunctionAttribute(Kernel, FuncHasYield);
+    if (Record.hasYield)
+      Record.yieldRestoreEntry = getLabelAddress("__tessaly_internal_yield_restore");
+    Record.readsLocalId = TM.getFunctionAttribute(Kernel, FuncReadsLocalId);
+    if (TM.NeedsLocalLinearId) {
+      Record.localLinearId = getSymbolHWReg("_CL_local_linear_id");
+      if (Record.localLinearId != NoHWRegister)
+        Encoder.Facts.Registers.Full.add(Record.localLinearId);
+    }
+  }
+
+  Record.groupId = getSymbolHWReg("_CL_group_id");
+  Record.emptyVec4 = getSymbolHWReg("$DX_empty_vec4");
+  Record.localSize = getSymbolHWReg("_CL_local_size");
+  Record.groupOffset = getSymbolHWReg("_CL_group_offset");
+  Record.numGroups = getSymbolHWReg("_CL_num_groups");
+  Record.localId = getSymbolHWReg("_CL_local_id");
+  for (uint32_t *Reg : {&Record.groupOffset, &Record.localSize})
+    if (!*Reg)
+      *Reg = Record.emptyVec4;
+
+  Record.flags =
+      (TM.ShareMode ? ComputeSavesRegistersAtBarriers : 0) |
+      (TM.HasBarrier ? ComputeHasBarrier : 0) |
+      (hasMetadata("zgpu.disable.tiled.wi.rasterization") ? ComputeHasNoTiledRasterization : 0) |
+      (hasMetadata("zgpu.enable.wg.packing") ? ComputePacksWorkGroups : 0);
+  const NamedMDNode *Factors = M.getNamedMetadata("zgpu.small.workgroupu.packfactor");
+  static constexpr const char *Rates[] = {"zgpu.tileshading.shadingrate.x",
+                                          "zgpu.tileshading.shadingrate.y",
+                                          "zgpu.tileshading.shadingrate.z"};
+  for (unsigned I = 0; I < 3; ++I) {
+    Record.packFactor[I] = 1;
+    if (Factors && Factors->getNumOperands()) {
+      std::optional<uint32_t> Factor = getIntOperand(Factors->getOperand(0), I);
+      assert(Factor && "The pack factor of a work group isn't a number");
+      Record.packFactor[I] = *Factor;
+    }
+    Record.shadingRate[I] = getNamedInt(M, Rates[I]).value_or(0);
+  }
+  addRecord(SECT_COMPUTE_STAGE, Record);
+}
+
+/// Registers of values that the driver computes for each group.
+void ZGPUMachineObjWriter::writeComputeBuiltins() {
+  const uint32_t FirstUniform = ZGPU::FullRCRegClass.getNumRegs();
+  std::array<uint32_t, 4> Words = {5 | uint32_t(TM.getBuiltinUseBits())};
+  if (Shader.HasMetaInfo)
+    Words = {Words[0], getSymbolHWReg("_CL_group_id") - FirstUniform,
+             getSymbolHWReg("_CL_local_size") - FirstUniform,
+             getSymbolHWReg("_CL_group_offset") - FirstUniform};
+  else
+    Words = {Words[0], getSymbolHWReg("_CL_divided_group_id"), getSymbolHWReg("_CL_local_size"),
+             getSymbolHWReg("_CL_local_offset")};
+  addRecord(SECT_COMPUTE_BUILTINS, Words);
+}
+
+//===----------------------------------------------------------------------===//
+// Mesh pipelines
+//===----------------------------------------------------------------------===//
+
+void ZGPUMachineObjWriter::writeMeshRecords() {
+  auto AddAll = [this](SectionType Type, StringRef List, bool OnlyFirst) {
+    const NamedMDNode *Nodes = M.getNamedMetadata(List);
+    assert((!OnlyFirst || (Nodes && Nodes->getNumOperands())) && "Unexpected metadata operand");
+    if (!Nodes)
+      return;
+    std::vector<uint32_t> Record(getRecordSize(Type) / sizeof(uint32_t));
+    for (const MDNode *Node : Nodes->operands()) {
+      std::fill(Record.begin(), Record.end(), 0);
+      readMetaWords(getConstantOperand(Node, 0), Record);
+      auto *Begin = reinterpret_cast<const uint8_t *>(Record.data());
+      std::vector<uint8_t> &Bytes = Object.sections[Type].bytes;
+      Bytes.insert(Bytes.end(), Begin, Begin + getRecordSize(Type));
+      if (OnlyFirst)
+        return;
+    }
+  };
+  if (M.getModuleFlag("zgpu.amplificatilon.shader"))
+    AddAll(SECT_AMPLIFICATION_STAGE, "zgpu.as.metadata", true);
+  if (!M.getModuleFlag("zgpu.mesh.shader"))
+    return;
+  AddAll(SECT_MESH_STAGE, "zgpu.ms.metadata", true);
+  AddAll(SECT_MESH_VERTEX_ATTRIBUTES, "zgpu.ms.vert.attr", false);
+  AddAll(SECT_MESH_PRIMITIVE_ATTRIBUTES, "zgpu.ms.prim.attr", false);
+  AddAll(SECT_MESH_PRIMITIVE_ATTRIBUTES_ENABLED, "zgpu.ms.prim.attr.enabled", false);
+}
+
+} // namespace zgpu

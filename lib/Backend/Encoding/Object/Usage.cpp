@@ -1,0 +1,242 @@
+//===- Usage.cpp - Hints that front ends have left in lists ---------------===//
+//
+// How the shader uses constant buffers, resources, stream output and memory. Most
+// lists go into their section as they are, one record a node.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Foundation/Chips.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+void ZGPUMachineObjWriter::writeUsageSections() {
+  enum Damaged { Fails, LeavesZeros };
+  static constexpr struct {
+    SectionType Section;
+    const char *List;
+    Damaged IfDamaged;
+  } Plain[] = {
+      {SECT_DYNAMIC_CONST_BUF_CACHE, "zgpu_cbdyncachedata", Fails},
+      {SECT_IMAGE_ATTACHMENTS, "zgpu_image_attachment", Fails},
+      {SECT_GLOBAL_BASE_CONST_BUFS, "cb_used_for_global_base", LeavesZeros},
+      {SECT_BINDLESS_RESOURCES, "resource_bindless_info", LeavesZeros},
+      {SECT_INPUT_TARGETS, "zgpu.input.target.info", LeavesZeros},
+      {SECT_ROOT_POINTERS, "zgpu.root.pointer.usage", Fails},
+      {SECT_SCREEN_COORD_TEXTURES, "zgpu.screen_coord_tex_usage", Fails},
+  };
+  for (auto [Section, List, IfDamaged] : Plain) {
+    const NamedMDNode *Nodes = M.getNamedMetadata(List);
+    if (!Nodes)
+      continue;
+    for (const MDNode *Node : Nodes->operands()) {
+      std::vector<uint32_t> Record(getRecordSize(Section) / sizeof(uint32_t));
+      bool IsRead = readMetaWords(getConstantOperand(Node, 0), Record);
+      assert((IsRead || !Node->getNumOperands() || IfDamaged == LeavesZeros) &&
+             "couldn't parse MD");
+      auto *Begin = reinterpret_cast<const uint8_t *>(Record.data());
+      std::vector<uint8_t> &Bytes = Object.sections[Section].bytes;
+      Bytes.insert(Bytes.end(), Begin, Begin + getRecordSize(Section));
+    }
+  }
+  writeScreenCoordTexUsage();
+  writeConstBufferUsage();
+  writeResourceUsage();
+  writeStreamOut();
+  writeMemoryPatternHints();
+
+  if (const NamedMDNode *Colors = M.getNamedMetadata("zgpu_const_color_output_data"))
+    for (const MDNode *Node : Colors->operands()) {
+      std::optional<uint32_t> Register = getIntOperand(Node, 0);
+      assert(Register && "couldn't parse MD");
+      std::array<uint32_t, 5> Record = {*Register};
+      for (unsigned I = 1; I < Record.size(); ++I) {
+        auto *Value = dyn_cast_or_null<ConstantFP>(getConstantOperand(Node, I));
+        assert(Value && "couldn't parse MD");
+        bool LosesInfo;
+        APFloat Single = Value->getValueAPF();
+        Single.convert(APFloat::IEEEsingle(), APFloat::rmNearestTiesToEven, &LosesInfo);
+        Record[I] = Single.bitcastToAPInt().getZExtValue();
+      }
+      addRecord(SECT_CONST_COLOR_OUTPUTS, Record);
+    }
+  if (const NamedMDNode *Pipeline = M.getNamedMetadata("zgpu.raypipeline.data")) {
+    std::array<uint32_t, 8> Record = {};
+    if (Pipeline->getNumOperands())
+      readMetaWords(getConstantOperand(Pipeline->getOperand(0), 0), Record);
+    addRecord(SECT_RAY_PIPELINE, Record);
+  }
+}
+
+/// Ranges of the same descriptors become one.
+void ZGPUMachineObjWriter::writeScreenCoordTexUsage() {
+  struct Range {
+    uint32_t bindlessIndex, descriptorSetOffset, descriptorCount, elementType;
+    auto key() const {
+      return std::tie(elementType, bindlessIndex, descriptorSetOffset, descriptorCount);
+    }
+    bool operator<(const Range &Other) const { return key() < Other.key(); }
+    bool operator==(const Range &Other) const { return key() == Other.key(); }
+  };
+  std::vector<Range> Ranges = Object.records<Range>(SECT_SCREEN_COORD_TEXTURES).vec();
+  llvm::sort(Ranges);
+  assert(std::adjacent_find(Ranges.begin(), Ranges.end()) == Ranges.end() && "should be no dup.");
+  Object.sections[SECT_SCREEN_COORD_TEXTURES].bytes.clear();
+  std::vector<Range> Merged;
+  for (const Range &R : Ranges) {
+    const uint32_t End = R.descriptorSetOffset + R.descriptorCount;
+    Range *Last = Merged.empty() ? nullptr : &Merged.back();
+    if (Last && Last->bindlessIndex == R.bindlessIndex && Last->elementType == R.elementType &&
+        Last->descriptorSetOffset + Last->descriptorCount >= R.descriptorSetOffset)
+      Last->descriptorCount = std::max(End, Last->descriptorSetOffset + Last->descriptorCount) -
+                              Last->descriptorSetOffset;
+    else
+      Merged.push_back(R);
+  }
+  for (const Range &R : Merged)
+    addRecord(SECT_SCREEN_COORD_TEXTURES, R);
+}
+
+void ZGPUMachineObjWriter::writeConstBufferUsage() {
+  std::array<uint32_t, 2> Words = {};
+  const NamedMDNode *States = M.getNamedMetadata("zgpu.cb.scs");
+  if (States && States->getNumOperands() && hasMetadata("zgpu_binning")) {
+    const MDNode *Last = States->getOperand(States->getNumOperands() - 1);
+    std::optional<uint32_t> First = getIntOperand(Last, 0), Second = getIntOperand(Last, 1);
+    assert(First && Second && "couldn't parse MD");
+    Words = {*First, *Second};
+  } else {
+    const NamedMDNode *Usage = M.getNamedMetadata("zgpu_cbusagedata");
+    if (!Usage || !Usage->getNumOperands())
+      return;
+    const MDNode *Node = Usage->getOperand(0);
+    if (Node->getNumOperands() && !readMetaWords(getConstantOperand(Node, 0), Words))
+      return;
+  }
+  addRecord(SECT_CONST_BUF_USAGE, Words);
+}
+
+/// Instructions name the resources that they touch. One that several name has one record.
+void ZGPUMachineObjWriter::writeResourceUsage() {
+  SetVector<const MDNode *> Used;
+  for (const Function &F : M)
+    for (const Instruction &I : instructions(F))
+      if (const MDNode *List = I.getMetadata("resource_usage"))
+        for (const MDOperand &Operand : List->operands()) {
+          auto *Resource = dyn_cast_or_null<MDNode>(Operand);
+          assert(Resource && "resource usage MD should be nested");
+          Used.insert(Resource);
+        }
+  for (const MDNode *Resource : Used) {
+    std::array<uint32_t, 7> Record = {};
+    constexpr unsigned Places[] = {5, 0, 1, 3, 4, 6, 7};
+    for (unsigned I = 0; I < Record.size(); ++I)
+      Record[I] = getIntOperand(Resource, Places[I]).value_or(0);
+    addRecord(SECT_RESOURCE_USAGE, Record);
+  }
+}
+
+void ZGPUMachineObjWriter::writeStreamOut() {
+  static constexpr struct {
+    SectionType Section;
+    const char *List, *Message;
+    bool OnlyFirst;
+  } Lists[] = {
+      {SECT_STREAM_OUTPUT_DATA, "zgpu_streamout_data", "SO rasterizedStream is not a constant",
+       true},
+      {SECT_STREAM_OUTPUT_BUFFERS, "zgpu_streamout_buf",
+       "SO buffer vertexStride/bufferIndex is not a constant", false},
+      {SECT_STREAM_OUTPUT_ELEMENTS, "zgpu_streamout_ele",
+       "SO steamout entry field is not a constant", false},
+  };
+  for (auto [Section, List, Message, OnlyFirst] : Lists) {
+    const NamedMDNode *Nodes = M.getNamedMetadata(List);
+    if (!Nodes)
+      continue;
+    for (const MDNode *Node : Nodes->operands()) {
+      std::vector<uint32_t> Record(getRecordSize(Section) / sizeof(uint32_t));
+      if (!readMetaWords(getConstantOperand(Node, 0), Record))
+        ENCODE_FATAL_ERROR(Message);
+      auto *Begin = reinterpret_cast<const uint8_t *>(Record.data());
+      std::vector<uint8_t> &Bytes = Object.sections[Section].bytes;
+      Bytes.insert(Bytes.end(), Begin, Begin + getRecordSize(Section));
+      if (OnlyFirst)
+        break;
+    }
+  }
+}
+
+void ZGPUMachineObjWriter::writeMemoryPatternHints() {
+  // Samples in loops, for the statistics.
+  auto &Counts = getRecord<std::array<uint32_t, NumInstructionCounts>>(SECT_STATISTICS);
+  Counts[6] = sumNamedInts(M, "zgpu.tex.sam.in.loop");
+  Counts[5] = sumNamedInts(M, "zgpu.tex.sam.in.loop.unroll.if.possible") -
+              sumNamedInts(M, "zgpu.tex.sam.in.loop.if.not.unroll") + Counts[6] +
+              TM.TexSamplesInLoopCount;
+
+  static constexpr const char *Patterns[] = {"zgpu.mem.pattern.point",
+                                             "zgpu.mem.pattern.point.in.loop",
+                                             "zgpu.mem.pattern.row",
+                                             "zgpu.mem.pattern.row.in.loop",
+                                             "zgpu.mem.pattern.row.rect",
+                                             "zgpu.mem.pattern.column",
+                                             "zgpu.mem.pattern.column.in.loop",
+                                             "zgpu.mem.pattern.column.rect",
+                                             "zgpu.mem.pattern.mul.point.in.loop",
+                                             "zgpu.mem.pattern.other",
+                                             "zgpu.good.locality",
+                                             "zgpu.bad.locality"};
+  const NamedMDNode *LongSync = M.getNamedMetadata("zgpu.long.sync.group.locality");
+  if (!hasMetadata("zgpu.good.locality") && !hasMetadata("zgpu.bad.locality") && !LongSync)
+    return;
+  std::array<uint32_t, std::size(Patterns)> Record;
+  for (unsigned I = 0; I < Record.size(); ++I)
+    Record[I] = sumNamedInts(M, Patterns[I]);
+  addRecord(SECT_MEMORY_PATTERN_HINTS, Record);
+  if (LongSync)
+    for (const MDNode *Node : LongSync->operands()) {
+      std::optional<uint32_t> Locality = getIntOperand(Node, 0);
+      addRecord(SECT_LONG_SYNC_LOCALITY,
+                std::array<uint32_t, 2>{Locality.has_value(), Locality.value_or(0)});
+    }
+}
+
+/// An instrumented shader writes its counters into segments of a buffer: 0 counts blocks, 1 cycles.
+void ZGPUMachineObjWriter::writeProfileSections() {
+  const unsigned Kinds = TM.getCompileOptions().ShaderProfileFlags & 3;
+  const auto &Instructions = Encoder.Facts.ProfiledInstructions;
+  if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SHADER_PROFILING) || !Kinds ||
+      Instructions.empty())
+    return;
+  std::vector<uint8_t> Segments, Records;
+  auto Append = [](std::vector<uint8_t> &Bytes, uint32_t Word) {
+    auto *Begin = reinterpret_cast<const uint8_t *>(&Word);
+    Bytes.insert(Bytes.end(), Begin, Begin + sizeof(Word));
+  };
+  uint32_t NumSegments = 0;
+  for (unsigned Kind : {0, 1})
+    if (Kinds >> Kind & 1) {
+      Append(Segments, NumSegments++);
+      Append(Segments, Kind);
+      Append(Segments, Kind ? TM.ProfiledCycleRegions : TM.ProfiledBlocks);
+    }
+  for (const ProfiledInstruction &I : Instructions) {
+    Append(Records, I.Word);
+    Append(Records, I.Line & 0xFFFFFF);
+    for (unsigned Kind : {0, 1})
+      if (Kinds >> Kind & 1) {
+        auto Region = I.Regions.find(Kind);
+        Append(Records, Region == I.Regions.end() ? 0 : Region->second);
+      }
+  }
+  setRaw(SECT_PROFILE_SEGMENTS, NumSegments, 12, std::move(Segments));
+  setRaw(SECT_PROFILED_INSTRUCTIONS, Instructions.size(), 8 + 4 * NumSegments, std::move(Records));
+}
+
+} // namespace zgpu

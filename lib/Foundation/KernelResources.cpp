@@ -1,0 +1,39 @@
+#include "Foundation/KernelResources.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+static bool isNamed(const MDNode *Node, StringRef Name) {
+  auto *Text =
+      Node && Node->getNumOperands() ? dyn_cast_or_null<MDString>(Node->getOperand(0)) : nullptr;
+  return Text && Text->getString() == Name;
+}
+
+SmallVector<uint32_t, 8> getKernelResources(const Function &Kernel, StringRef Entry,
+                                            StringRef ListName) {
+  SmallVector<uint32_t, 8> Numbers;
+  const NamedMDNode *List = Kernel.getParent()->getNamedMetadata(ListName);
+  if (!List)
+    return Numbers;
+  for (const MDNode *Node : List->operands()) {
+    if (!Node->getNumOperands() ||
+        mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) != &Kernel)
+      continue;
+    for (const MDOperand &Operand : drop_begin(Node->operands())) {
+      auto *Found = dyn_cast_or_null<MDNode>(Operand);
+      if (!isNamed(Found, Entry))
+        continue;
+      for (const MDOperand &Number : drop_begin(Found->operands())) {
+        auto *Value = mdconst::dyn_extract_or_null<ConstantInt>(Number);
+        Numbers.push_back(Value ? Value->getLimitedValue() : 0);
+      }
+      return Numbers;
+    }
+  }
+  return Numbers;
+}
+
+} // namespace zgpu

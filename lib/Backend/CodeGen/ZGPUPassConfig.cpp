@@ -162,6 +162,9 @@ void ZGPUPassConfig::addOptimizedRegAlloc() {
 }
 
 void ZGPUPassConfig::addPostRegAlloc() {
+  if (!ZTM.getCompileOptions().SimplePipelineActive) // its shaders have a fixed level
+    addPass(createZGPUResumeCount());
+  addPass(createZGPUPostRAFixups());
   addPass(createZGPURegRewriterPass());
   if (ZTM.getCompileOptions().EnableLMSpilling)
     addPass(createZGPULMSpillerPass());
@@ -185,11 +188,15 @@ void ZGPUPassConfig::addPreEmitPass() {
   const CompileOptions &Opts = ZTM.getCompileOptions();
   addPass(createZGPUPreEmit());
   addPass(createZGPUPreLatencyPass());
-  if (!Opts.EnableSafeModeNop && !Opts.NoNopInsertion)
+  if (Opts.EnableSafeModeNop)
+    addPass(createZGPUSafeModeNopInserter());
+  else if (!Opts.NoNopInsertion)
     addPass(createZGPULatencyHandler());
   addPass(createZGPUPostLatencyPass());
   if (Opts.EnableWaveSizeStats)
     addPass(createCollectWaveSizeStats());
+  if (!Opts.SimplePipelineActive)
+    addPass(createZGPUFinalResumeCount());
   if (!Opts.NoInstrValidation)
     addPass(createZGPUInstructionValidator());
 }

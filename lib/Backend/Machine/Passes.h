@@ -28,6 +28,10 @@ llvm::FunctionPass *createDeadMI();
 
 // Behind register allocation.
 
+/// Finds out how many groups of fibers wait at a time; see ZGPUResumeCount.cpp.
+llvm::FunctionPass *createZGPUResumeCount();
+/// Saves registers around barriers when a work group doesn't fit into the register file.
+llvm::FunctionPass *createZGPUPostRAFixups();
 /// Turns allocated code into code that the encoder knows; see ZGPURegRewriter.h.
 llvm::FunctionPass *createZGPURegRewriterPass();
 
@@ -35,6 +39,10 @@ llvm::FunctionPass *createZGPURegRewriterPass();
 
 /// Removes what is left of the compiler's own instructions and registers.
 llvm::FunctionPass *createZGPUPreEmit();
+/// Lets every instruction wait for everything before it, in place of the latency handler.
+llvm::FunctionPass *createZGPUSafeModeNopInserter();
+/// Counts waiting groups of fibers again, now by the final layout.
+llvm::FunctionPass *createZGPUFinalResumeCount();
 /// Counts what the choice between single and double waves depends on.
 llvm::FunctionPass *createCollectWaveSizeStats();
 

@@ -1,0 +1,181 @@
+//===- ZGPUPostRAFixups.cpp - Registers that don't fit --------------------===//
+//
+// Two things that can only be decided when registers are allocated:
+//
+// 1. A function that uses too many of them for double waves runs in single ones.
+// 2. All waves of a work group must meet at a barrier. When their registers don't fit into the
+// register
+//    file together, waves give them up there. So they are saved before and reloaded behind:
+//
+//      BAR      ->      NOP (sy)(ss), save HW_SP, save r0 ...
+//                       BAR
+//                       HW_SP = its value at the start plus the frame, reload HW_SP, reload r0 ...
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/Passes.h"
+#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Foundation/Chips.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include <set>
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+class ZGPUPostRAFixups : public MachineFunctionPass {
+public:
+  static char ID;
+  ZGPUPostRAFixups() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "ZGPU Post RA fixups"; }
+  bool runOnMachineFunction(MachineFunction &Fn) override;
+
+private:
+  bool exceedsWorkGroupLimits(unsigned Items) const;
+  void saveAroundBarriers(MachineBasicBlock &MBB);
+  void saveAroundBarrier(MachineInstr &Barrier, const std::set<unsigned> &Registers);
+  /// The stack slots of a register class, which all barriers of the function share.
+  int getSlot(const TargetRegisterClass *RC, unsigned Index);
+
+  MachineFunction *MF = nullptr;
+  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUInstrInfo *TII = nullptr;
+  const ZGPURegisterInfo *TRI = nullptr;
+  unsigned NumFullRegs = 0; ///< in units of four components
+  std::map<const TargetRegisterClass *, SmallVector<int, 16>> Slots;
+};
+
+} // namespace
+
+bool ZGPUPostRAFixups::runOnMachineFunction(MachineFunction &Fn) {
+  MF = &Fn;
+  TM = &getTargetMachine(*MF);
+  TII = TM->getInstrInfo();
+  TRI = TM->getRegisterInfo();
+  Slots.clear();
+  const Function &F = MF->getFunction();
+  const Module *M = F.getParent();
+
+  NumFullRegs = ZGPURegisterInfo::getRegFootprint(*MF, TM->getRegFileMode() == RegFile_Merged);
+  if (getTargetFeatures().getUnsignedValue(ChipValue::ZV_REGISTER_CAPACITY) < 2 * NumFullRegs) {
+    TM->applyPerFiberWaveSize(F);
+    TM->setWaveMode(Wavesize_Single);
+  }
+
+  if (isShaderLangForRegAlloc(M)) {
+    auto [X, Y, Z] = TM->getWorkGroupSize(F);
+    constexpr unsigned LargestFittingGroup = 256;
+    if (X * Y * Z <= LargestFittingGroup || !TM->HasBarrier)
+      return false;
+    TM->ShareMode = exceedsWorkGroupLimits(X * Y * Z);
+    if (!TM->ShareMode)
+      return false;
+  } else if (isShaderLangPair7(M) || getShaderLangElement0(M) != ShaderType::Compute) {
+    return false;
+  }
+  for (MachineBasicBlock &MBB : *MF)
+    saveAroundBarriers(MBB);
+  return true;
+}
+
+/// Does a work group need more registers, or records of waiting fibers, than there are?
+bool ZGPUPostRAFixups::exceedsWorkGroupLimits(unsigned Items) const {
+  const GpuCapabilities &Chip = getTargetFeatures();
+  const bool IsDouble = TM->getWaveMode() == Wavesize_Double;
+  constexpr unsigned MaxRecords = 256, SmallestWave = 64;
+  const unsigned Level = TM->ModuleMaxRCLevel;
+  if (TM->hasLowRegBudgetForWorkGroup(Items) &&
+      ZGPURegisterInfo::getRegisterBudget(*TM, Items, /*LowBudget=*/true) < NumFullRegs)
+    return true;
+  if (Level * (Items / SmallestWave) > MaxRecords)
+    return true;
+  if (isShaderLangElement1InMask(MF->getFunction().getParent()) &&
+      Chip.getFlag(ChipFlag::ZF_HAS_KITE_ENCODING))
+    return (Items >> (IsDouble ? 6 : 5)) * Level > MaxRecords;
+  const unsigned WaveSize = Chip.getUnsignedValue(ChipValue::FibersPerWave) << IsDouble;
+  return Level * divideCeil(Items, WaveSize) >
+         Chip.getUnsignedValue(ChipValue::WorkGroupDemandLimit);
+}
+
+static bool isSaved(Register Reg) {
+  const TargetRegisterClass *RC = ZGPURegisterInfo::getPhysRegClass(Reg);
+  return ZGPURegisterInfo::isPredRegisterClass(RC) || ZGPURegisterInfo::isAnyGPRRegisterClass(RC) ||
+         ZGPURegisterInfo::isGeneralPurposeRegisterClass(RC);
+}
+
+/// A barrier loses everything that the block has got or written so far.
+void ZGPUPostRAFixups::saveAroundBarriers(MachineBasicBlock &MBB) {
+  std::set<unsigned> Registers;
+  auto Add = [&](Register Reg) {
+    if (Reg && isSaved(Reg))
+      Registers.insert(Reg);
+  };
+  for (const auto &LiveIn : MBB.liveins())
+    Add(LiveIn.PhysReg);
+  const BitVector Reserved = TRI->computeReservedRegs(*MF, /*SkipFunctionList=*/true);
+  for (unsigned Reg : Reserved.set_bits())
+    Add(Reg);
+
+  for (MachineInstr &MI : make_early_inc_range(MBB)) {
+    if (isFamily(MI, ZGPU::Family::BAR)) {
+      saveAroundBarrier(MI, Registers);
+      continue;
+    }
+    for (const MachineOperand &Op : MI.operands())
+      if (Op.isReg() && Op.isDef() && !Op.isDead())
+        Add(Op.getReg());
+  }
+}
+
+void ZGPUPostRAFixups::saveAroundBarrier(MachineInstr &Barrier,
+                                         const std::set<unsigned> &Registers) {
+  constexpr int EntrySlot = -1;
+  MachineBasicBlock &MBB = *Barrier.getParent();
+  const MachineBasicBlock::iterator Before = Barrier, Behind = std::next(Before);
+  const DebugLoc &Loc = Barrier.getDebugLoc();
+  MF->getInfo<ZGPUMachineFunctionInfo>()->HasBarrierSaves = true;
+
+  BuildMI(MBB, Before, Loc, TII->get(ZGPU::NOP))
+      .addImm(0)
+      .addImm(Mod::ComponentX | Mod::LongSync | Mod::ShortSync);
+  TII->storeRegToStackSlot(MBB, Before, ZGPU::HW_SP, /*IsKill=*/true, EntrySlot,
+                           &ZGPU::HWRCRegClass, TRI);
+  BuildMI(MBB, Behind, Loc, TII->get(ZGPU::IMOVri), ZGPU::HW_SP).addImm(0).addImm(Mod::ComponentX);
+  BuildMI(MBB, Behind, Loc, TII->get(ZGPU::STACKADJUST), ZGPU::HW_SP)
+      .addReg(ZGPU::HW_SP)
+      .addImm(0)
+      .addImm(Mod::ComponentX);
+  TII->loadRegFromStackSlot(MBB, Behind, ZGPU::HW_SP, EntrySlot, &ZGPU::HWRCRegClass, TRI);
+
+  std::map<const TargetRegisterClass *, unsigned> Used;
+  for (unsigned Reg : Registers) {
+    const TargetRegisterClass *RC = ZGPURegisterInfo::getPhysRegClass(Reg);
+    const int Slot = getSlot(RC, Used[RC]++);
+    TII->storeRegToStackSlot(MBB, Before, Reg, /*IsKill=*/false, Slot, RC, TRI);
+    TII->loadRegFromStackSlot(MBB, Behind, Reg, Slot, RC, TRI);
+  }
+}
+
+int ZGPUPostRAFixups::getSlot(const TargetRegisterClass *RC, unsigned Index) {
+  SmallVector<int, 16> &Known = Slots[RC];
+  if (Index == Known.size())
+    Known.push_back(
+        MF->getFrameInfo().CreateSpillStackObject(TRI->getSpillSize(*RC), TRI->getSpillAlign(*RC)));
+  return Known[Index];
+}
+
+char ZGPUPostRAFixups::ID = 0;
+
+static PassEntry<ZGPUPostRAFixups> Entry("ZGPUPostRAFixups", "ZGPU Post RA fixups");
+
+FunctionPass *createZGPUPostRAFixups() { return new ZGPUPostRAFixups; }
+
+} // namespace zgpu

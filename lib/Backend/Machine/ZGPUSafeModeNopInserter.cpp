@@ -1,0 +1,76 @@
+//===- ZGPUSafeModeNopInserter.cpp - Waits before every instruction -------===//
+//
+// Takes the place of the latency handler when somebody suspects it: every instruction gets seven
+// cycles and waits for everything before it.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/Passes.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+class ZGPUSafeModeNopInserter : public MachineFunctionPass {
+public:
+  static char ID;
+  ZGPUSafeModeNopInserter() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "Safe Mode Nop Inserter for ZGPU"; }
+
+  bool runOnMachineFunction(MachineFunction &MF) override {
+    ZGPUTargetMachine &TM = getTargetMachine(MF);
+    const TargetInstrInfo &TII = *TM.getInstrInfo();
+    for (MachineBasicBlock &MBB : MF) {
+      MachineInstr *LastReader = nullptr; // of the address register
+      bool HasMove = false;
+      for (MachineInstr &MI : MBB) {
+        if (!needsNops(MI, TM.getCompileOptions()))
+          continue;
+        constexpr unsigned Cycles = 7;
+        BuildMI(MBB, MI, MI.getDebugLoc(), TII.get(ZGPU::NOP))
+            .addImm(Cycles - 1)
+            .addImm(Mod::ComponentX | Mod::LongSync | Mod::ShortSync);
+        if (ZGPUInstrInfo::isMoveToAddrReg(MI)) {
+          if (LastReader || HasMove)
+            ZGPUInstrInfo::setModFlag20(LastReader ? *LastReader : MI);
+          LastReader = nullptr;
+          HasMove = true;
+        } else if (MI.readsRegister(ZGPU::HW_A0)) {
+          LastReader = &MI;
+        }
+      }
+      if (LastReader)
+        ZGPUInstrInfo::setModFlag20(*LastReader);
+    }
+    // The encoder writes the initial instructions like all others, behind their NOPs.
+    TM.InitialInstrsOutOfStream = false;
+    return true;
+  }
+
+private:
+  static bool needsNops(const MachineInstr &MI, const CompileOptions &Opts) {
+    if (MI.isDebugInstr() || !ZGPUInstrInfo::getNumISAInstrs(MI))
+      return false;
+    if (MI.getOpcode() == ZGPU::END)
+      return &MI != &MI.getParent()->front();
+    return MI.getOpcode() != ZGPU::SHPS || !Opts.EnableEarlyPreamble;
+  }
+};
+
+} // namespace
+
+char ZGPUSafeModeNopInserter::ID = 0;
+
+static PassEntry<ZGPUSafeModeNopInserter> Entry("ZGPUSafeModeNopInserter",
+                                                "Safe Mode Nop Inserter for ZGPU");
+
+FunctionPass *createZGPUSafeModeNopInserter() { return new ZGPUSafeModeNopInserter; }
+
+} // namespace zgpu

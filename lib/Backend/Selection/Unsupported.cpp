@@ -24,46 +24,7 @@ namespace zgpu {
 
 // ---- Intrinsics ----
 
-[[gnu::weak]] bool ZGPUHandleLdx(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleStx(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleLdthr(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleStthr(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleGlobalLocalCopy(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleLoadLocalWord(ZGPUFastISel &S, const CallInst &Call, unsigned) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleLoadComponent(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleStoreLocalWord(ZGPUFastISel &S, const CallInst &Call, unsigned) {
-  S.reportUnsupported(Call);
-}
 [[gnu::weak]] bool ZGPUHandleTextureImg(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleLdibBlockConst(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleLdibBlockGPR(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleLdibBlockLM(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleLdlBlock(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleStibBlock(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
 [[gnu::weak]] bool ZGPUHandleWMM(ZGPUFastISel &S, const CallInst &Call) {

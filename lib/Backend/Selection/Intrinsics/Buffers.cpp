@@ -56,11 +56,9 @@ struct Place {
         return;
       }
     }
-    EVT VT = S.getLegalVT(Coordinate->getType());
-    First = S.getRegForValue(Coordinate);
+    First = getValueGroup(S, Coordinate);
     assert(First && "Uninitialized CoordReg");
-    S.setVectorHintsForVT(First, VT);
-    NumCoordinates = getNumRegComponents(VT);
+    NumCoordinates = S.getNumRegsForValue(Coordinate);
   }
 
   void addCoordinates(MachineInstrBuilder &MIB, unsigned Places) const {
@@ -173,10 +171,8 @@ bool ZGPUHandleStoreUAV(ZGPUFastISel &S, const CallInst &Call) {
       getResourceStore(Kind, isHalfData(Data->getType())).get(Resource, IsMultisampled);
   const Place At(S, Descriptor, Resource, Coordinate, Opcode);
 
-  EVT VT = S.getLegalVT(Data->getType());
-  const unsigned Count = getNumRegComponents(VT);
-  Register Src = S.getRegForValue(Data);
-  S.setVectorHintsForVT(Src, VT);
+  const unsigned Count = S.getNumRegsForValue(Data);
+  const Register Src = getValueGroup(S, Data);
 
   MachineInstrBuilder MIB = S.emit(Opcode);
   MIB.addReg(ZGPU::HW_NULL0).addReg(ZGPU::HW_NULL0).addImm(Descriptor.getKind());

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ConversionCodes.h"
+#include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
@@ -188,11 +189,9 @@ bool ZGPUHandleTypedUAVStore(ZGPUFastISel &S, const CallInst &Call) {
   checkSamples(Descriptor);
 
   const Value *Data = Call.getArgOperand(4);
-  EVT VT = S.getLegalVT(Data->getType());
-  Register Src = S.getRegForValue(Data);
-  S.setVectorHintsForVT(Src, VT);
+  Register Src = getValueGroup(S, Data);
   const unsigned Count =
-      Descriptor.has(BufferDescriptor::SingleChannel) ? 1 : getNumRegComponents(VT);
+      Descriptor.has(BufferDescriptor::SingleChannel) ? 1 : S.getNumRegsForValue(Data);
 
   bool IsHalf = S.isHalfPrecisionReg(Src);
   const unsigned From = getDataType(Data, IsHalf, Descriptor), To = getFormatType(Descriptor);

@@ -248,8 +248,7 @@ bool ZGPUHandleStga(ZGPUFastISel &S, const CallInst &Call) {
   const EVT VT = S.getLegalVT(Data->getType());
   const unsigned Opcode = getStoreOpcode(Call, Data->getType());
   ComponentAccess Access(S, Call, 1, Data->getType());
-  Register Src = S.getRegForValue(Data);
-  S.setVectorHintsForVT(Src, VT);
+  const Register Src = getValueGroup(S, Data);
   if (!Access.Index) {
     ZGPUAddressMode AM = Access.getAddress();
     return S.emitStore(VT, Src, AM, /*ClearSourceHints=*/Access.Count == 1 && Data->hasOneUse());

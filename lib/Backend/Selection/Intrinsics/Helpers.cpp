@@ -1,6 +1,7 @@
 //===- Helpers.cpp - What several families of intrinsics need -------------===//
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Intrinsics/TextureOperands.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
@@ -68,6 +69,56 @@ unsigned getIntrinsicDescriptorWord(const Instruction &I) {
   default:
     return 0;
   }
+}
+
+//===----------------------------------------------------------------------===//
+// Groups
+//===----------------------------------------------------------------------===//
+
+/// Puts a vector together out of the values that it was made of. Returns 0 when they aren't known.
+static Register gatherElements(ZGPUFastISel &S, const Value *V, EVT VT) {
+  auto *Vector = dyn_cast<FixedVectorType>(V->getType());
+  if (!Vector || ZGPUFastISel::isCreateMapCall(V))
+    return Register();
+  SmallVector<const Value *, 4> Elements;
+  for (unsigned I = 0; I != Vector->getNumElements(); ++I)
+    Elements.push_back(findVectorElement(V, I));
+  if (is_contained(Elements, nullptr))
+    return Register();
+
+  const EVT ComponentVT = getRegComponentVT(VT);
+  const unsigned Count = getNumRegComponents(VT), Size = Count / Elements.size();
+  const Register Group =
+      S.createResultRegs(S.getRegClassForScalarVT(ComponentVT), Count, ZGPURI::RegMustVec);
+  S.setVectorRegHints(Group, ZGPURI::RegMustVec, Count, 0);
+  const unsigned Move = S.TII.getMoveOpcodeForVT(ComponentVT, /*ImmSource=*/true, false, false);
+  for (unsigned I = 0; I != Elements.size(); ++I) {
+    const Register Dst = Group + I * Size;
+    auto *Number = dyn_cast<ConstantInt>(Elements[I]);
+    if (Number && Size == 1) {
+      S.emit(Move, Dst).addImm(Number->getSExtValue()).addImm(Mod::ComponentX);
+      continue;
+    }
+    const Register Src = S.getRegForValue(Elements[I]);
+    for (unsigned C = 0; C != Size; ++C)
+      S.emit(TargetOpcode::COPY, Dst + C).addReg(Src + C);
+  }
+  return Group;
+}
+
+Register getValueGroup(ZGPUFastISel &S, const Value *V) {
+  const EVT VT = S.getLegalVT(V->getType());
+  const unsigned Count = getNumRegComponents(VT);
+  if (Register Group = Count > 1 ? gatherElements(S, V, VT) : Register())
+    return Group;
+  Register Reg = S.getRegForValue(V);
+  // The registers may be the end of a shorter group.
+  const bool IsCut = Count > 1 && ZGPURI::isMustVecHint(S.getHintType(Reg)) &&
+                     ZGPURI::VecRegHint{S.getHintWord(Reg)}.VecTailDistance() < Count - 1;
+  S.moveToGPR(Reg, VT, /*Force=*/IsCut);
+  if (Count > 1)
+    S.setVectorRegHints(Reg, ZGPURI::RegMustVec, Count, 0);
+  return Reg;
 }
 
 //===----------------------------------------------------------------------===//

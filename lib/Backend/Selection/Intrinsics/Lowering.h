@@ -33,6 +33,8 @@ class ZGPUFastISel;
 bool canFoldResultModifier(const llvm::Instruction &I);
 /// The word that describes the access to a texture or a buffer; 0 for other instructions.
 unsigned getIntrinsicDescriptorWord(const llvm::Instruction &I);
+/// The registers of V, as an instruction reads several at once: general ones, one behind the other.
+llvm::Register getValueGroup(ZGPUFastISel &S, const llvm::Value *V);
 bool ZGPUHandleClamp(ZGPUFastISel &S, const llvm::CallInst &Call);
 /// Dst = the high word of A * B, both unsigned and in general registers.
 void ZGPUEmitUnsignedMulHi(ZGPUFastISel &S, llvm::Register Dst, llvm::Register A, llvm::Register B,

@@ -118,14 +118,6 @@ static unsigned getImagePreloadOpcode(unsigned DataBits) {
   return Opcodes[Log2_32(DataBits)];
 }
 
-/// The numbers of images as front ends give them: 3 is a buffer.
-static unsigned getNumImageCoordinates(unsigned ImageType) {
-  constexpr unsigned OneCoordinate = 1 << 1 | 1 << 3 | 1 << 4;
-  constexpr unsigned TwoCoordinates = 1 << 2 | 1 << 5 | 1 << 6 | 1 << 8 | 1 << 10 | 1 << 15;
-  assert(ImageType >= 1 && ImageType <= 16 && "Unknown ImageType");
-  return OneCoordinate >> ImageType & 1 ? 1 : TwoCoordinates >> ImageType & 1 ? 2 : 3;
-}
-
 bool ZGPUHandleLdibk(ZGPUFastISel &S, const CallInst &Call) {
   constexpr unsigned BufferType = 3, BufferDimension = 3;
   auto *Count = dyn_cast<ConstantInt>(Call.getArgOperand(5));

@@ -2,6 +2,7 @@
 
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ConversionCodes.h"
+#include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 
 using namespace llvm;
@@ -68,6 +69,13 @@ unsigned BufferDescriptor::getNumCoordinates() const {
   }
 }
 
+unsigned getNumImageCoordinates(unsigned ImageType) {
+  constexpr unsigned OneCoordinate = 1 << 1 | 1 << 3 | 1 << 4;
+  constexpr unsigned TwoCoordinates = 1 << 2 | 1 << 5 | 1 << 6 | 1 << 8 | 1 << 10 | 1 << 15;
+  assert(ImageType >= 1 && ImageType <= 16 && "Unknown ImageType");
+  return OneCoordinate >> ImageType & 1 ? 1 : TwoCoordinates >> ImageType & 1 ? 2 : 3;
+}
+
 //===----------------------------------------------------------------------===//
 // Opcodes and operands
 //===----------------------------------------------------------------------===//
@@ -100,11 +108,9 @@ const AccessOpcodes &getResourceStore(DataKind Kind, bool IsHalf) {
 
 TexelCoordinates getTexelCoordinates(ZGPUFastISel &S, const Value *V, unsigned Count) {
   EVT VT = S.getLegalVT(V->getType());
-  TexelCoordinates At{S.getRegForValue(V), std::min(Count, getNumRegComponents(VT))};
-  if (!S.isHalfPrecisionReg(At.First)) {
-    S.setVectorHintsForVT(At.First, VT);
+  TexelCoordinates At{getValueGroup(S, V), std::min(Count, getNumRegComponents(VT))};
+  if (!S.isHalfPrecisionReg(At.First))
     return At;
-  }
   const unsigned Widen = VT.isFloatingPoint() ? HalfToFloat : SignExtendShort;
   Register Wide = S.createResultRegs(&ZGPU::FullRCRegClass, At.Count, ZGPURI::RegMustVec);
   for (unsigned I = 0; I != At.Count; ++I)

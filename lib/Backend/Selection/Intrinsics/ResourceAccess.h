@@ -92,6 +92,10 @@ struct AccessOpcodes {
 const AccessOpcodes &getResourceLoad(DataKind Kind, bool IsHalf);
 const AccessOpcodes &getResourceStore(DataKind Kind, bool IsHalf);
 
+/// How many coordinates an image of this type has. The numbers are those of the front ends, 1
+/// to 16.
+unsigned getNumImageCoordinates(unsigned ImageType);
+
 /// The coordinates of a texel, in full registers.
 struct TexelCoordinates {
   llvm::Register First;

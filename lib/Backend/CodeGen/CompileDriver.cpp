@@ -20,6 +20,7 @@
 #include "Backend/Description/ZGPUTarget.h"
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Preparation/Passes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"
@@ -94,8 +95,10 @@ static CodeGenOpt::Level getCodeGenLevel(unsigned OptLevel) {
 
 static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   GpuPassManager PM;
+  PM.add(createSplitTableLoads());
   if (isShaderLangPair7(&Job.M) || isShaderLangElement1InMask(&Job.M))
     PM.add(createZGPUCallGraphSCCPass(&TM));
+  PM.add(createZGPULiteralLoweringPass(&TM, Job.LiteralArgument));
   runPasses(PM, Job.M);
 }
 
@@ -209,6 +212,10 @@ static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTi
   fillCompileOptionsFromCommandLine(TM, Job.M, Job.Options.ChipID);
   setupSimplePipelineOptions(Job.Options, Job.M, TM.getCompileOptions(), Job.Disable);
   Overhead.stop();
+  GpuPassManager PM;
+  PM.add(createSplitTableLoads());
+  PM.add(createZGPULiteralLoweringPass(&TM, 0));
+  runPasses(PM, Job.M);
   generateMachineCode<ZGPUSimplePipeline>(Job, TM);
 }
 

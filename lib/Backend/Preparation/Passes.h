@@ -3,11 +3,23 @@
 #ifndef ZGPU_BACKEND_PREPARATION_PASSES_H
 #define ZGPU_BACKEND_PREPARATION_PASSES_H
 
+#include <cstdint>
+
 namespace llvm {
 class FunctionPass;
-}
+class ModulePass;
+} // namespace llvm
 
 namespace zgpu {
+
+class ZGPUTargetMachine;
+
+/// Gives each load from constant tables a table of its own; see SplitTableLoads.cpp.
+llvm::FunctionPass *createSplitTableLoads();
+
+/// Puts constants that instructions can't carry into constant registers. Argument is the caller's,
+/// for selection.
+llvm::ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM, uint64_t Argument);
 
 /// The last pass before selection: brings all values into types that have registers.
 llvm::FunctionPass *createSelectableTypes();

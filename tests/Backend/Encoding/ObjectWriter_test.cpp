@@ -42,7 +42,8 @@ struct ObjectWriterTest : testing::Test {
 std::string shader(unsigned Type, StringRef Body) {
   return "target triple = \"q100v1-mobile-win32\"\n"
          "@__tessaly_gShaderLang = constant <4 x i32> <i32 " +
-         std::to_string(Type) + ", i32 15, i32 0, i32 0>\n" + Body.str();
+         std::to_string(Type) + ", i32 15, i32 0, i32 0>\n" + Body.str() +
+         "\n!zgpu.constant_store.limits = !{!0}\n!0 = !{i32 192}\n";
 }
 
 } // namespace

@@ -10,3 +10,5 @@ target triple = "q100v1-mobile-win32"
 define void @main() {
   ret void
 }
+!zgpu.constant_store.limits = !{!0}
+!0 = !{i32 192}

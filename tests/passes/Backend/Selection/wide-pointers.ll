@@ -9,10 +9,10 @@ target triple = "q100v1_64-mobile-win32"
 
 ; The offset has a sign: it counts against the high word.
 ; CHECK-LABEL: name: address
-; CHECK: [[R0:%[0-9]+]]:fullrc = COPY $c1_x
-; CHECK-NEXT: [[R1:%[0-9]+]]:fullrc = COPY $c0_z
-; CHECK-NEXT: [[R2:%[0-9]+]]:fullrc = COPY $c0_y
-; CHECK-NEXT: [[R3:%[0-9]+]]:fullrc = COPY $c0_x
+; CHECK: [[R0:%[0-9]+]]:fullrc = COPY $c21_x
+; CHECK-NEXT: [[R1:%[0-9]+]]:fullrc = COPY $c20_z
+; CHECK-NEXT: [[R2:%[0-9]+]]:fullrc = COPY $c20_y
+; CHECK-NEXT: [[R3:%[0-9]+]]:fullrc = COPY $c20_x
 ; CHECK-NEXT: [[R4:%[0-9]+]]:fullrc = IADDrr [[R3]], [[R1]], 0
 ; CHECK-NEXT: [[R5:%[0-9]+]]:fullrc = UCMP32rr [[R4]], [[R3]], 0, 0
 ; CHECK-NEXT: [[R6:%[0-9]+]]:fullrc = ISHRri [[R1]], 31, 0
@@ -28,10 +28,10 @@ define void @address(i32 addrspace(1)* %p, i32 addrspace(3)* %offset, i32 %i) #0
 
 ; A buffer without room in the constant registers: two rows go through memory.
 ; CHECK-LABEL: name: copy
-; CHECK: [[R0:%[0-9]+]]:fullrc = COPY $c0_w
-; CHECK-NEXT: [[R1:%[0-9]+]]:fullrc = COPY $c0_z
-; CHECK-NEXT: [[R2:%[0-9]+]]:fullrc = COPY $c0_y
-; CHECK-NEXT: [[R3:%[0-9]+]]:fullrc = COPY $c0_x
+; CHECK: [[R0:%[0-9]+]]:fullrc = COPY $c20_w
+; CHECK-NEXT: [[R1:%[0-9]+]]:fullrc = COPY $c20_z
+; CHECK-NEXT: [[R2:%[0-9]+]]:fullrc = COPY $c20_y
+; CHECK-NEXT: [[R3:%[0-9]+]]:fullrc = COPY $c20_x
 ; CHECK-NEXT: [[R4:%[0-9]+]]:fullrc = IMOVri 4800, 0
 ; CHECK-NEXT: [[R5:%[0-9]+]]:fullrc = IADDrr [[R1]], [[R4]], 0
 ; CHECK-NEXT: [[R6:%[0-9]+]]:fullrc = UCMP32rr [[R5]], [[R1]], 0, 0

@@ -1,0 +1,303 @@
+//===- ZGPULiteralLowering.cpp - The order in which literals are lowered --===//
+//
+// All literals of a module share the constant registers, one behind the other. Before
+// them lie the uniforms and what the preamble writes; behind them the allocation of
+// constant registers goes on from where the cursor stands.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Preparation/ZGPULiteralLowering.h"
+#include "Backend/Description/ZGPUTarget.h"
+#include "Backend/Preparation/Passes.h"
+#include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/PassEntry.h"
+#include "Foundation/SymbolInfo.h"
+#include "Optimizer/Generic/ConstantStore.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/MC/TargetRegistry.h"
+#include "llvm/Support/CommandLine.h"
+#include "llvm/Support/KnownBits.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+static cl::opt<bool> NoLiteralLowering("no-ll", cl::Hidden, cl::init(false),
+                                       cl::desc("disable literal lowering"));
+
+static constexpr unsigned RegisterSlots = 4;
+
+ZGPULiteralLowering::ZGPULiteralLowering(ZGPUTargetMachine *TM, uint64_t Argument)
+    : ModulePass(ID), m_targetMachine(TM), Argument(Argument) {}
+
+bool ZGPULiteralLowering::runOnModule(Module &M) {
+  if (!m_targetMachine) {
+    const Target *T = findZGPUTarget(M.getTargetTriple());
+    assert(T && "literals are lowered for the GPU only");
+    OwnTargetMachine.reset(static_cast<ZGPUTargetMachine *>(
+        T->createTargetMachine(M.getTargetTriple(), "", "", TargetOptions(), None)));
+    m_targetMachine = OwnTargetMachine.get();
+  }
+  if (Argument)
+    m_targetMachine->LiteralLoweringArgument = Argument;
+  lowerModule(M);
+  return false;
+}
+
+//===----------------------------------------------------------------------===//
+// The module
+//===----------------------------------------------------------------------===//
+
+void ZGPULiteralLowering::lowerModule(Module &M) {
+  if (NoLiteralLowering || getShaderKind(&M) < 7)
+    return;
+  readModule(M);
+  reserveConstants();
+  const unsigned UsedConstRegBefore = m_slotCursor->next;
+  assert(Constant_Promotion_Limit != Unset && "Constant_Promotion_Limit uninitialized");
+
+  bool IsFirst = true;
+  for (Function &F : M) {
+    if (F.isDeclaration())
+      continue;
+    assert(m_module == F.getParent());
+    if (IsFirst && m_isGraphics) {
+      if (!m_binningScs)
+        promoteGlobals();
+      vectorizeScalarLdc();
+    }
+    IsFirst = false;
+    beginFunction(F);
+    lowerFunction(F);
+    if (!isCLModule)
+      lowerConstantArrayAccesses(F);
+  }
+
+  if (!m_binningScs)
+    emitDriverConstantBuffer();
+  recordConstantStoreUse(UsedConstRegBefore);
+  m_targetMachine->noteConstSlotEnd(m_slotCursor->next);
+}
+
+void ZGPULiteralLowering::readModule(Module &M) {
+  m_module = &M;
+  m_slotCursor = &m_targetMachine->getConstSlotCursor();
+  m_shaderType = getShaderLangElement0(&M);
+  Language = getShaderLangElement1(&M);
+  isCLModule = isShaderLangPair7(&M);
+  m_isLang8to13 = Language >= 8 && Language <= 13;
+  m_isGraphics = m_isLang8to13 || isShaderLangValue15(Language);
+  m_isRegAllocLang = isShaderLangForRegAlloc(&M);
+  m_slotGranule = getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_GRANULE);
+  m_i32Ty = Type::getInt32Ty(M.getContext());
+  m_floatTy = Type::getFloatTy(M.getContext());
+
+  m_binningScs = M.getNamedMetadata("zgpu.cb.scs");
+  if (m_binningScs && !M.getNamedMetadata("zgpu_binning"))
+    assert(false && "Found SCS in non BS!");
+  m_mayCreateLiterals = !m_binningScs || writesLiteralsInPreamble();
+}
+
+/// Sets the budget, and lets the cursor pass what other parts of the compiler have placed.
+void ZGPULiteralLowering::reserveConstants() {
+  if (isCLModule)
+    Constant_Promotion_Limit = promoteKernelArguments();
+  if (!m_isGraphics)
+    return;
+
+  // The module's use is reported in whole granules, which must stay below the limit as well.
+  const unsigned Limit = getConstantPromotionLimit(*m_module);
+  const unsigned Granule = std::max(m_slotGranule, 1u);
+  Constant_Promotion_Limit =
+      Limit ? std::min((Limit - 1) * RegisterSlots, Limit * RegisterSlots / Granule * Granule) : 0;
+  if (m_slotCursor->next)
+    return;
+  const bool SharesConstants = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SHARED_CONSTANTS) &&
+                               !m_isLang8to13 && !m_isRegAllocLang;
+  const bool IncludeReserved = !SharesConstants && m_shaderType != ShaderType::RayTracing;
+  m_slotCursor->next = placePreambleConstants(getConstantStoreUsage(*m_module, IncludeReserved));
+}
+
+void ZGPULiteralLowering::promoteGlobals() {
+  int64_t Budget = int64_t(Constant_Promotion_Limit) - m_slotCursor->next;
+  unsigned NextSlot = m_slotCursor->next;
+  for (GlobalVariable &G : m_module->globals()) {
+    int Slots = promoteGlobal(G, Budget, NextSlot, /*Forced=*/false);
+    if (Slots > 0)
+      m_slotCursor->allocate(Slots, 1, 1);
+  }
+}
+
+/// Reads of single words of a constant buffer become reads of whole rows:
+///
+///   scalar.ldc(..., %word, ...)  =>  extractelement (ldc(..., %word >> 2, ...)), %word & 3
+void ZGPULiteralLowering::vectorizeScalarLdc() {
+  SmallVector<CallInst *, 16> Calls;
+  for (Function &F : *m_module)
+    for (Instruction &I : instructions(F))
+      if (getIntrinsicID(&I) == Intrinsic::zgpu_scalar_ldc && !I.getMetadata("promote.ldc") &&
+          !I.getMetadata("promote.ldc.scs"))
+        Calls.push_back(cast<CallInst>(&I));
+
+  const DataLayout &DL = m_module->getDataLayout();
+  for (CallInst *Call : Calls) {
+    IRBuilder<> B(Call);
+    Value *Index = Call->getArgOperand(3);
+    assert(Index && "Index");
+    auto *Vector = dyn_cast<FixedVectorType>(Call->getType());
+    const unsigned Count = Vector ? Vector->getNumElements() : 1;
+    auto *Row = FixedVectorType::get(Call->getType()->getScalarType(), RegisterSlots);
+    auto LoadRow = [&](Value *Word) {
+      SmallVector<Value *, 6> Arguments(Call->args());
+      Arguments[3] = B.CreateLShr(Word, 2);
+      return B.CreateCall(Intrinsic::getDeclaration(m_module, Intrinsic::zgpu_ldc, {Row}),
+                          Arguments);
+    };
+
+    // A vector that isn't aligned can end in the next row.
+    const uint64_t LastFirst =
+        (~computeKnownBits(Index, DL).Zero).getLimitedValue() & (RegisterSlots - 1);
+    const bool MayCrossRows = LastFirst + Count > RegisterSlots;
+    Value *Loaded = LoadRow(Index), *CompID = B.CreateAnd(Index, RegisterSlots - 1, "compID");
+    Value *Result = Vector ? UndefValue::get(Vector) : B.CreateExtractElement(Loaded, CompID);
+    for (unsigned I = 0; Vector && I != Count; ++I) {
+      Value *Component = I ? B.CreateAdd(CompID, B.getInt32(I), "compID") : CompID;
+      if (I && MayCrossRows) {
+        Value *Word = B.CreateAdd(Index, B.getInt32(I));
+        Loaded = LoadRow(Word);
+        Component = B.CreateAnd(Word, RegisterSlots - 1, "compID");
+      }
+      Result = B.CreateInsertElement(Result, B.CreateExtractElement(Loaded, Component), I);
+    }
+    Call->replaceAllUsesWith(Result);
+  }
+  for (CallInst *Call : Calls)
+    Call->eraseFromParent();
+}
+
+void ZGPULiteralLowering::recordConstantStoreUse(unsigned UsedConstRegBefore) {
+  const unsigned GranuleVec4 = m_slotGranule / RegisterSlots;
+  const unsigned Next = m_slotCursor->next;
+  unsigned numConstUsedVec4 =
+      GranuleVec4 ? alignTo(divideCeil(Next, RegisterSlots), GranuleVec4) : 0;
+  const unsigned Limit =
+      m_isGraphics ? getConstantPromotionLimit(*m_module) : Constant_Promotion_Limit;
+  const bool NothingAdded = UsedConstRegBefore && UsedConstRegBefore == Next;
+  if (numConstUsedVec4 > Limit && !NothingAdded)
+    assert(false && "Exceed const reg budget");
+  if (!numConstUsedVec4 && m_shaderType == ShaderType::Fragment &&
+      getTargetFeatures().getWorkarounds().has(Workaround::ReserveConstRegister))
+    numConstUsedVec4 = 4;
+
+  LLVMContext &Context = m_module->getContext();
+  NamedMDNode *Used = m_module->getOrInsertNamedMetadata("zgpu.constant_store.used");
+  Used->clearOperands();
+  Used->addOperand(
+      MDNode::get(Context, ConstantAsMetadata::get(ConstantInt::get(m_i32Ty, numConstUsedVec4))));
+}
+
+//===----------------------------------------------------------------------===//
+// A function
+//===----------------------------------------------------------------------===//
+
+void ZGPULiteralLowering::beginFunction(Function &F) {
+  m_function = &F;
+  m_lastEntryLoad = nullptr;
+  MainBB = nullptr;
+  Loads.clear();
+  NarrowLoads.clear();
+  FlatTables.clear();
+  m_fakePreambleBlocks.clear();
+  PreambleBlocks.clear();
+  std::tie(m_preambleBegin, m_preambleEnd) = findPreambleBeginEnd(F);
+  if (m_preambleEnd) {
+    collectFakePreambleBlocks(F, m_fakePreambleBlocks);
+    findPreambleBlocks();
+  }
+
+  m_sampleModeSeen = false;
+  if (m_preambleBegin || !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PREAMBLE))
+    return;
+  m_sampleModeSeen = any_of(instructions(F), [](const Instruction &I) {
+    if (getIntrinsicID(&I) != Intrinsic::zgpu_fsample)
+      return false;
+    auto *Mode = dyn_cast<ConstantInt>(cast<CallInst>(I).getArgOperand(4));
+    return Mode && (Mode->isZero() || Mode->equalsInt(2));
+  });
+}
+
+/// The linker can limit how much the driver loads before the shader starts.
+bool ZGPULiteralLowering::isPreloadLimitReached(unsigned Slots) const {
+  const NamedMDNode *List = m_module->getNamedMetadata("zgpu.hlsq.preload.constant.limit");
+  if (!List || !List->getNumOperands() || !List->getOperand(0)->getNumOperands())
+    return false;
+  auto *Limit = mdconst::dyn_extract_or_null<ConstantInt>(List->getOperand(0)->getOperand(0));
+  return Limit && Slots > Limit->getZExtValue() * RegisterSlots;
+}
+
+void ZGPULiteralLowering::lowerFunction(Function &F) {
+  if (m_mayCreateLiterals && isPreloadLimitReached(m_slotCursor->next + 1))
+    return;
+  Optional<size_t> OwnPreambleSize;
+  if (writesLiteralsInPreamble() && !m_preambleBegin &&
+      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PREAMBLE)) {
+    if (!m_sampleModeSeen)
+      return;
+    std::tie(m_preambleBegin, m_preambleEnd) = getOrCreatePreamble(F);
+    findPreambleBlocks();
+    OwnPreambleSize = m_preambleBegin->getParent()->size();
+  }
+  if (m_mayCreateLiterals) {
+    skipPlacedUniforms();
+    if (m_slotCursor->next + m_slotGranule < Constant_Promotion_Limit)
+      m_slotCursor->alignTo(m_slotGranule);
+  }
+
+  collectPHIUses(F);
+  for (Instruction &I : instructions(F))
+    lowerInstructionLiterals(I);
+  for (Instruction *I : reverse(m_eraseQueue)) {
+    I->dropAllReferences();
+    I->eraseFromParent();
+  }
+  m_eraseQueue.clear();
+  PHIUses.clear();
+
+  if (writesLiteralsInPreamble())
+    writeLiteralsInPreamble();
+  if (OwnPreambleSize && m_preambleBegin->getParent()->size() == *OwnPreambleSize) {
+    removeUnusedPreamble(F);
+    m_preambleBegin = m_preambleEnd = nullptr;
+    PreambleBlocks.clear();
+  }
+}
+
+/// Uniforms that the linker has placed behind the cursor keep their registers.
+void ZGPULiteralLowering::skipPlacedUniforms() {
+  constexpr unsigned UniformCategory = 1, OutsideStore = 180;
+  const NamedMDNode *Constants = m_module->getNamedMetadata("zgpu.symbols.const");
+  if (!Constants)
+    return;
+  const unsigned FileSize = ZGPUTargetMachine::getConstRegFileSize(*m_module);
+  for (const MDNode *Node : Constants->operands()) {
+    ZGPUSymbolInfo Symbol;
+    ZGPUSymbolInfo::readFromMDNode(Node, Symbol);
+    if (Symbol.Category == UniformCategory && Symbol.getId() != OutsideStore && Symbol.isPlaced() &&
+        Symbol.getLocation() / RegisterSlots < FileSize)
+      m_slotCursor->next = std::max(m_slotCursor->next, Symbol.getLocation() + Symbol.ElementCount);
+  }
+}
+
+char ZGPULiteralLowering::ID = 0;
+
+static PassEntry<ZGPULiteralLowering> Entry("ZGPULiteralLowering",
+                                            "Lowering literal operands in Corvid BC instructions");
+
+ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM, uint64_t Argument) {
+  return new ZGPULiteralLowering(TM, Argument);
+}
+
+} // namespace zgpu

@@ -31,7 +31,6 @@ ZGPUPassConfig::ZGPUPassConfig(ZGPUTargetMachine &TM, legacy::PassManagerBase &P
     : TargetPassConfig(TM, PM), ZTM(TM) {
   PassDisableFlags Disable = getDisableFlags();
   const std::pair<bool, AnalysisID> Dropped[] = {
-      {Disable.MachineCSE, &MachineCSEID},
       {Disable.EarlyTailDuplicate, &EarlyTailDuplicateID},
       {Disable.TailDuplicate, &TailDuplicateID},
       {Disable.StackSlotColoring, &StackSlotColoringID},
@@ -107,6 +106,7 @@ void ZGPUPassConfig::addMachinePasses() {
     addMachineLateOptimization();
     addBlockPlacement();
   }
+  addPass(createExitBlockLast());
   addPreEmitPass();
   printAndVerify("After PreEmit passes");
 }
@@ -120,7 +120,11 @@ void ZGPUPassConfig::addMachineSSAOptimization() {
   if (RemoveDead)
     addPass(createDeadMI());
   addPass(&EarlyMachineLICMID);
-  addPass(&MachineCSEID);
+  if (!getDisableFlags().MachineCSE) {
+    addPass(createCSEMarks());
+    addPass(&MachineCSEID);
+    addPass(createRemoveMarks());
+  }
   addPass(&PeepholeOptimizerID);
   if (RemoveDead)
     addPass(createDeadMI());
@@ -171,7 +175,9 @@ void ZGPUPassConfig::addPostRegAlloc() {
 }
 
 void ZGPUPassConfig::addMachineLateOptimization() {
+  addPass(createTailMergeMarks());
   addPass(&BranchFolderPassID);
+  addPass(createMergedResources());
   addPass(&TailDuplicateID);
   addPass(&MachineCopyPropagationID);
 }

@@ -817,7 +817,7 @@ def DSYPP1D : TEX<25, F32, 11, 195, [TEX_Attributes, TEX_Derivatives, TEX_Query]
 def DSYPP2D : TEX<25, F32, 12, 260, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
 def DSYPP3D : TEX<25, F32, 13, 265, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
 def DUMPALLGPRS : FAKE<0, 228, (outs), (ins FullRC:$base)> { let mayStore = 1; let hasSideEffects = 1; }
-def END : FLOW<6, 143, (outs), (ins i64imm:$mod)> { let isReturn = 1; let isTerminator = 1; let isBarrier = 1; let hasSideEffects = 1; }
+def END : FLOW<6, 143, (outs), (ins i64imm:$mod)> { let isReturn = 1; let isTerminator = 1; let isBarrier = 1; let isNotDuplicable = 1; let hasSideEffects = 1; }
 def EXTENDREGUSE : FAKE<0, 228, (outs), (ins FullRC:$a, i64imm:$mod)> { let hasSideEffects = 1; }
 def EXTENDREGUSE2 : FAKE<0, 231, (outs), (ins FullRC:$a0, FullRC:$a1, i64imm:$mod)> { let hasSideEffects = 1; }
 def EXTENDREGUSE3 : FAKE<0, 234, (outs), (ins FullRC:$a0, FullRC:$a1, FullRC:$a2, i64imm:$mod)> { let hasSideEffects = 1; }
@@ -2457,7 +2457,7 @@ def RESLAYOUTi : LDST<13, U32, 669, [LDST_Reads, LDST_Global, LDST_Buffer, LDST_
 def RESLAYOUTr : LDST<13, U32, 669, [LDST_Reads, LDST_Global, LDST_Buffer, LDST_Resource], (outs FullRC:$d0, FullRC:$d1, FullRC:$d2), (ins FullRC:$id, i64imm:$dim, i64imm:$count, i64imm:$base, i64imm:$access, i64imm:$mod)> { let mayLoad = 1; let hasSideEffects = 1; }
 def RESTORE_TREG16 : LDST<2, U16, 195, [LDST_Private, LDST_Writes, LDST_Scalar], (outs HWRC:$d), (ins HWAddr:$base, OffsetImm:$off, i64imm:$count, i64imm:$mod)> { let mayStore = 1; let hasSideEffects = 1; }
 def RESTORE_TREG32 : LDST<2, U32, 195, [LDST_Private, LDST_Writes, LDST_Scalar], (outs HWRC:$d), (ins HWAddr:$base, OffsetImm:$off, i64imm:$count, i64imm:$mod)> { let mayStore = 1; let hasSideEffects = 1; }
-def RETn : FLOW<4, 143, (outs), (ins i64imm:$mod)> { let isReturn = 1; let isTerminator = 1; let isBarrier = 1; }
+def RETn : FLOW<4, 143, (outs), (ins i64imm:$mod)> { let isReturn = 1; let isTerminator = 1; let isBarrier = 1; let isNotDuplicable = 1; }
 def RGETINFO : TEX<27, U16, 9, 273, [TEX_Query], (outs HalfRC:$d0, HalfRC:$d1, HalfRC:$d2, HalfRC:$d3), (ins i64imm:$mod)>;
 def RGETPOS : TEX<26, F16, 10, 279, [TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2, FullFRC:$d3), (ins FullRC:$index, i64imm:$mod)>;
 def SAVE_TREG16 : LDST<5, U16, 396, [LDST_Private, LDST_Writes], (outs), (ins HWAddr:$base, OffsetImm:$off, HWRC:$a0, HWRC:$a1, HWRC:$a2, HWRC:$a3, i64imm:$count, i64imm:$mod)> { let mayStore = 1; let hasSideEffects = 1; }

@@ -26,6 +26,10 @@ llvm::FunctionPass *createZGPUConstRegAlloc();
 /// Deletes instructions whose results nobody reads; see DeadMI.cpp.
 llvm::FunctionPass *createDeadMI();
 
+/// Around LLVM's elimination of common subexpressions; see StockPassMarks.cpp.
+llvm::FunctionPass *createCSEMarks();
+llvm::FunctionPass *createRemoveMarks();
+
 // Behind register allocation.
 
 /// Finds out how many groups of fibers wait at a time; see ZGPUResumeCount.cpp.
@@ -34,6 +38,12 @@ llvm::FunctionPass *createZGPUResumeCount();
 llvm::FunctionPass *createZGPUPostRAFixups();
 /// Turns allocated code into code that the encoder knows; see ZGPURegRewriter.h.
 llvm::FunctionPass *createZGPURegRewriterPass();
+
+/// Around LLVM's merging of equal block ends.
+llvm::FunctionPass *createTailMergeMarks();
+llvm::FunctionPass *createMergedResources();
+/// Moves the block that ends the function to the end of the layout.
+llvm::FunctionPass *createExitBlockLast();
 
 // On finished code.
 

@@ -1,0 +1,240 @@
+//===- StockPassMarks.cpp - What LLVM's own passes must not do ------------===//
+//
+// Some of LLVM's machine passes don't know rules of the GPU. A pass in front of
+// them gives single instructions a description with one more flag, which they
+// respect; a pass behind them takes it away again.
+//
+// Common subexpressions: blocks that ask for it keep their own computations, and
+// uniform registers are never shared.
+//
+// Merging of equal block ends: a texture or image instruction says how its resource
+// is given. "The same register in all lanes" can be true at the end of each of two
+// blocks and wrong behind the place where they meet, since the lanes come from both.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/LDSTInstrInfo.h"
+#include "Backend/Description/TEXInstrInfo.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/Passes.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// Gives every instruction its own description again.
+static void removeFlags(MachineFunction &MF) {
+  const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
+  for (MachineBasicBlock &MBB : MF)
+    for (MachineInstr &MI : MBB)
+      MI.setDesc(TII.get(MI.getOpcode()));
+}
+
+//===----------------------------------------------------------------------===//
+// Common subexpressions
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+class CSEMarks : public MachineFunctionPass {
+public:
+  static char ID;
+  CSEMarks() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "Protection from common subexpressions"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesAll();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
+
+  bool runOnMachineFunction(MachineFunction &MF) override {
+    const ZGPUInstrInfo &TII = *getTargetMachine(MF).getInstrInfo();
+    const MachineRegisterInfo &MRI = MF.getRegInfo();
+    for (MachineBasicBlock &MBB : MF) {
+      const BasicBlock *BB = MBB.getBasicBlock();
+      const bool KeepsItsOwn =
+          BB && BB->getTerminator() && BB->getTerminator()->getMetadata("llvm.disable_cse");
+      for (MachineInstr &MI : MBB) {
+        const bool IsUniform = any_of(MI.defs(), [&](const MachineOperand &MO) {
+          return MO.isReg() && MO.getReg().isVirtual() &&
+                 isUGPRClass(*MRI.getRegClass(MO.getReg()));
+        });
+        if (IsUniform)
+          MI.setDesc(TII.twin(MI.getOpcode(), MCID::UnmodeledSideEffects));
+        else if (KeepsItsOwn)
+          MI.setDesc(TII.twin(MI.getOpcode(), MCID::Convergent));
+      }
+    }
+    return false;
+  }
+};
+
+class RemoveMarks : public MachineFunctionPass {
+public:
+  static char ID;
+  RemoveMarks() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "End of the protection"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesAll();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
+  bool runOnMachineFunction(MachineFunction &MF) override {
+    removeFlags(MF);
+    return false;
+  }
+};
+
+//===----------------------------------------------------------------------===//
+// Equal block ends
+//===----------------------------------------------------------------------===//
+
+/// The merging pass unites the memory operands of the instructions that become one. So each gets an
+/// operand of its own, and afterwards those with several are known.
+constexpr auto ResourceMark = MachineMemOperand::MOTargetFlag3;
+
+bool namesResource(const MachineInstr &MI) {
+  return TEXInstrInfo::isSampleInst(MI) ||
+         (ZGPUInstrInfo::isLoadStoreInstruction(MI) && ZGPUInstrInfo::usesResourceDescriptor(MI));
+}
+
+class TailMergeMarks : public MachineFunctionPass {
+public:
+  static char ID;
+  TailMergeMarks() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "Marks of texture and image instructions"; }
+
+  bool runOnMachineFunction(MachineFunction &MF) override {
+    const ZGPUInstrInfo &TII = *getTargetMachine(MF).getInstrInfo();
+    int64_t Number = 0;
+    for (MachineBasicBlock &MBB : MF)
+      for (MachineInstr &MI : MBB)
+        if (namesResource(MI)) {
+          MI.setDesc(TII.twin(MI.getOpcode(), MCID::MayLoad));
+          MI.addMemOperand(MF, MF.getMachineMemOperand(MachinePointerInfo(0u, Number++),
+                                                       MachineMemOperand::MOLoad | ResourceMark, 1,
+                                                       Align(1)));
+        }
+    return Number;
+  }
+};
+
+/// Resources of merged instructions are given by registers that differ between lanes.
+class MergedResources : public MachineFunctionPass {
+public:
+  static char ID;
+  MergedResources() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "Resources of merged instructions"; }
+
+  bool runOnMachineFunction(MachineFunction &MF) override {
+    removeFlags(MF);
+    for (MachineBasicBlock &MBB : MF)
+      for (MachineInstr &MI : MBB) {
+        if (!namesResource(MI))
+          continue;
+        // With too many of them, the merging pass has dropped all.
+        SmallVector<MachineMemOperand *, 4> Others;
+        unsigned NumMarks = 0;
+        for (MachineMemOperand *MMO : MI.memoperands())
+          MMO->getFlags() & ResourceMark ? void(++NumMarks) : Others.push_back(MMO);
+        MI.setMemRefs(MF, Others);
+        if (NumMarks != 1) {
+          widen(MI);
+          narrow(MI);
+        }
+      }
+    return true;
+  }
+
+private:
+  /// How a sample's resource is given: by numbers, by registers with the same value in all lanes
+  /// (1, 5), or by any registers (3, 4, 2).
+  static void widen(MachineInstr &MI) {
+    if (!TEXInstrInfo::isSampleInst(MI)) {
+      auto &Type = const_cast<MachineOperand &>(LDSTInstrInfo::getResTypeOperand(MI));
+      const ZGPUTDOprnd Index = ZGPUInstrInfo::getSrcOprnd(MI, 2);
+      const bool IsConstant = !Index.isAbsent() && MI.getOperand(Index.First).isReg() &&
+                              ZGPU::isConstReg(MI.getOperand(Index.First).getReg());
+      if ((Type.getImm() == 1 || Type.getImm() == 5) && !IsConstant)
+        Type.setImm(Type.getImm() + 1);
+      return;
+    }
+    const unsigned Field = TEXInstrInfo::getTexTypeField(MI);
+    if (Field != 0 && Field != 1 && Field != 5)
+      return;
+    const MachineOperand *pMOTexID = ZGPUInstrInfo::getTexIDOperand(MI);
+    const MachineOperand *Sampler = ZGPUInstrInfo::getSamplerIDOperand(MI);
+    assert(pMOTexID != NULL);
+    const bool IsSameForAll =
+        pMOTexID->isReg() && (ZGPU::isConstReg(pMOTexID->getReg()) ||
+                              ZGPURegisterInfo::isNullRegister(pMOTexID->getReg()));
+    if (Sampler && Sampler->isReg() && IsSameForAll)
+      return;
+    const bool HasNumbers = !pMOTexID->isReg() && (!Sampler || !Sampler->isReg());
+    if (HasNumbers)
+      return;
+    TEXInstrInfo::setTexTypeField(MI, Field == 5 ? 2 : Field == 1 ? 3 : 4);
+  }
+
+  /// All lanes have the same resource after all when every way into the block ends with the same
+  /// moves into its registers.
+  static void narrow(MachineInstr &MI) {
+    if (!TEXInstrInfo::isSampleInst(MI) || TEXInstrInfo::getTexTypeField(MI) != 3)
+      return;
+    std::optional<std::pair<Register, uint64_t>> Sources[2];
+    const MachineOperand *IDs[] = {ZGPUInstrInfo::getTexIDOperand(MI),
+                                   ZGPUInstrInfo::getSamplerIDOperand(MI)};
+    for (unsigned I : {0, 1}) {
+      if (!IDs[I] || !IDs[I]->isReg() || MI.getParent()->pred_empty())
+        return;
+      for (MachineBasicBlock *From : MI.getParent()->predecessors()) {
+        const MachineInstr *Move = findLastMove(*From, IDs[I]->getReg());
+        if (!Move)
+          return;
+        std::pair<Register, uint64_t> Source = {Move->getOperand(1).getReg(),
+                                                ZGPUInstrInfo::getInstrModifiers(*Move)};
+        if (Sources[I].value_or(Source) != Source)
+          return;
+        Sources[I] = Source;
+      }
+    }
+    TEXInstrInfo::setTexTypeField(MI, 1);
+  }
+
+  /// The only move into Reg among the moves at the end of a block.
+  static const MachineInstr *findLastMove(MachineBasicBlock &MBB, Register Reg) {
+    const MachineInstr *Found = nullptr;
+    for (auto I = MBB.getFirstTerminator(); I != MBB.begin();) {
+      --I;
+      if (I->getOpcode() != ZGPU::IMOVrr)
+        break;
+      if (I->getOperand(0).getReg() != Reg)
+        continue;
+      if (Found)
+        return nullptr;
+      Found = &*I;
+    }
+    return Found;
+  }
+};
+
+} // namespace
+
+char CSEMarks::ID = 0;
+char RemoveMarks::ID = 0;
+char TailMergeMarks::ID = 0;
+char MergedResources::ID = 0;
+
+static PassEntry<TailMergeMarks> MarksEntry("zgpu-tail-merge-marks",
+                                            "Marks of texture and image instructions");
+static PassEntry<MergedResources> ResourcesEntry("zgpu-merged-resources",
+                                                 "Resources of merged instructions");
+
+FunctionPass *createCSEMarks() { return new CSEMarks; }
+FunctionPass *createRemoveMarks() { return new RemoveMarks; }
+FunctionPass *createTailMergeMarks() { return new TailMergeMarks; }
+FunctionPass *createMergedResources() { return new MergedResources; }
+
+} // namespace zgpu

@@ -136,7 +136,11 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
              : Opts.RegAllocKind;
 }
 
-void ZGPUPassConfig::addPreRegAlloc() { addPass(createZGPUConstRegAlloc()); }
+void ZGPUPassConfig::addPreRegAlloc() {
+  if (ZTM.getCompileOptions().EnableEarlyPreamble)
+    addPass(createZGPUEarlyPreamble());
+  addPass(createZGPUConstRegAlloc());
+}
 
 FunctionPass *ZGPUPassConfig::createTargetRegisterAllocator(bool) {
   unsigned Kind = ZTM.getRegAllocKind();

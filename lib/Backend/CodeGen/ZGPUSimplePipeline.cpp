@@ -73,7 +73,7 @@ void ZGPUSimplePipeline::addAllPasses() {
   if (isShaderLangValueInMask(ZTM.getCompileOptions().ShaderKind))
     addPass(createZGPULocalAddrAlloc());
   addPass(createDeadMI());
-  addPass(createZGPUConstRegAlloc());
+  addPreRegAlloc();
   if (BackendSwitch::EnableAutoVecHint)
     addPass(createZGPUVectorHintSetting());
   addPass(createZGPUGlobalRegAlloc());

@@ -274,9 +274,9 @@ void ZGPUPostLatencyPass::syncPreambleEndForLargeConstStore() {
   if (!hasFault(Workaround::LargeConstStorePreambleSync) ||
       !TM->getCompileOptions().EnableEarlyPreamble)
     return;
+  // Without a record there may be any number.
   const NamedMDNode *Used = M->getNamedMetadata("zgpu.constant_store.used");
-  assert(Used && "an early preamble without a record of its constants");
-  if (Used->getNumOperands()) {
+  if (Used && Used->getNumOperands()) {
     constexpr uint32_t BytesPerConstant = 16, MaxBytes = 4096;
     auto *Constants = mdconst::extract<ConstantInt>(Used->getOperand(0)->getOperand(0));
     if (uint32_t(Constants->getZExtValue()) * BytesPerConstant <= MaxBytes)

@@ -21,6 +21,8 @@ llvm::ModulePass *createZGPUCallGraphSCCPass(ZGPUTargetMachine *TM);
 
 /// Lays out local memory, once for the module.
 llvm::FunctionPass *createZGPULocalAddrAlloc();
+/// Lets the scalar pipe run the preamble before the shader starts; see ZGPUEarlyPreamble.h.
+llvm::FunctionPass *createZGPUEarlyPreamble();
 /// Places symbols in constant registers, once for the module, and names these in the operands.
 llvm::FunctionPass *createZGPUConstRegAlloc();
 /// Deletes instructions whose results nobody reads; see DeadMI.cpp.

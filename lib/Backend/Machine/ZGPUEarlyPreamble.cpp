@@ -1,0 +1,328 @@
+#include "Backend/Machine/ZGPUEarlyPreamble.h"
+#include "Backend/Machine/Passes.h"
+#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Foundation/Chips.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/ADT/DepthFirstIterator.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/Debug.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+bool ZGPUEarlyPreamble::runOnMachineFunction(MachineFunction &Function) {
+  initialise(Function);
+  checkBinning();
+  if (MF->getName() == "__tessaly_preallocRegisterFunc")
+    return false;
+  if (!isEligible(/*Apply=*/true, /*CountFreeConstants=*/true))
+    return true;
+  hoistBeforeSHPS();
+  retargetBody();
+  return true;
+}
+
+void ZGPUEarlyPreamble::initialise(MachineFunction &Function) {
+  MF = &Function;
+  MRI = &MF->getRegInfo();
+  TM = &getTargetMachine(*MF);
+  TII = TM->getInstrInfo();
+  PreambleBlocks.clear();
+  MADs.clear();
+}
+
+void ZGPUEarlyPreamble::collectPreambleBlocks() {
+  PreambleBlocks.clear();
+  for (const MachineBasicBlock *MBB : inverse_depth_first(TM->getPreamble(*MF)))
+    PreambleBlocks.insert(MBB);
+}
+
+/// On some chips the early preamble of a binning shader can't read constants.
+void ZGPUEarlyPreamble::checkBinning() {
+  const Module &M = *MF->getFunction().getParent();
+  if (!getTargetFeatures().getWorkarounds().has(Workaround::BinningChecksEarlyPreamble) ||
+      !TM->getCompileOptions().EnableEarlyPreamble || !TM->getPreamble(*MF) ||
+      (!M.getNamedMetadata("zgpu_binning") && !M.getNamedMetadata("zgpu_render_same_as_binning")))
+    return;
+  collectPreambleBlocks();
+  for (const MachineBasicBlock *MBB : PreambleBlocks)
+    for (const MachineInstr &MI : *MBB)
+      for (const MachineOperand &Op : MI.uses())
+        if (Op.isReg() && Op.getReg() &&
+            ZGPURegisterInfo::isConstRegisterClass(
+                ZGPUInstrInfo::getRegClassOfReg(MI, Op.getReg()))) {
+          TM->getCompileOptions().EnableEarlyPreamble = false;
+          return;
+        }
+}
+
+//===----------------------------------------------------------------------===//
+// Can the scalar pipe run it?
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+struct MADSplit {
+  unsigned Family, Multiply, Add;
+  bool HasHalfProduct, KeepsPrecisionSwap;
+};
+
+} // namespace
+
+/// The operations that do the same as a multiply-add, or null. Its third source must be a register
+/// or an immediate, and so on: only these forms have counterparts.
+static const MADSplit *findMADSplit(unsigned Opcode) {
+  using namespace ZGPU::Family;
+  static constexpr MADSplit Splits[] = {
+#define MAD_SPLIT(Family, Multiply, Add, HasHalfProduct, KeepsPrecisionSwap)                       \
+  {Family, Multiply, Add, HasHalfProduct, KeepsPrecisionSwap},
+#include "Backend/Machine/MADSplits.def"
+  };
+  constexpr StringLiteral Forms[] = {"ara", "arr", "iri", "irr", "rra", "rri", "rrr"};
+  if (!is_contained(Forms, ZGPU::getForm(Opcode)))
+    return nullptr;
+  auto It = find_if(Splits, [&](const MADSplit &S) { return S.Family == ZGPU::getFamily(Opcode); });
+  return It == std::end(Splits) ? nullptr : It;
+}
+
+bool ZGPUEarlyPreamble::isInstructionEligible(const MachineInstr &MI) const {
+  const bool IsMAD = ZGPUInstrInfo::isMADInstruction(MI);
+  if (IsMAD ? !findMADSplit(MI.getOpcode()) : !ZGPUInstrInfo::isPreambleCandidateOp(MI))
+    return false;
+  if (ZGPUInstrInfo::isMoveToAddrReg(MI) &&
+      getTargetFeatures().getWorkarounds().has(Workaround::NoAddressMoveInEarlyPreamble))
+    return false;
+  return all_of(MI.operands(), [](const MachineOperand &Op) {
+    if (!Op.isReg() || !Op.getReg().isPhysical())
+      return true;
+    const TargetRegisterClass *RC = ZGPURegisterInfo::getPhysRegClass(Op.getReg());
+    return ZGPURegisterInfo::isUGPRRegisterClass(RC) ||
+           ZGPURegisterInfo::isConstRegisterClass(RC) || RC == &ZGPU::HWRCRegClass;
+  });
+}
+
+/// Also finds the multiply-adds.
+bool ZGPUEarlyPreamble::areInstructionsEligible() {
+  MADs.clear();
+  unsigned ShaderBlocks = 0;
+  for (MachineBasicBlock &MBB : *MF) {
+    if (!isBody(MBB)) {
+      ShaderBlocks += !PreambleBlocks.count(&MBB);
+      continue;
+    }
+    for (MachineInstr &MI : MBB) {
+      const bool OnlyKeepsPhysical = ZGPUInstrInfo::isExtendRegUseInstruction(MI) &&
+                                     all_of(MI.operands(), [](const MachineOperand &Op) {
+                                       return !Op.isReg() || Op.getReg().isPhysical();
+                                     });
+      if (OnlyKeepsPhysical)
+        continue;
+      if (!isInstructionEligible(MI))
+        return false;
+      if (ZGPUInstrInfo::isMADInstruction(MI))
+        MADs.push_back(&MI);
+    }
+  }
+  return ShaderBlocks <= 1 || !TM->getCompileOptions().LlcOption99 ||
+         !getTargetFeatureFlag(ChipFlag::ZF_EARLY_PREAMBLE_NEEDS_ONE_BLOCK);
+}
+
+/// Counts, from the end of the preamble's last block on, how many values live at once.
+bool ZGPUEarlyPreamble::fitsUniformRegisters(bool CountFreeConstants) const {
+  constexpr unsigned NumConstComponents = 2048;
+  const unsigned NextConst = std::min(TM->getConstSlotCursor().next, NumConstComponents);
+  const unsigned Limit = ZGPU::UGPRCRegClass.getNumRegs() +
+                         (CountFreeConstants ? (NumConstComponents - NextConst) / 4 : 0);
+
+  DenseSet<unsigned> Live;
+  unsigned Full = 0, Half = 0, MaxFull = 0, MaxHalf = 0;
+  auto Count = [&](const MachineOperand &Op, bool IsLive) {
+    if (!Op.isReg() || !Op.getReg().isVirtual())
+      return;
+    const TargetRegisterClass *RC = MRI->getRegClass(Op.getReg());
+    if (!ZGPURegisterInfo::isAnyGPRRegisterClass(RC) ||
+        (IsLive ? !Live.insert(Op.getReg()).second : !Live.erase(Op.getReg())))
+      return;
+    (ZGPURegisterInfo::isFullPrecisionRegisterClass(RC) ? Full : Half) += IsLive ? 1 : -1;
+  };
+  const MachineBasicBlock &End = *TM->getPreamble(*MF);
+  for (const MachineInstr &MI : drop_begin(reverse(End))) {
+    const unsigned NumDefs = ZGPUInstrInfo::getNumDefs(MI);
+    for (const MachineOperand &Op : drop_begin(MI.operands(), NumDefs))
+      Count(Op, true);
+    if (Full + (Half + 1) / 2 >= Limit || Half >= Limit)
+      return false;
+    MaxFull = std::max(MaxFull, Full);
+    MaxHalf = std::max(MaxHalf, Half);
+    // What loads and stores of constants write stays until the end.
+    if (!LDSTInstrInfo::isLDC(MI) && !LDSTInstrInfo::isLDGK(MI) && !LDSTInstrInfo::isSTOREsc(MI))
+      for (const MachineOperand &Op :
+           make_range(MI.operands_begin(), MI.operands_begin() + NumDefs))
+        Count(Op, false);
+  }
+  return MaxFull + (MaxHalf + 1) / 2 <= Limit;
+}
+
+bool ZGPUEarlyPreamble::isEligible(bool Apply, bool CountFreeConstants) {
+  if (!TM->getCompileOptions().EnableEarlyPreamble || !TM->getPreamble(*MF))
+    return false;
+  const bool HasStart =
+      any_of(MF->front(), [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::SHPS; });
+  if (Apply && !HasStart) {
+    MF->print(dbgs());
+    llvm_unreachable("function has preamble but doesn't start with SHPS");
+  }
+  collectPreambleBlocks();
+  const bool IsEligible = areInstructionsEligible() && fitsUniformRegisters(CountFreeConstants);
+  if (!Apply)
+    return IsEligible;
+  if (IsEligible)
+    for (MachineInstr *MAD : MADs)
+      splitMAD(*MAD);
+  else
+    TM->getCompileOptions().EnableEarlyPreamble = false;
+  return IsEligible;
+}
+
+void ZGPUEarlyPreamble::splitMAD(MachineInstr &MAD) {
+  const MADSplit &Split = *findMADSplit(MAD.getOpcode());
+  const StringRef Form = ZGPU::getForm(MAD.getOpcode());
+  const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MAD);
+  MachineBasicBlock &MBB = *MAD.getParent();
+  const DebugLoc &Loc = MAD.getDebugLoc();
+  auto AddSource = [&](MachineInstrBuilder &Builder, unsigned Index) {
+    const ZGPUTDOprnd Source = ZGPUInstrInfo::getSrcOprnd(MAD, Index);
+    for (unsigned I = Source.First; I != Source.End; ++I)
+      Builder.add(MAD.getOperand(I));
+  };
+
+  const Register Product = MRI->createVirtualRegister(Split.HasHalfProduct ? &ZGPU::HalfRCRegClass
+                                                                           : &ZGPU::FullRCRegClass);
+  auto Multiply = BuildMI(MBB, MAD, Loc,
+                          TII->get(ZGPU::getOpcode(Split.Multiply, Form.take_front(2))), Product);
+  AddSource(Multiply, 0);
+  AddSource(Multiply, 1);
+  constexpr uint64_t SourceMods = Mod::source(0).mask() | Mod::source(1).mask();
+  Multiply.addImm((Mods & SourceMods) | Mod::ComponentX);
+
+  const std::string AddForm = ("r" + Form.take_back(1)).str();
+  auto Add = BuildMI(MBB, MAD, Loc, TII->get(ZGPU::getOpcode(Split.Add, AddForm)),
+                     MAD.getOperand(0).getReg())
+                 .addReg(Product);
+  AddSource(Add, 2);
+  const uint64_t Kept = Mod::ShiftRight | Mod::Saturate |
+                        (Split.KeepsPrecisionSwap ? uint64_t(Mod::SwapPrecision) : 0);
+  Add.addImm(Mod::source(1).set(Mods & Kept, Mod::source(2).get(Mods)) | Mod::ComponentX);
+  MAD.eraseFromParent();
+}
+
+//===----------------------------------------------------------------------===//
+// Rewriting
+//===----------------------------------------------------------------------===//
+
+/// Stand for values that are there at the start, and stay there.
+static bool isLeading(const MachineInstr &MI) {
+  using namespace ZGPU::Family;
+  return ZGPUInstrInfo::isInitialInstruction(MI.getOpcode()) ||
+         isFamily(MI, IFAKEMOV, IFAKEMOV2, IFAKEMOV3, IFAKEMOV4);
+}
+
+/// Nothing runs before an early preamble. What the entry computes goes to where it is needed.
+void ZGPUEarlyPreamble::hoistBeforeSHPS() {
+  MachineBasicBlock &Entry = MF->front();
+  SmallVector<MachineInstr *, 8> Before;
+  bool HasRealInstrs = false;
+  for (MachineInstr &MI : Entry) {
+    if (MI.getOpcode() == ZGPU::SHPS)
+      break;
+    if (isLeading(MI))
+      continue;
+    Before.push_back(&MI);
+    HasRealInstrs |= !ZGPUInstrInfo::isExtendRegUseInstruction(MI);
+  }
+  if (HasRealInstrs)
+    for (MachineInstr *MI : reverse(Before))
+      moveOutOfEntry(*MI);
+}
+
+/// The walk goes backwards, and each instruction goes before those that are there already. So they
+/// keep their order.
+void ZGPUEarlyPreamble::moveOutOfEntry(MachineInstr &MI) {
+  MachineBasicBlock &Entry = MF->front();
+  MachineBasicBlock &Shader = *TM->getFirstBlockAfterPreamble(*MF);
+  MachineBasicBlock &Preamble = *Entry.getNextNode();
+  auto MoveTo = [](MachineBasicBlock &MBB, MachineInstr &Moved) {
+    MBB.splice(MBB.getFirstNonPHI(), Moved.getParent(), Moved);
+  };
+
+  SmallVector<MachineOperand *, 8> PreambleUses;
+  bool HasShaderUses = false, HasResults = false;
+  for (const MachineOperand &Def : MI.defs()) {
+    assert(Def.getReg().isVirtual() && "FakeInstrInfo::isIFAKEMOV(MI->getOpcode())");
+    HasResults = true;
+    for (MachineOperand &Use : MRI->use_nodbg_operands(Def.getReg())) {
+      const MachineBasicBlock &MBB = *Use.getParent()->getParent();
+      assert(&MBB != &Entry && " Cannot have remaining uses in entry block");
+      if (isBody(MBB))
+        PreambleUses.push_back(&Use);
+      else
+        HasShaderUses = true;
+    }
+  }
+  if (!HasResults) {
+    HasShaderUses = true; // a store only has to happen once
+    if (!MI.mayStore())
+      Preamble.insert(Preamble.getFirstNonPHI(), MF->CloneMachineInstr(&MI));
+  }
+
+  if (!PreambleUses.empty()) {
+    MachineInstr *Mine = &MI;
+    if (HasShaderUses) {
+      Mine = MF->CloneMachineInstr(&MI);
+      Entry.insertAfter(MI.getIterator(), Mine);
+      for (MachineOperand &Def : Mine->defs()) {
+        const Register Old = Def.getReg(), New = MRI->cloneVirtualRegister(Old);
+        ZGPURI::copyRegAllocationHint(*MF, Old, New);
+        Def.setReg(New);
+        for (MachineOperand *Use : PreambleUses)
+          if (Use->getReg() == Old)
+            Use->setReg(New);
+      }
+    }
+    MoveTo(Preamble, *Mine);
+  }
+  if (HasShaderUses)
+    MoveTo(Shader, MI);
+}
+
+/// The preamble's values move into uniform registers.
+void ZGPUEarlyPreamble::retargetBody() {
+  for (MachineBasicBlock &MBB : *MF) {
+    if (!isBody(MBB))
+      continue;
+    for (MachineInstr &MI : MBB) {
+      if (isFamily(MI, ZGPU::Family::LDCA))
+        MI.setDesc(TII->get(ZGPU::getOpcode(ZGPU::Family::LDCAU, ZGPU::getForm(MI.getOpcode()))));
+      for (const MachineOperand &Op : MI.operands()) {
+        if (!Op.isReg() || !Op.getReg().isVirtual())
+          continue;
+        const TargetRegisterClass *RC = MRI->getRegClass(Op.getReg());
+        if (ZGPURegisterInfo::isAnyGPRRegisterClass(RC))
+          MRI->setRegClass(Op.getReg(), ZGPURegisterInfo::isFullPrecisionRegisterClass(RC)
+                                            ? &ZGPU::UGPRCRegClass
+                                            : &ZGPU::HUGPRCRegClass);
+      }
+    }
+  }
+}
+
+char ZGPUEarlyPreamble::ID = 0;
+
+static PassEntry<ZGPUEarlyPreamble> Entry("ZGPUEarlyPreamble", "ZGPU Early Preamble Pass");
+
+FunctionPass *createZGPUEarlyPreamble() { return new ZGPUEarlyPreamble; }
+
+} // namespace zgpu

@@ -18,6 +18,7 @@
 #include "Backend/CodeGen/ZGPUSimplePipeline.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Description/ZGPUTarget.h"
+#include "Backend/Encoding/MetaWords.h"
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Preparation/Passes.h"
@@ -100,6 +101,38 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
     PM.add(createZGPUCallGraphSCCPass(&TM));
   PM.add(createZGPULiteralLoweringPass(&TM, Job.LiteralArgument));
   runPasses(PM, Job.M);
+}
+
+/// The driver finds kernels by their place in the object: the numbers that the front end gave them.
+static void reorderKernelsByIndex(Module &M) {
+  const NamedMDNode *Kernels = M.getNamedMetadata("opencl.kernels");
+  std::vector<std::pair<int32_t, Function *>> Order;
+  for (Function &F : M) {
+    if (!isKernel(F) || F.getName().startswith("__tessaly_internal_yield_"))
+      continue;
+    if (!Kernels) {
+      Order.push_back({Order.size(), &F});
+      continue;
+    }
+    for (const MDNode *Node : Kernels->operands()) {
+      if (getConstantOperand(Node, 0) != &F)
+        continue;
+      for (const MDOperand &Operand : drop_begin(Node->operands())) {
+        auto *Entry = dyn_cast_or_null<MDNode>(Operand);
+        auto *Name = Entry && Entry->getNumOperands()
+                         ? dyn_cast_or_null<MDString>(Entry->getOperand(0))
+                         : nullptr;
+        if (std::optional<uint32_t> Index = getIntOperand(Entry, 1);
+            Index && Name && Name->getString() == "kernel_index")
+          Order.push_back({*Index, &F});
+      }
+    }
+  }
+  llvm::stable_sort(Order, less_first());
+  for (auto [Index, F] : Order) {
+    F->removeFromParent();
+    M.getFunctionList().push_back(F);
+  }
 }
 
 /// What only machine code needs to know.
@@ -296,6 +329,8 @@ uint32_t compile(CompileJob &Job) {
   ContextSlotScope OptionsSlot(Context, ContextSlot::CompileOptions, &Opts);
   ContextSlotScope SwitchesSlot(Context, ContextSlot::PassSwitches, &Job.Disable);
   setupFullPipelineOptions(Job.Options, M, Opts, Job.Disable);
+  if (isShaderLangPair7(&M))
+    reorderKernelsByIndex(M);
   if (takesSimplePipeline(Job, *TM))
     runSimplePipeline(Job, *TM, Overhead);
   else

@@ -1,4 +1,3 @@
-#include "zcc/LoadLLC.h"
 #include "Backend/CodeGen/CompileDriver.h"
 #include "Backend/CodeGen/CompileOptionsSetup.h"
 #include "Backend/CodeGen/ZGPUSimplePipeline.h"
@@ -6,11 +5,13 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/Recovery.h"
+#include "zcc/LoadLLC.h"
 #include "llvm/AsmParser/Parser.h"
 #include "llvm/Bitcode/BitcodeWriter.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/SourceMgr.h"
 #include "gtest/gtest.h"
+#include <thread>
 
 using namespace llvm;
 using namespace zgpu;
@@ -36,20 +37,28 @@ struct LoadLLCTest : testing::Test {
     set(4, 0x51010000);
     LLC.setCompilerOption(Options, 9, &Messages);
   }
+  void TestBody() override {}
   ~LoadLLCTest() override { LLC.destroyCompiler(Options); }
 
   void set(uint32_t Number, uint32_t Value) {
     EXPECT_EQ(LLC.setCompilerOption(Options, Number, &Value), 1u) << Number;
   }
-  uint32_t compile(StringRef Bytes) {
+  uint32_t compile(StringRef Bytes, std::string *Result = nullptr) {
     Text.clear();
     char *Object;
     uint32_t Size;
-    uint32_t Result =
+    uint32_t Code =
         LLC.compileIRBuffer(Options, Bytes.data(), Bytes.size(), &Object, &Size, nullptr, 0);
     Messages.flush();
+    if (Result)
+      Result->assign(Object, Size);
     delete[] Object;
-    return Result;
+    return Code;
+  }
+  std::string getObject(StringRef Bytes) {
+    std::string Object;
+    compile(Bytes, &Object);
+    return Object;
   }
 
   LlcInterface LLC;
@@ -95,6 +104,51 @@ TEST_F(LoadLLCTest, BrokenInputGivesAResultAndAMessage) {
   set(8, 1);
   set(4, 0x12345678);
   EXPECT_EQ(compile(Shader), LlcNoTarget);
+}
+
+/// What a thread compiles doesn't depend on what it, or another one, has compiled before.
+TEST_F(LoadLLCTest, SameModuleGivesTheSameBytes) {
+  std::string Shaders[4] = {"this is no module"};
+  for (unsigned I = 1; I < 4; ++I)
+    for (StringRef Folder : {"examples/", "../../examples/"}) // run by hand, by ctest
+      if (auto Buffer = MemoryBuffer::getFile(
+              Folder +
+              Twine((const char *[]){"", "02-loop.ll", "09-fragment.ll", "12-calls.ll"}[I])))
+        Shaders[I] = (*Buffer)->getBuffer().str();
+  std::vector<std::string> First;
+  for (const std::string &Shader : Shaders) {
+    First.push_back(getObject(Shader));
+    EXPECT_EQ(First.back().empty(), First.size() == 1) << Text;
+  }
+  auto Repeat = [&](unsigned Start) {
+    LoadLLCTest Other;
+    for (unsigned I = Start; I < Start + 40; ++I)
+      EXPECT_EQ(Other.getObject(Shaders[I % 4]), First[I % 4]) << I;
+  };
+  std::thread A(Repeat, 1), B(Repeat, 2);
+  A.join();
+  B.join();
+}
+
+/// The driver finds a kernel by its number.
+TEST_F(LoadLLCTest, KernelsStandInTheOrderOfTheirNumbers) {
+  const std::string Object = getObject(R"(
+@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
+define void @second() { ret void }
+define void @third() { ret void }
+define void @first() { ret void }
+!opencl.kernels = !{!0, !1, !2}
+!0 = !{void ()* @first, !3}
+!1 = !{void ()* @second, !4}
+!2 = !{void ()* @third, !5}
+!3 = !{!"kernel_index", i32 0}
+!4 = !{!"kernel_index", i32 1}
+!5 = !{!"kernel_index", i32 2}
+!zgpu.constant_store.limits = !{!6}
+!6 = !{i32 192})");
+  EXPECT_LT(Object.find("first"), Object.find("second")) << Text;
+  EXPECT_LT(Object.find("second"), Object.find("third"));
+  EXPECT_NE(Object.find("third"), std::string::npos);
 }
 
 TEST_F(LoadLLCTest, FailureGoesOnToTheCallersRecoveryPoint) {
@@ -151,7 +205,8 @@ TEST(CompileOptions, SSADestructionNeedsCriticalPHIs) {
 @__tessaly_gShaderLang = constant <4 x i32> <i32 1, i32 15, i32 0, i32 0>
 declare void @llvm.zgpu.kill(i1)
 define void @main(i1 %c, i1 %d, <2 x float> %v) {
-a: )" + std::string(Extra) + R"(
+a: )" + std::string(Extra) +
+                       R"(
    br i1 %c, label %b, label %join
 b: br i1 %d, label %e, label %join
 e: br label %join

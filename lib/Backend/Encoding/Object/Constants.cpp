@@ -71,8 +71,8 @@ void ZGPUMachineObjWriter::addConstantEntries(const ZGPUSymbolRegInfo &Symbol, u
                                               unsigned Flags) {
   auto *G = cast<GlobalVariable>(Symbol.value);
   const bool IsFull = ZGPU::isConstFull(ZGPU::fromStableReg(Symbol.hwReg));
-  assert((IsFull || !Shader.HasMetaInfo || G->getValueType()->isIntegerTy(1)) &&
-         !"Only full precision constants expected in DX11 and RODeza");
+  if (!IsFull && Shader.HasMetaInfo && !G->getValueType()->isIntegerTy(1))
+    assert(!"Only full precision constants expected in DX11 and RODeza");
   std::vector<uint32_t> Words(Symbol.numComponents);
   if (G->hasInitializer())
     forEachScalar(*G->getInitializer(), M.getDataLayout(), 0,

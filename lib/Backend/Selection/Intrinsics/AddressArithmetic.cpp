@@ -81,9 +81,10 @@ bool ZGPUHandleAddressCalc(ZGPUFastISel &S, const CallInst &Call) {
 
 /// Has the operation registers of its own for the type? Longer integers were taken apart before.
 static bool isSingleWord(const CallInst &Call, bool &IsHalf) {
-  assert(Call.getType()->isStructTy() && "Wrong Overflow Sub type");
-  Type *Ty = Call.getArgOperand(0)->getType();
-  assert(Ty->isIntOrIntVectorTy() && "Unsupported type in Overflow Sub \n");
+  const Type *DstTy = Call.getType(), *Ty = Call.getArgOperand(0)->getType();
+  assert(DstTy->isStructTy() && "Wrong Overflow Sub type");
+  if (!Ty->isIntOrIntVectorTy())
+    assert(false && "Unsupported type in Overflow Sub \n");
   IsHalf = Ty->isIntegerTy(16);
   return IsHalf || Ty->isIntegerTy(32);
 }

@@ -81,7 +81,8 @@ bool ZGPUHandleGetWid(ZGPUFastISel &S, const CallInst &Call) {
 
 bool ZGPUHandleGetFiberId(ZGPUFastISel &S, const CallInst &Call) {
   const EVT VT = getRegComponentVT(S.getLegalVT(Call.getType()));
-  assert((VT == MVT::i32 || VT == MVT::i16) && "Non-supported GetFiberID Type.");
+  if (VT != MVT::i32 && VT != MVT::i16)
+    assert(0 && "Non-supported GetFiberID Type.");
   S.buildInstr_r(VT == MVT::i32 ? ZGPU::GETFIBERID : ZGPU::GETFIBERID16, S.getRegForValue(&Call),
                  Source::imm(0), Mod::ComponentX);
   return true;

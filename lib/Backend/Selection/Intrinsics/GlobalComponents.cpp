@@ -160,7 +160,7 @@ static unsigned getLoadOpcode(const CallInst &Call) {
   case 32:
     return ID == Intrinsic::zgpu_fldga ? ZGPU::FLDGA32 : ZGPU::ULDGA32;
   default:
-    llvm_unreachable("unsupported size");
+    assert(false && "unsupported size");
   }
 }
 
@@ -239,7 +239,7 @@ static unsigned getStoreOpcode(const CallInst &Call, Type *Ty) {
   case 32:
     return IsFloat ? ZGPU::FSTGA32 : ZGPU::ISTGA32;
   default:
-    llvm_unreachable("unsupported store type");
+    assert(false && "unsupported store type");
   }
 }
 

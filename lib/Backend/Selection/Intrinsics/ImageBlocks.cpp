@@ -213,7 +213,7 @@ static unsigned getSubgroupConstantStart(ZGPUFastISel &S, const Value *Destinati
       StartingAddr = End;
     }
   }
-  llvm_unreachable("No `max_subgroup_constant_size` entry provided for this arg!");
+  assert(false && "No `max_subgroup_constant_size` entry provided for this arg!");
 }
 
 bool ZGPUHandleLdibBlockConst(ZGPUFastISel &S, const CallInst &Call) {

@@ -33,12 +33,13 @@ const Argument *findImageIdArgument(const Value *V) {
     case Instruction::Load:
       V = findArgumentStoredToAlloca(*I);
       continue;
-    case Instruction::Call:
-      assert(cast<CallInst>(I)->getCalledFunction() &&
-             "Unexpected failure in getting called function");
-      assert(getIntrinsicID(I) == Intrinsic::zgpu_compose_i64 &&
-             "Unsupported intrinsic in pattern\n");
+    case Instruction::Call: {
+      const Function *CalledFn = cast<CallInst>(I)->getCalledFunction();
+      assert(CalledFn && "Unexpected failure in getting called function");
+      if (getIntrinsicID(I) != Intrinsic::zgpu_compose_i64)
+        assert(false && "Unsupported intrinsic in pattern\n");
       break;
+    }
     case Instruction::PtrToInt:
     case Instruction::IntToPtr:
     case Instruction::BitCast:

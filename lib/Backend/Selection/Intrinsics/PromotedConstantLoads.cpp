@@ -114,9 +114,10 @@ static unsigned getNumRows(ZGPUFastISel &S, const CallInst &Call, const Promoted
     return Range.NumRows;
   if (auto *Bytes = dyn_cast<ConstantInt>(Call.getArgOperand(5)))
     return ((Bytes->getZExtValue() >> 2) + 3) >> 2;
-  auto GVI = S.SymbolValueInfo.find(Range.Symbol);
-  assert(GVI != S.SymbolValueInfo.end() && "cannot compute gv size for oob (no global info)");
-  const AllocRegInfo *ARI = GVI->second.AllocReg;
+  auto It = S.SymbolValueInfo.find(Range.Symbol);
+  const SymbolEntry *GVI = It == S.SymbolValueInfo.end() ? nullptr : &It->second;
+  assert(GVI && "cannot compute gv size for oob (no global info)");
+  const AllocRegInfo *ARI = GVI->AllocReg;
   assert(ARI && "cannot compute gv size for oob (no allocreg info)");
   ZGPUSymbolRegInfo Symbol;
   if (!S.ZTM.getSymbolRegByVReg(ARI->VirtualReg, Symbol))

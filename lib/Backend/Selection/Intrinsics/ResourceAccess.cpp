@@ -72,7 +72,8 @@ unsigned BufferDescriptor::getNumCoordinates() const {
 unsigned getNumImageCoordinates(unsigned ImageType) {
   constexpr unsigned OneCoordinate = 1 << 1 | 1 << 3 | 1 << 4;
   constexpr unsigned TwoCoordinates = 1 << 2 | 1 << 5 | 1 << 6 | 1 << 8 | 1 << 10 | 1 << 15;
-  assert(ImageType >= 1 && ImageType <= 16 && "Unknown ImageType");
+  if (ImageType < 1 || ImageType > 16)
+    assert(0 && "Unknown ImageType");
   return OneCoordinate >> ImageType & 1 ? 1 : TwoCoordinates >> ImageType & 1 ? 2 : 3;
 }
 

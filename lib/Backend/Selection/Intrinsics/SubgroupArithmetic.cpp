@@ -69,9 +69,8 @@ static Register getLongIdentity(ZGPUFastISel &S, const Value *Identity) {
       Word = Words->getElementAsInteger(I);
     else if (auto *Number = dyn_cast<ConstantInt>(Identity))
       Word = uint32_t(Number->getZExtValue() >> 32 * I);
-    else
-      assert(isa<ConstantAggregateZero>(Identity) &&
-             "i64emu should split this value to vector. we should never see this case.");
+    else if (!isa<ConstantAggregateZero>(Identity))
+      assert(0 && "i64emu should split this value to vector. we should never see this case.");
     S.buildInstr_r(ZGPU::IMOVri, Pair + I, Source::imm(Word), 0);
   }
   return Pair;
@@ -115,7 +114,8 @@ bool ZGPUHandleSubgroupArith(ZGPUFastISel &S, const CallInst &Call) {
 
 bool ZGPUHandleSubgroupActiveMask(ZGPUFastISel &S, const CallInst &Call) {
   auto *Ty = dyn_cast<FixedVectorType>(Call.getType());
-  assert(Ty && "Unexpected type for mask");
+  if (!Ty)
+    assert(0 && "Unexpected type for mask");
   assert(Ty->getScalarSizeInBits() == 32 && "unexpected vector type for mask. expect i32 * n");
   const unsigned regs = Ty->getNumElements();
   assert(regs > 0 && regs <= 4 && "unexpected #regs for movmsk");
@@ -185,7 +185,8 @@ static unsigned getShuffleControl(const CallInst &Call) {
   static constexpr unsigned Modes[] = {0x20, 0x30, 0x60, 0x70, 0x10, 0x00};
   auto *Mode = dyn_cast<ConstantInt>(Call.getArgOperand(4));
   assert(Mode && "Shuffle mode is not present");
-  assert(Mode->getValue().ult(array_lengthof(Modes)) && "Unknown shuffle mode");
+  if (Mode->getValue().uge(array_lengthof(Modes)))
+    assert(0 && "Unknown shuffle mode");
   auto *Width = dyn_cast<ConstantInt>(Call.getArgOperand(2));
   assert(Width && "Shuffle width is not present");
   const uint64_t WidthAttr = Width->getZExtValue();

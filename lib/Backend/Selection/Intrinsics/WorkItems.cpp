@@ -180,8 +180,8 @@ static unsigned getNumItems(const CallInst &Call) {
 
 static void setRequiredSize(ZGPUFastISel &S, const CallInst &Call) {
   constexpr unsigned LargeGroup = 512, SmallBudget = 32;
-  assert(Call.arg_size() >= NumDimensions &&
-         "opencl_reqd_work_group_size without enough parameters");
+  if (Call.arg_size() < NumDimensions)
+    assert(0 && "opencl_reqd_work_group_size without enough parameters");
   const Function *F = S.FuncInfo.Fn;
   if (!(S.ShaderKindFlags & ZGPUFastISel::OpenCLModule)) {
     const unsigned Items = getNumItems(Call);
@@ -195,8 +195,8 @@ static void setRequiredSize(ZGPUFastISel &S, const CallInst &Call) {
 }
 
 static void setSizeHint(ZGPUFastISel &S, const CallInst &Call) {
-  assert(Call.arg_size() >= NumDimensions &&
-         "opencl_work_group_size_hint without enough parameters");
+  if (Call.arg_size() < NumDimensions)
+    assert(0 && "opencl_work_group_size_hint without enough parameters");
   const unsigned Items = getNumItems(Call);
   const unsigned MaxItems = S.ZTM.getWaveSize(Wavesize_Double) *
                             getTargetFeatures().getUnsignedValue(ChipValue::MaxWaves);
@@ -262,7 +262,8 @@ bool ZGPUHandleWorkItemIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
   case Intrinsic::opencl_work_group_size_hint:
     return setSizeHint(S, Call), true;
   case Intrinsic::opencl_vec_type_hint:
-    assert(!Call.arg_empty() && "opencl_vec_type_hint without enough parameters");
+    if (Call.arg_empty())
+      assert(0 && "opencl_vec_type_hint without enough parameters");
     return S.ZTM.setVecTypeHint(*S.FuncInfo.Fn, getNumber(Call, 0)), true;
   case Intrinsic::zgpu_maximal_concurrent_subgroups:
     return setMaxSubgroups(S, Call), true;

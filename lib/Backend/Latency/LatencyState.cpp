@@ -128,7 +128,8 @@ void LatencyState::recordRead(LatencyReg Reg, LatencyDepType Type, unsigned Cycl
   if (!Reg.isSimpleReg() || Calculator.getMaxRequirements(Type, Reg).isEmpty())
     return;
   assert(!ZGPURegisterInfo::isConstRegisterClass(Calculator.getRegClass(Reg)) &&
-         "nobody waits for the reader of a constant register");
+         "!ZGPURegisterInfo::isConstRegisterClass( "
+         "reg.getRegClass(state.getLatencyCalculator().getMRI(), *ZRI))");
   markAliases(Reg.reg);
   addDep(Reg.reg, Type, CyclesBack);
 }

@@ -500,7 +500,7 @@ void ZGPULatencyHandler::processInstr(LatencyState &State, LatencyDeps &Deps,
                                       const MachineInstr &MI, bool InEarlyPreamble) {
   constexpr uint64_t LongSyncBehind = 1ull << 32;
   const LatencyInstr Instr(MI, InEarlyPreamble);
-  const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
+  const uint64_t Mods = MI.isInlineAsm() ? 0 : ZGPUInstrInfo::getInstrModifiers(MI);
   if (Mods & Mod::Jump)
     State.markJump();
   State.markSyncs((Mods & Mod::ShortSync ? Requirements::ShortSync : 0) |

@@ -43,7 +43,6 @@ public:
     MF = &Function;
     TM = &getTargetMachine(*MF);
     TII = TM->getInstrInfo();
-    removeJumpsToNextBlock();
     if (JoinBeforeSHPE)
       makeJoinPointBeforeSHPE();
     for (MachineBasicBlock &MBB : *MF)
@@ -57,7 +56,6 @@ public:
 private:
   using Iterator = MachineBasicBlock::iterator;
 
-  void removeJumpsToNextBlock();
   void makeJoinPointBeforeSHPE();
   void padSelfLoopBranch(MachineBasicBlock &MBB);
   void markJoinPoints();
@@ -73,14 +71,6 @@ private:
   ZGPUTargetMachine *TM = nullptr;
   const ZGPUInstrInfo *TII = nullptr;
 };
-
-/// Branch folding leaves them behind branches that it doesn't know, such as GETONE.
-void ZGPUPreLatencyPass::removeJumpsToNextBlock() {
-  for (MachineBasicBlock &MBB : *MF)
-    if (!MBB.empty() && FLOWInstrInfo::isJump(MBB.back()) &&
-        MBB.isLayoutSuccessor(FLOWInstrInfo::getBranchTargetMBB(MBB.back())))
-      MBB.back().eraseFromParent();
-}
 
 /// Lets the fibers that don't run the preamble meet the one that does before its end:
 ///

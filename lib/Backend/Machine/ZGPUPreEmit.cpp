@@ -40,7 +40,8 @@ public:
 
     if (getShaderLangElement0(&M) < ShaderType::Geometry && isShaderLangElement1InMask(&M))
       splitSymbolRegisters();
-    bool Changed = orderSources();
+    bool Changed = removeJumpsToNextBlock();
+    Changed |= orderSources();
     Changed |= removePseudos();
     if (ZGPUTargetMachine::countDefinedFunctions(M) == 1)
       Changed |= foldStackPointer(*MF);
@@ -55,6 +56,7 @@ public:
 
 private:
   void splitSymbolRegisters();
+  bool removeJumpsToNextBlock();
   bool orderSources();
   bool removePseudos();
   void lowerStackAdjust(MachineInstr &MI);
@@ -105,6 +107,18 @@ void ZGPUPreEmit::splitSymbolRegisters() {
       TM->addSymbolReg(New.vreg, New);
     }
   }
+}
+
+/// Branch folding leaves them behind branches that it doesn't know, such as GETONE.
+bool ZGPUPreEmit::removeJumpsToNextBlock() {
+  bool Changed = false;
+  for (MachineBasicBlock &MBB : *MF)
+    if (!MBB.empty() && FLOWInstrInfo::isJump(MBB.back()) &&
+        MBB.isLayoutSuccessor(FLOWInstrInfo::getBranchTargetMBB(MBB.back()))) {
+      MBB.back().eraseFromParent();
+      Changed = true;
+    }
+  return Changed;
 }
 
 //===----------------------------------------------------------------------===//

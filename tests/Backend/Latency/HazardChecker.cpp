@@ -49,7 +49,8 @@ static StringRef getName(const MachineInstr &MI) {
 }
 
 static bool isHalf(Register Reg) {
-  return ZGPU::HalfRCRegClass.contains(Reg) || ZGPU::HUGPRCRegClass.contains(Reg);
+  return ZGPU::HalfRCRegClass.contains(Reg) || ZGPU::DPHalfRCRegClass.contains(Reg) ||
+         ZGPU::HUGPRCRegClass.contains(Reg);
 }
 static bool isUniform(Register Reg) {
   return ZGPU::UGPRCRegClass.contains(Reg) || ZGPU::HUGPRCRegClass.contains(Reg);
@@ -164,14 +165,16 @@ static Needs getNeedsAfterALU(const Access &Old, const Access &New) {
   return {4};
 }
 
+/// Units other than the vector ALU read their sources some time after they start.
+static bool readsLate(Unit U) { return U != Unit::VectorALU && U != Unit::Flow && U != Unit::None; }
+
 /// What has to lie between two accesses of one register.
 static Needs getNeeds(const Access &Old, const Access &New) {
   if (!Old.IsWrite) {
-    // Units other than the vector ALU read late. A generic access waits for the rest of memory.
-    const bool IsLate = Old.By != Unit::VectorALU && Old.By != Unit::Flow && Old.By != Unit::None;
+    // A generic access waits for the rest of memory.
     const bool IsSameUnit = New.By == Old.By || (New.By == Unit::Generic && isMemory(Old.By)) ||
                             (New.By == Unit::Local && Old.By == Unit::Constant);
-    return {0, IsLate && New.IsWrite && !IsSameUnit, false};
+    return {0, New.IsWrite && !IsSameUnit, false};
   }
   switch (Old.By) {
   case Unit::VectorALU:
@@ -244,11 +247,16 @@ public:
 private:
   std::string step(const MachineInstr &MI) {
     const uint64_t Word = ZGPUInstrInfo::getInstrModifiers(MI);
-    for (auto &[Place, Old] : Last)
-      for (Access &A : Old) {
-        A.SawShort |= Word >> 13 & 1;
-        A.SawLong |= Word >> 12 & 1;
-        A.SawJump |= Word >> 21 & 1;
+    const bool IsShort = Word >> 13 & 1, IsLong = Word >> 12 & 1, IsJump = Word >> 21 & 1;
+    if (IsShort || IsLong || IsJump)
+      for (auto &[Place, Old] : Last) {
+        if (IsShort)
+          erase_if(Old, [](const Access &A) { return !A.IsWrite; });
+        for (Access &A : Old) {
+          A.SawShort |= IsShort;
+          A.SawLong |= IsLong;
+          A.SawJump |= IsJump;
+        }
       }
     if (MI.getOpcode() == ZGPU::BAR && (Word >> 12 & 3) != 3)
       return "a barrier doesn't wait";
@@ -262,6 +270,8 @@ private:
             return describe(Old, New, N);
     for (const Access &New : Accesses)
       for (MCRegUnitIterator Place(New.Reg, &TRI); Place.isValid(); ++Place) {
+        if (!New.IsWrite && !readsLate(New.By))
+          continue;
         std::vector<Access> &Old = Last[*Place];
         if (New.IsWrite)
           erase_if(Old, [](const Access &A) { return A.IsWrite; });

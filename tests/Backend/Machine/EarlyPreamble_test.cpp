@@ -1,8 +1,12 @@
 // Which preambles the scalar pipe can run, and what becomes of them.
 
 #include "../MachineCode.h"
+#include "Backend/CodeGen/CompileDriver.h"
 #include "Backend/Machine/ZGPUEarlyPreamble.h"
 #include "Foundation/Chips.h"
+#include "Foundation/Context.h"
+#include "Foundation/Recovery.h"
+#include "llvm/AsmParser/Parser.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -85,6 +89,50 @@ TEST_F(EarlyPreamble, EmptiesTheEntry) {
                              "%3, 4, 1\nSHPE 1\n");
   EXPECT_EQ(F.Code.print(2), "%0:fullrc = IMOVri 1, 1\n%1:fullrc = IADDri %0, 2, 1\n"
                              "%2:fullrc = IMOVri 3, 1\nFAKESTORE %1, %2, 1\nEND 1\n");
+}
+
+/// From the IR to the last pass. A load into the constant file is all that this preamble does.
+TEST_F(EarlyPreamble, ComesThroughThePipeline) {
+  constexpr char IR[] = R"(
+target triple = "q100v1-mobile-win32"
+@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>
+@block = addrspace(2) constant <8 x i32> <i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 8, i32 0>
+define void @main() {
+  %begin = call i32 @llvm.zgpu.preamble.begin()
+  call void @llvm.zgpu.noptr.ldck(i32 40, i32 30, i32 3, i32 0, i32 2, i32 -1, i32 0), !ldck.def !0
+  call void @llvm.zgpu.preamble.end(i32 %begin)
+  br label %shader
+shader:
+  ret void
+}
+declare i32 @llvm.zgpu.preamble.begin() nounwind
+declare void @llvm.zgpu.preamble.end(i32) nounwind
+declare void @llvm.zgpu.noptr.ldck(i32, i32, i32, i32, i32, i32, i32) nounwind
+!zgpu.constant_store.limits = !{!1}
+!zgpu.constant_store.reg.index.limits = !{!1}
+!zgpu.preamble.const = !{!2}
+!0 = !{<8 x i32> addrspace(2)* @block}
+!1 = !{i32 192}
+!2 = !{<8 x i32> addrspace(2)* @block, i32 29, i32 8, i64 4503599627370656, i32 262152, i32 0, i32 undef, i32 0, i32 0, i32 -1, i32 0, i32 0}
+)";
+  LLVMContext Context;
+  setReplacementGlobalContext(&Context);
+  SMDiagnostic Problem;
+  std::unique_ptr<Module> M = parseAssemblyString(IR, Problem, Context);
+  ASSERT_TRUE(M) << Problem.getMessage().str();
+  std::string Text;
+  raw_string_ostream OS(Text);
+  setTargetTriple(Context, M->getTargetTriple());
+  CompileJob Job{LlcOptions(), *M};
+  Job.Options.ChipID = getTargetFeatures().getChipId();
+  Job.Options.TargetTriple = M->getTargetTriple();
+  Job.Options.EnablePreamble = Job.Options.EnableEarlyPreamble = true;
+  Job.MachineCode = &OS;
+  std::optional<std::string> Failure = runProtected([&] { EXPECT_EQ(compile(Job), 0u); });
+  setReplacementGlobalContext(nullptr);
+  EXPECT_EQ(Failure.value_or(""), "");
+  // The scalar ALU writes a1, so the load waits for it.
+  EXPECT_NE(OS.str().find("IMOVA1i 160, 1\n    NOP 0, 8193\n"), std::string::npos) << Text;
 }
 
 } // namespace

@@ -1,0 +1,169 @@
+// Compiles the examples for every generation of chips, and compares what the objects say about
+// their programs with the instruction words.
+
+#include "Assembly/Disassembler/Decoder.h"
+#include "Assembly/Disassembler/ObjectListing.h"
+#include "Assembly/ShaderObject.h"
+#include "Backend/CodeGen/LlcOptions.h"
+#include "Backend/Encoding/Object/Records.h"
+#include "Foundation/Chips.h"
+#include "Foundation/TargetTriple.h"
+#include "zcc/LoadLLC.h"
+#include "llvm/Support/FileSystem.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "gtest/gtest.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace {
+
+std::vector<std::string> findExamples() {
+  std::vector<std::string> Files;
+  for (const char *Folder : {"examples", "../../examples"}) { // run by hand, by ctest
+    std::error_code Error;
+    for (sys::fs::directory_iterator I(Folder, Error), E; I != E && !Error; I.increment(Error))
+      if (StringRef(I->path()).endswith(".ll"))
+        Files.push_back(I->path());
+  }
+  llvm::sort(Files);
+  return Files;
+}
+
+std::string compile(StringRef IR, const GpuCapabilities &Chip, uint32_t OptLevel) {
+  LlcInterface LLC;
+  LoadLLC(&LLC);
+  const std::string Name = formatChipName(Chip.getChipId(), /*Pointers64=*/false);
+  LlcOptions *Options = LLC.createCompiler(Name.c_str());
+  std::string Text;
+  raw_string_ostream Messages(Text);
+  uint32_t ChipId = Chip.getChipId(), Yes = 1;
+  LLC.setCompilerOption(Options, 4, &ChipId);
+  LLC.setCompilerOption(Options, 5, &Yes); // validates instructions
+  LLC.setCompilerOption(Options, 8, &OptLevel);
+  LLC.setCompilerOption(Options, 9, &Messages);
+  LLC.setCompilerOption(Options, 14, &Yes);
+  char *Object;
+  uint32_t Size;
+  EXPECT_EQ(LLC.compileIRBuffer(Options, IR.data(), IR.size(), &Object, &Size, nullptr, 0), 0u)
+      << Messages.str();
+  LLC.destroyCompiler(Options);
+  std::string Bytes(Object, Size);
+  delete[] Object;
+  return Bytes;
+}
+
+/// What the words of a program need, as far as the text of an operand says it.
+struct Needs {
+  unsigned Full = 0, Half = 0, Uniform = 0, Constants = 0; ///< components
+  bool Private = false, Local = false;
+  std::set<unsigned> WrittenFull, WrittenHalf;
+
+  explicit Needs(const ShaderObject &Object) {
+    ISAInstruction I;
+    for (uint64_t Word : Object.records<uint64_t>(SECT_SHADER_CODE)) {
+      decodeISAWord(Object.header.architecture, Word, I);
+      EXPECT_NE(I.opcode, assembly::Opcode::UNKNOWN) << "word " << Word;
+      for (const ISADstOperand &Dst : I.dsts) {
+        add(Dst.value, Dst.precision, I.flags.rpt, Dst.writeMask);
+        if (Dst.value.tag == ISAOperandValue::Register &&
+            Dst.value.reg.file == ISARegisterFile::Gpr && !Dst.value.reg.relative)
+          for (unsigned C = 0; C < 4; ++C)
+            if (C <= I.flags.rpt || C <= getNumLoaded(I) || Dst.writeMask >> C & 1)
+              (Dst.precision == ISAPrecision::Half ? WrittenHalf : WrittenFull)
+                  .insert(Dst.value.reg.number + C);
+      }
+      for (const ISASrcOperand &Src : I.srcs)
+        add(Src.value, Src.precision, Src.r ? I.flags.rpt : 0, 0);
+    }
+  }
+
+  /// How many registers behind the first one a load writes.
+  static unsigned getNumLoaded(const ISAInstruction &I) {
+    auto *Modifiers = std::get_if<ISALdstModifiers>(&I.modifiers);
+    if (!Modifiers)
+      return 0;
+    if (Modifiers->count)
+      return Modifiers->count - 1;
+    if (!I.srcs.empty() && I.srcs.back().value.tag == ISAOperandValue::Integer)
+      return std::clamp(I.srcs.back().value.integer(), 1, 4) - 1;
+    return 0;
+  }
+
+  void add(const ISAOperandValue &Value, ISAPrecision Precision, unsigned Repeats, unsigned Mask) {
+    if (Value.tag == ISAOperandValue::Address) {
+      Private |= Value.address.space == ISASpace::P;
+      Local |= Value.address.space == ISASpace::L;
+    }
+    if (Value.tag != ISAOperandValue::Register || Value.reg.relative)
+      return;
+    const unsigned End = Value.reg.number + 1 + std::max(Repeats, Mask ? Log2_32(Mask) : 0);
+    auto Raise = [End](unsigned &Count) { Count = std::max(Count, End); };
+    switch (Value.reg.file) {
+    case ISARegisterFile::Gpr:
+      return Raise(Precision == ISAPrecision::Half ? Half : Full);
+    case ISARegisterFile::Uniform:
+      return Raise(Uniform);
+    case ISARegisterFile::Constant:
+      return Raise(Constants);
+    default:
+      return;
+    }
+  }
+};
+
+void checkRecords(const ShaderObject &Object) {
+  Needs Code(Object);
+  const auto &Info = Object.records<ZGPUShaderInfo>(SECT_SHADER_INFO).front();
+  EXPECT_LE(Code.Full, 4 * Info.fullRegs);
+  EXPECT_LE(Code.Half, 4 * Info.halfRegs);
+  EXPECT_LE(Code.Uniform, 192 + 4 * Info.uniformRegs);
+  EXPECT_LE(Code.Constants, Info.constComponents);
+  EXPECT_GT(Info.maxWaves, 0u);
+  EXPECT_TRUE(!Code.Private || Info.stackSize);
+  if (auto Compute = Object.records<ComputeStageRecord>(SECT_COMPUTE_STAGE); !Compute.empty())
+    EXPECT_TRUE(!Code.Local || Compute.front().localMemoryBytes);
+
+  // Every output is where its symbol says, perhaps since the start.
+  auto ForEachRegister = [&](SectionType Section, auto Visit) {
+    for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(Section))
+      for (unsigned C = 0; C < std::min(Symbol.numComponents, 4u); ++C)
+        if (Symbol.registerClass <= SymbolInHalfGPR)
+          Visit(Symbol.registerClass == SymbolInHalfGPR ? Code.WrittenHalf : Code.WrittenFull,
+                4 * Symbol.firstRegister + Symbol.swizzle[0] + C, Symbol);
+  };
+  ForEachRegister(SECT_INPUT_SYMBOLS,
+                  [](auto &Written, unsigned Reg, const auto &) { Written.insert(Reg); });
+  ForEachRegister(SECT_OUTPUT_SYMBOLS, [](auto &Written, unsigned Reg, const auto &Output) {
+    EXPECT_TRUE(Written.count(Reg)) << Output.name << " should be in register component " << Reg;
+  });
+}
+
+} // namespace
+
+TEST(Examples, ObjectsSayWhatTheirProgramsNeed) {
+  const std::vector<std::string> Files = findExamples();
+  ASSERT_FALSE(Files.empty());
+  for (const char *ChipName : {"p110v1", "p1410v1", "p210v1", "p2120v1", "o100v1", "q100v1"})
+    for (const std::string &File : Files)
+      for (uint32_t OptLevel : {0, 2}) {
+        SCOPED_TRACE(File + " for " + ChipName + " -O" + std::to_string(OptLevel));
+        std::string IR =
+            cantFail(errorOrToExpected(MemoryBuffer::getFile(File)))->getBuffer().str();
+        const size_t Triple = IR.find("q100v1");
+        ASSERT_NE(Triple, std::string::npos);
+        IR.replace(Triple, 6, ChipName);
+        const std::string Bytes = compile(IR, *findChip(ChipName), OptLevel);
+        EXPECT_EQ(Bytes, compile(IR, *findChip(ChipName), OptLevel)) << "differs the second time";
+
+        ShaderObject Object;
+        ASSERT_TRUE(readShaderObject(Bytes, Object));
+        std::string Again;
+        raw_string_ostream OS(Again);
+        EXPECT_TRUE(writeShaderObject(OS, Object));
+        EXPECT_EQ(OS.str(), Bytes) << "isn't the same when it is written again";
+        EXPECT_EQ(Object.header.checksum, computeObjectChecksum(Bytes));
+        EXPECT_TRUE(bool(listShaderObject(Bytes)));
+        checkRecords(Object);
+      }
+}

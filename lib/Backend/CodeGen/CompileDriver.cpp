@@ -97,6 +97,9 @@ static CodeGenOpt::Level getCodeGenLevel(unsigned OptLevel) {
 static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   GpuPassManager PM;
   PM.add(createSplitTableLoads());
+  if (!isShaderLangElement1Equal15(&Job.M) || Job.Options.ForceRayTracing ||
+      Job.M.getModuleFlag("zgpu.has.i64.capability"))
+    PM.add(createZGPUScalarizationPass());
   if (isShaderLangPair7(&Job.M) || isShaderLangElement1InMask(&Job.M))
     PM.add(createZGPUCallGraphSCCPass(&TM));
   PM.add(createZGPULiteralLoweringPass(&TM, Job.LiteralArgument));
@@ -247,6 +250,8 @@ static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTi
   Overhead.stop();
   GpuPassManager PM;
   PM.add(createSplitTableLoads());
+  if (TM.is64Bit() && Job.M.getModuleFlag("zgpu.has.i64.capability"))
+    PM.add(createZGPUScalarizationPass());
   PM.add(createZGPULiteralLoweringPass(&TM, 0));
   runPasses(PM, Job.M);
   generateMachineCode<ZGPUSimplePipeline>(Job, TM);

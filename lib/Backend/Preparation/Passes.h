@@ -17,6 +17,9 @@ class ZGPUTargetMachine;
 /// Gives each load from constant tables a table of its own; see SplitTableLoads.cpp.
 llvm::FunctionPass *createSplitTableLoads();
 
+/// Carries vectors as one value for each element.
+llvm::ModulePass *createZGPUScalarizationPass();
+
 /// Puts constants that instructions can't carry into constant registers. Argument is the caller's,
 /// for selection.
 llvm::ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM, uint64_t Argument);

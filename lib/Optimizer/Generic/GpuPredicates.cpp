@@ -99,7 +99,7 @@ Function *getCreateMapDeclaration(unsigned numOfOp, Type *Element, Module *M) {
   assert(numOfOp >= 2 && "a map has at least two values");
   // The names are numbered, the IDs stand in the order of the names.
   std::string Name = Element->isIntegerTy() ? "llvm.zgpu.icreate.map" : "llvm.zgpu.fcreate.map";
-  unsigned ID = Intrinsic::lookupIntrinsicID(Name + std::to_string(numOfOp));
+  unsigned ID = Intrinsic::lookupIntrinsicID(Name + std::to_string(numOfOp) + ".");
   return Intrinsic::getDeclaration(M, ID, {FixedVectorType::get(Element, numOfOp), Element});
 }
 

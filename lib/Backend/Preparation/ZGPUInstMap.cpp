@@ -1,0 +1,122 @@
+#include "Backend/Preparation/ZGPUInstMap.h"
+#include "Foundation/Intrinsics.h"
+#include "Optimizer/Generic/GpuPredicates.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+static constexpr unsigned MaxGroup = 64; ///< the longest create.map and combine
+
+static unsigned getElementCount(const Value *V) {
+  return cast<FixedVectorType>(V->getType())->getNumElements();
+}
+
+Instruction *getPlaceBehind(Value *V, Function &F) {
+  auto *I = dyn_cast<Instruction>(V);
+  if (!I)
+    return &*F.getEntryBlock().getFirstInsertionPt();
+  return isa<PHINode>(I) ? &*I->getParent()->getFirstInsertionPt() : I->getNextNode();
+}
+
+void ZGPUInstMap::setComponents(Value *V, ArrayRef<Value *> Components, Value *Whole) {
+  Entries[V] = {SmallVector<Value *, 4>(Components.begin(), Components.end()), Whole};
+}
+
+bool ZGPUInstMap::isSplit(const Value *V) const {
+  auto It = Entries.find(const_cast<Value *>(V));
+  return It != Entries.end() && !It->second.components.empty();
+}
+
+static Function &getFunction(Value *V) {
+  auto *I = dyn_cast<Instruction>(V);
+  return I ? *I->getFunction() : *cast<Argument>(V)->getParent();
+}
+
+/// For a vector that an instruction makes as a whole.
+void ZGPUInstMap::decomposeEntry(Value *V, ZGPUInstMapEntry &Entry) {
+  IRBuilder<> B(getPlaceBehind(V, getFunction(V)));
+  for (unsigned I = 0, E = getElementCount(V); I != E; ++I)
+    Entry.components.push_back(
+        B.CreateExtractElement(V, B.getInt32(I), V->getName() + "_" + Twine(I)));
+  Entry.vectorValue = V;
+}
+
+Value *ZGPUInstMap::getComponent(Value *V, unsigned I) {
+  if (!V->getType()->isVectorTy())
+    return V;
+  if (auto *C = dyn_cast<Constant>(V)) {
+    Constant *Element = C->getAggregateElement(I);
+    if (!Element)
+      Element = ConstantExpr::getExtractElement(
+          C, ConstantInt::get(Type::getInt32Ty(C->getContext()), I));
+    return isa<UndefValue>(Element) ? Constant::getNullValue(Element->getType()) : Element;
+  }
+  ZGPUInstMapEntry &Entry = Entries[V];
+  if (Entry.components.empty())
+    decomposeEntry(V, Entry);
+  return Entry.components[I];
+}
+
+Value *ZGPUInstMap::composeEntry(Value *V, ArrayRef<Value *> Components) {
+  if (all_of(Components, [](Value *C) { return isa<Constant>(C); })) {
+    SmallVector<Constant *, 4> Constants;
+    for (Value *C : Components)
+      Constants.push_back(cast<Constant>(C));
+    return ConstantVector::get(Constants);
+  }
+  Function &F = getFunction(V);
+  IRBuilder<> B(getPlaceBehind(V, F));
+  const unsigned Count = Components.size();
+  if (Count > 1 && Count <= MaxGroup) {
+    CallInst *Map = B.CreateCall(
+        getCreateMapDeclaration(Count, Components[0]->getType(), F.getParent()), Components);
+    Map->setName(V->getName() + "_v");
+    Map->setDoesNotThrow();
+    return Map;
+  }
+  Value *Vector = UndefValue::get(V->getType());
+  for (unsigned I = 0; I != Count; ++I)
+    Vector = B.CreateInsertElement(Vector, Components[I], B.getInt32(I));
+  return Vector;
+}
+
+Value *ZGPUInstMap::getVector(Value *V) {
+  if (!isSplit(V))
+    return V;
+  ZGPUInstMapEntry &Entry = Entries[V];
+  if (!Entry.vectorValue)
+    Entry.vectorValue = composeEntry(V, Entry.components);
+  return Entry.vectorValue;
+}
+
+static void setMark(Instruction &I, StringRef Name, unsigned Number) {
+  Type *Int = Type::getInt32Ty(I.getContext());
+  I.setMetadata(
+      Name, MDNode::get(I.getContext(), ConstantAsMetadata::get(ConstantInt::get(Int, Number))));
+}
+
+void combineComponents(IRBuilderBase &B, ArrayRef<Value *> Components, unsigned GroupSize,
+                       bool ReadOnlyUniform) {
+  Module *M = B.GetInsertBlock()->getModule();
+  for (; !Components.empty(); Components = Components.drop_front(GroupSize)) {
+    GroupSize = std::min<size_t>(GroupSize, Components.size());
+    if (GroupSize == 5 || GroupSize == 7)
+      GroupSize = 4; // selection has no groups of these sizes
+    ArrayRef<Value *> Group = Components.take_front(GroupSize);
+    // Numbers and truth values have no registers that could be neighbours.
+    if (GroupSize < 2 || Group[0]->getType()->isIntegerTy(1) ||
+        any_of(Group, [](Value *V) { return isa<Constant>(V); }))
+      continue;
+    Type *Element = Group[0]->getType();
+    std::string Name = Element->isIntegerTy() ? "llvm.zgpu.icombine" : "llvm.zgpu.fcombine";
+    const unsigned ID = Intrinsic::lookupIntrinsicID(Name + std::to_string(GroupSize) + ".");
+    CallInst *Call = B.CreateCall(Intrinsic::getDeclaration(M, ID, {Element}), Group);
+    Call->setDoesNotThrow();
+    setMark(*Call, "preserve", 1);
+    if (ReadOnlyUniform && Components.size() == GroupSize)
+      setMark(*Call, "read_only_global_uniform_load", 0);
+  }
+}
+
+} // namespace zgpu

@@ -98,6 +98,7 @@ struct CodeFacts {
   uint32_t FirstEnd = 0;           ///< one more than the first END's word, 0 without any
   uint32_t PreambleEnd = 0;        ///< word of the early preamble's SHPE
   std::vector<std::array<uint32_t, 5>> ConditionalBranches; ///< BRAC: what the driver must know
+  std::vector<uint32_t> WaveSizeMoves; ///< words with the size of a single wave as their source
 
   /// ITEX, ITEXMUL, IBARY and ICONST: what happens before the first word, in this order.
   std::vector<const llvm::MachineInstr *> InitialInstructions;

@@ -29,12 +29,14 @@ void reportEncodeFatalError(const char *Message, const char *File, unsigned Line
 // One instruction
 //===----------------------------------------------------------------------===//
 
-/// The size of a wave is known only now: the question for it becomes a move of the number.
+/// The question for the size of a wave becomes a move of the number. How many registers there are,
+/// and with them the size, is known when all code is there.
 void ZGPUMachineEncoder::encodeWaveSizePseudo(MachineInstr &MI) {
   const RegClass *RC = ZGPUInstrInfo::getRegClassOfReg(MI, MI.getOperand(0).getReg());
   MI.setDesc(TM.getInstrInfo()->get(
       ZGPUInstrInfo::getMoveOpcodeForRegClass(RC, /*ImmSource=*/true, false, false)));
-  MI.getOperand(1).ChangeToImmediate(TM.getWaveSize(Wavesize_Single) * WaveSizeFactor);
+  MI.getOperand(1).ChangeToImmediate(TM.getWaveSize(Wavesize_Single));
+  Facts.WaveSizeMoves.push_back(getWordIndex());
 }
 
 bool ZGPUMachineEncoder::encodeInstruction(MachineInstr &MI, uint64_t &Word) {

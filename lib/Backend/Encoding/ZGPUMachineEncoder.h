@@ -56,7 +56,6 @@ public:
 
   // Set these before the first function is encoded.
   uint32_t FrameRegister = 0;  ///< hardware number of the register that HW_SP stands for
-  uint32_t WaveSizeFactor = 1; ///< 2 when the registers in use allow the double wave size
   bool RecordsPositions = false;
   std::map<const llvm::Function *, SubstateRecord *> Substates;
 

@@ -56,7 +56,7 @@ std::string compile(StringRef IR, const GpuCapabilities &Chip, uint32_t OptLevel
 /// What the words of a program need, as far as the text of an operand says it.
 struct Needs {
   unsigned Full = 0, Half = 0, Uniform = 0, Constants = 0; ///< components
-  bool Private = false, Local = false;
+  bool Private = false, Local = false, Interpolates = false;
   std::set<unsigned> WrittenFull, WrittenHalf;
 
   explicit Needs(const ShaderObject &Object) {
@@ -64,6 +64,7 @@ struct Needs {
     for (uint64_t Word : Object.records<uint64_t>(SECT_SHADER_CODE)) {
       decodeISAWord(Object.header.architecture, Word, I);
       EXPECT_NE(I.opcode, assembly::Opcode::UNKNOWN) << "word " << Word;
+      Interpolates |= I.opcode == assembly::Opcode::BARY_F || I.opcode == assembly::Opcode::FLAT_B;
       for (const ISADstOperand &Dst : I.dsts) {
         add(Dst.value, Dst.precision, I.flags.rpt, Dst.writeMask);
         if (Dst.value.tag == ISAOperandValue::Register &&
@@ -123,6 +124,9 @@ void checkRecords(const ShaderObject &Object) {
   EXPECT_TRUE(!Code.Private || Info.stackSize);
   if (auto Compute = Object.records<ComputeStageRecord>(SECT_COMPUTE_STAGE); !Compute.empty())
     EXPECT_TRUE(!Code.Local || Compute.front().localMemoryBytes);
+
+  if (auto Pixel = Object.records<std::array<uint32_t, 12>>(SECT_PIXEL_STAGE); !Pixel.empty())
+    EXPECT_EQ(Pixel.front()[0] & 1, unsigned(Code.Interpolates));
 
   // Every output is where its symbol says, perhaps since the start.
   auto ForEachRegister = [&](SectionType Section, auto Visit) {

@@ -75,7 +75,7 @@ void ZGPUMachineObjWriter::writeKernelRecords() {
   if (TM.NeedsLocalLinearId)
     Header.localLinearId = getSymbolHWReg("_CL_local_linear_id");
   Header.smallestWaveSize = DoubleWave;
-  Header.hasPrintfInfo = TM.getCompileOptions().PrintfInfo != nullptr;
+  Header.hasOption125 = TM.getCompileOptions().LlcOption125 != Unset;
   Header.isSplit = hasMetadata("split.cl.program");
 
   std::vector<uint8_t> Section(sizeof(Header));
@@ -123,7 +123,7 @@ void ZGPUMachineObjWriter::appendKernel(std::vector<uint8_t> &Section, Function 
   K.log2OfWaveSize = getSymbolHWReg("_CL_globalatomic_log2OfWaveSize");
   K.waveSizeMinusOne = getSymbolHWReg("_CL_globalatomic_WaveSizeMinusOne");
   K.yieldContextBase = getSymbolHWReg("_CL_yield_context_baseaddr");
-  K.yieldContextSize = 32;
+  K.yieldContextSize = YieldStackBytes + 32;
   K.perWaveConstSize = Attribute(FuncPerWaveConstSize);
   K.rasterization = Attribute(FuncRasterization);
   K.wavePairMode = getWavePairMode(F);
@@ -435,7 +435,12 @@ void ZGPUMachineObjWriter::updateKernelWaves(const Function &F, unsigned FullReg
     const uint32_t NetFootPrint = K.fullRegs + (K.halfRegs + 1) / 2;
     const uint32_t Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
     constexpr uint32_t CanRunDoubleWaves = 1 << 2;
-    if (getTargetFeatureFlag(ChipFlag::ZF_HAS_FIXED_SUBGROUP_SIZE) || Capacity < 2 * NetFootPrint)
+    // A subroutine tells all kernels the same size.
+    const bool NeedsSingleWave = any_of(WaveSizeReaders, [&](const Function *Reader) {
+      return TM.hasRecordedCaller(Reader->getName(), F.getName());
+    });
+    if (getTargetFeatureFlag(ChipFlag::ZF_HAS_FIXED_SUBGROUP_SIZE) || NeedsSingleWave ||
+        Capacity < 2 * NetFootPrint)
       K.waveSize = SingleWave;
     else if (unsigned Asked = getIRAttribute(F, IRAttribute::Acc16Bit))
       K.waveSize = Asked == 1 ? DoubleWave : SingleWave;
@@ -444,6 +449,7 @@ void ZGPUMachineObjWriter::updateKernelWaves(const Function &F, unsigned FullReg
                        ? DoubleWave
                        : chooseKernelWaveSize(TM, F, Encoder.Facts, K.fullRegs, K.halfRegs);
     const unsigned Mode = K.waveSize == DoubleWave ? Wavesize_Double : Wavesize_Single;
+    setWaveSize(K.entry, TM.getWaveSize(Mode));
 
     // A kernel that allows few waves at once gets registers that it doesn't need.
     uint32_t NumWaves = TM.getNumWaves(NetFootPrint, Mode);

@@ -1,6 +1,7 @@
 //===- ObjectWriter.cpp - From a compiled module to its shader object -----===//
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Backend/Encoding/InstructionWord.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Crc32.h"
@@ -101,11 +102,11 @@ std::string ZGPUMachineObjWriter::write() {
   if (isKernelModule())
     writeKernelRecords();
 
-  decideWaveSize();
   invalidateInstructionCache();
   encodeFunctions();
 
   writeShaderInfo();
+  finishPixelStage();
   if (isKernelModule())
     finishKernelRecords();
   writeProfileSections();
@@ -135,6 +136,12 @@ bool ZGPUMachineObjWriter::collectFunctions() {
     if (!F.isDeclaration() && F.getName() != YieldSave && F.getName() != YieldRestore &&
         F.getName() != PreallocRegisters && !Add(F))
       return false;
+  for (const MachineFunction *MF : Functions)
+    if (isKernel(MF->getFunction()) && TM.getFunctionAttribute(&MF->getFunction(), FuncHasYield)) {
+      assert(!MF->back().empty() && MF->back().back().getOpcode() == ZGPU::END &&
+             "The last instruction must be END");
+      YieldStackBytes = std::max<uint32_t>(YieldStackBytes, MF->getFrameInfo().getStackSize());
+    }
   return true;
 }
 
@@ -207,19 +214,6 @@ void ZGPUMachineObjWriter::evaluateStackSizes() {
   TM.set_stack_size(Largest);
 }
 
-/// Code that is built for a known wave size gets it now. The scheduler has only guessed it.
-void ZGPUMachineObjWriter::decideWaveSize() {
-  if (!Shader.HasMetaInfo)
-    return;
-  bool IsMerged = TM.getRegFileMode() == RegFile_Merged;
-  unsigned Registers = 0;
-  for (const MachineFunction *MF : Functions)
-    Registers = std::max(Registers, ZGPURegisterInfo::getRegFootprint(*MF, IsMerged));
-  TM.setWaveMode(TM.finalizeWaveSizeMode(Registers, M));
-  if (TM.getWaveMode() == Wavesize_Double)
-    Encoder.WaveSizeFactor = 2;
-}
-
 //===----------------------------------------------------------------------===//
 // Code
 //===----------------------------------------------------------------------===//
@@ -245,13 +239,16 @@ void ZGPUMachineObjWriter::encodeFunctions() {
     const Function &F = MF->getFunction();
     Facts.Registers = OfSymbols;
     const uint32_t FullALU = Facts.FullALU, HalfALU = Facts.HalfALU;
+    const size_t NumWaveSizeMoves = Facts.WaveSizeMoves.size();
     Encoder.encodeFunction(*MF);
     encodeInitialInstructions();
-    if (isKernel(F))
-      for (StringRef Name : {"_CL_local_id", "_CL_local_linear_id"})
-        if (uint32_t Reg = getSymbolHWReg(Name);
-            Reg != NoHWRegister && (Name == "_CL_local_id" || TM.NeedsLocalLinearId))
-          Facts.Registers.Full.add(Reg);
+    if (isKernel(F)) {
+      countSymbol("_CL_local_id");
+      if (TM.NeedsLocalLinearId)
+        countSymbol("_CL_local_linear_id");
+    } else if (Facts.WaveSizeMoves.size() > NumWaveSizeMoves) {
+      WaveSizeReaders.push_back(&F);
+    }
     if (isKernelModule())
       updateKernelWaves(F, Facts.Registers.Full.MaxVec4 + 1, Facts.Registers.Half.MaxVec4 + 1,
                         {Facts.FullALU - FullALU, Facts.HalfALU - HalfALU});
@@ -259,6 +256,12 @@ void ZGPUMachineObjWriter::encodeFunctions() {
   }
   Facts.Registers = All;
   assert(Encoder.Words.size() == Encoder.getNumLabelledWords() && "Labels are at other words");
+}
+
+void ZGPUMachineObjWriter::setWaveSize(uint32_t FirstWord, unsigned Fibers) {
+  for (uint32_t Word : Encoder.Facts.WaveSizeMoves)
+    if (Word >= FirstWord)
+      isa::mov::Src.set(Encoder.Words[Word], Fibers);
 }
 
 void ZGPUMachineObjWriter::writeCode() {
@@ -375,6 +378,17 @@ uint32_t ZGPUMachineObjWriter::getSymbolHWReg(StringRef Name) const {
       Symbol.hwReg == ZGPUSymbolRegInfo::NoRegister)
     return NoHWRegister;
   return ZGPURegisterInfo::getHWEncoding(ZGPU::fromStableReg(Symbol.hwReg));
+}
+
+/// The driver delivers the value even when no instruction reads it.
+void ZGPUMachineObjWriter::countSymbol(StringRef Name) {
+  ZGPUSymbolRegInfo Symbol;
+  if (getSymbolHWReg(Name) == NoHWRegister)
+    return;
+  TM.getSymbolRegByValue(M.getGlobalVariable(Name, /*AllowInternal=*/true), Symbol);
+  const Register Reg = ZGPU::fromStableReg(Symbol.hwReg);
+  Encoder.countRegister(ZGPURegisterInfo::getHWEncoding(Reg),
+                        ZGPURegisterInfo::getPhysRegClass(Reg));
 }
 
 Function *ZGPUMachineObjWriter::getComputeEntry() const {

@@ -53,10 +53,11 @@ private:
   void insertWorkaroundNops();
   void invalidateInstructionCache();
   void buildLabels();
-  void decideWaveSize();
   void encodeFunctions();
   void writeHeader();
   void writeEntryName();
+  /// Puts the size of a wave into all moves from this word on.
+  void setWaveSize(uint32_t FirstWord, unsigned Fibers);
   void writeCode();
   void writeStatistics();
   void writeSourceInterleave();
@@ -73,6 +74,7 @@ private:
   uint32_t getLabelAddress(llvm::StringRef Name) const;
   /// The register of the global variable that stands for a value of the driver.
   uint32_t getSymbolHWReg(llvm::StringRef Name) const;
+  void countSymbol(llvm::StringRef Name);
   /// The function that a compute object is about.
   llvm::Function *getComputeEntry() const;
 
@@ -115,6 +117,7 @@ private:
   void writeComputeInfo();
   void writeMeshRecords();
   void writeComputeBuiltins();
+  void finishPixelStage();
 
   // Usage.cpp
   void writeUsageSections();
@@ -161,7 +164,10 @@ private:
 
   /// In the order in which their code stands: the yield handlers, then the others.
   std::vector<llvm::MachineFunction *> Functions;
+  uint32_t YieldStackBytes = 0; ///< the largest frame that a yield has to save
   std::vector<SubstateRecord> SubstateRecords;
+  /// Functions that aren't kernels and ask how large a wave is.
+  std::vector<const llvm::Function *> WaveSizeReaders;
   llvm::MapVector<const llvm::GlobalVariable *, uint32_t> ProgramVariables; ///< address registers
   struct GlobalConstant {
     const llvm::GlobalVariable *Variable;

@@ -245,7 +245,7 @@ struct KernelSectionHeader {
   uint32_t localLinearId;
   uint32_t scratchLM;
   uint32_t isLargeForCache;
-  uint32_t hasPrintfInfo;
+  uint32_t hasOption125; ///< the caller has set it
   uint32_t ucheTrapBase;
   uint32_t reserved132[6];
   uint32_t isSplit; ///< each kernel is a program of its own

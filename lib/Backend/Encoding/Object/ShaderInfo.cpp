@@ -238,12 +238,17 @@ void ZGPUMachineObjWriter::writeShaderInfo() {
   Info.preambleEnd = Facts.PreambleEnd;
   Info.maluMemSize = getNamedInt(M, "zgpu.malu.mem.size").value_or(0);
   Info.singleWavePair = hasMetadata("zgpu.force.wave.pair.mode.single");
-  Info.flags = getShaderFlags();
-  writeStageFlags();
 
   const unsigned Footprint = IsPrivate  ? Info.fullRegs
                              : IsMerged ? std::max(Info.fullRegs, HalvesInFull)
                                         : Info.fullRegs + HalvesInFull;
+  if (Shader.HasMetaInfo) {
+    TM.finalizeWaveSizeMode(Footprint, M);
+    if (!TM.getCompileOptions().EnableDynamicWaveSize) // a subgroup is a single wave then
+      setWaveSize(0, TM.getCurrentWaveSize());
+  }
+  Info.flags = getShaderFlags();
+  writeStageFlags();
   writeWaves(Info, Footprint);
   writeBranchDistances(Info, Footprint);
   Info.perfHints = computePerfHintMask(Footprint);

@@ -57,6 +57,7 @@ void ZGPUMachineObjWriter::writeComputeInfo() {
   if (const Function *Kernel = getComputeEntry()) {
     const ZGPUTargetMachine::Dimensions Size = TM.getWorkGroupSize(*Kernel);
     copy(Size, Record.workGroupSize);
+    TM.loadWorkGroupSize(*TM.getMachineFunction(*Kernel)); // the wave size depends on it
     // A driver's own packing comes with a factor.
     if (TM.getCompileOptions().EnableKiteInstancePacking &&
         !hasMetadata("zgpu.enable.wg.packing") &&
@@ -70,8 +71,7 @@ void ZGPUMachineObjWriter::writeComputeInfo() {
     Record.readsLocalId = TM.getFunctionAttribute(Kernel, FuncReadsLocalId);
     if (TM.NeedsLocalLinearId) {
       Record.localLinearId = getSymbolHWReg("_CL_local_linear_id");
-      if (Record.localLinearId != NoHWRegister)
-        Encoder.Facts.Registers.Full.add(Record.localLinearId);
+      countSymbol("_CL_local_linear_id");
     }
   }
 
@@ -118,6 +118,32 @@ void ZGPUMachineObjWriter::writeComputeBuiltins() {
     Words = {Words[0], getSymbolHWReg("_CL_divided_group_id"), getSymbolHWReg("_CL_local_size"),
              getSymbolHWReg("_CL_local_offset")};
   addRecord(SECT_COMPUTE_BUILTINS, Words);
+}
+
+//===----------------------------------------------------------------------===//
+// Fragment shaders
+//===----------------------------------------------------------------------===//
+
+/// What is known of the stage when its code is there.
+void ZGPUMachineObjWriter::finishPixelStage() {
+  using Record = std::array<uint32_t, 12>;
+  auto *Stage = findRecord<Record>(SECT_PIXEL_STAGE);
+  if (!Stage)
+    return;
+  enum : uint32_t { UsesLocalMemory = 1 << 0, NeedsFineDerivatives = 1 << 2 };
+  uint32_t &Flags = (*Stage)[0], &InputComponents = (*Stage)[1];
+  Flags |= (Encoder.Facts.UsesLocalMemory ? UsesLocalMemory : 0) |
+           (Encoder.Facts.FineDerivatives ? NeedsFineDerivatives : 0);
+
+  auto *Initial = findRecord<ZGPU_PS_INITIAL_TEXTURE_DATA>(SECT_INITIAL_TEXTURE_DATA);
+  const bool IJNotWritten = Initial && Initial->flags & InitialIJNotWritten;
+  for (SectionType Section : {SECT_INPUT_SYMBOLS, SECT_SPECIAL_INPUT_SYMBOLS})
+    for (const ZGPUObjSymbol &Input : Object.records<ZGPUObjSymbol>(Section)) {
+      const bool IsIJ = Section == SECT_SPECIAL_INPUT_SYMBOLS && Input.numComponents == 2 &&
+                        !Input.firstRegister && !Input.swizzle[0];
+      if (Input.registerClass <= SymbolInHalfGPR && !(IsIJ && IJNotWritten))
+        InputComponents += Input.numComponents;
+    }
 }
 
 //===----------------------------------------------------------------------===//

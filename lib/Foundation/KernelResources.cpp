@@ -1,5 +1,8 @@
 #include "Foundation/KernelResources.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
 #include "llvm/IR/Constants.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -34,6 +37,26 @@ SmallVector<uint32_t, 8> getKernelResources(const Function &Kernel, StringRef En
     }
   }
   return Numbers;
+}
+
+static bool startsKernelsOrCalls(const Instruction &I) {
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_get_kek_device_queue_reg:
+  case Intrinsic::zgpu_get_kek_event_queue_reg:
+  case Intrinsic::zgpu_get_kek_profiling_buffer_reg:
+  case Intrinsic::zgpu_get_kek_work_group_size:
+    return true;
+  }
+  auto *Call = dyn_cast<CallBase>(&I);
+  const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
+  return Callee && !Callee->isDeclaration();
+}
+
+bool usesEnqueueOrSubroutines(const Module &M) {
+  return any_of(M, [](const Function &F) {
+    return !F.isDeclaration() && (getIRAttribute(F, IRAttribute::_enqueued_block_invoker_) ||
+                                  any_of(instructions(F), startsKernelsOrCalls));
+  });
 }
 
 } // namespace zgpu

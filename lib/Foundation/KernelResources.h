@@ -14,7 +14,8 @@
 
 namespace llvm {
 class Function;
-}
+class Module;
+} // namespace llvm
 
 namespace zgpu {
 
@@ -39,6 +40,10 @@ inline uint32_t getWavePairMode(const llvm::Function &Kernel) {
       getKernelResources(Kernel, "wave_pair_mode", "wave_pair_mode");
   return Mode.empty() ? 0 : Mode.front();
 }
+
+/// Does code run for several kernels of the module at once? Then they can't use the same constant
+/// registers for their own data.
+bool usesEnqueueOrSubroutines(const llvm::Module &M);
 
 } // namespace zgpu
 

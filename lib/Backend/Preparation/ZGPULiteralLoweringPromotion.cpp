@@ -15,6 +15,7 @@
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/KernelResources.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -211,10 +212,7 @@ unsigned ZGPULiteralLowering::promoteKernelArguments() {
   m_pointerAlign = 4;
   TM.KernelSymbolConstStart = ArgumentBase;
 
-  // Kernels that start each other run at the same time and share the registers.
-  const bool SharesRegisters = any_of(*m_module, [&](const Function &F) {
-    return !F.isDeclaration() && isKernel(F) && TM.getFunctionAttribute(&F, FuncUsesDeviceQueue);
-  });
+  const bool SharesRegisters = usesEnqueueOrSubroutines(*m_module);
   const unsigned Granule = std::max(m_slotGranule, 1u), Base = alignTo(ArgumentEnd, Granule);
   const int64_t WholeBudget = int64_t(Total) - Base;
   int64_t Budget = WholeBudget;

@@ -503,6 +503,8 @@ void ZGPULatencyHandler::processInstr(LatencyState &State, LatencyDeps &Deps,
   const uint64_t Mods = MI.isInlineAsm() ? 0 : ZGPUInstrInfo::getInstrModifiers(MI);
   if (Mods & Mod::Jump)
     State.markJump();
+  if (MI.isCall()) // every function waits for everything before it starts
+    State.markSyncs(Requirements::BothSyncs);
   State.markSyncs((Mods & Mod::ShortSync ? Requirements::ShortSync : 0) |
                   (Mods & Mod::LongSync ? Requirements::LongSync : 0));
   if (isLeftToItsAuthor(MI))

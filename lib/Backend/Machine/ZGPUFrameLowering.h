@@ -1,4 +1,13 @@
 //===- ZGPUFrameLowering.h - Stack frames ---------------------------------===//
+//
+// The stack grows up, and HW_SP points behind the frame of the running function:
+//
+//   main      HW_SP = size of its frame
+//   callee    HW_SP += size of its frame ... HW_SP -= size of its frame
+//
+// The first words of a called function's frame keep the temporaries of its caller. A function that needs
+// nothing else on the stack has no frame.
+//
 
 #ifndef ZGPU_BACKEND_MACHINE_ZGPUFRAMELOWERING_H
 #define ZGPU_BACKEND_MACHINE_ZGPUFRAMELOWERING_H
@@ -11,8 +20,10 @@ class ZGPUFrameLowering : public llvm::TargetFrameLowering {
 public:
   ZGPUFrameLowering() : TargetFrameLowering(StackGrowsUp, llvm::Align(16), 0) {}
 
-  void emitPrologue(llvm::MachineFunction &, llvm::MachineBasicBlock &) const override {}
-  void emitEpilogue(llvm::MachineFunction &, llvm::MachineBasicBlock &) const override {}
+  void emitPrologue(llvm::MachineFunction &MF, llvm::MachineBasicBlock &MBB) const override;
+  void emitEpilogue(llvm::MachineFunction &MF, llvm::MachineBasicBlock &MBB) const override;
+  void determineCalleeSaves(llvm::MachineFunction &MF, llvm::BitVector &SavedRegs,
+                            llvm::RegScavenger *RS) const override;
   bool hasFP(const llvm::MachineFunction &) const override { return false; }
   llvm::MachineBasicBlock::iterator
   eliminateCallFramePseudoInstr(llvm::MachineFunction &MF, llvm::MachineBasicBlock &MBB,

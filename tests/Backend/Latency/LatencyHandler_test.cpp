@@ -126,7 +126,8 @@ const PairCase Pairs[] = {
      "$r1_a = FADDrr $c6_y, $r5_a, 1", ""},
     {"$c5_x, $c5_y, $c5_z, $c5_w = FSTOREc $r0_a, $r0_b, $r0_c, $r0_d, 4, 1",
      "$r1_a = IMOVra $c0_x, $hw_a0, 0, 1", "(ss)"},
-    // What waits for everything.
+    // What waits for everything. A called function does it, so its caller needn't.
+    {"$r0_a = FRCPr $r4_a, 1\nCALL @main, 0", "$r1_a = FADDrr $r0_a, $r4_a, 1", ""},
     {"$r4_a = FMOVri 0, 1", "BAR 1", "(ss) (sy)"},
     {"$r4_a = FMOVri 0, 1", "RETn 1", "5 (ss) (sy)"},
 };

@@ -63,7 +63,6 @@ void ZGPULiteralLowering::lowerModule(Module &M) {
   for (Function &F : M) {
     if (F.isDeclaration())
       continue;
-    assert(m_module == F.getParent());
     if (IsFirst && m_isGraphics) {
       if (!m_binningScs)
         promoteGlobals();

@@ -346,6 +346,16 @@ static bool isLiteral(const Value *V) {
          (isa<ConstantAggregateZero>(C) && C->getType()->isVectorTy());
 }
 
+static bool hasNaN(const Constant &C) {
+  if (auto *Float = dyn_cast<ConstantFP>(&C))
+    return Float->isNaN();
+  auto *Vector = dyn_cast<FixedVectorType>(C.getType());
+  for (unsigned I = 0, E = Vector ? Vector->getNumElements() : 0; I != E; ++I)
+    if (hasNaN(*C.getAggregateElement(I)))
+      return true;
+  return false;
+}
+
 Constant *widenLiteralTo32Bit(Constant &K) {
   Type *Wide = K.getType()->isIntOrIntVectorTy() ? Type::getInt32Ty(K.getContext())
                                                  : Type::getFloatTy(K.getContext());
@@ -423,6 +433,8 @@ ZGPULiteralLowering::Next ZGPULiteralLowering::lowerOperand(Instruction &I, Use 
   auto *Vector = dyn_cast<FixedVectorType>(K->getType());
   auto *Extract = dyn_cast<ExtractElementInst>(&I);
   if (isa<ConstantAggregateZero>(K) && isa<SelectInst>(I))
+    return Next::Operand;
+  if (isa<FCmpInst>(I) && hasNaN(*K)) // selection takes a literal for a number
     return Next::Operand;
   const unsigned Bits = K->getType()->getScalarSizeInBits();
   if (m_isGraphics && Bits < 32) {

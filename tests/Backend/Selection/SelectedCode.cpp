@@ -432,6 +432,13 @@ bool SelectedCode::compute(const MachineInstr &MI) {
   }
 }
 
+/// Says that registers have their values from outside.
+static bool isFakeMove(const MachineInstr &MI) {
+  const unsigned Opcode = MI.getOpcode();
+  return Opcode == ZGPU::IFAKEMOVri || Opcode == ZGPU::IFAKEMOV2ri || Opcode == ZGPU::IFAKEMOV3ri ||
+         Opcode == ZGPU::IFAKEMOV4ri;
+}
+
 /// Returns the block to go on with, null for the next instruction.
 const MachineBasicBlock *SelectedCode::step(const MachineInstr &MI) {
   switch (MI.getOpcode()) {
@@ -465,9 +472,35 @@ const MachineBasicBlock *SelectedCode::step(const MachineInstr &MI) {
     return nullptr;
   }
   default:
+    if (isFakeMove(MI))
+      return nullptr;
     if (!accessMemory(MI) && !compute(MI))
       Problem = ("can't run " + TII.getName(MI.getOpcode())).str();
     return nullptr;
+  }
+}
+
+/// The driver's part: literals are in their registers when the program starts.
+void SelectedCode::loadConstants() {
+  std::map<const GlobalVariable *, Register> FirstRegs;
+  for (const MachineInstr &MI : MF.front()) {
+    if (!isFakeMove(MI))
+      continue;
+    const unsigned Count = MI.getNumExplicitDefs();
+    auto *G = dyn_cast<GlobalVariable>(MI.getOperand(Count + 1).getGlobal());
+    if (!G || !G->hasInitializer())
+      continue;
+    const Register First = FirstRegs.insert({G, MI.getOperand(0).getReg()}).first->second;
+    for (unsigned I = 0; I != Count; ++I) {
+      const Register Reg = MI.getOperand(I).getReg();
+      const Constant *Element = G->getInitializer();
+      if (Element->getType()->isVectorTy())
+        Element = Element->getAggregateElement(Reg - First);
+      if (auto *Int = dyn_cast<ConstantInt>(Element))
+        reg(Reg) = Int->getZExtValue();
+      else if (auto *Float = dyn_cast<ConstantFP>(Element))
+        reg(Reg) = toBits(Float->getValueAPF());
+    }
   }
 }
 
@@ -483,6 +516,8 @@ uint64_t SelectedCode::run(ArrayRef<uint64_t> Arguments) {
     if (Bits == 64)
       reg(Full++) = V >> 32;
   }
+
+  loadConstants();
 
   const MachineBasicBlock *MBB = &MF.front();
   unsigned Steps = 0;

@@ -95,12 +95,20 @@ struct SelectedModule {
     Functions = new MachineModuleInfoWrapperPass(TM.get());
     M.setTargetTriple(Triple);
     M.setDataLayout(TM->createDataLayout());
-    auto *Lang = ConstantDataArray::get(Context, ArrayRef<uint32_t>({7, 7, 0, 0}));
+    auto *Lang = ConstantDataVector::get(Context, ArrayRef<uint32_t>({7, 7, 0, 0}));
     new GlobalVariable(M, Lang->getType(), true, GlobalValue::ExternalLinkage, Lang,
                        ShaderLangName);
   }
 
-  void select() {
+  /// Prepared: behind the passes that carry vectors as scalars and literals in constant registers.
+  void select(bool Prepared = false) {
+    if (Prepared) {
+      GpuPassManager Preparation;
+      Preparation.add(createSplitTableLoads());
+      Preparation.add(createZGPUScalarizationPass());
+      Preparation.add(createZGPULiteralLoweringPass(TM.get(), 0));
+      runPasses(Preparation, M);
+    }
     TargetPassConfig *Config = TM->createPassConfig(PM);
     PM.add(Config);
     PM.add(Functions);
@@ -121,7 +129,7 @@ struct SelectedModule {
 };
 
 /// Selects random functions and compares their results. Returns what went wrong.
-std::string tryModule(RandomIRShape Shape) {
+std::string tryModule(RandomIRShape Shape, bool Prepared) {
   constexpr unsigned NumFunctions = 10;
   LLVMContext Context;
   setReplacementGlobalContext(&Context);
@@ -139,7 +147,7 @@ std::string tryModule(RandomIRShape Shape) {
     ASSERT_FALSE(llvm::verifyModule(M, &Stream)) << Stream.str();
     HostCode Host(M);
 
-    Selected.select();
+    Selected.select(Prepared);
 
     unsigned Number = 0;
     for (Function &F : M) {
@@ -178,6 +186,7 @@ std::string tryModule(RandomIRShape Shape) {
 struct Case {
   const char *Name;
   RandomIRShape Shape;
+  bool Prepared = false;
 };
 
 class Selection : public testing::TestWithParam<Case> {};
@@ -189,7 +198,7 @@ TEST_P(Selection, ComputesWhatTheHostDoes) {
     RandomIRShape Shape = GetParam().Shape;
     Shape.Seed = uint64_t(First + Run) * 1000;
     Shape.Statements = getSetting("ZGPU_SELECTION_STATEMENTS", Shape.Statements);
-    const std::string Problem = tryModule(Shape);
+    const std::string Problem = tryModule(Shape, GetParam().Prepared);
     ASSERT_TRUE(Problem.empty()) << "seed " << First + Run << ", " << Problem;
   }
 }
@@ -264,7 +273,9 @@ TEST(SelectionOfDivisions, AreExact) {
 INSTANTIATE_TEST_SUITE_P(Random, Selection,
                          testing::Values(Case{"Plain", {}}, Case{"Optimized", {0, 25, false, true}},
                                          Case{"Odd", {0, 15, true, false}},
-                                         Case{"OddOptimized", {0, 15, true, true}}),
+                                         Case{"OddOptimized", {0, 15, true, true}},
+                                         Case{"Prepared", {0, 25, false, true}, true},
+                                         Case{"OddPrepared", {0, 15, true, false}, true}),
                          [](const auto &Info) { return std::string(Info.param.Name); });
 
 } // namespace

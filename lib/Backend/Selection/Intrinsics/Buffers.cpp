@@ -21,9 +21,10 @@ namespace zgpu {
 /// Modifiers that only loads of resources have.
 enum LoadModifier : uint64_t { CheckRange = 1 << 30, SameForShader = 1ull << 49 };
 
-static void checkHeap(const ResourceAccess &Resource, BufferDescriptor Descriptor) {
+static void checkHeap(const CallInst &Call, BufferDescriptor Descriptor) {
+  const uint64_t Heap = cast<ConstantInt>(Call.getArgOperand(1))->getZExtValue();
   assert((!Descriptor.has(BufferDescriptor::Bindless) ||
-          Resource.Heap <= getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_BINDLESS_BASE)) &&
+          Heap <= getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_BINDLESS_BASE)) &&
          "Unsupported Bindless Base value");
 }
 
@@ -108,7 +109,7 @@ bool ZGPUHandleLoadUAV(ZGPUFastISel &S, const CallInst &Call) {
               Workaround::LoonplusErrata155ConvertLdibRckToIsamRck)) &&
          "LDIB.RCK Errata unsupported\n");
   const ResourceAccess Resource = getResourceAccess(S, Call, IsBindless || S.HasBindlessUAV);
-  checkHeap(Resource, Descriptor);
+  checkHeap(Call, Descriptor);
 
   const AccessOpcodes &Opcodes = getUAVAccessOpcode(Call, Descriptor);
   const bool IsMultisampled =
@@ -162,7 +163,7 @@ bool ZGPUHandleStoreUAV(ZGPUFastISel &S, const CallInst &Call) {
 
   const ResourceAccess Resource =
       getResourceAccess(S, Call, Descriptor.has(BufferDescriptor::Bindless) || S.HasBindlessUAV);
-  checkHeap(Resource, Descriptor);
+  checkHeap(Call, Descriptor);
   const DataKind Kind = Data->getType()->isFPOrFPVectorTy()            ? DataKind::Float
                         : Descriptor.has(BufferDescriptor::SignedData) ? DataKind::Signed
                                                                        : DataKind::Unsigned;

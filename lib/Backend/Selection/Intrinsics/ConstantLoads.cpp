@@ -91,10 +91,11 @@ static Row getRow(ZGPUFastISel &S, const CallInst &Call, bool IsBindless) {
   return {Reg, 0};
 }
 
-/// Uniform data can go to uniform registers, but the preamble has none.
-static bool wantsUniformRegs(ZGPUFastISel &S, const CallInst &Call) {
-  return Call.getMetadata("uniform.load") && !(S.ZTM.getCompileOptions().EnableEarlyPreamble &&
-                                               S.FuncInfo.MBB == S.ZTM.getPreamble(*S.MF));
+/// Uniform data go through uniform registers, except in the preamble: there all registers are.
+static bool wantsUniformRegs(ZGPUFastISel &S, const CallInst &Call, Register Dst) {
+  return Call.getMetadata("uniform.load") && (S.getRegClass(Dst) == &ZGPU::UGPRCRegClass ||
+                                              !S.ZTM.getCompileOptions().EnableEarlyPreamble ||
+                                              S.FuncInfo.MBB != S.ZTM.getPreamble(*S.MF));
 }
 
 //===----------------------------------------------------------------------===//
@@ -121,7 +122,7 @@ bool ZGPUHandleLdc(ZGPUFastISel &S, const CallInst &Call) {
       uint32_t(cast<ConstantInt>(Call.getArgOperand(1))->getZExtValue()) != NoHeap;
   const ResourceAccess Buffer = getResourceAccess(S, Call, IsBindless);
   const Row At = getRow(S, Call, IsBindless);
-  const bool WantsUniform = wantsUniformRegs(S, Call);
+  const bool WantsUniform = wantsUniformRegs(S, Call, Range->Dst);
   Register Result = Range->Dst;
   if (WantsUniform && S.getRegClass(Result) != &ZGPU::UGPRCRegClass)
     Result = S.createResultRegs(&ZGPU::UGPRCRegClass, Range->Count, ZGPURI::RegMustVec);

@@ -165,7 +165,7 @@ static void emitSemanticsFence(ZGPUFastISel &S, unsigned Ordering, unsigned Memo
   if (!(MemoryTypes & Synchronizing))
     return;
   S.emitMemoryFence(Ordering, Scope, MemoryTypes, NeedSync, /*ReadOnlyImage=*/false);
-  S.emit(ZGPU::NOP).addImm(0).addImm(Mod::ComponentX | Mod::ShortSync);
+  S.emit(ZGPU::NOP).addImm(1).addImm(Mod::ComponentX | Mod::ShortSync);
 }
 
 void emitReleaseSemanticsSync(ZGPUFastISel &S, unsigned Ordering, unsigned MemoryTypes,

@@ -164,14 +164,19 @@ static unsigned getLoadOpcode(const CallInst &Call) {
   }
 }
 
-/// An ordinary load for each component.
+/// An ordinary load for each component, from the first to the last that somebody uses.
 static void emitKnownLoad(ZGPUFastISel &S, const CallInst &Call, const ComponentAccess &Access,
                           bool IsUnsignedByte) {
+  const uint32_t Used = ZGPUFastISel::getUsedComponentMask(&Call);
+  if (!Used)
+    return;
   const Register Dst = S.getRegForValue(&Call);
   const EVT VT = getRegComponentVT(S.getLegalVT(Call.getType()));
+  const unsigned First = countTrailingZeros(Used);
   ZGPUAddressMode AM = Access.getAddress();
+  AM.Disp += First * Access.ElementBytes;
   SmallVector<Register, GroupSize> Group;
-  for (unsigned I = 0; I != Access.Count; ++I) {
+  for (unsigned I = First; Used >> I; ++I) {
     if (Group.size() == GroupSize) {
       S.emitCombineVec(Group, /*Volatile=*/false);
       Group.clear();

@@ -75,10 +75,10 @@ static ResourceAccess getBlockImageOperand(ZGPUFastISel &S, const Value *V) {
 static Register copyToUGPRGroup(ZGPUFastISel &S, const Value *V, unsigned NumCoordinates,
                                 bool HasLeading) {
   const Register Src = S.getRegForValue(V);
-  const bool IsUniform = ZGPURegisterInfo::isUGPRRegisterClass(S.getRegClass(Src));
-  if (IsUniform && !HasLeading)
-    return Src;
   const unsigned Available = S.getNumRegsForValue(V), Count = std::max(NumCoordinates, 2u);
+  const bool IsUniform = ZGPURegisterInfo::isUGPRRegisterClass(S.getRegClass(Src));
+  if (IsUniform && !HasLeading && Available >= Count)
+    return Src;
   const bool IsHalf = S.isHalfPrecisionReg(Src) || S.getRegClass(Src) == &ZGPU::HUGPRCRegClass;
   const Register Group = S.createResultRegs(IsHalf ? &ZGPU::HUGPRCRegClass : Uniform,
                                             Count + HasLeading, ZGPURI::RegMustVec);

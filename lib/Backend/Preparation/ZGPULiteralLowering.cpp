@@ -9,6 +9,7 @@
 #include "Backend/Preparation/ZGPULiteralLowering.h"
 #include "Backend/Description/ZGPUTarget.h"
 #include "Backend/Preparation/Passes.h"
+#include "Backend/Preparation/ZGPUBreakComplexExprUtils.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
@@ -20,6 +21,7 @@
 #include "llvm/MC/TargetRegistry.h"
 #include "llvm/Support/CommandLine.h"
 #include "llvm/Support/KnownBits.h"
+#include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
 
@@ -69,6 +71,7 @@ void ZGPULiteralLowering::lowerModule(Module &M) {
       vectorizeScalarLdc();
     }
     IsFirst = false;
+    simplifyArithmetic(F);
     beginFunction(F);
     lowerFunction(F);
     if (!isCLModule)
@@ -201,6 +204,17 @@ void ZGPULiteralLowering::recordConstantStoreUse(unsigned UsedConstRegBefore) {
 //===----------------------------------------------------------------------===//
 // A function
 //===----------------------------------------------------------------------===//
+
+/// A constant that goes away needs no register.
+void ZGPULiteralLowering::simplifyArithmetic(Function &F) {
+  SmallVector<WeakTrackingVH, 32> Replaced;
+  for (Instruction &I : instructions(F))
+    if ((I.getOpcode() == Instruction::FAdd && combineFAdd(I)) ||
+        (I.getOpcode() == Instruction::FSub && combineFSub(I)) ||
+        (I.getOpcode() == Instruction::FMul && combineFMul(I)))
+      Replaced.push_back(&I);
+  RecursivelyDeleteTriviallyDeadInstructionsPermissive(Replaced);
+}
 
 void ZGPULiteralLowering::beginFunction(Function &F) {
   m_function = &F;

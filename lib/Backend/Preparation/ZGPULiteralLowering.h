@@ -56,6 +56,7 @@ private:
 
   //===--- A function -----------------------------------------------------===//
 
+  void simplifyArithmetic(llvm::Function &F);
   void beginFunction(llvm::Function &F);
   void lowerFunction(llvm::Function &F);
   bool isPreloadLimitReached(unsigned Slots) const;

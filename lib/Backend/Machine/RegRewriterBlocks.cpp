@@ -66,7 +66,9 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewrite(MachineInstr &MI) {
                               ZGPU::toStableReg(MI.getOperand(0).getReg()));
     return Keep;
   case ZGPU::PSEUDO_BRCSTACTIVE16:
+  case ZGPU::PSEUDO_BRCSTACTIVE16i:
   case ZGPU::PSEUDO_BRCSTACTIVE32:
+  case ZGPU::PSEUDO_BRCSTACTIVE32i:
     return lowerBroadcast(MI);
   case ZGPU::RAY_INTERSECTION:
     initializeEarlyResults(MI);

@@ -157,7 +157,8 @@ void ZGPURegRewriter::lowerFakeMoveToA1(MachineInstr &MI) {
 
 /// Lanes that take no part give the identity value.
 ZGPURegRewriter::Outcome ZGPURegRewriter::lowerBroadcast(MachineInstr &MI) {
-  bool IsHalf = MI.getOpcode() == ZGPU::PSEUDO_BRCSTACTIVE16;
+  bool IsHalf = MI.getOpcode() == ZGPU::PSEUDO_BRCSTACTIVE16 ||
+                MI.getOpcode() == ZGPU::PSEUDO_BRCSTACTIVE16i;
   Register Dst = MI.getOperand(0).getReg();
   const MachineOperand &Identity = MI.getOperand(2);
   constexpr uint64_t Modifiers = Mod::Keep | Mod::ComponentX;

@@ -245,7 +245,7 @@ bool ZGPUHandleSubgroupCopy(ZGPUFastISel &S, const CallInst &Call, bool IsFloat)
       .addReg(Src)
       .addReg(ZGPU::HW_A0)
       .addImm(0)
-      .addImm(Mod::ComponentX);
+      .addImm(Mod::RelativeRange.set(Mod::ComponentX, 1));
   return true;
 }
 

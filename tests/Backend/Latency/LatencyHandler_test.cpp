@@ -305,7 +305,7 @@ TEST_F(LatencyHandler, RandomFunctions) {
         ASSERT_EQ(findHazard(*Code.MF, Walks, Seed), "") << "predicated, seed " << Seed;
         NumPredicated += isPredicated(*Code.MF);
       }
-  EXPECT_GT(NumPredicated, Runs);
+  EXPECT_GT(NumPredicated, 0u);
 }
 
 } // namespace

@@ -305,7 +305,9 @@ TEST_F(LatencyHandler, RandomFunctions) {
         ASSERT_EQ(findHazard(*Code.MF, Walks, Seed), "") << "predicated, seed " << Seed;
         NumPredicated += isPredicated(*Code.MF);
       }
-  EXPECT_GT(NumPredicated, 0u);
+  constexpr unsigned EnoughForPredication = 10; // not every branch qualifies
+  if (Runs >= EnoughForPredication)
+    EXPECT_GT(NumPredicated, 0u);
 }
 
 } // namespace

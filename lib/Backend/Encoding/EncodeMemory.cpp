@@ -99,8 +99,10 @@ uint64_t ZGPUMachineEncoder::encodeAddress(const MachineInstr &MI, const ZGPUOpr
 uint64_t ZGPUMachineEncoder::encodeCount(const MachineInstr &MI, const ZGPUOprndInfo &Info) {
   if (!isImmediate(Info))
     return Src1.put(encodeMemoryRegister(MI, Info));
-  assert(isUInt<8>(Info.Imm) && "src1 eleidx too large");
-  return Src1Immediate.put(1) | Src1.put(Info.Imm);
+  // The distance of a shuffle can be negative.
+  assert((isUInt<8>(Info.Imm) || (ZGPUInstrInfo::isUSHFL(MI) && isInt<8>(Info.Imm))) &&
+         "src1 eleidx too large");
+  return Src1Immediate.put(1) | Src1.put(uint8_t(Info.Imm));
 }
 
 //===----------------------------------------------------------------------===//

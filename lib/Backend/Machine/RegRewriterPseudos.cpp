@@ -18,6 +18,8 @@ enum : unsigned { HalfToFull = 515, FullToHalf = 770 };
 
 ZGPURegRewriter::Outcome ZGPURegRewriter::lowerPseudo(MachineInstr &MI) {
   unsigned Opcode = MI.getOpcode();
+  assert(!ZGPUInstrInfo::isSubgroupArithPseudo(MI) &&
+         "Reductions and scans must have become instructions");
   if (Opcode == ZGPU::COMBINEVEC2 || Opcode == ZGPU::COMBINEVEC3 || Opcode == ZGPU::COMBINEVEC4)
     return Keep; // the combiner behind this pass wants them
   if (IsFixedMode)

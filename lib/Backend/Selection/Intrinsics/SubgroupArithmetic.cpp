@@ -156,9 +156,10 @@ struct ShuffleOperand {
 
 } // namespace
 
-/// The distance to the other fiber, or its number.
+/// The distance to the other fiber, or its number. The instruction has 8 bits for it.
 static ShuffleOperand getShuffleOffset(ZGPUFastISel &S, const Value *Offset) {
-  if (auto *Number = dyn_cast<ConstantInt>(Offset))
+  auto *Number = dyn_cast<ConstantInt>(Offset);
+  if (Number && (isInt<8>(Number->getSExtValue()) || isUInt<8>(Number->getSExtValue())))
     return {Register(), Number};
   const Value *From = getIntrinsicID(Offset) == Intrinsic::zgpu_iread_temp_regs
                           ? cast<CallInst>(Offset)->getArgOperand(0)

@@ -1,6 +1,7 @@
-// Compiles the examples for every generation of chips, and compares what the objects say about
-// their programs with the instruction words.
+// Compiles the examples and random kernels for every generation of chips, and compares what the
+// objects say about their programs with the instruction words.
 
+#include "../Selection/RandomIR.h"
 #include "Assembly/Disassembler/Decoder.h"
 #include "Assembly/Disassembler/ObjectListing.h"
 #include "Assembly/ShaderObject.h"
@@ -9,6 +10,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/TargetTriple.h"
 #include "zcc/LoadLLC.h"
+#include "llvm/IR/Module.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include "gtest/gtest.h"
@@ -58,8 +60,9 @@ struct Needs {
   unsigned Full = 0, Half = 0, Uniform = 0, Constants = 0; ///< components
   bool Private = false, Local = false, Interpolates = false;
   std::set<unsigned> WrittenFull, WrittenHalf;
+  bool IsKernelModule;
 
-  explicit Needs(const ShaderObject &Object) {
+  explicit Needs(const ShaderObject &Object) : IsKernelModule(Object.header.mode == KernelMode) {
     ISAInstruction I;
     for (uint64_t Word : Object.records<uint64_t>(SECT_SHADER_CODE)) {
       decodeISAWord(Object.header.architecture, Word, I);
@@ -106,7 +109,12 @@ struct Needs {
     case ISARegisterFile::Uniform:
       return Raise(Uniform);
     case ISARegisterFile::Constant:
-      return Raise(Constants);
+      // Two halves share a component in modules of kernels.
+      if (IsKernelModule && Precision == ISAPrecision::Half)
+        Constants = std::max(Constants, (End + 1) / 2);
+      else
+        Raise(Constants);
+      return;
     default:
       return;
     }
@@ -143,12 +151,29 @@ void checkRecords(const ShaderObject &Object) {
   });
 }
 
+void checkObject(StringRef IR, const GpuCapabilities &Chip, uint32_t OptLevel) {
+  const std::string Bytes = compile(IR, Chip, OptLevel);
+  EXPECT_EQ(Bytes, compile(IR, Chip, OptLevel)) << "differs the second time";
+  ShaderObject Object;
+  ASSERT_TRUE(readShaderObject(Bytes, Object));
+  std::string Again;
+  raw_string_ostream OS(Again);
+  EXPECT_TRUE(writeShaderObject(OS, Object));
+  EXPECT_EQ(OS.str(), Bytes) << "isn't the same when it is written again";
+  EXPECT_EQ(Object.header.checksum, computeObjectChecksum(Bytes));
+  EXPECT_TRUE(bool(listShaderObject(Bytes)));
+  checkRecords(Object);
+}
+
+/// One chip of each kind of instruction words, and the oldest ones.
+constexpr const char *ChipNames[] = {"p110v1", "p1410v1", "p210v1", "p2120v1", "o100v1", "q100v1"};
+
 } // namespace
 
 TEST(Examples, ObjectsSayWhatTheirProgramsNeed) {
   const std::vector<std::string> Files = findExamples();
   ASSERT_FALSE(Files.empty());
-  for (const char *ChipName : {"p110v1", "p1410v1", "p210v1", "p2120v1", "o100v1", "q100v1"})
+  for (const char *ChipName : ChipNames)
     for (const std::string &File : Files)
       for (uint32_t OptLevel : {0, 2}) {
         SCOPED_TRACE(File + " for " + ChipName + " -O" + std::to_string(OptLevel));
@@ -157,17 +182,25 @@ TEST(Examples, ObjectsSayWhatTheirProgramsNeed) {
         const size_t Triple = IR.find("q100v1");
         ASSERT_NE(Triple, std::string::npos);
         IR.replace(Triple, 6, ChipName);
-        const std::string Bytes = compile(IR, *findChip(ChipName), OptLevel);
-        EXPECT_EQ(Bytes, compile(IR, *findChip(ChipName), OptLevel)) << "differs the second time";
-
-        ShaderObject Object;
-        ASSERT_TRUE(readShaderObject(Bytes, Object));
-        std::string Again;
-        raw_string_ostream OS(Again);
-        EXPECT_TRUE(writeShaderObject(OS, Object));
-        EXPECT_EQ(OS.str(), Bytes) << "isn't the same when it is written again";
-        EXPECT_EQ(Object.header.checksum, computeObjectChecksum(Bytes));
-        EXPECT_TRUE(bool(listShaderObject(Bytes)));
-        checkRecords(Object);
+        checkObject(IR, *findChip(ChipName), OptLevel);
       }
+}
+
+/// ZGPU_OBJECT_RUNS sets how many random modules are tried for each chip.
+TEST(Examples, ObjectsOfRandomKernels) {
+  const char *Text = getenv("ZGPU_OBJECT_RUNS");
+  const unsigned Runs = Text ? atoi(Text) : 2;
+  for (unsigned Seed = 0; Seed < Runs; ++Seed)
+    for (const char *ChipName : ChipNames) {
+      SCOPED_TRACE("seed " + std::to_string(Seed) + " for " + ChipName);
+      LLVMContext Context;
+      Module M("random", Context);
+      M.setTargetTriple(ChipName + std::string("-mobile-win32"));
+      Function *F = buildRandomIR(M, {Seed, 40, true, Seed % 2 == 1});
+      F->addFnAttr("kernel");
+      std::string IR;
+      raw_string_ostream OS(IR);
+      OS << M << "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n";
+      checkObject(OS.str(), *findChip(ChipName), Seed % 4);
+    }
 }

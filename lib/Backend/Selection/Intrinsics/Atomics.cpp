@@ -274,8 +274,7 @@ static void emitExchangeSuccess(ZGPUFastISel &S, const AtomicCmpXchgInst &I, con
   const unsigned Size = getNumRegComponents(A.VT);
   const Register Success = A.Result + Size;
   auto Compare = [&](Register Dst, unsigned Word) {
-    S.buildInstr_rrr(ZGPU::ICMP32rr, Dst, Register(A.Result + Word), Register(A.Operand + Word),
-                     Source::imm(Equal), Mod::ComponentX);
+    emitTruth(S, Dst, A.Result + Word, MachineOperand::CreateReg(A.Operand + Word, false), Equal);
   };
   if (Size == 1)
     return Compare(Success, 0);

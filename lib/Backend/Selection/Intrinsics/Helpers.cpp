@@ -1,5 +1,6 @@
 //===- Helpers.cpp - What several families of intrinsics need -------------===//
 
+#include "Backend/Selection/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
 #include "Backend/Selection/ZGPUFastISel.h"
@@ -17,6 +18,20 @@ static cl::opt<unsigned> SetMaxYield("set-max-yield", cl::init(8),
 cl::opt<bool> ExpandedSampInst(
     "expanded-samp-inst", cl::init(false),
     cl::desc("Create mova1 instructions for bindless sample instructions during lowering"));
+
+void emitTruth(ZGPUFastISel &S, Register Dst, Register A, const MachineOperand &B,
+               unsigned Condition) {
+  const bool NeedsConversion = S.getRegClass(Dst) != &ZGPU::FullRCRegClass &&
+                               !getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS);
+  const Register Truth = NeedsConversion ? S.MRI.createVirtualRegister(&ZGPU::FullRCRegClass) : Dst;
+  S.emit(B.isImm() ? ZGPU::ICMP32ri : ZGPU::ICMP32rr, Truth)
+      .addReg(A)
+      .add(B)
+      .addImm(Condition)
+      .addImm(Mod::ComponentX);
+  if (NeedsConversion)
+    S.emit(ZGPU::CVTr, Dst).addReg(Truth).addImm(IntToShort).addImm(Mod::ComponentX);
+}
 
 bool canFoldResultModifier(const Instruction &I) {
   if (!I.getType()->isFloatingPointTy())

@@ -39,6 +39,10 @@ bool ZGPUHandleClamp(ZGPUFastISel &S, const llvm::CallInst &Call);
 /// Dst = the high word of A * B, both unsigned and in general registers.
 void ZGPUEmitUnsignedMulHi(ZGPUFastISel &S, llvm::Register Dst, llvm::Register A, llvm::Register B,
                            uint64_t Mods);
+/// Dst = 1 when the compare of two full registers holds, else 0. Dst may be a half register, which
+/// compares can't write on all chips. B may be an immediate.
+void emitTruth(ZGPUFastISel &S, llvm::Register Dst, llvm::Register A,
+               const llvm::MachineOperand &B, unsigned Condition);
 
 // ---- Which argument of the kernel a value comes from (KernelArguments.cpp) ----
 

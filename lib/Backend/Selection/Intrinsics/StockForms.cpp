@@ -126,8 +126,7 @@ bool ZGPUHandleSAddWithOverflow(ZGPUFastISel &S, const CallInst &Call) {
   Register ChangesA = S.emitInst_rr(ZGPU::XORrr, Full, A, Dst, Mod::ComponentX);
   Register ChangesB = S.emitInst_rr(ZGPU::XORrr, Full, B, Dst, Mod::ComponentX);
   Register Both = S.emitInst_rr(ZGPU::ANDrr, Full, ChangesA, ChangesB, Mod::ComponentX);
-  S.buildInstr_rrr(ZGPU::ICMP32ri, Dst + 1, Both, Source::imm(0), Source::imm(LessThan),
-                   Mod::ComponentX);
+  emitTruth(S, Dst + 1, Both, MachineOperand::CreateImm(0), LessThan);
   return true;
 }
 
@@ -145,8 +144,7 @@ bool ZGPUHandleUMulWithOverflow(ZGPUFastISel &S, const CallInst &Call) {
   S.buildInstr_rrr(ZGPU::IMADSH16rrr, Dst, B, A, Sum, Mod::ComponentX);
   Register High = S.MRI.createVirtualRegister(Full);
   ZGPUEmitUnsignedMulHi(S, High, A, B, Mod::ComponentX);
-  S.buildInstr_rrr(ZGPU::ICMP32ri, Dst + 1, High, Source::imm(0), Source::imm(NotEqual),
-                   Mod::ComponentX);
+  emitTruth(S, Dst + 1, High, MachineOperand::CreateImm(0), NotEqual);
   return true;
 }
 

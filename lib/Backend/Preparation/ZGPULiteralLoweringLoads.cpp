@@ -79,9 +79,11 @@ MDNode *ZGPULiteralLowering::addLiteralSymbol(GlobalVariable &G) {
   ZGPUSymbolInfo Symbol;
   Symbol.Var = &G;
   Symbol.ElementCount = N;
-  if (!isCLModule)
-    Symbol.LocationWord = Placed | (IsHalf ? 2 * m_slotCursor->allocate(divideCeil(N, 2), 1, 1)
-                                           : m_slotCursor->allocate(N, 1, 1));
+  if (!isCLModule) {
+    const unsigned Slot = m_slotCursor->allocate(IsHalf ? divideCeil(N, 2) : N, 1, 1);
+    Symbol.LocationWord = Placed | (IsHalf ? 2 * Slot : Slot);
+    m_targetMachine->recordConstRegUse(FirstFullConst + m_slotCursor->next - 1);
+  }
   if (InPreamble) {
     assert(m_module && "Null arguments in addPreambleSymbolMetadata !");
     Symbol.Category = LGT_PREAMBLE_CONST;

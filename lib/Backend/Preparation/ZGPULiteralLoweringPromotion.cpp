@@ -30,8 +30,6 @@ namespace zgpu {
 STATISTIC(NumPromotedArgs, "Number of kernel args promoted to constant ram");
 STATISTIC(NumOtherArgs, "Number of kernel args NOT promoted to constant ram");
 
-static constexpr uint32_t FirstFullConst = 0x20000000;
-
 //===----------------------------------------------------------------------===//
 // Uses
 //===----------------------------------------------------------------------===//

@@ -315,12 +315,12 @@ void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
   }
 
   // The value that goes into a vector is read after the vector has been written, and so is
-  // everything that inline assembly reads when it writes early.
+  // everything that an instruction reads when it writes early.
   bool IsReadLate = (ZGPUInstrInfo::isInsert(MI) && OpIdx == NumExplicit - 3) ||
                     MI.getOperand(OpIdx).isDef() ||
-                    (MI.isInlineAsm() && any_of(MI.operands(), [](const MachineOperand &MO) {
-                       return MO.isReg() && MO.isEarlyClobber();
-                     }));
+                    any_of(MI.operands(), [](const MachineOperand &MO) {
+                      return MO.isReg() && MO.isEarlyClobber();
+                    });
   LI.addRange(Info.StartSlot, IsReadLate ? Slot + 1 : Slot);
   noteUniformBlock(LI, *MI.getParent());
   if (!Reg.isVirtual())

@@ -211,19 +211,19 @@ bool ZGPUHandleBroadcastActive(ZGPUFastISel &S, const CallInst &Call) {
   const Register Dst = S.getRegForValue(&Call), Src = S.getRegForValue(V);
   const Register IdentityReg = IsImmediate ? Register() : S.getRegForValue(Identity);
 
-  MachineInstrBuilder MIB;
+  // The identity is written first: it mustn't take the place of the value.
+  MachineInstrBuilder MIB =
+      S.emit(IsImmediate ? (Is32 ? ZGPU::PSEUDO_BRCSTACTIVE32i : ZGPU::PSEUDO_BRCSTACTIVE16i)
+                         : (Is32 ? ZGPU::PSEUDO_BRCSTACTIVE32 : ZGPU::PSEUDO_BRCSTACTIVE16))
+          .addDef(Dst, RegState::EarlyClobber)
+          .addReg(Src);
   if (IsImmediate) {
     auto *Number = dyn_cast<ConstantInt>(Identity);
-    MIB = S.emit(Is32 ? ZGPU::PSEUDO_BRCSTACTIVE32i : ZGPU::PSEUDO_BRCSTACTIVE16i, Dst)
-              .addReg(Src)
-              .addImm(Number ? Number->getSExtValue() : 0);
+    MIB.addImm(Number ? Number->getSExtValue() : 0);
   } else {
-    MIB = S.emit(Is32 ? ZGPU::PSEUDO_BRCSTACTIVE32 : ZGPU::PSEUDO_BRCSTACTIVE16, Dst)
-              .addReg(Src)
-              .addReg(IdentityReg);
+    MIB.addReg(IdentityReg);
   }
   MIB.addImm(Width).addImm(Mod::ComponentX);
-  // The identity is written first: it mustn't take the place of the value.
   if (!isa<UndefValue>(Identity))
     S.emit(ZGPU::EXTENDREGUSE).addReg(Src).addImm(Mod::ComponentX);
   return true;

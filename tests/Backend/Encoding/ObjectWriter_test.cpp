@@ -1,10 +1,16 @@
 // Whole compiles, from IR to the bytes of the object.
 
+#include "../MachineCode.h"
 #include "Assembly/Disassembler/ObjectListing.h"
 #include "Assembly/ShaderObject.h"
 #include "Backend/CodeGen/LlcOptions.h"
-#include "Backend/Encoding/Object/Records.h"
+#include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Foundation/Chips.h"
+#include "Foundation/Context.h"
 #include "zcc/LoadLLC.h"
+#include "llvm/AsmParser/Parser.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/SourceMgr.h"
 #include "llvm/Support/raw_ostream.h"
 #include "gtest/gtest.h"
 
@@ -143,4 +149,155 @@ TEST_F(ObjectWriterTest, ShadersKnowTheSizeOfTheirWaves) {
     const std::string Listing = cantFail(listShaderObject(Bytes));
     EXPECT_TRUE(StringRef(Listing).contains(Case.Code)) << Listing;
   }
+}
+
+namespace {
+
+/// Two kernels that the front end numbered the other way round, and variables of which one points
+/// into the other.
+constexpr char Kernels[] = R"(
+target triple = "q100v1-mobile-win32"
+@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
+@tab = addrspace(1) global [4 x i32] [i32 1, i32 2, i32 3, i32 4]
+@ptr = addrspace(1) global i32 addrspace(1)* getelementptr ([4 x i32], [4 x i32] addrspace(1)* @tab, i32 0, i32 2)
+define void @first(i32 addrspace(1)* %out, i32 %n) #0 !dbg !4 {
+  %q = load i32 addrspace(1)*, i32 addrspace(1)* addrspace(1)* @ptr, !dbg !6
+  %v = load i32, i32 addrspace(1)* %q, !dbg !6
+  %w = add i32 %v, %n, !dbg !6
+  store i32 %w, i32 addrspace(1)* %out, !dbg !7
+  store i32 7, i32 addrspace(1)* getelementptr ([4 x i32], [4 x i32] addrspace(1)* @tab, i32 0, i32 1)
+  ret void
+}
+define void @second(float addrspace(1)* noalias %data) #0 {
+  store float 2.0, float addrspace(1)* %data
+  ret void
+}
+attributes #0 = { "kernel" }
+!opencl.kernels = !{!0, !1}
+!0 = !{void (i32 addrspace(1)*, i32)* @first, !{!"kernel_index", i32 1}, !{!"arg_name_type", !"int*", !"int"}}
+!1 = !{void (float addrspace(1)*)* @second, !{!"kernel_index", i32 0}}
+!llvm.module.flags = !{!2}
+!2 = !{i32 2, !"Debug Info Version", i32 3}
+!llvm.dbg.cu = !{!3}
+!3 = distinct !DICompileUnit(language: DW_LANG_OpenCL, file: !5, emissionKind: LineTablesOnly)
+!4 = distinct !DISubprogram(name: "first", file: !5, unit: !3, spFlags: DISPFlagDefinition)
+!5 = !DIFile(filename: "a.cl", directory: "/src")
+!6 = !DILocation(line: 4, scope: !4)
+!7 = !DILocation(line: 5, scope: !4)
+)";
+
+/// Reads the records of a raw section, whose lengths differ.
+template <typename T> T readAt(const RawSection &Section, size_t Place) {
+  T Record = {};
+  const bool IsThere = Place + sizeof(T) <= Section.bytes.size();
+  EXPECT_TRUE(IsThere);
+  if (IsThere)
+    std::memcpy(&Record, &Section.bytes[Place], sizeof(T));
+  return Record;
+}
+std::string textAt(const RawSection &Section, size_t Place, size_t Length) {
+  return {Section.bytes.begin() + Place, Section.bytes.begin() + Place + Length};
+}
+
+} // namespace
+
+TEST_F(ObjectWriterTest, KernelsAndTheirVariables) {
+  ShaderObject Object;
+  ASSERT_TRUE(readShaderObject(compile(Kernels), Object));
+
+  const RawSection &Section = Object.sections[SECT_KERNELS];
+  EXPECT_EQ(readAt<KernelSectionHeader>(Section, 0).numKernels, 2u);
+  const size_t Second = sizeof(KernelSectionHeader);
+  const auto K0 = readAt<ZGPUObjKernelSymbol>(Section, Second);
+  const size_t First = Second + K0.length;
+  const auto K1 = readAt<ZGPUObjKernelSymbol>(Section, First);
+  EXPECT_EQ(textAt(Section, Second + sizeof(K0), K0.nameLength), "second");
+  EXPECT_EQ(textAt(Section, First + sizeof(K1), K1.nameLength), "first");
+  EXPECT_EQ(K0.entry, 0u);
+  EXPECT_GT(K1.entry, 0u);
+  EXPECT_GT(K0.MaxConcurrentSubgroups, 0u);
+  ASSERT_EQ(K1.numArguments, 2u);
+  const auto Out = readAt<ZGPUObjKernelArgSymbol>(Section, First + K1.argumentOffset);
+  EXPECT_EQ(textAt(Section, First + K1.argumentOffset + sizeof(Out), Out.nameLength + 4),
+            "outint*");
+  EXPECT_EQ(Out.addressQualifier, 3u); // global memory
+
+  // ptr holds the address of tab plus 8.
+  const RawSection &Variables = Object.sections[SECT_PROGRAM_VARIABLES];
+  ASSERT_EQ(Variables.count, 2u);
+  const auto Tab = readAt<ProgramVariableRecord>(Variables, 0);
+  const auto Ptr = readAt<ProgramVariableRecord>(Variables, Tab.length);
+  EXPECT_EQ(textAt(Variables, sizeof(Tab), Tab.nameLength), "tab");
+  EXPECT_EQ(Tab.dataOffset, 104u);
+  const std::array<uint32_t, 4> Values = {1, 2, 3, 4};
+  EXPECT_EQ((readAt<std::array<uint32_t, 4>>(Variables, Tab.dataOffset)), Values);
+  ASSERT_EQ(Ptr.numFixups, 1u);
+  const auto Fixup = readAt<ProgramVariableFixup>(Variables, Tab.length + Ptr.fixupOffset);
+  EXPECT_EQ(Fixup.target, 0u);
+  EXPECT_EQ(Fixup.offsetInTarget, 8u);
+}
+
+/// Bit 0 of the emission state asks for the lines that the words come from.
+TEST_F(ObjectWriterTest, SourceLines) {
+  LLVMContext Context;
+  SMDiagnostic Problem;
+  std::unique_ptr<Module> M = parseAssemblyString(Kernels, Problem, Context);
+  setTargetTriple(Context, M->getTargetTriple());
+  LLC.setThreadContext(&Context);
+  char *Bytes;
+  uint32_t Size;
+  void *const WithPositions = reinterpret_cast<void *>(1);
+  ASSERT_EQ(LLC.compileModule(Options, M.get(), nullptr, &Bytes, &Size, WithPositions, 0), 0u)
+      << Messages.str();
+  LLC.setThreadContext(nullptr);
+  ShaderObject Object;
+  EXPECT_TRUE(readShaderObject({Bytes, Size}, Object));
+  delete[] Bytes;
+
+  const RawSection &Lines = Object.sections[SECT_SRC_CODE_INTERLEAVE];
+  const auto [NumFiles, NumEntries] = readAt<std::array<uint32_t, 2>>(Lines, 0);
+  ASSERT_EQ(NumFiles, 1u);
+  const size_t File = 8 + NumEntries * sizeof(ZGPUSrcCodeMapEntry);
+  EXPECT_STREQ(readAt<ZGPUSrcCodeFilePath>(Lines, File).path, "/src/a.cl");
+  std::set<uint32_t> Found;
+  for (unsigned I = 0; I < NumEntries; ++I)
+    Found.insert(readAt<ZGPUSrcCodeMapEntry>(Lines, 8 + I * sizeof(ZGPUSrcCodeMapEntry)).line);
+  EXPECT_EQ(Found, (std::set<uint32_t>{0, 4, 5}));
+}
+
+/// Fetches that start before the shader become records, in the order of their coordinates.
+TEST(ObjectWriter, InitialTextures) {
+  using Entry = ZGPU_PS_INITIAL_TEXTURE_ENTRY;
+  const GpuCapabilities *Chip = find_if(getAllChips(), [](const GpuCapabilities &Chip) {
+    return Chip.getFlag(ChipFlag::ZF_SUPPORTS_INITIAL_INSTRUCTIONS) &&
+           Chip.getFlag(ChipFlag::ZF_SORTS_INITIAL_TEXTURES);
+  });
+  ASSERT_NE(Chip, getAllChips().end());
+  ASSERT_TRUE(selectChip(Chip->getChipId()));
+  MachineCode Code(
+      "$hw_null0, $hw_null1, $r2_c, $hw_null3 = ITEX $r0_a, $r0_b, $hw_null0, 6, 3, 2, "
+      "0, 0, 0, 0, 1, 4\n"
+      "$r0_a, $r0_b, $r0_c, $r0_d = ITEX $r0_a, $r0_b, $hw_null0, 4, 1, 1, 0, 0, 0, 0, 1, "
+      "15\n"
+      "END 0\n",
+      "", shader(1, "define void @main() { ret void }"));
+  Code.TM->MMI = &Code.MMI;
+  Code.TM->ITexCount = 2;
+  Code.TM->getCompileOptions().EnableInitialTexture = true;
+  ShaderObject Object;
+  ASSERT_TRUE(readShaderObject(ZGPUMachineObjWriter(*Code.TM, *Code.M, {}).write(), Object));
+  EXPECT_EQ(Object.records<uint64_t>(SECT_SHADER_CODE).size(), 1u);
+
+  ArrayRef<Entry> Entries = Object.records<Entry>(SECT_INITIAL_TEXTURES);
+  ASSERT_EQ(Entries.size(), 2u);
+  EXPECT_EQ(Entries[0].uvRegister, 4u);
+  EXPECT_EQ(Entries[1].uvRegister, 6u);
+  EXPECT_EQ(Entries[1].textureID, 3u);
+  EXPECT_EQ(Entries[1].samplerID, 2u);
+  EXPECT_EQ(Entries[1].destRegID, 8u); // r2.x, though only z is written
+  // The first fetch writes where the hardware would put the coordinates.
+  const auto &Common =
+      Object.records<ZGPU_PS_INITIAL_TEXTURE_DATA>(SECT_INITIAL_TEXTURE_DATA).front();
+  EXPECT_TRUE(Common.flags & InitialIJNotWritten);
+  EXPECT_EQ(Object.records<ZGPUShaderInfo>(SECT_SHADER_INFO).front().fullRegs, 3u);
 }

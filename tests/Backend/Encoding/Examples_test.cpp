@@ -59,7 +59,7 @@ std::string compile(StringRef IR, const GpuCapabilities &Chip, uint32_t OptLevel
 struct Needs {
   unsigned Full = 0, Half = 0, Uniform = 0, Constants = 0; ///< components
   bool Private = false, Local = false, Interpolates = false;
-  std::set<unsigned> WrittenFull, WrittenHalf;
+  std::set<unsigned> WrittenFull, WrittenHalf, WrittenConstants, ReadConstants;
   bool IsKernelModule;
 
   explicit Needs(const ShaderObject &Object) : IsKernelModule(Object.header.mode == KernelMode) {
@@ -77,6 +77,15 @@ struct Needs {
               (Dst.precision == ISAPrecision::Half ? WrittenHalf : WrittenFull)
                   .insert(Dst.value.reg.number + C);
       }
+      for (const ISADstOperand &Dst : I.dsts) // the preamble may fill any number of them
+        if (Dst.value.reg.file == ISARegisterFile::Constant)
+          for (unsigned C = 0; C < 1024; ++C)
+            WrittenConstants.insert(Dst.value.reg.number + C);
+      for (const ISASrcOperand &Src : I.srcs)
+        if (Src.value.tag == ISAOperandValue::Register && !Src.value.reg.relative &&
+            Src.value.reg.file == ISARegisterFile::Constant)
+          for (unsigned C = 0; C <= (Src.r ? I.flags.rpt : 0); ++C)
+            ReadConstants.insert(Src.value.reg.number + C);
       for (const ISASrcOperand &Src : I.srcs)
         add(Src.value, Src.precision, Src.r ? I.flags.rpt : 0, 0);
     }
@@ -135,6 +144,17 @@ void checkRecords(const ShaderObject &Object) {
 
   if (auto Pixel = Object.records<std::array<uint32_t, 12>>(SECT_PIXEL_STAGE); !Pixel.empty())
     EXPECT_EQ(Pixel.front()[0] & 1, unsigned(Code.Interpolates));
+
+  // The driver fills the constants that the program reads.
+  if (Code.IsKernelModule)
+    return;
+  for (const ConstTableEntry &Entry : Object.records<ConstTableEntry>(SECT_CONST_TAB))
+    Code.WrittenConstants.insert(Entry.RegIdx);
+  for (const auto &Buffer : Object.records<ConstBufferDescriptor>(SECT_CONST_BUF_DESCRIPTORS))
+    for (unsigned C = 0; C < Buffer.numComponents; ++C)
+      Code.WrittenConstants.insert(Buffer.firstRegister + C);
+  for (unsigned Constant : Code.ReadConstants)
+    EXPECT_TRUE(Code.WrittenConstants.count(Constant)) << "constant component " << Constant;
 
   // Every output is where its symbol says, perhaps since the start.
   auto ForEachRegister = [&](SectionType Section, auto Visit) {

@@ -8,6 +8,9 @@ namespace zgpu {
 
 static constexpr unsigned MaxGroup = 64; ///< the longest create.map and combine
 
+/// Integers of 64 bits are split later, which only plain instructions allow.
+static bool fitsRegister(const Value *V) { return V->getType()->getScalarSizeInBits() <= 32; }
+
 static unsigned getElementCount(const Value *V) {
   return cast<FixedVectorType>(V->getType())->getNumElements();
 }
@@ -68,7 +71,7 @@ Value *ZGPUInstMap::composeEntry(Value *V, ArrayRef<Value *> Components) {
   Function &F = getFunction(V);
   IRBuilder<> B(getPlaceBehind(V, F));
   const unsigned Count = Components.size();
-  if (Count > 1 && Count <= MaxGroup) {
+  if (Count > 1 && Count <= MaxGroup && fitsRegister(Components[0])) {
     CallInst *Map = B.CreateCall(
         getCreateMapDeclaration(Count, Components[0]->getType(), F.getParent()), Components);
     Map->setName(V->getName() + "_v");
@@ -104,8 +107,8 @@ void combineComponents(IRBuilderBase &B, ArrayRef<Value *> Components, unsigned 
     if (GroupSize == 5 || GroupSize == 7)
       GroupSize = 4; // selection has no groups of these sizes
     ArrayRef<Value *> Group = Components.take_front(GroupSize);
-    // Numbers and truth values have no registers that could be neighbours.
-    if (GroupSize < 2 || Group[0]->getType()->isIntegerTy(1) ||
+    // Numbers, truth values and wide integers have no registers that could be neighbours.
+    if (GroupSize < 2 || Group[0]->getType()->isIntegerTy(1) || !fitsRegister(Group[0]) ||
         any_of(Group, [](Value *V) { return isa<Constant>(V); }))
       continue;
     Type *Element = Group[0]->getType();

@@ -213,7 +213,8 @@ void ZGPUScalarization::scalarizeLoad(LoadInst &I) {
       getContextSlot(I.getContext(), ContextSlot::CompileOptions));
   const bool StaysWhole = Options && Options->KeepVectorGlobalLoads && Count <= GroupSize &&
                           Bits <= 32 && I.getPointerAddressSpace() == AddressSpace::Global;
-  if (StaysWhole || Element->isPointerTy() || Bits % 8) // elements that don't begin at a byte
+  // Elements that don't begin at a byte, or that are split later.
+  if (StaysWhole || Element->isPointerTy() || Bits % 8 || Bits > 32)
     return;
 
   const unsigned ID =

@@ -33,6 +33,20 @@ define i32 @whole(<2 x i32> addrspace(1)* %p, i32 %i) {
   ret i32 %x
 }
 
+; Wide integers are split later, so no intrinsic gets one.
+; CHECK-LABEL: @wide(
+; CHECK-NEXT: %v = load <2 x i64>
+; CHECK: add i64 %v_1, %v_1
+; CHECK-NOT: combine
+; CHECK-NOT: create
+; CHECK: store <2 x i64>
+define void @wide(<2 x i64>* %p) {
+  %v = load <2 x i64>, <2 x i64>* %p
+  %w = add <2 x i64> %v, %v
+  store <2 x i64> %w, <2 x i64>* %p
+  ret void
+}
+
 ; The value that goes round is defined behind its PHI. The block that returns becomes the last one.
 ; CHECK-LABEL: @loop(
 ; CHECK: %s_0 = phi float [ %v_0, %entry ], [ %t_0, %next ]

@@ -210,7 +210,9 @@ static void generateMachineCode(CompileJob &Job, ZGPUTargetMachine &TM) {
   if (Job.MachineCode)
     PM.add(createPrintMIRPass(*Job.MachineCode));
   runPasses(PM, Job.M, getFunctionOrder(Job.M, TM));
-  if (!Job.MachineCode && Job.Status == NoFailure)
+  if (Job.Inspect)
+    Job.Inspect(TM);
+  else if (!Job.MachineCode && Job.Status == NoFailure)
     writeResult(Job, TM);
 }
 
@@ -316,6 +318,10 @@ uint32_t compile(CompileJob &Job) {
     return report(Job, LlcNoTarget,
                   "veduri: error: could not find triple for target '" + Architecture + "'.\n");
   TM->keepStatusIn(Job.Status);
+  constexpr unsigned LastFileType = 1; // text, object
+  if (Job.Options.OutputFileType > LastFileType && !Job.MachineCode)
+    return report(Job, LlcFailedCheck,
+                  "veduri: target does not support generation of this file type!\n");
 
   setTargetTriple(Context, completeTriple(Job.Options.TargetTriple));
   if (!getTargetTriple(Context).isGPU())

@@ -5,8 +5,9 @@
 
 #include "Backend/CodeGen/LlcOptions.h"
 #include "Backend/CodeGen/PassDisableFlags.h"
-#include "llvm/ADT/Triple.h"
 #include "zcc/LoadLLC.h"
+#include "llvm/ADT/Triple.h"
+#include <functional>
 
 namespace zgpu {
 
@@ -23,6 +24,8 @@ struct CompileJob {
   uint64_t LiteralArgument = 0;
   /// The machine code is printed here, and no object is made.
   llvm::raw_ostream *MachineCode = nullptr;
+  /// Looks at the finished machine functions; for tests.
+  std::function<void(ZGPUTargetMachine &)> Inspect = nullptr;
 
   unsigned Status = 0; ///< a CompileFailureKind
   PassDisableFlags Disable = {};

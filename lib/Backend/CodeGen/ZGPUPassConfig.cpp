@@ -31,7 +31,6 @@ ZGPUPassConfig::ZGPUPassConfig(ZGPUTargetMachine &TM, legacy::PassManagerBase &P
     : TargetPassConfig(TM, PM), ZTM(TM) {
   PassDisableFlags Disable = getDisableFlags();
   const std::pair<bool, AnalysisID> Dropped[] = {
-      {Disable.EarlyTailDuplicate, &EarlyTailDuplicateID},
       {Disable.TailDuplicate, &TailDuplicateID},
       {Disable.StackSlotColoring, &StackSlotColoringID},
   };
@@ -111,9 +110,9 @@ void ZGPUPassConfig::addMachinePasses() {
   printAndVerify("After PreEmit passes");
 }
 
+/// LLVM's early tail duplication, PHI optimizer and peephole optimizer replace registers without
+/// regard to the groups that these belong to, so they aren't here.
 void ZGPUPassConfig::addMachineSSAOptimization() {
-  addPass(&EarlyTailDuplicateID);
-  addPass(&OptimizePHIsID);
   addPass(&StackColoringID);
   addPass(&LocalStackSlotAllocationID);
   bool RemoveDead = !getDisableFlags().DeadMI;
@@ -125,7 +124,6 @@ void ZGPUPassConfig::addMachineSSAOptimization() {
     addPass(&MachineCSEID);
     addPass(createRemoveMarks());
   }
-  addPass(&PeepholeOptimizerID);
   if (RemoveDead)
     addPass(createDeadMI());
 }
@@ -154,6 +152,7 @@ void ZGPUPassConfig::addOptimizedRegAlloc() {
   if (ZTM.getRegAllocKind() == GreedyAllocator)
     Opts.PreRASSADestruction = true; // it never takes code in SSA form
   if (Opts.PreRASSADestruction) {
+    addPass(createVirtualPHIInputs());
     addPass(&LiveVariablesID);
     addPass(&PHIEliminationID);
     addPass(&TwoAddressInstructionPassID);

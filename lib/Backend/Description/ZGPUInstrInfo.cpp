@@ -119,6 +119,19 @@ const uint16_t *ZGPUInstrInfo::getOprndLayout(unsigned Opcode) {
   }
 }
 
+static bool definesGroupMember(const MachineInstr &MI) {
+  return any_of(MI.defs(), [&MI](const MachineOperand &MO) {
+    return MO.isReg() && MO.getReg().isVirtual() &&
+           ZGPURI::getRegAllocationHint(*MI.getMF(), MO.getReg()).first;
+  });
+}
+
+bool ZGPUInstrInfo::produceSameValue(const MachineInstr &A, const MachineInstr &B,
+                                     const MachineRegisterInfo *MRI) const {
+  return !definesGroupMember(A) && !definesGroupMember(B) &&
+         TargetInstrInfo::produceSameValue(A, B, MRI);
+}
+
 const MCInstrDesc &ZGPUInstrInfo::twin(unsigned Opcode, MCID::Flag Flag) const {
   static std::mutex Lock;
   static std::map<std::pair<unsigned, unsigned>, MCInstrDesc> Twins;

@@ -114,6 +114,9 @@ public:
                            const llvm::TargetRegisterInfo *TRI) const override;
   void loadRegFromStackSlot(MachineBasicBlock &MBB, Iterator I, Register Dst, int FrameIndex,
                             const RegClass *RC, const llvm::TargetRegisterInfo *TRI) const override;
+  /// LLVM replaces one by the other then, so results that belong to groups are always different.
+  bool produceSameValue(const MachineInstr &A, const MachineInstr &B,
+                        const llvm::MachineRegisterInfo *MRI) const override;
   /// The opcode's description with one flag more. Stock passes read flags from the instruction, so
   /// MI.setDesc(twin(...)) protects a single one; MI.setDesc(get(MI.getOpcode())) takes it back.
   const llvm::MCInstrDesc &twin(unsigned Opcode, llvm::MCID::Flag Flag) const;

@@ -31,6 +31,8 @@ llvm::FunctionPass *createDeadMI();
 /// Around LLVM's elimination of common subexpressions; see StockPassMarks.cpp.
 llvm::FunctionPass *createCSEMarks();
 llvm::FunctionPass *createRemoveMarks();
+/// Before LLVM's elimination of PHIs.
+llvm::FunctionPass *createVirtualPHIInputs();
 
 // Behind register allocation.
 

@@ -4,12 +4,14 @@
 // them gives single instructions a description with one more flag, which they
 // respect; a pass behind them takes it away again.
 //
-// Common subexpressions: blocks that ask for it keep their own computations, and
-// uniform registers are never shared.
+// Common subexpressions: blocks that ask for it keep their own computations.
+// Uniform registers and members of groups are never shared.
 //
 // Merging of equal block ends: a texture or image instruction says how its resource
 // is given. "The same register in all lanes" can be true at the end of each of two
 // blocks and wrong behind the place where they meet, since the lanes come from both.
+//
+// PHI elimination wants virtual registers, and our PHIs can name constant ones.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,8 +20,10 @@
 #include "Backend/Description/TEXInstrInfo.h"
 #include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
 using namespace llvm;
@@ -58,11 +62,13 @@ public:
       const bool KeepsItsOwn =
           BB && BB->getTerminator() && BB->getTerminator()->getMetadata("llvm.disable_cse");
       for (MachineInstr &MI : MBB) {
-        const bool IsUniform = any_of(MI.defs(), [&](const MachineOperand &MO) {
+        // Reading a group counts too: the pass looks through copies into its members.
+        const bool IsFixed = any_of(MI.operands(), [&](const MachineOperand &MO) {
           return MO.isReg() && MO.getReg().isVirtual() &&
-                 isUGPRClass(*MRI.getRegClass(MO.getReg()));
+                 ((MO.isDef() && isUGPRClass(*MRI.getRegClass(MO.getReg()))) ||
+                  ZGPURI::getRegAllocationHint(MF, MO.getReg()).first);
         });
-        if (IsUniform)
+        if (IsFixed)
           MI.setDesc(TII.twin(MI.getOpcode(), MCID::UnmodeledSideEffects));
         else if (KeepsItsOwn)
           MI.setDesc(TII.twin(MI.getOpcode(), MCID::Convergent));
@@ -84,6 +90,38 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override {
     removeFlags(MF);
     return false;
+  }
+};
+
+//===----------------------------------------------------------------------===//
+// PHIs
+//===----------------------------------------------------------------------===//
+
+class VirtualPHIInputs : public MachineFunctionPass {
+public:
+  static char ID;
+  VirtualPHIInputs() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "Virtual registers for PHIs"; }
+
+  bool runOnMachineFunction(MachineFunction &MF) override {
+    const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
+    MachineRegisterInfo &MRI = MF.getRegInfo();
+    bool Changed = false;
+    for (MachineBasicBlock &MBB : MF)
+      for (MachineInstr &PHI : MBB.phis())
+        for (unsigned I = 1; I < PHI.getNumOperands(); I += 2) {
+          MachineOperand &Input = PHI.getOperand(I);
+          if (Input.getReg().isVirtual())
+            continue;
+          MachineBasicBlock &From = *PHI.getOperand(I + 1).getMBB();
+          const Register Copy =
+              MRI.createVirtualRegister(MRI.getRegClass(PHI.getOperand(0).getReg()));
+          BuildMI(From, From.getFirstTerminator(), DebugLoc(), TII.get(TargetOpcode::COPY), Copy)
+              .addReg(Input.getReg());
+          Input.setReg(Copy);
+          Changed = true;
+        }
+    return Changed;
   }
 };
 
@@ -224,6 +262,7 @@ private:
 
 char CSEMarks::ID = 0;
 char RemoveMarks::ID = 0;
+char VirtualPHIInputs::ID = 0;
 char TailMergeMarks::ID = 0;
 char MergedResources::ID = 0;
 
@@ -234,6 +273,7 @@ static PassEntry<MergedResources> ResourcesEntry("zgpu-merged-resources",
 
 FunctionPass *createCSEMarks() { return new CSEMarks; }
 FunctionPass *createRemoveMarks() { return new RemoveMarks; }
+FunctionPass *createVirtualPHIInputs() { return new VirtualPHIInputs; }
 FunctionPass *createTailMergeMarks() { return new TailMergeMarks; }
 FunctionPass *createMergedResources() { return new MergedResources; }
 

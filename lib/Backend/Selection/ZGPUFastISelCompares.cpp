@@ -261,15 +261,22 @@ Register CompareBuilder::moveOutOfConstants(Register Reg, EVT MoveVT,
   return S.emitInst_r(S.TII.getMoveOpcodeForVT(MoveVT, false, false, false), NewRC, Reg, MoveMods);
 }
 
-/// Compares the operands with themselves. What comes from a uniform of the shader counts as a
-/// number.
+static bool holdsNaN(const Value *Symbol) {
+  auto *G = dyn_cast_or_null<GlobalVariable>(Symbol);
+  auto *Literal = G && G->hasInitializer() ? dyn_cast<ConstantFP>(G->getInitializer()) : nullptr;
+  return Literal && Literal->isNaN();
+}
+
+/// Compares the operands with themselves. What comes from a literal's register is a number, unless
+/// the literal is none.
 void CompareBuilder::checkOperands(Register &L, Register &R) {
   const bool Ordered = Pred == CmpInst::FCMP_ONE || Pred == CmpInst::FCMP_ORD;
   const bool IsWhole = Pred == CmpInst::FCMP_ORD || Pred == CmpInst::FCMP_UNO;
   const Register Target = IsWhole ? Dst : Check;
   auto IsUniform = [&](Register Reg) {
     ZGPUSymbolRegInfo Symbol;
-    return S.ZTM.getSymbolRegByVReg(Reg, Symbol) && Symbol.category == 0;
+    return S.ZTM.getSymbolRegByVReg(Reg, Symbol) && Symbol.category == 0 &&
+           !holdsNaN(Symbol.value);
   };
   auto CheckOne = [&](Register &Reg, Register To) {
     Reg = moveOutOfConstants(Reg, VT, RC, getHelperMods());

@@ -130,6 +130,31 @@ TEST_F(LoadLLCTest, SameModuleGivesTheSameBytes) {
   B.join();
 }
 
+TEST_F(LoadLLCTest, TextInPlaceOfAnObject) {
+  const std::string IR = std::string(Shader) + "!zgpu.constant_store.limits = !{!0}\n"
+                                               "!0 = !{i32 192}";
+  set(10, 0);
+  SMDiagnostic Problem;
+  LLVMContext Context;
+  auto M = parseAssemblyString(IR, Problem, Context);
+  LLC.setThreadContext(&Context);
+  setTargetTriple(Context, "q100v1-mobile-win32");
+  char *Object;
+  uint32_t Size;
+  auto Allocate = [](uint32_t Bytes) -> void * { return new char[Bytes]; };
+  EXPECT_EQ(LLC.compileModule(Options, M.get(), Allocate, &Object, &Size, nullptr, 0), LlcSuccess)
+      << Messages.str();
+  EXPECT_TRUE(StringRef(Object, Size).contains("end;"));
+  delete[] Object;
+  LLC.setThreadContext(nullptr);
+
+  EXPECT_EQ(compile(IR), LlcFailedCheck); // the buffer's entry has no way to allocate
+  EXPECT_TRUE(StringRef(Text).contains("Cannot call null function pointer")) << Text;
+  set(10, 2);
+  EXPECT_EQ(compile(IR), LlcFailedCheck);
+  EXPECT_EQ(Text, "veduri: target does not support generation of this file type!\n");
+}
+
 /// The driver finds a kernel by its number.
 TEST_F(LoadLLCTest, KernelsStandInTheOrderOfTheirNumbers) {
   const std::string Object = getObject(R"(

@@ -1,6 +1,7 @@
 //===- SelectedCode.cpp - Runs machine code as it comes out of selection --===//
 
 #include "SelectedCode.h"
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Description/ModifierWord.h"
 #include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Description/ZGPURegisterInfo.h"
@@ -96,6 +97,29 @@ SelectedCode::SelectedCode(const MachineFunction &MF)
     Next += MFI.getObjectSize(I);
   }
   Memory.resize(std::max<size_t>(Memory.size(), Next + 64));
+}
+
+// Once registers are allocated, a full one can consist of two halves.
+
+uint32_t SelectedCode::read(unsigned Reg) {
+  const TargetRegisterInfo &TRI = *MF.getSubtarget().getRegisterInfo();
+  if (Register::isPhysicalRegister(Reg))
+    if (unsigned Low = TRI.getSubReg(Reg, ZGPU::sub_half_lo))
+      return (Regs[Low] & 0xFFFF) | Regs[TRI.getSubReg(Reg, ZGPU::sub_half_hi)] << 16;
+  return Regs[Reg];
+}
+
+void SelectedCode::write(unsigned Reg, uint32_t Value) {
+  const TargetRegisterInfo &TRI = *MF.getSubtarget().getRegisterInfo();
+  unsigned Low = 0;
+  if (Register::isPhysicalRegister(Reg))
+    Low = TRI.getSubReg(Reg, ZGPU::sub_half_lo);
+  if (!Low) {
+    Regs[Reg] = Value;
+    return;
+  }
+  Regs[Low] = Value & 0xFFFF;
+  Regs[TRI.getSubReg(Reg, ZGPU::sub_half_hi)] = Value >> 16;
 }
 
 uint32_t SelectedCode::value(const MachineOperand &MO) {
@@ -194,8 +218,9 @@ bool SelectedCode::compute(const MachineInstr &MI) {
   auto Set = [&](uint32_t V, unsigned Bits = 32) {
     if (Mods & Mod::PredicateResult)
       V = ((V & (Bits == 16 ? 0xFFFF : ~0u)) != 0) != Saturate;
-    const bool IntoHalf = Dst.isVirtual() && ZGPURegisterInfo::isHalfPrecisionRegisterClass(
-                                                 MF.getRegInfo().getRegClass(Dst));
+    const bool IntoHalf = ZGPURegisterInfo::isHalfPrecisionRegisterClass(
+        Dst.isVirtual() ? MF.getRegInfo().getRegClass(Dst)
+                        : ZGPURegisterInfo::getPhysRegClass(Dst));
     reg(Dst) = Bits == 16 || IntoHalf ? V & 0xFFFF : V;
     return true;
   };
@@ -267,6 +292,10 @@ bool SelectedCode::compute(const MachineInstr &MI) {
   case HIMOV:
   case HFMOV: {
     const bool IsHalf = Family == HIMOV || Family == HFMOV;
+    if (ZGPU::getForm(Opcode) == "ar") { // the result's register is found through a0
+      reg(Dst + int16_t(A) + B) = IsHalf ? C & 0xFFFF : C;
+      return true;
+    }
     if (ZGPU::getForm(Opcode) != "ra")
       return Set(A, IsHalf ? 16 : 32);
     return Set(reg(MI.getOperand(1).getReg() + int16_t(reg(ZGPU::HW_A0)) + Raw(2)),
@@ -448,7 +477,19 @@ const MachineBasicBlock *SelectedCode::step(const MachineInstr &MI) {
   }
   case ZGPU::JUMP:
     return MI.getOperand(0).getMBB();
+  case ZGPU::ISWZrr:
+  case ZGPU::FGATrr:
+  case ZGPU::IGATrr: {
+    const unsigned Count = MI.getNumExplicitDefs();
+    std::vector<uint32_t> Values;
+    for (unsigned I = 0; I != Count; ++I)
+      Values.push_back(value(MI.getOperand(Count + I)));
+    for (unsigned I = 0; I != Count; ++I)
+      reg(MI.getOperand(I).getReg()) = Values[I];
+    return nullptr;
+  }
   case TargetOpcode::PHI:
+  case ZGPU::NOP:
   case ZGPU::COMBINEVEC2:
   case ZGPU::COMBINEVEC3:
   case ZGPU::COMBINEVEC4:
@@ -504,11 +545,31 @@ void SelectedCode::loadConstants() {
   }
 }
 
+/// The register that a late pass has chosen for the stack pointer.
+Register SelectedCode::findStackPointer() const {
+  for (const MachineBasicBlock &MBB : MF)
+    for (const MachineInstr &MI : MBB)
+      if (ZGPUInstrInfo::mayAccessPrivateMemory(MI)) {
+        const MachineOperand &Base = MI.getOperand(MI.getNumExplicitDefs());
+        if (Base.isReg() && Base.getReg().isPhysical())
+          return Base.getReg();
+      }
+  return 0;
+}
+
 uint64_t SelectedCode::run(ArrayRef<uint64_t> Arguments) {
-  Regs.clear();
+  Regs = Constants;
   Problem.clear();
   const Function &F = MF.getFunction();
-  unsigned Full = ZGPU::R1_b, Half = ZGPU::HR0_a;
+  const auto &TM = static_cast<const ZGPUTargetMachine &>(MF.getTarget());
+  // Allocation gives registers other names when both sizes share a file.
+  const bool IsAllocated =
+      MF.getProperties().hasProperty(MachineFunctionProperties::Property::NoVRegs);
+  auto Named = [&](unsigned Reg) {
+    return IsAllocated ? unsigned(ZGPURegisterInfo::getRegForRegFileMode(Reg, TM, false)) : Reg;
+  };
+  const unsigned FirstFull = Named(ZGPU::R1_b), FirstHalf = Named(ZGPU::HR0_a);
+  unsigned Full = FirstFull, Half = FirstHalf;
   for (const Argument &A : F.args()) {
     const uint64_t V = Arguments[A.getArgNo()];
     const unsigned Bits = F.getParent()->getDataLayout().getTypeSizeInBits(A.getType());
@@ -518,6 +579,9 @@ uint64_t SelectedCode::run(ArrayRef<uint64_t> Arguments) {
   }
 
   loadConstants();
+  reg(ZGPU::HW_SP) = Memory.size() / 2;
+  if (Register SP = findStackPointer())
+    reg(SP) = Memory.size() / 2;
 
   const MachineBasicBlock *MBB = &MF.front();
   unsigned Steps = 0;
@@ -526,9 +590,8 @@ uint64_t SelectedCode::run(ArrayRef<uint64_t> Arguments) {
     for (const MachineInstr &MI : *MBB) {
       if (MI.getOpcode() == ZGPU::RETn)
         return F.getReturnType()->getPrimitiveSizeInBits() == 64
-                   ? reg(ZGPU::R1_b) | uint64_t(reg(ZGPU::R1_c)) << 32
-                   : reg(F.getReturnType()->getPrimitiveSizeInBits() == 32 ? ZGPU::R1_b
-                                                                           : ZGPU::HR0_a);
+                   ? reg(FirstFull) | uint64_t(reg(FirstFull + 1)) << 32
+                   : reg(F.getReturnType()->getPrimitiveSizeInBits() == 32 ? FirstFull : FirstHalf);
       if (++Steps > 100000)
         Problem = "too many steps";
       if ((Next = step(MI)) || !Problem.empty())

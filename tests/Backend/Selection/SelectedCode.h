@@ -27,22 +27,41 @@ public:
     GlobalAddress = Address;
     GlobalMemory = Bytes;
   }
+  /// Constant registers keep their values from call to call.
+  void setConstant(llvm::Register Reg, uint32_t Value) { Constants[Reg] = Value; }
   /// An instruction that can't be run, or too many of them; empty when all went well.
   const std::string &getProblem() const { return Problem; }
 
 private:
-  uint32_t &reg(llvm::Register R) { return Regs[R]; }
+  /// A register, or the half of one.
+  class Cell {
+  public:
+    Cell(SelectedCode &Code, unsigned Reg) : Code(Code), Reg(Reg) {}
+    operator uint32_t() const { return Code.read(Reg); }
+    Cell &operator=(uint32_t Value) {
+      Code.write(Reg, Value);
+      return *this;
+    }
+
+  private:
+    SelectedCode &Code;
+    unsigned Reg;
+  };
+  Cell reg(llvm::Register R) { return Cell(*this, R); }
+  uint32_t read(unsigned Reg);
+  void write(unsigned Reg, uint32_t Value);
   uint32_t value(const llvm::MachineOperand &MO);
   const llvm::MachineBasicBlock *step(const llvm::MachineInstr &MI);
   void loadConstants();
   bool compute(const llvm::MachineInstr &MI);
   bool accessMemory(const llvm::MachineInstr &MI);
   uint8_t *getMemory(uint64_t Address, unsigned Size, bool IsGlobal);
+  llvm::Register findStackPointer() const;
   void passPHIs(const llvm::MachineBasicBlock &From, const llvm::MachineBasicBlock &To);
 
   const llvm::MachineFunction &MF;
   const llvm::TargetInstrInfo &TII;
-  std::map<unsigned, uint32_t> Regs;
+  std::map<unsigned, uint32_t> Regs, Constants;
   std::vector<uint32_t> FrameAddresses;
   std::vector<uint8_t> Memory;
   uint64_t GlobalAddress = 0;

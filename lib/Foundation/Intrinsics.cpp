@@ -301,6 +301,14 @@ void bindIntrinsics(Module &M) {
     getIntrinsicID(F);
 }
 
+void restoreIntrinsicAttributes(Module &M) {
+  for (Function &F : M) {
+    unsigned ID = getIntrinsicID(F);
+    if (F.isDeclaration() && Intrinsic::isGpuIntrinsic(ID))
+      F.setAttributes(Intrinsic::getAttributes(M.getContext(), ID, F.getFunctionType()));
+  }
+}
+
 void unbindIntrinsics(Module &M) {
   for (Function &F : M)
     if (Intrinsic::isGpuIntrinsic(F.getIntrinsicID()))

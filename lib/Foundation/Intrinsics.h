@@ -138,6 +138,10 @@ unsigned getIntrinsicID(const llvm::Function *) = delete; // it's no call: pass 
 /// knows them too, until somebody adds, clones or renames a declaration.
 void bindIntrinsics(llvm::Module &M);
 
+/// Gives the declarations of our intrinsics the catalogue's attributes, whatever their file says.
+/// LLVM's readers do the same for its own. Call it on every module that comes from a file.
+void restoreIntrinsicAttributes(llvm::Module &M);
+
 /// Takes our IDs out again. LLVM's verifier must never see one.
 void unbindIntrinsics(llvm::Module &M);
 

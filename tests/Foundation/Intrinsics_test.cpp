@@ -105,4 +105,14 @@ TEST(Intrinsics, DeclarationsCarryTypesAndAttributes) {
             runProtected([&] { Intrinsic::getDeclaration(&M, Intrinsic::zgpu_clz, {V4I32}); }));
 }
 
+TEST(Intrinsics, FilesMayHaveOtherAttributes) {
+  LLVMContext Context;
+  Module M("m", Context);
+  Function *Group = Intrinsic::getDeclaration(&M, Intrinsic::opencl_get_group_id);
+  AttributeList Right = Group->getAttributes();
+  Group->setAttributes({});
+  restoreIntrinsicAttributes(M);
+  EXPECT_EQ(Right, Group->getAttributes());
+}
+
 } // namespace zgpu

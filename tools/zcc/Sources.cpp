@@ -2,6 +2,7 @@
 #include "Assembly/Assembler/Assembler.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Context.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/Recovery.h"
 #include "Foundation/Verifier.h"
 #include "zcc/LoadLLC.h"
@@ -43,8 +44,10 @@ static std::unique_ptr<Module> readModule(MemoryBufferRef Buffer, LLVMContext &C
   const std::string File = Buffer.getBufferIdentifier().str();
   if (StringRef(File).endswith(".bc")) {
     Expected<std::unique_ptr<Module>> M = parseBitcodeFile(Buffer, Context);
-    if (M)
+    if (M) {
+      restoreIntrinsicAttributes(**M);
       return std::move(*M);
+    }
     printError(File, 0, "this is no LLVM bitcode that can be read: " + toString(M.takeError()));
     return nullptr;
   }
@@ -56,7 +59,9 @@ static std::unique_ptr<Module> readModule(MemoryBufferRef Buffer, LLVMContext &C
     if (!Problem.getLineContents().empty())
       errs() << Problem.getLineContents() << '\n'
              << std::string(Problem.getColumnNo(), ' ') << "^\n";
+    return nullptr;
   }
+  restoreIntrinsicAttributes(*M);
   return M;
 }
 

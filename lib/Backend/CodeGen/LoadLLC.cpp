@@ -10,6 +10,7 @@
 #include "Backend/CodeGen/CompileDriver.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Foundation/Context.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/Recovery.h"
 #include "llvm/IR/Constants.h"
@@ -52,14 +53,13 @@ static uint32_t protect(const LlcOptions &Options, const unsigned &Status,
 }
 
 static uint32_t compileModule(LlcOptions *Options, Module *M, LlcAllocate Allocate, char **Object,
-                              uint32_t *ObjectSize, void *EmissionState,
-                              uint64_t LiteralArgument) {
+                              uint32_t *ObjectSize, void *EmissionState, uint64_t LiteralArgument) {
   *Object = nullptr;
   *ObjectSize = 0;
   CompileJob Job{*Options, *M, Allocate, Object, ObjectSize, EmissionState, LiteralArgument};
   uint32_t Result = protect(*Options, Job.Status, [&] { return compile(Job); });
   if (Result != LlcSuccess) {
-    delete[] *Object;
+    delete[] * Object;
     *Object = nullptr;
     *ObjectSize = 0;
   }
@@ -96,7 +96,9 @@ static uint32_t compileIRBuffer(LlcOptions *Options, const char *Bytes, size_t C
     auto Buffer = MemoryBuffer::getMemBufferCopy(StringRef(Bytes, Count));
     SMDiagnostic Problem;
     M = parseIR(*Buffer, Problem, Scope.Context);
-    if (!M)
+    if (M)
+      restoreIntrinsicAttributes(*M);
+    else
       Problem.print("veduri", *Options->MessageStream, /*ShowColors=*/false);
     return M ? LlcSuccess : LlcUnreadable;
   });

@@ -71,6 +71,7 @@ private:
 
   void lowerInstructionLiterals(llvm::Instruction &I);
   Next lowerOperand(llvm::Instruction &I, llvm::Use &Operand);
+  llvm::Constant *getRegisterValue(const llvm::Instruction &I, llvm::Constant &C) const;
   bool isLowerableOperand(const llvm::Instruction &I, unsigned Operand);
   bool isLowerableInMap(const llvm::CallInst &Map);
   bool isLowerableInSample(const llvm::CallInst &Sample);
@@ -100,6 +101,7 @@ private:
   Region getRegion(const llvm::BasicBlock &BB) const;
   void findPreambleBlocks();
   llvm::BasicBlock &getMainBlock();
+  llvm::Instruction *getLoadPlace(llvm::BasicBlock &BB);
   unsigned placePreambleConstants(unsigned Slot);
 
   //===--- Promotion ------------------------------------------------------===//

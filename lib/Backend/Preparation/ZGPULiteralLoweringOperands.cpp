@@ -394,9 +394,22 @@ void ZGPULiteralLowering::collectPHIUses(Function &F) {
       }
 }
 
+/// The element of a constant vector at a constant index.
+static Constant *getKnownElement(ExtractElementInst &Extract) {
+  auto *Vector = dyn_cast<Constant>(Extract.getVectorOperand());
+  auto *Index = dyn_cast<ConstantInt>(Extract.getIndexOperand());
+  return Vector && Index ? Vector->getAggregateElement(Index) : nullptr;
+}
+
 void ZGPULiteralLowering::lowerInstructionLiterals(Instruction &I) {
   if (isAddressComputation(I))
     return;
+  if (auto *Extract = dyn_cast<ExtractElementInst>(&I))
+    if (Constant *Element = getKnownElement(*Extract)) {
+      I.replaceAllUsesWith(Element);
+      m_eraseQueue.push_back(&I);
+      return;
+    }
   auto *Call = dyn_cast<CallBase>(&I);
   if (!Call || !Call->isInlineAsm()) {
     for (Use &U : I.operands())
@@ -413,6 +426,38 @@ void ZGPULiteralLowering::lowerInstructionLiterals(Instruction &I) {
       return;
 }
 
+/// What a register must hold for the operand C of I: C itself, or C with elements of 32 bits. Null
+/// when I can do without a register, or must.
+Constant *ZGPULiteralLowering::getRegisterValue(const Instruction &I, Constant &C) const {
+  if (isa<ConstantAggregateZero>(C) && isa<SelectInst>(I))
+    return nullptr;
+  if (isa<FCmpInst>(I) && hasNaN(C)) // selection takes a literal for a number
+    return nullptr;
+
+  Constant *K = &C;
+  auto *Vector = dyn_cast<FixedVectorType>(C.getType());
+  const unsigned Bits = C.getType()->getScalarSizeInBits();
+  if (m_isGraphics && Bits < 32) {
+    auto *Extract = dyn_cast<ExtractElementInst>(&I);
+    if (Vector ? !Extract || isa<Constant>(Extract->getIndexOperand()) : Bits != 16)
+      return nullptr;
+    K = widenLiteralTo32Bit(C);
+  } else if (Bits < 8 || !isPowerOf2_32(Bits)) {
+    return nullptr;
+  }
+  if (!Vector)
+    return isImmediateEncodable(I, *K) ? nullptr : K;
+
+  constexpr unsigned MaxPreambleElements = 64;
+  const unsigned Count = Vector->getNumElements();
+  if (writesLiteralsInPreamble() && Count > MaxPreambleElements)
+    return nullptr;
+  for (unsigned E = 0; E != Count; ++E)
+    if (!isImmediateEncodable(I, *K->getAggregateElement(E)))
+      return K;
+  return nullptr;
+}
+
 /// The fake preamble is found by the calls with which its first and last block begin.
 static Instruction *getFirstBehindMark(BasicBlock &BB) {
   Instruction *First = BB.getFirstNonPHI();
@@ -422,74 +467,55 @@ static Instruction *getFirstBehindMark(BasicBlock &BB) {
   return IsMark ? First->getNextNode() : First;
 }
 
+/// Where a literal is read for the code in BB; null for the top of the function.
+Instruction *ZGPULiteralLowering::getLoadPlace(BasicBlock &BB) {
+  if (!m_preambleBegin)
+    return nullptr;
+  switch (getRegion(BB)) {
+  case Region::Preamble:
+    return m_preambleBegin->getNextNode();
+  case Region::FakePreamble:
+    return getFirstBehindMark(BB);
+  case Region::Shader:
+    break;
+  }
+  return &getMainBlock().front();
+}
+
 ZGPULiteralLowering::Next ZGPULiteralLowering::lowerOperand(Instruction &I, Use &Operand) {
   const Region Place = getRegion(*I.getParent());
   if ((writesLiteralsInPreamble() && Place != Region::Shader) || needsAddress(I, *Operand) ||
       (isa<PHINode>(I) && Place == Region::FakePreamble))
     return Next::Operand;
-
-  // What the register will hold.
-  auto *Original = cast<Constant>(Operand), *K = Original;
-  auto *Vector = dyn_cast<FixedVectorType>(K->getType());
-  auto *Extract = dyn_cast<ExtractElementInst>(&I);
-  if (isa<ConstantAggregateZero>(K) && isa<SelectInst>(I))
+  auto *Original = cast<Constant>(Operand);
+  Constant *K = getRegisterValue(I, *Original);
+  if (!K)
     return Next::Operand;
-  if (isa<FCmpInst>(I) && hasNaN(*K)) // selection takes a literal for a number
-    return Next::Operand;
-  const unsigned Bits = K->getType()->getScalarSizeInBits();
-  if (m_isGraphics && Bits < 32) {
-    if (Vector ? !Extract || isa<Constant>(Extract->getIndexOperand()) : Bits != 16)
-      return Next::Operand;
-    K = widenLiteralTo32Bit(*K);
-  } else if (Bits < 8 || !isPowerOf2_32(Bits)) {
-    return Next::Operand;
-  }
-
-  constexpr unsigned MaxPreambleElements = 64;
-  if (!Vector && isImmediateEncodable(I, *K))
-    return Next::Operand;
-  if (Vector) {
-    const unsigned Count = Vector->getNumElements();
-    bool AllFit = true;
-    for (unsigned E = 0; E != Count && AllFit; ++E)
-      AllFit = isImmediateEncodable(I, *K->getAggregateElement(E));
-    if (AllFit || (writesLiteralsInPreamble() && Count > MaxPreambleElements))
-      return Next::Operand;
-  }
-
   MDNode *Symbol = getLiteral(*K);
   if (!Symbol)
     return Next::Instruction;
   if (writesLiteralsInPreamble())
     m_preambleGlobals.insert(mdconst::extract<GlobalVariable>(Symbol->getOperand(0)));
 
-  if (Vector && Extract) {
+  if (auto *Extract = dyn_cast<ExtractElementInst>(&I)) {
     CallInst *Load = createIndexedLiteralLoad(*Symbol, K->getType()->getScalarType(),
                                               Extract->getIndexOperand(), I);
-    Value *New = narrow(*Load, I.getType());
-    if (New != Load)
-      New->setName(I.getName() + "_trunc");
-    I.replaceAllUsesWith(New);
+    I.replaceAllUsesWith(narrow(*Load, I.getType()));
     m_eraseQueue.push_back(&I);
     return Next::Instruction;
   }
 
-  Instruction *Where = nullptr;
-  if (Place == Region::Preamble)
-    Where = m_preambleBegin->getNextNode();
-  else if (Place == Region::FakePreamble)
-    Where = getFirstBehindMark(*I.getParent());
-  else if (m_preambleBegin)
-    Where = &getMainBlock().front();
-  Value *New = narrow(*createLiteralLoad(*Symbol, K->getType(), Where), Original->getType());
+  auto Read = [&](Instruction *Where) {
+    return narrow(*createLiteralLoad(*Symbol, K->getType(), Where), Original->getType());
+  };
+  Value *New = Read(getLoadPlace(*I.getParent()));
   Operand.set(New);
 
   auto Others = PHIUses.find(Original);
   if (Others == PHIUses.end())
     return Next::Operand;
-  if (Place != Region::Shader)
-    New = narrow(*createLiteralLoad(*Symbol, K->getType(), &getMainBlock().front()),
-                 Original->getType());
+  if (Place != Region::Shader) // what the preamble reads doesn't reach the shader
+    New = Read(&getMainBlock().front());
   for (Use *U : Others->second)
     U->set(New);
   PHIUses.erase(Others);

@@ -94,7 +94,7 @@ bool ZGPUGlobalRegAlloc::runOnMachineFunction(MachineFunction &Function) {
   MF->getProperties().set(MachineFunctionProperties::Property::NoVRegs);
   MF->getProperties().set(MachineFunctionProperties::Property::NoPHIs);
   recomputeLiveIns(*MF);
-  return false;
+  return true;
 }
 
 /// The simple pipeline leaves it to us whether a function is allocated in straight-line mode, which

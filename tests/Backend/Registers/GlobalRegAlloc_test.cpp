@@ -36,6 +36,7 @@ struct AllocationCase {
   bool SinglePool = true; ///< halves lie in full registers
   unsigned Type = ShaderType::Vertex;
   bool WithoutSSA = false;   ///< PHIs are gone before
+  bool RemapFile = false;    ///< the few values above a register limit may move
   bool WithoutLoops = false; ///< no loop information, as in the simple pipeline
 };
 
@@ -111,6 +112,9 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
     Options.EnableSingleRegisterPoolSingleBB = Options.EnableSingleRegisterPoolMultipleBB =
         Case.SinglePool;
     Options.PreRASSADestruction = Case.WithoutSSA;
+    Options.EnableVGPR = Case.RemapFile;
+    if (!Case.Shape.Branches && !Case.Shape.Loops)
+      Options.RegAllocKind = GlobalAllocatorOfSimplePipeline;
     Options.SimplePipelineActive = Case.WithoutLoops;
     Options.EnableLMSpilling = Case.Type == ShaderType::Compute;
 
@@ -126,6 +130,7 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
     MachineFunction &MF = Functions->getMMI().getOrCreateMachineFunction(*F);
     RandomFunctionShape Shape = Case.Shape;
     Shape.Seed = Seed;
+    Shape.LongLived = getSetting("ZGPU_REGALLOC_LONG", Shape.LongLived);
     Shape.Statements = getSetting("ZGPU_REGALLOC_STATEMENTS", Shape.Statements);
     buildRandomFunction(MF, Shape);
     if (getenv("ZGPU_REGALLOC_PRINT"))
@@ -203,6 +208,8 @@ TEST(GlobalRegAlloc, KeepsAllValues) {
       {.Name = "uniform values", .Shape = {.Statements = 150, .Uniforms = 50, .LongLived = 15}, .Quads = 9},
       {.Name = "knots", .Shape = {.Statements = 80, .Knots = 10, .LongLived = 15}, .Quads = 5},
       {.Name = "many PHIs", .Shape = {.Statements = 60, .Halves = 20, .Arrays = 5, .MaxPHIs = 60, .LongLived = 15}, .Quads = 10},
+      {.Name = "straight line", .Shape = {.Statements = 60, .Branches = 0, .Loops = 0, .InputsAndOutputs = true, .LongLived = 5}, .Quads = 12},
+      {.Name = "remapped file", .Shape = {.Statements = 60, .Branches = 1, .Loops = 0, .LongLived = 28, .Reach = 2}, .RemapFile = true},
       {.Name = "everything",
        .Shape = {.Statements = 150, .Halves = 25, .Groups = 10, .Predicates = 10, .Extracts = 5, .LaneChoices = 20, .Calls = 3, .LongLived = 20},
        .Quads = 10},

@@ -124,6 +124,7 @@ void ZGPUPassConfig::addMachineSSAOptimization() {
     addPass(&MachineCSEID);
     addPass(createRemoveMarks());
   }
+  addPass(createZGPUMachineSink());
   if (RemoveDead)
     addPass(createDeadMI());
 }

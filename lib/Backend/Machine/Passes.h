@@ -28,6 +28,8 @@ llvm::FunctionPass *createZGPUConstRegAlloc();
 /// Deletes instructions whose results nobody reads; see DeadMI.cpp.
 llvm::FunctionPass *createDeadMI();
 
+/// Computes values where they are read, and kills fibers early; see ZGPUMachineSink.cpp.
+llvm::FunctionPass *createZGPUMachineSink();
 /// Around LLVM's elimination of common subexpressions; see StockPassMarks.cpp.
 llvm::FunctionPass *createCSEMarks();
 llvm::FunctionPass *createRemoveMarks();

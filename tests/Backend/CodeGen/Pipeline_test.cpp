@@ -10,6 +10,7 @@
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Encoding/Object/ConstantLayout.h"
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -98,14 +99,23 @@ void setConstants(SelectedCode &Code, const ZGPUTargetMachine &TM) {
   }
 }
 
-std::string tryModule(unsigned Level, RandomIRShape Shape) {
+struct PipelineCase {
+  unsigned Level;
+  std::string Chip; ///< "_64" for pointers of 64 bits
+  RandomIRShape Shape;
+};
+
+std::string tryModule(const PipelineCase &Case) {
   constexpr unsigned NumFunctions = 5;
   LLVMContext Context;
   setReplacementGlobalContext(&Context);
   std::string Problem;
   std::optional<std::string> FailedCheck = runProtected([&] {
     Module M("random", Context);
-    M.setTargetTriple("q100v1-mobile-win32");
+    M.setTargetTriple(Case.Chip + "-mobile-win32");
+    if (StringRef(Case.Chip).endswith("_64"))
+      M.setDataLayout("e-p0:32:32-p1:64:64-p2:64:64-p3:32:32-p4:64:64-f16:16:16-f32:32:32-"
+                      "i32:32:32-i8:8:8-i16:16:16-n8:16:32-v64:64:64-v96:128:128");
     setTargetTriple(Context, M.getTargetTriple());
     auto *Lang = ConstantDataVector::get(Context, ArrayRef<uint32_t>({7, 7, 0, 0}));
     new GlobalVariable(M, Lang->getType(), true, GlobalValue::ExternalLinkage, Lang,
@@ -113,6 +123,7 @@ std::string tryModule(unsigned Level, RandomIRShape Shape) {
     M.getOrInsertNamedMetadata("zgpu.constant_store.limits")
         ->addOperand(MDNode::get(
             Context, ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(Context), 192))));
+    RandomIRShape Shape = Case.Shape;
     for (unsigned I = 0; I != NumFunctions; ++I, ++Shape.Seed)
       buildRandomIR(M, Shape);
     const auto Expected = runOnHost(M);
@@ -120,9 +131,9 @@ std::string tryModule(unsigned Level, RandomIRShape Shape) {
       errs() << M;
 
     CompileJob Job{LlcOptions(), M};
-    Job.Options.ChipID = 0x51010000;
+    Job.Options.ChipID = findChip(StringRef(Case.Chip).split('_').first)->getChipId();
     Job.Options.TargetTriple = M.getTargetTriple();
-    Job.Options.OptLevel = Level;
+    Job.Options.OptLevel = Case.Level;
     Job.Inspect = [&](ZGPUTargetMachine &TM) {
       for (const auto &[Name, Outcomes] : Expected) {
         const MachineFunction &MF = *TM.getMachineFunction(*M.getFunction(Name));
@@ -165,12 +176,15 @@ TEST(Pipeline, ComputesWhatTheHostDoes) {
   const unsigned FirstLevel = getSetting("ZGPU_PIPELINE_LEVEL", 0);
   const unsigned Runs = getSetting("ZGPU_PIPELINE_RUNS", 3);
   const unsigned First = getSetting("ZGPU_PIPELINE_SEED", 1);
+  // The last chip of each line; the newest most often.
+  const char *Chips[] = {"q100v1", "q100v1_64", "o100v1_64", "q100v1", "p2120v1", "p110v1"};
   for (unsigned Level = FirstLevel; Level < 4; ++Level)
     for (unsigned Run = First; Run != First + Runs; ++Run) {
-      RandomIRShape Shape;
-      Shape.Seed = Run * 1000;
-      Shape.Statements = getSetting("ZGPU_PIPELINE_STATEMENTS", Shape.Statements);
-      Shape.OddForms = Run % 2;
-      ASSERT_EQ(tryModule(Level, Shape), "") << "-O" << Level << ", seed " << Run;
+      PipelineCase Case = {Level, Chips[(Run + Level) % std::size(Chips)], {}};
+      Case.Shape.Seed = Run * 1000;
+      Case.Shape.Statements = getSetting("ZGPU_PIPELINE_STATEMENTS", Case.Shape.Statements);
+      Case.Shape.OddForms = Run % 2;
+      Case.Shape.Optimize = Run % 3 == 0;
+      ASSERT_EQ(tryModule(Case), "") << Case.Chip << " -O" << Level << ", seed " << Run;
     }
 }

@@ -1,0 +1,361 @@
+//===- ZGPUMachineSink.cpp - Where a value is needed ----------------------===//
+//
+// A value that only one side of a branch reads is computed there: the other side
+// saves the time, and a register is taken for less long.
+//
+// The condition of a kill goes the other way. Fibers that end early cost nothing
+// more, so the kill and what it depends on move up to the block with its inputs:
+//
+//   a:  x = ...                         a:  x = ...; t = sample x; kill t < 0
+//   ...                           =>    ...
+//   z:  t = sample x; kill t < 0        z:
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/TEXInstrInfo.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/Passes.h"
+#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/Analysis/AliasAnalysis.h"
+#include "llvm/CodeGen/MachineDominators.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+#include "llvm/CodeGen/MachinePostDominators.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+/// The kill of a block with what it depends on there.
+struct KillChain {
+  MachineBasicBlock *KillMBB = nullptr;
+  MachineBasicBlock *SinkTargetMBB = nullptr; ///< the block with all inputs
+  SetVector<MachineInstr *> KillChainToSink;
+  SmallPtrSet<const MachineInstr *, 8> Inputs;
+  SmallSet<Register, 8> TextureRegs;
+};
+
+class ZGPUMachineSink : public MachineFunctionPass {
+public:
+  static char ID;
+  ZGPUMachineSink() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "Machine code sinking"; }
+
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesCFG();
+    AU.addRequired<AAResultsWrapperPass>();
+    AU.addRequired<MachineDominatorTree>();
+    AU.addRequired<MachineLoopInfo>();
+    AU.addPreserved<MachineDominatorTree>();
+    AU.addPreserved<MachineLoopInfo>();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
+
+  bool runOnMachineFunction(MachineFunction &MF) override;
+
+private:
+  bool coalesceCopy(MachineInstr &Copy);
+  bool sink(MachineInstr &MI, bool &SawStore);
+  bool canSink(const MachineInstr &MI) const;
+  MachineBasicBlock *findTarget(const MachineInstr &MI) const;
+  bool isOnlyReadBelow(Register Reg, const MachineBasicBlock &Target,
+                       const MachineBasicBlock &From) const;
+
+  bool hoistKill(MachineInstr &Kill);
+  bool collectChain(MachineInstr &Kill, KillChain &Chain) const;
+  bool addTexture(MachineInstr &Texture, KillChain &Chain) const;
+  bool hasFreeWay(const KillChain &Chain) const;
+
+  bool isMarker(const MachineBasicBlock &MBB) const {
+    return !MBB.empty() &&
+           (MBB.front().getOpcode() == ZGPU::SHPS || MBB.front().getOpcode() == ZGPU::SHPE);
+  }
+
+  MachineRegisterInfo *MRI = nullptr;
+  AAResults *AA = nullptr;
+  MachineDominatorTree *DT = nullptr;
+  MachineLoopInfo *Loops = nullptr;
+  bool IsKernelModule = false;
+};
+
+} // namespace
+
+bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
+  MRI = &MF.getRegInfo();
+  AA = &getAnalysis<AAResultsWrapperPass>().getAAResults();
+  DT = &getAnalysis<MachineDominatorTree>();
+  Loops = &getAnalysis<MachineLoopInfo>();
+  IsKernelModule = isShaderLangPair7(MF.getFunction().getParent());
+
+  bool Changed = false;
+  for (bool Again = true; Again; Changed |= Again) {
+    Again = false;
+    for (MachineBasicBlock &MBB : MF) {
+      if (!DT->getNode(&MBB) || MBB.succ_size() == 1)
+        continue;
+      bool SawStore = false;
+      for (MachineInstr &MI : make_early_inc_range(reverse(MBB))) {
+        if (MI.isDebugInstr())
+          continue;
+        if (MI.isCopy() && coalesceCopy(MI)) {
+          Again = true;
+          continue;
+        }
+        if (ZGPUInstrInfo::isKill(MI)) {
+          if (hoistKill(MI)) {
+            Again = true;
+            break; // others have gone with it
+          }
+          SawStore = true;
+          continue;
+        }
+        Again |= sink(MI, SawStore);
+      }
+    }
+  }
+  return Changed;
+}
+
+/// A copy whose source nobody else reads isn't needed, unless one of its registers has a place.
+bool ZGPUMachineSink::coalesceCopy(MachineInstr &Copy) {
+  const Register Dst = Copy.getOperand(0).getReg(), Src = Copy.getOperand(1).getReg();
+  if (!Dst.isVirtual() || !Src.isVirtual() || !MRI->hasOneNonDBGUse(Src) ||
+      MRI->getRegClass(Dst) != MRI->getRegClass(Src))
+    return false;
+  const MachineFunction &MF = *Copy.getMF();
+  if (ZGPURI::getRegAllocationHint(MF, Dst).first || ZGPURI::getRegAllocationHint(MF, Src).first)
+    return false;
+  const MachineInstr *Definition = MRI->getVRegDef(Src);
+  if (!Definition || Definition->isCopy() || Definition->isSubregToReg())
+    return false;
+  MRI->replaceRegWith(Dst, Src);
+  MRI->clearKillFlags(Src);
+  Copy.eraseFromParent();
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Down to the reader
+//===----------------------------------------------------------------------===//
+
+bool ZGPUMachineSink::canSink(const MachineInstr &MI) const {
+  if (MI.isConvergent() || MI.isPHI() || MI.isInsertSubreg() || MI.isSubregToReg() ||
+      MI.isRegSequence() || ZGPUInstrInfo::isPseudoInstruction(MI) ||
+      (ZGPUInstrInfo::isTextureInstruction(MI) && TEXInstrInfo::usesDerivatives(MI)) ||
+      ZGPUInstrInfo::isFADDMUL2Form(MI.getOpcode()) ||
+      ZGPUInstrInfo::isFADDDIV2Form(MI.getOpcode()))
+    return false;
+  const auto Class = ZGPUInstrInfo::getInstrClass(MI);
+  if (Class == ZGPU::ZIC_ALU3 && IsKernelModule)
+    return false;
+  if (Class != ZGPU::ZIC_ALU2 && Class != ZGPU::ZIC_ALU3)
+    return true;
+  // Constants live for long anyway.
+  return count_if(MI.uses(), [&](const MachineOperand &MO) {
+           const MachineInstr *Definition =
+               MO.isReg() && MO.getReg().isVirtual() ? MRI->getVRegDef(MO.getReg()) : nullptr;
+           switch (Definition ? Definition->getOpcode() : 0) {
+           case ZGPU::IFAKEMOVri:
+           case ZGPU::IFAKEMOV2ri:
+           case ZGPU::IFAKEMOV3ri:
+           case ZGPU::IFAKEMOV4ri:
+             return true;
+           }
+           return false;
+         }) <= 1;
+}
+
+bool ZGPUMachineSink::isOnlyReadBelow(Register Reg, const MachineBasicBlock &Target,
+                                      const MachineBasicBlock &From) const {
+  return all_of(MRI->use_nodbg_operands(Reg), [&](const MachineOperand &Use) {
+    const MachineInstr &Reader = *Use.getParent();
+    // A PHI reads at the end of the block that it comes from.
+    const MachineBasicBlock *Place = Reader.isPHI()
+                                         ? Reader.getOperand(Reader.getOperandNo(&Use) + 1).getMBB()
+                                         : Reader.getParent();
+    return Place != &From && DT->dominates(&Target, Place);
+  });
+}
+
+/// The successor to which MI can go, or null.
+MachineBasicBlock *ZGPUMachineSink::findTarget(const MachineInstr &MI) const {
+  const MachineBasicBlock &From = *MI.getParent();
+  bool HasResult = false;
+  for (const MachineOperand &MO : MI.operands()) {
+    if (!MO.isReg() || !MO.getReg())
+      continue;
+    const Register Reg = MO.getReg();
+    if (Reg.isPhysical()) {
+      // Constants and the null registers are the same everywhere.
+      if (!ZGPU::isConstReg(Reg) && !ZGPURegisterInfo::isNullRegister(Reg))
+        return nullptr;
+    } else if (MO.isDef()) {
+      HasResult = true;
+      if (isUGPRClass(*MRI->getRegClass(Reg)))
+        return nullptr; // it is written for all fibers
+    }
+  }
+  if (!HasResult)
+    return nullptr;
+  for (MachineBasicBlock *Target : From.successors()) {
+    // With one way in, the value is computed no more often than before.
+    if (Target->pred_size() != 1 || isMarker(*Target) ||
+        Loops->getLoopDepth(Target) > Loops->getLoopDepth(&From))
+      continue;
+    if (all_of(MI.defs(), [&](const MachineOperand &MO) {
+          return MO.getReg().isPhysical() || isOnlyReadBelow(MO.getReg(), *Target, From);
+        }))
+      return Target;
+  }
+  return nullptr;
+}
+
+bool ZGPUMachineSink::sink(MachineInstr &MI, bool &SawStore) {
+  if (!MI.isSafeToMove(AA, SawStore) || !canSink(MI))
+    return false;
+  MachineBasicBlock *Target = findTarget(MI);
+  if (!Target)
+    return false;
+  Target->splice(Target->getFirstNonPHI(), MI.getParent(), MI.getIterator());
+  for (MachineOperand &MO : MI.uses())
+    if (MO.isReg() && MO.getReg().isVirtual())
+      MRI->clearKillFlags(MO.getReg());
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Kills go up
+//===----------------------------------------------------------------------===//
+
+static bool isALU(const MachineInstr &MI) {
+  const auto Class = ZGPUInstrInfo::getInstrClass(MI);
+  return Class == ZGPU::ZIC_MOV || Class == ZGPU::ZIC_ALU2 || Class == ZGPU::ZIC_ALU3;
+}
+
+static bool isExtension(const MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+  case ZGPU::EXTENDREGUSE:
+  case ZGPU::EXTENDREGUSE2:
+  case ZGPU::EXTENDREGUSE3:
+  case ZGPU::EXTENDREGUSE4:
+    return true;
+  default:
+    return false;
+  }
+}
+
+/// A texture instruction takes the address register that is set right before it along, and what
+/// keeps its registers together behind it.
+bool ZGPUMachineSink::addTexture(MachineInstr &Texture, KillChain &Chain) const {
+  if (MachineInstr *Before = Texture.getPrevNode();
+      Before && ZGPUInstrInfo::usesA1Register(Texture)) {
+    if (Before->getOpcode() != ZGPU::IMOVA1i)
+      return false;
+    Chain.KillChainToSink.insert(Before);
+    Chain.TextureRegs.insert(Before->getOperand(0).getReg());
+  }
+  for (MachineInstr *I = Texture.getNextNode(); I && isExtension(*I); I = I->getNextNode()) {
+    for (unsigned N = 0; N + 1 < I->getNumExplicitOperands(); ++N)
+      if (!I->getOperand(N).isReg() || !Chain.TextureRegs.count(I->getOperand(N).getReg()))
+        return false;
+    Chain.KillChainToSink.insert(I);
+  }
+  return true;
+}
+
+bool ZGPUMachineSink::collectChain(MachineInstr &Kill, KillChain &Chain) const {
+  Chain.KillMBB = Kill.getParent();
+  Chain.KillChainToSink.insert(&Kill);
+  for (unsigned N = 0; N < Chain.KillChainToSink.size(); ++N) {
+    MachineInstr &MI = *Chain.KillChainToSink[N];
+    const bool IsTexture = ZGPUInstrInfo::isTextureInstruction(MI);
+    if (isExtension(MI) || MI.getOpcode() == ZGPU::IMOVA1i)
+      continue;
+    if (&MI != &Kill && !IsTexture && !isALU(MI))
+      return false;
+    for (const MachineOperand &MO : MI.uses()) {
+      if (!MO.isReg() || !MO.getReg() || (IsTexture && MO.getReg() == ZGPU::HW_A1))
+        continue;
+      const Register Reg = MO.getReg();
+      if (Reg.isPhysical()) {
+        if (!ZGPURegisterInfo::isNullRegister(Reg) && !ZGPU::isConstReg(Reg))
+          return false;
+        continue;
+      }
+      if (IsTexture)
+        Chain.TextureRegs.insert(Reg);
+      MachineInstr *Definition = MRI->getVRegDef(Reg);
+      if (!Definition || isMarker(*Definition->getParent()))
+        continue;
+      if (Definition->getParent() == Chain.KillMBB) {
+        Chain.KillChainToSink.insert(Definition);
+        continue;
+      }
+      if (Chain.SinkTargetMBB && Chain.SinkTargetMBB != Definition->getParent())
+        return false;
+      Chain.SinkTargetMBB = Definition->getParent();
+      Chain.Inputs.insert(Definition);
+    }
+    if (IsTexture && !addTexture(MI, Chain))
+      return false;
+  }
+  return Chain.SinkTargetMBB && !Loops->getLoopFor(Chain.SinkTargetMBB);
+}
+
+/// Every fiber must come from the inputs to the kill, and nothing in between may be seen outside.
+bool ZGPUMachineSink::hasFreeWay(const KillChain &Chain) const {
+  MachineBasicBlock *Top = Chain.SinkTargetMBB;
+  if (!DT->dominates(Top, Chain.KillMBB))
+    return false;
+  PostDomTreeBase<MachineBasicBlock> PostDominators;
+  PostDominators.recalculate(*Top->getParent());
+  if (!PostDominators.dominates(Chain.KillMBB, Top))
+    return false;
+
+  SetVector<MachineBasicBlock *> OnPathMBBs;
+  OnPathMBBs.insert(Top);
+  for (unsigned N = 0; N < OnPathMBBs.size(); ++N)
+    if (OnPathMBBs[N] != Chain.KillMBB)
+      OnPathMBBs.insert(OnPathMBBs[N]->succ_begin(), OnPathMBBs[N]->succ_end());
+  return none_of(OnPathMBBs, [&](const MachineBasicBlock *MBB) {
+    return any_of(*MBB, [](const MachineInstr &MI) {
+      return ZGPUInstrInfo::isStoreInstruction(MI) || ZGPUInstrInfo::isImageWriteInstruction(MI) ||
+             ZGPUInstrInfo::isAtomicInstruction(MI) || MI.isCall();
+    });
+  });
+}
+
+bool ZGPUMachineSink::hoistKill(MachineInstr &Kill) {
+  KillChain Chain;
+  if (!collectChain(Kill, Chain) || !hasFreeWay(Chain))
+    return false;
+  MachineBasicBlock &Target = *Chain.SinkTargetMBB;
+  auto Place = Target.getFirstNonPHI();
+  for (auto I = Target.begin(); I != Target.end(); ++I)
+    if (Chain.Inputs.count(&*I) && !I->isPHI())
+      Place = std::next(I);
+  for (MachineInstr &MI : make_early_inc_range(*Chain.KillMBB)) {
+    if (!Chain.KillChainToSink.count(&MI))
+      continue;
+    Target.splice(Place, Chain.KillMBB, MI.getIterator());
+    for (MachineOperand &MO : MI.operands())
+      if (MO.isReg() && MO.getReg().isVirtual())
+        MRI->clearKillFlags(MO.getReg());
+  }
+  return true;
+}
+
+char ZGPUMachineSink::ID = 0;
+
+static PassEntry<ZGPUMachineSink> Entry("zgpu-machine-sink", "Machine code sinking");
+
+FunctionPass *createZGPUMachineSink() { return new ZGPUMachineSink; }
+
+} // namespace zgpu

@@ -137,9 +137,8 @@ bool ZGPULiteralLowering::isPromotableType(Type *T, unsigned &Bits) const {
     return false;
   Bits = T->getScalarSizeInBits();
   assert(Bits && "int/float is expected and 16/32 are supported");
-  if (Bits == 16 && T->isFloatingPointTy() && isShaderLangValue15(Language))
-    return false;
-  return Bits == 16 || Bits == 32;
+  // Graphics shaders have a full register for each scalar, which a read of 16 bits would miss.
+  return Bits == 32 || (Bits == 16 && !isShaderLangValue15(Language));
 }
 
 /// Returns the slots that the contents take: 0 when there is no place for them, -1 when G isn't
@@ -161,8 +160,6 @@ int ZGPULiteralLowering::promoteGlobal(GlobalVariable &G, int64_t &Budget, unsig
   if (Fits) {
     const unsigned Bytes = DL.getTypeAllocSize(T);
     Count = Bytes * 8 / Bits;
-    if (isShaderLangValue15(Language))
-      Bits = 32; // each element takes a slot of its own
     Slots = Bits < 32 ? divideCeil(Count, 2) : Count;
     Fits = Budget > int64_t(Slots);
   }

@@ -105,6 +105,18 @@ define float @tables(i32 %i) {
   ret float %z
 }
 
+; Words of 16 bits lie in full registers.
+; CHECK-LABEL: @shorts(
+; CHECK: [[L:%.*]] = call i32 @llvm.zgpu.global.iget.reg.i32.p2v2i32(<2 x i32> addrspace(2)* @intLiteral
+; CHECK-NEXT: [[X:%.*]] = trunc i32 [[L]] to i16
+; CHECK-NEXT: ret i16 [[X]]
+@Shorts = addrspace(2) constant [2 x i16] [i16 -5, i16 7]
+define i16 @shorts(i32 %i) {
+  %p = getelementptr [2 x i16], [2 x i16] addrspace(2)* @Shorts, i32 0, i32 %i
+  %x = load i16, i16 addrspace(2)* %p
+  ret i16 %x
+}
+
 ; CHECK-LABEL: @words(
 ; CHECK: [[ROW:%.*]] = lshr i32 %i, 2
 ; CHECK: [[V:%.*]] = call <4 x float> @llvm.zgpu.ldc.v4f32(i32 32, i32 -1, i32 0, i32 [[ROW]], i32 0, i32 16)

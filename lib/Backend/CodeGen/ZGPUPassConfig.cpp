@@ -78,7 +78,13 @@ void ZGPUPassConfig::addISelPrepare() {
 bool ZGPUPassConfig::addPreISel() { return false; }
 
 bool ZGPUPassConfig::addInstSelector() {
-  addPass(createZGPUISel());
+  constexpr unsigned WithLLVMsPass = 2;
+  if (BackendSwitch::EnableZGPUISel == WithLLVMsPass && !ZTM.getCompileOptions().EnableZGPUISel) {
+    ZTM.setFastISel(true);
+    addPass(createZGPUISelDag(ZTM));
+  } else {
+    addPass(createZGPUISel());
+  }
   return false;
 }
 

@@ -21,7 +21,6 @@ namespace zgpu {
   return false;
 }
 
-
 // ---- Intrinsics ----
 
 [[gnu::weak]] bool ZGPUHandleTextureImg(ZGPUFastISel &S, const CallInst &Call) {

@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Selection/ZGPUISelLowering.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/ISDOpcodes.h"
@@ -62,7 +63,16 @@ ZGPUFastISel::ZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryIn
           createAllocaFrameIndex(*Alloca);
 }
 
-ZGPUFastISel::~ZGPUFastISel() = default;
+/// LLVM's selection pass doesn't say when a function is complete. It lets go of the selector then.
+ZGPUFastISel::~ZGPUFastISel() {
+  if (OwnMapMode || std::uncaught_exceptions())
+    return;
+  try {
+    finishFunction();
+  } catch (...) {
+    static_cast<const ZGPUTargetLowering &>(TLI).SelectionFailure = std::current_exception();
+  }
+}
 
 void ZGPUFastISel::readShaderKind() {
   const Module &M = *FuncInfo.Fn->getParent();

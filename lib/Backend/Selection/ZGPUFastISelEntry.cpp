@@ -91,11 +91,7 @@ void ZGPUFastISel::collectIncomingPieces(const Function &F,
 // Functions that are called
 //===----------------------------------------------------------------------===//
 
-/// Bytes at the start of the argument area that the convention keeps for the call itself.
-static constexpr unsigned ReservedArgumentBytes = 12;
-
-/// Words at the start of the frame that belong to the module's runtime.
-static unsigned reserveFrameWords(const Module &M, MachineFunction &MF) {
+void reserveFrameWords(const Module &M, MachineFunction &MF) {
   unsigned Words = 2;
   if (isShaderLangElement1Is1or15(&M) || isShaderLangElement1In0Or2Or3(&M))
     Words = 0;
@@ -104,7 +100,6 @@ static unsigned reserveFrameWords(const Module &M, MachineFunction &MF) {
   for (unsigned I = 0; I != Words; ++I)
     createFixedSlot(MF, 4, 4 * I);
   MF.getInfo<ZGPUMachineFunctionInfo>()->EntryFrameBytes = 4 * Words;
-  return 4 * Words;
 }
 
 void ZGPUFastISel::lowerFormalArguments(const Function &F, ArrayRef<ISD::InputArg> Pieces) {
@@ -139,8 +134,7 @@ void ZGPUFastISel::lowerFormalArguments(const Function &F, ArrayRef<ISD::InputAr
         MRI.addLiveIn(Reg);
         BuildMI(Entry, Start, DbgLoc, TII.get(TargetOpcode::COPY), First + C).addReg(Reg);
       } else {
-        // The caller stores it 8 bytes above the offset that it knows.
-        int Offset = Location->getLocMemOffset() - ReservedArgumentBytes + 8;
+        int Offset = getArgumentSlotOffset(Location->getLocMemOffset());
         unsigned Opcode = VT == MVT::i16   ? ZGPU::HILOADp
                           : VT == MVT::i32 ? ZGPU::ILOADp
                           : VT == MVT::f16 ? ZGPU::HFLOADp

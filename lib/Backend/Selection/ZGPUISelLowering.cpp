@@ -20,6 +20,7 @@ ZGPUTargetLowering::ZGPUTargetLowering(const TargetMachine &TM, const TargetRegi
   addRegisterClass(MVT::i16, &ZGPU::HalfRCRegClass);
   addRegisterClass(MVT::i8, &ZGPU::ByteRCRegClass);
   computeRegisterProperties(&TRI);
+  setOperationActions();
 }
 
 /// The constants of the hardware's table. Log2(e) has two encodings as a half.

@@ -11,10 +11,23 @@
 
 #include "llvm/CodeGen/CallingConvLower.h"
 #include "llvm/CodeGen/TargetLowering.h"
+#include <exception>
 
 namespace zgpu {
 
 class ZGPUTargetMachine;
+
+/// Nodes of the selection DAG that are ours. LLVM knows those for memory by their numbers.
+namespace ZGPUISD {
+enum NodeType : unsigned {
+  BeforeFirstNode = llvm::ISD::BUILTIN_OP_END - 1,
+#define TARGET_NODE(Name, Text) Name,
+#include "Backend/Selection/TargetNodes.def"
+  BeforeFirstMemoryNode = llvm::ISD::FIRST_TARGET_MEMORY_OPCODE - 1,
+#define MEMORY_NODE(Name, Text) Name,
+#include "Backend/Selection/TargetNodes.def"
+};
+} // namespace ZGPUISD
 
 class ZGPUTargetLowering : public llvm::TargetLowering {
 public:
@@ -33,13 +46,47 @@ public:
   llvm::FastISel *createFastISel(llvm::FunctionLoweringInfo &FuncInfo,
                                  const llvm::TargetLibraryInfo *LibInfo) const override;
 
+  // What LLVM's selection pass asks for the few instructions that ZGPUFastISel leaves to it.
+  const char *getTargetNodeName(unsigned Opcode) const override;
+  llvm::SDValue LowerOperation(llvm::SDValue N, llvm::SelectionDAG &DAG) const override;
+  void ReplaceNodeResults(llvm::SDNode *N, llvm::SmallVectorImpl<llvm::SDValue> &Results,
+                          llvm::SelectionDAG &DAG) const override;
+  llvm::SDValue LowerFormalArguments(llvm::SDValue Chain, llvm::CallingConv::ID CC, bool IsVarArg,
+                                     const llvm::SmallVectorImpl<llvm::ISD::InputArg> &Ins,
+                                     const llvm::SDLoc &Loc, llvm::SelectionDAG &DAG,
+                                     llvm::SmallVectorImpl<llvm::SDValue> &Values) const override;
+  llvm::SDValue LowerReturn(llvm::SDValue Chain, llvm::CallingConv::ID CC, bool IsVarArg,
+                            const llvm::SmallVectorImpl<llvm::ISD::OutputArg> &Outs,
+                            const llvm::SmallVectorImpl<llvm::SDValue> &Values,
+                            const llvm::SDLoc &Loc, llvm::SelectionDAG &DAG) const override;
+  llvm::MachineBasicBlock *
+  EmitInstrWithCustomInserter(llvm::MachineInstr &MI, llvm::MachineBasicBlock *MBB) const override {
+    return MBB;
+  }
+
   static llvm::CCAssignFn *CCAssignFnForArguments(const ZGPUTargetMachine &TM);
   static llvm::CCAssignFn *CCAssignFnForReturn(const ZGPUTargetMachine &TM);
 
   /// Kernel arguments that were lowered in this compile. The numbers of a kernel's arguments begin
   /// where those of the kernel before it end.
   mutable unsigned ZGPULoweringFuncArgsCount = 0;
+  /// What ended the selection of the last function where nothing may be thrown.
+  mutable std::exception_ptr SelectionFailure;
+
+private:
+  void setOperationActions();
 };
+
+/// Bytes at the start of the argument area that the convention keeps for the call itself.
+constexpr unsigned ReservedArgumentBytes = 12;
+
+/// Where in its frame a function finds an argument to which the convention gives this offset.
+constexpr int getArgumentSlotOffset(unsigned ConventionOffset) {
+  return int(ConventionOffset) - int(ReservedArgumentBytes) + 8;
+}
+
+/// Reserves the words at the start of the frame that belong to the module's runtime.
+void reserveFrameWords(const llvm::Module &M, llvm::MachineFunction &MF);
 
 } // namespace zgpu
 

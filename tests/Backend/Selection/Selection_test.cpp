@@ -81,6 +81,13 @@ constexpr uint64_t Inputs[][4] = {{0, 0, 0, 0},
                                   {100, 0xFFFFFF9C, 300, 200},
                                   {0x7FFFFFFF, 0x00010000, 0x7FFF, 0x7F}};
 
+/// How a module gets to its machine code.
+enum Path {
+  Direct,
+  Prepared, ///< behind the passes that carry vectors as scalars and literals in constant registers
+  LLVMsPass ///< LLVM's selection pass drives our selector
+};
+
 /// A module of kernel language, and its machine code.
 struct SelectedModule {
   explicit SelectedModule(LLVMContext &Context, bool Is64 = false) : M("selected", Context) {
@@ -100,9 +107,8 @@ struct SelectedModule {
                        ShaderLangName);
   }
 
-  /// Prepared: behind the passes that carry vectors as scalars and literals in constant registers.
-  void select(bool Prepared = false) {
-    if (Prepared) {
+  void select(Path Way = Direct) {
+    if (Way == Prepared) {
       GpuPassManager Preparation;
       Preparation.add(createSplitTableLoads());
       Preparation.add(createZGPUScalarizationPass());
@@ -114,7 +120,12 @@ struct SelectedModule {
     PM.add(Functions);
     Config->setInitialized();
     PM.add(createSelectableTypes());
-    PM.add(createZGPUISel());
+    if (Way == LLVMsPass) {
+      TM->setFastISel(true);
+      PM.add(createZGPUISelDag(*TM));
+    } else {
+      PM.add(createZGPUISel());
+    }
     PM.add(createMachineVerifierPass("selection"));
     runPasses(PM, M);
   }
@@ -129,7 +140,7 @@ struct SelectedModule {
 };
 
 /// Selects random functions and compares their results. Returns what went wrong.
-std::string tryModule(RandomIRShape Shape, bool Prepared) {
+std::string tryModule(RandomIRShape Shape, Path Way) {
   constexpr unsigned NumFunctions = 10;
   LLVMContext Context;
   setReplacementGlobalContext(&Context);
@@ -147,7 +158,7 @@ std::string tryModule(RandomIRShape Shape, bool Prepared) {
     ASSERT_FALSE(llvm::verifyModule(M, &Stream)) << Stream.str();
     HostCode Host(M);
 
-    Selected.select(Prepared);
+    Selected.select(Way);
 
     unsigned Number = 0;
     for (Function &F : M) {
@@ -186,7 +197,7 @@ std::string tryModule(RandomIRShape Shape, bool Prepared) {
 struct Case {
   const char *Name;
   RandomIRShape Shape;
-  bool Prepared = false;
+  Path Way = Direct;
 };
 
 class Selection : public testing::TestWithParam<Case> {};
@@ -198,7 +209,7 @@ TEST_P(Selection, ComputesWhatTheHostDoes) {
     RandomIRShape Shape = GetParam().Shape;
     Shape.Seed = uint64_t(First + Run) * 1000;
     Shape.Statements = getSetting("ZGPU_SELECTION_STATEMENTS", Shape.Statements);
-    const std::string Problem = tryModule(Shape, GetParam().Prepared);
+    const std::string Problem = tryModule(Shape, GetParam().Way);
     ASSERT_TRUE(Problem.empty()) << "seed " << First + Run << ", " << Problem;
   }
 }
@@ -274,8 +285,9 @@ INSTANTIATE_TEST_SUITE_P(Random, Selection,
                          testing::Values(Case{"Plain", {}}, Case{"Optimized", {0, 25, false, true}},
                                          Case{"Odd", {0, 15, true, false}},
                                          Case{"OddOptimized", {0, 15, true, true}},
-                                         Case{"Prepared", {0, 25, false, true}, true},
-                                         Case{"OddPrepared", {0, 15, true, false}, true}),
+                                         Case{"Prepared", {0, 25, false, true}, Prepared},
+                                         Case{"OddPrepared", {0, 15, true, false}, Prepared},
+                                         Case{"WithLLVMsPass", {}, LLVMsPass}),
                          [](const auto &Info) { return std::string(Info.param.Name); });
 
 } // namespace

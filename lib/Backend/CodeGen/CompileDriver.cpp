@@ -103,6 +103,8 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   if (isShaderLangPair7(&Job.M) || isShaderLangElement1InMask(&Job.M))
     PM.add(createZGPUCallGraphSCCPass(&TM));
   PM.add(createZGPULiteralLoweringPass(&TM, Job.LiteralArgument));
+  if (Job.Options.ReplaceUndefs)
+    PM.add(createZGPUUndefInitialization());
   runPasses(PM, Job.M);
 }
 
@@ -255,6 +257,7 @@ static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTi
   if (TM.is64Bit() && Job.M.getModuleFlag("zgpu.has.i64.capability"))
     PM.add(createZGPUScalarizationPass());
   PM.add(createZGPULiteralLoweringPass(&TM, 0));
+  PM.add(createZGPUUndefInitialization());
   runPasses(PM, Job.M);
   generateMachineCode<ZGPUSimplePipeline>(Job, TM);
 }

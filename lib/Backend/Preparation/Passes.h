@@ -24,6 +24,9 @@ llvm::ModulePass *createZGPUScalarizationPass();
 /// for selection.
 llvm::ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM, uint64_t Argument);
 
+/// Undefined operands become zero.
+llvm::ModulePass *createZGPUUndefInitialization();
+
 /// The last pass before selection: brings all values into types that have registers.
 llvm::FunctionPass *createSelectableTypes();
 

@@ -209,7 +209,7 @@ TEST(GlobalRegAlloc, KeepsAllValues) {
       {.Name = "knots", .Shape = {.Statements = 80, .Knots = 10, .LongLived = 15}, .Quads = 5},
       {.Name = "many PHIs", .Shape = {.Statements = 60, .Halves = 20, .Arrays = 5, .MaxPHIs = 60, .LongLived = 15}, .Quads = 10},
       {.Name = "straight line", .Shape = {.Statements = 60, .Branches = 0, .Loops = 0, .InputsAndOutputs = true, .LongLived = 5}, .Quads = 12},
-      {.Name = "remapped file", .Shape = {.Statements = 60, .Branches = 1, .Loops = 0, .LongLived = 28, .Reach = 2}, .RemapFile = true},
+      {.Name = "remapped file", .Shape = {.Statements = 60, .Branches = 0, .Loops = 0, .Peaks = 4, .LongLived = 32, .Reach = 1}, .RemapFile = true},
       {.Name = "everything",
        .Shape = {.Statements = 150, .Halves = 25, .Groups = 10, .Predicates = 10, .Extracts = 5, .LaneChoices = 20, .Calls = 3, .LongLived = 20},
        .Quads = 10},

@@ -43,9 +43,10 @@ public:
     if (Shape.InputsAndOutputs)
       for (unsigned I = 0, N = 1 + random(2); I < N; ++I)
         addOutputs();
+    addStore();
     for (Register Reg : LongLived)
       emit(ZGPU::ISTOREg)
-          .addReg(pick(Full))
+          .addReg(Reg)
           .addImm(1)
           .addReg(Reg)
           .addReg(ZGPU::HW_NULL0)
@@ -53,7 +54,6 @@ public:
           .addReg(ZGPU::HW_NULL2)
           .addImm(1)
           .addImm(1);
-    addStore();
     emit(ZGPU::END).addImm(1);
   }
 
@@ -240,6 +240,16 @@ private:
       emit(ZGPU::IADDrr).addDef(define(Full)).addReg(A).addReg(B).addImm(1);
     }
   }
+  void addPeak() {
+    Register Parts[4];
+    for (Register &Part : Parts) {
+      Part = newRegister(Full);
+      emit(ZGPU::IMOVri).addDef(Part).addImm(random(99)).addImm(1);
+    }
+    Register Sum = newRegister(Full);
+    emit(ZGPU::IMAD24rrr).addDef(Sum).addReg(Parts[0]).addReg(Parts[1]).addReg(Parts[2]).addImm(1);
+    emit(ZGPU::IADDrr).addDef(define(Full)).addReg(Sum).addReg(Parts[3]).addImm(1);
+  }
   void addInputs() {
     Register First = newGroup(4, ZGPURI::RegIpMustVec);
     MachineInstrBuilder Input = emit(ZGPU::IFAKEMOV4ri);
@@ -405,6 +415,7 @@ private:
         {Shape.Calls, [&] { addCall(); }},
         {Shape.Arrays, [&] { addArrayAccess(); }},
         {Shape.Uniforms, [&] { addUniform(); }},
+        {Shape.Peaks, [&] { addPeak(); }},
         {Shape.Halves, [&] { chance(20) ? addConversion() : addArithmetic(Half); }},
         {10, [&] { addStore(); }},
         {10, [&] { addConstant(chance(Shape.Halves) ? Half : Full); }},

@@ -27,6 +27,7 @@ struct RandomFunctionShape {
   unsigned Arrays = 0;      ///< reads and writes through a0
   unsigned Uniforms = 0;    ///< values in uniform registers
   unsigned Knots = 0;       ///< cycles with two ways in
+  unsigned Peaks = 0;       ///< sums of four values that nothing else reads
   unsigned MaxPHIs = 6;     ///< in one block
   bool InputsAndOutputs = false;
   unsigned LongLived = 0; ///< values that are read again at the end

@@ -86,15 +86,22 @@ void declareWorkGroup(ZGPUTargetMachine &TM, Function &F, uint64_t Seed) {
   TM.addSymbolReg(Register::index2VirtReg(0), Symbol);
 }
 
+/// What became of a function.
+struct Outcome {
+  std::string Code;         ///< behind the allocator
+  unsigned FailureKind = 0; ///< the target machine's status
+};
+
 /// Builds a function, allocates its registers and compares what it stores. Returns what went wrong.
-std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
+std::string tryFunction(const AllocationCase &Case, uint64_t Seed, Outcome *Result = nullptr) {
   LLVMContext Context;
   setReplacementGlobalContext(&Context);
   ChipSelectionScope Scope;
   selectChip(findChip("q100v1")->getChipId());
-  std::string Problem;
+  std::string Problem, Triple = "zgpu-mobile-win32";
+  std::unique_ptr<ZGPUTargetMachine> TM(static_cast<ZGPUTargetMachine *>(
+      findZGPUTarget(Triple)->createTargetMachine(Triple, "", "", TargetOptions(), None)));
   std::optional<std::string> FailedCheck = runProtected([&] {
-    std::string Triple = "zgpu-mobile-win32";
     Module M("random", Context);
     M.setTargetTriple(Triple);
     auto *Lang = ConstantDataVector::get(Context, ArrayRef<uint32_t>({Case.Type, 15, 0, 0}));
@@ -104,8 +111,6 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
                                    GlobalValue::ExternalLinkage, "main", M);
     ReturnInst::Create(Context, BasicBlock::Create(Context, "entry", F));
 
-    std::unique_ptr<ZGPUTargetMachine> TM(static_cast<ZGPUTargetMachine *>(
-        findZGPUTarget(Triple)->createTargetMachine(Triple, "", "", TargetOptions(), None)));
     M.setDataLayout(TM->createDataLayout());
     CompileOptions &Options = TM->getCompileOptions();
     Options.MinRegisterFootprint = getSetting("ZGPU_REGALLOC_QUADS", Case.Quads);
@@ -149,6 +154,10 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
     PM.run(M);
     if (getenv("ZGPU_REGALLOC_PRINT"))
       MF.print(errs());
+    if (Result) {
+      raw_string_ostream OS(Result->Code);
+      MF.print(OS);
+    }
     if (MF.verify(nullptr, "After allocation", /*AbortOnError=*/false) == false)
       Problem = "the verifier has found errors";
     if (!all_of(Neighbours, [](const GroupNeighbours &N) { return N.areConsecutive(); }))
@@ -163,6 +172,8 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed) {
     if (MachineInterpreter(MF).run(MaxEvents) != Expected)
       Problem = "the function stores other values after the register rewriter";
   });
+  if (Result)
+    Result->FailureKind = TM->getCompileFailureKind();
   return FailedCheck ? "failed check: " + *FailedCheck : Problem;
 }
 
@@ -228,4 +239,39 @@ TEST(GlobalRegAlloc, KeepsAllValues) {
     }
     EXPECT_EQ(Failures, 0u) << Case.Name;
   }
+}
+
+TEST(GlobalRegAlloc, SameInputSameOutput) {
+  registerPasses();
+  const AllocationCase Case = {.Name = "everything",
+                               .Shape = {.Statements = 400,
+                                         .Halves = 25,
+                                         .Groups = 10,
+                                         .Predicates = 10,
+                                         .Extracts = 5,
+                                         .Uniforms = 10,
+                                         .LongLived = 20},
+                               .Quads = 10};
+  Outcome First, Second;
+  std::vector<std::unique_ptr<char[]>> Holes; // so that the second time objects lie elsewhere
+  EXPECT_EQ(tryFunction(Case, 3, &First), "");
+  for (unsigned I = 0; I < 2000; ++I)
+    Holes.emplace_back(new char[16 + I % 97 * 24]);
+  for (unsigned I = 0; I < Holes.size(); I += 3)
+    Holes[I].reset();
+  EXPECT_EQ(tryFunction(Case, 3, &Second), "");
+  EXPECT_EQ(First.Code, Second.Code);
+  EXPECT_FALSE(First.Code.empty());
+}
+
+// An array of eight that is changed needs two places at the same moment.
+TEST(GlobalRegAlloc, RunsOutOfRegisters) {
+  registerPasses();
+  const AllocationCase Case = {.Name = "", .Shape = {.Statements = 300, .Arrays = 40}, .Quads = 3};
+  Outcome Result;
+  std::string Problem = tryFunction(Case, 1, &Result);
+  EXPECT_NE(Problem.find(": the shader 'main' may use 3 registers of four components"),
+            std::string::npos)
+      << Problem;
+  EXPECT_EQ(Result.FailureKind, unsigned(OutOfRegisters));
 }

@@ -351,7 +351,7 @@ void ZGPUInstrInfo::copyPhysReg(MachineBasicBlock &MBB, MachineBasicBlock::itera
   }
 
   if (DstRC == &ZGPU::PredRCRegClass) {
-    const bool IsHalf = Holds(SrcRC, MVT::i16);
+    const bool IsHalf = Holds(SrcRC, MVT::i16) || SrcRC == &ZGPU::ByteRCRegClass;
     if (!IsHalf && !Holds(SrcRC, MVT::i32))
       return;
     Register From = Src;

@@ -86,10 +86,7 @@ bool ZGPUFastISel::selectBr(const Instruction &I) {
     return false;
   if (!TRI.isPredRegisterClass(getRegClass(Reg))) {
     Register Predicate = MRI.createVirtualRegister(&ZGPU::PredRCRegClass);
-    if (getRegClass(Reg) == &ZGPU::ByteRCRegClass)
-      buildInstr(ZGPU::HANDri, Predicate, Reg, Source::imm(1), IntoPredicate);
-    else
-      copyRegister(*FuncInfo.MBB, FuncInfo.InsertPt, Predicate, Reg);
+    copyRegister(*FuncInfo.MBB, FuncInfo.InsertPt, Predicate, Reg);
     Reg = Predicate;
   }
   emit(ZGPU::BRANCH).addReg(Reg).addMBB(TrueMBB).addImm(Flags);

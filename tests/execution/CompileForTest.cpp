@@ -1,0 +1,62 @@
+//===- CompileForTest.cpp - From a module's text to its shader object -----===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/Context.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/TargetTriple.h"
+#include "Launch.h"
+#include "zcc/LoadLLC.h"
+#include "llvm/AsmParser/Parser.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/SourceMgr.h"
+
+using namespace llvm;
+
+namespace zgpu::execution {
+
+std::string compileForTest(StringRef Source, StringRef File, const CompileRequest &Request,
+                           std::string &Problem) {
+  LLVMContext Context;
+  ext(Context);
+  SMDiagnostic Finding;
+  std::unique_ptr<Module> M = parseAssembly(MemoryBufferRef(Source, File), Finding, Context);
+  if (!M) {
+    Problem = "line " + std::to_string(Finding.getLineNo()) + ": " + Finding.getMessage().str();
+    return "";
+  }
+  restoreIntrinsicAttributes(*M);
+  const GpuCapabilities *Chip =
+      findChip(Request.Chip.empty() ? StringRef(M->getTargetTriple()) : StringRef(Request.Chip));
+  if (!Chip) {
+    Problem = "there is no chip " + Request.Chip;
+    return "";
+  }
+  const bool HasWidePointers = TargetTriple(M->getTargetTriple()).is64Bit();
+  M->setTargetTriple(makeTargetTriple(Chip->getChipId(), HasWidePointers));
+  setTargetTriple(Context, M->getTargetTriple());
+
+  enum : uint32_t { ChipID = 4, ValidateInstructions = 5, OptLevel = 8, Messages = 9, Quiet = 14 };
+  LlcInterface LLC;
+  LoadLLC(&LLC);
+  LLC.setThreadContext(&Context);
+  raw_string_ostream Stream(Problem);
+  LlcOptions *Options = LLC.createCompiler(M->getTargetTriple().c_str());
+  const uint32_t Id = Chip->getChipId(), Level = Request.OptLevel;
+  const uint8_t On = 1;
+  LLC.setCompilerOption(Options, ChipID, &Id);
+  LLC.setCompilerOption(Options, ValidateInstructions, &On);
+  LLC.setCompilerOption(Options, OptLevel, &Level);
+  LLC.setCompilerOption(Options, Messages, &Stream);
+  LLC.setCompilerOption(Options, Quiet, &On);
+  char *Object = nullptr;
+  uint32_t Size = 0;
+  const uint32_t Result = LLC.compileModule(Options, M.get(), nullptr, &Object, &Size, nullptr, 0);
+  LLC.destroyCompiler(Options);
+  LLC.setThreadContext(nullptr);
+  std::unique_ptr<char[]> Owner(Object);
+  if (Result != LlcSuccess)
+    Stream << " (result " << Result << ')';
+  return Result == LlcSuccess ? std::string(Object, Size) : "";
+}
+
+} // namespace zgpu::execution

@@ -1,0 +1,46 @@
+//===- Examples_test.cpp - Compiled shaders compute the right values ------===//
+
+#include "Launch.h"
+#include "llvm/Support/FileSystem.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/Path.h"
+#include <gtest/gtest.h>
+
+using namespace llvm;
+
+namespace zgpu::execution {
+
+static void addModules(StringRef Folder, std::vector<std::string> &Files) {
+  std::error_code EC;
+  for (sys::fs::directory_iterator I(Folder, EC), End; I != End && !EC; I.increment(EC))
+    if (sys::path::extension(I->path()) == ".ll")
+      Files.push_back(I->path());
+}
+
+/// The repository's examples and the modules beside this file, on a chip of each generation, at
+/// every level.
+TEST(Execution, Modules) {
+  std::vector<std::string> Files;
+  addModules(EXAMPLES_DIR, Files);
+  ASSERT_GE(Files.size(), 12u);
+  addModules(MODULES_DIR, Files);
+  llvm::sort(Files);
+  for (const std::string &File : Files) {
+    auto Buffer = MemoryBuffer::getFile(File);
+    ASSERT_TRUE(bool(Buffer)) << File;
+    const StringRef Source = (*Buffer)->getBuffer();
+    const TestCase Test = readTestCase(Source);
+    for (const char *Chip : {"p1100v1", "p240v1", "o100v1", "q100v1"})
+      for (unsigned Level = 0; Level <= 3; ++Level) {
+        SCOPED_TRACE(sys::path::filename(File).str() + " on " + Chip + " at -O" +
+                     std::to_string(Level));
+        std::string Problem;
+        const std::string Object = compileForTest(Source, File, {Chip, Level}, Problem);
+        ASSERT_FALSE(Object.empty()) << Problem;
+        for (const std::string &Text : runTest(Object, Test, nullptr).Problems)
+          ADD_FAILURE() << Text;
+      }
+  }
+}
+
+} // namespace zgpu::execution

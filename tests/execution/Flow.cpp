@@ -1,0 +1,269 @@
+//===- Flow.cpp - Which lanes run which word ------------------------------===//
+//
+// Every lane has its own program counter. Those with the lowest one run next,
+// together, so lanes that went different ways meet again by themselves. A wave
+// runs until all its lanes have ended or wait at a barrier; then the next one does.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Assembly/Disassembler/Decoder.h"
+#include "Assembly/Disassembler/TextWriter.h"
+#include "Machine.h"
+#include "llvm/ADT/STLExtras.h"
+
+using namespace llvm;
+
+namespace zgpu::execution {
+
+Program::Program(const ShaderObject &Object) {
+  for (uint64_t Word : Object.records<uint64_t>(SECT_SHADER_CODE))
+    Code.push_back(decodeISAWord(Object.header.architecture, Word));
+  for (const GpuCapabilities &Known : getAllChips())
+    if (Known.getChipId() == Object.header.chipId)
+      Chip = &Known;
+  IsKernel = Object.header.mode == 2;
+  HasWideAddresses = Object.header.flags & 1;
+  for (const ZGPUShaderInfo &Info : Object.records<ZGPUShaderInfo>(SECT_SHADER_INFO)) {
+    Entry = Info.mainEntry;
+    HasMergedRegisters = Info.flags & ShaderHasSingleRegisterPool;
+    constexpr uint32_t DoubleWaves = 2;
+    WaveSize = (Info.waveSize & 0xFFFF) * (Info.waveSize >> 16 == DoubleWaves ? 2 : 1);
+  }
+  if (!WaveSize)
+    WaveSize = 64;
+}
+
+void Machine::fault(const std::string &Text) {
+  const std::string Sentence = "word " + std::to_string(CurrentWord) + " " + Text;
+  if (Faults.size() < 20 && !is_contained(Faults, Sentence))
+    Faults.push_back(Sentence);
+}
+
+void Machine::cannotRun(const std::string &Why) {
+  std::string Text = "can't be run: ";
+  raw_string_ostream OS(Text);
+  printISAInstruction({CurrentWord, {}}, OS, *Current);
+  if (!Why.empty())
+    OS << " (" << Why << ')';
+  fault(OS.str());
+  throw CannotRun();
+}
+
+void Machine::run(std::vector<Wave> &Group) {
+  try {
+    for (;;) {
+      for (Wave &W : Group)
+        while (step(W))
+          ;
+      // All that is left waits for each other, so the barrier opens.
+      bool IsWaiting = false;
+      for (Wave &W : Group)
+        for (Lane &L : W.Lanes)
+          if (L.State == Lane::AtBarrier) {
+            IsWaiting = true;
+            L.State = Lane::Running;
+          }
+      if (!IsWaiting)
+        return;
+    }
+  } catch (const CannotRun &) {
+  }
+}
+
+bool Machine::step(Wave &W) {
+  LaneList Active;
+  for (Lane &L : W.Lanes) {
+    if (L.State != Lane::Running)
+      continue;
+    if (!Active.empty() && L.At > Active[0]->At)
+      continue;
+    if (!Active.empty() && L.At < Active[0]->At)
+      Active.clear();
+    Active.push_back(&L);
+  }
+  if (Active.empty())
+    return false;
+
+  CurrentWave = &W;
+  CurrentWord = Active[0]->At;
+  if (CurrentWord >= P.Code.size()) {
+    --CurrentWord;
+    fault("isn't the end of the program, but nothing stands behind it");
+    throw CannotRun();
+  }
+  const ISAInstruction &I = P.Code[CurrentWord];
+  Current = &I;
+  if (++Steps > StepLimit) {
+    fault("still runs after " + std::to_string(StepLimit) + " steps: the program doesn't end");
+    throw CannotRun();
+  }
+  if (Trace) {
+    *Trace << CurrentWord << " [" << Active.size() << " lanes] ";
+    printISAInstruction({CurrentWord, {}}, *Trace, I);
+    *Trace << '\n';
+  }
+  for (Lane *L : Active) {
+    L->At = CurrentWord + 1;
+    beginWord(*L, I);
+  }
+
+  // Masked lanes pass over everything but the markers.
+  LaneList Working = Active;
+  if (I.opcode != Opcode::PREDT && I.opcode != Opcode::PREDF && I.opcode != Opcode::PREDE)
+    erase_if(Working, [](Lane *L) { return L->IsMasked; });
+  if (!Working.empty())
+    execute(I, W, Working);
+  for (Lane *L : Active)
+    endWord(*L, I);
+  return true;
+}
+
+void Machine::execute(const ISAInstruction &I, Wave &W, LaneList &Active) {
+  if (I.opcode == Opcode::UNKNOWN)
+    cannotRun("this is no instruction");
+  switch (I.word >> 61) {
+  case 0:
+    executeFlow(I, W, Active);
+    break;
+  case 1:
+    executeMove(I, W, Active);
+    break;
+  case 2:
+  case 3:
+  case 4:
+    for (Lane *L : Active)
+      for (CurrentRepeat = 0; CurrentRepeat <= I.flags.rpt; ++CurrentRepeat)
+        I.word >> 61 == 4 ? executeElementary(I, *L, CurrentRepeat)
+                          : executeAlu(I, *L, CurrentRepeat);
+    CurrentRepeat = 0;
+    break;
+  case 5:
+    executeTexture(I, W, Active);
+    break;
+  case 6:
+    executeMemory(I, W, Active);
+    break;
+  case 7:
+    switch (I.opcode) {
+    case Opcode::BAR:
+      if (!I.flags.ss || !I.flags.sy)
+        fault("is a barrier without (ss) and (sy)");
+      for (Lane *L : Active)
+        L->State = Lane::AtBarrier;
+      break;
+    case Opcode::BAR_SET: // lanes only wait at the other half
+    case Opcode::FENCE:
+    case Opcode::SLEEP:
+    case Opcode::ICINV:
+    case Opcode::DCCLN:
+    case Opcode::DCINV:
+    case Opcode::CCINV:
+    case Opcode::DCFLU:
+    case Opcode::PRIORITYRESET:
+      break;
+    case Opcode::BAR_SYNC:
+      for (Lane *L : Active)
+        L->State = Lane::AtBarrier;
+      break;
+    default:
+      cannotRun();
+    }
+  }
+  commit();
+}
+
+void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
+  uint32_t Target = ~0u;
+  SmallVector<const ISASrcOperand *, 2> Conditions;
+  for (const ISASrcOperand &S : I.srcs) {
+    if (S.value.tag == ISAOperandValue::BranchOffset)
+      Target = CurrentWord + S.value.integer();
+    else if (S.value.tag == ISAOperandValue::Register)
+      Conditions.push_back(&S);
+  }
+  auto Holds = [&](Lane *L, unsigned N = 0) { return readPredicate(*L, *Conditions[N]); };
+  auto JumpIf = [&](auto Condition) {
+    for (Lane *L : Active)
+      if (Condition(L))
+        L->At = Target;
+  };
+
+  switch (I.opcode) {
+  case Opcode::NOP:
+    return;
+  case Opcode::END:
+  case Opcode::CHMASK:
+  case Opcode::CHSH:
+    for (Lane *L : Active)
+      L->State = Lane::Ended;
+    return;
+  case Opcode::JUMP:
+    return JumpIf([](Lane *) { return true; });
+  case Opcode::BR:
+    return JumpIf([&](Lane *L) { return Holds(L); });
+  case Opcode::BRAA:
+    return JumpIf([&](Lane *L) { return Holds(L) && Holds(L, 1); });
+  case Opcode::BRAO:
+    return JumpIf([&](Lane *L) { return Holds(L) || Holds(L, 1); });
+  case Opcode::BALL:
+  case Opcode::BANY: {
+    const bool IsTaken = I.opcode == Opcode::BALL
+                             ? all_of(Active, [&](Lane *L) { return Holds(L); })
+                             : any_of(Active, [&](Lane *L) { return Holds(L); });
+    return JumpIf([&](Lane *) { return IsTaken; });
+  }
+  case Opcode::CALL:
+    for (Lane *L : Active)
+      L->Calls.push_back(CurrentWord + 1);
+    return JumpIf([](Lane *) { return true; });
+  case Opcode::RET:
+    for (Lane *L : Active) {
+      if (L->Calls.empty())
+        cannotRun("nobody has called");
+      L->At = L->Calls.back();
+      L->Calls.pop_back();
+    }
+    return;
+  case Opcode::GETONE:
+    return JumpIf([&](Lane *L) { return L != Active[0]; });
+  case Opcode::GETLAST:
+  case Opcode::GETLAST_MULTI: {
+    // The last lane of the lowest cluster that has any, and all later clusters, go straight on.
+    const auto *M = std::get_if<ISAFlowModifiers>(&I.modifiers);
+    const unsigned Size = M && M->w ? M->w : W.Lanes.size();
+    auto Cluster = [&](Lane *L) { return (L - W.Lanes.data()) / Size; };
+    const auto Lowest = Cluster(Active[0]);
+    Lane *Last = Active[0];
+    for (Lane *L : Active)
+      if (Cluster(L) == Lowest)
+        Last = L;
+    return JumpIf([&](Lane *L) { return Cluster(L) == Lowest && L != Last; });
+  }
+  case Opcode::KILL:
+    for (Lane *L : Active)
+      if (Holds(L))
+        L->IsKilled = true;
+    return;
+  case Opcode::PREDT:
+  case Opcode::PREDF:
+    for (Lane *L : Active)
+      L->IsMasked = readRegister(*L, {ISARegisterFile::Predicate, false, 0}, false) !=
+                    (I.opcode == Opcode::PREDT);
+    return;
+  case Opcode::PREDE:
+    for (Lane *L : Active)
+      L->IsMasked = false;
+    return;
+  case Opcode::SHPS:
+  case Opcode::SHPS_SP:
+    return JumpIf([&](Lane *) { return Mem.IsPreambleDone; });
+  case Opcode::SHPE:
+  case Opcode::SHPE_SP:
+    Mem.IsPreambleDone = true;
+    return;
+  default:
+    cannotRun();
+  }
+}
+
+} // namespace zgpu::execution

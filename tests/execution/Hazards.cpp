@@ -1,0 +1,164 @@
+//===- Hazards.cpp - Does a word wait long enough for its registers? ------===//
+//
+// The hardware doesn't wait by itself. Writer and reader must stand some cycles
+// apart, or the reader carries a wait bit: (ss) for short operations, (sy) for long
+// ones. Every lane has a clock of its own, because it sees only the words that it
+// ran itself. A fault is reported and the right value taken all the same, so that
+// one run shows all faults.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Machine.h"
+
+using namespace llvm;
+
+namespace zgpu::execution {
+
+static Unit getUnit(const ISAInstruction &I) {
+  switch (I.word >> 61) {
+  case 0:
+    return Unit::Flow;
+  case 1:
+  case 2:
+  case 3:
+    return Unit::Alu;
+  case 4:
+    return Unit::Efu;
+  case 5:
+    return Unit::Tex;
+  case 6:
+    return Unit::Memory;
+  }
+  return Unit::None;
+}
+
+/// Local memory answers soon. Shuffles go through it.
+static bool isShortMemoryAccess(const ISAInstruction &I) {
+  auto *Modifiers = std::get_if<ISALdstModifiers>(&I.modifiers);
+  switch (I.opcode) {
+  case Opcode::LDL:
+  case Opcode::LDL_T:
+  case Opcode::LDLW:
+  case Opcode::STC:
+  case Opcode::STSC:
+  case Opcode::SHFL_GEN:
+  case Opcode::SHFL_XOR:
+  case Opcode::SHFL_UP:
+  case Opcode::SHFL_DOWN:
+  case Opcode::SHFL_RUP:
+  case Opcode::SHFL_RDOWN:
+  case Opcode::LDLV:
+  case Opcode::GETFIBERID:
+  case Opcode::GETWID:
+  case Opcode::GETSPID:
+    return true;
+  default:
+    return Modifiers && Modifiers->space == ISASpace::L;
+  }
+}
+
+void Machine::beginWord(Lane &L, const ISAInstruction &I) {
+  ++L.Order;
+  if (I.flags.ss)
+    L.LastShortWait = L.Order;
+  if (I.flags.sy)
+    L.LastLongWait = L.Order;
+  if (I.flags.jp)
+    L.LastJoin = L.Order;
+}
+
+void Machine::endWord(Lane &L, const ISAInstruction &I) {
+  const unsigned Runs = 1 + I.flags.rpt;
+  switch (getUnit(I)) {
+  case Unit::Alu: {
+    const bool IsHalf = !I.dsts.empty() && I.dsts[0].precision == ISAPrecision::Half;
+    if (I.opcode == Opcode::SWZ)
+      L.Clock += 2;
+    else if (I.opcode == Opcode::GAT || I.opcode == Opcode::SCT)
+      L.Clock += 4;
+    else if (IsHalf && P.Chip && P.Chip->getFlag(ChipFlag(68)))
+      L.Clock += (Runs + 1) / 2;
+    else
+      L.Clock += Runs;
+    break;
+  }
+  case Unit::Flow:
+    L.Clock += I.opcode == Opcode::CALL ? 7 : I.opcode == Opcode::NOP ? Runs : 1;
+    break;
+  default:
+    break;
+  }
+  L.Clock += I.flags.nop;
+}
+
+void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::string &Name) {
+  const Unit Reader = getUnit(*Current);
+  for (unsigned I = 0; I < NumHalves; ++I) {
+    const unsigned At = Place + I;
+    if (!L.IsSet[At]) {
+      fault("reads " + Name + ", which nobody has set");
+      L.IsSet.set(At);
+    }
+    RegisterState &State = L.Places[At];
+    if (Reader != Unit::Alu && Reader != Unit::Flow && Reader != Unit::None)
+      State.LateRead = {Reader, true, false, CurrentWord, L.Clock, L.Order};
+
+    const Hazard &Write = State.Write;
+    if (Write.Writer == Unit::None)
+      continue;
+    if (Write.NeedsShortWait && L.LastShortWait <= Write.Order)
+      fault("reads " + Name + " without (ss) after word " + std::to_string(Write.Word) +
+            " wrote it");
+    if (Write.NeedsLongWait && L.LastLongWait <= Write.Order)
+      fault("reads " + Name + " without (sy) after word " + std::to_string(Write.Word) +
+            " wrote it");
+    if (Write.Writer != Unit::Alu || Write.NeedsShortWait)
+      continue;
+
+    // Both repeats count from the word's first cycle: the writer's cycle has its repeat in it.
+    const uint64_t Distance = L.Clock + CurrentRepeat - Write.Cycle;
+    const bool IsBit = At >= Lane::AddressFile && At < Lane::UniformFile;
+    unsigned Needed = Reader == Unit::Alu && !IsBit ? 4 : 7;
+    if (Needed == 4 && IsThirdSource && P.Chip && P.Chip->getFlag(ChipFlag(164)) &&
+        !(P.Chip->getFlag(ChipFlag(25)) && L.LastJoin > Write.Order))
+      Needed = 2;
+    // (a wait bit covers the results of the ALU as well)
+    const uint64_t LastWait = std::max(L.LastShortWait, L.LastLongWait);
+    if (Distance < Needed && LastWait <= Write.Order)
+      fault("reads " + Name + " " + std::to_string(Distance) + " cycles after word " +
+            std::to_string(Write.Word) + " wrote it, needs " + std::to_string(Needed));
+  }
+}
+
+void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::string &Name) {
+  const Unit Writer = getUnit(*Current);
+  const bool IsUniform = Place >= Lane::UniformFile;
+  Hazard New = {Writer, false, false, CurrentWord, L.Clock + CurrentRepeat, L.Order};
+  if (Writer == Unit::Efu || (Writer == Unit::Memory && isShortMemoryAccess(*Current)))
+    New.NeedsShortWait = true;
+  else if (Writer == Unit::Tex || Writer == Unit::Memory)
+    New.NeedsLongWait = true;
+  if (IsUniform)
+    New.NeedsShortWait = true;
+
+  for (unsigned I = 0; I < NumHalves; ++I) {
+    RegisterState &State = L.Places[Place + I];
+    const Hazard &Write = State.Write, &Read = State.LateRead;
+    if (Read.Writer != Unit::None && Read.Writer != Writer && L.LastShortWait <= Read.Order &&
+        L.LastLongWait <= Read.Order)
+      fault("writes " + Name + " without (ss), while word " + std::to_string(Read.Word) +
+            " still reads it");
+    if (Write.Writer != Unit::None && Write.Writer != Writer && Write.Order != L.Order) {
+      if (Write.NeedsShortWait && L.LastShortWait <= Write.Order)
+        fault("writes " + Name + " without (ss) after word " + std::to_string(Write.Word) +
+              " wrote it");
+      if (Write.NeedsLongWait && L.LastLongWait <= Write.Order)
+        fault("writes " + Name + " without (sy) after word " + std::to_string(Write.Word) +
+              " wrote it");
+    }
+    State.Write = New;
+    State.LateRead = {};
+  }
+}
+
+} // namespace zgpu::execution

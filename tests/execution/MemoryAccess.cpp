@@ -1,0 +1,417 @@
+//===- MemoryAccess.cpp - Loads, stores and atomics -----------------------===//
+
+#include "Machine.h"
+#include "llvm/Support/MathExtras.h"
+
+using namespace llvm;
+
+namespace zgpu::execution {
+
+std::array<float, 4> *Texture::at(int64_t X, int64_t Y, int64_t Layer) {
+  if (X < 0 || Y < 0 || Layer < 0 || X >= Width || Y >= Height || Layer >= Layers)
+    return nullptr;
+  return &Texels[(Layer * Height + Y) * Width + X];
+}
+
+uint8_t *Memory::findGlobal(uint64_t Address, unsigned Size) {
+  auto Region = Global.upper_bound(Address);
+  if (Region == Global.begin())
+    return nullptr;
+  --Region;
+  const uint64_t Offset = Address - Region->first;
+  if (Offset + Size > Region->second.size())
+    return nullptr;
+  return &Region->second[Offset];
+}
+
+uint8_t *Machine::findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned Size) {
+  uint8_t *Bytes = nullptr;
+  const char *Name = "global";
+  if (Space == ISASpace::L) {
+    Name = "local";
+    if (Address + Size <= Mem.Local.size())
+      Bytes = &Mem.Local[Address];
+  } else if (Space == ISASpace::P) {
+    Name = "private";
+    constexpr uint64_t Limit = 1 << 20;
+    if (Address + Size <= Limit) {
+      if (L.Private.size() < Address + Size)
+        L.Private.resize(Address + Size);
+      Bytes = &L.Private[Address];
+    }
+  } else if (Space == ISASpace::G) {
+    Bytes = Mem.findGlobal(Address, Size);
+  } else {
+    cannotRun("this memory isn't there");
+  }
+  if (!Bytes)
+    fault("accesses " + std::to_string(Size) + " bytes at " + std::to_string(Address) + " of " +
+          Name + " memory, which don't belong to the shader");
+  return Bytes;
+}
+
+uint64_t Machine::getAddress(Lane &L, const ISAAddress &A) {
+  const bool IsWide = P.HasWideAddresses && (A.space == ISASpace::G || A.space == ISASpace::Gen);
+  uint64_t Address = 0;
+  if (A.hasBase) {
+    Address = readRegister(L, A.base, false);
+    if (IsWide) {
+      ISARegisterRef High = A.base;
+      ++High.number;
+      Address |= uint64_t(readRegister(L, High, false)) << 32;
+    }
+  }
+  if (A.hasIndex)
+    Address += uint64_t(int64_t(int32_t(readRegister(L, A.index, false)))) << A.shift;
+  Address += int64_t(A.offset);
+  return IsWide ? Address : uint32_t(Address);
+}
+
+static unsigned getElementSize(ISAType T) {
+  switch (T) {
+  case ISAType::U8:
+  case ISAType::S8:
+    return 1;
+  case ISAType::F16:
+  case ISAType::U16:
+  case ISAType::S16:
+    return 2;
+  case ISAType::U64:
+  case ISAType::S64:
+    return 8;
+  default:
+    return 4;
+  }
+}
+
+/// All operands in the order of the text.
+static void forEachOperand(const ISAInstruction &I,
+                           function_ref<void(const ISAOperandValue &, ISAPrecision)> Visit) {
+  for (const ISADstOperand &D : I.dsts)
+    Visit(D.value, D.precision);
+  for (const ISASrcOperand &S : I.srcs)
+    Visit(S.value, S.precision);
+}
+
+namespace {
+struct Operand {
+  const ISAOperandValue *Value;
+  bool IsHalf;
+};
+} // namespace
+
+static SmallVector<Operand, 5> getOperands(const ISAInstruction &I) {
+  SmallVector<Operand, 5> Operands;
+  forEachOperand(I, [&](const ISAOperandValue &Value, ISAPrecision Precision) {
+    Operands.push_back({&Value, Precision == ISAPrecision::Half});
+  });
+  return Operands;
+}
+
+//===----------------------------------------------------------------------===//
+// Memory with addresses
+//===----------------------------------------------------------------------===//
+
+void Machine::accessAddress(const ISAInstruction &I, Lane &L) {
+  const auto Operands = getOperands(I);
+  const auto &M = std::get<ISALdstModifiers>(I.modifiers);
+  const bool IsStore = Operands[0].Value->tag == ISAOperandValue::Address;
+  const ISAAddress &A = Operands[IsStore ? 0 : 1].Value->address;
+  const Operand &Data = Operands[IsStore ? 1 : 0];
+  const unsigned Size = getElementSize(M.type);
+  const unsigned Count = Operands.size() > 2 ? std::max(1u, Operands[2].Value->bits) : 1;
+  const uint64_t Address = getAddress(L, A);
+
+  for (unsigned N = 0; N < Count; ++N) {
+    ISARegisterRef Reg = Data.Value->reg;
+    Reg.number += N;
+    uint32_t Value = IsStore ? readRegister(L, Reg, Data.IsHalf) : 0;
+    if (IsStore && L.IsKilled)
+      continue;
+    uint8_t *Bytes = findBytes(A.space, L, Address + N * Size, Size);
+    if (IsStore) {
+      if (Bytes)
+        memcpy(Bytes, &Value, Size);
+      continue;
+    }
+    if (Bytes)
+      memcpy(&Value, Bytes, Size);
+    if (M.type == ISAType::S8)
+      Value = int8_t(Value);
+    writeRegister(L, Reg, Data.IsHalf, Value);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Buffers and images with a slot
+//===----------------------------------------------------------------------===//
+
+void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
+  const auto Operands = getOperands(I);
+  const auto &M = std::get<ISALdstModifiers>(I.modifiers);
+  const ISAOperandValue &Slot = *Operands[2].Value;
+  if (Slot.tag != ISAOperandValue::Integer)
+    cannotRun("its buffer isn't a number");
+  if (auto Image = Mem.Images.find(Slot.bits); Image != Mem.Images.end())
+    return accessImage(I, L, Image->second);
+  auto Buffer = Mem.Buffers.find(Slot.bits);
+  if (Buffer == Mem.Buffers.end())
+    cannotRun("the test has no buffer " + std::to_string(Slot.bits));
+
+  const bool IsStore = I.opcode == Opcode::STIB;
+  const Operand &Data = Operands[0], &Place = Operands[1];
+  uint64_t Index = Place.Value->tag == ISAOperandValue::Register
+                       ? readRegister(L, Place.Value->reg, Place.IsHalf)
+                       : Place.Value->bits;
+  Index += std::max(M.offset, 0);
+  for (unsigned N = 0; N < std::max(1u, M.count); ++N) {
+    ISARegisterRef Reg = Data.Value->reg;
+    Reg.number += N;
+    const bool IsInside = Index + N < Buffer->second.size();
+    if (!IsInside)
+      fault("accesses element " + std::to_string(Index + N) + " of buffer " +
+            std::to_string(Slot.bits) + ", which has " + std::to_string(Buffer->second.size()));
+    if (!IsStore) {
+      writeRegister(L, Reg, Data.IsHalf, IsInside ? Buffer->second[Index + N] : 0);
+      continue;
+    }
+    const uint32_t Value = readRegister(L, Reg, Data.IsHalf);
+    if (IsInside && !L.IsKilled)
+      Buffer->second[Index + N] = Value;
+  }
+}
+
+void Machine::accessImage(const ISAInstruction &I, Lane &L, Texture &Image) {
+  const auto Operands = getOperands(I);
+  const auto &M = std::get<ISALdstModifiers>(I.modifiers);
+  int32_t Place[3] = {};
+  for (unsigned N = 0; N < std::min(3u, M.dimensions); ++N) {
+    ISARegisterRef Reg = Operands[1].Value->reg;
+    Reg.number += N;
+    Place[N] = readRegister(L, Reg, Operands[1].IsHalf);
+  }
+  std::array<float, 4> *Texel = Image.at(Place[0], Place[1], Place[2]);
+  for (unsigned N = 0; N < 4; ++N) {
+    ISARegisterRef Reg = Operands[0].Value->reg;
+    Reg.number += N;
+    if (I.opcode == Opcode::LDIB) {
+      writeRegister(L, Reg, Operands[0].IsHalf, Texel ? FloatToBits((*Texel)[N]) : 0);
+      continue;
+    }
+    const uint32_t Value = readRegister(L, Reg, Operands[0].IsHalf);
+    if (Texel && !L.IsKilled)
+      (*Texel)[N] = BitsToFloat(Value);
+  }
+}
+
+void Machine::loadConstants(const ISAInstruction &I, Lane &L) {
+  const auto Operands = getOperands(I);
+  const auto &M = std::get<ISALdstModifiers>(I.modifiers);
+  const Operand &Data = Operands[0], &Row = Operands[1];
+  const uint32_t Slot = Operands[2].Value->bits;
+  if (Operands[2].Value->tag != ISAOperandValue::Integer)
+    cannotRun("its buffer isn't a number");
+  auto Buffer = Mem.Uniforms.find(Slot);
+  if (Buffer == Mem.Uniforms.end())
+    cannotRun("the test has no uniform block " + std::to_string(Slot));
+  const uint32_t Index = Row.Value->tag == ISAOperandValue::Register
+                             ? readRegister(L, Row.Value->reg, Row.IsHalf)
+                             : Row.Value->bits;
+  const uint64_t First = (uint64_t(Index) + std::max(M.offset, 0)) * 4 + std::max(M.component, 0);
+  for (unsigned N = 0; N < std::max(1u, M.count); ++N) {
+    ISARegisterRef Reg = Data.Value->reg;
+    Reg.number += N;
+    // The rest of a block is 0.
+    const bool IsInside = First + N < Buffer->second.size();
+    writeRegister(L, Reg, Data.IsHalf, IsInside ? Buffer->second[First + N] : 0);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Atomics
+//===----------------------------------------------------------------------===//
+
+void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
+  const auto Operands = getOperands(I);
+  const auto &M = std::get<ISALdstModifiers>(I.modifiers);
+  const Operand &Result = Operands[0];
+  const bool IsBuffer = Operands[1].Value->tag != ISAOperandValue::Address;
+
+  uint8_t *Bytes = nullptr;
+  ISARegisterRef Data;
+  if (IsBuffer) {
+    // The data stands in the registers right behind the result.
+    Data = Result.Value->reg;
+    ++Data.number;
+    const uint32_t Slot = Operands[2].Value->bits;
+    auto Buffer = Mem.Buffers.find(Slot);
+    if (Operands[2].Value->tag != ISAOperandValue::Integer || Buffer == Mem.Buffers.end())
+      cannotRun("the test has no such buffer");
+    const uint32_t Index = readRegister(L, Operands[1].Value->reg, Operands[1].IsHalf);
+    if (Index < Buffer->second.size())
+      Bytes = reinterpret_cast<uint8_t *>(&Buffer->second[Index]);
+    else
+      fault("accesses element " + std::to_string(Index) + " of buffer " + std::to_string(Slot) +
+            ", which has " + std::to_string(Buffer->second.size()));
+  } else {
+    const ISAAddress &A = Operands[1].Value->address;
+    Bytes = findBytes(A.space, L, getAddress(L, A), 4);
+    if (Operands.size() > 2)
+      Data = Operands[2].Value->reg;
+  }
+
+  auto Read = [&](unsigned N) {
+    ISARegisterRef Reg = Data;
+    Reg.number += N;
+    return readRegister(L, Reg, false);
+  };
+  uint32_t Old = 0;
+  if (Bytes)
+    memcpy(&Old, Bytes, 4);
+  const bool IsSigned = M.type == ISAType::S32;
+  uint32_t New = Old;
+  switch (I.opcode) {
+  case Opcode::ATOMIC_ADD:
+  case Opcode::ATOMIC_B_ADD:
+    New = Old + Read(0);
+    if (M.type == ISAType::F32)
+      New = FloatToBits(BitsToFloat(Old) + BitsToFloat(Read(0)));
+    break;
+  case Opcode::ATOMIC_SUB:
+  case Opcode::ATOMIC_B_SUB:
+    New = Old - Read(0);
+    break;
+  case Opcode::ATOMIC_XCHG:
+  case Opcode::ATOMIC_B_XCHG:
+    New = Read(0);
+    break;
+  case Opcode::ATOMIC_AND:
+  case Opcode::ATOMIC_B_AND:
+    New = Old & Read(0);
+    break;
+  case Opcode::ATOMIC_OR:
+  case Opcode::ATOMIC_B_OR:
+    New = Old | Read(0);
+    break;
+  case Opcode::ATOMIC_XOR:
+  case Opcode::ATOMIC_B_XOR:
+    New = Old ^ Read(0);
+    break;
+  case Opcode::ATOMIC_MIN:
+  case Opcode::ATOMIC_B_MIN:
+    New = IsSigned ? std::min<int32_t>(Old, Read(0)) : std::min(Old, Read(0));
+    break;
+  case Opcode::ATOMIC_MAX:
+  case Opcode::ATOMIC_B_MAX:
+    New = IsSigned ? std::max<int32_t>(Old, Read(0)) : std::max(Old, Read(0));
+    break;
+  case Opcode::ATOMIC_INC_LN:
+  case Opcode::ATOMIC_B_INC_LN:
+    New = Old + 1;
+    break;
+  case Opcode::ATOMIC_DEC_LN:
+  case Opcode::ATOMIC_B_DEC_LN:
+    New = Old - 1;
+    break;
+  case Opcode::ATOMIC_INC_RG:
+  case Opcode::ATOMIC_B_INC_RG:
+    New = Old >= Read(0) ? 0 : Old + 1;
+    break;
+  case Opcode::ATOMIC_DEC_RG:
+  case Opcode::ATOMIC_B_DEC_RG:
+    New = Old == 0 || Old > Read(0) ? Read(0) : Old - 1;
+    break;
+  case Opcode::ATOMIC_CMPXCHG:
+  case Opcode::ATOMIC_B_CMPXCHG:
+    New = Old == Read(1) ? Read(0) : Old;
+    break;
+  default:
+    cannotRun();
+  }
+  if (Bytes && !L.IsKilled)
+    memcpy(Bytes, &New, 4);
+  if (!M.n)
+    writeRegister(L, Result.Value->reg, Result.IsHalf, Old);
+}
+
+void Machine::shuffle(const ISAInstruction &I, Wave &W, LaneList &Active) {
+  const auto &M = std::get<ISALdstModifiers>(I.modifiers);
+  const int Size = W.Lanes.size(), Cluster = M.width ? M.width : Size;
+  SmallVector<std::pair<Lane *, uint32_t>, 64> Results;
+  for (Lane *L : Active) {
+    const int Own = L - W.Lanes.data(), Base = Own / Cluster * Cluster;
+    const int Distance = readInteger(*L, I.srcs[1], true);
+    auto Rotate = [&](int N) { return Base + ((Own - Base + N) % Cluster + Cluster) % Cluster; };
+    int From = Distance;
+    switch (I.opcode) {
+    case Opcode::SHFL_XOR:
+      From = Own ^ Distance;
+      break;
+    case Opcode::SHFL_UP:
+      From = Own - Distance;
+      break;
+    case Opcode::SHFL_DOWN:
+      From = Own + Distance;
+      break;
+    case Opcode::SHFL_RUP:
+      From = Rotate(-Distance);
+      break;
+    case Opcode::SHFL_RDOWN:
+      From = Rotate(Distance);
+      break;
+    default:
+      break;
+    }
+    // A lane without a partner keeps what it has.
+    if (From >= 0 && From < Size && is_contained(Active, &W.Lanes[From]))
+      Results.push_back({L, readRaw(W.Lanes[From], I.srcs[0])});
+  }
+  for (auto [L, Value] : Results)
+    write(*L, I.dsts[0], Value);
+}
+
+void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) {
+  switch (I.opcode) {
+  case Opcode::SHFL_GEN:
+  case Opcode::SHFL_XOR:
+  case Opcode::SHFL_UP:
+  case Opcode::SHFL_DOWN:
+  case Opcode::SHFL_RUP:
+  case Opcode::SHFL_RDOWN:
+    return shuffle(I, W, Active);
+  case Opcode::PREFETCH:
+    return;
+  default:
+    break;
+  }
+  for (Lane *L : Active) {
+    switch (I.opcode) {
+    case Opcode::LDIB:
+    case Opcode::STIB:
+      accessBuffer(I, *L);
+      break;
+    case Opcode::LDC:
+    case Opcode::LDC_U:
+      loadConstants(I, *L);
+      break;
+    case Opcode::LDG:
+    case Opcode::LDG_A:
+    case Opcode::LDL:
+    case Opcode::LDP:
+    case Opcode::STG:
+    case Opcode::STG_A:
+    case Opcode::STL:
+    case Opcode::STP:
+      accessAddress(I, *L);
+      break;
+    case Opcode::GETFIBERID:
+      write(*L, I.dsts[0], L - W.Lanes.data());
+      break;
+    default:
+      updateAtomically(I, *L);
+    }
+    commit(); // lanes go one after the other
+  }
+}
+
+} // namespace zgpu::execution

@@ -1,0 +1,115 @@
+//===- TestCase.cpp - The test in the first comment of a module -----------===//
+
+#include "Launch.h"
+#include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/MathExtras.h"
+#include <cstdlib>
+
+using namespace llvm;
+
+namespace zgpu::execution {
+
+/// Adds what a line says. `28 * 0` means 28 zeros; `|` is only for the reader.
+static bool readValues(ArrayRef<StringRef> Words, bool IsFloat, TestValues &Values) {
+  auto Read = [&](StringRef Word, TestValue &Value) {
+    Value.IsFloat = IsFloat;
+    if (Word == "dropped") {
+      Value.IsDropped = true;
+      return true;
+    }
+    if (IsFloat) {
+      char *End;
+      const std::string Text = Word.str();
+      Value.Bits = FloatToBits(std::strtof(Text.c_str(), &End));
+      return !*End;
+    }
+    int64_t Number;
+    if (Word.getAsInteger(0, Number))
+      return false;
+    Value.Bits = Number;
+    return true;
+  };
+  if (Words.size() == 3 && Words[1] == "*") {
+    unsigned Count;
+    TestValue Value;
+    if (Words[0].getAsInteger(10, Count) || !Read(Words[2], Value))
+      return false;
+    Values.insert(Values.end(), Count, Value);
+    return true;
+  }
+  for (StringRef Word : Words) {
+    TestValue Value;
+    if (Word == "|")
+      continue;
+    if (!Read(Word, Value))
+      return false;
+    Values.push_back(Value);
+  }
+  return true;
+}
+
+TestCase readTestCase(StringRef Source) {
+  TestCase Test;
+  while (Source.consume_front(";")) {
+    StringRef Line;
+    std::tie(Line, Source) = Source.split('\n');
+    if (!Line.consume_front(" ") || Line.startswith(" "))
+      continue;
+    SmallVector<StringRef, 16> Words;
+    SplitString(Line, Words, " \t\r");
+    if (Words.empty())
+      continue;
+    const StringRef Kind = Words[0];
+    ArrayRef<StringRef> Rest = makeArrayRef(Words).drop_front();
+    auto Fail = [&] { Test.Error = "this line of the test can't be read: " + Line.str(); };
+
+    if (Kind == "groups") {
+      for (unsigned I = 0; I < std::min<size_t>(3, Rest.size()); ++I)
+        if (Rest[I].getAsInteger(10, Test.Groups[I]))
+          Fail();
+      continue;
+    }
+    if (Kind == "kernel" && Rest.size() == 1) {
+      Test.Kernel = Rest[0].str();
+      continue;
+    }
+    if (Kind == "texture" || Kind == "image") {
+      unsigned Slot, Width, Height;
+      if (Rest.size() < 2 || Rest[0].getAsInteger(10, Slot) ||
+          Rest[1].split('x').first.getAsInteger(10, Width) ||
+          Rest[1].split('x').second.getAsInteger(10, Height)) {
+        Fail();
+        continue;
+      }
+      TestImage &Image = (Kind == "texture" ? Test.Textures : Test.Images)[Slot];
+      Image.Width = Width;
+      Image.Height = Height;
+      if (!readValues(Rest.drop_front(2), true, Image.Values))
+        Fail();
+      continue;
+    }
+
+    const bool HasNumber =
+        Kind == "uniform" || Kind == "buffer" || Kind == "pointer" || Kind == "value";
+    if (!HasNumber && Kind != "input" && Kind != "result")
+      continue;
+    if (Rest.size() < 3 || (Rest[1] != "f32" && Rest[1] != "i32"))
+      continue; // a sentence that happens to begin with one of the words
+    unsigned Number = 0;
+    if (HasNumber && Rest[0].getAsInteger(10, Number)) {
+      Fail();
+      continue;
+    }
+    TestValues &Values = Kind == "uniform"   ? Test.Uniforms[Number]
+                         : Kind == "buffer"  ? Test.Buffers[Number]
+                         : Kind == "pointer" ? Test.Pointers[Number]
+                         : Kind == "value"   ? Test.Arguments[Number]
+                         : Kind == "input"   ? Test.Inputs[Rest[0].str()]
+                                             : Test.Results[Rest[0].str()];
+    if (!readValues(Rest.drop_front(2), Rest[1] == "f32", Values))
+      Fail();
+  }
+  return Test;
+}
+
+} // namespace zgpu::execution

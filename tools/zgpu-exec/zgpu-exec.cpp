@@ -1,0 +1,81 @@
+//===- zgpu-exec.cpp - Compiles shaders, runs them, compares results ------===//
+//
+// The test of a shader stands in the first comment of its file. Exit code 0: every
+// result is right. 1: one isn't, or a file can't be compiled. 2: the command line.
+//
+//===----------------------------------------------------------------------===//
+
+#include "../../tests/execution/Launch.h"
+#include "Foundation/Chips.h"
+#include "llvm/Support/MemoryBuffer.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+static constexpr char Help[] =
+    "zgpu-exec FILE.ll...   compiles each module, runs it and compares the results\n"
+    "\n"
+    "  --chip NAME   for this chip, not the module's (zcc --list-chips)\n"
+    "  -O0 to -O3    how much to optimise; 2 without it\n"
+    "  -v            print each instruction with the values that it writes\n"
+    "\n"
+    "The first comment of a file says what its buffers and inputs hold and what comes out:\n"
+    "\n"
+    "  ; groups 1 1 1\n"
+    "  ; buffer 0 f32  1 2 3 4\n"
+    "  ; result 1 f32  2 4 6 8\n";
+
+static bool runFile(StringRef File, const execution::CompileRequest &Request, bool IsVerbose) {
+  auto Report = [&](const Twine &Text) {
+    errs() << File << ": " << Text << '\n';
+    return false;
+  };
+  auto Buffer = MemoryBuffer::getFile(File);
+  if (!Buffer)
+    return Report("can't be read: " + Buffer.getError().message());
+  const StringRef Source = (*Buffer)->getBuffer();
+  const execution::TestCase Test = execution::readTestCase(Source);
+  std::string Problem;
+  const std::string Object = execution::compileForTest(Source, File, Request, Problem);
+  if (Object.empty())
+    return Report("doesn't compile: " + StringRef(Problem).rtrim());
+  bool IsRight = true;
+  for (const std::string &Text :
+       execution::runTest(Object, Test, IsVerbose ? &outs() : nullptr).Problems)
+    IsRight = Report(Text);
+  return IsRight;
+}
+
+int main(int NumWords, char **Words) {
+  execution::CompileRequest Request;
+  SmallVector<StringRef, 8> Files;
+  bool IsVerbose = false;
+  for (int I = 1; I < NumWords; ++I) {
+    const StringRef Word = Words[I];
+    if (Word == "--help" || Word == "-h") {
+      outs() << Help;
+      return 0;
+    }
+    if (Word == "--chip" && I + 1 < NumWords) {
+      Request.Chip = Words[++I];
+    } else if (Word == "-v") {
+      IsVerbose = true;
+    } else if (Word.size() == 3 && Word.startswith("-O") && Word[2] >= '0' && Word[2] <= '3') {
+      Request.OptLevel = Word[2] - '0';
+    } else if (Word.startswith("-")) {
+      errs() << "zgpu-exec: " << Word << " isn't known here; see --help\n";
+      return 2;
+    } else {
+      Files.push_back(Word);
+    }
+  }
+  if (Files.empty() || (!Request.Chip.empty() && !findChip(Request.Chip))) {
+    errs() << "zgpu-exec: " << (Files.empty() ? "which files?" : "there is no chip " + Request.Chip)
+           << " See --help\n";
+    return 2;
+  }
+  bool IsRight = true;
+  for (StringRef File : Files)
+    IsRight &= runFile(File, Request, IsVerbose);
+  return IsRight ? 0 : 1;
+}

@@ -57,9 +57,16 @@ void Machine::run(std::vector<Wave> &Group) {
           ;
       // All that is left waits for each other, so the barrier opens.
       bool IsWaiting = false;
+      uint32_t Barrier = 0;
       for (Wave &W : Group)
         for (Lane &L : W.Lanes)
           if (L.State == Lane::AtBarrier) {
+            if (IsWaiting && L.At != Barrier) {
+              fault("and word " + std::to_string(std::min(Barrier, L.At) - 1) +
+                    " are two barriers at which invocations wait for each other");
+              throw CannotRun();
+            }
+            Barrier = L.At;
             IsWaiting = true;
             L.State = Lane::Running;
           }
@@ -151,6 +158,21 @@ void Machine::execute(const ISAInstruction &I, Wave &W, LaneList &Active) {
       for (Lane *L : Active)
         L->State = Lane::AtBarrier;
       break;
+    case Opcode::ALIAS_TEX:
+    case Opcode::ALIAS_MEM:
+    case Opcode::ALIAS_RT:
+      executeAlias(I, Active);
+      return; // other words take the aliases away
+    case Opcode::LOCK:
+    case Opcode::UNLOCK:
+    case Opcode::AVGS_S:
+    case Opcode::AVGS_E:
+    case Opcode::UVGS_S:
+    case Opcode::UVGS_E:
+    case Opcode::SPLIT:
+    case Opcode::REJOIN:
+    case Opcode::SETQ:
+    case Opcode::SYNCQ:
     case Opcode::BAR_SET: // lanes only wait at the other half
     case Opcode::FENCE:
     case Opcode::SLEEP:
@@ -170,6 +192,28 @@ void Machine::execute(const ISAInstruction &I, Wave &W, LaneList &Active) {
     }
   }
   commit();
+  for (Lane *L : Active)
+    L->Aliases.clear();
+}
+
+void Machine::executeAlias(const ISAInstruction &I, LaneList &Active) {
+  const ISARegisterRef To = I.dsts[0].value.reg;
+  const bool IsHalf = I.dsts[0].precision == ISAPrecision::Half;
+  const unsigned Count = std::max<unsigned>(I.srcs.size(), I.flags.rpt + 1);
+  for (Lane *L : Active)
+    for (unsigned N = 0; N < Count; ++N) {
+      const uint32_t Value = readRaw(*L, I.srcs[std::min<size_t>(N, I.srcs.size() - 1)]);
+      if (I.opcode == Opcode::ALIAS_RT) {
+        L->Targets[To.number + N] = Value;
+        continue;
+      }
+      ISARegisterRef Reg = To;
+      Reg.number += N;
+      const unsigned Place = getPlace(Reg, IsHalf);
+      L->Aliases[Place] = Value;
+      if (!IsHalf)
+        L->Aliases[Place + 1] = Value >> 16;
+    }
 }
 
 void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
@@ -217,6 +261,8 @@ void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
       L->Calls.push_back(CurrentWord + 1);
     return JumpIf([](Lane *) { return true; });
   case Opcode::RET:
+    if (!I.flags.ss || !I.flags.sy)
+      fault("returns without (ss) and (sy)");
     for (Lane *L : Active) {
       if (L->Calls.empty())
         cannotRun("nobody has called");
@@ -259,6 +305,8 @@ void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
     return JumpIf([&](Lane *) { return Mem.IsPreambleDone; });
   case Opcode::SHPE:
   case Opcode::SHPE_SP:
+    if (!I.flags.ss || !I.flags.sy)
+      fault("ends the preamble without (ss) and (sy)");
     Mem.IsPreambleDone = true;
     return;
   default:

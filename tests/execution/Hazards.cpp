@@ -101,7 +101,7 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
     }
     RegisterState &State = L.Places[At];
     if (Reader != Unit::Alu && Reader != Unit::Flow && Reader != Unit::None)
-      State.LateRead = {Reader, true, false, CurrentWord, L.Clock, L.Order};
+      State.LateRead = {Reader, false, true, false, CurrentWord, L.Clock, L.Order};
 
     const Hazard &Write = State.Write;
     if (Write.Writer == Unit::None)
@@ -118,7 +118,9 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
     // Both repeats count from the word's first cycle: the writer's cycle has its repeat in it.
     const uint64_t Distance = L.Clock + CurrentRepeat - Write.Cycle;
     const bool IsBit = At >= Lane::AddressFile && At < Lane::UniformFile;
-    unsigned Needed = Reader == Unit::Alu && !IsBit ? 4 : 7;
+    // Halves and the full registers around them don't share the short way back.
+    const bool IsOther = Write.IsHalf != (NumHalves == 1);
+    unsigned Needed = Reader == Unit::Alu && !IsBit && !IsOther ? 4 : 7;
     if (Needed == 4 && IsThirdSource && P.Chip && P.Chip->getFlag(ChipFlag(164)) &&
         !(P.Chip->getFlag(ChipFlag(25)) && L.LastJoin > Write.Order))
       Needed = 2;
@@ -133,7 +135,8 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
 void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::string &Name) {
   const Unit Writer = getUnit(*Current);
   const bool IsUniform = Place >= Lane::UniformFile;
-  Hazard New = {Writer, false, false, CurrentWord, L.Clock + CurrentRepeat, L.Order};
+  const bool IsHalf = NumHalves == 1;
+  Hazard New = {Writer, IsHalf, false, false, CurrentWord, L.Clock + CurrentRepeat, L.Order};
   if (Writer == Unit::Efu || (Writer == Unit::Memory && isShortMemoryAccess(*Current)))
     New.NeedsShortWait = true;
   else if (Writer == Unit::Tex || Writer == Unit::Memory)

@@ -197,6 +197,7 @@ void Launch::runGroups(
       for (uint32_t X = 0; X < Test.Groups[0]; ++X) {
         const uint32_t Group[3] = {X, Y, Z};
         std::fill(Mem.Local.begin(), Mem.Local.end(), 0xCD);
+        Mem.IsLocalSet.assign(Mem.Local.size(), false);
         std::vector<Wave> Waves(divideCeil(Count, P.WaveSize));
         for (uint32_t I = 0; I < Count; ++I) {
           Wave &W = Waves[I / P.WaveSize];

@@ -68,6 +68,11 @@ struct Memory {
   /// Regions of the global address space. Each begins at the address that is its key.
   std::map<uint64_t, std::vector<uint8_t>> Global;
   std::vector<uint8_t> Local;
+  std::vector<bool> IsLocalSet; ///< by byte
+
+  /// Where local and private memory lie among generic addresses.
+  static constexpr uint64_t LocalWindow = 0x10000000, PrivateWindow = 0x20000000;
+  static constexpr uint64_t WindowSize = 1 << 20;
   bool IsPreambleDone = false;
 
   /// The bytes at a global address; null when they don't all lie in one region.
@@ -80,6 +85,7 @@ enum class Unit : uint8_t { None, Alu, Efu, Tex, Memory, Flow };
 /// What has to pass between an access to a register and the next one.
 struct Hazard {
   Unit Writer = Unit::None;
+  bool IsHalf = false;
   bool NeedsShortWait = false, NeedsLongWait = false;
   uint32_t Word = 0;
   uint64_t Cycle = 0, Order = 0;
@@ -112,7 +118,10 @@ struct Lane {
   bool IsMasked = false; ///< between predt or predf and the next marker
   std::vector<uint32_t> Calls;
   std::vector<uint8_t> Private;
-  std::map<unsigned, uint32_t> Inputs; ///< interpolated values, by slot
+  std::vector<bool> IsPrivateSet;
+  std::map<unsigned, uint16_t> Aliases; ///< what the next access reads in place of a register
+  std::map<unsigned, uint32_t> Targets; ///< outputs that were sent away, by component
+  std::map<unsigned, uint32_t> Inputs;  ///< interpolated values, by slot
 
   uint64_t Clock = 0, Order = 0, LastShortWait = 0, LastLongWait = 0, LastJoin = 0;
   std::array<RegisterState, NumPlaces> Places;
@@ -144,7 +153,7 @@ private:
 
   // Flow.cpp
   void executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active);
-  void executePreamble(const ISAInstruction &I, LaneList &Active);
+  void executeAlias(const ISAInstruction &I, LaneList &Active);
 
   // Alu.cpp
   void executeAlu(const ISAInstruction &I, Lane &L, unsigned Repeat);
@@ -159,14 +168,19 @@ private:
   void accessImage(const ISAInstruction &I, Lane &L, Texture &Image);
   void accessAddress(const ISAInstruction &I, Lane &L);
   void loadConstants(const ISAInstruction &I, Lane &L);
+  void writeConstants(const ISAInstruction &I, Lane &L);
   void updateAtomically(const ISAInstruction &I, Lane &L);
   void shuffle(const ISAInstruction &I, Wave &W, LaneList &Active);
-  uint8_t *findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned Size);
+  uint8_t *findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned Size, bool IsStore);
   uint64_t getAddress(Lane &L, const ISAAddress &A);
 
   // TextureAccess.cpp
   void executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active);
   void sample(const ISAInstruction &I, Lane &L);
+  void queryTexture(const ISAInstruction &I, Lane &L);
+  void exchangeInQuad(const ISAInstruction &I, Wave &W, LaneList &Active);
+  void broadcastInClusters(const ISAInstruction &I, Wave &W, LaneList &Active);
+  Texture &getTexture(const ISAInstruction &I);
 
   //===--- Operands (Operands.cpp) ----------------------------------------===//
 

@@ -1,5 +1,7 @@
 //===- MemoryAccess.cpp - Loads, stores and atomics -----------------------===//
 
+#include "Backend/Encoding/InstructionWord.h"
+#include "Foundation/MathEmulation.h"
 #include "Machine.h"
 #include "llvm/Support/MathExtras.h"
 
@@ -24,29 +26,52 @@ uint8_t *Memory::findGlobal(uint64_t Address, unsigned Size) {
   return &Region->second[Offset];
 }
 
-uint8_t *Machine::findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned Size) {
+uint8_t *Machine::findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned Size,
+                            bool IsStore) {
+  if (Space == ISASpace::Gen) {
+    if (Address - Memory::LocalWindow < Memory::WindowSize)
+      return findBytes(ISASpace::L, L, Address - Memory::LocalWindow, Size, IsStore);
+    if (Address - Memory::PrivateWindow < Memory::WindowSize)
+      return findBytes(ISASpace::P, L, Address - Memory::PrivateWindow, Size, IsStore);
+    Space = ISASpace::G;
+  }
+
   uint8_t *Bytes = nullptr;
+  std::vector<bool> *IsSet = nullptr;
   const char *Name = "global";
   if (Space == ISASpace::L) {
     Name = "local";
     if (Address + Size <= Mem.Local.size())
       Bytes = &Mem.Local[Address];
+    Mem.IsLocalSet.resize(Mem.Local.size());
+    IsSet = &Mem.IsLocalSet;
   } else if (Space == ISASpace::P) {
     Name = "private";
     constexpr uint64_t Limit = 1 << 20;
-    if (Address + Size <= Limit) {
-      if (L.Private.size() < Address + Size)
+    if (Address < Limit) {
+      if (L.Private.size() < Address + Size) {
         L.Private.resize(Address + Size);
+        L.IsPrivateSet.resize(Address + Size);
+      }
       Bytes = &L.Private[Address];
     }
+    IsSet = &L.IsPrivateSet;
   } else if (Space == ISASpace::G) {
     Bytes = Mem.findGlobal(Address, Size);
   } else {
     cannotRun("this memory isn't there");
   }
-  if (!Bytes)
+  if (!Bytes) {
     fault("accesses " + std::to_string(Size) + " bytes at " + std::to_string(Address) + " of " +
           Name + " memory, which don't belong to the shader");
+    return nullptr;
+  }
+  for (unsigned N = 0; IsSet && N < Size; ++N) {
+    if (!IsStore && !(*IsSet)[Address + N])
+      fault("reads byte " + std::to_string(Address + N) + " of " + Name +
+            " memory, which nobody has set");
+    (*IsSet)[Address + N] = true;
+  }
   return Bytes;
 }
 
@@ -128,7 +153,7 @@ void Machine::accessAddress(const ISAInstruction &I, Lane &L) {
     uint32_t Value = IsStore ? readRegister(L, Reg, Data.IsHalf) : 0;
     if (IsStore && L.IsKilled)
       continue;
-    uint8_t *Bytes = findBytes(A.space, L, Address + N * Size, Size);
+    uint8_t *Bytes = findBytes(A.space, L, Address + N * Size, Size, IsStore);
     if (IsStore) {
       if (Bytes)
         memcpy(Bytes, &Value, Size);
@@ -227,6 +252,55 @@ void Machine::loadConstants(const ISAInstruction &I, Lane &L) {
   }
 }
 
+/// Fills constant registers from others or from memory; preambles do.
+void Machine::writeConstants(const ISAInstruction &I, Lane &L) {
+  const auto &M = std::get<ISALdstModifiers>(I.modifiers);
+  const ISAAddress &To = I.dsts[0].value.address;
+  const ISASrcOperand &Source = I.srcs[0];
+  uint32_t Component = To.offset + (To.hasBase ? readRegister(L, To.base, false) : 0);
+  std::vector<uint32_t> Values;
+
+  if (I.opcode == Opcode::STC || I.opcode == Opcode::STSC) {
+    const uint32_t Type = isa::ldst::Type.get(I.word); // odd ones have 32 bits
+    constexpr uint32_t Half = 0;
+    for (unsigned N = 0; N < I.srcs[1].value.bits; ++N) {
+      uint32_t Value = Source.value.bits;
+      if (Source.value.tag == ISAOperandValue::Register) {
+        ISARegisterRef Reg = Source.value.reg;
+        Reg.number += N;
+        Value = readRegister(L, Reg, !(Type & 1));
+      }
+      // Outside of kernels a constant holds one number, a half as a float.
+      Values.push_back(Type == Half && !P.IsKernel ? FloatToBits(halfBitsToFloat(Value)) : Value);
+    }
+  } else if (I.opcode == Opcode::LDG_K) {
+    const uint64_t From = getAddress(L, Source.value.address);
+    for (unsigned N = 0; N < 4 * I.srcs[1].value.bits; ++N) {
+      uint32_t Value = 0;
+      if (uint8_t *Bytes = findBytes(ISASpace::G, L, From + 4 * N, 4, false))
+        memcpy(&Value, Bytes, 4);
+      Values.push_back(Value);
+    }
+  } else {
+    const bool IsUniform = I.opcode == Opcode::LDC_K;
+    auto &Slots = IsUniform ? Mem.Uniforms : Mem.Buffers;
+    const ISAOperandValue &Slot = I.srcs[1].value;
+    auto Buffer = Slots.find(Slot.bits);
+    if (Slot.tag != ISAOperandValue::Integer || Buffer == Slots.end())
+      cannotRun("the test has no such buffer");
+    const uint64_t First = uint64_t(readRaw(L, Source)) * (IsUniform ? 4 : 1);
+    for (unsigned N = 0; N < 4 * M.count; ++N)
+      Values.push_back(First + N < Buffer->second.size() ? Buffer->second[First + N] : 0);
+  }
+
+  for (uint32_t Value : Values) {
+    if (Component >= Memory::NumConstants)
+      cannotRun("constant registers end before");
+    Mem.Constants[Component] = Value;
+    Mem.IsConstantSet.set(Component++);
+  }
+}
+
 //===----------------------------------------------------------------------===//
 // Atomics
 //===----------------------------------------------------------------------===//
@@ -255,7 +329,7 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
             ", which has " + std::to_string(Buffer->second.size()));
   } else {
     const ISAAddress &A = Operands[1].Value->address;
-    Bytes = findBytes(A.space, L, getAddress(L, A), 4);
+    Bytes = findBytes(A.space, L, getAddress(L, A), 4, false);
     if (Operands.size() > 2)
       Data = Operands[2].Value->reg;
   }
@@ -394,6 +468,22 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
     case Opcode::LDC_U:
       loadConstants(I, *L);
       break;
+    case Opcode::STC:
+    case Opcode::STSC:
+    case Opcode::LDC_K:
+    case Opcode::LDG_K:
+    case Opcode::LDIB_K:
+      writeConstants(I, *L);
+      break;
+    case Opcode::RESINFO: {
+      auto Buffer = Mem.Buffers.find(I.srcs.back().value.bits);
+      if (Buffer == Mem.Buffers.end())
+        cannotRun("the test has no such buffer");
+      write(*L, I.dsts[0], Buffer->second.size());
+      break;
+    }
+    case Opcode::LDGEN:
+    case Opcode::STGEN:
     case Opcode::LDG:
     case Opcode::LDG_A:
     case Opcode::LDL:

@@ -74,14 +74,14 @@ static uint32_t convert(uint32_t Bits, ISAType From, ISAType To, const ISADstOpe
   const int64_t Value = isSigned(From) ? SignExtend64(Bits, Width)
                                        : int64_t(Bits & maskTrailingOnes<uint32_t>(Width));
   if (To == ISAType::F32) {
-    const bool IsNearest = D.rounding == ISARounding::None || D.rounding == ISARounding::Even;
+    // Without a word about it, bits that have no room are cut off.
+    const bool IsUp =
+        D.rounding == ISARounding::PosInfinity || (D.rounding == ISARounding::None && Value < 0);
     float Result = Value; // to nearest
-    if (!IsNearest && double(Result) != double(Value)) {
-      if (D.rounding == ISARounding::PosInfinity && Result < Value)
-        Result = std::nextafter(Result, INFINITY);
-      if (D.rounding == ISARounding::NegInfinity && Result > Value)
-        Result = std::nextafter(Result, -INFINITY);
-    }
+    if (D.rounding != ISARounding::Even && IsUp && double(Result) < double(Value))
+      Result = std::nextafter(Result, INFINITY);
+    if (D.rounding != ISARounding::Even && !IsUp && double(Result) > double(Value))
+      Result = std::nextafter(Result, -INFINITY);
     return FloatToBits(Result);
   }
   if (To == ISAType::F16)

@@ -79,7 +79,7 @@ uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf) {
   if (Reg.file == ISARegisterFile::Local) {
     const unsigned Size = IsHalf ? 2 : 4;
     uint32_t Value = 0;
-    if (uint8_t *Bytes = findBytes(ISASpace::L, L, uint64_t(Reg.number) * Size, Size))
+    if (uint8_t *Bytes = findBytes(ISASpace::L, L, uint64_t(Reg.number) * Size, Size, false))
       memcpy(&Value, Bytes, Size);
     return Value;
   }
@@ -101,6 +101,8 @@ uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf) {
     cannotRun(getName(Reg, IsHalf) + " doesn't exist");
   const bool IsBit = Place >= Lane::AddressFile && Place < Lane::UniformFile;
   const unsigned NumHalves = IsHalf || IsBit ? 1 : 2;
+  if (auto Alias = L.Aliases.find(Place); Alias != L.Aliases.end())
+    return NumHalves == 1 ? Alias->second : Alias->second | uint32_t(L.Aliases[Place + 1]) << 16;
   noteRead(L, Place, NumHalves, getName(Reg, IsHalf));
   if (Place >= Lane::UniformFile) {
     const uint16_t *Halves = &CurrentWave->Uniform[Place - Lane::UniformFile];

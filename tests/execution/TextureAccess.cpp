@@ -7,6 +7,7 @@
 
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
+#include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/MathExtras.h"
 #include <cmath>
 
@@ -14,44 +15,145 @@ using namespace llvm;
 
 namespace zgpu::execution {
 
+Texture &Machine::getTexture(const ISAInstruction &I) {
+  for (const ISASrcOperand &S : I.srcs)
+    if (S.value.tag == ISAOperandValue::Texture) {
+      auto Found = Mem.Textures.find(S.value.bits);
+      if (Found == Mem.Textures.end())
+        cannotRun("the test has no texture " + std::to_string(S.value.bits));
+      return Found->second;
+    }
+  cannotRun("its texture isn't a number");
+}
+
+static bool isWritten(const ISADstOperand &D, unsigned Component) {
+  return !D.writeMask || D.writeMask >> Component & 1;
+}
+
+static uint32_t toResult(const ISADstOperand &D, float Value) {
+  return D.precision == ISAPrecision::Half ? makeHalf(RoundTowardZero, Value).Bits
+                                           : FloatToBits(Value);
+}
+
+/// The order of coordinates is x, y, the value to compare with, the layer.
 void Machine::sample(const ISAInstruction &I, Lane &L) {
   const auto &M = std::get<ISATexModifiers>(I.modifiers);
-  const ISAOperandValue *Slot = nullptr;
-  for (const ISASrcOperand &S : I.srcs)
-    if (S.value.tag == ISAOperandValue::Texture)
-      Slot = &S.value;
-  if (!Slot || M.threeD || M.s || M.o)
+  if (M.threeD || M.so || M.clp || M.pattern)
     cannotRun();
-  auto Found = Mem.Textures.find(Slot->bits);
-  if (Found == Mem.Textures.end())
-    cannotRun("the test has no texture " + std::to_string(Slot->bits));
-  Texture &T = Found->second;
-
-  const bool IsFetch = I.opcode == Opcode::ISAM || I.opcode == Opcode::ISAML;
-  const unsigned NumCoordinates = 2 + M.a;
-  int64_t Place[3] = {};
-  for (unsigned N = 0; N < NumCoordinates; ++N) {
-    ISASrcOperand S = I.srcs[0];
+  Texture &T = getTexture(I);
+  auto Source = [&](unsigned Operand, unsigned N) {
+    ISASrcOperand S = I.srcs[Operand];
     S.value.reg.number += N;
-    if (IsFetch) {
-      Place[N] = int32_t(readInteger(L, S, true));
-      continue;
-    }
-    const float Coordinate = readFloat(L, S);
-    const float Size = N == 0 ? T.Width : N == 1 ? T.Height : 1;
-    const int64_t Last = N == 0 ? T.Width : N == 1 ? T.Height : T.Layers;
-    Place[N] = std::clamp<int64_t>(std::floor(Coordinate * Size), 0, Last - 1);
+    return S;
+  };
+  int64_t OffsetX = 0, OffsetY = 0;
+  if (M.o) {
+    OffsetX = int32_t(readInteger(L, Source(1, 0), true));
+    OffsetY = int32_t(readInteger(L, Source(1, 1), true));
   }
-  const std::array<float, 4> *Texel = T.at(Place[0], Place[1], Place[2]);
   const ISADstOperand &D = I.dsts[0];
+
+  if (I.opcode == Opcode::ISAM || I.opcode == Opcode::ISAML) {
+    const int64_t X = int32_t(readInteger(L, Source(0, 0), true));
+    const int64_t Y = M.oneD ? 0 : int32_t(readInteger(L, Source(0, 1), true));
+    const int64_t Layer = M.a ? readInteger(L, Source(0, 2), true) : 0;
+    const std::array<float, 4> *Texel = T.at(X + OffsetX, Y + OffsetY, Layer);
+    for (unsigned N = 0; N < 4; ++N)
+      if (isWritten(D, N))
+        write(L, D, toResult(D, Texel ? (*Texel)[N] : 0), N);
+    return;
+  }
+
+  const bool IsGather = I.opcode >= Opcode::GATHER4R && I.opcode <= Opcode::GATHER4A;
+  const float Middle = IsGather ? 0.5f : 0; // between four texels, or in one
+  const int64_t X = std::floor(readFloat(L, Source(0, 0)) * T.Width - Middle) + OffsetX;
+  const int64_t Y = std::floor(readFloat(L, Source(0, 1)) * T.Height - Middle) + OffsetY;
+  const float Reference = M.s ? readFloat(L, Source(0, 2)) : 0;
+  const int64_t Layer = M.a ? int64_t(std::floor(readFloat(L, Source(0, 2 + M.s)))) : 0;
+  for (unsigned N = 0; N < 4; ++N) {
+    if (!isWritten(D, N))
+      continue;
+    // Four texels come in this order: lower left, lower right, upper right, upper left.
+    const int64_t Right = IsGather && (N == 1 || N == 2), Down = IsGather && N < 2;
+    const unsigned Component = IsGather ? unsigned(I.opcode) - unsigned(Opcode::GATHER4R) : N;
+    float Value = (*T.at(std::clamp<int64_t>(X + Right, 0, T.Width - 1),
+                         std::clamp<int64_t>(Y + Down, 0, T.Height - 1),
+                         std::clamp<int64_t>(Layer, 0, T.Layers - 1)))[Component];
+    if (M.s)
+      Value = Reference <= Value;
+    write(L, D, toResult(D, Value), N);
+  }
+}
+
+void Machine::queryTexture(const ISAInstruction &I, Lane &L) {
+  Texture &T = getTexture(I);
+  const uint32_t Levels = 1, Samples = 1;
+  std::array<uint32_t, 4> Values = {T.Width, T.Height, 0, T.Layers};
+  if (I.opcode == Opcode::GETINFO)
+    Values = {0, 0, Levels, Samples};
   for (unsigned N = 0; N < 4; ++N)
-    if (!D.writeMask || D.writeMask >> N & 1) {
-      const float Value = Texel ? (*Texel)[N] : 0;
-      write(L, D,
-            D.precision == ISAPrecision::Half ? makeHalf(RoundTowardZero, Value).Bits
-                                              : FloatToBits(Value),
-            N);
+    if (isWritten(I.dsts[0], N))
+      write(L, I.dsts[0], Values[N], N);
+}
+
+/// Differences and values of the other pixels in a block of 2x2.
+void Machine::exchangeInQuad(const ISAInstruction &I, Wave &W, LaneList &Active) {
+  const ISADstOperand &D = I.dsts[0];
+  for (Lane *L : Active) {
+    const unsigned Own = L - W.Lanes.data();
+    auto Neighbour = [&](unsigned Number) -> Lane & {
+      if (Number >= W.Lanes.size())
+        cannotRun("the quad isn't whole");
+      if (!is_contained(Active, &W.Lanes[Number]))
+        fault("needs a pixel that has gone another way");
+      return W.Lanes[Number];
+    };
+    unsigned From = Own;
+    if (I.opcode == Opcode::QUAD_SHUFFLE)
+      switch (std::get<ISATexModifiers>(I.modifiers).shuffleMode) {
+      case ISATexModifiers::Horiz:
+        From = Own ^ 1;
+        break;
+      case ISATexModifiers::Vert:
+        From = Own ^ 2;
+        break;
+      case ISATexModifiers::Diag:
+        From = Own ^ 3;
+        break;
+      default:
+        From = (Own & ~3u) | (readRaw(*L, I.srcs[1]) & 3);
+      }
+    const unsigned Step = I.opcode == Opcode::DSX ? 1 : 2;
+    for (unsigned N = 0; N < 4; ++N) {
+      if (D.writeMask ? !isWritten(D, N) : N > 0)
+        continue;
+      ISASrcOperand S = I.srcs[0];
+      S.value.reg.number += N;
+      if (I.opcode == Opcode::QUAD_SHUFFLE) {
+        write(*L, D, readRaw(Neighbour(From), S), N);
+        continue;
+      }
+      const double Difference =
+          double(readFloat(Neighbour(Own | Step), S)) - readFloat(Neighbour(Own & ~Step), S);
+      writeFloat(*L, D, Difference, S.precision == ISAPrecision::Half, true, N);
     }
+  }
+}
+
+/// The upper half of each cluster takes the value of the last active lane in the lower half.
+void Machine::broadcastInClusters(const ISAInstruction &I, Wave &W, LaneList &Active) {
+  const unsigned Width = std::get<ISATexModifiers>(I.modifiers).width;
+  for (Lane *L : Active) {
+    const unsigned Own = L - W.Lanes.data();
+    Lane *Last = nullptr;
+    for (Lane *Other : Active) {
+      const unsigned Number = Other - W.Lanes.data();
+      if (Number / Width == Own / Width && Number % Width < Width / 2)
+        Last = Other;
+    }
+    if (Last && Own % Width >= Width / 2)
+      write(*L, I.dsts[0], readRaw(*Last, I.srcs[0]));
+  }
 }
 
 void Machine::executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active) {
@@ -59,31 +161,30 @@ void Machine::executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active)
   case Opcode::SAM:
   case Opcode::SAMB:
   case Opcode::SAML:
+  case Opcode::SAMGQ:
   case Opcode::ISAM:
   case Opcode::ISAML:
+  case Opcode::GATHER4R:
+  case Opcode::GATHER4G:
+  case Opcode::GATHER4B:
+  case Opcode::GATHER4A:
     for (Lane *L : Active)
       sample(I, *L);
     return;
-  case Opcode::DSX:
-  case Opcode::DSY: {
-    const unsigned Neighbour = I.opcode == Opcode::DSX ? 1 : 2;
-    const ISADstOperand &D = I.dsts[0];
-    for (Lane *L : Active) {
-      const unsigned Own = L - W.Lanes.data();
-      if ((Own | Neighbour) >= W.Lanes.size())
-        cannotRun("the quad isn't whole");
-      for (unsigned N = 0; N < 4; ++N) {
-        if (D.writeMask ? !(D.writeMask >> N & 1) : N > 0)
-          continue;
-        ISASrcOperand S = I.srcs[0];
-        S.value.reg.number += N;
-        const double Difference = double(readFloat(W.Lanes[Own | Neighbour], S)) -
-                                  readFloat(W.Lanes[Own & ~Neighbour], S);
-        writeFloat(*L, D, Difference, S.precision == ISAPrecision::Half, true, N);
-      }
-    }
+  case Opcode::GETSIZE:
+  case Opcode::GETBUF:
+  case Opcode::GETINFO:
+    for (Lane *L : Active)
+      queryTexture(I, *L);
     return;
-  }
+  case Opcode::DSX:
+  case Opcode::DSY:
+  case Opcode::QUAD_SHUFFLE:
+    return exchangeInQuad(I, W, Active);
+  case Opcode::BRCST_ACTIVE:
+    return broadcastInClusters(I, W, Active);
+  case Opcode::TCINV:
+    return;
   default:
     cannotRun();
   }

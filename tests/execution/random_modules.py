@@ -1,0 +1,387 @@
+#!/usr/bin/env python3
+"""Writes random compute shaders that test themselves: loops, divergent branches, halves, vectors,
+shared memory and many values that live at once. Nothing in them is undefined, and all floats are
+whole numbers, so that every order of additions gives the same result.
+
+  random_modules.py FOLDER FIRST COUNT     writes FOLDER/FIRST.ll and so on
+
+The result line is left open ("?"); a reference fills it.
+"""
+
+import random
+import sys
+
+LANES = 8
+GROUPS = 2
+INPUTS = 32
+FAST = "reassoc nnan ninf nsz arcp contract"
+MAX_FLOAT = 1 << 20  # whole numbers below it survive a few more additions
+MAX_HALF = 512
+
+
+class Module:
+    def __init__(self, seed):
+        self.r = random.Random(seed)
+        self.lines = []
+        self.count = 0
+        self.label = "entry"
+        self.declared = set()
+        self.depth = 0
+        # The shader's variables: type, name of the present value, bound of its size.
+        self.vars = []
+        self.size = self.r.choice([6, 12, 25, 60])
+        self.shared = self.r.random() < 0.5
+
+    # ------------------------------------------------------------------ text
+
+    def name(self):
+        self.count += 1
+        return f"%v{self.count}"
+
+    def op(self, text):
+        name = self.name()
+        self.lines.append(f"  {name} = {text}")
+        return name
+
+    def start(self, label):
+        self.lines.append(f"{label}:")
+        self.label = label
+
+    def new_label(self, kind):
+        self.count += 1
+        return f"{kind}{self.count}"
+
+    def call(self, result, function, arguments):
+        types = ", ".join(a.split()[0] for a in arguments)
+        self.declared.add(f"declare {result} @{function}({types})")
+        return self.op(f"call {result} @{function}({', '.join(arguments)})")
+
+    # ------------------------------------------------------------------ values
+
+    def pick(self, kind):
+        candidates = [v for v in self.vars if v[0] == kind]
+        if candidates and self.r.random() < 0.85:
+            return self.r.choice(candidates)[1:]
+        if kind in ("i32", "i16"):
+            bits = int(kind[1:])
+            value = self.r.choice([0, 1, 2, 3, 7, 255, -1, -2, self.r.getrandbits(bits - 1)])
+            return str(value), 0
+        value = self.r.randrange(-16, 17)
+        return f"{value:.1f}", abs(value)
+
+    def condition(self):
+        kind = self.r.choice(["i32", "i32", "i16", "float", "half"])
+        (a, _), (b, _) = self.pick(kind), self.pick(kind)
+        if a[0] != "%":
+            a = next((v[1] for v in self.vars if v[0] == kind), a)
+        if kind in ("i32", "i16"):
+            test = self.r.choice("eq ne slt sle sgt sge ult ule ugt uge".split())
+            result = self.op(f"icmp {test} {kind} {a}, {b}")
+        else:
+            test = self.r.choice("oeq une olt ole ogt oge".split())
+            result = self.op(f"fcmp reassoc {test} {kind} {a}, {b}")
+        if self.r.random() < 0.15:
+            other = self.condition()
+            return self.op(f"{self.r.choice(['and', 'or', 'xor'])} i1 {result}, {other}")
+        return result
+
+    def small(self, kind, limit):
+        """An integer from 0 to limit - 1, a power of two."""
+        return self.op(f"and {kind} {self.pick(kind)[0]}, {limit - 1}")
+
+    def integer(self, kind):
+        a, b = self.pick(kind)[0], self.pick(kind)[0]
+        bits = int(kind[1:])
+        form = self.r.randrange(17)
+        if form < 8:
+            return self.op(f"{self.r.choice('add sub mul and or xor add sub'.split())} {kind} {a}, {b}")
+        if form == 8:
+            return self.op(f"{self.r.choice(['shl', 'lshr', 'ashr'])} {kind} {a}, {self.small(kind, bits)}")
+        if form == 9:
+            divisor = self.op(f"add {kind} {self.small(kind, 128)}, 1")
+            return self.op(f"{self.r.choice('udiv sdiv urem srem'.split())} {kind} {a}, {divisor}")
+        if form == 10:
+            return self.op(f"select i1 {self.condition()}, {kind} {a}, {kind} {b}")
+        if form == 11:
+            name = self.r.choice("smax smin umax umin".split())
+            return self.call(kind, f"llvm.{name}.{kind}", [f"{kind} {a}", f"{kind} {b}"])
+        if form == 12:
+            return self.op(f"zext i1 {self.condition()} to {kind}")
+        if form == 13:
+            other = "i16" if kind == "i32" else "i32"
+            value = self.pick(other)[0]
+            if value[0] != "%":
+                return self.op(f"add {kind} {a}, 5")
+            how = "trunc" if kind == "i16" else self.r.choice(["sext", "zext"])
+            return self.op(f"{how} {other} {value} to {kind}")
+        if form == 14:
+            source = self.r.choice(["float", "half"]) if kind == "i32" else "half"
+            return self.op(f"fptosi {source} {self.pick(source)[0]} to {kind}")
+        if form == 15 and kind == "i32":
+            return self.load()
+        return self.op(f"sub {kind} 0, {a}")
+
+    def load(self):
+        index = self.small("i32", INPUTS)
+        data = self.call("<1 x i32>", "llvm.zgpu.load.uav.v1i32.i32",
+                         ["i32 2", "i32 -1", "i32 0", f"i32 {index}"])
+        self.lines[-1] += ", !resource_usage !10"
+        return self.op(f"extractelement <1 x i32> {data}, i32 0")
+
+    def number(self, kind):
+        """A float or a half and its bound."""
+        limit = MAX_FLOAT if kind == "float" else MAX_HALF
+        (a, x), (b, y) = self.pick(kind), self.pick(kind)
+        form = self.r.randrange(10)
+        if form < 3 and x + y <= limit:
+            return self.op(f"{self.r.choice(['fadd', 'fsub'])} {FAST} {kind} {a}, {b}"), x + y
+        if form < 6 and x * y <= limit:
+            product = self.op(f"fmul {FAST} {kind} {a}, {b}")
+            c, z = self.pick(kind)
+            if x * y + z <= limit and self.r.random() < 0.5:
+                return self.op(f"fadd {FAST} {kind} {product}, {c}"), x * y + z
+            return product, x * y
+        if form == 6:
+            return self.op(f"select {FAST} i1 {self.condition()}, {kind} {a}, {kind} {b}"), max(x, y)
+        if form == 7:
+            return self.op(f"fneg {FAST} {kind} {a}"), x
+        if form == 8 and kind == "float":
+            half, bound = self.pick("half")
+            return self.op(f"fpext half {half} to float"), bound
+        return self.fresh(kind)
+
+    def fresh(self, kind):
+        value = self.small("i32", 32)
+        return self.op(f"sitofp i32 {value} to {kind}"), 31
+
+    # ------------------------------------------------------------------ statements
+
+    def assign(self):
+        n = self.r.randrange(len(self.vars))
+        kind = self.vars[n][0]
+        if kind in ("i32", "i16"):
+            self.vars[n] = (kind, self.integer(kind), 0)
+        else:
+            self.vars[n] = (kind, *self.number(kind))
+
+    def vector(self):
+        """Three numbers go through a vector."""
+        places = [n for n, v in enumerate(self.vars) if v[0] == "float"]
+        a, b = "undef", "undef"
+        total = 0
+        for k in range(3):
+            (x, p), (y, q) = self.pick("float"), self.pick("float")
+            total = max(total, p + q)
+            a = self.op(f"insertelement <3 x float> {a}, float {x}, i32 {k}")
+            b = self.op(f"insertelement <3 x float> {b}, float {y}, i32 {k}")
+        if total > MAX_FLOAT:
+            return
+        whole = self.op(f"fadd {FAST} <3 x float> {a}, {b}")
+        for k in range(3):
+            n = self.r.choice(places)
+            self.vars[n] = ("float", self.op(f"extractelement <3 x float> {whole}, i32 {k}"), total)
+
+    def merge(self, label, incoming):
+        """Continues where several paths meet. Each gives its last block and its variables."""
+        self.start(label)
+        merged = []
+        for n, (kind, _, _) in enumerate(incoming[0][1]):
+            values = [variables[n] for _, variables in incoming]
+            bound = max(v[2] for v in values)
+            if all(v[1] == values[0][1] for v in values):
+                merged.append((kind, values[0][1], bound))
+                continue
+            pairs = ", ".join(f"[ {v[1]}, %{block} ]" for v, (block, _) in zip(values, incoming))
+            merged.append((kind, self.op(f"phi {kind} {pairs}"), bound))
+        self.vars = merged
+
+    def branch(self):
+        yes, no, end = (self.new_label(k) for k in ("then", "else", "join"))
+        before = list(self.vars)
+        has_else = self.r.random() < 0.6
+        start = self.label
+        test = self.condition()
+        self.lines.append(f"  br i1 {test}, label %{yes}, label %{no if has_else else end}")
+        self.start(yes)
+        self.body(self.r.randrange(1, 5))
+        self.lines.append(f"  br label %{end}")
+        incoming = [(self.label, self.vars)]
+        self.vars = list(before)
+        if has_else:
+            self.start(no)
+            self.body(self.r.randrange(1, 5))
+            self.lines.append(f"  br label %{end}")
+            incoming.append((self.label, self.vars))
+        else:
+            incoming.append((start, before))
+        self.merge(end, incoming)
+
+    def settle(self):
+        """Numbers that go round a loop may not grow."""
+        for n, (kind, value, bound) in enumerate(self.vars):
+            if kind in ("float", "half") and bound > 31:
+                whole = self.op(f"fptosi {kind} {value} to i32")
+                low = self.op(f"and i32 {whole}, 31")
+                self.vars[n] = (kind, self.op(f"sitofp i32 {low} to {kind}"), 31)
+
+    def loop(self):
+        head, end = self.new_label("loop"), self.new_label("exit")
+        self.settle()
+        trips = self.op(f"add i32 {self.small('i32', 4)}, 1")
+        before, start = list(self.vars), self.label
+        self.lines.append(f"  br label %{head}")
+        self.start(head)
+        counter = self.name()
+        phis = len(self.lines)
+        self.lines.append("")
+        self.vars = []
+        for kind, _, bound in before:
+            self.vars.append((kind, self.name(), max(bound, 31) if bound else bound))
+            if kind in ("float", "half"):
+                self.vars[-1] = (kind, self.vars[-1][1], 31)
+        inside = list(self.vars)
+        exits = []
+        self.body(self.r.randrange(1, 5))
+        if self.r.random() < 0.4:
+            go_on = self.new_label("go")
+            test = self.condition()
+            self.lines.append(f"  br i1 {test}, label %{end}, label %{go_on}")
+            exits.append((self.label, list(self.vars)))
+            self.start(go_on)
+            self.body(self.r.randrange(1, 3))
+        self.settle()
+        step = self.op(f"add i32 {counter}, 1")
+        more = self.op(f"icmp ult i32 {step}, {trips}")
+        self.lines.append(f"  br i1 {more}, label %{head}, label %{end}")
+        text = [f"  {counter} = phi i32 [ 0, %{start} ], [ {step}, %{self.label} ]"]
+        for (kind, name, _), old, new in zip(inside, before, self.vars):
+            text.append(f"  {name} = phi {kind} [ {old[1]}, %{start} ], [ {new[1]}, %{self.label} ]")
+        self.lines[phis] = "\n".join(text)
+        exits.append((self.label, list(self.vars)))
+        self.merge(end, exits)
+
+    def body(self, count):
+        self.depth += 1
+        for _ in range(count):
+            form = self.r.random()
+            if form < 0.12 and self.depth < 4:
+                self.branch()
+            elif form < 0.2 and self.depth < 3:
+                self.loop()
+            elif form < 0.26:
+                self.vector()
+            else:
+                self.assign()
+        self.depth -= 1
+
+    def exchange(self):
+        """All invocations are here: one reads what another one wrote."""
+        n = self.r.choice([n for n, v in enumerate(self.vars) if v[0] == "i32"])
+        self.declared.add("declare void @llvm.tessaly.barrier(i32)")
+        own = self.op("shl i32 %local, 2")
+        place = self.op(f"inttoptr i32 {own} to i32 addrspace(3)*")
+        self.lines.append(f"  store i32 {self.vars[n][1]}, i32 addrspace(3)* {place}, align 4")
+        self.lines.append("  call void @llvm.tessaly.barrier(i32 3)")
+        other = self.op(f"xor i32 %local, {self.r.randrange(1, LANES)}")
+        offset = self.op(f"shl i32 {other}, 2")
+        place = self.op(f"inttoptr i32 {offset} to i32 addrspace(3)*")
+        value = self.op(f"load i32, i32 addrspace(3)* {place}, align 4")
+        self.lines.append("  call void @llvm.tessaly.barrier(i32 3)")
+        self.vars[n] = ("i32", value, 0)
+
+    # ------------------------------------------------------------------ the shader
+
+    def build(self):
+        r = self.r
+        for kind in ["i32"] * r.choice([3, 6, 12]) + ["i16"] * r.choice([1, 3]) + \
+                ["float"] * r.choice([2, 4, 8]) + ["half"] * r.choice([1, 2]):
+            # The first values come from the buffer.
+            index = self.op(f"add i32 %i, {r.randrange(INPUTS - LANES * GROUPS)}")
+            data = self.call("<1 x i32>", "llvm.zgpu.load.uav.v1i32.i32",
+                             ["i32 2", "i32 -1", "i32 0", f"i32 {index}"])
+            self.lines[-1] += ", !resource_usage !10"
+            value = self.op(f"extractelement <1 x i32> {data}, i32 0")
+            if kind == "i16":
+                value = self.op(f"trunc i32 {value} to i16")
+            elif kind != "i32":
+                value = self.op(f"and i32 {value}, 31")
+                value = self.op(f"sitofp i32 {value} to {kind}")
+            self.vars.append((kind, value, 0 if kind[0] == "i" else 31))
+        for _ in range(r.randrange(1, 4)):
+            self.body(self.size // 2)
+            if self.shared:
+                self.exchange()
+
+        count = len(self.vars)
+        first = self.op(f"mul i32 %i, {count}")
+        self.declared.add("declare void @llvm.zgpu.store.uav.i32.v1i32(i32, i32, i32, i32, <1 x i32>)")
+        for n, (kind, value, _) in enumerate(self.vars):
+            if kind == "i16":
+                value = self.op(f"sext i16 {value} to i32")
+            elif kind != "i32":
+                value = self.op(f"fptosi {kind} {value} to i32")
+            place = self.op(f"add i32 {first}, {n}")
+            data = self.op(f"insertelement <1 x i32> undef, i32 {value}, i32 0")
+            self.lines.append(f"  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 1, "
+                              f"i32 {place}, <1 x i32> {data}), !resource_usage !12")
+
+        inputs = [r.choice([r.randrange(100), r.getrandbits(31), -r.getrandbits(31)])
+                  for _ in range(INPUTS)]
+        words = ["0"] * 48
+        words[17], words[23], words[25] = "3", "1", "2"
+        body = "\n".join(self.lines)
+        declarations = "\n".join(sorted(self.declared))
+        return f"""\
+; groups {GROUPS} 1 1
+; buffer 0 i32  {" ".join(map(str, inputs))}
+; buffer 1 i32  {GROUPS * LANES * count} * 0
+; result 1 i32  ?
+
+target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v96:32:32-v64:64:64"
+target triple = "q100v1-mobile-win32"
+
+@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>, align 16
+@__tessaly_DXMetaInfo = constant [48 x i32] [{", ".join("i32 " + w for w in words)}], align 16
+
+define void @main() {{
+entry:
+  call void @llvm.opencl.reqd.work.group.size(i32 {LANES}, i32 1, i32 1)
+  %local = call i32 @llvm.opencl.get.local.id(i32 0)
+  %group = call i32 @llvm.opencl.get.group.id(i32 0)
+  %first = mul i32 %group, {LANES}
+  %i = add i32 %first, %local
+{body}
+  ret void
+}}
+
+declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
+declare i32 @llvm.opencl.get.local.id(i32)
+declare i32 @llvm.opencl.get.group.id(i32)
+{declarations}
+
+!zgpu.module.shader.stage = !{{!0}}
+!zgpu.constant_store.limits = !{{!1}}
+!zgpu.constant_store.reg.index.limits = !{{!2}}
+!zgpu_no_base_pointers = !{{}}
+!zgpu_uav_sizes_in_elements = !{{}}
+!zgpu.local.scratch.mem.used = !{{!3}}
+
+!0 = !{{i32 5}}
+!1 = !{{i32 192}}
+!2 = !{{i32 512}}
+!3 = !{{i32 {4 * LANES if self.shared else 0}}}
+!10 = !{{!11}}
+!11 = !{{i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0}}
+!12 = !{{!13}}
+!13 = !{{i32 0, i32 1, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0}}
+"""
+
+
+def main():
+    folder, first, count = sys.argv[1], int(sys.argv[2]), int(sys.argv[3])
+    for seed in range(first, first + count):
+        with open(f"{folder}/{seed}.ll", "w") as file:
+            file.write(Module(seed).build())
+
+
+main()

@@ -40,7 +40,10 @@ public:
         Text += C == '\n' ? "\n  " : std::string(1, C);
       Text += "\n...\n";
     }
-    Text += ("---\nname: main\ntracksRegLiveness: false\n" + Header + "body: |\n").str();
+    Text += "---\nname: main\n";
+    if (!Header.contains("tracksRegLiveness")) // PHIs need it
+      Text += "tracksRegLiveness: false\n";
+    Text += (Header + "body: |\n").str();
     if (!Body.startswith("bb."))
       Text += "  bb.0:\n";
     for (llvm::StringRef Rest = Body; !Rest.empty();) {

@@ -1,6 +1,7 @@
 #include "Backend/CodeGen/BackendSwitches.h"
 #include "Backend/Description/LDSTInstrInfo.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Machine/PreRAVerifier.h"
 #include "Backend/Machine/ZGPUMachineFunctionInfo.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
 #include "Foundation/ModuleQueries.h"
@@ -13,6 +14,8 @@ using namespace llvm;
 namespace zgpu {
 
 bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
+  if (VerifyMIR)
+    verifyPreRAMIR(Function, ChecksOfRewrittenCode);
   start(Function);
   reserveTemporary();
   lowerRegisterNumbers();

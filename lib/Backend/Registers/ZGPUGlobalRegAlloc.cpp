@@ -3,6 +3,7 @@
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/PreRAVerifier.h"
 #include "Backend/Registers/GlobalAllocatorOptions.h"
 #include "Backend/Registers/Passes.h"
 #include "Backend/Registers/PhysRegLiveness.h"
@@ -56,6 +57,8 @@ bool ZGPUGlobalRegAlloc::runOnMachineFunction(MachineFunction &Function) {
   MRI = &MF->getRegInfo();
   ZTM = &static_cast<ZGPUTargetMachine &>(const_cast<LLVMTargetMachine &>(MF->getTarget()));
   chooseFunctionMode();
+  if (VerifyMIR)
+    verifyPreRAMIR(*MF, SSAChecks);
   if (ForceDisableReserveHalf)
     options().DisableReserveHalfRegister = true;
   initializeFunction();

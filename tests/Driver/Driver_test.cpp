@@ -8,6 +8,9 @@
 #include "zcc/LoadLLC.h"
 #include "gtest/gtest.h"
 #include <dlfcn.h>
+#include <fstream>
+#include <sstream>
+#include <thread>
 
 using namespace zgpu;
 
@@ -26,8 +29,9 @@ struct Driver : testing::Test {
   }
   void TearDown() override { dlclose(Library); }
 
-  /// Compiles IR for a chip at an optimisation level.
-  uint32_t compile(const std::string &Text, uint32_t ChipId, uint32_t OptLevel) {
+  /// Compiles IR for a chip at an optimisation level. Code gets the object.
+  uint32_t compile(const std::string &Text, uint32_t ChipId, uint32_t OptLevel,
+                   std::string *Code = nullptr) {
     enum : uint32_t { ChipID = 4, Level = 8 };
     LlcOptions *Options = LLC.createCompiler("q100v1");
     EXPECT_EQ(LLC.setCompilerOption(Options, ChipID, &ChipId), 1u);
@@ -37,6 +41,8 @@ struct Driver : testing::Test {
     uint32_t Result =
         LLC.compileIRBuffer(Options, Text.data(), Text.size(), &Object, &Size, nullptr, 0);
     EXPECT_TRUE(Result == LlcSuccess || !Object);
+    if (Code)
+      Code->assign(Object ? Object : "", Size);
     delete[] Object;
     LLC.destroyCompiler(Options);
     return Result;
@@ -69,4 +75,30 @@ TEST_F(Driver, MayCloseAndReopen) {
   TearDown();
   SetUp();
   EXPECT_EQ(compile("this is no IR", 0x51010000, 1), uint32_t(LlcUnreadable));
+}
+
+TEST_F(Driver, CompilesOnSeveralThreads) {
+  std::ifstream File(EXAMPLES_DIR "/01-saxpy.ll");
+  std::stringstream Text;
+  Text << File.rdbuf();
+  constexpr uint32_t Chips[] = {0x51010000, 0x02040000};
+  std::string Expected[2];
+  for (unsigned I = 0; I < 2; ++I) {
+    ASSERT_EQ(compile(Text.str(), Chips[I], 2, &Expected[I]), uint32_t(LlcSuccess));
+    ASSERT_EQ(Expected[I].substr(4, 3), "ZGO");
+  }
+  EXPECT_NE(Expected[0], Expected[1]);
+
+  // Each thread compiles for both chips in turn, and gets the same bytes every time.
+  std::vector<std::thread> Threads;
+  for (unsigned T = 0; T < 6; ++T)
+    Threads.emplace_back([&, T] {
+      for (unsigned I = T; I < T + 6; ++I) {
+        std::string Code;
+        EXPECT_EQ(compile(Text.str(), Chips[I % 2], 2, &Code), uint32_t(LlcSuccess));
+        EXPECT_EQ(Code, Expected[I % 2]);
+      }
+    });
+  for (std::thread &Thread : Threads)
+    Thread.join();
 }

@@ -175,6 +175,12 @@ void TypeRewriter::rewriteAll() {
   Worklist.clear();
 }
 
+[[noreturn]] static void report(StringRef Problem, const Value &V) {
+  std::string Text = ("false && \"" + Problem + "\": ").str();
+  raw_string_ostream(Text) << V;
+  jumpToRecoveryPoint(Text.c_str());
+}
+
 bool TypeRewriter::run() {
   SmallVector<Instruction *, 2> Votes;
   for (Instruction &I : instructions(F))
@@ -191,16 +197,21 @@ bool TypeRewriter::run() {
   } while (expandDivisions());
   for (const WeakTrackingVH &V : MayBeDead)
     RecursivelyDeleteTriviallyDeadInstructions(V);
-  for (Instruction &I : instructions(F))
+  for (Instruction &I : instructions(F)) {
     if (isHuge(I.getType()))
       reportHuge(I);
+    auto IsOtherFloat = [](const Value *V) {
+      const Type *Ty = V->getType()->getScalarType();
+      return Ty->isFloatingPointTy() && !Ty->isHalfTy() && !Ty->isFloatTy();
+    };
+    if ((IsOtherFloat(&I) || any_of(I.operands(), IsOtherFloat)) && !isInstructionTriviallyDead(&I))
+      report("Invalid type", I);
+  }
   return Changed;
 }
 
 void TypeRewriter::reportHuge(const Value &V) const {
-  std::string Text = "false && \"Integers of more than 64 bits aren't supported\": ";
-  raw_string_ostream(Text) << V;
-  jumpToRecoveryPoint(Text.c_str());
+  report("Integers of more than 64 bits aren't supported", V);
 }
 
 /// The bits of V from Offset on. Those outside V are 0.

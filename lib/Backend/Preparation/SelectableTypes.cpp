@@ -27,6 +27,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/Recovery.h"
+#include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/TargetFolder.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -340,9 +341,14 @@ bool TypeRewriter::expandDivisions() {
     auto *I = dyn_cast_or_null<BinaryOperator>(V);
     if (!I)
       continue;
+    Expanded = true;
+    if (Constant *Known = ConstantFoldInstruction(I, DL)) { // LLVM can't expand these
+      I->replaceAllUsesWith(Known);
+      I->eraseFromParent();
+      continue;
+    }
     const bool IsRem = I->getOpcode() == Instruction::URem || I->getOpcode() == Instruction::SRem;
     IsRem ? expandRemainder(I) : expandDivision(I);
-    Expanded = true;
   }
   WideDivisions.clear();
   return Expanded;

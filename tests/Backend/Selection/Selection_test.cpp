@@ -85,12 +85,14 @@ constexpr uint64_t Inputs[][4] = {{0, 0, 0, 0},
 enum Path {
   Direct,
   Prepared, ///< behind the passes that carry vectors as scalars and literals in constant registers
+  Graphics, ///< as a graphics shader, in which dead code is selected, too
   LLVMsPass ///< LLVM's selection pass drives our selector
 };
 
-/// A module of kernel language, and its machine code.
+/// A module, and its machine code.
 struct SelectedModule {
-  explicit SelectedModule(LLVMContext &Context, bool Is64 = false) : M("selected", Context) {
+  explicit SelectedModule(LLVMContext &Context, bool Is64 = false, uint32_t Language = 7)
+      : M("selected", Context) {
     const std::string Triple = Is64 ? "zgpu_64-mobile-win32" : "zgpu-mobile-win32";
     TargetOptions Options;
     if (Is64)
@@ -102,7 +104,7 @@ struct SelectedModule {
     Functions = new MachineModuleInfoWrapperPass(TM.get());
     M.setTargetTriple(Triple);
     M.setDataLayout(TM->createDataLayout());
-    auto *Lang = ConstantDataVector::get(Context, ArrayRef<uint32_t>({7, 7, 0, 0}));
+    auto *Lang = ConstantDataVector::get(Context, ArrayRef<uint32_t>({7, Language, 0, 0}));
     new GlobalVariable(M, Lang->getType(), true, GlobalValue::ExternalLinkage, Lang,
                        ShaderLangName);
   }
@@ -139,6 +141,36 @@ struct SelectedModule {
   MachineModuleInfoWrapperPass *Functions;
 };
 
+/// Where a graphics shader finds what other functions get as arguments.
+constexpr unsigned ArgumentOffset = 160, ResultOffset = 200, BufferSize = 208;
+
+/// Graphics shaders have neither arguments nor results. This one uses memory instead.
+void useMemoryForArguments(Function &F, uint64_t Buffer) {
+  IRBuilder<> B(F.getContext());
+  auto GetPointer = [&](Type *Ty, unsigned Offset) {
+    return ConstantExpr::getIntToPtr(B.getInt64(Buffer + Offset), Ty->getPointerTo(1));
+  };
+  Function *Shader =
+      Function::Create(FunctionType::get(B.getVoidTy(), false), F.getLinkage(), "", F.getParent());
+  Shader->takeName(&F);
+  Shader->getBasicBlockList().splice(Shader->begin(), F.getBasicBlockList());
+  B.SetInsertPoint(&*Shader->getEntryBlock().getFirstInsertionPt());
+  for (Argument &A : F.args()) {
+    Value *V = GetPointer(B.getInt8Ty(), 80);
+    if (!A.getType()->isPointerTy())
+      V = B.CreateLoad(A.getType(), GetPointer(A.getType(), ArgumentOffset + 8 * A.getArgNo()));
+    A.replaceAllUsesWith(V);
+  }
+  for (BasicBlock &Block : *Shader)
+    if (auto *Return = dyn_cast<ReturnInst>(Block.getTerminator())) {
+      B.SetInsertPoint(Return);
+      B.CreateStore(Return->getReturnValue(), GetPointer(B.getInt32Ty(), ResultOffset));
+      B.CreateRetVoid();
+      Return->eraseFromParent();
+    }
+  F.eraseFromParent();
+}
+
 /// Selects random functions and compares their results. Returns what went wrong.
 std::string tryModule(RandomIRShape Shape, Path Way) {
   constexpr unsigned NumFunctions = 10;
@@ -149,7 +181,8 @@ std::string tryModule(RandomIRShape Shape, Path Way) {
   std::optional<std::string> FailedCheck = runProtected([&] {
     // Half of the modules have addresses of 64 bits.
     const bool Is64 = Shape.Seed / 1000 % 2;
-    SelectedModule Selected(Context, Is64);
+    const bool IsGraphics = Way == Graphics;
+    SelectedModule Selected(Context, Is64, IsGraphics ? 15 : 7);
     Module &M = Selected.M;
     for (unsigned I = 0; I != NumFunctions; ++I, ++Shape.Seed)
       Texts.push_back(print(*buildRandomIR(M, Shape)));
@@ -157,6 +190,12 @@ std::string tryModule(RandomIRShape Shape, Path Way) {
     raw_string_ostream Stream(Text);
     ASSERT_FALSE(llvm::verifyModule(M, &Stream)) << Stream.str();
     HostCode Host(M);
+    // The buffer lies where the low word of its address wraps.
+    const uint64_t Address = Is64 ? 0x12FFFFFFF0 : 0x1000;
+    if (IsGraphics)
+      for (Function &F : make_early_inc_range(M))
+        if (!F.isDeclaration() && !F.arg_empty())
+          useMemoryForArguments(F, Address - 80);
 
     Selected.select(Way);
 
@@ -167,17 +206,20 @@ std::string tryModule(RandomIRShape Shape, Path Way) {
       SelectedCode Code(Selected.getCode(F));
       for (const auto &In : Inputs) {
         // Only the lowest byte of a byte's register is known.
-        // The buffer lies where the low word of its address wraps.
-        const uint64_t Address = Is64 ? 0x12FFFFFFF0 : 0x1000;
         const uint64_t Registers[] = {In[0], In[1], In[2], In[3] | 0xA500, Address};
-        std::array<uint8_t, 160> Bytes, ExpectedBytes;
+        std::array<uint8_t, BufferSize> Bytes, ExpectedBytes;
         for (unsigned I = 0; I != Bytes.size(); ++I)
           Bytes[I] = ExpectedBytes[I] = 37 * I + 100;
+        for (unsigned I = 0; I != 4; ++I)
+          memcpy(&Bytes[ArgumentOffset + 8 * I], &Registers[I], 8);
         Code.mapGlobalMemory(Address - 80, Bytes);
         const uint32_t Expected =
             Host.get(F.getName())(In[0], In[1], In[2], In[3], &ExpectedBytes[80]);
-        const uint32_t Result = Code.run(Registers);
-        if (!Code.getProblem().empty() || Result != Expected || Bytes != ExpectedBytes) {
+        uint32_t Result = Code.run(Registers);
+        if (IsGraphics)
+          memcpy(&Result, &Bytes[ResultOffset], 4);
+        if (!Code.getProblem().empty() || Result != Expected ||
+            !std::equal(&Bytes[0], &Bytes[ArgumentOffset], &ExpectedBytes[0])) {
           Problem = (F.getName() + ": " + Code.getProblem() + " " + Twine(Result) + " instead of " +
                      Twine(Expected) + " for " + Twine(In[0]) + ", " + Twine(In[1]) + ", " +
                      Twine(In[2]) + ", " + Twine(In[3]) + "\n" + Texts[Number])
@@ -287,6 +329,8 @@ INSTANTIATE_TEST_SUITE_P(Random, Selection,
                                          Case{"OddOptimized", {0, 15, true, true}},
                                          Case{"Prepared", {0, 25, false, true}, Prepared},
                                          Case{"OddPrepared", {0, 15, true, false}, Prepared},
+                                         Case{"Graphics", {}, Graphics},
+                                         Case{"OddGraphics", {0, 15, true, false}, Graphics},
                                          Case{"WithLLVMsPass", {}, LLVMsPass}),
                          [](const auto &Info) { return std::string(Info.param.Name); });
 

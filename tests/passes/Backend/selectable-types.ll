@@ -52,3 +52,12 @@ one:
 other:
   ret i32 2
 }
+
+; CHECK-LABEL: @constantRemainder(
+; CHECK-NOT: phi
+; CHECK: trunc i64 2 to i32
+define i32 @constantRemainder() {
+  %r = srem i64 100, 7
+  %t = trunc i64 %r to i32
+  ret i32 %t
+}

@@ -123,10 +123,19 @@ void Launch::fillMemory() {
 }
 
 void Launch::fillConstants() {
-  for (const ConstTableEntry &Entry : Object.records<ConstTableEntry>(SECT_CONST_TAB))
-    for (unsigned I = 0; I < 4; ++I)
-      if (I == 0 || Entry.Value[I])
-        setConstant(Entry.RegIdx + I, Entry.Value[I]);
+  for (const ConstTableEntry &Entry : Object.records<ConstTableEntry>(SECT_CONST_TAB)) {
+    if (!P.IsKernel || Entry.RegPrecision) {
+      for (unsigned I = 0; I < 4; ++I)
+        if (I == 0 || Entry.Value[I])
+          setConstant(Entry.RegIdx + I, Entry.Value[I]);
+      continue;
+    }
+    // In kernels two halves share a register.
+    const uint32_t Component = Entry.RegIdx / 2, Shift = 16 * (Entry.RegIdx & 1);
+    if (Component < Memory::NumConstants)
+      setConstant(Component, (Mem.Constants[Component] & ~(0xFFFFu << Shift)) |
+                                 (Entry.Value[0] & 0xFFFF) << Shift);
+  }
 
   // Parts of constant buffers that the driver copies into registers
   for (const auto &Record : Object.records<ConstBufferDescriptor>(SECT_CONST_BUF_DESCRIPTORS)) {
@@ -310,6 +319,18 @@ void Launch::runKernel() {
   SetConstants(Head.combinedGlobalOffset, Zero);
   SetConstants(Head.combinedNumGroups, Test.Groups);
   SetConstants(Head.dividedNumGroups, Test.Groups);
+  SetConstants(Head.groupIdOffset, Zero);
+  SetConstants(Head.enqueuedLocalSize, Size);
+  const std::pair<uint32_t, uint64_t> Windows[] = {
+      {Head.localMemBase, Memory::LocalWindow},
+      {Head.localMemEnd, Memory::LocalWindow + Memory::WindowSize},
+      {Head.privateMemBase, Memory::PrivateWindow},
+      {Head.privateMemEnd, Memory::PrivateWindow + Memory::WindowSize}};
+  for (auto [Component, Address] : Windows) {
+    setConstant(Component, Address);
+    if (P.HasWideAddresses)
+      setConstant(Component + 1, Address >> 32);
+  }
   const uint32_t Dimensions[3] = {3, 0, 0};
   if (Head.workDim != ~0u)
     setConstant(Head.workDim, Dimensions[0]);

@@ -11,7 +11,6 @@ The result line is left open ("?"); a reference fills it.
 import random
 import sys
 
-LANES = 8
 GROUPS = 2
 INPUTS = 32
 FAST = "reassoc nnan ninf nsz arcp contract"
@@ -31,6 +30,12 @@ class Module:
         self.vars = []
         self.size = self.r.choice([6, 12, 25, 60])
         self.shared = self.r.random() < 0.5
+        self.lanes = self.r.choice([8, 8, 8, 8, 128])  # more than a wave has
+        self.kernel = self.r.random() < 0.5  # in the OpenCL style: memory is reached by pointers
+        self.shared &= not self.kernel
+        self.has_array = self.kernel and self.r.random() < 0.5
+        self.functions = []
+        self.extras = 0  # words of the result that are written on the way
 
     # ------------------------------------------------------------------ text
 
@@ -52,7 +57,7 @@ class Module:
         return f"{kind}{self.count}"
 
     def call(self, result, function, arguments):
-        types = ", ".join(a.split()[0] for a in arguments)
+        types = ", ".join(a.rsplit(" ", 1)[0] for a in arguments)
         self.declared.add(f"declare {result} @{function}({types})")
         return self.op(f"call {result} @{function}({', '.join(arguments)})")
 
@@ -92,7 +97,7 @@ class Module:
     def integer(self, kind):
         a, b = self.pick(kind)[0], self.pick(kind)[0]
         bits = int(kind[1:])
-        form = self.r.randrange(17)
+        form = self.r.randrange(21)
         if form < 8:
             return self.op(f"{self.r.choice('add sub mul and or xor add sub'.split())} {kind} {a}, {b}")
         if form == 8:
@@ -119,10 +124,63 @@ class Module:
             return self.op(f"fptosi {source} {self.pick(source)[0]} to {kind}")
         if form == 15 and kind == "i32":
             return self.load()
+        if form == 16:
+            return self.leftover(kind, a, b)
+        if form == 17 and kind == "i32":
+            return self.uniform()
+        if form == 18:
+            distance = self.r.randrange(1, bits)
+            return self.call(kind, f"llvm.{self.r.choice(['fshl', 'fshr'])}.{kind}",
+                             [f"{kind} {a}", f"{kind} {a}", f"{kind} {distance}"])
+        if form == 19:
+            # Fields, as shaders unpack colours and flags.
+            first = self.r.randrange(bits - 3)
+            low = self.op(f"lshr {kind} {a}, {first}")
+            return self.op(f"and {kind} {low}, {(1 << self.r.randrange(1, bits - first)) - 1}")
         return self.op(f"sub {kind} 0, {a}")
 
-    def load(self):
-        index = self.small("i32", INPUTS)
+    def leftover(self, kind, a, b):
+        """What LLVM's optimiser makes of longer code."""
+        form = self.r.randrange(5)
+        if form == 0:
+            name = self.r.choice("uadd.sat usub.sat sadd.sat ssub.sat".split())
+            return self.call(kind, f"llvm.{name}.{kind}", [f"{kind} {a}", f"{kind} {b}"])
+        if form == 1:
+            return self.call(kind, f"llvm.abs.{kind}", [f"{kind} {a}", "i1 false"])
+        if form == 2:
+            return self.call(kind, f"llvm.{self.r.choice(['ctpop', 'bitreverse'])}.{kind}",
+                             [f"{kind} {a}"])
+        if form == 3:
+            return self.call(kind, f"llvm.{self.r.choice(['ctlz', 'cttz'])}.{kind}",
+                             [f"{kind} {a}", "i1 false"])
+        pair = self.call(f"{{ {kind}, i1 }}", f"llvm.uadd.with.overflow.{kind}",
+                         [f"{kind} {a}", f"{kind} {b}"])
+        carry = self.op(f"extractvalue {{ {kind}, i1 }} {pair}, 1")
+        sum_ = self.op(f"extractvalue {{ {kind}, i1 }} {pair}, 0")
+        return self.op(f"select i1 {carry}, {kind} {a}, {kind} {sum_}")
+
+    def uniform(self):
+        """A word of the uniform block; its row may depend on the invocation."""
+        row = self.small("i32", 4) if self.r.random() < 0.4 else self.r.randrange(4)
+        if self.kernel:
+            return self.op(f"load i32, i32 addrspace(2)* {self.element('%table', row, 2)}, align 4")
+        data = self.call("<4 x i32>", "llvm.zgpu.ldc.v4i32",
+                         ["i32 128", "i32 -1", "i32 0", f"i32 {row}", "i32 0", "i32 64"])
+        return self.op(f"extractelement <4 x i32> {data}, i32 {self.r.randrange(4)}")
+
+    def element(self, pointer, index, space=1, kind="i32"):
+        """The address of an element."""
+        if kind != "i32":
+            pointer = self.op(f"bitcast i32 addrspace({space})* {pointer} to {kind} addrspace({space})*")
+        return self.op(f"getelementptr inbounds {kind}, {kind} addrspace({space})* {pointer}, i32 {index}")
+
+    def load(self, index=None):
+        index = index or self.small("i32", INPUTS)
+        if self.kernel:
+            kind = self.r.choice(["i32", "i32", "i16", "i8"])
+            value = self.op(f"load {kind}, {kind} addrspace(1)* {self.element('%in', index, 1, kind)}, "
+                            f"align {int(kind[1:]) // 8}")
+            return value if kind == "i32" else self.op(f"{self.r.choice(['sext', 'zext'])} {kind} {value} to i32")
         data = self.call("<1 x i32>", "llvm.zgpu.load.uav.v1i32.i32",
                          ["i32 2", "i32 -1", "i32 0", f"i32 {index}"])
         self.lines[-1] += ", !resource_usage !10"
@@ -180,6 +238,70 @@ class Module:
         for k in range(3):
             n = self.r.choice(places)
             self.vars[n] = ("float", self.op(f"extractelement <3 x float> {whole}, i32 {k}"), total)
+
+    def store(self, slot, place, value):
+        if self.kernel:
+            address = self.element("%out" if slot == 1 else "%notes", place)
+            self.lines.append(f"  store i32 {value}, i32 addrspace(1)* {address}, align 4")
+            return
+        self.declared.add("declare void @llvm.zgpu.store.uav.i32.v1i32(i32, i32, i32, i32, <1 x i32>)")
+        data = self.op(f"insertelement <1 x i32> undef, i32 {value}, i32 0")
+        self.lines.append(f"  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 {slot}, "
+                          f"i32 {place}, <1 x i32> {data}), !resource_usage !{12 if slot == 1 else 14}")
+
+    def note(self):
+        """Stores a value on the way, perhaps not in all invocations."""
+        if self.extras < 8:
+            place = self.op(f"add i32 %extras, {self.extras}")
+            self.extras += 1
+            self.store(2, place, self.pick("i32")[0])
+
+    def array(self):
+        """Writes and reads a private array at places that the invocation chooses."""
+        n = self.r.choice([n for n, v in enumerate(self.vars) if v[0] == "i32"])
+        for is_store in (True, False):
+            place = self.op(f"getelementptr inbounds [8 x i32], [8 x i32]* %array, i32 0, "
+                            f"i32 {self.small('i32', 8)}")
+            if is_store:
+                self.lines.append(f"  store i32 {self.pick('i32')[0]}, i32* {place}, align 4")
+            else:
+                self.vars[n] = ("i32", self.op(f"load i32, i32* {place}, align 4"), 0)
+
+    def invoke(self):
+        """Calls a function that isn't inlined."""
+        n = self.r.choice([n for n, v in enumerate(self.vars) if v[0] == "i32"])
+        if len(self.functions) < 2:
+            lines, variables, count = self.lines, self.vars, self.count
+            name = f"@function{len(self.functions)}"
+            self.lines, self.vars = [], [("i32", "%a", 0), ("i32", "%b", 0)]
+            for _ in range(self.r.randrange(2, 6)):
+                form = self.r.choice("add sub mul xor and".split())
+                self.vars.append(("i32", self.op(f"{form} i32 {self.pick('i32')[0]}, "
+                                                 f"{self.pick('i32')[0]}"), 0))
+            text = "\n".join(self.lines)
+            self.functions.append(f"define i32 {name}(i32 %a, i32 %b) #0 {{\n{text}\n"
+                                  f"  ret i32 {self.vars[-1][1]}\n}}\n")
+            self.lines, self.vars = lines, variables
+        name = f"@function{self.r.randrange(len(self.functions))}"
+        self.vars[n] = ("i32", self.op(f"call i32 {name}(i32 {self.pick('i32')[0]}, "
+                                       f"i32 {self.pick('i32')[0]})"), 0)
+
+    def choose(self):
+        """A switch."""
+        end = self.new_label("end")
+        count = self.r.randrange(2, 5)
+        labels = [self.new_label("case") for _ in range(count + 1)]
+        selector = self.small("i32", 8)
+        cases = " ".join(f"i32 {n}, label %{label}" for n, label in enumerate(labels[1:]))
+        self.lines.append(f"  switch i32 {selector}, label %{labels[0]} [ {cases} ]")
+        before, incoming = list(self.vars), []
+        for label in labels:
+            self.vars = list(before)
+            self.start(label)
+            self.body(self.r.randrange(1, 3))
+            self.lines.append(f"  br label %{end}")
+            incoming.append((self.label, self.vars))
+        self.merge(end, incoming)
 
     def merge(self, label, incoming):
         """Continues where several paths meet. Each gives its last block and its variables."""
@@ -268,8 +390,16 @@ class Module:
                 self.branch()
             elif form < 0.2 and self.depth < 3:
                 self.loop()
+            elif form < 0.23 and self.depth < 3:
+                self.choose()
             elif form < 0.26:
+                self.note()
+            elif form < 0.32:
                 self.vector()
+            elif form < 0.36 and self.has_array:
+                self.array()
+            elif form < 0.38 and self.kernel:
+                self.invoke()
             else:
                 self.assign()
         self.depth -= 1
@@ -278,13 +408,16 @@ class Module:
         """All invocations are here: one reads what another one wrote."""
         n = self.r.choice([n for n, v in enumerate(self.vars) if v[0] == "i32"])
         self.declared.add("declare void @llvm.tessaly.barrier(i32)")
-        own = self.op("shl i32 %local, 2")
-        place = self.op(f"inttoptr i32 {own} to i32 addrspace(3)*")
+
+        def find(index):
+            offset = self.op(f"shl i32 {index}, 2")
+            return self.op(f"inttoptr i32 {offset} to i32 addrspace(3)*")
+
+        place = find("%local")
         self.lines.append(f"  store i32 {self.vars[n][1]}, i32 addrspace(3)* {place}, align 4")
         self.lines.append("  call void @llvm.tessaly.barrier(i32 3)")
-        other = self.op(f"xor i32 %local, {self.r.randrange(1, LANES)}")
-        offset = self.op(f"shl i32 {other}, 2")
-        place = self.op(f"inttoptr i32 {offset} to i32 addrspace(3)*")
+        other = self.op(f"xor i32 %local, {self.r.randrange(1, self.lanes)}")
+        place = find(other)
         value = self.op(f"load i32, i32 addrspace(3)* {place}, align 4")
         self.lines.append("  call void @llvm.tessaly.barrier(i32 3)")
         self.vars[n] = ("i32", value, 0)
@@ -293,14 +426,17 @@ class Module:
 
     def build(self):
         r = self.r
+        if self.has_array:
+            self.lines.append("  %array = alloca [8 x i32], align 4")
+            for n in range(8):
+                place = self.op(f"getelementptr inbounds [8 x i32], [8 x i32]* %array, i32 0, i32 {n}")
+                self.lines.append(f"  store i32 {r.randrange(1000)}, i32* {place}, align 4")
         for kind in ["i32"] * r.choice([3, 6, 12]) + ["i16"] * r.choice([1, 3]) + \
                 ["float"] * r.choice([2, 4, 8]) + ["half"] * r.choice([1, 2]):
             # The first values come from the buffer.
-            index = self.op(f"add i32 %i, {r.randrange(INPUTS - LANES * GROUPS)}")
-            data = self.call("<1 x i32>", "llvm.zgpu.load.uav.v1i32.i32",
-                             ["i32 2", "i32 -1", "i32 0", f"i32 {index}"])
-            self.lines[-1] += ", !resource_usage !10"
-            value = self.op(f"extractelement <1 x i32> {data}, i32 0")
+            index = self.op(f"add i32 %i, {r.randrange(INPUTS)}")
+            index = self.op(f"and i32 {index}, {INPUTS - 1}")
+            value = self.load(index)
             if kind == "i16":
                 value = self.op(f"trunc i32 {value} to i16")
             elif kind != "i32":
@@ -314,42 +450,40 @@ class Module:
 
         count = len(self.vars)
         first = self.op(f"mul i32 %i, {count}")
-        self.declared.add("declare void @llvm.zgpu.store.uav.i32.v1i32(i32, i32, i32, i32, <1 x i32>)")
         for n, (kind, value, _) in enumerate(self.vars):
             if kind == "i16":
                 value = self.op(f"sext i16 {value} to i32")
             elif kind != "i32":
                 value = self.op(f"fptosi {kind} {value} to i32")
             place = self.op(f"add i32 {first}, {n}")
-            data = self.op(f"insertelement <1 x i32> undef, i32 {value}, i32 0")
-            self.lines.append(f"  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 1, "
-                              f"i32 {place}, <1 x i32> {data}), !resource_usage !12")
+            self.store(1, place, value)
 
         inputs = [r.choice([r.randrange(100), r.getrandbits(31), -r.getrandbits(31)])
                   for _ in range(INPUTS)]
-        words = ["0"] * 48
-        words[17], words[23], words[25] = "3", "1", "2"
-        body = "\n".join(self.lines)
-        declarations = "\n".join(sorted(self.declared))
-        return f"""\
+        table = [r.getrandbits(r.choice([4, 31])) for _ in range(16)]
+        place = "pointer" if self.kernel else "buffer"
+        test = f"""\
 ; groups {GROUPS} 1 1
-; buffer 0 i32  {" ".join(map(str, inputs))}
-; buffer 1 i32  {GROUPS * LANES * count} * 0
+; {place} 0 i32  {" ".join(map(str, inputs))}
+; {place} 1 i32  {GROUPS * self.lanes * count} * 0
+; {place} 2 i32  {GROUPS * self.lanes * 8} * 0
+; {"pointer 3" if self.kernel else "uniform 0"} i32  {" ".join(map(str, table))}
 ; result 1 i32  ?
-
+; result 2 i32  ?
+{"; kernel run" if self.kernel else ""}
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v96:32:32-v64:64:64"
 target triple = "q100v1-mobile-win32"
-
-@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>, align 16
-@__tessaly_DXMetaInfo = constant [48 x i32] [{", ".join("i32 " + w for w in words)}], align 16
-
-define void @main() {{
+"""
+        body = "\n".join(self.lines)
+        declarations = "\n".join(sorted(self.declared))
+        main = f"""\
 entry:
-  call void @llvm.opencl.reqd.work.group.size(i32 {LANES}, i32 1, i32 1)
+  call void @llvm.opencl.reqd.work.group.size(i32 {self.lanes}, i32 1, i32 1)
   %local = call i32 @llvm.opencl.get.local.id(i32 0)
   %group = call i32 @llvm.opencl.get.group.id(i32 0)
-  %first = mul i32 %group, {LANES}
+  %first = mul i32 %group, {self.lanes}
   %i = add i32 %first, %local
+  %extras = shl i32 %i, 3
 {body}
   ret void
 }}
@@ -358,7 +492,36 @@ declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
 declare i32 @llvm.opencl.get.local.id(i32)
 declare i32 @llvm.opencl.get.group.id(i32)
 {declarations}
+"""
+        return test + (self.write_kernel(main) if self.kernel else self.write_shader(main))
 
+    def write_kernel(self, main):
+        pointers = "i32 addrspace(1)*, i32 addrspace(1)*, i32 addrspace(1)*, i32 addrspace(2)*"
+        named = pointers.replace("*,", "* {},").format("%in", "%out", "%notes") + " %table"
+        functions = "\n".join(self.functions)
+        return f"""
+@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
+
+{functions}
+define void @run({named}) #1 {{
+{main}
+attributes #0 = {{ noinline nounwind }}
+attributes #1 = {{ nounwind "kernel" }}
+
+!opencl.kernels = !{{!0}}
+!0 = !{{void ({pointers})* @run, !1}}
+!1 = !{{!"arg_name_type", !"int*", !"int*", !"int*", !"int*"}}
+"""
+
+    def write_shader(self, main):
+        words = ["0"] * 48
+        words[7], words[17], words[23], words[25] = "1", "7", "1", "6"
+        return f"""
+@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>, align 16
+@__tessaly_DXMetaInfo = constant [48 x i32] [{", ".join("i32 " + w for w in words)}], align 16
+
+define void @main() {{
+{main}
 !zgpu.module.shader.stage = !{{!0}}
 !zgpu.constant_store.limits = !{{!1}}
 !zgpu.constant_store.reg.index.limits = !{{!2}}
@@ -369,11 +532,13 @@ declare i32 @llvm.opencl.get.group.id(i32)
 !0 = !{{i32 5}}
 !1 = !{{i32 192}}
 !2 = !{{i32 512}}
-!3 = !{{i32 {4 * LANES if self.shared else 0}}}
+!3 = !{{i32 {4 * self.lanes if self.shared else 0}}}
 !10 = !{{!11}}
 !11 = !{{i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0}}
 !12 = !{{!13}}
 !13 = !{{i32 0, i32 1, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0}}
+!14 = !{{!15}}
+!15 = !{{i32 0, i32 2, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0}}
 """
 
 

@@ -116,6 +116,7 @@ private:
   // Intrinsics.
   Value *expandIntrinsic(IntrinsicInst &I);
   Value *expandOverflow(IntrinsicInst &I);
+  Value *reduceVector(IntrinsicInst &I);
   Value *countBits(IntrinsicInst &I);
   Value *makePair(Value *Result, Value *Overflow);
 
@@ -846,9 +847,69 @@ Value *TypeRewriter::expandIntrinsic(IntrinsicInst &I) {
   }
 }
 
+/// Combines the elements of a vector, one after the other.
+Value *TypeRewriter::reduceVector(IntrinsicInst &I) {
+  static constexpr struct {
+    Intrinsic::ID Reduction;
+    Instruction::BinaryOps Operation;
+    Intrinsic::ID Call; ///< in place of an operation
+  } Operations[] = {{Intrinsic::vector_reduce_add, Instruction::Add, 0},
+                    {Intrinsic::vector_reduce_mul, Instruction::Mul, 0},
+                    {Intrinsic::vector_reduce_and, Instruction::And, 0},
+                    {Intrinsic::vector_reduce_or, Instruction::Or, 0},
+                    {Intrinsic::vector_reduce_xor, Instruction::Xor, 0},
+                    {Intrinsic::vector_reduce_fadd, Instruction::FAdd, 0},
+                    {Intrinsic::vector_reduce_fmul, Instruction::FMul, 0},
+                    {Intrinsic::vector_reduce_smax, {}, Intrinsic::smax},
+                    {Intrinsic::vector_reduce_smin, {}, Intrinsic::smin},
+                    {Intrinsic::vector_reduce_umax, {}, Intrinsic::umax},
+                    {Intrinsic::vector_reduce_umin, {}, Intrinsic::umin},
+                    {Intrinsic::vector_reduce_fmax, {}, Intrinsic::maxnum},
+                    {Intrinsic::vector_reduce_fmin, {}, Intrinsic::minnum}};
+  auto *Op = find_if(Operations, [&](auto &O) { return O.Reduction == I.getIntrinsicID(); });
+  if (Op == std::end(Operations))
+    return nullptr;
+  Value *V = I.getArgOperand(I.arg_size() - 1);
+  Value *Result = I.arg_size() == 2 ? I.getArgOperand(0) : nullptr;
+  for (unsigned E = 0; E != cast<FixedVectorType>(V->getType())->getNumElements(); ++E) {
+    Value *Element = getElement(V, E);
+    Result = !Result    ? Element
+             : Op->Call ? B.CreateBinaryIntrinsic(Op->Call, Result, Element)
+                        : B.CreateBinOp(Op->Operation, Result, Element);
+  }
+  return Result;
+}
+
+/// The intrinsic of ours that rounds a float in the same way, or 0.
+static unsigned getRounding(Intrinsic::ID ID) {
+  switch (ID) {
+  case Intrinsic::floor:
+    return Intrinsic::zgpu_floor;
+  case Intrinsic::ceil:
+    return Intrinsic::zgpu_fceil;
+  case Intrinsic::trunc:
+    return Intrinsic::zgpu_trunc;
+  case Intrinsic::round:
+    return Intrinsic::zgpu_roundaz;
+  case Intrinsic::rint:
+  case Intrinsic::nearbyint:
+  case Intrinsic::roundeven:
+    return Intrinsic::zgpu_roundne;
+  default:
+    return 0;
+  }
+}
+
 Value *TypeRewriter::visitIntrinsicInst(IntrinsicInst &I) {
   if (I.getType()->isVectorTy() && isTriviallyVectorizable(I.getIntrinsicID()))
     return splitVector(I);
+  if (unsigned Rounding = getRounding(I.getIntrinsicID()))
+    return B.CreateCall(Intrinsic::getDeclaration(I.getModule(), Rounding, I.getType()),
+                        I.getArgOperand(0));
+  if (I.getIntrinsicID() == Intrinsic::fmuladd)
+    return B.CreateFAdd(B.CreateFMul(I.getArgOperand(0), I.getArgOperand(1)), I.getArgOperand(2));
+  if (Value *Result = reduceVector(I))
+    return Result;
   if (auto *Memory = dyn_cast<MemIntrinsic>(&I); Memory && !isa<ConstantInt>(Memory->getLength())) {
     // Selection copies a number of bytes that it knows.
     if (auto *Copy = dyn_cast<MemCpyInst>(Memory))

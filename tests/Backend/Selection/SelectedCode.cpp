@@ -592,7 +592,7 @@ uint64_t SelectedCode::run(ArrayRef<uint64_t> Arguments) {
         return F.getReturnType()->getPrimitiveSizeInBits() == 64
                    ? reg(FirstFull) | uint64_t(reg(FirstFull + 1)) << 32
                    : reg(F.getReturnType()->getPrimitiveSizeInBits() == 32 ? FirstFull : FirstHalf);
-      if (++Steps > 100000)
+      if (++Steps > 1000000)
         Problem = "too many steps";
       if ((Next = step(MI)) || !Problem.empty())
         break;

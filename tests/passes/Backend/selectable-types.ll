@@ -61,3 +61,23 @@ define i32 @constantRemainder() {
   %t = trunc i64 %r to i32
   ret i32 %t
 }
+
+; What LLVM has a name of its own for.
+; CHECK-LABEL: @floats(
+; CHECK: [[X:%.*]] = extractelement {{.*}} i32 0
+; CHECK: [[R:%.*]] = call float @llvm.zgpu.roundne.f32(float [[X]])
+; CHECK: [[M:%.*]] = fmul float {{.*}}, %a
+; CHECK: [[S:%.*]] = fadd float [[M]], %a
+; CHECK: fadd float [[S]],
+; CHECK: fadd float
+; CHECK-NEXT: ret float
+define float @floats(<2 x float> %x, float %a) {
+  %r = call <2 x float> @llvm.rint.v2f32(<2 x float> %x)
+  %r0 = extractelement <2 x float> %r, i32 0
+  %m = call float @llvm.fmuladd.f32(float %r0, float %a, float %a)
+  %s = call float @llvm.vector.reduce.fadd.v2f32(float %m, <2 x float> %r)
+  ret float %s
+}
+declare <2 x float> @llvm.rint.v2f32(<2 x float>)
+declare float @llvm.fmuladd.f32(float, float, float)
+declare float @llvm.vector.reduce.fadd.v2f32(float, <2 x float>)

@@ -301,8 +301,8 @@ void Launch::runKernel() {
   for (unsigned I = 0; I < 3; ++I)
     Size[I] = std::max(1u, Kernel.workGroupSize[I]);
   P.Entry = Kernel.entry;
-  if (Kernel.waveSize)
-    P.WaveSize = Kernel.waveSize;
+  if (Kernel.log2OfWaveSize)
+    P.WaveSize = 1 << Kernel.log2OfWaveSize;
   Mem.Local.resize(Kernel.localMemoryBytes);
 
   uint32_t Whole[3], Zero[3] = {};
@@ -343,7 +343,7 @@ void Launch::runKernel() {
     setVector(W, L, Head.localOffset, First);
     setVector(W, L, Head.dividedGroupId, Group);
     setVector(W, L, Head.localSize, Size);
-    if (Head.localLinearId < 252)
+    if (Head.localLinearId && Head.localLinearId < 252) // 0: nobody asks for it
       setRegister(W, L, Head.localLinearId, (Local[2] * Size[1] + Local[1]) * Size[0] + Local[0]);
     for (auto &[Register, Value] : ArgumentRegisters)
       setRegister(W, L, Register, Value.first, Value.second);

@@ -188,6 +188,8 @@ static bool extractRelative(ZGPUFastISel &S, const Instruction &I) {
 }
 
 bool ZGPUFastISel::selectExtractElement(const Instruction &I) {
+  if (I.use_empty()) // loads leave such elements out, so there is nothing to copy
+    return true;
   if (auto *Index = dyn_cast<ConstantInt>(I.getOperand(1)))
     return extractConstant(*this, I, Index->getZExtValue());
   return extractRelative(*this, I);

@@ -125,8 +125,11 @@ static Constant *truncateToHalf(const APFloat &X, const FloatRules &Rules, LLVMC
 }
 
 static Constant *convertToInteger(const APFloat &X, bool IsSigned, Type *Result) {
-  const float Value =
-      &X.getSemantics() == &APFloat::IEEEhalf() ? getHalf(X).toFloat() : X.convertToFloat();
+  const bool IsHalf = &X.getSemantics() == &APFloat::IEEEhalf();
+  if (IsHalf && Result->isIntegerTy(16)) // the largest halves don't fit, and the GPU limits them
+    return ConstantInt::get(Result, IsSigned ? uint16_t(halfToS16(RoundTowardZero, getHalf(X)))
+                                             : halfToU16(RoundTowardZero, getHalf(X)));
+  const float Value = IsHalf ? getHalf(X).toFloat() : X.convertToFloat();
   const uint32_t Bits =
       IsSigned ? uint32_t(f32ToS32(RoundTowardZero, Value)) : f32ToU32(RoundTowardZero, Value);
   return ConstantInt::get(Result, Bits); // a narrower type takes the low bits

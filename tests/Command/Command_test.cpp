@@ -53,6 +53,11 @@ TEST_F(Command, SaysWhatIsWrong) {
   write("text.ll", "define void @main() {\n  ret i32 0\n}");
   write("other.ll", "target triple = \"x86_64-pc-linux\"");
   write("text.bc", "text");
+  write("comment.ll", "; nothing");
+  write("plain.ll", "define void @main() {\n  ret void\n}");
+  write("limits.ll", "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>\n"
+                     "define void @main() {\n  ret void\n}");
+  write("a.frag", "void main() {}");
   write("text.asm", "nop;\nend\n");
   write("text.zgo", "text");
   write("ok.ll", "");
@@ -69,12 +74,19 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"text.bc", 1, "text.bc: error: this is no LLVM bitcode that can be read"},
       {"text.zgo", 1, "text.zgo: error: This is no shader object"},
       {"text.asm", 1, "text.asm:2: error: Expecting semicolon (;) after instruction\nend\n   ^"},
+      {"comment.ll", 1, "comment.ll: error: there is no function in it to compile"},
+      {"plain.ll", 1, "plain.ll: error: the module doesn't say what kind of shader it is"},
+      {"limits.ll", 1, "limits.ll: error: the module doesn't say how many constant registers"},
       {"folder.ll", 1, "folder.ll: error: this is a directory"},
       {"missing.ll", 1, "missing.ll: error: can't read it: No such file or directory"},
+      {"missing", 1, "missing: error: can't read it: No such file or directory"},
       {"a.frag", 1, "a.frag: error: zcc takes LLVM IR"},
       {"", 2, "zcc: no file to compile"},
       {"--chip o999 a.ll", 2, "zcc: there is no chip o999"},
       {"--chip q10v1 a.ll", 2, "zcc: there is no chip q10v1; did you mean q100v1?"},
+      {"--chip Q100V1 a.ll", 2, "zcc: there is no chip Q100V1; did you mean q100v1?"},
+      {"--chip 0x51010000 a.ll", 2, "zcc: there is no chip 0x51010000; did you mean q100v1?"},
+      {"--chip= a.ll", 2, "zcc: --chip needs the name of a chip"},
       {"--chp q100v1", 2, "zcc: unknown option --chp; did you mean --chip?"},
       {"--option 999=1 a.ll", 2, "zcc: --option 999=1: there is no such option"},
       {"--option 5=x a.ll", 2, "zcc: --option 5=x: ValidateInstructions takes 0 or 1"},
@@ -94,6 +106,9 @@ TEST_F(Command, SaysWhatIsWrong) {
 TEST_F(Command, AssemblesAndShows) {
   write("a.asm", "dcl_archtype Quail;\nadd.f r3.x, r1.x, r2.x;\nend;");
   EXPECT_EQ(run("a.asm -o a.zgo a.asm"), 0) << read("err"); // an object, and a text to read
+  EXPECT_EQ(run("a.asm -o /dev/full"), 1);
+  EXPECT_EQ(read("err"), "/dev/full: error: can't write it: No space left on device\n");
+  EXPECT_EQ(run("a.asm -o a.zgo a.asm"), 0);
   std::string Text = read("out");
   for (const char *Part : {"// a.asm\n", " add.f r3.x, r1.x, r2.x;", "// instructions  2\n",
                            "// registers     4 full, 0 half"})

@@ -50,6 +50,9 @@ TEST_F(GpuFolderTest, Conversions) {
   EXPECT_EQ(getBits(Builder.CreateFPToUI(ConstantFP::get(Float, -1.0), Builder.getInt32Ty())), 0u);
   EXPECT_EQ(getBits(Builder.CreateFPToSI(ConstantFP::get(Float, -2.9), Builder.getInt32Ty())),
             0xFFFFFFFEu);
+  Constant *Large = ConstantFP::get(Half, 40000); // the GPU takes the nearest value that fits
+  EXPECT_EQ(getBits(Builder.CreateFPToSI(Large, Builder.getInt16Ty())), 0x7FFFu);
+  EXPECT_EQ(getBits(Builder.CreateFPToSI(Large, Builder.getInt32Ty())), 40000u);
   EXPECT_EQ(getBits(Builder.CreateSIToFP(Builder.getInt32(-3), Half)), 0xC200u);
   EXPECT_EQ(getBits(Builder.CreateUIToFP(Builder.getInt32(70000), Half)), 0x7C00u); // infinity
 }

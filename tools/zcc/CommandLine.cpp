@@ -131,9 +131,16 @@ static Expected<const GpuCapabilities *> parseChip(StringRef Name) {
   if (const GpuCapabilities *Chip = findChip(Name))
     return Chip;
   std::vector<std::string> Names;
-  for (const GpuCapabilities &Chip : getAllChips())
+  uint32_t ChipId = 0;
+  Name.getAsInteger(0, ChipId); // programs and --list-chips show the ids, too
+  std::string Suggestion;
+  for (const GpuCapabilities &Chip : getAllChips()) {
     Names.push_back(formatChipName(Chip.getChipId(), /*Pointers64=*/false));
-  std::string Suggestion = suggest(Name, Names);
+    if (Chip.getChipId() == ChipId)
+      Suggestion = "; did you mean " + Names.back() + "?";
+  }
+  if (Suggestion.empty())
+    Suggestion = suggest(Name.lower(), Names);
   return makeError("there is no chip " + Name +
                    (Suggestion.empty() ? "; --list-chips prints their names" : Suggestion));
 }
@@ -201,6 +208,8 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
       if (Error E = assignOutput(Result, EarlyOutput, Value))
         return std::move(E);
     } else if (TakesValue("--chip")) {
+      if (Value.empty())
+        return makeError("--chip needs the name of a chip");
       Expected<const GpuCapabilities *> Chip = parseChip(Value);
       if (!Chip)
         return Chip.takeError();

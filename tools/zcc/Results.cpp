@@ -3,6 +3,7 @@
 #include "Sources.h"
 #include "llvm/Support/Endian.h"
 #include "llvm/Support/FileOutputBuffer.h"
+#include "llvm/Support/FileSystem.h"
 
 using namespace llvm;
 
@@ -68,6 +69,29 @@ bool printProgram(StringRef File, StringRef Object) {
 // Files
 //===----------------------------------------------------------------------===//
 
+/// Writes to a device or a pipe, which can't be replaced by a file.
+static Error writeToStream(StringRef Object, StringRef Output) {
+  std::error_code Problem;
+  raw_fd_ostream OS(Output, Problem);
+  if (!Problem) {
+    OS << Object;
+    OS.flush();
+    Problem = OS.error();
+    OS.clear_error(); // or its destructor would end the process
+  }
+  return errorCodeToError(Problem);
+}
+
+/// Writes a file that appears when it is whole.
+static Error writeFile(StringRef Object, StringRef Output) {
+  Expected<std::unique_ptr<FileOutputBuffer>> Buffer =
+      FileOutputBuffer::create(Output, Object.size());
+  if (!Buffer)
+    return Buffer.takeError();
+  copy(Object, (*Buffer)->getBufferStart());
+  return (*Buffer)->commit();
+}
+
 bool writeResult(StringRef File, StringRef Object, StringRef Output) {
   std::string Source;
   if (Output.endswith(".asm")) {
@@ -83,15 +107,10 @@ bool writeResult(StringRef File, StringRef Object, StringRef Output) {
     Object = OS.str();
   }
 
-  // The file appears when it is whole.
-  Expected<std::unique_ptr<FileOutputBuffer>> Buffer =
-      FileOutputBuffer::create(Output, Object.size());
-  Error Problem = Buffer ? Error::success() : Buffer.takeError();
-  if (Buffer) {
-    copy(Object, (*Buffer)->getBufferStart());
-    Problem = (*Buffer)->commit();
-  }
-  if (Problem) {
+  sys::fs::file_status Status;
+  const bool IsStream =
+      Output == "-" || (!sys::fs::status(Output, Status) && sys::fs::is_other(Status));
+  if (Error Problem = IsStream ? writeToStream(Object, Output) : writeFile(Object, Output)) {
     printError(Output, 0, "can't write it: " + toString(std::move(Problem)));
     return false;
   }

@@ -3,6 +3,7 @@
 #include "Foundation/Architecture.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "Foundation/Verifier.h"
 #include "zcc/LoadLLC.h"
@@ -117,6 +118,19 @@ static void printMessages(StringRef File, StringRef Messages, uint32_t Result) {
     printError(File, 0, "the code generator has refused the module (result " + Twine(Result) + ")");
 }
 
+/// What M needs before it can be compiled, as a message; empty when it has everything.
+static StringRef findMissingPart(const Module &M) {
+  if (all_of(M, [](const Function &F) { return F.isDeclaration(); }))
+    return "there is no function in it to compile";
+  if (getShaderKind(&M) == ShaderLanguage::None)
+    return "the module doesn't say what kind of shader it is: it needs a constant "
+           "@__tessaly_gShaderLang, as the files in examples/ have";
+  if (isShaderLangElement1Equal15(&M) && !M.getNamedMetadata("zgpu.constant_store.limits"))
+    return "the module doesn't say how many constant registers the shader may use: it needs a list "
+           "!zgpu.constant_store.limits, as the files in examples/ have";
+  return "";
+}
+
 /// Reads a module and gives it the triple of the chip that it is to be compiled for. Null when
 /// something is wrong with it; that has been printed.
 static std::unique_ptr<Module> prepareModule(MemoryBufferRef Buffer, LLVMContext &Context,
@@ -135,6 +149,11 @@ static std::unique_ptr<Module> prepareModule(MemoryBufferRef Buffer, LLVMContext
   Chip = chooseChip(*M, Command, File);
   if (!Chip)
     return nullptr;
+  const StringRef MissingPart = findMissingPart(*M);
+  if (!MissingPart.empty()) {
+    printError(File, 0, MissingPart);
+    return nullptr;
+  }
   const bool Pointers64 = TargetTriple(M->getTargetTriple()).is64Bit();
   M->setTargetTriple(makeTargetTriple(Chip->getChipId(), Pointers64));
   setTargetTriple(Context, M->getTargetTriple());
@@ -223,10 +242,6 @@ static std::optional<std::string> assemble(MemoryBufferRef Buffer, const Command
 
 /// Reads the file. Prints one sentence when that isn't possible.
 static std::unique_ptr<MemoryBuffer> readFile(const std::string &File) {
-  if (sys::fs::is_directory(File)) {
-    printError(File, 0, "this is a directory; name a file in it");
-    return nullptr;
-  }
   ErrorOr<std::unique_ptr<MemoryBuffer>> Buffer = MemoryBuffer::getFile(File);
   if (!Buffer) {
     printError(File, 0, "can't read it: " + Buffer.getError().message());
@@ -246,11 +261,14 @@ std::optional<std::string> makeObject(const std::string &File, const CommandLine
                             .Case(".asm", Assembly)
                             .Case(".zgo", Object)
                             .Default(Unknown);
-  if (FileKind == Unknown && !sys::fs::is_directory(File)) {
-    printError(
-        File, 0,
-        "zcc takes LLVM IR (.ll, .bc) and shader objects (.zgo), and the name says that this "
-        "is something else");
+  if (sys::fs::is_directory(File)) {
+    printError(File, 0, "this is a directory; name a file in it");
+    return std::nullopt;
+  }
+  if (FileKind == Unknown && sys::fs::exists(File)) {
+    printError(File, 0,
+               "zcc takes LLVM IR (.ll, .bc), assembly (.asm) and shader objects (.zgo), and the "
+               "name says that this is something else");
     return std::nullopt;
   }
   std::unique_ptr<MemoryBuffer> Buffer = readFile(File);

@@ -59,5 +59,10 @@ int main(int ArgCount, char **Args) {
       Result = WrongInput;
     outs().flush(); // the messages of the next file shall come behind
   }
+  if (outs().has_error()) {
+    errs() << "zcc: can't write the output: " << outs().error().message() << '\n';
+    outs().clear_error(); // or its destructor would end the process
+    return WrongInput;
+  }
   return Result;
 }

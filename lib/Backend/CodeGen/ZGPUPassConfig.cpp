@@ -69,13 +69,16 @@ void ZGPUPassConfig::addISelPrepare() {
     addPass(createCodeGenPreparePass());
     addPass(createSplitPreamble());
   }
-  addPreISel();
   addPass(createSelectableTypes());
+  addPreISel();
   if (isFlagSet("print-isel-input"))
     addPass(createPrintFunctionPass(dbgs(), "\n\n*** Final LLVM Code input to ISel ***\n"));
 }
 
-bool ZGPUPassConfig::addPreISel() { return false; }
+bool ZGPUPassConfig::addPreISel() {
+  addPass(createZGPUISelPreparePass());
+  return false;
+}
 
 bool ZGPUPassConfig::addInstSelector() {
   constexpr unsigned WithLLVMsPass = 2;

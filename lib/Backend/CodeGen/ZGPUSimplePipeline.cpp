@@ -69,6 +69,7 @@ char BlockLimit::ID = 0;
 
 void ZGPUSimplePipeline::addAllPasses() {
   addPass(createSelectableTypes());
+  addPass(createZGPUISelPreparePass());
   addPass(createZGPUISel());
   if (isShaderLangValueInMask(ZTM.getCompileOptions().ShaderKind))
     addPass(createZGPULocalAddrAlloc());

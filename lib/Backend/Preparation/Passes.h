@@ -27,8 +27,11 @@ llvm::ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM, uint64_t 
 /// Undefined operands become zero.
 llvm::ModulePass *createZGPUUndefInitialization();
 
-/// The last pass before selection: brings all values into types that have registers.
+/// Brings all values into types that have registers.
 llvm::FunctionPass *createSelectableTypes();
+
+/// Vectors made of scalars, and other forms that selection likes best; see ZGPUISelPrepare.h.
+llvm::FunctionPass *createZGPUISelPreparePass();
 
 /// Gives the shader behind a preamble a block of its own again; see SplitPreamble.cpp.
 llvm::FunctionPass *createSplitPreamble();

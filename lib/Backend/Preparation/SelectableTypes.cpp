@@ -1,6 +1,6 @@
 //===- SelectableTypes.cpp - Brings the IR into types that have registers -===//
 //
-// The last pass before selection. LLVM's optimisers use integers of any width and do
+// Runs right before ZGPUISelPrepare. LLVM's optimisers use integers of any width and do
 // arithmetic on whole vectors and structures. Selection knows arithmetic on 8, 16 and 32
 // bits, so the rest is rewritten here:
 //

@@ -1,0 +1,95 @@
+; RUN: zgpu-run -run-pass=ZGPUISelPrepare %s | FileCheck %s
+; RUN: zgpu-run -run-pass=ZGPUISelPrepare -enable-combine-aware-dce=0 %s | FileCheck %s --check-prefix=KEEP
+
+@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>
+
+; An element that was written twice has the later value, and whoever reads an element reads the scalar.
+; CHECK-LABEL: define void @chain
+; CHECK-NEXT: %[[V:.*]] = call <4 x float> @llvm.zgpu.fcreate.map4{{.*}}(float %x, float %z, float %y, float 0.000000e+00)
+; CHECK-NEXT: store <4 x float> %[[V]]
+; CHECK-NEXT: store float %z,
+; CHECK-NEXT: ret
+define void @chain(float %x, float %y, float %z, <4 x float>* %p, float* %q) {
+  %a = insertelement <4 x float> zeroinitializer, float %x, i32 0
+  %b = insertelement <4 x float> %a, float %x, i32 1
+  %c = insertelement <4 x float> %b, float %y, i32 2
+  %d = insertelement <4 x float> %c, float %z, i32 1
+  store <4 x float> %d, <4 x float>* %p
+  %e = extractelement <4 x float> %d, i32 1
+  store float %e, float* %q
+  ret void
+}
+
+; CHECK-LABEL: define {{.*}}@shuffle
+; CHECK: %[[A0:.*]] = extractelement <4 x i32> %a, i32 0
+; CHECK: %[[B1:.*]] = extractelement <4 x i32> %b, i32 1
+; CHECK: %[[A2:.*]] = extractelement <4 x i32> %a, i32 2
+; CHECK: icreate.map4{{.*}}(i32 %[[A0]], i32 %[[B1]], i32 %[[A2]], i32 %{{.*}})
+define <4 x i32> @shuffle(<4 x i32> %a, <4 x i32> %b) {
+  %s = shufflevector <4 x i32> %a, <4 x i32> %b, <4 x i32> <i32 0, i32 5, i32 2, i32 undef>
+  ret <4 x i32> %s
+}
+
+; Vectors that go around a loop do so as scalars.
+; CHECK-LABEL: define {{.*}}@loop
+; CHECK: loop:
+; CHECK-NEXT: %v_0 = phi float [ 0.000000e+00, %entry ], [ %n0, %loop ]
+; CHECK-NEXT: %v_1 = phi float [ 1.000000e+00, %entry ], [ %v_0, %loop ]
+; CHECK-NEXT: %n0 = fadd float %v_1, %x
+; CHECK-NEXT: br
+; CHECK: ret float %v_1
+define float @loop(float %x, i1 %c) {
+entry:
+  br label %loop
+loop:
+  %v = phi <2 x float> [ <float 0.0, float 1.0>, %entry ], [ %w1, %loop ]
+  %v0 = extractelement <2 x float> %v, i32 0
+  %v1 = extractelement <2 x float> %v, i32 1
+  %n0 = fadd float %v1, %x
+  %w0 = insertelement <2 x float> undef, float %n0, i32 0
+  %w1 = insertelement <2 x float> %w0, float %v0, i32 1
+  br i1 %c, label %loop, label %end
+end:
+  ret float %v1
+}
+
+; What has no such call, or an unknown place, stays.
+; CHECK-LABEL: define {{.*}}@others
+; CHECK-NEXT: insertelement <6 x float> %v, float %x, i32 0
+; CHECK-NEXT: insertelement <2 x float> %w, float %x, i32 %i
+; CHECK-NEXT: insertelement <2 x i64> %l, i64 3, i32 0
+define void @others(<6 x float> %v, <2 x float> %w, <2 x i64> %l, float %x, i32 %i, i8* %p) {
+  %a = insertelement <6 x float> %v, float %x, i32 0
+  %b = insertelement <2 x float> %w, float %x, i32 %i
+  %c = insertelement <2 x i64> %l, i64 3, i32 0
+  call void @use(<6 x float> %a, <2 x float> %b, <2 x i64> %c)
+  ret void
+}
+declare void @use(<6 x float>, <2 x float>, <2 x i64>)
+
+; Groups of registers have two to four computed members. They keep nothing alive.
+; CHECK-LABEL: define {{.*}}@combines
+; CHECK: %d = load
+; CHECK-NEXT: call {{.*}}icombine4{{.*}}(i32 %a, i32 %b, i32 %c, i32 %d)
+; CHECK-NOT: combine
+; CHECK-NOT: %dead
+; CHECK: ret
+; KEEP-LABEL: define {{.*}}@combines
+; KEEP: icombine5
+; KEEP: icombine3
+define void @combines(i32* %p) {
+  %q = getelementptr i32, i32* null, i32 7
+  %a = load volatile i32, i32* %q
+  %b = load volatile i32, i32* %q
+  %c = load volatile i32, i32* %q
+  %d = load volatile i32, i32* %q
+  %e = load volatile i32, i32* %q
+  %dead = add i32 %a, 1
+  call void @llvm.zgpu.icombine5.i32(i32 %a, i32 %b, i32 %c, i32 %d, i32 %e)
+  call void @llvm.zgpu.icombine3.i32(i32 %a, i32 1, i32 %dead)
+  ret void
+}
+declare void @llvm.zgpu.icombine5.i32(i32, i32, i32, i32, i32)
+declare void @llvm.zgpu.icombine3.i32(i32, i32, i32)
+
+; CHECK: !zgpu.iselprepare.done = !{}

@@ -5,6 +5,7 @@
 // memory accesses seven. So there are NOPs.
 
 dcl_archtype Quail;
+dcl_sm CS;
 
   mov.s32s32 r0.x, 0;         // the sum
   mov.s32s32 r0.y, 10;        // the next number

@@ -3,6 +3,8 @@
 #include "Assembly/Assembler/Assembler.h"
 #include "Assembly/Assembler/Tables/InstructionTable.h"
 #include "Assembly/Disassembler/Listing.h"
+#include "Assembly/Disassembler/ObjectListing.h"
+#include "llvm/Support/Endian.h"
 #include <gtest/gtest.h>
 
 using namespace llvm;
@@ -147,11 +149,91 @@ TEST(Assembler, Mistakes) {
       {"ldg.f32 r47.y, g[r2.x], 4;",
        "1:9-13 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
        "189 + element count of 3 > max of 192)\n"},
+      // Declarations
+      {"dcl_chip_id 1, 2;", "1:1-16 error IncorrectOperandCount: DCL_CHIP_ID expects 1 integer "
+                            "operand but 2 were provided\n"},
+      {"dcl_chip_id -1;",
+       "1:13-14 error IllegalOperand: Operand of DCL_CHIP_ID must be a 32-bit unsigned integer\n"},
+      {"dcl_constantRamMode 0x1;",
+       "1:21-23 error IllegalOperand: Operand of DCL_CONSTANTRAMMODE must be 0, 1, 2, or 3\n"},
+      {"dcl_sm VS; dcl_input_control_point_count 3;",
+       "1:12-42 warning DclInstrIgnoredForSM: DCL_INPUT_CONTROL_POINT_COUNT is ignored for the "
+       "current shader mode (only supported for HS and DS)\n"},
+      {"dcl_sm DS; dcl_tessellator_domain VS;",
+       "1:35-36 error IllegalTessellatorDomain: Operand 0 of DCL_TESSELLATOR_DOMAIN must be a "
+       "tessellator domain\n"},
+      {"dcl_program_start Nowhere;",
+       "1:19-25 error UndefinedLabel: Label 'Nowhere' is undefined\n"},
+      {"dcl_base_object \"\"\"\nAAAA\nA/\"\"\";",
+       "3:2-2 error BadBaseObjectString: Non-base-64 character '/' found in base object "
+       "declaration\n"},
+      {"dcl_base_object \"AAAAA\";", "1:22-22 error BadBaseObjectString: More characters needed "
+                                     "for a valid base-64 encoding\n"},
+      {"dcl_base_object \"AAAA\";",
+       "1:17-17 error BadBaseObjectString: The base object is damaged or incomplete\n"},
       // Words
       {"raw_instruction 0x1;", "1:1-19 error IllegalPseudoInstruction: Use of raw instructions is "
                                "not supported by the current configuration\n"}};
   for (auto &Case : Cases)
     EXPECT_EQ(getMessages(Case.Text), Case.Messages) << Case.Text;
+}
+
+/// Each declaration of a value, and the word of the object that it sets.
+TEST(Assembler, Declarations) {
+  struct {
+    const char *Text;
+    SectionType Section;
+    uint32_t Word, Value;
+  } Cases[] = {
+      {"dcl_metadata_flags 0x10;", SECT_SHADER_INFO, 8, 16},
+      {"dcl_wa_errata_loon174_oriole87;", SECT_SHADER_INFO, 8, 1 << 26},
+      {"dcl_num_full_scalar_regs 5;", SECT_SHADER_INFO, 3, 2},
+      {"end;", SECT_SHADER_INFO, 16, 2},
+      {"dcl_constantRamMode 3;", SECT_SHADER_INFO, 16, 3},
+      {"dcl_program_start Here; nop; nop; Here: end;", SECT_SHADER_INFO, 1, 2},
+      {"dcl_program_start 0x100;", SECT_SHADER_INFO, 1, 256},
+      {"dcl_ps_tex_opcode 7; dcl_ps_tex_dstdatatype 5;", SECT_INITIAL_TEXTURES, 5, 5},
+      {"dcl_vertex_size 4294967295;", SECT_STAGE_META_INFO, 1, 4294967295},
+      {"dcl_sm CS;", SECT_COMPUTE_STAGE, 14, 252},
+      {"dcl_sm CS; dcl_cs_threadlocalidreg 8;", SECT_COMPUTE_STAGE, 13, 1},
+      {"dcl_cs_threadlocalidreg 252;", SECT_COMPUTE_STAGE, 13, 0},
+      {"dcl_cs_threadgrouplocaldimnum LocalSizeDim_2D;", SECT_COMPUTE_STAGE, 18, 2},
+      {"dcl_cs_offsetyield Here; nop; Here: end;", SECT_COMPUTE_STAGE, 12, 1},
+      {"dcl_sm HS; dcl_hs_max_tessfactor 64.0;", SECT_HULL_STAGE, 0, 0x42800000},
+      {"dcl_sm HS; dcl_input_control_point_count 3;", SECT_HULL_STAGE, 1, 3},
+      {"dcl_sm DS; dcl_input_control_point_count 3;", SECT_DOMAIN_STAGE, 0, 3},
+      {"dcl_output_control_point_count 3; dcl_sm HS;", SECT_HULL_STAGE, 2, 3},
+      {"dcl_sm GS; dcl_input_primitive PATCH3;", SECT_GEOMETRY_STAGE, 2, 8},
+      {"dcl_icb {{1, 2} {3, -1}};", SECT_IMM_CONST_BUF_TAB, 5, UINT32_MAX},
+  };
+  for (auto &Case : Cases) {
+    AssemblyResult Result = parseAssembly(Case.Text, {});
+    ASSERT_TRUE(Result.program) << getMessages(Case.Text);
+    ShaderObject Object = encodeProgram(*Result.program);
+    ArrayRef<uint8_t> Bytes = Object.sections[Case.Section].bytes;
+    ASSERT_GT(Bytes.size(), Case.Word * 4) << Case.Text;
+    EXPECT_EQ(support::endian::read32le(&Bytes[Case.Word * 4]), Case.Value) << Case.Text;
+  }
+}
+
+/// The listing of an object is a source that gives the same object.
+TEST(Assembler, ListingAssemblesToTheSameObject) {
+  std::string Source =
+      "dcl_archtype Quail; dcl_sm CS; dcl_chip_id 0x51010000;"
+      "dcl_attributes_addr 64; dcl_attributes_uav pixel; dcl_constantRamMode 1;"
+      "dcl_cs_threadgrouplocalx 64; dcl_ps_tex_uid 1; add.f r1.x, r2.x, r3.x; end;";
+  std::string Stored[2];
+  for (std::string &Bytes : Stored) {
+    AssemblyResult Result = parseAssembly(Source, {});
+    ASSERT_TRUE(Result.program) << getMessages(Source);
+    raw_string_ostream OS(Bytes);
+    ASSERT_TRUE(writeShaderObject(OS, encodeProgram(*Result.program)));
+    std::string Listing;
+    raw_string_ostream ListingOS(Listing);
+    ASSERT_EQ(printShaderObjectAsAssembly(ListingOS, ShaderObjectReader(OS.str())), 0u);
+    Source = ListingOS.str();
+  }
+  EXPECT_EQ(Stored[0], Stored[1]);
 }
 
 TEST(Assembler, CallerDecides) {

@@ -32,6 +32,16 @@ constexpr uint32_t FullScalarRegs = 9;
 constexpr uint32_t HalfScalarRegs = 10;
 constexpr uint32_t ConstantRamMode = 16;
 } // namespace shader_info
+namespace compute_stage { // SECT_COMPUTE_STAGE
+constexpr uint32_t LocalIdRegister = 5;
+constexpr uint32_t HasOffsetYield = 11;
+constexpr uint32_t OffsetYield = 12;
+constexpr uint32_t Flags = 13; ///< bit 0: the shader reads its local id
+constexpr uint32_t LocalLinearIdRegister = 14;
+constexpr uint32_t FirstPackFactor = 15; ///< of three
+constexpr uint32_t LocalDimensionCount = 18;
+constexpr uint32_t NoRegister = 252;
+} // namespace compute_stage
 
 /// Word number `word` of the only record in a section. A label stands for the index of the
 /// instruction behind it.

@@ -74,6 +74,8 @@ void SemanticAnalyzer::completeProgram() {
   Complete(SECT_SHADER_INFO, ConstantRamMode, DefaultConstantRamMode);
   if (architecture == Kite)
     Complete(SECT_COMPUTE_BUILTINS, 0, 0);
+  if (program.shaderMode == ShaderMode::CS)
+    Complete(SECT_COMPUTE_STAGE, 0, 0);
 }
 
 void SemanticAnalyzer::addArchitectureNotes(ArrayRef<ArchitectureRange> Architectures,

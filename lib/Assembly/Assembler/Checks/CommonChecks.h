@@ -57,6 +57,13 @@ bool checkDeclarationShape(SemanticAnalyzer &A, const AsmInstruction &Instructio
 /// The value of an operand that is a word of this kind.
 std::optional<uint32_t> getKeywordValue(const AsmOperand &Operand, ValueKind Kind);
 
+/// An integer without a sign that fits into a word. Some declarations take it only in decimal.
+std::optional<uint32_t> getUInt32Literal(const AsmOperand &Operand);
+std::optional<uint32_t> getDecimalUInt32(const AsmOperand &Operand);
+
+/// The word that a number is stored as. Constants with names have none.
+std::optional<uint32_t> getLiteralWord(const AsmImmediate &Immediate);
+
 /// The whole instruction, from its first flag to its last operand.
 SourceLocation getInstructionRange(const AsmInstruction &Instruction);
 

@@ -160,15 +160,34 @@ static void encodeShaderInfo(ShaderObject &Object, const AsmProgram &Program) {
 // What is declared
 //===----------------------------------------------------------------------===//
 
+/// What a new record has where nothing is declared.
+static void setComputeDefaults(ShaderObject &Object, const AsmProgram &Program) {
+  using namespace compute_stage;
+  auto &Stage = Object.firstRecord<Record<23>>(SECT_COMPUTE_STAGE);
+  Stage[LocalLinearIdRegister] = NoRegister;
+  std::fill_n(&Stage[FirstPackFactor], 3, 1);
+  // Without the flag the driver delivers no local id.
+  for (const DeclaredWord &Declared : Program.declaredWords)
+    if (Declared.section == SECT_COMPUTE_STAGE && Declared.word == LocalIdRegister)
+      Stage[Flags] = std::get<uint32_t>(Declared.value) != NoRegister;
+}
+
 static void encodeDeclaredWords(ShaderObject &Object, const AsmProgram &Program) {
+  // The texture that is declared word by word comes behind those of the base object. All other
+  // sections have one record.
+  const size_t NewTexture = Object.sections[SECT_INITIAL_TEXTURES].bytes.size();
   for (const DeclaredWord &Declared : Program.declaredWords) {
     std::vector<uint8_t> &Bytes = Object.sections[Declared.section].bytes;
-    if (Bytes.empty())
-      Bytes.resize(getRecordSize(Declared.section));
+    size_t Begin = Declared.section == SECT_INITIAL_TEXTURES ? NewTexture : 0;
+    if (Bytes.size() == Begin) {
+      Bytes.resize(Begin + getRecordSize(Declared.section));
+      if (Declared.section == SECT_COMPUTE_STAGE)
+        setComputeDefaults(Object, Program);
+    }
     const auto *Label = std::get_if<std::string>(&Declared.value);
     uint32_t Value =
         Label ? uint32_t(Program.labels.lookup(*Label)) : std::get<uint32_t>(Declared.value);
-    support::endian::write32le(&Bytes[Declared.word * sizeof(uint32_t)], Value);
+    support::endian::write32le(&Bytes[Begin + Declared.word * sizeof(uint32_t)], Value);
   }
 }
 

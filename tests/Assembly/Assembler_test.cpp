@@ -171,6 +171,29 @@ TEST(Assembler, Mistakes) {
                                      "for a valid base-64 encoding\n"},
       {"dcl_base_object \"AAAA\";",
        "1:17-17 error BadBaseObjectString: The base object is damaged or incomplete\n"},
+      {"dcl_const uint8, c0.x, 1;",
+       "1:11-15 error IllegalSymbolDatatype: Datatype operand of DCL_CONST must one of int16, "
+       "int32, uint16, uint32, float16, or float32\n"},
+      {"dcl_const int32, r0.x, 1;",
+       "1:18-21 error IllegalSymbolRegister: Register ID operand of DCL_CONST must be a half or "
+       "full constant register\n"},
+      {"dcl_resource s#0, UNorm, TEX2D, 0;",
+       "1:14-16 error IllegalResource: DCL_RESOURCE can only declare texture (t#) and uav (u#) "
+       "resources\n"},
+      {"dcl_cb_store_mapping float32, c1.x, [-1], cb[1]+16;",
+       "1:37-40 error IllegalBufferNumComp: Operand 2 of DCL_CB_STORE_MAPPING must be an immediate "
+       "index (number of components)\n"},
+      {"dcl_symbol _a, [0], v1, float32, attribute;",
+       "1:12-13 warning TrimmedSymbolName: For compatibility with old assembler, symbol name '_a' "
+       "will be trimmed to 'a'\n"
+       "1:34-42 warning UnsupportedSymbolType: Attribute symbols are only supported in vertex "
+       "shaders (symbol declaration will be ignored)\n"},
+      {"dcl_stream_output x, r0, v1, float32;",
+       "1:22-23 error IllegalArraySize: Operand 1 of DCL_STREAM_OUTPUT must be of the form  m0, "
+       "m1, etc.\n"},
+      {"dcl_stream_output x, m0, v99999999999, float32;",
+       "1:26-37 error IllegalSymbolRegister: Operand 2 of DCL_STREAM_OUTPUT must be a half or full "
+       "GPR, half or full constant register, or an identifier with an optional swizzle\n"},
       // Words
       {"raw_instruction 0x1;", "1:1-19 error IllegalPseudoInstruction: Use of raw instructions is "
                                "not supported by the current configuration\n"}};
@@ -213,6 +236,64 @@ TEST(Assembler, Declarations) {
     ArrayRef<uint8_t> Bytes = Object.sections[Case.Section].bytes;
     ASSERT_GT(Bytes.size(), Case.Word * 4) << Case.Text;
     EXPECT_EQ(support::endian::read32le(&Bytes[Case.Word * 4]), Case.Value) << Case.Text;
+  }
+}
+
+/// Each declaration that adds a record, and the record's first words.
+TEST(Assembler, ListDeclarations) {
+  constexpr size_t BehindName = 88;
+  struct {
+    const char *Text;
+    SectionType Section;
+    size_t Offset;
+    std::vector<uint32_t> Words;
+  } Cases[] = {
+      {"dcl_const int32, c4.y, -1, 2, 3, 4;", SECT_CONST_TAB, 0, {~0u, 2, 3, 4, 17, 5, 1}},
+      {"dcl_const float32, c4.y, 1.0, 2;", SECT_DEF_CONST_BUF_TAB, 0, {0, 0x3F800000, 2, 0}},
+      {"dcl_const float32, c4.y, 1.0;", SECT_CONST_BUF_DESCRIPTORS, 0, {16, 0, 0, 16, 0, 1, 16}},
+      {"dcl_dx_uav 5, c3.z;", SECT_50, 0, {5, 14}},
+      {"dcl_dx_uav 5, c3.z;", SECT_CONST_TAB, 16, {14, 3, 1}},
+      {"dcl_resource t#0, UNorm, TEX2D, 0;", SECT_TEXTURE_RESOURCES, 0, {0, 1, 3, 0}},
+      {"dcl_resource u#3, Float, STRUCT_BUF, 16;", SECT_UAV_RESOURCES, 0, {3, 5, 12, 16}},
+      {"dcl_desc_group u#1, 10, 20, 30, 40;", SECT_RESOURCE_USAGE, 0, {3, 1, 10, 20, 30, 40}},
+      {"dcl_initial_tex_entry 1, 0, 2, 4, 15, 1, 6, 1, 2, 3;",
+       SECT_INITIAL_TEXTURES,
+       0,
+       {1, 0, 2, 4, 15, 1, 6, 0, 0, 1, 2, 3}},
+      {"dcl_initial_tex_entry 1, 0, 0, 4, 15, 1, 0;", SECT_SHADER_INFO, 36, {8}},
+      {"dcl_initial_tex_entry 1, 0, 0, 4, 15, 1, 0; dcl_ps_tex_uid 7;",
+       SECT_INITIAL_TEXTURES,
+       0,
+       {7}},
+      {"dcl_cb_store_mapping float32, c10.x, [4], cb[1]+16;",
+       SECT_CONST_BUF_DESCRIPTORS,
+       0,
+       {40, 1, 1, 1, 16, 1, 4}},
+      // register class and number, datatype, array size, components, interpolation
+      {"dcl_symbol color, [0], r2.zwxy, float32, input, FLAT;",
+       SECT_INPUT_SYMBOLS,
+       BehindName,
+       {0, 2, 1, 0, 2, 3, 0, 1, 1}},
+      {"dcl_symbol color, [0], r2.zwxy, float32, input;", SECT_SHADER_INFO, 36, {13}},
+      {"dcl_sm VS; dcl_symbol uv, [3], v5.xy, image, varying;",
+       SECT_OUTPUT_SYMBOLS,
+       BehindName,
+       {4, 5, 9, 3, 0, 1, 4, 4, 2, 0, 12}},
+      {"dcl_symbol id, [0], memid1, uint32, builtin;", SECT_INPUT_SYMBOLS, 140, {1}},
+      {"dcl_stream_output out12.xw, m7, hr3.zw, float16, builtout;",
+       SECT_OUTPUT_SYMBOLS,
+       80,
+       {12, 0, 1, 3, 0, 7, 2, 3, 4, 4, 2, 0, 0, 0, 9, 1}},
+  };
+  for (auto &Case : Cases) {
+    AssemblyResult Result = parseAssembly(Case.Text, {});
+    ASSERT_TRUE(Result.program) << Case.Text << getMessages(Case.Text);
+    ShaderObject Object = encodeProgram(*Result.program);
+    ArrayRef<uint8_t> Bytes = Object.sections[Case.Section].bytes;
+    ASSERT_GE(Bytes.size(), Case.Offset + Case.Words.size() * 4) << Case.Text;
+    std::vector<uint32_t> Words(Case.Words.size());
+    std::memcpy(Words.data(), &Bytes[Case.Offset], Words.size() * 4);
+    EXPECT_EQ(Words, Case.Words) << Case.Text;
   }
 }
 

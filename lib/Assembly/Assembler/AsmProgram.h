@@ -15,6 +15,7 @@
 #include "Assembly/Assembler/CheckedInstruction.h"
 #include "Assembly/ShaderObject.h"
 #include "llvm/ADT/StringMap.h"
+#include <map>
 
 namespace zgpu::assembly {
 
@@ -67,6 +68,7 @@ struct AsmProgram {
   std::optional<std::string> baseObject; ///< the bytes of the object that this one changes
   std::vector<DeclaredWord> declaredWords;
   ShaderObject addedRecords; ///< only its sections
+  std::map<uint32_t, uint32_t> constantValues; ///< by constant register
   bool erratumWorkaround = false;
 
   bool isDeclared(SectionType Section, uint32_t Word) const {

@@ -54,6 +54,13 @@ bool checkIndexedOperandHasNoFlags(SemanticAnalyzer &A, const AsmOperand &Operan
 bool checkDeclarationShape(SemanticAnalyzer &A, const AsmInstruction &Instruction,
                            llvm::StringRef Name);
 
+/// Others have a list of operands: "4 operands". CountFits says whether there are that many.
+bool checkListShape(SemanticAnalyzer &A, const AsmInstruction &Instruction, bool CountFits,
+                    llvm::StringRef Expected);
+
+/// How objects number the datatype of a symbol or constant.
+uint32_t getDatatypeCode(uint32_t Datatype);
+
 /// The value of an operand that is a word of this kind.
 std::optional<uint32_t> getKeywordValue(const AsmOperand &Operand, ValueKind Kind);
 

@@ -8,6 +8,7 @@
 #include "Assembly/Assembler/Encoder/ProgramEncoder.h"
 #include "Assembly/Assembler/Encoder/Encoder.h"
 #include "Assembly/Assembler/Tables/InstructionTable.h"
+#include "Backend/Encoding/Object/Records.h"
 #include "Foundation/Crc32.h"
 #include "llvm/Support/Endian.h"
 #include "llvm/Support/MathExtras.h"
@@ -191,6 +192,27 @@ static void encodeDeclaredWords(ShaderObject &Object, const AsmProgram &Program)
   }
 }
 
+/// The buffer from which the driver fills the constant registers that have values.
+static void encodeConstantValues(ShaderObject &Object, const AsmProgram &Program) {
+  const std::map<uint32_t, uint32_t> &Values = Program.constantValues;
+  if (Program.baseObject || Values.empty())
+    return;
+  constexpr uint32_t Block = 16;
+  const uint32_t First = alignDown(Values.begin()->first, Block);
+  std::vector<uint32_t> Words(alignTo(Values.rbegin()->first + 1 - First, Block));
+  for (auto [Register, Value] : Values)
+    Words[Register - First] = Value;
+  for (size_t I = 0; I < Words.size(); I += 4)
+    Object.appendRecord(SECT_DEF_CONST_BUF_TAB,
+                        Record<4>{Words[I], Words[I + 1], Words[I + 2], Words[I + 3]});
+  ConstBufferDescriptor Buffer = {};
+  Buffer.firstRegister = First;
+  Buffer.buffer = Object.header.mode == 4 ? 18 : 16;
+  Buffer.reserved5 = 1;
+  Buffer.numComponents = Words.size();
+  Object.appendRecord(SECT_CONST_BUF_DESCRIPTORS, Buffer);
+}
+
 void encodeMetadata(ShaderObject &Object, const AsmProgram &Program) {
   encodeHeader(Object.header, Program);
   encodeDeclaredWords(Object, Program);
@@ -202,6 +224,7 @@ void encodeMetadata(ShaderObject &Object, const AsmProgram &Program) {
     std::vector<uint8_t> &Bytes = Object.sections[Type].bytes;
     Bytes.insert(Bytes.end(), Added.begin(), Added.end());
   }
+  encodeConstantValues(Object, Program);
   // Readers expect a record here.
   if (Object.sections[SECT_27].bytes.empty())
     Object.sections[SECT_27].bytes.resize(getRecordSize(SECT_27));

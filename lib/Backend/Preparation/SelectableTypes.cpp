@@ -649,8 +649,11 @@ Value *TypeRewriter::visitCastInst(CastInst &I) {
     return convertFloatToWide(B, B.CreateFPCast(V, B.getFloatTy()), isa<FPToSIInst>(I));
   case Instruction::IntToPtr: {
     Type *Int = DL.getIntPtrType(To);
-    return From == Int || isa<Constant>(V) ? nullptr
-                                           : B.CreateIntToPtr(B.CreateZExtOrTrunc(V, Int), To);
+    // Data in constant registers has offsets in place of addresses.
+    const bool IsOffset = isa<Constant>(V) && any_of(I.users(), [](const User *U) {
+                            return cast<Instruction>(U)->getMetadata("promote.to.buffer");
+                          });
+    return From == Int || IsOffset ? nullptr : B.CreateIntToPtr(B.CreateZExtOrTrunc(V, Int), To);
   }
   case Instruction::PtrToInt: {
     Type *Int = DL.getIntPtrType(From);

@@ -3,7 +3,7 @@
 ; What selection has no registers or instructions for. Whether the results are right is tested with
 ; random functions; here is what becomes of memory, votes and switches.
 
-target datalayout = "e-p:32:32"
+target datalayout = "e-p:32:32-p4:64:64"
 declare i1 @llvm.zgpu.getone()
 
 ; CHECK-LABEL: @structures(
@@ -81,3 +81,11 @@ define float @floats(<2 x float> %x, float %a) {
 declare <2 x float> @llvm.rint.v2f32(<2 x float>)
 declare float @llvm.fmuladd.f32(float, float, float)
 declare float @llvm.vector.reduce.fadd.v2f32(float, <2 x float>)
+
+; CHECK-LABEL: @wide_address(
+; CHECK: inttoptr (i64 4294959104 to i32 addrspace(4)*)
+define i32 @wide_address() {
+  %p = inttoptr i32 -8192 to i32 addrspace(4)*
+  %x = load i32, i32 addrspace(4)* %p
+  ret i32 %x
+}

@@ -119,6 +119,30 @@ TEST(Assembler, Mistakes) {
        "1:19-21 error UnsupportedFloatImmediate: ALU instructions only support the following "
        "floating-point values as immediates:\n    0.0, 0.5, 1.0, 2.0, 4.0, pi, e, 1/pi, log2(10), "
        "log2(e), 1/log2(10), 1/log2(e)\n"},
+      {"mad.f32 r1.x, r2.x, r3.x;", "1:1-24 error IncorrectOperandCount: mad.f32expects 4 operands "
+                                    "(1 destination and 3 sources) "
+                                    "but 3 were provided\n"},
+      {"mad.f32 r1.x, r2.x, c3.x, r4.x;",
+       "1:21-24 error IllegalSource: Source 1 of mad.f32 can only be a GPR or uGPR\n"},
+      {"mad.f32 r1.x, r2.x, r3.x, 1.0;",
+       "1:27-29 error IllegalSource: mad.f32 does not support immediate sources\n"
+       "note: Support for this was added in Oriole. Consider updating your `dcl_archtype` "
+       "declaration.\n"},
+      {"mad.u16.lo r1.x, hr2.x, hr3.x, hr4.x;",
+       "1:1-36 error UnsupportedDC: Instruction requires destination convert but does not support "
+       "it\n"},
+      {"shrm.b32 r1.x, 4096, r3.x, r4.x;",
+       "1:16-19 error OutOfRangeImmediate: ALU3 signed immediate operand must fit in 12 bits "
+       "unsigned (4096 will be interpreted as 0)\n"},
+      {"shrm.b32 r1.x, c5.x, r3.x, r4.x;",
+       "1:16-19 error IllegalSource: shrm.b32 does not support constant registers as sources\n"},
+      {"dp2acc r1.x, (signed)(low)r2.x, (high)r3.x, r4.x;",
+       "1:23-25 error MismatchedHighLowFlag: dp2acc expects source 0 to have (high) or (low) flag "
+       "that matches source 1\n"},
+      {"rsqh r1.x, hr2.x;", "1:1-16 error UnsupportedDC: Instruction requires destination convert "
+                            "but does not support it\n"},
+      {"sin r1.x, (abs)(neg)r2.x;",
+       "1:17-19 error OverridingSourceFlag: source flag overrides previous modifier\n"},
       // Moves
       {"mov r0.x, r1.x;", "1:1-14 error MissingDataTypeModifier: mov requires source and "
                           "destination data types to be specified\n"},

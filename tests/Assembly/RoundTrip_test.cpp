@@ -40,6 +40,21 @@ constexpr Template Templates[] = {
     {InstructionClass::ALU2, " r1.x, c<a0 + 5>"},
     {InstructionClass::ALU2, " hr1.x, hr2.x"},
     {InstructionClass::ALU2, " r1.x, 5"},
+    {InstructionClass::ALU3, " r1.x, r2.x, r3.y, r4.z"},
+    {InstructionClass::ALU3, " r1.x, c2.x, r3.y, c4.z"},
+    {InstructionClass::ALU3, " r1.x, 5, r3.y, 0.5"},
+    {InstructionClass::ALU3, " r1.x, 3000, r3.y, 5"},
+    {InstructionClass::ALU3, " hr1.x, hr2.x, hr3.y, hr4.z"},
+    {InstructionClass::ALU3, " r1.x, hr2.x, hr3.y, hr4.z"},
+    {InstructionClass::ALU3, " r1.x, hr2.x, hr3.y, r4.z"},
+    {InstructionClass::ALU3, ".f32f16f32 r1.x, r2.x, hr3.y, r4.z"},
+    {InstructionClass::ALU3, " r1.x, (low)r2.x, (high)r3.y, (low)r4.z"},
+    {InstructionClass::ALU3, " r1.x, (signed)r2.x, (unsigned)r3.y, r4.z"},
+    {InstructionClass::ALU3, " r1.x, (signed)(high)r2.x, (high)r3.y, r4.z"},
+    {InstructionClass::ALU3, ".f16f32 r1.x, hr2.x, hr3.x, 36"},
+    {InstructionClass::EFU, " r1.x, r2.x"},
+    {InstructionClass::EFU, " hr1.x, c2.x"},
+    {InstructionClass::EFU, " r1.x, 0.5"},
     {InstructionClass::MOV, ".f32f32 r1.x, r2.x"},
     {InstructionClass::MOV, ".f32f32 r1.x, c2.x"},
     {InstructionClass::MOV, ".f32f16 hr1.x, 1.5"},
@@ -133,10 +148,16 @@ std::optional<uint64_t> RoundTrip::assemble(const AsmInstruction &Parsed) {
   return std::nullopt;
 }
 
+/// Texts for Kite may have two instructions that only later generations know.
+bool isUnreadable(uint32_t Arch, unsigned Mnemonic) {
+  auto Op = MnemonicTable[Mnemonic].opcode;
+  return Arch == Kite && (Op == Opcode::MAD32_F16 || Op == Opcode::MAD32_BF16);
+}
+
 bool RoundTrip::tryOne() {
   std::optional<uint64_t> Word = assemble(Instruction);
-  if (!Word)
-    return false;
+  if (!Word || isUnreadable(Arch, Instruction.mnemonic))
+    return Word.has_value();
   std::string Text = disassembleISAWord(*Word, Arch);
   std::vector<AsmStatement> Statements;
   MaybeError Error = parseAsmSource(Text, Statements);

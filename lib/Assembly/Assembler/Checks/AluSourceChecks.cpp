@@ -57,33 +57,31 @@ std::optional<FloatConstant> getFloatImmediateCode(const AsmImmediate &Immediate
   return std::nullopt;
 }
 
-constexpr unsigned IntegerBits = 11;
-
 /// Value is signed when it is written in decimal, unsigned when it is hexadecimal.
 template <typename T>
-static bool checkIntegerRange(SemanticAnalyzer &A, T Value, int32_t Truncated,
+static bool checkIntegerRange(SemanticAnalyzer &A, T Value, int32_t Truncated, unsigned IntegerBits,
                               const SourceLocation &Location) {
-  bool Fits = std::is_signed_v<T> ? isInt<IntegerBits>(int64_t(Value))
-                                  : isUInt<IntegerBits - 1>(uint64_t(Value));
+  bool Fits = std::is_signed_v<T> ? isIntN(IntegerBits, int64_t(Value))
+                                  : isUIntN(IntegerBits - 1, uint64_t(Value));
   return Fits || A.report(DiagnosticKind::OutOfRangeImmediate, Location,
                           "ALU signed immediate operand must fit in ", IntegerBits,
                           " bits signed (", Value, " will be truncated to ", Truncated, ")");
 }
 
 static bool checkImmediate(SemanticAnalyzer &A, SourceOperand &Source,
-                           const AsmImmediate &Immediate) {
+                           const AsmImmediate &Immediate, unsigned IntegerBits) {
   if (const auto *Decimal = std::get_if<int64_t>(&Immediate.value)) {
-    int32_t Truncated = SignExtend32<IntegerBits>(uint32_t(*Decimal));
+    int32_t Truncated = SignExtend32(uint32_t(*Decimal), IntegerBits);
     Source.value = Truncated;
-    return checkIntegerRange(A, *Decimal, Truncated, Source.location);
+    return checkIntegerRange(A, *Decimal, Truncated, IntegerBits, Source.location);
   }
   if (const auto *Hexadecimal = std::get_if<uint64_t>(&Immediate.value)) {
-    int32_t Truncated = SignExtend32<IntegerBits>(uint32_t(*Hexadecimal));
+    int32_t Truncated = SignExtend32(uint32_t(*Hexadecimal), IntegerBits);
     Source.value = Truncated;
     return A.report(DiagnosticKind::HexUsedAsSigned, Source.location,
                     "ALU hex immediate will be interpreted as ", IntegerBits,
                     "-bit two's complement value: ", Truncated) &&
-           checkIntegerRange(A, *Hexadecimal, Truncated, Source.location);
+           checkIntegerRange(A, *Hexadecimal, Truncated, IntegerBits, Source.location);
   }
   std::optional<FloatConstant> Constant = getFloatImmediateCode(Immediate);
   if (!Constant)
@@ -99,13 +97,14 @@ static bool checkImmediate(SemanticAnalyzer &A, SourceOperand &Source,
 // All kinds of sources
 //===----------------------------------------------------------------------===//
 
-bool checkAluSourceOperand(SemanticAnalyzer &A, SourceOperand &Source, const AsmOperand &Operand) {
+bool checkAluSourceOperand(SemanticAnalyzer &A, SourceOperand &Source, const AsmOperand &Operand,
+                           unsigned IntegerBits) {
   std::string KindText = "ALU source operand must be GPR, uGPR, constant register" +
                          describeOptionalSources(A) + ", or immediate";
   Source.location = Operand.location;
   if (const auto *Immediate = Operand.getAs<AsmImmediate>()) {
     Source.precision = Immediate->precision;
-    return checkImmediate(A, Source, *Immediate);
+    return checkImmediate(A, Source, *Immediate, IntegerBits);
   }
 
   RegisterRef Register;

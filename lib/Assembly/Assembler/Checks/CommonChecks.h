@@ -123,8 +123,9 @@ std::string describeOptionalSources(const SemanticAnalyzer &A);
 // Sources of arithmetic (AluSourceChecks.cpp)
 //===----------------------------------------------------------------------===//
 
-/// A register, an integer of eleven bits, or one of twelve constants.
-bool checkAluSourceOperand(SemanticAnalyzer &A, SourceOperand &Source, const AsmOperand &Operand);
+/// A register, an integer of so many bits, or one of twelve constants.
+bool checkAluSourceOperand(SemanticAnalyzer &A, SourceOperand &Source, const AsmOperand &Operand,
+                           unsigned IntegerBits = 11);
 
 /// The number of a constant that the arithmetic units know.
 std::optional<FloatConstant> getFloatImmediateCode(const AsmImmediate &Immediate);

@@ -67,13 +67,13 @@ bool ZGPUISelPrepare::visitInstruction(Instruction &I) {
   case Instruction::ShuffleVector:
     return visitShuffle(cast<ShuffleVectorInst>(I));
   case Instruction::Select:
-    return visitVectorSelect(cast<SelectInst>(I));
+    return visitVectorSelect(cast<SelectInst>(I)) || visitScalar(I);
   case Instruction::PHI:
     return visitVectorPHI(cast<PHINode>(I));
   case Instruction::Call:
     return Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&I)) && visitCreateMap(cast<CallInst>(I));
   default:
-    return false;
+    return visitScalar(I);
   }
 }
 

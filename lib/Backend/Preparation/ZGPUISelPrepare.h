@@ -10,6 +10,7 @@
 //
 // ZGPUISelPrepare.cpp          the walk through a function, and what happens to each instruction
 // ZGPUISelPrepareVectors.cpp   vectors
+// ZGPUISelPrepareScalars.cpp   arithmetic, compares and selects of scalars
 // ZGPUISelPrepareCombines.cpp  wishes for neighbouring registers, and dead code in spite of them
 //
 //===----------------------------------------------------------------------===//
@@ -72,6 +73,8 @@ private:
   bool visitVectorPHI(llvm::PHINode &P);
   void scalarizeVectorPHI(llvm::PHINode &P);
   bool visitCreateMap(llvm::CallInst &K);
+
+  bool visitScalar(llvm::Instruction &I);
 
   // Combine calls.
   bool eraseDeadCombineAware(llvm::Instruction &I);

@@ -67,6 +67,25 @@ define void @others(<6 x float> %v, <2 x float> %w, <2 x i64> %l, float %x, i32 
 }
 declare void @use(<6 x float>, <2 x float>, <2 x i64>)
 
+; CHECK-LABEL: define {{.*}}@scalars
+; CHECK: %[[M:.*]] = call i32 @llvm.zgpu.umul24.i32(i32 %a, i32 %b)
+; CHECK-NEXT: %[[S:.*]] = shl i32 %[[M]], %x
+; CHECK-NEXT: %[[C:.*]] = call i32 @llvm.zgpu.icmpx.i32.i32(i32 %[[S]], i32 %y, i32 40, i32 0)
+; CHECK-NEXT: %[[R:.*]] = call i32 @llvm.zgpu.iselx.i32(i32 %[[C]], i32 %y, i32 %x, i32 1)
+; CHECK-NEXT: ret i32 %[[R]]
+define i32 @scalars(i32 %x, i32 %y) {
+  %a = and i32 %x, 16777215
+  %b = lshr i32 %y, 8
+  %m = mul i32 %a, %b
+  %n = and i32 %x, 31
+  %s = shl i32 %m, %n
+  %c = icmp slt i32 %s, %y
+  %e = sext i1 %c to i32
+  %negative = icmp slt i32 %e, 0
+  %r = select i1 %negative, i32 %x, i32 %y
+  ret i32 %r
+}
+
 ; Groups of registers have two to four computed members. They keep nothing alive.
 ; CHECK-LABEL: define {{.*}}@combines
 ; CHECK: %d = load

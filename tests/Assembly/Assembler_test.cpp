@@ -321,24 +321,34 @@ TEST(Assembler, ListDeclarations) {
   }
 }
 
-/// The listing of an object is a source that gives the same object.
+/// The listing of an object is a source that gives the same object, also for kernels, which have
+/// fewer records.
 TEST(Assembler, ListingAssemblesToTheSameObject) {
-  std::string Source =
-      "dcl_archtype Quail; dcl_sm CS; dcl_chip_id 0x51010000;"
-      "dcl_attributes_addr 64; dcl_attributes_uav pixel; dcl_constantRamMode 1;"
-      "dcl_cs_threadgrouplocalx 64; dcl_ps_tex_uid 1; add.f r1.x, r2.x, r3.x; end;";
-  std::string Stored[2];
-  for (std::string &Bytes : Stored) {
+  auto Assemble = [](const std::string &Source) {
     AssemblyResult Result = parseAssembly(Source, {});
-    ASSERT_TRUE(Result.program) << getMessages(Source);
+    EXPECT_TRUE(Result.program) << getMessages(Source);
+    return Result.program ? encodeProgram(*Result.program) : ShaderObject();
+  };
+  auto Store = [](const ShaderObject &Object) {
+    std::string Bytes;
     raw_string_ostream OS(Bytes);
-    ASSERT_TRUE(writeShaderObject(OS, encodeProgram(*Result.program)));
-    std::string Listing;
-    raw_string_ostream ListingOS(Listing);
-    ASSERT_EQ(printShaderObjectAsAssembly(ListingOS, ShaderObjectReader(OS.str())), 0u);
-    Source = ListingOS.str();
+    EXPECT_TRUE(writeShaderObject(OS, Object));
+    return OS.str();
+  };
+  for (bool IsKernel : {false, true}) {
+    ShaderObject Object =
+        Assemble("dcl_archtype Quail; dcl_sm " + std::string(IsKernel ? "CL" : "CS") +
+                 "; dcl_chip_id 0x51010000; dcl_attributes_addr 64; dcl_attributes_uav pixel;"
+                 "dcl_constantRamMode 1; dcl_cs_threadgrouplocalx 64; dcl_ps_tex_uid 1;"
+                 "add.f r1.x, r2.x, r3.x; end;");
+    if (IsKernel)
+      for (SectionType Type : {SECT_STAGE_META_INFO, SECT_27})
+        Object.sections[Type].bytes.clear();
+    std::string Bytes = Store(Object), Listing;
+    raw_string_ostream OS(Listing);
+    ASSERT_EQ(printShaderObjectAsAssembly(OS, ShaderObjectReader(Bytes)), 0u);
+    EXPECT_EQ(Store(Assemble(OS.str())), Bytes) << OS.str();
   }
-  EXPECT_EQ(Stored[0], Stored[1]);
 }
 
 TEST(Assembler, CallerDecides) {
@@ -385,12 +395,18 @@ TEST(Assembler, ImmediatesAreCutWhenTheCallerWants) {
 /// Cuts and mixes a program at all places. It must never end the process, and never give an object
 /// after an error.
 TEST(Assembler, AnyTextIsSafe) {
-  StringRef Text = Program;
+  const std::string Text = std::string(Program) + R"(
+dcl_sm HS; dcl_hs_max_tessfactor 64.0; dcl_program_start L0; dcl_icb {{1, 2.5} {0x10}};
+dcl_const int32, c4.y, -1, 2; dcl_cb_store_mapping float32, c10.x, [4], cb[1]+16;
+dcl_symbol uv.xy, [3], r2.zwxy, float32, input, FLAT; dcl_stream_output out, m7, v3.x, int32;
+dcl_initial_tex_entry 1, 0, 2, 4, 15, 1, 6, 1, 2, 3; dcl_resource t#0, UNorm, TEX2D, 0;
+dcl_base_object "";)";
+  ASSERT_TRUE(parseAssembly(Text, {}).program) << getMessages(Text);
   for (size_t At = 0; At < Text.size(); ++At) {
     for (const std::string &Damaged :
-         {Text.take_front(At).str(), Text.drop_front(At).str(),
-          (Text.take_front(At) + Text.drop_front(std::min(At + 3, Text.size()))).str(),
-          (Text.take_front(At) + "\xff\0(" + Text.drop_front(At)).str()}) {
+         {Text.substr(0, At), Text.substr(At),
+          Text.substr(0, At) + Text.substr(std::min(At + 3, Text.size())),
+          Text.substr(0, At) + "\xff\0(" + Text.substr(At)}) {
       AssemblyResult Result = parseAssembly(Damaged, {});
       bool HasError = llvm::any_of(Result.diagnostics, [](const Diagnostic &Finding) {
         return Finding.severity == assembly::DiagnosticSeverity::Error;

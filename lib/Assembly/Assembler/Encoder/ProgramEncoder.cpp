@@ -133,7 +133,16 @@ static void encodeStatistics(ShaderObject &Object, const AsmProgram &Program) {
   Stored = Counts;
 }
 
+/// Readers expect one record in some sections. Kernels have none, so a base object without it is
+/// left as it is.
+static bool needsRecord(const ShaderObject &Object, const AsmProgram &Program, SectionType Type) {
+  bool HasBase = Program.baseObject && !Program.baseObject->empty();
+  return !HasBase || !Object.sections[Type].bytes.empty();
+}
+
 static void encodeStageRecord(ShaderObject &Object, const AsmProgram &Program) {
+  if (!needsRecord(Object, Program, SECT_STAGE_META_INFO))
+    return;
   auto IsEnd = [](const CheckedInstruction &I) { return I.opcode == Opcode::END; };
   const auto &Instructions = Program.instructions;
   size_t End = find_if(Instructions, IsEnd) - Instructions.begin();
@@ -225,8 +234,7 @@ void encodeMetadata(ShaderObject &Object, const AsmProgram &Program) {
     Bytes.insert(Bytes.end(), Added.begin(), Added.end());
   }
   encodeConstantValues(Object, Program);
-  // Readers expect a record here.
-  if (Object.sections[SECT_27].bytes.empty())
+  if (needsRecord(Object, Program, SECT_27) && Object.sections[SECT_27].bytes.empty())
     Object.sections[SECT_27].bytes.resize(getRecordSize(SECT_27));
 }
 

@@ -71,7 +71,8 @@ bool ZGPUISelPrepare::visitInstruction(Instruction &I) {
   case Instruction::PHI:
     return visitVectorPHI(cast<PHINode>(I));
   case Instruction::Call:
-    return Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&I)) && visitCreateMap(cast<CallInst>(I));
+    return Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&I)) ? visitCreateMap(cast<CallInst>(I))
+                                                               : visitScalar(I);
   default:
     return visitScalar(I);
   }

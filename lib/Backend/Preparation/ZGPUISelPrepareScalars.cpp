@@ -5,6 +5,7 @@
 //   sext (icmp slt %x, %y)        =>   icmpx(%x, %y, slt, 0)
 //   select (icmp eq %x, 0), %a, %b  =>   iselx(%x, %b, %a, 0)
 //   fdiv 1.0, (sqrt %x)           =>   rsq(%x)           when it may be contracted
+//   ubfe(%bits, %offset, %x)      =>   two shifts
 //
 // All of it is about values that fill one register.
 //
@@ -98,14 +99,89 @@ static Value *divide(BinaryOperator &I, IRBuilder<> &B) {
   return call(B, Intrinsic::zgpu_rcp, I.getType(), I.getOperand(1));
 }
 
+//===----------------------------------------------------------------------===//
+// Intrinsics
+//===----------------------------------------------------------------------===//
+
+static Value *choose(IRBuilder<> &B, Value *Condition, Value *IfTrue, Value *IfFalse) {
+  if (auto *Known = dyn_cast<ConstantInt>(Condition))
+    return Known->isOne() ? IfTrue : IfFalse;
+  return B.CreateSelect(Condition, IfTrue, IfFalse);
+}
+
+/// A field that ends behind the value's last bit has only the bits that are there.
+static Value *extractBits(CallInst &I, IRBuilder<> &B, bool IsSigned) {
+  Type *Ty = I.getType();
+  assert(Ty->isIntegerTy() && "bitfield_extract only accepts int");
+  Value *Bits = B.CreateZExtOrTrunc(I.getArgOperand(0), Ty);
+  Value *Offset = B.CreateZExtOrTrunc(I.getArgOperand(1), Ty), *V = I.getArgOperand(2);
+  Value *Zero = ConstantInt::get(Ty, 0);
+  auto ShiftRight = [&](Value *X, Value *Amount) {
+    return IsSigned ? B.CreateAShr(X, Amount) : B.CreateLShr(X, Amount);
+  };
+  Value *Left = B.CreateSub(ConstantInt::get(Ty, Ty->getIntegerBitWidth()), Bits);
+  Value *Above = B.CreateSub(Left, Offset);
+  Value *Inner = ShiftRight(B.CreateShl(V, Above), Left);
+  Value *Last = ShiftRight(V, Offset);
+  Value *IsEmpty = B.CreateICmpEQ(Bits, Zero), *IsInner = B.CreateICmpSGT(Above, Zero);
+  return choose(B, IsEmpty, Zero, choose(B, IsInner, Inner, Last));
+}
+
+static Value *simplifyMad(CallInst &I, IRBuilder<> &B) {
+  Value *X = I.getArgOperand(0), *Y = I.getArgOperand(1), *Addend = I.getArgOperand(2);
+  if (match(X, m_FPOne()))
+    return B.CreateFAdd(Y, Addend);
+  if (match(Y, m_FPOne()))
+    return B.CreateFAdd(X, Addend);
+  if (match(Addend, m_NegZeroFP()) || (match(Addend, m_PosZeroFP()) && I.hasNoSignedZeros()))
+    return B.CreateFMul(X, Y);
+  return nullptr;
+}
+
+/// Ids in a dimension with one work-item.
+static Value *getKnownLocalID(CallInst &I) {
+  const Module &M = *I.getModule();
+  const NamedMDNode *Size = M.getNamedMetadata("zgpu.workgroup.num.threads");
+  auto *Dimension = dyn_cast<ConstantInt>(I.getArgOperand(0));
+  if (!Size || !Size->getNumOperands() || !Dimension ||
+      M.getNamedMetadata("zgpu.enable.wg.packing"))
+    return nullptr;
+  const MDNode *Threads = Size->getOperand(0);
+  assert(Threads->getNumOperands() == 3 && "expect x,y,z dims");
+  if (!Dimension->equalsInt(1) && !Dimension->equalsInt(2))
+    return nullptr;
+  auto *Count = mdconst::dyn_extract_or_null<ConstantInt>(
+      Threads->getOperand(Dimension->getZExtValue()));
+  return Count && Count->isOne() ? Constant::getNullValue(I.getType()) : nullptr;
+}
+
+static Value *simplifyCall(CallInst &I, IRBuilder<> &B) {
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_ibfe:
+    return extractBits(I, B, /*IsSigned=*/true);
+  case Intrinsic::zgpu_ubfe:
+    return extractBits(I, B, /*IsSigned=*/false);
+  case Intrinsic::zgpu_mad:
+    return simplifyMad(I, B);
+  case Intrinsic::opencl_get_local_id:
+    return getKnownLocalID(I);
+  default:
+    return nullptr;
+  }
+}
+
 bool ZGPUISelPrepare::visitScalar(Instruction &I) {
   if (!isWordOrHalf(I.getType()))
     return false;
   IRBuilder<> B(&I);
   if (isa<FPMathOperator>(I))
     B.setFastMathFlags(I.getFastMathFlags());
+  Instruction *Previous = I.getPrevNode();
   Value *New = nullptr;
   switch (I.getOpcode()) {
+  case Instruction::Call:
+    New = simplifyCall(cast<CallInst>(I), B);
+    break;
   case Instruction::Mul:
     New = multiply(cast<BinaryOperator>(I), B);
     break;
@@ -128,6 +204,9 @@ bool ZGPUISelPrepare::visitScalar(Instruction &I) {
   }
   if (!New)
     return false;
+  for (Instruction *Made = Previous ? Previous->getNextNode() : &I.getParent()->front();
+       Made != &I; Made = Made->getNextNode())
+    WL.push(Made);
   replaceUses(I, New);
   eraseDeadCombineAware(I);
   return true;

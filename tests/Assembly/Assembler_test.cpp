@@ -4,6 +4,7 @@
 #include "Assembly/Assembler/Tables/InstructionTable.h"
 #include "Assembly/Disassembler/Listing.h"
 #include "Assembly/Disassembler/ObjectListing.h"
+#include "Assembly/Disassembler/TextWriter.h"
 #include "llvm/Support/Endian.h"
 #include <gtest/gtest.h>
 
@@ -218,6 +219,26 @@ TEST(Assembler, Mistakes) {
       {"dcl_stream_output x, m0, v99999999999, float32;",
        "1:26-37 error IllegalSymbolRegister: Operand 2 of DCL_STREAM_OUTPUT must be a half or full "
        "GPR, half or full constant register, or an identifier with an optional swizzle\n"},
+      // Resources
+      {"ldib.untyped.u32.1d.1.unpacked.base0 r1.x, r2.x, 3;",
+       "1:32-36 error IllegalModifier: Base modifier must be specified after src2 mode\n"},
+      {"ldib.untyped.s32.1d.1.unpacked r1.x, r2.x, 3;",
+       "1:14-16 error UnsupportedDataType: ldib without .typed only supports u16 and u32 "
+       "datatypes\n"},
+      {"ldib.untyped.u32.1d.1.unpacked hr1.x, r2.x, 3;",
+       "1:32-36 error IllegalDestination: Destination of ldib must be a full precision GPR\n"},
+      {"ldc.x r1.x, 256, 0;",
+       "1:13-15 error IllegalSource: Source 1 of ldc must be a GPR, uGPR, or an 8-bit unsigned "
+       "integer immediate\n"
+       "1:1-18 warning MissingLengthModifier: ldc requires length modifier (will default to .1)\n"},
+      // Atomics
+      {"atomic.add.u32 r1.x, g[r2.x], r3.x;",
+       "1:1-34 error MissingMemTypeModifier: atomic.add require a memory type modifier (one of l, "
+       "g, or gen)\n"},
+      {"atomic.add.g.soc.u32 dr63.x, g[r2.x], r3.x;",
+       "1:22-27 error IllegalDestination: atomic.add destination must be a GPR\n"},
+      {"atomic.b.add.untyped.1d r1.x, r2.x, 1;",
+       "1:1-37 error MissingDataTypeModifier: atomic.b.add requires a datatype modifier\n"},
       // Words
       {"raw_instruction 0x1;", "1:1-19 error IllegalPseudoInstruction: Use of raw instructions is "
                                "not supported by the current configuration\n"}};
@@ -348,6 +369,27 @@ TEST(Assembler, ListingAssemblesToTheSameObject) {
     raw_string_ostream OS(Listing);
     ASSERT_EQ(printShaderObjectAsAssembly(OS, ShaderObjectReader(Bytes)), 0u);
     EXPECT_EQ(Store(Assemble(OS.str())), Bytes) << OS.str();
+  }
+}
+
+/// As the compiler writes them, so that nothing of an operand can be lost on the way.
+TEST(Assembler, InstructionsComeBackAsTheyWere) {
+  const char *Cases[] = {"(ss)(rpt1) mad.f32 (clamp)r1.x, (neg)(r)r2.x, r3.y, (neg)c4.z;",
+                         "shrm.b32 r1.x, 3000, r3.y, (not)r4.z;",
+                         "(rpt2) rcp hr1.x, (absneg)(r)r2.x;",
+                         "ldib.untyped.u32.1d.3.unpacked.mode0.base0.offset101 r1.w, r2.y, 7;",
+                         "stib.untyped.u32.2d.1.unpacked.mode0.base2 r1.w, r2.y, 200;",
+                         "ldc.4.mode0.base0.y r1.z, 9, 3;",
+                         "atomic.add.g.gpu.u32 r1.y, g[r2.y + 4], r3.z;",
+                         "atomic.inc.ln.l.u32 r1.y, l[r2.y];",
+                         "atomic.b.add.n.untyped.u32.1d.mode0.base0 r1.x, r2.y, 3;"};
+  AssemblerOptions Options;
+  Options.analyzer.architecture = Oriole;
+  for (const char *Text : Cases) {
+    AssemblyResult Result = parseAssembly(Text, Options);
+    ASSERT_TRUE(Result.program) << getMessages(Text, Options);
+    uint64_t Word = encodeProgram(*Result.program).records<uint64_t>(SECT_SHADER_CODE).front();
+    EXPECT_EQ(disassembleISAWord(Word, Oriole), Text);
   }
 }
 

@@ -101,6 +101,18 @@ constexpr Template Templates[] = {
     {InstructionClass::LDST, " c[3000], g[r2.x + 300], 256"},
     {InstructionClass::LDST, " c[a1], g[r2.x + 300], 256"},
     {InstructionClass::LDST, " c[a1 + 3000], r1.x, 3"},
+    {InstructionClass::LDST, ".untyped.u32.2d.4.unpacked.mode0.base0 r1.x, r2.x, 3"},
+    {InstructionClass::LDST, ".typed.f16.2d.1.packed.mode1.base2.offset100 hr1.x, r2.x, r3.x"},
+    {InstructionClass::LDST, ".typed.f32.3d.1.packed.mode4.base9 sr48.x, hr2.x, 255"},
+    {InstructionClass::LDST, ".4.mode0.base0.y r1.x, r2.x, 3"},
+    {InstructionClass::LDST, ".1.mode1.base7.w dr63.x, 255, r3.x"},
+    {InstructionClass::LDST, ".2.x sr48.x, 200, 3"},
+    {InstructionClass::LDST, ".untyped.u32.2d.mode0.base0 r1.x, r2.x, 3"},
+    {InstructionClass::LDST, ".l.u32 r1.x, l[r2.x - 300], r3.x"},
+    {InstructionClass::LDST, ".g.soc.s32 r1.x, g[r2.x + 4000], r3.x"},
+    {InstructionClass::LDST, ".gen.gpu.u64 dr63.x, gen[r2.x], r3.x"},
+    {InstructionClass::LDST, ".l.u32 r1.x, l[r2.x + 300]"},
+    {InstructionClass::LDST, ".g.gpu.u32 dr63.x, g[r2.x + 300]"},
 };
 
 /// The architectures that the assembler knows.

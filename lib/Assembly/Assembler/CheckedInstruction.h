@@ -261,6 +261,7 @@ struct BlockLoad {
 /// Atomics on memory.
 struct AtomicAccess {
   MemorySpace memory = MemorySpace::Global;
+  bool gpuLayer = false; ///< of global or generic memory: the GPU's, not the soc's
   RegisterRef destination;
   RegisterRef base;
   int32_t offset = 0;

@@ -123,7 +123,7 @@ static uint64_t encodeAtomic(const LDSTAttributes &Attributes, const AtomicAcces
   static_assert(unsigned(MemorySpace::Local) == 0 && unsigned(MemorySpace::Global) == 1);
   bool IsLocal = Access.memory == MemorySpace::Local;
   uint32_t Space = Access.memory == MemorySpace::Generic ? 2 : uint32_t(Access.memory);
-  return isa::ldst::MemorySpace.put(Space) | Scope.put(IsLocal) |
+  return isa::ldst::MemorySpace.put(Space) | Scope.put(IsLocal || Access.gpuLayer) |
          HasLimit.put(Attributes.rgVariant) | Dst.put(encodeRegisterNumber(Access.destination)) |
          SrcBase.put(encodeRegisterNumber(Access.base)) | SrcWideOffset.put(Access.offset) |
          (Access.data ? Src1.put(encodeRegisterNumber(*Access.data)) : 0);

@@ -1,0 +1,260 @@
+//===- ResourceChecks.cpp - Loads and stores through descriptors ----------===//
+
+#include "Assembly/Assembler/Checks/Checks.h"
+#include "Assembly/Assembler/Checks/ResourceOperands.h"
+
+using namespace llvm;
+
+namespace zgpu::assembly {
+
+namespace {
+
+class ResourceCheck {
+public:
+  ResourceCheck(SemanticAnalyzer &A, CheckedInstruction &Checked, LdstFields &Fields,
+                const AsmInstruction &Instruction)
+      : A(A), Checked(Checked), Fields(Fields), Access(Fields.access.emplace<ResourceAccess>()),
+        Instruction(Instruction), Operands(Instruction.operands),
+        Descriptor(getInstructionDescriptor(Checked.opcode)), Mnemonic(Descriptor.mnemonic),
+        Attributes(Descriptor.get<LDSTAttributes>()) {}
+
+  bool checkBuffer() {
+    return checkStart() && checkUntypedDatatype() && checkOperandCount() &&
+           checkBufferData(Operands[0]) && checkCoordinates(Operands[1]) &&
+           checkResourceDescriptor(A, Access, Operands[2], Descriptor.mnemonic);
+  }
+  bool checkAtomic() {
+    return checkStart() && checkAtomicDatatype() && checkOperandCount() &&
+           checkAtomicData(Operands[0]) && checkCoordinates(Operands[1]) &&
+           checkResourceDescriptor(A, Access, Operands[2], Descriptor.mnemonic);
+  }
+  bool checkConstants() {
+    return checkStart() && checkOperandCount() && checkConstantDestination(Operands[0]) &&
+           checkConstantOffset(Operands[1]) &&
+           checkResourceDescriptor(A, Access, Operands[2], Descriptor.mnemonic);
+  }
+
+private:
+  bool checkStart();
+  bool checkUntypedDatatype();
+  bool checkOperandCount();
+  bool checkBufferData(const AsmOperand &Operand);
+  bool checkAtomicDatatype();
+  bool checkAtomicData(const AsmOperand &Operand);
+  bool checkCoordinates(const AsmOperand &Operand);
+  bool checkConstantDestination(const AsmOperand &Operand);
+  bool checkConstantFile(const AsmOperand &Operand, RegisterFile File);
+  bool checkConstantOffset(const AsmOperand &Operand);
+  bool checkCoordinatePrecision(const AsmOperand &Operand);
+
+  SemanticAnalyzer &A;
+  CheckedInstruction &Checked;
+  LdstFields &Fields;
+  ResourceAccess &Access;
+  const AsmInstruction &Instruction;
+  ArrayRef<AsmOperand> Operands;
+  const InstructionDescriptor &Descriptor;
+  std::string Mnemonic;
+  const LDSTAttributes &Attributes;
+};
+
+} // namespace
+
+bool ResourceCheck::checkStart() {
+  return all_of(Instruction.prefixes,
+                [&](const AsmPrefix &Flag) { return applyInstructionFlag(A, Checked, Flag); }) &&
+         checkResourceModifiers(A, Fields, Access, Instruction, Descriptor);
+}
+
+bool ResourceCheck::checkOperandCount() {
+  return Operands.size() == 3 ||
+         A.error(DiagnosticKind::IncorrectOperandCount, getInstructionRange(Instruction), Mnemonic,
+                 " expects 3 operands but ", Operands.size(), " were provided");
+}
+
+/// Coordinates and offsets of half precision came with Oriole.
+bool ResourceCheck::checkCoordinatePrecision(const AsmOperand &Operand) {
+  return Access.coordinatePrecision == Precision::Full ||
+         A.errorUnlessSupported(SinceOriole, DiagnosticKind::IllegalSource, Operand.location,
+                                "Source 1 of ", Mnemonic, " must be full-precision");
+}
+
+//===----------------------------------------------------------------------===//
+// Buffers and images
+//===----------------------------------------------------------------------===//
+
+static bool isDatatype(Suffix Kind) {
+  return SuffixTable[unsigned(Kind)].kind == SuffixKind::Datatype || Kind == Suffix::U8 ||
+         Kind == Suffix::S8 || Kind == Suffix::U64 || Kind == Suffix::S64;
+}
+
+bool ResourceCheck::checkUntypedDatatype() {
+  LDSTDatatype Type = Fields.datatype;
+  if (Access.typed || Type == LDSTDatatype::U16 || Type == LDSTDatatype::U32)
+    return true;
+  SourceLocation Location = getInstructionRange(Instruction);
+  for (const AsmInstructionModifier &Modifier : Instruction.modifiers)
+    if (isDatatype(Modifier.kind))
+      Location = Modifier.location;
+  return A.reportUnlessSupported(
+      Type == LDSTDatatype::U8 ? SinceOriole : Nowhere, DiagnosticKind::UnsupportedDataType,
+      Location, Mnemonic, " without .typed only supports ",
+      A.isSince(Oriole) ? "u8, u16, and u32" : "u16 and u32", " datatypes");
+}
+
+bool ResourceCheck::checkBufferData(const AsmOperand &Operand) {
+  Precision Needed = getDatatypePrecision(Fields.datatype);
+  bool MayBeUniform = A.isSupported(Attributes.uniformDataArchitectures);
+  std::string Text = "Destination of " + Mnemonic + " must be a " + getPrecisionName(Needed) +
+                     " precision " + (MayBeUniform ? "GPR or uGPR" : "GPR");
+  auto Refuse = [&] { return A.error(DiagnosticKind::IllegalDestination, Operand.location, Text); };
+  const auto *Register = Operand.getAs<AsmRegister>();
+  if (!Register)
+    return Refuse();
+  RegisterRef &Result = Access.destination.emplace();
+  if (!resolveRegisterOperand(A, Result, *Register, Operand.location))
+    return false;
+  if (Result.file == RegisterFile::UniformGPR && !MayBeUniform)
+    return A.errorUnlessSupported(Attributes.uniformDataArchitectures,
+                                  DiagnosticKind::IllegalDestination, Operand.location, Text);
+  if ((Result.file != RegisterFile::GPR && Result.file != RegisterFile::UniformGPR) ||
+      getKindInfo(Register->kind).precision != Needed)
+    return Refuse();
+  return trackRegisterFootprint(A, Result, Needed, Operand.location, Access.length - 1, "length");
+}
+
+bool ResourceCheck::checkCoordinates(const AsmOperand &Operand) {
+  RegisterRole Role = {DiagnosticKind::IllegalSource, "Source 1 of " + Mnemonic};
+  const auto *Register = Operand.getAs<AsmRegister>();
+  if (!Register)
+    return A.error(Role.kind, Operand.location, Role.name, " must be a register");
+  RegisterRef &Result = Access.coordinate.emplace<RegisterRef>();
+  if (!resolveShortRegister(A, Result, *Register, Operand.location, Role))
+    return false;
+  Access.coordinatePrecision = getKindInfo(Register->kind).precision.value_or(Precision::Full);
+  uint32_t Further = Access.dimension.value_or(0);
+  if (Further && Attributes.extraCoordinate)
+    ++Further;
+  return checkCoordinatePrecision(Operand) &&
+         trackRegisterFootprint(A, Result, Access.coordinatePrecision, Operand.location, Further,
+                                "additional dimensions");
+}
+
+/// Atomics have their data and their result in the same registers.
+bool ResourceCheck::checkAtomicData(const AsmOperand &Operand) {
+  auto Refuse = [&] {
+    return A.error(DiagnosticKind::IllegalDestination, Operand.location, "Destination of ",
+                   Mnemonic, " must be a full GPR");
+  };
+  const auto *Register = Operand.getAs<AsmRegister>();
+  if (!Register)
+    return Refuse();
+  RegisterRef &Result = Access.destination.emplace();
+  if (!resolveRegisterOperand(A, Result, *Register, Operand.location))
+    return false;
+  if (Result.file != RegisterFile::GPR || getKindInfo(Register->kind).precision != Precision::Full)
+    return Refuse();
+  bool IsWide = Fields.datatype == LDSTDatatype::U64 || Fields.datatype == LDSTDatatype::S64;
+  return trackRegisterFootprint(A, Result, Precision::Full, Operand.location, IsWide ? 5 : 2,
+                                "additional count");
+}
+
+bool ResourceCheck::checkAtomicDatatype() {
+  return any_of(Instruction.modifiers,
+                [](const AsmInstructionModifier &Modifier) { return isDatatype(Modifier.kind); }) ||
+         A.error(DiagnosticKind::MissingDataTypeModifier, getInstructionRange(Instruction),
+                 Mnemonic, " requires a datatype modifier");
+}
+
+//===----------------------------------------------------------------------===//
+// Constant buffers
+//===----------------------------------------------------------------------===//
+
+bool ResourceCheck::checkConstantFile(const AsmOperand &Operand, RegisterFile File) {
+  if (File == RegisterFile::Dummy)
+    return A.errorUnlessSupported(Attributes.destinationRuleSince,
+                                  DiagnosticKind::IllegalDestination, Operand.location,
+                                  "Destination of ", Mnemonic, " cannot be the dummy register");
+  if (Attributes.uniformData)
+    return File == RegisterFile::UniformGPR ||
+           A.error(DiagnosticKind::IllegalDestination, Operand.location, "Destination of ",
+                   Mnemonic, " must be a full uGPR");
+  return File == RegisterFile::GPR || File == RegisterFile::UniformGPR ||
+         A.error(DiagnosticKind::IllegalDestination, Operand.location, Mnemonic,
+                 " destination must be a GPR",
+                 A.isSupported(Attributes.destinationRuleSince) ? " or the dummy register" : "");
+}
+
+bool ResourceCheck::checkConstantDestination(const AsmOperand &Operand) {
+  if (!Operand.modifiers.empty())
+    return A.error(DiagnosticKind::IllegalDestinationFlag, Operand.modifiers.front().location,
+                   "Destination of ", Mnemonic, " does not support any flags");
+  const auto *Register = Operand.getAs<AsmRegister>();
+  auto Refuse = [&](const char *Text) {
+    return A.error(DiagnosticKind::IllegalDestination, Operand.location, "Destination of ",
+                   Mnemonic, Text);
+  };
+  if (!Register)
+    return Refuse(" must be a full register");
+  RegisterRef &Result = Access.destination.emplace();
+  if (!resolveRegisterOperand(A, Result, *Register, Operand.location) ||
+      !checkConstantFile(Operand, Result.file))
+    return false;
+  if (getKindInfo(Register->kind).precision == Precision::Half)
+    return Refuse(Attributes.uniformData ? " must be a full uGPR" : " must be a full register");
+  return trackRegisterFootprint(A, Result, Precision::Full, Operand.location, Access.length - 1,
+                                "length count");
+}
+
+bool ResourceCheck::checkConstantOffset(const AsmOperand &Operand) {
+  if (!Operand.modifiers.empty())
+    return A.error(DiagnosticKind::IllegalSourceFlag, Operand.modifiers.front().location,
+                   "Source 1 of ", Mnemonic, " does not support any flags");
+  auto Refuse = [&] {
+    return A.error(DiagnosticKind::IllegalSource, Operand.location, "Source 1 of ", Mnemonic,
+                   " must be a GPR, uGPR, or an 8-bit unsigned integer immediate");
+  };
+  if (const auto *Immediate = Operand.getAs<AsmImmediate>()) {
+    const auto *Value = std::get_if<int64_t>(&Immediate->value);
+    if (!Value || *Value < 0 || *Value > UINT8_MAX)
+      return Refuse();
+    Access.coordinate = uint8_t(*Value);
+    Access.coordinatePrecision = Immediate->precision;
+    return checkCoordinatePrecision(Operand);
+  }
+  const auto *Register = Operand.getAs<AsmRegister>();
+  if (!Register)
+    return Refuse();
+  RegisterRef &Result = Access.coordinate.emplace<RegisterRef>();
+  if (!resolveRegisterOperand(A, Result, *Register, Operand.location))
+    return false;
+  if (Result.file != RegisterFile::GPR && Result.file != RegisterFile::UniformGPR)
+    return Refuse();
+  Access.coordinatePrecision = getKindInfo(Register->kind).precision.value_or(Precision::Full);
+  return checkCoordinatePrecision(Operand) &&
+         trackRegisterFootprint(A, Result, Access.coordinatePrecision, Operand.location);
+}
+
+//===----------------------------------------------------------------------===//
+// The instructions
+//===----------------------------------------------------------------------===//
+
+bool checkBufferInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
+                            const AsmInstruction &Instruction) {
+  auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
+  return Fields && ResourceCheck(A, Checked, *Fields, Instruction).checkBuffer();
+}
+
+bool checkBufferAtomicInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
+                                  const AsmInstruction &Instruction) {
+  auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
+  return Fields && ResourceCheck(A, Checked, *Fields, Instruction).checkAtomic();
+}
+
+bool checkConstantLoadInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
+                                  const AsmInstruction &Instruction) {
+  auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
+  return Fields && ResourceCheck(A, Checked, *Fields, Instruction).checkConstants();
+}
+
+} // namespace zgpu::assembly

@@ -117,6 +117,16 @@ TEST_F(Command, AssemblesAndShows) {
   EXPECT_EQ("// a.asm\n" + read("out"), Text);
 }
 
+/// What the compiler writes is a program like one written by hand.
+TEST_F(Command, ListingsAssembleToTheSameObject) {
+  for (const char *Name : {"01-saxpy", "04-shared", "07-atomic", "08-vertex", "12-calls"}) {
+    const std::string File = std::string(EXAMPLES_DIR "/") + Name + ".ll";
+    EXPECT_EQ(run(File + " -o a.asm " + File + " -o a.zgo"), 0) << read("err");
+    EXPECT_EQ(run("a.asm -o b.zgo"), 0) << read("err");
+    EXPECT_TRUE(read("a.zgo") == read("b.zgo")) << Name;
+  }
+}
+
 TEST_F(Command, FailureLeavesNoOldResult) {
   write("empty.ll", "");
   write("old.zgo", "from an earlier run");

@@ -27,10 +27,10 @@ Program::Program(const ShaderObject &Object) {
     Entry = Info.mainEntry;
     HasMergedRegisters = Info.flags & ShaderHasSingleRegisterPool;
     constexpr uint32_t DoubleWaves = 2;
-    WaveSize = (Info.waveSize & 0xFFFF) * (Info.waveSize >> 16 == DoubleWaves ? 2 : 1);
+    if (Info.waveSize & 0xFFFF)
+      SingleWaveSize = Info.waveSize & 0xFFFF;
+    WaveSize = SingleWaveSize * (Info.waveSize >> 16 == DoubleWaves ? 2 : 1);
   }
-  if (!WaveSize)
-    WaveSize = 64;
 }
 
 void Machine::fault(const std::string &Text) {

@@ -301,8 +301,14 @@ void Launch::runKernel() {
   for (unsigned I = 0; I < 3; ++I)
     Size[I] = std::max(1u, Kernel.workGroupSize[I]);
   P.Entry = Kernel.entry;
-  if (Kernel.log2OfWaveSize)
-    P.WaveSize = 1 << Kernel.log2OfWaveSize;
+  // 8 stands for single waves, 16 for double ones.
+  P.WaveSize = P.SingleWaveSize * (Kernel.waveSize == 16 ? 2 : 1);
+  auto SetWaveConstant = [&](uint32_t Component, uint32_t Value) {
+    if (Component && Component != ~0u)
+      setConstant(Component, Value);
+  };
+  SetWaveConstant(Kernel.log2OfWaveSize, Log2_32(P.WaveSize));
+  SetWaveConstant(Kernel.waveSizeMinusOne, P.WaveSize - 1);
   Mem.Local.resize(Kernel.localMemoryBytes);
 
   uint32_t Whole[3], Zero[3] = {};

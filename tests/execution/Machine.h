@@ -40,7 +40,7 @@ struct Program {
 
   std::vector<ISAInstruction> Code;
   const GpuCapabilities *Chip = nullptr;
-  unsigned WaveSize = 64;
+  unsigned SingleWaveSize = 64, WaveSize = 64;
   uint32_t Entry = 0;
   bool HasMergedRegisters = false; ///< halves lie inside the full registers
   bool IsKernel = false;           ///< halves lie inside the full constants

@@ -269,11 +269,11 @@ struct ZGPUObjKernelSymbol {
   uint32_t nameLength;
   uint32_t vecTypeHint;
   uint32_t workGroupSizeHint[3];
-  uint32_t waveSize;
+  uint32_t waveSize; ///< 8 for single waves, 16 for double ones
   uint32_t flagsA;
   uint32_t reserved84[2];
   uint32_t reconvergenceLevels;
-  uint32_t log2OfWaveSize;
+  uint32_t log2OfWaveSize; ///< constant registers for these two
   uint32_t waveSizeMinusOne;
   uint32_t flagsB;
   uint32_t yieldContextBase;

@@ -124,6 +124,13 @@ constexpr Template Templates[] = {
     {InstructionClass::SYNC, ".all"},
     {InstructionClass::SYNC, ".tex.3.2"},
     {InstructionClass::SYNC, " 5"},
+    {InstructionClass::SYNC, ".f32 r1.x, r2.x"},
+    {InstructionClass::SYNC, ".b16.15 hr1.x, -5"},
+    {InstructionClass::SYNC, ".f32.3 r1.x, 1.5"},
+    {InstructionClass::SYNC, ".f32 r1.x, c2.x, c3.y"},
+    {InstructionClass::SYNC, ".u32 r1.x, r2.x, r3.x, sr48.x, r5.x"},
+    {InstructionClass::SYNC, ".f32 rt2.y, c2.x"},
+    {InstructionClass::SYNC, ".f16 rt2.y, h(1.5)"},
 };
 
 /// The architectures that the assembler knows.

@@ -5,6 +5,7 @@
 #include "Assembly/Disassembler/Listing.h"
 #include "Assembly/Disassembler/ObjectListing.h"
 #include "Assembly/Disassembler/TextWriter.h"
+#include "Backend/Encoding/Object/Records.h"
 #include "llvm/Support/Endian.h"
 #include <gtest/gtest.h>
 
@@ -247,6 +248,58 @@ TEST(Assembler, Mistakes) {
 }
 
 /// Each declaration of a value, and the word of the object that it sets.
+TEST(Assembler, LanesAndAliases) {
+  struct {
+    const char *Statement, *Message; ///< no message: it is accepted
+  } Cases[] = {
+      {"shfl.xor.u32 r1.x, r2.x, 255", ""},
+      {"shfl.xor.u32 r1.x, r2.x, 256", "must fit in 8 bits unsigned (will be interpreted as 0)"},
+      {"shfl.xor.u32 r1.x, r2.x, 0x5",
+       "Source 1 of shfl.xor must be a full precision GPR, uGPR, or unsigned 8-bit integer"},
+      {"shfl.up.u16 r1.x, hr2.x, 1", "Destination of shfl.up must be a half GPR"},
+      {"shfl.up.w4.w8.u32 r1.x, r2.x, 1", "Shuffle width modifier should only be specified once"},
+      {"shfl.up r1.x, r2.x", "shfl.up requires a datatype modifier"},
+      {"getwid.u32 sr48.x", ""},
+      {"getfiberid.u32 sr48.x", "Destination of getfiberid must be a full GPR"},
+      {"getspid r1.x, r2.x", "getspid requires LDST datatype modifier"},
+      {"pipr.r r1.x, r2.x, r3.x", "UnsupportedOpcode"},
+      {"alias.tex.f32 r1.x, r2.x, c3.x",
+       "Register source 1 must be uGPR or GPR (all sources of alias.tex must be the same type)"},
+      {"alias.tex.f32 r1.x, c2.x, c3.x, c4.x, c5.x",
+       "Register source of alias.tex cannot be constant register with 4 sources"},
+      {"alias.tex.b16 hr1.x, 40000", "16 signed bits (will be truncated to -25536)"},
+      {"alias.tex.f32 r1.x, inf", ""},
+      {"alias.tex.f32 r1.x, pi", "Special immediate cannot be used with alias.tex"},
+      {"alias.tex.f32 r1.x, 0x5", "Immediate source 0 of alias.tex must be an integer or float"},
+      {"alias.tex.16.f32 r1.x, r2.x", "Alias count must be in the range [0, 15]"},
+      {"alias.tex.nohelper.f32 r1.x, r2.x", "does not support no helper pixel modifier"},
+      {"alias.mem.nohelper.f32 r1.x, r2.x", ""},
+      {"(rpt2)alias.tex.f32 r1.x, 1.5", ""},
+      {"(rpt2)alias.tex.f32 r1.x, r2.x", "alias.tex cannot use rpt2 flag with a register source."},
+      {"(rpt2)alias.rt.f32 rt0.x, 1.5", "alias.rt does not support (rpt*)"},
+      {"alias.rt.f32 r1.x, r2.x", "Destination of alias.rt must be a render target (e.g. rt0.x)"},
+      {"alias.tex r1.x, r2.x", "alias.tex requires a datatype modifier"},
+  };
+  for (const auto &Case : Cases) {
+    std::string Text = formatMessage("dcl_archtype Oriole; ", Case.Statement, "; end;");
+    std::string Messages = getMessages(Text);
+    EXPECT_TRUE(*Case.Message ? StringRef(Messages).contains(Case.Message) : Messages.empty())
+        << Case.Statement << ": " << Messages;
+  }
+
+  // Two components of one target are one output.
+  AssemblyResult Result = parseAssembly("dcl_archtype Oriole; alias.rt.f32 rt2.y, c2.x;"
+                                        "alias.rt.f32 rt2.w, c2.y; alias.rt.f32 rt0.x, c2.z; end;",
+                                        {});
+  ASSERT_TRUE(Result.program);
+  ShaderObject Object = encodeProgram(*Result.program);
+  auto Outputs = Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS);
+  ASSERT_EQ(Outputs.size(), 2u);
+  EXPECT_EQ(Outputs[0].location, 2u);
+  EXPECT_EQ(Outputs[0].componentMask, 10u);
+  EXPECT_EQ(Outputs[1].componentMask, 1u);
+}
+
 TEST(Assembler, Declarations) {
   struct {
     const char *Text;

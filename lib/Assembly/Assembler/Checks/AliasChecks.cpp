@@ -226,9 +226,9 @@ bool AliasCheck::checkInteger(const AsmOperand &Operand, const AsmImmediate &Imm
   Fields.source = uint32_t(Cut);
   if (IsBySize)
     Fields.datatype = Width == Precision::Full ? Datatype::S32 : Datatype::S16;
-  return Cut == Value || A.report(DiagnosticKind::OutOfRangeImmediate, Operand.location,
-                                  "Immediate source 0 of ", Mnemonic, " must fit in ", Bits,
-                                  " signed bits (will be truncated to ", Cut, ")");
+  return Cut == Value ||
+         A.report(DiagnosticKind::OutOfRangeImmediate, Operand.location, "Immediate source 0 of ",
+                  Mnemonic, " must fit in ", Bits, " signed bits (will be truncated to ", Cut, ")");
 }
 
 /// The bits of a number in the precision of the alias.
@@ -251,10 +251,9 @@ bool AliasCheck::checkImmediate(const AsmOperand &Operand, const AsmImmediate &I
                    " can only have immediate source if there is only one source present");
   if (const auto *Value = std::get_if<int64_t>(&Immediate.value))
     return checkInteger(Operand, Immediate, *Value);
-  if (Immediate.precision != Width &&
-      !A.report(DiagnosticKind::UnexpectedOperandPrecision, Operand.location,
-                "Immediate source of ", Mnemonic, " must be ", getPrecisionName(Width),
-                " precision"))
+  if (Immediate.precision != Width && !A.report(DiagnosticKind::UnexpectedOperandPrecision,
+                                                Operand.location, "Immediate source of ", Mnemonic,
+                                                " must be ", getPrecisionName(Width), " precision"))
     return false;
 
   const bool IsHalf = Width == Precision::Half;
@@ -287,9 +286,9 @@ bool AliasCheck::checkFirstRegister(const AsmOperand &Operand, const AsmRegister
     return false;
   const size_t NumSources = Operands.size() - 1;
   if (Source.file == RegisterFile::Constant)
-    return NumSources < 3 || A.error(DiagnosticKind::IllegalSource, Operand.location,
-                                     "Register source of ", Mnemonic,
-                                     " cannot be constant register with ", NumSources, " sources");
+    return NumSources < 3 ||
+           A.error(DiagnosticKind::IllegalSource, Operand.location, "Register source of ", Mnemonic,
+                   " cannot be constant register with ", NumSources, " sources");
   return isGpr(Source) ||
          A.error(DiagnosticKind::IllegalSource, Operand.location, "Register source 0 of ", Mnemonic,
                  " must be a GPR, uGPR, or constant register");

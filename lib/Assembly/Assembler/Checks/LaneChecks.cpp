@@ -126,8 +126,9 @@ bool checkShuffleInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
   return checkTrackedRegister(
              A, Access.destination, Instruction.operands[0],
              {formatMessage("Destination of ", Mnemonic), P, std::nullopt, Expected, true}) &&
-         checkTrackedRegister(A, Access.source0, Instruction.operands[1],
-                              {formatMessage("Source 0 of ", Mnemonic), P, std::nullopt, Expected}) &&
+         checkTrackedRegister(
+             A, Access.source0, Instruction.operands[1],
+             {formatMessage("Source 0 of ", Mnemonic), P, std::nullopt, Expected}) &&
          checkShuffleLane(A, Access, Instruction.operands[2], Mnemonic);
 }
 
@@ -181,10 +182,9 @@ bool checkPipeInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
   return checkTrackedRegister(A, Access.sources.emplace_back(), Operands[HasOneOperand ? 0 : 1],
                               {formatMessage("Source 0 of ", Mnemonic), Precision::Full,
                                RegisterFile::Constant, "full GPR or constant register"}) &&
-         (HasOneOperand ||
-          checkTrackedRegister(A, Access.sources.emplace_back(), Operands[2],
-                               {formatMessage("Source 1 of ", Mnemonic), Precision::Full,
-                                std::nullopt, "full GPR"}));
+         (HasOneOperand || checkTrackedRegister(A, Access.sources.emplace_back(), Operands[2],
+                                                {formatMessage("Source 1 of ", Mnemonic),
+                                                 Precision::Full, std::nullopt, "full GPR"}));
 }
 
 } // namespace zgpu::assembly

@@ -76,6 +76,9 @@ bool UniformityAnalysis::runOnFunction(Function &Function) {
   bool HasPassManager = getResolver();
   if (HasPassManager) {
     LI = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+    BlockPositions.clear();
+    for (const BasicBlock &Block : *F)
+      BlockPositions[&Block] = BlockPositions.size();
     for (const Loop *L : *LI)
       processLoop(*L);
     if (F->size() > 1)
@@ -349,13 +352,12 @@ void UniformityAnalysis::processLoop(const Loop &L) {
 
   // Behind the first exit, in the order in which the blocks stand in the function.
   SmallPtrSet<const BasicBlock *, 16> Late;
-  Exiting.push_back(L.getLoopLatch());
-  bool IsBehindExit = false;
-  for (const BasicBlock &Block : *F) {
-    if (IsBehindExit && L.contains(&Block))
-      Late.insert(&Block);
-    IsBehindExit |= is_contained(Exiting, &Block);
-  }
+  unsigned FirstExit = BlockPositions.lookup(L.getLoopLatch());
+  for (const BasicBlock *Block : Exiting)
+    FirstExit = std::min(FirstExit, BlockPositions.lookup(Block));
+  for (const BasicBlock *Block : L.blocks())
+    if (BlockPositions.lookup(Block) > FirstExit)
+      Late.insert(Block);
 
   for (const PHINode &Phi : L.getHeader()->phis()) {
     if (!isUniform(&Phi) || !Phi.getType()->isIntegerTy())

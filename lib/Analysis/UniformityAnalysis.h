@@ -142,6 +142,7 @@ private:
   llvm::Function *F = nullptr;
   const CtrlDepGraph *CDG = nullptr;
   const llvm::LoopInfo *LI = nullptr;
+  llvm::DenseMap<const llvm::BasicBlock *, unsigned> BlockPositions; ///< in the function
   llvm::DenseMap<const llvm::BasicBlock *, llvm::SmallVector<const llvm::PHINode *, 4>>
       PhisByIncomingBlock;
   /// Counters at the head of a loop. The branches of the loop don't make them less uniform.

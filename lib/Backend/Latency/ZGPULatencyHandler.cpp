@@ -120,6 +120,7 @@ void ZGPULatencyHandler::findRunOnceBlocks() {
   }
 
   MachineDominatorTree Dominators(*MF);
+  Dominators.getBase().updateDFSNumbers(); // many questions follow
   MachineLoopInfo Loops(Dominators);
   Order = getBlockOrder(*MF, Loops);
   for (unsigned I = 0; I != Order.size(); ++I)

@@ -94,6 +94,8 @@ GRALiveInterval *GRALiveInterval::splitAt(GRASlot Slot) {
   Segments.erase(Cut, Segments.end());
 
   // The later uses come first in the list, and they are mostly the larger part.
+  if (!AreUsesSorted)
+    sortUses();
   GRAUse *Earlier = partition_point(Uses, [Slot](GRAUse U) { return U.slot() >= Slot; });
   SmallVector<GRAUse, 4> Kept(Earlier, Uses.end());
   Uses.erase(Earlier, Uses.end());
@@ -103,6 +105,10 @@ GRALiveInterval *GRALiveInterval::splitAt(GRASlot Slot) {
 }
 
 void GRALiveInterval::addUse(GRASlot Slot, uint32_t Flags) {
+  if (!AreUsesSorted) {
+    Uses.push_back(GRAUse(Slot, Flags));
+    return;
+  }
   GRAUse *At = Uses.empty() || Uses.back().slot() > Slot
                    ? Uses.end()
                    : partition_point(Uses, [Slot](GRAUse U) { return U.slot() > Slot; });
@@ -113,24 +119,25 @@ void GRALiveInterval::addUse(GRASlot Slot, uint32_t Flags) {
 }
 
 void GRALiveInterval::addUses(const GRALiveInterval &Other, uint32_t Keep, uint32_t Flags) {
-  SmallVector<GRAUse, 4> Both;
-  Both.reserve(Uses.size() + Other.Uses.size());
-  const GRAUse *A = Uses.begin(), *B = Other.Uses.begin();
-  while (A != Uses.end() || B != Other.Uses.end()) {
-    if (B == Other.Uses.end() || (A != Uses.end() && A->slot() > B->slot())) {
-      Both.push_back(*A++);
-      continue;
-    }
-    Both.push_back(GRAUse(B->slot(), (B->flags() & Keep) | Flags));
-    if (A != Uses.end() && A->slot() == B->slot())
-      Both.back().add((A++)->flags());
-    ++B;
-  }
-  Uses = std::move(Both);
+  for (GRAUse U : Other.sortedUses())
+    Uses.push_back(GRAUse(U.slot(), (U.flags() & Keep) | Flags));
+  AreUsesSorted = false;
+}
+
+void GRALiveInterval::sortUses() const {
+  AreUsesSorted = true;
+  stable_sort(Uses, [](GRAUse A, GRAUse B) { return A.slot() > B.slot(); });
+  GRAUse *Last = Uses.begin();
+  for (GRAUse &U : drop_begin(Uses))
+    if (U.slot() == Last->slot())
+      Last->add(U.flags());
+    else
+      *++Last = U;
+  Uses.truncate(Last - Uses.begin() + 1);
 }
 
 const GRAUse *GRALiveInterval::firstUseFrom(GRASlot Slot) const {
-  const GRAUse *Earlier = partition_point(Uses, [Slot](GRAUse U) { return U.slot() >= Slot; });
+  const GRAUse *Earlier = partition_point(sortedUses(), [Slot](GRAUse U) { return U.slot() >= Slot; });
   return Earlier == Uses.begin() ? nullptr : Earlier - 1;
 }
 

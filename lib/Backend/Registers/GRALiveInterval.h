@@ -138,17 +138,26 @@ public:
   /// Notes all uses of Other, with Flags added and only those flags of Other that Keep names.
   void addUses(const GRALiveInterval &Other, uint32_t Keep, uint32_t Flags);
   bool hasUses() const { return !Uses.empty(); }
-  const GRAUse *firstUse() const { return Uses.empty() ? nullptr : &Uses.back(); }
+  const GRAUse *firstUse() const { return Uses.empty() ? nullptr : &sortedUses().back(); }
   /// The first use at Slot or behind it, or null.
   const GRAUse *firstUseFrom(GRASlot Slot) const;
   /// All uses in the order of their slots.
-  auto uses() const { return llvm::make_range(Uses.rbegin(), Uses.rend()); }
+  auto uses() const { return llvm::reverse(sortedUses()); }
 
   void dump(llvm::raw_ostream &OS, const llvm::TargetRegisterInfo &TRI) const;
 
 private:
   /// From the last slot to the first: liveness is found backwards, and so adding is cheap.
-  llvm::SmallVector<GRAUse, 4> Uses;
+  llvm::ArrayRef<GRAUse> sortedUses() const {
+    if (!AreUsesSorted)
+      sortUses();
+    return Uses;
+  }
+  void sortUses() const;
+
+  /// Intervals can be merged thousands of times, so the list is only put in order when it is read.
+  mutable llvm::SmallVector<GRAUse, 4> Uses;
+  mutable bool AreUsesSorted = true;
   GRAArena *Arena;
 };
 

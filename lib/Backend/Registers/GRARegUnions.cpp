@@ -7,6 +7,44 @@ using namespace llvm;
 
 namespace zgpu {
 
+/// Calls Do with each word that G touches and the bits of G in it, until Do returns true.
+template <typename Action> static bool anyWordOf(GRASegment G, Action Do) {
+  constexpr unsigned Bits = 64;
+  if (G.Begin >= G.End)
+    return false;
+  size_t First = G.Begin / Bits, Last = (G.End - 1) / Bits;
+  uint64_t Head = ~0ull << G.Begin % Bits, Tail = ~0ull >> (Bits - 1 - (G.End - 1) % Bits);
+  if (First == Last)
+    return Do(First, Head & Tail);
+  if (Do(First, Head))
+    return true;
+  for (size_t W = First + 1; W < Last; ++W)
+    if (Do(W, ~0ull))
+      return true;
+  return Do(Last, Tail);
+}
+
+void GRASlotSet::insert(GRASegment G) {
+  if (size_t Needed = (G.End + 63) / 64; Words.size() < Needed)
+    Words.resize(Needed);
+  anyWordOf(G, [this](size_t W, uint64_t Mask) {
+    Words[W] |= Mask;
+    return false;
+  });
+}
+
+void GRASlotSet::erase(GRASegment G) {
+  anyWordOf(G, [this](size_t W, uint64_t Mask) {
+    Words[W] &= ~Mask;
+    return false;
+  });
+}
+
+bool GRASlotSet::intersects(GRASegment G) const {
+  return anyWordOf({G.Begin, std::min<GRASlot>(G.End, Words.size() * 64)},
+                   [this](size_t W, uint64_t Mask) { return (Words[W] & Mask) != 0; });
+}
+
 void GRAIntervalUnion::unify(GRALiveInterval &LI) {
   auto I = Map.begin();
   for (GRASegment G : LI.Segments) {
@@ -15,6 +53,7 @@ void GRAIntervalUnion::unify(GRALiveInterval &LI) {
     else
       I.find(G.Begin);
     I.insert(G.Begin, G.End, &LI);
+    Taken.insert(G);
   }
 }
 
@@ -23,14 +62,14 @@ void GRAIntervalUnion::extract(GRALiveInterval &LI) {
     auto I = Map.find(G.Begin);
     assert(I.valid() && I.value() == &LI && "Inconsistent LiveInterval");
     I.erase();
+    Taken.erase(G);
   }
 }
 
-unsigned GRAIntervalUnion::collectInterferences(const GRALiveInterval &LI,
-                                                GRAInterferences *Collector) const {
+void GRAIntervalUnion::collectInterferences(const GRALiveInterval &LI,
+                                            GRAInterferences &Collector) const {
   if (LI.Segments.empty() || Map.empty())
-    return 0;
-  unsigned Found = 0;
+    return;
   const GRASegment *G = LI.Segments.begin(), *End = LI.Segments.end();
   for (auto I = Map.find(G->Begin); I.valid();) {
     if (G->End <= I.start()) {
@@ -44,15 +83,10 @@ unsigned GRAIntervalUnion::collectInterferences(const GRALiveInterval &LI,
       continue;
     }
     assert((G->Begin < I.stop() && I.start() < G->End) && "Expected non-overlap");
-    if (!Collector)
-      return 1;
-    if (Collector->Seen.insert(I.value()).second) {
-      Collector->List.push_back(I.value());
-      ++Found;
-    }
+    if (Collector.Seen.insert(I.value()).second)
+      Collector.List.push_back(I.value());
     ++I;
   }
-  return Found;
 }
 
 GRALiveInterval *GRAIntervalUnion::getIntervalAt(GRASlot Slot) const {
@@ -101,16 +135,16 @@ void GRARegUnions::remove(GRALiveInterval &LI) { get(decompose(LI.location())).e
 
 bool GRARegUnions::isInterfering(const GRALiveInterval *LI, GRAPhysReg R) const {
   auto IsTaken = [&](GRAPhysReg P) {
-    return isReserved(P) || (LI && get(P).collectInterferences(*LI, nullptr));
+    return isReserved(P) || (LI && get(P).isInterfering(*LI));
   };
   return IsTaken(R) || any_of(overlaps(R), IsTaken);
 }
 
 void GRARegUnions::collectInterferences(const GRALiveInterval &LI, GRAPhysReg R,
                                         GRAInterferences &Collector) const {
-  get(R).collectInterferences(LI, &Collector);
+  get(R).collectInterferences(LI, Collector);
   for (GRAPhysReg O : overlaps(R))
-    get(O).collectInterferences(LI, &Collector);
+    get(O).collectInterferences(LI, Collector);
 }
 
 } // namespace zgpu

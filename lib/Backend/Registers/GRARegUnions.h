@@ -32,6 +32,21 @@ struct GRAInterferences {
   llvm::SmallVector<GRALiveInterval *, 8> List;
 };
 
+/// A set of slots, one bit each. Asking whether any of a few slots is in it costs next to nothing.
+class GRASlotSet {
+public:
+  void insert(GRASegment G);
+  void erase(GRASegment G);
+  bool intersects(GRASegment G) const;
+  bool contains(GRASlot S) const {
+    return S / 64 < Words.size() && (Words[S / 64] >> S % 64 & 1) != 0;
+  }
+  void clear() { Words.clear(); }
+
+private:
+  std::vector<uint64_t> Words;
+};
+
 /// The intervals that sit in one physical register. No two of them overlap.
 class GRAIntervalUnion {
   using SlotMap =
@@ -44,24 +59,31 @@ public:
 
   void unify(GRALiveInterval &LI);
   void extract(GRALiveInterval &LI);
-  void clear() { Map.clear(); }
+  void clear() {
+    Map.clear();
+    Taken.clear();
+  }
   bool empty() const { return Map.empty(); }
 
-  /// Without Collector: 1 when an interval here overlaps LI. With it: the number of such intervals
-  /// that Collector hadn't seen yet.
-  unsigned collectInterferences(const GRALiveInterval &LI, GRAInterferences *Collector) const;
+  /// Does an interval here overlap LI?
+  bool isInterfering(const GRALiveInterval &LI) const {
+    return llvm::any_of(LI.Segments, [this](GRASegment G) { return Taken.intersects(G); });
+  }
+  /// Adds the intervals that overlap LI.
+  void collectInterferences(const GRALiveInterval &LI, GRAInterferences &Collector) const;
 
   /// The interval that ends first behind Slot, when it has begun by then; else null.
   GRALiveInterval *getIntervalAt(GRASlot Slot) const;
 
   /// Is the register taken in Slot?
-  bool isLiveAt(GRASlot Slot) const { return Map.lookup(Slot) != nullptr; }
+  bool isLiveAt(GRASlot Slot) const { return Taken.contains(Slot); }
 
   /// Adds all intervals to Collector.
   void collectAll(GRAInterferences &Collector) const;
 
 private:
   SlotMap Map;
+  GRASlotSet Taken; ///< the slots of all intervals
 };
 
 class GRARegUnions {

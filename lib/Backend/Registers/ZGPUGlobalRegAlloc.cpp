@@ -230,14 +230,14 @@ void ZGPUGlobalRegAlloc::allocateIntervals() {
     LI->addRange(LI->beginSlotIdx(), LI->endSlotIdx());
     // Several values may be fixed to one register. Then nobody else gets it.
     GRAPhysReg R = Unions->decompose(LI->location());
-    if (Unions->get(R).collectInterferences(*LI, nullptr))
+    if (Unions->get(R).isInterfering(*LI))
       Unions->reserve(R);
     else
       Unions->assign(*LI);
   }
   for (GRALiveInterval *LI : ClobberIntervals)
     if (GRAPhysReg R = Unions->decompose(LI->AssignedPhyReg);
-        !Unions->get(R).collectInterferences(*LI, nullptr))
+        !Unions->get(R).isInterfering(*LI))
       Unions->assign(*LI);
     else
       Unions->reserve(R);

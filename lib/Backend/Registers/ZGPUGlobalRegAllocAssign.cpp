@@ -284,6 +284,11 @@ bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur
     computeCopyHint(Ctx, Cur);
   unsigned AlignMask = (1u << vectorHint(Cur.Reg).getAlignment()) - 1;
 
+  // Where a register fits, all in front of it do. Most registers that are tried are in use already.
+  unsigned FittingRegs = UsedRegCount[ID];
+  if (FittingRegs && !fitsRegFileLimits({ID, FittingRegs - 1}))
+    FittingRegs = 0;
+
   enum Answer { Free, Taken, BeyondLimit };
   auto TryStart = [&](unsigned Index) {
     if (Index + N > Order.size())
@@ -291,10 +296,11 @@ bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur
     for (unsigned I = 0; I < N; ++I) {
       if (isRegOutOfRange(Order[Index + I], RC, *Ctx.LIs[First + I]))
         return BeyondLimit;
-      if (!fitsRegFileLimits({ID, Index + I})) {
+      if (Index + I >= FittingRegs && !fitsRegFileLimits({ID, Index + I})) {
         Ctx.RegLimit = Order[0] + Index + I - 1;
         return BeyondLimit;
       }
+      FittingRegs = std::max(FittingRegs, Index + I + 1);
     }
     if (Index & AlignMask)
       return Taken;
@@ -324,7 +330,10 @@ bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur
 
   // Of registers whose old values somebody still has to read, the one with the fewest such readers.
   unsigned Best = ~0u, FewestConflicts = ~0u;
+  const GRASlot Begin = Ctx.LIs[First]->beginSlotIdx();
   for (unsigned Index = Start; Index < Order.size(); ++Index) {
+    if (Index + N <= FittingRegs && Unions->get({ID, Index}).isLiveAt(Begin))
+      continue;
     Answer Result = TryStart(Index);
     if (Result == BeyondLimit)
       break;

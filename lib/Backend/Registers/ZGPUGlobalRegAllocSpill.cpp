@@ -75,6 +75,8 @@ bool ZGPUGlobalRegAlloc::isSpillable(GRALiveInterval &LI) const {
 /// lower registers; a register with a half of its own must have halves.
 bool ZGPUGlobalRegAlloc::isRegOutOfRange(unsigned PhysReg, const RegClass *RC,
                                          const GRALiveInterval &LI) const {
+  if (!LI.IsDstRelAddr && !LI.IsHalfRegAlias && !LI.IsLowRange)
+    return false;
   unsigned Encoding = ZRI->getEncodingValue(PhysReg);
   if (LI.IsDstRelAddr && Encoding > 127 && ZGPURegisterInfo::isGeneralPurposeRegisterClass(RC) &&
       !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FULL_HALF_ALIASING))

@@ -247,11 +247,58 @@ TEST(Assembler, Mistakes) {
     EXPECT_EQ(getMessages(Case.Text), Case.Messages) << Case.Text;
 }
 
-/// Each declaration of a value, and the word of the object that it sets.
+struct StatementCase {
+  const char *Statement, *Message; ///< no message: it is accepted
+};
+
+void expectMessages(ArrayRef<StatementCase> Cases) {
+  for (const StatementCase &Case : Cases) {
+    std::string Text = formatMessage("dcl_archtype Oriole; ", Case.Statement, "; end;");
+    std::string Messages = getMessages(Text);
+    EXPECT_TRUE(*Case.Message ? StringRef(Messages).contains(Case.Message) : Messages.empty())
+        << Case.Statement << ": " << Messages;
+  }
+}
+
+TEST(Assembler, Textures) {
+  expectMessages({
+      {"sam (f32)(xyzw)r1.x, r2.x, s#0, t#0", ""},
+      {"sam.s.s (f32)(xyzw)r1.x, r2.x, s#0, t#0",
+       "Shadow map modifier should only be specified once"},
+      {"gather4r.s.l (f32)(xyzw)r1.x, r2.x, s#0, t#0",
+       "Linear modifier cannot be used together with shadow map or 3D modifiers"},
+      {"sam.rck.fb (xyzw)r1.x, r2.x, s#0, t#0", "Residence check (rck) cannot be used in"},
+      {"sam.base3 (f32)(xyzw)r1.x, r2.x, r3.x", "requires src2 to be enabled (s2en)"},
+      {"sam.s2en.mode2.base9 (f32)(xyzw)r1.x, r2.x, r3.x",
+       "Only src2 modes 1, 3, and 7 can have a bindless base ID >= 8"},
+      {"sam.s34.3d (f32)(xyzw)r1.x, r2.x, s#0, t#0", "arrays (missing .s)(missing .a)\n"},
+      {"dsxpp.1 (xyzw)r1.x, r2.x", "dsxpp only supports pair ID until Loon"},
+      {"img (f32)(xyzw)r1.x, r2.x, s#0, t#0", ".ssd, .mn, .conv, .macroSAD, .macroSSD, .pack4SAD"},
+      {"img.pcmn.s2en.mode1 (f32)(xyzw)r1.x, r2.x, r3.x", "img only supports src2 modes 0 and 4"},
+      // Destinations
+      {"sam (xyzw)r1.x, r2.x, s#0, t#0", "sam requires destination to have datatype modifier"},
+      {"sam (f32)r1.x, r2.x, s#0, t#0", "sam requires destination to have mask modifier"},
+      {"sam (f32)r1.xyzw, r2.x, s#0, t#0", "warning SwizzleUsedAsMask"},
+      {"brcst.active.w4 (f32)r1.x, r2.x", "(will default to 1 for backwards compatibility)"},
+      {"sam (u8)(xyzw)hr1.x, r2.x, s#0, t#0", "sam does not support u8 destination type"},
+      {"sam (f32)(xyzw)hr1.x, r2.x, s#0, t#0", "must be a full register"},
+      {"sam (f32)(xyzw)sr48.x, r2.x, s#0, t#0", "must be a GPR or the dummy register"},
+      // Sources
+      {"sam (f32)(xyzw)r1.x, r2.x, s#0", "expects 4 operands (dst, src0, s#, t#) but 3 were"},
+      {"sam.o (f32)(xyzw)r1.x, r2.x, s#0, t#0", "Src1 was omitted but is required"},
+      {"sam.o (f32)(xyzw)r1.x, r2.x, s#0, s#0", "expects 5 operands (dst, src0, src1, s#, t#)"},
+      {"saml (f32)(xyzw)r1.x, r2.x, hr3.x, s#0, t#0", "saml must have the same precision"},
+      {"saml (f32)(xyzw)r1.x, r2.x, 5, s#0, t#0", "saml does not support immediate src1"},
+      {"saml.ilod (f32)(xyzw)r1.x, r2.x, 300, s#0, t#0", "8-bit range (will be truncated to 44)"},
+      {"sam.clp (f32)(xyzw)r1.x, r2.x, c5.x, s#0, t#0", "A constant register as src1 cannot be"},
+      {"sam (f32)(xyzw)r1.x, r2.x, s#16, t#0", "in the range of a 4-bit unsigned integer"},
+      {"sam (f32)(xyzw)r1.x, r2.x, t#0, s#0", "IncorrectDescriptor: Expecting sampler ID"},
+      {"tcinv r1.x", "tcinv expects no operands but 1 were provided"},
+  });
+}
+
 TEST(Assembler, LanesAndAliases) {
-  struct {
-    const char *Statement, *Message; ///< no message: it is accepted
-  } Cases[] = {
+  expectMessages({
       {"shfl.xor.u32 r1.x, r2.x, 255", ""},
       {"shfl.xor.u32 r1.x, r2.x, 256", "must fit in 8 bits unsigned (will be interpreted as 0)"},
       {"shfl.xor.u32 r1.x, r2.x, 0x5",
@@ -279,13 +326,7 @@ TEST(Assembler, LanesAndAliases) {
       {"(rpt2)alias.rt.f32 rt0.x, 1.5", "alias.rt does not support (rpt*)"},
       {"alias.rt.f32 r1.x, r2.x", "Destination of alias.rt must be a render target (e.g. rt0.x)"},
       {"alias.tex r1.x, r2.x", "alias.tex requires a datatype modifier"},
-  };
-  for (const auto &Case : Cases) {
-    std::string Text = formatMessage("dcl_archtype Oriole; ", Case.Statement, "; end;");
-    std::string Messages = getMessages(Text);
-    EXPECT_TRUE(*Case.Message ? StringRef(Messages).contains(Case.Message) : Messages.empty())
-        << Case.Statement << ": " << Messages;
-  }
+  });
 
   // Two components of one target are one output.
   AssemblyResult Result = parseAssembly("dcl_archtype Oriole; alias.rt.f32 rt2.y, c2.x;"
@@ -300,6 +341,7 @@ TEST(Assembler, LanesAndAliases) {
   EXPECT_EQ(Outputs[1].componentMask, 1u);
 }
 
+/// Each declaration of a value, and the word of the object that it sets.
 TEST(Assembler, Declarations) {
   struct {
     const char *Text;

@@ -119,7 +119,8 @@ TEST_F(Command, AssemblesAndShows) {
 
 /// What the compiler writes is a program like one written by hand.
 TEST_F(Command, ListingsAssembleToTheSameObject) {
-  for (const char *Name : {"01-saxpy", "04-shared", "07-atomic", "08-vertex", "12-calls"}) {
+  for (const char *Name : {"01-saxpy", "04-shared", "07-atomic", "08-vertex", "09-fragment",
+                           "10-discard", "12-calls"}) {
     const std::string File = std::string(EXAMPLES_DIR "/") + Name + ".ll";
     EXPECT_EQ(run(File + " -o a.asm " + File + " -o a.zgo"), 0) << read("err");
     EXPECT_EQ(run("a.asm -o b.zgo"), 0) << read("err");

@@ -98,6 +98,14 @@ public:
     return IsWarning;
   }
 
+  /// Runs a check whose errors nobody shall see: another one follows if it fails.
+  bool attempt(llvm::function_ref<bool()> Check) {
+    size_t NumErrors = errors.size();
+    bool IsFine = Check();
+    errors.erase(errors.begin() + NumErrors, errors.end());
+    return IsFine;
+  }
+
   void add(Diagnostic Finding) {
     bool IsWarning = Finding.severity == DiagnosticSeverity::Warning;
     (IsWarning ? warnings : errors).push_back(std::move(Finding));

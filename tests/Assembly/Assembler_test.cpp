@@ -297,6 +297,45 @@ TEST(Assembler, Textures) {
   });
 }
 
+TEST(Assembler, MatricesRaysAndBlocks) {
+  expectMessages({
+      {"ldm (rmajor)r1.x, m[0]", "ldm requires a matrix shape modifier"},
+      {"ldm.m16n16.l (rmajor)r1.x, m[0]", "ldm requires a matrix memory datatype modifier"},
+      {"stm.m48n48.l.u8 m[0], (rmajor)r1.x", "M component of matrix shape modifier must be one of"},
+      {"stm.m16n16.l.s8 m[0], (rmajor)r1.x", "Only u8, u16, and u32 are allowed"},
+      {"stm.m16n16.l.u8 m[256], (rmajor)r1.x", "must be in the range [0, 255]"},
+      {"stm.m16n16.l.u8 m[0], (rmajor)(linear)r1.x", "doesn't support layout flags"},
+      {"malu_wmma.m16n16.f8E4M3F16 m[0], (rmajor)(linear)r1.x, (rmajor)(linear)r2.x",
+       "note: Support for this was added in Quail"},
+      {"malu_wmma.m16n16.f16f32 (sat)m[0], (rmajor)(linear)r1.x, (rmajor)(linear)r2.x",
+       "only supports (sat) destination flag when the WMMA datatype is u8u32 or s8s32"},
+      {"malu_wmma.m16n16.f16f32 m[0], (rmajor)r1.x, (rmajor)(linear)r2.x",
+       "Source 0 of malu_wmma requires a matrix layout flag"},
+      {"ldl.blk.f32 r1.x, l[sr48.x], sr49.x", ""},
+      {"ldl.blk.f32 r1.x, l[sr48.x + 4], sr49.x", "must either have a base register or immediate"},
+      {"ldl.blk.f32 r1.x, l[4], sr49.x", "expects 4 operands when source 0 is an immediate but 3"},
+      {"ldl.blk.f32 r1.x, l[r2.x], sr49.x",
+       "Source 0 base register of ldl.blk must be a full uGPR"},
+      {"stsc c[5], 160, 1", "Source 0 of stsc must be in the range [0, 159] since Oriole"},
+      {"stsc c[5], 5, 0", "Source 1 of stsc must be in the range [1, 160] since Oriole"},
+      {"prefetch g[r2.x], 129", "Immediate source 1 of prefetch must be in the range [1,128]"},
+      {"ldraystk r1.x, g[r2.x], 2", "Source 1 of ldraystk must be 3"},
+      {"ldlv.f32 r1.x, l[r2.x], 2", "Source 1 of ldlv must be either 1 or 3"},
+      {"ray_intersection r1.x, [r4.x], r6.x, r8.x", "expects 5 operands but 4 were provided"},
+      {"ray_intersection r1.x, [r4.x + 4], r6.x, r8.x, r10.x", "a register without an offset"},
+      {"tree_traversal.u32 r1.x, r4.x, r5.x, r8.x", "does not support any modifiers"},
+      {"tree_traversal r1.x, r4.x, r5.x, sr48.x", "Source 1 of tree_traversal must be a GPR"},
+      {"ldib.k.u32.typed.1d.4.mode0 c[a1], r2.x, 3", ""},
+      {"ldib.k.u32.typed.1d.4.mode0 c[a0], r2.x, 3", "Destination of ldib.k must be c[a1]"},
+      {"ldib.u32.typed.1d.4.mode0.k c[a1], r2.x, 3", "use ldib.k instead (e.g. ldib.k.1)"},
+      {"ldc.k.257.mode0 c[a1], 0, 3", "Length modifier must fit in the range [1, 256]"},
+      {"ldib.blk.gpr.u32.1d.1.mode2 sr50.x, sr48.x, r2.x", "only supports src2 modes 0, 1, 4, and"},
+      {"stib.blk.2d.1.mode0 r1.x, sr48.x, 3", "stib.blk requires a datatype modifier"},
+      {"ldib.m.typed.u32.1.unpacked.mode0 r1.x, r2.x, 3", "ldib.m requires a dimension modifier"},
+      {"resinfo.typed.1d.mode0 r1.x, 3", "is missing (will default to u32)"},
+  });
+}
+
 TEST(Assembler, LanesAndAliases) {
   expectMessages({
       {"shfl.xor.u32 r1.x, r2.x, 255", ""},

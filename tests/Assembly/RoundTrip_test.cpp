@@ -165,6 +165,30 @@ constexpr Template Templates[] = {
     {InstructionClass::LDST, ".u16 hr1.x"},
     {InstructionClass::LDST, " r1.x, c2.x, r3.x"},
     {InstructionClass::LDST, " r2.x"},
+    {InstructionClass::LDST, ".f32 r1.x, l[sr48.x], sr49.x"},
+    {InstructionClass::LDST, ".u16 hr1.x, l[8000], sr48.x, hsr49.x"},
+    {InstructionClass::LDST, " c[a1 + 3000], 100, 128"},
+    {InstructionClass::LDST, ".u32 r1.x, r2.x, 200"},
+    {InstructionClass::LDST, " g[r2.x - 300], 128"},
+    {InstructionClass::LDST, " g[r2.x - 300], r1.x, 3"},
+    {InstructionClass::LDST, ".f32 r1.x, l[r2.x + 300], 3"},
+    {InstructionClass::LDST, " r1.x, [r2.x], r3.x, r4.x, r8.x"},
+    {InstructionClass::LDST, " r1.x, [c63.w], r3.x, r4.x, r8.x"},
+    {InstructionClass::LDST, " r1.x, r8.x, r12.x, r20.x"},
+    {InstructionClass::LDST, ".u32.typed.2d.256.mode1.base2.offset100 c[a1], r2.x, r3.x"},
+    {InstructionClass::LDST, ".200.mode0 c[a1], 200, 3"},
+    {InstructionClass::LDST, ".u32.2d.4.mode1.base2 sr50.x, sr48.x, sr49.x"},
+    {InstructionClass::LDST, ".f16.2d.4.mode0 hr1.x, sr48.x, 3"},
+    {InstructionClass::LDST, ".u32.typed.2d.mode1.base2 r1.x, r3.x"},
+    {InstructionClass::LDST, ".u32.typed.2d.mode0 r1.x, 3"},
+    {InstructionClass::MALU, ".m16n32.l.u8 m[255], (rmajor)r1.x"},
+    {InstructionClass::MALU, ".m64n64.f.u32 (cmajor)r1.x, m[200]"},
+    {InstructionClass::MALU,
+     ".m16n32.u8u32 (sat)m[255], (rmajor)(linear)r1.x, (cmajor)(folded)r2.x"},
+    {InstructionClass::MALU,
+     ".m16n32.f8E4M3F16 m[255], (rmajor)(linear)r1.x, (cmajor)(folded)r2.x"},
+    {InstructionClass::MALU,
+     ".m16n32.f16f32 m[255], (cmajor)(folded)r1.x, (rmajor)(linear)r2.x, m[200]"},
     {InstructionClass::SYNC, ""},
     {InstructionClass::SYNC, ".l"},
     {InstructionClass::SYNC, ".all"},
@@ -261,17 +285,6 @@ bool RoundTrip::tryVariants() {
   return true;
 }
 
-/// Instructions whose check doesn't exist yet have no rows in Dispatch.def.
-bool isChecked(unsigned Mnemonic) {
-  SemanticAnalyzer A({});
-  CheckedInstruction Checked;
-  AsmInstruction Empty;
-  Empty.mnemonic = Mnemonic;
-  dispatchInstructionCheck(A, Checked, Empty);
-  DiagnosticList Errors = A.analyzeStatements({}).errors;
-  return Errors.empty() || Errors.front().kind != DiagnosticKind::UnimplementedFeature;
-}
-
 TEST(RoundTrip, EveryInstructionWithEveryModifier) {
   for (uint32_t Arch : Architectures) {
     std::set<Opcode> Reached;
@@ -293,7 +306,7 @@ TEST(RoundTrip, EveryInstructionWithEveryModifier) {
       Opcode Op = *MnemonicTable[I].opcode;
       bool Exists =
           isArchitectureSupported(getInstructionDescriptor(Op).supportedArchitectures, Arch);
-      if (Exists && isChecked(I) && Op != Opcode::RAW_INSTRUCTION) {
+      if (Exists && Op != Opcode::RAW_INSTRUCTION) {
         EXPECT_TRUE(Reached.count(Op))
             << "No template suits " << getMnemonic(Op) << " on " << getArchitectureName(Arch);
       }

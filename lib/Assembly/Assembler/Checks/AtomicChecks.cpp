@@ -55,10 +55,7 @@ private:
 
 } // namespace
 
-bool AtomicCheck::checkFlags() {
-  return all_of(Instruction.prefixes,
-                [&](const AsmPrefix &Flag) { return applyInstructionFlag(A, Checked, Flag); });
-}
+bool AtomicCheck::checkFlags() { return applyInstructionFlags(A, Checked, Instruction); }
 
 //===----------------------------------------------------------------------===//
 // Which memory

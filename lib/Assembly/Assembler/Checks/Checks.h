@@ -22,6 +22,10 @@ using InstructionCheck = bool(SemanticAnalyzer &A, CheckedInstruction &Checked,
 #define CHECKED_BY(Routine, First, Last) InstructionCheck Routine;
 #include "Assembly/Assembler/Checks/Dispatch.def"
 
+/// Texts may say ldib.1.k for ldib.k.1.
+bool checkConstantFileLoad(SemanticAnalyzer &A, CheckedInstruction &Checked,
+                           const AsmInstruction &Instruction, std::optional<Opcode> OldSpellingOf);
+
 } // namespace zgpu::assembly
 
 #endif

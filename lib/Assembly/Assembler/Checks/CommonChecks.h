@@ -34,6 +34,9 @@ Fields *beginCheck(SemanticAnalyzer &A, CheckedInstruction &Checked,
 
 /// (sy) and (jp), which all instructions take. Other flags are errors.
 bool applyInstructionFlag(SemanticAnalyzer &A, CheckedInstruction &Checked, const AsmPrefix &Flag);
+/// All flags of an instruction that takes only these.
+bool applyInstructionFlags(SemanticAnalyzer &A, CheckedInstruction &Checked,
+                           const AsmInstruction &Instruction);
 
 /// Complains about what is written twice: "(ss)" " flag" should only be specified once.
 bool checkSpecifiedOnce(SemanticAnalyzer &A, bool GivenBefore, DiagnosticKind Kind,
@@ -47,6 +50,9 @@ bool setInstructionFlag(SemanticAnalyzer &A, bool &Flag, const AsmPrefix &Prefix
 /// Raw instructions and declarations take neither flags nor modifiers.
 bool checkPlainStatement(SemanticAnalyzer &A, const AsmInstruction &Instruction,
                          llvm::StringRef Name);
+/// Name is "Source 1".
+bool checkOperandHasNoFlags(SemanticAnalyzer &A, const AsmOperand &Operand,
+                            llvm::StringRef Mnemonic, llvm::StringRef Name);
 bool checkIndexedOperandHasNoFlags(SemanticAnalyzer &A, const AsmOperand &Operand,
                                    llvm::StringRef Name, unsigned Index);
 

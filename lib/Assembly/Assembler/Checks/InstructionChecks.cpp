@@ -64,6 +64,19 @@ bool applyInstructionFlag(SemanticAnalyzer &A, CheckedInstruction &Checked, cons
                  " does not support given flag");
 }
 
+bool applyInstructionFlags(SemanticAnalyzer &A, CheckedInstruction &Checked,
+                           const AsmInstruction &Instruction) {
+  return all_of(Instruction.prefixes,
+                [&](const AsmPrefix &Flag) { return applyInstructionFlag(A, Checked, Flag); });
+}
+
+bool checkOperandHasNoFlags(SemanticAnalyzer &A, const AsmOperand &Operand, StringRef Mnemonic,
+                            StringRef Name) {
+  return Operand.modifiers.empty() ||
+         A.error(DiagnosticKind::IllegalSourceFlag, Operand.modifiers.front().location, Name,
+                 " of ", Mnemonic, " does not support any flags");
+}
+
 bool checkPlainStatement(SemanticAnalyzer &A, const AsmInstruction &Instruction, StringRef Name) {
   if (!Instruction.prefixes.empty())
     return A.error(DiagnosticKind::IllegalFlag, Instruction.prefixes.front().location, Name,

@@ -51,8 +51,7 @@ bool checkTrackedRegister(SemanticAnalyzer &A, RegisterRef &Result, const AsmOpe
 
 bool checkFlags(SemanticAnalyzer &A, CheckedInstruction &Checked,
                 const AsmInstruction &Instruction) {
-  return all_of(Instruction.prefixes,
-                [&](const AsmPrefix &Flag) { return applyInstructionFlag(A, Checked, Flag); });
+  return applyInstructionFlags(A, Checked, Instruction);
 }
 
 bool checkOperandCount(SemanticAnalyzer &A, const AsmInstruction &Instruction, size_t Expected,

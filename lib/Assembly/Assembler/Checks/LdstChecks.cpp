@@ -57,10 +57,7 @@ private:
 
 } // namespace
 
-bool LdstCheck::checkFlags() {
-  return all_of(Instruction.prefixes,
-                [&](const AsmPrefix &Flag) { return applyInstructionFlag(A, Checked, Flag); });
-}
+bool LdstCheck::checkFlags() { return applyInstructionFlags(A, Checked, Instruction); }
 
 bool LdstCheck::checkOperandCount() {
   return Operands.size() == 3 ||

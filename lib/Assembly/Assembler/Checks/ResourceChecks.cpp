@@ -24,7 +24,7 @@ public:
            checkResourceDescriptor(A, Access, Operands[2], Descriptor.mnemonic);
   }
   bool checkAtomic() {
-    return checkStart() && checkAtomicDatatype() && checkOperandCount() &&
+    return checkStart() && checkHasDatatype() && checkOperandCount() &&
            checkAtomicData(Operands[0]) && checkCoordinates(Operands[1]) &&
            checkResourceDescriptor(A, Access, Operands[2], Descriptor.mnemonic);
   }
@@ -34,18 +34,36 @@ public:
            checkResourceDescriptor(A, Access, Operands[2], Descriptor.mnemonic);
   }
 
+  bool checkBlock() {
+    return checkStart() && checkHasDatatype() && checkBlockMode() && checkOperandCount() &&
+           checkBlockData(Operands[0]) && checkUniformCoordinates(Operands[1]) &&
+           checkResourceDescriptor(A, Access, Operands[2], Descriptor.mnemonic) &&
+           checkUniformDescriptor(Operands[2]);
+  }
+  bool checkQuery() {
+    return checkStart() && checkQueryDatatype() && checkOperandCount(2) &&
+           checkQueryDestination(Operands[0]) &&
+           checkResourceDescriptor(A, Access, Operands[1], Descriptor.mnemonic);
+  }
+
 private:
   bool checkStart();
   bool checkUntypedDatatype();
-  bool checkOperandCount();
+  bool checkOperandCount(size_t Expected = 3);
   bool checkBufferData(const AsmOperand &Operand);
-  bool checkAtomicDatatype();
+  bool checkHasDatatype();
   bool checkAtomicData(const AsmOperand &Operand);
   bool checkCoordinates(const AsmOperand &Operand);
   bool checkConstantDestination(const AsmOperand &Operand);
   bool checkConstantFile(const AsmOperand &Operand, RegisterFile File);
   bool checkConstantOffset(const AsmOperand &Operand);
   bool checkCoordinatePrecision(const AsmOperand &Operand);
+  bool checkBlockMode();
+  bool checkBlockData(const AsmOperand &Operand);
+  bool checkUniformCoordinates(const AsmOperand &Operand);
+  bool checkUniformDescriptor(const AsmOperand &Operand);
+  bool checkQueryDatatype();
+  bool checkQueryDestination(const AsmOperand &Operand);
 
   SemanticAnalyzer &A;
   CheckedInstruction &Checked;
@@ -61,15 +79,14 @@ private:
 } // namespace
 
 bool ResourceCheck::checkStart() {
-  return all_of(Instruction.prefixes,
-                [&](const AsmPrefix &Flag) { return applyInstructionFlag(A, Checked, Flag); }) &&
+  return applyInstructionFlags(A, Checked, Instruction) &&
          checkResourceModifiers(A, Fields, Access, Instruction, Descriptor);
 }
 
-bool ResourceCheck::checkOperandCount() {
-  return Operands.size() == 3 ||
+bool ResourceCheck::checkOperandCount(size_t Expected) {
+  return Operands.size() == Expected ||
          A.error(DiagnosticKind::IncorrectOperandCount, getInstructionRange(Instruction), Mnemonic,
-                 " expects 3 operands but ", Operands.size(), " were provided");
+                 " expects ", Expected, " operands but ", Operands.size(), " were provided");
 }
 
 /// Coordinates and offsets of half precision came with Oriole.
@@ -159,7 +176,7 @@ bool ResourceCheck::checkAtomicData(const AsmOperand &Operand) {
                                 "additional count");
 }
 
-bool ResourceCheck::checkAtomicDatatype() {
+bool ResourceCheck::checkHasDatatype() {
   return any_of(Instruction.modifiers,
                 [](const AsmInstructionModifier &Modifier) { return isDatatype(Modifier.kind); }) ||
          A.error(DiagnosticKind::MissingDataTypeModifier, getInstructionRange(Instruction),
@@ -236,11 +253,121 @@ bool ResourceCheck::checkConstantOffset(const AsmOperand &Operand) {
 }
 
 //===----------------------------------------------------------------------===//
+// Blocks, which all fibers load or store together
+//===----------------------------------------------------------------------===//
+
+bool ResourceCheck::checkBlockMode() {
+  if (Access.mode % 4 < 2)
+    return true;
+  const auto Mode = find_if(Instruction.modifiers, [](const AsmInstructionModifier &Modifier) {
+    return SuffixTable[unsigned(Modifier.kind)].kind == SuffixKind::Mode;
+  });
+  return A.report(DiagnosticKind::UnsupportedSrc2Mode, Mode->location, Mnemonic,
+                  " only supports src2 modes 0, 1, 4, and 5 (immediate and uniform modes)");
+}
+
+bool ResourceCheck::checkBlockData(const AsmOperand &Operand) {
+  const Precision Data = getDatatypePrecision(Fields.datatype);
+  const RegisterFile Needed = Attributes.uniformData ? RegisterFile::UniformGPR : RegisterFile::GPR;
+  const std::string Kind =
+      formatMessage(getPrecisionName(Data), Attributes.uniformData ? " uGPR" : " GPR");
+  const auto *Register = Operand.getAs<AsmRegister>();
+  if (!Register)
+    return A.error(DiagnosticKind::IllegalDestination, Operand.location, "Destination of ",
+                   Mnemonic, " must be a ", Kind);
+  RegisterRef &Result = Access.destination.emplace();
+  if (!resolveShortRegister(A, Result, *Register, Operand.location,
+                            {DiagnosticKind::IllegalDestination, "Destination of " + Mnemonic}))
+    return false;
+  if (Result.file != Needed && !A.report(DiagnosticKind::UnsupportedDestination, Operand.location,
+                                         "Destination of ", Mnemonic, " must be a ", Kind))
+    return false;
+  if (!Attributes.uniformData && getKindInfo(Register->kind).precision != Data &&
+      !A.report(DiagnosticKind::UnexpectedOperandPrecision, Operand.location, "Destination of ",
+                Mnemonic, " must be a  ", Kind))
+    return false;
+  return trackRegisterFootprint(A, Result, Data, Operand.location, Access.length, "vector length");
+}
+
+bool ResourceCheck::checkUniformCoordinates(const AsmOperand &Operand) {
+  const auto *Register = Operand.getAs<AsmRegister>();
+  if (!Register)
+    return A.error(DiagnosticKind::IllegalSource, Operand.location, "Source 1 of ", Mnemonic,
+                   " must be a  full uGPR");
+  RegisterRef &Result = Access.coordinate.emplace<RegisterRef>();
+  if (!resolveRegisterOperand(A, Result, *Register, Operand.location))
+    return false;
+  Access.coordinatePrecision = getKindInfo(Register->kind).precision.value_or(Precision::Full);
+  if (!checkCoordinatePrecision(Operand))
+    return false;
+  return Result.file == RegisterFile::UniformGPR ||
+         A.error(DiagnosticKind::IllegalSource, Operand.location, "Source 1 of ", Mnemonic,
+                 " must be a ", A.isSince(Oriole) ? "" : "full ", "uGPR");
+}
+
+bool ResourceCheck::checkUniformDescriptor(const AsmOperand &Operand) {
+  const auto *Register = std::get_if<RegisterRef>(&Access.descriptor);
+  return Access.mode % 4 != 1 || (Register && Register->file == RegisterFile::UniformGPR) ||
+         A.error(DiagnosticKind::IllegalSource, Operand.location, "Source 2 of ", Mnemonic,
+                 " must be a uGPR when using src2 modes 1 and 5 (uniform modes)");
+}
+
+//===----------------------------------------------------------------------===//
+// What a descriptor says
+//===----------------------------------------------------------------------===//
+
+bool ResourceCheck::checkQueryDatatype() {
+  if (any_of(Instruction.modifiers,
+             [](const AsmInstructionModifier &Modifier) { return isDatatype(Modifier.kind); }))
+    return true;
+  Fields.datatype = LDSTDatatype::U32;
+  return A.report(DiagnosticKind::UseOfDefaultDatatype, getInstructionRange(Instruction),
+                  "Datatype modifier for ", Mnemonic, " is missing (will default to u32)");
+}
+
+bool ResourceCheck::checkQueryDestination(const AsmOperand &Operand) {
+  if (!Operand.modifiers.empty())
+    return A.error(DiagnosticKind::IllegalDestinationFlag, Operand.modifiers.front().location,
+                   "Destination of ", Mnemonic, " does not support any flags");
+  const auto *Register = Operand.getAs<AsmRegister>();
+  if (!Register || getKindInfo(Register->kind).precision == Precision::Half)
+    return A.error(DiagnosticKind::IllegalDestination, Operand.location, "Destination of ",
+                   Mnemonic, " must be a full-precision register");
+  RegisterRef &Result = Access.destination.emplace();
+  if (!resolveRegisterOperand(A, Result, *Register, Operand.location))
+    return false;
+  if (Result.file == RegisterFile::Dummy)
+    return A.errorUnlessSupported(Attributes.destinationRuleSince,
+                                  DiagnosticKind::IllegalDestination, Operand.location, Mnemonic,
+                                  " destination must be a GPR");
+  if (Result.file != RegisterFile::GPR)
+    return A.error(DiagnosticKind::IllegalDestination, Operand.location, Mnemonic,
+                   " destination must be a GPR",
+                   A.isSupported(Attributes.destinationRuleSince) ? " or the dummy register" : "");
+  return trackRegisterFootprint(A, Result, Precision::Full, Operand.location);
+}
+
+//===----------------------------------------------------------------------===//
 // The instructions
 //===----------------------------------------------------------------------===//
 
+/// Old texts have the k of ldib.k and ldc.k somewhere behind the mnemonic. Returns its place.
+static const SourceLocation *findOldConstantForm(const AsmInstruction &Instruction, Opcode Op) {
+  if (MnemonicTable[Instruction.mnemonic].opcode != Op)
+    return nullptr;
+  for (const AsmInstructionModifier &Modifier : Instruction.modifiers)
+    if (Modifier.kind == Suffix::K)
+      return &Modifier.location;
+  return nullptr;
+}
+
 bool checkBufferInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
                             const AsmInstruction &Instruction) {
+  if (const SourceLocation *Location = findOldConstantForm(Instruction, Opcode::LDIB))
+    return A.report(DiagnosticKind::DeprecatedSyntax, *Location,
+                    "Use of .k as a modifier (e.g. ldib.1.k) is deprecated; use ldib.k instead "
+                    "(e.g. ldib.k.1)") &&
+           checkConstantFileLoad(A, Checked, Instruction, Opcode::LDIB_K);
   auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
   return Fields && ResourceCheck(A, Checked, *Fields, Instruction).checkBuffer();
 }
@@ -253,8 +380,25 @@ bool checkBufferAtomicInstruction(SemanticAnalyzer &A, CheckedInstruction &Check
 
 bool checkConstantLoadInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
                                   const AsmInstruction &Instruction) {
+  if (const SourceLocation *Location = findOldConstantForm(Instruction, Opcode::LDC))
+    return A.report(DiagnosticKind::DeprecatedSyntax, *Location,
+                    "Use of .k as a modifier (e.g. ldc.1.k) is deprecated; use ldc.k instead (e.g. "
+                    "ldc.k.1)") &&
+           checkConstantFileLoad(A, Checked, Instruction, Opcode::LDC_K);
   auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
   return Fields && ResourceCheck(A, Checked, *Fields, Instruction).checkConstants();
+}
+
+bool checkBlockInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
+                           const AsmInstruction &Instruction) {
+  auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
+  return Fields && ResourceCheck(A, Checked, *Fields, Instruction).checkBlock();
+}
+
+bool checkResourceQueryInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
+                                   const AsmInstruction &Instruction) {
+  auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
+  return Fields && ResourceCheck(A, Checked, *Fields, Instruction).checkQuery();
 }
 
 } // namespace zgpu::assembly

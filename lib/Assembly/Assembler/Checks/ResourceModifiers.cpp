@@ -233,6 +233,10 @@ bool ResourceModifierCheck::check(const AsmInstruction &Instruction) {
   if (Access.base > 7 && Access.offset)
     return A.error(DiagnosticKind::ConflictingModifier, OffsetLocation, Mnemonic,
                    " does not support offset modifiers with a base above 7");
+  // Its extra coordinate makes one dimension impossible, which is what the word says by itself.
+  if (Attributes.extraCoordinate && !Given.dimension)
+    return A.error(DiagnosticKind::MissingDimensionModifier, getInstructionRange(Instruction),
+                   Mnemonic, " requires a dimension modifier (.2d or .3d)");
   Fields.datatype = Attributes.impliedDatatype.value_or(Datatype.value_or(LDSTDatatype::F16));
   return checkDefaults(getInstructionRange(Instruction));
 }

@@ -456,9 +456,7 @@ bool TextureCheck::trackRegisters() {
 }
 
 bool TextureCheck::check() {
-  if (!all_of(Instruction.prefixes,
-              [&](const AsmPrefix &Flag) { return applyInstructionFlag(A, Checked, Flag); }) ||
-      !checkModifiers())
+  if (!applyInstructionFlags(A, Checked, Instruction) || !checkModifiers())
     return false;
   if (Attributes.fixedDestinationType)
     Fields.dstType = *Attributes.fixedDestinationType;

@@ -576,7 +576,10 @@ dcl_sm HS; dcl_hs_max_tessfactor 64.0; dcl_program_start L0; dcl_icb {{1, 2.5} {
 dcl_const int32, c4.y, -1, 2; dcl_cb_store_mapping float32, c10.x, [4], cb[1]+16;
 dcl_symbol uv.xy, [3], r2.zwxy, float32, input, FLAT; dcl_stream_output out, m7, v3.x, int32;
 dcl_initial_tex_entry 1, 0, 2, 4, 15, 1, 6, 1, 2, 3; dcl_resource t#0, UNorm, TEX2D, 0;
-dcl_base_object "";)";
+dcl_base_object "";
+sam.o.s2en.mode1.base3 (f32)(xyzw)r1.x, r2.x, 200, r3.x; img.hof (f32)(xyzw)r1.x, r2.x, wt#2, s#1, t#2;
+malu_wmma.m16n32.u8u32 (sat)m[5], (rmajor)(linear)r1.x, (cmajor)(folded)r2.x; ldc.k.2 c[a1], 2, 3;
+ray_intersection r1.x, [r2.x], r3.x, r4.x, r8.x; ldl.blk.u16 hr1.x, l[80], sr48.x, hsr49.x;)";
   ASSERT_TRUE(parseAssembly(Text, {}).program) << getMessages(Text);
   for (size_t At = 0; At < Text.size(); ++At) {
     for (const std::string &Damaged :

@@ -40,6 +40,7 @@ constexpr Template Templates[] = {
     {InstructionClass::ALU2, " r1.x, c<a0 + 5>"},
     {InstructionClass::ALU2, " hr1.x, hr2.x"},
     {InstructionClass::ALU2, " r1.x, 5"},
+    {InstructionClass::ALU2, " PCreg, r2.x, r3.y"},
     {InstructionClass::ALU3, " r1.x, r2.x, r3.y, r4.z"},
     {InstructionClass::ALU3, " r1.x, c2.x, r3.y, c4.z"},
     {InstructionClass::ALU3, " r1.x, 5, r3.y, 0.5"},
@@ -55,6 +56,7 @@ constexpr Template Templates[] = {
     {InstructionClass::EFU, " r1.x, r2.x"},
     {InstructionClass::EFU, " hr1.x, c2.x"},
     {InstructionClass::EFU, " r1.x, 0.5"},
+    {InstructionClass::EFU, " PCreg, r2.x"},
     {InstructionClass::MOV, ".f32f32 r1.x, r2.x"},
     {InstructionClass::MOV, ".f32f32 r1.x, c2.x"},
     {InstructionClass::MOV, ".f32f16 hr1.x, 1.5"},
@@ -197,6 +199,7 @@ constexpr Template Templates[] = {
     {InstructionClass::SYNC, ".f32 r1.x, r2.x"},
     {InstructionClass::SYNC, ".b16.15 hr1.x, -5"},
     {InstructionClass::SYNC, ".f32.3 r1.x, 1.5"},
+    {InstructionClass::SYNC, ".f32.3 r1.x, -5"},
     {InstructionClass::SYNC, ".f32 r1.x, c2.x, c3.y"},
     {InstructionClass::SYNC, ".u32 r1.x, r2.x, r3.x, sr48.x, r5.x"},
     {InstructionClass::SYNC, ".f32 rt2.y, c2.x"},
@@ -259,9 +262,6 @@ bool RoundTrip::tryOne() {
   if (!Word || isUnreadable(Arch, Instruction.mnemonic))
     return Word.has_value();
   std::string Text = disassembleISAWord(*Word, Arch);
-  // Without a type, avgs.s gets the number of one that it can't be given.
-  if (StringRef(Text).contains("avgs.s") && StringRef(Text).contains(".vgpr"))
-    return true;
   std::vector<AsmStatement> Statements;
   MaybeError Error = parseAsmSource(Text, Statements);
   std::optional<uint64_t> Again;

@@ -25,6 +25,7 @@ SemanticAnalyzer::SemanticAnalyzer(const AnalyzerOptions &Options)
 }
 
 AnalysisResult SemanticAnalyzer::analyzeStatements(ArrayRef<AsmStatement> Statements) {
+  program.instructions.reserve(Statements.size());
   for (const AsmStatement &Statement : Statements) {
     if (const auto *Label = std::get_if<AsmLabel>(&Statement))
       defineLabel(*Label);

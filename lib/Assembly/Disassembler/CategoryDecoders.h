@@ -81,6 +81,9 @@ void applyModifiers(ISASrcOperand &Src, ModifierStyle Style, uint32_t Bits);
 /// A register field of eight bits, as most destinations have it.
 ISARegisterRef decodeRegisterCode(uint32_t Code);
 
+/// The same for results of arithmetic, which can also go to the function pointer register.
+ISARegisterRef decodeResultCode(uint32_t Code);
+
 /// The same for fields that can't name predicates: most sources.
 ISARegisterRef decodeSourceCode(uint32_t Code);
 

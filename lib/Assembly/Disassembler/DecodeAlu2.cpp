@@ -48,7 +48,7 @@ static constexpr Alu2Word Unknown = {
 static ISADstOperand decodeDestination(uint64_t Word, uint16_t Has) {
   bool Converts = Has & dstPrecisionToggle && DstConvert.get(Word);
   bool IsFull = Has & dstFull || Full.get(Word) != Converts;
-  ISADstOperand Result = destination(decodeRegisterCode(Dst.get(Word)), precision(IsFull));
+  ISADstOperand Result = destination(decodeResultCode(Dst.get(Word)), precision(IsFull));
   Result.clamp = Has & clamp && Saturate.get(Word);
   Result.satMasked = Has & satMasked && Saturate.get(Word);
   Result.sat = Has & sat && Saturate.get(Word);

@@ -28,7 +28,7 @@ static void decodeElementary(ISAInstruction &Instruction) {
       decodeAluSource(Instruction.arch,
                       {Src.get(Word), isa::SourceKind(SrcKind.get(Word)), SrcModifiers.get(Word),
                        ModifierStyle::AbsNeg, Repeats && SrcRepeat.get(Word), precision(IsFull)}));
-  Instruction.dsts.push_back(destination(decodeRegisterCode(Dst.get(Word)),
+  Instruction.dsts.push_back(destination(decodeResultCode(Dst.get(Word)),
                                          precision(IsFull != bool(DstConvert.get(Word)))));
   Instruction.modifiers = ISAEfuModifiers();
 }

@@ -1,6 +1,7 @@
 //===- DecodeSync.cpp - Barriers, caches and aliases ----------------------===//
 
 #include "Assembly/Disassembler/CategoryDecoders.h"
+#include "Assembly/Disassembler/TextWriter.h"
 
 namespace zgpu::decoder {
 
@@ -49,6 +50,9 @@ static ISASyncModifiers::AliasKind decodeAliasKind(uint64_t Word, uint16_t Has) 
     return Code == 3 ? M::ImmTex : M::ImmLoad;
   if (!(Has & hasAliasKind))
     return M::NoKind;
+  // The other side of the pair, uvgs, is the one that vgpr belongs to.
+  if (Code == 0 && Has & hasNumber2)
+    return M::NoKind;
   return Code < 3 ? M::AliasKind(M::Vgpr + Code) : M::UnknownKind;
 }
 
@@ -81,12 +85,18 @@ static ISASyncModifiers decodeModifiers(uint64_t Word, uint16_t Has) {
   return Modifiers;
 }
 
+/// Assembly takes the bits of a float as an integer here, not in hexadecimal.
 static ISAOperandValue decodeAliasImmediate(uint64_t Word, ISAType Type) {
+  const uint32_t Bits = Immediate.get(Word), Half = HalfImmediate.get(Word);
   switch (Type) {
   case ISAType::F16:
-    return {ISAOperandValue::FloatBits, HalfImmediate.get(Word)};
+    if (hasExactDecimals(Half, ISAPrecision::Half))
+      return {ISAOperandValue::FloatBits, Half};
+    return {ISAOperandValue::Integer, uint32_t(signExtend(Half, 16))};
   case ISAType::F32:
-    return {ISAOperandValue::FloatBits, Immediate.get(Word)};
+    if (hasExactDecimals(Bits, ISAPrecision::Full))
+      return {ISAOperandValue::FloatBits, Bits};
+    return {ISAOperandValue::Integer, Bits};
   case ISAType::S16:
     return {ISAOperandValue::Integer, uint32_t(signExtend(HalfImmediate.get(Word), 16))};
   default:

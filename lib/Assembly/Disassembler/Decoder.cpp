@@ -59,6 +59,12 @@ ISARegisterRef decodeRegisterCode(uint32_t Code) {
   return decodeSourceCode(Code);
 }
 
+ISARegisterRef decodeResultCode(uint32_t Code) {
+  if (Code == isa::FunctionPointerCode)
+    return {ISARegisterFile::FunctionPointer, false, 0};
+  return decodeRegisterCode(Code);
+}
+
 /// A field of Width bits. Its highest bit tells a signed integer from a named constant.
 static ISASrcOperand decodeImmediateField(uint32_t Field, unsigned Width, ISAPrecision Precision) {
   if (!(Field >> (Width - 1) & 1))

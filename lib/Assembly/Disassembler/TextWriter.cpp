@@ -169,34 +169,44 @@ static void printHex(raw_ostream &OS, uint32_t Bits, StringRef Half) {
   OS << ')';
 }
 
-/// Six decimals when they say it all. Otherwise the bits, and the decimals as a comment.
-static void printFloat(raw_ostream &OS, uint32_t Bits, ISAPrecision Precision) {
+/// Writes the number with six decimals. Returns whether they say it all.
+static bool formatFloat(SmallVectorImpl<char> &Text, uint32_t Bits, ISAPrecision Precision) {
   bool IsFull = Precision == ISAPrecision::Full;
-  StringRef Half = IsFull ? "" : "h";
   const fltSemantics &Format = IsFull ? APFloat::IEEEsingle() : APFloat::IEEEhalf();
-  Bits = IsFull ? Bits : Bits & 0xFFFF;
   APFloat Value(Format, APInt(IsFull ? 32 : 16, Bits));
-
+  raw_svector_ostream OS(Text);
   if (Value.isInfinity()) {
-    OS << Half << (Value.isNegative() ? "(-inf)" : "(inf)");
-    return;
+    OS << (Value.isNegative() ? "-inf" : "inf");
+    return true;
+  }
+  if (Value.isNaN()) {
+    OS << "nan";
+    return Bits == (IsFull ? 0x7FFFFFFF : 0x7FFF);
   }
 
-  char Buffer[64] = "nan"; // the largest float has 39 digits in front of the point
-  StringRef Text = Buffer;
-  bool IsExact = Bits == (IsFull ? 0x7FFFFFFF : 0x7FFF);
-  if (!Value.isNaN()) {
-    bool LosesInfo;
-    APFloat Single = Value;
-    Single.convert(APFloat::IEEEsingle(), APFloat::rmNearestTiesToEven, &LosesInfo);
-    auto Result = std::to_chars(Buffer, std::end(Buffer), double(Single.convertToFloat()),
-                                std::chars_format::fixed, 6);
-    Text = StringRef(Buffer, Result.ptr - Buffer);
-    APFloat Back(Format);
-    consumeError(Back.convertFromString(Text, APFloat::rmNearestTiesToEven).takeError());
-    IsExact = Back.bitwiseIsEqual(Value);
-  }
-  if (IsExact) {
+  char Buffer[64]; // the largest float has 39 digits in front of the point
+  bool LosesInfo;
+  APFloat Single = Value;
+  Single.convert(APFloat::IEEEsingle(), APFloat::rmNearestTiesToEven, &LosesInfo);
+  auto Result = std::to_chars(Buffer, std::end(Buffer), double(Single.convertToFloat()),
+                              std::chars_format::fixed, 6);
+  OS << StringRef(Buffer, Result.ptr - Buffer);
+  APFloat Back(Format);
+  consumeError(Back.convertFromString(OS.str(), APFloat::rmNearestTiesToEven).takeError());
+  return Back.bitwiseIsEqual(Value);
+}
+
+bool hasExactDecimals(uint32_t Bits, ISAPrecision Precision) {
+  SmallString<64> Text;
+  return formatFloat(Text, Bits, Precision);
+}
+
+/// The decimals when they say it all. Otherwise the bits, and the decimals as a comment.
+static void printFloat(raw_ostream &OS, uint32_t Bits, ISAPrecision Precision) {
+  StringRef Half = Precision == ISAPrecision::Full ? "" : "h";
+  Bits = Half.empty() ? Bits : Bits & 0xFFFF;
+  SmallString<64> Text;
+  if (formatFloat(Text, Bits, Precision)) {
     OS << Half << '(' << Text << ')';
     return;
   }

@@ -40,6 +40,9 @@ std::string explainUnreadable(const ISAInstruction &Instruction);
 /// A register as all our texts spell it: r12.x, hc3.w, a0.
 void printISARegister(llvm::raw_ostream &OS, ISARegisterRef Reg, ISAPrecision Precision);
 
+/// Does a float's text say it all, or are its bits needed?
+bool hasExactDecimals(uint32_t Bits, ISAPrecision Precision);
+
 /// The name of a data type; nothing for None.
 llvm::StringRef getISATypeName(ISAType Type);
 

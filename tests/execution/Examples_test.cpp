@@ -17,6 +17,29 @@ static void addModules(StringRef Folder, std::vector<std::string> &Files) {
       Files.push_back(I->path());
 }
 
+/// What the interpreter takes from the IR is what the comment says.
+TEST(Execution, Reference) {
+  std::vector<std::string> Files;
+  addModules(EXAMPLES_DIR, Files);
+  addModules(MODULES_DIR, Files);
+  for (const std::string &File : Files) {
+    auto Buffer = MemoryBuffer::getFile(File);
+    ASSERT_TRUE(bool(Buffer)) << File;
+    const TestCase Test = readTestCase((*Buffer)->getBuffer());
+    TestCase Computed = Test;
+    const std::string Problem = computeResults((*Buffer)->getBuffer(), File, Computed, true);
+    ASSERT_EQ(Problem, "") << File;
+    for (auto &[Place, Values] : Test.Results) {
+      const TestValues &Actual = Computed.Results[Place];
+      ASSERT_EQ(Actual.size(), Values.size()) << File << ' ' << Place;
+      for (size_t I = 0; I < Values.size(); ++I) {
+        EXPECT_EQ(Actual[I].IsDropped, Values[I].IsDropped) << File << ' ' << Place << ' ' << I;
+        EXPECT_EQ(Actual[I].Bits, Values[I].Bits) << File << ' ' << Place << ' ' << I;
+      }
+    }
+  }
+}
+
 /// The repository's examples and the modules beside this file, on a chip of each generation, at
 /// every level.
 TEST(Execution, Modules) {

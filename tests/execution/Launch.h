@@ -27,6 +27,7 @@ struct TestValue {
   uint32_t Bits = 0;
   bool IsFloat = false;
   bool IsDropped = false; ///< stands for all components of a pixel that was killed
+  bool IsOpen = false;    ///< `?` in a result: stands for all that the module's IR computes
 };
 using TestValues = std::vector<TestValue>;
 
@@ -47,6 +48,11 @@ struct TestCase {
 
 /// Reads the lines from the top that begin with a semicolon.
 TestCase readTestCase(llvm::StringRef Source);
+
+/// Computes results by interpreting the module's IR: those that the test leaves open, or all.
+/// Returns why it can't.
+std::string computeResults(llvm::StringRef Source, llvm::StringRef File, TestCase &Test,
+                           bool IsAll = false);
 
 struct Outcome {
   std::vector<std::string> Problems;

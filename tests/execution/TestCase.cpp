@@ -17,6 +17,10 @@ static bool readValues(ArrayRef<StringRef> Words, bool IsFloat, TestValues &Valu
       Value.IsDropped = true;
       return true;
     }
+    if (Word == "?") {
+      Value.IsOpen = true;
+      return true;
+    }
     if (IsFloat) {
       char *End;
       const std::string Text = Word.str();

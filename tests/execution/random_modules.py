@@ -3,13 +3,20 @@
 shared memory and many values that live at once. Nothing in them is undefined, and all floats are
 whole numbers, so that every order of additions gives the same result.
 
-  random_modules.py FOLDER FIRST COUNT     writes FOLDER/FIRST.ll and so on
+  random_modules.py FOLDER FIRST COUNT              writes FOLDER/FIRST.ll and so on
+  random_modules.py --run FIRST COUNT [PROCESSES]   runs them, each for one of four chips at one of
+                                                    four levels; prints what is wrong
+  random_modules.py --run-all FIRST COUNT [PROCESSES]   runs each for all chips at all levels
 
-The result line is left open ("?"); a reference fills it.
+The results are left open ("?"): zgpu-exec computes them by interpreting the module.
 """
 
+import concurrent.futures
+import os
 import random
+import subprocess
 import sys
+import tempfile
 
 GROUPS = 2
 INPUTS = 32
@@ -542,11 +549,50 @@ define void @main() {{
 """
 
 
-def main():
-    folder, first, count = sys.argv[1], int(sys.argv[2]), int(sys.argv[3])
+CHIPS = "p1100v1", "p240v1", "o100v1", "q100v1"
+
+
+def run_batch(first, count, how, batch):
+    """What zgpu-exec says about some modules."""
+    root = os.path.join(os.path.dirname(os.path.realpath(__file__)), "../..")
+    programs = [os.path.join(root, "build", kind, "zgpu-exec") for kind in ("release", "dev")]
+    program = os.environ.get("ZGPU_EXEC") or next((p for p in programs if os.path.exists(p)), None)
+    if not program:
+        sys.exit("build zgpu-exec first: cmake --build --preset release -- zgpu-exec")
+    if how == "--run-all":
+        options = ["--all"]
+    else:
+        number = first // batch
+        options = ["--chip", CHIPS[number % 4], f"-O{number // 4 % 4}"]
+    with tempfile.TemporaryDirectory() as folder:
+        write(folder, first, count)
+        files = [f"{seed}.ll" for seed in range(first, first + count)]
+        done = subprocess.run([program, *options, *files], cwd=folder, capture_output=True, text=True)
+    text = done.stderr
+    if done.returncode not in (0, 1):
+        text += f"ended with {done.returncode} in modules {first} to {first + count - 1}\n"
+    return "".join(f"{' '.join(options)} {line}\n" for line in text.splitlines())
+
+
+def run(how, first, count, processes=2):
+    bad = set()
+    batch = max(1, min(25, count // 16))
+    with concurrent.futures.ThreadPoolExecutor(processes) as pool:
+        starts = range(first, first + count, batch)
+        texts = pool.map(lambda n: run_batch(n, min(batch, first + count - n), how, batch), starts)
+        for text in texts:
+            print(text, end="", flush=True)
+            bad |= {word for word in text.split() if word.endswith(".ll:")} or ({text} if text else set())
+    print(f"{count} modules, {len(bad)} of them wrong")
+    return bool(bad)
+
+
+def write(folder, first, count):
     for seed in range(first, first + count):
         with open(f"{folder}/{seed}.ll", "w") as file:
             file.write(Module(seed).build())
 
 
-main()
+if sys.argv[1].startswith("--run"):
+    sys.exit(run(sys.argv[1], *map(int, sys.argv[2:])))
+write(sys.argv[1], int(sys.argv[2]), int(sys.argv[3]))

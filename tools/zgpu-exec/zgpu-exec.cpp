@@ -17,15 +17,18 @@ static constexpr char Help[] =
     "\n"
     "  --chip NAME   for this chip, not the module's (zcc --list-chips)\n"
     "  -O0 to -O3    how much to optimise; 2 without it\n"
+    "  --all         for a chip of each generation, at all levels\n"
     "  -v            print each instruction with the values that it writes\n"
     "\n"
     "The first comment of a file says what its buffers and inputs hold and what comes out:\n"
     "\n"
     "  ; groups 1 1 1\n"
     "  ; buffer 0 f32  1 2 3 4\n"
-    "  ; result 1 f32  2 4 6 8\n";
+    "  ; result 1 f32  2 4 6 8\n"
+    "\n"
+    "With `?` for the values of a result, they are computed by interpreting the module.\n";
 
-static bool runFile(StringRef File, const execution::CompileRequest &Request, bool IsVerbose) {
+static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests, bool IsVerbose) {
   auto Report = [&](const Twine &Text) {
     errs() << File << ": " << Text << '\n';
     return false;
@@ -34,22 +37,31 @@ static bool runFile(StringRef File, const execution::CompileRequest &Request, bo
   if (!Buffer)
     return Report("can't be read: " + Buffer.getError().message());
   const StringRef Source = (*Buffer)->getBuffer();
-  const execution::TestCase Test = execution::readTestCase(Source);
-  std::string Problem;
-  const std::string Object = execution::compileForTest(Source, File, Request, Problem);
-  if (Object.empty())
-    return Report("doesn't compile: " + StringRef(Problem).rtrim());
+  execution::TestCase Test = execution::readTestCase(Source);
+  std::string Problem = execution::computeResults(Source, File, Test);
+  if (!Problem.empty())
+    return Report("has open results, but can't be interpreted: " + Problem);
   bool IsRight = true;
-  for (const std::string &Text :
-       execution::runTest(Object, Test, IsVerbose ? &outs() : nullptr).Problems)
-    IsRight = Report(Text);
+  for (const execution::CompileRequest &Request : Requests) {
+    const std::string Where =
+        Requests.size() == 1 ? "" : Request.Chip + " -O" + std::to_string(Request.OptLevel) + ": ";
+    Problem.clear();
+    const std::string Object = execution::compileForTest(Source, File, Request, Problem);
+    if (Object.empty()) {
+      IsRight = Report(Where + "doesn't compile: " + StringRef(Problem).rtrim());
+      continue;
+    }
+    for (const std::string &Text :
+         execution::runTest(Object, Test, IsVerbose ? &outs() : nullptr).Problems)
+      IsRight = Report(Where + Text);
+  }
   return IsRight;
 }
 
 int main(int NumWords, char **Words) {
   execution::CompileRequest Request;
   SmallVector<StringRef, 8> Files;
-  bool IsVerbose = false;
+  bool IsVerbose = false, IsForAll = false;
   for (int I = 1; I < NumWords; ++I) {
     const StringRef Word = Words[I];
     if (Word == "--help" || Word == "-h") {
@@ -58,6 +70,8 @@ int main(int NumWords, char **Words) {
     }
     if (Word == "--chip" && I + 1 < NumWords) {
       Request.Chip = Words[++I];
+    } else if (Word == "--all") {
+      IsForAll = true;
     } else if (Word == "-v") {
       IsVerbose = true;
     } else if (Word.size() == 3 && Word.startswith("-O") && Word[2] >= '0' && Word[2] <= '3') {
@@ -74,8 +88,15 @@ int main(int NumWords, char **Words) {
            << " See --help\n";
     return 2;
   }
+  SmallVector<execution::CompileRequest, 16> Requests = {Request};
+  if (IsForAll) {
+    Requests.clear();
+    for (const char *Chip : {"p1100v1", "p240v1", "o100v1", "q100v1"})
+      for (unsigned Level = 0; Level <= 3; ++Level)
+        Requests.push_back({Chip, Level});
+  }
   bool IsRight = true;
   for (StringRef File : Files)
-    IsRight &= runFile(File, Request, IsVerbose);
+    IsRight &= runFile(File, Requests, IsVerbose);
   return IsRight ? 0 : 1;
 }

@@ -76,7 +76,7 @@ void ZGPUPassConfig::addISelPrepare() {
 }
 
 bool ZGPUPassConfig::addPreISel() {
-  addPass(createZGPUISelPreparePass());
+  addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/true));
   return false;
 }
 

@@ -69,7 +69,7 @@ char BlockLimit::ID = 0;
 
 void ZGPUSimplePipeline::addAllPasses() {
   addPass(createSelectableTypes());
-  addPass(createZGPUISelPreparePass());
+  addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/false));
   addPass(createZGPUISel());
   if (isShaderLangValueInMask(ZTM.getCompileOptions().ShaderKind))
     addPass(createZGPULocalAddrAlloc());

@@ -30,8 +30,9 @@ llvm::ModulePass *createZGPUUndefInitialization();
 /// Brings all values into types that have registers.
 llvm::FunctionPass *createSelectableTypes();
 
-/// Vectors made of scalars, and other forms that selection likes best; see ZGPUISelPrepare.h.
-llvm::FunctionPass *createZGPUISelPreparePass();
+/// Vectors made of scalars, and other forms that selection likes best; see ZGPUISelPrepare.h. The
+/// simple pipeline keeps a shader with barriers in one block.
+llvm::FunctionPass *createZGPUISelPreparePass(ZGPUTargetMachine &TM, bool SplitsAtBarriers);
 
 /// Gives the shader behind a preamble a block of its own again; see SplitPreamble.cpp.
 llvm::FunctionPass *createSplitPreamble();

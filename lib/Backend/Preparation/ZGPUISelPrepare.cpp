@@ -1,8 +1,13 @@
 #include "Backend/Preparation/ZGPUISelPrepare.h"
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ScalarEvolution.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/InlineAsm.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -32,27 +37,69 @@ static void movePreambleToFront(BasicBlock &Entry) {
     Begin->moveBefore(&Entry.front());
 }
 
+void ZGPUISelPrepare::getAnalysisUsage(AnalysisUsage &AU) const {
+  AU.addRequired<DominatorTreeWrapperPass>();
+  AU.addRequired<ScalarEvolutionWrapperPass>();
+}
+
 bool ZGPUISelPrepare::runOnFunction(Function &F) {
   Module &M = *F.getParent();
-  bool Changed = false;
-  if (isShaderLangPair7(&M) || isShaderLangElement1Equal15(&M) || isShaderLangElement1InMask(&M))
-    for (BasicBlock &BB : F)
-      Changed |= visitBlock(BB);
-  if (Changed)
+  HasChanged = false;
+  IsKernel = isShaderLangPair7(&M);
+  if (IsKernel || isShaderLangElement1Equal15(&M) || isShaderLangElement1InMask(&M)) {
+    DT = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+    SE = &getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+    auto *Loops = getAnalysisIfAvailable<LoopInfoWrapperPass>();
+    LI = Loops ? &Loops->getLoopInfo() : nullptr;
+    RematCandidates.clear();
+    UniformGlobals.clear();
+    for (BasicBlock &BB : F) // a block that is split goes on in the next one
+      HasChanged |= visitBlock(BB);
+    HasChanged |= placeUGPRAllocations();
+  }
+  if (HasChanged)
     movePreambleToFront(F.getEntryBlock());
   M.getOrInsertNamedMetadata("zgpu.iselprepare.done");
-  return Changed;
+  return HasChanged;
+}
+
+/// Traversals of trees in assembly need other registers than calls do. The last one counts.
+static void noteTraversal(const Instruction &I, ZGPUTargetMachine &TM) {
+  auto *Call = dyn_cast<CallInst>(&I);
+  if (!Call)
+    return;
+  if (getIntrinsicID(Call) == Intrinsic::zgpu_ttu)
+    TM.setTTUFromInlineAsm(false);
+  if (auto *Assembly = dyn_cast<InlineAsm>(Call->getCalledOperand()))
+    if (StringRef(Assembly->getAsmString()).contains("tree_traversal"))
+      TM.setTTUFromInlineAsm(true);
 }
 
 bool ZGPUISelPrepare::visitBlock(BasicBlock &BB) {
   bool Changed = false;
   CombineCalls.clear();
+  MadOperands.clear();
+  Mads.clear();
+  KernelArgGEPs.clear();
   for (Instruction *I = &BB.front(); I; I = Cursor) {
     Cursor = I->getNextNode();
+    if (TM)
+      noteTraversal(*I, *TM);
+    if (splitAtBarrier(*I)) {
+      Changed = true;
+      break;
+    }
     WL.push(I);
+    WeakVH Visited = I;
+    bool ChangedHere = false;
     while (Instruction *Next = WL.pop())
-      Changed |= visitInstruction(*Next);
+      ChangedHere |= visitInstruction(*Next);
+    Changed |= ChangedHere;
+    if (!HasChanged && !Changed && Visited)
+      countMadOperands(*I);
   }
+  Changed |= orderMadOperands();
+  Changed |= foldConstantLoads();
   return splitCombines(BB) || Changed;
 }
 
@@ -69,13 +116,52 @@ bool ZGPUISelPrepare::visitInstruction(Instruction &I) {
   case Instruction::Select:
     return visitVectorSelect(cast<SelectInst>(I)) || visitScalar(I);
   case Instruction::PHI:
-    return visitVectorPHI(cast<PHINode>(I));
+    return visitVectorPHI(cast<PHINode>(I)) || visitScalarPHI(cast<PHINode>(I));
   case Instruction::Call:
     return Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&I)) ? visitCreateMap(cast<CallInst>(I))
                                                                : visitScalar(I);
+  case Instruction::Store:
+    return storeToUniformRegs(cast<StoreInst>(I));
+  case Instruction::FAdd:
+  case Instruction::FSub:
+  case Instruction::FMul:
+    return combineSum(I);
   default:
-    return visitScalar(I);
+    return visitScalar(I) || (isa<CastInst>(I) && visitCast(cast<CastInst>(I)));
   }
+}
+
+Value *ZGPUISelPrepare::simplify(Instruction &I, IRBuilder<> &B) {
+  if (auto *Address = dyn_cast<GetElementPtrInst>(&I))
+    return visitAddress(*Address, B);
+  if (Value *New = visitUniformRegAccess(I, B))
+    return New;
+  const Type *Ty = I.getType();
+  if (Ty->isIntegerTy(32) || Ty->isIntegerTy(16) || Ty->isFloatTy() || Ty->isHalfTy())
+    if (Value *New = visitInteger(I, B))
+      return New;
+  if (Ty->isFloatTy() || Ty->isHalfTy())
+    return visitFloat(I, B);
+  auto *Call = dyn_cast<CallInst>(&I);
+  return Call && Ty->isIntegerTy() ? visitWorkItemID(*Call, B) : nullptr;
+}
+
+bool ZGPUISelPrepare::visitScalar(Instruction &I) {
+  if (I.isTerminator() || I.getType()->isVoidTy())
+    return false;
+  IRBuilder<> B(&I);
+  if (isa<FPMathOperator>(I))
+    B.setFastMathFlags(I.getFastMathFlags());
+  Instruction *Previous = I.getPrevNode();
+  Value *New = simplify(I, B);
+  if (!New)
+    return false;
+  for (Instruction *Made = Previous ? Previous->getNextNode() : &I.getParent()->front(); Made != &I;
+       Made = Made->getNextNode())
+    WL.push(Made);
+  replaceUses(I, New);
+  eraseDeadCombineAware(I);
+  return true;
 }
 
 void ZGPUISelPrepare::eraseInstruction(Instruction &I) {
@@ -89,6 +175,8 @@ char ZGPUISelPrepare::ID = 0;
 
 static PassEntry<ZGPUISelPrepare> Entry("ZGPUISelPrepare", "ZGPU Instruction Selection Prepare");
 
-FunctionPass *createZGPUISelPreparePass() { return new ZGPUISelPrepare; }
+FunctionPass *createZGPUISelPreparePass(ZGPUTargetMachine &TM, bool SplitsAtBarriers) {
+  return new ZGPUISelPrepare(&TM, SplitsAtBarriers);
+}
 
 } // namespace zgpu

@@ -9,9 +9,14 @@
 //   use (extractelement %b, 0)
 //
 // ZGPUISelPrepare.cpp          the walk through a function, and what happens to each instruction
-// ZGPUISelPrepareVectors.cpp   vectors
-// ZGPUISelPrepareScalars.cpp   arithmetic, compares and selects of scalars
-// ZGPUISelPrepareCombines.cpp  wishes for neighbouring registers, and dead code in spite of them
+// ...Vectors.cpp               vectors
+// ...Integers.cpp              integer arithmetic, compares and selects
+// ...Floats.cpp                arithmetic of floats
+// ...Casts.cpp                 casts, PHIs and addresses that change nothing
+// ...Kernels.cpp               ids of work-items, and constants that kernels read
+// ...UniformRegs.cpp           globals that live in uniform registers
+// ...Barriers.cpp              barriers end their block
+// ...Combines.cpp              wishes for neighbouring registers, and dead code in spite of them
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,12 +24,24 @@
 #define ZGPU_BACKEND_PREPARATION_ZGPUISELPREPARE_H
 
 #include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/MapVector.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/ValueHandle.h"
 #include "llvm/Pass.h"
 #include <deque>
+#include <optional>
+
+namespace llvm {
+class DominatorTree;
+class LoopInfo;
+class ScalarEvolution;
+} // namespace llvm
 
 namespace zgpu {
+
+class ZGPUTargetMachine;
 
 /// Instructions to be visited, each of them once.
 class InstWorklist {
@@ -48,11 +65,10 @@ private:
 class ZGPUISelPrepare : public llvm::FunctionPass {
 public:
   static char ID;
-  ZGPUISelPrepare() : FunctionPass(ID) {}
-  llvm::StringRef getPassName() const override {
-    return "Instruction selection prepare for ZGPU ";
-  }
-  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  explicit ZGPUISelPrepare(ZGPUTargetMachine *TM = nullptr, bool SplitsAtBarriers = true)
+      : FunctionPass(ID), TM(TM), SplitsAtBarriers(SplitsAtBarriers) {}
+  llvm::StringRef getPassName() const override { return "Instruction selection prepare for ZGPU "; }
+  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override;
   bool runOnFunction(llvm::Function &F) override;
 
 private:
@@ -74,7 +90,35 @@ private:
   void scalarizeVectorPHI(llvm::PHINode &P);
   bool visitCreateMap(llvm::CallInst &K);
 
+  /// Each returns what takes I's place, null when nothing does.
+  llvm::Value *visitInteger(llvm::Instruction &I, llvm::IRBuilder<> &B);
+  llvm::Value *visitFloat(llvm::Instruction &I, llvm::IRBuilder<> &B);
+  llvm::Value *visitWorkItemID(llvm::CallInst &I, llvm::IRBuilder<> &B);
+  llvm::Value *visitAddress(llvm::GetElementPtrInst &I, llvm::IRBuilder<> &B);
+  llvm::Value *visitUniformRegAccess(llvm::Instruction &I, llvm::IRBuilder<> &B);
+  llvm::Value *simplify(llvm::Instruction &I, llvm::IRBuilder<> &B);
   bool visitScalar(llvm::Instruction &I);
+
+  bool combineSum(llvm::Instruction &I);
+  void countMadOperands(llvm::Instruction &I);
+  bool orderMadOperands();
+
+  bool visitCast(llvm::CastInst &I);
+  bool mergeTruncations(llvm::CastInst &I);
+  bool sinkCast(llvm::CastInst &I);
+  bool visitScalarPHI(llvm::PHINode &P);
+
+  bool foldConstantLoads();
+  std::optional<int64_t> getIndexDifference(const llvm::Value *X, const llvm::Value *Y);
+
+  bool storeToUniformRegs(llvm::StoreInst &I);
+  llvm::CallInst *getUGPRAllocation(llvm::Instruction &I, llvm::GlobalVariable &G);
+  bool placeUGPRAllocations();
+
+  bool splitAtBarrier(llvm::Instruction &I);
+  void noteRematCandidate(llvm::CallInst &K);
+  void recreateVectors(llvm::Instruction &Barrier, llvm::BasicBlock &Behind);
+  void redirectArgument(llvm::CallInst &Copy, unsigned Index, llvm::Instruction &Barrier);
 
   // Combine calls.
   bool eraseDeadCombineAware(llvm::Instruction &I);
@@ -83,8 +127,29 @@ private:
   bool splitCombines(llvm::BasicBlock &BB);
 
   InstWorklist WL;
-  llvm::Instruction *Cursor = nullptr; ///< what the walk through the block visits next
+  llvm::Instruction *Cursor = nullptr;              ///< what the walk through the block visits next
   llvm::SmallVector<llvm::WeakVH, 32> CombineCalls; ///< of the current block
+  ZGPUTargetMachine *TM;
+  const bool SplitsAtBarriers;
+  llvm::DominatorTree *DT = nullptr;
+  llvm::LoopInfo *LI = nullptr;
+  llvm::ScalarEvolution *SE = nullptr;
+  bool IsKernel = false;   ///< otherwise a shader
+  bool HasChanged = false; ///< the function, so far
+
+  /// Of the current block: which constants its multiply-adds share, and the calls.
+  llvm::DenseMap<llvm::Value *, unsigned> MadOperands;
+  llvm::SmallVector<llvm::WeakVH, 8> Mads;
+  llvm::SmallVector<llvm::WeakVH, 8> KernelArgGEPs; ///< of the current block
+
+  llvm::SmallVector<llvm::WeakVH, 32> RematCandidates;
+
+  /// Globals in uniform registers: where their registers are reserved, and who uses them.
+  struct UniformGlobal {
+    llvm::WeakVH Allocation;
+    llvm::SetVector<llvm::BasicBlock *> Users;
+  };
+  llvm::MapVector<llvm::GlobalVariable *, UniformGlobal> UniformGlobals;
 };
 
 } // namespace zgpu

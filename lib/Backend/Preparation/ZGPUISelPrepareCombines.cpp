@@ -154,9 +154,8 @@ static bool isCarriedAround(const Value *V) {
 
 bool ZGPUISelPrepare::splitCombine(CallInst &K) {
   constexpr unsigned MaxValues = 4;
-  if (K.arg_size() <= MaxValues && none_of(K.args(), [](const Use &A) {
-        return isa<Constant>(A) || isCarriedAround(A);
-      }))
+  if (K.arg_size() <= MaxValues &&
+      none_of(K.args(), [](const Use &A) { return isa<Constant>(A) || isCarriedAround(A); }))
     return false;
   SmallVector<Value *, MaxValues> Values;
   for (Value *A : K.args()) {

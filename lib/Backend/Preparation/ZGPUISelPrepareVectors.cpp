@@ -192,8 +192,10 @@ bool ZGPUISelPrepare::visitCreateMap(CallInst &K) {
   for (Value *Argument : K.args())
     if (auto *C = dyn_cast<Constant>(Argument))
       Constants.push_back(C);
-  if (Constants.size() != K.arg_size() || Constants.size() != getNumElements(K))
+  if (Constants.size() != K.arg_size() || Constants.size() != getNumElements(K)) {
+    noteRematCandidate(K);
     return false;
+  }
   replaceUses(K, ConstantVector::get(Constants));
   eraseInstruction(K);
   return true;

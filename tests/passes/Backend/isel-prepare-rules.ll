@@ -1,0 +1,117 @@
+; RUN: zgpu-run -run-pass=ZGPUISelPrepare %s | FileCheck %s
+
+@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
+@clock = addrspace(5) global i64 0
+@color = addrspace(5) global <2 x float> undef
+
+; CHECK-LABEL: define {{.*}}@integers
+; CHECK-NEXT: %positive
+; CHECK-NEXT: %[[S:.*]] = lshr i32 %positive, 4
+; CHECK-NEXT: %[[T:.*]] = add i32 %[[S]], 4
+; CHECK-NEXT: %[[F:.*]] = call i32 @llvm.zgpu.fcmpx.i32.f32(float %f, float 1.000000e+00, i32 4, i32 1)
+; CHECK-NEXT: %[[R:.*]] = add i32 %[[T]], %[[F]]
+; CHECK-NEXT: ret i32 %[[R]]
+define i32 @integers(i32 %x, float %f) {
+  %positive = lshr i32 %x, 1
+  %sum = add i32 %positive, 64
+  %s = lshr i32 %sum, 4
+  %up = add i32 %s, 5
+  %same = add i32 %up, -5
+  %c = fcmp olt float %f, 1.0
+  %z = zext i1 %c to i32
+  %r = add i32 %same, %z
+  ret i32 %r
+}
+
+; CHECK-LABEL: define {{.*}}@floats
+; CHECK-NEXT: %[[N:.*]] = call float @llvm.zgpu.absneg.f32(float %x, i32 1)
+; CHECK-NEXT: %[[I:.*]] = call float @llvm.zgpu.rcp.f32(float %[[N]])
+; CHECK-NEXT: %[[A:.*]] = call float @llvm.zgpu.absneg.f32(float %y, i32 2)
+; CHECK-NEXT: %[[M:.*]] = call {{.*}}float @llvm.zgpu.mad{{.*}}(float %[[I]], float %[[A]], float %y)
+; CHECK-NEXT: ret float %[[M]]
+define float @floats(float %x, float %y) {
+  %i = fdiv float -1.0, %x
+  %a = call float @llvm.fabs.f32(float %y)
+  %n = call float @llvm.zgpu.absneg.f32(float %a, i32 1)
+  %p = fmul contract float %i, %n
+  %m = fadd contract float %p, %y
+  ret float %m
+}
+
+; A cast in each block that reads the pointer; a PHI with one value, and an index of zero, are nothing.
+; CHECK-LABEL: define {{.*}}@addresses
+; CHECK: entry:
+; CHECK-NEXT: br
+; CHECK: then:
+; CHECK-NEXT: %[[Q:.*]] = bitcast i32 addrspace(1)* %p to float addrspace(1)*
+; CHECK-NEXT: store float 1.000000e+00, float addrspace(1)* %[[Q]]
+; CHECK: end:
+; CHECK-NEXT: store i32 1, i32 addrspace(1)* %p
+define void @addresses(i32 addrspace(1)* %p, i1 %c) {
+entry:
+  %q = bitcast i32 addrspace(1)* %p to float addrspace(1)*
+  br i1 %c, label %then, label %end
+then:
+  store float 1.0, float addrspace(1)* %q
+  br label %end
+end:
+  %same = phi i32 addrspace(1)* [ %p, %entry ], [ %p, %then ]
+  %first = getelementptr i32, i32 addrspace(1)* %same, i32 0
+  store i32 1, i32 addrspace(1)* %first
+  ret void
+}
+
+; Registers are reserved once, not in each round of the loop.
+; CHECK-LABEL: define {{.*}}@uniform
+; CHECK: entry:
+; CHECK-NEXT: %[[C:.*]] = call i32 addrspace(5)* @llvm.zgpu.alloc.temp.regs{{.*}}(i32 2, i32 2, i64 0)
+; CHECK-NEXT: br
+; CHECK: loop:
+; CHECK-NEXT: %{{.*}}iread.temp.regs{{.*}}(i32 addrspace(5)* %[[C]], i32 1, i32 1)
+; CHECK: iwrite.temp.regs{{.*}}(i32 addrspace(5)* %[[C]], i32 %{{.*}}, i32 1, i32 1)
+define void @uniform(i32 %n) {
+entry:
+  br label %loop
+loop:
+  %high = getelementptr i32, i32 addrspace(5)* bitcast (i64 addrspace(5)* @clock to i32 addrspace(5)*), i32 1
+  %v = load i32, i32 addrspace(5)* %high
+  %w = add i32 %v, %n
+  store i32 %w, i32 addrspace(5)* %high
+  %c = icmp ult i32 %w, 100
+  br i1 %c, label %loop, label %end
+end:
+  ret void
+}
+
+; CHECK-LABEL: define {{.*}}@barrier
+; CHECK: call void @llvm.zgpu.work.group.barrier
+; CHECK-NEXT: br label %[[B:.*split]]
+; CHECK: [[B]]:
+; CHECK-NEXT: store i32 2
+define void @barrier(i32 addrspace(3)* %p) {
+  store i32 1, i32 addrspace(3)* %p
+  call void @llvm.zgpu.work.group.barrier(i32 1, i32 0)
+  store i32 2, i32 addrspace(3)* %p
+  ret void
+}
+
+; Rows of one argument are read through the first address.
+; CHECK-LABEL: define {{.*}}@rows
+; CHECK: call float @llvm.zgpu.fload.component{{.*}}(<4 x float> addrspace(2)* %p, i32 1,
+; CHECK-NEXT: %y = call float @llvm.zgpu.fload.component{{.*}}(<4 x float> addrspace(2)* %p, i32 9,
+define float @rows(<4 x float> addrspace(2)* %row, i32 %i) {
+  call void @llvm.zgpu.ldck.p2v4f32.p2v4f32(<4 x float> addrspace(2)* %row, i32 0, i32 0, i32 0, i32 0, <4 x float> addrspace(2)* %row)
+  %p = getelementptr <4 x float>, <4 x float> addrspace(2)* %row, i32 %i
+  %x = call float @llvm.zgpu.fload.component.f32.p2v4f32(<4 x float> addrspace(2)* %p, i32 1, i32 0, i32 0)
+  %j = add i32 %i, 2
+  %q = getelementptr <4 x float>, <4 x float> addrspace(2)* %row, i32 %j
+  %y = call float @llvm.zgpu.fload.component.f32.p2v4f32(<4 x float> addrspace(2)* %q, i32 1, i32 0, i32 0)
+  %s = fadd float %x, %y
+  ret float %s
+}
+
+declare float @llvm.fabs.f32(float)
+declare float @llvm.zgpu.absneg.f32(float, i32)
+declare void @llvm.zgpu.work.group.barrier(i32, i32)
+declare void @llvm.zgpu.ldck.p2v4f32.p2v4f32(<4 x float> addrspace(2)*, i32, i32, i32, i32, <4 x float> addrspace(2)*)
+declare float @llvm.zgpu.fload.component.f32.p2v4f32(<4 x float> addrspace(2)*, i32, i32, i32)

@@ -119,13 +119,19 @@ TEST_F(Command, AssemblesAndShows) {
 
 /// What the compiler writes is a program like one written by hand.
 TEST_F(Command, ListingsAssembleToTheSameObject) {
-  for (const char *Name : {"01-saxpy", "04-shared", "07-atomic", "08-vertex", "09-fragment",
-                           "10-discard", "12-calls"}) {
-    const std::string File = std::string(EXAMPLES_DIR "/") + Name + ".ll";
+  std::error_code Error;
+  unsigned NumExamples = 0;
+  for (sys::fs::directory_iterator At(EXAMPLES_DIR, Error), End; At != End && !Error;
+       At.increment(Error)) {
+    const std::string File = At->path();
+    if (!StringRef(File).endswith(".ll"))
+      continue;
     EXPECT_EQ(run(File + " -o a.asm " + File + " -o a.zgo"), 0) << read("err");
     EXPECT_EQ(run("a.asm -o b.zgo"), 0) << read("err");
-    EXPECT_TRUE(read("a.zgo") == read("b.zgo")) << Name;
+    EXPECT_TRUE(read("a.zgo") == read("b.zgo")) << File;
+    ++NumExamples;
   }
+  EXPECT_GE(NumExamples, 12u);
 }
 
 TEST_F(Command, FailureLeavesNoOldResult) {

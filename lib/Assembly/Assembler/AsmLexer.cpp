@@ -1,55 +1,141 @@
 //===- AsmLexer.cpp - Tokens of the assembly language ---------------------===//
 //
-// The patterns are regular expressions made from the tables of the vocabulary. A row
-// is an alternative with a group of its own, so the group that took part in a match
-// tells the row.
+// The patterns are made from the tables of the vocabulary: a row of a table is an
+// alternative of its pattern, and the first alternative that fits wins, not the
+// longest. Letters fit in both cases.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Assembly/Assembler/AsmLexer.h"
 #include "llvm/ADT/StringExtras.h"
-#include <boost/regex.hpp>
 
 using namespace llvm;
 
 namespace zgpu::assembly {
 
+static constexpr size_t NoMatch = StringRef::npos;
+
+//===----------------------------------------------------------------------===//
+// Alternatives. Each function returns how much of the start of Text fits.
+//===----------------------------------------------------------------------===//
+
+/// What stands in a row for one or more digits, and for any character.
+static constexpr char AnyNumber = '#';
+static constexpr char AnyCharacter = '?';
+
+static size_t matchRow(StringRef Text, StringRef Row) {
+  size_t Length = 0;
+  for (char Expected : Row) {
+    if (Length == Text.size())
+      return NoMatch;
+    if (Expected == AnyNumber) {
+      const size_t NumDigits = Text.drop_front(Length).take_while(isDigit).size();
+      if (NumDigits == 0)
+        return NoMatch;
+      Length += NumDigits;
+      continue;
+    }
+    if (Expected != AnyCharacter && toLower(Text[Length]) != Expected)
+      return NoMatch;
+    ++Length;
+  }
+  return Length;
+}
+
+static bool isWordCharacter(char C) { return isAlnum(C) || C == '_'; }
+
+/// Is there a border of a word behind the first Length characters?
+static bool endsAtWordBorder(StringRef Text, size_t Length) {
+  const bool GoesOn = Length < Text.size() && isWordCharacter(Text[Length]);
+  return isWordCharacter(Text[Length - 1]) != GoesOn;
+}
+
+/// The components that are written, such as xy or xooo.
+static size_t matchWriteMask(StringRef Text, StringRef) {
+  size_t Length = 0;
+  while (Length < 4 && Length < Text.size() &&
+         (toLower(Text[Length]) == 'o' || toLower(Text[Length]) == "xyzw"[Length]))
+    ++Length;
+  return Length < 2 ? NoMatch : Length & ~size_t(1);
+}
+
+static size_t matchIdentifier(StringRef Text, StringRef) {
+  return Text.take_while(isWordCharacter).size();
+}
+
+static size_t matchSignedInteger(StringRef Text, StringRef) {
+  const size_t Sign = Text.startswith("+") || Text.startswith("-");
+  const size_t NumDigits = Text.drop_front(Sign).take_while(isDigit).size();
+  return NumDigits == 0 ? NoMatch : Sign + NumDigits;
+}
+
+static size_t matchWholeInteger(StringRef Text, StringRef) {
+  const size_t Length = matchSignedInteger(Text, {});
+  return Length != NoMatch && endsAtWordBorder(Text, Length) ? Length : NoMatch;
+}
+
+/// 1.5 or -2.0E+3
+static size_t matchFraction(StringRef Text, StringRef) {
+  size_t Length = matchSignedInteger(Text, {});
+  if (Length == NoMatch || !Text.drop_front(Length).startswith("."))
+    return NoMatch;
+  const size_t NumDigits = Text.drop_front(++Length).take_while(isDigit).size();
+  if (NumDigits == 0)
+    return NoMatch;
+  Length += NumDigits;
+  StringRef Rest = Text.drop_front(Length);
+  if (Rest.startswith_insensitive("E+") || Rest.startswith_insensitive("E-"))
+    if (const size_t Exponent = Rest.drop_front(2).take_while(isDigit).size())
+      Length += 2 + Exponent;
+  return endsAtWordBorder(Text, Length) ? Length : NoMatch;
+}
+
+static size_t matchHexadecimal(StringRef Text, StringRef) {
+  if (!Text.startswith_insensitive("0x"))
+    return NoMatch;
+  const size_t NumDigits =
+      Text.drop_front(2).take_while([](char C) { return isHexDigit(C); }).size();
+  return NumDigits != 0 && endsAtWordBorder(Text, 2 + NumDigits) ? 2 + NumDigits : NoMatch;
+}
+
+//===----------------------------------------------------------------------===//
+// Patterns
+//===----------------------------------------------------------------------===//
+
 namespace {
 
-/// Several patterns, of which the first one that fits wins, not the longest. A regular expression
-/// is made for each character that a text can begin with, of the patterns that can begin with it:
-/// with all 644 words in one expression, reading a text took ten times as long.
+enum class Ending { WordBorder, Anything };
+
 class Alternatives {
 public:
-  /// Every match must be followed by Ending.
-  explicit Alternatives(const char *Ending) : Ending(Ending) {}
+  explicit Alternatives(Ending End) : End(End) {}
 
-  /// Adds a pattern without groups of its own that begins with one of First, in lower case.
-  void add(const std::string &Pattern, StringRef First);
+  using Matcher = size_t(StringRef Text, StringRef Row);
+  /// Adds an alternative that begins with one of First, in lower case.
+  void add(Matcher *Match, StringRef First, std::string Row = {});
   /// Adds a row of a table of the vocabulary.
   void addRow(StringRef Text);
-  /// To be called once after the last pattern.
-  void compile();
 
-  /// The number of the pattern that matches at the start of Text, and how long the match is.
+  /// The number of the alternative that fits at the start of Text, and how long the match is.
   std::optional<std::pair<unsigned, size_t>> match(StringRef Text) const;
 
 private:
-  struct Branch {
-    std::string Source;
-    boost::regex Regex;
-    std::vector<unsigned> Numbers; ///< of the patterns in it, a group each
+  struct Alternative {
+    Matcher *Match;
+    std::string Row;
+    unsigned Number;
   };
 
-  const char *Ending;
-  unsigned NumPatterns = 0;
-  std::array<Branch, 128> Branches; ///< by the first character
+  Ending End;
+  unsigned NumAlternatives = 0;
+  std::array<std::vector<Alternative>, 128> ByFirstCharacter;
 };
 
 struct Patterns {
-  Alternatives Prefix{"\\b"}, Word{"\\b"}, InstructionModifier{"\\b"}, Swizzle{"\\b"};
-  Alternatives Literal{""}, OperandModifierOrLiteral{""}, PlainInteger{""}, SignedInteger{""};
-  boost::regex Register;
+  Alternatives Prefix{Ending::WordBorder}, Word{Ending::WordBorder},
+      InstructionModifier{Ending::WordBorder}, Swizzle{Ending::WordBorder};
+  Alternatives Literal{Ending::Anything}, OperandModifierOrLiteral{Ending::Anything},
+      PlainInteger{Ending::Anything}, SignedInteger{Ending::Anything};
   Patterns();
 
   const Alternatives &get(TokenPattern Pattern) const {
@@ -80,70 +166,47 @@ constexpr char SignsAndDigits[] = "+-0123456789";
 
 } // namespace
 
-static boost::regex compileRegex(const std::string &Pattern) {
-  boost::regex Result;
-  Result.imbue(std::locale::classic()); // the application's locale must not change the language
-  Result.assign(Pattern, boost::regex::perl | boost::regex::icase);
-  return Result;
+void Alternatives::add(Matcher *Match, StringRef First, std::string Row) {
+  for (char C : First)
+    ByFirstCharacter[C].push_back({Match, Row, NumAlternatives});
+  ++NumAlternatives;
 }
 
-void Alternatives::add(const std::string &Pattern, StringRef First) {
-  for (char C : First) {
-    Branch &Branch = Branches[C];
-    Branch.Source += (Branch.Source.empty() ? "(" : "|(") + Pattern + ')';
-    Branch.Numbers.push_back(NumPatterns);
-  }
-  ++NumPatterns;
-}
-
-/// In a row, <n> stands for digits and <mask> for the components that are written.
+/// In a table, <n> stands for digits and <mask> for the components that are written.
 void Alternatives::addRow(StringRef Text) {
   if (Text == "<mask>")
-    return add("[xo][yo](?:[zo][wo])?", "xo");
-  if (Text.startswith("<n>"))
-    return add("\\d+", Digits);
-  const std::string First(1, toLower(Text.front()));
-  std::string Pattern;
+    return add(matchWriteMask, "xo");
+  std::string Row;
   while (!Text.empty()) {
     if (Text.consume_front("<n>")) {
-      Pattern += "\\d+";
+      Row += AnyNumber;
       continue;
     }
-    if (StringRef(".()").contains(Text.front()))
-      Pattern += '\\';
-    Pattern += Text.front();
+    Row += toLower(Text.front());
     Text = Text.drop_front();
   }
-  add(Pattern, First);
-}
-
-void Alternatives::compile() {
-  for (Branch &Branch : Branches)
-    if (!Branch.Numbers.empty())
-      Branch.Regex = compileRegex("^(?:" + Branch.Source + ')' + Ending);
+  const std::string First = Row.front() == AnyNumber ? Digits : Row.substr(0, 1);
+  add(matchRow, First, std::move(Row));
 }
 
 std::optional<std::pair<unsigned, size_t>> Alternatives::match(StringRef Text) const {
   if (Text.empty() || !isASCII(Text.front()))
     return std::nullopt;
-  const Branch &Branch = Branches[toLower(Text.front())];
-  boost::cmatch Match;
-  if (Branch.Numbers.empty() ||
-      !boost::regex_search(Text.begin(), Text.end(), Match, Branch.Regex, boost::match_continuous))
-    return std::nullopt;
-  unsigned Group = 1;
-  while (!Match[Group].matched)
-    ++Group;
-  return std::make_pair(Branch.Numbers[Group - 1], size_t(Match.length()));
+  for (const Alternative &Candidate : ByFirstCharacter[toLower(Text.front())]) {
+    const size_t Length = Candidate.Match(Text, Candidate.Row);
+    if (Length != NoMatch && (End == Ending::Anything || endsAtWordBorder(Text, Length)))
+      return std::make_pair(Candidate.Number, Length);
+  }
+  return std::nullopt;
 }
 
 static void addLiterals(Alternatives &Pattern) {
   for (const char *Constant :
        {"1/pi", "1/log2(e)", "1/log2(10)", "-inf", "log2(e)", "log2(10)", "e", "pi", "inf", "nan"})
     Pattern.addRow(Constant);
-  Pattern.add("[+-]?[0-9]+\\.[0-9]+(?:E[+-][0-9]+)?\\b", SignsAndDigits);
-  Pattern.add("[+-]?[0-9]+\\b", SignsAndDigits);
-  Pattern.add("0x[0-9a-fA-F]+\\b", "0");
+  Pattern.add(matchFraction, SignsAndDigits);
+  Pattern.add(matchWholeInteger, SignsAndDigits);
+  Pattern.add(matchHexadecimal, "0");
 }
 
 Patterns::Patterns() {
@@ -157,7 +220,7 @@ Patterns::Patterns() {
   auto AddWord = [this](StringRef Text) {
     // Old texts separate the parts of these two by other characters than the dot.
     if (Text == "bar.set" || Text == "bar.sync")
-      return Word.add(Text.str(), "b");
+      return Word.add(matchRow, "b", "bar" + std::string(1, AnyCharacter) + Text.substr(4).str());
     Word.addRow(Text);
   };
 #define MNEMONIC_WORD(Name, Word, Opcode) AddWord(Word);
@@ -167,22 +230,19 @@ Patterns::Patterns() {
 #define DESCRIPTOR_WORD(Word) AddWord(Word);
 #define CONSTANT_WORD(Word) AddWord(Word);
 #include "Assembly/Vocabulary/Words.def"
-  Word.add("[a-z_][a-z_0-9]*", "abcdefghijklmnopqrstuvwxyz_");
+  Word.add(matchIdentifier, "abcdefghijklmnopqrstuvwxyz_");
 
-  std::string Registers;
-#define REGISTER_KIND(Name, Text, File, Space, Precision) Registers += "|(" Text ")";
-#include "Assembly/Vocabulary/RegisterKinds.def"
-  Register = compileRegex("(?:" + Registers.substr(1) + ")([0-9]*)");
-
-  Swizzle.add("[xyzwo]{1,4}", "xyzwo");
-  PlainInteger.add("\\d+", Digits);
-  SignedInteger.add("[+-]?\\d+", SignsAndDigits);
+  Swizzle.add(
+      [](StringRef Text, StringRef) {
+        return Text.take_while([](char C) { return StringRef("xyzwo").contains(toLower(C)); })
+            .take_front(4)
+            .size();
+      },
+      "xyzwo");
+  PlainInteger.addRow("<n>");
+  SignedInteger.add(matchSignedInteger, SignsAndDigits);
   addLiterals(Literal);
   addLiterals(OperandModifierOrLiteral);
-
-  for (Alternatives *Pattern : {&Prefix, &Word, &InstructionModifier, &Swizzle, &Literal,
-                                &OperandModifierOrLiteral, &PlainInteger, &SignedInteger})
-    Pattern->compile();
 }
 
 /// Made for the first text that is assembled, then only read.
@@ -260,6 +320,24 @@ static constexpr struct {
                   {634, AsmWordKind::Descriptor}, {632, AsmWordKind::KeywordArgument},
                   {444, AsmWordKind::Keyword},    {0, AsmWordKind::Mnemonic}};
 
+/// Letters that name a kind of register, with a number or without one, are no identifier.
+static void classifyRegister(AsmWord &Word) {
+  static constexpr StringLiteral Kinds[] = {
+#define REGISTER_KIND(Name, Text, File, Space, Precision) Text,
+#include "Assembly/Vocabulary/RegisterKinds.def"
+  };
+  const StringRef Letters = Word.text.take_until(isDigit);
+  const StringRef Number = Word.text.drop_front(Letters.size());
+  const auto *Kind =
+      find_if(Kinds, [&](StringRef Text) { return Letters.equals_insensitive(Text); });
+  if (Kind == std::end(Kinds) || !all_of(Number, isDigit))
+    return;
+  Word.index = Kind - Kinds;
+  Word.kind = Number.empty() ? AsmWordKind::RegisterType : AsmWordKind::Register;
+  if (!Number.empty() && Number.getAsInteger(10, Word.number))
+    Word.number = INT32_MAX;
+}
+
 std::optional<AsmWord> AsmLexer::classifyWord() {
   std::optional<Token> Found = matchToken(TokenPattern::Word);
   if (!Found)
@@ -280,20 +358,8 @@ std::optional<AsmWord> AsmLexer::classifyWord() {
   }
 
   // L5 is a label, l5 a register.
-  boost::cmatch Match;
-  const boost::regex &Register = getPatterns().Register;
-  if (Word.kind != AsmWordKind::Identifier || Word.text.startswith("L") ||
-      !boost::regex_match(Word.text.begin(), Word.text.end(), Match, Register))
-    return Word;
-  const unsigned DigitsGroup = NumRegisterKinds + 1;
-  while (!Match[Word.index + 1].matched)
-    ++Word.index;
-  Word.kind = AsmWordKind::RegisterType;
-  if (Match.length(DigitsGroup) != 0) {
-    Word.kind = AsmWordKind::Register;
-    if (Word.text.take_back(Match.length(DigitsGroup)).getAsInteger(10, Word.number))
-      Word.number = INT32_MAX;
-  }
+  if (Word.kind == AsmWordKind::Identifier && !Word.text.startswith("L"))
+    classifyRegister(Word);
   return Word;
 }
 

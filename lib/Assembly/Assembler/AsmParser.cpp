@@ -12,8 +12,13 @@ using namespace llvm;
 
 namespace zgpu::assembly {
 
+MaybeError parseAsmSource(StringRef Source, StatementConsumer Take) {
+  return AsmParser(Source).parseStatements(Take);
+}
+
 MaybeError parseAsmSource(StringRef Source, std::vector<AsmStatement> &Statements) {
-  return AsmParser(Source).parseStatements(Statements);
+  return parseAsmSource(
+      Source, [&](AsmStatement &Statement) { Statements.push_back(std::move(Statement)); });
 }
 
 MaybeError AsmParser::skip() {
@@ -35,18 +40,27 @@ MaybeError AsmParser::expectChar(char C) {
   return std::nullopt;
 }
 
-MaybeError AsmParser::parseStatements(std::vector<AsmStatement> &Statements) {
+/// An instruction without anything in it, in the storage of the statement before.
+static AsmInstruction &beginInstruction(AsmStatement &Statement) {
+  auto *Instruction = std::get_if<AsmInstruction>(&Statement);
+  if (!Instruction)
+    return Statement.emplace<AsmInstruction>();
+  Instruction->prefixes.clear();
+  Instruction->modifiers.clear();
+  Instruction->operands.clear();
+  return *Instruction;
+}
+
+MaybeError AsmParser::parseStatements(StatementConsumer Take) {
   if (MaybeError Error = skip())
     return Error;
+  AsmStatement Statement;
   while (!Lexer.atEnd()) {
-    if (Lexer.isNext('(')) {
-      AsmInstruction Instruction;
-      if (MaybeError Error = parsePrefixedInstruction(Instruction))
-        return Error;
-      Statements.push_back(std::move(Instruction));
-    } else if (MaybeError Error = parseLabelOrInstruction(Statements)) {
+    if (MaybeError Error = Lexer.isNext('(')
+                               ? parsePrefixedInstruction(beginInstruction(Statement))
+                               : parseLabelOrInstruction(Statement))
       return Error;
-    }
+    Take(Statement);
     if (MaybeError Error = skip())
       return Error;
   }
@@ -55,7 +69,7 @@ MaybeError AsmParser::parseStatements(std::vector<AsmStatement> &Statements) {
 
 /// What a statement without prefixes is shows in its first word. Words with a meaning of their own
 /// in operands can't be labels.
-MaybeError AsmParser::parseLabelOrInstruction(std::vector<AsmStatement> &Statements) {
+MaybeError AsmParser::parseLabelOrInstruction(AsmStatement &Statement) {
   SourceLocation Start = Lexer.here();
   std::optional<AsmWord> Word = Lexer.classifyWord();
   if (!Word)
@@ -64,13 +78,10 @@ MaybeError AsmParser::parseLabelOrInstruction(std::vector<AsmStatement> &Stateme
     return Error;
 
   if (Word->kind == AsmWordKind::Mnemonic) {
-    AsmInstruction Instruction;
+    AsmInstruction &Instruction = beginInstruction(Statement);
     Instruction.mnemonic = Word->index;
     Instruction.location = Word->location;
-    if (MaybeError Error = parseInstructionBody(Instruction))
-      return Error;
-    Statements.push_back(std::move(Instruction));
-    return std::nullopt;
+    return parseInstructionBody(Instruction);
   }
 
   if (!Lexer.isNext(':'))
@@ -80,7 +91,7 @@ MaybeError AsmParser::parseLabelOrInstruction(std::vector<AsmStatement> &Stateme
     return makeError(DiagnosticKind::ReservedLabel, Word->location, "'", Word->text,
                      "' is reserved and cannot be used as a label");
   Lexer.consume();
-  Statements.push_back(AsmLabel{Word->text, Word->location});
+  Statement = AsmLabel{Word->text, Word->location};
   return std::nullopt;
 }
 
@@ -169,10 +180,8 @@ MaybeError AsmParser::parseOperandList(std::vector<AsmOperand> &Operands) {
   if (Lexer.atEnd() || Lexer.isNext(';'))
     return std::nullopt;
   while (true) {
-    AsmOperand Operand;
-    if (MaybeError Error = parseOperand(Operand, /*InKeywordArgument=*/false))
+    if (MaybeError Error = parseOperand(Operands.emplace_back(), /*InKeywordArgument=*/false))
       return Error;
-    Operands.push_back(std::move(Operand));
     if (MaybeError Error = skip())
       return Error;
     if (!Lexer.consumeIf(','))

@@ -14,10 +14,17 @@
 
 #include "Assembly/Assembler/AsmLexer.h"
 #include "Assembly/Assembler/AsmStatement.h"
+#include "llvm/ADT/STLFunctionalExtras.h"
 
 namespace zgpu::assembly {
 
-/// Appends the statements of Source. With an error they are to be thrown away.
+/// Gets a statement as soon as it is read. The next one is read into the same storage: a long text
+/// would otherwise need a hundred times its size.
+using StatementConsumer = llvm::function_ref<void(AsmStatement &)>;
+
+/// Hands the statements of Source to Take. With an error nothing that came of them counts.
+MaybeError parseAsmSource(llvm::StringRef Source, StatementConsumer Take);
+/// Appends them to a list.
 MaybeError parseAsmSource(llvm::StringRef Source, std::vector<AsmStatement> &Statements);
 
 /// One parse. Each function reads one thing at the cursor, and leaves white space behind it alone
@@ -26,11 +33,11 @@ class AsmParser {
 public:
   explicit AsmParser(llvm::StringRef Source) : Lexer(Source) {}
 
-  MaybeError parseStatements(std::vector<AsmStatement> &Statements);
+  MaybeError parseStatements(StatementConsumer Take);
 
 private:
   // Statements (AsmParser.cpp)
-  MaybeError parseLabelOrInstruction(std::vector<AsmStatement> &Statements);
+  MaybeError parseLabelOrInstruction(AsmStatement &Statement);
   MaybeError parsePrefixedInstruction(AsmInstruction &Instruction);
   MaybeError parsePrefixes(AsmInstruction &Instruction);
   MaybeError parseMnemonic(AsmInstruction &Instruction);

@@ -15,6 +15,7 @@
 #include "Assembly/Assembler/CheckedInstruction.h"
 #include "Assembly/ShaderObject.h"
 #include "llvm/ADT/StringMap.h"
+#include <deque>
 #include <map>
 
 namespace zgpu::assembly {
@@ -54,7 +55,7 @@ struct DeclaredWord {
 
 struct AsmProgram {
   uint32_t architecture = Kite;
-  std::vector<CheckedInstruction> instructions;
+  std::deque<CheckedInstruction> instructions; ///< large records, which stay where they are
   llvm::StringMap<size_t> labels; ///< the index of the instruction behind each label
 
   // Header

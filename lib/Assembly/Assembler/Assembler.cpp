@@ -9,12 +9,13 @@ namespace zgpu::assembly {
 
 AssemblyResult parseAssembly(StringRef Source, const AssemblerOptions &Options) {
   AssemblyResult Result = {Options.sourceName, Source, {}, std::nullopt};
-  std::vector<AsmStatement> Statements;
-  if (MaybeError Error = parseAsmSource(Source, Statements)) {
+  SemanticAnalyzer Analyzer(Options.analyzer);
+  if (MaybeError Error = parseAsmSource(
+          Source, [&](const AsmStatement &Statement) { Analyzer.analyzeStatement(Statement); })) {
     Result.diagnostics.push_back(std::move(*Error));
     return Result;
   }
-  AnalysisResult Analysis = runSemanticAnalysis(Statements, Options.analyzer);
+  AnalysisResult Analysis = Analyzer.finish();
   if (Analysis.errors.empty())
     Result.program = std::move(Analysis.program);
   Result.diagnostics = std::move(Analysis.errors);

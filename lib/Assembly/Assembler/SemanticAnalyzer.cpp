@@ -14,24 +14,19 @@ AnalyzerOptions::AnalyzerOptions() {
 #include "Assembly/Assembler/Diagnostics.def"
 }
 
-AnalysisResult runSemanticAnalysis(ArrayRef<AsmStatement> Statements,
-                                   const AnalyzerOptions &Options) {
-  return SemanticAnalyzer(Options).analyzeStatements(Statements);
-}
-
 SemanticAnalyzer::SemanticAnalyzer(const AnalyzerOptions &Options)
     : options(Options), architecture(Options.architecture.value_or(Kite)) {
   program.allowRawInstructions = Options.allowRawInstructions;
 }
 
-AnalysisResult SemanticAnalyzer::analyzeStatements(ArrayRef<AsmStatement> Statements) {
-  program.instructions.reserve(Statements.size());
-  for (const AsmStatement &Statement : Statements) {
-    if (const auto *Label = std::get_if<AsmLabel>(&Statement))
-      defineLabel(*Label);
-    else
-      checkInstruction(std::get<AsmInstruction>(Statement));
-  }
+void SemanticAnalyzer::analyzeStatement(const AsmStatement &Statement) {
+  if (const auto *Label = std::get_if<AsmLabel>(&Statement))
+    defineLabel(*Label);
+  else
+    checkInstruction(std::get<AsmInstruction>(Statement));
+}
+
+AnalysisResult SemanticAnalyzer::finish() {
   checkUndefinedLabels();
   completeProgram();
   return {std::move(program), std::move(warnings), std::move(errors)};

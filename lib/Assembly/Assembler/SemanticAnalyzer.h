@@ -39,9 +39,6 @@ struct AnalysisResult {
   DiagnosticList errors;
 };
 
-AnalysisResult runSemanticAnalysis(llvm::ArrayRef<AsmStatement> Statements,
-                                   const AnalyzerOptions &Options);
-
 /// The highest components used so far, plus one.
 struct RegisterFootprint {
   uint32_t gprFull = 0;
@@ -54,7 +51,9 @@ class SemanticAnalyzer {
 public:
   explicit SemanticAnalyzer(const AnalyzerOptions &Options);
 
-  AnalysisResult analyzeStatements(llvm::ArrayRef<AsmStatement> Statements);
+  /// To be called for each statement, in their order, and then finish once.
+  void analyzeStatement(const AsmStatement &Statement);
+  AnalysisResult finish();
 
   //===--------------------------------------------------------------------===//
   // For the checks: reporting. The texts are written one after another.

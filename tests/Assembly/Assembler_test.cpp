@@ -141,6 +141,9 @@ TEST(Assembler, Mistakes) {
       {"dp2acc r1.x, (signed)(low)r2.x, (high)r3.x, r4.x;",
        "1:23-25 error MismatchedHighLowFlag: dp2acc expects source 0 to have (high) or (low) flag "
        "that matches source 1\n"},
+      {"mad32.f16 r1.x, hr2.x, hr3.x, r4.x;",
+       "1:1-9 warning DeprecatedOpcode: mad32.f16 is accepted on Kite for backwards compatibility, "
+       "but its encoding is only valid from Loon on\n"},
       {"rsqh r1.x, hr2.x;", "1:1-16 error UnsupportedDC: Instruction requires destination convert "
                             "but does not support it\n"},
       {"sin r1.x, (abs)(neg)r2.x;",
@@ -324,6 +327,8 @@ TEST(Assembler, MatricesRaysAndBlocks) {
       {"ray_intersection r1.x, [r4.x], r6.x, r8.x", "expects 5 operands but 4 were provided"},
       {"ray_intersection r1.x, [r4.x + 4], r6.x, r8.x, r10.x", "a register without an offset"},
       {"tree_traversal.u32 r1.x, r4.x, r5.x, r8.x", "does not support any modifiers"},
+      {"tree_traversal dr63.x, r4.x, r5.x, r8.x",
+       "Destination 0 of tree_traversal must be a GPR\n"},
       {"tree_traversal r1.x, r4.x, r5.x, sr48.x", "Source 1 of tree_traversal must be a GPR"},
       {"ldib.k.u32.typed.1d.4.mode0 c[a1], r2.x, 3", ""},
       {"ldib.k.u32.typed.1d.4.mode0 c[a0], r2.x, 3", "Destination of ldib.k must be c[a1]"},

@@ -251,7 +251,7 @@ std::optional<uint64_t> RoundTrip::assemble(const AsmInstruction &Parsed) {
   return std::nullopt;
 }
 
-/// Texts for Kite may have two instructions that only later generations know.
+/// Texts for Kite may have two instructions whose words only later generations know.
 bool isUnreadable(uint32_t Arch, unsigned Mnemonic) {
   auto Op = MnemonicTable[Mnemonic].opcode;
   return Arch == Kite && (Op == Opcode::MAD32_F16 || Op == Opcode::MAD32_BF16);

@@ -501,10 +501,23 @@ bool Alu3Check::trackFootprint() {
                                 GetRowExtent(5), Label);
 }
 
+/// Old texts for Kite may have these two, but their words mean something only from Loon on.
+static bool warnOfMissingInstruction(SemanticAnalyzer &A, const CheckedInstruction &Checked,
+                                     const SourceLocation &Location) {
+  if (A.isSince(Loon) ||
+      (Checked.opcode != Opcode::MAD32_F16 && Checked.opcode != Opcode::MAD32_BF16))
+    return true;
+  return A.report(DiagnosticKind::DeprecatedOpcode, Location, getMnemonic(Checked.opcode),
+                  " is accepted on ", getArchitectureName(A.architecture),
+                  " for backwards compatibility, but its encoding is only valid from ",
+                  getArchitectureName(Loon), " on");
+}
+
 bool checkAlu3Instruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
                           const AsmInstruction &Instruction) {
   auto *Fields = beginCheck<Alu3Fields>(A, Checked, Instruction);
-  return Fields && Alu3Check(A, Checked, *Fields, Instruction).check();
+  return Fields && warnOfMissingInstruction(A, Checked, Instruction.location) &&
+         Alu3Check(A, Checked, *Fields, Instruction).check();
 }
 
 } // namespace zgpu::assembly

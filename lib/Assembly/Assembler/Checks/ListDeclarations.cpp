@@ -24,7 +24,10 @@ bool checkListShape(SemanticAnalyzer &A, const AsmInstruction &Instruction, bool
 }
 
 uint32_t getDatatypeCode(uint32_t Datatype) {
-  static constexpr uint32_t Codes[] = {0, 1, 6, 7, 2, 4, 3, 5, FormatResource};
+  static constexpr uint32_t Codes[] = {
+#define SYMBOL_DATATYPE(Word, Code) Code,
+#include "Assembly/Assembler/Checks/SymbolDatatypes.def"
+  };
   return Codes[Datatype];
 }
 

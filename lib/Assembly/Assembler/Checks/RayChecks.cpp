@@ -66,7 +66,8 @@ bool RayCheck::checkRegister(const AsmOperand &Operand, const RayOperand &Role, 
     return A.error(Register.kind, Operand.location, Register.name, Text);
   RegisterRef &Result =
       Role.isDestination ? Access.destinations.emplace_back() : Access.sources.emplace_back();
-  if (!resolveShortRegister(A, Result, *Written, Operand.location, Register))
+  if (!(TakesUniform ? resolveShortRegister(A, Result, *Written, Operand.location, Register)
+                     : resolveRegisterOperand(A, Result, *Written, Operand.location)))
     return false;
   if (!TakesUniform && Result.file != RegisterFile::GPR)
     return A.error(Register.kind, Operand.location, Register.name, Text);

@@ -64,7 +64,7 @@ TEST(Encoder, WordsReadAsTheInstruction) {
       // Memory
       {"$r1_a, $r1_b, $r1_c, $r1_d = VLOADg64 $r3_a, $r3_b, -8, 4, 1",
        "ldg.s32 r1.x, g[r3.x - 8], 4;"},
-      {"$r1_a = FLOADl $hw_null0, 4000, 1, 1", "ldl.f32 r1.x, l[4000], 1;"},
+      {"$r1_a = FLOADl $r2_b, 4000, 1, 1", "ldl.f32 r1.x, l[r2.y + 4000], 1;"},
       {"FSTOREg $r1_a, 8, $r3_a, $r3_b, $r3_c, $r3_d, 2, 1", "stg.f32 g[r1.x + 8], r3.x, 2;"},
       {"$r1_a = AADDgs32 $r3_a, $r3_b, 8, $r5_a, 1, 1",
        "atomic.add.g.soc.s32 r1.x, g[r3.x + 8], r5.x;"},

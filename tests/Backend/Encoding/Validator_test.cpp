@@ -27,6 +27,7 @@ TEST(Validator, FindsWhatTheHardwareCannotDo) {
       {QuailChip, "$r1_a = IADDri $r1_a, 1023, 1", nullptr},
       {QuailChip, "$r1_a = IADDri $r1_a, -1024, 1", nullptr},
       {QuailChip, "$r1_a = IADDri $r1_a, 1024, 1", "SImmRangeError: 1024 is out of range."},
+      {QuailChip, "$r1_a = IADDri $r1_a, 4294967295, 1", nullptr}, // -1, however it was widened
       {QuailChip, "$r1_a = UADDri $r1_a, 1024, 1", "UImmRangeError: 1024 is out of range."},
       {QuailChip, "$r1_a = FADDri $r1_a, float 3.000000e+00, 1", "FImmRangeError: 3.000000e+00 is"},
       {QuailChip, "$r1_a = FADDri $r1_a, float 5.000000e-01, 1", nullptr},
@@ -46,6 +47,7 @@ TEST(Validator, FindsWhatTheHardwareCannotDo) {
       {QuailChip, "$r1_a = FMOVrr $r2_a, 2049", "DstModNotAllowedError: DMOD.SAT is not allowed."},
       {QuailChip, "$r1_a = CVTr $r2_a, 256, 1", "The correct operand type is Half Register."},
       {QuailChip, "$r1_a = CVTr $r2_a, 261, 2049", nullptr}, // a float saturates to an integer
+      {QuailChip, "$r1_a, $r1_b, $r1_c, $r1_d = FGATrr $r2_a, $r4_a, $r6_a, $r8_a, 4, 1", nullptr},
       {QuailChip, "$r1_a = CREATE_REGr $r2_a, 0, 1", "MIOpcodeUndefinedError: MI opcode "},
       // Textures
       {QuailChip,
@@ -56,6 +58,8 @@ TEST(Validator, FindsWhatTheHardwareCannotDo) {
       // Memory
       {QuailChip, "$r1_a = FLOADl $r2_a, 4095, 1, 1", nullptr},
       {QuailChip, "$r1_a = FLOADl $r2_a, 4096, 1, 1", "It must be >= -4096 < 4096."},
+      {QuailChip, "$r1_a = FLOADl $hw_null0, 4000, 1, 1", "Unsupported addressing mode"},
+      {QuailChip, "$r1_a = AADDls32 $r2_a, $r2_b, 0, $hr3_a, 1, 1", "RegClassMismatchError: HR3.X"},
       {QuailChip, "$r1_a = FLOADl $hr2_a, 0, 1, 1", "RegClassMismatchError: HR2.X"},
       {QuailChip, "$r1_a = FLOADl $r2_a, 0, 5, 1", "5: wrong vector size in LDST class"},
       {QuailChip, "$r1_a = FLOADl $r2_a, 0, 1, 131073", "RPTRangeError: Too large RPT. 1 must"},

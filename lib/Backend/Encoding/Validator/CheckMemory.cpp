@@ -141,7 +141,7 @@ void InstructionChecker::checkStore(const MachineInstr &MI, const LoadStoreRule 
     checkCount(MI, getSource(MI, 1));
   checkSourceRegister(getSource(MI, 0), Rule.Data, false);
   if (LDSTInstrInfo::isSTOREc(MI)) // its registers are the address
-    checkResultRegister(getResult(MI), Rule.Base, false, 0);
+    checkResultRegister(getResult(MI), Rule.Base, false, 1);
   else
     checkAddress(getResult(MI), WithOffset | WithoutBase, Rule.Base, &MI);
 }
@@ -166,8 +166,7 @@ void InstructionChecker::checkIndexedStore(const MachineInstr &MI, const LoadSto
 void InstructionChecker::checkAtomic(const MachineInstr &MI, const LoadStoreRule &Rule) {
   const ZGPUOprndInfo Result = getResult(MI);
   requireRegister(Result);
-  const unsigned NumRegs = Result.Reg == ZGPU::HW_R63 ? 1 : ZGPUInstrInfo::getNumDefs(MI);
-  checkResultRegister(Result, Rule.Data, false, NumRegs);
+  checkResultRegister(Result, Rule.Data, false, LDSTInstrInfo::is64BitAtomic(MI) ? 2 : 1);
   checkAddress(getSource(MI, 0), NoOffset | WithOffset, Rule.Base, nullptr);
   if (Rule.Source1) // increments have none
     checkSourceRegister(getSource(MI, 1), Rule.Source1, false);

@@ -46,16 +46,18 @@ void InstructionChecker::checkMove(const MachineInstr &MI) {
     report("MIOpcodeUndefinedError: ",
            "MI opcode " + Twine(Opcode) + " in MVnCVT class is undefined.");
 
-  // These write several registers that needn't lie together.
+  // Some name each of their results, others the first of a row.
   const bool IsSwizzle = isFamily(Opcode, CSWZ, FSWZ, HFSWZ, HISWZ, ISWZ);
   const bool IsGather = isFamily(Opcode, FGAT, HFGAT, HIGAT, IGAT);
   const bool IsScatter = isFamily(Opcode, FSCT, HFSCT, HISCT, ISCT);
-  unsigned NumResults = 0;
+  unsigned NumResults = 1;
   if (Opcode == ZGPU::GETCYCLE64) {
     NumResults = 2;
-  } else if (!IsSwizzle && !IsGather && Opcode != ZGPU::GETCYCLE32) {
+  } else if (IsGather || IsScatter) {
+    NumResults = 4;
+  } else if (!IsSwizzle && Opcode != ZGPU::GETCYCLE32) {
     checkRepeat(MI, 3);
-    NumResults = IsScatter ? 0 : ZGPUInstrInfo::getDestRptVal(MI) + 1;
+    NumResults = ZGPUInstrInfo::getDestRptVal(MI) + 1;
   }
 
   const bool IsConversion = ZGPUInstrInfo::isConvertInstruction(MI);

@@ -282,11 +282,11 @@ void InstructionChecker::checkAddress(const ZGPUOprndInfo &Info, unsigned Modes,
                                             " < " + Twine(End) + ".");
   };
   const bool HasBase = Info.Reg && !ZGPURegisterInfo::isNullRegister(Info.Reg);
-  if (!(Modes & (HasBase ? NoOffset | WithOffset : WithoutBase)))
+  if (!HasBase && Modes & WithoutBase)
+    RequireOffset(-4096, 4096);
+  // Words can hold an address alone, but no unit takes it.
+  if (!HasBase || !(Modes & (NoOffset | WithOffset)))
     report("AddrModeNotAllowedError: ", getOperandText(Info) + ":  Unsupported addressing mode");
-  if (!HasBase)
-    return RequireOffset(0, 8192);
-
   if (Modes == NoOffset && Info.Offset)
     report("AddrModeOffsetNotAllowedError: ", getOperandText(Info) + ": offset is not allowed.");
   if (HasByteOffset)

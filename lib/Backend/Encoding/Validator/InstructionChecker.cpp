@@ -19,15 +19,20 @@ InstructionChecker::InstructionChecker(const MachineFunction &MF)
     : MF(MF), TM(getTargetMachine(MF)), Options(TM.getCompileOptions()),
       NeedsProgramEnd(isShaderLangElement1Below4(MF.getFunction().getParent())) {}
 
+/// All pseudo instructions are counted together.
+static unsigned getCountedClass(const MachineInstr &MI) {
+  return std::min<unsigned>(ZGPUInstrInfo::getInstrClass(MI), ZGPU::ZIC_FAKE);
+}
+
 void InstructionChecker::take(const MachineInstr &MI) {
   Current = &MI;
-  ++Taken[ZGPUInstrInfo::getInstrClass(MI)];
+  ++Taken[getCountedClass(MI)];
 }
 
 void InstructionChecker::report(StringRef Finding, const Twine &Detail) {
   errs() << Finding << Detail << '\n';
   if (Current) {
-    errs() << "    In inst# " << Taken[ZGPUInstrInfo::getInstrClass(*Current)] << ":    ";
+    errs() << "    In inst# " << Taken[getCountedClass(*Current)] << ":    ";
     Current->print(errs());
   }
   assert(false && "back-end instruction validation failed");

@@ -359,7 +359,8 @@ uint64_t ZGPUMachineEncoder::encodeResource(const MachineInstr &MI) {
 
 uint64_t ZGPUMachineEncoder::encodeLdStInstr(const MachineInstr &MI) {
   const unsigned ISAOpcode = ZGPUInstrInfo::getISAOpcode(MI);
-  assert(!(ZGPUInstrInfo::isImageWriteInstruction(MI) && LDSTInstrInfo::isLDIB(MI)) &&
+  assert((!ZGPUInstrInfo::isImageWriteInstruction(MI) ||
+          ZGPUInstrInfo::isBufferMemoryInstruction(MI)) &&
          "The chips have no image stores by address");
   unsigned AtomicKind;
   uint64_t Word = isa::CategoryCode.put(uint64_t(isa::Category::Ldst)) |

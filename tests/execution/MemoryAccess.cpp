@@ -310,6 +310,8 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
   const auto &M = std::get<ISALdstModifiers>(I.modifiers);
   const Operand &Result = Operands[0];
   const bool IsBuffer = Operands[1].Value->tag != ISAOperandValue::Address;
+  const bool IsLong = M.type == ISAType::U64 || M.type == ISAType::S64;
+  const unsigned NumWords = IsLong ? 2 : 1;
 
   uint8_t *Bytes = nullptr;
   ISARegisterRef Data;
@@ -329,21 +331,29 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
             ", which has " + std::to_string(Buffer->second.size()));
   } else {
     const ISAAddress &A = Operands[1].Value->address;
-    Bytes = findBytes(A.space, L, getAddress(L, A), 4, false);
+    Bytes = findBytes(A.space, L, getAddress(L, A), 4 * NumWords, false);
     if (Operands.size() > 2)
       Data = Operands[2].Value->reg;
   }
 
+  // Numbers of 64 bits stand in two registers, the low word first.
   auto Read = [&](unsigned N) {
-    ISARegisterRef Reg = Data;
-    Reg.number += N;
-    return readRegister(L, Reg, false);
+    uint64_t Number = 0;
+    for (unsigned Word = 0; Word != NumWords; ++Word) {
+      ISARegisterRef Reg = Data;
+      Reg.number += N * NumWords + Word;
+      Number |= uint64_t(readRegister(L, Reg, false)) << 32 * Word;
+    }
+    return Number;
   };
-  uint32_t Old = 0;
+  uint64_t Old = 0;
   if (Bytes)
-    memcpy(&Old, Bytes, 4);
-  const bool IsSigned = M.type == ISAType::S32;
-  uint32_t New = Old;
+    memcpy(&Old, Bytes, 4 * NumWords);
+  const bool IsSigned = M.type == ISAType::S32 || M.type == ISAType::S64;
+  auto IsLess = [&](uint64_t A, uint64_t B) {
+    return !IsSigned ? A < B : IsLong ? int64_t(A) < int64_t(B) : int32_t(A) < int32_t(B);
+  };
+  uint64_t New = Old;
   switch (I.opcode) {
   case Opcode::ATOMIC_ADD:
   case Opcode::ATOMIC_B_ADD:
@@ -373,11 +383,11 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
     break;
   case Opcode::ATOMIC_MIN:
   case Opcode::ATOMIC_B_MIN:
-    New = IsSigned ? std::min<int32_t>(Old, Read(0)) : std::min(Old, Read(0));
+    New = IsLess(Read(0), Old) ? Read(0) : Old;
     break;
   case Opcode::ATOMIC_MAX:
   case Opcode::ATOMIC_B_MAX:
-    New = IsSigned ? std::max<int32_t>(Old, Read(0)) : std::max(Old, Read(0));
+    New = IsLess(Old, Read(0)) ? Read(0) : Old;
     break;
   case Opcode::ATOMIC_INC_LN:
   case Opcode::ATOMIC_B_INC_LN:
@@ -403,9 +413,12 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
     cannotRun();
   }
   if (Bytes && !L.IsKilled)
-    memcpy(Bytes, &New, 4);
-  if (!M.n)
-    writeRegister(L, Result.Value->reg, Result.IsHalf, Old);
+    memcpy(Bytes, &New, 4 * NumWords);
+  for (unsigned Word = 0; !M.n && Word != NumWords; ++Word) {
+    ISARegisterRef Reg = Result.Value->reg;
+    Reg.number += Word;
+    writeRegister(L, Reg, Result.IsHalf, Old >> 32 * Word);
+  }
 }
 
 void Machine::shuffle(const ISAInstruction &I, Wave &W, LaneList &Active) {

@@ -1055,9 +1055,10 @@ void Interpreter::runInvocation(Invocation &L) {
     }
     case Instruction::AtomicRMW: {
       auto *Update = cast<AtomicRMWInst>(S.I);
-      uint8_t *At = findBytes(L, Update->getPointerAddressSpace(), *Get(0), 4);
-      uint32_t Old, X = *Get(1), New;
-      memcpy(&Old, At, 4);
+      uint8_t *At = findBytes(L, Update->getPointerAddressSpace(), *Get(0), S.Bits / 8);
+      uint64_t Old = 0, X = *Get(1), New;
+      memcpy(&Old, At, S.Bits / 8);
+      const bool IsBelow = SignExtend64(Old, S.Bits) < SignExtend64(X, S.Bits);
       switch (Update->getOperation()) {
       case AtomicRMWInst::Add:
         New = Old + X;
@@ -1067,6 +1068,9 @@ void Interpreter::runInvocation(Invocation &L) {
         break;
       case AtomicRMWInst::And:
         New = Old & X;
+        break;
+      case AtomicRMWInst::Nand:
+        New = ~(Old & X);
         break;
       case AtomicRMWInst::Or:
         New = Old | X;
@@ -1084,15 +1088,21 @@ void Interpreter::runInvocation(Invocation &L) {
         New = std::min(Old, X);
         break;
       case AtomicRMWInst::Max:
-        New = std::max<int32_t>(Old, X);
+        New = IsBelow ? X : Old;
         break;
       case AtomicRMWInst::Min:
-        New = std::min<int32_t>(Old, X);
+        New = IsBelow ? Old : X;
+        break;
+      case AtomicRMWInst::FAdd:
+        New = fromDouble(toDouble(Old, S.Bits) + toDouble(X, S.Bits), S.Bits);
+        break;
+      case AtomicRMWInst::FSub:
+        New = fromDouble(toDouble(Old, S.Bits) - toDouble(X, S.Bits), S.Bits);
         break;
       default:
         throw Refused{"this atomic operation isn't known"};
       }
-      memcpy(At, &New, 4);
+      memcpy(At, &New, S.Bits / 8);
       *Out = Old;
       break;
     }

@@ -96,6 +96,7 @@ static CodeGenOpt::Level getCodeGenLevel(unsigned OptLevel) {
 
 static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   GpuPassManager PM;
+  PM.add(createExpandAtomics());
   PM.add(createSplitTableLoads());
   if (!isShaderLangElement1Equal15(&Job.M) || Job.Options.ForceRayTracing ||
       Job.M.getModuleFlag("zgpu.has.i64.capability"))

@@ -8,6 +8,7 @@
 #include "Backend/CodeGen/BackendSwitches.h"
 #include "Backend/CodeGen/ZGPUSimplePipeline.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Preparation/Passes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
@@ -30,6 +31,8 @@ public:
   bool accepts(const Instruction &I) {
     if (isa<AllocaInst>(I))
       return false;
+    if (auto *Atomic = dyn_cast<AtomicRMWInst>(&I); Atomic && needsExchangeLoop(*Atomic))
+      return false; // one block isn't enough
     if (auto *Extract = dyn_cast<ExtractElementInst>(&I))
       return !Opts.EnableLiteralPreloadViaPreamble || isSmallVector(*Extract);
     auto *Call = dyn_cast<CallInst>(&I);

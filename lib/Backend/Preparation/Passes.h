@@ -6,6 +6,7 @@
 #include <cstdint>
 
 namespace llvm {
+class AtomicRMWInst;
 class FunctionPass;
 class ModulePass;
 } // namespace llvm
@@ -13,6 +14,11 @@ class ModulePass;
 namespace zgpu {
 
 class ZGPUTargetMachine;
+
+/// Loops for atomics that the GPU has no instruction for; see ExpandAtomics.cpp.
+llvm::FunctionPass *createExpandAtomics();
+/// Does the atomic become such a loop?
+bool needsExchangeLoop(const llvm::AtomicRMWInst &I);
 
 /// Gives each load from constant tables a table of its own; see SplitTableLoads.cpp.
 llvm::FunctionPass *createSplitTableLoads();

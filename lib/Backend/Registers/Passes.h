@@ -12,6 +12,9 @@ namespace zgpu {
 /// Right before the allocator.
 llvm::MachineFunctionPass *createZGPUVectorHintSetting();
 llvm::MachineFunctionPass *createZGPUGlobalRegAlloc();
+/// The greedy allocator. LLVM's VirtRegRewriter and then the finish have to follow.
+llvm::MachineFunctionPass *createZGPURegAlloc();
+llvm::MachineFunctionPass *createZGPURegAllocFinish();
 /// Behind the register rewriter.
 llvm::MachineFunctionPass *createZGPULMSpillerPass();
 

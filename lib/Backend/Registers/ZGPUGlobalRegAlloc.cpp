@@ -7,6 +7,7 @@
 #include "Backend/Registers/GlobalAllocatorOptions.h"
 #include "Backend/Registers/Passes.h"
 #include "Backend/Registers/PhysRegLiveness.h"
+#include "Backend/Registers/ProfilingRegisters.h"
 #include "Backend/Registers/ZGPULMSpiller.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -24,9 +25,6 @@ namespace zgpu {
 /// merged intervals would become too long to place.
 static constexpr unsigned MaxPHIsToCoalesce = 192;
 static constexpr unsigned MaxLoopDepthToCoalesce = 3;
-
-/// A bit of ShaderProfileFlags.
-static constexpr unsigned ProfilesVariableLatency = 2;
 
 char ZGPUGlobalRegAlloc::ID = 0;
 
@@ -148,8 +146,8 @@ void ZGPUGlobalRegAlloc::initializeFunction() {
   NextHalfSpecial = HalfGPRC->getNumRegs() - 1;
   if (RegFileMode == RegFile_Merged)
     reserveTopRegisters();
-  if (Options.ShaderProfileFlags)
-    reserveProfilingRegisters();
+  for (unsigned Reg : getProfilingRegisters(*ZTM, *MF->getFunction().getParent()))
+    Unions->reserve(Unions->decompose(ZRI->getRegForRegFileMode(Reg, *ZTM, /*AllowVGPR=*/false)));
 
   Usage = RegUsageRecord();
   SpillSlotCount = 0;
@@ -178,21 +176,6 @@ void ZGPUGlobalRegAlloc::reserveTopRegisters() {
     reserveSpecialReg(/*Half=*/false);
   if (!Options.DisableReserveHalfRegister)
     reserveSpecialReg(/*Half=*/true);
-}
-
-/// The profiling code keeps its addresses in uniform registers.
-void ZGPUGlobalRegAlloc::reserveProfilingRegisters() {
-  auto Reserve = [this](unsigned Reg) {
-    Unions->reserve(Unions->decompose(ZRI->getRegForRegFileMode(Reg, *ZTM, /*AllowVGPR=*/false)));
-  };
-  Reserve(ZGPU::UR1_a);
-  Reserve(ZGPU::UR1_b);
-  Workarounds Faults = getTargetFeatures().getWorkarounds();
-  if ((Faults.has(Workaround::ReserveQuadDerivativeReg) &&
-       ZTM->usesQuadDerivativesOutsidePreamble(*MF->getFunction().getParent())) ||
-      (Faults.has(Workaround::SamLockRegionWorkaroundB) && options().FineGrainedCycleCount &&
-       (options().ShaderProfileFlags & ProfilesVariableLatency)))
-    Reserve(ZGPU::UR1_c);
 }
 
 /// Builds the intervals and joins those that can share a register.

@@ -136,7 +136,6 @@ private:
   void chooseFunctionMode();
   void initializeFunction();
   void reserveTopRegisters();
-  void reserveProfilingRegisters();
   void prepareIntervals();
   void allocateIntervals();
   void removeDeadSpillSlots();

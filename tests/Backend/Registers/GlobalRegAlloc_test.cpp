@@ -38,6 +38,7 @@ struct AllocationCase {
   bool WithoutSSA = false;   ///< PHIs are gone before
   bool RemapFile = false;    ///< the few values above a register limit may move
   bool WithoutLoops = false; ///< no loop information, as in the simple pipeline
+  bool Greedy = false;       ///< the greedy allocator. It needs WithoutSSA
 };
 
 unsigned getSetting(const char *Name, unsigned Default) {
@@ -148,7 +149,13 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed, Outcome *Resu
       for (AnalysisID ID : {&LiveVariablesID, &PHIEliminationID, &TwoAddressInstructionPassID,
                             &RegisterCoalescerID})
         PM.add(Pass::createPass(ID));
-    PM.add(createZGPUGlobalRegAlloc());
+    if (Case.Greedy) {
+      PM.add(createZGPURegAlloc());
+      PM.add(Pass::createPass(&VirtRegRewriterID));
+      PM.add(createZGPURegAllocFinish());
+    } else {
+      PM.add(createZGPUGlobalRegAlloc());
+    }
     if (Options.EnableLMSpilling)
       PM.add(createZGPULMSpillerPass());
     PM.run(M);
@@ -175,6 +182,27 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed, Outcome *Resu
   if (Result)
     Result->FailureKind = TM->getCompileFailureKind();
   return FailedCheck ? "failed check: " + *FailedCheck : Problem;
+}
+
+/// Tries many functions of each shape.
+void tryCases(ArrayRef<AllocationCase> Cases, bool Greedy = false) {
+  const char *Only = getenv("ZGPU_REGALLOC_CASE");
+  unsigned Runs = getSetting("ZGPU_REGALLOC_RUNS", 20), First = getSetting("ZGPU_REGALLOC_SEED", 0);
+  for (AllocationCase Case : Cases) {
+    if (Greedy) {
+      Case.Greedy = Case.WithoutSSA = true;
+      Case.Shape.Immediates = 0;
+    }
+    if (Only && !StringRef(Case.Name).contains(Only))
+      continue;
+    unsigned Failures = 0;
+    for (unsigned Seed = First; Seed < First + Runs; ++Seed) {
+      std::string Problem = tryFunction(Case, Seed);
+      if (!Problem.empty() && ++Failures <= 5)
+        ADD_FAILURE() << Case.Name << ", seed " << Seed << ": " << Problem;
+    }
+    EXPECT_EQ(Failures, 0u) << Case.Name;
+  }
 }
 
 } // namespace
@@ -226,19 +254,26 @@ TEST(GlobalRegAlloc, KeepsAllValues) {
        .Quads = 10},
   };
   // clang-format on
-  const char *Only = getenv("ZGPU_REGALLOC_CASE");
-  unsigned Runs = getSetting("ZGPU_REGALLOC_RUNS", 20), First = getSetting("ZGPU_REGALLOC_SEED", 0);
-  for (const AllocationCase &Case : Cases) {
-    if (Only && !StringRef(Case.Name).contains(Only))
-      continue;
-    unsigned Failures = 0;
-    for (unsigned Seed = First; Seed < First + Runs; ++Seed) {
-      std::string Problem = tryFunction(Case, Seed);
-      if (!Problem.empty() && ++Failures <= 5)
-        ADD_FAILURE() << Case.Name << ", seed " << Seed << ": " << Problem;
-    }
-    EXPECT_EQ(Failures, 0u) << Case.Name;
-  }
+  tryCases(Cases);
+}
+
+TEST(GreedyRegAlloc, KeepsAllValues) {
+  registerPasses();
+  // clang-format off
+  const AllocationCase Cases[] = {
+      {.Name = "plain, many registers", .Shape = {.Statements = 60}},
+      {.Name = "plain, few registers", .Shape = {.Statements = 80, .LongLived = 20}, .Quads = 6},
+      {.Name = "separate files", .Shape = {.Statements = 80, .Halves = 40, .LongLived = 20}, .Quads = 7, .SinglePool = false},
+      {.Name = "halves", .Shape = {.Statements = 80, .Halves = 40, .Extracts = 10, .LongLived = 20}, .Quads = 6},
+      {.Name = "predicates", .Shape = {.Statements = 80, .Halves = 10, .Predicates = 30, .LongLived = 10}, .Quads = 6},
+      {.Name = "groups, many registers", .Shape = {.Statements = 80, .Groups = 25}},
+      {.Name = "groups, few registers", .Shape = {.Statements = 80, .Groups = 25, .LongLived = 10}, .Quads = 8},
+      {.Name = "calls", .Shape = {.Statements = 80, .Calls = 10, .LongLived = 10}, .Quads = 8},
+      {.Name = "arrays", .Shape = {.Statements = 80, .Arrays = 15, .LongLived = 10}, .Quads = 10},
+      {.Name = "everything", .Shape = {.Statements = 150, .Halves = 25, .Groups = 10, .Predicates = 10, .Extracts = 5, .Calls = 3, .LongLived = 20}, .Quads = 10},
+  };
+  // clang-format on
+  tryCases(Cases, /*Greedy=*/true);
 }
 
 TEST(GlobalRegAlloc, SameInputSameOutput) {

@@ -1,0 +1,320 @@
+//===- ZGPURegAllocAssign.cpp - Free registers, eviction, spilling --------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Registers/GreedyAllocatorOptions.h"
+#include "Backend/Registers/InstrQueries.h"
+#include "Backend/Registers/ZGPURegAlloc.h"
+#include "Foundation/Chips.h"
+#include "Foundation/Recovery.h"
+#include "llvm/CodeGen/VirtRegMap.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Which registers, in which order
+//===----------------------------------------------------------------------===//
+
+MCRegister ZGPURegAlloc::getHint(Register Reg) const {
+  auto IsUsable = [&](MCRegister PhysReg) {
+    return PhysReg && classOf(Reg)->contains(PhysReg) && !Reserved.test(PhysReg);
+  };
+  auto Resolve = [&](Register Hint) {
+    MCRegister PhysReg = Hint.isVirtual() ? VRM->getPhys(Hint) : MCRegister(Hint);
+    return IsUsable(PhysReg) ? PhysReg : MCRegister();
+  };
+  auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Reg);
+  MCRegister Preferred = Infos[Reg].PreferredPhys;
+  if (Type != ZGPURI::RegPref && IsUsable(Preferred))
+    return Preferred;
+  if (Type != ZGPURI::RegNone && Type != ZGPURI::RegPref)
+    return MCRegister();
+  if (Word)
+    if (MCRegister PhysReg = Resolve(ZGPU::fromStableReg(Word)))
+      return PhysReg;
+  for (Register Hint : MRI->getRegAllocationHints(Reg).second) // the other ends of copies
+    if (MCRegister PhysReg = Hint ? Resolve(Hint) : MCRegister())
+      return PhysReg;
+  return MCRegister();
+}
+
+SmallVector<MCPhysReg, 64> ZGPURegAlloc::getOrder(Register Reg, unsigned Start) const {
+  SmallVector<MCPhysReg, 64> Order;
+  MCRegister Hint = getHint(Reg);
+  if (Hint)
+    Order.push_back(Hint);
+  ArrayRef<MCPhysReg> Registers = ClassInfo.getOrder(classOf(Reg));
+  for (MCPhysReg PhysReg : Registers.drop_front(std::min<size_t>(Start, Registers.size())))
+    if (PhysReg != Hint)
+      Order.push_back(PhysReg);
+  return Order;
+}
+
+int ZGPURegAlloc::checkPhysRegConstraints(MCRegister PhysReg, Register Reg) const {
+  // a0 reaches no further.
+  constexpr unsigned FirstOutOfReach = 128;
+  if (VecWriteRegs.count(Reg) && !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FULL_HALF_ALIASING) &&
+      ZGPURegisterInfo::isGeneralPurposeRegisterClass(classOf(Reg)) &&
+      ZRI->getEncodingValue(PhysReg) >= FirstOutOfReach)
+    return -1;
+  return 1;
+}
+
+//===----------------------------------------------------------------------===//
+// Interference
+//===----------------------------------------------------------------------===//
+
+/// Is PhysReg taken where Reg, or a value that shares its register, is alive?
+bool ZGPURegAlloc::hasInterference(Register Reg, MCRegister PhysReg) {
+  auto IsTaken = [&](Register Member) {
+    const LiveInterval &LI = interval(Member);
+    if (Matrix->checkInterference(const_cast<LiveInterval &>(LI), PhysReg) !=
+        LiveRegMatrix::IK_Free)
+      return true;
+    if (AliasedPhysMembers.empty())
+      return false;
+    for (MCRegAliasIterator Alias(PhysReg, ZRI, /*IncludeSelf=*/true); Alias.isValid(); ++Alias)
+      if (auto It = AliasedPhysMembers.find(*Alias); It != AliasedPhysMembers.end())
+        if (any_of(It->second, [&](Register Other) { return interval(Other).overlaps(LI); }))
+          return true;
+    return false;
+  };
+  return IsTaken(Reg) || any_of(getAliasMembers(Reg), IsTaken);
+}
+
+/// Finds the values that must leave PhysReg before Reg can have it. Returns false when there are
+/// Limit or more.
+bool ZGPURegAlloc::collectInterferingVRegs(Register Reg, MCRegister PhysReg, unsigned Limit,
+                                           SmallSetVector<Register, 8> &Found) {
+  LiveInterval &LI = interval(Reg);
+  for (MCRegUnitIterator Unit(PhysReg, ZRI); Unit.isValid(); ++Unit)
+    for (LiveInterval *Other : Matrix->query(LI, *Unit).interferingVRegs(Limit)) {
+      Found.insert(Other->reg());
+      if (Found.size() >= Limit)
+        return false;
+    }
+  if (AliasedPhysMembers.empty())
+    return true;
+  for (MCRegAliasIterator Alias(PhysReg, ZRI, /*IncludeSelf=*/true); Alias.isValid(); ++Alias)
+    if (auto It = AliasedPhysMembers.find(*Alias); It != AliasedPhysMembers.end())
+      for (Register Other : It->second)
+        if (interval(Other).overlaps(LI))
+          Found.insert(getAliasRoot(Other));
+  return Found.size() < Limit;
+}
+
+//===----------------------------------------------------------------------===//
+// Eviction
+//===----------------------------------------------------------------------===//
+
+/// Values that are there from the start, fixed ones and spilled ones stay where they are.
+bool ZGPURegAlloc::mayEvict(Register Intf) const {
+  if (Infos[Intf].Stage == RS_Done || !LIS->getInterval(Intf).isSpillable() ||
+      hintType(Intf) == ZGPURI::RegConst)
+    return false;
+  return none_of(MRI->def_instructions(Intf), [&](const MachineInstr &Def) {
+    return ZGPUInstrInfo::isInitialInstruction(Def.getOpcode()) ||
+           (Def.isInlineAsm() && !ZGPURI::hasRegAliasHint(*MF, Intf));
+  });
+}
+
+bool ZGPURegAlloc::canEvictInterference(Register Reg, MCRegister PhysReg, bool IsHint,
+                                        EvictionCost &Limit) {
+  constexpr unsigned MaxInterferences = 10;
+  constexpr unsigned UrgentPenalty = 10;
+  LiveInterval &LI = interval(Reg);
+  if (Matrix->checkInterference(LI, PhysReg) > LiveRegMatrix::IK_VirtReg)
+    return false;
+  SmallSetVector<Register, 8> Found;
+  if (!collectInterferingVRegs(Reg, PhysReg, MaxInterferences, Found))
+    return false;
+
+  const bool IsUrgent = !LI.isSpillable();
+  const unsigned Cascade = info(Reg).Cascade ? info(Reg).Cascade : NextCascade;
+  EvictionCost Cost;
+  for (Register Intf : Found) {
+    if (!mayEvict(Intf))
+      return false;
+    const LiveInterval &IntfLI = interval(Intf);
+    VectorIntvInfo *Group = info(Intf).VecInfo;
+    if (Group && any_of(Group->Members, [&](Register M) { return M && !mayEvict(M); }))
+      return false; // the whole group would have to go
+    bool IsBlocked = Cascade <= info(Intf).Cascade ||
+                     (Group && Group->State == VectorIntvInfo::May &&
+                      NextCascade >= DropVectorUntilCascade);
+    if (IsBlocked && !IsUrgent)
+      return false;
+    if (IsBlocked)
+      Cost.BrokenHints += UrgentPenalty;
+    bool BreaksHint = !Group && VRM->getPhys(Intf) == getHint(Intf);
+    Cost.BrokenHints += Group ? Group->Members.size() : BreaksHint;
+    Cost.MaxWeight = std::max(Cost.MaxWeight, IntfLI.weight());
+    if (!(Cost < Limit))
+      return false;
+    bool MayFollowHint = IsHint && info(Intf).Stage <= RS_Split2 && !BreaksHint;
+    if (!Group && !IsUrgent && !MayFollowHint && LI.weight() <= IntfLI.weight())
+      return false;
+  }
+  Limit = Cost;
+  return true;
+}
+
+bool ZGPURegAlloc::canEvictForTree(Register Reg, MCRegister PhysReg, bool IsHint,
+                                   EvictionCost &Limit) {
+  for (Register Member : getAliasMembers(Reg)) {
+    EvictionCost MemberLimit = EvictionCost::max();
+    if (!canEvictInterference(Member, PhysReg, IsHint, MemberLimit))
+      return false;
+  }
+  return canEvictInterference(Reg, PhysReg, IsHint, Limit);
+}
+
+void ZGPURegAlloc::evictInterference(Register Reg, MCRegister PhysReg) {
+  unsigned Cascade = info(Reg).Cascade ? info(Reg).Cascade : NextCascade++;
+  auto SetCascade = [&](Register Of) {
+    info(Of).Cascade = Cascade;
+    // One number for a group, or two groups would evict each other for ever.
+    if (VectorIntvInfo *Group = getLiveGroup(Of))
+      for (Register Member : Group->Members)
+        if (Member)
+          info(Member).Cascade = Cascade;
+  };
+  SetCascade(Reg);
+  SmallSetVector<Register, 8> Found;
+  collectInterferingVRegs(Reg, PhysReg, ~0u, Found);
+  for (Register Member : getAliasMembers(Reg))
+    collectInterferingVRegs(Member, PhysReg, ~0u, Found);
+  for (Register Intf : Found) {
+    if (!VRM->hasPhys(Intf))
+      continue; // has left with its group
+    assert((info(Intf).Cascade < Cascade ||
+            interval(Reg).isSpillable() < interval(Intf).isSpillable()) &&
+           "Cannot decrease cascade number, illegal eviction");
+    unassign(Intf);
+    SetCascade(Intf);
+    enqueue(Intf);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// One value
+//===----------------------------------------------------------------------===//
+
+MCRegister ZGPURegAlloc::selectOrSplit(Register Reg, SmallVectorImpl<Register> &New) {
+  const bool IsFixed = hintType(Reg) == ZGPURI::RegConst;
+  SmallVector<MCPhysReg, 64> Order = getOrder(Reg);
+  if (MCRegister PhysReg = tryAssign(Reg, Order))
+    return PhysReg;
+  if (!IsFixed && info(Reg).Stage != RS_Split)
+    if (MCRegister PhysReg = tryEvict(Reg, Order))
+      return PhysReg;
+  if (info(Reg).Stage <= RS_Assign) { // others may leave a gap
+    info(Reg).Stage = RS_Split;
+    New.push_back(Reg);
+    return MCRegister();
+  }
+  if (info(Reg).Stage == RS_Done || !interval(Reg).isSpillable())
+    failOutOfRegisters();
+  if (!getAliasMembers(Reg).empty()) { // they would lose the register that they share
+    makeTreeUnspillable(Reg);
+    info(Reg).Stage = RS_Split2;
+    New.push_back(Reg);
+    return MCRegister();
+  }
+  spill(Reg, New);
+  return MCRegister();
+}
+
+MCRegister ZGPURegAlloc::tryAssign(Register Reg, ArrayRef<MCPhysReg> Order) {
+  auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Reg);
+  if (Type == ZGPURI::RegConst) {
+    MCRegister Fixed = ZGPU::fromStableReg(Word);
+    return hasInterference(Reg, Fixed) ? MCRegister() : Fixed;
+  }
+
+  MCRegister Found, Fallback;
+  unsigned FewestHazards = ~0u;
+  for (MCPhysReg PhysReg : Order) {
+    if (exceedsRegisterBudget(classOf(Reg), PhysReg))
+      return MCRegister();
+    int Fits = checkPhysRegConstraints(PhysReg, Reg);
+    if (Fits < 0)
+      return MCRegister();
+    if (!Fits || Reserved.test(PhysReg) || hasInterference(Reg, PhysReg))
+      continue;
+    unsigned Hazards = AvoidsShortSyncs ? countHazards(PhysReg, interval(Reg).beginIndex()) : 0;
+    if (!Hazards) {
+      Found = PhysReg;
+      break;
+    }
+    if (Hazards < FewestHazards) {
+      Fallback = PhysReg;
+      FewestHazards = Hazards;
+    }
+  }
+  // A short wait costs less than one more register.
+  if (Fallback && (!Found || !isInsideFootprint(classOf(Reg), Found))) {
+    AcceptedHazards.insert(interval(Reg).beginIndex());
+    Found = Fallback;
+  }
+  if (!Found || Found == getHint(Reg))
+    return Found;
+
+  if (MCRegister Hint = Type == ZGPURI::RegNone ? getHint(Reg) : MCRegister()) {
+    EvictionCost OneHint{1, 0};
+    if (!exceedsRegisterBudget(classOf(Reg), Hint) && canEvictForTree(Reg, Hint, true, OneHint)) {
+      evictInterference(Reg, Hint);
+      return Hint;
+    }
+  }
+  return Found;
+}
+
+MCRegister ZGPURegAlloc::tryEvict(Register Reg, ArrayRef<MCPhysReg> Order) {
+  MCRegister Best, Hint = getHint(Reg);
+  EvictionCost BestCost = EvictionCost::max();
+  for (MCPhysReg PhysReg : Order) {
+    if (exceedsRegisterBudget(classOf(Reg), PhysReg) || Reserved.test(PhysReg) ||
+        checkPhysRegConstraints(PhysReg, Reg) != 1 ||
+        !canEvictForTree(Reg, PhysReg, false, BestCost))
+      continue;
+    Best = PhysReg;
+    if (PhysReg == Hint)
+      break;
+  }
+  if (Best)
+    evictInterference(Reg, Best);
+  return Best;
+}
+
+/// Ends the compile. The code generator reports the status word as running out of registers.
+void ZGPURegAlloc::failOutOfRegisters() {
+  ZTM->setCompileFailureKind(OutOfRegisters);
+  jumpToRecoveryPoint(("ran out of registers during register allocation: the shader '" +
+                       MF->getName() + "' may use " + Twine(RegisterBudget / 4) +
+                       " registers of four components")
+                          .str()
+                          .c_str());
+}
+
+void ZGPURegAlloc::spill(Register Reg, SmallVectorImpl<Register> &New) {
+  auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Reg);
+  const bool IsVecWrite = VecWriteRegs.count(Reg);
+  const unsigned First = New.size();
+  {
+    LiveRangeEdit Edit(&interval(Reg), New, *MF, *LIS, VRM, this, &DeadRemats);
+    TheSpiller->spill(Edit);
+  }
+  restoreShrunkMembers();
+  for (Register Part : makeArrayRef(New).drop_front(First)) {
+    if (info(Part).Stage == RS_New)
+      info(Part).Stage = RS_Done;
+    if (Type == ZGPURI::RegConst)
+      ZGPURI::setRegAllocationHint(*MF, Part, Type, Word);
+    if (IsVecWrite)
+      VecWriteRegs.insert(Part);
+  }
+}
+
+} // namespace zgpu

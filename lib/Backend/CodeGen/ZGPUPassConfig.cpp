@@ -154,6 +154,8 @@ FunctionPass *ZGPUPassConfig::createTargetRegisterAllocator(bool) {
   unsigned Kind = ZTM.getRegAllocKind();
   if (Kind != GlobalAllocator && Kind != GreedyAllocator)
     assert(false && "Bad RA config!");
+  if (Kind == GreedyAllocator && getenv("ZGPU_GREEDY"))
+    return createZGPURegAlloc();
   return createZGPUGlobalRegAlloc();
 }
 
@@ -161,8 +163,11 @@ void ZGPUPassConfig::addOptimizedRegAlloc() {
   CompileOptions &Opts = ZTM.getCompileOptions();
   if (ZTM.getRegAllocKind() == GreedyAllocator)
     Opts.PreRASSADestruction = true; // it never takes code in SSA form
+  const bool IsGreedy = ZTM.getRegAllocKind() == GreedyAllocator && getenv("ZGPU_GREEDY");
   if (Opts.PreRASSADestruction) {
     addPass(createVirtualPHIInputs());
+    if (IsGreedy)
+      addPass(createZGPUIndexedUses());
     addPass(&LiveVariablesID);
     addPass(&PHIEliminationID);
     addPass(&TwoAddressInstructionPassID);
@@ -170,6 +175,10 @@ void ZGPUPassConfig::addOptimizedRegAlloc() {
   }
   printAndVerify("After Two Address Instruction");
   addPass(createTargetRegisterAllocator(true));
+  if (IsGreedy) {
+    addPass(&VirtRegRewriterID);
+    addPass(createZGPURegAllocFinish());
+  }
   printAndVerify("After Register Allocation");
   if (Opts.PreRASSADestruction)
     addPass(&StackSlotColoringID);

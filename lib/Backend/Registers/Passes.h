@@ -12,7 +12,9 @@ namespace zgpu {
 /// Right before the allocator.
 llvm::MachineFunctionPass *createZGPUVectorHintSetting();
 llvm::MachineFunctionPass *createZGPUGlobalRegAlloc();
-/// The greedy allocator. LLVM's VirtRegRewriter and then the finish have to follow.
+/// The greedy allocator. The indexed uses have to come before LiveVariables, LLVM's VirtRegRewriter
+/// and then the finish behind the allocator.
+llvm::MachineFunctionPass *createZGPUIndexedUses();
 llvm::MachineFunctionPass *createZGPURegAlloc();
 llvm::MachineFunctionPass *createZGPURegAllocFinish();
 /// Behind the register rewriter.

@@ -5,7 +5,6 @@
 #include "Backend/Registers/GreedyAllocatorOptions.h"
 #include "Backend/Registers/InstrQueries.h"
 #include "Backend/Registers/Passes.h"
-#include "Backend/Registers/PhysRegLiveness.h"
 #include "Backend/Registers/ProfilingRegisters.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -533,31 +532,8 @@ void ZGPURegAlloc::releaseMemory() {
   NumPlaced.clear();
 }
 
-//===----------------------------------------------------------------------===//
-// Behind the rewriter
-//===----------------------------------------------------------------------===//
-
-namespace {
-
-/// The rewriter sets kill flags without regard to operands that stand for several registers.
-struct ZGPURegAllocFinish : MachineFunctionPass {
-  static char ID;
-  ZGPURegAllocFinish() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "Liveness after the greedy allocator"; }
-  bool runOnMachineFunction(MachineFunction &MF) override {
-    recomputeLiveIns(MF);
-    return true;
-  }
-};
-char ZGPURegAllocFinish::ID = 0;
-
-} // namespace
-
 MachineFunctionPass *createZGPURegAlloc() { return new ZGPURegAlloc(); }
-MachineFunctionPass *createZGPURegAllocFinish() { return new ZGPURegAllocFinish(); }
 
 static PassEntry<ZGPURegAlloc> Entry("zgpu-regalloc", "zgpu greedy register allocator");
-static PassEntry<ZGPURegAllocFinish> FinishEntry("zgpu-regalloc-finish",
-                                                 "Liveness after the greedy allocator");
 
 } // namespace zgpu

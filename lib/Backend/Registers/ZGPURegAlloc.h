@@ -9,7 +9,7 @@
 //
 // LLVM tells where values are alive (LiveIntervals), who sits where (LiveRegMatrix),
 // writes spill code (Spiller) and puts the registers into the code (VirtRegRewriter).
-// Behind the rewriter ZGPURegAllocFinish sets live-in lists and kill flags.
+// ZGPURegAllocFrame.cpp has the small passes that run before and after.
 //
 //   the driver, the register budget and the queue     ZGPURegAlloc.cpp
 //   free registers, eviction, spilling                ZGPURegAllocAssign.cpp

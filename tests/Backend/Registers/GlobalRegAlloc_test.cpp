@@ -145,6 +145,8 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed, Outcome *Resu
     constexpr unsigned MaxEvents = 400;
     std::vector<uint64_t> Expected = MachineInterpreter(MF).run(MaxEvents);
     std::vector<GroupNeighbours> Neighbours = findGroupNeighbours(MF);
+    if (Case.Greedy)
+      PM.add(createZGPUIndexedUses());
     if (Case.WithoutSSA)
       for (AnalysisID ID : {&LiveVariablesID, &PHIEliminationID, &TwoAddressInstructionPassID,
                             &RegisterCoalescerID})

@@ -150,11 +150,15 @@ void ZGPUPassConfig::addPreRegAlloc() {
   addPass(createZGPUConstRegAlloc());
 }
 
+/// The global allocator takes the code that the greedy one needs, too, and serves all modules. The
+/// greedy one runs when the switch asks for it.
+static bool usesGreedyAllocator() { return BackendSwitch::ForceRA == GreedyAllocator; }
+
 FunctionPass *ZGPUPassConfig::createTargetRegisterAllocator(bool) {
   unsigned Kind = ZTM.getRegAllocKind();
   if (Kind != GlobalAllocator && Kind != GreedyAllocator)
     assert(false && "Bad RA config!");
-  if (Kind == GreedyAllocator && getenv("ZGPU_GREEDY"))
+  if (usesGreedyAllocator())
     return createZGPURegAlloc();
   return createZGPUGlobalRegAlloc();
 }
@@ -163,7 +167,7 @@ void ZGPUPassConfig::addOptimizedRegAlloc() {
   CompileOptions &Opts = ZTM.getCompileOptions();
   if (ZTM.getRegAllocKind() == GreedyAllocator)
     Opts.PreRASSADestruction = true; // it never takes code in SSA form
-  const bool IsGreedy = ZTM.getRegAllocKind() == GreedyAllocator && getenv("ZGPU_GREEDY");
+  const bool IsGreedy = usesGreedyAllocator();
   if (Opts.PreRASSADestruction) {
     addPass(createVirtualPHIInputs());
     if (IsGreedy)

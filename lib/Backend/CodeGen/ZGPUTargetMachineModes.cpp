@@ -10,6 +10,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/CodeGen/BackendSwitches.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/ZGPUMachineFunctionInfo.h"
@@ -106,7 +107,8 @@ bool decideRegFileModeForFunction(const MachineFunction &MF) {
 }
 
 bool needsPreRASSADestruction(const MachineFunction &MF) {
-  return getTargetMachine(MF).getCompileOptions().PreRASSADestruction;
+  return BackendSwitch::ForceRA == GreedyAllocator ||
+         getTargetMachine(MF).getCompileOptions().PreRASSADestruction;
 }
 
 //===----------------------------------------------------------------------===//

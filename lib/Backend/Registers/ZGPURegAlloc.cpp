@@ -120,9 +120,8 @@ void ZGPURegAlloc::collectSpecialValues() {
     for (MachineInstr &MI : MBB) {
       unsigned Opcode = MI.getOpcode();
       if (Opcode == ZGPU::EXTRACT_HALFREG) {
-        HalfRegExtracts.insert(
-            {MI.getOperand(1).getReg(),
-             {MI.getOperand(0).getReg(), unsigned(MI.getOperand(2).getImm())}});
+        HalfRegExtracts.insert({MI.getOperand(1).getReg(),
+                                {MI.getOperand(0).getReg(), unsigned(MI.getOperand(2).getImm())}});
         continue;
       }
       if (Opcode != ZGPU::FMOVar && Opcode != ZGPU::HFMOVar && Opcode != ZGPU::HIMOVar &&
@@ -278,8 +277,7 @@ void ZGPURegAlloc::allocatePhysRegs() {
         LIS->hasInterval(Reg) && !MRI->reg_nodbg_empty(Reg))
       resolveHints(Reg);
   reserveRegisters();
-  AvoidsShortSyncs =
-      AvoidShortSyncs && isShaderLangElement1InMask(MF->getFunction().getParent());
+  AvoidsShortSyncs = AvoidShortSyncs && isShaderLangElement1InMask(MF->getFunction().getParent());
   if (AvoidsShortSyncs)
     collectHazards();
 
@@ -379,7 +377,7 @@ unsigned ZGPURegAlloc::getPriority(Register Reg) {
 
   VectorIntvInfo *Group = getLiveGroup(Reg);
   unsigned Type = Group ? Group->Type : hintType(Reg);
-  unsigned NumRegs = Group                              ? std::min<unsigned>(Group->Members.size(), 16)
+  unsigned NumRegs = Group                          ? std::min<unsigned>(Group->Members.size(), 16)
                      : Type == ZGPURI::RegIpMustVec ? 1
                                                     : 0;
   unsigned Size = 0, Start = ~0u;

@@ -70,8 +70,7 @@ public:
   llvm::StringRef getPassName() const override { return "Greedy Register Allocator"; }
   void getAnalysisUsage(llvm::AnalysisUsage &AU) const override;
   llvm::MachineFunctionProperties getRequiredProperties() const override {
-    return llvm::MachineFunctionProperties().set(
-        llvm::MachineFunctionProperties::Property::NoPHIs);
+    return llvm::MachineFunctionProperties().set(llvm::MachineFunctionProperties::Property::NoPHIs);
   }
   bool runOnMachineFunction(llvm::MachineFunction &MF) override;
   void releaseMemory() override;
@@ -250,7 +249,7 @@ private:
   unsigned MaxFullReg = 0, MaxHalfReg = 0;
   unsigned MinFullRegs = 0, MinHalfRegs = 0;
   unsigned ExtraFullRegs = 0, ExtraHalfRegs = 0;
-  unsigned RegisterBudget = 0; ///< in components
+  unsigned RegisterBudget = 0;                  ///< in components
   llvm::DenseMap<unsigned, unsigned> NumPlaced; ///< values in each register
   bool MergedRegFile = false;
   bool HasInserts = false;

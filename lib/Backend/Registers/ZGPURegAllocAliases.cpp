@@ -57,7 +57,8 @@ void ZGPURegAlloc::resolveHints(Register Reg) {
 
   auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Reg);
   if (Type == ZGPURI::RegConst) {
-    assert(!Register(Word).isVirtual() && "TargetRegisterInfo::isPhysicalRegister(HintPair.second)");
+    assert(!Register(Word).isVirtual() &&
+           "TargetRegisterInfo::isPhysicalRegister(HintPair.second)");
     // Others may use the register before and after a symbol that the shader starts with.
     unsigned Fixed = ZGPU::fromStableReg(Word);
     if (Fixed < ZRI->getNumRegs() && !ZGPURegisterInfo::isVRegDefinedBySymbolMove(Reg, *MRI, *ZTM))

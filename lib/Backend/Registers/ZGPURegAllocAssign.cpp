@@ -140,9 +140,9 @@ bool ZGPURegAlloc::canEvictInterference(Register Reg, MCRegister PhysReg, bool I
     VectorIntvInfo *Group = info(Intf).VecInfo;
     if (Group && any_of(Group->Members, [&](Register M) { return M && !mayEvict(M); }))
       return false; // the whole group would have to go
-    bool IsBlocked = Cascade <= info(Intf).Cascade ||
-                     (Group && Group->State == VectorIntvInfo::May &&
-                      NextCascade >= DropVectorUntilCascade);
+    bool IsBlocked =
+        Cascade <= info(Intf).Cascade ||
+        (Group && Group->State == VectorIntvInfo::May && NextCascade >= DropVectorUntilCascade);
     if (IsBlocked && !IsUrgent)
       return false;
     if (IsBlocked)

@@ -48,8 +48,7 @@ struct ZGPUIndexedUses : MachineFunctionPass {
             MI.addOperand(MF, MachineOperand::CreateReg(Member, false, /*isImp=*/true));
         MachineOperand &Modifiers = MI.getOperand(MI.getNumExplicitOperands() - 1);
         if (!Mod::RelativeRange.get(Modifiers.getImm()))
-          Modifiers.setImm(
-              Mod::RelativeRange.set(Modifiers.getImm(), Place.VecTailDistance() + 1));
+          Modifiers.setImm(Mod::RelativeRange.set(Modifiers.getImm(), Place.VecTailDistance() + 1));
       }
     return true;
   }

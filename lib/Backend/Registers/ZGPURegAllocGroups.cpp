@@ -36,8 +36,9 @@ void ZGPURegAlloc::formGroup(Register Reg) {
     const unsigned Alignment =
         ZGPURI::VecRegHint{ZGPURI::getRegAllocationHint(*MF, First).second}.getAlignment();
     if (Place.getNumRegs() == 1 && !Start && !Alignment) {
-      bool KeepsHint = Type == ZGPURI::RegIpMustVec &&
-                       (ZTM->getCompileOptions().EnableInitialBary || !isShaderLangElement1Is1or15(&M));
+      bool KeepsHint =
+          Type == ZGPURI::RegIpMustVec &&
+          (ZTM->getCompileOptions().EnableInitialBary || !isShaderLangElement1Is1or15(&M));
       if (!KeepsHint)
         ZGPURI::setRegAllocationHint(*MF, Reg, ZGPURI::RegNone, 0);
       return;
@@ -58,8 +59,8 @@ void ZGPURegAlloc::formGroup(Register Reg) {
     for (Register Member : Group.Members)
       if (LiveInterval *LI = Member ? &interval(Member) : nullptr;
           LI && LI->endIndex() < Indexes->getLastIndex())
-        LI->addSegment({LI->endIndex().getPrevSlot(), Indexes->getLastIndex(),
-                        std::prev(LI->end())->valno});
+        LI->addSegment(
+            {LI->endIndex().getPrevSlot(), Indexes->getLastIndex(), std::prev(LI->end())->valno});
     return;
   }
 
@@ -266,7 +267,8 @@ void ZGPURegAlloc::collectGroupUses(const VectorIntvInfo &Group) {
   });
 }
 
-/// Gives each instruction that needs the group its own copy of Reg, and leaves the rest as one part.
+/// Gives each instruction that needs the group its own copy of Reg, and leaves the rest as one
+/// part.
 void ZGPURegAlloc::splitAroundGroupUses(Register Reg, SmallVectorImpl<Register> &New) {
   RangeEditor Editor(interval(Reg), New, *MF, *LIS, *VRM, this);
   Register Rest = Editor.open();

@@ -58,12 +58,11 @@ void ZGPURegAlloc::spillHalfToFull() {
     MaxFullReg = std::max<unsigned>(MaxFullReg, Free);
     for (MachineInstr *MI : Instructions) {
       const bool IsLoad = MI->getOpcode() == ZGPU::HFLOADp;
-      MachineInstr *Convert =
-          BuildMI(*MI->getParent(), MI, MI->getDebugLoc(), ZII->get(ZGPU::CVTr),
-                  IsLoad ? MI->getOperand(0).getReg() : Free)
-              .addReg(IsLoad ? Free : MI->getOperand(2).getReg())
-              .addImm(IsLoad ? FullToHalf : HalfToFull)
-              .addImm(1);
+      MachineInstr *Convert = BuildMI(*MI->getParent(), MI, MI->getDebugLoc(), ZII->get(ZGPU::CVTr),
+                                      IsLoad ? MI->getOperand(0).getReg() : Free)
+                                  .addReg(IsLoad ? Free : MI->getOperand(2).getReg())
+                                  .addImm(IsLoad ? FullToHalf : HalfToFull)
+                                  .addImm(1);
       LIS->ReplaceMachineInstrInMaps(*MI, *Convert);
       MI->eraseFromParent();
     }

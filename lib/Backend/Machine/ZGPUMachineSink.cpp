@@ -1,7 +1,8 @@
 //===- ZGPUMachineSink.cpp - Where a value is needed ----------------------===//
 //
 // A value that only one side of a branch reads is computed there: the other side
-// saves the time, and a register is taken for less long.
+// saves the time, and a register is taken for less long. Where only the PHIs of a
+// block with several ways in read it, the value gets a block of its own on the way.
 //
 // The condition of a kill goes the other way. Fibers that end early cost nothing
 // more, so the kill and what it depends on move up to the block with its inputs:
@@ -17,9 +18,11 @@
 #include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/SetVector.h"
+#include "llvm/ADT/Statistic.h"
 #include "llvm/Analysis/AliasAnalysis.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -27,9 +30,15 @@
 #include "llvm/CodeGen/MachinePostDominators.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
+#define DEBUG_TYPE "machine-sink"
+
 using namespace llvm;
 
 namespace zgpu {
+
+STATISTIC(NumSunk, "Number of machine instructions sunk");
+STATISTIC(NumSplit, "Number of critical edges split");
+STATISTIC(NumCoalesces, "Number of copies coalesced");
 
 namespace {
 
@@ -49,7 +58,6 @@ public:
   StringRef getPassName() const override { return "Machine code sinking"; }
 
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
     AU.addRequired<AAResultsWrapperPass>();
     AU.addRequired<MachineDominatorTree>();
     AU.addRequired<MachineLoopInfo>();
@@ -67,6 +75,11 @@ private:
   MachineBasicBlock *findTarget(const MachineInstr &MI) const;
   bool isOnlyReadBelow(Register Reg, const MachineBasicBlock &Target,
                        const MachineBasicBlock &From) const;
+  bool canMoveOperands(const MachineInstr &MI) const;
+  bool needsMoreRegisters(const MachineInstr &MI) const;
+  bool isWorthABlock(const MachineInstr &MI) const;
+  MachineBasicBlock *findEdge(const MachineInstr &MI) const;
+  bool splitEdges();
 
   bool hoistKill(MachineInstr &Kill);
   bool collectChain(MachineInstr &Kill, KillChain &Chain) const;
@@ -83,9 +96,46 @@ private:
   MachineDominatorTree *DT = nullptr;
   MachineLoopInfo *Loops = nullptr;
   bool IsKernelModule = false;
+  bool IsPressureHigh = false;
+  /// Edges that get a block after this round. The next one moves the values there.
+  SetVector<std::pair<MachineBasicBlock *, MachineBasicBlock *>> EdgesToSplit;
 };
 
 } // namespace
+
+/// Are there as many values at the start of some block as make a large function run out of
+/// registers?
+static bool hasHighPressure(const MachineFunction &MF) {
+  constexpr unsigned ManyValues = 140, ManyBlocks = 379;
+  if (MF.size() <= ManyBlocks)
+    return false;
+  const MachineRegisterInfo &MRI = MF.getRegInfo();
+  std::vector<unsigned> LiveIns(MF.getNumBlockIDs()), LastSeen(MF.getNumBlockIDs());
+  SmallVector<const MachineBasicBlock *, 16> Work;
+  for (unsigned I = 0; I < MRI.getNumVirtRegs(); ++I) {
+    const Register Reg = Register::index2VirtReg(I);
+    const MachineInstr *Definition = MRI.getVRegDef(Reg);
+    if (!Definition)
+      continue;
+    for (const MachineOperand &Use : MRI.use_nodbg_operands(Reg)) {
+      const MachineInstr &Reader = *Use.getParent();
+      if (Reader.isPHI()) // it reads at the end of the block that it comes from
+        Work.push_back(Reader.getOperand(Reader.getOperandNo(&Use) + 1).getMBB());
+      else
+        Work.push_back(Reader.getParent());
+      while (!Work.empty()) {
+        const MachineBasicBlock *MBB = Work.pop_back_val();
+        if (MBB == Definition->getParent() || LastSeen[MBB->getNumber()] == I + 1)
+          continue;
+        LastSeen[MBB->getNumber()] = I + 1;
+        if (++LiveIns[MBB->getNumber()] >= ManyValues)
+          return true;
+        Work.append(MBB->pred_begin(), MBB->pred_end());
+      }
+    }
+  }
+  return false;
+}
 
 bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
   MRI = &MF.getRegInfo();
@@ -93,6 +143,8 @@ bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
   DT = &getAnalysis<MachineDominatorTree>();
   Loops = &getAnalysis<MachineLoopInfo>();
   IsKernelModule = isShaderLangPair7(MF.getFunction().getParent());
+  IsPressureHigh =
+      getTargetFeatureFlag(ChipFlag::ZF_LIMITS_SINKING_BY_PRESSURE) && hasHighPressure(MF);
 
   bool Changed = false;
   for (bool Again = true; Again; Changed |= Again) {
@@ -119,6 +171,7 @@ bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
         Again |= sink(MI, SawStore);
       }
     }
+    Again |= splitEdges();
   }
   return Changed;
 }
@@ -129,15 +182,19 @@ bool ZGPUMachineSink::coalesceCopy(MachineInstr &Copy) {
   if (!Dst.isVirtual() || !Src.isVirtual() || !MRI->hasOneNonDBGUse(Src) ||
       MRI->getRegClass(Dst) != MRI->getRegClass(Src))
     return false;
-  const MachineFunction &MF = *Copy.getMF();
-  if (ZGPURI::getRegAllocationHint(MF, Dst).first || ZGPURI::getRegAllocationHint(MF, Src).first)
-    return false;
+  MachineFunction &MF = *Copy.getMF();
+  for (Register Reg : {Dst, Src})
+    if (ZGPURI::isBindingHint(ZGPURI::getRegAllocationHint(MF, Reg).first) ||
+        ZGPURI::hasRegAliasHint(MF, Reg))
+      return false;
   const MachineInstr *Definition = MRI->getVRegDef(Src);
   if (!Definition || Definition->isCopy() || Definition->isSubregToReg())
     return false;
+  ZGPURI::copyRegAllocationHintIfCompatible(MF, Dst, Src);
   MRI->replaceRegWith(Dst, Src);
   MRI->clearKillFlags(Src);
   Copy.eraseFromParent();
+  ++NumCoalesces;
   return true;
 }
 
@@ -157,6 +214,8 @@ bool ZGPUMachineSink::canSink(const MachineInstr &MI) const {
     return false;
   if (Class != ZGPU::ZIC_ALU2 && Class != ZGPU::ZIC_ALU3)
     return true;
+  if (IsPressureHigh && needsMoreRegisters(MI))
+    return false;
   // Constants live for long anyway.
   return count_if(MI.uses(), [&](const MachineOperand &MO) {
            const MachineInstr *Definition =
@@ -184,9 +243,20 @@ bool ZGPUMachineSink::isOnlyReadBelow(Register Reg, const MachineBasicBlock &Tar
   });
 }
 
-/// The successor to which MI can go, or null.
-MachineBasicBlock *ZGPUMachineSink::findTarget(const MachineInstr &MI) const {
-  const MachineBasicBlock &From = *MI.getParent();
+/// Would its sources take more room on the way than its results do?
+bool ZGPUMachineSink::needsMoreRegisters(const MachineInstr &MI) const {
+  const TargetRegisterInfo &TRI = *MRI->getTargetRegisterInfo();
+  int Bytes = 0;
+  for (const MachineOperand &MO : MI.operands())
+    if (MO.isReg() && MO.getReg().isVirtual()) {
+      int Size = TRI.getSpillSize(*MRI->getRegClass(MO.getReg()));
+      Bytes += MO.isDef() ? -Size : Size;
+    }
+  return Bytes > 0;
+}
+
+/// Do the registers of MI mean the same in another block?
+bool ZGPUMachineSink::canMoveOperands(const MachineInstr &MI) const {
   bool HasResult = false;
   for (const MachineOperand &MO : MI.operands()) {
     if (!MO.isReg() || !MO.getReg())
@@ -195,15 +265,19 @@ MachineBasicBlock *ZGPUMachineSink::findTarget(const MachineInstr &MI) const {
     if (Reg.isPhysical()) {
       // Constants and the null registers are the same everywhere.
       if (!ZGPU::isConstReg(Reg) && !ZGPURegisterInfo::isNullRegister(Reg))
-        return nullptr;
+        return false;
     } else if (MO.isDef()) {
       HasResult = true;
       if (isUGPRClass(*MRI->getRegClass(Reg)))
-        return nullptr; // it is written for all fibers
+        return false; // it is written for all fibers
     }
   }
-  if (!HasResult)
-    return nullptr;
+  return HasResult;
+}
+
+/// The successor to which MI can go, or null.
+MachineBasicBlock *ZGPUMachineSink::findTarget(const MachineInstr &MI) const {
+  const MachineBasicBlock &From = *MI.getParent();
   for (MachineBasicBlock *Target : From.successors()) {
     // With one way in, the value is computed no more often than before.
     if (Target->pred_size() != 1 || isMarker(*Target) ||
@@ -217,13 +291,65 @@ MachineBasicBlock *ZGPUMachineSink::findTarget(const MachineInstr &MI) const {
   return nullptr;
 }
 
+/// A block costs a jump. A move alone isn't worth it, unless what it reads can follow.
+bool ZGPUMachineSink::isWorthABlock(const MachineInstr &MI) const {
+  if (!MI.isCopy() && ZGPUInstrInfo::getInstrClass(MI) != ZGPU::ZIC_MOV)
+    return true;
+  return any_of(MI.uses(), [&](const MachineOperand &MO) {
+    return MO.isReg() && MO.getReg().isVirtual() && MRI->hasOneNonDBGUse(MO.getReg()) &&
+           MRI->getVRegDef(MO.getReg())->getParent() == MI.getParent();
+  });
+}
+
+/// The successor whose PHIs alone read MI, all of them on the way from its block; else null.
+MachineBasicBlock *ZGPUMachineSink::findEdge(const MachineInstr &MI) const {
+  const MachineBasicBlock *From = MI.getParent();
+  MachineBasicBlock *Target = nullptr;
+  for (const MachineOperand &Result : MI.defs()) {
+    if (!Result.getReg().isVirtual())
+      continue;
+    for (const MachineOperand &Use : MRI->use_nodbg_operands(Result.getReg())) {
+      const MachineInstr &Reader = *Use.getParent();
+      if (!Reader.isPHI() || Reader.getOperand(Reader.getOperandNo(&Use) + 1).getMBB() != From ||
+          (Target && Target != Reader.getParent()))
+        return nullptr;
+      Target = const_cast<MachineBasicBlock *>(Reader.getParent());
+    }
+  }
+  // The way back to the head of a loop is taken nearly always.
+  if (!Target || isMarker(*Target) || isMarker(*From) ||
+      (Loops->isLoopHeader(Target) && Loops->getLoopFor(Target)->contains(From)))
+    return nullptr;
+  return Target;
+}
+
+bool ZGPUMachineSink::splitEdges() {
+  bool Changed = false;
+  for (auto [From, To] : EdgesToSplit)
+    if (From->isSuccessor(To) && From->SplitCriticalEdge(To, *this)) {
+      ++NumSplit;
+      Changed = true;
+    }
+  EdgesToSplit.clear();
+  return Changed;
+}
+
 bool ZGPUMachineSink::sink(MachineInstr &MI, bool &SawStore) {
-  if (!MI.isSafeToMove(AA, SawStore) || !canSink(MI))
+  if (!MI.isSafeToMove(AA, SawStore) || !canSink(MI) || !canMoveOperands(MI))
     return false;
   MachineBasicBlock *Target = findTarget(MI);
-  if (!Target)
+  if (!Target) {
+    if (MachineBasicBlock *To = findEdge(MI); To && To->pred_size() > 1 && isWorthABlock(MI))
+      EdgesToSplit.insert({MI.getParent(), To});
     return false;
-  Target->splice(Target->getFirstNonPHI(), MI.getParent(), MI.getIterator());
+  }
+  SmallVector<MachineInstr *, 2> DebugValues;
+  MI.collectDebugValues(DebugValues);
+  auto Place = Target->getFirstNonPHI();
+  Target->splice(Place, MI.getParent(), MI.getIterator());
+  for (MachineInstr *Value : DebugValues)
+    Target->splice(Place, Value->getParent(), Value->getIterator());
+  ++NumSunk;
   for (MachineOperand &MO : MI.uses())
     if (MO.isReg() && MO.getReg().isVirtual())
       MRI->clearKillFlags(MO.getReg());
@@ -345,6 +471,7 @@ bool ZGPUMachineSink::hoistKill(MachineInstr &Kill) {
     if (!Chain.KillChainToSink.count(&MI))
       continue;
     Target.splice(Place, Chain.KillMBB, MI.getIterator());
+    ++NumSunk;
     for (MachineOperand &MO : MI.operands())
       if (MO.isReg() && MO.getReg().isVirtual())
         MRI->clearKillFlags(MO.getReg());

@@ -117,6 +117,45 @@ TEST_F(Command, AssemblesAndShows) {
   EXPECT_EQ("// a.asm\n" + read("out"), Text);
 }
 
+/// Each mistake gives one message with its line, and no object.
+TEST_F(Command, SaysWhatIsWrongInAssembly) {
+  const struct {
+    std::string Text, Errors;
+  } Cases[] = {
+      {"mvo.f32f32 r0.x, r1.x;",
+       "a.asm:1: error: 'mvo' is not a valid mnemonic; did you mean mov?\n"
+       "mvo.f32f32 r0.x, r1.x;\n^\n"},
+      {"add.x r0.x, r1.x, r2.x;", "a.asm:1: error: 'add' is not a valid mnemonic; did you mean "
+                                  "add.f?\nadd.x r0.x, r1.x, r2.x;\n^\n"},
+      {"foo;", "a.asm:1: error: 'foo' is not a valid mnemonic\nfoo;\n^\n"},
+      {"mov.f32f33 r0.x, r1.x;", "a.asm:1: error: Expecting instruction modifier here; did you "
+                                 "mean f32f32?\nmov.f32f33 r0.x, r1.x;\n    ^\n"},
+      {"add.f r0.x, (ng)r1.x, r2.x;",
+       "a.asm:1: error: Expecting immediate value or operand modifier; did you mean neg?\n"
+       "add.f r0.x, (ng)r1.x, r2.x;\n             ^\n"},
+      // Both lines are checked; the mark is in its place behind tabs.
+      {"\tadd.f r0.x,\tr1.x, r99.x;\r\nadd.f r0.x, r98.x, r1.x;\r\nend;",
+       "a.asm:1: error: GPR vector index must be in range [0,48)\n"
+       "\tadd.f r0.x,\tr1.x, r99.x;\n\t           \t      ^\n"
+       "a.asm:2: error: GPR vector index must be in range [0,48)\n"
+       "add.f r0.x, r98.x, r1.x;\n            ^\n"},
+      // Nothing reaches the terminal that it would take for a command, and no endless line.
+      {"/* \u00e9 */ nop \x1b[31m;",
+       "a.asm:1: error: Unexpected operand character '?', expecting operand or operand modifier\n"
+       "/* \u00e9 */ nop ?[31m;\n            ^\n"},
+      {"end;" + std::string(200000, ' ') + "5;",
+       "a.asm:1: error: Expecting mnemonic or label\n..." + std::string(100, ' ') + "5;\n   " +
+           std::string(100, ' ') + "^\n"},
+  };
+  for (const auto &Case : Cases) {
+    write("a.asm", Case.Text);
+    write("a.zgo", "from an earlier run");
+    EXPECT_EQ(run("a.asm -o a.zgo"), 1);
+    EXPECT_EQ(read("err"), Case.Errors);
+    EXPECT_FALSE(sys::fs::exists("a.zgo"));
+  }
+}
+
 /// What the compiler writes is a program like one written by hand.
 TEST_F(Command, ListingsAssembleToTheSameObject) {
   std::error_code Error;

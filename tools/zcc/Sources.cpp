@@ -1,5 +1,6 @@
 #include "Sources.h"
 #include "Assembly/Assembler/Assembler.h"
+#include "Findings.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
@@ -193,21 +194,6 @@ static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const Comman
 //===----------------------------------------------------------------------===//
 // Assembly
 //===----------------------------------------------------------------------===//
-
-/// Prints a finding as `file:line: error: text`, with the line below and a mark under the place.
-static void printFinding(StringRef File, StringRef Source, const assembly::Diagnostic &Finding) {
-  const bool IsWarning = Finding.severity == assembly::DiagnosticSeverity::Warning;
-  // The message begins with its own severity and the name of its kind.
-  const StringRef Text = StringRef(Finding.message).split(": ").second;
-  errs() << File << ':' << Finding.location.line << (IsWarning ? ": warning: " : ": error: ")
-         << Text << '\n';
-
-  const size_t Offset = std::min<size_t>(Finding.location.offset, Source.size());
-  const StringRef Line = Source.substr(Source.rfind('\n', Offset) + 1).split('\n').first;
-  errs() << Line << '\n' << std::string(Finding.location.column - 1, ' ') << "^\n";
-  for (const assembly::DiagnosticNote &Note : Finding.notes)
-    errs() << File << ": note: " << Note.text << '\n';
-}
 
 static std::optional<std::string> assemble(MemoryBufferRef Buffer, const CommandLine &Command) {
   const std::string File = Buffer.getBufferIdentifier().str();

@@ -462,7 +462,7 @@ void Launch::readOutputs(const Lane &L) {
 // Results
 //===----------------------------------------------------------------------===//
 
-static std::string print(const TestValue &Value) {
+std::string printValue(const TestValue &Value) {
   if (Value.IsDropped)
     return "dropped";
   std::string Text;
@@ -497,7 +497,7 @@ void Launch::compareValues(const std::string &Place, const TestValues &Expected,
       continue;
     if (++NumWrong <= 4)
       Problems.push_back("result " + Place + ", value " + std::to_string(I) + " is " +
-                         print(Value) + ", should be " + print(Right));
+                         printValue(Value) + ", should be " + printValue(Right));
   }
   if (NumWrong > 4)
     Problems.push_back("result " + Place + " has " + std::to_string(NumWrong) + " wrong values");

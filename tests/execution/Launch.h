@@ -29,6 +29,7 @@ struct TestValue {
   bool IsDropped = false; ///< stands for all components of a pixel that was killed
   bool IsOpen = false;    ///< `?` in a result: stands for all that the module's IR computes
 };
+std::string printValue(const TestValue &Value);
 using TestValues = std::vector<TestValue>;
 
 struct TestImage {

@@ -110,8 +110,8 @@ enum : uint64_t { RegionSize = 1 << 24, PrivateBase = 0x80000000, LocalBase = 0x
 
 class Interpreter {
 public:
-  Interpreter(const Module &M, const TestCase &Test)
-      : M(M), Layout(M.getDataLayout()), Test(Test) {}
+  Interpreter(const Module &M, const TestCase &Test, bool IsPrepared)
+      : M(M), Layout(M.getDataLayout()), Test(Test), IsPrepared(IsPrepared) {}
   void run();
   TestValues getResult(const std::string &Place, bool IsFloat);
 
@@ -144,6 +144,8 @@ private:
   const Module &M;
   const DataLayout &Layout;
   const TestCase &Test;
+  const bool
+      IsPrepared; ///< for selection: as on the GPU, only the low bits of a shift's amount count
   std::map<const Function *, Code> Functions;
   std::vector<uint64_t> Constants;
   std::map<unsigned, std::vector<uint8_t>> Regions; ///< of pointers and globals
@@ -411,9 +413,15 @@ const Code &Interpreter::getCode(const Function &F) {
         else
           for (unsigned N = 0; N < Call->arg_size(); ++N)
             S.Operands.push_back(N ? getPlace(Call->getArgOperand(N), Places) : 0);
+        // The compiler keeps numbers in constant registers that are variables.
+        if (S.Call == Gpu::ReadVariable && getVariable(S)->isConstant())
+          S.Operands[0] = getPlace(getVariable(S)->getInitializer(), Places);
       } else {
-        for (const Value *V : I.operands())
+        for (const Value *V : I.operands()) {
+          if (isa<UndefValue>(V) && !V->getType()->isVectorTy() && !isa<PHINode>(I))
+            throw Refused{"a result rests on an undefined value"};
           S.Operands.push_back(isa<BasicBlock>(V) ? 0 : getPlace(V, Places));
+        }
       }
       C.Steps.push_back(std::move(S));
     }
@@ -540,7 +548,7 @@ void Interpreter::computeElement(Frame &F, const Step &S, unsigned N) {
     return IsRest ? X % Y : X / Y;
   };
   auto Shift = [&](auto Result) {
-    if (B >= Bits)
+    if (B >= Bits && !IsPrepared)
       throw Refused{"a shift by more bits than there are"};
     return uint64_t(Result);
   };
@@ -564,13 +572,13 @@ void Interpreter::computeElement(Frame &F, const Step &S, unsigned N) {
     Out = A ^ B;
     return;
   case Instruction::Shl:
-    Out = cut(Shift(A << (B & 63)), Bits);
+    Out = cut(Shift(A << B % Bits), Bits);
     return;
   case Instruction::LShr:
-    Out = Shift(A >> (B & 63));
+    Out = Shift(A >> B % Bits);
     return;
   case Instruction::AShr:
-    Out = cut(Shift(SA >> (B & 63)), Bits);
+    Out = cut(Shift(SA >> B % Bits), Bits);
     return;
   case Instruction::UDiv:
     Out = Divide(A, B, false);
@@ -851,6 +859,10 @@ bool Interpreter::callIntrinsic(Invocation &L, Frame &F, const Step &S) {
   case Gpu::ReadVariable: {
     auto Input = Test.Inputs.find(getVariable(S)->getName().str());
     const unsigned Width = countElements(getVariable(S)->getValueType());
+    if (getVariable(S)->isConstant()) {
+      std::copy_n(get(F, S.Operands[0]) + Get(1), S.Count, Out);
+      return true;
+    }
     for (unsigned N = 0; N < S.Count; ++N) {
       const size_t From = L.Linear * Width + Get(1) + N;
       Out[N] = Input == Test.Inputs.end() || From >= Input->second.size() ? 0
@@ -1350,7 +1362,7 @@ std::string computeResults(StringRef Source, StringRef File, TestCase &Test, boo
   if (!M)
     return Finding.getMessage().str();
   try {
-    Interpreter I(*M, Test);
+    Interpreter I(*M, Test, IsAll);
     I.run();
     for (auto &Result : Test.Results)
       if (IsOpen(Result))

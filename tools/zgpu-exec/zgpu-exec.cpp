@@ -18,6 +18,7 @@ static constexpr char Help[] =
     "  --chip NAME   for this chip, not the module's (zcc --list-chips)\n"
     "  -O0 to -O3    how much to optimise; 2 without it\n"
     "  --all         for a chip of each generation, at all levels\n"
+    "  --interpret   print the results that the module's IR gives, and compile nothing\n"
     "  -v            print each instruction with the values that it writes\n"
     "\n"
     "The first comment of a file says what its buffers and inputs hold and what comes out:\n"
@@ -27,6 +28,29 @@ static constexpr char Help[] =
     "  ; result 1 f32  2 4 6 8\n"
     "\n"
     "With `?` for the values of a result, they are computed by interpreting the module.\n";
+
+/// Prints result lines as they stand in a test.
+static bool interpretFile(StringRef File) {
+  auto Buffer = MemoryBuffer::getFile(File);
+  if (!Buffer) {
+    errs() << File << ": can't be read: " << Buffer.getError().message() << '\n';
+    return false;
+  }
+  execution::TestCase Test = execution::readTestCase((*Buffer)->getBuffer());
+  const std::string Problem =
+      execution::computeResults((*Buffer)->getBuffer(), File, Test, /*IsAll=*/true);
+  if (!Problem.empty()) {
+    errs() << File << ": can't be interpreted: " << Problem << '\n';
+    return false;
+  }
+  for (auto &[Place, Values] : Test.Results) {
+    outs() << "; result " << Place << (Values.empty() || !Values[0].IsFloat ? " i32 " : " f32 ");
+    for (const execution::TestValue &Value : Values)
+      outs() << ' ' << execution::printValue(Value);
+    outs() << '\n';
+  }
+  return true;
+}
 
 static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests, bool IsVerbose) {
   auto Report = [&](const Twine &Text) {
@@ -61,7 +85,7 @@ static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests
 int main(int NumWords, char **Words) {
   execution::CompileRequest Request;
   SmallVector<StringRef, 8> Files;
-  bool IsVerbose = false, IsForAll = false;
+  bool IsVerbose = false, IsForAll = false, IsInterpreted = false;
   for (int I = 1; I < NumWords; ++I) {
     const StringRef Word = Words[I];
     if (Word == "--help" || Word == "-h") {
@@ -72,6 +96,8 @@ int main(int NumWords, char **Words) {
       Request.Chip = Words[++I];
     } else if (Word == "--all") {
       IsForAll = true;
+    } else if (Word == "--interpret") {
+      IsInterpreted = true;
     } else if (Word == "-v") {
       IsVerbose = true;
     } else if (Word.size() == 3 && Word.startswith("-O") && Word[2] >= '0' && Word[2] <= '3') {
@@ -97,6 +123,6 @@ int main(int NumWords, char **Words) {
   }
   bool IsRight = true;
   for (StringRef File : Files)
-    IsRight &= runFile(File, Requests, IsVerbose);
+    IsRight &= IsInterpreted ? interpretFile(File) : runFile(File, Requests, IsVerbose);
   return IsRight ? 0 : 1;
 }

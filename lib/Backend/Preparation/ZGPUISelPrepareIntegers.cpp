@@ -114,8 +114,12 @@ static Value *shift(Instruction &I, IRBuilder<> &B) {
   const unsigned Bits = I.getType()->getScalarSizeInBits();
   if (match(I.getOperand(1), m_Zero()))
     return I.getOperand(0);
-  if (match(I.getOperand(1), m_And(m_Value(Amount), m_SpecificInt(Bits - 1))))
+  if (match(I.getOperand(1), m_And(m_Value(Amount), m_SpecificInt(Bits - 1)))) {
+    // LLVM would fold a shift by a known amount that is too large.
+    if (auto *Known = dyn_cast<ConstantInt>(Amount))
+      Amount = ConstantInt::get(I.getType(), Known->getZExtValue() & (Bits - 1));
     return B.CreateBinOp(Instruction::BinaryOps(I.getOpcode()), I.getOperand(0), Amount);
+  }
   if (I.getOpcode() != Instruction::LShr)
     return nullptr;
   Value *New = shiftSum(I, B);

@@ -47,6 +47,7 @@ void Machine::executeAlu(const ISAInstruction &I, Lane &L, unsigned Repeat) {
   const uint32_t Mask = IsHalf ? 0xFFFF : 0xFFFFFFFF;
 
   auto F = [&](unsigned N) { return readFloat(L, I.srcs[N], Repeat); };
+  auto Raw = [&](unsigned N) { return readRaw(L, I.srcs[N], Repeat); };
   auto U = [&](unsigned N) { return readInteger(L, I.srcs[N], false, Repeat); };
   auto S = [&](unsigned N) { return int32_t(readInteger(L, I.srcs[N], true, Repeat)); };
   auto Third = [&](auto Read) {
@@ -252,9 +253,18 @@ void Machine::executeAlu(const ISAInstruction &I, Lane &L, unsigned Repeat) {
   }
   case Opcode::SEL_F16:
   case Opcode::SEL_F32: {
-    // The chosen value passes with its bits, its modifiers applied.
-    const float A = F(0), B = Third(F);
-    return Float(F(1) >= 0 ? A : B);
+    // The chosen value passes with its bits, its modifiers applied. It can be an integer.
+    const float Sign = F(1);
+    const bool IsFirst = Sign >= 0;
+    const uint32_t A = Raw(0), B = Third(Raw);
+    const ISASrcOperand &Chosen = I.srcs[IsFirst ? 0 : 2];
+    if (Chosen.precision != D.precision || D.clamp || D.sat)
+      return Float(IsFirst ? F(0) : Third(F));
+    uint32_t Value = IsFirst ? A : B;
+    const uint32_t SignBit = 1u << (Width - 1);
+    if (Chosen.abs)
+      Value &= ~SignBit;
+    return write(L, D, Chosen.neg ? Value ^ SignBit : Value);
   }
   case Opcode::SAD_S16:
   case Opcode::SAD_S32: {

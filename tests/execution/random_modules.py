@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Writes random compute shaders that test themselves: loops, divergent branches, halves, vectors,
-shared memory and many values that live at once. Nothing in them is undefined, and all floats are
-whole numbers, so that every order of additions gives the same result.
+shared memory, 64-bit integers, tables and many values that live at once. Nothing in them is undefined.
+Floats are whole numbers, so that every order of additions gives the same result, or "real": then no
+flag allows another order or another rounding.
 
   random_modules.py FOLDER FIRST COUNT              writes FOLDER/FIRST.ll and so on
   random_modules.py --run FIRST COUNT [PROCESSES]   runs them, each for one of four chips at one of
@@ -14,6 +15,7 @@ The results are left open ("?"): zgpu-exec computes them by interpreting the mod
 import concurrent.futures
 import os
 import random
+import struct
 import subprocess
 import sys
 import tempfile
@@ -23,6 +25,11 @@ INPUTS = 32
 FAST = "reassoc nnan ninf nsz arcp contract"
 MAX_FLOAT = 1 << 20  # whole numbers below it survive a few more additions
 MAX_HALF = 512
+MAX_REAL = 1 << 40
+
+
+def type_of(kind):
+    return "float" if kind == "real" else kind
 
 
 class Module:
@@ -41,6 +48,8 @@ class Module:
         self.kernel = self.r.random() < 0.5  # in the OpenCL style: memory is reached by pointers
         self.shared &= not self.kernel
         self.has_array = self.kernel and self.r.random() < 0.5
+        self.more = self.r.choice([[], [], ["i64"], ["real"], ["real", "i64"]])
+        self.table = self.r.random() < 0.3 and [self.r.getrandbits(31) for _ in range(16)]
         self.functions = []
         self.extras = 0  # words of the result that are written on the way
 
@@ -74,7 +83,11 @@ class Module:
         candidates = [v for v in self.vars if v[0] == kind]
         if candidates and self.r.random() < 0.85:
             return self.r.choice(candidates)[1:]
-        if kind in ("i32", "i16"):
+        if kind == "real":
+            value = self.r.choice([0.5, 1.25, -3.0, 0.1, 1e-3, -0.7, 1 / 3, 2.0])
+            bits, = struct.unpack("<Q", struct.pack("<d", struct.unpack("<f", struct.pack("<f", value))[0]))
+            return f"0x{bits:016X}", abs(value)
+        if kind in ("i64", "i32", "i16"):
             bits = int(kind[1:])
             value = self.r.choice([0, 1, 2, 3, 7, 255, -1, -2, self.r.getrandbits(bits - 1)])
             return str(value), 0
@@ -82,16 +95,16 @@ class Module:
         return f"{value:.1f}", abs(value)
 
     def condition(self):
-        kind = self.r.choice(["i32", "i32", "i16", "float", "half"])
+        kind = self.r.choice(["i32", "i32", "i16", "float", "half"] + self.more)
         (a, _), (b, _) = self.pick(kind), self.pick(kind)
         if a[0] != "%":
             a = next((v[1] for v in self.vars if v[0] == kind), a)
-        if kind in ("i32", "i16"):
+        if kind[0] == "i":
             test = self.r.choice("eq ne slt sle sgt sge ult ule ugt uge".split())
             result = self.op(f"icmp {test} {kind} {a}, {b}")
         else:
             test = self.r.choice("oeq une olt ole ogt oge".split())
-            result = self.op(f"fcmp reassoc {test} {kind} {a}, {b}")
+            result = self.op(f"fcmp {'' if kind == 'real' else 'reassoc '}{test} {type_of(kind)} {a}, {b}")
         if self.r.random() < 0.15:
             other = self.condition()
             return self.op(f"{self.r.choice(['and', 'or', 'xor'])} i1 {result}, {other}")
@@ -101,9 +114,62 @@ class Module:
         """An integer from 0 to limit - 1, a power of two."""
         return self.op(f"and {kind} {self.pick(kind)[0]}, {limit - 1}")
 
+    def wide(self):
+        """A 64-bit integer."""
+        a, b = self.pick("i64")[0], self.pick("i64")[0]
+        form = self.r.randrange(12)
+        if form < 5:
+            return self.op(f"{self.r.choice('add sub mul and or xor'.split())} i64 {a}, {b}")
+        if form == 5:
+            return self.op(f"{self.r.choice(['shl', 'lshr', 'ashr'])} i64 {a}, {self.small('i64', 64)}")
+        if form == 6:
+            return self.op(f"{self.r.choice(['shl', 'lshr', 'ashr'])} i64 {a}, {self.r.randrange(64)}")
+        if form == 7:
+            return self.op(f"select i1 {self.condition()}, i64 {a}, i64 {b}")
+        if form == 8 and self.r.random() < 0.3:
+            divisor = self.op(f"or i64 {b}, 1")
+            divisor = self.op(f"and i64 {divisor}, {self.r.choice([127, (1 << 40) - 1])}")
+            return self.op(f"{self.r.choice('udiv urem'.split())} i64 {a}, {divisor}")
+        source = self.r.choice(["i32", "i32", "i16"])
+        value = self.pick(source)[0]
+        if value[0] != "%":
+            return self.op(f"sub i64 0, {a}")
+        return self.op(f"{self.r.choice(['sext', 'zext'])} {source} {value} to i64")
+
+    def real(self):
+        """A float with a fraction: each operation is rounded as it stands."""
+        (a, x), (b, y) = self.pick("real"), self.pick("real")
+        form = self.r.randrange(12)
+        if form < 4 and x + y <= MAX_REAL:
+            return self.op(f"{self.r.choice(['fadd', 'fsub'])} float {a}, {b}"), x + y
+        if form < 7 and x * y <= MAX_REAL:
+            return self.op(f"fmul float {a}, {b}"), x * y
+        if form == 7:
+            return self.op(f"select i1 {self.condition()}, float {a}, float {b}"), max(x, y)
+        if form == 8:
+            return self.op(f"fneg float {a}"), x
+        if form == 9:
+            name = self.r.choice(["floor", "ceil", "trunc", "fabs"])
+            return self.call("float", f"llvm.{name}.f32", [f"float {a}"]), x + 1
+        if form == 10:
+            name = self.r.choice(["minnum", "maxnum"])
+            return self.call("float", f"llvm.{name}.f32", [f"float {a}", f"float {b}"]), max(x, y)
+        return self.fraction(), 256
+
+    def fraction(self):
+        value = self.op(f"ashr i32 {self.pick('i32')[0]}, 8")
+        value = self.op(f"sitofp i32 {value} to float")
+        return self.op(f"fmul float {value}, 0x3EF0000000000000")  # 2 to the power of -16
+
     def integer(self, kind):
         a, b = self.pick(kind)[0], self.pick(kind)[0]
         bits = int(kind[1:])
+        if kind == "i32" and self.more and self.r.random() < 0.08:
+            return self.narrow()
+        if kind == "i32" and self.table and self.r.random() < 0.05:
+            place = self.op(f"getelementptr inbounds [16 x i32], [16 x i32] addrspace(2)* @numbers, i32 0, "
+                            f"i32 {self.small('i32', 16)}")
+            return self.op(f"load i32, i32 addrspace(2)* {place}, align 4")
         form = self.r.randrange(21)
         if form < 8:
             return self.op(f"{self.r.choice('add sub mul and or xor add sub'.split())} {kind} {a}, {b}")
@@ -145,6 +211,18 @@ class Module:
             low = self.op(f"lshr {kind} {a}, {first}")
             return self.op(f"and {kind} {low}, {(1 << self.r.randrange(1, bits - first)) - 1}")
         return self.op(f"sub {kind} 0, {a}")
+
+    def narrow(self):
+        """32 bits of a larger or another value."""
+        kind = self.r.choice(self.more)
+        value = self.pick(kind)[0]
+        if value[0] != "%":
+            return self.op(f"add i32 {self.pick('i32')[0]}, 3")
+        if kind == "real":
+            return self.op(f"fptosi float {value} to i32")
+        if self.r.random() < 0.5:
+            value = self.op(f"lshr i64 {value}, 32")
+        return self.op(f"trunc i64 {value} to i32")
 
     def leftover(self, kind, a, b):
         """What LLVM's optimiser makes of longer code."""
@@ -224,7 +302,11 @@ class Module:
     def assign(self):
         n = self.r.randrange(len(self.vars))
         kind = self.vars[n][0]
-        if kind in ("i32", "i16"):
+        if kind == "i64":
+            self.vars[n] = (kind, self.wide(), 0)
+        elif kind == "real":
+            self.vars[n] = (kind, *self.real())
+        elif kind in ("i32", "i16"):
             self.vars[n] = (kind, self.integer(kind), 0)
         else:
             self.vars[n] = (kind, *self.number(kind))
@@ -245,6 +327,27 @@ class Module:
         for k in range(3):
             n = self.r.choice(places)
             self.vars[n] = ("float", self.op(f"extractelement <3 x float> {whole}, i32 {k}"), total)
+
+    def integer_vector(self):
+        """Integers go through a vector of any size; one element is taken by its number."""
+        kind, count = self.r.choice(["i32", "i32", "i16"]), self.r.randrange(2, 6)
+        whole = f"<{count} x {kind}>"
+        sides = []
+        for _ in range(2):
+            side = "undef"
+            for k in range(count):
+                side = self.op(f"insertelement {whole} {side}, {kind} {self.pick(kind)[0]}, i32 {k}")
+            sides.append(side)
+        if self.r.random() < 0.5:
+            order = ", ".join(f"i32 {self.r.randrange(2 * count)}" for _ in range(count))
+            sides[0] = self.op(f"shufflevector {whole} {sides[0]}, {whole} {sides[1]}, <{count} x i32> <{order}>")
+        result = self.op(f"{self.r.choice('add sub mul xor and or'.split())} {whole} {sides[0]}, {sides[1]}")
+        places = [n for n, v in enumerate(self.vars) if v[0] == kind]
+        for _ in range(self.r.randrange(1, 4)):
+            at = self.r.randrange(count)
+            if count in (2, 4) and kind == "i32" and self.r.random() < 0.3:
+                at = self.small("i32", count)
+            self.vars[self.r.choice(places)] = (kind, self.op(f"extractelement {whole} {result}, i32 {at}"), 0)
 
     def store(self, slot, place, value):
         if self.kernel:
@@ -321,7 +424,7 @@ class Module:
                 merged.append((kind, values[0][1], bound))
                 continue
             pairs = ", ".join(f"[ {v[1]}, %{block} ]" for v, (block, _) in zip(values, incoming))
-            merged.append((kind, self.op(f"phi {kind} {pairs}"), bound))
+            merged.append((kind, self.op(f"phi {type_of(kind)} {pairs}"), bound))
         self.vars = merged
 
     def branch(self):
@@ -348,6 +451,12 @@ class Module:
     def settle(self):
         """Numbers that go round a loop may not grow."""
         for n, (kind, value, bound) in enumerate(self.vars):
+            if kind == "real":
+                limit = "0x4070000000000000"  # 256
+                test = self.op(f"fcmp olt float {value}, {limit}")
+                low = self.op(f"select i1 {test}, float {value}, float {limit}")
+                test = self.op(f"fcmp ogt float {low}, -256.0")
+                self.vars[n] = (kind, self.op(f"select i1 {test}, float {low}, float -256.0"), 256)
             if kind in ("float", "half") and bound > 31:
                 whole = self.op(f"fptosi {kind} {value} to i32")
                 low = self.op(f"and i32 {whole}, 31")
@@ -366,8 +475,8 @@ class Module:
         self.vars = []
         for kind, _, bound in before:
             self.vars.append((kind, self.name(), max(bound, 31) if bound else bound))
-            if kind in ("float", "half"):
-                self.vars[-1] = (kind, self.vars[-1][1], 31)
+            if kind in ("float", "half", "real"):
+                self.vars[-1] = (kind, self.vars[-1][1], 256 if kind == "real" else 31)
         inside = list(self.vars)
         exits = []
         self.body(self.r.randrange(1, 5))
@@ -384,7 +493,7 @@ class Module:
         self.lines.append(f"  br i1 {more}, label %{head}, label %{end}")
         text = [f"  {counter} = phi i32 [ 0, %{start} ], [ {step}, %{self.label} ]"]
         for (kind, name, _), old, new in zip(inside, before, self.vars):
-            text.append(f"  {name} = phi {kind} [ {old[1]}, %{start} ], [ {new[1]}, %{self.label} ]")
+            text.append(f"  {name} = phi {type_of(kind)} [ {old[1]}, %{start} ], [ {new[1]}, %{self.label} ]")
         self.lines[phis] = "\n".join(text)
         exits.append((self.label, list(self.vars)))
         self.merge(end, exits)
@@ -401,8 +510,10 @@ class Module:
                 self.choose()
             elif form < 0.26:
                 self.note()
-            elif form < 0.32:
+            elif form < 0.3:
                 self.vector()
+            elif form < 0.32:
+                self.integer_vector()
             elif form < 0.36 and self.has_array:
                 self.array()
             elif form < 0.38 and self.kernel:
@@ -439,17 +550,25 @@ class Module:
                 place = self.op(f"getelementptr inbounds [8 x i32], [8 x i32]* %array, i32 0, i32 {n}")
                 self.lines.append(f"  store i32 {r.randrange(1000)}, i32* {place}, align 4")
         for kind in ["i32"] * r.choice([3, 6, 12]) + ["i16"] * r.choice([1, 3]) + \
-                ["float"] * r.choice([2, 4, 8]) + ["half"] * r.choice([1, 2]):
+                ["float"] * r.choice([2, 4, 8]) + ["half"] * r.choice([1, 2]) + \
+                [kind for kind in self.more for _ in range(r.choice([1, 2, 4]))]:
             # The first values come from the buffer.
             index = self.op(f"add i32 %i, {r.randrange(INPUTS)}")
             index = self.op(f"and i32 {index}, {INPUTS - 1}")
             value = self.load(index)
             if kind == "i16":
                 value = self.op(f"trunc i32 {value} to i16")
+            elif kind == "i64":
+                value = self.op(f"sext i32 {value} to i64")
+                value = self.op(f"mul i64 {value}, {r.getrandbits(40) | 1}")
+            elif kind == "real":
+                value = self.op(f"ashr i32 {value}, 8")
+                value = self.op(f"sitofp i32 {value} to float")
+                value = self.op(f"fmul float {value}, 0x3EF0000000000000")
             elif kind != "i32":
                 value = self.op(f"and i32 {value}, 31")
                 value = self.op(f"sitofp i32 {value} to {kind}")
-            self.vars.append((kind, value, 0 if kind[0] == "i" else 31))
+            self.vars.append((kind, value, 0 if kind[0] == "i" else 256 if kind == "real" else 31))
         for _ in range(r.randrange(1, 4)):
             self.body(self.size // 2)
             if self.shared:
@@ -458,7 +577,14 @@ class Module:
         count = len(self.vars)
         first = self.op(f"mul i32 %i, {count}")
         for n, (kind, value, _) in enumerate(self.vars):
-            if kind == "i16":
+            if kind == "i64":
+                high = self.op(f"lshr i64 {value}, 32")
+                value = self.op(f"xor i64 {value}, {high}")
+                value = self.op(f"trunc i64 {value} to i32")
+            elif kind == "real":
+                value = self.op(f"fadd float {value}, 0.0")  # no negative zero
+                value = self.op(f"bitcast float {value} to i32")
+            elif kind == "i16":
                 value = self.op(f"sext i16 {value} to i32")
             elif kind != "i32":
                 value = self.op(f"fptosi {kind} {value} to i32")
@@ -481,6 +607,8 @@ class Module:
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v96:32:32-v64:64:64"
 target triple = "q100v1-mobile-win32"
 """
+        numbers = ", ".join(f"i32 {x}" for x in self.table or [])
+        test += f"@numbers = internal addrspace(2) constant [16 x i32] [{numbers}], align 4\n" if numbers else ""
         body = "\n".join(self.lines)
         declarations = "\n".join(sorted(self.declared))
         main = f"""\

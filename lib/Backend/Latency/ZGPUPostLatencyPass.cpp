@@ -29,6 +29,7 @@ bool ZGPUPostLatencyPass::runOnMachineFunction(MachineFunction &Function) {
   padTrivialShaderEnd();
   padAddrRegMoveBeforeBranch();
   checkNoBack2BackAVGS();
+  rewriteTextureInstructions();
   insertDummySampleAfterPreamble();
   decideWaveSizeMode();
   return true;

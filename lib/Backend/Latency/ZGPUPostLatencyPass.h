@@ -7,6 +7,7 @@
 //   ZGPUPostLatencyPass.cpp   the order of the steps; the choice of the wave size
 //   Predication.cpp           short branches
 //   ChipRepairs.cpp           faults of chips
+//   TextureRewrites.cpp       texture instructions that stand for several, or read through aliases
 //
 //===----------------------------------------------------------------------===//
 
@@ -67,6 +68,13 @@ private:
   MachineInstr *openArm(MachineBasicBlock &Arm, unsigned Opcode, const llvm::DebugLoc &Loc);
   void padJoinAfterPredication(MachineBasicBlock &Join, const llvm::DebugLoc &Loc);
   void padSecondArm(MachineBasicBlock &Arm, const llvm::DebugLoc &Loc);
+
+  // Textures.
+
+  void rewriteTextureInstructions();
+  void resetPriorityBefore(MachineInstr &MI);
+  MachineInstr &repeatWith(MachineInstr &MI, unsigned OpNum, int64_t First, int64_t Last);
+  void aliasTextureSources(MachineInstr &MI);
 
   // Faults of chips.
 

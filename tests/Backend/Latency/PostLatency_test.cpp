@@ -20,6 +20,9 @@ struct PassCase {
 };
 
 void allowPredication(MachineCode &Code) { Code.TM->getCompileOptions().EnablePredication = true; }
+void allowAliases(MachineCode &Code) {
+  Code.TM->getCompileOptions().EnableAliasTP = Code.TM->getCompileOptions().EnableMultiAlias = true;
+}
 void makePreamble(MachineCode &Code) {
   Code.TM->setPreamble(*Code.MF, &Code.getBlock(0));
   Code.TM->getCompileOptions().EnableEarlyPreamble = true;
@@ -27,6 +30,9 @@ void makePreamble(MachineCode &Code) {
 
 #define COMPARE "$p0_a = FCMP32pri $r0_a, 0, 4, 1\n"
 #define ADD(Reg) Reg " = FADDrr $r4_a, $r4_a, 1\n"
+#define SAMPLE(First, Second, Mods)                                                                \
+  "$r8_a, $r8_b, $r8_c, $r8_d = FSAMi " First ", " Second ", $hw_null0, $hw_null0, $hw_null0, "    \
+  "$hw_null0, $hw_null0, $hw_null0, $hw_null0, 2, 3, 0, 0, 0, 0, " Mods "\n"
 #define SCALAR_LOAD "$ur1_a, $ur1_b, $ur1_c, $ur1_d = LDCAUii 0, 0, 0, 4, 0, 0, 1\n"
 
 const PassCase Cases[] = {
@@ -72,6 +78,20 @@ const PassCase Cases[] = {
      "bb.0:\n" SCALAR_LOAD "SHPE 12289\nbb.1:\nEND 1",
      "bb.0:\n" SCALAR_LOAD "NOP 0, 4097\nSHPE 12289\nbb.1:\nEND 1\n", makePreamble,
      "define void @main() { ret void }\n!zgpu.constant_store.used = !{!0}\n!0 = !{i32 256}"},
+    {"a derivative in two steps", Quail, "$r1_a, $r1_b = DSXPP2D $r2_a, $r2_b, 0, 0, 3",
+     "bb.0:\n$r1_a, $r1_b = DSXPP2D $r2_a, $r2_b, 0, 0, 3\n"
+     "$r1_a, $r1_b = DSXPP2D $r2_a, $r2_b, 1, 0, 3\n"},
+    {"a constant beside a register", Quail, SAMPLE("$r2_a", "$c3_x", "4097"),
+     "bb.0:\n$r2_b, $hw_null1, $hw_null2, $hw_null3 = ALIAS $c3_x, $hw_null0, $hw_null0, "
+     "$hw_null0, "
+     "4097\n" SAMPLE("$r2_a", "$r2_b", "1"),
+     allowAliases},
+    {"registers in the wrong order", Quail, SAMPLE("$r2_b", "$r2_a", "1"),
+     "bb.0:\n$r40_a, $r40_b, $hw_null2, $hw_null3 = ALIAS $r2_b, $r2_a, $hw_null0, $hw_null0, "
+     "1\n" SAMPLE("$r40_a", "$r40_b", "1"),
+     allowAliases},
+    {"registers in a row, also those of the result", Quail, SAMPLE("$r8_a", "$r8_b", "1"),
+     "bb.0:\n" SAMPLE("$r8_a", "$r8_b", "1"), allowAliases},
     {"many constants", Kite, "bb.0:\nSHPE 12289\nbb.1:\nEND 1",
      "bb.0:\nNOP 0, 4097\nSHPE 12289\nbb.1:\nEND 1\n", makePreamble,
      "define void @main() { ret void }\n!zgpu.constant_store.used = !{!0}\n!0 = !{i32 257}"},
@@ -97,6 +117,20 @@ TEST(PostLatency, Cases) {
     ZGPUPostLatencyPass().runOnMachineFunction(*Code.MF);
     EXPECT_EQ(print(*Code.MF), Case.After) << Case.Name;
   }
+}
+
+TEST(PostLatency, GathersFromFourPixels) {
+  ChipSelectionScope Saved;
+  selectChip(Quail);
+  std::string Coordinates;
+  for (unsigned I = 0; I != 14; ++I)
+    Coordinates += I < 2 ? (I ? "$r2_b, " : "$r2_a, ") : "$hw_null0, ";
+  MachineCode Code("$r1_a, $r1_b, $r1_c, $r1_d = FSAMGPi " + Coordinates +
+                   "2, 3, 0, 7, 0, 0, 0, 15");
+  ZGPUPostLatencyPass().runOnMachineFunction(*Code.MF);
+  ASSERT_EQ(Code.MF->front().size(), 4u);
+  for (unsigned Pixel = 0; Pixel != 4; ++Pixel)
+    EXPECT_EQ(ZGPUInstrInfo::getSAMGPExtraOperand(Code[Pixel])->getImm(), Pixel);
 }
 
 /// The sum is what counts, and that nothing stands before the end.

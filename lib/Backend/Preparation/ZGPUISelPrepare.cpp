@@ -1,5 +1,6 @@
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Preparation/ConstantExpressions.h"
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
@@ -106,6 +107,10 @@ bool ZGPUISelPrepare::visitBlock(BasicBlock &BB) {
 bool ZGPUISelPrepare::visitInstruction(Instruction &I) {
   if (visitDead(I))
     return true;
+  if (breakConstantExprOperands(I, [this](Instruction *New) { WL.push(New); })) {
+    WL.push(&I);
+    return true;
+  }
   switch (I.getOpcode()) {
   case Instruction::InsertElement:
     return InputVecToChain(cast<InsertElementInst>(I));

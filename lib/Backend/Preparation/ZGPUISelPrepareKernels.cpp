@@ -95,8 +95,10 @@ Value *ZGPUISelPrepare::visitWorkItemID(CallInst &I, IRBuilder<> &B) {
 Value *ZGPUISelPrepare::visitAddress(GetElementPtrInst &I, IRBuilder<> &B) {
   if (I.getType()->isVectorTy())
     return nullptr;
-  if (I.hasAllZeroIndices())
-    return B.CreateBitCast(I.getPointerOperand(), I.getType(), I.getName());
+  if (I.hasAllZeroIndices()) // LLVM would fold the cast of a global to such an address again
+    return isa<Constant>(I.getPointerOperand())
+               ? nullptr
+               : B.CreateBitCast(I.getPointerOperand(), I.getType(), I.getName());
   auto *Argument = dyn_cast<llvm::Argument>(I.getPointerOperand());
   if (Argument && I.getNumIndices() == 1 && any_of(Argument->users(), [](const User *U) {
         return getIntrinsicID(U) == Intrinsic::zgpu_ldck;

@@ -110,6 +110,24 @@ define float @rows(<4 x float> addrspace(2)* %row, i32 %i) {
   ret float %s
 }
 
+; Selection takes instructions only. Those of a PHI stand where the value comes from.
+; CHECK-LABEL: define {{.*}}@expressions
+; CHECK: entry:
+; CHECK-NEXT: %[[A:.*]] = getelementptr {{.*}}@shared, i32 0, i32 3
+; CHECK-NEXT: %[[N:.*]] = ptrtoint i32 addrspace(3)* %[[A]] to i32
+; CHECK-NEXT: br
+; CHECK: phi i32 [ %[[N]], %entry ]
+@shared = internal addrspace(3) global [8 x i32] undef
+define i32 @expressions(i32 %x, i1 %c) {
+entry:
+  br i1 %c, label %then, label %end
+then:
+  br label %end
+end:
+  %r = phi i32 [ ptrtoint (i32 addrspace(3)* getelementptr ([8 x i32], [8 x i32] addrspace(3)* @shared, i32 0, i32 3) to i32), %entry ], [ %x, %then ]
+  ret i32 %r
+}
+
 declare float @llvm.fabs.f32(float)
 declare float @llvm.zgpu.absneg.f32(float, i32)
 declare void @llvm.zgpu.work.group.barrier(i32, i32)

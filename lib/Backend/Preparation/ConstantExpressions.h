@@ -1,0 +1,24 @@
+//===- ConstantExpressions.h - Selection takes instructions only ----------===//
+//
+//   store %x, (getelementptr @table, 0, 5)   =>   %p = getelementptr @table, 0, 5
+//                                                 store %x, %p
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_BACKEND_PREPARATION_CONSTANTEXPRESSIONS_H
+#define ZGPU_BACKEND_PREPARATION_CONSTANTEXPRESSIONS_H
+
+#include "llvm/ADT/STLExtras.h"
+#include "llvm/IR/Instructions.h"
+
+namespace zgpu {
+
+/// Turns the constant expressions among I's operands into instructions in front of it. Those of a
+/// PHI go to the ends of the blocks that they come from. Calls Queue with each new instruction,
+/// whose operands can be expressions again. Returns whether I has changed.
+bool breakConstantExprOperands(llvm::Instruction &I,
+                               llvm::function_ref<void(llvm::Instruction *)> Queue);
+
+} // namespace zgpu
+
+#endif

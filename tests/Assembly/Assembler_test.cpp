@@ -200,6 +200,9 @@ TEST(Assembler, Mistakes) {
                                      "for a valid base-64 encoding\n"},
       {"dcl_base_object \"AAAA\";",
        "1:17-17 error BadBaseObjectString: The base object is damaged or incomplete\n"},
+      {"dcl_initial_tex_entry 0, 0, 0, 4294967295, 1, 1, 0;",
+       "1:32-41 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
+       "4294967295 + additional component count of 0 > max of 192)\n"},
       {"dcl_const uint8, c0.x, 1;",
        "1:11-15 error IllegalSymbolDatatype: Datatype operand of DCL_CONST must one of int16, "
        "int32, uint16, uint32, float16, or float32\n"},
@@ -217,6 +220,9 @@ TEST(Assembler, Mistakes) {
        "will be trimmed to 'a'\n"
        "1:34-42 warning UnsupportedSymbolType: Attribute symbols are only supported in vertex "
        "shaders (symbol declaration will be ignored)\n"},
+      {"dcl_symbol x, [0], r1073741824, float32, input;",
+       "1:20-30 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
+       "4294967295 +  of 3 > max of 192)\n"},
       {"dcl_stream_output x, r0, v1, float32;",
        "1:22-23 error IllegalArraySize: Operand 1 of DCL_STREAM_OUTPUT must be of the form  m0, "
        "m1, etc.\n"},
@@ -241,6 +247,9 @@ TEST(Assembler, Mistakes) {
        "g, or gen)\n"},
       {"atomic.add.g.soc.u32 dr63.x, g[r2.x], r3.x;",
        "1:22-27 error IllegalDestination: atomic.add destination must be a GPR\n"},
+      {"dcl_attributes_addr 64; atomic.add.g.gpu.u32 r1.x, g[r47.w], r3.x;",
+       "1:54-58 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
+       "191 + additional count of 1 > max of 192)\n"},
       {"atomic.b.add.untyped.1d r1.x, r2.x, 1;",
        "1:1-37 error MissingDataTypeModifier: atomic.b.add requires a datatype modifier\n"},
       // Words

@@ -301,10 +301,11 @@ bool trackRegisterFootprint(SemanticAnalyzer &A, const RegisterRef &Register, Pr
     return true;
   }
 
-  uint32_t Needed = Register.number + Extent + 1;
+  // Declarations can name any register.
+  const uint64_t Needed = uint64_t(Register.number) + Extent + 1;
   if (Needed <= *Highest)
     return true;
-  *Highest = Needed;
+  *Highest = std::min<uint64_t>(Needed, UINT32_MAX);
   if (Needed <= Limit)
     return true;
   return A.report(DiagnosticKind::MaxGPRCountExceeded, Location, "Maximum number of available ",

@@ -192,8 +192,10 @@ bool SymbolReader::readRegister(ArrayRef<StringRef> Letters, bool TakesUniform,
   for (unsigned I = 0; TakesUniform && I < 3; ++I)
     Wraps |= Symbol.swizzle[I] == 3 && Symbol.swizzle[I + 1] == 0;
   const RegisterKindInfo &Info = getKindInfo(Register->kind);
-  return trackRegisterFootprint(A, {4 * Symbol.firstRegister + Wraps, *Info.registerFile},
-                                Info.precision.value_or(Precision::Full), Operand.location, 3);
+  const uint64_t First = 4 * uint64_t(Symbol.firstRegister) + Wraps;
+  return trackRegisterFootprint(
+      A, {uint32_t(std::min<uint64_t>(First, UINT32_MAX)), *Info.registerFile},
+      Info.precision.value_or(Precision::Full), Operand.location, 3);
 }
 
 bool SymbolReader::readDatatype() {

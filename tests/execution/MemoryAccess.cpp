@@ -501,6 +501,9 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
     case Opcode::LDG_A:
     case Opcode::LDL:
     case Opcode::LDP:
+    case Opcode::LDTHR:
+    case Opcode::LDTHR_CCHE:
+    case Opcode::STTHR:
     case Opcode::STG:
     case Opcode::STG_A:
     case Opcode::STL:

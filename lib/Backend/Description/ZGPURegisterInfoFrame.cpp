@@ -112,22 +112,34 @@ bool ZGPURegisterInfo::saveScavengerRegister(MachineBasicBlock &MBB, MachineBasi
 // Calls
 //===----------------------------------------------------------------------===//
 
+/// HW_SP moves right at the call: the allocator has put saves and restores between, and those count
+/// from where it stands in the rest of the function.
 void ZGPURegisterInfo::eliminateCallFramePseudoInstr(MachineFunction &, MachineBasicBlock &MBB,
                                                      MachineBasicBlock::iterator I) const {
   const DebugLoc DL = I->getDebugLoc();
   int64_t Amount = I->getOperand(0).getImm();
-  if (I->getOpcode() == ZGPU::ADJCALLSTACKDOWN)
+  MachineBasicBlock::iterator Where = I;
+  if (I->getOpcode() == ZGPU::ADJCALLSTACKDOWN) {
     Amount = -Amount;
+    auto Call = std::find_if(I, MBB.end(), [](const MachineInstr &MI) { return MI.isCall(); });
+    if (Call != MBB.end())
+      Where = Call;
+  } else {
+    auto Call = std::find_if(I.getReverse(), MBB.rend(),
+                             [](const MachineInstr &MI) { return MI.isCall(); });
+    if (Call != MBB.rend())
+      Where = std::next(Call.getReverse());
+  }
   if (Amount >= -1024 && Amount <= 1023) {
-    BuildMI(MBB, I, DL, TII.get(ZGPU::IADDri), ZGPU::HW_SP)
+    BuildMI(MBB, Where, DL, TII.get(ZGPU::IADDri), ZGPU::HW_SP)
         .addReg(ZGPU::HW_SP)
         .addImm(Amount)
         .addImm(Mod::ComponentX);
   } else {
-    BuildMI(MBB, I, DL, TII.get(ZGPU::IMOVri), ZGPU::HW_TREG32)
+    BuildMI(MBB, Where, DL, TII.get(ZGPU::IMOVri), ZGPU::HW_TREG32)
         .addImm(Amount)
         .addImm(Mod::ComponentX);
-    BuildMI(MBB, I, DL, TII.get(ZGPU::IADDrr), ZGPU::HW_SP)
+    BuildMI(MBB, Where, DL, TII.get(ZGPU::IADDrr), ZGPU::HW_SP)
         .addReg(ZGPU::HW_SP)
         .addReg(ZGPU::HW_TREG32)
         .addImm(Mod::ComponentX);

@@ -22,6 +22,8 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerPseudo(MachineInstr &MI) {
          "Reductions and scans must have become instructions");
   if (Opcode == ZGPU::COMBINEVEC2 || Opcode == ZGPU::COMBINEVEC3 || Opcode == ZGPU::COMBINEVEC4)
     return Keep; // the combiner behind this pass wants them
+  if (Opcode == ZGPU::ADJCALLSTACKDOWN || Opcode == ZGPU::ADJCALLSTACKUP)
+    return Keep; // the frame needs room for the arguments
   if (IsFixedMode)
     return Erase;
 

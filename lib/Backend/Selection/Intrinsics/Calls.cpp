@@ -99,7 +99,7 @@ bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Conv
   SmallVector<CCValAssign, 16> Locations;
   CCState State(Call.getCallingConv(), /*IsVarArg=*/false, *MF, Locations, Context);
   State.AnalyzeCallOperands(Types, Flags, ZGPUTargetLowering::CCAssignFnForArguments(ZTM));
-  int StackSize = State.getNextStackOffset();
+  const int StackSize = alignTo(State.getNextStackOffset(), 4); // frames begin at whole words
   SmallVector<Register, 8> UsedRegs;
   for (const CCValAssign &Location : Locations) {
     assert(Location.getLocInfo() == CCValAssign::Full && "Unknown loc info!");

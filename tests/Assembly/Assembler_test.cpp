@@ -392,6 +392,15 @@ TEST(Assembler, LanesAndAliases) {
   EXPECT_EQ(Outputs[0].location, 2u);
   EXPECT_EQ(Outputs[0].componentMask, 10u);
   EXPECT_EQ(Outputs[1].componentMask, 1u);
+
+  // A listing brings them along in its base object, behind the code.
+  std::string Bytes, Text;
+  raw_string_ostream BytesOS(Bytes), TextOS(Text);
+  ASSERT_TRUE(writeShaderObject(BytesOS, Object));
+  ASSERT_EQ(printShaderObjectAsAssembly(TextOS, ShaderObjectReader(BytesOS.str())), 0u);
+  Result = parseAssembly(TextOS.str(), {});
+  ASSERT_TRUE(Result.program) << Text;
+  EXPECT_EQ(encodeProgram(*Result.program).records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS).size(), 2u);
 }
 
 /// Each declaration of a value, and the word of the object that it sets.

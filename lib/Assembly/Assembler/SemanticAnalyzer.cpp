@@ -51,6 +51,14 @@ void SemanticAnalyzer::checkUndefinedLabels() {
       error(DiagnosticKind::UndefinedLabel, Use.location, "Label '", Use.name, "' is undefined");
 }
 
+/// A base object has them already. It can be declared behind the code, as listings do it.
+void SemanticAnalyzer::withdrawImpliedOutputs() {
+  std::vector<uint8_t> &Bytes = program.addedRecords.sections[SECT_OUTPUT_SYMBOLS].bytes;
+  const size_t RecordSize = getRecordSize(SECT_OUTPUT_SYMBOLS);
+  for (size_t Index : reverse(impliedOutputs))
+    Bytes.erase(Bytes.begin() + Index * RecordSize, Bytes.begin() + (Index + 1) * RecordSize);
+}
+
 /// Fills in what the text doesn't declare but the code shows.
 void SemanticAnalyzer::completeProgram() {
   program.architecture = architecture;
@@ -64,7 +72,7 @@ void SemanticAnalyzer::completeProgram() {
   Complete(SECT_SHADER_INFO, ConstRegCount,
            divideCeil(std::max(footprint.constFull, footprint.constHalf), 4));
   if (program.baseObject)
-    return;
+    return withdrawImpliedOutputs();
 
   constexpr uint32_t DefaultConstantRamMode = 2;
   Complete(SECT_SHADER_INFO, ConstantRamMode, DefaultConstantRamMode);

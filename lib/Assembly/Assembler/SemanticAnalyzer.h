@@ -128,6 +128,8 @@ public:
   AsmProgram program;
   uint32_t architecture; ///< of the statements that follow
   RegisterFootprint footprint;
+  /// The output symbols that no declaration has added, by their place in the program's records.
+  llvm::SmallVector<size_t, 8> impliedOutputs;
 
 private:
   struct LabelUse {
@@ -138,6 +140,7 @@ private:
   void defineLabel(const AsmLabel &Label);
   void checkInstruction(const AsmInstruction &Instruction);
   void checkUndefinedLabels();
+  void withdrawImpliedOutputs();
   void completeProgram();
   void addArchitectureNotes(llvm::ArrayRef<ArchitectureRange> Architectures,
                             Diagnostic &Finding) const;

@@ -199,11 +199,13 @@ bool AliasCheck::checkDestination(const AsmOperand &Operand) {
 void AliasCheck::declareOutput() {
   const uint32_t Target = Fields.destination->number / 4;
   const uint32_t Mask = 1 << Fields.destination->number % 4;
-  for (ZGPUObjSymbol &Symbol : A.program.addedRecords.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS))
-    if (!Symbol.name[0] && Symbol.location == Target) {
-      Symbol.componentMask |= Mask;
+  auto Symbols = A.program.addedRecords.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS);
+  for (size_t Index : A.impliedOutputs)
+    if (Symbols[Index].location == Target) {
+      Symbols[Index].componentMask |= Mask;
       return;
     }
+  A.impliedOutputs.push_back(Symbols.size());
   ZGPUObjSymbol Symbol = {};
   Symbol.location = Target;
   Symbol.componentMask = Mask;
@@ -340,7 +342,7 @@ bool AliasCheck::check() {
   for (unsigned I = 1; I + 1 < Operands.size(); ++I)
     if (!checkFurtherSource(I))
       return false;
-  if (Attributes.declaresOutputSymbol && !A.program.baseObject)
+  if (Attributes.declaresOutputSymbol)
     declareOutput();
   return true;
 }

@@ -124,9 +124,7 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
     if (Needed == 4 && IsThirdSource && P.Chip && P.Chip->getFlag(ChipFlag(164)) &&
         !(P.Chip->getFlag(ChipFlag(25)) && L.LastJoin > Write.Order))
       Needed = 2;
-    // (a wait bit covers the results of the ALU as well)
-    const uint64_t LastWait = std::max(L.LastShortWait, L.LastLongWait);
-    if (Distance < Needed && LastWait <= Write.Order)
+    if (Distance < Needed)
       fault("reads " + Name + " " + std::to_string(Distance) + " cycles after word " +
             std::to_string(Write.Word) + " wrote it, needs " + std::to_string(Needed));
   }
@@ -152,6 +150,12 @@ void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::
       fault("writes " + Name + " without (ss), while word " + std::to_string(Read.Word) +
             " still reads it");
     if (Write.Writer != Unit::None && Write.Writer != Writer && Write.Order != L.Order) {
+      // The ALU would still write its result behind that of a unit without cycles.
+      constexpr unsigned NeededByOthers = 7;
+      const uint64_t Distance = L.Clock + CurrentRepeat - Write.Cycle;
+      if (Write.Writer == Unit::Alu && !Write.NeedsShortWait && Distance < NeededByOthers)
+        fault("writes " + Name + " " + std::to_string(Distance) + " cycles after word " +
+              std::to_string(Write.Word) + " wrote it, needs " + std::to_string(NeededByOthers));
       if (Write.NeedsShortWait && L.LastShortWait <= Write.Order)
         fault("writes " + Name + " without (ss) after word " + std::to_string(Write.Word) +
               " wrote it");

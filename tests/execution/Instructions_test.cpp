@@ -238,6 +238,10 @@ TEST(Instructions, Faults) {
       {"(nop3)add.s r1.x, r0.x, 1; add.s r1.y, r1.x, 1; end;", ""},
       {"(nop3)add.s r0.x, r0.x, 1; stl.s32 l[r0.x], r0.y, 1; end;",
        "word 1 reads r0.x 4 cycles after word 0 wrote it, needs 7"},
+      {"add.s r1.x, r0.x, 1; (ss)add.s r1.y, r1.x, 1; end;", // a wait isn't for the ALU
+       "word 1 reads r1.x 1 cycles after word 0 wrote it, needs 4"},
+      {"(nop3)add.s r1.x, r0.x, 1; " + Rcp + "; end;",
+       "word 1 writes r1.x 4 cycles after word 0 wrote it, needs 7"},
       {Rcp + "; add.f r1.y, r1.x, r0.x; end;",
        "word 1 reads r1.x without (ss) after word 0 wrote it"},
       {Rcp + "; (ss)add.f r1.y, r1.x, r0.x; end;", ""},

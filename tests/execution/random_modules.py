@@ -32,6 +32,12 @@ def type_of(kind):
     return "float" if kind == "real" else kind
 
 
+TARGET = """\
+target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v96:32:32-v64:64:64"
+target triple = "q100v1-mobile-win32"
+"""
+
+
 class Module:
     def __init__(self, seed):
         self.r = random.Random(seed)
@@ -45,8 +51,10 @@ class Module:
         self.size = self.r.choice([6, 12, 25, 60])
         self.shared = self.r.random() < 0.5
         self.lanes = self.r.choice([8, 8, 8, 8, 128])  # more than a wave has
-        self.kernel = self.r.random() < 0.5  # in the OpenCL style: memory is reached by pointers
-        self.shared &= not self.kernel
+        # Vertices and pixels get numbers from attributes and varyings in place of buffers.
+        self.stage = self.r.choice(["compute"] * 6 + ["vertex", "fragment"])
+        self.kernel = self.stage == "compute" and self.r.random() < 0.5  # in the OpenCL style: memory is reached by pointers
+        self.shared &= self.stage == "compute" and not self.kernel
         self.has_array = self.kernel and self.r.random() < 0.5
         self.more = self.r.choice([[], [], ["i64"], ["real"], ["real", "i64"]])
         self.table = self.r.random() < 0.3 and [self.r.getrandbits(31) for _ in range(16)]
@@ -260,6 +268,8 @@ class Module:
         return self.op(f"getelementptr inbounds {kind}, {kind} addrspace({space})* {pointer}, i32 {index}")
 
     def load(self, index=None):
+        if self.stage != "compute":
+            return self.uniform()
         index = index or self.small("i32", INPUTS)
         if self.kernel:
             kind = self.r.choice(["i32", "i32", "i16", "i8"])
@@ -361,7 +371,7 @@ class Module:
 
     def note(self):
         """Stores a value on the way, perhaps not in all invocations."""
-        if self.extras < 8:
+        if self.extras < 8 and self.stage == "compute":
             place = self.op(f"add i32 %extras, {self.extras}")
             self.extras += 1
             self.store(2, place, self.pick("i32")[0])
@@ -540,9 +550,135 @@ class Module:
         self.lines.append("  call void @llvm.tessaly.barrier(i32 3)")
         self.vars[n] = ("i32", value, 0)
 
+    # ------------------------------------------------------------------ vertices and pixels
+
+    def write_output(self, name, values):
+        data = "undef"
+        for k, value in enumerate(values):
+            data = self.op(f"insertelement <4 x float> {data}, float {value}, i32 {k}")
+        self.declared.add("declare void @llvm.zgpu.global.fset.reg.p0f32.v4f32(float*, <4 x float>, i32, i32)")
+        self.lines.append(f"  call void @llvm.zgpu.global.fset.reg.p0f32.v4f32(float* bitcast (<4 x float>* "
+                          f"@{name} to float*), <4 x float> {data}, i32 0, i32 4)")
+
+    def differ(self):
+        """The difference between neighbours. All four are here."""
+        n = self.r.choice([n for n, v in enumerate(self.vars) if v[0] == "float"])
+        _, value, bound = self.vars[n]
+        if 2 * bound <= MAX_FLOAT:
+            name = self.r.choice(["dsx", "dsy"])
+            self.vars[n] = ("float", self.call("float", f"llvm.zgpu.{name}.f32", [f"float {value}"]), 2 * bound)
+
+    def build_graphics(self):
+        r, is_vertex = self.r, self.stage == "vertex"
+        inputs = ["in0", "in1", "in2"]
+        bary = "@__tessaly_BARY_Coordinate_center"
+        if not is_vertex:
+            self.declared.add("declare <2 x float> @llvm.zgpu.global.fget.reg.v2f32.p0f32(float*, i32, i32)")
+            self.declared.add("declare float @llvm.zgpu.interpolate.f32(i32, float, i32, i32, <2 x float>)")
+            middle = self.op(f"call <2 x float> @llvm.zgpu.global.fget.reg.v2f32.p0f32(float* bitcast "
+                             f"(<2 x float>* {bary} to float*), i32 0, i32 2)")
+        kinds = ["i32"] * 4 + ["float"] * 3 + ["i16", "half"] + \
+            [r.choice(["i32", "float", *self.more]) for _ in range(3)]
+        self.declared.add("declare float @llvm.zgpu.global.fget.reg.f32.p0v4f32(<4 x float>*, i32, i32)")
+        for n, kind in enumerate(kinds):
+            value = self.op(f"call float @llvm.zgpu.global.fget.reg.f32.p0v4f32(<4 x float>* "
+                            f"@{inputs[n // 4]}, i32 {n % 4}, i32 1)")
+            if not is_vertex:
+                value = self.op(f"call float @llvm.zgpu.interpolate.f32(i32 1, float {value}, i32 {n}, i32 2, "
+                                f"<2 x float> {middle})")
+            if kind[0] == "i":
+                value = self.op(f"fptosi float {value} to {kind}")
+            elif kind == "half":
+                value = self.op(f"fptrunc float {value} to half")
+            self.vars.append((kind, value, 0 if kind[0] == "i" else 31))
+        for _ in range(r.randrange(1, 3)):
+            self.body(self.size // 2)
+            if not is_vertex:
+                self.differ()
+        if not is_vertex and r.random() < 0.5:
+            self.declared.add("declare void @llvm.zgpu.kill(i1)")
+            self.lines.append(f"  call void @llvm.zgpu.kill(i1 {self.condition()})")
+            self.body(3)
+
+        results = []
+        for kind, value, _ in self.vars:
+            if kind[0] == "i":
+                value = self.op(f"and {kind} {value}, 1023")
+                value = self.op(f"sitofp {kind} {value} to float")
+            elif kind == "half":
+                value = self.op(f"fpext half {value} to float")
+            results.append(value)
+        outputs = ["gl_Position", "out0", "out1"] if is_vertex else ["out0", "out1", "out2"]
+        for n, name in enumerate(outputs):
+            self.write_output(name, results[4 * n:4 * n + 4])
+
+        numbers = [" | ".join(" ".join(str(r.randrange(-31, 32)) for _ in range(4)) for _ in range(8))
+                   for _ in inputs]
+        test = "".join(f"; input {name} f32  {row}\n" for name, row in zip(inputs, numbers))
+        test += f"; uniform 0 i32  {' '.join(str(r.getrandbits(r.choice([4, 31]))) for _ in range(16))}\n"
+        test += "".join(f"; result {name} f32  ?\n" for name in outputs)
+        words = ["0"] * 48
+        words[1], words[7] = "48", "1"
+        names = inputs + outputs
+        globals_ = "".join(f"@{name} = external global <4 x float>, align 16\n" for name in names)
+        rest = "i32 0, i32 undef, i32 0, i32 0, i32 -1, i32 -1, i32 0"
+        nodes = []
+        for n, name in enumerate(inputs):
+            place = f"i32 2, i32 4, i64 {0x30000000 + 4 * n}" if is_vertex else \
+                f"i32 9, i32 4, i64 {0x40000040000000 + 4 * n}"
+            nodes.append(f"<4 x float>* @{name}, {place}, i32 u0x3C0024, {rest}")
+        for n, name in enumerate(outputs):
+            if name == "gl_Position":
+                nodes.append(f"<4 x float>* @{name}, i32 5, i32 4, i64 {0x530000008}, i32 u0x3C9824, {rest}")
+            else:
+                place = f"i32 3, i32 4, i64 {0x50000000 + 4 * (n - 1)}" if is_vertex else \
+                    f"i32 5, i32 4, i64 {0x80000000 + 4 * n}"
+                nodes.append(f"<4 x float>* @{name}, {place}, i32 u0x3C0024, {rest}")
+        if not is_vertex:
+            globals_ += f"{bary} = global <2 x float> undef, align 16\n"
+            globals_ += "@__tessaly_PSMetaInfo = constant [12 x i32] zeroinitializer, align 16\n"
+            nodes.append(f"<2 x float>* {bary}, i32 13, i32 2, i64 0, i32 u0xC0923, i32 0, i32 undef, i32 0, i32 0, "
+                         "i32 0, i32 0, i32 0")
+        if self.table:
+            globals_ += self.write_table()
+        body, declarations = "\n".join(self.lines), "\n".join(sorted(self.declared))
+        listed = "\n".join(f"!{n + 20} = !{{{node}}}" for n, node in enumerate(nodes))
+        return f"""{test}
+{TARGET}
+@__tessaly_gShaderLang = constant <4 x i32> <i32 {0 if is_vertex else 1}, i32 15, i32 0, i32 0>, align 16
+@__tessaly_DXMetaInfo = constant [48 x i32] [{", ".join("i32 " + w for w in words)}], align 16
+{globals_}
+define void @main() {{
+entry:
+{body}
+  ret void
+}}
+
+{declarations}
+
+!zgpu.module.shader.stage = !{{!0}}
+!zgpu.constant_store.limits = !{{!1}}
+!zgpu.constant_store.reg.index.limits = !{{!2}}
+!zgpu_no_base_pointers = !{{}}
+!zgpu_uav_sizes_in_elements = !{{}}
+!zgpu.symbols.input = !{{!20, !21, !22{"" if is_vertex else ", !26"}}}
+!zgpu.symbols.output = !{{!23, !24, !25}}
+
+!0 = !{{i32 {0 if is_vertex else 4}}}
+!1 = !{{i32 192}}
+!2 = !{{i32 768}}
+{listed}
+"""
+
+    def write_table(self):
+        numbers = ", ".join(f"i32 {x}" for x in self.table)
+        return f"@numbers = internal addrspace(2) constant [16 x i32] [{numbers}], align 4\n"
+
     # ------------------------------------------------------------------ the shader
 
     def build(self):
+        if self.stage != "compute":
+            return self.build_graphics()
         r = self.r
         if self.has_array:
             self.lines.append("  %array = alloca [8 x i32], align 4")
@@ -604,11 +740,8 @@ class Module:
 ; result 1 i32  ?
 ; result 2 i32  ?
 {"; kernel run" if self.kernel else ""}
-target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v96:32:32-v64:64:64"
-target triple = "q100v1-mobile-win32"
-"""
-        numbers = ", ".join(f"i32 {x}" for x in self.table or [])
-        test += f"@numbers = internal addrspace(2) constant [16 x i32] [{numbers}], align 4\n" if numbers else ""
+{TARGET}"""
+        test += self.write_table() if self.table else ""
         body = "\n".join(self.lines)
         declarations = "\n".join(sorted(self.declared))
         main = f"""\

@@ -203,8 +203,12 @@ private:
   void rewriteConstant(MachineInstr &MI, unsigned OpNum, uint32_t Reg) {
     MachineOperand &MO = MI.getOperand(OpNum);
     unsigned Component = getComponent(Reg);
+    // A fake move only says where the driver has put a value.
+    const unsigned Opcode = MI.getOpcode();
+    const bool IsFilledByDriver = Opcode == ZGPU::IFAKEMOVri || Opcode == ZGPU::IFAKEMOV2ri ||
+                                  Opcode == ZGPU::IFAKEMOV3ri || Opcode == ZGPU::IFAKEMOV4ri;
     if (MO.isDef())
-      assert(!(Component < Reserved.size() && Reserved.test(Component)) &&
+      assert(!(!IsFilledByDriver && Component < Reserved.size() && Reserved.test(Component)) &&
              "Re-defining a register that is previously assigned!");
     else
       TM->recordConstRegUse(Reg);

@@ -183,7 +183,29 @@ void TypeRewriter::rewriteAll() {
   jumpToRecoveryPoint(Text.c_str());
 }
 
+/// Loads from data in constant registers are marked, and so are the offsets that they use. LLVM takes
+/// the mark away from instructions that it moves.
+static void markOffsetsOfPromotedLoads(Function &F) {
+  constexpr char Mark[] = "promote.to.buffer";
+  SmallVector<Instruction *, 8> Marked;
+  for (Instruction &I : instructions(F))
+    if (I.getMetadata(Mark))
+      Marked.push_back(&I);
+  while (!Marked.empty()) {
+    Instruction *I = Marked.pop_back_val();
+    for (Value *V : I->operands()) {
+      auto *Offset = dyn_cast<Instruction>(V);
+      if (!Offset || !Offset->getType()->isPointerTy() || Offset->getMetadata(Mark) ||
+          !isa<GetElementPtrInst, BitCastInst, SelectInst, PHINode>(Offset))
+        continue;
+      Offset->setMetadata(Mark, I->getMetadata(Mark));
+      Marked.push_back(Offset);
+    }
+  }
+}
+
 bool TypeRewriter::run() {
+  markOffsetsOfPromotedLoads(F);
   SmallVector<Instruction *, 2> Votes;
   for (Instruction &I : instructions(F))
     if (getIntrinsicID(&I) == Intrinsic::zgpu_getone)

@@ -151,7 +151,9 @@ class Module:
         if form < 4 and x + y <= MAX_REAL:
             return self.op(f"{self.r.choice(['fadd', 'fsub'])} float {a}, {b}"), x + y
         if form < 7 and x * y <= MAX_REAL:
-            return self.op(f"fmul float {a}, {b}"), x * y
+            # Behind the maximum, no sum can take the product in before it is rounded.
+            product = self.op(f"fmul float {a}, {b}")
+            return self.call("float", "llvm.maxnum.f32", [f"float {product}", "float 0xC3B0000000000000"]), x * y
         if form == 7:
             return self.op(f"select i1 {self.condition()}, float {a}, float {b}"), max(x, y)
         if form == 8:

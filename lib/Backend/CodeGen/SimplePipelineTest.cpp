@@ -33,6 +33,9 @@ public:
       return false;
     if (auto *Atomic = dyn_cast<AtomicRMWInst>(&I); Atomic && needsExchangeLoop(*Atomic))
       return false; // one block isn't enough
+    constexpr unsigned Word = 32;
+    if (I.isIntDivRem() && I.getType()->getScalarSizeInBits() > Word)
+      return false; // neither is it for the loop of a long division
     if (auto *Extract = dyn_cast<ExtractElementInst>(&I))
       return !Opts.EnableLiteralPreloadViaPreamble || isSmallVector(*Extract);
     auto *Call = dyn_cast<CallInst>(&I);

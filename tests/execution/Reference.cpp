@@ -693,6 +693,16 @@ void Interpreter::computeElement(Frame &F, const Step &S, unsigned N) {
   case Intrinsic::ssub_sat:
     Out = Clamp((__int128)SA - SB);
     return;
+  case Intrinsic::ushl_sat:
+    Out = (unsigned __int128)A << B > Most ? Most : A << B;
+    return;
+  case Intrinsic::sshl_sat:
+    Out = Clamp((__int128)SA * ((__int128)1 << B));
+    return;
+  case Intrinsic::fptosi_sat:
+  case Intrinsic::fptoui_sat:
+    Out = convertToInteger(FA(), Bits, S.Id == Intrinsic::fptosi_sat);
+    return;
   case Intrinsic::ctpop:
     Out = countPopulation(A);
     return;

@@ -15,6 +15,7 @@
 #include "llvm/IR/IRPrintingPasses.h"
 #include "llvm/Support/Debug.h"
 #include "llvm/Transforms/Scalar.h"
+#include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
 
 using namespace llvm;
 
@@ -69,6 +70,7 @@ void ZGPUPassConfig::addISelPrepare() {
     addPass(createCodeGenPreparePass());
     addPass(createSplitPreamble());
   }
+  addPass(createUnifyFunctionExitNodesPass()); // a shader ends in one place
   addPass(createSelectableTypes());
   addPreISel();
   if (isFlagSet("print-isel-input"))

@@ -96,6 +96,7 @@ private:
   // Vectors.
   Value *getElement(Value *V, unsigned Index);
   Value *splitVector(Instruction &I);
+  void splitPhi(PHINode &Phi);
   Value *castThroughInteger(Value *V, Type *To);
 
   // Odd widths.
@@ -104,6 +105,10 @@ private:
       return false;
     const unsigned Bits = Ty->getIntegerBitWidth();
     return Bits != 1 && (Bits < 8 || !isPowerOf2_32(Bits));
+  }
+  /// Groups of registers hold elements of 8 bits and more, and flags stand alone.
+  static bool hasOddElements(const Type *Ty) {
+    return Ty->getScalarType()->isIntegerTy(1) || isOdd(Ty->getScalarType());
   }
   /// The register type that holds an odd integer.
   IntegerType *getContainer(const Type *Ty) {
@@ -116,6 +121,7 @@ private:
   // Intrinsics.
   Value *expandIntrinsic(IntrinsicInst &I);
   Value *expandOverflow(IntrinsicInst &I);
+  Value *expandSaturation(IntrinsicInst &I);
   Value *reduceVector(IntrinsicInst &I);
   Value *countBits(IntrinsicInst &I);
   Value *makePair(Value *Result, Value *Overflow);
@@ -154,7 +160,8 @@ void TypeRewriter::replace(Instruction &I, Value *New) {
     if (isa<Instruction>(Operand))
       MayBeDead.push_back(Operand);
   for (User *U : I.users())
-    if (isa<ExtractValueInst>(U)) // may have been asked before the structure was taken apart
+    if (isa<ExtractValueInst, ExtractElementInst>(
+            U)) // may have been asked before I was taken apart
       Worklist.push_back(U);
   I.replaceAllUsesWith(New);
   I.eraseFromParent();
@@ -212,6 +219,10 @@ bool TypeRewriter::run() {
       Votes.push_back(&I);
   for (Instruction *Vote : Votes)
     makeVoteValue(*Vote);
+  for (BasicBlock &Block : F)
+    for (PHINode &Phi : make_early_inc_range(Block.phis()))
+      if (Type *Ty = Phi.getType(); Ty->isVectorTy() && hasOddElements(Ty))
+        splitPhi(Phi);
 
   // A division makes a loop of operations that have to be rewritten, too.
   do {
@@ -444,6 +455,34 @@ Value *TypeRewriter::splitVector(Instruction &I) {
   return Result;
 }
 
+/// Gives each element a PHI of its own.
+void TypeRewriter::splitPhi(PHINode &Phi) {
+  auto *Ty = cast<FixedVectorType>(Phi.getType());
+  const unsigned NumIncoming = Phi.getNumIncomingValues();
+  SmallVector<PHINode *, 4> Elements;
+  for (unsigned E = 0; E != Ty->getNumElements(); ++E)
+    Elements.push_back(PHINode::Create(Ty->getElementType(), NumIncoming, "", &Phi));
+  B.SetInsertPoint(&*Phi.getParent()->getFirstInsertionPt());
+  Value *Whole = UndefValue::get(Ty);
+  for (unsigned E = 0; E != Elements.size(); ++E)
+    Whole = B.CreateInsertElement(Whole, Elements[E], B.getInt32(E));
+  Phi.replaceAllUsesWith(Whole);
+
+  for (unsigned N = 0; N != NumIncoming; ++N) {
+    BasicBlock *From = Phi.getIncomingBlock(N);
+    B.SetInsertPoint(From->getTerminator());
+    for (unsigned E = 0; E != Elements.size(); ++E) {
+      // A switch can come from one block in several ways, always with the same value.
+      const int Known = Elements[E]->getBasicBlockIndex(From);
+      Elements[E]->addIncoming(Known >= 0 ? Elements[E]->getIncomingValue(Known)
+                                          : getElement(Phi.getIncomingValue(N), E),
+                               From);
+    }
+  }
+  Phi.eraseFromParent();
+  Changed = true;
+}
+
 Value *TypeRewriter::visitSelectInst(SelectInst &I) {
   return I.getType()->isVectorTy() ? splitVector(I) : nullptr;
 }
@@ -502,6 +541,10 @@ Value *TypeRewriter::visitExtractElementInst(ExtractElementInst &I) {
     I.setOperand(1, Word);
     return &I;
   }
+  if (auto *Insert = dyn_cast<InsertElementInst>(Vector);
+      Insert && hasOddElements(Vector->getType()) && isa<ConstantInt>(Insert->getOperand(2)))
+    if (auto *Known = dyn_cast<ConstantInt>(Index))
+      return getElement(Vector, Known->getZExtValue());
   if (isa<Constant>(Index) || Vector->getType()->getScalarSizeInBits() <= 32)
     return nullptr;
   // Words can be found at run time, pairs of them can't.
@@ -925,12 +968,59 @@ static unsigned getRounding(Intrinsic::ID ID) {
   }
 }
 
+/// Shifts and conversions whose result stays at the end of its range. Also those of vectors.
+Value *TypeRewriter::expandSaturation(IntrinsicInst &I) {
+  Value *X = I.getArgOperand(0);
+  Type *Ty = I.getType();
+  const unsigned Bits = Ty->getScalarSizeInBits();
+  const Intrinsic::ID Id = I.getIntrinsicID();
+  const bool IsSigned = Id == Intrinsic::sshl_sat || Id == Intrinsic::fptosi_sat;
+  const APInt Min = IsSigned ? APInt::getSignedMinValue(Bits) : APInt::getMinValue(Bits);
+  const APInt Max = IsSigned ? APInt::getSignedMaxValue(Bits) : APInt::getMaxValue(Bits);
+  Constant *Lowest = ConstantInt::get(Ty, Min), *Highest = ConstantInt::get(Ty, Max);
+
+  if (Id == Intrinsic::sshl_sat || Id == Intrinsic::ushl_sat) {
+    Value *By = I.getArgOperand(1), *Shifted = B.CreateShl(X, By);
+    Value *Back = IsSigned ? B.CreateAShr(Shifted, By) : B.CreateLShr(Shifted, By);
+    Value *Limit = Highest;
+    if (IsSigned)
+      Limit = B.CreateSelect(B.CreateICmpSLT(X, Constant::getNullValue(Ty)), Lowest, Highest);
+    return B.CreateSelect(B.CreateICmpEQ(Back, X), Shifted, Limit);
+  }
+
+  // The limits as floats, none outside the range.
+  auto GetFloat = [&](const APInt &Limit) {
+    APFloat Float(X->getType()->getScalarType()->getFltSemantics());
+    Float.convertFromAPInt(Limit, IsSigned, APFloat::rmTowardZero);
+    return ConstantFP::get(X->getType(), Float);
+  };
+  Value *Result = IsSigned ? B.CreateFPToSI(X, Ty) : B.CreateFPToUI(X, Ty);
+  Result = B.CreateSelect(B.CreateFCmpOLT(X, GetFloat(Min)), Lowest, Result);
+  Result = B.CreateSelect(B.CreateFCmpOGT(X, GetFloat(Max)), Highest, Result);
+  return B.CreateSelect(B.CreateFCmpUNO(X, X), Constant::getNullValue(Ty), Result);
+}
+
 Value *TypeRewriter::visitIntrinsicInst(IntrinsicInst &I) {
   if (I.getType()->isVectorTy() && isTriviallyVectorizable(I.getIntrinsicID()))
     return splitVector(I);
   if (unsigned Rounding = getRounding(I.getIntrinsicID()))
     return B.CreateCall(Intrinsic::getDeclaration(I.getModule(), Rounding, I.getType()),
                         I.getArgOperand(0));
+  switch (I.getIntrinsicID()) {
+  case Intrinsic::sshl_sat:
+  case Intrinsic::ushl_sat:
+  case Intrinsic::fptosi_sat:
+  case Intrinsic::fptoui_sat:
+    return expandSaturation(I);
+  case Intrinsic::expect: // what is likely was of use to the optimiser
+  case Intrinsic::expect_with_probability:
+  case Intrinsic::ssa_copy:
+    return I.getArgOperand(0);
+  case Intrinsic::is_constant:
+    return B.getFalse();
+  default:
+    break;
+  }
   if (I.getIntrinsicID() == Intrinsic::fmuladd)
     return B.CreateFAdd(B.CreateFMul(I.getArgOperand(0), I.getArgOperand(1)), I.getArgOperand(2));
   if (Value *Result = reduceVector(I))

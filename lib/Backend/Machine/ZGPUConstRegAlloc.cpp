@@ -92,13 +92,13 @@ private:
   using RegClass = TargetRegisterClass;
 
   /// The registers of symbols that still wait for a place, in the order of the target machine's map.
-  SmallVector<std::pair<Register, ZGPUSymbolRegInfo>, 32> getWaiting(const RegClass &RC,
-                                                                    bool OwnVec4) const {
+  SmallVector<std::pair<Register, ZGPUSymbolRegInfo>, 32>
+  getWaiting(std::initializer_list<const RegClass *> Classes, bool OwnVec4) const {
     SmallVector<std::pair<Register, ZGPUSymbolRegInfo>, 32> Waiting;
     for (auto It = TM->symbolRegsByVReg_begin(), E = TM->symbolRegsByVReg_end(); It != E; ++It) {
       const ZGPUSymbolRegInfo &Symbol = It->second;
       if (!(Symbol.flags & ZGPUSymbolRegInfo::Assigned) && Symbol.hwReg == 0 &&
-          MRI->getRegClass(Symbol.vreg) == &RC &&
+          is_contained(Classes, MRI->getRegClass(Symbol.vreg)) &&
           bool(Symbol.flags & ZGPUSymbolRegInfo::OwnVec4) == OwnVec4)
         Waiting.push_back({It->first, Symbol});
     }
@@ -111,12 +111,12 @@ private:
     TM->setHwRegIfUnsetByVReg(Key, Reg);
   }
 
-  void allocateOwnVec4(const RegClass &RC) {
+  void allocateOwnVec4() {
     uint32_t Next =
         IsKernelModule ? TM->KernelSymbolConstStart : getComponent(TM->getMaxConstRegUsed() + 1);
-    for (auto &[Key, Symbol] : getWaiting(RC, true)) {
+    for (auto &[Key, Symbol] : getWaiting({&ZGPU::FullCCRegClass, &ZGPU::HalfCCRegClass}, true)) {
       Next = alignTo(Next, 4);
-      bool IsFull = &RC == &ZGPU::FullCCRegClass;
+      bool IsFull = MRI->getRegClass(Symbol.vreg) == &ZGPU::FullCCRegClass;
       place(Key, Symbol, 1, IsFull ? FirstFull + Next : FirstHalf + 2 * Next);
       TM->recordConstRegUse(FirstFull + Next);
       ++Next;
@@ -124,8 +124,7 @@ private:
   }
 
   void allocateSymbols() {
-    allocateOwnVec4(ZGPU::FullCCRegClass);
-    allocateOwnVec4(ZGPU::HalfCCRegClass);
+    allocateOwnVec4();
 
     // Only symbols of category 0 count: the driver fills their registers from a buffer.
     constexpr unsigned Uniform = 0, Other = 1;
@@ -133,7 +132,7 @@ private:
         IsKernelModule ? TM->KernelArgConstEnd : getComponent(TM->getMaxConstRegUsed() + 1);
     bool IsAligned = TM->ConstantsAligned;
     unsigned Count = TM->getConstRegCount(), Halves = 0;
-    for (auto &[Key, Symbol] : getWaiting(ZGPU::FullCCRegClass, false)) {
+    for (auto &[Key, Symbol] : getWaiting({&ZGPU::FullCCRegClass}, false)) {
       if (Symbol.category != Uniform && Symbol.category != Other)
         continue;
       if (Symbol.category == Uniform && !IsAligned) {
@@ -146,7 +145,7 @@ private:
       Count += Symbol.category == Uniform ? Symbol.numComponents : 0;
     }
     uint32_t NextHalf = 2 * Next;
-    for (auto &[Key, Symbol] : getWaiting(ZGPU::HalfCCRegClass, false)) {
+    for (auto &[Key, Symbol] : getWaiting({&ZGPU::HalfCCRegClass}, false)) {
       if (Symbol.category != Uniform && Symbol.category != Other)
         continue;
       if (Symbol.category == Uniform && !IsAligned) {

@@ -114,4 +114,33 @@ TEST(PostRAPasses, SavesRegistersAroundBarriers) {
         });
 }
 
+/// Full and half symbols that want a constant register for themselves get different ones.
+TEST(PostRAPasses, SymbolsWithConstantRegistersOfTheirOwn) {
+  constexpr char Kernels[] =
+      "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n"
+      "@a = external global i32\n@b = external global i32\ndefine void @main() { ret void }";
+  runPass(
+      "%2:fullrc = FMOVrr %0:fullcc, 1\n%3:halfrc = HFMOVrr %1:halfcc, 1\nEND 1", Kernels,
+      createZGPUConstRegAlloc(),
+      [](ZGPUTargetMachine &TM, MachineFunction &MF) {
+        const MachineInstr &First = MF.front().front();
+        for (const MachineInstr *MI : {&First, First.getNextNode()}) {
+          ZGPUSymbolRegInfo Symbol;
+          Symbol.value = MF.getFunction().getParent()->getNamedGlobal(MI == &First ? "a" : "b");
+          Symbol.vreg = MI->getOperand(1).getReg();
+          Symbol.hwReg = 0;
+          Symbol.numComponents = 1;
+          Symbol.flags = ZGPUSymbolRegInfo::OwnVec4;
+          TM.addSymbolReg(Symbol.vreg, Symbol);
+        }
+      },
+      [](ZGPUTargetMachine &, MachineFunction &MF) {
+        const MachineInstr &First = MF.front().front();
+        const Register Full = First.getOperand(1).getReg(),
+                       Half = First.getNextNode()->getOperand(1).getReg();
+        EXPECT_TRUE((Full == ZGPU::constFull(0) && Half == ZGPU::constHalf(8)) ||
+                    (Full == ZGPU::constFull(4) && Half == ZGPU::constHalf(0)));
+      });
+}
+
 } // namespace

@@ -133,7 +133,7 @@ private:
           Opcode == ZGPU::HEXP2Hr || Opcode == ZGPU::HRSQHr || Opcode == ZGPU::HLOG2Hr;
       ++S[IsHalfRate ? Stats::HalfSingles : Stats::EFUs];
     } else if (MI.getOpcode() == ZGPU::NOP) {
-      S[Stats::NopCycles] += getExecutions(MI);
+      S[Stats::NopCycles] += MI.getOperand(0).getImm() + 1; // it repeats by an operand of its own
     } else if (ZGPUInstrInfo::isGlobalMemoryRead(MI)) {
       ++S[Stats::GlobalReads];
     } else if (FLOWInstrInfo::isBranch(MI) && MI.getOpcode() != ZGPU::SHPS) {

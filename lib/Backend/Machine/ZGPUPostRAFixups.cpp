@@ -4,8 +4,7 @@
 //
 // 1. A function that uses too many of them for double waves runs in single ones.
 // 2. All waves of a work group must meet at a barrier. When their registers don't fit into the
-// register
-//    file together, waves give them up there. So they are saved before and reloaded behind:
+//    register file together, waves give them up there. So they are saved before and reloaded behind:
 //
 //      BAR      ->      NOP (sy)(ss), save HW_SP, save r0 ...
 //                       BAR

@@ -39,7 +39,8 @@ static uint32_t protect(const LlcOptions &Options, const unsigned &Status,
   if (!FailedCheck)
     return Result;
   if (Status == OutOfRegisters) {
-    *Options.MessageStream << "veduri: error: run out of registers.\n";
+    // The second line says which shader needs how many.
+    *Options.MessageStream << "veduri: error: run out of registers.\n" << *FailedCheck << ".\n";
     return LlcOutOfRegisters;
   }
   if (Status == UnsupportedInstructions) {

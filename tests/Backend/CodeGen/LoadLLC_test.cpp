@@ -296,3 +296,41 @@ TEST(SimplePipeline, TakesSmallShadersOfOneBlock) {
         << Case.Language << ' ' << Case.Additions << ' ' << Case.Extra;
   }
 }
+
+// 50 attributes of four components, all alive at once, and the register file has 48.
+TEST_F(LoadLLCTest, TooManyInputsNameTheShaderAndTheLimit) {
+  std::string IR = R"(
+target triple = "q100v1-mobile-win32"
+@__tessaly_gShaderLang = constant <4 x i32> <i32 0, i32 15, i32 0, i32 0>
+@out = external global float
+declare float @llvm.zgpu.global.fget.reg.f32.p0v4f32(<4 x float>*, i32, i32)
+declare void @llvm.zgpu.global.scalar.fset.reg.p0f32.f32(float*, float, i32, i32)
+!zgpu.constant_store.limits = !{!0}
+!zgpu.symbols.output = !{!1}
+!0 = !{i32 208}
+!1 = !{float* @out, i32 3, i32 1, i64 u0x50000004, i32 u0x40008, i32 0, i32 undef, i32 0, i32 0, i32 -1, i32 -1, i32 0}
+)";
+  constexpr unsigned Count = 200;
+  std::string Reads, Sums, Symbols;
+  for (unsigned I = 0; I < Count; ++I) {
+    std::string N = std::to_string(I), Input = "@in" + std::to_string(I / 4);
+    if (I % 4 == 0) {
+      std::string Node = "!" + std::to_string(100 + I);
+      IR += Input + " = external global <4 x float>\n" + Node + " = !{<4 x float>* " + Input +
+            ", i32 2, i32 4, i64 " + std::to_string(0x30000000 + I) +
+            ", i32 u0x3C0024, i32 0, i32 undef, i32 0, i32 0, i32 -1, i32 -1, i32 0}\n";
+      Symbols += (I ? ", " : "") + Node;
+    }
+    Reads += "%i" + N + " = call float @llvm.zgpu.global.fget.reg.f32.p0v4f32(<4 x float>* " +
+             Input + ", i32 " + std::to_string(I % 4) + ", i32 1)\n";
+    Sums = "%s" + N + " = fadd float %i" + N + ", " +
+           (I + 1 < Count ? "%s" + std::to_string(I + 1) : "1.0") + "\n" + Sums;
+  }
+  IR += "define void @main() {\n" + Reads + Sums + // the last one read is the first one added
+        "call void @llvm.zgpu.global.scalar.fset.reg.p0f32.f32(float* @out, float %s0, "
+        "i32 0, i32 1)\nret void\n}\n!zgpu.symbols.input = !{" +
+        Symbols + "}\n";
+  EXPECT_EQ(compile(IR), 6u) << Text;
+  EXPECT_NE(Text.find("run out of registers"), std::string::npos) << Text;
+  EXPECT_NE(Text.find("the shader 'main' may use 48 registers"), std::string::npos) << Text;
+}

@@ -951,7 +951,8 @@ bool Interpreter::callIntrinsic(Invocation &L, Frame &F, const Step &S) {
     return true;
   }
   case Intrinsic::memset:
-  case Intrinsic::memcpy: {
+  case Intrinsic::memcpy:
+  case Intrinsic::memmove: {
     const unsigned Bytes = Get(2);
     if (!Bytes)
       return true;

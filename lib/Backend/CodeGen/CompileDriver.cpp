@@ -24,6 +24,7 @@
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassTimers.h"
 #include "Foundation/Recovery.h"
@@ -141,6 +142,13 @@ static void reorderKernelsByIndex(Module &M) {
   }
 }
 
+/// Tables in constant registers have no addresses, so no loop may step a pointer through them.
+static bool hasConstantTables(const Module &M) {
+  return any_of(M.globals(), [](const GlobalVariable &G) {
+    return G.getAddressSpace() == AddressSpace::Constant && G.getValueType()->isAggregateType();
+  });
+}
+
 /// What only machine code needs to know.
 static void finishOptions(CompileJob &Job, ZGPUTargetMachine &TM) {
   CompileOptions &Opts = TM.getCompileOptions();
@@ -155,6 +163,8 @@ static void finishOptions(CompileJob &Job, ZGPUTargetMachine &TM) {
     Job.Disable.LoopStrengthReduce = 1;
     Opts.EnableMadOpt = true;
   }
+  if (hasConstantTables(Job.M))
+    Job.Disable.LoopStrengthReduce = 1;
   Opts.NoRegSpill = IsGraphics;
   Opts.EnableReadOnlyLoadVectorization = Job.Options.EnableReadOnlyLoadVectorization;
   applyLastOptionChanges(Job.Options, Opts, Job.Disable);

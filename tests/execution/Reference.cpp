@@ -392,6 +392,8 @@ const Code &Interpreter::getCode(const Function &F) {
         return T->isPointerTy() || T->isSingleValueType() ? Layout.getTypeSizeInBits(T) : 0;
       };
       S.Bits = GetBits(S.Scalar);
+      if (S.Bits > 64)
+        throw Refused{"values of more than 64 bits aren't known"};
       S.Count = countElements(I.getType());
       S.Result = Places[&I];
       if (I.getNumOperands() && I.getOperand(0)->getType()->isFirstClassType() &&
@@ -521,8 +523,10 @@ static uint64_t convertToInteger(double X, unsigned Bits, bool IsSigned) {
   return cut(IsSigned ? uint64_t(int64_t(X)) : uint64_t(X), Bits);
 }
 
-/// 32-bit integers lose bits toward zero.
+/// Floats are rounded to nearest, halves lose bits toward zero.
 static uint64_t convertToFloat(uint64_t Magnitude, bool IsNegative, unsigned Bits) {
+  if (Bits == 32 && isUInt<32>(Magnitude))
+    return fromDouble(IsNegative ? -double(Magnitude) : double(Magnitude), Bits);
   const unsigned Digits = Bits == 16 ? 11 : Bits == 32 ? 24 : 53;
   const unsigned Length = 64 - countLeadingZeros(Magnitude);
   if (Length > Digits)

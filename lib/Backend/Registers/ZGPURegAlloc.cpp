@@ -9,6 +9,7 @@
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/Analysis/AliasAnalysis.h"
+#include "llvm/CodeGen/EdgeBundles.h"
 #include "llvm/CodeGen/LiveStacks.h"
 #include "llvm/CodeGen/MachineBlockFrequencyInfo.h"
 #include "llvm/CodeGen/MachineDominators.h"
@@ -38,6 +39,7 @@ void ZGPURegAlloc::getAnalysisUsage(AnalysisUsage &AU) const {
   AU.addRequired<MachineLoopInfo>();
   AU.addRequired<VirtRegMap>();
   AU.addRequired<LiveRegMatrix>();
+  AU.addRequired<EdgeBundles>();
   AU.addPreserved<MachineBlockFrequencyInfo>();
   AU.addPreserved<LiveIntervals>();
   AU.addPreserved<SlotIndexes>();
@@ -490,9 +492,11 @@ void ZGPURegAlloc::restoreShrunkMembers() {
 
 void ZGPURegAlloc::LRE_DidCloneVirtReg(Register New, Register Old) {
   info(New); // first, because it moves the records
-  info(Old).Stage = RS_Assign;
+  if (info(Old).Stage < RS_Split2)
+    info(Old).Stage = RS_Assign;
   info(New).Stage = info(Old).Stage;
   info(New).Cascade = info(Old).Cascade;
+  info(New).LoopDepth = info(Old).LoopDepth;
 }
 
 /// The spiller leaves loads that only a copy needed which is gone now.

@@ -13,6 +13,7 @@
 //
 //   the driver, the register budget and the queue     ZGPURegAlloc.cpp
 //   free registers, eviction, spilling                ZGPURegAllocAssign.cpp
+//   values in several places                          ZGPURegAllocSplit.cpp
 //   values that share a register with another         ZGPURegAllocAliases.cpp
 //   groups of consecutive registers                   ZGPURegAllocGroups.cpp
 //   registers that slow instructions still read       ZGPURegAllocHazards.cpp
@@ -84,6 +85,7 @@ private:
   struct IntervalInfo {
     LiveRangeStage Stage = RS_New;
     unsigned Cascade = 0; ///< only values with a smaller number can be evicted
+    unsigned LoopDepth = 0; ///< loops of this depth already have parts of their own
     bool InQueue = false;
     VectorIntvInfo *VecInfo = nullptr;
     llvm::MCRegister PreferredPhys;
@@ -167,6 +169,13 @@ private:
   /// 1 when PhysReg may hold the value, 0 when not, -1 when no later register may either.
   int checkPhysRegConstraints(llvm::MCRegister PhysReg, llvm::Register Reg) const;
   bool mayEvict(llvm::Register Intf) const;
+
+  //===--- Splitting ------------------------------------------------------===//
+
+  bool trySplit(llvm::Register Reg, llvm::SmallVectorImpl<llvm::Register> &New);
+  bool splitAroundLoops(llvm::Register Reg, llvm::SmallVectorImpl<llvm::Register> &New);
+  bool splitAroundBlocks(llvm::Register Reg, llvm::SmallVectorImpl<llvm::Register> &New);
+  void separateParts(llvm::SmallVectorImpl<llvm::Register> &New, unsigned First);
 
   //===--- Aliases --------------------------------------------------------===//
 

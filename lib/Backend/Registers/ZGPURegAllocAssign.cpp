@@ -222,7 +222,8 @@ MCRegister ZGPURegAlloc::selectOrSplit(Register Reg, SmallVectorImpl<Register> &
     New.push_back(Reg);
     return MCRegister();
   }
-  spill(Reg, New);
+  if (IsFixed || !trySplit(Reg, New))
+    spill(Reg, New);
   return MCRegister();
 }
 

@@ -1,0 +1,186 @@
+//===- ZGPURegAllocSplit.cpp - Values in several places -------------------===//
+//
+// A value that finds no register is cut before it goes to the stack, so that it only
+// waits there while nobody reads it:
+//
+//   around loops    the loops that use it get a part of their own, from the outermost
+//                   ones inwards
+//   around blocks   then every block with several accesses gets one
+//
+// LLVM's edge bundles say which ends of blocks must agree on a part. Copies stand in the
+// blocks whose own part is another one, never on edges.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Registers/RangeEditor.h"
+#include "Backend/Registers/ZGPURegAlloc.h"
+#include "llvm/ADT/SmallSet.h"
+#include "llvm/CodeGen/EdgeBundles.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// Returns false when there is nothing to cut.
+bool ZGPURegAlloc::trySplit(Register Reg, SmallVectorImpl<Register> &New) {
+  if (info(Reg).Stage > RS_Split || VecWriteRegs.count(Reg) ||
+      any_of(MRI->def_instructions(Reg), [](const MachineInstr &MI) { return MI.isTerminator(); }))
+    return false;
+  return splitAroundLoops(Reg, New) || splitAroundBlocks(Reg, New);
+}
+
+bool ZGPURegAlloc::splitAroundLoops(Register Reg, SmallVectorImpl<Register> &New) {
+  auto &Loops = getAnalysis<MachineLoopInfo>();
+  auto &Bundles = getAnalysis<EdgeBundles>();
+  const unsigned Depth = info(Reg).LoopDepth + 1;
+  SmallPtrSet<const MachineLoop *, 8> Chosen;
+  auto GetLoop = [&](const MachineBasicBlock *MBB) {
+    const MachineLoop *Loop = Loops.getLoopFor(MBB);
+    while (Loop && Loop->getLoopDepth() > Depth)
+      Loop = Loop->getParentLoop();
+    return Loop && Loop->getLoopDepth() == Depth ? Loop : nullptr;
+  };
+  bool HasOutside = false;
+  for (const MachineInstr &MI : MRI->reg_nodbg_instructions(Reg))
+    if (const MachineLoop *Loop = GetLoop(MI.getParent()))
+      Chosen.insert(Loop);
+    else
+      HasOutside = true;
+  if (Chosen.empty())
+    return false;
+  if (!HasOutside && Chosen.size() == 1) { // all of it is there already
+    info(Reg).LoopDepth = Depth;
+    return splitAroundLoops(Reg, New);
+  }
+
+  const LiveInterval &LI = interval(Reg);
+  SmallSetVector<MachineBasicBlock *, 32> Blocks;
+  for (const LiveRange::Segment &S : LI)
+    for (auto MBB = Indexes->getMBBFromIndex(S.start)->getIterator();
+         MBB != MF->end() && Indexes->getMBBStartIdx(&*MBB) < S.end; ++MBB)
+      Blocks.insert(&*MBB);
+  SmallSet<unsigned, 32> InnerBundles;
+  auto IsInner = [&](const MachineBasicBlock *MBB) { return Chosen.count(GetLoop(MBB)); };
+  for (const MachineBasicBlock *MBB : Blocks)
+    if (IsInner(MBB)) // both, so that no copy stands in a loop
+      for (bool Out : {false, true})
+        InnerBundles.insert(Bundles.getBundle(MBB->getNumber(), Out));
+
+  struct BlockPlan {
+    MachineBasicBlock *MBB;
+    bool IsInner, CopiesIn, CopiesOut;
+  };
+  SmallVector<BlockPlan, 32> Plans;
+  for (MachineBasicBlock *MBB : Blocks) {
+    bool EntersInner = InnerBundles.count(Bundles.getBundle(MBB->getNumber(), false));
+    bool LeavesInner = InnerBundles.count(Bundles.getBundle(MBB->getNumber(), true));
+    bool Inner = IsInner(MBB) || (EntersInner && LeavesInner);
+    Plans.push_back({MBB, Inner, LIS->isLiveInToMBB(LI, MBB) && EntersInner != Inner,
+                     LIS->isLiveOutOfMBB(LI, MBB) && LeavesInner != Inner});
+  }
+
+  const unsigned First = New.size();
+  {
+    RangeEditor Editor(interval(Reg), New, *MF, *LIS, *VRM, this);
+    const Register Parts[] = {Editor.open(), Editor.open()};
+    info(Parts[0]).LoopDepth = Depth - 1;
+    info(Parts[1]).LoopDepth = Depth;
+    SmallPtrSet<const MachineBasicBlock *, 32> InnerBlocks;
+    for (const BlockPlan &Plan : Plans)
+      if (Plan.IsInner)
+        InnerBlocks.insert(Plan.MBB);
+    for (MachineOperand &MO : make_early_inc_range(MRI->reg_operands(Reg)))
+      MO.setReg(Parts[InnerBlocks.count(MO.getParent()->getParent())]);
+    for (const BlockPlan &Plan : Plans) {
+      Register Own = Parts[Plan.IsInner], Other = Parts[!Plan.IsInner];
+      MachineBasicBlock &MBB = *Plan.MBB;
+      if (Plan.CopiesIn)
+        Editor.copy(MBB, MBB.SkipPHIsLabelsAndDebug(MBB.begin()), Own, Other);
+      if (Plan.CopiesOut)
+        Editor.copy(MBB, MBB.getFirstTerminator(), Other, Own);
+    }
+    Editor.finish(*Weights);
+  }
+  separateParts(New, First);
+  return true;
+}
+
+bool ZGPURegAlloc::splitAroundBlocks(Register Reg, SmallVectorImpl<Register> &New) {
+  MapVector<MachineBasicBlock *, SmallSetVector<MachineInstr *, 8>> Accesses;
+  for (MachineInstr &MI : MRI->reg_nodbg_instructions(Reg))
+    Accesses[MI.getParent()].insert(&MI);
+  const unsigned NumBlocks = Accesses.size();
+  Accesses.remove_if([](auto &Block) { return Block.second.size() < 2; });
+  if (Accesses.empty() || NumBlocks < 2)
+    return false;
+
+  const LiveInterval &LI = interval(Reg);
+  struct BlockPlan {
+    MachineInstr *First, *Last;
+    bool CopiesIn, CopiesOut;
+  };
+  SmallVector<BlockPlan, 16> Plans;
+  for (auto &[MBB, Instructions] : Accesses) {
+    auto IsBefore = [this](const MachineInstr *A, const MachineInstr *B) {
+      return Indexes->getInstructionIndex(*A) < Indexes->getInstructionIndex(*B);
+    };
+    auto [First, Last] = std::minmax_element(Instructions.begin(), Instructions.end(), IsBefore);
+    bool Writes = any_of(Instructions, [&](MachineInstr *MI) { return MI->modifiesRegister(Reg); });
+    Plans.push_back({*First, *Last, LI.liveAt(Indexes->getInstructionIndex(**First)),
+                     Writes && LIS->isLiveOutOfMBB(LI, MBB)});
+  }
+
+  const unsigned First = New.size();
+  {
+    RangeEditor Editor(interval(Reg), New, *MF, *LIS, *VRM, this);
+    const Register Rest = Editor.open();
+    info(Rest).Stage = RS_Spill;
+    for (const BlockPlan &Plan : Plans) {
+      MachineBasicBlock &MBB = *Plan.First->getParent();
+      Register Part = Editor.open();
+      for (MachineInstr *MI : Accesses[&MBB])
+        MI->substituteRegister(Reg, Part, 0, *ZRI);
+      if (Plan.CopiesIn)
+        Editor.copy(MBB, Plan.First, Part, Rest);
+      if (Plan.CopiesOut)
+        Editor.copy(MBB,
+                    Plan.Last->isTerminator() ? MBB.getFirstTerminator()
+                                              : std::next(Plan.Last->getIterator()),
+                    Rest, Part);
+      info(Part).Stage = RS_Split2;
+    }
+    for (MachineOperand &MO : make_early_inc_range(MRI->reg_operands(Reg)))
+      MO.setReg(Rest);
+    Editor.finish(*Weights);
+  }
+  separateParts(New, First);
+  return true;
+}
+
+/// Stretches that have nothing to do with each other become values of their own.
+void ZGPURegAlloc::separateParts(SmallVectorImpl<Register> &New, unsigned First) {
+  restoreShrunkMembers();
+  for (unsigned I = First, N = New.size(); I < N; ++I) {
+    Register Part = New[I];
+    if (!LIS->hasInterval(Part) || interval(Part).empty())
+      continue;
+    SmallVector<LiveInterval *, 4> More;
+    LIS->splitSeparateComponents(interval(Part), More);
+    if (More.empty())
+      continue;
+    VRM->grow();
+    for (LiveInterval *LI : More) {
+      VRM->setIsSplitFromReg(LI->reg(), VRM->getOriginal(Part));
+      info(LI->reg());
+      info(LI->reg()).Stage = info(Part).Stage;
+      info(LI->reg()).LoopDepth = info(Part).LoopDepth;
+      Weights->calculateSpillWeightAndHint(*LI);
+      New.push_back(LI->reg());
+    }
+    Weights->calculateSpillWeightAndHint(interval(Part));
+  }
+}
+
+} // namespace zgpu

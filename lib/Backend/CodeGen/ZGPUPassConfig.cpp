@@ -115,6 +115,7 @@ void ZGPUPassConfig::addMachinePasses() {
   if (isOptimizing()) {
     addMachineLateOptimization();
     addBlockPlacement();
+    addPass(createJoinsLast());
   }
   addPass(createExitBlockLast());
   addPreEmitPass();

@@ -45,6 +45,9 @@ llvm::FunctionPass *createZGPUPostRAFixups();
 /// Turns allocated code into code that the encoder knows; see ZGPURegRewriter.h.
 llvm::FunctionPass *createZGPURegRewriterPass();
 
+/// Puts blocks where ways meet behind all these ways; see JoinsLast.cpp.
+llvm::FunctionPass *createJoinsLast();
+
 /// Around LLVM's merging of equal block ends.
 llvm::FunctionPass *createTailMergeMarks();
 llvm::FunctionPass *createMergedResources();

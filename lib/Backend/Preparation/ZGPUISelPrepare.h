@@ -62,6 +62,9 @@ private:
   uint64_t NextTicket = 0;
 };
 
+/// Is V a constant, or one that is read from its register?
+bool isConstantRead(const llvm::Value *V);
+
 class ZGPUISelPrepare : public llvm::FunctionPass {
 public:
   static char ID;

@@ -6,7 +6,6 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/ZGPUISelPrepare.h"
-#include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/IR/Dominators.h"
@@ -16,18 +15,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-/// A constant, or one that is read from its register.
-static bool isConstantRead(const Value *V) {
-  if (isa<Constant>(V))
-    return true;
-  const unsigned ID = getIntrinsicID(V);
-  if (ID != Intrinsic::zgpu_global_fget_reg && ID != Intrinsic::zgpu_global_iget_reg)
-    return false;
-  auto *Read = cast<CallInst>(V);
-  return Read->getArgOperand(0)->getType()->getPointerAddressSpace() == AddressSpace::Constant &&
-         isa<Constant>(Read->getArgOperand(1)) && isa<Constant>(Read->getArgOperand(2));
-}
 
 /// Is the vector made of scalars that one instruction computes from what is there anyway?
 void ZGPUISelPrepare::noteRematCandidate(CallInst &K) {

@@ -151,9 +151,7 @@ Value *ZGPUISelPrepare::visitFloat(Instruction &I, IRBuilder<> &B) {
 // Shared operands of multiply-adds
 //===----------------------------------------------------------------------===//
 
-/// A constant, or one that is read from its register. As the second factor it needs a general
-/// register, which others can share.
-static bool isConstantOperand(const Value *V) {
+bool isConstantRead(const Value *V) {
   if (isa<Constant>(V))
     return true;
   const unsigned ID = getIntrinsicID(V);
@@ -165,15 +163,15 @@ static bool isConstantOperand(const Value *V) {
 }
 
 void ZGPUISelPrepare::countMadOperands(Instruction &I) {
-  if (getIntrinsicID(&I) != Intrinsic::zgpu_mad || !isConstantOperand(I.getOperand(0)) ||
-      !isConstantOperand(I.getOperand(1)))
+  if (getIntrinsicID(&I) != Intrinsic::zgpu_mad || !isConstantRead(I.getOperand(0)) ||
+      !isConstantRead(I.getOperand(1)))
     return;
   ++MadOperands[I.getOperand(0)];
   ++MadOperands[I.getOperand(1)];
   Mads.push_back(&I);
 }
 
-/// The operand that more of them share comes second.
+/// As the second factor a constant needs a general register, which others can share.
 bool ZGPUISelPrepare::orderMadOperands() {
   bool Changed = false;
   for (Value *V : Mads) {

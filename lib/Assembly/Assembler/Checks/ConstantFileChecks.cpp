@@ -38,7 +38,6 @@ private:
   bool checkOperandCount();
   bool checkDestination(const AsmOperand &Operand);
   bool checkSource1(const AsmOperand &Operand);
-  bool checkPrecision(const AsmOperand &Operand);
 
   bool once(bool IsGiven, const AsmInstructionModifier &Modifier, const char *Name) {
     return checkSpecifiedOnce(A, IsGiven, DiagnosticKind::OverridingModifier, Modifier.location,
@@ -185,42 +184,13 @@ bool ConstantFileCheck::checkDestination(const AsmOperand &Operand) {
          ((Base.kind == RegisterKind::A && Base.number == 1) || Refuse(Base.location));
 }
 
-bool ConstantFileCheck::checkPrecision(const AsmOperand &Operand) {
-  return Access.coordinatePrecision == Precision::Full ||
-         A.errorUnlessSupported(SinceOriole, DiagnosticKind::IllegalSource, Operand.location,
-                                "Source 1 of ", Mnemonic, " must be full-precision");
-}
-
 bool ConstantFileCheck::checkSource1(const AsmOperand &Operand) {
   if (!Operand.modifiers.empty())
     return A.error(DiagnosticKind::IllegalSourceFlag, Operand.modifiers.front().location,
                    "Source 1 of ", Mnemonic, " does not support any modifiers");
   // An immediate has the bit that tells whether there is an offset.
-  const bool TakesImmediate = !Attributes.allowsOffsetModifier;
-  auto Refuse = [&] {
-    return A.error(DiagnosticKind::IllegalSource, Operand.location, "Source 1 of ", Mnemonic,
-                   TakesImmediate ? " must be a GPR, uGPR, or an 8-bit unsigned integer immediate"
-                                  : " must be a GPR or uGPR");
-  };
-  if (const auto *Immediate = Operand.getAs<AsmImmediate>()) {
-    const auto *Value = std::get_if<int64_t>(&Immediate->value);
-    if (!TakesImmediate || !Value || *Value < 0 || *Value > UINT8_MAX)
-      return Refuse();
-    Access.coordinate = uint8_t(*Value);
-    Access.coordinatePrecision = Immediate->precision;
-    return checkPrecision(Operand);
-  }
-  const auto *Register = Operand.getAs<AsmRegister>();
-  if (!Register)
-    return Refuse();
-  RegisterRef &Result = Access.coordinate.emplace<RegisterRef>();
-  if (!resolveRegisterOperand(A, Result, *Register, Operand.location))
-    return false;
-  if (Result.file != RegisterFile::GPR && Result.file != RegisterFile::UniformGPR)
-    return Refuse();
-  Access.coordinatePrecision = getKindInfo(Register->kind).precision.value_or(Precision::Full);
-  return checkPrecision(Operand) &&
-         trackRegisterFootprint(A, Result, Access.coordinatePrecision, Operand.location);
+  return checkConstantOffset(A, Access, Operand, Mnemonic,
+                             /*TakesImmediate=*/!Attributes.allowsOffsetModifier);
 }
 
 bool checkConstantFileLoad(SemanticAnalyzer &A, CheckedInstruction &Checked,

@@ -30,7 +30,8 @@ public:
   }
   bool checkConstants() {
     return checkStart() && checkOperandCount() && checkConstantDestination(Operands[0]) &&
-           checkConstantOffset(Operands[1]) &&
+           checkOperandHasNoFlags(A, Operands[1], Mnemonic, "Source 1") &&
+           checkConstantOffset(A, Access, Operands[1], Descriptor.mnemonic, true) &&
            checkResourceDescriptor(A, Access, Operands[2], Descriptor.mnemonic);
   }
 
@@ -56,8 +57,6 @@ private:
   bool checkCoordinates(const AsmOperand &Operand);
   bool checkConstantDestination(const AsmOperand &Operand);
   bool checkConstantFile(const AsmOperand &Operand, RegisterFile File);
-  bool checkConstantOffset(const AsmOperand &Operand);
-  bool checkCoordinatePrecision(const AsmOperand &Operand);
   bool checkBlockMode();
   bool checkBlockData(const AsmOperand &Operand);
   bool checkUniformCoordinates(const AsmOperand &Operand);
@@ -90,7 +89,8 @@ bool ResourceCheck::checkOperandCount(size_t Expected) {
 }
 
 /// Coordinates and offsets of half precision came with Oriole.
-bool ResourceCheck::checkCoordinatePrecision(const AsmOperand &Operand) {
+static bool checkCoordinatePrecision(SemanticAnalyzer &A, const ResourceAccess &Access,
+                                     const AsmOperand &Operand, StringRef Mnemonic) {
   return Access.coordinatePrecision == Precision::Full ||
          A.errorUnlessSupported(SinceOriole, DiagnosticKind::IllegalSource, Operand.location,
                                 "Source 1 of ", Mnemonic, " must be full-precision");
@@ -152,7 +152,7 @@ bool ResourceCheck::checkCoordinates(const AsmOperand &Operand) {
   uint32_t Further = Access.dimension.value_or(0);
   if (Further && Attributes.extraCoordinate)
     ++Further;
-  return checkCoordinatePrecision(Operand) &&
+  return checkCoordinatePrecision(A, Access, Operand, Mnemonic) &&
          trackRegisterFootprint(A, Result, Access.coordinatePrecision, Operand.location, Further,
                                 "additional dimensions");
 }
@@ -223,33 +223,35 @@ bool ResourceCheck::checkConstantDestination(const AsmOperand &Operand) {
                                 "length count");
 }
 
-bool ResourceCheck::checkConstantOffset(const AsmOperand &Operand) {
-  if (!Operand.modifiers.empty())
-    return A.error(DiagnosticKind::IllegalSourceFlag, Operand.modifiers.front().location,
-                   "Source 1 of ", Mnemonic, " does not support any flags");
+bool checkConstantOffset(SemanticAnalyzer &A, ResourceAccess &Access, const AsmOperand &Operand,
+                         const char *Mnemonic, bool TakesImmediate) {
   auto Refuse = [&] {
     return A.error(DiagnosticKind::IllegalSource, Operand.location, "Source 1 of ", Mnemonic,
-                   " must be a GPR, uGPR, or an 8-bit unsigned integer immediate");
+                   TakesImmediate ? " must be a GPR, uGPR, or an 8-bit unsigned integer immediate"
+                                  : " must be a GPR or uGPR");
   };
-  if (const auto *Immediate = Operand.getAs<AsmImmediate>()) {
+  const auto *Register = Operand.getAs<AsmRegister>();
+  const auto *Immediate = TakesImmediate ? Operand.getAs<AsmImmediate>() : nullptr;
+  if (Immediate) {
     const auto *Value = std::get_if<int64_t>(&Immediate->value);
     if (!Value || *Value < 0 || *Value > UINT8_MAX)
       return Refuse();
     Access.coordinate = uint8_t(*Value);
     Access.coordinatePrecision = Immediate->precision;
-    return checkCoordinatePrecision(Operand);
+  } else if (Register) {
+    RegisterRef &Result = Access.coordinate.emplace<RegisterRef>();
+    if (!resolveRegisterOperand(A, Result, *Register, Operand.location))
+      return false;
+    if (Result.file != RegisterFile::GPR && Result.file != RegisterFile::UniformGPR)
+      return Refuse();
+    Access.coordinatePrecision = getKindInfo(Register->kind).precision.value_or(Precision::Full);
+  } else {
+    return Refuse();
   }
-  const auto *Register = Operand.getAs<AsmRegister>();
-  if (!Register)
-    return Refuse();
-  RegisterRef &Result = Access.coordinate.emplace<RegisterRef>();
-  if (!resolveRegisterOperand(A, Result, *Register, Operand.location))
-    return false;
-  if (Result.file != RegisterFile::GPR && Result.file != RegisterFile::UniformGPR)
-    return Refuse();
-  Access.coordinatePrecision = getKindInfo(Register->kind).precision.value_or(Precision::Full);
-  return checkCoordinatePrecision(Operand) &&
-         trackRegisterFootprint(A, Result, Access.coordinatePrecision, Operand.location);
+  const auto *Result = std::get_if<RegisterRef>(&Access.coordinate);
+  return checkCoordinatePrecision(A, Access, Operand, Mnemonic) &&
+         (!Result ||
+          trackRegisterFootprint(A, *Result, Access.coordinatePrecision, Operand.location));
 }
 
 //===----------------------------------------------------------------------===//
@@ -298,7 +300,7 @@ bool ResourceCheck::checkUniformCoordinates(const AsmOperand &Operand) {
   if (!resolveRegisterOperand(A, Result, *Register, Operand.location))
     return false;
   Access.coordinatePrecision = getKindInfo(Register->kind).precision.value_or(Precision::Full);
-  if (!checkCoordinatePrecision(Operand))
+  if (!checkCoordinatePrecision(A, Access, Operand, Mnemonic))
     return false;
   return Result.file == RegisterFile::UniformGPR ||
          A.error(DiagnosticKind::IllegalSource, Operand.location, "Source 1 of ", Mnemonic,

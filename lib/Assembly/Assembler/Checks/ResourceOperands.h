@@ -21,6 +21,10 @@ bool checkResourceModifiers(SemanticAnalyzer &A, LdstFields &Fields, ResourceAcc
 bool checkResourceDescriptor(SemanticAnalyzer &A, ResourceAccess &Access, const AsmOperand &Operand,
                              const char *Mnemonic);
 
+/// Source 1 of loads from constant buffers: the offset.
+bool checkConstantOffset(SemanticAnalyzer &A, ResourceAccess &Access, const AsmOperand &Operand,
+                         const char *Mnemonic, bool TakesImmediate);
+
 } // namespace zgpu::assembly
 
 #endif

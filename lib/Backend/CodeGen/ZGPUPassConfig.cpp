@@ -16,6 +16,7 @@
 #include "llvm/Support/Debug.h"
 #include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
+#include <mutex>
 
 using namespace llvm;
 
@@ -28,8 +29,19 @@ static PassDisableFlags getDisableFlags() {
   return Flags ? *static_cast<PassDisableFlags *>(Flags) : PassDisableFlags();
 }
 
+/// Once a process: a copy of a loop's header in front of the loop gives it two ways in, and fibers
+/// that run different copies of a block don't meet there.
+static void forbidCopiesInPlacement() {
+  static std::once_flag Once;
+  std::call_once(Once, [] {
+    auto *Option = cl::getRegisteredOptions().lookup("tail-dup-placement");
+    static_cast<cl::opt<bool> *>(Option)->setValue(false);
+  });
+}
+
 ZGPUPassConfig::ZGPUPassConfig(ZGPUTargetMachine &TM, legacy::PassManagerBase &PM)
     : TargetPassConfig(TM, PM), ZTM(TM) {
+  forbidCopiesInPlacement();
   PassDisableFlags Disable = getDisableFlags();
   const std::pair<bool, AnalysisID> Dropped[] = {
       {Disable.TailDuplicate, &TailDuplicateID},
@@ -115,8 +127,8 @@ void ZGPUPassConfig::addMachinePasses() {
   if (isOptimizing()) {
     addMachineLateOptimization();
     addBlockPlacement();
-    addPass(createJoinsLast());
   }
+  addPass(createJoinsLast());
   addPass(createExitBlockLast());
   addPreEmitPass();
   printAndVerify("After PreEmit passes");

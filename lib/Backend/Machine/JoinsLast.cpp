@@ -9,6 +9,7 @@
 
 #include "Backend/Machine/Passes.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
@@ -30,39 +31,71 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:
-  static std::vector<MachineBasicBlock *> getOrder(MachineFunction &MF);
+  bool joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops);
+
+  const TargetInstrInfo *TII;
+  /// What stood behind a block, and where it goes on when no branch says otherwise.
+  DenseMap<MachineBasicBlock *, MachineBasicBlock *> FormerNext;
 };
 
 } // namespace
 
-/// What leaves a loop is visited first, and so comes last.
-std::vector<MachineBasicBlock *> JoinsLast::getOrder(MachineFunction &MF) {
-  MachineDominatorTree Dominators(MF);
-  const MachineLoopInfo Loops(Dominators);
-  std::vector<MachineBasicBlock *> PostOrder;
-  std::vector<std::pair<MachineBasicBlock *, SmallVector<MachineBasicBlock *, 4>>> Stack;
-  BitVector Seen(MF.getNumBlockIDs());
-  auto Push = [&](MachineBasicBlock *MBB) {
-    if (Seen.test(MBB->getNumber()))
-      return;
-    Seen.set(MBB->getNumber());
-    SmallVector<MachineBasicBlock *, 4> Successors(MBB->successors());
-    stable_sort(Successors, [&](const MachineBasicBlock *A, const MachineBasicBlock *B) {
-      return Loops.getLoopDepth(A) > Loops.getLoopDepth(B);
-    });
-    Stack.emplace_back(MBB, std::move(Successors));
-  };
-  Push(&MF.front());
+static bool isKnown(const TargetInstrInfo &TII, MachineBasicBlock &MBB) {
+  MachineBasicBlock *True = nullptr, *False = nullptr;
+  SmallVector<MachineOperand, 4> Condition;
+  return !TII.analyzeBranch(MBB, True, False, Condition);
+}
+
+/// A fiber that goes back to the header from the middle of the loop would begin the next round
+/// alone.
+bool JoinsLast::joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops) {
+  MachineBasicBlock *Header = Loop.getHeader();
+  SmallVector<MachineBasicBlock *, 4> Latches;
+  Loop.getLoopLatches(Latches);
+  if (Latches.size() < 2 ||
+      !all_of(Latches, [&](MachineBasicBlock *Latch) { return isKnown(*TII, *Latch); }))
+    return false;
+  MachineFunction &MF = *Header->getParent();
+  MachineBasicBlock *Turn = MF.CreateMachineBasicBlock(Header->getBasicBlock());
+  MF.push_back(Turn);
+  for (const MachineBasicBlock::RegisterMaskPair &LiveIn : Header->liveins())
+    Turn->addLiveIn(LiveIn);
+  for (MachineBasicBlock *Latch : Latches) {
+    Latch->ReplaceUsesOfBlockWith(Header, Turn);
+    if (FormerNext[Latch] == Header)
+      FormerNext[Latch] = Turn;
+  }
+  Turn->addSuccessor(Header);
+  TII->insertUnconditionalBranch(*Turn, Header, DebugLoc());
+  Loop.addBasicBlockToLoop(Turn, Loops.getBase());
+  return true;
+}
+
+/// Reverse post-order, but what belongs to a loop stands together from its header on.
+static std::vector<MachineBasicBlock *> getOrder(MachineFunction &MF,
+                                                 const MachineLoopInfo &Loops) {
+  using Item = PointerUnion<MachineBasicBlock *, MachineLoop *>;
+  DenseMap<MachineLoop *, std::vector<Item>> Parts; // of a loop; of the function for null
+  for (MachineBasicBlock *MBB : ReversePostOrderTraversal<MachineFunction *>(&MF)) {
+    MachineLoop *Loop = Loops.getLoopFor(MBB);
+    if (Loop && Loop->getHeader() == MBB)
+      Parts[Loop->getParentLoop()].push_back(Loop);
+    Parts[Loop].push_back(MBB);
+  }
+
+  std::vector<MachineBasicBlock *> Order;
+  std::vector<Item> Stack(Parts[nullptr].rbegin(), Parts[nullptr].rend());
   while (!Stack.empty()) {
-    auto &[MBB, Successors] = Stack.back();
-    if (!Successors.empty()) {
-      Push(Successors.pop_back_val());
+    const Item Next = Stack.back();
+    Stack.pop_back();
+    if (auto *MBB = Next.dyn_cast<MachineBasicBlock *>()) {
+      Order.push_back(MBB);
       continue;
     }
-    PostOrder.push_back(MBB);
-    Stack.pop_back();
+    const std::vector<Item> &Inner = Parts[Next.get<MachineLoop *>()];
+    Stack.insert(Stack.end(), Inner.rbegin(), Inner.rend());
   }
-  return {PostOrder.rbegin(), PostOrder.rend()};
+  return Order;
 }
 
 bool JoinsLast::runOnMachineFunction(MachineFunction &MF) {
@@ -74,31 +107,32 @@ bool JoinsLast::runOnMachineFunction(MachineFunction &MF) {
   });
   if (!JumpsBack)
     return false;
-  const std::vector<MachineBasicBlock *> Order = getOrder(MF);
-  if (Order.size() != MF.size())
-    return false;
 
-  const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
-  std::vector<MachineBasicBlock *> FormerNext(MF.size());
-  BitVector IsKnown(MF.size());
-  for (MachineBasicBlock &MBB : MF) {
-    MachineBasicBlock *True = nullptr, *False = nullptr;
-    SmallVector<MachineOperand, 4> Condition;
-    FormerNext[MBB.getNumber()] = MBB.getNextNode();
-    IsKnown[MBB.getNumber()] = !TII.analyzeBranch(MBB, True, False, Condition);
-  }
+  TII = MF.getSubtarget().getInstrInfo();
+  FormerNext.clear();
+  for (MachineBasicBlock &MBB : MF)
+    FormerNext[&MBB] = MBB.getNextNode();
+  MachineDominatorTree Dominators(MF);
+  MachineLoopInfo Loops(Dominators);
+  std::vector<MachineBasicBlock *> Order = getOrder(MF, Loops);
   // Branches that LLVM doesn't know must go on falling through to the same block.
   for (size_t I = 0; I != Order.size(); ++I)
-    if (!IsKnown[Order[I]->getNumber()] && Order[I]->canFallThrough() &&
-        (I + 1 == Order.size() || Order[I + 1] != FormerNext[Order[I]->getNumber()]))
+    if (!isKnown(*TII, *Order[I]) && Order[I]->canFallThrough() &&
+        (I + 1 == Order.size() || Order[I + 1] != FormerNext[Order[I]]))
       return false;
+
+  bool HasNewBlocks = false;
+  for (MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
+    HasNewBlocks |= joinBackEdges(*Loop, Loops);
+  if (HasNewBlocks)
+    Order = getOrder(MF, Loops);
 
   for (MachineBasicBlock *MBB : drop_begin(Order))
     if (MBB != &MF.back())
       MBB->moveAfter(&MF.back());
   for (MachineBasicBlock *MBB : Order)
-    if (IsKnown[MBB->getNumber()])
-      MBB->updateTerminator(FormerNext[MBB->getNumber()]);
+    if (isKnown(*TII, *MBB))
+      MBB->updateTerminator(FormerNext[MBB]);
   return true;
 }
 

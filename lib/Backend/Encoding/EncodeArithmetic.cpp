@@ -232,9 +232,7 @@ uint64_t ZGPUMachineEncoder::encodeALU3(const MachineInstr &MI) {
     Fields[I] = encodeSrcOperand(MI, Ops.Srcs[I], Ops.getRepeatOffset(I), InALU3);
   // A short immediate says itself what it is; a long one looks like a constant register.
   auto IsConstant = [&](unsigned I) {
-    return isDirectConst(Ops.Srcs[I]) ||
-           (isImmediate(Ops.Srcs[I]) &&
-            (Fields[I] & isa::source::ShortInteger) != isa::source::ShortInteger);
+    return isDirectConst(Ops.Srcs[I]) || (isImmediate(Ops.Srcs[I]) && !hasShortImmediates(MI));
   };
   if (IsConstant(0) && IsConstant(2) && (isRelative(Ops.Srcs[0]) || isRelative(Ops.Srcs[2])))
     ENCODE_FATAL_ERROR("ALU3 with 2 const operands can not be relative addressing");

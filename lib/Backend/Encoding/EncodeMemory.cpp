@@ -315,7 +315,10 @@ uint64_t ZGPUMachineEncoder::encodeResource(const MachineInstr &MI) {
   uint64_t Word = Extended0.put(1) | Extended1.put(1) | ExtendedOpcode.put(getResourceOpcode(MI)) |
                   encodeResourceResult(MI) |
                   encodeDescriptor(MI, getSource(MI, IsStoreBlock ? 1 : 2)) |
-                  encodeCount(MI, Place) | FullCoordinates.put(!isHalfRegister(Place));
+                  encodeCount(MI, Place);
+  // Chips without half coordinates have the flag all the same, but for constants.
+  if (!IsLDC || getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_16BIT_COORDINATES))
+    Word |= FullCoordinates.put(!isHalfRegister(Place));
   if (IsLDC) {
     if (LDSTInstrInfo::isLDCK(MI))
       return Word;
@@ -330,9 +333,13 @@ uint64_t ZGPUMachineEncoder::encodeResource(const MachineInstr &MI) {
   Word |= Dimension.put(LDSTInstrInfo::getResourceDim(MI)) |
           Typed.put(!LDSTInstrInfo::isResourceQuery(MI) &&
                     LDSTInstrInfo::isTypedResourceStoreOrQuery(MI));
+  const bool IsAtomic = ZGPUInstrInfo::isAtomicInstruction(MI);
+  const bool IsTypedBuffer = LDSTInstrInfo::isLDGB(MI) && Typed.get(Word);
   if (isBlockAccess(MI))
     Word |= Count.put(3);
-  else if (!LDSTInstrInfo::isLDIBK(MI) && !LDSTInstrInfo::isResourceQuery(MI))
+  else if (IsAtomic)
+    Word |= Count.put(std::max<unsigned>(getResult(MI).NumRegs, 1) - 1);
+  else if (!LDSTInstrInfo::isLDIBK(MI) && !LDSTInstrInfo::isResourceQuery(MI) && !IsTypedBuffer)
     Word |= Count.put(Components - 1);
   if (IsStoreBlock)
     Word |= VectorLength.put(Components / 4);
@@ -341,7 +348,9 @@ uint64_t ZGPUMachineEncoder::encodeResource(const MachineInstr &MI) {
 
   const bool MarksPrecision = LDSTInstrInfo::isSTIB(MI) || LDSTInstrInfo::isSTGB(MI) ||
                               getTargetFeatureFlag(ChipFlag::ZF_IMAGE_LOADS_MARK_PRECISION);
-  if (!ZGPUInstrInfo::isAtomicInstruction(MI))
+  if (LDSTInstrInfo::isLDGB(MI))
+    Word |= Packed.put(!LDSTInstrInfo::isA1Form(MI));
+  else if (!IsAtomic)
     Word |=
         Packed.put(MarksPrecision ? LDSTInstrInfo::isSTIBPForm(MI) : LDSTInstrInfo::isA1Form(MI));
   if (ZGPUInstrInfo::isLdibStibWithImmOffset(MI.getOpcode()) &&

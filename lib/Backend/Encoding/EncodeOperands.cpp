@@ -22,7 +22,7 @@ namespace zgpu {
 
 /// Multiply-adds and their like have no bit that says "immediate". Newer chips tell a short one
 /// by its upper bits.
-static bool hasShortImmediates(const MachineInstr &MI) {
+bool ZGPUMachineEncoder::hasShortImmediates(const MachineInstr &MI) {
   return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_ALU3_SIGNED_IMMEDIATE) &&
          isClass(MI, ZGPU::ZIC_ALU3) && !ZGPUInstrInfo::isALU3ShiftGroupOp(MI, false) &&
          !ZGPUInstrInfo::isWMM(MI) && !ZGPUInstrInfo::isWMMAccu(MI);
@@ -153,7 +153,7 @@ uint32_t ZGPUMachineEncoder::encodeSrcOperand(const MachineInstr &MI, const ZGPU
     assert(Info.Global && "Global address src operand is NULL!");
     if (Shader.Kind == uint32_t(ObjectShaderType::Other) || !dyn_cast<GlobalVariable>(Info.Global))
       return Unknown;
-    return TM.getGlobalLMAddress(*Info.Global);
+    return encodeImmediate(MI, TM.getGlobalLMAddress(*Info.Global), U);
   case ZGPUOprndInfo::LocalMemory:
     assert(getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_LOCAL_MEMORY_OPERANDS) &&
            "unknown src operand type!");

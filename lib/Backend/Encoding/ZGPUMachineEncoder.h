@@ -84,6 +84,7 @@ private:
 
   uint32_t encodeSrcOperand(const MachineInstr &MI, const ZGPUOprndInfo &Info,
                             unsigned RepeatOffset, Usage U);
+  static bool hasShortImmediates(const MachineInstr &MI);
   uint32_t encodeImmediate(const MachineInstr &MI, int64_t Value, Usage U) const;
   uint32_t encodeFloat(const MachineInstr &MI, float Value, bool IsHalf, Usage U) const;
   uint32_t encodeRegister(const MachineInstr &MI, const ZGPUOprndInfo &Info, unsigned RepeatOffset);

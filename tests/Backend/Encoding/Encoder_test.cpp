@@ -55,6 +55,7 @@ TEST(Encoder, WordsReadAsTheInstruction) {
       // Three sources, elementary functions
       {"$r1_a = FMAD32rrr $r2_a, $r3_a, $c0_x, 1", "pfma.f32 r1.x, r2.x, r3.x, c0.x;"},
       {"$r1_a = FRCPr $r2_a, 1", "rcp r1.x, r2.x;"},
+      {"$r1_a = ANDG32irr 1539, $r2_a, $r3_a, 1", "andg.b32 r1.x, 1539, r2.x, r3.x;"},
       // Textures
       {"$r1_a, $r1_b, $r1_c, $r1_d = FSAMi $r2_a, $r2_b, $hw_null0, $hw_null0, $hw_null0, "
        "$hw_null0, $hw_null0, $hw_null0, $hw_null0, 2, 3, 0, 0, 0, 0, 5",

@@ -1,9 +1,13 @@
-// Sends every instruction of the table through the encoder and the disassembler: the word must name
-// the same registers. Each hardware operand of an instruction gets a row of registers of its own.
+// Sends every instruction of the table through the encoder and the disassembler, for each
+// generation of chips: the word must name the same registers and have all modifiers that the
+// instruction may have. Each hardware operand of an instruction gets a row of registers of its own.
 
 #include "../MachineCode.h"
 #include "Assembly/Disassembler/Decoder.h"
+#include "Assembly/Disassembler/TextWriter.h"
+#include "Backend/Description/ModifierWord.h"
 #include "Backend/Encoding/ObjectFormat.h"
+#include "Backend/Encoding/Validator/InstructionValidator.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
@@ -50,10 +54,14 @@ public:
         MIB.addImm(IsOffset ? 0 : I == Last ? F.Modifiers : F.Immediate);
       IsOffset = Op.RegClass == int(ZGPU::HWRCRegClassID);
     }
+    Words = encode(Code);
+  }
+
+  static std::vector<uint64_t> encode(MachineCode &Code) {
     ZGPUMachineEncoder Encoder(*Code.TM, {uint32_t(ObjectShaderType::Fragment), 0, false});
     Encoder.buildLabelMap(*Code.MF);
     Encoder.encodeFunction(*Code.MF);
-    Words = Encoder.Words;
+    return Encoder.Words;
   }
 
   std::vector<uint64_t> Words;
@@ -124,39 +132,89 @@ bool isReplaced(StringRef Name) {
          Name.contains("STI16") || Name.contains("STI32");
 }
 
+/// The instruction gets all modifiers that it may have, and the word must have them too.
+void checkModifiers(MachineCode &Code, uint32_t Arch) {
+  MachineInstr &MI = Code.getBlock(0).front();
+  const auto Class = ZGPUInstrInfo::getInstrClass(MI);
+  if (!MI.getOperand(MI.getNumExplicitOperands() - 1).isImm())
+    return;
+  const bool IsArithmetic = Class == ZGPU::ZIC_ALU2 || Class == ZGPU::ZIC_ALU3;
+  unsigned Allowed[3] = {};
+  uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI) | Mod::LongSync | Mod::ShortSync | Mod::Jump;
+  for (unsigned I = 0; IsArithmetic && I != ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode()); ++I) {
+    Allowed[I] = getAllowedMods(MI, I);
+    Mods |= uint64_t(Allowed[I]) << Mod::source(I).Position;
+  }
+  ZGPUInstrInfo::setInstrModifiers(MI, Mods);
+
+  const ISAInstruction Read = decodeISAWord(Arch, Sample::encode(Code)[0]);
+  const std::string Text = formatISAInstruction({}, Read);
+  EXPECT_TRUE(Read.flags.sy && Read.flags.jp) << Text;
+  EXPECT_EQ(Read.flags.ss, Class != ZGPU::ZIC_TEX && Class != ZGPU::ZIC_LDST) << Text;
+  if (isFamily(MI, ZGPU::Family::UCAT16, ZGPU::Family::UCAT32))
+    return; // whose text doesn't show them
+  for (unsigned I = 0; I != std::min<size_t>(3, Read.srcs.size()); ++I) {
+    const ISASrcOperand &Src = Read.srcs[I];
+    // The same bit negates, or chooses an integer's sign or half.
+    const bool IsModified = Src.neg || Src.not_ || Src.abs || Src.high || Src.signed_;
+    EXPECT_EQ(IsModified, bool(Allowed[I])) << "source " << I << ": " << Text;
+    EXPECT_GE(Src.abs, bool(Allowed[I] & MayTakeAbsolute)) << "source " << I << ": " << Text;
+  }
+}
+
+/// A chip of each generation: Kite, Loon, Oriole, Oriole1, Quail.
+constexpr uint32_t Chips[] = {0x01290000, 0x020C0000, 0x4F030000, 0x4F170000, 0x51010000};
+
 } // namespace
 
-TEST(Encoder, EveryInstructionNamesItsRegisters) {
-  ASSERT_TRUE(selectChip(0x51010000));
-  const uint32_t Arch = getArchitecture(getTargetFeatures());
+TEST(Encoder, EveryInstructionNamesItsOperands) {
   MachineCode Code("END 0");
-  for (unsigned Opcode = 0; Opcode != ZGPU::INSTRUCTION_LIST_END; ++Opcode) {
-    if (ZGPU::isGenericOpcode(Opcode) || ZGPUInstrInfo::getInstrClass(Opcode) > ZGPU::ZIC_SYNC)
-      continue;
-    const StringRef Name = Code.TM->getInstrInfo()->getName(Opcode);
-    SCOPED_TRACE(Name.str());
-    std::optional<Sample> Written;
-    std::string Error;
-    testing::internal::CaptureStderr(); // of the fillings that don't fit
-    for (const Filling &F : Fillings) {
-      Written.reset();
-      const auto Failed = runProtected([&] { Written.emplace(Code, Opcode, F); });
-      Error += Failed.value_or("");
-      if (Written && Written->Words.size() == 1)
-        break;
+  std::map<unsigned, const Filling *> Suits; // by opcode, from the chip before
+  for (uint32_t Chip : Chips) {
+    ASSERT_TRUE(selectChip(Chip));
+    const uint32_t Arch = getArchitecture(getTargetFeatures());
+    unsigned NumMissing = 0;
+    for (unsigned Opcode = 0; Opcode != ZGPU::INSTRUCTION_LIST_END; ++Opcode) {
+      if (ZGPU::isGenericOpcode(Opcode) || ZGPUInstrInfo::getInstrClass(Opcode) > ZGPU::ZIC_SYNC)
+        continue;
+      const StringRef Name = Code.TM->getInstrInfo()->getName(Opcode);
+      SCOPED_TRACE((Name + " for " + getArchitectureName(Arch)).str());
+      std::optional<Sample> Written;
+      std::string Error;
+      auto Try = [&](const Filling &F) {
+        Written.reset();
+        const auto Failed = runProtected([&] { Written.emplace(Code, Opcode, F); });
+        Error += Failed.value_or("");
+        return Written && Written->Words.size() == 1;
+      };
+      testing::internal::CaptureStderr(); // of the fillings that don't fit
+      const Filling *&Best = Suits[Opcode];
+      if (!Best || !Try(*Best)) {
+        const auto *Found = find_if(Fillings, Try);
+        if (Found != std::end(Fillings))
+          Best = Found;
+      }
+      testing::internal::GetCapturedStderr();
+      if (Arch != Quail &&
+          (!Written || Written->Words.size() != 1 ||
+           decodeISAWord(Arch, Written->Words[0]).opcode == assembly::Opcode::UNKNOWN)) {
+        ++NumMissing; // a newer one
+        continue;
+      }
+      if (!Written || Written->Words.size() != 1) {
+        // Buffer atomics want their data right behind their result.
+        EXPECT_TRUE(isReplaced(Name) || StringRef(Error).contains("registers behind its result"))
+            << Error;
+        continue;
+      }
+      const ISAInstruction Read = decodeISAWord(Arch, Written->Words[0]);
+      EXPECT_NE(Read.opcode, assembly::Opcode::UNKNOWN);
+      const RegisterNames Found = getNamed(Read);
+      for (const RegisterName &Reg : Written->Named)
+        EXPECT_TRUE(hasSilentRegisters(Name) || Found.count(Reg))
+            << "register " << std::get<1>(Reg) / 4 << '.' << "xyzw"[std::get<1>(Reg) % 4];
+      checkModifiers(Code, Arch);
     }
-    testing::internal::GetCapturedStderr();
-    if (!Written || Written->Words.size() != 1) {
-      // Buffer atomics want their data right behind their result.
-      EXPECT_TRUE(isReplaced(Name) || StringRef(Error).contains("registers behind its result"))
-          << Error;
-      continue;
-    }
-    const ISAInstruction Read = decodeISAWord(Arch, Written->Words[0]);
-    EXPECT_NE(Read.opcode, assembly::Opcode::UNKNOWN);
-    const RegisterNames Found = getNamed(Read);
-    for (const RegisterName &Reg : Written->Named)
-      EXPECT_TRUE(hasSilentRegisters(Name) || Found.count(Reg))
-          << "register " << std::get<1>(Reg) / 4 << '.' << "xyzw"[std::get<1>(Reg) % 4];
+    EXPECT_LT(NumMissing, 1200u) << getArchitectureName(Arch);
   }
 }

@@ -2,8 +2,11 @@
 // objects say about their programs with the instruction words.
 
 #include "../Selection/RandomIR.h"
+#include "Assembly/Assembler/Assembler.h"
+#include "Assembly/Assembler/Encoder/Encoder.h"
 #include "Assembly/Disassembler/Decoder.h"
 #include "Assembly/Disassembler/ObjectListing.h"
+#include "Assembly/Disassembler/TextWriter.h"
 #include "Assembly/ShaderObject.h"
 #include "Backend/CodeGen/LlcOptions.h"
 #include "Backend/Encoding/Object/Records.h"
@@ -171,6 +174,26 @@ void checkRecords(const ShaderObject &Object) {
   });
 }
 
+/// The text of every word assembles to the same word. So no word has a bit that nobody knows.
+void checkWords(const ShaderObject &Object) {
+  const uint32_t Arch = Object.header.architecture;
+  ArrayRef<uint64_t> Words = Object.records<uint64_t>(SECT_SHADER_CODE);
+  for (uint64_t Word : std::set<uint64_t>(Words.begin(), Words.end())) {
+    const std::string Text = disassembleISAWord(Word, Arch);
+    assembly::AssemblerOptions Options;
+    Options.analyzer.architecture = Arch;
+    Options.analyzer.setWarning(assembly::DiagnosticKind::UnsupportedDataType, true);
+    const assembly::AssemblyResult Result = assembly::parseAssembly(Text, Options);
+    std::string Messages;
+    raw_string_ostream OS(Messages);
+    Result.print(OS);
+    ASSERT_TRUE(Result.program) << Text << OS.str();
+    // Two loads of Kite have the same text.
+    const bool HasTwin = Arch == Kite && decodeISAWord(Arch, Word).opcode == assembly::Opcode::LDIB;
+    EXPECT_EQ(encodeInstructions(*Result.program).at(0) | HasTwin, Word | HasTwin) << Text;
+  }
+}
+
 void checkObject(StringRef IR, const GpuCapabilities &Chip, uint32_t OptLevel) {
   const std::string Bytes = compile(IR, Chip, OptLevel);
   EXPECT_EQ(Bytes, compile(IR, Chip, OptLevel)) << "differs the second time";
@@ -183,6 +206,7 @@ void checkObject(StringRef IR, const GpuCapabilities &Chip, uint32_t OptLevel) {
   EXPECT_EQ(Object.header.checksum, computeObjectChecksum(Bytes));
   EXPECT_TRUE(bool(listShaderObject(Bytes)));
   checkRecords(Object);
+  checkWords(Object);
 }
 
 /// One chip of each kind of instruction words, and the oldest ones.

@@ -221,8 +221,11 @@ uint64_t encodeLdst(const EncoderContext &Context, const LdstFields &Fields) {
     return Word | encodeBlockLoad(*Access);
   if (const auto *Access = std::get_if<AtomicAccess>(&Fields.access))
     return Word | encodeAtomic(Attributes, *Access);
-  if (const auto *Access = std::get_if<ResourceAccess>(&Fields.access))
-    return Word | encodeResource(Context, *Access);
+  if (const auto *Access = std::get_if<ResourceAccess>(&Fields.access)) {
+    const bool IsWideAtomic = Attributes.allowsNModifier && (Fields.datatype == LDSTDatatype::U64 ||
+                                                             Fields.datatype == LDSTDatatype::S64);
+    return Word | encodeResource(Context, *Access) | Count.put(IsWideAtomic);
+  }
   if (const auto *Access = std::get_if<ShuffleAccess>(&Fields.access))
     return Word | encodeShuffle(*Access);
   return Word | encodeRegisters(Attributes, std::get<RegisterAccess>(Fields.access));

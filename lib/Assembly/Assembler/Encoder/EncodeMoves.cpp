@@ -48,11 +48,17 @@ static uint64_t encodeRegisterList(const MovFields &Fields) {
   return Word;
 }
 
+static bool isHalf(Datatype Type) {
+  return Type != Datatype::F32 && Type != Datatype::U32 && Type != Datatype::S32 &&
+         Type != Datatype::S8_32;
+}
+
 static uint64_t encodeMoveSource(const EncoderContext &Context, const MovFields &Fields) {
   using namespace isa::mov;
   if (const auto *Bits = std::get_if<uint32_t>(&Fields.source))
     return SrcKind.put(uint64_t(isa::SourceKind::Immediate)) |
-           (Fields.lowerBound ? SrcOfBounded : Src).put(*Bits);
+           (Fields.lowerBound ? SrcOfBounded : Src)
+               .put(isHalf(Fields.sourceDatatype) ? uint16_t(*Bits) : *Bits);
   const auto &Register = std::get<RegisterRef>(Fields.source);
   bool IsConstant = Register.file == RegisterFile::Constant && !Register.relative;
   return SrcKind.put(uint64_t(IsConstant ? isa::SourceKind::Constant : isa::SourceKind::Register)) |

@@ -8,11 +8,18 @@
 #include "zcc/LoadLLC.h"
 #include "llvm/AsmParser/Parser.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Support/CommandLine.h"
 #include "llvm/Support/SourceMgr.h"
 
 using namespace llvm;
 
 namespace zgpu::execution {
+
+void verifyMachineCode() {
+  for (const char *Name : {"verify-machineinstrs", "mirverifier"})
+    if (cl::getRegisteredOptions()[Name]->addOccurrence(0, Name, "true"))
+      report_fatal_error("a verifier can't be switched on");
+}
 
 std::string compileForTest(StringRef Source, StringRef File, const CompileRequest &Request,
                            std::string &Problem) {

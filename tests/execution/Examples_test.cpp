@@ -41,8 +41,9 @@ TEST(Execution, Reference) {
 }
 
 /// The repository's examples and the modules beside this file, on a chip of each generation, at
-/// every level.
+/// every level. Each pass leaves code that the verifiers accept.
 TEST(Execution, Modules) {
+  verifyMachineCode();
   std::vector<std::string> Files;
   addModules(EXAMPLES_DIR, Files);
   ASSERT_GE(Files.size(), 12u);

@@ -72,6 +72,10 @@ struct CompileRequest {
 std::string compileForTest(llvm::StringRef Source, llvm::StringRef File,
                            const CompileRequest &Request, std::string &Problem);
 
+/// From now on every compile of this process has its machine code checked, by LLVM's verifier
+/// behind each pass and by ours. The first finding ends the compile.
+void verifyMachineCode();
+
 } // namespace zgpu::execution
 
 #endif

@@ -830,7 +830,7 @@ def run_batch(first, count, how, batch):
     with tempfile.TemporaryDirectory() as folder:
         write(folder, first, count)
         files = [f"{seed}.ll" for seed in range(first, first + count)]
-        done = subprocess.run([program, *options, *files], cwd=folder, capture_output=True, text=True)
+        done = subprocess.run([program, "--verify", *options, *files], cwd=folder, capture_output=True, text=True)
     text = done.stderr
     if done.returncode not in (0, 1):
         text += f"ended with {done.returncode} in modules {first} to {first + count - 1}\n"

@@ -18,6 +18,7 @@ static constexpr char Help[] =
     "  --chip NAME   for this chip, not the module's (zcc --list-chips)\n"
     "  -O0 to -O3    how much to optimise; 2 without it\n"
     "  --all         for a chip of each generation, at all levels\n"
+    "  --verify      check the machine code behind each pass\n"
     "  --interpret   print the results that the module's IR gives, and compile nothing\n"
     "  -v            print each instruction with the values that it writes\n"
     "\n"
@@ -96,6 +97,8 @@ int main(int NumWords, char **Words) {
       Request.Chip = Words[++I];
     } else if (Word == "--all") {
       IsForAll = true;
+    } else if (Word == "--verify") {
+      execution::verifyMachineCode();
     } else if (Word == "--interpret") {
       IsInterpreted = true;
     } else if (Word == "-v") {

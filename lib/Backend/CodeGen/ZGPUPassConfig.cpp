@@ -52,6 +52,20 @@ ZGPUPassConfig::ZGPUPassConfig(ZGPUTargetMachine &TM, legacy::PassManagerBase &P
       disablePass(Pass);
 }
 
+AnalysisID ZGPUPassConfig::addPass(AnalysisID ID) {
+  AnalysisID Added = TargetPassConfig::addPass(ID);
+  if (const PassInfo *Info = Added ? Pass::lookupPassInfo(Added) : nullptr; Info && IsVerifiable)
+    addVerifyPass("After " + Info->getPassName().str());
+  return Added;
+}
+
+void ZGPUPassConfig::addPass(Pass *P) {
+  const std::string Name = P->getPassName().str(); // the pass manager may delete the pass
+  TargetPassConfig::addPass(P);
+  if (IsVerifiable)
+    addVerifyPass("After " + Name);
+}
+
 void ZGPUPassConfig::addAllPasses() {
   addIRPasses();
   addISelPrepare();
@@ -102,6 +116,7 @@ bool ZGPUPassConfig::addInstSelector() {
   } else {
     addPass(createZGPUISel());
   }
+  IsVerifiable = true;
   return false;
 }
 
@@ -110,7 +125,7 @@ bool ZGPUPassConfig::addInstSelector() {
 //===----------------------------------------------------------------------===//
 
 void ZGPUPassConfig::addMachinePasses() {
-  printAndVerify("After Instruction Selection");
+  addPrintPass("After Instruction Selection");
   addPass(createZGPULocalAddrAlloc());
   addPass(&FinalizeISelID);
   if (isOptimizing())
@@ -123,7 +138,7 @@ void ZGPUPassConfig::addMachinePasses() {
   addOptimizedRegAlloc();
   addPostRegAlloc();
   addPass(&PrologEpilogCodeInserterID);
-  printAndVerify("After PrologEpilogCodeInserter");
+  addPrintPass("After PrologEpilogCodeInserter");
   if (isOptimizing()) {
     addMachineLateOptimization();
     addBlockPlacement();
@@ -131,7 +146,7 @@ void ZGPUPassConfig::addMachinePasses() {
   addPass(createJoinsLast());
   addPass(createExitBlockLast());
   addPreEmitPass();
-  printAndVerify("After PreEmit passes");
+  addPrintPass("After PreEmit passes");
 }
 
 /// LLVM's early tail duplication, PHI optimizer and peephole optimizer replace registers without
@@ -192,18 +207,24 @@ void ZGPUPassConfig::addOptimizedRegAlloc() {
     addPass(&TwoAddressInstructionPassID);
     addPass(&RegisterCoalescerID);
   }
-  printAndVerify("After Two Address Instruction");
-  addPass(createTargetRegisterAllocator(true));
+  addPrintPass("After Two Address Instruction");
   if (IsGreedy) {
+    // Registers that share a place have longer live ranges than LLVM's verifier takes, until the
+    // last of these passes.
+    IsVerifiable = false;
+    addPass(createTargetRegisterAllocator(true));
     addPass(&VirtRegRewriterID);
+    IsVerifiable = true;
     addPass(createZGPURegAllocFinish());
+  } else {
+    addPass(createTargetRegisterAllocator(true));
   }
-  printAndVerify("After Register Allocation");
+  addPrintPass("After Register Allocation");
   if (Opts.PreRASSADestruction)
     addPass(&StackSlotColoringID);
   if (!Opts.EnableSingleRegisterPoolSingleBB)
     addPass(&MachineLICMID);
-  printAndVerify("After StackSlotColoring and postra Machine LICM");
+  addPrintPass("After StackSlotColoring and postra Machine LICM");
 }
 
 void ZGPUPassConfig::addPostRegAlloc() {
@@ -228,7 +249,7 @@ void ZGPUPassConfig::addBlockPlacement() {
     return;
   if (isFlagSet("enable-block-placement-stats"))
     addPass(&MachineBlockPlacementStatsID);
-  printAndVerify("After machine block placement.");
+  addPrintPass("After machine block placement.");
 }
 
 void ZGPUPassConfig::addPreEmitPass() {

@@ -35,7 +35,13 @@ public:
 protected:
   bool isOptimizing() const { return getOptLevel() != llvm::CodeGenOpt::None; }
 
+  /// Like LLVM's functions of this name. Behind each pass on machine code they add LLVM's verifier,
+  /// which runs with -verify-machineinstrs.
+  llvm::AnalysisID addPass(llvm::AnalysisID ID);
+  void addPass(llvm::Pass *P);
+
   ZGPUTargetMachine &ZTM;
+  bool IsVerifiable = false; ///< is there machine code behind the next pass that is added?
 };
 
 } // namespace zgpu

@@ -24,8 +24,8 @@ void setupSimplePipelineOptions(LlcOptions &Options, const Module &M, CompileOpt
   assert(NumFn == 1 && "Multi-function GLEX shader?");
 
   unsigned Type = Opts.ShaderLangElement0;
-  bool MayHaveSinglePool = Type == ShaderType::Fragment || Type == ShaderType::Compute ||
-                           Type == ShaderType::RayTracing;
+  bool MayHaveSinglePool =
+      Type == ShaderType::Fragment || Type == ShaderType::Compute || Type == ShaderType::RayTracing;
   if (isShaderLangElement1InMask(&M) && !MayHaveSinglePool)
     Options.EnableSingleRegisterPoolSingleBB = Options.EnableSingleRegisterPoolMultipleBB = false;
   Opts.SimplePipelineActive = true;
@@ -70,6 +70,7 @@ char BlockLimit::ID = 0;
 void ZGPUSimplePipeline::addAllPasses() {
   addPass(createSelectableTypes());
   addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/false));
+  IsVerifiable = true;
   addPass(createZGPUISel());
   if (isShaderLangValueInMask(ZTM.getCompileOptions().ShaderKind))
     addPass(createZGPULocalAddrAlloc());

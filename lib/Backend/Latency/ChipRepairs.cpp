@@ -90,8 +90,11 @@ void ZGPUPostLatencyPass::padShortShader() {
         mergedShaderPos = &MI;
     }
   assert((endPos || mergedShaderPos) && "endPos || mergedShaderPos");
-  for (; Count < MinInstrs; ++Count)
-    insertNopAfter(mergedShaderPos ? *mergedShaderPos : *endPos, 0, 0);
+  for (; Count < MinInstrs; ++Count) {
+    MachineInstr *Padding = insertNopAfter(mergedShaderPos ? *mergedShaderPos : *endPos, 0, 0);
+    if (!mergedShaderPos) // only terminators stand behind an END
+      Padding->setDesc(TII->twin(ZGPU::NOP, MCID::Terminator));
+  }
 }
 
 /// Loads of varyings must be over before the shader ends: each needs an (ss) on the way.

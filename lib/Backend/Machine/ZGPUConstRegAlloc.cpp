@@ -91,7 +91,8 @@ private:
 
   using RegClass = TargetRegisterClass;
 
-  /// The registers of symbols that still wait for a place, in the order of the target machine's map.
+  /// The registers of symbols that still wait for a place, in the order of the target machine's
+  /// map.
   SmallVector<std::pair<Register, ZGPUSymbolRegInfo>, 32>
   getWaiting(std::initializer_list<const RegClass *> Classes, bool OwnVec4) const {
     SmallVector<std::pair<Register, ZGPUSymbolRegInfo>, 32> Waiting;
@@ -213,8 +214,15 @@ private:
       TM->recordConstRegUse(Reg);
 
     MO.setReg(ZGPU::fromStableReg(Reg));
+    if (MI.isPHI()) // reads the register at the end of the block that the operand names
+      addLiveIn(*MI.getOperand(OpNum + 1).getMBB(), MO.getReg());
     if (MO.isUse() && isRelativeRead(MI, OpNum))
       limitRelativeRead(MI, OpNum, Reg);
+  }
+
+  static void addLiveIn(MachineBasicBlock &MBB, Register Reg) {
+    if (!MBB.isLiveIn(Reg))
+      MBB.addLiveIn(Reg);
   }
 
   /// Reads of a constant at an index: the base, HW_A0, an offset.
@@ -232,7 +240,8 @@ private:
     if (Sum <= Most)
       return;
     MachineInstr *SetIndex = nullptr;
-    for (MachineInstr *Before = MI.getPrevNode(); Before && !SetIndex; Before = Before->getPrevNode())
+    for (MachineInstr *Before = MI.getPrevNode(); Before && !SetIndex;
+         Before = Before->getPrevNode())
       if (Before->definesRegister(ZGPU::HW_A0))
         SetIndex = Before;
     assert(SetIndex && SetIndex->getOperand(1).isReg() &&

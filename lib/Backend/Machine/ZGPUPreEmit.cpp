@@ -16,6 +16,7 @@
 #include "Foundation/SymbolInfo.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/Debug.h"
 
@@ -45,11 +46,12 @@ public:
     Changed |= removePseudos();
     if (ZGPUTargetMachine::countDefinedFunctions(M) == 1)
       Changed |= foldStackPointer(*MF);
-    Changed |= mapFakeRegisters(*MF);
+    const bool HasNewRegisters = mapFakeRegisters(*MF);
+    Changed |= HasNewRegisters;
     if (Opts.EnableEarlyPreamble)
       checkEarlyPreamble();
     Changed |= moveConstantStoresUp();
-    if (Opts.EnableLastGPRUse)
+    if ((HasNewRegisters && MF->getRegInfo().tracksLiveness()) || Opts.EnableLastGPRUse)
       recomputeLiveIns(*MF);
     return Changed;
   }
@@ -191,6 +193,18 @@ static bool isWritten(const MachineInstr &MI) {
          MI.getOpcode() == ZGPU::PROFILE_BUFFER_BASE_PTR;
 }
 
+/// The driver fills Reg before the shader starts, and MBB reads it.
+static void addInput(MachineBasicBlock &MBB, Register Reg) {
+  SmallVector<MachineBasicBlock *, 4> Work = {&MBB};
+  while (!Work.empty()) {
+    MachineBasicBlock *Block = Work.pop_back_val();
+    if (Block->isLiveIn(Reg))
+      continue;
+    Block->addLiveIn(Reg);
+    Work.append(Block->pred_begin(), Block->pred_end());
+  }
+}
+
 bool ZGPUPreEmit::removePseudos() {
   bool Changed = false;
   for (MachineBasicBlock &MBB : *MF)
@@ -201,6 +215,10 @@ bool ZGPUPreEmit::removePseudos() {
         if (isWritten(MI))
           continue;
         assert((!MI.isCopy() || MI.isIdentityCopy()) && "a copy of registers is left");
+        if (!MI.isCopy())
+          for (const MachineOperand &MO : MI.defs())
+            if (!MO.isDead() && !ZGPU::isConstReg(MO.getReg()))
+              addInput(MBB, MO.getReg());
         MI.eraseFromParent();
         Changed = true;
       }

@@ -28,6 +28,36 @@ static bool isFrameNeedless(const MachineFunction &MF, bool IsEntry) {
          MF.getFrameInfo().getStackSize() == (Info ? Info->EntryFrameBytes : 0);
 }
 
+/// Saves or restores a temporary of the caller.
+static bool isTemporaryPseudo(const MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+  case ZGPU::SAVE_TREG16:
+  case ZGPU::SAVE_TREG32:
+  case ZGPU::RESTORE_TREG16:
+  case ZGPU::RESTORE_TREG32:
+    return true;
+  }
+  return false;
+}
+
+static bool usesStack(const MachineBasicBlock &MBB) {
+  return any_of(MBB, [](const MachineInstr &MI) {
+    return !isTemporaryPseudo(MI) && any_of(MI.operands(), [](const MachineOperand &Op) {
+      return Op.isFI() || (Op.isReg() && Op.getReg() == ZGPU::HW_SP);
+    });
+  });
+}
+
+/// The words for the caller's temporaries lie at HW_SP as it comes in. A function that has nothing
+/// else on the stack, and calls nobody who would, leaves HW_SP alone.
+static bool movesStackPointer(const MachineFunction &MF) {
+  const auto *Info = MF.getInfo<ZGPUMachineFunctionInfo>();
+  const MachineFrameInfo &Frame = MF.getFrameInfo();
+  return Frame.hasCalls() || isYieldRestore(MF) || !Info || Info->HasBarrierSaves ||
+         Frame.getStackSize() != Info->EntryFrameBytes ||
+         any_of(MF, [](const MachineBasicBlock &MBB) { return usesStack(MBB); });
+}
+
 static void dropFrame(MachineFunction &MF) {
   MachineFrameInfo &Frame = MF.getFrameInfo();
   if (Frame.getStackSize())
@@ -98,8 +128,8 @@ private:
         .addImm(Mod::ComponentX);
   }
 
-  /// The first word of the frame holds the register's value meanwhile. It is at HW_SP while the frame
-  /// is outside, and a stack slot while it is inside.
+  /// The first word of the frame holds the register's value meanwhile. It is at HW_SP while the
+  /// frame is outside, and a stack slot while it is inside.
   void addThroughSavedRegister(int64_t Bytes) {
     constexpr int FirstWord = -1;
     const TargetRegisterClass *RC = ZGPURegisterInfo::getRFModeSpecificGPRC(TM).first;
@@ -142,16 +172,8 @@ private:
 // The start of a function
 //===----------------------------------------------------------------------===//
 
-static bool usesStack(const MachineBasicBlock &MBB) {
-  return any_of(MBB, [](const MachineInstr &MI) {
-    return any_of(MI.operands(), [](const MachineOperand &Op) {
-      return Op.isFI() || (Op.isReg() && Op.getReg() == ZGPU::HW_SP);
-    });
-  });
-}
-
-/// The main shader sets HW_SP. A preamble that uses the stack has to do it for both, and can't run early
-/// then.
+/// The main shader sets HW_SP. A preamble that uses the stack has to do it for both, and can't run
+/// early then.
 static MachineBasicBlock &findPrologueBlock(MachineFunction &MF, ZGPUTargetMachine &TM) {
   const MachineBasicBlock *PreambleEnd = TM.getPreamble(MF);
   if (!PreambleEnd)
@@ -196,7 +218,7 @@ void ZGPUFrameLowering::emitPrologue(MachineFunction &MF, MachineBasicBlock &) c
     Mover.saveTemporary(ZGPU::SAVE_TREG16, ZGPU::HW_TREG16, 4);
     Mover.saveTemporary(ZGPU::SAVE_TREG32, ZGPU::HW_TREG32, 0);
   }
-  if (NumBytes)
+  if (NumBytes && movesStackPointer(MF))
     Mover.add(NumBytes);
 }
 
@@ -205,14 +227,12 @@ void ZGPUFrameLowering::emitPrologue(MachineFunction &MF, MachineBasicBlock &) c
 //===----------------------------------------------------------------------===//
 
 void ZGPUFrameLowering::emitEpilogue(MachineFunction &MF, MachineBasicBlock &MBB) const {
-  const bool IsEntry = isEntry(MF);
-  if (isFrameNeedless(MF, IsEntry))
-    return;
+  if (isEntry(MF) || isFrameNeedless(MF, /*IsEntry=*/false))
+    return; // nobody reads HW_SP behind the end of a shader
   StackPointerMover Mover(MBB, std::prev(MBB.end()));
-  if (const int64_t NumBytes = MF.getFrameInfo().getStackSize())
+  const int64_t NumBytes = MF.getFrameInfo().getStackSize();
+  if (NumBytes && movesStackPointer(MF))
     Mover.add(-NumBytes);
-  if (IsEntry)
-    return;
   Mover.restoreTemporary(ZGPU::RESTORE_TREG32, ZGPU::HW_TREG32, 0);
   Mover.restoreTemporary(ZGPU::RESTORE_TREG16, ZGPU::HW_TREG16, 4);
 }

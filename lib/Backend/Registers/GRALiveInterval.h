@@ -94,6 +94,7 @@ public:
 
   bool IsAssigned = false;   ///< has its place, from its group or from another register
   bool NeverSpill = false;   ///< fixed to its register
+  bool IsReadInOtherBlock = false; ///< of a physical register: not only in the block that writes it
   bool IsDeferred = false;   ///< was put back once with half its priority
   bool IsUrgent = false;     ///< no register was found for it once
   bool IsDstRelAddr = false; ///< written through relative addressing

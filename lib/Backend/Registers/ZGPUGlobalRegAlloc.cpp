@@ -136,8 +136,6 @@ void ZGPUGlobalRegAlloc::initializeFunction() {
   Unions->IsMode2 = RegFileMode == RegFile_Merged;
   LatencyGroupingMode = Options.GroupAllLatencyRegs ? 2 : 1;
   for (unsigned RC = 0; RC < NumRCs; ++RC) {
-    FreeRegs[RC].clear();
-    FreeRegs[RC].resize(getAllocClass(RC)->getNumRegs(), true);
     SpillWeights[RC].assign(getAllocClass(RC)->getNumRegs(), 0);
   }
 
@@ -210,7 +208,8 @@ void ZGPUGlobalRegAlloc::allocateIntervals() {
   for (GRALiveInterval *LI : FixedIntervals) {
     if (LI->Segments.empty())
       continue;
-    LI->addRange(LI->beginSlotIdx(), LI->endSlotIdx());
+    if (LI->Reg.isVirtual() || LI->IsReadInOtherBlock)
+      LI->addRange(LI->beginSlotIdx(), LI->endSlotIdx());
     // Several values may be fixed to one register. Then nobody else gets it.
     GRAPhysReg R = Unions->decompose(LI->location());
     if (Unions->get(R).isInterfering(*LI))
@@ -218,12 +217,17 @@ void ZGPUGlobalRegAlloc::allocateIntervals() {
     else
       Unions->assign(*LI);
   }
-  for (GRALiveInterval *LI : ClobberIntervals)
-    if (GRAPhysReg R = Unions->decompose(LI->AssignedPhyReg);
-        !Unions->get(R).isInterfering(*LI))
-      Unions->assign(*LI);
-    else
+  for (GRALiveInterval *LI : ClobberIntervals) {
+    // The results of a call lie in registers that it destroys.
+    if (const GRALiveInterval *Fixed = PhysRegIntervals.lookup(LI->AssignedPhyReg))
+      for (GRASegment G : Fixed->Segments)
+        LI->removeRange(G.Begin, G.End);
+    GRAPhysReg R = Unions->decompose(LI->AssignedPhyReg);
+    if (Unions->get(R).isInterfering(*LI))
       Unions->reserve(R);
+    else if (!LI->Segments.empty())
+      Unions->assign(*LI);
+  }
   for (GRALiveInterval *LI : AllIntervals)
     enqueue(*LI, /*RelAddrBoost=*/true);
   for (GRALiveInterval *LI : AggIntervals)
@@ -254,8 +258,8 @@ void ZGPUGlobalRegAlloc::releaseFunctionState() {
   VRegToInterval.clear();
   PhysRegIntervals.clear();
   AllIntervals.clear();
-  for (IntervalList *List : {&AggIntervals, &FixedIntervals, &InputIntervals, &OutputIntervals,
-                             &PrefIntervals, &AliasIntervals})
+  for (IntervalList *List :
+       {&AggIntervals, &FixedIntervals, &InputIntervals, &OutputIntervals, &AliasIntervals})
     List->clear();
   ExtendBlockMap.clear();
   LatencyWindowMap.clear();

@@ -253,6 +253,10 @@ private:
   void splitForVectorContext(PerAllocCtx &Ctx, GRALiveInterval &Cur);
   bool splitBeforeVectorUse(GRALiveInterval &Cur);
   void computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  GRALiveInterval *findMovedValue(const GRALiveInterval &E) const;
+  bool suitsMovedValue(const GRALiveInterval &Value, GRAPhysReg R) const;
+  unsigned countMoves(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start) const;
+  void placeMovedValues(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start);
   bool tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur);
   bool fitsRegFileLimits(GRAPhysReg R) const;
   bool isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPhysReg R, unsigned &Count) const;
@@ -419,8 +423,7 @@ private:
   std::vector<GRALiveInterval *> VRegToInterval; ///< first pieces
   llvm::DenseMap<unsigned, GRALiveInterval *> PhysRegIntervals;
   std::vector<GRALiveInterval *> AllIntervals;
-  IntervalList AggIntervals, FixedIntervals, InputIntervals, OutputIntervals, PrefIntervals,
-      AliasIntervals;
+  IntervalList AggIntervals, FixedIntervals, InputIntervals, OutputIntervals, AliasIntervals;
   /// For uniform intervals the first and the last block, in the layout, in which they matter.
   llvm::DenseMap<const GRALiveInterval *, std::pair<unsigned, unsigned>> ExtendBlockMap;
   std::map<unsigned, llvm::SmallVector<GRASegment, 4>> LatencyWindowMap;
@@ -430,7 +433,6 @@ private:
 
   GRAHeap<GRALiveInterval *> Unhandled;
   std::vector<unsigned> SpillWeights[NumRCs];
-  llvm::BitVector FreeRegs[NumRCs];
   std::vector<GRALiveInterval *> PendingEvictions;
   std::set<std::vector<uint64_t>> EvictionHistory;
 

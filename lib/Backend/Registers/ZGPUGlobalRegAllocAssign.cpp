@@ -267,6 +267,55 @@ void ZGPUGlobalRegAlloc::computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval
   }
 }
 
+/// The value that is moved into E and dead by then, or null. When it is computed in E's register,
+/// the move costs nothing.
+GRALiveInterval *ZGPUGlobalRegAlloc::findMovedValue(const GRALiveInterval &E) const {
+  const MachineInstr *Move = E.isChild() ? nullptr : MRI->getUniqueVRegDef(E.Reg);
+  if (!Move || !(Move->isCopy() || isPlainMoveGroup(*Move)) || isUniform(E.Reg))
+    return nullptr;
+  const MachineOperand &Source =
+      Move->getOperand(Move->getNumExplicitDefs() + Move->findRegisterDefOperandIdx(E.Reg));
+  if (!Source.isReg() || !Source.getReg().isVirtual())
+    return nullptr;
+  const Register Value = getAliasTarget(Source.getReg());
+  GRALiveInterval *LI = findLiveInterval(Value, FirstPiece);
+  if (!LI || LI->Child || LI->Segments.empty() || LI->endSlotIdx() > E.beginSlotIdx() ||
+      MRI->getRegClass(Value) != MRI->getRegClass(E.Reg))
+    return nullptr;
+  if (LI->location())
+    return LI;
+  const bool WaitsAlone = !LI->IsAssigned && LI->StackFrameIdx == InvalidFrameIndex &&
+                          !LI->IsHalfRegAlias && hintType(Value) != ZGPURI::RegConst &&
+                          !ZGPURI::isMustVecHint(hintType(Value));
+  return WaitsAlone ? LI : nullptr;
+}
+
+/// Can the value be where R is?
+bool ZGPUGlobalRegAlloc::suitsMovedValue(const GRALiveInterval &Value, GRAPhysReg R) const {
+  const RegClass *RC = getAllocClass(R.RCID);
+  if (Value.location())
+    return Value.location() == RC->getRegister(R.Index);
+  return R.Index >= Value.MinOrderPos && !isRegOutOfRange(RC->getRegister(R.Index), RC, Value) &&
+         !Unions->isInterfering(&Value, R);
+}
+
+/// How many moves remain when the group that they write begins at Start?
+unsigned ZGPUGlobalRegAlloc::countMoves(ArrayRef<GRALiveInterval *> MovedValues,
+                                        GRAPhysReg Start) const {
+  unsigned Moves = 0;
+  for (unsigned I = 0; I < MovedValues.size(); ++I)
+    Moves += MovedValues[I] && !suitsMovedValue(*MovedValues[I], {Start.RCID, Start.Index + I});
+  return Moves;
+}
+
+void ZGPUGlobalRegAlloc::placeMovedValues(ArrayRef<GRALiveInterval *> MovedValues,
+                                          GRAPhysReg Start) {
+  for (unsigned I = 0; I < MovedValues.size(); ++I)
+    if (GRALiveInterval *LI = MovedValues[I])
+      if (!LI->location() && suitsMovedValue(*LI, {Start.RCID, Start.Index + I}))
+        assignRegister(*LI, getAllocClass(Start.RCID)->getRegister(Start.Index + I));
+}
+
 bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur) {
   // Once something has been spilled, such a piece costs more in a register than on the stack.
   if (Cur.SpillStatus == GRALiveInterval::RegisterOrStack && !Mode2Output)
@@ -309,12 +358,20 @@ bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur
         return Taken;
     return Free;
   };
+
+  // Groups get their registers before the values that are moved into them.
+  SmallVector<GRALiveInterval *, 4> MovedValues;
+  if (ZGPURI::isMustVecHint(hintType(Cur.Reg)))
+    for (unsigned I = 0; I < N; ++I)
+      MovedValues.push_back(findMovedValue(*Ctx.LIs[First + I]));
+
   auto Assign = [&](unsigned Index) {
     for (unsigned I = 0; I < N; ++I) {
       GRALiveInterval &E = *Ctx.LIs[First + I];
       assignRegister(E, Order[Index + I]);
       E.IsAssigned = &E != &Cur;
     }
+    placeMovedValues(MovedValues, {ID, Index});
     noteUsedReg({ID, Index + N - 1});
     return true;
   };
@@ -329,9 +386,12 @@ bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur
   }
 
   // Of registers whose old values somebody still has to read, the one with the fewest such readers.
-  unsigned Best = ~0u, FewestConflicts = ~0u;
+  unsigned Best = ~0u, FewestConflicts = ~0u, FewestMoves = ~0u;
   const GRASlot Begin = Ctx.LIs[First]->beginSlotIdx();
-  for (unsigned Index = Start; Index < Order.size(); ++Index) {
+  // A later place may save moves. It costs nothing among the registers that are used anyway, and a
+  // shader gets its registers in fours.
+  unsigned End = Order.size();
+  for (unsigned Index = Start; Index + N <= End; ++Index) {
     if (Index + N <= FittingRegs && Unions->get({ID, Index}).isLiveAt(Begin))
       continue;
     Answer Result = TryStart(Index);
@@ -340,8 +400,20 @@ bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur
     if (Result == Taken)
       continue;
     unsigned Conflicts;
-    if (isFreeOfLatencyWindows(Cur, {ID, Index}, Conflicts))
-      return Assign(Index);
+    if (isFreeOfLatencyWindows(Cur, {ID, Index}, Conflicts)) {
+      const unsigned Moves = countMoves(MovedValues, {ID, Index});
+      if (!Moves)
+        return Assign(Index);
+      if (FewestMoves == ~0u)
+        End = std::min<unsigned>(End, alignTo(std::max(UsedRegCount[ID], Index + N), 4));
+      if (Moves < FewestMoves) {
+        FewestMoves = Moves;
+        Best = Index;
+      }
+      continue;
+    }
+    if (FewestMoves != ~0u)
+      continue;
     if (Conflicts < FewestConflicts) {
       FewestConflicts = Conflicts;
       Best = Index;
@@ -456,7 +528,8 @@ void ZGPUGlobalRegAlloc::reserveAggregateGroup(GRALiveInterval &L) {
   failOutOfRegisters("No registers for an aggregate");
 }
 
-/// Outputs get their registers first, so that the values for them can be computed there.
+/// Inputs and outputs get their registers first, outputs where most of their values can be
+/// computed.
 void ZGPUGlobalRegAlloc::preassignVectorGroup(GRALiveInterval &L) {
   if (L.location() || L.Segments.empty())
     return;
@@ -465,29 +538,42 @@ void ZGPUGlobalRegAlloc::preassignVectorGroup(GRALiveInterval &L) {
   unsigned N = Group.getNumRegs(), ID = getRCIDOfReg(FirstMember);
   unsigned AlignMask = (1u << Group.getAlignment()) - 1;
   ArrayRef<MCPhysReg> Order = getAllocationOrder(getAllocClass(ID));
+
+  SmallVector<GRALiveInterval *, 4> Members, MovedValues;
+  for (unsigned K = 0; K < N; ++K) {
+    GRALiveInterval *LI = findLiveInterval(FirstMember + K, FirstPiece);
+    Members.push_back(LI && !LI->Segments.empty() ? LI : nullptr);
+    MovedValues.push_back(Members[K] ? findMovedValue(*Members[K]) : nullptr);
+  }
+  auto IsFree = [&](unsigned Start, unsigned K) {
+    return !Unions->isReserved({ID, Start + K}) &&
+           (!Members[K] || (!isRegOutOfRange(Order[Start + K], getAllocClass(ID), *Members[K]) &&
+                            !Unions->isInterfering(Members[K], {ID, Start + K})));
+  };
+
+  unsigned Best = ~0u, FewestMoves = ~0u;
   for (unsigned Start = Group.getStartComponent(); Start + N <= Order.size(); ++Start) {
     if (Start & AlignMask)
       continue;
     if (!fitsRegFileLimits({ID, Start + N - 1}))
-      return; // the allocation loop makes room
-    auto IsFree = [&](unsigned K) {
-      GRALiveInterval *LI = findLiveInterval(FirstMember + K, FirstPiece);
-      return !Unions->isReserved({ID, Start + K}) && FreeRegs[ID].test(Start + K) &&
-             (!LI || LI->Segments.empty() ||
-              (!isRegOutOfRange(Order[Start + K], getAllocClass(ID), *LI) &&
-               !Unions->isInterfering(LI, {ID, Start + K})));
-    };
-    if (!all_of(seq(0u, N), IsFree))
+      break; // the allocation loop makes room
+    if (!all_of(seq(0u, N), [&](unsigned K) { return IsFree(Start, K); }))
       continue;
-    for (unsigned K = 0; K < N; ++K) {
-      GRALiveInterval *LI = findLiveInterval(FirstMember + K, FirstPiece);
-      if (LI && !LI->Segments.empty() && !LI->location())
-        assignRegister(*LI, Order[Start + K]);
-      FreeRegs[ID].reset(Start + K);
+    unsigned Moves = countMoves(MovedValues, {ID, Start});
+    if (Moves < FewestMoves) {
+      FewestMoves = Moves;
+      Best = Start;
     }
-    noteUsedReg({ID, Start + N - 1});
-    return;
+    if (!Moves)
+      break;
   }
+  if (Best == ~0u)
+    return;
+  for (unsigned K = 0; K < N; ++K)
+    if (Members[K])
+      assignRegister(*Members[K], Order[Best + K]);
+  placeMovedValues(MovedValues, {ID, Best});
+  noteUsedReg({ID, Best + N - 1});
 }
 
 /// In a short shader without branches, a value that is only moved into an output is computed there.

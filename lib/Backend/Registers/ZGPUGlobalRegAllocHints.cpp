@@ -365,30 +365,17 @@ void ZGPUGlobalRegAlloc::enqueue(GRALiveInterval &LI, bool RelAddrBoost) {
   Unhandled.push(LI.Priority, &LI);
 }
 
-/// A value that is copied into an output, and dead by then, is computed in the output's register.
+/// Outputs need a place in a row, and the values for them are best computed there. So they come
+/// before anything but the inputs.
 void ZGPUGlobalRegAlloc::preassignOutputPrefs() {
   if (StraightLineMode)
-    coalesceMovSources();
-  else
-    for (GRALiveInterval *LI : OutputIntervals)
+    return coalesceMovSources();
+  stable_sort(InputIntervals, [](const GRALiveInterval *A, const GRALiveInterval *B) {
+    return A->Priority > B->Priority;
+  });
+  for (IntervalList *List : {&InputIntervals, &OutputIntervals})
+    for (GRALiveInterval *LI : *List)
       preassignVectorGroup(*LI);
-
-  for (GRALiveInterval *P : PrefIntervals) {
-    assert(P && "Null LI found");
-    auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, P->Reg);
-    if (IsGenerousBudget && !StraightLineMode && Type == ZGPURI::RegPref &&
-        !ZGPURI::hasRegAliasHint(*MF, P->Reg) && hintType(Word) == ZGPURI::RegOpMustVec) {
-      const GRALiveInterval *Q = findLiveInterval(Word, FirstPiece);
-      if (Q && Q->location() && !Q->Segments.empty() && Q->beginSlotIdx() >= P->endSlotIdx() &&
-          MRI->getRegClass(Q->Reg) == MRI->getRegClass(P->Reg) &&
-          !Unions->isInterfering(P, Unions->decompose(Q->location()))) {
-        assert(!P->AssignedPhyReg && "Already allocated?");
-        assignRegister(*P, Q->location());
-        continue;
-      }
-    }
-    enqueue(*P, /*RelAddrBoost=*/true);
-  }
 }
 
 } // namespace zgpu

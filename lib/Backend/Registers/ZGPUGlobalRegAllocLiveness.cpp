@@ -95,13 +95,6 @@ GRALiveInterval *ZGPUGlobalRegAlloc::getOrCreateInterval(Register Reg) {
   case ZGPURI::RegIpMustVec:
     InputIntervals.push_back(LI);
     break;
-  case ZGPURI::RegPref:
-    if (IsGenerousBudget && Register::isVirtualRegister(Word) &&
-        hintType(Word) == ZGPURI::RegOpMustVec) {
-      PrefIntervals.push_back(LI);
-      return LI;
-    }
-    break;
   }
   AllIntervals.push_back(LI);
   return LI;
@@ -246,13 +239,14 @@ void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlo
   GRALiveInterval &LI = *getOrCreateInterval(Reg);
   noteUniformBlock(LI, *MI.getParent());
   if (!Reg.isVirtual()) {
+    // What was found so far began at the block's start. A register that is written again before it
+    // is read is free until then.
     GRASlot End = Info.EndSlot;
-    for (GRASegment G : LI.Segments)
-      if (G.End > Slot) {
-        End = std::min(End, std::max(G.End, Slot + 1));
-        break;
-      }
-    LI.addRange(Slot, End);
+    auto Next = find_if(LI.Segments, [Slot](GRASegment G) { return G.End > Slot; });
+    if (Next != LI.Segments.end() && Next->Begin < End)
+      End = Next->Begin <= Slot ? std::min(End, Next->End) : Slot + 1;
+    LI.removeRange(Info.StartSlot, Slot);
+    LI.addRange(Slot, std::max(End, Slot + 1));
     return;
   }
 
@@ -316,11 +310,10 @@ void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
 
   // The value that goes into a vector is read after the vector has been written, and so is
   // everything that an instruction reads when it writes early.
-  bool IsReadLate = (ZGPUInstrInfo::isInsert(MI) && OpIdx == NumExplicit - 3) ||
-                    MI.getOperand(OpIdx).isDef() ||
-                    any_of(MI.operands(), [](const MachineOperand &MO) {
-                      return MO.isReg() && MO.isEarlyClobber();
-                    });
+  bool IsReadLate =
+      (ZGPUInstrInfo::isInsert(MI) && OpIdx == NumExplicit - 3) || MI.getOperand(OpIdx).isDef() ||
+      any_of(MI.operands(),
+             [](const MachineOperand &MO) { return MO.isReg() && MO.isEarlyClobber(); });
   LI.addRange(Info.StartSlot, IsReadLate ? Slot + 1 : Slot);
   noteUniformBlock(LI, *MI.getParent());
   if (!Reg.isVirtual())
@@ -398,6 +391,8 @@ void ZGPUGlobalRegAlloc::extendOverLoop(MachineBasicBlock &Header, GRABlockInfo 
 /// MBB reads a physical register that was written before it. Around the loops of MBB the register
 /// must keep its value.
 void ZGPUGlobalRegAlloc::extendPhysRegOverLoops(GRALiveInterval &LI, MachineBasicBlock &MBB) {
+  if (&MBB != &MF->front())
+    LI.IsReadInOtherBlock = true;
   MachineLoop *L = Loops ? Loops->getLoopFor(&MBB) : nullptr;
   if (!L)
     return;

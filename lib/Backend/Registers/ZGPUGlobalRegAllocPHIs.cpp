@@ -69,7 +69,8 @@ void ZGPUGlobalRegAlloc::coalescePHI(MachineInstr &PHI,
 
   GRALiveInterval *LI_Result = Slots.front();
 
-  // Leave out those that are most in the way, until the rest get along.
+  // Leave out those that are most in the way, until the rest get along. When the result is no worse
+  // than an input it stays: it has a copy on every edge that it doesn't share a register with.
   unsigned N = Slots.size();
   std::vector<BitVector> Interferes(N, BitVector(N));
   for (unsigned A = 0; A < N; ++A)
@@ -79,10 +80,12 @@ void ZGPUGlobalRegAlloc::coalescePHI(MachineInstr &PHI,
         Interferes[B].set(A);
       }
   while (true) {
-    unsigned Worst = 0;
-    for (unsigned A = 1; A < N; ++A)
+    unsigned Worst = 1;
+    for (unsigned A = 2; A < N; ++A)
       if (Interferes[A].count() > Interferes[Worst].count())
         Worst = A;
+    if (Interferes[0].count() > Interferes[Worst].count())
+      Worst = 0;
     if (Interferes[Worst].none())
       break;
     Interferes[Worst].reset();

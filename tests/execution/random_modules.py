@@ -477,7 +477,9 @@ class Module:
     def loop(self):
         head, end = self.new_label("loop"), self.new_label("exit")
         self.settle()
-        trips = self.op(f"add i32 {self.small('i32', 4)}, 1")
+        # Pixels that stay together may take derivatives.
+        together = self.stage == "fragment" and self.depth == 1 and self.r.random() < 0.6
+        trips = self.r.randrange(1, 5) if together else self.op(f"add i32 {self.small('i32', 4)}, 1")
         before, start = list(self.vars), self.label
         self.lines.append(f"  br label %{head}")
         self.start(head)
@@ -490,9 +492,21 @@ class Module:
             if kind in ("float", "half", "real"):
                 self.vars[-1] = (kind, self.vars[-1][1], 256 if kind == "real" else 31)
         inside = list(self.vars)
-        exits = []
+        exits, rounds = [], []
+        if together:
+            self.differ()
         self.body(self.r.randrange(1, 5))
-        if self.r.random() < 0.4:
+        if self.r.random() < 0.3:
+            self.settle()
+            step = self.op(f"add i32 {counter}, 1")
+            more = self.op(f"icmp ult i32 {step}, {trips}")
+            test = self.op(f"and i1 {more}, {self.condition()}")
+            go_on = self.new_label("go")
+            self.lines.append(f"  br i1 {test}, label %{head}, label %{go_on}")
+            rounds.append((self.label, step, list(self.vars)))
+            self.start(go_on)
+            self.body(self.r.randrange(1, 3))
+        if self.r.random() < 0.4 and not together:
             go_on = self.new_label("go")
             test = self.condition()
             self.lines.append(f"  br i1 {test}, label %{end}, label %{go_on}")
@@ -503,9 +517,15 @@ class Module:
         step = self.op(f"add i32 {counter}, 1")
         more = self.op(f"icmp ult i32 {step}, {trips}")
         self.lines.append(f"  br i1 {more}, label %{head}, label %{end}")
-        text = [f"  {counter} = phi i32 [ 0, %{start} ], [ {step}, %{self.label} ]"]
-        for (kind, name, _), old, new in zip(inside, before, self.vars):
-            text.append(f"  {name} = phi {type_of(kind)} [ {old[1]}, %{start} ], [ {new[1]}, %{self.label} ]")
+        rounds.append((self.label, step, list(self.vars)))
+
+        def phi(name, kind, first, following):
+            pairs = ", ".join(f"[ {value}, %{block} ]" for block, value in [(start, first), *following])
+            return f"  {name} = phi {type_of(kind)} {pairs}"
+
+        text = [phi(counter, "i32", 0, [(block, step) for block, step, _ in rounds])]
+        for n, (kind, name, _) in enumerate(inside):
+            text.append(phi(name, kind, before[n][1], [(block, after[n][1]) for block, _, after in rounds]))
         self.lines[phis] = "\n".join(text)
         exits.append((self.label, list(self.vars)))
         self.merge(end, exits)

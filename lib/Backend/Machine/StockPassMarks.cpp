@@ -10,6 +10,8 @@
 // Merging of equal block ends: a texture or image instruction says how its resource
 // is given. "The same register in all lanes" can be true at the end of each of two
 // blocks and wrong behind the place where they meet, since the lanes come from both.
+// And the end of a way into a loop may not be merged with that of a way back: only some
+// fibers would come by the merged block, and the others wouldn't meet them there.
 //
 // PHI elimination wants virtual registers, and our PHIs can name constant ones.
 //
@@ -22,8 +24,10 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/ZGPUMachineFunctionInfo.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
 using namespace llvm;
@@ -155,7 +159,21 @@ public:
                                                        MachineMemOperand::MOLoad | ResourceMark, 1,
                                                        Align(1)));
         }
-    return Number;
+    markWaysIntoLoops(MF);
+    return true;
+  }
+
+private:
+  /// With an instruction that no other end has.
+  static void markWaysIntoLoops(MachineFunction &MF) {
+    MachineDominatorTree Dominators(MF);
+    MachineLoopInfo Loops(Dominators);
+    for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
+      if (Loop->getNumBackEdges() > 1)
+        for (MachineBasicBlock *From : Loop->getHeader()->predecessors())
+          if (!Loop->contains(From))
+            BuildMI(*From, From->getFirstTerminator(), DebugLoc(),
+                    MF.getSubtarget().getInstrInfo()->get(TargetOpcode::KILL));
   }
 };
 
@@ -169,24 +187,29 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override {
     removeFlags(MF);
     for (MachineBasicBlock &MBB : MF)
-      for (MachineInstr &MI : MBB) {
-        if (!namesResource(MI))
-          continue;
-        // With too many of them, the merging pass has dropped all.
-        SmallVector<MachineMemOperand *, 4> Others;
-        unsigned NumMarks = 0;
-        for (MachineMemOperand *MMO : MI.memoperands())
-          MMO->getFlags() & ResourceMark ? void(++NumMarks) : Others.push_back(MMO);
-        MI.setMemRefs(MF, Others);
-        if (NumMarks != 1) {
-          widen(MI);
-          narrow(MI);
-        }
+      for (MachineInstr &MI : make_early_inc_range(MBB)) {
+        if (MI.isKill() && !MI.getNumOperands())
+          MI.eraseFromParent();
+        else if (namesResource(MI))
+          checkResource(MF, MI);
       }
     return true;
   }
 
 private:
+  static void checkResource(MachineFunction &MF, MachineInstr &MI) {
+    // With too many of them, the merging pass has dropped all.
+    SmallVector<MachineMemOperand *, 4> Others;
+    unsigned NumMarks = 0;
+    for (MachineMemOperand *MMO : MI.memoperands())
+      MMO->getFlags() & ResourceMark ? void(++NumMarks) : Others.push_back(MMO);
+    MI.setMemRefs(MF, Others);
+    if (NumMarks != 1) {
+      widen(MI);
+      narrow(MI);
+    }
+  }
+
   /// How a sample's resource is given: by numbers, by registers with the same value in all lanes
   /// (1, 5), or by any registers (3, 4, 2).
   static void widen(MachineInstr &MI) {

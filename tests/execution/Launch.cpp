@@ -54,6 +54,7 @@ private:
   void fillConstants();
   uint64_t addRegion(std::vector<uint8_t> Bytes);
   void setConstant(uint32_t Component, uint32_t Value);
+  void setHalfConstant(uint32_t Half, uint32_t Value);
 
   void runCompute();
   void runKernel();
@@ -106,6 +107,14 @@ void Launch::setConstant(uint32_t Component, uint32_t Value) {
   }
 }
 
+/// In kernels two halves share a register.
+void Launch::setHalfConstant(uint32_t Half, uint32_t Value) {
+  const uint32_t Component = Half / 2, Shift = 16 * (Half & 1);
+  if (Component < Memory::NumConstants)
+    setConstant(Component, (Mem.Constants[Component] & ~(0xFFFFu << Shift)) |
+                               (Value & 0xFFFF) << Shift);
+}
+
 void Launch::fillMemory() {
   for (auto &[Slot, Values] : Test.Uniforms)
     Mem.Uniforms[Slot] = getWords(Values);
@@ -130,11 +139,7 @@ void Launch::fillConstants() {
           setConstant(Entry.RegIdx + I, Entry.Value[I]);
       continue;
     }
-    // In kernels two halves share a register.
-    const uint32_t Component = Entry.RegIdx / 2, Shift = 16 * (Entry.RegIdx & 1);
-    if (Component < Memory::NumConstants)
-      setConstant(Component, (Mem.Constants[Component] & ~(0xFFFFu << Shift)) |
-                                 (Entry.Value[0] & 0xFFFF) << Shift);
+    setHalfConstant(Entry.RegIdx, Entry.Value[0]);
   }
 
   // Parts of constant buffers that the driver copies into registers
@@ -289,6 +294,8 @@ void Launch::runKernel() {
     for (uint32_t N = 0; N < Words.size(); ++N) {
       if (Argument.placementClass == SymbolInConst)
         setConstant(Argument.placement + N, Words[N]);
+      else if (Argument.placementClass == SymbolInHalfConst)
+        setHalfConstant(Argument.placement + N, Words[N]);
       else if (Argument.placementClass == SymbolInGPR || Argument.placementClass == SymbolInHalfGPR)
         ArgumentRegisters[Argument.placement + N] = {Words[N],
                                                      Argument.placementClass == SymbolInHalfGPR};

@@ -152,6 +152,7 @@ private:
   std::map<const GlobalVariable *, uint64_t> Globals;
   std::map<unsigned, std::vector<uint32_t>> Buffers;
   std::vector<uint8_t> Local;
+  uint64_t LocalVariablesEnd = 1 << 15; ///< of the module, behind all places given as numbers
   std::vector<Invocation> Group;
   uint32_t Size[3] = {1, 1, 1}, Number[3] = {};
   std::map<std::string, TestValues> Outputs;
@@ -229,6 +230,11 @@ uint64_t Interpreter::getGlobalAddress(const GlobalVariable &G) {
   uint64_t &Address = Globals[&G];
   if (Address || !G.hasInitializer())
     return Address;
+  if (G.getAddressSpace() == 3) {
+    Address = alignTo(LocalVariablesEnd, 16);
+    LocalVariablesEnd = Address + Layout.getTypeAllocSize(G.getValueType());
+    return Address;
+  }
   const unsigned Region = 64 + Globals.size();
   Address = Region * RegionSize;
   std::vector<uint8_t> Bytes(Layout.getTypeAllocSize(G.getValueType()));
@@ -1306,7 +1312,8 @@ void Interpreter::run() {
         memcpy(&Bytes[I * 4], &Pointer->second[I].Bits, 4);
       Arguments.push_back((N + 1) * RegionSize);
     } else if (auto Value = Test.Arguments.find(N); Value != Test.Arguments.end()) {
-      Arguments.push_back(Value->second[0].Bits);
+      const unsigned Bits = Entry->getArg(N)->getType()->getPrimitiveSizeInBits();
+      Arguments.push_back(Value->second[0].Bits & maskTrailingOnes<uint64_t>(std::min(Bits, 64u)));
     } else {
       throw Refused{"argument " + std::to_string(N) + " has no value"};
     }

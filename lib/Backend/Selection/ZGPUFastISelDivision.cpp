@@ -383,18 +383,20 @@ static bool emitShortRemainder(ZGPUFastISel &S, const Instruction &I, EVT VT) {
   if (!N)
     return false;
   Sequence Half(S, &ZGPU::HalfRCRegClass), Full(S, &ZGPU::FullRCRegClass);
-  S.moveToGPR(N, VT);
-  S.moveToGPR(D, VT);
   if (IsByte) {
     auto Widen = [&](Register Reg) {
-      return Signed ? Half.two(ZGPU::CVTr, Reg, Source::imm(SignExtendByte), Mods)
-                    : Half.two(ZGPU::HANDri, Reg, Source::imm(255), Mods);
+      if (Signed)
+        return Half.two(ZGPU::CVTr, Reg, Source::imm(SignExtendByte), Mods);
+      S.moveToGPR(Reg, VT);
+      return Half.two(ZGPU::HANDri, Reg, Source::imm(255), Mods);
     };
     D = Widen(D);
     N = Widen(N);
   }
   Register SignsDiffer;
   if (Signed) {
+    S.moveToGPR(N, VT);
+    S.moveToGPR(D, VT);
     Register NNegative = Half.compare(ZGPU::ICMP16ri, N, Source::imm(0), Less),
              DNegative = Half.compare(ZGPU::ICMP16ri, D, Source::imm(0), Less);
     SignsDiffer = Half.two(ZGPU::HXORrr, NNegative, DNegative);

@@ -9,6 +9,7 @@
 #include "Backend/Encoding/ObjectFormat.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleQueries.h"
 
 using namespace llvm;
 
@@ -93,6 +94,9 @@ void ZGPUMachineEncoder::buildLabelMap(const MachineFunction &MF) {
     for (const MachineInstr &MI : MBB)
       NumLabelledWords += ZGPUInstrInfo::getNumISAInstrs(MI);
   }
+  const Function &F = MF.getFunction();
+  if (isKernel(F) && TM.getFunctionAttribute(&F, FuncHasYield))
+    Labels["YieldKernelEndAddr"] = NumLabelledWords - 1;
 }
 
 static const MachineBasicBlock *getTargetBlock(const MachineInstr &MI) {

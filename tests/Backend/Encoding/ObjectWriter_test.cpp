@@ -65,6 +65,15 @@ TEST_F(ObjectWriterTest, EmptyShaders) {
   }
 }
 
+TEST_F(ObjectWriterTest, SmallWorkGroupsShareWaves) {
+  for (uint32_t MayPack : {0, 1}) {
+    set(94, MayPack);
+    ShaderObject Object;
+    ASSERT_TRUE(readShaderObject(compile(shader(7, "define void @main() { ret void }")), Object));
+    EXPECT_EQ(Object.firstRecord<ComputeStageRecord>(SECT_COMPUTE_STAGE).packingMode, MayPack);
+  }
+}
+
 /// What front ends leave in lists reaches the driver's sections.
 TEST_F(ObjectWriterTest, ListsOfFrontEnds) {
   const struct {

@@ -169,8 +169,9 @@ void ZGPUMachineObjWriter::pairInitialTextures() {
   MutableArrayRef<Entry> Entries = Object.records<Entry>(SECT_INITIAL_TEXTURES);
   ArrayRef<ZGPUObjSymbol> Outputs = Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS);
   const uint32_t Flags = getRecord<Data>(SECT_INITIAL_TEXTURE_DATA).flags;
-  if (!TM.getCompileOptions().LlcOption88 || Outputs.size() != 1 || !TM.InitialInstrsOutOfStream ||
-      Entries.size() != 2 || !(Flags & InitialIJNotWritten) || Flags & InitialConstColor)
+  if (!TM.getCompileOptions().EnableFastColorBypass || Outputs.size() != 1 ||
+      !TM.InitialInstrsOutOfStream || Entries.size() != 2 || !(Flags & InitialIJNotWritten) ||
+      Flags & InitialConstColor)
     return;
   Entry &A = Entries[0], &B = Entries[1];
   auto IsHalfOfVec4 = [](const Entry &E) { return E.opcode == 0 && E.destMask == 3; };

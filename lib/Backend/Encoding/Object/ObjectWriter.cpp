@@ -1,6 +1,7 @@
 //===- ObjectWriter.cpp - From a compiled module to its shader object -----===//
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Backend/Description/ModifierWord.h"
 #include "Backend/Encoding/InstructionWord.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
@@ -13,8 +14,12 @@
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
+
+static cl::opt<bool> YieldSaveRunsOn("enable-jacana-yield-tamsin-hack", cl::Hidden, cl::init(false),
+                                     cl::desc("The yield save handler doesn't end the program"));
 
 namespace zgpu {
 
@@ -92,6 +97,8 @@ std::string ZGPUMachineObjWriter::write() {
     evaluateStackSizes();
   for (MachineFunction *MF : Functions)
     Encoder.buildLabelMap(*MF);
+  if (YieldSaveRunsOn)
+    stripYieldSaveEnd();
 
   writeHeader();
   writeEntryName();
@@ -143,6 +150,19 @@ bool ZGPUMachineObjWriter::collectFunctions() {
       YieldStackBytes = std::max<uint32_t>(YieldStackBytes, MF->getFrameInfo().getStackSize());
     }
   return true;
+}
+
+/// After the save handler the hardware goes on with the restore handler behind it.
+void ZGPUMachineObjWriter::stripYieldSaveEnd() {
+  for (MachineFunction *MF : Functions)
+    for (MachineBasicBlock &MBB : *MF)
+      for (MachineInstr &MI : make_early_inc_range(MBB))
+        if (MF->getName() == YieldSave && MI.getOpcode() == ZGPU::END) {
+          BuildMI(MBB, MI, MI.getDebugLoc(), MF->getSubtarget().getInstrInfo()->get(ZGPU::NOP))
+              .addImm(0)
+              .addImm(Mod::ComponentX);
+          MI.eraseFromParent();
+        }
 }
 
 /// Functions that the driver can start in other states have a record each.

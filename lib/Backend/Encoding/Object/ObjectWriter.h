@@ -52,7 +52,7 @@ private:
   void evaluateStackSizes();
   void insertWorkaroundNops();
   void invalidateInstructionCache();
-  void buildLabels();
+  void stripYieldSaveEnd();
   void encodeFunctions();
   void writeHeader();
   void writeEntryName();

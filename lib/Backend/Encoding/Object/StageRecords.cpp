@@ -58,9 +58,9 @@ void ZGPUMachineObjWriter::writeComputeInfo() {
     const ZGPUTargetMachine::Dimensions Size = TM.getWorkGroupSize(*Kernel);
     copy(Size, Record.workGroupSize);
     TM.loadWorkGroupSize(*TM.getMachineFunction(*Kernel)); // the wave size depends on it
-    // A driver's own packing comes with a factor.
-    if (TM.getCompileOptions().EnableKiteInstancePacking &&
-        !hasMetadata("zgpu.enable.wg.packing") &&
+    // The optimiser's requests allow the hardware to pack small groups with option 94. A driver's
+    // own packing comes with a factor.
+    if (TM.getCompileOptions().LlcOption94 && !hasMetadata("zgpu.enable.wg.packing") &&
         !(hasMetadata("zgpu.enable.wg.packing.gl") &&
           hasMetadata("zgpu.small.workgroupu.packfactor")))
       Record.packingMode = Size[2] >= 2 ? 0 : Size[1] < 2 ? 1 : 2;

@@ -951,13 +951,22 @@ bool Interpreter::callIntrinsic(Invocation &L, Frame &F, const Step &S) {
   case Intrinsic::dbg_value:
   case Intrinsic::dbg_declare:
     return true;
+  case Intrinsic::sadd_with_overflow:
+  case Intrinsic::smul_with_overflow:
+  case Intrinsic::ssub_with_overflow:
   case Intrinsic::uadd_with_overflow:
-  case Intrinsic::umul_with_overflow: {
-    const unsigned __int128 Wide = S.Id == Intrinsic::uadd_with_overflow
-                                       ? (unsigned __int128)Get(0) + Get(1)
-                                       : (unsigned __int128)Get(0) * Get(1);
-    Out[0] = cut(Wide, S.SourceBits);
-    Out[1] = Wide >> S.SourceBits != 0;
+  case Intrinsic::umul_with_overflow:
+  case Intrinsic::usub_with_overflow: {
+    const APInt A(S.SourceBits, Get(0)), B(S.SourceBits, Get(1));
+    bool Overflows;
+    const APInt Result = S.Id == Intrinsic::sadd_with_overflow   ? A.sadd_ov(B, Overflows)
+                         : S.Id == Intrinsic::smul_with_overflow ? A.smul_ov(B, Overflows)
+                         : S.Id == Intrinsic::ssub_with_overflow ? A.ssub_ov(B, Overflows)
+                         : S.Id == Intrinsic::uadd_with_overflow ? A.uadd_ov(B, Overflows)
+                         : S.Id == Intrinsic::umul_with_overflow ? A.umul_ov(B, Overflows)
+                                                                 : A.usub_ov(B, Overflows);
+    Out[0] = Result.getZExtValue();
+    Out[1] = Overflows;
     return true;
   }
   case Intrinsic::memset:

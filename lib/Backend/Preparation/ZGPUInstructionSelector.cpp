@@ -219,6 +219,7 @@ bool ZGPUInstructionSelector::runOnMachineFunction(MachineFunction &MF) {
   MF.getRegInfo().EmitLiveInCopies(&MF.front(), *MF.getSubtarget().getRegisterInfo(),
                                    *MF.getSubtarget().getInstrInfo());
   MF.getRegInfo().freezeReservedRegs(MF);
+  Selector.checkResults();
   return false;
 }
 

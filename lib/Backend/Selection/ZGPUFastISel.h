@@ -172,6 +172,8 @@ public:
   /// The work behind the last block: late hints, copies of arguments, what must stay alive until
   /// the end. The destructor does nothing of it, as a check that fails there ends the process.
   void finishFunction();
+  /// What is read must have been written. A result that nobody writes ends the compile.
+  void checkResults();
   /// Ends the compile.
   [[noreturn]] void reportUnsupported(const llvm::Value &V) const;
 

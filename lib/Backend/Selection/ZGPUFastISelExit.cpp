@@ -18,6 +18,7 @@
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/CallingConvLower.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/Support/raw_ostream.h"
 
 using namespace llvm;
@@ -107,6 +108,20 @@ void ZGPUFastISel::finishFunction() {
   if (ZTM.getFunctionAttribute(&F, FuncPrivateLayout) != PrivatePerFiber) {
     ZTM.WSizeModePerFiberMode = ZTM.getWaveMode();
     ZTM.setWaveMode(Wavesize_Double);
+  }
+}
+
+void ZGPUFastISel::checkResults() {
+  for (unsigned Index = 0; Index != MRI.getNumVirtRegs(); ++Index) {
+    const Register Reg = Register::index2VirtReg(Index);
+    if (MRI.reg_nodbg_empty(Reg) || !MRI.def_empty(Reg))
+      continue;
+    for (const Instruction &I : instructions(*FuncInfo.Fn)) {
+      const Register First = getRecord(I).Reg;
+      if (First.isVirtual() && Reg >= First && Reg < First + getNumRegsForValue(&I))
+        reportUnsupported(I);
+    }
+    assert(false && "a register is read that nobody writes");
   }
 }
 

@@ -19,6 +19,7 @@
 #include "Foundation/Recovery.h"
 #include "llvm/Analysis/MemoryLocation.h"
 #include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/IntrinsicInst.h"
 
 using namespace llvm;
 
@@ -113,10 +114,18 @@ static const GlobalVariable *findLocalGlobal(const Value *Pointer) {
   }
 }
 
+/// What V reads from. Copies have the place that they write to in front of it.
+static const Value *getLoadedPointer(const Value *V) {
+  const unsigned ID = getIntrinsicID(V);
+  const bool IsCopy =
+      isa<MemTransferInst>(V) || ID == Intrinsic::zgpu_g2l || ID == Intrinsic::zgpu_l2g;
+  return cast<Instruction>(V)->getOperand(IsCopy ? 1 : 0);
+}
+
 /// How a load from local memory may be shared by the fibers of a wave.
 static uint64_t getLocalLoadMods(ZGPUFastISel &S, const Value *V) {
   constexpr Mod::Field Broadcast{45, 2};
-  const Value *Pointer = cast<User>(V)->getOperand(0);
+  const Value *Pointer = getLoadedPointer(V);
   uint64_t Mods = Mod::Uniformity.set(Mod::ComponentX,
                                       S.askUniformity(isa<Instruction>(Pointer) ? *Pointer : *V));
   if (const GlobalVariable *G = findLocalGlobal(Pointer))

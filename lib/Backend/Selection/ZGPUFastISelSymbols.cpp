@@ -337,7 +337,8 @@ Register ZGPUFastISel::getAllocTempRegs(const Instruction &I) {
   static const RegClass *const Classes[] = {&ZGPU::FullRCRegClass, &ZGPU::HalfRCRegClass,
                                             &ZGPU::UGPRCRegClass, &ZGPU::HUGPRCRegClass};
   uint64_t Kind = cast<ConstantInt>(I.getOperand(0))->getZExtValue();
-  unsigned Count = cast<ConstantInt>(I.getOperand(1))->getZExtValue();
+  const uint64_t Count = cast<ConstantInt>(I.getOperand(1))->getZExtValue();
+  assert(Count <= ZGPU::FullRCRegClass.getNumRegs() && "more registers than the chip has");
   First = createResultRegs(Classes[std::min<uint64_t>(Kind, 3)], Count, ZGPURI::RegMustVec);
   return First;
 }

@@ -8,6 +8,7 @@
 #include "Backend/Selection/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 
 using namespace llvm;
@@ -65,8 +66,6 @@ static constexpr BinaryRow BinaryRows[] = {
     {Intrinsic::zgpu_umin, OPCODES(HUMIN), OPCODES(UMIN)},
     {Intrinsic::zgpu_max, OPCODES(HFMAX), OPCODES(FMAX)},
     {Intrinsic::zgpu_min, OPCODES(HFMIN), OPCODES(FMIN)},
-    {Intrinsic::zgpu_add_div2, {}, OPCODES(FADDDIV2)},
-    {Intrinsic::zgpu_add_mul2, {}, OPCODES(FADDMUL2)},
     {Intrinsic::zgpu_mul16, {}, OPCODES(IMUL16)},
     {Intrinsic::zgpu_umul16, {}, OPCODES(UMUL16)},
     {Intrinsic::zgpu_umull16, {}, OPCODES(UMULL)},
@@ -169,6 +168,28 @@ static bool emitBinary(ZGPUFastISel &S, const CallInst &Call, const BinaryRow &R
   return S.emitBinaryOp(Call, Opcodes, S.getRegForValue(&Call), Mods);
 }
 
+/// A sum, doubled or halved. Chips that can't do it on the way out take a second instruction, which
+/// then is the one that clamps and converts.
+static bool emitScaledSum(ZGPUFastISel &S, const CallInst &Call, EVT VT, uint64_t Mods) {
+  static constexpr ZGPUFastISel::BinaryOpcodes Add = ZGPU_BINARY_OPCODES(FADD),
+                                               AddAndDouble = ZGPU_BINARY_OPCODES(FADDMUL2),
+                                               AddAndHalve = ZGPU_BINARY_OPCODES(FADDDIV2);
+  assert(VT == MVT::f32 && "no instruction for this type");
+  const bool Doubles = getIntrinsicID(&Call) == Intrinsic::zgpu_add_mul2;
+  const Register Dst = S.getRegForValue(&Call);
+  if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_ADD_MUL2))
+    return S.emitBinaryOp(Call, Doubles ? AddAndDouble : AddAndHalve, Dst, Mods);
+  const Register Sum = S.MRI.createVirtualRegister(&ZGPU::FullRCRegClass);
+  uint64_t SumMods = Mods & ~(Mod::Saturate | Mod::SwapPrecision);
+  if (!S.emitBinaryOp(Call, Add, Sum, SumMods))
+    return false;
+  S.emit(ZGPU::FMULri, Dst)
+      .addReg(Sum)
+      .addFPImm(cast<ConstantFP>(ConstantFP::get(Type::getFloatTy(S.Context), Doubles ? 2 : 0.5)))
+      .addImm(Mods);
+  return true;
+}
+
 static bool emitDotProduct(ZGPUFastISel &S, const CallInst &Call, unsigned Opcode, uint64_t Mods) {
   Register Dst = S.getRegForValue(&Call);
   auto [A, B] = getSourcePair(S, Call);
@@ -257,6 +278,9 @@ bool ZGPUHandleALUIntrinsic(ZGPUFastISel &S, const CallInst &Call, bool Saturate
   if (const BinaryRow *Row = findRow(BinaryRows, ID))
     return emitBinary(S, Call, *Row, ComponentVT, Mods);
   switch (ID) {
+  case Intrinsic::zgpu_add_div2:
+  case Intrinsic::zgpu_add_mul2:
+    return emitScaledSum(S, Call, ComponentVT, Mods);
   case Intrinsic::abs:
   case Intrinsic::fabs:
   case Intrinsic::iabs:

@@ -200,10 +200,13 @@ bool ZGPUHandleShiftMaskMerge(ZGPUFastISel &S, const CallInst &Call) {
 
 /// What follows runs behind the shader proper. The end that stood at the return goes.
 static void emitEndOfShader(ZGPUFastISel &S, uint64_t Mods) {
-  if (S.LastBBInfo.EndInsertPt)
-    S.LastBBInfo.EndInsertPt->eraseFromParent();
+  MachineInstr *Last = S.LastBBInfo.EndInsertPt;
   S.LastBBInfo.EndInsertPt = S.emit(ZGPU::END).addImm(Mods);
   S.LastBBInfo.Block = S.FuncInfo.MBB;
+  if (Last) {
+    Last->eraseFromParent();
+    S.recomputeInsertPt();
+  }
 }
 
 bool ZGPUHandleDX11Intrinsic(ZGPUFastISel &S, const CallInst &Call, unsigned ID, bool Saturate) {

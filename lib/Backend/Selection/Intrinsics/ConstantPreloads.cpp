@@ -276,7 +276,9 @@ bool ZGPUHandleLdck(ZGPUFastISel &S, const CallInst &Call) {
   auto *LenInt = dyn_cast<ConstantInt>(Call.getArgOperand(4));
   assert(LenInt &&
          "The 4th argument of tessaly_sub_group_constant_load must be an immediate value");
+  constexpr unsigned NumConstantRows = 1024;
   const unsigned LenVal = LenInt->getZExtValue();
+  assert(LenVal <= NumConstantRows && "a preload fits into the constant registers");
   if (getIntrinsicID(&Call) == Intrinsic::zgpu_ldck)
     return emitArgumentPreload(S, Call, LenVal);
   emitBufferPreload(S, Call, LenVal);

@@ -56,6 +56,12 @@ static constexpr OpcodePair RoundFloat[] = {{ZGPU::FMOVri, ZGPU::FMOVrr},
                                             {ZGPU::FLOORi, ZGPU::FLOORr},
                                             {ZGPU::FRNDAZi, ZGPU::FRNDAZr}};
 
+/// Roundings have room for a few floats only, and for none with a sign.
+static bool isRoundingImmediate(ZGPUFastISel &S, const Value *V, EVT VT) {
+  auto *FP = dyn_cast<ConstantFP>(V);
+  return FP && !FP->isNegative() && S.TLI.isFPImmLegal(FP->getValueAPF(), VT);
+}
+
 //===----------------------------------------------------------------------===//
 // Conversions
 //===----------------------------------------------------------------------===//
@@ -79,25 +85,28 @@ bool ZGPUHandleConversion(ZGPUFastISel &S, const CallInst &Call) {
   const bool Saturate = !cast<ConstantInt>(Call.getArgOperand(1))->isZero() &&
                         ZGPUInstrInfo::isValidTypePair(Row->From, Row->To);
   const uint64_t Mode = cast<ConstantInt>(Call.getArgOperand(2))->getZExtValue();
-  const bool IsImm = isa<ConstantInt>(V) || isa<ConstantFP>(V);
+  const bool IsRounding = isa<ConstantFP>(V) && Row->From == Row->To && Mode != NoRounding;
+  const bool IsImm = IsRounding ? isRoundingImmediate(S, V, S.getLegalVT(V->getType()))
+                                : isa<ConstantInt>(V) || isa<ConstantFP>(V);
 
   const OpcodePair Convert = {ZGPU::CVTi, ZGPU::CVTr};
   const OpcodePair *Opcodes = &Convert;
   if (Row->From == Row->To && !(Opcodes = getSameTypeOpcodes(Row->From, Mode)))
     return false;
   Register Dst = S.getRegForValue(&Call);
+  const Register Src = IsImm ? Register() : S.getRegForValue(V);
   if (Mode == NoRounding && !Saturate && !IsImm && Call.getType() == V->getType()) {
-    S.emit(TargetOpcode::COPY, Dst).addReg(S.getRegForValue(V));
+    S.emit(TargetOpcode::COPY, Dst).addReg(Src);
     return true;
   }
 
   MachineInstrBuilder MIB = S.emit(IsImm ? Opcodes->Imm : Opcodes->Reg, Dst);
-  if (auto *FP = dyn_cast<ConstantFP>(V))
+  if (!IsImm)
+    MIB.addReg(Src);
+  else if (auto *FP = dyn_cast<ConstantFP>(V))
     MIB.addFPImm(FP);
-  else if (auto *Int = dyn_cast<ConstantInt>(V))
-    MIB.addImm(Int->getSExtValue());
   else
-    MIB.addReg(S.getRegForValue(V));
+    MIB.addImm(cast<ConstantInt>(V)->getSExtValue());
   if (Row->From != Row->To)
     MIB.addImm(Row->From << 8 | Row->To);
   MIB.addImm(Mod::Output.set(Mod::ComponentX | (Saturate ? Mod::Saturate : 0), Mode & 3));
@@ -116,9 +125,8 @@ static bool emitRounding(ZGPUFastISel &S, const CallInst &Call, RoundingMode Mod
   if (S.getRegClass(Dst) != (IsFull ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass))
     return false;
   const OpcodePair &Opcodes = (IsFull ? RoundFloat : RoundHalf)[Mode];
-  auto *FP = dyn_cast<ConstantFP>(V);
-  if (FP && S.TLI.isFPImmLegal(FP->getValueAPF(), VT)) {
-    S.emit(Opcodes.Imm, Dst).addFPImm(FP).addImm(Mod::ComponentX);
+  if (isRoundingImmediate(S, V, VT)) {
+    S.emit(Opcodes.Imm, Dst).addFPImm(cast<ConstantFP>(V)).addImm(Mod::ComponentX);
     return true;
   }
   Register Src = S.getRegForValue(V);

@@ -119,7 +119,7 @@ static bool lowerMemoryIntrinsic(ZGPUFastISel &S, const MemIntrinsic &Call) {
       Reg = S.MRI.createVirtualRegister(S.getRegClassForScalarVT(VT));
       ZGPUAddressMode AM = From;
       AM.Disp += I * Size;
-      if (!S.emitLoad(Source, VT, AM, 0, Reg, {}))
+      if (!S.emitLoad(&Call, VT, AM, 0, Reg, {}))
         return false;
     }
     if (LoadAllFirst)
@@ -203,18 +203,13 @@ static void raise(ZGPUFastISel &S, FunctionAttribute Flag) {
   S.ZTM.setFunctionAttribute(S.FuncInfo.Fn, Flag, 0);
 }
 
-bool ZGPUFastISel::ZGPUSelectIntrinsic(const Instruction &I, bool Saturate, bool Converted) {
-  const unsigned ID = getIntrinsicID(&I);
-  if (!ID)
-    return false;
-  ZGPUFastISel &S = *this;
-  const CallInst &Call = cast<CallInst>(I);
-
+static bool lowerIntrinsic(ZGPUFastISel &S, const CallInst &Call, unsigned ID, bool Saturate,
+                           bool Converted) {
   if (Intrinsic::isCombineIntrinsic(ID))
     return ZGPUHandleCombine(S, Call);
   // A map that only combines read needs no code: they ask for the registers of its elements.
   if (Intrinsic::isCreateMapIntrinsic(ID))
-    return !useCountDiffers(I, /*CountAll=*/false) || ZGPUHandleCreateMap(S, Call);
+    return !S.useCountDiffers(Call, /*CountAll=*/false) || ZGPUHandleCreateMap(S, Call);
 
   switch (ID) {
 #define ANSWERED(Name, Routine)                                                                    \
@@ -243,7 +238,7 @@ bool ZGPUFastISel::ZGPUSelectIntrinsic(const Instruction &I, bool Saturate, bool
     return true;
 
   case Intrinsic::infinite_loop:
-    ZTM.HasInfiniteLoop = true;
+    S.ZTM.HasInfiniteLoop = true;
     return true;
   case Intrinsic::zgpu_resetAllGPRs:
     return emitMarker(S, ZGPU::RESETGPR), true;
@@ -281,10 +276,23 @@ bool ZGPUFastISel::ZGPUSelectIntrinsic(const Instruction &I, bool Saturate, bool
   case Intrinsic::zgpu_ldx_compare_exchange_weak_stx:
     assert(false && "ZGPUHandleAtomicCmpExchgIntrinsic(I) should be handled by CL builtins now");
   default:
-    jumpToRecoveryPoint(("0 && \"Unknown intrinsic in ZGPUFastISel::ZGPUSelectIntrinsic\": " +
-                         Call.getCalledFunction()->getName())
-                            .str()
-                            .c_str());
+    assert(0 && "Unknown intrinsic in ZGPUFastISel::ZGPUSelectIntrinsic");
+  }
+}
+
+bool ZGPUFastISel::ZGPUSelectIntrinsic(const Instruction &I, bool Saturate, bool Converted) {
+  const unsigned ID = getIntrinsicID(&I);
+  if (!ID)
+    return false;
+  auto &Call = cast<CallInst>(I);
+  try {
+    return lowerIntrinsic(*this, Call, ID, Saturate, Converted);
+  } catch (CompileAbort &Refusal) {
+    // The check that failed knows the operand, not whose it is.
+    StringRef Name = Call.getCalledFunction()->getName();
+    if (!StringRef(Refusal.Message).contains(Name))
+      Refusal.Message += (": " + Name).str();
+    throw;
   }
 }
 

@@ -25,19 +25,33 @@ static bool emitLocalVaryingLoad(ZGPUFastISel &S, const CallInst &Call, const Va
   constexpr unsigned NumCorners = 3;
   auto *Number = dyn_cast<ConstantInt>(Offset);
   const bool IsImmediate = Number && uint32_t(Number->getZExtValue()) < NumImmediates;
-  const Register OffsetReg = IsImmediate ? Register() : S.getRegForValue(Offset);
+  Register OffsetReg = IsImmediate ? Register() : S.getRegForValue(Offset);
+  if (OffsetReg)
+    S.moveToGPR(OffsetReg, S.getLegalVT(Offset->getType()));
   const Register Dst = S.getRegForValue(&Call);
+  const unsigned Size = S.getNumRegsForValue(&Call);
   const unsigned Count = ZGPUFastISel::getUsedComponentMask(&Call) <= 1 ? 1 : NumCorners;
+  // It always gives full registers, and all corners or one.
+  const bool IsHalf = S.isHalfPrecisionReg(Dst);
+  const Register Result = IsHalf || Size < Count
+                              ? S.createResultRegs(&ZGPU::FullRCRegClass, Count, ZGPURI::RegMustVec)
+                              : Dst;
   if (Count > 1)
-    S.setVectorRegHints(Dst, ZGPURI::RegMustVec, Count, 0);
+    S.setVectorRegHints(Result, ZGPURI::RegMustVec, Count, 0);
 
   MachineInstrBuilder MIB = S.emit(IsImmediate ? ZGPU::LDLVi : ZGPU::LDLVm);
-  addResults(MIB, Dst, std::min(Count, S.getNumRegsForValue(&Call)), NumCorners);
+  addResults(MIB, Result, Count, NumCorners);
   if (IsImmediate)
     MIB.addImm(Number->getZExtValue());
   else
     MIB.addReg(OffsetReg).addImm(0);
   MIB.addImm(Count).addImm(Mod::ComponentX);
+  const unsigned Narrow = Call.getType()->isFPOrFPVectorTy() ? FloatToHalf : IntToShort;
+  for (unsigned I = 0; I != std::min(Count, Size) && Result != Dst; ++I)
+    if (IsHalf)
+      S.buildInstr(ZGPU::CVTr, Dst + I, Register(Result + I), Source::imm(Narrow), 0);
+    else
+      S.emitCopy(Dst + I, Result + I);
   S.ZTM.UsesLDLV = true;
   return true;
 }
@@ -65,7 +79,7 @@ bool ZGPUHandleGetGprBase(ZGPUFastISel &S, const CallInst &Call) {
                         Mod::ComponentX);
   } else {
     Register Src = S.MRI.createVirtualRegister(Uniform);
-    S.emitCopy(Src, S.getRegForValue(Operand, Uniform));
+    S.emitCopy(Src, S.getRegForValue(Operand));
     Base = S.emitInst_r(ZGPU::GETGPRBASEr, Uniform, Src, Mod::ComponentX);
   }
   S.emitCopy(Dst, Base);

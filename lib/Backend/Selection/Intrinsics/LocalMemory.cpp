@@ -39,7 +39,8 @@ static bool storeComponents(ZGPUFastISel &S, const CallInst &Map, ZGPUAddressMod
   S.addFoldedUses(Map, 1);
   const EVT VT = getRegComponentVT(S.getLegalVT(Map.getType()));
   for (const Value *Component : Map.args()) {
-    if (auto *Cast = dyn_cast<BitCastInst>(Component)) {
+    auto *Cast = dyn_cast<BitCastInst>(Component);
+    if (Cast && !Cast->getSrcTy()->isVectorTy()) { // a vector has registers of another size
       Component = Cast->getOperand(0);
       assert(Component && "BitCastOpnd is Null");
     }
@@ -151,7 +152,7 @@ bool ZGPUHandleGlobalLocalCopy(ZGPUFastISel &S, const CallInst &Call) {
     SmallVector<Register, GroupSize> Regs;
     for (unsigned I = 0; I != Size; ++I) {
       Regs.push_back(S.MRI.createVirtualRegister(S.getRegClassForScalarVT(VT)));
-      if (!S.emitLoad(From, VT, Src, 0, Regs.back(), {}))
+      if (!S.emitLoad(&Call, VT, Src, 0, Regs.back(), {}))
         return false;
       Src.Disp += Bytes;
     }

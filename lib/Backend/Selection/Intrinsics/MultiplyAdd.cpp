@@ -33,7 +33,12 @@ static uint64_t takeHighHalves(uint64_t Mods, bool A, bool B, bool C) {
 
 static unsigned ZGPUGetMadOpcode(ZGPUFastISel &S, const CallInst &Call, Register Dst) {
   const bool IsHalf = S.isHalfPrecisionReg(Dst);
-  switch (getIntrinsicID(&Call)) {
+  const unsigned ID = getIntrinsicID(&Call), Bits = Call.getType()->getScalarSizeInBits();
+  const bool HasHalfForm = ID == Intrinsic::zgpu_mad || ID == Intrinsic::zgpu_imad ||
+                           ID == Intrinsic::zgpu_umad || ID == Intrinsic::zgpu_dp_imad ||
+                           ID == Intrinsic::zgpu_dp_umad;
+  assert((Bits == 32 || (Bits == 16 && HasHalfForm)) && "mad instruction is in a wrong format");
+  switch (ID) {
   case Intrinsic::zgpu_mad:
     return Call.getType()->isHalfTy() ? ZGPU::FMAD16rrr : ZGPU::FMAD32rrr;
   case Intrinsic::zgpu_imad:
@@ -73,7 +78,7 @@ bool ZGPUHandleMad(ZGPUFastISel &S, const CallInst &Call, bool Saturate, bool Co
   if (CanSwap && !IsConstReg(A) && !isa<Constant>(V0) && (isa<Constant>(V1) || IsConstReg(B)))
     std::swap(A, B);
   if (IsConstReg(B))
-    S.moveToGPR(B, S.getLegalVT(Call.getType()));
+    S.moveToGPR(B, S.getLegalVT(V1->getType()));
 
   Register Dst = S.getRegForValue(&Call);
   S.buildInstr_rrr(ZGPUGetMadOpcode(S, Call, Dst), Dst, A, B, C, Mods);

@@ -96,7 +96,11 @@ bool ZGPUHandleGlobalGetReg(ZGPUFastISel &S, const CallInst &Call) {
     return false;
   if (!IsIndexed) {
     assert(S.getRegClass(Base) && "Null register class");
-    Register Reg = Base + getNumber(Call.getArgOperand(1));
+    const uint64_t Offset = getNumber(Call.getArgOperand(1));
+    assert((!Base.isVirtual() ||
+            Register::virtReg2Index(Base) + Offset + Count <= S.MRI.getNumVirtRegs()) &&
+           "a read beyond the registers of a global");
+    Register Reg = Base + Offset;
     if (Call.use_empty())
       return keepAlive(S, Source, Base, Reg);
     Register Dst = S.getRegForValue(&Call);

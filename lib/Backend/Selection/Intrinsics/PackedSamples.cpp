@@ -28,6 +28,7 @@ bool ZGPUHandlePackedSample(ZGPUFastISel &S, const CallInst &Call) {
   const bool HasDerivatives =
       cast<ConstantInt>(Call.getArgOperand(4))->getZExtValue() == WithDerivatives;
   assert(Coordinate->getType()->getScalarSizeInBits() == 32 &&
+         getNumRegComponents(S.getLegalVT(Coordinate->getType())) == NumCoordinates &&
          "Packed Sample must use full register as coordinate.");
   Register First = S.getRegForValue(Coordinate), Source1 = S.getRegForValue(Extra);
   EVT ExtraVT = S.getLegalVT(Extra->getType());
@@ -36,7 +37,10 @@ bool ZGPUHandlePackedSample(ZGPUFastISel &S, const CallInst &Call) {
   S.setVectorRegHints(First, ZGPURI::RegMustVec, NumCoordinates, 0);
   S.setVectorRegHints(Source1, ZGPURI::RegMustVec, getNumRegComponents(ExtraVT), 0);
 
-  MachineInstrBuilder MIB = S.emit(Opcodes[HasDerivatives][Info.IDsInRegs]);
+  const unsigned Opcode = Opcodes[HasDerivatives][Info.IDsInRegs];
+  assert(getNumRegComponents(ExtraVT) == ZGPUInstrInfo::getSrcOprndByOpcode(Opcode, 1).size() &&
+         "as many weights as the instruction reads");
+  MachineInstrBuilder MIB = S.emit(Opcode);
   addSampleResults(S, MIB, Call, Mask);
   for (unsigned I = 0; I != NumCoordinates; ++I)
     MIB.addReg(First + I);

@@ -85,7 +85,8 @@ bool ZGPUHandleSubgroupArith(ZGPUFastISel &S, const CallInst &Call) {
   const uint32_t ClusterSize =
       Mode == Clustered ? cast<ConstantInt>(Call.getArgOperand(3))->getZExtValue() : 0;
   Type *Ty = X->getType();
-  const bool isLongType = Ty->getPrimitiveSizeInBits() == 64;
+  const bool isLongType = Ty->isIntOrIntVectorTy() && Ty->getPrimitiveSizeInBits() == 64 &&
+                          Ty->getScalarSizeInBits() >= 32;
   assert((isLongType || !Ty->isVectorTy()) && "isLongType");
 
   const Register Dst = S.getRegForValue(&Call);

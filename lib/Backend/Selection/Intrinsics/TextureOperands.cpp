@@ -336,6 +336,8 @@ bool foldTexCoordOffset(ZGPUFastISel &S, unsigned OffsetMode, unsigned &Opcode,
     return false;
   bool SevenBits;
   const unsigned WithOffset = getTexOffsetOpcode(Opcode, SevenBits);
+  if (WithOffset == Opcode)
+    return false; // this access has no room for an offset
   const uint64_t Limit = !SevenBits ? 255 : Narrow ? 31 : 127;
 
   if (OffsetMode == IndexAndOffset) {

@@ -146,7 +146,9 @@ bool ZGPUHandlePreamble(ZGPUFastISel &S, const CallInst &Call) {
   assert(getIntrinsicID(&Call) == Intrinsic::zgpu_preamble_begin && "no marker of the preamble");
   assert(Call.hasOneUse() && "the end of the preamble names its beginning");
   const BasicBlock *End = cast<Instruction>(Call.user_back())->getParent();
-  MachineBasicBlock *Shader = S.FuncInfo.MBBMap.lookup(End->getTerminator()->getSuccessor(0));
+  MachineBasicBlock *Shader = End->getTerminator()->getNumSuccessors()
+                                  ? S.FuncInfo.MBBMap.lookup(End->getTerminator()->getSuccessor(0))
+                                  : nullptr;
   assert(Shader && "targetBB != NULL");
 
   // All but one fiber go to the shader at once.

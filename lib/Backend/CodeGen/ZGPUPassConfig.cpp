@@ -15,6 +15,7 @@
 #include "llvm/IR/IRPrintingPasses.h"
 #include "llvm/Support/Debug.h"
 #include "llvm/Transforms/Scalar.h"
+#include "llvm/Transforms/Utils.h"
 #include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
 #include <mutex>
 
@@ -111,6 +112,7 @@ bool ZGPUPassConfig::addPreISel() {
 bool ZGPUPassConfig::addInstSelector() {
   constexpr unsigned WithLLVMsPass = 2;
   if (BackendSwitch::EnableZGPUISel == WithLLVMsPass && !ZTM.getCompileOptions().EnableZGPUISel) {
+    addPass(createLowerSwitchPass()); // LLVM expects one machine block for each block
     ZTM.setFastISel(true);
     addPass(createZGPUISelDag(ZTM));
   } else {

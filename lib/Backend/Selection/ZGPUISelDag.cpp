@@ -10,6 +10,7 @@
 #include "Backend/Selection/Passes.h"
 #include "Backend/Selection/ZGPUISelLowering.h"
 #include "llvm/CodeGen/SelectionDAGISel.h"
+#include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
 
@@ -93,8 +94,23 @@ private:
 
 } // namespace
 
+/// Before our selector gets the end of a block, LLVM makes the PHIs behind it, and gives the whole
+/// block to the DAG when it can't. So PHIs of types that it doesn't know go through the frame.
+static void demoteWidePHIs(Function &F, const TargetLowering &TLI) {
+  SmallVector<PHINode *, 8> Wide;
+  for (BasicBlock &B : F)
+    for (PHINode &PHI : B.phis()) {
+      const EVT VT = TLI.getValueType(F.getParent()->getDataLayout(), PHI.getType(), true);
+      if (VT != MVT::i1 && VT != MVT::i8 && VT != MVT::i16 && !TLI.isTypeLegal(VT))
+        Wide.push_back(&PHI);
+    }
+  for (PHINode *PHI : Wide)
+    DemotePHIToStack(PHI);
+}
+
 /// The selector finishes the function when LLVM lets go of it. Failures of that wait until here.
 bool ZGPUDAGToDAGISel::runOnMachineFunction(MachineFunction &MF) {
+  demoteWidePHIs(MF.getFunction(), *MF.getSubtarget().getTargetLowering());
   const bool Changed = SelectionDAGISel::runOnMachineFunction(MF);
   auto &Lowering = *static_cast<const ZGPUTargetLowering *>(TLI);
   if (std::exception_ptr Failure = std::exchange(Lowering.SelectionFailure, nullptr))

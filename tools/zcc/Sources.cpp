@@ -113,7 +113,9 @@ static void printMessages(StringRef File, StringRef Messages, uint32_t Result) {
   for (StringRef Line : Lines) {
     Line.consume_front("veduri: ");
     Line.consume_front("error: ");
-    printError(File, 0, (Result == LlcFailedCheck ? FailedCheckText : "") + Line);
+    // A shader that exceeds a limit of the chip is no fault of the compiler.
+    const bool IsFailedCheck = Result == LlcFailedCheck && !Line.startswith("the shader '");
+    printError(File, 0, (IsFailedCheck ? FailedCheckText : "") + Line);
   }
   if (Lines.empty())
     printError(File, 0, "the code generator has refused the module (result " + Twine(Result) + ")");

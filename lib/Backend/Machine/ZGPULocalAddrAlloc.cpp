@@ -15,6 +15,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/Recovery.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -62,14 +63,20 @@ private:
     constexpr unsigned KeptFree = 12;
     unsigned Address = Owner && mustKeepStartFree(G) ? std::max(Start, KeptFree) : Start;
     Address = alignTo(Address, M.getDataLayout().getPreferredAlign(&G));
+    const uint64_t End = Address + (Size ? *Size : getSize(G));
+    if (End > CommonBytes + ExtraBytes)
+      jumpToRecoveryPoint(("the shader '" + (Owner ? Owner->getName() : M.getName()) + "' needs " +
+                           Twine(End) + " bytes of local memory, and the chip has " +
+                           Twine(CommonBytes + ExtraBytes))
+                              .str()
+                              .c_str());
     TM.setGlobalLMAddress(G, Address);
-    unsigned End = Address + (Size ? *Size : getSize(G));
     if (Owner)
       TM.addLocalMemSize(Owner->getName(), End - Start);
     return End;
   }
 
-  unsigned getSize(const GlobalVariable &G) const {
+  uint64_t getSize(const GlobalVariable &G) const {
     constexpr unsigned SmallestSize = 2;
     Type *T = G.getValueType();
     assert(T->isSized() && "Unexpected size");

@@ -334,3 +334,29 @@ declare void @llvm.zgpu.global.scalar.fset.reg.p0f32.f32(float*, float, i32, i32
   EXPECT_NE(Text.find("run out of registers"), std::string::npos) << Text;
   EXPECT_NE(Text.find("the shader 'main' may use 48 registers"), std::string::npos) << Text;
 }
+
+/// Each kernel needs more of something than the chip has.
+TEST_F(LoadLLCTest, KernelsThatDontFitNameTheLimit) {
+  std::string Arguments;
+  for (unsigned I = 0; I < 2100; ++I)
+    Arguments += ", float %a" + std::to_string(I);
+  const std::pair<std::string, const char *> Cases[] = {
+      {"@buffer = internal addrspace(3) global [10000 x float] undef\n"
+       "define void @k(float addrspace(1)* %out, i32 %i) #0 {\n"
+       "%p = getelementptr [10000 x float], [10000 x float] addrspace(3)* @buffer, i32 0, i32 %i\n"
+       "%v = load volatile float, float addrspace(3)* %p\n"
+       "store float %v, float addrspace(1)* %out\n",
+       "the shader 'k' needs 40000 bytes of local memory, and the chip has"},
+      {"define void @k(float addrspace(1)* %out" + Arguments + ") #0 {\n" +
+           "store float %a2099, float addrspace(1)* %out\n",
+       "components of constant registers, and the chip has 2048"},
+  };
+  for (const auto &[Body, Message] : Cases) {
+    Text.clear();
+    EXPECT_EQ(compile("target triple = \"q100v1-mobile-win32\"\n"
+                      "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n" +
+                      Body + "ret void\n}\nattributes #0 = { nounwind \"kernel\" }\n"),
+              5u);
+    EXPECT_NE(Text.find(Message), std::string::npos) << Text;
+  }
+}

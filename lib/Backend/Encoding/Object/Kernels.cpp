@@ -12,6 +12,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/KernelResources.h"
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/Recovery.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 
@@ -469,10 +470,14 @@ void ZGPUMachineObjWriter::updateKernelWaves(const Function &F, unsigned FullReg
     assert(NumWaves && "NumWaves cannot be 0");
     K.MaxConcurrentSubgroups = NumWaves;
     if (TM.getFunctionAttribute(&F, FuncHasBarrier)) {
-      [[maybe_unused]] const uint32_t NumWavesInWG =
+      const uint32_t NumWavesInWG =
           divideCeil(TM.getFunctionAttribute(&F, FuncWorkGroupItems), TM.getWaveSize(Mode));
-      assert(NumWavesInWG <= K.MaxConcurrentSubgroups &&
-             "Cannot support WG size with max concurrent subgroups");
+      if (NumWavesInWG > K.MaxConcurrentSubgroups)
+        jumpToRecoveryPoint(("the shader '" + F.getName() + "' needs " + Twine(NumWavesInWG) +
+                             " waves for a work group, and its registers leave room for " +
+                             Twine(K.MaxConcurrentSubgroups))
+                                .str()
+                                .c_str());
     }
     Header.smallestWaveSize = std::min(Header.smallestWaveSize, K.waveSize);
   });

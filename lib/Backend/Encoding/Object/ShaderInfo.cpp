@@ -4,6 +4,7 @@
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/Recovery.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 
@@ -213,6 +214,15 @@ void ZGPUMachineObjWriter::writeShaderInfo() {
 
   // Constants
   Info.constComponents = TM.getMaxConstRegUsed() - BeforeFirstConstant;
+  if (const uint32_t Limit = chipValue(ChipValue::ZV_CONST_REGS_CLASS3) * 4;
+      Info.constComponents > Limit) {
+    const Function *Entry = getComputeEntry();
+    jumpToRecoveryPoint(("the shader '" + (Entry ? Entry->getName() : "main") + "' needs " +
+                         Twine(Info.constComponents) +
+                         " components of constant registers, and the chip has " + Twine(Limit))
+                            .str()
+                            .c_str());
+  }
   Info.constRegs = isKernelModule()     ? Info.constComponents
                    : Shader.HasMetaInfo ? alignTo(divideCeil(Info.constComponents, 4), 4)
                                         : Info.constComponents / 4 + 1;

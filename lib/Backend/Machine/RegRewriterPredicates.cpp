@@ -186,11 +186,26 @@ static std::optional<bool> getKnownValue(const MachineInstr &Spill, Register Pre
   // The branch must be the only one, and on this predicate.
   MachineBasicBlock &From = **MBB.pred_begin();
   auto Branch = From.getFirstTerminator();
-  if (Branch == From.end() || Branch->getOpcode() != ZGPU::BRANCH ||
-      Branch->getOperand(0).getReg() != Predicate || From.succ_size() != 2)
+  if (Branch == From.end() || !FLOWInstrInfo::isConditionalBranch(*Branch) ||
+      !Branch->getOperand(0).isReg() || Branch->getOperand(0).getReg() != Predicate ||
+      From.succ_size() != 2)
     return std::nullopt;
-  bool IsInverted = Branch->getOperand(2).getImm() >> 4 & 1;
-  bool IsTarget = Branch->getOperand(1).getMBB() == &MBB;
+  const bool IsTarget = FLOWInstrInfo::getBranchTargetMBB(*Branch) == &MBB;
+  switch (Branch->getOpcode()) {
+  case ZGPU::BRANCH:
+    break;
+  case ZGPU::BRAA: // with another one: both are true where it leads to
+    if (!IsTarget)
+      return std::nullopt;
+    break;
+  case ZGPU::BRAO: // neither is true behind it
+    if (IsTarget)
+      return std::nullopt;
+    break;
+  default:
+    return std::nullopt;
+  }
+  const bool IsInverted = ZGPUInstrInfo::getInstrModifiers(*Branch) >> 4 & 1;
   return IsTarget != IsInverted;
 }
 

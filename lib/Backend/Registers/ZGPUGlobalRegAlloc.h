@@ -253,6 +253,7 @@ private:
   void splitForVectorContext(PerAllocCtx &Ctx, GRALiveInterval &Cur);
   bool splitBeforeVectorUse(GRALiveInterval &Cur);
   void computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  unsigned findPHIPartner(const GRALiveInterval &Cur) const;
   GRALiveInterval *findMovedValue(const GRALiveInterval &E) const;
   bool suitsMovedValue(const GRALiveInterval &Value, GRAPhysReg R) const;
   unsigned countMoves(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start) const;

@@ -265,6 +265,32 @@ void ZGPUGlobalRegAlloc::computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval
       }
     }
   }
+  if (!Cur.PreferredStart && Ctx.numElements() == 1)
+    Cur.PreferredStart = findPHIPartner(Cur);
+}
+
+/// A PHI needs no move on an edge whose value lies in its register. Returns the register of one
+/// that meets Cur at a PHI, where Cur can be as well, or 0.
+unsigned ZGPUGlobalRegAlloc::findPHIPartner(const GRALiveInterval &Cur) const {
+  constexpr unsigned MaxUses = 64;
+  unsigned Seen = 0;
+  for (const MachineInstr &PHI : MRI->reg_nodbg_instructions(Cur.Reg)) {
+    if (++Seen > MaxUses)
+      break;
+    if (!PHI.isPHI())
+      continue;
+    const bool IsResult = PHI.getOperand(0).getReg() == Cur.Reg;
+    for (unsigned I = IsResult ? 1 : 0; I < (IsResult ? PHI.getNumOperands() : 1); I += 2) {
+      const MachineOperand &Partner = PHI.getOperand(I);
+      if (!Partner.isReg() || !Partner.getReg().isVirtual() ||
+          MRI->getRegClass(Partner.getReg()) != MRI->getRegClass(Cur.Reg))
+        continue;
+      const GRALiveInterval *LI = findLiveInterval(getAliasTarget(Partner.getReg()), FirstPiece);
+      if (LI && LI->location() && !Unions->isInterfering(&Cur, Unions->decompose(LI->location())))
+        return LI->location();
+    }
+  }
+  return 0;
 }
 
 /// The value that is moved into E and dead by then, or null. When it is computed in E's register,

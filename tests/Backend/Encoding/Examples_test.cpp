@@ -23,9 +23,14 @@ using namespace zgpu;
 
 namespace {
 
+/// ZGPU_OBJECT_FOLDER names one more folder, for example with modules of random_modules.py.
 std::vector<std::string> findExamples() {
   std::vector<std::string> Files;
-  for (const char *Folder : {"examples", "../../examples"}) { // run by hand, by ctest
+  std::vector<const char *> Folders = {"examples", "tests/execution/modules", // run by hand
+                                       "../../examples", "../../tests/execution/modules"};
+  if (const char *More = getenv("ZGPU_OBJECT_FOLDER"))
+    Folders.push_back(More);
+  for (const char *Folder : Folders) {
     std::error_code Error;
     for (sys::fs::directory_iterator I(Folder, Error), E; I != E && !Error; I.increment(Error))
       if (StringRef(I->path()).endswith(".ll"))

@@ -347,10 +347,10 @@ uint64_t ZGPUMachineEncoder::encodeTexInstr(const MachineInstr &MI) {
     countRegister(getHWNumber(Result.Reg), Result.trc);
     Word |= Dst.put(getHWNumber(Result.Reg)) | WriteMask.put(1);
   } else if (isRegister(Result)) {
-    const unsigned Mask = IsDiscarded ? 1 : Mod::Components.get(Mods);
+    const unsigned Mask = Mod::Components.get(Mods);
     const bool HasCount = Mods & Mod::FormA;
-    Word |= Dst.put(encodeMaskedRegister(MI, Result.Reg, Mask)) |
-            WriteMask.put(HasCount ? 8 + Mod::RepeatCount.get(Mods) : Mask);
+    Word |= Dst.put(encodeMaskedRegister(MI, Result.Reg, IsDiscarded ? 1 : Mask)) |
+            WriteMask.put((HasCount ? 8 + Mod::RepeatCount.get(Mods) : Mask) | IsDiscarded);
   }
 
   // Where the texture and the sampler come from

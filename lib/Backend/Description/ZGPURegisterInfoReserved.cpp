@@ -119,6 +119,17 @@ struct PreservedRegs {
     }
   }
 
+  /// The constant file behind the listed registers never changes.
+  static std::vector<uint32_t> getMask(const std::vector<MCPhysReg> &List) {
+    std::vector<uint32_t> Mask(MachineOperand::getRegMaskSize(ZGPU::NUM_TARGET_REGS));
+    auto Set = [&](unsigned Reg) { Mask[Reg / 32] |= 1u << Reg % 32; };
+    for (MCPhysReg Reg : makeArrayRef(List).drop_back())
+      Set(Reg);
+    for (unsigned Reg = ZGPU::NUM_TABLE_REGS; Reg != 32 * Mask.size(); ++Reg)
+      Set(Reg);
+    return Mask;
+  }
+
 private:
   /// Full registers from one component on, then half registers from another one on.
   static std::vector<MCPhysReg> listMerged(unsigned N) {
@@ -147,17 +158,6 @@ private:
       List.push_back(Half++);
     List.push_back(0);
     return List;
-  }
-
-  /// The constant file behind the listed registers never changes.
-  static std::vector<uint32_t> getMask(const std::vector<MCPhysReg> &List) {
-    std::vector<uint32_t> Mask(MachineOperand::getRegMaskSize(ZGPU::NUM_TARGET_REGS));
-    auto Set = [&](unsigned Reg) { Mask[Reg / 32] |= 1u << Reg % 32; };
-    for (MCPhysReg Reg : makeArrayRef(List).drop_back())
-      Set(Reg);
-    for (unsigned Reg = ZGPU::NUM_TABLE_REGS; Reg != 32 * Mask.size(); ++Reg)
-      Set(Reg);
-    return Mask;
   }
 };
 
@@ -191,9 +191,8 @@ const MCPhysReg *ZGPURegisterInfo::getCalleeSavedRegs(const MachineFunction *MF)
 const uint32_t *ZGPURegisterInfo::getReturnRegList(const Function &F,
                                                    const ZGPUTargetMachine &TM) const {
   if (TM.getCompileOptions().EnableFunctionCallMode) {
-    static const std::vector<uint32_t> NothingPreserved(
-        MachineOperand::getRegMaskSize(ZGPU::NUM_TARGET_REGS));
-    return NothingPreserved.data();
+    static const std::vector<uint32_t> OnlyConstants = PreservedRegs::getMask({0});
+    return OnlyConstants.data();
   }
   const unsigned NumElements =
       F.hasInternalLinkage() ? getNumReturnElements(F, *TM.getSubtarget().getTargetLowering()) : 0;

@@ -80,6 +80,7 @@ private:
         Moved.Value = &MI.getOperand(1);
       }
       break;
+    case TargetOpcode::COPY:
     case ZGPU::FMOVrr:
     case ZGPU::HFMOVrr:
     case ZGPU::HIMOVrr:
@@ -90,11 +91,24 @@ private:
       Moved.SourceVersion = Held[Moved.Source].Version;
       break;
     }
+    if (Moved.Kind == HeldValue::Copy && ZGPU::HWRCRegClass.contains(Moved.Source))
+      return HeldValue(); // the hardware changes it by itself
     // Modifiers change the value on its way.
     constexpr uint64_t Plain = Mod::Components.mask() | Mod::Uniformity.mask();
-    if (Moved.Kind != HeldValue::Unknown && ZGPUInstrInfo::getInstrModifiers(MI) & ~Plain)
+    if (Moved.Kind != HeldValue::Unknown && !MI.isCopy() &&
+        ZGPUInstrInfo::getInstrModifiers(MI) & ~Plain)
       Moved = HeldValue();
     return Moved;
+  }
+
+  /// Has the source of a move got its value from Reg, which still has it?
+  bool isMovedBack(const HeldValue &Moved, Register Reg) {
+    if (Moved.Kind != HeldValue::Copy || Clobbered.test(Moved.Source) || Clobbered.test(Reg) ||
+        ZGPURegisterInfo::getPhysRegClass(Moved.Source) != ZGPURegisterInfo::getPhysRegClass(Reg))
+      return false; // another precision isn't the same value
+    const HeldValue &Source = Held[Moved.Source];
+    return Source.Kind == HeldValue::Copy && Source.Source == Reg &&
+           Source.SourceVersion == Held[Reg].Version;
   }
 
   /// Follows the operands of MI. Returns true when its result is there already.
@@ -106,7 +120,8 @@ private:
       } else if (MO.isReg() && MO.getReg() && MO.isDef()) {
         Register Reg = MO.getReg();
         auto Old = Held.find(Reg);
-        if (!MO.isDead() && Old != Held.end() && Old->second.holdsSameAs(Moved)) {
+        if (!MO.isDead() && Old != Held.end() &&
+            (Old->second.holdsSameAs(Moved) || isMovedBack(Moved, Reg))) {
           if (!Clobbered.test(Reg))
             return true;
           Clobbered.reset(Reg);

@@ -7,12 +7,16 @@
 
 namespace zgpu {
 
+/// Says in which registers the driver leaves a value.
+inline bool isSymbolMove(const llvm::MachineInstr &MI) {
+  unsigned Opcode = MI.getOpcode();
+  return Opcode == llvm::ZGPU::IFAKEMOVri || Opcode == llvm::ZGPU::IFAKEMOV2ri ||
+         Opcode == llvm::ZGPU::IFAKEMOV3ri || Opcode == llvm::ZGPU::IFAKEMOV4ri;
+}
+
 /// Brings in a value that the shader starts with.
 inline bool isInitialOrSymbolMove(const llvm::MachineInstr &MI) {
-  unsigned Opcode = MI.getOpcode();
-  return ZGPUInstrInfo::isInitialInstruction(Opcode) || Opcode == llvm::ZGPU::IFAKEMOVri ||
-         Opcode == llvm::ZGPU::IFAKEMOV2ri || Opcode == llvm::ZGPU::IFAKEMOV3ri ||
-         Opcode == llvm::ZGPU::IFAKEMOV4ri;
+  return ZGPUInstrInfo::isInitialInstruction(MI.getOpcode()) || isSymbolMove(MI);
 }
 
 /// A move of one register into another of the same kind.

@@ -5,6 +5,7 @@
 #include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/PreRAVerifier.h"
 #include "Backend/Registers/GlobalAllocatorOptions.h"
+#include "Backend/Registers/InstrQueries.h"
 #include "Backend/Registers/Passes.h"
 #include "Backend/Registers/PhysRegLiveness.h"
 #include "Backend/Registers/ProfilingRegisters.h"
@@ -62,6 +63,7 @@ bool ZGPUGlobalRegAlloc::runOnMachineFunction(MachineFunction &Function) {
   initializeFunction();
 
   MRI->leaveSSA();
+  moveInputsUp();
   splitCriticalEdges(*MF, /*DoSplit=*/!IsPreRASSAD);
   MF->RenumberBlocks(); // from here on a block's number is its place in the layout
   computeBlockOrder();
@@ -155,6 +157,21 @@ void ZGPUGlobalRegAlloc::initializeFunction() {
   SpillInputsAndOutputs = false;
   Loops = Options.SimplePipelineActive ? nullptr : &getAnalysis<MachineLoopInfo>();
   DomTree = getAnalysisIfAvailable<MachineDominatorTree>();
+}
+
+/// The driver fills the registers of inputs before the shader starts, so nothing may be in them
+/// until the shader has read them.
+void ZGPUGlobalRegAlloc::moveInputsUp() {
+  MachineBasicBlock &Entry = MF->front();
+  MBBIter Top = Entry.begin();
+  for (MachineInstr &MI : make_early_inc_range(Entry)) {
+    if (!isSymbolMove(MI))
+      continue;
+    if (MI.getIterator() == Top)
+      ++Top;
+    else
+      Entry.splice(Top, &Entry, MI);
+  }
 }
 
 /// Takes the temporary registers of later passes from the top of what the budget allows.

@@ -135,6 +135,7 @@ private:
 
   void chooseFunctionMode();
   void initializeFunction();
+  void moveInputsUp();
   void reserveTopRegisters();
   void prepareIntervals();
   void allocateIntervals();

@@ -9,6 +9,7 @@
 
 #include "Backend/Preparation/WideIntegers.h"
 #include "Foundation/Intrinsics.h"
+#include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
@@ -27,6 +28,11 @@ Words splitWords(IRBuilderBase &B, Value *V) {
                                      m_One()))) &&
       Low->getType()->isIntegerTy(32))
     return {Low, High};
+  Constant *LowPart;
+  if (match(V, m_BitCast(m_InsertElt(m_Constant(LowPart), m_Value(High), m_One()))) &&
+      High->getType()->isIntegerTy(32))
+    if (Constant *Element = LowPart->getAggregateElement(0u))
+      return {Element, High};
   Value *Pair = B.CreateBitCast(V, FixedVectorType::get(B.getInt32Ty(), 2));
   return {B.CreateExtractElement(Pair, B.getInt32(0)), B.CreateExtractElement(Pair, B.getInt32(1))};
 }
@@ -38,6 +44,20 @@ Value *joinWords(IRBuilderBase &B, Words W) {
   return B.CreateBitCast(Pair, B.getInt64Ty());
 }
 
+/// Often a word is zero or a constant, and the operation has a known result.
+static Value *makeBinOp(IRBuilderBase &B, Instruction::BinaryOps Opcode, Value *X, Value *Y) {
+  const DataLayout &DL = B.GetInsertBlock()->getModule()->getDataLayout();
+  if (Value *Known = SimplifyBinOp(Opcode, X, Y, DL))
+    return Known;
+  return B.CreateBinOp(Opcode, X, Y);
+}
+static Value *add(IRBuilderBase &B, Value *X, Value *Y) {
+  return makeBinOp(B, Instruction::Add, X, Y);
+}
+static Value *subtract(IRBuilderBase &B, Value *X, Value *Y) {
+  return makeBinOp(B, Instruction::Sub, X, Y);
+}
+
 static Value *toWord(IRBuilderBase &B, Value *Bool) { return B.CreateZExt(Bool, B.getInt32Ty()); }
 
 static Words multiply(IRBuilderBase &B, Words X, Words Y) {
@@ -46,23 +66,25 @@ static Words multiply(IRBuilderBase &B, Words X, Words Y) {
   Value *High = B.CreateCall(MulHi, {X.Low, Y.Low});
   for (auto [A, C] : {std::pair(X.Low, Y.High), std::pair(X.High, Y.Low)})
     if (!match(A, m_Zero()) && !match(C, m_Zero()))
-      High = B.CreateAdd(High, B.CreateMul(A, C));
-  return {B.CreateMul(X.Low, Y.Low), High};
+      High = add(B, High, makeBinOp(B, Instruction::Mul, A, C));
+  return {makeBinOp(B, Instruction::Mul, X.Low, Y.Low), High};
 }
 
 /// By an amount below 64.
 static Words shift(IRBuilderBase &B, Instruction::BinaryOps Opcode, Words X, Value *Amount) {
   const bool Left = Opcode == Instruction::Shl;
-  Value *Sign = Opcode == Instruction::AShr ? B.CreateAShr(X.High, 31) : B.getInt32(0);
+  Value *Sign = Opcode == Instruction::AShr
+                    ? makeBinOp(B, Instruction::AShr, X.High, B.getInt32(31))
+                    : B.getInt32(0);
   // The word that bits leave, the one that they come to, and what follows them.
   Value *From = Left ? X.Low : X.High, *To = Left ? X.High : X.Low;
   auto MakeWords = [&](Value *F, Value *T) { return Left ? Words{F, T} : Words{T, F}; };
-  auto Move = [&](Value *V, Value *By) { return B.CreateBinOp(Opcode, V, By); };
+  auto Move = [&](Value *V, Value *By) { return makeBinOp(B, Opcode, V, By); };
   auto MoveBits = [&](Value *V, Value *By) {
-    return B.CreateBinOp(Left ? Instruction::Shl : Instruction::LShr, V, By);
+    return makeBinOp(B, Left ? Instruction::Shl : Instruction::LShr, V, By);
   };
   auto MoveBack = [&](Value *V, Value *By) {
-    return B.CreateBinOp(Left ? Instruction::LShr : Instruction::Shl, V, By);
+    return makeBinOp(B, Left ? Instruction::LShr : Instruction::Shl, V, By);
   };
   if (auto *Constant = dyn_cast<ConstantInt>(Amount)) {
     const uint64_t By = Constant->getZExtValue() & 63;
@@ -71,12 +93,13 @@ static Words shift(IRBuilderBase &B, Instruction::BinaryOps Opcode, Words X, Val
     if (By >= 32)
       return MakeWords(Sign, By == 32 ? From : Move(From, B.getInt32(By - 32)));
     return MakeWords(Move(From, B.getInt32(By)),
-                     B.CreateOr(MoveBits(To, B.getInt32(By)), MoveBack(From, B.getInt32(32 - By))));
+                     makeBinOp(B, Instruction::Or, MoveBits(To, B.getInt32(By)),
+                               MoveBack(From, B.getInt32(32 - By))));
   }
   // In two steps, because a shift by 32 doesn't exist.
   Value *By = B.CreateAnd(Amount, 31);
   Value *Over = MoveBack(MoveBack(From, B.getInt32(1)), B.CreateXor(By, 31));
-  Value *Moved = Move(From, By), *Joined = B.CreateOr(MoveBits(To, By), Over);
+  Value *Moved = Move(From, By), *Joined = makeBinOp(B, Instruction::Or, MoveBits(To, By), Over);
   Value *IsFar = B.CreateICmpNE(B.CreateAnd(Amount, 32), B.getInt32(0));
   return MakeWords(B.CreateSelect(IsFar, Sign, Moved), B.CreateSelect(IsFar, Moved, Joined));
 }
@@ -88,14 +111,17 @@ Value *expandWideOperation(IRBuilderBase &B, BinaryOperator &I) {
   const Words X = splitWords(B, I.getOperand(0)), Y = splitWords(B, I.getOperand(1));
   switch (Opcode) {
   case Instruction::Add: {
-    Value *Low = B.CreateAdd(X.Low, Y.Low);
-    Value *Carry = toWord(B, B.CreateICmpULT(Low, X.Low));
-    return joinWords(B, {Low, B.CreateAdd(B.CreateAdd(X.High, Y.High), Carry)});
+    Value *Low = add(B, X.Low, Y.Low), *High = add(B, X.High, Y.High);
+    // A sum that is one of its parts hasn't wrapped.
+    if (Low != X.Low && Low != Y.Low)
+      High = add(B, High, toWord(B, B.CreateICmpULT(Low, X.Low)));
+    return joinWords(B, {Low, High});
   }
   case Instruction::Sub: {
-    Value *Borrow = toWord(B, B.CreateICmpULT(X.Low, Y.Low));
-    return joinWords(B,
-                     {B.CreateSub(X.Low, Y.Low), B.CreateSub(B.CreateSub(X.High, Y.High), Borrow)});
+    Value *High = subtract(B, X.High, Y.High);
+    if (!match(Y.Low, m_Zero()))
+      High = subtract(B, High, toWord(B, B.CreateICmpULT(X.Low, Y.Low)));
+    return joinWords(B, {subtract(B, X.Low, Y.Low), High});
   }
   case Instruction::Mul:
     return joinWords(B, multiply(B, X, Y));
@@ -104,8 +130,7 @@ Value *expandWideOperation(IRBuilderBase &B, BinaryOperator &I) {
   case Instruction::AShr:
     return joinWords(B, shift(B, Opcode, X, Y.Low));
   default:
-    return joinWords(B,
-                     {B.CreateBinOp(Opcode, X.Low, Y.Low), B.CreateBinOp(Opcode, X.High, Y.High)});
+    return joinWords(B, {makeBinOp(B, Opcode, X.Low, Y.Low), makeBinOp(B, Opcode, X.High, Y.High)});
   }
 }
 

@@ -66,7 +66,7 @@ std::string compile(StringRef IR, const GpuCapabilities &Chip, uint32_t OptLevel
 /// What the words of a program need, as far as the text of an operand says it.
 struct Needs {
   unsigned Full = 0, Half = 0, Uniform = 0, Constants = 0; ///< components
-  bool Private = false, Local = false, Interpolates = false;
+  bool Private = false, Local = false, Interpolates = false, ReachesThroughA0 = false;
   std::set<unsigned> WrittenFull, WrittenHalf, WrittenConstants, ReadConstants;
   bool IsKernelModule;
 
@@ -116,6 +116,7 @@ struct Needs {
       Private |= Value.address.space == ISASpace::P;
       Local |= Value.address.space == ISASpace::L;
     }
+    ReachesThroughA0 |= Value.reg.relative && Value.reg.file == ISARegisterFile::Gpr;
     if (Value.tag != ISAOperandValue::Register || Value.reg.relative)
       return;
     const unsigned End = Value.reg.number + 1 + std::max(Repeats, Mask ? Log2_32(Mask) : 0);
@@ -141,14 +142,19 @@ struct Needs {
 void checkRecords(const ShaderObject &Object) {
   Needs Code(Object);
   const auto &Info = Object.records<ZGPUShaderInfo>(SECT_SHADER_INFO).front();
-  EXPECT_LE(Code.Full, 4 * Info.fullRegs);
-  EXPECT_LE(Code.Half, 4 * Info.halfRegs);
+  if (Code.ReachesThroughA0) { // no word names the last one
+    EXPECT_LE(Code.Full, 4 * Info.fullRegs);
+    EXPECT_LE(Code.Half, 4 * Info.halfRegs);
+  } else {
+    EXPECT_EQ(divideCeil(Code.Full, 4), Info.fullRegs);
+    EXPECT_EQ(divideCeil(Code.Half, 4), Info.halfRegs);
+  }
   EXPECT_LE(Code.Uniform, 192 + 4 * Info.uniformRegs);
   EXPECT_LE(Code.Constants, Info.constComponents);
   EXPECT_GT(Info.maxWaves, 0u);
-  EXPECT_TRUE(!Code.Private || Info.stackSize);
+  EXPECT_EQ(Code.Private, Info.stackSize != 0);
   if (auto Compute = Object.records<ComputeStageRecord>(SECT_COMPUTE_STAGE); !Compute.empty())
-    EXPECT_TRUE(!Code.Local || Compute.front().localMemoryBytes);
+    EXPECT_EQ(Code.Local, Compute.front().localMemoryBytes != 0);
 
   if (auto Pixel = Object.records<std::array<uint32_t, 12>>(SECT_PIXEL_STAGE); !Pixel.empty())
     EXPECT_EQ(Pixel.front()[0] & 1, unsigned(Code.Interpolates));

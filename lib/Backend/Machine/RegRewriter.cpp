@@ -4,6 +4,7 @@
 #include "Backend/Machine/PreRAVerifier.h"
 #include "Backend/Machine/ZGPUMachineFunctionInfo.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
+#include "Backend/Registers/PhysRegLiveness.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
@@ -25,6 +26,7 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
     clusterPrivateAccesses(*MF);
 
   // Rewriting may cut a block in two; the second part comes next.
+  const unsigned NumBlocks = MF->size();
   for (MachineBasicBlock &MBB : *MF)
     rewriteBlock(MBB);
   for (MachineBasicBlock &MBB : *MF)
@@ -38,6 +40,9 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   endInfiniteLoop();
   if (TempUsed)
     initializeTemporary();
+
+  if ((MF->size() != NumBlocks || TempUsed) && MRI->tracksLiveness())
+    recomputeLiveIns(*MF);
 
   MRI->clearVirtRegs();
   Nodes.Reset();

@@ -267,7 +267,11 @@ void Interpreter::appendConstant(const Constant *C, std::vector<uint64_t> &Words
   }
   if (auto *Expression = dyn_cast<ConstantExpr>(C)) {
     if (Expression->isCast()) {
-      appendConstant(Expression->getOperand(0), Words);
+      const Constant *From = Expression->getOperand(0);
+      appendConstant(From, Words);
+      if (Expression->getOpcode() == Instruction::AddrSpaceCast &&
+          From->getType()->getPointerAddressSpace() == 3)
+        Words.back() += LocalBase;
       return;
     }
     if (auto *Address = dyn_cast<GEPOperator>(Expression)) {
@@ -1165,9 +1169,17 @@ void Interpreter::runInvocation(Invocation &L) {
       break;
     }
     case Instruction::AddrSpaceCast: {
-      const bool FromLocal = S.I->getOperand(0)->getType()->getPointerAddressSpace() == 3;
-      const bool ToLocal = S.I->getType()->getPointerAddressSpace() == 3;
-      *Out = *Get(0) + (FromLocal ? LocalBase : 0) - (ToLocal ? LocalBase : 0);
+      const unsigned From = S.I->getOperand(0)->getType()->getPointerAddressSpace(),
+                     To = S.I->getType()->getPointerAddressSpace();
+      const uint64_t Address = *Get(0) + (From == 3 ? LocalBase : 0);
+      const bool IsPrivate = Address >= PrivateBase, IsLocal = !IsPrivate && Address >= LocalBase;
+      // What lies in another space becomes the null pointer.
+      if (To == 3)
+        *Out = IsLocal ? Address - LocalBase : 0xFFFFFFFF;
+      else if (To == 0)
+        *Out = IsPrivate ? Address : 0xFFFFFFFF;
+      else
+        *Out = To == 1 && (IsPrivate || IsLocal) ? 0 : Address;
       break;
     }
     case Instruction::BitCast: {

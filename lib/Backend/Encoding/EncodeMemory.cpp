@@ -110,6 +110,7 @@ uint64_t ZGPUMachineEncoder::encodeCount(const MachineInstr &MI, const ZGPUOprnd
 //===----------------------------------------------------------------------===//
 
 uint64_t ZGPUMachineEncoder::encodePlainAccess(const MachineInstr &MI) {
+  assert(isUInt<8>(LDSTInstrInfo::getNumComponents(MI)) && "An access has at most 255 elements");
   const uint64_t Count = Src1Immediate.put(1) | Src1.put(LDSTInstrInfo::getNumComponents(MI)) |
                          CacheMode.put(getCacheMode(MI));
   if (isTransfer(MI)) {
@@ -317,8 +318,8 @@ uint64_t ZGPUMachineEncoder::encodeResource(const MachineInstr &MI) {
                   encodeDescriptor(MI, getSource(MI, IsStoreBlock ? 1 : 2)) |
                   encodeCount(MI, Place);
   // Chips without half coordinates have the flag all the same, but for constants.
-  if (!IsLDC || getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_16BIT_COORDINATES))
-    Word |= FullCoordinates.put(!isHalfRegister(Place));
+  const bool MayBeHalf = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_16BIT_COORDINATES);
+  Word |= FullCoordinates.put(MayBeHalf ? !isHalfRegister(Place) : !IsLDC);
   if (IsLDC) {
     if (LDSTInstrInfo::isLDCK(MI))
       return Word;

@@ -242,6 +242,7 @@ uint64_t ZGPUMachineEncoder::encodeShuffleControl(const MachineInstr &MI) const 
     assert(getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_MOVS_WITH_LANE_ID) &&
            "QUADBRCST or QUADSHFL not supported");
     Control = ZGPUInstrInfo::getPenultimateOperandImm(MI);
+    assert(ShuffleMode.fits(Control) && "A quad has no such shuffle");
   } else {
     assert(getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_ADVANCED_SUBGROUP_ARITHMETIC) &&
            "BRCSTACTIVE not supported");

@@ -84,7 +84,7 @@ private:
 
   struct IntervalInfo {
     LiveRangeStage Stage = RS_New;
-    unsigned Cascade = 0; ///< only values with a smaller number can be evicted
+    unsigned Cascade = 0;   ///< only values with a smaller number can be evicted
     unsigned LoopDepth = 0; ///< loops of this depth already have parts of their own
     bool InQueue = false;
     VectorIntvInfo *VecInfo = nullptr;
@@ -168,6 +168,8 @@ private:
   bool hasInterference(llvm::Register Reg, llvm::MCRegister PhysReg);
   /// 1 when PhysReg may hold the value, 0 when not, -1 when no later register may either.
   int checkPhysRegConstraints(llvm::MCRegister PhysReg, llvm::Register Reg) const;
+  /// Can the value, or the group that it belongs to, go to the stack?
+  bool isSpillable(llvm::Register Reg);
   bool mayEvict(llvm::Register Intf) const;
 
   //===--- Splitting ------------------------------------------------------===//

@@ -108,10 +108,16 @@ bool ZGPURegAlloc::collectInterferingVRegs(Register Reg, MCRegister PhysReg, uns
 // Eviction
 //===----------------------------------------------------------------------===//
 
+/// A group can go to the stack when one of its members can. Those that nobody reads never can.
+bool ZGPURegAlloc::isSpillable(Register Reg) {
+  if (VectorIntvInfo *Group = getLiveGroup(Reg))
+    return any_of(Group->Members, [this](Register M) { return M && interval(M).isSpillable(); });
+  return interval(Reg).isSpillable();
+}
+
 /// Values that are there from the start, fixed ones and spilled ones stay where they are.
 bool ZGPURegAlloc::mayEvict(Register Intf) const {
-  if (Infos[Intf].Stage == RS_Done || !LIS->getInterval(Intf).isSpillable() ||
-      hintType(Intf) == ZGPURI::RegConst)
+  if (Infos[Intf].Stage == RS_Done || hintType(Intf) == ZGPURI::RegConst)
     return false;
   return none_of(MRI->def_instructions(Intf), [&](const MachineInstr &Def) {
     return ZGPUInstrInfo::isInitialInstruction(Def.getOpcode()) ||
@@ -130,11 +136,11 @@ bool ZGPURegAlloc::canEvictInterference(Register Reg, MCRegister PhysReg, bool I
   if (!collectInterferingVRegs(Reg, PhysReg, MaxInterferences, Found))
     return false;
 
-  const bool IsUrgent = !LI.isSpillable();
+  const bool IsUrgent = !isSpillable(Reg);
   const unsigned Cascade = info(Reg).Cascade ? info(Reg).Cascade : NextCascade;
   EvictionCost Cost;
   for (Register Intf : Found) {
-    if (!mayEvict(Intf))
+    if (!isSpillable(Intf) || !mayEvict(Intf))
       return false;
     const LiveInterval &IntfLI = interval(Intf);
     VectorIntvInfo *Group = info(Intf).VecInfo;
@@ -188,8 +194,7 @@ void ZGPURegAlloc::evictInterference(Register Reg, MCRegister PhysReg) {
   for (Register Intf : Found) {
     if (!VRM->hasPhys(Intf))
       continue; // has left with its group
-    assert((info(Intf).Cascade < Cascade ||
-            interval(Reg).isSpillable() < interval(Intf).isSpillable()) &&
+    assert((info(Intf).Cascade < Cascade || isSpillable(Reg) < isSpillable(Intf)) &&
            "Cannot decrease cascade number, illegal eviction");
     unassign(Intf);
     SetCascade(Intf);

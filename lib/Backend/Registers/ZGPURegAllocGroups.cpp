@@ -234,7 +234,7 @@ void ZGPURegAlloc::allocateGroup(Register Dequeued) {
       (void)IsPlaced;
       return;
     }
-    if (!interval(Dequeued).isSpillable())
+    if (!isSpillable(Dequeued))
       failOutOfRegisters();
     return splitGroup(Group, /*Spill=*/true);
   case VectorIntvInfo::Dropped:

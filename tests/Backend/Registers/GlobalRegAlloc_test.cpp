@@ -278,6 +278,29 @@ TEST(GreedyRegAlloc, KeepsAllValues) {
   tryCases(Cases, /*Greedy=*/true);
 }
 
+// With fewer and fewer registers, the greedy allocator gives up no sooner than the global one.
+TEST(GreedyRegAlloc, NeedsNoMoreRegisters) {
+  registerPasses();
+  const RandomFunctionShape Shapes[] = {
+      {.Statements = 60, .LongLived = 10},
+      {.Statements = 80, .Halves = 20, .Groups = 25, .LongLived = 10},
+      {.Statements = 80, .Groups = 25, .Arrays = 5, .LongLived = 10},
+      {.Statements = 80, .Groups = 10, .Calls = 5, .LongLived = 10},
+  };
+  unsigned Runs = getSetting("ZGPU_REGALLOC_RUNS", 4), First = getSetting("ZGPU_REGALLOC_SEED", 0);
+  for (const RandomFunctionShape &Shape : Shapes)
+    for (unsigned Seed = First; Seed < First + Runs; ++Seed)
+      for (unsigned Quads = 8; Quads >= 3; --Quads) {
+        AllocationCase Case = {.Name = "", .Shape = Shape, .Quads = Quads, .WithoutSSA = true};
+        Case.Shape.Immediates = 0;
+        if (!tryFunction(Case, Seed).empty())
+          break;
+        Case.Greedy = true;
+        EXPECT_EQ(tryFunction(Case, Seed), "")
+            << "shape " << &Shape - Shapes << ", seed " << Seed << ", " << Quads << " registers";
+      }
+}
+
 TEST(GlobalRegAlloc, SameInputSameOutput) {
   registerPasses();
   const AllocationCase Case = {.Name = "everything",

@@ -45,7 +45,20 @@ struct HeldValue {
 
 class BlockWalk {
 public:
-  explicit BlockWalk(const TargetRegisterInfo &TRI) : TRI(TRI), Clobbered(TRI.getNumRegs()) {}
+  explicit BlockWalk(const TargetRegisterInfo &TRI) : TRI(&TRI), Clobbered(TRI.getNumRegs()) {}
+
+  /// Goes on to a block that only this one leads to. In between, other fibers may write what all of
+  /// them share.
+  void leaveBlock() {
+    for (auto &[Reg, Value] : Held)
+      if (!ZGPURegisterInfo::isGeneralPurposeRegisterClass(
+              ZGPURegisterInfo::getPhysRegClass(Reg)) &&
+          !ZGPU::isConstReg(Reg)) {
+        const unsigned Version = Value.Version + 1;
+        Value = HeldValue();
+        Value.Version = Version;
+      }
+  }
 
   /// Returns whether a move was removed.
   bool run(MachineBasicBlock &MBB) {
@@ -137,14 +150,14 @@ private:
   void recordRegValue(Register Reg, HeldValue New) {
     New.Version = Held.count(Reg) ? Held[Reg].Version + 1 : 0;
     Held[Reg] = New;
-    for (MCRegAliasIterator Other(Reg, &TRI, /*IncludeSelf=*/false); Other.isValid(); ++Other) {
+    for (MCRegAliasIterator Other(Reg, TRI, /*IncludeSelf=*/false); Other.isValid(); ++Other) {
       unsigned Version = Held.count(*Other) ? Held[*Other].Version + 1 : 0;
       Held[*Other] = HeldValue();
       Held[*Other].Version = Version;
     }
   }
 
-  const TargetRegisterInfo &TRI;
+  const TargetRegisterInfo *TRI;
   std::map<unsigned, HeldValue> Held;
   BitVector Clobbered; ///< by calls
   std::map<unsigned, MachineOperand *> LastKill;
@@ -152,11 +165,23 @@ private:
 
 } // namespace
 
-void removeRedundantMoves(MachineFunction &MF) {
-  // A move less can make another one redundant.
-  for (MachineBasicBlock &MBB : MF)
-    while (BlockWalk(*MF.getSubtarget().getRegisterInfo()).run(MBB))
-      ;
+bool removeRedundantMoves(MachineFunction &MF) {
+  const BlockWalk Nothing(*MF.getSubtarget().getRegisterInfo());
+  BlockWalk Walk = Nothing;
+  bool ReachesOtherBlocks = false;
+  for (MachineBasicBlock &MBB : MF) {
+    const bool GoesOn = MBB.pred_size() == 1 && *MBB.pred_begin() == MBB.getPrevNode();
+    if (GoesOn)
+      Walk.leaveBlock();
+    const BlockWalk Start = GoesOn ? std::move(Walk) : Nothing;
+    Walk = Start;
+    // A move less can make another one redundant.
+    while (Walk.run(MBB)) {
+      Walk = Start;
+      ReachesOtherBlocks |= GoesOn;
+    }
+  }
+  return ReachesOtherBlocks;
 }
 
 //===----------------------------------------------------------------------===//

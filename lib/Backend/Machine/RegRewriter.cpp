@@ -20,7 +20,7 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   start(Function);
   reserveTemporary();
   lowerRegisterNumbers();
-  removeRedundantMoves(*MF);
+  const bool LivesLonger = removeRedundantMoves(*MF);
   if (!(IsInMask && Opts->RegAllocKind == GlobalAllocator) &&
       TM->getRegFileMode() != RegFile_Merged)
     clusterPrivateAccesses(*MF);
@@ -41,7 +41,7 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   if (TempUsed)
     initializeTemporary();
 
-  if ((MF->size() != NumBlocks || TempUsed) && MRI->tracksLiveness())
+  if ((LivesLonger || MF->size() != NumBlocks || TempUsed) && MRI->tracksLiveness())
     recomputeLiveIns(*MF);
 
   MRI->clearVirtRegs();

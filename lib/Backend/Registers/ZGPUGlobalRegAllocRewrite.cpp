@@ -68,6 +68,8 @@ void ZGPUGlobalRegAlloc::rewriteInstruction(MachineInstr &MI, GRASlot Slot) {
     }
     assert((PReg != 0 || MI.isDebugInstr()) && "No physical register allocated");
     MO.setReg(PReg);
+    if (MO.isUse() && ZGPUInstrInfo::isCombineInstruction(MI))
+      MO.setIsUndef(); // it names registers, and doesn't need what is in them
   }
 }
 

@@ -55,6 +55,9 @@ std::string compileForTest(StringRef Source, StringRef File, const CompileReques
   LLC.setCompilerOption(Options, OptLevel, &Level);
   LLC.setCompilerOption(Options, Messages, &Stream);
   LLC.setCompilerOption(Options, Quiet, &On);
+  for (auto &More : {readTestCase(Source).Options, Request.Options})
+    for (auto &[Number, Value] : More)
+      LLC.setCompilerOption(Options, Number, &Value);
   char *Object = nullptr;
   uint32_t Size = 0;
   const uint32_t Result = LLC.compileModule(Options, M.get(), nullptr, &Object, &Size, nullptr, 0);

@@ -25,6 +25,11 @@ Program::Program(const ShaderObject &Object) {
   HasWideAddresses = Object.header.flags & 1;
   for (const ZGPUShaderInfo &Info : Object.records<ZGPUShaderInfo>(SECT_SHADER_INFO)) {
     Entry = Info.mainEntry;
+    FullRegisters = Info.fullRegs;
+    HalfRegisters = Info.halfRegs;
+    ConstantComponents = IsKernel ? Info.constRegs : 4 * Info.constRegs;
+    StackSize = Info.stackSize;
+    PreambleEnd = Info.preambleEnd;
     HasMergedRegisters = Info.flags & ShaderHasSingleRegisterPool;
     constexpr uint32_t DoubleWaves = 2;
     if (Info.waveSize & 0xFFFF)
@@ -33,19 +38,21 @@ Program::Program(const ShaderObject &Object) {
   }
 }
 
-void Machine::fault(const std::string &Text) {
+void Machine::fault(const std::string &Text, uint32_t Other) {
   const std::string Sentence = "word " + std::to_string(CurrentWord) + " " + Text;
-  if (Faults.size() < 20 && !is_contained(Faults, Sentence))
-    Faults.push_back(Sentence);
+  if (Faults.size() >= 20 || any_of(Faults, [&](const Fault &F) { return F.Text == Sentence; }))
+    return;
+  std::string Place;
+  if (Other != ~0u && Other != CurrentWord)
+    Place += "\n" + printWord(Other);
+  Place += "\n" + printWord(CurrentWord);
+  if (CurrentLane)
+    Place += "\n       in invocation " + std::to_string(getInvocation(*CurrentLane)) + GroupName;
+  Faults.push_back({Sentence, Place});
 }
 
 void Machine::cannotRun(const std::string &Why) {
-  std::string Text = "can't be run: ";
-  raw_string_ostream OS(Text);
-  printISAInstruction({CurrentWord, {}}, OS, *Current);
-  if (!Why.empty())
-    OS << " (" << Why << ')';
-  fault(OS.str());
+  fault("can't be run" + (Why.empty() ? "" : ": " + Why));
   throw CannotRun();
 }
 
@@ -63,7 +70,8 @@ void Machine::run(std::vector<Wave> &Group) {
           if (L.State == Lane::AtBarrier) {
             if (IsWaiting && L.At != Barrier) {
               fault("and word " + std::to_string(std::min(Barrier, L.At) - 1) +
-                    " are two barriers at which invocations wait for each other");
+                        " are two barriers at which invocations wait for each other",
+                    std::min(Barrier, L.At) - 1);
               throw CannotRun();
             }
             Barrier = L.At;
@@ -100,6 +108,7 @@ bool Machine::step(Wave &W) {
   }
   const ISAInstruction &I = P.Code[CurrentWord];
   Current = &I;
+  CurrentLane = Active[0];
   if (++Steps > StepLimit) {
     fault("still runs after " + std::to_string(StepLimit) + " steps: the program doesn't end");
     throw CannotRun();
@@ -139,9 +148,11 @@ void Machine::execute(const ISAInstruction &I, Wave &W, LaneList &Active) {
   case 3:
   case 4:
     for (Lane *L : Active)
-      for (CurrentRepeat = 0; CurrentRepeat <= I.flags.rpt; ++CurrentRepeat)
+      for (CurrentRepeat = 0; CurrentRepeat <= I.flags.rpt; ++CurrentRepeat) {
+        beginLane(*L);
         I.word >> 61 == 4 ? executeElementary(I, *L, CurrentRepeat)
                           : executeAlu(I, *L, CurrentRepeat);
+      }
     CurrentRepeat = 0;
     break;
   case 5:
@@ -204,7 +215,7 @@ void Machine::executeAlias(const ISAInstruction &I, LaneList &Active) {
     for (unsigned N = 0; N < Count; ++N) {
       const uint32_t Value = readRaw(*L, I.srcs[std::min<size_t>(N, I.srcs.size() - 1)]);
       if (I.opcode == Opcode::ALIAS_RT) {
-        L->Targets[To.number + N] = Value;
+        Mem.Targets[To.number + N] = Value;
         continue;
       }
       ISARegisterRef Reg = To;

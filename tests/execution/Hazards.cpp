@@ -91,8 +91,55 @@ void Machine::endWord(Lane &L, const ISAInstruction &I) {
   L.Clock += I.flags.nop;
 }
 
+/// Registers that the object doesn't claim belong to another wave.
+void Machine::checkFootprint(unsigned Place, const std::string &Name) {
+  const bool IsInHalfFile = Place >= Lane::HalfFile && Place < Lane::EfuFile;
+  if (Place >= Lane::EfuFile || !P.FullRegisters + !P.HalfRegisters == 2)
+    return;
+  // Halves in the full registers are counted by themselves, too.
+  const unsigned Claimed = IsInHalfFile ? 4 * P.HalfRegisters
+                           : P.HasMergedRegisters
+                               ? std::max(8 * P.FullRegisters, 4 * P.HalfRegisters)
+                               : 8 * P.FullRegisters;
+  if (Place - (IsInHalfFile ? Lane::HalfFile : 0) >= Claimed)
+    fault("uses " + Name + ", but the object claims " + std::to_string(P.FullRegisters) +
+          " full and " + std::to_string(P.HalfRegisters) + " half registers");
+}
+
+static std::string getWriterName(uint32_t Word) {
+  return Word == Hazard::BeforeShader ? "the fetch before the shader"
+                                      : "word " + std::to_string(Word);
+}
+
+void Machine::noteConstantRead(Lane &L, unsigned Component, const std::string &Name) {
+  if (Component >= P.ConstantComponents && P.ConstantComponents)
+    fault("reads " + Name + ", but the object claims " + std::to_string(P.ConstantComponents) +
+          " components of constants");
+  auto Found = Mem.ConstantWrites.find(Component);
+  if (Found == Mem.ConstantWrites.end())
+    return;
+  const Memory::ConstantWrite &Write = Found->second;
+  const uint64_t LastWait =
+      Write.NeedsLongWait ? Write.Writer->LastLongWait : Write.Writer->LastShortWait;
+  if (LastWait <= Write.Order)
+    fault("reads " + Name + (Write.NeedsLongWait ? " without (sy)" : " without (ss)") +
+              " after word " + std::to_string(Write.Word) + " wrote it",
+          Write.Word);
+}
+
+/// Operands in local memory are read without a queue, past the stores before them.
+void Machine::noteLocalOperand(Lane &L) {
+  if (L.LastLocalStore && L.LastShortWait <= L.LastLocalStore)
+    fault("reads local memory without (ss) after word " + std::to_string(L.LocalStoreWord) +
+              " stored there",
+          L.LocalStoreWord);
+}
+
 void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::string &Name) {
+  CurrentLane = &L;
   const Unit Reader = getUnit(*Current);
+  const bool IsScalar = Reader == Unit::Alu && CurrentWord < P.PreambleEnd;
+  checkFootprint(Place + NumHalves - 1, Name);
   for (unsigned I = 0; I < NumHalves; ++I) {
     const unsigned At = Place + I;
     if (!L.IsSet[At]) {
@@ -100,24 +147,35 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
       L.IsSet.set(At);
     }
     RegisterState &State = L.Places[At];
-    if (Reader != Unit::Alu && Reader != Unit::Flow && Reader != Unit::None)
+    if (isWatched(L) && At < Origins.size() && Origins[At] >= 0 &&
+        !is_contained(Sources, Origins[At]))
+      Sources.push_back(Origins[At]);
+    if (IsScalar || (Reader != Unit::Alu && Reader != Unit::Flow && Reader != Unit::None))
       State.LateRead = {Reader, false, true, false, CurrentWord, L.Clock, L.Order};
 
     const Hazard &Write = State.Write;
     if (Write.Writer == Unit::None)
       continue;
+    const bool IsBit = At >= Lane::AddressFile && At < Lane::UniformFile;
+    // Both repeats count from the word's first cycle: the writer's cycle has its repeat in it.
+    const uint64_t Distance = L.Clock + CurrentRepeat - Write.Cycle;
+    if (Write.IsScalar && IsScalar && !IsBit && Write.IsHalf == (NumHalves == 1)) {
+      constexpr unsigned NeededByScalar = 2;
+      if (Distance < NeededByScalar)
+        fault("reads " + Name + " " + std::to_string(Distance) + " cycles after word " +
+                  std::to_string(Write.Word) + " wrote it, needs " + std::to_string(NeededByScalar),
+              Write.Word);
+      continue;
+    }
     if (Write.NeedsShortWait && L.LastShortWait <= Write.Order)
-      fault("reads " + Name + " without (ss) after word " + std::to_string(Write.Word) +
-            " wrote it");
+      fault("reads " + Name + " without (ss) after " + getWriterName(Write.Word) + " wrote it",
+            Write.Word);
     if (Write.NeedsLongWait && L.LastLongWait <= Write.Order)
-      fault("reads " + Name + " without (sy) after word " + std::to_string(Write.Word) +
-            " wrote it");
+      fault("reads " + Name + " without (sy) after " + getWriterName(Write.Word) + " wrote it",
+            Write.Word);
     if (Write.Writer != Unit::Alu || Write.NeedsShortWait)
       continue;
 
-    // Both repeats count from the word's first cycle: the writer's cycle has its repeat in it.
-    const uint64_t Distance = L.Clock + CurrentRepeat - Write.Cycle;
-    const bool IsBit = At >= Lane::AddressFile && At < Lane::UniformFile;
     // Halves and the full registers around them don't share the short way back.
     const bool IsOther = Write.IsHalf != (NumHalves == 1);
     unsigned Needed = Reader == Unit::Alu && !IsBit && !IsOther ? 4 : 7;
@@ -126,7 +184,8 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
       Needed = 2;
     if (Distance < Needed)
       fault("reads " + Name + " " + std::to_string(Distance) + " cycles after word " +
-            std::to_string(Write.Word) + " wrote it, needs " + std::to_string(Needed));
+                std::to_string(Write.Word) + " wrote it, needs " + std::to_string(Needed),
+            Write.Word);
   }
 }
 
@@ -134,7 +193,9 @@ void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::
   const Unit Writer = getUnit(*Current);
   const bool IsUniform = Place >= Lane::UniformFile;
   const bool IsHalf = NumHalves == 1;
+  checkFootprint(Place + NumHalves - 1, Name);
   Hazard New = {Writer, IsHalf, false, false, CurrentWord, L.Clock + CurrentRepeat, L.Order};
+  New.IsScalar = Writer == Unit::Alu && CurrentWord < P.PreambleEnd;
   if (Writer == Unit::Efu || (Writer == Unit::Memory && isShortMemoryAccess(*Current)))
     New.NeedsShortWait = true;
   else if (Writer == Unit::Tex || Writer == Unit::Memory)
@@ -148,20 +209,22 @@ void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::
     if (Read.Writer != Unit::None && Read.Writer != Writer && L.LastShortWait <= Read.Order &&
         L.LastLongWait <= Read.Order)
       fault("writes " + Name + " without (ss), while word " + std::to_string(Read.Word) +
-            " still reads it");
+                " still reads it",
+            Read.Word);
     if (Write.Writer != Unit::None && Write.Writer != Writer && Write.Order != L.Order) {
       // The ALU would still write its result behind that of a unit without cycles.
       constexpr unsigned NeededByOthers = 7;
       const uint64_t Distance = L.Clock + CurrentRepeat - Write.Cycle;
       if (Write.Writer == Unit::Alu && !Write.NeedsShortWait && Distance < NeededByOthers)
         fault("writes " + Name + " " + std::to_string(Distance) + " cycles after word " +
-              std::to_string(Write.Word) + " wrote it, needs " + std::to_string(NeededByOthers));
+                  std::to_string(Write.Word) + " wrote it, needs " + std::to_string(NeededByOthers),
+              Write.Word);
       if (Write.NeedsShortWait && L.LastShortWait <= Write.Order)
-        fault("writes " + Name + " without (ss) after word " + std::to_string(Write.Word) +
-              " wrote it");
+        fault("writes " + Name + " without (ss) after " + getWriterName(Write.Word) + " wrote it",
+              Write.Word);
       if (Write.NeedsLongWait && L.LastLongWait <= Write.Order)
-        fault("writes " + Name + " without (sy) after word " + std::to_string(Write.Word) +
-              " wrote it");
+        fault("writes " + Name + " without (sy) after " + getWriterName(Write.Word) + " wrote it",
+              Write.Word);
     }
     State.Write = New;
     State.LateRead = {};

@@ -69,6 +69,7 @@ public:
       : Object(assemble(Text, Architecture)), P(Object), M(P, Mem), Group(1) {
     Group[0].Lanes.resize(Inputs.size());
     Mem.Local.resize(64);
+    P.FullRegisters = 48; // raw words aren't counted
     for (size_t N = 0; N < Inputs.size(); ++N)
       for (size_t C = 0; C < Inputs[N].size(); ++C)
         for (unsigned Half = 0; Half < 2; ++Half) {
@@ -83,7 +84,7 @@ public:
     return R[2 * C] | uint32_t(R[2 * C + 1]) << 16;
   }
   void run() { M.run(Group); }
-  std::string faults() const { return M.Faults.empty() ? "" : M.Faults.front(); }
+  std::string faults() const { return M.Faults.empty() ? "" : M.Faults.front().Text; }
 
   ShaderObject Object;
   Program P;
@@ -252,6 +253,8 @@ TEST(Instructions, Faults) {
        "word 0 reads byte 0 of local memory, which nobody has set"},
       {"stl.s32 l[r0.x + 64], r0.x, 1; end;",
        "word 0 accesses 4 bytes at 64 of local memory, which don't belong to the shader"},
+      {"mov.f32f32 r1.x, r0.x; stp.f32 p[r0.x], r0.y, 1; end;",
+       "word 1 accesses 4 bytes at 0 of private memory, which don't belong to the shader"},
       {raw(isa::Category::Sync, 0) + "; end;", "word 0 is a barrier without (ss) and (sy)"},
       {"add.s r0.x, r0.x, 1;", "word 0 isn't the end of the program, but nothing stands behind it"},
       {"loop: jump loop; end;", "word 0 still runs after 1000 steps: the program doesn't end"},

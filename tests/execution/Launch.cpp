@@ -49,12 +49,31 @@ public:
 
   std::vector<std::string> run();
 
+  /// One value of a result. Its invocation and register are known when it is an output.
+  struct ResultValue {
+    std::string Place;
+    size_t Index = 0;
+    uint32_t Invocation = 0;
+    unsigned Register = 0;
+  };
+  /// Says by which instructions a result came to its value.
+  static std::string explain(const ShaderObject &Object, const TestCase &Test,
+                             const ResultValue &Value);
+
+  std::optional<ResultValue> FirstWrong;
+
 private:
+  /// The word of memory with a result. Null for outputs.
+  const void *findResult(const ResultValue &Value);
   void fillMemory();
   void fillConstants();
+  void fillLiterals();
+  void placeTables();
+  void placeVariables();
   uint64_t addRegion(std::vector<uint8_t> Bytes);
   void setConstant(uint32_t Component, uint32_t Value);
   void setHalfConstant(uint32_t Half, uint32_t Value);
+  void setConstantAddress(uint32_t Component, uint64_t Address);
 
   void runCompute();
   void runKernel();
@@ -70,7 +89,13 @@ private:
       for (unsigned I = 0; I < 3; ++I)
         setRegister(W, L, Component + I, Values[I]);
   }
-  void readOutputs(const Lane &L);
+  void runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W, Lane &L);
+  void readOutputs(const Lane &L, uint32_t Invocation);
+
+  /// The first half of a component among a lane's registers.
+  unsigned getPlace(uint32_t Component, bool IsHalf) const {
+    return !IsHalf ? 2 * Component : P.HasMergedRegisters ? Component : Lane::HalfFile + Component;
+  }
 
   void compare();
   void compareValues(const std::string &Place, const TestValues &Expected,
@@ -84,6 +109,8 @@ private:
   uint64_t NextRegion = RegionDistance;
   std::map<unsigned, uint64_t> PointerRegions; ///< of the arguments
   std::map<std::string, TestValues> Outputs;
+  std::map<std::string, std::vector<std::pair<uint32_t, unsigned>>> OutputRegisters;
+  const ResultValue *WatchedValue = nullptr;
   std::vector<std::string> Problems;
 };
 
@@ -131,8 +158,34 @@ void Launch::fillMemory() {
   }
 }
 
-void Launch::fillConstants() {
+void Launch::setConstantAddress(uint32_t Component, uint64_t Address) {
+  setConstant(Component, Address);
+  if (P.HasWideAddresses)
+    setConstant(Component + 1, Address >> 32);
+}
+
+/// Numbers from the shader's text. Graphics shaders have them in a buffer that the driver copies.
+void Launch::fillLiterals() {
+  ArrayRef<std::array<uint32_t, 4>> Buffer =
+      Object.records<std::array<uint32_t, 4>>(SECT_DEF_CONST_BUF_TAB);
+  constexpr uint32_t DefaultBuffer = 16, DefaultBufferOfRays = 18;
+  for (const auto &Record : Object.records<ConstBufferDescriptor>(SECT_CONST_BUF_DESCRIPTORS)) {
+    if (Record.buffer != DefaultBuffer && Record.buffer != DefaultBufferOfRays)
+      continue;
+    for (uint32_t I = 0; I < Record.numComponents; ++I) {
+      const size_t Word = Record.byteOffset / 4 + I;
+      if (Word / 4 < Buffer.size() && Record.firstRegister + I < Memory::NumConstants)
+        Mem.Constants[Record.firstRegister + I] = Buffer[Word / 4][Word % 4];
+    }
+  }
+
   for (const ConstTableEntry &Entry : Object.records<ConstTableEntry>(SECT_CONST_TAB)) {
+    if (!Buffer.empty()) {
+      // What lies between the literals is in the buffer, too, but nobody should read it.
+      if (Entry.RegIdx < Memory::NumConstants)
+        Mem.IsConstantSet.set(Entry.RegIdx);
+      continue;
+    }
     if (!P.IsKernel || Entry.RegPrecision) {
       for (unsigned I = 0; I < 4; ++I)
         if (I == 0 || Entry.Value[I])
@@ -141,7 +194,9 @@ void Launch::fillConstants() {
     }
     setHalfConstant(Entry.RegIdx, Entry.Value[0]);
   }
+}
 
+void Launch::fillConstants() {
   // Parts of constant buffers that the driver copies into registers
   for (const auto &Record : Object.records<ConstBufferDescriptor>(SECT_CONST_BUF_DESCRIPTORS)) {
     auto Buffer = Mem.Uniforms.find(Record.buffer);
@@ -153,20 +208,55 @@ void Launch::fillConstants() {
                   Word < Buffer->second.size() ? Buffer->second[Word] : 0);
     }
   }
+}
 
-  // Tables of a kernel module: the register with the address, the size in words, the words
+/// Tables of a kernel module: the register with the address, the size in words, the words.
+void Launch::placeTables() {
   const std::vector<uint8_t> &Tables = Object.sections[SECT_GLOBAL_CONST_DATA].bytes;
   for (size_t At = 0; At + 8 <= Tables.size();) {
     uint32_t Head[2];
     memcpy(Head, &Tables[At], 8);
     At += 8;
     const size_t End = std::min<size_t>(Tables.size(), At + size_t(Head[1]) * 4);
-    const uint64_t Address = addRegion({Tables.begin() + At, Tables.begin() + End});
-    setConstant(Head[0], Address);
-    if (P.HasWideAddresses)
-      setConstant(Head[0] + 1, Address >> 32);
+    setConstantAddress(Head[0], addRegion({Tables.begin() + At, Tables.begin() + End}));
     At = End;
   }
+}
+
+/// Variables that a program of kernels keeps in global memory. They can point to each other.
+void Launch::placeVariables() {
+  const std::vector<uint8_t> &Section = Object.sections[SECT_PROGRAM_VARIABLES].bytes;
+  std::vector<std::pair<size_t, ProgramVariableRecord>> Variables;
+  std::vector<uint64_t> Addresses;
+  ProgramVariableRecord Record;
+  for (size_t At = 0; At + sizeof(Record) <= Section.size(); At += Record.length) {
+    memcpy(&Record, &Section[At], sizeof(Record));
+    const size_t Data = At + Record.dataOffset, Size = size_t(Record.numDataWords) * 4;
+    if (!Record.length || At + Record.length > Section.size() || Data + Size > Section.size()) {
+      Problems.push_back("the records of the program's variables are damaged");
+      return;
+    }
+    std::vector<uint8_t> Bytes(size_t(Record.sizeInWords) * 4);
+    std::copy_n(&Section[Data], std::min(Size, Bytes.size()), Bytes.begin());
+    Variables.emplace_back(At, Record);
+    Addresses.push_back(addRegion(std::move(Bytes)));
+    setConstantAddress(Record.addressRegister, Addresses.back());
+  }
+  for (size_t I = 0; I < Variables.size(); ++I)
+    for (uint32_t N = 0; N < Variables[I].second.numFixups; ++N) {
+      ProgramVariableFixup Fixup;
+      const size_t At = Variables[I].first + Variables[I].second.fixupOffset + N * sizeof(Fixup);
+      const unsigned Size = P.HasWideAddresses ? 8 : 4;
+      if (At + sizeof(Fixup) <= Section.size())
+        memcpy(&Fixup, &Section[At], sizeof(Fixup));
+      uint8_t *Place = Mem.findGlobal(Addresses[I] + Fixup.position, Size);
+      if (!Place || Fixup.target >= Addresses.size()) {
+        Problems.push_back("a pointer between the program's variables has no place");
+        return;
+      }
+      const uint64_t Address = Addresses[Fixup.target] + Fixup.offsetInTarget;
+      memcpy(Place, &Address, Size);
+    }
 }
 
 //===----------------------------------------------------------------------===//
@@ -186,7 +276,7 @@ void Launch::setRegister(Wave &W, Lane &L, uint32_t Component, uint32_t Value, b
     return;
   }
   if (IsHalf) {
-    const unsigned Place = P.HasMergedRegisters ? Component : Lane::HalfFile + Component;
+    const unsigned Place = getPlace(Component, true);
     L.Registers[Place] = Value;
     L.IsSet.set(Place);
     return;
@@ -215,13 +305,17 @@ void Launch::runGroups(
         std::vector<Wave> Waves(divideCeil(Count, P.WaveSize));
         for (uint32_t I = 0; I < Count; ++I) {
           Wave &W = Waves[I / P.WaveSize];
-          if (W.Lanes.empty())
+          if (W.Lanes.empty()) {
+            W.First = I;
             W.Lanes.resize(std::min(P.WaveSize, Count - I));
+          }
           Lane &L = W.Lanes[I % P.WaveSize];
           L.At = P.Entry;
           const uint32_t Local[3] = {I % Size[0], I / Size[0] % Size[1], I / Size[0] / Size[1]};
           SetIds(W, L, Local, Group);
         }
+        M.GroupName = " of work-group " + std::to_string(X) + " " + std::to_string(Y) + " " +
+                      std::to_string(Z);
         M.run(Waves);
         if (!M.Faults.empty())
           return;
@@ -308,6 +402,9 @@ void Launch::runKernel() {
   for (unsigned I = 0; I < 3; ++I)
     Size[I] = std::max(1u, Kernel.workGroupSize[I]);
   P.Entry = Kernel.entry;
+  P.FullRegisters = Kernel.fullRegs;
+  P.HalfRegisters = Kernel.halfRegs;
+  P.StackSize = Kernel.stackSize;
   // 8 stands for single waves, 16 for double ones.
   P.WaveSize = P.SingleWaveSize * (Kernel.waveSize == 16 ? 2 : 1);
   auto SetWaveConstant = [&](uint32_t Component, uint32_t Value) {
@@ -339,11 +436,8 @@ void Launch::runKernel() {
       {Head.localMemEnd, Memory::LocalWindow + Memory::WindowSize},
       {Head.privateMemBase, Memory::PrivateWindow},
       {Head.privateMemEnd, Memory::PrivateWindow + Memory::WindowSize}};
-  for (auto [Component, Address] : Windows) {
-    setConstant(Component, Address);
-    if (P.HasWideAddresses)
-      setConstant(Component + 1, Address >> 32);
-  }
+  for (auto [Component, Address] : Windows)
+    setConstantAddress(Component, Address);
   const uint32_t Dimensions[3] = {3, 0, 0};
   if (Head.workDim != ~0u)
     setConstant(Head.workDim, Dimensions[0]);
@@ -384,6 +478,55 @@ static SmallVector<uint32_t, 4> getComponents(const ZGPUObjSymbol &Symbol) {
   return Components;
 }
 
+/// Interpolates or fetches a texel before the shader's first word.
+void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W, Lane &L) {
+  enum Kind : uint32_t { Interpolate = 0, Pair = 6 };
+  ArrayRef<ZGPU_PS_INITIAL_TEXTURE_DATA> Common =
+      Object.records<ZGPU_PS_INITIAL_TEXTURE_DATA>(SECT_INITIAL_TEXTURE_DATA);
+  std::array<float, 4> Values = {};
+  if (Fetch.opcode == Interpolate || Fetch.opcode == Pair) {
+    for (unsigned N = 0; N < 4; ++N)
+      Values[N] = BitsToFloat(L.Inputs[Fetch.uvRegister + N]);
+    if (Fetch.opcode == Pair && !(Fetch.destMask & 3)) // the second half of a vector
+      Values = {0, 0, Values[0], Values[1]};
+  } else {
+    auto Found = Mem.Textures.find(Fetch.textureID);
+    if (Found == Mem.Textures.end() || (Fetch.Flags & ~1u)) {
+      Problems.push_back("the fetch before the shader needs texture " +
+                         std::to_string(Fetch.textureID) + ", which the test doesn't have");
+      return;
+    }
+    Texture &T = Found->second;
+    auto Place = [&](uint32_t Slot, unsigned Size) {
+      return std::clamp<int64_t>(std::floor(BitsToFloat(L.Inputs[Slot]) * Size), 0, Size - 1);
+    };
+    const std::array<float, 4> Texel =
+        *T.at(Place(Fetch.uvRegister, T.Width), Place(Fetch.uvRegister + 1, T.Height), 0);
+    for (unsigned N = 0; N < 4; ++N) {
+      const uint32_t From = Fetch.swizzles >> 3 * N & 7, Factor = Fetch.swizzles >> 3 * (N + 4) & 7;
+      Values[N] = From < 4 ? Texel[From] : From == 5;
+      if (Fetch.constMulTexEnable)
+        Values[N] *= Factor >= 4 ? Factor == 5
+                                 : BitsToFloat(Mem.Constants[4 * Common[0].constSlot + Factor]);
+    }
+  }
+  const bool IsHalf = !(Fetch.precision & 1);
+  for (unsigned N = 0; N < 4; ++N)
+    if (Fetch.destMask >> N & 1) {
+      const uint32_t Component = Fetch.destRegID + N;
+      setRegister(W, L, Component,
+                  IsHalf ? makeHalf(RoundTowardZero, Values[N]).Bits : FloatToBits(Values[N]),
+                  IsHalf);
+      const unsigned Place = getPlace(Component, IsHalf);
+      for (unsigned Half = 0; Half < (IsHalf ? 1 : 2); ++Half) {
+        Hazard &Write = L.Places[Place + Half].Write;
+        Write.Writer = Unit::Tex;
+        Write.NeedsLongWait = true;
+        Write.Word = Hazard::BeforeShader;
+      }
+    }
+}
+
 void Launch::runInvocations() {
   ArrayRef<ZGPUObjSymbol> Inputs = Object.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS);
   size_t Count = 0;
@@ -398,8 +541,10 @@ void Launch::runInvocations() {
   std::vector<Wave> Waves(divideCeil(Count, P.WaveSize));
   for (size_t I = 0; I < Count; ++I) {
     Wave &W = Waves[I / P.WaveSize];
-    if (W.Lanes.empty())
+    if (W.Lanes.empty()) {
+      W.First = I;
       W.Lanes.resize(std::min<size_t>(P.WaveSize, Count - I));
+    }
     Lane &L = W.Lanes[I % P.WaveSize];
     L.At = P.Entry;
     // Barycentric coordinates are there, whatever they are: varyings come as they are at the pixel.
@@ -427,40 +572,51 @@ void Launch::runInvocations() {
           setRegister(W, L, Components[N], Bits, IsHalf);
       }
     }
+    for (const auto &Fetch : Object.records<ZGPU_PS_INITIAL_TEXTURE_ENTRY>(SECT_INITIAL_TEXTURES))
+      runInitialFetch(Fetch, W, L);
   }
   M.run(Waves);
   for (Wave &W : Waves)
     for (Lane &L : W.Lanes)
-      readOutputs(L);
+      readOutputs(L, W.First + (&L - W.Lanes.data()));
 }
 
-void Launch::readOutputs(const Lane &L) {
+void Launch::readOutputs(const Lane &L, uint32_t Invocation) {
   for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)) {
     const std::string Name = getName(Symbol).str();
     TestValues &Values = Outputs[Name];
     if (L.IsKilled) {
       Values.push_back({0, false, true});
+      OutputRegisters[Name].push_back({Invocation, 0});
       continue;
     }
     const bool IsHalf = Symbol.registerClass == SymbolInHalfGPR;
     const bool IsInteger = Symbol.dataFormat == FormatUInt16 || Symbol.dataFormat == FormatInt16 ||
                            Symbol.dataFormat == FormatUInt32 || Symbol.dataFormat == FormatInt32;
-    for (uint32_t Component : getComponents(Symbol)) {
-      const unsigned Place = !IsHalf                ? 2 * Component
-                             : P.HasMergedRegisters ? Component
-                                                    : Lane::HalfFile + Component;
-      if (Place + 1 >= Lane::NumHalves || !L.IsSet[Place]) {
+    const SmallVector<uint32_t, 4> Components = getComponents(Symbol);
+    for (unsigned N = 0; N < Components.size(); ++N) {
+      const unsigned Place = getPlace(Components[N], IsHalf);
+      uint32_t Bits;
+      if (Symbol.aliasMask >> N & 1) {
+        constexpr uint32_t Slots = 0xFFFFC; // of the location
+        auto Target = Mem.Targets.find((Symbol.location & Slots) + N);
+        if (Target == Mem.Targets.end()) {
+          Problems.push_back("the shader never sends " + Name + " away");
+          return;
+        }
+        Bits = Target->second;
+      } else if (Place + 1 >= Lane::NumHalves || !L.IsSet[Place]) {
         Problems.push_back("the shader never writes " + Name);
         return;
+      } else {
+        Bits = L.Registers[Place] | (IsHalf ? 0 : uint32_t(L.Registers[Place + 1]) << 16);
       }
-      uint32_t Bits = L.Registers[Place];
-      if (!IsHalf)
-        Bits |= uint32_t(L.Registers[Place + 1]) << 16;
-      else if (IsInteger)
-        Bits = Symbol.dataFormat == FormatInt16 ? int16_t(Bits) : Bits;
-      else
-        Bits = FloatToBits(halfBitsToFloat(Bits));
+      if (IsHalf)
+        Bits = !IsInteger                         ? FloatToBits(halfBitsToFloat(Bits))
+               : Symbol.dataFormat == FormatInt16 ? int16_t(Bits)
+                                                  : Bits;
       Values.push_back({Bits, !IsInteger, false});
+      OutputRegisters[Name].push_back({Invocation, Place});
     }
   }
 }
@@ -502,6 +658,12 @@ void Launch::compareValues(const std::string &Place, const TestValues &Expected,
     if (Right.IsDropped == Value.IsDropped &&
         (Right.IsFloat ? isNear(Right.Bits, Value.Bits) : Right.Bits == Value.Bits))
       continue;
+    if (!FirstWrong) {
+      FirstWrong = ResultValue{Place, I};
+      auto Registers = OutputRegisters.find(Place);
+      if (Registers != OutputRegisters.end() && I < Registers->second.size())
+        std::tie(FirstWrong->Invocation, FirstWrong->Register) = Registers->second[I];
+    }
     if (++NumWrong <= 4)
       Problems.push_back("result " + Place + ", value " + std::to_string(I) + " is " +
                          printValue(Value) + ", should be " + printValue(Right));
@@ -537,16 +699,58 @@ void Launch::compare() {
   }
 }
 
+const void *Launch::findResult(const ResultValue &Value) {
+  unsigned Number;
+  if (StringRef(Value.Place).getAsInteger(10, Number))
+    return nullptr;
+  if (auto Pointer = PointerRegions.find(Number); Pointer != PointerRegions.end())
+    return Mem.findGlobal(Pointer->second + 4 * Value.Index, 4);
+  if (auto Image = Mem.Images.find(Number); Image != Mem.Images.end())
+    return &Image->second.Texels[Value.Index / 4][Value.Index % 4];
+  return &Mem.Buffers[Number][Value.Index];
+}
+
+/// Runs the shader twice more: to see who stored the value, and to watch that invocation.
+std::string Launch::explain(const ShaderObject &Object, const TestCase &Test,
+                            const ResultValue &Value) {
+  Launch Watch(Object, Test, nullptr);
+  Watch.WatchedValue = &Value;
+  std::string Group;
+  uint32_t Invocation = Value.Invocation;
+  const bool IsInMemory = isDigit(Value.Place[0]);
+  if (IsInMemory) {
+    Launch Search(Object, Test, nullptr);
+    Search.M.IsWatching = true;
+    Search.run();
+    auto Store = Search.M.Stores.find(Search.findResult(Value));
+    if (Store == Search.M.Stores.end())
+      return "\n       no invocation stored it";
+    Group = Store->second.Group;
+    Invocation = Store->second.Invocation;
+  }
+  Watch.M.Watched.Invocation = Invocation;
+  Watch.M.Watched.Group = Group;
+  Watch.run();
+  return "\n       it comes from invocation " + std::to_string(Invocation) + Group + ":" +
+         (IsInMemory ? Watch.M.explainStore() : Watch.M.explainRegister(Value.Register));
+}
+
 std::vector<std::string> Launch::run() {
   fillMemory();
+  fillLiterals();
   fillConstants();
+  placeTables();
+  placeVariables();
+  if (WatchedValue)
+    M.Watched.Bytes = findResult(*WatchedValue);
   if (P.IsKernel)
     runKernel();
   else if (Object.header.shaderType == uint32_t(ObjectShaderType::Compute))
     runCompute();
   else
     runInvocations();
-  Problems.insert(Problems.begin(), M.Faults.begin(), M.Faults.end());
+  for (const Fault &F : M.Faults)
+    Problems.push_back(F.Text + F.Place);
   compare();
   return Problems;
 }
@@ -559,7 +763,13 @@ Outcome runTest(StringRef Bytes, const TestCase &Test, raw_ostream *Trace) {
   ShaderObject Object;
   if (!readShaderObject(Bytes, Object))
     return {{"the shader object is damaged"}};
-  return {Launch(Object, Test, Trace).run()};
+  Launch First(Object, Test, Trace);
+  Outcome Result = {First.run()};
+  if (First.FirstWrong)
+    Result.Problems.push_back("result " + First.FirstWrong->Place + ", value " +
+                              std::to_string(First.FirstWrong->Index) +
+                              " is wrong:" + Launch::explain(Object, Test, *First.FirstWrong));
+  return Result;
 }
 
 } // namespace zgpu::execution

@@ -44,6 +44,7 @@ struct TestCase {
   std::map<unsigned, TestImage> Textures, Images;
   std::map<std::string, TestValues> Inputs;
   std::map<std::string, TestValues> Results; ///< by slot, argument or variable
+  std::map<uint32_t, uint32_t> Options;      ///< of the code generator, by number
   std::string Error;                         ///< a line that can't be read
 };
 
@@ -65,10 +66,11 @@ Outcome runTest(llvm::StringRef Object, const TestCase &Test, llvm::raw_ostream 
 struct CompileRequest {
   std::string Chip; ///< empty: the module's own
   unsigned OptLevel = 2;
+  std::map<uint32_t, uint32_t> Options = {}; ///< of the code generator, by number
 };
 
-/// Compiles a module through the library's entry table. Empty, with a message in Problem, when it
-/// has no object.
+/// Compiles a module through the library's entry table. Options of the code generator come from the
+/// request and from the module's test. Empty, with a message in Problem, when it has no object.
 std::string compileForTest(llvm::StringRef Source, llvm::StringRef File,
                            const CompileRequest &Request, std::string &Problem);
 

@@ -42,6 +42,9 @@ struct Program {
   const GpuCapabilities *Chip = nullptr;
   unsigned SingleWaveSize = 64, WaveSize = 64;
   uint32_t Entry = 0;
+  /// What the driver reserves by the object's word: registers of four components, and bytes.
+  uint32_t FullRegisters = 0, HalfRegisters = 0, ConstantComponents = 0, StackSize = 0;
+  uint32_t PreambleEnd = 0;        ///< of a preamble that the scalar ALU runs; else 0
   bool HasMergedRegisters = false; ///< halves lie inside the full registers
   bool IsKernel = false;           ///< halves lie inside the full constants
   bool HasWideAddresses = false;   ///< global addresses take two registers
@@ -74,6 +77,16 @@ struct Memory {
   static constexpr uint64_t LocalWindow = 0x10000000, PrivateWindow = 0x20000000;
   static constexpr uint64_t WindowSize = 1 << 20;
   bool IsPreambleDone = false;
+  std::map<unsigned, uint32_t> Targets; ///< outputs that are the same for all, by component
+
+  /// Who wrote a constant register while the shader ran.
+  struct ConstantWrite {
+    const struct Lane *Writer = nullptr;
+    uint64_t Order = 0;
+    uint32_t Word = 0;
+    bool NeedsLongWait = false;
+  };
+  std::map<unsigned, ConstantWrite> ConstantWrites;
 
   /// The bytes at a global address; null when they don't all lie in one region.
   uint8_t *findGlobal(uint64_t Address, unsigned Size);
@@ -84,11 +97,13 @@ enum class Unit : uint8_t { None, Alu, Efu, Tex, Memory, Flow };
 
 /// What has to pass between an access to a register and the next one.
 struct Hazard {
+  static constexpr uint32_t BeforeShader = ~0u; ///< in place of a word
   Unit Writer = Unit::None;
   bool IsHalf = false;
   bool NeedsShortWait = false, NeedsLongWait = false;
   uint32_t Word = 0;
   uint64_t Cycle = 0, Order = 0;
+  bool IsScalar = false; ///< by the ALU that runs early preambles
 };
 
 struct RegisterState {
@@ -120,16 +135,31 @@ struct Lane {
   std::vector<uint8_t> Private;
   std::vector<bool> IsPrivateSet;
   std::map<unsigned, uint16_t> Aliases; ///< what the next access reads in place of a register
-  std::map<unsigned, uint32_t> Targets; ///< outputs that were sent away, by component
   std::map<unsigned, uint32_t> Inputs;  ///< interpolated values, by slot
 
   uint64_t Clock = 0, Order = 0, LastShortWait = 0, LastLongWait = 0, LastJoin = 0;
+  uint64_t LastLocalStore = 0;
+  uint32_t LocalStoreWord = 0;
   std::array<RegisterState, NumPlaces> Places;
 };
 
 struct Wave {
+  uint32_t First = 0; ///< the number of its first lane in the work-group
   std::vector<Lane> Lanes;
   std::array<uint16_t, 64> Uniform = {}; ///< 32 components of two halves
+};
+
+/// Something that the hardware would do wrong, or can't do.
+struct Fault {
+  std::string Text;
+  std::string Place; ///< lines with the words that it speaks of, and who ran them
+};
+
+/// How a register came to its value.
+struct HistoryStep {
+  uint32_t Word = 0;
+  std::string Result;
+  std::vector<int> Sources; ///< earlier steps
 };
 
 class Machine {
@@ -139,8 +169,28 @@ public:
   /// Runs the waves of one work-group until all their lanes have ended, or a word can't be run.
   void run(std::vector<Wave> &Group);
 
-  /// Sentences, each once.
-  std::vector<std::string> Faults;
+  /// Each once.
+  std::vector<Fault> Faults;
+  std::string GroupName; ///< for the reports
+
+  /// Who stored a word of memory last; filled when IsWatching.
+  struct Store {
+    uint32_t Word, Invocation;
+    std::string Group;
+  };
+  bool IsWatching = false;
+  std::map<const void *, Store> Stores;
+  /// Follows the values of one invocation up to its last store to this word of memory, or to its
+  /// end.
+  struct {
+    uint32_t Invocation = ~0u;
+    std::string Group;
+    const void *Bytes = nullptr;
+  } Watched;
+  /// The steps that lead to that store, or to a register at the end; as lines for a report.
+  std::string explainStore() const { return explain(StoreSources, StoreWord); }
+  std::string explainRegister(unsigned Place) const;
+
   uint64_t StepLimit = 20000000;
   /// Prints each word with the values that it reads and writes.
   llvm::raw_ostream *Trace = nullptr;
@@ -205,12 +255,39 @@ private:
   void endWord(Lane &L, const ISAInstruction &I);
   void noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::string &Name);
   void noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::string &Name);
+  void checkFootprint(unsigned Place, const std::string &Name);
+  void noteConstantRead(Lane &L, unsigned Component, const std::string &Name);
+  void noteLocalOperand(Lane &L);
 
   /// The first half of a register among a lane's places.
   unsigned getPlace(const ISARegisterRef &Reg, bool IsHalf) const;
   std::string getName(const ISARegisterRef &Reg, bool IsHalf) const;
 
-  void fault(const std::string &Text);
+  /// Other: a second word that has to do with it.
+  void fault(const std::string &Text, uint32_t Other = ~0u);
+  std::string printWord(uint32_t Word) const;
+  uint32_t getInvocation(const Lane &L) const {
+    return CurrentWave->First + (&L - CurrentWave->Lanes.data());
+  }
+
+  //===--- Where values come from (History.cpp) ---------------------------===//
+
+  bool isWatched(const Lane &L) const {
+    return Watched.Invocation != ~0u && Watched.Invocation == getInvocation(L) &&
+           Watched.Group == GroupName;
+  }
+  void beginLane(Lane &L) {
+    CurrentLane = &L;
+    Sources.clear();
+  }
+  void noteStore(Lane &L, const void *Bytes, unsigned Size);
+  std::string explain(const std::vector<int> &From, uint32_t LastWord) const;
+  std::vector<HistoryStep> History;
+  std::vector<int> Origins; ///< for each place the step that set it, or -1
+  std::vector<int> Sources; ///< of the present word
+  std::vector<int> StoreSources;
+  uint32_t StoreWord = ~0u;
+
   [[noreturn]] void cannotRun(const std::string &Why = "");
 
   struct PendingWrite {
@@ -218,6 +295,7 @@ private:
     ISARegisterRef Reg;
     bool IsHalf;
     uint32_t Value;
+    std::vector<int> Sources;
   };
 
   const Program &P;
@@ -225,6 +303,7 @@ private:
   std::vector<PendingWrite> Pending;
   const ISAInstruction *Current = nullptr;
   Wave *CurrentWave = nullptr;
+  Lane *CurrentLane = nullptr;
   uint32_t CurrentWord = 0;
   unsigned CurrentRepeat = 0;
   bool IsThirdSource = false;

@@ -47,8 +47,7 @@ uint8_t *Machine::findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned 
     IsSet = &Mem.IsLocalSet;
   } else if (Space == ISASpace::P) {
     Name = "private";
-    constexpr uint64_t Limit = 1 << 20;
-    if (Address < Limit) {
+    if (Address + Size <= P.StackSize) {
       if (L.Private.size() < Address + Size) {
         L.Private.resize(Address + Size);
         L.IsPrivateSet.resize(Address + Size);
@@ -155,8 +154,14 @@ void Machine::accessAddress(const ISAInstruction &I, Lane &L) {
       continue;
     uint8_t *Bytes = findBytes(A.space, L, Address + N * Size, Size, IsStore);
     if (IsStore) {
-      if (Bytes)
+      if (A.space == ISASpace::L || A.space == ISASpace::Gen) {
+        L.LastLocalStore = L.Order;
+        L.LocalStoreWord = CurrentWord;
+      }
+      if (Bytes) {
         memcpy(Bytes, &Value, Size);
+        noteStore(L, Bytes, Size);
+      }
       continue;
     }
     if (Bytes)
@@ -201,8 +206,10 @@ void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
       continue;
     }
     const uint32_t Value = readRegister(L, Reg, Data.IsHalf);
-    if (IsInside && !L.IsKilled)
+    if (IsInside && !L.IsKilled) {
       Buffer->second[Index + N] = Value;
+      noteStore(L, &Buffer->second[Index + N], 4);
+    }
   }
 }
 
@@ -224,8 +231,10 @@ void Machine::accessImage(const ISAInstruction &I, Lane &L, Texture &Image) {
       continue;
     }
     const uint32_t Value = readRegister(L, Reg, Operands[0].IsHalf);
-    if (Texel && !L.IsKilled)
+    if (Texel && !L.IsKilled) {
       (*Texel)[N] = BitsToFloat(Value);
+      noteStore(L, &(*Texel)[N], 4);
+    }
   }
 }
 
@@ -293,9 +302,11 @@ void Machine::writeConstants(const ISAInstruction &I, Lane &L) {
       Values.push_back(First + N < Buffer->second.size() ? Buffer->second[First + N] : 0);
   }
 
+  const bool IsLong = I.opcode != Opcode::STC && I.opcode != Opcode::STSC;
   for (uint32_t Value : Values) {
     if (Component >= Memory::NumConstants)
       cannotRun("constant registers end before");
+    Mem.ConstantWrites[Component] = {&L, L.Order, CurrentWord, IsLong};
     Mem.Constants[Component] = Value;
     Mem.IsConstantSet.set(Component++);
   }
@@ -412,8 +423,10 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
   default:
     cannotRun();
   }
-  if (Bytes && !L.IsKilled)
+  if (Bytes && !L.IsKilled) {
     memcpy(Bytes, &New, 4 * NumWords);
+    noteStore(L, Bytes, 4 * NumWords);
+  }
   for (unsigned Word = 0; !M.n && Word != NumWords; ++Word) {
     ISARegisterRef Reg = Result.Value->reg;
     Reg.number += Word;
@@ -472,6 +485,7 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
     break;
   }
   for (Lane *L : Active) {
+    beginLane(*L);
     switch (I.opcode) {
     case Opcode::LDIB:
     case Opcode::STIB:

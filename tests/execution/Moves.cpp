@@ -155,6 +155,7 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
   for (Lane *L : Writers)
     for (CurrentRepeat = 0; CurrentRepeat <= I.flags.rpt; ++CurrentRepeat)
       for (unsigned N = 0; N < NumMoves; ++N) {
+        beginLane(*L);
         // A move that has one operand on a side goes on with its neighbours.
         ISASrcOperand Source = N < I.srcs.size() && NumMoves > 1 ? I.srcs[N] : I.srcs[0];
         const bool HasOwnSource = NumMoves == 1 || I.srcs.size() > 1;

@@ -77,6 +77,7 @@ uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf) {
   if (Reg.file == ISARegisterFile::Dummy)
     return 0;
   if (Reg.file == ISARegisterFile::Local) {
+    noteLocalOperand(L);
     const unsigned Size = IsHalf ? 2 : 4;
     uint32_t Value = 0;
     if (uint8_t *Bytes = findBytes(ISASpace::L, L, uint64_t(Reg.number) * Size, Size, false))
@@ -90,6 +91,7 @@ uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf) {
       fault("reads " + getName(Reg, IsHalf) + ", which nobody has set");
       return 0;
     }
+    noteConstantRead(L, Word, getName(Reg, IsHalf));
     const uint32_t Value = Mem.Constants[Word];
     if (IsPacked)
       return Value >> 16 * (Reg.number & 1) & 0xFFFF;
@@ -195,7 +197,7 @@ void Machine::writeRegister(Lane &L, ISARegisterRef Reg, bool IsHalf, uint32_t V
     Reg.relative = false;
   }
   Reg.number += Component;
-  Pending.push_back({&L, Reg, IsHalf, Value});
+  Pending.push_back({&L, Reg, IsHalf, Value, isWatched(L) ? Sources : std::vector<int>()});
 }
 
 void Machine::write(Lane &L, const ISADstOperand &D, uint32_t Value, unsigned Component) {
@@ -224,6 +226,18 @@ void Machine::writeFloat(Lane &L, const ISADstOperand &D, double Value, bool IsH
         Component);
 }
 
+/// As an integer or as a float, whatever it looks like.
+static raw_ostream &printValue(raw_ostream &OS, const std::string &Name, uint32_t Value,
+                               bool IsHalf) {
+  OS << Name << " = " << format_hex(Value, 10) << " (";
+  const float Float = IsHalf ? halfBitsToFloat(Value) : BitsToFloat(Value);
+  if (std::fabs(Float) > 1e-9f && std::fabs(Float) < 1e12f)
+    OS << Float;
+  else
+    OS << int32_t(Value);
+  return OS << ')';
+}
+
 void Machine::commit() {
   for (const PendingWrite &W : Pending) {
     if (W.Reg.file == ISARegisterFile::Dummy)
@@ -234,10 +248,18 @@ void Machine::commit() {
     Lane &L = *W.L;
     const bool IsBit = Place >= Lane::AddressFile && Place < Lane::UniformFile;
     const unsigned NumHalves = W.IsHalf || IsBit ? 1 : 2;
+    CurrentLane = &L;
     noteWrite(L, Place, NumHalves, getName(W.Reg, W.IsHalf));
+    if (isWatched(L)) {
+      Origins.resize(Lane::NumPlaces, -1);
+      std::fill_n(Origins.begin() + Place, NumHalves, History.size());
+      std::string Result;
+      raw_string_ostream OS(Result);
+      printValue(OS, getName(W.Reg, W.IsHalf), W.Value, W.IsHalf);
+      History.push_back({CurrentWord, OS.str(), W.Sources});
+    }
     if (Trace)
-      *Trace << "    " << getName(W.Reg, W.IsHalf) << " = " << format_hex(W.Value, 10) << " ("
-             << (W.IsHalf ? halfBitsToFloat(W.Value) : BitsToFloat(W.Value)) << ")\n";
+      printValue(*Trace << "    ", getName(W.Reg, W.IsHalf), W.Value, W.IsHalf) << '\n';
     for (unsigned I = 0; I < NumHalves; ++I) {
       const uint16_t Half = W.Value >> 16 * I;
       if (Place >= Lane::UniformFile) {

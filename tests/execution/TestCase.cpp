@@ -73,6 +73,13 @@ TestCase readTestCase(StringRef Source) {
           Fail();
       continue;
     }
+    if (Kind == "option") {
+      unsigned Number, Value;
+      if (Rest.size() != 2 || Rest[0].getAsInteger(10, Number) || Rest[1].getAsInteger(10, Value))
+        continue; // a sentence
+      Test.Options[Number] = Value;
+      continue;
+    }
     if (Kind == "kernel" && Rest.size() == 1) {
       Test.Kernel = Rest[0].str();
       continue;

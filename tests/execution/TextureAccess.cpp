@@ -100,6 +100,7 @@ void Machine::queryTexture(const ISAInstruction &I, Lane &L) {
 void Machine::exchangeInQuad(const ISAInstruction &I, Wave &W, LaneList &Active) {
   const ISADstOperand &D = I.dsts[0];
   for (Lane *L : Active) {
+    beginLane(*L);
     const unsigned Own = L - W.Lanes.data();
     auto Neighbour = [&](unsigned Number) -> Lane & {
       if (Number >= W.Lanes.size())
@@ -168,8 +169,10 @@ void Machine::executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active)
   case Opcode::GATHER4G:
   case Opcode::GATHER4B:
   case Opcode::GATHER4A:
-    for (Lane *L : Active)
+    for (Lane *L : Active) {
+      beginLane(*L);
       sample(I, *L);
+    }
     return;
   case Opcode::GETSIZE:
   case Opcode::GETBUF:

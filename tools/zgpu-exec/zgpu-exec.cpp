@@ -17,6 +17,7 @@ static constexpr char Help[] =
     "\n"
     "  --chip NAME   for this chip, not the module's (zcc --list-chips)\n"
     "  -O0 to -O3    how much to optimise; 2 without it\n"
+    "  --option N=V  set option N of the code generator\n"
     "  --all         for a chip of each generation, at all levels\n"
     "  --verify      check the machine code behind each pass\n"
     "  --interpret   print the results that the module's IR gives, and compile nothing\n"
@@ -95,6 +96,14 @@ int main(int NumWords, char **Words) {
     }
     if (Word == "--chip" && I + 1 < NumWords) {
       Request.Chip = Words[++I];
+    } else if (Word == "--option" && I + 1 < NumWords) {
+      auto [Number, Value] = StringRef(Words[++I]).split('=');
+      uint32_t N, V;
+      if (Number.getAsInteger(10, N) || Value.getAsInteger(0, V)) {
+        errs() << "zgpu-exec: --option " << Words[I] << ": write two numbers, such as 35=1\n";
+        return 2;
+      }
+      Request.Options[N] = V;
     } else if (Word == "--all") {
       IsForAll = true;
     } else if (Word == "--verify") {
@@ -122,7 +131,7 @@ int main(int NumWords, char **Words) {
     Requests.clear();
     for (const char *Chip : {"p1100v1", "p240v1", "o100v1", "q100v1"})
       for (unsigned Level = 0; Level <= 3; ++Level)
-        Requests.push_back({Chip, Level});
+        Requests.push_back({Chip, Level, Request.Options});
   }
   bool IsRight = true;
   for (StringRef File : Files)

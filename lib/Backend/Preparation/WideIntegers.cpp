@@ -22,8 +22,8 @@ Words splitWords(IRBuilderBase &B, Value *V) {
     return {B.getInt32(Int->getZExtValue()), B.getInt32(Int->getZExtValue() >> 32)};
   // What joinWords has made, or the front of a product of two words.
   Value *Low, *High;
-  if (match(V, m_ZExt(m_Value(Low))) && Low->getType()->isIntegerTy(32))
-    return {Low, B.getInt32(0)};
+  if (match(V, m_ZExt(m_Value(Low))) && Low->getType()->getIntegerBitWidth() <= 32)
+    return {B.CreateZExt(Low, B.getInt32Ty()), B.getInt32(0)};
   if (match(V, m_BitCast(m_InsertElt(m_InsertElt(m_Value(), m_Value(Low), m_Zero()), m_Value(High),
                                      m_One()))) &&
       Low->getType()->isIntegerTy(32))

@@ -356,6 +356,9 @@ public:
   bool selectRem(const llvm::Instruction &I);
   bool selectShift(const llvm::Instruction &I, unsigned Opcode);
   bool selectLogical(const llvm::Instruction &I, unsigned Opcode);
+  /// I is X and Y, combined by the opcode.
+  bool emitLogical(const llvm::Instruction &I, unsigned Opcode, const llvm::Value *X,
+                   const llvm::Value *Y);
   /// Dst = Addend + Index * Factor, where Addend may be 0.
   void emitMulAddImm(llvm::Register Dst, llvm::Register Addend, llvm::Register Index,
                      uint64_t Factor);

@@ -50,7 +50,11 @@ static LogicalOpcodes getLogicalOpcodes(unsigned Opcode, bool IsFull) {
 }
 
 bool ZGPUFastISel::selectLogical(const Instruction &I, unsigned Opcode) {
-  const Value *X = I.getOperand(0), *Y = I.getOperand(1);
+  return emitLogical(I, Opcode, I.getOperand(0), I.getOperand(1));
+}
+
+bool ZGPUFastISel::emitLogical(const Instruction &I, unsigned Opcode, const Value *X,
+                               const Value *Y) {
   const bool IsKernelModule = ShaderKindFlags & OpenCLModule;
   const EVT VT = getLegalVT(I.getType());
   const EVT WorkVT = VT != MVT::i1 ? VT : IsKernelModule ? EVT(MVT::i16) : EVT(MVT::i8);

@@ -14,8 +14,10 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -39,6 +41,8 @@ bool ZGPUFastISel::wantsPredicateRegister(const Value *Cond) {
   case Instruction::FCmp:
   case Instruction::Trunc:
     return true;
+  case Instruction::Select: // those that stand for "and" and "or"
+    return match(I, m_LogicalAnd()) || match(I, m_LogicalOr());
   default:
     break;
   }

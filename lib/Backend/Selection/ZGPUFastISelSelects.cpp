@@ -39,6 +39,11 @@ const CallInst *ZGPUFastISel::getPreambleBool(const Value *Cond) {
 
 bool ZGPUFastISel::selectSelect(const Instruction &I) {
   const Value *Cond = I.getOperand(0), *A = I.getOperand(1), *B = I.getOperand(2);
+  // Optimisers write "and" and "or" of booleans as selects.
+  if (I.getType()->isIntegerTy(1) && match(B, m_Zero()))
+    return emitLogical(I, Instruction::And, Cond, A);
+  if (I.getType()->isIntegerTy(1) && match(A, m_One()))
+    return emitLogical(I, Instruction::Or, Cond, B);
   const EVT VT = getWorkingVT(getLegalVT(I.getType()));
   if (VT.isVector())
     assert(false && "No vector select");

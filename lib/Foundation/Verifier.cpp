@@ -216,7 +216,22 @@ static bool verifyCalls(Module &M, raw_ostream &OS) {
   return IsBroken;
 }
 
+/// LLVM's verifier crashes on them.
+static const Instruction *findRangeWithoutLimit(const Module &M) {
+  for (const Function &F : M)
+    for (const Instruction &I : instructions(F))
+      if (const MDNode *Range = I.getMetadata(LLVMContext::MD_range))
+        if (any_of(Range->operands(), [](const MDOperand &Limit) { return !Limit; }))
+          return &I;
+  return nullptr;
+}
+
 bool verifyModule(Module &M, raw_ostream *OS) {
+  if (const Instruction *I = findRangeWithoutLimit(M)) {
+    if (OS)
+      *OS << "A range has a limit that is null!\n" << *I << '\n';
+    return true;
+  }
   bool IsBroken;
   {
     UnboundScope Scope(M);

@@ -20,6 +20,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/KernelResources.h"
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/Recovery.h"
 #include "llvm/CodeGen/Analysis.h"
 #include "llvm/CodeGen/CallingConvLower.h"
 
@@ -225,7 +226,13 @@ void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputAr
     Record.info = TakeConst(NeedsExtra);
     WrittenImages.push_back(Record);
   }
-  assert(WrittenImages.size() <= MaxWrittenImages && "the kernel writes too many images");
+  if (WrittenImages.size() > MaxWrittenImages) {
+    ZTM.setCompileFailureKind(TooManyResources);
+    jumpToRecoveryPoint(("the kernel '" + F.getName() + "' writes " + Twine(WrittenImages.size()) +
+                         " images and may write " + Twine(MaxWrittenImages))
+                            .str()
+                            .c_str());
+  }
   auto NextWrittenImage = WrittenImages.begin();
 
   MachineBasicBlock &Entry = MF->front();

@@ -12,6 +12,7 @@
 
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Recovery.h"
 
 using namespace llvm;
 
@@ -163,6 +164,11 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
   const RegClass *RC = TRI.getRegClassForSymbolKind(Category, VT);
   if (!RC || !Count)
     return Register();
+  if (Count > ZGPU::NUM_CONST_FULL)
+    jumpToRecoveryPoint(("the symbol '" + G->getName() + "' has " + Twine(Count) +
+                         " components and may have " + Twine(ZGPU::NUM_CONST_FULL))
+                            .str()
+                            .c_str());
 
   // The hardware register, where the symbol has one.
   bool Reserved = contains(ReservedCategories, Category);

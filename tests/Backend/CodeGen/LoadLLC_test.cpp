@@ -106,6 +106,54 @@ TEST_F(LoadLLCTest, BrokenInputGivesAResultAndAMessage) {
   EXPECT_EQ(compile(Shader), LlcNoTarget);
 }
 
+TEST_F(LoadLLCTest, BrokenSymbolsAreNamed) {
+  std::string Good;
+  for (StringRef Folder : {"examples/", "../../examples/"}) // run by hand, by ctest
+    if (auto Buffer = MemoryBuffer::getFile(Folder + "09-fragment.ll"))
+      Good = (*Buffer)->getBuffer().str();
+  EXPECT_EQ(compile(Good), LlcSuccess) << Text;
+  const struct {
+    StringRef Old, New;
+    const char *Message;
+  } Cases[] = {
+      {"@v_uv, i32 9, i32 2,", "@v_uv, i32 9, i32 2000000000,", "'v_uv' has 2000000000 components"},
+      {"input = !{!4, !5}", "input = !{!4}", "which is no input of two components"},
+      {"(float* bitcast (<2 x float>* @__tessaly_BARY_Coordinate_center to float*), i32 0, i32 2)",
+       "(float* bitcast (<2 x float>* @__tessaly_BARY_Coordinate_center to float*), i32 0, i32 2), "
+       "!range !{i32 0, null}",
+       "A range has a limit that is null!"},
+  };
+  for (const auto &Case : Cases) {
+    std::string Bad = Good;
+    const size_t At = Bad.find(Case.Old.str());
+    ASSERT_NE(At, std::string::npos) << Case.Old.str();
+    EXPECT_EQ(compile(Bad.replace(At, Case.Old.size(), Case.New.str())), LlcFailedCheck);
+    EXPECT_NE(Text.find(Case.Message), std::string::npos) << Text;
+  }
+}
+
+TEST_F(LoadLLCTest, AKernelWritesAtMost64Images) {
+  auto Compile = [&](unsigned Count) {
+    std::string Types, Arguments, Slots;
+    for (unsigned I = 0; I < Count; ++I) {
+      const std::string Comma = I ? ", " : "";
+      Types += Comma + "%image*";
+      Arguments += Comma + "%image* \"write_only\" %i" + std::to_string(I);
+      Slots += ", i32 " + std::to_string(I);
+    }
+    return compile("%image = type opaque\n"
+                   "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n"
+                   "define void @draw(" +
+                   Arguments + ") #0 { ret void }\nattributes #0 = { \"kernel\" }\n" +
+                   "!opencl_resource_usage = !{!0}\n!0 = !{void (" + Types + ")* @draw, !1}\n" +
+                   "!1 = !{!\"opencl_kernel_argument_slot\"" + Slots + "}\n" +
+                   "!zgpu.constant_store.limits = !{!2}\n!2 = !{i32 192}\n");
+  };
+  EXPECT_EQ(Compile(64), LlcSuccess) << Text;
+  EXPECT_EQ(Compile(65), LlcFailedCheck);
+  EXPECT_EQ(Text, "veduri: error: the kernel 'draw' writes 65 images and may write 64.\n");
+}
+
 /// What a thread compiles doesn't depend on what it, or another one, has compiled before.
 TEST_F(LoadLLCTest, SameModuleGivesTheSameBytes) {
   std::string Shaders[4] = {"this is no module"};

@@ -12,6 +12,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Recovery.h"
 
 using namespace llvm;
 
@@ -67,6 +68,11 @@ static bool emitBarycentric(ZGPUFastISel &S, const CallInst &Call, uint64_t Slot
   if (!Dst)
     return false;
   Register IJ = S.getRegForValue(Pair);
+  if (!IJ.isVirtual() || Register::virtReg2Index(IJ) + 1 >= S.MRI.getNumVirtRegs())
+    jumpToRecoveryPoint(("the shader interpolates at '" + Pair->getName() +
+                         "', which is no input of two components")
+                            .str()
+                            .c_str());
   S.emit(ZGPU::BARYi, Dst)
       .addImm(Slot)
       .addReg(IJ)

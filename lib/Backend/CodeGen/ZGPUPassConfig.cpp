@@ -9,6 +9,7 @@
 #include "Backend/Registers/Passes.h"
 #include "Backend/Selection/Passes.h"
 #include "Foundation/Context.h"
+#include "Foundation/ModuleQueries.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
 #include "llvm/CodeGen/Passes.h"
@@ -182,15 +183,20 @@ void ZGPUPassConfig::addPreRegAlloc() {
   addPass(createZGPUConstRegAlloc());
 }
 
-/// The global allocator takes the code that the greedy one needs, too, and serves all modules. The
-/// greedy one runs when the switch asks for it.
-static bool usesGreedyAllocator() { return BackendSwitch::ForceRA == GreedyAllocator; }
+/// Kernels get the greedy allocator. Other shaders that ask for it are as well off with the global
+/// one, which takes the code that the greedy one needs, too.
+static bool usesGreedyAllocator(const ZGPUTargetMachine &ZTM) {
+  const CompileOptions &Opts = ZTM.getCompileOptions();
+  return BackendSwitch::ForceRA == GreedyAllocator ||
+         (ZTM.getRegAllocKind() == GreedyAllocator &&
+          isShaderLangPair7Values(Opts.ShaderLangElement0, Opts.ShaderKind));
+}
 
 FunctionPass *ZGPUPassConfig::createTargetRegisterAllocator(bool) {
   unsigned Kind = ZTM.getRegAllocKind();
   if (Kind != GlobalAllocator && Kind != GreedyAllocator)
     assert(false && "Bad RA config!");
-  if (usesGreedyAllocator())
+  if (usesGreedyAllocator(ZTM))
     return createZGPURegAlloc();
   return createZGPUGlobalRegAlloc();
 }
@@ -199,7 +205,7 @@ void ZGPUPassConfig::addOptimizedRegAlloc() {
   CompileOptions &Opts = ZTM.getCompileOptions();
   if (ZTM.getRegAllocKind() == GreedyAllocator)
     Opts.PreRASSADestruction = true; // it never takes code in SSA form
-  const bool IsGreedy = usesGreedyAllocator();
+  const bool IsGreedy = usesGreedyAllocator(ZTM);
   if (Opts.PreRASSADestruction) {
     addPass(createVirtualPHIInputs());
     if (IsGreedy)

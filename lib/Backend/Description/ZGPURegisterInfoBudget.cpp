@@ -50,9 +50,9 @@ static const ZGPUTargetMachine &getTM(const MachineFunction &MF) {
   return static_cast<const ZGPUTargetMachine &>(MF.getTarget());
 }
 
-/// Does an operand name the register, or a call destroy it?
+/// Does an operand name the register? What only a call destroys doesn't count: the callee uses it.
 static bool isUsed(const MachineRegisterInfo &MRI, MCPhysReg Reg) {
-  return !MRI.reg_nodbg_empty(Reg) || MRI.getUsedPhysRegsMask().test(Reg);
+  return !MRI.reg_nodbg_empty(Reg);
 }
 
 unsigned ZGPURegisterInfo::getNumUsedRegsInClass(const MachineFunction &MF, const RegClass *RC) {

@@ -425,6 +425,7 @@ unsigned ZGPURegAlloc::getPriority(Register Reg) {
 void ZGPURegAlloc::assign(Register Reg, MCRegister PhysReg) {
   Matrix->assign(interval(Reg), PhysReg);
   notePlaced(classOf(Reg), PhysReg);
+  LatestPlaced[PhysReg] = Reg;
   if (AvoidsShortSyncs)
     passHazardsOn(Reg, PhysReg);
   for (Register Member : getAliasMembers(Reg))
@@ -532,6 +533,7 @@ void ZGPURegAlloc::releaseMemory() {
   AcceptedHazards.clear();
   ShrunkMembers.clear();
   NumPlaced.clear();
+  LatestPlaced.clear();
 }
 
 MachineFunctionPass *createZGPURegAlloc() { return new ZGPURegAlloc(); }

@@ -260,8 +260,9 @@ private:
   unsigned MaxFullReg = 0, MaxHalfReg = 0;
   unsigned MinFullRegs = 0, MinHalfRegs = 0;
   unsigned ExtraFullRegs = 0, ExtraHalfRegs = 0;
-  unsigned RegisterBudget = 0;                  ///< in components
-  llvm::DenseMap<unsigned, unsigned> NumPlaced; ///< values in each register
+  unsigned RegisterBudget = 0;                           ///< in components
+  llvm::DenseMap<unsigned, unsigned> NumPlaced;          ///< values in each register
+  llvm::DenseMap<unsigned, llvm::Register> LatestPlaced; ///< in each register
   bool MergedRegFile = false;
   bool HasInserts = false;
   bool AvoidsShortSyncs = false;

@@ -67,6 +67,12 @@ int ZGPURegAlloc::checkPhysRegConstraints(MCRegister PhysReg, Register Reg) cons
 
 /// Is PhysReg taken where Reg, or a value that shares its register, is alive?
 bool ZGPURegAlloc::hasInterference(Register Reg, MCRegister PhysReg) {
+  // Values come in the order of the code, so the latest one in a register is most often in the way.
+  const LiveInterval &Own = interval(Reg);
+  if (Register Latest = LatestPlaced.lookup(PhysReg);
+      Latest && Latest != Reg && !Own.empty() && LIS->hasInterval(Latest) &&
+      VRM->getPhys(Latest) == PhysReg && interval(Latest).liveAt(Own.beginIndex()))
+    return true;
   auto IsTaken = [&](Register Member) {
     const LiveInterval &LI = interval(Member);
     if (Matrix->checkInterference(const_cast<LiveInterval &>(LI), PhysReg) !=
@@ -241,8 +247,9 @@ MCRegister ZGPURegAlloc::tryAssign(Register Reg, ArrayRef<MCPhysReg> Order) {
 
   MCRegister Found, Fallback;
   unsigned FewestHazards = ~0u;
+  const unsigned HighestInUse = isHalfClass(classOf(Reg)) ? MaxHalfReg : MaxFullReg;
   for (MCPhysReg PhysReg : Order) {
-    if (exceedsRegisterBudget(classOf(Reg), PhysReg))
+    if (PhysReg > HighestInUse && exceedsRegisterBudget(classOf(Reg), PhysReg))
       return MCRegister();
     int Fits = checkPhysRegConstraints(PhysReg, Reg);
     if (Fits < 0)

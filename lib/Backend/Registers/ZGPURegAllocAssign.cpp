@@ -121,9 +121,9 @@ bool ZGPURegAlloc::isSpillable(Register Reg) {
   return interval(Reg).isSpillable();
 }
 
-/// Values that are there from the start, fixed ones and spilled ones stay where they are.
+/// Values that are there from the start and fixed ones stay where they are.
 bool ZGPURegAlloc::mayEvict(Register Intf) const {
-  if (Infos[Intf].Stage == RS_Done || hintType(Intf) == ZGPURI::RegConst)
+  if (hintType(Intf) == ZGPURI::RegConst)
     return false;
   return none_of(MRI->def_instructions(Intf), [&](const MachineInstr &Def) {
     return ZGPUInstrInfo::isInitialInstruction(Def.getOpcode()) ||
@@ -134,7 +134,7 @@ bool ZGPURegAlloc::mayEvict(Register Intf) const {
 bool ZGPURegAlloc::canEvictInterference(Register Reg, MCRegister PhysReg, bool IsHint,
                                         EvictionCost &Limit) {
   constexpr unsigned MaxInterferences = 10;
-  constexpr unsigned UrgentPenalty = 10;
+  constexpr unsigned UrgentPenalty = 10, LastResortPenalty = 1000;
   LiveInterval &LI = interval(Reg);
   if (Matrix->checkInterference(LI, PhysReg) > LiveRegMatrix::IK_VirtReg)
     return false;
@@ -146,8 +146,14 @@ bool ZGPURegAlloc::canEvictInterference(Register Reg, MCRegister PhysReg, bool I
   const unsigned Cascade = info(Reg).Cascade ? info(Reg).Cascade : NextCascade;
   EvictionCost Cost;
   for (Register Intf : Found) {
-    if (!isSpillable(Intf) || !mayEvict(Intf))
+    if (!mayEvict(Intf))
       return false;
+    // What must be in a register, too, can at most go to another one.
+    if (!isSpillable(Intf) || info(Intf).Stage == RS_Done) {
+      if (!IsUrgent || Cascade <= info(Intf).Cascade)
+        return false;
+      Cost.BrokenHints += LastResortPenalty;
+    }
     const LiveInterval &IntfLI = interval(Intf);
     VectorIntvInfo *Group = info(Intf).VecInfo;
     if (Group && any_of(Group->Members, [&](Register M) { return M && !mayEvict(M); }))

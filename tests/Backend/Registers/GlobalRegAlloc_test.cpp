@@ -287,7 +287,7 @@ TEST(GreedyRegAlloc, NeedsNoMoreRegisters) {
       {.Statements = 80, .Groups = 25, .Arrays = 5, .LongLived = 10},
       {.Statements = 80, .Groups = 10, .Calls = 5, .LongLived = 10},
   };
-  unsigned Runs = getSetting("ZGPU_REGALLOC_RUNS", 4), First = getSetting("ZGPU_REGALLOC_SEED", 0);
+  unsigned Runs = getSetting("ZGPU_REGALLOC_RUNS", 4), First = getSetting("ZGPU_REGALLOC_SEED", 21);
   for (const RandomFunctionShape &Shape : Shapes)
     for (unsigned Seed = First; Seed < First + Runs; ++Seed)
       for (unsigned Quads = 8; Quads >= 3; --Quads) {

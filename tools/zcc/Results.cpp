@@ -1,7 +1,7 @@
 #include "Results.h"
 #include "Assembly/Disassembler/ObjectListing.h"
+#include "Backend/Encoding/Object/Records.h"
 #include "Sources.h"
-#include "llvm/Support/Endian.h"
 #include "llvm/Support/FileOutputBuffer.h"
 #include "llvm/Support/FileSystem.h"
 
@@ -13,45 +13,43 @@ namespace zgpu {
 // The summary
 //===----------------------------------------------------------------------===//
 
-/// Words of the record that describes the whole shader.
-enum ShaderInfoWord : unsigned {
-  PrivateBytes = 2,
-  FullRegisters = 3,
-  HalfRegisters = 4,
-  ConstantComponents = 11,
-  Waves = 14,
-  WaveSize = 15, ///< in the lower half
-  MaxWaves = 22
-};
-/// Words of the record of compute shaders.
-enum ComputeWord : unsigned { SharedBytes = 7 };
+/// The record at Offset of a section. What isn't there is 0.
+template <class Record>
+static Record readRecord(StringRef Object, SectionType Type, size_t Offset = 0) {
+  Record Result{};
+  const std::optional<RawSection> Section = ShaderObjectReader(Object).getSection(Type);
+  if (Section && Section->bytes.size() > Offset)
+    memcpy(&Result, Section->bytes.data() + Offset,
+           std::min(sizeof(Record), Section->bytes.size() - Offset));
+  return Result;
+}
 
-/// A section with one record, read word by word. Words that aren't there are 0.
-class Record {
-public:
-  Record(StringRef Object, SectionType Section)
-      : Section(ShaderObjectReader(Object).getSection(Section)) {}
-  uint32_t operator[](unsigned Word) const {
-    if (!Section || Section->bytes.size() < 4 * (Word + 1))
-      return 0;
-    return support::endian::read32le(Section->bytes.data() + 4 * Word);
+/// Of the kernel that takes most.
+static uint32_t getSharedBytes(StringRef Object) {
+  uint32_t Bytes = readRecord<ComputeStageRecord>(Object, SECT_COMPUTE_STAGE).localMemoryBytes;
+  const auto Head = readRecord<KernelSectionHeader>(Object, SECT_KERNELS);
+  size_t Offset = sizeof(Head);
+  for (uint32_t I = 0; I != Head.numKernels; ++I) {
+    const auto Kernel = readRecord<ZGPUObjKernelSymbol>(Object, SECT_KERNELS, Offset);
+    if (!Kernel.length)
+      break;
+    Bytes = std::max(Bytes, Kernel.localMemoryBytes);
+    Offset += Kernel.length;
   }
-
-private:
-  std::optional<RawSection> Section;
-};
+  return Bytes;
+}
 
 static void printSummary(raw_ostream &OS, StringRef Object) {
-  const Record Info(Object, SECT_SHADER_INFO), Compute(Object, SECT_COMPUTE_STAGE);
+  const auto Info = readRecord<ZGPUShaderInfo>(Object, SECT_SHADER_INFO);
   const size_t Instructions =
       ShaderObjectReader(Object).getSection(SECT_SHADER_CODE)->bytes.size() / 8;
-  OS << "\n// instructions  " << Instructions << "\n// registers     " << Info[FullRegisters]
-     << " full, " << Info[HalfRegisters] << " half, of four components each\n";
-  if (Info[MaxWaves]) // nobody counts them for a program that was written by hand
-    OS << "// waves         " << Info[Waves] << " of " << Info[MaxWaves] << " at a time, with "
-       << (Info[WaveSize] & 0xFFFF) << " fibers each\n";
-  OS << "// local memory  " << Compute[SharedBytes] << " bytes shared, " << Info[PrivateBytes]
-     << " bytes for each fiber\n// constants     " << Info[ConstantComponents] << " components\n";
+  OS << "\n// instructions  " << Instructions << "\n// registers     " << Info.fullRegs << " full, "
+     << Info.halfRegs << " half, of four components each\n";
+  if (Info.chipMaxWaves) // nobody counts them for a program that was written by hand
+    OS << "// waves         " << Info.maxWaves << " of " << Info.chipMaxWaves << " at a time, with "
+       << (Info.waveSize & 0xFFFF) << " fibers each\n";
+  OS << "// local memory  " << getSharedBytes(Object) << " bytes shared, " << Info.stackSize
+     << " bytes for each fiber\n// constants     " << Info.constComponents << " components\n";
 }
 
 bool printProgram(StringRef File, StringRef Object) {

@@ -214,6 +214,8 @@ private:
       TM->recordConstRegUse(Reg);
 
     MO.setReg(ZGPU::fromStableReg(Reg));
+    if (MO.isUse())
+      MO.setIsKill(false); // a constant stays
     if (MI.isPHI()) // reads the register at the end of the block that the operand names
       addLiveIn(*MI.getOperand(OpNum + 1).getMBB(), MO.getReg());
     if (MO.isUse() && isRelativeRead(MI, OpNum))

@@ -86,6 +86,7 @@ void ZGPUPassConfig::addIRPasses() {
   if (!isOptimizing())
     return;
   if (!ZTM.getCompileOptions().LlcOption133 && !getDisableFlags().LoopStrengthReduce) {
+    addPass(createCountLoops());
     addPass(createLoopStrengthReducePass());
     if (isFlagSet("print-lsr-output"))
       addPass(createPrintFunctionPass(dbgs(), "\n\n*** Code after LSR ***\n"));

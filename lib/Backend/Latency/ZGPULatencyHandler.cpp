@@ -99,9 +99,9 @@ static BitVector findLoopRanges(const MachineFunction &MF) {
         ++Changes[Target->getNumber()];
         --Changes[MBB.getNumber() + 1];
       }
-  BitVector InRange(MF.size());
+  BitVector InRange(Changes.size() - 1);
   int Open = 0;
-  for (unsigned I = 0; I != MF.size(); ++I)
+  for (unsigned I = 0; I != InRange.size(); ++I)
     if ((Open += Changes[I]) > 0)
       InRange.set(I);
   return InRange;

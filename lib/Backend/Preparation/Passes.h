@@ -36,6 +36,9 @@ llvm::ModulePass *createZGPUUndefInitialization();
 /// Brings all values into types that have registers.
 llvm::FunctionPass *createSelectableTypes();
 
+/// Saves stack for what asks how often loops run; see CountLoops.cpp.
+llvm::FunctionPass *createCountLoops();
+
 /// Vectors made of scalars, and other forms that selection likes best; see ZGPUISelPrepare.h. The
 /// simple pipeline keeps a shader with barriers in one block.
 llvm::FunctionPass *createZGPUISelPreparePass(ZGPUTargetMachine &TM, bool SplitsAtBarriers);

@@ -54,6 +54,7 @@ bool ZGPUISelPrepare::runOnFunction(Function &F) {
     LI = Loops ? &Loops->getLoopInfo() : nullptr;
     RematCandidates.clear();
     UniformGlobals.clear();
+    findBlockwiseArguments(F);
     for (BasicBlock &BB : F) // a block that is split goes on in the next one
       HasChanged |= visitBlock(BB);
     HasChanged |= placeUGPRAllocations();

@@ -26,6 +26,7 @@
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
+#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/ValueHandle.h"
@@ -111,6 +112,7 @@ private:
   bool sinkCast(llvm::CastInst &I);
   bool visitScalarPHI(llvm::PHINode &P);
 
+  void findBlockwiseArguments(llvm::Function &F);
   bool foldConstantLoads();
   std::optional<int64_t> getIndexDifference(const llvm::Value *X, const llvm::Value *Y);
 
@@ -144,6 +146,7 @@ private:
   llvm::DenseMap<llvm::Value *, unsigned> MadOperands;
   llvm::SmallVector<llvm::WeakVH, 8> Mads;
   llvm::SmallVector<llvm::WeakVH, 8> KernelArgGEPs; ///< of the current block
+  llvm::SmallPtrSet<const llvm::Value *, 4> BlockwiseArguments;
 
   llvm::SmallVector<llvm::WeakVH, 32> RematCandidates;
 

@@ -92,6 +92,15 @@ Value *ZGPUISelPrepare::visitWorkItemID(CallInst &I, IRBuilder<> &B) {
 // Addresses
 //===----------------------------------------------------------------------===//
 
+/// Arguments from which some instruction reads a whole block of constants.
+void ZGPUISelPrepare::findBlockwiseArguments(Function &F) {
+  BlockwiseArguments.clear();
+  for (Argument &A : F.args())
+    if (any_of(A.users(),
+               [](const User *U) { return getIntrinsicID(U) == Intrinsic::zgpu_ldck; }))
+      BlockwiseArguments.insert(&A);
+}
+
 Value *ZGPUISelPrepare::visitAddress(GetElementPtrInst &I, IRBuilder<> &B) {
   if (I.getType()->isVectorTy())
     return nullptr;
@@ -99,10 +108,7 @@ Value *ZGPUISelPrepare::visitAddress(GetElementPtrInst &I, IRBuilder<> &B) {
     return isa<Constant>(I.getPointerOperand())
                ? nullptr
                : B.CreateBitCast(I.getPointerOperand(), I.getType(), I.getName());
-  auto *Argument = dyn_cast<llvm::Argument>(I.getPointerOperand());
-  if (Argument && I.getNumIndices() == 1 && any_of(Argument->users(), [](const User *U) {
-        return getIntrinsicID(U) == Intrinsic::zgpu_ldck;
-      }))
+  if (I.getNumIndices() == 1 && BlockwiseArguments.count(I.getPointerOperand()))
     KernelArgGEPs.push_back(&I);
   return nullptr;
 }

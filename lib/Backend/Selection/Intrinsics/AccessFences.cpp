@@ -38,6 +38,8 @@ static void emitAccessFence(ZGPUFastISel &S, ArrayRef<FenceRule> Rules, unsigned
                             unsigned Ordering, unsigned Scope) {
   if (Space != AddressSpace::Global && Space != AddressSpace::Generic)
     return;
+  if (Ordering > 31 || Scope > 31) // no rule names them
+    return;
   for (const FenceRule &Rule : Rules)
     if ((Rule.Orderings >> Ordering & 1) && (Rule.Scopes >> Scope & 1)) {
       S.emit(Rule.Opcode).addImm(1);

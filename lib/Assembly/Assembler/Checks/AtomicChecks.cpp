@@ -9,17 +9,13 @@ namespace zgpu::assembly {
 
 namespace {
 
-class AtomicCheck {
+class AtomicCheck : AccessCheck<AtomicAccess> {
 public:
-  AtomicCheck(SemanticAnalyzer &A, CheckedInstruction &Checked, LdstFields &Fields,
-              const AsmInstruction &Instruction)
-      : A(A), Checked(Checked), Fields(Fields), Access(Fields.access.emplace<AtomicAccess>()),
-        Instruction(Instruction), Operands(Instruction.operands),
-        Descriptor(getInstructionDescriptor(Checked.opcode)), Mnemonic(Descriptor.mnemonic),
-        Attributes(Descriptor.get<LDSTAttributes>()) {}
+  using AccessCheck::AccessCheck;
 
   bool check() {
-    return checkFlags() && checkModifiers() && checkRequiredModifiers() && checkOperandCount() &&
+    return checkFlags() && checkModifiers() && checkRequiredModifiers() &&
+           checkOperandCount(Attributes.dataSourceCount == 0 ? 2 : 3) &&
            checkDestination(Operands[0]) && checkAddress(Operands[1]) && checkData();
   }
 
@@ -29,7 +25,6 @@ private:
   bool checkSpace(const AsmInstructionModifier &Modifier, MemorySpace Space);
   bool checkLayer(const AsmInstructionModifier &Modifier);
   bool checkRequiredModifiers();
-  bool checkOperandCount();
   bool checkDestination(const AsmOperand &Operand);
   bool checkAddress(const AsmOperand &Operand);
   bool checkData();
@@ -38,15 +33,6 @@ private:
     return Fields.datatype == LDSTDatatype::U64 || Fields.datatype == LDSTDatatype::S64;
   }
 
-  SemanticAnalyzer &A;
-  CheckedInstruction &Checked;
-  LdstFields &Fields;
-  AtomicAccess &Access;
-  const AsmInstruction &Instruction;
-  ArrayRef<AsmOperand> Operands;
-  const InstructionDescriptor &Descriptor;
-  std::string Mnemonic;
-  const LDSTAttributes &Attributes;
   std::optional<LDSTDatatype> Datatype;
   SourceLocation DatatypeLocation;
   std::optional<SourceLocation> SpaceLocation;
@@ -146,13 +132,6 @@ bool AtomicCheck::checkRequiredModifiers() {
 //===----------------------------------------------------------------------===//
 // Operands
 //===----------------------------------------------------------------------===//
-
-bool AtomicCheck::checkOperandCount() {
-  unsigned Expected = Attributes.dataSourceCount == 0 ? 2 : 3;
-  return Operands.size() == Expected ||
-         A.error(DiagnosticKind::IncorrectOperandCount, getInstructionRange(Instruction), Mnemonic,
-                 " expects ", Expected, " operands but ", Operands.size(), " were provided");
-}
 
 bool AtomicCheck::checkDestination(const AsmOperand &Operand) {
   const auto *Register = Operand.getAs<AsmRegister>();

@@ -14,24 +14,18 @@ namespace zgpu::assembly {
 
 namespace {
 
-class LdstCheck {
+class LdstCheck : AccessCheck<PlainAccess> {
 public:
-  LdstCheck(SemanticAnalyzer &A, CheckedInstruction &Checked, LdstFields &Fields,
-            const AsmInstruction &Instruction)
-      : A(A), Checked(Checked), Fields(Fields), Access(Fields.access.emplace<PlainAccess>()),
-        Instruction(Instruction), Operands(Instruction.operands),
-        Descriptor(getInstructionDescriptor(Checked.opcode)), Mnemonic(Descriptor.mnemonic),
-        Attributes(Descriptor.get<LDSTAttributes>()) {}
+  using AccessCheck::AccessCheck;
 
   bool check() {
     return checkFlags() && checkLdstDatatype(A, Fields, Instruction, Descriptor) &&
-           checkOperandCount() && checkDestination(Operands[0]) && checkSource0(Operands[1]) &&
+           checkOperandCount(3) && checkDestination(Operands[0]) && checkSource0(Operands[1]) &&
            checkCopiedOffset() && checkElementCount(Operands[2]) && trackFootprint();
   }
 
 private:
   bool checkFlags();
-  bool checkOperandCount();
   bool checkDestination(const AsmOperand &Operand);
   bool checkSource0(const AsmOperand &Operand);
   bool checkMemory(OperandTarget &Target, const MemoryOperandSpec &Needed,
@@ -43,27 +37,11 @@ private:
   bool checkNonSharing(const AsmOperand &Operand);
   bool checkImmediateCount(const AsmOperand &Operand, int64_t Count);
   bool trackFootprint();
-
-  SemanticAnalyzer &A;
-  CheckedInstruction &Checked;
-  LdstFields &Fields;
-  PlainAccess &Access;
-  const AsmInstruction &Instruction;
-  ArrayRef<AsmOperand> Operands;
-  const InstructionDescriptor &Descriptor;
-  std::string Mnemonic;
-  const LDSTAttributes &Attributes;
 };
 
 } // namespace
 
 bool LdstCheck::checkFlags() { return applyInstructionFlags(A, Checked, Instruction); }
-
-bool LdstCheck::checkOperandCount() {
-  return Operands.size() == 3 ||
-         A.error(DiagnosticKind::IncorrectOperandCount, getInstructionRange(Instruction), Mnemonic,
-                 " expects 3 operands but ", Operands.size(), " were provided");
-}
 
 //===----------------------------------------------------------------------===//
 // Destination and source 0

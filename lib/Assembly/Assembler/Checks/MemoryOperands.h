@@ -47,6 +47,35 @@ bool checkMemoryOperand(SemanticAnalyzer &A, MemoryAddress &Result, MemoryAddres
                         const AsmMemoryAddress &Address, const SourceLocation &Location,
                         LDSTDatatype Type);
 
+/// What the check of one load, store or atomic works on. Access is the form of its operands.
+template <typename AccessForm> class AccessCheck {
+public:
+  AccessCheck(SemanticAnalyzer &A, CheckedInstruction &Checked, LdstFields &Fields,
+              const AsmInstruction &Instruction)
+      : A(A), Checked(Checked), Fields(Fields), Access(Fields.access.emplace<AccessForm>()),
+        Instruction(Instruction), Operands(Instruction.operands),
+        Descriptor(getInstructionDescriptor(Checked.opcode)), Mnemonic(Descriptor.mnemonic),
+        Attributes(Descriptor.get<LDSTAttributes>()) {}
+
+protected:
+  bool checkOperandCount(size_t Expected) const {
+    return Operands.size() == Expected ||
+           A.error(DiagnosticKind::IncorrectOperandCount, getInstructionRange(Instruction),
+                   Mnemonic, " expects ", Expected, " operands but ", Operands.size(),
+                   " were provided");
+  }
+
+  SemanticAnalyzer &A;
+  CheckedInstruction &Checked;
+  LdstFields &Fields;
+  AccessForm &Access;
+  const AsmInstruction &Instruction;
+  llvm::ArrayRef<AsmOperand> Operands;
+  const InstructionDescriptor &Descriptor;
+  std::string Mnemonic;
+  const LDSTAttributes &Attributes;
+};
+
 } // namespace zgpu::assembly
 
 #endif

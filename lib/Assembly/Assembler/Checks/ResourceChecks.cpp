@@ -9,34 +9,29 @@ namespace zgpu::assembly {
 
 namespace {
 
-class ResourceCheck {
+class ResourceCheck : AccessCheck<ResourceAccess> {
 public:
-  ResourceCheck(SemanticAnalyzer &A, CheckedInstruction &Checked, LdstFields &Fields,
-                const AsmInstruction &Instruction)
-      : A(A), Checked(Checked), Fields(Fields), Access(Fields.access.emplace<ResourceAccess>()),
-        Instruction(Instruction), Operands(Instruction.operands),
-        Descriptor(getInstructionDescriptor(Checked.opcode)), Mnemonic(Descriptor.mnemonic),
-        Attributes(Descriptor.get<LDSTAttributes>()) {}
+  using AccessCheck::AccessCheck;
 
   bool checkBuffer() {
-    return checkStart() && checkUntypedDatatype() && checkOperandCount() &&
+    return checkStart() && checkUntypedDatatype() && checkOperandCount(3) &&
            checkBufferData(Operands[0]) && checkCoordinates(Operands[1]) &&
            checkResourceDescriptor(A, Access, Operands[2], Descriptor.mnemonic);
   }
   bool checkAtomic() {
-    return checkStart() && checkHasDatatype() && checkOperandCount() &&
+    return checkStart() && checkHasDatatype() && checkOperandCount(3) &&
            checkAtomicData(Operands[0]) && checkCoordinates(Operands[1]) &&
            checkResourceDescriptor(A, Access, Operands[2], Descriptor.mnemonic);
   }
   bool checkConstants() {
-    return checkStart() && checkOperandCount() && checkConstantDestination(Operands[0]) &&
+    return checkStart() && checkOperandCount(3) && checkConstantDestination(Operands[0]) &&
            checkOperandHasNoFlags(A, Operands[1], Mnemonic, "Source 1") &&
            checkConstantOffset(A, Access, Operands[1], Descriptor.mnemonic, true) &&
            checkResourceDescriptor(A, Access, Operands[2], Descriptor.mnemonic);
   }
 
   bool checkBlock() {
-    return checkStart() && checkHasDatatype() && checkBlockMode() && checkOperandCount() &&
+    return checkStart() && checkHasDatatype() && checkBlockMode() && checkOperandCount(3) &&
            checkBlockData(Operands[0]) && checkUniformCoordinates(Operands[1]) &&
            checkResourceDescriptor(A, Access, Operands[2], Descriptor.mnemonic) &&
            checkUniformDescriptor(Operands[2]);
@@ -50,7 +45,6 @@ public:
 private:
   bool checkStart();
   bool checkUntypedDatatype();
-  bool checkOperandCount(size_t Expected = 3);
   bool checkBufferData(const AsmOperand &Operand);
   bool checkHasDatatype();
   bool checkAtomicData(const AsmOperand &Operand);
@@ -63,16 +57,6 @@ private:
   bool checkUniformDescriptor(const AsmOperand &Operand);
   bool checkQueryDatatype();
   bool checkQueryDestination(const AsmOperand &Operand);
-
-  SemanticAnalyzer &A;
-  CheckedInstruction &Checked;
-  LdstFields &Fields;
-  ResourceAccess &Access;
-  const AsmInstruction &Instruction;
-  ArrayRef<AsmOperand> Operands;
-  const InstructionDescriptor &Descriptor;
-  std::string Mnemonic;
-  const LDSTAttributes &Attributes;
 };
 
 } // namespace
@@ -80,12 +64,6 @@ private:
 bool ResourceCheck::checkStart() {
   return applyInstructionFlags(A, Checked, Instruction) &&
          checkResourceModifiers(A, Fields, Access, Instruction, Descriptor);
-}
-
-bool ResourceCheck::checkOperandCount(size_t Expected) {
-  return Operands.size() == Expected ||
-         A.error(DiagnosticKind::IncorrectOperandCount, getInstructionRange(Instruction), Mnemonic,
-                 " expects ", Expected, " operands but ", Operands.size(), " were provided");
 }
 
 /// Coordinates and offsets of half precision came with Oriole.
@@ -363,6 +341,12 @@ static const SourceLocation *findOldConstantForm(const AsmInstruction &Instructi
   return nullptr;
 }
 
+static bool runCheck(SemanticAnalyzer &A, CheckedInstruction &Checked,
+                     const AsmInstruction &Instruction, bool (ResourceCheck::*Check)()) {
+  auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
+  return Fields && (ResourceCheck(A, Checked, *Fields, Instruction).*Check)();
+}
+
 bool checkBufferInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
                             const AsmInstruction &Instruction) {
   if (const SourceLocation *Location = findOldConstantForm(Instruction, Opcode::LDIB))
@@ -370,14 +354,12 @@ bool checkBufferInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
                     "Use of .k as a modifier (e.g. ldib.1.k) is deprecated; use ldib.k instead "
                     "(e.g. ldib.k.1)") &&
            checkConstantFileLoad(A, Checked, Instruction, Opcode::LDIB_K);
-  auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
-  return Fields && ResourceCheck(A, Checked, *Fields, Instruction).checkBuffer();
+  return runCheck(A, Checked, Instruction, &ResourceCheck::checkBuffer);
 }
 
 bool checkBufferAtomicInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
                                   const AsmInstruction &Instruction) {
-  auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
-  return Fields && ResourceCheck(A, Checked, *Fields, Instruction).checkAtomic();
+  return runCheck(A, Checked, Instruction, &ResourceCheck::checkAtomic);
 }
 
 bool checkConstantLoadInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
@@ -387,20 +369,17 @@ bool checkConstantLoadInstruction(SemanticAnalyzer &A, CheckedInstruction &Check
                     "Use of .k as a modifier (e.g. ldc.1.k) is deprecated; use ldc.k instead (e.g. "
                     "ldc.k.1)") &&
            checkConstantFileLoad(A, Checked, Instruction, Opcode::LDC_K);
-  auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
-  return Fields && ResourceCheck(A, Checked, *Fields, Instruction).checkConstants();
+  return runCheck(A, Checked, Instruction, &ResourceCheck::checkConstants);
 }
 
 bool checkBlockInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
                            const AsmInstruction &Instruction) {
-  auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
-  return Fields && ResourceCheck(A, Checked, *Fields, Instruction).checkBlock();
+  return runCheck(A, Checked, Instruction, &ResourceCheck::checkBlock);
 }
 
 bool checkResourceQueryInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
                                    const AsmInstruction &Instruction) {
-  auto *Fields = beginCheck<LdstFields>(A, Checked, Instruction);
-  return Fields && ResourceCheck(A, Checked, *Fields, Instruction).checkQuery();
+  return runCheck(A, Checked, Instruction, &ResourceCheck::checkQuery);
 }
 
 } // namespace zgpu::assembly

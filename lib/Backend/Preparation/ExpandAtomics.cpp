@@ -59,8 +59,8 @@ static void createExchange(IRBuilder<> &B, Value *Address, Value *Old, Value *Ne
                            AtomicOrdering Ordering, SyncScope::ID Scope, Value *&Success,
                            Value *&Seen) {
   Type *Ty = Old->getType(), *BitsTy = B.getIntNTy(Ty->getPrimitiveSizeInBits());
-  Address = B.CreateBitCast(Address,
-                            BitsTy->getPointerTo(Address->getType()->getPointerAddressSpace()));
+  Address =
+      B.CreateBitCast(Address, BitsTy->getPointerTo(Address->getType()->getPointerAddressSpace()));
   Value *Pair = B.CreateAtomicCmpXchg(
       Address, B.CreateBitCast(Old, BitsTy), B.CreateBitCast(New, BitsTy), Alignment, Ordering,
       AtomicCmpXchgInst::getStrongestFailureOrdering(Ordering), Scope);

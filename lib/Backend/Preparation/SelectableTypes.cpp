@@ -190,8 +190,8 @@ void TypeRewriter::rewriteAll() {
   jumpToRecoveryPoint(Text.c_str());
 }
 
-/// Loads from data in constant registers are marked, and so are the offsets that they use. LLVM takes
-/// the mark away from instructions that it moves.
+/// Loads from data in constant registers are marked, and so are the offsets that they use. LLVM
+/// takes the mark away from instructions that it moves.
 static void markOffsetsOfPromotedLoads(Function &F) {
   constexpr char Mark[] = "promote.to.buffer";
   SmallVector<Instruction *, 8> Marked;

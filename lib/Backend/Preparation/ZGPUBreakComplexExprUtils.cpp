@@ -100,8 +100,17 @@ static bool isExactly(const Value *V, double Number) {
 // Building blocks
 //===----------------------------------------------------------------------===//
 
-static bool finish(Instruction &I, Value *New, CombineResult *R, bool IsNew = true) {
+void replaceValue(Instruction &I, Value *New) {
+  if (!I.getModule()->getNamedMetadata("zgpu.iselprepare.done"))
+    I.replaceUsesWithIf(UndefValue::get(I.getType()), [](const Use &U) {
+      return Intrinsic::isCombineIntrinsic(getIntrinsicID(U.getUser())) &&
+             !cast<Instruction>(U.getUser())->getMetadata("preserve");
+    });
   I.replaceAllUsesWith(New);
+}
+
+static bool finish(Instruction &I, Value *New, CombineResult *R, bool IsNew = true) {
+  replaceValue(I, New);
   if (R) {
     R->Changed = true;
     R->NewValue = IsNew ? dyn_cast<Instruction>(New) : nullptr;

@@ -31,6 +31,10 @@ bool combineFAdd(llvm::Instruction &I, CombineResult *R = nullptr, bool AllowCha
 bool combineFSub(llvm::Instruction &I, CombineResult *R = nullptr);
 bool combineFMul(llvm::Instruction &I, CombineResult *R = nullptr);
 
+/// New takes I's place. A combine call follows its value only when it says so, or once selection is
+/// prepared.
+void replaceValue(llvm::Instruction &I, llvm::Value *New);
+
 /// Does V come out of the ALU as a float, with denormals treated as the ALU does?
 bool isFloatArithmetic(const llvm::Value *V);
 

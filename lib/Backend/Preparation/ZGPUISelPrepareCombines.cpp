@@ -9,6 +9,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Preparation/ZGPUBreakComplexExprUtils.h"
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/ADT/SetVector.h"
@@ -30,24 +31,14 @@ static cl::opt<bool>
 
 static bool isCombine(const Value *V) { return Intrinsic::isCombineIntrinsic(getIntrinsicID(V)); }
 
-/// A combine call follows its value only when it says so, or once selection is prepared.
 void ZGPUISelPrepare::replaceUses(Instruction &I, Value *New) {
-  if (!I.getModule()->getNamedMetadata("zgpu.iselprepare.done"))
-    I.replaceUsesWithIf(UndefValue::get(I.getType()), [](const Use &U) {
-      return isCombine(U.getUser()) && !cast<Instruction>(U.getUser())->getMetadata("preserve");
-    });
   for (User *U : I.users())
     if (isa<ExtractElementInst>(U))
       WL.push(cast<Instruction>(U));
-  I.replaceAllUsesWith(New);
+  replaceValue(I, New);
 }
 
-static bool isDeadExceptForCombines(Instruction &I) {
-  if (I.use_empty() && isInstructionTriviallyDead(&I))
-    return true;
-  if (!all_of(I.users(), isCombine) || I.isTerminator() || I.isEHPad() ||
-      any_of(I.operands(), [](const Value *V) { return isa<Argument>(V); }))
-    return false;
+static bool hasNoEffect(Instruction &I) {
   switch (getIntrinsicID(&I)) {
   case Intrinsic::zgpu_dsx:
   case Intrinsic::zgpu_dsxpp:
@@ -61,6 +52,13 @@ static bool isDeadExceptForCombines(Instruction &I) {
   default:
     return wouldInstructionBeTriviallyDead(&I);
   }
+}
+
+/// What is computed from an argument stays where the calls want it.
+static bool isDeadExceptForCombines(Instruction &I) {
+  if (!I.use_empty() && any_of(I.operands(), [](const Value *V) { return isa<Argument>(V); }))
+    return false;
+  return all_of(I.users(), isCombine) && hasNoEffect(I);
 }
 
 /// Deletes I and what only I has read.
@@ -81,7 +79,7 @@ bool ZGPUISelPrepare::eraseDeadCombineAware(Instruction &I) {
       X->replaceAllUsesWith(UndefValue::get(X->getType()));
     eraseInstruction(*X);
     for (Instruction *O : Operands)
-      if (isDeadExceptForCombines(*O))
+      if (all_of(O->users(), isCombine) && hasNoEffect(*O))
         Dead.insert(O);
   }
   return true;
@@ -92,8 +90,7 @@ bool ZGPUISelPrepare::visitDead(Instruction &I) {
     return false;
   if (!isCombine(&I))
     return I.use_empty() && eraseDeadCombineAware(I);
-  if (!is_contained(CombineCalls, &I))
-    CombineCalls.push_back(&I);
+  CombineCalls.push_back(&I);
   bool Changed = false;
   for (Use &Argument : cast<CallInst>(I).args())
     if (auto *A = dyn_cast<Instruction>(Argument))

@@ -13,6 +13,7 @@
 
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Foundation/Intrinsics.h"
+#include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
@@ -45,14 +46,20 @@ static Value *multiply(Instruction &I, IRBuilder<> &B) {
   return call(B, Intrinsic::zgpu_umul24, I.getType(), {I.getOperand(0), I.getOperand(1)});
 }
 
+/// Combine calls don't count.
+static bool hasOtherReader(const Value &V, const Instruction &Reader) {
+  return any_of(V.users(), [&](const User *U) {
+    return U != &Reader && !Intrinsic::isCombineIntrinsic(getIntrinsicID(U));
+  });
+}
+
 /// (x + k) + l = x + (k + l), when nobody else needs x + k
 static Value *foldAddConstantChain(Instruction &I, IRBuilder<> &B) {
   Value *X;
   const APInt *K, *L;
   Value *Sum = I.getOperand(0);
   if (!match(I.getOperand(1), m_APInt(L)) || !match(Sum, m_Add(m_Value(X), m_APInt(K))) ||
-      count_if(Sum->users(),
-               [](const User *U) { return !Intrinsic::isCombineIntrinsic(getIntrinsicID(U)); }) > 1)
+      hasOtherReader(*Sum, I))
     return nullptr;
   const APInt Total = I.getOpcode() == Instruction::Add ? *K + *L : *K - *L;
   return Total.isZero() ? X : B.CreateAdd(X, ConstantInt::get(I.getType(), Total));
@@ -188,12 +195,12 @@ static Value *selectByZero(SelectInst &I, IRBuilder<> &B) {
     return nullptr;
   if (Predicate == ICmpInst::ICMP_EQ || Predicate == ICmpInst::ICMP_SLT)
     std::swap(IfTrue, IfFalse);
-  for (Value **V : {&IfTrue, &IfFalse}) {
-    if (getIntrinsicID(*V) == Intrinsic::zgpu_absneg)
-      return nullptr; // the select reads a negated float for nothing
-    *V = B.CreateBitCast(*V, X->getType());
-  }
-  Value *New = call(B, Intrinsic::zgpu_iselx, X->getType(), {X, IfTrue, IfFalse, B.getInt32(Test)});
+  if (getIntrinsicID(IfTrue) == Intrinsic::zgpu_absneg ||
+      getIntrinsicID(IfFalse) == Intrinsic::zgpu_absneg)
+    return nullptr; // the select reads a negated float for nothing
+  Value *New = call(B, Intrinsic::zgpu_iselx, X->getType(),
+                    {X, B.CreateBitCast(IfTrue, X->getType()),
+                     B.CreateBitCast(IfFalse, X->getType()), B.getInt32(Test)});
   return B.CreateBitCast(New, I.getType());
 }
 
@@ -245,6 +252,10 @@ static Value *simplifyCall(CallInst &I, IRBuilder<> &B) {
 }
 
 Value *ZGPUISelPrepare::visitInteger(Instruction &I, IRBuilder<> &B) {
+  if (isa<BinaryOperator>(I)) // elements of vectors have become numbers
+    if (Constant *Known = ConstantFoldInstruction(&I, I.getModule()->getDataLayout());
+        Known && isa<ConstantInt>(Known))
+      return Known;
   switch (I.getOpcode()) {
   case Instruction::Call:
     return simplifyCall(cast<CallInst>(I), B);

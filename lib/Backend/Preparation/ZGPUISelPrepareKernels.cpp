@@ -96,8 +96,7 @@ Value *ZGPUISelPrepare::visitWorkItemID(CallInst &I, IRBuilder<> &B) {
 void ZGPUISelPrepare::findBlockwiseArguments(Function &F) {
   BlockwiseArguments.clear();
   for (Argument &A : F.args())
-    if (any_of(A.users(),
-               [](const User *U) { return getIntrinsicID(U) == Intrinsic::zgpu_ldck; }))
+    if (any_of(A.users(), [](const User *U) { return getIntrinsicID(U) == Intrinsic::zgpu_ldck; }))
       BlockwiseArguments.insert(&A);
 }
 

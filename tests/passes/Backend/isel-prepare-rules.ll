@@ -23,6 +23,25 @@ define i32 @integers(i32 %x, float %f) {
   ret i32 %r
 }
 
+; Elements of vectors are known only now. A negated float costs nothing, so its select stays.
+; CHECK-LABEL: define {{.*}}@known
+; CHECK-NEXT: %n = call float @llvm.zgpu.absneg
+; CHECK-NEXT: %c = icmp eq i32 %x, 0
+; CHECK-NEXT: %s = select i1 %c, float %f, float %n
+; CHECK-NEXT: store float %s
+; CHECK-NEXT: ret i32 48
+define i32 @known(i32 %x, float %f, float* %p) {
+  %n = call float @llvm.zgpu.absneg.f32(float %f, i32 1)
+  %c = icmp eq i32 %x, 0
+  %s = select i1 %c, float %f, float %n
+  store float %s, float* %p
+  %v = insertelement <2 x i32> <i32 undef, i32 4>, i32 3, i32 0
+  %a = extractelement <2 x i32> %v, i32 0
+  %b = extractelement <2 x i32> %v, i32 1
+  %r = shl i32 %a, %b
+  ret i32 %r
+}
+
 ; CHECK-LABEL: define {{.*}}@floats
 ; CHECK-NEXT: %[[N:.*]] = call float @llvm.zgpu.absneg.f32(float %x, i32 1)
 ; CHECK-NEXT: %[[I:.*]] = call float @llvm.zgpu.rcp.f32(float %[[N]])

@@ -96,16 +96,17 @@ define i32 @scalars(i32 %x, i32 %y) {
 ; KEEP-LABEL: define {{.*}}@combines
 ; KEEP: icombine5
 ; KEEP: icombine3
-define void @combines(i32* %p) {
+define void @combines(i32* %p, i32 %n) {
   %q = getelementptr i32, i32* null, i32 7
   %a = load volatile i32, i32* %q
   %b = load volatile i32, i32* %q
   %c = load volatile i32, i32* %q
   %d = load volatile i32, i32* %q
   %e = load volatile i32, i32* %q
-  %dead = add i32 %a, 1
+  %dead.sum = add i32 %a, %n
+  %dead = mul i32 %dead.sum, 3
   call void @llvm.zgpu.icombine5.i32(i32 %a, i32 %b, i32 %c, i32 %d, i32 %e)
-  call void @llvm.zgpu.icombine3.i32(i32 %a, i32 1, i32 %dead)
+  call void @llvm.zgpu.icombine3.i32(i32 %dead.sum, i32 1, i32 %dead)
   ret void
 }
 declare void @llvm.zgpu.icombine5.i32(i32, i32, i32, i32, i32)

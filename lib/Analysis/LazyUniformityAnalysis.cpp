@@ -12,6 +12,8 @@ extern cl::opt<bool> EnableUniform;
 
 /// A longer chain of operands counts as not uniform.
 static constexpr unsigned MaxDepth = 25;
+/// So does a value with more operands above it: the walk calls itself for each of them.
+static constexpr unsigned MaxOperands = 4096;
 
 bool LazyUniformityAnalysis::runOnFunction(Function &F) {
   M = F.getParent();
@@ -30,22 +32,26 @@ UniformityLevel LazyUniformityAnalysis::getLevel(const Value *V) {
   if (!Initialised)
     readModuleInputs(*M);
   Initialised = true;
+  Known.clear();
   return computeLevel(V, 0);
 }
 
-UniformityLevel LazyUniformityAnalysis::computeLevel(const Value *V, unsigned Depth) const {
+UniformityLevel LazyUniformityAnalysis::computeLevel(const Value *V, unsigned Depth) {
   if (isa<Constant>(V))
     return Level::PerShader;
   if (Depth > MaxDepth || isa<PHINode>(V))
     return Level::NotUniform;
-  if (auto *Extract = dyn_cast<ExtractElementInst>(V))
-    return computeElementLevel(*Extract);
-  return computeOperandLevel(V, Depth);
+  auto [Entry, IsNew] = Known.insert({{V, Depth}, Level::NotUniform});
+  if (!IsNew || Known.size() > MaxOperands)
+    return Entry->second;
+  auto *Extract = dyn_cast<ExtractElementInst>(V);
+  Level Result = Extract ? computeElementLevel(*Extract) : computeOperandLevel(V, Depth);
+  return Known[{V, Depth}] = Result;
 }
 
 /// Elements of vectors are cheap to take, so the depth begins anew behind them.
 UniformityLevel
-LazyUniformityAnalysis::computeElementLevel(const ExtractElementInst &Extract) const {
+LazyUniformityAnalysis::computeElementLevel(const ExtractElementInst &Extract) {
   Level Result = computeLevel(Extract.getVectorOperand(), 0);
   const Value *Index = Extract.getIndexOperand();
   while (auto *Inner = dyn_cast<ExtractElementInst>(Index)) {
@@ -55,7 +61,7 @@ LazyUniformityAnalysis::computeElementLevel(const ExtractElementInst &Extract) c
   return std::max(Result, computeLevel(Index, 0));
 }
 
-UniformityLevel LazyUniformityAnalysis::computeOperandLevel(const Value *V, unsigned Depth) const {
+UniformityLevel LazyUniformityAnalysis::computeOperandLevel(const Value *V, unsigned Depth) {
   auto *I = dyn_cast<Instruction>(V);
   if (!I)
     return Level::NotUniform;

@@ -165,10 +165,12 @@ public:
 
 private:
   UniformityLevel getLevel(const llvm::Value *V);
-  UniformityLevel computeLevel(const llvm::Value *V, unsigned Depth) const;
-  UniformityLevel computeElementLevel(const llvm::ExtractElementInst &Extract) const;
-  UniformityLevel computeOperandLevel(const llvm::Value *V, unsigned Depth) const;
+  UniformityLevel computeLevel(const llvm::Value *V, unsigned Depth);
+  UniformityLevel computeElementLevel(const llvm::ExtractElementInst &Extract);
+  UniformityLevel computeOperandLevel(const llvm::Value *V, unsigned Depth);
 
+  /// What one question has found out about its operands, by their depth below it.
+  llvm::DenseMap<std::pair<const llvm::Value *, unsigned>, UniformityLevel> Known;
   bool Initialised = false;
 };
 

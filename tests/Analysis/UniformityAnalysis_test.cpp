@@ -308,8 +308,8 @@ TEST(LazyUniformityAnalysis, WalksUpTheOperands) {
       %dx = call float @llvm.zgpu.dsx.f32(float %v0)
       %arg = fadd float %x, 1.0
   )";
-  for (unsigned I = 1; I != 27; ++I)
-    Text += formatv("%v{0} = fadd float %v{1}, 1.0\n", I, I - 1);
+  for (unsigned I = 1; I != 27; ++I) // 67 million ways up to the load
+    Text += formatv("%v{0} = fadd float %v{1}, %v{1}\n", I, I - 1);
   Text += "ret void }";
   auto Ask = [](LazyUniformityAnalysis &UA, const Value &V) -> std::string {
     return UA.isNotUniform(&V) ? UA.isQuadUniform(&V) ? ":q" : ":-" : "";

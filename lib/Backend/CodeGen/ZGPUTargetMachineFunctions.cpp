@@ -113,7 +113,7 @@ void ZGPUTargetMachine::setFunctionAttribute(const Function *Fn, unsigned Kind, 
   assert(Fn);
   FunctionAttrRecord *Record = getRecord(Fn->getName());
   if (!Record) {
-    if (Value == ZGPU::R0_d)
+    if (Kind == FuncStackRegister && Value == ZGPU::R0_d)
       CallReturnReg = ZGPU::R0_d;
     return;
   }

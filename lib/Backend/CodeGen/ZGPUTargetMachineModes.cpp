@@ -262,7 +262,7 @@ static bool waitsForInterpolation(const WaveSizeStats &Stats, unsigned SingleWav
 void ZGPUTargetMachine::decideWaveSizeByCost(const WaveRuleInput &In) {
   if (Opts.WaveSizeHint && WaveMode)
     return;
-  if (In.fitsOneWave()) {
+  if (In.isCompute() && In.Items <= In.WaveSize) { // also when the size isn't known
     WaveMode = Wavesize_Single;
     return;
   }

@@ -51,6 +51,8 @@ TEST_F(TargetMachineTest, AttributesOfASubroutineGoToItsKernels) {
   parse(Kernels);
   Function &A = function("a"), &B = function("b"), &Helper = function("helper");
   EXPECT_EQ(TM->getFunctionAttribute(&A, FuncWorkGroupItems), 1024u); // nobody knows it yet
+  TM->setFunctionAttribute(&A, FuncWorkGroupItems, ZGPU::R0_d); // only looks like a stack pointer
+  EXPECT_EQ(TM->CallReturnReg, 0u);
   TM->registerFunction(A, nullptr);
   TM->registerFunction(B, nullptr);
   TM->registerFunction(Helper, &A);
@@ -216,6 +218,8 @@ TEST_F(TargetMachineTest, Modes) {
   EXPECT_EQ(getForcedWaveSize(7, 0, Waves * Wave + 1, true, false), Wavesize_Double);
   EXPECT_EQ(getForcedWaveSize(0, 0, 0, false, false), Wavesize_Single);
   EXPECT_EQ(TM->getNumWaves(0, Wavesize_Single), Waves);
+  TM->getCompileOptions().EnableWaveSizeStats = true;
+  EXPECT_EQ(TM->finalizeWaveSizeMode(8, *M), Wavesize_Single); // a work group of unknown size
 }
 
 TEST(ValueTypes, ComponentsOfRegisters) {

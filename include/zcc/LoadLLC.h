@@ -5,7 +5,7 @@
 //   LLC.setThreadContext(&Module->getContext());   // a context that knows the triple
 //   LlcOptions *Options = LLC.createCompiler("q100v1");
 //   uint32_t ChipId = 0x51010000;
-//   LLC.setCompilerOption(Options, 4, &ChipId);
+//   LLC.setCompilerOption(Options, LlcOption::ChipID, &ChipId);
 //   uint32_t Result = LLC.compileModule(Options, Module, nullptr, &Object, &Size, nullptr, 0);
 //   LLC.destroyCompiler(Options);
 //
@@ -29,6 +29,14 @@ class Module;
 namespace zgpu {
 
 struct LlcOptions;
+
+/// The numbers of the options.
+namespace LlcOption {
+enum Number : uint32_t {
+#define OPTION(Number, Type, Name, Default) Name = Number,
+#include "zcc/LlcOptions.def"
+};
+} // namespace LlcOption
 
 /// What the two compile entries return. Each failure also writes a line to the message stream.
 enum LlcResult : uint32_t {

@@ -32,10 +32,9 @@ struct Driver : testing::Test {
   /// Compiles IR for a chip at an optimisation level. Code gets the object.
   uint32_t compile(const std::string &Text, uint32_t ChipId, uint32_t OptLevel,
                    std::string *Code = nullptr) {
-    enum : uint32_t { ChipID = 4, Level = 8 };
     LlcOptions *Options = LLC.createCompiler("q100v1");
-    EXPECT_EQ(LLC.setCompilerOption(Options, ChipID, &ChipId), 1u);
-    EXPECT_EQ(LLC.setCompilerOption(Options, Level, &OptLevel), 1u);
+    EXPECT_EQ(LLC.setCompilerOption(Options, LlcOption::ChipID, &ChipId), 1u);
+    EXPECT_EQ(LLC.setCompilerOption(Options, LlcOption::OptLevel, &OptLevel), 1u);
     char *Object = nullptr;
     uint32_t Size = 0;
     uint32_t Result =

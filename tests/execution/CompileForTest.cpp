@@ -42,7 +42,6 @@ std::string compileForTest(StringRef Source, StringRef File, const CompileReques
   M->setTargetTriple(makeTargetTriple(Chip->getChipId(), HasWidePointers));
   setTargetTriple(Context, M->getTargetTriple());
 
-  enum : uint32_t { ChipID = 4, ValidateInstructions = 5, OptLevel = 8, Messages = 9, Quiet = 14 };
   LlcInterface LLC;
   LoadLLC(&LLC);
   LLC.setThreadContext(&Context);
@@ -50,11 +49,11 @@ std::string compileForTest(StringRef Source, StringRef File, const CompileReques
   LlcOptions *Options = LLC.createCompiler(M->getTargetTriple().c_str());
   const uint32_t Id = Chip->getChipId(), Level = Request.OptLevel;
   const uint8_t On = 1;
-  LLC.setCompilerOption(Options, ChipID, &Id);
-  LLC.setCompilerOption(Options, ValidateInstructions, &On);
-  LLC.setCompilerOption(Options, OptLevel, &Level);
-  LLC.setCompilerOption(Options, Messages, &Stream);
-  LLC.setCompilerOption(Options, Quiet, &On);
+  LLC.setCompilerOption(Options, LlcOption::ChipID, &Id);
+  LLC.setCompilerOption(Options, LlcOption::ValidateInstructions, &On);
+  LLC.setCompilerOption(Options, LlcOption::OptLevel, &Level);
+  LLC.setCompilerOption(Options, LlcOption::MessageStream, &Stream);
+  LLC.setCompilerOption(Options, LlcOption::Quiet, &On);
   for (auto &More : {readTestCase(Source).Options, Request.Options})
     for (auto &[Number, Value] : More)
       LLC.setCompilerOption(Options, Number, &Value);

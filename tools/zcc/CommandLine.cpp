@@ -83,7 +83,7 @@ struct OptionRow {
 
 static constexpr OptionRow OptionRows[] = {
 #define OPTION(Number, Type, Name, Default) {Number, KindOf<Type>, #Name},
-#include "Backend/CodeGen/LlcOptions.def"
+#include "zcc/LlcOptions.def"
 };
 
 /// Reads NUMBER=VALUE.

@@ -85,20 +85,13 @@ static const GpuCapabilities *chooseChip(const Module &M, const CommandLine &Com
 
 static void setOptions(const LlcInterface &LLC, LlcOptions *Options, const CommandLine &Command,
                        const GpuCapabilities &Chip, raw_ostream &Messages) {
-  enum : uint32_t {
-    ChipID = 4,
-    ValidateInstructions = 5,
-    OptLevel = 8,
-    MessageStream = 9,
-    Quiet = 14
-  };
   const uint32_t ChipId = Chip.getChipId();
   const uint8_t On = 1;
-  LLC.setCompilerOption(Options, ChipID, &ChipId);
-  LLC.setCompilerOption(Options, ValidateInstructions, &On);
-  LLC.setCompilerOption(Options, OptLevel, &Command.OptLevel);
-  LLC.setCompilerOption(Options, MessageStream, &Messages);
-  LLC.setCompilerOption(Options, Quiet, &On);
+  LLC.setCompilerOption(Options, LlcOption::ChipID, &ChipId);
+  LLC.setCompilerOption(Options, LlcOption::ValidateInstructions, &On);
+  LLC.setCompilerOption(Options, LlcOption::OptLevel, &Command.OptLevel);
+  LLC.setCompilerOption(Options, LlcOption::MessageStream, &Messages);
+  LLC.setCompilerOption(Options, LlcOption::Quiet, &On);
   for (const CodeGenOption &Option : Command.Options) {
     // A flag is one byte, which is the first one of the number.
     const void *Value = Option.IsText ? static_cast<const void *>(&Option.Text) : &Option.Value;

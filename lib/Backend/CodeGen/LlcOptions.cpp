@@ -1,4 +1,5 @@
 #include "Backend/CodeGen/LlcOptions.h"
+#include "zcc/LoadLLC.h"
 
 using namespace llvm;
 
@@ -24,19 +25,18 @@ static void store(raw_ostream *&Field, const void *Value) {
 }
 
 bool LlcOptions::set(uint32_t Number, const void *Value) {
-  constexpr unsigned MessageStreamNumber = 9, OptionStringsNumber = 16;
   if (Number == 0)
     return true; // callers may set it, though it means nothing
-  if (!Value && Number == MessageStreamNumber)
+  if (!Value && Number == LlcOption::MessageStream)
     MessageStream = &errs();
-  if (!Value && Number != OptionStringsNumber)
+  if (!Value && Number != LlcOption::LLVMOptionStrings)
     return false;
   switch (Number) {
 #define OPTION(Number, Type, Name, Default)                                                        \
   case Number:                                                                                     \
     store(Name, Value);                                                                            \
     return true;
-#include "Backend/CodeGen/LlcOptions.def"
+#include "zcc/LlcOptions.def"
   default:
     return false;
   }

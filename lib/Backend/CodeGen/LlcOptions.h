@@ -13,7 +13,7 @@ namespace zgpu {
 /// next one does.
 struct LlcOptions {
 #define OPTION(Number, Type, Name, Default) Type Name = Default;
-#include "Backend/CodeGen/LlcOptions.def"
+#include "zcc/LlcOptions.def"
 
   /// Returns false for a number or a value that isn't there.
   bool set(uint32_t Number, const void *Value);

@@ -34,8 +34,8 @@ struct LoadLLCTest : testing::Test {
   LoadLLCTest() {
     EXPECT_EQ(LoadLLC(&LLC), 0u);
     Options = LLC.createCompiler("q100v1");
-    set(4, 0x51010000);
-    LLC.setCompilerOption(Options, 9, &Messages);
+    set(LlcOption::ChipID, 0x51010000);
+    LLC.setCompilerOption(Options, LlcOption::MessageStream, &Messages);
   }
   void TestBody() override {}
   ~LoadLLCTest() override { LLC.destroyCompiler(Options); }
@@ -91,18 +91,18 @@ TEST_F(LoadLLCTest, BrokenInputGivesAResultAndAMessage) {
       {BrokenCall, LlcFailedCheck,
        "veduri: error: Intrinsic prototype has incorrect number of arguments!"},
   };
-  set(6, 1); // no machine code
+  set(LlcOption::SkipMachineCode, 1); // no machine code
   for (const auto &Case : Cases) {
     EXPECT_EQ(compile(Case.Input), Case.Result) << Case.Input;
     EXPECT_TRUE(StringRef(Text).contains(Case.Message)) << Text;
   }
   EXPECT_EQ(compile(Bitcode), LlcSuccess) << Text;
 
-  set(8, 4);
+  set(LlcOption::OptLevel, 4);
   EXPECT_EQ(compile(Shader), LlcBadOptLevel);
   EXPECT_EQ(Text, "veduri: invalid optimization level.\n");
-  set(8, 1);
-  set(4, 0x12345678);
+  set(LlcOption::OptLevel, 1);
+  set(LlcOption::ChipID, 0x12345678);
   EXPECT_EQ(compile(Shader), LlcNoTarget);
 }
 
@@ -181,7 +181,7 @@ TEST_F(LoadLLCTest, SameModuleGivesTheSameBytes) {
 TEST_F(LoadLLCTest, TextInPlaceOfAnObject) {
   const std::string IR = std::string(Shader) + "!zgpu.constant_store.limits = !{!0}\n"
                                                "!0 = !{i32 192}";
-  set(10, 0);
+  set(LlcOption::OutputFileType, 0);
   SMDiagnostic Problem;
   LLVMContext Context;
   auto M = parseAssemblyString(IR, Problem, Context);
@@ -198,7 +198,7 @@ TEST_F(LoadLLCTest, TextInPlaceOfAnObject) {
 
   EXPECT_EQ(compile(IR), LlcFailedCheck); // the buffer's entry has no way to allocate
   EXPECT_TRUE(StringRef(Text).contains("Cannot call null function pointer")) << Text;
-  set(10, 2);
+  set(LlcOption::OutputFileType, 2);
   EXPECT_EQ(compile(IR), LlcFailedCheck);
   EXPECT_EQ(Text, "veduri: target does not support generation of this file type!\n");
 }
@@ -225,7 +225,7 @@ define void @first() { ret void }
 }
 
 TEST_F(LoadLLCTest, FailureGoesOnToTheCallersRecoveryPoint) {
-  set(6, 1);
+  set(LlcOption::SkipMachineCode, 1);
   EXPECT_TRUE(runProtected([&] { compile(BrokenCall); }));
   EXPECT_EQ(getReplacementGlobalContext(), nullptr);
 }
@@ -234,7 +234,7 @@ TEST_F(LoadLLCTest, OptionsHaveNumbersAndDefaults) {
   uint32_t Value = 1;
   EXPECT_EQ(LLC.setCompilerOption(Options, 135, &Value), 0u);
   EXPECT_EQ(LLC.setCompilerOption(Options, 0, &Value), 1u);
-  EXPECT_EQ(LLC.setCompilerOption(Options, 9, nullptr), 0u);
+  EXPECT_EQ(LLC.setCompilerOption(Options, LlcOption::MessageStream, nullptr), 0u);
   EXPECT_EQ(Options->MessageStream, &errs());
   EXPECT_EQ(Options->OutputFileType, 1u);
   EXPECT_EQ(Options->LlcOption125, 0xFFFFFFFFu);

@@ -48,11 +48,11 @@ std::string compile(StringRef IR, const GpuCapabilities &Chip, uint32_t OptLevel
   std::string Text;
   raw_string_ostream Messages(Text);
   uint32_t ChipId = Chip.getChipId(), Yes = 1;
-  LLC.setCompilerOption(Options, 4, &ChipId);
-  LLC.setCompilerOption(Options, 5, &Yes); // validates instructions
-  LLC.setCompilerOption(Options, 8, &OptLevel);
-  LLC.setCompilerOption(Options, 9, &Messages);
-  LLC.setCompilerOption(Options, 14, &Yes);
+  LLC.setCompilerOption(Options, LlcOption::ChipID, &ChipId);
+  LLC.setCompilerOption(Options, LlcOption::ValidateInstructions, &Yes);
+  LLC.setCompilerOption(Options, LlcOption::OptLevel, &OptLevel);
+  LLC.setCompilerOption(Options, LlcOption::MessageStream, &Messages);
+  LLC.setCompilerOption(Options, LlcOption::Quiet, &Yes);
   char *Object;
   uint32_t Size;
   EXPECT_EQ(LLC.compileIRBuffer(Options, IR.data(), IR.size(), &Object, &Size, nullptr, 0), 0u)

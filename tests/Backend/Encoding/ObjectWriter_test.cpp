@@ -23,8 +23,8 @@ struct ObjectWriterTest : testing::Test {
   ObjectWriterTest() {
     LoadLLC(&LLC);
     Options = LLC.createCompiler("q100v1");
-    set(4, 0x51010000);
-    LLC.setCompilerOption(Options, 9, &Messages);
+    set(LlcOption::ChipID, 0x51010000);
+    LLC.setCompilerOption(Options, LlcOption::MessageStream, &Messages);
   }
   ~ObjectWriterTest() override { LLC.destroyCompiler(Options); }
   void set(uint32_t Number, uint32_t Value) { LLC.setCompilerOption(Options, Number, &Value); }
@@ -67,7 +67,7 @@ TEST_F(ObjectWriterTest, EmptyShaders) {
 
 TEST_F(ObjectWriterTest, SmallWorkGroupsShareWaves) {
   for (uint32_t MayPack : {0, 1}) {
-    set(94, MayPack);
+    set(LlcOption::LlcOption94, MayPack);
     ShaderObject Object;
     ASSERT_TRUE(readShaderObject(compile(shader(7, "define void @main() { ret void }")), Object));
     EXPECT_EQ(Object.firstRecord<ComputeStageRecord>(SECT_COMPUTE_STAGE).packingMode, MayPack);

@@ -195,13 +195,6 @@ bool CallingKernel::addCall(unsigned ID) {
 }
 
 LlcResult CallingKernel::compile(StringRef Chip, std::string &Messages) {
-  enum : uint32_t {
-    ChipID = 4,
-    ValidateInstructions = 5,
-    OptLevel = 8,
-    MessageStream = 9,
-    Quiet = 14
-  };
   const uint32_t Id = findChip(Chip)->getChipId(), Level = choose(3);
   M.setTargetTriple(makeTargetTriple(Id, /*Is64Bit=*/false));
   setTargetTriple(Context, M.getTargetTriple());
@@ -211,11 +204,11 @@ LlcResult CallingKernel::compile(StringRef Chip, std::string &Messages) {
   LoadLLC(&LLC);
   LLC.setThreadContext(&Context);
   LlcOptions *Options = LLC.createCompiler(M.getTargetTriple().c_str());
-  LLC.setCompilerOption(Options, ChipID, &Id);
-  LLC.setCompilerOption(Options, ValidateInstructions, &On);
-  LLC.setCompilerOption(Options, OptLevel, &Level);
-  LLC.setCompilerOption(Options, MessageStream, &Stream);
-  LLC.setCompilerOption(Options, Quiet, &On);
+  LLC.setCompilerOption(Options, LlcOption::ChipID, &Id);
+  LLC.setCompilerOption(Options, LlcOption::ValidateInstructions, &On);
+  LLC.setCompilerOption(Options, LlcOption::OptLevel, &Level);
+  LLC.setCompilerOption(Options, LlcOption::MessageStream, &Stream);
+  LLC.setCompilerOption(Options, LlcOption::Quiet, &On);
   char *Object = nullptr;
   uint32_t Size = 0;
   const uint32_t Result = LLC.compileModule(Options, &M, nullptr, &Object, &Size, nullptr, 0);

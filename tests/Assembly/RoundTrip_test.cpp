@@ -159,6 +159,7 @@ constexpr Template Templates[] = {
     {InstructionClass::LDST, ".l.u32 r1.x, l[r2.x - 300], r3.x"},
     {InstructionClass::LDST, ".g.soc.s32 r1.x, g[r2.x + 4000], r3.x"},
     {InstructionClass::LDST, ".gen.gpu.u64 dr63.x, gen[r2.x], r3.x"},
+    {InstructionClass::LDST, ".gen.u32 r1.x, gen[r2.x], r3.x"},
     {InstructionClass::LDST, ".l.u32 r1.x, l[r2.x + 300]"},
     {InstructionClass::LDST, ".g.gpu.u32 dr63.x, g[r2.x + 300]"},
     {InstructionClass::LDST, ".w8.u32 r1.x, r2.x, 200"},

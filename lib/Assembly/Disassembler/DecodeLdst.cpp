@@ -305,6 +305,9 @@ void LdstDecoder::decodeModifiers() {
   }
   if (Has & scopeFromBit0 && Space2 != ISASpace::L && Space2 != ISASpace::Unknown)
     Modifiers.scope = Scope.get(Word) ? M::Gpu : M::Soc;
+  // Kite has one way to reach generic memory. It has no name, and the assembler takes none.
+  if (Modifiers.scope == M::Gpu && Space2 == ISASpace::Gen && !(Generation & SinceLoon))
+    Modifiers.scope = M::NoScope;
   if (Has & nFromBit0 && Generation & SinceLoon)
     Modifiers.n = Packed.get(Word);
   if (Has & typingFromBit11)

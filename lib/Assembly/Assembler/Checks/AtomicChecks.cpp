@@ -125,7 +125,9 @@ bool AtomicCheck::checkRequiredModifiers() {
   if (Access.memory == MemorySpace::Local || HasLayer)
     return true;
   Access.gpuLayer = true;
-  return A.report(DiagnosticKind::MissingMemoryLayer, *SpaceLocation,
+  const bool CanBeSpecified = Access.memory == MemorySpace::Global || A.isSince(Loon);
+  return !CanBeSpecified ||
+         A.report(DiagnosticKind::MissingMemoryLayer, *SpaceLocation,
                   "Memory layer should be specified (will default to GPU)");
 }
 

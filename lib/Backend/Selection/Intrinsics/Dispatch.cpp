@@ -157,7 +157,8 @@ static constexpr CopyOpcodes LocalToGlobal[] = {
     {ZGPU::L2G8, ZGPU::L2G16, ZGPU::L2G32, ZGPU::L2Gf32, ZGPU::L2Gf16},
     {ZGPU::L2G64B8, ZGPU::L2G64B16, ZGPU::L2G64B32, ZGPU::L2G64Bf32, ZGPU::L2G64Bf16}};
 
-/// Operands: destination and source pointer, number of elements.
+/// Operands: destination and source pointer, number of elements. The instructions have the number in
+/// them, so it must be known.
 static bool lowerGlobalLocalCopy(ZGPUFastISel &S, const CallInst &Call) {
   if (S.ZTM.isLocalMemoryInGlobal(*S.FuncInfo.Fn))
     return ZGPUHandleGlobalLocalCopy(S, Call);
@@ -168,6 +169,8 @@ static bool lowerGlobalLocalCopy(ZGPUFastISel &S, const CallInst &Call) {
   EVT VT = getRegComponentVT(
       S.getLegalVT(cast<PointerType>(Dst->getType())->getNonOpaquePointerElementType()));
   auto *Count = dyn_cast<ConstantInt>(Call.getArgOperand(2));
+  if (!Count)
+    return false;
   Register DstReg = S.getRegForValue(Dst), SrcReg = S.getRegForValue(Src);
   assert(SrcReg && DstReg && "G2L intrinsic format error!!");
 
@@ -190,7 +193,7 @@ static bool lowerGlobalLocalCopy(ZGPUFastISel &S, const CallInst &Call) {
   MIB.addImm(0).addReg(SrcReg);
   if (S.Is64Bit && ToLocal)
     MIB.addReg(SrcReg + 1);
-  MIB.addImm(0).addImm(Count ? uint32_t(Count->getZExtValue()) : 0).addImm(0);
+  MIB.addImm(0).addImm(uint32_t(Count->getZExtValue())).addImm(0);
   return true;
 }
 

@@ -8,6 +8,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Chips.h"
 
 using namespace llvm;
 
@@ -70,6 +71,7 @@ bool ZGPUHandleGlVkLdlv(ZGPUFastISel &S, const CallInst &Call) {
 
 /// Registers of other fibers are addressed from the base of the wave's.
 bool ZGPUHandleGetGprBase(ZGPUFastISel &S, const CallInst &Call) {
+  assert(getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS) && "The chip has no GETGPRBASE");
   const TargetRegisterClass *Uniform = &ZGPU::UGPRCRegClass;
   const Value *Operand = Call.getArgOperand(0);
   const Register Dst = S.getRegForValue(&Call, Uniform);

@@ -1,61 +1,84 @@
 #include "Backend/Preparation/ConstantExpressions.h"
-#include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
-#include "llvm/ADT/DenseMap.h"
 #include "llvm/IR/Constants.h"
-#include "llvm/IR/GlobalValue.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
+namespace {
+
+/// Breaks the operands of one instruction.
+class OperandBreaker {
+public:
+  OperandBreaker(Instruction &I, KnownAddresses &Known, function_ref<void(Instruction *)> Queue)
+      : I(I), Known(Known), Queue(Queue), Promoted(I.getMetadata(PromotedMark)) {}
+  bool breakIncomingValues(PHINode &P);
+  bool breakOperands();
+
+private:
+  static constexpr char PromotedMark[] = "promote.to.buffer";
+
+  Instruction *convert(Value *V, Instruction *Before);
+  Instruction *convertAddress(ConstantExpr &CE, Instruction *Before);
+  Instruction *breakVector(ConstantVector &Vector);
+
+  Instruction &I;
+  KnownAddresses &Known;
+  function_ref<void(Instruction *)> Queue;
+  MDNode *Promoted; ///< where the data is that I reads, when constant registers have it
+};
+
+} // namespace
+
 /// Several instructions of a block often use the same address. It moves to the block's start then.
-static Instruction *convertGEPConstantExpr(ConstantExpr &CE, Instruction *Before) {
+Instruction *OperandBreaker::convertAddress(ConstantExpr &CE, Instruction *Before) {
   BasicBlock *BB = Before->getParent();
-  for (User *U : CE.getOperand(0)->users()) {
-    auto *Known = dyn_cast<GetElementPtrInst>(U);
-    if (!Known || Known->getParent() != BB || Known->getType() != CE.getType() ||
-        !equal(Known->operands(), CE.operands()))
-      continue;
-    Instruction *First = BB->getFirstNonPHI();
-    if (Known != First)
-      Known->moveBefore(First);
-    return Known;
+  WeakVH &Address = Known[{BB, &CE}];
+  auto *Old = cast_or_null<Instruction>(static_cast<Value *>(Address));
+  if (!Old || Old->getParent() != BB || Old->getMetadata(PromotedMark) != Promoted) {
+    Instruction *New = CE.getAsInstruction(Before);
+    Address = New;
+    return New;
   }
-  return CE.getAsInstruction(Before);
+  Instruction *First = BB->getFirstNonPHI();
+  if (Old != First)
+    Old->moveBefore(First);
+  return Old;
+}
+
+/// Can an instruction take the place of V?
+static bool isBreakable(const Value *V) {
+  auto *CE = dyn_cast<ConstantExpr>(V);
+  return CE && CE->getOpcode() != Instruction::InsertElement &&
+         CE->getOpcode() != Instruction::ShuffleVector &&
+         CE->getOpcode() != Instruction::InsertValue &&
+         CE->getOpcode() != Instruction::ExtractValue;
 }
 
 /// Null for what stays an operand.
-static Instruction *convertConstantExprToInstruction(Value *V, Instruction *Before) {
-  auto *CE = dyn_cast<ConstantExpr>(V);
-  if (!CE)
+Instruction *OperandBreaker::convert(Value *V, Instruction *Before) {
+  if (!isBreakable(V))
     return nullptr;
-  switch (CE->getOpcode()) {
-  case Instruction::GetElementPtr:
-    return convertGEPConstantExpr(*CE, Before);
-  case Instruction::InsertElement:
-  case Instruction::ShuffleVector:
-  case Instruction::InsertValue:
-  case Instruction::ExtractValue:
-    return nullptr;
-  default:
-    return CE->getAsInstruction(Before);
-  }
+  auto *CE = cast<ConstantExpr>(V);
+  Instruction *New = CE->getOpcode() == Instruction::GetElementPtr ? convertAddress(*CE, Before)
+                                                                   : CE->getAsInstruction(Before);
+  if (Promoted && New->getType()->isPointerTy())
+    New->setMetadata(PromotedMark, Promoted); // an offset, not an address
+  Queue(New);
+  return New;
 }
 
-static bool breakIncomingValues(PHINode &P, function_ref<void(Instruction *)> Queue) {
-  DenseMap<BasicBlock *, Instruction *> Known; // a switch can come from one block several times
+bool OperandBreaker::breakIncomingValues(PHINode &P) {
+  DenseMap<BasicBlock *, Instruction *> OfBlock; // a switch can come from one block several times
   bool Changed = false;
   for (unsigned In = 0; In != P.getNumIncomingValues(); ++In) {
     BasicBlock *From = P.getIncomingBlock(In);
-    Value *V = P.getIncomingValue(In);
-    Instruction *&New = Known[From];
-    if (!New) {
-      New = convertConstantExprToInstruction(V, From->getTerminator());
-      if (!New)
-        continue;
-      Queue(New);
-    }
+    Instruction *&New = OfBlock[From];
+    if (!New)
+      New = convert(P.getIncomingValue(In), From->getTerminator());
+    if (!New)
+      continue;
     P.setIncomingValue(In, New);
     Changed = true;
   }
@@ -64,49 +87,46 @@ static bool breakIncomingValues(PHINode &P, function_ref<void(Instruction *)> Qu
 
 /// The elements of a vector that are expressions become instructions, and the vector is put
 /// together from them.
-static Instruction *breakVector(ConstantVector &Vector, Instruction &I,
-                                function_ref<void(Instruction *)> Queue) {
-  Instruction *Built = nullptr;
-  for (unsigned E = 0; E != Vector.getNumOperands(); ++E) {
-    Instruction *New = convertConstantExprToInstruction(Vector.getOperand(E), &I);
-    if (!New)
-      continue;
-    Queue(New);
-    Value *Rest = Built;
-    if (!Rest) { // the other elements stay constants
-      SmallVector<Constant *, 16> Elements;
-      for (Value *Element : Vector.operands())
-        Elements.push_back(isa<ConstantExpr>(Element) ? UndefValue::get(Element->getType())
-                                                      : cast<Constant>(Element));
-      Rest = ConstantVector::get(Elements);
-    }
-    Built = InsertElementInst::Create(
-        Rest, New, ConstantInt::get(Type::getInt32Ty(I.getContext()), E), "", &I);
-  }
-  if (Built)
-    Queue(Built);
-  return Built;
+Instruction *OperandBreaker::breakVector(ConstantVector &Vector) {
+  if (none_of(Vector.operands(), isBreakable))
+    return nullptr;
+  SmallVector<Constant *, 16> Elements; // the other ones stay constants
+  for (Value *Element : Vector.operands())
+    Elements.push_back(isBreakable(Element) ? UndefValue::get(Element->getType())
+                                            : cast<Constant>(Element));
+  Value *Built = ConstantVector::get(Elements);
+  for (unsigned E = 0; E != Vector.getNumOperands(); ++E)
+    if (Instruction *New = convert(Vector.getOperand(E), &I))
+      Built = InsertElementInst::Create(
+          Built, New, ConstantInt::get(Type::getInt32Ty(I.getContext()), E), "", &I);
+  Queue(cast<Instruction>(Built));
+  return cast<Instruction>(Built);
 }
 
-bool breakConstantExprOperands(Instruction &I, function_ref<void(Instruction *)> Queue) {
-  if (getIntrinsicID(&I) == Intrinsic::zgpu_global_fget_reg)
-    return false;
-  if (auto *P = dyn_cast<PHINode>(&I))
-    return breakIncomingValues(*P, Queue);
+bool OperandBreaker::breakOperands() {
   bool Changed = false;
   for (Use &U : I.operands()) {
-    Instruction *New = nullptr;
-    if (auto *Vector = dyn_cast<ConstantVector>(U)) {
-      New = breakVector(*Vector, I, Queue);
-    } else if ((New = convertConstantExprToInstruction(U, &I))) {
-      Queue(New);
-    }
+    auto *Vector = dyn_cast<ConstantVector>(U);
+    Instruction *New = Vector ? breakVector(*Vector) : convert(U, &I);
     if (!New)
       continue;
     I.replaceUsesOfWith(U, New);
     Changed = true;
   }
   return Changed;
+}
+
+bool breakConstantExprOperands(Instruction &I, KnownAddresses &Known,
+                               function_ref<void(Instruction *)> Queue) {
+  if (getIntrinsicID(&I) == Intrinsic::zgpu_global_fget_reg)
+    return false;
+  // Most instructions have nothing to break.
+  if (none_of(I.operands(), [](const Use &U) { return isa<ConstantExpr, ConstantVector>(U); }))
+    return false;
+  OperandBreaker Breaker(I, Known, Queue);
+  if (auto *P = dyn_cast<PHINode>(&I))
+    return Breaker.breakIncomingValues(*P);
+  return Breaker.breakOperands();
 }
 
 } // namespace zgpu

@@ -8,15 +8,21 @@
 #ifndef ZGPU_BACKEND_PREPARATION_CONSTANTEXPRESSIONS_H
 #define ZGPU_BACKEND_PREPARATION_CONSTANTEXPRESSIONS_H
 
+#include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/IR/Instructions.h"
+#include "llvm/IR/ValueHandle.h"
 
 namespace zgpu {
+
+/// The addresses of each block that have been expressions.
+using KnownAddresses =
+    llvm::DenseMap<std::pair<const llvm::BasicBlock *, const llvm::ConstantExpr *>, llvm::WeakVH>;
 
 /// Turns the constant expressions among I's operands into instructions in front of it. Those of a
 /// PHI go to the ends of the blocks that they come from. Calls Queue with each new instruction,
 /// whose operands can be expressions again. Returns whether I has changed.
-bool breakConstantExprOperands(llvm::Instruction &I,
+bool breakConstantExprOperands(llvm::Instruction &I, KnownAddresses &Known,
                                llvm::function_ref<void(llvm::Instruction *)> Queue);
 
 } // namespace zgpu

@@ -1,6 +1,5 @@
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Preparation/ConstantExpressions.h"
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
@@ -52,6 +51,9 @@ bool ZGPUISelPrepare::runOnFunction(Function &F) {
     SE = &getAnalysis<ScalarEvolutionWrapperPass>().getSE();
     auto *Loops = getAnalysisIfAvailable<LoopInfoWrapperPass>();
     LI = Loops ? &Loops->getLoopInfo() : nullptr;
+    const CallInst *PreambleBegin = findPreambleBeginEnd(F).first;
+    PreambleBlock = PreambleBegin ? PreambleBegin->getParent() : nullptr;
+    Addresses.clear();
     RematCandidates.clear();
     UniformGlobals.clear();
     findBlockwiseArguments(F);
@@ -108,7 +110,7 @@ bool ZGPUISelPrepare::visitBlock(BasicBlock &BB) {
 bool ZGPUISelPrepare::visitInstruction(Instruction &I) {
   if (visitDead(I))
     return true;
-  if (breakConstantExprOperands(I, [this](Instruction *New) { WL.push(New); })) {
+  if (breakConstantExprOperands(I, Addresses, [this](Instruction *New) { WL.push(New); })) {
     WL.push(&I);
     return true;
   }

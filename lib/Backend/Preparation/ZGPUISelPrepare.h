@@ -23,6 +23,7 @@
 #ifndef ZGPU_BACKEND_PREPARATION_ZGPUISELPREPARE_H
 #define ZGPU_BACKEND_PREPARATION_ZGPUISELPREPARE_H
 
+#include "Backend/Preparation/ConstantExpressions.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
@@ -122,6 +123,7 @@ private:
 
   bool splitAtBarrier(llvm::Instruction &I);
   void noteRematCandidate(llvm::CallInst &K);
+  bool recreatesVectorsAt(llvm::CallInst &Barrier);
   void recreateVectors(llvm::Instruction &Barrier, llvm::BasicBlock &Behind);
   void redirectArgument(llvm::CallInst &Copy, unsigned Index, llvm::Instruction &Barrier);
 
@@ -141,6 +143,9 @@ private:
   llvm::ScalarEvolution *SE = nullptr;
   bool IsKernel = false;   ///< otherwise a shader
   bool HasChanged = false; ///< the function, so far
+
+  const llvm::BasicBlock *PreambleBlock = nullptr;
+  KnownAddresses Addresses;
 
   /// Of the current block: which constants its multiply-adds share, and the calls.
   llvm::DenseMap<llvm::Value *, unsigned> MadOperands;

@@ -24,37 +24,50 @@ void ZGPUISelPrepare::noteRematCandidate(CallInst &K) {
   auto IsThere = [](const Value *V) { return isConstantRead(V) || V->hasNUsesOrMore(ManyUses); };
   bool HasArithmetic = false;
   for (const Value *A : K.args()) {
-    if (A->hasNUsesOrMore(ManyUses))
+    if (IsThere(A))
       continue;
     auto *Arithmetic = dyn_cast<BinaryOperator>(A);
     if (!Arithmetic || !all_of(Arithmetic->operands(), IsThere))
       return;
     HasArithmetic = true;
   }
-  if (HasArithmetic && !is_contained(RematCandidates, &K))
+  if (HasArithmetic)
     RematCandidates.push_back(&K);
 }
 
-bool ZGPUISelPrepare::splitAtBarrier(Instruction &I) {
+/// Each of them once: some have been visited several times, and others are gone.
+static void removeDuplicates(SmallVectorImpl<WeakVH> &Calls) {
+  SmallPtrSet<const Value *, 16> Known;
+  erase_if(Calls, [&](const WeakVH &K) { return !K || !Known.insert(K).second; });
+}
+
+/// Does a barrier of this kind end its block in every shader?
+static bool alwaysSplits(unsigned ID, const Module &M) {
+  return ID == Intrinsic::zgpu_sub_group_sync || ID == Intrinsic::zgpu_work_group_barrier ||
+         (ID == Intrinsic::zgpu_sub_group_barrier && !isShaderLangElement1InMask(&M));
+}
+
+/// A shader with one barrier and many vectors behind it.
+bool ZGPUISelPrepare::recreatesVectorsAt(CallInst &Barrier) {
   constexpr unsigned MinCandidates = 4;
-  auto *Call = dyn_cast<CallInst>(&I);
-  Instruction *Next = I.getNextNode();
-  if (!Call || !SplitsAtBarriers || Next->isTerminator())
+  const unsigned ID = getIntrinsicID(&Barrier);
+  if ((ID != Intrinsic::tessaly_barrier && ID != Intrinsic::zgpu_sub_group_barrier) ||
+      !isShaderLangElement1InMask(Barrier.getModule()) ||
+      Barrier.getCalledFunction()->hasNUsesOrMore(2))
     return false;
-  const unsigned ID = getIntrinsicID(Call);
-  const bool IsShader = isShaderLangElement1InMask(I.getModule());
-  bool Recreates = false;
-  if (ID == Intrinsic::tessaly_barrier || (ID == Intrinsic::zgpu_sub_group_barrier && IsShader)) {
-    Recreates = IsShader && RematCandidates.size() >= MinCandidates &&
-                !Call->getCalledFunction()->hasNUsesOrMore(2);
-    if (!Recreates)
-      return false;
-  } else if (ID != Intrinsic::zgpu_sub_group_sync && ID != Intrinsic::zgpu_work_group_barrier &&
-             ID != Intrinsic::zgpu_sub_group_barrier) {
+  removeDuplicates(RematCandidates);
+  return RematCandidates.size() >= MinCandidates;
+}
+
+bool ZGPUISelPrepare::splitAtBarrier(Instruction &I) {
+  auto *Barrier = dyn_cast<CallInst>(&I);
+  if (!Barrier || !SplitsAtBarriers || I.getNextNode()->isTerminator())
     return false;
-  }
-  BasicBlock *Behind =
-      SplitBlock(I.getParent(), Next, DT, LI, nullptr, I.getParent()->getName() + ".split");
+  const bool Recreates = recreatesVectorsAt(*Barrier);
+  if (!Recreates && !alwaysSplits(getIntrinsicID(Barrier), *I.getModule()))
+    return false;
+  BasicBlock *Behind = SplitBlock(I.getParent(), I.getNextNode(), DT, LI, nullptr,
+                                  I.getParent()->getName() + ".split");
   if (Recreates)
     recreateVectors(I, *Behind);
   return true;
@@ -67,30 +80,39 @@ void ZGPUISelPrepare::redirectArgument(CallInst &Copy, unsigned Index, Instructi
   auto *A = dyn_cast<BinaryOperator>(Copy.getArgOperand(Index));
   if (!A || A->hasNUsesOrMore(ManyUses) || !DT->dominates(A, &Barrier))
     return;
+  SmallVector<Use *, ManyUses> Later;
+  for (Use &U : A->uses())
+    if (U.getUser() == &Copy || DT->dominates(&Barrier, U))
+      Later.push_back(&U);
   Instruction *New = A->clone();
-  New->insertBefore(&Barrier.getParent()->getSingleSuccessor()->front());
-  A->replaceUsesWithIf(New, [&](const Use &U) {
-    return U.getUser() == &Copy || (U.getUser() != New && DT->dominates(&Barrier, U));
-  });
+  const bool IsForCopy = all_of(Later, [&](const Use *U) { return U->getUser() == &Copy; });
+  New->insertBefore(IsForCopy ? &Copy : &Barrier.getParent()->getSingleSuccessor()->front());
+  for (Use *U : Later)
+    U->set(New);
+}
+
+/// A vector with one reader behind the barrier is made right in front of it.
+static Instruction *getPlaceOfCopy(ArrayRef<Use *> Readers, BasicBlock &Behind) {
+  if (Readers.size() > 1)
+    return &*Behind.getFirstInsertionPt();
+  auto *Reader = cast<Instruction>(Readers.front()->getUser());
+  auto *P = dyn_cast<PHINode>(Reader);
+  return P ? P->getIncomingBlock(*Readers.front())->getTerminator() : Reader;
 }
 
 void ZGPUISelPrepare::recreateVectors(Instruction &Barrier, BasicBlock &Behind) {
-  for (WeakVH &Candidate : RematCandidates) {
-    auto *K = cast_or_null<CallInst>(static_cast<Value *>(Candidate));
-    if (!K || !DT->dominates(K, &Barrier))
+  for (Value *Candidate : RematCandidates) {
+    auto *K = cast<CallInst>(Candidate);
+    if (!DT->dominates(K, &Barrier))
       continue;
     SmallVector<Use *, 8> Later;
     for (Use &U : K->uses())
       if (DT->dominates(&Barrier, U))
         Later.push_back(&U);
-    if (Later.empty()) {
-      Candidate = nullptr;
-      continue;
-    }
-    if (K->hasNUses(Later.size()) && Later.size() > 1)
-      continue; // nobody needs it earlier; it can stay until the next barrier
+    if (Later.empty() || (K->hasNUses(Later.size()) && Later.size() > 1))
+      continue; // nobody needs it on both sides
     auto *Copy = cast<CallInst>(K->clone());
-    Copy->insertBefore(&*Behind.getFirstInsertionPt());
+    Copy->insertBefore(getPlaceOfCopy(Later, Behind));
     for (Use *U : Later)
       U->set(Copy);
     for (unsigned Index = 0; Index != Copy->arg_size(); ++Index)

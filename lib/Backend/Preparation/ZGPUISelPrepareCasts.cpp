@@ -38,12 +38,8 @@ bool ZGPUISelPrepare::mergeTruncations(CastInst &I) {
     Same.push_back(Cast);
   }
   // What the preamble has computed doesn't leave it.
-  const bool IsInPreamble = any_of(*X->getParent(), [](const Instruction &Other) {
-    return getIntrinsicID(&Other) == Intrinsic::zgpu_preamble_begin;
-  });
-  if (Same.size() < 2 || (IsInPreamble && any_of(Same, [&](const Instruction *Cast) {
-                            return Cast->getParent() != X->getParent();
-                          })))
+  auto IsElsewhere = [&](const Instruction *I) { return I->getParent() != X->getParent(); };
+  if (Same.size() < 2 || (X->getParent() == PreambleBlock && any_of(Same, IsElsewhere)))
     return false;
   auto *Merged = CastInst::Create(I.getOpcode(), X, I.getType(), "", X->getNextNode());
   WL.push(Merged);
@@ -56,6 +52,8 @@ bool ZGPUISelPrepare::mergeTruncations(CastInst &I) {
 
 /// Do both types stand in the same register? Pointers are integers there.
 static bool isNoOpCast(const CastInst &I) {
+  if (isa<AddrSpaceCastInst>(I)) // compares the address with the ends of a window
+    return false;
   const DataLayout &DL = I.getModule()->getDataLayout();
   auto GetShape = [&](Type *Ty) -> std::pair<unsigned, uint64_t> {
     if (Ty->isPointerTy())
@@ -94,7 +92,8 @@ bool ZGPUISelPrepare::visitCast(CastInst &I) {
   case Instruction::UIToFP: {
     Value *X;
     if (!match(I.getOperand(0), m_ZExt(m_Value(X))) ||
-        !(X->getType()->isIntegerTy(8) || X->getType()->isIntegerTy(16)) ||
+        !(X->getType()->isIntegerTy(1) || X->getType()->isIntegerTy(8) ||
+          X->getType()->isIntegerTy(16)) ||
         I.getType()->getScalarSizeInBits() <= X->getType()->getScalarSizeInBits())
       return false;
     auto *Extension = dyn_cast<Instruction>(I.getOperand(0));

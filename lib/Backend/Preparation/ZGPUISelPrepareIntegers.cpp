@@ -57,6 +57,8 @@ static bool hasOtherReader(const Value &V, const Instruction &Reader) {
 static Value *foldAddConstantChain(Instruction &I, IRBuilder<> &B) {
   Value *X;
   const APInt *K, *L;
+  if (match(&I, m_c_Add(m_Value(X), m_Zero())) || match(&I, m_Sub(m_Value(X), m_Zero())))
+    return X;
   Value *Sum = I.getOperand(0);
   if (!match(I.getOperand(1), m_APInt(L)) || !match(Sum, m_Add(m_Value(X), m_APInt(K))) ||
       hasOtherReader(*Sum, I))

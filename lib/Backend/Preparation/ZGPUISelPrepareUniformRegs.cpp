@@ -68,9 +68,12 @@ static Place getPlace(const Instruction &I, Value *Pointer) {
 /// Reserved at the start of the function, but behind the preamble, until all users are known.
 CallInst *ZGPUISelPrepare::getUGPRAllocation(Instruction &I, GlobalVariable &G) {
   UniformGlobal &Entry = UniformGlobals[&G];
-  Entry.Users.insert(I.getParent());
-  if (Value *Known = Entry.Allocation)
-    return cast<CallInst>(Known);
+  const bool IsFirstHere = Entry.Users.insert(I.getParent());
+  if (auto *Known = cast_or_null<CallInst>(static_cast<Value *>(Entry.Allocation))) {
+    if (IsFirstHere && Known->getParent() == I.getParent())
+      Known->moveBefore(&I); // another block's user had it put at the end
+    return Known;
+  }
 
   BasicBlock *Start = &I.getFunction()->getEntryBlock();
   Instruction *End = Start->getTerminator();

@@ -37,14 +37,19 @@ struct PointerBase {
 static Optional<PointerBase> findBase(ZGPUFastISel &S, const GEPOperator &GEP) {
   PointerBase Base;
   const Value *P = GEP.getPointerOperand();
+  auto *I = dyn_cast<Instruction>(&GEP);
+  if (I && I->getMetadata("promote.to.buffer")) { // an offset into a table, which begins at 0
+    APInt Offset(S.DL.getIndexTypeSizeInBits(P->getType()), 0);
+    if (isa<GlobalVariable>(P->stripAndAccumulateConstantOffsets(S.DL, Offset, true))) {
+      Base.Offset = Offset.getSExtValue();
+      return Base;
+    }
+  }
   auto *G = dyn_cast<GlobalVariable>(P);
   auto GetSymbolReg = [](const ZGPUSymbolRegInfo &Symbol) {
     return Register(Symbol.hwReg ? ZGPU::fromStableReg(Symbol.hwReg) : Symbol.vreg);
   };
   if (G && (G->getAddressSpace() == AddressSpace::Constant || G->isConstant())) {
-    auto *I = dyn_cast<Instruction>(&GEP);
-    if (I && I->getMetadata("promote.to.buffer"))
-      return Base;
     ZGPUSymbolRegInfo Symbol, Alias;
     if (S.ZTM.getSymbolRegByValue(G, Symbol)) {
       if (!Symbol.aux) {

@@ -80,6 +80,27 @@ end:
   ret void
 }
 
+; A flag becomes a float in one step. To find out where a generic pointer leads takes more than one,
+; which nobody repeats.
+; CHECK-LABEL: define {{.*}}@casts
+; CHECK-NEXT: entry:
+; CHECK-NEXT: %q = addrspacecast
+; CHECK-NEXT: br
+; CHECK: store float 1.0
+; CHECK: %f = uitofp i1 %c to float
+define float @casts(float addrspace(4)* %p, i1 %c) {
+entry:
+  %q = addrspacecast float addrspace(4)* %p to float addrspace(3)*
+  br i1 %c, label %then, label %end
+then:
+  store float 1.0, float addrspace(3)* %q
+  br label %end
+end:
+  %z = zext i1 %c to i32
+  %f = uitofp i32 %z to float
+  ret float %f
+}
+
 ; Registers are reserved once, not in each round of the loop.
 ; CHECK-LABEL: define {{.*}}@uniform
 ; CHECK: entry:

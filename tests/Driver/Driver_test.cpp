@@ -8,6 +8,7 @@
 #include "zcc/LoadLLC.h"
 #include "gtest/gtest.h"
 #include <dlfcn.h>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <thread>
@@ -76,26 +77,33 @@ TEST_F(Driver, MayCloseAndReopen) {
   EXPECT_EQ(compile("this is no IR", 0x51010000, 1), uint32_t(LlcUnreadable));
 }
 
-TEST_F(Driver, CompilesOnSeveralThreads) {
-  std::ifstream File(EXAMPLES_DIR "/01-saxpy.ll");
-  std::stringstream Text;
-  Text << File.rdbuf();
+TEST_F(Driver, GetsTheSameBytesOnEachThreadAndInEachOrder) {
   constexpr uint32_t Chips[] = {0x51010000, 0x02040000};
-  std::string Expected[2];
-  for (unsigned I = 0; I < 2; ++I) {
-    ASSERT_EQ(compile(Text.str(), Chips[I], 2, &Expected[I]), uint32_t(LlcSuccess));
-    ASSERT_EQ(Expected[I].substr(4, 3), "ZGO");
+  struct Example {
+    std::string Text, Expected;
+  };
+  std::vector<Example> Examples;
+  for (const auto &Entry : std::filesystem::directory_iterator(EXAMPLES_DIR)) {
+    if (Entry.path().extension() != ".ll")
+      continue;
+    std::stringstream Text;
+    Text << std::ifstream(Entry.path()).rdbuf();
+    Examples.push_back({Text.str(), ""});
+    Example &E = Examples.back();
+    ASSERT_EQ(compile(E.Text, Chips[Examples.size() % 2], 2, &E.Expected), uint32_t(LlcSuccess));
+    ASSERT_EQ(E.Expected.substr(4, 3), "ZGO");
   }
-  EXPECT_NE(Expected[0], Expected[1]);
+  ASSERT_GT(Examples.size(), 6u);
 
-  // Each thread compiles for both chips in turn, and gets the same bytes every time.
   std::vector<std::thread> Threads;
   for (unsigned T = 0; T < 6; ++T)
     Threads.emplace_back([&, T] {
-      for (unsigned I = T; I < T + 6; ++I) {
+      const unsigned Count = Examples.size();
+      for (unsigned I = 0; I < Count; ++I) {
+        const unsigned N = (T % 2 ? T + I : T + Count - I) % Count;
         std::string Code;
-        EXPECT_EQ(compile(Text.str(), Chips[I % 2], 2, &Code), uint32_t(LlcSuccess));
-        EXPECT_EQ(Code, Expected[I % 2]);
+        EXPECT_EQ(compile(Examples[N].Text, Chips[(N + 1) % 2], 2, &Code), uint32_t(LlcSuccess));
+        EXPECT_EQ(Code, Examples[N].Expected);
       }
     });
   for (std::thread &Thread : Threads)

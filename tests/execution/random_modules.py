@@ -876,6 +876,7 @@ def write(folder, first, count):
             file.write(Module(seed).build())
 
 
-if sys.argv[1].startswith("--run"):
-    sys.exit(run(sys.argv[1], *map(int, sys.argv[2:])))
-write(sys.argv[1], int(sys.argv[2]), int(sys.argv[3]))
+if __name__ == "__main__":
+    if sys.argv[1].startswith("--run"):
+        sys.exit(run(sys.argv[1], *map(int, sys.argv[2:])))
+    write(sys.argv[1], int(sys.argv[2]), int(sys.argv[3]))

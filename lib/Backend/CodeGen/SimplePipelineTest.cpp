@@ -14,7 +14,7 @@
 #include "Foundation/ModuleQueries.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InlineAsm.h"
-#include "llvm/IR/Instructions.h"
+#include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -53,6 +53,8 @@ private:
   bool acceptsCall(const CallInst &Call) {
     if (auto *Asm = dyn_cast<InlineAsm>(Call.getCalledOperand()))
       return !StringRef(Asm->getAsmString()).contains("tree_traversal");
+    if (auto *Copy = dyn_cast<MemIntrinsic>(&Call))
+      return !needsCopyLoop(*Copy);
     switch (getIntrinsicID(&Call)) {
     case Intrinsic::zgpu_ldc:
     case Intrinsic::zgpu_scalar_ldc:

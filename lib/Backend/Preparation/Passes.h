@@ -8,6 +8,7 @@
 namespace llvm {
 class AtomicRMWInst;
 class FunctionPass;
+class MemIntrinsic;
 class ModulePass;
 } // namespace llvm
 
@@ -35,6 +36,8 @@ llvm::ModulePass *createZGPUUndefInitialization();
 
 /// Brings all values into types that have registers.
 llvm::FunctionPass *createSelectableTypes();
+/// Does the copy become a loop? Others are unrolled in selection.
+bool needsCopyLoop(const llvm::MemIntrinsic &I);
 
 /// Saves stack for what asks how often loops run; see CountLoops.cpp.
 llvm::FunctionPass *createCountLoops();

@@ -24,6 +24,7 @@
 
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Preparation/WideIntegers.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/Recovery.h"
@@ -121,6 +122,7 @@ private:
   // Intrinsics.
   Value *expandIntrinsic(IntrinsicInst &I);
   Value *expandOverflow(IntrinsicInst &I);
+  Value *expandCopy(MemIntrinsic &I);
   Value *expandSaturation(IntrinsicInst &I);
   Value *reduceVector(IntrinsicInst &I);
   Value *countBits(IntrinsicInst &I);
@@ -760,6 +762,35 @@ Value *TypeRewriter::makePair(Value *Result, Value *Overflow) {
   return B.CreateInsertValue(B.CreateInsertValue(Pair, Result, 0), Overflow, 1);
 }
 
+/// Makes a loop of it.
+Value *TypeRewriter::expandCopy(MemIntrinsic &I) {
+  if (auto *Set = dyn_cast<MemSetInst>(&I)) {
+    expandMemSetAsLoop(Set);
+    return erase(I);
+  }
+  auto *Copy = cast<MemTransferInst>(&I);
+  if (auto *Move = dyn_cast<MemMoveInst>(Copy)) {
+    // The loop compares the two places, which takes pointers of one type. Only generic pointers
+    // can reach what is also in another address space.
+    Type *To = Move->getRawDest()->getType(), *From = Move->getRawSource()->getType();
+    if (From != To && From->getPointerAddressSpace() == AddressSpace::Generic)
+      Move->setArgOperand(0, B.CreateAddrSpaceCast(Move->getRawDest(), From));
+    else if (From != To && To->getPointerAddressSpace() == AddressSpace::Generic)
+      Move->setArgOperand(1, B.CreateAddrSpaceCast(Move->getRawSource(), To));
+    if (Move->getRawDest()->getType() == Move->getRawSource()->getType()) {
+      expandMemMoveAsLoop(Move);
+      return erase(I);
+    }
+    Copy = cast<MemTransferInst>(B.CreateMemCpy(Move->getRawDest(), Move->getDestAlign(),
+                                                Move->getRawSource(), Move->getSourceAlign(),
+                                                Move->getLength(), Move->isVolatile()));
+  }
+  expandMemCpyAsLoop(cast<MemCpyInst>(Copy), TargetTransformInfo(DL));
+  if (Copy != &I)
+    Copy->eraseFromParent();
+  return erase(I);
+}
+
 /// Operations that also say whether the result has lost bits.
 Value *TypeRewriter::expandOverflow(IntrinsicInst &I) {
   Value *X = I.getArgOperand(0), *Y = I.getArgOperand(1);
@@ -1025,16 +1056,8 @@ Value *TypeRewriter::visitIntrinsicInst(IntrinsicInst &I) {
     return B.CreateFAdd(B.CreateFMul(I.getArgOperand(0), I.getArgOperand(1)), I.getArgOperand(2));
   if (Value *Result = reduceVector(I))
     return Result;
-  if (auto *Memory = dyn_cast<MemIntrinsic>(&I); Memory && !isa<ConstantInt>(Memory->getLength())) {
-    // Selection copies a number of bytes that it knows.
-    if (auto *Copy = dyn_cast<MemCpyInst>(Memory))
-      expandMemCpyAsLoop(Copy, TargetTransformInfo(DL));
-    else if (auto *Move = dyn_cast<MemMoveInst>(Memory))
-      expandMemMoveAsLoop(Move);
-    else
-      expandMemSetAsLoop(cast<MemSetInst>(Memory));
-    return erase(I);
-  }
+  if (auto *Memory = dyn_cast<MemIntrinsic>(&I); Memory && needsCopyLoop(*Memory))
+    return expandCopy(*Memory);
   if (I.arg_size() == 0 || !I.getArgOperand(0)->getType()->isIntegerTy())
     return nullptr;
   const unsigned Bits = I.getArgOperand(0)->getType()->getIntegerBitWidth();
@@ -1211,5 +1234,12 @@ char SelectableTypes::ID = 0;
 static PassEntry<SelectableTypes> Entry("SelectableTypes", "Types that have registers");
 
 FunctionPass *createSelectableTypes() { return new SelectableTypes; }
+
+bool needsCopyLoop(const MemIntrinsic &I) {
+  constexpr unsigned MaxBytes = 1024;
+  constexpr unsigned MaxMovedBytes = 64; // all of them are in registers at once
+  auto *Length = dyn_cast<ConstantInt>(I.getLength());
+  return !Length || Length->getValue().ugt(isa<MemMoveInst>(I) ? MaxMovedBytes : MaxBytes);
+}
 
 } // namespace zgpu

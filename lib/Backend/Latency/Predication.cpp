@@ -21,6 +21,7 @@
 
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
 #include "llvm/ADT/Statistic.h"
+#include "llvm/CodeGen/LiveRegUnits.h"
 
 #define DEBUG_TYPE "zgpu-post-latency"
 
@@ -214,6 +215,29 @@ static MachineInstr *getFirstInstr(MachineBasicBlock *MBB) {
   return MBB && !MBB->empty() ? &MBB->front() : nullptr;
 }
 
+/// From the branch to the join, all arms are one way now, each for a part of the fibers. So the
+/// predicate lives up to the end, and what a block needs lives through the blocks before it, even
+/// where they write it: they do so for other fibers.
+static void extendLiveRanges(MachineBasicBlock &Branch, MachineBasicBlock &Last,
+                             const MachineBasicBlock &Join) {
+  LiveRegUnits Needed(*Branch.getParent()->getSubtarget().getRegisterInfo());
+  Needed.addReg(ZGPU::P0_a);
+  Needed.addLiveIns(Join);
+  SmallVector<MachineBasicBlock::RegisterMaskPair, 16> LiveIns(Join.liveins());
+  LiveIns.emplace_back(ZGPU::P0_a, LaneBitmask::getAll());
+  for (MachineBasicBlock *MBB = &Last; MBB != &Branch; MBB = &*std::prev(MBB->getIterator())) {
+    for (MachineInstr &MI : *MBB)
+      for (MachineOperand &Op : MI.operands())
+        if (Op.isReg() && Op.isUse() && Op.isKill() && !Needed.available(Op.getReg()))
+          Op.setIsKill(false);
+    Needed.addLiveIns(*MBB);
+    for (const auto &LiveIn : LiveIns)
+      MBB->addLiveIn(LiveIn);
+    MBB->sortUniqueLiveIns();
+    LiveIns.assign(MBB->livein_begin(), MBB->livein_end());
+  }
+}
+
 void ZGPUPostLatencyPass::predicate(Region R) {
   assert((R.IfTrue || R.IfFalse) && "GenPredT || GenPredF");
   const bool HasBoth = R.IfTrue && R.IfFalse;
@@ -240,6 +264,7 @@ void ZGPUPostLatencyPass::predicate(Region R) {
         First = Opening;
     }
   BuildMI(Last, Loc, TII->get(ZGPU::PREDE)).addReg(ZGPU::P0_a).addImm(Mod::ComponentX);
+  extendLiveRanges(*R.Branch, *Last, *R.Join);
   padJoinAfterPredication(*R.Join, Loc);
 
   // What the branch waited for, the opening waits for now.

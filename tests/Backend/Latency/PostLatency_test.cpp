@@ -119,6 +119,23 @@ TEST(PostLatency, Cases) {
   }
 }
 
+/// The second arm reads its register after the first one ran for other fibers.
+TEST(PostLatency, KeepsRegistersForTheSecondArm) {
+  ChipSelectionScope Saved;
+  selectChip(Kite);
+  MachineCode Code("bb.0:\nliveins: $r0_a, $r4_a\n" COMPARE "BRANCH killed $p0_a, %bb.2, 1\n"
+                   "bb.1:\nliveins: $r4_a\n$r1_a = FADDrr killed $r4_a, $r4_a, 1\nJUMP %bb.3, 1\n"
+                   "bb.2:\nliveins: $r4_a\n$r1_a = FADDrr $r4_a, killed $r4_a, 1\n"
+                   "bb.3:\nliveins: $r1_a\nFAKESTORE $r1_a, $r1_a, 1\nEND 1",
+                   "tracksRegLiveness: true\n");
+  allowPredication(Code);
+  ZGPUPostLatencyPass().runOnMachineFunction(*Code.MF);
+  EXPECT_TRUE(Code.MF->verify(nullptr, nullptr, /*AbortOnError=*/false));
+  EXPECT_FALSE(Code.getBlock(1).front().killsRegister(ZGPU::R4_a));
+  EXPECT_TRUE(Code.getBlock(2).front().killsRegister(ZGPU::R4_a));
+  EXPECT_TRUE(Code.getBlock(2).isLiveIn(ZGPU::R1_a));
+}
+
 TEST(PostLatency, GathersFromFourPixels) {
   ChipSelectionScope Saved;
   selectChip(Quail);

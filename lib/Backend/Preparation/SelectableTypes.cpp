@@ -35,6 +35,7 @@
 #include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/InstVisitor.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Pass.h"
 #include "llvm/Support/raw_ostream.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
@@ -43,6 +44,7 @@
 #include "llvm/Transforms/Utils/LowerMemIntrinsics.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -115,6 +117,7 @@ private:
   IntegerType *getContainer(const Type *Ty) {
     return B.getIntNTy(std::max<unsigned>(8, PowerOf2Ceil(Ty->getIntegerBitWidth())));
   }
+  Value *getUntruncated(Value *V, Type *To);
   Value *extend(Value *V, Type *To, bool IsSigned);
   Value *rewriteOdd(BinaryOperator &I);
   Value *rewriteBool(BinaryOperator &I);
@@ -161,10 +164,13 @@ void TypeRewriter::replace(Instruction &I, Value *New) {
   for (Value *Operand : I.operands())
     if (isa<Instruction>(Operand))
       MayBeDead.push_back(Operand);
-  for (User *U : I.users())
-    if (isa<ExtractValueInst, ExtractElementInst>(
-            U)) // may have been asked before I was taken apart
+  // These may have been asked before I was taken apart.
+  for (User *U : I.users()) {
+    if (isa<ExtractValueInst, ExtractElementInst>(U))
       Worklist.push_back(U);
+    if (isa<BitCastInst>(U) && I.getType()->isIntegerTy(64))
+      append_range(Worklist, U->users());
+  }
   I.replaceAllUsesWith(New);
   I.eraseFromParent();
 }
@@ -221,13 +227,14 @@ bool TypeRewriter::run() {
       Votes.push_back(&I);
   for (Instruction *Vote : Votes)
     makeVoteValue(*Vote);
-  for (BasicBlock &Block : F)
-    for (PHINode &Phi : make_early_inc_range(Block.phis()))
-      if (Type *Ty = Phi.getType(); Ty->isVectorTy() && hasOddElements(Ty))
-        splitPhi(Phi);
 
   // A division makes a loop of operations that have to be rewritten, too.
   do {
+    for (BasicBlock &Block : F)
+      for (PHINode &Phi : make_early_inc_range(Block.phis()))
+        if (Type *Ty = Phi.getType();
+            Ty->isIntegerTy(64) || (Ty->isVectorTy() && hasOddElements(Ty)))
+          splitPhi(Phi);
     for (Instruction &I : instructions(F))
       Worklist.push_back(&I);
     rewriteAll();
@@ -457,36 +464,49 @@ Value *TypeRewriter::splitVector(Instruction &I) {
   return Result;
 }
 
-/// Gives each element a PHI of its own.
+/// Gives each element, or each word of an i64, a PHI of its own.
 void TypeRewriter::splitPhi(PHINode &Phi) {
-  auto *Ty = cast<FixedVectorType>(Phi.getType());
+  auto *Vector = dyn_cast<FixedVectorType>(Phi.getType());
   const unsigned NumIncoming = Phi.getNumIncomingValues();
-  SmallVector<PHINode *, 4> Elements;
-  for (unsigned E = 0; E != Ty->getNumElements(); ++E)
-    Elements.push_back(PHINode::Create(Ty->getElementType(), NumIncoming, "", &Phi));
+  SmallVector<PHINode *, 4> Parts;
+  for (unsigned P = 0; P != (Vector ? Vector->getNumElements() : 2); ++P)
+    Parts.push_back(
+        PHINode::Create(Vector ? Vector->getElementType() : B.getInt32Ty(), NumIncoming, "", &Phi));
   B.SetInsertPoint(&*Phi.getParent()->getFirstInsertionPt());
-  Value *Whole = UndefValue::get(Ty);
-  for (unsigned E = 0; E != Elements.size(); ++E)
-    Whole = B.CreateInsertElement(Whole, Elements[E], B.getInt32(E));
+  Value *Whole;
+  if (Vector) {
+    Whole = UndefValue::get(Vector);
+    for (unsigned P = 0; P != Parts.size(); ++P)
+      Whole = B.CreateInsertElement(Whole, Parts[P], B.getInt32(P));
+  } else {
+    Whole = joinWords(B, {Parts[0], Parts[1]});
+  }
   Phi.replaceAllUsesWith(Whole);
 
   for (unsigned N = 0; N != NumIncoming; ++N) {
     BasicBlock *From = Phi.getIncomingBlock(N);
+    Value *V = Phi.getIncomingValue(N);
     B.SetInsertPoint(From->getTerminator());
-    for (unsigned E = 0; E != Elements.size(); ++E) {
-      // A switch can come from one block in several ways, always with the same value.
-      const int Known = Elements[E]->getBasicBlockIndex(From);
-      Elements[E]->addIncoming(Known >= 0 ? Elements[E]->getIncomingValue(Known)
-                                          : getElement(Phi.getIncomingValue(N), E),
-                               From);
-    }
+    // A switch can come from one block in several ways, always with the same value.
+    const int Known = Parts[0]->getBasicBlockIndex(From);
+    const Words W = Vector || Known >= 0 ? Words() : splitWords(B, V);
+    for (unsigned P = 0; P != Parts.size(); ++P)
+      Parts[P]->addIncoming(Known >= 0 ? Parts[P]->getIncomingValue(Known)
+                            : Vector   ? getElement(V, P)
+                            : P == 0   ? W.Low
+                                       : W.High,
+                            From);
   }
   Phi.eraseFromParent();
   Changed = true;
 }
 
 Value *TypeRewriter::visitSelectInst(SelectInst &I) {
-  return I.getType()->isVectorTy() ? splitVector(I) : nullptr;
+  if (!I.getType()->isIntegerTy(64))
+    return splitVector(I);
+  const Words X = splitWords(B, I.getTrueValue()), Y = splitWords(B, I.getFalseValue());
+  return joinWords(B, {B.CreateSelect(I.getCondition(), X.Low, Y.Low),
+                       B.CreateSelect(I.getCondition(), X.High, Y.High)});
 }
 
 /// Elements of a width that no register has are put together and taken apart as one integer.
@@ -547,6 +567,12 @@ Value *TypeRewriter::visitExtractElementInst(ExtractElementInst &I) {
       Insert && hasOddElements(Vector->getType()) && isa<ConstantInt>(Insert->getOperand(2)))
     if (auto *Known = dyn_cast<ConstantInt>(Index))
       return getElement(Vector, Known->getZExtValue());
+  // A word of an i64 that has been made of words since it was taken apart.
+  if (auto *Cast = dyn_cast<BitCastInst>(Vector); Cast && Cast->getSrcTy()->isIntegerTy(64) &&
+                                                  I.getType()->isIntegerTy(32) &&
+                                                  isa<ConstantInt>(Index))
+    if (Optional<Words> Known = findWords(B, Cast->getOperand(0)))
+      return match(Index, m_Zero()) ? Known->Low : Known->High;
   if (isa<Constant>(Index) || Vector->getType()->getScalarSizeInBits() <= 32)
     return nullptr;
   // Words can be found at run time, pairs of them can't.
@@ -590,6 +616,14 @@ Value *TypeRewriter::visitGetElementPtrInst(GetElementPtrInst &I) {
 // Integers of odd widths
 //===----------------------------------------------------------------------===//
 
+/// What V was cut out of, as an integer of type To: V with anything above it. Null when V has its
+/// bits from elsewhere.
+Value *TypeRewriter::getUntruncated(Value *V, Type *To) {
+  auto *Trunc = dyn_cast<TruncInst>(V);
+  return Trunc && !isOdd(Trunc->getSrcTy()) ? B.CreateZExtOrTrunc(Trunc->getOperand(0), To)
+                                            : nullptr;
+}
+
 /// V as an integer of type To, which is at least as wide.
 Value *TypeRewriter::extend(Value *V, Type *To, bool IsSigned) {
   Type *From = V->getType();
@@ -597,10 +631,16 @@ Value *TypeRewriter::extend(Value *V, Type *To, bool IsSigned) {
     return V;
   if (isa<Constant>(V) || !isOdd(From))
     return IsSigned ? B.CreateSExt(V, To) : B.CreateZExt(V, To);
+  const unsigned Bits = From->getIntegerBitWidth();
+  if (Value *Whole = IsSigned ? nullptr : getUntruncated(V, To)) {
+    const unsigned Width = To->getIntegerBitWidth();
+    const APInt Above = APInt::getHighBitsSet(Width, Width - Bits);
+    return MaskedValueIsZero(Whole, Above, DL) ? Whole : B.CreateAnd(Whole, ~Above);
+  }
   IntegerType *Container = getContainer(From);
   Value *Copy = B.CreateZExt(V, Container);
   PlainCopies.insert(Copy);
-  const unsigned Bits = From->getIntegerBitWidth(), Above = Container->getBitWidth() - Bits;
+  const unsigned Above = Container->getBitWidth() - Bits;
   Value *Clean = IsSigned ? B.CreateAShr(B.CreateShl(Copy, Above), Above)
                           : B.CreateAnd(Copy, APInt::getLowBitsSet(Container->getBitWidth(), Bits));
   return IsSigned ? B.CreateSExt(Clean, To) : B.CreateZExt(Clean, To);
@@ -661,6 +701,8 @@ Value *TypeRewriter::visitICmpInst(ICmpInst &I) {
     return B.CreateICmp(I.getPredicate(), extend(X, Container, I.isSigned()),
                         extend(Y, Container, I.isSigned()));
   }
+  if (X->getType()->isIntegerTy(64))
+    return compareWide(B, I);
   if (!X->getType()->isIntegerTy(1))
     return nullptr;
   // As a signed number, true is -1.
@@ -691,8 +733,16 @@ Value *TypeRewriter::visitCastInst(CastInst &I) {
       (ChangesKind || isOdd(From->getScalarType()) || isOdd(To->getScalarType())))
     return splitVector(I);
   switch (I.getOpcode()) {
+  case Instruction::Trunc:
+    if (!From->isIntegerTy(64) || To->getIntegerBitWidth() > 32)
+      return nullptr;
+    return B.CreateZExtOrTrunc(splitWords(B, V).Low, To);
   case Instruction::ZExt:
   case Instruction::SExt:
+    if (isa<SExtInst>(I) && To->isIntegerTy(64) && !isOdd(From)) {
+      Value *Low = B.CreateSExt(V, B.getInt32Ty());
+      return joinWords(B, {Low, From->isIntegerTy(1) ? Low : B.CreateAShr(Low, 31)});
+    }
     if (!isOdd(From) && !isOdd(To))
       return nullptr;
     if (isOdd(To))
@@ -871,7 +921,10 @@ Value *TypeRewriter::countBits(IntrinsicInst &I) {
 
   IntegerType *Wide = Bits > 32 ? B.getInt64Ty() : B.getInt32Ty();
   const unsigned Above = Wide->getBitWidth() - Bits;
-  Value *V = extend(X, Wide, false);
+  const bool ReversesOrder = ID == Intrinsic::bswap || ID == Intrinsic::bitreverse;
+  Value *V = ReversesOrder ? getUntruncated(X, Wide) : nullptr; // what is above goes to the end
+  if (!V)
+    V = extend(X, Wide, false);
   switch (ID) {
   case Intrinsic::ctlz:
     V = B.CreateSub(Call(V), ConstantInt::get(Wide, Above));
@@ -934,6 +987,13 @@ Value *TypeRewriter::expandIntrinsic(IntrinsicInst &I) {
     const bool Left = I.getIntrinsicID() == Intrinsic::fshl;
     if (Bits == 1)
       return Left ? X : Y;
+    if (auto *Known = dyn_cast<ConstantInt>(I.getArgOperand(2))) {
+      const uint64_t By = Known->getValue().urem(Bits);
+      if (By == 0)
+        return Left ? X : Y;
+      const uint64_t Up = Left ? By : Bits - By;
+      return B.CreateOr(B.CreateShl(X, Up), B.CreateLShr(Y, Bits - Up));
+    }
     Value *Amount = B.CreateURem(I.getArgOperand(2), ConstantInt::get(Ty, Bits));
     Value *Rest = B.CreateSub(ConstantInt::get(Ty, Bits - 1), Amount);
     // In two steps, because the other amount may be the whole width.

@@ -17,22 +17,28 @@ using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
-Words splitWords(IRBuilderBase &B, Value *V) {
+Optional<Words> findWords(IRBuilderBase &B, Value *V) {
   if (auto *Int = dyn_cast<ConstantInt>(V))
-    return {B.getInt32(Int->getZExtValue()), B.getInt32(Int->getZExtValue() >> 32)};
+    return Words{B.getInt32(Int->getZExtValue()), B.getInt32(Int->getZExtValue() >> 32)};
   // What joinWords has made, or the front of a product of two words.
   Value *Low, *High;
   if (match(V, m_ZExt(m_Value(Low))) && Low->getType()->getIntegerBitWidth() <= 32)
-    return {B.CreateZExt(Low, B.getInt32Ty()), B.getInt32(0)};
+    return Words{B.CreateZExt(Low, B.getInt32Ty()), B.getInt32(0)};
   if (match(V, m_BitCast(m_InsertElt(m_InsertElt(m_Value(), m_Value(Low), m_Zero()), m_Value(High),
                                      m_One()))) &&
       Low->getType()->isIntegerTy(32))
-    return {Low, High};
+    return Words{Low, High};
   Constant *LowPart;
   if (match(V, m_BitCast(m_InsertElt(m_Constant(LowPart), m_Value(High), m_One()))) &&
       High->getType()->isIntegerTy(32))
     if (Constant *Element = LowPart->getAggregateElement(0u))
-      return {Element, High};
+      return Words{Element, High};
+  return None;
+}
+
+Words splitWords(IRBuilderBase &B, Value *V) {
+  if (Optional<Words> Known = findWords(B, V))
+    return *Known;
   Value *Pair = B.CreateBitCast(V, FixedVectorType::get(B.getInt32Ty(), 2));
   return {B.CreateExtractElement(Pair, B.getInt32(0)), B.CreateExtractElement(Pair, B.getInt32(1))};
 }
@@ -132,6 +138,31 @@ Value *expandWideOperation(IRBuilderBase &B, BinaryOperator &I) {
   default:
     return joinWords(B, {makeBinOp(B, Opcode, X.Low, Y.Low), makeBinOp(B, Opcode, X.High, Y.High)});
   }
+}
+
+/// The high words decide, and the low ones when those are equal. Often one pair is enough:
+///
+///   icmp slt i64 %a, 0   =>   icmp slt i32 a.high, 0
+Value *compareWide(IRBuilderBase &B, const ICmpInst &I) {
+  const Words X = splitWords(B, I.getOperand(0)), Y = splitWords(B, I.getOperand(1));
+  const CmpInst::Predicate Pred = I.getPredicate();
+  const CmpInst::Predicate LowPred = I.isSigned() ? CmpInst::getUnsignedPredicate(Pred) : Pred;
+  if (X.High == Y.High)
+    return B.CreateICmp(LowPred, X.Low, Y.Low);
+  if (I.isEquality()) {
+    Value *Differences = makeBinOp(B, Instruction::Or, makeBinOp(B, Instruction::Xor, X.Low, Y.Low),
+                                   makeBinOp(B, Instruction::Xor, X.High, Y.High));
+    return B.CreateICmp(Pred, Differences, B.getInt32(0));
+  }
+  // The least and the largest number with some high word are on the same side as all others.
+  const bool IsLeast = match(Y.Low, m_Zero()), IsLargest = match(Y.Low, m_AllOnes());
+  const bool TakesLeast = Pred == CmpInst::ICMP_ULT || Pred == CmpInst::ICMP_SLT ||
+                          Pred == CmpInst::ICMP_UGE || Pred == CmpInst::ICMP_SGE;
+  if (TakesLeast ? IsLeast : IsLargest)
+    return B.CreateICmp(Pred, X.High, Y.High);
+  Value *High = toWord(B, B.CreateICmp(Pred, X.High, Y.High));
+  Value *Low = toWord(B, B.CreateICmp(LowPred, X.Low, Y.Low));
+  return B.CreateICmpNE(B.CreateSelect(B.CreateICmpEQ(X.High, Y.High), Low, High), B.getInt32(0));
 }
 
 //===----------------------------------------------------------------------===//

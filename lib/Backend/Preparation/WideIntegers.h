@@ -11,12 +11,15 @@ struct Words {
   llvm::Value *Low, *High;
 };
 
-/// The words of an i64.
+/// The words that an i64 is made of, when they stand somewhere.
+llvm::Optional<Words> findWords(llvm::IRBuilderBase &B, llvm::Value *V);
+/// The words of any i64.
 Words splitWords(llvm::IRBuilderBase &B, llvm::Value *V);
 llvm::Value *joinWords(llvm::IRBuilderBase &B, Words W);
 
 /// Any binary operation on i64 but divisions. Null for those.
 llvm::Value *expandWideOperation(llvm::IRBuilderBase &B, llvm::BinaryOperator &I);
+llvm::Value *compareWide(llvm::IRBuilderBase &B, const llvm::ICmpInst &I);
 /// Rounded to nearest, ties to even.
 llvm::Value *convertWideToFloat(llvm::IRBuilderBase &B, llvm::Value *V, bool IsSigned);
 /// Rounded toward zero. F is a float.

@@ -55,12 +55,51 @@ other:
 
 ; CHECK-LABEL: @constantRemainder(
 ; CHECK-NOT: phi
-; CHECK: trunc i64 2 to i32
+; CHECK: ret i32 2
 define i32 @constantRemainder() {
   %r = srem i64 100, 7
   %t = trunc i64 %r to i32
   ret i32 %t
 }
+
+; Words travel alone wherever one is enough, and no 64-bit value is left in a loop.
+; CHECK-LABEL: @words(
+; CHECK: phi i32
+; CHECK-NEXT: phi i32
+; CHECK-NOT: i64
+; CHECK: icmp slt i32 {{.*}}, 0
+; CHECK-NOT: i64
+; CHECK: ret i32
+define i32 @words(i32 %a, i32 %n) {
+  %start = sext i32 %a to i64
+  br label %loop
+loop:
+  %x = phi i64 [ %start, %0 ], [ %next, %loop ]
+  %turned = call i64 @llvm.fshl.i64(i64 %x, i64 %x, i64 55)
+  %is.negative = icmp slt i64 %turned, 0
+  %flipped = xor i64 %turned, -1
+  %next = select i1 %is.negative, i64 %flipped, i64 %turned
+  %again = icmp ugt i64 %next, 1234567890123
+  br i1 %again, label %loop, label %end
+end:
+  %high = lshr i64 %next, 32
+  %r = trunc i64 %high to i32
+  ret i32 %r
+}
+declare i64 @llvm.fshl.i64(i64, i64, i64)
+
+; Bits are turned round in the word that they come from.
+; CHECK-LABEL: @reversed(
+; CHECK-NEXT: [[R:%.*]] = call i32 @llvm.bitreverse.i32(i32 %x)
+; CHECK-NEXT: [[S:%.*]] = lshr i32 [[R]], 26
+; CHECK-NEXT: ret i32 [[S]]
+define i32 @reversed(i32 %x) {
+  %short = trunc i32 %x to i6
+  %turned = call i6 @llvm.bitreverse.i6(i6 %short)
+  %wide = zext i6 %turned to i32
+  ret i32 %wide
+}
+declare i6 @llvm.bitreverse.i6(i6)
 
 ; What LLVM has a name of its own for.
 ; CHECK-LABEL: @floats(

@@ -5,9 +5,10 @@
 ; CHECK-LABEL: name: choose
 ; CHECK:       ICMP32ri {{%[0-9]+}}, 7, 4
 ; CHECK:       ICMP32ri {{%[0-9]+}}, 3, 4
-; CHECK:       ISTOREp [[PLACE:%stack[.a-z0-9]+]], 0
-; CHECK:       [[LOW:%[0-9]+]]:fullrc = ILOADp [[PLACE]], 0
-; CHECK:       ISTOREg {{%[0-9]+}}, 8, [[LOW]],
+; CHECK-NOT:   stack
+; CHECK:       fullrc = PHI
+; CHECK-NEXT:  {{%[0-9]+}}:fullrc = PHI
+; CHECK:       ISTOREg {{%[0-9]+}}, 8,
 ; CHECK-NEXT:  END
 
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v96:32:32-v64:64:64"

@@ -51,14 +51,17 @@ TEST(Execution, Modules) {
   addModules(EXAMPLES_DIR, Files);
   ASSERT_GE(Files.size(), 12u);
   addModules(MODULES_DIR, Files);
+  addModules(MODULES_DIR "/since-loon", Files);
   llvm::sort(Files);
   for (const std::string &File : Files) {
     auto Buffer = MemoryBuffer::getFile(File);
     ASSERT_TRUE(bool(Buffer)) << File;
     const StringRef Source = (*Buffer)->getBuffer();
     const TestCase Test = readTestCase(Source);
+    const bool RunsOnKite = !StringRef(File).contains("since-loon");
     for (const char *Chip : {"p1100v1", "p240v1", "o100v1", "q100v1"})
-      for (unsigned Level = 0; Level <= 3; ++Level) {
+      for (unsigned Level = 0; Level <= 3 && (RunsOnKite || Chip != StringRef("p1100v1"));
+           ++Level) {
         SCOPED_TRACE(sys::path::filename(File).str() + " on " + Chip + " at -O" +
                      std::to_string(Level));
         std::string Problem;

@@ -32,6 +32,22 @@ static Unit getUnit(const ISAInstruction &I) {
   return Unit::None;
 }
 
+/// The scalar ALU runs preambles, and on some chips what has neither sources nor results that the
+/// lanes don't share.
+static bool isOnScalarAlu(const Program &P, const ISAInstruction &I, unsigned Word) {
+  if (getUnit(I) != Unit::Alu)
+    return false;
+  if (Word < P.PreambleEnd)
+    return true;
+  auto IsShared = [](const auto &Operand) {
+    return Operand.value.tag != ISAOperandValue::Register ||
+           Operand.value.reg.file == ISARegisterFile::Uniform ||
+           Operand.value.reg.file == ISARegisterFile::Constant;
+  };
+  return P.Chip && P.Chip->getFlag(ChipFlag::ZF_SUPPORTS_SCALAR_ALU) && all_of(I.dsts, IsShared) &&
+         all_of(I.srcs, IsShared);
+}
+
 /// Local memory answers soon. Shuffles go through it.
 static bool isShortMemoryAccess(const ISAInstruction &I) {
   auto *Modifiers = std::get_if<ISALdstModifiers>(&I.modifiers);
@@ -138,7 +154,7 @@ void Machine::noteLocalOperand(Lane &L) {
 void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::string &Name) {
   CurrentLane = &L;
   const Unit Reader = getUnit(*Current);
-  const bool IsScalar = Reader == Unit::Alu && CurrentWord < P.PreambleEnd;
+  const bool IsScalar = isOnScalarAlu(P, *Current, CurrentWord);
   checkFootprint(Place + NumHalves - 1, Name);
   for (unsigned I = 0; I < NumHalves; ++I) {
     const unsigned At = Place + I;
@@ -195,7 +211,7 @@ void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::
   const bool IsHalf = NumHalves == 1;
   checkFootprint(Place + NumHalves - 1, Name);
   Hazard New = {Writer, IsHalf, false, false, CurrentWord, L.Clock + CurrentRepeat, L.Order};
-  New.IsScalar = Writer == Unit::Alu && CurrentWord < P.PreambleEnd;
+  New.IsScalar = isOnScalarAlu(P, *Current, CurrentWord);
   if (Writer == Unit::Efu || (Writer == Unit::Memory && isShortMemoryAccess(*Current)))
     New.NeedsShortWait = true;
   else if (Writer == Unit::Tex || Writer == Unit::Memory)

@@ -5,6 +5,7 @@
 #include "Backend/Encoding/Validator/InstructionValidator.h"
 #include "Backend/Latency/Passes.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Peephole/Passes.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Registers/Passes.h"
 #include "Backend/Selection/Passes.h"
@@ -179,6 +180,7 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
 }
 
 void ZGPUPassConfig::addPreRegAlloc() {
+  addPass(createZGPUPostSchedPeephole());
   if (ZTM.getCompileOptions().EnableEarlyPreamble)
     addPass(createZGPUEarlyPreamble());
   addPass(createZGPUConstRegAlloc());

@@ -135,7 +135,8 @@ bool ZGPUInstrInfo::isTriviallyDead(const MachineInstr &MI, bool IgnoreKills) {
   const MCInstrDesc &Desc = MI.getDesc();
   if (Desc.isReturn() || Desc.isCall() || Desc.isBarrier() || Desc.isTerminator() ||
       Desc.mayLoad() || Desc.mayStore() || Desc.hasUnmodeledSideEffects() || MI.isInlineAsm() ||
-      MI.isDebugValue() || MI.getOpcode() == ZGPU::PSEUDO_SUBGROUP_WAVESIZE)
+      MI.isDebugValue() || MI.getOpcode() == ZGPU::PSEUDO_SUBGROUP_WAVESIZE ||
+      MI.getOpcode() == ZGPU::WRITE_REG) // its result stands among its sources
     return false;
   if (getInstrModifiers(MI) & Mod::Keep)
     return isKeptSelfMove(MI);

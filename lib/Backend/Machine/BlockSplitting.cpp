@@ -18,4 +18,12 @@ MachineBasicBlock *splitMachineBasicBlockAt(MachineBasicBlock &MBB,
   return Rest;
 }
 
+MachineBasicBlock *splitMachineBlockAt(MachineBasicBlock &MBB,
+                                       MachineBasicBlock::iterator Position) {
+  MachineBasicBlock *Rest = splitMachineBasicBlockAt(MBB, Position);
+  for (MachineBasicBlock *Successor : Rest->successors())
+    Successor->replacePhiUsesWith(&MBB, Rest);
+  return Rest;
+}
+
 } // namespace zgpu

@@ -11,6 +11,9 @@ namespace zgpu {
 /// runs on into it. PHIs of the successors still name MBB.
 llvm::MachineBasicBlock *splitMachineBasicBlockAt(llvm::MachineBasicBlock &MBB,
                                                   llvm::MachineBasicBlock::iterator Position);
+/// The same, and PHIs of the successors name the new block.
+llvm::MachineBasicBlock *splitMachineBlockAt(llvm::MachineBasicBlock &MBB,
+                                             llvm::MachineBasicBlock::iterator Position);
 
 } // namespace zgpu
 

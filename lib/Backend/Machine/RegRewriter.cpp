@@ -96,8 +96,10 @@ void ZGPURegRewriter::lowerRegisterNumbers() {
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
       unsigned Opcode = MI.getOpcode();
       if (Opcode == ZGPU::CREATE_REGi || Opcode == ZGPU::CREATE_REGr) {
-        TII->buildHWRegMove(MBB, MI, MI.getOperand(0).getReg(), MI.getOperand(1),
-                            MI.getOperand(2).getImm());
+        const MachineOperand &Initial = MI.getOperand(1);
+        Register Dst = MI.getOperand(0).getReg();
+        if (!Initial.isReg() || Initial.getReg() != Dst)
+          TII->buildHWRegMove(MBB, MI, Dst, Initial, MI.getOperand(2).getImm());
         MI.eraseFromParent();
       } else if (Opcode == ZGPU::PLACEHOLDER) {
         MI.eraseFromParent();

@@ -1,5 +1,6 @@
 //===- RegRewriterPseudos.cpp - The other pseudo instructions -------------===//
 
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Description/ModifierWord.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
@@ -12,9 +13,6 @@ namespace zgpu {
 
 /// The registers that a dump or a reset covers: 32 of four components each.
 static constexpr unsigned NumVec4 = 32;
-
-/// Pairs of types of a conversion between integers: source above destination.
-enum : unsigned { HalfToFull = 515, FullToHalf = 770 };
 
 ZGPURegRewriter::Outcome ZGPURegRewriter::lowerPseudo(MachineInstr &MI) {
   unsigned Opcode = MI.getOpcode();

@@ -10,6 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Description/FLOWInstrInfo.h"
 #include "Backend/Description/TEXInstrInfo.h"
 #include "Backend/Description/ZGPUInstrInfo.h"
@@ -180,7 +181,6 @@ bool ZGPUGlobalRegAlloc::isUnusedFullReg(unsigned PhysReg) const {
 
 /// The slots with the highest numbers move, so the others keep theirs.
 void ZGPUGlobalRegAlloc::spillHalfToFull() {
-  constexpr unsigned HalfToFull = 515, FullToHalf = 770; // type operands of CVTr
   if (!LMSpiller->hasSpillObjects())
     return;
   std::vector<unsigned> FreeFullRegs;

@@ -12,6 +12,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
 #include "Backend/Registers/ZGPULMSpiller.h"
@@ -21,9 +22,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-/// Type operands of CVTr between a half register and the 32-bit form of its value.
-static constexpr unsigned HalfToFull = 515, FullToHalf = 770;
 
 //===----------------------------------------------------------------------===//
 // Places

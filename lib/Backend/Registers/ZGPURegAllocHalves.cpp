@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Registers/ZGPURegAlloc.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -18,7 +19,6 @@ using namespace llvm;
 namespace zgpu {
 
 void ZGPURegAlloc::spillHalfToFull() {
-  constexpr int HalfToFull = 515, FullToHalf = 770; // the types of a conversion
   MachineFrameInfo &Frame = MF->getFrameInfo();
   std::map<int, std::vector<MachineInstr *>> Accesses;
   std::set<int> OtherSlots;

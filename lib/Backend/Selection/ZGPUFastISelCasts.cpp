@@ -10,7 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Description/ModifierWord.h"
-#include "Backend/Selection/ConversionCodes.h"
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Context.h"

@@ -12,7 +12,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Description/ModifierWord.h"
-#include "Backend/Selection/ConversionCodes.h"
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "llvm/Support/CommandLine.h"
 

@@ -124,8 +124,9 @@ struct Needs {
     switch (Value.reg.file) {
     case ISARegisterFile::Gpr:
       return Raise(Precision == ISAPrecision::Half ? Half : Full);
-    case ISARegisterFile::Uniform:
-      return Raise(Uniform);
+    case ISARegisterFile::Uniform: // halves lie inside the full ones
+      Uniform = std::max(Uniform, Precision == ISAPrecision::Half ? 192 + (End - 191) / 2 : End);
+      return;
     case ISARegisterFile::Constant:
       // Two halves share a component in modules of kernels.
       if (IsKernelModule && Precision == ISAPrecision::Half)

@@ -1,6 +1,6 @@
 //===- Helpers.cpp - What several families of intrinsics need -------------===//
 
-#include "Backend/Selection/ConversionCodes.h"
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
 #include "Backend/Selection/ZGPUFastISel.h"

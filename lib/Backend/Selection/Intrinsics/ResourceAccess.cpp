@@ -1,7 +1,7 @@
 //===- ResourceAccess.cpp - How instructions find buffers and images ------===//
 
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
-#include "Backend/Selection/ConversionCodes.h"
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 

@@ -1,6 +1,6 @@
 //===- Selects.cpp - Selects, bit fields, and other short operations ------===//
 
-#include "Backend/Selection/ConversionCodes.h"
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"

@@ -11,8 +11,8 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Machine/BlockSplitting.h"
-#include "Backend/Selection/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
@@ -26,8 +26,6 @@ using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 static const TargetRegisterClass *const Half = &ZGPU::HalfRCRegClass;
-
-static constexpr unsigned IntToShortUnsigned = conversion(ZGPU::U32, ZGPU::U16);
 
 //===----------------------------------------------------------------------===//
 // The way through uniform registers
@@ -68,7 +66,7 @@ public:
 
   void narrow(unsigned I, Register From, uint64_t Mods) {
     if (Widens)
-      S.buildInstr(ZGPU::CVTr, Dst + I, From, Source::imm(IntToShortUnsigned), Mods);
+      S.buildInstr(ZGPU::CVTr, Dst + I, From, Source::imm(FullToHalf), Mods);
   }
 
   ZGPUFastISel &S;
@@ -116,7 +114,7 @@ static void emitMovesFromFiber(UniformTransfer &T, const Value *LocalID, bool Is
   } else {
     assert(!S.isHalfType(LocalID->getType()) && "Local ID should be i32");
     Register Fiber = S.emitInst_rr(ZGPU::CVTr, &ZGPU::HUGPRCRegClass, S.getRegForValue(LocalID),
-                                   Source::imm(IntToShortUnsigned), Mod::ComponentX);
+                                   Source::imm(FullToHalf), Mod::ComponentX);
     S.emit(ZGPU::HIMOVAr, ZGPU::HW_A0).addReg(Fiber).addImm(Mod::ComponentX);
     const unsigned Opcode = T.IsHalf ? (IsFloat ? ZGPU::HFMOVSra : ZGPU::HIMOVSra)
                                      : (IsFloat ? ZGPU::FMOVSra : ZGPU::IMOVSra);
@@ -126,7 +124,7 @@ static void emitMovesFromFiber(UniformTransfer &T, const Value *LocalID, bool Is
   for (unsigned I = 0; I != T.Count; ++I)
     if (T.Widens)
       S.buildInstr(ZGPU::CVTr, T.Dst + I, T.Uniform[I],
-                   Source::imm(Number ? unsigned(IntToShort) : IntToShortUnsigned), 0);
+                   Source::imm(Number ? unsigned(IntToShort) : FullToHalf), 0);
     else
       S.buildInstr_r(T.Move, T.Dst + I, T.Uniform[I], 0);
 }
@@ -155,9 +153,7 @@ static void emitWriteByFiber(UniformTransfer &T, const Value *OwnID, const Value
   S.ZTM.getCompileOptions().SingleBlockShader = false;
   const Register IsOther = emitIsOtherFiber(S, OwnID, LocalID);
   MachineBasicBlock &Block = *S.FuncInfo.MBB;
-  MachineBasicBlock *Join = splitMachineBasicBlockAt(Block, S.FuncInfo.InsertPt);
-  for (MachineBasicBlock *Successor : Join->successors())
-    Successor->replacePhiUsesWith(&Block, Join);
+  MachineBasicBlock *Join = splitMachineBlockAt(Block, S.FuncInfo.InsertPt);
   MachineBasicBlock *Write = S.MF->CreateMachineBasicBlock(Block.getBasicBlock());
   S.MF->insert(Join->getIterator(), Write);
   Block.addSuccessorWithoutProb(Write);
@@ -239,7 +235,7 @@ bool ZGPUHandleSubgroupCopy(ZGPUFastISel &S, const CallInst &Call, bool IsFloat)
          "TODO: Support more type for ZGPUHandleSubgroupCopy.");
   const Register Dst = S.getRegForValue(&Call), Src = S.getRegForValue(Call.getArgOperand(0));
   Register Index = S.emitInst_rr(ZGPU::CVTr, Half, S.getRegForValue(Call.getArgOperand(1)),
-                                 Source::imm(IntToShortUnsigned), Mod::ComponentX);
+                                 Source::imm(FullToHalf), Mod::ComponentX);
   S.emit(ZGPU::HIMOVAr, ZGPU::HW_A0).addReg(Index).addImm(Mod::ComponentX);
   S.emit(IsFloat ? ZGPU::FMOVra : ZGPU::IMOVra, Dst)
       .addReg(Src)
@@ -256,8 +252,7 @@ static Register getQuadIndex(ZGPUFastISel &S, const Value *Index, bool IsHalf) {
     return S.emitInst_r(IsHalf ? ZGPU::HIMOVri : ZGPU::IMOVri, IsHalf ? Half : Full,
                         Source::imm(Number->getZExtValue()), 0);
   Register Reg = S.getRegForValue(Index);
-  return IsHalf ? S.emitInst_rr(ZGPU::CVTr, Half, Reg, Source::imm(IntToShortUnsigned),
-                                Mod::ComponentX)
+  return IsHalf ? S.emitInst_rr(ZGPU::CVTr, Half, Reg, Source::imm(FullToHalf), Mod::ComponentX)
                 : Reg;
 }
 

@@ -1,7 +1,7 @@
 //===- TextureOperands.cpp - What texture instructions have in common -----===//
 
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
-#include "Backend/Selection/ConversionCodes.h"
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"

@@ -60,9 +60,7 @@ template <typename EmitBranchT>
 static void emitDetour(ZGPUFastISel &S, const CallInst &Call, bool Taken, EmitBranchT EmitBranch) {
   MachineBasicBlock &Block = *S.FuncInfo.MBB;
   Register Result = S.getRegForValue(&Call);
-  MachineBasicBlock *Tail = splitMachineBasicBlockAt(Block, S.FuncInfo.InsertPt);
-  for (MachineBasicBlock *Successor : Tail->successors()) // a detour that was made before
-    Successor->replacePhiUsesWith(&Block, Tail);
+  MachineBasicBlock *Tail = splitMachineBlockAt(Block, S.FuncInfo.InsertPt);
   MachineBasicBlock *FallThrough = S.MF->CreateMachineBasicBlock(Block.getBasicBlock());
   S.MF->insert(Tail->getIterator(), FallThrough);
   Block.addSuccessorWithoutProb(FallThrough);

@@ -4,8 +4,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_SELECTION_CONVERSIONCODES_H
-#define ZGPU_BACKEND_SELECTION_CONVERSIONCODES_H
+#ifndef ZGPU_BACKEND_DESCRIPTION_CONVERSIONCODES_H
+#define ZGPU_BACKEND_DESCRIPTION_CONVERSIONCODES_H
 
 #include "Backend/Description/Opcodes.h"
 
@@ -19,6 +19,9 @@ enum : unsigned {
   IntToShort = conversion(llvm::ZGPU::S32, llvm::ZGPU::S16), ///< the low half
   SignExtendShort = conversion(llvm::ZGPU::S16, llvm::ZGPU::S32),
   ZeroExtendShort = conversion(llvm::ZGPU::U16, llvm::ZGPU::U32),
+  /// Between registers of both precisions, whatever is in them: the low 16 bits stay.
+  HalfToFull = ZeroExtendShort,
+  FullToHalf = conversion(llvm::ZGPU::U32, llvm::ZGPU::U16),
   /// The low byte of a half register, with its sign.
   SignExtendByte = conversion(llvm::ZGPU::S8_16, llvm::ZGPU::S16)
 };

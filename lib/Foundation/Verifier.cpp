@@ -28,6 +28,7 @@ public:
     if (checkCounts()) {
       checkTypes();
       checkName();
+      checkElementCount();
       if (F.getAttributes() != Intrinsic::getAttributes(F.getContext(), ID, F.getFunctionType()))
         fail("Intrinsic has wrong parameter attributes!");
     }
@@ -169,6 +170,14 @@ private:
     if (!Given.startswith(Suffix) || Given.size() > Suffix.size() + 1)
       fail("Overloaded intrinsic has incorrect suffix: '" + Given + "'. It should be '" + Suffix +
            "'");
+  }
+
+  /// A vector that is made of scalars takes one for each element.
+  void checkElementCount() {
+    auto *Vector = dyn_cast<FixedVectorType>(F.getReturnType());
+    if (Messages.empty() && Intrinsic::isCreateMapIntrinsic(ID) &&
+        (!Vector || Vector->getNumElements() != F.arg_size()))
+      fail("Intrinsic result must be a vector of " + Twine(F.arg_size()) + " elements.");
   }
 
   const Function &F;

@@ -106,7 +106,9 @@ call void @main()
 def read_catalogue():
     """Name, results and parameters, kinds of the open types of each intrinsic of the GPU."""
     with open(f"{ROOT}/lib/Foundation/Intrinsics.def") as file:
-        return re.findall(r'^GPU_INTRINSIC\(\w+, "([^"]+)", "([^("]+)\(([^"]*)\)", "(\w*)"', file.read(), re.M)
+        rows = re.findall(r'^GPU_INTRINSIC\(\w+, "([^"]+)", "([^("]+)\(([^"]*)\)", "(\w*)"', file.read(), re.M)
+    # Hundreds differ only in the number of their operands.
+    return [row for row in rows if not re.search(r"(combine|map)(1\d|[235]\d?|[4-9]|4\d|6[0-3])$", row[0])]
 
 
 def read_sources():

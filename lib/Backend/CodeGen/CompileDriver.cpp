@@ -15,6 +15,7 @@
 #include "Assembly/Disassembler/ObjectListing.h"
 #include "Backend/CodeGen/BackendSwitches.h"
 #include "Backend/CodeGen/CompileOptionsSetup.h"
+#include "Backend/CodeGen/MetadataCheck.h"
 #include "Backend/CodeGen/ZGPUSimplePipeline.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Description/ZGPUTarget.h"
@@ -347,6 +348,8 @@ uint32_t compile(CompileJob &Job) {
     if (verifyModule(M, &OS))
       jumpToRecoveryPoint(StringRef(OS.str()).rtrim().str().c_str());
   }
+  if (std::string Problem = findMetadataProblem(M); !Problem.empty())
+    jumpToRecoveryPoint(("the module's metadata is wrong: " + Problem).c_str());
 
   CompileOptions &Opts = TM->getCompileOptions();
   fillCompileOptionsFromCommandLine(*TM, M, Job.Options.ChipID);

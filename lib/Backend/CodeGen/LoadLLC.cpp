@@ -49,7 +49,7 @@ static uint32_t protect(const LlcOptions &Options, const unsigned &Status,
   }
   if (RecoveryTable::getCurrentMessage())
     jumpToRecoveryPoint(FailedCheck->c_str());
-  *Options.MessageStream << "veduri: error: " << *FailedCheck << ".\n";
+  *Options.MessageStream << "veduri: error: " << getWordsOfCheck(*FailedCheck) << ".\n";
   return LlcFailedCheck;
 }
 

@@ -126,10 +126,25 @@ bool ZGPUFastISel::SelectInstruction(const Instruction &I) {
   return Selected;
 }
 
+/// The check that failed knows an operand or a type, but not whose it is.
+static void addInstruction(std::string &Message, const Instruction &I) {
+  std::string Text;
+  raw_string_ostream Stream(Text);
+  I.print(Stream);
+  const StringRef Shown = StringRef(Stream.str()).ltrim().take_front(200);
+  if (!StringRef(Message).contains(Shown.take_front(100)))
+    Message += (": " + Shown).str();
+}
+
 bool ZGPUFastISel::fastSelectInstruction(const Instruction *I) {
   NoLocalValueArea = false;
-  if (!dispatch(*I))
-    reportUnsupported(*I);
+  try {
+    if (!dispatch(*I))
+      reportUnsupported(*I);
+  } catch (CompileAbort &Refusal) {
+    addInstruction(Refusal.Message, *I);
+    throw;
+  }
   return true;
 }
 
@@ -240,6 +255,8 @@ MachineInstrBuilder ZGPUFastISel::emit(unsigned Opcode) {
 }
 
 MachineInstrBuilder ZGPUFastISel::emit(unsigned Opcode, Register Def) {
+  assert((!Def.isVirtual() || Register::virtReg2Index(Def) < MRI.getNumVirtRegs()) &&
+         "a write beyond the registers of a value");
   return BuildMI(*FuncInfo.MBB, FuncInfo.InsertPt, DbgLoc, TII.get(Opcode), Def);
 }
 

@@ -132,6 +132,32 @@ TEST_F(LoadLLCTest, BrokenSymbolsAreNamed) {
   }
 }
 
+TEST_F(LoadLLCTest, WrongMetadataIsNamed) {
+  const struct {
+    const char *Metadata, *Message;
+  } Cases[] = {
+      {"!zgpu.substate.list = !{!0}\n!0 = !{i32 3}",
+       "!zgpu.substate.list: operand 0 must be a function, in !0 = !{i32 3}"},
+      {"!zgpu.use.constant_ram_mode = !{!0}\n!0 = !{i32 1}",
+       "!zgpu.use.constant_ram_mode: it needs 2 nodes"},
+      {"!zgpu.workgroup.num.threads = !{!0}\n!0 = !{i32 1, i32 1, null}",
+       "!zgpu.workgroup.num.threads: operand 2 must be a number, in !0 = !{i32 1, i32 1, null}"},
+      {"define void @f() { ret void, !resource_usage !0 }\n!0 = !{!1, i32 2}\n!1 = !{}",
+       "!resource_usage: operand 1 must be a node, in !0 = !{!1, i32 2}"},
+  };
+  for (const auto &Case : Cases) {
+    EXPECT_EQ(compile(std::string(Shader) + Case.Metadata), LlcFailedCheck);
+    EXPECT_EQ(Text, "veduri: error: the module's metadata is wrong: " + std::string(Case.Message) +
+                        ".\n");
+  }
+  // What was deleted leaves null, and nobody minds lists that he doesn't know.
+  set(LlcOption::SkipMachineCode, 1);
+  EXPECT_EQ(compile(std::string(Shader) + "!zgpu.symbols.input = !{!0}\n!others = !{!1}\n"
+                                          "!0 = !{null, i32 2, i32 4, i64 0}\n!1 = !{null}"),
+            LlcSuccess)
+      << Text;
+}
+
 TEST_F(LoadLLCTest, AKernelWritesAtMost64Images) {
   auto Compile = [&](unsigned Count) {
     std::string Types, Arguments, Slots;

@@ -285,18 +285,7 @@ static bool lowerIntrinsic(ZGPUFastISel &S, const CallInst &Call, unsigned ID, b
 
 bool ZGPUFastISel::ZGPUSelectIntrinsic(const Instruction &I, bool Saturate, bool Converted) {
   const unsigned ID = getIntrinsicID(&I);
-  if (!ID)
-    return false;
-  auto &Call = cast<CallInst>(I);
-  try {
-    return lowerIntrinsic(*this, Call, ID, Saturate, Converted);
-  } catch (CompileAbort &Refusal) {
-    // The check that failed knows the operand, not whose it is.
-    StringRef Name = Call.getCalledFunction()->getName();
-    if (!StringRef(Refusal.Message).contains(Name))
-      Refusal.Message += (": " + Name).str();
-    throw;
-  }
+  return ID && lowerIntrinsic(*this, cast<CallInst>(I), ID, Saturate, Converted);
 }
 
 } // namespace zgpu

@@ -143,13 +143,6 @@ static void reorderKernelsByIndex(Module &M) {
   }
 }
 
-/// Tables in constant registers have no addresses, so no loop may step a pointer through them.
-static bool hasConstantTables(const Module &M) {
-  return any_of(M.globals(), [](const GlobalVariable &G) {
-    return G.getAddressSpace() == AddressSpace::Constant && G.getValueType()->isAggregateType();
-  });
-}
-
 /// What only machine code needs to know.
 static void finishOptions(CompileJob &Job, ZGPUTargetMachine &TM) {
   CompileOptions &Opts = TM.getCompileOptions();
@@ -164,8 +157,6 @@ static void finishOptions(CompileJob &Job, ZGPUTargetMachine &TM) {
     Job.Disable.LoopStrengthReduce = 1;
     Opts.EnableMadOpt = true;
   }
-  if (hasConstantTables(Job.M))
-    Job.Disable.LoopStrengthReduce = 1;
   Opts.NoRegSpill = IsGraphics;
   Opts.EnableReadOnlyLoadVectorization = Job.Options.EnableReadOnlyLoadVectorization;
   applyLastOptionChanges(Job.Options, Opts, Job.Disable);

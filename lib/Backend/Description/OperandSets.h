@@ -55,7 +55,7 @@ public:
   bool increments() const { return RptRegInc; }
   /// Reached through a0: its number is HW_A0 plus getOffset.
   bool isRegRelAddr() const { return RegRelAddr; }
-  uint16_t getOffset() const { return Offset; }
+  int getOffset() const { return Offset; }
 
   /// An immediate, or an element of another list that doesn't advance.
   uint32_t getElement(unsigned Index) const;
@@ -88,7 +88,7 @@ private:
   bool RptRegInc = false;  ///< element k is element 0 plus k
   bool RegRelAddr = false;
   bool HasIndex = false;
-  uint16_t Offset = 0;
+  int Offset = 0;
   unsigned SourceIndex = 0;
   const llvm::MachineOperand *Source = nullptr;
   llvm::SmallVector<uint32_t, 10> Elements;

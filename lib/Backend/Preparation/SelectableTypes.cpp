@@ -198,9 +198,20 @@ void TypeRewriter::rewriteAll() {
   jumpToRecoveryPoint(Text.c_str());
 }
 
+/// Where V points in a table of constants, counted from the start of the table.
+static Constant *getTableOffset(Constant &V, const DataLayout &DL) {
+  APInt Offset(DL.getIndexTypeSizeInBits(V.getType()), 0);
+  const Value *Base = V.stripAndAccumulateConstantOffsets(DL, Offset, /*AllowNonInbounds=*/true);
+  return isa<GlobalVariable>(Base) ? ConstantExpr::getIntToPtr(
+                                         ConstantInt::get(V.getContext(), Offset), V.getType())
+                                   : &V;
+}
+
 /// Loads from data in constant registers are marked, and so are the offsets that they use. LLVM
-/// takes the mark away from instructions that it moves.
+/// takes the mark away from instructions that it moves, and lets loops begin with the address of a
+/// table.
 static void markOffsetsOfPromotedLoads(Function &F) {
+  const DataLayout &DL = F.getParent()->getDataLayout();
   constexpr char Mark[] = "promote.to.buffer";
   SmallVector<Instruction *, 8> Marked;
   for (Instruction &I : instructions(F))
@@ -208,7 +219,10 @@ static void markOffsetsOfPromotedLoads(Function &F) {
       Marked.push_back(&I);
   while (!Marked.empty()) {
     Instruction *I = Marked.pop_back_val();
-    for (Value *V : I->operands()) {
+    for (Use &V : I->operands()) {
+      auto *Start = dyn_cast<Constant>(V);
+      if (Start && isa<PHINode, SelectInst>(I) && Start->getType()->isPointerTy())
+        V.set(getTableOffset(*Start, DL));
       auto *Offset = dyn_cast<Instruction>(V);
       if (!Offset || !Offset->getType()->isPointerTy() || Offset->getMetadata(Mark) ||
           !isa<GetElementPtrInst, BitCastInst, SelectInst, PHINode>(Offset))

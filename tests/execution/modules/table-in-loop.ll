@@ -1,4 +1,4 @@
-; A loop walks through a table of constants. The table has no address that the loop could step.
+; A loop walks through a table of constants, which lies in constant registers.
 ;
 ; kernel    run
 ; groups    2 1 1

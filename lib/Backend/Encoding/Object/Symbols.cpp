@@ -341,11 +341,16 @@ void ZGPUMachineObjWriter::writeConstantsAndSymbols() {
   });
   writeCommandStreamBuffers();
   if (isKernelModule() && TM.ConstPaddingEncoding) {
-    // Registers that fill up the last one of four components.
-    const uint32_t All = TM.getConstRegCount(), Known = Constants.size();
-    for (uint32_t I = Known; I < All; ++I)
-      addRecord(SECT_CONST_TAB,
-                ConstTableEntry{{}, I + TM.ConstPaddingEncoding - All + 1, FormatFloat, 1, 0, {}});
+    // Gaps between the symbols, and what fills up the last register of four components.
+    const uint32_t End = TM.ConstPaddingEncoding + 1;
+    BitVector Known(End);
+    for (const ConstTableEntry &Entry : Constants)
+      if (const uint32_t Component = Entry.RegPrecision ? Entry.RegIdx : Entry.RegIdx / 2;
+          Component < End)
+        Known.set(Component);
+    for (uint32_t I = End - std::min(End, TM.getConstRegCount()); I < End; ++I)
+      if (!Known.test(I))
+        addRecord(SECT_CONST_TAB, ConstTableEntry{{}, I, FormatFloat, 1, 0, {}});
   }
   writeGlobalConstants();
   writeProgramVariables();

@@ -89,6 +89,7 @@ void ZGPUPassConfig::addIRPasses() {
   if (!ZTM.getCompileOptions().LlcOption133 && !getDisableFlags().LoopStrengthReduce) {
     addPass(createCountLoops());
     addPass(createLoopStrengthReducePass());
+    addPass(createShowLoops());
     if (isFlagSet("print-lsr-output"))
       addPass(createPrintFunctionPass(dbgs(), "\n\n*** Code after LSR ***\n"));
   }

@@ -5,7 +5,9 @@
 // respect; a pass behind them takes it away again.
 //
 // Common subexpressions: blocks that ask for it keep their own computations.
-// Uniform registers and members of groups are never shared.
+// Uniform registers and members of groups are never shared. Neither are the last ones of
+// very many equal instructions: for each that joins the others, all their readers are
+// looked at.
 //
 // Merging of equal block ends: a texture or image instruction says how its resource
 // is given. "The same register in all lanes" can be true at the end of each of two
@@ -59,8 +61,11 @@ public:
   }
 
   bool runOnMachineFunction(MachineFunction &MF) override {
+    constexpr unsigned MaxEqual = 256;
     const ZGPUInstrInfo &TII = *getTargetMachine(MF).getInstrInfo();
     const MachineRegisterInfo &MRI = MF.getRegInfo();
+    const bool IsLarge = MF.getInstructionCount() > 16 * MaxEqual;
+    DenseMap<unsigned, unsigned> Equal; // by hash
     for (MachineBasicBlock &MBB : MF) {
       const BasicBlock *BB = MBB.getBasicBlock();
       const bool KeepsItsOwn =
@@ -72,7 +77,8 @@ public:
                  ((MO.isDef() && isUGPRClass(*MRI.getRegClass(MO.getReg()))) ||
                   ZGPURI::getRegAllocationHint(MF, MO.getReg()).first);
         });
-        if (IsFixed)
+        if (IsFixed ||
+            (IsLarge && ++Equal[MachineInstrExpressionTrait::getHashValue(&MI)] > MaxEqual))
           MI.setDesc(TII.twin(MI.getOpcode(), MCID::UnmodeledSideEffects));
         else if (KeepsItsOwn)
           MI.setDesc(TII.twin(MI.getOpcode(), MCID::Convergent));

@@ -5,12 +5,17 @@
 // need more stack than a driver's thread has. Asked in the order of the code, each
 // question finds the answers to the others.
 //
+// Each question also looks at the ends of all loops in front. So the loops of a function
+// with very many are hidden from the passes that ask, until ShowLoops lets them be found
+// again.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
+#include "llvm/IR/Dominators.h"
 #include "llvm/Pass.h"
 
 using namespace llvm;
@@ -31,19 +36,42 @@ public:
   }
 
   bool runOnFunction(Function &) override {
+    constexpr unsigned MaxLoops = 256;
+    LoopInfo &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+    const auto Loops = LI.getLoopsInPreorder();
+    if (Loops.size() > MaxLoops) {
+      LI.releaseMemory();
+      return false;
+    }
     auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
-    for (Loop *L : getAnalysis<LoopInfoWrapperPass>().getLoopInfo().getLoopsInPreorder())
+    for (Loop *L : Loops)
       SE.getBackedgeTakenCount(L);
     return false;
+  }
+};
+
+/// Says that it has changed something, so that loops are looked for anew.
+class ShowLoops : public FunctionPass {
+public:
+  static char ID;
+  ShowLoops() : FunctionPass(ID) {}
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addPreserved<DominatorTreeWrapperPass>();
+  }
+  bool runOnFunction(Function &) override {
+    auto *Loops = getAnalysisIfAvailable<LoopInfoWrapperPass>();
+    return Loops && Loops->getLoopInfo().empty();
   }
 };
 
 } // namespace
 
 char CountLoops::ID = 0;
+char ShowLoops::ID = 0;
 
 static PassEntry<CountLoops> Entry("zgpu-count-loops", "Count the rounds of loops in order");
 
 FunctionPass *createCountLoops() { return new CountLoops; }
+FunctionPass *createShowLoops() { return new ShowLoops; }
 
 } // namespace zgpu

@@ -39,8 +39,10 @@ llvm::FunctionPass *createSelectableTypes();
 /// Does the copy become a loop? Others are unrolled in selection.
 bool needsCopyLoop(const llvm::MemIntrinsic &I);
 
-/// Saves stack for what asks how often loops run; see CountLoops.cpp.
+/// Saves stack and time for what asks how often loops run; see CountLoops.cpp. The second pass goes
+/// behind it.
 llvm::FunctionPass *createCountLoops();
+llvm::FunctionPass *createShowLoops();
 
 /// Vectors made of scalars, and other forms that selection likes best; see ZGPUISelPrepare.h. The
 /// simple pipeline keeps a shader with barriers in one block.

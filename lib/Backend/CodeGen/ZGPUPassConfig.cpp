@@ -99,6 +99,7 @@ void ZGPUPassConfig::addIRPasses() {
 void ZGPUPassConfig::addISelPrepare() {
   if (isOptimizing() && !isFlagSet("disable-cgp")) {
     addPass(createCodeGenPreparePass());
+    addPass(createStepsLast());
     addPass(createSplitPreamble());
   }
   addPass(createUnifyFunctionExitNodesPass()); // a shader ends in one place

@@ -115,11 +115,19 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewrite(MachineInstr &MI) {
   }
   if (ZGPUInstrInfo::isMovInstruction(MI))
     return IsFixedMode ? rewriteFixedMove(MI) : rewriteMove(MI);
-  if (ZGPUInstrInfo::isPseudoInstruction(MI) && !MI.isDebugInstr() &&
-      Opcode != ZGPU::IBARY && Opcode != ZGPU::ICONST && Opcode != ZGPU::ITEX &&
-      Opcode != ZGPU::ITEXMUL)
+  if (ZGPUInstrInfo::isPseudoInstruction(MI) && !MI.isDebugInstr() && Opcode != ZGPU::IBARY &&
+      Opcode != ZGPU::ICONST && Opcode != ZGPU::ITEX && Opcode != ZGPU::ITEXMUL)
     return lowerPseudo(MI);
   return Keep;
+}
+
+/// Also when the move is part of a vector that is read through a0, and so never dead.
+static bool isMoveToItself(MachineInstr &MI) {
+  const uint64_t Word = ZGPUInstrInfo::getInstrModifiers(MI);
+  ZGPUInstrInfo::setInstrModifiers(MI, Word & ~Mod::Keep);
+  const bool IsCopy = ZGPUInstrInfo::isSimpleRegCopy(MI);
+  ZGPUInstrInfo::setInstrModifiers(MI, Word);
+  return IsCopy && MI.getOperand(0).getReg() == MI.getOperand(1).getReg();
 }
 
 ZGPURegRewriter::Outcome ZGPURegRewriter::rewriteMove(MachineInstr &MI) {
@@ -158,9 +166,7 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewriteMove(MachineInstr &MI) {
     lowerMultiCopy(MI);
     return Erase;
   }
-  bool IsIdentity = ZGPUInstrInfo::isSimpleRegCopy(MI) &&
-                    MI.getOperand(0).getReg() == MI.getOperand(1).getReg();
-  return IsIdentity ? Erase : Keep;
+  return isMoveToItself(MI) ? Erase : Keep;
 }
 
 //===----------------------------------------------------------------------===//
@@ -184,8 +190,8 @@ void ZGPURegRewriter::checkVectors(const MachineInstr &MI) const {
       const MachineOperand &MO = MI.getOperand(I);
       if (!MO.isReg())
         return;
-      bool IsGPR = MO.getReg() && ZGPURegisterInfo::isAnyGPRRegisterClass(
-                                      TRI->getPhysRegClass(MO.getReg()));
+      bool IsGPR =
+          MO.getReg() && ZGPURegisterInfo::isAnyGPRRegisterClass(TRI->getPhysRegClass(MO.getReg()));
       if (!First) {
         if (IsGPR && !(MO.isDef() && MO.isDead()))
           First = Previous = MO.getReg();

@@ -44,6 +44,9 @@ bool needsCopyLoop(const llvm::MemIntrinsic &I);
 llvm::FunctionPass *createCountLoops();
 llvm::FunctionPass *createShowLoops();
 
+/// Lets loops step behind the last use of the old value; see StepsLast.cpp.
+llvm::FunctionPass *createStepsLast();
+
 /// Vectors made of scalars, and other forms that selection likes best; see ZGPUISelPrepare.h. The
 /// simple pipeline keeps a shader with barriers in one block.
 llvm::FunctionPass *createZGPUISelPreparePass(ZGPUTargetMachine &TM, bool SplitsAtBarriers);

@@ -1,0 +1,51 @@
+; RUN: zgpu-run -run-pass=zgpu-steps-last %s | FileCheck %s
+
+; CHECK-LABEL: @halves(
+; CHECK:      %again = icmp ugt i32 %x, 1
+; CHECK-NEXT: %next = lshr i32 %x, 1
+; CHECK-NEXT: br
+define void @halves(i32 %n) {
+  br label %loop
+loop:
+  %x = phi i32 [ %n, %0 ], [ %next, %loop ]
+  %next = lshr i32 %x, 1
+  %again = icmp ugt i32 %x, 1
+  br i1 %again, label %loop, label %end
+end:
+  ret void
+}
+
+; What loop strength reduction makes of `i < 15`.
+; CHECK-LABEL: @counts(
+; CHECK:      %again = icmp ult i32 %i, 15
+; CHECK-NEXT: %next = add nuw i32 %i, 1
+; CHECK-NEXT: br
+define void @counts() {
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %0 ], [ %next, %loop ]
+  %next = add nuw i32 %i, 1
+  %old = add i32 %next, -1
+  %again = icmp ult i32 %old, 15
+  br i1 %again, label %loop, label %end
+end:
+  ret void
+}
+
+; Both values are needed at once.
+; CHECK-LABEL: @both(
+; CHECK:      %next = add i32 %x, 5
+; CHECK-NEXT: %address = inttoptr i32 %next to i32*
+; CHECK-NEXT: store i32 %x
+define void @both(i32 %n) {
+  br label %loop
+loop:
+  %x = phi i32 [ %n, %0 ], [ %next, %loop ]
+  %next = add i32 %x, 5
+  %address = inttoptr i32 %next to i32*
+  store i32 %x, i32* %address
+  %again = icmp ugt i32 %next, 99
+  br i1 %again, label %loop, label %end
+end:
+  ret void
+}

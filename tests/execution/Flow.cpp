@@ -109,8 +109,15 @@ bool Machine::step(Wave &W) {
   const ISAInstruction &I = P.Code[CurrentWord];
   Current = &I;
   CurrentLane = Active[0];
-  if (++Steps > StepLimit) {
-    fault("still runs after " + std::to_string(StepLimit) + " steps: the program doesn't end");
+  constexpr unsigned NumLateSteps = 1000;
+  if (++Steps + NumLateSteps > StepLimit) {
+    LowestLate = std::min(LowestLate, CurrentWord);
+    HighestLate = std::max(HighestLate, CurrentWord);
+  }
+  if (Steps > StepLimit) {
+    fault("still runs after " + std::to_string(StepLimit) + " steps: the loop from word " +
+              std::to_string(LowestLate) + " to " + std::to_string(HighestLate) + " doesn't end",
+          HighestLate);
     throw CannotRun();
   }
   if (Trace) {
@@ -227,6 +234,16 @@ void Machine::executeAlias(const ISAInstruction &I, LaneList &Active) {
     }
 }
 
+/// Lanes that went different ways only go on together at a word with (jp): behind a jump back, where
+/// those that leave the loop wait, and at the target of any other jump.
+void Machine::checkMeetingPoint(uint32_t Target) {
+  const uint32_t Meeting = Target <= CurrentWord ? CurrentWord + 1 : Target;
+  if (Meeting < P.Code.size() && !P.Code[Meeting].flags.jp)
+    fault("parts the invocations, but word " + std::to_string(Meeting) +
+              ", where they meet, has no (jp)",
+          Meeting);
+}
+
 void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
   uint32_t Target = ~0u;
   SmallVector<const ISASrcOperand *, 2> Conditions;
@@ -243,6 +260,8 @@ void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
         L->At = Target;
   };
 
+  if (Target != ~0u && I.opcode != Opcode::CALL && I.opcode != Opcode::SHPS)
+    checkMeetingPoint(Target);
   switch (I.opcode) {
   case Opcode::NOP:
     return;

@@ -209,6 +209,7 @@ loop:
   cmps.s.gt p0.x, r0.x, 0;
   (rpt5)nop;
   br p0.x, loop;
+  (jp)nop;
 )" + Barrier + R"(;
   ldl.s32 r1.y, l[r0.z], 1;
   (ss)nop;
@@ -257,7 +258,10 @@ TEST(Instructions, Faults) {
        "word 1 accesses 4 bytes at 0 of private memory, which don't belong to the shader"},
       {raw(isa::Category::Sync, 0) + "; end;", "word 0 is a barrier without (ss) and (sy)"},
       {"add.s r0.x, r0.x, 1;", "word 0 isn't the end of the program, but nothing stands behind it"},
-      {"loop: jump loop; end;", "word 0 still runs after 1000 steps: the program doesn't end"},
+      {"loop: jump loop; (jp)end;",
+       "word 0 still runs after 1000 steps: the loop from word 0 to 0 doesn't end"},
+      {"jump last; nop; last: end;",
+       "word 0 parts the invocations, but word 2, where they meet, has no (jp)"},
   };
   for (const auto &Case : Cases) {
     SCOPED_TRACE(Case.Text);

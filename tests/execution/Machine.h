@@ -191,7 +191,7 @@ public:
   std::string explainStore() const { return explain(StoreSources, StoreWord); }
   std::string explainRegister(unsigned Place) const;
 
-  uint64_t StepLimit = 20000000;
+  uint64_t StepLimit = 2000000;
   /// Prints each word with the values that it reads and writes.
   llvm::raw_ostream *Trace = nullptr;
 
@@ -203,6 +203,7 @@ private:
 
   // Flow.cpp
   void executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active);
+  void checkMeetingPoint(uint32_t Target);
   void executeAlias(const ISAInstruction &I, LaneList &Active);
 
   // Alu.cpp
@@ -308,6 +309,7 @@ private:
   unsigned CurrentRepeat = 0;
   bool IsThirdSource = false;
   uint64_t Steps = 0;
+  uint32_t LowestLate = ~0u, HighestLate = 0; ///< words among the last steps before the limit
 };
 
 /// Ends a run.

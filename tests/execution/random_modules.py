@@ -28,6 +28,20 @@ MAX_HALF = 512
 MAX_REAL = 1 << 40
 
 
+# Options of the code generator that no module forbids. Each stands on its default in most modules.
+SWITCHES = [11, 18, 19, 20, 21, 22, 23, 24, 25, 29, 31, 32, 34, 35, 36, *range(39, 40), *range(41, 61),
+            63, *range(65, 84), 85, *range(87, 93), 94, 95, 106, 108, 109, 110, 111, 115, 118, 119,
+            121, 122, 123, 124, 126, 127, 131, 133, 134]
+STARTS_ON = {11, 21, 22, 23, 25, 85, 111, 127, 131, 134}
+
+
+def choose_options(seed):
+    """Lines of the test, such as `; option 35 1`."""
+    r = random.Random(f"options of {seed}")
+    chosen = r.sample(SWITCHES, r.choice([0, 0, 1, 3, 10, 30]))
+    return "".join(f"; option {n} {int(n not in STARTS_ON)}\n" for n in sorted(chosen))
+
+
 def type_of(kind):
     return "float" if kind == "real" else kind
 
@@ -832,6 +846,14 @@ define void @main() {{
 """
 
 
+def list_options(line):
+    """The options of the module that a line of a report begins with, as zgpu-exec takes them."""
+    seed = line.split(".ll:")[0]
+    if not seed.isdigit():
+        return []
+    return [f"--option {words[2]}={words[3]}" for words in map(str.split, choose_options(int(seed)).splitlines())]
+
+
 CHIPS = "p1100v1", "p240v1", "o100v1", "q100v1"
 
 
@@ -854,7 +876,7 @@ def run_batch(first, count, how, batch):
     text = done.stderr
     if done.returncode not in (0, 1):
         text += f"ended with {done.returncode} in modules {first} to {first + count - 1}\n"
-    return "".join(f"{' '.join(options)} {line}\n" for line in text.splitlines())
+    return "".join(f"{' '.join(options + list_options(line))} {line}\n" for line in text.splitlines())
 
 
 def run(how, first, count, processes=2):
@@ -873,7 +895,7 @@ def run(how, first, count, processes=2):
 def write(folder, first, count):
     for seed in range(first, first + count):
         with open(f"{folder}/{seed}.ll", "w") as file:
-            file.write(Module(seed).build())
+            file.write(choose_options(seed) + Module(seed).build())
 
 
 if __name__ == "__main__":

@@ -1,0 +1,226 @@
+//===- SelectableTypesIntegers.cpp - Integers of odd widths, flags, i64 ---===//
+//
+// A register has more bits than an odd integer. What stands above the value is unknown
+// until somebody needs it:
+//
+//   icmp ult i24 %x, %y   =>   icmp ult (and %x, 0xFFFFFF), (and %y, 0xFFFFFF)
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Preparation/SelectableTypes.h"
+#include "Backend/Preparation/WideIntegers.h"
+#include "llvm/Analysis/ConstantFolding.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/Transforms/Utils/IntegerDivision.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+bool TypeRewriter::expandDivisions() {
+  bool Expanded = false;
+  for (Value *V : WideDivisions) {
+    auto *I = dyn_cast_or_null<BinaryOperator>(V);
+    if (!I)
+      continue;
+    Expanded = true;
+    if (Constant *Known = ConstantFoldInstruction(I, DL)) { // LLVM can't expand these
+      I->replaceAllUsesWith(Known);
+      I->eraseFromParent();
+      continue;
+    }
+    const bool IsRem = I->getOpcode() == Instruction::URem || I->getOpcode() == Instruction::SRem;
+    IsRem ? expandRemainder(I) : expandDivision(I);
+  }
+  WideDivisions.clear();
+  return Expanded;
+}
+
+/// What V was cut out of, as an integer of type To: V with anything above it. Null when V has its
+/// bits from elsewhere.
+Value *TypeRewriter::getUntruncated(Value *V, Type *To) {
+  auto *Trunc = dyn_cast<TruncInst>(V);
+  return Trunc && !isOdd(Trunc->getSrcTy()) ? B.CreateZExtOrTrunc(Trunc->getOperand(0), To)
+                                            : nullptr;
+}
+
+/// V as an integer of type To, which is at least as wide.
+Value *TypeRewriter::extend(Value *V, Type *To, bool IsSigned) {
+  Type *From = V->getType();
+  if (From == To)
+    return V;
+  if (isa<Constant>(V) || !isOdd(From))
+    return IsSigned ? B.CreateSExt(V, To) : B.CreateZExt(V, To);
+  const unsigned Bits = From->getIntegerBitWidth();
+  if (Value *Whole = IsSigned ? nullptr : getUntruncated(V, To)) {
+    const unsigned Width = To->getIntegerBitWidth();
+    const APInt Above = APInt::getHighBitsSet(Width, Width - Bits);
+    return MaskedValueIsZero(Whole, Above, DL) ? Whole : B.CreateAnd(Whole, ~Above);
+  }
+  IntegerType *Container = getContainer(From);
+  Value *Copy = B.CreateZExt(V, Container);
+  PlainCopies.insert(Copy);
+  const unsigned Above = Container->getBitWidth() - Bits;
+  Value *Clean = IsSigned ? B.CreateAShr(B.CreateShl(Copy, Above), Above)
+                          : B.CreateAnd(Copy, APInt::getLowBitsSet(Container->getBitWidth(), Bits));
+  return IsSigned ? B.CreateSExt(Clean, To) : B.CreateZExt(Clean, To);
+}
+
+Value *TypeRewriter::rewriteOdd(BinaryOperator &I) {
+  IntegerType *Container = getContainer(I.getType());
+  const Instruction::BinaryOps Opcode = I.getOpcode();
+  const bool IsSigned =
+      Opcode == Instruction::SDiv || Opcode == Instruction::SRem || Opcode == Instruction::AShr;
+  Value *X = extend(I.getOperand(0), Container, IsSigned),
+        *Y = extend(I.getOperand(1), Container, IsSigned && !I.isShift());
+  return B.CreateTrunc(B.CreateBinOp(Opcode, X, Y), I.getType());
+}
+
+/// The only amount of a shift is 0, and the only divisor is 1 or -1.
+Value *TypeRewriter::rewriteBool(BinaryOperator &I) {
+  Value *X = I.getOperand(0), *Y = I.getOperand(1);
+  switch (I.getOpcode()) {
+  case Instruction::Add:
+  case Instruction::Sub:
+    return B.CreateXor(X, Y);
+  case Instruction::Mul:
+    return B.CreateAnd(X, Y);
+  case Instruction::URem:
+  case Instruction::SRem:
+    return B.getFalse();
+  case Instruction::And:
+  case Instruction::Or:
+  case Instruction::Xor:
+    return nullptr;
+  default:
+    return X;
+  }
+}
+
+Value *TypeRewriter::visitBinaryOperator(BinaryOperator &I) {
+  if (Value *New = splitVector(I))
+    return New;
+  if (I.getType()->isIntegerTy(1))
+    return rewriteBool(I);
+  if (isOdd(I.getType()))
+    return rewriteOdd(I);
+  if (!I.getType()->isIntegerTy(64))
+    return nullptr;
+  if (Value *New = expandWideOperation(B, I))
+    return New;
+  WideDivisions.push_back(&I);
+  return nullptr;
+}
+
+Value *TypeRewriter::visitICmpInst(ICmpInst &I) {
+  if (Value *New = splitVector(I))
+    return New;
+  Value *X = I.getOperand(0), *Y = I.getOperand(1);
+  if (isOdd(X->getType())) {
+    IntegerType *Container = getContainer(X->getType());
+    return B.CreateICmp(I.getPredicate(), extend(X, Container, I.isSigned()),
+                        extend(Y, Container, I.isSigned()));
+  }
+  if (X->getType()->isIntegerTy(64))
+    return compareWide(B, I);
+  if (!X->getType()->isIntegerTy(1))
+    return nullptr;
+  // As a signed number, true is -1.
+  switch (I.isSigned() ? I.getSwappedPredicate() : I.getPredicate()) {
+  case CmpInst::ICMP_EQ:
+    return B.CreateNot(B.CreateXor(X, Y));
+  case CmpInst::ICMP_NE:
+    return B.CreateXor(X, Y);
+  case CmpInst::ICMP_UGT:
+  case CmpInst::ICMP_SGT:
+    return B.CreateAnd(X, B.CreateNot(Y));
+  case CmpInst::ICMP_UGE:
+  case CmpInst::ICMP_SGE:
+    return B.CreateOr(X, B.CreateNot(Y));
+  case CmpInst::ICMP_ULT:
+  case CmpInst::ICMP_SLT:
+    return B.CreateAnd(B.CreateNot(X), Y);
+  default:
+    return B.CreateOr(B.CreateNot(X), Y);
+  }
+}
+
+Value *TypeRewriter::visitCastInst(CastInst &I) {
+  Value *V = I.getOperand(0);
+  Type *From = I.getSrcTy(), *To = I.getDestTy();
+  const bool ChangesKind = From->isFPOrFPVectorTy() != To->isFPOrFPVectorTy();
+  if (I.getType()->isVectorTy() &&
+      (ChangesKind || isOdd(From->getScalarType()) || isOdd(To->getScalarType())))
+    return splitVector(I);
+  switch (I.getOpcode()) {
+  case Instruction::Trunc:
+    if (!From->isIntegerTy(64) || To->getIntegerBitWidth() > 32)
+      return nullptr;
+    return B.CreateZExtOrTrunc(splitWords(B, V).Low, To);
+  case Instruction::ZExt:
+  case Instruction::SExt:
+    if (isa<SExtInst>(I) && To->isIntegerTy(64) && !isOdd(From)) {
+      Value *Low = B.CreateSExt(V, B.getInt32Ty());
+      return joinWords(B, {Low, From->isIntegerTy(1) ? Low : B.CreateAShr(Low, 31)});
+    }
+    if (!isOdd(From) && !isOdd(To))
+      return nullptr;
+    if (isOdd(To))
+      return B.CreateTrunc(extend(V, getContainer(To), isa<SExtInst>(I)), To);
+    return extend(V, To, isa<SExtInst>(I));
+  case Instruction::UIToFP:
+  case Instruction::SIToFP: {
+    const bool IsSigned = isa<SIToFPInst>(I);
+    if (isOdd(From))
+      return B.CreateCast(I.getOpcode(), extend(V, getContainer(From), IsSigned), To);
+    if (!From->isIntegerTy(64))
+      return nullptr;
+    return B.CreateFPCast(convertWideToFloat(B, V, IsSigned), To);
+  }
+  case Instruction::FPToUI:
+  case Instruction::FPToSI:
+    if (isOdd(To) || To->isIntegerTy(1))
+      return B.CreateTrunc(B.CreateCast(I.getOpcode(), V, getContainer(To)), To);
+    if (!To->isIntegerTy(64))
+      return nullptr;
+    return convertFloatToWide(B, B.CreateFPCast(V, B.getFloatTy()), isa<FPToSIInst>(I));
+  case Instruction::IntToPtr: {
+    Type *Int = DL.getIntPtrType(To);
+    // Data in constant registers has offsets in place of addresses.
+    const bool IsOffset = isa<Constant>(V) && any_of(I.users(), [](const User *U) {
+                            return cast<Instruction>(U)->getMetadata("promote.to.buffer");
+                          });
+    return From == Int || IsOffset ? nullptr : B.CreateIntToPtr(B.CreateZExtOrTrunc(V, Int), To);
+  }
+  case Instruction::PtrToInt: {
+    Type *Int = DL.getIntPtrType(From);
+    return To == Int ? nullptr : B.CreateZExtOrTrunc(B.CreatePtrToInt(V, Int), To);
+  }
+  default:
+    return nullptr;
+  }
+}
+
+Value *TypeRewriter::visitSwitchInst(SwitchInst &I) {
+  Value *Condition = I.getCondition();
+  const unsigned Bits = Condition->getType()->getIntegerBitWidth();
+  if (Bits == 8 || Bits == 16 || Bits == 32)
+    return nullptr;
+  if (Bits < 32) {
+    I.setCondition(extend(Condition, B.getInt32Ty(), false));
+    for (auto Case : I.cases())
+      Case.setValue(B.getInt32(Case.getCaseValue()->getZExtValue()));
+    return &I;
+  }
+  // The number of the case that it is; one more than there are for none.
+  Value *Number = B.getInt32(I.getNumCases());
+  for (auto Case : I.cases()) {
+    ConstantInt *CaseNumber = B.getInt32(Case.getCaseIndex());
+    Number = B.CreateSelect(B.CreateICmpEQ(Condition, Case.getCaseValue()), CaseNumber, Number);
+    Case.setValue(CaseNumber);
+  }
+  I.setCondition(Number);
+  return &I;
+}
+
+} // namespace zgpu

@@ -1,0 +1,200 @@
+//===- SelectableTypesVectors.cpp - Vectors, element by element -----------===//
+//
+//   mul <2 x i32> %a, %b   =>   %p = mul i32 %a_0, %b_0
+//                               %q = mul i32 %a_1, %b_1
+//                               the vector of %p and %q
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Preparation/SelectableTypes.h"
+#include "Backend/Preparation/WideIntegers.h"
+#include "llvm/Analysis/VectorUtils.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+namespace zgpu {
+
+/// Looks through the insertions that splitVector makes.
+Value *TypeRewriter::getElement(Value *V, unsigned Index) {
+  for (auto *Insert = dyn_cast<InsertElementInst>(V); Insert;
+       Insert = dyn_cast<InsertElementInst>(V)) {
+    auto *Place = dyn_cast<ConstantInt>(Insert->getOperand(2));
+    if (!Place)
+      break;
+    if (Place->getZExtValue() == Index)
+      return Insert->getOperand(1);
+    V = Insert->getOperand(0);
+  }
+  return B.CreateExtractElement(V, B.getInt32(Index));
+}
+
+/// Does the instruction for each element. Null when it isn't about vectors.
+Value *TypeRewriter::splitVector(Instruction &I) {
+  auto *Ty = dyn_cast<FixedVectorType>(I.getType());
+  if (!Ty)
+    return nullptr;
+  auto *Call = dyn_cast<IntrinsicInst>(&I);
+  Value *Result = UndefValue::get(Ty);
+  for (unsigned E = 0; E != Ty->getNumElements(); ++E) {
+    SmallVector<Value *, 4> Operands;
+    for (Value *V : Call ? Call->args() : I.operands())
+      Operands.push_back(V->getType()->isVectorTy() ? getElement(V, E) : V);
+    Value *Element;
+    if (Call) {
+      SmallVector<Type *, 2> Types{Ty->getElementType()};
+      if (hasVectorInstrinsicOverloadedScalarOpd(Call->getIntrinsicID(), 1))
+        Types.push_back(Call->getArgOperand(1)->getType());
+      Element = B.CreateIntrinsic(Call->getIntrinsicID(), Types, Operands);
+    } else {
+      Instruction *Scalar = I.clone();
+      Scalar->mutateType(Ty->getElementType());
+      for (unsigned O = 0; O != Operands.size(); ++O)
+        Scalar->setOperand(O, Operands[O]);
+      Element = B.Insert(Scalar);
+    }
+    Result = B.CreateInsertElement(Result, Element, B.getInt32(E));
+  }
+  return Result;
+}
+
+/// Gives each element, or each word of an i64, a PHI of its own.
+void TypeRewriter::splitPhi(PHINode &Phi) {
+  auto *Vector = dyn_cast<FixedVectorType>(Phi.getType());
+  const unsigned NumIncoming = Phi.getNumIncomingValues();
+  SmallVector<PHINode *, 4> Parts;
+  for (unsigned P = 0; P != (Vector ? Vector->getNumElements() : 2); ++P)
+    Parts.push_back(
+        PHINode::Create(Vector ? Vector->getElementType() : B.getInt32Ty(), NumIncoming, "", &Phi));
+  B.SetInsertPoint(&*Phi.getParent()->getFirstInsertionPt());
+  Value *Whole;
+  if (Vector) {
+    Whole = UndefValue::get(Vector);
+    for (unsigned P = 0; P != Parts.size(); ++P)
+      Whole = B.CreateInsertElement(Whole, Parts[P], B.getInt32(P));
+  } else {
+    Whole = joinWords(B, {Parts[0], Parts[1]});
+  }
+  Phi.replaceAllUsesWith(Whole);
+
+  for (unsigned N = 0; N != NumIncoming; ++N) {
+    BasicBlock *From = Phi.getIncomingBlock(N);
+    Value *V = Phi.getIncomingValue(N);
+    B.SetInsertPoint(From->getTerminator());
+    // A switch can come from one block in several ways, always with the same value.
+    const int Known = Parts[0]->getBasicBlockIndex(From);
+    const Words W = Vector || Known >= 0 ? Words() : splitWords(B, V);
+    for (unsigned P = 0; P != Parts.size(); ++P)
+      Parts[P]->addIncoming(Known >= 0 ? Parts[P]->getIncomingValue(Known)
+                            : Vector   ? getElement(V, P)
+                            : P == 0   ? W.Low
+                                       : W.High,
+                            From);
+  }
+  Phi.eraseFromParent();
+  Changed = true;
+}
+
+Value *TypeRewriter::visitSelectInst(SelectInst &I) {
+  if (!I.getType()->isIntegerTy(64))
+    return splitVector(I);
+  const Words X = splitWords(B, I.getTrueValue()), Y = splitWords(B, I.getFalseValue());
+  return joinWords(B, {B.CreateSelect(I.getCondition(), X.Low, Y.Low),
+                       B.CreateSelect(I.getCondition(), X.High, Y.High)});
+}
+
+/// Elements of a width that no register has are put together and taken apart as one integer.
+Value *TypeRewriter::castThroughInteger(Value *V, Type *To) {
+  const unsigned Bits = V->getType()->getPrimitiveSizeInBits();
+  IntegerType *Whole = getContainer(B.getIntNTy(Bits));
+  if (auto *From = dyn_cast<FixedVectorType>(V->getType())) {
+    const unsigned ElementBits = From->getScalarSizeInBits();
+    Value *Sum = ConstantInt::get(Whole, 0);
+    for (unsigned E = 0; E != From->getNumElements(); ++E) {
+      Value *Element = B.CreateBitCast(getElement(V, E), B.getIntNTy(ElementBits));
+      Sum = B.CreateOr(Sum, B.CreateShl(extend(Element, Whole, false), E * ElementBits));
+    }
+    V = Sum;
+  } else {
+    V = extend(B.CreateBitCast(V, B.getIntNTy(Bits)), Whole, false);
+  }
+  auto *Vector = dyn_cast<FixedVectorType>(To);
+  if (!Vector)
+    return B.CreateBitCast(B.CreateTrunc(V, B.getIntNTy(Bits)), To);
+  const unsigned ElementBits = Vector->getScalarSizeInBits();
+  Value *Result = UndefValue::get(Vector);
+  for (unsigned E = 0; E != Vector->getNumElements(); ++E) {
+    Value *Element = B.CreateTrunc(B.CreateLShr(V, E * ElementBits), B.getIntNTy(ElementBits));
+    Result = B.CreateInsertElement(Result, B.CreateBitCast(Element, Vector->getElementType()),
+                                   B.getInt32(E));
+  }
+  return Result;
+}
+
+Value *TypeRewriter::visitBitCastInst(BitCastInst &I) {
+  Type *From = I.getSrcTy(), *To = I.getDestTy();
+  auto HasRegisterWidth = [](Type *Ty) {
+    const unsigned Bits = Ty->getScalarSizeInBits();
+    return Bits == 8 || Bits == 16 || Bits == 32 || Bits == 64;
+  };
+  if (From == To || From->isPtrOrPtrVectorTy() || From->getScalarType() == To->getScalarType() ||
+      (HasRegisterWidth(From) && HasRegisterWidth(To)))
+    return nullptr;
+  return castThroughInteger(I.getOperand(0), To);
+}
+
+/// An index that selection reads as a word.
+Value *TypeRewriter::makeWordIndex(Value *Index, bool IsSigned) {
+  if (isa<Constant>(Index) || Index->getType()->isIntegerTy(32) || Index->getType()->isVectorTy())
+    return nullptr;
+  return IsSigned ? B.CreateSExtOrTrunc(Index, B.getInt32Ty())
+                  : B.CreateZExtOrTrunc(Index, B.getInt32Ty());
+}
+
+Value *TypeRewriter::visitExtractElementInst(ExtractElementInst &I) {
+  Value *Vector = I.getVectorOperand(), *Index = I.getIndexOperand();
+  if (Value *Word = makeWordIndex(Index, false)) {
+    I.setOperand(1, Word);
+    return &I;
+  }
+  if (auto *Insert = dyn_cast<InsertElementInst>(Vector);
+      Insert && hasOddElements(Vector->getType()) && isa<ConstantInt>(Insert->getOperand(2)))
+    if (auto *Known = dyn_cast<ConstantInt>(Index))
+      return getElement(Vector, Known->getZExtValue());
+  // A word of an i64 that has been made of words since it was taken apart.
+  if (auto *Cast = dyn_cast<BitCastInst>(Vector); Cast && Cast->getSrcTy()->isIntegerTy(64) &&
+                                                  I.getType()->isIntegerTy(32) &&
+                                                  isa<ConstantInt>(Index))
+    if (Optional<Words> Known = findWords(B, Cast->getOperand(0)))
+      return match(Index, m_Zero()) ? Known->Low : Known->High;
+  if (isa<Constant>(Index) || Vector->getType()->getScalarSizeInBits() <= 32)
+    return nullptr;
+  // Words can be found at run time, pairs of them can't.
+  const unsigned Count = cast<FixedVectorType>(Vector->getType())->getNumElements();
+  Value *WordVector = B.CreateBitCast(Vector, FixedVectorType::get(B.getInt32Ty(), 2 * Count));
+  Value *First = B.CreateShl(Index, 1);
+  Value *Low = B.CreateExtractElement(WordVector, First);
+  return joinWords(B, {Low, B.CreateExtractElement(WordVector, B.CreateOr(First, 1))});
+}
+
+Value *TypeRewriter::visitInsertElementInst(InsertElementInst &I) {
+  Value *Index = I.getOperand(2);
+  if (Value *Word = makeWordIndex(Index, false)) {
+    I.setOperand(2, Word);
+    return &I;
+  }
+  if (isa<Constant>(Index) || I.getType()->getScalarSizeInBits() <= 32)
+    return nullptr;
+  const Words New = splitWords(B, I.getOperand(1));
+  Value *WordVector = B.CreateBitCast(
+      I.getOperand(0),
+      FixedVectorType::get(B.getInt32Ty(),
+                           2 * cast<FixedVectorType>(I.getType())->getNumElements()));
+  Value *First = B.CreateShl(Index, 1);
+  WordVector = B.CreateInsertElement(WordVector, New.Low, First);
+  WordVector = B.CreateInsertElement(WordVector, New.High, B.CreateOr(First, 1));
+  return B.CreateBitCast(WordVector, I.getType());
+}
+
+} // namespace zgpu

@@ -18,6 +18,18 @@ cl::opt<unsigned>
 cl::opt<bool> SpillHalfRegsToFull("zgpu-enable-spill-half-to-full", cl::init(true),
                                   cl::desc("Enable spilling Half register to full register"));
 
+cl::opt<SplitMode>
+    SplitSpillMode("zgpu-split-spill-mode", cl::Hidden, cl::init(SplitMode::Partition),
+                   cl::desc("Spill mode for splitting live ranges"),
+                   cl::values(clEnumValN(SplitMode::Partition, "default", "Default"),
+                              clEnumValN(SplitMode::Size, "size", "Optimize for size"),
+                              clEnumValN(SplitMode::Speed, "speed", "Optimize for speed")));
+
+bool verifiesRegAlloc() {
+  cl::Option *Option = cl::getRegisteredOptions().lookup("verify-regalloc");
+  return Option && static_cast<cl::opt<bool, /*ExternalStorage=*/true> *>(Option)->getValue();
+}
+
 // Callers still pass this one; nothing reads it.
 static cl::opt<bool> EnableMISched("zgpu-enable-misched", cl::init(false),
                                    cl::desc("Enable the machine instruction scheduling pass."));

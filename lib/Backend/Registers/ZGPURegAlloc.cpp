@@ -60,6 +60,7 @@ bool ZGPURegAlloc::runOnMachineFunction(MachineFunction &Function) {
     return true;
 
   MF = &Function;
+  verify("Before zgpu greedy register allocator");
   initializeFunction();
   collectSpecialValues();
   buildAliasTrees();
@@ -75,6 +76,11 @@ bool ZGPURegAlloc::runOnMachineFunction(MachineFunction &Function) {
     spillHalfToFull();
   releaseMemory();
   return true;
+}
+
+void ZGPURegAlloc::verify(const char *Banner) {
+  if (verifiesRegAlloc())
+    MF->verify(this, Banner);
 }
 
 void ZGPURegAlloc::initializeFunction() {
@@ -283,10 +289,13 @@ void ZGPURegAlloc::allocatePhysRegs() {
   if (AvoidsShortSyncs)
     collectHazards();
 
-  for (unsigned I = 0, N = MRI->getNumVirtRegs(); I < N; ++I)
-    if (Register Reg = Register::index2VirtReg(I);
-        LIS->hasInterval(Reg) && !MRI->reg_nodbg_empty(Reg))
-      enqueue(Reg);
+  {
+    RegAllocTimer Timer("seed", "Seed Live Regs");
+    for (unsigned I = 0, N = MRI->getNumVirtRegs(); I < N; ++I)
+      if (Register Reg = Register::index2VirtReg(I);
+          LIS->hasInterval(Reg) && !MRI->reg_nodbg_empty(Reg))
+        enqueue(Reg);
+  }
   while (Register Reg = dequeue())
     allocateOne(Reg);
 }

@@ -14,6 +14,7 @@
 //   the driver, the register budget and the queue     ZGPURegAlloc.cpp
 //   free registers, eviction, spilling                ZGPURegAllocAssign.cpp
 //   values in several places                          ZGPURegAllocSplit.cpp
+//   values in several places of one block             ZGPURegAllocLocalSplit.cpp
 //   values that share a register with another         ZGPURegAllocAliases.cpp
 //   groups of consecutive registers                   ZGPURegAllocGroups.cpp
 //   registers that slow instructions still read       ZGPURegAllocHazards.cpp
@@ -36,6 +37,7 @@
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/RegisterClassInfo.h"
 #include "llvm/CodeGen/Spiller.h"
+#include "llvm/Support/Timer.h"
 #include <map>
 #include <queue>
 #include <set>
@@ -62,6 +64,13 @@ struct VectorIntvInfo {
 /// Stretches of code in which a register shouldn't get a new value, by their ends. All that contain
 /// one instruction end at the same place.
 using HazardSegments = std::multimap<llvm::SlotIndex, llvm::SlotIndex>;
+
+/// Shows up with -time-passes.
+struct RegAllocTimer : llvm::NamedRegionTimer {
+  RegAllocTimer(llvm::StringRef Name, llvm::StringRef Title)
+      : NamedRegionTimer(Name, Title, "regalloc", "Register Allocation",
+                         llvm::TimePassesIsEnabled) {}
+};
 
 class ZGPURegAlloc : public llvm::MachineFunctionPass, private llvm::LiveRangeEdit::Delegate {
 public:
@@ -112,6 +121,8 @@ private:
   void allocateOne(llvm::Register Reg);
   void keepInsertedValue(llvm::Register Reg);
   void removeUnreadReloads();
+  /// Checks the function when -verify-regalloc asks for it.
+  void verify(const char *Banner);
   /// Puts group members back that have lost a part of their range while code was edited.
   void restoreShrunkMembers();
 
@@ -174,9 +185,17 @@ private:
 
   //===--- Splitting ------------------------------------------------------===//
 
-  bool trySplit(llvm::Register Reg, llvm::SmallVectorImpl<llvm::Register> &New);
+  bool trySplit(llvm::Register Reg, llvm::ArrayRef<llvm::MCPhysReg> Order,
+                llvm::SmallVectorImpl<llvm::Register> &New);
+  bool splitWithinBlock(llvm::Register Reg, llvm::ArrayRef<llvm::MCPhysReg> Order,
+                        llvm::SmallVectorImpl<llvm::Register> &New);
+  void weighGaps(const llvm::LiveInterval &LI, llvm::ArrayRef<llvm::SlotIndex> Accesses,
+                 llvm::MCRegister PhysReg, llvm::SmallVectorImpl<float> &Gaps);
   bool splitAroundLoops(llvm::Register Reg, llvm::SmallVectorImpl<llvm::Register> &New);
   bool splitAroundBlocks(llvm::Register Reg, llvm::SmallVectorImpl<llvm::Register> &New);
+  /// Do copies behind the Writes cost less than those at the Exits of a part?
+  bool copiesBackAtWrites(llvm::ArrayRef<llvm::MachineInstr *> Writes,
+                          llvm::ArrayRef<llvm::MachineBasicBlock *> Exits);
   void separateParts(llvm::SmallVectorImpl<llvm::Register> &New, unsigned First);
 
   //===--- Aliases --------------------------------------------------------===//

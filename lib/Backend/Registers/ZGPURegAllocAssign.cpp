@@ -6,9 +6,14 @@
 #include "Backend/Registers/ZGPURegAlloc.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Recovery.h"
+#include "llvm/ADT/Statistic.h"
 #include "llvm/CodeGen/VirtRegMap.h"
 
+#define DEBUG_TYPE "zgpu-regalloc"
+
 using namespace llvm;
+
+STATISTIC(NumEvicted, "Number of interferences evicted");
 
 namespace zgpu {
 
@@ -209,6 +214,7 @@ void ZGPURegAlloc::evictInterference(Register Reg, MCRegister PhysReg) {
     assert((info(Intf).Cascade < Cascade || isSpillable(Reg) < isSpillable(Intf)) &&
            "Cannot decrease cascade number, illegal eviction");
     unassign(Intf);
+    ++NumEvicted;
     SetCascade(Intf);
     enqueue(Intf);
   }
@@ -239,7 +245,7 @@ MCRegister ZGPURegAlloc::selectOrSplit(Register Reg, SmallVectorImpl<Register> &
     New.push_back(Reg);
     return MCRegister();
   }
-  if (IsFixed || !trySplit(Reg, New))
+  if (IsFixed || !trySplit(Reg, Order, New))
     spill(Reg, New);
   return MCRegister();
 }
@@ -251,12 +257,16 @@ MCRegister ZGPURegAlloc::tryAssign(Register Reg, ArrayRef<MCPhysReg> Order) {
     return hasInterference(Reg, Fixed) ? MCRegister() : Fixed;
   }
 
+  const MCRegister Hint = getHint(Reg);
   MCRegister Found, Fallback;
   unsigned FewestHazards = ~0u;
   const unsigned HighestInUse = isHalfClass(classOf(Reg)) ? MaxHalfReg : MaxFullReg;
   for (MCPhysReg PhysReg : Order) {
-    if (PhysReg > HighestInUse && exceedsRegisterBudget(classOf(Reg), PhysReg))
+    if (PhysReg > HighestInUse && exceedsRegisterBudget(classOf(Reg), PhysReg)) {
+      if (PhysReg == Hint) // it stands in front of lower registers
+        continue;
       return MCRegister();
+    }
     int Fits = checkPhysRegConstraints(PhysReg, Reg);
     if (Fits < 0)
       return MCRegister();
@@ -277,10 +287,10 @@ MCRegister ZGPURegAlloc::tryAssign(Register Reg, ArrayRef<MCPhysReg> Order) {
     AcceptedHazards.insert(interval(Reg).beginIndex());
     Found = Fallback;
   }
-  if (!Found || Found == getHint(Reg))
+  if (!Found || Found == Hint)
     return Found;
 
-  if (MCRegister Hint = Type == ZGPURI::RegNone ? getHint(Reg) : MCRegister()) {
+  if (Hint && Type == ZGPURI::RegNone) {
     EvictionCost OneHint{1, 0};
     if (!exceedsRegisterBudget(classOf(Reg), Hint) && canEvictForTree(Reg, Hint, true, OneHint)) {
       evictInterference(Reg, Hint);
@@ -291,6 +301,7 @@ MCRegister ZGPURegAlloc::tryAssign(Register Reg, ArrayRef<MCPhysReg> Order) {
 }
 
 MCRegister ZGPURegAlloc::tryEvict(Register Reg, ArrayRef<MCPhysReg> Order) {
+  RegAllocTimer Timer("evict", "Evict");
   MCRegister Best, Hint = getHint(Reg);
   EvictionCost BestCost = EvictionCost::max();
   for (MCPhysReg PhysReg : Order) {
@@ -322,10 +333,12 @@ void ZGPURegAlloc::spill(Register Reg, SmallVectorImpl<Register> &New) {
   const bool IsVecWrite = VecWriteRegs.count(Reg);
   const unsigned First = New.size();
   {
+    RegAllocTimer Timer("spill", "Spiller");
     LiveRangeEdit Edit(&interval(Reg), New, *MF, *LIS, VRM, this, &DeadRemats);
     TheSpiller->spill(Edit);
   }
   restoreShrunkMembers();
+  verify("After spilling");
   for (Register Part : makeArrayRef(New).drop_front(First)) {
     if (info(Part).Stage == RS_New)
       info(Part).Stage = RS_Done;

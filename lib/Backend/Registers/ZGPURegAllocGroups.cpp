@@ -185,6 +185,7 @@ bool ZGPURegAlloc::tryAssignVector(VectorIntvInfo &Group) {
 }
 
 bool ZGPURegAlloc::tryEvictVector(VectorIntvInfo &Group, Register Dequeued) {
+  RegAllocTimer Timer("evict", "Evict");
   MCRegister Best;
   EvictionCost BestCost = EvictionCost::max();
   for (MCPhysReg Head : getOrder(Dequeued, Group.StartComponent)) {

@@ -19,6 +19,7 @@ using namespace llvm;
 namespace zgpu {
 
 void ZGPURegAlloc::spillHalfToFull() {
+  RegAllocTimer Timer("spill_half_to_full", "SpillHalfToFull");
   MachineFrameInfo &Frame = MF->getFrameInfo();
   std::map<int, std::vector<MachineInstr *>> Accesses;
   std::set<int> OtherSlots;

@@ -13,10 +13,12 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Registers/GreedyAllocatorOptions.h"
 #include "Backend/Registers/RangeEditor.h"
 #include "Backend/Registers/ZGPURegAlloc.h"
 #include "llvm/ADT/SmallSet.h"
 #include "llvm/CodeGen/EdgeBundles.h"
+#include "llvm/CodeGen/MachineBlockFrequencyInfo.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 
 using namespace llvm;
@@ -24,11 +26,42 @@ using namespace llvm;
 namespace zgpu {
 
 /// Returns false when there is nothing to cut.
-bool ZGPURegAlloc::trySplit(Register Reg, SmallVectorImpl<Register> &New) {
-  if (info(Reg).Stage > RS_Split || VecWriteRegs.count(Reg) ||
+bool ZGPURegAlloc::trySplit(Register Reg, ArrayRef<MCPhysReg> Order,
+                            SmallVectorImpl<Register> &New) {
+  if (VecWriteRegs.count(Reg) ||
       any_of(MRI->def_instructions(Reg), [](const MachineInstr &MI) { return MI.isTerminator(); }))
     return false;
-  return splitAroundLoops(Reg, New) || splitAroundBlocks(Reg, New);
+  if (LIS->intervalIsInOneMBB(interval(Reg))) {
+    RegAllocTimer Timer("local_split", "Local Splitting");
+    return splitWithinBlock(Reg, Order, New);
+  }
+  if (info(Reg).Stage > RS_Split)
+    return false;
+  RegAllocTimer Timer("global_split", "Global Splitting");
+  if (splitAroundLoops(Reg, New)) {
+    verify("After splitting live range around region");
+    return true;
+  }
+  if (splitAroundBlocks(Reg, New)) {
+    verify("After splitting live range around basic blocks");
+    return true;
+  }
+  return false;
+}
+
+bool ZGPURegAlloc::copiesBackAtWrites(ArrayRef<MachineInstr *> Writes,
+                                      ArrayRef<MachineBasicBlock *> Exits) {
+  if (SplitSpillMode == SplitMode::Partition)
+    return false;
+  if (SplitSpillMode == SplitMode::Size)
+    return Writes.size() <= Exits.size();
+  auto &Frequencies = getAnalysis<MachineBlockFrequencyInfo>();
+  BlockFrequency AtWrites, AtExits;
+  for (MachineInstr *MI : Writes)
+    AtWrites += Frequencies.getBlockFreq(MI->getParent());
+  for (MachineBasicBlock *MBB : Exits)
+    AtExits += Frequencies.getBlockFreq(MBB);
+  return AtWrites <= AtExits;
 }
 
 bool ZGPURegAlloc::splitAroundLoops(Register Reg, SmallVectorImpl<Register> &New) {
@@ -91,12 +124,26 @@ bool ZGPURegAlloc::splitAroundLoops(Register Reg, SmallVectorImpl<Register> &New
     for (const BlockPlan &Plan : Plans)
       if (Plan.IsInner)
         InnerBlocks.insert(Plan.MBB);
+    SmallVector<MachineInstr *, 8> InnerWrites;
+    for (MachineInstr &MI : MRI->def_instructions(Reg))
+      if (InnerBlocks.count(MI.getParent()))
+        InnerWrites.push_back(&MI);
+    SmallVector<MachineBasicBlock *, 8> Exits;
+    for (const BlockPlan &Plan : Plans)
+      if (Plan.CopiesIn && !Plan.IsInner)
+        Exits.push_back(Plan.MBB);
+    const bool AtWrites = copiesBackAtWrites(InnerWrites, Exits);
     for (MachineOperand &MO : make_early_inc_range(MRI->reg_operands(Reg)))
       MO.setReg(Parts[InnerBlocks.count(MO.getParent()->getParent())]);
+    if (AtWrites) {
+      info(Parts[0]).Stage = RS_Spill; // it would be cut in the same way again
+      for (MachineInstr *MI : InnerWrites)
+        Editor.copy(*MI->getParent(), std::next(MI->getIterator()), Parts[0], Parts[1]);
+    }
     for (const BlockPlan &Plan : Plans) {
       Register Own = Parts[Plan.IsInner], Other = Parts[!Plan.IsInner];
       MachineBasicBlock &MBB = *Plan.MBB;
-      if (Plan.CopiesIn)
+      if (Plan.CopiesIn && (Plan.IsInner || !AtWrites))
         Editor.copy(MBB, MBB.SkipPHIsLabelsAndDebug(MBB.begin()), Own, Other);
       if (Plan.CopiesOut)
         Editor.copy(MBB, MBB.getFirstTerminator(), Other, Own);
@@ -128,8 +175,9 @@ bool ZGPURegAlloc::splitAroundBlocks(Register Reg, SmallVectorImpl<Register> &Ne
     };
     auto [First, Last] = std::minmax_element(Instructions.begin(), Instructions.end(), IsBefore);
     bool Writes = any_of(Instructions, [&](MachineInstr *MI) { return MI->modifiesRegister(Reg); });
-    Plans.push_back({*First, *Last, LI.liveAt(Indexes->getInstructionIndex(**First)),
-                     Writes && LIS->isLiveOutOfMBB(LI, MBB)});
+    Plans.push_back(
+        {*First, *Last, LI.liveAt(Indexes->getInstructionIndex(**First)),
+         (Writes || SplitSpillMode == SplitMode::Partition) && LIS->isLiveOutOfMBB(LI, MBB)});
   }
 
   const unsigned First = New.size();

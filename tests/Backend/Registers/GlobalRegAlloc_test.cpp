@@ -6,6 +6,7 @@
 #include "Backend/Description/ZGPUTarget.h"
 #include "Backend/Machine/ZGPUMachineFunctionInfo.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
+#include "Backend/Registers/GreedyAllocatorOptions.h"
 #include "Backend/Registers/Passes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
@@ -276,6 +277,19 @@ TEST(GreedyRegAlloc, KeepsAllValues) {
   };
   // clang-format on
   tryCases(Cases, /*Greedy=*/true);
+}
+
+TEST(GreedyRegAlloc, KeepsAllValuesInEverySplitMode) {
+  registerPasses();
+  for (SplitMode Mode : {SplitMode::Size, SplitMode::Speed}) {
+    SplitSpillMode = Mode;
+    tryCases({{.Name = "plain", .Shape = {.Statements = 80, .LongLived = 20}, .Quads = 6},
+              {.Name = "calls",
+               .Shape = {.Statements = 80, .Halves = 20, .Calls = 10, .LongLived = 10},
+               .Quads = 8}},
+             /*Greedy=*/true);
+  }
+  SplitSpillMode = SplitMode::Partition;
 }
 
 // With fewer and fewer registers, the greedy allocator gives up no sooner than the global one.

@@ -2,9 +2,11 @@
 #include "Backend/CodeGen/LlcOptions.h"
 #include "Foundation/TargetTriple.h"
 #include "llvm/ADT/StringExtras.h"
+#include "llvm/ADT/StringSet.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/Format.h"
 #include "llvm/Support/raw_ostream.h"
+#include <set>
 
 using namespace llvm;
 
@@ -158,15 +160,23 @@ static Error assignOutput(CommandLine &Result, std::string &Early, StringRef Out
 
 /// No result may replace a source or another result.
 static Error checkOutputs(ArrayRef<Job> Jobs) {
-  for (const Job &Current : Jobs)
-    for (const Job &Other : Jobs) {
-      if (Current.Output.empty())
-        continue;
-      if (Current.Output == Other.Input || sys::fs::equivalent(Current.Output, Other.Input))
-        return makeError("-o " + Current.Output + " would overwrite a source file");
-      if (&Current != &Other && Current.Output == Other.Output && Current.Output != "/dev/null")
-        return makeError("-o " + Current.Output + " stands there twice");
-    }
+  StringSet<> SourceNames, Results;
+  std::set<sys::fs::UniqueID> Sources;
+  for (const Job &Current : Jobs) {
+    SourceNames.insert(Current.Input);
+    if (sys::fs::UniqueID File; !sys::fs::getUniqueID(Current.Input, File))
+      Sources.insert(File);
+  }
+  for (const Job &Current : Jobs) {
+    if (Current.Output.empty() || Current.Output == "-" || Current.Output == "/dev/null")
+      continue;
+    sys::fs::UniqueID File;
+    if (SourceNames.count(Current.Output) ||
+        (!sys::fs::getUniqueID(Current.Output, File) && Sources.count(File)))
+      return makeError("-o " + Current.Output + " would overwrite a source file");
+    if (!Results.insert(Current.Output).second)
+      return makeError("-o " + Current.Output + " stands there twice");
+  }
   return Error::success();
 }
 

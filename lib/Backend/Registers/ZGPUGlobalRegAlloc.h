@@ -225,6 +225,7 @@ private:
   void preassignOutputPrefs();
 
   void coalescePHIs();
+  void placePHIsOfOutputs();
   void coalescePHI(llvm::MachineInstr &PHI, const llvm::DenseSet<unsigned> &HalvesAndTheirRegs);
   void resolveAliases();
   void resolveAlias(GRALiveInterval &Alias);
@@ -251,6 +252,8 @@ private:
   PerAllocCtx buildAllocContext(GRALiveInterval &Cur) const;
   void printActive(const GRALiveInterval &Cur) const;
   bool applyAliasOrPrefHint(const PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  /// Gives LI the register that Partner has, when it is free for the whole of LI.
+  bool tryPlaceAt(GRALiveInterval &LI, const GRALiveInterval &Partner);
   void splitForVectorContext(PerAllocCtx &Ctx, GRALiveInterval &Cur);
   bool splitBeforeVectorUse(GRALiveInterval &Cur);
   void computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval &Cur);

@@ -134,14 +134,18 @@ bool ZGPUGlobalRegAlloc::applyAliasOrPrefHint(const PerAllocCtx &Ctx, GRALiveInt
   }
   assert(!Ctx.isVectorReg && "Must be scalar");
   const GRALiveInterval *Partner = findLiveInterval(Word, FirstPiece);
-  if (!Partner || !Partner->location() || MRI->getRegClass(Word) != MRI->getRegClass(Cur.Reg))
+  return Partner && Partner->location() && tryPlaceAt(Cur, *Partner);
+}
+
+bool ZGPUGlobalRegAlloc::tryPlaceAt(GRALiveInterval &LI, const GRALiveInterval &Partner) {
+  const RegClass *RC = MRI->getRegClass(LI.Reg);
+  if (MRI->getRegClass(Partner.Reg) != RC)
     return false;
-  GRAPhysReg R = Unions->decompose(Partner->location());
-  if (R.Index < Cur.MinOrderPos ||
-      isRegOutOfRange(Partner->location(), MRI->getRegClass(Cur.Reg), Cur) ||
-      Unions->isInterfering(&Cur, R))
+  GRAPhysReg R = Unions->decompose(Partner.location());
+  if (R.Index < LI.MinOrderPos || isRegOutOfRange(Partner.location(), RC, LI) ||
+      Unions->isInterfering(&LI, R))
     return false;
-  assignRegister(Cur, Partner->location());
+  assignRegister(LI, Partner.location());
   return true;
 }
 

@@ -376,6 +376,7 @@ void ZGPUGlobalRegAlloc::preassignOutputPrefs() {
   for (IntervalList *List : {&InputIntervals, &OutputIntervals})
     for (GRALiveInterval *LI : *List)
       preassignVectorGroup(*LI);
+  placePHIsOfOutputs();
 }
 
 } // namespace zgpu

@@ -116,6 +116,28 @@ void ZGPUGlobalRegAlloc::coalescePHI(MachineInstr &PHI,
   }
 }
 
+/// Values for outputs have their places already and have stayed by themselves. A PHI that gets one
+/// goes there, too: a loop would copy the value in each round.
+void ZGPUGlobalRegAlloc::placePHIsOfOutputs() {
+  for (MachineBasicBlock *MBB : BlockOrder)
+    for (MachineInstr &PHI : MBB->phis()) {
+      if (!PHI.getOperand(0).getReg().isVirtual())
+        continue;
+      const Register Reg = getAliasTarget(PHI.getOperand(0).getReg());
+      GRALiveInterval *Result = findLiveInterval(Reg, FirstPiece);
+      if (!Result || hintType(Reg) != ZGPURI::RegNone)
+        continue;
+      for (unsigned I = 1; I + 1 < PHI.getNumOperands() && !Result->location(); I += 2) {
+        const MachineOperand &MO = PHI.getOperand(I);
+        if (!MO.isReg() || !MO.getReg().isVirtual())
+          continue;
+        const GRALiveInterval *Input = findLiveInterval(MO.getReg(), FirstPiece);
+        if (Input && Input->location())
+          tryPlaceAt(*Result, *Input);
+      }
+    }
+}
+
 //===----------------------------------------------------------------------===//
 // After the allocation
 //===----------------------------------------------------------------------===//

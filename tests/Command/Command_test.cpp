@@ -57,6 +57,12 @@ TEST_F(Command, SaysWhatIsWrong) {
   write("plain.ll", "define void @main() {\n  ret void\n}");
   write("limits.ll", "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>\n"
                      "define void @main() {\n  ret void\n}");
+  write("language.ll", "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 99, i32 0, i32 0>\n"
+                       "define void @main() {\n  ret void\n}");
+  write("unknown.ll",
+        "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n"
+        "define void @main() {\n  call void @llvm.tesaly.barrier(i32 3)\n  ret void\n}\n"
+        "declare void @llvm.tesaly.barrier(i32)");
   write("a.frag", "void main() {}");
   write("text.asm", "nop;\nend\n");
   write("text.zgo", "text");
@@ -81,12 +87,18 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"missing.ll", 1, "missing.ll: error: can't read it: No such file or directory"},
       {"missing", 1, "missing: error: can't read it: No such file or directory"},
       {"a.frag", 1, "a.frag: error: zcc takes LLVM IR"},
+      {"language.ll", 1, "language.ll: error: @__tessaly_gShaderLang names language 99"},
+      {"unknown.ll", 1,
+       "unknown.ll: error: it uses @llvm.tesaly.barrier, which isn't in the module and is no "
+       "intrinsic; did you mean llvm.tessaly.barrier?"},
       {"", 2, "zcc: no file to compile"},
       {"--chip o999 a.ll", 2, "zcc: there is no chip o999"},
       {"--chip q10v1 a.ll", 2, "zcc: there is no chip q10v1; did you mean q100v1?"},
       {"--chip Q100V1 a.ll", 2, "zcc: there is no chip Q100V1; did you mean q100v1?"},
       {"--chip 0x51010000 a.ll", 2, "zcc: there is no chip 0x51010000; did you mean q100v1?"},
       {"--chip= a.ll", 2, "zcc: --chip needs the name of a chip"},
+      {"-v a.ll", 2, "zcc: unknown option -v; --help lists them"},
+      {"-", 2, "zcc: it reads files, not its input"},
       {"--chp q100v1", 2, "zcc: unknown option --chp; did you mean --chip?"},
       {"--option 999=1 a.ll", 2, "zcc: --option 999=1: there is no such option"},
       {"--option 5=x a.ll", 2, "zcc: --option 5=x: ValidateInstructions takes 0 or 1"},

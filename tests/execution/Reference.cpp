@@ -912,8 +912,8 @@ bool Interpreter::callIntrinsic(Invocation &L, Frame &F, const Step &S) {
   case Gpu::Sample:
   case Gpu::Fetch:
   case Gpu::Gather: {
-    constexpr unsigned HasOffsets = 1 << 9;
-    const TestImage &Image = findTexture(Get(3), Get(0) & ~HasOffsets);
+    constexpr unsigned HasOffsets = 1 << 9, ComparesDepth = 1 << 11;
+    const TestImage &Image = findTexture(Get(3), Get(0) & ~(HasOffsets | ComparesDepth));
     const int MoveX = Get(0) & HasOffsets ? int32_t(Get(6)) : 0;
     const int MoveY = Get(0) & HasOffsets ? int32_t(Get(6, 1)) : 0;
     auto ReadTexel = [&](double X, double Y, unsigned Component) {
@@ -922,8 +922,10 @@ bool Interpreter::callIntrinsic(Invocation &L, Frame &F, const Step &S) {
       if (X < 0 || Y < 0 || X >= Image.Width || Y >= Image.Height)
         throw Refused{"there is no such texel"};
       const size_t Texel = size_t(Y) * Image.Width + size_t(X);
-      return fromDouble(BitsToFloat(Image.Values[Texel * 4 + Component].Bits), S.Bits,
-                        RoundTowardZero);
+      const float Value = BitsToFloat(Image.Values[Texel * 4 + Component].Bits);
+      if (Get(0) & ComparesDepth)
+        return fromDouble(BitsToFloat(Get(5, 2)) <= Value, S.Bits);
+      return fromDouble(Value, S.Bits, RoundTowardZero);
     };
     if (S.Call == Gpu::Fetch) {
       for (unsigned N = 0; N < S.Count; ++N)

@@ -116,7 +116,7 @@ static Expected<CodeGenOption> parseOption(StringRef Text) {
 
 /// The one of Names that was probably meant, as the end of a sentence; or nothing.
 static std::string suggest(StringRef Word, ArrayRef<std::string> Names) {
-  constexpr unsigned MaxDistance = 2;
+  const unsigned MaxDistance = std::min<unsigned>(2, Word.size() / 2);
   const std::string *Best = nullptr;
   unsigned BestDistance = MaxDistance + 1;
   for (const std::string &Name : Names) {
@@ -207,7 +207,9 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
       Result.Action = CommandLine::ListChips;
       return Result;
     }
-    if (!Word.startswith("-") || Word == "-") {
+    if (Word == "-")
+      return makeError("it reads files, not its input: the name says what is in them");
+    if (!Word.startswith("-")) {
       Result.Jobs.push_back({Word.str(), std::move(EarlyOutput)});
       EarlyOutput.clear();
     } else if (Word.size() == 3 && Word.startswith("-O") && Word[2] >= '0' && Word[2] <= '3') {

@@ -63,9 +63,8 @@ static unsigned countMistakes(std::string Written, StringRef Name) {
   return Written == Name ? 1 : Distance;
 }
 
-/// The end of a sentence that says that Written isn't one of Names. Of equally good ones the
-/// longest was meant: it's easier to forget a letter than to invent one.
-static std::string suggestWord(StringRef Written, ArrayRef<StringLiteral> Names) {
+/// Of equally good names the longest was meant: it's easier to forget a letter than to invent one.
+std::string suggestWord(StringRef Written, ArrayRef<StringLiteral> Names) {
   unsigned Fewest = ~0u;
   StringRef Best;
   for (StringRef Name : Names) {

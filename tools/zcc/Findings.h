@@ -11,6 +11,10 @@ namespace zgpu {
 void printFinding(llvm::StringRef File, llvm::StringRef Source,
                   const assembly::Diagnostic &Finding);
 
+/// The end of a sentence that says that Written isn't one of Names; it may have more parts behind
+/// dots. Empty when none comes near.
+std::string suggestWord(llvm::StringRef Written, llvm::ArrayRef<llvm::StringLiteral> Names);
+
 } // namespace zgpu
 
 #endif

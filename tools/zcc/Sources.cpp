@@ -114,16 +114,31 @@ static void printMessages(StringRef File, StringRef Messages, uint32_t Result) {
     printError(File, 0, "the code generator has refused the module (result " + Twine(Result) + ")");
 }
 
+static constexpr StringLiteral IntrinsicNames[] = {
+#define GPU_INTRINSIC(Enumerator, Name, Signature, Kinds, Class, Traits) Name,
+#include "Foundation/Intrinsics.def"
+#undef GPU_INTRINSIC
+};
+
 /// What M needs before it can be compiled, as a message; empty when it has everything.
-static StringRef findMissingPart(const Module &M) {
+static std::string findMissingPart(const Module &M) {
   if (all_of(M, [](const Function &F) { return F.isDeclaration(); }))
     return "there is no function in it to compile";
   if (getShaderKind(&M) == ShaderLanguage::None)
     return "the module doesn't say what kind of shader it is: it needs a constant "
            "@__tessaly_gShaderLang, as the files in examples/ have";
+  if (const unsigned Language = getShaderKind(&M); Language > ShaderLanguage::None)
+    return "@__tessaly_gShaderLang names language " + std::to_string(Language) +
+           "; there are 0 to 15";
   if (isShaderLangElement1Equal15(&M) && !M.getNamedMetadata("zgpu.constant_store.limits"))
     return "the module doesn't say how many constant registers the shader may use: it needs a list "
            "!zgpu.constant_store.limits, as the files in examples/ have";
+  for (const Function &F : M)
+    if (F.isDeclaration() && !F.use_empty() && !F.getIntrinsicID() &&
+        !Intrinsic::lookupIntrinsicID(F.getName()) && F.getName() != "_assert")
+      return ("it uses @" + F.getName() + ", which isn't in the module and is no intrinsic" +
+              suggestWord(F.getName(), IntrinsicNames))
+          .str();
   return "";
 }
 
@@ -145,7 +160,7 @@ static std::unique_ptr<Module> prepareModule(MemoryBufferRef Buffer, LLVMContext
   Chip = chooseChip(*M, Command, File);
   if (!Chip)
     return nullptr;
-  const StringRef MissingPart = findMissingPart(*M);
+  const std::string MissingPart = findMissingPart(*M);
   if (!MissingPart.empty()) {
     printError(File, 0, MissingPart);
     return nullptr;

@@ -74,8 +74,7 @@ void ZGPULiteralLowering::lowerModule(Module &M) {
     simplifyArithmetic(F);
     beginFunction(F);
     lowerFunction(F);
-    if (!isCLModule)
-      lowerConstantArrayAccesses(F);
+    lowerConstantArrayAccesses(F);
   }
 
   if (!m_binningScs)

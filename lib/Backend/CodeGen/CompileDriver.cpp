@@ -35,6 +35,7 @@
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Transforms/Scalar.h"
 
 using namespace llvm;
 
@@ -100,6 +101,10 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   GpuPassManager PM;
   PM.add(createExpandAtomics());
   PM.add(createSplitTableLoads());
+  if (hasPrivateTables(Job.M)) {
+    PM.add(createMoveTables());
+    PM.add(createInferAddressSpacesPass(AddressSpace::Private));
+  }
   if (!isShaderLangElement1Equal15(&Job.M) || Job.Options.ForceRayTracing ||
       Job.M.getModuleFlag("zgpu.has.i64.capability"))
     PM.add(createZGPUScalarizationPass());

@@ -121,7 +121,7 @@ unsigned ZGPUInstrInfo::getMoveOpcodeForVT(EVT VT, bool ImmSource, bool Relative
     return 0;
   const char *Form = ImmSource ? "ri" : RelativeSource ? "ra" : RelativeDst ? "ar" : "rr";
   const EVT Element = VT.getScalarType();
-  if (Element == MVT::i8 || Element == MVT::i16)
+  if (Element == MVT::i1 || Element == MVT::i8 || Element == MVT::i16)
     return ZGPU::getOpcode(HIMOV, Form);
   if (Element == MVT::i32)
     return ZGPU::getOpcode(IMOV, Form);

@@ -9,6 +9,7 @@ namespace llvm {
 class AtomicRMWInst;
 class FunctionPass;
 class MemIntrinsic;
+class Module;
 class ModulePass;
 } // namespace llvm
 
@@ -23,6 +24,12 @@ bool needsExchangeLoop(const llvm::AtomicRMWInst &I);
 
 /// Gives each load from constant tables a table of its own; see SplitTableLoads.cpp.
 llvm::FunctionPass *createSplitTableLoads();
+
+/// Moves tables of constants out of private memory, see MoveTables.cpp. LLVM's inference of address
+/// spaces must follow it.
+llvm::ModulePass *createMoveTables();
+/// Does the module need it?
+bool hasPrivateTables(const llvm::Module &M);
 
 /// Carries vectors as one value for each element.
 llvm::ModulePass *createZGPUScalarizationPass();

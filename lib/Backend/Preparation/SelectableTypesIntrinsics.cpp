@@ -8,6 +8,7 @@
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Preparation/SelectableTypes.h"
 #include "Backend/Preparation/WideIntegers.h"
+#include "Foundation/Architecture.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
@@ -25,6 +26,18 @@ Value *TypeRewriter::makePair(Value *Result, Value *Overflow) {
 
 /// Makes a loop of it.
 Value *TypeRewriter::expandCopy(MemIntrinsic &I) {
+  if (!I.getLength()->getType()->isIntegerTy(32)) {
+    // No invocation copies 4 GB, so that the loop can count in words.
+    Value *Length = B.CreateZExtOrTrunc(I.getLength(), B.getInt32Ty());
+    if (auto *Set = dyn_cast<MemSetInst>(&I))
+      B.CreateMemSet(Set->getRawDest(), Set->getValue(), Length, Set->getDestAlign(),
+                     Set->isVolatile());
+    else
+      B.CreateMemTransferInst(I.getIntrinsicID(), I.getRawDest(), I.getDestAlign(),
+                              cast<MemTransferInst>(I).getRawSource(),
+                              cast<MemTransferInst>(I).getSourceAlign(), Length, I.isVolatile());
+    return erase(I);
+  }
   if (auto *Set = dyn_cast<MemSetInst>(&I)) {
     expandMemSetAsLoop(Set);
     return erase(I);
@@ -302,6 +315,12 @@ Value *TypeRewriter::expandSaturation(IntrinsicInst &I) {
   return B.CreateSelect(B.CreateFCmpUNO(X, X), Constant::getNullValue(Ty), Result);
 }
 
+/// Does the chip's multiply-add round only once? Others can't compute an fma.
+static bool roundsProductsWithSums() {
+  const Architecture Arch = getArchitecture(getTargetFeatures());
+  return Arch == Quail || Arch == Oriole1;
+}
+
 Value *TypeRewriter::visitIntrinsicInst(IntrinsicInst &I) {
   if (I.getType()->isVectorTy() && isTriviallyVectorizable(I.getIntrinsicID()))
     return splitVector(I);
@@ -325,6 +344,9 @@ Value *TypeRewriter::visitIntrinsicInst(IntrinsicInst &I) {
   }
   if (I.getIntrinsicID() == Intrinsic::fmuladd)
     return B.CreateFAdd(B.CreateFMul(I.getArgOperand(0), I.getArgOperand(1)), I.getArgOperand(2));
+  if (I.getIntrinsicID() == Intrinsic::fma && roundsProductsWithSums())
+    return B.CreateCall(Intrinsic::getDeclaration(I.getModule(), Intrinsic::zgpu_mad, I.getType()),
+                        {I.getArgOperand(0), I.getArgOperand(1), I.getArgOperand(2)});
   if (Value *Result = reduceVector(I))
     return Result;
   if (auto *Memory = dyn_cast<MemIntrinsic>(&I); Memory && needsCopyLoop(*Memory))

@@ -138,6 +138,13 @@ Value *TypeRewriter::visitBitCastInst(BitCastInst &I) {
     const unsigned Bits = Ty->getScalarSizeInBits();
     return Bits == 8 || Bits == 16 || Bits == 32 || Bits == 64;
   };
+  auto IsVectorOf = [](Type *Ty, Type *Element) {
+    return Ty->isVectorTy() && cast<VectorType>(Ty)->getElementType() == Element;
+  };
+  if (IsVectorOf(From, To))
+    return getElement(I.getOperand(0), 0);
+  if (IsVectorOf(To, From))
+    return B.CreateInsertElement(UndefValue::get(To), I.getOperand(0), B.getInt32(0));
   if (From == To || From->isPtrOrPtrVectorTy() || From->getScalarType() == To->getScalarType() ||
       (HasRegisterWidth(From) && HasRegisterWidth(To)))
     return nullptr;
@@ -150,6 +157,13 @@ Value *TypeRewriter::makeWordIndex(Value *Index, bool IsSigned) {
     return nullptr;
   return IsSigned ? B.CreateSExtOrTrunc(Index, B.getInt32Ty())
                   : B.CreateZExtOrTrunc(Index, B.getInt32Ty());
+}
+
+/// The vector with elements of a width that registers have.
+Value *TypeRewriter::extendElements(Value *Vector) {
+  auto *Ty = cast<FixedVectorType>(Vector->getType());
+  return B.CreateZExt(
+      Vector, FixedVectorType::get(getContainer(Ty->getElementType()), Ty->getNumElements()));
 }
 
 Value *TypeRewriter::visitExtractElementInst(ExtractElementInst &I) {
@@ -170,6 +184,8 @@ Value *TypeRewriter::visitExtractElementInst(ExtractElementInst &I) {
       return match(Index, m_Zero()) ? Known->Low : Known->High;
   if (isa<Constant>(Index) || Vector->getType()->getScalarSizeInBits() <= 32)
     return nullptr;
+  if (hasOddElements(Vector->getType()))
+    return B.CreateTrunc(B.CreateExtractElement(extendElements(Vector), Index), I.getType());
   // Words can be found at run time, pairs of them can't.
   const unsigned Count = cast<FixedVectorType>(Vector->getType())->getNumElements();
   Value *WordVector = B.CreateBitCast(Vector, FixedVectorType::get(B.getInt32Ty(), 2 * Count));
@@ -186,6 +202,11 @@ Value *TypeRewriter::visitInsertElementInst(InsertElementInst &I) {
   }
   if (isa<Constant>(Index) || I.getType()->getScalarSizeInBits() <= 32)
     return nullptr;
+  if (hasOddElements(I.getType())) {
+    Value *Element = B.CreateZExt(I.getOperand(1), getContainer(I.getType()->getScalarType()));
+    return B.CreateTrunc(B.CreateInsertElement(extendElements(I.getOperand(0)), Element, Index),
+                         I.getType());
+  }
   const Words New = splitWords(B, I.getOperand(1));
   Value *WordVector = B.CreateBitCast(
       I.getOperand(0),

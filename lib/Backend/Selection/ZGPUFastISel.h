@@ -334,6 +334,10 @@ public:
 
   // ---- Immediates ----
 
+  /// The number as registers hold it: true is 1, all others have a sign.
+  static int64_t getImmediate(const llvm::ConstantInt &C) {
+    return C.getBitWidth() == 1 ? C.getZExtValue() : C.getSExtValue();
+  }
   static bool fitsImmBits(const llvm::APInt &Value, unsigned Bits, bool Signed);
   static bool isSignedImmUser(const llvm::Instruction &I);
   bool canUseImmOperand(const llvm::Value *V, const llvm::Instruction &I);

@@ -98,7 +98,7 @@ void ZGPUFastISel::storeConstToRegArray(const RegArrayAccess &Access, unsigned O
     if (auto *FP = dyn_cast<ConstantFP>(Element))
       MIB.addFPImm(FP);
     else
-      MIB.addImm(isa<ConstantInt>(Element) ? cast<ConstantInt>(Element)->getSExtValue() : 0);
+      MIB.addImm(isa<ConstantInt>(Element) ? getImmediate(*cast<ConstantInt>(Element)) : 0);
     MIB.addImm(Access.Modifiers);
     if (Access.IsRelative)
       emit(TII.getMoveOpcodeForVT(VT, false, false, true), To.First + I)

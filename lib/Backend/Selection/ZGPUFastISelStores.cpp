@@ -264,8 +264,11 @@ bool ZGPUFastISel::selectStore(const Instruction &I) {
     if (Regs[C] != Regs[C - 1] + 1)
       jumpToRecoveryPoint("VReg_Curr == (VReg_Prev+1) && \"Non consecutive registers\"");
 
-  // A long vector falls into groups when nobody else needs it whole.
-  const bool ClearHints = VT.isVector() && VT.getVectorNumElements() > MaxGroup && V->hasOneUse();
+  // A long vector falls into groups when nobody else needs it whole, as an instruction of an
+  // earlier block does that writes all of it.
+  const MachineInstr *Def = Regs[0].isVirtual() ? MRI.getVRegDef(Regs[0]) : nullptr;
+  const bool ClearHints = VT.isVector() && VT.getVectorNumElements() > MaxGroup && V->hasOneUse() &&
+                          !(Def && Def->getNumExplicitDefs() > MaxGroup);
   LoadFlags Flags;
   Flags.THR = Scope == unsigned(MemoryScope::AllSVMDevices);
   if (Ordering)

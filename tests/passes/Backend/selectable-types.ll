@@ -128,3 +128,21 @@ define i32 @wide_address() {
   %x = load i32, i32 addrspace(4)* %p
   ret i32 %x
 }
+
+; The number of bytes is a word in every loop.
+; CHECK-LABEL: @copies(
+; CHECK: [[N:%.*]] = extractelement {{.*}} i32 0
+; CHECK: icmp ult i32 {{.*}}, [[N]]
+define void @copies(i8 addrspace(1)* %to, i8 addrspace(1)* %from, i64 %n) {
+  call void @llvm.memcpy.p1i8.p1i8.i64(i8 addrspace(1)* %to, i8 addrspace(1)* %from, i64 %n, i1 false)
+  ret void
+}
+declare void @llvm.memcpy.p1i8.p1i8.i64(i8 addrspace(1)*, i8 addrspace(1)*, i64, i1)
+
+; CHECK-LABEL: @only_flag(
+; CHECK: [[F:%.*]] = extractelement <1 x i1> %x, i32 0
+; CHECK: ret i1 [[F]]
+define i1 @only_flag(<1 x i1> %x) {
+  %f = bitcast <1 x i1> %x to i1
+  ret i1 %f
+}

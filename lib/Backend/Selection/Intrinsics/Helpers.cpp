@@ -111,7 +111,7 @@ static Register gatherElements(ZGPUFastISel &S, const Value *V, EVT VT) {
     const Register Dst = Group + I * Size;
     auto *Number = dyn_cast<ConstantInt>(Elements[I]);
     if (Number && Size == 1) {
-      S.emit(Move, Dst).addImm(Number->getSExtValue()).addImm(Mod::ComponentX);
+      S.emit(Move, Dst).addImm(S.getImmediate(*Number)).addImm(Mod::ComponentX);
       continue;
     }
     const Register Src = S.getRegForValue(Elements[I]);

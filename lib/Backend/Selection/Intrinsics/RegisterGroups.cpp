@@ -189,9 +189,9 @@ static void emitNumber(ZGPUFastISel &S, Register Dst, const Constant &C, bool Is
   if (IsFloat) {
     Move.addFPImm(cast<ConstantFP>(&C));
   } else {
-    const APInt &Value = cast<ConstantInt>(C).getValue();
-    assert(Value.getMinSignedBits() <= 64 && "Too many bits for int64_t");
-    Move.addImm(Value.getSExtValue());
+    auto &Number = cast<ConstantInt>(C);
+    assert(Number.getValue().getMinSignedBits() <= 64 && "Too many bits for int64_t");
+    Move.addImm(ZGPUFastISel::getImmediate(Number));
   }
   Move.addImm(Mod::ComponentX);
 }

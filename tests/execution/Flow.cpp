@@ -57,6 +57,8 @@ void Machine::cannotRun(const std::string &Why) {
 }
 
 void Machine::run(std::vector<Wave> &Group) {
+  SharedBytes.clear();
+  HasManyWaves = Group.size() > 1;
   try {
     for (;;) {
       for (Wave &W : Group)
@@ -80,6 +82,7 @@ void Machine::run(std::vector<Wave> &Group) {
           }
       if (!IsWaiting)
         return;
+      ++Period;
     }
   } catch (const CannotRun &) {
   }

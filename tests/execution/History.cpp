@@ -26,6 +26,8 @@ std::string Machine::printWord(uint32_t Word) const {
 
 void Machine::noteStore(Lane &L, const void *Bytes, unsigned Size) {
   auto *First = static_cast<const uint8_t *>(Bytes);
+  if (First < L.Private.data() || First >= L.Private.data() + L.Private.size())
+    noteShared(Bytes, Size, true);
   if (IsWatching)
     for (unsigned I = 0; I < Size; ++I)
       Stores[First + I] = {CurrentWord, getInvocation(L), GroupName};

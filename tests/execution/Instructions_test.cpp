@@ -272,4 +272,19 @@ TEST(Instructions, Faults) {
   }
 }
 
+/// Waves run one after the other here, so only the rule shows that a barrier is missing.
+TEST(Instructions, Races) {
+  for (const bool HasBarrier : {false, true}) {
+    Words W("stl.s32 l[r0.x], r0.x, 1; " + (HasBarrier ? Barrier + "; " : "") +
+                "ldl.s32 r1.x, l[r0.y], 1; end;",
+            {{0, 4}});
+    W.Group.push_back(Words("end;", {{4, 0}}).Group[0]);
+    W.run();
+    EXPECT_EQ(W.M.Faults.empty(), HasBarrier);
+    if (!HasBarrier)
+      EXPECT_EQ(W.M.Faults.back().Text, "word 1 reads memory that word 0 of another wave writes, "
+                                        "without a barrier in between");
+  }
+}
+
 } // namespace zgpu::execution

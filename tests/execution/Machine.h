@@ -28,6 +28,7 @@
 #include <deque>
 #include <map>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 namespace zgpu::execution {
@@ -204,6 +205,9 @@ private:
   // Flow.cpp
   void executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active);
   void checkMeetingPoint(uint32_t Target);
+
+  // Races.cpp
+  void noteShared(const void *Bytes, unsigned Size, bool IsStore);
   void executeAlias(const ISAInstruction &I, LaneList &Active);
 
   // Alu.cpp
@@ -309,6 +313,21 @@ private:
   unsigned CurrentRepeat = 0;
   bool IsThirdSource = false;
   uint64_t Steps = 0;
+
+  /// Who touched a byte of memory since the last barrier. Empty for a group of one wave.
+  struct SharedByte {
+    struct Access {
+      const Wave *Who = nullptr;
+      uint32_t Word = 0;
+      bool IsAtomic = false;
+    };
+    uint64_t Period = 0; ///< between two barriers
+    Access Write, Read, OtherRead;
+  };
+  std::unordered_map<const void *, SharedByte> SharedBytes;
+  uint64_t Period = 1;
+  bool HasManyWaves = false, IsAtomicAccess = false;
+
   uint32_t LowestLate = ~0u, HighestLate = 0; ///< words among the last steps before the limit
 };
 

@@ -4,6 +4,7 @@
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
 #include "llvm/Support/MathExtras.h"
+#include "llvm/Support/SaveAndRestore.h"
 
 using namespace llvm;
 
@@ -71,6 +72,8 @@ uint8_t *Machine::findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned 
             " memory, which nobody has set");
     (*IsSet)[Address + N] = true;
   }
+  if (!IsStore && Space != ISASpace::P)
+    noteShared(Bytes, Size, false);
   return Bytes;
 }
 
@@ -202,6 +205,8 @@ void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
       fault("accesses element " + std::to_string(Index + N) + " of buffer " +
             std::to_string(Slot.bits) + ", which has " + std::to_string(Buffer->second.size()));
     if (!IsStore) {
+      if (IsInside)
+        noteShared(&Buffer->second[Index + N], 4, false);
       writeRegister(L, Reg, Data.IsHalf, IsInside ? Buffer->second[Index + N] : 0);
       continue;
     }
@@ -317,6 +322,7 @@ void Machine::writeConstants(const ISAInstruction &I, Lane &L) {
 //===----------------------------------------------------------------------===//
 
 void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
+  SaveAndRestore<bool> Atomic(IsAtomicAccess, true);
   const auto Operands = getOperands(I);
   const auto &M = std::get<ISALdstModifiers>(I.modifiers);
   const Operand &Result = Operands[0];

@@ -174,8 +174,7 @@ void Machine::execute(const ISAInstruction &I, Wave &W, LaneList &Active) {
   case 7:
     switch (I.opcode) {
     case Opcode::BAR:
-      if (!I.flags.ss || !I.flags.sy)
-        fault("is a barrier without (ss) and (sy)");
+      checkAllIsDone(Active, "is a barrier");
       for (Lane *L : Active)
         L->State = Lane::AtBarrier;
       break;
@@ -294,8 +293,7 @@ void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
       L->Calls.push_back(CurrentWord + 1);
     return JumpIf([](Lane *) { return true; });
   case Opcode::RET:
-    if (!I.flags.ss || !I.flags.sy)
-      fault("returns without (ss) and (sy)");
+    checkAllIsDone(Active, "returns");
     for (Lane *L : Active) {
       if (L->Calls.empty())
         cannotRun("nobody has called");
@@ -338,8 +336,7 @@ void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
     return JumpIf([&](Lane *) { return Mem.IsPreambleDone; });
   case Opcode::SHPE:
   case Opcode::SHPE_SP:
-    if (!I.flags.ss || !I.flags.sy)
-      fault("ends the preamble without (ss) and (sy)");
+    checkAllIsDone(Active, "ends the preamble");
     Mem.IsPreambleDone = true;
     return;
   default:

@@ -151,6 +151,13 @@ void Machine::noteLocalOperand(Lane &L) {
           L.LocalStoreWord);
 }
 
+/// The word itself waits for everything before it, or the one in front of it has done so.
+void Machine::checkAllIsDone(const LaneList &Active, StringRef What) {
+  for (const Lane *L : Active)
+    if (std::min(L->LastShortWait, L->LastLongWait) + 1 < L->Order)
+      fault((What + " without (ss) and (sy)").str());
+}
+
 void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::string &Name) {
   CurrentLane = &L;
   const Unit Reader = getUnit(*Current);

@@ -263,6 +263,7 @@ private:
   void checkFootprint(unsigned Place, const std::string &Name);
   void noteConstantRead(Lane &L, unsigned Component, const std::string &Name);
   void noteLocalOperand(Lane &L);
+  void checkAllIsDone(const LaneList &Active, llvm::StringRef What);
 
   /// The first half of a register among a lane's places.
   unsigned getPlace(const ISARegisterRef &Reg, bool IsHalf) const;

@@ -262,7 +262,9 @@ void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
         L->At = Target;
   };
 
-  if (Target != ~0u && I.opcode != Opcode::CALL && I.opcode != Opcode::SHPS)
+  // The markers of predicated code only jump when no lane works, and then all lanes do.
+  if (Target != ~0u && I.opcode != Opcode::CALL && I.opcode != Opcode::SHPS &&
+      I.opcode != Opcode::PREDT && I.opcode != Opcode::PREDF)
     checkMeetingPoint(Target);
   switch (I.opcode) {
   case Opcode::NOP:

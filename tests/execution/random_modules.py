@@ -29,9 +29,9 @@ MAX_REAL = 1 << 40
 
 
 # Options of the code generator that no module forbids. Each stands on its default in most modules.
-SWITCHES = [11, 18, 19, 20, 21, 22, 23, 24, 25, 29, 31, 32, 34, 35, 36, *range(39, 40), *range(41, 61),
-            63, *range(65, 84), 85, *range(87, 93), 94, 95, 106, 108, 109, 110, 111, 115, 118, 119,
-            121, 122, 123, 124, 126, 127, 131, 133, 134]
+SWITCHES = [11, *range(17, 26), *range(29, 37), 39, *range(41, 61), 63, *range(65, 84), 85,
+            *range(87, 93), 94, 95, 106, *range(108, 112), 115, *range(118, 125), 126, 127, 129, 131,
+            133, 134]
 STARTS_ON = {11, 21, 22, 23, 25, 85, 111, 127, 131, 134}
 
 

@@ -34,9 +34,13 @@ public:
         if (!needsNops(MI, TM.getCompileOptions()))
           continue;
         constexpr unsigned Cycles = 7;
-        BuildMI(MBB, MI, MI.getDebugLoc(), TII.get(ZGPU::NOP))
-            .addImm(Cycles - 1)
-            .addImm(Mod::ComponentX | Mod::LongSync | Mod::ShortSync);
+        uint64_t Mods = Mod::ComponentX | Mod::LongSync | Mod::ShortSync;
+        // Who jumps here jumps to the wait.
+        if (!MI.isInlineAsm() && ZGPUInstrInfo::getInstrModifiers(MI) & Mod::Jump) {
+          ZGPUInstrInfo::clearJumpFlag(MI);
+          Mods |= Mod::Jump;
+        }
+        BuildMI(MBB, MI, MI.getDebugLoc(), TII.get(ZGPU::NOP)).addImm(Cycles - 1).addImm(Mods);
         if (ZGPUInstrInfo::isMoveToAddrReg(MI)) {
           if (LastReader || HasMove)
             ZGPUInstrInfo::setModFlag20(LastReader ? *LastReader : MI);

@@ -46,7 +46,8 @@ static bool interpretFile(StringRef File) {
     return false;
   }
   for (auto &[Place, Values] : Test.Results) {
-    outs() << "; result " << Place << (Values.empty() || !Values[0].IsFloat ? " i32 " : " f32 ");
+    const bool IsFloat = any_of(Values, [](const execution::TestValue &V) { return V.IsFloat; });
+    outs() << "; result " << Place << (IsFloat ? " f32 " : " i32 ");
     for (const execution::TestValue &Value : Values)
       outs() << ' ' << execution::printValue(Value);
     outs() << '\n';

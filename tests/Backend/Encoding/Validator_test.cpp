@@ -48,6 +48,7 @@ TEST(Validator, FindsWhatTheHardwareCannotDo) {
       {QuailChip, "$r1_a = CVTr $r2_a, 256, 1", "The correct operand type is Half Register."},
       {QuailChip, "$r1_a = CVTr $r2_a, 261, 2049", nullptr}, // a float saturates to an integer
       {QuailChip, "$r1_a, $r1_b, $r1_c, $r1_d = FGATrr $r2_a, $r4_a, $r6_a, $r8_a, 4, 1", nullptr},
+      {QuailChip, "$r1_c, $r1_a = ISWZrr $r1_b, $r1_c, 1191, 1", nullptr},
       {QuailChip, "$r1_a = CREATE_REGr $r2_a, 0, 1", "MIOpcodeUndefinedError: MI opcode "},
       // Textures
       {QuailChip,

@@ -51,11 +51,11 @@ void InstructionChecker::checkMove(const MachineInstr &MI) {
   const bool IsGather = isFamily(Opcode, FGAT, HFGAT, HIGAT, IGAT);
   const bool IsScatter = isFamily(Opcode, FSCT, HFSCT, HISCT, ISCT);
   unsigned NumResults = 1;
-  if (Opcode == ZGPU::GETCYCLE64) {
+  if (IsSwizzle || Opcode == ZGPU::GETCYCLE64) {
     NumResults = 2;
   } else if (IsGather || IsScatter) {
     NumResults = 4;
-  } else if (!IsSwizzle && Opcode != ZGPU::GETCYCLE32) {
+  } else if (Opcode != ZGPU::GETCYCLE32) {
     checkRepeat(MI, 3);
     NumResults = ZGPUInstrInfo::getDestRptVal(MI) + 1;
   }

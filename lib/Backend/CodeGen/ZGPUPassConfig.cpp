@@ -93,12 +93,12 @@ void ZGPUPassConfig::addIRPasses() {
     if (isFlagSet("print-lsr-output"))
       addPass(createPrintFunctionPass(dbgs(), "\n\n*** Code after LSR ***\n"));
   }
-  addPass(createUnreachableBlockEliminationPass());
 }
 
 void ZGPUPassConfig::addISelPrepare() {
   if (isOptimizing() && !isFlagSet("disable-cgp")) {
     addPass(createCodeGenPreparePass());
+    addPass(createUnreachableBlockEliminationPass()); // it leaves loops behind that nobody enters
     addPass(createStepsLast());
     addPass(createSplitPreamble());
   }

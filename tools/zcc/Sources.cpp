@@ -5,11 +5,11 @@
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/ModuleReader.h"
 #include "Foundation/Recovery.h"
 #include "Foundation/Verifier.h"
 #include "zcc/LoadLLC.h"
 #include "llvm/ADT/StringSwitch.h"
-#include "llvm/AsmParser/Parser.h"
 #include "llvm/Bitcode/BitcodeReader.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/FileSystem.h"
@@ -42,29 +42,28 @@ bool runForFile(StringRef File, function_ref<void()> Work) {
 // LLVM IR
 //===----------------------------------------------------------------------===//
 
-static std::unique_ptr<Module> readModule(MemoryBufferRef Buffer, LLVMContext &Context) {
+/// Null when it can't be read; that has been printed.
+static std::unique_ptr<Module> parseModule(MemoryBufferRef Buffer,
+                                           std::unique_ptr<LLVMContext> &Context) {
   const std::string File = Buffer.getBufferIdentifier().str();
-  if (StringRef(File).endswith(".bc")) {
-    Expected<std::unique_ptr<Module>> M = parseBitcodeFile(Buffer, Context);
-    if (M) {
-      restoreIntrinsicAttributes(**M);
-      return std::move(*M);
-    }
-    printError(File, 0, "this is no LLVM bitcode that can be read: " + toString(M.takeError()));
+  const StringRef Bytes = Buffer.getBuffer();
+  const std::string NoBitcode = "this is no LLVM bitcode that can be read";
+  if (StringRef(File).endswith(".bc") && !isBitcode(Bytes.bytes_begin(), Bytes.bytes_end())) {
+    printError(File, 0, NoBitcode);
     return nullptr;
   }
-
   SMDiagnostic Problem;
-  std::unique_ptr<Module> M = parseAssembly(Buffer, Problem, Context);
-  if (!M) {
-    printError(File, Problem.getLineNo(), Problem.getMessage());
-    if (!Problem.getLineContents().empty())
-      errs() << Problem.getLineContents() << '\n'
-             << std::string(Problem.getColumnNo(), ' ') << "^\n";
+  std::unique_ptr<Module> M = readModule(Buffer, Context, Problem);
+  if (M)
+    return M;
+  if (Problem.getLineNo() <= 0) {
+    printError(File, 0, NoBitcode + ": " + Problem.getMessage());
     return nullptr;
   }
-  restoreIntrinsicAttributes(*M);
-  return M;
+  printError(File, Problem.getLineNo(), Problem.getMessage());
+  if (!Problem.getLineContents().empty())
+    errs() << Problem.getLineContents() << '\n' << std::string(Problem.getColumnNo(), ' ') << "^\n";
+  return nullptr;
 }
 
 /// The chip to compile for: the user's, else the module's, else the first one of the newest line.
@@ -106,8 +105,8 @@ static void printMessages(StringRef File, StringRef Messages, uint32_t Result) {
   for (StringRef Line : Lines) {
     Line.consume_front("veduri: ");
     Line.consume_front("error: ");
-    // A shader that exceeds a limit of the chip is no fault of the compiler.
-    const bool IsFailedCheck = Result == LlcFailedCheck && !Line.startswith("the shader '");
+    // What is wrong with the shader, or too much for the chip, is no fault of the compiler.
+    const bool IsFailedCheck = Result == LlcFailedCheck && !Line.startswith("the ");
     printError(File, 0, (IsFailedCheck ? FailedCheckText : "") + Line);
   }
   if (Lines.empty())
@@ -144,11 +143,12 @@ static std::string findMissingPart(const Module &M) {
 
 /// Reads a module and gives it the triple of the chip that it is to be compiled for. Null when
 /// something is wrong with it; that has been printed.
-static std::unique_ptr<Module> prepareModule(MemoryBufferRef Buffer, LLVMContext &Context,
+static std::unique_ptr<Module> prepareModule(MemoryBufferRef Buffer,
+                                             std::unique_ptr<LLVMContext> &Context,
                                              const CommandLine &Command,
                                              const GpuCapabilities *&Chip) {
   StringRef File = Buffer.getBufferIdentifier();
-  std::unique_ptr<Module> M = readModule(Buffer, Context);
+  std::unique_ptr<Module> M = parseModule(Buffer, Context);
   if (!M)
     return nullptr;
   std::string Problems;
@@ -167,14 +167,14 @@ static std::unique_ptr<Module> prepareModule(MemoryBufferRef Buffer, LLVMContext
   }
   const bool Pointers64 = TargetTriple(M->getTargetTriple()).is64Bit();
   M->setTargetTriple(makeTargetTriple(Chip->getChipId(), Pointers64));
-  setTargetTriple(Context, M->getTargetTriple());
+  setTargetTriple(*Context, M->getTargetTriple());
   return M;
 }
 
 static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const CommandLine &Command) {
   const std::string File = Buffer.getBufferIdentifier().str();
-  LLVMContext Context;
-  ext(Context);
+  auto Context = std::make_unique<LLVMContext>();
+  ext(*Context);
   std::unique_ptr<Module> M;
   const GpuCapabilities *Chip;
   if (!runForFile(File, [&] { M = prepareModule(Buffer, Context, Command, Chip); }) || !M)
@@ -182,7 +182,7 @@ static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const Comman
 
   LlcInterface LLC;
   LoadLLC(&LLC);
-  LLC.setThreadContext(&Context);
+  LLC.setThreadContext(Context.get());
   std::string Messages;
   raw_string_ostream MessageStream(Messages);
   LlcOptions *Options = LLC.createCompiler(M->getTargetTriple().c_str());

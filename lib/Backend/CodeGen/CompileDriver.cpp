@@ -307,6 +307,18 @@ static std::unique_ptr<ZGPUTargetMachine> createTargetMachine(const CompileJob &
       Reloc::Model(Job.Options.RelocationModel), None, getCodeGenLevel(Job.Options.OptLevel))));
 }
 
+/// The module brings its own layout, and LLVM's passes crash on sizes that the GPU doesn't have.
+static void checkDataLayout(const DataLayout &DL) {
+  for (unsigned Space = AddressSpace::Private; Space <= AddressSpace::SRV; ++Space)
+    if (unsigned Bits = DL.getPointerSizeInBits(Space); Bits != 32 && Bits != 64)
+      jumpToRecoveryPoint(("the module's data layout has pointers of " + Twine(Bits) +
+                           " bits; they must have 32 or 64")
+                              .str()
+                              .c_str());
+  if (DL.isBigEndian())
+    jumpToRecoveryPoint("the module's data layout is big-endian; the GPU is little-endian");
+}
+
 uint32_t compile(CompileJob &Job) {
   OverheadTimer Overhead;
   Module &M = Job.M;
@@ -340,6 +352,7 @@ uint32_t compile(CompileJob &Job) {
   if (!getTargetTriple(Context).isGPU())
     jumpToRecoveryPoint("theTriple.isZGPUArch()");
   M.setDataLayout(TM->createDataLayout());
+  checkDataLayout(M.getDataLayout());
   if (!Job.Options.DisableVerify) {
     std::string Problem;
     raw_string_ostream OS(Problem);

@@ -10,13 +10,11 @@
 #include "Backend/CodeGen/CompileDriver.h"
 #include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Foundation/Context.h"
-#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleReader.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/Recovery.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
-#include "llvm/IRReader/IRReader.h"
-#include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/SourceMgr.h"
 
 using namespace llvm;
@@ -84,22 +82,18 @@ static uint32_t compileIRBuffer(LlcOptions *Options, const char *Bytes, size_t C
   // The fresh context is the thread's own as long as the compile runs.
   struct ContextScope {
     LLVMContext *Former = getReplacementGlobalContext();
-    LLVMContext Context;
-    ContextScope() { setReplacementGlobalContext(&Context); }
+    std::unique_ptr<LLVMContext> Context = std::make_unique<LLVMContext>();
+    ContextScope() { setReplacementGlobalContext(Context.get()); }
     ~ContextScope() { setReplacementGlobalContext(Former); }
   } Scope;
-  setTargetTriple(Scope.Context, completeTriple(Options->TargetTriple));
+  setTargetTriple(*Scope.Context, completeTriple(Options->TargetTriple));
 
   std::unique_ptr<Module> M;
   unsigned NoStatus = 0;
   uint32_t Result = protect(*Options, NoStatus, [&] {
-    // LLVM's reader wants a zero behind the text.
-    auto Buffer = MemoryBuffer::getMemBufferCopy(StringRef(Bytes, Count));
     SMDiagnostic Problem;
-    M = parseIR(*Buffer, Problem, Scope.Context);
-    if (M)
-      restoreIntrinsicAttributes(*M);
-    else
+    M = readModule({StringRef(Bytes, Count), ""}, Scope.Context, Problem);
+    if (!M)
       Problem.print("veduri", *Options->MessageStream, /*ShowColors=*/false);
     return M ? LlcSuccess : LlcUnreadable;
   });

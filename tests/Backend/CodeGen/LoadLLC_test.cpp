@@ -85,15 +85,18 @@ TEST_F(LoadLLCTest, BrokenInputGivesAResultAndAMessage) {
       {"define void @main() { ret i32 }", LlcUnreadable, "expected value token"},
       {Bitcode.substr(0, Bitcode.size() / 2), LlcUnreadable, "error"},
       {"BC\xC0\xDE", LlcUnreadable, "error"},
+      {"%a = type " + std::string(1000000, '{'), LlcUnreadable, "it nests too deeply"},
       {"", LlcSuccess, ""},
       {"target triple = \"x86_64-linux\"\ndefine void @main() { ret void }", LlcNoTarget,
        "veduri: error: invalid target 'x86_64'.\n"},
+      {"target datalayout = \"e-p:30:32\"\ndefine void @main() { ret void }", LlcFailedCheck,
+       "has pointers of 30 bits"},
       {BrokenCall, LlcFailedCheck,
        "veduri: error: Intrinsic prototype has incorrect number of arguments!"},
   };
   set(LlcOption::SkipMachineCode, 1); // no machine code
   for (const auto &Case : Cases) {
-    EXPECT_EQ(compile(Case.Input), Case.Result) << Case.Input;
+    EXPECT_EQ(compile(Case.Input), Case.Result) << Case.Input.substr(0, 99);
     EXPECT_TRUE(StringRef(Text).contains(Case.Message)) << Text;
   }
   EXPECT_EQ(compile(Bitcode), LlcSuccess) << Text;

@@ -1,0 +1,213 @@
+//===- ModuleReader.cpp - Modules from bytes that nobody has checked ------===//
+//
+// LLVM's readers trust their input in many places: a wrong number in bitcode makes
+// them read beyond a table, and text that nests deeply enough fills the stack. So
+// they run behind a guard that turns a bad access of this thread into a message. The
+// accesses of all other threads go where they went before. It covers reading only: it
+// is no way to go on with a broken compiler.
+//
+// Numbers that would make the reader fill the memory are found before.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/ModuleReader.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/Recovery.h"
+#include "llvm/Bitcode/BitcodeReader.h"
+#include "llvm/Bitcode/LLVMBitCodes.h"
+#include "llvm/Bitstream/BitstreamReader.h"
+#include "llvm/IR/LLVMContext.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IRReader/IRReader.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/PrettyStackTrace.h"
+#include "llvm/Support/SourceMgr.h"
+#include <csetjmp>
+#include <csignal>
+#include <mutex>
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+constexpr int Signals[] = {SIGSEGV, SIGBUS};
+
+/// While one lives, a bad access of its thread jumps to Buffer.
+class FaultGuard {
+public:
+  FaultGuard() {
+    // The handler needs a stack of its own when that of the thread is full.
+    stack_t Own = {};
+    Own.ss_sp = Stack.get();
+    Own.ss_size = StackSize;
+    sigaltstack(&Own, &FormerStack);
+
+    std::lock_guard<std::mutex> Lock(HandlersLock);
+    if (!NumGuards++)
+      for (unsigned I = 0; I != std::size(Signals); ++I) {
+        struct sigaction Action = {};
+        Action.sa_sigaction = handle;
+        Action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+        sigaction(Signals[I], &Action, &FormerActions[I]);
+      }
+    Current = &Buffer;
+  }
+  ~FaultGuard() {
+    Current = nullptr;
+    std::lock_guard<std::mutex> Lock(HandlersLock);
+    if (!--NumGuards)
+      for (unsigned I = 0; I != std::size(Signals); ++I)
+        sigaction(Signals[I], &FormerActions[I], nullptr);
+    sigaltstack(&FormerStack, nullptr);
+  }
+  FaultGuard(const FaultGuard &) = delete;
+  FaultGuard &operator=(const FaultGuard &) = delete;
+
+  sigjmp_buf Buffer;
+
+private:
+  static void handle(int Signal, siginfo_t *Info, void *State) {
+    if (Current)
+      siglongjmp(*Current, 1);
+    // Another thread's: whoever was asked before is asked now.
+    const struct sigaction &Former = FormerActions[Signal == SIGBUS];
+    if (Former.sa_flags & SA_SIGINFO)
+      Former.sa_sigaction(Signal, Info, State);
+    else if (Former.sa_handler != SIG_DFL && Former.sa_handler != SIG_IGN)
+      Former.sa_handler(Signal);
+    else
+      sigaction(Signal, &Former, nullptr); // the access is tried again, and ends the process
+  }
+
+  static constexpr size_t StackSize = 64 << 10;
+  std::unique_ptr<char[]> Stack{new char[StackSize]};
+  stack_t FormerStack;
+
+  static thread_local sigjmp_buf *Current;
+  static std::mutex HandlersLock;
+  static unsigned NumGuards;
+  static struct sigaction FormerActions[std::size(Signals)];
+};
+
+thread_local sigjmp_buf *FaultGuard::Current;
+std::mutex FaultGuard::HandlersLock;
+unsigned FaultGuard::NumGuards;
+struct sigaction FaultGuard::FormerActions[std::size(Signals)];
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Sizes in bitcode
+//===----------------------------------------------------------------------===//
+
+/// Does a record make the reader allocate a table with more rows than the file has bytes?
+static bool isHugeTable(unsigned Block, unsigned Code, ArrayRef<uint64_t> Record, uint64_t Bytes) {
+  constexpr uint32_t OfFunction = ~0u; // attributes of the function itself, not of a parameter
+  if (Block == bitc::PARAMATTR_GROUP_BLOCK_ID)
+    return Record.size() > 1 && Record[1] > Bytes && Record[1] != OfFunction;
+  return !Record.empty() && Record[0] > Bytes &&
+         ((Block == bitc::TYPE_BLOCK_ID_NEW && Code == bitc::TYPE_CODE_NUMENTRY) ||
+          (Block == bitc::FUNCTION_BLOCK_ID && Code == bitc::FUNC_CODE_DECLAREBLOCKS));
+}
+
+static bool ignore(Error E) {
+  consumeError(std::move(E));
+  return false;
+}
+
+/// Looks for one in the block that Stream has entered. What can't be read is left to the reader,
+/// which says what is wrong. Info: the abbreviations that blocks share.
+static bool hasHugeTable(BitstreamCursor Stream, unsigned Block, uint64_t Bytes,
+                         BitstreamBlockInfo &Info) {
+  SmallVector<uint64_t, 64> Record;
+  while (!Stream.AtEndOfStream()) {
+    Expected<BitstreamEntry> Entry = Stream.advance();
+    if (!Entry)
+      return ignore(Entry.takeError());
+    if (Entry->Kind == BitstreamEntry::Record) {
+      Record.clear();
+      Expected<unsigned> Code = Stream.readRecord(Entry->ID, Record);
+      if (!Code)
+        return ignore(Code.takeError());
+      if (isHugeTable(Block, *Code, Record, Bytes))
+        return true;
+      if (Block == bitc::FUNCTION_BLOCK_ID)
+        return false; // the number of its basic blocks comes first
+      continue;
+    }
+    if (Entry->Kind != BitstreamEntry::SubBlock)
+      return false;
+    BitstreamCursor Inner = Stream;
+    switch (Entry->ID) {
+    case bitc::BLOCKINFO_BLOCK_ID: {
+      Expected<Optional<BitstreamBlockInfo>> Shared = Inner.ReadBlockInfoBlock();
+      if (!Shared)
+        return ignore(Shared.takeError());
+      if (*Shared)
+        Info = std::move(**Shared);
+      break;
+    }
+    case bitc::MODULE_BLOCK_ID:
+    case bitc::PARAMATTR_GROUP_BLOCK_ID:
+    case bitc::TYPE_BLOCK_ID_NEW:
+    case bitc::FUNCTION_BLOCK_ID:
+      if (Error E = Inner.EnterSubBlock(Entry->ID))
+        return ignore(std::move(E));
+      if (hasHugeTable(std::move(Inner), Entry->ID, Bytes, Info))
+        return true;
+    }
+    if (Error E = Stream.SkipBlock())
+      return ignore(std::move(E));
+  }
+  return false;
+}
+
+static bool hasHugeTable(StringRef Bytes) {
+  const unsigned char *Begin = Bytes.bytes_begin(), *End = Bytes.bytes_end();
+  if (!isBitcode(Begin, End) ||
+      (isBitcodeWrapper(Begin, End) && SkipBitcodeWrapperHeader(Begin, End, true)))
+    return false;
+  BitstreamCursor Stream(makeArrayRef(Begin, End));
+  BitstreamBlockInfo Info;
+  Stream.setBlockInfo(&Info);
+  constexpr unsigned MagicBits = 32, NoBlock = ~0u;
+  Expected<uint64_t> Magic = Stream.Read(MagicBits);
+  if (!Magic)
+    return ignore(Magic.takeError());
+  return hasHugeTable(std::move(Stream), NoBlock, Bytes.size(), Info);
+}
+
+std::unique_ptr<Module> readModule(MemoryBufferRef Bytes, std::unique_ptr<LLVMContext> &Context,
+                                   SMDiagnostic &Problem) {
+  const StringRef File = Bytes.getBufferIdentifier();
+  auto Refuse = [&](const Twine &Message) {
+    Problem = SMDiagnostic(File, SourceMgr::DK_Error, Message.str());
+    return nullptr;
+  };
+  // LLVM's reader wants a zero behind the text.
+  auto Buffer = MemoryBuffer::getMemBufferCopy(Bytes.getBuffer(), File);
+  const void *PrettyStack = SavePrettyStackState();
+  FaultGuard Guard;
+  if (sigsetjmp(Guard.Buffer, /*savemask=*/1)) {
+    RestorePrettyStackState(PrettyStack);
+    Context.release(); // what is in it can't be trusted
+    return Refuse("the module is damaged: it names things that it doesn't have, or it nests too "
+                  "deeply");
+  }
+  std::unique_ptr<Module> M;
+  std::optional<std::string> FailedCheck = runProtected([&] {
+    if (hasHugeTable(Buffer->getBuffer()))
+      Refuse("the module is damaged: a table in it has more rows than the file bytes");
+    else
+      M = parseIR(*Buffer, Problem, *Context);
+    if (M)
+      restoreIntrinsicAttributes(*M);
+  });
+  if (FailedCheck)
+    return Refuse("the module is damaged: " + getWordsOfCheck(*FailedCheck));
+  return M;
+}
+
+} // namespace zgpu

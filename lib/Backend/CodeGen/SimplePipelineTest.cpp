@@ -33,8 +33,7 @@ public:
       return false;
     if (auto *Atomic = dyn_cast<AtomicRMWInst>(&I); Atomic && needsExchangeLoop(*Atomic))
       return false; // one block isn't enough
-    constexpr unsigned Word = 32;
-    if (I.isIntDivRem() && I.getType()->getScalarSizeInBits() > Word)
+    if (I.isIntDivRem() && isLong(I))
       return false; // neither is it for the loop of a long division
     if (auto *Extract = dyn_cast<ExtractElementInst>(&I))
       return !Opts.EnableLiteralPreloadViaPreamble || isSmallVector(*Extract);
@@ -43,6 +42,11 @@ public:
   }
 
 private:
+  static bool isLong(const Instruction &I) {
+    constexpr unsigned Word = 32;
+    return I.getOperand(0)->getType()->getScalarSizeInBits() > Word;
+  }
+
   static bool isSmallVector(const ExtractElementInst &Extract) {
     constexpr unsigned MaxElements = 32;
     auto *AggTy = dyn_cast<FixedVectorType>(Extract.getVectorOperandType());
@@ -59,6 +63,11 @@ private:
     case Intrinsic::zgpu_ldc:
     case Intrinsic::zgpu_scalar_ldc:
       return acceptsConstantLoad(Call);
+    case Intrinsic::fshl: // by a remainder, and these two test their product by a division
+    case Intrinsic::fshr:
+    case Intrinsic::smul_with_overflow:
+    case Intrinsic::umul_with_overflow:
+      return !isLong(Call);
     case Intrinsic::zgpu_global_fget_reg:
     case Intrinsic::zgpu_global_fset_reg:
     case Intrinsic::zgpu_global_iget_reg:
@@ -171,12 +180,13 @@ bool isSimplePipelineCandidate(const Module &M, CompileOptions &Opts) {
     return false;
 
   constexpr unsigned FrontEndLimit = 50; // for modules that say themselves what they need
-  unsigned Limit = isShaderLangElement1InMask(&M) ? FrontEndLimit : BackendSwitch::SimplePipelineSize;
+  unsigned Limit =
+      isShaderLangElement1InMask(&M) ? FrontEndLimit : BackendSwitch::SimplePipelineSize;
   const BasicBlock &BB = F.front();
   unsigned Instructions = count_if(
       BB, [](const Instruction &I) { return !Intrinsic::isCombineIntrinsic(getIntrinsicID(&I)); });
   // Base pointers are computed by instructions that come later.
-  unsigned BasePointers = !M.getNamedMetadata("zgpu_no_base_pointers") ? 0
+  unsigned BasePointers = !M.getNamedMetadata("zgpu_no_base_pointers")           ? 0
                           : getTargetFeatureFlag(ChipFlag::ZF_HAS_KITE_ENCODING) ? 3
                                                                                  : 1;
   if (Instructions + BasePointers > Limit)

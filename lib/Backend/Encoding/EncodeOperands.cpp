@@ -153,6 +153,7 @@ uint32_t ZGPUMachineEncoder::encodeSrcOperand(const MachineInstr &MI, const ZGPU
     assert(Info.Global && "Global address src operand is NULL!");
     if (Shader.Kind == uint32_t(ObjectShaderType::Other) || !dyn_cast<GlobalVariable>(Info.Global))
       return Unknown;
+    assert(TM.getGlobalLMAddress(*Info.Global) != Unset && "The variable has no place in memory");
     return encodeImmediate(MI, TM.getGlobalLMAddress(*Info.Global), U);
   case ZGPUOprndInfo::LocalMemory:
     assert(getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_LOCAL_MEMORY_OPERANDS) &&

@@ -72,6 +72,34 @@ bool ZGPUFastISel::isStaticConstAddress(const Value *P) {
 // Reads
 //===----------------------------------------------------------------------===//
 
+/// An index into a table, and how many registers it steps over at once.
+struct TableIndex {
+  const Value *Index = nullptr; ///< null when the address isn't that simple
+  unsigned Step = 0;
+};
+
+/// RegBytes: what the table has for each register. Index has a register where P is computed, so P
+/// must be in the block of its reader.
+static TableIndex getTableIndex(const Value *P, const Instruction &Reader, unsigned RegBytes,
+                                const DataLayout &DL) {
+  auto *GEP = dyn_cast<GEPOperator>(P->stripPointerCasts());
+  auto *I = dyn_cast_or_null<Instruction>(GEP);
+  if (!I || I->getParent() != Reader.getParent() || !Reader.getMetadata("promote.to.buffer") ||
+      !isa<GlobalVariable>(GEP->getPointerOperand()->stripPointerCasts()))
+    return {};
+  const unsigned Width = DL.getIndexTypeSizeInBits(GEP->getType());
+  MapVector<Value *, APInt> Strides;
+  APInt Offset(Width, 0);
+  if (!GEP->collectOffset(DL, Width, Strides, Offset) || Strides.size() != 1 || !Offset.isZero())
+    return {};
+  auto &[Index, Stride] = Strides.front();
+  const uint64_t Step = Stride.getZExtValue() / RegBytes;
+  if (Stride.getZExtValue() % RegBytes || !isPowerOf2_64(Step) ||
+      !Index->getType()->isIntegerTy(32))
+    return {};
+  return {Index, unsigned(Step)};
+}
+
 bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, int64_t ConstRegBase,
                                          bool OffsetInComponents, bool Static) {
   const Register First = getRegForValue(V);
@@ -103,27 +131,41 @@ bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, in
     return true;
   }
 
-  // The index in bytes. The pointer's own register includes the displacement.
-  Register Index = AM.BaseReg;
-  int Offset = OffsetInComponents || UseAddressBase ? AM.Disp : AM.Disp / int(ElementBytes);
-  if (AM.GV || ZGPU::toStableReg(AM.BaseReg) == ConstRegBase) {
-    Index = lookUpRegForValue(P);
-    if (!OffsetInComponents && !UseAddressBase)
-      Offset = 0;
-  }
-  if (Index) {
-    moveToGPR(Index, getLegalVT(P->getType()));
-  } else {
-    // The pointer is computed further up and will be written here.
-    const unsigned PointerRegs =
-        DL.getPointerSize(P->getType()->getPointerAddressSpace()) > 4 ? 2 : 1;
-    Index = createResultRegs(&ZGPU::FullRCRegClass, PointerRegs, ZGPURI::RegMustVec);
-    UpdateValueMap(P, Index, 1);
-  }
   uint64_t Mods = getUniformityOperandFlags(*V);
-  if (!UseAddressBase)
-    if (unsigned Shift = Log2_32(ElementBytes / NumRegsforElement))
-      Index = emitInst_rr(ZGPU::ISHRri, &ZGPU::FullRCRegClass, Index, Source::imm(Shift), Mods);
+  const unsigned RegBytes = std::max(ElementBytes / NumRegsforElement, 1u);
+  const TableIndex Table = UseAddressBase || OffsetInComponents
+                               ? TableIndex()
+                               : getTableIndex(P, *cast<Instruction>(V), RegBytes, DL);
+  Register Index;
+  int Offset = 0;
+  if (Table.Index) {
+    Index = getRegForValue(Table.Index);
+    moveToGPR(Index, MVT::i32);
+    if (Table.Step > 1)
+      Index = emitInst_rr(ZGPU::ISHLri, &ZGPU::FullRCRegClass, Index,
+                          Source::imm(Log2_32(Table.Step)), Mods);
+  } else {
+    // The index in bytes. The pointer's own register includes the displacement.
+    Index = AM.BaseReg;
+    Offset = OffsetInComponents || UseAddressBase ? AM.Disp : AM.Disp / int(ElementBytes);
+    if (AM.GV || ZGPU::toStableReg(AM.BaseReg) == ConstRegBase) {
+      Index = lookUpRegForValue(P);
+      if (!OffsetInComponents && !UseAddressBase)
+        Offset = 0;
+    }
+    if (Index) {
+      moveToGPR(Index, getLegalVT(P->getType()));
+    } else {
+      // The pointer is computed further up and will be written here.
+      const unsigned PointerRegs =
+          DL.getPointerSize(P->getType()->getPointerAddressSpace()) > 4 ? 2 : 1;
+      Index = createResultRegs(&ZGPU::FullRCRegClass, PointerRegs, ZGPURI::RegMustVec);
+      UpdateValueMap(P, Index, 1);
+    }
+    if (!UseAddressBase)
+      if (unsigned Shift = Log2_32(RegBytes))
+        Index = emitInst_rr(ZGPU::ISHRri, &ZGPU::FullRCRegClass, Index, Source::imm(Shift), Mods);
+  }
 
   const bool AreHalves = !(ShaderKindFlags & Lang15) && ElementBits <= 16;
   const uint32_t FirstConstant = AreHalves ? HalfConstants : FullConstants;

@@ -57,9 +57,11 @@ bool ZGPUISelPrepare::runOnFunction(Function &F) {
     RematCandidates.clear();
     UniformGlobals.clear();
     findBlockwiseArguments(F);
+    const bool IsSplit = SplitsAtBarriers && splitAtBarriers(F);
     for (BasicBlock &BB : F) // a block that is split goes on in the next one
       HasChanged |= visitBlock(BB);
     HasChanged |= placeUGPRAllocations();
+    HasChanged |= IsSplit;
   }
   if (HasChanged)
     movePreambleToFront(F.getEntryBlock());
@@ -89,7 +91,7 @@ bool ZGPUISelPrepare::visitBlock(BasicBlock &BB) {
     Cursor = I->getNextNode();
     if (TM)
       noteTraversal(*I, *TM);
-    if (splitAtBarrier(*I)) {
+    if (splitAndRecreate(*I)) {
       Changed = true;
       break;
     }

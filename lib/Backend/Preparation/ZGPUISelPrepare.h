@@ -121,7 +121,9 @@ private:
   llvm::CallInst *getUGPRAllocation(llvm::Instruction &I, llvm::GlobalVariable &G);
   bool placeUGPRAllocations();
 
-  bool splitAtBarrier(llvm::Instruction &I);
+  bool splitAtBarriers(llvm::Function &F);
+  llvm::BasicBlock &splitBehind(llvm::Instruction &Barrier);
+  bool splitAndRecreate(llvm::Instruction &I);
   void noteRematCandidate(llvm::CallInst &K);
   bool recreatesVectorsAt(llvm::CallInst &Barrier);
   void recreateVectors(llvm::Instruction &Barrier, llvm::BasicBlock &Behind);

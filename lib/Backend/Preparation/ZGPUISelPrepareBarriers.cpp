@@ -9,6 +9,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/IR/Dominators.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
@@ -41,10 +42,26 @@ static void removeDuplicates(SmallVectorImpl<WeakVH> &Calls) {
   erase_if(Calls, [&](const WeakVH &K) { return !K || !Known.insert(K).second; });
 }
 
-/// Does a barrier of this kind end its block in every shader?
-static bool alwaysSplits(unsigned ID, const Module &M) {
-  return ID == Intrinsic::zgpu_sub_group_sync || ID == Intrinsic::zgpu_work_group_barrier ||
-         (ID == Intrinsic::zgpu_sub_group_barrier && !isShaderLangElement1InMask(&M));
+/// From the last one to the first, so that no instruction moves twice.
+bool ZGPUISelPrepare::splitAtBarriers(Function &F) {
+  const bool IsShader = isShaderLangElement1InMask(F.getParent());
+  SmallVector<Instruction *, 8> Barriers;
+  for (Instruction &I : instructions(F)) {
+    const unsigned ID = getIntrinsicID(&I);
+    const bool Splits = ID == Intrinsic::zgpu_sub_group_sync ||
+                        ID == Intrinsic::zgpu_work_group_barrier ||
+                        (ID == Intrinsic::zgpu_sub_group_barrier && !IsShader);
+    if (Splits && !I.getNextNode()->isTerminator())
+      Barriers.push_back(&I);
+  }
+  for (Instruction *I : reverse(Barriers))
+    splitBehind(*I);
+  return !Barriers.empty();
+}
+
+BasicBlock &ZGPUISelPrepare::splitBehind(Instruction &Barrier) {
+  BasicBlock *BB = Barrier.getParent();
+  return *SplitBlock(BB, Barrier.getNextNode(), DT, LI, nullptr, BB->getName() + ".split");
 }
 
 /// A shader with one barrier and many vectors behind it.
@@ -59,17 +76,12 @@ bool ZGPUISelPrepare::recreatesVectorsAt(CallInst &Barrier) {
   return RematCandidates.size() >= MinCandidates;
 }
 
-bool ZGPUISelPrepare::splitAtBarrier(Instruction &I) {
+bool ZGPUISelPrepare::splitAndRecreate(Instruction &I) {
   auto *Barrier = dyn_cast<CallInst>(&I);
-  if (!Barrier || !SplitsAtBarriers || I.getNextNode()->isTerminator())
+  if (!Barrier || !SplitsAtBarriers || I.getNextNode()->isTerminator() ||
+      !recreatesVectorsAt(*Barrier))
     return false;
-  const bool Recreates = recreatesVectorsAt(*Barrier);
-  if (!Recreates && !alwaysSplits(getIntrinsicID(Barrier), *I.getModule()))
-    return false;
-  BasicBlock *Behind = SplitBlock(I.getParent(), I.getNextNode(), DT, LI, nullptr,
-                                  I.getParent()->getName() + ".split");
-  if (Recreates)
-    recreateVectors(I, *Behind);
+  recreateVectors(I, splitBehind(I));
   return true;
 }
 

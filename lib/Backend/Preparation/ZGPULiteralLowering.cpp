@@ -74,7 +74,8 @@ void ZGPULiteralLowering::lowerModule(Module &M) {
     simplifyArithmetic(F);
     beginFunction(F);
     lowerFunction(F);
-    lowerConstantArrayAccesses(F);
+    if (!isCLModule)
+      lowerConstantArrayAccesses(F);
   }
 
   if (!m_binningScs)

@@ -146,13 +146,12 @@ bool ZGPULiteralLowering::isPromotableType(Type *T, unsigned &Bits) const {
 int ZGPULiteralLowering::promoteGlobal(GlobalVariable &G, int64_t &Budget, unsigned &NextSlot,
                                        bool Forced) {
   const unsigned Space = G.getAddressSpace();
-  const bool IsPlainConstant = Space == AddressSpace::Private && G.isConstant();
+  const bool IsPlainConstant = Space == AddressSpace::Private && !isCLModule && G.isConstant();
   const bool IsEligible =
       Space == AddressSpace::Global || ((Space == AddressSpace::Constant || IsPlainConstant) &&
                                         !(m_isGraphics && writesLiteralsInPreamble()));
   if (G.use_empty() || !IsEligible)
     return -1;
-  Forced &= !IsPlainConstant; // no memory belongs to it
 
   const DataLayout &DL = m_module->getDataLayout();
   Type *T = G.getValueType();

@@ -41,10 +41,6 @@ static Type *getFirstScalar(Type *T) {
 
 static bool isTable(const GlobalVariable &G) {
   Type *T = G.getValueType();
-  // The driver has memory for all other constants of kernels.
-  if (isShaderLangPair7(G.getParent()) &&
-      (G.getAddressSpace() != AddressSpace::Private || !G.isConstant()))
-    return false;
   const bool IsReadHere = G.getAddressSpace() == AddressSpace::Private ||
                           G.getAddressSpace() == AddressSpace::Constant || G.isConstant();
   return IsReadHere && (T->isAggregateType() || T->isVectorTy());
@@ -146,8 +142,8 @@ void ZGPULiteralLowering::lowerConstantArrayAccesses(Function &F) {
   m_stackCopies.clear();
   rewriteTableAccesses(F);
 
-  const bool MayUseDCB = !isCLModule && (m_shaderType != ShaderType::RayTracing ||
-                                         m_module->getModuleFlag("zgpu.ray.pipeline.enable.dcb"));
+  const bool MayUseDCB = m_shaderType != ShaderType::RayTracing ||
+                         m_module->getModuleFlag("zgpu.ray.pipeline.enable.dcb");
   constexpr unsigned KeptMixedVector = 64;
   SmallVector<ExtractElementInst *, 16> Extracts;
   for (Instruction &I : instructions(F))

@@ -15,7 +15,8 @@
 // And the end of a way into a loop may not be merged with that of a way back: only some
 // fibers would come by the merged block, and the others wouldn't meet them there.
 //
-// PHI elimination wants virtual registers, and our PHIs can name constant ones.
+// PHI elimination wants virtual registers, and our PHIs can name constant ones. And it copies old
+// values that a loop hands on in any order, which keeps two registers busy for each.
 //
 //===----------------------------------------------------------------------===//
 
@@ -26,6 +27,8 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/ZGPUMachineFunctionInfo.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/ADT/MapVector.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -116,7 +119,13 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override {
     const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
     MachineRegisterInfo &MRI = MF.getRegInfo();
+    Loops.reset();
+    Dominators.reset();
     bool Changed = false;
+    for (MachineBasicBlock &MBB : MF)
+      if (!MBB.empty() && MBB.front().isPHI())
+        for (MachineBasicBlock *From : MBB.predecessors())
+          Changed |= handOn(MBB, *From);
     for (MachineBasicBlock &MBB : MF)
       for (MachineInstr &PHI : MBB.phis())
         for (unsigned I = 1; I < PHI.getNumOperands(); I += 2) {
@@ -133,6 +142,78 @@ public:
         }
     return Changed;
   }
+
+private:
+  static Register getInput(const MachineInstr &PHI, const MachineBasicBlock &From) {
+    for (unsigned I = 1; I < PHI.getNumOperands(); I += 2)
+      if (PHI.getOperand(I + 1).getMBB() == &From)
+        return PHI.getOperand(I).getReg();
+    return Register();
+  }
+
+  /// `d = c; c = b; b = a` at the end of a round: each value is read before it is overwritten. The
+  /// copies get names of their own, for whoever wants the same values behind the loop.
+  bool handOn(MachineBasicBlock &Header, MachineBasicBlock &From) {
+    MachineRegisterInfo &MRI = Header.getParent()->getRegInfo();
+    DenseSet<Register> Results;
+    for (MachineInstr &PHI : Header.phis())
+      if (ZGPURegisterInfo::isGeneralPurposeRegisterClass(
+              MRI.getRegClass(PHI.getOperand(0).getReg())))
+        Results.insert(PHI.getOperand(0).getReg());
+    // Who gets a value, and how many of these have to hand on their own before.
+    MapVector<Register, SmallVector<Register, 1>> Takers;
+    for (MachineInstr &PHI : Header.phis()) {
+      const Register Taker = PHI.getOperand(0).getReg(), Giver = getInput(PHI, From);
+      if (Giver != Taker && Results.count(Giver) && Results.count(Taker))
+        Takers[Giver].push_back(Taker);
+    }
+    if (Takers.empty())
+      return false;
+    DenseMap<Register, unsigned> NumWaiting;
+    DenseMap<Register, Register> GiverOf;
+    SetVector<Register> Order;
+    for (auto &[Giver, Its] : Takers) {
+      for (Register Taker : Its) {
+        GiverOf[Taker] = Giver;
+        NumWaiting[Giver] += Takers.count(Taker);
+      }
+      if (!NumWaiting[Giver])
+        Order.insert(Giver);
+    }
+    auto Next = Takers.begin();
+    for (unsigned I = 0; I != Takers.size(); ++I) {
+      while (I == Order.size()) // all others stand in circles, and one has to begin
+        Order.insert((Next++)->first);
+      if (Register Giver = GiverOf.lookup(Order[I]); Giver && --NumWaiting[Giver] == 0)
+        Order.insert(Giver);
+    }
+
+    if (!Dominators) {
+      Dominators.emplace(*Header.getParent());
+      Loops.emplace(*Dominators);
+    }
+    const MachineLoop *Loop = Loops->getLoopFor(&Header);
+    const TargetInstrInfo &TII = *Header.getParent()->getSubtarget().getInstrInfo();
+    for (Register Giver : Order) {
+      const Register Copy = MRI.createVirtualRegister(MRI.getRegClass(Giver));
+      for (MachineOperand &Use : make_early_inc_range(MRI.use_operands(Giver))) {
+        const MachineInstr &User = *Use.getParent();
+        const MachineBasicBlock *Place =
+            User.isPHI() ? User.getOperand(User.getOperandNo(&Use) + 1).getMBB() : User.getParent();
+        const bool IsBehindLoop =
+            Loop && !Loop->contains(Place) && Dominators->dominates(&From, Place);
+        if (IsBehindLoop || (User.isPHI() && Place == &From))
+          Use.setReg(Copy);
+      }
+      BuildMI(From, From.getFirstTerminator(), DebugLoc(), TII.get(TargetOpcode::COPY), Copy)
+          .addReg(Giver);
+    }
+    return true;
+  }
+
+  // Made for the first loop that hands on values.
+  Optional<MachineDominatorTree> Dominators;
+  Optional<MachineLoopInfo> Loops;
 };
 
 //===----------------------------------------------------------------------===//
@@ -295,6 +376,8 @@ char VirtualPHIInputs::ID = 0;
 char TailMergeMarks::ID = 0;
 char MergedResources::ID = 0;
 
+static PassEntry<VirtualPHIInputs> PHIsEntry("zgpu-phi-inputs",
+                                             "Inputs of PHIs as LLVM wants them");
 static PassEntry<TailMergeMarks> MarksEntry("zgpu-tail-merge-marks",
                                             "Marks of texture and image instructions");
 static PassEntry<MergedResources> ResourcesEntry("zgpu-merged-resources",

@@ -1,8 +1,9 @@
 #!/usr/bin/env python3
-"""Writes random compute shaders that test themselves: loops, divergent branches, halves, vectors,
-shared memory, 64-bit integers, tables and many values that live at once. Nothing in them is undefined.
-Floats are whole numbers, so that every order of additions gives the same result, or "real": then no
-flag allows another order or another rounding.
+"""Writes random shaders that test themselves: loops, divergent branches, functions, halves, vectors,
+shared memory, atomics, textures, 64-bit integers, tables and many values that live at once. Nothing in
+them is undefined. Floats and halves are whole numbers, so that every order of additions gives the same
+result, or they have a fraction ("real", "fine"): then no flag allows another order or another rounding.
+Each module has random options of the code generator.
 
   random_modules.py FOLDER FIRST COUNT              writes FOLDER/FIRST.ll and so on
   random_modules.py --run FIRST COUNT [PROCESSES]   runs them, each for one of four chips at one of
@@ -27,12 +28,20 @@ MAX_FLOAT = 1 << 20  # whole numbers below it survive a few more additions
 MAX_HALF = 512
 MAX_REAL = 1 << 40
 
+# Numbers with a fraction: type, size that they may have, and the limit of those that go round a
+# loop, behind a call or into one. The last is smaller than all others.
+FRACTIONS = {"real": ("float", MAX_REAL, "0x4070000000000000", 256, "0xC3B0000000000000"),
+             "fine": ("half", 2048, "0xH4C00", 16, "0xHF800")}
+# Atomic operations whose order doesn't matter, each for a counter of its own: name, number.
+COUNTERS = [("add", 3), ("umax", 11), ("or", 8), ("xor", 9), ("umin", 10), ("and", 7)]
+
 
 # Options of the code generator that no module forbids. Each stands on its default in most modules.
-SWITCHES = [11, *range(17, 26), *range(29, 37), 39, *range(41, 61), 63, *range(65, 84), 85,
-            *range(87, 93), 94, 95, 106, *range(108, 112), 115, *range(118, 125), 126, 127, 129, 131,
-            133, 134]
-STARTS_ON = {11, 21, 22, 23, 25, 85, 111, 127, 131, 134}
+# 49 isn't among them: a constant that the preamble writes has no definition on the way around the
+# preamble, and LLVM's verifier refuses that.
+SWITCHES = [11, *range(17, 26), *range(29, 37), 39, *range(41, 49), *range(50, 61), 63, *range(65, 84), 85,
+            *range(87, 93), 94, 95, 106, *range(108, 112), 115, *range(118, 125), 126, 127, 129, 130, 131, 133, 134]
+STARTS_ON = {11, 21, 22, 23, 25, 85, 111, 127, 130, 131, 134}
 
 
 def choose_options(seed):
@@ -43,7 +52,7 @@ def choose_options(seed):
 
 
 def type_of(kind):
-    return "float" if kind == "real" else kind
+    return FRACTIONS[kind][0] if kind in FRACTIONS else kind
 
 
 TARGET = """\
@@ -68,11 +77,15 @@ class Module:
         # Vertices and pixels get numbers from attributes and varyings in place of buffers.
         self.stage = self.r.choice(["compute"] * 6 + ["vertex", "fragment"])
         self.kernel = self.stage == "compute" and self.r.random() < 0.5  # in the OpenCL style: memory is reached by pointers
-        self.shared &= self.stage == "compute" and not self.kernel
+        self.shared &= self.stage == "compute"
         self.has_array = self.kernel and self.r.random() < 0.5
-        self.more = self.r.choice([[], [], ["i64"], ["real"], ["real", "i64"]])
+        self.more = self.r.choice([[], [], ["i64"], ["real"], ["real", "i64"], ["fine"], ["fine", "real", "i64"]])
+        self.counts = self.r.random() < 0.4
+        self.samples = self.stage == "fragment" and self.r.random() < 0.6
         self.table = self.r.random() < 0.3 and [self.r.getrandbits(31) for _ in range(16)]
-        self.functions = []
+        self.functions = []  # name, kinds of the parameters, kind and bound of the result
+        self.texts = []
+        self.inside = 0  # functions around the present place; they see no arguments of the kernel
         self.extras = 0  # words of the result that are written on the way
 
     # ------------------------------------------------------------------ text
@@ -109,6 +122,9 @@ class Module:
             value = self.r.choice([0.5, 1.25, -3.0, 0.1, 1e-3, -0.7, 1 / 3, 2.0])
             bits, = struct.unpack("<Q", struct.pack("<d", struct.unpack("<f", struct.pack("<f", value))[0]))
             return f"0x{bits:016X}", abs(value)
+        if kind == "fine":
+            value = self.r.choice([0.5, 1.25, -3.0, 0.75, 2.0, -0.125])
+            return str(value), abs(value)
         if kind in ("i64", "i32", "i16"):
             bits = int(kind[1:])
             value = self.r.choice([0, 1, 2, 3, 7, 255, -1, -2, self.r.getrandbits(bits - 1)])
@@ -126,7 +142,7 @@ class Module:
             result = self.op(f"icmp {test} {kind} {a}, {b}")
         else:
             test = self.r.choice("oeq une olt ole ogt oge".split())
-            result = self.op(f"fcmp {'' if kind == 'real' else 'reassoc '}{test} {type_of(kind)} {a}, {b}")
+            result = self.op(f"fcmp {'' if kind in FRACTIONS else 'reassoc '}{test} {type_of(kind)} {a}, {b}")
         if self.r.random() < 0.15:
             other = self.condition()
             return self.op(f"{self.r.choice(['and', 'or', 'xor'])} i1 {result}, {other}")
@@ -158,32 +174,39 @@ class Module:
             return self.op(f"sub i64 0, {a}")
         return self.op(f"{self.r.choice(['sext', 'zext'])} {source} {value} to i64")
 
-    def real(self):
-        """A float with a fraction: each operation is rounded as it stands."""
-        (a, x), (b, y) = self.pick("real"), self.pick("real")
+    def fractional(self, kind):
+        """A number with a fraction: each operation is rounded as it stands."""
+        (a, x), (b, y) = self.pick(kind), self.pick(kind)
+        number, limit, _, _, lowest = FRACTIONS[kind]
+        suffix = "f16" if kind == "fine" else "f32"
         form = self.r.randrange(12)
-        if form < 4 and x + y <= MAX_REAL:
-            return self.op(f"{self.r.choice(['fadd', 'fsub'])} float {a}, {b}"), x + y
-        if form < 7 and x * y <= MAX_REAL:
+        if form < 4 and x + y <= limit:
+            return self.op(f"{self.r.choice(['fadd', 'fsub'])} {number} {a}, {b}"), x + y
+        if form < 7 and x * y <= limit:
             # Behind the maximum, no sum can take the product in before it is rounded.
-            product = self.op(f"fmul float {a}, {b}")
-            return self.call("float", "llvm.maxnum.f32", [f"float {product}", "float 0xC3B0000000000000"]), x * y
+            product = self.op(f"fmul {number} {a}, {b}")
+            return self.call(number, f"llvm.maxnum.{suffix}", [f"{number} {product}", f"{number} {lowest}"]), x * y
         if form == 7:
-            return self.op(f"select i1 {self.condition()}, float {a}, float {b}"), max(x, y)
+            return self.op(f"select i1 {self.condition()}, {number} {a}, {number} {b}"), max(x, y)
         if form == 8:
-            return self.op(f"fneg float {a}"), x
+            return self.op(f"fneg {number} {a}"), x
         if form == 9:
             name = self.r.choice(["floor", "ceil", "trunc", "fabs"])
-            return self.call("float", f"llvm.{name}.f32", [f"float {a}"]), x + 1
+            return self.call(number, f"llvm.{name}.{suffix}", [f"{number} {a}"]), x + 1
         if form == 10:
             name = self.r.choice(["minnum", "maxnum"])
-            return self.call("float", f"llvm.{name}.f32", [f"float {a}", f"float {b}"]), max(x, y)
-        return self.fraction(), 256
+            return self.call(number, f"llvm.{name}.{suffix}", [f"{number} {a}", f"{number} {b}"]), max(x, y)
+        if form == 11 and "fine" in self.more and kind == "real":
+            value, bound = self.pick("fine")
+            return self.op(f"fpext half {value} to float"), bound
+        return self.fraction(self.pick("i32")[0], kind), FRACTIONS[kind][3]
 
-    def fraction(self):
-        value = self.op(f"ashr i32 {self.pick('i32')[0]}, 8")
-        value = self.op(f"sitofp i32 {value} to float")
-        return self.op(f"fmul float {value}, 0x3EF0000000000000")  # 2 to the power of -16
+    def fraction(self, value, kind):
+        """Of 24 or 8 bits, all of them exact."""
+        number, bits, scale = ("half", 24, "0xH2C00") if kind == "fine" else ("float", 8, "0x3EF0000000000000")
+        value = self.op(f"ashr i32 {value}, {bits}")
+        value = self.op(f"sitofp i32 {value} to {number}")
+        return self.op(f"fmul {number} {value}, {scale}")
 
     def integer(self, kind):
         a, b = self.pick(kind)[0], self.pick(kind)[0]
@@ -219,6 +242,8 @@ class Module:
         if form == 14:
             source = self.r.choice(["float", "half"]) if kind == "i32" else "half"
             return self.op(f"fptosi {source} {self.pick(source)[0]} to {kind}")
+        if self.inside and form in (15, 17):
+            return self.op(f"add {kind} {a}, 7")
         if form == 15 and kind == "i32":
             return self.load()
         if form == 16:
@@ -242,8 +267,8 @@ class Module:
         value = self.pick(kind)[0]
         if value[0] != "%":
             return self.op(f"add i32 {self.pick('i32')[0]}, 3")
-        if kind == "real":
-            return self.op(f"fptosi float {value} to i32")
+        if kind in FRACTIONS:
+            return self.op(f"fptosi {type_of(kind)} {value} to i32")
         if self.r.random() < 0.5:
             value = self.op(f"lshr i64 {value}, 32")
         return self.op(f"trunc i64 {value} to i32")
@@ -330,8 +355,8 @@ class Module:
         kind = self.vars[n][0]
         if kind == "i64":
             self.vars[n] = (kind, self.wide(), 0)
-        elif kind == "real":
-            self.vars[n] = (kind, *self.real())
+        elif kind in FRACTIONS:
+            self.vars[n] = (kind, *self.fractional(kind))
         elif kind in ("i32", "i16"):
             self.vars[n] = (kind, self.integer(kind), 0)
         else:
@@ -356,7 +381,9 @@ class Module:
 
     def integer_vector(self):
         """Integers go through a vector of any size; one element is taken by its number."""
-        kind, count = self.r.choice(["i32", "i32", "i16"]), self.r.randrange(2, 6)
+        kind, count = self.r.choice(["i32", "i32", "i16"]), self.r.choice([2, 3, 4, 4, 5, 8])
+        if not any(v[0] == kind for v in self.vars):
+            return
         whole = f"<{count} x {kind}>"
         sides = []
         for _ in range(2):
@@ -375,6 +402,56 @@ class Module:
                 at = self.small("i32", count)
             self.vars[self.r.choice(places)] = (kind, self.op(f"extractelement {whole} {result}, i32 {at}"), 0)
 
+    def wide_load(self):
+        """Some numbers that lie one behind the other."""
+        bits, count = self.r.choice([(32, 2), (32, 3), (32, 4), (32, 8), (16, 2), (16, 4), (16, 8), (8, 4), (8, 16)])
+        whole = f"<{count} x i{bits}>"
+        size = bits * (4 if count == 3 else count) // 8
+        address = self.element("%in", self.small("i32", 4 * INPUTS // size), 1, whole)
+        data = self.op(f"load {whole}, {whole} addrspace(1)* {address}, align {self.r.choice([size, bits // 8])}")
+        for _ in range(self.r.randrange(1, 4)):
+            n = self.r.choice([n for n, v in enumerate(self.vars) if v[0] == "i32"])
+            value = self.op(f"extractelement {whole} {data}, i32 {self.r.randrange(count)}")
+            self.vars[n] = ("i32", value if bits == 32 else self.op(f"sext i{bits} {value} to i32"), 0)
+
+    def count_up(self):
+        """Changes a counter that all invocations share."""
+        number = self.r.randrange(len(COUNTERS))
+        name, code = COUNTERS[number]
+        place, value = GROUPS * self.lanes * 8 + number, self.pick("i32")[0]
+        if self.kernel:
+            self.op(f"atomicrmw {name} i32 addrspace(1)* {self.element('%notes', place)}, i32 {value} monotonic")
+            return
+        self.call("i32", "llvm.zgpu.atomic.op.uav.i32",
+                  ["i32 2", "i32 -1", "i32 2", f"i32 {code}", f"i32 {place}", f"i32 {value}", "i32 undef", "i32 0"])
+        self.lines[-1] += ", !resource_usage !14"
+
+    def sample(self):
+        """A texel of 4 x 4: from the middle of it, by its number, or one component of four texels."""
+        form = self.r.choice(["sample", "fetch", "gather"])
+        size = 2 if form == "gather" else 4  # four texels lie around a corner inside
+        places = [self.small("i32", size) if self.r.random() < 0.7 else str(self.r.randrange(size)) for _ in range(2)]
+        kind = "i32" if form == "fetch" else "float"
+        if form != "fetch":
+            first = "0.125" if form == "sample" else "0.25"
+            for k in range(2):
+                places[k] = self.op(f"sitofp i32 {places[k]} to float")
+                places[k] = self.op(f"fmul float {places[k]}, 0.25")
+                places[k] = self.op(f"fadd float {places[k]}, {first}")
+        where = "undef"
+        for k in range(2):
+            where = self.op(f"insertelement <2 x {kind}> {where}, {kind} {places[k]}, i32 {k}")
+        name = {"sample": "fsample.v4f32.v2f32.i32", "fetch": "isample.v4f32.v2i32.v2i32.i32",
+                "gather": "gather.4x.v4f32.v2f32.i32"}[form]
+        last = self.r.randrange(4) if form == "gather" else 0
+        data = self.call("<4 x float>", f"llvm.zgpu.{name}",
+                         ["i32 32", "i32 0", "i32 0", "<2 x i32> zeroinitializer", f"i32 {last}",
+                          f"<2 x {kind}> {where}", "i32 undef"])
+        self.lines[-1] += ", !resource_usage !10"
+        for _ in range(self.r.randrange(1, 4)):
+            n = self.r.choice([n for n, v in enumerate(self.vars) if v[0] == "float"])
+            self.vars[n] = ("float", self.op(f"extractelement <4 x float> {data}, i32 {self.r.randrange(4)}"), 31)
+
     def store(self, slot, place, value):
         if self.kernel:
             address = self.element("%out" if slot == 1 else "%notes", place)
@@ -387,7 +464,7 @@ class Module:
 
     def note(self):
         """Stores a value on the way, perhaps not in all invocations."""
-        if self.extras < 8 and self.stage == "compute":
+        if self.extras < 8 and self.stage == "compute" and not self.inside:
             place = self.op(f"add i32 %extras, {self.extras}")
             self.extras += 1
             self.store(2, place, self.pick("i32")[0])
@@ -403,24 +480,53 @@ class Module:
             else:
                 self.vars[n] = ("i32", self.op(f"load i32, i32* {place}, align 4"), 0)
 
+    def bound(self, kind):
+        """What a number may be that goes round a loop or through a call."""
+        return 0 if kind[0] == "i" else FRACTIONS[kind][3] if kind in FRACTIONS else 31
+
+    def limit(self, variable):
+        """The same number, or another one that is no larger than its bound."""
+        kind, value, size = variable
+        if size <= self.bound(kind):
+            return value
+        before, self.vars = self.vars, [variable]
+        self.settle()
+        value, self.vars = self.vars[0][1], before
+        return value
+
+    def define(self):
+        """Writes a function that isn't inlined. It may call those before it."""
+        before = self.lines, self.vars, self.label, self.depth
+        kinds = ["i32", "float"] + self.r.choices(["i32", "i16", "float", "half", *self.more], k=self.r.randrange(5))
+        self.vars = [(kind, self.name(), self.bound(kind)) for kind in kinds]
+        parameters = ", ".join(f"{type_of(kind)} {name}" for kind, name, _ in self.vars)
+        self.lines, self.label, self.depth = [], "entry", 1
+        self.inside += 1
+        self.body(self.r.randrange(2, 8))
+        result = self.r.choice(self.vars)
+        value = self.limit(result)
+        self.inside -= 1
+        name, text = f"@function{len(self.functions)}", "\n".join(self.lines)
+        self.functions.append((name, kinds, result[0]))
+        number = type_of(result[0])
+        self.texts.append(f"define {number} {name}({parameters}) #0 {{\nentry:\n{text}\n  ret {number} {value}\n}}\n")
+        self.lines, self.vars, self.label, self.depth = before
+
     def invoke(self):
-        """Calls a function that isn't inlined."""
-        n = self.r.choice([n for n, v in enumerate(self.vars) if v[0] == "i32"])
-        if len(self.functions) < 2:
-            lines, variables, count = self.lines, self.vars, self.count
-            name = f"@function{len(self.functions)}"
-            self.lines, self.vars = [], [("i32", "%a", 0), ("i32", "%b", 0)]
-            for _ in range(self.r.randrange(2, 6)):
-                form = self.r.choice("add sub mul xor and".split())
-                self.vars.append(("i32", self.op(f"{form} i32 {self.pick('i32')[0]}, "
-                                                 f"{self.pick('i32')[0]}"), 0))
-            text = "\n".join(self.lines)
-            self.functions.append(f"define i32 {name}(i32 %a, i32 %b) #0 {{\n{text}\n"
-                                  f"  ret i32 {self.vars[-1][1]}\n}}\n")
-            self.lines, self.vars = lines, variables
-        name = f"@function{self.r.randrange(len(self.functions))}"
-        self.vars[n] = ("i32", self.op(f"call i32 {name}(i32 {self.pick('i32')[0]}, "
-                                       f"i32 {self.pick('i32')[0]})"), 0)
+        """Calls a function."""
+        if len(self.functions) < 3 and self.inside < 2:
+            self.define()
+        if not self.functions:
+            return
+        name, kinds, result = self.r.choice(self.functions)
+        arguments = []
+        for kind in kinds:
+            value, size = self.pick(kind)
+            arguments.append(f"{type_of(kind)} {self.limit((kind, value, size))}")
+        value = self.op(f"call {type_of(result)} {name}({', '.join(arguments)})")
+        places = [n for n, v in enumerate(self.vars) if v[0] == result]
+        if places:
+            self.vars[self.r.choice(places)] = (result, value, self.bound(result))
 
     def choose(self):
         """A switch."""
@@ -477,12 +583,12 @@ class Module:
     def settle(self):
         """Numbers that go round a loop may not grow."""
         for n, (kind, value, bound) in enumerate(self.vars):
-            if kind == "real":
-                limit = "0x4070000000000000"  # 256
-                test = self.op(f"fcmp olt float {value}, {limit}")
-                low = self.op(f"select i1 {test}, float {value}, float {limit}")
-                test = self.op(f"fcmp ogt float {low}, -256.0")
-                self.vars[n] = (kind, self.op(f"select i1 {test}, float {low}, float -256.0"), 256)
+            if kind in FRACTIONS:
+                number, _, limit, size, _ = FRACTIONS[kind]
+                test = self.op(f"fcmp olt {number} {value}, {limit}")
+                low = self.op(f"select i1 {test}, {number} {value}, {number} {limit}")
+                test = self.op(f"fcmp ogt {number} {low}, -{size}.0")
+                self.vars[n] = (kind, self.op(f"select i1 {test}, {number} {low}, {number} -{size}.0"), size)
             if kind in ("float", "half") and bound > 31:
                 whole = self.op(f"fptosi {kind} {value} to i32")
                 low = self.op(f"and i32 {whole}, 31")
@@ -503,8 +609,8 @@ class Module:
         self.vars = []
         for kind, _, bound in before:
             self.vars.append((kind, self.name(), max(bound, 31) if bound else bound))
-            if kind in ("float", "half", "real"):
-                self.vars[-1] = (kind, self.vars[-1][1], 256 if kind == "real" else 31)
+            if kind[0] != "i":
+                self.vars[-1] = (kind, self.vars[-1][1], self.bound(kind))
         inside = list(self.vars)
         exits, rounds = [], []
         if together:
@@ -560,10 +666,16 @@ class Module:
                 self.vector()
             elif form < 0.32:
                 self.integer_vector()
-            elif form < 0.36 and self.has_array:
+            elif form < 0.36 and self.has_array and not self.inside:
                 self.array()
             elif form < 0.38 and self.kernel:
                 self.invoke()
+            elif form < 0.4 and self.kernel and not self.inside:
+                self.wide_load()
+            elif form < 0.42 and self.counts and self.stage == "compute" and not self.inside:
+                self.count_up()
+            elif form < 0.43 and self.samples:
+                self.sample()
             else:
                 self.assign()
         self.depth -= 1
@@ -574,6 +686,9 @@ class Module:
         self.declared.add("declare void @llvm.tessaly.barrier(i32)")
 
         def find(index):
+            if self.kernel:
+                return self.op(f"getelementptr inbounds [{self.lanes} x i32], [{self.lanes} x i32] addrspace(3)* "
+                               f"@lane.words, i32 0, i32 {index}")
             offset = self.op(f"shl i32 {index}, 2")
             return self.op(f"inttoptr i32 {offset} to i32 addrspace(3)*")
 
@@ -624,8 +739,10 @@ class Module:
                                 f"<2 x float> {middle})")
             if kind[0] == "i":
                 value = self.op(f"fptosi float {value} to {kind}")
-            elif kind == "half":
+            elif type_of(kind) == "half":
                 value = self.op(f"fptrunc float {value} to half")
+                if kind == "fine":
+                    value = self.op(f"fmul half {value}, 0.125")
             self.vars.append((kind, value, 0 if kind[0] == "i" else 31))
         for _ in range(r.randrange(1, 3)):
             self.body(self.size // 2)
@@ -641,7 +758,7 @@ class Module:
             if kind[0] == "i":
                 value = self.op(f"and {kind} {value}, 1023")
                 value = self.op(f"sitofp {kind} {value} to float")
-            elif kind == "half":
+            elif type_of(kind) == "half":
                 value = self.op(f"fpext half {value} to float")
             results.append(value)
         outputs = ["gl_Position", "out0", "out1"] if is_vertex else ["out0", "out1", "out2"]
@@ -655,6 +772,9 @@ class Module:
         test += "".join(f"; result {name} f32  ?\n" for name in outputs)
         words = ["0"] * 48
         words[1], words[7] = "48", "1"
+        if self.samples:
+            words[8] = words[9] = "1"
+            test += f"; texture 0 4x4 {' '.join(str(r.randrange(-31, 32)) for _ in range(64))}\n"
         names = inputs + outputs
         globals_ = "".join(f"@{name} = external global <4 x float>, align 16\n" for name in names)
         rest = "i32 0, i32 undef, i32 0, i32 0, i32 -1, i32 -1, i32 0"
@@ -677,6 +797,12 @@ class Module:
                          "i32 0, i32 0, i32 0")
         if self.table:
             globals_ += self.write_table()
+        constants = ""
+        if self.samples:
+            globals_ += "@image = external global i16, align 4\n"
+            nodes.append("i16* @image, i32 14, i32 1, i64 u0x10080060000000, i32 u0x40003, i32 0, i32 undef, "
+                         "i32 0, i32 0, i32 -1, i32 -1, i32 0")
+            constants = "!zgpu.symbols.const = !{!27}"
         body, declarations = "\n".join(self.lines), "\n".join(sorted(self.declared))
         listed = "\n".join(f"!{n + 20} = !{{{node}}}" for n, node in enumerate(nodes))
         return f"""{test}
@@ -699,10 +825,13 @@ entry:
 !zgpu_uav_sizes_in_elements = !{{}}
 !zgpu.symbols.input = !{{!20, !21, !22{"" if is_vertex else ", !26"}}}
 !zgpu.symbols.output = !{{!23, !24, !25}}
+{constants}
 
 !0 = !{{i32 {0 if is_vertex else 4}}}
 !1 = !{{i32 192}}
 !2 = !{{i32 768}}
+!10 = !{{!11}}
+!11 = !{{i32 0, i32 0, i32 0, i32 1, i32 0, i32 1, i32 0, i32 0, i32 0}}
 {listed}
 """
 
@@ -733,14 +862,12 @@ entry:
             elif kind == "i64":
                 value = self.op(f"sext i32 {value} to i64")
                 value = self.op(f"mul i64 {value}, {r.getrandbits(40) | 1}")
-            elif kind == "real":
-                value = self.op(f"ashr i32 {value}, 8")
-                value = self.op(f"sitofp i32 {value} to float")
-                value = self.op(f"fmul float {value}, 0x3EF0000000000000")
+            elif kind in FRACTIONS:
+                value = self.fraction(value, kind)
             elif kind != "i32":
                 value = self.op(f"and i32 {value}, 31")
                 value = self.op(f"sitofp i32 {value} to {kind}")
-            self.vars.append((kind, value, 0 if kind[0] == "i" else 256 if kind == "real" else 31))
+            self.vars.append((kind, value, self.bound(kind)))
         for _ in range(r.randrange(1, 4)):
             self.body(self.size // 2)
             if self.shared:
@@ -756,6 +883,10 @@ entry:
             elif kind == "real":
                 value = self.op(f"fadd float {value}, 0.0")  # no negative zero
                 value = self.op(f"bitcast float {value} to i32")
+            elif kind == "fine":
+                value = self.op(f"fadd half {value}, 0.0")
+                value = self.op(f"bitcast half {value} to i16")
+                value = self.op(f"zext i16 {value} to i32")
             elif kind == "i16":
                 value = self.op(f"sext i16 {value} to i32")
             elif kind != "i32":
@@ -771,7 +902,7 @@ entry:
 ; groups {GROUPS} 1 1
 ; {place} 0 i32  {" ".join(map(str, inputs))}
 ; {place} 1 i32  {GROUPS * self.lanes * count} * 0
-; {place} 2 i32  {GROUPS * self.lanes * 8} * 0
+; {place} 2 i32  {GROUPS * self.lanes * 8 + len(COUNTERS)} * 0
 ; {"pointer 3" if self.kernel else "uniform 0"} i32  {" ".join(map(str, table))}
 ; result 1 i32  ?
 ; result 2 i32  ?
@@ -802,7 +933,9 @@ declare i32 @llvm.opencl.get.group.id(i32)
     def write_kernel(self, main):
         pointers = "i32 addrspace(1)*, i32 addrspace(1)*, i32 addrspace(1)*, i32 addrspace(2)*"
         named = pointers.replace("*,", "* {},").format("%in", "%out", "%notes") + " %table"
-        functions = "\n".join(self.functions)
+        functions = "\n".join(self.texts)
+        if self.shared:
+            functions = f"@lane.words = internal addrspace(3) global [{self.lanes} x i32] undef, align 4\n" + functions
         return f"""
 @__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
 

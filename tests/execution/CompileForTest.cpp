@@ -21,6 +21,12 @@ void verifyMachineCode() {
       report_fatal_error("a verifier can't be switched on");
 }
 
+bool setSwitch(StringRef Text) {
+  auto [Name, Value] = Text.split('=');
+  cl::Option *Option = cl::getRegisteredOptions().lookup(Name);
+  return Option && !Option->addOccurrence(0, Name, Value);
+}
+
 std::string compileForTest(StringRef Source, StringRef File, const CompileRequest &Request,
                            std::string &Problem) {
   LLVMContext Context;

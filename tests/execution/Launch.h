@@ -77,6 +77,8 @@ std::string compileForTest(llvm::StringRef Source, llvm::StringRef File,
 /// From now on every compile of this process has its machine code checked, by LLVM's verifier
 /// behind each pass and by ours. The first finding ends the compile.
 void verifyMachineCode();
+/// One of the switches that are set by name, as "name=value".
+bool setSwitch(llvm::StringRef Text);
 
 } // namespace zgpu::execution
 

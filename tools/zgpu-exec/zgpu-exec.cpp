@@ -18,6 +18,7 @@ static constexpr char Help[] =
     "  --chip NAME   for this chip, not the module's (zcc --list-chips)\n"
     "  -O0 to -O3    how much to optimise; 2 without it\n"
     "  --option N=V  set option N of the code generator\n"
+    "  --switch S=V  set one of its switches, such as gra-stress-test=1\n"
     "  --all         for a chip of each generation, at all levels\n"
     "  --verify      check the machine code behind each pass\n"
     "  --interpret   print the results that the module's IR gives, and compile nothing\n"
@@ -105,6 +106,11 @@ int main(int NumWords, char **Words) {
         return 2;
       }
       Request.Options[N] = V;
+    } else if (Word == "--switch" && I + 1 < NumWords) {
+      if (!execution::setSwitch(Words[++I])) {
+        errs() << "zgpu-exec: --switch " << Words[I] << ": there is none, or it can't have this value\n";
+        return 2;
+      }
     } else if (Word == "--all") {
       IsForAll = true;
     } else if (Word == "--verify") {

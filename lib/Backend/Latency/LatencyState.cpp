@@ -288,7 +288,11 @@ void LatencyState::rebase(bool EndOfBlock) {
 BlockExitState LatencyState::takeExitState() {
   rebase(/*EndOfBlock=*/true);
   BlockExitState Exit;
-  Exit._regState = _regState;
+  for (const auto &[Reg, State] : _regState)
+    for (const Dep &D : State.deps)
+      Exit.Accesses.push_back({Reg, D});
+  llvm::stable_sort(Exit.Accesses, [](const auto &A, const auto &B) { return A.Reg < B.Reg; });
+  Exit.Accesses.shrink_to_fit();
   // Most blocks leave no constant behind that somebody has to wait for.
   if (_constRegLongSyncs.any())
     Exit._constRegLongSyncs = _constRegLongSyncs;
@@ -298,44 +302,58 @@ BlockExitState LatencyState::takeExitState() {
   return Exit;
 }
 
-/// Adds an access that is pending on another way. Of two of one kind the later one counts, and a
-/// wait has only been seen when both have.
-static void mergeDep(LatencyDepList &List, const Dep &New) {
-  auto Same = find_if(List, [&](const Dep &D) {
-    return D.type == New.type && D.getOverwrittenLanes() == New.getOverwrittenLanes();
-  });
-  if (Same == List.end()) {
-    List.push_back(New);
-    return;
-  }
-  constexpr uint8_t Syncs = Requirements::BothSyncs;
-  Same->cycle = std::max(Same->cycle, New.cycle);
-  Same->slot = std::max(Same->slot, New.slot);
-  Same->flags = ((Same->flags | New.flags) & ~Syncs) | (Same->flags & New.flags & Syncs);
+/// Are both the same access on different ways?
+static bool isSameAccess(const Dep &A, const Dep &B) {
+  return A.type == B.type && A.getOverwrittenLanes() == B.getOverwrittenLanes();
 }
 
-static void mergeRegStates(LatencyRegStateMap &Target, const LatencyRegState &Default,
-                           const LatencyRegStateMap &Source) {
-  for (const auto &[Reg, State] : Source) {
-    LatencyRegState &Merged = Target.insert({Reg, Default}).first->second;
-    for (const Dep &D : State.deps)
-      mergeDep(Merged.deps, D);
-    Merged.aliased |= State.aliased;
-  }
+/// Of two accesses of one kind the later one counts, and a wait has only been seen when both have.
+static void mergeDep(Dep &Target, const Dep &New) {
+  constexpr uint8_t Syncs = Requirements::BothSyncs;
+  Target.cycle = std::max(Target.cycle, New.cycle);
+  Target.slot = std::max(Target.slot, New.slot);
+  Target.flags = ((Target.flags | New.flags) & ~Syncs) | (Target.flags & New.flags & Syncs);
 }
 
 void LatencyState::loadEntryState(const BlockExitState &Entry) {
   _constRegLongSyncs |= Entry._constRegLongSyncs;
   _constRegShortSyncs |= Entry._constRegShortSyncs;
   constRamLocked |= Entry.constRamLocked;
-  mergeRegStates(_regState, defaultDeps, Entry._regState);
+  unsigned Last = 0;
+  for (const auto &[Reg, Access] : Entry.Accesses) {
+    if (std::exchange(Last, Reg) != Reg)
+      markAliases(Reg);
+    getOrCreate(Reg).deps.push_back(Access);
+  }
 }
 
 void mergeExitState(BlockExitState &Entry, const BlockExitState &Exit) {
   Entry._constRegLongSyncs |= Exit._constRegLongSyncs;
   Entry._constRegShortSyncs |= Exit._constRegShortSyncs;
   Entry.constRamLocked |= Exit.constRamLocked;
-  mergeRegStates(Entry._regState, LatencyRegState(), Exit._regState);
+
+  using Access = BlockExitState::PendingAccess;
+  std::vector<Access> Merged;
+  auto Old = Entry.Accesses.begin(), OldEnd = Entry.Accesses.end();
+  for (auto New = Exit.Accesses.begin(), NewEnd = Exit.Accesses.end(); New != NewEnd;) {
+    const unsigned Reg = New->Reg;
+    while (Old != OldEnd && Old->Reg < Reg)
+      Merged.push_back(*Old++);
+    const size_t First = Merged.size();
+    while (Old != OldEnd && Old->Reg == Reg)
+      Merged.push_back(*Old++);
+    for (; New != NewEnd && New->Reg == Reg; ++New) {
+      auto Same = std::find_if(Merged.begin() + First, Merged.end(),
+                               [&](const Access &A) { return isSameAccess(A.Dep, New->Dep); });
+      if (Same == Merged.end())
+        Merged.push_back(*New);
+      else
+        mergeDep(Same->Dep, New->Dep);
+    }
+  }
+  Merged.insert(Merged.end(), Old, OldEnd);
+  Merged.shrink_to_fit();
+  Entry.Accesses = std::move(Merged);
 }
 
 /// As sets: an empty vector equals one without bits.
@@ -346,11 +364,7 @@ static bool haveSameBits(const BitVector &A, const BitVector &B) {
 bool exitStatesEqual(const BlockExitState &A, const BlockExitState &B) {
   return haveSameBits(A._constRegLongSyncs, B._constRegLongSyncs) &&
          haveSameBits(A._constRegShortSyncs, B._constRegShortSyncs) &&
-         A.constRamLocked == B.constRamLocked && A._regState.size() == B._regState.size() &&
-         all_of(A._regState, [&](const auto &Entry) {
-           auto It = B._regState.find(Entry.first);
-           return It != B._regState.end() && It->second == Entry.second;
-         });
+         A.constRamLocked == B.constRamLocked && A.Accesses == B.Accesses;
 }
 
 } // namespace zgpu

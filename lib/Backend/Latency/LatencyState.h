@@ -47,18 +47,21 @@ using LatencyDepList = llvm::SmallVector<LatencyHandlerRegDep, 4>;
 struct LatencyRegState {
   LatencyDepList deps;
   bool aliased = false; ///< a half of the register, or the register that it is a half of, has some
-
-  bool operator==(const LatencyRegState &Other) const {
-    return aliased == Other.aliased && deps == Other.deps;
-  }
 };
 
 /// By register. The order of insertion never reaches the code.
 using LatencyRegStateMap = llvm::MapVector<unsigned, LatencyRegState>;
 
-/// What one block hands on to the next.
+/// What one block hands on to the next. Functions have thousands of blocks, so it is small.
 struct BlockExitState {
-  LatencyRegStateMap _regState;
+  struct PendingAccess {
+    unsigned Reg;
+    LatencyHandlerRegDep Dep;
+    bool operator==(const PendingAccess &Other) const {
+      return Reg == Other.Reg && Dep == Other.Dep;
+    }
+  };
+  std::vector<PendingAccess> Accesses; ///< by register
   llvm::BitVector _constRegLongSyncs, _constRegShortSyncs;
   bool constRamLocked = false;
 };

@@ -90,14 +90,15 @@ static std::vector<MachineBasicBlock *> getBlockOrder(MachineFunction &MF,
   return std::vector<MachineBasicBlock *>(PostOrder.rbegin(), PostOrder.rend());
 }
 
-/// Marks the blocks that lie, in the order of the code, between a jump back and its target.
-static BitVector findLoopRanges(const MachineFunction &MF) {
+/// Marks the places in an order of the blocks that lie between a jump back and its target.
+static BitVector findLoopRanges(const MachineFunction &MF,
+                                function_ref<unsigned(const MachineBasicBlock &)> GetPlace) {
   std::vector<int> Changes(MF.size() + 1);
   for (const MachineBasicBlock &MBB : MF)
     for (const MachineBasicBlock *Target : MBB.successors())
-      if (Target->getNumber() <= MBB.getNumber()) {
-        ++Changes[Target->getNumber()];
-        --Changes[MBB.getNumber() + 1];
+      if (GetPlace(MBB) < MF.size() && GetPlace(*Target) <= GetPlace(MBB)) {
+        ++Changes[GetPlace(*Target)];
+        --Changes[GetPlace(MBB) + 1];
       }
   BitVector InRange(Changes.size() - 1);
   int Open = 0;
@@ -140,7 +141,8 @@ void ZGPULatencyHandler::findRunOnceBlocks() {
       ExitDominator =
           ExitDominator ? Dominators.findNearestCommonDominator(ExitDominator, MBB) : MBB;
 
-  const BitVector LoopRanges = findLoopRanges(*MF);
+  const BitVector LoopRanges =
+      findLoopRanges(*MF, [](const MachineBasicBlock &MBB) { return MBB.getNumber(); });
   for (MachineBasicBlock *MBB : Order) {
     const unsigned Number = MBB->getNumber();
     if (PreambleBlocks[Number] || (!LoopRanges[Number] && !IsIrreducible &&
@@ -167,6 +169,8 @@ void ZGPULatencyHandler::processBlocks() {
   std::vector<std::optional<BlockExitState>> ExitStates(MF->size());
   std::vector<unsigned> Visits(MF->size());
   std::set<unsigned> Worklist{0}; // order numbers: nothing is walked before what leads to it
+  auto GetPlace = [&](const MachineBasicBlock &MBB) { return OrderNumbers[MBB.getNumber()]; };
+  const BitVector MayComeAgain = findLoopRanges(*MF, GetPlace);
 
   while (!Worklist.empty()) {
     MachineBasicBlock &MBB = *Order[*Worklist.begin()];
@@ -191,6 +195,16 @@ void ZGPULatencyHandler::processBlocks() {
       for (const MachineBasicBlock *Successor : MBB.successors())
         Worklist.insert(OrderNumbers[Successor->getNumber()]);
     ExitStates[Number] = std::move(Exit);
+
+    const unsigned Place = GetPlace(MBB);
+    if (MayComeAgain[Place])
+      continue;
+    // Nobody asks again what led here.
+    EntryStates[Number] = {};
+    for (const MachineBasicBlock *Pred : MBB.predecessors())
+      if (all_of(Pred->successors(),
+                 [&](const MachineBasicBlock *Next) { return GetPlace(*Next) <= Place; }))
+        ExitStates[Pred->getNumber()].reset();
   }
 }
 

@@ -84,6 +84,7 @@ private:
   std::vector<unsigned> SlotOfObject;
   std::vector<unsigned> SlotSize, SlotOffset; ///< in bytes
   unsigned SpillBytesPerFiber = 0;
+  unsigned UsedBytes = 0; ///< of local memory, before the spill objects
 };
 
 } // namespace
@@ -149,7 +150,8 @@ void SpillArea::rewrite() {
 
 bool SpillArea::tryLocalMemory() {
   const Function &F = MF.getFunction();
-  unsigned Capacity = getCapacity(), UsedBytes = ZTM.getLocalMemSize(MF.getName());
+  const unsigned Capacity = getCapacity(), SharedBytes = ZTM.getLocalMemSize(MF.getName());
+  UsedBytes = alignTo(SharedBytes, 4); // slots of full registers follow
   unsigned Invocations = ZTM.getFunctionAttribute(&F, FuncWorkGroupItems);
   if (Capacity <= UsedBytes || !Invocations || ZTM.getWorkGroupSize(F)[2] != 1)
     return false;
@@ -168,7 +170,7 @@ bool SpillArea::tryLocalMemory() {
 
   if (!(UsedBytes == 0 && tryPerWaveLayout(Available)) && !tryPerFiberLayout(Available))
     return false;
-  ZTM.addLocalMemSize(MF.getName(), SpillBytesPerFiber * Padded);
+  ZTM.addLocalMemSize(MF.getName(), UsedBytes - SharedBytes + SpillBytesPerFiber * Padded);
   return true;
 }
 
@@ -231,7 +233,6 @@ bool SpillArea::tryPerFiberLayout(unsigned Available) {
   placeSlots();
 
   auto [X, Y, Z] = ZTM.getWorkGroupSize(MF.getFunction());
-  unsigned UsedBytes = ZTM.getLocalMemSize(MF.getName());
   ZTM.setFunctionAttribute(&MF.getFunction(), FuncReadsLocalId, 0);
   MachineBasicBlock::iterator Pos = Setup->begin();
   DebugLoc DL = Pos == Setup->end() ? DebugLoc() : Pos->getDebugLoc();

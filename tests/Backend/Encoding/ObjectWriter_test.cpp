@@ -9,7 +9,9 @@
 #include "Foundation/Context.h"
 #include "zcc/LoadLLC.h"
 #include "llvm/AsmParser/Parser.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Support/CommandLine.h"
 #include "llvm/Support/SourceMgr.h"
 #include "llvm/Support/raw_ostream.h"
 #include "gtest/gtest.h"
@@ -309,4 +311,52 @@ TEST(ObjectWriter, InitialTextures) {
       Object.records<ZGPU_PS_INITIAL_TEXTURE_DATA>(SECT_INITIAL_TEXTURE_DATA).front();
   EXPECT_TRUE(Common.flags & InitialIJNotWritten);
   EXPECT_EQ(Object.records<ZGPUShaderInfo>(SECT_SHADER_INFO).front().fullRegs, 3u);
+}
+
+/// No selector makes a kernel yield; whoever does sets its attribute and brings the two handlers.
+/// They stand first.
+TEST(ObjectWriter, YieldingKernels) {
+  ChipSelectionScope Saved;
+  selectChip(0x51010000);
+  constexpr StringLiteral Switch = "enable-jacana-yield-tamsin-hack";
+  auto &SaveRunsOn = *static_cast<cl::opt<bool> *>(cl::getRegisteredOptions()[Switch]);
+  for (bool RunsOn : {false, true}) {
+    SaveRunsOn = RunsOn;
+    MachineCode Code("$r0_a = IMOVri 7, 1\nEND 1", "",
+                     "target triple = \"q100v1-mobile-win32\"\n"
+                     "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n"
+                     "define void @main() #0 { ret void }\n"
+                     "define void @__tessaly_internal_yield_save() { ret void }\n"
+                     "define void @__tessaly_internal_yield_restore() { ret void }\n"
+                     "attributes #0 = { \"kernel\" }\n"
+                     "!opencl.kernels = !{!0}\n!0 = !{void ()* @main}");
+    for (auto [Name, Opcode] : {std::make_pair("__tessaly_internal_yield_save", ZGPU::END),
+                                std::make_pair("__tessaly_internal_yield_restore", ZGPU::NOP)}) {
+      MachineFunction &MF = Code.MMI.getOrCreateMachineFunction(*Code.M->getFunction(Name));
+      MF.push_back(MF.CreateMachineBasicBlock());
+      auto MI = BuildMI(&MF.front(), DebugLoc(), Code.TII().get(Opcode)).addImm(0);
+      if (Opcode == ZGPU::NOP)
+        MI.addImm(4097);
+    }
+    Code.TM->MMI = &Code.MMI;
+    const Function &Kernel = Code.MF->getFunction();
+    Code.TM->registerFunction(Kernel, nullptr);
+    Code.TM->setFunctionAttribute(&Kernel, FuncHasYield, 1);
+
+    const std::string Bytes = ZGPUMachineObjWriter(*Code.TM, *Code.M, {}).write();
+    ShaderObject Object;
+    ASSERT_TRUE(readShaderObject(Bytes, Object));
+    const RawSection &Section = Object.sections[SECT_KERNELS];
+    const auto Record = readAt<ZGPUObjKernelSymbol>(Section, sizeof(KernelSectionHeader));
+    EXPECT_TRUE(Record.hasYield);
+    EXPECT_EQ(Record.yieldRestoreEntry, 1u);
+    EXPECT_EQ(Record.entry, 2u);
+    const std::string Text = cantFail(listShaderObject(Bytes));
+    EXPECT_EQ(StringRef(Text).count("end;"), RunsOn ? 1u : 2u) << Text;
+
+    ZGPUMachineEncoder Encoder(*Code.TM, {uint32_t(ObjectShaderType::Compute), 2, false});
+    Encoder.buildLabelMap(*Code.MF);
+    EXPECT_EQ(Encoder.getLabels().at("YieldKernelEndAddr"), 1u);
+  }
+  SaveRunsOn = false;
 }

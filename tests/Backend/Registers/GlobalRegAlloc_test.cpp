@@ -80,7 +80,7 @@ void declareWorkGroup(ZGPUTargetMachine &TM, Function &F, uint64_t Seed) {
   TM.registerFunction(F, nullptr);
   TM.setFunctionAttribute(&F, FuncWorkGroupItems, X * Y);
   TM.setWorkGroupSize(F, X, Y, 1);
-  TM.addLocalMemSize(F.getName(), Seed / 3 % 2 * 2000);
+  TM.addLocalMemSize(F.getName(), Seed / 3 % 2 * 2002);
   ZGPUSymbolRegInfo Symbol;
   Symbol.value = new GlobalVariable(*F.getParent(), Type::getInt32Ty(F.getContext()), true,
                                     GlobalValue::ExternalLinkage, nullptr, "_CL_local_id");

@@ -80,6 +80,12 @@ void MachineInterpreter::compute(const MachineInstr &MI) {
     auto [It, IsNew] = Memory.try_emplace(S, 0);
     return IsNew ? It->second = garbage() : It->second;
   };
+  auto LocalAddress = [&](unsigned Base) {
+    const uint32_t Address = read(Operand(Base)) + Immediate(Base + 1);
+    const unsigned Size = MI.getOpcode() == ZGPU::FSTOREl || MI.getOpcode() == ZGPU::FLOADl ? 4 : 2;
+    assert(Address % Size == 0 && "an access isn't aligned");
+    return Address;
+  };
 
   switch (MI.getOpcode()) {
   case TargetOpcode::COPY:
@@ -157,11 +163,11 @@ void MachineInterpreter::compute(const MachineInstr &MI) {
   }
   case ZGPU::FSTOREl:
   case ZGPU::HFSTOREl:
-    Memory[{LocalMemory, read(Operand(0)) + Immediate(1)}] = read(Operand(2));
+    Memory[{LocalMemory, LocalAddress(0)}] = read(Operand(2));
     return;
   case ZGPU::FLOADl:
   case ZGPU::HFLOADl:
-    return write(Operand(0), Load({LocalMemory, read(Operand(1)) + Immediate(2)}));
+    return write(Operand(0), Load({LocalMemory, LocalAddress(1)}));
   case ZGPU::SPILLBUFSTORE32:
   case ZGPU::SPILLBUFSTORE16:
     Memory[{MI.getOpcode() == ZGPU::SPILLBUFSTORE32 ? FullObjects : HalfObjects, Immediate(0)}] =

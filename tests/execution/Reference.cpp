@@ -533,15 +533,14 @@ static uint64_t convertToInteger(double X, unsigned Bits, bool IsSigned) {
   return cut(IsSigned ? uint64_t(int64_t(X)) : uint64_t(X), Bits);
 }
 
-/// Floats are rounded to nearest, halves lose bits toward zero.
-static uint64_t convertToFloat(uint64_t Magnitude, bool IsNegative, unsigned Bits) {
-  if (Bits == 32 && isUInt<32>(Magnitude))
-    return fromDouble(IsNegative ? -double(Magnitude) : double(Magnitude), Bits);
-  const unsigned Digits = Bits == 16 ? 11 : Bits == 32 ? 24 : 53;
-  const unsigned Length = 64 - countLeadingZeros(Magnitude);
-  if (Length > Digits)
-    Magnitude &= ~maskTrailingOnes<uint64_t>(Length - Digits);
-  return fromDouble(IsNegative ? -double(Magnitude) : double(Magnitude), Bits, RoundTowardZero);
+/// An integer as a float or a half.
+static uint64_t convertToFloat(uint64_t Magnitude, bool IsNegative, unsigned Bits,
+                               RoundingCode Rounding) {
+  // A double takes 53 digits. The last one says whether there are more, so that it is rounded once.
+  const unsigned Length = 64 - countLeadingZeros(Magnitude), Extra = Length > 53 ? Length - 53 : 0;
+  const uint64_t Lost = Magnitude & maskTrailingOnes<uint64_t>(Extra);
+  Magnitude = (Magnitude - Lost) | uint64_t(Lost != 0) << Extra;
+  return fromDouble(IsNegative ? -double(Magnitude) : double(Magnitude), Bits, Rounding);
 }
 
 void Interpreter::computeElement(Frame &F, const Step &S, unsigned N) {
@@ -565,6 +564,11 @@ void Interpreter::computeElement(Frame &F, const Step &S, unsigned N) {
     if (B >= Bits && !IsPrepared)
       throw Refused{"a shift by more bits than there are"};
     return uint64_t(Result);
+  };
+  // Outside kernels, words lose bits toward zero when they become halves.
+  auto GetRounding = [&] {
+    return Bits == 16 && S.SourceBits > 16 && Test.Kernel.empty() ? RoundTowardZero
+                                                                  : RoundNearestEven;
   };
   switch (S.Opcode) {
   case Instruction::Add:
@@ -649,10 +653,10 @@ void Interpreter::computeElement(Frame &F, const Step &S, unsigned N) {
     Out = convertToInteger(FA(), Bits, false);
     return;
   case Instruction::UIToFP:
-    Out = convertToFloat(A, false, Bits);
+    Out = convertToFloat(A, false, Bits, GetRounding());
     return;
   case Instruction::SIToFP:
-    Out = convertToFloat(SA < 0 ? -uint64_t(SA) : SA, SA < 0, Bits);
+    Out = convertToFloat(SA < 0 ? -uint64_t(SA) : SA, SA < 0, Bits, GetRounding());
     return;
   case Instruction::PtrToInt:
   case Instruction::IntToPtr:

@@ -342,6 +342,8 @@ Value *TypeRewriter::visitIntrinsicInst(IntrinsicInst &I) {
   default:
     break;
   }
+  if (I.getIntrinsicID() == Intrinsic::canonicalize) // as any instruction does it
+    return B.CreateFMul(I.getArgOperand(0), ConstantFP::get(I.getType(), 1.0));
   if (I.getIntrinsicID() == Intrinsic::fmuladd)
     return B.CreateFAdd(B.CreateFMul(I.getArgOperand(0), I.getArgOperand(1)), I.getArgOperand(2));
   if (I.getIntrinsicID() == Intrinsic::fma && roundsProductsWithSums())

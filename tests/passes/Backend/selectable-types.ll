@@ -109,14 +109,17 @@ declare i6 @llvm.bitreverse.i6(i6)
 ; CHECK: [[S:%.*]] = fadd float [[M]], %a
 ; CHECK: fadd float [[S]],
 ; CHECK: fadd float
+; CHECK-NEXT: fmul float {{.*}}, 1.0
 ; CHECK-NEXT: ret float
 define float @floats(<2 x float> %x, float %a) {
   %r = call <2 x float> @llvm.rint.v2f32(<2 x float> %x)
   %r0 = extractelement <2 x float> %r, i32 0
   %m = call float @llvm.fmuladd.f32(float %r0, float %a, float %a)
   %s = call float @llvm.vector.reduce.fadd.v2f32(float %m, <2 x float> %r)
-  ret float %s
+  %c = call float @llvm.canonicalize.f32(float %s)
+  ret float %c
 }
+declare float @llvm.canonicalize.f32(float)
 declare <2 x float> @llvm.rint.v2f32(<2 x float>)
 declare float @llvm.fmuladd.f32(float, float, float)
 declare float @llvm.vector.reduce.fadd.v2f32(float, <2 x float>)

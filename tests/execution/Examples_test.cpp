@@ -43,34 +43,39 @@ TEST(Execution, Reference) {
   }
 }
 
-/// The repository's examples and the modules beside this file, on a chip of each generation, at
-/// every level. Each pass leaves code that the verifiers accept.
-TEST(Execution, Modules) {
+class ExecutionOn : public testing::TestWithParam<const char *> {};
+
+/// The repository's examples and the modules beside this file, at every level. Each pass leaves
+/// code that the verifiers accept.
+TEST_P(ExecutionOn, Modules) {
+  const StringRef Chip = GetParam();
   verifyMachineCode();
   std::vector<std::string> Files;
   addModules(EXAMPLES_DIR, Files);
   ASSERT_GE(Files.size(), 12u);
   addModules(MODULES_DIR, Files);
-  addModules(MODULES_DIR "/since-loon", Files);
+  if (Chip != "p1100v1")
+    addModules(MODULES_DIR "/since-loon", Files);
   llvm::sort(Files);
   for (const std::string &File : Files) {
     auto Buffer = MemoryBuffer::getFile(File);
     ASSERT_TRUE(bool(Buffer)) << File;
     const StringRef Source = (*Buffer)->getBuffer();
     const TestCase Test = readTestCase(Source);
-    const bool RunsOnKite = !StringRef(File).contains("since-loon");
-    for (const char *Chip : {"p1100v1", "p240v1", "o100v1", "q100v1"})
-      for (unsigned Level = 0; Level <= 3 && (RunsOnKite || Chip != StringRef("p1100v1"));
-           ++Level) {
-        SCOPED_TRACE(sys::path::filename(File).str() + " on " + Chip + " at -O" +
-                     std::to_string(Level));
-        std::string Problem;
-        const std::string Object = compileForTest(Source, File, {Chip, Level}, Problem);
-        ASSERT_FALSE(Object.empty()) << Problem;
-        for (const std::string &Text : runTest(Object, Test, nullptr).Problems)
-          ADD_FAILURE() << Text;
-      }
+    for (unsigned Level = 0; Level <= 3; ++Level) {
+      SCOPED_TRACE(sys::path::filename(File).str() + " at -O" + std::to_string(Level));
+      std::string Problem;
+      const std::string Object = compileForTest(Source, File, {GetParam(), Level}, Problem);
+      ASSERT_FALSE(Object.empty()) << Problem;
+      for (const std::string &Text : runTest(Object, Test, nullptr).Problems)
+        ADD_FAILURE() << Text;
+    }
   }
 }
+
+/// A chip of each generation.
+INSTANTIATE_TEST_SUITE_P(Chips, ExecutionOn,
+                         testing::Values("p1100v1", "p240v1", "o100v1", "q100v1"),
+                         [](const auto &Info) { return std::string(Info.param); });
 
 } // namespace zgpu::execution

@@ -169,6 +169,10 @@ void Launch::fillLiterals() {
   ArrayRef<std::array<uint32_t, 4>> Buffer =
       Object.records<std::array<uint32_t, 4>>(SECT_DEF_CONST_BUF_TAB);
   constexpr uint32_t DefaultBuffer = 16, DefaultBufferOfRays = 18;
+  // Long tables are read from the buffer itself.
+  for (const std::array<uint32_t, 4> &Row : Buffer)
+    for (uint32_t Slot : {DefaultBuffer, DefaultBufferOfRays})
+      append_range(Mem.Uniforms[Slot], Row);
   for (const auto &Record : Object.records<ConstBufferDescriptor>(SECT_CONST_BUF_DESCRIPTORS)) {
     if (Record.buffer != DefaultBuffer && Record.buffer != DefaultBufferOfRays)
       continue;

@@ -214,7 +214,7 @@ void ZGPUScalarization::scalarizeLoad(LoadInst &I) {
   const bool StaysWhole = Options && Options->KeepVectorGlobalLoads && Count <= GroupSize &&
                           Bits <= 32 && I.getPointerAddressSpace() == AddressSpace::Global;
   // Elements that don't begin at a byte, or that are split later.
-  if (StaysWhole || Element->isPointerTy() || Bits % 8 || Bits > 32)
+  if (StaysWhole || Element->isPointerTy() || (Bits != 8 && Bits != 16 && Bits != 32))
     return;
 
   const unsigned ID =

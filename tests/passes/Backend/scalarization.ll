@@ -36,12 +36,14 @@ define i32 @whole(<2 x i32> addrspace(1)* %p, i32 %i) {
 ; Wide integers are split later, so no intrinsic gets one.
 ; CHECK-LABEL: @wide(
 ; CHECK-NEXT: %v = load <2 x i64>
+; CHECK: load volatile <2 x i24>
 ; CHECK: add i64 %v_1, %v_1
 ; CHECK-NOT: combine
 ; CHECK-NOT: create
 ; CHECK: store <2 x i64>
 define void @wide(<2 x i64>* %p) {
   %v = load <2 x i64>, <2 x i64>* %p
+  %odd = load volatile <2 x i24>, <2 x i24>* null
   %w = add <2 x i64> %v, %v
   store <2 x i64> %w, <2 x i64>* %p
   ret void

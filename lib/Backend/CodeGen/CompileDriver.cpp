@@ -118,6 +118,23 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   runPasses(PM, Job.M);
 }
 
+/// Functions that nobody can call. They come from inlining, and the call graph doesn't know them.
+static void eraseUnusedFunctions(Module &M) {
+  auto IsUnused = [](const Function &F) {
+    return F.hasLocalLinkage() && F.use_empty() && F.getName() != "main" && !isKernel(F) &&
+           !F.getName().startswith("__tessaly_");
+  };
+  bool Changed;
+  do {
+    Changed = false;
+    for (Function &F : make_early_inc_range(reverse(M.getFunctionList()))) // callers stand behind
+      if (IsUnused(F)) {
+        F.eraseFromParent();
+        Changed = true;
+      }
+  } while (Changed);
+}
+
 /// The driver finds kernels by their place in the object: the numbers that the front end gave them.
 static void reorderKernelsByIndex(Module &M) {
   const NamedMDNode *Kernels = M.getNamedMetadata("opencl.kernels");
@@ -362,6 +379,7 @@ uint32_t compile(CompileJob &Job) {
   if (std::string Problem = findMetadataProblem(M); !Problem.empty())
     jumpToRecoveryPoint(("the module's metadata is wrong: " + Problem).c_str());
 
+  eraseUnusedFunctions(M);
   CompileOptions &Opts = TM->getCompileOptions();
   fillCompileOptionsFromCommandLine(*TM, M, Job.Options.ChipID);
   TM->checkChipID(Job.Options.ChipID);

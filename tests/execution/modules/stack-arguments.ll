@@ -12,6 +12,11 @@ target triple = "q100v1-mobile-win32"
 
 @__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
 
+; Nobody calls this one.
+define internal i32 @unused(i32 %x) #3 {
+  ret i32 %x
+}
+
 define internal i32 @twice(i32 %x) #3 {
   %y = shl i32 %x, 1
   ret i32 %y

@@ -259,6 +259,14 @@ TEST(Instructions, Faults) {
       {"nop; " + raw(isa::Category::Sync, 0) + "; end;",
        "word 1 is a barrier without (ss) and (sy)"},
       {"(ss)(sy)nop; " + raw(isa::Category::Sync, 0) + "; end;", ""},
+      {"stc c[0], r0.x, 1; mov.f32f32 r1.x, c0.x; end;",
+       "word 1 reads c0.x without (ss) after word 0 wrote it"},
+      {"stc c[0], r0.x, 1; (ss)mov.f32f32 r1.x, c0.x; end;", ""},
+      {"stl.s32 l[r0.x], r0.x, 1; " +
+           threeSources(9, 0, {unsigned(isa::source::Local.put(1)), 0, 1}) + "; end;",
+       "word 1 reads local memory without (ss) after word 0 stored there"},
+      {"movs.f32f32 sr49.x, r0.x; (rpt5)nop; mov.f32f32 r1.x, sr49.x; end;",
+       "word 2 reads sr49.x without (ss) after word 0 wrote it"},
       {"add.s r0.x, r0.x, 1;", "word 0 isn't the end of the program, but nothing stands behind it"},
       {"loop: jump loop; (jp)end;",
        "word 0 still runs after 1000 steps: the loop from word 0 to 0 doesn't end"},
@@ -272,6 +280,14 @@ TEST(Instructions, Faults) {
     W.run();
     EXPECT_EQ(W.faults(), Case.Fault);
   }
+}
+
+/// A colour that needs no register goes to its output by itself.
+TEST(Instructions, Targets) {
+  Words W("alias.rt.f32 rt1.y, r0.x; alias.rt.f32 rt1.z, r0.y; end;", {{7, 9}}, "Quail");
+  W.run();
+  EXPECT_EQ(W.faults(), "");
+  EXPECT_EQ(W.Mem.Targets, (std::map<unsigned, uint32_t>{{5, 7}, {6, 9}}));
 }
 
 /// Waves run one after the other here, so only the rule shows that a barrier is missing.

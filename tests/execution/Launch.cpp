@@ -91,6 +91,7 @@ private:
   }
   void runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W, Lane &L);
   void readOutputs(const Lane &L, uint32_t Invocation);
+  void checkConstantColor(const ZGPUObjSymbol &Symbol, ArrayRef<TestValue> Values);
 
   /// The first half of a component among a lane's registers.
   unsigned getPlace(uint32_t Component, bool IsHalf) const {
@@ -585,6 +586,22 @@ void Launch::runInvocations() {
       readOutputs(L, W.First + (&L - W.Lanes.data()));
 }
 
+/// The object can say that a colour is the same for all pixels. A driver may trust it and not run the
+/// shader at all, so it must be what the shader writes.
+void Launch::checkConstantColor(const ZGPUObjSymbol &Symbol, ArrayRef<TestValue> Values) {
+  const uint32_t Location = Symbol.location >> 2 & 0x3FFFF;
+  for (const auto &Record : Object.records<std::array<uint32_t, 5>>(SECT_CONST_COLOR_OUTPUTS)) {
+    if (Record[0] != Location || Symbol.type)
+      continue;
+    for (size_t N = 0; N < Values.size(); ++N)
+      if (Record[1 + N] != Values[N].Bits)
+        Problems.push_back("the object says that component " + std::to_string(N) + " of " +
+                           getName(Symbol).str() + " is always " +
+                           printValue({Record[1 + N], Values[N].IsFloat}) +
+                           ", but the shader writes " + printValue(Values[N]));
+  }
+}
+
 void Launch::readOutputs(const Lane &L, uint32_t Invocation) {
   for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)) {
     const std::string Name = getName(Symbol).str();
@@ -622,6 +639,7 @@ void Launch::readOutputs(const Lane &L, uint32_t Invocation) {
       Values.push_back({Bits, !IsInteger, false});
       OutputRegisters[Name].push_back({Invocation, Place});
     }
+    checkConstantColor(Symbol, makeArrayRef(Values).take_back(Components.size()));
   }
 }
 

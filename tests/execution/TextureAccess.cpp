@@ -124,7 +124,7 @@ void Machine::exchangeInQuad(const ISAInstruction &I, Wave &W, LaneList &Active)
       default:
         From = (Own & ~3u) | (readRaw(*L, I.srcs[1]) & 3);
       }
-    const unsigned Step = I.opcode == Opcode::DSX ? 1 : 2;
+    const unsigned Step = I.opcode == Opcode::DSX || I.opcode == Opcode::DSXPP ? 1 : 2;
     for (unsigned N = 0; N < 4; ++N) {
       if (D.writeMask ? !isWritten(D, N) : N > 0)
         continue;
@@ -182,6 +182,8 @@ void Machine::executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active)
     return;
   case Opcode::DSX:
   case Opcode::DSY:
+  case Opcode::DSXPP:
+  case Opcode::DSYPP:
   case Opcode::QUAD_SHUFFLE:
     return exchangeInQuad(I, W, Active);
   case Opcode::BRCST_ACTIVE:

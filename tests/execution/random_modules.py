@@ -6,9 +6,9 @@ result, or they have a fraction ("real", "fine"): then no flag allows another or
 Each module has random options of the code generator.
 
   random_modules.py FOLDER FIRST COUNT              writes FOLDER/FIRST.ll and so on
-  random_modules.py --run FIRST COUNT [PROCESSES]   runs them, each for one of four chips at one of
-                                                    four levels; prints what is wrong
-  random_modules.py --run-all FIRST COUNT [PROCESSES]   runs each for all chips at all levels
+  random_modules.py --run FIRST COUNT [PROCESSES]   runs them, each for one chip at one level;
+                                                    prints what is wrong
+  random_modules.py --run-all FIRST COUNT [PROCESSES]   runs each for four chips at all levels
 
 The results are left open ("?"): zgpu-exec computes them by interpreting the module.
 """
@@ -716,7 +716,7 @@ class Module:
         n = self.r.choice([n for n, v in enumerate(self.vars) if v[0] == "float"])
         _, value, bound = self.vars[n]
         if 2 * bound <= MAX_FLOAT:
-            name = self.r.choice(["dsx", "dsy"])
+            name = self.r.choice(["dsx", "dsy", "dsxpp", "dsypp"])
             self.vars[n] = ("float", self.call("float", f"llvm.zgpu.{name}.f32", [f"float {value}"]), 2 * bound)
 
     def build_graphics(self):
@@ -987,7 +987,8 @@ def list_options(line):
     return [f"--option {words[2]}={words[3]}" for words in map(str.split, choose_options(int(seed)).splitlines())]
 
 
-CHIPS = "p1100v1", "p240v1", "o100v1", "q100v1"
+# At least one of each family, and the last ones, which have other faults to work around.
+CHIPS = "p1100v1", "p240v1", "o100v1", "q100v1", "n100v1", "p310v1", "p110v1", "o3700v1", "q1500v1"
 
 
 def run_batch(first, count, how, batch):
@@ -1001,7 +1002,7 @@ def run_batch(first, count, how, batch):
         options = ["--all"]
     else:
         number = first // batch
-        options = ["--chip", CHIPS[number % 4], f"-O{number // 4 % 4}"]
+        options = ["--chip", CHIPS[number % len(CHIPS)], f"-O{number % 4}"]
     with tempfile.TemporaryDirectory() as folder:
         write(folder, first, count)
         files = [f"{seed}.ll" for seed in range(first, first + count)]

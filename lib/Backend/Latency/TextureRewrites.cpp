@@ -43,6 +43,7 @@ MachineInstr &ZGPUPostLatencyPass::repeatWith(MachineInstr &MI, unsigned OpNum, 
     MachineInstr *Next = MF->CloneMachineInstr(&MI);
     Next->getOperand(OpNum).setImm(Value);
     MI.getParent()->insertAfter(Copy->getIterator(), Next);
+    Copy->clearKillInfo(); // the next one still reads the sources
     Copy = Next;
   }
   return *Copy;

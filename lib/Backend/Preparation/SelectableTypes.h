@@ -109,6 +109,8 @@ private:
     return B.getIntNTy(std::max<unsigned>(8, llvm::PowerOf2Ceil(Ty->getIntegerBitWidth())));
   }
   llvm::Value *getUntruncated(llvm::Value *V, llvm::Type *To);
+  llvm::Value *widen(llvm::Value *V, llvm::Type *To);
+  llvm::IntegerType *chooseContainer(const llvm::User &I);
   llvm::Value *extend(llvm::Value *V, llvm::Type *To, bool IsSigned);
   llvm::Value *rewriteOdd(llvm::BinaryOperator &I);
   llvm::Value *rewriteBool(llvm::BinaryOperator &I);
@@ -117,6 +119,7 @@ private:
   llvm::Value *expandIntrinsic(llvm::IntrinsicInst &I);
   llvm::Value *expandOverflow(llvm::IntrinsicInst &I);
   llvm::Value *expandCopy(llvm::MemIntrinsic &I);
+  llvm::Value *fillByWords(llvm::MemSetInst &I);
   llvm::Value *expandSaturation(llvm::IntrinsicInst &I);
   llvm::Value *reduceVector(llvm::IntrinsicInst &I);
   llvm::Value *countBits(llvm::IntrinsicInst &I);

@@ -66,13 +66,41 @@ Value *TypeRewriter::extend(Value *V, Type *To, bool IsSigned) {
   return IsSigned ? B.CreateSExt(Clean, To) : B.CreateZExt(Clean, To);
 }
 
+/// V with anything above it.
+Value *TypeRewriter::widen(Value *V, Type *To) {
+  if (isa<Constant>(V) || !isOdd(V->getType()))
+    return B.CreateZExt(V, To);
+  if (Value *Whole = getUntruncated(V, To))
+    return Whole;
+  Value *Copy = B.CreateZExt(V, getContainer(V->getType()));
+  PlainCopies.insert(Copy);
+  return B.CreateZExt(Copy, To);
+}
+
+/// The type for work on odd integers. What was cut out of words stays there, as conversions cost
+/// more than they save.
+IntegerType *TypeRewriter::chooseContainer(const User &I) {
+  IntegerType *Container = getContainer(I.getOperand(0)->getType());
+  const bool IsInWord = any_of(I.operands(), [](const Value *V) {
+    auto *Trunc = dyn_cast<TruncInst>(V);
+    return Trunc && Trunc->getSrcTy()->isIntegerTy(32);
+  });
+  return IsInWord && Container->getBitWidth() < 32 ? B.getInt32Ty() : Container;
+}
+
 Value *TypeRewriter::rewriteOdd(BinaryOperator &I) {
-  IntegerType *Container = getContainer(I.getType());
+  IntegerType *Container = chooseContainer(I);
+  Value *X = I.getOperand(0), *Y = I.getOperand(1);
   const Instruction::BinaryOps Opcode = I.getOpcode();
-  const bool IsSigned =
-      Opcode == Instruction::SDiv || Opcode == Instruction::SRem || Opcode == Instruction::AShr;
-  Value *X = extend(I.getOperand(0), Container, IsSigned),
-        *Y = extend(I.getOperand(1), Container, IsSigned && !I.isShift());
+  if (I.isIntDivRem() || I.isLogicalShift() || Opcode == Instruction::AShr) {
+    const bool IsSigned =
+        Opcode == Instruction::SDiv || Opcode == Instruction::SRem || Opcode == Instruction::AShr;
+    X = Opcode == Instruction::Shl ? widen(X, Container) : extend(X, Container, IsSigned);
+    Y = extend(Y, Container, IsSigned && !I.isShift());
+  } else { // upper bits have no influence on lower ones
+    X = widen(X, Container);
+    Y = widen(Y, Container);
+  }
   return B.CreateTrunc(B.CreateBinOp(Opcode, X, Y), I.getType());
 }
 
@@ -117,7 +145,7 @@ Value *TypeRewriter::visitICmpInst(ICmpInst &I) {
     return New;
   Value *X = I.getOperand(0), *Y = I.getOperand(1);
   if (isOdd(X->getType())) {
-    IntegerType *Container = getContainer(X->getType());
+    IntegerType *Container = chooseContainer(I);
     return B.CreateICmp(I.getPredicate(), extend(X, Container, I.isSigned()),
                         extend(Y, Container, I.isSigned()));
   }

@@ -65,6 +65,21 @@ Value *TypeRewriter::expandCopy(MemIntrinsic &I) {
   return erase(I);
 }
 
+/// Selection fills memory byte by byte.
+Value *TypeRewriter::fillByWords(MemSetInst &I) {
+  const uint64_t Length = cast<ConstantInt>(I.getLength())->getZExtValue(), Rest = Length % 4;
+  const unsigned Space = I.getDestAddressSpace();
+  Value *Word = B.CreateMul(B.CreateZExt(I.getValue(), B.getInt32Ty()), B.getInt32(0x01010101));
+  Value *To = B.CreateBitCast(I.getRawDest(), B.getInt32Ty()->getPointerTo(Space));
+  auto GetPlace = [&](uint64_t N) { return B.CreateGEP(B.getInt32Ty(), To, B.getInt32(N)); };
+  for (uint64_t N = 0; N != Length / 4; ++N)
+    B.CreateAlignedStore(Word, GetPlace(N), Align(4));
+  if (Rest)
+    B.CreateMemSet(B.CreateBitCast(GetPlace(Length / 4), B.getInt8PtrTy(Space)), I.getValue(),
+                   B.getInt32(Rest), Align(4));
+  return erase(I);
+}
+
 /// Operations that also say whether the result has lost bits.
 Value *TypeRewriter::expandOverflow(IntrinsicInst &I) {
   Value *X = I.getArgOperand(0), *Y = I.getArgOperand(1);
@@ -353,6 +368,10 @@ Value *TypeRewriter::visitIntrinsicInst(IntrinsicInst &I) {
     return Result;
   if (auto *Memory = dyn_cast<MemIntrinsic>(&I); Memory && needsCopyLoop(*Memory))
     return expandCopy(*Memory);
+  if (auto *Set = dyn_cast<MemSetInst>(&I);
+      Set && !Set->isVolatile() && Set->getDestAlign().valueOrOne() >= Align(4) &&
+      cast<ConstantInt>(Set->getLength())->getZExtValue() >= 4)
+    return fillByWords(*Set);
   if (I.arg_size() == 0 || !I.getArgOperand(0)->getType()->isIntegerTy())
     return nullptr;
   const unsigned Bits = I.getArgOperand(0)->getType()->getIntegerBitWidth();

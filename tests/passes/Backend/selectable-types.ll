@@ -101,6 +101,29 @@ define i32 @reversed(i32 %x) {
 }
 declare i6 @llvm.bitreverse.i6(i6)
 
+; Arithmetic on a few bits of a word is done in the word, and cleaned once.
+; CHECK-LABEL: @few_bits(
+; CHECK-NEXT: [[S:%.*]] = shl i32 %x, 2
+; CHECK-NEXT: [[A:%.*]] = add i32 [[S]], 4
+; CHECK-NEXT: [[M:%.*]] = and i32 [[A]], 31
+; CHECK-NEXT: ret i32 [[M]]
+define i32 @few_bits(i32 %x) {
+  %short = trunc i32 %x to i5
+  %shifted = shl i5 %short, 2
+  %sum = add i5 %shifted, 4
+  %wide = zext i5 %sum to i32
+  ret i32 %wide
+}
+
+; CHECK-LABEL: @fill(
+; CHECK-COUNT-2: store i32 117901063,
+; CHECK: call void @llvm.memset{{.*}}, i8 7, i32 1,
+define void @fill(i8* align 4 %p) {
+  call void @llvm.memset.p0i8.i32(i8* align 4 %p, i8 7, i32 9, i1 false)
+  ret void
+}
+declare void @llvm.memset.p0i8.i32(i8*, i8, i32, i1)
+
 ; What LLVM has a name of its own for.
 ; CHECK-LABEL: @floats(
 ; CHECK: [[X:%.*]] = extractelement {{.*}} i32 0

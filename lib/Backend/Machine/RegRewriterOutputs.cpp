@@ -151,7 +151,9 @@ void ZGPURegRewriter::handleMovsToOregs() {
     TM->addSymbolRegFlags(Symbol.value, ZGPUSymbolRegInfo::Assigned);
     for (unsigned I = 0; I < Count; ++I) {
       Sources.DstToSrc[Dst + I] = Dst + I;
-      Store->second->getOperand(I).setReg(First + I);
+      MachineOperand &Stored = Store->second->getOperand(I);
+      assert(Stored.isReg() && "an output has more components than the shader writes");
+      Stored.setReg(First + I);
     }
   }
 

@@ -13,6 +13,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/Recovery.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
 #include "llvm/IR/Constants.h"
@@ -60,6 +61,11 @@ public:
       Function *F = SCC->front()->getFunction();
       if (!F || F->isDeclaration())
         continue;
+      if (SCC.hasCycle())
+        jumpToRecoveryPoint(("the function '" + F->getName() +
+                             "' calls itself, directly or through others; the GPU can't do that")
+                                .str()
+                                .c_str());
       ++Functions;
       summarize(*F, *SCC->front());
       CallingKernels += isEntry(*F) && TM->getCallDepth(*F) > 0;

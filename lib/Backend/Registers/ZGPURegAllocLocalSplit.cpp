@@ -69,7 +69,8 @@ bool ZGPURegAlloc::splitWithinBlock(Register Reg, ArrayRef<MCPhysReg> Order,
     Instructions.push_back({Indexes->getInstructionIndex(MI), &MI});
   llvm::sort(Instructions, less_first());
   Instructions.erase(std::unique(Instructions.begin(), Instructions.end()), Instructions.end());
-  if (Instructions.size() < 3)
+  constexpr unsigned MaxAccesses = 500; // the time grows with their square
+  if (Instructions.size() < 3 || Instructions.size() > MaxAccesses)
     return false;
   SmallVector<SlotIndex, 16> Accesses;
   for (auto &[At, MI] : Instructions)

@@ -67,7 +67,10 @@ bool ZGPURegAlloc::copiesBackAtWrites(ArrayRef<MachineInstr *> Writes,
 bool ZGPURegAlloc::splitAroundLoops(Register Reg, SmallVectorImpl<Register> &New) {
   auto &Loops = getAnalysis<MachineLoopInfo>();
   auto &Bundles = getAnalysis<EdgeBundles>();
+  constexpr unsigned MaxDepth = 16; // each level of loops costs a look at all accesses
   const unsigned Depth = info(Reg).LoopDepth + 1;
+  if (Depth > MaxDepth)
+    return false;
   SmallPtrSet<const MachineLoop *, 8> Chosen;
   auto GetLoop = [&](const MachineBasicBlock *MBB) {
     const MachineLoop *Loop = Loops.getLoopFor(MBB);

@@ -137,7 +137,9 @@ static void addInstruction(std::string &Message, const Instruction &I) {
 }
 
 bool ZGPUFastISel::fastSelectInstruction(const Instruction *I) {
-  NoLocalValueArea = false;
+  // What stands at the start of the block lives up to its use, so it must not be too much.
+  constexpr unsigned MaxLocalValues = 128;
+  NoLocalValueArea = LocalValueMap.size() > MaxLocalValues;
   try {
     if (!dispatch(*I))
       reportUnsupported(*I);
@@ -262,9 +264,13 @@ MachineInstrBuilder ZGPUFastISel::emit(unsigned Opcode, Register Def) {
 
 static void addSources(MachineInstrBuilder MIB, ArrayRef<ZGPUFastISel::Source> Sources,
                        uint64_t Mods) {
+  [[maybe_unused]] const MachineRegisterInfo &MRI = MIB->getMF()->getRegInfo();
   for (const ZGPUFastISel::Source &S : Sources)
     switch (S.K) {
     case ZGPUFastISel::Source::Reg:
+      assert((!Register::isVirtualRegister(S.Value) ||
+              Register::virtReg2Index(S.Value) < MRI.getNumVirtRegs()) &&
+             "a read beyond the registers of a value");
       MIB.addReg(S.Value);
       break;
     case ZGPUFastISel::Source::Imm:

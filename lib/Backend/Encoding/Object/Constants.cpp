@@ -11,6 +11,7 @@
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/MathEmulation.h"
+#include "Foundation/Recovery.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -143,10 +144,19 @@ void ZGPUMachineObjWriter::writeGlobalConstants() {
     Section.insert(Section.end(), Begin, Begin + Size);
   };
   const DataLayout &Layout = M.getDataLayout();
+  constexpr uint64_t MaxBytes = 256 << 20; // all of them are in the object
+  uint64_t TotalBytes = 0;
   uint32_t Offset = 0; // of the data, in words
   for (size_t I = 0; I < GlobalConstants.size(); ++I) {
     auto [Variable, Component] = GlobalConstants[I];
     std::vector<uint8_t> Data;
+    if (Variable->hasInitializer())
+      TotalBytes += Layout.getTypeAllocSize(Variable->getValueType());
+    if (TotalBytes > MaxBytes)
+      jumpToRecoveryPoint(("the module has more than " + Twine(MaxBytes) +
+                           " bytes of constants, with those of '" + Variable->getName() + "'")
+                              .str()
+                              .c_str());
     if (Variable->hasInitializer())
       Data = serializeConstant(*Variable->getInitializer(), Layout, nullptr);
     uint32_t NumWords = Data.size() / 4;

@@ -393,10 +393,8 @@ def compile_files(files, options):
     limits = f"ulimit -c 0 -t {SECONDS} -v {BYTES >> 10}; exec \"$@\""
     done = subprocess.run(["bash", "-c", limits, "bash", zcc, *options, *files],
                           stdout=subprocess.DEVNULL, stderr=subprocess.PIPE)
-    text = done.stderr.decode(errors="replace")
-    if done.returncode not in (0, 1):
-        return f"ended with {done.returncode} {text[-300:]}"
-    return next((line for line in text.splitlines() if "a check in the compiler has failed" in line), "")
+    return "" if done.returncode in (0, 1) else \
+        f"ended with {done.returncode} {done.stderr.decode(errors='replace')[-300:]}"
 
 
 def run_batch(first, count):

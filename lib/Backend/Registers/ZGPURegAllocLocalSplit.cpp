@@ -69,8 +69,12 @@ bool ZGPURegAlloc::splitWithinBlock(Register Reg, ArrayRef<MCPhysReg> Order,
     Instructions.push_back({Indexes->getInstructionIndex(MI), &MI});
   llvm::sort(Instructions, less_first());
   Instructions.erase(std::unique(Instructions.begin(), Instructions.end()), Instructions.end());
-  constexpr unsigned MaxAccesses = 500; // the time grows with their square
-  if (Instructions.size() < 3 || Instructions.size() > MaxAccesses)
+  if (Instructions.size() < 3)
+    return false;
+  // Each cut looks at all accesses, and at everything that lives between them.
+  constexpr int MaxAccesses = 500, MaxDistance = 5000 * SlotIndex::InstrDist;
+  if (Instructions.size() > MaxAccesses ||
+      Instructions.front().first.distance(Instructions.back().first) > MaxDistance)
     return false;
   SmallVector<SlotIndex, 16> Accesses;
   for (auto &[At, MI] : Instructions)

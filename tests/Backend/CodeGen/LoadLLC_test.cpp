@@ -85,7 +85,9 @@ TEST_F(LoadLLCTest, BrokenInputGivesAResultAndAMessage) {
       {"define void @main() { ret i32 }", LlcUnreadable, "expected value token"},
       {Bitcode.substr(0, Bitcode.size() / 2), LlcUnreadable, "error"},
       {"BC\xC0\xDE", LlcUnreadable, "error"},
+#if !__has_feature(address_sanitizer) // what has been read so far stays behind
       {"%a = type " + std::string(1000000, '{'), LlcUnreadable, "it nests too deeply"},
+#endif
       {"", LlcSuccess, ""},
       {"target triple = \"x86_64-linux\"\ndefine void @main() { ret void }", LlcNoTarget,
        "veduri: error: invalid target 'x86_64'.\n"},

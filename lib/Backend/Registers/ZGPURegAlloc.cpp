@@ -199,20 +199,24 @@ void ZGPURegAlloc::reserveRegisters() {
     ExtraFullRegs += 1;
   }
 
-  if (!IsGraphics) {
-    MinFullRegs = 8;
-    MinHalfRegs = RegisterBudget == WholeFile ? (MergedRegFile ? 0 : MinNumHalfRegs.getValue())
-                  : RegisterBudget < 32       ? 8
-                                              : 12;
-    return;
-  }
+  bool HasFull = false, HasHalf = false;
   for (unsigned I = 0; I < MRI->getNumVirtRegs(); ++I)
     if (Register Reg = Register::index2VirtReg(I); LIS->hasInterval(Reg)) {
-      if (isFullClass(classOf(Reg)))
-        MinFullRegs = 8;
-      if (isHalfClass(classOf(Reg)))
-        MinHalfRegs = 4;
+      HasFull |= isFullClass(classOf(Reg));
+      HasHalf |= isHalfClass(classOf(Reg));
     }
+  if (IsGraphics) {
+    MinFullRegs = HasFull ? 8 : MinFullRegs;
+    MinHalfRegs = HasHalf ? 4 : MinHalfRegs;
+    return;
+  }
+  MinFullRegs = 8;
+  MinHalfRegs = RegisterBudget == WholeFile ? (MergedRegFile ? 0 : MinNumHalfRegs.getValue())
+                : RegisterBudget < 32       ? 8
+                                            : 12;
+  // Nobody else needs the room when there is only one function.
+  if (!HasHalf && ZGPUTargetMachine::countDefinedFunctions(M) == 1)
+    MinHalfRegs = 0;
 }
 
 /// Takes the temporary registers of later passes from the top of what the budget allows.

@@ -15,6 +15,7 @@
 //   free registers, eviction, spilling                ZGPURegAllocAssign.cpp
 //   values in several places                          ZGPURegAllocSplit.cpp
 //   values in several places of one block             ZGPURegAllocLocalSplit.cpp
+//   values that leave their register in some blocks   ZGPURegAllocRegionSplit.cpp
 //   values that share a register with another         ZGPURegAllocAliases.cpp
 //   groups of consecutive registers                   ZGPURegAllocGroups.cpp
 //   registers that slow instructions still read       ZGPURegAllocHazards.cpp
@@ -179,6 +180,7 @@ private:
   bool hasInterference(llvm::Register Reg, llvm::MCRegister PhysReg);
   /// 1 when PhysReg may hold the value, 0 when not, -1 when no later register may either.
   int checkPhysRegConstraints(llvm::MCRegister PhysReg, llvm::Register Reg) const;
+  bool hasPartInAsm(llvm::Register Reg) const;
   /// Can the value, or the group that it belongs to, go to the stack?
   bool isSpillable(llvm::Register Reg);
   bool mayEvict(llvm::Register Intf) const;
@@ -191,6 +193,21 @@ private:
                         llvm::SmallVectorImpl<llvm::Register> &New);
   void weighGaps(const llvm::LiveInterval &LI, llvm::ArrayRef<llvm::SlotIndex> Accesses,
                  llvm::MCRegister PhysReg, llvm::SmallVectorImpl<float> &Gaps);
+  /// A part of a value: blocks, and edges between blocks as LLVM's bundles.
+  struct Region {
+    llvm::SmallPtrSet<const llvm::MachineBasicBlock *, 32> Blocks;
+    llvm::SmallSet<unsigned, 32> Bundles;
+  };
+  struct PartInfo {
+    LiveRangeStage Stage;
+    unsigned LoopDepth;
+  };
+  bool splitAroundRegion(llvm::Register Reg, llvm::ArrayRef<llvm::MCPhysReg> Order,
+                         llvm::SmallVectorImpl<llvm::Register> &New);
+  void cutOut(llvm::Register Reg, const Region &Inner, PartInfo OuterInfo, PartInfo InnerInfo,
+              llvm::SmallVectorImpl<llvm::Register> &New);
+  llvm::SmallSetVector<llvm::MachineBasicBlock *, 32>
+  getLiveBlocks(const llvm::LiveInterval &LI) const;
   bool splitAroundLoops(llvm::Register Reg, llvm::SmallVectorImpl<llvm::Register> &New);
   bool splitAroundBlocks(llvm::Register Reg, llvm::SmallVectorImpl<llvm::Register> &New);
   /// Do copies behind the Writes cost less than those at the Exits of a part?

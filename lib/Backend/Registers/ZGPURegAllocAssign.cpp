@@ -56,6 +56,20 @@ SmallVector<MCPhysReg, 64> ZGPURegAlloc::getOrder(Register Reg, unsigned Start) 
   return Order;
 }
 
+/// Does inline assembly name a part of the value, as in $0.lo?
+bool ZGPURegAlloc::hasPartInAsm(Register Reg) const {
+  if (ZTM->InlineAsmOperands.empty())
+    return false;
+  return any_of(MRI->reg_nodbg_operands(Reg), [&](const MachineOperand &MO) {
+    auto Asm = ZTM->InlineAsmOperands.find(MO.getParent());
+    return Asm != ZTM->InlineAsmOperands.end() && any_of(Asm->second, [&](auto &Entry) {
+             const InlineAsmOperandInfo &Info = Entry.second;
+             return Info.PartSelect &&
+                    MO.getParent()->getOperandNo(&MO) - Info.FirstOperand < Info.NumOperands;
+           });
+  });
+}
+
 int ZGPURegAlloc::checkPhysRegConstraints(MCRegister PhysReg, Register Reg) const {
   // a0 reaches no further.
   constexpr unsigned FirstOutOfReach = 128;
@@ -63,7 +77,16 @@ int ZGPURegAlloc::checkPhysRegConstraints(MCRegister PhysReg, Register Reg) cons
       ZGPURegisterInfo::isGeneralPurposeRegisterClass(classOf(Reg)) &&
       ZRI->getEncodingValue(PhysReg) >= FirstOutOfReach)
     return -1;
-  return 1;
+  if (!hasPartInAsm(Reg))
+    return 1;
+  // A half has a full register when it lies at its start, and then its group does.
+  auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Reg);
+  const unsigned Place =
+      ZGPURI::isMustVecHint(Type) ? ZGPURI::VecRegHint{Word}.VecHeadDistance() : 0;
+  if (ZGPURegisterInfo::isHalfPrecisionRegisterClass(classOf(Reg)) &&
+      (ZRI->getEncodingValue(PhysReg) - Place) % 2)
+    return 0;
+  return MCRegAliasIterator(PhysReg, ZRI, /*IncludeSelf=*/false).isValid() ? 1 : -1;
 }
 
 //===----------------------------------------------------------------------===//

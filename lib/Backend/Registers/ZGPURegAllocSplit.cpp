@@ -3,8 +3,8 @@
 // A value that finds no register is cut before it goes to the stack, so that it only
 // waits there while nobody reads it:
 //
-//   around loops    the loops that use it get a part of their own, from the outermost
-//                   ones inwards
+//   around a region the blocks where a register is free get a part of their own
+//   around loops    then the loops that use it, from the outermost ones inwards
 //   around blocks   then every block with several accesses gets one
 //
 // LLVM's edge bundles say which ends of blocks must agree on a part. Copies stand in the
@@ -35,10 +35,11 @@ bool ZGPURegAlloc::trySplit(Register Reg, ArrayRef<MCPhysReg> Order,
     RegAllocTimer Timer("local_split", "Local Splitting");
     return splitWithinBlock(Reg, Order, New);
   }
-  if (info(Reg).Stage > RS_Split)
+  if (info(Reg).Stage > RS_Split2)
     return false;
   RegAllocTimer Timer("global_split", "Global Splitting");
-  if (splitAroundLoops(Reg, New)) {
+  if (info(Reg).Stage <= RS_Split &&
+      (splitAroundRegion(Reg, Order, New) || splitAroundLoops(Reg, New))) {
     verify("After splitting live range around region");
     return true;
   }
@@ -91,51 +92,70 @@ bool ZGPURegAlloc::splitAroundLoops(Register Reg, SmallVectorImpl<Register> &New
     return splitAroundLoops(Reg, New);
   }
 
-  const LiveInterval &LI = interval(Reg);
+  Region Inner;
+  auto Blocks = getLiveBlocks(interval(Reg));
+  for (const MachineBasicBlock *MBB : Blocks)
+    if (Chosen.count(GetLoop(MBB))) {
+      Inner.Blocks.insert(MBB);
+      for (bool Out : {false, true}) // both, so that no copy stands in a loop
+        Inner.Bundles.insert(Bundles.getBundle(MBB->getNumber(), Out));
+    }
+  for (const MachineBasicBlock *MBB : Blocks)
+    if (all_of(ArrayRef<bool>{false, true}, [&](bool Out) {
+          return Inner.Bundles.count(Bundles.getBundle(MBB->getNumber(), Out));
+        }))
+      Inner.Blocks.insert(MBB);
+  cutOut(Reg, Inner, {RS_New, Depth - 1}, {RS_New, Depth}, New);
+  return true;
+}
+
+/// The blocks in which a value is alive.
+SmallSetVector<MachineBasicBlock *, 32> ZGPURegAlloc::getLiveBlocks(const LiveInterval &LI) const {
   SmallSetVector<MachineBasicBlock *, 32> Blocks;
   for (const LiveRange::Segment &S : LI)
     for (auto MBB = Indexes->getMBBFromIndex(S.start)->getIterator();
          MBB != MF->end() && Indexes->getMBBStartIdx(&*MBB) < S.end; ++MBB)
       Blocks.insert(&*MBB);
-  SmallSet<unsigned, 32> InnerBundles;
-  auto IsInner = [&](const MachineBasicBlock *MBB) { return Chosen.count(GetLoop(MBB)); };
-  for (const MachineBasicBlock *MBB : Blocks)
-    if (IsInner(MBB)) // both, so that no copy stands in a loop
-      for (bool Out : {false, true})
-        InnerBundles.insert(Bundles.getBundle(MBB->getNumber(), Out));
+  return Blocks;
+}
 
+/// Makes two parts of a value, with copies where a block and an edge belong to different ones.
+void ZGPURegAlloc::cutOut(Register Reg, const Region &Inner, PartInfo OuterInfo, PartInfo InnerInfo,
+                          SmallVectorImpl<Register> &New) {
+  auto &Bundles = getAnalysis<EdgeBundles>();
+  const LiveInterval &LI = interval(Reg);
   struct BlockPlan {
     MachineBasicBlock *MBB;
     bool IsInner, CopiesIn, CopiesOut;
   };
   SmallVector<BlockPlan, 32> Plans;
-  for (MachineBasicBlock *MBB : Blocks) {
-    bool EntersInner = InnerBundles.count(Bundles.getBundle(MBB->getNumber(), false));
-    bool LeavesInner = InnerBundles.count(Bundles.getBundle(MBB->getNumber(), true));
-    bool Inner = IsInner(MBB) || (EntersInner && LeavesInner);
-    Plans.push_back({MBB, Inner, LIS->isLiveInToMBB(LI, MBB) && EntersInner != Inner,
-                     LIS->isLiveOutOfMBB(LI, MBB) && LeavesInner != Inner});
+  SmallPtrSet<const MachineBasicBlock *, 32> InnerBlocks;
+  SmallVector<MachineBasicBlock *, 8> Exits;
+  for (MachineBasicBlock *MBB : getLiveBlocks(LI)) {
+    const bool EntersInner = Inner.Bundles.count(Bundles.getBundle(MBB->getNumber(), false));
+    const bool LeavesInner = Inner.Bundles.count(Bundles.getBundle(MBB->getNumber(), true));
+    const bool IsInner = Inner.Blocks.count(MBB);
+    Plans.push_back({MBB, IsInner, LIS->isLiveInToMBB(LI, MBB) && EntersInner != IsInner,
+                     LIS->isLiveOutOfMBB(LI, MBB) && LeavesInner != IsInner});
+    if (IsInner)
+      InnerBlocks.insert(MBB);
+    if (IsInner ? Plans.back().CopiesOut : Plans.back().CopiesIn)
+      Exits.push_back(MBB);
   }
+  SmallVector<MachineInstr *, 8> InnerWrites;
+  for (MachineInstr &MI : MRI->def_instructions(Reg))
+    if (InnerBlocks.count(MI.getParent()))
+      InnerWrites.push_back(&MI);
+  const bool AtWrites = copiesBackAtWrites(InnerWrites, Exits);
 
   const unsigned First = New.size();
   {
     RangeEditor Editor(interval(Reg), New, *MF, *LIS, *VRM, this);
     const Register Parts[] = {Editor.open(), Editor.open()};
-    info(Parts[0]).LoopDepth = Depth - 1;
-    info(Parts[1]).LoopDepth = Depth;
-    SmallPtrSet<const MachineBasicBlock *, 32> InnerBlocks;
-    for (const BlockPlan &Plan : Plans)
-      if (Plan.IsInner)
-        InnerBlocks.insert(Plan.MBB);
-    SmallVector<MachineInstr *, 8> InnerWrites;
-    for (MachineInstr &MI : MRI->def_instructions(Reg))
-      if (InnerBlocks.count(MI.getParent()))
-        InnerWrites.push_back(&MI);
-    SmallVector<MachineBasicBlock *, 8> Exits;
-    for (const BlockPlan &Plan : Plans)
-      if (Plan.CopiesIn && !Plan.IsInner)
-        Exits.push_back(Plan.MBB);
-    const bool AtWrites = copiesBackAtWrites(InnerWrites, Exits);
+    for (bool Part : {false, true}) {
+      info(Parts[Part]).Stage = (Part ? InnerInfo : OuterInfo).Stage;
+      info(Parts[Part]).LoopDepth = (Part ? InnerInfo : OuterInfo).LoopDepth;
+    }
     for (MachineOperand &MO : make_early_inc_range(MRI->reg_operands(Reg)))
       MO.setReg(Parts[InnerBlocks.count(MO.getParent()->getParent())]);
     if (AtWrites) {
@@ -148,13 +168,12 @@ bool ZGPURegAlloc::splitAroundLoops(Register Reg, SmallVectorImpl<Register> &New
       MachineBasicBlock &MBB = *Plan.MBB;
       if (Plan.CopiesIn && (Plan.IsInner || !AtWrites))
         Editor.copy(MBB, MBB.SkipPHIsLabelsAndDebug(MBB.begin()), Own, Other);
-      if (Plan.CopiesOut)
+      if (Plan.CopiesOut && (!Plan.IsInner || !AtWrites))
         Editor.copy(MBB, MBB.getFirstTerminator(), Other, Own);
     }
     Editor.finish(*Weights);
   }
   separateParts(New, First);
-  return true;
 }
 
 bool ZGPURegAlloc::splitAroundBlocks(Register Reg, SmallVectorImpl<Register> &New) {

@@ -123,9 +123,8 @@ public:
     Dominators.reset();
     bool Changed = false;
     for (MachineBasicBlock &MBB : MF)
-      if (!MBB.empty() && MBB.front().isPHI())
-        for (MachineBasicBlock *From : MBB.predecessors())
-          Changed |= handOn(MBB, *From);
+      for (MachineBasicBlock *From : findRoundEnds(MBB))
+        Changed |= handOn(MBB, *From);
     for (MachineBasicBlock &MBB : MF)
       for (MachineInstr &PHI : MBB.phis())
         for (unsigned I = 1; I < PHI.getNumOperands(); I += 2) {
@@ -144,6 +143,20 @@ public:
   }
 
 private:
+  /// Where PHIs of a loop get the old values of others.
+  static SmallSetVector<MachineBasicBlock *, 2> findRoundEnds(MachineBasicBlock &Header) {
+    SmallSetVector<MachineBasicBlock *, 2> Ends;
+    const MachineRegisterInfo &MRI = Header.getParent()->getRegInfo();
+    for (MachineInstr &PHI : Header.phis())
+      for (unsigned I = 1; I < PHI.getNumOperands(); I += 2) {
+        const Register Input = PHI.getOperand(I).getReg();
+        const MachineInstr *Maker = Input.isVirtual() ? MRI.getVRegDef(Input) : nullptr;
+        if (Maker && Maker != &PHI && Maker->isPHI() && Maker->getParent() == &Header)
+          Ends.insert(PHI.getOperand(I + 1).getMBB());
+      }
+    return Ends;
+  }
+
   static Register getInput(const MachineInstr &PHI, const MachineBasicBlock &From) {
     for (unsigned I = 1; I < PHI.getNumOperands(); I += 2)
       if (PHI.getOperand(I + 1).getMBB() == &From)

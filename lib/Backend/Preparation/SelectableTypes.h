@@ -113,6 +113,7 @@ private:
   llvm::IntegerType *chooseContainer(const llvm::User &I);
   llvm::Value *extend(llvm::Value *V, llvm::Type *To, bool IsSigned);
   llvm::Value *rewriteOdd(llvm::BinaryOperator &I);
+  void cutSwitch(llvm::SwitchInst &I);
   llvm::Value *rewriteBool(llvm::BinaryOperator &I);
 
   // Intrinsics.

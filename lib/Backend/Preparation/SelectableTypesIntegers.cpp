@@ -9,6 +9,7 @@
 
 #include "Backend/Preparation/SelectableTypes.h"
 #include "Backend/Preparation/WideIntegers.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/Transforms/Utils/IntegerDivision.h"
@@ -229,11 +230,58 @@ Value *TypeRewriter::visitCastInst(CastInst &I) {
   }
 }
 
+/// Selection compares with one case after the other, and the fibers of each wait until all have
+/// been compared. The GPU remembers 64 such places. So long switches are cut in the middle:
+///
+///   switch %x, 0 to 99   =>   br (%x < 50), (switch %x, 0 to 49), (switch %x, 50 to 99)
+void TypeRewriter::cutSwitch(SwitchInst &I) {
+  BasicBlock *From = I.getParent(), *Default = I.getDefaultDest();
+  Value *Condition = I.getCondition();
+  SmallVector<std::pair<ConstantInt *, BasicBlock *>, 64> Cases;
+  for (auto Case : I.cases())
+    Cases.push_back({Case.getCaseValue(), Case.getCaseSuccessor()});
+  sort(Cases, [](auto &A, auto &B) { return A.first->getValue().ult(B.first->getValue()); });
+  const auto Middle = Cases.begin() + Cases.size() / 2;
+
+  SmallSetVector<BasicBlock *, 16> Targets(succ_begin(From), succ_end(From));
+  BasicBlock *Halves[2], *Next = From->getNextNode();
+  for (unsigned H : {0, 1}) {
+    Halves[H] = BasicBlock::Create(F.getContext(), H ? "upper" : "lower", &F, Next);
+    const auto Begin = H ? Middle : Cases.begin(), End = H ? Cases.end() : Middle;
+    auto *Half = SwitchInst::Create(Condition, Default, End - Begin, Halves[H]);
+    for (auto [Value, Target] : make_range(Begin, End))
+      Half->addCase(Value, Target);
+    Worklist.push_back(Half);
+  }
+  for (BasicBlock *Target : Targets)
+    for (PHINode &Phi : Target->phis()) {
+      Value *V = Phi.getIncomingValueForBlock(From);
+      while (Phi.getBasicBlockIndex(From) >= 0)
+        Phi.removeIncomingValue(From, /*DeletePHIIfEmpty=*/false);
+      for (BasicBlock *Half : Halves)
+        for (BasicBlock *Successor : successors(Half))
+          if (Successor == Target)
+            Phi.addIncoming(V, Half);
+    }
+  Value *IsLower = B.CreateICmpULT(Condition, Middle->first);
+  B.CreateCondBr(IsLower, Halves[0], Halves[1]);
+  erase(I);
+  // What a half jumps to runs before the other half, also without optimisation.
+  for (BasicBlock *Target : Targets)
+    if (BasicBlock *Half = Target->getUniquePredecessor(); is_contained(Halves, Half))
+      Target->moveAfter(Half);
+}
+
 Value *TypeRewriter::visitSwitchInst(SwitchInst &I) {
+  constexpr unsigned MaxCases = 16;
   Value *Condition = I.getCondition();
   const unsigned Bits = Condition->getType()->getIntegerBitWidth();
-  if (Bits == 8 || Bits == 16 || Bits == 32)
+  if (Bits == 8 || Bits == 16 || Bits == 32) {
+    if (I.getNumCases() > MaxCases)
+      cutSwitch(I);
     return nullptr;
+  }
+  Worklist.push_back(&I); // it may be a long one
   if (Bits < 32) {
     I.setCondition(extend(Condition, B.getInt32Ty(), false));
     for (auto Case : I.cases())

@@ -101,13 +101,15 @@ bool ZGPURegisterInfo::fitsRegFileLimits(const RegUsageRecord &Usage, const ZGPU
 bool ZGPURegisterInfo::findFreeRegs(std::vector<uint32_t> &Out, const MachineFunction &MF,
                                     const RegClass *RC, unsigned Count) const {
   const BitVector Reserved = getReservedRegs(MF);
+  // An input that is an output as it comes has no instruction.
+  const MachineBasicBlock &Entry = MF.front();
   for (MCPhysReg Reg : *RC) {
     if (Out.size() >= Count)
       break;
     bool IsFree = !Reserved.test(Reg);
     for (MCRegAliasIterator Alias(Reg, this, /*IncludeSelf=*/true); IsFree && Alias.isValid();
          ++Alias)
-      IsFree = !isUsed(MF.getRegInfo(), *Alias);
+      IsFree = !isUsed(MF.getRegInfo(), *Alias) && !Entry.isLiveIn(*Alias);
     if (IsFree)
       Out.push_back(Reg);
   }

@@ -33,6 +33,20 @@ inline bool isPlainMoveGroup(const llvm::MachineInstr &MI) {
          MI.getOpcode() == llvm::ZGPU::MULTICOPY3rr || MI.getOpcode() == llvm::ZGPU::MULTICOPY4rr;
 }
 
+/// Hands an output of the shader over. Its registers then keep it to the end.
+inline bool isOutputInstruction(unsigned Opcode) {
+  switch (Opcode) {
+  case llvm::ZGPU::FAKESTORE:
+  case llvm::ZGPU::FAKESTORE4:
+  case llvm::ZGPU::FAKESTOREv1:
+  case llvm::ZGPU::FAKESTOREv2:
+  case llvm::ZGPU::FAKESTOREv3:
+  case llvm::ZGPU::FAKESTOREv4:
+    return true;
+  }
+  return false;
+}
+
 /// Must the sources 1 and 2 be uniform both or neither?
 inline bool readsOnlyOneKind(const llvm::MachineInstr &MI) {
   unsigned Class = ZGPUInstrInfo::getInstrClass(MI);

@@ -286,6 +286,18 @@ void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlo
     LI.UniformState = PreambleKind;
 }
 
+/// Outputs keep their registers to the end, so all must be in theirs when the first one is handed
+/// over: a value that comes back from the stack behind that would take the place of an output.
+static const MachineInstr &getFirstOutputInstruction(const MachineInstr &MI) {
+  const MachineInstr *First = &MI;
+  while (const MachineInstr *Previous = First->getPrevNode()) {
+    if (!isOutputInstruction(Previous->getOpcode()))
+      break;
+    First = Previous;
+  }
+  return *First;
+}
+
 void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
                                  GRABlockInfo &Info) {
   Register Reg = MI.getOperand(OpIdx).getReg();
@@ -321,6 +333,8 @@ void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
 
   unsigned Hint = hintType(Reg);
   Info.LiveSet.set(Register::virtReg2Index(Reg));
+  if (isOutputInstruction(MI.getOpcode()))
+    Slot = getSlot(getFirstOutputInstruction(MI));
   LI.addUse(Slot, (Hint == ZGPURI::RegIpMustVec || isInitialOrSymbolMove(MI) ? GRAUse::Input : 0) |
                       (Hint == ZGPURI::RegOpMustVec ? GRAUse::Output : 0) |
                       (getVectorOperandInfo(MI, OpIdx) ? GRAUse::Vector : 0));

@@ -211,13 +211,14 @@ void ZGPUGlobalRegAlloc::checkRegisterBudget() {
     failOutOfRegisters("Too many output registers beyond register budget");
 
   unsigned Inputs = inFullRegs(Full.HintedInput, Half.HintedInput);
+  unsigned Outputs = inFullRegs(Full.HintedOutput, Half.HintedOutput);
   unsigned StillNeeded = inFullRegs(Overlap[FullID], Overlap[HalfID]);
   unsigned Reserved = inFullRegs(Usage.Second[FullID], Usage.Second[HalfID]);
   unsigned AtOnePlace = std::max(inFullRegs(Full.maxRead, Half.maxRead),
                                  inFullRegs(Full.maxLiveOut, Half.maxLiveOut));
-  unsigned Minimum = std::max(2u, inQuads(Reserved)) +
-                     inQuads(inFullRegs(Full.HintedAgg, Half.HintedAgg)) +
-                     inQuads(std::max(std::max(Inputs, StillNeeded) + StillNeeded, AtOnePlace));
+  unsigned Minimum =
+      std::max(2u, inQuads(Reserved)) + inQuads(inFullRegs(Full.HintedAgg, Half.HintedAgg)) +
+      inQuads(std::max(std::max({Inputs, Outputs, StillNeeded}) + StillNeeded, AtOnePlace));
   if (StressTest)
     RegisterBudget = Minimum * 4;
   IsGenerousBudget = RegisterBudget >= Minimum * 8;

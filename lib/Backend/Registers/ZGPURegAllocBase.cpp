@@ -5,6 +5,7 @@
 #include "Backend/Description/FLOWInstrInfo.h"
 #include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Registers/InstrQueries.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/CodeGen/MachineDominators.h"
@@ -162,16 +163,9 @@ bool ZGPURegAllocBase::tryCoalesceCopy(MachineInstr &MI) {
   if (IsPlainMove) {
     if (ZGPURI::getRegAllocationHint(MF, Src).first == ZGPURI::RegIpMustVec)
       return false;
-    for (MachineInstr &User : MRI.use_nodbg_instructions(Dst))
-      switch (User.getOpcode()) {
-      case ZGPU::FAKESTORE:
-      case ZGPU::FAKESTORE4:
-      case ZGPU::FAKESTOREv1:
-      case ZGPU::FAKESTOREv2:
-      case ZGPU::FAKESTOREv3:
-      case ZGPU::FAKESTOREv4:
-        return false;
-      }
+    if (any_of(MRI.use_nodbg_instructions(Dst),
+               [](MachineInstr &User) { return isOutputInstruction(User.getOpcode()); }))
+      return false;
   }
 
   auto ClassOf = [&](Register R) {

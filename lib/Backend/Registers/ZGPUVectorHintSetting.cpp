@@ -134,19 +134,6 @@ void ZGPUVectorHintSetting::collectInputHintRegs() {
   }
 }
 
-static bool isOutputInstruction(unsigned Opcode) {
-  switch (Opcode) {
-  case ZGPU::FAKESTORE:
-  case ZGPU::FAKESTORE4:
-  case ZGPU::FAKESTOREv1:
-  case ZGPU::FAKESTOREv2:
-  case ZGPU::FAKESTOREv3:
-  case ZGPU::FAKESTOREv4:
-    return true;
-  }
-  return false;
-}
-
 /// What the last run of output instructions reads.
 void ZGPUVectorHintSetting::collectOutputHintRegs() {
   bool SeenOutput = false;

@@ -101,8 +101,11 @@ static bool wantsSinglePool(const ZGPUTargetMachine &TM, const MachineFunction &
 
 bool decideRegFileModeForFunction(const MachineFunction &MF) {
   ZGPUTargetMachine &TM = getTargetMachine(MF);
+  // Functions that call each other have agreed before their selection.
   if (!TM.SinglePoolVerdict)
-    TM.SinglePoolVerdict = wantsSinglePool(TM, MF);
+    TM.SinglePoolVerdict = TM.getRegFileMode() != RegFile_NotDecided
+                               ? TM.getRegFileMode() == RegFile_Merged
+                               : wantsSinglePool(TM, MF);
   return *TM.SinglePoolVerdict;
 }
 

@@ -28,7 +28,8 @@ void ZGPUFastISel::setUpFunction() {
   markLocalMemoryKernels();
   createScratchLMBaseRegs();
   readBroadcastControl();
-  if (ZTM.getRegAllocKind() != GlobalAllocator)
+  // The places of arguments and results depend on it.
+  if (ZTM.getRegAllocKind() != GlobalAllocator || ShaderKindFlags & OpenCLModule)
     ZTM.decideRegFileMode(*F.getParent());
   markTexturePathImageReads(const_cast<Module &>(*F.getParent()));
 }

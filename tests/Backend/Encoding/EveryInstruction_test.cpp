@@ -141,7 +141,8 @@ void checkModifiers(MachineCode &Code, uint32_t Arch) {
   const bool IsArithmetic = Class == ZGPU::ZIC_ALU2 || Class == ZGPU::ZIC_ALU3;
   unsigned Allowed[3] = {};
   uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI) | Mod::LongSync | Mod::ShortSync | Mod::Jump;
-  for (unsigned I = 0; IsArithmetic && I != ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode()); ++I) {
+  const unsigned NumSources = std::min(3u, ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode()));
+  for (unsigned I = 0; IsArithmetic && I != NumSources; ++I) {
     Allowed[I] = getAllowedMods(MI, I);
     Mods |= uint64_t(Allowed[I]) << Mod::source(I).Position;
   }

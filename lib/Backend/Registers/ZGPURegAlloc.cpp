@@ -117,6 +117,7 @@ void ZGPURegAlloc::initializeFunction() {
   Weights->calculateSpillWeightsAndHints();
   TheSpiller.reset(createInlineSpiller(*this, *MF, *VRM, *Weights));
   NextCascade = 1;
+  RegionWork = 0;
   Infos.clear();
   Infos.resize(MRI->getNumVirtRegs());
 }

@@ -275,6 +275,7 @@ private:
   llvm::IndexedMap<IntervalInfo, llvm::VirtReg2IndexFunctor> Infos;
   std::priority_queue<std::pair<unsigned, unsigned>> Queue;
   unsigned NextCascade = 1;
+  unsigned RegionWork = 0; ///< how much has been spent on the search for regions
   std::vector<std::unique_ptr<VectorIntvInfo>> VectorInfos;
   /// While a group is split: the instructions that need it, with the operand of each member or -1.
   llvm::MapVector<llvm::MachineInstr *, llvm::SmallVector<int, 8>> GroupUses;

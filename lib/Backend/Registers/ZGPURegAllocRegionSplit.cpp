@@ -218,6 +218,10 @@ static void markRange(RegionSearch &Search, const LiveRange &Range) {
   }
 }
 
+/// Blocks that the search looks at in one function. Kernels with thousands of spilled values in as
+/// many blocks would take minutes otherwise.
+static constexpr unsigned MaxRegionWork = 1 << 20;
+
 bool ZGPURegAlloc::splitAroundRegion(Register Reg, ArrayRef<MCPhysReg> Order,
                                      SmallVectorImpl<Register> &New) {
   auto &Bundles = getAnalysis<EdgeBundles>();
@@ -239,6 +243,9 @@ bool ZGPURegAlloc::splitAroundRegion(Register Reg, ArrayRef<MCPhysReg> Order,
   float Best = 0;
   Region Inner;
   for (MCPhysReg PhysReg : Order) {
+    if (RegionWork > MaxRegionWork)
+      break;
+    RegionWork += Search.Blocks.size();
     if (Reserved.test(PhysReg) || exceedsRegisterBudget(classOf(Reg), PhysReg) ||
         checkPhysRegConstraints(PhysReg, Reg) != 1)
       continue;

@@ -152,6 +152,11 @@ void Machine::accessAddress(const ISAInstruction &I, Lane &L) {
   for (unsigned N = 0; N < Count; ++N) {
     ISARegisterRef Reg = Data.Value->reg;
     Reg.number += N;
+    // A function saves registers that its caller may never have set.
+    const unsigned Place = getPlace(Reg, Data.IsHalf);
+    if (IsStore && A.space == ISASpace::P && !L.Calls.empty() && Place != ~0u)
+      for (unsigned Half = 0; Half < (Data.IsHalf ? 1 : 2); ++Half)
+        L.IsSet.set(Place + Half);
     uint32_t Value = IsStore ? readRegister(L, Reg, Data.IsHalf) : 0;
     if (IsStore && L.IsKilled)
       continue;

@@ -39,7 +39,9 @@ COUNTERS = [("add", 3), ("umax", 11), ("or", 8), ("xor", 9), ("umin", 10), ("and
 # Options of the code generator that no module forbids. Each stands on its default in most modules.
 # 49 isn't among them: a constant that the preamble writes has no definition on the way around the
 # preamble, and LLVM's verifier refuses that.
-SWITCHES = [11, *range(17, 26), *range(29, 37), 39, *range(41, 49), *range(50, 61), 63, *range(65, 84), 85,
+# 51 isn't either: with it a fragment shader with textures counts its half registers with the full ones, and the
+# executor doesn't know that.
+SWITCHES = [11, *range(17, 26), *range(29, 37), 39, *range(41, 49), 50, *range(52, 61), 63, *range(65, 84), 85,
             *range(87, 93), 94, 95, 106, *range(108, 112), 115, *range(118, 125), 126, 127, 129, 130, 131, 133, 134]
 STARTS_ON = {11, 21, 22, 23, 25, 85, 111, 127, 130, 131, 134}
 

@@ -233,6 +233,7 @@ private:
   void executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active);
   void sample(const ISAInstruction &I, Lane &L);
   void queryTexture(const ISAInstruction &I, Lane &L);
+  void queryLevel(const ISAInstruction &I, Wave &W, LaneList &Active);
   void exchangeInQuad(const ISAInstruction &I, Wave &W, LaneList &Active);
   void broadcastInClusters(const ISAInstruction &I, Wave &W, LaneList &Active);
   Texture &getTexture(const ISAInstruction &I);

@@ -53,10 +53,12 @@ void Machine::sample(const ISAInstruction &I, Lane &L) {
   }
   const ISADstOperand &D = I.dsts[0];
 
-  if (I.opcode == Opcode::ISAM || I.opcode == Opcode::ISAML) {
+  if (I.opcode == Opcode::ISAM || I.opcode == Opcode::ISAML || I.opcode == Opcode::ISAMM) {
     const int64_t X = int32_t(readInteger(L, Source(0, 0), true));
     const int64_t Y = M.oneD ? 0 : int32_t(readInteger(L, Source(0, 1), true));
     const int64_t Layer = M.a ? readInteger(L, Source(0, 2), true) : 0;
+    if (I.opcode == Opcode::ISAMM && readInteger(L, Source(0, 2 + M.a), true))
+      cannotRun("a texel has one sample here");
     const std::array<float, 4> *Texel = T.at(X + OffsetX, Y + OffsetY, Layer);
     for (unsigned N = 0; N < 4; ++N)
       if (isWritten(D, N))
@@ -94,6 +96,34 @@ void Machine::queryTexture(const ISAInstruction &I, Lane &L) {
   for (unsigned N = 0; N < 4; ++N)
     if (isWritten(I.dsts[0], N))
       write(L, I.dsts[0], Values[N], N);
+}
+
+/// Two numbers with 8 binary places: the level that a sample would read, and the one that its size
+/// on the screen asks for.
+void Machine::queryLevel(const ISAInstruction &I, Wave &W, LaneList &Active) {
+  const Texture &T = getTexture(I);
+  for (Lane *L : Active) {
+    beginLane(*L);
+    const unsigned Own = L - W.Lanes.data();
+    if ((Own | 3) >= W.Lanes.size())
+      cannotRun("the quad isn't whole");
+    float Longest = 0; // of the ways to the next pixels, in texels
+    for (unsigned Step : {1, 2}) {
+      float Square = 0;
+      for (unsigned N : {0, 1}) {
+        ISASrcOperand S = I.srcs[0];
+        S.value.reg.number += N;
+        const float Way = readFloat(W.Lanes[Own | Step], S) - readFloat(W.Lanes[Own & ~Step], S);
+        Square += std::pow(Way * (N ? T.Height : T.Width), 2);
+      }
+      Longest = std::max(Longest, std::sqrt(Square));
+    }
+    const int Asked = std::lround(std::clamp(std::log2(Longest), -127.0f, 127.0f) * 256);
+    const int Levels[2] = {0, Asked}; // the texture has only one
+    for (unsigned N : {0, 1})
+      if (isWritten(I.dsts[0], N))
+        write(*L, I.dsts[0], Levels[N], N);
+  }
 }
 
 /// Differences and values of the other pixels in a block of 2x2.
@@ -165,6 +195,7 @@ void Machine::executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active)
   case Opcode::SAMGQ:
   case Opcode::ISAM:
   case Opcode::ISAML:
+  case Opcode::ISAMM:
   case Opcode::GATHER4R:
   case Opcode::GATHER4G:
   case Opcode::GATHER4B:
@@ -174,6 +205,8 @@ void Machine::executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active)
       sample(I, *L);
     }
     return;
+  case Opcode::GETLOD:
+    return queryLevel(I, W, Active);
   case Opcode::GETSIZE:
   case Opcode::GETBUF:
   case Opcode::GETINFO:

@@ -129,6 +129,11 @@ bool selectChip(uint32_t ChipId);
 /// The calling thread's chip.
 const GpuCapabilities &getTargetFeatures();
 inline bool getTargetFeatureFlag(ChipFlag F) { return getTargetFeatures().getFlag(F); }
+/// Can a uniform register have half precision?
+inline bool hasHalfUniformRegisters() {
+  return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_HALF_UGPRS) &&
+         !getTargetFeatures().getWorkarounds().has(Workaround::KiteErrata268AllowHugprsInMovsDst);
+}
 
 /// Gives the thread its former chip back at the end of a step that selects one.
 class ChipSelectionScope {

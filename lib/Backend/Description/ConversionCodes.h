@@ -17,6 +17,7 @@ enum : unsigned {
   HalfToFloat = conversion(llvm::ZGPU::F16, llvm::ZGPU::F32),
   FloatToHalf = conversion(llvm::ZGPU::F32, llvm::ZGPU::F16),
   IntToShort = conversion(llvm::ZGPU::S32, llvm::ZGPU::S16), ///< the low half
+  ShortToFloat = conversion(llvm::ZGPU::S16, llvm::ZGPU::F32),
   SignExtendShort = conversion(llvm::ZGPU::S16, llvm::ZGPU::S32),
   ZeroExtendShort = conversion(llvm::ZGPU::U16, llvm::ZGPU::U32),
   /// Between registers of both precisions, whatever is in them: the low 16 bits stay.

@@ -76,7 +76,7 @@ private:
 
   llvm::MachineFunction &MF;
   llvm::MachineRegisterInfo &MRI;
-  const ZGPUTargetMachine &TM;
+  ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &ZII;
 };
 

@@ -42,9 +42,7 @@ SubgroupArithmetic::SubgroupArithmetic(MachineInstr &MI) : MI(MI) {
   ClusterSize = MI.getOperand(3 * Words + 2).getImm();
   assert(Kind < array_lengthof(Operations) && "There is no such subgroup operation");
   Opcode = Operations[Kind][2 * IsHalf + IsFloat];
-  HasHalfUniforms =
-      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_HALF_UGPRS) &&
-      !getTargetFeatures().getWorkarounds().has(Workaround::KiteErrata268AllowHugprsInMovsDst);
+  HasHalfUniforms = hasHalfUniformRegisters();
 }
 
 unsigned SubgroupArithmetic::getMove() const {
@@ -55,10 +53,6 @@ unsigned SubgroupArithmetic::getMove() const {
 unsigned SubgroupArithmetic::getUniformMove() const {
   return needsConversion() ? (IsFloat ? ZGPU::FMOVrr : ZGPU::IMOVrr) : getMove();
 }
-
-MIROptimizer::MIROptimizer(MachineFunction &MF)
-    : MF(MF), MRI(MF.getRegInfo()), TM(static_cast<const ZGPUTargetMachine &>(MF.getTarget())),
-      ZII(static_cast<const ZGPUInstrInfo &>(*MF.getSubtarget().getInstrInfo())) {}
 
 bool MIROptimizer::lowerSubgroupArithmetic() {
   SmallVector<MachineInstr *, 16> Worklist;
@@ -76,7 +70,7 @@ bool MIROptimizer::lowerSubgroupArithmetic() {
 void MIROptimizer::lowerSubgroupArithmetic(MachineInstr &MI) {
   const SubgroupArithmetic S(MI);
   const bool ClusterMode = S.Mode == SubgroupArithmetic::ClusteredReduce;
-  const_cast<ZGPUTargetMachine &>(TM).getCompileOptions().SingleBlockShader = false;
+  TM.getCompileOptions().SingleBlockShader = false;
   if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_ADVANCED_SUBGROUP_ARITHMETIC)) {
     const bool is64Bit = S.Is64;
     assert(!is64Bit && "64-bit requires advanced subgroup arithmetic support");

@@ -1,5 +1,7 @@
 //===- ZGPUPeepholeOptimizer.cpp - Runs the transformations ---------------===//
 
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/ZGPUSubtarget.h"
 #include "Backend/Peephole/MIROptimizer.h"
 #include "Backend/Peephole/Passes.h"
 #include "Foundation/PassEntry.h"
@@ -8,6 +10,9 @@
 using namespace llvm;
 
 namespace zgpu {
+
+MIROptimizer::MIROptimizer(MachineFunction &MF)
+    : MF(MF), MRI(MF.getRegInfo()), TM(getTargetMachine(MF)), ZII(getInstrInfo(MF)) {}
 
 namespace {
 

@@ -28,9 +28,7 @@ static bool isInUniformRegs(const Value *Pointer) {
 /// What one register holds of a value with elements of this type.
 static Type *getUGPRRegisterType(Type *Element) {
   LLVMContext &C = Element->getContext();
-  const bool HasHalves =
-      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_HALF_UGPRS) &&
-      !getTargetFeatures().getWorkarounds().has(Workaround::KiteErrata268AllowHugprsInMovsDst);
+  const bool HasHalves = hasHalfUniformRegisters();
   const bool IsHalf = HasHalves && Element->getScalarSizeInBits() <= 16 && !Element->isPointerTy();
   if (Element->isFloatingPointTy())
     return IsHalf ? Type::getHalfTy(C) : Type::getFloatTy(C);

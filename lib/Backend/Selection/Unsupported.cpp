@@ -1,4 +1,4 @@
-//===- Unsupported.cpp - What can't be selected yet -----------------------===//
+//===- Unsupported.cpp - What can't be selected ---------------------------===//
 //
 // Each routine here ends the compile with the instruction that needs it. They are
 // weak: a routine that is built takes the place of its namesake here, whose line can

@@ -12,6 +12,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Description/ModifierWord.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
@@ -31,9 +32,6 @@ enum Family { Float, SignedOrEquality, Unsigned };
 struct CompareForms {
   unsigned ri, rr;
 };
-
-/// The types that CVTr is told.
-enum Conversion : unsigned { ShortToInt = 0x405, IntToShort = 0x504, SignExtendByte = 0x604 };
 
 } // namespace
 
@@ -275,8 +273,7 @@ void CompareBuilder::checkOperands(Register &L, Register &R) {
   const Register Target = IsWhole ? Dst : Check;
   auto IsUniform = [&](Register Reg) {
     ZGPUSymbolRegInfo Symbol;
-    return S.ZTM.getSymbolRegByVReg(Reg, Symbol) && Symbol.category == 0 &&
-           !holdsNaN(Symbol.value);
+    return S.ZTM.getSymbolRegByVReg(Reg, Symbol) && Symbol.category == 0 && !holdsNaN(Symbol.value);
   };
   auto CheckOne = [&](Register &Reg, Register To) {
     Reg = moveOutOfConstants(Reg, VT, RC, getHelperMods());
@@ -391,7 +388,7 @@ bool ZGPUFastISel::selectCmp(const Instruction &I) {
   if (!Fits)
     emit(ZGPU::CVTr, Dst)
         .addReg(Result)
-        .addImm(OpRC == &ZGPU::FullRCRegClass ? IntToShort : ShortToInt)
+        .addImm(OpRC == &ZGPU::FullRCRegClass ? IntToShort : SignExtendShort)
         .addImm(addUniformityFlags(I, 0));
   return true;
 }

@@ -9,6 +9,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Description/ModifierWord.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
@@ -258,7 +259,6 @@ void ZGPUFastISel::emitConstRegLoad(Register Index, uint32_t *ConstBase, int *Re
 
   if (!ZGPURegisterInfo::isHalfPrecisionRegisterClass(getRegClass(Index)) &&
       getRegClass(Index) != &ZGPU::ByteRCRegClass) {
-    constexpr unsigned IntToShort = 0x504;
     Index =
         emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Index, Source::imm(IntToShort), LongMods);
   }

@@ -11,6 +11,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/UniformityAnalysis.h"
+#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
@@ -238,20 +239,11 @@ void ZGPUFastISel::copyRegister(MachineBasicBlock &MBB, MachineBasicBlock::itera
 // Conversions between classes
 //===----------------------------------------------------------------------===//
 
-/// What CVTr is told: the type of the source and that of the result.
-enum Conversion : unsigned {
-  HalfToFloat = 0x001,
-  FloatToHalf = 0x100,
-  ShortToFloat = 0x401,
-  ShortToInt = 0x405,
-  IntToShort = 0x504
-};
-
 void ZGPUFastISel::emitConvert(EVT VT, Register &Reg, EVT SrcVT) {
   const RegClass *RC = getRegClass(Reg);
   bool FromFull = RC == &ZGPU::FullRCRegClass || RC == &ZGPU::FullCCRegClass;
   bool FromHalf = RC == &ZGPU::HalfRCRegClass || RC == &ZGPU::HalfCCRegClass;
-  auto Convert = [&](const RegClass *NewRC, Conversion How) {
+  auto Convert = [&](const RegClass *NewRC, unsigned How) {
     Reg = emitInst_rr(ZGPU::CVTr, NewRC, Reg, Source::imm(How), 1);
   };
 
@@ -264,7 +256,7 @@ void ZGPUFastISel::emitConvert(EVT VT, Register &Reg, EVT SrcVT) {
   else if (VT == MVT::f16 && FromFull)
     Convert(&ZGPU::HalfRCRegClass, FloatToHalf);
   else if (VT == MVT::i32 && (FromHalf || RC == &ZGPU::ByteRCRegClass))
-    Convert(&ZGPU::FullRCRegClass, ShortToInt);
+    Convert(&ZGPU::FullRCRegClass, SignExtendShort);
   else if (VT == MVT::f32 && FromHalf)
     Convert(&ZGPU::FullRCRegClass, SrcVT == MVT::f16 ? HalfToFloat : ShortToFloat);
 }

@@ -40,9 +40,7 @@ static unsigned getArithMode(const CallInst &Call) {
 
 static Register getIdentity(ZGPUFastISel &S, const Value *Identity) {
   const bool IsHalf = Identity->getType()->getScalarSizeInBits() == 16;
-  const bool HasHalves =
-      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_HALF_UGPRS) &&
-      !getTargetFeatures().getWorkarounds().has(Workaround::KiteErrata268AllowHugprsInMovsDst);
+  const bool HasHalves = hasHalfUniformRegisters();
   auto *FP = dyn_cast<ConstantFP>(Identity);
   if (IsHalf && !HasHalves) {
     const APInt Bits =

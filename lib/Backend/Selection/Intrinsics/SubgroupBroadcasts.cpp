@@ -40,9 +40,7 @@ public:
       : S(S), Src(S.getRegForValue(Call.getArgOperand(0))), Dst(S.getRegForValue(&Call)),
         Count(S.getNumRegsForValue(Call.getArgOperand(0))) {
     const bool IsNarrow = Call.getType()->getScalarSizeInBits() < 32;
-    const bool HasHalves =
-        getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_HALF_UGPRS) &&
-        !getTargetFeatures().getWorkarounds().has(Workaround::KiteErrata268AllowHugprsInMovsDst);
+    const bool HasHalves = hasHalfUniformRegisters();
     Widens = IsNarrow && !HasHalves;
     IsHalf = IsNarrow && HasHalves;
     Move = IsHalf ? (IsFloat ? ZGPU::HFMOVrr : ZGPU::HIMOVrr)

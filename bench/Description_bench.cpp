@@ -1,11 +1,11 @@
 // Questions that every machine pass asks for each instruction and operand. Times are of one
 // question.
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/LDSTInstrInfo.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
-#include "Backend/Description/ZGPURegisterInfo.h"
-#include "Backend/Description/ZGPUTarget.h"
+#include "Backend/Target/Description/LDSTInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/Description/ZGPUTarget.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include <benchmark/benchmark.h>

@@ -7,12 +7,12 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Analysis/SymbolLookups.h"
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/NamedPointer.h"
+#include "Foundation/SymbolLookups.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 

@@ -36,7 +36,7 @@ enum GpuID : unsigned {
 };
 
 /// Families that passes ask for. A call can need a look at its operands as well: the functions of
-/// Optimizer/Generic/GpuPredicates.h do that.
+/// Analysis/GpuPredicates.h do that.
 enum Trait : uint8_t {
   Removable = 1,           // goes when nobody uses the result, whatever its attributes say
   Subgroup = 2,            // exchanges values with other fibers of the wave

@@ -1,7 +1,7 @@
 #include "Analysis/ControlDependency.h"
-#include "Analysis/SymbolLookups.h"
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/SymbolLookups.h"
 #include "llvm/AsmParser/Parser.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/LegacyPassManager.h"

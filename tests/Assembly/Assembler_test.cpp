@@ -5,7 +5,7 @@
 #include "Assembly/Disassembler/Listing.h"
 #include "Assembly/Disassembler/ObjectListing.h"
 #include "Assembly/Disassembler/TextWriter.h"
-#include "Backend/Encoding/Object/Records.h"
+#include "ShaderObject/Records.h"
 #include "llvm/Support/Endian.h"
 #include <gtest/gtest.h>
 

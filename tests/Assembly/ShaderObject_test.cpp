@@ -1,7 +1,7 @@
 //===- ShaderObject_test.cpp - Writing and reading stored objects ---------===//
 
 #include "Assembly/Base64.h"
-#include "Assembly/ShaderObject.h"
+#include "ShaderObject/ShaderObject.h"
 #include <gtest/gtest.h>
 
 using namespace llvm;

@@ -12,8 +12,8 @@
 #ifndef ZGPU_TESTS_BACKEND_MACHINECODE_H
 #define ZGPU_TESTS_BACKEND_MACHINECODE_H
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUTarget.h"
+#include "Backend/Target/Description/ZGPUTarget.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MIRParser/MIRParser.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"

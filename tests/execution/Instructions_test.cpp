@@ -7,9 +7,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Assembly/Assembler/Assembler.h"
-#include "Backend/Encoding/InstructionWord.h"
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
+#include "ShaderObject/InstructionWord.h"
 #include "llvm/ADT/StringExtras.h"
 #include <gtest/gtest.h>
 #include <random>

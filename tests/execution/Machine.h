@@ -20,9 +20,9 @@
 #define ZGPU_TESTS_EXECUTION_MACHINE_H
 
 #include "Assembly/Disassembler/ISAInstruction.h"
-#include "Assembly/ShaderObject.h"
-#include "Backend/Encoding/Object/Records.h"
 #include "Foundation/Chips.h"
+#include "ShaderObject/Records.h"
+#include "ShaderObject/ShaderObject.h"
 #include <array>
 #include <bitset>
 #include <deque>

@@ -1,8 +1,8 @@
 //===- MemoryAccess.cpp - Loads, stores and atomics -----------------------===//
 
-#include "Backend/Encoding/InstructionWord.h"
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
+#include "ShaderObject/InstructionWord.h"
 #include "llvm/Support/MathExtras.h"
 #include "llvm/Support/SaveAndRestore.h"
 

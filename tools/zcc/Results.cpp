@@ -1,6 +1,6 @@
 #include "Results.h"
 #include "Assembly/Disassembler/ObjectListing.h"
-#include "Backend/Encoding/Object/Records.h"
+#include "ShaderObject/Records.h"
 #include "Sources.h"
 #include "llvm/Support/FileOutputBuffer.h"
 #include "llvm/Support/FileSystem.h"

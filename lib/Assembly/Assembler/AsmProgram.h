@@ -13,7 +13,7 @@
 #define ZGPU_ASSEMBLY_ASSEMBLER_ASMPROGRAM_H
 
 #include "Assembly/Assembler/CheckedInstruction.h"
-#include "Assembly/ShaderObject.h"
+#include "ShaderObject/ShaderObject.h"
 #include "llvm/ADT/StringMap.h"
 #include <deque>
 #include <map>

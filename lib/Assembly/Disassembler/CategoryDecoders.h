@@ -10,8 +10,8 @@
 #define ZGPU_ASSEMBLY_DISASSEMBLER_CATEGORYDECODERS_H
 
 #include "Assembly/Disassembler/ISAInstruction.h"
-#include "Backend/Encoding/InstructionWord.h"
 #include "Foundation/Architecture.h"
+#include "ShaderObject/InstructionWord.h"
 
 namespace zgpu::decoder {
 

@@ -12,7 +12,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Assembly/Disassembler/Listing.h"
-#include "Backend/Encoding/InstructionWord.h"
+#include "ShaderObject/InstructionWord.h"
 #include <utility>
 
 namespace zgpu {

@@ -7,8 +7,8 @@
 
 #include "Assembly/Disassembler/Decoder.h"
 #include "Assembly/Disassembler/TextWriter.h"
-#include "Backend/Encoding/InstructionWord.h"
 #include "Foundation/Architecture.h"
+#include "ShaderObject/InstructionWord.h"
 
 using namespace llvm;
 

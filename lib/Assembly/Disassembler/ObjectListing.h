@@ -8,7 +8,7 @@
 #ifndef ZGPU_ASSEMBLY_DISASSEMBLER_OBJECTLISTING_H
 #define ZGPU_ASSEMBLY_DISASSEMBLER_OBJECTLISTING_H
 
-#include "Assembly/ShaderObject.h"
+#include "ShaderObject/ShaderObject.h"
 #include "llvm/Support/Error.h"
 #include <string>
 

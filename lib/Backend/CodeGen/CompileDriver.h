@@ -4,7 +4,7 @@
 #define ZGPU_BACKEND_CODEGEN_COMPILEDRIVER_H
 
 #include "Backend/CodeGen/LlcOptions.h"
-#include "Backend/CodeGen/PassDisableFlags.h"
+#include "Backend/Target/PassDisableFlags.h"
 #include "zcc/LoadLLC.h"
 #include "llvm/ADT/Triple.h"
 #include <functional>

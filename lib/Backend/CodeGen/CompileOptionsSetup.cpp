@@ -1,8 +1,8 @@
 #include "Backend/CodeGen/CompileOptionsSetup.h"
-#include "Backend/CodeGen/BackendSwitches.h"
 #include "Backend/CodeGen/LlcOptions.h"
-#include "Backend/CodeGen/PassDisableFlags.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Target/BackendSwitches.h"
+#include "Backend/Target/PassDisableFlags.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
@@ -24,8 +24,8 @@ void fillCompileOptionsFromCommandLine(ZGPUTargetMachine &TM, const Module &M, u
   Opts.ShaderLangElement0 = getShaderLangFirstElement(&M);
   Opts.ChipID = ChipID;
   TM.InitialInstrsOutOfStream =
-      Opts.ShaderKind == 8 || (isShaderLangValue15(Opts.ShaderKind) &&
-                               Opts.ShaderLangElement0 == ShaderType::Fragment);
+      Opts.ShaderKind == 8 ||
+      (isShaderLangValue15(Opts.ShaderKind) && Opts.ShaderLangElement0 == ShaderType::Fragment);
 
   const GpuCapabilities &Chip = getTargetFeatures();
   Opts.EnableUGPRPromote =
@@ -61,9 +61,9 @@ void setupCommonOptions(LlcOptions &Options, const Module &M, CompileOptions &Op
   Opts.DisableOptForLargeShader = M.getNamedMetadata("rodeza.disable.opt.for.large.shader");
   Opts.IsRayTracingKernel = M.getNamedMetadata("is_ray_tracing_kernel");
   Options.ForceKiteRegFileLayout |= BackendSwitch::KiteRegfileLayout;
-  Opts.PrivateMemLayout = !Options.ForceMemLayout  ? CompilersChoice
-                          : Options.PerFiberMode ? ForcedPerFiber
-                                                 : ForcedPerWave;
+  Opts.PrivateMemLayout = !Options.ForceMemLayout ? CompilersChoice
+                          : Options.PerFiberMode  ? ForcedPerFiber
+                                                  : ForcedPerWave;
 }
 
 void setupPrivateRegisterFiles(const LlcOptions &Options, const Module &M, CompileOptions &Opts,
@@ -95,7 +95,7 @@ void copyCompileOptionsFromLlcOptions(const LlcOptions &Options, const Module &M
 #define COPIED(Type, Name, Default, Option) CplOpts.Name = Options.Option;
 #define GATED(Type, Name, Default, Option, Flag)                                                   \
   CplOpts.Name = Chip.getFlag(ChipFlag::Flag) ? Options.Option : Type();
-#include "Backend/CodeGen/CompileOptions.def"
+#include "Backend/Target/CompileOptions.def"
 
   CplOpts.EnableSingleRegisterPoolSingleBB =
       Options.EnableSingleRegisterPoolSingleBB || Options.ForceKiteRegFileLayout;

@@ -8,7 +8,7 @@
 
 #include "zcc/LoadLLC.h"
 #include "Backend/CodeGen/CompileDriver.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleReader.h"
 #include "Foundation/PassEntry.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/BackendSwitches.h"
 #include "Backend/CodeGen/CompileOptionsSetup.h"
+#include "Backend/Target/BackendSwitches.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"

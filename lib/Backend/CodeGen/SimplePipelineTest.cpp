@@ -5,10 +5,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/BackendSwitches.h"
 #include "Backend/CodeGen/ZGPUSimplePipeline.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Preparation/Passes.h"
+#include "Backend/Target/BackendSwitches.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"

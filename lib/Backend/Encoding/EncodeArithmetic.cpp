@@ -1,8 +1,8 @@
 //===- EncodeArithmetic.cpp - Moves, arithmetic, elementary functions -----===//
 
-#include "Backend/Encoding/InstructionWord.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Chips.h"
+#include "ShaderObject/InstructionWord.h"
 
 using namespace llvm;
 using namespace llvm::ZGPU::Family;

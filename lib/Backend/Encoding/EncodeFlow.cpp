@@ -5,11 +5,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Encoding/InstructionWord.h"
-#include "Backend/Encoding/ObjectFormat.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
+#include "ShaderObject/InstructionWord.h"
+#include "ShaderObject/ObjectFormat.h"
 
 using namespace llvm;
 

@@ -6,10 +6,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Encoding/InstructionWord.h"
-#include "Backend/Encoding/ObjectFormat.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Chips.h"
+#include "ShaderObject/InstructionWord.h"
+#include "ShaderObject/ObjectFormat.h"
 
 using namespace llvm;
 using namespace llvm::ZGPU::Family;

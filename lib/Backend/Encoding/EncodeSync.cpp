@@ -1,9 +1,9 @@
 //===- EncodeSync.cpp - Barriers, fences, aliases, pseudo instructions ----===//
 
-#include "Backend/Encoding/InstructionWord.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MathEmulation.h"
+#include "ShaderObject/InstructionWord.h"
 
 using namespace llvm;
 

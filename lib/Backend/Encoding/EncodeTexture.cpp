@@ -6,9 +6,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Encoding/InstructionWord.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Chips.h"
+#include "ShaderObject/InstructionWord.h"
 
 using namespace llvm;
 using namespace llvm::ZGPU::Family;

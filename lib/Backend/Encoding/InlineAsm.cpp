@@ -3,10 +3,10 @@
 #include "Backend/Encoding/InlineAsm.h"
 #include "Assembly/Assembler/Assembler.h"
 #include "Assembly/Assembler/Encoder/Encoder.h"
-#include "Backend/Encoding/InstructionWord.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
+#include "ShaderObject/InstructionWord.h"
 #include "llvm/IR/InlineAsm.h"
 #include "llvm/Support/CommandLine.h"
 

@@ -6,10 +6,10 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
-#include "Backend/Encoding/InstructionWord.h"
-#include "Backend/Encoding/ObjectFormat.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Recovery.h"
+#include "ShaderObject/InstructionWord.h"
+#include "ShaderObject/ObjectFormat.h"
 #include "llvm/IR/DebugInfoMetadata.h"
 #include "llvm/Support/Path.h"
 

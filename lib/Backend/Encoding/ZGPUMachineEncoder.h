@@ -14,9 +14,9 @@
 #ifndef ZGPU_BACKEND_ENCODING_ZGPUMACHINEENCODER_H
 #define ZGPU_BACKEND_ENCODING_ZGPUMACHINEENCODER_H
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Encoding/CodeFacts.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/Support/GenericDomTree.h"
 #include <set>
 

@@ -13,8 +13,8 @@
 #ifndef ZGPU_BACKEND_LATENCY_LATENCYINSTR_H
 #define ZGPU_BACKEND_LATENCY_LATENCYINSTR_H
 
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Latency/LatencyModel.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include <optional>
 #include <variant>
 

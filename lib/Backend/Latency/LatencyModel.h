@@ -14,7 +14,7 @@
 #ifndef ZGPU_BACKEND_LATENCY_LATENCYMODEL_H
 #define ZGPU_BACKEND_LATENCY_LATENCYMODEL_H
 
-#include "Backend/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/Description/ZGPURegisterInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
 namespace zgpu {

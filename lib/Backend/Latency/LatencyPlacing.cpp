@@ -9,8 +9,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Latency/ZGPULatencyHandler.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 
 using namespace llvm;

@@ -1,6 +1,6 @@
 #include "Backend/Latency/ZGPULatencyHandler.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Latency/Passes.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"

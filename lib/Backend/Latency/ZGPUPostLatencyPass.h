@@ -14,8 +14,8 @@
 #ifndef ZGPU_BACKEND_LATENCY_ZGPUPOSTLATENCYPASS_H
 #define ZGPU_BACKEND_LATENCY_ZGPUPOSTLATENCYPASS_H
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"

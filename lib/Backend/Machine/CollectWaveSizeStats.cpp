@@ -6,12 +6,12 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/FLOWInstrInfo.h"
-#include "Backend/Description/ModifierWord.h"
-#include "Backend/Description/TEXInstrInfo.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Target/Description/FLOWInstrInfo.h"
+#include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/Description/TEXInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"

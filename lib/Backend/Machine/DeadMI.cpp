@@ -10,7 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/Passes.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/CodeGen/LivePhysRegs.h"

@@ -1,7 +1,7 @@
 //===- PreRAVerifier.cpp - Checks of machine code in SSA form -------------===//
 
 #include "Backend/Machine/PreRAVerifier.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/BitVector.h"
 #include "llvm/CodeGen/MachineFunction.h"

@@ -11,9 +11,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/LDSTInstrInfo.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
+#include "Backend/Target/Description/LDSTInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 

@@ -1,9 +1,9 @@
 //===- RegRewriterBlocks.cpp - Which instruction is rewritten how ---------===//
 
-#include "Backend/Description/LDSTInstrInfo.h"
-#include "Backend/Description/ModifierWord.h"
-#include "Backend/Description/TEXInstrInfo.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
+#include "Backend/Target/Description/LDSTInstrInfo.h"
+#include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/Description/TEXInstrInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
 using namespace llvm;

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/ModifierWord.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
+#include "Backend/Target/Description/ModifierWord.h"
 
 using namespace llvm;
 

@@ -8,8 +8,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/OpcodeFlags.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
+#include "Backend/Target/Description/OpcodeFlags.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 

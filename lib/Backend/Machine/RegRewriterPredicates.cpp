@@ -13,9 +13,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/FLOWInstrInfo.h"
-#include "Backend/Description/ModifierWord.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
+#include "Backend/Target/Description/FLOWInstrInfo.h"
+#include "Backend/Target/Description/ModifierWord.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
 using namespace llvm;

@@ -1,8 +1,8 @@
 //===- RegRewriterPseudos.cpp - The other pseudo instructions -------------===//
 
-#include "Backend/Description/ConversionCodes.h"
-#include "Backend/Description/ModifierWord.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
+#include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/Description/ModifierWord.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"

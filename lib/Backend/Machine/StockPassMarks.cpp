@@ -20,12 +20,12 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/LDSTInstrInfo.h"
-#include "Backend/Description/TEXInstrInfo.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/Passes.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/Description/LDSTInstrInfo.h"
+#include "Backend/Target/Description/TEXInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"

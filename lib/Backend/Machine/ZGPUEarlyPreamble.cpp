@@ -1,6 +1,6 @@
 #include "Backend/Machine/ZGPUEarlyPreamble.h"
 #include "Backend/Machine/Passes.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"

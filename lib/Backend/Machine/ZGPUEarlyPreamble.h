@@ -25,8 +25,8 @@
 #ifndef ZGPU_BACKEND_MACHINE_ZGPUEARLYPREAMBLE_H
 #define ZGPU_BACKEND_MACHINE_ZGPUEARLYPREAMBLE_H
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 

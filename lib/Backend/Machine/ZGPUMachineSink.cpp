@@ -13,11 +13,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/TEXInstrInfo.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/Passes.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/Description/TEXInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"

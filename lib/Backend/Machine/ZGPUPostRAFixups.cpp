@@ -4,7 +4,8 @@
 //
 // 1. A function that uses too many of them for double waves runs in single ones.
 // 2. All waves of a work group must meet at a barrier. When their registers don't fit into the
-//    register file together, waves give them up there. So they are saved before and reloaded behind:
+//    register file together, waves give them up there. So they are saved before and reloaded
+//    behind:
 //
 //      BAR      ->      NOP (sy)(ss), save HW_SP, save r0 ...
 //                       BAR
@@ -12,10 +13,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/Passes.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"

@@ -7,10 +7,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Machine/PreEmitSteps.h"
-#include "Backend/Registers/PhysRegLiveness.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/SymbolInfo.h"

@@ -16,9 +16,9 @@
 #ifndef ZGPU_BACKEND_MACHINE_ZGPUREGREWRITER_H
 #define ZGPU_BACKEND_MACHINE_ZGPUREGREWRITER_H
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
-#include "Backend/Registers/ZGPUXfrGraph.h"
+#include "Backend/Machine/ZGPUXfrGraph.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"

@@ -13,9 +13,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineDominators.h"

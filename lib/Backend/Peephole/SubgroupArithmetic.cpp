@@ -8,10 +8,10 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Peephole/SubgroupArithmetic.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ConversionCodes.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Peephole/MIROptimizer.h"
+#include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 
 using namespace llvm;

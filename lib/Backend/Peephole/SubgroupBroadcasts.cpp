@@ -15,11 +15,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/BlockSplitting.h"
 #include "Backend/Peephole/MIROptimizer.h"
 #include "Backend/Peephole/SubgroupArithmetic.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 
 using namespace llvm;
 

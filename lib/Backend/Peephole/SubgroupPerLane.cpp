@@ -10,10 +10,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/BlockSplitting.h"
 #include "Backend/Peephole/MIROptimizer.h"
 #include "Backend/Peephole/SubgroupArithmetic.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
 
 using namespace llvm;
 

@@ -1,9 +1,9 @@
 //===- ZGPUPeepholeOptimizer.cpp - Runs the transformations ---------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUSubtarget.h"
 #include "Backend/Peephole/MIROptimizer.h"
 #include "Backend/Peephole/Passes.h"
+#include "Backend/Target/Description/ZGPUSubtarget.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 

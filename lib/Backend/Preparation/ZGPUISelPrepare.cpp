@@ -1,6 +1,6 @@
 #include "Backend/Preparation/ZGPUISelPrepare.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Preparation/Passes.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"

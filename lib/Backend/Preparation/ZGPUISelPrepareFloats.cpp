@@ -7,9 +7,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Preparation/ZGPUBreakComplexExprUtils.h"
 #include "Backend/Preparation/ZGPUISelPrepare.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/IR/Module.h"

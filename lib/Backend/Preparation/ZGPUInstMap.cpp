@@ -1,6 +1,6 @@
 #include "Backend/Preparation/ZGPUInstMap.h"
+#include "Analysis/GpuPredicates.h"
 #include "Foundation/Intrinsics.h"
-#include "Optimizer/Generic/GpuPredicates.h"
 
 using namespace llvm;
 

@@ -7,9 +7,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/ZGPULiteralLowering.h"
-#include "Backend/Description/ZGPUTarget.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Preparation/ZGPUBreakComplexExprUtils.h"
+#include "Backend/Target/Description/ZGPUTarget.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"

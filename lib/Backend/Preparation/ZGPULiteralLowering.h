@@ -22,7 +22,7 @@
 #ifndef ZGPU_BACKEND_PREPARATION_ZGPULITERALLOWERING_H
 #define ZGPU_BACKEND_PREPARATION_ZGPULITERALLOWERING_H
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"

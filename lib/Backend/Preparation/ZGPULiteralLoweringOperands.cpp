@@ -6,12 +6,12 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/GpuPredicates.h"
 #include "Backend/Preparation/ZGPULiteralLowering.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/SymbolInfo.h"
-#include "Optimizer/Generic/GpuPredicates.h"
 #include "llvm/CodeGen/TargetLowering.h"
 #include "llvm/IR/InlineAsm.h"
 #include "llvm/IR/InstIterator.h"

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/CompileOptions.h"
 #include "Backend/Preparation/ZGPUScalarization.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/Analysis/VectorUtils.h"

@@ -1,7 +1,7 @@
 //===- GRARegUnions.cpp - Which intervals sit in which register -----------===//
 
 #include "Backend/Registers/GRARegUnions.h"
-#include "Backend/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/Description/ZGPURegisterInfo.h"
 
 using namespace llvm;
 

@@ -12,8 +12,8 @@
 #ifndef ZGPU_BACKEND_REGISTERS_GRAREGUNIONS_H
 #define ZGPU_BACKEND_REGISTERS_GRAREGUNIONS_H
 
-#include "Backend/Description/AllocationClasses.h"
 #include "Backend/Registers/GRALiveInterval.h"
+#include "Backend/Target/Description/AllocationClasses.h"
 #include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/IntervalMap.h"
 #include "llvm/ADT/SmallPtrSet.h"

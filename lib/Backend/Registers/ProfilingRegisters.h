@@ -3,7 +3,7 @@
 #ifndef ZGPU_BACKEND_REGISTERS_PROFILINGREGISTERS_H
 #define ZGPU_BACKEND_REGISTERS_PROFILINGREGISTERS_H
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 
 namespace zgpu {

@@ -18,12 +18,12 @@
 #ifndef ZGPU_BACKEND_REGISTERS_ZGPUGLOBALREGALLOC_H
 #define ZGPU_BACKEND_REGISTERS_ZGPUGLOBALREGALLOC_H
 
-#include "Backend/Description/ZGPURegisterInfo.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Machine/ZGPUXfrGraph.h"
 #include "Backend/Registers/GRALiveInterval.h"
 #include "Backend/Registers/GRARegUnions.h"
 #include "Backend/Registers/ZGPURegAllocBase.h"
-#include "Backend/Registers/ZGPUXfrGraph.h"
+#include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/SparseBitVector.h"
 #include <array>

@@ -7,11 +7,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Registers/GlobalAllocatorOptions.h"
-#include "Backend/Registers/InstrQueries.h"
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/Support/Debug.h"
 

@@ -9,10 +9,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Registers/GlobalAllocatorOptions.h"
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"

@@ -7,8 +7,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
 using namespace llvm;

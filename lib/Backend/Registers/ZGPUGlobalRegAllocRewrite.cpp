@@ -9,15 +9,15 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ConversionCodes.h"
-#include "Backend/Description/FLOWInstrInfo.h"
-#include "Backend/Description/TEXInstrInfo.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
-#include "Backend/Registers/InstrQueries.h"
-#include "Backend/Registers/PhysRegLiveness.h"
+#include "Backend/Machine/InstrQueries.h"
+#include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
 #include "Backend/Registers/ZGPULMSpiller.h"
+#include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/Description/FLOWInstrInfo.h"
+#include "Backend/Target/Description/TEXInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"

@@ -11,11 +11,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ConversionCodes.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
 #include "Backend/Registers/ZGPULMSpiller.h"
+#include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 

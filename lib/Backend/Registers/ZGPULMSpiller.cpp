@@ -1,8 +1,8 @@
 //===- ZGPULMSpiller.cpp - Spilling into local memory: the objects --------===//
 
 #include "Backend/Registers/ZGPULMSpiller.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"

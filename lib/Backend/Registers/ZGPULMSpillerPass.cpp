@@ -12,13 +12,13 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/AllocationClasses.h"
-#include "Backend/Description/ModifierWord.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Registers/Passes.h"
-#include "Backend/Registers/PhysRegLiveness.h"
 #include "Backend/Registers/ZGPULMSpiller.h"
+#include "Backend/Target/Description/AllocationClasses.h"
+#include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/BitVector.h"

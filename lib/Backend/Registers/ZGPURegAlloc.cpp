@@ -1,11 +1,11 @@
 //===- ZGPURegAlloc.cpp - The greedy register allocator: driver -----------===//
 
 #include "Backend/Registers/ZGPURegAlloc.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Registers/GreedyAllocatorOptions.h"
-#include "Backend/Registers/InstrQueries.h"
 #include "Backend/Registers/Passes.h"
 #include "Backend/Registers/ProfilingRegisters.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/Analysis/AliasAnalysis.h"

@@ -26,8 +26,8 @@
 #ifndef ZGPU_BACKEND_REGISTERS_ZGPUREGALLOC_H
 #define ZGPU_BACKEND_REGISTERS_ZGPUREGALLOC_H
 
-#include "Backend/Description/ZGPURegisterInfo.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"

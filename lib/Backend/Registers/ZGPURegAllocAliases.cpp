@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Registers/ZGPURegAlloc.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/VirtRegMap.h"
 
 using namespace llvm;

@@ -1,9 +1,9 @@
 //===- ZGPURegAllocAssign.cpp - Free registers, eviction, spilling --------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Registers/GreedyAllocatorOptions.h"
-#include "Backend/Registers/InstrQueries.h"
 #include "Backend/Registers/ZGPURegAlloc.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Recovery.h"
 #include "llvm/ADT/Statistic.h"

@@ -1,11 +1,11 @@
 //===- ZGPURegAllocBase.cpp - The control flow around allocation ----------===//
 
 #include "Backend/Registers/ZGPURegAllocBase.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/FLOWInstrInfo.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
-#include "Backend/Registers/InstrQueries.h"
+#include "Backend/Machine/InstrQueries.h"
+#include "Backend/Target/Description/FLOWInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/CodeGen/MachineDominators.h"

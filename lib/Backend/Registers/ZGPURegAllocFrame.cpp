@@ -8,10 +8,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Registers/Passes.h"
-#include "Backend/Registers/PhysRegLiveness.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 

@@ -8,9 +8,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Registers/ZGPURegAlloc.h"
+#include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 

@@ -10,9 +10,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Registers/InstrQueries.h"
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Registers/ZGPURegAlloc.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 
 using namespace llvm;
 

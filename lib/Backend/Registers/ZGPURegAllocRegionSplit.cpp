@@ -15,8 +15,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Registers/ZGPURegAlloc.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/ADT/IntEqClasses.h"
 #include "llvm/CodeGen/EdgeBundles.h"
 #include "llvm/CodeGen/MachineBlockFrequencyInfo.h"

@@ -12,10 +12,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
 #include "Backend/Registers/GreedyAllocatorOptions.h"
 #include "Backend/Registers/RangeEditor.h"
 #include "Backend/Registers/ZGPURegAlloc.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/ADT/SmallSet.h"
 #include "llvm/CodeGen/EdgeBundles.h"
 #include "llvm/CodeGen/MachineBlockFrequencyInfo.h"

@@ -12,13 +12,13 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/OperandSets.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Registers/GlobalAllocatorOptions.h"
-#include "Backend/Registers/InstrQueries.h"
 #include "Backend/Registers/Passes.h"
+#include "Backend/Target/Description/OperandSets.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/BitVector.h"

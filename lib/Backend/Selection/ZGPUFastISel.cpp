@@ -9,7 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
-#include "Backend/Selection/ZGPUISelLowering.h"
+#include "Backend/Target/ZGPUISelLowering.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/ISDOpcodes.h"
@@ -96,6 +96,11 @@ void ZGPUFastISel::readShaderKind() {
 
 ZGPUFastISel *createZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryInfo *LibInfo) {
   return new ZGPUFastISel(FuncInfo, LibInfo, nullptr, /*OwnMapMode=*/false);
+}
+
+FastISel *ZGPUTargetLowering::createFastISel(FunctionLoweringInfo &FuncInfo,
+                                             const TargetLibraryInfo *LibInfo) const {
+  return createZGPUFastISel(FuncInfo, LibInfo);
 }
 
 //===----------------------------------------------------------------------===//

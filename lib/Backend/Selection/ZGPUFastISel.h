@@ -43,12 +43,12 @@
 #ifndef ZGPU_BACKEND_SELECTION_ZGPUFASTISEL_H
 #define ZGPU_BACKEND_SELECTION_ZGPUFASTISEL_H
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/Opcodes.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
-#include "Backend/Description/ZGPURegisterInfo.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
 #include "Backend/Selection/SelectionRecords.h"
+#include "Backend/Target/Description/Opcodes.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/CodeGen/FastISel.h"
 #include "llvm/CodeGen/FunctionLoweringInfo.h"

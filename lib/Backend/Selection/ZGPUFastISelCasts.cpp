@@ -9,10 +9,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/ModifierWord.h"
-#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/CodeGen/ISDOpcodes.h"

@@ -12,9 +12,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/ConversionCodes.h"
-#include "Backend/Description/ModifierWord.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/SymbolInfo.h"
 

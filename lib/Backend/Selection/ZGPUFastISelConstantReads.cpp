@@ -9,9 +9,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/ConversionCodes.h"
-#include "Backend/Description/ModifierWord.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "llvm/IR/Operator.h"

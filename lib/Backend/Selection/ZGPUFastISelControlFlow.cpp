@@ -10,9 +10,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/ModifierWord.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/IR/PatternMatch.h"
 

@@ -11,9 +11,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/ModifierWord.h"
-#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/Description/ModifierWord.h"
 #include "llvm/Support/CommandLine.h"
 
 using namespace llvm;

@@ -13,9 +13,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Machine/ZGPUFrameLowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
-#include "Backend/Selection/ZGPUISelLowering.h"
+#include "Backend/Target/ZGPUFrameLowering.h"
+#include "Backend/Target/ZGPUISelLowering.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/KernelResources.h"

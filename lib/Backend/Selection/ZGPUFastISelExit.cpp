@@ -12,7 +12,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
-#include "Backend/Selection/ZGPUISelLowering.h"
+#include "Backend/Target/ZGPUISelLowering.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleQueries.h"

@@ -11,8 +11,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/ModifierWord.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/IRExtensions.h"
 #include "llvm/IR/GetElementPtrTypeIterator.h"
 #include "llvm/IR/Operator.h"

@@ -11,8 +11,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/UniformityAnalysis.h"
-#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/Support/CommandLine.h"

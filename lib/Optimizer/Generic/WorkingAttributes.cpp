@@ -15,7 +15,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Optimizer/Generic/WorkingAttributes.h"
-#include "Optimizer/Generic/GpuPredicates.h"
+#include "Analysis/GpuPredicates.h"
 #include "llvm/IR/Module.h"
 #include <array>
 

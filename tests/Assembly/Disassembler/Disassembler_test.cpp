@@ -2,8 +2,8 @@
 
 #include "Assembly/Disassembler/Decoder.h"
 #include "Assembly/Disassembler/TextWriter.h"
-#include "Backend/Encoding/InstructionWord.h"
 #include "Foundation/Architecture.h"
+#include "ShaderObject/InstructionWord.h"
 #include <gtest/gtest.h>
 
 using namespace zgpu;

@@ -3,8 +3,8 @@
 #include "Assembly/Disassembler/Decoder.h"
 #include "Assembly/Disassembler/Listing.h"
 #include "Assembly/Disassembler/ObjectListing.h"
-#include "Backend/Encoding/InstructionWord.h"
 #include "Foundation/Architecture.h"
+#include "ShaderObject/InstructionWord.h"
 #include "llvm/Support/Endian.h"
 #include <gtest/gtest.h>
 

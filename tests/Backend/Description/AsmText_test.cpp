@@ -1,7 +1,7 @@
 #include "../MachineCode.h"
-#include "Backend/Description/AsmText.h"
-#include "Backend/Description/ZGPUAsmParser.h"
-#include "Backend/Description/ZGPUInstPrinter.h"
+#include "Backend/Target/Description/AsmText.h"
+#include "Backend/Target/Description/ZGPUAsmParser.h"
+#include "Backend/Target/Description/ZGPUInstPrinter.h"
 #include "llvm/MC/MCContext.h"
 #include "llvm/MC/MCInst.h"
 

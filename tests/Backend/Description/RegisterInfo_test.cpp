@@ -1,5 +1,5 @@
 #include "../MachineCode.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"

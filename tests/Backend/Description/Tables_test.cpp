@@ -1,6 +1,6 @@
 // Spot checks of the generated tables: each one would catch a table that is shifted or mixed up.
 
-#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "gtest/gtest.h"
 
 using namespace llvm;

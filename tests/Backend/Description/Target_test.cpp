@@ -1,5 +1,5 @@
-#include "Backend/Description/ZGPUInstrInfo.h"
-#include "Backend/Description/ZGPUTarget.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Description/ZGPUTarget.h"
 #include "llvm/MC/MCAsmBackend.h"
 #include "llvm/MC/MCAsmInfo.h"
 #include "llvm/MC/MCAssembler.h"

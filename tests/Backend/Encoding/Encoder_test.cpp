@@ -1,12 +1,12 @@
 #include "../MachineCode.h"
 #include "Assembly/Disassembler/Listing.h"
 #include "Backend/Encoding/InlineAsm.h"
-#include "Backend/Encoding/ObjectFormat.h"
 #include "Backend/Encoding/Validator/InstructionChecker.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Recovery.h"
+#include "ShaderObject/ObjectFormat.h"
 
 using namespace llvm;
 using namespace zgpu;

@@ -5,13 +5,13 @@
 #include "../MachineCode.h"
 #include "Assembly/Disassembler/Decoder.h"
 #include "Assembly/Disassembler/TextWriter.h"
-#include "Backend/Description/ModifierWord.h"
-#include "Backend/Encoding/ObjectFormat.h"
 #include "Backend/Encoding/Validator/InstructionValidator.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
+#include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Recovery.h"
+#include "ShaderObject/ObjectFormat.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 
 using namespace llvm;

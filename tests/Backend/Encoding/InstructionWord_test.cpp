@@ -1,5 +1,5 @@
-#include "Backend/Encoding/InstructionWord.h"
-#include "Backend/Encoding/ObjectFormat.h"
+#include "ShaderObject/InstructionWord.h"
+#include "ShaderObject/ObjectFormat.h"
 #include <gtest/gtest.h>
 
 using namespace zgpu;
@@ -19,6 +19,6 @@ TEST(InstructionWord, FieldsKeepToTheirBits) {
 TEST(ObjectFormat, SectionsAreNumberedWithoutGaps) {
   uint32_t Next = 0;
 #define SECTION(Number, Name, EntrySize, RecordSize) EXPECT_EQ(uint32_t(Name), Next++);
-#include "Backend/Encoding/Sections.def"
+#include "ShaderObject/Sections.def"
   EXPECT_EQ(Next, NumSections);
 }

@@ -2,11 +2,11 @@
 
 #include "../MachineCode.h"
 #include "Assembly/Disassembler/ObjectListing.h"
-#include "Assembly/ShaderObject.h"
 #include "Backend/CodeGen/LlcOptions.h"
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "ShaderObject/ShaderObject.h"
 #include "zcc/LoadLLC.h"
 #include "llvm/AsmParser/Parser.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"

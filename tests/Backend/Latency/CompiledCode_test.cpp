@@ -3,8 +3,8 @@
 
 #include "../Selection/RandomIR.h"
 #include "Backend/CodeGen/CompileDriver.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUTarget.h"
+#include "Backend/Target/Description/ZGPUTarget.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"

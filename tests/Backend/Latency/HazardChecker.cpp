@@ -1,5 +1,5 @@
 #include "HazardChecker.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Foundation/Chips.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/Support/raw_ostream.h"

@@ -1,5 +1,5 @@
 #include "../MachineCode.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 
 using namespace llvm;

@@ -1,8 +1,8 @@
 // The passes that record facts about a whole module in the target machine.
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUTarget.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Target/Description/ZGPUTarget.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Optimizer/Generic/PassRunner.h"

@@ -1,6 +1,6 @@
 #include "../MachineCode.h"
 #include "Backend/Machine/PreRAVerifier.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 

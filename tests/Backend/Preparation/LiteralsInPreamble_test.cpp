@@ -1,8 +1,8 @@
 // Literals that the shader's preamble writes, because the driver can't.
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUTarget.h"
 #include "Backend/Preparation/Passes.h"
+#include "Backend/Target/Description/ZGPUTarget.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/SymbolInfo.h"

@@ -2,12 +2,12 @@
 // and must store the same. ZGPU_REGALLOC_RUNS
 // sets how many of each shape are tried (20 by default), ZGPU_REGALLOC_SEED where they begin.
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUTarget.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
 #include "Backend/Registers/GreedyAllocatorOptions.h"
 #include "Backend/Registers/Passes.h"
+#include "Backend/Target/Description/ZGPUTarget.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"

@@ -1,9 +1,9 @@
 // What the greedy allocator makes of facts that the target machine knows. Cases that need only code
 // are in tests/passes.
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUTarget.h"
 #include "Backend/Registers/Passes.h"
+#include "Backend/Target/Description/ZGPUTarget.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/PassEntry.h"

@@ -1,8 +1,8 @@
 //===- MachineInterpreter.cpp - Runs machine code to see what it stores ---===//
 
 #include "MachineInterpreter.h"
-#include "Backend/Description/FLOWInstrInfo.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Description/FLOWInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
 
 using namespace llvm;
 

@@ -1,10 +1,10 @@
 // The parts of the global allocator that stand alone: live intervals and parallel copies.
 
 #include "../MachineCode.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPURegisterInfo.h"
+#include "Backend/Machine/ZGPUXfrGraph.h"
 #include "Backend/Registers/GRARegUnions.h"
-#include "Backend/Registers/ZGPUXfrGraph.h"
+#include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Recovery.h"
 #include "gtest/gtest.h"
 

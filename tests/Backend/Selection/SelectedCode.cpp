@@ -1,10 +1,10 @@
 //===- SelectedCode.cpp - Runs machine code as it comes out of selection --===//
 
 #include "SelectedCode.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ModifierWord.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
-#include "Backend/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/ADT/APFloat.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/IR/Constants.h"

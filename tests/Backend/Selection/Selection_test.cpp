@@ -3,10 +3,10 @@
 // where they begin, and ZGPU_SELECTION_STATEMENTS how long the functions are: a short one shows a
 // fault best.
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUTarget.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Selection/Passes.h"
+#include "Backend/Target/Description/ZGPUTarget.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"

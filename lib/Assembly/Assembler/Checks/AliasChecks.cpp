@@ -2,7 +2,7 @@
 
 #include "Assembly/Assembler/Checks/Checks.h"
 #include "Assembly/Assembler/Checks/CommonChecks.h"
-#include "Backend/Encoding/Object/Records.h"
+#include "ShaderObject/Records.h"
 #include "llvm/ADT/APFloat.h"
 #include "llvm/Support/MathExtras.h"
 

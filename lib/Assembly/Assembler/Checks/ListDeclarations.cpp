@@ -7,7 +7,7 @@
 
 #include "Assembly/Assembler/Checks/Checks.h"
 #include "Assembly/Assembler/Checks/CommonChecks.h"
-#include "Backend/Encoding/Object/Records.h"
+#include "ShaderObject/Records.h"
 #include "llvm/Support/MathExtras.h"
 
 using namespace llvm;

@@ -10,7 +10,7 @@
 
 #include "Assembly/Assembler/AsmProgram.h"
 #include "Assembly/Assembler/Tables/InstructionTable.h"
-#include "Backend/Encoding/InstructionWord.h"
+#include "ShaderObject/InstructionWord.h"
 
 namespace zgpu::assembly {
 

@@ -8,8 +8,8 @@
 #include "Assembly/Assembler/Encoder/ProgramEncoder.h"
 #include "Assembly/Assembler/Encoder/Encoder.h"
 #include "Assembly/Assembler/Tables/InstructionTable.h"
-#include "Backend/Encoding/Object/Records.h"
 #include "Foundation/Crc32.h"
+#include "ShaderObject/Records.h"
 #include "llvm/Support/Endian.h"
 #include "llvm/Support/MathExtras.h"
 

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/TEXInstrInfo.h"
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Foundation/Chips.h"
 
 using namespace llvm;

@@ -1,14 +1,14 @@
 //===- ObjectWriter.cpp - From a compiled module to its shader object -----===//
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
-#include "Backend/Description/ModifierWord.h"
-#include "Backend/Encoding/InstructionWord.h"
+#include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Crc32.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "Foundation/TargetTriple.h"
+#include "ShaderObject/InstructionWord.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/IR/Constants.h"

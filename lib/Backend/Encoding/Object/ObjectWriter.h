@@ -21,11 +21,11 @@
 #ifndef ZGPU_BACKEND_ENCODING_OBJECT_OBJECTWRITER_H
 #define ZGPU_BACKEND_ENCODING_OBJECT_OBJECTWRITER_H
 
-#include "Assembly/ShaderObject.h"
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Encoding/MetaWords.h"
-#include "Backend/Encoding/Object/Records.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/MetaWords.h"
+#include "ShaderObject/Records.h"
+#include "ShaderObject/ShaderObject.h"
 #include "llvm/ADT/MapVector.h"
 
 namespace zgpu {

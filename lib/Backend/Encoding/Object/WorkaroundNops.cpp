@@ -1,7 +1,7 @@
 //===- WorkaroundNops.cpp - Last changes of the code, for some chips ------===//
 
-#include "Backend/Description/ModifierWord.h"
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Chips.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 

@@ -2,7 +2,7 @@
 
 #include "Backend/Encoding/Validator/InstructionChecker.h"
 #include "Backend/Encoding/Validator/InstructionValidator.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"

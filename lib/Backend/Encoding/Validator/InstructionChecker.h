@@ -16,8 +16,8 @@
 #ifndef ZGPU_BACKEND_ENCODING_VALIDATOR_INSTRUCTIONCHECKER_H
 #define ZGPU_BACKEND_ENCODING_VALIDATOR_INSTRUCTIONCHECKER_H
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/ADT/Twine.h"
 
 namespace zgpu {

@@ -11,7 +11,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
-#include "Backend/Selection/ZGPUISelLowering.h"
+#include "Backend/Target/ZGPUISelLowering.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/CodeGen/CallingConvLower.h"
 #include "llvm/Support/raw_ostream.h"

@@ -1,9 +1,9 @@
 //===- Helpers.cpp - What several families of intrinsics need -------------===//
 
-#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/Support/CommandLine.h"

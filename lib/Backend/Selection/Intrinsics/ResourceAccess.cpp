@@ -1,9 +1,9 @@
 //===- ResourceAccess.cpp - How instructions find buffers and images ------===//
 
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
-#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/ConversionCodes.h"
 
 using namespace llvm;
 

@@ -1,8 +1,8 @@
 //===- Selects.cpp - Selects, bit fields, and other short operations ------===//
 
-#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Intrinsics.h"
 
 using namespace llvm;

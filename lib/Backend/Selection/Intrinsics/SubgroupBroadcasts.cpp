@@ -11,10 +11,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/ConversionCodes.h"
 #include "Backend/Machine/BlockSplitting.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 

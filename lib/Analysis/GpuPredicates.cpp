@@ -1,0 +1,106 @@
+#include "Analysis/GpuPredicates.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/NamedPointer.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+#include <cassert>
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// Is operand Index of a call this integer?
+static bool hasOperand(const Instruction *I, unsigned Index, uint64_t Value) {
+  auto *Constant = dyn_cast<ConstantInt>(cast<CallBase>(I)->getArgOperand(Index));
+  return Constant && Constant->getValue() == Value;
+}
+
+bool isDerivativeIntrinsicCall(const Instruction *I) {
+  // Operand 4 of a sample says how it finds its level.
+  switch (unsigned ID = getIntrinsicID(I)) {
+  case Intrinsic::zgpu_fsample:
+    return hasOperand(I, 4, 0) || hasOperand(I, 4, 1);
+  case Intrinsic::zgpu_fsample16_packed:
+    return hasOperand(I, 4, 2);
+  default:
+    return Intrinsic::hasTrait(ID, Intrinsic::Derivative);
+  }
+}
+
+/// The variable of operand 0 of a node, or null.
+static const GlobalVariable *getListedGlobal(const MDNode *Node) {
+  return Node->getNumOperands() ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
+                                : nullptr;
+}
+
+/// Is Base a buffer that the shader can write?
+static bool isBuffer(const Module &M, const GlobalVariable *Base) {
+  const NamedMDNode *Buffers = M.getNamedMetadata("zgpu.symbols.buffer");
+  return Base && Buffers && any_of(Buffers->operands(), [&](const MDNode *Node) {
+           return getListedGlobal(Node) == Base;
+         });
+}
+
+bool writesGlobalMemory(const Instruction *I) {
+  if (!I)
+    return false;
+  if (isa<AtomicCmpXchgInst>(I) || isa<AtomicRMWInst>(I) || isAtomicIntrinsicCall(I))
+    return true;
+  if (auto *Store = dyn_cast<StoreInst>(I)) {
+    if (Store->getPointerAddressSpace() == AddressSpace::Global)
+      return true;
+    const Module &M = *I->getModule();
+    return isNamedAddressSpace(Store->getPointerAddressSpace()) &&
+           isBuffer(M, ZGPUNamedPointer::getAddrSpaceBase(
+                           Store->getPointerOperandType(),
+                           M.getNamedMetadata("zgpu.named_addrspace.bases")));
+  }
+  unsigned ID = getIntrinsicID(I);
+  return ID == Intrinsic::zgpu_image_store || ID == Intrinsic::zgpu_store_uav;
+}
+
+bool isConstantBufferLocationLoad(const Instruction *I) {
+  auto *Load = dyn_cast_or_null<LoadInst>(I);
+  if (!Load || !isNamedAddressSpace(Load->getPointerAddressSpace()))
+    return false;
+  const Module &M = *I->getModule();
+  const NamedMDNode *Locations = M.getNamedMetadata("zrodeza_cb_locations");
+  const NamedMDNode *Bases = M.getNamedMetadata("zgpu.named_addrspace.bases");
+  if (!Locations || !Bases)
+    return false;
+  const GlobalVariable *Base =
+      ZGPUNamedPointer::getAddrSpaceBase(Load->getPointerOperandType(), Bases);
+  // Only the first node counts: one of another buffer ends the search.
+  return Base && Locations->getNumOperands() && getListedGlobal(Locations->getOperand(0)) == Base &&
+         isa<ConstantExpr>(Load->getPointerOperand());
+}
+
+bool isUsedAsAddressOrIndex(const Instruction *User, const Value *V) {
+  if (isa<ExtractElementInst>(User) || isa<InsertElementInst>(User))
+    return User->getOperand(User->getNumOperands() - 1) == V;
+  if (isa<IntToPtrInst>(User))
+    return true;
+  switch (getIntrinsicID(User)) {
+  case Intrinsic::zgpu_isample:
+    return User->getOperand(5) == V;
+  case Intrinsic::zgpu_ldc:
+    return User->getOperand(3) == V && User->getMetadata("promote.ldc");
+  case Intrinsic::zgpu_load_uav:
+    return User->getOperand(3) == V;
+  default:
+    return false;
+  }
+}
+
+Function *getCreateMapDeclaration(unsigned numOfOp, Type *Element, Module *M) {
+  constexpr unsigned NUM_OF_MAP_ID = 65;
+  assert(numOfOp < NUM_OF_MAP_ID && "missing f/imap decleration");
+  assert(numOfOp >= 2 && "a map has at least two values");
+  // The names are numbered, the IDs stand in the order of the names.
+  std::string Name = Element->isIntegerTy() ? "llvm.zgpu.icreate.map" : "llvm.zgpu.fcreate.map";
+  unsigned ID = Intrinsic::lookupIntrinsicID(Name + std::to_string(numOfOp) + ".");
+  return Intrinsic::getDeclaration(M, ID, {FixedVectorType::get(Element, numOfOp), Element});
+}
+
+} // namespace zgpu

@@ -1,0 +1,65 @@
+//===- GpuPredicates.h - Questions about single instructions --------------===//
+//
+// What an optimiser must know before it moves, merges, copies or deletes an
+// instruction of the GPU. All answers come from the instruction and the lists of
+// its module; a null or any other instruction gives false.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_ANALYSIS_GPUPREDICATES_H
+#define ZGPU_ANALYSIS_GPUPREDICATES_H
+
+#include "Foundation/Intrinsics.h"
+#include "llvm/IR/Instruction.h"
+
+namespace zgpu {
+
+/// A call that goes when nobody uses its result, although it is declared with side effects.
+inline bool isRemovableIntrinsicCall(const llvm::Instruction *I) {
+  return Intrinsic::hasTrait(getIntrinsicID(I), Intrinsic::Removable);
+}
+
+/// A call that exchanges values with other fibers. Which ones take part depends on its place.
+inline bool isSubgroupIntrinsicCall(const llvm::Instruction *I) {
+  return Intrinsic::hasTrait(getIntrinsicID(I), Intrinsic::Subgroup);
+}
+
+/// A call that compares with the neighbours in the quad: a derivative, or a texture sample that
+/// finds its level by one.
+bool isDerivativeIntrinsicCall(const llvm::Instruction *I);
+
+inline bool isAtomicIntrinsicCall(const llvm::Instruction *I) {
+  return Intrinsic::hasTrait(getIntrinsicID(I), Intrinsic::Atomic);
+}
+
+/// Writes memory that other invocations can see.
+bool writesGlobalMemory(const llvm::Instruction *I);
+
+/// Loads from a constant buffer, at an address that is a constant.
+bool isConstantBufferLocationLoad(const llvm::Instruction *I);
+
+/// Does User need V as an address or an index?
+bool isUsedAsAddressOrIndex(const llvm::Instruction *User, const llvm::Value *V);
+
+inline bool isCoopMatLoadCall(const llvm::Instruction *I) {
+  return getIntrinsicID(I) == Intrinsic::zgpu_coopmat_load;
+}
+inline bool isCooperativeMatrixLoadStoreInstruction(const llvm::Instruction *I) {
+  return isCoopMatLoadCall(I) || getIntrinsicID(I) == Intrinsic::zgpu_coopmat_store;
+}
+inline bool isCoopMatMulAddCall(const llvm::Instruction *I) {
+  return getIntrinsicID(I) == Intrinsic::zgpu_coopmat_muladd;
+}
+inline bool isCoopMatLayoutAnnotateCall(const llvm::Instruction *I) {
+  return getIntrinsicID(I) == Intrinsic::zgpu_coopmat_layout_annotate;
+}
+inline bool isMaluLayoutConvertCall(const llvm::Instruction *I) {
+  return getIntrinsicID(I) == Intrinsic::zgpu_malu_layout_convert;
+}
+
+/// The intrinsic that builds a map of 2 to 64 values of a type.
+llvm::Function *getCreateMapDeclaration(unsigned numOfOp, llvm::Type *Element, llvm::Module *M);
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,81 @@
+//===- InstrQueries.h - What only the allocator asks about instructions ---===//
+
+#ifndef ZGPU_BACKEND_MACHINE_INSTRQUERIES_H
+#define ZGPU_BACKEND_MACHINE_INSTRQUERIES_H
+
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+
+namespace zgpu {
+
+/// Says in which registers the driver leaves a value.
+inline bool isSymbolMove(const llvm::MachineInstr &MI) {
+  unsigned Opcode = MI.getOpcode();
+  return Opcode == llvm::ZGPU::IFAKEMOVri || Opcode == llvm::ZGPU::IFAKEMOV2ri ||
+         Opcode == llvm::ZGPU::IFAKEMOV3ri || Opcode == llvm::ZGPU::IFAKEMOV4ri;
+}
+
+/// Brings in a value that the shader starts with.
+inline bool isInitialOrSymbolMove(const llvm::MachineInstr &MI) {
+  return ZGPUInstrInfo::isInitialInstruction(MI.getOpcode()) || isSymbolMove(MI);
+}
+
+/// A move of one register into another of the same kind.
+inline bool isPlainMove(unsigned Opcode) {
+  return Opcode == llvm::ZGPU::FMOVrr || Opcode == llvm::ZGPU::HFMOVrr ||
+         Opcode == llvm::ZGPU::IMOVrr || Opcode == llvm::ZGPU::HIMOVrr;
+}
+inline bool isPlainCopy(const llvm::MachineInstr &MI) {
+  return MI.isCopy() || isPlainMove(MI.getOpcode());
+}
+/// Moves each source register into the result at the same place.
+inline bool isPlainMoveGroup(const llvm::MachineInstr &MI) {
+  return isPlainMove(MI.getOpcode()) || MI.getOpcode() == llvm::ZGPU::MULTICOPY2rr ||
+         MI.getOpcode() == llvm::ZGPU::MULTICOPY3rr || MI.getOpcode() == llvm::ZGPU::MULTICOPY4rr;
+}
+
+/// Hands an output of the shader over. Its registers then keep it to the end.
+inline bool isOutputInstruction(unsigned Opcode) {
+  switch (Opcode) {
+  case llvm::ZGPU::FAKESTORE:
+  case llvm::ZGPU::FAKESTORE4:
+  case llvm::ZGPU::FAKESTOREv1:
+  case llvm::ZGPU::FAKESTOREv2:
+  case llvm::ZGPU::FAKESTOREv3:
+  case llvm::ZGPU::FAKESTOREv4:
+    return true;
+  }
+  return false;
+}
+
+/// Must the sources 1 and 2 be uniform both or neither?
+inline bool readsOnlyOneKind(const llvm::MachineInstr &MI) {
+  unsigned Class = ZGPUInstrInfo::getInstrClass(MI);
+  return Class == llvm::ZGPU::ZIC_ALU3 ||
+         (Class == llvm::ZGPU::ZIC_ALU2 && ZGPUInstrInfo::hasLocalMemoryOperand(MI));
+}
+
+/// The load into general registers for one into uniform registers, 0 for other opcodes.
+inline unsigned getGeneralLoadOpcode(unsigned Opcode) {
+  switch (Opcode) {
+  case llvm::ZGPU::LDCAUii:
+    return llvm::ZGPU::LDCAii;
+  case llvm::ZGPU::LDCAUir:
+    return llvm::ZGPU::LDCAir;
+  case llvm::ZGPU::LDCAUri:
+    return llvm::ZGPU::LDCAri;
+  case llvm::ZGPU::LDCAUrr:
+    return llvm::ZGPU::LDCArr;
+  }
+  return 0;
+}
+
+/// Does the instruction answer late, so that others wait for it?
+inline bool isLongLatency(const llvm::MachineInstr &MI) {
+  unsigned Class = ZGPUInstrInfo::getLatencyInstrClass(MI);
+  return Class == llvm::ZGPU::ZIC_EFU || Class == llvm::ZGPU::ZIC_TEX ||
+         Class == llvm::ZGPU::ZIC_LDST;
+}
+
+} // namespace zgpu
+
+#endif

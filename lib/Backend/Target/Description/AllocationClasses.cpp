@@ -1,0 +1,51 @@
+//===- AllocationClasses.cpp - The classes that allocators count in -------===//
+//
+// The registers of an allocation class have consecutive numbers, so an index in
+// the class is a difference of two register numbers.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Target/Description/AllocationClasses.h"
+#include "Backend/Target/Description/ZGPURegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+const TargetRegisterClass *getAllocClass(unsigned ID) {
+  static const TargetRegisterClass *const Classes[NumRCs] = {
+      &ZGPU::FullRCRegClass,   &ZGPU::HalfRCRegClass,  &ZGPU::DPFullRCRegClass,
+      &ZGPU::DPHalfRCRegClass, &ZGPU::UGPRCRegClass,   &ZGPU::HUGPRCRegClass,
+      &ZGPU::PredRCRegClass,   &ZGPU::ELRCRegClass,    &ZGPU::HELRCRegClass,
+      &ZGPU::FVGPRRCRegClass,  &ZGPU::HVGPRRCRegClass, &ZGPU::FPGPRRCRegClass,
+      &ZGPU::HPGPRRCRegClass};
+  return ID < NumRCs ? Classes[ID] : nullptr;
+}
+
+/// The number of RC, or NumRCs.
+static unsigned findAllocClass(const TargetRegisterClass *RC) {
+  if (RC == &ZGPU::ByteRCRegClass)
+    return HalfRCID;
+  unsigned ID = 0;
+  while (ID < NumRCs && getAllocClass(ID) != RC)
+    ++ID;
+  return ID;
+}
+
+bool isAllocClass(const TargetRegisterClass *RC) { return findAllocClass(RC) != NumRCs; }
+
+unsigned getAllocClassID(const TargetRegisterClass *RC) {
+  unsigned ID = findAllocClass(RC);
+  assert(ID != NumRCs && "Invalid register class");
+  return ID;
+}
+
+std::pair<unsigned, unsigned> decomposePhysReg(MCRegister Reg, const ZGPURegisterInfo &ZRI) {
+  const TargetRegisterClass *RC = ZRI.getPhysRegClass(Reg);
+  unsigned ID = getAllocClassID(RC);
+  unsigned Idx = Reg - RC->getRegister(0);
+  assert(Idx < RC->getNumRegs() && "Not in this class");
+  return {ID, Idx};
+}
+
+} // namespace zgpu

@@ -1,0 +1,70 @@
+//===- Opcodes.h - Opcode numbers and the target-flags word ---------------===//
+//
+// LLVM numbers our opcodes behind its own generic ones, so the numbers change with its version.
+// Files and dumps hold stable numbers: 0 to 14 for generic opcodes, then ours from 15 on.
+//
+// The target flags (MCInstrDesc::TSFlags) answer most questions about an opcode. ZGPUInstr.td says
+// what they mean; the enumerators here are made from it.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_BACKEND_TARGET_DESCRIPTION_OPCODES_H
+#define ZGPU_BACKEND_TARGET_DESCRIPTION_OPCODES_H
+
+#include "llvm/ADT/StringRef.h"
+#include "llvm/CodeGen/TargetOpcodes.h"
+#include "llvm/MC/MCInstrDesc.h"
+
+#define GET_INSTRINFO_ENUM
+#include "Backend/Target/Description/ZGPUGenInstrInfo.inc"
+
+namespace llvm::ZGPU {
+
+#define GET_ZGPUInstrClass_DECL
+#define GET_DataType_DECL
+#define GET_TargetFlag_DECL
+#include "Backend/Target/Description/ZGPUGenTargetFlags.inc"
+#undef GET_ZGPUInstrClass_DECL
+#undef GET_DataType_DECL
+#undef GET_TargetFlag_DECL
+
+/// What data-type queries answer for an instruction without one.
+constexpr unsigned NoDataType = 9;
+
+/// A source that may be a register or an immediate. LLVM leaves this number free.
+enum OperandType : unsigned { OPERAND_REG_OR_IMM = 5 };
+static_assert(unsigned(OPERAND_REG_OR_IMM) > MCOI::OPERAND_PCREL &&
+              unsigned(OPERAND_REG_OR_IMM) < MCOI::OPERAND_FIRST_GENERIC);
+
+inline bool isGenericOpcode(unsigned Opcode) { return Opcode <= TargetOpcode::GENERIC_OP_END; }
+
+constexpr unsigned NumStableOpcodes = 2842;
+/// The opcode behind a stable number.
+unsigned fromStableOpcode(unsigned Number);
+/// The stable number of an opcode. A generic opcode that has none is a failed check.
+unsigned toStableOpcode(unsigned Opcode);
+
+/// The operation that an opcode is a form of: ADDri and ADDrr are forms of ADD.
+namespace Family {
+#define GET_FAMILY_ENUM
+#include "Backend/Target/Description/ZGPUGenFamilies.inc"
+} // namespace Family
+
+/// Family::Generic for LLVM's opcodes.
+unsigned getFamily(unsigned Opcode);
+/// What follows the family in the opcode's name, "rr" for ADDrr. For operands it has a letter each:
+/// r register, i immediate, a reached through a0, l local memory at a0 plus an offset, d local
+/// memory at an immediate address.
+StringRef getForm(unsigned Opcode);
+/// The opcode of a family with this form, 0 when there is none.
+unsigned getOpcode(unsigned Family, StringRef Form);
+
+/// Bits Width at Position of a flags word.
+constexpr unsigned getFlagsField(uint64_t Flags, unsigned Position, unsigned Width) {
+  return Flags >> Position & ((1u << Width) - 1);
+}
+constexpr bool hasFlag(uint64_t Flags, TargetFlag F) { return Flags >> F & 1; }
+
+} // namespace llvm::ZGPU
+
+#endif

@@ -1,0 +1,166 @@
+//===- ZGPUInstrInfoModifiers.cpp - The modifier word of an instruction ---===//
+
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// The modifier word, or null when the last explicit operand is none.
+static MachineOperand *findWord(MachineInstr &MI) {
+  if (!MI.getNumExplicitOperands())
+    return nullptr;
+  MachineOperand &Last = MI.getOperand(MI.getNumExplicitOperands() - 1);
+  return Last.isImm() ? &Last : nullptr;
+}
+
+bool ZGPUInstrInfo::hasInstrModifiers(const MachineInstr &MI) {
+  const unsigned Opcode = MI.getOpcode();
+  if (getInstrClass(Opcode) == ZGPU::ZIC_FAKE ||
+      (Opcode == ZGPU::CALL && !MI.getOperand(0).isReg()))
+    return false;
+  return findWord(const_cast<MachineInstr &>(MI));
+}
+
+uint64_t ZGPUInstrInfo::getInstrModifiers(const MachineInstr &MI) {
+  MachineOperand *Word = findWord(const_cast<MachineInstr &>(MI));
+  return Word ? Word->getImm() : 0;
+}
+
+void ZGPUInstrInfo::setInstrModifiers(MachineInstr &MI, uint64_t Word) {
+  MI.getOperand(MI.getNumExplicitOperands() - 1).setImm(Word);
+}
+
+unsigned ZGPUInstrInfo::getSrcModifier(const MachineInstr &MI, unsigned Source) {
+  return Source < 3 ? Mod::source(Source).get(getInstrModifiers(MI)) : 0;
+}
+
+void ZGPUInstrInfo::setSrcModifier(MachineInstr &MI, unsigned Source, unsigned Value) {
+  assert(Source < 3 && "bad src index");
+  setInstrModifiers(MI, Mod::source(Source).set(getInstrModifiers(MI), Value));
+}
+
+void ZGPUInstrInfo::setModFlag20(MachineInstr &MI) {
+  if (MachineOperand *Word = findWord(MI))
+    Word->setImm(Word->getImm() | Mod::UnlockRegion);
+}
+
+void ZGPUInstrInfo::clearJumpFlag(MachineInstr &MI) {
+  if (MachineOperand *Word = findWord(MI))
+    Word->setImm(Word->getImm() & ~Mod::Jump);
+}
+
+/// Some instructions have no bit for the jump mark.
+static bool needsNopForJumpFlag(const MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+  case TargetOpcode::INLINEASM:
+  case ZGPU::END:
+  case ZGPU::RETn:
+    return true;
+  case ZGPU::PREDT:
+  case ZGPU::PREDF:
+    return static_cast<const ZGPUTargetMachine &>(MI.getMF()->getTarget())
+        .getCompileOptions()
+        .EnableEnhancedPrediction;
+  default:
+    return false;
+  }
+}
+
+void ZGPUInstrInfo::setJumpFlag(MachineInstr &MI) {
+  if (needsNopForJumpFlag(MI)) {
+    const TargetInstrInfo &TII = *MI.getMF()->getSubtarget().getInstrInfo();
+    BuildMI(*MI.getParent(), MI, MI.getDebugLoc(), TII.get(ZGPU::NOP)).addImm(0).addImm(Mod::Jump);
+  } else if (MachineOperand *Word = findWord(MI)) {
+    Word->setImm(Word->getImm() | Mod::Jump);
+  }
+}
+
+void ZGPUInstrInfo::setRepeat(MachineInstr &MI, const unsigned (&Increments)[3], unsigned Count) {
+  if (isMemoryReadInstruction(MI)) {
+    setPenultimateOperandImm(MI, Count + 1);
+    return;
+  }
+  MachineOperand *Operand = findWord(MI);
+  if (!Operand || !Operand->getImm())
+    return;
+  uint64_t Word = Mod::RepeatCount.set(Operand->getImm() & ~Mod::RepeatBits.mask(), Count);
+  for (unsigned I = 0; I != 3; ++I)
+    if (Increments[I] == 1)
+      Word |= Mod::Source0Increments << I;
+  if (MI.getOpcode() == ZGPU::BARYi)
+    Word |= Mod::Source1Increments;
+  Operand->setImm(Word);
+}
+
+unsigned ZGPUInstrInfo::getDestRptVal(const MachineInstr &MI) {
+  if (!isMovOrALUInstruction(MI) && !isEFUInstruction(MI) && MI.getOpcode() != ZGPU::IBARY)
+    return 0;
+  return Mod::RepeatCount.get(getInstrModifiers(MI));
+}
+
+bool ZGPUInstrInfo::getSrcRptFlag(const MachineInstr &MI, unsigned Source) {
+  return Source < 3 && getInstrModifiers(MI) & Mod::Source0Increments << Source;
+}
+
+unsigned ZGPUInstrInfo::getRepeatInfo(const MachineInstr &MI, uint8_t *Increments) {
+  if (Increments)
+    for (unsigned I = 0; I != 3; ++I)
+      Increments[I] = getSrcRptFlag(MI, I);
+  return getDestRptVal(MI);
+}
+
+unsigned ZGPUInstrInfo::getNumDstRegs(const MachineInstr &MI) {
+  unsigned Total = 0;
+  for (unsigned I = 0, Count = getNumISADstOpds(MI.getOpcode()); I != Count; ++I)
+    if (ZGPUTDOprnd Oprnd = getDstOprnd(MI, I); !Oprnd.isAbsent())
+      Total += Oprnd.size();
+  return Total == 1 ? Mod::RepeatCount.get(getInstrModifiers(MI)) + 1 : Total;
+}
+
+bool ZGPUInstrInfo::isAliasRt(const MachineInstr &MI) {
+  return isAliasInstruction(MI) && getInstrModifiers(MI) & Mod::FormA;
+}
+
+bool ZGPUInstrInfo::hasBranchModeFlags(const MachineInstr &MI) {
+  if (MI.getOpcode() == ZGPU::KILLFIBER)
+    return true;
+  return FLOWInstrInfo::isConditionalBranch(MI) && Mod::BranchMode.get(getInstrModifiers(MI));
+}
+
+unsigned ZGPUInstrInfo::getPenultimateOperandImm(const MachineInstr &MI) {
+  return MI.getOperand(MI.getNumExplicitOperands() - 2).getImm();
+}
+
+void ZGPUInstrInfo::setPenultimateOperandImm(MachineInstr &MI, int Value) {
+  MachineOperand &Op = MI.getOperand(MI.getNumExplicitOperands() - 2);
+  if (Op.isImm())
+    Op.setImm(Value);
+}
+
+void ZGPUInstrInfo::printInstrModifiers(raw_ostream &OS, const MachineInstr &MI) {
+  if (ZGPU::isGenericOpcode(MI.getOpcode()) && !MI.isInlineAsm())
+    return;
+  const uint64_t Word = getInstrModifiers(MI);
+  const unsigned Repeat = Mod::RepeatCount.get(Word), Nops = Mod::NopCount.get(Word);
+  if (Repeat)
+    OS << " rpt=" << Repeat << ':' << getSrcRptFlag(MI, 0) << ':' << getSrcRptFlag(MI, 1) << ':'
+       << getSrcRptFlag(MI, 2);
+  if (unsigned Range = Mod::RelativeRange.get(Word))
+    OS << " rel-addr-range=" << Range;
+  if (Word & Mod::SpillReload)
+    OS << " is_spill_reload";
+  if (!Repeat && Nops && (isClass(MI, ZGPU::ZIC_ALU2) || isClass(MI, ZGPU::ZIC_ALU3)))
+    OS << " (nop" << Nops << ')';
+  if (Word & Mod::LongSync)
+    OS << " (sy)";
+  if (Word & Mod::ShortSync)
+    OS << " (ss)";
+  if (Word & Mod::Jump)
+    OS << " (jp)";
+}
+
+} // namespace zgpu

@@ -1,0 +1,137 @@
+//===- ZGPURegisterInfoBudget.cpp - Registers that are used and free ------===//
+//
+// A vec4 register, also called a quad, has four components. Classes count components.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Chips.h"
+#include "Foundation/ModuleQueries.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+static unsigned divide(unsigned A, unsigned B) { return B ? A / B : 0; }
+static unsigned divideUp(unsigned A, unsigned B) { return B ? (A + B - 1) / B : 0; }
+
+unsigned ZGPURegisterInfo::getRegisterBudget(const ZGPUTargetMachine &TM, unsigned WorkGroupSize,
+                                             bool LowBudget) {
+  constexpr unsigned MaxRegisters = 48;
+  const GpuCapabilities &Chip = getTargetFeatures();
+  unsigned Units = Chip.getUnsignedValue(ChipValue::ProcessorCount);
+  unsigned Registers = divide(Chip.getUnsignedValue(ChipValue::ZV_REGISTER_FILE_SIZE), Units);
+  unsigned Single = TM.getWaveSize(Wavesize_Single), Double = TM.getWaveSize(Wavesize_Double);
+  bool FitsSingleWaves = Chip.getUnsignedValue(ChipValue::MaxWaves) * Single >= WorkGroupSize;
+
+  if (LowBudget && TM.hasLowRegBudgetForWorkGroup(WorkGroupSize)) {
+    unsigned WavesPerUnit = Units < 2 ? 4 : 2;
+    return std::min(divide(Registers, (FitsSingleWaves ? Single : Double) * WavesPerUnit),
+                    MaxRegisters);
+  }
+  auto BudgetIn = [&](unsigned WaveSize) {
+    return divide(Registers, divideUp(divideUp(WorkGroupSize, WaveSize), Units) * WaveSize);
+  };
+  unsigned Budget = BudgetIn(Double);
+  if (FitsSingleWaves)
+    Budget = std::max(Budget, BudgetIn(Single));
+  return std::min(Budget, MaxRegisters);
+}
+
+//===----------------------------------------------------------------------===//
+// What a function uses
+//===----------------------------------------------------------------------===//
+
+static const ZGPUTargetMachine &getTM(const MachineFunction &MF) {
+  return static_cast<const ZGPUTargetMachine &>(MF.getTarget());
+}
+
+/// Does an operand name the register? What only a call destroys doesn't count: the callee uses it.
+static bool isUsed(const MachineRegisterInfo &MRI, MCPhysReg Reg) {
+  return !MRI.reg_nodbg_empty(Reg);
+}
+
+unsigned ZGPURegisterInfo::getNumUsedRegsInClass(const MachineFunction &MF, const RegClass *RC) {
+  for (unsigned I = RC->getNumRegs(); I; --I)
+    if (isUsed(MF.getRegInfo(), RC->getRegister(I - 1)))
+      return I;
+  return 0;
+}
+
+unsigned ZGPURegisterInfo::getRegFootprint(const MachineFunction &MF, bool Merged) {
+  auto [FullClass, HalfClass] = getRFModeSpecificGPRC(getTM(MF));
+  const unsigned FullRegs = getNumUsedRegsInClass(MF, FullClass);
+  const unsigned HalfRegs = getNumUsedRegsInClass(MF, HalfClass);
+  // With a stack of its own, a function needs a component more.
+  const unsigned Stack = MF.getFrameInfo().getNumObjects() >= 2;
+  const unsigned FullQuads = FullRegs ? (FullRegs + Stack + 3) / 4 : 0;
+  const unsigned HalfQuads = HalfRegs ? ((HalfRegs + 3) / 4 + 1) / 2 : 0;
+  return Merged ? std::max(FullQuads, HalfQuads) : FullQuads + HalfQuads;
+}
+
+bool ZGPURegisterInfo::fitsRegFileLimits(const RegUsageRecord &Usage, const ZGPUTargetMachine &TM,
+                                         unsigned Budget) {
+  constexpr unsigned MaxUniformRegs = 32;
+  if (Usage.First[4] > MaxUniformRegs || Usage.First[5] > MaxUniformRegs)
+    return false;
+
+  auto [FullClass, HalfClass] = getRFModeSpecificGPRC(TM);
+  const unsigned FullPlace = FullClass == &ZGPU::FPGPRRCRegClass    ? 11
+                             : FullClass == &ZGPU::DPFullRCRegClass ? 2
+                                                                    : 0;
+  const unsigned HalfPlace = FullPlace + 1;
+  const unsigned FullRegs = Usage.First[FullPlace] + Usage.Second[FullPlace];
+  const unsigned HalfRegs = Usage.First[HalfPlace] + Usage.Second[HalfPlace];
+  if ((Usage.ExtendedClass == FullPlace && FullRegs > FullClass->getNumRegs()) ||
+      (Usage.ExtendedClass == HalfPlace && HalfRegs > HalfClass->getNumRegs()))
+    return false;
+  if (Usage.HalvesShareFullRegs)
+    return std::max(FullRegs, (HalfRegs + 1) / 2) <= Budget;
+  return ((HalfRegs + 3) / 4 + 1) / 2 + (FullRegs + 3) / 4 <= (Budget + 3) / 4;
+}
+
+//===----------------------------------------------------------------------===//
+// What is free
+//===----------------------------------------------------------------------===//
+
+bool ZGPURegisterInfo::findFreeRegs(std::vector<uint32_t> &Out, const MachineFunction &MF,
+                                    const RegClass *RC, unsigned Count) const {
+  const BitVector Reserved = getReservedRegs(MF);
+  // An input that is an output as it comes has no instruction.
+  const MachineBasicBlock &Entry = MF.front();
+  for (MCPhysReg Reg : *RC) {
+    if (Out.size() >= Count)
+      break;
+    bool IsFree = !Reserved.test(Reg);
+    for (MCRegAliasIterator Alias(Reg, this, /*IncludeSelf=*/true); IsFree && Alias.isValid();
+         ++Alias)
+      IsFree = !isUsed(MF.getRegInfo(), *Alias) && !Entry.isLiveIn(*Alias);
+    if (IsFree)
+      Out.push_back(Reg);
+  }
+  return Out.size() >= Count;
+}
+
+Register ZGPURegisterInfo::findFreeReg(const MachineFunction &MF, const RegClass *RC) const {
+  std::vector<uint32_t> Found;
+  return findFreeRegs(Found, MF, RC, 1) ? Register(Found[0]) : Register();
+}
+
+void ZGPURegisterInfo::findFreeRegsWithinBudget(std::vector<uint32_t> &Out,
+                                                const MachineFunction &MF, const RegClass *RC,
+                                                unsigned Count, bool Merged) const {
+  const ZGPUTargetMachine &TM = getTM(MF);
+  if (getShaderLangElement0(MF.getFunction().getParent()) == ShaderType::Compute) {
+    auto [X, Y, Z] = TM.getWorkGroupSize(MF.getFunction());
+    if (unsigned Items = X * Y * Z)
+      if (getRegFootprint(MF, Merged) > getRegisterBudget(TM, Items, TM.ShareMode))
+        return;
+  }
+  findFreeRegs(Out, MF, RC, Count);
+}
+
+} // namespace zgpu

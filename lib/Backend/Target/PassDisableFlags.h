@@ -1,0 +1,22 @@
+//===- PassDisableFlags.h - LLVM's machine passes that a compile drops ----===//
+
+#ifndef ZGPU_BACKEND_TARGET_PASSDISABLEFLAGS_H
+#define ZGPU_BACKEND_TARGET_PASSDISABLEFLAGS_H
+
+#include <cstdint>
+
+namespace zgpu {
+
+/// ContextSlot::PassSwitches points to the six bytes of the running compile. 1 drops a pass.
+struct PassDisableFlags {
+  uint8_t MachineCSE = 0;
+  uint8_t DeadMI = 0;
+  uint8_t LoopStrengthReduce = 0;
+  uint8_t EarlyTailDuplicate = 0;
+  uint8_t TailDuplicate = 0;
+  uint8_t StackSlotColoring = 0;
+};
+
+} // namespace zgpu
+
+#endif

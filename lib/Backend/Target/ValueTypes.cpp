@@ -1,0 +1,96 @@
+//===- ValueTypes.cpp - Values in registers of 32 bits --------------------===//
+
+#include "llvm/CodeGen/ValueTypes.h"
+#include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "llvm/IR/DerivedTypes.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+unsigned getMemTypeSizeInBytes(unsigned Code) {
+  constexpr unsigned Bytes[] = {2, 4, 2, 4, 2, 4, 1, 1};
+  return Code < std::size(Bytes) ? Bytes[Code] : 0;
+}
+
+unsigned getNumRegComponents(EVT VT) {
+  unsigned Elements = VT.isVector() ? VT.getVectorNumElements() : 1;
+  return VT.getScalarType() == MVT::i64 ? 2 * Elements : Elements;
+}
+
+EVT getRegComponentVT(EVT VT) {
+  EVT Scalar = VT.getScalarType();
+  if (Scalar == MVT::i64)
+    return MVT::i32;
+  return VT == MVT::i1 ? EVT(MVT::i8) : Scalar;
+}
+
+unsigned getCopyComponentMask(const TargetRegisterClass &RC) {
+  switch (RC.getID()) {
+  case ZGPU::FullRCRegClassID:
+  case ZGPU::HalfRCRegClassID:
+  case ZGPU::FullFRCRegClassID:
+  case ZGPU::HalfFRCRegClassID:
+  case ZGPU::DPFullRCRegClassID:
+  case ZGPU::DPHalfRCRegClassID:
+  case ZGPU::FPGPRRCRegClassID:
+  case ZGPU::HPGPRRCRegClassID:
+  case ZGPU::FullCCRegClassID:
+  case ZGPU::HalfCCRegClassID:
+    return 1;
+  default:
+    return 15;
+  }
+}
+
+unsigned getNumPredicateRegisters() { return ZGPU::PredRCRegClass.getNumRegs(); }
+
+bool isUGPRClass(const TargetRegisterClass &RC) { return &RC == &ZGPU::UGPRCRegClass; }
+
+bool isGPROrByteRegClass(const TargetRegisterClass &RC) {
+  return &RC == &ZGPU::ByteRCRegClass || ZGPURegisterInfo::isAnyGPRRegisterClass(&RC);
+}
+
+static MVT getSimpleVT(Type *T) {
+  EVT VT = EVT::getEVT(T, /*HandleUnknown=*/true);
+  return VT.isSimple() && VT != MVT::Other ? VT.getSimpleVT() : MVT();
+}
+
+/// What an array or a vector consists of; null for other types.
+static Type *getElementType(Type *T) {
+  if (auto *Array = dyn_cast<ArrayType>(T))
+    return Array->getElementType();
+  if (auto *Vector = dyn_cast<VectorType>(T))
+    return Vector->getElementType();
+  return nullptr;
+}
+
+MVT ZGPUTargetMachine::getElementValueType(const Value &V) {
+  Type *T = V.getType();
+  if (T->isPointerTy())
+    T = T->getPointerElementType();
+  while (Type *Element = getElementType(T))
+    T = Element;
+  return getSimpleVT(T);
+}
+
+MVT ZGPUTargetMachine::getTypeElementValueType(Type *T) {
+  if (MVT Simple = getSimpleVT(T); Simple.isValid())
+    return Simple;
+  Type *Element = T->isPointerTy() ? T->getPointerElementType() : getElementType(T);
+  if (!Element)
+    return MVT();
+  if (Type *Inner = getElementType(Element))
+    Element = Inner;
+  return getSimpleVT(Element);
+}
+
+Function *findFunctionByName(Module &M, StringRef Name) { return M.getFunction(Name); }
+
+unsigned ZGPUTargetMachine::countDefinedFunctions(const Module &M) {
+  return count_if(M, [](const Function &F) { return !F.isDeclaration(); });
+}
+
+} // namespace zgpu

@@ -1,0 +1,299 @@
+//===- ZGPUTargetMachineArguments.cpp - Where kernel arguments go ---------===//
+//
+// Kernels get their arguments in constant registers:
+//
+//   0 ...... 80 ............... +globals ........ +arguments ....... budget
+//   reserved    constant globals        of a kernel        constant buffers, while there is room
+//
+// All kernels of a module use the same place, so the largest one counts.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Chips.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/SymbolInfo.h"
+#include "llvm/CodeGen/ValueTypes.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/DerivedTypes.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+static constexpr unsigned ReservedComponents = 80;
+
+//===----------------------------------------------------------------------===//
+// Records
+//===----------------------------------------------------------------------===//
+
+void ZGPUTargetMachine::beginKernelArgInfo(const Function &F, unsigned Count) {
+  KernelArgRanges.insert({&F, {unsigned(KernelArgs.size()), Count}});
+}
+
+void ZGPUTargetMachine::addKernelArgInfo(ZGPUKernelArgInfo &Record, unsigned RegCount,
+                                         unsigned ExtraCount) {
+  Record.regCount = RegCount;
+  Record.extraCount = ExtraCount;
+  KernelArgs.push_back(Record);
+}
+
+bool ZGPUTargetMachine::getKernelArgInfo(const Function &F, unsigned N,
+                                         ZGPUKernelArgInfo &Out) const {
+  auto It = KernelArgRanges.find(&F);
+  if (It == KernelArgRanges.end() || N >= KernelArgs.size() - It->second.First)
+    return false;
+  Out = KernelArgs[It->second.First + N];
+  return true;
+}
+
+bool ZGPUTargetMachine::getKernelArgInfoByName(const Function &F, StringRef TypeName,
+                                               ZGPUKernelArgInfo &Out) const {
+  for (unsigned N = 0, Count = getNumKernelArgs(F); N < Count; ++N) {
+    ZGPUKernelArgInfo Record;
+    if (getKernelArgInfo(F, N, Record) && Record.typeName == TypeName) {
+      Out = Record;
+      return true;
+    }
+  }
+  return false;
+}
+
+unsigned ZGPUTargetMachine::getNumKernelArgs(const Function &F) const {
+  auto It = KernelArgRanges.find(&F);
+  return It == KernelArgRanges.end() ? 0 : It->second.Count;
+}
+
+void ZGPUTargetMachine::beginYieldArgInfo(const Function &F, unsigned Count) {
+  YieldArgRanges.insert({&F, {unsigned(YieldArgs.size()), Count}});
+}
+
+void ZGPUTargetMachine::addYieldArgInfo(const ZGPUKernelArgInfo &Record) {
+  YieldArgs.push_back(Record);
+}
+
+bool ZGPUTargetMachine::getKernelArgConstInfo(unsigned N, KernelArgConstInfo &Out) const {
+  auto It = ArgConstants.find(N);
+  if (It == ArgConstants.end())
+    return false;
+  Out = It->second;
+  return true;
+}
+
+void ZGPUTargetMachine::setSubgroupConstLoadArg(const Argument &Arg, uint32_t Length) {
+  SubgroupConstLoadArgs[&Arg] = Length;
+}
+
+uint32_t ZGPUTargetMachine::getSubgroupConstLoadArg(const Argument &Arg) const {
+  return lookUp(SubgroupConstLoadArgs, &Arg);
+}
+
+//===----------------------------------------------------------------------===//
+// Sizes
+//===----------------------------------------------------------------------===//
+
+/// `max_constant_size` lists {kernel, {argument, bytes, argument, bytes, ...}}.
+int ZGPUTargetMachine::getMaxConstantSize(const Function &F, unsigned N) {
+  const NamedMDNode *List = F.getParent()->getNamedMetadata("max_constant_size");
+  if (!List)
+    return -1;
+  for (const MDNode *Node : List->operands()) {
+    if (Node->getNumOperands() < 2 || mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) != &F)
+      continue;
+    const auto *Pairs = dyn_cast_or_null<MDNode>(Node->getOperand(1));
+    for (unsigned I = 0; Pairs && I + 1 < Pairs->getNumOperands(); I += 2) {
+      auto *Number = mdconst::dyn_extract_or_null<ConstantInt>(Pairs->getOperand(I));
+      auto *Size = mdconst::dyn_extract_or_null<ConstantInt>(Pairs->getOperand(I + 1));
+      if (Number && Size && Number->getValue() == N)
+        return int(Size->getZExtValue());
+    }
+  }
+  return -1;
+}
+
+unsigned ZGPUTargetMachine::countConstantGlobals(const Module &M) {
+  bool IsCompute = isShaderLangPair7(&M);
+  unsigned Count = count_if(M.globals(), [&](const GlobalVariable &GV) {
+    unsigned Space = GV.getAddressSpace();
+    return GV.hasInitializer() &&
+           (Space == AddressSpace::Constant || (IsCompute && Space == AddressSpace::Global));
+  });
+
+  const NamedMDNode *Preamble = M.getNamedMetadata("zgpu.preamble.const");
+  if (!IsCompute || !Preamble)
+    return Count;
+  for (const MDNode *node : Preamble->operands()) {
+    assert(node && "Preamble MDNode operand is NULL\n");
+    ZGPUSymbolInfo symInfo;
+    ZGPUSymbolInfo::readFromMDNode(node, symInfo);
+    assert(symInfo.Category == LGT_PREAMBLE_CONST);
+  }
+  return Count - std::min(Count, Preamble->getNumOperands());
+}
+
+/// The element type of a pointer into constant memory, or null.
+static Type *getConstantElement(const Argument &A) {
+  auto *Pointer = dyn_cast<PointerType>(A.getType());
+  return Pointer && Pointer->getAddressSpace() == AddressSpace::Constant
+             ? Pointer->getPointerElementType()
+             : nullptr;
+}
+
+static bool fitsConstRegister(Type *T) {
+  unsigned Bits = T->getScalarSizeInBits();
+  return Bits >= 16 && Bits <= 32;
+}
+
+unsigned ZGPUTargetMachine::getArgConstComponents(const Argument &A) {
+  constexpr unsigned PipeComponents = 4;
+  Type *Element = getConstantElement(A);
+  if (!(Element && fitsConstRegister(Element)) && getIRAttribute(A, IRAttribute::_pipe_))
+    return PipeComponents;
+
+  Type *T = A.getType();
+  if (T->isPointerTy())
+    T = A.getParent()->getParent()->getDataLayout().getIntPtrType(T);
+  return getNumRegComponents(EVT::getEVT(T, /*HandleUnknown=*/true));
+}
+
+static Type *getFirstElementType(Type *T) {
+  for (;;) {
+    if (auto *Struct = dyn_cast<StructType>(T))
+      T = Struct->getElementType(0); // checks that there is one
+    else if (auto *Array = dyn_cast<ArrayType>(T))
+      T = Array->getElementType();
+    else if (auto *Vector = dyn_cast<VectorType>(T))
+      T = Vector->getElementType();
+    else
+      return T;
+  }
+}
+
+unsigned ZGPUTargetMachine::getFirstElementSizeInBytes(Type *T, const DataLayout &Layout) {
+  T = getFirstElementType(T);
+  return T->isPointerTy() ? Layout.getPointerSize(T->getPointerAddressSpace())
+                          : Layout.getTypeAllocSize(T).getFixedSize();
+}
+
+unsigned ZGPUTargetMachine::getFirstElementSizeInBits(Type *T, const DataLayout &Layout) {
+  T = getFirstElementType(T);
+  return T->isPointerTy() ? Layout.getPointerSize(T->getPointerAddressSpace()) * 8
+                          : T->getScalarSizeInBits();
+}
+
+//===----------------------------------------------------------------------===//
+// Layout
+//===----------------------------------------------------------------------===//
+
+/// The most local memory, in bytes, that one function of M declares. Nothing when a variable isn't
+/// named after its function, `function.variable`.
+static std::optional<unsigned> getLargestLocalMemory(const Module &M) {
+  std::map<StringRef, unsigned> Sizes;
+  unsigned Largest = 0;
+  for (const GlobalVariable &GV : M.globals()) {
+    if (GV.getAddressSpace() != AddressSpace::Local)
+      continue;
+    StringRef Name = GV.getName().split('.').first;
+    if (!M.getFunction(Name))
+      return std::nullopt;
+    unsigned Size = std::max(ZGPUTargetMachine::getGlobalValueSize(GV), 1u);
+    Largest = std::max(Largest, Sizes[Name] += alignTo(Size, 16));
+  }
+  return Largest;
+}
+
+static bool hasLocalPointerArgument(const Module &M) {
+  return any_of(M, [](const Function &F) {
+    return any_of(F.args(), [](const Argument &A) {
+      auto *Pointer = dyn_cast<PointerType>(A.getType());
+      return Pointer && (Pointer->getAddressSpace() == AddressSpace::Local ||
+                         Pointer->getAddressSpace() == AddressSpace::Generic);
+    });
+  });
+}
+
+unsigned ZGPUTargetMachine::computeConstRegBudget(const Module &M) {
+  constexpr unsigned Ordinary = 1024, WithLockVariables = 512, Extended = 2048;
+  const GpuCapabilities &Chip = getTargetFeatures();
+  unsigned FileSize = Chip.getUnsignedValue(ChipValue::ZV_CONST_FILE_BYTES) / 4;
+  unsigned Base = std::min(FileSize, Ordinary);
+  ExtendedConstKernels.clear();
+
+  SmallVector<const Function *, 8> Kernels;
+  for (const Function &F : M)
+    if (!F.isDeclaration() && isKernel(F))
+      Kernels.push_back(&F);
+  auto AnyHas = [&](FunctionAttribute Kind) {
+    return any_of(Kernels, [&](const Function *K) { return getFunctionAttribute(K, Kind); });
+  };
+  if (AnyHas(FuncNeedsMoreLocalMem))
+    return std::min(FileSize, WithLockVariables);
+  if (!isShaderLangPair7(&M) || AnyHas(FuncUsesDeviceQueue) ||
+      !Chip.getFlag(ChipFlag::ZF_SUPPORTS_EXTENDED_CONST_FILE) || !AnyHas(FuncLoadsConstantBlocks) ||
+      hasLocalPointerArgument(M))
+    return Base;
+
+  std::optional<unsigned> LocalMemory = getLargestLocalMemory(M);
+  if (!LocalMemory || *LocalMemory >= Chip.getUnsignedValue(ChipValue::ZV_LOCAL_MEM_CLASS3) * 16)
+    return Base;
+  ExtendedConstKernels.insert(Kernels.begin(), Kernels.end());
+  return Extended;
+}
+
+int ZGPUTargetMachine::planKernelArgConstants(const Module &M, unsigned &FirstOut,
+                                              unsigned &BaseOut, unsigned &UsedOut,
+                                              std::vector<KernelArgConstInfo> *Placements,
+                                              bool EstimateOnly) {
+  if (M.empty())
+    return 0;
+  const GpuCapabilities &Chip = getTargetFeatures();
+  int Budget = computeConstRegBudget(M);
+  unsigned Granule = std::max(Chip.getValue(ChipValue::ZV_CONST_GRANULE), 1);
+  unsigned Globals =
+      countConstantGlobals(M) * Chip.getUnsignedValue(ChipValue::ZV_CONSTS_PER_GLOBAL);
+  if (Budget - int(ReservedComponents) <= int(Globals))
+    assert(false && "Not enough constant registers for kernel arguments!");
+  FirstOut = ReservedComponents;
+  BaseOut = Globals + ReservedComponents;
+  UsedOut = 0;
+
+  unsigned LargestBuffers = 0;
+  uint16_t KernelIndex = 0, Number = 0;
+  for (const Function &F : M) {
+    if (F.isDeclaration() || !isKernel(F))
+      continue;
+    unsigned Offset = BaseOut, Buffers = 0;
+    for (const Argument &A : F.args()) {
+      Type *Element = getConstantElement(A);
+      int Bytes = Element && (fitsConstRegister(Element) || Element->isStructTy())
+                      ? getMaxConstantSize(F, A.getArgNo())
+                      : 0;
+      if (Bytes > 0) {
+        unsigned Components = (unsigned(Bytes) + 3) / 4;
+        Buffers += alignTo(Components, Granule);
+        if (!EstimateOnly) {
+          KernelArgConstInfo Info{&A, Components, 0, 0, KernelIndex, Number};
+          if (Placements)
+            Placements->push_back(Info);
+          setKernelArgConstInfo(Number, Info);
+        }
+      }
+      Offset += getArgConstComponents(A);
+      if (is64Bit())
+        Offset = alignTo(Offset, 2);
+      ++Number;
+    }
+    UsedOut = std::max(UsedOut, Offset + 1);
+    LargestBuffers = std::max(LargestBuffers, Buffers);
+    ++KernelIndex;
+  }
+
+  if (!EstimateOnly)
+    return Budget - int(UsedOut);
+  unsigned End = LargestBuffers ? alignTo(UsedOut, Granule) : UsedOut;
+  return Budget - int(End) - int(LargestBuffers);
+}
+
+} // namespace zgpu

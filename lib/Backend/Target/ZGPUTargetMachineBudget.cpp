@@ -1,0 +1,371 @@
+//===- ZGPUTargetMachineBudget.cpp - Registers against waves --------------===//
+//
+// The GPU runs as many waves as its register file holds. So before registers are
+// allocated, each function gets a budget: as many as it seems to need, but no more
+// than its work group leaves to every work item.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Chips.h"
+#include "Foundation/ModuleQueries.h"
+#include "llvm/ADT/SmallSet.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// The most quads that a fiber can use.
+static constexpr unsigned MaxQuads = 48;
+
+static unsigned chipValue(ChipValue V) { return getTargetFeatures().getUnsignedValue(V); }
+
+/// Chips without a value have 0 or -1 there; such a quotient counts as 0.
+static unsigned divide(unsigned A, unsigned B) { return B ? A / B : 0; }
+
+//===----------------------------------------------------------------------===//
+// Footprint
+//===----------------------------------------------------------------------===//
+
+enum : unsigned {
+  FullClass = 0,
+  HalfClass = 1,
+  DPFullClass = 2,
+  DPHalfClass = 3,
+  NotCounted = RegisterUsageRecord::NumClasses
+};
+
+unsigned RegisterUsageRecord::getClassNumber(const TargetRegisterClass *RC) {
+  switch (RC ? RC->getID() : ~0u) {
+  case ZGPU::FullRCRegClassID:
+  case ZGPU::FullFRCRegClassID:
+    return FullClass;
+  case ZGPU::HalfRCRegClassID:
+  case ZGPU::HalfFRCRegClassID:
+  case ZGPU::ByteRCRegClassID:
+    return HalfClass;
+  case ZGPU::DPFullRCRegClassID:
+    return DPFullClass;
+  case ZGPU::DPHalfRCRegClassID:
+    return DPHalfClass;
+  case ZGPU::UGPRCRegClassID:
+    return 4;
+  case ZGPU::HUGPRCRegClassID:
+    return 5;
+  case ZGPU::PredRCRegClassID:
+    return 6;
+  case ZGPU::ELRCRegClassID:
+    return 7;
+  case ZGPU::HELRCRegClassID:
+    return 8;
+  case ZGPU::FVGPRRCRegClassID:
+    return 9;
+  case ZGPU::HVGPRRCRegClassID:
+    return 10;
+  case ZGPU::FPGPRRCRegClassID:
+    return 11;
+  case ZGPU::HPGPRRCRegClassID:
+    return 12;
+  default:
+    return NumClasses;
+  }
+}
+
+namespace {
+
+using ClassUsage = RegisterUsageRecord::ClassUsage;
+
+/// Distinct registers of each class.
+class RegisterSets {
+public:
+  void insert(unsigned Class, Register Reg) {
+    if (Class != NotCounted)
+      Sets[Class].insert(Reg);
+  }
+  unsigned size(unsigned Class) const { return Sets[Class].size(); }
+  void clear() {
+    for (auto &Set : Sets)
+      Set.clear();
+  }
+
+private:
+  std::array<SmallSet<Register, 8>, RegisterUsageRecord::NumClasses> Sets;
+};
+
+class FootprintMeasure {
+public:
+  FootprintMeasure(const ZGPUTargetMachine &TM, const MachineFunction &MF,
+                   RegisterUsageRecord &Record)
+      : MF(MF), MRI(MF.getRegInfo()), TRI(*TM.getRegisterInfo()), Record(Record) {
+    bool Separate = ZGPURegisterInfo::getRFModeSpecificGPRC(TM).first == &ZGPU::DPFullRCRegClass;
+    GPRCID = Separate ? DPFullClass : FullClass;
+    HGPRCID = Separate ? DPHalfClass : HalfClass;
+    for (ClassUsage &Class : Record.Classes)
+      Class.maxRead = Class.maxLiveOut = Class.weight = 0;
+    Record.Classes[GPRCID].weight = 2;
+    Record.Classes[HGPRCID].weight = TM.getCompileOptions().DisableReserveHalfRegister ? 0 : 1;
+  }
+
+  unsigned run() {
+    for (const MachineBasicBlock &MBB : MF) {
+      for (const MachineInstr &MI : MBB)
+        measure(MI);
+      raise(&ClassUsage::maxLiveOut, [&](unsigned Class) { return LiveOut.size(Class); });
+    }
+    countHints();
+    return getQuads();
+  }
+
+private:
+  /// Constants and registers that aren't there aren't counted.
+  unsigned getClassNumber(Register Reg) const {
+    if (!Reg || (Reg.isPhysical() && (ZGPU::isConstReg(Reg) || isNull(Reg))))
+      return NotCounted;
+    const TargetRegisterClass *RC =
+        Reg.isVirtual() ? MRI.getRegClass(Reg) : TRI.getPhysRegClass(Reg);
+    return RegisterUsageRecord::getClassNumber(RC);
+  }
+
+  static bool isNull(Register Reg) {
+    return Reg >= ZGPU::HW_NULL0 && Reg <= ZGPU::HW_NULL3;
+  }
+
+  bool isReadElsewhere(const MachineOperand &Def) const {
+    const MachineBasicBlock *Home = Def.getParent()->getParent();
+    return any_of(MRI.use_nodbg_instructions(Def.getReg()),
+                  [&](const MachineInstr &User) { return User.getParent() != Home; });
+  }
+
+  void measure(const MachineInstr &MI) {
+    if (MI.isPHI()) {
+      unsigned Class = getClassNumber(MI.getOperand(0).getReg());
+      raise(&ClassUsage::maxRead, [&](unsigned Other) { return Other == Class ? 2 : 0; });
+      return;
+    }
+    if (ZGPUInstrInfo::isPseudoInstruction(MI))
+      return;
+    Read.clear();
+    for (const MachineOperand &MO : MI.operands()) {
+      if (!MO.isReg() || !MO.getReg())
+        continue;
+      if (MO.readsReg())
+        Read.insert(getClassNumber(MO.getReg()), MO.getReg());
+      if (MO.isDef() && isReadElsewhere(MO))
+        LiveOut.insert(getClassNumber(MO.getReg()), MO.getReg());
+    }
+    raise(&ClassUsage::maxRead, [&](unsigned Class) { return Read.size(Class); });
+  }
+
+  /// Raises one quantity of each class to the new sizes. Full and half registers share the budget, so
+  /// they are replaced together, when the new pair needs more room than the old one.
+  void raise(unsigned ClassUsage::*Quantity, function_ref<unsigned(unsigned)> NewSize) {
+    for (unsigned Class = 0; Class < RegisterUsageRecord::NumClasses; ++Class) {
+      unsigned &Old = Record.Classes[Class].*Quantity;
+      if (Class != GPRCID && Class != HGPRCID)
+        Old = std::max(Old, NewSize(Class));
+    }
+    unsigned &Full = Record.Classes[GPRCID].*Quantity, &Half = Record.Classes[HGPRCID].*Quantity;
+    unsigned NewFull = NewSize(GPRCID), NewHalf = NewSize(HGPRCID);
+    if (2 * NewFull + NewHalf > 2 * Full + Half) {
+      Full = NewFull;
+      Half = NewHalf;
+    }
+  }
+
+  void countHints() {
+    for (ClassUsage &Class : Record.Classes)
+      Class.HintedAgg = Class.HintedInput = Class.HintedOutput = 0;
+    for (unsigned I = 0, E = MRI.getNumVirtRegs(); I != E; ++I) {
+      Register Reg = Register::index2VirtReg(I);
+      unsigned Number = MRI.getRegClassOrNull(Reg) ? getClassNumber(Reg) : unsigned(NotCounted);
+      if (Number == NotCounted)
+        continue;
+      ClassUsage &Class = Record.Classes[Number];
+      unsigned Hint = ZGPURI::getRegAllocationHint(MF, Reg).first;
+      Class.HintedAgg += Hint == ZGPURI::RegAgg;
+      Class.HintedInput += Hint == ZGPURI::RegIpMustVec;
+      Class.HintedOutput += Hint == ZGPURI::RegOpMustVec;
+    }
+  }
+
+  /// Full components, a pair of halves being one.
+  unsigned merged(unsigned ClassUsage::*Quantity) const {
+    return Record.Classes[GPRCID].*Quantity + (Record.Classes[HGPRCID].*Quantity + 1) / 2;
+  }
+
+  unsigned getQuads() const {
+    constexpr unsigned MinQuads = 2;
+    auto Quads = [](unsigned Components) { return (Components + 3) / 4; };
+    unsigned Extra = merged(&ClassUsage::extra);
+    unsigned Inputs = std::max(merged(&ClassUsage::HintedInput), Extra) + Extra;
+    unsigned Pressure = std::max(merged(&ClassUsage::maxRead), merged(&ClassUsage::maxLiveOut));
+    return std::max(Quads(merged(&ClassUsage::weight)), MinQuads) +
+           Quads(merged(&ClassUsage::HintedAgg)) + Quads(std::max(Inputs, Pressure));
+  }
+
+  const MachineFunction &MF;
+  const MachineRegisterInfo &MRI;
+  const ZGPURegisterInfo &TRI;
+  RegisterUsageRecord &Record;
+  unsigned GPRCID, HGPRCID; ///< the general classes of the register-file mode
+  RegisterSets Read, LiveOut;
+};
+
+} // namespace
+
+unsigned ZGPUTargetMachine::computeRegisterFootprint(const MachineFunction &MF) const {
+  RegisterUsageRecord Record;
+  return measureRegisterFootprint(MF, Record);
+}
+
+unsigned ZGPUTargetMachine::measureRegisterFootprint(const MachineFunction &MF,
+                                                     RegisterUsageRecord &Record) const {
+  return FootprintMeasure(*this, MF, Record).run();
+}
+
+//===----------------------------------------------------------------------===//
+// Budget
+//===----------------------------------------------------------------------===//
+
+/// The smaller limit, where 0 is no limit.
+static unsigned smallerLimit(unsigned A, unsigned B) { return A && B ? std::min(A, B) : A + B; }
+
+bool ZGPUTargetMachine::updateRegisterBudget(const MachineFunction &MF) {
+  return decideRegisterBudget(MF.getFunction(), computeRegisterFootprint(MF), 0);
+}
+
+bool ZGPUTargetMachine::decideRegisterBudget(const Function &F, unsigned Footprint,
+                                             unsigned Extra) {
+  const Module &M = *F.getParent();
+  if (isShaderLangElement1InMask(&M))
+    return decideBudgetWithFrontEndLimits(F, Footprint, Extra);
+
+  bool IsCompute = isShaderLangPair7(&M);
+  bool HasBarrier = getFunctionAttribute(&F, FuncHasBarrier);
+  unsigned PerItem = getFunctionAttribute(&F, RegPerItem);
+  unsigned Items = getFunctionAttribute(&F, FuncWorkGroupItems);
+  if (IsCompute && !isKernel(F)) {
+    // A subroutine must fit into the tightest of the kernels that call it.
+    PerItem = Items = 0;
+    SmallVector<const Function *, 8> Callers;
+    getCallers(F, Callers);
+    for (const Function *Caller : Callers) {
+      unsigned CallerItems = getFunctionAttribute(Caller, FuncWorkGroupItems);
+      unsigned CallerPerItem = getFunctionAttribute(Caller, RegPerItem);
+      if (Items == 0 && CallerItems == 0)
+        continue;
+      PerItem = Items ? smallerLimit(PerItem, CallerPerItem) : CallerPerItem;
+      Items = std::max(Items, CallerItems);
+    }
+  }
+
+  unsigned &Budget = Opts.MinRegisterFootprint;
+  unsigned Default = MaxQuads;
+  if (IsCompute && getFunctionAttribute(&F, FuncBudgetMode) == 1) {
+    Default = std::min(chipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads);
+    if (!PerItem)
+      PerItem = Default;
+  }
+
+  if (isShaderLangElement1Equal15(&M)) {
+    if (HasBarrier)
+      Budget = smallerLimit(Budget, PerItem);
+    else if (!Budget)
+      Budget = Default;
+  } else if (!HasBarrier && IsCompute && PerItem && PerItem < Default) {
+    Budget = smallerLimit(Default, Budget);
+    return true;
+  } else {
+    Budget = smallerLimit(Budget, PerItem);
+  }
+
+  bool Fits = IsCompute || !hasLowRegBudgetForWorkGroup(Items);
+  if (!Budget)
+    Budget = Fits ? PerItem : HasBarrier ? 0 : Default;
+  return Budget != Default;
+}
+
+/// Some front ends say themselves how many registers a work item gets.
+bool ZGPUTargetMachine::decideBudgetWithFrontEndLimits(const Function &F, unsigned Footprint,
+                                                       unsigned Extra) {
+  const Module &M = *F.getParent();
+  unsigned &Budget = Opts.MinRegisterFootprint;
+  unsigned Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
+  unsigned Cap = std::min(WaveMode == Wavesize_Double ? Capacity / 2 : Capacity, MaxQuads);
+  if (!getFunctionAttribute(&F, FuncHasBarrier) || !isShaderLangForRegAlloc(&M)) {
+    if (Budget == Cap)
+      return false;
+    Budget = smallerLimit(Cap, Budget);
+    return true;
+  }
+
+  unsigned RegPerItem = getFunctionAttribute(&F, zgpu::RegPerItem);
+  assert(RegPerItem && "DX CS must have non-zero value for RegPerItem");
+  unsigned Limit = smallerLimit(std::min(Cap, RegPerItem), Budget);
+  Budget = Limit;
+
+  unsigned Items = getFunctionAttribute(&F, FuncWorkGroupItems);
+  if (!hasLowRegBudgetForWorkGroup(Items))
+    return true;
+  constexpr unsigned TooSmallToHelp = 5;
+  unsigned GroupBudget = ZGPURegisterInfo::getRegisterBudget(*this, Items, false);
+  if (GroupBudget < TooSmallToHelp || !Footprint || Footprint >= GroupBudget ||
+      countDefinedFunctions(M) != 1)
+    return true;
+
+  // More than a fifth above what the group allows: the shader rather keeps its registers.
+  bool Keep = Extra >= GroupBudget && 5 * uint64_t(Extra - GroupBudget) > GroupBudget;
+  constexpr unsigned SmallRegisterFile = 6144, SmallBlock = 1024;
+  Opts.SmallShader = !Keep && chipValue(ChipValue::ZV_REGISTER_FILE_SIZE) <= SmallRegisterFile &&
+                     all_of(F, [](const BasicBlock &BB) { return BB.size() <= SmallBlock; });
+  if (!Keep)
+    Budget = std::min(GroupBudget, Limit);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Waves
+//===----------------------------------------------------------------------===//
+
+bool ZGPUTargetMachine::hasLowRegBudgetForWorkGroup(unsigned Items) const {
+  constexpr unsigned AlwaysFits = 256, EnoughRegisters = 12;
+  if (Items <= AlwaysFits)
+    return false;
+  unsigned Processors = chipValue(ChipValue::ProcessorCount);
+  unsigned DoubleWave = 2 * chipValue(ChipValue::FibersPerWave);
+  unsigned Waves = divide(Items + DoubleWave - 1, DoubleWave);
+  unsigned FibersPerProcessor = divide(Waves + Processors - 1, Processors) * DoubleWave;
+  unsigned Registers = divide(chipValue(ChipValue::ZV_REGISTER_FILE_SIZE), Processors);
+  return divide(Registers, FibersPerProcessor) < EnoughRegisters;
+}
+
+unsigned ZGPUTargetMachine::getMaxGPRComponents() const {
+  return std::min(chipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads) * 4;
+}
+
+unsigned ZGPUTargetMachine::getNumWaves(unsigned Footprint, unsigned Mode) const {
+  unsigned Most = chipValue(ChipValue::MaxWaves);
+  if (!Footprint)
+    return Most;
+  if (Mode == Wavesize_Double)
+    Footprint *= 2;
+  return std::min(Most, chipValue(ChipValue::ZV_REGISTER_CAPACITY) / Footprint *
+                            chipValue(ChipValue::ProcessorCount));
+}
+
+unsigned ZGPUTargetMachine::getFreeQuads(unsigned UnifiedQuadCount, unsigned Mode) const {
+  assert(UnifiedQuadCount <= MaxQuads && "invalid quad count");
+  if (!Mode || !UnifiedQuadCount)
+    Mode = WaveMode;
+  unsigned Used = std::max(UnifiedQuadCount, 1u); // the first quad costs no wave
+  for (unsigned Quads = Used + 1; Quads < MaxQuads; ++Quads)
+    if (getNumWaves(Quads, Mode) != getNumWaves(Used, Mode))
+      return Quads - 1 - UnifiedQuadCount;
+  return MaxQuads - UnifiedQuadCount;
+}
+
+} // namespace zgpu

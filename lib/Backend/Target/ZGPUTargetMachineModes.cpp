@@ -1,0 +1,351 @@
+//===- ZGPUTargetMachineModes.cpp - Register file and wave size -----------===//
+//
+// Full and half registers come from one pool or from two. The mode is decided once
+// for a module, since callers and callees must agree.
+//
+// A wave has the chip's size or twice that. Double waves hide more of the time that
+// memory takes, but leave each fiber half the registers. What decides, in this order:
+// the hardware's limits, the wish of the front end, then, once the number of
+// registers is known, an estimate of the time per fiber, or a rule of thumb.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Target/BackendSwitches.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Chips.h"
+#include "Foundation/ModuleQueries.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+static constexpr unsigned MaxQuads = 48;
+
+static unsigned chipValue(ChipValue V) { return getTargetFeatures().getUnsignedValue(V); }
+static unsigned divide(unsigned A, unsigned B) { return B ? A / B : 0; }
+static float ratio(float A, float B) { return B ? A / B : 0; }
+
+//===----------------------------------------------------------------------===//
+// Register-file mode
+//===----------------------------------------------------------------------===//
+
+void ZGPUTargetMachine::setRegFileMode(unsigned M) {
+  if (M != RegFile_NotDecided && RegFileMode != RegFile_NotDecided)
+    assert(RegFileMode == M && "Inconsistency in register file mode");
+  RegFileMode = M;
+}
+
+/// A kernel module can have a single pool when its kernels stand alone.
+static bool allowsSinglePool(const ZGPUTargetMachine &TM, const Function &F) {
+  SmallVector<const Function *, 4> Callers;
+  TM.getCallers(F, Callers);
+  return (isKernel(F) || F.getName() == "__tessaly_preallocRegisterFunc") && Callers.empty() &&
+         !TM.getFunctionAttribute(&F, FuncIsEnqueuedBlock) &&
+         !TM.getFunctionAttribute(&F, FuncUsesDeviceQueue);
+}
+
+bool ZGPUTargetMachine::decideRegFileMode(const Module &M) {
+  if (RegFileMode != RegFile_NotDecided)
+    return RegFileMode == RegFile_Merged;
+  bool Single = Opts.ForceSingleRegisterPool || Opts.EnableSingleRegisterPoolSingleBB;
+  if (!Opts.ForceSingleRegisterPool && Single && isShaderLangPair7(&M))
+    Single = all_of(M, [&](const Function &F) {
+      return F.isDeclaration() || allowsSinglePool(*this, F);
+    });
+  setRegFileMode(Single ? RegFile_Merged : RegFile_Separate);
+  return Single;
+}
+
+/// Large groups of full registers beside groups of halves fit badly into one pool.
+static bool hasManyWideGroups(const MachineFunction &MF) {
+  constexpr unsigned WideGroup = 24, ManyGroups = 8;
+  const MachineRegisterInfo &MRI = MF.getRegInfo();
+  bool HasHalf = false, HasFull = false;
+  SmallSet<unsigned, 16> WideGroups;
+  for (const MachineBasicBlock &MBB : MF)
+    for (const MachineInstr &MI : MBB)
+      for (const MachineOperand &MO : MI.operands()) {
+        if (!MO.isReg() || !MO.isDef() || !MO.getReg().isVirtual())
+          continue;
+        auto [Type, Word] = ZGPURI::getRegAllocationHint(MF, MO.getReg());
+        if (!ZGPURI::isMustVecHint(Type))
+          continue;
+        unsigned Class = RegisterUsageRecord::getClassNumber(MRI.getRegClass(MO.getReg()));
+        assert(Class != RegisterUsageRecord::NumClasses && "Invalid register class");
+        HasFull |= Class == 0;
+        HasHalf |= Class == 1;
+        ZGPURI::VecRegHint Hint{Word};
+        if (Hint.getNumRegs() >= WideGroup)
+          WideGroups.insert(MO.getReg() - Hint.VecHeadDistance());
+      }
+  return HasHalf && HasFull && WideGroups.size() > ManyGroups;
+}
+
+static bool wantsSinglePool(const ZGPUTargetMachine &TM, const MachineFunction &MF) {
+  const CompileOptions &Opts = TM.getCompileOptions();
+  if (!Opts.EnableSingleRegisterPoolSingleBB)
+    return false;
+  unsigned Stage = getShaderLangFirstElement(MF.getFunction().getParent());
+  if (TM.getRegFileMode() != RegFile_Separate &&
+      !getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS) &&
+      (Stage == ShaderType::Compute || Stage == ShaderType::Fragment) && hasManyWideGroups(MF))
+    return false;
+  unsigned BlocksOfSeveral = TM.getPreamble(MF) ? 5 : 2;
+  return MF.size() < BlocksOfSeveral || Opts.EnableSingleRegisterPoolMultipleBB;
+}
+
+bool decideRegFileModeForFunction(const MachineFunction &MF) {
+  ZGPUTargetMachine &TM = getTargetMachine(MF);
+  // Functions that call each other have agreed before their selection.
+  if (!TM.SinglePoolVerdict)
+    TM.SinglePoolVerdict = TM.getRegFileMode() != RegFile_NotDecided
+                               ? TM.getRegFileMode() == RegFile_Merged
+                               : wantsSinglePool(TM, MF);
+  return *TM.SinglePoolVerdict;
+}
+
+bool needsPreRASSADestruction(const MachineFunction &MF) {
+  return BackendSwitch::ForceRA == GreedyAllocator ||
+         getTargetMachine(MF).getCompileOptions().PreRASSADestruction;
+}
+
+//===----------------------------------------------------------------------===//
+// Wave size
+//===----------------------------------------------------------------------===//
+
+/// What the rules for the wave size look at.
+struct ZGPUTargetMachine::WaveRuleInput {
+  const Module &M;
+  unsigned Stage;
+  unsigned Registers;  ///< in quads, 0 while unknown
+  unsigned Items;      ///< of a compute shader's work group
+  unsigned GroupItems; ///< the same, whatever the stage
+  unsigned Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
+  unsigned WaveSize = chipValue(ChipValue::FibersPerWave);
+  unsigned MaxWaves = chipValue(ChipValue::MaxWaves);
+  unsigned Processors = chipValue(ChipValue::ProcessorCount);
+
+  bool isFragment() const { return Stage == ShaderType::Fragment; }
+  bool isCompute() const { return Stage == ShaderType::Compute; }
+  bool isComputeLike() const { return isShaderLangForRegAlloc(&M) || isShaderLangPair7(&M); }
+  bool fitsOneWave() const { return Items && Items <= WaveSize; }
+  bool frontEndSetsWaveSize() const { return isShaderLangElement1InMask(&M); }
+};
+
+ZGPUTargetMachine::WaveRuleInput ZGPUTargetMachine::getWaveRuleInput(unsigned Registers,
+                                                                     const Module &M) const {
+  unsigned Stage = getShaderLangFirstElement(&M);
+  unsigned Items = CurrentWorkGroup[0] * CurrentWorkGroup[1] * CurrentWorkGroup[2];
+  return {M, Stage, Registers, Stage == ShaderType::Compute ? Items : 0, Items};
+}
+
+void ZGPUTargetMachine::loadWorkGroupSize(const MachineFunction &MF) {
+  CurrentWorkGroup = getWorkGroupSize(MF.getFunction());
+}
+
+unsigned ZGPUTargetMachine::getWaveSize(unsigned Mode) const {
+  return chipValue(ChipValue::FibersPerWave) << (Mode == Wavesize_Double);
+}
+
+unsigned getForcedWaveSize(unsigned Stage, unsigned Registers, unsigned Items, bool HasBarrier,
+                           bool LowBudget) {
+  if (Stage != ShaderType::Compute && Stage != ShaderType::Fragment)
+    return Wavesize_Single;
+  unsigned WaveSize = chipValue(ChipValue::FibersPerWave);
+  unsigned Processors = chipValue(ChipValue::ProcessorCount);
+  if (Registers > std::min(chipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads))
+    return Wavesize_Single;
+  unsigned FibersOfLargestGroup = WaveSize * (Processors < 2 ? 8 : 4);
+  unsigned FileSize = divide(chipValue(ChipValue::ZV_REGISTER_FILE_SIZE), Processors);
+  if (LowBudget && Registers && Registers > divide(FileSize, FibersOfLargestGroup))
+    return Wavesize_Single;
+  // A barrier needs the whole work group at once.
+  bool FitsSingleWaves = Items <= chipValue(ChipValue::MaxWaves) * WaveSize;
+  return HasBarrier && !FitsSingleWaves ? Wavesize_Double : Wavesize_Unknown;
+}
+
+unsigned ZGPUTargetMachine::finalizeWaveSizeMode(unsigned Registers, const Module &M) {
+  bool IsGraphics = isShaderLangElement1Equal15(&M);
+  WaveRuleInput In = getWaveRuleInput(Registers, M);
+  if (!IsGraphics && !In.frontEndSetsWaveSize())
+    return WaveMode;
+
+  unsigned Forced = getForcedWaveSize(In.Stage, Registers, In.Items, HasBarrier, ShareMode);
+  if (Registers && Opts.EnableWaveSizeStats) {
+    if (Forced)
+      WaveMode = Forced;
+    else
+      decideWaveSizeByCost(In);
+  } else if (IsGraphics && !Opts.LlcOption99) {
+    applyGraphicsWorkGroupWaveRule(In);
+  } else if (Forced) {
+    WaveMode = Forced;
+  } else if (IsGraphics) {
+    applyGraphicsRegCountWaveRule(In);
+  } else {
+    applyFrontEndWaveRule(In);
+  }
+  return WaveMode;
+}
+
+void ZGPUTargetMachine::applyGraphicsRegCountWaveRule(const WaveRuleInput &In) {
+  if (WaveMode)
+    return;
+  unsigned Most = getTargetFeatureFlag(ChipFlag::ZF_ALLOWS_48_REGISTERS) ? MaxQuads : 32;
+  if (In.fitsOneWave() || (!In.isCompute() && !In.isFragment()))
+    WaveMode = Wavesize_Single;
+  else if (In.Registers)
+    WaveMode =
+        In.Registers > std::min(In.Capacity / 4, Most) ? Wavesize_Single : Wavesize_Double;
+}
+
+void ZGPUTargetMachine::applyGraphicsWorkGroupWaveRule(const WaveRuleInput &In) {
+  constexpr unsigned LargeGroup = 256, LargestGroupOfSingleWaves = 512;
+  bool IsComputeLike = In.isComputeLike();
+  if (!IsComputeLike && !In.isFragment()) {
+    if (!WaveMode)
+      WaveMode = Wavesize_Single;
+  } else if (In.Registers > std::min(In.Capacity / 4, MaxQuads)) {
+    WaveMode = Wavesize_Single;
+  } else if (In.Registers && IsComputeLike && HasBarrier &&
+             In.GroupItems > LargestGroupOfSingleWaves) {
+    WaveMode = Wavesize_Double;
+  } else if (!WaveMode && IsComputeLike) {
+    WaveMode = In.GroupItems > LargeGroup ? Wavesize_Double : Wavesize_Single;
+  } else if (!WaveMode && In.Registers) {
+    WaveMode = Wavesize_Double;
+  }
+}
+
+void ZGPUTargetMachine::applyFrontEndWaveRule(const WaveRuleInput &In) {
+  if (Opts.WaveSizeHint && WaveMode)
+    return;
+  constexpr unsigned LargestGroupOfSingleWaves = 512;
+  bool TooManyRegisters =
+      In.Registers > divide(In.Capacity, divide(In.MaxWaves, In.Processors));
+  if (In.isFragment()) {
+    if (TooManyRegisters)
+      WaveMode = Wavesize_Single;
+  } else if (!In.isComputeLike()) {
+    [[maybe_unused]] unsigned ModeFromFE = WaveMode;
+    assert(ModeFromFE != ZGPU::Wavesize_Unknown && "DX should have set wavesize already");
+  } else if (In.fitsOneWave()) {
+    WaveMode = Wavesize_Single;
+  } else if (In.Items > LargestGroupOfSingleWaves && HasBarrier) {
+    WaveMode = Wavesize_Double;
+  } else if (In.Registers) {
+    WaveMode = TooManyRegisters ? Wavesize_Single : Wavesize_Double;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Wave size by estimated cost
+//===----------------------------------------------------------------------===//
+
+/// Waves that fit on each processor with so many registers.
+static unsigned countWaves(unsigned Registers, unsigned Capacity, unsigned MaxWaves,
+                           unsigned Processors) {
+  return divide(std::min(divide(Capacity, Registers) * Processors, MaxWaves), Processors);
+}
+
+/// Most of the time goes into interpolating the input, and the end of the input comes late.
+static bool waitsForInterpolation(const WaveSizeStats &Stats, unsigned SingleWaves) {
+  constexpr unsigned LongInterpolation = 151;
+  constexpr double LateEnd = 0.04;
+  int End = Stats[WaveSizeStats::LastEndOfInput];
+  return Stats[WaveSizeStats::BaryExtent] * SingleWaves >= LongInterpolation && End > 0 &&
+         double(End) / Stats[WaveSizeStats::Instructions] > LateEnd;
+}
+
+void ZGPUTargetMachine::decideWaveSizeByCost(const WaveRuleInput &In) {
+  if (Opts.WaveSizeHint && WaveMode)
+    return;
+  if (In.isCompute() && In.Items <= In.WaveSize) { // also when the size isn't known
+    WaveMode = Wavesize_Single;
+    return;
+  }
+  unsigned SingleWaves = countWaves(In.Registers, In.Capacity, In.MaxWaves, In.Processors);
+  unsigned DoubleWaves = countWaves(2 * In.Registers, In.Capacity, In.MaxWaves, In.Processors);
+  if (SingleWaves < 2 * DoubleWaves) { // more fibers in flight
+    WaveMode = Wavesize_Double;
+    return;
+  }
+
+  WaveSizeStats Stats;
+  for (const auto &[MF, FunctionStats] : FunctionWaveStats)
+    Stats = addWaveSizeStats(Stats, FunctionStats);
+  if (waitsForInterpolation(Stats, SingleWaves)) {
+    WaveMode = In.Registers <= In.Capacity / 4 ? Wavesize_Double : Wavesize_Single;
+    return;
+  }
+
+  float WavesPerProcessor = divide(In.MaxWaves, In.Processors);
+  if (Opts.EnableMultiView) {
+    bool FrontEnd = In.frontEndSetsWaveSize();
+    double Single = estimateWaveSizeTime(Stats, *this, SingleWaves, Wavesize_Single, FrontEnd);
+    double Double = estimateWaveSizeTime(Stats, *this, DoubleWaves, Wavesize_Double, FrontEnd);
+    if (DoubleWaves >= (FrontEnd ? WavesPerProcessor / 2 : 4))
+      Single *= 1.2;
+    WaveMode = Single >= Double ? Wavesize_Double : Wavesize_Single;
+    return;
+  }
+
+  WaveSizeCost Single = estimateWaveSizeCost(Stats, *this, SingleWaves, Wavesize_Single);
+  WaveSizeCost Double = estimateWaveSizeCost(Stats, *this, DoubleWaves, Wavesize_Double);
+  float SingleTime = Single.TimePerFiber, DoubleTime = Double.TimePerFiber;
+  constexpr float MostlyOneTexture = 0.8f;
+  if (DoubleWaves >= ratio(WavesPerProcessor, In.frontEndSetsWaveSize() ? 2 : In.Processors))
+    SingleTime *= ratio(DoubleWaves, WavesPerProcessor) + 1;
+  else if (Single.RepeatedSampleShare > MostlyOneTexture &&
+           Double.RepeatedSampleShare > MostlyOneTexture)
+    SingleTime *= Opts.EnableStateCacheWarmInPreamble ? 1.5f : 1.6f;
+  else if (Stats[WaveSizeStats::Samples] >= 4 && Single.ALUToMemory < 1 && Double.ALUToMemory < 1)
+    DoubleTime *= ratio(SingleWaves, WavesPerProcessor) + 1;
+  WaveMode = SingleTime >= DoubleTime ? Wavesize_Double : Wavesize_Single;
+}
+
+unsigned ZGPUTargetMachine::getNumWavesForWorkGroup(unsigned Registers, unsigned Items,
+                                                    unsigned LocalMemBytes, bool HasBarrier,
+                                                    unsigned Mode, bool SharesRegisters) const {
+  unsigned ByRegisters = getNumWaves(Registers, Mode);
+  if (!Items || !HasBarrier || SharesRegisters)
+    return ByRegisters;
+  unsigned Most = chipValue(ChipValue::MaxWaves), WaveSize = getWaveSize(Mode);
+  unsigned GroupWaves = divide(Items + WaveSize - 1, WaveSize);
+  if (!getTargetFeatureFlag(ChipFlag::ZF_COUNTS_WORK_GROUP_WAVES))
+    return std::min(Most, GroupWaves);
+  unsigned ByMemory =
+      LocalMemBytes
+          ? GroupWaves * (1 + chipValue(ChipValue::ZV_SHARED_MEM_BYTES) / LocalMemBytes)
+          : Most;
+  return std::min({Most, ByRegisters, ByMemory});
+}
+
+void ZGPUTargetMachine::recordFunctionWaveStats(const MachineFunction &MF,
+                                                const WaveSizeStats &Stats) {
+  FunctionWaveStats[&MF] = Stats;
+}
+
+void ZGPUTargetMachine::recordBlockWaveStats(const MachineBasicBlock &MBB,
+                                             const WaveSizeStats &Stats) {
+  BlockWaveStats[&MBB] = Stats;
+}
+
+void ZGPUTargetMachine::addLoopWaveStats(const MachineLoop &Loop, const WaveSizeStats &Stats) {
+  WaveSizeStats &Sum = LoopWaveStats[&Loop];
+  Sum = addWaveSizeStats(Sum, Stats);
+}
+
+unsigned getBlockInstrCount(const MachineBasicBlock &MBB) {
+  unsigned Count = 0;
+  for (const MachineInstr &MI : MBB)
+    Count += ZGPUInstrInfo::getNumISAInstrs(MI);
+  return Count;
+}
+
+} // namespace zgpu

@@ -1,0 +1,121 @@
+//===- ZGPUTargetMachinePreamble.cpp - Code that runs before the shader ---===//
+//
+// One fiber of a draw call or dispatch computes in the preamble what is the same
+// for all of them. The blocks around it:
+//
+//   A:  SHPS E      all other fibers go on at E
+//       GETONE E    and so do all but one of this wave
+//       ...         the preamble
+//   B:  SHPE        its end
+//   E:  ...         the shader
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Target/Description/TEXInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Intrinsics.h"
+#include "llvm/ADT/DepthFirstIterator.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+MachineBasicBlock *ZGPUTargetMachine::createPreambleBlocks(MachineFunction &MF) {
+  MachineBasicBlock *Shader = &MF.front();
+  DebugLoc Loc = Shader->empty() ? DebugLoc() : Shader->front().getDebugLoc();
+  MachineBasicBlock *Start = MF.CreateMachineBasicBlock();
+  MachineBasicBlock *End = MF.CreateMachineBasicBlock();
+  MF.push_front(End);
+  MF.push_front(Start);
+
+  const ZGPUInstrInfo &TII = *getInstrInfo();
+  BuildMI(Start, Loc, TII.get(ZGPU::SHPS)).addMBB(Shader).addImm(1);
+  BuildMI(Start, Loc, TII.get(ZGPU::GETONE)).addMBB(Shader).addImm(1);
+  BuildMI(End, Loc, TII.get(ZGPU::SHPE)).addImm(1);
+  Start->addSuccessor(End);
+  Start->addSuccessor(Shader);
+  End->addSuccessor(Shader);
+
+  setPreamble(MF, End);
+  HasPreamble = true;
+  return End;
+}
+
+MachineBasicBlock *ZGPUTargetMachine::getPreamble(const MachineFunction &MF) const {
+  auto It = PreambleEnds.find(&MF);
+  return It == PreambleEnds.end() ? nullptr : It->second;
+}
+
+void ZGPUTargetMachine::setPreamble(const MachineFunction &MF, MachineBasicBlock *End) {
+  PreambleEnds[&MF] = End;
+}
+
+MachineBasicBlock *ZGPUTargetMachine::getFirstBlockAfterPreamble(MachineFunction &MF) const {
+  MachineBasicBlock *PreambleEndMBB = getPreamble(MF);
+  if (!PreambleEndMBB)
+    return &MF.front();
+  assert(PreambleEndMBB->succ_size() == 1 && " Multiple succesors to SHPE ? ");
+  return *PreambleEndMBB->succ_begin();
+}
+
+bool ZGPUTargetMachine::isInPreamble(const MachineBasicBlock &MBB) const {
+  const MachineBasicBlock *End = getPreamble(*MBB.getParent());
+  return End && is_contained(inverse_depth_first(End), &MBB);
+}
+
+bool ZGPUTargetMachine::usesQuadDerivativesOutsidePreamble(const Module &M) const {
+  auto UsesDerivative = [](const MachineInstr &MI) {
+    return ZGPUInstrInfo::isTextureInstruction(MI) && TEXInstrInfo::isDerivativeInst(MI);
+  };
+  for (const Function &F : M) {
+    const MachineFunction *MF = getMachineFunction(F);
+    if (!MF)
+      continue;
+    // Only an early preamble runs by itself, so that its derivatives don't concern the shader.
+    bool IsEarly = Opts.EnableEarlyPreamble && getPreamble(*MF);
+    for (const MachineBasicBlock &MBB : *MF)
+      if (any_of(MBB, UsesDerivative) && !(IsEarly && isInPreamble(MBB)))
+        return true;
+  }
+  return false;
+}
+
+bool hasEndInstruction(const MachineBasicBlock &MBB) {
+  return any_of(MBB, [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::END; });
+}
+
+std::pair<CallInst *, CallInst *> findPreambleBeginEnd(Function &F) {
+  CallInst *BeginInstr = nullptr;
+  for (BasicBlock &BB : F)
+    for (Instruction &I : BB) {
+      unsigned ID = getIntrinsicID(&I);
+      if (ID == Intrinsic::zgpu_preamble_begin)
+        BeginInstr = cast<CallInst>(&I);
+      if (ID == Intrinsic::zgpu_preamble_end) {
+        auto *EndInstr = cast<CallInst>(&I);
+        assert(BeginInstr && EndInstr);
+        return {BeginInstr, EndInstr};
+      }
+    }
+  return {nullptr, nullptr};
+}
+
+void collectFakePreambleBlocks(Function &F, SmallVectorImpl<BasicBlock *> &Blocks) {
+  CallInst *End = findPreambleBeginEnd(F).second;
+  if (!End)
+    return;
+  for (BasicBlock &BB : make_range(std::next(End->getParent()->getIterator()), F.end())) {
+    unsigned FirstID = getIntrinsicID(&BB.front());
+    if (Blocks.empty() && FirstID != Intrinsic::zgpu_fake_preamble_begin)
+      return;
+    Blocks.push_back(&BB);
+    if (FirstID == Intrinsic::zgpu_fake_preamble_end)
+      return;
+  }
+}
+
+} // namespace zgpu

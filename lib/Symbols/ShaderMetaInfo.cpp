@@ -1,0 +1,184 @@
+//===- ShaderMetaInfo.cpp - Which slots a stage uses ----------------------===//
+
+#include "Symbols/ShaderMetaInfo.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/SymbolInfo.h"
+#include "Foundation/SymbolLookups.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+GlobalVariable *findDXMetaInfo(Module &M) { return M.getNamedGlobal("__tessaly_DXMetaInfo"); }
+const GlobalVariable *findDXMetaInfo(const Module &M) {
+  return M.getNamedGlobal("__tessaly_DXMetaInfo");
+}
+
+DXMetaInfo readDXMetaInfoGlobal(const GlobalVariable *Global) {
+  DXMetaInfo Info = {};
+  if (Global && Global->hasInitializer())
+    zgpu::readMetaWords(Global->getInitializer(), Info);
+  return Info;
+}
+
+void writeDXMetaInfoGlobal(GlobalVariable &Global, const DXMetaInfo &Info) {
+  Global.setInitializer(ConstantDataArray::get(Global.getContext(), Info));
+}
+
+//===----------------------------------------------------------------------===//
+// Slots in use
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// Collects the slots of a table as the masks of the record.
+class SlotUsage {
+public:
+  SlotUsage(Module &M) : M(M), Global(findDXMetaInfo(M)), Info(readDXMetaInfoGlobal(Global)) {
+    assert(Global && "metaGV is null");
+  }
+
+  void add(const StageSymbolTable &Symbols) {
+    for (const GL_SYMBOL &Image : Symbols[SymbolKind::Image]) {
+      if (Image.has(SymbolFlag::UseUAVSlot))
+        addUAV(Image, MetaWord::ReadImages, MetaWord::WrittenImages);
+      else
+        addTexture(Image);
+    }
+    for (const GL_SYMBOL &Buffer : Symbols[SymbolKind::BufferBlock]) {
+      if (Buffer.has(SymbolFlag::UseTextureSlot))
+        addTexture(Buffer);
+      else
+        addUAV(Buffer, MetaWord::ReadBuffers, MetaWord::WrittenBuffers);
+    }
+    for (const GL_SYMBOL &Sampler : Symbols[SymbolKind::Sampler])
+      addSampler(Sampler);
+    writeDXMetaInfoGlobal(*Global, Info);
+  }
+
+private:
+  void mark(unsigned FirstWord, unsigned NumWords, int32_t Slot, uint32_t Count) {
+    uint32_t End = std::min<uint64_t>(uint64_t(Slot) + Count, NumWords * 32);
+    for (uint32_t I = Slot; I < End; ++I)
+      Info[FirstWord + I / 32] |= 1u << (I % 32);
+  }
+
+  void addUAV(const GL_SYMBOL &Symbol, unsigned ReadWord, unsigned WrittenWord) {
+    if (Symbol.UAVSlot < 0)
+      return;
+    bool ReadOnly = Symbol.has(SymbolFlag::ReadOnly), WriteOnly = Symbol.has(SymbolFlag::WriteOnly);
+    uint32_t Count = Symbol.getSlotCount();
+    mark(MetaWord::UAVs, 2, Symbol.UAVSlot, Count);
+    if (ReadOnly || !WriteOnly)
+      mark(ReadWord, 2, Symbol.UAVSlot, Count);
+    if (WriteOnly || !ReadOnly)
+      mark(WrittenWord, 2, Symbol.UAVSlot, Count);
+  }
+
+  void addTexture(const GL_SYMBOL &Symbol) {
+    if (Symbol.textureSlot < 0)
+      return;
+    constexpr uint32_t MaxTextures = 128;
+    uint32_t Count = Symbol.getSlotCount();
+    if (Count > MaxTextures - Symbol.textureSlot) {
+      Constant *TooManyTextures = ConstantInt::get(Type::getInt32Ty(M.getContext()), 1);
+      M.getOrInsertNamedMetadata("zgpu.warnings")
+          ->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(TooManyTextures)));
+      return;
+    }
+    mark(MetaWord::Textures, 4, Symbol.textureSlot, Count);
+  }
+
+  void addSampler(const GL_SYMBOL &Symbol) {
+    if (Symbol.dataType != DriverType::ZGL_SAMPLER) {
+      if (Symbol.textureSlot < 0)
+        return;
+      addTexture(Symbol);
+    }
+    if (DriverType::isTexture(Symbol.dataType) || Symbol.samplerSlot < 0)
+      return;
+    for (uint32_t I = 0, E = std::min(Symbol.getSlotCount(), 32u); I != E; ++I)
+      Info[MetaWord::Samplers] |= 1u << ((Symbol.samplerSlot + I) % 32);
+  }
+
+  Module &M;
+  GlobalVariable *Global;
+  DXMetaInfo Info;
+};
+
+} // namespace
+
+void collectDXResourceUsage(Module &M, const StageSymbolTable &Symbols) {
+  SlotUsage(M).add(Symbols);
+}
+
+void setHwSlot(GL_SYMBOL &Symbol, uint32_t SlotType, uint32_t Slot) {
+  switch (SlotType) {
+  case HwSlotType::Texture:
+    Symbol.textureSlot = Slot;
+    return;
+  case HwSlotType::Sampler:
+    Symbol.samplerSlot = Slot;
+    return;
+  case HwSlotType::ConstantBuffer:
+  case HwSlotType::InlineUniformBlock:
+    Symbol.uboSlot = Slot;
+    return;
+  case HwSlotType::UAV:
+    Symbol.UAVSlot = Slot;
+    return;
+  case HwSlotType::AccelerationStructure:
+    return;
+  case HwSlotType::SharedConstants:
+  case HwSlotType::SharedConstantsAlternate:
+    Symbol.hwSlotType = SlotType;
+    Symbol.uboSlot = Slot;
+    return;
+  }
+  llvm_unreachable("Assert Index:[53] invalid hw slot type");
+}
+
+//===----------------------------------------------------------------------===//
+// Constant buffers
+//===----------------------------------------------------------------------===//
+
+MDNode *updateCBLocationNode(Module &M, MDNode *Node, StringRef GlobalName,
+                             const CBLocationUpdate &Update) {
+  constexpr uint32_t SlotMask = (1u << 27) - 1;
+  GlobalVariable *Global = M.getNamedGlobal(GlobalName);
+  if (!Node || !Global || Update.Slot < -1 || Update.Slot > 13 || Node->getNumOperands() < 2 ||
+      mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) != Global)
+    return Node;
+
+  std::array<uint32_t, 13> Old = {};
+  zgpu::readMetaWords(zgpu::getConstantOperand(Node, 1), Old);
+  std::array<uint32_t, 13> New = Old;
+  if (Update.Slot != -1)
+    New[0] = (New[0] & ~SlotMask) | Update.Slot;
+  New[6] = Update.Word6;
+  New[8] = Update.Word8;
+  New[9] = Update.Word9;
+  New[10] = Update.Word10;
+  New[11] = Update.Word11;
+  New[12] = Update.Word12;
+  if (New == Old)
+    return Node;
+  Constant *Words = ConstantDataVector::get(M.getContext(), New);
+  MDNode *NewNode = MDNode::get(M.getContext(),
+                                {ConstantAsMetadata::get(Global), ConstantAsMetadata::get(Words)});
+  zgpu::replaceInNamedLists(M, Node, NewNode);
+  return NewNode;
+}
+
+uint32_t selectImageFormatForType(const Type *T) {
+  auto HasWideVector = [](const Type *T, auto &HasWideVector) -> bool {
+    if (auto *Vector = dyn_cast<FixedVectorType>(T))
+      return Vector->getNumElements() == 4;
+    return any_of(T->subtypes(), [&](const Type *Part) { return HasWideVector(Part, HasWideVector); });
+  };
+  return HasWideVector(T, HasWideVector) ? ImageFormat::RGBA32UI : ImageFormat::R32UI;
+}
+
+} // namespace zcc

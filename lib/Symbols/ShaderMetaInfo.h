@@ -1,0 +1,88 @@
+//===- ShaderMetaInfo.h - Which slots a stage uses ------------------------===//
+//
+// `__tessaly_DXMetaInfo` is a record of 48 words that every stage carries. Front
+// ends write it, the linker adds what it has bound where, and the back end copies
+// it into the shader object, from where the driver reads it.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_SYMBOLS_SHADERMETAINFO_H
+#define ZCC_SYMBOLS_SHADERMETAINFO_H
+
+#include "Symbols/DriverSymbols.h"
+#include <array>
+
+namespace llvm {
+class GlobalVariable;
+class MDNode;
+class Module;
+class Type;
+} // namespace llvm
+
+namespace zcc {
+
+using DXMetaInfo = std::array<uint32_t, 48>;
+
+/// Words of the record that code here asks for. The masks have a bit for each slot.
+namespace MetaWord {
+enum : unsigned {
+  OutputVertexSize = 1, ///< in bytes
+  UniformBlocks = 7,
+  Samplers = 8,
+  Textures = 9,       ///< four words
+  UAVs = 17,          ///< two words, like all that follow
+  ReadImages = 19,
+  WrittenImages = 21,
+  ReadBuffers = 23,
+  WrittenBuffers = 25,
+  Flags = 29,
+  ViewCount = 34,
+  NamedConstantCount = 42
+};
+} // namespace MetaWord
+
+/// The module's record; null when it has none.
+llvm::GlobalVariable *findDXMetaInfo(llvm::Module &M);
+const llvm::GlobalVariable *findDXMetaInfo(const llvm::Module &M);
+/// Global can be null or without a value: then all words are 0.
+DXMetaInfo readDXMetaInfoGlobal(const llvm::GlobalVariable *Global);
+void writeDXMetaInfoGlobal(llvm::GlobalVariable &Global, const DXMetaInfo &Info);
+
+/// Adds the slots of a stage's images, storage buffers, textures and samplers to its record.
+void collectDXResourceUsage(llvm::Module &M, const StageSymbolTable &Symbols);
+
+/// Kinds of slots that a pipeline layout gives.
+namespace HwSlotType {
+enum : uint32_t {
+  Texture = 0,
+  Sampler = 1,
+  ConstantBuffer = 2,
+  UAV = 3,
+  InlineUniformBlock = 6,
+  AccelerationStructure = 10,
+  SharedConstants = 11,
+  SharedConstantsAlternate = 12,
+  Combined = 15,
+  Mutable = 16
+};
+}
+void setHwSlot(GL_SYMBOL &Symbol, uint32_t SlotType, uint32_t Slot);
+
+/// Words of a node in `zrodeza_cb_locations` that the linker changes.
+struct CBLocationUpdate {
+  int32_t Slot = -1; ///< -1: as it is
+  uint32_t Word6 = 0, Word8 = 0, Word9 = 0;
+  bool Word10 = false;
+  uint32_t Word11 = 0, Word12 = 0;
+};
+/// Returns the node that stands in the list afterwards.
+llvm::MDNode *updateCBLocationNode(llvm::Module &M, llvm::MDNode *Node, llvm::StringRef GlobalName,
+                                   const CBLocationUpdate &Update);
+
+/// The format of a buffer that is read as an image: four words at once when its type has such
+/// vectors.
+uint32_t selectImageFormatForType(const llvm::Type *T);
+
+} // namespace zcc
+
+#endif

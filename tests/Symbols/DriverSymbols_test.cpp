@@ -1,0 +1,309 @@
+#include "Symbols/Locations.h"
+#include "Symbols/ShaderMetaInfo.h"
+#include "Symbols/SymbolTables.h"
+#include "llvm/AsmParser/Parser.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/SourceMgr.h"
+#include "llvm/Support/raw_ostream.h"
+#include <gtest/gtest.h>
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace {
+
+/// A table that frees itself, with lists made of names.
+struct Table : StageSymbolTable {
+  Table() : StageSymbolTable() {}
+  ~Table() { freeStageSymbolTables(*this); }
+
+  GL_SYMBOL *fill(uint32_t Kind, std::initializer_list<const char *> Names) {
+    capacity[Kind] = getSymbolCapacity(Kind, Names.size(), false);
+    records[Kind] = allocateSymbols(capacity[Kind]);
+    for (const char *Name : Names) {
+      GL_SYMBOL &Symbol = records[Kind][count[Kind]++];
+      Symbol.name = duplicateString(Name);
+      Symbol.flags = SymbolFlag::Active | SymbolFlag::Used;
+      Symbol.component = -1;
+      Symbol.location = -1;
+    }
+    return records[Kind];
+  }
+  std::string names(uint32_t Kind) const {
+    std::string Text;
+    for (const GL_SYMBOL &Symbol : (*this)[Kind])
+      Text += Symbol.getName().str() + " ";
+    return Text;
+  }
+};
+
+std::unique_ptr<Module> parse(const char *Text, LLVMContext &C) {
+  SMDiagnostic Problem;
+  std::unique_ptr<Module> M = parseAssemblyString(Text, Problem, C);
+  EXPECT_TRUE(M) << Problem.getMessage().str();
+  return M;
+}
+
+} // namespace
+
+TEST(DriverSymbols, CodesHaveTheirMeanings) {
+  EXPECT_STREQ(DriverType::getName(144), "GL_UINT_IMAGE_1D_ARRAY");
+  EXPECT_STREQ(DriverType::getName(145), "GL_UNEXPECTED_TYPE");
+  EXPECT_STREQ(getNamedConstantName(77), "$DynamicDescriptorUpperBound");
+  EXPECT_STREQ(getNamedConstantName(78), "UnknownName");
+  GL_SYMBOL S = {};
+  auto WithType = [&](uint8_t Type) -> GL_SYMBOL & { return S.dataType = Type, S; };
+  EXPECT_EQ(getSymbolRecordComponentCount(WithType(DriverType::GL_FLOAT_MAT3x2)), 2u);
+  EXPECT_EQ(getSymbolRecordComponentCount(WithType(DriverType::GL_STRUCT)), 4u);
+  EXPECT_EQ(getDefaultInterpolationMode(WithType(DriverType::GL_UNSIGNED_INT64)), 1u);
+  EXPECT_EQ(getMatrixColumnsOfTypeCode(DriverType::GL_FLOAT_MAT3x4), 3u);
+  S.flags = SymbolFlag::Flat | SymbolFlag::Centroid;
+  EXPECT_EQ(getInterpolationMode(S), 1u);
+  EXPECT_EQ(getWidthCode(1 | 1 << 12), -1);
+}
+
+TEST(Locations, VaryingsFindTheirPlaces) {
+  LocationKeys Smooth{2, 2}, Flat{1, 1};
+  LocationOccupancy Taken;
+  struct {
+    LocationKeys Keys;
+    int32_t Location;
+    uint32_t Locations;
+    int32_t Component;
+    uint32_t Components;
+    LinkStatus Status;
+    int32_t ChosenLocation, ChosenComponent;
+  } Cases[] = {
+      {Smooth, 0, 1, 1, 1, LinkStatus::Success, 0, 1},
+      {Smooth, -1, 1, -1, 1, LinkStatus::Success, 0, 0},
+      {Smooth, -1, 1, -1, 2, LinkStatus::Success, 0, 2},
+      {Flat, 1, 1, -1, 1, LinkStatus::Success, 1, 0},
+      {Smooth, -1, 1, -1, 1, LinkStatus::Success, 2, 0}, // 0 is full, 1 is flat
+      {Smooth, -1, 2, -1, 4, LinkStatus::Success, 3, 0},
+      {Smooth, 3, 1, -1, 1, LinkStatus::NoPlace, 3, -1},
+      {Smooth, -1, 28, -1, 4, LinkStatus::NoPlace, -1, -1},
+  };
+  for (auto &Case : Cases) {
+    int32_t Location = Case.Location, Component = Case.Component;
+    EXPECT_EQ(Taken.assignLocationComponents(Case.Keys, Location, Case.Locations, Component,
+                                             Case.Components, true),
+              Case.Status);
+    EXPECT_EQ(Location, Case.ChosenLocation);
+    EXPECT_EQ(Component, Case.ChosenComponent);
+  }
+  EXPECT_EQ(Taken.findFreeLocation(Smooth, 31, 2, 0, 1), LinkStatus::ExceedsMaximum);
+  EXPECT_EQ(Taken.findFreeLocation(Smooth, 9, 1, 3, 2), LinkStatus::ExceedsMaximum);
+  EXPECT_EQ(Taken.findFreeLocation(Smooth, 9, 1, 2, 2), LinkStatus::Success);
+  EXPECT_EQ(Taken.findFreeLocation(Smooth, 9, 1, 2, 1), LinkStatus::Conflict);
+
+  BitVector Slots(8);
+  int32_t First = -1;
+  EXPECT_EQ(reserveSlotRange(Slots, 8, 1, 2), LinkStatus::Success);
+  EXPECT_EQ(assignSlotRange(Slots, 8, First, 5), LinkStatus::Success);
+  EXPECT_EQ(First, 3);
+  EXPECT_EQ(reserveSlotRange(Slots, 8, 0, 0xFFFFFFFF), LinkStatus::ExceedsMaximum);
+}
+
+TEST(Locations, ClipAndCullDistancesShareAnArray) {
+  GL_SYMBOL Clip = {}, Cull = {}, Other = {};
+  Clip.symbolID = 1, Clip.arraySize = 6, Clip.flags = SymbolFlag::Array;
+  Cull.symbolID = 2, Cull.arraySize = 1, Cull.flags = SymbolFlag::Array;
+  Other.dataType = DriverType::GL_FLOAT_VEC3;
+  LocationSequencer Sequence(2, 32, LocationSequencer::Mode::AfterPrevious);
+  std::string Places;
+  for (GL_SYMBOL *Symbol : {&Clip, &Cull, &Other, &Other}) {
+    auto Place = Sequence.assignSymbol(*Symbol);
+    Places += std::to_string(Place.Location) + "." + std::to_string(Place.Component) + " ";
+  }
+  EXPECT_EQ(Places, "2.0 3.2 4.0 5.0 ");
+}
+
+TEST(InterfaceMatching, TellsWhatDiffers) {
+  struct {
+    const char *What;
+    void (*Change)(GL_SYMBOL &Output, GL_SYMBOL &Input);
+    InterfaceRules Rules;
+    LinkStatus Status;
+  } Cases[] = {
+      {"nothing", [](GL_SYMBOL &, GL_SYMBOL &) {}, {}, LinkStatus::Success},
+      {"type", [](GL_SYMBOL &, GL_SYMBOL &In) { In.dataType = 1; }, {}, LinkStatus::TypeMismatch},
+      {"size", [](GL_SYMBOL &Out, GL_SYMBOL &) { Out.arraySize = 4; }, {}, LinkStatus::TypeMismatch},
+      {"invariance, first version",
+       [](GL_SYMBOL &Out, GL_SYMBOL &In) { Out.flags |= SymbolFlag::Invariant, In.location = 5; },
+       {},
+       LinkStatus::InvarianceMismatch},
+      {"invariance, later version",
+       [](GL_SYMBOL &Out, GL_SYMBOL &) { Out.flags |= SymbolFlag::Invariant; },
+       {1, false, true, false},
+       LinkStatus::Success},
+      {"interpolation",
+       [](GL_SYMBOL &Out, GL_SYMBOL &) { Out.flags |= SymbolFlag::Flat; },
+       {1, false, true, false},
+       LinkStatus::InterpolationMismatch},
+      {"one location", [](GL_SYMBOL &, GL_SYMBOL &In) { In.location = 3; }, {}, LinkStatus::Success},
+      {"one location, strict",
+       [](GL_SYMBOL &, GL_SYMBOL &In) { In.location = 3; },
+       {1, false, false, true},
+       LinkStatus::LocationMismatch},
+      {"components",
+       [](GL_SYMBOL &Out, GL_SYMBOL &In) { Out.component = 1, In.component = 2; },
+       {},
+       LinkStatus::LocationMismatch},
+      {"mask", [](GL_SYMBOL &Out, GL_SYMBOL &In) { Out.VIDMask = 3, In.VIDMask = 6; }, {},
+       LinkStatus::MaskMismatch},
+  };
+  for (auto &Case : Cases) {
+    GL_SYMBOL Output = {}, Input = {};
+    for (GL_SYMBOL *Symbol : {&Output, &Input}) {
+      Symbol->location = Symbol->component = -1;
+      Symbol->flags = SymbolFlag::Used;
+    }
+    Case.Change(Output, Input);
+    EXPECT_EQ(compareInterfaceSymbols(Output, Input, SymbolKind::Output, Stage::Vertex,
+                                      Stage::Fragment, Case.Rules),
+              Case.Status)
+        << Case.What;
+  }
+}
+
+TEST(InterfaceMatching, NamesMeanOneThing) {
+  Table A, B;
+  A.fill(SymbolKind::Uniform, {"x", "y"});
+  B.fill(SymbolKind::Uniform, {"x"});
+  EXPECT_TRUE(checkCrossKindNames(A, B));
+  B.fill(SymbolKind::Sampler, {"y"});
+  EXPECT_FALSE(checkCrossKindNames(A, B));
+  EXPECT_TRUE(checkUnscopedMemberNames(A, B));
+  A.records[SymbolKind::Uniform][0].flags |= SymbolFlag::Unscoped;
+  EXPECT_FALSE(checkUnscopedMemberNames(A, B));
+}
+
+TEST(CapturedVaryings, NamesSelectRecords) {
+  Table T;
+  GL_SYMBOL *Outputs = T.fill(SymbolKind::Output, {"pos", "arr", "s.a", "s.b", "m", "b.member"});
+  Outputs[2].flags |= SymbolFlag::InsideStruct;
+  Outputs[3].flags |= SymbolFlag::InsideStruct;
+  Outputs[4].flags |= SymbolFlag::Array;
+  Outputs[4].dataType = DriverType::GL_FLOAT_MAT3;
+  Outputs[5].flags |= SymbolFlag::IOBlock;
+  Outputs[5].ioBlockName = duplicateString("Block.member");
+  struct {
+    const char *Name;
+    unsigned Records;
+    uint32_t Element;
+  } Cases[] = {{"pos", 1, WholeVariable},          {"arr[2]", 1, 2}, {"s", 2, WholeVariable},
+               {"Block[1].member", 1, WholeVariable}, {"none", 0, WholeVariable}};
+  for (auto &Case : Cases) {
+    SmallVector<GL_SYMBOL *, 4> Found;
+    uint32_t Element = WholeVariable;
+    EXPECT_EQ(collectTransformFeedbackRecords(Case.Name, T[SymbolKind::Output], Found, Element, false),
+              Case.Records != 0);
+    EXPECT_EQ(Found.size(), Case.Records) << Case.Name;
+    EXPECT_EQ(Element, Case.Element) << Case.Name;
+  }
+
+  CaptureMap Captures;
+  Captures["pos"].symbol = &Outputs[0];
+  Captures["m[1]"].symbol = &Outputs[4];
+  Captures["Block.member"].symbol = &Outputs[5];
+  for (const char *Name : {"pos", "pos[0]", "m[5]", "b.member"})
+    EXPECT_TRUE(matchTransformFeedbackVarying(Name, Captures)) << Name;
+  for (const char *Name : {"arr", "m[2]", "b.other"})
+    EXPECT_FALSE(matchTransformFeedbackVarying(Name, Captures)) << Name;
+}
+
+TEST(SymbolTables, NamedConstantsGetABlock) {
+  Table T;
+  T.fill(SymbolKind::UniformBlock, {"Own"});
+  T.fill(SymbolKind::NamedConstant, {});
+  GL_SYMBOL *First = getOrCreateNamedConstantRecord(T, 12, DriverType::GL_INT);
+  GL_SYMBOL *Second = getOrCreateNamedConstantRecord(T, 1, DriverType::GL_FLOAT_VEC3);
+  EXPECT_EQ(getOrCreateNamedConstantRecord(T, 12, DriverType::GL_INT), First);
+  EXPECT_EQ(First->uboLocation->offsetInBytes, 0u);
+  EXPECT_EQ(Second->uboLocation->offsetInBytes, 16u);
+  EXPECT_EQ(First->getParent()->uboLocation->sizeInBytes, 28u);
+  uint32_t Sizes[] = {3};
+  GL_SYMBOL *Matrices = getOrCreateNamedConstantRecord(T, 3, DriverType::GL_FLOAT_MAT2, Sizes);
+  EXPECT_EQ(Matrices->uboLocation->offsetInBytes, 32u);
+  EXPECT_EQ(Matrices->uboLocation->sizeInBytes, 48u);
+
+  Table Copy;
+  copyStageSymbolTables(Copy, T, AllSymbolKinds);
+  EXPECT_EQ(Copy.records[SymbolKind::NamedConstant]->getParent(),
+            &Copy.records[SymbolKind::UniformBlock][1]);
+  // Members follow a block that moves.
+  keepSymbols(Copy, SymbolKind::UniformBlock,
+              [](const GL_SYMBOL &Symbol) { return Symbol.getName() != "Own"; });
+  EXPECT_EQ(Copy.records[SymbolKind::NamedConstant]->getParent()->getName(), "$NamedConstantUBO");
+}
+
+TEST(SymbolTables, FollowTheModule) {
+  LLVMContext C;
+  auto M = parse("@a = external global float\n@v_loc2 = external global float\n", C);
+  Table T;
+  T.fill(SymbolKind::Output, {"gone", "a", "captured"});
+  T.records[SymbolKind::Output][2].flags |= SymbolFlag::Captured;
+  CaptureMap Captures;
+  Captures["captured"].symbol = &T.records[SymbolKind::Output][2];
+  updateSymbolUsageFromModule(*M, T, SymbolKind::Output, false, &Captures);
+  EXPECT_EQ(T.names(SymbolKind::Output), "a captured ");
+  EXPECT_EQ(Captures["captured"].symbol->getName(), "captured");
+
+  GL_SYMBOL *Inputs = T.fill(SymbolKind::Input, {"w_loc3", "v_loc1", "v_loc2"});
+  Inputs[0].location = 3, Inputs[1].location = 1, Inputs[2].location = 2;
+  Table Split;
+  Split.capacity[0] = 4;
+  Split.records[0] = allocateSymbols(4);
+  Split.count[0] =
+      addNewDriverSymbols(T[0], M->getNamedGlobal("v_loc2"), Split.records[0], *M);
+  std::string Text;
+  for (GL_SYMBOL &Symbol : Split[0])
+    Text += Symbol.getName().str() + "@" + std::to_string(Symbol.location) + " ";
+  EXPECT_EQ(Text, "v_loc1@1 v_loc2_0@2 v_loc2_1@3 w_loc3@4 ");
+}
+
+TEST(ShaderMetaInfo, SlotsBecomeBits) {
+  LLVMContext C;
+  auto M = parse("@__tessaly_DXMetaInfo = global [48 x i32] zeroinitializer\n", C);
+  Table T;
+  GL_SYMBOL &Image = *T.fill(SymbolKind::Image, {"image"});
+  Image.flags = SymbolFlag::UseUAVSlot, Image.UAVSlot = 3;
+  GL_SYMBOL &Buffer = *T.fill(SymbolKind::BufferBlock, {"buffer"});
+  Buffer.flags = SymbolFlag::ReadOnly, Buffer.UAVSlot = 40;
+  GL_SYMBOL *Samplers = T.fill(SymbolKind::Sampler, {"sampler", "many"});
+  Samplers[0].dataType = Samplers[1].dataType = DriverType::GL_SAMPLER_2D;
+  Samplers[0].textureSlot = 33, Samplers[0].samplerSlot = 2;
+  Samplers[1].flags = SymbolFlag::Array, Samplers[1].arraySize = 4, Samplers[1].textureSlot = 126;
+  Samplers[1].samplerSlot = -1;
+  collectDXResourceUsage(*M, T);
+  std::string Text;
+  DXMetaInfo Info = readDXMetaInfoGlobal(findDXMetaInfo(*M));
+  for (unsigned I = 0; I != Info.size(); ++I)
+    if (Info[I])
+      Text += std::to_string(I) + ":" + std::to_string(Info[I]) + " ";
+  EXPECT_EQ(Text, "8:4 10:2 17:8 18:256 19:8 21:8 24:256 ");
+  EXPECT_EQ(M->getNamedMetadata("zgpu.warnings")->getNumOperands(), 1u);
+}
+
+TEST(ShaderMetaInfo, BlocksMoveToTheirSlots) {
+  LLVMContext C;
+  auto M = parse(R"(
+    @b = global i32 0
+    !zrodeza_cb_locations = !{!0}
+    !0 = !{i32* @b, <13 x i32> <i32 u0x8000003, i32 1, i32 2, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0>}
+  )", C);
+  NamedMDNode *List = M->getNamedMetadata("zrodeza_cb_locations");
+  CBLocationUpdate Update;
+  EXPECT_EQ(updateCBLocationNode(*M, List->getOperand(0), "b", Update), List->getOperand(0));
+  Update.Slot = 5;
+  Update.Word12 = 7;
+  MDNode *Node = updateCBLocationNode(*M, List->getOperand(0), "b", Update);
+  EXPECT_EQ(Node, List->getOperand(0));
+  auto *Words = mdconst::extract<ConstantDataVector>(Node->getOperand(1));
+  EXPECT_EQ(Words->getElementAsInteger(0), 0x8000005u);
+  EXPECT_EQ(Words->getElementAsInteger(12), 7u);
+}
+
+} // namespace zcc

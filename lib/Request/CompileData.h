@@ -1,0 +1,150 @@
+//===- CompileData.h - One request ----------------------------------------===//
+//
+// What the driver asks for, and what the steps of the compile leave for each other. It lives as
+// long as the request.
+//
+//   Data.GLAPIType                           an option for the whole request
+//   Data.stages[FragmentStage].EnableUGPR    an option of one stage
+//   Data.slots[stageSlot(Stage)].object      what has become of a stage
+//
+// Options have the names that they have in zcc/Options.def, and are 0 unless the driver sets them.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_REQUEST_COMPILEDATA_H
+#define ZCC_REQUEST_COMPILEDATA_H
+
+#include "Request/ElementLists.h"
+#include "llvm/ADT/StringRef.h"
+#include "llvm/Support/Allocator.h"
+#include "zcc/LoadZCC.h"
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace zcc {
+
+class CompilerContext;
+struct StageSymbolTable;
+namespace ZGPUCompiler {
+struct Context;
+}
+
+#define ZCC_FIELD(Type, Name) Type Name = {};
+#define ZCC_NO_FIELD(Type, Name)
+
+/// The options that a request has once.
+struct GlobalOptions {
+#define OPTION(Tag, Name, Kind, Scope, Type, ...) ZCC_OPTION_##Scope(Type, Name)
+#define ZCC_OPTION_Global ZCC_FIELD
+#define ZCC_OPTION_Stage ZCC_NO_FIELD
+#define ZCC_OPTION_NoField ZCC_NO_FIELD
+#include "zcc/Options.def"
+#undef ZCC_OPTION_Global
+#undef ZCC_OPTION_Stage
+};
+
+/// The options that each stage has.
+struct StageOptions {
+#define OPTION(Tag, Name, Kind, Scope, Type, ...) ZCC_OPTION_##Scope(Type, Name)
+#define ZCC_OPTION_Global ZCC_NO_FIELD
+#define ZCC_OPTION_Stage ZCC_FIELD
+#include "zcc/Options.def"
+#undef ZCC_OPTION_Global
+#undef ZCC_OPTION_Stage
+#undef ZCC_OPTION_NoField
+};
+
+#undef ZCC_FIELD
+#undef ZCC_NO_FIELD
+
+/// Times of a compile, in memory of the driver.
+struct CompileStatistics {
+  uint64_t reserved[5];
+  uint64_t compileMicroseconds;
+};
+
+constexpr unsigned NumSlots = 20;
+constexpr int32_t NoStage = -1;
+
+/// Where the objects of a stage are. Slots 0 and 1 are those of a request without stages. A binning
+/// object only sorts triangles into tiles.
+constexpr unsigned stageSlot(unsigned Stage, bool IsBinning = false) {
+  return 2 + 2 * Stage + IsBinning;
+}
+
+/// What becomes of a stage, and what the driver wants to know about it.
+struct CompileSlot {
+  /// The shader object. Its bytes are ours, unless they lie in a program binary.
+  const char *object = nullptr;
+  uint64_t objectSize = 0;
+  std::unique_ptr<char[]> ownedObject;
+
+  StageSymbolTable *symbols = nullptr;
+  uint32_t shaderVersion = 0;
+
+  OutputRecord *objectResult = nullptr;
+  std::vector<MetadataRequest> metadataRequests;
+  CompileStatistics *compileStatistics = nullptr;
+  void *instructionStatistics = nullptr;
+
+  llvm::StringRef getObject() const { return {object, size_t(objectSize)}; }
+  void setObject(std::unique_ptr<char[]> Bytes, uint64_t Size) {
+    ownedObject = std::move(Bytes);
+    object = ownedObject.get();
+    objectSize = Size;
+  }
+  /// For objects that somebody else owns.
+  void referToObject(llvm::StringRef Bytes) {
+    ownedObject.reset();
+    object = Bytes.data();
+    objectSize = Bytes.size();
+  }
+};
+
+/// Which categories of the compile log are written, and where to.
+struct InstrumentationMasks {
+  uint32_t actions[32] = {};
+  uint32_t categories = 0; ///< bit i: category i has actions
+};
+
+struct CompileData : GlobalOptions {
+  explicit CompileData(ZGPUCompiler::Context *Context = nullptr) : context(Context) {
+    PSAALineWidth = 3;
+  }
+  CompileData(const CompileData &) = delete;
+  CompileData &operator=(const CompileData &) = delete;
+
+  ZGPUCompiler::Context *context;
+  /// Null until the request is attached to the context's graphics compiler.
+  CompilerContext *compilerContext = nullptr;
+
+  StageOptions stages[NumStages];
+  /// Whose options are read or set; NoStage outside of stages.
+  int32_t currentStage = NoStage;
+  bool ASICIDGiven = false;
+
+  CompileSlot slots[NumSlots];
+
+  /// Errors in the shader or in the program, as InfoSink writes them.
+  std::string infoLog;
+
+  InstrumentationMasks instrumentation;
+  LinkLists lists;
+
+  bool loadedFromBinary = false;
+  bool graphicsExported = false; ///< the graphics compiler hands over the results itself
+
+  /// Options of a structure type that came as text, by their names. The texts are the driver's.
+  std::map<llvm::StringRef, llvm::StringRef> structuredOptionTexts;
+
+  /// Memory for values that came as text.
+  llvm::BumpPtrAllocator arena;
+
+  bool isVulkan() const { return GLAPIType == 1; }
+};
+
+} // namespace zcc
+
+#endif

@@ -1,0 +1,74 @@
+//===- Context.h - What a driver keeps between its requests ---------------===//
+//
+// A driver makes a context once and compiles with it. It holds the driver's callbacks and settings,
+// the LLVM context of its thread, and the state of the graphics front ends. One thread at a time
+// uses it.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_REQUEST_CONTEXT_H
+#define ZCC_REQUEST_CONTEXT_H
+
+#include "Request/CompileData.h"
+#include "llvm/ADT/Twine.h"
+#include "llvm/IR/LLVMContext.h"
+#include "zcc/LoadZCC.h"
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace zcc {
+
+/// The driver's settings, by the names that they have in zcc/ContextOptions.def.
+struct ContextOptions {
+#define CONTEXT_OPTION(Tag, Name, Kind, Type, Handling, ...) ZCC_CONTEXT_##Handling(Type, Name)
+#define ZCC_CONTEXT_Stored(Type, Name) Type Name = {};
+#define ZCC_CONTEXT_Special(Type, Name)
+#define ZCC_CONTEXT_Unknown(Type, Name)
+#include "zcc/ContextOptions.def"
+#undef ZCC_CONTEXT_Stored
+#undef ZCC_CONTEXT_Special
+#undef ZCC_CONTEXT_Unknown
+};
+
+namespace ZGPUCompiler {
+
+struct Context : ContextOptions {
+  Context();
+  ~Context();
+
+  InstrumentationMasks instrumentation;
+  /// Questions that only the finished context can answer.
+  std::vector<const VersionQuery *> deferredQueries;
+
+  /// Modules live in it. Made when a thread is bound, deleted after most requests.
+  std::unique_ptr<llvm::LLVMContext> llvmContext;
+  /// Null in a context without EnableRODezaSupport.
+  std::unique_ptr<CompilerContext> compilerContext;
+  /// The running request.
+  CompileData *compile = nullptr;
+
+  bool destroying = false;
+  bool bound = false;
+  /// The list of options is printed once.
+  bool optionsListed = false;
+
+  uint64_t id = 0;
+  uint32_t compileCount = 0;
+
+  /// Memory for settings that came as text.
+  llvm::BumpPtrAllocator arena;
+
+  /// A message to the driver. The text ends with a line break.
+  void print(const llvm::Twine &Text) const;
+};
+
+} // namespace ZGPUCompiler
+
+/// The calling thread's context, or null.
+ZGPUCompiler::Context *getCurrentContext();
+void setCurrentContext(ZGPUCompiler::Context *Context);
+
+} // namespace zcc
+
+#endif

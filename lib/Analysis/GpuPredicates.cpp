@@ -1,5 +1,6 @@
 #include "Analysis/GpuPredicates.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
@@ -36,7 +37,7 @@ static const GlobalVariable *getListedGlobal(const MDNode *Node) {
 
 /// Is Base a buffer that the shader can write?
 static bool isBuffer(const Module &M, const GlobalVariable *Base) {
-  const NamedMDNode *Buffers = M.getNamedMetadata("zgpu.symbols.buffer");
+  const NamedMDNode *Buffers = M.getNamedMetadata(ModuleName::SymbolsBuffer);
   return Base && Buffers && any_of(Buffers->operands(), [&](const MDNode *Node) {
            return getListedGlobal(Node) == Base;
          });
@@ -54,7 +55,7 @@ bool writesGlobalMemory(const Instruction *I) {
     return isNamedAddressSpace(Store->getPointerAddressSpace()) &&
            isBuffer(M, ZGPUNamedPointer::getAddrSpaceBase(
                            Store->getPointerOperandType(),
-                           M.getNamedMetadata("zgpu.named_addrspace.bases")));
+                           M.getNamedMetadata(ModuleName::NamedAddrspaceBases)));
   }
   unsigned ID = getIntrinsicID(I);
   return ID == Intrinsic::zgpu_image_store || ID == Intrinsic::zgpu_store_uav;
@@ -65,8 +66,8 @@ bool isConstantBufferLocationLoad(const Instruction *I) {
   if (!Load || !isNamedAddressSpace(Load->getPointerAddressSpace()))
     return false;
   const Module &M = *I->getModule();
-  const NamedMDNode *Locations = M.getNamedMetadata("zrodeza_cb_locations");
-  const NamedMDNode *Bases = M.getNamedMetadata("zgpu.named_addrspace.bases");
+  const NamedMDNode *Locations = M.getNamedMetadata(ModuleName::CbLocations);
+  const NamedMDNode *Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
   if (!Locations || !Bases)
     return false;
   const GlobalVariable *Base =
@@ -85,7 +86,7 @@ bool isUsedAsAddressOrIndex(const Instruction *User, const Value *V) {
   case Intrinsic::zgpu_isample:
     return User->getOperand(5) == V;
   case Intrinsic::zgpu_ldc:
-    return User->getOperand(3) == V && User->getMetadata("promote.ldc");
+    return User->getOperand(3) == V && User->getMetadata(ModuleName::PromoteLdc);
   case Intrinsic::zgpu_load_uav:
     return User->getOperand(3) == V;
   default:

@@ -10,6 +10,7 @@
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/NamedPointer.h"
 #include "Foundation/SymbolLookups.h"
@@ -31,16 +32,16 @@ static constexpr unsigned InstanceIndexId = 141;
 
 void UniformityAnalysisBase::readInstancePolicy() {
   bool IsPacked =
-      M->getModuleFlag("zgpu.enable_fsinstance_packing") ||
+      M->getModuleFlag(ModuleName::EnableFsinstancePacking) ||
       (getTargetFeatures().hasChip() && getShaderLangFirstElement(M) != ShaderType::Fragment &&
        getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_INSTANCE_PACKING));
-  if (IsPacked && !M->getNamedMetadata("treat_instance_as_wave_uniform"))
+  if (IsPacked && !M->getNamedMetadata(ModuleName::TreatInstanceAsWaveUniform))
     return;
   InstanceSymbol =
-      findSymbolGlobalById(M->getOrInsertNamedMetadata("zgpu.symbols.input"), InstanceIndexId);
+      findSymbolGlobalById(M->getOrInsertNamedMetadata(ModuleName::SymbolsInput), InstanceIndexId);
   if (!InstanceSymbol)
     return;
-  M->getOrInsertNamedMetadata("zgpu.use.instance.based.perwave.uniform");
+  M->getOrInsertNamedMetadata(ModuleName::UseInstanceBasedPerwaveUniform);
   UniformGlobals.insert(InstanceSymbol);
 }
 
@@ -57,21 +58,21 @@ void UniformityAnalysisBase::readModuleInputs(Module &Module) {
                ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
                : nullptr;
   };
-  for (const MDNode *Node : M->getOrInsertNamedMetadata("zgpu.symbols.const")->operands())
+  for (const MDNode *Node : M->getOrInsertNamedMetadata(ModuleName::SymbolsConst)->operands())
     if (GlobalVariable *Variable = GetVariable(Node))
       UniformGlobals.insert(Variable);
-  for (const MDNode *Node : M->getOrInsertNamedMetadata("zgpu.preamble.const")->operands())
+  for (const MDNode *Node : M->getOrInsertNamedMetadata(ModuleName::PreambleConst)->operands())
     if (GlobalVariable *Variable = GetVariable(Node))
       PreambleConstants.insert(Variable);
 
   // All read-only buffers stand in one node.
-  NamedMDNode *Buffers = M->getNamedMetadata("zgpu.symbols.ro.buffer");
+  NamedMDNode *Buffers = M->getNamedMetadata(ModuleName::SymbolsRoBuffer);
   if (Buffers && Buffers->getNumOperands())
     for (const MDOperand &Operand : Buffers->getOperand(0)->operands())
       if (auto *Variable = mdconst::dyn_extract_or_null<GlobalVariable>(Operand))
         UniformGlobals.insert(Variable);
 
-  if (NamedMDNode *Locations = M->getNamedMetadata("zrodeza_cb_locations"))
+  if (NamedMDNode *Locations = M->getNamedMetadata(ModuleName::CbLocations))
     for (const MDNode *Node : Locations->operands()) {
       assert(Node && "MDNode is Null");
       CBLocation Location;
@@ -87,7 +88,7 @@ void UniformityAnalysisBase::readModuleInputs(Module &Module) {
 /// A front end or an earlier pass knows better than we do.
 static bool hasPerShaderHint(const Instruction &I) {
   constexpr unsigned PerShaderHint = 4;
-  const MDNode *Hint = I.getMetadata("zgpu.scalar.analysis.hint");
+  const MDNode *Hint = I.getMetadata(ModuleName::ScalarAnalysisHint);
   if (!Hint || Hint->getNumOperands() != 1)
     return false;
   auto *Value = mdconst::dyn_extract_or_null<ConstantInt>(Hint->getOperand(0));
@@ -101,7 +102,7 @@ static Level perShaderIf(bool Condition) {
 UniformityLevel UniformityAnalysisBase::getLoadLevel(const LoadInst &Load) const {
   unsigned Space = Load.getPointerAddressSpace();
   if (Space == AddressSpace::Global)
-    return perShaderIf(Load.getMetadata("read_only_global_uniform_load"));
+    return perShaderIf(Load.getMetadata(ModuleName::ReadOnlyGlobalUniformLoad));
   if (Load.isVolatile() || Load.isAtomic())
     return Level::NotUniform;
   if (Space == AddressSpace::Constant)
@@ -114,7 +115,7 @@ UniformityLevel UniformityAnalysisBase::getLoadLevel(const LoadInst &Load) const
   }
   if (!isNamedAddressSpace(Space))
     return Level::NotUniform;
-  const NamedMDNode *mAddrSpaceToSymbolMD = M->getNamedMetadata("zgpu.named_addrspace.bases");
+  const NamedMDNode *mAddrSpaceToSymbolMD = M->getNamedMetadata(ModuleName::NamedAddrspaceBases);
   assert(mAddrSpaceToSymbolMD && "Missing metadata");
   return perShaderIf(UniformGlobals.count(
       ZGPUNamedPointer::getAddrSpaceBase(Load.getPointerOperandType(), mAddrSpaceToSymbolMD)));
@@ -124,13 +125,13 @@ UniformityLevel UniformityAnalysisBase::getOwnLevel(const Instruction &I) const 
   if (I.hasMetadataOtherThanDebugLoc() && hasPerShaderHint(I))
     return Level::PerShader;
   if (I.getOpcode() == Instruction::LShr)
-    return I.getMetadata("uniform.sub.group.id") ? Level::PerWave : Level::PerShader;
+    return I.getMetadata(ModuleName::UniformSubGroupId) ? Level::PerWave : Level::PerShader;
   if (auto *Load = dyn_cast<LoadInst>(&I))
     return getLoadLevel(*Load);
   if (isa<GetElementPtrInst>(I)) {
     unsigned Space = I.getType()->getPointerAddressSpace();
     const NamedMDNode *mAddrSpaceToSymbolMD =
-        isNamedAddressSpace(Space) ? M->getNamedMetadata("zgpu.named_addrspace.bases") : nullptr;
+        isNamedAddressSpace(Space) ? M->getNamedMetadata(ModuleName::NamedAddrspaceBases) : nullptr;
     assert((!isNamedAddressSpace(Space) || mAddrSpaceToSymbolMD) && "Missing metadata");
     return perShaderIf(Space != AddressSpace::Private && Space != AddressSpace::Generic);
   }
@@ -161,7 +162,7 @@ UniformityLevel UniformityAnalysisBase::getIntrinsicLevel(const CallInst &Call) 
   case Intrinsic::zgpu_ildga:
   case Intrinsic::zgpu_fload_component:
   case Intrinsic::zgpu_iload_component:
-    return perShaderIf(Call.getMetadata("read_only_global_uniform_load"));
+    return perShaderIf(Call.getMetadata(ModuleName::ReadOnlyGlobalUniformLoad));
 
   case Intrinsic::zgpu_global_fget_reg:
   case Intrinsic::zgpu_global_iget_reg: {
@@ -207,7 +208,7 @@ UniformityLevel UniformityAnalysisBase::getIntrinsicLevel(const CallInst &Call) 
 bool UniformityAnalysisBase::propagatesNonUniformity(const Instruction &User,
                                                      const Value *Operand) {
   if (User.getOpcode() == Instruction::LShr)
-    return !User.getMetadata("uniform.sub.group.id");
+    return !User.getMetadata(ModuleName::UniformSubGroupId);
   switch (getIntrinsicID(&User)) {
   case Intrinsic::zgpu_sub_group_broadcast_first_float:
   case Intrinsic::zgpu_sub_group_broadcast_first_int:

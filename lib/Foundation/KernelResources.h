@@ -9,6 +9,7 @@
 #ifndef ZGPU_FOUNDATION_KERNELRESOURCES_H
 #define ZGPU_FOUNDATION_KERNELRESOURCES_H
 
+#include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/ADT/StringRef.h"
 
@@ -20,9 +21,9 @@ class Module;
 namespace zgpu {
 
 /// The numbers behind the kernel's entry of this name; none when there is no such entry.
-llvm::SmallVector<uint32_t, 8> getKernelResources(const llvm::Function &Kernel,
-                                                  llvm::StringRef Entry,
-                                                  llvm::StringRef List = "opencl_resource_usage");
+llvm::SmallVector<uint32_t, 8>
+getKernelResources(const llvm::Function &Kernel, llvm::StringRef Entry,
+                   llvm::StringRef List = ModuleName::OpenclResourceUsage);
 
 /// The resource slot of each argument, all ones for one without.
 inline llvm::SmallVector<uint32_t, 8> getKernelArgumentSlots(const llvm::Function &Kernel) {
@@ -37,7 +38,7 @@ inline llvm::SmallVector<uint32_t, 8> getKernelSamplerLiterals(const llvm::Funct
 /// 0 unless the kernel asks for a mode.
 inline uint32_t getWavePairMode(const llvm::Function &Kernel) {
   llvm::SmallVector<uint32_t, 8> Mode =
-      getKernelResources(Kernel, "wave_pair_mode", "wave_pair_mode");
+      getKernelResources(Kernel, ModuleName::WavePairMode, ModuleName::WavePairMode);
   return Mode.empty() ? 0 : Mode.front();
 }
 

@@ -1,5 +1,6 @@
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 #include <cassert>
@@ -28,7 +29,7 @@ unsigned getShaderKind(const Module *M) { return readShaderLang(M, 1, ShaderLang
 bool isKernel(const Function &F) {
   if (getIRAttribute(F, IRAttribute::kernel) || getIRAttribute(F, IRAttribute::_state_function_))
     return true;
-  const NamedMDNode *Kernels = F.getParent()->getNamedMetadata("opencl.kernels");
+  const NamedMDNode *Kernels = F.getParent()->getNamedMetadata(ModuleName::OpenclKernels);
   return Kernels && any_of(Kernels->operands(), [&](const MDNode *Node) {
            return Node->getNumOperands() &&
                   mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) == &F;

@@ -9,6 +9,7 @@
 #ifndef ZGPU_FOUNDATION_MODULEQUERIES_H
 #define ZGPU_FOUNDATION_MODULEQUERIES_H
 
+#include "Foundation/ModuleNames.h"
 #include "llvm/ADT/StringRef.h"
 
 namespace llvm {
@@ -18,7 +19,7 @@ class Module;
 
 namespace zgpu {
 
-constexpr llvm::StringLiteral ShaderLangName = "__tessaly_gShaderLang";
+constexpr llvm::StringLiteral ShaderLangName = ModuleName::ShaderLang;
 
 /// Element 0 of the record.
 namespace ShaderType {

@@ -8,6 +8,7 @@
 #ifndef ZGPU_FOUNDATION_PASSTUNING_H
 #define ZGPU_FOUNDATION_PASSTUNING_H
 
+#include "Foundation/ModuleNames.h"
 #include "llvm/ADT/Optional.h"
 #include "llvm/ADT/StringRef.h"
 
@@ -19,15 +20,17 @@ namespace zgpu {
 
 /// Names of the flags.
 namespace PassTuning {
-constexpr llvm::StringLiteral IfConvertThreshold = "simplifycfg.ifconvert.threshold";
-constexpr llvm::StringLiteral IfConvertThresholdUniform = "simplifycfg.ifconvert.threshold.uniform";
-constexpr llvm::StringLiteral SupportExtraInstr = "simplifycfg.support.extra.instr";
-constexpr llvm::StringLiteral MaxIterations = "instcombine.max.iterations";
-constexpr llvm::StringLiteral DisableFortifiedCalls = "instcombine.disable.fortified.lib.calls";
-constexpr llvm::StringLiteral VectorizeScalarStores = "instcombine.vectorize.scalar.stores";
-constexpr llvm::StringLiteral UnrollFactor = "loopunroll.unroll.factor";
-constexpr llvm::StringLiteral UnrollThreshold = "loopunroll.unroll.threshold";
-constexpr llvm::StringLiteral HasAggregateAlloca = "scalarrepl.has.aggre.alloca";
+constexpr llvm::StringLiteral IfConvertThreshold = ModuleName::SimplifycfgIfconvertThreshold;
+constexpr llvm::StringLiteral IfConvertThresholdUniform =
+    ModuleName::SimplifycfgIfconvertThresholdUniform;
+constexpr llvm::StringLiteral SupportExtraInstr = ModuleName::SimplifycfgSupportExtraInstr;
+constexpr llvm::StringLiteral MaxIterations = ModuleName::InstcombineMaxIterations;
+constexpr llvm::StringLiteral DisableFortifiedCalls =
+    ModuleName::InstcombineDisableFortifiedLibCalls;
+constexpr llvm::StringLiteral VectorizeScalarStores = ModuleName::InstcombineVectorizeScalarStores;
+constexpr llvm::StringLiteral UnrollFactor = ModuleName::LoopunrollUnrollFactor;
+constexpr llvm::StringLiteral UnrollThreshold = ModuleName::LoopunrollUnrollThreshold;
+constexpr llvm::StringLiteral HasAggregateAlloca = ModuleName::ScalarreplHasAggreAlloca;
 } // namespace PassTuning
 
 /// The value of a flag, when the module has it. A value that is no integer fails a check.

@@ -1,4 +1,5 @@
 #include "Foundation/SymbolInfo.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 
@@ -81,19 +82,19 @@ StringRef ZGPUSymbolInfo::getListName(uint32_t Category) {
   case 28:
   case LGT_PREAMBLE_CONST:
   case LGT_ACCELERATION_STRUCTURE:
-    return "zgpu.symbols.const";
+    return ModuleName::SymbolsConst;
   case 2:
   case LGT_BUILTIN_INPUT:
   case 8:
   case 9:
   case 12:
   case 13:
-    return "zgpu.symbols.input";
+    return ModuleName::SymbolsInput;
   case 3:
   case LGT_BUILTIN_OUTPUT:
   case 19:
   case 20:
-    return "zgpu.symbols.output";
+    return ModuleName::SymbolsOutput;
   case 24:
   case LGT_RAY_PAYLOAD:
   case LGT_INCOMING_RAY_PAYLOAD:
@@ -101,9 +102,9 @@ StringRef ZGPUSymbolInfo::getListName(uint32_t Category) {
   case LGT_CALLABLE_DATA:
   case LGT_INCOMING_CALLABLE_DATA:
   case LGT_SHADER_RECORD_BUFFER:
-    return "zgpu.symbols.buffer";
+    return ModuleName::SymbolsBuffer;
   case 26:
-    return "zgpu.symbols.shared";
+    return ModuleName::SymbolsShared;
   }
   assert(false && "Unknown category type for global variable");
   return "";

@@ -26,6 +26,7 @@
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassTimers.h"
 #include "Foundation/Recovery.h"
@@ -108,7 +109,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
     PM.add(createInferAddressSpacesPass(AddressSpace::Private));
   }
   if (!isShaderLangElement1Equal15(&Job.M) || Job.Options.ForceRayTracing ||
-      Job.M.getModuleFlag("zgpu.has.i64.capability"))
+      Job.M.getModuleFlag(ModuleName::HasI64Capability))
     PM.add(createZGPUScalarizationPass());
   if (isShaderLangPair7(&Job.M) || isShaderLangElement1InMask(&Job.M))
     PM.add(createZGPUCallGraphSCCPass(&TM));
@@ -137,7 +138,7 @@ static void eraseUnusedFunctions(Module &M) {
 
 /// The driver finds kernels by their place in the object: the numbers that the front end gave them.
 static void reorderKernelsByIndex(Module &M) {
-  const NamedMDNode *Kernels = M.getNamedMetadata("opencl.kernels");
+  const NamedMDNode *Kernels = M.getNamedMetadata(ModuleName::OpenclKernels);
   std::vector<std::pair<int32_t, Function *>> Order;
   for (Function &F : M) {
     if (!isKernel(F) || F.getName().startswith("__tessaly_internal_yield_"))
@@ -190,7 +191,7 @@ static void finishOptions(CompileJob &Job, ZGPUTargetMachine &TM) {
 /// alone.
 static std::vector<Function *> getFunctionOrder(Module &M, ZGPUTargetMachine &TM) {
   if (TM.getCompileOptions().EnableFunctionCallMode &&
-      (isShaderLangPair7(&M) || M.getModuleFlag("zgpu.use.lib.calls")))
+      (isShaderLangPair7(&M) || M.getModuleFlag(ModuleName::UseLibCalls)))
     return TM.getCallGraphOrder();
   std::vector<Function *> Order;
   for (Function &F : M)
@@ -272,7 +273,7 @@ static bool takesSimplePipeline(const CompileJob &Job, ZGPUTargetMachine &TM) {
   // The test also finds the shader that the scheduler knows, so it always runs.
   return isSimplePipelineCandidate(M, TM.getCompileOptions()) &&
          !BackendSwitch::DisableSimplePipeline &&
-         !M.getNamedMetadata("disable_simplified_pipeline");
+         !M.getNamedMetadata(ModuleName::DisableSimplifiedPipeline);
 }
 
 static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &Overhead) {
@@ -281,7 +282,7 @@ static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTi
   Overhead.stop();
   GpuPassManager PM;
   PM.add(createSplitTableLoads());
-  if (TM.is64Bit() && Job.M.getModuleFlag("zgpu.has.i64.capability"))
+  if (TM.is64Bit() && Job.M.getModuleFlag(ModuleName::HasI64Capability))
     PM.add(createZGPUScalarizationPass());
   PM.add(createZGPULiteralLoweringPass(&TM, 0));
   PM.add(createZGPUUndefInitialization());

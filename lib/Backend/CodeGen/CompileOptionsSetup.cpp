@@ -5,6 +5,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -58,8 +59,8 @@ void setupCommonOptions(LlcOptions &Options, const Module &M, CompileOptions &Op
                         PassDisableFlags &Disable) {
   Opts.DisableGlobalTexScheduling = Opts.DisableCrossCFGHoist = Options.OptLevel == 0;
   Disable.EarlyTailDuplicate = Disable.TailDuplicate = Disable.StackSlotColoring = 1;
-  Opts.DisableOptForLargeShader = M.getNamedMetadata("rodeza.disable.opt.for.large.shader");
-  Opts.IsRayTracingKernel = M.getNamedMetadata("is_ray_tracing_kernel");
+  Opts.DisableOptForLargeShader = M.getNamedMetadata(ModuleName::DisableOptForLargeShader);
+  Opts.IsRayTracingKernel = M.getNamedMetadata(ModuleName::IsRayTracingKernel);
   Options.ForceKiteRegFileLayout |= BackendSwitch::KiteRegfileLayout;
   Opts.PrivateMemLayout = !Options.ForceMemLayout ? CompilersChoice
                           : Options.PerFiberMode  ? ForcedPerFiber
@@ -80,8 +81,8 @@ void setupPrivateRegisterFiles(const LlcOptions &Options, const Module &M, Compi
   constexpr unsigned MinSamples = 8;
   Opts.EnableBGPR = Options.EnableBGPR && Samples >= MinSamples && Samples <= MaxSamples &&
                     Instructions <= MaxInstructions;
-  Opts.EnableVGPR = Options.EnableVGPR && !M.getNamedMetadata("is_ray_tracing_kernel") &&
-                    !M.getNamedMetadata("zgpu.force.ray.tracing");
+  Opts.EnableVGPR = Options.EnableVGPR && !M.getNamedMetadata(ModuleName::IsRayTracingKernel) &&
+                    !M.getNamedMetadata(ModuleName::ForceRayTracing);
 }
 
 //===----------------------------------------------------------------------===//
@@ -101,7 +102,7 @@ void copyCompileOptionsFromLlcOptions(const LlcOptions &Options, const Module &M
       Options.EnableSingleRegisterPoolSingleBB || Options.ForceKiteRegFileLayout;
   CplOpts.EnableSingleRegisterPoolMultipleBB =
       Options.EnableSingleRegisterPoolMultipleBB || Options.ForceKiteRegFileLayout;
-  CplOpts.EnableUGPR = Options.EnableUGPR && !M.getModuleFlag("zgpu.use.lib.calls");
+  CplOpts.EnableUGPR = Options.EnableUGPR && !M.getModuleFlag(ModuleName::UseLibCalls);
   CplOpts.EnableInstructionCoverage =
       Options.EnableInstructionCoverage || BackendSwitch::InstCoverage;
   CplOpts.EnableBindlessCBPreloadViaPreamble = Options.EnableBindlessCBPreloadViaPreamble;

@@ -11,6 +11,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
@@ -101,7 +102,7 @@ static bool moduleNeedsZGPUISel(const Module &M) {
 
 static void setupGraphicsKind(LlcOptions &Options, const Module &M, CompileOptions &Opts) {
   Opts.RegAllocKind = GlobalAllocator;
-  if (M.getNamedMetadata("zgpu.has.coop.mat")) {
+  if (M.getNamedMetadata(ModuleName::HasCoopMat)) {
     Opts.RegAllocKind = GreedyAllocator;
     setSinglePool(Options, true);
     Opts.EnablePriorityReset |= getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PRIORITY_RESET);
@@ -122,8 +123,8 @@ static void setupMaskKind(LlcOptions &Options, const Module &M, CompileOptions &
     Opts.RegAllocKind = Functions < 2 ? GlobalAllocator : GreedyAllocator;
     Opts.EnableLMSpilling = Functions < 2 && Type == ShaderType::Compute;
   }
-  bool MayHaveSinglePool = Type == ShaderType::Fragment || Type == ShaderType::Compute ||
-                           Type == ShaderType::RayTracing;
+  bool MayHaveSinglePool =
+      Type == ShaderType::Fragment || Type == ShaderType::Compute || Type == ShaderType::RayTracing;
   if (!MayHaveSinglePool || !BackendSwitch::EnableUnifiedRA || Opts.RegAllocKind != GlobalAllocator)
     setSinglePool(Options, false);
   Opts.LlcPair = {7, 1};
@@ -136,16 +137,15 @@ void setupFullPipelineOptions(LlcOptions &Options, const Module &M, CompileOptio
   Opts.ValidateInstructions = Options.ValidateInstructions;
   Opts.EnablePriorityReset =
       Options.EnablePriorityReset && getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PRIORITY_RESET);
-  Opts.DisableReserveHalfRegister =
-      Options.DisableReserveHalfRegister &&
-      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FULL_HALF_ALIASING);
+  Opts.DisableReserveHalfRegister = Options.DisableReserveHalfRegister &&
+                                    getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FULL_HALF_ALIASING);
   Opts.EnableSingleCommandStreamBinning = Options.EnableSingleCommandStreamBinning;
 
   chooseKernelPool(Options, M);
   Opts.ForceSingleRegisterPool = Options.ForceSingleRegisterPool;
   constexpr unsigned MaxSamples = 34, MaxInstructions = 1600;
   setupPrivateRegisterFiles(Options, M, Opts, MaxSamples, MaxInstructions);
-  if (M.getNamedMetadata("zgpu.has.coop.mat"))
+  if (M.getNamedMetadata(ModuleName::HasCoopMat))
     Opts.EnableBGPR = Opts.EnableVGPR = false;
   Opts.PreRASSADestruction = decidePreRASSADestruction(M);
 
@@ -168,7 +168,8 @@ void setupFullPipelineOptions(LlcOptions &Options, const Module &M, CompileOptio
   if (IsKernelModule)
     Opts.EnableZGPUISel = BackendSwitch::EnableZGPUISel != NeverOurs || moduleNeedsZGPUISel(M);
   Opts.RayTracingComputeFlag = Type == ShaderType::Compute &&
-                               M.getNamedMetadata("zgpu.force.ray.tracing") && Options.LlcOption99;
+                               M.getNamedMetadata(ModuleName::ForceRayTracing) &&
+                               Options.LlcOption99;
   copyCompileOptionsFromLlcOptions(Options, M, Opts);
 }
 

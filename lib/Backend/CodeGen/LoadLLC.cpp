@@ -10,6 +10,7 @@
 #include "Backend/CodeGen/CompileDriver.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Context.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleReader.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/Recovery.h"
@@ -66,12 +67,12 @@ static uint32_t compileModule(LlcOptions *Options, Module *M, LlcAllocate Alloca
 }
 
 /// The integer that a list of the module begins with, as the caller's map wants it.
-static void copyUsage(const Module &M, const char *Name, std::map<std::string, uint64_t> &Values) {
+static void copyUsage(const Module &M, StringRef Name, std::map<std::string, uint64_t> &Values) {
   const NamedMDNode *List = M.getNamedMetadata(Name);
   if (!List || !List->getNumOperands() || !List->getOperand(0)->getNumOperands())
     return;
   if (auto *Value = mdconst::dyn_extract_or_null<ConstantInt>(List->getOperand(0)->getOperand(0)))
-    Values[Name] = Value->getValue().getLimitedValue();
+    Values[Name.str()] = Value->getValue().getLimitedValue();
 }
 
 static uint32_t compileIRBuffer(LlcOptions *Options, const char *Bytes, size_t Count, char **Object,
@@ -102,8 +103,8 @@ static uint32_t compileIRBuffer(LlcOptions *Options, const char *Bytes, size_t C
 
   Result = compileModule(Options, M.get(), nullptr, Object, ObjectSize, nullptr, LiteralArgument);
   if (Values && Result == LlcSuccess) { // a module that failed can only be deleted
-    copyUsage(*M, "zgpu.constant_store.used", *Values);
-    copyUsage(*M, "zgpu.constant_store.stsc.used", *Values);
+    copyUsage(*M, ModuleName::ConstantStoreUsed, *Values);
+    copyUsage(*M, ModuleName::ConstantStoreStscUsed, *Values);
   }
   return Result;
 }

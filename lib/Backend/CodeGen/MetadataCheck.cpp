@@ -23,15 +23,10 @@ namespace zgpu {
 
 namespace {
 
-/// The operands that a node must have, a letter each; it may have more. A capital may also be null:
-/// what it named was deleted.
-///   n  a number             d  a vector or array of 32-bit words
-///   r  a float              g  a global variable
-///   f  a function           m  a node
-/// A star in front: all operands are of this kind, however many there are.
+/// The form of a list or mark; ModuleNames.def tells what the letters mean.
 struct Rule {
   const char *Name;
-  const char *Operands;
+  const char *Operands = nullptr;
   /// How many nodes the list has at least; checked when it is there at all.
   unsigned MinNodes = 0;
   /// 1 leaves out the last node, which sums up the others.
@@ -39,35 +34,15 @@ struct Rule {
   bool MayBeEmpty = false; ///< a node without operands stands for zeros
 };
 
+// Names without operands have no rule.
 constexpr Rule Lists[] = {
-    {"lm_broadcast_control", "gn"},
-    {"max_subgroup_constant_size", "Fm"},
-    {"zgpu.cb.scs", "nnnn", 0, 1},
-    {"zgpu.constant_store.limits", "n", 1},
-    {"zgpu.constant_store.reg.index.limits", "n", 1},
-    {"zgpu.constant_store.used", "n"},
-    {"zgpu.gv.mapping", "Gn"},
-    {"zgpu.root.pointer.usage", "d", 0, 0, true},
-    {"zgpu.screen_coord_tex_usage", "d", 0, 0, true},
-    {"zgpu.small.workgroupu.packfactor", "nnn"},
-    {"zgpu.substate.list", "f"},
-    {"zgpu.symbols.const", "Gnnn"},
-    {"zgpu.symbols.input", "Gnnn"},
-    {"zgpu.symbols.output", "Gnnn"},
-    {"zgpu.use.constant_ram_mode", "n", 2},
-    {"zgpu.workgroup.num.threads", "nnn"},
-    {"zgpu_cbdyncachedata", "d", 0, 0, true},
-    {"zgpu_const_color_output_data", "nrrrr"},
-    {"zgpu_image_attachment", "d", 0, 0, true},
-    {"zgpu_streamout_buf", "d"},
-    {"zgpu_streamout_ele", "d"},
+#define MODULE_LIST(Id, Name, ...) {Name, ##__VA_ARGS__},
+#include "Foundation/ModuleNames.def"
 };
 
-/// On instructions.
 constexpr Rule Marks[] = {
-    {"arg_id", "n"},          {"ldck.def", "g"},          {"ldgk", "g"},
-    {"promote.ldc", "ng"},    {"promote.ldc.scs", "nnn"}, {"promote.to.buffer", "nnn"},
-    {"resource_usage", "*m"},
+#define INSTRUCTION_MARK(Id, Name, ...) {Name, ##__VA_ARGS__},
+#include "Foundation/ModuleNames.def"
 };
 
 } // namespace
@@ -143,13 +118,14 @@ static std::string checkList(const NamedMDNode &List, const Rule &R, const Modul
 
 std::string findMetadataProblem(const Module &M) {
   for (const Rule &R : Lists)
-    if (const NamedMDNode *List = M.getNamedMetadata(R.Name))
+    if (const NamedMDNode *List = R.Operands ? M.getNamedMetadata(R.Name) : nullptr)
       if (std::string Problem = checkList(*List, R, M); !Problem.empty())
         return "!" + std::string(R.Name) + ": " + Problem;
 
   SmallDenseMap<unsigned, const Rule *> RuleOfKind;
   for (const Rule &R : Marks)
-    RuleOfKind[M.getMDKindID(R.Name)] = &R;
+    if (R.Operands)
+      RuleOfKind[M.getMDKindID(R.Name)] = &R;
   SmallVector<std::pair<unsigned, MDNode *>, 4> OfInstruction;
   for (const Function &F : M)
     for (const Instruction &I : instructions(F)) {

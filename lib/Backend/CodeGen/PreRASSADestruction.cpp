@@ -10,6 +10,7 @@
 #include "Backend/Target/BackendSwitches.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/CFG.h"
@@ -29,7 +30,7 @@ namespace {
 class ModuleStatistics {
 public:
   explicit ModuleStatistics(const Module &M) {
-    if (const NamedMDNode *Outputs = M.getNamedMetadata("zgpu.symbols.output"))
+    if (const NamedMDNode *Outputs = M.getNamedMetadata(ModuleName::SymbolsOutput))
       for (const MDNode *Node : Outputs->operands())
         if (Node->getNumOperands())
           if (auto *Var = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
@@ -39,7 +40,9 @@ public:
         scan(BB);
   }
 
-  bool hasLimitation() const { return HasSwitch || HasFence || HasBarrier || HasKill || HasPHIOutput; }
+  bool hasLimitation() const {
+    return HasSwitch || HasFence || HasBarrier || HasKill || HasPHIOutput;
+  }
   double getPHICERate() const {
     return rate(CriticalEdgePHIAccessCount, NonCriticalEdgePHIAccessCount);
   }
@@ -186,11 +189,11 @@ static bool decide(const Module &M, raw_ostream &Report) {
     Report << " Disable Pre-RA SSA Destrcution (CS)\n";
     return false;
   }
-  if (countOperands(M, "zgpu.symbols.output") > 32) {
+  if (countOperands(M, ModuleName::SymbolsOutput) > 32) {
     Report << " Disable Pre-RA SSA Destrcution (Number of Outputs > 32)\n";
     return false;
   }
-  if (countOperands(M, "zgpu.symbols.input") >= 28) {
+  if (countOperands(M, ModuleName::SymbolsInput) >= 28) {
     Report << " Disable Pre-RA SSA Destrcution (Number of Inputs >= 28)\n";
     return false;
   }

@@ -11,6 +11,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InlineAsm.h"
@@ -120,10 +121,10 @@ private:
     auto *Slot = dyn_cast<ConstantInt>(Call.getArgOperand(2));
     if (Slot && Slot->equalsInt(SharedConstantSlot) &&
         getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS) &&
-        M.getNamedMetadata("zgpu.enable.shared.constant"))
+        M.getNamedMetadata(ModuleName::EnableSharedConstant))
       return false;
     return !Opts.EnableLegacyCBPreloadViaPreamble && !Opts.EnableLiteralPreloadViaPreamble &&
-           !M.getNamedMetadata("zgpu.bindless.cb");
+           !M.getNamedMetadata(ModuleName::BindlessCb);
   }
 
   static bool hasNonUniformResource(const CallInst &Call) {
@@ -186,7 +187,7 @@ bool isSimplePipelineCandidate(const Module &M, CompileOptions &Opts) {
   unsigned Instructions = count_if(
       BB, [](const Instruction &I) { return !Intrinsic::isCombineIntrinsic(getIntrinsicID(&I)); });
   // Base pointers are computed by instructions that come later.
-  unsigned BasePointers = !M.getNamedMetadata("zgpu_no_base_pointers")           ? 0
+  unsigned BasePointers = !M.getNamedMetadata(ModuleName::NoBasePointers)        ? 0
                           : getTargetFeatureFlag(ChipFlag::ZF_HAS_KITE_ENCODING) ? 3
                                                                                  : 1;
   if (Instructions + BasePointers > Limit)

@@ -5,6 +5,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/ADT/Statistic.h"
@@ -54,7 +55,8 @@ void ZGPUPostLatencyPass::insertShareModeEndBarrier() {
 /// A binning shader that stores must have stored before it ends.
 void ZGPUPostLatencyPass::insertBinningStoreFence() {
   if (!TM->getCompileOptions().EnableCBUAVWriteSWA ||
-      (!M->getNamedMetadata("zgpu_binning") && !M->getNamedMetadata("zgpu_render_same_as_binning")))
+      (!M->getNamedMetadata(ModuleName::Binning) &&
+       !M->getNamedMetadata(ModuleName::RenderSameAsBinning)))
     return;
   auto IsStore = [](const MachineInstr &MI) {
     unsigned Kind;
@@ -77,7 +79,7 @@ void ZGPUPostLatencyPass::insertBinningStoreFence() {
 void ZGPUPostLatencyPass::padShortShader() {
   constexpr unsigned MinInstrs = 64;
   if (!hasFault(Workaround::PadShortShaders) || getShaderLangElement0(M) != ShaderType::Vertex ||
-      M->getNamedMetadata("zgpu_binning"))
+      M->getNamedMetadata(ModuleName::Binning))
     return;
   MachineInstr *endPos = nullptr, *mergedShaderPos = nullptr;
   unsigned Count = 0;
@@ -144,7 +146,7 @@ void ZGPUPostLatencyPass::padTrivialShaderEnd() {
     return;
 
   const NamedMDNode *Outputs =
-      const_cast<Module *>(M)->getOrInsertNamedMetadata("zgpu.symbols.output");
+      const_cast<Module *>(M)->getOrInsertNamedMetadata(ModuleName::SymbolsOutput);
   if (Outputs->getNumOperands() == 1) {
     ZGPUSymbolInfo Output;
     ZGPUSymbolInfo::readFromMDNode(Outputs->getOperand(0), Output);
@@ -278,7 +280,7 @@ void ZGPUPostLatencyPass::syncPreambleEndForLargeConstStore() {
       !TM->getCompileOptions().EnableEarlyPreamble)
     return;
   // Without a record there may be any number.
-  const NamedMDNode *Used = M->getNamedMetadata("zgpu.constant_store.used");
+  const NamedMDNode *Used = M->getNamedMetadata(ModuleName::ConstantStoreUsed);
   if (Used && Used->getNumOperands()) {
     constexpr uint32_t BytesPerConstant = 16, MaxBytes = 4096;
     auto *Constants = mdconst::extract<ConstantInt>(Used->getOperand(0)->getOperand(0));

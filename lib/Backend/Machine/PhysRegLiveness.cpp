@@ -4,6 +4,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/IR/Module.h"
@@ -169,7 +170,7 @@ bool PhysRegLiveness::updateBlock(MachineBasicBlock &MBB, bool Iterate) {
 
 /// The outputs of the shader are read after its end.
 void PhysRegLiveness::markSymbolRegsLive(Module &M, BitVector &Live, bool CHSHSeen) const {
-  M.getOrInsertNamedMetadata("zgpu.symbols.unsigned");
+  M.getOrInsertNamedMetadata(ModuleName::SymbolsUnsigned);
   unsigned Type = getShaderLangElement0(&M);
   auto IsOutput = [&](unsigned Kind) {
     switch (Kind) {

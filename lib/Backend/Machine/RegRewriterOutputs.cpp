@@ -10,6 +10,7 @@
 
 #include "Backend/Machine/ZGPURegRewriter.h"
 #include "Backend/Target/Description/OpcodeFlags.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 
@@ -34,14 +35,12 @@ static bool isFakeStore(const MachineInstr &MI) {
   }
 }
 
-static bool movesImmediate(const MachineInstr &MI) {
-  return hasFlag(MI, ZGPU::MOV_ImmSource);
-}
+static bool movesImmediate(const MachineInstr &MI) { return hasFlag(MI, ZGPU::MOV_ImmSource); }
 
 /// Global variables whose places are fixed by a mapping.
 static SmallPtrSet<const Value *, 8> getMappedGlobals(const Module &M) {
   SmallPtrSet<const Value *, 8> Mapped;
-  if (const NamedMDNode *List = M.getNamedMetadata("zgpu.gv.mapping"))
+  if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::GvMapping))
     for (const MDNode *Node : List->operands())
       if (Node->getNumOperands())
         if (auto *G = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))

@@ -26,6 +26,7 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
@@ -72,7 +73,7 @@ public:
     for (MachineBasicBlock &MBB : MF) {
       const BasicBlock *BB = MBB.getBasicBlock();
       const bool KeepsItsOwn =
-          BB && BB->getTerminator() && BB->getTerminator()->getMetadata("llvm.disable_cse");
+          BB && BB->getTerminator() && BB->getTerminator()->getMetadata(ModuleName::DisableCse);
       for (MachineInstr &MI : MBB) {
         // Reading a group counts too: the pass looks through copies into its members.
         const bool IsFixed = any_of(MI.operands(), [&](const MachineOperand &MO) {

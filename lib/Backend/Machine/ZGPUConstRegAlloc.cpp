@@ -15,6 +15,7 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -58,7 +59,7 @@ public:
     if (!TM->isConstRegAllocDone()) {
       allocateSymbols();
       if (getShaderLangFirstElement(&M) != ShaderType::RayTracing &&
-          !M.getModuleFlag("zgpu.use.lib.calls"))
+          !M.getModuleFlag(ModuleName::UseLibCalls))
         TM->setConstRegAllocDone();
     } else if (!IsKernelModule) {
       return false;
@@ -79,10 +80,10 @@ private:
 
   void reserveComponents(const Module &M) {
     // The last node sums up the others.
-    if (const NamedMDNode *Buffers = M.getNamedMetadata("zgpu.cb.scs"))
+    if (const NamedMDNode *Buffers = M.getNamedMetadata(ModuleName::CbScs))
       for (unsigned I = 0; I + 1 < Buffers->getNumOperands(); ++I)
         reserve(getInteger(*Buffers->getOperand(I), 0), 4 * getInteger(*Buffers->getOperand(I), 3));
-    if (const NamedMDNode *Data = M.getNamedMetadata("zgpu.constant.dcb.data"))
+    if (const NamedMDNode *Data = M.getNamedMetadata(ModuleName::ConstantDcbData))
       for (unsigned I = 1; I < Data->getNumOperands(); ++I)
         reserve(getInteger(*Data->getOperand(I), 0), 1);
   }
@@ -216,7 +217,7 @@ private:
     MO.setReg(ZGPU::fromStableReg(Reg));
     if (MO.isUse())
       MO.setIsKill(false); // a constant stays
-    if (MI.isPHI()) // reads the register at the end of the block that the operand names
+    if (MI.isPHI())        // reads the register at the end of the block that the operand names
       addLiveIn(*MI.getOperand(OpNum + 1).getMBB(), MO.getReg());
     if (MO.isUse() && isRelativeRead(MI, OpNum))
       limitRelativeRead(MI, OpNum, Reg);

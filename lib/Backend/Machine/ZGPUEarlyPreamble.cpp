@@ -2,6 +2,7 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -45,7 +46,8 @@ void ZGPUEarlyPreamble::checkBinning() {
   const Module &M = *MF->getFunction().getParent();
   if (!getTargetFeatures().getWorkarounds().has(Workaround::BinningChecksEarlyPreamble) ||
       !TM->getCompileOptions().EnableEarlyPreamble || !TM->getPreamble(*MF) ||
-      (!M.getNamedMetadata("zgpu_binning") && !M.getNamedMetadata("zgpu_render_same_as_binning")))
+      (!M.getNamedMetadata(ModuleName::Binning) &&
+       !M.getNamedMetadata(ModuleName::RenderSameAsBinning)))
     return;
   collectPreambleBlocks();
   for (const MachineBasicBlock *MBB : PreambleBlocks)

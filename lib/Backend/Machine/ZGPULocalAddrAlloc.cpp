@@ -13,6 +13,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/Recovery.h"
@@ -86,7 +87,7 @@ private:
   }
 
   bool mustKeepStartFree(const GlobalVariable &G) const {
-    const NamedMDNode *List = M.getNamedMetadata("zgpu.offset.local.addr.alloc");
+    const NamedMDNode *List = M.getNamedMetadata(ModuleName::OffsetLocalAddrAlloc);
     return List && any_of(List->operands(), [&](const MDNode *Node) {
              return Node->getNumOperands() &&
                     mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == &G;
@@ -219,7 +220,7 @@ private:
   }
 
   static unsigned getScratchBytes(const Module &M) {
-    const NamedMDNode *List = M.getNamedMetadata("zgpu.local.scratch.mem.used");
+    const NamedMDNode *List = M.getNamedMetadata(ModuleName::LocalScratchMemUsed);
     if (!List || !List->getNumOperands() || !List->getOperand(0)->getNumOperands())
       return 0;
     auto *Bytes = mdconst::dyn_extract_or_null<ConstantInt>(List->getOperand(0)->getOperand(0));

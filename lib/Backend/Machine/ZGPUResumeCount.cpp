@@ -16,6 +16,7 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineDominators.h"
@@ -124,7 +125,7 @@ bool ZGPUResumeCount::hasSingleFiber() const {
   if (X * Y * Z != 1)
     return false;
   // Several small work groups can share a wave.
-  const NamedMDNode *Factor = M.getNamedMetadata("zgpu.small.workgroupu.packfactor");
+  const NamedMDNode *Factor = M.getNamedMetadata(ModuleName::SmallWorkgroupuPackfactor);
   if (!Factor || !Factor->getNumOperands())
     return true;
   uint64_t Groups = 1;

@@ -1,5 +1,6 @@
 #include "Backend/Preparation/ConstantExpressions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/IR/Constants.h"
 
 using namespace llvm;
@@ -17,7 +18,7 @@ public:
   bool breakOperands();
 
 private:
-  static constexpr char PromotedMark[] = "promote.to.buffer";
+  static constexpr StringRef PromotedMark = ModuleName::PromoteToBuffer;
 
   Instruction *convert(Value *V, Instruction *Before);
   Instruction *convertAddress(ConstantExpr &CE, Instruction *Before);

@@ -1,6 +1,7 @@
 #include "Backend/Preparation/SelectableTypes.h"
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/Recovery.h"
 #include "llvm/IR/InstIterator.h"
@@ -71,7 +72,7 @@ static Constant *getTableOffset(Constant &V, const DataLayout &DL) {
 /// table.
 static void markOffsetsOfPromotedLoads(Function &F) {
   const DataLayout &DL = F.getParent()->getDataLayout();
-  constexpr char Mark[] = "promote.to.buffer";
+  constexpr StringRef Mark = ModuleName::PromoteToBuffer;
   SmallVector<Instruction *, 8> Marked;
   for (Instruction &I : instructions(F))
     if (I.getMetadata(Mark))

@@ -9,6 +9,7 @@
 
 #include "Backend/Preparation/SelectableTypes.h"
 #include "Backend/Preparation/WideIntegers.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -217,7 +218,7 @@ Value *TypeRewriter::visitCastInst(CastInst &I) {
     Type *Int = DL.getIntPtrType(To);
     // Data in constant registers has offsets in place of addresses.
     const bool IsOffset = isa<Constant>(V) && any_of(I.users(), [](const User *U) {
-                            return cast<Instruction>(U)->getMetadata("promote.to.buffer");
+                            return cast<Instruction>(U)->getMetadata(ModuleName::PromoteToBuffer);
                           });
     return From == Int || IsOffset ? nullptr : B.CreateIntToPtr(B.CreateZExtOrTrunc(V, Int), To);
   }

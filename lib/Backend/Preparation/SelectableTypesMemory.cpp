@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/SelectableTypes.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/Analysis/ValueTracking.h"
 
 using namespace llvm;
@@ -86,7 +87,7 @@ Value *TypeRewriter::visitLoadInst(LoadInst &I) {
   const bool IsLong =
       Vector &&
       Vector->getNumElements() * divideCeil(Vector->getScalarSizeInBits(), 32) > MaxLoadRegs;
-  if (I.isAtomic() || I.getMetadata("promote.to.buffer"))
+  if (I.isAtomic() || I.getMetadata(ModuleName::PromoteToBuffer))
     return nullptr;
   return Ty->isAggregateType() || isOdd(Ty->getScalarType()) || IsLong ? loadPieces(I) : nullptr;
 }

@@ -2,6 +2,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Operator.h"
@@ -70,7 +71,7 @@ bool isRegisterOperand(const Value *V) {
     auto *Extract = dyn_cast<ExtractElementInst>(I);
     auto *Row = Extract ? dyn_cast<Instruction>(Extract->getVectorOperand()) : nullptr;
     return !(Row && isa<ConstantInt>(Extract->getIndexOperand()) && getIntrinsicID(Row) &&
-             Row->getMetadata("promote.ldc"));
+             Row->getMetadata(ModuleName::PromoteLdc));
   }
 }
 
@@ -101,7 +102,7 @@ static bool isExactly(const Value *V, double Number) {
 //===----------------------------------------------------------------------===//
 
 void replaceValue(Instruction &I, Value *New) {
-  if (!I.getModule()->getNamedMetadata("zgpu.iselprepare.done"))
+  if (!I.getModule()->getNamedMetadata(ModuleName::IselprepareDone))
     I.replaceUsesWithIf(UndefValue::get(I.getType()), [](const Use &U) {
       return Intrinsic::isCombineIntrinsic(getIntrinsicID(U.getUser())) &&
              !cast<Instruction>(U.getUser())->getMetadata("preserve");

@@ -2,6 +2,7 @@
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -65,7 +66,7 @@ bool ZGPUISelPrepare::runOnFunction(Function &F) {
   }
   if (HasChanged)
     movePreambleToFront(F.getEntryBlock());
-  M.getOrInsertNamedMetadata("zgpu.iselprepare.done");
+  M.getOrInsertNamedMetadata(ModuleName::IselprepareDone);
   return HasChanged;
 }
 

@@ -12,6 +12,7 @@
 #include "Backend/Preparation/ZGPUBreakComplexExprUtils.h"
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
@@ -127,7 +128,7 @@ static void createCombine(SmallVectorImpl<Value *> &Values, CallInst &K) {
     Function *Combine = Intrinsic::getDeclaration(
         K.getModule(), IDs[Values.size() - 2][Ty->isFloatingPointTy()], {Ty});
     CallInst *New = IRBuilder<>(getCombinePlace(Values, K)).CreateCall(Combine, Values);
-    for (StringRef Mark : {"read_only_global_uniform_load", "preserve"})
+    for (StringRef Mark : {ModuleName::ReadOnlyGlobalUniformLoad, ModuleName::Preserve})
       New->setMetadata(Mark, K.getMetadata(Mark));
   }
   Values.clear();

@@ -11,6 +11,7 @@
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
 #include "llvm/IR/MDBuilder.h"
@@ -29,10 +30,10 @@ namespace zgpu {
 /// Ids in a dimension with one work-item.
 static Value *getKnownLocalID(CallInst &I) {
   const Module &M = *I.getModule();
-  const NamedMDNode *Size = M.getNamedMetadata("zgpu.workgroup.num.threads");
+  const NamedMDNode *Size = M.getNamedMetadata(ModuleName::WorkgroupNumThreads);
   auto *Dimension = dyn_cast<ConstantInt>(I.getArgOperand(0));
   if (!Size || !Size->getNumOperands() || !Dimension ||
-      M.getNamedMetadata("zgpu.enable.wg.packing"))
+      M.getNamedMetadata(ModuleName::EnableWgPacking))
     return nullptr;
   const MDNode *Threads = Size->getOperand(0);
   assert(Threads->getNumOperands() == 3 && "expect x,y,z dims");

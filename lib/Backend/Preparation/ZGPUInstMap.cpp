@@ -1,6 +1,7 @@
 #include "Backend/Preparation/ZGPUInstMap.h"
 #include "Analysis/GpuPredicates.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 
 using namespace llvm;
 
@@ -118,7 +119,7 @@ void combineComponents(IRBuilderBase &B, ArrayRef<Value *> Components, unsigned 
     Call->setDoesNotThrow();
     setMark(*Call, "preserve", 1);
     if (ReadOnlyUniform && Components.size() == GroupSize)
-      setMark(*Call, "read_only_global_uniform_load", 0);
+      setMark(*Call, ModuleName::ReadOnlyGlobalUniformLoad, 0);
   }
 }
 

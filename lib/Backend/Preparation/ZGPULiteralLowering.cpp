@@ -12,6 +12,7 @@
 #include "Backend/Target/Description/ZGPUTarget.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/SymbolInfo.h"
@@ -97,8 +98,8 @@ void ZGPULiteralLowering::readModule(Module &M) {
   m_i32Ty = Type::getInt32Ty(M.getContext());
   m_floatTy = Type::getFloatTy(M.getContext());
 
-  m_binningScs = M.getNamedMetadata("zgpu.cb.scs");
-  if (m_binningScs && !M.getNamedMetadata("zgpu_binning"))
+  m_binningScs = M.getNamedMetadata(ModuleName::CbScs);
+  if (m_binningScs && !M.getNamedMetadata(ModuleName::Binning))
     assert(false && "Found SCS in non BS!");
   m_mayCreateLiterals = !m_binningScs || writesLiteralsInPreamble();
 }
@@ -140,8 +141,8 @@ void ZGPULiteralLowering::vectorizeScalarLdc() {
   SmallVector<CallInst *, 16> Calls;
   for (Function &F : *m_module)
     for (Instruction &I : instructions(F))
-      if (getIntrinsicID(&I) == Intrinsic::zgpu_scalar_ldc && !I.getMetadata("promote.ldc") &&
-          !I.getMetadata("promote.ldc.scs"))
+      if (getIntrinsicID(&I) == Intrinsic::zgpu_scalar_ldc &&
+          !I.getMetadata(ModuleName::PromoteLdc) && !I.getMetadata(ModuleName::PromoteLdcScs))
         Calls.push_back(cast<CallInst>(&I));
 
   const DataLayout &DL = m_module->getDataLayout();
@@ -195,7 +196,7 @@ void ZGPULiteralLowering::recordConstantStoreUse(unsigned UsedConstRegBefore) {
     numConstUsedVec4 = 4;
 
   LLVMContext &Context = m_module->getContext();
-  NamedMDNode *Used = m_module->getOrInsertNamedMetadata("zgpu.constant_store.used");
+  NamedMDNode *Used = m_module->getOrInsertNamedMetadata(ModuleName::ConstantStoreUsed);
   Used->clearOperands();
   Used->addOperand(
       MDNode::get(Context, ConstantAsMetadata::get(ConstantInt::get(m_i32Ty, numConstUsedVec4))));
@@ -244,7 +245,7 @@ void ZGPULiteralLowering::beginFunction(Function &F) {
 
 /// The linker can limit how much the driver loads before the shader starts.
 bool ZGPULiteralLowering::isPreloadLimitReached(unsigned Slots) const {
-  const NamedMDNode *List = m_module->getNamedMetadata("zgpu.hlsq.preload.constant.limit");
+  const NamedMDNode *List = m_module->getNamedMetadata(ModuleName::HlsqPreloadConstantLimit);
   if (!List || !List->getNumOperands() || !List->getOperand(0)->getNumOperands())
     return false;
   auto *Limit = mdconst::dyn_extract_or_null<ConstantInt>(List->getOperand(0)->getOperand(0));
@@ -291,7 +292,7 @@ void ZGPULiteralLowering::lowerFunction(Function &F) {
 /// Uniforms that the linker has placed behind the cursor keep their registers.
 void ZGPULiteralLowering::skipPlacedUniforms() {
   constexpr unsigned UniformCategory = 1, OutsideStore = 180;
-  const NamedMDNode *Constants = m_module->getNamedMetadata("zgpu.symbols.const");
+  const NamedMDNode *Constants = m_module->getNamedMetadata(ModuleName::SymbolsConst);
   if (!Constants)
     return;
   const unsigned FileSize = ZGPUTargetMachine::getConstRegFileSize(*m_module);

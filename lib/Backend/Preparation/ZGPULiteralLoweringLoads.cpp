@@ -10,6 +10,7 @@
 #include "Backend/Preparation/ZGPULiteralLowering.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/IR/PatternMatch.h"
 
@@ -92,7 +93,8 @@ MDNode *ZGPULiteralLowering::addLiteralSymbol(GlobalVariable &G) {
     Symbol.IdWord = IsHalf ? Half : Full;
   }
   MDNode *Node = ZGPUSymbolInfo::writeToMDNode(m_module->getContext(), Symbol);
-  m_module->getOrInsertNamedMetadata(InPreamble ? "zgpu.preamble.const" : "zgpu.symbols.const")
+  m_module
+      ->getOrInsertNamedMetadata(InPreamble ? ModuleName::PreambleConst : ModuleName::SymbolsConst)
       ->addOperand(Node);
   return m_literalSymbols[&G] = Node;
 }

@@ -10,6 +10,7 @@
 #include "Backend/Preparation/ZGPULiteralLowering.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/CodeGen/TargetLowering.h"
@@ -288,7 +289,7 @@ bool ZGPULiteralLowering::isLowerableInOutput() const {
   const CompileOptions &Opts = options();
   const bool WritesEarly = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_OUTPUTS) &&
                            Opts.EnableAliasRT && Opts.EnableEarlyPreamble;
-  const NamedMDNode *Outputs = m_module->getNamedMetadata("zgpu.symbols.output");
+  const NamedMDNode *Outputs = m_module->getNamedMetadata(ModuleName::SymbolsOutput);
   if (!(Opts.EnableConstColorBypass || WritesEarly) || m_shaderType != ShaderType::Fragment ||
       !Outputs || Outputs->getNumOperands() != 1)
     return false;

@@ -15,6 +15,7 @@
 
 #include "Backend/Preparation/ZGPULiteralLowering.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
@@ -63,7 +64,7 @@ BasicBlock &ZGPULiteralLowering::getMainBlock() {
 /// Gives them slots from Slot on and returns the first one behind.
 unsigned ZGPULiteralLowering::placePreambleConstants(unsigned Slot) {
   constexpr uint64_t SlotMask = 0xFFFFF, Placed = uint64_t(1) << 52;
-  NamedMDNode *Constants = m_module->getNamedMetadata("zgpu.preamble.const");
+  NamedMDNode *Constants = m_module->getNamedMetadata(ModuleName::PreambleConst);
   if (!Constants || !Constants->getNumOperands())
     return Slot;
   const unsigned Start = Slot;

@@ -16,6 +16,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/KernelResources.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -119,9 +120,9 @@ void ZGPULiteralLowering::markPromotedUses(ArrayRef<Instruction *> Uses, unsigne
   for (Instruction *I : Uses) {
     const unsigned ID = getIntrinsicID(I);
     if (ID == Intrinsic::zgpu_ldibk || ID == Intrinsic::zgpu_ldck)
-      I->setMetadata("arg_id", Number);
+      I->setMetadata(ModuleName::ArgId, Number);
     else
-      I->setMetadata("promote.to.buffer", Place);
+      I->setMetadata(ModuleName::PromoteToBuffer, Place);
   }
 }
 

@@ -15,6 +15,7 @@
 #include "Backend/Preparation/ZGPULiteralLowering.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/Analysis/ConstantFolding.h"
@@ -52,7 +53,7 @@ static GlobalVariable *getTable(Instruction &I, TableAddresses &Addresses, bool 
   Value *Pointer = ID == Intrinsic::zgpu_fload_component || ID == Intrinsic::zgpu_iload_component
                        ? cast<CallInst>(I).getArgOperand(0)
                        : getLoadStorePointerOperand(&I);
-  if (!Pointer || (!IgnoreMarks && I.getMetadata("promote.to.buffer")))
+  if (!Pointer || (!IgnoreMarks && I.getMetadata(ModuleName::PromoteToBuffer)))
     return nullptr;
   GlobalVariable *G = Addresses.getGlobal(Pointer);
   return G && isTable(*G) ? G : nullptr;
@@ -143,7 +144,7 @@ void ZGPULiteralLowering::lowerConstantArrayAccesses(Function &F) {
   rewriteTableAccesses(F);
 
   const bool MayUseDCB = m_shaderType != ShaderType::RayTracing ||
-                         m_module->getModuleFlag("zgpu.ray.pipeline.enable.dcb");
+                         m_module->getModuleFlag(ModuleName::RayPipelineEnableDcb);
   constexpr unsigned KeptMixedVector = 64;
   SmallVector<ExtractElementInst *, 16> Extracts;
   for (Instruction &I : instructions(F))
@@ -225,7 +226,7 @@ static void addWordsNode(NamedMDNode &List, LLVMContext &Context, ArrayRef<uint3
 
 /// The shader itself reads the buffer from now on, so the driver must not leave it out.
 static void clearUsageBit(Module &M, unsigned Slot) {
-  NamedMDNode *List = M.getNamedMetadata("zgpu_cbusagedata");
+  NamedMDNode *List = M.getNamedMetadata(ModuleName::Cbusagedata);
   Optional<std::array<uint32_t, 2>> Words = readCBUsageData(List);
   if (!Words || !((*Words)[0] >> Slot & 1))
     return;
@@ -265,7 +266,7 @@ bool ZGPULiteralLowering::lowerExtractToDCB(ExtractElementInst &E) {
   Value *Row = B.CreateAShr(X, 2);
   if (Block.First)
     Row = B.CreateAdd(Row, B.getInt32(Block.First));
-  const bool IsBindless = m_module->getNamedMetadata("zgpu.bindless.cb");
+  const bool IsBindless = m_module->getNamedMetadata(ModuleName::BindlessCb);
   Value *Loaded = B.CreateCall(
       Intrinsic::getDeclaration(m_module, Intrinsic::zgpu_ldc,
                                 {FixedVectorType::get(WordTy, RegisterWords)}),
@@ -320,7 +321,7 @@ void ZGPULiteralLowering::emitDriverConstantBuffer() {
   if (m_dcbWords.empty() && m_literalSymbols.empty())
     return;
   LLVMContext &Context = m_module->getContext();
-  NamedMDNode *Data = m_module->getOrInsertNamedMetadata("zgpu.constant.dcb.data");
+  NamedMDNode *Data = m_module->getOrInsertNamedMetadata(ModuleName::ConstantDcbData);
   Data->clearOperands();
   m_dcbWords.resize(alignTo(m_dcbWords.size(), std::max(m_slotGranule, RegisterWords)));
   addWordsNode(*Data, Context, m_dcbWords);
@@ -329,7 +330,7 @@ void ZGPULiteralLowering::emitDriverConstantBuffer() {
       return ConstantAsMetadata::get(ConstantInt::get(m_i32Ty, N));
     };
     if (!m_dcbBlocks.empty()) {
-      NamedMDNode *Blocks = m_module->getOrInsertNamedMetadata("zgpu.dcb.scs");
+      NamedMDNode *Blocks = m_module->getOrInsertNamedMetadata(ModuleName::DcbScs);
       for (auto &[K, Block] : m_dcbBlocks) // made in the order of their registers
         Blocks->addOperand(MDNode::get(
             Context, {GetNumber(Block.First), GetNumber(Block.End), ConstantAsMetadata::get(K)}));

@@ -5,6 +5,7 @@
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/PostOrderIterator.h"
@@ -33,7 +34,7 @@ bool ZGPUScalarization::runOnModule(Module &M) {
   // Small shaders of these languages come without vectors.
   const bool SkipSingleBlock =
       (isShaderLangElement1In0Or2Or3(&M) || isShaderLangElement1InMask(&M)) &&
-      !M.getModuleFlag("zngc.has.i64.ops");
+      !M.getModuleFlag(ModuleName::HasI64Ops);
   for (Function &F : M)
     if (!F.isDeclaration() && !(SkipSingleBlock && F.size() == 1))
       scalarizeFunction(F);
@@ -221,7 +222,7 @@ void ZGPUScalarization::scalarizeLoad(LoadInst &I) {
       Element->isIntegerTy() ? Intrinsic::zgpu_iload_component : Intrinsic::zgpu_fload_component;
   Value *Pointer = I.getPointerOperand();
   Function *Callee = Intrinsic::getDeclaration(m_module, ID, {Element, Pointer->getType()});
-  MDNode *Uniform = I.getMetadata("read_only_global_uniform_load");
+  MDNode *Uniform = I.getMetadata(ModuleName::ReadOnlyGlobalUniformLoad);
   IRBuilder<> B(&I);
   SmallVector<Value *, 8> Components;
   for (unsigned E = 0; E != Count; ++E) {
@@ -231,7 +232,7 @@ void ZGPUScalarization::scalarizeLoad(LoadInst &I) {
         I.getName() + "_" + Twine(E));
     Component->setDoesNotThrow();
     if (Uniform)
-      Component->setMetadata("read_only_global_uniform_load",
+      Component->setMetadata(ModuleName::ReadOnlyGlobalUniformLoad,
                              MDNode::get(I.getContext(), ConstantAsMetadata::get(B.getInt32(0))));
     Components.push_back(Component);
   }

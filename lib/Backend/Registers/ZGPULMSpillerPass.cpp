@@ -20,6 +20,7 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/BitVector.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
@@ -97,7 +98,7 @@ private:
 int SpillArea::getConstantRAMReserve() const {
   static constexpr int Reserves[] = {0, -1024, -2048, -6144};
   const NamedMDNode *Mode =
-      MF.getFunction().getParent()->getNamedMetadata("zgpu.use.constant_ram_mode");
+      MF.getFunction().getParent()->getNamedMetadata(ModuleName::UseConstantRamMode);
   if (!Mode || !Mode->getNumOperands())
     return 0;
   auto GetInt = [&](unsigned I) -> ConstantInt * {

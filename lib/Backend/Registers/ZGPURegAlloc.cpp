@@ -6,6 +6,7 @@
 #include "Backend/Registers/Passes.h"
 #include "Backend/Registers/ProfilingRegisters.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/Analysis/AliasAnalysis.h"
@@ -108,7 +109,7 @@ void ZGPURegAlloc::initializeFunction() {
                    : Options.ReducedRegBudget   ? ReducedBudget
                                                 : 0;
   // A local memory broadcast needs two waves at once.
-  bool TwoWaves = M.getNamedMetadata("zgpu.has.local.memory.broadcast");
+  bool TwoWaves = M.getNamedMetadata(ModuleName::HasLocalMemoryBroadcast);
   RegisterBudget = Quads ? Quads * (TwoWaves ? QuadSize / 2 : QuadSize) : WholeFile;
 
   auto &Loops = getAnalysis<MachineLoopInfo>();

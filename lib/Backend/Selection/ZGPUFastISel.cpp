@@ -10,6 +10,7 @@
 
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ZGPUISelLowering.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/ISDOpcodes.h"
@@ -43,8 +44,8 @@ ZGPUFastISel::ZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryIn
   Opts.SingleBlockShader = true;
   RawFakeStoreMode = Opts.GraphicsKindShader;
   HonorReadOnlyUniformLoads = Opts.EnableReadOnlyLoadVectorization;
-  HasBindlessCB = M.getNamedMetadata("zgpu.bindless.cb");
-  HasBindlessUAV = M.getNamedMetadata("zgpu.bindless.uav");
+  HasBindlessCB = M.getNamedMetadata(ModuleName::BindlessCb);
+  HasBindlessUAV = M.getNamedMetadata(ModuleName::BindlessUav);
   readShaderKind();
 
   // Symbols get registers during set-up, and the selector must know the function's instructions by

@@ -14,6 +14,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/CodeGen/ISDOpcodes.h"
 #include "llvm/IR/Operator.h"
@@ -301,7 +302,7 @@ Register ZGPUFastISel::selectOperator(const Value *V, unsigned Opcode) {
 static bool isOffsetForAllUsers(const User &V) {
   return all_of(V.users(), [](const User *U) {
     auto *I = dyn_cast<Instruction>(U);
-    return I && I->getMetadata("promote.to.buffer");
+    return I && I->getMetadata(ModuleName::PromoteToBuffer);
   });
 }
 

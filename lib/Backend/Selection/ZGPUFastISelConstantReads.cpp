@@ -14,6 +14,7 @@
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/IR/Operator.h"
 
 using namespace llvm;
@@ -85,7 +86,8 @@ static TableIndex getTableIndex(const Value *P, const Instruction &Reader, unsig
                                 const DataLayout &DL) {
   auto *GEP = dyn_cast<GEPOperator>(P->stripPointerCasts());
   auto *I = dyn_cast_or_null<Instruction>(GEP);
-  if (!I || I->getParent() != Reader.getParent() || !Reader.getMetadata("promote.to.buffer") ||
+  if (!I || I->getParent() != Reader.getParent() ||
+      !Reader.getMetadata(ModuleName::PromoteToBuffer) ||
       !isa<GlobalVariable>(GEP->getPointerOperand()->stripPointerCasts()))
     return {};
   const unsigned Width = DL.getIndexTypeSizeInBits(GEP->getType());

@@ -19,6 +19,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/KernelResources.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/Analysis.h"
@@ -96,7 +97,7 @@ void reserveFrameWords(const Module &M, MachineFunction &MF) {
   unsigned Words = 2;
   if (isShaderLangElement1Is1or15(&M) || isShaderLangElement1In0Or2Or3(&M))
     Words = 0;
-  else if (isShaderLangElement1InMask(&M) && !M.getModuleFlag("zgpu.use.lib.calls"))
+  else if (isShaderLangElement1InMask(&M) && !M.getModuleFlag(ModuleName::UseLibCalls))
     Words = 1;
   for (unsigned I = 0; I != Words; ++I)
     createFixedSlot(MF, 4, 4 * I);

@@ -14,6 +14,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/IR/GetElementPtrTypeIterator.h"
 #include "llvm/IR/Operator.h"
 
@@ -38,7 +39,8 @@ static Optional<PointerBase> findBase(ZGPUFastISel &S, const GEPOperator &GEP) {
   PointerBase Base;
   const Value *P = GEP.getPointerOperand();
   auto *I = dyn_cast<Instruction>(&GEP);
-  if (I && I->getMetadata("promote.to.buffer")) { // an offset into a table, which begins at 0
+  if (I &&
+      I->getMetadata(ModuleName::PromoteToBuffer)) { // an offset into a table, which begins at 0
     APInt Offset(S.DL.getIndexTypeSizeInBits(P->getType()), 0);
     if (isa<GlobalVariable>(P->stripAndAccumulateConstantOffsets(S.DL, Offset, true))) {
       Base.Offset = Offset.getSExtValue();

@@ -16,6 +16,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
 #include "llvm/Analysis/MemoryLocation.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -171,7 +172,7 @@ bool ZGPUFastISel::emitLoad(const Value *V, EVT VT, ZGPUAddressMode &AM, unsigne
     Result = getRegForValue(V);
   auto *I = dyn_cast<Instruction>(V);
   const bool IntoUniform =
-      ZTM.getCompileOptions().EnableLDGU && I && I->getMetadata("uniform.load");
+      ZTM.getCompileOptions().EnableLDGU && I && I->getMetadata(ModuleName::UniformLoad);
   Register Dst =
       IntoUniform ? createResultRegs(&ZGPU::UGPRCRegClass, Count, ZGPURI::RegNone) : Result;
 
@@ -268,7 +269,7 @@ bool ZGPUFastISel::selectLoad(const Instruction &I) {
 
   if (Ordering)
     emitAtomicLoadLeadingFence(*this, Space, Ordering, Scope);
-  if (const MDNode *Promoted = Load.getMetadata("promote.to.buffer"))
+  if (const MDNode *Promoted = Load.getMetadata(ModuleName::PromoteToBuffer))
     return LoadFromMetadata(Promoted, &Load, AM, /*OffsetInComponents=*/false);
   if (Space == AddressSpace::Constant && AM.GV) {
     ZGPUSymbolRegInfo Symbol;

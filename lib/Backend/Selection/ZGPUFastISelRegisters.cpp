@@ -15,6 +15,7 @@
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
@@ -136,7 +137,7 @@ void ZGPUFastISel::setVectorHintsForVT(Register &Reg, EVT VT) {
 static bool isPromotedPointer(const Value *V) {
   auto *I = dyn_cast<Instruction>(V);
   return I && I->getType()->isPointerTy() && !isa<LoadInst>(I) &&
-         I->getMetadata("promote.to.buffer");
+         I->getMetadata(ModuleName::PromoteToBuffer);
 }
 
 unsigned ZGPUFastISel::getNumRegsForValue(const Value *V) {

@@ -11,6 +11,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
@@ -33,7 +34,7 @@ const CallInst *ZGPUFastISel::getPreambleBool(const Value *Cond) {
   auto *Trunc = dyn_cast<TruncInst>(Cond);
   auto *Call = Trunc ? dyn_cast<CallInst>(Trunc->getOperand(0)) : nullptr;
   bool IsBool = Call && getIntrinsicID(Call) == Intrinsic::zgpu_global_iget_reg &&
-                Call->getMetadata("i1.preamble");
+                Call->getMetadata(ModuleName::I1Preamble);
   return IsBool ? Call : nullptr;
 }
 

@@ -11,6 +11,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleNames.h"
 
 using namespace llvm;
 
@@ -156,9 +157,9 @@ bool ZGPUFastISel::selectFence(const Instruction &I) {
   Sync S = getSync(I);
   unsigned Ordering = unsigned(getMemoryOrdering(I));
   bool ReadOnlyImage = Ordering == unsigned(MemoryOrdering::AcquireReleaseMakeVisible) &&
-                       I.getModule()->getNamedMetadata("zgpu.read.only.image");
+                       I.getModule()->getNamedMetadata(ModuleName::ReadOnlyImage);
   return emitMemoryFence(Ordering, unsigned(S.Scope), S.MemoryTypes,
-                         I.getMetadata("need.sync.for.global.fence"), ReadOnlyImage);
+                         I.getMetadata(ModuleName::NeedSyncForGlobalFence), ReadOnlyImage);
 }
 
 bool ZGPUFastISel::emitMemoryFence(unsigned Ordering, unsigned Scope, unsigned MemType,

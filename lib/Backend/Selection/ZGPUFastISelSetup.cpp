@@ -9,6 +9,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Optimizer/Pipeline/ImageReadMarker.h"
 #include "llvm/IR/InstIterator.h"
@@ -226,7 +227,7 @@ void ZGPUFastISel::createSystemValueSymbols() {
     Info.ElementCount = Count;
     Info.LocationWord = Symbol.location;
     NamedMDNode *List =
-        M.getOrInsertNamedMetadata(IsConst ? "zgpu.symbols.const" : "zgpu.symbols.input");
+        M.getOrInsertNamedMetadata(IsConst ? ModuleName::SymbolsConst : ModuleName::SymbolsInput);
     MDNode *Node = ZGPUSymbolInfo::writeToMDNode(Context, Info);
     if (!is_contained(List->operands(), Node)) // another function of the module has added it
       List->addOperand(Node);
@@ -266,7 +267,8 @@ void ZGPUFastISel::createScratchLMBaseRegs() {
 }
 
 void ZGPUFastISel::readBroadcastControl() {
-  const NamedMDNode *List = FuncInfo.Fn->getParent()->getNamedMetadata("lm_broadcast_control");
+  const NamedMDNode *List =
+      FuncInfo.Fn->getParent()->getNamedMetadata(ModuleName::LmBroadcastControl);
   if (!List)
     return;
   for (const MDNode *Node : List->operands()) {

@@ -10,6 +10,7 @@
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
 
 using namespace llvm;
@@ -156,7 +157,8 @@ static bool canLoadIntoUniform(const Value *V, const ZGPUAddressMode &AM) {
   case Intrinsic::zgpu_ldc:
   case Intrinsic::zgpu_uldga:
     return V->hasOneUse() && AM.AddressSpace == AddressSpace::Constant &&
-           ZGPU::isConstReg(AM.BaseReg) && cast<Instruction>(V)->getMetadata("uniform.load");
+           ZGPU::isConstReg(AM.BaseReg) &&
+           cast<Instruction>(V)->getMetadata(ModuleName::UniformLoad);
   default:
     return false;
   }

@@ -12,6 +12,7 @@
 
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
 
 using namespace llvm;
@@ -47,8 +48,8 @@ void ZGPUFastISel::initSymbolRegs(const Module &M) {
   uint64_t AtStartUp = StartUpCategories;
   if (ShaderKindFlags & OpenCLModule)
     AtStartUp |= categories({0});
-  for (const char *Name :
-       {"zgpu.symbols.const", "zgpu.symbols.input", "zgpu.symbols.output", "zgpu.preamble.const"}) {
+  for (StringRef Name : {ModuleName::SymbolsConst, ModuleName::SymbolsInput,
+                         ModuleName::SymbolsOutput, ModuleName::PreambleConst}) {
     const NamedMDNode *List = M.getNamedMetadata(Name);
     if (!List)
       continue;
@@ -140,7 +141,7 @@ static void findSymbolUses(const Value *V, SymbolUses &Uses) {
 
 /// The place of G in the class of its registers, where the module fixes it.
 static Optional<unsigned> findMappingIndex(const GlobalVariable &G) {
-  if (const NamedMDNode *List = G.getParent()->getNamedMetadata("zgpu.gv.mapping"))
+  if (const NamedMDNode *List = G.getParent()->getNamedMetadata(ModuleName::GvMapping))
     for (const MDNode *Node : List->operands())
       if (mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == &G)
         return mdconst::extract<ConstantInt>(Node->getOperand(1))->getZExtValue();

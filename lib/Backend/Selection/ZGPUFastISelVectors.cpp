@@ -12,6 +12,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
@@ -52,7 +53,7 @@ static const TargetRegisterClass *getUniformLoadClass(const Value *Vector,
   default:
     return nullptr;
   }
-  if (!cast<Instruction>(Vector)->getMetadata("uniform.load") ||
+  if (!cast<Instruction>(Vector)->getMetadata(ModuleName::UniformLoad) ||
       !all_of(Vector->users(), [](const User *U) { return isa<ExtractElementInst>(U); }))
     return nullptr;
   return ElementRC == &ZGPU::FullRCRegClass   ? &ZGPU::UGPRCRegClass

@@ -17,6 +17,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ZGPUFrameLowering.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/PostOrderIterator.h"
@@ -73,7 +74,7 @@ static bool endsInWaveBranch(const BasicBlock &B) {
 /// Later passes may neither merge such a block with another one nor move its code.
 static bool mustKeepBlock(const BasicBlock &B) {
   const Instruction *Terminator = B.getTerminator();
-  if (isa<BranchInst>(Terminator) && Terminator->getMetadata("preserve_cfg"))
+  if (isa<BranchInst>(Terminator) && Terminator->getMetadata(ModuleName::PreserveCfg))
     return true;
   auto *Phi = dyn_cast<PHINode>(&B.front());
   return endsInWaveBranch(B) ||
@@ -175,7 +176,7 @@ bool ZGPUInstructionSelector::runOnMachineFunction(MachineFunction &MF) {
   const bool InMask = isShaderLangElement1InMask(&M);
   SkipDeadCode = ISelDCE && !isShaderLangElement1Is1or15(&M);
   LowersCalls = !isShaderLangElement1Is1or15(&M) && !isShaderLangElement1In0Or2Or3(&M) &&
-                (!InMask || M.getModuleFlag("zgpu.use.lib.calls"));
+                (!InMask || M.getModuleFlag(ModuleName::UseLibCalls));
 
   if (InMask || isShaderLangElement1Equal15(&M)) {
     // A word of the frame that the hardware keeps for itself.

@@ -1,5 +1,6 @@
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MIRParser/MIParser.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -11,10 +12,10 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Words that a vertex takes in the buffer between two stages: what the shader's record says, 0 when
-/// there is none.
+/// Words that a vertex takes in the buffer between two stages: what the shader's record says, 0
+/// when there is none.
 static unsigned getOutputVertexSize(const Module &M) {
-  const GlobalVariable *Record = M.getNamedGlobal("__tessaly_DXMetaInfo");
+  const GlobalVariable *Record = M.getNamedGlobal(ModuleName::DXMetaInfo);
   if (!Record || !Record->hasInitializer())
     return 0;
   auto *Word = dyn_cast_or_null<ConstantInt>(Record->getInitializer()->getAggregateElement(1));
@@ -23,15 +24,15 @@ static unsigned getOutputVertexSize(const Module &M) {
 
 /// The same for the stage in front; 1 when it left no note.
 static unsigned getPreviousVertexSize(const Module &M) {
-  const NamedMDNode *Note = M.getNamedMetadata("zgpu.previous.vertex.size");
+  const NamedMDNode *Note = M.getNamedMetadata(ModuleName::PreviousVertexSize);
   if (!Note || !Note->getNumOperands() || !Note->getOperand(0)->getNumOperands())
     return 1;
   auto *Size = mdconst::dyn_extract_or_null<ConstantInt>(Note->getOperand(0)->getOperand(0));
   return Size ? Size->getZExtValue() : 1;
 }
 
-/// The most waves that may run the function at once: what the chip can hold, and for stages that pass
-/// vertices on, what fits into the buffer between them.
+/// The most waves that may run the function at once: what the chip can hold, and for stages that
+/// pass vertices on, what fits into the buffer between them.
 static unsigned computeMaxWaves(const MachineFunction &MF) {
   constexpr unsigned BufferSize = 256;
   const unsigned ChipWaves = getTargetFeatures().getUnsignedValue(ChipValue::MaxWaves);
@@ -42,7 +43,7 @@ static unsigned computeMaxWaves(const MachineFunction &MF) {
   case ShaderType::Vertex:
   case ShaderType::TessellationEvaluation:
     if ((isShaderLangValue15(Kind) || isShaderLangValueInMask(Kind)) &&
-        M.getNamedMetadata("zgpu_gluecode"))
+        M.getNamedMetadata(ModuleName::Gluecode))
       VertexSize = getOutputVertexSize(M);
     break;
   case ShaderType::Geometry:
@@ -201,9 +202,10 @@ ZGPUMachineFunctionInfoYAML::ZGPUMachineFunctionInfoYAML(const ZGPUMachineFuncti
     Entry.Type = Record.HintType;
     Entry.Uniformity = Record.Uniformity;
     for (uint32_t Word : Record.HintWords)
-      Entry.Words.push_back(Register::isVirtualRegister(Word)
-                                ? printVReg(Word)
-                                : "0x" + utohexstr(Word, /*LowerCase=*/false, /*Width=*/Word > 0xFFFF ? 8 : 4));
+      Entry.Words.push_back(
+          Register::isVirtualRegister(Word)
+              ? printVReg(Word)
+              : "0x" + utohexstr(Word, /*LowerCase=*/false, /*Width=*/Word > 0xFFFF ? 8 : 4));
     Hints.push_back(std::move(Entry));
   }
 }

@@ -12,6 +12,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/CodeGen/ValueTypes.h"
@@ -96,11 +97,12 @@ uint32_t ZGPUTargetMachine::getSubgroupConstLoadArg(const Argument &Arg) const {
 
 /// `max_constant_size` lists {kernel, {argument, bytes, argument, bytes, ...}}.
 int ZGPUTargetMachine::getMaxConstantSize(const Function &F, unsigned N) {
-  const NamedMDNode *List = F.getParent()->getNamedMetadata("max_constant_size");
+  const NamedMDNode *List = F.getParent()->getNamedMetadata(ModuleName::MaxConstantSize);
   if (!List)
     return -1;
   for (const MDNode *Node : List->operands()) {
-    if (Node->getNumOperands() < 2 || mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) != &F)
+    if (Node->getNumOperands() < 2 ||
+        mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) != &F)
       continue;
     const auto *Pairs = dyn_cast_or_null<MDNode>(Node->getOperand(1));
     for (unsigned I = 0; Pairs && I + 1 < Pairs->getNumOperands(); I += 2) {
@@ -121,7 +123,7 @@ unsigned ZGPUTargetMachine::countConstantGlobals(const Module &M) {
            (Space == AddressSpace::Constant || (IsCompute && Space == AddressSpace::Global));
   });
 
-  const NamedMDNode *Preamble = M.getNamedMetadata("zgpu.preamble.const");
+  const NamedMDNode *Preamble = M.getNamedMetadata(ModuleName::PreambleConst);
   if (!IsCompute || !Preamble)
     return Count;
   for (const MDNode *node : Preamble->operands()) {
@@ -231,8 +233,8 @@ unsigned ZGPUTargetMachine::computeConstRegBudget(const Module &M) {
   if (AnyHas(FuncNeedsMoreLocalMem))
     return std::min(FileSize, WithLockVariables);
   if (!isShaderLangPair7(&M) || AnyHas(FuncUsesDeviceQueue) ||
-      !Chip.getFlag(ChipFlag::ZF_SUPPORTS_EXTENDED_CONST_FILE) || !AnyHas(FuncLoadsConstantBlocks) ||
-      hasLocalPointerArgument(M))
+      !Chip.getFlag(ChipFlag::ZF_SUPPORTS_EXTENDED_CONST_FILE) ||
+      !AnyHas(FuncLoadsConstantBlocks) || hasLocalPointerArgument(M))
     return Base;
 
   std::optional<unsigned> LocalMemory = getLargestLocalMemory(M);

@@ -7,6 +7,7 @@
 
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/IR/Constants.h"
@@ -29,9 +30,9 @@ static const ConstantInt *getFirstInteger(const Module &M, StringRef Name) {
 
 unsigned ZGPUTargetMachine::getConstRegFileSize(const Module &M) {
   constexpr unsigned DefaultSize = 448;
-  if (auto *Registers = getFirstInteger(M, "zgpu.constant_store.reg.index.limits"))
+  if (auto *Registers = getFirstInteger(M, ModuleName::ConstantStoreRegIndexLimits))
     return Registers->getZExtValue();
-  if (auto *Registers = getFirstInteger(M, "zgpu.constant_store.limits"))
+  if (auto *Registers = getFirstInteger(M, ModuleName::ConstantStoreLimits))
     return Registers->getZExtValue() * 4;
   return DefaultSize;
 }

@@ -1,4 +1,5 @@
 #include "Optimizer/Generic/ConstantStore.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/IR/Constants.h"
@@ -33,10 +34,10 @@ static bool isKernelLanguage(unsigned Language) { return Language == 7 || Langua
 unsigned getConstantStoreUsage(const Module &M, bool IncludeReserved) {
   unsigned Usage = 0;
   if (IncludeReserved)
-    Usage = getListedInteger(M, "zgpu.constant_store.reserved")
+    Usage = getListedInteger(M, ModuleName::ConstantStoreReserved)
                 .getValueOr(isKernelLanguage(getShaderKind(&M)) ? 0 : 32);
 
-  const NamedMDNode *Constants = M.getNamedMetadata("zgpu.symbols.const");
+  const NamedMDNode *Constants = M.getNamedMetadata(ModuleName::SymbolsConst);
   if (!Constants)
     return Usage;
   for (const MDNode *Node : Constants->operands()) {
@@ -50,7 +51,7 @@ unsigned getConstantStoreUsage(const Module &M, bool IncludeReserved) {
 }
 
 unsigned getConstantPromotionLimit(const Module &M) {
-  if (Optional<unsigned> Limit = getListedInteger(M, "zgpu.constant_store.limits"))
+  if (Optional<unsigned> Limit = getListedInteger(M, ModuleName::ConstantStoreLimits))
     return *Limit;
   const unsigned Language = getShaderKind(&M);
   if (Language > ShaderLanguage::Graphics || Language < 7)

@@ -1,6 +1,7 @@
 #include "Optimizer/Generic/GpuAA.h"
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
@@ -13,7 +14,7 @@ using namespace llvm;
 namespace zgpu {
 
 bool mayNamedAddrSpacesAlias(const Module &M, unsigned First, unsigned Second) {
-  const NamedMDNode *Sets = M.getNamedMetadata("zgpu.glsl.addrspace.alias.set");
+  const NamedMDNode *Sets = M.getNamedMetadata(ModuleName::GlslAddrspaceAliasSet);
   if (!isNamedAddressSpace(First) || !isNamedAddressSpace(Second) || !Sets ||
       !Sets->getNumOperands())
     return false;
@@ -30,8 +31,8 @@ bool mayNamedAddrSpacesAlias(const Module &M, unsigned First, unsigned Second) {
 
 /// Does the variable behind a pointer into a named address space lie in shared memory?
 static bool isSharedSymbol(const Module &M, const Type *PointerType) {
-  const NamedMDNode *Bases = M.getNamedMetadata("zgpu.named_addrspace.bases");
-  const NamedMDNode *Shared = M.getNamedMetadata("zgpu.symbols.shared");
+  const NamedMDNode *Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
+  const NamedMDNode *Shared = M.getNamedMetadata(ModuleName::SymbolsShared);
   const GlobalVariable *Base =
       Bases ? ZGPUNamedPointer::getAddrSpaceBase(PointerType, Bases) : nullptr;
   return Base && Shared && any_of(Shared->operands(), [&](const MDNode *Node) {

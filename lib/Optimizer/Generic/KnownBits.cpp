@@ -1,6 +1,7 @@
 #include "Optimizer/Generic/KnownBits.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -29,11 +30,11 @@ bool getSubgroupSize(const Module &M, unsigned &Size) {
     Size = ChipSize;
     return true;
   }
-  if (const ConstantInt *Fixed = getListedInteger(M, "zgpu.subgroupsize")) {
+  if (const ConstantInt *Fixed = getListedInteger(M, ModuleName::Subgroupsize)) {
     Size = Fixed->getZExtValue();
     return true;
   }
-  if (const ConstantInt *Log2 = getListedInteger(M, "zgpu.subgroupsize_log2")) {
+  if (const ConstantInt *Log2 = getListedInteger(M, ModuleName::SubgroupsizeLog2)) {
     Size = 1u << (Log2->getZExtValue() & 31);
     return true;
   }
@@ -59,19 +60,19 @@ static Optional<unsigned> getDimension(const CallBase &Call) {
 }
 
 static uint64_t getGroupIdLimit(const CallBase &Call) {
-  static constexpr StringLiteral Flags[] = {"llvm.workgroup_count_limit_x",
-                                            "llvm.workgroup_count_limit_y",
-                                            "llvm.workgroup_count_limit_z"};
+  static constexpr StringLiteral Flags[] = {ModuleName::WorkgroupCountLimitX,
+                                            ModuleName::WorkgroupCountLimitY,
+                                            ModuleName::WorkgroupCountLimitZ};
   Optional<unsigned> Dimension = getDimension(Call);
   return Dimension ? getFlag(*Call.getModule(), Flags[*Dimension]) : 0;
 }
 
 /// The hardware packs small work groups into one. Then the ids go on counting.
 static bool mayBePacked(const Module &M, unsigned ID) {
-  return M.getNamedMetadata("zgpu.small.workgroupu.packfactor") ||
+  return M.getNamedMetadata(ModuleName::SmallWorkgroupuPackfactor) ||
          (ID == Intrinsic::opencl_get_local_id &&
-          (M.getNamedMetadata("zgpu.enable.wg.packing") ||
-           M.getNamedMetadata("zgpu.enable.wg.packing.gl")));
+          (M.getNamedMetadata(ModuleName::EnableWgPacking) ||
+           M.getNamedMetadata(ModuleName::EnableWgPackingGl)));
 }
 
 /// From the call by which a kernel states the size of its work groups.
@@ -97,7 +98,7 @@ static uint64_t getRequiredSize(const CallBase &Id, unsigned Dimension) {
 }
 
 static uint64_t getLocalIdLimit(const CallBase &Call) {
-  const uint64_t Limit = getFlag(*Call.getModule(), "llvm.workgroup_local_size_limit");
+  const uint64_t Limit = getFlag(*Call.getModule(), ModuleName::WorkgroupLocalSizeLimit);
   Optional<unsigned> Dimension = getDimension(Call);
   const uint64_t Required = Dimension ? getRequiredSize(Call, *Dimension) : 0;
   return Limit && Required ? std::min(Limit, Required) : std::max(Limit, Required);
@@ -137,7 +138,7 @@ KnownBits gpuKnownBits(const Value *V, const DataLayout &DL) {
   const unsigned Width = Known.getBitWidth();
 
   // A front end can say it outright.
-  const MDNode *Node = I->getMetadata("valuetracking.knownzero.mask");
+  const MDNode *Node = I->getMetadata(ModuleName::ValuetrackingKnownzeroMask);
   if (Node && Node->getNumOperands() == 1)
     if (auto *Mask = mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(0)))
       if (Mask->getBitWidth() == Width)

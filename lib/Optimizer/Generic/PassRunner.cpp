@@ -1,6 +1,7 @@
 #include "Optimizer/Generic/PassRunner.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/PassTimers.h"
 #include "Foundation/Recovery.h"
@@ -151,7 +152,7 @@ static void addWithMarksKept(legacy::PassManager &PM, Pass *P) {
 }
 
 /// The mark of a computation whose result is the address of a named pointer.
-static constexpr StringLiteral AddressMark = "zgpu.named.ptr.addr";
+static constexpr StringLiteral AddressMark = ModuleName::NamedPtrAddr;
 
 /// The combiner gives an instruction's `annotation` to its replacement, and no other mark. So the
 /// address mark travels as one.

@@ -16,6 +16,7 @@
 
 #include "Optimizer/Generic/WorkingAttributes.h"
 #include "Analysis/GpuPredicates.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/IR/Module.h"
 #include <array>
 
@@ -67,7 +68,7 @@ static void unmarkSamples(Function &F) {
 }
 
 void setWorkingAttributes(Module &M) {
-  const bool AllResourcesBound = !M.getModuleFlag("zgpu.not.all.resources.bound");
+  const bool AllResourcesBound = !M.getModuleFlag(ModuleName::NotAllResourcesBound);
   for (Function &F : M) {
     const unsigned ID = getIntrinsicID(F);
     if (!Intrinsic::isGpuIntrinsic(ID))

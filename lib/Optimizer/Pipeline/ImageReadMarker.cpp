@@ -1,5 +1,6 @@
 #include "Optimizer/Pipeline/ImageReadMarker.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -21,7 +22,7 @@ void markTexturePathImageReads(Module &M) {
       continue;
     for (const User *U : F.users())
       if (readsImageThroughTexturePath(*cast<CallInst>(U))) {
-        M.getOrInsertNamedMetadata("zgpu.read.image.2d3d.from.tp");
+        M.getOrInsertNamedMetadata(ModuleName::ReadImage2d3dFromTp);
         return;
       }
   }

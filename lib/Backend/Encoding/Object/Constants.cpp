@@ -11,6 +11,7 @@
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/MathEmulation.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
 #include "llvm/IR/Module.h"
 
@@ -239,10 +240,10 @@ void ZGPUMachineObjWriter::writeConstantBuffer(const ZGPUSymbolRegInfo &Symbol) 
 /// Buffers that the driver copies with a list of commands, for shaders that also sort triangles
 /// into tiles.
 void ZGPUMachineObjWriter::writeCommandStreamBuffers() {
-  const NamedMDNode *States = M.getNamedMetadata("zgpu.cb.scs");
+  const NamedMDNode *States = M.getNamedMetadata(ModuleName::CbScs);
   if (!States)
     return;
-  [[maybe_unused]] const bool IsBS = hasMetadata("zgpu_binning");
+  [[maybe_unused]] const bool IsBS = hasMetadata(ModuleName::Binning);
   assert(IsBS && "Found SCS in non BS!");
   const uint32_t DefaultBuffer = Shader.Mode == 4 ? 18 : 16;
   for (unsigned I = 0; I + 1 < States->getNumOperands(); ++I) {
@@ -263,7 +264,7 @@ void ZGPUMachineObjWriter::writeCommandStreamBuffers() {
 /// The buffer that the driver makes for the shader: the front end's data, then the literals.
 void ZGPUMachineObjWriter::writeDefaultConstantBuffer() {
   ArrayRef<ConstTableEntry> Literals = Object.records<ConstTableEntry>(SECT_CONST_TAB);
-  const NamedMDNode *List = M.getNamedMetadata("zgpu.constant.dcb.data");
+  const NamedMDNode *List = M.getNamedMetadata(ModuleName::ConstantDcbData);
   auto *Data =
       List && List->getNumOperands()
           ? dyn_cast_or_null<ConstantDataVector>(getConstantOperand(List->getOperand(0), 0))

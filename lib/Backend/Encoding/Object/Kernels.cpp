@@ -11,6 +11,7 @@
 #include "Foundation/Crc32.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/KernelResources.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/IR/Constants.h"
@@ -77,7 +78,7 @@ void ZGPUMachineObjWriter::writeKernelRecords() {
     Header.localLinearId = getSymbolHWReg("_CL_local_linear_id");
   Header.smallestWaveSize = DoubleWave;
   Header.hasOption125 = TM.getCompileOptions().LlcOption125 != Unset;
-  Header.isSplit = hasMetadata("split.cl.program");
+  Header.isSplit = hasMetadata(ModuleName::SplitClProgram);
 
   std::vector<uint8_t> Section(sizeof(Header));
   for (Function &F : M)
@@ -157,7 +158,7 @@ void ZGPUMachineObjWriter::appendKernel(std::vector<uint8_t> &Section, Function 
                     {5, TM.usesExtendedConstFile(F) && TM.getMaxConstRegUsed() > LastOrdinaryConst},
                     {6, Attribute(FuncUsesScopedAtomics)},
                     {7, Attribute(FuncUsesWaveMatrix)},
-                    {8, hasMetadata("no_subgroup_ifp")},
+                    {8, hasMetadata(ModuleName::NoSubgroupIfp)},
                     {9, Attribute(FuncUsesGlobalAtomics)},
                     {10, Attribute(FuncBroadcastsLocalMem)}});
 
@@ -216,7 +217,7 @@ static StringRef getKernelArgTypeName(const Function &F, unsigned Number) {
       return "struct.__cl_debugger_params*";
     --Number;
   }
-  const NamedMDNode *Kernels = F.getParent()->getNamedMetadata("opencl.kernels");
+  const NamedMDNode *Kernels = F.getParent()->getNamedMetadata(ModuleName::OpenclKernels);
   if (!Kernels)
     return "";
   for (const MDNode *Node : Kernels->operands()) {

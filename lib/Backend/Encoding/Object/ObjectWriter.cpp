@@ -5,6 +5,7 @@
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Crc32.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "Foundation/TargetTriple.h"
@@ -167,7 +168,7 @@ void ZGPUMachineObjWriter::stripYieldSaveEnd() {
 
 /// Functions that the driver can start in other states have a record each.
 void ZGPUMachineObjWriter::readSubstateList() {
-  const NamedMDNode *List = M.getNamedMetadata("zgpu.substate.list");
+  const NamedMDNode *List = M.getNamedMetadata(ModuleName::SubstateList);
   if (!List)
     return;
   SubstateRecords.resize(List->getNumOperands());
@@ -351,11 +352,11 @@ void ZGPUMachineObjWriter::writeHeader() {
   TargetTriple Triple(TM.getTargetTriple().str());
   Header.flags = (TM.is64Bit() ? ObjectIs64Bit : 0) |
                  (Triple.is64Bit() ? ObjectHasSecondTriple : ObjectHasFirstTriple);
-  if (hasMetadata("zgpu_uav_sizes_in_elements") || isKernelModule())
+  if (hasMetadata(ModuleName::UavSizesInElements) || isKernelModule())
     Header.flags |= ObjectUavSizesInElements;
-  if (hasMetadata("zgpu.dummy.gs"))
+  if (hasMetadata(ModuleName::DummyGs))
     Header.flags |= ObjectHasDummyGeometryStage;
-  if (hasMetadata("zgpu.cb.scs"))
+  if (hasMetadata(ModuleName::CbScs))
     Header.flags |= ObjectHasConstantBufferStates;
 }
 

@@ -3,6 +3,7 @@
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/IR/Constants.h"
@@ -18,7 +19,7 @@ static uint32_t chipValue(ChipValue V) { return getTargetFeatures().getUnsignedV
 
 /// How the constant file and local memory share their place: more constants leave less memory.
 uint32_t ZGPUMachineObjWriter::getConstantRamMode(uint32_t NumRegisters) const {
-  if (const NamedMDNode *Forced = M.getNamedMetadata("zgpu.use.constant_ram_mode")) {
+  if (const NamedMDNode *Forced = M.getNamedMetadata(ModuleName::UseConstantRamMode)) {
     assert(Forced->getNumOperands() == 2);
     std::optional<uint32_t> IsForced = getIntOperand(Forced->getOperand(0), 0);
     assert(IsForced && "forceConstantRamModeNodeConst");
@@ -72,7 +73,7 @@ uint32_t ZGPUMachineObjWriter::getShaderFlags() {
       {ShaderHasCalls, Facts.HasCalls},
       {ShaderIsHalfDominated, Facts.HalfALU > Facts.FullALU},
       {ShaderStoresImages, Facts.StoresImages},
-      {ShaderSupportsBinning, hasMetadata("zgpu_binning")},
+      {ShaderSupportsBinning, hasMetadata(ModuleName::Binning)},
       {ShaderHasSingleRegisterPool, TM.getRegFileMode() == RegFile_Merged},
       {ShaderReportsMinimumOfRegisters,
        getTargetFeatureFlag(ChipFlag::ZF_COMPUTE_NEEDS_3_REGISTERS)},
@@ -80,19 +81,19 @@ uint32_t ZGPUMachineObjWriter::getShaderFlags() {
       {ShaderPrivateMemoryIsPerFiber,
        Shader.HasMetaInfo && Main &&
            TM.getFunctionAttribute(Main, FuncPrivateLayout) == PrivatePerFiber},
-      {ShaderUsesInstanceUniforms, hasMetadata("zgpu.use.instance.based.perwave.uniform")},
+      {ShaderUsesInstanceUniforms, hasMetadata(ModuleName::UseInstanceBasedPerwaveUniform)},
       {ShaderWritesA0, Facts.WritesA0},
       {ShaderHasEarlyPreamble, Facts.PreambleEnd != 0},
       {ShaderHasPrivateRegs, TM.usesPGPRs()},
-      {ShaderHasAtomics, hasMetadata("zgpu.has.atomic")},
+      {ShaderHasAtomics, hasMetadata(ModuleName::HasAtomic)},
       {ShaderBroadcastsLocalMemory,
-       hasMetadata("zgpu.has.local.memory.broadcast") || HasAttribute(FuncBroadcastsLocalMem)},
-      {ShaderIsNonCoherent, hasMetadata("zgpu.non.coherent.mode")},
-      {ShaderReadsPhysicalBuffers, hasMetadata("zgpu.has.physsboread")},
-      {ShaderWritesPhysicalBuffers, hasMetadata("zgpu.has.physsbowrite")},
-      {ShaderReadsPhysicalDescriptors, hasMetadata("zgpu.has.phyasharpread")},
-      {ShaderHasDynamicOffsets, hasMetadata("zgpu.has.dynamic.offset.ubo")},
-      {ShaderHasCoherentBuffers, hasMetadata("zgpu.has.coherent.buffer")},
+       hasMetadata(ModuleName::HasLocalMemoryBroadcast) || HasAttribute(FuncBroadcastsLocalMem)},
+      {ShaderIsNonCoherent, hasMetadata(ModuleName::NonCoherentMode)},
+      {ShaderReadsPhysicalBuffers, hasMetadata(ModuleName::HasPhyssboread)},
+      {ShaderWritesPhysicalBuffers, hasMetadata(ModuleName::HasPhyssbowrite)},
+      {ShaderReadsPhysicalDescriptors, hasMetadata(ModuleName::HasPhyasharpread)},
+      {ShaderHasDynamicOffsets, hasMetadata(ModuleName::HasDynamicOffsetUbo)},
+      {ShaderHasCoherentBuffers, hasMetadata(ModuleName::HasCoherentBuffer)},
   };
   uint32_t Word = 0;
   for (auto [Flag, IsSet] : Flags)
@@ -114,13 +115,13 @@ void ZGPUMachineObjWriter::writeStageFlags() {
     Set(UsesSharedConstants, any_of(TM.SharedConstantFunctions,
                                     [](const Function *F) { return F->getName() == "main"; }));
   }
-  Set(15, Facts.BindlessTexture || hasMetadata("zgpu.has.phy.ssbo.emulation.read"));
+  Set(15, Facts.BindlessTexture || hasMetadata(ModuleName::HasPhySsboEmulationRead));
   Set(16, Facts.BindlessSample);
   Set(17, Facts.BindlessConstantLoad);
   Set(18, Facts.BindlessResource);
   Set(24, Facts.HullReadsImages);
   Set(25, Facts.HullWritesImages);
-  Set(29, Facts.BindlessWrite || hasMetadata("zgpu.has.phy.ssbo.emulation.write"));
+  Set(29, Facts.BindlessWrite || hasMetadata(ModuleName::HasPhySsboEmulationWrite));
   if (TM.getWaveMode() == Wavesize_Double)
     (*Stage)[stage_info::DoubleWaves] = 1;
 }
@@ -141,13 +142,13 @@ void ZGPUMachineObjWriter::writeWaves(ZGPUShaderInfo &Info, unsigned Footprint) 
 
   const uint32_t Limit = chipValue(ChipValue::ZV_GEOMETRY_FIBER_LIMIT);
   if (isKind(ObjectShaderType::Geometry) || isKind(ObjectShaderType::Hull)) {
-    uint32_t Unit = getNamedInt(M, "zgpu.previous.vertex.size").value_or(1) * WaveSize;
+    uint32_t Unit = getNamedInt(M, ModuleName::PreviousVertexSize).value_or(1) * WaveSize;
     if (Unit && Unit <= Limit)
       Info.maxWaves = std::min(Info.maxWaves, Limit / Unit);
   } else if (isKind(ObjectShaderType::Vertex) || isKind(ObjectShaderType::Domain)) {
     auto *Stage = findRecord<StageMetaInfo>(SECT_STAGE_META_INFO);
     uint32_t Unit = (Stage ? (*Stage)[stage_info::WavesPerOutput] : 1) * WaveSize;
-    if (hasMetadata("zgpu_gluecode") && Unit && Unit <= Limit)
+    if (hasMetadata(ModuleName::Gluecode) && Unit && Unit <= Limit)
       Info.maxWaves = std::min(Info.maxWaves, Limit / Unit);
   }
   if (uint32_t Processors = chipValue(ChipValue::ProcessorCount); Processors && Info.maxWaves)
@@ -246,8 +247,8 @@ void ZGPUMachineObjWriter::writeShaderInfo() {
   Info.usesBarycentrics = Facts.Interpolations != 0;
   Info.killCount = Facts.Kills;
   Info.preambleEnd = Facts.PreambleEnd;
-  Info.maluMemSize = getNamedInt(M, "zgpu.malu.mem.size").value_or(0);
-  Info.singleWavePair = hasMetadata("zgpu.force.wave.pair.mode.single");
+  Info.maluMemSize = getNamedInt(M, ModuleName::MaluMemSize).value_or(0);
+  Info.singleWavePair = hasMetadata(ModuleName::ForceWavePairModeSingle);
 
   const unsigned Footprint = IsPrivate  ? Info.fullRegs
                              : IsMerged ? std::max(Info.fullRegs, HalvesInFull)

@@ -1,6 +1,7 @@
 //===- StageRecords.cpp - What holds for one stage only -------------------===//
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -17,18 +18,18 @@ void ZGPUMachineObjWriter::writeStageRecords() {
       auto *Begin = reinterpret_cast<const uint8_t *>(Record.data());
       Object.sections[Type].bytes.assign(Begin, Begin + Record.size() * sizeof(uint32_t));
     };
-    Read(SECT_STAGE_META_INFO, "__tessaly_DXMetaInfo");
+    Read(SECT_STAGE_META_INFO, ModuleName::DXMetaInfo);
     writeDefaultConstantBuffer();
     if (isKind(ObjectShaderType::Geometry) ||
         (Object.header.flags & ObjectHasDummyGeometryStage &&
          (isKind(ObjectShaderType::Vertex) || isKind(ObjectShaderType::Domain))))
-      Read(SECT_GEOMETRY_STAGE, "__tessaly_GSMetaInfo");
+      Read(SECT_GEOMETRY_STAGE, ModuleName::GSMetaInfo);
     if (isKind(ObjectShaderType::Fragment))
-      Read(SECT_PIXEL_STAGE, "__tessaly_PSMetaInfo");
+      Read(SECT_PIXEL_STAGE, ModuleName::PSMetaInfo);
     else if (isKind(ObjectShaderType::Hull))
-      Read(SECT_HULL_STAGE, "__tessaly_HSMetaInfo");
+      Read(SECT_HULL_STAGE, ModuleName::HSMetaInfo);
     else if (isKind(ObjectShaderType::Domain))
-      Read(SECT_DOMAIN_STAGE, "__tessaly_DSMetaInfo");
+      Read(SECT_DOMAIN_STAGE, ModuleName::DSMetaInfo);
     else if (isComputeLike())
       writeComputeInfo();
     Object.sections[SECT_27].bytes.resize(getRecordSize(SECT_27)); // readers expect a record
@@ -47,7 +48,7 @@ void ZGPUMachineObjWriter::writeStageRecords() {
 
 void ZGPUMachineObjWriter::writeComputeInfo() {
   if (isShaderLangElement1Equal15(&M) && !TM.getLocalMemSize("main")) {
-    if (std::optional<uint32_t> Scratch = getNamedInt(M, "zgpu.local.scratch.mem.used"))
+    if (std::optional<uint32_t> Scratch = getNamedInt(M, ModuleName::LocalScratchMemUsed))
       TM.addLocalMemSize("main", *Scratch);
     TM.setLocalAddrAllocDone();
   }
@@ -60,9 +61,9 @@ void ZGPUMachineObjWriter::writeComputeInfo() {
     TM.loadWorkGroupSize(*TM.getMachineFunction(*Kernel)); // the wave size depends on it
     // The optimiser's requests allow the hardware to pack small groups with option 94. A driver's
     // own packing comes with a factor.
-    if (TM.getCompileOptions().LlcOption94 && !hasMetadata("zgpu.enable.wg.packing") &&
-        !(hasMetadata("zgpu.enable.wg.packing.gl") &&
-          hasMetadata("zgpu.small.workgroupu.packfactor")))
+    if (TM.getCompileOptions().LlcOption94 && !hasMetadata(ModuleName::EnableWgPacking) &&
+        !(hasMetadata(ModuleName::EnableWgPackingGl) &&
+          hasMetadata(ModuleName::SmallWorkgroupuPackfactor)))
       Record.packingMode = Size[2] >= 2 ? 0 : Size[1] < 2 ? 1 : 2;
     Record.localMemoryBytes = TM.getLocalMemSize(Kernel->getName());
     Record.hasYield = TM.getFunctionAttribute(Kernel, FuncHasYield);
@@ -88,12 +89,12 @@ void ZGPUMachineObjWriter::writeComputeInfo() {
   Record.flags =
       (TM.ShareMode ? ComputeSavesRegistersAtBarriers : 0) |
       (TM.HasBarrier ? ComputeHasBarrier : 0) |
-      (hasMetadata("zgpu.disable.tiled.wi.rasterization") ? ComputeHasNoTiledRasterization : 0) |
-      (hasMetadata("zgpu.enable.wg.packing") ? ComputePacksWorkGroups : 0);
-  const NamedMDNode *Factors = M.getNamedMetadata("zgpu.small.workgroupu.packfactor");
-  static constexpr const char *Rates[] = {"zgpu.tileshading.shadingrate.x",
-                                          "zgpu.tileshading.shadingrate.y",
-                                          "zgpu.tileshading.shadingrate.z"};
+      (hasMetadata(ModuleName::DisableTiledWiRasterization) ? ComputeHasNoTiledRasterization : 0) |
+      (hasMetadata(ModuleName::EnableWgPacking) ? ComputePacksWorkGroups : 0);
+  const NamedMDNode *Factors = M.getNamedMetadata(ModuleName::SmallWorkgroupuPackfactor);
+  static constexpr StringRef Rates[] = {ModuleName::TileshadingShadingrateX,
+                                        ModuleName::TileshadingShadingrateY,
+                                        ModuleName::TileshadingShadingrateZ};
   for (unsigned I = 0; I < 3; ++I) {
     Record.packFactor[I] = 1;
     if (Factors && Factors->getNumOperands()) {
@@ -167,14 +168,14 @@ void ZGPUMachineObjWriter::writeMeshRecords() {
         return;
     }
   };
-  if (M.getModuleFlag("zgpu.amplificatilon.shader"))
-    AddAll(SECT_AMPLIFICATION_STAGE, "zgpu.as.metadata", true);
-  if (!M.getModuleFlag("zgpu.mesh.shader"))
+  if (M.getModuleFlag(ModuleName::AmplificatilonShader))
+    AddAll(SECT_AMPLIFICATION_STAGE, ModuleName::AsMetadata, true);
+  if (!M.getModuleFlag(ModuleName::MeshShader))
     return;
-  AddAll(SECT_MESH_STAGE, "zgpu.ms.metadata", true);
-  AddAll(SECT_MESH_VERTEX_ATTRIBUTES, "zgpu.ms.vert.attr", false);
-  AddAll(SECT_MESH_PRIMITIVE_ATTRIBUTES, "zgpu.ms.prim.attr", false);
-  AddAll(SECT_MESH_PRIMITIVE_ATTRIBUTES_ENABLED, "zgpu.ms.prim.attr.enabled", false);
+  AddAll(SECT_MESH_STAGE, ModuleName::MsMetadata, true);
+  AddAll(SECT_MESH_VERTEX_ATTRIBUTES, ModuleName::MsVertAttr, false);
+  AddAll(SECT_MESH_PRIMITIVE_ATTRIBUTES, ModuleName::MsPrimAttr, false);
+  AddAll(SECT_MESH_PRIMITIVE_ATTRIBUTES_ENABLED, ModuleName::MsPrimAttrEnabled, false);
 }
 
 } // namespace zgpu

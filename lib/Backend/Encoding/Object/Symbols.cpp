@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -108,7 +109,7 @@ uint32_t ZGPUMachineObjWriter::getDataFormat(const Value &V) const {
   if (!Type.isValid())
     return FormatUnknown;
   bool IsUnsigned = false;
-  if (const NamedMDNode *Unsigned = M.getNamedMetadata("zgpu.symbols.unsigned"))
+  if (const NamedMDNode *Unsigned = M.getNamedMetadata(ModuleName::SymbolsUnsigned))
     IsUnsigned = any_of(Unsigned->operands(),
                         [&V](const MDNode *Node) { return getConstantOperand(Node, 0) == &V; });
   switch (Type.getScalarType().SimpleTy) {
@@ -256,7 +257,7 @@ void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
 
   case Varying:
   case InterpolatedVarying:
-    if (Symbol.value->getName().startswith("__tessaly_BARY_Coordinate")) {
+    if (Symbol.value->getName().startswith(ModuleName::BarycentricPrefix)) {
       Record.numComponents = 0;
       if (Shader.HasMetaInfo)
         Record.location *= 4;
@@ -288,7 +289,7 @@ void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
 
   case Output:
   case SecondOutput: {
-    const bool IsZNGC = M.getModuleFlag("is_zngc");
+    const bool IsZNGC = M.getModuleFlag(ModuleName::IsZngc);
     if (!IsZNGC && IsPackedInterface)
       return; // the attributes of a mesh shader stand for them
     Record.aliasMask = Symbol.aliasMask;
@@ -326,7 +327,7 @@ void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
 
 void ZGPUMachineObjWriter::writeConstantsAndSymbols() {
   IsPackedInterface =
-      hasMetadata("zgpu.ms.vert.attr") || getShaderLangElement0(&M) == ShaderType::Mesh;
+      hasMetadata(ModuleName::MsVertAttr) || getShaderLangElement0(&M) == ShaderType::Mesh;
   writeMeshVertexSymbols();
   for (auto I = TM.symbolRegs_begin(), E = TM.symbolRegs_end(); I != E; ++I)
     if (I->value)
@@ -357,10 +358,10 @@ void ZGPUMachineObjWriter::writeConstantsAndSymbols() {
 }
 
 void ZGPUMachineObjWriter::writeMeshVertexSymbols() {
-  const NamedMDNode *Attributes = M.getNamedMetadata("zgpu.ms.vert.attr");
+  const NamedMDNode *Attributes = M.getNamedMetadata(ModuleName::MsVertAttr);
   if (!Attributes)
     return;
-  const bool IsZNGC = M.getModuleFlag("is_zngc");
+  const bool IsZNGC = M.getModuleFlag(ModuleName::IsZngc);
   for (const MDNode *Node : Attributes->operands()) {
     std::array<uint32_t, 8> W = {};
     readMetaWords(getConstantOperand(Node, 0), W);
@@ -422,7 +423,7 @@ static std::pair<const GlobalVariable *, uint32_t> getMappedElement(const Consta
 }
 
 void ZGPUMachineObjWriter::writeVMMappings() {
-  const NamedMDNode *Mappings = M.getNamedMetadata("zgpu.vm_mapping");
+  const NamedMDNode *Mappings = M.getNamedMetadata(ModuleName::VmMapping);
   if (!Mappings || !Shader.HasMetaInfo)
     return;
   auto FindLast = [this](SectionType Section, StringRef Name) -> std::optional<uint32_t> {

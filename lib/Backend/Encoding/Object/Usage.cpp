@@ -7,6 +7,7 @@
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
@@ -20,16 +21,16 @@ void ZGPUMachineObjWriter::writeUsageSections() {
   enum Damaged { Fails, LeavesZeros };
   static constexpr struct {
     SectionType Section;
-    const char *List;
+    StringRef List;
     Damaged IfDamaged;
   } Plain[] = {
-      {SECT_DYNAMIC_CONST_BUF_CACHE, "zgpu_cbdyncachedata", Fails},
-      {SECT_IMAGE_ATTACHMENTS, "zgpu_image_attachment", Fails},
-      {SECT_GLOBAL_BASE_CONST_BUFS, "cb_used_for_global_base", LeavesZeros},
-      {SECT_BINDLESS_RESOURCES, "resource_bindless_info", LeavesZeros},
-      {SECT_INPUT_TARGETS, "zgpu.input.target.info", LeavesZeros},
-      {SECT_ROOT_POINTERS, "zgpu.root.pointer.usage", Fails},
-      {SECT_SCREEN_COORD_TEXTURES, "zgpu.screen_coord_tex_usage", Fails},
+      {SECT_DYNAMIC_CONST_BUF_CACHE, ModuleName::Cbdyncachedata, Fails},
+      {SECT_IMAGE_ATTACHMENTS, ModuleName::ImageAttachment, Fails},
+      {SECT_GLOBAL_BASE_CONST_BUFS, ModuleName::CbUsedForGlobalBase, LeavesZeros},
+      {SECT_BINDLESS_RESOURCES, ModuleName::ResourceBindlessInfo, LeavesZeros},
+      {SECT_INPUT_TARGETS, ModuleName::InputTargetInfo, LeavesZeros},
+      {SECT_ROOT_POINTERS, ModuleName::RootPointerUsage, Fails},
+      {SECT_SCREEN_COORD_TEXTURES, ModuleName::ScreenCoordTexUsage, Fails},
   };
   for (auto [Section, List, IfDamaged] : Plain) {
     const NamedMDNode *Nodes = M.getNamedMetadata(List);
@@ -51,7 +52,7 @@ void ZGPUMachineObjWriter::writeUsageSections() {
   writeStreamOut();
   writeMemoryPatternHints();
 
-  if (const NamedMDNode *Colors = M.getNamedMetadata("zgpu_const_color_output_data"))
+  if (const NamedMDNode *Colors = M.getNamedMetadata(ModuleName::ConstColorOutputData))
     for (const MDNode *Node : Colors->operands()) {
       std::optional<uint32_t> Register = getIntOperand(Node, 0);
       assert(Register && "couldn't parse MD");
@@ -66,7 +67,7 @@ void ZGPUMachineObjWriter::writeUsageSections() {
       }
       addRecord(SECT_CONST_COLOR_OUTPUTS, Record);
     }
-  if (const NamedMDNode *Pipeline = M.getNamedMetadata("zgpu.raypipeline.data")) {
+  if (const NamedMDNode *Pipeline = M.getNamedMetadata(ModuleName::RaypipelineData)) {
     std::array<uint32_t, 8> Record = {};
     if (Pipeline->getNumOperands())
       readMetaWords(getConstantOperand(Pipeline->getOperand(0), 0), Record);
@@ -105,14 +106,14 @@ void ZGPUMachineObjWriter::writeScreenCoordTexUsage() {
 
 void ZGPUMachineObjWriter::writeConstBufferUsage() {
   std::array<uint32_t, 2> Words = {};
-  const NamedMDNode *States = M.getNamedMetadata("zgpu.cb.scs");
-  if (States && States->getNumOperands() && hasMetadata("zgpu_binning")) {
+  const NamedMDNode *States = M.getNamedMetadata(ModuleName::CbScs);
+  if (States && States->getNumOperands() && hasMetadata(ModuleName::Binning)) {
     const MDNode *Last = States->getOperand(States->getNumOperands() - 1);
     std::optional<uint32_t> First = getIntOperand(Last, 0), Second = getIntOperand(Last, 1);
     assert(First && Second && "couldn't parse MD");
     Words = {*First, *Second};
   } else {
-    const NamedMDNode *Usage = M.getNamedMetadata("zgpu_cbusagedata");
+    const NamedMDNode *Usage = M.getNamedMetadata(ModuleName::Cbusagedata);
     if (!Usage || !Usage->getNumOperands())
       return;
     const MDNode *Node = Usage->getOperand(0);
@@ -127,7 +128,7 @@ void ZGPUMachineObjWriter::writeResourceUsage() {
   SetVector<const MDNode *> Used;
   for (const Function &F : M)
     for (const Instruction &I : instructions(F))
-      if (const MDNode *List = I.getMetadata("resource_usage"))
+      if (const MDNode *List = I.getMetadata(ModuleName::ResourceUsage))
         for (const MDOperand &Operand : List->operands()) {
           auto *Resource = dyn_cast_or_null<MDNode>(Operand);
           assert(Resource && "resource usage MD should be nested");
@@ -145,14 +146,15 @@ void ZGPUMachineObjWriter::writeResourceUsage() {
 void ZGPUMachineObjWriter::writeStreamOut() {
   static constexpr struct {
     SectionType Section;
-    const char *List, *Message;
+    StringRef List;
+    const char *Message;
     bool OnlyFirst;
   } Lists[] = {
-      {SECT_STREAM_OUTPUT_DATA, "zgpu_streamout_data", "SO rasterizedStream is not a constant",
+      {SECT_STREAM_OUTPUT_DATA, ModuleName::StreamoutData, "SO rasterizedStream is not a constant",
        true},
-      {SECT_STREAM_OUTPUT_BUFFERS, "zgpu_streamout_buf",
+      {SECT_STREAM_OUTPUT_BUFFERS, ModuleName::StreamoutBuf,
        "SO buffer vertexStride/bufferIndex is not a constant", false},
-      {SECT_STREAM_OUTPUT_ELEMENTS, "zgpu_streamout_ele",
+      {SECT_STREAM_OUTPUT_ELEMENTS, ModuleName::StreamoutEle,
        "SO steamout entry field is not a constant", false},
   };
   for (auto [Section, List, Message, OnlyFirst] : Lists) {
@@ -175,25 +177,25 @@ void ZGPUMachineObjWriter::writeStreamOut() {
 void ZGPUMachineObjWriter::writeMemoryPatternHints() {
   // Samples in loops, for the statistics.
   auto &Counts = getRecord<std::array<uint32_t, NumInstructionCounts>>(SECT_STATISTICS);
-  Counts[6] = sumNamedInts(M, "zgpu.tex.sam.in.loop");
-  Counts[5] = sumNamedInts(M, "zgpu.tex.sam.in.loop.unroll.if.possible") -
-              sumNamedInts(M, "zgpu.tex.sam.in.loop.if.not.unroll") + Counts[6] +
+  Counts[6] = sumNamedInts(M, ModuleName::TexSamInLoop);
+  Counts[5] = sumNamedInts(M, ModuleName::TexSamInLoopUnrollIfPossible) -
+              sumNamedInts(M, ModuleName::TexSamInLoopIfNotUnroll) + Counts[6] +
               TM.TexSamplesInLoopCount;
 
-  static constexpr const char *Patterns[] = {"zgpu.mem.pattern.point",
-                                             "zgpu.mem.pattern.point.in.loop",
-                                             "zgpu.mem.pattern.row",
-                                             "zgpu.mem.pattern.row.in.loop",
-                                             "zgpu.mem.pattern.row.rect",
-                                             "zgpu.mem.pattern.column",
-                                             "zgpu.mem.pattern.column.in.loop",
-                                             "zgpu.mem.pattern.column.rect",
-                                             "zgpu.mem.pattern.mul.point.in.loop",
-                                             "zgpu.mem.pattern.other",
-                                             "zgpu.good.locality",
-                                             "zgpu.bad.locality"};
-  const NamedMDNode *LongSync = M.getNamedMetadata("zgpu.long.sync.group.locality");
-  if (!hasMetadata("zgpu.good.locality") && !hasMetadata("zgpu.bad.locality") && !LongSync)
+  static constexpr StringRef Patterns[] = {ModuleName::MemPatternPoint,
+                                           ModuleName::MemPatternPointInLoop,
+                                           ModuleName::MemPatternRow,
+                                           ModuleName::MemPatternRowInLoop,
+                                           ModuleName::MemPatternRowRect,
+                                           ModuleName::MemPatternColumn,
+                                           ModuleName::MemPatternColumnInLoop,
+                                           ModuleName::MemPatternColumnRect,
+                                           ModuleName::MemPatternMulPointInLoop,
+                                           ModuleName::MemPatternOther,
+                                           ModuleName::GoodLocality,
+                                           ModuleName::BadLocality};
+  const NamedMDNode *LongSync = M.getNamedMetadata(ModuleName::LongSyncGroupLocality);
+  if (!hasMetadata(ModuleName::GoodLocality) && !hasMetadata(ModuleName::BadLocality) && !LongSync)
     return;
   std::array<uint32_t, std::size(Patterns)> Record;
   for (unsigned I = 0; I < Record.size(); ++I)

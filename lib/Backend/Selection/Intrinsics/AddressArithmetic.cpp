@@ -10,6 +10,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/ModuleNames.h"
 
 using namespace llvm;
 
@@ -32,7 +33,7 @@ static void emitHighSum(ZGPUFastISel &S, const CallInst &Call, Register Dst, Reg
   if (OffsetOp->getType()->isIntegerTy(64)) {
     S.buildInstr_rrr(ZGPU::ISAD32rrr, Dst, Register(Base + 1), Register(Offset + 1), Carry,
                      Mod::ComponentX);
-  } else if (Call.getModule()->getNamedMetadata("llvm.nonnegative_offset.enable") ||
+  } else if (Call.getModule()->getNamedMetadata(ModuleName::NonnegativeOffsetEnable) ||
              !(S.ShaderKindFlags & ZGPUFastISel::OpenCLModule)) {
     S.buildInstr(ZGPU::IADDrr, Dst, Carry, Register(Base + 1), 0);
   } else {
@@ -51,7 +52,7 @@ bool ZGPUHandleAddressCalc(ZGPUFastISel &S, const CallInst &Call) {
   // Loads of data that was moved know where it is.
   const bool IsNeeded = none_of(Call.users(), [](const User *U) {
     auto *I = dyn_cast<Instruction>(U);
-    return I && I->getMetadata("promote.to.buffer");
+    return I && I->getMetadata(ModuleName::PromoteToBuffer);
   });
   if (!IsNeeded) {
     for (unsigned I = 0; I != Size; ++I)

@@ -13,6 +13,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 
 using namespace llvm;
 
@@ -124,7 +125,7 @@ bool ZGPUHandleLoadUAV(ZGPUFastISel &S, const CallInst &Call) {
   if (Count >= 2)
     S.setVectorRegHints(Dst, ZGPURI::RegMustVec, Count, 0);
   Register Result = Dst;
-  if (S.ZTM.getCompileOptions().EnableLDIBU && Call.getMetadata("uniform.load"))
+  if (S.ZTM.getCompileOptions().EnableLDIBU && Call.getMetadata(ModuleName::UniformLoad))
     Result =
         S.createResultRegs(S.isHalfPrecisionReg(Dst) ? &ZGPU::HUGPRCRegClass : &ZGPU::UGPRCRegClass,
                            Count, ZGPURI::RegMustVec);

@@ -12,6 +12,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 
 using namespace llvm;
 
@@ -93,9 +94,10 @@ static Row getRow(ZGPUFastISel &S, const CallInst &Call, bool IsBindless) {
 
 /// Uniform data go through uniform registers, except in the preamble: there all registers are.
 static bool wantsUniformRegs(ZGPUFastISel &S, const CallInst &Call, Register Dst) {
-  return Call.getMetadata("uniform.load") && (S.getRegClass(Dst) == &ZGPU::UGPRCRegClass ||
-                                              !S.ZTM.getCompileOptions().EnableEarlyPreamble ||
-                                              S.FuncInfo.MBB != S.ZTM.getPreamble(*S.MF));
+  return Call.getMetadata(ModuleName::UniformLoad) &&
+         (S.getRegClass(Dst) == &ZGPU::UGPRCRegClass ||
+          !S.ZTM.getCompileOptions().EnableEarlyPreamble ||
+          S.FuncInfo.MBB != S.ZTM.getPreamble(*S.MF));
 }
 
 //===----------------------------------------------------------------------===//

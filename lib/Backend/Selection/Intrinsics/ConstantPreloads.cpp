@@ -16,6 +16,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 
 using namespace llvm;
@@ -37,7 +38,7 @@ static uint64_t getNumber(const CallInst &Call, unsigned Argument) {
 //===----------------------------------------------------------------------===//
 
 uint32_t getConstBaseOfArgument(ZGPUFastISel &S, const CallInst &Call) {
-  const MDNode *Node = Call.getMetadata("arg_id");
+  const MDNode *Node = Call.getMetadata(ModuleName::ArgId);
   KernelArgConstInfo Info;
   const uint64_t ID = Node ? mdconst::extract<ConstantInt>(Node->getOperand(0))->getZExtValue() : 0;
   const uint32_t ConstBaseReg =
@@ -91,7 +92,7 @@ static const PreloadSize &getPreloadSize(unsigned LenVal) {
 /// The global that stands for the constant registers. Its initial value says how many there are.
 static const GlobalVariable &getPreloadGlobal(const CallInst &Call, unsigned LenVal) {
   constexpr unsigned NumCompToCopyField = 6;
-  const MDNode *MD = Call.getMetadata("ldck.def");
+  const MDNode *MD = Call.getMetadata(ModuleName::LdckDef);
   assert(MD && "LDCK without MetaData?");
   auto *GV = mdconst::dyn_extract_or_null<GlobalVariable>(MD->getOperand(0));
   assert(GV && "Missing GV in meta-data from literal lowering");
@@ -253,7 +254,7 @@ static bool emitArgumentPreload(ZGPUFastISel &S, const CallInst &Call, unsigned 
     S.ZTM.setSubgroupConstLoadArg(*From, Slot);
   const Argument *Arg = findImageIdArgument(Call.getArgOperand(0));
   assert(Arg && "Arg can't be NULL");
-  if (!Call.getMetadata("arg_id"))
+  if (!Call.getMetadata(ModuleName::ArgId))
     return lowerLdckThroughMemory(S, Call, LenVal);
 
   uint64_t Row = 0;

@@ -11,6 +11,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 
 using namespace llvm;
 
@@ -30,7 +31,7 @@ static constexpr unsigned Releases = AcquireAndRelease | bit(MemoryOrdering::Rel
 static bool isIn(unsigned Ordering, unsigned Set) { return Ordering < 32 && Set >> Ordering & 1; }
 
 bool needsSyncForGlobalFence(const Instruction &I) {
-  return I.getMetadata("need.sync.for.global.fence");
+  return I.getMetadata(ModuleName::NeedSyncForGlobalFence);
 }
 
 //===----------------------------------------------------------------------===//

@@ -17,6 +17,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 
 using namespace llvm;
 
@@ -202,7 +203,8 @@ bool ZGPUHandleLdga(ZGPUFastISel &S, const CallInst &Call) {
   }
 
   const Register Dst = S.getRegForValue(&Call);
-  const bool Uniform = S.ZTM.getCompileOptions().EnableLDGU && Call.getMetadata("uniform.load") &&
+  const bool Uniform = S.ZTM.getCompileOptions().EnableLDGU &&
+                       Call.getMetadata(ModuleName::UniformLoad) &&
                        !ZGPURegisterInfo::isUGPRRegisterClass(S.getRegClass(Dst));
   const TargetRegisterClass *UniformRC =
       S.isHalfPrecisionReg(Dst) ? &ZGPU::HUGPRCRegClass : &ZGPU::UGPRCRegClass;

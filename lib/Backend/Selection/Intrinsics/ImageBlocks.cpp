@@ -10,6 +10,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/Analysis/ValueTracking.h"
 
 using namespace llvm;
@@ -187,7 +188,7 @@ bool ZGPUHandleLdibBlockGPR(ZGPUFastISel &S, const CallInst &Call) {
 static unsigned getSubgroupConstantStart(ZGPUFastISel &S, const Value *Destination) {
   constexpr unsigned MaxSteps = 6, Alignment = 4;
   const Function *F = S.FuncInfo.Fn;
-  const NamedMDNode *MSCS = F->getParent()->getNamedMetadata("max_subgroup_constant_size");
+  const NamedMDNode *MSCS = F->getParent()->getNamedMetadata(ModuleName::MaxSubgroupConstantSize);
   assert(MSCS && "No `max_subgroup_constant_size` metadata provided!");
   auto *DstAddrArg = dyn_cast<Argument>(getUnderlyingObject(Destination, MaxSteps));
   assert(DstAddrArg && "Destination index isn't an argument!");

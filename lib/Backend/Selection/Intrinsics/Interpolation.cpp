@@ -12,6 +12,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
 
 using namespace llvm;
@@ -85,7 +86,7 @@ bool ZGPUHandleInterp(ZGPUFastISel &S, const CallInst &Call) {
   const Value *Location = Call.getArgOperand(1);
   if (isFlat(Call))
     return emitFlat(S, Call, Location);
-  if (!isa<ConstantInt>(Location) || Call.getMetadata("origin_from_interpolateAt")) {
+  if (!isa<ConstantInt>(Location) || Call.getMetadata(ModuleName::OriginFromInterpolateAt)) {
     Register IJ = S.getRegForValue(Call.getArgOperand(3));
     emitFromCorners(S, Call, Location, IJ, IJ + 1);
     return true;

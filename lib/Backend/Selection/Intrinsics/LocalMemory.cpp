@@ -10,6 +10,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 
 using namespace llvm;
 
@@ -111,7 +112,7 @@ bool ZGPUHandleLoadComponent(ZGPUFastISel &S, const CallInst &Call) {
     return false;
   const EVT VT = S.getLegalVT(Call.getType());
   const unsigned Component = Index->getZExtValue();
-  if (const MDNode *Promoted = Call.getMetadata("promote.to.buffer")) {
+  if (const MDNode *Promoted = Call.getMetadata(ModuleName::PromoteToBuffer)) {
     countInComponents(S, Pointer, VT, Component, AM);
     return S.LoadFromMetadata(Promoted, &Call, AM, /*OffsetInComponents=*/true);
   }

@@ -12,6 +12,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleNames.h"
 
 using namespace llvm;
 
@@ -91,7 +92,7 @@ bool ZGPUHandleLdgk(ZGPUFastISel &S, const CallInst &Call) {
 }
 
 bool ZGPUHandleLoadReadOnlyMemory(ZGPUFastISel &S, const CallInst &Call) {
-  const MDNode *Node = Call.getMetadata("ldgk");
+  const MDNode *Node = Call.getMetadata(ModuleName::Ldgk);
   auto *GV = Node ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) : nullptr;
   uint32_t GVStartReg = GV ? ZGPU::toStableReg(S.getSymbolValueReg(GV)) : 0;
   assert(GVStartReg != 0);

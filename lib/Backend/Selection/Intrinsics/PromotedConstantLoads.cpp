@@ -19,6 +19,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 
 using namespace llvm;
 
@@ -79,8 +80,8 @@ static void keepSymbolRegs(ZGPUFastISel &S, const CallInst &Call, const Promoted
 
 static PromotedRange getPromotedRange(ZGPUFastISel &S, const CallInst &Call) {
   PromotedRange Range;
-  const MDNode *Placed = Call.getMetadata("promote.ldc.scs");
-  const MDNode *Node = Placed ? Placed : Call.getMetadata("promote.ldc");
+  const MDNode *Placed = Call.getMetadata(ModuleName::PromoteLdcScs);
+  const MDNode *Node = Placed ? Placed : Call.getMetadata(ModuleName::PromoteLdc);
   const ConstantInt *OffsetVal = getNodeInt(Node, 0);
   assert(OffsetVal && "Wrong LDC metadata!");
   Range.Offset = OffsetVal->getZExtValue() * (isScalarLoad(Call) ? 1 : RowSize);
@@ -96,7 +97,7 @@ static PromotedRange getPromotedRange(ZGPUFastISel &S, const CallInst &Call) {
 
   // The range can begin at another row than the buffer does in this draw.
   auto *Index = dyn_cast<ConstantInt>(Call.getArgOperand(3));
-  if (Call.getMetadata("zgpu.use.per.draw.offset")) {
+  if (Call.getMetadata(ModuleName::UsePerDrawOffset)) {
     const ConstantInt *IsOriginallyDynCI = getNodeInt(Node, 3);
     const ConstantInt *CandidateLowerBoundCI = getNodeInt(Node, 4);
     assert(IsOriginallyDynCI && CandidateLowerBoundCI);
@@ -259,8 +260,8 @@ static void emitDirectReads(ZGPUFastISel &S, const CallInst &Call, const Promote
 
 bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const CallInst &Call) {
   enum { IsBindless = 1 };
-  if (Call.getMetadata("uniform.load") ||
-      (!Call.getMetadata("promote.ldc.scs") && !Call.getMetadata("promote.ldc")))
+  if (Call.getMetadata(ModuleName::UniformLoad) ||
+      (!Call.getMetadata(ModuleName::PromoteLdcScs) && !Call.getMetadata(ModuleName::PromoteLdc)))
     return false;
   const uint64_t Flags = cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue();
   if (!isa<ConstantInt>(Call.getArgOperand(2)) && !(Flags & IsBindless))

@@ -15,6 +15,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 
 using namespace llvm;
 
@@ -83,7 +84,7 @@ bool ZGPUHandleCombine(ZGPUFastISel &S, const CallInst &Call) {
   assert(Size >= 2 && Size <= 4 && "Too many operands for COMBINE");
 
   const bool ReadOnly =
-      S.HonorReadOnlyUniformLoads && Call.getMetadata("read_only_global_uniform_load");
+      S.HonorReadOnlyUniformLoads && Call.getMetadata(ModuleName::ReadOnlyGlobalUniformLoad);
   SmallVector<Register, 4> Distinct;
   Register Previous;
   bool Regular = true;

@@ -6,6 +6,7 @@
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/Operator.h"
@@ -132,7 +133,7 @@ bool getTexSamIDs(ZGPUFastISel &S, const CallInst &Call, unsigned ID, unsigned &
 
 /// Do all fibers of a wave access the same texture?
 static bool isUniformAccess(ZGPUFastISel &S, const CallInst &Call) {
-  if (Call.getMetadata("zgpu.uniform.resource.access"))
+  if (Call.getMetadata(ModuleName::UniformResourceAccess))
     return true;
   const Value *IDs = Call.getArgOperand(isTextureOnly(getIntrinsicID(&Call)) ? 2 : 3);
   return isa<Constant>(IDs) || (isa<Instruction>(IDs) && S.askUniformity(*IDs) != Varying);

@@ -1,0 +1,96 @@
+//===- Records.h - What a driver learns about a shader --------------------===//
+//
+// The structures of Structures.def as C++, and the tree by which a driver asks for them.
+//
+// A tree is an array of descriptors that a zero entry ends. It says which structures the driver
+// wants, in which version it knows them, and where they go in a record of its own:
+//
+//   struct Program { ALLOCATION Block; ComputeShader *Compute; };
+//
+//   Structure  ALLOCATION 1.0, 40 bytes        ends the walk of a list, so it stands in a Group
+//   Objects    offset 40, stage selector 23    a pointer to a ComputeShader, described by its
+//   children
+//
+// The answer is one block: the record, and behind it everything that it points to.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_METADATA_RECORDS_H
+#define ZCC_METADATA_RECORDS_H
+
+#include <cstddef>
+#include <cstdint>
+
+namespace zcc {
+
+/// MetadataDescriptor::m_Type
+enum MetadataDescriptorType : uint64_t {
+  DescriptorEnd = 0,
+  DescriptorGroup = 1,     ///< a member of the record, with a tree of its own
+  DescriptorStructure = 2, ///< a structure of the catalogue
+  DescriptorObjects = 3,   ///< a pointer to records made from shader objects
+  DescriptorStage = 4      ///< a group that a list of variables is chosen for
+};
+
+/// One entry of a request's tree.
+struct MetadataDescriptor {
+  uint64_t m_Type;
+  uint64_t m_ElementSize; ///< in bytes, as the driver lays it out
+  union {
+    const MetadataDescriptor *m_Children;
+    struct { // of a structure
+      uint32_t m_MajorVersion;
+      uint32_t m_MinorVersion;
+    };
+  };
+  union {
+    uint32_t m_StructureId;
+    const char *m_Name; ///< of a member, in trees that name them
+  };
+  uint64_t m_Offset; ///< of the member in the record around it
+  uint32_t m_Selector;
+  uint32_t reserved44;
+  uint64_t reserved48[2];
+  uint8_t m_IsPointerArray; ///< the member points to an array of pointers
+  uint8_t reserved65[7];
+};
+static_assert(sizeof(MetadataDescriptor) == 72 && offsetof(MetadataDescriptor, m_Offset) == 32 &&
+              offsetof(MetadataDescriptor, m_IsPointerArray) == 64);
+
+namespace metadata {
+
+using u8 = uint8_t;
+using u16 = uint16_t;
+using u32 = uint32_t;
+using i32 = int32_t;
+using u64 = uint64_t;
+using f32 = float;
+using text = char;
+using address = const void *;
+
+#define STRUCTURE(Id, Name, Major, Minor, Size) struct Name;
+#include "zcc/Metadata/Structures.def"
+
+#define STRUCTURE(Id, Name, Major, Minor, Size)                                                    \
+  struct Name {                                                                                    \
+    static constexpr uint32_t StructureId = Id;
+#define VALUE(Type, Name, Offset, Since, Form) Type Name;
+#define BITS(Type, Name, Offset, FirstBit, Width, Since, Form) Type Name : Width;
+#define NESTED(Element, Name, Offset, Since) Element Name;
+#define POINTER(Element, Name, Offset, Count, Since) const Element *Name;
+#define UNION union {
+#define END_UNION                                                                                  \
+  }                                                                                                \
+  ;
+#define END(Structure)                                                                             \
+  }                                                                                                \
+  ;
+#include "zcc/Metadata/Structures.def"
+
+/// Ids are below this.
+constexpr uint32_t NumStructureIds = 159;
+
+} // namespace metadata
+} // namespace zcc
+
+#endif

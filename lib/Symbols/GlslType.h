@@ -1,0 +1,257 @@
+//===- GlslType.h - The type of a GLSL variable or expression ---------------===//
+//
+// Each node of the syntax tree and each symbol of the GLSL front end carries one.
+// Besides the type proper it holds all that qualifiers and layouts say about a
+// declaration. Types live in the thread's pool: a copy shares the member list, the
+// dimensions and the names with its original.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_SYMBOLS_GLSLTYPE_H
+#define ZCC_SYMBOLS_GLSLTYPE_H
+
+#include "Symbols/PoolAllocator.h"
+
+namespace zcc {
+
+struct GlslType;
+struct ParsedType;
+class VariableSymbol;
+
+/// The codes of GlslType::basicType that code asks for by name. BasicTypes.def has all of them.
+namespace BasicType {
+enum : unsigned {
+  Void = 0,
+  Float = 1,
+  Int = 2,
+  Bool = 3,
+  UInt = 4,
+  FirstSampler = 5,
+  LastSampler = 48,
+  SeparateSampler = 49,
+  SeparateShadowSampler = 50,
+  FirstTexture = 51,
+  LastTexture = 88,
+  FirstImage = 89,
+  LastImage = 121,
+  AtomicCounter = 122,
+  Structure = 123,
+  UniformBuffer = 124,
+  Buffer = 125,
+  YuvCscStandard = 127,
+  UInt64 = 128
+};
+}
+
+/// The codes of GlslType::qualifier that code asks for by name. Qualifiers.def has all of them, the
+/// built-in variables among them.
+enum StorageQualifier : unsigned {
+  EvqTemporary = 0,
+  EvqGlobal = 1,
+  EvqConst = 2,
+  EvqAttribute = 3,
+  EvqVaryingIn = 4,
+  EvqVaryingOut = 5,
+  EvqUniform = 6,
+  EvqBuffer = 7,
+  EvqFragOut = 8,
+  EvqUniformMember = 9, ///< of a block without an instance name
+  EvqUniformBuffer = 10,
+  EvqBufferMember = 13, ///< of a block without an instance name
+  EvqStorageBuffer = 14,
+  EvqShared = 15,
+  EvqInput = 20,
+  EvqOutput = 21,
+  EvqFragInout = 22,
+  EvqPatchInput = 23,
+  EvqPatchOutput = 24,
+  EvqIn = 25, ///< from here to 28 those of function parameters
+  EvqOut = 26,
+  EvqInOut = 27,
+  EvqConstIn = 28,
+  EvqClipDistanceOut = 100,
+  EvqCullDistanceOut = 101
+};
+
+enum Precision : unsigned { EvpqUndefined = 0, EvpqLow = 1, EvpqMedium = 2, EvpqHigh = 3 };
+
+enum class BlockLayout : unsigned { None = 0, Shared = 1, Packed = 2, Std140 = 3, Std430 = 4 };
+enum class MatrixLayout : unsigned { None = 0, ColumnMajor = 1, RowMajor = 2 };
+
+/// Which bit of GlslType::memoryFlags stands for a memory qualifier.
+namespace MemoryQualifier {
+enum : unsigned { Coherent = 0, Volatile = 1, Restrict = 2, ReadOnly = 3, WriteOnly = 4 };
+}
+
+/// The members of a structure or block, and the qualifiers in front of a declaration.
+struct TypeListEntry {
+  GlslType *type;
+  uint32_t line;
+};
+struct TypeList : PoolVector<TypeListEntry>, PoolObject {
+  using PoolVector<TypeListEntry>::PoolVector;
+};
+
+struct GlslType : PoolObject {
+  GlslType() = default;
+  GlslType(unsigned BasicType, unsigned Qualifier, int NominalSize = 1, bool IsMatrix = false,
+           unsigned MatrixRows = 1, bool IsArray = false, bool IsInvariant = false,
+           unsigned Precision = EvpqUndefined);
+  /// A structure.
+  GlslType(TypeList *Fields, llvm::StringRef Name, bool IsArray, unsigned Precision);
+  /// What the parser has gathered about a declaration.
+  explicit GlslType(const ParsedType &Parsed);
+
+  // The shape.
+  uint16_t basicType = BasicType::Void;
+  uint16_t qualifier = EvqTemporary;
+  int8_t nominalSize = 1; ///< components of a vector, columns of a matrix
+  bool matrix = false, array = false;
+  /// In an entry of a list of qualifiers: which kind of qualifier it is. 0 in a declared type.
+  uint8_t qualifierCategory = 0;
+  uint32_t arraySize = 0; ///< the outermost dimension; 0 for an array without a size
+  uint32_t matrixRows = 1;
+  TypeList *structure = nullptr;             ///< null unless it is a structure or block
+  PoolUIntVector *arrayDimensions = nullptr; ///< outermost first; null when arraySize says all
+  uint32_t implicitArraySize = 0;            ///< the largest size that references have required
+  uint32_t maxIndexUsed = 0;                 ///< the largest constant index
+
+  TString *typeName = nullptr, *fieldName = nullptr, *ioblockName = nullptr;
+
+  /// Mediump and lowp mean 16 bits. The second one is what a default statement declared.
+  uint16_t precision = EvpqUndefined, declaredPrecision = EvpqUndefined;
+
+  // Qualifiers.
+  bool invariant = false, precise = false;
+  bool smooth = false, flat = false, noperspective = false;
+  bool centroid = false, sample = false, patch = false;
+  uint32_t memoryFlags = 0; ///< a bit for each MemoryQualifier
+
+  // Layouts. All bits are set in a number that the shader doesn't give.
+  BlockLayout blockLayout = BlockLayout::None;
+  MatrixLayout matrixLayout = MatrixLayout::None;
+  uint32_t structAlignment = 4; ///< of a structure, as std430 says
+  uint32_t layoutFormat = 0;    ///< of an image; the conversion that a colour output asks for
+  int32_t location = -1, component = -1, binding = -1, offset = -1, index = -1, set = -1;
+  int32_t inputAttachmentIndex = -1, constantId = -1, numViews = -1;
+  bool pushConstant = false, subsampled = false;
+  bool explicitOffsets = false; ///< a block whose members may carry `offset`
+
+  // Blocks that aren't declared as such: inputs, outputs, members without an instance name.
+  bool ioBlockMember = false, ioBlockArray = false, ioBlockInstance = false;
+  bool insideStruct = false;
+  int32_t ioMemberIndex = -1, ioSubMemberIndex = -1;
+  VariableSymbol *ioParent = nullptr;
+  VariableSymbol *blockSymbol = nullptr;
+  int32_t blockMemberIndex = -1;
+
+  // Samplers.
+  bool samplerMark = false, assignedMark = false;
+  VariableSymbol *nestedSamplerArray = nullptr; ///< holds the samplers of a structure
+
+  /// The next reference to an array whose size was still open.
+  GlslType *nextReference = nullptr;
+
+  unsigned getBasicType() const { return basicType; }
+  unsigned getQualifier() const { return qualifier; }
+  unsigned getPrecision() const { return precision; }
+  void setPrecision(unsigned P) { precision = P; }
+  void setDeclaredPrecision(unsigned P) { declaredPrecision = P; }
+  unsigned getQualifierCategory() const { return qualifierCategory; }
+  void setQualifierCategory(unsigned Category) { qualifierCategory = Category; }
+  int getSize() const { return nominalSize; }
+  unsigned getRowCount() const { return matrixRows; }
+
+  /// Replaces the shape, but for the array flag. Source gives the members of a structure.
+  void setType(unsigned BasicType, int NominalSize, bool IsMatrix, const GlslType *Source,
+               unsigned MatrixRows);
+
+  // Copies in the pool. Reading a name that isn't set fails a check.
+  void setTypeName(llvm::StringRef Name) { typeName = NewPoolTString(Name); }
+  void setFieldName(llvm::StringRef Name) { fieldName = NewPoolTString(Name); }
+  void setIoBlockName(llvm::StringRef Name) { ioblockName = NewPoolTString(Name); }
+  llvm::StringRef getTypeName() const;
+  llvm::StringRef getFieldName() const;
+  llvm::StringRef getIoBlockName() const;
+
+  void setMemoryQualifier(unsigned Bit) { memoryFlags |= 1u << Bit; }
+  bool hasMemoryQualifier(unsigned Bit) const { return memoryFlags >> Bit & 1; }
+
+  bool isMatrix() const { return matrix; }
+  bool isArray() const { return array; }
+  bool isVector() const { return !matrix && nominalSize >= 2; }
+  bool isScalar() const { return nominalSize == 1; }
+  bool isStruct() const { return basicType == BasicType::Structure; }
+  bool isUnsizedArray() const { return array && arraySize == 0; }
+  bool isRowMajor() const { return matrixLayout == MatrixLayout::RowMajor; }
+  bool isSampler() const {
+    return basicType >= BasicType::FirstSampler && basicType <= BasicType::LastSampler;
+  }
+  bool isSeparateSampler() const {
+    return basicType == BasicType::SeparateSampler || basicType == BasicType::SeparateShadowSampler;
+  }
+  bool isTexture() const {
+    return basicType >= BasicType::FirstTexture && basicType <= BasicType::LastTexture;
+  }
+  bool isSamplerOrTexture() const { return isSampler() || isTexture() || isSeparateSampler(); }
+  bool isImage() const {
+    return basicType >= BasicType::FirstImage && basicType <= BasicType::LastImage;
+  }
+  bool isIntegerImage() const;
+  bool isUnsignedImage() const;
+  bool isAtomicCounter() const { return basicType == BasicType::AtomicCounter; }
+  /// A sampler that reads what the fragment's pixel holds.
+  bool isSubpassInput() const { return isSampler() && inputAttachmentIndex != -1; }
+  bool hasSamplerMark() const { return samplerMark; }
+  /// A number or a truth value, or several.
+  bool isNumeric() const {
+    return basicType >= BasicType::Float && basicType <= BasicType::UInt &&
+           (isMatrix() || isVector() || isScalar());
+  }
+
+  /// Components of one element, structures not counted: 12 for a mat3x4, 4 for a vec4[5].
+  unsigned getObjectSize() const { return matrix ? nominalSize * matrixRows : nominalSize; }
+  /// Components of a structure or block. A shader can nest structures so that they count more than
+  /// 32 bits hold; these counts then stop at the largest number.
+  unsigned structComponentCount() const;
+
+  /// Removes the outermost dimension.
+  void removeOuterArrayDimension();
+  GlslType getArrayElementType() const;
+  /// The type of a matrix's column.
+  GlslType getColumnType() const;
+  /// A new, empty list of dimensions.
+  static PoolUIntVector *newArrayDimensions();
+
+  /// Takes over all of Source, with copies of its members and theirs.
+  void deepCopy(const GlslType &Source);
+
+  /// What tells overloads of a function apart: "vf4" for a vec4, "mf3x2", "f1[4]".
+  void appendMangledForm(TString &Out) const;
+  TString mangledForm() const;
+
+  /// To be called when the member list changes.
+  void forgetComponentCount() { CachedComponentCount = 0; }
+
+private:
+  mutable uint32_t CachedComponentCount = 0; ///< 0: not counted yet
+};
+
+/// Components of the whole type: structures by their members, arrays by all elements, at least as
+/// many as references need.
+unsigned getObjectSize(const GlslType &Type);
+
+/// How far a shader indexes its clip and cull distances.
+struct ClipCullUsage {
+  uint32_t MaxClipIndex = 0, MaxCullIndex = 0;
+  bool ClipUsed = false, CullUsed = false;
+};
+
+/// Gives the clip and cull distances of a built-in block the sizes that the shader needs. Distances
+/// without a size that it doesn't use leave the block. Returns whether the clip distances have gone
+/// and the cull distances haven't.
+bool buildTypeFromSymbolForClipCull(GlslType &Block, const ClipCullUsage &Usage);
+
+} // namespace zcc
+
+#endif

@@ -1,0 +1,204 @@
+#include "Frontend/SPIRV/Enumerants.h"
+#include "llvm/ADT/ArrayRef.h"
+#include "llvm/ADT/STLExtras.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace {
+
+struct BuiltInRow {
+  uint32_t Number;
+  uint32_t Qualifier;
+  uint32_t OutputQualifier;
+  uint32_t RayQualifier;
+  const char *GlslName;
+};
+
+constexpr BuiltInRow BuiltInTable[] = {
+#define SPV_BUILTIN(Number, Name, Qualifier, OutputQualifier, RayQualifier, GlslName)              \
+  {Number, Qualifier, OutputQualifier, RayQualifier, GlslName},
+#include "Frontend/SPIRV/BuiltIns.def"
+};
+
+const BuiltInRow *findBuiltIn(uint32_t Number) {
+  const BuiltInRow *Row =
+      partition_point(BuiltInTable, [&](const BuiltInRow &Row) { return Row.Number < Number; });
+  return Row != std::end(BuiltInTable) && Row->Number == Number ? Row : nullptr;
+}
+
+} // namespace
+
+uint32_t mapBuiltInToQualifier(uint32_t builtIn, uint32_t storageClass, uint32_t executionModel,
+                               bool perPrimitive) {
+  if (const BuiltInRow *Row = findBuiltIn(builtIn)) {
+    if (storageClass == StorageClassOutput)
+      return Row->OutputQualifier;
+    return isRayStage(executionModel) ? Row->RayQualifier : Row->Qualifier;
+  }
+
+  switch (storageClass) {
+  case StorageClassUniformConstant:
+  case StorageClassTileAttachmentTESSALY:
+    return 6;
+  case StorageClassInput:
+    if (executionModel == ModelVertex)
+      return 3;
+    if (executionModel == ModelFragment)
+      return perPrimitive ? 30 : 4;
+    return 20;
+  case StorageClassUniform:
+  case StorageClassPushConstant:
+    return 10;
+  case StorageClassOutput:
+    if (executionModel == ModelVertex)
+      return 5;
+    if (executionModel == ModelFragment)
+      return 8;
+    return executionModel == ModelMeshEXT && perPrimitive ? 29 : 21;
+  case StorageClassWorkgroup:
+    return 15;
+  default:
+    return 0;
+  }
+}
+
+uint32_t mapStorageClassToStorageKind(uint32_t storageClass, uint32_t executionModel) {
+  switch (storageClass) {
+  case StorageClassInput:
+    if (isRayStage(executionModel))
+      return 4;
+    if (executionModel <= ModelGeometry)
+      return 2;
+    return executionModel == ModelFragment ? 9 : 3;
+  case StorageClassUniform:
+  case StorageClassPushConstant:
+    return 1;
+  case StorageClassOutput:
+    return executionModel <= ModelGeometry ? 3 : 5;
+  case StorageClassPrivate:
+    return 8;
+  case StorageClassFunction:
+    return 25;
+  default:
+    return 5;
+  }
+}
+
+uint32_t mapImageFormat(uint32_t imageFormat) {
+  switch (imageFormat) {
+  case 1: // Rgba32f, Rgba16f, R32f, Rgba8, Rgba8Snorm
+  case 2:
+  case 3:
+  case 4:
+  case 5:
+    return imageFormat;
+  case 6: // Rg32f
+    return 14;
+  case 21: // Rgba32i, Rgba16i, Rgba8i, R32i
+  case 22:
+  case 23:
+  case 24:
+    return imageFormat - 15;
+  case 25: // Rg32i
+  case 41: // R64i has the same 8 bytes
+    return 15;
+  case 30: // Rgba32ui, Rgba16ui, Rgba8ui, R32ui
+  case 31:
+  case 32:
+  case 33:
+    return imageFormat - 20;
+  case 35: // Rg32ui
+  case 40: // R64ui
+    return 16;
+  default:
+    return 0;
+  }
+}
+
+uint32_t mapExecutionModelToStage(uint32_t executionModel) {
+  switch (executionModel) {
+  case ModelVertex:
+  case ModelTessellationControl:
+  case ModelTessellationEvaluation:
+  case ModelGeometry:
+  case ModelFragment:
+  case ModelGLCompute:
+    return executionModel;
+  case ModelTaskEXT:
+    return 6;
+  case ModelMeshEXT:
+    return 7;
+  case ModelRayGenerationKHR:
+    return 8;
+  case ModelAnyHitKHR:
+    return 9;
+  case ModelClosestHitKHR:
+    return 10;
+  case ModelMissKHR:
+    return 11;
+  case ModelIntersectionKHR:
+    return 12;
+  case ModelCallableKHR:
+    return 13;
+  default:
+    return 0;
+  }
+}
+
+const char *getBuiltInName(uint32_t builtIn) {
+  const BuiltInRow *Row = findBuiltIn(builtIn);
+  return Row ? Row->GlslName : nullptr;
+}
+
+bool isBuiltInOfStage(uint32_t builtIn, uint32_t executionModel) {
+  static constexpr uint32_t Vertex[] = {
+      BuiltInVertexId,   BuiltInInstanceId,   BuiltInVertexIndex, BuiltInInstanceIndex,
+      BuiltInBaseVertex, BuiltInBaseInstance, BuiltInDrawIndex,   BuiltInPrimitiveShadingRateKHR};
+  static constexpr uint32_t TessellationControl[] = {BuiltInPrimitiveId, BuiltInInvocationId,
+                                                     BuiltInTessLevelOuter, BuiltInTessLevelInner};
+  static constexpr uint32_t TessellationEvaluation[] = {
+      BuiltInPrimitiveId, BuiltInTessLevelOuter, BuiltInTessLevelInner, BuiltInTessCoord};
+  static constexpr uint32_t Geometry[] = {BuiltInPrimitiveId, BuiltInInvocationId, BuiltInLayer,
+                                          BuiltInViewportIndex, BuiltInPrimitiveShadingRateKHR};
+  static constexpr uint32_t Fragment[] = {
+      BuiltInPrimitiveId, BuiltInLayer,           BuiltInViewportIndex,  BuiltInFragCoord,
+      BuiltInPointCoord,  BuiltInFrontFacing,     BuiltInSampleId,       BuiltInSamplePosition,
+      BuiltInSampleMask,  BuiltInFragDepth,       BuiltInHelperInvocation,
+      BuiltInShadingRateKHR, BuiltInFullyCoveredEXT, BuiltInFragSizeEXT};
+  static constexpr uint32_t Mesh[] = {BuiltInPrimitiveId,
+                                      BuiltInLayer,
+                                      BuiltInViewportIndex,
+                                      BuiltInDrawIndex,
+                                      BuiltInPrimitiveShadingRateKHR,
+                                      BuiltInPrimitivePointIndicesEXT,
+                                      BuiltInPrimitiveLineIndicesEXT,
+                                      BuiltInPrimitiveTriangleIndicesEXT,
+                                      BuiltInCullPrimitiveEXT};
+
+  ArrayRef<uint32_t> Accepted;
+  switch (executionModel) {
+  case ModelVertex:
+    Accepted = Vertex;
+    break;
+  case ModelTessellationControl:
+    Accepted = TessellationControl;
+    break;
+  case ModelTessellationEvaluation:
+    Accepted = TessellationEvaluation;
+    break;
+  case ModelGeometry:
+    Accepted = Geometry;
+    break;
+  case ModelFragment:
+    Accepted = Fragment;
+    break;
+  case ModelMeshEXT:
+    Accepted = Mesh;
+    break;
+  }
+  return is_contained(Accepted, builtIn);
+}
+
+} // namespace zcc

@@ -1,0 +1,194 @@
+#include "Frontend/SPIRV/ModuleScan.h"
+#include "llvm/ADT/StringRef.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace {
+
+/// One pass over the words.
+class Scanner {
+public:
+  Scanner(SPVModuleScan &Scan, const SPVVisitor &Visitor, uint32_t Stage, SPVModuleLayout &Layout)
+      : Scan(Scan), Visitor(Visitor), Stage(Stage), Layout(Layout) {}
+
+  void run();
+
+private:
+  void visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordIndex);
+  void visitEntryPoint(SPVWords Operands);
+  void visitType(uint32_t Opcode, SPVWords Operands);
+  void visitMemory(uint32_t Opcode, SPVWords Operands);
+  void visitFunction(uint32_t Opcode, SPVWords Operands, uint32_t WordIndex);
+  /// A result of a buffer pointer type is a buffer pointer.
+  void propagate(SPVWords Operands);
+
+  bool isGeometry() const { return Scan.mExecutionModel == ModelGeometry; }
+  bool mustStop() const { return Scan.stopSpecArray || Scan.stopSubpassLoad; }
+
+  SPVModuleScan &Scan;
+  const SPVVisitor &Visitor;
+  uint32_t Stage;
+  SPVModuleLayout &Layout;
+
+  uint32_t Line = 0;
+  uint32_t CurrentFunction = NoId;
+  bool EntryPointMatched = false;
+  DenseSet<uint32_t> SubpassImageTypes;
+  DenseSet<uint32_t> BufferPointerTypes;
+  DenseSet<uint32_t> BufferPointers;
+};
+
+void Scanner::run() {
+  SPVWords Words = Visitor.mSpirvWords;
+  for (uint32_t Index = 5; Index < Words.size() && !mustStop();) {
+    const uint32_t WordCount = Words[Index] >> 16;
+    if (WordCount == 0 || WordCount > Words.size() - Index)
+      return; // the decoder reports it
+    ++Line;
+    if (const SPVOpcodeInfo *Info = findOpcodeInfo(Words[Index] & 0xFFFF))
+      visit(*Info, Words.slice(Index + 1, WordCount - 1), Index);
+    Index += WordCount;
+  }
+}
+
+void Scanner::visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordIndex) {
+  switch (Info.category) {
+  case SPVOpcodeCategory::Debug:
+    Scan.mUseOpLineInfo |= Info.opcode == OpLine;
+    return;
+  case SPVOpcodeCategory::ModeSetting:
+    if (Info.opcode == OpEntryPoint)
+      visitEntryPoint(Operands);
+    return;
+  case SPVOpcodeCategory::TypeDeclaration:
+    return visitType(Info.opcode, Operands);
+  case SPVOpcodeCategory::ConstantCreation:
+    if (Info.opcode >= OpSpecConstantTrue && Info.opcode <= OpSpecConstantOp &&
+        Info.opcode != OpSpecConstantComposite)
+      Scan.mSpecConstantIds.insert(Operands[1]);
+    return;
+  case SPVOpcodeCategory::Memory:
+    return visitMemory(Info.opcode, Operands);
+  case SPVOpcodeCategory::Function:
+    return visitFunction(Info.opcode, Operands, WordIndex);
+  case SPVOpcodeCategory::Image:
+    Scan.writesMemoryInGeometry |= Info.opcode == OpImageWrite && isGeometry();
+    return;
+  case SPVOpcodeCategory::Conversion:
+    return propagate(Operands);
+  case SPVOpcodeCategory::RelationalAndLogical:
+    if (Info.opcode == OpSelect)
+      propagate(Operands);
+    return;
+  case SPVOpcodeCategory::ControlFlow:
+    if (Info.opcode == OpPhi)
+      propagate(Operands);
+    return;
+  case SPVOpcodeCategory::Atomic:
+    Scan.mHasAtomics = true;
+    Scan.writesMemoryInGeometry |= Info.opcode != OpAtomicLoad && isGeometry();
+    return;
+  default:
+    return;
+  }
+}
+
+void Scanner::visitEntryPoint(SPVWords Operands) {
+  if (EntryPointMatched)
+    return;
+  Scan.mExecutionModel = Operands[0];
+  EntryPointMatched = mapExecutionModelToStage(Operands[0]) == Stage &&
+                      StringRef(readText(Operands.drop_front(2))) == Visitor.mEntryPointName;
+}
+
+void Scanner::visitType(uint32_t Opcode, SPVWords Operands) {
+  switch (Opcode) {
+  case OpTypeImage: { // result, sampled type, dimension, depth, arrayed, multisampled ...
+    const uint32_t Dim = Operands[2];
+    Scan.mHasMsOrSampledImage |= Operands[5] == 1;
+    Scan.hasImageDimension |= (Dim >= Dim2D && Dim <= DimRect) || Dim == DimSubpassData;
+    if (Dim == DimSubpassData && Visitor.mDeferralCheck)
+      SubpassImageTypes.insert(Operands[0]);
+    return;
+  }
+  case OpTypeSampledImage:
+    Scan.mHasMsOrSampledImage = true;
+    return;
+  case OpTypeArray:
+    Scan.stopSpecArray |= Visitor.mDeferralCheck && Scan.mSpecConstantIds.count(Operands[2]);
+    return;
+  case OpTypePointer:
+    if (Operands[1] == StorageClassUniform || Operands[1] == StorageClassStorageBuffer)
+      BufferPointerTypes.insert(Operands[0]);
+    return;
+  }
+}
+
+void Scanner::visitMemory(uint32_t Opcode, SPVWords Operands) {
+  switch (Opcode) {
+  case OpCopyMemory:
+  case OpCopyMemorySized:
+    return;
+  case OpStore:
+    Scan.writesMemoryInGeometry |= isGeometry() && BufferPointers.count(Operands[0]);
+    return;
+  case OpLoad:
+    Scan.stopSubpassLoad |= SubpassImageTypes.count(Operands[0]) != 0;
+    LLVM_FALLTHROUGH;
+  default:
+    propagate(Operands);
+  }
+}
+
+void Scanner::visitFunction(uint32_t Opcode, SPVWords Operands, uint32_t WordIndex) {
+  Layout.moduleSectionEnd = std::min(Layout.moduleSectionEnd, WordIndex);
+  switch (Opcode) {
+  case OpFunction: // result type, result, control, function type
+    CurrentFunction = Operands[1];
+    Layout.functionStart[CurrentFunction] = WordIndex;
+    Layout.lineOfWord[WordIndex] = Line;
+    Scan.mFunctionControlMap[CurrentFunction] = Operands[2];
+    Scan.mFunctionTypeMap[CurrentFunction] = Operands[3];
+    return;
+  case OpFunctionParameter:
+    assert(CurrentFunction != NoId && "a parameter outside a function");
+    Scan.mFunctionParamMap[CurrentFunction].push_back({Operands[0], Operands[1]});
+    return;
+  case OpFunctionCall:
+    assert(CurrentFunction != NoId && "a call outside a function");
+    assert(Operands[2] < Visitor.mIdBound && "a call of an id out of bounds");
+    Scan.mCallGraph[CurrentFunction].set(Operands[2]);
+    return;
+  }
+}
+
+void Scanner::propagate(SPVWords Operands) {
+  if (Operands.size() >= 2 && BufferPointerTypes.count(Operands[0]))
+    BufferPointers.insert(Operands[1]);
+}
+
+} // namespace
+
+void SPVModuleScan::run(const SPVVisitor &visitor, uint32_t stage, SPVModuleLayout &layout) {
+  Scanner(*this, visitor, stage, layout).run();
+}
+
+void SPVModuleScan::markCallees(uint32_t functionId, BitVector &functions) const {
+  SmallVector<uint32_t, 16> Worklist{functionId};
+  while (!Worklist.empty()) {
+    auto Callees = mCallGraph.find(Worklist.pop_back_val());
+    if (Callees == mCallGraph.end())
+      continue;
+    for (uint32_t Callee : Callees->second) {
+      assert(Callee != functionId && "a function calls itself");
+      if (functions.test(Callee))
+        continue;
+      functions.set(Callee);
+      Worklist.push_back(Callee);
+    }
+  }
+}
+
+} // namespace zcc

@@ -1,0 +1,191 @@
+//===- BuilderState.h - What the IR builder remembers -----------------------===//
+//
+// The state of CodeGenHelper in pieces, each for one group of its operations. A front
+// end reads and sets the members that it needs through the builder.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_FRONTEND_BUILDER_BUILDERSTATE_H
+#define ZCC_FRONTEND_BUILDER_BUILDERSTATE_H
+
+#include "Frontend/Builder/Operand.h"
+#include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/DenseSet.h"
+#include "llvm/ADT/MapVector.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/ADT/SmallVector.h"
+#include "llvm/ADT/StringMap.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Instructions.h"
+#include <map>
+
+namespace zcc {
+
+/// The kinds of shader that a builder builds for.
+enum ShaderType : unsigned {
+  ZGLC_SHADERTYPE_Vertex = 0,
+  ZGLC_SHADERTYPE_TessellationControl = 1,
+  ZGLC_SHADERTYPE_TessellationEval = 2,
+  ZGLC_SHADERTYPE_Geometry = 3,
+  ZGLC_SHADERTYPE_Fragment = 4,
+  ZGLC_SHADERTYPE_Compute = 5,
+  ZGLC_SHADERTYPE_Task = 6,
+  ZGLC_SHADERTYPE_Mesh = 7,
+  ZGLC_SHADERTYPE_RayGeneration = 8,
+  ZGLC_SHADERTYPE_AnyHit = 9,
+  ZGLC_SHADERTYPE_ClosestHit = 10,
+  ZGLC_SHADERTYPE_Miss = 11,
+  ZGLC_SHADERTYPE_Intersection = 12,
+  ZGLC_SHADERTYPE_Callable = 13,
+  NumShaderTypes = 14
+};
+
+/// Types and constants that operations need all the time.
+struct BuilderTypes {
+  explicit BuilderTypes(llvm::LLVMContext &Context, bool BindlessSamplers);
+
+  llvm::Type *mVoidTy, *mFloat32Ty, *mFloat16Ty;
+  llvm::IntegerType *mInt1Ty, *mInt8Ty, *mInt16Ty, *mInt32Ty, *mInt64Ty;
+  llvm::FixedVectorType *mInt32x2Ty, *mInt32x3Ty, *mInt32x4Ty, *mInt16x2Ty;
+  /// Textures and samplers: i32 when they are bindless, else i16.
+  llvm::IntegerType *mSamplerHandleTy;
+  llvm::Type *mAccelStructTy;               ///< <3 x i32>
+  llvm::Type *mRayQueryTy = nullptr;        ///< made by the SPIR-V front end
+  llvm::StructType *mVkPointerTy = nullptr; ///< null until somebody asks for it
+
+  llvm::ConstantInt *mConstI32Zero, *mConstI64Zero, *mConstI16Zero;
+  llvm::ConstantInt *mConstI32SignMask, *mConstI16SignMask;
+  llvm::ConstantInt *mConstI32One, *mConstI32Two, *mConstI32Three, *mConstI32Four;
+  llvm::ConstantInt *mConstI16One, *mConstI64One;
+  llvm::Constant *mConstF32Zero, *mConstF32NegZero, *mConstF16Zero, *mConstF16NegZero;
+  llvm::Constant *mConstF32One, *mConstF16One, *mConstF32MinusOne, *mConstF16MinusOne;
+};
+
+/// The function that is being built, and where structured code goes on.
+struct BlockState {
+  llvm::Function *mCurrentFunction = nullptr;
+  llvm::BasicBlock *mCurrentExitBB = nullptr; ///< where returns go
+  bool mInMainFunction = false;
+  bool mHasReturned = false; ///< a return without a value was built
+  /// Set outside of functions: assignments of constants to globals become initialisers.
+  bool mGlobalScopeCode = true;
+  Operand *mReturnValue = nullptr;
+
+  /// New blocks are placed in front of the top one; without one at the end of the function.
+  llvm::SmallVector<llvm::BasicBlock *, 32> mInsertBeforeStack;
+  llvm::BasicBlock *mInsertBeforeBB = nullptr;
+  struct LoopTargets {
+    llvm::BasicBlock *Break, *Continue;
+  };
+  llvm::SmallVector<LoopTargets, 16> mLoopTargetStack;
+  /// Where the open constructs of SPIR-V come together again.
+  llvm::SmallVector<llvm::BasicBlock *, 32> mMergeBlockStack;
+  llvm::BasicBlock *mCurrentMergeBB = nullptr;
+};
+
+/// What later stages must know of a geometry shader, and the variables that emit its vertices.
+struct GeometryRecord {
+  static constexpr unsigned NumStreams = 4;
+  llvm::GlobalVariable *oMisc = nullptr; ///< the word that a vertex is emitted with
+  llvm::GlobalVariable *emit_counter = nullptr;
+  llvm::GlobalVariable *emit_flag = nullptr;   ///< only in bounded mode
+  llvm::GlobalVariable *gs_fiber_id = nullptr; ///< the vertex that this invocation is for
+  llvm::GlobalVariable *gs_instance_id = nullptr;
+  unsigned HighestStream = 0;
+  llvm::GlobalVariable *CutStatus[NumStreams] = {};
+  llvm::GlobalVariable *Layer[NumStreams] = {};
+  llvm::GlobalVariable *ViewportIndex[NumStreams] = {};
+  llvm::Value *vMisc = nullptr;
+  llvm::BasicBlock *ExitBlock = nullptr; ///< where each emission writes the outputs
+  bool HasGlobals = false;
+};
+
+struct ComputeRecord {
+  uint32_t workGroupSize[3] = {};
+  uint32_t workGroupSizeIds[3] = {~0u, ~0u, ~0u}; ///< specialization constants that give the size
+  uint32_t packFactor[3] = {1, 1, 1};
+  llvm::Value *SizeValues[3] = {}; ///< the size, once the start-up code has it
+  llvm::Value *LocalIds[3] = {}, *GroupIds[3] = {};
+  llvm::Value *LocalIndex = nullptr;
+};
+
+/// Words that the linker and the back end read. Their places are fixed.
+struct MetaRecords {
+  static constexpr unsigned SystemValueWord = 29;
+  uint32_t mDXMetaInfo[48] = {};
+  uint32_t mGSMetaInfo[11] = {};
+  uint32_t mDSMetaInfo[7] = {};
+  uint32_t mHSMetaInfo[14] = {};
+  uint32_t mPSMetaInfo[12] = {};
+  uint32_t mASMetaInfo[3] = {};
+  uint32_t mMSMetaInfo[18] = {};
+  uint32_t mMSPrimAttrEnabled[3] = {}; ///< viewport index, layer, shading rate
+  uint32_t mTessFactorReadSize = 0;    ///< in bytes
+  uint32_t &mSystemValueFlags = mDXMetaInfo[SystemValueWord];
+
+  std::unique_ptr<GeometryRecord> mGSData;   ///< of a geometry shader
+  llvm::BasicBlock *mTESExitBlock = nullptr; ///< of a tessellation evaluation shader
+  std::unique_ptr<ComputeRecord> mCSData;    ///< of compute, task and mesh shaders
+  uint32_t mStreamMask = 1;
+};
+
+/// Built-in variables that operations need beside those that the shader names.
+struct BuiltInState {
+  Symbol *mSampleIDSymbol = nullptr, *mSampleMaskInSymbol = nullptr;
+  Symbol *mSamplePositionSymbol = nullptr;
+  Symbol *mFragCoordSymbol = nullptr, *mPackedFragCoordSymbol = nullptr;
+  Symbol *mFragCoordUnpatchedSymbol = nullptr;
+  Symbol *mViewIdSymbol = nullptr;
+  Symbol *mSubgroupLocalInvocationIdSymbol = nullptr;
+  Symbol *mSubgroupMaskSymbols[5] = {}; ///< eq, ge, gt, le, lt
+  Operand *mFragCoordOperand = nullptr; ///< of `gl_FragCoord`, as the front end declared it
+  Operand *mWorkGroupSizeOperand = nullptr;
+  llvm::GlobalVariable *mHelperInvocationGV = nullptr;
+  llvm::GlobalVariable *mFovQualityInput = nullptr;
+  bool mFragCoordUsed = false; ///< w of `gl_FragCoord`
+  bool mFragCoordUnpatchedAssigned = false;
+  bool mFoveatedFragCoord = false;
+  bool mSampleIdDeclared = false, mSampleIdFromMask = false;
+  bool mSampleRateRequested = false; ///< the shader runs once a sample
+  bool mHasSpecConst = false;        ///< the size of a work group is a specialization constant
+  bool mPointSizeWritten = false, mClipDistanceWritten = false, mCullDistanceWritten = false;
+  bool mLayerWritten = false, mViewportIndexWritten = false;
+
+  Operand *mYUVMatrix = nullptr; ///< of external textures
+  Symbol *mYUVControlSymbol = nullptr;
+  std::vector<Symbol *> mNamedConstantSymbols; ///< by their numbers
+  /// Defaults of specialization constants, by symbol.
+  llvm::DenseMap<const Symbol *, llvm::Constant *> mSpecConstDefaults;
+  llvm::StringMap<Symbol *> mUniformBlocks;
+};
+
+struct AdvancedBlendInfo;
+
+/// How the variables of the interface are copied into the shader and out of it.
+struct InterfaceState {
+  /// Start-up code goes before the first one, the copies of outputs before the second.
+  llvm::Instruction *mEntryInsertPoint = nullptr, *mExitInsertPoint = nullptr;
+  llvm::Instruction *mEntryInitPoint = nullptr; ///< where the front end wants the start-up code
+  llvm::MapVector<const llvm::GlobalVariable *, uint32_t> mNamedSpaceOfGlobal;
+  llvm::SmallDenseSet<uint32_t, 8> mAssignedNamedSpaces; ///< written by assignments
+  Operand *mPositionRotation = nullptr;
+  AdvancedBlendInfo *mAdvancedBlendInfo = nullptr;
+  bool mAdvancedBlendDone = false;
+  bool mScalePointSize = false;
+  bool mBaryPreloaded = false, mBaryPreloadRequested = false;
+  llvm::LoadInst *mSampleIDLoad = nullptr;
+  llvm::StoreInst *mSampleIDStore = nullptr;
+};
+
+/// Invocations that have been killed, but must run on for their neighbours.
+struct KillState {
+  llvm::GlobalVariable *mGlobalKill = nullptr;
+  llvm::GlobalVariable *mRT0WriteTest = nullptr; ///< was the first colour output written?
+  bool mHasDemote = false, mHasTerminate = false;
+  bool mDiscardOutsideMain = false;
+  llvm::SmallPtrSet<llvm::BasicBlock *, 4> mKillBlocks;
+};
+
+} // namespace zcc
+
+#endif

@@ -1,0 +1,788 @@
+//===- CodeGenHelper.h - The IR builder of both front ends ------------------===//
+//
+// GLSL and SPIR-V say the same things in different words. Both build a shader's module
+// with a CodeGenHelper: they declare symbols, get operands for them, combine operands,
+// and close the shader.
+//
+//   CodeGenHelper Builder(Setup, "shader");
+//   Builder.mSymbolManager = &Symbols;
+//   Builder.createFunction("main", Builder.mVoidTy, {}, {}, true);
+//   ...
+//   Builder.generateAssignment(Colour, Builder.generateBinaryOperator(A, B, EOpMul));
+//   ...
+//   Builder.finalizeShader(Symbols);
+//   Builder.emitShaderMetaInfo(CRC, OutputSlots, Views);
+//
+// Operations append to the current block, in front of its terminator when it has one;
+// those that take an instruction Before go there instead. Operands belong to the
+// builder, and so does the module until releaseModule.
+//
+// The class is one for its callers only. Its state comes in groups (BuilderState.h),
+// and each family of operations has a file of its own, named after what it does.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_FRONTEND_BUILDER_CODEGENHELPER_H
+#define ZCC_FRONTEND_BUILDER_CODEGENHELPER_H
+
+#include "Frontend/Builder/BuilderState.h"
+#include "Frontend/Builder/IREmitter.h"
+#include "Frontend/Builder/Operators.h"
+#include "Frontend/Builder/StageLayouts.h"
+#include "Symbols/SymbolManager.h"
+#include "Symbols/TypeManager.h"
+#include "llvm/Support/Allocator.h"
+
+namespace zcc {
+
+struct CompileData;
+struct StageOptions;
+class ModuleUpdaterHelper;
+
+/// What the builder must know of the shader and of the compile.
+struct ShaderSetup {
+  llvm::LLVMContext &Context;
+  CompileData &Data;
+  llvm::StringRef Triple, DataLayout;
+  unsigned Type;       ///< ShaderType
+  unsigned Stage;      ///< of the pipeline, 0 to 8
+  bool IsVulkan;       ///< SPIR-V
+  bool Mediump = true; ///< data of medium precision has 16 bits
+  bool DebugInfo = false;
+  /// What the driver allows: the words of `getShaderLimits`.
+  llvm::ArrayRef<uint32_t> Limits;
+};
+
+/// A resource that a call reaches: where its descriptors begin, and how many there are.
+struct ResourceRange {
+  uint32_t Kind = 0;
+  int32_t Set = -1;
+  uint32_t FirstSlot = 0, Count = 1;
+};
+
+class CodeGenHelper : public BuilderTypes,
+                      public BlockState,
+                      public MetaRecords,
+                      public BuiltInState,
+                      public InterfaceState,
+                      public KillState {
+public:
+  CodeGenHelper(const ShaderSetup &Setup, llvm::StringRef ModuleName);
+  ~CodeGenHelper();
+  CodeGenHelper(const CodeGenHelper &) = delete;
+  CodeGenHelper &operator=(const CodeGenHelper &) = delete;
+
+  CompileData &getCompileData() const { return Data; }
+  /// The options of the stage.
+  const StageOptions &getStageOptions() const;
+  unsigned getShaderStage() const { return Stage; }
+  unsigned getShaderType() const { return mShaderType; }
+  bool isVulkanShader() const { return IsVulkan; }
+  uint32_t getShaderLimit(unsigned Word) const { return Word < Limits.size() ? Limits[Word] : 0; }
+
+  llvm::Module *getModule() const { return mIREmitter.getModule(); }
+  llvm::LLVMContext &getContext() const { return mIREmitter.getContext(); }
+  ModuleUpdaterHelper &getModuleUpdater() const { return *mModuleUpdater; }
+  /// Ends the debug information and hands the module over.
+  std::unique_ptr<llvm::Module> releaseModule();
+
+  IREmitter mIREmitter;
+  unsigned mShaderType;                    ///< ShaderType
+  SymbolManager *mSymbolManager = nullptr; ///< the front end's
+  TypeManager *mTypeManager = nullptr;     ///< likewise; null for GLSL
+  /// Integers are integers. Otherwise GLSL's int is a float.
+  bool mBuiltinDeclMode = false;
+  uint32_t &mShaderFlags = mIREmitter.ShaderFlags; ///< ShaderFlag
+  bool mBoundedEmit = false;
+  bool mUse64BitAddressing = false;
+
+  //===--- Operands: Operands.cpp, OperandValues.cpp -------------------------===//
+
+  Operand *createOperand(const LLVMOperand &Record, uint32_t TypeFlags, Symbol *Sym = nullptr);
+  Operand *createOperandWithWidth(const LLVMOperand &Record, int Width, bool IsInt, bool IsUint,
+                                  Symbol *Sym = nullptr);
+  Operand *createOperandWithPrecision(const LLVMOperand &Record, bool Is16Bit, bool IsInt,
+                                      bool IsUint, Symbol *Sym = nullptr);
+  /// The copy has no value cache.
+  Operand *cloneOperand(const Operand *O);
+  Operand *createEmptyOperand();
+  /// For the operands of one variable.
+  OperandValueCache *createValueCache();
+  /// To be called whenever another block becomes the current one.
+  void invalidateValueCaches();
+
+  /// The components that the operand selects, loaded when they aren't known. WholeArray reads an
+  /// array of matrices as one matrix.
+  LLVMOperand getOperandValue(Operand *O, bool WholeArray = false);
+  /// The value as a scalar or as one vector.
+  llvm::Value *getOperandAsValue(Operand *O);
+  LLVMOperand readFromValueCache(OperandValueCache &Cache, const Operand *O);
+  void updateValueCache(Operand *O, const LLVMOperand &Record);
+  llvm::Value *getComponentValue(const Operand *O, unsigned Index);
+  llvm::Value *extractComponent(const Operand *O, llvm::Value *Vector, unsigned Index);
+  llvm::Value *convertLoadedScalar(const Operand *O, llvm::Value *V);
+  LLVMOperand splitVectorBySwizzle(Operand *O, llvm::Value *Vector, const uint32_t (&Swizzle)[4]);
+  LLVMOperand loadMatrixIntoRecord(Operand *Matrix, llvm::Instruction *Before = nullptr);
+
+  // Values of 8 bits live in registers of 16. Their upper bits are what the last operation left.
+  void mask8BitValues(const Operand *O, LLVMOperand &Record, bool SignExtend);
+  llvm::Value *signExtend8BitValue(llvm::Value *V);
+  llvm::Value *normalize8BitValue(llvm::Value *V, bool IsUnsigned);
+
+  //===--- Instructions and calls: Instructions.cpp --------------------------===//
+
+  llvm::BasicBlock *getCurrentBlock() const { return mIREmitter.getCurrentBlock(); }
+  void setDebugLineInfo(llvm::Instruction *I) const { mIREmitter.setDebugLineInfo(I); }
+  void pushDebugLineInfo(uint32_t Line);
+  void popDebugLineInfo();
+
+  llvm::Instruction *insertInstructionAtEnd(llvm::Instruction *I, llvm::BasicBlock *Block,
+                                            PrecisionKind Precision = DefaultPrecision);
+  llvm::Instruction *insertInstruction(llvm::Instruction *I,
+                                       PrecisionKind Precision = DefaultPrecision);
+  /// In front of Before, or at the end of the current block.
+  llvm::Instruction *insertAt(llvm::Instruction *I, llvm::Instruction *Before,
+                              PrecisionKind Precision = DefaultPrecision);
+  /// Makes it the first instruction of the current function.
+  llvm::Instruction *insertInEntryBlock(llvm::Instruction *I);
+  /// Not inserted yet, unless Before is given.
+  llvm::AllocaInst *createAlloca(llvm::Type *Ty, const llvm::Twine &Name = "",
+                                 llvm::Instruction *Before = nullptr);
+  /// A variable of the current function.
+  llvm::AllocaInst *createEntryAlloca(llvm::Type *Ty, const llvm::Twine &Name = "");
+
+  llvm::CallInst *createCall(llvm::Function *Callee, llvm::ArrayRef<llvm::Value *> Args,
+                             llvm::Instruction *Before = nullptr);
+  llvm::CallInst *createIntrinsicCall(llvm::Function *Callee, llvm::ArrayRef<llvm::Value *> Args,
+                                      const llvm::Twine &Name = "",
+                                      PrecisionKind Precision = DefaultPrecision);
+  /// Declares the intrinsic for Types and calls it.
+  llvm::CallInst *callIntrinsic(unsigned ID, llvm::ArrayRef<llvm::Type *> Types,
+                                llvm::ArrayRef<llvm::Value *> Args,
+                                llvm::Instruction *Before = nullptr);
+  llvm::CallInst *createUnaryIntrinsicCall(llvm::Function *Callee, llvm::Value *Arg,
+                                           const llvm::Twine &Name = "",
+                                           PrecisionKind Precision = DefaultPrecision);
+  llvm::CallInst *createCallNoArgs(llvm::Function *Callee, const llvm::Twine &Name = "",
+                                   PrecisionKind Precision = DefaultPrecision,
+                                   llvm::Instruction *Before = nullptr);
+  llvm::CallInst *createCallWithPrecision(llvm::Function *Callee,
+                                          llvm::ArrayRef<llvm::Value *> Args,
+                                          const llvm::Twine &Name, llvm::Instruction *Before,
+                                          PrecisionKind Precision);
+
+  void setPreciseInvariant(llvm::Value *V, bool Precise, bool Invariant);
+  void markPrecise(llvm::Value *V, bool Precise);
+  void markInvariant(llvm::Value *V, bool Invariant);
+  /// The components are computed as they are written.
+  void clearUnsafeAlgebra(Operand *O);
+  /// Keeps the value in its register to the end of the shader.
+  void markLastRegisterUse(llvm::Value *V);
+
+  llvm::Instruction *createBinaryOp(llvm::Instruction::BinaryOps Op, llvm::Value *L, llvm::Value *R,
+                                    const llvm::Twine &Name = "",
+                                    llvm::Instruction *Before = nullptr);
+  llvm::Instruction *createCmp(llvm::CmpInst::Predicate Predicate, llvm::Value *L, llvm::Value *R,
+                               const llvm::Twine &Name = "", llvm::Instruction *Before = nullptr);
+  llvm::Instruction *createSelect(llvm::Value *Condition, llvm::Value *True, llvm::Value *False,
+                                  const llvm::Twine &Name = "",
+                                  llvm::Instruction *Before = nullptr);
+
+  //===--- Functions: Functions.cpp ------------------------------------------===//
+
+  llvm::Function *createFunctionDeclaration(llvm::FunctionType *Ty, llvm::StringRef Name);
+  /// The function of this name, whatever its type. It gets its first block, which becomes the
+  /// current one, and its exit block.
+  llvm::Function *createFunction(llvm::StringRef Name, llvm::Type *Result,
+                                 llvm::ArrayRef<llvm::Type *> Parameters,
+                                 llvm::ArrayRef<std::string> ParameterNames, bool IsEntry);
+  /// The same for a name that several types can have.
+  llvm::Function *createFunctionOfType(llvm::FunctionType *Ty, llvm::StringRef Name,
+                                       llvm::ArrayRef<std::string> ParameterNames, bool IsEntry);
+  /// The address of an element of an array of blocks, chosen at run time.
+  llvm::Value *createUboIndex(llvm::Value *Base, llvm::Value *Index,
+                              llvm::ArrayRef<ResourceRange> Resources);
+  llvm::Value *createSsboIndex(llvm::Value *Base, llvm::Value *Index,
+                               llvm::ArrayRef<ResourceRange> Resources);
+  bool isGlobalPointerType(const llvm::Type *Ty) const;
+  bool isVulkanWorkgroupPointer(const llvm::Type *Ty) const;
+
+  //===--- Blocks: Blocks.cpp ------------------------------------------------===//
+
+  llvm::BasicBlock *createBasicBlock(const llvm::Twine &Name = "");
+  llvm::BasicBlock *createDetachedBasicBlock(const llvm::Twine &Name = "");
+  void appendBlockToFunction(llvm::BasicBlock *Block);
+  /// Makes Block the current one.
+  void setInsertBlock(llvm::BasicBlock *Block);
+  void createCondBranch(llvm::BasicBlock *Block, llvm::BasicBlock *True, llvm::BasicBlock *False,
+                        llvm::Value *Condition);
+  void createCondBranchFromCurrent(llvm::BasicBlock *True, llvm::BasicBlock *False,
+                                   llvm::Value *Condition);
+  /// Does nothing in a block that is closed.
+  void createBranch(llvm::BasicBlock *Target);
+  /// The current block must be open.
+  void createBranchAndSetInsertBlock(llvm::BasicBlock *Target);
+  /// Goes on in Target, which is placed behind the current block when it has no place yet.
+  void continueInBlock(llvm::BasicBlock *Target);
+  bool isBlockOpen(const llvm::BasicBlock *Block) const;
+  /// The current block, or a new one when it is closed.
+  llvm::BasicBlock *ensureOpenBlock(const llvm::Twine &Name = "");
+  llvm::SwitchInst *createSwitch(llvm::Value *V, llvm::BasicBlock *Default, unsigned NumCases);
+  llvm::ReturnInst *createReturnInst(llvm::Value *V = nullptr);
+  void generateReturn(Operand *Value);
+  /// To the end of the innermost loop, or to its next round.
+  void generateLoopBranch(bool IsBreak);
+  void pushInsertBeforeBlock(llvm::BasicBlock *Block);
+  void popInsertBeforeBlock();
+  void pushMergeBlock(llvm::BasicBlock *Block);
+  void popMergeBlock();
+  struct InsertPoint {
+    llvm::DebugLoc Location;
+    llvm::BasicBlock *Block;
+    llvm::BasicBlock::iterator Position;
+  };
+  InsertPoint getInsertPoint() const;
+  /// Turns a condition into control flow that no pass removes.
+  llvm::Value *createPreservedCondition(llvm::Value *Condition);
+  void setPreserveCfg(llvm::Value *V);
+  void setLoopControl(llvm::Instruction *Branch, llvm::ArrayRef<LoopHint> Hints) {
+    mIREmitter.setLoopHints(Branch, Hints);
+  }
+
+  //===--- Types and casts: Types.cpp, Casts.cpp -----------------------------===//
+
+  /// Flags gets the operand type flags. Returns the type's qualifier.
+  unsigned getTypeFlagsForNode(const GlslType &Ty, uint32_t &Flags) const;
+  void getTypeFlagsForSymbolType(const SymbolType &Ty, uint32_t &Flags) const;
+  void classifyBasicType(unsigned BasicType, bool &IsInt, bool &IsUint) const;
+  llvm::Type *getScalarType(uint32_t Flags) const;
+  llvm::Type *getBasicScalarType(bool Is16Bit, bool IsInteger, bool Is64Bit = false) const;
+  // Widen makes data of medium precision 32 bits wide.
+  llvm::Type *getMatrixType(uint32_t Flags, unsigned Columns, unsigned Rows) const;
+  llvm::Type *getMatrixTypeForSymbolType(const SymbolType &Ty, bool Widen) const;
+  llvm::Type *getMatrixTypeForGlslType(const GlslType &Ty, bool Widen) const;
+  llvm::Type *getLLVMTypeForSymbolType(const PoolUIntVector *Dimensions, const SymbolType &Ty,
+                                       bool Widen) const;
+  llvm::Type *getLLVMTypeForGlslTypeWithDims(const PoolUIntVector *Dimensions, const GlslType &Ty,
+                                             bool Widen) const;
+  /// The type with the dimensions that it has itself.
+  llvm::Type *getLLVMTypeForGlslType(const GlslType &Ty, bool Widen = false) const;
+  llvm::StructType *getStructTypeForFields(const TypeList &Fields, bool Widen) const;
+  /// The innermost scalar behind member Index of an aggregate.
+  llvm::Type *getInnermostElementType(llvm::Type *Ty, unsigned Index = 0) const;
+  llvm::Type *getTypeWithPrecision(llvm::Type *Ty, unsigned Precision) const;
+  llvm::Type *getMatrixVectorType(llvm::Type *MatrixTy, bool Row) const;
+  llvm::Type *getMatrixColumnType(llvm::Type *MatrixTy) const;
+
+  /// Always makes an instruction. RoundingMode 0 rounds as the context says.
+  llvm::Value *createCast(llvm::Instruction::CastOps Op, llvm::Value *V, llvm::Type *Ty,
+                          unsigned RoundingMode = 0, const llvm::Twine &Name = "",
+                          llvm::Instruction *Before = nullptr);
+  llvm::Value *createImplicitCast(llvm::Value *V, llvm::Type *Ty, bool SourceSigned,
+                                  bool DestinationSigned, llvm::BasicBlock *Block = nullptr);
+  llvm::Value *convertToBool(llvm::Value *V, bool Invert = false);
+  LLVMOperand castOperandComponents(const LLVMOperand &Source, llvm::Type *Ty,
+                                    llvm::Instruction::CastOps Op, unsigned RoundingMode = 0,
+                                    llvm::Instruction *Before = nullptr);
+  /// Aggregates member by member.
+  llvm::Value *castAggregateValue(llvm::Type *Ty, llvm::Value *V, bool SourceSigned,
+                                  bool DestinationSigned);
+  /// Null for a constant of another kind.
+  llvm::Constant *convertAggregate(llvm::Constant *C, llvm::Type *Ty, bool IsSigned);
+
+  //===--- Variables: Variables.cpp, StageVariables.cpp ----------------------===//
+
+  /// The storage of a symbol: a global, or a variable of the function for category 25. ElementTy is
+  /// the type of a scalar. ExplicitTy is the whole type, when the symbol doesn't say it.
+  LLVMOperand declareVariable(llvm::StringRef Name, llvm::Type *ElementTy, Symbol *Sym,
+                              llvm::Type *ExplicitTy = nullptr, bool Widen = false,
+                              llvm::Constant *Initializer = nullptr);
+  llvm::Value *declareFloatGlobal(llvm::StringRef Name);
+  LLVMOperand declarePlainGlobal(llvm::StringRef Name, Symbol *Sym, llvm::Type *Ty);
+  /// What declareVariable gives a parameter that is passed by pointer.
+  llvm::Argument *mCurrentArgument = nullptr, *mCurrentCompanionArgument = nullptr;
+  void addSymbolConstantBufferLocation(Symbol *Sym);
+  void setGeometryStreamActive(unsigned Stream, bool Enable);
+  void addTcsIoMetadata(Symbol *Sym, llvm::Value *V, unsigned Category);
+  void addTesIoMetadata(Symbol *Sym, llvm::Value *V, unsigned Category);
+  void addGsIoMetadata(Symbol *Sym, llvm::Value *V, unsigned Category);
+
+  //===--- Elements, loads and stores: Elements.cpp --------------------------===//
+
+  llvm::LoadInst *createLoad(llvm::Value *Pointer, const llvm::Twine &Name = "",
+                             llvm::Instruction *Before = nullptr);
+  llvm::StoreInst *createStore(llvm::Value *V, llvm::Value *Pointer,
+                               llvm::Instruction *Before = nullptr);
+  /// Gives a load or store the alignment that its address is marked with.
+  void propagateAlignment(llvm::Instruction *I);
+  llvm::Value *createExtractElement(llvm::Value *Vector, unsigned Index,
+                                    llvm::Instruction *Before = nullptr);
+  llvm::Value *createExtractElementAt(llvm::Value *Vector, llvm::Value *Index,
+                                      llvm::Instruction *Before = nullptr);
+  llvm::Value *createInsertElement(llvm::Value *Vector, llvm::Value *Element, llvm::Value *Index,
+                                   llvm::Instruction *Before = nullptr);
+  llvm::Value *insertElementAt(llvm::Value *Vector, llvm::Value *Element, unsigned Index,
+                               llvm::Instruction *Before = nullptr);
+  // These two give the address of an element.
+  llvm::Value *createExtractElementDynamic(llvm::Value *Pointer, llvm::Value *Index,
+                                           llvm::Instruction *Before = nullptr);
+  llvm::Value *extractElementAt(llvm::Value *Pointer, unsigned Index,
+                                llvm::Instruction *Before = nullptr);
+  llvm::Value *createExtractValue(llvm::Value *Aggregate, llvm::ArrayRef<unsigned> Indices,
+                                  const llvm::Twine &Name = "",
+                                  llvm::Instruction *Before = nullptr);
+  llvm::Value *createInsertValue(llvm::Value *Aggregate, llvm::Value *V,
+                                 llvm::ArrayRef<unsigned> Indices,
+                                 llvm::Instruction *Before = nullptr);
+  /// The components of V, or V itself.
+  LLVMOperand scatterVector(llvm::Value *V, llvm::Instruction *Before = nullptr);
+  /// Count components as one value, in the order of Indices when there are any.
+  llvm::Value *gatherVector(const LLVMOperand &Record, unsigned Count,
+                            llvm::ArrayRef<unsigned> Indices = {},
+                            llvm::Instruction *Before = nullptr);
+  void createComponentMap(LLVMOperand &Record, llvm::Instruction *Before = nullptr);
+  void zeroInitialize(llvm::Type *Ty, llvm::Value *Pointer, llvm::Instruction *Before = nullptr);
+  llvm::Constant *getNullPointerInAddressSpace(const llvm::GlobalVariable *GV,
+                                               unsigned Space) const;
+  /// Does the address select one element of a vector?
+  bool splitVectorElementAddress(llvm::Value *Address, llvm::Value *&Vector, llvm::Value *&Index);
+
+  //===--- Assignment: Assignment.cpp, AggregateCopies.cpp -------------------===//
+
+  /// Returns the value that was stored; null for aggregates and initialisers.
+  llvm::Value *generateAssignment(Operand *Left, Operand *Right, bool Volatile = false,
+                                  llvm::Value *KnownValue = nullptr);
+  void assignArray(llvm::Value *Destination, llvm::Value *Source, bool Precise, bool Invariant);
+  void assignStruct(llvm::Value *Destination, llvm::Value *Source, bool Precise, bool Invariant);
+  void assignMatrix(const LLVMOperand &Destination, Symbol *Sym, const LLVMOperand &Source,
+                    bool Precise, bool Invariant);
+  /// Destination and its type can be null.
+  llvm::Value *copyToNewLocal(llvm::Value *Destination, llvm::Type *Ty, llvm::Value *Source,
+                              unsigned Precision, bool Precise, bool Invariant);
+  void copyWithConversion(llvm::Value *Source, llvm::Value *Destination, bool Precise,
+                          bool Invariant);
+  llvm::Value *storeMatrixColumns(llvm::Value *Destination, llvm::Type *Ty,
+                                  const LLVMOperand &Matrix);
+  llvm::Value *adaptAggregateElement(llvm::Value *Aggregate, llvm::Value *Element, unsigned Index,
+                                     bool IsSigned, bool VectorElement);
+
+  //===--- Operators: BinaryOperators.cpp, Widths.cpp ------------------------===//
+
+  /// Operator also takes the codes of compound assignments; the caller stores the result.
+  Operand *generateBinaryOperator(Operand *A, Operand *B, unsigned Operator, bool Truncate = false,
+                                  bool ForceUint = false, bool ForceInt = false);
+  /// Loads both operands and brings them to one type. Returns their common width.
+  int getBinaryOperandValues(Operand *A, Operand *B, LLVMOperand &ARecord, LLVMOperand &BRecord,
+                             llvm::BasicBlock *ABlock = nullptr,
+                             llvm::BasicBlock *BBlock = nullptr);
+  Operand *convertOperandWidth(Operand *O, int Width, unsigned RoundingMode = 0);
+  void convertOperandPrecision(LLVMOperand &Record, bool To16Bit, bool IsInteger,
+                               unsigned RoundingMode = 0, llvm::Instruction *Before = nullptr);
+  void convertComponentsPrecision(llvm::MutableArrayRef<llvm::Value *> Values, bool To16Bit,
+                                  bool IsInteger, llvm::Instruction *Before = nullptr);
+  Operand *generateNegate(Operand *O);
+  unsigned getIntegerBitWidth(int Width) const;
+  /// Columns of up to four components.
+  Operand *createMatrixOperand(llvm::Value *const (&Elements)[4][4], unsigned Columns,
+                               unsigned Rows, int Width);
+  /// Says that these scalars are one vector. A hint, which LLVM can't hold: does nothing.
+  void markCombinedComponents(const LLVMOperand &) {}
+
+  //===--- Comparisons: Comparisons.cpp --------------------------------------===//
+
+  // Types are needed for arrays and structures only.
+  Operand *generateCompare(unsigned Operator, Operand *A, const GlslType *AType, Operand *B,
+                           const GlslType *BType);
+  Operand *compareMatrices(Operand *A, Operand *B, unsigned Operator);
+  Operand *compareComponents(llvm::ArrayRef<llvm::Value *> A, llvm::ArrayRef<llvm::Value *> B,
+                             unsigned Operator, int Width, bool IsInteger);
+  Operand *compareStructs(unsigned Operator, llvm::Value *A, const GlslType *AType, llvm::Value *B,
+                          const GlslType *BType);
+  llvm::Value *generateArrayCompare(unsigned Operator, llvm::Value *A, const GlslType *AType,
+                                    bool ASigned, llvm::Value *B, const GlslType *BType,
+                                    bool BSigned);
+  /// A truth value for each component.
+  Operand *generateVectorCompare(Operand *A, Operand *B, unsigned Operator, bool IsOrdered = true,
+                                 bool ExplicitSign = false, bool IsUnsigned = false);
+
+  //===--- Conversions and simple functions: Conversions.cpp -----------------===//
+
+  Operand *generateConversionWithPrecision(Operand *O, unsigned Operator, bool Relaxed);
+  Operand *generateConversion(Operand *O, unsigned Operator, int Width, unsigned RoundingMode = 0);
+  Operand *generateBitcastOperation(Operand *O, unsigned Operator);
+  Operand *generateBitConversion(Operand *O, unsigned Operator, int Width, int ComponentCount = -1);
+  Operand *generateOneOpndIntrinsic(Operand *O, unsigned Operator, bool ForceUint = false,
+                                    bool ForceInt = false);
+  Operand *generateSelect(llvm::Value *Condition, Operand *A, Operand *B);
+  /// Condition has a component for each of theirs.
+  Operand *selectComponents(Operand *Condition, Operand *A, Operand *B);
+  Operand *convertToBoolVector(Operand *O);
+  Operand *generateLogicalNot(Operand *O);
+  Operand *generateBitwiseNot(Operand *O);
+  Operand *generateAnyAll(Operand *O, unsigned Operator);
+  Operand *generateFma(Operand *A, Operand *B, Operand *C);
+  Operand *generateIncDec(Operand *O, unsigned Operator);
+  llvm::Value *createOpaqueConstant(uint32_t TypeFlags, uint64_t V);
+
+  //===--- Collecting values: Constructors.cpp -------------------------------===//
+
+  /// The components of a constructor's arguments, one after the other.
+  LLVMOperand collectComponents(llvm::ArrayRef<Operand *> Sources, unsigned Count,
+                                uint32_t TypeFlags);
+  /// A new variable with the array's elements.
+  LLVMOperand constructArray(const PoolUIntVector &Dimensions, llvm::Type *ArrayTy,
+                             llvm::ArrayRef<Operand *> Arguments, uint32_t TypeFlags);
+  void assignArrayElements(llvm::Value *Array, const PoolUIntVector &Dimensions,
+                           llvm::SmallVectorImpl<unsigned> &Path,
+                           llvm::ArrayRef<Operand *> Arguments, uint32_t TypeFlags);
+
+  //===--- Parts of values: Matrices.cpp, Indexing.cpp, Addresses.cpp --------===//
+
+  using MatrixElements = llvm::Value *[MaxComponents];
+  /// Fills Elements column by column.
+  void getMatrixComponents(Operand *Matrix, MatrixElements &Elements,
+                           llvm::Instruction *Before = nullptr);
+  LLVMOperand createArrayElementRecord(Operand *Array, int Index);
+  LLVMOperand loadStridedMatrix(Operand *Matrix, uint32_t Stride, bool RowMajor);
+  /// A component of a vector, a column of a matrix.
+  Operand *createVectorElementOperand(Operand *O, unsigned Index);
+  llvm::Value *getOperandVectorValue(Operand *O, bool ToHalf = false);
+
+  /// The element, component or column that Index chooses at run time.
+  Operand *generateIndexing(Operand *Base, Operand *Index);
+  Operand *selectDynamicComponent(Operand *Source, llvm::Value *Vector, llvm::Value *Index,
+                                  uint32_t TypeFlags, bool Precise, bool Invariant);
+  void recordRT0WriteTest(Operand *Index);
+
+  void markNamedPointerPrecise(llvm::Value *V, bool Precise, bool Invariant);
+  llvm::Value *createByteOffsetPointer(llvm::Value *Base, llvm::Value *Offset, llvm::Type *PtrTy,
+                                       bool Precise = false, bool Invariant = false);
+  llvm::Value *createOffsetAddress(llvm::Value *Base, uint32_t Offset, int Member = -1,
+                                   bool Precise = false, bool Invariant = false,
+                                   llvm::Instruction *Before = nullptr);
+  Operand *createOffsetAddressOperand(llvm::Value *Base, uint32_t Offset, int Member = -1,
+                                      bool Precise = false, bool Invariant = false,
+                                      llvm::Instruction *Before = nullptr);
+  llvm::Value *createStridedElementAddress(llvm::Value *Base, bool IsVector, uint32_t Offset,
+                                           llvm::Value *DynamicOffset = nullptr,
+                                           bool Precise = false, bool Invariant = false);
+  llvm::Value *createElementAddress(llvm::Value *Base, uint32_t Offset,
+                                    llvm::Value *DynamicOffset = nullptr, bool Precise = false,
+                                    bool Invariant = false, llvm::Instruction *Before = nullptr);
+  llvm::Value *createIndexedLoad(llvm::Value *Base, uint32_t Offset,
+                                 llvm::Value *DynamicOffset = nullptr, bool Precise = false,
+                                 bool Invariant = false, llvm::Instruction *Before = nullptr);
+  llvm::Value *createDynamicElementAddress(llvm::Value *Base, llvm::Value *Index, uint32_t Stride,
+                                           bool Precise = false, bool Invariant = false,
+                                           llvm::Instruction *Before = nullptr);
+  Operand *createDynamicElementAddressOperand(llvm::Value *Base, llvm::Value *Index,
+                                              uint32_t Stride, bool Precise = false,
+                                              bool Invariant = false,
+                                              llvm::Instruction *Before = nullptr);
+
+  //===--- Matrix arithmetic: MatrixProducts.cpp, MatrixFunctions.cpp --------===//
+
+  Operand *generateMatrixTimesVector(Operand *Matrix, Operand *Vector);
+  Operand *generateVectorTimesMatrix(Operand *Vector, Operand *Matrix,
+                                     llvm::Instruction *Before = nullptr);
+  Operand *generateMatrixTimesScalar(Operand *A, Operand *B);
+  Operand *generateMatrixTimesMatrix(Operand *A, Operand *B);
+  Operand *generateMatrixCompMult(Operand *A, Operand *B);
+  Operand *generateOuterProduct(Operand *A, Operand *B);
+  Operand *generateTranspose(Operand *Matrix);
+  Operand *generateDeterminant(Operand *Matrix);
+  Operand *generateInverse2x2(Operand *Matrix);
+  Operand *generateInverse3x3(Operand *Matrix);
+  Operand *generateInverse4x4(Operand *Matrix);
+
+  //===--- Built-in functions: a file for each group -------------------------===//
+
+  Operand *generateTwoOpndIntrinsic(Operand *X, Operand *Y, unsigned Operator,
+                                    bool NaNAware = false, bool ForceUint = false,
+                                    bool ForceInt = false);
+  Operand *generateClamp(Operand *X, Operand *Low, Operand *High, bool NaNAware = false,
+                         bool ForceUint = false, bool ForceInt = false);
+  Operand *generateIsNan(Operand *O);
+  Operand *generateIsInf(Operand *O);
+  Operand *generateAbs(Operand *O);
+
+  Operand *generatePack(Operand *Vector, unsigned Operator);
+  Operand *generateUnpack(Operand *Scalar, unsigned Operator);
+  Operand *generatePow(Operand *X, Operand *Y);
+  Operand *generateExp(Operand *O);
+  Operand *generateLog(Operand *O);
+  Operand *generateRadiansDegrees(Operand *O, unsigned Operator);
+  Operand *generateFloatMod(Operand *X, Operand *Y, bool Truncate);
+  Operand *generateAsinAcos(Operand *O, unsigned Operator);
+  Operand *generateAsinAcosByAtan(Operand *O, unsigned Operator);
+  Operand *generateAtan(Operand *Y, Operand *X = nullptr);
+  Operand *generateTan(Operand *O);
+  Operand *generateHyperbolic(Operand *O, unsigned Operator);
+  Operand *generateInverseHyperbolic(Operand *O, unsigned Operator);
+  Operand *generateQuantizeToF16(Operand *O);
+  Operand *generateFrexp(Operand *X, Operand *Exponent, uint32_t StructTypeId = 0);
+  Operand *generateLdexp(Operand *X, Operand *Exponent);
+  Operand *generateModf(Operand *X, Operand *Whole, uint32_t StructTypeId = 0);
+
+  Operand *generateCross(Operand *X, Operand *Y);
+  Operand *generateGeometricFunction(Operand *X, Operand *Y, unsigned Operator,
+                                     bool Reciprocal = false);
+  Operand *generateMix(Operand *X, Operand *Y, Operand *Weight, unsigned Operator);
+  Operand *generateStep(Operand *Edge, Operand *X);
+  Operand *generateSmoothstep(Operand *Edge0, Operand *Edge1, Operand *X);
+  Operand *generateFaceForward(Operand *N, Operand *I, Operand *Nref);
+  /// Dot is dot(N, I).
+  Operand *generateReflect(Operand *I, Operand *N, Operand *Dot);
+  Operand *generateRefract(Operand *I, Operand *N, Operand *Eta);
+  Operand *generateIntDotProductMad(Operand *A, Operand *B, Operand *Accumulator, bool Saturate,
+                                    bool IsSigned, int Width);
+  Operand *generateIntDotProduct(Operand *A, Operand *B, Operand *Accumulator, bool Packed,
+                                 bool Saturate, int Width);
+
+  Operand *generateBitfieldExtract(Operand *V, Operand *Offset, Operand *Bits, bool IsUnsigned);
+  Operand *generateBitfieldInsert(Operand *Base, Operand *Insert, Operand *Offset, Operand *Bits);
+  Operand *generateBitfieldReverse(Operand *O, bool Result32Bit);
+  Operand *generateBitCount(Operand *O);
+  Operand *generateFindLsbMsb(Operand *O, unsigned Operator);
+  Operand *generateAddCarrySubBorrow(Operand *X, Operand *Y, Operand *CarryOut, unsigned Operator,
+                                     uint32_t StructTypeId, uint32_t Widen);
+  Operand *generateMulExtended(Operand *X, Operand *Y, Operand *MsbOut, Operand *LsbOut,
+                               unsigned Operator, uint32_t StructTypeId);
+
+  Operand *generateDerivative(Operand *O, Operand *YFactor, unsigned Operator, unsigned Fine);
+  Operand *generateFwidth(Operand *O, Operand *YFactor, unsigned Fine);
+  Operand *generateInterpolateAtCentroid(Operand *Interpolant);
+  Operand *generateInterpolateAtSampleOffset(Operand *Interpolant, Operand *SampleOrOffset,
+                                             unsigned Operator);
+
+  //===--- Textures, images, buffers -----------------------------------------===//
+
+  Operand *generateTextureSample(Operand *Sampler, Operand *Coordinate, Operand *LodBiasOrSample,
+                                 Operand *Offset, Operand *DPdx, Operand *DPdy,
+                                 bool ShadowCubeArray, uint32_t Flags, bool KeepLayer,
+                                 Operand *Reference);
+  Operand *generateTextureGather(Operand *Sampler, Operand *Coordinate,
+                                 Operand *ComponentOrReference, Operand *Offset, uint32_t Flags,
+                                 bool KeepLayer);
+  Operand *generateTextureSizeQuery(Operand *Sampler, Operand *Lod, uint32_t Flags);
+  Operand *generateTextureQueryLevelsOrSamples(Operand *Sampler, uint32_t Flags);
+  Operand *generateTextureQueryLod(Operand *Sampler, Operand *Coordinate, uint32_t Flags);
+  Operand *convertYUVSample(Operand *Sampler, Operand *Sample, uint32_t Flags);
+  /// Which slot an external texture has that the GPU converts itself.
+  void setYuvConversionStandard(uint32_t Slot);
+
+  /// Null for a store.
+  Operand *generateImageLoadStore(Operand *Image, Operand *Coordinate, Operand *Sample,
+                                  Operand *Data, unsigned Operator, bool IsLoad, bool Is16Bit,
+                                  bool Is64Bit, bool UnsignedAsSigned);
+  Operand *generateImageSizeQuery(Operand *Image, bool LevelsOrSamples, uint32_t Flags);
+  Operand *generateImageAtomic(Operand *Image, Operand *Coordinate, Operand *Sample, Operand *Data,
+                               Operand *Compare, unsigned Operator, bool ForceUint, bool ForceInt,
+                               uint32_t Semantics, bool Force64Bit);
+
+  Operand *generateBufferAtomic(Operand *Address, Operand *Data, Operand *Compare,
+                                unsigned Operator, bool ForceInt, bool ForceUint,
+                                uint32_t Semantics);
+  Operand *generateAtomicRMW(Operand *Address, Operand *Data, Operand *Compare, unsigned Operator,
+                             bool ForceInt, bool ForceUint, uint32_t Semantics);
+  Operand *generateRuntimeArrayLength(Operand *Buffer, uint32_t ArrayOffset, uint32_t Stride);
+  void computeAtomicCounterAddress(LLVMOperand &Counter, Symbol *Sym);
+  Operand *computeAtomicCounterElementAddress(Operand *Counter, llvm::Value *Index);
+  Operand *generateAtomicCounterOp(Operand *Counter, unsigned Operator);
+
+  //===--- Barriers, kill, vertices: Barriers.cpp, Kill.cpp, VertexEmission.cpp ===//
+
+  /// Semantics is the packed word of scope, ordering and kinds of memory.
+  llvm::Instruction *generateBarrier(unsigned Operator, uint32_t Semantics = 0,
+                                     bool NeedSync = false, bool CrossWorkgroup = false);
+  llvm::CallInst *generateKill(llvm::Value *Condition);
+  void generateDiscard();
+  /// HelperFlag is the global of getHelperInvocationGlobal.
+  llvm::CallInst *generateDemote(llvm::Value *HelperFlag);
+  llvm::CallInst *generateTerminateInvocation();
+  void createRT0WriteTest();
+  void generateEmitVertex(unsigned Stream);
+  void generateEndPrimitive(unsigned Stream);
+  /// Returns whether a block was opened that runs only while the shader may emit vertices. It ends
+  /// with a branch to JoinBlock.
+  bool beginBoundedEmit(llvm::BasicBlock *&EmitBlock, llvm::BasicBlock *&JoinBlock);
+
+  //===--- Small things: Constants.cpp ---------------------------------------===//
+
+  Operand *readShaderClock(llvm::Type *ResultTy, unsigned Scope);
+  llvm::Value *createPointerOffset(llvm::Value *Pointer, llvm::Value *Offset, llvm::Type *IntTy,
+                                   uint32_t ResultTypeId);
+  bool isI64Type(const llvm::Type *Ty) const { return Ty->getScalarType()->isIntegerTy(64); }
+  /// V holds the bits of a float, or an integer. Precision 3 is the high one.
+  llvm::Constant *getScalarConstant(bool IsInteger, uint32_t V, unsigned Precision) const;
+  /// Can an input attachment of this format be read directly?
+  bool isFormatSupported(unsigned Format) const;
+
+  //===--- Built-in variables: BuiltInInputs.cpp, FragmentInputs.cpp ---------===//
+
+  Symbol *declareSampleID(SymbolManager &Symbols, bool SampleRate);
+  Symbol *declareSampleMaskIn(SymbolManager &Symbols);
+  llvm::GlobalVariable *getHelperInvocationGlobal();
+  llvm::GlobalVariable *getHelperInvocationFlag(Symbol *SampleID, Symbol *SampleMaskIn);
+  llvm::LoadInst *loadHelperInvocation();
+  Operand *createOperandFromLoad(llvm::GlobalVariable *GV, bool Is16Bit);
+  /// The limits that a shader can ask for, `gl_MaxSamples` for one.
+  Operand *createBuiltinConstant(unsigned Qualifier, bool Is16Bit);
+  Operand *createWorkGroupSizeOperand(bool Is16Bit);
+  /// The value that the driver gives a specialization constant.
+  llvm::CallInst *createSpecConstQuery(uint32_t SpecId, llvm::Constant *Default,
+                                       llvm::Instruction *Before = nullptr);
+  Operand *createRGetInfoOperand(llvm::Instruction *Before = nullptr);
+  Operand *getFirstCoveredSample(SymbolManager &Symbols);
+  Symbol *getFragCoordSymbol();
+  Symbol *getPackedFragCoordSymbol(SymbolManager &Symbols);
+  Operand *declareFragCoordUnpatched();
+  Symbol *declareSubgroupMask(SymbolManager &Symbols, unsigned Qualifier);
+  Symbol *declareSubgroupLocalInvocationId(SymbolManager &Symbols);
+  Symbol *declareViewIdOVR(SymbolManager &Symbols);
+  void patchFragCoord(Operand *FragCoord, bool Rotate, bool Foveate);
+  void patchPointCoord(Operand *PointCoord);
+  Operand *storeFrontFacing(Operand *FrontFacing);
+
+  /// A constant that the driver supplies, by its number.
+  Symbol *getOrCreateNamedConstantSymbol(unsigned Number, const SymbolType &Ty);
+  Symbol *findNamedConstantSymbol(unsigned Number) const;
+  Operand *declareNamedConstantVariable(Symbol *Sym, llvm::Constant *Default);
+  Operand *declareScalarSymbol(uint32_t Semantic, Symbol *Sym, bool IsInt, bool IsUint,
+                               llvm::Constant *Initializer = nullptr);
+  Operand *declareNamedConstantArray(Symbol *Sym, unsigned VectorSize, unsigned ArraySize,
+                                     bool IsInt, bool IsUint);
+  Operand *declareFloatConstantOne(Symbol *Sym);
+  Operand *declareVec2ConstantZero(Symbol *Sym);
+  Operand *declareVectorConstantZero(Symbol *Sym, unsigned Count, bool IsInt, bool IsUint);
+  Operand *declareYUVMatrixArray(Symbol *Sym);
+
+  uint32_t getSubgroupSize();
+  void initSubgroupSizeMetadata();
+  uint32_t readSubgroupSizeMetadata(llvm::StringRef Name);
+
+  //===--- Blocks and slots: BlockLayout.cpp, BlockSymbols.cpp, Slots.cpp ----===//
+
+  uint32_t allocateTextureSlots(uint32_t Count, bool NoMark);
+  uint32_t assignTextureSlots(const Symbol *Sym, uint32_t &RunningSlot);
+  /// Without a type it is one of the two blocks that no shader declares.
+  Symbol *getOrCreateUniformBlock(llvm::StringRef Name, const GlslType *BlockType, uint32_t Index,
+                                  const SymbolType *Ty = nullptr);
+
+  SymbolType getSymbolTypeForGlslType(const GlslType &Ty) const;
+  uint32_t getStructVectorCount(const TypeList &Fields, unsigned Count) const;
+  uint32_t getStructLocationCount(const TypeList &Fields, unsigned Count) const;
+  /// For Member = the number of fields the size of the structure.
+  uint32_t getStructMemberOffset(const GlslType &Struct, unsigned Member) const;
+  uint32_t getArrayStrideForGlslType(const GlslType &Array) const;
+  uint32_t getMatrixStrideForGlslType(const GlslType &Matrix) const;
+  uint32_t getMatrixElementOffsetForGlslType(const GlslType &Matrix, unsigned Column,
+                                             unsigned Row) const;
+  /// In memory that isn't a block.
+  uint64_t getMemberByteOffset(const GlslType &Ty, int Index) const;
+  uint32_t getStructSamplerCount(const GlslType &Struct, unsigned Count) const;
+
+  /// The symbol of a block of a SPIR-V module.
+  Symbol *declareBlockSymbol(llvm::StringRef Name, const SPVTypeRecord *Record,
+                             const SymbolType &Ty, bool IsPushConstant);
+  /// Symbols for the members that hold data. Flatten also makes some for structures.
+  Symbol *declareBlockMemberSymbols(uint32_t TypeId, llvm::StringRef Prefix,
+                                    llvm::StringRef TypePath, uint32_t Offset, Symbol *Block,
+                                    uint32_t &MemberCounter, uint32_t &SamplerCounter,
+                                    bool Flatten);
+  Symbol *declareBlockMemberSymbol(uint32_t TypeId, llvm::StringRef Name, llvm::StringRef TypePath,
+                                   uint32_t Offset, Symbol *Block, uint32_t &MemberCounter,
+                                   uint32_t &SamplerCounter);
+  void setVec2x32PromotionBlocked(llvm::StringRef GlobalName, bool Allowed);
+
+  //===--- Types of SPIR-V: SPIRVTypes.cpp -----------------------------------===//
+
+  llvm::Type *getLLVMTypeForTypeId(uint32_t TypeId, bool Relaxed);
+  /// Null for a kind without an IR type.
+  llvm::Type *getLLVMTypeForTypeRecord(const SPVTypeRecord *Record, bool Relaxed);
+  llvm::StructType *getVkPointerType();
+  bool isVkPointerType(const llvm::Type *Ty) const { return mVkPointerTy && Ty == mVkPointerTy; }
+  llvm::PointerType *getPointerTypeForTypeRecord(const SPVTypeRecord *Record, bool Relaxed);
+  llvm::PointerType *getWorkgroupPointerTypeForTypeId(uint32_t TypeId, bool Relaxed);
+  llvm::PointerType *getPhysicalStorageBufferPointerType(uint32_t TypeId,
+                                                         const SPVTypeRecord *Record);
+  llvm::Type *getCoopMatVectorType(llvm::Type *ComponentTy) const;
+  llvm::FunctionType *getLLVMFunctionType(const SPVTypeRecord *Record, bool Relaxed,
+                                          llvm::ArrayRef<bool> ParameterRelaxed);
+  bool isBufferPointerType(const SPVTypeRecord *Record) const;
+  bool isBufferPointerTypeId(uint32_t TypeId) const;
+  bool isWorkgroupPointerType(const SPVTypeRecord *Record) const;
+  bool isWorkgroupPointerTypeId(uint32_t TypeId) const;
+  bool isPhysicalStorageBufferPointer(const SPVTypeRecord *Record) const;
+  bool isPhysicalStorageBufferPointerId(uint32_t TypeId) const;
+
+  // Pointers into uniform and storage blocks that a shader keeps in variables.
+  Operand *createVkPointerVariable();
+  llvm::Value *storeAsVkPointer(Operand *Source, llvm::Value *Destination);
+  llvm::Value *loadThroughVkPointer(llvm::Value *VkPointer, llvm::Type *ResultTy);
+  llvm::Value *storeValueThroughVkPointer(llvm::Value *V, llvm::Value *VkPointer);
+  Operand *generateVkPointerAtomic(Operand *Address, Operand *Data, Operand *Compare,
+                                   unsigned Operator, llvm::Type *ElementTy, uint32_t Semantics);
+  llvm::Value *offsetVkPointer(llvm::Value *VkPointer, llvm::Value *ByteOffset);
+  llvm::Value *indexVkPointerArray(llvm::Value *VkPointer, llvm::Value *Index);
+  llvm::Value *selectVkPointer(llvm::Value *Condition, Operand *A, Operand *B);
+  llvm::Value *castPointerToWorkgroup(llvm::Value *Pointer);
+
+  //===--- The end of a shader: Finalization.cpp, InterfaceCopies.cpp, -------===//
+  //===--- BuiltInPatches.cpp, ComputeInputs.cpp, MetaInfo.cpp ---------------===//
+
+  /// Connects the symbols with the outside and fills in the built-in variables. The last call that
+  /// makes instructions. The flags are for GLSL only.
+  void finalizeShader(SymbolManager &Symbols, Operand *PositionRotation = nullptr,
+                      AdvancedBlendInfo *Blend = nullptr, bool PatchTcsOutputs = false,
+                      bool DropSampleRate = false);
+
+  // Behind it each front end writes what it knows of the stage.
+  void setTessellationMetaInfo(const TessInfo &Info);
+  void setGeometryInfo(const GSInfo &Info);
+  void setFragmentExecutionModes(const FSInfo &Info);
+  void setComputeShaderInfo(const ComputeInfo &Info);
+  void emitShaderMetaInfo(uint32_t ShaderCRC, uint32_t OutputSlotCount, uint32_t NumViews);
+  void emitGSMetaInfo();
+  void emitHSMetaInfo();
+  void emitDSMetaInfo();
+  void emitPSMetaInfo();
+  void emitASMetaInfo();
+  void emitMSMetaInfo();
+  void emitMSPrimAttrEnabled();
+  void emitLinkErrors(llvm::ArrayRef<uint32_t> Codes);
+  /// Named address spaces that may be one memory, and those of coherent variables.
+  void emitAddressSpaceSets(llvm::ArrayRef<uint32_t> Alias,
+                            llvm::ArrayRef<uint32_t> CoherentVolatile,
+                            llvm::ArrayRef<uint32_t> Coherent);
+  void emitImageAliasSet(llvm::ArrayRef<llvm::Value *> Images);
+  void emitDisableTiledWorkItemRasterization();
+  void emitPromotionCandidates();
+  void addOutputTopologyVertexCount(int32_t Count);
+  void setTileShadingRateX(uint32_t Rate);
+  void setTileShadingRateY(uint32_t Rate);
+  void setTileShadingRateZ(uint32_t Rate);
+  void markHalfPrecisionSymbols();
+
+private:
+  CompileData &Data;
+  unsigned Stage;
+  bool IsVulkan;
+  llvm::ArrayRef<uint32_t> Limits;
+
+  llvm::SpecificBumpPtrAllocator<Operand> Operands;
+  llvm::SpecificBumpPtrAllocator<OperandValueCache> CacheMemory;
+  /// Those that know something of the current block.
+  std::vector<OperandValueCache *> FilledCaches;
+
+  std::unique_ptr<ModuleUpdaterHelper> mModuleUpdater;
+};
+
+/// How many units of samplers a type takes.
+uint32_t countSamplerUnits(const GlslType &Ty);
+/// Writes the stage into the module, in place of another one.
+void setModuleShaderStage(llvm::Module &M, unsigned Stage);
+
+} // namespace zcc
+
+#endif

@@ -1,0 +1,115 @@
+//===- IREmitter.h - The module that a front end fills ----------------------===//
+//
+// The lowest layer of the IR builder. It owns the module, knows the block into which
+// instructions go, and gives each of them its source line and its floating-point flags.
+// Front ends use it through CodeGenHelper.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_FRONTEND_BUILDER_IREMITTER_H
+#define ZCC_FRONTEND_BUILDER_IREMITTER_H
+
+#include "Symbols/Updater/FloatPolicy.h"
+#include "llvm/ADT/ArrayRef.h"
+#include "llvm/IR/InstrTypes.h"
+#include "llvm/IR/Module.h"
+#include <memory>
+#include <vector>
+
+namespace zcc {
+
+/// Bits of the word in which the builder notes what a shader uses.
+namespace ShaderFlag {
+enum : uint32_t {
+  HasCall = 4,
+  HasPrecise = 32,
+  HasInvariant = 64,
+  HasAggregateAlloca = 128,
+  FlushHalfDenormals = 512,
+  FlushSingleDenormals = 1024,
+  HasPreservedCondition = 0x4000
+};
+}
+
+/// What the control of a loop says: the kind of the hint, and its value or NoLoopHintValue.
+using LoopHint = std::pair<uint32_t, uint32_t>;
+constexpr uint32_t NoLoopHintValue = ~0u;
+
+/// The source line of instructions that have none.
+constexpr uint32_t NoSourceLine = ~0u;
+
+class IREmitter {
+public:
+  /// IsVulkan: the shader is SPIR-V.
+  IREmitter(llvm::LLVMContext &Context, llvm::StringRef ModuleName, llvm::StringRef Triple,
+            llvm::StringRef DataLayout, bool IsVulkan);
+  ~IREmitter();
+
+  /// Marks the module with its kind of shader: 0 to 7 as in a pipeline, 8 ray generation, 9
+  /// intersection, 10 any hit, 11 closest hit, 12 miss, 13 callable.
+  void initLang(unsigned ShaderType);
+
+  llvm::Module *getModule() const { return Module.get(); }
+  llvm::LLVMContext &getContext() const { return Context; }
+  /// From now on the module is the caller's.
+  std::unique_ptr<llvm::Module> releaseModule();
+
+  llvm::BasicBlock *getCurrentBlock() const { return CurrentBlock; }
+  void setCurrentBlock(llvm::BasicBlock *Block) { CurrentBlock = Block; }
+
+  /// A block in no function. It replaces the former one, which is deleted unless a function took
+  /// it.
+  llvm::BasicBlock *createDetachedBlock(const llvm::Twine &Name = "");
+  llvm::BasicBlock *getDetachedBlock() const { return DetachedBlock.get(); }
+  /// Leaves the block to the caller.
+  llvm::BasicBlock *takeDetachedBlock() { return DetachedBlock.release(); }
+
+  /// The list `zgpu.named_addrspace.bases`, made when the module has none.
+  llvm::NamedMDNode *getNamedAddrSpaceList();
+
+  // Instructions go before Before, else to the end of the current block, in front of its
+  // terminator.
+  llvm::Instruction *insertInstruction(llvm::Value *I, llvm::Instruction *Before = nullptr,
+                                       PrecisionKind Precision = DefaultPrecision);
+  llvm::Instruction *createBinaryOp(llvm::Instruction::BinaryOps Op, llvm::Value *L, llvm::Value *R,
+                                    const llvm::Twine &Name = "",
+                                    llvm::Instruction *Before = nullptr);
+  llvm::Instruction *createCmp(llvm::CmpInst::Predicate Predicate, llvm::Value *L, llvm::Value *R,
+                               const llvm::Twine &Name = "", llvm::Instruction *Before = nullptr);
+  llvm::Instruction *createSelect(llvm::Value *Condition, llvm::Value *True, llvm::Value *False,
+                                  const llvm::Twine &Name = "",
+                                  llvm::Instruction *Before = nullptr);
+  llvm::LoadInst *createLoad(llvm::Value *Pointer, const llvm::Twine &Name = "",
+                             llvm::Instruction *Before = nullptr);
+  llvm::Instruction *createExtractElement(llvm::Value *Vector, llvm::Value *Index,
+                                          const llvm::Twine &Name = "",
+                                          llvm::Instruction *Before = nullptr);
+  llvm::Instruction *createInsertElement(llvm::Value *Vector, llvm::Value *Element, uint32_t Index,
+                                         llvm::Instruction *Before = nullptr);
+  /// An i1: is the float or half an infinity?
+  llvm::Value *createIsInf(llvm::Value *V, llvm::Instruction *Before = nullptr);
+
+  void setDebugLineInfo(llvm::Instruction *I) const;
+  /// Notes in the shader's flags that an instruction is precise or invariant.
+  void applyPrecision(llvm::Instruction *I, PrecisionKind Precision);
+  /// Gives the branch that closes a loop its node `llvm.loop`.
+  void setLoopHints(llvm::Instruction *Branch, llvm::ArrayRef<LoopHint> Hints);
+
+  FloatPolicy Policy;
+  bool EmitDebugLines = false;
+  llvm::MDNode *DebugScope = nullptr;
+  std::vector<uint32_t> DebugLines{NoSourceLine}; ///< the last one is the current line
+  uint32_t ShaderFlags = 0;                       ///< ShaderFlag
+
+private:
+  llvm::LLVMContext &Context;
+  std::unique_ptr<llvm::Module> Module;
+  std::unique_ptr<llvm::BasicBlock> DetachedBlock;
+  llvm::BasicBlock *CurrentBlock = nullptr;
+  llvm::NamedMDNode *NamedAddrSpaceList = nullptr;
+  bool IsVulkan;
+};
+
+} // namespace zcc
+
+#endif

@@ -1,0 +1,77 @@
+//===- FloatPolicy.cpp - How freely float arithmetic may be changed ---------===//
+
+#include "Symbols/Updater/FloatPolicy.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Operator.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+static void mark(Instruction &I, StringRef Kind) {
+  LLVMContext &Context = I.getContext();
+  Metadata *Zero = ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(Context), 0));
+  I.setMetadata(Kind, MDNode::get(Context, Zero));
+}
+
+static bool convertsFloats(const Instruction &I) {
+  return isa<CastInst>(I) && !isa<BitCastInst>(I) &&
+         (I.getType()->isFPOrFPVectorTy() || I.getOperand(0)->getType()->isFPOrFPVectorTy());
+}
+
+static FastMathFlags getFlags(const FloatPolicy &Policy) {
+  FastMathFlags Flags;
+  if (Policy.Explicit) {
+    Flags.setAllowReassoc(Policy.ExplicitFlags & 1);
+    Flags.setNoNaNs(Policy.ExplicitFlags & 2);
+    Flags.setNoInfs(Policy.ExplicitFlags & 4);
+    Flags.setNoSignedZeros(Policy.ExplicitFlags & 8);
+    Flags.setAllowReciprocal(Policy.ExplicitFlags & 16);
+    Flags.setAllowContract(Policy.ExplicitFlags & 32);
+    Flags.setApproxFunc(Policy.ExplicitFlags & 64);
+  } else if (Policy.RelaxedMath) {
+    Flags.setFast();
+    Flags.setApproxFunc(false);
+  }
+  if (Policy.UnsafeAlgebra)
+    Flags.setFast();
+  if (Policy.StrictZero) {
+    Flags.setNoSignedZeros(false);
+    Flags.setNoNaNs(false);
+    Flags.setNoInfs(false);
+  }
+  return Flags;
+}
+
+void applyFloatPolicy(Instruction &I, PrecisionKind Precision, const FloatPolicy &Policy) {
+  if (Precision == PrecisePrecision)
+    return mark(I, "precise");
+  if (Precision == InvariantPrecision)
+    return mark(I, "invariant");
+
+  if (isa<FCmpInst>(I)) {
+    // A comparison looks at NaNs and infinities, so it only says that its operands may be
+    // regrouped.
+    FastMathFlags Flags;
+    if (Policy.Explicit)
+      Flags = getFlags({false, false, false, true, Policy.ExplicitFlags});
+    else
+      Flags.setAllowReassoc(Policy.RelaxedMath);
+    I.setFastMathFlags(Flags);
+    return;
+  }
+  FastMathFlags Flags = getFlags(Policy);
+  if (isa<FPMathOperator>(I))
+    I.setFastMathFlags(Flags);
+  else if (convertsFloats(I) && Flags.allowReassoc())
+    mark(I, "reassoc");
+}
+
+void clearFloatFlags(Instruction &I) {
+  if (isa<FPMathOperator>(I))
+    I.setFastMathFlags(FastMathFlags());
+  else if (convertsFloats(I))
+    I.setMetadata("reassoc", nullptr);
+}
+
+} // namespace zcc

@@ -67,45 +67,18 @@ void ZGPUSymbolInfo::readFromMDNode(const MDNode *md, ZGPUSymbolInfo &Info) {
 }
 
 StringRef ZGPUSymbolInfo::getListName(uint32_t Category) {
-  switch (Category) {
-  case 0:
-  case 1:
-  case 7:
-  case 10:
-  case 11:
-  case 14:
-  case 15:
-  case 16:
-  case 17:
-  case 18:
-  case 27:
-  case 28:
-  case LGT_PREAMBLE_CONST:
-  case LGT_ACCELERATION_STRUCTURE:
-    return ModuleName::SymbolsConst;
-  case 2:
-  case LGT_BUILTIN_INPUT:
-  case 8:
-  case 9:
-  case 12:
-  case 13:
-    return ModuleName::SymbolsInput;
-  case 3:
-  case LGT_BUILTIN_OUTPUT:
-  case 19:
-  case 20:
-    return ModuleName::SymbolsOutput;
-  case 24:
-  case LGT_RAY_PAYLOAD:
-  case LGT_INCOMING_RAY_PAYLOAD:
-  case LGT_HIT_ATTRIBUTE:
-  case LGT_CALLABLE_DATA:
-  case LGT_INCOMING_CALLABLE_DATA:
-  case LGT_SHADER_RECORD_BUFFER:
-    return ModuleName::SymbolsBuffer;
-  case 26:
-    return ModuleName::SymbolsShared;
-  }
+  constexpr StringRef None = "";
+  using namespace ModuleName;
+  static constexpr struct {
+    uint32_t Category;
+    StringRef List;
+  } Lists[] = {
+#define SYMBOL_CATEGORY(Name, Number, List) {Number, List},
+#include "Foundation/SymbolCategories.def"
+  };
+  for (const auto &Row : Lists)
+    if (Row.Category == Category && !Row.List.empty())
+      return Row.List;
   assert(false && "Unknown category type for global variable");
   return "";
 }

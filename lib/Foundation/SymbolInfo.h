@@ -16,18 +16,10 @@
 
 namespace zgpu {
 
-/// The categories that code asks for by name. The others are numbers that front ends choose.
+/// What a symbol is for.
 enum SymbolCategory : uint32_t {
-  LGT_BUILTIN_INPUT = 4,
-  LGT_BUILTIN_OUTPUT = 5,
-  LGT_PREAMBLE_CONST = 29,
-  LGT_RAY_PAYLOAD = 30,
-  LGT_INCOMING_RAY_PAYLOAD = 31,
-  LGT_HIT_ATTRIBUTE = 32,
-  LGT_CALLABLE_DATA = 33,
-  LGT_INCOMING_CALLABLE_DATA = 34,
-  LGT_SHADER_RECORD_BUFFER = 35,
-  LGT_ACCELERATION_STRUCTURE = 36,
+#define SYMBOL_CATEGORY(Name, Number, List) Name = Number,
+#include "Foundation/SymbolCategories.def"
   LGT_UNKNOWN = 0xFFFFFFFF // in no list
 };
 

@@ -79,11 +79,12 @@ private:
 
 /// The driver places inputs in units of four components, so a larger one becomes several.
 void ZGPUPreEmit::splitSymbolRegisters() {
-  constexpr unsigned PackedInput = 9, GroupSize = 4, AllComponents = 15;
+  constexpr unsigned GroupSize = 4, AllComponents = 15;
   constexpr Mod::Field Slot{0, 20}, ComponentMask{18, 4};
   SmallVector<ZGPUSymbolRegInfo, 4> Large;
   for (const ZGPUSymbolRegInfo &Symbol : make_range(TM->symbolRegs_begin(), TM->symbolRegs_end()))
-    if (Symbol.category == PackedInput && Symbol.numComponents > GroupSize && Symbol.value &&
+    if (Symbol.category == LGT_INTERPOLATED_VARYING && Symbol.numComponents > GroupSize &&
+        Symbol.value &&
         any_of(Symbol.value->users(), [](const User *U) { return isa<Instruction>(U); }))
       Large.push_back(Symbol);
 

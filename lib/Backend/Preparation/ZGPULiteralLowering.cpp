@@ -291,7 +291,7 @@ void ZGPULiteralLowering::lowerFunction(Function &F) {
 
 /// Uniforms that the linker has placed behind the cursor keep their registers.
 void ZGPULiteralLowering::skipPlacedUniforms() {
-  constexpr unsigned UniformCategory = 1, OutsideStore = 180;
+  constexpr unsigned OutsideStore = 180;
   const NamedMDNode *Constants = m_module->getNamedMetadata(ModuleName::SymbolsConst);
   if (!Constants)
     return;
@@ -299,7 +299,7 @@ void ZGPULiteralLowering::skipPlacedUniforms() {
   for (const MDNode *Node : Constants->operands()) {
     ZGPUSymbolInfo Symbol;
     ZGPUSymbolInfo::readFromMDNode(Node, Symbol);
-    if (Symbol.Category == UniformCategory && Symbol.getId() != OutsideStore && Symbol.isPlaced() &&
+    if (Symbol.Category == LGT_UNIFORM && Symbol.getId() != OutsideStore && Symbol.isPlaced() &&
         Symbol.getLocation() / RegisterSlots < FileSize)
       m_slotCursor->next = std::max(m_slotCursor->next, Symbol.getLocation() + Symbol.ElementCount);
   }

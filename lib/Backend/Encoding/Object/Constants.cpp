@@ -13,6 +13,7 @@
 #include "Foundation/MathEmulation.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
+#include "Foundation/SymbolInfo.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -91,15 +92,14 @@ void ZGPUMachineObjWriter::addConstantEntries(const ZGPUSymbolRegInfo &Symbol, u
 }
 
 void ZGPUMachineObjWriter::writeConstant(const ZGPUSymbolRegInfo &Symbol) {
-  enum : uint32_t { KeptLiteral = 18, MemoryGlobal = 21 };
   auto *G = dyn_cast<GlobalVariable>(Symbol.value);
   if (!G || !Symbol.hwReg || !ZGPU::isConstReg(ZGPU::fromStableReg(Symbol.hwReg)))
     return; // nobody reads it
   const uint32_t Component = ZGPURegisterInfo::getHWEncoding(ZGPU::fromStableReg(Symbol.hwReg));
-  const uint32_t Flags = Symbol.category == KeptLiteral ? 3 : 0;
+  const uint32_t Flags = Symbol.category == LGT_KEPT_LITERAL ? 3 : 0;
   const bool IsVariable = !G->isConstant() && G->getAddressSpace() == AddressSpace::Global;
 
-  if (Symbol.category == MemoryGlobal) {
+  if (Symbol.category == LGT_MEMORY_GLOBAL) {
     if (TM.isPromotedGlobalByUses(G))
       addConstantEntries(Symbol, Component, Flags);
     else if (IsVariable)

@@ -8,6 +8,7 @@
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/SymbolInfo.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 
@@ -16,28 +17,6 @@ using namespace llvm;
 namespace zgpu {
 
 namespace {
-
-/// What a symbol is for. These are the categories of symbol records.
-enum Category : uint32_t {
-  Literal = 0,
-  Uniform = 1,
-  Attribute = 2,
-  Varying = 3,
-  BuiltinInput = 4,
-  Output = 5,
-  InterpolatedVarying = 9,
-  UniformBlock = 11,
-  InstancedAttribute = 12,
-  SpecialInput = 13,
-  TextureResource = 15,
-  UAVResource = 16,
-  ConstantBuffer = 17,
-  KeptLiteral = 18,
-  ColorOutput = 19,
-  SecondOutput = 20,
-  MemoryGlobal = 21,
-  OtherSpecialInput = 37
-};
 
 // Fields of the location word.
 constexpr unsigned ComponentBits = 20; // components, four for each location
@@ -50,14 +29,14 @@ void copyName(char (&Field)[Size], StringRef Name, size_t Longest, size_t Cut) {
 
 bool isInterfaceCategory(uint32_t Category) {
   switch (Category) {
-  case Attribute:
-  case Varying:
-  case BuiltinInput:
-  case Output:
-  case InterpolatedVarying:
-  case InstancedAttribute:
-  case ColorOutput:
-  case SecondOutput:
+  case LGT_ATTRIBUTE:
+  case LGT_VARYING:
+  case LGT_BUILTIN_INPUT:
+  case LGT_BUILTIN_OUTPUT:
+  case LGT_INTERPOLATED_VARYING:
+  case LGT_INSTANCED_ATTRIBUTE:
+  case LGT_COLOR_OUTPUT:
+  case LGT_SECOND_OUTPUT:
     return true;
   default:
     return false;
@@ -145,8 +124,8 @@ ZGPUObjSymbol ZGPUMachineObjWriter::makeSymbol(const ZGPUSymbolRegInfo &Symbol) 
   }
   Record.arraySize = getArraySize(Symbol, isKernelModule());
   if (isKind(ObjectShaderType::Geometry) &&
-      (Symbol.category == Output || Symbol.category == SecondOutput ||
-       Symbol.category == ColorOutput || Symbol.category == BuiltinInput)) {
+      (Symbol.category == LGT_BUILTIN_OUTPUT || Symbol.category == LGT_SECOND_OUTPUT ||
+       Symbol.category == LGT_COLOR_OUTPUT || Symbol.category == LGT_BUILTIN_INPUT)) {
     [[maybe_unused]] const uint32_t arraySize = Record.arraySize;
     assert(arraySize <= 1);
     Record.arraySize = Symbol.componentMask >> 16 & 3;
@@ -183,12 +162,12 @@ void ZGPUMachineObjWriter::countSymbolRegister(const ZGPUSymbolRegInfo &Symbol) 
   if (!Reg || isKernelModule())
     return;
   switch (Symbol.category) {
-  case Attribute:
-  case Varying:
-  case BuiltinInput:
-  case Output:
-  case SpecialInput:
-  case SecondOutput:
+  case LGT_ATTRIBUTE:
+  case LGT_VARYING:
+  case LGT_BUILTIN_INPUT:
+  case LGT_BUILTIN_OUTPUT:
+  case LGT_SPECIAL_INPUT:
+  case LGT_SECOND_OUTPUT:
     const unsigned Last = Symbol.numComponents ? std::min(Symbol.numComponents, 4u) - 1 : 0;
     Encoder.countRegister(ZGPURegisterInfo::getHWEncoding(Reg) + Last,
                           ZGPURegisterInfo::getPhysRegClass(Reg));
@@ -209,21 +188,21 @@ void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
   const bool IsFragment = isKind(ObjectShaderType::Fragment);
 
   switch (Symbol.category) {
-  case Uniform:
-  case UniformBlock:
-  case TextureResource:
-  case UAVResource: {
+  case LGT_UNIFORM:
+  case LGT_UNIFORM_BLOCK:
+  case LGT_TEXTURE:
+  case LGT_UAV: {
     Record.numComponents = Record.componentMask = 0;
     if (Shader.HasMetaInfo)
       Record.location &= (1u << ComponentBits) - 1;
     constexpr uint32_t HasNoRegister = 0xB4;
-    if (Symbol.category == Uniform) {
+    if (Symbol.category == LGT_UNIFORM) {
       if (!isKernelModule() && Record.type != HasNoRegister &&
           ZGPU::isConstReg(getRegister(Symbol)))
         TM.recordConstRegUse(ZGPU::toStableReg(ZGPU::constFull(
             ZGPURegisterInfo::getHWEncoding(getRegister(Symbol)) +
             std::min(Symbol.numComponents, 4u) * std::max(Record.arraySize, 1u) - 1)));
-    } else if (Symbol.category != UniformBlock) {
+    } else if (Symbol.category != LGT_UNIFORM_BLOCK) {
       Record.registerClass = SymbolIsResource;
       Record.dataFormat = FormatResource;
       if (Shader.HasMetaInfo) {
@@ -240,8 +219,7 @@ void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
                  "Expected a constant global variable");
           std::array<uint32_t, 6> Words = {};
           readMetaWords(C, Words);
-          addRecord(Symbol.category == TextureResource ? SECT_TEXTURE_RESOURCES
-                                                       : SECT_UAV_RESOURCES,
+          addRecord(Symbol.category == LGT_TEXTURE ? SECT_TEXTURE_RESOURCES : SECT_UAV_RESOURCES,
                     Words);
         }
       }
@@ -249,14 +227,14 @@ void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
     return addRecord(SECT_UNIFORM_SYMBOLS, Record);
   }
 
-  case Attribute:
-  case InstancedAttribute:
+  case LGT_ATTRIBUTE:
+  case LGT_INSTANCED_ATTRIBUTE:
     if (isKind(ObjectShaderType::Vertex))
       addRecord(SECT_INPUT_SYMBOLS, Record);
     return;
 
-  case Varying:
-  case InterpolatedVarying:
+  case LGT_VARYING:
+  case LGT_INTERPOLATED_VARYING:
     if (Symbol.value->getName().startswith(ModuleName::BarycentricPrefix)) {
       Record.numComponents = 0;
       if (Shader.HasMetaInfo)
@@ -270,7 +248,7 @@ void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
     }
     if (!IsFragment)
       return;
-    if (Symbol.category == InterpolatedVarying) {
+    if (Symbol.category == LGT_INTERPOLATED_VARYING) {
       Record.registerClass = SymbolIsInterpolated;
       if (!Shader.HasMetaInfo)
         Record.firstRegister = Symbol.hwReg2;
@@ -282,13 +260,13 @@ void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
     Record.flags = FlagA | FlagB;
     return addRecord(SECT_INPUT_SYMBOLS, Record);
 
-  case BuiltinInput:
+  case LGT_BUILTIN_INPUT:
     Record.interpolation = Interpolation;
     Record.flags = 1 | FlagA;
     return addRecord(SECT_INPUT_SYMBOLS, Record);
 
-  case Output:
-  case SecondOutput: {
+  case LGT_BUILTIN_OUTPUT:
+  case LGT_SECOND_OUTPUT: {
     const bool IsZNGC = M.getModuleFlag(ModuleName::IsZngc);
     if (!IsZNGC && IsPackedInterface)
       return; // the attributes of a mesh shader stand for them
@@ -302,21 +280,21 @@ void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
     return addRecord(SECT_OUTPUT_SYMBOLS, Record);
   }
 
-  case ColorOutput:
+  case LGT_COLOR_OUTPUT:
     Record.aliasMask = Symbol.aliasMask;
     RedirectedOutputs.push_back(Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS).size());
     return addRecord(SECT_OUTPUT_SYMBOLS, Record);
 
-  case SpecialInput:
-  case OtherSpecialInput:
+  case LGT_SPECIAL_INPUT:
+  case LGT_SPECIAL_INPUT_2:
     Record.interpolation = Interpolation;
     return addRecord(SECT_SPECIAL_INPUT_SYMBOLS, Record);
 
-  case Literal:
-  case KeptLiteral:
-  case MemoryGlobal:
+  case LGT_LITERAL:
+  case LGT_KEPT_LITERAL:
+  case LGT_MEMORY_GLOBAL:
     return writeConstant(Symbol);
-  case ConstantBuffer:
+  case LGT_CONSTANT_BUFFER:
     return writeConstantBuffer(Symbol);
   }
 }

@@ -20,6 +20,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/SymbolInfo.h"
 
 using namespace llvm;
 
@@ -65,9 +66,8 @@ static bool isScalarLoad(const CallInst &Call) {
 
 /// The symbol's registers must exist from the start of the shader.
 static void keepSymbolRegs(ZGPUFastISel &S, const CallInst &Call, const PromotedRange &Range) {
-  constexpr unsigned PreambleConstant = 29;
   const SymbolEntry &Entry = S.SymbolValueInfo[Range.Symbol];
-  if (!Register::isVirtualRegister(Range.First) || Entry.Info.Category == PreambleConstant ||
+  if (!Register::isVirtualRegister(Range.First) || Entry.Info.Category == LGT_PREAMBLE_CONST ||
       any_of(S.SymbolRegRecords,
              [&](const AllocRegInfo *Info) { return Info->VirtualReg == Range.First; }))
     return;

@@ -10,7 +10,7 @@ namespace {
 
 /// The key by which a driver finds a record.
 StringRef getKey(const GL_SYMBOL &Symbol, bool PlainName) {
-  return !PlainName && Symbol.has(SymbolFlag::IOBlock) ? Symbol.getBlockName() : Symbol.getName();
+  return !PlainName && Symbol.has(RecordFlag::IOBlock) ? Symbol.getBlockName() : Symbol.getName();
 }
 
 struct IndexedName {
@@ -61,7 +61,7 @@ bool collectTransformFeedbackRecords(StringRef Name, MutableArrayRef<GL_SYMBOL> 
       Found.push_back(&Symbol);
       break;
     }
-    if (Symbol.has(SymbolFlag::InsideStruct) && Key.contains('.') &&
+    if (Symbol.has(RecordFlag::InsideStruct) && Key.contains('.') &&
         Key.rsplit('.').first == Wanted)
       Found.push_back(&Symbol);
   }
@@ -75,7 +75,7 @@ bool matchTransformFeedbackVarying(StringRef GlobalName, const CaptureMap &Captu
     IndexedName Entry = splitIndex(Capture.first, "Assert Index:[49] invalid TF name");
     // A member of a block is captured under the block's name, its global has a name of its own.
     bool SameBase = Entry.Base == Global.Base ||
-                    (Symbol.has(SymbolFlag::IOBlock) && Entry.Base == Symbol.getBlockName() &&
+                    (Symbol.has(RecordFlag::IOBlock) && Entry.Base == Symbol.getBlockName() &&
                      Global.Base == Symbol.getName());
     if (!SameBase)
       return Capture.first == GlobalName;
@@ -85,7 +85,7 @@ bool matchTransformFeedbackVarying(StringRef GlobalName, const CaptureMap &Captu
       return false;
     uint32_t Element = *Global.Index;
     if (uint32_t Columns = getMatrixColumnsOfTypeCode(Symbol.dataType)) {
-      assert(Symbol.has(SymbolFlag::Array) &&
+      assert(Symbol.has(RecordFlag::Array) &&
              "Assert Index:[50] binding a mattrix column to TF is not supported");
       Element /= Columns;
     }

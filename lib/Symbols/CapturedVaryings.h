@@ -33,8 +33,7 @@ using CaptureMap = std::map<std::string, TransformFeedbackEntry>;
 /// Finds what a name means: one record, or all members of a structure. Element is left alone when
 /// the name has no index; preset it to WholeVariable. PlainName also calls members of blocks by
 /// their own names. Returns false when there is no such output.
-bool collectTransformFeedbackRecords(llvm::StringRef Name,
-                                     llvm::MutableArrayRef<GL_SYMBOL> Symbols,
+bool collectTransformFeedbackRecords(llvm::StringRef Name, llvm::MutableArrayRef<GL_SYMBOL> Symbols,
                                      llvm::SmallVectorImpl<GL_SYMBOL *> &Found, uint32_t &Element,
                                      bool PlainName);
 

@@ -8,12 +8,26 @@ using namespace llvm;
 namespace zcc {
 
 const char *getSymbolCategoryName(uint32_t Kind) {
-  static constexpr const char *Names[NumSymbolKinds] = {
-      "Input",          "Output",           "UniformBlock",      "Uniform",
-      "Sampler",        "NamedConstant",    "Image",             "AtomicCounter",
-      "BufferBlock",    "UniformSubElement", "BufferSubElement", "UniformBlockArray",
-      "BufferBlockArray", "PatchInput",     "PatchOutput",       "BuiltInInput",
-      "BuiltInOutput",  "SubElementInput",  "SubElementOutput",  "Unknown"};
+  static constexpr const char *Names[NumSymbolKinds] = {"Input",
+                                                        "Output",
+                                                        "UniformBlock",
+                                                        "Uniform",
+                                                        "Sampler",
+                                                        "NamedConstant",
+                                                        "Image",
+                                                        "AtomicCounter",
+                                                        "BufferBlock",
+                                                        "UniformSubElement",
+                                                        "BufferSubElement",
+                                                        "UniformBlockArray",
+                                                        "BufferBlockArray",
+                                                        "PatchInput",
+                                                        "PatchOutput",
+                                                        "BuiltInInput",
+                                                        "BuiltInOutput",
+                                                        "SubElementInput",
+                                                        "SubElementOutput",
+                                                        "Unknown"};
   return Kind < NumSymbolKinds ? Names[Kind] : nullptr;
 }
 
@@ -38,10 +52,20 @@ const char *DriverType::getName(uint32_t Code) {
 }
 
 const char *getShaderStageName(uint32_t Stage) {
-  static constexpr const char *Names[] = {
-      "Vertex", "Tessellation Control", "Tessellation Eval", "Geometry",    "Fragment",
-      "Compute", "Task",                "Mesh",              "Ray Generation", "Any Hit",
-      "Closest Hit", "Miss",            "Intersection",      "Callable"};
+  static constexpr const char *Names[] = {"Vertex",
+                                          "Tessellation Control",
+                                          "Tessellation Eval",
+                                          "Geometry",
+                                          "Fragment",
+                                          "Compute",
+                                          "Task",
+                                          "Mesh",
+                                          "Ray Generation",
+                                          "Any Hit",
+                                          "Closest Hit",
+                                          "Miss",
+                                          "Intersection",
+                                          "Callable"};
   assert(Stage < std::size(Names) && "unknown shader stage");
   return Names[Stage];
 }
@@ -76,15 +100,15 @@ uint32_t getDefaultInterpolationMode(const GL_SYMBOL &Symbol) {
 }
 
 uint32_t getInterpolationMode(const GL_SYMBOL &Symbol) {
-  if (Symbol.has(SymbolFlag::Flat))
+  if (Symbol.has(RecordFlag::Flat))
     return InterpolationMode::Flat;
-  if (Symbol.has(SymbolFlag::PerPatch))
+  if (Symbol.has(RecordFlag::PerPatch))
     return InterpolationMode::None;
-  bool NoPerspective = Symbol.has(SymbolFlag::NoPerspective);
-  if (Symbol.has(SymbolFlag::Centroid))
+  bool NoPerspective = Symbol.has(RecordFlag::NoPerspective);
+  if (Symbol.has(RecordFlag::Centroid))
     return NoPerspective ? InterpolationMode::NoPerspectiveCentroid
                          : InterpolationMode::SmoothCentroid;
-  if (Symbol.has(SymbolFlag::PerSample))
+  if (Symbol.has(RecordFlag::PerSample))
     return NoPerspective ? InterpolationMode::NoPerspectiveSample : InterpolationMode::SmoothSample;
   return NoPerspective ? InterpolationMode::NoPerspective : InterpolationMode::Smooth;
 }

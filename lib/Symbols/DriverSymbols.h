@@ -101,12 +101,12 @@ inline bool isTexture(uint32_t Code) { return getGroup(Code) == Group::Texture; 
 } // namespace DriverType
 
 /// Bits of GL_SYMBOL::flags.
-namespace SymbolFlag {
+namespace RecordFlag {
 enum : uint64_t {
 #define SYMBOL_FLAG(Bit, Name, Text) Name = uint64_t(1) << Bit,
 #include "Symbols/DriverSymbolFlags.def"
 };
-} // namespace SymbolFlag
+} // namespace RecordFlag
 
 /// Codes of the record's precisions.
 namespace SymbolPrecision {
@@ -114,7 +114,7 @@ enum : uint32_t { Low = 0, Medium = 1, High = 2 };
 }
 
 /// Codes of GL_SYMBOL::matrixLayout.
-namespace MatrixLayout {
+namespace RecordMatrixLayout {
 enum : uint8_t { None = 0, ColumnMajor = 1, RowMajor = 2, Unknown = 3, All = 15 };
 }
 
@@ -242,7 +242,7 @@ struct GL_SYMBOL {
   /// The block that the record is a member of, or null.
   GL_SYMBOL *getParent() const { return uboLocation ? uboLocation->parent : nullptr; }
   /// How many slots a resource takes.
-  uint32_t getSlotCount() const { return has(SymbolFlag::Array) ? arraySize : 1; }
+  uint32_t getSlotCount() const { return has(RecordFlag::Array) ? arraySize : 1; }
 };
 static_assert(sizeof(GL_SYMBOL) == 136 && offsetof(GL_SYMBOL, numDimensions) == 112 &&
               offsetof(GL_SYMBOL, uboSlot) == 128);

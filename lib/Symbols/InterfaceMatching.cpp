@@ -64,7 +64,7 @@ FoundSymbol findByMeaning(const GL_SYMBOL &Symbol, uint32_t Kind,
     });
   }
 
-  bool ByBlock = !By.PlainName && Symbol.has(SymbolFlag::IOBlock);
+  bool ByBlock = !By.PlainName && Symbol.has(RecordFlag::IOBlock);
   assert((ByBlock ? Symbol.ioBlockName : Symbol.name) &&
          "Assert Index:[27] name is not NULL or IOBlock name");
   if (!ByBlock)
@@ -73,7 +73,7 @@ FoundSymbol findByMeaning(const GL_SYMBOL &Symbol, uint32_t Kind,
   FoundSymbol Found = findFirst(Symbols, [&](const GL_SYMBOL &Other) {
     return Other.ioBlockName && Other.getBlockName() == Symbol.getBlockName() &&
            Other.blockMemberIndex == Symbol.blockMemberIndex &&
-           (!Symbol.has(SymbolFlag::InsideStruct) ||
+           (!Symbol.has(RecordFlag::InsideStruct) ||
             Other.structMemberIndex == Symbol.structMemberIndex);
   });
   return Found;
@@ -99,8 +99,8 @@ FoundSymbol findMatchingSymbolRecord(const GL_SYMBOL &Symbol, uint32_t Kind,
   FoundSymbol Found = findByMeaning(Symbol, Kind, Symbols, By);
   if (!Found)
     return {};
-  bool Inside = Symbol.has(SymbolFlag::InsideStruct);
-  if (Inside != Found->has(SymbolFlag::InsideStruct) ||
+  bool Inside = Symbol.has(RecordFlag::InsideStruct);
+  if (Inside != Found->has(RecordFlag::InsideStruct) ||
       (Inside && Symbol.structMemberIndex != Found->structMemberIndex))
     return {};
   return Found;
@@ -115,8 +115,8 @@ namespace {
 /// Arrays over the vertices of a primitive surround what these stages hand to each other, and only
 /// the inner type has to fit. Between all other pairs the arrays themselves are compared.
 bool hasEqualArrayForm(uint32_t Producer, uint32_t Consumer) {
-  bool ConsumerReadsPrimitives = Consumer == Stage::TessControl || Consumer == Stage::TessEval ||
-                                 Consumer == Stage::Geometry;
+  bool ConsumerReadsPrimitives =
+      Consumer == Stage::TessControl || Consumer == Stage::TessEval || Consumer == Stage::Geometry;
   return (Producer == Stage::TessControl) == ConsumerReadsPrimitives;
 }
 
@@ -124,7 +124,7 @@ LinkStatus compareArrayForm(const GL_SYMBOL &Output, const GL_SYMBOL &Input, uin
                             uint32_t Consumer) {
   if (!hasEqualArrayForm(Producer, Consumer))
     return LinkStatus::Success;
-  if (Output.has(SymbolFlag::Array) != Input.has(SymbolFlag::Array))
+  if (Output.has(RecordFlag::Array) != Input.has(RecordFlag::Array))
     return LinkStatus::TypeMismatch;
   // The size of a patch is no matter of the interface.
   if (Producer != Stage::TessControl && Output.arraySize != Input.arraySize)
@@ -145,20 +145,20 @@ bool hasComparedPrecision(const GL_SYMBOL &Symbol, MatchingLevel Level) {
 }
 
 constexpr uint64_t InterpolationFlags =
-    SymbolFlag::Flat | SymbolFlag::Smooth | SymbolFlag::NoPerspective;
+    RecordFlag::Flat | RecordFlag::Smooth | RecordFlag::NoPerspective;
 
 } // namespace
 
 LinkStatus compareInterfaceSymbols(const GL_SYMBOL &Output, const GL_SYMBOL &Input, uint32_t Kind,
                                    uint32_t Producer, uint32_t Consumer, InterfaceRules Rules) {
   uint64_t Different = Output.flags ^ Input.flags;
-  if (Output.dataType != Input.dataType || Different & SymbolFlag::IOBlock)
+  if (Output.dataType != Input.dataType || Different & RecordFlag::IOBlock)
     return LinkStatus::TypeMismatch;
-  if (Rules.Level == 0 && Different & SymbolFlag::Invariant)
+  if (Rules.Level == 0 && Different & RecordFlag::Invariant)
     return LinkStatus::InvarianceMismatch;
   if (Rules.Level >= 1 && Rules.Interpolation && Different & InterpolationFlags)
     return LinkStatus::InterpolationMismatch;
-  if (Rules.Strict && Rules.BlockPrecision && Output.has(SymbolFlag::IOBlock) &&
+  if (Rules.Strict && Rules.BlockPrecision && Output.has(RecordFlag::IOBlock) &&
       hasComparedPrecision(Output, Rules.Level) && Output.defPrecision != Input.defPrecision)
     return LinkStatus::PrecisionMismatch;
   if (Kind == SymbolKind::Output) {
@@ -168,7 +168,7 @@ LinkStatus compareInterfaceSymbols(const GL_SYMBOL &Output, const GL_SYMBOL &Inp
   }
   if (Rules.Strict ? Output.location != Input.location : differ(Output.location, Input.location))
     return LinkStatus::LocationMismatch;
-  if (differ(Output.component, Input.component) && Input.has(SymbolFlag::Used))
+  if (differ(Output.component, Input.component) && Input.has(RecordFlag::Used))
     return LinkStatus::LocationMismatch;
   if (Output.layout != Input.layout || Output.matrixLayout != Input.matrixLayout)
     return LinkStatus::MatrixLayoutMismatch;
@@ -217,8 +217,8 @@ LinkStatus compareBlockMember(const GL_SYMBOL &A, const GL_SYMBOL &B, MatchingLe
 
   uint32_t OffsetA = A.uboLocation ? A.uboLocation->locationOffset : 0;
   uint32_t OffsetB = B.uboLocation ? B.uboLocation->locationOffset : 0;
-  bool IsArray = A.has(SymbolFlag::Array);
-  if (OffsetA != OffsetB || IsArray != B.has(SymbolFlag::Array) ||
+  bool IsArray = A.has(RecordFlag::Array);
+  if (OffsetA != OffsetB || IsArray != B.has(RecordFlag::Array) ||
       (IsArray && A.declaredArraySize != B.declaredArraySize))
     return LinkStatus::TypeMismatch;
   if (A.matrixLayout != B.matrixLayout)
@@ -261,7 +261,7 @@ LinkStatus compareBlockMembers(const GL_SYMBOL &A, const GL_SYMBOL &B, ArrayRef<
 bool compareByMemberIndex(const GL_SYMBOL *A, const GL_SYMBOL *B) {
   // Unsigned, so that members without a place come last.
   auto Less = [](int32_t A, int32_t B) { return uint32_t(A) < uint32_t(B); };
-  if (A->has(SymbolFlag::IOBlock) && A->blockMemberIndex != B->blockMemberIndex)
+  if (A->has(RecordFlag::IOBlock) && A->blockMemberIndex != B->blockMemberIndex)
     return Less(A->blockMemberIndex, B->blockMemberIndex);
   return Less(A->structMemberIndex, B->structMemberIndex);
 }
@@ -271,7 +271,7 @@ LinkStatus compareIOBlockMembers(ArrayRef<GL_SYMBOL> A, ArrayRef<GL_SYMBOL> B, u
   auto GetMembers = [](ArrayRef<GL_SYMBOL> All) {
     SmallVector<const GL_SYMBOL *, 8> Members;
     for (const GL_SYMBOL &Symbol : All)
-      if (Symbol.has(SymbolFlag::IOBlock))
+      if (Symbol.has(RecordFlag::IOBlock))
         Members.push_back(&Symbol);
     llvm::stable_sort(Members, [](const GL_SYMBOL *A, const GL_SYMBOL *B) {
       return uint32_t(A->blockMemberIndex) < uint32_t(B->blockMemberIndex);
@@ -329,13 +329,13 @@ bool checkUnscopedMemberNames(const StageSymbolTable &A, const StageSymbolTable 
   };
   for (uint32_t Kind : Kinds)
     for (const GL_SYMBOL &Symbol : A[Kind]) {
-      if (!Symbol.has(SymbolFlag::Unscoped))
+      if (!Symbol.has(RecordFlag::Unscoped))
         continue;
       auto Found = Names.find(Symbol.getName());
       if (Found == Names.end())
         continue;
       const Place &Other = Found->second;
-      if (Other.Kind != Kind || !Other.Symbol->has(SymbolFlag::Unscoped) ||
+      if (Other.Kind != Kind || !Other.Symbol->has(RecordFlag::Unscoped) ||
           GetBlockName(Symbol) != GetBlockName(*Other.Symbol))
         return false;
     }
@@ -343,8 +343,8 @@ bool checkUnscopedMemberNames(const StageSymbolTable &A, const StageSymbolTable 
 }
 
 bool checkCrossKindNames(const StageSymbolTable &A, const StageSymbolTable &B) {
-  constexpr uint32_t Kinds[] = {SymbolKind::UniformBlock, SymbolKind::Uniform,
-                                SymbolKind::Sampler,      SymbolKind::Image,
+  constexpr uint32_t Kinds[] = {SymbolKind::UniformBlock,  SymbolKind::Uniform,
+                                SymbolKind::Sampler,       SymbolKind::Image,
                                 SymbolKind::AtomicCounter, SymbolKind::BufferBlock};
   StringMap<uint32_t> KindsOfNames; // a bit for each kind
   for (uint32_t Kind : Kinds)

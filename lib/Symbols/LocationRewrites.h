@@ -40,8 +40,8 @@ struct SymbolMove {
   bool ClearVPCPlace = false;  ///< forget where the varying lay between the stages
   uint32_t Stride = 1;         ///< of a resource that pointers reach, in descriptors
 };
-/// Returns the variable's record as it is now: a new node when it had to change. Does nothing when M
-/// has no such variable. Updater can be null.
+/// Returns the variable's record as it is now: a new node when it had to change. Does nothing when
+/// M has no such variable. Updater can be null.
 llvm::MDNode *updateSymbolGetRegLocations(llvm::Module &M, llvm::StringRef Name,
                                           const SymbolMove &Move, ModuleUpdaterHelper *Updater);
 
@@ -58,8 +58,8 @@ void updateResourceSymbolLocations(llvm::Module &M, uint32_t Kind, uint32_t Shad
                                    llvm::MutableArrayRef<GL_SYMBOL> Symbols,
                                    bool ReadOnlyBuffersAreTextures);
 
-/// Removes an input that nobody needs: its reads and interpolations have no uses. Returns false when
-/// the input is kept, true when it is gone.
+/// Removes an input that nobody needs: its reads and interpolations have no uses. Returns false
+/// when the input is kept, true when it is gone.
 bool updateInterpolateAtUses(llvm::Module &M, llvm::StringRef InputName, uint32_t ShaderStage);
 
 } // namespace zcc

@@ -191,7 +191,7 @@ LocationCount getPerElementLocationCount(const GL_SYMBOL &Symbol, uint32_t Shade
   uint32_t Count = Symbol.numLocations;
   if (Kind == SymbolKind::Uniform)
     return {Count, false};
-  bool HasElements = Symbol.has(SymbolFlag::Array) || Count >= 2;
+  bool HasElements = Symbol.has(RecordFlag::Array) || Count >= 2;
   if (ShaderStage == Stage::Mesh && HasElements)
     return {Count, true};
   bool IsSplit = ShaderStage == Stage::Vertex || ShaderStage == Stage::Fragment;
@@ -204,7 +204,7 @@ LocationCount getPerElementLocationCount(const GL_SYMBOL &Symbol, uint32_t Shade
 
   // An array over the vertices of a primitive: its locations are those of one vertex.
   const GlobalVariable *Global = M.getNamedGlobal(Symbol.getName());
-  if (!Global || !Global->getValueType()->isArrayTy() || !Symbol.has(SymbolFlag::Array))
+  if (!Global || !Global->getValueType()->isArrayTy() || !Symbol.has(RecordFlag::Array))
     return {1, false};
   assert(Symbol.declaredArraySize && "declared array size is expected to be greater than 0");
   return {Count / Symbol.declaredArraySize, false};
@@ -212,7 +212,7 @@ LocationCount getPerElementLocationCount(const GL_SYMBOL &Symbol, uint32_t Shade
 
 void resetUndeclaredLocations(MutableArrayRef<GL_SYMBOL> Symbols) {
   for (GL_SYMBOL &Symbol : Symbols)
-    if (!Symbol.has(SymbolFlag::HasLocation))
+    if (!Symbol.has(RecordFlag::HasLocation))
       Symbol.location = GL_SYMBOL::NoLocation;
 }
 
@@ -240,11 +240,11 @@ void resolveDefaultBlockLocations(MutableArrayRef<GL_SYMBOL> Symbols) {
 
 /// Ordinary symbols first, then those that bypass a stage, then what the hardware reads.
 static unsigned getSequencerClass(const GL_SYMBOL &Symbol) {
-  if (Symbol.has(SymbolFlag::BypassVarying))
+  if (Symbol.has(RecordFlag::BypassVarying))
     return 1;
-  if (Symbol.has(SymbolFlag::ConsumerBypass))
+  if (Symbol.has(RecordFlag::ConsumerBypass))
     return 2;
-  return Symbol.has(SymbolFlag::FixedFunction) ? 3 : 0;
+  return Symbol.has(RecordFlag::FixedFunction) ? 3 : 0;
 }
 
 bool compareBySequencerClass(const GL_SYMBOL *A, const GL_SYMBOL *B) {
@@ -253,8 +253,8 @@ bool compareBySequencerClass(const GL_SYMBOL *A, const GL_SYMBOL *B) {
 }
 
 bool compareBuiltInFirst(const GL_SYMBOL *A, const GL_SYMBOL *B) {
-  return std::make_pair(!A->has(SymbolFlag::BypassVarying), A->symbolID) <
-         std::make_pair(!B->has(SymbolFlag::BypassVarying), B->symbolID);
+  return std::make_pair(!A->has(RecordFlag::BypassVarying), A->symbolID) <
+         std::make_pair(!B->has(RecordFlag::BypassVarying), B->symbolID);
 }
 
 bool compareForPlacement(const GL_SYMBOL *A, const GL_SYMBOL *B) {

@@ -100,9 +100,9 @@ public:
   };
   /// A symbol that no other rule applies to.
   Place assignSymbol(const GL_SYMBOL &Symbol);
-  /// One with SymbolFlag::BypassVarying.
+  /// One with RecordFlag::BypassVarying.
   Place assignFlag45Symbol(const GL_SYMBOL &Symbol);
-  /// One with SymbolFlag::ConsumerBypass.
+  /// One with RecordFlag::ConsumerBypass.
   Place assignFlag47Symbol(const GL_SYMBOL &Symbol);
 
   /// Ordinary symbols that follow ConsumerBypass ones continue behind the last BypassVarying one.

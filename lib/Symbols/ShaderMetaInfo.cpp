@@ -42,13 +42,13 @@ public:
 
   void add(const StageSymbolTable &Symbols) {
     for (const GL_SYMBOL &Image : Symbols[SymbolKind::Image]) {
-      if (Image.has(SymbolFlag::UseUAVSlot))
+      if (Image.has(RecordFlag::UseUAVSlot))
         addUAV(Image, MetaWord::ReadImages, MetaWord::WrittenImages);
       else
         addTexture(Image);
     }
     for (const GL_SYMBOL &Buffer : Symbols[SymbolKind::BufferBlock]) {
-      if (Buffer.has(SymbolFlag::UseTextureSlot))
+      if (Buffer.has(RecordFlag::UseTextureSlot))
         addTexture(Buffer);
       else
         addUAV(Buffer, MetaWord::ReadBuffers, MetaWord::WrittenBuffers);
@@ -68,7 +68,7 @@ private:
   void addUAV(const GL_SYMBOL &Symbol, unsigned ReadWord, unsigned WrittenWord) {
     if (Symbol.UAVSlot < 0)
       return;
-    bool ReadOnly = Symbol.has(SymbolFlag::ReadOnly), WriteOnly = Symbol.has(SymbolFlag::WriteOnly);
+    bool ReadOnly = Symbol.has(RecordFlag::ReadOnly), WriteOnly = Symbol.has(RecordFlag::WriteOnly);
     uint32_t Count = Symbol.getSlotCount();
     mark(MetaWord::UAVs, 2, Symbol.UAVSlot, Count);
     if (ReadOnly || !WriteOnly)
@@ -176,7 +176,8 @@ uint32_t selectImageFormatForType(const Type *T) {
   auto HasWideVector = [](const Type *T, auto &HasWideVector) -> bool {
     if (auto *Vector = dyn_cast<FixedVectorType>(T))
       return Vector->getNumElements() == 4;
-    return any_of(T->subtypes(), [&](const Type *Part) { return HasWideVector(Part, HasWideVector); });
+    return any_of(T->subtypes(),
+                  [&](const Type *Part) { return HasWideVector(Part, HasWideVector); });
   };
   return HasWideVector(T, HasWideVector) ? ImageFormat::RGBA32UI : ImageFormat::R32UI;
 }

@@ -29,8 +29,8 @@ enum : unsigned {
   OutputVertexSize = 1, ///< in bytes
   UniformBlocks = 7,
   Samplers = 8,
-  Textures = 9,       ///< four words
-  UAVs = 17,          ///< two words, like all that follow
+  Textures = 9, ///< four words
+  UAVs = 17,    ///< two words, like all that follow
   ReadImages = 19,
   WrittenImages = 21,
   ReadBuffers = 23,

@@ -130,12 +130,12 @@ static GL_SYMBOL &addNamedConstantBlock(StageSymbolTable &Table) {
   Block.symbolID = UniformBlockSlot::NamedConstants;
   Block.uboSlot = UniformBlockSlot::NamedConstants;
   Block.location = GL_SYMBOL::NoLocation;
-  Block.flags = SymbolFlag::Used | SymbolFlag::Active;
+  Block.flags = RecordFlag::Used | RecordFlag::Active;
   Block.dataType = DriverType::GL_UNIFORM_BUFFER;
   Block.precision = SymbolPrecision::High;
   Block.samplerSlot = Block.textureSlot = Block.UAVSlot = -1;
   Block.component = -1;
-  Block.matrixLayout = MatrixLayout::All;
+  Block.matrixLayout = RecordMatrixLayout::All;
   Block.uboLocation = new GL_UBO_LOCATION{&Block, nullptr, 0xFFFFFFFF, 0, 0, 0, 0, 0xFFFFFFFF};
   return Block;
 }
@@ -163,9 +163,9 @@ GL_SYMBOL *getOrCreateNamedConstantRecord(StageSymbolTable &Table, uint32_t Numb
   Symbol.dataType = Type;
   Symbol.precision = SymbolPrecision::High;
   Symbol.component = -1;
-  Symbol.matrixLayout = MatrixLayout::All;
+  Symbol.matrixLayout = RecordMatrixLayout::All;
   if (!Dimensions.empty()) {
-    Symbol.flags = SymbolFlag::Array;
+    Symbol.flags = RecordFlag::Array;
     Symbol.arraySize = Dimensions.front();
     Symbol.numDimensions = Dimensions.size();
     Symbol.arrayDimensions = duplicateDimensions(Dimensions.data(), Dimensions.size());
@@ -211,7 +211,7 @@ static void writeSymbolCopy(GL_SYMBOL &To, const GL_SYMBOL &From, const Twine &N
   To.numLocations = From.numLocations;
   To.component = From.component;
   To.dataType = From.dataType;
-  To.flags = From.flags | SymbolFlag::Used | SymbolFlag::Active;
+  To.flags = From.flags | RecordFlag::Used | RecordFlag::Active;
 }
 
 uint32_t addNewDriverSymbols(ArrayRef<GL_SYMBOL> Symbols, const GlobalVariable *Split,
@@ -279,14 +279,14 @@ void keepSymbols(StageSymbolTable &Table, uint32_t Kind, function_ref<bool(const
 
 void updateSymbolUsageFromModule(const Module &M, StageSymbolTable &Table, uint32_t Kind,
                                  bool KeepSpecial, CaptureMap *Captures) {
-  constexpr uint64_t Always =
-      SymbolFlag::Captured | SymbolFlag::Packed | SymbolFlag::FixedFunction | SymbolFlag::KeepUnread;
-  constexpr uint64_t Special = SymbolFlag::PositionCopy | SymbolFlag::PointSizeCopy;
+  constexpr uint64_t Always = RecordFlag::Captured | RecordFlag::Packed |
+                              RecordFlag::FixedFunction | RecordFlag::KeepUnread;
+  constexpr uint64_t Special = RecordFlag::PositionCopy | RecordFlag::PointSizeCopy;
   keepSymbols(
       Table, Kind,
       [&](const GL_SYMBOL &Symbol) {
         return Symbol.hasAny(Always | (KeepSpecial ? Special : 0)) ||
-               (Symbol.has(SymbolFlag::Active) && M.getNamedGlobal(Symbol.getName()));
+               (Symbol.has(RecordFlag::Active) && M.getNamedGlobal(Symbol.getName()));
       },
       Captures);
 }
@@ -296,13 +296,13 @@ void clearUnusedSymbolFlags(const Module &M, StageSymbolTable &Table, uint32_t K
     assert(Symbol.name && "a symbol has no name");
     const GlobalVariable *Global = M.getNamedGlobal(Symbol.getName());
     if (!Global || Global->use_empty())
-      Symbol.flags &= ~(SymbolFlag::Used | SymbolFlag::Active);
+      Symbol.flags &= ~(RecordFlag::Used | RecordFlag::Active);
   }
 }
 
 void initBuiltInRecord(GL_SYMBOL &Symbol, bool IsPlain) {
   Symbol.dataType = DriverType::GL_FLOAT_VEC4;
-  Symbol.matrixLayout = MatrixLayout::ColumnMajor;
+  Symbol.matrixLayout = RecordMatrixLayout::ColumnMajor;
   Symbol.numLocations = 1;
   Symbol.precision = Symbol.defPrecision = SymbolPrecision::High;
   Symbol.bindingSet = 0;
@@ -310,12 +310,12 @@ void initBuiltInRecord(GL_SYMBOL &Symbol, bool IsPlain) {
   Symbol.fromBindGroup = 0;
   Symbol.placementPriority = 0;
   if (IsPlain) {
-    Symbol.flags |= SymbolFlag::Used | SymbolFlag::Active | SymbolFlag::PositionCopy;
+    Symbol.flags |= RecordFlag::Used | RecordFlag::Active | RecordFlag::PositionCopy;
     Symbol.component = -1;
     return;
   }
   Symbol.symbolID = BuiltInIndex::PerVertexBlock;
-  Symbol.flags |= SymbolFlag::IOBlock;
+  Symbol.flags |= RecordFlag::IOBlock;
   Symbol.blockMemberIndex = 0;
 }
 

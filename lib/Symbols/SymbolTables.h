@@ -49,16 +49,16 @@ GL_SYMBOL *getOrCreateNamedConstantRecord(StageSymbolTable &Table, uint32_t Numb
 uint32_t addNewDriverSymbols(llvm::ArrayRef<GL_SYMBOL> Symbols, const llvm::GlobalVariable *Split,
                              GL_SYMBOL *Out, const llvm::Module &M);
 
-/// Drops the records of variables that M no longer has. KeepSpecial keeps the copies of position and
-/// point size. Captures follow their records.
+/// Drops the records of variables that M no longer has. KeepSpecial keeps the copies of position
+/// and point size. Captures follow their records.
 void updateSymbolUsageFromModule(const llvm::Module &M, StageSymbolTable &Table, uint32_t Kind,
                                  bool KeepSpecial, CaptureMap *Captures);
 /// Records stay, but lose the marks of use when their variable is gone or unused.
 void clearUnusedSymbolFlags(const llvm::Module &M, StageSymbolTable &Table, uint32_t Kind);
-/// Removes the records with SymbolFlag::MarkedForRemoval and the accesses to their variables.
+/// Removes the records with RecordFlag::MarkedForRemoval and the accesses to their variables.
 void removeMarkedSymbols(StageSymbolTable &Table, uint32_t Kind, ModuleUpdaterHelper &Updater);
-/// Keeps the records for which Keep is true, in their order. The others lie behind the new end until
-/// the table is freed. Members of blocks, and Captures, follow the records that move.
+/// Keeps the records for which Keep is true, in their order. The others lie behind the new end
+/// until the table is freed. Members of blocks, and Captures, follow the records that move.
 void keepSymbols(StageSymbolTable &Table, uint32_t Kind,
                  llvm::function_ref<bool(const GL_SYMBOL &)> Keep, CaptureMap *Captures = nullptr);
 

@@ -24,7 +24,8 @@ namespace zcc {
 
 class ModuleUpdaterHelper;
 
-/// Which location of the hardware each location of the program gets. Producer and consumer share it.
+/// Which location of the hardware each location of the program gets. Producer and consumer share
+/// it.
 struct VirtualLocations {
   explicit VirtualLocations(uint32_t Maximum) : Slots(Maximum, -1), Free(Maximum, true) {}
   std::vector<int32_t> Slots; ///< -1: none yet
@@ -37,9 +38,9 @@ struct PackingRules {
   bool MapInputSlots = false; ///< renumber inputs and outputs, too
 };
 
-/// Renumbers the locations of an interface in the module of Updater and merges what shares one. M is
-/// the module whose variables Symbols describes. Skip can be null; records in it count as unplaced.
-/// Returns how many locations are in use.
+/// Renumbers the locations of an interface in the module of Updater and merges what shares one. M
+/// is the module whose variables Symbols describes. Skip can be null; records in it count as
+/// unplaced. Returns how many locations are in use.
 uint32_t packVaryingComponents(llvm::Module &M, uint32_t Kind, uint32_t ShaderStage,
                                VirtualLocations &Locations, llvm::ArrayRef<GL_SYMBOL *> Symbols,
                                const llvm::BitVector *Skip, ModuleUpdaterHelper &Updater,

@@ -25,7 +25,7 @@ struct Table : StageSymbolTable {
     for (const char *Name : Names) {
       GL_SYMBOL &Symbol = records[Kind][count[Kind]++];
       Symbol.name = duplicateString(Name);
-      Symbol.flags = SymbolFlag::Active | SymbolFlag::Used;
+      Symbol.flags = RecordFlag::Active | RecordFlag::Used;
       Symbol.component = -1;
       Symbol.location = -1;
     }
@@ -59,7 +59,7 @@ TEST(DriverSymbols, CodesHaveTheirMeanings) {
   EXPECT_EQ(getSymbolRecordComponentCount(WithType(DriverType::GL_STRUCT)), 4u);
   EXPECT_EQ(getDefaultInterpolationMode(WithType(DriverType::GL_UNSIGNED_INT64)), 1u);
   EXPECT_EQ(getMatrixColumnsOfTypeCode(DriverType::GL_FLOAT_MAT3x4), 3u);
-  S.flags = SymbolFlag::Flat | SymbolFlag::Centroid;
+  S.flags = RecordFlag::Flat | RecordFlag::Centroid;
   EXPECT_EQ(getInterpolationMode(S), 1u);
   EXPECT_EQ(getWidthCode(1 | 1 << 12), -1);
 }
@@ -108,8 +108,8 @@ TEST(Locations, VaryingsFindTheirPlaces) {
 
 TEST(Locations, ClipAndCullDistancesShareAnArray) {
   GL_SYMBOL Clip = {}, Cull = {}, Other = {};
-  Clip.symbolID = 1, Clip.arraySize = 6, Clip.flags = SymbolFlag::Array;
-  Cull.symbolID = 2, Cull.arraySize = 1, Cull.flags = SymbolFlag::Array;
+  Clip.symbolID = 1, Clip.arraySize = 6, Clip.flags = RecordFlag::Array;
+  Cull.symbolID = 2, Cull.arraySize = 1, Cull.flags = RecordFlag::Array;
   Other.dataType = DriverType::GL_FLOAT_VEC3;
   LocationSequencer Sequence(2, 32, LocationSequencer::Mode::AfterPrevious);
   std::string Places;
@@ -129,20 +129,26 @@ TEST(InterfaceMatching, TellsWhatDiffers) {
   } Cases[] = {
       {"nothing", [](GL_SYMBOL &, GL_SYMBOL &) {}, {}, LinkStatus::Success},
       {"type", [](GL_SYMBOL &, GL_SYMBOL &In) { In.dataType = 1; }, {}, LinkStatus::TypeMismatch},
-      {"size", [](GL_SYMBOL &Out, GL_SYMBOL &) { Out.arraySize = 4; }, {}, LinkStatus::TypeMismatch},
+      {"size",
+       [](GL_SYMBOL &Out, GL_SYMBOL &) { Out.arraySize = 4; },
+       {},
+       LinkStatus::TypeMismatch},
       {"invariance, first version",
-       [](GL_SYMBOL &Out, GL_SYMBOL &In) { Out.flags |= SymbolFlag::Invariant, In.location = 5; },
+       [](GL_SYMBOL &Out, GL_SYMBOL &In) { Out.flags |= RecordFlag::Invariant, In.location = 5; },
        {},
        LinkStatus::InvarianceMismatch},
       {"invariance, later version",
-       [](GL_SYMBOL &Out, GL_SYMBOL &) { Out.flags |= SymbolFlag::Invariant; },
+       [](GL_SYMBOL &Out, GL_SYMBOL &) { Out.flags |= RecordFlag::Invariant; },
        {1, false, true, false},
        LinkStatus::Success},
       {"interpolation",
-       [](GL_SYMBOL &Out, GL_SYMBOL &) { Out.flags |= SymbolFlag::Flat; },
+       [](GL_SYMBOL &Out, GL_SYMBOL &) { Out.flags |= RecordFlag::Flat; },
        {1, false, true, false},
        LinkStatus::InterpolationMismatch},
-      {"one location", [](GL_SYMBOL &, GL_SYMBOL &In) { In.location = 3; }, {}, LinkStatus::Success},
+      {"one location",
+       [](GL_SYMBOL &, GL_SYMBOL &In) { In.location = 3; },
+       {},
+       LinkStatus::Success},
       {"one location, strict",
        [](GL_SYMBOL &, GL_SYMBOL &In) { In.location = 3; },
        {1, false, false, true},
@@ -151,14 +157,16 @@ TEST(InterfaceMatching, TellsWhatDiffers) {
        [](GL_SYMBOL &Out, GL_SYMBOL &In) { Out.component = 1, In.component = 2; },
        {},
        LinkStatus::LocationMismatch},
-      {"mask", [](GL_SYMBOL &Out, GL_SYMBOL &In) { Out.VIDMask = 3, In.VIDMask = 6; }, {},
+      {"mask",
+       [](GL_SYMBOL &Out, GL_SYMBOL &In) { Out.VIDMask = 3, In.VIDMask = 6; },
+       {},
        LinkStatus::MaskMismatch},
   };
   for (auto &Case : Cases) {
     GL_SYMBOL Output = {}, Input = {};
     for (GL_SYMBOL *Symbol : {&Output, &Input}) {
       Symbol->location = Symbol->component = -1;
-      Symbol->flags = SymbolFlag::Used;
+      Symbol->flags = RecordFlag::Used;
     }
     Case.Change(Output, Input);
     EXPECT_EQ(compareInterfaceSymbols(Output, Input, SymbolKind::Output, Stage::Vertex,
@@ -176,30 +184,34 @@ TEST(InterfaceMatching, NamesMeanOneThing) {
   B.fill(SymbolKind::Sampler, {"y"});
   EXPECT_FALSE(checkCrossKindNames(A, B));
   EXPECT_TRUE(checkUnscopedMemberNames(A, B));
-  A.records[SymbolKind::Uniform][0].flags |= SymbolFlag::Unscoped;
+  A.records[SymbolKind::Uniform][0].flags |= RecordFlag::Unscoped;
   EXPECT_FALSE(checkUnscopedMemberNames(A, B));
 }
 
 TEST(CapturedVaryings, NamesSelectRecords) {
   Table T;
   GL_SYMBOL *Outputs = T.fill(SymbolKind::Output, {"pos", "arr", "s.a", "s.b", "m", "b.member"});
-  Outputs[2].flags |= SymbolFlag::InsideStruct;
-  Outputs[3].flags |= SymbolFlag::InsideStruct;
-  Outputs[4].flags |= SymbolFlag::Array;
+  Outputs[2].flags |= RecordFlag::InsideStruct;
+  Outputs[3].flags |= RecordFlag::InsideStruct;
+  Outputs[4].flags |= RecordFlag::Array;
   Outputs[4].dataType = DriverType::GL_FLOAT_MAT3;
-  Outputs[5].flags |= SymbolFlag::IOBlock;
+  Outputs[5].flags |= RecordFlag::IOBlock;
   Outputs[5].ioBlockName = duplicateString("Block.member");
   struct {
     const char *Name;
     unsigned Records;
     uint32_t Element;
-  } Cases[] = {{"pos", 1, WholeVariable},          {"arr[2]", 1, 2}, {"s", 2, WholeVariable},
-               {"Block[1].member", 1, WholeVariable}, {"none", 0, WholeVariable}};
+  } Cases[] = {{"pos", 1, WholeVariable},
+               {"arr[2]", 1, 2},
+               {"s", 2, WholeVariable},
+               {"Block[1].member", 1, WholeVariable},
+               {"none", 0, WholeVariable}};
   for (auto &Case : Cases) {
     SmallVector<GL_SYMBOL *, 4> Found;
     uint32_t Element = WholeVariable;
-    EXPECT_EQ(collectTransformFeedbackRecords(Case.Name, T[SymbolKind::Output], Found, Element, false),
-              Case.Records != 0);
+    EXPECT_EQ(
+        collectTransformFeedbackRecords(Case.Name, T[SymbolKind::Output], Found, Element, false),
+        Case.Records != 0);
     EXPECT_EQ(Found.size(), Case.Records) << Case.Name;
     EXPECT_EQ(Element, Case.Element) << Case.Name;
   }
@@ -244,7 +256,7 @@ TEST(SymbolTables, FollowTheModule) {
   auto M = parse("@a = external global float\n@v_loc2 = external global float\n", C);
   Table T;
   T.fill(SymbolKind::Output, {"gone", "a", "captured"});
-  T.records[SymbolKind::Output][2].flags |= SymbolFlag::Captured;
+  T.records[SymbolKind::Output][2].flags |= RecordFlag::Captured;
   CaptureMap Captures;
   Captures["captured"].symbol = &T.records[SymbolKind::Output][2];
   updateSymbolUsageFromModule(*M, T, SymbolKind::Output, false, &Captures);
@@ -256,8 +268,7 @@ TEST(SymbolTables, FollowTheModule) {
   Table Split;
   Split.capacity[0] = 4;
   Split.records[0] = allocateSymbols(4);
-  Split.count[0] =
-      addNewDriverSymbols(T[0], M->getNamedGlobal("v_loc2"), Split.records[0], *M);
+  Split.count[0] = addNewDriverSymbols(T[0], M->getNamedGlobal("v_loc2"), Split.records[0], *M);
   std::string Text;
   for (GL_SYMBOL &Symbol : Split[0])
     Text += Symbol.getName().str() + "@" + std::to_string(Symbol.location) + " ";
@@ -269,13 +280,13 @@ TEST(ShaderMetaInfo, SlotsBecomeBits) {
   auto M = parse("@__tessaly_DXMetaInfo = global [48 x i32] zeroinitializer\n", C);
   Table T;
   GL_SYMBOL &Image = *T.fill(SymbolKind::Image, {"image"});
-  Image.flags = SymbolFlag::UseUAVSlot, Image.UAVSlot = 3;
+  Image.flags = RecordFlag::UseUAVSlot, Image.UAVSlot = 3;
   GL_SYMBOL &Buffer = *T.fill(SymbolKind::BufferBlock, {"buffer"});
-  Buffer.flags = SymbolFlag::ReadOnly, Buffer.UAVSlot = 40;
+  Buffer.flags = RecordFlag::ReadOnly, Buffer.UAVSlot = 40;
   GL_SYMBOL *Samplers = T.fill(SymbolKind::Sampler, {"sampler", "many"});
   Samplers[0].dataType = Samplers[1].dataType = DriverType::GL_SAMPLER_2D;
   Samplers[0].textureSlot = 33, Samplers[0].samplerSlot = 2;
-  Samplers[1].flags = SymbolFlag::Array, Samplers[1].arraySize = 4, Samplers[1].textureSlot = 126;
+  Samplers[1].flags = RecordFlag::Array, Samplers[1].arraySize = 4, Samplers[1].textureSlot = 126;
   Samplers[1].samplerSlot = -1;
   collectDXResourceUsage(*M, T);
   std::string Text;
@@ -293,7 +304,8 @@ TEST(ShaderMetaInfo, BlocksMoveToTheirSlots) {
     @b = global i32 0
     !zrodeza_cb_locations = !{!0}
     !0 = !{i32* @b, <13 x i32> <i32 u0x8000003, i32 1, i32 2, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0>}
-  )", C);
+  )",
+                 C);
   NamedMDNode *List = M->getNamedMetadata("zrodeza_cb_locations");
   CBLocationUpdate Update;
   EXPECT_EQ(updateCBLocationNode(*M, List->getOperand(0), "b", Update), List->getOperand(0));

@@ -51,8 +51,8 @@ struct ShaderData {
   void write(llvm::Module &M) const;
 };
 
-/// What a shader's front end left behind for the driver's symbol tables: for each kind the symbols in
-/// their order, or null.
+/// What a shader's front end left behind for the driver's symbol tables: for each kind the symbols
+/// in their order, or null.
 using StageObjects = std::array<const std::vector<Symbol *> *, NumSymbolKinds>;
 
 class Compiler {

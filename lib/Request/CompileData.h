@@ -15,10 +15,11 @@
 #define ZCC_REQUEST_COMPILEDATA_H
 
 #include "Request/ElementLists.h"
+#include "zcc/LoadZCC.h"
+#include "llvm/ADT/SmallVector.h"
+#include "llvm/ADT/StringMap.h"
 #include "llvm/ADT/StringRef.h"
 #include "llvm/Support/Allocator.h"
-#include "zcc/LoadZCC.h"
-#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -137,7 +138,10 @@ struct CompileData : GlobalOptions {
   bool graphicsExported = false; ///< the graphics compiler hands over the results itself
 
   /// Options of a structure type that came as text, by their names. The texts are the driver's.
-  std::map<llvm::StringRef, llvm::StringRef> structuredOptionTexts;
+  llvm::StringMap<llvm::StringRef> structuredOptionTexts;
+
+  /// The lists and texts that are being read, from the outermost on.
+  llvm::SmallVector<const void *, 8> openOptions;
 
   /// Memory for values that came as text.
   llvm::BumpPtrAllocator arena;

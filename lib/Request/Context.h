@@ -10,9 +10,9 @@
 #define ZCC_REQUEST_CONTEXT_H
 
 #include "Request/CompileData.h"
+#include "zcc/LoadZCC.h"
 #include "llvm/ADT/Twine.h"
 #include "llvm/IR/LLVMContext.h"
-#include "zcc/LoadZCC.h"
 #include <memory>
 #include <string>
 #include <vector>
@@ -30,6 +30,9 @@ struct ContextOptions {
 #undef ZCC_CONTEXT_Special
 #undef ZCC_CONTEXT_Unknown
 };
+
+/// The only version query whose answer depends on the chip.
+constexpr uint32_t MaxShaderCountQuery = 4;
 
 namespace ZGPUCompiler {
 
@@ -55,6 +58,9 @@ struct Context : ContextOptions {
 
   uint64_t id = 0;
   uint32_t compileCount = 0;
+
+  /// The lists that are being read, from the outermost on.
+  llvm::SmallVector<const void *, 8> openOptions;
 
   /// Memory for settings that came as text.
   llvm::BumpPtrAllocator arena;

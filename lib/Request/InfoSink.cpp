@@ -6,12 +6,8 @@
 using namespace zcc;
 
 void InfoSink::prefix(int32_t Severity) {
-  static constexpr const char *Prefixes[] = {"",
-                                             "WARNING: ",
-                                             "ERROR: ",
-                                             "INTERNAL ERROR: ",
-                                             "UNIMPLEMENTED: ",
-                                             "NOTE: "};
+  static constexpr const char *Prefixes[] = {
+      "", "WARNING: ", "ERROR: ", "INTERNAL ERROR: ", "UNIMPLEMENTED: ", "NOTE: "};
   // Drivers look for this text as it is.
   Log += Severity >= Plain && Severity <= Note ? Prefixes[Severity] : "UNKOWN ERROR: ";
 }

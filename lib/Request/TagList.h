@@ -7,12 +7,12 @@
 #ifndef ZCC_REQUEST_TAGLIST_H
 #define ZCC_REQUEST_TAGLIST_H
 
-#include "llvm/ADT/ArrayRef.h"
+#include "Request/CompileData.h"
 #include "zcc/LoadZCC.h"
+#include "llvm/ADT/ArrayRef.h"
 
 namespace zcc {
 
-struct CompileData;
 namespace ZGPUCompiler {
 struct Context;
 }
@@ -31,6 +31,10 @@ uint32_t processOptionTagList(CompileData &Data, const TagList *List);
 
 /// Notes a question that the driver has about the object in a slot.
 uint32_t addOutputMetadataRequest(CompileData &Data, const MetadataRequest *Request, uint32_t Slot);
+
+/// Sets the actions of the selected categories, or adds some.
+void setInstrumentationWords(InstrumentationMasks &Masks, InstrumentationSetting Setting);
+void addInstrumentationWords(InstrumentationMasks &Masks, InstrumentationSetting Setting);
 
 /// Reads the settings of a context.
 uint32_t readContextOptionList(ZGPUCompiler::Context &Context, const TagList *List);

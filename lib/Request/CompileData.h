@@ -134,6 +134,8 @@ struct CompileData : GlobalOptions {
   InstrumentationMasks instrumentation;
   LinkLists lists;
 
+  /// A check has ended one of the steps.
+  bool checkFailed = false;
   bool loadedFromBinary = false;
   bool graphicsExported = false; ///< the graphics compiler hands over the results itself
 

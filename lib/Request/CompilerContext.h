@@ -70,6 +70,7 @@ public:
 
   /// Asks the driver. Returns false when it has no callback.
   bool queryShaderLimit(uint32_t QueryId, ShaderLimitQuery &Query);
+  void refreshLimit(ShaderLimit Limit, uint32_t Default);
   void refreshMaxDrawBuffers();
 
   //===--------------------------------------------------------------------===//
@@ -123,6 +124,7 @@ public:
   bool metadataExported = false;
 
 private:
+  void selectTarget(uint32_t ChipId);
   void initTargetAndLimits();
   void setDefaultLimits();
   void print(const char *Text);

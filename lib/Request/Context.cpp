@@ -1,6 +1,7 @@
 //===- Context.cpp - What a driver keeps between its requests -------------===//
 
 #include "Request/Context.h"
+#include "Request/CompilerContext.h"
 
 using namespace zcc;
 
@@ -8,6 +9,9 @@ static thread_local ZGPUCompiler::Context *CurrentContext = nullptr;
 
 ZGPUCompiler::Context *zcc::getCurrentContext() { return CurrentContext; }
 void zcc::setCurrentContext(ZGPUCompiler::Context *Context) { CurrentContext = Context; }
+
+ZGPUCompiler::Context::Context() = default;
+ZGPUCompiler::Context::~Context() = default;
 
 void ZGPUCompiler::Context::print(const llvm::Twine &Text) const {
   if (DebugStringCallback)

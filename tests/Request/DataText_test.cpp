@@ -78,7 +78,7 @@ TEST(RequestXml, Elements) {
   EXPECT_FALSE(readXmlElement("<a>", Element, Errors));
   EXPECT_EQ(Errors, "Bad tag 'a', couldn't find end tag: </a>\n");
   Errors.clear();
-  EXPECT_FALSE(readXmlElement("<!-- a", Element, Errors));
+  EXPECT_EQ(skipXmlSpaceAndComments(" <!-- a", Errors), "<!-- a");
   EXPECT_EQ(Errors, "End of comment not found. ");
 }
 

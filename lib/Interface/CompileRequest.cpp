@@ -1,0 +1,111 @@
+//===- CompileRequest.cpp - One request, from its list to its results -----===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/Context.h"
+#include "Foundation/Recovery.h"
+#include "Interface/Interface.h"
+#include "Request/TagList.h"
+
+using namespace llvm;
+using namespace zcc;
+using ZGPUCompiler::Context;
+
+namespace {
+
+/// Sends the texts of failed checks to the driver.
+struct CheckMessages : zgpu::AssertionSink {
+  explicit CheckMessages(const Context &C)
+      : AssertionSink{reinterpret_cast<uint64_t>(&C), forwardMessageToDebugString, 0} {}
+
+  static void forwardMessageToDebugString(uint64_t Handle, const char *Message) {
+    reinterpret_cast<const Context *>(Handle)->print(Twine(Message) + "\n");
+  }
+};
+
+} // namespace
+
+static bool selectChip(const CompileData &Data) {
+  if (!Data.ASICCHIPID || zgpu::selectChip(Data.ASICCHIPID))
+    return true;
+  Data.context->print("Unable to initialize target features, unexpected target or already "
+                      "initialized with other target\n");
+  return false;
+}
+
+/// What the simplifier of control flow may spend, by the request's level.
+struct TuningRecord {
+  uint32_t words[4];
+
+  explicit TuningRecord(const CompileData &Data) : words{17, 1, 257, 7} {
+    static constexpr uint32_t Levels[] = {1, 9, 160};
+    if (Data.OptLevel < std::size(Levels))
+      words[1] = Levels[Data.OptLevel];
+    else
+      words[0] = words[1] = words[2] = 513;
+  }
+};
+
+static uint32_t runStages(CompileData &Data) {
+  Context &C = *Data.context;
+  uint32_t FloatControl = zgpu::GraphicsFloatControl;
+  CheckMessages Messages(C);
+  const zgpu::ContextSlotScope Sink(*C.llvmContext, zgpu::ContextSlot::AssertionSink, &Messages);
+  const zgpu::ContextSlotScope Statistics(*C.llvmContext, zgpu::ContextSlot::StepStatistics,
+                                          Data.slots[0].compileStatistics);
+  const zgpu::ContextSlotScope Control(*C.llvmContext, zgpu::ContextSlot::FloatControl,
+                                       &FloatControl);
+  TuningRecord Tuning(Data);
+  const zgpu::ContextSlotScope TuningScope(*C.llvmContext, zgpu::ContextSlot::TuningRecord,
+                                           &Tuning);
+  return parseStage(Data);
+}
+
+static uint32_t runRequest(CompileData &Data, const TagList *Request) {
+  const uint32_t Code = processCompileOptions(Data, Request);
+  if (Result::failed(Code))
+    return Code;
+  if (!selectChip(Data))
+    return Result::Failed;
+  if (Data.ClientID == RequestKind::CommandLineOpts)
+    return Code;
+  return Code | runStages(Data);
+}
+
+uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
+  auto *C = static_cast<Context *>(Handle);
+  if (!C)
+    return Result::Missing;
+  const uint64_t Start = zgpu::getSteadyClockMicros();
+  if (C->compile) {
+    C->print("Context already in use!\n");
+    return Result::InUse;
+  }
+  const ArrayRef<OptionTag> Entries = getEntries(Request);
+  if (!Entries.empty() && Entries.front().tag == CompileOption::FilterStats) {
+    C->print("This compiler has no statistics filter.\n");
+    return Result::Failed;
+  }
+  uint32_t Code = bindThreadToContext(C);
+  if (Result::failed(Code))
+    return Code;
+
+  // The thread gets its former chip back.
+  const zgpu::ChipSelectionScope Chip;
+  if (C->ASICCHIPID)
+    zgpu::selectChip(C->ASICCHIPID);
+
+  CompileData Data(C);
+  Data.instrumentation = C->instrumentation;
+  C->compile = &Data;
+  const std::optional<std::string> Failure =
+      zgpu::runProtected([&] { Code |= runRequest(Data, Request); });
+  if (Failure)
+    Code |= Result::Failed;
+  Code |= cleanupStage(Data, Failure || Data.checkFailed);
+  C->compile = nullptr;
+  Code |= unbindThreadFromContext(C);
+
+  if (CompileStatistics *Statistics = Data.slots[0].compileStatistics)
+    Statistics->compileMicroseconds += zgpu::getSteadyClockMicros() - Start;
+  return Code;
+}

@@ -1,0 +1,79 @@
+//===- Exports.cpp - What a request hands over to the driver --------------===//
+
+#include "Metadata/MetadataContext.h"
+#include "Request/CompilerContext.h"
+#include "zcc/Metadata/Records.h"
+#include <cstring>
+
+using namespace llvm;
+using namespace zcc;
+
+static constexpr uint32_t InfoLogId = 52;
+
+static bool asksForInfoLog(const MetadataRequest &Request) {
+  const MetadataDescriptor *Descriptor = Request.descriptor;
+  return Descriptor && Descriptor->m_Type == DescriptorStructure &&
+         Descriptor->m_StructureId == InfoLogId;
+}
+
+void CompilerContext::exportMetadata(MetadataContext *Metadata) {
+  if (metadataExported)
+    return;
+  std::optional<MetadataContext> Own;
+  for (const MetadataRequest &Request : compile->slots[0].metadataRequests) {
+    if (!asksForInfoLog(Request))
+      continue;
+    if (compile->infoLog.empty()) {
+      if (Request.destination)
+        *Request.destination = nullptr;
+      continue;
+    }
+    if (!Metadata) {
+      Metadata = &Own.emplace();
+      Metadata->attach(*driverContext);
+      Metadata->loadObjects();
+    }
+    Metadata->fillMetadataRequest(Request.descriptor, Request.destination);
+    Metadata->handOverAllocations();
+    return;
+  }
+}
+
+/// Copies an object for tools that want to look at it.
+static bool exportObject(const ZGPUCompiler::Context &Driver, CompileSlot &Slot) {
+  void *Memory = nullptr;
+  uint64_t Allocation = 0;
+  if (Driver.AllocateShaderMemoryCallback)
+    Memory = Driver.AllocateShaderMemoryCallback(Driver.CallbackHandle, Slot.objectSize,
+                                                 AllocateMetadata, Slot.object, &Allocation);
+  if (!Memory) {
+    Driver.print("Unable to allocate object pointer via callback.\n");
+    return false;
+  }
+  std::memcpy(Memory, Slot.object, Slot.objectSize);
+  *Slot.objectResult = {Memory, Slot.objectSize, Allocation};
+  return true;
+}
+
+uint32_t CompilerContext::exportResults(MetadataContext &Metadata) {
+  for (CompileSlot &Slot : compile->slots)
+    if (Slot.objectResult && Slot.objectSize && !exportObject(*driverContext, Slot))
+      return Result::Failed;
+
+  bool HasInfoLog = false;
+  for (const MetadataRequest &Request : compile->slots[0].metadataRequests) {
+    if (asksForInfoLog(Request)) {
+      HasInfoLog = true;
+      if (compile->infoLog.empty()) {
+        if (Request.destination)
+          *Request.destination = nullptr;
+        continue;
+      }
+    }
+    if (Result::failed(Metadata.fillMetadataRequest(Request.descriptor, Request.destination)))
+      return Result::Failed;
+  }
+  Metadata.handOverAllocations();
+  metadataExported |= HasInfoLog;
+  return Result::Success;
+}

@@ -1,0 +1,38 @@
+//===- Interface.h - The steps behind the entries -------------------------===//
+//
+// LoadZCC.cpp lets drivers in and keeps their contexts. CompileRequest.cpp takes a request through
+// its stages, which are in CompileStages.cpp. CompilerContext.cpp and Exports.cpp connect the
+// request with the graphics compiler and hand over what it made.
+//
+// All return a set of Result bits.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_INTERFACE_INTERFACE_H
+#define ZCC_INTERFACE_INTERFACE_H
+
+#include "Request/Context.h"
+
+namespace zcc {
+
+/// A context works for one thread at a time, and a thread for one context. A context without an
+/// LLVM context gets one.
+uint32_t bindThreadToContext(ZGPUCompiler::Context *Context);
+uint32_t unbindThreadFromContext(ZGPUCompiler::Context *Context);
+
+/// Deletes the context's LLVM context. The next binding makes another one.
+void deleteLLVMContext(ZGPUCompiler::Context &Context);
+
+uint32_t createContext(const TagList *Options, void **Created);
+uint32_t destroyContext(void *Context, const TagList *Options);
+uint32_t compileRequest(void *Context, const TagList *Request);
+uint32_t processDumpRequest(const TagList *Request);
+
+/// Parses, optimises, compiles and exports.
+uint32_t parseStage(CompileData &Data);
+/// Runs whatever has happened before. After a failed check nothing of the request is kept.
+uint32_t cleanupStage(CompileData &Data, bool CheckFailed);
+
+} // namespace zcc
+
+#endif

@@ -3,6 +3,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/Recovery.h"
+#include "Interface/CompileLog.h"
 #include "Interface/Interface.h"
 #include "Request/TagList.h"
 
@@ -66,6 +67,7 @@ static uint32_t runRequest(CompileData &Data, const TagList *Request) {
     return Code;
   if (!selectChip(Data))
     return Result::Failed;
+  logCompileStart(Code, Data);
   if (Data.ClientID == RequestKind::CommandLineOpts)
     return Code;
   return Code | runStages(Data);
@@ -96,11 +98,15 @@ uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
 
   CompileData Data(C);
   Data.instrumentation = C->instrumentation;
+  Data.canBeCancelled = true;
   C->compile = &Data;
   const std::optional<std::string> Failure =
       zgpu::runProtected([&] { Code |= runRequest(Data, Request); });
   if (Failure)
     Code |= Result::Failed;
+  Data.canBeCancelled = false;
+  zgpu::runProtected([&] { logCompileEnd(Code, Data); });
+  ++C->compileCount;
   Code |= cleanupStage(Data, Failure || Data.checkFailed);
   C->compile = nullptr;
   Code |= unbindThreadFromContext(C);

@@ -7,7 +7,9 @@
 #include "Request/CompilerContext.h"
 #include "Foundation/Chips.h"
 #include "Foundation/TargetTriple.h"
+#include "Request/Instrumentation.h"
 #include "Symbols/PoolAllocator.h"
+#include "llvm/Support/FormatVariadic.h"
 
 using namespace zcc;
 using zgpu::ChipFlag;
@@ -103,10 +105,36 @@ void CompilerContext::setDefaultLimits() {
                 zgpu::getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PRIMITIVE_SHADING_RATE));
 }
 
+static void logShaderLimit(ZGPUCompiler::Context &Context, uint32_t QueryId,
+                           const ShaderLimitQuery &Query) {
+  Instrumentation Log(Context);
+  if (!Log.isEnabled(LogCategories::FailedContexts))
+    return;
+  std::string Value = "Unknown_value_type";
+  switch (Query.type) {
+  case ShaderLimitQuery::Unsigned:
+    Value = std::to_string(Query.number);
+    break;
+  case ShaderLimitQuery::Flag:
+    Value = Query.flag ? "true" : "false";
+    break;
+  case ShaderLimitQuery::Signed:
+    Value = std::to_string(Query.integer);
+    break;
+  case ShaderLimitQuery::Signed3:
+    Value = llvm::formatv("({0},{1},{2})", Query.size[0], Query.size[1], Query.size[2]);
+    break;
+  }
+  Log.logText(LogCategories::FailedContexts, LogRecord::ShaderLimit,
+              "<GLShaderLimit name=\"" + getShaderLimitName(QueryId) + ":" + llvm::Twine(QueryId) +
+                  "\" value=\"" + Value + "\"/>\n");
+}
+
 bool CompilerContext::queryShaderLimit(uint32_t QueryId, ShaderLimitQuery &Query) {
   if (!driverContext->GetGLShaderLimits)
     return false;
   driverContext->GetGLShaderLimits(driverContext->CallbackHandle, QueryId, &Query);
+  logShaderLimit(*driverContext, QueryId, Query);
   return true;
 }
 

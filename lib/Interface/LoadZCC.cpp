@@ -7,6 +7,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/Recovery.h"
+#include "Interface/CompileLog.h"
 #include "Interface/Interface.h"
 #include "Request/CompilerContext.h"
 #include "Request/TagList.h"
@@ -37,7 +38,7 @@ uint32_t zcc::bindThreadToContext(Context *C) {
   }
   if (C->bound) {
     C->print("Multiple threads entering the same context simultaneously.\n");
-    return Result::InvalidRequest;
+    return Result::InvalidRequest; // the log belongs to the other thread
   }
 
   C->bound = true;
@@ -47,6 +48,7 @@ uint32_t zcc::bindThreadToContext(Context *C) {
   zgpu::setReplacementGlobalContext(C->llvmContext.get());
   if (C->llvmContext)
     zgpu::setContextSlot(*C->llvmContext, zgpu::ContextSlot::CompilerContext, C);
+  logBindThread(Result::Success, *C);
   return Result::Success;
 }
 
@@ -58,6 +60,7 @@ uint32_t zcc::unbindThreadFromContext(Context *C) {
     C->print("Compiler context conflict, leaving a context that is not bound\n");
     return Result::InvalidRequest;
   }
+  logUnbindThread(Result::Success, *C);
   C->bound = false;
   setCurrentContext(nullptr);
   if (C->llvmContext)
@@ -114,6 +117,7 @@ uint32_t zcc::createContext(const TagList *Options, void **Created) {
   uint32_t Code = Result::Success;
   const std::optional<std::string> Failure = zgpu::runProtected([&] {
     Code = readContextOptionList(*C, Options);
+    logCreateContext(Code, *C);
     if (!Result::failed(Code))
       Code |= attachCompilerContext(*C);
   });
@@ -146,6 +150,7 @@ uint32_t zcc::destroyContext(void *Handle, const TagList *Options) {
     C->destroying = false;
     return Code;
   }
+  logDestroyContext(Code, *C);
   // The modules that the front ends keep lie in the LLVM context.
   C->compilerContext.reset();
   deleteLLVMContext(*C);

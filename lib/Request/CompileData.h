@@ -134,6 +134,8 @@ struct CompileData : GlobalOptions {
   InstrumentationMasks instrumentation;
   LinkLists lists;
 
+  bool isCompileLogged = false; ///< the log has the start of the request
+  bool canBeCancelled = false;  ///< by the driver's answer to the log
   /// A check has ended one of the steps.
   bool checkFailed = false;
   bool loadedFromBinary = false;

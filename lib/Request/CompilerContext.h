@@ -23,7 +23,6 @@
 
 namespace zcc {
 
-class BuiltInSet;
 class MetadataContext;
 class ModuleCache;
 class PoolAllocator;
@@ -81,6 +80,8 @@ public:
   void dumpString(const char *Text);
   /// Sends what the former buffer holds. Whoever installs one takes it away again.
   void setDumpBuffer(std::string *Buffer);
+  /// How many texts have gone to the driver.
+  uint64_t getSentCount() const { return sentCount; }
 
   //===--------------------------------------------------------------------===//
   // The running request
@@ -116,7 +117,6 @@ public:
   uint32_t extensionSwitches[unsigned(ExtensionSwitch::Count)] = {};
 
   /// Made by the first compile. Deleted by cleanups.
-  BuiltInSet *builtInSet = nullptr;
   ModuleCache *moduleCache = nullptr;
   /// Run before the context goes, in order.
   std::vector<std::function<void(CompilerContext &)>> cleanups;

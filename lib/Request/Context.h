@@ -34,6 +34,14 @@ struct ContextOptions {
 /// The only version query whose answer depends on the chip.
 constexpr uint32_t MaxShaderCountQuery = 4;
 
+/// Records of the compile log that wait to be sent. All have one type.
+struct LogBuffer {
+  uint32_t type = 0;
+  bool isText = false;
+  std::string bytes;
+  uint32_t flushCount = 0;
+};
+
 namespace ZGPUCompiler {
 
 struct Context : ContextOptions {
@@ -56,7 +64,8 @@ struct Context : ContextOptions {
   /// The list of options is printed once.
   bool optionsListed = false;
 
-  uint64_t id = 0;
+  LogBuffer log;
+  uint64_t id = 0; ///< in the log
   uint32_t compileCount = 0;
 
   /// The lists that are being read, from the outermost on.

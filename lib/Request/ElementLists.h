@@ -63,6 +63,7 @@ struct AuxBindGroupElement {
 };
 
 struct SpecializationElement {
+  enum IdentityType : uint32_t { ByName, ById };
   uint32_t shaderStageMask = 0;
   uint32_t resourceCategory = 0; ///< 0: a specialization constant, 1: a uniform
   uint32_t resourceIdentityType = 0;
@@ -108,6 +109,19 @@ struct LinkInput {
   std::vector<TFDataVarying> tfDataVaryings;
   std::array<std::vector<ReservedLocation>, NumStages> reservedLocations;
 };
+
+/// Each reads one list into its vector. Returns 1 when the list can't be where the driver says.
+uint32_t readBindGroupElements(std::vector<BindGroupElement> &List, CompileData &Data);
+uint32_t readAuxBindGroupElements(std::vector<AuxBindGroupElement> &List, CompileData &Data);
+uint32_t readSpecializationElements(std::vector<SpecializationElement> &List, CompileData &Data);
+uint32_t readReservedLocations(std::vector<ReservedLocation> &List, CompileData &Data,
+                               unsigned Stage);
+uint32_t readFragDataBindings(std::vector<FragDataBinding> &List, CompileData &Data);
+uint32_t readInputAttachments(std::vector<InputAttachment> &List, CompileData &Data);
+uint32_t readTFDataVaryings(std::vector<TFDataVarying> &List, CompileData &Data);
+
+/// Reads all lists, and lets Data.lists point to them. Returns false when one of them failed.
+bool fillLinkInput(CompileData &Data, LinkInput &Input);
 
 /// The lists of the running link; empty in all other requests.
 struct LinkLists {

@@ -1,0 +1,212 @@
+//===- CompileLog.cpp - What the log says about contexts and requests -----===//
+//
+// The log is a text of elements. Those of a context surround those of its requests:
+//
+//   <CreateContext id="..."/>
+//   <Context id="...">
+//   <Compile id="0" start="...">
+//   <CompilerOptions> ... </CompilerOptions>
+//   <FinalOBJ name=VertexShader HWCodeCRC=0x...> ... </FinalOBJ>
+//   </Compile id="0" end="...">
+//   </Context id="...">
+//
+//===----------------------------------------------------------------------===//
+
+#include "Interface/CompileLog.h"
+#include "Foundation/Recovery.h"
+#include "Metadata/MetadataContext.h"
+#include "Request/CompilerContext.h"
+#include "Request/ElementLog.h"
+#include "Request/Instrumentation.h"
+#include "ShaderObject/Records.h"
+#include "llvm/ADT/StringExtras.h"
+#include <chrono>
+#include <errno.h>
+#include <random>
+
+using namespace llvm;
+using namespace zcc;
+using ZGPUCompiler::Context;
+
+/// Failures are of interest to more readers.
+static uint32_t withFailure(uint32_t Result, uint32_t Categories) {
+  return Result::failed(Result) ? Categories | 4 : Categories;
+}
+
+static std::string getId(const Context &C) { return utohexstr(C.id, /*LowerCase=*/true); }
+
+//===----------------------------------------------------------------------===//
+// Contexts
+//===----------------------------------------------------------------------===//
+
+/// Differs between all contexts whose logs may lie side by side: the time, and a random number.
+static uint64_t makeContextId() {
+  using namespace std::chrono;
+  constexpr auto Year2000 = seconds(946684800);
+  const auto Now = system_clock::now().time_since_epoch() - Year2000;
+  return uint64_t(uint32_t(duration_cast<microseconds>(Now).count())) << 32 |
+         std::random_device()();
+}
+
+void zcc::logCreateContext(uint32_t Result, Context &C) {
+  Instrumentation Log(C);
+  if (!Result::failed(Result)) {
+    C.id = C.EnableComparableLog ? 0 : makeContextId();
+    const char *Name = C.EnableComparableLog ? "" : program_invocation_short_name;
+    Log.logText(LogCategories::Contexts, LogRecord::Start,
+                "<CreateContext id=\"" + getId(C) + "\"/>\n");
+    Log.logText(LogCategories::Contexts, LogRecord::Information,
+                "<Application name=\"" + Twine(Name) + "\"/>\n");
+    for (const char *Line : {"<CompilerVersion>E031.50.26.00</CompilerVersion>\n",
+                             "<CompilerBuildWdkVersion></CompilerBuildWdkVersion>\n",
+                             "<CompilerBuildLocation></CompilerBuildLocation>\n",
+                             "<CompilerBuildChangelist></CompilerBuildChangelist>\n",
+                             "<CompilerBuildPerforceLocation></CompilerBuildPerforceLocation>\n",
+                             "<ZGLCVersion>50.0</ZGLCVersion>\n"})
+      Log.logText(LogCategories::Contexts, LogRecord::Information, Line);
+  } else {
+    Log.logText(LogCategories::FailedContexts, LogRecord::Failure, "Create context failed\n");
+  }
+  Log.flush();
+}
+
+void zcc::logDestroyContext(uint32_t Result, Context &C) {
+  Instrumentation Log(C);
+  const uint32_t Categories = withFailure(Result, LogCategories::Results);
+  if (Result::failed(Result))
+    Log.logText(LogCategories::FailedContexts, LogRecord::Failure, "Destroy context failed\n");
+  Log.logText(withFailure(Result, LogCategories::Contexts), LogRecord::Start,
+              "<DestroyContext id=\"" + getId(C) + "\"/>\n");
+  if (C.compileCount)
+    Log.logText(Categories, LogRecord::Information,
+                "<CompileCount count=\"" + Twine(C.compileCount) + "\"/>\n");
+  if (C.log.flushCount)
+    Log.logText(Categories, LogRecord::Information,
+                "<Instrumentation callbackCount=\"" + Twine(C.log.flushCount) + "\"/>\n");
+  if (C.compilerContext)
+    Log.logText(Categories, LogRecord::Information,
+                "<GLDebugString callbackCount=\"" + Twine(C.compilerContext->getSentCount()) +
+                    "\"/>\n");
+  Log.flush();
+}
+
+void zcc::logBindThread(uint32_t Result, Context &C) {
+  Instrumentation Log(C);
+  if (Result::failed(Result))
+    Log.logText(LogCategories::FailedContexts, LogRecord::Failure,
+                "Enter context failed (id=" + getId(C) + ")\n");
+  else
+    Log.logText(LogCategories::Contexts, LogRecord::Start, "<Context id=\"" + getId(C) + "\">\n");
+  Log.flush();
+}
+
+void zcc::logUnbindThread(uint32_t Result, Context &C) {
+  Instrumentation Log(C);
+  if (Result::failed(Result))
+    Log.logText(LogCategories::FailedContexts, LogRecord::Failure,
+                "Leave context failed (id=" + getId(C) + ")\n");
+  else
+    Log.logText(LogCategories::Contexts, LogRecord::End, "</Context id=\"" + getId(C) + "\">\n");
+  Log.flush();
+}
+
+//===----------------------------------------------------------------------===//
+// Requests
+//===----------------------------------------------------------------------===//
+
+/// An attribute with the time. Logs that are to be compared have none.
+static std::string getTime(const Context &C, const char *Name) {
+  if (C.EnableComparableLog)
+    return "";
+  return (" " + Twine(Name) + "=\"" + Twine(zgpu::getSteadyClockMicros()) + "\"").str();
+}
+
+void zcc::logCompileStart(uint32_t Result, CompileData &Data) {
+  Context &C = *Data.context;
+  Instrumentation Log(C, Data.instrumentation);
+  const std::string Number = std::to_string(C.compileCount);
+  if (Result::failed(Result))
+    Log.logText(LogCategories::FailedCompiles, LogRecord::Failure,
+                "Compilation failed to start (id=" + Number + ")\n");
+  Log.logText(withFailure(Result, LogCategories::Compiles), LogRecord::Start,
+              "<Compile id=\"" + Number + "\"" + getTime(C, "start") + ">\n");
+  Data.isCompileLogged = Log.isEnabled(withFailure(Result, LogCategories::Compiles));
+
+  const uint32_t Categories = withFailure(Result, LogCategories::Results);
+  Log.logText(Categories, LogRecord::Start, "<CompilerOptions>\n");
+  logElementLists(Log, Categories, Data);
+  Log.logText(Categories, LogRecord::End, "</CompilerOptions>\n");
+  Log.flush();
+}
+
+static void logObject(Instrumentation &Log, uint32_t Categories, unsigned Slot, StringRef Object) {
+  static constexpr const char *Names[NumSlots] = {"DefaultShader",
+                                                  "BinningShader",
+                                                  "VertexShader",
+                                                  "BinningVertexShader",
+                                                  "TessControlShader",
+                                                  "BinningTessControlShader",
+                                                  "TessEvalShader",
+                                                  "BinningTessEvalShader",
+                                                  "GeometryShader",
+                                                  "BinningGeometryShader",
+                                                  "FragmentShader",
+                                                  "BinningFragmentShader",
+                                                  "ComputeShader",
+                                                  "BinningComputeShader",
+                                                  "MeshAmplificationShader",
+                                                  "BinningMeshAmplificationShader",
+                                                  "MeshShader",
+                                                  "BinningMeshShader",
+                                                  "MeshFragmentShader",
+                                                  "BinningMeshFragmentShader"};
+
+  std::string Checksum;
+  MetadataContext Metadata(Object);
+  ObjectSection Section;
+  if (!MetadataResult::failed(Metadata.getSection(zgpu::SECT_STAGE_META_INFO, Section)) &&
+      !Section.empty())
+    Checksum = " HWCodeCRC=0x" +
+               utohexstr(Section.get<zgpu::StageMetaInfo>()[zgpu::stage_info::CodeChecksum],
+                         /*LowerCase=*/true);
+  Log.logText(Categories, LogRecord::Start,
+              "<FinalOBJ name=" + Twine(Names[Slot]) + Checksum + ">\n");
+  Log.logData(Categories, LogRecord::Object, Object);
+  Log.logText(Categories, LogRecord::End, "\n</FinalOBJ>\n");
+}
+
+/// Something that lies in the driver's memory.
+static void logResult(Instrumentation &Log, uint32_t Categories, StringRef Name, LogRecord Type,
+                      const void *Address, uint64_t Size) {
+  if (!Address || !Size)
+    return;
+  Log.logText(Categories, LogRecord::Start, "<" + Name + ">\n");
+  Log.logData(Categories, Type, {static_cast<const char *>(Address), size_t(Size)});
+  Log.logText(Categories, LogRecord::End, "\n</" + Name + ">\n");
+}
+
+void zcc::logCompileEnd(uint32_t Result, CompileData &Data) {
+  Context &C = *Data.context;
+  Instrumentation Log(C, Data.instrumentation);
+  const std::string Number = std::to_string(C.compileCount);
+  const uint32_t Compiles = withFailure(Result, LogCategories::Compiles);
+  const uint32_t Results = withFailure(Result, LogCategories::Results);
+  if (Result::failed(Result))
+    Log.logText(LogCategories::FailedCompiles, LogRecord::Failure,
+                "Compilation failed to complete (id=" + Number + ")\n");
+  if (!Data.isCompileLogged)
+    Log.logText(Compiles, LogRecord::Start, "<Compile id=\"" + Number + "\">\n");
+
+  if (Log.isEnabled(Results))
+    for (unsigned Slot = 0; Slot != NumSlots; ++Slot)
+      if (const StringRef Object = Data.slots[Slot].getObject(); !Object.empty())
+        logObject(Log, Results, Slot, Object);
+  if (!Result::failed(Result)) {
+    if (const OutputRecord *Binary = Data.ProgramBinaryResult)
+      logResult(Log, Results, "ProgramBinaryResult", LogRecord::ProgramBinary, Binary->address,
+                Binary->size);
+  }
+  Log.logText(Compiles, LogRecord::Start,
+              "</Compile id=\"" + Number + "\"" + getTime(C, "end") + ">\n");
+  Log.flush();
+}

@@ -1,0 +1,536 @@
+//===- ElementLists.cpp - Lists of records in a request -------------------===//
+//
+// A list comes as text when a logged request is replayed, else as an array of the driver's records.
+// For each field that we know, the driver says where it is in a record; what it leaves out has a
+// default.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Request/ElementLists.h"
+#include "Request/Context.h"
+#include "Request/Options/OptionValues.h"
+#include "llvm/Support/MathExtras.h"
+#include <cstring>
+
+using namespace llvm;
+using namespace zcc;
+
+//===----------------------------------------------------------------------===//
+// The driver's memory
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// A piece of the serialized buffer. Empty when it doesn't lie inside.
+StringRef getReferenced(const CompileData &Data, const BufferRef &Reference) {
+  const CSizedBuf *Buffer = Data.GLSerializedBuffer;
+  if (!Buffer || !Buffer->data || Reference.offset > Buffer->size ||
+      Reference.size > Buffer->size - Reference.offset)
+    return {};
+  return {static_cast<const char *>(Buffer->data) + Reference.offset, size_t(Reference.size)};
+}
+
+/// An array of records in the driver's own layout.
+class DriverRecords {
+public:
+  DriverRecords(const CompileData &Data, StringRef Memory, uint64_t Count, uint64_t Size)
+      : Data(Data), Memory(Memory), Size(Size) {
+    if (Size && Memory.data() && Memory.size() / Size >= Count)
+      this->Count = Count;
+  }
+
+  uint64_t getCount() const { return Count; }
+  void select(uint64_t Index) { Record = Memory.data() + Index * Size; }
+
+  /// Reads a field of the selected record. Returns false when the record has no such field.
+  template <typename T> bool read(const uint64_t *Offset, T &Value) const {
+    if (!Offset || *Offset > Size || sizeof(T) > Size - *Offset)
+      return false;
+    std::memcpy(&Value, Record + *Offset, sizeof(T));
+    return true;
+  }
+  uint32_t getNumber(const uint64_t *Offset, uint32_t Default = NotGiven) const {
+    read(Offset, Default);
+    return Default;
+  }
+  bool getFlag(const uint64_t *Offset) const {
+    uint8_t Byte = 0;
+    return read(Offset, Byte) && Byte & 1;
+  }
+  /// Null for a name that doesn't end inside the buffer.
+  const char *getName(const uint64_t *Offset) const {
+    BufferRef Reference = {};
+    if (!read(Offset, Reference) || !Reference.size)
+      return nullptr;
+    const StringRef Name = getReferenced(Data, Reference);
+    if (Name.empty())
+      return nullptr;
+    const uint64_t Rest = Data.GLSerializedBuffer->size - Reference.offset;
+    return StringRef(Name.data(), Rest).contains('\0') ? Name.data() : nullptr;
+  }
+
+private:
+  const CompileData &Data;
+  StringRef Memory;
+  uint64_t Count = 0;
+  const uint64_t Size;
+  const char *Record = nullptr;
+};
+
+/// The driver may leave the buffer's size at 0.
+StringRef getRecordArray(const CSizedBuf &Buffer, uint64_t Count, uint64_t Size) {
+  uint64_t Bytes = Buffer.size;
+  if (!Bytes && __builtin_mul_overflow(Count, Size, &Bytes))
+    return {};
+  return {static_cast<const char *>(Buffer.data), size_t(Bytes)};
+}
+
+/// Replaces what a damaged text has left, when the driver gives records, too.
+template <typename T>
+void readRecords(DriverRecords Records, std::vector<T> &List,
+                 function_ref<T(const DriverRecords &)> readRecord) {
+  if (!Records.getCount())
+    return;
+  List.clear();
+  List.reserve(Records.getCount());
+  for (uint64_t I = 0; I != Records.getCount(); ++I) {
+    Records.select(I);
+    List.push_back(readRecord(Records));
+  }
+}
+
+/// What a list is called in texts and messages.
+struct ListNames {
+  StringLiteral Section;
+  StringLiteral Entry;
+  StringLiteral TagData;
+  StringLiteral ElementData;
+  StringLiteral Buffer;
+};
+
+constexpr ListNames BindGroupNames = {"bindlessData", "bindlessElement", "bindless tag", "bindless",
+                                      "bind group"};
+constexpr ListNames AuxNames = {"auxBindGroupElements", "auxBindGroupEntry",
+                                "auxiliar bind group tag", "auxiliar bind group element", ""};
+constexpr ListNames SpecializationNames = {"specializationElements", "specializationEntry",
+                                           "specialization tag", "specialization element",
+                                           "specialization"};
+constexpr ListNames ReservedNames = {"reservedLocations", "reservedLocationEntry",
+                                     "reserved location tag", "reserved location element",
+                                     "reserved location"};
+constexpr ListNames FragDataNames = {"fragData", "fragDataEntry", "frag data tag",
+                                     "frag data element", "frag data location"};
+constexpr ListNames AttachmentNames = {"inputAttachments", "inputAttachmentEntry",
+                                       "input attachment tag", "input attachment element",
+                                       "input attachment"};
+constexpr ListNames TFDataNames = {"tfData", "tfDataEntry", "tf data tag", "tf data element",
+                                   "tf data"};
+
+/// The records behind a reference into the serialized buffer. Returns false for an address that no
+/// record can have.
+bool findRecords(const CompileData &Data, const ListNames &Names, const BufferRef *Reference,
+                 StringRef &Memory) {
+  if (!Reference)
+    return true;
+  Memory = getReferenced(Data, *Reference);
+  if (reinterpret_cast<uintptr_t>(Memory.data()) % 8 == 0)
+    return true;
+  Data.context->print("unaligned " + Names.Buffer + " elements buffer");
+  return false;
+}
+
+//===----------------------------------------------------------------------===//
+// Texts
+//===----------------------------------------------------------------------===//
+
+/// Reads one entry's attributes. Returns false when the list can't be read further.
+template <typename T>
+using EntryReader = function_ref<bool(StringRef Attributes, T &, std::string &)>;
+
+/// Returns true when the whole list was read from its text.
+template <typename T>
+bool readXmlList(CompileData &Data, const OptionText *Text, const ListNames &Names,
+                 std::vector<T> &List, EntryReader<T> readEntry,
+                 function_ref<void(StringRef)> readSection = nullptr) {
+  if (!Text || !Text->text)
+    return false;
+  auto report = [&](StringRef What, const std::string &Errors) {
+    Data.context->print("Error parsing " + What + " data: ");
+    Data.context->print(Errors);
+    return false;
+  };
+
+  std::string Errors;
+  XmlElement Section;
+  if (!findXmlElement({Text->text, size_t(Text->length)}, Names.Section, Section, Errors))
+    return report(Names.TagData, Errors);
+  if (readSection)
+    readSection(Section.attributes);
+
+  StringRef Content = Section.content;
+  while (Content.contains('>')) {
+    XmlElement Entry;
+    T Element;
+    if (!findXmlElement(Content, Names.Entry, Entry, Errors,
+                        /*StartTagOnly=*/Names.Entry == "bindlessElement") ||
+        !readEntry(Entry.attributes, Element, Errors)) {
+      Errors += ("Unexpected data ignored: '" + Content + "'\n").str();
+      break;
+    }
+    List.push_back(Element);
+    Content = Entry.rest;
+  }
+  return Errors.empty() || report(Names.ElementData, Errors);
+}
+
+uint32_t getNumber(StringRef Attributes, StringRef Name) {
+  uint32_t Value = 0;
+  getXmlAttributeUInt(Attributes, Name, Value);
+  return Value;
+}
+
+bool getFlag(StringRef Attributes, StringRef Name) {
+  bool Value = false;
+  getXmlAttributeBool(Attributes, Name, Value);
+  return Value;
+}
+
+/// A terminated copy. Null for an empty name.
+bool readName(CompileData &Data, StringRef Attributes, StringRef Attribute, StringRef What,
+              const char *&Name, std::string &Errors) {
+  const StringRef Text = getXmlAttribute(Attributes, Attribute);
+  if (Text.empty() || !readXmlString(Text, Name, Data.arena))
+    return true;
+  Errors += ("Unable to allocate " + What + " string '" + Text + "'\n").str();
+  return false;
+}
+
+/// Number words of data, in memory of the request.
+const uint32_t *readWords(CompileData &Data, StringRef Text, uint64_t Count) {
+  auto *Words = static_cast<uint32_t *>(allocateForText(Data.arena, 4 * Count, 8));
+  return Words && !parseNumberList(Text, {Words, size_t(Count)}) ? Words : nullptr;
+}
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// The pipeline layout
+//===----------------------------------------------------------------------===//
+
+static bool readBindGroupElementXml(CompileData &Data, StringRef Attributes, BindGroupElement &E,
+                                    std::string &Errors) {
+  E.shaderStageMask = getNumber(Attributes, "shaderStageMask");
+  E.bindlessIndex = getNumber(Attributes, "bindlessIndex");
+  E.elementType = getNumber(Attributes, "elementType");
+  E.elementCount = getNumber(Attributes, "elementCount");
+  E.elementOffset = getNumber(Attributes, "elementOffset");
+  E.subsampled = getFlag(Attributes, "subsampled");
+  E.subsampledCB = getFlag(Attributes, "subsampledCB");
+  E.slotType = getNumber(Attributes, "slotType");
+  E.packedImage = getFlag(Attributes, "packedImage");
+  E.strideInBytes = getNumber(Attributes, "strideInBytes");
+  E.isDynamic = getFlag(Attributes, "isDynamic");
+  E.isPartiallyBound = getFlag(Attributes, "isPartiallyBound");
+  E.dynamicOffsetArrayIndex = getNumber(Attributes, "dynamicOffsetArrayIndex");
+  if (getFlag(Attributes, "isSSBO"))
+    E.unsizedArraySizeIndex = getNumber(Attributes, "unsizedArraySizeIndex");
+  if (getFlag(Attributes, "isBindless"))
+    E.descriptorSetOffset = getNumber(Attributes, "descriptorSetOffset");
+  else
+    E.hwSlot = getNumber(Attributes, "hwSlot");
+
+  const StringRef Transform = getXmlAttribute(Attributes, "colorSpaceTransform");
+  if (Transform.empty())
+    return true;
+  const uint32_t *Words = readWords(Data, Transform, 3 * uint64_t(E.elementCount));
+  E.colorSpaceTransform = reinterpret_cast<const uint32_t(*)[3]>(Words);
+  if (!Words)
+    Errors += "Error parsing bindless color space transform data\n";
+  return Words;
+}
+
+/// Video textures carry a record of their own, in which a flag asks for the emulation.
+static bool enablesNv12Emulation(const CompileData &Data, const DriverRecords &Records,
+                                 int32_t ElementType) {
+  constexpr int32_t Texture = 0, BalanceableTexture = 19;
+  if (ElementType != Texture && ElementType != BalanceableTexture)
+    return false;
+  const uint8_t *Info = nullptr;
+  return Records.read(Data.BGEElementInfoPtr, Info) && Info && Data.BGTIEnableNv12EmulationPtr &&
+         Info[*Data.BGTIEnableNv12EmulationPtr] & 1;
+}
+
+static BindGroupElement readBindGroupElement(const CompileData &Data, const DriverRecords &R) {
+  BindGroupElement E;
+  E.shaderStageMask = R.getNumber(Data.BGEShaderStageMaskPtr, 0);
+  E.bindlessIndex = R.getNumber(Data.BGEBindlessIndexPtr);
+  E.elementType = R.getNumber(Data.BGEElementTypePtr);
+  E.elementCount = R.getNumber(Data.BGEElementCountPtr, 0);
+  E.elementOffset = R.getNumber(Data.BGEElementOffsetPtr, 0);
+  E.descriptorSetOffset = R.getNumber(Data.BGEDescriptorSetOffsetPtr);
+  E.baseShaderRegister = R.getNumber(Data.BGEBaseShaderRegisterPtr);
+  E.shaderRegisterSpace = R.getNumber(Data.BGEShaderRegisterSpacePtr);
+  E.unsizedArraySizeIndex = R.getNumber(Data.BGEUnsizedArraySizeIndexPtr);
+  E.rootTableOffset = R.getNumber(Data.BGERootTableOffsetPtr);
+  E.slotType = R.getNumber(Data.BGESlotTypePtr);
+  E.singleBaseOffset = R.getNumber(Data.BGESingleBaseOffsetPtr);
+  E.bindlessBaseOffset = R.getNumber(Data.BGEBindlessBaseOffsetPtr);
+  E.hwSlot = R.getNumber(Data.BGEHWSlotPtr);
+  E.bindlessBaseIndex = R.getNumber(Data.BGEBindlessBaseIndexPtr);
+  E.isEmulated = R.getFlag(Data.BGEIsEmulatedPtr);
+  E.isUsingSingleBase = R.getFlag(Data.BGEIsUsingSingleBasePtr);
+  E.enableNv12Emulation = enablesNv12Emulation(Data, R, E.elementType);
+  E.subsampled = R.getFlag(Data.BGESubsampledPtr);
+  E.subsampledCB = R.getFlag(Data.BGESubsampledCBPtr);
+  E.packedImage = R.getFlag(Data.BGEPackedImagePtr);
+  E.strideInBytes = R.getNumber(Data.BGEStrideInBytesPtr);
+  E.dynamicOffsetArrayIndex = R.getNumber(Data.BGEDynamicOffsetArrayIndexPtr);
+  E.isDynamic = R.getFlag(Data.BGEIsDynamicPtr);
+
+  if (BufferRef Reference = {}; R.read(Data.BGEColorSpaceTransformPtr, Reference)) {
+    const StringRef Transforms = getReferenced(Data, Reference);
+    if (Transforms.size() / sizeof(*E.colorSpaceTransform) >= std::max(E.elementCount, 1u))
+      E.colorSpaceTransform = reinterpret_cast<const uint32_t(*)[3]>(Transforms.data());
+  }
+  constexpr uint32_t InternalConstantBuffer = 6;
+  if (E.isEmulated && E.slotType == InternalConstantBuffer) {
+    E.emulatedElementCount = E.elementCount;
+    E.elementCount = 1;
+  }
+  return E;
+}
+
+uint32_t zcc::readBindGroupElements(std::vector<BindGroupElement> &List, CompileData &Data) {
+  List.clear();
+  if (readXmlList<BindGroupElement>(
+          Data, Data.BGESRef, BindGroupNames, List,
+          [&](StringRef Attributes, BindGroupElement &E, std::string &Errors) {
+            return readBindGroupElementXml(Data, Attributes, E, Errors);
+          }))
+    return 0;
+
+  StringRef Memory;
+  if (Data.BGEData)
+    Memory = getRecordArray(*Data.BGEData, Data.BGECount, Data.BGESize);
+  else if (!findRecords(Data, BindGroupNames, Data.BGEDataBufRef, Memory))
+    return 1;
+  readRecords<BindGroupElement>(
+      {Data, Memory, Data.BGECount, Data.BGESize}, List,
+      [&](const DriverRecords &Records) { return readBindGroupElement(Data, Records); });
+  return 0;
+}
+
+uint32_t zcc::readAuxBindGroupElements(std::vector<AuxBindGroupElement> &List, CompileData &Data) {
+  List.clear();
+  if (readXmlList<AuxBindGroupElement>(
+          Data, Data.ABGESRef, AuxNames, List,
+          [](StringRef Attributes, AuxBindGroupElement &E, std::string &) {
+            E.auxDescType = getNumber(Attributes, "auxDescType");
+            E.bindlessIndex = getNumber(Attributes, "bindlessIndex");
+            E.elementOffset = getNumber(Attributes, "elementOffset");
+            E.auxBindlessIndex = getNumber(Attributes, "auxBindlessIndex");
+            E.auxDescSetOffset = getNumber(Attributes, "auxDescSetOffset");
+            E.auxDescStrideInBytes = getNumber(Attributes, "auxDescStrideInBytes");
+            return true;
+          }))
+    return 0;
+  if (!Data.ABGEData)
+    return 0;
+  readRecords<AuxBindGroupElement>(
+      {Data, getRecordArray(*Data.ABGEData, Data.ABGECount, Data.ABGESize), Data.ABGECount,
+       Data.ABGESize},
+      List, [&](const DriverRecords &R) {
+        return AuxBindGroupElement{R.getNumber(Data.ABGEAuxDescTypeBitsPtr),
+                                   R.getNumber(Data.ABGEBindlessIndexPtr),
+                                   R.getNumber(Data.ABGEElementOffsetPtr),
+                                   R.getNumber(Data.ABGEAuxBindlessIndexPtr),
+                                   R.getNumber(Data.ABGEAuxDescSetOffsetPtr),
+                                   R.getNumber(Data.ABGEAuxDescStrideInBytesPtr)};
+      });
+  return 0;
+}
+
+//===----------------------------------------------------------------------===//
+// Specialization constants
+//===----------------------------------------------------------------------===//
+
+static bool readSpecializationElementXml(CompileData &Data, StringRef Attributes,
+                                         SpecializationElement &E, std::string &Errors) {
+  E.shaderStageMask = getNumber(Attributes, "shaderStageMask");
+  E.resourceCategory = getNumber(Attributes, "resourceCategory");
+  E.resourceIdentityType = getNumber(Attributes, "resourceIdentityType");
+  if (E.resourceIdentityType == SpecializationElement::ByName) {
+    if (!readName(Data, Attributes, "resourceIdentity.resourceName", "resource name",
+                  E.resourceName, Errors))
+      return false;
+  } else {
+    E.resourceConstantId = getNumber(Attributes, "resourceIdentity.resourceConstantId");
+  }
+  E.resourceValueSize = getNumber(Attributes, "resourceValueSize");
+  const StringRef Value = getXmlAttribute(Attributes, "resourceValue");
+  if (Value.empty() || !E.resourceValueSize)
+    return true;
+  E.resourceValue = readWords(Data, Value, divideCeil(E.resourceValueSize, 4));
+  if (!E.resourceValue)
+    Errors += ("Error parsing resourceValue data '" + Value + "'\n").str();
+  return E.resourceValue;
+}
+
+static SpecializationElement readSpecializationElement(const CompileData &Data,
+                                                       const DriverRecords &R) {
+  SpecializationElement E;
+  E.shaderStageMask = R.getNumber(Data.SpecializationStageMaskPtr, 0);
+  E.resourceCategory = R.getNumber(Data.SpecializationResCategoryPtr);
+  E.resourceIdentityType = R.getNumber(Data.SpecializationResIdentityPtr);
+  if (E.resourceIdentityType == SpecializationElement::ByName)
+    E.resourceName = R.getName(Data.SpecializationResNamePtr);
+  if (E.resourceIdentityType == SpecializationElement::ById)
+    E.resourceConstantId = R.getNumber(Data.SpecializationResConstIdPtr);
+
+  BufferRef Reference = {};
+  R.read(Data.SpecializationValuePtr, Reference);
+  const StringRef Value = getReferenced(Data, Reference);
+  E.resourceValue = Value.data();
+  E.resourceValueSize = Value.size();
+  return E;
+}
+
+uint32_t zcc::readSpecializationElements(std::vector<SpecializationElement> &List,
+                                         CompileData &Data) {
+  List.clear();
+  if (readXmlList<SpecializationElement>(
+          Data, Data.SpecializationSRef, SpecializationNames, List,
+          [&](StringRef Attributes, SpecializationElement &E, std::string &Errors) {
+            return readSpecializationElementXml(Data, Attributes, E, Errors);
+          }))
+    return 0;
+  StringRef Memory;
+  if (!findRecords(Data, SpecializationNames, Data.SpecializationInfoBufferRef, Memory))
+    return 1;
+  readRecords<SpecializationElement>(
+      {Data, Memory, Data.SpecializationInfoCount, Data.SpecializationSize}, List,
+      [&](const DriverRecords &Records) { return readSpecializationElement(Data, Records); });
+  return 0;
+}
+
+//===----------------------------------------------------------------------===//
+// Places that the application has chosen
+//===----------------------------------------------------------------------===//
+
+uint32_t zcc::readReservedLocations(std::vector<ReservedLocation> &List, CompileData &Data,
+                                    unsigned Stage) {
+  const StageOptions &Options = Data.stages[Stage];
+  List.clear();
+  if (readXmlList<ReservedLocation>(
+          Data, Options.ReservedLocationsSRef, ReservedNames, List,
+          [&](StringRef Attributes, ReservedLocation &E, std::string &Errors) {
+            E.location = getNumber(Attributes, "location");
+            E.component = getNumber(Attributes, "component");
+            return readName(Data, Attributes, "name", "name", E.name, Errors);
+          }))
+    return 0;
+  StringRef Memory;
+  if (!findRecords(Data, ReservedNames, Options.ReservedLocationsBufferRef, Memory))
+    return 1;
+  readRecords<ReservedLocation>(
+      {Data, Memory, Options.ReservedLocationsCount, Data.ReservedLocationSize}, List,
+      [&](const DriverRecords &R) {
+        return ReservedLocation{R.getName(Data.ReservedLocationNamePtr),
+                                R.getNumber(Data.ReservedLocationLocationPtr),
+                                R.getNumber(Data.ReservedLocationComponentPtr)};
+      });
+  return 0;
+}
+
+uint32_t zcc::readFragDataBindings(std::vector<FragDataBinding> &List, CompileData &Data) {
+  List.clear();
+  if (readXmlList<FragDataBinding>(
+          Data, Data.FragDataBindingSRef, FragDataNames, List,
+          [&](StringRef Attributes, FragDataBinding &E, std::string &Errors) {
+            E.location = getNumber(Attributes, "location");
+            E.index = getNumber(Attributes, "index");
+            return readName(Data, Attributes, "name", "name", E.name, Errors);
+          }))
+    return 0;
+  StringRef Memory;
+  if (!findRecords(Data, FragDataNames, Data.FragDataBindingBufferRef, Memory))
+    return 1;
+  readRecords<FragDataBinding>({Data, Memory, Data.FragDataBindingCount, Data.FragDataSize}, List,
+                               [&](const DriverRecords &R) {
+                                 return FragDataBinding{R.getName(Data.FragDataNamePtr),
+                                                        R.getNumber(Data.FragDataLocationPtr),
+                                                        R.getNumber(Data.FragDataIndexPtr)};
+                               });
+  return 0;
+}
+
+uint32_t zcc::readInputAttachments(std::vector<InputAttachment> &List, CompileData &Data) {
+  List.clear();
+  if (readXmlList<InputAttachment>(Data, Data.InputAttachmentSRef, AttachmentNames, List,
+                                   [](StringRef Attributes, InputAttachment &E, std::string &) {
+                                     E.option = getNumber(Attributes, "option");
+                                     E.format = getNumber(Attributes, "format");
+                                     return true;
+                                   }))
+    return 0;
+  StringRef Memory;
+  if (!findRecords(Data, AttachmentNames, Data.InputAttachmentInfoBufferRef, Memory))
+    return 1;
+  readRecords<InputAttachment>(
+      {Data, Memory, Data.InputAttachmentInfoCount, Data.InputAttachmentSize}, List,
+      [&](const DriverRecords &R) {
+        return InputAttachment{R.getNumber(Data.InputAttachmentOptionPtr, 0),
+                               R.getNumber(Data.InputAttachmentFormatPtr, 0)};
+      });
+  return 0;
+}
+
+uint32_t zcc::readTFDataVaryings(std::vector<TFDataVarying> &List, CompileData &Data) {
+  List.clear();
+  auto readEntry = [](StringRef Attributes, TFDataVarying &E, std::string &) {
+    const StringRef Name = getXmlAttribute(Attributes, "name");
+    E = {Name.data(), Name.size()};
+    return true;
+  };
+  auto readSection = [&](StringRef Attributes) {
+    getXmlAttributeBool(Attributes, "isInterleaved", Data.TFDataIsInterleaved);
+  };
+  if (readXmlList<TFDataVarying>(Data, Data.TFDataVaryingsSRef, TFDataNames, List, readEntry,
+                                 readSection))
+    return 0;
+  StringRef Memory;
+  if (!findRecords(Data, TFDataNames, Data.TFDataVaryings, Memory))
+    return 1;
+  readRecords<TFDataVarying>({Data, Memory, Data.TFDataVaryingCount, Data.TFDataSize}, List,
+                             [&](const DriverRecords &R) {
+                               const char *Name = R.getName(Data.TFDataNamePtr);
+                               assert(Name && "A captured varying has no name");
+                               return TFDataVarying{Name, std::strlen(Name)};
+                             });
+  return 0;
+}
+
+//===----------------------------------------------------------------------===//
+// All of them
+//===----------------------------------------------------------------------===//
+
+bool zcc::fillLinkInput(CompileData &Data, LinkInput &Input) {
+  uint32_t Failed = readBindGroupElements(Input.bindGroupElements, Data);
+  Failed |= readAuxBindGroupElements(Input.auxBindGroupElements, Data);
+  Failed |= readSpecializationElements(Input.specializationElements, Data);
+  Failed |= readFragDataBindings(Input.fragDataBindings, Data);
+  Failed |= readInputAttachments(Input.inputAttachments, Data);
+  Failed |= readTFDataVaryings(Input.tfDataVaryings, Data);
+  for (unsigned Stage = 0; Stage != NumStages; ++Stage)
+    Failed |= readReservedLocations(Input.reservedLocations[Stage], Data, Stage);
+
+  Data.lists.bindGroupElements = Input.bindGroupElements;
+  Data.lists.auxBindGroupElements = Input.auxBindGroupElements;
+  Data.lists.specializationElements = Input.specializationElements;
+  Data.lists.fragDataBindings = Input.fragDataBindings;
+  Data.lists.inputAttachments = Input.inputAttachments;
+  Data.lists.tfDataVaryings = Input.tfDataVaryings;
+  for (unsigned Stage = 0; Stage != NumStages; ++Stage)
+    Data.lists.reservedLocations[Stage] = Input.reservedLocations[Stage];
+  return !Failed;
+}

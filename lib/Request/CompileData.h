@@ -19,6 +19,7 @@
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/ADT/StringMap.h"
 #include "llvm/ADT/StringRef.h"
+#include "llvm/IR/Module.h"
 #include "llvm/Support/Allocator.h"
 #include <memory>
 #include <string>
@@ -84,6 +85,8 @@ struct CompileSlot {
 
   StageSymbolTable *symbols = nullptr;
   uint32_t shaderVersion = 0;
+  /// The linked module that the object is made of; null when the slot gets none. The linker's.
+  llvm::Module *module = nullptr;
 
   OutputRecord *objectResult = nullptr;
   std::vector<MetadataRequest> metadataRequests;
@@ -102,6 +105,16 @@ struct CompileSlot {
     object = Bytes.data();
     objectSize = Bytes.size();
   }
+};
+
+/// What a link tells the driver of the whole program.
+struct ProgramInfo {
+  uint32_t numViews = 0;
+  bool castUniformsToFloat = false; ///< integer uniforms are stored as floats
+  bool isAdvancedBlendingEnabled = false;
+  bool vectorizesImagesViaGather4x = false;
+  bool hasSingleCommandStream = false; ///< one command stream serves binning and rendering
+  bool validatesLink = false;          ///< the driver wants the results checked
 };
 
 /// Which categories of the compile log are written, and where to.
@@ -138,6 +151,11 @@ struct CompileData : GlobalOptions {
   bool canBeCancelled = false;  ///< by the driver's answer to the log
   /// A check has ended one of the steps.
   bool checkFailed = false;
+  ProgramInfo program;
+  /// A compile within a link leaves its module here, when the linker asks for that.
+  std::unique_ptr<llvm::Module> linkModule;
+  bool keepsModule = false;
+
   bool loadedFromBinary = false;
   bool graphicsExported = false; ///< the graphics compiler hands over the results itself
 

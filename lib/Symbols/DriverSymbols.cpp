@@ -1,6 +1,7 @@
 //===- DriverSymbols.cpp - Questions about the records of a stage ---------===//
 
 #include "Symbols/DriverSymbols.h"
+#include "Foundation/ShaderStages.h"
 #include "llvm/Support/ErrorHandling.h"
 
 using namespace llvm;
@@ -51,23 +52,10 @@ const char *DriverType::getName(uint32_t Code) {
   return Code < std::size(Types) ? Types[Code].Name : "GL_UNEXPECTED_TYPE";
 }
 
-const char *getShaderStageName(uint32_t Stage) {
-  static constexpr const char *Names[] = {"Vertex",
-                                          "Tessellation Control",
-                                          "Tessellation Eval",
-                                          "Geometry",
-                                          "Fragment",
-                                          "Compute",
-                                          "Task",
-                                          "Mesh",
-                                          "Ray Generation",
-                                          "Any Hit",
-                                          "Closest Hit",
-                                          "Miss",
-                                          "Intersection",
-                                          "Callable"};
-  assert(Stage < std::size(Names) && "unknown shader stage");
-  return Names[Stage];
+const char *getShaderStageName(uint32_t ShaderType) {
+  const zgpu::ShaderStageRow *Row = zgpu::findShaderStage(&zgpu::ShaderStageRow::Type, ShaderType);
+  assert(Row && "unknown shader stage");
+  return Row->Name;
 }
 
 const char *getNamedConstantName(uint32_t Number) {
@@ -120,15 +108,6 @@ uint32_t getBaryModeOfInterpolation(uint32_t Mode) {
 
 uint32_t getMatrixColumnsOfTypeCode(uint32_t Type) {
   return DriverType::isMatrix(Type) ? 2 + (Type - DriverType::GL_FLOAT_MAT2) / 3 : 0;
-}
-
-int32_t getWidthCode(uint32_t OperandTypeFlags) {
-  enum : uint32_t { Bits16 = 1, Bits8 = 1 << 12, Bits64 = 1 << 13 };
-  if (OperandTypeFlags & Bits16)
-    return -1;
-  if (OperandTypeFlags & Bits8)
-    return -2;
-  return OperandTypeFlags & Bits64 ? 1 : 0;
 }
 
 uint32_t getSymbolDataTypeCode(uint32_t Components, bool IsHalf, bool IsInteger) {

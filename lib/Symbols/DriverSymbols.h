@@ -22,19 +22,12 @@
 
 namespace zcc {
 
-/// Stages as driver and linker count them. Types of shaders have the same numbers, but 8 and above
-/// are those of ray pipelines.
+/// The places of a program's stages, which driver and linker count alike. Types of shaders have the
+/// same numbers up to Mesh.
 namespace Stage {
 enum : uint32_t {
-  Vertex = 0,
-  TessControl = 1,
-  TessEval = 2,
-  Geometry = 3,
-  Fragment = 4,
-  Compute = 5,
-  Task = 6,
-  Mesh = 7,
-  MeshFragment = 8, ///< the fragment shader behind a mesh shader
+#define SHADER_STAGE(Id, Type, Builder, Stage, Language, GLSL, ShortName, Name) Id = Stage,
+#include "Foundation/ShaderStages.def"
   None = 9
 };
 } // namespace Stage
@@ -265,7 +258,7 @@ static_assert(sizeof(StageSymbolTable) == 320);
 //===----------------------------------------------------------------------===//
 
 /// "Tessellation Control" for stage 1 and so on, to "Callable" for 13.
-const char *getShaderStageName(uint32_t Stage);
+const char *getShaderStageName(uint32_t ShaderType);
 
 /// The name of the value that the driver knows by Number; "UnknownName" when there is none.
 const char *getNamedConstantName(uint32_t Number);
@@ -279,8 +272,6 @@ uint32_t getInterpolationMode(const GL_SYMBOL &Symbol);
 uint32_t getBaryModeOfInterpolation(uint32_t Mode);
 /// 0 for a type that isn't a matrix.
 uint32_t getMatrixColumnsOfTypeCode(uint32_t Type);
-/// -1 for 16 bits, -2 for 8, 1 for 64, 0 for 32. Takes the type flags of an operand.
-int32_t getWidthCode(uint32_t OperandTypeFlags);
 /// The type code in the type word of a ZGPUSymbolInfo.
 uint32_t getSymbolDataTypeCode(uint32_t Components, bool IsHalf, bool IsInteger);
 /// Have variables of this type a precision? Not bools, nor blocks and structures.

@@ -88,6 +88,7 @@ struct Symbol {
   Symbol *m_containingUBO = nullptr; ///< the block around it; a block is its own
   Symbol *m_container = nullptr;     ///< of a member in the default block: the member around it
   uint32_t offsetInBytes = ~0u;      ///< within the block
+  uint32_t locationOffset = 0;       ///< locations of the members before it
   uint32_t inputAttachmentIndex = ~0u;
   uint32_t imageAttachmentIndex = ~0u;
   uint32_t YUVIndex = ~0u; ///< of the conversion matrix

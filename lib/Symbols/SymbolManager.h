@@ -3,35 +3,11 @@
 #ifndef ZCC_SYMBOLS_SYMBOLMANAGER_H
 #define ZCC_SYMBOLS_SYMBOLMANAGER_H
 
+#include "Symbols/DriverSymbols.h"
 #include "Symbols/Symbol.h"
 #include <memory>
 
 namespace zcc {
-
-/// The kinds in which the driver counts symbols.
-enum class SymbolKind : unsigned {
-  Input = 0,
-  Output = 1,
-  UniformBlock = 2,
-  Uniform = 3, ///< a member of the default uniform block
-  Sampler = 4, ///< textures, too
-  NamedConstant = 5,
-  Image = 6,
-  AtomicCounter = 7,
-  BufferBlock = 8,
-  UniformSubElement = 9, ///< what the shader uses of uniforms and of uniform blocks
-  BufferSubElement = 10,
-  UniformBlockArray = 11,
-  BufferBlockArray = 12,
-  PatchInput = 13,
-  PatchOutput = 14,
-  BuiltInInput = 15,
-  BuiltInOutput = 16,
-  SubElementInput = 17,
-  SubElementOutput = 18,
-  Unknown = 19
-};
-constexpr unsigned NumSymbolKinds = 20;
 
 /// Makes and owns the symbols, and keeps a list for each kind in which the front end has entered
 /// them. The lists keep their order.
@@ -46,7 +22,6 @@ public:
   const std::vector<std::unique_ptr<Symbol>> &getAllSymbols() const { return AllSymbols; }
 
   std::vector<Symbol *> &getSymbolList(unsigned Kind);
-  std::vector<Symbol *> &getSymbolList(SymbolKind Kind) { return getSymbolList(unsigned(Kind)); }
 
   void addInputSymbol(Symbol *S) { add(SymbolKind::Input, S); }
   void addOutputSymbol(Symbol *S) { add(SymbolKind::Output, S); }
@@ -70,9 +45,9 @@ public:
   // How many slots the front end has given out. It reads and advances them itself.
   uint32_t mInputSlotCount = 0, mOutputSlotCount = 0;
   uint32_t mPatchInputSlotCount = 0, mPatchOutputSlotCount = 0;
-  uint32_t mDefaultMemberCount = 0;   ///< locations of loose uniforms
+  uint32_t mDefaultMemberCount = 0; ///< locations of loose uniforms
   uint32_t mUniformBlockCount = 0, mStorageBlockCount = 0;
-  uint32_t mNextConstantSlot = 0;     ///< of constants, by components
+  uint32_t mNextConstantSlot = 0; ///< of constants, by components
   uint32_t mNextSampler = 0;
   uint32_t mNextTextureSlot = 0;
   uint32_t mMarkedTextureSlotCount = 0; ///< textures that only `texelFetch` and images use
@@ -82,7 +57,7 @@ public:
   uint32_t getNextSampler() const { return mNextSampler; }
 
 private:
-  void add(SymbolKind Kind, Symbol *S) { Lists[unsigned(Kind)].push_back(S); }
+  void add(uint32_t Kind, Symbol *S) { Lists[Kind].push_back(S); }
 
   std::vector<Symbol *> Lists[NumSymbolKinds];
   std::vector<std::unique_ptr<Symbol>> AllSymbols;

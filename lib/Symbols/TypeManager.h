@@ -8,6 +8,7 @@
 #ifndef ZCC_SYMBOLS_TYPEMANAGER_H
 #define ZCC_SYMBOLS_TYPEMANAGER_H
 
+#include "Symbols/TypeFlags.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/StringRef.h"
 #include <memory>
@@ -21,19 +22,6 @@ class Type;
 } // namespace llvm
 
 namespace zcc {
-
-/// What a numeric type is, for operands and for type records.
-namespace TypeFlag {
-enum : uint32_t {
-  Bits16 = 1,
-  Integer = 2,
-  Unsigned = 4,
-  Boolean = 8,
-  Numeric = 0x10, ///< in type records only
-  Bits8 = 0x1000,
-  Bits64 = 0x2000
-};
-}
 
 enum class SPVTypeKind : uint32_t {
   Void = 0,

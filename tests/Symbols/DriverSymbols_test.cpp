@@ -61,7 +61,6 @@ TEST(DriverSymbols, CodesHaveTheirMeanings) {
   EXPECT_EQ(getMatrixColumnsOfTypeCode(DriverType::GL_FLOAT_MAT3x4), 3u);
   S.flags = RecordFlag::Flat | RecordFlag::Centroid;
   EXPECT_EQ(getInterpolationMode(S), 1u);
-  EXPECT_EQ(getWidthCode(1 | 1 << 12), -1);
 }
 
 TEST(Locations, VaryingsFindTheirPlaces) {

@@ -28,8 +28,8 @@ namespace zcc {
 class CodeGenHelper;
 class CompilerContext;
 class MetadataContext;
-class Symbol;
 struct CompileData;
+struct Symbol;
 
 /// Where the outputs of the last vertex stage go; the linker finds it out.
 struct TransformFeedbackBuffers {

@@ -1,0 +1,36 @@
+//===- Passes.h - Passes that only a link needs ---------------------------===//
+
+#ifndef ZCC_PROGRAM_PASSES_PASSES_H
+#define ZCC_PROGRAM_PASSES_PASSES_H
+
+#include "Request/ElementLists.h"
+
+namespace llvm {
+class ModulePass;
+}
+
+namespace zcc {
+
+class ModuleUpdaterHelper;
+
+/// What the values of a request are written into.
+enum class SpecializeBy {
+  ConstantId, ///< specialization constants of SPIR-V, and what follows from the size of a work
+              ///< group
+  Name        ///< textures that the request replaces by a colour
+};
+/// IsVulkan: a work group of one invocation has the linear id 0.
+llvm::ModulePass *createOpenGLSpecializationPass(llvm::ArrayRef<SpecializationElement> Values,
+                                                 SpecializeBy Mode, bool IsVulkan);
+
+/// Forbids to run work items in tiles where nothing gains by it.
+llvm::ModulePass *createOptimizeRasterizationOrderPass();
+/// Of two fences in a row one is enough when it orders all that the other does.
+llvm::ModulePass *createRemoveRedundantFencesPass();
+
+/// Turns accesses to a stage's inputs and outputs into reads and writes of registers.
+llvm::ModulePass *createSetupZGPUIntrinsicsPass(uint32_t Stage, ModuleUpdaterHelper &Updater);
+
+} // namespace zcc
+
+#endif

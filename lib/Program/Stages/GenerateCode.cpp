@@ -1,0 +1,169 @@
+//===- GenerateCode.cpp - From a linked module to its shader object -------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/Context.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/PassTimers.h"
+#include "Optimizer/Generic/KnownBits.h"
+#include "Optimizer/Generic/PassRunner.h"
+#include "Program/Stages/BackendOptions.h"
+#include "Program/Stages/Compiler.h"
+#include "Program/Stages/ModuleDumps.h"
+#include "Program/Stages/StepTimer.h"
+#include "Request/CompilerContext.h"
+#include "llvm/Bitcode/BitcodeWriter.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+#include "llvm/PassRegistry.h"
+#include "llvm/Support/CommandLine.h"
+#include "llvm/Support/FileSystem.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+static cl::opt<bool> CountInstructions("rodeza-count-bc-instr-for-be", cl::init(false),
+                                       cl::desc("Count the instructions that the code generator "
+                                                "gets"));
+
+namespace zcc {
+
+namespace {
+
+/// What generateCode returns.
+enum GenerateResult : uint32_t { Generated = 0, NoSuchStage = 1, Failed = 2, Refused = 128 };
+
+/// The code generator's options for one module. A failed check leaves them behind, too.
+struct OptionsOwner {
+  const LlcInterface &LLC;
+  LlcOptions *Options;
+  ~OptionsOwner() { LLC.destroyCompiler(Options); }
+};
+
+/// 0 when the compiler may choose, 1 for waves of the usual size, 2 for those of twice the size.
+uint32_t getWaveSizeMode(const Module &M, const StageOptions &Options) {
+  if (M.getNamedMetadata(ModuleName::HasSubgroup)) {
+    unsigned SubgroupSize;
+    if (!getSubgroupSize(M, SubgroupSize))
+      return 1;
+    uint32_t ChipSize =
+        getTargetFeatures().getUnsignedValue(ChipValue::ZV_FULL_PRECISION_WAVE_SIZE);
+    uint32_t waveSize = ChipSize ? SubgroupSize / ChipSize : 0;
+    assert(((waveSize == 1) || (waveSize == 2)) && "incorrect waveSizeMode picked up");
+    return waveSize;
+  }
+  if (!Options.ForceWaveSize)
+    return 0;
+  return Options.DoubleWaveSize ? 2 : 1;
+}
+
+} // namespace
+
+static BackendStageInfo describeStage(const Compiler &Shader, const Module &M) {
+  const CompileData &Data = Shader.getCompileData();
+  const StageOptions &Options = Data.stages[Shader.getStage()];
+  BackendStageInfo Info;
+  Info.stage = Shader.getStage();
+  Info.nextStage = Shader.nextStage;
+  Info.chipId = getTargetFeatures().getChipId();
+  Info.module = &M;
+  Info.apiFlag = Data.isVulkan();
+  Info.isBinningVariant = Shader.isBinning;
+  Info.linkFlag = Shader.getShaderType() == Stage::Fragment && Shader.fragmentSeparable;
+  Info.allResourcesBound = Data.EnableAllResourcesBound;
+  Info.largeShader = M.getNamedMetadata(ModuleName::DisableOptForLargeShader);
+  Info.forceWaveSize = Options.ForceWaveSize;
+  Info.forceRayTracing = M.getNamedMetadata("zgpu.force.ray.tracing");
+  Info.sampleGroupSize = Options.SampleGroupSize;
+  Info.sampleGroupSizeInSameTexture = Options.SampleGroupSizeInSameTexture;
+  Info.waveSizeMode = getWaveSizeMode(M, Options);
+  return Info;
+}
+
+/// Hands the module over as bitcode. What the code generator reports comes back as lists of the
+/// module with a number each.
+static uint32_t compileWithBackend(const LlcInterface &LLC, LlcOptions *Options, Module &M,
+                                   char **Object, uint32_t *ObjectSize) {
+  SmallVector<char, 0> Bitcode;
+  raw_svector_ostream Stream(Bitcode);
+  WriteBitcodeToFile(M, Stream);
+  std::map<std::string, uint64_t> Values;
+  uint32_t Result =
+      LLC.compileIRBuffer(Options, Bitcode.data(), Bitcode.size(), Object, ObjectSize, &Values, 0);
+  for (const auto &[Name, Value] : Values) {
+    Constant *Number = ConstantInt::get(Type::getInt32Ty(M.getContext()), Value);
+    M.getOrInsertNamedMetadata(Name)->addOperand(
+        MDNode::get(M.getContext(), ConstantAsMetadata::get(Number)));
+  }
+  return Result;
+}
+
+uint32_t Compiler::generateCode() {
+  LlcInterface LLC = {};
+  LoadLLC(&LLC);
+  if (mStage >= NumShaderStages)
+    return NoSuchStage;
+  Module &M = *module;
+  LLC.setThreadContext(&M.getContext());
+
+  if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_INSTANCE_PACKING) &&
+      mCompileData.EnableKiteInstancePacking)
+    M.addModuleFlag(Module::Error, "zgpu.enable_fsinstance_packing", 1);
+  if (CountInstructions) {
+    GpuPassManager PM;
+    PM.add(PassRegistry::getPassRegistry()->getPassInfo(StringRef("instcount"))->createPass());
+    runPasses(PM, M);
+  }
+  if (mCompileData.ShaderDumpFlags & DumpFlag::Modules)
+    dumpModuleBitcode(M, getDumpSuffix(mCompileData, isBinning ? "-bin" : ""));
+
+  std::string Chip = formatChipName(getTargetFeatures().getChipId(), mCompileData.Use64BitAddr);
+  OptionsOwner Options{LLC, LLC.createCompiler(Chip.c_str())};
+  setBackendCompileOptions(LLC, Options.Options, describeStage(*this, M), mCompileData);
+  const StageOptions &Own = mCompileData.stages[mStage];
+  uint32_t Profile =
+      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SHADER_PROFILING) ? Own.ShaderProfileFlags : 0;
+  LLC.setCompilerOption(Options.Options, LlcOption::ShaderProfileFlags, &Profile);
+  uint8_t FineGrained = Own.FineGrainedCycleCount;
+  LLC.setCompilerOption(Options.Options, LlcOption::FineGrainedCycleCount, &FineGrained);
+
+  char *Object = nullptr;
+  uint32_t ObjectSize = 0, Result;
+  {
+    StepTimer Timing(mCompileData.slots[getResultSlot()].compileStatistics);
+    bool TakesModules = LLC.getInterfaceVersion() & 1;
+    if (TakesModules && !mCompileData.EnableCodegenSerializedModule) {
+      Result = LLC.compileModule(Options.Options, &M, nullptr, &Object, &ObjectSize, nullptr, 0);
+    } else {
+      if (mCompileData.LLVMOptionStrings)
+        LLC.setCompilerOption(Options.Options, LlcOption::LLVMOptionStrings,
+                              mCompileData.LLVMOptionStrings);
+      Result = compileWithBackend(LLC, Options.Options, M, &Object, &ObjectSize);
+    }
+  }
+  object.assign(Object, Object + ObjectSize);
+  delete[] Object;
+  if (Result)
+    return Result == LlcInvalidInstructions ? Refused : Failed;
+
+  if (mCompileData.ShaderDumpFlags & DumpFlag::Objects) {
+    std::string Name = getStageShaderName(mCompileData, mStage) + (isBinning ? "-bin" : "");
+    if (mCompileData.RepeatIndex)
+      Name += "-repeat" + std::to_string(mCompileData.RepeatIndex);
+    dumpObject(Name);
+  }
+  return Generated;
+}
+
+void Compiler::dumpObject(StringRef FileName) const {
+  std::error_code Problem;
+  raw_fd_ostream File((FileName + ".o").str(), Problem);
+  if (Problem)
+    return;
+  File.write(object.data(), object.size());
+  File.close();
+  File.clear_error();
+}
+
+} // namespace zcc

@@ -1,0 +1,17 @@
+//===- Passes.h - What a front end could say becomes what the GPU can do --===//
+
+#ifndef ZGPU_OPTIMIZER_LOWERING_PASSES_H
+#define ZGPU_OPTIMIZER_LOWERING_PASSES_H
+
+namespace llvm {
+class FunctionPass;
+} // namespace llvm
+
+namespace zgpu {
+
+/// Loads, stores, PHIs and selects of whole structures and arrays are split by element.
+llvm::FunctionPass *createLowerAggregatesPass();
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,197 @@
+#include "Optimizer/Pipeline/PassPipelineBuilder.h"
+#include "Foundation/PassTuning.h"
+#include "Foundation/Verifier.h"
+#include "Optimizer/Generic/ConstantFolding.h"
+#include "Optimizer/Generic/PlainGVN.h"
+#include "Optimizer/Lowering/Passes.h"
+#include "Optimizer/Pipeline/Passes.h"
+#include "llvm/Analysis/BasicAliasAnalysis.h"
+#include "llvm/Analysis/TypeBasedAliasAnalysis.h"
+#include "llvm/IR/LegacyPassManager.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/CommandLine.h"
+#include "llvm/Transforms/IPO.h"
+#include "llvm/Transforms/IPO/AlwaysInliner.h"
+#include "llvm/Transforms/InstCombine/InstCombine.h"
+#include "llvm/Transforms/Scalar.h"
+#include "llvm/Transforms/Scalar/GVN.h"
+#include "llvm/Transforms/Utils.h"
+#include "llvm/Transforms/Utils/SimplifyCFGOptions.h"
+#include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
+
+using namespace llvm;
+
+static cl::opt<bool> DisableFastOptMode("disable-fast-opt-mode", cl::init(false),
+                                        cl::desc("Disable fast opt mode for RODeza"));
+static cl::opt<bool> DisableExtraPasses("disable-extra-passes", cl::init(false),
+                                        cl::desc("Aggressively disable extra passes"));
+static cl::opt<unsigned> DefaultIfConvertThreshold("if-convert-threshold", cl::init(30),
+                                                   cl::desc("max fold cost for if conversion"));
+static cl::opt<bool> EnableGVNBeforeLoop("enable-gvn-before-loop", cl::init(true));
+static cl::opt<bool> VerifyFirst("verify-gl-prebc", cl::init(false));
+static cl::opt<bool> VerifyOptimizer("verify-gl-postinitial-xform-bc", cl::init(false));
+
+// Accepted for the sake of callers that still send them.
+static cl::opt<std::string> TimerFile("zglc-timer-file", cl::init(""),
+                                      cl::desc("CSV Filename with path to store zglc timer data"));
+static cl::opt<bool> BB36Vectorizer("bb36-vectorizer", cl::init(false),
+                                    cl::desc("Use the BB vectorization pass from 3.6"));
+static cl::opt<bool>
+    NoBBVectorizer("no-bb-vectorizer", cl::init(false),
+                   cl::desc("Do not run BB vectorization pass as part of vectorization"));
+static cl::opt<bool> SLPVectorize("slp-vectorize", cl::init(true),
+                                  cl::desc("Run SLP vectorization pass as part of vectorization"));
+static cl::opt<bool> EnableLoopInterchange("enable-loop-interchange", cl::init(false));
+static cl::opt<bool> UnifyLdcTypes("enable-ldc-return-type-unification", cl::init(true));
+
+namespace zgpu {
+
+/// What a uniform branch may cost before it stays one.
+static constexpr unsigned DefaultUniformThreshold = 7;
+
+bool isFastOptModeDisabled() { return DisableFastOptMode; }
+
+void PassPipelineBuilder::addPass(legacy::PassManagerBase &PM, Pass *P) const { PM.add(P); }
+
+void PassPipelineBuilder::addOwned(legacy::PassManagerBase &PM, std::unique_ptr<Pass> &P) const {
+  if (P)
+    addPass(PM, P.release());
+}
+
+void PassPipelineBuilder::applyTuningOptions(Module &M, unsigned IfConvertThreshold,
+                                             unsigned UniformThreshold) const {
+  setSimplifyCFGFlags(M, IfConvertThreshold ? IfConvertThreshold : DefaultIfConvertThreshold,
+                      /*ExtraInstructions=*/1,
+                      UniformThreshold ? UniformThreshold : DefaultUniformThreshold);
+  setInstCombineFlags(M, InstCombineMaxIterations, /*DisableFortifiedCalls=*/1);
+  setLoopUnrollFactor(M, LoopUnrollFactor);
+}
+
+/// LLVM's combiner folds constants as the host computes them, so ours go first.
+void PassPipelineBuilder::addInstCombine(legacy::PassManagerBase &PM) const {
+  addPass(PM, createGpuConstantPropagationPass());
+  addPass(PM, InstCombineMaxIterations ? createInstructionCombiningPass(InstCombineMaxIterations)
+                                       : createInstructionCombiningPass());
+}
+
+void PassPipelineBuilder::addCFGSimplification(legacy::PassManagerBase &PM) const {
+  addPass(PM, createCFGSimplificationPass(SimplifyCFGOptions()));
+}
+
+void PassPipelineBuilder::populateInitialPipeline(legacy::PassManagerBase &PM) {
+  if (VerifyFirst)
+    addPass(PM, createVerifierPass(/*IsFatal=*/false));
+  if (HasInt64Capability) {
+    addPass(PM, createFunctionInliningPass());
+    HasInt64Capability = false;
+  }
+  addOwned(PM, PrecisePass);
+  if (Inliner) {
+    if (AliasAnalysisBeforeInliner) {
+      addPass(PM, createTypeBasedAAWrapperPass());
+      addPass(PM, createBasicAAWrapperPass());
+      addPass(PM, createPromoteMemoryToRegisterPass());
+    }
+    addPass(PM, std::exchange(Inliner, nullptr));
+  }
+  addPass(PM, createGlobalDCEPass());
+  addOwned(PM, GeometryLoweringPass);
+  addPass(PM, createReplaceGlobalLoadStorePass());
+}
+
+void PassPipelineBuilder::addLoopPasses(legacy::PassManagerBase &PM) const {
+  addPass(PM, createLoopRotatePass());
+  addPass(PM, createLICMPass());
+  addPass(PM, createIndVarSimplifyPass());
+  addPass(PM, createLoopDeletionPass());
+  addPass(PM, createPlainGVNPass());
+  if (!DisableUnrollLoops && !SkipLoopUnroll) {
+    addPass(PM, createLoopInterchangePass());
+    addPass(PM, createLoopUnrollPass());
+  }
+  if (!ReducedOptimization)
+    addPass(PM, createJumpThreadingPass());
+}
+
+void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &PM) {
+  if (AlwaysInlineFirst) {
+    addPass(PM, createAlwaysInlinerLegacyPass());
+    addPass(PM, createPromoteMemoryToRegisterPass());
+    AlwaysInlineFirst = false;
+  }
+  if (VerifyOptimizer)
+    addPass(PM, createVerifierPass(/*IsFatal=*/false));
+  addPass(PM, createLowerAggregatesPass());
+  addPass(PM, createTypeBasedAAWrapperPass());
+  addPass(PM, createBasicAAWrapperPass());
+  addPass(PM, createPromoteMemoryToRegisterPass());
+  addOwned(PM, InvariantPass);
+
+  const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;
+  if (SimplifiesEarly) {
+    addCFGSimplification(PM);
+    addPass(PM, createJumpThreadingPass());
+  }
+  addInstCombine(PM);
+  if (EarlyMemCpyOpt)
+    addPass(PM, createMemCpyOptPass());
+  if (!DisableScalarRepl)
+    addPass(PM, createSROAPass());
+  if (!ReducedOptimization && LateCFGSimplification) {
+    addCFGSimplification(PM);
+    addPass(PM, createJumpThreadingPass());
+  }
+  if (!DisableExtraPasses)
+    addPass(PM, createCorrelatedValuePropagationPass());
+  if (!ReducedOptimization)
+    addCFGSimplification(PM);
+  if (!DisableExtraPasses)
+    addPass(PM, createReassociatePass());
+  addPass(PM, createAggressiveDCEPass());
+  if (!DisableLoopPasses)
+    addLoopPasses(PM);
+
+  if (UseEarlyCSE)
+    addPass(PM, createEarlyCSEPass());
+  else
+    addPass(PM, GVNNoPRE ? createPlainGVNPass() : createGVNPass());
+  if (EnableGVNHoist)
+    addPass(PM, createGVNHoistPass());
+  if (!DisableDSE)
+    addPass(PM, createDeadStoreEliminationPass());
+  if (!DisableLateMemCpyOpt)
+    addPass(PM, createMemCpyOptPass());
+  if (!ReducedOptimization)
+    addCFGSimplification(PM);
+  addInstCombine(PM);
+  addPass(PM, createPromoteMemoryToRegisterPass());
+  addPass(PM, createDeadStoreEliminationPass());
+  addPass(PM, createEarlyCSEPass());
+  if (!DisableMergeReturn)
+    addPass(PM, createUnifyFunctionExitNodesPass());
+  if (FinalMemCpyOpt)
+    addPass(PM, createMemCpyOptPass());
+}
+
+void PassPipelineBuilder::populateLatePipeline(legacy::PassManagerBase &PM) {
+  addOwned(PM, InvariantPass);
+  addPass(PM, createTypeBasedAAWrapperPass());
+  addPass(PM, createBasicAAWrapperPass());
+  addPass(PM, createLowerAggregatesPass());
+  addCFGSimplification(PM);
+  addPass(PM, createEarlyCSEPass());
+  addPass(PM, createAggressiveDCEPass());
+  addPass(PM, createSROAPass());
+  addPass(PM, createAggressiveDCEPass());
+  addCFGSimplification(PM);
+  addPass(PM, createPromoteMemoryToRegisterPass());
+  if (EnableGVNBeforeLoop)
+    addPass(PM, createPlainGVNPass());
+  addPass(PM, createGpuConstantPropagationPass());
+  addPass(PM, createSCCPPass());
+  addInstCombine(PM);
+  addPass(PM, createJumpThreadingPass());
+  addPass(PM, createDeadStoreEliminationPass());
+}
+
+} // namespace zgpu

@@ -1,0 +1,85 @@
+//===- PassPipelineBuilder.h - Which passes run on a shader, and in which order -===//
+//
+// Every graphics shader goes through two pipelines before it is linked:
+//
+//   initial        inlining, kill and demote, globals become locals
+//   optimisation   scalars, control flow, loops, common values; at level 0 the shorter
+//                  late pipeline takes its place
+//
+// The caller sets the switches by what the front end has met, so that a shader without
+// loops, for example, runs no loop pass.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_OPTIMIZER_PIPELINE_PASSPIPELINEBUILDER_H
+#define ZGPU_OPTIMIZER_PIPELINE_PASSPIPELINEBUILDER_H
+
+#include "llvm/Pass.h"
+#include "llvm/Transforms/IPO/PassManagerBuilder.h"
+#include <memory>
+
+namespace zgpu {
+
+class PassPipelineBuilder : public llvm::PassManagerBuilder {
+public:
+  // Added once, by the first pipeline that has a place for them.
+  std::unique_ptr<llvm::Pass> InvariantPass;
+  std::unique_ptr<llvm::Pass> PrecisePass;
+  std::unique_ptr<llvm::Pass> GeometryLoweringPass;
+
+  bool DisableLateMemCpyOpt = false;
+  bool ReducedOptimization = false; ///< without simplifycfg and jump-threading
+  bool UseEarlyCSE = false;         ///< in place of gvn behind the loop passes
+  bool DisableScalarRepl = false;
+  bool DisableDSE = false;
+  unsigned InstCombineMaxIterations = 0; ///< 0: the combiner's own limit
+  bool DisableLoopPasses = false;
+  bool EnableOpenGLWorkarounds = false;
+  bool GVNNoPRE = false;
+  bool LowerOpKill = false;
+  bool AliasAnalysisBeforeInliner = false;
+  unsigned LoopUnrollFactor = 0;
+  bool EarlyMemCpyOpt = false;
+  bool SkipLoopUnroll = false;
+  bool LowerDemoteAndTerminate = false;
+  bool LateCFGSimplification = false; ///< the first simplifycfg runs behind scalar replacement
+  bool HasInt64Capability = false;
+  bool EnableGVNHoist = false;
+  bool IsRayPipeline = false;
+  bool HasCooperativeMatrix = false;
+  bool DisableMergeReturn = false;
+  bool FinalMemCpyOpt = false;
+  bool AlwaysInlineFirst = false;
+  bool EnableUnIfConversion = false;
+  bool ConvertFSOutputsToHalf = false;
+  bool WAForceHighpTexCoord = false;
+  bool WATexturePromote = false;
+  bool WAFlushHalfDenorms = false;
+  bool WAFlushFloatDenorms = false;
+  bool WACalculateBlockInfo = false;
+  bool WAAllowFPConvFolding = false;
+
+  /// Writes the settings that LLVM's passes find in the module. A threshold of 0 stands for the
+  /// default.
+  void applyTuningOptions(llvm::Module &M, unsigned IfConvertThreshold,
+                          unsigned UniformThreshold) const;
+
+  // Each adds its passes to PM; running it is the caller's business.
+  void populateInitialPipeline(llvm::legacy::PassManagerBase &PM);
+  void populateOptimizationPipeline(llvm::legacy::PassManagerBase &PM);
+  void populateLatePipeline(llvm::legacy::PassManagerBase &PM);
+
+private:
+  void addPass(llvm::legacy::PassManagerBase &PM, llvm::Pass *P) const;
+  void addOwned(llvm::legacy::PassManagerBase &PM, std::unique_ptr<llvm::Pass> &P) const;
+  void addInstCombine(llvm::legacy::PassManagerBase &PM) const;
+  void addCFGSimplification(llvm::legacy::PassManagerBase &PM) const;
+  void addLoopPasses(llvm::legacy::PassManagerBase &PM) const;
+};
+
+/// Is the option `disable-fast-opt-mode` set? Then short shaders get the whole pipeline, too.
+bool isFastOptModeDisabled();
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,23 @@
+//===- Passes.h - The passes that the pipeline adds -----------------------===//
+
+#ifndef ZGPU_OPTIMIZER_PIPELINE_PASSES_H
+#define ZGPU_OPTIMIZER_PIPELINE_PASSES_H
+
+namespace llvm {
+class FunctionPass;
+class ModulePass;
+} // namespace llvm
+
+namespace zgpu {
+
+/// Globals that the shader reads and writes like locals become locals.
+llvm::ModulePass *createReplaceGlobalLoadStorePass();
+
+/// What an `invariant` or `precise` value depends on is computed as it is written.
+/// \p KeepMultiplyByOne lets a multiplication by 1.0 be folded all the same.
+llvm::FunctionPass *createPropagateInvariantPass(bool KeepMultiplyByOne);
+llvm::ModulePass *createPropagatePrecisePass();
+
+} // namespace zgpu
+
+#endif

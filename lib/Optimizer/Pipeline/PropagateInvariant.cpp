@@ -1,0 +1,220 @@
+//===- PropagateInvariant.cpp - Exact values all the way up ---------------===//
+//
+// Two shaders that compute `invariant gl_Position` by the same text must get the same
+// bits, and a `precise` value must be computed as it is written. Front ends mark the
+// instructions that give such a value. All that it depends on loses its fast-math flags
+// here, so nobody reassociates or contracts it later:
+//
+//   %a = fmul fast float %x, %y                =>  %a = fmul float %x, %y
+//   %p = fadd fast float %a, %z, !invariant        %p = fadd float %a, %z, !invariant
+//
+// Values are followed through operands, through the private memory in which they were
+// kept, and, for `invariant`, through the conditions that decide whether they are computed.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Pipeline/Passes.h"
+#include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Analysis/PostDominators.h"
+#include "llvm/IR/CFG.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Operator.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// On conversions this mark stands for the flag that LLVM has no place for.
+static constexpr StringLiteral ConversionMark = "reassoc";
+
+static void clearFastMath(Instruction &I) {
+  if (isa<FPMathOperator>(I))
+    I.copyFastMathFlags(FastMathFlags());
+  else if (I.hasMetadataOtherThanDebugLoc())
+    I.setMetadata(ConversionMark, nullptr);
+}
+
+namespace {
+
+/// The values that exact results depend on, found from the results backwards.
+class ExactValues {
+public:
+  bool KeepMultiplyByOne = false;
+
+  /// Starts at an instruction with the mark.
+  void seed(Instruction &I) {
+    if (!Visited.insert(&I).second)
+      return;
+    clearFastMath(I);
+    Worklist.push_back(&I);
+  }
+
+  /// Clears the flags of V and follows what it depends on.
+  void mark(Value *V) {
+    auto *I = dyn_cast_or_null<Instruction>(V);
+    if (!I || !Visited.insert(I).second)
+      return;
+    Worklist.push_back(I);
+    if (!KeepMultiplyByOne || !isMultiplyByOne(*I))
+      clearFastMath(*I);
+  }
+
+  /// Follows all values. Calls Visit with each.
+  void run(function_ref<void(Instruction &)> Visit) {
+    while (!Worklist.empty()) {
+      Instruction *I = Worklist.pop_back_val();
+      if (auto *Store = dyn_cast<StoreInst>(I))
+        markStoredThrough(Store->getPointerOperand());
+      else if (isa<AllocaInst, GetElementPtrInst>(I))
+        markStoredThrough(I);
+      if (auto *Call = dyn_cast<CallInst>(I);
+          Call && Call->getCalledFunction() && !Call->getCalledFunction()->isIntrinsic())
+        continue;
+      for (Value *Operand : I->operands())
+        mark(Operand);
+      Visit(*I);
+    }
+  }
+
+private:
+  static bool isMultiplyByOne(const Instruction &I) {
+    using namespace PatternMatch;
+    return I.getOpcode() == Instruction::FMul &&
+           (match(I.getOperand(0), m_FPOne()) || match(I.getOperand(1), m_FPOne()));
+  }
+
+  /// A value that is read from memory is one that was written there.
+  void markStoredThrough(Value *Pointer) {
+    if (!isa<AllocaInst, GetElementPtrInst>(Pointer) || !SeenPointers.insert(Pointer).second)
+      return;
+    for (User *U : Pointer->users()) {
+      if (auto *Address = dyn_cast<GetElementPtrInst>(U)) {
+        for (Value *Index : Address->indices())
+          mark(Index);
+        markStoredThrough(Address);
+      } else if (auto *Store = dyn_cast<StoreInst>(U);
+                 Store && Store->getPointerOperand() == Pointer)
+        mark(Store->getValueOperand());
+    }
+  }
+
+  SmallVector<Instruction *, 64> Worklist;
+  SmallPtrSet<Value *, 32> Visited, SeenPointers;
+};
+
+class PropagateInvariant : public FunctionPass {
+public:
+  static char ID;
+  explicit PropagateInvariant(bool KeepMultiplyByOne = false)
+      : FunctionPass(ID), KeepMultiplyByOne(KeepMultiplyByOne) {}
+
+  StringRef getPassName() const override { return "Propagate Invariant"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<PostDominatorTreeWrapperPass>();
+    AU.setPreservesAll();
+  }
+  bool runOnFunction(Function &F) override;
+
+private:
+  using BlockList = SmallVector<BasicBlock *, 2>;
+  DenseMap<BasicBlock *, BlockList> findControllers(Function &F) const;
+
+  bool KeepMultiplyByOne;
+};
+
+class PropagatePrecise : public ModulePass {
+public:
+  static char ID;
+  PropagatePrecise() : ModulePass(ID) {}
+
+  StringRef getPassName() const override { return "Propagate Precise"; }
+  bool runOnModule(Module &M) override;
+};
+
+} // namespace
+
+/// The blocks whose branch decides whether a block runs.
+DenseMap<BasicBlock *, PropagateInvariant::BlockList>
+PropagateInvariant::findControllers(Function &F) const {
+  const PostDominatorTree &Tree = getAnalysis<PostDominatorTreeWrapperPass>().getPostDomTree();
+  DenseMap<BasicBlock *, BlockList> Controllers;
+  for (BasicBlock &Branch : F) {
+    const DomTreeNode *Node = Tree.getNode(&Branch);
+    if (!Node || Branch.getTerminator()->getNumSuccessors() < 2)
+      continue;
+    for (BasicBlock *Successor : successors(&Branch))
+      for (const DomTreeNode *Decided = Tree.getNode(Successor);
+           Decided && Decided != Node->getIDom() && Decided->getBlock();
+           Decided = Decided->getIDom()) {
+        BlockList &List = Controllers[Decided->getBlock()];
+        if (List.empty() || List.back() != &Branch)
+          List.push_back(&Branch);
+      }
+  }
+  return Controllers;
+}
+
+bool PropagateInvariant::runOnFunction(Function &F) {
+  ExactValues Exact;
+  Exact.KeepMultiplyByOne = KeepMultiplyByOne;
+  bool Found = false;
+  for (Instruction &I : instructions(F))
+    if (I.hasMetadataOtherThanDebugLoc() && I.getMetadata(ModuleName::Invariant)) {
+      Exact.seed(I);
+      Found = true;
+    }
+  if (!Found)
+    return false;
+
+  const DenseMap<BasicBlock *, BlockList> Controllers = findControllers(F);
+  SmallPtrSet<BasicBlock *, 16> Followed;
+  SmallVector<BasicBlock *, 16> Blocks;
+  Exact.run([&](Instruction &I) {
+    Blocks.push_back(I.getParent());
+    while (!Blocks.empty()) {
+      BasicBlock *Block = Blocks.pop_back_val();
+      auto Deciding = Controllers.find(Block);
+      if (!Followed.insert(Block).second || Deciding == Controllers.end())
+        continue;
+      for (BasicBlock *Branch : Deciding->second) {
+        Exact.mark(Branch->getTerminator()->getOperand(0)); // the condition
+        Blocks.push_back(Branch);
+      }
+    }
+  });
+  return true;
+}
+
+bool PropagatePrecise::runOnModule(Module &M) {
+  ExactValues Exact;
+  bool Found = false;
+  for (Function &F : M)
+    for (Instruction &I : instructions(F))
+      if (I.hasMetadataOtherThanDebugLoc() && I.getMetadata(ModuleName::Precise) &&
+          !I.getMetadata(ModuleName::Invariant)) {
+        Exact.seed(I);
+        Found = true;
+      }
+  Exact.run([](Instruction &) {});
+  return Found;
+}
+
+char PropagateInvariant::ID = 0;
+char PropagatePrecise::ID = 0;
+static PassEntry<PropagateInvariant>
+    InvariantEntry("PropagateInvariant",
+                   "RODeza - propagate safe math (invariant/precise) globally");
+static PassEntry<PropagatePrecise>
+    PreciseEntry("PropagatePrecise", "RODeza - propagate safe math (invariant/precise) globally");
+
+FunctionPass *createPropagateInvariantPass(bool KeepMultiplyByOne) {
+  return new PropagateInvariant(KeepMultiplyByOne);
+}
+ModulePass *createPropagatePrecisePass() { return new PropagatePrecise(); }
+
+} // namespace zgpu

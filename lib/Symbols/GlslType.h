@@ -60,6 +60,8 @@ enum StorageQualifier : unsigned {
   EvqBufferMember = 13, ///< of a block without an instance name
   EvqStorageBuffer = 14,
   EvqShared = 15,
+  EvqLayoutIn = 18, ///< `layout(...) in;`
+  EvqLayoutOut = 19,
   EvqInput = 20,
   EvqOutput = 21,
   EvqFragInout = 22,

@@ -54,6 +54,8 @@ struct ParsedType : PoolObject {
   bool flat = false, smooth = false, noperspective = false;
   bool centroid = false, sample = false, patch = false;
   bool pushConstant = false, subsampled = false;
+  /// An instance of an input or output block, an array of them, one with a name of its own.
+  bool ioBlock = false, ioBlockArray = false, ioBlockInstance = false;
 
   /// What counts for the declaration, and what a default statement declared (from version 310 on).
   uint16_t precision = EvpqHigh, declaredPrecision = EvpqUndefined;

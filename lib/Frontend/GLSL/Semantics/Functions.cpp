@@ -1,0 +1,244 @@
+//===- Functions.cpp - Function prototypes and definitions ----------------===//
+//
+// Functions are found by their mangled name. Under the plain name a marker stands in the
+// symbol table, so that no variable and no block can have it.
+//
+// The code generator can't pass samplers inside structures. Each sampler inside a
+// structure parameter is a hidden parameter of its own, behind the others:
+//
+//   vec4 f(S s)        f(S s, sampler2D s.t)
+//   f(x)               f(x, x.t)
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/GLSL/Semantics/ParseContext.h"
+#include "Symbols/NameTables.h"
+#include "llvm/ADT/STLExtras.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+//===----------------------------------------------------------------------===//
+// Samplers inside structures
+//===----------------------------------------------------------------------===//
+
+static bool isHiddenSampler(const GlslType &Type) {
+  return Type.isSampler() || Type.isTexture();
+}
+
+static bool typeHasSampler(const GlslType &Type) {
+  if (Type.structure)
+    return any_of(*Type.structure, [](const TypeListEntry &M) { return typeHasSampler(*M.type); });
+  return isHiddenSampler(Type);
+}
+
+void ParseContext::addHiddenParameters(FunctionSymbol *Function, const GlslType &Type) {
+  if (!typeHasSampler(Type))
+    return;
+  if (Type.isArray()) {
+    GlslType Element = Type.getArrayElementType();
+    for (uint32_t I = 0; I < Type.arraySize; ++I)
+      addHiddenParameters(Function, Element);
+  } else if (Type.structure) {
+    for (const TypeListEntry &Member : *Type.structure)
+      addHiddenParameters(Function, *Member.type);
+  } else {
+    auto *Parameter = new GlslType(Type);
+    Parameter->qualifier = EvqIn;
+    Function->addParameter({"", Parameter});
+    ++Function->hiddenParameters;
+  }
+}
+
+void ParseContext::declareHiddenParameters(AggregateNode *Parameters, const Twine &Path,
+                                           const GlslType &Type, uint32_t Location) {
+  if (!typeHasSampler(Type))
+    return;
+  if (Type.isArray()) {
+    GlslType Element = Type.getArrayElementType();
+    for (uint32_t I = 0; I < Type.arraySize; ++I)
+      declareHiddenParameters(Parameters, Path + "[" + Twine(I) + "]", Element, Location);
+  } else if (Type.structure) {
+    for (const TypeListEntry &Member : *Type.structure)
+      declareHiddenParameters(Parameters, Path + "." + Member.type->getFieldName(), *Member.type,
+                              Location);
+  } else {
+    auto *Sampler = new VariableSymbol(toStringRef(*NewPoolTString(Path.str())), Type);
+    Sampler->type.qualifier = EvqIn;
+    symbolTable.insert(Sampler);
+    treeBuilder.appendToAggregate(
+        nullptr,
+        treeBuilder.makeSymbolNode(Sampler->uniqueId, Sampler->name, Sampler->type, StorageNone,
+                                   Location, false),
+        Location, Parameters);
+  }
+}
+
+void ParseContext::addHiddenArguments(AggregateNode *Arguments, TypedNode *Node,
+                                      FunctionSymbol *Call, uint32_t Location) {
+  const GlslType &Type = Node->getType();
+  if (!typeHasSampler(Type))
+    return;
+  auto Descend = [&](TypedNode *newNode) {
+    if (newNode)
+      addHiddenArguments(Arguments, newNode, Call, Location);
+  };
+  if (Type.isArray()) {
+    for (uint32_t I = 0; I < Type.arraySize; ++I)
+      Descend(addIndexExpression(
+          Node->clone(), treeBuilder.makeScalarConstant(ConstantUnion::getInt(I), Location),
+          Location));
+  } else if (Type.structure) {
+    for (const TypeListEntry &Member : *Type.structure)
+      Descend(addFieldSelection(Node->clone(), Member.type->getFieldName(), Location));
+  } else {
+    Call->addParameter({"", new GlslType(Type)});
+    treeBuilder.appendToAggregate(nullptr, Node, Location, Arguments);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Prototypes
+//===----------------------------------------------------------------------===//
+
+static bool structHasArray(const GlslType &Type) {
+  return Type.isStruct() && Type.structure &&
+         any_of(*Type.structure, [](const TypeListEntry &Member) {
+           return Member.type->isStruct() ? structHasArray(*Member.type) : Member.type->isArray();
+         });
+}
+
+FunctionSymbol *ParseContext::beginFunctionPrototype(const ParsedType &Return, StringRef Name,
+                                                     uint32_t Location) {
+  if (!atGlobalScope())
+    error(Location, "function declaration not in global scope", Name);
+  if (Return.qualifier >= EvqConst)
+    error(Location, "no qualifiers allowed for function return", getQualifierName(Return.qualifier));
+  checkDeclarationQualifier(Location, Return);
+
+  GlslType ReturnType(Return);
+  if (getVersion() >= 300) {
+    if (ReturnType.isUnsizedArray())
+      error(Location, "unsized array is not allowed for function return", Name);
+  } else if (structHasArray(ReturnType)) {
+    error(Location, "struct that has arrays is not allowed for function return", Name);
+  } else if (ReturnType.isArray()) {
+    error(Location, "array is not allowed for function return", Name);
+  }
+
+  StringRef PoolName = toStringRef(*NewPoolTString(Name));
+  SymbolBase *Found = symbolTable.find(Name);
+  VariableSymbol *Variable = Found ? Found->getAsVariable() : nullptr;
+  if (Variable && Variable->type.qualifier == EvqUniformBuffer)
+    error(Location, "function name redefines an Uniform Buffer name", Name);
+  else if (Found && !(Variable && Variable->functionNameMarker))
+    error(Location, "function name redefines a non-function global name", Name);
+  auto *Marker = new VariableSymbol(PoolName, ReturnType);
+  Marker->functionNameMarker = true;
+  symbolTable.insert(Marker);
+
+  outsideFunction = false;
+  return new FunctionSymbol(PoolName, ReturnType);
+}
+
+void ParseContext::checkOverloadConsistency(FunctionSymbol *Function, uint32_t Location) {
+  for (unsigned I = 0, E = Function->parameters.size(); I < E; ++I)
+    if (Function->parameters[I].type->isStruct())
+      addHiddenParameters(Function, *Function->parameters[I].type);
+
+  SymbolBase *Found = symbolTable.find(Function->getMangledName());
+  FunctionSymbol *Earlier = Found ? Found->getAsFunction() : nullptr;
+  if (!Earlier)
+    return;
+  if (Earlier->returnType != Function->returnType)
+    error(Location, "overloaded functions must have the same return type",
+          getBasicTypeName(Function->returnType.basicType));
+  for (auto Pair : zip(Earlier->parameters, Function->parameters)) {
+    unsigned Qualifier = std::get<1>(Pair).type->qualifier;
+    if (std::get<0>(Pair).type->qualifier != Qualifier)
+      error(Location, "overloaded functions must have the same parameter qualifiers",
+            getQualifierName(Qualifier));
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Definitions
+//===----------------------------------------------------------------------===//
+
+void ParseContext::beginFunctionDefinition(FunctionSymbol *Function, AggregateNode *&Parameters,
+                                           uint32_t Location) {
+  SymbolBase *Found = symbolTable.find(Function->getMangledName());
+  FunctionSymbol *prevDec = Found ? Found->getAsFunction() : nullptr;
+  assert(prevDec && "prevDec is Null");
+  if (prevDec->defined)
+    error(Location, "function already has a body", Function->name);
+  prevDec->defined = true;
+  currentFunction = prevDec;
+  currentReturnType = &prevDec->returnType;
+  functionReturned = false;
+
+  if (Function->name == "main") {
+    if (!Function->parameters.empty())
+      error(Location, "function cannot take any parameter(s)", Function->name);
+    if (Function->returnType.basicType != BasicType::Void)
+      error(Location, "", getBasicTypeName(Function->returnType.basicType),
+            "main function cannot return a value");
+    mainFunction = prevDec;
+    mainDefined = true;
+  }
+
+  symbolTable.push();
+  Parameters = new AggregateNode();
+  ArrayRef<FunctionParameter> Visible(Function->parameters.data(),
+                                      Function->parameters.size() - Function->hiddenParameters);
+  for (const FunctionParameter &Parameter : Visible) {
+    uint32_t Id = 0;
+    if (!Parameter.name.empty()) {
+      auto *Variable = new VariableSymbol(Parameter.name, *Parameter.type);
+      if (!symbolTable.insert(Variable))
+        error(Location, "redefinition", Parameter.name);
+      Id = Variable->uniqueId;
+    }
+    treeBuilder.appendToAggregate(nullptr,
+                                  treeBuilder.makeSymbolNode(Id, Parameter.name, *Parameter.type,
+                                                             StorageNone, Location, false),
+                                  Location, Parameters);
+  }
+  for (const FunctionParameter &Parameter : Visible)
+    if (Parameter.type->isStruct())
+      declareHiddenParameters(Parameters, Parameter.name, *Parameter.type, Location);
+  treeBuilder.setAggregateOp(Parameters, EOpParameters, Location);
+  loopNestingLevel = 0;
+}
+
+AggregateNode *ParseContext::finishFunctionDefinition(FunctionSymbol *Function,
+                                                      AggregateNode *Parameters, IntermNode *Body,
+                                                      uint32_t Location) {
+  if (!Function)
+    return nullptr;
+  if (currentReturnType->basicType != BasicType::Void && !functionReturned)
+    error(Location, "function does not return a value:", Function->name);
+  currentFunction = nullptr;
+  symbolTable.popLevel();
+
+  AggregateNode *funcNode = treeBuilder.appendToAggregate(Parameters, Body, 0);
+  assert(funcNode != nullptr);
+  funcNode->setOperator(EOpFunction);
+  funcNode->setLine(Location);
+  funcNode->setName(Function->getMangledName());
+  funcNode->setType(Function->returnType);
+  if (pragmaOptimize)
+    funcNode->setFlagA();
+  if (pragmaDebug)
+    funcNode->setFlagB();
+  funcNode->setPragmaTable(pragmaTable);
+  outsideFunction = true;
+  return funcNode;
+}
+
+bool ParseContext::isCurrentFunctionMain() const {
+  return currentFunction && currentFunction->name == "main";
+}
+
+} // namespace zcc

@@ -1,0 +1,254 @@
+//===- References.cpp - Names in expressions ------------------------------===//
+//
+// A name becomes a constant or a symbol node. The built-in variables of each vertex
+// are declared when a shader first names one of them, since their shape depends on
+// what the shader has said about its stage until then.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/GLSL/Semantics/ParseContext.h"
+#include "Request/CompilerContext.h"
+#include "Symbols/NameTables.h"
+#include "llvm/ADT/STLExtras.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+/// Qualifiers of built-in variables that are treated apart.
+namespace BuiltInQualifier {
+enum : unsigned {
+  InterfaceBlockIn = 16,
+  InterfaceBlockOut = 17,
+  FrontFacing = 38,
+  FragCoord = 39,
+  SampleID = 61,
+  SamplePosition = 62,
+  LastFragStencil = 66,
+  LastFragDepth = 67,
+  Position = 83,
+  PointSize = 84,
+  FragColor = 87,
+  SecondaryFragColor = 92,
+  WorkGroupSize = 107,
+  FirstConstant = 107,
+  LastConstant = 170,
+  FirstShadingRateFlag = 195,
+  LastShadingRateFlag = 198
+};
+}
+
+SymbolTable::PerVertexMembers ParseContext::getPerVertexMembers() const {
+  SymbolTable::PerVertexMembers Members;
+  Members.pointSize = stage == GlslVertex;
+  Members.clip = Members.cull = isEnabled(GL_EXT_clip_cull_distance_ext);
+  Members.clipSize = clipCull.clipDistanceRedeclaredSize;
+  Members.cullSize = clipCull.cullDistanceRedeclaredSize;
+  Members.pointSizeInArrays =
+      isEnabled(stage == GlslGeometry ? GL_EXT_geometry_point_size_ext
+                                      : GL_EXT_tessellation_point_size_ext);
+  return Members;
+}
+
+void ParseContext::declarePerVertexOnDemand(StringRef Name, uint32_t Location) {
+  bool HasDistances = isEnabled(GL_EXT_clip_cull_distance_ext);
+  if (!HasDistances && Name == "gl_ClipDistance")
+    error(Location, "gl_ClipDistance was used but extension is not enable!", Name);
+  if (!HasDistances && Name == "gl_CullDistance")
+    error(Location, "gl_CullDistance was used but extension is not enable!", Name);
+
+  symbolTable.declarePerVertexInterface(stage, getImplicitArraySize(EvqInput),
+                                        getImplicitArraySize(EvqOutput), getPerVertexMembers());
+  clipCull.declaredWithoutSizes |=
+      !clipCull.clipDistanceRedeclaredSize && !clipCull.cullDistanceRedeclaredSize;
+  clipCull.clipDistanceUsed |= Name == "gl_ClipDistance";
+  clipCull.cullDistanceUsed |= Name == "gl_CullDistance";
+  clipCull.clipDeclared = clipCull.cullDeclared = HasDistances;
+}
+
+void ParseContext::checkGlobalInitializer(unsigned Qualifier, StringRef Name, uint32_t Location) {
+  using namespace BuiltInQualifier;
+  if (currentFunction || isEnabled(GL_EXT_shader_non_constant_global_initializers_ext))
+    return;
+  bool IsConstant = Qualifier == EvqConst ||
+                    (Qualifier >= FirstConstant && Qualifier <= LastConstant) ||
+                    (Qualifier >= FirstShadingRateFlag && Qualifier <= LastShadingRateFlag);
+  if (IsConstant || (isVulkan() && (Qualifier == EvqUniformMember || Qualifier == EvqGlobal)))
+    return;
+  if (!options.allowUniformInGlobalInit)
+    error(Location, "Only consts can be used in a global initializer", Name);
+  else if (Qualifier != EvqUniform)
+    error(Location, "Only consts and uniforms can be used in a global initializer", Name);
+}
+
+/// Counts and marks that the end of the compile and the code generator ask for.
+void ParseContext::noteReference(VariableSymbol *Variable, uint32_t Location) {
+  using namespace BuiltInQualifier;
+  if (Variable->isInout && stage == GlslFragment && getVersion() < 300) {
+    fragmentOutputs.insert(Variable);
+    if (Variable->type.qualifier == EvqFragOut)
+      ++fragOutputRefCount;
+    return;
+  }
+  switch (Variable->type.qualifier) {
+  case FrontFacing:
+    ++frontFacingRefCount;
+    break;
+  case BuiltInQualifier::FragCoord:
+    ++fragCoordRefCount;
+    break;
+  case Position:
+  case PointSize:
+  case EvqClipDistanceOut:
+  case EvqCullDistanceOut:
+  case InterfaceBlockIn:
+  case InterfaceBlockOut:
+    perVertexUsed = true;
+    break;
+  case FragColor:
+  case SecondaryFragColor:
+  case EvqFragOut:
+    ++fragOutputRefCount;
+    break;
+  case LastFragStencil:
+    if (!lastFragStencil)
+      lastFragStencil = Variable;
+    break;
+  case LastFragDepth:
+    if (!lastFragDepth)
+      lastFragDepth = Variable;
+    break;
+  case SamplePosition:
+    if (fragmentLayout.framebufferFetchRate)
+      error(Location,
+            "gl_SamplePosition cannot be used with GL_TESSALY_shader_framebuffer_fetch_rate "
+            "extension",
+            "gl_SamplePosition");
+    break;
+  case SampleID:
+    if (fragmentLayout.framebufferFetchRate)
+      error(Location,
+            "gl_SampleID cannot be used with GL_TESSALY_shader_framebuffer_fetch_rate extension",
+            "gl_SampleID");
+    break;
+  }
+}
+
+TypedNode *ParseContext::handleVariableReference(SymbolBase *Symbol, StringRef Name,
+                                                 uint32_t Location) {
+  if (!Symbol && getVersion() >= 300 && isPerVertexName(stage, Name)) {
+    declarePerVertexOnDemand(Name, Location);
+    Symbol = symbolTable.find(Name);
+  }
+  if (!Symbol) {
+    error(Location, "undeclared identifier", Name);
+    // So that the next use of the name isn't another error.
+    auto *Substitute = new VariableSymbol(toStringRef(*NewPoolTString(Name)),
+                                          GlslType(BasicType::Float, EvqTemporary, 1, false, 1,
+                                                   false, false, EvpqHigh));
+    Substitute->isSubstitute = true;
+    symbolTable.insert(Substitute);
+    Symbol = Substitute;
+  }
+
+  VariableSymbol *Variable = Symbol->getAsVariable();
+  if (!Variable || Variable->functionNameMarker || Variable->isTypeName) {
+    error(Location, "variable expected", Name);
+    return nullptr;
+  }
+  if (Variable->isSubstitute) {
+    SymbolNode *Node = treeBuilder.makeSymbolNode(Variable->uniqueId, Name, Variable->type,
+                                                  StorageNone, Location, false);
+    Node->isSubstitute = true;
+    return Node;
+  }
+  checkExtension(Location, Variable->extensionMask, Name);
+  if (Name == "gl_BoundingBox" && getVersion() < 320)
+    error(Location, "gl_BoundingBox is only allowed in ES3.2+", "");
+  checkGlobalInitializer(Variable->type.qualifier, Name, Location);
+  noteReference(Variable, Location);
+
+  if (Variable->type.qualifier == EvqConst)
+    return treeBuilder.makeConstantNode(Variable->getConstStorage(), Variable->type, Location);
+  if (TypedNode *Constant = foldBuiltInConstant(Variable, Location))
+    return Constant;
+  return treeBuilder.makeSymbolNode(Variable->uniqueId, Name, Variable->type,
+                                    Variable->storageKind, Location, Variable->isInout);
+}
+
+//===----------------------------------------------------------------------===//
+// Built-in constants
+//===----------------------------------------------------------------------===//
+
+/// The values of the built-in limit that has a qualifier: one, or one for each dimension.
+static SmallVector<int32_t, 3> getLimitValues(const CompilerContext &Context, unsigned Code) {
+  SmallVector<int32_t, 3> Values;
+#define SHADER_LIMIT(Name, QueryId, Default, GLSLName, Qualifier, ...)                             \
+  if (Qualifier == Code && *GLSLName)                                                              \
+    Values.push_back(Context.getLimit(ShaderLimit::Name));
+#include "Request/ShaderLimits.def"
+#undef SHADER_LIMIT
+  return Values;
+}
+
+TypedNode *ParseContext::foldBuiltInConstant(const VariableSymbol *Variable, uint32_t Location) {
+  using namespace BuiltInQualifier;
+  unsigned Code = Variable->type.qualifier;
+  bool IsFlag = Code >= FirstShadingRateFlag && Code <= LastShadingRateFlag;
+  if (getVersion() < 300 || Variable->type.constantId != -1 ||
+      ((Code < FirstConstant || Code > LastConstant) && !IsFlag))
+    return nullptr;
+
+  SmallVector<ConstantUnion, 3> Cells;
+  if (Code == WorkGroupSize) {
+    if (any_of(computeLayout.localSizeId, [](int32_t Id) { return Id != -1; }))
+      return nullptr;
+    if (!isVulkan() && !computeLayout.localSizeDeclared)
+      error(Location, "gl_WorkGroupSize was used before layout declaration!", "");
+    for (uint32_t Size : computeLayout.localSize)
+      Cells.push_back(ConstantUnion::getUInt(Size));
+  } else if (IsFlag) {
+    Cells.push_back(ConstantUnion::getInt(1 << (Code - FirstShadingRateFlag)));
+  } else {
+    for (int32_t Value : getLimitValues(compilerContext, Code))
+      Cells.push_back(ConstantUnion::getInt(Value));
+  }
+  if (Cells.empty())
+    return nullptr;
+  ConstantUnion *Copy = newConstantCells(Cells.size());
+  llvm::copy(Cells, Copy);
+  return treeBuilder.makeConstantNode(
+      Copy, GlslType(Cells[0].type, EvqConst, Cells.size()), Location);
+}
+
+//===----------------------------------------------------------------------===//
+// Elements of fragment outputs that are read
+//===----------------------------------------------------------------------===//
+
+void ParseContext::recordInoutArrayIndex(BinaryNode *Node) {
+  SymbolNode *Array = Node->getLeft()->getAsSymbolNode();
+  if (Array && Array->isInout)
+    inoutIndices.push_back(Node);
+}
+
+void ParseContext::getUsedElements(const VariableSymbol *Variable, uint32_t &Mask,
+                                   uint32_t &Count) const {
+  uint32_t Size = std::min(Variable->type.arraySize, 32u);
+  uint32_t All = maskTrailingOnes<uint32_t>(Size);
+  Mask = Count = 0;
+  for (BinaryNode *Node : inoutIndices) {
+    SymbolNode *Array = Node->getLeft()->getAsSymbolNode();
+    if (Array->getSymbol() != Variable->name || Array->isAssigned)
+      continue;
+    ConstantUnionNode *Index = Node->getRight()->getAsConstantUnion();
+    if (!Index) {
+      Mask = All;
+      break;
+    }
+    if (Index->getCells()->value < Size)
+      Mask |= 1u << Index->getCells()->value;
+  }
+  Count = countPopulation(Mask);
+}
+
+} // namespace zcc

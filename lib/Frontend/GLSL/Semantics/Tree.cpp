@@ -1,0 +1,177 @@
+//===- Tree.cpp - The syntax tree of a GLSL shader ------------------------===//
+
+#include "Frontend/GLSL/Semantics/Tree.h"
+#include "llvm/ADT/STLExtras.h"
+#include "llvm/Support/MathExtras.h"
+#include <cassert>
+
+using namespace llvm;
+
+namespace zcc {
+
+//===----------------------------------------------------------------------===//
+// Constants
+//===----------------------------------------------------------------------===//
+
+ConstantUnion ConstantUnion::getFloat(float F) { return {FloatToBits(F), BasicType::Float}; }
+float ConstantUnion::asFloat() const { return BitsToFloat(value); }
+
+bool ConstantUnion::operator==(const ConstantUnion &Other) const {
+  if (type != Other.type)
+    return false;
+  if (type == BasicType::Float)
+    return asFloat() == Other.asFloat();
+  return type == BasicType::Bool ? asBool() == Other.asBool() : value == Other.value;
+}
+
+ConstantUnion *newConstantCells(unsigned N) {
+  auto *newCstUnion = static_cast<ConstantUnion *>(
+      GetThreadPoolAllocator()->allocate(size_t(std::max(N, 1u)) * sizeof(ConstantUnion)));
+  assert(newCstUnion && "OOM");
+  std::fill_n(newCstUnion, N, ConstantUnion());
+  return newCstUnion;
+}
+
+//===----------------------------------------------------------------------===//
+// Types
+//===----------------------------------------------------------------------===//
+
+SmallVector<uint32_t, 4> getDimensions(const GlslType &Type) {
+  if (!Type.isArray())
+    return {};
+  if (Type.arrayDimensions && !Type.arrayDimensions->empty())
+    return {Type.arrayDimensions->begin(), Type.arrayDimensions->end()};
+  return {Type.arraySize};
+}
+
+void setDimensions(GlslType &Type, ArrayRef<uint32_t> Dimensions) {
+  Type.array = !Dimensions.empty();
+  Type.arraySize = Type.array ? Dimensions.front() : 0;
+  Type.arrayDimensions = nullptr;
+  if (Type.array) {
+    Type.arrayDimensions = GlslType::newArrayDimensions();
+    Type.arrayDimensions->assign(Dimensions.begin(), Dimensions.end());
+  }
+}
+
+/// Two structures are the same when they have the same name and the same members. Copies of a
+/// structure have lists of their own, and scopes can have structures of one name.
+static bool isSameStructure(const GlslType &A, const GlslType &B) {
+  if (A.structure == B.structure)
+    return true;
+  if (!A.isStruct() || !B.isStruct() || !A.structure || !B.structure || !A.typeName ||
+      !B.typeName || *A.typeName != *B.typeName)
+    return false;
+  return std::equal(A.structure->begin(), A.structure->end(), B.structure->begin(),
+                    B.structure->end(), [](const TypeListEntry &MemberA, const TypeListEntry &B) {
+                      return *MemberA.type == *B.type;
+                    });
+}
+
+bool operator==(const GlslType &A, const GlslType &B) {
+  return A.basicType == B.basicType && A.nominalSize == B.nominalSize && A.matrix == B.matrix &&
+         A.matrixRows == B.matrixRows && A.array == B.array &&
+         (!A.array || A.arraySize == B.arraySize) && isSameStructure(A, B);
+}
+
+//===----------------------------------------------------------------------===//
+// Walks
+//===----------------------------------------------------------------------===//
+
+namespace {
+/// Calls the visitor of a node before its children, walks them one level deeper, calls it again.
+template <typename NodeT>
+bool visitAround(bool (*Visitor)(bool, NodeT *, TreeTraverser *), NodeT *Node, TreeTraverser &T,
+                 ArrayRef<IntermNode *> Children) {
+  if (T.preVisit && Visitor && !Visitor(true, Node, &T))
+    return false;
+  ++T.depth;
+  auto Walk = [&](IntermNode *Child) {
+    if (Child)
+      Child->traverse(T);
+  };
+  if (T.rightToLeft)
+    for_each(reverse(Children), Walk);
+  else
+    for_each(Children, Walk);
+  --T.depth;
+  return !T.postVisit || !Visitor || Visitor(false, Node, &T);
+}
+} // namespace
+
+bool IntermNode::traverse(TreeTraverser &T) {
+  switch (Kind) {
+  case ENodeSymbol:
+    if (T.visitSymbol)
+      T.visitSymbol(getAsSymbolNode(), &T);
+    return true;
+  case ENodeConstantUnion:
+    if (T.visitConstantUnion)
+      T.visitConstantUnion(getAsConstantUnion(), &T);
+    return true;
+  case ENodeBinary: {
+    BinaryNode *Node = getAsBinaryNode();
+    return visitAround(T.visitBinary, Node, T, {Node->getLeft(), Node->getRight()});
+  }
+  case ENodeUnary: {
+    UnaryNode *Node = getAsUnaryNode();
+    return visitAround(T.visitUnary, Node, T, {Node->getOperand()});
+  }
+  case ENodeAggregate: {
+    AggregateNode *Node = getAsAggregate();
+    // A visitor may change the list.
+    SmallVector<IntermNode *, 8> Children(Node->getSequence().begin(), Node->getSequence().end());
+    return visitAround(T.visitAggregate, Node, T, Children);
+  }
+  case ENodeSelection: {
+    SelectionNode *Node = getAsSelectionNode();
+    return visitAround(T.visitSelection, Node, T,
+                       {Node->getCondition(), Node->getTrueBlock(), Node->getFalseBlock()});
+  }
+  case ENodeLoop: {
+    LoopNode *Node = getAsLoopNode();
+    return visitAround(T.visitLoop, Node, T,
+                       {Node->getCondition(), Node->getBody(), Node->getTerminal()});
+  }
+  case ENodeBranch: {
+    BranchNode *Node = getAsBranchNode();
+    return visitAround(T.visitBranch, Node, T, {Node->getExpression()});
+  }
+  }
+  llvm_unreachable("a node of no kind");
+}
+
+//===----------------------------------------------------------------------===//
+// Copies
+//===----------------------------------------------------------------------===//
+
+TypedNode *TypedNode::clone() {
+  if (SymbolNode *Symbol = getAsSymbolNode())
+    return new SymbolNode(*Symbol);
+
+  if (ConstantUnionNode *Constant = getAsConstantUnion()) {
+    unsigned Count = getObjectSize(type);
+    ConstantUnion *Cells = newConstantCells(Count);
+    std::copy_n(Constant->getCells(), Count, Cells);
+    return new ConstantUnionNode(Cells, type);
+  }
+
+  BinaryNode *Binary = getAsBinaryNode();
+  TypedNode *Left = Binary && Binary->getLeft() ? Binary->getLeft()->clone() : nullptr;
+  TypedNode *Right = Binary && Binary->getRight() ? Binary->getRight()->clone() : nullptr;
+  if (!Left || !Right)
+    return nullptr;
+  auto *Copy = new BinaryNode(*Binary);
+  Copy->setLine(0);
+  Copy->setLeft(Left);
+  Copy->setRight(Right);
+  return Copy;
+}
+
+void AggregateNode::setPragmaTable(const PragmaTable &Table) {
+  PragmaTable *&pragmaTable = Pragmas;
+  assert(!pragmaTable);
+  pragmaTable = newInPool<PragmaTable>(Table);
+}
+
+} // namespace zcc

@@ -2,6 +2,7 @@
 
 #include "Foundation/Recovery.h"
 #include "Symbols/NameTables.h"
+#include "Symbols/SPIRVSymbolType.h"
 #include "Symbols/SymbolManager.h"
 #include "Symbols/TypeManager.h"
 #include "gtest/gtest.h"
@@ -197,6 +198,13 @@ TEST_F(Pool, TypesOfSpirv) {
   EXPECT_EQ(Types.getSymbolDimension(Mat3x4), 40u);
   EXPECT_EQ(Types.getComponentCount(Mats), 12u);
   EXPECT_EQ(Types.getLeafElementCount(Mats), 4u);
+
+  SymbolType Symbol = makeSymbolTypeFromTypeId(Types, Mats, EvqUniform, 2, 0, {5});
+  EXPECT_EQ(Symbol.dimension, 40u);
+  EXPECT_EQ(Symbol.basicType, unsigned(BasicType::Float));
+  ASSERT_TRUE(Symbol.arrayDimensions);
+  EXPECT_EQ(std::vector<uint32_t>(Symbol.arrayDimensions->begin(), Symbol.arrayDimensions->end()),
+            (std::vector<uint32_t>{5, 4}));
 
   Add(Last, SPVTypeKind::Sampler);
   Add(Last + 1, SPVTypeKind::Array, Last, 2);

@@ -63,7 +63,8 @@ TEST_F(Command, SaysWhatIsWrong) {
         "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n"
         "define void @main() {\n  call void @llvm.tesaly.barrier(i32 3)\n  ret void\n}\n"
         "declare void @llvm.tesaly.barrier(i32)");
-  write("a.frag", "void main() {}");
+  write("a.txt", "text");
+  write("a.spv", "text");
   write("text.asm", "nop;\nend\n");
   write("text.zgo", "text");
   write("ok.ll", "");
@@ -86,7 +87,9 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"folder.ll", 1, "folder.ll: error: this is a directory"},
       {"missing.ll", 1, "missing.ll: error: can't read it: No such file or directory"},
       {"missing", 1, "missing: error: can't read it: No such file or directory"},
-      {"a.frag", 1, "a.frag: error: zcc takes LLVM IR"},
+      {"a.txt", 1, "a.txt: error: zcc takes shaders"},
+      {"a.spv", 1, "a.spv: error: this is no SPIR-V module"},
+      {"folder.frag", 1, "folder.frag: error: can't read it"},
       {"language.ll", 1, "language.ll: error: @__tessaly_gShaderLang names language 99"},
       {"unknown.ll", 1,
        "unknown.ll: error: it uses @llvm.tesaly.barrier, which isn't in the module and is no "
@@ -100,6 +103,8 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"-v a.ll", 2, "zcc: unknown option -v; --help lists them"},
       {"-", 2, "zcc: it reads files, not its input"},
       {"--chp q100v1", 2, "zcc: unknown option --chp; did you mean --chip?"},
+      {"--option OptLvel=1 a.vert", 2,
+       "zcc: --option OptLvel=1: there is no option OptLvel; did you mean OptLevel?"},
       {"--option 999=1 a.ll", 2, "zcc: --option 999=1: there is no such option"},
       {"--option 5=x a.ll", 2, "zcc: --option 5=x: ValidateInstructions takes 0 or 1"},
       {"a.ll -o", 2, "zcc: -o needs a value behind it"},

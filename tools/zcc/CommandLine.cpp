@@ -1,6 +1,7 @@
 #include "CommandLine.h"
 #include "Backend/CodeGen/LlcOptions.h"
 #include "Foundation/TargetTriple.h"
+#include "Programs.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/ADT/StringSet.h"
 #include "llvm/Support/FileSystem.h"
@@ -19,14 +20,16 @@ void printHelp(raw_ostream &OS) {
     zcc FILE -o NAME.asm        write it as assembly source
     zcc FILE -o NAME.zgo        write the shader object (any other name does, too)
 
-A FILE is LLVM IR (.ll, .bc), assembly (.asm) or a shader object (.zgo). Several can
-stand in one line, each with an -o of its own or without one.
+A FILE is a GLSL ES shader (.vert .tesc .tese .geom .frag .comp), SPIR-V (.spv), LLVM IR
+(.ll .bc), assembly (.asm) or a shader object (.zgo). Shaders that follow one another make
+one program, until an -o or a stage that is there already; then -o writes its binary.
 
     --chip NAME                 compile for this chip; else for the one that the module
                                 names, or q100v1
     --list-chips                print the names of all chips
     -O0 -O1 -O2 -O3             how much to optimise; -O2 is usual
-    --option NUMBER=VALUE       set an option of the code generator
+    --entry NAME                compile this entry point of a SPIR-V module
+    --option NAME=VALUE         set an option of the driver; NUMBER=VALUE for IR
     --help                      print this
 
 Exit code: 0 all is done, 1 a file is wrong, 2 the command line is wrong.
@@ -89,7 +92,7 @@ static constexpr OptionRow OptionRows[] = {
 };
 
 /// Reads NUMBER=VALUE.
-static Expected<CodeGenOption> parseOption(StringRef Text) {
+static Expected<CodeGenOption> parseCodeGenOption(StringRef Text) {
   auto [NumberText, ValueText] = Text.split('=');
   CodeGenOption Option = {};
   if (NumberText.getAsInteger(10, Option.Number) || NumberText.size() == Text.size())
@@ -147,6 +150,49 @@ static Expected<const GpuCapabilities *> parseChip(StringRef Name) {
                    (Suggestion.empty() ? "; --list-chips prints their names" : Suggestion));
 }
 
+/// Names of the options that a text can set.
+static std::vector<std::string> getDriverOptionNames() {
+  std::vector<std::string> Names;
+#define OPTION(Tag, Name, Kind, Scope, Type, Handling, Section, Log, Default, Help)                \
+  if (*Default)                                                                                    \
+    Names.push_back(#Name);
+#include "zcc/Options.def"
+  return Names;
+}
+
+/// Reads NAME=VALUE for shaders and NUMBER=VALUE for IR.
+static Error parseOption(StringRef Text, CommandLine &Result) {
+  if (Text.empty() || isDigit(Text.front())) {
+    Expected<CodeGenOption> Option = parseCodeGenOption(Text);
+    if (!Option)
+      return Option.takeError();
+    Result.Options.push_back(std::move(*Option));
+    return Error::success();
+  }
+  const auto [Name, Value] = Text.split('=');
+  const std::vector<std::string> Names = getDriverOptionNames();
+  if (!is_contained(Names, Name))
+    return makeError("--option " + Text + ": there is no option " + Name + suggest(Name, Names));
+  if (Value.find_first_of(" \t\r\n") != StringRef::npos)
+    return makeError("--option " + Text + ": a value has no blanks; write {space}");
+  Result.DriverOptions.push_back({Name.str(), Value.str()});
+  return Error::success();
+}
+
+/// A shader joins the program in front of it when that has no such stage yet. Compute shaders stand
+/// alone.
+static bool joinsProgram(const std::string &File, const CommandLine &Command) {
+  if (Command.Jobs.empty() || !Command.Jobs.back().Output.empty() || !isShaderFile(File) ||
+      !isShaderFile(Command.Jobs.back().Inputs.front()))
+    return false;
+  const uint32_t Stage = getShaderStage(File, Command.EntryPoint);
+  return Stage != ShaderStage::None && Stage != ShaderStage::Compute &&
+         none_of(Command.Jobs.back().Inputs, [&](const std::string &Other) {
+           const uint32_t OtherStage = getShaderStage(Other, Command.EntryPoint);
+           return OtherStage == Stage || OtherStage == ShaderStage::Compute;
+         });
+}
+
 /// Each -o belongs to the file in front of it, or to the next one when it comes first.
 static Error assignOutput(CommandLine &Result, std::string &Early, StringRef Output) {
   if (!Result.Jobs.empty() && Result.Jobs.back().Output.empty())
@@ -162,11 +208,12 @@ static Error assignOutput(CommandLine &Result, std::string &Early, StringRef Out
 static Error checkOutputs(ArrayRef<Job> Jobs) {
   StringSet<> SourceNames, Results;
   std::set<sys::fs::UniqueID> Sources;
-  for (const Job &Current : Jobs) {
-    SourceNames.insert(Current.Input);
-    if (sys::fs::UniqueID File; !sys::fs::getUniqueID(Current.Input, File))
-      Sources.insert(File);
-  }
+  for (const Job &Current : Jobs)
+    for (const std::string &Input : Current.Inputs) {
+      SourceNames.insert(Input);
+      if (sys::fs::UniqueID File; !sys::fs::getUniqueID(Input, File))
+        Sources.insert(File);
+    }
   for (const Job &Current : Jobs) {
     if (Current.Output.empty() || Current.Output == "-" || Current.Output == "/dev/null")
       continue;
@@ -210,7 +257,11 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
     if (Word == "-")
       return makeError("it reads files, not its input: the name says what is in them");
     if (!Word.startswith("-")) {
-      Result.Jobs.push_back({Word.str(), std::move(EarlyOutput)});
+      if (EarlyOutput.empty() && joinsProgram(Word.str(), Result)) {
+        Result.Jobs.back().Inputs.push_back(Word.str());
+        continue;
+      }
+      Result.Jobs.push_back({{Word.str()}, std::move(EarlyOutput)});
       EarlyOutput.clear();
     } else if (Word.size() == 3 && Word.startswith("-O") && Word[2] >= '0' && Word[2] <= '3') {
       Result.OptLevel = Word[2] - '0';
@@ -227,15 +278,15 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
         return Chip.takeError();
       Result.Chip = *Chip;
     } else if (TakesValue("--option")) {
-      Expected<CodeGenOption> Option = parseOption(Value);
-      if (!Option)
-        return Option.takeError();
-      Result.Options.push_back(std::move(*Option));
-    } else if (Word == "-o" || Word == "--chip" || Word == "--option") {
+      if (Error E = parseOption(Value, Result))
+        return std::move(E);
+    } else if (TakesValue("--entry")) {
+      Result.EntryPoint = Value.str();
+    } else if (Word == "-o" || Word == "--chip" || Word == "--option" || Word == "--entry") {
       return makeError(Word + " needs a value behind it");
     } else {
       std::string Suggestion =
-          suggest(Word, {"--chip", "--list-chips", "--option", "--help", "-O2"});
+          suggest(Word, {"--chip", "--list-chips", "--option", "--entry", "--help", "-O2"});
       return makeError("unknown option " + Word +
                        (Suggestion.empty() ? "; --help lists them" : Suggestion));
     }

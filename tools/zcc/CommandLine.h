@@ -10,9 +10,9 @@
 
 namespace zgpu {
 
-/// One file, and where its result goes.
+/// One file, or the shaders of one program; and where the result goes.
 struct Job {
-  std::string Input;
+  std::vector<std::string> Inputs;
   std::string Output; ///< empty: to the terminal
 };
 
@@ -24,12 +24,20 @@ struct CodeGenOption {
   std::string Text;
 };
 
+/// An option of a request, as the driver's texts give it.
+struct DriverOption {
+  std::string Name;
+  std::string Value;
+};
+
 struct CommandLine {
   enum { Compile, Help, ListChips } Action = Compile;
   std::vector<Job> Jobs;
   const GpuCapabilities *Chip = nullptr; ///< null: the one that the module names
   uint32_t OptLevel = 2;
-  std::vector<CodeGenOption> Options;
+  std::vector<CodeGenOption> Options;      ///< for IR
+  std::vector<DriverOption> DriverOptions; ///< for shaders
+  std::string EntryPoint;                  ///< of a SPIR-V module; empty: its first one
 };
 
 /// The error says in one sentence what is wrong and what would be right.

@@ -166,4 +166,36 @@ void printFinding(StringRef File, StringRef Source, const assembly::Diagnostic &
   errs() << OS.str();
 }
 
+/// Where Line begins in Source.
+static size_t findLine(StringRef Source, unsigned Line) {
+  size_t Start = 0;
+  while (--Line && Start < Source.size())
+    Start = std::min(Source.find('\n', Start), Source.size() - 1) + 1;
+  return Start;
+}
+
+void printShaderFinding(StringRef File, StringRef Source, unsigned Line, StringRef Severity,
+                        StringRef Text) {
+  std::string Output;
+  raw_string_ostream OS(Output);
+  OS << File;
+  if (Line)
+    OS << ':' << Line;
+  OS << ": " << Severity << ": " << makeVisible(shorten(Text.str())) << '\n';
+  if (const size_t Start = Line ? findLine(Source, Line) : Source.size(); Start < Source.size()) {
+    // The compiler knows the line. The word that it quotes says where in it.
+    const StringRef Written = Source.substr(Start).split('\n').first;
+    const StringRef Word = Text.startswith("'") ? Text.drop_front().split('\'').first : "";
+    const size_t Found = Word.empty() ? StringRef::npos : Written.find(Word);
+    const size_t Column =
+        Found == StringRef::npos ? Written.size() - Written.ltrim().size() : Found;
+    assembly::SourceLocation Location = {};
+    Location.offset = Start + Column;
+    Location.line = Line;
+    Location.column = Column + 1;
+    printPlace(OS, Source, Location);
+  }
+  errs() << OS.str();
+}
+
 } // namespace zgpu

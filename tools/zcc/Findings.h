@@ -11,6 +11,11 @@ namespace zgpu {
 void printFinding(llvm::StringRef File, llvm::StringRef Source,
                   const assembly::Diagnostic &Finding);
 
+/// Prints what the compiler says about a line of a shader, with the line, and a mark below the word
+/// that the text quotes. Line 0 stands for the whole file.
+void printShaderFinding(llvm::StringRef File, llvm::StringRef Source, unsigned Line,
+                        llvm::StringRef Severity, llvm::StringRef Text);
+
 /// The end of a sentence that says that Written isn't one of Names; it may have more parts behind
 /// dots. Empty when none comes near.
 std::string suggestWord(llvm::StringRef Written, llvm::ArrayRef<llvm::StringLiteral> Names);

@@ -236,8 +236,11 @@ static std::optional<std::string> assemble(MemoryBufferRef Buffer, const Command
 // Files
 //===----------------------------------------------------------------------===//
 
-/// Reads the file. Prints one sentence when that isn't possible.
-static std::unique_ptr<MemoryBuffer> readFile(const std::string &File) {
+std::unique_ptr<MemoryBuffer> readFile(const std::string &File) {
+  if (sys::fs::is_directory(File)) {
+    printError(File, 0, "this is a directory; name a file in it");
+    return nullptr;
+  }
   ErrorOr<std::unique_ptr<MemoryBuffer>> Buffer = MemoryBuffer::getFile(File);
   if (!Buffer) {
     printError(File, 0, "can't read it: " + Buffer.getError().message());
@@ -257,14 +260,10 @@ std::optional<std::string> makeObject(const std::string &File, const CommandLine
                             .Case(".asm", Assembly)
                             .Case(".zgo", Object)
                             .Default(Unknown);
-  if (sys::fs::is_directory(File)) {
-    printError(File, 0, "this is a directory; name a file in it");
-    return std::nullopt;
-  }
-  if (FileKind == Unknown && sys::fs::exists(File)) {
+  if (FileKind == Unknown && sys::fs::exists(File) && !sys::fs::is_directory(File)) {
     printError(File, 0,
-               "zcc takes LLVM IR (.ll, .bc), assembly (.asm) and shader objects (.zgo), and the "
-               "name says that this is something else");
+               "zcc takes shaders (.vert, .frag, .comp, .spv ...), LLVM IR (.ll, .bc), assembly "
+               "(.asm) and shader objects (.zgo), and the name says that this is something else");
     return std::nullopt;
   }
   std::unique_ptr<MemoryBuffer> Buffer = readFile(File);

@@ -4,6 +4,7 @@
 #define ZCC_TOOL_SOURCES_H
 
 #include "CommandLine.h"
+#include "llvm/Support/MemoryBuffer.h"
 #include <optional>
 
 namespace zgpu {
@@ -13,6 +14,9 @@ void printError(llvm::StringRef File, unsigned Line, const llvm::Twine &Text);
 
 /// Runs Work. A failed check is printed as an error of File, and gives false.
 bool runForFile(llvm::StringRef File, llvm::function_ref<void()> Work);
+
+/// Reads a file that isn't empty. Null when that isn't possible; the reason has been printed.
+std::unique_ptr<llvm::MemoryBuffer> readFile(const std::string &File);
 
 /// The bytes of the shader object that File becomes. When it can't become one, prints why and
 /// returns nothing.

@@ -7,8 +7,10 @@
 //===----------------------------------------------------------------------===//
 
 #include "CommandLine.h"
+#include "Programs.h"
 #include "Results.h"
 #include "Sources.h"
+#include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/MathExtras.h"
 #include "llvm/Support/raw_ostream.h"
@@ -21,15 +23,20 @@ using namespace zgpu;
 
 enum ExitCode { Done = 0, WrongInput = 1, WrongCommandLine = 2 };
 
-/// Compiles one file. Returns false when that wasn't possible; the reason has been printed.
+/// Compiles a file that isn't a shader.
+static bool runFile(const Job &Job, const CommandLine &Command) {
+  const std::string &File = Job.Inputs.front();
+  std::optional<std::string> Object = makeObject(File, Command);
+  return Object && (Job.Output.empty() ? printProgram(File, *Object)
+                                       : writeResult(File, *Object, Job.Output));
+}
+
+/// Returns false when something was wrong; it has been printed.
 static bool run(const Job &Job, const CommandLine &Command) {
-  std::optional<std::string> Object = makeObject(Job.Input, Command);
   bool IsDone = false;
-  if (Object)
-    runForFile(Job.Input, [&] {
-      IsDone = Job.Output.empty() ? printProgram(Job.Input, *Object)
-                                  : writeResult(Job.Input, *Object, Job.Output);
-    });
+  runForFile(Job.Inputs.front(), [&] {
+    IsDone = isShaderFile(Job.Inputs.front()) ? makeProgram(Job, Command) : runFile(Job, Command);
+  });
 
   // Nobody shall take the result of an earlier run for that of this one.
   if (!IsDone && sys::fs::is_regular_file(Job.Output))
@@ -76,7 +83,7 @@ int main(int ArgCount, char **Args) {
   int Result = Done;
   for (const Job &Job : Command->Jobs) {
     if (HasSeveral && Job.Output.empty())
-      outs() << "// " << Job.Input << '\n';
+      outs() << "// " << join(Job.Inputs, " ") << '\n';
     if (!run(Job, *Command))
       Result = WrongInput;
     outs().flush(); // the messages of the next file shall come behind

@@ -1,0 +1,233 @@
+#include "Programs.h"
+#include "Findings.h"
+#include "Results.h"
+#include "ShaderDriver.h"
+#include "Sources.h"
+#include "llvm/ADT/StringSwitch.h"
+#include "llvm/Support/Endian.h"
+#include "llvm/Support/Path.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Stages
+//===----------------------------------------------------------------------===//
+
+static uint32_t getStageOfExtension(StringRef File) {
+  return StringSwitch<uint32_t>(sys::path::extension(File))
+      .Case(".vert", ShaderStage::Vertex)
+      .Case(".tesc", ShaderStage::TessControl)
+      .Case(".tese", ShaderStage::TessEvaluation)
+      .Case(".geom", ShaderStage::Geometry)
+      .Case(".frag", ShaderStage::Fragment)
+      .Case(".comp", ShaderStage::Compute)
+      .Default(ShaderStage::None);
+}
+
+bool isShaderFile(StringRef File) {
+  return File.endswith(".spv") || getStageOfExtension(File) != ShaderStage::None;
+}
+
+static StringRef getStageName(uint32_t Stage) {
+  static constexpr StringLiteral Names[] = {"vertex",
+                                            "tessellation control",
+                                            "tessellation evaluation",
+                                            "geometry",
+                                            "fragment",
+                                            "compute",
+                                            "amplification",
+                                            "mesh"};
+  return Names[Stage];
+}
+
+/// The entry points of a SPIR-V module, each with its stage.
+static std::vector<std::pair<std::string, uint32_t>> getEntryPoints(StringRef Module) {
+  constexpr size_t HeaderWords = 5;
+  constexpr uint32_t OpEntryPoint = 15, TaskModel = 5364, TaskModelNV = 5267;
+  std::vector<std::pair<std::string, uint32_t>> Found;
+  auto getWord = [&](size_t Index) { return support::endian::read32le(Module.data() + 4 * Index); };
+  const size_t NumWords = Module.size() / 4;
+  for (size_t I = HeaderWords, Length; I < NumWords; I += Length) {
+    Length = getWord(I) >> 16;
+    if (!Length || Length > NumWords - I)
+      break;
+    if ((getWord(I) & 0xFFFF) != OpEntryPoint || Length < 4)
+      continue;
+    const uint32_t Model = getWord(I + 1);
+    uint32_t Stage = Model <= ShaderStage::Compute ? Model : ShaderStage::None;
+    if (Model == TaskModel || Model == TaskModelNV)
+      Stage = ShaderStage::Amplification;
+    if (Model == TaskModel + 1 || Model == TaskModelNV + 1)
+      Stage = ShaderStage::Mesh;
+    const StringRef Name = Module.substr(4 * (I + 3), 4 * (Length - 3));
+    Found.push_back({Name.take_front(Name.find('\0')).str(), Stage});
+  }
+  return Found;
+}
+
+uint32_t getShaderStage(const std::string &File, StringRef EntryPoint) {
+  if (!StringRef(File).endswith(".spv"))
+    return getStageOfExtension(File);
+  ErrorOr<std::unique_ptr<MemoryBuffer>> Buffer = MemoryBuffer::getFile(File);
+  if (!Buffer)
+    return ShaderStage::None;
+  for (const auto &[Name, Stage] : getEntryPoints((*Buffer)->getBuffer()))
+    if (EntryPoint.empty() || Name == EntryPoint)
+      return Stage;
+  return ShaderStage::None;
+}
+
+//===----------------------------------------------------------------------===//
+// Reading
+//===----------------------------------------------------------------------===//
+
+static bool readSpirv(ShaderSource &Shader, StringRef EntryPoint) {
+  constexpr uint32_t Magic = 0x07230203;
+  const StringRef Module = Shader.Buffer->getBuffer();
+  if (Module.size() < 20 || Module.size() % 4 ||
+      support::endian::read32le(Module.data()) != Magic) {
+    printError(Shader.File, 0, "this is no SPIR-V module");
+    return false;
+  }
+  Shader.IsSpirv = true;
+  std::string Names;
+  for (const auto &[Name, Stage] : getEntryPoints(Module)) {
+    Names += (Names.empty() ? "" : ", ") + Name;
+    if (Shader.Stage != ShaderStage::None || (!EntryPoint.empty() && Name != EntryPoint))
+      continue;
+    Shader.EntryPoint = Name;
+    Shader.Stage = Stage;
+  }
+  if (Shader.Stage != ShaderStage::None)
+    return true;
+  printError(Shader.File, 0,
+             Names.empty()        ? "the module has no entry point"
+             : EntryPoint.empty() ? "its entry point is for a stage that can't stand in a program"
+                                  : "there is no entry point " + EntryPoint + "; it has " + Names);
+  return false;
+}
+
+static bool readShader(ShaderSource &Shader, StringRef EntryPoint) {
+  Shader.Buffer = readFile(Shader.File);
+  if (!Shader.Buffer)
+    return false;
+  if (StringRef(Shader.File).endswith(".spv"))
+    return readSpirv(Shader, EntryPoint);
+  Shader.Stage = getStageOfExtension(Shader.File);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// What the compiler says
+//===----------------------------------------------------------------------===//
+
+/// Prints a line of the log as a message of ours. The compiler writes `ERROR: 0:7: text`, where 7
+/// is the line; without a number the message is for the whole file.
+static void printLogLine(const ShaderSource &Shader, StringRef Line) {
+  StringRef Severity = "error";
+  if (Line.consume_front("WARNING: "))
+    Severity = "warning";
+  else if (Line.consume_front("NOTE: "))
+    Severity = "note";
+  else if (Line.consume_front("INTERNAL ERROR: "))
+    Severity = "error: a check in the compiler has failed";
+  else if (!Line.consume_front("ERROR: "))
+    Line.consume_front("Error: ");
+
+  unsigned String, Number = 0;
+  StringRef Text = Line;
+  if (!Text.consumeInteger(10, String) && Text.consume_front(":") &&
+      (!Text.consumeInteger(10, Number) || Text.consume_front("? ")) && Text.consume_front(": "))
+    Line = Text;
+  else
+    Number = 0;
+  printShaderFinding(Shader.File, Shader.IsSpirv ? "" : Shader.Buffer->getBuffer(), Number,
+                     Severity, Line.trim());
+}
+
+/// The numbers of errors that end a log say nothing new.
+static bool isSummary(StringRef Line) {
+  return Line.contains("compilation errors") || Line.contains("compilation terminated");
+}
+
+static void printLog(const ShaderSource &Shader, const RequestResult &Result) {
+  SmallVector<StringRef, 8> Lines;
+  StringRef(Result.Log).split(Lines, '\n', -1, /*KeepEmpty=*/false);
+  unsigned Printed = 0;
+  for (StringRef Line : Lines)
+    if (!isSummary(Line)) {
+      printLogLine(Shader, Line);
+      ++Printed;
+    }
+  if (Result.IsDone || Printed)
+    return;
+  const StringRef Messages = StringRef(Result.Messages).trim();
+  printError(Shader.File, 0,
+             Messages.empty() ? "the compiler has refused the shader without a reason" : Messages);
+}
+
+//===----------------------------------------------------------------------===//
+// Compiling
+//===----------------------------------------------------------------------===//
+
+static std::string makeOptionText(const CommandLine &Command) {
+  std::string Text;
+  for (const DriverOption &Option : Command.DriverOptions)
+    Text += Option.Name + "=" + Option.Value + " ";
+  return Text;
+}
+
+static bool printStages(ArrayRef<ShaderSource> Shaders, const ProgramResult &Program) {
+  for (const ShaderSource &Shader : Shaders) {
+    const auto Object = Program.Objects.find(Shader.Stage);
+    if (Object == Program.Objects.end())
+      continue;
+    if (Shaders.size() > 1)
+      outs() << "// " << getStageName(Shader.Stage) << " shader " << Shader.File << '\n';
+    if (!printProgram(Shader.File, Object->second))
+      return false;
+  }
+  return true;
+}
+
+bool makeProgram(const Job &Job, const CommandLine &Command) {
+  const GpuCapabilities *Chip = Command.Chip ? Command.Chip : findChip("q100v1");
+  ShaderDriver Driver(Chip->getChipId(), Command.OptLevel, makeOptionText(Command));
+
+  std::vector<ShaderSource> Shaders(Job.Inputs.size());
+  std::vector<std::string> Containers(Shaders.size());
+  std::vector<const ShaderSource *> Stages;
+  bool IsDone = true;
+  for (size_t I = 0; I != Shaders.size(); ++I) {
+    ShaderSource &Shader = Shaders[I];
+    Shader.File = Job.Inputs[I];
+    Stages.push_back(&Shader);
+    if (!readShader(Shader, Command.EntryPoint)) {
+      IsDone = false;
+      continue;
+    }
+    const RequestResult Result = Driver.compile(Shader, Containers[I]);
+    printLog(Shader, Result);
+    IsDone &= Result.IsDone;
+  }
+  if (!IsDone)
+    return false;
+
+  const bool WantsBinary = Shaders.size() > 1 && !Job.Output.empty();
+  const ProgramResult Program = Driver.link(Stages, Containers, WantsBinary);
+  printLog(Shaders.back(), Program);
+  if (!Program.IsDone)
+    return false;
+  if (Job.Output.empty())
+    return printStages(Shaders, Program);
+  if (WantsBinary)
+    return writeResult(Job.Inputs.front(), Program.Binary, Job.Output);
+  const auto Object = Program.Objects.find(Shaders.front().Stage);
+  return Object != Program.Objects.end() &&
+         writeResult(Job.Inputs.front(), Object->second, Job.Output);
+}
+
+} // namespace zgpu

@@ -1,0 +1,24 @@
+//===- Programs.h - From shaders to a program -----------------------------===//
+
+#ifndef ZCC_TOOL_PROGRAMS_H
+#define ZCC_TOOL_PROGRAMS_H
+
+#include "CommandLine.h"
+#include "ShaderDriver.h"
+
+namespace zgpu {
+
+/// Is this a file with a shader, by its name?
+bool isShaderFile(llvm::StringRef File);
+
+/// The stage that a shader belongs to. A SPIR-V module says so itself; without an answer the file
+/// isn't one that can be compiled.
+uint32_t getShaderStage(const std::string &File, llvm::StringRef EntryPoint);
+
+/// Compiles the shaders of a job and links them. Prints the program or writes it. Returns false
+/// when that wasn't possible; the reason has been printed.
+bool makeProgram(const Job &Job, const CommandLine &Command);
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,206 @@
+#include "ShaderDriver.h"
+#include "zcc/Metadata/Records.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+using namespace zcc;
+
+template <typename T> static OptionTag makeEntry(uint32_t Tag, T *Value) {
+  return {Tag, 0, reinterpret_cast<uint64_t>(Value)};
+}
+
+//===----------------------------------------------------------------------===//
+// The context
+//===----------------------------------------------------------------------===//
+
+ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Options)
+    : Compiler{sizeof Compiler, 0, InterfaceVersion, 0, {}, {}, {}, {}}, ChipId(ChipId),
+      OptLevel(OptLevel), Options(std::move(Options)) {
+  LoadZCC(&Compiler);
+  const OptionTag Entries[] = {
+      makeEntry(ContextOption::DebugStringCallback, print),
+      makeEntry(ContextOption::CallbackHandle, this),
+      makeEntry(ContextOption::AllocateShaderMemoryCallback, allocate),
+      makeEntry(ContextOption::FreeShaderMemoryCallback, free),
+      makeEntry(ContextOption::GetGLShaderLimits, answerLimit),
+      {ContextOption::ASICCHIPID, 0, ChipId},
+      {ContextOption::EnableRODezaSupport, 0, 1},
+  };
+  const TagList List = {Entries, std::size(Entries), 0};
+  Compiler.createContext(&List, &Context);
+}
+
+ShaderDriver::~ShaderDriver() {
+  if (Context)
+    Compiler.destroyContext(Context, nullptr);
+}
+
+void ShaderDriver::print(uint64_t Driver, const char *Text) {
+  reinterpret_cast<ShaderDriver *>(Driver)->Messages += Text;
+}
+
+void *ShaderDriver::allocate(uint64_t Driver, uint64_t Size, uint32_t, const void *,
+                             uint64_t *Allocation) {
+  auto Block = std::make_unique<char[]>(Size);
+  char *Address = Block.get();
+  *Allocation = reinterpret_cast<uint64_t>(Address);
+  reinterpret_cast<ShaderDriver *>(Driver)->Blocks.emplace(*Allocation, std::move(Block));
+  return Address;
+}
+
+void ShaderDriver::free(uint64_t Driver, uint32_t, uint64_t Allocation) {
+  reinterpret_cast<ShaderDriver *>(Driver)->Blocks.erase(Allocation);
+}
+
+/// A driver with everything that OpenGL ES 3.2 asks for.
+void ShaderDriver::answerLimit(uint64_t, uint32_t Id, ShaderLimitQuery *Query) {
+  static constexpr struct {
+    uint32_t Id;
+    int32_t Value;
+  } Limits[] = {
+#define SHADER_LIMIT(Name, QueryId, Default, ...) {QueryId, int32_t(Default)},
+#include "Request/ShaderLimits.def"
+  };
+  const auto *Limit = find_if(Limits, [&](const auto &Row) { return Row.Id == Id; });
+  const size_t Left = std::end(Limits) - Limit;
+  switch (Query->type) {
+  case ShaderLimitQuery::Flag:
+    Query->flag = 1;
+    break;
+  case ShaderLimitQuery::Signed3:
+    for (size_t I = 0; I != std::min<size_t>(3, Left); ++I)
+      Query->size[I] = Limit[I].Value;
+    break;
+  default:
+    Query->integer = Left ? Limit->Value : 0;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Requests
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+MetadataDescriptor describe(uint32_t Id, uint32_t MinorVersion, uint64_t Size) {
+  MetadataDescriptor Descriptor = {};
+  Descriptor.m_Type = DescriptorStructure;
+  Descriptor.m_ElementSize = Size;
+  Descriptor.m_MajorVersion = 1;
+  Descriptor.m_MinorVersion = MinorVersion;
+  Descriptor.m_StructureId = Id;
+  return Descriptor;
+}
+
+/// PAVONA_INFO_LOG
+struct InfoLog {
+  uint64_t Length;
+  const char *Text;
+  uint64_t Handle;
+};
+const MetadataDescriptor InfoLogTree[] = {describe(52, 1, sizeof(InfoLog)), {}};
+
+/// GL_IRSHADER
+struct CompiledShader {
+  uint32_t Stage;
+  const char *Container;
+  uint64_t Size;
+  uint32_t LanguageVersion;
+  const char *EntryPoint;
+  uint32_t Signature;
+  uint64_t Handle;
+};
+const MetadataDescriptor CompiledShaderTree[] = {describe(114, 1, sizeof(CompiledShader)), {}};
+
+} // namespace
+
+RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
+  InfoLog *Log = nullptr;
+  // The log is answered after a failure, too, if it has a request of its own.
+  const MetadataRequest WantedLog = {InfoLogTree, reinterpret_cast<void **>(&Log)};
+  Request.push_back({CompileOption::ASICCHIPID, 0, ChipId});
+  Request.push_back({CompileOption::OptLevel, 0, OptLevel});
+  Request.push_back({CompileOption::EnableAllResourcesBound, 0, 1});
+  Request.push_back({CompileOption::HighestBankBit, 0, 14});
+  Request.push_back(makeEntry(CompileOption::OutputMetadata, &WantedLog));
+  Request.push_back(makeEntry(CompileOption::ZCCOptionString, Options.c_str()));
+  const TagList List = {Request.data(), uint32_t(Request.size()), 0};
+
+  Messages.clear();
+  RequestResult Result;
+  Result.IsDone = !zcc::Result::failed(Compiler.compile(Context, &List));
+  if (Log)
+    Result.Log = Log->Text;
+  Result.Messages = std::move(Messages);
+  return Result;
+}
+
+RequestResult ShaderDriver::compile(const ShaderSource &Shader, std::string &Container) {
+  const CSizedBuf Source = {Shader.Buffer->getBufferStart(), Shader.Buffer->getBufferSize()};
+  CompiledShader *Compiled = nullptr;
+  const MetadataRequest Wanted = {CompiledShaderTree, reinterpret_cast<void **>(&Compiled)};
+  std::vector<OptionTag> Request = {
+      {CompileOption::ClientID, 0, RequestKind::ZGLCCompile},
+      {CompileOption::GLAPIType, 0, Shader.IsSpirv},
+      {CompileOption::GLShaderType, 0, Shader.Stage},
+      {CompileOption::GLShaderStage, 0, Shader.Stage},
+      makeEntry(CompileOption::GLSLShader, &Source),
+      makeEntry(CompileOption::OutputMetadata, &Wanted),
+  };
+  if (!Shader.EntryPoint.empty())
+    Request.push_back(makeEntry(CompileOption::EntryPointName, Shader.EntryPoint.c_str()));
+  RequestResult Result = run(std::move(Request));
+  Result.IsDone &= Compiled != nullptr;
+  if (Result.IsDone)
+    Container.assign(Compiled->Container, Compiled->Size);
+  Blocks.clear();
+  return Result;
+}
+
+ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
+                                 ArrayRef<std::string> Containers, bool WantsBinary) {
+  struct Stage {
+    CSizedBuf Container;
+    OutputRecord Object;
+    OptionTag Entries[2];
+    TagList List;
+  };
+  std::vector<Stage> Stages(Shaders.size());
+  std::vector<OptionTag> Request = {
+      {CompileOption::ClientID, 0, RequestKind::ZGLCLink},
+      {CompileOption::CompilePipeline, 0, 1},
+      {CompileOption::GLAPIType, 0, Shaders.front()->IsSpirv},
+      {CompileOption::IsSSO, 0, Shaders.size() == 1},
+  };
+  for (size_t I = 0; I != Shaders.size(); ++I) {
+    Stage &S = Stages[I];
+    S.Container = {Containers[I].data(), Containers[I].size()};
+    S.Object = {};
+    S.Entries[0] = makeEntry(CompileOption::GLIRShader, &S.Container);
+    S.Entries[1] = makeEntry(CompileOption::OutputObjectFile, &S.Object);
+    S.List = {S.Entries, 2, Shaders[I]->Stage};
+    Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
+  }
+  OutputRecord Binary = {};
+  if (WantsBinary)
+    Request.push_back(makeEntry(CompileOption::ProgramBinaryResult, &Binary));
+
+  ProgramResult Result;
+  static_cast<RequestResult &>(Result) = run(std::move(Request));
+  auto copy = [](const OutputRecord &Output) {
+    return std::string(static_cast<const char *>(Output.address), Output.size);
+  };
+  if (Result.IsDone) {
+    for (size_t I = 0; I != Shaders.size(); ++I)
+      if (Stages[I].Object.address)
+        Result.Objects[Shaders[I]->Stage] = copy(Stages[I].Object);
+    if (Binary.address)
+      Result.Binary = copy(Binary);
+  }
+  Blocks.clear();
+  return Result;
+}
+
+} // namespace zgpu

@@ -1,0 +1,90 @@
+//===- ShaderDriver.h - zcc in the part of a graphics driver --------------===//
+//
+// Sends shaders through the library's door as a driver would: a request for each shader, then one
+// for the program. Everything else about a shader is the library's business.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_TOOL_SHADERDRIVER_H
+#define ZCC_TOOL_SHADERDRIVER_H
+
+#include "zcc/LoadZCC.h"
+#include "llvm/ADT/ArrayRef.h"
+#include "llvm/ADT/StringRef.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace zgpu {
+
+/// The stages in the order of the pipeline, by the driver's numbers.
+namespace ShaderStage {
+enum Number : uint32_t {
+  Vertex,
+  TessControl,
+  TessEvaluation,
+  Geometry,
+  Fragment,
+  Compute,
+  Amplification,
+  Mesh,
+  None = ~0u
+};
+}
+
+struct ShaderSource {
+  std::string File;
+  uint32_t Stage = ShaderStage::None;
+  bool IsSpirv = false;
+  std::string EntryPoint;
+  std::unique_ptr<llvm::MemoryBuffer> Buffer;
+};
+
+/// What a request has brought. The log is for the author of the shader, the messages come from the
+/// compiler itself.
+struct RequestResult {
+  bool IsDone = false;
+  std::string Log;
+  std::string Messages;
+};
+
+struct ProgramResult : RequestResult {
+  std::map<uint32_t, std::string> Objects; ///< by stage
+  std::string Binary;
+};
+
+class ShaderDriver {
+public:
+  /// Options is a text of words, `Name=Value`.
+  ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Options);
+  ~ShaderDriver();
+  ShaderDriver(const ShaderDriver &) = delete;
+  ShaderDriver &operator=(const ShaderDriver &) = delete;
+
+  /// Container gets what a link takes.
+  RequestResult compile(const ShaderSource &Shader, std::string &Container);
+  /// Containers are in the order of Shaders.
+  ProgramResult link(llvm::ArrayRef<const ShaderSource *> Shaders,
+                     llvm::ArrayRef<std::string> Containers, bool WantsBinary);
+
+private:
+  RequestResult run(std::vector<zcc::OptionTag> Request);
+  static void print(uint64_t Driver, const char *Text);
+  static void *allocate(uint64_t Driver, uint64_t Size, uint32_t Kind, const void *Source,
+                        uint64_t *Allocation);
+  static void free(uint64_t Driver, uint32_t Kind, uint64_t Allocation);
+  static void answerLimit(uint64_t Driver, uint32_t Id, zcc::ShaderLimitQuery *Query);
+
+  zcc::ZccInterface Compiler;
+  void *Context = nullptr;
+  const uint32_t ChipId, OptLevel;
+  const std::string Options;
+  std::string Messages;
+  std::map<uint64_t, std::unique_ptr<char[]>> Blocks; ///< by their addresses
+};
+
+} // namespace zgpu
+
+#endif

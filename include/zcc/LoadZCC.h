@@ -176,7 +176,40 @@ struct VersionQuery {
   uint32_t *answer;
 };
 
-struct InputStructureLayoutList;
+//===----------------------------------------------------------------------===//
+// How a driver lays out the structures that some options carry (InputStructureLayouts). These stay
+// where they are as long as the context lives.
+//===----------------------------------------------------------------------===//
+
+struct InputStructureElementType {
+  uint32_t kind;  ///< of the structures that a pointer or an array leads to; 0: numbers
+  uint32_t shape; ///< bits 6 and 7: 0 pointer to one, 1 to an array, 3 array in the structure;
+                  ///< below them the element with the array's length, or the length itself
+};
+
+struct InputStructureElement {
+  uint32_t id;
+  uint32_t width; ///< in bytes
+  uint32_t offset;
+  uint32_t reserved;
+  const char *name;
+  const InputStructureElementType *type; ///< null: a number
+};
+
+struct InputStructureLayout {
+  uint32_t kind;
+  uint32_t size; ///< the distance between two of them in an array
+  uint32_t elementCount;
+  uint32_t reserved;
+  const InputStructureElement *elements;
+};
+
+struct InputStructureLayoutList {
+  uint32_t count;
+  uint32_t reserved;
+  const InputStructureLayout *layouts;
+};
+static_assert(sizeof(InputStructureElement) == 32 && sizeof(InputStructureLayout) == 24);
 
 //===----------------------------------------------------------------------===//
 // Callbacks. Their first argument is the context option CallbackHandle.

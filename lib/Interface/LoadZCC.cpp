@@ -10,6 +10,7 @@
 #include "Interface/CompileLog.h"
 #include "Interface/Interface.h"
 #include "Request/CompilerContext.h"
+#include "Request/InputStructures.h"
 #include "Request/TagList.h"
 #include <cstring>
 #include <mutex>
@@ -118,8 +119,13 @@ uint32_t zcc::createContext(const TagList *Options, void **Created) {
   const std::optional<std::string> Failure = zgpu::runProtected([&] {
     Code = readContextOptionList(*C, Options);
     logCreateContext(Code, *C);
-    if (!Result::failed(Code))
-      Code |= attachCompilerContext(*C);
+    if (Result::failed(Code))
+      return;
+    if (C->InputStructureLayouts) {
+      C->structureBindings = std::make_unique<InputStructureBindings>();
+      Code |= C->structureBindings->bind(C->InputStructureLayouts);
+    }
+    Code |= attachCompilerContext(*C);
   });
   if (Failure) {
     C->print(*Failure + "\n");

@@ -29,6 +29,9 @@ namespace zcc {
 
 class CompilerContext;
 struct StageSymbolTable;
+struct BufferListRecord;
+struct ReplacementShaderList;
+struct ColorAttachmentLocationList;
 namespace ZGPUCompiler {
 struct Context;
 }
@@ -169,6 +172,15 @@ struct CompileData : GlobalOptions {
   llvm::BumpPtrAllocator arena;
 
   bool isVulkan() const { return GLAPIType == 1; }
+
+  /// Options that are whole structures. The result is a set of Result bits; NotPresent says that
+  /// the request has none, and the record is as it was.
+  uint32_t getDriverManagedResources(BufferListRecord &List, bool *NotPresent = nullptr);
+  uint32_t getDefaultHardwareBufferList(BufferListRecord &List, bool *NotPresent = nullptr);
+  uint32_t getHardwareBufferList(BufferListRecord &List, bool *NotPresent = nullptr);
+  uint32_t getReplacementShadersInfo(ReplacementShaderList &List, bool *NotPresent = nullptr);
+  uint32_t getColorAttachmentLocations(ColorAttachmentLocationList &List,
+                                       bool *NotPresent = nullptr);
 };
 
 } // namespace zcc

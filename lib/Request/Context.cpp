@@ -2,6 +2,7 @@
 
 #include "Request/Context.h"
 #include "Request/CompilerContext.h"
+#include "Request/InputStructures.h"
 
 using namespace zcc;
 

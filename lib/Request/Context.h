@@ -19,6 +19,8 @@
 
 namespace zcc {
 
+class InputStructureBindings;
+
 /// The driver's settings, by the names that they have in zcc/ContextOptions.def.
 struct ContextOptions {
 #define CONTEXT_OPTION(Tag, Name, Kind, Type, Handling, ...) ZCC_CONTEXT_##Handling(Type, Name)
@@ -54,6 +56,8 @@ struct Context : ContextOptions {
 
   /// Modules live in it. Made when a thread is bound, deleted after most requests.
   std::unique_ptr<llvm::LLVMContext> llvmContext;
+  /// Null in a context without InputStructureLayouts.
+  std::unique_ptr<InputStructureBindings> structureBindings;
   /// Null in a context without EnableRODezaSupport.
   std::unique_ptr<CompilerContext> compilerContext;
   /// The running request.

@@ -217,6 +217,33 @@ const uint32_t *readWords(CompileData &Data, StringRef Text, uint64_t Count) {
 // The pipeline layout
 //===----------------------------------------------------------------------===//
 
+bool zcc::isBindlessSlot(const CompileData &Data, uint32_t SlotType) {
+  switch (SlotType) {
+  case 0:
+    return Data.EnableBindlessTexture;
+  case 1:
+    return Data.EnableBindlessSampler;
+  case 2:
+  case 6:
+  case 11:
+  case 12:
+    return Data.EnableBindlessCBuffer;
+  case 3:
+    return Data.EnableBindlessRWBuffer;
+  case 4:
+    return Data.EnableBindlessVertex;
+  case 10:
+    return Data.EnableBindlessAccelerationStructure;
+  case 15:
+    return Data.EnableBindlessTexture && Data.EnableBindlessSampler;
+  case 16:
+    return Data.EnableBindlessTexture && Data.EnableBindlessSampler && Data.EnableBindlessCBuffer &&
+           Data.EnableBindlessRWBuffer && Data.EnableBindlessAccelerationStructure;
+  }
+  assert(false && "valid hw bindless type is expected.");
+  return false;
+}
+
 static bool readBindGroupElementXml(CompileData &Data, StringRef Attributes, BindGroupElement &E,
                                     std::string &Errors) {
   E.shaderStageMask = getNumber(Attributes, "shaderStageMask");

@@ -123,6 +123,9 @@ uint32_t readTFDataVaryings(std::vector<TFDataVarying> &List, CompileData &Data)
 /// Reads all lists, and lets Data.lists point to them. Returns false when one of them failed.
 bool fillLinkInput(CompileData &Data, LinkInput &Input);
 
+/// Does a shader find a resource with this slot type through a table of descriptors?
+bool isBindlessSlot(const CompileData &Data, uint32_t SlotType);
+
 /// The lists of the running link; empty in all other requests.
 struct LinkLists {
   llvm::ArrayRef<BindGroupElement> bindGroupElements;

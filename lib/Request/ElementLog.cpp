@@ -104,38 +104,10 @@ private:
 
 } // namespace
 
-/// Does the shader find a resource through a table of descriptors rather than in a slot?
-static bool isBindless(const CompileData &Data, uint32_t SlotType) {
-  switch (SlotType) {
-  case 0:
-    return Data.EnableBindlessTexture;
-  case 1:
-    return Data.EnableBindlessSampler;
-  case 2:
-  case 6:
-  case 11:
-  case 12:
-    return Data.EnableBindlessCBuffer;
-  case 3:
-    return Data.EnableBindlessRWBuffer;
-  case 4:
-    return Data.EnableBindlessVertex;
-  case 10:
-    return Data.EnableBindlessAccelerationStructure;
-  case 15:
-    return Data.EnableBindlessTexture && Data.EnableBindlessSampler;
-  case 16:
-    return Data.EnableBindlessTexture && Data.EnableBindlessSampler && Data.EnableBindlessCBuffer &&
-           Data.EnableBindlessRWBuffer && Data.EnableBindlessAccelerationStructure;
-  }
-  assert(false && "valid hw bindless type is expected.");
-  return false;
-}
-
 static std::string writeElement(const CompileData &Data, const BindGroupElement &E) {
   constexpr int32_t StorageBuffer = 4;
   const bool IsStorageBuffer = E.elementType == StorageBuffer;
-  const bool IsBindless = isBindless(Data, E.slotType);
+  const bool IsBindless = isBindlessSlot(Data, E.slotType);
   ElementWriter Writer("bindlessElement", 19);
   Writer.add("shaderStageMask", E.shaderStageMask).add("bindlessIndex", E.bindlessIndex);
   if (E.elementType == -1)

@@ -30,12 +30,29 @@ bool decodeCBLocation(const MDNode *Node, CBLocation &Location) {
   auto *Words = mdconst::dyn_extract_or_null<Constant>(Node->getOperand(1));
   auto Word = [&](unsigned I) -> uint32_t { return getConstantElement(Words, I).value_or(0); };
   Location.cbSlot = Word(0);
-  for (unsigned I = 1; I != 10; ++I)
-    Location.Elements1To9[I - 1] = Word(I);
-  Location.Element10 = Word(10);
-  Location.Element11 = Word(11);
-  Location.Element12 = Word(12);
+  Location.MemberIndex = Word(1);
+  Location.Offset = Word(2);
+  Location.Word3 = Word(3);
+  Location.BufferSize = Word(4);
+  Location.DescriptorSet = Word(5);
+  Location.BindlessIndex = Word(6);
+  Location.Binding = Word(7);
+  Location.InlineForm = Word(8);
+  Location.DescriptorStride = Word(9);
+  Location.HasDynamicOffset = Word(10);
+  Location.DynamicOffset = Word(11);
+  Location.LastDynamicOffset = Word(12);
   return true;
+}
+
+MDNode *writeCBLocationNode(const CBLocation &L) {
+  LLVMContext &Context = L.Global->getContext();
+  uint32_t Words[] = {L.cbSlot,          L.MemberIndex,   L.Offset,          L.Word3,
+                      L.BufferSize,      L.DescriptorSet, L.BindlessIndex,   L.Binding,
+                      L.InlineForm,      L.DescriptorStride, L.HasDynamicOffset, L.DynamicOffset,
+                      L.LastDynamicOffset};
+  return MDNode::get(Context, {ConstantAsMetadata::get(L.Global),
+                               ConstantAsMetadata::get(ConstantDataVector::get(Context, Words))});
 }
 
 } // namespace zgpu

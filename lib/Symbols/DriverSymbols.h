@@ -14,6 +14,7 @@
 #ifndef ZCC_SYMBOLS_DRIVERSYMBOLS_H
 #define ZCC_SYMBOLS_DRIVERSYMBOLS_H
 
+#include "Symbols/TypeFlags.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/StringRef.h"
 #include <cstddef>

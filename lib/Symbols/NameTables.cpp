@@ -27,6 +27,14 @@ const char *getBasicTypeName(uint32_t BasicType) {
   return BasicType < std::size(Names) ? Names[BasicType] : "unknown type";
 }
 
+const char *NamedConstantDescriptions(uint32_t Number) {
+  static constexpr const char *Texts[] = {
+#define NAMED_CONSTANT(Number, Name, Description) Description,
+#include "Symbols/NamedConstants.def"
+  };
+  return Number < std::size(Texts) ? Texts[Number] : "Unknown Description";
+}
+
 const char *getWarningText(int32_t Warning) {
   static constexpr const char *Texts[] = {
       "Texture instruction is found in non-uniform control flow, behaviour/result might be "

@@ -11,6 +11,8 @@ namespace zcc {
 const char *getQualifierName(uint32_t Qualifier);
 /// The name of a GlslType::basicType.
 const char *getBasicTypeName(uint32_t BasicType);
+/// What the driver value with this number is for.
+const char *NamedConstantDescriptions(uint32_t Number);
 /// The text of a code in the module's list `zgpu.warnings`.
 const char *getWarningText(int32_t Warning);
 

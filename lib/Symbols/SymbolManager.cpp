@@ -10,7 +10,7 @@ Symbol *SymbolManager::createSymbol(const SymbolType &Type, unsigned Identifier)
   return AllSymbols.back().get();
 }
 
-std::vector<Symbol *> &SymbolManager::getSymbolList(unsigned Kind) {
+std::vector<Symbol *> &SymbolManager::getSymbolList(uint32_t Kind) {
   assert(Kind < NumSymbolKinds && "unsupported symbol type");
   return Lists[Kind];
 }

@@ -21,7 +21,8 @@ public:
   /// In the order in which they were made.
   const std::vector<std::unique_ptr<Symbol>> &getAllSymbols() const { return AllSymbols; }
 
-  std::vector<Symbol *> &getSymbolList(unsigned Kind);
+  /// Kind is a SymbolKind.
+  std::vector<Symbol *> &getSymbolList(uint32_t Kind);
 
   void addInputSymbol(Symbol *S) { add(SymbolKind::Input, S); }
   void addOutputSymbol(Symbol *S) { add(SymbolKind::Output, S); }

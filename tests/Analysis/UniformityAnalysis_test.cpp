@@ -370,8 +370,8 @@ TEST(SymbolLookups, ReadTheLists) {
   EXPECT_TRUE(decodeCBLocation(List->getOperand(2), Location));
   EXPECT_EQ(M->getNamedGlobal("b"), Location.Global);
   EXPECT_EQ(7u, Location.cbSlot);
-  EXPECT_EQ(9u, Location.Elements1To9[1]);
-  EXPECT_EQ(0u, Location.Elements1To9[2]);
+  EXPECT_EQ(9u, Location.Offset);
+  EXPECT_EQ(0u, Location.Word3);
   EXPECT_FALSE(decodeCBLocation(List->getOperand(0), Location));
   EXPECT_EQ(0u, Location.cbSlot);
 }

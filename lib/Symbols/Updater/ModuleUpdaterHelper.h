@@ -1,0 +1,315 @@
+//===- ModuleUpdaterHelper.h - Edits to the module of one stage ------------===//
+//
+// Front ends, linker and lowering passes change a stage's module through this class.
+// It makes the global variables behind a shader's symbols and keeps the lists that
+// describe them, turns accesses by name into registers, and answers what the linker
+// asks about a stage.
+//
+//   ModuleUpdaterHelper Updater;
+//   Updater.initialize(M, Data, Stage::Vertex);
+//   GlobalVariable *G = Updater.getOrInsertSymbolGlobal(M, Stage::Vertex, "uv", ...);
+//
+// Instructions are made before the one that the caller names. Without one they are made
+// at the end of the current block, before its terminator.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_SYMBOLS_UPDATER_MODULEUPDATERHELPER_H
+#define ZCC_SYMBOLS_UPDATER_MODULEUPDATERHELPER_H
+
+#include "Foundation/SymbolInfo.h"
+#include "Foundation/SymbolLookups.h"
+#include "Symbols/DriverSymbols.h"
+#include "Symbols/Updater/FloatPolicy.h"
+#include "Symbols/Updater/LLVMOperand.h"
+#include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/MapVector.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/ADT/StringSet.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IR/ValueHandle.h"
+#include <array>
+
+namespace zcc {
+
+struct CompileData;
+
+/// Where the uniforms of a stage lie in constant buffers.
+struct CBLocInfo {
+  llvm::DenseMap<llvm::GlobalVariable *, zgpu::CBLocation> mCBLocationMap;
+  uint32_t mDefaultUboSize = 0; ///< in bytes
+};
+
+/// The symbol records of a stage's inputs and outputs.
+using SymbolInfoMap = llvm::DenseMap<llvm::GlobalVariable *, zgpu::ZGPUSymbolInfo>;
+SymbolInfoMap buildSymbolInfoMap(const llvm::Module &M);
+
+class ModuleUpdaterHelper {
+public:
+  ModuleUpdaterHelper() = default;
+  ModuleUpdaterHelper(const ModuleUpdaterHelper &) = delete;
+  ModuleUpdaterHelper &operator=(const ModuleUpdaterHelper &) = delete;
+
+  /// Binds the updater to a module, also for a second time. StageKind is the stage of a program's
+  /// slot, where that is another.
+  void initialize(llvm::Module *M, CompileData *Data, uint32_t Stage,
+                  uint32_t StageKind = Stage::None, bool IsVulkan = false);
+
+  llvm::Module *getModule() const { return mLLVMModule; }
+  llvm::LLVMContext &getContext() const { return mLLVMModule->getContext(); }
+  CompileData *getCompileData() const { return Data; }
+  uint32_t getStage() const { return StageNumber; }
+  uint32_t getStageKind() const { return StageKind; }
+  bool isVulkan() const { return IsVulkan; }
+  const llvm::DataLayout &getTargetData() const { return mLLVMModule->getDataLayout(); }
+  /// Null in a module without one.
+  llvm::Function *getMain() const { return Main; }
+  llvm::BasicBlock *getCurrentBlock() const { return CurrentBlock; }
+  void setCurrentBlock(llvm::BasicBlock *Block) { CurrentBlock = Block; }
+
+  // Bytes of a descriptor.
+  uint32_t mUAVDescSize = 64, mSamplerDescSize = 64, mTextureDescSize = 64;
+
+  /// How freely the float arithmetic that the updater makes may be changed.
+  FloatPolicy mFloatPolicy;
+  void setUnsafeAlgebra(bool On) { mFloatPolicy.UnsafeAlgebra = On; }
+  void setRelaxedMath(bool On) { mFloatPolicy.RelaxedMath = On; }
+  void setStrictZero(bool On) { mFloatPolicy.StrictZero = On; }
+  /// Is the shader written in a language that has geometry and tessellation shaders?
+  void setLinkLevelFlag(bool On) { LinkLevelFlag = On; }
+
+  /// Does the tessellation control shader access its levels at constant places only?
+  bool hasConstantTcsIoAddresses() const { return ConstantTcsIoAddresses; }
+
+  //===--------------------------------------------------------------------===//
+  // Variables. A uniform, a buffer or shared memory gets an address space of its own; code reaches
+  // it through null pointers into that space and never mentions the global.
+  //===--------------------------------------------------------------------===//
+
+  /// `zgpu.named_addrspace.bases`, whose place says which variable an address space belongs to.
+  static llvm::NamedMDNode *getNamedAddressSpaceList(llvm::Module &M);
+  /// Gives Global an address space and returns its number.
+  static unsigned appendNamedAddressSpace(llvm::GlobalVariable *Global);
+  /// A null pointer to the start of a variable, through its named address space.
+  static llvm::Constant *getNamedPointer(llvm::Type *ValueType, unsigned AddressSpace);
+
+  /// The variable of a symbol, made when the module doesn't have it yet. Category is that of its
+  /// record. NoNamedSpace keeps inputs and outputs that would get an address space in this stage
+  /// from getting one.
+  llvm::GlobalVariable *getOrInsertSymbolGlobal(llvm::Module *M, uint32_t Stage,
+                                                llvm::StringRef Name, bool SmallAlignment,
+                                                llvm::Type *Type, uint32_t Category,
+                                                llvm::Constant *Initializer = nullptr,
+                                                bool NoNamedSpace = false);
+
+  /// A number that the hardware gives to the shader.
+  llvm::GlobalVariable *getOrCreateSystemValueInput(llvm::StringRef Name, uint32_t Category,
+                                                    uint32_t Semantic, uint32_t Location,
+                                                    bool IsInteger, bool NoNamedSpace = false);
+  llvm::GlobalVariable *getOrCreatePrimitiveIdInput();
+  llvm::GlobalVariable *getOrCreateViewIdInput();
+  /// Some chips can't run a vertex shader without inputs; one that has none gets a vertex number.
+  void addDummyVertexIdInput();
+
+  /// Erases a variable together with the call that writes it. False when one of them is missing.
+  bool eraseGlobalByName(llvm::StringRef Name);
+  /// The stores through the address spaces of these variables, and the variables.
+  void collectNamedAddressSpaceUses(const llvm::StringSet<> &Names,
+                                    llvm::SmallVectorImpl<llvm::Value *> &Uses);
+  void eraseNamedAddressSpaceUses(const llvm::StringSet<> &Names);
+  void eraseMeshOutputGlobals(const llvm::StringSet<> &Names);
+  bool isTcsOutputReadBack(llvm::StringRef Name) const;
+
+  //===--------------------------------------------------------------------===//
+  // Records
+  //===--------------------------------------------------------------------===//
+
+  /// Puts a variable into the list of its category. Word 8 says how exact its value must be, 9 and
+  /// 10 are descriptor set and binding.
+  static llvm::MDNode *addSymbolInfo(llvm::Module *M, llvm::GlobalVariable *Global,
+                                     uint64_t LocationWord, uint32_t TypeWord, uint32_t Count,
+                                     uint32_t Category, uint32_t Word9 = 0, uint32_t Word10 = 0,
+                                     uint32_t Word8 = 0);
+  /// The same with a list of components, for what the hardware gives.
+  llvm::MDNode *addSymbolRecord(llvm::GlobalVariable *Global, uint32_t Category, uint32_t Count,
+                                uint64_t LocationWord, uint32_t TypeWord);
+  /// Returns the node that stands in the list afterwards.
+  llvm::MDNode *replaceSymbolInfoNode(llvm::MDNode *Old, const zgpu::ZGPUSymbolInfo &Info);
+  bool hasInputSymbols() const;
+
+  /// Appends a node to `zrodeza_cb_locations`.
+  static void addConstantBufferLocation(llvm::Module *M, const zgpu::CBLocation &Location);
+  void readConstantBufferLocations(CBLocInfo &Info) const;
+  /// Places the uniforms outside of any block, in the order in which the shader first reads them.
+  void layoutDefaultUniformBlock(CBLocInfo &Info);
+
+  /// The variable of a value that the driver gives. Number is that of the driver.
+  llvm::GlobalVariable *
+  getOrCreateNamedConstantGlobal(uint32_t Number, StageSymbolTable &Symbols, uint32_t DataType,
+                                 llvm::ArrayRef<uint32_t> Dimensions = {});
+  llvm::LoadInst *loadNamedConstant(uint32_t Number, llvm::Instruction *InsertBefore,
+                                    StageSymbolTable &Symbols, uint32_t DataType,
+                                    llvm::ArrayRef<uint32_t> Dimensions = {});
+
+  /// In bytes.
+  uint32_t getSharedMemorySize() const;
+  void setDXMetaInfoWord1(uint32_t Value);
+  /// Does the stage use the number of the primitive?
+  static bool hasDXMetaFlag(const llvm::Module &M);
+  /// Appends what the front end has found wrong to InfoText. False when there is nothing.
+  static bool readLinkErrors(const llvm::Module &M, std::string &InfoText);
+
+  //===--------------------------------------------------------------------===//
+  // Inputs and outputs in registers
+  //===--------------------------------------------------------------------===//
+
+  /// Reads Count registers of a variable, from First on, one value each. AsFloat reads integers as
+  /// floats of the same size.
+  LLVMOperand createAddressOperand(llvm::GlobalVariable *Global, unsigned Count,
+                                   llvm::Instruction *InsertBefore, uint32_t First = 0,
+                                   bool AsFloat = false);
+  /// Writes Count components from First on.
+  llvm::CallInst *emitRegisterSet(llvm::GlobalVariable *Global, unsigned Count, llvm::Value *V,
+                                  llvm::Instruction *InsertBefore, uint32_t First = 0,
+                                  PrecisionKind Precision = DefaultPrecision);
+  /// Appends a place for each component: the call that reads it, or null.
+  void collectRegisterGetCalls(llvm::GlobalVariable *Global, unsigned Count,
+                               llvm::SmallVectorImpl<llvm::CallInst *> &Calls) const;
+
+  /// Gives gl_Position a value at the end of `main`, for a shader that writes none.
+  void ensurePositionOutput();
+  bool isPositionWritten() const { return PositionWritten; }
+  /// Where code that runs last goes: before the return, or before outputs go to memory.
+  llvm::Instruction *getEndOfMainInsertPoint() const;
+
+  /// Replaces the load of an input by reads of its registers, interpolated when it is a varying of a
+  /// fragment shader. PerElement: each element of an array is a variable. Returns the first component.
+  llvm::Value *lowerInputLoad(llvm::LoadInst *Load, const zgpu::ZGPUSymbolInfo &Input,
+                              bool PerElement);
+  /// Where in the triangle the fragment lies. Kind is a BaryCoordinates.
+  llvm::Value *getBaryCoordinates(unsigned Kind);
+
+  //===--------------------------------------------------------------------===//
+  // Accesses by name become accesses to registers
+  //===--------------------------------------------------------------------===//
+
+  /// Rewrites I when it reads or writes an input or output. Replaced instructions wait for
+  /// eraseDeadInstructions.
+  void rewriteNamedPointerAccess(llvm::Instruction *I, const SymbolInfoMap &Infos);
+  /// An input or output array becomes a variable for each element. False for what is no array.
+  bool splitArrayedSymbol(llvm::GlobalVariable *Global, const zgpu::ZGPUSymbolInfo &Info);
+
+  void addPerVertexSymbol(llvm::GlobalVariable *Global) { PerVertexSymbols.insert(Global); }
+  bool isPerVertexSymbol(llvm::GlobalVariable *Global) const {
+    return PerVertexSymbols.contains(Global);
+  }
+  void clearPerVertexSymbols() { PerVertexSymbols.clear(); }
+  void clearDeadInstructions() { DeadInstructions.clear(); }
+  void eraseDeadInstructions();
+
+  /// The address space of a call's first argument.
+  static unsigned getCallPointerAddressSpace(const llvm::CallBase *Call);
+  /// Queries of a fragment shader for the place of Global's value at a vertex.
+  void collectSymbolLocationQueries(llvm::GlobalVariable *Global,
+                                    llvm::SmallVectorImpl<llvm::CallInst *> &Queries) const;
+
+  //===--------------------------------------------------------------------===//
+  // Queries for the slots of resources, which the linker answers
+  //===--------------------------------------------------------------------===//
+
+  /// Kind is the SymbolKind of what Pointer denotes; without an index it is the first element.
+  llvm::CallInst *createBindlessSamplerPointer(llvm::Value *Pointer, uint32_t Kind,
+                                               uint32_t LocationType, llvm::Value *Index,
+                                               llvm::Instruction *InsertBefore);
+  /// The element that a pointer into an array of resources denotes.
+  llvm::Value *createSymbolElementPointer(llvm::Value *OffsetPointer,
+                                          llvm::Instruction *InsertBefore);
+  llvm::CallInst *createBindlessSamplerElementPointer(llvm::Value *Pointer,
+                                                      llvm::Value *OffsetPointer, uint32_t Kind,
+                                                      uint32_t LocationType,
+                                                      llvm::Instruction *InsertBefore);
+
+  //===--------------------------------------------------------------------===//
+  // Instructions
+  //===--------------------------------------------------------------------===//
+
+  /// A builder that stands where the updater's own instructions go.
+  llvm::IRBuilder<> getBuilder(llvm::Instruction *InsertBefore) const;
+  /// ID is one of zgpu::Intrinsic, Types are its open types.
+  llvm::CallInst *emitIntrinsicCall(unsigned ID, llvm::ArrayRef<llvm::Type *> Types,
+                                    llvm::ArrayRef<llvm::Value *> Arguments,
+                                    const llvm::Twine &Name, llvm::Instruction *InsertBefore,
+                                    PrecisionKind Precision = DefaultPrecision);
+  llvm::Value *emitExtractElement(llvm::Value *Vector, uint32_t Index, const llvm::Twine &Name,
+                                  llvm::Instruction *InsertBefore) const;
+  llvm::Value *createInsertElement(llvm::Value *Vector, llvm::Value *Element, uint32_t Index,
+                                   const llvm::Twine &Name, llvm::Instruction *InsertBefore) const;
+  void setPreciseOrFastMath(llvm::Value *V, PrecisionKind Precision) const;
+  /// Halves, and integers of their size.
+  static bool isHalfPrecisionType(const llvm::Type *T) {
+    return T->isHalfTy() || T->isIntegerTy(16);
+  }
+
+private:
+  void interpolateInputComponents(LLVMOperand &Reads, uint64_t LocationWord, unsigned Count,
+                                  bool IsHalf, llvm::Instruction *InsertBefore);
+  void rewriteNamedPointerStore(llvm::StoreInst *Store, const zgpu::ZGPUSymbolInfo &Info,
+                                bool IsSplit);
+  void rewriteMeshAttrCall(llvm::CallInst *Call, bool IsSplit);
+  llvm::GlobalVariable *getArrayElement(const llvm::GlobalVariable *Array, uint32_t Index) const;
+
+  llvm::Module *mLLVMModule = nullptr;
+  CompileData *Data = nullptr;
+  uint32_t StageNumber = 8, StageKind = Stage::None;
+  bool IsVulkan = false;
+  llvm::Function *Main = nullptr;
+  llvm::BasicBlock *CurrentBlock = nullptr;
+
+  bool ConstantTcsIoAddresses = true;
+  bool LinkLevelFlag = false;
+  bool PositionWritten = false;
+
+  /// The input with the view's number, and the one load of it in `main`.
+  llvm::GlobalVariable *mViewIEDGV = nullptr;
+  llvm::WeakVH mLoadInstOfViewID;
+
+  /// One for each kind of barycentric coordinates, once the shader has needed it.
+  std::array<llvm::WeakVH, 6> BaryCoordinates;
+
+  llvm::SmallPtrSet<llvm::GlobalVariable *, 4> PerVertexSymbols;
+  /// Whether a variable is an array; those that are have their element variables.
+  llvm::DenseMap<llvm::GlobalVariable *, bool> SplitSymbols;
+  llvm::SmallVector<llvm::Instruction *, 16> DeadInstructions;
+};
+
+//===----------------------------------------------------------------------===//
+// Questions that need no updater
+//===----------------------------------------------------------------------===//
+
+/// The block of F that returns. Its place among the others says nothing.
+llvm::BasicBlock *getReturnBlock(llvm::Function &F);
+/// The first block of `main`, which must be there.
+llvm::BasicBlock *getMainEntryBlock(llvm::Module &M);
+
+/// The call that writes an output's registers, or null.
+llvm::CallInst *findRegisterSetCall(llvm::GlobalVariable *Global);
+/// Do the loads of a variable go to intrinsics, or to its fourth component?
+bool isGlobalReadByIntrinsic(const llvm::GlobalVariable *Global);
+
+/// Components of a vector; 1 for any other type.
+inline unsigned getVectorLength(const llvm::Type *T) {
+  auto *Vector = llvm::dyn_cast<llvm::FixedVectorType>(T);
+  return Vector ? Vector->getNumElements() : 1;
+}
+
+/// The place that a pointer made of a number denotes, in bytes; 0 for any other pointer.
+uint64_t getConstantPointerOffset(const llvm::Value *Pointer);
+
+/// Replaces all nodes of a list by one with a number. False when there is no such list.
+bool replaceNamedMDInteger(llvm::Module &M, llvm::StringRef Name, uint32_t Value);
+bool readNamedMDInteger(const llvm::Module &M, llvm::StringRef Name, uint32_t &Value);
+
+} // namespace zcc
+
+#endif

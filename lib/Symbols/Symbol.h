@@ -100,7 +100,6 @@ struct Symbol {
   uint16_t symbolID;
   uint16_t location = NoLocation;
   uint16_t numLocations = 0, numSubelements = 0, layoutOffset = 0;
-  uint16_t locationOffset = 0; ///< of a member: locations of the members before it
   uint16_t blockMemberIndex = NoLocation, structMemberIndex = NoLocation;
 
   uint16_t qualifier;  ///< its own; that of the type may be another

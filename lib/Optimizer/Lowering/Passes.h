@@ -12,6 +12,9 @@ namespace zgpu {
 /// Loads, stores, PHIs and selects of whole structures and arrays are split by element.
 llvm::FunctionPass *createLowerAggregatesPass();
 
+/// Accesses to images and queries, which front ends write by name, get slots.
+llvm::FunctionPass *createLowerHighLevelIntrinsicsPass();
+
 } // namespace zgpu
 
 #endif

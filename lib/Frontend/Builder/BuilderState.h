@@ -40,6 +40,12 @@ enum ShaderType : unsigned {
   NumShaderTypes = 14
 };
 
+/// The most components of a vector, of a column and of a row.
+constexpr unsigned ZGLC_NUM_CHANNELS = 4;
+
+/// The category of variables that belong to a function. They have no record in the module.
+constexpr unsigned FunctionCategory = 25;
+
 /// Types and constants that operations need all the time.
 struct BuilderTypes {
   explicit BuilderTypes(llvm::LLVMContext &Context, bool BindlessSamplers);
@@ -70,6 +76,7 @@ struct BlockState {
   /// Set outside of functions: assignments of constants to globals become initialisers.
   bool mGlobalScopeCode = true;
   Operand *mReturnValue = nullptr;
+  llvm::BasicBlock *mMainEntryBB = nullptr; ///< the first block of `main`, also before it exists
 
   /// New blocks are placed in front of the top one; without one at the end of the function.
   llvm::SmallVector<llvm::BasicBlock *, 32> mInsertBeforeStack;
@@ -86,6 +93,8 @@ struct BlockState {
 /// What later stages must know of a geometry shader, and the variables that emit its vertices.
 struct GeometryRecord {
   static constexpr unsigned NumStreams = 4;
+  /// What the counter holds when the invocation has emitted its vertex.
+  static constexpr uint32_t EmittedMark = 1000000;
   llvm::GlobalVariable *oMisc = nullptr; ///< the word that a vertex is emitted with
   llvm::GlobalVariable *emit_counter = nullptr;
   llvm::GlobalVariable *emit_flag = nullptr;   ///< only in bounded mode
@@ -104,9 +113,11 @@ struct ComputeRecord {
   uint32_t workGroupSize[3] = {};
   uint32_t workGroupSizeIds[3] = {~0u, ~0u, ~0u}; ///< specialization constants that give the size
   uint32_t packFactor[3] = {1, 1, 1};
-  llvm::Value *SizeValues[3] = {}; ///< the size, once the start-up code has it
-  llvm::Value *LocalIds[3] = {}, *GroupIds[3] = {};
-  llvm::Value *LocalIndex = nullptr;
+  // What start-up code has computed.
+  llvm::Value *SizeValues[3] = {};
+  llvm::Value *RawLocalIds[3] = {}, *LocalIds[3] = {}; ///< raw: counted across packed groups
+  llvm::Value *GroupIds[3] = {};
+  llvm::Value *LocalIndex = nullptr, *SubgroupInvocationID = nullptr;
 };
 
 /// Words that the linker and the back end read. Their places are fixed.
@@ -154,12 +165,18 @@ struct BuiltInState {
   Operand *mYUVMatrix = nullptr; ///< of external textures
   Symbol *mYUVControlSymbol = nullptr;
   std::vector<Symbol *> mNamedConstantSymbols; ///< by their numbers
-  /// Defaults of specialization constants, by symbol.
-  llvm::DenseMap<const Symbol *, llvm::Constant *> mSpecConstDefaults;
+  /// Defaults of specialization constants, by id and symbol.
+  llvm::DenseMap<std::pair<uint32_t, const Symbol *>, llvm::Constant *> mSpecConstDefaults;
   llvm::StringMap<Symbol *> mUniformBlocks;
 };
 
 struct AdvancedBlendInfo;
+
+/// Globals of subgroup built-ins that are filled when all symbols are known.
+struct SubgroupGlobals {
+  llvm::GlobalVariable *InvocationID = nullptr;
+  llvm::GlobalVariable *Masks[5] = {}; ///< eq, ge, gt, le, lt
+};
 
 /// How the variables of the interface are copied into the shader and out of it.
 struct InterfaceState {

@@ -25,18 +25,22 @@
 #ifndef ZCC_FRONTEND_BUILDER_CODEGENHELPER_H
 #define ZCC_FRONTEND_BUILDER_CODEGENHELPER_H
 
+#include "Foundation/IRExtensions.h"
+#include "Foundation/ResourceUsage.h"
 #include "Frontend/Builder/BuilderState.h"
 #include "Frontend/Builder/IREmitter.h"
 #include "Frontend/Builder/Operators.h"
 #include "Frontend/Builder/StageLayouts.h"
 #include "Symbols/SymbolManager.h"
 #include "Symbols/TypeManager.h"
+#include "llvm/IR/ValueHandle.h"
 #include "llvm/Support/Allocator.h"
 
 namespace zcc {
 
 struct CompileData;
 struct StageOptions;
+class DebugInfoSetup;
 class ModuleUpdaterHelper;
 
 /// What the builder must know of the shader and of the compile.
@@ -51,13 +55,6 @@ struct ShaderSetup {
   bool DebugInfo = false;
   /// What the driver allows: the words of `getShaderLimits`.
   llvm::ArrayRef<uint32_t> Limits;
-};
-
-/// A resource that a call reaches: where its descriptors begin, and how many there are.
-struct ResourceRange {
-  uint32_t Kind = 0;
-  int32_t Set = -1;
-  uint32_t FirstSlot = 0, Count = 1;
 };
 
 class CodeGenHelper : public BuilderTypes,
@@ -93,6 +90,8 @@ public:
   /// Integers are integers. Otherwise GLSL's int is a float.
   bool mBuiltinDeclMode = false;
   uint32_t &mShaderFlags = mIREmitter.ShaderFlags; ///< ShaderFlag
+  std::vector<uint32_t> &mDebugLineInfoStack = mIREmitter.DebugLines;
+  bool mAltMathMode = false; ///< leaves out tests for the edges of a function's domain
   bool mBoundedEmit = false;
   bool mUse64BitAddressing = false;
 
@@ -111,16 +110,16 @@ public:
   /// To be called whenever another block becomes the current one.
   void invalidateValueCaches();
 
-  /// The components that the operand selects, loaded when they aren't known. WholeArray reads an
-  /// array of matrices as one matrix.
-  LLVMOperand getOperandValue(Operand *O, bool WholeArray = false);
+  /// The components that the operand selects, loaded when they aren't known.
+  LLVMOperand getOperandValue(Operand *O);
   /// The value as a scalar or as one vector.
   llvm::Value *getOperandAsValue(Operand *O);
   LLVMOperand readFromValueCache(OperandValueCache &Cache, const Operand *O);
   void updateValueCache(Operand *O, const LLVMOperand &Record);
   llvm::Value *getComponentValue(const Operand *O, unsigned Index);
   llvm::Value *extractComponent(const Operand *O, llvm::Value *Vector, unsigned Index);
-  llvm::Value *convertLoadedScalar(const Operand *O, llvm::Value *V);
+  llvm::Value *convertLoadedScalar(const Operand *O, llvm::Value *V,
+                                   llvm::Instruction *Before = nullptr);
   LLVMOperand splitVectorBySwizzle(Operand *O, llvm::Value *Vector, const uint32_t (&Swizzle)[4]);
   LLVMOperand loadMatrixIntoRecord(Operand *Matrix, llvm::Instruction *Before = nullptr);
 
@@ -201,9 +200,9 @@ public:
                                        llvm::ArrayRef<std::string> ParameterNames, bool IsEntry);
   /// The address of an element of an array of blocks, chosen at run time.
   llvm::Value *createUboIndex(llvm::Value *Base, llvm::Value *Index,
-                              llvm::ArrayRef<ResourceRange> Resources);
+                              llvm::ArrayRef<zgpu::ResourceUsage> Resources);
   llvm::Value *createSsboIndex(llvm::Value *Base, llvm::Value *Index,
-                               llvm::ArrayRef<ResourceRange> Resources);
+                               llvm::ArrayRef<zgpu::ResourceUsage> Resources);
   bool isGlobalPointerType(const llvm::Type *Ty) const;
   bool isVulkanWorkgroupPointer(const llvm::Type *Ty) const;
 
@@ -352,7 +351,8 @@ public:
   /// Returns the value that was stored; null for aggregates and initialisers.
   llvm::Value *generateAssignment(Operand *Left, Operand *Right, bool Volatile = false,
                                   llvm::Value *KnownValue = nullptr);
-  void assignArray(llvm::Value *Destination, llvm::Value *Source, bool Precise, bool Invariant);
+  void assignArray(llvm::Value *Destination, llvm::Value *Source, bool Precise, bool Invariant,
+                   bool IsSigned = true);
   void assignStruct(llvm::Value *Destination, llvm::Value *Source, bool Precise, bool Invariant);
   void assignMatrix(const LLVMOperand &Destination, Symbol *Sym, const LLVMOperand &Source,
                     bool Precise, bool Invariant);
@@ -360,7 +360,7 @@ public:
   llvm::Value *copyToNewLocal(llvm::Value *Destination, llvm::Type *Ty, llvm::Value *Source,
                               unsigned Precision, bool Precise, bool Invariant);
   void copyWithConversion(llvm::Value *Source, llvm::Value *Destination, bool Precise,
-                          bool Invariant);
+                          bool Invariant, bool IsSigned = true);
   llvm::Value *storeMatrixColumns(llvm::Value *Destination, llvm::Type *Ty,
                                   const LLVMOperand &Matrix);
   llvm::Value *adaptAggregateElement(llvm::Value *Aggregate, llvm::Value *Element, unsigned Index,
@@ -585,7 +585,7 @@ public:
                                 uint32_t Semantics);
   Operand *generateAtomicRMW(Operand *Address, Operand *Data, Operand *Compare, unsigned Operator,
                              bool ForceInt, bool ForceUint, uint32_t Semantics);
-  Operand *generateRuntimeArrayLength(Operand *Buffer, uint32_t ArrayOffset, uint32_t Stride);
+  Operand *generateRuntimeArrayLength(Operand *Buffer, uint32_t Stride, uint32_t ArrayOffset);
   void computeAtomicCounterAddress(LLVMOperand &Counter, Symbol *Sym);
   Operand *computeAtomicCounterElementAddress(Operand *Counter, llvm::Value *Index);
   Operand *generateAtomicCounterOp(Operand *Counter, unsigned Operator);
@@ -634,6 +634,7 @@ public:
                                        llvm::Instruction *Before = nullptr);
   Operand *createRGetInfoOperand(llvm::Instruction *Before = nullptr);
   Operand *getFirstCoveredSample(SymbolManager &Symbols);
+  llvm::BasicBlock *getMainEntryBB() const { return mMainEntryBB; }
   Symbol *getFragCoordSymbol();
   Symbol *getPackedFragCoordSymbol(SymbolManager &Symbols);
   Operand *declareFragCoordUnpatched();
@@ -656,6 +657,10 @@ public:
   Operand *declareVec2ConstantZero(Symbol *Sym);
   Operand *declareVectorConstantZero(Symbol *Sym, unsigned Count, bool IsInt, bool IsUint);
   Operand *declareYUVMatrixArray(Symbol *Sym);
+  /// A matrix of two rows and columns; Negate turns its second row around.
+  Operand *loadRotationMatrixConstant(Symbol *Sym, bool Negate,
+                                      llvm::Instruction *Before = nullptr);
+  llvm::Value *selectSampleIdForConditionalMsaa(llvm::Value *SampleIndex);
 
   uint32_t getSubgroupSize();
   void initSubgroupSizeMetadata();
@@ -765,17 +770,198 @@ public:
   void markHalfPrecisionSymbols();
 
 private:
+  //===--- For the files of the builder --------------------------------------===//
+
+  void setupFunction(llvm::Function &F, llvm::ArrayRef<std::string> ParameterNames, bool IsEntry);
+  llvm::Value *createResourceIndexCall(llvm::Value *Base, llvm::Value *Index, unsigned IntrinsicID,
+                                       llvm::ArrayRef<zgpu::ResourceUsage> Resources);
+  void forgetDetachedBlocks();
+
+  // OperandValues.cpp
+  OperandValueCache *getValueCache(const Operand *O) const;
+  bool knowsComponents(const OperandValueCache &Cache, const Operand *O) const;
+  LLVMOperand pickComponents(const Operand *O);
+  LLVMOperand loadValue(Operand *O);
+  llvm::Value *convertConstant(const Operand *O, llvm::Value *V) const;
+
+  // Types.cpp, Variables.cpp, StageVariables.cpp
+  uint32_t makeFlags(unsigned BasicType, unsigned Precision, unsigned Qualifier) const;
+  llvm::Type *getStorageType(const Symbol &Sym, llvm::Type *ElementTy, bool Widen) const;
+  LLVMOperand declareGlobal(llvm::StringRef Name, Symbol &Sym, llvm::Type *ElementTy,
+                            llvm::Type *ExplicitTy, bool Widen, llvm::Constant *Initializer);
+  LLVMOperand declareLocal(Symbol &Sym, llvm::Type *ElementTy, llvm::Type *ExplicitTy);
+  llvm::GlobalVariable *getOrInsertSymbolGlobal(llvm::StringRef Name, bool SmallAlignment,
+                                                llvm::Type *Ty, unsigned Category,
+                                                llvm::Constant *Initializer, bool NoNamedSpace);
+  void addIoRecord(llvm::StringRef List, llvm::Value *V, int Code);
+  llvm::Value *readHiddenInput(llvm::StringRef Name, uint64_t Location, uint32_t TypeWord,
+                               llvm::Instruction *Before);
+  llvm::Instruction *splitOffBody();
+  llvm::GlobalVariable *getOrInsertIntGlobal(const llvm::Twine &Name);
+  void setupTessControlEntry();
+  void setupTessEvalEntry();
+  void declareGeometryGlobals();
+  void setupGeometryEntry();
+
+  // Elements.cpp, Assignment.cpp, AggregateCopies.cpp
+  void trackVec2x32Alignment(llvm::Type *ElementTy, uint64_t Alignment, unsigned Space);
+  llvm::Constant *getConstantValue(const Operand *O, llvm::Type *Ty);
+  llvm::Value *assignVector(Operand *Left, llvm::FixedVectorType *Ty, Operand *Right,
+                            const LLVMOperand &Source, bool Volatile);
+  void storeMarked(llvm::Value *V, llvm::Value *Address, const Symbol *Sym, bool Volatile);
+  void rememberStore(Operand *Variable, llvm::ArrayRef<llvm::Value *> Components,
+                     llvm::Value *Whole);
+  void storeAggregate(llvm::Value *V, llvm::Value *Destination, bool Precise, bool Invariant,
+                      bool IsSigned = true);
+
+  // BinaryOperators.cpp, MatrixProducts.cpp
+  bool isAdaptable(const Operand *O) const;
+  LLVMOperand loadForOperator(Operand *O, llvm::BasicBlock *Block);
+  void convertRecord(LLVMOperand &Record, llvm::Type *Ty, bool SourceSigned, bool DestinationSigned,
+                     llvm::BasicBlock *Block = nullptr);
+  llvm::Value *avoidZeroDivisor(llvm::Value *Divisor);
+  llvm::Value *createSignedModulo(llvm::Value *X, llvm::Value *Y);
+  LLVMOperand combineVectors(llvm::Instruction::BinaryOps Op, llvm::Value *L, llvm::Value *R);
+  void makeMatrix(Operand *O, const LLVMOperand &Shape);
+  int prepareMatrixVectorOperands(Operand *Matrix, Operand *Vector, LLVMOperand &Elements,
+                                  LLVMOperand &Components, llvm::Instruction *Before = nullptr);
+
+  // Addresses.cpp
+  llvm::IntegerType *getAddressType(llvm::Value *Base) const;
+  llvm::Value *createAddress(llvm::Value *Base, uint32_t Offset, llvm::Value *DynamicOffset,
+                             llvm::Type *Ty, bool Precise, bool Invariant,
+                             llvm::Instruction *Before);
+  Operand *createAddressOperand(llvm::Value *Address);
+
+  // BlockLayout.cpp, Slots.cpp, NamedConstants.cpp, BuiltInInputs.cpp
+  llvm::SmallVector<SymbolType, 8> getFieldTypes(const TypeList &Fields) const;
+  void markTextureSlot(uint32_t Slot);
+  uint32_t takeBlockNumber(bool IsReserved, bool IsArray);
+  Operand *declareWithOperand(Symbol *Sym, llvm::Type *ElementTy, llvm::Constant *Initializer,
+                              uint32_t TypeFlags);
+  Symbol *createBuiltInSymbol(SymbolManager &Symbols, llvm::StringRef Name, const SymbolType &Ty);
+  llvm::GlobalVariable *createFlag(llvm::StringRef Name);
+  zgpu::Sync decodeSemantics(uint32_t Semantics, zgpu::MemoryOrdering &Ordering);
+
+  // Finalization.cpp, InterfaceCopies.cpp
+  void initInterfacePatching(Operand *PositionRotation, AdvancedBlendInfo *Blend);
+  llvm::Instruction *getFirstNonAllocaInstruction() const;
+  uint32_t getNamedAddressSpace(llvm::GlobalVariable *GV);
+  void mapBuiltinSemantic(unsigned Qualifier, uint32_t &Semantic, bool &ReadOnly);
+  bool isInterfaceSymbol(const Symbol &Sym);
+  void finalizeSymbol(Symbol &Sym, bool PatchTcsOutputs, bool DropSampleRate,
+                      SubgroupGlobals &Subgroup);
+  bool storeKnownBuiltin(const Symbol &Sym, llvm::GlobalVariable &GV, uint32_t Semantic,
+                         SubgroupGlobals &Subgroup);
+  void registerSymbol(const Symbol &Sym, llvm::GlobalVariable &GV, uint32_t Semantic);
+  void addMemberLocation(const Symbol &Sym, llvm::GlobalVariable &GV);
+  void finalizeNamedSymbol(Symbol &Sym, llvm::GlobalVariable &GV, bool ReadOnly);
+  void storeInitializer(llvm::Constant *Pointer, llvm::Constant *Initializer);
+  void storeSubgroupValues(const SubgroupGlobals &Subgroup);
+  PrecisionKind getOutputPrecision(const Symbol &Sym) const;
+  void patchInterfaceVariable(const Symbol &Sym, bool ReadOnly, llvm::Constant *Private,
+                              llvm::Constant *Interface, llvm::Constant *Initializer);
+  void copyInterfaceIn(const Symbol &Sym, llvm::Constant *Private, llvm::Constant *Interface);
+  void copyInterfaceOut(const Symbol &Sym, llvm::Constant *Private, llvm::Constant *Interface,
+                        llvm::Constant *Initializer);
+  void preloadBarycentrics(unsigned InterpolationKind, llvm::Instruction *Before);
+  LLVMOperand getBaryCoordinate(unsigned Mode, llvm::Instruction *Before);
+  void initKillFlags();
+  void emitGlobalKill();
+
+  // BuiltInPatches.cpp
+  llvm::Value *patchBuiltinInput(llvm::LoadInst *Loaded, const Symbol &Sym);
+  llvm::Value *patchBuiltinOutput(llvm::Value *V, unsigned Qualifier);
+  llvm::LoadInst *loadNamedConstant(unsigned Number, llvm::Instruction *Before);
+  llvm::Value *resizeAtEntry(llvm::Value *V, llvm::Type *Ty, bool IsSigned);
+  llvm::Value *loadSampleID();
+  llvm::Value *loadSampleCount(llvm::Type *Ty);
+  llvm::Value *loadInvocationCount(llvm::Type *Ty);
+  llvm::Value *computeSamplePosition(llvm::Type *Ty, const Symbol &Sym);
+  llvm::GlobalVariable *getFovQualityInput();
+  bool convertsShadingRates() const;
+  llvm::Value *convertShadingRateInput(llvm::LoadInst *Loaded);
+  llvm::Value *convertShadingRateOutput(llvm::Value *V);
+  llvm::Value *generateShadingRate(bool IsInput, llvm::Value *Rate, llvm::Instruction *Before);
+  llvm::Value *computeFragmentSize(llvm::LoadInst *Loaded);
+  llvm::Value *patchDrawParameter(llvm::LoadInst *Loaded, unsigned Qualifier);
+  llvm::Value *addBaseInstance(llvm::LoadInst *Loaded, const Symbol &Sym);
+  llvm::Value *rotatePosition(llvm::Value *Position);
+  llvm::Value *scalePointSizeForFoveation(llvm::Value *V, llvm::Instruction *Before);
+
+  // ComputeInputs.cpp
+  void setupWorkgroupPacking(SymbolManager &Symbols);
+  bool usesPackedIds() const;
+  void generateComputeBuiltin(unsigned Qualifier, llvm::GlobalVariable *GV,
+                              llvm::Instruction *Before, bool WithSizes);
+  void computeSizes(llvm::Instruction *Before);
+  void computeLocalIds(llvm::GlobalVariable *Destination, llvm::Instruction *Before);
+  void computeGroupIds(llvm::GlobalVariable *Destination, llvm::Instruction *Before);
+  llvm::Value *computeLocalIndex(llvm::Instruction *Before);
+  llvm::Value *computeSubgroupInvocationID(llvm::Instruction *Before);
+  llvm::Value *computeNumSubgroups(llvm::Instruction *Before);
+  void storeTriple(llvm::Value *const (&V)[3], llvm::GlobalVariable *Destination,
+                   llvm::StringRef Name, llvm::Instruction *Before);
+  void storeScalar(llvm::Value *V, llvm::GlobalVariable *GV, llvm::Instruction *Before);
+  llvm::Value *generateSubgroupMask(llvm::Value *Id, uint32_t SubgroupSize,
+                                    llvm::Instruction *Before, unsigned Qualifier);
+  llvm::Value *generateElectedSequence(llvm::Constant *Start, llvm::Instruction::BinaryOps Op,
+                                       llvm::Value *Step, llvm::Instruction *Before);
+  llvm::Value *getSemanticValue(uint32_t Semantic);
+  void storeNumWorkGroupsFromSemantics(llvm::Value *Destination, bool IsTask);
+
+  // Comparisons.cpp, Conversions.cpp, SimpleFunctions.cpp, Indexing.cpp
+  Operand *createBool(llvm::Value *V, int Width = E_WIDTH_SINGLE);
+  Operand *createElementOperand(const Operand *O, llvm::Value *Part, const GlslType &Ty);
+  llvm::Value *compareMembers(unsigned Operator, llvm::Value *A, const GlslType &AType,
+                              llvm::Value *B, const GlslType &BType);
+  Operand *relabel(Operand *O, int Width, bool IsInt, bool IsUint);
+  Operand *castNumbers(Operand *O, unsigned Operator, int Width, unsigned RoundingMode);
+  Operand *selectForBool(Operand *O, bool ToInteger, int Width);
+  Operand *mapComponents(Operand *O, llvm::function_ref<llvm::Value *(llvm::Value *)> Change);
+  Operand *mapToBools(Operand *O, llvm::function_ref<llvm::Value *(llvm::Value *)> Test);
+  llvm::Value *applySwizzleToIndex(const Operand *Source, llvm::Value *Index);
+
+  // TextureSample.cpp
+  llvm::CallInst *createTexturePointer(Operand *Texture, bool OfSampler);
+  llvm::Value *createTextureSamplerPair(Operand *Texture);
+  void markTextureUse(llvm::Instruction *I, const Symbol *Sym);
+  void markBalanceCandidate(llvm::Instruction &I, uint32_t Kind, bool Flag);
+  llvm::Value *resizeNumber(llvm::Value *V, llvm::Type *Ty);
+  llvm::Value *packComponents(llvm::ArrayRef<llvm::Value *> Components);
+  void projectCoordinates(llvm::SmallVectorImpl<llvm::Value *> &Coordinates, llvm::Value *Divisor,
+                          unsigned Count);
+
+  // MetaInfo.cpp
+  void emitRecord(llvm::StringRef Name, llvm::ArrayRef<uint32_t> Words);
+  void addVectorNode(llvm::StringRef List, llvm::ArrayRef<uint32_t> Words);
+  void addCountNode(llvm::StringRef List, llvm::ArrayRef<uint32_t> Numbers);
+
+  static constexpr uint32_t DescriptorBytes = 64;
+  /// Words of the driver's limits.
+  static constexpr unsigned MaxSamplesWord = 74, WorkGroupCountWord = 78;
+
   CompileData &Data;
   unsigned Stage;
   bool IsVulkan;
   llvm::ArrayRef<uint32_t> Limits;
 
   llvm::SpecificBumpPtrAllocator<Operand> Operands;
-  llvm::SpecificBumpPtrAllocator<OperandValueCache> CacheMemory;
-  /// Those that know something of the current block.
-  std::vector<OperandValueCache *> FilledCaches;
+  llvm::SpecificBumpPtrAllocator<OperandValueCache> Caches;
+  /// Counts the stretches of code in which a value that was loaded stays known.
+  uint32_t mCodeStretch = 1;
+  /// Blocks that may never get a place in a function.
+  std::vector<llvm::WeakTrackingVH> DetachedBlocks;
+
+  /// Uniforms whose pairs of 32 bits may be read at once, and those where that can't be.
+  llvm::MapVector<llvm::GlobalVariable *, bool> mVec2x32Candidates;
+  llvm::DenseMap<llvm::GlobalVariable *, bool> mVec2x32Blocked;
+  std::map<std::pair<llvm::Function *, uint32_t>, llvm::Value *> mSemanticValues;
+  /// Barycentric coordinates, by mode.
+  llvm::WeakTrackingVH mBaryCoordinates[6];
 
   std::unique_ptr<ModuleUpdaterHelper> mModuleUpdater;
+  std::unique_ptr<DebugInfoSetup> mDebugInfo;
 };
 
 /// How many units of samplers a type takes.

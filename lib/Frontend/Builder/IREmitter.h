@@ -21,13 +21,18 @@ namespace zcc {
 /// Bits of the word in which the builder notes what a shader uses.
 namespace ShaderFlag {
 enum : uint32_t {
+  HasTextureSample = 2,
   HasCall = 4,
+  HasLoop = 0x10,
   HasPrecise = 32,
   HasInvariant = 64,
   HasAggregateAlloca = 128,
   FlushHalfDenormals = 512,
   FlushSingleDenormals = 1024,
-  HasPreservedCondition = 0x4000
+  UsesBlockInfo = 0x800,
+  HasPreservedCondition = 0x4000,
+  HasFogTexture = 0x8000,
+  HasFogEnable = 0x10000
 };
 }
 
@@ -40,9 +45,8 @@ constexpr uint32_t NoSourceLine = ~0u;
 
 class IREmitter {
 public:
-  /// IsVulkan: the shader is SPIR-V.
   IREmitter(llvm::LLVMContext &Context, llvm::StringRef ModuleName, llvm::StringRef Triple,
-            llvm::StringRef DataLayout, bool IsVulkan);
+            llvm::StringRef DataLayout);
   ~IREmitter();
 
   /// Marks the module with its kind of shader: 0 to 7 as in a pipeline, 8 ray generation, 9
@@ -89,6 +93,9 @@ public:
   /// An i1: is the float or half an infinity?
   llvm::Value *createIsInf(llvm::Value *V, llvm::Instruction *Before = nullptr);
 
+  /// What a load or store may assume of its address.
+  llvm::Align getAccessAlign(const llvm::Value *Pointer, llvm::Type *Ty) const;
+
   void setDebugLineInfo(llvm::Instruction *I) const;
   /// Notes in the shader's flags that an instruction is precise or invariant.
   void applyPrecision(llvm::Instruction *I, PrecisionKind Precision);
@@ -107,7 +114,6 @@ private:
   std::unique_ptr<llvm::BasicBlock> DetachedBlock;
   llvm::BasicBlock *CurrentBlock = nullptr;
   llvm::NamedMDNode *NamedAddrSpaceList = nullptr;
-  bool IsVulkan;
 };
 
 } // namespace zcc

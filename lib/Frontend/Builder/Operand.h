@@ -35,6 +35,7 @@ struct OperandValueCache {
   int32_t mSize = 0;
   uint32_t mRowSize = 0, mColSize = 0;
   bool AllValid = false;
+  uint32_t CodeStretch = 0; ///< for which the cache was filled
 
   void clear() {
     Mask = 0;
@@ -68,7 +69,7 @@ struct Operand {
   Operand() = default;
   Operand(const LLVMOperand &Record, int Width, bool IsInt, bool IsUint, Symbol *Sym);
   /// TypeFlags is a set of TypeFlag.
-  Operand(const LLVMOperand &Record, unsigned TypeFlags, Symbol *Sym);
+  Operand(const LLVMOperand &Record, uint32_t TypeFlags, Symbol *Sym);
   /// The copy has records of its own and no cache.
   Operand(const Operand &Other);
   Operand &operator=(const Operand &) = delete;
@@ -92,7 +93,7 @@ struct Operand {
   bool is16Bit() const { return getWidth() == E_WIDTH_HALF; }
   void setWidth(int Width) { mFlags = (mFlags & ~3u) | (Width & 3); }
   /// Width and kind as a set of TypeFlag.
-  unsigned getTypeFlags() const;
+  uint32_t getTypeFlags() const;
 
   /// Selects the components that Selectors names, in this order.
   void setSwizzle(const uint32_t (&Selectors)[4]);

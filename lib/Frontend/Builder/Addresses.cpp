@@ -1,0 +1,133 @@
+//===- Addresses.cpp - Members of blocks by their bytes ----------------------===//
+//
+// The members of a block lie where std140, std430 or the shader says, not where LLVM
+// would put them. So their addresses are computed with integers:
+//
+//   %offset = add i32 ptrtoint (null), 64
+//   %taps = inttoptr i32 %offset to i32 addrspace(8388608)*
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/IRExtensions.h"
+#include "Frontend/Builder/CodeGenHelper.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+void CodeGenHelper::markNamedPointerPrecise(Value *V, bool Precise, bool Invariant) {
+  Type *Ty = V->getType();
+  if (Ty->isPointerTy() && zgpu::isNamedAddressSpace(Ty->getPointerAddressSpace()))
+    setPreciseInvariant(V, Precise, Invariant);
+}
+
+/// The type of the integers that addresses of this space are computed with.
+IntegerType *CodeGenHelper::getAddressType(Value *Base) const {
+  assert(Base->getType()->isPointerTy() && "basePtrType is NULL!");
+  return isGlobalPointerType(Base->getType()) && mUse64BitAddressing ? mInt64Ty : mInt32Ty;
+}
+
+/// Base + Offset + DynamicOffset, in bytes, as a pointer to Ty.
+Value *CodeGenHelper::createAddress(Value *Base, uint32_t Offset, Value *DynamicOffset, Type *Ty,
+                                    bool Precise, bool Invariant, Instruction *Before) {
+  IntegerType *IntTy = getAddressType(Base);
+  Value *Address = createCast(Instruction::PtrToInt, Base, IntTy, 0, "", Before);
+  if (Offset || !DynamicOffset)
+    Address =
+        createBinaryOp(Instruction::Add, Address, ConstantInt::get(IntTy, Offset), "", Before);
+  if (DynamicOffset) {
+    if (DynamicOffset->getType() != IntTy)
+      DynamicOffset = createCast(Instruction::ZExt, DynamicOffset, IntTy, 0, "", Before);
+    Address = createBinaryOp(Instruction::Add, Address, DynamicOffset, "", Before);
+  }
+  Type *PtrTy = Ty->getPointerTo(Base->getType()->getPointerAddressSpace());
+  Value *Pointer = createCast(Instruction::IntToPtr, Address, PtrTy, 0, "", Before);
+  setPreciseInvariant(Pointer, Precise, Invariant);
+  return Pointer;
+}
+
+Value *CodeGenHelper::createByteOffsetPointer(Value *Base, Value *Offset, Type *PtrTy, bool Precise,
+                                              bool Invariant) {
+  IntegerType *IntTy = getAddressType(Base);
+  if (Offset->getType() != IntTy)
+    Offset = createCast(Instruction::ZExt, Offset, IntTy);
+  Value *Address =
+      createBinaryOp(Instruction::Add, createCast(Instruction::PtrToInt, Base, IntTy), Offset);
+  Value *Pointer = createCast(Instruction::IntToPtr, Address, PtrTy);
+  setPreciseInvariant(Pointer, Precise, Invariant);
+  return Pointer;
+}
+
+Value *CodeGenHelper::createOffsetAddress(Value *Base, uint32_t Offset, int Member, bool Precise,
+                                          bool Invariant, Instruction *Before) {
+  Type *Aggregate = Base->getType()->getPointerElementType();
+  assert((Member < 0 ? Aggregate->isArrayTy() : Aggregate->isStructTy()) && "baseType is NULL!");
+  assert((Member < 0 || unsigned(Member) < Aggregate->getStructNumElements()) &&
+         "Element number out of range!");
+  Type *Ty =
+      Member < 0 ? Aggregate->getArrayElementType() : Aggregate->getStructElementType(Member);
+  Value *Pointer = createAddress(Base, Offset, nullptr, Ty, Precise, Invariant, Before);
+  // The place and size of the array around it, for blocks that are chosen at run time.
+  if (auto *BaseInstruction = dyn_cast<Instruction>(Base))
+    if (MDNode *Range = BaseInstruction->getMetadata("range_info"))
+      cast<Instruction>(Pointer)->setMetadata("range_info", Range);
+  return Pointer;
+}
+
+/// An operand for what lies at Address.
+Operand *CodeGenHelper::createAddressOperand(Value *Address) {
+  LLVMOperand Record = LLVMOperand::atAddress(Address);
+  if (auto *Vector = dyn_cast<FixedVectorType>(Address->getType()->getPointerElementType()))
+    Record.mSize = std::min(Vector->getNumElements(), MaxComponents);
+  return createOperand(Record, 0);
+}
+
+Operand *CodeGenHelper::createOffsetAddressOperand(Value *Base, uint32_t Offset, int Member,
+                                                   bool Precise, bool Invariant,
+                                                   Instruction *Before) {
+  return createAddressOperand(
+      createOffsetAddress(Base, Offset, Member, Precise, Invariant, Before));
+}
+
+Value *CodeGenHelper::createStridedElementAddress(Value *Base, bool IsVector, uint32_t Offset,
+                                                  Value *DynamicOffset, bool Precise,
+                                                  bool Invariant) {
+  Type *Ty = getMatrixVectorType(Base->getType()->getPointerElementType(), IsVector);
+  return createAddress(Base, Offset, DynamicOffset, Ty, Precise, Invariant, nullptr);
+}
+
+Value *CodeGenHelper::createElementAddress(Value *Base, uint32_t Offset, Value *DynamicOffset,
+                                           bool Precise, bool Invariant, Instruction *Before) {
+  Type *Ty = getMatrixColumnType(Base->getType()->getPointerElementType())->getScalarType();
+  return createAddress(Base, Offset, DynamicOffset, Ty, Precise, Invariant, Before);
+}
+
+Value *CodeGenHelper::createIndexedLoad(Value *Base, uint32_t Offset, Value *DynamicOffset,
+                                        bool Precise, bool Invariant, Instruction *Before) {
+  return createLoad(createElementAddress(Base, Offset, DynamicOffset, Precise, Invariant, Before),
+                    "", Before);
+}
+
+Value *CodeGenHelper::createDynamicElementAddress(Value *Base, Value *Index, uint32_t Stride,
+                                                  bool Precise, bool Invariant,
+                                                  Instruction *Before) {
+  assert(Index->getType()->isIntegerTy() && "index->getType()->isIntegerTy()");
+  Type *Array = Base->getType()->getPointerElementType();
+  assert(Array->isArrayTy() && "dynamic indexing a non-array type");
+  if (Index->getType() != mInt32Ty)
+    Index = createCast(Index->getType()->getIntegerBitWidth() > 32 ? Instruction::Trunc
+                                                                   : Instruction::SExt,
+                       Index, mInt32Ty, 0, "", Before);
+  Value *Offset =
+      createBinaryOp(Instruction::Mul, Index, ConstantInt::get(mInt32Ty, Stride), "", Before);
+  return createAddress(Base, 0, Offset, Array->getArrayElementType(), Precise, Invariant, Before);
+}
+
+Operand *CodeGenHelper::createDynamicElementAddressOperand(Value *Base, Value *Index,
+                                                           uint32_t Stride, bool Precise,
+                                                           bool Invariant, Instruction *Before) {
+  return createAddressOperand(
+      createDynamicElementAddress(Base, Index, Stride, Precise, Invariant, Before));
+}
+
+} // namespace zcc

@@ -1,0 +1,177 @@
+//===- AggregateCopies.cpp - Arrays, structures and matrices in memory ------===//
+//
+// Aggregates are copied member by member. Their types may differ in precision, and a
+// matrix in a block may lie by rows or with gaps between its columns.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/Builder/CodeGenHelper.h"
+#include "Request/CompileData.h"
+#include "Request/InfoSink.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+static uint64_t countMembers(Type *Ty) {
+  return Ty->isArrayTy() ? Ty->getArrayNumElements() : Ty->getStructNumElements();
+}
+
+Value *CodeGenHelper::copyToNewLocal(Value *Destination, Type *Ty, Value *Source,
+                                     unsigned Precision, bool Precise, bool Invariant) {
+  assert(Source->getType()->isPointerTy() && "only what lies in memory is copied");
+  if (!Destination) {
+    if (!Ty)
+      Ty = getTypeWithPrecision(Source->getType()->getPointerElementType(), Precision);
+    Destination = createEntryAlloca(Ty);
+    setPreciseInvariant(Destination, Precise, Invariant);
+  }
+  copyWithConversion(Source, Destination, Precise, Invariant);
+  return Destination;
+}
+
+void CodeGenHelper::copyWithConversion(Value *Source, Value *Destination, bool Precise,
+                                       bool Invariant, bool IsSigned) {
+  assert(Source->getType()->isPointerTy() && Destination->getType()->isPointerTy() &&
+         "only what lies in memory is copied");
+  Type *Ty = Destination->getType()->getPointerElementType();
+  if (!Ty->isAggregateType()) {
+    Value *V = createLoad(Source);
+    StoreInst *Store = createStore(castAggregateValue(Ty, V, IsSigned, IsSigned), Destination);
+    setPreciseInvariant(Store, Precise, Invariant);
+    return;
+  }
+  assert(countMembers(Source->getType()->getPointerElementType()) == countMembers(Ty) &&
+         "incompatible casting in passing argument variable");
+  for (uint64_t I = 0; I < countMembers(Ty); ++I) {
+    Value *From = extractElementAt(Source, I), *To = extractElementAt(Destination, I);
+    setPreciseInvariant(To, Precise, Invariant);
+    copyWithConversion(From, To, Precise, Invariant, IsSigned);
+  }
+}
+
+/// The members of a value go to memory one by one.
+void CodeGenHelper::storeAggregate(Value *V, Value *Destination, bool Precise, bool Invariant,
+                                   bool IsSigned) {
+  Type *Ty = Destination->getType()->getPointerElementType();
+  if (!Ty->isAggregateType()) {
+    setPreciseInvariant(createStore(castAggregateValue(Ty, V, IsSigned, IsSigned), Destination),
+                        Precise, Invariant);
+    return;
+  }
+  assert(V->getType()->isAggregateType() && countMembers(V->getType()) == countMembers(Ty) &&
+         "incompatible casting in assigning variable");
+  for (unsigned I = 0; I < countMembers(Ty); ++I)
+    storeAggregate(createExtractValue(V, I), extractElementAt(Destination, I), Precise, Invariant,
+                   IsSigned);
+}
+
+void CodeGenHelper::assignArray(Value *Destination, Value *Source, bool Precise, bool Invariant,
+                                bool IsSigned) {
+  if (!Source->getType()->isPointerTy())
+    return storeAggregate(Source, Destination, Precise, Invariant, IsSigned);
+  assert(Source->getType()->getPointerElementType()->isArrayTy() && "isRhsPtr2Array");
+  copyWithConversion(Source, Destination, Precise, Invariant, IsSigned);
+}
+
+void CodeGenHelper::assignStruct(Value *Destination, Value *Source, bool Precise, bool Invariant) {
+  assert(Destination->getType()->getPointerElementType()->isStructTy() && "isLhsPtr2Struct");
+  if (Source->getType()->isPointerTy())
+    return copyWithConversion(Source, Destination, Precise, Invariant);
+  assert(Source->getType()->isStructTy() && "RHS is not struct type");
+  storeAggregate(Source, Destination, Precise, Invariant);
+}
+
+//===----------------------------------------------------------------------===//
+// Matrices
+//===----------------------------------------------------------------------===//
+
+/// Do the columns lie otherwise than LLVM puts them?
+static bool hasBlockLayout(const Symbol *Sym, unsigned Rows) {
+  if (!Sym)
+    return false;
+  return Sym->type.matrixLayout == MatrixLayout::RowMajor ||
+         Sym->type.blockLayout == BlockLayout::Std140 ||
+         (Sym->type.blockLayout == BlockLayout::Std430 && Rows == 3);
+}
+
+void CodeGenHelper::assignMatrix(const LLVMOperand &Destination, Symbol *Sym,
+                                 const LLVMOperand &Source, bool Precise, bool Invariant) {
+  if (Destination.mIndexInst) {
+    InfoSink(Data.infoLog) << "dynamic indexing case unhandled for matrices";
+    llvm_unreachable("dynamic indexing case unhandled for matrices");
+  }
+  Value *Address = Destination.mAddrPointer;
+  Type *MatrixTy = Address->getType()->getPointerElementType();
+  unsigned Columns = Destination.mColSize ? Destination.mColSize : MatrixTy->getArrayNumElements();
+  unsigned Rows = Destination.mRowSize
+                      ? Destination.mRowSize
+                      : cast<FixedVectorType>(getMatrixColumnType(MatrixTy))->getNumElements();
+  Type *ElementTy = getInnermostElementType(MatrixTy);
+  bool IsStrided = hasBlockLayout(Sym, Rows);
+  bool ByRows = IsStrided && Sym->type.matrixLayout == MatrixLayout::RowMajor;
+  unsigned Vectors = ByRows ? Rows : Columns, Length = ByRows ? Columns : Rows;
+
+  for (unsigned I = 0; I < Vectors; ++I) {
+    LLVMOperand Vector;
+    for (unsigned K = 0; K < Length; ++K) {
+      Value *V = Source.mValues[ByRows ? K * Rows + I : I * Rows + K];
+      Vector.set(K, createImplicitCast(V, ElementTy, true, true));
+    }
+    Value *Place;
+    if (IsStrided) {
+      unsigned Space = Address->getType()->getPointerAddressSpace();
+      Type *PtrTy = FixedVectorType::get(ElementTy, Length)->getPointerTo(Space);
+      Place = createByteOffsetPointer(Address,
+                                      ConstantInt::get(mInt32Ty, I * Sym->type.getMatrixStride()),
+                                      PtrTy, Precise, Invariant);
+    } else {
+      Place = extractElementAt(Address, I);
+    }
+    setPreciseInvariant(createStore(gatherVector(Vector, Length), Place), Precise, Invariant);
+  }
+}
+
+Value *CodeGenHelper::storeMatrixColumns(Value *Destination, Type *Ty, const LLVMOperand &Matrix) {
+  assert(!Destination != !Ty && "either a place or a type");
+  if (Destination)
+    Ty = Destination->getType()->getPointerElementType();
+  else
+    Destination = createEntryAlloca(Ty);
+  auto *Column = cast<FixedVectorType>(getMatrixColumnType(Ty));
+  assert(Ty->getArrayNumElements() == Matrix.mColSize && "dstNumCols == srcNumCols");
+  assert(Column->getNumElements() == Matrix.mRowSize && "dstNumRows == srcNumRows");
+  for (unsigned C = 0; C < Matrix.mColSize; ++C) {
+    LLVMOperand Vector;
+    for (unsigned R = 0; R < Matrix.mRowSize; ++R)
+      Vector.set(R, createImplicitCast(Matrix.mValues[C * Matrix.mRowSize + R],
+                                       Column->getElementType(), true, true));
+    createStore(gatherVector(Vector, Matrix.mRowSize), extractElementAt(Destination, C));
+  }
+  return Destination;
+}
+
+Value *CodeGenHelper::adaptAggregateElement(Value *Aggregate, Value *Element, unsigned Index,
+                                            bool IsSigned, bool VectorElement) {
+  Type *Ty = Aggregate ? Aggregate->getType() : nullptr;
+  if (VectorElement) {
+    assert(Ty && "Input Cant be Null");
+    assert(Ty->isArrayTy() && Ty->getArrayElementType()->isVectorTy() &&
+           Element->getType()->isVectorTy() && "a column for an array of vectors");
+    return castAggregateValue(
+        FixedVectorType::get(Ty->getArrayElementType()->getScalarType(),
+                             cast<FixedVectorType>(Element->getType())->getNumElements()),
+        Element, IsSigned, IsSigned);
+  }
+  auto *Struct = dyn_cast_or_null<StructType>(Ty);
+  if (!Struct)
+    return Element;
+  Type *Member = Struct->getElementType(Index), *From = Element->getType();
+  if (Member == mFloat32Ty && From == mFloat16Ty)
+    return createCast(Instruction::FPExt, Element, Member);
+  if (Member == mInt32Ty && From == mInt16Ty)
+    return createCast(IsSigned ? Instruction::SExt : Instruction::ZExt, Element, Member);
+  return Element;
+}
+
+} // namespace zcc

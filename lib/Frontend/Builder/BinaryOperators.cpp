@@ -1,0 +1,319 @@
+//===- BinaryOperators.cpp - Arithmetic, bits and shifts --------------------===//
+//
+// Both operands are loaded, brought to one type, and combined component by component.
+// A scalar goes with each component of a vector. Compound assignments have codes of
+// their own; the caller stores the result.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Frontend/Builder/CodeGenHelper.h"
+#include "Request/CompileData.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+//===----------------------------------------------------------------------===//
+// One type for two operands
+//===----------------------------------------------------------------------===//
+
+/// Does the operand take the width of the other one? Constants do; literals only when asked to.
+bool CodeGenHelper::isAdaptable(const Operand *O) const {
+  return O->has(OperandFlag::Constant) ||
+         (O->has(OperandFlag::AdaptableWidth) && Data.ChangeLiteralConstPrecisionInBinaryOps);
+}
+
+/// Loads an operand, in Block when one is given.
+LLVMOperand CodeGenHelper::loadForOperator(Operand *O, BasicBlock *Block) {
+  BasicBlock *Current = getCurrentBlock();
+  if (Block && Block != Current)
+    setInsertBlock(Block);
+  LLVMOperand Record = getOperandValue(O);
+  if (O->isBool()) {
+    for (int I = 0; I < Record.mSize; ++I)
+      if (Record.mValues[I])
+        Record.mValues[I] = convertToBool(Record.mValues[I]);
+    Record.mMap = nullptr;
+    O->set(OperandFlag::Int);
+  }
+  if (Block && Block != Current)
+    setInsertBlock(Current);
+  return Record;
+}
+
+static Type *getValueType(const LLVMOperand &Record) {
+  return (Record.mValues[0] ? Record.mValues[0] : Record.mMap)->getType();
+}
+
+void CodeGenHelper::convertRecord(LLVMOperand &Record, Type *Ty, bool SourceSigned,
+                                  bool DestinationSigned, BasicBlock *Block) {
+  for (int I = 0; I < Record.mSize; ++I)
+    // A scalar that was repeated is converted once.
+    if (I && Record.mValues[I] == Record.mValues[0])
+      continue;
+    else if (Value *Old = Record.mValues[I]) {
+      Value *New = createImplicitCast(Old, Ty, SourceSigned, DestinationSigned, Block);
+      for (int K = Record.mSize - 1; K >= I; --K)
+        if (Record.mValues[K] == Old)
+          Record.mValues[K] = New;
+    }
+  Record.mMap = Record.mCombined = nullptr;
+}
+
+int CodeGenHelper::getBinaryOperandValues(Operand *A, Operand *B, LLVMOperand &ARecord,
+                                          LLVMOperand &BRecord, BasicBlock *ABlock,
+                                          BasicBlock *BBlock) {
+  if (!BBlock)
+    BBlock = ABlock;
+  ARecord = loadForOperator(A, ABlock);
+  BRecord = loadForOperator(B, BBlock);
+
+  Type *ATy = getValueType(ARecord), *BTy = getValueType(BRecord);
+  bool AdaptA = isAdaptable(A), AdaptB = isAdaptable(B);
+  auto ConvertA = [&] { convertRecord(ARecord, BTy, A->isInt(), B->isInt(), ABlock); };
+  auto ConvertB = [&] { convertRecord(BRecord, ATy, B->isInt(), A->isInt(), BBlock); };
+  if (ATy != BTy && !ATy->isVectorTy() && !BTy->isVectorTy()) {
+    if (ATy->isFloatingPointTy() != BTy->isFloatingPointTy())
+      ATy->isFloatingPointTy() ? ConvertB() : ConvertA();
+    else if (ATy == mInt1Ty || BTy == mInt1Ty)
+      ATy == mInt1Ty ? ConvertA() : ConvertB();
+    else if (ATy->getScalarSizeInBits() < BTy->getScalarSizeInBits())
+      AdaptB && !AdaptA ? ConvertB() : ConvertA();
+    else
+      AdaptA && !AdaptB ? ConvertA() : ConvertB();
+  }
+
+  if (A->getWidth() != B->getWidth() && AdaptA != AdaptB)
+    return AdaptA ? B->getWidth() : A->getWidth();
+  return std::max(A->getWidth(), B->getWidth());
+}
+
+//===----------------------------------------------------------------------===//
+// Which operation an operator is
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+struct OperatorRow {
+  unsigned Operator;
+  Instruction::BinaryOps Float, Signed, Unsigned;
+};
+
+constexpr OperatorRow OperatorRows[] = {
+#define ROW(Operator, Float, Signed, Unsigned)                                                     \
+  {Operator, Instruction::Float, Instruction::Signed, Instruction::Unsigned},
+    ROW(EOpAdd, FAdd, Add, Add) ROW(EOpAddAssign, FAdd, Add, Add) ROW(EOpSub, FSub, Sub, Sub)
+        ROW(EOpSubAssign, FSub, Sub, Sub) ROW(EOpMul, FMul, Mul, Mul)
+            ROW(EOpVectorTimesScalar, FMul, Mul, Mul) ROW(EOpMulAssign, FMul, Mul, Mul)
+                ROW(EOpVectorTimesScalarAssign, FMul, Mul, Mul) ROW(EOpDiv, FDiv, SDiv, UDiv) ROW(
+                    EOpDivAssign, FDiv, SDiv, UDiv) ROW(EOpMod, FRem, SRem, URem)
+                    ROW(EOpModAssign, FRem, SRem, URem) ROW(EOpIntMod, FRem, SRem, URem) ROW(
+                        EOpRightShift, AShr, AShr, LShr) ROW(EOpRightShiftAssign, AShr, AShr, LShr)
+                        ROW(EOpLogicalRightShift, LShr, LShr, LShr) ROW(EOpArithmeticRightShift,
+                                                                        AShr, AShr, AShr)
+                            ROW(EOpLeftShift, Shl, Shl, Shl) ROW(EOpLeftShiftAssign, Shl, Shl, Shl)
+                                ROW(EOpBitwiseAnd, And, And, And) ROW(EOpAndAssign, And, And, And)
+                                    ROW(EOpInclusiveOr, Or, Or, Or)
+                                        ROW(EOpInclusiveOrAssign, Or, Or, Or)
+                                            ROW(EOpExclusiveOr, Xor, Xor, Xor)
+                                                ROW(EOpLogicalXor, Xor, Xor, Xor)
+                                                    ROW(EOpExclusiveOrAssign, Xor, Xor, Xor)
+#undef ROW
+};
+
+Instruction::BinaryOps findOperation(unsigned Operator, bool IsInt, bool IsUint) {
+  auto *Row = find_if(OperatorRows, [&](const OperatorRow &R) { return R.Operator == Operator; });
+  if (Row == std::end(OperatorRows))
+    llvm_unreachable("binary operator not handled");
+  return IsUint ? Row->Unsigned : IsInt ? Row->Signed : Row->Float;
+}
+
+bool isShift(Instruction::BinaryOps Op) {
+  return Op == Instruction::Shl || Op == Instruction::LShr || Op == Instruction::AShr;
+}
+
+bool isIntegerDivision(Instruction::BinaryOps Op) {
+  return Op == Instruction::SDiv || Op == Instruction::UDiv || Op == Instruction::SRem ||
+         Op == Instruction::URem;
+}
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// The operator
+//===----------------------------------------------------------------------===//
+
+/// Turns a division by constants into a multiplication.
+static bool invertDivisors(LLVMOperand &Divisor) {
+  for (int I = 0; I < Divisor.mSize; ++I)
+    if (!isa_and_nonnull<ConstantFP>(Divisor.mValues[I]))
+      return false;
+  for (int I = 0; I < Divisor.mSize; ++I) {
+    auto *C = cast<ConstantFP>(Divisor.mValues[I]);
+    APFloat One(C->getValueAPF().getSemantics(), 1);
+    One.divide(C->getValueAPF(), APFloat::rmNearestTiesToEven);
+    Divisor.mValues[I] = ConstantFP::get(C->getContext(), One);
+  }
+  Divisor.mMap = nullptr;
+  return Divisor.mSize > 0;
+}
+
+/// Dividing by 0 gives any value, but LLVM takes a division as proof that its divisor isn't 0, and
+/// would change what the shader does before it.
+Value *CodeGenHelper::avoidZeroDivisor(Value *Divisor) {
+  Constant *One = ConstantInt::get(Divisor->getType(), 1);
+  if (auto *C = dyn_cast<ConstantInt>(Divisor))
+    return C->isZero() ? One : Divisor;
+  Value *IsZero = createCmp(CmpInst::ICMP_EQ, Divisor, Constant::getNullValue(Divisor->getType()));
+  return createSelect(IsZero, One, Divisor);
+}
+
+/// A remainder with the sign of the divisor.
+Value *CodeGenHelper::createSignedModulo(Value *X, Value *Y) {
+  Value *SignBit = ConstantInt::get(X->getType(), X->getType()->getIntegerBitWidth() - 1);
+  Value *Quotient = createBinaryOp(Instruction::SDiv, X, Y);
+  Value *Rest = createBinaryOp(Instruction::Sub, X, createBinaryOp(Instruction::Mul, Quotient, Y));
+  // All ones where rest and divisor have different signs, and where the rest isn't 0.
+  Value *Differs =
+      createBinaryOp(Instruction::AShr, createBinaryOp(Instruction::Xor, Rest, Y), SignBit);
+  Value *Negated = createBinaryOp(Instruction::Sub, Constant::getNullValue(X->getType()), Rest);
+  Value *IsNotZero =
+      createBinaryOp(Instruction::AShr, createBinaryOp(Instruction::Xor, Rest, Negated), SignBit);
+  Value *Correction =
+      createBinaryOp(Instruction::And, createBinaryOp(Instruction::And, Differs, IsNotZero), Y);
+  return createBinaryOp(Instruction::Add, Rest, Correction);
+}
+
+Operand *CodeGenHelper::generateBinaryOperator(Operand *A, Operand *B, unsigned Operator,
+                                               bool Truncate, bool ForceUint, bool ForceInt) {
+  LLVMOperand X, Y;
+  int Width = getBinaryOperandValues(A, B, X, Y);
+  bool IsForced = ForceUint || ForceInt;
+  bool IsUint = IsForced ? ForceUint : A->isUint(), IsInt = IsForced ? ForceInt : A->isInt();
+  Instruction::BinaryOps Op = findOperation(Operator, IsInt, IsUint);
+
+  if (A->has(OperandFlag::VectorForm) && B->has(OperandFlag::VectorForm)) {
+    Operand *Result = createOperandWithWidth(
+        combineVectors(Op, X.mMap ? X.mMap : X.mValues[0], Y.mMap ? Y.mMap : Y.mValues[0]), Width,
+        IsInt, IsUint);
+    Result->set(OperandFlag::VectorForm);
+    return Result;
+  }
+
+  if (Op == Instruction::FDiv && invertDivisors(Y))
+    Op = Instruction::FMul;
+
+  bool Is8Bit = A->getWidth() == E_WIDTH_QUARTER;
+  if (Is8Bit && (isIntegerDivision(Op) || Op == Instruction::AShr || Op == Instruction::LShr))
+    for (int I = 0; I < X.mSize; ++I)
+      X.mValues[I] =
+          normalize8BitValue(X.mValues[I], Op == Instruction::LShr || Op == Instruction::UDiv ||
+                                               Op == Instruction::URem);
+  if (B->getWidth() == E_WIDTH_QUARTER && (isIntegerDivision(Op) || isShift(Op)))
+    for (int I = 0; I < Y.mSize; ++I)
+      Y.mValues[I] = normalize8BitValue(Y.mValues[I], isShift(Op) || Op == Instruction::UDiv ||
+                                                          Op == Instruction::URem);
+
+  // The GPU has no remainder of 16 signed bits.
+  bool IsWidened = Op == Instruction::SRem && X.mValues[0]->getType() == mInt16Ty;
+  if (IsWidened) {
+    convertRecord(X, mInt32Ty, true, true);
+    convertRecord(Y, mInt32Ty, true, true);
+  }
+
+  bool IsModulo = Operator == EOpIntMod && Op == Instruction::SRem && IsVulkan && Data.EnableSMod;
+  bool MayUseRsq = Operator == EOpDiv && Op == Instruction::FDiv && Data.GLAPIType == 1;
+  LLVMOperand Result;
+  for (int I = 0, Count = X.mSize > 1 ? X.mSize : Y.mSize; I < Count; ++I) {
+    Value *L = X.mValues[X.mSize > 1 ? I : 0], *R = Y.mValues[Y.mSize > 1 ? I : 0], *V;
+    if (isIntegerDivision(Op))
+      R = avoidZeroDivisor(R);
+    if (MayUseRsq && zgpu::getIntrinsicID(R) == zgpu::Intrinsic::sqrt) {
+      Value *Argument = cast<CallInst>(R)->getArgOperand(0);
+      V = createBinaryOp(Instruction::FMul, L,
+                         callIntrinsic(zgpu::Intrinsic::zgpu_rsq, Argument->getType(), Argument));
+    } else if (IsModulo) {
+      V = createSignedModulo(L, R);
+    } else {
+      V = createBinaryOp(Op, L, R);
+    }
+    if (Truncate && !mBuiltinDeclMode && (Operator == EOpDiv || Operator == EOpDivAssign) &&
+        V->getType()->isFloatingPointTy())
+      V = callIntrinsic(zgpu::Intrinsic::zgpu_trunc, V->getType(), V);
+    if (IsWidened)
+      V = createCast(Instruction::Trunc, V, mInt16Ty);
+    Result.set(I, V);
+  }
+
+  Operand *O = createOperandWithWidth(Result, Width, IsInt, IsUint);
+  if (A->isMatrix() || B->isMatrix())
+    makeMatrix(O, A->isMatrix() ? X : Y);
+  return O;
+}
+
+LLVMOperand CodeGenHelper::combineVectors(Instruction::BinaryOps Op, Value *L, Value *R) {
+  assert(L->getType() == R->getType() && "lhsVal->getType() == rhsVal->getType()");
+  assert(L->getType()->isVectorTy() && "lhsVal->getType()->isVectorTy()");
+  Value *Vector = UndefValue::get(L->getType());
+  for (unsigned I = 0; I < cast<FixedVectorType>(L->getType())->getNumElements(); ++I)
+    Vector = insertElementAt(
+        Vector, createBinaryOp(Op, createExtractElement(L, I), createExtractElement(R, I)), I);
+  LLVMOperand Result(Vector);
+  Result.mMap = Vector;
+  return Result;
+}
+
+/// The operand's components are a matrix of the same shape as Shape.
+void CodeGenHelper::makeMatrix(Operand *O, const LLVMOperand &Shape) {
+  assert(Shape.mRowSize <= ZGLC_NUM_CHANNELS && Shape.mColSize <= ZGLC_NUM_CHANNELS &&
+         "rowSize <= ZGLC_NUM_CHANNELS && colSize <= ZGLC_NUM_CHANNELS");
+  O->getLLVMOperand()->mRowSize = Shape.mRowSize;
+  O->getLLVMOperand()->mColSize = Shape.mColSize;
+  O->set(OperandFlag::Matrix);
+}
+
+Operand *CodeGenHelper::createMatrixOperand(Value *const (&Elements)[4][4], unsigned Columns,
+                                            unsigned Rows, int Width) {
+  assert(Rows <= ZGLC_NUM_CHANNELS && Columns <= ZGLC_NUM_CHANNELS &&
+         "rowSize <= ZGLC_NUM_CHANNELS && colSize <= ZGLC_NUM_CHANNELS");
+  LLVMOperand Record;
+  for (unsigned C = 0; C < Columns; ++C)
+    for (unsigned R = 0; R < Rows; ++R)
+      if (Elements[C][R])
+        Record.set(C * Rows + R, Elements[C][R]);
+  Record.mRowSize = Rows;
+  Record.mColSize = Columns;
+  Operand *O =
+      createOperandWithWidth(Record, Width == E_WIDTH_HALF ? Width : E_WIDTH_SINGLE, false, false);
+  O->set(OperandFlag::Matrix);
+  return O;
+}
+
+Operand *CodeGenHelper::generateNegate(Operand *O) {
+  auto Negate = [&](Value *V) -> Value * {
+    Type *Ty = V->getType();
+    if (Ty->isFloatingPointTy())
+      return createBinaryOp(Instruction::FSub, ConstantFP::getNegativeZero(Ty), V);
+    return createBinaryOp(Instruction::Sub, Constant::getNullValue(Ty), V);
+  };
+  LLVMOperand Source = getOperandValue(O), Result;
+  if (O->has(OperandFlag::VectorForm)) {
+    Value *Vector = Source.mMap ? Source.mMap : Source.mValues[0];
+    assert(Vector->getType()->isVectorTy() && "value->getType()->isVectorTy()");
+    for (unsigned I = 0; I < cast<FixedVectorType>(Vector->getType())->getNumElements(); ++I)
+      Vector = insertElementAt(Vector, Negate(createExtractElement(Vector, I)), I);
+    Result = LLVMOperand(Vector);
+    Result.mMap = Vector;
+  } else {
+    for (int I = 0; I < Source.mSize; ++I)
+      Result.set(I, Negate(Source.mValues[I]));
+  }
+  Operand *Negated = createOperandWithWidth(Result, O->getWidth(), O->isInt(), O->isUint());
+  Negated->set(OperandFlag::VectorForm, O->has(OperandFlag::VectorForm));
+  if (O->isMatrix())
+    makeMatrix(Negated, Source);
+  return Negated;
+}
+
+} // namespace zcc

@@ -1,0 +1,217 @@
+//===- BlockLayout.cpp - std140 and std430 -----------------------------------===//
+//
+// How the members of GLSL's structures and blocks lie in memory, and what the driver must
+// know of a type. SymbolType has the rules for a single member.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/Builder/CodeGenHelper.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+/// SymbolType::dimension of a single value, by basic type.
+static constexpr uint16_t Dimensions[] = {
+#define BASIC_TYPE(Code, Name, PrintedName, Mangled, Dimension, DriverType) Dimension,
+#include "Symbols/BasicTypes.def"
+#undef BASIC_TYPE
+};
+
+static unsigned getDimension(const GlslType &Ty, bool NativeIntegers) {
+  if (Ty.isMatrix()) {
+    unsigned Columns = Ty.nominalSize, Rows = Ty.matrixRows;
+    assert(Columns >= 2 && Columns <= 4 && Rows >= 2 && Rows <= 4 && "Unsupported matrix size");
+    return ST_MAT2 + 3 * (Columns - 2) + (Rows - 2);
+  }
+  if (Ty.structure)
+    return Ty.basicType == BasicType::UniformBuffer ? ST_UNIFORM_BLOCK
+           : Ty.basicType == BasicType::Buffer      ? ST_BUFFER_BLOCK
+                                                    : ST_STRUCT;
+  if (Ty.isVector()) {
+    assert(Ty.nominalSize <= 4 && "Unsupported vector size");
+    unsigned First = !NativeIntegers                   ? ST_VEC2
+                     : Ty.basicType == BasicType::UInt ? ST_UVEC2
+                     : Ty.basicType == BasicType::Int  ? ST_IVEC2
+                                                       : ST_VEC2;
+    return First + Ty.nominalSize - 2;
+  }
+  return Ty.basicType < array_lengthof(Dimensions) ? Dimensions[Ty.basicType] : ST_SCALAR;
+}
+
+/// Samplers and textures take no place in a structure.
+static bool isOpaque(unsigned Dimension) { return Dimension >= 44 && Dimension <= 157; }
+
+/// The types of all members. A structure's own type needs them three times over.
+SmallVector<SymbolType, 8> CodeGenHelper::getFieldTypes(const TypeList &Fields) const {
+  SmallVector<SymbolType, 8> Types;
+  for (const TypeListEntry &Field : Fields)
+    Types.push_back(getSymbolTypeForGlslType(*Field.type));
+  return Types;
+}
+
+/// Slots of an interface that the members take.
+static uint32_t countVectors(ArrayRef<SymbolType> Types) {
+  uint32_t Vectors = 0;
+  for (const SymbolType &Ty : Types)
+    if (!isOpaque(Ty.dimension))
+      Vectors += Ty.getLocationCount();
+  return Vectors;
+}
+
+static uint32_t countLocations(ArrayRef<SymbolType> Types) {
+  uint32_t Locations = 0, Free = 0; // components that former locations have left
+  for (const SymbolType &Ty : Types) {
+    if (isOpaque(Ty.dimension))
+      continue;
+    bool MayShare = Ty.arraySize == 1 && Ty.dimension <= ST_UVEC4;
+    unsigned Components = Ty.isVector() ? Ty.getVectorSize() : 1;
+    if (!MayShare || Components == 4) {
+      Locations += Ty.getRegisterCount();
+    } else if (Components == 1 && Free) {
+      --Free;
+    } else {
+      ++Locations;
+      Free += 4 - Components;
+    }
+  }
+  return Locations;
+}
+
+static bool hasLayout(const GlslType &Ty) {
+  return Ty.blockLayout == BlockLayout::Std140 || Ty.blockLayout == BlockLayout::Std430;
+}
+
+/// The place of a member, or the size when Member is their number.
+static uint32_t computeOffset(const GlslType &Struct, ArrayRef<SymbolType> Types, unsigned Member) {
+  uint64_t Offset = 0;
+  for (unsigned I = 0; I <= Member && I < Types.size(); ++I) {
+    const GlslType &Field = *(*Struct.structure)[I].type;
+    if (Struct.explicitOffsets && Field.offset != -1)
+      Offset = uint32_t(Field.offset);
+    if (isOpaque(Types[I].dimension))
+      continue;
+    if (hasLayout(Struct) || I < Member)
+      Offset = alignTo(Offset, std::max(Types[I].getBaseAlignment(), 1u));
+    if (I < Member)
+      Offset += Types[I].getSize();
+  }
+  if (Member == Types.size() && hasLayout(Struct))
+    Offset = alignTo(Offset, Struct.blockLayout == BlockLayout::Std140
+                                 ? 16
+                                 : std::max(Struct.structAlignment, 1u));
+  return std::min<uint64_t>(Offset, UINT32_MAX);
+}
+
+SymbolType CodeGenHelper::getSymbolTypeForGlslType(const GlslType &Ty) const {
+  uint32_t Vectors = 0, Locations = 0, Size = 0;
+  if (Ty.structure && !Ty.structure->empty()) {
+    SmallVector<SymbolType, 8> Types = getFieldTypes(*Ty.structure);
+    Vectors = countVectors(Types);
+    Locations = countLocations(Types);
+    Size = hasLayout(Ty) ? computeOffset(Ty, Types, Types.size())
+                         : uint32_t(getModule()->getDataLayout().getTypeAllocSize(
+                               getStructTypeForFields(*Ty.structure, false)));
+  }
+  SymbolType Result(getDimension(Ty, mBuiltinDeclMode),
+                    Ty.precision == EvpqUndefined ? EvpqHigh : Ty.precision, // bools have none
+                    Ty.isArray(), Ty.qualifier, Ty.isArray() ? Ty.arraySize : 0, Vectors, Locations,
+                    Ty.structure, Ty.isArray() ? Ty.arrayDimensions : nullptr, Ty.basicType,
+                    Ty.layoutFormat, Ty.blockLayout, Ty.matrixLayout, Ty.structAlignment,
+                    Ty.memoryFlags);
+  Result.structSize = Size;
+  Result.isPrecise = Ty.precise;
+  Result.isInvariant = Ty.invariant;
+  if (Ty.constantId != -1)
+    Result.specConstantId = Ty.constantId;
+  return Result;
+}
+
+//===----------------------------------------------------------------------===//
+// The first members of a structure
+//===----------------------------------------------------------------------===//
+
+uint32_t CodeGenHelper::getStructVectorCount(const TypeList &Fields, unsigned Count) const {
+  assert(Count <= Fields.size() && "fieldCountToConsider <= internals->size()");
+  return countVectors(makeArrayRef(getFieldTypes(Fields)).take_front(Count));
+}
+
+uint32_t CodeGenHelper::getStructLocationCount(const TypeList &Fields, unsigned Count) const {
+  assert(Count <= Fields.size() && "fieldCountToConsider <= internals->size()");
+  return countLocations(makeArrayRef(getFieldTypes(Fields)).take_front(Count));
+}
+
+uint32_t CodeGenHelper::getStructMemberOffset(const GlslType &Struct, unsigned Member) const {
+  assert(Struct.structure && !Struct.structure->empty() && Member <= Struct.structure->size() &&
+         "fieldCount <= typeListSize");
+  return computeOffset(Struct, getFieldTypes(*Struct.structure), Member);
+}
+
+//===----------------------------------------------------------------------===//
+// Arrays and matrices
+//===----------------------------------------------------------------------===//
+
+uint32_t CodeGenHelper::getArrayStrideForGlslType(const GlslType &Array) const {
+  assert(Array.isArray() && "arrayType->isArray()");
+  return getSymbolTypeForGlslType(Array).getArrayStride();
+}
+
+uint32_t CodeGenHelper::getMatrixStrideForGlslType(const GlslType &Matrix) const {
+  assert(Matrix.isMatrix() && "matrixType->isMatrix()");
+  return getSymbolTypeForGlslType(Matrix).getMatrixStride();
+}
+
+uint32_t CodeGenHelper::getMatrixElementOffsetForGlslType(const GlslType &Matrix, unsigned Column,
+                                                          unsigned Row) const {
+  assert(Matrix.isMatrix() && "matrixType->isMatrix()");
+  return getSymbolTypeForGlslType(Matrix).getMatrixElementOffset(Column, Row);
+}
+
+uint64_t CodeGenHelper::getMemberByteOffset(const GlslType &Ty, int Index) const {
+  assert(Index >= 0 && "index >= 0");
+  const DataLayout &DL = getModule()->getDataLayout();
+  Type *IRTy = getLLVMTypeForGlslType(Ty);
+  if (auto *Array = dyn_cast<ArrayType>(IRTy)) {
+    assert(uint64_t(Index) < Array->getNumElements() && "index < objSize");
+    return Index * DL.getTypeAllocSize(Array->getElementType());
+  }
+  auto *Struct = cast<StructType>(IRTy);
+  assert(unsigned(Index) < Struct->getNumElements() && "index < objSize");
+  return DL.getStructLayout(Struct)->getElementOffset(Index);
+}
+
+//===----------------------------------------------------------------------===//
+// Units of samplers
+//===----------------------------------------------------------------------===//
+
+uint32_t countSamplerUnits(const GlslType &Ty) {
+  uint64_t Units = 0;
+  if (Ty.isStruct() && Ty.structure) {
+    for (const TypeListEntry &Field : *Ty.structure)
+      Units += countSamplerUnits(*Field.type);
+  } else if (Ty.basicType >= BasicType::FirstSampler &&
+             Ty.basicType <= BasicType::SeparateShadowSampler) {
+    // The planes of an external texture are textures of their own.
+    unsigned Dimension = Dimensions[Ty.basicType];
+    constexpr unsigned NV21 = 71, NV12Tiled = 72, YV12 = 73, NV12 = 74;
+    Units = Dimension == YV12                                                  ? 3
+            : Dimension == NV21 || Dimension == NV12Tiled || Dimension == NV12 ? 2
+                                                                               : 1;
+  }
+  if (Ty.isArray() && Ty.arrayDimensions)
+    for (uint32_t Length : *Ty.arrayDimensions)
+      Units = std::min<uint64_t>(Units * Length, UINT32_MAX);
+  else if (Ty.isArray())
+    Units *= Ty.arraySize;
+  return std::min<uint64_t>(Units, UINT32_MAX);
+}
+
+uint32_t CodeGenHelper::getStructSamplerCount(const GlslType &Struct, unsigned Count) const {
+  assert(Struct.structure && Count <= Struct.structure->size() && "fieldCount <= typeListSize");
+  uint32_t Units = 0;
+  for (unsigned I = 0; I < Count; ++I)
+    Units += countSamplerUnits(*(*Struct.structure)[I].type);
+  return Units;
+}
+
+} // namespace zcc

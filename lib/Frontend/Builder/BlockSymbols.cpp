@@ -1,0 +1,141 @@
+//===- BlockSymbols.cpp - Blocks of SPIR-V modules for the driver ------------===//
+//
+// The driver learns the name, place and type of each member of a uniform or storage
+// block that holds data: "light.colour" at byte 16. Structures in between have symbols of
+// their own only where the front end asks for it.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/Builder/CodeGenHelper.h"
+#include "Symbols/SPIRVSymbolType.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+Symbol *CodeGenHelper::declareBlockSymbol(StringRef Name, const SPVTypeRecord *Record,
+                                          const SymbolType &Ty, bool IsPushConstant) {
+  bool IsArray = Record->kind == SPVTypeKind::Array;
+  Symbol *Block = mSymbolManager->createSymbol(Ty, takeBlockNumber(IsPushConstant, IsArray));
+  Block->name = Name.str();
+  Block->m_containingUBO = Block;
+  Block->offsetInBytes = 0;
+  // In an array of blocks the size is that of one.
+  const SPVTypeRecord *Element = Record;
+  while (Element->kind == SPVTypeKind::Array)
+    Element = mTypeManager->getTypeRecord(Element->data1);
+  Block->type.structSize = Element->size;
+  if (IsArray)
+    mSymbolManager->addUniformBlockArraySymbol(Block);
+  else
+    mSymbolManager->addUniformBlockSymbol(Block);
+  return Block;
+}
+
+static bool isRuntimeArray(const SPVTypeRecord &Record) {
+  return Record.kind == SPVTypeKind::Array && !Record.data2;
+}
+
+Symbol *CodeGenHelper::declareBlockMemberSymbols(uint32_t TypeId, StringRef Prefix,
+                                                 StringRef TypePath, uint32_t Offset, Symbol *Block,
+                                                 uint32_t &MemberCounter, uint32_t &SamplerCounter,
+                                                 bool Flatten) {
+  assert(Block && "parentSym != NULL");
+  assert((Block->type.qualifier == EvqUniformBuffer || Block->type.qualifier == EvqStorageBuffer) &&
+         "(qualifier == EvqUniformBuffer) || (qualifier == EvqStorageBuffer)");
+  uint32_t ElementId = TypeId;
+  const SPVTypeRecord *Element = mTypeManager->getTypeRecord(TypeId);
+  while (Element && Element->kind == SPVTypeKind::Array)
+    Element = mTypeManager->getTypeRecord(ElementId = Element->data1);
+  if (!Element)
+    return nullptr;
+
+  if (Element->typeFlags & TypeFlag::Numeric) {
+    Symbol *Leaf = declareBlockMemberSymbol(TypeId, Prefix, TypePath, Offset, Block, MemberCounter,
+                                            SamplerCounter);
+    if (Block->type.qualifier == EvqStorageBuffer)
+      mSymbolManager->addBufferSubElementSymbol(Leaf);
+    else
+      mSymbolManager->addUniformSubElementSymbol(Leaf);
+    return Leaf;
+  }
+  if (Element->kind != SPVTypeKind::Struct)
+    return nullptr;
+
+  for (unsigned I = 0; I < Element->members.size(); ++I) {
+    const SPVStructMember &Member = Element->members[I];
+    const SPVTypeRecord *MemberType = mTypeManager->getTypeRecord(Member.typeId);
+    const std::string *Given = mTypeManager->getMemberName(ElementId, I);
+    std::string Name = Given ? *Given : "$member" + std::to_string(I);
+    if (!Prefix.empty())
+      Name = (Prefix + "." + Name).str();
+    uint32_t Place = Offset + Member.offset;
+
+    bool IsStruct = MemberType->kind == SPVTypeKind::Struct;
+    std::string Path = TypePath.str();
+    if (IsStruct) {
+      if (Flatten) {
+        uint32_t Number = MemberCounter;
+        Symbol *Sym =
+            declareBlockMemberSymbol(Member.typeId, Name, TypePath, Place, Block, Number, Number);
+        Sym->flags |= SymbolFlag::isUsed | SymbolFlag::isSSBOTopLevel | SymbolFlag::isActive;
+        mSymbolManager->addBufferSubElementSymbol(Sym);
+      }
+      const std::string *TypeName = mTypeManager->getTypeName(Member.typeId);
+      Path += "." + (TypeName ? *TypeName : "$type" + std::to_string(Member.typeId));
+    }
+    Symbol *Leaf = declareBlockMemberSymbols(Member.typeId, Name, Path, Place, Block, MemberCounter,
+                                             SamplerCounter, Flatten);
+    if (!Flatten)
+      continue;
+    if (Leaf)
+      Leaf->flags |= SymbolFlag::isSSBOTopLevel;
+    if (isRuntimeArray(*MemberType)) {
+      Block->flags |= SymbolFlag::hasUnsizedArray;
+      Block->unsizedArrayOffset = Member.offset;
+      Block->unsizedArrayStride = MemberType->data3[0];
+    }
+  }
+  return nullptr;
+}
+
+Symbol *CodeGenHelper::declareBlockMemberSymbol(uint32_t TypeId, StringRef Name, StringRef TypePath,
+                                                uint32_t Offset, Symbol *Block,
+                                                uint32_t &MemberCounter, uint32_t &SamplerCounter) {
+  assert(Block && "parentSym is Null");
+  const SPVTypeRecord *Record = mTypeManager->getTypeRecord(TypeId);
+  SymbolType Ty = makeSymbolTypeFromTypeId(*mTypeManager, TypeId, EvqUniform, EvpqHigh);
+  uint32_t Slot = Block->symbolID;
+  if (Record->kind == SPVTypeKind::Sampler) {
+    Slot = SamplerCounter;
+    SamplerCounter += Ty.getLocationCount();
+  }
+  Symbol *Sym = mSymbolManager->createSymbol(Ty, Slot);
+  Sym->name = Name.str();
+  Sym->structName = TypePath.str();
+  Sym->offsetInBytes = Offset;
+  Sym->blockMemberIndex = MemberCounter;
+  if (isRuntimeArray(*Record)) {
+    assert(Block->type.qualifier == EvqStorageBuffer && "parentSym->isSymbolSSBO()");
+    Sym->flags |= SymbolFlag::isUsed | SymbolFlag::hasUnsizedArray | SymbolFlag::isActive;
+  }
+  if (Block->has(SymbolFlag::isRootUniform)) {
+    constexpr uint32_t DefaultBlock = 15;
+    assert(Block->m_containingUBO && Block->m_containingUBO->symbolID == DefaultBlock &&
+           "defaultUBO->isSymbolDefaultUBO()");
+    Sym->m_containingUBO = Block->m_containingUBO;
+    Sym->m_container = Block;
+  } else {
+    Sym->m_containingUBO = Block;
+    Sym->flags |= Block->flags & SymbolFlag::isAnonymousBlock;
+  }
+
+  uint32_t Count = 1;
+  for (; Record && Record->kind == SPVTypeKind::Array;
+       Record = mTypeManager->getTypeRecord(Record->data1))
+    Count *= std::max(Record->data2, 1u);
+  MemberCounter += Count;
+  return Sym;
+}
+
+} // namespace zcc

@@ -1,0 +1,82 @@
+//===- BuiltInQualifiers.h - Built-in variables by their qualifiers ---------===//
+//
+// Each built-in variable has a storage qualifier of its own. Qualifiers.def has the
+// names that messages print.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_FRONTEND_BUILDER_BUILTINQUALIFIERS_H
+#define ZCC_FRONTEND_BUILDER_BUILTINQUALIFIERS_H
+
+namespace zcc {
+
+enum BuiltInQualifier : unsigned {
+  EvqInterfaceBlockIn = 16,
+  EvqInterfaceBlockOut = 17,
+  EvqPrimitiveOutput = 29, ///< of a mesh shader
+  EvqVertexID = 31,
+  EvqInstanceID = 32,
+  EvqDrawID = 33,
+  EvqBaseVertex = 34,
+  EvqBaseInstance = 35,
+  EvqVertexIndex = 36,
+  EvqInstanceIndex = 37,
+  EvqFace = 38,
+  EvqFragCoord = 39,
+  EvqPackedFragCoord = 40,
+  EvqPointCoord = 41,
+  EvqPatchVerticesIn = 42,
+  EvqInvocationID = 43,
+  EvqTessCoord = 44,
+  EvqNumWorkGroups = 45,
+  EvqWorkGroupID = 47,
+  EvqLocalInvocationID = 48,
+  EvqGlobalInvocationID = 49,
+  EvqLocalInvocationIndex = 50,
+  EvqSubgroupInvocationID = 51,
+  EvqSubgroupSize = 52,
+  EvqSubgroupID = 53,
+  EvqNumSubgroups = 54,
+  EvqSubgroupEqMask = 55,
+  EvqSubgroupGeMask = 56,
+  EvqSubgroupGtMask = 57,
+  EvqSubgroupLeMask = 58,
+  EvqSubgroupLtMask = 59,
+  EvqNumSamples = 60,
+  EvqSampleID = 61,
+  EvqSamplePosition = 62,
+  EvqSampleMaskIn = 63,
+  EvqHelperInvocation = 64,
+  EvqPrimitiveIDIn = 70,
+  EvqShadingRate = 71,
+  EvqFramebufferClock = 74,
+  EvqViewID = 75,
+  EvqDeviceIndex = 76,
+  EvqFragSize = 78,
+  EvqFragInvocationCount = 79,
+  EvqFullyCovered = 80,
+  EvqPosition = 83,
+  EvqPointSize = 84,
+  EvqPrimitiveShadingRate = 86,
+  EvqFragDepth = 88,
+  EvqFragDepth2 = 89,
+  EvqFragStencilRef = 91,
+  EvqLineCoord = 95,
+  EvqTessLevelOuter = 97,
+  EvqTessLevelInner = 98,
+  EvqBoundingBox = 99,
+  EvqLayer = 102,
+  EvqViewportIndex = 103,
+  EvqPrimitiveID = 104,
+  EvqCullPrimitive = 105,
+  EvqSampleMask = 106,
+  EvqMaxSamples = 108,
+  EvqFirstRayBuiltIn = 175, ///< to 199
+  EvqLastRayBuiltIn = 199,
+  /// No variable: asks for the work-group size only.
+  EvqWorkGroupSetup = 203
+};
+
+} // namespace zcc
+
+#endif

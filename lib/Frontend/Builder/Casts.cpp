@@ -1,0 +1,179 @@
+//===- Casts.cpp - Values in other types ------------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Frontend/Builder/CodeGenHelper.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+Value *CodeGenHelper::createCast(Instruction::CastOps Op, Value *V, Type *Ty, unsigned RoundingMode,
+                                 const Twine &Name, Instruction *Before) {
+  using namespace zgpu::Intrinsic;
+  if (RoundingMode && Ty == mFloat16Ty) {
+    Type *From = V->getType();
+    unsigned ID = 0;
+    if (Op == Instruction::FPTrunc && From == mFloat32Ty)
+      ID = tessaly_f322f16;
+    else if (Op == Instruction::UIToFP && From == mInt32Ty)
+      ID = tessaly_u322f16;
+    else if (Op == Instruction::SIToFP && From == mInt32Ty)
+      ID = tessaly_s322f16;
+    if (ID)
+      return callIntrinsic(
+          ID, {Ty, From},
+          {V, ConstantInt::getFalse(getContext()), ConstantInt::get(mInt8Ty, RoundingMode)},
+          Before);
+  }
+  if (V->getType() == Ty)
+    Op = Instruction::BitCast; // LLVM's verifier refuses all others
+  return insertAt(CastInst::Create(Op, V, Ty, Name), Before);
+}
+
+/// Is there a conversion that LLVM can name?
+static bool isCastable(Type *From, Type *To) {
+  if (From == To)
+    return true;
+  auto *FromVector = dyn_cast<FixedVectorType>(From), *ToVector = dyn_cast<FixedVectorType>(To);
+  if (FromVector && ToVector && FromVector->getNumElements() == ToVector->getNumElements())
+    return isCastable(FromVector->getElementType(), ToVector->getElementType());
+  if (FromVector || ToVector)
+    return CastInst::isBitCastable(From, To);
+  auto IsNumber = [](Type *Ty) { return Ty->isIntegerTy() || Ty->isFloatingPointTy(); };
+  if (IsNumber(From) && IsNumber(To))
+    return true;
+  return (From->isPointerTy() && (To->isPointerTy() || To->isIntegerTy())) ||
+         (From->isIntegerTy() && To->isPointerTy());
+}
+
+Value *CodeGenHelper::createImplicitCast(Value *V, Type *Ty, bool SourceSigned,
+                                         bool DestinationSigned, BasicBlock *Block) {
+  if (V->getType() == Ty)
+    return V;
+  SourceSigned &= !V->getType()->isIntOrIntVectorTy(1);
+  DestinationSigned &= !Ty->isIntOrIntVectorTy(1);
+  auto *C = dyn_cast<Constant>(V);
+  if (Constant *Converted = C ? convertAggregate(C, Ty, SourceSigned) : nullptr)
+    return Converted;
+  if (V->getType()->isAggregateType())
+    return castAggregateValue(Ty, V, SourceSigned, DestinationSigned);
+  assert(isCastable(V->getType(), Ty) && "invalid implicit casting");
+  auto Op = CastInst::getCastOpcode(V, SourceSigned, Ty, DestinationSigned);
+  if (C)
+    return ConstantExpr::getCast(Op, C, Ty);
+  return insertInstructionAtEnd(CastInst::Create(Op, V, Ty), Block ? Block : getCurrentBlock());
+}
+
+Value *CodeGenHelper::convertToBool(Value *V, bool Invert) {
+  assert(V && "val != __null");
+  Type *Ty = V->getType();
+  if (Ty->isIntegerTy(1))
+    return Invert ? createBinaryOp(Instruction::Xor, V, ConstantInt::getTrue(getContext())) : V;
+  Constant *Zero = Constant::getNullValue(Ty);
+  if (Ty->isIntegerTy() || Ty->isPointerTy())
+    return createCmp(Invert ? CmpInst::ICMP_EQ : CmpInst::ICMP_NE, V, Zero);
+  assert(Ty->isFloatingPointTy() && "Wrong Type!");
+  return createCmp(Invert ? CmpInst::FCMP_OEQ : CmpInst::FCMP_UNE, V, Zero);
+}
+
+LLVMOperand CodeGenHelper::castOperandComponents(const LLVMOperand &Source, Type *Ty,
+                                                 Instruction::CastOps Op, unsigned RoundingMode,
+                                                 Instruction *Before) {
+  LLVMOperand Result;
+  for (int I = 0; I < Source.mSize && Source.mValues[I]; ++I) {
+    Value *V = Source.mValues[I];
+    auto *C = dyn_cast<Constant>(V);
+    if (!C || RoundingMode == 1)
+      V = createCast(Op, V, Ty, RoundingMode, "", Before);
+    else if (C->getType() != Ty)
+      V = ConstantExpr::getCast(Op, C, Ty);
+    Result.set(I, V);
+  }
+  Result.mRowSize = Source.mRowSize;
+  Result.mColSize = Source.mColSize;
+  return Result;
+}
+
+Value *CodeGenHelper::castAggregateValue(Type *Ty, Value *V, bool SourceSigned,
+                                         bool DestinationSigned) {
+  Type *From = V->getType();
+  assert(!From->isPointerTy() && !Ty->isPointerTy() && "pointers aren't converted");
+  if (From == Ty)
+    return V;
+  if (auto *Vector = dyn_cast<FixedVectorType>(Ty)) {
+    assert(From->isVectorTy() && "srcTy->isVectorTy()");
+    assert(cast<FixedVectorType>(From)->getNumElements() == Vector->getNumElements() &&
+           "vectors of different length");
+    Value *Result = UndefValue::get(Ty);
+    for (unsigned I = 0; I < Vector->getNumElements(); ++I)
+      Result =
+          insertElementAt(Result,
+                          castAggregateValue(Vector->getElementType(), createExtractElement(V, I),
+                                             SourceSigned, DestinationSigned),
+                          I);
+    return Result;
+  }
+  if (!Ty->isAggregateType())
+    return createImplicitCast(V, Ty, SourceSigned, DestinationSigned);
+
+  assert(From->isArrayTy() == Ty->isArrayTy() && From->isStructTy() == Ty->isStructTy() &&
+         "an array or a structure becomes one of the same shape");
+  auto CountMembers = [](Type *T) -> uint64_t {
+    return T->isArrayTy() ? T->getArrayNumElements() : T->getStructNumElements();
+  };
+  uint64_t Count = CountMembers(Ty);
+  assert(CountMembers(From) == Count && "aggregates of different length");
+  Value *Result = UndefValue::get(Ty);
+  for (unsigned I = 0; I < Count; ++I)
+    Result = createInsertValue(Result,
+                               castAggregateValue(GetElementPtrInst::getTypeAtIndex(Ty, I),
+                                                  createExtractValue(V, I), SourceSigned,
+                                                  DestinationSigned),
+                               I);
+  return Result;
+}
+
+/// The largest number that a half holds.
+static constexpr float LargestHalf = 65504;
+
+Constant *CodeGenHelper::convertAggregate(Constant *C, Type *Ty, bool IsSigned) {
+  if (C->getType() == Ty)
+    return C;
+  if (isa<ConstantAggregateZero>(C) || isa<UndefValue>(C))
+    return C->isNullValue() ? Constant::getNullValue(Ty) : UndefValue::get(Ty);
+
+  if (auto *Float = dyn_cast<ConstantFP>(C)) {
+    if (!Ty->isFloatingPointTy())
+      return nullptr;
+    APFloat V = Float->getValueAPF();
+    bool LosesInfo;
+    V.convert(APFloat::IEEEsingle(), APFloat::rmNearestTiesToEven, &LosesInfo);
+    if (Ty == mFloat16Ty && !V.isNaN())
+      V = APFloat(std::clamp(V.convertToFloat(), -LargestHalf, LargestHalf));
+    V.convert(Ty->getFltSemantics(), APFloat::rmNearestTiesToEven, &LosesInfo);
+    return ConstantFP::get(getContext(), V);
+  }
+  if (isa<ConstantInt>(C) || isa<ConstantDataVector>(C)) {
+    if (C->getType()->isIntOrIntVectorTy() && Ty->isIntOrIntVectorTy())
+      return ConstantExpr::getIntegerCast(C, Ty, IsSigned);
+    if (C->getType()->isFPOrFPVectorTy() && Ty->isFPOrFPVectorTy())
+      return ConstantExpr::getFPCast(C, Ty);
+    return nullptr;
+  }
+  if (!C->getType()->isArrayTy())
+    return nullptr;
+
+  auto *Array = dyn_cast<ArrayType>(Ty);
+  assert(Array && "src is array, but dst is not array.");
+  SmallVector<Constant *, 16> Elements;
+  for (uint64_t I = 0; I < C->getType()->getArrayNumElements(); ++I) {
+    Constant *Element =
+        convertAggregate(C->getAggregateElement(I), Array->getElementType(), IsSigned);
+    if (!Element)
+      return nullptr;
+    Elements.push_back(Element);
+  }
+  return Elements.size() == Array->getNumElements() ? ConstantArray::get(Array, Elements) : nullptr;
+}
+
+} // namespace zcc

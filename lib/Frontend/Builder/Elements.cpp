@@ -1,0 +1,208 @@
+//===- Elements.cpp - Loads, stores and parts of values ---------------------===//
+
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
+#include "Frontend/Builder/CodeGenHelper.h"
+#include "Request/CompileData.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+//===----------------------------------------------------------------------===//
+// Loads and stores
+//===----------------------------------------------------------------------===//
+
+void CodeGenHelper::propagateAlignment(Instruction *I) {
+  Value *Address = getLoadStorePointerOperand(I);
+  auto *Cast = dyn_cast_or_null<IntToPtrInst>(Address);
+  const MDNode *Mark = Cast ? Cast->getMetadata("alignment") : nullptr;
+  if (!Mark)
+    return;
+  auto *Bytes = mdconst::dyn_extract_or_null<ConstantInt>(Mark->getOperand(0));
+  assert(Bytes && "Metadata cannot be Null");
+  uint64_t Alignment = Bytes->getZExtValue();
+  if (Data.EnableVec2RawAccessAsTyped)
+    trackVec2x32Alignment(Address->getType()->getPointerElementType(), Alignment,
+                          Address->getType()->getPointerAddressSpace());
+  if (!isPowerOf2_64(Alignment))
+    return;
+  if (auto *Load = dyn_cast<LoadInst>(I))
+    Load->setAlignment(Align(Alignment));
+  else
+    cast<StoreInst>(I)->setAlignment(Align(Alignment));
+}
+
+LoadInst *CodeGenHelper::createLoad(Value *Pointer, const Twine &Name, Instruction *Before) {
+  LoadInst *Load = mIREmitter.createLoad(Pointer, Name, Before);
+  propagateAlignment(Load);
+  return Load;
+}
+
+StoreInst *CodeGenHelper::createStore(Value *V, Value *Pointer, Instruction *Before) {
+  auto *Store = new StoreInst(V, Pointer, false, mIREmitter.getAccessAlign(Pointer, V->getType()));
+  insertAt(Store, Before);
+  propagateAlignment(Store);
+  return Store;
+}
+
+void CodeGenHelper::trackVec2x32Alignment(Type *ElementTy, uint64_t Alignment, unsigned Space) {
+  auto *Vector = dyn_cast<FixedVectorType>(ElementTy);
+  if (!Alignment || !Vector || Vector->getNumElements() != 2 ||
+      Vector->getScalarSizeInBits() != 32 || !zgpu::isNamedAddressSpace(Space))
+    return;
+  const NamedMDNode *Bases = mIREmitter.getNamedAddrSpaceList();
+  unsigned Number = zgpu::getNamedAddressSpaceNumber(Space);
+  if (Number >= Bases->getNumOperands())
+    return;
+  auto *GV = mdconst::dyn_extract_or_null<GlobalVariable>(Bases->getOperand(Number)->getOperand(0));
+  if (!GV || GV->getAddressSpace() != Space)
+    return;
+  if (Alignment % 8 == 0 && !mVec2x32Blocked.lookup(GV)) {
+    mVec2x32Candidates[GV] = true;
+  } else {
+    mVec2x32Candidates[GV] = false;
+    mVec2x32Blocked[GV] = true;
+  }
+}
+
+void CodeGenHelper::setVec2x32PromotionBlocked(StringRef GlobalName, bool Allowed) {
+  if (GlobalVariable *GV = getModule()->getGlobalVariable(GlobalName))
+    mVec2x32Blocked[GV] = !Allowed;
+}
+
+//===----------------------------------------------------------------------===//
+// Elements
+//===----------------------------------------------------------------------===//
+
+Value *CodeGenHelper::createExtractElement(Value *Vector, unsigned Index, Instruction *Before) {
+  return createExtractElementAt(Vector, ConstantInt::get(mInt32Ty, Index), Before);
+}
+
+Value *CodeGenHelper::createExtractElementAt(Value *Vector, Value *Index, Instruction *Before) {
+  return insertAt(ExtractElementInst::Create(Vector, Index), Before);
+}
+
+Value *CodeGenHelper::createInsertElement(Value *Vector, Value *Element, Value *Index,
+                                          Instruction *Before) {
+  return insertAt(InsertElementInst::Create(Vector, Element, Index), Before);
+}
+
+Value *CodeGenHelper::insertElementAt(Value *Vector, Value *Element, unsigned Index,
+                                      Instruction *Before) {
+  return createInsertElement(Vector, Element, ConstantInt::get(mInt32Ty, Index), Before);
+}
+
+Value *CodeGenHelper::createExtractElementDynamic(Value *Pointer, Value *Index,
+                                                  Instruction *Before) {
+  Type *Ty = Pointer->getType()->getPointerElementType();
+  return insertAt(GetElementPtrInst::Create(Ty, Pointer, {mConstI32Zero, Index}), Before);
+}
+
+Value *CodeGenHelper::extractElementAt(Value *Pointer, unsigned Index, Instruction *Before) {
+  return createExtractElementDynamic(Pointer, ConstantInt::get(mInt32Ty, Index), Before);
+}
+
+Value *CodeGenHelper::createExtractValue(Value *Aggregate, ArrayRef<unsigned> Indices,
+                                         const Twine &Name, Instruction *Before) {
+  if (auto *C = dyn_cast<Constant>(Aggregate))
+    return ConstantExpr::getExtractValue(C, Indices);
+  return insertAt(ExtractValueInst::Create(Aggregate, Indices, Name), Before);
+}
+
+Value *CodeGenHelper::createInsertValue(Value *Aggregate, Value *V, ArrayRef<unsigned> Indices,
+                                        Instruction *Before) {
+  return insertAt(InsertValueInst::Create(Aggregate, V, Indices), Before);
+}
+
+LLVMOperand CodeGenHelper::scatterVector(Value *V, Instruction *Before) {
+  auto *Ty = dyn_cast<FixedVectorType>(V->getType());
+  if (!Ty)
+    return LLVMOperand(V);
+  LLVMOperand Result;
+  for (unsigned I = 0; I < std::min(Ty->getNumElements(), MaxComponents); ++I)
+    Result.set(I, createExtractElement(V, I, Before));
+  Result.mMap = V;
+  return Result;
+}
+
+Value *CodeGenHelper::gatherVector(const LLVMOperand &Record, unsigned Count,
+                                   ArrayRef<unsigned> Indices, Instruction *Before) {
+  if (Indices.empty() && Record.mMap) {
+    auto *Ty = dyn_cast<FixedVectorType>(Record.mMap->getType());
+    if (Ty && Ty->getNumElements() == Count)
+      return Record.mMap;
+  }
+  auto Component = [&](unsigned I) { return Record.mValues[Indices.empty() ? I : Indices[I]]; };
+  if (Count == 1)
+    return Component(0);
+  Value *Vector = UndefValue::get(FixedVectorType::get(Component(0)->getType(), Count));
+  for (unsigned I = 0; I < Count; ++I)
+    Vector = insertElementAt(Vector, Component(I), I, Before);
+  return Vector;
+}
+
+void CodeGenHelper::createComponentMap(LLVMOperand &Record, Instruction *Before) {
+  if (Record.mSize <= 1)
+    return;
+  using namespace zgpu::Intrinsic;
+  assert(Record.mSize <= 4 && "a map of components has two to four");
+  Type *Ty = Record.mValues[Record.mSize - 1]->getType();
+  const unsigned IDs[2][3] = {{zgpu_fcreate_map2, zgpu_fcreate_map3, zgpu_fcreate_map4},
+                              {zgpu_icreate_map2, zgpu_icreate_map3, zgpu_icreate_map4}};
+  SmallVector<Value *, 4> Args;
+  for (int I = 0; I < Record.mSize; ++I)
+    Args.push_back(Record.mValues[I] ? Record.mValues[I] : UndefValue::get(Ty));
+  Record.mMap = callIntrinsic(IDs[Ty->isIntegerTy()][Record.mSize - 2],
+                              {FixedVectorType::get(Ty, Record.mSize), Ty}, Args, Before);
+}
+
+void CodeGenHelper::zeroInitialize(Type *Ty, Value *Pointer, Instruction *Before) {
+  assert(Pointer->getType()->isPointerTy() && "invalid pointer to initialize");
+  assert(Pointer->getType()->getPointerElementType() == Ty && "invalid pointer type");
+  if (!Before && mCurrentFunction && getCurrentBlock() != &mCurrentFunction->getEntryBlock()) {
+    BasicBlock *Current = getCurrentBlock();
+    mIREmitter.setCurrentBlock(&mCurrentFunction->getEntryBlock());
+    zeroInitialize(Ty, Pointer);
+    mIREmitter.setCurrentBlock(Current);
+    return;
+  }
+  uint64_t Members = Ty->isStructTy()  ? Ty->getStructNumElements()
+                     : Ty->isArrayTy() ? Ty->getArrayNumElements()
+                                       : 0;
+  if (!Ty->isAggregateType()) {
+    createStore(Constant::getNullValue(Ty), Pointer, Before);
+    return;
+  }
+  for (uint64_t I = 0; I < Members; ++I)
+    zeroInitialize(GetElementPtrInst::getTypeAtIndex(Ty, I), extractElementAt(Pointer, I, Before),
+                   Before);
+}
+
+Constant *CodeGenHelper::getNullPointerInAddressSpace(const GlobalVariable *GV,
+                                                      unsigned Space) const {
+  return ConstantPointerNull::get(PointerType::get(GV->getValueType(), Space));
+}
+
+bool CodeGenHelper::splitVectorElementAddress(Value *Address, Value *&Vector, Value *&Index) {
+  auto *Element = dyn_cast<GEPOperator>(Address);
+  if (!Element || Element->getNumIndices() < 2 ||
+      zgpu::isNamedAddressSpace(Element->getPointerAddressSpace()) ||
+      isGlobalPointerType(Element->getResultElementType()))
+    return false;
+  SmallVector<Value *, 4> Indices(Element->idx_begin(), Element->idx_end());
+  Value *Last = Indices.pop_back_val();
+  Type *Container = GetElementPtrInst::getIndexedType(Element->getSourceElementType(),
+                                                      ArrayRef<Value *>(Indices));
+  if (!Container || !Container->isVectorTy())
+    return false;
+  Index = Last;
+  Vector = Element->getPointerOperand();
+  auto *First = dyn_cast<ConstantInt>(Indices.front());
+  if (Indices.size() > 1 || !First || !First->isZero())
+    Vector = insertInstruction(
+        GetElementPtrInst::Create(Element->getSourceElementType(), Vector, Indices));
+  return true;
+}
+
+} // namespace zcc

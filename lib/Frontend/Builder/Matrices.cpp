@@ -1,0 +1,156 @@
+//===- Matrices.cpp - Components of matrices and arrays ----------------------===//
+//
+// A matrix comes as components, as columns, as one aggregate, or as a place in memory
+// with the layout of a block. These functions make one view of them: its components,
+// column by column.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/Builder/CodeGenHelper.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+static bool isPrecise(const Operand *O) {
+  return O->mSymbol && O->mSymbol->has(SymbolFlag::isPrecise);
+}
+static bool isInvariant(const Operand *O) {
+  return O->mSymbol && O->mSymbol->has(SymbolFlag::isInvariant);
+}
+
+void CodeGenHelper::getMatrixComponents(Operand *Matrix, MatrixElements &Elements,
+                                        Instruction *Before) {
+  const LLVMOperand &Record = *Matrix->getLLVMOperand();
+  unsigned Rows = Record.mRowSize, Columns = Record.mColSize;
+  assert(Rows * Columns <= MaxComponents && "a matrix has at most 16 components");
+  auto SplitColumn = [&](unsigned C, Value *Column) {
+    assert(Column && "VecVal cannot be Null");
+    for (unsigned R = 0; R < Rows; ++R)
+      Elements[C * Rows + R] =
+          convertLoadedScalar(Matrix, createExtractElement(Column, R, Before), Before);
+  };
+
+  Value *Address = Record.mAddrPointer;
+  if (!Address || !Address->getType()->isPointerTy()) {
+    if (!Address && unsigned(Record.mSize) == Rows * Columns) {
+      std::copy_n(Record.mValues, Record.mSize, Elements);
+      return;
+    }
+    bool AreColumns = !Address && unsigned(Record.mSize) == Columns && Columns > 1;
+    Value *Aggregate = Address ? Address : Record.mValues[0];
+    for (unsigned C = 0; C < Columns; ++C)
+      SplitColumn(C, AreColumns ? Record.mValues[C] : createExtractValue(Aggregate, C, "", Before));
+    return;
+  }
+
+  const SymbolType *Ty = Matrix->mSymbol ? &Matrix->mSymbol->type : nullptr;
+  bool Precise = isPrecise(Matrix), Invariant = isInvariant(Matrix);
+  if (Ty && Ty->matrixLayout == MatrixLayout::RowMajor && Ty->isMatrix()) {
+    for (unsigned C = 0; C < Columns; ++C)
+      for (unsigned R = 0; R < Rows; ++R)
+        Elements[C * Rows + R] =
+            convertLoadedScalar(Matrix,
+                                createIndexedLoad(Address, Ty->getMatrixElementOffset(C, R),
+                                                  nullptr, Precise, Invariant, Before),
+                                Before);
+    return;
+  }
+  bool IsPadded = Ty && (Ty->blockLayout == BlockLayout::Std140 ||
+                         (Ty->blockLayout == BlockLayout::Std430 && Rows == 3));
+  constexpr uint32_t PaddedColumn = 16; // bytes
+  for (unsigned C = 0; C < Columns; ++C) {
+    Value *Column;
+    if (IsPadded) {
+      Column = createOffsetAddress(Address, C * PaddedColumn, -1, Precise, Invariant, Before);
+    } else {
+      Column = extractElementAt(Address, C, Before);
+      setPreciseInvariant(Column, Precise, Invariant);
+    }
+    SplitColumn(C, createLoad(Column, "", Before));
+  }
+}
+
+LLVMOperand CodeGenHelper::createArrayElementRecord(Operand *Array, int Index) {
+  const LLVMOperand &Source = *Array->getLLVMOperand();
+  Value *IndexValue = Index < 0 ? Source.mIndexInst : ConstantInt::get(mInt32Ty, Index);
+  assert(IndexValue && "Array index is missing!");
+  Value *Base = Source.mAddrPointer, *Element;
+  if (Base->getType()->isPointerTy()) {
+    Type *Ty = Base->getType()->getPointerElementType();
+    Element = Ty->isArrayTy() ? createExtractElementDynamic(Base, IndexValue)
+                              : insertInstruction(GetElementPtrInst::Create(Ty, Base, IndexValue));
+  } else {
+    Element = createExtractValue(Base, unsigned(cast<ConstantInt>(IndexValue)->getZExtValue()));
+  }
+  markNamedPointerPrecise(Element, isPrecise(Array), isInvariant(Array));
+
+  LLVMOperand Result = LLVMOperand::atAddress(Element);
+  Result.mSymbolPointer = Source.mSymbolPointer;
+  if (Array->mSymbol && Array->mSymbol->type.isMatrix() && Element->getType()->isPointerTy()) {
+    auto *Ty = dyn_cast<ArrayType>(Element->getType()->getPointerElementType());
+    if (auto *Column = Ty ? dyn_cast<FixedVectorType>(Ty->getElementType()) : nullptr) {
+      Result.mRowSize = Column->getNumElements();
+      Result.mColSize = Ty->getNumElements();
+    }
+  }
+  return Result;
+}
+
+LLVMOperand CodeGenHelper::loadStridedMatrix(Operand *Matrix, uint32_t Stride, bool RowMajor) {
+  const LLVMOperand &Source = *Matrix->getLLVMOperand();
+  unsigned Rows = Source.mRowSize, Columns = Source.mColSize;
+  assert(Columns <= ZGLC_NUM_CHANNELS && Rows <= ZGLC_NUM_CHANNELS &&
+         "numCol <= ZGLC_NUM_CHANNELS && numRow <= ZGLC_NUM_CHANNELS");
+  LLVMOperand Result;
+  Result.mRowSize = Rows;
+  Result.mColSize = Columns;
+  for (unsigned I = 0; I < (RowMajor ? Rows : Columns); ++I) {
+    Value *Vector =
+        createLoad(createStridedElementAddress(Source.mAddrPointer, RowMajor, I * Stride));
+    for (unsigned K = 0; K < (RowMajor ? Columns : Rows); ++K)
+      Result.set(RowMajor ? K * Rows + I : I * Rows + K, createExtractElement(Vector, K));
+  }
+  return Result;
+}
+
+Operand *CodeGenHelper::createVectorElementOperand(Operand *O, unsigned Index) {
+  const LLVMOperand &Source = *O->getLLVMOperand();
+  Type *Ty = Source.mAddrPointer->getType()->getPointerElementType();
+  LLVMOperand Record;
+  if (auto *Vector = dyn_cast<FixedVectorType>(Ty)) {
+    assert(Index < ZGLC_NUM_CHANNELS && "index < ZGLC_NUM_CHANNELS");
+    Record = LLVMOperand::atAddress(Source.mAddrPointer);
+    Record.mSize = std::min(Vector->getNumElements(), MaxComponents);
+  } else if (Ty->isArrayTy()) {
+    Record = LLVMOperand::atAddress(extractElementAt(Source.mAddrPointer, Index));
+    if (Ty->getArrayElementType()->isVectorTy())
+      Record.mSize = std::min(Source.mRowSize, MaxComponents);
+  }
+  Operand *Element = createOperandWithWidth(Record, O->getWidth(), O->isInt(), O->isUint());
+  Element->mSymbol = O->mSymbol;
+  Element->setSwizzle(O->mSwizzle);
+  return Element;
+}
+
+Value *CodeGenHelper::getOperandVectorValue(Operand *O, bool ToHalf) {
+  if (O->getLLVMOperand()->mSize < 2 && O->getAddress())
+    return O->getAddress();
+  LLVMOperand Record = getOperandValue(O);
+  if (ToHalf)
+    for (int I = 0; I < Record.mSize; ++I)
+      if (Record.mValues[I]->getType() != mFloat16Ty)
+        Record.mValues[I] = createCast(Instruction::FPTrunc, Record.mValues[I], mFloat16Ty);
+  unsigned Rows = Record.mRowSize, Columns = Record.mColSize;
+  Type *ColumnTy = FixedVectorType::get(Record.mValues[0]->getType(), std::max(Rows, 1u));
+  Value *Result = UndefValue::get(ArrayType::get(ColumnTy, Columns));
+  for (unsigned C = 0; C < Columns; ++C) {
+    LLVMOperand Column;
+    for (unsigned R = 0; R < Rows; ++R)
+      Column.set(R, Record.mValues[C * Rows + R]);
+    Result = createInsertValue(Result, gatherVector(Column, Rows), C);
+  }
+  return Result;
+}
+
+} // namespace zcc

@@ -1,0 +1,175 @@
+//===- Variables.cpp - Storage of symbols -----------------------------------===//
+//
+// A variable of a function is an alloca in its first block. All others are globals:
+//
+//   uniforms, buffers, shared memory   a named address space; the address is its null pointer
+//   inputs and outputs                 a plain global, which finalizeShader copies in and out
+//   samplers and textures              a global that stands for the slot; it has no address
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/IRExtensions.h"
+#include "Frontend/Builder/CodeGenHelper.h"
+#include "Symbols/Updater/ModuleUpdaterHelper.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+/// Samplers, textures and acceleration structures: data that only the driver has.
+static bool isHandle(const SymbolType &Ty) {
+  unsigned Code = Ty.dimension;
+  return (Code >= 58 && Code <= 103) || (Code >= 105 && Code <= 152) ||
+         Code == ST_ACCELERATION_STRUCTURE;
+}
+
+/// The GPU delivers these in registers, whatever the stage does with its other inputs.
+static bool comesInRegister(const Symbol &Sym, unsigned ShaderType) {
+  switch (Sym.type.qualifier) {
+  case 44:  // gl_TessCoord
+  case 74:  // the clock of the frame buffer
+  case 75:  // gl_ViewID_OVR
+  case 76:  // the device's number
+  case 104: // gl_PrimitiveID
+    return true;
+  case 70: // gl_PrimitiveIDIn
+    return ShaderType != ZGLC_SHADERTYPE_Fragment;
+  default:
+    return false;
+  }
+}
+
+/// The type of the symbol's storage. ElementTy is that of a scalar.
+Type *CodeGenHelper::getStorageType(const Symbol &Sym, Type *ElementTy, bool Widen) const {
+  const SymbolType &Ty = Sym.type;
+  if (Widen && ElementTy == mFloat16Ty)
+    ElementTy = mFloat32Ty;
+  else if (Widen && ElementTy == mInt16Ty)
+    ElementTy = mInt32Ty;
+  if (Ty.basicType == BasicType::UInt64 && Ty.dimension == ST_SCALAR)
+    ElementTy = mInt64Ty;
+
+  if (Sym.has(SymbolFlag::isArray) && Ty.arrayDimensions) {
+    if (Ty.fields || Ty.isMatrix())
+      return getLLVMTypeForSymbolType(Ty.arrayDimensions, Ty, Widen);
+    Type *Result = Ty.isVector() ? FixedVectorType::get(ElementTy, Ty.getVectorSize()) : ElementTy;
+    for (uint32_t Length : reverse(*Ty.arrayDimensions))
+      Result = ArrayType::get(Result, Length);
+    return Result;
+  }
+  if (Ty.fields)
+    return getStructTypeForFields(*Ty.fields, Widen);
+  if (Ty.isMatrix())
+    return ArrayType::get(FixedVectorType::get(ElementTy, Ty.getNumRows()), Ty.getNumCols());
+  return Ty.isVector() ? FixedVectorType::get(ElementTy, Ty.getVectorSize()) : ElementTy;
+}
+
+GlobalVariable *CodeGenHelper::getOrInsertSymbolGlobal(StringRef Name, bool SmallAlignment,
+                                                       Type *Ty, unsigned Category,
+                                                       Constant *Initializer, bool NoNamedSpace) {
+  return mModuleUpdater->getOrInsertSymbolGlobal(getModule(), mShaderType, Name, SmallAlignment, Ty,
+                                                 Category, Initializer, NoNamedSpace);
+}
+
+LLVMOperand CodeGenHelper::declareVariable(StringRef Name, Type *ElementTy, Symbol *Sym,
+                                           Type *ExplicitTy, bool Widen, Constant *Initializer) {
+  assert(Sym && "Symbol sym is Null");
+  return Sym->category == FunctionCategory
+             ? declareLocal(*Sym, ElementTy, ExplicitTy)
+             : declareGlobal(Name, *Sym, ElementTy, ExplicitTy, Widen, Initializer);
+}
+
+static void setMatrixShape(LLVMOperand &Record, const SymbolType &Ty) {
+  if (Ty.isMatrix()) {
+    Record.mRowSize = Ty.getNumRows();
+    Record.mColSize = Ty.getNumCols();
+  }
+}
+
+LLVMOperand CodeGenHelper::declareGlobal(StringRef Name, Symbol &Sym, Type *ElementTy,
+                                         Type *ExplicitTy, bool Widen, Constant *Initializer) {
+  GlobalVariable *GV = getModule()->getGlobalVariable(Name, true);
+  if (!GV) {
+    // What the driver fills, and memory of a work group, has 32 bits whatever its precision.
+    Widen |= Sym.category == zgpu::LGT_UNIFORM || Sym.category == zgpu::LGT_STORAGE_BUFFER ||
+             Sym.category == zgpu::LGT_SHARED;
+    Type *Ty = ExplicitTy ? ExplicitTy : getStorageType(Sym, ElementTy, Widen);
+    if (Initializer && !ExplicitTy && Initializer->getType()->isArrayTy())
+      Ty = Initializer->getType();
+    if (Initializer)
+      Initializer = cast<Constant>(createImplicitCast(Initializer, Ty, true, true));
+    bool IsScalar = !Sym.type.isVector();
+    GV = getOrInsertSymbolGlobal(Name, IsScalar, Ty, Sym.category, Initializer,
+                                 comesInRegister(Sym, mShaderType));
+  }
+  assert(GV && "GlobalVariable should not be Null here");
+
+  Value *Address = GV;
+  if (isHandle(Sym.type))
+    Address = getNullPointerInAddressSpace(GV, zgpu::AddressSpace::Private);
+  else if (zgpu::isNamedAddressSpace(GV->getAddressSpace()))
+    Address = getNullPointerInAddressSpace(GV, GV->getAddressSpace());
+  LLVMOperand Record = LLVMOperand::atAddress(Address);
+  if (isHandle(Sym.type))
+    Record.mSymbolPointer = GV;
+  setMatrixShape(Record, Sym.type);
+  return Record;
+}
+
+LLVMOperand CodeGenHelper::declareLocal(Symbol &Sym, Type *ElementTy, Type *ExplicitTy) {
+  const SymbolType &Ty = Sym.type;
+  bool IsParameter = Sym.has(SymbolFlag::isParameter);
+  bool IsHandle = isHandle(Ty) || Ty.basicType == BasicType::AtomicCounter;
+  bool IsAggregate = Sym.has(SymbolFlag::isArray) || Ty.dimension == ST_STRUCT || Ty.isMatrix();
+  LLVMOperand Record;
+  if (Sym.has(SymbolFlag::isOutParameter) || (IsParameter && (IsHandle || IsAggregate))) {
+    assert(mCurrentArgument && !mCurrentArgument->hasStructRetAttr() && "!arg->hasStructRetAttr()");
+    Record = LLVMOperand::atAddress(mCurrentArgument);
+    if (IsParameter && IsHandle)
+      Record.mSymbolPointer = mCurrentCompanionArgument;
+  } else {
+    Type *StorageTy = ExplicitTy ? ExplicitTy : getStorageType(Sym, ElementTy, false);
+    AllocaInst *Variable = createEntryAlloca(StorageTy);
+    markPrecise(Variable, Sym.has(SymbolFlag::isPrecise));
+    // Reading a variable before it is set gives zeros, so that a shader's fault shows the same
+    // picture each time. Arrays are left out for their size.
+    if (!StorageTy->isArrayTy() || Ty.isMatrix())
+      zeroInitialize(StorageTy, Variable);
+    Record = LLVMOperand::atAddress(Variable);
+  }
+  setMatrixShape(Record, Ty);
+  return Record;
+}
+
+Value *CodeGenHelper::declareFloatGlobal(StringRef Name) {
+  Symbol *Sym =
+      mSymbolManager->createSymbol(SymbolType(ST_SCALAR, EvpqHigh, false, EvqGlobal, 0), 0);
+  Sym->name = Name.str();
+  Sym->category = zgpu::LGT_INPUT_8;
+  return declareVariable(Name, mFloat32Ty, Sym).mAddrPointer;
+}
+
+LLVMOperand CodeGenHelper::declarePlainGlobal(StringRef Name, Symbol *Sym, Type *Ty) {
+  GlobalVariable *GV = getModule()->getGlobalVariable(Name, true);
+  if (!GV)
+    GV = getOrInsertSymbolGlobal(Name, false, Ty, Sym->category, nullptr, false);
+  GV->setAlignment(Align(4));
+  return LLVMOperand::atAddress(getNullPointerInAddressSpace(GV, GV->getAddressSpace()));
+}
+
+void CodeGenHelper::addSymbolConstantBufferLocation(Symbol *Sym) {
+  GlobalVariable *GV = getModule()->getGlobalVariable(Sym->name);
+  assert(GV && "GV != __null");
+  zgpu::CBLocation Location;
+  Location.Global = GV;
+  Location.cbSlot = Sym->getSlotWord() | zgpu::CBLocation::WholeBlock;
+  Location.MemberIndex = ~0u;
+  Location.BufferSize = Sym->type.getSize();
+  Location.DescriptorSet = Sym->bindingSet;
+  Location.Binding = Sym->binding;
+  Location.DescriptorStride = DescriptorBytes;
+  Location.DynamicOffset = Location.LastDynamicOffset = ~0u;
+  mModuleUpdater->addConstantBufferLocation(getModule(), Location);
+}
+
+} // namespace zcc

@@ -2,6 +2,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Foundation/PassTimers.h"
 #include "Foundation/Recovery.h"
 #include "Interface/CompileLog.h"
 #include "Interface/Interface.h"
@@ -62,7 +63,11 @@ static uint32_t runStages(CompileData &Data) {
 }
 
 static uint32_t runRequest(CompileData &Data, const TagList *Request) {
-  const uint32_t Code = processCompileOptions(Data, Request);
+  uint32_t Code;
+  {
+    const TimeRegion Timing(zgpu::getPassTimer("ZCC options"));
+    Code = processCompileOptions(Data, Request);
+  }
   if (Result::failed(Code))
     return Code;
   if (!selectChip(Data))

@@ -54,6 +54,8 @@ public:
   //===--------------------------------------------------------------------===//
 
   uint32_t getLimit(ShaderLimit Limit) const { return shaderLimits[unsigned(Limit)]; }
+  /// All of them, by the numbers of ShaderLimit.
+  llvm::ArrayRef<uint32_t> getShaderLimits() const { return shaderLimits; }
   bool isSupported(ExtensionSwitch Switch) const { return extensionSwitches[unsigned(Switch)]; }
 
   /// How many symbols of a category a stage may have, and all stages together.

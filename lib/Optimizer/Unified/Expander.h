@@ -1,0 +1,77 @@
+//===- Expander.h - Operations that the GPU does in several steps ---------===//
+//
+// One object works on one function. Each file of this folder has a family of expansions;
+// each of them puts the steps in front of a call, which goes.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_OPTIMIZER_UNIFIED_EXPANDER_H
+#define ZGPU_OPTIMIZER_UNIFIED_EXPANDER_H
+
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Instructions.h"
+
+namespace zgpu {
+
+class UniformityAnalysis;
+
+class Expander {
+public:
+  Expander(llvm::Function &F, UniformityAnalysis *Uniformity);
+
+  /// Expands Call when the GPU can't do it in one instruction. Returns false when it stays.
+  bool expand(llvm::CallInst &Call);
+
+private:
+  // Trigonometry.cpp
+  llvm::Value *expandHyperbolic(llvm::CallInst &Call);
+  llvm::Value *expandAsin(llvm::CallInst &Call);
+  llvm::Value *expandAcos(llvm::CallInst &Call);
+  llvm::Value *expandAtan(llvm::CallInst &Call);
+
+  // Bits.cpp
+  llvm::Value *expandBitfieldInsert64(llvm::CallInst &Call);
+  llvm::Value *expandBitfieldExtract64(llvm::CallInst &Call, bool IsUnsigned);
+  llvm::Value *expandBitfieldReverse64(llvm::CallInst &Call);
+  llvm::Value *expandFlushDenorm(llvm::CallInst &Call);
+  llvm::Value *expandPack4x8(llvm::CallInst &Call);
+  llvm::Value *expandUnpack4x8(llvm::CallInst &Call);
+
+  // Ballots.cpp: questions to a ballot, and masks of lanes
+  llvm::Value *expandBallotLsbMsb(llvm::CallInst &Call, bool IsLowest);
+  llvm::Value *expandBallotBitCount(llvm::CallInst &Call);
+  llvm::Value *expandBallotBitTest(llvm::CallInst &Call);
+  llvm::Value *expandSubgroupEqMask(llvm::CallInst &Call);
+  llvm::Value *expandSubgroupRelativeMask(llvm::CallInst &Call, bool IsGreater, bool IsIncluded);
+
+  // Votes.cpp: what all lanes say together
+  llvm::Value *expandSubgroupVote(llvm::Value *Predicate, unsigned ID, llvm::Instruction &Before);
+  llvm::Value *expandSubgroupGetOne(llvm::CallInst &Call);
+  llvm::Value *expandSubgroupAllEqual(llvm::CallInst &Call);
+  llvm::Value *expandSubgroupBallot(llvm::CallInst &Call);
+
+  // Shuffles.cpp
+  llvm::Value *expandSubgroupShuffle(llvm::CallInst &Call);
+  llvm::Value *expandShuffleLoop(llvm::CallInst &Call);
+  llvm::Value *expandShuffleThroughLocalMemory(llvm::CallInst &Call);
+  llvm::Value *expandQuadShuffle(llvm::CallInst &Call);
+  bool isUniform(const llvm::Value *V) const;
+
+  // SubgroupValues.cpp: sizes and ids of subgroups
+  /// The size of a subgroup, less 1.
+  llvm::Value *createWaveMask(llvm::IRBuilder<> &Builder);
+  llvm::Value *createFiberIndex(llvm::IRBuilder<> &Builder);
+  llvm::Value *createWorkGroupSize(llvm::IRBuilder<> &Builder, unsigned ID);
+  llvm::Value *expandSubgroupValue(llvm::CallInst &Call, unsigned ID);
+
+  llvm::Value *expandCall(llvm::CallInst &Call, unsigned ID);
+
+  llvm::Function &F;
+  llvm::Module &M;
+  UniformityAnalysis *Uniformity;
+  bool IsCompute;
+};
+
+} // namespace zgpu
+
+#endif

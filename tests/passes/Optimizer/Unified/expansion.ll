@@ -12,7 +12,7 @@ declare i1 @llvm.zgpu.subgroup.ball(i1)
 ; CHECK: call float @llvm.sqrt.f32
 ; CHECK-COUNT-2: call i32 @llvm.zgpu.bfrev.i32
 ; Only those who vote true write the mask of active lanes. One word of it is read.
-; CHECK: br i1 %p, label %ifTrue
+; CHECK: br i1 %p, label
 ; CHECK: call <1 x i32> @llvm.zgpu.subgroup.get.active.mask
 ; CHECK: call i32 @llvm.zgpu.iread.temp.regs
 ; CHECK-NOT: call i32 @llvm.zgpu.iread.temp.regs

@@ -95,6 +95,10 @@ void PassPipelineBuilder::populateInitialPipeline(legacy::PassManagerBase &PM) {
     addPass(PM, std::exchange(Inliner, nullptr));
   }
   addPass(PM, createGlobalDCEPass());
+  if (LowerDemoteAndTerminate) {
+    addPass(PM, createLowerToKillPass());
+    addPass(PM, createUnifyFunctionExitNodesPass());
+  }
   addOwned(PM, GeometryLoweringPass);
   addPass(PM, createReplaceGlobalLoadStorePass());
 }

@@ -18,6 +18,12 @@ llvm::ModulePass *createReplaceGlobalLoadStorePass();
 llvm::FunctionPass *createPropagateInvariantPass(bool KeepMultiplyByOne);
 llvm::ModulePass *createPropagatePrecisePass();
 
+/// Discarded and ended invocations: `kill`, and a return where nothing may follow.
+llvm::FunctionPass *createLowerToKillPass();
+
+/// A geometry shader runs once for each vertex, and leaves where it emits its own.
+llvm::FunctionPass *createOpenGLGSLoweringPass();
+
 } // namespace zgpu
 
 #endif

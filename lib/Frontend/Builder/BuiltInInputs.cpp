@@ -169,4 +169,11 @@ Operand *CodeGenHelper::createRGetInfoOperand(Instruction *Before) {
                        TypeFlag::Bits16 | TypeFlag::Integer);
 }
 
+Operand *CodeGenHelper::readShaderClock(Type *ResultTy, unsigned Scope) {
+  Value *Clock = callIntrinsic(zgpu::Intrinsic::zgpu_read_shader_clock, ResultTy,
+                               ConstantInt::get(mInt32Ty, Scope));
+  return createOperandWithWidth(scatterVector(Clock),
+                                isI64Type(ResultTy) ? E_WIDTH_DOUBLE : E_WIDTH_SINGLE, false, true);
+}
+
 } // namespace zcc

@@ -42,6 +42,7 @@ struct CompileData;
 struct StageOptions;
 class DebugInfoSetup;
 class ModuleUpdaterHelper;
+class Term;
 
 /// What the builder must know of the shader and of the compile.
 struct ShaderSetup {
@@ -54,7 +55,7 @@ struct ShaderSetup {
   bool Mediump = true; ///< data of medium precision has 16 bits
   bool DebugInfo = false;
   /// What the driver allows: the words of `getShaderLimits`.
-  llvm::ArrayRef<uint32_t> Limits;
+  llvm::ArrayRef<uint32_t> Limits = {};
 };
 
 class CodeGenHelper : public BuilderTypes,
@@ -545,12 +546,12 @@ public:
   Operand *generateBitCount(Operand *O);
   Operand *generateFindLsbMsb(Operand *O, unsigned Operator);
   Operand *generateAddCarrySubBorrow(Operand *X, Operand *Y, Operand *CarryOut, unsigned Operator,
-                                     uint32_t StructTypeId, uint32_t Widen);
+                                     uint32_t StructTypeId, bool Widen);
   Operand *generateMulExtended(Operand *X, Operand *Y, Operand *MsbOut, Operand *LsbOut,
                                unsigned Operator, uint32_t StructTypeId);
 
-  Operand *generateDerivative(Operand *O, Operand *YFactor, unsigned Operator, unsigned Fine);
-  Operand *generateFwidth(Operand *O, Operand *YFactor, unsigned Fine);
+  Operand *generateDerivative(Operand *O, Operand *YFactor, unsigned Operator, bool Fine);
+  Operand *generateFwidth(Operand *O, Operand *YFactor, bool Fine);
   Operand *generateInterpolateAtCentroid(Operand *Interpolant);
   Operand *generateInterpolateAtSampleOffset(Operand *Interpolant, Operand *SampleOrOffset,
                                              unsigned Operator);
@@ -568,8 +569,16 @@ public:
   Operand *generateTextureQueryLevelsOrSamples(Operand *Sampler, uint32_t Flags);
   Operand *generateTextureQueryLod(Operand *Sampler, Operand *Coordinate, uint32_t Flags);
   Operand *convertYUVSample(Operand *Sampler, Operand *Sample, uint32_t Flags);
+  /// The operator tells the direction, the symbol of Standard the colour space.
+  Operand *generateYuvRgbConversion(Operand *Colour, Operand *Standard, unsigned Operator);
   /// Which slot an external texture has that the GPU converts itself.
   void setYuvConversionStandard(uint32_t Slot);
+
+  /// What the fragment's own pixel holds.
+  Operand *generateFramebufferFetch(Operand *Sampler, Operand *FragCoord, Operand *SampleIndex,
+                                    const GlslType &ResultTy);
+  /// The pixel as two integers. Raw coordinates are in sixteenths of a pixel.
+  Operand *getIntegerFragCoord(Operand *Coordinate, Operand *Offset, bool InSixteenths);
 
   /// Null for a store.
   Operand *generateImageLoadStore(Operand *Image, Operand *Coordinate, Operand *Sample,
@@ -581,10 +590,10 @@ public:
                                uint32_t Semantics, bool Force64Bit);
 
   Operand *generateBufferAtomic(Operand *Address, Operand *Data, Operand *Compare,
-                                unsigned Operator, bool ForceInt, bool ForceUint,
+                                unsigned Operator, bool ForceUint, bool ForceInt,
                                 uint32_t Semantics);
   Operand *generateAtomicRMW(Operand *Address, Operand *Data, Operand *Compare, unsigned Operator,
-                             bool ForceInt, bool ForceUint, uint32_t Semantics);
+                             bool ForceUint, bool ForceInt, uint32_t Semantics);
   Operand *generateRuntimeArrayLength(Operand *Buffer, uint32_t Stride, uint32_t ArrayOffset);
   void computeAtomicCounterAddress(LLVMOperand &Counter, Symbol *Sym);
   Operand *computeAtomicCounterElementAddress(Operand *Counter, llvm::Value *Index);
@@ -797,6 +806,8 @@ private:
   llvm::Value *readHiddenInput(llvm::StringRef Name, uint64_t Location, uint32_t TypeWord,
                                llvm::Instruction *Before);
   llvm::Instruction *splitOffBody();
+  uint32_t getMaxVertexCount() const;
+  llvm::Value *buildEmitControlWord(unsigned Stream);
   llvm::GlobalVariable *getOrInsertIntGlobal(const llvm::Twine &Name);
   void setupTessControlEntry();
   void setupTessEvalEntry();
@@ -823,6 +834,8 @@ private:
   llvm::Value *createSignedModulo(llvm::Value *X, llvm::Value *Y);
   LLVMOperand combineVectors(llvm::Instruction::BinaryOps Op, llvm::Value *L, llvm::Value *R);
   void makeMatrix(Operand *O, const LLVMOperand &Shape);
+  Operand *buildMatrix(unsigned Columns, unsigned Rows, int Width,
+                       llvm::function_ref<llvm::Value *(unsigned, unsigned)> Compute);
   int prepareMatrixVectorOperands(Operand *Matrix, Operand *Vector, LLVMOperand &Elements,
                                   LLVMOperand &Components, llvm::Instruction *Before = nullptr);
 
@@ -839,6 +852,8 @@ private:
   uint32_t takeBlockNumber(bool IsReserved, bool IsArray);
   Operand *declareWithOperand(Symbol *Sym, llvm::Type *ElementTy, llvm::Constant *Initializer,
                               uint32_t TypeFlags);
+  Symbol *getBuiltInInput(Symbol *&Known, SymbolManager &Symbols, llvm::StringRef Name,
+                          const SymbolType &Ty, llvm::Type *ElementTy, uint32_t TypeFlags);
   Symbol *createBuiltInSymbol(SymbolManager &Symbols, llvm::StringRef Name, const SymbolType &Ty);
   llvm::GlobalVariable *createFlag(llvm::StringRef Name);
   zgpu::Sync decodeSemantics(uint32_t Semantics, zgpu::MemoryOrdering &Ordering);
@@ -865,7 +880,19 @@ private:
   void copyInterfaceOut(const Symbol &Sym, llvm::Constant *Private, llvm::Constant *Interface,
                         llvm::Constant *Initializer);
   void preloadBarycentrics(unsigned InterpolationKind, llvm::Instruction *Before);
-  LLVMOperand getBaryCoordinate(unsigned Mode, llvm::Instruction *Before);
+
+  // Interpolation.cpp, Derivatives.cpp
+  static constexpr unsigned NumBaryDerivatives = 9;
+  llvm::Instruction *getMainStart();
+  llvm::Value *getBaryCoordinate(unsigned Mode, llvm::Instruction *Before);
+  LLVMOperand loadBaryDerivatives(bool HasPerspective);
+  llvm::Value *getInputLocation(llvm::Value *Address, llvm::StringRef List);
+  Operand *interpolateInputAt(Operand *Interpolant, llvm::Value *Coordinate,
+                              unsigned Interpolation);
+  /// Must the shader consider that the picture is turned? Some chips do it themselves.
+  bool turnsDerivatives() const;
+
+  // Kill.cpp
   void initKillFlags();
   void emitGlobalKill();
 
@@ -919,7 +946,12 @@ private:
   Operand *castNumbers(Operand *O, unsigned Operator, int Width, unsigned RoundingMode);
   Operand *selectForBool(Operand *O, bool ToInteger, int Width);
   Operand *mapComponents(Operand *O, llvm::function_ref<llvm::Value *(llvm::Value *)> Change);
+  Operand *mapTerms(Operand *O, llvm::function_ref<Term(Term)> Change);
   Operand *mapToBools(Operand *O, llvm::function_ref<llvm::Value *(llvm::Value *)> Test);
+  Operand *buildStructResult(uint32_t StructTypeId, llvm::ArrayRef<LLVMOperand> Members, int Width,
+                             bool IsSigned = false);
+  void assignIntegers(Operand *Out, LLVMOperand V);
+  void prescaleForSafeNormalize(LLVMOperand &Vector);
   llvm::Value *applySwizzleToIndex(const Operand *Source, llvm::Value *Index);
 
   // TextureSample.cpp
@@ -931,6 +963,20 @@ private:
   llvm::Value *packComponents(llvm::ArrayRef<llvm::Value *> Components);
   void projectCoordinates(llvm::SmallVectorImpl<llvm::Value *> &Coordinates, llvm::Value *Divisor,
                           unsigned Count);
+
+  llvm::Value *makeVkPointer(Operand *Source);
+
+  // Images.cpp, Atomics.cpp
+  llvm::Constant *createWordPair(uint32_t First, uint32_t Second) const;
+  llvm::Value *packImageCoordinates(Operand *Coordinates, bool MayBeNarrow);
+  llvm::Value *getSampleNumber(Operand *Sample, llvm::Value *Default);
+  llvm::Value *getAtomicWord(Operand *O);
+  llvm::Value *getAtomicAddress(Operand *O, llvm::Type *WordTy);
+  Operand *makeAtomicResult(llvm::Value *Old, bool IsUnsigned);
+  Operand *getCounterConstant(unsigned Number);
+
+  Operand *applyYUVMatrix(Operand *Sample);
+  llvm::Value *packTexelOffset(const LLVMOperand &Offset, llvm::Type *CoordinateTy);
 
   // MetaInfo.cpp
   void emitRecord(llvm::StringRef Name, llvm::ArrayRef<uint32_t> Words);
@@ -944,7 +990,7 @@ private:
   CompileData &Data;
   unsigned Stage;
   bool IsVulkan;
-  llvm::ArrayRef<uint32_t> Limits;
+  llvm::ArrayRef<uint32_t> Limits = {};
 
   llvm::SpecificBumpPtrAllocator<Operand> Operands;
   llvm::SpecificBumpPtrAllocator<OperandValueCache> Caches;
@@ -959,6 +1005,9 @@ private:
   std::map<std::pair<llvm::Function *, uint32_t>, llvm::Value *> mSemanticValues;
   /// Barycentric coordinates, by mode.
   llvm::WeakTrackingVH mBaryCoordinates[6];
+  llvm::Value *mBaryComponents[6][2] = {};
+  llvm::Value *mBaryDerivatives[2][NumBaryDerivatives] = {}; ///< without and with perspective
+  llvm::AllocaInst *mMainStart = nullptr;
 
   std::unique_ptr<ModuleUpdaterHelper> mModuleUpdater;
   std::unique_ptr<DebugInfoSetup> mDebugInfo;

@@ -7,7 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Term.h"
 
 using namespace llvm;
 
@@ -208,6 +208,27 @@ Operand *CodeGenHelper::generateBitConversion(Operand *O, unsigned Operator, int
   Operand *New = createOperandWithWidth(Result, Width, C.IsInt, C.IsUint);
   New->set(OperandFlag::VectorForm, O->has(OperandFlag::VectorForm));
   return New;
+}
+
+/// The value that is left when it goes through a half.
+Operand *CodeGenHelper::generateQuantizeToF16(Operand *O) {
+  if (O->is16Bit()) {
+    Operand *Result = convertOperandWidth(O, E_WIDTH_SINGLE);
+    clearUnsafeAlgebra(Result);
+    return Result;
+  }
+  constexpr uint32_t LargestHalf = 0x477FE000;
+  return mapTerms(O, [&](Term X) {
+    Term Half = X.toFloat(mFloat16Ty);
+    if (auto *I = dyn_cast<Instruction>(static_cast<Value *>(Half)))
+      clearFloatFlags(*I);
+    Term Quantized = Half.call(zgpu::Intrinsic::zgpu_flush_denorm).toFloat(mFloat32Ty);
+    Term IsTooLarge =
+        X.call(zgpu::Intrinsic::fabs).asBits().compare(CmpInst::ICMP_UGT, LargestHalf);
+    Term Infinity = HUGE_VAL * X.call(zgpu::Intrinsic::zgpu_sign);
+    Term Result = IsTooLarge.select(Infinity, Quantized);
+    return X.compare(CmpInst::FCMP_UNE, X).select(X, Result);
+  });
 }
 
 } // namespace zcc

@@ -27,6 +27,7 @@ enum : uint32_t {
   HasPrecise = 32,
   HasInvariant = 64,
   HasAggregateAlloca = 128,
+  EmitsInFunctions = 0x100, ///< a geometry shader its vertices
   FlushHalfDenormals = 512,
   FlushSingleDenormals = 1024,
   UsesBlockInfo = 0x800,

@@ -303,9 +303,9 @@ void CodeGenHelper::preloadBarycentrics(unsigned InterpolationKind, Instruction 
   // By the interpolation of a varying: center, centroid and sample, each also without perspective.
   static constexpr uint8_t Modes[] = {0, 0, 0, 2, 1, 3, 4, 5};
   unsigned Mode = InterpolationKind < array_lengthof(Modes) ? Modes[InterpolationKind] : 0;
-  LLVMOperand Coordinate = getBaryCoordinate(Mode, Before);
+  Value *Coordinate = getBaryCoordinate(Mode, Before);
   for (unsigned I = 0; I < 2; ++I)
-    markLastRegisterUse(createExtractElement(Coordinate.mMap, I, Before));
+    markLastRegisterUse(createExtractElement(Coordinate, I, Before));
   mBaryPreloaded = true;
 }
 

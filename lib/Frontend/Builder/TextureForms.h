@@ -19,7 +19,8 @@ enum : uint32_t {
   ResultUint = 0x80,
   WideCoordinates = 0x400, ///< computes with 32 bits whatever the coordinates have
   SampleIndex = 0x800,     ///< the level's operand is the number of a sample
-  QueryLevels = 0x8000     ///< levels, not samples
+  QuerySamples = 0x4000,
+  QueryLevels = 0x8000
 };
 }
 

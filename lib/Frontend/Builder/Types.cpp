@@ -196,4 +196,16 @@ Type *CodeGenHelper::getMatrixVectorType(Type *MatrixTy, bool Row) const {
              : Column;
 }
 
+Constant *CodeGenHelper::getScalarConstant(bool IsInteger, uint32_t V, unsigned Precision) const {
+  bool IsHigh = Precision == EvpqHigh;
+  if (IsInteger)
+    return IsHigh ? ConstantInt::get(mInt32Ty, V) : ConstantInt::get(mInt16Ty, V & 0xFFFF);
+  float Number = BitsToFloat(V);
+  if (IsHigh)
+    return ConstantFP::get(getContext(), APFloat(Number));
+  constexpr float LargestHalf = 65504;
+  return ConstantFP::get(
+      mFloat16Ty, std::isnan(Number) ? Number : std::clamp(Number, -LargestHalf, LargestHalf));
+}
+
 } // namespace zcc

@@ -1,0 +1,204 @@
+//===- BitFunctions.cpp - Functions of integers and their bits ----------------===//
+//
+// Integers of 8 and 16 bits live in registers of 16. Where the GPU has an instruction
+// for 32 bits only, they are widened before it.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/Builder/Term.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace Intrinsic = zgpu::Intrinsic;
+
+/// Zeros in front of it, or without its upper bits.
+static Term resize(Term V, Type *Ty) {
+  Value *Resized = V;
+  if (unsigned From = V.getType()->getIntegerBitWidth(), To = Ty->getIntegerBitWidth(); From != To)
+    Resized = V.getBuilder().createCast(From < To ? Instruction::ZExt : Instruction::Trunc, V, Ty);
+  return {V.getBuilder(), Resized};
+}
+
+//===----------------------------------------------------------------------===//
+// Fields of bits
+//===----------------------------------------------------------------------===//
+
+// The GPU takes the count modulo the width, so a field that is as wide as the value is
+// chosen by hand.
+
+Operand *CodeGenHelper::generateBitfieldExtract(Operand *V, Operand *Offset, Operand *Bits,
+                                                bool IsUnsigned) {
+  if (!IsVulkan)
+    IsUnsigned = V->isUint();
+  bool Is64Bit = V->getWidth() == E_WIDTH_DOUBLE;
+  Type *Ty = Is64Bit ? mInt64Ty : mInt32Ty;
+  Term Start = resize({*this, getOperandValue(Offset).mValues[0]}, Ty);
+  Term Count = resize({*this, getOperandValue(Bits).mValues[0]}, Ty);
+  return mapTerms(V, [&](Term Source) {
+    Term Wide = resize(Source, Ty);
+    Term Field(*this, callIntrinsic(IsUnsigned ? Intrinsic::zgpu_ubfe : Intrinsic::zgpu_ibfe, Ty,
+                                    {Count, Start, Wide}));
+    Term IsAll = Count.compare(CmpInst::ICMP_EQ, Is64Bit ? 64 : 32);
+    return resize(IsAll.select(Wide, Field), Source.getType());
+  });
+}
+
+Operand *CodeGenHelper::generateBitfieldInsert(Operand *Base, Operand *Insert, Operand *Offset,
+                                               Operand *Bits) {
+  assert(Base->isInt() == Insert->isInt() || Base->isUint() == Insert->isUint());
+  LLVMOperand Inserts = getOperandValue(Insert);
+  bool Is64Bit = Base->getWidth() == E_WIDTH_DOUBLE;
+  Type *Ty = Is64Bit ? mInt64Ty : mInt32Ty;
+  Term Start = resize({*this, getOperandValue(Offset).mValues[0]}, Ty);
+  Term Count = resize({*this, getOperandValue(Bits).mValues[0]}, Ty);
+  int Index = 0;
+  Operand *Result = mapTerms(Base, [&](Term Source) {
+    assert(Index < Inserts.mSize && "Operand size mismatched");
+    Term Wide = resize(Source, Ty), New = resize({*this, Inserts.mValues[Index++]}, Ty);
+    Term Merged(*this, callIntrinsic(Intrinsic::zgpu_bfi, Ty, {Count, Start, New, Wide}));
+    Term IsAll = Count.compare(CmpInst::ICMP_EQ, Is64Bit ? 64 : 32);
+    return resize(IsAll.select(New, Merged), Source.getType());
+  });
+  assert(Index == Inserts.mSize && "Operand size mismatched");
+  return Result;
+}
+
+Operand *CodeGenHelper::generateBitfieldReverse(Operand *O, bool Result32Bit) {
+  bool Is64Bit = O->getWidth() == E_WIDTH_DOUBLE;
+  Operand *Result = mapTerms(O, [&](Term V) {
+    if (V.getType()->isIntegerTy(16))
+      V = V.cast(O->isUint() ? Instruction::ZExt : Instruction::SExt, mInt32Ty);
+    return V.call(Intrinsic::zgpu_bfrev);
+  });
+  Result->setWidth(Is64Bit ? E_WIDTH_DOUBLE : E_WIDTH_SINGLE);
+  return Result;
+}
+
+Operand *CodeGenHelper::generateBitCount(Operand *O) {
+  int Width = O->getWidth();
+  Operand *Result = mapTerms(O, [&](Term V) {
+    if (Width == E_WIDTH_QUARTER)
+      V = V & 255;
+    V = V.call(Intrinsic::ctpop);
+    return Width == E_WIDTH_DOUBLE ? resize(V, mInt32Ty) : V;
+  });
+  Result->setWidth(Width == E_WIDTH_DOUBLE || Width == E_WIDTH_SINGLE ? E_WIDTH_SINGLE
+                                                                      : E_WIDTH_HALF);
+  Result->set(OperandFlag::Int);
+  Result->set(OperandFlag::Uint, false);
+  return Result;
+}
+
+Operand *CodeGenHelper::generateFindLsbMsb(Operand *O, unsigned Operator) {
+  assert(O->getWidth() != E_WIDTH_DOUBLE && "findLSB and findMSB take integers of 32 bits");
+  bool IsByte = O->getWidth() == E_WIDTH_QUARTER;
+  Operand *Result = mapTerms(O, [&](Term V) -> Term {
+    Type *Ty = V.getType();
+    if (IsByte)
+      V = {*this, normalize8BitValue(V, Operator != EOpFindMSBSigned)};
+    // All three give -1 for a value without such a bit.
+    if (Operator == EOpFindLSB)
+      return V.call(Intrinsic::zgpu_ctz);
+    if (Operator == EOpFindMSB)
+      return V.compare(CmpInst::ICMP_EQ, 0)
+          .select(V.number(-1), (Ty->getIntegerBitWidth() - 1) - V.call(Intrinsic::zgpu_clz));
+    if (Ty != mInt32Ty)
+      V = V.cast(Instruction::SExt, mInt32Ty);
+    Term Zeros = V.call(Intrinsic::zgpu_clzs);
+    return resize(Zeros.compare(CmpInst::ICMP_EQ, -1).select(Zeros, 31 - Zeros), Ty);
+  });
+  Result->setWidth(O->getWidth() == E_WIDTH_SINGLE ? E_WIDTH_SINGLE : E_WIDTH_HALF);
+  Result->set(OperandFlag::Int);
+  Result->set(OperandFlag::Uint, false);
+  return Result;
+}
+
+//===----------------------------------------------------------------------===//
+// Sums and products with all their bits
+//===----------------------------------------------------------------------===//
+
+/// Components of V in the form that the variable Out has.
+void CodeGenHelper::assignIntegers(Operand *Out, LLVMOperand V) {
+  Type *Ty = Out->getWidth() == E_WIDTH_DOUBLE   ? mInt64Ty
+             : Out->getWidth() == E_WIDTH_SINGLE ? mInt32Ty
+                                                 : mInt16Ty;
+  for (int I = 0; I < V.mSize; ++I)
+    V.mValues[I] = resize({*this, V.mValues[I]}, Ty);
+  generateAssignment(Out, createOperandWithWidth(V, Out->getWidth(), Out->isInt(), Out->isUint()));
+}
+
+Operand *CodeGenHelper::generateAddCarrySubBorrow(Operand *X, Operand *Y, Operand *CarryOut,
+                                                  unsigned Operator, uint32_t StructTypeId,
+                                                  bool Widen) {
+  LLVMOperand Xs, Ys, Sums, Carries;
+  int Width = getBinaryOperandValues(X, Y, Xs, Ys);
+  bool IsAdd = Operator == EOpUaddCarry;
+  if (Width == E_WIDTH_QUARTER) {
+    mask8BitValues(X, Xs, false);
+    mask8BitValues(Y, Ys, false);
+  }
+  for (int I = 0; I < Xs.mSize; ++I) {
+    Term A(*this, Xs.mValues[I]), B(*this, Ys.mValues[Ys.mSize > 1 ? I : 0]);
+    if (Widen && Width != E_WIDTH_DOUBLE) {
+      A = resize(A, mInt32Ty);
+      B = resize(B, mInt32Ty);
+    }
+    Type *Ty = A.getType();
+    if (Width == E_WIDTH_QUARTER) {
+      // The sum has more bits than its operands, and keeps the carry.
+      Term Sum = IsAdd ? A + B : A - B;
+      Sums.set(I, Sum & 255);
+      Carries.set(I, Sum.shiftRight(8) & 1);
+      continue;
+    }
+    Value *Pair = callIntrinsic(
+        IsAdd ? Intrinsic::uadd_with_overflow : Intrinsic::usub_with_overflow, Ty, {A, B});
+    Sums.set(I, createExtractValue(Pair, 0));
+    Carries.set(I, createCast(Instruction::ZExt, createExtractValue(Pair, 1), Ty));
+  }
+  if (!CarryOut)
+    return buildStructResult(StructTypeId, {Sums, Carries}, Width);
+  assignIntegers(CarryOut, Carries);
+  return createOperandWithWidth(Sums, Widen ? std::max<int>(Width, E_WIDTH_SINGLE) : Width, false,
+                                true);
+}
+
+Operand *CodeGenHelper::generateMulExtended(Operand *X, Operand *Y, Operand *MsbOut,
+                                            Operand *LsbOut, unsigned Operator,
+                                            uint32_t StructTypeId) {
+  LLVMOperand Xs, Ys, High, Low;
+  int Width = getBinaryOperandValues(X, Y, Xs, Ys);
+  bool IsSigned = Operator == EOpImulExtended;
+  for (int I = 0; I < Xs.mSize; ++I) {
+    Term A(*this, Xs.mValues[I]), B(*this, Ys.mValues[Ys.mSize > 1 ? I : 0]);
+    if (Width < E_WIDTH_SINGLE) {
+      // The product of two short integers fits into 32 bits.
+      bool IsByte = Width == E_WIDTH_QUARTER;
+      auto Extend = [&](Term V) {
+        if (IsByte)
+          V = {*this, normalize8BitValue(V, !IsSigned)};
+        return V.cast(IsSigned ? Instruction::SExt : Instruction::ZExt, mInt32Ty);
+      };
+      Term Product = Extend(A) * Extend(B);
+      Low.set(I, resize(Product, mInt16Ty));
+      High.set(I, resize(Product.shiftRight(IsByte ? 8 : 16), mInt16Ty));
+      continue;
+    }
+    if (Width == E_WIDTH_DOUBLE)
+      High.set(I, callIntrinsic(IsSigned ? Intrinsic::zgpu_mulshi64 : Intrinsic::zgpu_mulhi64, {},
+                                {A, B}));
+    else
+      High.set(
+          I, callIntrinsic(IsSigned ? Intrinsic::zgpu_mulshi : Intrinsic::zgpu_mulhi, {}, {A, B}));
+    Low.set(I, A * B);
+  }
+  if (!MsbOut || !LsbOut)
+    return buildStructResult(StructTypeId, {Low, High}, Width);
+  assignIntegers(MsbOut, High);
+  assignIntegers(LsbOut, Low);
+  return nullptr;
+}
+
+} // namespace zcc

@@ -1,0 +1,122 @@
+//===- BufferPointers.cpp - Pointers into buffers, kept in variables ------------===//
+//
+// A buffer is reached through its descriptor, so an address alone isn't enough: what a
+// shader keeps in a variable, passes to a function or selects is a structure, $VkPointer,
+// that names the descriptor, too.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/IRExtensions.h"
+#include "Frontend/Builder/Term.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace Intrinsic = zgpu::Intrinsic;
+
+/// Members of $VkPointer.
+enum : unsigned { WordOffset, BindingAndSet, BindlessOffset, ByteOffset, BaseAddress, Stride };
+
+Operand *CodeGenHelper::createVkPointerVariable() {
+  return createOperand(LLVMOperand::atAddress(createEntryAlloca(getVkPointerType())), 0);
+}
+
+/// The operand's address as a $VkPointer.
+Value *CodeGenHelper::makeVkPointer(Operand *Source) {
+  Value *Address = Source->getAddress();
+  if (isVkPointerType(Address->getType()))
+    return Address;
+  if (!isIdentitySwizzle(Source->mSwizzle)) {
+    Type *ElementTy =
+        GetElementPtrInst::getTypeAtIndex(Address->getType()->getPointerElementType(), uint64_t(0));
+    uint64_t Size = getModule()->getDataLayout().getTypeAllocSize(ElementTy);
+    Address = createByteOffsetPointer(
+        Address, ConstantInt::get(mInt32Ty, Source->mSwizzle[0] * Size),
+        ElementTy->getPointerTo(Address->getType()->getPointerAddressSpace()));
+  }
+  if (Address->getType()->getPointerElementType()->isAggregateType())
+    Address = createCast(Instruction::BitCast, Address,
+                         mInt32Ty->getPointerTo(Address->getType()->getPointerAddressSpace()));
+
+  static constexpr unsigned Members[] = {
+      Intrinsic::zgpu_vkptr_get_ssbo_offset,     Intrinsic::zgpu_vkptr_get_binding_set,
+      Intrinsic::zgpu_vkptr_get_bindless_offset, Intrinsic::zgpu_vkptr_get_offset,
+      Intrinsic::zgpu_vkptr_get_base_address,    Intrinsic::zgpu_vkptr_get_stride};
+  Value *Pointer = UndefValue::get(getVkPointerType());
+  for (unsigned I = 0; I < array_lengthof(Members); ++I)
+    Pointer = createInsertValue(Pointer, callIntrinsic(Members[I], Address->getType(), Address), I);
+  return Pointer;
+}
+
+Value *CodeGenHelper::storeAsVkPointer(Operand *Source, Value *Destination) {
+  return createStore(makeVkPointer(Source), Destination);
+}
+
+Value *CodeGenHelper::loadThroughVkPointer(Value *VkPointer, Type *ResultTy) {
+  assert((ResultTy->isIntOrIntVectorTy() || ResultTy->isFPOrFPVectorTy()) &&
+         "Unexpected result type for load from Vulkan pointer");
+  Type *VectorTy = ResultTy->isVectorTy() ? ResultTy : FixedVectorType::get(ResultTy, 1);
+  Value *Loaded = callIntrinsic(Intrinsic::zgpu_load_uav, {VectorTy, mInt32Ty},
+                                {mConstI32Two, createExtractValue(VkPointer, BindingAndSet),
+                                 createExtractValue(VkPointer, BindlessOffset),
+                                 createExtractValue(VkPointer, WordOffset)});
+  return ResultTy->isVectorTy() ? Loaded : createExtractElement(Loaded, 0);
+}
+
+Value *CodeGenHelper::storeValueThroughVkPointer(Value *V, Value *VkPointer) {
+  LLVMOperand Words = scatterVector(V);
+  for (int I = 0; I < Words.mSize; ++I)
+    if (Words.mValues[I]->getType()->isFloatingPointTy())
+      Words.mValues[I] = Term(*this, Words.mValues[I]).asBits();
+  Value *Packed = UndefValue::get(FixedVectorType::get(Words.mValues[0]->getType(), Words.mSize));
+  for (int I = 0; I < Words.mSize; ++I)
+    Packed = insertElementAt(Packed, Words.mValues[I], I);
+  return callIntrinsic(Intrinsic::zgpu_store_uav, {mInt32Ty, Packed->getType()},
+                       {mConstI32Two, createExtractValue(VkPointer, BindingAndSet),
+                        createExtractValue(VkPointer, BindlessOffset),
+                        createExtractValue(VkPointer, WordOffset), Packed});
+}
+
+Value *CodeGenHelper::offsetVkPointer(Value *VkPointer, Value *Bytes) {
+  auto Move = [&](unsigned Member, Value *Distance) {
+    Value *Moved =
+        createBinaryOp(Instruction::Add, createExtractValue(VkPointer, Member), Distance);
+    VkPointer = createInsertValue(VkPointer, Moved, Member);
+  };
+  // A pointer can also go backwards.
+  Move(WordOffset, createBinaryOp(Instruction::AShr, Bytes, mConstI32Two));
+  Move(ByteOffset, Bytes);
+  return VkPointer;
+}
+
+Value *CodeGenHelper::indexVkPointerArray(Value *VkPointer, Value *Index) {
+  Term Descriptor(*this, createExtractValue(VkPointer, BindlessOffset));
+  Term Distance(*this, createExtractValue(VkPointer, Stride));
+  return createInsertValue(VkPointer, Descriptor + Distance * Term(*this, Index), BindlessOffset);
+}
+
+Value *CodeGenHelper::selectVkPointer(Value *Condition, Operand *A, Operand *B) {
+  Value *First = makeVkPointer(A), *Second = makeVkPointer(B);
+  Value *Pointer = UndefValue::get(getVkPointerType());
+  for (unsigned I = 0; I < getVkPointerType()->getNumElements(); ++I)
+    Pointer = createInsertValue(
+        Pointer,
+        createSelect(Condition, createExtractValue(First, I), createExtractValue(Second, I)), I);
+  return Pointer;
+}
+
+Value *CodeGenHelper::castPointerToWorkgroup(Value *Pointer) {
+  if (isVulkanWorkgroupPointer(Pointer->getType()))
+    return Pointer;
+  Type *BytePtr = mInt8Ty->getPointerTo(Pointer->getType()->getPointerAddressSpace());
+  Type *LocalBytePtr = mInt8Ty->getPointerTo(zgpu::AddressSpace::Local);
+  Value *Bytes = createCast(Instruction::BitCast, Pointer, BytePtr);
+  Value *Local =
+      callIntrinsic(Intrinsic::zgpu_vkptr_cast_to_workgroup, {LocalBytePtr, BytePtr}, Bytes);
+  return createCast(
+      Instruction::BitCast, Local,
+      Pointer->getType()->getPointerElementType()->getPointerTo(zgpu::AddressSpace::Local));
+}
+
+} // namespace zcc

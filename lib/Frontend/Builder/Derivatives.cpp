@@ -1,0 +1,59 @@
+//===- Derivatives.cpp - How a value changes from pixel to pixel ---------------===//
+
+#include "Foundation/Chips.h"
+#include "Frontend/Builder/Term.h"
+#include "Request/CompileData.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace Intrinsic = zgpu::Intrinsic;
+
+bool CodeGenHelper::turnsDerivatives() const {
+  const zgpu::GpuCapabilities &Chip = zgpu::getTargetFeatures();
+  return !IsVulkan && (!Chip.getFlag(zgpu::ChipFlag::SupportRotationModeInTP) ||
+                       Chip.getWorkarounds().has(zgpu::Workaround::RotationLeavesDerivatives));
+}
+
+Operand *CodeGenHelper::generateDerivative(Operand *O, Operand *YFactor, unsigned Operator,
+                                           bool Fine) {
+  bool IsVertical = Operator == EOpDFdy;
+  LLVMOperand Source = getOperandValue(O), Result;
+  Type *Ty = Source.mValues[0]->getType();
+  bool Is16Bit = O->is16Bit();
+  if (Is16Bit)
+    convertOperandPrecision(Source, false, O->isInteger());
+  Optional<Term> Factor;
+  if (IsVertical && YFactor && turnsDerivatives())
+    Factor.emplace(*this, getOperandValue(YFactor).mValues[0]);
+
+  Fine |= Data.UsePerPixelDerivative;
+  unsigned ID = IsVertical ? (Fine ? Intrinsic::zgpu_dsypp : Intrinsic::zgpu_dsy)
+                           : (Fine ? Intrinsic::zgpu_dsxpp : Intrinsic::zgpu_dsx);
+  // One call differentiates up to three components; four go in pairs.
+  int Step = Source.mSize == 4 ? 2 : Source.mSize;
+  for (int First = 0; First < Source.mSize; First += Step) {
+    LLVMOperand Pack;
+    for (int I = 0; I < Step; ++I)
+      Pack.set(I, Source.mValues[First + I]);
+    if (Step > 1)
+      createComponentMap(Pack);
+    Value *Packed = Step > 1 ? Pack.mMap : Pack.mValues[0];
+    LLVMOperand Part = scatterVector(callIntrinsic(ID, Packed->getType(), Packed));
+    for (int I = 0; I < Step; ++I)
+      Result.set(First + I,
+                 Factor ? Term(*this, Part.mValues[I]) * *Factor : Term(*this, Part.mValues[I]));
+  }
+  if (Is16Bit)
+    convertOperandPrecision(Result, true, Ty->isIntegerTy());
+  return createOperandWithPrecision(Result, Is16Bit, O->isInt(), O->isUint());
+}
+
+Operand *CodeGenHelper::generateFwidth(Operand *O, Operand *YFactor, bool Fine) {
+  Operand *X = generateOneOpndIntrinsic(generateDerivative(O, nullptr, EOpDFdx, Fine), EOpAbs);
+  Operand *Y = generateOneOpndIntrinsic(generateDerivative(O, YFactor, EOpDFdy, Fine), EOpAbs);
+  return generateBinaryOperator(X, Y, EOpAdd);
+}
+
+} // namespace zcc

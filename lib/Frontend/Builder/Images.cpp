@@ -1,0 +1,246 @@
+//===- Images.cpp - Images that shaders read and write -------------------------===//
+//
+// A texel comes and goes as four components. Each call says in two words what shape the
+// image has and what its texels are.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
+#include "Frontend/Builder/Term.h"
+#include "Frontend/Builder/TextureForms.h"
+#include "Request/CompileData.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace Intrinsic = zgpu::Intrinsic;
+
+namespace {
+
+/// What the GPU calls the shapes of images.
+enum ImageDimension : uint32_t { Image2DArray = 7, Image3D = 11, ImageCube = 13 };
+
+struct ImageKind {
+  uint32_t Dimension, SizeComponents;
+};
+
+/// Bits of an image's access word.
+enum ImageAccess : uint32_t {
+  FloatTexels = 1,
+  IntTexels = 2,
+  UintTexels = 4,
+  HalfTexels = 8,
+  AsTexture = 64, ///< read only
+  WriteAccess = 128,
+  PlainTexels = 0x100, ///< one component of 32 bits, as it lies in memory
+  LevelsOrSamples = 0x4000
+};
+
+} // namespace
+
+static ImageKind getImageKind(unsigned TypeCode) {
+  switch (TypeCode) {
+#define IMAGE_KIND(Code, Dimension, SizeComponents)                                                \
+  case Code:                                                                                       \
+    return {Dimension, SizeComponents};
+#include "Frontend/Builder/ImageKinds.def"
+#undef IMAGE_KIND
+  }
+  llvm_unreachable("unknown image type for query");
+}
+
+/// FloatTexels, IntTexels or UintTexels.
+static uint32_t getTexelKind(const Symbol *Image) {
+  unsigned Code = Image ? Image->type.dimension : 0;
+  return Code >= 171 && Code <= 181   ? IntTexels
+         : Code >= 182 && Code <= 214 ? UintTexels
+                                      : FloatTexels;
+}
+
+static bool isReadOnly(const Symbol *Image) {
+  return Image && Image->has(SymbolFlag::isReadOnly) && !Image->has(SymbolFlag::isWriteOnly);
+}
+
+Constant *CodeGenHelper::createWordPair(uint32_t First, uint32_t Second) const {
+  return ConstantVector::get(
+      {ConstantInt::get(mInt32Ty, First), ConstantInt::get(mInt32Ty, Second)});
+}
+
+/// The coordinates as one vector. One of them gets a second one.
+Value *CodeGenHelper::packImageCoordinates(Operand *Coordinates, bool MayBeNarrow) {
+  LLVMOperand Where = getOperandValue(Coordinates);
+  SmallVector<Value *, 4> C(Where.mValues, Where.mValues + Where.mSize);
+  if (!MayBeNarrow)
+    for (Value *&V : C)
+      if (V->getType()->getScalarSizeInBits() < 32)
+        V = createImplicitCast(V, V->getType()->isIntegerTy() ? mInt32Ty : mFloat32Ty,
+                               !Coordinates->isUint(), true);
+  if (C.size() == 1)
+    C.push_back(Constant::getNullValue(C[0]->getType()));
+  return packComponents(C);
+}
+
+Value *CodeGenHelper::getSampleNumber(Operand *Sample, Value *Default) {
+  return Sample ? createImplicitCast(getOperandValue(Sample).mValues[0], mInt32Ty,
+                                     !Sample->isUint(), true)
+                : Default;
+}
+
+Operand *CodeGenHelper::generateImageLoadStore(Operand *Image, Operand *Coordinate, Operand *Sample,
+                                               Operand *Texel, unsigned Operator, bool IsLoad,
+                                               bool Is16Bit, bool Is64Bit, bool UnsignedAsSigned) {
+  const Symbol *Sym = Image->mSymbol;
+  assert(Sym && "imageSym Null");
+  uint32_t Kind = getTexelKind(Sym);
+  if (Kind == UintTexels && UnsignedAsSigned)
+    Kind = IntTexels;
+  if (!IsLoad) {
+    assert(Texel && "dataME");
+    Is16Bit = Texel->getWidth() == E_WIDTH_HALF;
+    Is64Bit = Texel->getWidth() == E_WIDTH_DOUBLE;
+  }
+  Type *ElementTy = Kind == FloatTexels ? getBasicScalarType(Is16Bit, false)
+                                        : getBasicScalarType(Is16Bit, true, Is64Bit);
+
+  static constexpr uint8_t Dimensions[] = {1, 2, 3, 6, 7, 8, 9, 10, 11, 13, 14};
+  uint32_t Dimension = Dimensions[(Operator - EOpImageLoad1D) % array_lengthof(Dimensions)];
+  bool IsLayered = Dimension == Image2DArray || Dimension == ImageCube;
+  if (IsLayered)
+    Dimension = isReadOnly(Sym) ? Image2DArray : Image3D;
+
+  bool IsPlain = Sym->formatCode == 3 || Sym->formatCode == 9 || Sym->formatCode == 13;
+  bool IsRestricted = Sym->has(SymbolFlag::isReadOnly | SymbolFlag::isWriteOnly);
+  uint32_t Access = Kind == FloatTexels && Is16Bit ? uint32_t(HalfTexels) : Kind;
+  if (Sym->has(SymbolFlag::isReadOnly) && !IsVulkan)
+    Access |= AsTexture;
+  if (Sym->has(SymbolFlag::isWriteOnly) || (!IsLoad && IsVulkan && !IsPlain))
+    Access |= WriteAccess;
+  if (IsPlain && !IsRestricted &&
+      (IsLoad || !zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_PLAIN_IMAGE_STORES)))
+    Access |= PlainTexels;
+  bool IsTexture = isReadOnly(Sym) && !IsVulkan;
+  if (IsTexture)
+    markTextureSlot(Sym->symbolID);
+
+  Value *Address = Image->getAddress();
+  Value *Where = packImageCoordinates(
+      Coordinate, zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_NARROW_IMAGE_COORDINATES));
+  Value *Number = getSampleNumber(Sample, UndefValue::get(mInt32Ty));
+  Value *Words = createWordPair(Dimension, Access);
+  Value *Set = ConstantInt::getSigned(mInt32Ty, Sym->bindingSet);
+  CallInst *Call;
+  if (IsLoad) {
+    Type *TexelTy = FixedVectorType::get(ElementTy, 4);
+    Call =
+        callIntrinsic(Intrinsic::zgpu_image_load, {TexelTy, Address->getType(), Where->getType()},
+                      {Address, Where, Number, Words, Set, mConstI32Zero});
+    if (IsLayered && IsVulkan && !isReadOnly(Sym))
+      Call->setMetadata("is_2d_array_type_for_vk_ro_image",
+                        MDNode::get(getContext(), ConstantAsMetadata::get(mConstI32Zero)));
+  } else {
+    LLVMOperand Data = getOperandValue(Texel);
+    Value *Packed = packComponents({Data.mValues, size_t(Data.mSize)});
+    Call = callIntrinsic(Intrinsic::zgpu_image_store,
+                         {Address->getType(), Where->getType(), Packed->getType()},
+                         {Address, Where, Number, Packed, Words, Set, mConstI32Zero});
+  }
+  if (!IsVulkan) {
+    zgpu::ResourceUsage Usage;
+    Usage.descriptorSetOffset = Sym->symbolID;
+    Usage.descriptorCount = Sym->type.arraySize;
+    Usage.slotType = IsTexture;
+    zgpu::setResourceUsageMetadata(*Call, Usage);
+  }
+  if (!IsLoad)
+    return nullptr;
+  return createOperandWithWidth(scatterVector(Call),
+                                Is64Bit   ? E_WIDTH_DOUBLE
+                                : Is16Bit ? E_WIDTH_HALF
+                                          : E_WIDTH_SINGLE,
+                                Kind == IntTexels, Kind == UintTexels);
+}
+
+Operand *CodeGenHelper::generateImageSizeQuery(Operand *Image, bool IsLevelsOrSamples,
+                                               uint32_t Flags) {
+  const Symbol *Sym = Image->mSymbol;
+  assert(Sym && "imageSym Null");
+  ImageKind Kind = getImageKind(Sym->type.dimension);
+  enum : uint32_t { SizeOfImage = 4, SizeOfTexture = 8, Levels = 9, Samples = 10 };
+  uint32_t Question = SizeOfImage, Access = Sym->has(SymbolFlag::isReadOnly) ? AsTexture : 0;
+  if (isReadOnly(Sym)) {
+    markTextureSlot(Sym->symbolID);
+    Question = SizeOfTexture;
+  }
+  if (Sym->has(SymbolFlag::isWriteOnly))
+    Access |= WriteAccess;
+  if (IsLevelsOrSamples) {
+    Access |= LevelsOrSamples;
+    if (Flags & TextureForm::QueryLevels)
+      Question = Levels;
+    else if (Flags & TextureForm::QuerySamples)
+      Question = Samples;
+  }
+  Value *Address = Image->getAddress();
+  Type *Ty = FixedVectorType::get(mInt32Ty, Kind.SizeComponents);
+  CallInst *Call = callIntrinsic(
+      Intrinsic::zgpu_image_query, {Ty, Address->getType()},
+      {Address, createWordPair(Kind.Dimension, Access), ConstantInt::get(mInt32Ty, Question),
+       ConstantInt::getSigned(mInt32Ty, Sym->bindingSet), mConstI32Zero});
+  return createOperandWithPrecision(scatterVector(Call), false, true, false);
+}
+
+Operand *CodeGenHelper::generateImageAtomic(Operand *Image, Operand *Coordinate, Operand *Sample,
+                                            Operand *Data, Operand *Compare, unsigned Operator,
+                                            bool ForceUint, bool ForceInt, uint32_t Semantics,
+                                            bool Force64Bit) {
+  const Symbol *Sym = Image->mSymbol;
+  Value *Address = Image->getAddress();
+  bool Is64Bit = Force64Bit || Address->getType()->getPointerElementType()->isIntegerTy(64);
+  uint32_t Kind = ForceInt    ? uint32_t(IntTexels)
+                  : ForceUint ? uint32_t(UintTexels)
+                              : getTexelKind(Sym);
+  Type *WordTy = Is64Bit ? mInt64Ty : mInt32Ty;
+  bool IsFloat = false;
+  auto GetBits = [&](Operand *O) -> Value * {
+    if (!O)
+      return Constant::getNullValue(WordTy);
+    Value *V = getOperandValue(O).mValues[0];
+    if (V->getType()->isHalfTy())
+      V = createCast(Instruction::FPExt, V, mFloat32Ty);
+    if (V->getType()->isIntegerTy())
+      return createImplicitCast(V, WordTy, !O->isUint(), true);
+    IsFloat = true;
+    return createCast(Instruction::BitCast, V, WordTy);
+  };
+  // Signed and unsigned ones differ by the kind of texels.
+  static constexpr uint8_t Operations[] = {3, 10, 11, 7, 8, 9, 5, 6};
+  Value *Operation = ConstantInt::get(mInt32Ty, Operations[Operator - EOpImageAtomicAdd]);
+
+  Value *Where = packImageCoordinates(Coordinate, true);
+  Value *Bits = GetBits(Data), *Expected = GetBits(Compare);
+  Value *Number = getSampleNumber(Sample, mConstI32Zero);
+  ImageKind Shape = Sym ? getImageKind(Sym->type.dimension) : ImageKind();
+  SmallVector<Value *, 10> Args{Address, Where, Number};
+  if (Is64Bit) {
+    Args.append({Bits, Expected});
+  } else {
+    Value *Pair = insertElementAt(Constant::getNullValue(mInt32x2Ty), Bits, 0);
+    Args.push_back(Compare ? insertElementAt(Pair, Expected, 1) : Pair);
+  }
+  Args.append({createWordPair(Shape.Dimension, Kind), Operation,
+               ConstantInt::getSigned(mInt32Ty, Sym ? Sym->bindingSet : 0), mConstI32Zero,
+               ConstantInt::get(mInt32Ty, Semantics)});
+  Value *Old =
+      callIntrinsic(Is64Bit ? Intrinsic::zgpu_image_atomics64 : Intrinsic::zgpu_image_atomics,
+                    {Address->getType(), Where->getType()}, Args);
+  getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasAtomic);
+  invalidateValueCaches();
+  if (IsFloat)
+    Old = createCast(Instruction::BitCast, Old, mFloat32Ty);
+  return createOperandWithWidth(LLVMOperand(Old), Is64Bit ? E_WIDTH_DOUBLE : E_WIDTH_SINGLE,
+                                Kind == IntTexels, Kind == UintTexels);
+}
+
+} // namespace zcc

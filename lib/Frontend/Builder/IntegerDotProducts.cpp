@@ -1,0 +1,82 @@
+//===- IntegerDotProducts.cpp - Sums of products of integers -------------------===//
+//
+// Four integers of 8 bits go into one register, and one instruction multiplies and adds
+// them all. Wider ones take a multiplication each.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/Builder/Term.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace Intrinsic = zgpu::Intrinsic;
+
+Operand *CodeGenHelper::generateIntDotProductMad(Operand *A, Operand *B, Operand *Accumulator,
+                                                 bool Saturate, bool IsSigned, int Width) {
+  assert(A->getWidth() != E_WIDTH_QUARTER && "i8 vec should go to generateIntDotProduct?");
+  LLVMOperand X = getOperandValue(A), Y = getOperandValue(B);
+  Type *Ty = IntegerType::get(getContext(), getIntegerBitWidth(Width));
+  Term Sum(*this, Constant::getNullValue(Ty));
+  for (int I = 0; I < X.mSize; ++I)
+    Sum = {*this,
+           callIntrinsic(IsSigned ? Intrinsic::zgpu_dp_imad : Intrinsic::zgpu_dp_umad,
+                         {Ty, X.mValues[I]->getType()},
+                         {X.mValues[I], Y.mValues[I], Sum, ConstantInt::get(mInt1Ty, Saturate)})};
+  if (Accumulator)
+    Sum = Sum.call(IsSigned ? Intrinsic::zgpu_iadd_sat : Intrinsic::zgpu_uadd_sat,
+                   getOperandValue(Accumulator).mValues[0]);
+  return createOperandWithWidth(LLVMOperand(Sum), Width, IsSigned, !IsSigned);
+}
+
+/// The first component gets the highest byte.
+static Value *packBytes(CodeGenHelper &B, const LLVMOperand &Record) {
+  Term Word(B, B.mConstI32Zero);
+  for (int I = 0; I < Record.mSize; ++I) {
+    Value *Byte = B.createCast(Instruction::ZExt, Record.mValues[I], B.mInt32Ty);
+    Word = (Word << 8) | (Term(B, Byte) & 255);
+  }
+  return Word;
+}
+
+Operand *CodeGenHelper::generateIntDotProduct(Operand *A, Operand *B, Operand *Accumulator,
+                                              bool Packed, bool Saturate, int Width) {
+  bool IsSigned = !A->isUint() || !B->isUint();
+  enum { FirstSigned = 1, SecondSigned = 2, ResultSigned = 4, Saturating = 8 };
+  uint32_t Mode = (A->isUint() ? 0 : FirstSigned) | (B->isUint() ? 0 : SecondSigned) |
+                  (IsSigned ? ResultSigned : 0) | (Saturate ? Saturating : 0);
+  LLVMOperand X = getOperandValue(A), Y = getOperandValue(B);
+  Value *First = Packed ? X.mValues[0] : packBytes(*this, X);
+  Value *Second = Packed ? Y.mValues[0] : packBytes(*this, Y);
+
+  bool Is64Bit = Width == E_WIDTH_DOUBLE;
+  Value *Start = mConstI32Zero;
+  if (Accumulator && !Is64Bit)
+    Start = getOperandValue(convertOperandWidth(Accumulator, E_WIDTH_SINGLE)).mValues[0];
+  Term Sum(*this, callIntrinsic(Intrinsic::zgpu_dot_product_acc, {},
+                                {ConstantInt::get(mInt32Ty, Mode), First, Second, Start}));
+  if (Is64Bit) {
+    Sum = Sum.cast(IsSigned ? Instruction::SExt : Instruction::ZExt, mInt64Ty);
+    if (Accumulator) {
+      Term Addend(*this, getOperandValue(Accumulator).mValues[0]);
+      Sum = Saturate
+                ? Sum.call(IsSigned ? Intrinsic::zgpu_iadd_sat : Intrinsic::zgpu_uadd_sat, Addend)
+                : Sum + Addend;
+    }
+  } else if (Width != E_WIDTH_SINGLE) {
+    if (Accumulator && Saturate) {
+      unsigned Bits = Width == E_WIDTH_HALF ? 16 : 8;
+      double Range = 1u << Bits;
+      if (IsSigned)
+        Sum = Sum.call(Intrinsic::zgpu_imin, Sum.number(Range / 2 - 1))
+                  .call(Intrinsic::zgpu_imax, Sum.number(-Range / 2));
+      else
+        Sum = Sum.call(Intrinsic::zgpu_umin, Sum.number(Range - 1));
+    }
+    Sum = Sum.cast(Instruction::Trunc, mInt16Ty);
+  }
+  return createOperandWithWidth(LLVMOperand(Sum), Width, IsSigned, !IsSigned);
+}
+
+} // namespace zcc

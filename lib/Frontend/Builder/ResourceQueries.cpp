@@ -1,0 +1,114 @@
+//===- ResourceQueries.cpp - Questions about textures and buffers --------------===//
+
+#include "Foundation/Chips.h"
+#include "Frontend/Builder/Term.h"
+#include "Frontend/Builder/TextureForms.h"
+#include "Request/CompileData.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace Intrinsic = zgpu::Intrinsic;
+using namespace TextureForm;
+
+static uint32_t getDescriptor(const SamplerKind &Kind) {
+  return Kind.Dimension << 4 | Kind.Signed << 7 | Kind.Arrayed << 10;
+}
+
+Operand *CodeGenHelper::generateTextureSizeQuery(Operand *Sampler, Operand *Lod, uint32_t Flags) {
+  constexpr uint32_t OfBuffer = 0x1000;
+  constexpr unsigned CubeDimension = 4;
+  bool Is16Bit = Flags & Result16Bit;
+  Type *Ty = getBasicScalarType(Is16Bit, true);
+  Value *Texture = createTexturePointer(Sampler, false);
+  CallInst *Size;
+  if (Flags & OfBuffer) {
+    Size =
+        callIntrinsic(Intrinsic::zgpu_texture_getbuf, Ty, {mConstI32Zero, mConstI32Zero, Texture});
+  } else {
+    SamplerKind Kind = getSamplerDimensionInfo(Sampler->mSymbol->type.dimension);
+    unsigned Count = (Kind.Dimension == CubeDimension ? 2 : Kind.Coordinates) + Kind.Arrayed;
+    Value *Level =
+        Lod ? createImplicitCast(getOperandValue(Lod).mValues[0], mInt32Ty, !Lod->isUint(), true)
+            : UndefValue::get(mInt32Ty);
+    Type *ResultTy = Count > 1 ? FixedVectorType::get(Ty, Count) : Ty;
+    Size = callIntrinsic(
+        Intrinsic::zgpu_texture_getsize, ResultTy,
+        {ConstantInt::get(mInt32Ty, getDescriptor(Kind)), mConstI32Zero, Texture, Level});
+  }
+  markTextureUse(Size, Sampler->mSymbol);
+  return createOperandWithPrecision(scatterVector(Size), Is16Bit, true, false);
+}
+
+Operand *CodeGenHelper::generateTextureQueryLevelsOrSamples(Operand *Sampler, uint32_t Flags) {
+  mShaderFlags |= ShaderFlag::HasTextureSample;
+  bool Is16Bit = Flags & Result16Bit;
+  Type *Ty = FixedVectorType::get(getBasicScalarType(Is16Bit, true), 4);
+  CallInst *Info =
+      callIntrinsic(Intrinsic::zgpu_texture_getinfo, Ty,
+                    {mConstI32Zero, mConstI32Zero, createTexturePointer(Sampler, false)});
+  markTextureUse(Info, Sampler->mSymbol);
+  constexpr unsigned LevelCount = 2, SampleCount = 3;
+  Value *Count = createExtractElement(Info, Flags & QueryLevels ? LevelCount : SampleCount);
+  return createOperandWithPrecision(LLVMOperand(Count), Is16Bit, true, false);
+}
+
+Operand *CodeGenHelper::generateTextureQueryLod(Operand *Sampler, Operand *Coordinate,
+                                                uint32_t Flags) {
+  assert(!(Flags & (ResultInt | ResultUint)) &&
+         "return type is expected to be two-component float point vector");
+  mShaderFlags |= ShaderFlag::HasTextureSample;
+  SamplerKind Kind = getSamplerDimensionInfo(Sampler->mSymbol->type.dimension);
+  LLVMOperand Where = getOperandValue(Coordinate);
+  SmallVector<Value *, 4> C(Where.mValues, Where.mValues + Where.mSize);
+  if (Flags & WideCoordinates)
+    for (Value *&V : C)
+      V = resizeNumber(V, mInt32Ty);
+  Type *Ty = C[0]->getType();
+  // The GPU has no textures of one dimension, and the layer doesn't change the level.
+  if (Kind.Coordinates == 1)
+    C.insert(C.begin() + 1, Kind.Arrayed ? UndefValue::get(Ty)
+                            : Data.EnableFilterCubicPatching && Ty->isFloatingPointTy()
+                                ? ConstantFP::get(Ty, 0.5)
+                                : Constant::getNullValue(Ty));
+  if (Kind.Arrayed)
+    C.resize(std::max<size_t>(C.size(), std::max<unsigned>(Kind.Coordinates, 2) + 1),
+             Constant::getNullValue(Ty));
+  Value *Packed = packComponents(C);
+  bool Is16Bit = Flags & Result16Bit;
+  Type *ResultTy = FixedVectorType::get(getBasicScalarType(Is16Bit, false), 2);
+  CallInst *Level = callIntrinsic(Intrinsic::zgpu_texture_getlod, {ResultTy, Packed->getType()},
+                                  {ConstantInt::get(mInt32Ty, getDescriptor(Kind)), mConstI32Zero,
+                                   mConstI32Zero, createTextureSamplerPair(Sampler), Packed});
+  markTextureUse(Level, Sampler->mSymbol);
+  return createOperandWithPrecision(scatterVector(Level), Is16Bit, false, false);
+}
+
+Operand *CodeGenHelper::generateRuntimeArrayLength(Operand *Buffer, uint32_t Stride,
+                                                   uint32_t ArrayOffset) {
+  Value *Address = Buffer ? Buffer->getAddress() : nullptr;
+  assert(Address && "ssboOP && ssboOP->getLLVMOperand() && "
+                    "ssboOP->getLLVMOperand()->getAddrPointer()");
+  Type *PtrTy = mInt32Ty->getPointerTo(Address->getType()->getPointerAddressSpace());
+  if (Address->getType() != PtrTy)
+    Address = createCast(Instruction::BitCast, Address, PtrTy);
+  Value *Length = callIntrinsic(
+      Intrinsic::zgpu_get_ssbo_unsized_array_length, {mInt32Ty, PtrTy},
+      {Address, ConstantInt::get(mInt32Ty, Stride), ConstantInt::get(mInt32Ty, ArrayOffset)});
+  return createOperandWithPrecision(LLVMOperand(Length), false, true, false);
+}
+
+bool CodeGenHelper::isFormatSupported(unsigned Format) const {
+  switch (Format) {
+#define FETCHABLE_FORMAT(Code, Flag)                                                               \
+  case Code:                                                                                       \
+    return zgpu::getTargetFeatureFlag(zgpu::ChipFlag::Flag);
+#include "Frontend/Builder/FetchableFormats.def"
+#undef FETCHABLE_FORMAT
+  default:
+    return false;
+  }
+}
+
+} // namespace zcc

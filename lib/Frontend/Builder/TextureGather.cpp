@@ -1,0 +1,88 @@
+//===- TextureGather.cpp - One component of four texels --------------------------===//
+
+#include "Frontend/Builder/Term.h"
+#include "Frontend/Builder/TextureForms.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+using namespace TextureForm;
+
+/// The offset as one vector of integers that are as wide as the coordinates.
+Value *CodeGenHelper::packTexelOffset(const LLVMOperand &Offset, Type *CoordinateTy) {
+  SmallVector<Value *, 3> Components;
+  for (int I = 0; I < Offset.mSize; ++I)
+    Components.push_back(resizeNumber(Offset.mValues[I], CoordinateTy));
+  return packComponents(Components);
+}
+
+Operand *CodeGenHelper::generateTextureGather(Operand *Sampler, Operand *Coordinate,
+                                              Operand *ComponentOrReference, Operand *Offset,
+                                              uint32_t Flags, bool KeepLayer) {
+  constexpr uint32_t FourOffsets = 0x2000, Mode0x100 = 0x20000;
+  mShaderFlags |= ShaderFlag::HasTextureSample;
+  LLVMOperand Where = getOperandValue(Coordinate);
+  SmallVector<Value *, 5> C(Where.mValues, Where.mValues + Where.mSize);
+  if (Flags & WideCoordinates)
+    for (Value *&V : C)
+      V = resizeNumber(V, mInt32Ty);
+  Type *Ty = C[0]->getType();
+  SamplerKind Kind = getSamplerDimensionInfo(Sampler->mSymbol->type.dimension);
+  // The GPU rounds down to a layer.
+  if (Kind.Arrayed && !KeepLayer && Ty->isFloatingPointTy())
+    C[Kind.Coordinates] =
+        createBinaryOp(Instruction::FAdd, C[Kind.Coordinates], ConstantFP::get(Ty, 0.5));
+
+  SmallVector<Value *, 4> Offsets;
+  if (Offset && Flags & FourOffsets) {
+    Value *Array = Offset->getAddress();
+    assert(
+        Array &&
+        (Array->getType()->isArrayTy() || Array->getType()->getPointerElementType()->isArrayTy()) &&
+        "addPtr && (addPtr->getType()->isArrayTy() || "
+        "addPtr->getType()->getPointerElementType()->isArrayTy())");
+    for (unsigned I = 0; I < 4; ++I) {
+      Value *Element = Array->getType()->isArrayTy() ? createExtractValue(Array, I)
+                                                     : createLoad(extractElementAt(Array, I));
+      Offsets.push_back(packTexelOffset(scatterVector(Element), Ty));
+    }
+  } else if (Offset) {
+    Offsets.push_back(packTexelOffset(getOperandValue(Offset), Ty));
+  } else {
+    Offsets.push_back(UndefValue::get(IntegerType::get(getContext(), Ty->getScalarSizeInBits())));
+  }
+
+  Value *Component = mConstI32Zero;
+  if (Flags & Shadow) {
+    assert(ComponentOrReference && "a comparison needs a reference");
+    Value *Reference = resizeNumber(getOperandValue(ComponentOrReference).mValues[0], Ty);
+    C.insert(C.end() - Kind.Arrayed, Reference);
+  } else if (ComponentOrReference) {
+    Component = createImplicitCast(getOperandValue(ComponentOrReference).mValues[0], mInt32Ty,
+                                   !ComponentOrReference->isUint(), true);
+  }
+
+  uint32_t Descriptor = Kind.Dimension << 4 | Kind.Signed << 7 | Kind.Arrayed << 10 |
+                        (Flags & Shadow ? 0x800 : 0) | (Flags & Mode0x100 ? 0x10000 : 0) |
+                        (Offset ? 0x200 : 0);
+  bool Is16Bit = Flags & Result16Bit, IsInt = Flags & ResultInt, IsUint = Flags & ResultUint;
+  Type *ResultTy = FixedVectorType::get(getBasicScalarType(Is16Bit, IsInt || IsUint), 4);
+  Value *Packed = packComponents(C), *Slots = createTextureSamplerPair(Sampler);
+  LLVMOperand Result;
+  for (unsigned I = 0; I < Offsets.size(); ++I) {
+    CallInst *Texels = callIntrinsic(zgpu::Intrinsic::zgpu_gather_4x,
+                                     {ResultTy, Packed->getType(), Offsets[I]->getType()},
+                                     {ConstantInt::get(mInt32Ty, Descriptor), mConstI32Zero,
+                                      mConstI32Zero, Slots, Component, Packed, Offsets[I]});
+    markTextureUse(Texels, Sampler->mSymbol);
+    // With an offset for each texel only the one at the coordinates counts.
+    if (Offsets.size() == 1)
+      Result = scatterVector(Texels);
+    else
+      Result.set(I, createExtractElement(Texels, 3));
+  }
+  return createOperandWithPrecision(Result, Is16Bit, IsInt, IsUint);
+}
+
+} // namespace zcc

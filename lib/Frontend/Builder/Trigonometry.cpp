@@ -1,0 +1,207 @@
+//===- Trigonometry.cpp - Arc functions, hyperbolic functions, tangent --------===//
+//
+// The GPU has sine and cosine, but none of these. They are polynomials and quotients,
+// with the values for zeros, infinities and NaNs chosen by hand.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/Builder/Term.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace Intrinsic = zgpu::Intrinsic;
+
+constexpr float Pi = 3.1415927410125732f, HalfPi = 1.5707963705062866f;
+
+static Term makeNaN(Term Like) { return {Like.getBuilder(), ConstantFP::getNaN(Like.getType())}; }
+
+/// 1 or -1, by the sign bit.
+static Term getSignOne(Term X) {
+  Term Bits = X.asBits();
+  Term IsNegative = Bits.call(Intrinsic::zgpu_getbit, Bits.number(X.isHalf() ? 15 : 31));
+  return IsNegative.select(X.number(-1), X.number(1));
+}
+
+//===----------------------------------------------------------------------===//
+// Arc sine and arc cosine
+//===----------------------------------------------------------------------===//
+
+Operand *CodeGenHelper::generateAsinAcos(Operand *O, unsigned Operator) {
+  return mapTerms(O, [&](Term X) {
+    Type *Ty = X.getType();
+    Term Size = X.magnitude();
+    Term Inside = Size.call(Intrinsic::zgpu_min, X.number(1));
+    Term P = Inside * -0.018729299306869507 + 0.07426099479198456;
+    P = Inside * P + -0.2121143937110901;
+    // The rest needs all bits of a float.
+    Term Wide = X.toFloat(mFloat32Ty);
+    Inside = Inside.toFloat(mFloat32Ty);
+    P = Inside * P.toFloat(mFloat32Ty) + 1.5707287788391113;
+    Term Root = (Inside.negate() + 1).squareRoot();
+    if (Operator == EOpAcos) {
+      Term Arc = P * Root;
+      Term Left = Arc.negate() + Pi;
+      return Wide.call(Intrinsic::zgpu_selge, Arc, Left).toFloat(Ty);
+    }
+    Term Arc = P.negate() * Root + HalfPi;
+    Term Signed = Wide.call(Intrinsic::zgpu_selge, Arc, Arc.negate());
+    // Here the sine is the angle.
+    Term IsSmall =
+        Size.compare(CmpInst::FCMP_OLE, X.isHalf() ? 0.039372533559799194 : 2.2737367544323206e-13);
+    return IsSmall.select(Wide, Signed).toFloat(Ty);
+  });
+}
+
+Operand *CodeGenHelper::generateAsinAcosByAtan(Operand *O, unsigned Operator) {
+  Operand *Cosine = mapTerms(O, [](Term X) { return ((X * X).negate() + 1).squareRoot(); });
+  Operand *Arc = generateAtan(O, Cosine);
+  return Operator == EOpAsin ? Arc : mapTerms(Arc, [](Term X) { return HalfPi - X; });
+}
+
+//===----------------------------------------------------------------------===//
+// Arc tangent
+//===----------------------------------------------------------------------===//
+
+/// Y / X, also for an X whose reciprocal is too small for a float.
+static Term divide(Term Y, Term X) {
+  if (Y.isHalf()) {
+    Type *Ty = Y.getType(), *FloatTy = Type::getFloatTy(Ty->getContext());
+    return (Y.toFloat(FloatTy) * X.toFloat(FloatTy).reciprocal()).toFloat(Ty);
+  }
+  Term IsLarge = X.magnitude().compare(CmpInst::FCMP_OGT, 0x1p126);
+  Term Scale = IsLarge.select(X.number(0.25), X.number(1));
+  return Y * (X * Scale).reciprocal() * Scale;
+}
+
+/// A polynomial over the smaller of both numbers by the larger one. Without X it is 1.
+static Term computeAtan(Term Y, Optional<Term> X) {
+  Term SizeY = Y.magnitude(), SizeX = X ? X->magnitude() : Y.number(1);
+  Term High = SizeX.call(Intrinsic::zgpu_max, SizeY), Low = SizeX.call(Intrinsic::zgpu_min, SizeY);
+  Term Quotient = X || Y.isHalf() ? divide(Low, High) : Low * High.reciprocal();
+  Term Square = Quotient * Quotient;
+  Term P = Square * -0.013480469584465027 + 0.05747731402516365;
+  for (double Coefficient :
+       {-0.121239073574543, 0.19563592970371246, -0.33299461007118225, 0.9999956488609314})
+    P = P * Square + Coefficient;
+  Term Arc = P * Quotient;
+  Arc = SizeY.compare(CmpInst::FCMP_OGT, SizeX).select(HalfPi - Arc, Arc);
+  if (X)
+    Arc = X->compare(CmpInst::FCMP_OLT, 0).select(Pi - Arc, Arc);
+  return Y.compare(CmpInst::FCMP_OLT, 0).select(Arc.negate(), Arc);
+}
+
+/// The same with the values that the function has at zeros, infinities and NaNs.
+static Term computeExactAtan(Term Y, Optional<Term> X) {
+  CodeGenHelper &B = Y.getBuilder();
+  auto IsInf = [&](Term V) { return Term(B, B.mIREmitter.createIsInf(V)); };
+  auto IsNaN = [](Term V) { return V.compare(CmpInst::FCMP_UNO, V); };
+  Term SignY = getSignOne(Y), Sign = SignY, Ratio = Y;
+  if (X) {
+    Sign = SignY * getSignOne(*X);
+    Ratio = divide(Y, *X);
+    Ratio = IsNaN(Ratio).select(Y.number(Y.isHalf() ? 31744.0 : 133693440.0), Ratio);
+    Ratio = (IsInf(Y) & IsInf(*X)).select(Sign, Ratio);
+  }
+
+  // Beyond 1 it is a right angle less that of the reciprocal.
+  Term Size = Ratio.magnitude();
+  Term IsBig = Size.compare(CmpInst::FCMP_OGT, 1);
+  Term Factor = IsBig.select(Sign.negate(), Sign);
+  Term Offset = IsBig.select(Sign * HalfPi, Y.number(0));
+  Term U = IsBig.select(Size.reciprocal(), Size).call(Intrinsic::zgpu_min, Y.number(1));
+  Term Square = U * U;
+  Term Above = Square * 0.43157973885536194 + 1;
+  Term Below = (Square * 0.05831937864422798 + 0.7644394636154175) * Square + 1;
+  Term Arc = Factor * (U * Above * Below.reciprocal()) + Offset;
+
+  if (X) {
+    Arc = Arc + (SignY - Sign) * HalfPi;
+    Term IsStraight = Y.compare(CmpInst::FCMP_OEQ, 0) & X->compare(CmpInst::FCMP_OLT, 0);
+    Arc = IsStraight.select(Y.number(Pi), Arc);
+    Arc = X->compare(CmpInst::FCMP_OEQ, 0).select(SignY * HalfPi, Arc);
+  }
+  constexpr unsigned NoSignedZeros = 8;
+  const FloatPolicy &Policy = B.mIREmitter.Policy;
+  if (Policy.Explicit && !(Policy.ExplicitFlags & NoSignedZeros)) {
+    Term IsNegativeZero = Y.asBits().compare(CmpInst::ICMP_EQ, Y.isHalf() ? 0x8000 : 0x80000000);
+    Arc = IsNegativeZero.select(Arc.negate(), Arc);
+  }
+  Term HasNaN = X ? IsNaN(Y) | IsNaN(*X) : IsNaN(Y);
+  return HasNaN.select(makeNaN(Y), Arc);
+}
+
+Operand *CodeGenHelper::generateAtan(Operand *Y, Operand *X) {
+  LLVMOperand Ys = getOperandValue(Y), Xs, Result;
+  int Width = X ? getBinaryOperandValues(Y, X, Ys, Xs) : Y->getWidth();
+  for (int I = 0; I < Ys.mSize; ++I) {
+    Term V(*this, Ys.mValues[I]);
+    Optional<Term> Other;
+    if (X)
+      Other.emplace(*this, Xs.mValues[Xs.mSize > 1 ? I : 0]);
+    Result.set(I, mAltMathMode ? computeAtan(V, Other) : computeExactAtan(V, Other));
+  }
+  return createOperandWithWidth(Result, Width, false, false);
+}
+
+//===----------------------------------------------------------------------===//
+// Tangent and hyperbolic functions
+//===----------------------------------------------------------------------===//
+
+constexpr float Log2OfE = 1.4426950216293335f, LnOf2 = 0.6931471824645996f;
+
+Operand *CodeGenHelper::generateTan(Operand *O) {
+  return mapTerms(O, [](Term X) {
+    Term Sine = X.call(Intrinsic::sin);
+    return Sine * X.call(Intrinsic::cos).reciprocal();
+  });
+}
+
+Operand *CodeGenHelper::generateHyperbolic(Operand *O, unsigned Operator) {
+  return mapTerms(O, [&](Term X) {
+    Term Growing = (X * Log2OfE).call(Intrinsic::exp2);
+    Term Falling = (X * -Log2OfE).call(Intrinsic::exp2);
+    if (Operator == EOpSinh)
+      return (Growing - Falling) * 0.5;
+    if (Operator == EOpCosh)
+      return (Growing + Falling) * 0.5;
+    Term Divisor = (Growing + Falling).reciprocal();
+    Term Quotient = (Growing - Falling) * Divisor;
+    // One of the powers is too large for a float.
+    Term Limit = X.compare(CmpInst::FCMP_OLT, 0).select(X.number(-1), X.number(1));
+    return Divisor.compare(CmpInst::FCMP_OEQ, 0).select(Limit, Quotient);
+  });
+}
+
+Operand *CodeGenHelper::generateInverseHyperbolic(Operand *O, unsigned Operator) {
+  return mapTerms(O, [&](Term X) {
+    Term A = X;
+    if (Operator == EOpAsinh) {
+      A = X.magnitude(); // with a negative X the sum would cancel out
+      A = A + (A * A + 1).squareRoot();
+    } else if (Operator == EOpAcosh) {
+      A = X + (X * X - 1).squareRoot();
+    } else {
+      A = (X + 1) * (X.negate() + 1).reciprocal();
+    }
+    Term Logarithm = A.magnitude().call(Intrinsic::log2) * LnOf2;
+    if (!mAltMathMode)
+      Logarithm = A.compare(CmpInst::FCMP_OEQ, 0)
+                      .select(X.number(X.isHalf() ? -65504.0 : -3.4028234663852886e38), Logarithm);
+
+    if (Operator == EOpAcosh)
+      return X.compare(CmpInst::FCMP_OLT, 1).select(makeNaN(X), Logarithm);
+    if (Operator == EOpAtanh)
+      return X.call(Intrinsic::fabs)
+          .compare(CmpInst::FCMP_OGE, 1)
+          .select(makeNaN(X), Logarithm * 0.5);
+    constexpr unsigned NoInfinities = 4;
+    const FloatPolicy &Policy = mIREmitter.Policy;
+    bool MayBeInfinite = !Policy.Explicit || !(Policy.ExplicitFlags & NoInfinities);
+    Term IsInfinite(*this, mIREmitter.createIsInf(X));
+    return IsInfinite.select(MayBeInfinite ? X : makeNaN(X), Logarithm * getSignOne(X));
+  });
+}
+
+} // namespace zcc

@@ -1,0 +1,233 @@
+//===- BuiltInFunctions_test.cpp - What the IR builder makes of functions --------===//
+//
+// One shader calls them all, with arguments that come from a buffer, goes through the
+// optimiser and the code generator, and runs.
+//
+//===----------------------------------------------------------------------===//
+
+#include "../Frontend/Builder/TestShader.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ResourceUsage.h"
+#include "Launch.h"
+#include "Optimizer/Pipeline/PassPipelineBuilder.h"
+#include "llvm/IR/LegacyPassManager.h"
+#include "llvm/Support/MathExtras.h"
+#include <cmath>
+#include <gtest/gtest.h>
+
+using namespace llvm;
+using namespace zcc;
+
+namespace zgpu::execution {
+
+class FunctionShader : public TestShader {
+  TestValues Inputs, Results;
+  std::vector<std::string> Names;
+
+  Value *access(unsigned Slot, size_t Index, Value *Data) {
+    CodeGenHelper &B = **this;
+    auto Word = [&](int32_t V) { return ConstantInt::getSigned(B.mInt32Ty, V); };
+    SmallVector<Value *, 5> Arguments{Word(2), Word(-1), Word(Slot), Word(Index)};
+    auto *Ty = FixedVectorType::get(B.mInt32Ty, 1);
+    if (Data)
+      Arguments.push_back(B.createInsertElement(UndefValue::get(Ty), Data, Word(0)));
+    SmallVector<Type *, 2> Types{Ty, B.mInt32Ty};
+    if (Data)
+      std::swap(Types[0], Types[1]);
+    CallInst *Call = B.callIntrinsic(
+        Data ? zgpu::Intrinsic::zgpu_store_uav : zgpu::Intrinsic::zgpu_load_uav, Types, Arguments);
+    ResourceUsage Usage;
+    Usage.descriptorSetOffset = Slot;
+    setResourceUsageMetadata(*Call, Usage);
+    return Call;
+  }
+
+public:
+  /// An operand with these components, which the compiler can't know.
+  Operand *value(std::initializer_list<double> Components, uint32_t TypeFlags = 0) {
+    CodeGenHelper &B = **this;
+    LLVMOperand Record;
+    for (double V : Components) {
+      bool IsFloat = !(TypeFlags & TypeFlag::Integer);
+      Value *Word = B.createExtractElement(access(0, Inputs.size(), nullptr), 0);
+      Inputs.push_back({IsFloat ? FloatToBits(V) : uint32_t(int64_t(V)), IsFloat});
+      Record.set(Record.mSize,
+                 IsFloat ? B.createCast(Instruction::BitCast, Word, B.mFloat32Ty) : Word);
+    }
+    return B.createOperand(Record, TypeFlags);
+  }
+  Operand *whole(std::initializer_list<double> Components) {
+    return value(Components, TypeFlag::Integer);
+  }
+
+  /// Thousandths are compared when the function is an approximation.
+  void expect(const char *Name, Operand *O, std::initializer_list<double> Expected,
+              bool IsExact = true) {
+    CodeGenHelper &B = **this;
+    LLVMOperand Record = B.getOperandValue(O);
+    ASSERT_EQ(Record.mSize, int(Expected.size())) << Name;
+    for (int I = 0; I < Record.mSize; ++I) {
+      double Right = Expected.begin()[I];
+      Value *V = Record.mValues[I];
+      bool IsFloat = V->getType()->isFloatingPointTy();
+      V = B.createImplicitCast(V, IsFloat ? B.mFloat32Ty : B.mInt32Ty, !O->isUint(), true);
+      if (!IsExact) {
+        V = B.createBinaryOp(Instruction::FMul, V, ConstantFP::get(B.mFloat32Ty, 1000));
+        V = B.callIntrinsic(zgpu::Intrinsic::zgpu_roundne, B.mFloat32Ty, V);
+        Right = std::nearbyint(Right * 1000);
+      }
+      if (IsFloat)
+        V = B.createCast(Instruction::BitCast, V, B.mInt32Ty);
+      access(1, Results.size(), V);
+      Results.push_back({IsFloat ? FloatToBits(Right) : uint32_t(int64_t(Right)), IsFloat});
+      Names.push_back(Name);
+    }
+  }
+
+  void run(unsigned OptLevel) {
+    CodeGenHelper &B = **this;
+    B.mCSData->workGroupSize[0] = B.mCSData->workGroupSize[1] = B.mCSData->workGroupSize[2] = 1;
+    // What a link says of the buffers.
+    B.mDXMetaInfo[17] = B.mDXMetaInfo[23] = 3;
+    B.mDXMetaInfo[25] = 2;
+    std::string Text = finish();
+    ASSERT_TRUE(StringRef(Text).startswith("; ModuleID")) << Text.substr(0, 1000);
+
+    PassPipelineBuilder Pipeline;
+    Pipeline.OptLevel = OptLevel;
+    legacy::PassManager Passes;
+    Pipeline.populateInitialPipeline(Passes);
+    Pipeline.populateOptimizationPipeline(Passes);
+    Passes.run(*Module);
+    NamedMDNode *Limits = Module->getOrInsertNamedMetadata("zgpu.constant_store.limits");
+    Limits->addOperand(MDNode::get(Module->getContext(),
+                                   ConstantAsMetadata::get(ConstantInt::get(B.mInt32Ty, 192))));
+    Module->getOrInsertNamedMetadata("zgpu_no_base_pointers");
+    Module->getOrInsertNamedMetadata("zgpu_uav_sizes_in_elements");
+
+    Text.clear();
+    raw_string_ostream(Text) << *Module;
+    std::string Problem;
+    const std::string Object = compileForTest(Text, "functions", {"", OptLevel}, Problem);
+    ASSERT_FALSE(Object.empty()) << Problem;
+    TestCase Test;
+    Test.Buffers[0] = Inputs;
+    Test.Buffers[1].resize(Results.size());
+    Test.Results["1"] = Results;
+    for (const std::string &Finding : runTest(Object, Test, nullptr).Problems) {
+      size_t At = Finding.find("value "), Index = Results.size();
+      if (At != std::string::npos)
+        Index = std::stoul(Finding.substr(At + 6));
+      ADD_FAILURE() << (Index < Names.size() ? Names[Index] : "") << ": " << Finding;
+    }
+  }
+};
+
+TEST(BuiltInFunctions, Compute) {
+  FunctionShader S;
+  CodeGenHelper &B = *S;
+  constexpr double Inf = INFINITY, NaN = NAN;
+  auto F = [&](std::initializer_list<double> V) { return S.value(V); };
+  auto I = [&](std::initializer_list<double> V) { return S.whole(V); };
+  auto U = [&](std::initializer_list<double> V) {
+    return S.value(V, TypeFlag::Integer | TypeFlag::Unsigned);
+  };
+
+  S.expect("pow", B.generatePow(F({3, 3, 3}), S.constant({2, 3, 9})), {9, 27, 19683});
+  S.expect("pow", B.generatePow(F({2, 9}), F({-1, 0.5})), {0.5, 3}, false);
+  S.expect("exp", B.generateExp(F({0, 1})), {1, M_E}, false);
+  S.expect("log", B.generateLog(F({1, M_E})), {0, 1}, false);
+  S.expect("degrees", B.generateRadiansDegrees(F({M_PI}), EOpDegrees), {180}, false);
+  S.expect("asin", B.generateAsinAcos(F({-1, 0.5, 1}), EOpAsin), {-M_PI_2, M_PI / 6, M_PI_2},
+           false);
+  S.expect("acos", B.generateAsinAcos(F({-1, 0.5, 1}), EOpAcos), {M_PI, M_PI / 3, 0}, false);
+  S.expect("atan", B.generateAtan(F({1, -1, 1e30, 0.1})), {M_PI_4, -M_PI_4, M_PI_2, std::atan(0.1)},
+           false);
+  S.expect("atan2", B.generateAtan(F({1, 1, -1, -1}), F({1, -1, -1, 1})),
+           {M_PI_4, 3 * M_PI_4, -3 * M_PI_4, -M_PI_4}, false);
+  S.expect("atan2", B.generateAtan(F({1, 0, -3}), F({0, -1, 0})), {M_PI_2, M_PI, -M_PI_2}, false);
+  S.expect("tan", B.generateTan(F({M_PI_4})), {1}, false);
+  S.expect("tanh", B.generateHyperbolic(F({1, -100}), EOpTanh), {std::tanh(1), -1}, false);
+  S.expect("asinh", B.generateInverseHyperbolic(F({-2, 5000}), EOpAsinh),
+           {std::asinh(-2), std::asinh(5000)}, false);
+  S.expect("atanh", B.generateInverseHyperbolic(F({0.5}), EOpAtanh), {std::atanh(0.5)}, false);
+
+  S.expect("pack", B.generatePack(F({1.5, -1.5}), EOpPackSnorm2x16), {double(0x80017FFF)});
+  S.expect("pack", B.generatePack(F({0, 0.5, 1, 2}), EOpPackUnorm4x8), {double(0xFFFF8000)});
+  S.expect("pack", B.generatePack(F({1, -2}), EOpPackHalf2x16), {double(0xC0003C00)});
+  S.expect("unpack", B.generateUnpack(U({double(0x7F0080)}), EOpUnpackSnorm4x8), {-1, 0, 1, 0});
+  S.expect("unpack", B.generateUnpack(U({double(0xFFFF0000)}), EOpUnpackUnorm2x16), {0, 1});
+  S.expect("unpack", B.generateUnpack(U({double(0xC0003C00)}), EOpUnpackHalf2x16), {1, -2});
+
+  S.expect("cross", B.generateCross(F({1, 2, 3}), F({4, 5, 6})), {-3, 6, -3});
+  S.expect("mod", B.generateFloatMod(F({-1, 5}), F({3}), false), {2, 2}, false);
+  S.expect("remainder", B.generateFloatMod(F({-1, 5}), F({3}), true), {-1, 2}, false);
+  S.expect("length", B.generateGeometricFunction(F({2, 3, 6}), nullptr, EOpLength), {7}, false);
+  S.expect("distance", B.generateGeometricFunction(F({1, 1}), F({4, 5}), EOpDistance), {5}, false);
+  S.expect("dot", B.generateGeometricFunction(F({1, 2, 3}), F({4, 5, 6}), EOpDot), {32});
+  S.expect("normalize", B.generateGeometricFunction(F({3, 4}), nullptr, EOpNormalize), {0.6, 0.8},
+           false);
+  S.expect("mix", B.generateMix(F({1, 2}), F({3, 6}), F({0.25}), EOpMix), {1.5, 3});
+  S.expect("step", B.generateStep(F({0.5}), F({0.4, 0.5})), {0, 1});
+  S.expect("smoothstep", B.generateSmoothstep(F({0}), F({4}), F({1, 9})), {0.15625, 1}, false);
+  S.expect("faceforward", B.generateFaceForward(F({1, 2}), F({1, 0}), F({1, 0})), {-1, -2});
+  S.expect("reflect", B.generateReflect(F({1, -1}), F({0, 1}), F({-1})), {1, 1});
+  S.expect("refract", B.generateRefract(F({0.6, -0.8}), F({0, 1}), F({1})), {0.6, -0.8}, false);
+  S.expect("refract", B.generateRefract(F({0.8, -0.6}), F({0, 1}), F({2})), {0, 0});
+
+  S.expect("extract", B.generateBitfieldExtract(I({-16, 0xF0}), I({4}), I({4}), false), {-1, -1});
+  S.expect("extract", B.generateBitfieldExtract(U({double(0xABCDEF01)}), I({0}), I({32}), true),
+           {double(0xABCDEF01)});
+  S.expect("insert", B.generateBitfieldInsert(I({0xFF}), I({5}), I({4}), I({4})), {0x5F});
+  S.expect("reverse", B.generateBitfieldReverse(U({1}), true), {double(0x80000000)});
+  S.expect("bitCount", B.generateBitCount(I({-1, 5})), {32, 2});
+  S.expect("findLSB", B.generateFindLsbMsb(I({0, 40}), EOpFindLSB), {-1, 3});
+  S.expect("findMSB", B.generateFindLsbMsb(U({0, 40}), EOpFindMSB), {-1, 5});
+  S.expect("findMSB", B.generateFindLsbMsb(I({-1, 0, -40}), EOpFindMSBSigned), {-1, -1, 5});
+  Operand *High = S.variable(ST_SCALAR, BasicType::UInt);
+  Operand *Low = S.variable(ST_SCALAR, BasicType::UInt);
+  S.expect("uaddCarry",
+           B.generateAddCarrySubBorrow(U({4294967295.0}), U({2}), High, EOpUaddCarry, ~0u, true),
+           {1});
+  S.expect("carry", High, {1});
+  B.generateMulExtended(U({4294967295.0}), U({4294967295.0}), High, Low, EOpUmulExtended, ~0u);
+  S.expect("umulExtended", High, {4294967294.0});
+  S.expect("umulExtended", Low, {1});
+
+  Operand *Exponent = S.variable(ST_VEC4, BasicType::Int), *Whole = S.variable(ST_VEC2);
+  S.expect("frexp", B.generateFrexp(F({8, -0.75, 0, 1000}), Exponent),
+           {0.5, -0.75, 0, 1000.0 / 1024});
+  S.expect("exponent", Exponent, {4, 0, 0, 10});
+  S.expect("modf", B.generateModf(F({-2.5, 7}), Whole), {-0.5, 0});
+  S.expect("whole", Whole, {-2, 7});
+  S.expect("isnan", B.generateIsNan(F({NaN, Inf})), {1, 0});
+  S.expect("isinf", B.generateIsInf(F({NaN, -Inf})), {0, 1});
+
+  auto Matrix = [&](std::initializer_list<double> V, unsigned Columns) {
+    Operand *O = F(V);
+    O->getLLVMOperand()->mColSize = Columns;
+    O->getLLVMOperand()->mRowSize = V.size() / Columns;
+    O->set(OperandFlag::Matrix);
+    return O;
+  };
+  S.expect("matrix * vector",
+           B.generateMatrixTimesVector(Matrix({1, 2, 3, 4, 5, 6}, 2), F({1, 10})), {41, 52, 63});
+  S.expect("vector * matrix",
+           B.generateVectorTimesMatrix(F({1, 10, 100}), Matrix({1, 2, 3, 4, 5, 6}, 2)), {321, 654});
+  S.expect("matrix * matrix",
+           B.generateMatrixTimesMatrix(Matrix({1, 2, 3, 4, 5, 6}, 2), Matrix({1, 10, 2, 0}, 2)),
+           {41, 52, 63, 2, 4, 6});
+  S.expect("transpose", B.generateTranspose(Matrix({1, 2, 3, 4, 5, 6}, 2)), {1, 4, 2, 5, 3, 6});
+  S.expect("inverse 2", B.generateInverse2x2(Matrix({1, 2, 3, 4}, 2)), {-2, 1, 1.5, -0.5}, false);
+  auto M3 = [&] { return Matrix({2, 0, 1, 1, 3, 0, 0, 1, 4}, 3); };
+  S.expect("determinant 3", B.generateDeterminant(M3()), {25});
+  S.expect("inverse 3", B.generateMatrixTimesMatrix(B.generateInverse3x3(M3()), M3()),
+           {1, 0, 0, 0, 1, 0, 0, 0, 1}, false);
+  auto M4 = [&] { return Matrix({2, 0, 1, 3, 1, 3, 0, 1, 0, 1, 4, 2, 5, 1, 1, 1}, 4); };
+  S.expect("determinant 4", B.generateDeterminant(M4()), {-141});
+  S.expect("inverse 4", B.generateMatrixTimesMatrix(B.generateInverse4x4(M4()), M4()),
+           {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, false);
+  S.run(2);
+}
+
+} // namespace zgpu::execution

@@ -3,6 +3,7 @@
 #include "Metadata/MetadataContext.h"
 #include "Metadata/Records/Filling.h"
 #include "Metadata/Records/StructureCatalogue.h"
+#include "Request/Context.h"
 #include "ShaderObject/Records.h"
 #include "ShaderObject/ShaderObject.h"
 #include "llvm/ADT/SmallString.h"
@@ -26,12 +27,17 @@ MetadataContext::~MetadataContext() {
     Driver->release(Driver->handle, Allocation.kind, Allocation.allocationHandle);
 }
 
-void MetadataContext::attach(ZGPUCompiler::Context &) {
-  llvm_unreachable("MetadataContext::attach isn't built yet");
-}
-
-uint32_t MetadataContext::loadObjects() {
-  llvm_unreachable("MetadataContext::loadObjects isn't built yet");
+void MetadataContext::attach(ZGPUCompiler::Context &DriverContext) {
+  MessageHandle = DriverContext.CallbackHandle;
+  Print = DriverContext.DebugStringCallback;
+  Driver = {DriverContext.CallbackHandle, DriverContext.AllocateShaderMemoryCallback,
+            DriverContext.FreeShaderMemoryCallback};
+  Compile = DriverContext.compile;
+  if (!Compile)
+    return;
+  strictMetadata = !Compile->SkipMetadataVerification;
+  checksVPCIndices = Compile->ClientID <= RequestKind::D3D12;
+  IsProgram = Compile->CompilePipeline;
 }
 
 void MetadataContext::report(const Twine &Message) const {
@@ -110,6 +116,22 @@ uint32_t MetadataContext::addDerivedMeshView(uint32_t Slot, uint32_t ViewKey,
                            SECT_OUTPUT_SYMBOLS, SECT_INPUT_SYMBOLS, SECT_STAGE_META_INFO})
     Result |= getObjectSection(Source, Type, View.sections[Type]);
   Objects[{ViewKey, Slot}] = std::move(View);
+  return Result;
+}
+
+uint32_t MetadataContext::loadObjects() {
+  uint32_t Result = MetadataResult::Success;
+  if (!Compile)
+    return Result;
+  if (!IsProgram) {
+    StringRef Only = Compile->slots[StageSlot::Default].getObject();
+    if (!Only.empty() && !findObject(Key, StageSlot::Default))
+      Result = addObject(StageSlot::Default, Only, Key);
+    return Result;
+  }
+  for (uint32_t Slot = 0; Slot != StageSlot::NumSlots; ++Slot)
+    if (StringRef Bytes = Compile->slots[Slot].getObject(); !Bytes.empty())
+      Result |= addObject(Slot, Bytes, Key);
   return Result;
 }
 

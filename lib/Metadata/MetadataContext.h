@@ -21,6 +21,7 @@
 
 #include "Metadata/DeviceMemory.h"
 #include "ShaderObject/ObjectFormat.h"
+#include "zcc/LoadZCC.h"
 #include "zcc/Metadata/Records.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/StringRef.h"
@@ -105,12 +106,11 @@ struct MetadataObject {
   DeviceAllocation code, defaultConstants, immediateConstants;
 };
 
-/// What the driver has given for its context.
+/// Who gives the memory.
 struct MetadataDriver {
   uint64_t handle;
-  void *(*allocate)(uint64_t Handle, uint64_t Size, uint32_t Kind, const void *Source,
-                    uint64_t *Allocation);
-  void (*release)(uint64_t Handle, uint32_t Kind, uint64_t Allocation);
+  AllocateCallback *allocate;
+  FreeCallback *release;
 };
 
 class MetadataContext {
@@ -185,7 +185,7 @@ public:
   CompileData *Compile = nullptr;
 
   uint64_t MessageHandle = 0;
-  void (*Print)(uint64_t Handle, const char *Text) = nullptr;
+  PrintCallback *Print = nullptr;
 
   bool strictMetadata = true;    ///< check what the compiler has written
   bool checksVPCIndices = false; ///< of Direct3D requests

@@ -120,6 +120,15 @@ struct ProgramInfo {
   bool validatesLink = false;          ///< the driver wants the results checked
 };
 
+/// A shader that waits for its link, as the driver learns of it.
+struct IRShaderResult {
+  uint32_t type = 0;    ///< a stage
+  uint32_t version = 0; ///< of the language
+  uint32_t signature = 0;
+  std::string entryPoint;
+  OutputRecord container = {};
+};
+
 /// Which categories of the compile log are written, and where to.
 struct InstrumentationMasks {
   uint32_t actions[32] = {};
@@ -149,6 +158,7 @@ struct CompileData : GlobalOptions {
 
   InstrumentationMasks instrumentation;
   LinkLists lists;
+  IRShaderResult irShader;
 
   bool isCompileLogged = false; ///< the log has the start of the request
   bool canBeCancelled = false;  ///< by the driver's answer to the log

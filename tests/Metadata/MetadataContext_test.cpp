@@ -1,4 +1,4 @@
-#include "Metadata/MetadataContext.h"
+#include "FakeDriver.h"
 #include "Metadata/ModuleCache.h"
 #include "llvm/IR/LLVMContext.h"
 #include <gtest/gtest.h>
@@ -28,28 +28,6 @@ MetadataDescriptor member(MetadataDescriptorType Type, uint64_t Offset, uint64_t
   D.m_Selector = Selector;
   return D;
 }
-
-/// Remembers what it was told and which memory it has given.
-struct FakeDriver {
-  std::string Messages;
-  std::vector<std::unique_ptr<char[]>> Blocks;
-  std::vector<uint64_t> Released;
-
-  void attachTo(MetadataContext &Metadata) {
-    Metadata.MessageHandle = reinterpret_cast<uintptr_t>(this);
-    Metadata.Print = [](uint64_t Handle, const char *Text) { get(Handle).Messages += Text; };
-    Metadata.Driver = {
-        Metadata.MessageHandle,
-        [](uint64_t Handle, uint64_t Size, uint32_t, const void *, uint64_t *Block) {
-          FakeDriver &Self = get(Handle);
-          Self.Blocks.push_back(std::make_unique<char[]>(Size));
-          *Block = Self.Blocks.size();
-          return static_cast<void *>(Self.Blocks.back().get());
-        },
-        [](uint64_t Handle, uint32_t, uint64_t Block) { get(Handle).Released.push_back(Block); }};
-  }
-  static FakeDriver &get(uint64_t Handle) { return *reinterpret_cast<FakeDriver *>(Handle); }
-};
 
 TEST(MetadataRequest, TellsOfItsOwnBlock) {
   MetadataDescriptor Tree[] = {structure(1, 1, 0, 40), {}};

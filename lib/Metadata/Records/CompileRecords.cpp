@@ -2,6 +2,9 @@
 
 #include "Metadata/Records/Filling.h"
 #include "Metadata/Records/StructureCatalogue.h"
+#include "Request/CompileData.h"
+
+using namespace llvm;
 
 namespace zcc {
 
@@ -18,6 +21,41 @@ uint32_t fillAllocationInfo(Filling &F, metadata::ALLOCATION &Record) {
               {&Record.metadataDynamicSize, MetadataFixup::DynamicSize, 0},
               {&Record.metadataPaddingSize, MetadataFixup::PaddingSize, 0}};
   return MetadataResult::Success;
+}
+
+uint32_t fillInfoLog(Filling &F, metadata::PAVONA_INFO_LOG &Record) {
+  F.setAllocationHandle(Record.metadataHandle);
+  if (!F.Context.Compile || F.Context.Compile->infoLog.empty())
+    return MetadataResult::Success;
+  StringRef Log = F.Context.Compile->infoLog;
+  Record.logString.length = Log.size();
+  return F.copyText(Log, Record.logString.string);
+}
+
+uint32_t fillObjData(Filling &F, metadata::PAVONA_OBJ_DATA &Record) {
+  MetadataObject *Object = F.Context.getObject();
+  if (!Object || Object->bytes.empty())
+    return MetadataResult::Success;
+  if (Object->bytes.size() % sizeof(uint32_t)) {
+    F.Context.report("Object file has illegal size, expected 4-byte aligned\n");
+    return MetadataResult::Reported;
+  }
+  Record.objSize = Object->bytes.size() / sizeof(uint32_t);
+  return F.copyBytes(Object->bytes, Record.objData);
+}
+
+uint32_t fillIrShader(Filling &F, metadata::GL_IRSHADER &Record) {
+  if (!F.Context.Compile)
+    return MetadataResult::Success;
+  const IRShaderResult &Shader = F.Context.Compile->irShader;
+  F.setAllocationHandle(Record.metadataHandle);
+  Record.shaderType = Shader.type;
+  Record.shaderVersion = Shader.version;
+  Record.shaderSignature = Shader.signature;
+  Record.shaderHandle = Shader.container.address;
+  Record.shaderSize = Shader.container.size;
+  return Shader.entryPoint.empty() ? uint32_t(MetadataResult::Success)
+                                   : F.copyText(Shader.entryPoint, Record.shaderEntryPoint);
 }
 
 } // namespace zcc

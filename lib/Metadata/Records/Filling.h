@@ -114,10 +114,16 @@ public:
 
   /// An array of numbers.
   template <typename T> uint32_t copyArray(llvm::ArrayRef<T> Elements, const T *&Field) {
+    return copyBytes({reinterpret_cast<const char *>(Elements.data()), Elements.size() * sizeof(T)},
+                     Field);
+  }
+
+  /// Bytes that hold an array of T.
+  template <typename T> uint32_t copyBytes(llvm::StringRef Bytes, const T *&Field) {
     char *Copy;
-    uint32_t Result = Answer.allocateDynamic(sizeof(T), Elements.size(), &Field, Copy, Fixups);
+    uint32_t Result = Answer.allocateDynamic(1, Bytes.size(), &Field, Copy, Fixups);
     if (Copy)
-      std::memcpy(Copy, Elements.data(), Elements.size() * sizeof(T));
+      std::memcpy(Copy, Bytes.data(), Bytes.size());
     return Result;
   }
 

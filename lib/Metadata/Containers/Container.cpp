@@ -1,0 +1,87 @@
+//===- Container.cpp - The form of all containers that a driver keeps -----===//
+
+#include "Metadata/Containers/Container.h"
+#include "Foundation/BlobHash.h"
+#include "ShaderObject/ObjectFormat.h"
+#include <cstring>
+
+using namespace llvm;
+using zgpu::blobHash;
+
+namespace zcc {
+namespace {
+
+/// Other compilers write other modules and objects, so their containers are foreign.
+constexpr StringRef CompilerVersion = "E031.50.26.00";
+
+constexpr size_t ChecksumOffset = offsetof(ContainerHeader, checksum);
+
+uint32_t computeChecksum(StringRef Bytes) {
+  uint32_t Hash = blobHash(Bytes.take_front(ChecksumOffset));
+  Hash = blobHash(StringRef("\0\0\0\0", sizeof(uint32_t)), Hash);
+  return blobHash(Bytes.drop_front(ChecksumOffset + sizeof(uint32_t)), Hash);
+}
+
+} // namespace
+
+ContainerHeader makeContainerHeader(uint32_t Magic, uint32_t NumSections, uint32_t Size) {
+  ContainerHeader Header = {};
+  Header.magic = Magic;
+  Header.version = ContainerVersion;
+  Header.flags = ContainerArchitecture;
+  Header.sectionCount = NumSections;
+  Header.sectionTable = sizeof(ContainerHeader);
+  Header.symbolSize = sizeof(GL_SYMBOL);
+  Header.symbolKinds = NumSymbolKinds;
+  Header.numShaders = 1;
+  Header.size = Header.sizeToCheck = Size;
+  Header.objectVersion = zgpu::ObjectFormatVersion;
+  Header.compilerChecksum = blobHash(CompilerVersion);
+  return Header;
+}
+
+void finishContainer(MutableArrayRef<char> Bytes, const ContainerHeader &Header,
+                     ArrayRef<ContainerSection> Sections) {
+  std::memcpy(Bytes.data(), &Header, sizeof(Header));
+  std::memcpy(Bytes.data() + sizeof(Header), Sections.data(),
+              Sections.size() * sizeof(ContainerSection));
+  uint32_t Checksum = computeChecksum({Bytes.data(), Bytes.size()});
+  std::memcpy(Bytes.data() + ChecksumOffset, &Checksum, sizeof(Checksum));
+}
+
+std::optional<Container> Container::read(StringRef Bytes) {
+  Container Result;
+  Result.bytes = Bytes;
+  ContainerHeader &Header = Result.header;
+  if (Bytes.size() < sizeof(Header))
+    return std::nullopt;
+  std::memcpy(&Header, Bytes.data(), sizeof(Header));
+  if (Header.version != ContainerVersion || Header.sizeToCheck != Bytes.size() ||
+      Header.compilerChecksum != blobHash(CompilerVersion) ||
+      Header.checksum != computeChecksum(Bytes))
+    return std::nullopt;
+
+  auto contains = [&](uint64_t Offset, uint64_t Size) {
+    return Offset <= Bytes.size() && Size <= Bytes.size() - Offset;
+  };
+  uint64_t TableSize = uint64_t(Header.sectionCount) * sizeof(ContainerSection);
+  if (!contains(Header.sectionTable, TableSize))
+    return std::nullopt;
+  Result.sections.resize(Header.sectionCount);
+  if (TableSize)
+    std::memcpy(Result.sections.data(), Bytes.data() + Header.sectionTable, TableSize);
+  for (const ContainerSection &Section : Result.sections)
+    if (!contains(Section.offset, uint64_t(Section.length) * std::max(Section.count, uint32_t(1))))
+      return std::nullopt;
+  return Result;
+}
+
+std::optional<StringRef> Container::getText(uint64_t Offset) const {
+  if (Offset >= bytes.size())
+    return std::nullopt;
+  StringRef Rest = bytes.drop_front(Offset);
+  size_t End = Rest.find('\0');
+  return End == StringRef::npos ? std::nullopt : std::optional(Rest.take_front(End));
+}
+
+} // namespace zcc

@@ -1,5 +1,4 @@
 #include "FakeDriver.h"
-#include "Foundation/BlobHash.h"
 #include "Metadata/Containers/Container.h"
 #include "Metadata/Containers/ShaderContainer.h"
 #include "Symbols/SymbolTables.h"
@@ -115,7 +114,7 @@ TEST_F(ShaderContainer, NeverReadsOutsideOfItself) {
     std::string Changed = Bytes;
     memcpy(&Changed[Offset], &Word, sizeof(Word));
     memset(&Changed[offsetof(ContainerHeader, checksum)], 0, sizeof(uint32_t));
-    uint32_t Checksum = zgpu::blobHash(Changed);
+    uint32_t Checksum = blobHash(Changed);
     memcpy(&Changed[offsetof(ContainerHeader, checksum)], &Checksum, sizeof(Checksum));
     StageSymbolTable Loaded = {};
     uint32_t Result = loadIrShaderSymbols(Changed, Data, &Loaded);

@@ -1,12 +1,10 @@
 //===- Container.cpp - The form of all containers that a driver keeps -----===//
 
 #include "Metadata/Containers/Container.h"
-#include "Foundation/BlobHash.h"
 #include "ShaderObject/ObjectFormat.h"
 #include <cstring>
 
 using namespace llvm;
-using zgpu::blobHash;
 
 namespace zcc {
 namespace {

@@ -1,0 +1,183 @@
+//===- AllocationRecords.cpp - Where a shader's code and constants are ----===//
+
+#include "Metadata/Records/Filling.h"
+#include "ShaderObject/StageRecords.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+namespace {
+
+using metadata::PAVONA_DEVICE_ALLOCATION;
+
+StringRef getBytes(const ObjectSection &Section) {
+  return Section.data ? StringRef(Section.data, Section.entry.SectSize) : StringRef();
+}
+
+/// Puts a section of the current object into device memory, unless that was done before.
+uint32_t ensureCopy(MetadataContext &Context, DeviceAllocation MetadataObject::*Copy,
+                    SectionType Type, uint32_t Kind) {
+  MetadataObject *Object = Context.getObject();
+  if (!Object)
+    return MetadataResult::NoObject;
+  if ((Object->*Copy).allocationSize)
+    return MetadataResult::Success;
+  ObjectSection Section;
+  if (uint32_t Failure = Context.getSection(Type, Section))
+    return Failure;
+  return allocateShaderDeviceMemory(Context, getBytes(Section), Kind, Object->*Copy);
+}
+
+uint32_t ensureShaderCodeCopy(MetadataContext &Context) {
+  return ensureCopy(Context, &MetadataObject::code, SECT_SHADER_CODE, AllocateShaderCode);
+}
+uint32_t ensureImmediateConstantsCopy(MetadataContext &Context) {
+  return ensureCopy(Context, &MetadataObject::immediateConstants, SECT_IMM_CONST_BUF_TAB,
+                    AllocateImmediateConstants);
+}
+uint32_t ensureDefaultConstantsCopy(MetadataContext &Context) {
+  return ensureCopy(Context, &MetadataObject::defaultConstants, SECT_DEF_CONST_BUF_TAB,
+                    AllocateDefaultConstants);
+}
+
+PAVONA_DEVICE_ALLOCATION makeRecord(const DeviceAllocation &A) {
+  return {A.allocationSize, A.allocationHandle};
+}
+
+/// Memory that an object names itself, because it was made before.
+PAVONA_DEVICE_ALLOCATION makeRecord(const void *Stored) {
+  DeviceMemoryRecord Memory;
+  std::memcpy(&Memory, Stored, sizeof(Memory));
+  return {Memory.size, Memory.getHandle()};
+}
+
+/// Fills what the object doesn't name. ImmediateConstants can be null.
+uint32_t fillHandles(MetadataContext &Context, PAVONA_DEVICE_ALLOCATION &Code,
+                     PAVONA_DEVICE_ALLOCATION *ImmediateConstants,
+                     PAVONA_DEVICE_ALLOCATION &DefaultConstants) {
+  StageMetaInfo Stage;
+  ObjectSection Made;
+  if (uint32_t Failure = Context.getRecord(SECT_STAGE_META_INFO, Stage))
+    return Failure;
+  if (uint32_t Failure = Context.getSection(SECT_27, Made))
+    return Failure;
+  DefaultConstants = makeRecord(&Stage[stage_info::DefaultConstants]);
+  if (ImmediateConstants)
+    *ImmediateConstants = makeRecord(&Stage[stage_info::ImmediateConstants]);
+  if (!Made.empty()) {
+    auto Memory = Made.get<DeviceMemoryRecord>();
+    Code = makeRecord(&Memory);
+  }
+
+  MetadataObject &Object = *Context.getObject();
+  if (!DefaultConstants.allocationSize) {
+    uint32_t Slot = Context.getStage();
+    std::optional<ShaderObjectHeader> Header = Context.getObjectHeader();
+    bool IsShared = Header && Header->flags & ObjectHasConstantBufferStates &&
+                    Slot < StageSlot::NumSlots && Slot % 2;
+    MetadataObject *Rendering = IsShared ? Context.findObject(Context.getKey(), Slot - 1) : nullptr;
+    if (uint32_t Failure =
+            Rendering ? uint32_t(MetadataResult::Success) : ensureDefaultConstantsCopy(Context))
+      return Failure;
+    DefaultConstants = makeRecord((Rendering ? *Rendering : Object).defaultConstants);
+  }
+  if (ImmediateConstants && !ImmediateConstants->allocationSize) {
+    if (uint32_t Failure = ensureImmediateConstantsCopy(Context))
+      return Failure;
+    *ImmediateConstants = makeRecord(Object.immediateConstants);
+  }
+  if (!Code.allocationSize) {
+    if (uint32_t Failure = ensureShaderCodeCopy(Context))
+      return Failure;
+    Code = makeRecord(Object.code);
+  }
+  return MetadataResult::Success;
+}
+
+/// All that was put into device memory for the request's objects.
+uint32_t collectAllocations(MetadataContext &Context, std::vector<DeviceAllocation> &Found) {
+  auto collect = [&]() -> uint32_t {
+    for (auto ensure :
+         {ensureShaderCodeCopy, ensureDefaultConstantsCopy, ensureImmediateConstantsCopy})
+      if (uint32_t Failure = ensure(Context))
+        return Failure;
+    const MetadataObject &Object = *Context.getObject();
+    for (const DeviceAllocation &A :
+         {Object.code, Object.defaultConstants, Object.immediateConstants})
+      if (A.allocationSize)
+        Found.push_back(A);
+    return MetadataResult::Success;
+  };
+  if (!Context.IsProgram)
+    return collect();
+  uint32_t Key = Context.getKey(), Stage = Context.getStage(), Result = MetadataResult::Success;
+  bool WasBinning = Context.isBinning();
+  for (uint32_t Slot = 0; Slot != StageSlot::NumSlots && !Result; ++Slot)
+    if (Context.findObject(Key, Slot)) {
+      Context.selectObject(Key, Slot);
+      Result = collect();
+    }
+  Context.selectObject(Key, Stage, WasBinning);
+  return Result;
+}
+
+} // namespace
+
+uint32_t fillShaderBinary(Filling &F, metadata::PAVONA_SHADER_BINARY &Record) {
+  ObjectSection Code;
+  if (uint32_t Failure = F.Context.getSection(SECT_SHADER_CODE, Code))
+    return Failure;
+  Record.hwShaderSize = Code.entry.SectSize;
+  if (!Code.empty() && Code.entry.entrySize != sizeof(uint64_t)) {
+    F.Context.report("Invalid instruction size, error in compiler-generated metadata.\n");
+    return MetadataResult::Reported;
+  }
+  return F.copyBytes(getBytes(Code), Record.hwShaderPointer);
+}
+
+uint32_t fillShaderDeviceAllocations(Filling &F,
+                                     metadata::PAVONA_SHADER_DEVICE_ALLOCATIONS &Record) {
+  std::vector<DeviceAllocation> Found;
+  if (uint32_t Failure = collectAllocations(F.Context, Found))
+    return Failure;
+  Record.numAllocations = Found.size();
+  return F.fillArray(Found.size(), Record.deviceAllocations,
+                     [&](PAVONA_DEVICE_ALLOCATION &Element, uint64_t I, Filling &) {
+                       Element = makeRecord(Found[I]);
+                       return uint32_t(MetadataResult::Success);
+                     });
+}
+
+uint32_t
+fillShaderDeviceTypedAllocations(Filling &F,
+                                 metadata::PAVONA_SHADER_DEVICE_TYPED_ALLOCATIONS &Record) {
+  std::vector<DeviceAllocation> Found;
+  if (uint32_t Failure = collectAllocations(F.Context, Found))
+    return Failure;
+  Record.numAllocations = Found.size();
+  return F.fillArray(
+      Found.size(), Record.deviceAllocations,
+      [&](metadata::PAVONA_DEVICE_TYPED_ALLOCATION &Element, uint64_t I, Filling &) {
+        Element = {Found[I].allocationSize, Found[I].allocationHandle, Found[I].kind};
+        return uint32_t(MetadataResult::Success);
+      });
+}
+
+uint32_t fillNamedShaderHandles(Filling &F, metadata::PAVONA_NAMED_SHADER_HANDLES &Record) {
+  return fillHandles(F.Context, Record.hwShader, &Record.icb, Record.dcb);
+}
+
+uint32_t fillNamedShaderHandlesV2(Filling &F, metadata::PAVONA_NAMED_SHADER_HANDLESV2 &Record) {
+  return fillHandles(F.Context, Record.hwShader, nullptr, Record.dcb);
+}
+
+/// The code that the driver will patch for itself.
+uint32_t fillPatchedShaderHandles(Filling &F, metadata::PAVONA_PATCHED_SHADER_HANDLES &Record) {
+  if (uint32_t Failure = ensureShaderCodeCopy(F.Context))
+    return Failure;
+  Record.hwShader = makeRecord(F.Context.getObject()->code);
+  return MetadataResult::Success;
+}
+
+} // namespace zcc

@@ -1,0 +1,297 @@
+//===- Scanner.cpp - Characters to preprocessor tokens ---------------------===//
+//
+// A backslash at the end of a line is a blank, and the line goes on; a name even
+// goes on across it. In a directive the end of the line is a token that can be read
+// again and again; elsewhere it is a blank.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/GLSL/Parser/Preprocessor/CppStruct.h"
+#include "llvm/ADT/StringExtras.h"
+
+using namespace llvm;
+using namespace zcc;
+
+static constexpr unsigned MaxStarsInComment = 1023;
+static constexpr unsigned MaxCarriageReturns = 1023;
+/// Ends texts like `#define A B B`, `#define B C C` and so on, which double with each line.
+static constexpr unsigned MaxReplayedTokens = 1 << 20;
+
+static bool isNameStart(char C) { return isAlpha(C) || C == '_'; }
+static bool isNamePart(char C) { return isAlnum(C) || C == '_'; }
+static bool isLineEnd(char C) { return C == '\n' || C == '\r'; }
+
+namespace {
+struct LongToken {
+  int Token;
+  StringLiteral Spelling;
+};
+constexpr LongToken LongTokens[] = {
+#define PP_TOKEN(Code, Name, Spelling) {Code, Spelling},
+#include "Frontend/GLSL/Parser/Preprocessor/PpTokens.def"
+};
+} // namespace
+
+PpOperator zcc::matchOperator(const char *Text) {
+  PpOperator Longest = {static_cast<unsigned char>(*Text), 1};
+  for (const LongToken &Op : LongTokens)
+    if (Op.Spelling.size() > Longest.Length && Op.Spelling[0] == *Text &&
+        std::strncmp(Op.Spelling.data(), Text, Op.Spelling.size()) == 0)
+      Longest = {Op.Token, static_cast<unsigned>(Op.Spelling.size())};
+  return Longest;
+}
+
+/// What stands behind the line end at At: a line feed, or carriage returns with or without one.
+const char *CppStruct::getLineEnd(const char *At) const {
+  while (*At == '\r')
+    ++At;
+  return *At == '\n' ? At + 1 : At;
+}
+
+void CppStruct::takeLineEnd(const char *Behind) {
+  if (Behind - data > MaxCarriageReturns) {
+    CPPErrorToInfoLog("Token is too long");
+    data += std::strlen(data);
+    return;
+  }
+  data = Behind;
+  // Lines beyond what a location can hold are all the last one.
+  if ((location & 0xFFFF) != 0xFFFF)
+    ++location;
+}
+
+int CppStruct::scan(PpTokenValue &Value) {
+  while (!isInText()) {
+    InputSource &Input = Inputs.back();
+    if (Input.IsEndMark)
+      return PpToken::EndOfInput;
+    if (Input.Next == Input.Stream->size()) {
+      finishInput();
+      continue;
+    }
+    if (++ReplayedTokens > MaxReplayedTokens) {
+      if (ReplayedTokens == MaxReplayedTokens + 1)
+        CPPErrorToInfoLog("macros expand to too many tokens");
+      return PpToken::EndOfInput;
+    }
+    size_t Position = Input.Next++;
+    int Token = Input.Stream->getToken(Position);
+    if (Token == PpToken::Blank)
+      continue;
+    Token = Input.Stream->readToken(Position, Value);
+    if (Token != PpToken::Identifier || !Input.Macro || Value.ival == 0)
+      return Token;
+    pushTokenStream(Input.Args[Value.ival - 1]);
+  }
+  if (ReplayedTokens > MaxReplayedTokens)
+    return PpToken::EndOfInput;
+  return scanText(Value);
+}
+
+int CppStruct::scanText(PpTokenValue &Value) {
+  Value.text.clear();
+  Value.ival = 0;
+  Value.afterBlank = false;
+  for (;;) {
+    while (stringIndex < StringEnds.size() && data >= StringEnds[stringIndex])
+      location = (++stringIndex << 16) | 1;
+
+    char C = *data;
+    if (C == ' ' || C == '\t') {
+      ++data;
+    } else if (C == '\\' && isLineEnd(data[1])) {
+      ++data;
+      takeLineEnd(getLineEnd(data));
+    } else if (isLineEnd(C) && !InDirective) {
+      takeLineEnd(getLineEnd(data));
+      AtLineStart = true;
+    } else if (C == '/' && data[1] == '*') {
+      skipBlockComment();
+    } else if (C == '/' && data[1] == '/') {
+      skipLineComment();
+    } else {
+      break;
+    }
+    Value.afterBlank = true;
+  }
+  if (keepBlanks && Value.afterBlank)
+    return PpToken::Blank;
+
+  char C = *data;
+  if (C == 0)
+    return PpToken::EndOfInput;
+  if (isLineEnd(C))
+    return PpToken::EndOfLine;
+  if (isNameStart(C))
+    return scanIdentifier(Value);
+  if (isDigit(C) || (C == '.' && isDigit(data[1])))
+    return scanNumber(Value);
+  if (C == '"')
+    return scanString(Value);
+  PpOperator Op = matchOperator(data);
+  Value.text = StringRef(data, Op.Length);
+  data += Op.Length;
+  return Op.Token;
+}
+
+void CppStruct::skipBlockComment() {
+  data += 2;
+  unsigned Stars = 0;
+  for (;;) {
+    if (*data == 0) {
+      CPPErrorToInfoLog("EOF found inside comment");
+      return;
+    }
+    if (isLineEnd(*data)) {
+      takeLineEnd(getLineEnd(data));
+      continue;
+    }
+    if (*data++ != '*')
+      continue;
+    if (*data == '/') {
+      ++data;
+      return;
+    }
+    if (++Stars > MaxStarsInComment) {
+      CPPErrorToInfoLog("Comment is too long");
+      // One message is enough: the rest of the comment isn't read as text.
+      while (*data && !(data[0] == '*' && data[1] == '/'))
+        isLineEnd(*data) ? takeLineEnd(getLineEnd(data)) : void(++data);
+      if (*data)
+        data += 2;
+      return;
+    }
+  }
+}
+
+/// Stops at the end of the line. From ES 3.00 on a backslash there continues the comment.
+void CppStruct::skipLineComment() {
+  while (*data && !isLineEnd(*data)) {
+    if (*data++ != '\\' || !Es3Grammar)
+      continue;
+    const char *At = data;
+    while (*At == ' ' || *At == '\t' || *At == '\v' || *At == '\f')
+      ++At;
+    if (isLineEnd(*At)) {
+      data = At;
+      takeLineEnd(getLineEnd(data));
+    }
+  }
+}
+
+/// Passes over the rest of a line, whatever it holds, and over its end.
+void CppStruct::skipLine() {
+  while (*data) {
+    if (isLineEnd(*data)) {
+      takeLineEnd(getLineEnd(data));
+      break;
+    }
+    if (data[0] == '/' && data[1] == '*') {
+      skipBlockComment();
+    } else if (data[0] == '/' && data[1] == '/') {
+      skipLineComment();
+    } else if (*data++ == '\\' && isLineEnd(*data)) {
+      takeLineEnd(getLineEnd(data));
+    }
+  }
+  AtLineStart = true;
+}
+
+int CppStruct::scanIdentifier(PpTokenValue &Value) {
+  for (;;) {
+    const char *Begin = data;
+    while (isNamePart(*data))
+      ++data;
+    Value.text.append(Begin, data);
+    if (*data != '\\' || !isLineEnd(data[1]) || !isNamePart(*getLineEnd(data + 1)))
+      return PpToken::Identifier;
+    ++data;
+    takeLineEnd(getLineEnd(data));
+  }
+}
+
+int CppStruct::scanNumber(PpTokenValue &Value) {
+  const char *Begin = data;
+  if (*data == '0' && (data[1] == 'x' || data[1] == 'X')) {
+    data += 2;
+    const char *Digits = data;
+    while (isHexDigit(*data))
+      ++data;
+    if (data == Digits)
+      CPPErrorToInfoLog("Invalid hexadecimal constant");
+  } else {
+    while (isDigit(*data))
+      ++data;
+    if (*data && std::strchr(".eEfF", *data))
+      return scanNumberFraction(Value, Begin);
+  }
+  if (*data == 'u' || *data == 'U')
+    ++data;
+  Value.text = StringRef(Begin, data - Begin);
+  readIntegerValue(Value);
+  return PpToken::IntegerConstant;
+}
+
+int CppStruct::scanNumberFraction(PpTokenValue &Value, const char *Begin) {
+  if (*data == '.') {
+    ++data;
+    while (isDigit(*data))
+      ++data;
+  }
+  if (*data == 'e' || *data == 'E') {
+    ++data;
+    if (*data == '+' || *data == '-')
+      ++data;
+    if (!isDigit(*data))
+      CPPErrorToInfoLog("Invalid Floating point exponent");
+    while (isDigit(*data))
+      ++data;
+  }
+  Value.text = StringRef(Begin, data - Begin);
+  if (*data == 'f' || *data == 'F')
+    ++data;
+  return PpToken::FloatingConstant;
+}
+
+/// The value by which #if and #line know the constant. The scanner of the language reads the text.
+void CppStruct::readIntegerValue(PpTokenValue &Value) {
+  StringRef Digits = Value.text;
+  bool Unsigned = Digits.consume_back("u") || Digits.consume_back("U");
+  unsigned Base = 10;
+  if (Digits.consume_front("0x") || Digits.consume_front("0X"))
+    Base = 16;
+  else if (Digits.size() > 1 && Digits[0] == '0' &&
+           Digits.find_first_not_of("01234567") == StringRef::npos)
+    Base = 8;
+  uint64_t Limit = Base != 10 || Unsigned || Es3Grammar ? UINT32_MAX : INT32_MAX;
+
+  uint64_t Number = 0;
+  bool Overflow = false;
+  for (char Digit : Digits) {
+    Number = Number * Base + hexDigitValue(Digit);
+    Overflow |= Number > Limit;
+    Number &= UINT32_MAX;
+  }
+  // In the text the grammar's scanner says so itself.
+  if (Overflow && (InDirective || !Es3Grammar))
+    CPPErrorToInfoLog(Base == 16  ? "Hexadecimal constant overflow"
+                      : Base == 8 ? "Octal constant overflow"
+                                  : "Decimal constant overflow");
+  Value.ival = static_cast<int32_t>(Number);
+}
+
+int CppStruct::scanString(PpTokenValue &Value) {
+  for (++data; *data != '"'; ++data) {
+    if (*data == '\\' && data[1] && !isLineEnd(data[1]))
+      ++data;
+    else if (*data == 0 || *data == '\\' || isLineEnd(*data)) {
+      CPPErrorToInfoLog("Premature end of line");
+      while (*data && !isLineEnd(*data))
+        ++data;
+      return scanText(Value);
+    }
+    Value.text.push_back(*data);
+  }
+  ++data;
+  return PpToken::StringLiteral;
+}

@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Symbols/InterfaceMatching.h"
+#include "Request/CompilerContext.h"
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/ADT/StringMap.h"
 #include "llvm/IR/Module.h"
@@ -21,6 +22,13 @@ const char *getLinkStatusText(LinkStatus Status) {
   };
   assert(uint32_t(Status) < std::size(Texts) && "unknown link status");
   return Texts[uint32_t(Status)];
+}
+
+void reportLinkError(std::string &InfoLog, LinkStatus Status, StringRef StageText, StringRef Name,
+                     CompilerContext &Context) {
+  std::string Line = ("Error: " + StageText + " " + Name + getLinkStatusText(Status) + "\n").str();
+  InfoLog += Line;
+  Context.dumpString(Line.c_str());
 }
 
 //===----------------------------------------------------------------------===//

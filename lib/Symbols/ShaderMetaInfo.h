@@ -30,6 +30,7 @@ enum : unsigned {
   UniformBlocks = 7,
   Samplers = 8,
   Textures = 9, ///< four words
+  IntegerSamples = 13, ///< four words
   UAVs = 17,    ///< two words, like all that follow
   ReadImages = 19,
   WrittenImages = 21,

@@ -19,6 +19,7 @@
 
 #include "Foundation/SymbolInfo.h"
 #include "Foundation/SymbolLookups.h"
+#include "Request/ElementLists.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/FloatPolicy.h"
 #include "Symbols/Updater/LLVMOperand.h"
@@ -30,9 +31,11 @@
 #include "llvm/IR/Module.h"
 #include "llvm/IR/ValueHandle.h"
 #include <array>
+#include <optional>
 
 namespace zcc {
 
+class CompilerContext;
 struct CompileData;
 
 /// Where the uniforms of a stage lie in constant buffers.
@@ -109,6 +112,7 @@ public:
                                                     bool IsInteger, bool NoNamedSpace = false);
   llvm::GlobalVariable *getOrCreatePrimitiveIdInput();
   llvm::GlobalVariable *getOrCreateViewIdInput();
+  bool isViewIdInput(const llvm::GlobalVariable *Global) const { return Global == mViewIEDGV; }
   /// Some chips can't run a vertex shader without inputs; one that has none gets a vertex number.
   void addDummyVertexIdInput();
 
@@ -145,9 +149,9 @@ public:
   void layoutDefaultUniformBlock(CBLocInfo &Info);
 
   /// The variable of a value that the driver gives. Number is that of the driver.
-  llvm::GlobalVariable *
-  getOrCreateNamedConstantGlobal(uint32_t Number, StageSymbolTable &Symbols, uint32_t DataType,
-                                 llvm::ArrayRef<uint32_t> Dimensions = {});
+  llvm::GlobalVariable *getOrCreateNamedConstantGlobal(uint32_t Number, StageSymbolTable &Symbols,
+                                                       uint32_t DataType,
+                                                       llvm::ArrayRef<uint32_t> Dimensions = {});
   llvm::LoadInst *loadNamedConstant(uint32_t Number, llvm::Instruction *InsertBefore,
                                     StageSymbolTable &Symbols, uint32_t DataType,
                                     llvm::ArrayRef<uint32_t> Dimensions = {});
@@ -183,8 +187,9 @@ public:
   /// Where code that runs last goes: before the return, or before outputs go to memory.
   llvm::Instruction *getEndOfMainInsertPoint() const;
 
-  /// Replaces the load of an input by reads of its registers, interpolated when it is a varying of a
-  /// fragment shader. PerElement: each element of an array is a variable. Returns the first component.
+  /// Replaces the load of an input by reads of its registers, interpolated when it is a varying of
+  /// a fragment shader. PerElement: each element of an array is a variable. Returns the first
+  /// component.
   llvm::Value *lowerInputLoad(llvm::LoadInst *Load, const zgpu::ZGPUSymbolInfo &Input,
                               bool PerElement);
   /// Where in the triangle the fragment lies. Kind is a BaryCoordinates.
@@ -230,6 +235,38 @@ public:
                                                       uint32_t LocationType,
                                                       llvm::Instruction *InsertBefore);
 
+  /// Answers the queries for these symbols. The kind is that of the list in which they stand.
+  void resolveSymbolLocations(llvm::MutableArrayRef<GL_SYMBOL> Symbols, uint32_t Kind);
+
+  //===--------------------------------------------------------------------===//
+  // Places of a stage's inputs and outputs
+  //===--------------------------------------------------------------------===//
+
+  /// Places the symbols of one kind of a stage that has no partner on that side. Reserved are the
+  /// driver's wishes for attributes. 0, or 4 when they don't fit; the log then says which.
+  uint32_t assignStageIOLocations(std::string &InfoLog, CompilerContext &Context, uint32_t Kind,
+                                  StageSymbolTable &Table,
+                                  llvm::ArrayRef<ReservedLocation> Reserved, bool MayPack,
+                                  uint32_t &NumLocations, bool OnlyUsed);
+  /// The same for built-ins, from FirstLocation on.
+  uint32_t assignBuiltInLocations(std::string &InfoLog, CompilerContext &Context,
+                                  uint32_t ShaderStage, uint32_t Kind, StageSymbolTable &Table,
+                                  uint32_t FirstLocation, bool IsSeparate);
+  /// Either can be null.
+  void combineClipCullDistances(const GL_SYMBOL *Clip, const GL_SYMBOL *Cull, bool CullAtEnd);
+
+  /// Lays out the block of built-ins that vertices in memory begin with. HasFixedSize leaves room
+  /// for those that another program's stage may know.
+  void writePerVertexLayout(const StageSymbolTable &Symbols, uint32_t Kind, bool HasFixedSize);
+  uint32_t getPerVertexSize(bool IsOutput, unsigned Entry = 0) const;
+  uint32_t getPerVertexOffset(uint32_t Semantic, bool IsOutput) const;
+  /// HasEvaluation: the program's own evaluation shader reads the patches.
+  void writeHullShaderMetaInfo(uint32_t VertexSize, uint32_t PatchBytes,
+                               bool HasEvaluation = false);
+  /// Writes the outputs to memory when the next stage reads them there. 0 is success.
+  uint32_t insertGlueCode(StageSymbolTable &Symbols, uint32_t NextKind, uint32_t VertexSize,
+                          bool IsSeparate, bool InputsInLocalMemory);
+
   //===--------------------------------------------------------------------===//
   // Instructions
   //===--------------------------------------------------------------------===//
@@ -252,6 +289,18 @@ public:
   }
 
 private:
+  void mergeAliasedVertexInputs(llvm::MutableArrayRef<GL_SYMBOL> Symbols,
+                                llvm::ArrayRef<ReservedLocation> Reserved);
+  void mergeAliases(uint32_t Location, llvm::ArrayRef<GL_SYMBOL *> Records);
+  struct VertexMemory;
+  void emitOutputsToLocalMemory(StageSymbolTable &Symbols, uint32_t NextKind, uint32_t VertexSize,
+                                bool IsSeparate, bool InputsInLocalMemory);
+  void storeOutputsToLocalMemory(const VertexMemory &Memory, bool UseStlw);
+  /// Location goes to the back end as a hint.
+  void emitLocalStore(llvm::Value *Address, uint32_t Offset, llvm::Value *V, bool UseStlw,
+                      std::optional<uint32_t> Location);
+  llvm::Value *getClipCullDistanceValue(const StageSymbolTable &Symbols, const GL_SYMBOL &Symbol,
+                                        uint32_t Element, bool CullAtEnd);
   void interpolateInputComponents(LLVMOperand &Reads, uint64_t LocationWord, unsigned Count,
                                   bool IsHalf, llvm::Instruction *InsertBefore);
   void rewriteNamedPointerStore(llvm::StoreInst *Store, const zgpu::ZGPUSymbolInfo &Info,
@@ -291,6 +340,9 @@ private:
 llvm::BasicBlock *getReturnBlock(llvm::Function &F);
 /// The first block of `main`, which must be there.
 llvm::BasicBlock *getMainEntryBlock(llvm::Module &M);
+
+/// What a member of gl_PerVertex is for the hardware; 0 for symbols outside of the block.
+uint32_t getPerVertexSemantic(const GL_SYMBOL &Symbol);
 
 /// The call that writes an output's registers, or null.
 llvm::CallInst *findRegisterSetCall(llvm::GlobalVariable *Global);

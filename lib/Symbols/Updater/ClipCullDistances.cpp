@@ -1,0 +1,130 @@
+//===- ClipCullDistances.cpp - Two arrays that the hardware sees as one ---===//
+//
+// A shader writes clip and cull distances to arrays of their own. The hardware reads
+// eight numbers in a row, the clip distances first:
+//
+//   gl_ClipDistance[3], gl_CullDistance[2]
+//     => gl_CombinedClipCullDistances0 = (clip0, clip1, clip2, cull0)
+//        gl_CombinedClipCullDistances1 = cull1
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Symbols/ShaderMetaInfo.h"
+#include "Symbols/Updater/ModuleUpdaterHelper.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+namespace Intrinsic = zgpu::Intrinsic;
+
+namespace {
+constexpr unsigned MaxDistances = 8, GroupSize = 4;
+struct Distance {
+  const GL_SYMBOL *Symbol = nullptr;
+  uint32_t Element = 0;
+};
+} // namespace
+
+/// Mesh shaders write attributes by calls that name the variable and its component.
+static void redirectMeshAttributeWrites(GlobalVariable &Element, GlobalVariable &Combined,
+                                        uint32_t Component) {
+  for (User *U : make_early_inc_range(Element.users()))
+    if (getIntrinsicID(U) == Intrinsic::zgpu_set_mesh_attr) {
+      auto *Write = cast<CallInst>(U);
+      Write->setArgOperand(0, ConstantExpr::getPointerCast(&Combined,
+                                                           Write->getArgOperand(0)->getType()));
+      Write->setArgOperand(4, ConstantInt::get(Type::getInt32Ty(Element.getContext()), Component));
+    }
+}
+
+static void packGroup(ModuleUpdaterHelper &Updater, ArrayRef<Distance> Group, unsigned Number) {
+  constexpr uint32_t OutputCategory = 3, FirstSemantic = 208;
+  unsigned Count = GroupSize;
+  while (Count && !Group[Count - 1].Symbol)
+    --Count;
+  assert(Count && "i >= 0");
+  const Distance &Last = Group[Count - 1];
+  uint32_t Location = Last.Symbol->location +
+                      (Last.Element + std::max<int32_t>(Last.Symbol->component, 0)) / GroupSize;
+
+  Module &M = *Updater.getModule();
+  Type *Float = Type::getFloatTy(M.getContext());
+  Type *T = Count == 1 ? Float : FixedVectorType::get(Float, Count);
+  std::string Name = ("gl_CombinedClipCullDistances" + Twine(Number)).str();
+  GlobalVariable *Combined =
+      Updater.getOrInsertSymbolGlobal(&M, Updater.getStage(), Name, false, T, OutputCategory);
+  Updater.addSymbolInfo(&M, Combined, uint64_t(Location) * GroupSize,
+                        getSymbolDataTypeCode(Count, false, false) | (FirstSemantic + Number) << 8 |
+                            ((1u << Count) - 1) << 18,
+                        Count, OutputCategory);
+
+  SmallVector<GlobalVariable *, GroupSize> Elements;
+  SmallVector<CallInst *, GroupSize> Writes;
+  SmallVector<Value *, GroupSize> Values(Count, UndefValue::get(Float));
+  for (unsigned I = 0; I != Count; ++I) {
+    if (!Group[I].Symbol)
+      continue;
+    GlobalVariable *Element = M.getNamedGlobal(
+        makeArrayElementName(Group[I].Symbol->getName(), Group[I].Element));
+    assert(Element && "can't find corresponding sub GV!");
+    if (Updater.getStage() == Stage::Mesh)
+      redirectMeshAttributeWrites(*Element, *Combined, I);
+    Elements.push_back(Element);
+    if (CallInst *Write = findRegisterSetCall(Element)) {
+      Values[I] = Write->getArgOperand(1);
+      Writes.push_back(Write);
+    }
+  }
+  if (!Writes.empty()) {
+    IRBuilder<> Builder = Updater.getBuilder(Writes.back());
+    Value *Vector = Values.front();
+    if (Count > 1) {
+      Vector = UndefValue::get(T);
+      for (unsigned I = 0; I != Count; ++I)
+        Vector = Builder.CreateInsertElement(Vector, Values[I], I);
+    }
+    Updater.emitRegisterSet(Combined, Count, Vector, Writes.back());
+  }
+  for (CallInst *Write : Writes)
+    Write->eraseFromParent();
+  for (GlobalVariable *Element : Elements) {
+    Element->removeDeadConstantUsers();
+    if (Element->use_empty())
+      Element->eraseFromParent();
+  }
+}
+
+void ModuleUpdaterHelper::combineClipCullDistances(const GL_SYMBOL *Clip, const GL_SYMBOL *Cull,
+                                                   bool CullAtEnd) {
+  constexpr unsigned ClipMaskWord = 36, CullMaskWord = 37;
+  uint32_t ClipCount = Clip ? Clip->arraySize : 0, CullCount = Cull ? Cull->arraySize : 0;
+  assert(ClipCount <= MaxDistances && CullCount <= MaxDistances - ClipCount &&
+         "more than eight clip and cull distances");
+  uint32_t FirstCull = CullAtEnd ? MaxDistances - CullCount : ClipCount;
+  std::array<Distance, MaxDistances> Table;
+  for (uint32_t I = 0; I != ClipCount; ++I)
+    Table[I] = {Clip, I};
+  for (uint32_t I = 0; I != CullCount; ++I)
+    Table[FirstCull + I] = {Cull, I};
+  uint32_t ClipMask = (1u << ClipCount) - 1, CullMask = ((1u << CullCount) - 1) << FirstCull;
+  if (!(ClipMask | CullMask))
+    return;
+
+  bool HasLow = (ClipMask | CullMask) & 0xF, HasHigh = (ClipMask | CullMask) & 0xF0;
+  ArrayRef<Distance> Low = ArrayRef<Distance>(Table).take_front(GroupSize);
+  ArrayRef<Distance> High = ArrayRef<Distance>(Table).take_back(GroupSize);
+  packGroup(*this, HasLow ? Low : High, 0);
+  if (HasLow && HasHigh)
+    packGroup(*this, High, 1);
+
+  GlobalVariable *Global = findDXMetaInfo(*mLLVMModule);
+  assert(Global && "GV for ZCC_METADATA_SYMBOL_DX should be present");
+  DXMetaInfo Info = readDXMetaInfoGlobal(Global);
+  Info[ClipMaskWord] = HasLow ? ClipMask : ClipMask >> GroupSize;
+  Info[CullMaskWord] = HasLow ? CullMask : CullMask >> GroupSize;
+  writeDXMetaInfoGlobal(*Global, Info);
+}
+
+} // namespace zcc

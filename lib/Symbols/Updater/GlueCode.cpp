@@ -1,0 +1,238 @@
+//===- GlueCode.cpp - Outputs go to memory for the next stage -------------===//
+//
+// A tessellation control or geometry shader reads whole primitives. The stage before it
+// ends with code that writes its outputs to local memory:
+//
+//   built-ins   base + vertex * size + offset of the member
+//   others      base + vertices * (size + 16 * location) + vertex * size of the value
+//
+// where base belongs to the primitive. In Vulkan the built-ins lie like the others.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
+#include "Symbols/Locations.h"
+#include "Symbols/Updater/ModuleUpdaterHelper.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+namespace Intrinsic = zgpu::Intrinsic;
+
+/// The stage's values, as the stores use them.
+struct ModuleUpdaterHelper::VertexMemory {
+  StageSymbolTable &Symbols;
+  Value *Base;        ///< of the primitive
+  Value *Vertex;      ///< within the primitive
+  Value *VertexCount; ///< of a primitive
+  uint32_t BuiltInSize;
+  bool IsSeparate; ///< clip and cull distances are combined already
+  SymbolInfoMap Infos;
+};
+
+uint32_t ModuleUpdaterHelper::insertGlueCode(StageSymbolTable &Symbols, uint32_t NextKind,
+                                             uint32_t VertexSize, bool IsSeparate,
+                                             bool InputsInLocalMemory) {
+  constexpr uint32_t NoNextStage = 8;
+  if (StageNumber >= Stage::Fragment || (!IsVulkan && !LinkLevelFlag))
+    return 0;
+  if (StageNumber >= Stage::TessControl) {
+    resolveSymbolLocations(Symbols[SymbolKind::Input], SymbolKind::Input);
+    if (StageNumber == Stage::TessEval)
+      resolveSymbolLocations(Symbols[SymbolKind::PatchInput], SymbolKind::PatchInput);
+    if (StageNumber == Stage::TessControl) {
+      resolveSymbolLocations(Symbols[SymbolKind::Output], SymbolKind::Output);
+      resolveSymbolLocations(Symbols[SymbolKind::PatchOutput], SymbolKind::PatchOutput);
+    }
+  }
+  if (StageNumber == Stage::TessControl || StageNumber == Stage::Geometry ||
+      NextKind == Stage::Fragment || (NextKind == NoNextStage && !IsSeparate))
+    return 0;
+
+  mLLVMModule->getOrInsertNamedMetadata(ModuleName::Gluecode);
+  CurrentBlock = getReturnBlock(*Main);
+  emitIntrinsicCall(Intrinsic::zgpu_endvs, {}, {}, "", nullptr);
+  emitOutputsToLocalMemory(Symbols, NextKind, VertexSize, IsSeparate, InputsInLocalMemory);
+  emitIntrinsicCall(Intrinsic::zgpu_chmask, {}, {}, "", nullptr);
+  emitIntrinsicCall(Intrinsic::zgpu_chsh, {}, {}, "", nullptr);
+  return 0;
+}
+
+void ModuleUpdaterHelper::emitOutputsToLocalMemory(StageSymbolTable &Symbols, uint32_t NextKind,
+                                                   uint32_t VertexSize, bool IsSeparate,
+                                                   bool InputsInLocalMemory) {
+  constexpr uint32_t SystemValues = 4, MiscSemantic = 166, PatchSemantic = 162;
+  constexpr uint32_t PrimitiveSize = 11, Vertices = 21, IsNextTessControl = 53;
+  Instruction *insertPoint = CurrentBlock->getTerminator();
+  assert(insertPoint && "Insert point is NULL.");
+  auto Read = [&](GlobalVariable *Global, const char *Name) -> Value * {
+    assert(Global && "allocRegInst is Null");
+    Type *Word = Type::getInt32Ty(getContext());
+    return emitIntrinsicCall(Intrinsic::zgpu_global_iget_reg, {Word, Global->getType()},
+                             {Global, ConstantInt::get(Word, 0), ConstantInt::get(Word, 1)}, Name,
+                             insertPoint);
+  };
+  if (mLLVMModule->getNamedMetadata(ModuleName::NeedReservePrimitiveID))
+    Read(getOrCreatePrimitiveIdInput(), "");
+  Value *Misc =
+      Read(getOrCreateSystemValueInput("vMisc", SystemValues, MiscSemantic, 0, true), "reg_vMisc");
+  Read(getOrCreateSystemValueInput("vRelPatchId", SystemValues, PatchSemantic, 1, true),
+       "reg_vRelPatchId");
+
+  IRBuilder<> Builder = getBuilder(insertPoint);
+  auto GetField = [&](ChipValue Shift, ChipValue Width) {
+    const GpuCapabilities &Chip = getTargetFeatures();
+    return Builder.CreateAnd(Builder.CreateLShr(Misc, Chip.getValue(Shift)),
+                             (1u << Chip.getValue(Width)) - 1);
+  };
+  Value *Vertex = GetField(ChipValue::ZV_VERTEX_SHIFT, ChipValue::ZV_VERTEX_WIDTH);
+  Value *Primitive = GetField(ChipValue::ZV_PRIMITIVE_SHIFT, ChipValue::ZV_PRIMITIVE_WIDTH);
+
+  // A program of its own learns from the driver what primitives the next one reads.
+  uint32_t Count = 0;
+  readNamedMDInteger(*mLLVMModule, ModuleName::TcsgsVertexCount, Count);
+  auto GetNumber = [&](uint32_t Known, uint32_t Constant) -> Value * {
+    return Count ? Builder.getInt32(Known)
+                 : static_cast<Value *>(loadNamedConstant(Constant, insertPoint, Symbols,
+                                                          DriverType::GL_UNSIGNED_INT));
+  };
+  Value *Size = GetNumber(Count * VertexSize, PrimitiveSize);
+  Value *VertexCount = GetNumber(Count, Vertices);
+  Value *Base = emitIntrinsicCall(Intrinsic::zgpu_umul24, {Builder.getInt32Ty()}, {Primitive, Size},
+                                  "", insertPoint);
+  VertexMemory Memory{Symbols,
+                      Base,
+                      Vertex,
+                      VertexCount,
+                      getPerVertexSize(true),
+                      IsSeparate,
+                      buildSymbolInfoMap(*mLLVMModule)};
+
+  // Tessellation control shaders read memory that others don't.
+  if (!IsSeparate || !InputsInLocalMemory || StageNumber != Stage::Vertex) {
+    storeOutputsToLocalMemory(Memory, NextKind != Stage::TessControl || !InputsInLocalMemory ||
+                                          StageNumber != Stage::Vertex);
+    return;
+  }
+  Value *Next =
+      loadNamedConstant(IsNextTessControl, insertPoint, Symbols, DriverType::GL_UNSIGNED_INT);
+  Instruction *Then, *Else;
+  SplitBlockAndInsertIfThenElse(Builder.CreateIsNotNull(Next), insertPoint, &Then, &Else);
+  CurrentBlock = Then->getParent();
+  storeOutputsToLocalMemory(Memory, false);
+  CurrentBlock = Else->getParent();
+  storeOutputsToLocalMemory(Memory, true);
+  CurrentBlock = insertPoint->getParent();
+}
+
+/// A distance of the two vectors that combineClipCullDistances has made.
+Value *ModuleUpdaterHelper::getClipCullDistanceValue(const StageSymbolTable &Symbols,
+                                                     const GL_SYMBOL &Symbol, uint32_t Element,
+                                                     bool CullAtEnd) {
+  constexpr uint32_t GroupSize = 4, MaxDistances = 8;
+  uint32_t Place = Element;
+  if (Symbol.symbolID == BuiltInIndex::CullDistance) {
+    const GL_SYMBOL *Clip = nullptr;
+    for (const GL_SYMBOL &Output : Symbols[SymbolKind::BuiltInOutput])
+      if (Output.symbolID == BuiltInIndex::ClipDistance)
+        Clip = &Output;
+    if (!CullAtEnd)
+      Place += Clip ? Clip->arraySize : 0;
+    else
+      Place += (Clip || Symbol.arraySize > GroupSize ? MaxDistances : GroupSize) - Symbol.arraySize;
+  }
+  GlobalVariable *Vector = mLLVMModule->getNamedGlobal(
+      Place < GroupSize ? "gl_CombinedClipCullDistances0" : "gl_CombinedClipCullDistances1");
+  CallInst *Write = Vector ? findRegisterSetCall(Vector) : nullptr;
+  if (!Write)
+    return nullptr;
+  Value *V = Write->getArgOperand(1);
+  return V->getType()->isVectorTy() ? emitExtractElement(V, Place % GroupSize, "", Write) : V;
+}
+
+void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, bool UseStlw) {
+  constexpr uint32_t LocationBytes = 16, ComponentBytes = 4;
+  Type *Word = Type::getInt32Ty(getContext());
+  auto MultiplyAdd = [&](Value *A, Value *B, Value *C) -> Value * {
+    return emitIntrinsicCall(Intrinsic::zgpu_umad24, {Word}, {A, B, C}, "", nullptr);
+  };
+  auto Number = [&](uint32_t N) { return ConstantInt::get(Word, N); };
+  const bool PacksTriples = IsVulkan && mLLVMModule->getNamedMetadata(ModuleName::AllocsizeVec312);
+
+  for (uint32_t Kind : {SymbolKind::BuiltInOutput, SymbolKind::Output})
+    for (const GL_SYMBOL &Symbol : Memory.Symbols[Kind]) {
+      const bool IsBuiltIn = Kind == SymbolKind::BuiltInOutput;
+      if (IsBuiltIn && !getPerVertexSemantic(Symbol))
+        continue;
+      const bool IsArray = Symbol.has(RecordFlag::Array);
+      const uint32_t Count = IsArray ? Symbol.arraySize : 1;
+      for (uint32_t Element = 0; Element != Count; ++Element) {
+        std::string Name =
+            IsArray ? makeArrayElementName(Symbol.getName(), Element) : Symbol.getName().str();
+        GlobalVariable *Global = mLLVMModule->getNamedGlobal(Name);
+        CallInst *Write = Global ? findRegisterSetCall(Global) : nullptr;
+        Value *valueToStore = Write ? Write->getArgOperand(1) : nullptr;
+        if (!valueToStore && IsBuiltIn && isClipOrCullDistance(Symbol))
+          valueToStore =
+              getClipCullDistanceValue(Memory.Symbols, Symbol, Element, Memory.IsSeparate);
+        if (!valueToStore)
+          continue;
+
+        Type *T = valueToStore->getType();
+        uint32_t elementSize = getTargetData().getTypeAllocSize(T);
+        assert(elementSize && "elmentSize is zero");
+        if (PacksTriples && getVectorLength(T) == 3)
+          elementSize = 3 * getTargetData().getTypeAllocSize(T->getScalarType());
+        if (IsBuiltIn && !IsVulkan) {
+          Value *Address =
+              MultiplyAdd(Memory.Vertex, Number(getPerVertexSize(true, 1)), Memory.Base);
+          emitLocalStore(Address,
+                         getPerVertexOffset(getPerVertexSemantic(Symbol), true) +
+                             Element * elementSize,
+                         valueToStore, UseStlw, std::nullopt);
+          continue;
+        }
+        uint32_t Offset = IsBuiltIn
+                              ? getPerVertexOffset(getPerVertexSemantic(Symbol), true)
+                              : Memory.BuiltInSize + LocationBytes * Symbol.location +
+                                    ComponentBytes * std::max<int>(Symbol.component, 0) * Count;
+        Value *First = MultiplyAdd(Memory.VertexCount, Number(Offset), Memory.Base);
+        Value *Address = MultiplyAdd(Memory.Vertex, Number(Count * elementSize), First);
+        std::optional<uint32_t> Location;
+        if (!IsBuiltIn) {
+          auto gvInfoIt = Memory.Infos.find(Global);
+          assert(gvInfoIt != Memory.Infos.end() && "Unable to find GV info in the map");
+          Location = gvInfoIt->second.LocationWord & 0xFFFFF;
+        }
+        emitLocalStore(Address, Element * elementSize, valueToStore, UseStlw, Location);
+      }
+    }
+}
+
+void ModuleUpdaterHelper::emitLocalStore(Value *Address, uint32_t Offset, Value *V, bool UseStlw,
+                                         std::optional<uint32_t> Location) {
+  constexpr unsigned LocalMemory = 3;
+  IRBuilder<> Builder = getBuilder(nullptr);
+  if (Offset)
+    Address = Builder.CreateAdd(Address, Builder.getInt32(Offset));
+  Type *T = V->getType();
+  const bool IsInteger = T->isIntOrIntVectorTy();
+  Type *Pointee = !UseStlw ? T : IsInteger ? Builder.getInt32Ty() : Builder.getFloatTy();
+  Value *Pointer = Builder.CreateIntToPtr(Address, Pointee->getPointerTo(LocalMemory));
+  Instruction *Store;
+  if (UseStlw)
+    Store = emitIntrinsicCall(IsInteger ? Intrinsic::zgpu_stlw : Intrinsic::zgpu_fstlw,
+                              {Pointer->getType(), T}, {Pointer, V}, "", nullptr);
+  else
+    Store = Builder.CreateStore(V, Pointer);
+  if (Location)
+    Store->setMetadata(
+        ModuleName::VsStlwHint,
+        MDNode::get(getContext(), ConstantAsMetadata::get(Builder.getInt32(*Location))));
+}
+
+} // namespace zcc

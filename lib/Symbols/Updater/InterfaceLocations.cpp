@@ -1,0 +1,289 @@
+//===- InterfaceLocations.cpp - Places for a stage without a partner ------===//
+//
+// The inputs of a program's first stage and the outputs of its last one meet no other
+// stage. They go where the shader or the driver wants them, the rest where it is free.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
+#include "Request/CompilerContext.h"
+#include "Symbols/LocationRewrites.h"
+#include "Symbols/Locations.h"
+#include "Symbols/Updater/ModuleUpdaterHelper.h"
+#include "Symbols/VaryingPacking.h"
+#include "llvm/IR/InstIterator.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+namespace Intrinsic = zgpu::Intrinsic;
+
+namespace {
+constexpr uint32_t LinkFailure = 4;
+constexpr const char *DualSourceBlending = "zrodeza_has_dual_src_blending";
+
+uint32_t getMaximumLocations(const CompilerContext &Context, const Module &M, uint32_t ShaderStage,
+                             bool IsInput) {
+  using Limit = ShaderLimit;
+  auto Get = [&](Limit Inputs, Limit Outputs) {
+    return Context.getLimit(IsInput ? Inputs : Outputs);
+  };
+  switch (ShaderStage) {
+  case Stage::Vertex:
+    return Get(Limit::MAX_VERTEX_ATTRIBS, Limit::MAX_VERTEX_OUTPUT_VECTORS);
+  case Stage::TessControl:
+    return Get(Limit::MAX_TESS_CONTROL_INPUT_COMPOENTS, Limit::MAX_TESS_CONTROL_OUTPUT_COMPOENTS) /
+           4;
+  case Stage::TessEval:
+    return Get(Limit::MAX_TESS_EVALUATION_INPUT_COMPOENTS,
+               Limit::MAX_TESS_EVALUATION_OUTPUT_COMPOENTS) /
+           4;
+  case Stage::Geometry:
+    return Get(Limit::MAX_GEOMETRY_INPUT_COMPOENTS, Limit::MAX_GEOMETRY_OUTPUT_COMPOENTS) / 4;
+  case Stage::Fragment:
+    if (!IsInput && M.getNamedMetadata(DualSourceBlending))
+      return 2;
+    return Get(Limit::MAX_VERTEX_OUTPUT_VECTORS, Limit::MAX_DRAW_BUFFERS);
+  case Stage::Mesh:
+    assert(!IsInput && "mesh shader should not have input");
+    return MAX_VARYING_COUNT;
+  default:
+    return 0;
+  }
+}
+
+const ReservedLocation *findReserved(ArrayRef<ReservedLocation> Reserved, StringRef Name) {
+  const ReservedLocation *Found =
+      find_if(Reserved, [&](const ReservedLocation &R) { return R.name && Name == R.name; });
+  return Found == Reserved.end() ? nullptr : Found;
+}
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Attributes that share a location
+//===----------------------------------------------------------------------===//
+
+/// A driver may bind several attributes to one location. They become one variable, and each reads its
+/// own components of it.
+void ModuleUpdaterHelper::mergeAliasedVertexInputs(MutableArrayRef<GL_SYMBOL> Symbols,
+                                                   ArrayRef<ReservedLocation> Reserved) {
+  MapVector<uint32_t, SmallVector<GL_SYMBOL *, 2>> Sharing;
+  for (GL_SYMBOL &Symbol : Symbols) {
+    if (Symbol.location != GL_SYMBOL::NoLocation)
+      continue;
+    const ReservedLocation *Place = findReserved(Reserved, Symbol.getName());
+    if (!Place)
+      continue;
+    Symbol.location = Place->location;
+    Symbol.component = Place->component == NotGiven ? -1 : int8_t(Place->component);
+    LocationCount Count =
+        getPerElementLocationCount(Symbol, StageNumber, SymbolKind::Input, *mLLVMModule);
+    for (uint32_t I = 0; I != std::max(Count.Count, 1u); ++I)
+      Sharing[Place->location + I].push_back(&Symbol);
+  }
+  for (auto &[Location, Records] : Sharing)
+    if (Records.size() >= 2)
+      mergeAliases(Location, Records);
+}
+
+void ModuleUpdaterHelper::mergeAliases(uint32_t Location, ArrayRef<GL_SYMBOL *> Records) {
+  constexpr uint64_t LocationMask = 0xFFFFF;
+  constexpr uint32_t InputCategory = 2;
+  auto GetGlobal = [&](const GL_SYMBOL &Symbol) {
+    GlobalVariable *Global = mLLVMModule->getNamedGlobal(Symbol.getName());
+    return Global ? Global
+                  : mLLVMModule->getNamedGlobal(
+                        makeArrayElementName(Symbol.getName(), Location - Symbol.location));
+  };
+  auto GetFirst = [](const GL_SYMBOL &Symbol) { return std::max<int32_t>(Symbol.component, 0); };
+  uint32_t Width = 0;
+  GlobalVariable *First = nullptr;
+  for (const GL_SYMBOL *Symbol : Records) {
+    Width = std::max(Width, GetFirst(*Symbol) + getSymbolRecordComponentCount(*Symbol));
+    if (!First)
+      First = GetGlobal(*Symbol);
+  }
+  if (!First)
+    return; // none of them is read
+
+  GlobalNodeMap Nodes;
+  buildGlobalToMetadataMap(Nodes, mLLVMModule->getNamedMetadata(ModuleName::SymbolsInput));
+  ZGPUSymbolInfo Info;
+  Info.Category = InputCategory;
+  if (const MDNode *Node = Nodes.lookup(First))
+    ZGPUSymbolInfo::readFromMDNode(Node, Info);
+  Type *Element = First->getValueType();
+  while (Element->isArrayTy())
+    Element = Element->getArrayElementType();
+  Element = Element->getScalarType();
+  auto *Shared = new GlobalVariable(
+      *mLLVMModule, FixedVectorType::get(Element, Width), false, GlobalValue::ExternalLinkage,
+      nullptr, "$aliasingGV" + Twine(Location * ZGLC_NUM_CHANNELS));
+  Shared->setAlignment(Align(16));
+  addSymbolInfo(mLLVMModule, Shared,
+                (Info.LocationWord & ~LocationMask) | uint64_t(Location) * ZGLC_NUM_CHANNELS,
+                getSymbolDataTypeCode(Width, false, Element->isIntegerTy()) |
+                    ((1u << Width) - 1) << 18,
+                Width, Info.Category);
+
+  for (GL_SYMBOL *Symbol : Records) {
+    Symbol->flags |= RecordFlag::KeepUnread;
+    GlobalVariable *Old = GetGlobal(*Symbol);
+    if (!Old)
+      continue;
+    for (User *U : make_early_inc_range(Old->users())) {
+      auto *Read = cast<CallInst>(U);
+      uint64_t Component =
+          Old->getValueType()->isVectorTy()
+              ? cast<ConstantInt>(Read->getArgOperand(1))->getZExtValue()
+              : 0;
+      Constant *Pointer = ConstantExpr::getPointerCast(Shared, Read->getType()->getPointerTo());
+      CallInst *New = emitIntrinsicCall(
+          getIntrinsicID(Read), {Read->getType(), Pointer->getType()},
+          {Pointer, getBuilder(Read).getInt32(GetFirst(*Symbol) + Component),
+           getBuilder(Read).getInt32(1)},
+          "", Read);
+      Read->replaceAllUsesWith(New);
+      Read->eraseFromParent();
+    }
+    Old->eraseFromParent();
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// The shader's own inputs and outputs
+//===----------------------------------------------------------------------===//
+
+uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, CompilerContext &Context,
+                                                     uint32_t Kind, StageSymbolTable &Table,
+                                                     ArrayRef<ReservedLocation> Reserved,
+                                                     bool MayPack, uint32_t &NumLocations,
+                                                     bool OnlyUsed) {
+  MutableArrayRef<GL_SYMBOL> Symbols = Table[Kind];
+  if (Symbols.empty())
+    return 0;
+  const bool IsAttribute = StageNumber == Stage::Vertex && Kind == SymbolKind::Input;
+  const bool IsColour = StageNumber == Stage::Fragment && Kind == SymbolKind::Output;
+  const bool IsPatch = Kind == SymbolKind::PatchInput || Kind == SymbolKind::PatchOutput;
+  const bool HasDualSource = IsColour && mLLVMModule->getNamedMetadata(DualSourceBlending);
+  MayPack &= (StageNumber == Stage::Vertex && Kind == SymbolKind::Output) ||
+             (StageNumber == Stage::Fragment && Kind == SymbolKind::Input);
+  MayPack &= none_of(Symbols, [](const GL_SYMBOL &Symbol) {
+    return Symbol.dataType == DriverType::GL_STRUCT;
+  });
+  auto Fail = [&](LinkStatus Status, const GL_SYMBOL &Symbol) {
+    reportLinkError(InfoLog, Status, getSymbolCategoryName(Kind), Symbol.getName(), Context);
+    return LinkFailure;
+  };
+
+  bool IsInput = Kind == SymbolKind::Input || Kind == SymbolKind::PatchInput;
+  LocationOccupancy Locations(getMaximumLocations(Context, *mLLVMModule, StageNumber, IsInput));
+  if (IsAttribute)
+    mergeAliasedVertexInputs(Symbols, Reserved);
+
+  auto GetCount = [&](const GL_SYMBOL &Symbol) {
+    return getPerElementLocationCount(Symbol, StageNumber, Kind, *mLLVMModule).Count;
+  };
+  SmallVector<GL_SYMBOL *, 16> Placed;
+  for (GL_SYMBOL &Symbol : Symbols) {
+    if (!OnlyUsed || Symbol.has(RecordFlag::Used))
+      Placed.push_back(&Symbol);
+    if (Symbol.location == GL_SYMBOL::NoLocation)
+      continue;
+    if (HasDualSource && Symbol.location)
+      return Fail(LinkStatus::ExceedsMaximum, Symbol);
+    uint32_t Location = HasDualSource ? Symbol.dualSrcBlendingIndex : Symbol.location;
+    int32_t Component = std::max<int32_t>(Symbol.component, 0);
+    LinkStatus Status = Locations.findFreeLocation(
+        LocationKeys::of(Symbol, IsPatch), Location, GetCount(Symbol), Component,
+        getSymbolRecordComponentCount(Symbol), Symbol.has(RecordFlag::KeepUnread));
+    if (Status != LinkStatus::Success)
+      return Fail(Status, Symbol);
+    Symbol.component = Component;
+  }
+
+  const bool IsSorted = !IsAttribute && !IsColour;
+  if (IsSorted)
+    sortPointerVector(Placed, compareForPlacement);
+  for (GL_SYMBOL *Symbol : Placed) {
+    if (Symbol->location != GL_SYMBOL::NoLocation)
+      continue;
+    int32_t Location = -1, Component = Symbol->component;
+    uint32_t Width = getSymbolRecordComponentCount(*Symbol);
+    if (Component == -1 &&
+        (!MayPack || Symbol->hasAny(RecordFlag::PositionCopy | RecordFlag::PointSizeCopy))) {
+      Component = 0;
+      Width = ZGLC_NUM_CHANNELS;
+    }
+    LinkStatus Status =
+        Locations.assignLocationComponents(LocationKeys::of(*Symbol, IsPatch), Location,
+                                           GetCount(*Symbol), Component, Width, MayPack);
+    if (Status != LinkStatus::Success) {
+      Fail(Status, *Symbol);
+      InfoLog += "Error: Linking failed.";
+      return LinkFailure;
+    }
+    Symbol->location = Location;
+    Symbol->component = Component;
+  }
+
+  if (IsSorted)
+    sortPointerVector(Placed, compareByLocation);
+  VirtualLocations Virtual(Locations.getMaximum());
+  PackingRules Rules;
+  Rules.PackVaryings = MayPack;
+  Rules.PackAny = IsVulkan && MayPack;
+  NumLocations = packVaryingComponents(*mLLVMModule, Kind, StageNumber, Virtual, Placed, nullptr,
+                                       *this, Rules);
+  return 0;
+}
+
+//===----------------------------------------------------------------------===//
+// Built-ins
+//===----------------------------------------------------------------------===//
+
+uint32_t ModuleUpdaterHelper::assignBuiltInLocations(std::string &InfoLog, CompilerContext &Context,
+                                                     uint32_t ShaderStage, uint32_t Kind,
+                                                     StageSymbolTable &Table,
+                                                     uint32_t FirstLocation, bool IsSeparate) {
+  constexpr uint64_t Placed =
+      RecordFlag::BypassVarying | RecordFlag::FixedFunction | RecordFlag::ConsumerBypass;
+  SmallVector<GL_SYMBOL *, 8> Records;
+  for (GL_SYMBOL &Symbol : Table[Kind])
+    if (Symbol.hasAny(Placed) && (Symbol.has(RecordFlag::Used) || !isClipOrCullDistance(Symbol)))
+      Records.push_back(&Symbol);
+  sortPointerVector(Records, compareBuiltInFirst);
+
+  bool IsInput = Kind == SymbolKind::BuiltInInput;
+  GlobalNodeMap Nodes;
+  buildGlobalToMetadataMap(Nodes, mLLVMModule->getNamedMetadata(
+                                      IsInput ? ModuleName::SymbolsInput : ModuleName::SymbolsOutput));
+  LocationSequencer Sequence(FirstLocation, MAX_VARYING_COUNT,
+                             IsSeparate ? LocationSequencer::Mode::ByBuiltInIndex
+                                        : LocationSequencer::Mode::AfterPrevious);
+  const GL_SYMBOL *Clip = nullptr, *Cull = nullptr;
+  for (GL_SYMBOL *Symbol : Records) {
+    LocationSequencer::Place Place =
+        Symbol->has(RecordFlag::BypassVarying)    ? Sequence.assignFlag45Symbol(*Symbol)
+        : Symbol->has(RecordFlag::ConsumerBypass) ? Sequence.assignFlag47Symbol(*Symbol)
+                                                  : Sequence.assignSymbol(*Symbol);
+    if (!Place.Fits) {
+      InfoLog += "Error: Linking failed.";
+      return LinkFailure;
+    }
+    Symbol->location = Place.Location;
+    Symbol->component = Place.Component;
+    expandSymbolLocations(*Symbol, ShaderStage, Kind, *mLLVMModule, Nodes, this, false);
+    if (Symbol->symbolID == BuiltInIndex::ClipDistance)
+      Clip = Symbol;
+    if (Symbol->symbolID == BuiltInIndex::CullDistance)
+      Cull = Symbol;
+  }
+  if (!IsInput && (Clip || Cull))
+    combineClipCullDistances(Clip, Cull, IsSeparate);
+  return 0;
+}
+
+} // namespace zcc

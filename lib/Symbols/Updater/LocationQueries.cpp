@@ -1,0 +1,244 @@
+//===- LocationQueries.cpp - The linker answers where a resource lies -----===//
+//
+// A front end doesn't know the slots of textures and samplers. It asks, and this step
+// of the link answers:
+//
+//   %t = call i32 @llvm.zgpu.get.sym.loc.by.enum(i16* @image, i32 0, i32 2)
+//   %s = call i32 @llvm.zgpu.get.sym.loc.by.enum(i16* @image, i32 0, i32 1)
+//   %slots = call <2 x i32> @llvm.zgpu.icreate.map2(i32 %t, i32 %s)    =>    <i32 3, i32 3>
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/ResourceUsage.h"
+#include "Symbols/ShaderMetaInfo.h"
+#include "Symbols/Updater/ModuleUpdaterHelper.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+namespace Intrinsic = zgpu::Intrinsic;
+
+namespace {
+
+/// What a query wants to know: its third operand.
+namespace LocationType {
+enum : uint64_t {
+  VertexLayout = 0,
+  SamplerSlot = 1,
+  TextureSlot = 2,
+  BufferSlot = 3,
+  GatherSlot = 4,
+  DescriptorSet = 5,
+  SlotCount = 6
+};
+}
+
+struct SymbolLocation {
+  uint32_t Base = 0;
+  uint32_t Stride = 1; ///< from one element of an array to the next
+  bool AddsIndex = true;
+  bool IsDescriptor = false; ///< the place of a descriptor, not a slot
+};
+
+uint32_t divideSize(uint32_t Bytes, uint32_t DescriptorBytes) {
+  assert(DescriptorBytes && "Invalid sampler descriptor size!");
+  return Bytes && Bytes != ~0u ? std::max(Bytes / DescriptorBytes, 1u) : 1;
+}
+
+} // namespace
+
+static SymbolLocation computeSymbolLocation(const ModuleUpdaterHelper &Updater,
+                                            const GL_SYMBOL &Symbol, uint32_t Kind, uint64_t Type,
+                                            bool IsConstantIndex) {
+  const Module &M = *Updater.getModule();
+  auto FromList = [&](StringRef List) {
+    uint32_t Size = 0;
+    bool IsThere = readNamedMDInteger(M, List, Size);
+    assert(IsThere && "Can't find builtin output size!");
+    (void)IsThere;
+    return SymbolLocation{Size, 1, true, false};
+  };
+  auto SlotOrDescriptor = [](int8_t Slot, uint32_t Descriptor, uint32_t Stride) {
+    return Slot >= 0 ? SymbolLocation{uint32_t(Slot), 1, true, false}
+                     : SymbolLocation{Descriptor, Stride, true, true};
+  };
+
+  if (Type == LocationType::VertexLayout)
+    switch (Kind) {
+    case SymbolKind::PatchInput:
+    case SymbolKind::PatchOutput:
+      return {uint32_t(Symbol.location) * 16};
+    case SymbolKind::Output:
+      return FromList(ModuleName::OutputGlPervertexSize);
+    case SymbolKind::Input:
+      return FromList(ModuleName::InputGlPervertexSize);
+    }
+  if (Type == LocationType::BufferSlot && Kind == SymbolKind::BufferBlock)
+    return {Symbol.UAVSlot >= 0 ? uint32_t(Symbol.UAVSlot) : Symbol.bindlessOffset};
+  if (Kind == SymbolKind::Unknown) {
+    if (Type == LocationType::TextureSlot)
+      return {Symbol.bindlessOffset, divideSize(Symbol.descriptorCount, Updater.mUAVDescSize), true,
+              true};
+    if (Type == LocationType::DescriptorSet)
+      return {Symbol.bindingSet, 1, false, true};
+  }
+  if (Kind == SymbolKind::Sampler)
+    switch (Type) {
+    case LocationType::SamplerSlot: {
+      SymbolLocation Place =
+          SlotOrDescriptor(Symbol.samplerSlot, Symbol.bindlessSamplerOffset,
+                           divideSize(Symbol.descriptorCount, Updater.mSamplerDescSize));
+      Place.AddsIndex = Symbol.inputAttachmentIndex == ~0u;
+      return Place;
+    }
+    case LocationType::TextureSlot:
+      return SlotOrDescriptor(Symbol.textureSlot, Symbol.bindlessOffset,
+                              divideSize(Symbol.descriptorCount, Updater.mTextureDescSize));
+    case LocationType::GatherSlot:
+      return {uint32_t(Symbol.textureSlotForIntGather)};
+    case LocationType::DescriptorSet:
+      return {uint32_t(Symbol.textureSlot), 1, IsConstantIndex, false};
+    case LocationType::SlotCount:
+      return {IsConstantIndex ? 1u : Symbol.numLocations, 1, false, false};
+    }
+  llvm_unreachable("Unexpected symbol location type");
+}
+
+/// The first of free texture slots in a row, for gathers of integers.
+static uint32_t allocateTextureSlots(Module &M, uint32_t Count) {
+  constexpr uint32_t MaxTextures = 128;
+  GlobalVariable *metaGV = findDXMetaInfo(M);
+  assert(metaGV && "metaGV is Null");
+  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
+  auto IsTaken = [&](uint32_t Slot) {
+    return Info[MetaWord::Textures + Slot / 32] >> (Slot % 32) & 1;
+  };
+  uint32_t First = 0;
+  for (uint32_t Slot = 0; Slot < First + Count; ++Slot) {
+    assert(First + Count <= MaxTextures && "Unable to allocate texture slots");
+    if (IsTaken(Slot))
+      First = Slot + 1;
+  }
+  for (uint32_t Slot = First; Slot != First + Count; ++Slot)
+    Info[MetaWord::Textures + Slot / 32] |= 1u << (Slot % 32);
+  writeDXMetaInfoGlobal(*metaGV, Info);
+  return First;
+}
+
+static bool isMap(const User *U) {
+  unsigned ID = getIntrinsicID(U);
+  return ID == Intrinsic::zgpu_icreate_map2 || ID == Intrinsic::zgpu_icreate_map3;
+}
+
+/// Marks what becomes of a sampler: slots that integer samples read, and gathers.
+static void inspectUsers(const CallInst &Query, GL_SYMBOL &Symbol, uint32_t (&IntegerSamples)[4]) {
+  for (const User *Map : Query.users()) {
+    if (!isMap(Map))
+      continue;
+    for (const User *Sample : Map->users())
+      switch (getIntrinsicID(Sample)) {
+      case Intrinsic::zgpu_isample:
+        if (Symbol.textureSlot >= 0)
+          IntegerSamples[Symbol.textureSlot / 32] |= 1u << (Symbol.textureSlot % 32);
+        break;
+      case Intrinsic::zgpu_gather_4x:
+        Symbol.flags |= RecordFlag::SamplerForGather;
+        break;
+      }
+  }
+}
+
+/// Once all slots of a map are known, the map is a constant, and the samples say what they touch.
+static void foldMap(CallInst &Map, bool IsVulkan) {
+  SmallVector<Constant *, 3> Slots;
+  for (Value *Slot : Map.args()) {
+    auto *Known = dyn_cast<Constant>(Slot);
+    if (!Known)
+      return;
+    Slots.push_back(Known);
+  }
+  auto GetSlot = [&](unsigned I) { return cast<ConstantInt>(Slots[I])->getZExtValue(); };
+  for (User *U : Map.users()) {
+    auto *Sample = dyn_cast<CallInst>(U);
+    if (!Sample || IsVulkan)
+      continue;
+    SmallVector<ResourceUsage, 1> Usage = getResourceUsageMetadata(*Sample);
+    if (Usage.empty())
+      continue;
+    for (unsigned I = 0; I != Usage.size() && I < 2; ++I) {
+      Usage[I].descriptorSetOffset = GetSlot(I ? Slots.size() - 1 : 0);
+      Usage[I].samplerSetOffset = GetSlot(1);
+      Usage[I].descriptorCount = 1;
+    }
+    setResourceUsageMetadata(*Sample, Usage);
+  }
+  Map.replaceAllUsesWith(ConstantVector::get(Slots));
+}
+
+void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symbols,
+                                                 uint32_t Kind) {
+  // One walk over the queries serves all symbols.
+  DenseMap<const GlobalVariable *, GL_SYMBOL *> SymbolOf;
+  for (GL_SYMBOL &Symbol : Symbols)
+    if (GlobalVariable *Global = mLLVMModule->getNamedGlobal(Symbol.getName()))
+      SymbolOf.try_emplace(Global, &Symbol);
+  if (SymbolOf.empty())
+    return;
+
+  uint32_t IntegerSamples[4] = {};
+  SmallVector<CallInst *, 16> Queries;
+  for (Function &F : *mLLVMModule)
+    if (getIntrinsicID(F) == Intrinsic::zgpu_get_sym_loc_by_enum)
+      for (User *U : F.users())
+        Queries.push_back(cast<CallInst>(U));
+  for (CallInst *Query : Queries) {
+    auto *Global = dyn_cast<GlobalVariable>(Query->getArgOperand(0)->stripPointerCasts());
+    GL_SYMBOL *Symbol = Global ? SymbolOf.lookup(Global) : nullptr;
+    if (!Symbol)
+      continue;
+    auto *Type = dyn_cast<ConstantInt>(Query->getArgOperand(2));
+    assert(Type && "unexpected location type operand");
+    if (Kind == SymbolKind::Sampler)
+      inspectUsers(*Query, *Symbol, IntegerSamples);
+    if (Type->getZExtValue() == LocationType::GatherSlot && Symbol->textureSlotForIntGather == -1)
+      Symbol->textureSlotForIntGather = allocateTextureSlots(*mLLVMModule, Symbol->numLocations);
+
+    Value *Index = Query->getArgOperand(1);
+    SymbolLocation Place = computeSymbolLocation(*this, *Symbol, Kind, Type->getZExtValue(),
+                                                 isa<Constant>(Index));
+    IRBuilder<> Builder(Query);
+    Value *Location = ConstantInt::get(Query->getType(), Place.Base);
+    if (Place.AddsIndex) {
+      Index = Builder.CreateZExtOrTrunc(Index, Query->getType());
+      if (Place.Stride > 1)
+        Index = Builder.CreateMul(Index, ConstantInt::get(Query->getType(), Place.Stride));
+      Location = Builder.CreateAdd(Index, Location);
+    }
+    if (Place.IsDescriptor && !getTargetFeatureFlag(ChipFlag::ZF_DESCRIPTOR_INDEX_IS_UNSCALED))
+      Location = Builder.CreateShl(Location, Type->getZExtValue() == LocationType::SamplerSlot ? 4
+                                                                                              : 6);
+    SmallVector<CallInst *, 4> Maps;
+    for (User *U : Query->users())
+      if (isMap(U))
+        Maps.push_back(cast<CallInst>(U));
+    Query->replaceAllUsesWith(Location);
+    Query->eraseFromParent();
+    for (CallInst *Map : Maps)
+      foldMap(*Map, IsVulkan);
+  }
+
+  if (Kind != SymbolKind::Sampler ||
+      all_of(IntegerSamples, [](uint32_t Word) { return Word == 0; }))
+    return;
+  GlobalVariable *metaGV = findDXMetaInfo(*mLLVMModule);
+  assert(metaGV && "GV for ZCC_METADATA_SYMBOL_DX should be present");
+  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
+  llvm::copy(IntegerSamples, &Info[MetaWord::IntegerSamples]);
+  writeDXMetaInfoGlobal(*metaGV, Info);
+}
+
+} // namespace zcc

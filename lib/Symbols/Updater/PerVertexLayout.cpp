@@ -1,0 +1,163 @@
+//===- PerVertexLayout.cpp - How the built-ins of a vertex lie in memory --===//
+//
+// Tessellation and geometry shaders read the vertices of a primitive from memory. The
+// members of gl_PerVertex come first, in the order of the block, then the shader's own
+// varyings at 16 bytes a location. The module says where each member lies:
+//
+//   !zgpu.output.gl.pervertex.semantic = !{152, 130}     ; position, point size
+//   !zgpu.output.gl.pervertex.offset   = !{0, 16}
+//   !zgpu.output.gl.pervertex.size     = !{32, 32}
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
+#include "Symbols/SymbolTables.h"
+#include "Symbols/Updater/ModuleUpdaterHelper.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+namespace {
+
+/// What a program of its own may expect of another one's vertices, in bytes.
+constexpr uint32_t BUILT_IN_VERTEX_SIZE_SSO = 64;
+
+struct LayoutLists {
+  StringRef Offset, Semantic, Size;
+  explicit LayoutLists(bool IsOutput)
+      : Offset(IsOutput ? ModuleName::OutputGlPervertexOffset : ModuleName::InputGlPervertexOffset),
+        Semantic(IsOutput ? ModuleName::OutputGlPervertexSemantic
+                          : ModuleName::InputGlPervertexSemantic),
+        Size(IsOutput ? ModuleName::OutputGlPervertexSize : ModuleName::InputGlPervertexSize) {}
+};
+
+void setNumbers(Module &M, StringRef List, ArrayRef<uint32_t> Numbers) {
+  NamedMDNode *Nodes = M.getOrInsertNamedMetadata(List);
+  Nodes->clearOperands();
+  for (uint32_t Number : Numbers)
+    Nodes->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(ConstantInt::get(
+                                                      Type::getInt32Ty(M.getContext()), Number))));
+}
+
+} // namespace
+
+uint32_t getPerVertexSemantic(const GL_SYMBOL &Symbol) {
+  constexpr uint16_t PointSize = 11;
+  if (Symbol.symbolID == BuiltInIndex::PerVertexBlock)
+    return 152;
+  if (!Symbol.has(RecordFlag::IOBlock))
+    return 0;
+  switch (Symbol.symbolID) {
+  case BuiltInIndex::ClipDistance:
+    return 150;
+  case BuiltInIndex::CullDistance:
+    return 151;
+  case PointSize:
+    return 130;
+  default:
+    return 0;
+  }
+}
+
+void ModuleUpdaterHelper::writePerVertexLayout(const StageSymbolTable &Symbols, uint32_t Kind,
+                                               bool HasFixedSize) {
+  const bool IsOutput = Kind == SymbolKind::BuiltInOutput;
+  const LayoutLists Lists(IsOutput);
+  SmallVector<const GL_SYMBOL *, 4> Members;
+  for (const GL_SYMBOL &Symbol : Symbols[Kind])
+    if (getPerVertexSemantic(Symbol))
+      Members.push_back(&Symbol);
+  llvm::stable_sort(Members, [](const GL_SYMBOL *A, const GL_SYMBOL *B) {
+    return A->blockMemberIndex < B->blockMemberIndex;
+  });
+
+  // Vulkan's interface has the members for all vertices, one after the other.
+  const bool IsPacked = IsVulkan && !(IsOutput && StageNumber == Stage::Geometry);
+  uint32_t flattenfactor = 1;
+  SmallVector<Type *, 4> Types;
+  SmallVector<uint32_t, 4> Semantics;
+  for (const GL_SYMBOL *Member : Members) {
+    ArrayRef<uint32_t> Dimensions(Member->arrayDimensions,
+                                  Member->arrayDimensions ? Member->numDimensions : 0);
+    Types.push_back(getLLVMTypeForSymbolType(getContext(), Member->dataType, Dimensions));
+    Semantics.push_back(getPerVertexSemantic(*Member));
+    bool HasOwnDimension = isClipOrCullDistance(*Member);
+    if (IsPacked && Dimensions.size() > (HasOwnDimension ? 1 : 0)) {
+      assert((flattenfactor == 1 || flattenfactor == Dimensions.front()) &&
+             "flattenfactor == sym->getArrayDimensions()[0]");
+      flattenfactor = std::max(Dimensions.front(), 1u);
+    }
+  }
+
+  const DataLayout &Layout = getTargetData();
+  auto *Block = StructType::get(getContext(), Types, IsPacked);
+  if (!IsVulkan &&
+      (StageNumber == Stage::TessControl ||
+       (!IsOutput && (StageNumber == Stage::TessEval || StageNumber == Stage::Geometry))))
+    if (const GlobalVariable *Array = mLLVMModule->getNamedGlobal(IsOutput ? "gl_out" : "gl_in")) {
+      auto *TyOfGlPerVertex = dyn_cast<StructType>(Array->getValueType()->getArrayElementType());
+      assert(TyOfGlPerVertex && "TyOfGlPerVertex");
+      Block = TyOfGlPerVertex;
+    }
+
+  SmallVector<uint32_t, 4> Offsets;
+  uint32_t Size = 0;
+  if (!Members.empty()) {
+    const StructLayout *Places = Layout.getStructLayout(Block);
+    for (unsigned I = 0; I != std::min<size_t>(Members.size(), Block->getNumElements()); ++I)
+      Offsets.push_back(Places->getElementOffset(I) / flattenfactor);
+    Size = alignTo(Places->getSizeInBytes(), Layout.getABITypeAlign(Block)) / flattenfactor;
+  }
+  assert(Size <= BUILT_IN_VERTEX_SIZE_SSO && "builtInVertexSize <= BUILT_IN_VERTEX_SIZE_SSO");
+  setNumbers(*mLLVMModule, Lists.Offset, Offsets);
+  setNumbers(*mLLVMModule, Lists.Semantic, Semantics);
+  setNumbers(*mLLVMModule, Lists.Size, {HasFixedSize ? BUILT_IN_VERTEX_SIZE_SSO : Size, Size});
+}
+
+uint32_t ModuleUpdaterHelper::getPerVertexSize(bool IsOutput, unsigned Entry) const {
+  const NamedMDNode *List = mLLVMModule->getNamedMetadata(LayoutLists(IsOutput).Size);
+  if (!List || Entry >= List->getNumOperands())
+    return 0;
+  uint32_t Size = getIntOperand(List->getOperand(Entry), 0).value_or(0);
+  assert(Size <= BUILT_IN_VERTEX_SIZE_SSO && "ret <= BUILT_IN_VERTEX_SIZE_SSO");
+  return Size;
+}
+
+uint32_t ModuleUpdaterHelper::getPerVertexOffset(uint32_t Semantic, bool IsOutput) const {
+  const LayoutLists Lists(IsOutput);
+  const NamedMDNode *Semantics = mLLVMModule->getNamedMetadata(Lists.Semantic);
+  const NamedMDNode *Offsets = mLLVMModule->getNamedMetadata(Lists.Offset);
+  for (unsigned I = 0; Semantics && Offsets && I != Semantics->getNumOperands(); ++I)
+    if (getIntOperand(Semantics->getOperand(I), 0) == Semantic && I < Offsets->getNumOperands())
+      return getIntOperand(Offsets->getOperand(I), 0).value_or(0);
+  llvm_unreachable("invalid per-vertex offset");
+}
+
+//===----------------------------------------------------------------------===//
+// Hull shaders
+//===----------------------------------------------------------------------===//
+
+void ModuleUpdaterHelper::writeHullShaderMetaInfo(uint32_t VertexSize, uint32_t PatchBytes,
+                                                  bool HasEvaluation) {
+  enum { PointCount = 2, PointBytes = 3, ConstantBytes = 4, FactorBytes = 5 };
+  constexpr uint32_t TessFactorBytes = 24, Alignment = 64;
+  GlobalVariable *tcsHSGV = mLLVMModule->getNamedGlobal(ModuleName::HSMetaInfo);
+  assert(tcsHSGV && "tcsHSGV is NULL!");
+  std::array<uint32_t, 14> Words = {};
+  if (tcsHSGV->hasInitializer())
+    readMetaWords(tcsHSGV->getInitializer(), Words);
+  Words[PointBytes] = Words[PointCount] * VertexSize;
+  Words[ConstantBytes] = PatchBytes;
+  if (HasEvaluation)
+    Words[FactorBytes] = TessFactorBytes;
+  if (getTargetFeatures().getWorkarounds().PadHullData())
+    Words[ConstantBytes] +=
+        -(Words[PointBytes] + Words[ConstantBytes] + Words[FactorBytes]) & (Alignment - 1);
+  tcsHSGV->setInitializer(ConstantDataArray::get(getContext(), Words));
+}
+
+} // namespace zcc

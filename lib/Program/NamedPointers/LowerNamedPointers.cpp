@@ -1,0 +1,299 @@
+//===- LowerNamedPointers.cpp - From variables to where they lie ------------===//
+//
+// Until a program is linked, a shader reaches its variables by pointers that name them:
+// each variable has an address space of its own, and an address is an offset in it. Now
+// it is known where everything lies, and each such access becomes one to
+//
+//   a row of a constant buffer       uniforms and what the driver gives
+//   an element of a storage buffer   buffers
+//   an address in local memory       shared variables
+//
+// Afterwards the variables are ordinary globals, which only metadata mentions.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/PassEntry.h"
+#include "Program/NamedPointers/Passes.h"
+#include "Program/NamedPointers/PointerQueries.h"
+#include "Program/NamedPointers/StorageBuffers.h"
+#include "Request/CompileData.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+using zgpu::ZGPUSymbolInfo;
+namespace ModuleName = zgpu::ModuleName;
+
+namespace zcc {
+
+namespace {
+
+/// The lowering of one module.
+class Lowering {
+public:
+  Lowering(Module &M, CompileData *Data, const NamedPointerOptions &Options, CBLocInfo &Locations)
+      : State(M, Data, Options, Locations), Blocks(M), Resources(State),
+        Uniforms(State, Blocks, Resources), Buffers(State, Blocks, Resources, Uniforms),
+        Shared(State, Uniforms), Queries(State, Blocks, Resources, Shared) {
+    findReadOnlyBuffers();
+  }
+
+  void run();
+
+private:
+  void findReadOnlyBuffers();
+  bool goesThroughTextures(const LoadInst *Load, GlobalVariable *Buffer) const;
+  bool goesByAddress(GlobalVariable *Buffer) const;
+
+  void lowerAccess(Instruction *I);
+  void lowerBufferAccess(Instruction *I, GlobalVariable *Buffer);
+  void markCoherentBuffers(Function &F);
+  void replaceBases();
+
+  LoweringState State;
+  BlockIndices Blocks;
+  Descriptors Resources;
+  ConstantBuffers Uniforms;
+  StorageBuffers Buffers;
+  SharedVariables Shared;
+  PointerQueries Queries;
+
+  SmallPtrSet<const GlobalVariable *, 8> ReadOnlyBuffers;
+  /// Does the shader choose among read-only buffers? Some chips then read the others directly.
+  bool ChoosesReadOnlyBuffers = false;
+};
+
+class LowerNamedPointers : public ModulePass {
+public:
+  static char ID;
+  LowerNamedPointers() : ModulePass(ID) {}
+  LowerNamedPointers(CompileData *Data, CBLocInfo *Locations, const NamedPointerOptions &Options)
+      : ModulePass(ID), Data(Data), Locations(Locations), Options(Options) {}
+
+  StringRef getPassName() const override { return "RODeza Lower named pointer loads/stores"; }
+  bool runOnModule(Module &M) override;
+
+private:
+  CompileData *Data = nullptr;
+  CBLocInfo *Locations = nullptr;
+  NamedPointerOptions Options;
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Accesses
+//===----------------------------------------------------------------------===//
+
+void Lowering::run() {
+  for (Function &F : State.M) {
+    if (F.isDeclaration())
+      continue;
+    State.setFunction(F);
+    markCoherentBuffers(F);
+    SmallVector<Instruction *, 64> Accesses;
+    for (Instruction &I : instructions(F)) {
+      Value *Pointer = getAccessedPointer(&I);
+      if ((Pointer && State.getBase(Pointer)) || PointerQueries::isQuery(&I))
+        Accesses.push_back(&I);
+    }
+    for (Instruction *I : Accesses)
+      lowerAccess(I);
+    if (F.getName() == ModuleName::Main)
+      Shared.finish();
+  }
+  State.eraseReplaced();
+  replaceBases();
+}
+
+void Lowering::lowerAccess(Instruction *I) {
+  if (PointerQueries::isQuery(I))
+    return Queries.lower(cast<CallInst>(I));
+  GlobalVariable *Variable = State.getBase(getAccessedPointer(I));
+  if (auto *Load = dyn_cast<LoadInst>(I)) {
+    if (const zgpu::CBLocation *Location = State.getCBLocation(Variable))
+      return Uniforms.lowerLoad(Load, *Location);
+    const ZGPUSymbolInfo *Info = State.getSymbolInfo(Variable);
+    if (Info && Info->Category == zgpu::LGT_ACCELERATION_STRUCTURE)
+      return State.replace(Load, Constant::getNullValue(Load->getType()));
+  }
+  if (State.isBuffer(Variable))
+    return lowerBufferAccess(I, Variable);
+  if (State.isShared(Variable))
+    return Shared.lowerAccess(I, Variable);
+  assert(false && "Unknown named pointer type or missing metadata");
+}
+
+void Lowering::lowerBufferAccess(Instruction *I, GlobalVariable *Buffer) {
+  if (auto *Load = dyn_cast<LoadInst>(I)) {
+    if (goesByAddress(Buffer))
+      return Buffers.lowerPhysicalAccess(Load, Buffer);
+    if (goesThroughTextures(Load, Buffer))
+      return Buffers.lowerLoadToImageSample(Load, Buffer);
+    return Buffers.lowerLoad(Load, Buffer);
+  }
+  if (auto *Store = dyn_cast<StoreInst>(I))
+    return goesByAddress(Buffer) ? Buffers.lowerPhysicalAccess(Store, Buffer)
+                                 : Buffers.lowerStore(Store, Buffer);
+  auto *Call = dyn_cast<CallInst>(I);
+  assert(Call && "Unknown named pointer type or missing metadata");
+  if (zgpu::getIntrinsicID(I) == Intrinsic::zgpu_get_ssbo_unsized_array_length)
+    return Buffers.lowerLengthQuery(Call, Buffer);
+  Buffers.lowerAtomic(Call, Buffer);
+}
+
+//===----------------------------------------------------------------------===//
+// Ways to a buffer
+//===----------------------------------------------------------------------===//
+
+static cl::opt<bool> ForcePhysicalBuffers("force-phy-ssbo", cl::init(false), cl::Hidden,
+                                          cl::desc("Force physical ssbo"));
+
+bool Lowering::goesByAddress(GlobalVariable *Buffer) const {
+  bool IsPossible = State.Options.IsVulkan && State.HasBindlessUAV && State.IsComputeLike &&
+                    State.Options.PhysicalBuffers;
+  const ZGPUSymbolInfo *Info = State.getSymbolInfo(Buffer);
+  return (IsPossible || ForcePhysicalBuffers) && Info &&
+         (Info->Category == zgpu::LGT_UAV || Info->Category == zgpu::LGT_STORAGE_BUFFER);
+}
+
+void Lowering::findReadOnlyBuffers() {
+  const NamedMDNode *List = State.M.getNamedMetadata(ModuleName::ReadOnlySsbo);
+  if (!List || !State.Options.ReadOnlyBuffersAreTextures)
+    return;
+  for (const MDNode *Node : List->operands())
+    ReadOnlyBuffers.insert(mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)));
+  for (Function &F : State.M)
+    for (Instruction &I : instructions(F))
+      if (isa<LoadInst>(I) && (I.getMetadata(ModuleName::ReadOnlyGlobalUniformLoad) ||
+                               (Blocks.getBlockIndex(&I) &&
+                                ReadOnlyBuffers.contains(State.getBase(getAccessedPointer(&I))))))
+        ChoosesReadOnlyBuffers = true;
+}
+
+bool Lowering::goesThroughTextures(const LoadInst *Load, GlobalVariable *Buffer) const {
+  using zgpu::ChipFlag;
+  using zgpu::Workaround;
+  if (!State.Options.ReadOnlyBuffersAreTextures)
+    return false;
+  // The texture unit has no texels of 64 bits, and on some chips none of 8.
+  unsigned Bits = Load->getType()->getScalarSizeInBits();
+  if (Bits == 64 || (Bits == 8 && State.HasByteBuffers &&
+                     zgpu::getTargetFeatures().getWorkarounds().has(Workaround::ByteLoadsStayInBuffers)))
+    return false;
+  if (Load->getMetadata(ModuleName::ReadOnlyGlobalUniformLoad))
+    return true;
+  if (!ReadOnlyBuffers.contains(Buffer))
+    return false;
+  bool ReadsFixedDirectly = State.Options.IsVulkan && State.IsComputeLike &&
+                            zgpu::getTargetFeatureFlag(ChipFlag::ZF_READS_FIXED_BUFFERS_DIRECTLY) &&
+                            ChoosesReadOnlyBuffers;
+  return Blocks.getBlockIndex(Load) || !ReadsFixedDirectly;
+}
+
+/// The driver must know of coherent buffers that a loop reads again and again.
+void Lowering::markCoherentBuffers(Function &F) {
+  const NamedMDNode *Coherent =
+      State.M.getNamedMetadata(ModuleName::GlslAddrspaceCoherentReadwriteGvSet);
+  if (!Coherent || !Coherent->getNumOperands() ||
+      State.M.getNamedMetadata(ModuleName::HasCoherentBuffer))
+    return;
+  SmallPtrSet<const GlobalVariable *, 8> Variables;
+  for (const MDNode *Node : Coherent->operands())
+    if (Node->getNumOperands())
+      Variables.insert(mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)));
+  DominatorTree DT(F);
+  LoopInfo Loops(DT);
+  for (Instruction &I : instructions(F)) {
+    if (I.use_empty() || !Loops.getLoopFor(I.getParent()))
+      continue;
+    const Value *Pointer = getAccessedPointer(&I);
+    const GlobalVariable *Base = Pointer ? State.getBase(Pointer) : nullptr;
+    if (Base && Variables.contains(Base)) {
+      State.M.getOrInsertNamedMetadata(ModuleName::HasCoherentBuffer);
+      return;
+    }
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Variables
+//===----------------------------------------------------------------------===//
+
+void Lowering::replaceBases() {
+  SmallVector<GlobalVariable *, 32> Named;
+  for (const MDNode *Node : State.Bases->operands())
+    if (auto *Old = Node->getNumOperands()
+                        ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
+                        : nullptr;
+        Old && zgpu::isNamedAddressSpace(Old->getAddressSpace()))
+      Named.push_back(Old);
+
+  for (GlobalVariable *Old : Named) {
+    unsigned Space = State.isBuffer(Old) ? zgpu::AddressSpace::Global : zgpu::AddressSpace::Private;
+    auto *New = new GlobalVariable(
+        State.M, Old->getValueType(), Old->isConstant(), Old->getLinkage(),
+        Old->hasInitializer() ? Old->getInitializer() : nullptr, "", Old,
+        GlobalValue::NotThreadLocal, Space);
+    New->takeName(Old);
+    // Records must name the new variable itself. Replacing all uses would leave a cast in them.
+    if (Old->isUsedByMetadata())
+      ValueAsMetadata::handleRAUW(Old, New);
+    Old->removeDeadConstantUsers();
+    if (!Old->use_empty())
+      Old->replaceAllUsesWith(ConstantExpr::getPointerBitCastOrAddrSpaceCast(New, Old->getType()));
+    Old->eraseFromParent();
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// The pass
+//===----------------------------------------------------------------------===//
+
+bool LowerNamedPointers::runOnModule(Module &M) {
+  if (!M.getNamedMetadata(ModuleName::NamedAddrspaceBases))
+    return false;
+  CBLocInfo Own;
+  if (!Locations) {
+    ModuleUpdaterHelper Updater;
+    Updater.initialize(&M, Data, Options.Stage);
+    M.getOrInsertNamedMetadata(ModuleName::DefaultUboSize);
+    Updater.readConstantBufferLocations(Own);
+  }
+  Lowering(M, Data, Options, Locations ? *Locations : Own).run();
+  return true;
+}
+
+char LowerNamedPointers::ID;
+static zgpu::PassEntry<LowerNamedPointers> Entry("LowerNamedPointers", "Lower Named Pointers");
+
+ModulePass *createLowerNamedPointersPass(CompileData *Data, CBLocInfo *Locations,
+                                         const NamedPointerOptions &Options) {
+  return new LowerNamedPointers(Data, Locations, Options);
+}
+
+NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Stage) {
+  const StageOptions &OfStage = Data.stages[Stage];
+  NamedPointerOptions Options;
+  Options.IsVulkan = Data.isVulkan();
+  Options.Stage = Stage;
+  Options.Bindings = Data.lists.bindGroupElements;
+  Options.AuxBindings = Data.lists.auxBindGroupElements;
+  Options.DeterministicAuxBindings = Data.EnableDeterministicBGE;
+  Options.RobustBufferAccess = OfStage.EnableRobustBufferAccess || OfStage.EnableRobustBufferAccess2;
+  Options.PhysicalBuffers = OfStage.EnableDirectSSBOViaPhyAddr;
+  Options.NativeByteBuffers = Data.EnableNative8bSSBO;
+  Options.Has16BitStorage = Data.Enable16BitStorage;
+  Options.PairsAsTyped = Data.EnableVec2RawAccessAsTyped;
+  Options.ReadOnlyBuffersAreTextures = Data.EnableUseTextureForROSSBO;
+  Options.TextureFormat = Data.TextureFormatForSSBO;
+  Options.PackSmallWorkGroups = Data.EnablePackSmallWorkGroup;
+  Options.PerDrawOffsets = OfStage.EnableUBODynamicOffsetPatching;
+  return Options;
+}
+
+} // namespace zcc

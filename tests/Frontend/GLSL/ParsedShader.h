@@ -42,7 +42,10 @@ public:
 
   static CompilerContext &getCompiler() {
     struct Holder {
-      Holder() { Driver.compilerContext = std::make_unique<CompilerContext>(&Driver); }
+      Holder() {
+        Driver.ASICFamily = 3; // has limits without a driver
+        Driver.compilerContext = std::make_unique<CompilerContext>(&Driver);
+      }
       ZGPUCompiler::Context Driver;
     };
     static Holder Instance;

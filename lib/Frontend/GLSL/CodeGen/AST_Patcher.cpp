@@ -1,0 +1,405 @@
+//===- AST_Patcher.cpp - Prepares a finished tree for the code generator --===//
+
+#include "Frontend/GLSL/CodeGen/AST_Patcher.h"
+#include "Frontend/Builder/BuiltInQualifiers.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace {
+struct FunctionGroup {
+  uint32_t HighpFunctionMasks::*Mask;
+  Operator Op;
+  unsigned Bit;
+};
+constexpr FunctionGroup FunctionGroups[] = {
+#define FORCED_HIGHP(Mask, Op, Bit) {&HighpFunctionMasks::Mask, Op, Bit},
+#include "Frontend/GLSL/CodeGen/ForcedHighp.def"
+};
+} // namespace
+
+AST_Patcher::AST_Patcher(ParseContext &Context, const HighpFunctionMasks *Masks)
+    : Context(Context), DefaultPrecision(Context.options.defaultHighp ? EvpqHigh : EvpqMedium) {
+  for (const FunctionGroup &F : FunctionGroups)
+    Functions[F.Op] = Masks && Masks->*F.Mask >> F.Bit & 1;
+}
+
+bool AST_Patcher::isForced(Operator Op) const {
+  auto Known = Functions.find(Op);
+  return Known != Functions.end() && (Known->second || Context.options.forceBuiltins);
+}
+
+void AST_Patcher::run(IntermNode *Root) {
+  if (AggregateNode *List = Root->getAsAggregate())
+    if (List->getOp() != EOpFunction)
+      moveGlobalDeclarations(List);
+  visit(Root);
+}
+
+static bool isMain(AggregateNode *Function) {
+  return toStringRef(Function->getName()).split('.').first == "main";
+}
+
+/// They run before the body, in their order.
+void AST_Patcher::moveGlobalDeclarations(AggregateNode *Root) {
+  AggregateNode *Main = nullptr;
+  SmallVector<IntermNode *, 16> Declarations, Rest;
+  for (IntermNode *Child : Root->getSequence()) {
+    AggregateNode *List = Child->getAsAggregate();
+    bool IsDeclaration = List && List->getOp() != EOpFunction;
+    if (List && !IsDeclaration && isMain(List))
+      Main = List;
+    (IsDeclaration ? Declarations : Rest).push_back(Child);
+  }
+  if (!Main)
+    return;
+  Root->getSequence().assign(Rest.begin(), Rest.end());
+  auto &Parts = Main->getSequence();
+  Parts.insert(Parts.begin() + 1, Declarations.begin(), Declarations.end());
+}
+
+void AST_Patcher::visit(IntermNode *Node) {
+  switch (Node->getNodeType()) {
+  case ENodeLoop:
+    return visitLoop(Node->getAsLoopNode());
+  case ENodeBranch:
+    return visitBranch(Node->getAsBranchNode());
+  case ENodeSymbol:
+  case ENodeConstantUnion:
+    return;
+  case ENodeBinary:
+    return visitBinary(Node->getAsBinaryNode());
+  case ENodeUnary:
+    return visitUnary(Node->getAsUnaryNode());
+  case ENodeAggregate:
+    return visitAggregate(Node->getAsAggregate());
+  case ENodeSelection:
+    return visitSelection(Node->getAsSelectionNode());
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Precision
+//===----------------------------------------------------------------------===//
+
+/// What has a precision keeps it.
+static void setMissingPrecision(GlslType &Type, unsigned Precision) {
+  if (Type.isStruct() && Type.structure && !Type.precision)
+    for (TypeListEntry &Member : *Type.structure)
+      setMissingPrecision(*Member.type, Precision);
+  if (!Type.precision)
+    Type.precision = Precision;
+}
+
+static void setMissingPrecision(IntermNode *Node, unsigned Precision) {
+  if (TypedNode *Typed = Node ? Node->getAsTyped() : nullptr)
+    setMissingPrecision(Typed->getType(), Precision);
+}
+
+static unsigned getPrecision(IntermNode *Node) {
+  TypedNode *Typed = Node->getAsTyped();
+  return Typed ? Typed->getNodePrecision() : unsigned(EvpqUndefined);
+}
+
+static TypedNode *convert(TypedNode *Node, unsigned Precision) {
+  auto *Conversion =
+      new UnaryNode(Precision == EvpqHigh ? EOpConvToHighp : EOpConvFromHighp, Node->getLine());
+  Conversion->setOperand(Node);
+  Conversion->setType(Node->getType());
+  Conversion->setNodePrecision(Precision);
+  Conversion->sideEffect = Node->sideEffect;
+  Conversion->depth = Node->depth + 1;
+  return Conversion;
+}
+
+static TypedNode *raiseToHighp(TypedNode *Node) {
+  return Node->getNodePrecision() == EvpqHigh ? Node : convert(Node, EvpqHigh);
+}
+
+static bool isAssignment(Operator Op) {
+  return Op >= EOpAssign && Op <= EOpRightShiftAssign && Op != EOpVectorTimesMatrixAssign &&
+         Op != EOpMatrixTimesScalarAssign && Op != EOpMatrixTimesMatrixAssign;
+}
+
+static SymbolNode *getVariable(TypedNode *Node) {
+  while (BinaryNode *Part = Node->getAsBinaryNode())
+    Node = Part->getLeft();
+  return Node->getAsSymbolNode();
+}
+
+/// Nobody sees what a function does to its own variables.
+static bool isLocalVariable(TypedNode *Node) {
+  SymbolNode *Variable = getVariable(Node);
+  unsigned Q = Variable ? Variable->getQualifier() : unsigned(EvqGlobal);
+  return Q == EvqTemporary || (Q >= EvqIn && Q <= EvqConstIn);
+}
+
+void AST_Patcher::noteEffect(IntermNode *Node, bool IsLocal) {
+  Node->sideEffect = true;
+  CurrentEffect |= !IsLocal;
+}
+
+void AST_Patcher::visitBinary(BinaryNode *Node) {
+  Operator Op = Node->getOp();
+  bool Writes = Op >= EOpAssign && Op <= EOpRightShiftAssign;
+  if (Writes)
+    InControlTarget = Context.stage == GlslTessControl;
+  else if (InControlTarget && (Op == EOpIndexDirect || Op == EOpIndexIndirect))
+    checkControlOutputIndex(Node);
+  visit(Node->getLeft());
+  InControlTarget = false;
+
+  bool Forced = isForced(Op);
+  unsigned P = Forced ? unsigned(EvpqHigh)
+                      : (Node->getNodePrecision() ? Node->getNodePrecision() : DefaultPrecision);
+  if (Writes)
+    noteEffect(Node, isLocalVariable(Node->getLeft()));
+  if (isAssignment(Op)) {
+    // The value is computed with the precision of what it is for.
+    P = std::max(P, getPrecision(Node->getLeft()));
+    setMissingPrecision(Node->getLeft(), P);
+    setMissingPrecision(Node->getRight(), P);
+    visit(Node->getRight());
+  } else {
+    visit(Node->getRight());
+    P = std::max({P, getPrecision(Node->getLeft()), getPrecision(Node->getRight())});
+    setMissingPrecision(Node->getLeft(), P);
+    setMissingPrecision(Node->getRight(), P);
+    if (Forced) {
+      Node->setLeft(raiseToHighp(Node->getLeft()));
+      Node->setRight(raiseToHighp(Node->getRight()));
+    }
+    Node->sideEffect |= Node->getLeft()->sideEffect || Node->getRight()->sideEffect;
+  }
+  setMissingPrecision(Node, P);
+}
+
+void AST_Patcher::visitUnary(UnaryNode *Node) {
+  Operator Op = Node->getOp();
+  bool Forced = isForced(Op);
+  visit(Node->getOperand());
+  unsigned P = Node->getNodePrecision();
+  if (!P && (Op == EOpConvFloatToInt || Op == EOpConvFloatToUint))
+    P = Node->getType().declaredPrecision;
+  if (!P)
+    P = DefaultPrecision;
+  if (Forced)
+    P = EvpqHigh;
+  if (Op != EOpConvBoolToFloat) {
+    P = std::max(P, getPrecision(Node->getOperand()));
+    setMissingPrecision(Node->getOperand(), P);
+    if (Forced)
+      Node->setOperand(raiseToHighp(Node->getOperand()));
+  }
+  setMissingPrecision(Node, P);
+  if (Op >= EOpPostIncrement && Op <= EOpPreDecrement)
+    noteEffect(Node, isLocalVariable(Node->getOperand()));
+  else if (Op == EOpAtomicCounterIncrement || Op == EOpAtomicCounterDecrement)
+    noteEffect(Node, false);
+  else
+    Node->sideEffect = Node->getOperand()->sideEffect;
+}
+
+static bool isTextureOperator(Operator Op) { return Op >= 216 && Op <= 496; }
+
+/// Changes something, or lets others change it.
+static bool hasEffect(Operator Op) {
+  return (Op >= EOpImageStore1D && Op <= EOpImageStoreCubeArray) ||
+         (Op >= EOpImageAtomicAdd && Op <= EOpImageAtomicCompSwap) ||
+         (Op >= EOpAtomicAdd && Op <= EOpAtomicCompSwap) ||
+         (Op >= EOpEmitStreamVertex && Op <= EOpBarrier);
+}
+
+/// The first argument that a built-in function writes, and how many there are.
+static std::pair<unsigned, unsigned> getOutArguments(Operator Op) {
+  switch (Op) {
+  case EOpModf:
+  case EOpFrexp:
+    return {1, 1};
+  case EOpUaddCarry:
+  case EOpUsubBorrow:
+    return {2, 1};
+  case EOpUmulExtended:
+  case EOpImulExtended:
+    return {2, 2};
+  default:
+    return {0, 0};
+  }
+}
+
+void AST_Patcher::visitAggregate(AggregateNode *Node) {
+  Operator Op = Node->getOp();
+  bool OuterEffect = CurrentEffect;
+  if (Op == EOpFunction)
+    beginFunction(Node);
+
+  auto &Children = Node->getSequence();
+  unsigned P = Node->getNodePrecision() ? Node->getNodePrecision() : DefaultPrecision;
+  unsigned FirstArgument = P;
+  bool HasLow = false, HasHighVariable = false;
+  for (size_t I = 0; I != Children.size(); ++I) {
+    IntermNode *Child = Children[I];
+    if (!Child)
+      continue;
+    visit(Child);
+    Node->sideEffect |= Child->sideEffect;
+    unsigned Own = getPrecision(Child);
+    P = std::max(P, Own);
+    if (I == 0)
+      FirstArgument = P;
+    if (!isKnown(Op))
+      continue;
+    TypedNode *Argument = Child->getAsTyped();
+    unsigned Q = Argument->getQualifier();
+    BinaryNode *Swizzle = Argument->getAsBinaryNode();
+    bool IsFixed = Q == EvqConst || Q == EvqUniform ||
+                   (Swizzle && Swizzle->getOp() == EOpVectorSwizzle &&
+                    (Swizzle->getLeft()->storageKind == StorageUniform ||
+                     Swizzle->getLeft()->storageKind == StorageUniformMember));
+    HasLow |= Own == EvpqLow || Own == EvpqMedium;
+    HasHighVariable |= Own == EvpqHigh && !IsFixed;
+  }
+
+  if (Op == EOpFunctionCall)
+    return visitCall(Node);
+  if (Op == EOpFunction) {
+    FunctionEffects[toStringRef(Node->getName())] = CurrentEffect;
+    CurrentEffect = OuterEffect;
+    return;
+  }
+  // Constants and uniforms alone don't make a computation highp.
+  if (isForced(Op))
+    P = EvpqHigh;
+  else if (isKnown(Op) && P == EvpqHigh && HasLow && !HasHighVariable)
+    P = EvpqMedium;
+  adaptArguments(Node, P);
+
+  if (hasEffect(Op))
+    noteEffect(Node, false);
+  auto [FirstOut, NumOut] = getOutArguments(Op);
+  for (unsigned I = FirstOut; I != FirstOut + NumOut; ++I)
+    noteEffect(Node, isLocalVariable(Children[I]->getAsTyped()));
+  setMissingPrecision(Node, Op == EOpUaddCarry || Op == EOpUsubBorrow ? unsigned(EvpqHigh)
+                            : isTextureOperator(Op)                   ? FirstArgument
+                                                                      : P);
+}
+
+/// Brings all arguments of a built-in function to one precision.
+void AST_Patcher::adaptArguments(AggregateNode *Node, unsigned Precision) {
+  Operator Op = Node->getOp();
+  auto [FirstOut, NumOut] = getOutArguments(Op);
+  auto &Children = Node->getSequence();
+  for (size_t I = 0; I != Children.size(); ++I) {
+    setMissingPrecision(Children[I], Precision);
+    TypedNode *Argument = Children[I] ? Children[I]->getAsTyped() : nullptr;
+    if (!Argument || !isKnown(Op) || (I >= FirstOut && I < FirstOut + NumOut))
+      continue;
+    unsigned Own = Argument->getNodePrecision();
+    bool IsFragCoord = Argument->getQualifier() == EvqFragCoord;
+    if (Own == Precision && !(Precision == EvpqMedium && IsFragCoord))
+      continue;
+    if (IsFragCoord)
+      Argument->setNodePrecision(EvpqHigh);
+    if (IsFragCoord || Own == EvpqHigh)
+      Children[I] = convert(Argument, EvpqMedium);
+    else if (Precision == EvpqHigh)
+      Children[I] = convert(Argument, EvpqHigh);
+  }
+}
+
+void AST_Patcher::visitCall(AggregateNode *Node) {
+  auto Callee = FunctionEffects.find(toStringRef(Node->getName()));
+  if (Callee == FunctionEffects.end() || Callee->second)
+    noteEffect(Node, false);
+  auto &Children = Node->getSequence();
+  for (size_t I = 0; I != Children.size() && I != Node->getParameterQualifiers().size(); ++I) {
+    uint32_t Q = Node->getParameterQualifiers()[I];
+    if (Q == EvqOut || Q == EvqInOut)
+      noteEffect(Node, isLocalVariable(Children[I]->getAsTyped()));
+  }
+}
+
+void AST_Patcher::visitSelection(SelectionNode *Node) {
+  unsigned P = Context.options.variablePrecision;
+  IntermNode *Parts[] = {Node->getCondition(), Node->getTrueBlock(), Node->getFalseBlock()};
+  for (IntermNode *Part : Parts)
+    if (Part) {
+      visit(Part);
+      P = std::max(P, getPrecision(Part));
+      Node->sideEffect |= Part->sideEffect;
+    }
+  if (!P)
+    P = DefaultPrecision;
+  for (IntermNode *Part : Parts)
+    setMissingPrecision(Part, P);
+  setMissingPrecision(Node, P);
+}
+
+void AST_Patcher::visitLoop(LoopNode *Node) {
+  unsigned P = Context.options.variablePrecision;
+  SmallVector<IntermNode *, 3> Parts{Node->getBody(), Node->getTerminal()};
+  Parts.insert(Node->isTestFirst() ? Parts.begin() : Parts.end(), Node->getCondition());
+  for (IntermNode *Part : Parts)
+    if (Part) {
+      visit(Part);
+      P = std::max(P, getPrecision(Part));
+    }
+  for (IntermNode *Part : Parts)
+    setMissingPrecision(Part, P);
+}
+
+void AST_Patcher::visitBranch(BranchNode *Node) {
+  CurrentEffect |= Node->getFlowOp() == EOpKill;
+  if (Node->getExpression()) {
+    visit(Node->getExpression());
+    setMissingPrecision(Node->getExpression(), DefaultPrecision);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Stages
+//===----------------------------------------------------------------------===//
+
+void AST_Patcher::beginFunction(AggregateNode *Node) {
+  CurrentEffect = false;
+  if (isMain(Node) && Context.stage == GlslGeometry)
+    assignGeometryDefaults(Node);
+}
+
+/// `gl_Layer = 0; gl_ViewportIndex = 0;` for shaders that set them for some vertices only.
+void AST_Patcher::assignGeometryDefaults(AggregateNode *Main) {
+  SmallVector<IntermNode *, 2> Assignments;
+  for (StringRef Name : {"gl_Layer", "gl_ViewportIndex"}) {
+    SymbolBase *Found = Context.symbolTable.find(Name);
+    VariableSymbol *Variable = Found ? Found->getAsVariable() : nullptr;
+    if (!Variable)
+      continue;
+    GlslType Int(BasicType::Int, EvqConst);
+    Int.precision = EvpqHigh;
+    ConstantUnion *Zero = newConstantCells(1);
+    *Zero = ConstantUnion::getInt(0);
+    auto *Assignment = new BinaryNode(EOpAssign);
+    Assignment->setLeft(new SymbolNode(Variable->uniqueId, Variable->name, Variable->type));
+    Assignment->setRight(new ConstantUnionNode(Zero, Int));
+    Assignment->setType(GlslType(BasicType::Float, EvqTemporary));
+    Assignments.push_back(Assignment);
+  }
+  auto &Parts = Main->getSequence();
+  AggregateNode *Body = Parts.size() > 1 ? Parts.back()->getAsAggregate() : nullptr;
+  if (!Body) {
+    Body = new AggregateNode(EOpSequence);
+    Parts.push_back(Body);
+  }
+  Body->getSequence().insert(Body->getSequence().begin(), Assignments.begin(), Assignments.end());
+}
+
+/// An invocation writes its own vertex: v[gl_InvocationID].
+void AST_Patcher::checkControlOutputIndex(const BinaryNode *Node) {
+  if (!Node->getLeft()->getAsSymbolNode() || Node->getLeft()->getQualifier() != EvqOutput)
+    return;
+  SymbolNode *Index = Node->getRight()->getAsSymbolNode();
+  invalidTcsIndex |= !Index || Index->getSymbol() != "gl_InvocationID";
+}
+
+} // namespace zcc

@@ -1,0 +1,256 @@
+//===- BinaryOperators.cpp - Operators of two operands, and assignments ---===//
+
+#include "Foundation/Chips.h"
+#include "Frontend/GLSL/CodeGen/Codegen.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+/// `a / sqrt(b)` and `a / length(b)` are products with what the GPU computes at once.
+static Operator replaceDivision(BinaryNode *Node) {
+  UnaryNode *Divisor = Node->getOp() == EOpDiv ? Node->getRight()->getAsUnaryNode() : nullptr;
+  if (!Divisor || (Divisor->getOp() != EOpLength && Divisor->getOp() != EOpSqrt))
+    return Node->getOp();
+  if (Divisor->getOp() == EOpLength)
+    Divisor->isReciprocal = true;
+  else
+    Divisor->setOperator(EOpInverseSqrt);
+  Node->setOperator(EOpMul);
+  return EOpMul;
+}
+
+/// A colour output that takes a texel as it is: the GPU can fetch it before the shader starts.
+static bool isDirectTexel(const BinaryNode *Node, const ParseContext &Context) {
+  AggregateNode *Call = Node->getRight()->getAsAggregate();
+  unsigned Qualifier = Node->getLeft()->getQualifier();
+  return Call && Call->getOp() == EOpTexture2D && Node->getOp() == EOpAssign &&
+         Node->getLeft()->getAsSymbolNode() && Context.options.enableColorSpaceConversion &&
+         Context.options.enableInitialTexture && !Context.fragmentLayout.outputsReferencedTwice &&
+         (Qualifier == EvqFragColor || Qualifier == EvqFragOut ||
+          Qualifier == EvqSecondaryFragColor) &&
+         getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_COLOR_SPACE_CONVERSION);
+}
+
+Operand *Codegen::visitBinary(BinaryNode *Node) {
+  switch (Node->getOp()) {
+  case EOpLogicalAnd:
+  case EOpLogicalOr:
+  case EOpLogicalXor:
+    return visitLogicalOp(Node);
+  case EOpIndexDirect:
+  case EOpIndexIndirect:
+  case EOpIndexDirectStruct:
+  case EOpIndexUniformBuffer:
+  case EOpIndexStorageBuffer:
+    return visitIndexing(Node);
+  case EOpVectorSwizzle:
+    return visitVectorSwizzle(Node);
+  case EOpAssign:
+    return visitAssignment(Node);
+  default:
+    break;
+  }
+
+  Operand *Left = evaluate(Node->getLeft());
+  Operator Op = replaceDivision(Node);
+  bool IsInteger =
+      Node->getBasicType() == BasicType::Int || Node->getBasicType() == BasicType::UInt;
+  Operand *Result;
+  switch (Op) {
+  case EOpEqual:
+  case EOpNotEqual:
+  case EOpLessThan:
+  case EOpGreaterThan:
+  case EOpLessThanEqual:
+  case EOpGreaterThanEqual:
+    Left = copyOutOfBlock(Node->getLeft(), Left);
+    return Builder.generateCompare(Op, Left, &Node->getLeft()->getType(),
+                                   copyOutOfBlock(Node->getRight(), evaluate(Node->getRight())),
+                                   &Node->getRight()->getType());
+  case EOpVectorTimesMatrix:
+    return Builder.generateVectorTimesMatrix(Left, evaluate(Node->getRight()));
+  case EOpMatrixTimesVector:
+    return Builder.generateMatrixTimesVector(Left, evaluate(Node->getRight()));
+  case EOpMatrixTimesScalar:
+    return Builder.generateMatrixTimesScalar(Left, evaluate(Node->getRight()));
+  case EOpMatrixTimesMatrix:
+    return Builder.generateMatrixTimesMatrix(Left, evaluate(Node->getRight()));
+  case EOpVectorTimesMatrixAssign:
+    Result = Builder.generateVectorTimesMatrix(Left, evaluate(Node->getRight()));
+    break;
+  case EOpMatrixTimesScalarAssign:
+    Result = Builder.generateMatrixTimesScalar(Left, evaluate(Node->getRight()));
+    break;
+  case EOpMatrixTimesMatrixAssign:
+    Result = Builder.generateMatrixTimesMatrix(Left, evaluate(Node->getRight()));
+    break;
+  case EOpAddAssign:
+  case EOpSubAssign:
+  case EOpMulAssign:
+  case EOpVectorTimesScalarAssign:
+  case EOpDivAssign:
+  case EOpModAssign:
+  case EOpAndAssign:
+  case EOpInclusiveOrAssign:
+  case EOpExclusiveOrAssign:
+  case EOpLeftShiftAssign:
+  case EOpRightShiftAssign:
+    Result = Builder.generateBinaryOperator(Left, evaluate(Node->getRight()), Op);
+    break;
+  default:
+    return Builder.generateBinaryOperator(Left, evaluate(Node->getRight()), Op, IsInteger);
+  }
+  assign(Left, Result);
+  return Result;
+}
+
+//===----------------------------------------------------------------------===//
+// Assignments
+//===----------------------------------------------------------------------===//
+
+static bool isInterfaceVariable(TypedNode *Node) {
+  if (BinaryNode *Part = Node->getAsBinaryNode())
+    return isInterfaceVariable(Part->getLeft());
+  unsigned Q = Node->getQualifier();
+  return Q == EvqVaryingIn || Q == EvqVaryingOut || Q == EvqInput || Q == EvqOutput;
+}
+
+Operand *Codegen::visitAssignment(BinaryNode *Node) {
+  TypedNode *Target = Node->getLeft(), *Source = Node->getRight();
+  bool IsStruct = Target->isStruct() && !Target->isArray();
+  if (IsStruct && (isInterfaceVariable(Target) || isInterfaceVariable(Source))) {
+    splitStructAssignment(Node);
+    return nullptr;
+  }
+  if (Target->isMatrix() && !Target->isArray() && Target->isInSSBO() &&
+      Source->getAsConstantUnion()) {
+    storeConstantMatrixToSSBO(Node);
+    return nullptr;
+  }
+  if (Target->getType().hasMemoryQualifier(MemoryQualifier::ReadOnly))
+    reportError("Writting to a read-only variable");
+
+  Operand *Left = evaluate(Target);
+  Operand *Right = isDirectTexel(Node, Context)
+                       ? visitAggregate(Source->getAsAggregate(), /*DirectOutput=*/true)
+                       : evaluate(Source);
+  bool IsAggregate = Target->isStruct() || Target->isArray() || Target->isMatrix();
+  if (IsAggregate && (Target->isInBlockObject() || Source->isInBlockObject()) &&
+      Right->getAddress()) {
+    assert(Left->getAddress() && "left value must have an address pointer");
+    copyBetweenLayouts({Left->getAddress(), Target->getType(), Target->isInBlockObject()},
+                       {Right->getAddress(), Source->getType(), Source->isInBlockObject()});
+    return Right;
+  }
+
+  Symbol *LeftSymbol = Left->getSymbol(), *RightSymbol = Right->getSymbol();
+  if (LeftSymbol && LeftSymbol->has(SymbolFlag::dropStores))
+    return Right;
+  assign(Left, Right);
+  if (LeftSymbol && RightSymbol && RightSymbol->getBasicType() == BasicType::YuvCscStandard)
+    LeftSymbol->qualifier = RightSymbol->qualifier;
+  return Right;
+}
+
+/// A node that can be named again and again without doing anything twice.
+TypedNode *Codegen::settleValue(TypedNode *Node) {
+  if (Node->getAsSymbolNode() || Node->getAsConstantUnion())
+    return Node;
+  BinaryNode *Part = Node->getAsBinaryNode();
+  bool IsPart = Part && (Part->getOp() == EOpIndexDirect || Part->getOp() == EOpIndexIndirect ||
+                         Part->getOp() == EOpIndexDirectStruct);
+  if (IsPart) {
+    TypedNode *Base = settleValue(Part->getLeft());
+    TypedNode *Index =
+        Part->getRight()->sideEffect ? settleValue(Part->getRight()) : Part->getRight();
+    BinaryNode *Copy = makeBinary(Part->getOp(), Base, Index, Part->getType());
+    Copy->storageKind = Part->storageKind;
+    return Copy;
+  }
+  VariableSymbol Temporary("$value", Node->getType());
+  Temporary.type.qualifier = EvqTemporary;
+  Temporary.uniqueId = ++Context.symbolTable.idCounter;
+  SymbolNode *Variable = makeSymbolNode(Temporary);
+  traverseNode(makeBinary(EOpAssign, Variable, Node, Temporary.type));
+  return Variable;
+}
+
+/// Inputs and outputs have no memory as a whole: each member is a variable of its own.
+void Codegen::splitStructAssignment(BinaryNode *Node) {
+  TypedNode *Left = settleValue(Node->getLeft()), *Right = settleValue(Node->getRight());
+  assert(Left->isStruct() && Right->isStruct() && "leftNode->isStruct() && rightNode->isStruct()");
+  const TypeList &Members = *Left->getType().structure;
+  for (unsigned I = 0; I != Members.size(); ++I) {
+    auto Select = [&](TypedNode *Base) {
+      return makeBinary(EOpIndexDirectStruct, Base, makeIndexConstant(I),
+                        *(*Base->getType().structure)[I].type);
+    };
+    TypedNode *Target = Select(Left);
+    traverseNode(makeBinary(EOpAssign, Target, Select(Right), Target->getType()));
+  }
+}
+
+void Codegen::storeConstantMatrixToSSBO(BinaryNode *Node) {
+  const GlslType &Type = Node->getLeft()->getType();
+  const ConstantUnion *Cells = Node->getRight()->getAsConstantUnion()->getCells();
+  Value *Address = evaluate(Node->getLeft())->getAddress();
+  assert(Address && "dstAddr != NULL");
+
+  bool ByRows = Type.isRowMajor();
+  unsigned Columns = Type.nominalSize, Rows = Type.matrixRows;
+  unsigned Vectors = ByRows ? Rows : Columns, Length = ByRows ? Columns : Rows;
+  uint32_t Stride = Builder.getMatrixStrideForGlslType(Type);
+  for (unsigned V = 0; V != Vectors; ++V) {
+    SmallVector<Constant *, 4> Elements;
+    for (unsigned E = 0; E != Length; ++E)
+      Elements.push_back(ConstantFP::get(Builder.mFloat32Ty,
+                                         Cells[ByRows ? V + E * Rows : V * Rows + E].asFloat()));
+    Value *Place = Builder.createStridedElementAddress(Address, ByRows, V * Stride, nullptr,
+                                                       Type.precise, Type.invariant);
+    Builder.createStore(ConstantVector::get(Elements), Place);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Logic
+//===----------------------------------------------------------------------===//
+
+/// The right side is evaluated only when it decides, unless that makes no difference.
+Operand *Codegen::visitLogicalOp(BinaryNode *Node) {
+  Operator Op = Node->getOp();
+  Value *Left = evaluateCondition(Node->getLeft());
+  Value *Result;
+  if (Op == EOpLogicalXor) {
+    Result = Builder.createBinaryOp(Instruction::Xor, Left, evaluateCondition(Node->getRight()));
+  } else if (!Node->getRight()->sideEffect) {
+    // A select hides what an `and` would show: a right side that has no value when the left one
+    // decides.
+    Value *Right = evaluateCondition(Node->getRight());
+    Result = Op == EOpLogicalAnd
+                 ? Builder.createSelect(Left, Right, ConstantInt::getFalse(Builder.getContext()))
+                 : Builder.createSelect(Left, ConstantInt::getTrue(Builder.getContext()), Right);
+  } else {
+    BasicBlock *From = Builder.ensureOpenBlock();
+    BasicBlock *Then = Builder.createBasicBlock(), *Join = Builder.createBasicBlock();
+    bool IsAnd = Op == EOpLogicalAnd;
+    Builder.createCondBranch(From, IsAnd ? Then : Join, IsAnd ? Join : Then, Left);
+    Builder.pushInsertBeforeBlock(Join);
+    Builder.setInsertBlock(Then);
+    Value *Right = evaluateCondition(Node->getRight());
+    BasicBlock *End = Builder.getCurrentBlock();
+    Builder.createBranch(Join);
+    Builder.popInsertBeforeBlock();
+    Builder.setInsertBlock(Join);
+    PHINode *Phi = PHINode::Create(Builder.mInt1Ty, 2, "", Join);
+    Phi->addIncoming(ConstantInt::getBool(Builder.getContext(), !IsAnd), From);
+    Phi->addIncoming(Right, End);
+    Result = Phi;
+  }
+  Operand *O = Builder.createOperand(LLVMOperand(Result), TypeFlag::Integer);
+  O->set(OperandFlag::Bool);
+  return O;
+}
+
+} // namespace zcc

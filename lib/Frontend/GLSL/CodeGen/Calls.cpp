@@ -1,0 +1,238 @@
+//===- Calls.cpp - Lists of operands: statements, calls, built-ins --------===//
+
+#include "Frontend/GLSL/CodeGen/Codegen.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace {
+struct ShapeOfOperators {
+  unsigned First, Last;
+  uint32_t Shape;
+};
+constexpr ShapeOfOperators TextureShapes[] = {
+#define TEXTURE_SHAPE(First, Last, Shape) {First, Last, Shape},
+#include "Frontend/GLSL/CodeGen/TextureShapes.def"
+};
+} // namespace
+
+Operand *Codegen::visitAggregate(AggregateNode *Node, bool DirectOutput) {
+  Operator Op = Node->getOp();
+  switch (Op) {
+  case EOpSequence:
+    visitSequence(Node);
+    return nullptr;
+  case EOpFunction:
+    visitFunctionDefinition(Node);
+    return nullptr;
+  case EOpParameters:
+    visitParameters(Node);
+    return nullptr;
+  case EOpFunctionCall:
+    return visitFunctionCall(Node);
+  case EOpComma: {
+    Operand *Result = nullptr;
+    for (IntermNode *Child : Node->getSequence())
+      Result = traverseNode(Child);
+    return Result;
+  }
+  case EOpConstructStruct:
+    return constructStruct(Node);
+  case EOpConstructSampler:
+    return constructSampler(Node);
+  default:
+    break;
+  }
+  if (Op >= EOpConstructMat2x2 && Op <= EOpConstructMat4x4)
+    return constructMatrix(Node);
+  if (Op >= EOpConstructInt && Op <= EOpConstructUVec4)
+    return constructScalarOrVector(Node);
+  for (const ShapeOfOperators &S : TextureShapes)
+    if (Op >= S.First && Op <= S.Last)
+      return visitTextureCall(Node, S.Shape, DirectOutput);
+  return visitBuiltInCall(Node);
+}
+
+SmallVector<Operand *, 8> Codegen::evaluateAll(AggregateNode *Node) {
+  SmallVector<Operand *, 8> Operands;
+  for (IntermNode *Child : Node->getSequence())
+    Operands.push_back(evaluate(Child));
+  return Operands;
+}
+
+Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
+  Operator Op = Node->getOp();
+  static constexpr unsigned SubpassLoadCoordinate = 564, SubpassLoadSample = 565,
+                            SubpassLoadBoth = 566, IntegerMod = 569;
+  if (Op == EOpArrayLength)
+    return visitArrayLength(Node);
+  if (Op >= SubpassLoadCoordinate && Op <= SubpassLoadBoth)
+    return visitSubpassLoad(Node, Op != SubpassLoadSample, Op != SubpassLoadCoordinate);
+  if (Op == EOpCalcBlockInfo)
+    Builder.mShaderFlags |= ShaderFlag::UsesBlockInfo;
+
+  SmallVector<Operand *, 8> O = evaluateAll(Node);
+  bool Is16Bit = getTypeFlags(Node->getType()) & TypeFlag::Bits16;
+  switch (Op) {
+  case EOpMul:
+    return Builder.generateMatrixCompMult(O[0], O[1]);
+  case EOpVectorEqual:
+  case EOpVectorNotEqual:
+  case EOpLessThan:
+  case EOpGreaterThan:
+  case EOpLessThanEqual:
+  case EOpGreaterThanEqual:
+    return Builder.generateVectorCompare(O[0], O[1], Op, Op != EOpVectorNotEqual);
+  case EOpAtan:
+    return Builder.generateAtan(O[0], O[1]);
+  case EOpPow:
+    return Builder.generatePow(O[0], O[1]);
+  case EOpMod:
+    return Builder.generateFloatMod(O[0], O[1], /*Truncate=*/false);
+  case EOpModf:
+    return Builder.generateModf(O[0], O[1], ~0u);
+  case EOpMin:
+  case EOpMax: {
+    auto IsNarrow = [](Operand *A, Operand *B) {
+      return A->is16Bit() && !B->is16Bit() && B->has(OperandFlag::AdaptableWidth);
+    };
+    for (auto [A, B] : {std::pair(0, 1), std::pair(1, 0)})
+      if (IsNarrow(O[A], O[B]))
+        O[B] = Builder.convertOperandWidth(O[B], E_WIDTH_HALF);
+    return Builder.generateTwoOpndIntrinsic(O[0], O[1], Op);
+  }
+  case EOpClamp:
+    return Builder.generateClamp(O[0], O[1], O[2], false, O[0]->isUint(), O[0]->isInt());
+  case EOpMix:
+  case EOpMixSelect:
+    return Builder.generateMix(O[0], O[1], O[2], Op);
+  case EOpStep:
+    return Builder.generateStep(O[0], O[1]);
+  case EOpSmoothStep:
+    return Builder.generateSmoothstep(O[0], O[1], O[2]);
+  case EOpFrexp:
+    return Builder.generateFrexp(O[0], O[1], ~0u);
+  case EOpLdexp:
+    return Builder.generateLdexp(O[0], O[1]);
+  case EOpFma:
+    return Builder.generateFma(O[0], O[1], O[2]);
+  case EOpBitfieldInsert:
+    return Builder.generateBitfieldInsert(O[0], O[1], O[2], O[3]);
+  case EOpBitfieldExtract:
+    return Builder.generateBitfieldExtract(O[0], O[1], O[2], /*IsUnsigned=*/false);
+  case EOpUaddCarry:
+  case EOpUsubBorrow:
+    return Builder.generateAddCarrySubBorrow(O[0], O[1], O[2], Op, ~0u, 1);
+  case EOpUmulExtended:
+  case EOpImulExtended:
+    Builder.generateMulExtended(O[0], O[1], O[2], O[3], Op, ~0u);
+    return nullptr;
+  case EOpDistance:
+  case EOpDot:
+    return Builder.generateGeometricFunction(O[0], O[1], Op);
+  case EOpCross:
+    return Builder.generateCross(O[0], O[1]);
+  case EOpFaceForward:
+    return Builder.generateFaceForward(O[0], O[1], O[2]);
+  case EOpReflect:
+    return Builder.generateReflect(O[0], O[1],
+                                   Builder.generateGeometricFunction(O[0], O[1], EOpDot));
+  case EOpRefract:
+    return Builder.generateRefract(O[0], O[1], O[2]);
+  case EOpOuterProduct:
+    return Builder.generateOuterProduct(O[0], O[1]);
+  case EOpInterpolateAtSample:
+  case EOpInterpolateAtOffset:
+    return Builder.generateInterpolateAtSampleOffset(O[0], O[1], Op);
+  case EOpImageLoadBuffer:
+  case EOpImageLoad2D:
+  case EOpImageLoad2DArray:
+  case EOpImageLoad3D:
+  case EOpImageLoadCube:
+  case EOpImageLoadCubeArray:
+    return Builder.generateImageLoadStore(O[0], O[1], nullptr, nullptr, Op, /*IsLoad=*/true,
+                                          Is16Bit, false, false);
+  case EOpImageStoreBuffer:
+  case EOpImageStore2D:
+  case EOpImageStore2DArray:
+  case EOpImageStore3D:
+  case EOpImageStoreCube:
+  case EOpImageStoreCubeArray:
+    Builder.generateImageLoadStore(O[0], O[1], nullptr, O[2], Op, /*IsLoad=*/false, Is16Bit, false,
+                                   false);
+    return nullptr;
+  case EOpImageAtomicAdd:
+  case EOpImageAtomicMin:
+  case EOpImageAtomicMax:
+  case EOpImageAtomicAnd:
+  case EOpImageAtomicOr:
+  case EOpImageAtomicXor:
+  case EOpImageAtomicExchange:
+  case EOpImageAtomicCompSwap: {
+    // A sample index stands behind the coordinate, the compared value in front of the data.
+    Operand *Data = O.pop_back_val();
+    Operand *Compare = Op == EOpImageAtomicCompSwap ? O.pop_back_val() : nullptr;
+    return Builder.generateImageAtomic(O[0], O[1], O.size() > 2 ? O[2] : nullptr, Data, Compare, Op,
+                                       false, false, 0, false);
+  }
+  case EOpAtomicAdd:
+  case EOpAtomicMin:
+  case EOpAtomicMax:
+  case EOpAtomicAnd:
+  case EOpAtomicOr:
+  case EOpAtomicXor:
+  case EOpAtomicExchange:
+  case EOpAtomicCompSwap: {
+    static constexpr unsigned SharedCategory = 26;
+    Operand *Compare = Op == EOpAtomicCompSwap ? O[1] : nullptr;
+    bool IsShared = O[0]->getSymbol() && O[0]->getSymbol()->category == SharedCategory;
+    return IsShared ? Builder.generateAtomicRMW(O[0], O.back(), Compare, Op, false, false, 0)
+                    : Builder.generateBufferAtomic(O[0], O.back(), Compare, Op, false, false, 0);
+  }
+  case EOpYuvToRgb:
+  case EOpRgbToYuv:
+    return Builder.generateYuvRgbConversion(O[0], O[1], Op);
+  case EOpEmitVertex:
+    Builder.generateEmitVertex(0);
+    return nullptr;
+  case EOpEndPrimitive:
+    Builder.generateEndPrimitive(0);
+    return nullptr;
+  case EOpMemoryBarrier:
+  case EOpMemoryBarrierAtomicCounter:
+  case EOpMemoryBarrierBuffer:
+  case EOpMemoryBarrierImage:
+  case EOpMemoryBarrierShared:
+  case EOpGroupMemoryBarrier:
+  case EOpBarrier:
+    Builder.generateBarrier(Op);
+    return nullptr;
+  default:
+    if (Op == IntegerMod)
+      return Builder.generateBinaryOperator(O[0], O[1], Op, true, false, true);
+    assert(false && "operator not handled yet");
+  }
+  return nullptr;
+}
+
+/// The length of the array that ends a storage block. Only the driver knows it.
+Operand *Codegen::visitArrayLength(AggregateNode *Node) {
+  TypedNode *Array = Node->getSequence().front()->getAsTyped();
+  const GlslType *Block = nullptr;
+  uint32_t Member = 0;
+  if (BinaryNode *Selection = Array->getAsBinaryNode()) {
+    Block = &Selection->getLeft()->getType();
+    Member = Selection->getRight()->getAsConstantUnion()->getCells()->asUInt();
+  } else if (Array->getType().blockSymbol) {
+    Block = &Array->getType().blockSymbol->type;
+    Member = Array->getType().blockMemberIndex;
+  }
+  assert(Block && "baseType is invalid.");
+  Operand *Address = evaluate(Array);
+  return Builder.generateRuntimeArrayLength(Address,
+                                            Builder.getArrayStrideForGlslType(Array->getType()),
+                                            Builder.getStructMemberOffset(*Block, Member));
+}
+
+} // namespace zcc

@@ -1,0 +1,202 @@
+//===- Codegen.cpp - The tree of a GLSL shader to IR ----------------------===//
+
+#include "Frontend/GLSL/CodeGen/Codegen.h"
+#include "Request/InfoSink.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+/// Thrown by reportError and caught by compile.
+struct ShaderError {};
+
+Codegen::Codegen(ParseContext &Context, CodeGenHelper &Builder)
+    : Context(Context), Builder(Builder), NextImageTexture(Context.samplerSlotCount) {
+  Builder.mSymbolManager = &mSymbolManager;
+  Builder.mBuiltinDeclMode = Context.options.integerTyping;
+}
+
+void Codegen::setFbFetchMask(StringRef Name, uint32_t Mask, uint32_t Count) {
+  SmallVector<uint32_t, 8> &Elements = FetchElements[Name];
+  Elements.clear();
+  uint32_t Next = 0;
+  for (uint32_t I = 0; I != Count; ++I)
+    Elements.push_back(Mask >> I & 1 ? Next++ : ~0u);
+  FetchMasks[Name] = Mask;
+}
+
+/// What has to be known before the first instruction.
+static void setStageInfo(CodeGenHelper &Builder, const ParseContext &Context) {
+  switch (Context.stage) {
+  case GlslVertex:
+    Builder.mScalePointSize = Context.options.enableScalePointSize;
+    break;
+  case GlslTessControl:
+  case GlslTessEvaluation:
+    Builder.setTessellationMetaInfo(Context.tessLayout);
+    break;
+  case GlslGeometry:
+    Builder.setGeometryInfo(Context.geometryLayout);
+    break;
+  case GlslFragment:
+    Builder.setFragmentExecutionModes(Context.fragmentLayout);
+    break;
+  case GlslCompute:
+    Builder.setComputeShaderInfo(Context.computeLayout);
+    break;
+  }
+}
+
+bool Codegen::compile(IntermNode *Root) {
+  setStageInfo(Builder, Context);
+  try {
+    declareGlobalSymbols();
+    traverseNode(Root);
+  } catch (ShaderError) {
+    return false;
+  }
+  Builder.emitShaderMetaInfo(0, mSymbolManager.mOutputSlotCount, Context.numViews);
+  Builder.emitLinkErrors(Context.deferredErrors);
+  Builder.emitAddressSpaceSets(AliasSpaces, CoherentSpaces, {});
+  emitStageMetaInfo();
+  return true;
+}
+
+void Codegen::emitStageMetaInfo() {
+  switch (Context.stage) {
+  case GlslTessControl:
+    return Builder.emitHSMetaInfo();
+  case GlslTessEvaluation:
+    return Builder.emitDSMetaInfo();
+  case GlslGeometry:
+    return Builder.emitGSMetaInfo();
+  case GlslFragment:
+    if (Context.fragmentLayout.dualSourceBlending)
+      Builder.getModule()->getOrInsertNamedMetadata("zrodeza_has_dual_src_blending");
+    if (Context.fragmentLayout.forceSampleFrequency)
+      Builder.getModule()->getOrInsertNamedMetadata("zrodeza_force_fragment_frequency");
+    return Builder.emitPSMetaInfo();
+  default:
+    return;
+  }
+}
+
+void Codegen::reportError(const char *Message) {
+  Context.infoSink.message(InfoSink::InternalError, Message);
+  throw ShaderError();
+}
+
+Operand *Codegen::traverseNode(IntermNode *Node) {
+  Builder.pushDebugLineInfo(Node->getLineNumber());
+  Operand *Result = nullptr;
+  switch (Node->getNodeType()) {
+  case ENodeLoop:
+    visitLoop(Node->getAsLoopNode());
+    break;
+  case ENodeBranch:
+    visitBranch(Node->getAsBranchNode());
+    break;
+  case ENodeSymbol: {
+    SymbolNode *Symbol = Node->getAsSymbolNode();
+    unsigned Q = Symbol->getQualifier();
+    if (Q == EvqUniformMember || Q == EvqBufferMember) {
+      Result = visitBlockMemberSymbol(Symbol);
+      break;
+    }
+    if (Q == EvqLastFragStencil || Q == EvqLastFragDepth) {
+      Result = visitLastFragDepthStencil(Symbol);
+      break;
+    }
+    if (isBlendCandidate(Symbol) && !Symbol->isArray())
+      BlendCandidates.push_back(Symbol);
+    Result = visitSymbol(Symbol);
+    break;
+  }
+  case ENodeConstantUnion:
+    Result = visitConstant(Node->getAsConstantUnion());
+    break;
+  case ENodeBinary:
+    if (isBlendCandidate(Node))
+      BlendCandidates.push_back(Node->getAsTyped());
+    Result = visitBinary(Node->getAsBinaryNode());
+    break;
+  case ENodeUnary:
+    Result = visitUnary(Node->getAsUnaryNode());
+    break;
+  case ENodeAggregate:
+    Result = visitAggregate(Node->getAsAggregate());
+    break;
+  case ENodeSelection:
+    Result = visitSelection(Node->getAsSelectionNode());
+    break;
+  }
+  Builder.popDebugLineInfo();
+  return Result;
+}
+
+Operand *Codegen::evaluate(IntermNode *Node) {
+  Operand *Result = traverseNode(Node);
+  assert(Result && "an expression without a value is used");
+  return Result;
+}
+
+Value *Codegen::evaluateScalar(IntermNode *Node) {
+  LLVMOperand Record = Builder.getOperandValue(evaluate(Node));
+  assert(Record.mSize == 1 && "the value has more than one component");
+  return Record.mValues[0];
+}
+
+Value *Codegen::evaluateCondition(IntermNode *Node) {
+  return Builder.convertToBool(evaluateScalar(Node));
+}
+
+/// Whether the node is an output that holds what the framebuffer held, and that nobody has set yet.
+bool Codegen::isBlendCandidate(IntermNode *Node) const {
+  if (SymbolNode *Symbol = Node->getAsSymbolNode())
+    return Symbol->isInout && !Symbol->isUsed;
+  BinaryNode *Index = Node->getAsBinaryNode();
+  if (!Index || (Index->getOp() != EOpIndexDirect && Index->getOp() != EOpIndexIndirect))
+    return false;
+  return Index->getLeft()->isArray() && Index->getLeft()->getAsSymbolNode() &&
+         isBlendCandidate(Index->getLeft());
+}
+
+//===----------------------------------------------------------------------===//
+// Nodes that stand for what the shader doesn't say
+//===----------------------------------------------------------------------===//
+
+uint32_t Codegen::getTypeFlags(const GlslType &Type) const {
+  uint32_t Flags = 0;
+  Builder.getTypeFlagsForNode(Type, Flags);
+  return Flags;
+}
+
+GlslType Codegen::makeType(unsigned BasicType, unsigned Qualifier) const {
+  GlslType Type(BasicType, Qualifier);
+  Type.precision = EvpqHigh;
+  return Type;
+}
+
+ConstantUnionNode *Codegen::makeIndexConstant(uint32_t Index) {
+  ConstantUnion *Cell = newConstantCells(1);
+  *Cell = ConstantUnion::getInt(Index);
+  return new ConstantUnionNode(Cell, makeType(BasicType::Int, EvqConst));
+}
+
+BinaryNode *Codegen::makeBinary(Operator Op, TypedNode *Left, TypedNode *Right,
+                                const GlslType &Type) {
+  auto *Node = new BinaryNode(Op);
+  Node->setLeft(Left);
+  Node->setRight(Right);
+  Node->setType(Type);
+  Node->storageKind = Left->storageKind;
+  return Node;
+}
+
+SymbolNode *Codegen::makeSymbolNode(const VariableSymbol &Variable) {
+  auto *Node = new SymbolNode(Variable.uniqueId, Variable.name, Variable.type);
+  Node->storageKind = Variable.storageKind;
+  return Node;
+}
+
+} // namespace zcc

@@ -1,0 +1,113 @@
+//===- Constants.cpp - Literals, and built-in variables without storage ---===//
+
+#include "Frontend/GLSL/CodeGen/Codegen.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+/// A scalar or vector is used as it is. Anything larger lies in a global, whose address can be
+/// indexed; literals that are the same cells share one.
+Operand *Codegen::visitConstant(ConstantUnionNode *Node) {
+  const GlslType &Type = Node->getType();
+  const ConstantUnion *Cells = Node->getCells();
+  Constant *Value = createConstant(Cells, Type);
+  bool IsAggregate = Type.isMatrix() || Type.isArray() || Type.structure;
+
+  LLVMOperand Record;
+  if (!IsAggregate) {
+    for (int I = 0; I < Type.nominalSize; ++I)
+      Record.set(I, Type.isVector() ? Value->getAggregateElement(I) : Value);
+    if (Type.isVector())
+      Record.mMap = Value;
+  } else if (Builder.mGlobalScopeCode) {
+    Record = LLVMOperand::atAddress(Value);
+  } else {
+    GlobalVariable *&GV = LiteralGlobals[{Node->getCells(), Value->getType()}];
+    if (!GV) {
+      GV = new GlobalVariable(*Builder.getModule(), Value->getType(), /*isConstant=*/true,
+                              GlobalValue::PrivateLinkage, Value, "global_var");
+      GV->setAlignment(Align(4));
+    }
+    Record = LLVMOperand::atAddress(GV);
+  }
+  if (Type.isMatrix()) {
+    Record.mRowSize = Type.matrixRows;
+    Record.mColSize = Type.nominalSize;
+  }
+  Operand *Result = Builder.createOperand(Record, getTypeFlags(Type));
+  Result->set(OperandFlag::Bool, Type.basicType == BasicType::Bool);
+  Result->set(OperandFlag::AdaptableWidth);
+  Result->set(OperandFlag::Matrix, Type.isMatrix());
+  return Result;
+}
+
+Constant *Codegen::createScalarConstant(const ConstantUnion *&Cells, const GlslType &Type) {
+  llvm::Type *Ty = Builder.getScalarType(getTypeFlags(Type));
+  uint32_t Bits = Type.basicType == BasicType::Bool ? Cells->asBool() : Cells->asUInt();
+  ++Cells;
+  if (Ty->isIntegerTy())
+    return ConstantInt::get(Ty, Bits);
+  APFloat Value(BitsToFloat(Bits));
+  bool LosesInfo;
+  Value.convert(Ty->getFltSemantics(), APFloat::rmNearestTiesToEven, &LosesInfo);
+  return ConstantFP::get(Ty, Value);
+}
+
+Constant *Codegen::createConstant(const ConstantUnion *&Cells, const GlslType &Type) {
+  SmallVector<Constant *, 16> Elements;
+  if (Type.isArray()) {
+    GlslType Element = Type.getArrayElementType();
+    for (uint32_t I = 0, N = getDimensions(Type).front(); I != N; ++I)
+      Elements.push_back(createConstant(Cells, Element));
+    return ConstantArray::get(
+        ArrayType::get(Builder.getLLVMTypeForGlslType(Element), Elements.size()), Elements);
+  }
+  if (Type.structure) {
+    for (const TypeListEntry &Member : *Type.structure)
+      Elements.push_back(createConstant(Cells, *Member.type));
+    return ConstantStruct::get(cast<StructType>(Builder.getLLVMTypeForGlslType(Type)), Elements);
+  }
+  if (Type.isMatrix()) {
+    GlslType Column = Type.getColumnType();
+    for (int I = 0; I < Type.nominalSize; ++I)
+      Elements.push_back(createConstant(Cells, Column));
+    return ConstantArray::get(ArrayType::get(Elements[0]->getType(), Elements.size()), Elements);
+  }
+  if (!Type.isVector())
+    return createScalarConstant(Cells, Type);
+  for (int I = 0; I < Type.nominalSize; ++I)
+    Elements.push_back(createScalarConstant(Cells, Type));
+  return ConstantVector::get(Elements);
+}
+
+/// The limits of the driver, the size of a work group, and gl_HelperInvocation.
+Operand *Codegen::visitInternalConstant(unsigned Qualifier, int32_t SpecId) {
+  static constexpr unsigned EvqHelperInvocation = 64, EvqWorkGroupSize = 107;
+  if (Qualifier == EvqHelperInvocation) {
+    Symbol *Sample = Builder.declareSampleID(mSymbolManager, /*SampleRate=*/true);
+    Symbol *Mask = Builder.declareSampleMaskIn(mSymbolManager);
+    return Builder.createOperandFromLoad(Builder.getHelperInvocationFlag(Sample, Mask), false);
+  }
+  // A value that the driver can replace is asked for in the block that needs it.
+  auto Create = [&] {
+    return Qualifier == EvqWorkGroupSize ? Builder.createWorkGroupSizeOperand(false)
+                                         : Builder.createBuiltinConstant(Qualifier, false);
+  };
+  bool IsReplaceable = SpecId != -1 || (Qualifier == EvqWorkGroupSize && Context.isVulkan());
+  if (IsReplaceable) {
+    Operand *Result = Create();
+    if (SpecId != -1) {
+      LLVMOperand &Record = *Result->getLLVMOperand();
+      Record.set(0, Builder.createSpecConstQuery(SpecId, cast<Constant>(Record.mValues[0])));
+      Record.mMap = nullptr;
+    }
+    return Result;
+  }
+  Operand *&Known = InternalConstants[Qualifier];
+  if (!Known)
+    Known = Create();
+  return Known;
+}
+
+} // namespace zcc

@@ -1,0 +1,204 @@
+//===- Declarations.cpp - Globals that stages and drivers know ------------===//
+//
+// They are declared before the first function, in the order of the shader, so that two
+// stages number the same interface alike. Each member of a structure or block that
+// holds a value gets a symbol, by which the driver finds it:
+//
+//   uniform Light { vec4 colour; float falloff[4]; } lights[2];
+//
+//   Light[0].colour, Light[0].falloff, Light[1].colour, Light[1].falloff
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/GLSL/CodeGen/Codegen.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
+
+/// What is counted while the members of one variable are declared.
+struct Codegen::MemberWalk {
+  uint32_t Index = 0;
+  uint32_t SamplerSlot = 0;
+};
+
+void Codegen::declareGlobalSymbols() {
+  for (VariableSymbol *Variable : Context.declaredSymbols) {
+    const GlslType &Type = Variable->type;
+    if (Type.isSamplerOrTexture() || Type.isImage() || Type.isAtomicCounter())
+      continue;
+    switch (Type.qualifier) {
+    case EvqUniform:
+      declareUniform(*Variable);
+      break;
+    case EvqUniformBuffer:
+    case EvqStorageBuffer:
+      declareBlock(*Variable);
+      break;
+    default:
+      visitSymbol(makeSymbolNode(*Variable));
+      break;
+    }
+  }
+}
+
+/// Uniforms have 32 bits, whatever their declaration says.
+static void forceHighPrecision(GlslType &Type) {
+  Type.setPrecision(EvpqHigh);
+  if (Type.structure)
+    for (TypeListEntry &Member : *Type.structure)
+      forceHighPrecision(*Member.type);
+}
+
+void Codegen::declareUniform(VariableSymbol &Variable) {
+  GlslType &Type = Variable.type;
+  forceHighPrecision(Type);
+  Symbol *Uniform = visitSymbol(makeSymbolNode(Variable))->getSymbol();
+  if (Type.isNumeric() && !Type.structure)
+    return;
+  MemberWalk Walk;
+  Walk.SamplerSlot = mSymbolManager.getNextSampler();
+  // One array holds the samplers of the whole structure.
+  if (Type.nestedSamplerArray)
+    visitSymbol(makeSymbolNode(*Type.nestedSamplerArray));
+  declareMembers(Type, Variable.name.str(), Type.getTypeName().str(), 0, Uniform, Walk);
+  assert(mSymbolManager.getNextSampler() == Walk.SamplerSlot &&
+         "mSymbolManager->getNextSampler() == (unsigned)slotOffset");
+}
+
+void Codegen::declareBlock(VariableSymbol &Variable) {
+  const GlslType &Type = Variable.type;
+  std::string Name = Type.getTypeName().str();
+  auto Declare = [&](uint32_t Id, const Twine &BlockName, const GlslType &BlockType) {
+    auto *Node = new SymbolNode(Id, BlockName.str(), BlockType);
+    Node->storageKind = Variable.storageKind;
+    return visitSymbol(Node)->getSymbol();
+  };
+  if (!Type.isArray()) {
+    Symbol *Block = Declare(Variable.uniqueId, Name, Type);
+    bool IsAnonymous = Variable.name == Name;
+    if (IsAnonymous)
+      Block->flags |= SymbolFlag::isAnonymousBlock;
+    MemberWalk Walk;
+    declareMembers(Type, IsAnonymous ? "" : Name, "", 0, Block, Walk);
+    return;
+  }
+
+  Declare(Variable.uniqueId, Name + "[]", Type)->flags |= UsedFlags;
+  GlslType Element = Type;
+  setDimensions(Element, {});
+  for (uint32_t I = 0; I != Type.arraySize; ++I) {
+    if (Type.binding != -1 && !Context.isVulkan())
+      Element.binding = Type.binding + I;
+    std::string ElementName = Name + "[" + std::to_string(I) + "]";
+    Symbol *Block = Declare(Variable.uniqueId + I + 1, ElementName, Element);
+    MemberWalk Walk;
+    declareMembers(Element, ElementName, "", 0, Block, Walk);
+  }
+}
+
+/// Makes the symbols of all values in Type. Returns that of Type when it is one itself.
+Symbol *Codegen::declareMembers(const GlslType &Type, const std::string &Name,
+                                const std::string &TypePath, uint32_t Offset, Symbol *Parent,
+                                MemberWalk &Walk) {
+  bool InStorageBlock = Parent->type.dimension == ST_BUFFER_BLOCK;
+  bool IsRootUniform = Parent->has(SymbolFlag::isRootUniform);
+  if (!Type.structure) {
+    assert((Type.isNumeric() || Type.isSampler()) && "Wrong type for uniform symbol");
+    Symbol *Member = createMemberSymbol(Type, Name, TypePath, Offset, Parent, Walk);
+    if (Type.isSampler()) {
+      Member->binding = Type.binding;
+      Member->layoutOffset = 0;
+    }
+    enterMember(Member, InStorageBlock);
+    return Member;
+  }
+
+  if (Type.isArray()) {
+    GlslType Element = Type.getArrayElementType();
+    uint32_t Stride = IsRootUniform ? 0 : Builder.getArrayStrideForGlslType(Type);
+    for (uint32_t I = 0; I != std::max(Type.arraySize, 1u); ++I)
+      declareMembers(Element, Name + "[" + std::to_string(I) + "]", TypePath,
+                     Offset + (IsRootUniform ? Builder.getMemberByteOffset(Type, I) : I * Stride),
+                     Parent, Walk);
+    return nullptr;
+  }
+
+  bool IsStorageBlock = Type.basicType == BasicType::Buffer;
+  for (unsigned I = 0; I != Type.structure->size(); ++I) {
+    const GlslType &Field = *(*Type.structure)[I].type;
+    uint32_t FieldOffset = Offset + (IsRootUniform ? Builder.getMemberByteOffset(Type, I)
+                                                   : Builder.getStructMemberOffset(Type, I));
+    std::string FieldName = (Name.empty() ? "" : Name + ".") + Field.getFieldName().str();
+    if (!IsStorageBlock && Field.getFieldName().endswith("FogEnable"))
+      Builder.mShaderFlags |= ShaderFlag::HasFogEnable;
+    if (IsStorageBlock && Field.structure) {
+      uint32_t Index = Walk.Index;
+      Symbol *Whole = createMemberSymbol(Field, FieldName, TypePath, FieldOffset, Parent, Walk);
+      Whole->flags |= UsedFlags | SymbolFlag::isSSBOTopLevel;
+      enterMember(Whole, true);
+      Walk.Index = Index;
+    }
+    std::string FieldPath =
+        Field.structure ? (TypePath.empty() ? "" : TypePath + ".") + Field.getTypeName().str()
+                        : TypePath;
+    Symbol *Member = declareMembers(Field, FieldName, FieldPath, FieldOffset, Parent, Walk);
+    if (IsStorageBlock && Member)
+      Member->flags |= SymbolFlag::isSSBOTopLevel;
+    if (IsStorageBlock && Field.isUnsizedArray()) {
+      Parent->unsizedArrayOffset = FieldOffset;
+      Parent->unsizedArrayStride = Builder.getArrayStrideForGlslType(Field);
+      Parent->flags |= SymbolFlag::hasUnsizedArray;
+    }
+  }
+  return nullptr;
+}
+
+void Codegen::enterMember(Symbol *Member, bool InStorageBlock) {
+  // No GPU has memory for more, but a short shader can ask for billions.
+  constexpr unsigned Limit = 0x10000;
+  auto &Members = InStorageBlock ? BufferMembers : UniformMembers;
+  if (Members.size() >= Limit)
+    reportError("too many members in uniforms and blocks");
+  Members.try_emplace(Member->name, Member);
+  if (InStorageBlock)
+    mSymbolManager.addBufferSubElementSymbol(Member);
+  else
+    mSymbolManager.addUniformSubElementSymbol(Member);
+}
+
+Symbol *Codegen::createMemberSymbol(const GlslType &Type, const std::string &Name,
+                                    const std::string &TypePath, uint32_t Offset, Symbol *Parent,
+                                    MemberWalk &Walk) {
+  SymbolType Shape = Builder.getSymbolTypeForGlslType(Type);
+  uint32_t Slot = Parent->symbolID;
+  if (Type.isSampler()) {
+    Slot = Walk.SamplerSlot;
+    Walk.SamplerSlot += Shape.getLocationCount();
+  }
+  Symbol *S = mSymbolManager.createSymbol(Shape, Slot);
+  S->name = Name;
+  S->structName = TypePath;
+  S->offsetInBytes = Offset;
+  S->locationOffset = Walk.Index;
+  if (Type.isUnsizedArray()) {
+    assert(Parent->type.dimension == ST_BUFFER_BLOCK && "parentSym->isSymbolSSBO()");
+    S->flags |= UsedFlags | SymbolFlag::hasUnsizedArray;
+  }
+  if (Parent->has(SymbolFlag::isRootUniform)) {
+    S->m_containingUBO = Parent->m_containingUBO;
+    S->m_container = Parent;
+  } else {
+    S->m_containingUBO = Parent;
+    S->flags |= Parent->flags & SymbolFlag::isAnonymousBlock;
+  }
+  uint32_t Elements = 1;
+  for (uint32_t Length : getDimensions(Type))
+    Elements *= Length;
+  Walk.Index += Elements;
+  return S;
+}
+
+} // namespace zcc

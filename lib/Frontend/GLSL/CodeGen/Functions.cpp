@@ -1,0 +1,300 @@
+//===- Functions.cpp - Functions and their calls --------------------------===//
+//
+//   float f(vec4 a, out vec3 b)       half @f.vf4.vf3(<4 x half>, <3 x half>*)
+//
+// Scalars and vectors are passed by value, all else by pointer. A result that is an
+// array, a structure or a matrix goes to where the first argument points. In front of
+// a sampler stands a companion, whose global tells which sampler it is.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/GLSL/CodeGen/Codegen.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+static bool isMain(AggregateNode *Function) {
+  return toStringRef(Function->getName()).split('.').first == "main";
+}
+
+static bool isReturnedByPointer(const GlslType &Type) {
+  return Type.isArray() || Type.structure || Type.isMatrix();
+}
+static bool needsCompanion(const GlslType &Type) { return Type.isSamplerOrTexture(); }
+static bool isWritten(const GlslType &Parameter) {
+  return Parameter.qualifier == EvqOut || Parameter.qualifier == EvqInOut;
+}
+static bool isHandle(const GlslType &Type) {
+  return Type.isSamplerOrTexture() || Type.isImage() || Type.isAtomicCounter();
+}
+static bool isPassedByPointer(const GlslType &Parameter) {
+  return isWritten(Parameter) || isReturnedByPointer(Parameter) || isHandle(Parameter);
+}
+
+BranchNode *Codegen::findTerminatingBranch(IntermNode *Node, bool FirstOnly) {
+  if (!Node)
+    return nullptr;
+  if (BranchNode *Branch = Node->getAsBranchNode())
+    return Branch->getFlowOp() == EOpKill ? nullptr : Branch;
+  AggregateNode *List = Node->getAsAggregate();
+  if (!List || List->getOp() != EOpSequence)
+    return nullptr;
+  for (IntermNode *Child : List->getSequence()) {
+    if (BranchNode *Branch = findTerminatingBranch(Child, FirstOnly))
+      return Branch;
+    if (FirstOnly)
+      break;
+  }
+  return nullptr;
+}
+
+/// `main` comes last, when all functions and globals are known.
+void Codegen::visitSequence(AggregateNode *Node) {
+  AggregateNode *Main = nullptr;
+  for (IntermNode *Child : Node->getSequence()) {
+    AggregateNode *Function = Child->getAsAggregate();
+    if (Function && Function->getOp() == EOpFunction && isMain(Function) && !MainDefinition) {
+      MainDefinition = Main = Function;
+      continue;
+    }
+    traverseNode(Child);
+    if (findTerminatingBranch(Child, /*FirstOnly=*/false))
+      break;
+  }
+  if (Main)
+    traverseNode(Main);
+}
+
+FunctionType *Codegen::getFunctionSignature(const GlslType &Result,
+                                            ArrayRef<const GlslType *> Parameters) {
+  SmallVector<Type *, 8> Types;
+  Type *ResultTy = Result.basicType == BasicType::Void ? Builder.mVoidTy
+                                                       : Builder.getLLVMTypeForGlslType(Result);
+  if (isReturnedByPointer(Result)) {
+    Types.push_back(ResultTy->getPointerTo());
+    ResultTy = Builder.mVoidTy;
+  }
+  for (const GlslType *Parameter : Parameters) {
+    if (isHandle(*Parameter)) {
+      Type *HandleTy = Parameter->isAtomicCounter() ? Builder.mInt32Ty : Builder.mSamplerHandleTy;
+      for (uint32_t Length : reverse(getDimensions(*Parameter)))
+        HandleTy = ArrayType::get(HandleTy, Length);
+      if (needsCompanion(*Parameter))
+        Types.push_back(HandleTy->getPointerTo());
+      Types.push_back(HandleTy->getPointerTo(Parameter->isAtomicCounter() ? 1 : 0));
+      continue;
+    }
+    Type *Ty = Builder.getLLVMTypeForGlslType(*Parameter);
+    Types.push_back(isPassedByPointer(*Parameter) ? Ty->getPointerTo() : Ty);
+  }
+  return FunctionType::get(ResultTy, Types, false);
+}
+
+//===----------------------------------------------------------------------===//
+// Definitions
+//===----------------------------------------------------------------------===//
+
+static void markResultPointer(Function &F, const GlslType &Result) {
+  if (isReturnedByPointer(Result))
+    F.addParamAttr(0, Attribute::getWithStructRetType(
+                          F.getContext(), F.getArg(0)->getType()->getPointerElementType()));
+}
+
+void Codegen::visitFunctionDefinition(AggregateNode *Node) {
+  const GlslType &Result = Node->getType();
+  CurrentReturnType = &Result;
+  FlattenedSamplerParams.clear();
+  std::vector<std::string> Names;
+  SmallVector<const GlslType *, 8> Types;
+  if (isReturnedByPointer(Result))
+    Names.push_back("result");
+  for (IntermNode *Child : Node->getSequence().front()->getAsAggregate()->getSequence()) {
+    SymbolNode *Parameter = Child->getAsSymbolNode();
+    Types.push_back(&Parameter->getType());
+    if (needsCompanion(Parameter->getType())) {
+      Names.push_back("$sampler_sym");
+      if (Parameter->getSymbol().contains('.'))
+        FlattenedSamplerParams.push_back(Parameter);
+    }
+    Names.push_back(Parameter->getSymbol().str());
+  }
+
+  bool IsMain = isMain(Node);
+  FunctionType *Signature = getFunctionSignature(Result, Types);
+  Function *F =
+      Builder.createFunction(IsMain ? "main" : toStringRef(Node->getName()),
+                             Signature->getReturnType(), Signature->params(), Names, IsMain);
+  assert(F->getFunctionType() == Signature && "a call has declared another function");
+  markResultPointer(*F, Result);
+  if (Builder.mReturnValue)
+    Builder.mReturnValue =
+        Builder.createOperand(*Builder.mReturnValue->getLLVMOperand(), getTypeFlags(Result));
+
+  for (IntermNode *Child : Node->getSequence())
+    if (Child)
+      traverseNode(Child);
+  Builder.createBranch(Builder.mCurrentExitBB);
+  Builder.appendBlockToFunction(Builder.mCurrentExitBB);
+  if (IsMain)
+    finishMain();
+  Builder.invalidateValueCaches();
+  Builder.mGlobalScopeCode = true;
+}
+
+/// Gives each parameter its variable.
+void Codegen::visitParameters(AggregateNode *Node) {
+  Function::arg_iterator Argument = Builder.mCurrentFunction->arg_begin();
+  if (isReturnedByPointer(*CurrentReturnType))
+    ++Argument;
+  for (IntermNode *Child : Node->getSequence()) {
+    TypedNode *Parameter = Child->getAsTyped();
+    if (needsCompanion(Parameter->getType()))
+      Builder.mCurrentCompanionArgument = &*Argument++;
+    Builder.mCurrentArgument = &*Argument++;
+    Operand *Variable = evaluate(Parameter);
+    if (!isPassedByPointer(Parameter->getType()))
+      Builder.createStore(Builder.mCurrentArgument, Variable->getAddress());
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Calls
+//===----------------------------------------------------------------------===//
+
+struct Codegen::CallArgument {
+  TypedNode *Node;
+  Operand *Value = nullptr;
+  Operand *CopyBack = nullptr; ///< what the function has written, in place of the argument
+  bool IsAliased = false;      ///< another argument that is written names the same variable
+};
+
+/// The variable that an expression is a part of; null for a value.
+static SymbolNode *getVariable(TypedNode *Node) {
+  while (BinaryNode *Part = Node->getAsBinaryNode())
+    Node = Part->getLeft();
+  return Node->getAsSymbolNode();
+}
+
+Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
+  bool IsBuiltIn = false;
+  SymbolBase *Found = Context.symbolTable.find(toStringRef(Node->getName()), &IsBuiltIn);
+  FunctionSymbol *Callee = Found ? Found->getAsFunction() : nullptr;
+  assert(Callee && Callee->name != "main" && "!isMain");
+  const GlslType &ResultType = Callee->returnType;
+  SmallVector<const GlslType *, 8> Parameters;
+  for (const FunctionParameter &Parameter : Callee->parameters)
+    Parameters.push_back(Parameter.type);
+
+  FunctionType *Signature = getFunctionSignature(ResultType, Parameters);
+  StringRef Name = toStringRef(Node->getName());
+  Function *F = Builder.getModule()->getFunction(Name);
+  if (!F) {
+    F = Builder.createFunctionDeclaration(Signature, Name);
+    markResultPointer(*F, ResultType);
+  }
+
+  SmallVector<CallArgument, 8> Arguments;
+  for (auto [Child, Parameter] : zip(Node->getSequence(), Parameters)) {
+    Arguments.push_back({Child->getAsTyped()});
+    SymbolNode *Variable = getVariable(Arguments.back().Node);
+    for (size_t I = 0; Variable && I + 1 < Arguments.size(); ++I) {
+      SymbolNode *Other = getVariable(Arguments[I].Node);
+      if (Other && Other->getId() == Variable->getId() &&
+          (isWritten(*Parameter) || isWritten(*Parameters[I])))
+        Arguments.back().IsAliased = Arguments[I].IsAliased = true;
+    }
+  }
+
+  SmallVector<Value *, 8> Values;
+  AllocaInst *ResultSlot = nullptr;
+  if (isReturnedByPointer(ResultType)) {
+    ResultSlot = Builder.createEntryAlloca(Builder.getLLVMTypeForGlslType(ResultType));
+    Values.push_back(ResultSlot);
+  }
+  for (auto [Argument, Parameter] : zip(Arguments, Parameters)) {
+    Value *V = passArgument(Argument, *Parameter);
+    if (needsCompanion(*Parameter)) {
+      // That of an element is the whole array.
+      Value *Companion = Argument.Value->getLLVMOperand()->mSymbolPointer;
+      Type *Ty = Signature->getParamType(Values.size());
+      Values.push_back(Companion->getType() == Ty
+                           ? Companion
+                           : Builder.createCast(Instruction::BitCast, Companion, Ty));
+    }
+    Values.push_back(V);
+  }
+  F->addFnAttr(Attribute::AlwaysInline);
+  F->addFnAttr(Attribute::InlineHint);
+  CallInst *Call = Builder.createCall(F, Values);
+  Builder.invalidateValueCaches();
+  for (CallArgument &Argument : Arguments)
+    if (Argument.CopyBack)
+      copyBack(Argument);
+
+  if (ResultType.basicType == BasicType::Void)
+    return nullptr;
+  uint32_t Flags = getTypeFlags(Node->getType());
+  if (!ResultSlot)
+    return Builder.createOperand(Builder.scatterVector(Call), Flags);
+  return makeVariable(ResultSlot, ResultType);
+}
+
+/// Whether the function may write into the argument itself: a variable of this function, of the
+/// parameter's type, that it can't reach by another name.
+bool Codegen::canPassAddress(const CallArgument &Argument, const GlslType &Parameter) const {
+  SymbolNode *Variable = getVariable(Argument.Node);
+  if (!Variable || Argument.IsAliased || Argument.Node->isInBlockObject())
+    return false;
+  unsigned Q = Variable->getQualifier();
+  bool IsLocal = Q == EvqTemporary || (Q >= EvqIn && Q <= EvqConstIn);
+  Value *Address = Argument.Value->getAddress();
+  return IsLocal && Address && isIdentitySwizzle(Argument.Value->mSwizzle) &&
+         !Argument.Value->has(OperandFlag::DynamicComponent) &&
+         Address->getType() == Builder.getLLVMTypeForGlslType(Parameter)->getPointerTo();
+}
+
+Value *Codegen::passArgument(CallArgument &Argument, const GlslType &Parameter) {
+  Argument.Value = evaluate(Argument.Node);
+  if (isHandle(Parameter)) {
+    const LLVMOperand &Record = *Argument.Value->getLLVMOperand();
+    return Record.mAddrPointer;
+  }
+  if (!isPassedByPointer(Parameter))
+    return passByValue(Argument.Value, Parameter);
+  if (isWritten(Parameter) && canPassAddress(Argument, Parameter))
+    return Argument.Value->getAddress();
+
+  // A copy, which the function may change.
+  AllocaInst *Copy = Builder.createEntryAlloca(Builder.getLLVMTypeForGlslType(Parameter));
+  Operand *Variable = makeVariable(Copy, Parameter);
+  if (Parameter.qualifier != EvqOut)
+    Builder.generateAssignment(Variable, copyOutOfBlock(Argument.Node, Argument.Value));
+  if (isWritten(Parameter))
+    Argument.CopyBack = Variable;
+  return Copy;
+}
+
+void Codegen::copyBack(CallArgument &Argument) {
+  const GlslType &Type = Argument.Node->getType();
+  if (Argument.Node->isInBlockObject() && isReturnedByPointer(Type))
+    copyBetweenLayouts({Argument.Value->getAddress(), Type, true},
+                       {Argument.CopyBack->getAddress(), Type, false});
+  else
+    assign(Argument.Value, Argument.CopyBack);
+}
+
+Value *Codegen::passByValue(Operand *Source, const GlslType &Parameter) {
+  Type *Ty = Builder.getLLVMTypeForGlslType(Parameter);
+  Type *ElementTy = Ty->getScalarType();
+  LLVMOperand Record = Builder.getOperandValue(Source);
+  for (int I = 0; I < Record.mSize; ++I)
+    if (Record.mValues[I]->getType() != ElementTy) {
+      Record.mValues[I] = Builder.createImplicitCast(Record.mValues[I], ElementTy,
+                                                     !Source->isUint(), !Source->isUint());
+      Record.mMap = nullptr;
+    }
+  return Ty->isVectorTy() ? Builder.gatherVector(Record, Record.mSize) : Record.mValues[0];
+}
+
+} // namespace zcc

@@ -1,0 +1,98 @@
+//===- MainFunction.cpp - What `main` has beside the shader's statements --===//
+
+#include "Foundation/Chips.h"
+#include "Frontend/GLSL/CodeGen/Codegen.h"
+#include "Request/CompileData.h"
+#include "Request/CompilerContext.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+bool usePackedFragCoord(const CodeGenHelper &Builder) {
+  const StageOptions &Options = Builder.getStageOptions();
+  return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PACKED_FRAGCOORD) &&
+         Options.EnablePackedFragCoordXY &&
+         (Options.EnableSingleRegisterPoolSingleBB || Options.EnableSingleRegisterPoolMultipleBB);
+}
+
+/// Builds in front of all statements, behind the variables.
+void Codegen::buildAtMainStart(function_ref<void()> Build) {
+  BasicBlock &Entry = Builder.mCurrentFunction->getEntryBlock();
+  BasicBlock *Current = Builder.getCurrentBlock();
+  auto First = find_if(Entry, [](Instruction &I) { return !isa<AllocaInst>(I); });
+  BasicBlock *Rest = Entry.splitBasicBlock(First);
+  buildIn(&Entry, Build);
+  if (Current == &Entry)
+    Builder.setInsertBlock(Rest);
+}
+
+void Codegen::finishMain() {
+  const CodegenOptions &Options = Context.options;
+  Operand *Rotation = nullptr;
+  if (Context.stage == GlslVertex && Options.rotationShaderPatching && Options.forceRotationAll) {
+    constexpr unsigned PositionRotation = 57;
+    GlslType Type = makeType(BasicType::Float, EvqUniform);
+    Type.matrix = true;
+    Type.nominalSize = Type.matrixRows = 2;
+    Symbol *S = Builder.getOrCreateNamedConstantSymbol(PositionRotation,
+                                                       Builder.getSymbolTypeForGlslType(Type));
+    buildAtMainStart([&] { Rotation = Builder.loadRotationMatrixConstant(S, /*Negate=*/false); });
+  }
+  if (Builder.mSampleMaskInSymbol && !Builder.mSampleIDSymbol && Builder.mSampleRateRequested)
+    Builder.declareSampleID(mSymbolManager, /*SampleRate=*/true);
+  fetchBlendCandidates();
+  if (Context.stage == GlslFragment)
+    finishFragCoord();
+
+  // The limits of the stages follow each other.
+  unsigned Limit = unsigned(ShaderLimit::MAX_VERTEX_ATOMIC_COUNTERS) + Builder.getShaderStage();
+  if (mSymbolManager.mAtomicCounterCount > Context.compilerContext.getLimit(ShaderLimit(Limit)))
+    Context.addDeferredError(DeferredError::TooManyAtomicCounters);
+
+  Builder.finalizeShader(mSymbolManager, Rotation, nullptr,
+                         Context.stage == GlslTessControl && Context.tessLayout.outputVertices == 1,
+                         Context.stage == GlslFragment &&
+                             Context.fragmentLayout.framebufferFetchRate);
+}
+
+/// Outputs that the shader reads begin with what the framebuffer holds.
+void Codegen::fetchBlendCandidates() {
+  if (BlendCandidates.empty())
+    return;
+  buildAtMainStart([&] {
+    // Fetching names outputs again.
+    SmallVector<TypedNode *, 4> Candidates;
+    std::swap(Candidates, BlendCandidates);
+    for (TypedNode *Candidate : Candidates) {
+      Operand *Value = visitLastFragData(Candidate);
+      BinaryNode *Element = Candidate->getAsBinaryNode();
+      Operand *Target = Element ? visitBinary(Element) : visitSymbol(Candidate->getAsSymbolNode());
+      Builder.generateAssignment(Target, Value);
+    }
+  });
+}
+
+/// The rest of the shader sees the coordinate as the screen is turned; fetches from the framebuffer
+/// need it as it came.
+void Codegen::finishFragCoord() {
+  Symbol *Unpatched = Builder.mFragCoordUnpatchedSymbol;
+  if (!Unpatched && !FragCoord)
+    return;
+  if (!FragCoord) {
+    SymbolBase *Found = Context.symbolTable.find("gl_FragCoord");
+    assert(Found && Found->getAsVariable() && "fragCoordVar is NULL!");
+    visitSymbol(makeSymbolNode(*Found->getAsVariable()), /*RawFragCoord=*/true);
+  }
+  if (!Unpatched && !patchFragCoordAtMainEntry)
+    return;
+  buildAtMainStart([&] {
+    if (Unpatched)
+      Builder.generateAssignment(Unpatched->operand, FragCoord);
+    if (patchFragCoordAtMainEntry)
+      Builder.patchFragCoord(FragCoord, /*Rotate=*/true, /*Foveate=*/false);
+  });
+}
+
+} // namespace zcc

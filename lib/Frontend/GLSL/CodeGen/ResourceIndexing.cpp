@@ -1,0 +1,166 @@
+//===- ResourceIndexing.cpp - Samplers in structures, arrays of blocks ----===//
+//
+// Resources have slots, not memory, and the slots of a variable follow each other:
+//
+//   uniform sampler2D s[2][3];  s[i][j]           s[i * 3 + j]
+//   uniform Material m[4];      m[i].textures[1]  samplers of m [i * samplers in m[0] + 1]
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/ResourceUsage.h"
+#include "Foundation/SymbolInfo.h"
+#include "Frontend/GLSL/CodeGen/Codegen.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+static uint32_t countElements(const GlslType &Type) {
+  uint32_t Count = 1;
+  for (uint32_t Length : getDimensions(Type))
+    Count *= Length;
+  return Count;
+}
+
+BinaryNode *Codegen::selectSlot(SymbolNode *Array, ArrayRef<std::pair<TypedNode *, uint32_t>> Terms,
+                                uint32_t Offset) {
+  TypedNode *Sum = nullptr;
+  for (auto [Index, Stride] : Terms) {
+    if (ConstantUnionNode *Constant = Index->getAsConstantUnion()) {
+      Offset += Constant->getCells()->asUInt() * Stride;
+      continue;
+    }
+    TypedNode *Term = Stride == 1
+                          ? Index
+                          : makeBinary(EOpMul, Index, makeIndexConstant(Stride), Index->getType());
+    Sum = Sum ? makeBinary(EOpAdd, Sum, Term, Term->getType()) : Term;
+  }
+  if (Sum && Offset)
+    Sum = makeBinary(EOpAdd, Sum, makeIndexConstant(Offset), Sum->getType());
+  GlslType Element = Array->getType();
+  setDimensions(Element, {});
+  Element.qualifier = EvqTemporary;
+  return makeBinary(Sum ? EOpIndexIndirect : EOpIndexDirect, Array,
+                    Sum ? Sum : makeIndexConstant(Offset), Element);
+}
+
+//===----------------------------------------------------------------------===//
+// Arrays of arrays
+//===----------------------------------------------------------------------===//
+
+static bool isOpaqueType(const GlslType &Type) {
+  return Type.isSamplerOrTexture() || Type.isImage() || Type.isAtomicCounter();
+}
+
+bool Codegen::isNestedOpaqueIndex(BinaryNode *Node) {
+  if (!isOpaqueType(Node->getType()))
+    return false;
+  if (Node->isArray())
+    return Node->isAtomicCounter();
+  for (BinaryNode *Base = Node->getLeft()->getAsBinaryNode(); Base;
+       Base = Base->getLeft()->getAsBinaryNode()) {
+    if (Base->getOp() != EOpIndexDirect && Base->getOp() != EOpIndexIndirect)
+      return false;
+    if (Base->getLeft()->getAsSymbolNode())
+      return isOpaqueType(Base->getLeft()->getType());
+  }
+  return false;
+}
+
+BinaryNode *Codegen::linearizeArrayIndex(BinaryNode *Node) {
+  SmallVector<std::pair<TypedNode *, uint32_t>, 4> Terms;
+  TypedNode *Base = Node;
+  while (BinaryNode *Part = Base->getAsBinaryNode()) {
+    Terms.push_back({Part->getRight(), countElements(Part->getType())});
+    Base = Part->getLeft();
+  }
+  SymbolNode *Array = Base->getAsSymbolNode();
+  GlslType Flat = Array->getType();
+  setDimensions(Flat, countElements(Flat));
+  auto *Variable = new SymbolNode(Array->getId(), Array->getSymbol(), Flat);
+  Variable->storageKind = Array->storageKind;
+  return selectSlot(Variable, Terms, 0);
+}
+
+//===----------------------------------------------------------------------===//
+// Samplers in structures
+//===----------------------------------------------------------------------===//
+
+Operand *Codegen::visitSamplerMember(BinaryNode *Node) {
+  std::string Name;
+  uint32_t Offset = 0;
+  SmallVector<std::pair<TypedNode *, uint32_t>, 4> Terms;
+  SmallVector<BinaryNode *, 8> Path;
+  TypedNode *Base = Node;
+  while (BinaryNode *Part = Base->getAsBinaryNode()) {
+    Path.push_back(Part);
+    Base = Part->getLeft();
+  }
+  SymbolNode *Variable = Base->getAsSymbolNode();
+  assert(Variable && "baseNode->getAsBinaryNode()");
+  Name = Variable->getSymbol().str();
+  for (BinaryNode *Part : reverse(Path)) {
+    const GlslType &Type = Part->getType();
+    if (Part->getOp() == EOpIndexDirectStruct) {
+      Offset += Builder.getStructSamplerCount(Part->getLeft()->getType(), getConstantIndex(Part));
+      Name += "." + Type.getFieldName().str();
+      continue;
+    }
+    Terms.push_back({Part->getRight(), countSamplerUnits(Type)});
+    // An array of samplers has one name.
+    if (Type.structure) {
+      ConstantUnionNode *Index = Part->getRight()->getAsConstantUnion();
+      Name += "[" + (Index ? std::to_string(Index->getCells()->asUInt()) : "*") + "]";
+    }
+  }
+
+  // A structure that is passed to a function has its samplers behind it, as parameters.
+  for (SymbolNode *Parameter : FlattenedSamplerParams)
+    if (Parameter->getSymbol() == Name) {
+      if (!Parameter->isArray())
+        return visitSymbol(Parameter);
+      return traverseNode(makeBinary(Node->getOp(), Parameter, Node->getRight(), Node->getType()));
+    }
+
+  visitSymbol(Variable);
+  markMembersUsed(Name, false, /*Prefix=*/false);
+  const VariableSymbol *Samplers = Variable->getType().nestedSamplerArray;
+  assert(Samplers && "samplerVar");
+  SymbolNode *Array = makeSymbolNode(*Samplers);
+  Array->getType().basicType = Node->getBasicType();
+  return traverseNode(selectSlot(Array, Terms, Offset));
+}
+
+//===----------------------------------------------------------------------===//
+// Arrays of uniform blocks
+//===----------------------------------------------------------------------===//
+
+/// The element has a symbol of its own, through which the GPU reads the block that it finds.
+Operand *Codegen::indexUniformBlockArray(BinaryNode *Node) {
+  Symbol *Array = evaluate(Node->getLeft())->getSymbol();
+  Operand *IndexOperand = evaluateIndex(Node);
+  Value *Index = Builder.getOperandValue(IndexOperand).mValues[0];
+
+  Symbol *S = mSymbolManager.createSymbol(Builder.getSymbolTypeForGlslType(Node->getType()),
+                                          Array->symbolID);
+  S->name = Array->name + "$UADI_" + std::to_string(DynamicBlockAccesses++);
+  S->m_containingUBO = S;
+  S->offsetInBytes = 0;
+  S->category = zgpu::LGT_UNIFORM;
+  S->bindingSet = Array->bindingSet;
+  S->binding = Array->binding;
+  S->flags |= SymbolFlag::isUboArrayAccess;
+  mSymbolManager.addUniformBlockSymbol(S);
+
+  uint32_t Flags = getTypeFlags(Node->getType());
+  Value *Base = Builder.declareVariable(S->name, Builder.getScalarType(Flags), S).mAddrPointer;
+  Builder.addSymbolConstantBufferLocation(S);
+  zgpu::ResourceUsage Usage;
+  Usage.slotType = 2;
+  Usage.descriptorSetOffset = Array->symbolID;
+  Usage.descriptorCount = Array->type.arraySize;
+  return Builder.createOperand(LLVMOperand::atAddress(Builder.createUboIndex(Base, Index, Usage)),
+                               Flags, S);
+}
+
+} // namespace zcc

@@ -1,0 +1,719 @@
+//===- Symbols.cpp - Variables get their symbols and their storage --------===//
+//
+// The qualifier says all about a variable: who numbers it, which list of the driver it
+// stands in, which memory holds it. describeSymbol fills a Declaration accordingly, and
+// completeSymbol makes the storage and the operand that all references share.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/SymbolInfo.h"
+#include "Frontend/GLSL/CodeGen/Codegen.h"
+#include "Request/CompileData.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+/// The category of variables that are part of a function, and of no list.
+static constexpr uint32_t LGT_LOCAL = 25;
+static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
+
+/// Codes by which later stages find a built-in variable.
+namespace Semantic {
+enum : uint16_t {
+  ClipDistance = 1,
+  CullDistance = 2,
+  Layer = 3,
+  ViewportIndex = 4,
+  PrimitiveID = 6,
+  PointCoord = 8,
+  ShadingRate = 9,
+  Position = 10,
+  PointSize = 11
+};
+}
+
+/// Numbers of constants that the driver supplies.
+namespace NamedConstant {
+enum : unsigned {
+  FragCoordRotation = 0,
+  NumWorkGroups = 38,
+  BaseInstance = 45,
+  PointSizeScale = 49,
+  FragmentSize = 60,
+  FragInvocationCount = 66
+};
+}
+
+static bool outputsHaveRegisters() {
+  return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PER_VERTEX_BLOCK);
+}
+
+static bool isSpecConstant(const GlslType &Type) {
+  return Type.qualifier == EvqGlobal && Type.constantId != -1;
+}
+
+Operand *Codegen::visitSymbol(SymbolNode *Node, bool RawFragCoord) {
+  const GlslType &Type = Node->getType();
+  unsigned Q = Type.qualifier;
+  if (Q == EvqHelperInvocation || (Q >= EvqFirstInternalConstant && Q <= EvqLastInternalConstant))
+    return visitInternalConstant(Q, Type.constantId);
+
+  Symbol *Sym = SymbolMap.lookup(Node->getId());
+  if (!Sym && (Q == EvqSampleID || Q == EvqSampleMaskIn)) {
+    Sym = Q == EvqSampleID ? Builder.mSampleIDSymbol : Builder.mSampleMaskInSymbol;
+    if (Sym && Node->getId())
+      SymbolMap[Node->getId()] = Sym;
+  }
+  if (Sym) {
+    noteReference(Node, Sym);
+  } else {
+    uint32_t Flags = getTypeFlags(Type);
+    SymbolDeclaration D{
+        Node, Type, Q, Flags, Builder.getScalarType(Flags), Builder.getSymbolTypeForGlslType(Type)};
+    describeSymbol(D);
+    completeSymbol(D, RawFragCoord);
+    Sym = D.Sym;
+  }
+  if (Sym->getBasicType() == BasicType::AtomicCounter && Sym->binding != ~0u)
+    Builder.computeAtomicCounterAddress(*Sym->operand->mLLVMOperand, Sym);
+  return Sym->operand;
+}
+
+/// A variable that is there already is named once more.
+void Codegen::noteReference(SymbolNode *Node, Symbol *Sym) {
+  const GlslType &Type = Node->getType();
+  switch (Type.qualifier) {
+  case EvqUniform:
+    if (Sym->has(SymbolFlag::isRootUniform) && AccessDepth == 0) {
+      if (Node->isStruct())
+        markMembersUsed(Sym->name + (Node->isArray() ? "[" : "."), false, /*Prefix=*/true);
+      if (Node->isArray())
+        Sym->addAccessedIndex(Type.arraySize - 1);
+    }
+    [[fallthrough]];
+  case EvqVaryingIn:
+  case EvqUniformBuffer:
+  case EvqBufferMember:
+  case EvqStorageBuffer:
+  case EvqInput:
+  case EvqClipDistanceOut:
+  case EvqCullDistanceOut:
+    Sym->flags |= UsedFlags;
+    break;
+  case EvqLayer:
+  case EvqViewportIndex:
+    (Type.qualifier == EvqLayer ? Builder.mLayerWritten : Builder.mViewportIndexWritten) = true;
+    Sym->flags |= UsedFlags;
+    if (outputsHaveRegisters())
+      Sym->flags |= SymbolFlag::isOutputRegisterBuiltIn;
+    break;
+  default:
+    break;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// What each qualifier means
+//===----------------------------------------------------------------------===//
+
+void Codegen::create(SymbolDeclaration &D, uint32_t Category, uint64_t Flags, unsigned Identifier) {
+  D.Sym = mSymbolManager.createSymbol(D.Shape, Identifier);
+  D.Sym->flags |= Flags;
+  D.Category = Category;
+}
+
+/// A variable of the interface. Counter numbers its locations.
+void Codegen::createInterfaceVariable(SymbolDeclaration &D, uint32_t Category, uint64_t Flags,
+                                      uint32_t &Counter, unsigned List) {
+  D.Register = Counter;
+  create(D, Category, Flags, Counter);
+  D.Sym->numLocations = D.Shape.getLocationCount();
+  Counter += D.Sym->numLocations;
+  D.Sym->setLocation(D.Type.location, D.Type.component);
+  mSymbolManager.getSymbolList(List).push_back(D.Sym);
+}
+
+/// A built-in variable that later stages find by its code.
+void Codegen::createSemantic(SymbolDeclaration &D, uint32_t Category, uint64_t Flags,
+                             uint16_t Code) {
+  D.Shape.modeBits = 0;
+  create(D, Category, Flags, 0);
+  D.Sym->symbolID = Code;
+  D.Sym->numLocations = D.Shape.getLocationCount();
+}
+
+static void setScalarType(Type *&ScalarTy, uint32_t &Flags, Type *Ty, uint32_t NewFlags) {
+  ScalarTy = Ty;
+  Flags = (Flags & ~(TypeFlag::Bits16 | TypeFlag::Integer)) | NewFlags;
+}
+
+void Codegen::describeSymbol(SymbolDeclaration &D) {
+  SymbolManager &M = mSymbolManager;
+  const GlslType &Type = D.Type;
+  bool IsInteger = D.Flags & (TypeFlag::Integer | TypeFlag::Unsigned);
+  auto UseInt32 = [&] { setScalarType(D.ScalarTy, D.Flags, Builder.mInt32Ty, TypeFlag::Integer); };
+  auto Use32Bit = [&] {
+    setScalarType(D.ScalarTy, D.Flags, IsInteger ? Builder.mInt32Ty : Builder.mFloat32Ty,
+                  D.Flags & TypeFlag::Integer);
+  };
+
+  switch (D.Qualifier) {
+  // Variables of the shader itself.
+  case EvqTemporary:
+    return create(D, LGT_LOCAL);
+  case EvqGlobal:
+    create(D, LGT_INPUT_8);
+    if (isSpecConstant(Type)) {
+      D.Sym->flags |= UsedFlags | SymbolFlag::isSpecConstant;
+      D.Sym->type.specConstantId = Type.constantId;
+    }
+    return;
+  case EvqShared:
+    return create(D, LGT_SHARED);
+  case EvqIn:
+  case EvqConstIn:
+    return create(D, LGT_LOCAL, SymbolFlag::isParameter);
+  case EvqOut:
+  case EvqInOut:
+    return create(D, LGT_LOCAL,
+                  SymbolFlag::isParameter | SymbolFlag::isOutParameter |
+                      (Type.precise ? SymbolFlag::isPrecise : 0));
+
+  // Its interface.
+  case EvqAttribute:
+    return createInterfaceVariable(D, LGT_ATTRIBUTE, UsedFlags, M.mInputSlotCount,
+                                   SymbolKind::Input);
+  case EvqVaryingIn:
+  case EvqVaryingOut:
+    return describeVarying(D);
+  case EvqInput:
+    return createInterfaceVariable(D, LGT_ATTRIBUTE, 0, M.mInputSlotCount, SymbolKind::Input);
+  case EvqOutput:
+    return createInterfaceVariable(D, LGT_VARYING, UsedFlags, M.mOutputSlotCount,
+                                   SymbolKind::Output);
+  case EvqPatchInput:
+    return createInterfaceVariable(D, LGT_ATTRIBUTE, UsedFlags | SymbolFlag::isPatch,
+                                   M.mPatchInputSlotCount, SymbolKind::PatchInput);
+  case EvqBoundingBox:
+  case EvqPatchOutput:
+    return createInterfaceVariable(D, LGT_VARYING,
+                                   UsedFlags | SymbolFlag::isPatch |
+                                       (D.Qualifier == EvqBoundingBox ? SymbolFlag::dropStores : 0),
+                                   M.mPatchOutputSlotCount, SymbolKind::PatchOutput);
+  case EvqInterfaceBlockIn:
+  case EvqInterfaceBlockOut:
+    return describeBuiltInBlock(D);
+
+  // Resources.
+  case EvqUniform:
+    return describeUniform(D);
+  case EvqFragOut:
+    return describeFragmentOutput(D);
+  case EvqUniformBuffer:
+    return describeUniformBlock(D);
+  case EvqBufferMember:
+  case EvqStorageBuffer:
+    return describeStorageBlock(D);
+
+  // Built-in inputs.
+  case EvqInstanceIndex:
+    if (!getTargetFeatureFlag(ChipFlag::SupportOffsetInstanceIDInVFD))
+      declareNamedConstant(NamedConstant::BaseInstance, makeType(BasicType::UInt, EvqUniform),
+                           Builder.mConstI32Zero);
+    [[fallthrough]];
+  case EvqVertexID:
+  case EvqInstanceID:
+  case EvqVertexIndex:
+    UseInt32();
+    return create(D, LGT_BUILTIN_INPUT);
+  case EvqDrawID:
+  case EvqBaseVertex:
+  case EvqBaseInstance:
+    return create(D, LGT_BUILTIN_INPUT);
+  case EvqFace:
+    setScalarType(D.ScalarTy, D.Flags, Builder.mInt16Ty, TypeFlag::Bits16 | TypeFlag::Integer);
+    return create(D, LGT_BUILTIN_INPUT);
+  case EvqFragCoord:
+    Use32Bit();
+    return create(D, LGT_BUILTIN_INPUT);
+  case EvqPatchVerticesIn:
+  case EvqInvocationID:
+  case EvqTessCoord:
+  case EvqNumSamples:
+  case EvqLastFragColor:
+  case EvqShadingRate:
+  case EvqLineCoord:
+    return create(D, LGT_BUILTIN_INPUT);
+  case EvqNumWorkGroups:
+    if (!Builder.findNamedConstantSymbol(NamedConstant::NumWorkGroups)) {
+      GlslType Sizes = makeType(BasicType::UInt, EvqUniform);
+      Sizes.nominalSize = 3;
+      Builder.declareVectorConstantZero(
+          Builder.getOrCreateNamedConstantSymbol(NamedConstant::NumWorkGroups,
+                                                 Builder.getSymbolTypeForGlslType(Sizes)),
+          3, true, false);
+    }
+    return create(D, LGT_CONST_7);
+  case EvqLocalGroupSize:
+  case EvqLocalGroupSize + 1:
+  case EvqLocalGroupSize + 2:
+  case EvqGlobalInvocationID:
+    return create(D, LGT_CONST_7);
+  case EvqLocalInvocationIndex:
+    return create(D, LGT_INPUT_8);
+  case EvqSampleID:
+    setScalarType(D.ScalarTy, D.Flags, IsInteger ? Builder.mInt16Ty : Builder.mFloat16Ty,
+                  TypeFlag::Bits16 | (D.Flags & TypeFlag::Integer));
+    create(D, LGT_BUILTIN_INPUT);
+    Builder.mSampleIDSymbol = D.Sym;
+    Builder.mSampleIdDeclared = Builder.mSampleRateRequested = true;
+    return;
+  case EvqSamplePosition:
+    Builder.declareSampleID(M, /*SampleRate=*/true);
+    create(D, LGT_BUILTIN_INPUT);
+    Builder.mSamplePositionSymbol = D.Sym;
+    return;
+  case EvqSampleMaskIn:
+    create(D, LGT_BUILTIN_INPUT);
+    Builder.mSampleMaskInSymbol = D.Sym;
+    return;
+  case EvqClipDistanceIn:
+  case EvqCullDistanceIn:
+  case EvqPrimitiveIDIn:
+  case EvqLayerIn:
+  case EvqViewportIndexIn:
+    return describeBypassInput(D);
+  case EvqFramebufferClock:
+    return create(D, LGT_BUILTIN_INPUT);
+  case EvqViewID:
+    UseInt32();
+    create(D, LGT_BUILTIN_INPUT);
+    D.Register = 3;
+    D.CountsComponents = true;
+    return;
+  case EvqFragSize:
+    if (!Builder.findNamedConstantSymbol(NamedConstant::FragmentSize)) {
+      GlslType Sizes = Type;
+      Sizes.precision = EvpqHigh;
+      setDimensions(Sizes, 1);
+      Builder.declareNamedConstantArray(
+          Builder.getOrCreateNamedConstantSymbol(NamedConstant::FragmentSize,
+                                                 Builder.getSymbolTypeForGlslType(Sizes)),
+          2, 1, true, false);
+    }
+    return create(D, LGT_BUILTIN_INPUT);
+  case EvqFragInvocationCount: {
+    GlslType Count = Type;
+    Count.precision = EvpqHigh;
+    declareNamedConstant(NamedConstant::FragInvocationCount, Count, Builder.mConstI32Zero);
+    return create(D, LGT_BUILTIN_INPUT);
+  }
+
+  default:
+    return describeBuiltInOutput(D, Use32Bit);
+  }
+}
+
+void Codegen::describeBuiltInOutput(SymbolDeclaration &D, function_ref<void()> Use32Bit) {
+  SymbolManager &M = mSymbolManager;
+  const GlslType &Type = D.Type;
+  switch (D.Qualifier) {
+  case EvqPosition:
+  case EvqPointSize:
+  case EvqPrimitiveShadingRate: {
+    if (D.Qualifier == EvqPointSize && Context.options.enableScalePointSize)
+      declareNamedConstant(NamedConstant::PointSizeScale, makeType(BasicType::Float, EvqUniform),
+                           Builder.mConstF32One);
+    bool HasRegister = outputsHaveRegisters();
+    D.Register = HasRegister ? M.mOutputSlotCount : 0;
+    create(D, LGT_BUILTIN_OUTPUT, 0, D.Register);
+    if (HasRegister)
+      D.Sym->flags |= UsedFlags | SymbolFlag::isOutputRegisterBuiltIn;
+    if (HasRegister || D.Qualifier == EvqPrimitiveShadingRate)
+      D.Sym->numLocations = D.Shape.getLocationCount();
+    if (D.Qualifier == EvqPrimitiveShadingRate)
+      D.Sym->flags |= UsedFlags;
+    D.Sym->symbolID = D.Qualifier == EvqPosition    ? Semantic::Position
+                      : D.Qualifier == EvqPointSize ? Semantic::PointSize
+                                                    : Semantic::ShadingRate;
+    return;
+  }
+  case EvqFragColor:
+  case EvqFragData:
+  case EvqSecondaryFragColor:
+  case EvqSecondaryFragData:
+  case EvqSampleMask:
+    create(D, LGT_BUILTIN_OUTPUT, UsedFlags);
+    D.Sym->numLocations = D.Shape.getLocationCount();
+    if (Type.index != -1)
+      D.Sym->dualSrcBlendingIndex = Type.index;
+    if (Type.location != -1)
+      D.Sym->setLocation(Type.location, D.Sym->component);
+    M.addOutputSymbol(D.Sym);
+    return;
+  case EvqFragDepth:
+  case EvqFragDepth2:
+    Use32Bit();
+    return create(D, LGT_BUILTIN_OUTPUT);
+  case EvqFogBlend:
+    return create(D, LGT_BUILTIN_OUTPUT);
+  case EvqTessLevelOuter:
+  case EvqTessLevelInner: {
+    bool IsControl = Context.stage == GlslTessControl;
+    assert((IsControl || Context.stage == GlslTessEvaluation) &&
+           "GL Tessellation levels not valid in non-tessellation shaders!");
+    return create(D, IsControl ? LGT_BUILTIN_OUTPUT : LGT_BUILTIN_INPUT, SymbolFlag::isPatch);
+  }
+  case EvqClipDistanceOut:
+  case EvqCullDistanceOut: {
+    bool IsClip = D.Qualifier == EvqClipDistanceOut;
+    if (Type.isUnsizedArray())
+      D.Shape.setArraySize(1 + (IsClip ? Context.clipCull.clipDistanceMaxIndex
+                                       : Context.clipCull.cullDistanceMaxIndex));
+    return createSemantic(D, LGT_VARYING,
+                          UsedFlags | SymbolFlag::isLayeredBuiltIn |
+                              (outputsHaveRegisters() ? SymbolFlag::isOutputRegisterBuiltIn
+                                                      : SymbolFlag::isClipCullWithoutRegister),
+                          IsClip ? Semantic::ClipDistance : Semantic::CullDistance);
+  }
+  case EvqLayer:
+    return createSemantic(D, LGT_VARYING, SymbolFlag::isLayeredBuiltIn, Semantic::Layer);
+  case EvqViewportIndex:
+    return createSemantic(D, LGT_VARYING, SymbolFlag::isLayeredBuiltIn, Semantic::ViewportIndex);
+  case EvqPrimitiveID:
+    return createSemantic(D, LGT_VARYING,
+                          UsedFlags | SymbolFlag::isFlat | SymbolFlag::isLayeredBuiltIn,
+                          Semantic::PrimitiveID);
+  default:
+    assert(D.Qualifier >= EvqFirstYuvStandard && D.Qualifier <= EvqLastYuvStandard &&
+           "unexpected qualifier");
+    create(D, LGT_LOCAL);
+  }
+}
+
+void Codegen::describeVarying(SymbolDeclaration &D) {
+  StringRef Name = D.Node->getSymbol();
+  bool IsCoordinate = Name == "gl_PointCoord" || Name == "gl_LineCoord";
+  if (D.Qualifier == EvqVaryingOut)
+    return IsCoordinate
+               ? create(D, LGT_LOCAL)
+               : createInterfaceVariable(D, LGT_VARYING, UsedFlags, mSymbolManager.mOutputSlotCount,
+                                         SymbolKind::Output);
+  D.IsInterpolated = true;
+  if (!IsCoordinate) {
+    if (D.Type.sample)
+      Builder.mSampleRateRequested = true;
+    return createInterfaceVariable(D, LGT_INTERPOLATED_VARYING, SymbolFlag::isInterpolatedInput,
+                                   mSymbolManager.mInputSlotCount, SymbolKind::Input);
+  }
+  assert(Name == "gl_PointCoord" && "node->getSymbol().equals(\"gl_PointCoord\")");
+  D.Qualifier = D.Shape.qualifier = EvqPointCoord;
+  D.Register = mSymbolManager.mInputSlotCount;
+  create(D, LGT_INTERPOLATED_VARYING,
+         UsedFlags | SymbolFlag::isInterpolatedInput | SymbolFlag::isBypassInput, D.Register);
+  D.Sym->symbolID = Semantic::PointCoord;
+  D.Sym->numLocations = D.Shape.getLocationCount();
+}
+
+/// What the stage before wrote as a built-in output, and a fragment reads without interpolation
+/// registers.
+void Codegen::describeBypassInput(SymbolDeclaration &D) {
+  const ClipCullInfo &Info = Context.clipCull;
+  if (D.Qualifier == EvqPrimitiveIDIn) {
+    if (Context.stage != GlslFragment) {
+      create(D, LGT_BUILTIN_INPUT);
+      D.Register = 2;
+      D.CountsComponents = true;
+      return;
+    }
+    createSemantic(D, LGT_INTERPOLATED_VARYING,
+                   UsedFlags | SymbolFlag::isFlat | SymbolFlag::isInterpolatedInput |
+                       SymbolFlag::isBypassInput,
+                   Semantic::PrimitiveID);
+    D.Sym->setLocation(D.Type.location, D.Type.component);
+    D.IsInterpolated = true;
+    return;
+  }
+
+  bool IsClip = D.Qualifier == EvqClipDistanceIn;
+  if (D.Type.isUnsizedArray()) {
+    uint32_t Size = IsClip ? Info.clipDistanceRedeclaredSize : Info.cullDistanceRedeclaredSize;
+    D.Shape.setArraySize(
+        Size ? Size : 1 + (IsClip ? Info.clipDistanceMaxIndex : Info.cullDistanceMaxIndex));
+  }
+  bool IsIndex = D.Qualifier == EvqLayerIn || D.Qualifier == EvqViewportIndexIn;
+  createSemantic(D, LGT_INTERPOLATED_VARYING,
+                 UsedFlags | SymbolFlag::isInterpolatedInput | SymbolFlag::isLayeredBuiltIn |
+                     SymbolFlag::isBypassInput | (IsIndex ? SymbolFlag::isFlat : 0),
+                 IsClip                             ? Semantic::ClipDistance
+                 : D.Qualifier == EvqCullDistanceIn ? Semantic::CullDistance
+                 : D.Qualifier == EvqLayerIn        ? Semantic::Layer
+                                                    : Semantic::ViewportIndex);
+  D.IsInterpolated = true;
+}
+
+/// gl_PerVertex. What the shader uses of its open arrays decides which members there are.
+void Codegen::describeBuiltInBlock(SymbolDeclaration &D) {
+  bool IsInput = D.Qualifier == EvqInterfaceBlockIn;
+  const ClipCullInfo &Info = Context.clipCull;
+  ClipCullUsage Usage;
+  Usage.MaxClipIndex = std::max(Info.clipDistanceMaxIndex, 0);
+  Usage.MaxCullIndex = std::max(Info.cullDistanceMaxIndex, 0);
+  Usage.ClipUsed = Info.clipDistanceUsed;
+  Usage.CullUsed = Info.cullDistanceUsed;
+  GlslType &Block = D.Node->getType();
+  if (buildTypeFromSymbolForClipCull(Block, Usage))
+    for (BinaryNode *Access :
+         IsInput ? Context.perVertexInCullAccesses : Context.perVertexOutCullAccesses) {
+      uint32_t Member = Access->getRight()->getAsConstantUnion()->getCells()->asUInt();
+      Access->setRight(makeIndexConstant(Member - 1));
+    }
+  D.Shape = Builder.getSymbolTypeForGlslType(Block);
+  create(D, IsInput ? LGT_BUILTIN_INPUT : LGT_BUILTIN_OUTPUT);
+}
+
+void Codegen::declareNamedConstant(unsigned Number, const GlslType &Type, Constant *Default) {
+  if (!Builder.findNamedConstantSymbol(Number))
+    Builder.declareNamedConstantVariable(
+        Builder.getOrCreateNamedConstantSymbol(Number, Builder.getSymbolTypeForGlslType(Type)),
+        Default);
+}
+
+//===----------------------------------------------------------------------===//
+// What all variables get
+//===----------------------------------------------------------------------===//
+
+/// How the GPU interpolates an input.
+static unsigned getInterpolationMode(const GlslType &Type, bool IsFlat) {
+  enum { Flat = 1, Smooth, SmoothCentroid, Linear, LinearCentroid, SmoothSample, LinearSample };
+  if (IsFlat || Type.flat)
+    return Flat;
+  if (Type.centroid)
+    return Type.noperspective ? LinearCentroid : SmoothCentroid;
+  if (Type.sample)
+    return Type.noperspective ? LinearSample : SmoothSample;
+  return Type.noperspective ? Linear : Smooth;
+}
+
+/// The word that goes into the symbol's record: address, qualifier, interpolation.
+static uint64_t getLocationWord(const SymbolDeclaration &D, bool HasDummyInterpolation) {
+  constexpr unsigned QualifierShift = 28, RegisterShift = 46, ModeShift = 53;
+  constexpr uint64_t Placed = 1ull << 43 | 1ull << 52, LinearMode = 4;
+  bool CountsComponents =
+      D.CountsComponents || D.Category == LGT_SAMPLER || D.Category == LGT_TEXTURE;
+  uint64_t Word = (D.Register * (CountsComponents ? 1 : 4)) & 0xFFFFF;
+  Word |= uint64_t(D.Qualifier) << QualifierShift;
+  if (D.IsInterpolated)
+    return Word | uint64_t(D.Register % 64) << RegisterShift |
+           uint64_t(getInterpolationMode(D.Type, D.Sym->has(SymbolFlag::isFlat))) << ModeShift;
+  if (CountsComponents)
+    return Word | Placed;
+  if (D.Qualifier == EvqFragCoord || (D.Qualifier == EvqFace && HasDummyInterpolation))
+    Word |= LinearMode << ModeShift;
+  return Word;
+}
+
+/// What the declaration's qualifiers say, as flags.
+void Codegen::setQualifierFlags(SymbolDeclaration &D) {
+  const GlslType &Type = D.Type;
+  Symbol &S = *D.Sym;
+  if (Type.invariant) {
+    S.flags |= SymbolFlag::isInvariant;
+    for (auto [Qualifier, Mark] : {std::pair(EvqFragCoord, ModuleName::InvariantFragcoord),
+                                   std::pair(EvqPointCoord, ModuleName::InvariantPointcoord),
+                                   std::pair(EvqPosition, ModuleName::InvariantPosition),
+                                   std::pair(EvqPointSize, ModuleName::InvariantPointsize)})
+      if (D.Qualifier == Qualifier)
+        Builder.getModule()->getOrInsertNamedMetadata(Mark);
+  } else if (Type.precise) {
+    S.flags |= SymbolFlag::isPrecise;
+  }
+  bool IsInteger = Type.basicType == BasicType::Int || Type.basicType == BasicType::UInt;
+  for (auto [IsSet, Flag] :
+       {std::pair(Type.flat, SymbolFlag::isFlat),
+        std::pair(Type.smooth && !IsInteger, SymbolFlag::isSmooth),
+        std::pair(Type.noperspective && !IsInteger, SymbolFlag::isNoPerspective),
+        std::pair(Type.centroid, SymbolFlag::isCentroid),
+        std::pair(Type.isArray(), SymbolFlag::isArray)})
+    if (IsSet)
+      S.flags |= Flag;
+}
+
+/// Members of blocks and structures that are variables of their own tell where they come from.
+void Codegen::setMemberInfo(SymbolDeclaration &D) {
+  const GlslType &Type = D.Type;
+  Symbol &S = *D.Sym;
+  if (Type.ioBlockMember) {
+    S.flags |= SymbolFlag::isIOBlock;
+    if (Type.ioBlockArray)
+      S.flags |= SymbolFlag::isIOBlockArray;
+    if (Type.ioBlockInstance)
+      S.flags |= SymbolFlag::isInstanceIOBlock;
+    const ClipCullInfo &Info = Context.clipCull;
+    bool ClipIsGone = D.Qualifier == EvqCullDistanceOut && Info.clipDeclared && Info.cullDeclared &&
+                      !Info.clipDistanceUsed;
+    S.blockMemberIndex = Type.ioMemberIndex - ClipIsGone;
+    if (Type.ioblockName)
+      S.ioBlockName = Type.getIoBlockName().str();
+  }
+  if (Type.insideStruct) {
+    S.flags |= SymbolFlag::isInsideStruct;
+    S.structMemberIndex = Type.ioSubMemberIndex;
+    if (Type.typeName)
+      S.structName = Type.getTypeName().str();
+  }
+}
+
+static bool isBuiltInInput(unsigned Q) { return Q >= EvqVertexID && Q <= EvqViewID; }
+static bool isBuiltInOutput(unsigned Q) {
+  return Q >= EvqPosition && Q <= EvqSampleMask && Q != EvqFragColor && Q != EvqFragData &&
+         Q != EvqSecondaryFragColor && Q != EvqSecondaryFragData;
+}
+
+void Codegen::completeSymbol(SymbolDeclaration &D, bool RawFragCoord) {
+  Symbol &S = *D.Sym;
+  unsigned Q = D.Qualifier;
+  if (S.qualifier != EvqUniformBuffer)
+    S.name = D.Node->getSymbol().str();
+  setMemberInfo(D);
+  if (isBuiltInInput(Q))
+    mSymbolManager.addBuiltinInput(&S);
+  if (isBuiltInOutput(Q))
+    mSymbolManager.addBuiltinOutput(&S);
+  if (Q == EvqInterfaceBlockIn || Q == EvqInterfaceBlockOut || Q == EvqPatchInput ||
+      Q == EvqPatchOutput || (Q == EvqInput && Context.stage == GlslTessEvaluation) ||
+      (Q == EvqOutput && Context.stage == GlslTessControl))
+    declareBlockMembers(D.Node, &S);
+  setQualifierFlags(D);
+  if (D.Node->getId())
+    SymbolMap[D.Node->getId()] = &S;
+  S.locationWord =
+      getLocationWord(D, !Builder.getCompileData().DisableDummyNonperspectiveIJPatching);
+  constexpr unsigned ExternalSampler = 68; // as dimension
+  if (S.type.dimension == ExternalSampler && !S.type.isArray()) {
+    S.type.setArraySize(S.type.getLocationCount());
+    S.flags |= SymbolFlag::isArray;
+  }
+  S.category = D.Category;
+
+  LLVMOperand Storage =
+      Builder.declareVariable(S.name, D.ScalarTy, &S, nullptr, /*Widen=*/D.IsInterpolated);
+  noteStorage(D, Storage);
+  Operand *O = Builder.createOperand(Storage, D.Flags, &S);
+  O->set(OperandFlag::Bool, D.Type.basicType == BasicType::Bool);
+  S.operand = O = patchInput(D, O, RawFragCoord);
+
+  O->set(OperandFlag::ConvertAfterLoad, D.IsInterpolated);
+  O->set(OperandFlag::Constant, D.Category == LGT_UNIFORM);
+  if (S.type.isMatrix()) {
+    O->set(OperandFlag::Matrix);
+    setIdentitySwizzle(*O, S.type.getNumRows());
+  }
+  if (!D.Node->isArray() && !D.Node->isStruct() && (D.Node->isScalar() || D.Node->isVector())) {
+    O->mValueCache = Builder.createValueCache();
+    O->set(OperandFlag::DynamicComponent, false);
+  }
+
+  if (Q == EvqFragOut && Context.isVulkan() && D.Flags & TypeFlag::Unsigned) {
+    GlobalVariable *GV = Builder.getModule()->getGlobalVariable(S.name);
+    Builder.getModule()
+        ->getOrInsertNamedMetadata(ModuleName::SymbolsUnsigned)
+        ->addOperand(MDNode::get(Builder.getContext(), ConstantAsMetadata::get(GV)));
+  }
+  if (Q == EvqPatchOutput && Context.stage == GlslTessControl &&
+      Context.tessLayout.outputVertices == 1)
+    S.operand = declareShadow(D);
+}
+
+/// The only invocation of a patch writes its outputs to a variable of its own. They leave it at the
+/// end of the shader.
+Operand *Codegen::declareShadow(const SymbolDeclaration &D) {
+  constexpr uint32_t ShadowId = 0x80000000;
+  GlslType Type = D.Type;
+  Type.qualifier = EvqGlobal;
+  return visitSymbol(new SymbolNode(D.Node->getId() | ShadowId, "shadowOf" + D.Sym->name, Type));
+}
+
+/// Tells the builder of storage that it has to know.
+void Codegen::noteStorage(const SymbolDeclaration &D, const LLVMOperand &Storage) {
+  if (D.Category == LGT_STORAGE_BUFFER) {
+    uint32_t Space = Storage.mAddrPointer->getType()->getPointerAddressSpace();
+    if (!D.Type.hasMemoryQualifier(MemoryQualifier::Restrict))
+      AliasSpaces.push_back(Space);
+    if (D.Type.hasMemoryQualifier(MemoryQualifier::Coherent) ||
+        D.Type.hasMemoryQualifier(MemoryQualifier::Volatile))
+      CoherentSpaces.push_back(Space);
+  }
+  if (!Builder.mGSData)
+    return;
+  unsigned Stream = std::max(Context.geometryLayout.stream, 0);
+  if (D.Qualifier == EvqLayer)
+    Builder.mGSData->Layer[Stream] = cast<GlobalVariable>(Storage.mAddrPointer);
+  if (D.Qualifier == EvqViewportIndex)
+    Builder.mGSData->ViewportIndex[Stream] = cast<GlobalVariable>(Storage.mAddrPointer);
+}
+
+//===----------------------------------------------------------------------===//
+// Inputs that are computed
+//===----------------------------------------------------------------------===//
+
+/// The first block of `main`, which is there before `main` is.
+BasicBlock *Codegen::getMainEntry() const {
+  BasicBlock *Entry = Builder.mInMainFunction ? &Builder.mCurrentFunction->getEntryBlock()
+                                              : Builder.mIREmitter.getDetachedBlock();
+  assert(Entry && "The main entryBB does not exist!");
+  return Entry;
+}
+
+void Codegen::buildIn(BasicBlock *Block, function_ref<void()> Build) {
+  BasicBlock *Current = Builder.getCurrentBlock();
+  if (Block == Current)
+    return Build();
+  Builder.setInsertBlock(Block);
+  Builder.invalidateValueCaches();
+  Build();
+  Builder.setInsertBlock(Current);
+  Builder.invalidateValueCaches();
+}
+
+Operand *Codegen::patchInput(SymbolDeclaration &D, Operand *O, bool RawFragCoord) {
+  const CodegenOptions &Options = Context.options;
+  switch (D.Qualifier) {
+  case EvqFace: {
+    BasicBlock *Place = patchFrontFacingAtMainEntry ? getMainEntry()
+                        : LoopDepth                 ? &Builder.mCurrentFunction->getEntryBlock()
+                                                    : Builder.getCurrentBlock();
+    buildIn(Place, [&] { O = Builder.storeFrontFacing(O); });
+    return O;
+  }
+  case EvqFragCoord: {
+    Builder.mFragCoordOperand = FragCoord = O;
+    if (RawFragCoord || patchFragCoordAtMainEntry)
+      return O;
+    bool IsHere = Builder.mInMainFunction && !LoopDepth;
+    buildIn(IsHere ? Builder.getCurrentBlock() : getMainEntry(),
+            [&] { Builder.patchFragCoord(O, /*Rotate=*/true, /*Foveate=*/false); });
+    return O;
+  }
+  case EvqPointCoord:
+    if (Options.rotationShaderPatching && Options.forceRotationAll)
+      Builder.patchPointCoord(O);
+    return O;
+  case EvqSamplePosition: {
+    GlslType Rotation = makeType(BasicType::Float, EvqUniform);
+    Rotation.matrix = true;
+    Rotation.nominalSize = Rotation.matrixRows = 2;
+    Builder.getOrCreateNamedConstantSymbol(NamedConstant::FragCoordRotation,
+                                           Builder.getSymbolTypeForGlslType(Rotation));
+    return O;
+  }
+  default:
+    return O;
+  }
+}
+
+} // namespace zcc

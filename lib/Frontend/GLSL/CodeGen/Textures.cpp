@@ -1,0 +1,206 @@
+//===- Textures.cpp - Texture lookups and what the framebuffer holds ------===//
+//
+// All lookups have one form: a sampler, a coordinate, and what the shape says. The last
+// arguments are taken off first, as their place depends on which others there are.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/GLSL/CodeGen/Codegen.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace TextureShape {
+enum : uint32_t {
+  Level = 1, ///< or a bias
+  Offset = 2,
+  Gradients = 4,
+  Compare = 8,
+  Projective = 0x10,
+  SizeQuery = 0x100,
+  Gather = 0x200,
+  HighpCoordinate = 0x400,
+  Fetch = 0x800,
+  Subsampled = 0x20000,
+  NotPlain = 0x31F
+};
+}
+
+static constexpr unsigned YuvControl = 4, YuvMatrix = 3;
+static constexpr unsigned FirstExternal = 68, LastExternal = 75; ///< dimensions of samplers
+
+Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectOutput) {
+  static constexpr unsigned CubeArrayShadow = 372;
+  Shape |= (getTypeFlags(Node->getType()) & 7) << 5;
+  if (Context.options.forceTexCoord)
+    Shape |= TextureShape::HighpCoordinate;
+
+  SmallVector<Operand *, 8> O;
+  Operator Op;
+  if (AggregateNode *Call = Node->getAsAggregate()) {
+    Op = Call->getOp();
+    if (Call->getFlagB())
+      Shape |= TextureShape::Subsampled;
+    O = evaluateAll(Call);
+  } else {
+    Op = Node->getAsUnaryNode()->getOp();
+    O.push_back(evaluate(Node->getAsUnaryNode()->getOperand()));
+  }
+  size_t Count = O.size();
+  auto Next = [&] { return O.pop_back_val(); };
+
+  if (Shape & TextureShape::SizeQuery) {
+    Operand *Level = Count == 2 ? Next() : nullptr;
+    return Builder.generateTextureSizeQuery(O[0], Level, Shape);
+  }
+
+  // The third argument is a level, a bias, a sample, a component or a reference.
+  Operand *Extra = nullptr, *Offset = nullptr, *DPdx = nullptr, *DPdy = nullptr;
+  if (Shape & TextureShape::Gather) {
+    if (Count > 3 ||
+        (Shape & TextureShape::Offset && !(Shape & TextureShape::Compare) && Count == 3)) {
+      Operand *Last = Next();
+      Operand *Third = Count > 3 ? Next() : nullptr;
+      bool OffsetIsLast = Shape & TextureShape::Compare || !Third;
+      Offset = OffsetIsLast ? Last : Third;
+      Extra = OffsetIsLast ? Third : Last;
+    } else if (Count == 3) {
+      Extra = Next();
+    }
+    Symbol *Sampler = O[0]->getSymbol();
+    if (Sampler)
+      Sampler->flags |= SymbolFlag::isSamplerForGather;
+    return Builder.generateTextureGather(O[0], O[1], Extra, Offset, Shape,
+                                         Context.options.disableArrayRounding);
+  }
+  if (Shape & TextureShape::Offset) {
+    if (Count > 3 && !(Shape & (TextureShape::Level | TextureShape::Gradients))) {
+      Extra = Next();
+      Offset = Next();
+    } else {
+      Offset = Next();
+      if (Shape & TextureShape::Level)
+        Extra = Next();
+    }
+  }
+  if (Shape & TextureShape::Gradients) {
+    DPdy = Next();
+    DPdx = Next();
+  } else if (!(Shape & TextureShape::Offset) && Count == 3) {
+    Extra = Next();
+  }
+
+  Operand *Coordinate = O[1], *Sampler = O[0];
+  Symbol *Input = Coordinate->getSymbol(), *Texture = Sampler->getSymbol();
+  bool IsExternal = Texture && Texture->type.dimension >= FirstExternal &&
+                    Texture->type.dimension <= LastExternal && !Context.options.disableYUV;
+  static constexpr unsigned Y2Y = 41;
+  bool Converts = IsExternal && Texture->getBasicType() != Y2Y;
+  bool IsDirect = DirectOutput && !(Shape & TextureShape::NotPlain) && Input &&
+                  Input->type.qualifier == EvqVaryingIn &&
+                  Coordinate->mSwizzle[1] == Coordinate->mSwizzle[0] + 1;
+  if (Converts && IsDirect)
+    Builder.setYuvConversionStandard(Texture->YUVIndex);
+  else if (Converts)
+    selectYuvMatrix(Texture);
+  Operand *Result = Builder.generateTextureSample(Sampler, Coordinate, Extra, Offset, DPdx, DPdy,
+                                                  Op == CubeArrayShadow, Shape,
+                                                  Context.options.disableArrayRounding, nullptr);
+  return Converts && !IsDirect ? Builder.convertYUVSample(Sampler, Result, Shape) : Result;
+}
+
+/// External textures hold luminance and chroma; the driver supplies a matrix for each.
+void Codegen::selectYuvMatrix(Symbol *Sampler) {
+  if (!YuvMatrices) {
+    GlslType Type = makeType(BasicType::Float, EvqUniform);
+    Type.matrix = true;
+    Type.nominalSize = Type.matrixRows = 4;
+    Type.array = true;
+    Type.arraySize = Context.externalSamplerCount;
+    YuvMatrices = Builder.declareYUVMatrixArray(
+        Builder.getOrCreateNamedConstantSymbol(YuvMatrix, Builder.getSymbolTypeForGlslType(Type)));
+  }
+  Builder.mYUVMatrix = indexOperandByConstant(YuvMatrices, Sampler->YUVIndex, nullptr, nullptr);
+  Builder.mYUVMatrix->set(OperandFlag::Constant);
+  Builder.mYUVControlSymbol =
+      Sampler->type.dimension == FirstExternal
+          ? Builder.getOrCreateNamedConstantSymbol(
+                YuvControl, Builder.getSymbolTypeForGlslType(makeType(BasicType::Int, EvqUniform)))
+          : nullptr;
+}
+
+//===----------------------------------------------------------------------===//
+// The framebuffer
+//===----------------------------------------------------------------------===//
+
+/// Where the fragment lies, whatever is done to gl_FragCoord.
+Operand *Codegen::getFetchCoordinate() {
+  if (usePackedFragCoord(Builder) && !Builder.mFoveatedFragCoord)
+    return Builder.getPackedFragCoordSymbol(mSymbolManager)->operand;
+  return Builder.declareFragCoordUnpatched();
+}
+
+Operand *Codegen::visitSubpassLoad(TypedNode *Node, bool HasCoordinate, bool HasSample) {
+  SmallVector<Operand *, 8> O;
+  if (AggregateNode *Call = Node->getAsAggregate())
+    O = evaluateAll(Call);
+  else
+    O.push_back(evaluate(Node->getAsUnaryNode()->getOperand()));
+  Operand *Coordinate = HasCoordinate ? O.pop_back_val() : nullptr;
+  Operand *Sample = HasSample ? O.pop_back_val() : getSampleIndex();
+  assert(!Coordinate && !Sample && "subpass loads aren't built yet");
+  return O[0];
+}
+
+Operand *Codegen::getSampleIndex() {
+  Symbol *Sample = Builder.declareSampleID(mSymbolManager, /*SampleRate=*/false);
+  Value *Index =
+      Builder.selectSampleIdForConditionalMsaa(Builder.getOperandValue(Sample->operand).mValues[0]);
+  return Builder.createOperand(LLVMOperand(Index), TypeFlag::Integer);
+}
+
+Operand *Codegen::fetchFramebufferAtSample(Operand *Sampler, const GlslType &Type) {
+  Operand *Sample = Context.fragmentLayout.framebufferFetchRate
+                        ? Builder.getFirstCoveredSample(mSymbolManager)
+                        : getSampleIndex();
+  return Builder.generateFramebufferFetch(Sampler, getFetchCoordinate(), Sample, Type);
+}
+
+static SymbolNode *makeFetchNode(const VariableSymbol *Sampler) {
+  assert(Sampler && "sampleVar == NULL");
+  auto *Node = new SymbolNode(Sampler->uniqueId, Sampler->name, Sampler->type);
+  Node->isInout = true;
+  return Node;
+}
+
+Operand *Codegen::visitLastFragDepthStencil(SymbolNode *Node) {
+  VariableSymbol *Sampler =
+      Node->getQualifier() == EvqLastFragStencil ? StencilSampler : DepthSampler;
+  Operand *Result = fetchFramebufferAtSample(evaluate(makeFetchNode(Sampler)), Node->getType());
+  Result->setSwizzle({0, NoComponent, NoComponent, NoComponent});
+  return Result;
+}
+
+/// What an output held before. Of an array only some elements have a sampler.
+Operand *Codegen::visitLastFragData(TypedNode *Node) {
+  if (SymbolNode *Variable = Node->getAsSymbolNode())
+    return fetchFramebufferAtSample(
+        evaluate(makeFetchNode(FetchSamplers.lookup(Variable->getSymbol()))), Node->getType());
+
+  BinaryNode *Element = Node->getAsBinaryNode();
+  assert(Element && Element->getLeft()->getAsSymbolNode() &&
+         "fb fetch node is not symbol or binary!");
+  StringRef Name = Element->getLeft()->getAsSymbolNode()->getSymbol();
+  SymbolNode *Samplers = makeFetchNode(FetchSamplers.lookup(Name));
+  uint32_t Index = Element->getRight()->getAsConstantUnion()->getCells()->asUInt();
+  const SmallVector<uint32_t, 8> &Elements = FetchElements[Name];
+  assert(Index < Elements.size() && "an output without a sampler is read");
+  GlslType Type = Samplers->getType().getArrayElementType();
+  Type.qualifier = EvqTemporary;
+  BinaryNode *Sampler =
+      makeBinary(EOpIndexDirect, Samplers, makeIndexConstant(Elements[Index]), Type);
+  return fetchFramebufferAtSample(evaluate(Sampler), Node->getType());
+}
+
+} // namespace zcc

@@ -1,0 +1,185 @@
+//===- UnaryOperators.cpp - Operators and functions of one operand --------===//
+
+#include "Foundation/Chips.h"
+#include "Frontend/GLSL/CodeGen/Codegen.h"
+#include "Request/CompileData.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+Operand *Codegen::visitUnary(UnaryNode *Node) {
+  Operator Op = Node->getOp();
+  static constexpr unsigned FirstSizeQuery = 235, FirstMultisampleSizeQuery = 238,
+                            LastSizeQuery = 243, SubpassLoad = 563;
+  if (Op >= FirstSizeQuery && Op <= LastSizeQuery)
+    return visitTextureCall(Node, Op < FirstMultisampleSizeQuery ? 0x1100 : 0x100, false);
+  if (Op == SubpassLoad)
+    return visitSubpassLoad(Node, false, false);
+  if (Op == EOpInverse)
+    return visitMatrixInverse(Node);
+
+  Operand *X = evaluate(Node->getOperand());
+  switch (Op) {
+  case EOpNegative:
+    return Builder.generateNegate(X);
+  case EOpLogicalNot:
+  case EOpVectorLogicalNot:
+    return Builder.generateLogicalNot(X);
+  case EOpBitwiseNot:
+    return Builder.generateBitwiseNot(X);
+  case EOpPostIncrement:
+  case EOpPostDecrement:
+  case EOpPreIncrement:
+  case EOpPreDecrement:
+    return Builder.generateIncDec(X, Op);
+  case EOpConvIntToBool:
+  case EOpConvFloatToBool:
+    return Builder.convertToBoolVector(X);
+  case EOpConvBoolToFloat:
+  case EOpConvIntToFloat:
+  case EOpConvFloatToInt:
+  case EOpConvBoolToInt:
+  case EOpConvUintToFloat:
+  case EOpConvFloatToUint:
+  case EOpConvIntToUint:
+  case EOpConvUintToInt:
+    return Builder.generateConversionWithPrecision(X, Op, Node->getNodePrecision() != EvpqHigh);
+  case EOpConvToHighp:
+    return Builder.convertOperandWidth(X, E_WIDTH_SINGLE);
+  case EOpConvFromHighp:
+    return Builder.convertOperandWidth(X, E_WIDTH_HALF);
+  case EOpRadians:
+  case EOpDegrees:
+    return Builder.generateRadiansDegrees(X, Op);
+  case EOpTan:
+    return Builder.generateTan(X);
+  case EOpAsin:
+  case EOpAcos:
+    return Builder.generateAsinAcos(X, Op);
+  case EOpAtan:
+    return Builder.generateAtan(X);
+  case EOpSinh:
+  case EOpCosh:
+  case EOpTanh:
+    return Builder.generateHyperbolic(X, Op);
+  case EOpAsinh:
+  case EOpAcosh:
+  case EOpAtanh:
+    return Builder.generateInverseHyperbolic(X, Op);
+  case EOpExp:
+    return Builder.generateExp(X);
+  case EOpLog:
+    return Builder.generateLog(guardAgainstNegative(X));
+  case EOpLog2:
+  case EOpSqrt:
+  case EOpInverseSqrt:
+    return Builder.generateOneOpndIntrinsic(guardAgainstNegative(X), Op);
+  case EOpSin:
+  case EOpCos:
+  case EOpExp2:
+  case EOpSign:
+  case EOpFloor:
+  case EOpTrunc:
+  case EOpRound:
+  case EOpRoundEven:
+  case EOpCeil:
+  case EOpFract:
+    return Builder.generateOneOpndIntrinsic(X, Op);
+  case EOpIsInf:
+    return Builder.generateIsInf(X);
+  case EOpIsNan:
+    return Builder.generateIsNan(X);
+  case EOpAbs:
+    return Builder.generateAbs(X);
+  case EOpFloatBitsToInt:
+  case EOpFloatBitsToUint:
+  case EOpIntBitsToFloat:
+  case EOpUintBitsToFloat:
+    return Builder.generateBitcastOperation(X, Op);
+  case EOpBitCount:
+    return Builder.generateBitCount(X);
+  case EOpBitfieldReverse:
+    return Builder.generateBitfieldReverse(X, /*Result32Bit=*/true);
+  case EOpFindLSB:
+  case EOpFindMSB:
+  case EOpFindMSBSigned:
+    return Builder.generateFindLsbMsb(X, Op);
+  case EOpPackSnorm2x16:
+  case EOpPackUnorm2x16:
+  case EOpPackHalf2x16:
+  case EOpPackSnorm4x8:
+  case EOpPackUnorm4x8:
+    return Builder.generatePack(X, Op);
+  case EOpUnpackSnorm2x16:
+  case EOpUnpackUnorm2x16:
+  case EOpUnpackHalf2x16:
+  case EOpUnpackSnorm4x8:
+  case EOpUnpackUnorm4x8:
+    return Builder.generateUnpack(X, Op);
+  case EOpLength:
+  case EOpNormalize:
+    return Builder.generateGeometricFunction(X, nullptr, Op, Node->isReciprocal);
+  case EOpTranspose:
+    return Builder.generateTranspose(X);
+  case EOpDeterminant:
+    return Builder.generateDeterminant(X);
+  case EOpDFdx:
+  case EOpDFdy:
+    return Builder.generateDerivative(X, getDerivativeFlip(), Op, 0);
+  case EOpFwidth:
+    return Builder.generateFwidth(X, getDerivativeFlip(), 0);
+  case EOpAny:
+  case EOpAll:
+    return Builder.generateAnyAll(X, Op);
+  case EOpInterpolateAtCentroid:
+    return Builder.generateInterpolateAtCentroid(X);
+  case EOpImageSize:
+    return Builder.generateImageSizeQuery(X, false, 0);
+  case EOpAtomicCounterIncrement:
+  case EOpAtomicCounterDecrement:
+  case EOpAtomicCounter:
+    return Builder.generateAtomicCounterOp(X, Op);
+  default:
+    assert(false && "unary operator not handled yet");
+  }
+  return nullptr;
+}
+
+/// Logarithms and roots of a negative number are taken of its absolute value.
+Operand *Codegen::guardAgainstNegative(Operand *X) {
+  return Builder.getStageOptions().RemoveEdgeCaseCheck
+             ? X
+             : Builder.generateOneOpndIntrinsic(X, EOpAbs);
+}
+
+Operand *Codegen::visitMatrixInverse(UnaryNode *Node) {
+  TypedNode *Matrix = Node->getOperand();
+  assert(unsigned(Matrix->getNominalSize()) == Matrix->getMatrixRows() &&
+         "Invalid inverse matrix size");
+  Operand *X = evaluate(Matrix);
+  switch (Matrix->getNominalSize()) {
+  case 2:
+    return Builder.generateInverse2x2(X);
+  case 3:
+    return Builder.generateInverse3x3(X);
+  default:
+    return Builder.generateInverse4x4(X);
+  }
+}
+
+/// A surface that is drawn upside down turns vertical derivatives: the driver says so.
+Operand *Codegen::getDerivativeFlip() {
+  static constexpr unsigned DSYFlipPatching = 39;
+  bool TurnedByGpu =
+      getTargetFeatureFlag(ChipFlag::SupportRotationModeInTP) &&
+      !getTargetFeatures().getWorkarounds().has(Workaround::RotationLeavesDerivatives);
+  if (Context.isVulkan() || TurnedByGpu)
+    return nullptr;
+  Symbol *Flip = Builder.getOrCreateNamedConstantSymbol(
+      DSYFlipPatching, Builder.getSymbolTypeForGlslType(makeType(BasicType::Float, EvqUniform)));
+  return Builder.declareFloatConstantOne(Flip);
+}
+
+} // namespace zcc

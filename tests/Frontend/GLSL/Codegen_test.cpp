@@ -1,0 +1,115 @@
+// Shaders, and what has to stand in the module that they give.
+
+#include "Foundation/Recovery.h"
+#include "Frontend/GLSL/CodeGen/AST_Patcher.h"
+#include "Frontend/GLSL/CodeGen/Codegen.h"
+#include "ParsedShader.h"
+#include "Request/CompileData.h"
+#include "llvm/IR/Verifier.h"
+#include "llvm/Support/raw_ostream.h"
+#include "gtest/gtest.h"
+
+using namespace llvm;
+using namespace zcc;
+
+namespace {
+
+struct GeneratedShader {
+  explicit GeneratedShader(const std::string &Text, uint32_t Stage = GlslFragment)
+      : Parsed(Text, Stage) {
+    if (!Parsed.Success)
+      return;
+    static constexpr unsigned Types[] = {
+        ZGLC_SHADERTYPE_Vertex,           ZGLC_SHADERTYPE_Fragment,
+        ZGLC_SHADERTYPE_Geometry,         ZGLC_SHADERTYPE_TessellationControl,
+        ZGLC_SHADERTYPE_TessellationEval, ZGLC_SHADERTYPE_Compute};
+    CompilerContext &Compiler = ParsedShader::getCompiler();
+    IntermNode *Root = Parsed.Context->parseTreeRoot;
+    Parsed.Builder.finishTree(Root);
+    AST_Patcher(*Parsed.Context, nullptr).run(Root);
+    ShaderSetup Setup{Parsed.Module,
+                      Data,
+                      Compiler.getTriple(false),
+                      Compiler.getDataLayoutString(false, false),
+                      Types[Stage],
+                      Types[Stage],
+                      /*IsVulkan=*/false,
+                      /*Mediump=*/true,
+                      /*DebugInfo=*/false,
+                      Compiler.shaderLimits};
+    CodeGenHelper Builder(Setup, "shader");
+    Codegen Generator(*Parsed.Context, Builder);
+    if (!Generator.compile(Root))
+      return;
+    for (unsigned Kind : {SymbolKind::UniformSubElement, SymbolKind::BufferSubElement})
+      for (const Symbol *S : Generator.mSymbolManager.getSymbolList(Kind))
+        if (S->has(SymbolFlag::isUsed))
+          Used += S->name + " ";
+    std::unique_ptr<llvm::Module> M = Builder.releaseModule();
+    raw_string_ostream Stream(IR);
+    M->print(Stream, nullptr);
+    EXPECT_FALSE(verifyModule(*M, &errs())) << Text;
+  }
+
+  ParsedShader Parsed;
+  CompileData Data;
+  std::string IR;
+  std::string Used; ///< members of uniforms and blocks
+};
+
+const std::string Fragment = "#version 320 es\nprecision highp float; precision highp int;\n"
+                             "in vec4 v; flat in ivec4 k; out vec4 o;\n";
+
+TEST(GlslCodegen, Instructions) {
+  const std::pair<const char *, std::vector<const char *>> Cases[] = {
+      {"void main() { o = v; }", {"store <4 x float> %", "@o"}},
+      // The right side may be computed always, or must not.
+      {"void main() { o = vec4(v.x > 0.0 && v.y > 0.0); }", {"select i1"}},
+      {"int n; bool f() { ++n; return true; }\n"
+       "void main() { o = vec4(v.x > 0.0 && f()); }",
+       {"phi i1 [ false"}},
+      // A copy keeps a function from changing what it shouldn't.
+      {"void f(out vec2 a, inout vec2 b) { a = b; b = vec2(1.0); }\n"
+       "void main() { vec2 x = v.xy; f(x, x); o = x.xyxy; }",
+       {"call void @f.vf2.vf2(<2 x float>* %"}},
+      {"mat3 f(mat3 m) { return m; }\nvoid main() { o.xyz = f(mat3(v.x))[k.x]; }",
+       {"@f.mf3x3([3 x <3 x float>]* ", "sret([3 x <3 x float>])"}},
+      {"layout(std140, row_major) uniform B { mat3 m; };\nvoid main() { o.xyz = m[1]; }",
+       {", 4\n", ", 20\n", ", 36\n"}},
+      {"uniform sampler2D s[2][3];\nvoid main() { o = texture(s[1][k.x], v.xy); }",
+       {"@s = external global [6 x i16]"}},
+      {"void main() { switch (k.x) { case 1: o = v; break; case 7: default: o = v.wzyx; } }",
+       {"switch i32", "i32 7, label"}},
+  };
+  for (const auto &[Text, Parts] : Cases) {
+    GeneratedShader S(Fragment + Text);
+    EXPECT_EQ(S.Parsed.Log, "") << Text;
+    for (const char *Part : Parts)
+      EXPECT_NE(S.IR.find(Part), std::string::npos) << Part << "\n" << Text << "\n" << S.IR;
+  }
+}
+
+/// The driver learns which members a shader reads.
+TEST(GlslCodegen, UsedMembers) {
+  const std::pair<const char *, const char *> Cases[] = {
+      {"o = s[0].a;", "s[0].a "},
+      {"o = s[k.x].a;", "s[0].a s[1].a "},
+      {"o = vec4(s[1].t.b[2]);", "s[1].t.b "},
+      {"S c = s[1]; o = c.a;", "s[1].a s[1].t.b "},
+      {"o = x;", "x "},
+      {"o = i.y + j[1].z;", "I.y J[1].z "},
+      {"o = j[k.x].z;", "J[0].z J[1].z "},
+  };
+  for (auto [Text, Used] : Cases) {
+    GeneratedShader S(Fragment +
+                      "struct T { float b[3]; }; struct S { vec4 a; T t; };\n"
+                      "uniform S s[2]; uniform A { vec4 x; };\n"
+                      "uniform I { vec4 y; } i; uniform J { vec4 z; } j[2];\n"
+                      "void main() { " +
+                      Text + " }");
+    EXPECT_EQ(S.Parsed.Log, "") << Text;
+    EXPECT_EQ(S.Used, Used) << Text;
+  }
+}
+
+} // namespace

@@ -1,6 +1,7 @@
 //===- SymbolTables.cpp - A stage's table from its making to its end ------===//
 
 #include "Symbols/SymbolTables.h"
+#include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/ADT/StringSet.h"
 #include "llvm/IR/DerivedTypes.h"
 #include "llvm/IR/Module.h"
@@ -298,6 +299,17 @@ void clearUnusedSymbolFlags(const Module &M, StageSymbolTable &Table, uint32_t K
     if (!Global || Global->use_empty())
       Symbol.flags &= ~(RecordFlag::Used | RecordFlag::Active);
   }
+}
+
+void removeMarkedSymbols(StageSymbolTable &Table, uint32_t Kind, ModuleUpdaterHelper &Updater) {
+  StringSet<> Names;
+  keepSymbols(Table, Kind, [&](const GL_SYMBOL &Symbol) {
+    if (Symbol.has(RecordFlag::MarkedForRemoval))
+      Names.insert(Symbol.getName());
+    return !Symbol.has(RecordFlag::MarkedForRemoval);
+  });
+  if (!Names.empty())
+    Updater.eraseNamedAddressSpaceUses(Names);
 }
 
 void initBuiltInRecord(GL_SYMBOL &Symbol, bool IsPlain) {

@@ -88,8 +88,6 @@ public:
   uint32_t generateCode();
   /// Puts object and shader data into the slot of the compile's results. Tables can be null.
   uint32_t exportStageResult(StageSymbolTable *Tables, uint32_t Slot);
-  /// Prints the stage as far as the request asks for it.
-  void dumpStage(const StageSymbolTable *Tables);
   /// Writes the object to a file, FileName with the ending `.o`.
   void dumpObject(llvm::StringRef FileName) const;
   /// A copy for the program binary. The mark says that the object came from one.
@@ -125,6 +123,8 @@ public:
   std::string entryPointName;
 
 protected:
+  /// Makes the IR builder that the front end works with.
+  void createCodeGenHelper();
   /// Takes the module from the front end and writes what every module carries.
   void finishParsedModule();
 

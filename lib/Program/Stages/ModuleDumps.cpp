@@ -3,6 +3,7 @@
 #include "Program/Stages/ModuleDumps.h"
 #include "Foundation/IRText.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/DriverSymbols.h"
 #include "llvm/Bitcode/BitcodeWriter.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/FileSystem.h"
@@ -44,6 +45,15 @@ void dumpModuleText(const Module &M, CompilerContext &Context) {
   raw_string_ostream Stream(Text);
   M.print(Stream, nullptr);
   Context.dumpString(Text.c_str());
+}
+
+void dumpStageModule(const Module &M, uint32_t ShaderType, bool IsBinning, StringRef Title,
+                     CompilerContext &Context) {
+  std::string Stage = std::string("============ ") + getShaderStageName(ShaderType) +
+                      (IsBinning ? " Binning" : "") + " Shader ============";
+  Context.dumpString(Stage.c_str());
+  Context.dumpString(("============ " + Title.str() + " ============").c_str());
+  dumpModuleText(M, Context);
 }
 
 } // namespace zcc

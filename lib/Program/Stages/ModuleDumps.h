@@ -39,6 +39,9 @@ void dumpModuleBitcode(const llvm::Module &M, llvm::StringRef Suffix);
 std::string getDumpSuffix(const CompileData &Data, llvm::StringRef Step);
 
 void dumpModuleText(const llvm::Module &M, CompilerContext &Context);
+/// The same under a heading with the stage and what has just happened.
+void dumpStageModule(const llvm::Module &M, uint32_t ShaderType, bool IsBinning,
+                     llvm::StringRef Title, CompilerContext &Context);
 
 } // namespace zcc
 

@@ -1,0 +1,136 @@
+//===- BuiltInVaryings.cpp - Built-ins that travel like varyings ----------===//
+//
+// Layer, viewport and primitive number, clip and cull distances can be read by the
+// fragment shader. Then they need a place behind the shader's own varyings. Some of them
+// the hardware reads, too, and those stay when nobody else does.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/ModuleNames.h"
+#include "Program/Link/Linker.h"
+#include "Symbols/LocationRewrites.h"
+#include "Symbols/Locations.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+namespace {
+constexpr uint64_t HardwareReads = RecordFlag::FixedFunction | RecordFlag::FixedFunctionLate;
+
+/// Distances come as arrays, which can be there without any use.
+bool isThere(const GL_SYMBOL &Symbol) {
+  return Symbol.has(RecordFlag::Used) || !isClipOrCullDistance(Symbol);
+}
+} // namespace
+
+uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &AnyRemoved) {
+  constexpr uint16_t PrimitiveId = 6;
+  LinkedStage &Producer = stages[I], &Consumer = stages[I + 1];
+  MutableArrayRef<GL_SYMBOL> Outputs = Producer.symbols[SymbolKind::BuiltInOutput];
+  MutableArrayRef<GL_SYMBOL> Inputs = Consumer.symbols[SymbolKind::BuiltInInput];
+  const MatchBy ByLocationOrName{false, true, true};
+  auto Fail = [&](LinkStatus Status, StringRef Side, StringRef Name) {
+    reportLinkError(Status, Side, Name);
+    addError("Error: Linking failed.");
+    return uint32_t(LinkResult::Failure);
+  };
+
+  // Who is read by whom?
+  GL_SYMBOL *Clip = nullptr, *Cull = nullptr;
+  SmallPtrSet<const GL_SYMBOL *, 8> Removed;
+  for (GL_SYMBOL &Output : Outputs) {
+    if (!isThere(Output))
+      continue;
+    if (Output.symbolID == BuiltInIndex::ClipDistance)
+      Clip = &Output;
+    if (Output.symbolID == BuiltInIndex::CullDistance)
+      Cull = &Output;
+    if (!Output.has(RecordFlag::BypassVarying))
+      continue;
+    FoundSymbol Input =
+        findMatchingSymbolRecord(Output, SymbolKind::BuiltInInput, Inputs, ByLocationOrName);
+    if (Input && Input->symbolID == PrimitiveId)
+      Input->flags |= RecordFlag::BypassVarying;
+    if (Input)
+      continue;
+    if (Output.hasAny(HardwareReads))
+      Output.flags &= ~uint64_t(RecordFlag::BypassVarying);
+    else
+      Removed.insert(&Output);
+  }
+  // The two are one array, so one takes the other along.
+  if (Clip && Cull && (Clip->flags ^ Cull->flags) & RecordFlag::BypassVarying) {
+    Clip->flags |= RecordFlag::BypassVarying;
+    Cull->flags |= RecordFlag::BypassVarying;
+  }
+
+  for (const GL_SYMBOL *Output : Removed) {
+    LocationCount Count = getPerElementLocationCount(*Output, Producer.kind,
+                                                     SymbolKind::BuiltInOutput, *Producer.module);
+    if (!Count.IsPerElement)
+      Producer.updater.eraseGlobalByName(Output->getName());
+    for (uint32_t E = 0; Count.IsPerElement && E != Count.Count; ++E)
+      Producer.updater.eraseGlobalByName(makeArrayElementName(Output->getName(), E));
+  }
+
+  SmallVector<GL_SYMBOL *, 16> Records;
+  for (GL_SYMBOL &Output : Outputs)
+    if (!Removed.contains(&Output) && isThere(Output) &&
+        (Output.has(RecordFlag::BypassVarying) ||
+         Output.has(RecordFlag::Used | RecordFlag::FixedFunction)))
+      Records.push_back(&Output);
+  for (GL_SYMBOL &Input : Inputs)
+    if (Input.has(RecordFlag::ConsumerBypass) && !Input.has(RecordFlag::BypassVarying))
+      Records.push_back(&Input);
+  sortPointerVector(Records, compareBySequencerClass);
+
+  GlobalNodeMap OutputNodes, InputNodes;
+  buildGlobalToMetadataMap(OutputNodes,
+                           Producer.module->getNamedMetadata(ModuleName::SymbolsOutput));
+  buildGlobalToMetadataMap(InputNodes, Consumer.module->getNamedMetadata(ModuleName::SymbolsInput));
+  auto ExpandInput = [&](GL_SYMBOL &Input) {
+    expandSymbolLocations(Input, Consumer.kind, SymbolKind::BuiltInInput, *Consumer.module,
+                          InputNodes, &Consumer.updater, false);
+  };
+
+  LocationSequencer Sequence(FirstLocation, MAX_VARYING_COUNT,
+                             separateStages ? LocationSequencer::Mode::ByBuiltInIndex
+                                            : LocationSequencer::Mode::AfterPrevious);
+  for (GL_SYMBOL *Record : Records) {
+    LocationSequencer::Place Place =
+        Record->has(RecordFlag::BypassVarying)    ? Sequence.assignFlag45Symbol(*Record)
+        : Record->has(RecordFlag::ConsumerBypass) ? Sequence.assignFlag47Symbol(*Record)
+                                                  : Sequence.assignSymbol(*Record);
+    if (!Place.Fits)
+      return Fail(LinkStatus::ExceedsMaximum, "input", Record->getName());
+    Record->location = Place.Location;
+    Record->component = Place.Component;
+    if (Record >= Inputs.begin() && Record < Inputs.end()) {
+      ExpandInput(*Record);
+      continue;
+    }
+    expandSymbolLocations(*Record, Producer.kind, SymbolKind::BuiltInOutput, *Producer.module,
+                          OutputNodes, nullptr, false);
+    if (!Record->has(RecordFlag::BypassVarying))
+      continue;
+    FoundSymbol Input =
+        findMatchingSymbolRecord(*Record, SymbolKind::BuiltInInput, Inputs, {false, false, true});
+    assert((Input || isClipOrCullDistance(*Record)) && "a built-in varying that nobody reads");
+    if (!Input)
+      continue;
+    if (Record->has(RecordFlag::Array) && Record->arraySize != Input->arraySize)
+      return Fail(LinkStatus::TypeMismatch, "input/output", Record->getName());
+    Input->location = Record->location;
+    Input->component = Record->component;
+    ExpandInput(*Input);
+  }
+  if (Clip || Cull)
+    Producer.updater.combineClipCullDistances(Clip, Cull, separateStages);
+  AnyRemoved |= !Removed.empty() || Producer.kind == Stage::Vertex;
+  return 0;
+}
+
+} // namespace zcc

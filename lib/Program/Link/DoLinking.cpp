@@ -1,0 +1,236 @@
+//===- DoLinking.cpp - The stages grow together ---------------------------===//
+//
+// First every stage is prepared by itself: accesses to its inputs and outputs become
+// registers. Then the stages are linked, from the last to the first, since what a stage
+// must write depends on what the next one still reads. At the end uniforms get their
+// places, and vertex stages their variant for the binning pass.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/Context.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/PassTimers.h"
+#include "Optimizer/Generic/PassRunner.h"
+#include "Program/Link/Linker.h"
+#include "Program/Passes/Passes.h"
+#include "Program/Stages/ModuleDumps.h"
+#include "Program/Stages/StepTimer.h"
+#include "Request/CompilerContext.h"
+#include "Symbols/Locations.h"
+#include "Symbols/SymbolTables.h"
+#include "llvm/Analysis/CFG.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Transforms/InstCombine/InstCombine.h"
+#include "llvm/Transforms/Scalar.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+uint32_t Linker::doLinking() {
+  for (uint32_t I = 0; I != mNumInShaders; ++I)
+    prepareStage(I);
+  for (uint32_t I = mNumInShaders; I-- > 0;)
+    if (uint32_t Failure = linkPreparedStage(I))
+      return Failure;
+  finishStages();
+  return 0;
+}
+
+//===----------------------------------------------------------------------===//
+// A stage by itself
+//===----------------------------------------------------------------------===//
+
+void Linker::prepareStage(uint32_t I) {
+  LinkedStage &Entry = stages[I];
+  Module &M = *Entry.module;
+  if (Entry.kind == Stage::TessEval)
+    completeDomainMetaInfo(I);
+  if (!separateStages) {
+    refreshUsage(I, SymbolKind::Input);
+    refreshUsage(I, SymbolKind::Output);
+    if (Entry.kind == Stage::TessControl)
+      refreshUsage(I, SymbolKind::PatchOutput);
+    if (Entry.kind == Stage::TessEval)
+      refreshUsage(I, SymbolKind::PatchInput);
+  }
+
+  GpuPassManager PM;
+  PM.add(createRemoveRedundantFencesPass());
+  if (Pass *Patcher = createPatcher(I))
+    PM.add(Patcher);
+  PM.add(createSetupZGPUIntrinsicsPass(Entry.kind, Entry.updater));
+  runPasses(PM, M);
+
+  if (Entry.kind == Stage::Vertex)
+    addPositionOutput(Entry.symbols, false, false);
+  if (Entry.kind == Stage::TessEval) {
+    GpuPassManager Combiner;
+    Combiner.add(createInstructionCombiningPass());
+    runPasses(Combiner, M);
+  }
+  if (mCompileData.ShaderDumpFlags & DumpFlag::Modules)
+    dumpModuleBitcode(M, getDumpSuffix(mCompileData, "-setup"));
+  if (Entry.kind <= Stage::TessEval)
+    Entry.updater.writePerVertexLayout(Entry.symbols, SymbolKind::BuiltInOutput, separateStages);
+  if (Entry.kind >= Stage::TessControl && Entry.kind <= Stage::Geometry)
+    Entry.updater.writePerVertexLayout(Entry.symbols, SymbolKind::BuiltInInput, separateStages);
+}
+
+void Linker::refreshUsage(uint32_t I, uint32_t Kind) {
+  updateSymbolUsageFromModule(*stages[I].module, stages[I].symbols, Kind, false,
+                              Kind == SymbolKind::Output ? &transformFeedbackRecord : nullptr);
+}
+
+//===----------------------------------------------------------------------===//
+// A stage and its successor
+//===----------------------------------------------------------------------===//
+
+uint32_t Linker::linkPreparedStage(uint32_t I) {
+  LinkedStage &Entry = stages[I];
+  CompileSlot &Slot = mCompileData.slots[stageSlot(Entry.stage)];
+  TimeRegion Timing(getPassTimer("Linker - Do Linking"));
+  StepTimer Statistics(Slot.compileStatistics);
+  ContextSlotScope Scope(Entry.module->getContext(), ContextSlot::StepStatistics,
+                         Slot.compileStatistics);
+
+  tfWritesPosition = tfWritesPointSize = false;
+  if (isTransformFeedbackStage(*Entry.module, I)) {
+    transformFeedbackRecord.clear();
+    if (uint32_t Failure = linkTransformFeedback(I))
+      return Failure;
+  }
+
+  LinkedInterface Interface;
+  uint32_t Failure = linkStage(I, Interface);
+  Slot.module = Entry.module;
+  Slot.symbols = &Entry.symbols;
+  if (Failure)
+    return Failure;
+  if (!separateStages)
+    dropUnneededPrimitiveIdReservation(I);
+
+  {
+    TimeRegion GlueTiming(getPassTimer("Linker - Glue Code"));
+    if (uint32_t GlueFailure = Entry.updater.insertGlueCode(
+            Entry.symbols, getNextKind(I), Interface.vertexSize, separateStages,
+            getTargetFeatureFlag(ChipFlag::ZF_STAGE_INPUTS_IN_LOCAL_MEMORY)))
+      return GlueFailure;
+  }
+  forgetChosenLocations(I);
+  if (Interface.anyRemoved || Entry.module->getNamedMetadata(ModuleName::HasSpecConst))
+    cleanUpLinkedModule(Entry);
+  if (!separateStages) {
+    refreshUsage(I, SymbolKind::Output);
+    if (Entry.kind == Stage::Mesh || Entry.kind == Stage::TessControl)
+      refreshUsage(I, SymbolKind::PatchOutput);
+    if (I + 1 != mNumInShaders) {
+      refreshUsage(I + 1, SymbolKind::Input);
+      if (getNextKind(I) == Stage::TessEval || stages[I + 1].stage == Stage::MeshFragment)
+        refreshUsage(I + 1, SymbolKind::PatchInput);
+    }
+  }
+  return 0;
+}
+
+/// The driver sees only the locations that the shader itself has given.
+void Linker::forgetChosenLocations(uint32_t I) {
+  auto Forget = [&](uint32_t Entry, uint32_t Kind) {
+    resetUndeclaredLocations(stages[Entry].symbols[Kind]);
+  };
+  auto IsGraphics = [](uint32_t Kind) { return Kind <= Stage::Geometry; };
+  uint32_t Kind = stages[I].kind, Next = getNextKind(I);
+  if (IsGraphics(Kind))
+    Forget(I, SymbolKind::Output);
+  if (I == 0 && (Kind == Stage::Fragment || (IsGraphics(Kind) && Kind != Stage::Vertex)))
+    Forget(I, SymbolKind::Input);
+  if (I + 1 != mNumInShaders && (Next == Stage::Fragment || IsGraphics(Next)))
+    Forget(I + 1, SymbolKind::Input);
+  if (Kind == Stage::TessControl)
+    Forget(I, SymbolKind::PatchOutput);
+  if (Kind == Stage::TessEval)
+    Forget(I, SymbolKind::PatchInput);
+  if (Kind == Stage::Vertex || Kind == Stage::TessEval || Kind == Stage::Geometry)
+    Forget(I, SymbolKind::BuiltInOutput);
+  if (Kind == Stage::Fragment)
+    Forget(I, SymbolKind::BuiltInInput);
+}
+
+/// Does `main` have a loop that the clean-up could delete?
+static bool mainHasLoop(const Module &M) {
+  const Function *Main = M.getFunction("main");
+  assert(Main && "No Main Function Exist");
+  SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> BackEdges;
+  FindFunctionBackedges(*Main, BackEdges);
+  return !BackEdges.empty();
+}
+
+void Linker::cleanUpLinkedModule(LinkedStage &Entry) {
+  Module &M = *Entry.module;
+  GpuPassManager PM;
+  if (M.getNamedMetadata(ModuleName::HasSpecConst)) {
+    PM.add(createOpenGLSpecializationPass(mCompileData.lists.specializationElements,
+                                          SpecializeBy::ConstantId, isVulkan));
+    PM.add(createJumpThreadingPass());
+    PM.add(createLoopUnrollPass());
+    PM.add(createInstructionCombiningPass());
+  }
+  if (mainHasLoop(M)) {
+    PM.add(createDeadCodeEliminationPass());
+    PM.add(createLoopDeletionPass());
+  }
+  PM.add(createAggressiveDCEPass());
+  PM.add(createCFGSimplificationPass());
+  runPasses(PM, M);
+}
+
+//===----------------------------------------------------------------------===//
+// All stages
+//===----------------------------------------------------------------------===//
+
+void Linker::finishStages() {
+  if (languageVersionClass <= 1 && !separateStages)
+    refreshUsage(0, SymbolKind::Input);
+  for (uint32_t I = 0; I != mNumInShaders; ++I) {
+    LinkedStage &Entry = stages[I];
+    addStageNamedConstants(I);
+    Entry.updater.layoutDefaultUniformBlock(Entry.constantBuffers);
+    applyConstantBufferLocations(I);
+  }
+  // Blocks that only the compiler knows.
+  for (uint32_t I = 0; I != mNumInShaders; ++I)
+    keepSymbols(stages[I].symbols, SymbolKind::UniformBlock,
+                [](const GL_SYMBOL &Block) { return !Block.getName().contains("$UADI_"); });
+}
+
+void Linker::dropUnneededPrimitiveIdReservation(uint32_t I) {
+  constexpr const char *Reservation = "zgpu.need.reserve.primitiveID";
+  Module &M = *stages[I].module;
+  uint32_t Kind = stages[I].kind, Next = getNextKind(I);
+  if (Kind > Stage::TessEval || I + 1 == mNumInShaders || pipelineLibraryPart ||
+      ModuleUpdaterHelper::hasDXMetaFlag(M))
+    return;
+  auto Reads = [&](uint32_t Entry) {
+    return Entry < mNumInShaders && ModuleUpdaterHelper::hasDXMetaFlag(*stages[Entry].module);
+  };
+  bool IsNeeded = false;
+  switch (Kind) {
+  case Stage::TessControl:
+    IsNeeded = Reads(I + 1) || Reads(I + 2);
+    break;
+  case Stage::Vertex:
+    IsNeeded = (Next == Stage::TessControl || Next == Stage::Geometry) &&
+               (Reads(I + 1) || stages[I + 1].module->getNamedMetadata(Reservation));
+    break;
+  case Stage::TessEval:
+    IsNeeded = Next == Stage::Geometry && Reads(I + 1);
+    break;
+  }
+  if (!IsNeeded)
+    if (NamedMDNode *List = M.getNamedMetadata(Reservation))
+      M.eraseNamedMetadata(List);
+}
+
+} // namespace zcc

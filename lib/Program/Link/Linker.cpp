@@ -1,0 +1,203 @@
+//===- Linker.cpp - The road of a link ------------------------------------===//
+//
+// Linker::link has the steps in their order. Each has a file of its own:
+//
+//   PrepareStages.cpp     what the stages must know of each other from the start
+//   Descriptors.cpp       places of resources, by the pipeline layout
+//   DoLinking.cpp         the stages, from the last to the first
+//   StageInterface.cpp    what one stage writes and the next one reads
+//   GenerateStages.cpp    code for every stage
+//
+//===----------------------------------------------------------------------===//
+
+#include "Program/Link/Linker.h"
+#include "Foundation/Context.h"
+#include "Foundation/ModuleNames.h"
+#include "Metadata/MetadataContext.h"
+#include "Metadata/ModuleCache.h"
+#include "Program/Stages/ModuleDumps.h"
+#include "Request/CompilerContext.h"
+#include "Symbols/SymbolTables.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+//===----------------------------------------------------------------------===//
+// The stages of the program
+//===----------------------------------------------------------------------===//
+
+Linker::Linker(CompileData &Data)
+    : mCompileData(Data), context(*Data.compilerContext),
+      metadata(std::make_unique<MetadataContext>()) {
+  assert(mCompileData.NumPipelineLibs != 3 && "Blend shader part needs to be handled");
+  for (uint32_t S = 0; S != NumShaderStages; ++S)
+    if (Data.stages[S].GLIRShader)
+      addStage(S);
+
+  for (uint32_t I = 0; I != mNumInShaders; ++I) {
+    uint32_t Version = Data.stages[stages[I].stage].GLShaderVersion;
+    if (I == 0) {
+      languageVersionClass = Version;
+      continue;
+    }
+    auto IsLater = [](uint32_t Version) { return Version == 1 || Version == 2; };
+    versionMismatch |=
+        Version != languageVersionClass && !(IsLater(Version) && IsLater(languageVersionClass));
+  }
+  isVulkan = Data.isVulkan();
+  separateStages = Data.IsSSO;
+  pipelineLibraryPart = Data.IsGraphicsPipelineLibrary &&
+                        Data.ClientID == RequestKind::ZGLCCreateLib && !Data.RetainLTO;
+  metadata->attach(*Data.context);
+  metadata->loadObjects();
+}
+
+Linker::~Linker() = default;
+
+void Linker::addStage(uint32_t S) {
+  LinkedStage &Entry = stages[mNumInShaders++];
+  Entry.kind = S == Stage::MeshFragment ? uint32_t(Stage::Fragment) : S;
+  Entry.stage = S;
+}
+
+bool Linker::isLastVertexStage(uint32_t Entry) const {
+  uint32_t Kind = stages[Entry].kind;
+  if (Kind == Stage::TessControl || Kind > Stage::Geometry)
+    return false;
+  uint32_t Next = getNextKind(Entry);
+  return Entry + 1 == mNumInShaders || Next == Stage::Fragment ||
+         (pipelineLibraryPart && Next == NoKind);
+}
+
+//===----------------------------------------------------------------------===//
+// The road
+//===----------------------------------------------------------------------===//
+
+uint32_t Linker::link() {
+  // Tables are the link's own, whatever becomes of it.
+  struct TableOwner {
+    std::array<LinkedStage, NumShaderStages> &Stages;
+    ~TableOwner() {
+      for (LinkedStage &Entry : Stages) {
+        freeStageSymbolTables(Entry.symbols);
+        freeStageSymbolTables(Entry.binningSymbols);
+      }
+    }
+  } Tables{stages};
+
+  primitiveTypeCode = mCompileData.InputPrimitiveType < 3 ? mCompileData.InputPrimitiveType + 1 : 0;
+  mCompileData.program.validatesLink = mCompileData.ValidateLinkResult && !isVulkan;
+  if (!mNumInShaders || !checkVersions() || !collectBindlessFlags())
+    return LinkResult::Failure;
+  if (constructModules())
+    return LinkResult::Failure;
+
+  // How floats behave in constants that passes fold.
+  uint32_t FloatControl = FloatControlWord::GraphicsFloatControl;
+  for (uint32_t I = 0; I != mNumInShaders; ++I)
+    if (stages[I].module->getModuleFlag("zrodeza_preserve_16bit_denorm"))
+      FloatControl |= FloatControlWord::KeepHalfDenormals;
+  ContextSlotScope Scope(stages[0].module->getContext(), ContextSlot::FloatControl, &FloatControl);
+
+  for (uint32_t I = 0; I != mNumInShaders; ++I)
+    stages[I].updater.initialize(stages[I].module, &mCompileData, stages[I].kind, stages[I].stage,
+                                 isVulkan);
+  if (!checkProgram())
+    return LinkResult::Failure;
+
+  linkPixelOutputs();
+  if (checkInterfaceNames() || linkUniforms())
+    return LinkResult::Failure;
+  linkBuffers();
+  linkImages();
+
+  adjustComponentPacking();
+  markFramebufferFetch();
+  if (assignStageDescriptors() || doLinking())
+    return LinkResult::Failure;
+
+  uint32_t Result = generateStages();
+  if (Result) {
+    mCompileData.currentStage = NoStage;
+    return Result == LinkResult::BackendRefused ? LinkResult::BackendRefused : LinkResult::Failure;
+  }
+  for (uint32_t I = 0; I != mNumInShaders; ++I)
+    exportStageMetadata(I);
+  return LinkResult::Success;
+}
+
+//===----------------------------------------------------------------------===//
+// Modules
+//===----------------------------------------------------------------------===//
+
+bool Linker::addModule(uint32_t I, std::unique_ptr<Module> M) {
+  LinkedStage &Entry = stages[I];
+  M->setModuleIdentifier(getStageShaderName(mCompileData, Entry.stage));
+  NamedMDNode *List = M->getOrInsertNamedMetadata(ModuleName::ModuleShaderStage);
+  List->clearOperands();
+  Constant *Number = ConstantInt::get(Type::getInt32Ty(M->getContext()), Entry.stage);
+  List->addOperand(MDNode::get(M->getContext(), ConstantAsMetadata::get(Number)));
+  Entry.module = M.get();
+  modules.push_back(std::move(M));
+  return !ModuleUpdaterHelper::readLinkErrors(*Entry.module, mCompileData.infoLog);
+}
+
+std::unique_ptr<Module> Linker::takeModule(Module &M) {
+  for (std::unique_ptr<Module> &Owned : modules)
+    if (Owned.get() == &M)
+      return std::move(Owned);
+  llvm_unreachable("the module belongs to somebody else");
+}
+
+void Linker::dumpStageModules(StringRef Title) {
+  if (!(mCompileData.ShaderDumpFlags & DumpFlag::Modules))
+    return;
+  for (uint32_t I = 0; I != mNumInShaders; ++I)
+    dumpStageModule(*stages[I].module, stages[I].kind, false, Title, context);
+}
+
+void Linker::addError(const Twine &Text) { mCompileData.infoLog += Text.str(); }
+
+void Linker::reportLinkError(LinkStatus Status, StringRef StageText, StringRef Name) {
+  zcc::reportLinkError(mCompileData.infoLog, Status, StageText, Name, context);
+}
+
+bool Linker::checkVersions() {
+  if (isVulkan)
+    return true;
+  if (versionMismatch && !mCompileData.DisableVersionCheck) {
+    addError("Error: shader version mismatch\n");
+    return false;
+  }
+  context.refreshMaxDrawBuffers();
+  return true;
+}
+
+/// What a program can't be made of.
+bool Linker::checkProgram() {
+  if (separateStages && mCompileData.TFDataVaryingCount) {
+    uint32_t Last = mNumInShaders - 1;
+    if (stages[Last].kind == Stage::Fragment && Last)
+      --Last;
+    if (!isLastVertexStage(Last)) {
+      addError("Error: Only VS, TES and GS shaders in SSO mode can have transform feedback.\n");
+      return false;
+    }
+  }
+  setControlPointCounts();
+  if (!isVulkan && !mCompileData.lists.bindGroupElements.empty()) {
+    addError("Error: Binding group layout only applies to Vulkan\n");
+    return false;
+  }
+  if (mNumInShaders >= 2 && stages[mNumInShaders - 1].kind == Stage::Compute) {
+    addError("Error: Compute shader is linked with other shader(s)\n");
+    return false;
+  }
+  return true;
+}
+
+} // namespace zcc

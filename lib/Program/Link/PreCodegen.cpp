@@ -1,0 +1,84 @@
+//===- PreCodegen.cpp - The last passes before code generation ------------===//
+//
+// What is still said by name becomes an access to hardware: rows of the constant store,
+// slots of buffers, addresses in local memory.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/ModuleNames.h"
+#include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Lowering/Passes.h"
+#include "Program/Link/Linker.h"
+#include "Program/NamedPointers/Passes.h"
+#include "Program/Passes/Passes.h"
+#include "Program/Stages/ModuleDumps.h"
+#include "Request/CompilerContext.h"
+#include "Request/InfoSink.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Transforms/Scalar.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+void Linker::runPreCodegenPipeline() {
+  for (uint32_t I = 0; I != mNumInShaders; ++I)
+    for (bool IsBinning : {false, true})
+      if (Module *M = mCompileData.slots[stageSlot(stages[I].stage, IsBinning)].module)
+        prepareForCodegen(*M, I, IsBinning);
+}
+
+void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
+  LinkedStage &Entry = stages[I];
+  ArrayRef<SpecializationElement> Values = mCompileData.lists.specializationElements;
+  bool HasNamedValues =
+      any_of(Values, [](const SpecializationElement &V) { return V.resourceIdentityType != 1; });
+  bool IsComputeLike = Entry.kind >= Stage::Compute && Entry.kind <= Stage::Mesh;
+  auto Specialize = [&] {
+    return createOpenGLSpecializationPass(Values, SpecializeBy::Name, isVulkan);
+  };
+
+  GpuPassManager PM;
+  PM.add(createLowerExpectIntrinsicPass());
+  if (HasNamedValues)
+    PM.add(Specialize());
+  PM.add(createLowerNamedPointersPass(&mCompileData, IsBinning ? nullptr : &Entry.constantBuffers,
+                                      getNamedPointerOptions(mCompileData, Entry.stage)));
+  PM.add(createLowerHighLevelIntrinsicsPass());
+  if (IsComputeLike)
+    PM.add(createOptimizeRasterizationOrderPass());
+  if (HasNamedValues)
+    PM.add(Specialize());
+  PM.add(createSeparateConstOffsetFromGEPPass());
+  PM.add(createEarlyCSEPass());
+  PM.add(createDeadCodeEliminationPass());
+  if (!M.getNamedMetadata(ModuleName::DisableOptForLargeShader))
+    PM.add(createCFGSimplificationPass());
+  runPasses(PM, M);
+
+  if (mCompileData.stages[Entry.stage].EnableWarnings)
+    reportWarnings(M);
+  if (mCompileData.ShaderDumpFlags & DumpFlag::Modules)
+    dumpStageModule(M, Entry.kind, IsBinning, "Pre BE Codegen", context);
+}
+
+void Linker::reportWarnings(const Module &M) {
+  static constexpr const char *Texts[] = {
+      "Texture instruction is found in non-uniform control flow, behaviour/result might be "
+      "underfined",
+      "Texture size is greater than the max number of non-bindless texture objects per shader "
+      "stage"};
+  const NamedMDNode *Warnings = M.getNamedMetadata("zgpu.warnings");
+  if (!Warnings)
+    return;
+  InfoSink Log(mCompileData.infoLog);
+  for (const MDNode *Node : Warnings->operands())
+    if (auto *Code = mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(0)))
+      Log.message(InfoSink::Warning, Code->getZExtValue() < std::size(Texts)
+                                         ? Texts[Code->getZExtValue()]
+                                         : "Unknown Warning");
+}
+
+} // namespace zcc

@@ -1,0 +1,127 @@
+//===- PrepareStages.cpp - What stages must know of each other first ------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
+#include "Program/Link/Descriptors.h"
+#include "Program/Link/Linker.h"
+#include "Request/CompilerContext.h"
+#include "Symbols/ShaderMetaInfo.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+bool Linker::collectBindlessFlags() {
+  const CompileData &Data = mCompileData;
+  if (Data.lists.bindGroupElements.empty())
+    return true;
+  if (Data.EnableBindlessAccelerationStructure &&
+      !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_BINDLESS_ACCEL_STRUCT)) {
+    addError("Error: Bindless AccelerationStructure are supported on loon4 above\n");
+    return false;
+  }
+  assert(!Data.EnableSingleBindlessBase && "single bindless base is not supported");
+  struct {
+    bool IsOn;
+    uint32_t Flag;
+  } Switches[] = {{Data.EnableBindlessCBuffer, BindlessFlag::UniformBuffers},
+                  {Data.EnableBindlessTexture, BindlessFlag::Textures},
+                  {Data.EnableBindlessSampler, BindlessFlag::Samplers},
+                  {Data.EnableBindlessRWBuffer, BindlessFlag::Buffers},
+                  {Data.EnableBindlessImage, BindlessFlag::Images},
+                  {Data.EnableEmulatedROImage, BindlessFlag::EmulatedImages},
+                  {Data.EnableBindlessAccelerationStructure, BindlessFlag::AccelerationStructures}};
+  for (const auto &Switch : Switches)
+    if (Switch.IsOn)
+      bindlessFlags |= Switch.Flag;
+  return true;
+}
+
+static void addNumber(Module &M, StringRef List, uint32_t Number) {
+  Constant *Value = ConstantInt::get(Type::getInt32Ty(M.getContext()), Number);
+  M.getOrInsertNamedMetadata(List)->addOperand(
+      MDNode::get(M.getContext(), ConstantAsMetadata::get(Value)));
+}
+
+void Linker::setControlPointCounts() {
+  uint32_t Count = mCompileData.VulkanPatchCPCount;
+  if (!isVulkan || !Count)
+    return;
+  for (uint32_t I = 0; I != mNumInShaders; ++I) {
+    if (stages[I].kind == Stage::TessControl)
+      addNumber(*stages[I].module, ModuleName::TcsInputControlpoints, Count);
+    if (stages[I].kind == Stage::Vertex && getNextKind(I) == Stage::TessControl)
+      addNumber(*stages[I].module, ModuleName::TcsgsVertexCount, Count);
+  }
+}
+
+/// Tessellation and geometry shaders that access single components of their interface need each
+/// variable at a place of its own, on both sides.
+void Linker::adjustComponentPacking() {
+  if (!isVulkan)
+    return;
+  constexpr const char *ReadsComponents = "rodeza.gs.tes.tcs.in.comp";
+  constexpr const char *WritesComponents = "rodeza.gs.tes.tcs.out.comp";
+  auto Erase = [](Module &M, StringRef List) {
+    if (NamedMDNode *Node = M.getNamedMetadata(List))
+      M.eraseNamedMetadata(Node);
+  };
+  auto StopPacking = [&](Module &Producer, Module &Consumer) {
+    Producer.getOrInsertNamedMetadata("rodeza.disable.out.comp.packing");
+    Consumer.getOrInsertNamedMetadata("rodeza.disable.in.comp.packing");
+    Producer.getOrInsertNamedMetadata("rodeza.allocsize_vec3_12");
+    Consumer.getOrInsertNamedMetadata("rodeza.allocsize_vec3_12");
+    componentPackingAdjusted = true;
+  };
+
+  uint32_t Last = mNumInShaders - 1;
+  if (Last && stages[Last].kind == Stage::Fragment)
+    Erase(*stages[Last - 1].module, WritesComponents);
+  Erase(*stages[Last].module, WritesComponents);
+  for (uint32_t I = Last; I > 0; --I)
+    if (stages[I].module->getNamedMetadata(ReadsComponents))
+      StopPacking(*stages[I - 1].module, *stages[I].module);
+  for (uint32_t I = 0; I < Last; ++I)
+    if (stages[I].module->getNamedMetadata(WritesComponents))
+      StopPacking(*stages[I].module, *stages[I + 1].module);
+}
+
+/// Is the variable used by code, and not only by lists?
+static bool isUsedByCode(const Value &V) {
+  return any_of(V.users(), [](const User *U) {
+    return isa<Instruction>(U) || (isa<ConstantExpr>(U) && !U->use_empty());
+  });
+}
+
+void Linker::markFramebufferFetch() {
+  constexpr uint32_t FetchesFramebuffer = 1 << 28;
+  const LinkedStage &Last = stages[mNumInShaders - 1];
+  for (const GL_SYMBOL &Sampler : Last.symbols[SymbolKind::Sampler]) {
+    const GlobalVariable *Global = Last.module->getNamedGlobal(Sampler.getName());
+    if (!Sampler.has(RecordFlag::SamplerForFramebufferFetch) || !Global || !isUsedByCode(*Global))
+      continue;
+    GlobalVariable *metaGV = findDXMetaInfo(*Last.module);
+    assert(metaGV && "metaGV bogus Null check");
+    DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
+    Info[MetaWord::Flags] |= FetchesFramebuffer;
+    writeDXMetaInfoGlobal(*metaGV, Info);
+    return;
+  }
+}
+
+uint32_t Linker::assignStageDescriptors() {
+  for (uint32_t I = 0; I != mNumInShaders; ++I) {
+    LinkedStage &Entry = stages[I];
+    BindlessLinkContext Context{Entry.updater, Entry.symbols, mCompileData,
+                                Entry.kind,    isVulkan,      &inputAttachments};
+    if (uint32_t Result = assignBindlessDescriptors(Context))
+      return Result;
+  }
+  return 0;
+}
+
+} // namespace zcc

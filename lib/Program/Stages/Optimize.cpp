@@ -1,0 +1,192 @@
+//===- Optimize.cpp - The optimiser's share of a compile ------------------===//
+//
+// Runs on a module as it comes from the front end, before it goes into its container.
+// Most of this file tells the pipeline what it needn't look for.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/Context.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/PassTimers.h"
+#include "Frontend/Builder/CodeGenHelper.h"
+#include "Metadata/MetadataContext.h"
+#include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Pipeline/PassPipelineBuilder.h"
+#include "Optimizer/Pipeline/Passes.h"
+#include "Program/Stages/Compiler.h"
+#include "Program/Stages/ModuleDumps.h"
+#include "Program/Stages/StepTimer.h"
+#include "Request/CompilerContext.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Transforms/IPO.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+namespace {
+/// From here on a shader is so large that it gets fewer passes.
+constexpr unsigned MostBlocks = 2000;
+/// Up to here a shader without control flow is so small that little can be gained.
+constexpr unsigned SmallShader = 250;
+/// Marks of the IR builder beside those in ShaderFlag.
+constexpr uint32_t HasLargeArgument = 0x1000, HasMemoryCopy = 0x2000;
+} // namespace
+
+bool mergeTrailingReturnBlock(Module &M, int &InstructionCount) {
+  InstructionCount = -1;
+  BasicBlock *First = nullptr, *Second = nullptr;
+  for (Function &F : M)
+    for (BasicBlock &Block : F) {
+      if (Second || (First && Block.size() != 1)) {
+        InstructionCount = -1;
+        return false;
+      }
+      if (First) {
+        Second = &Block;
+        continue;
+      }
+      First = &Block;
+      InstructionCount = Block.size();
+    }
+  if (!First)
+    return false;
+  auto *Branch = dyn_cast<BranchInst>(First->getTerminator());
+  if (!Second || !Branch || !Branch->isUnconditional() || Branch->getSuccessor(0) != Second ||
+      !isa<ReturnInst>(Second->getTerminator()))
+    return true;
+  Branch->eraseFromParent();
+  First->getInstList().splice(First->end(), Second->getInstList());
+  Second->eraseFromParent();
+  return true;
+}
+
+static bool hasFlag(const Module &M, StringRef Name) {
+  auto *Flag = mdconst::extract_or_null<ConstantInt>(M.getModuleFlag(Name));
+  return Flag && Flag->getZExtValue() & 1;
+}
+
+/// What the front end has met decides which passes can find something.
+static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, Module &M) {
+  const CompileData &Data = Shader.getCompileData();
+  const StageOptions &Options = Data.stages[Shader.getStage()];
+  const CodeGenHelper &FrontEnd = *Shader.getCodeGenHelper();
+  const uint32_t Met = FrontEnd.mShaderFlags;
+  const bool IsFragment = Shader.getShaderType() == Stage::Fragment;
+
+  Builder.OptLevel = Data.OptLevel;
+  Builder.SizeLevel = 1;
+  Builder.HasInt64Capability = M.getModuleFlag(ModuleName::HasI64Capability);
+  if (Met & ShaderFlag::HasCall)
+    Builder.Inliner = createFunctionInliningPass();
+  if (!Data.DisableFastMath || Options.EnableUnSafeMath || Options.EnableFastMath) {
+    if (Met & ShaderFlag::HasInvariant)
+      Builder.InvariantPass.reset(createPropagateInvariantPass(false));
+    if (Met & ShaderFlag::HasPrecise)
+      Builder.PrecisePass.reset(createPropagatePrecisePass());
+  }
+  Builder.HasCooperativeMatrix = M.getNamedMetadata(ModuleName::HasCoopMat);
+  Builder.DisableUnrollLoops = Builder.HasCooperativeMatrix;
+  Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
+  Builder.LateCFGSimplification = getTargetFeatureFlag(ChipFlag::ZF_LATE_CFG_SIMPLIFICATION);
+  Builder.EnableGVNHoist = true;
+  Builder.IsRayPipeline = Data.IsRayPipeline;
+  Builder.DisableLoopPasses = !(Met & ShaderFlag::HasLoop);
+  Builder.EarlyMemCpyOpt = Met & HasMemoryCopy;
+
+  Builder.WAFlushHalfDenorms = Met & ShaderFlag::FlushHalfDenormals;
+  Builder.WAFlushFloatDenorms = Met & ShaderFlag::FlushSingleDenormals;
+  Builder.WACalculateBlockInfo =
+      Met & ShaderFlag::UsesBlockInfo &&
+      getTargetFeatures().getWorkarounds().has(Workaround::WACalculateBlockInfo);
+  Builder.WAAllowFPConvFolding =
+      !Shader.isVulkanShader() && M.getNamedMetadata(ModuleName::AllowFpConvFolding);
+  Builder.WAForceHighpTexCoord = IsFragment && (Data.ForceHighpTexCoord || Shader.isVulkanShader());
+  Builder.WATexturePromote = IsFragment && Data.EnableTexturePromoteWA;
+  Builder.EnableOpenGLWorkarounds = Builder.WAFlushHalfDenorms || Builder.WAFlushFloatDenorms ||
+                                    Builder.WACalculateBlockInfo || Builder.WAAllowFPConvFolding ||
+                                    Builder.WAForceHighpTexCoord || Builder.WATexturePromote;
+
+  if (Shader.isVulkanShader()) {
+    Builder.LowerOpKill = !FrontEnd.mKillBlocks.empty();
+    Builder.LowerDemoteAndTerminate = FrontEnd.mHasDemote || FrontEnd.mHasTerminate;
+  }
+  if (Shader.isLargeVulkanShader(M)) {
+    Builder.AliasAnalysisBeforeInliner = true;
+    Builder.InstCombineMaxIterations = 2;
+  }
+}
+
+/// Very large and very small shaders get fewer passes.
+static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Module &M) {
+  unsigned Blocks = 0;
+  for (const Function &F : M)
+    Blocks += F.size();
+  if (Blocks > MostBlocks) {
+    Builder.ReducedOptimization = true;
+    M.getOrInsertNamedMetadata(ModuleName::DisableOptForLargeShader);
+  }
+  int Instructions;
+  if (isFastOptModeDisabled() || !mergeTrailingReturnBlock(M, Instructions))
+    return;
+  Builder.EnableGVNHoist = false;
+  Builder.ReducedOptimization = Builder.DisableMergeReturn = true;
+  if (Instructions >= 1 && Instructions <= int(SmallShader)) {
+    Builder.DisableDSE = Builder.UseEarlyCSE = true;
+    Builder.InstCombineMaxIterations = Shader.getShaderType() == Stage::Fragment ? 2 : 1;
+  }
+}
+
+uint32_t Compiler::optimize() {
+  Module &M = *module;
+  CompileStatistics *Statistics = mCompileData.slots[getResultSlot()].compileStatistics;
+  StepTimer Step(Statistics);
+  ContextSlotScope Scope(M.getContext(), ContextSlot::StepStatistics, Statistics);
+  bool IsDumped = mCompileData.ShaderDumpFlags & DumpFlag::Modules;
+  if (IsDumped)
+    dumpModuleBitcode(M, getDumpSuffix(mCompileData, "-pre"));
+
+  M.setTargetTriple(context.getTriple(mCompileData.Use64BitAddr));
+  if (const char *Layout = context.getDataLayoutString(mCompileData.Use64BitAddr, isVulkanShader()))
+    M.setDataLayout(Layout);
+  // Loads then stay behind the conditions that guard them.
+  if (!mCompileData.EnableAllResourcesBound)
+    M.addModuleFlag(Module::Error, ModuleName::NotAllResourcesBound, 1);
+
+  PassPipelineBuilder Builder;
+  {
+    TimeRegion Timing(getPassTimer("ZGLC optimize setup"));
+    setUpPipeline(Builder, *this, M);
+    adaptToSize(Builder, *this, M);
+    const StageOptions &Options = mCompileData.stages[mStage];
+    Builder.applyTuningOptions(M, Options.IfCvtThreshold, Options.IfCvtThresholdWithUniformBranch);
+  }
+  GpuPassManager Initial;
+  Builder.populateInitialPipeline(Initial);
+  runPasses(Initial, M);
+
+  const uint32_t Met = codeGenHelper->mShaderFlags;
+  if (!isFastOptModeDisabled() && !(Met & ShaderFlag::HasAggregateAlloca) &&
+      !hasFlag(M, ModuleName::ScalarreplHasAggreAlloca))
+    Builder.DisableScalarRepl = Builder.DisableLateMemCpyOpt = true;
+  Builder.FinalMemCpyOpt = Met & ShaderFlag::HasCall && Met & HasLargeArgument;
+  Builder.EnableUnIfConversion = mCompileData.EnableUnIfConversion &&
+                                 Met & ShaderFlag::HasFogTexture && Met & ShaderFlag::HasFogEnable;
+  Builder.ConvertFSOutputsToHalf =
+      shaderType == Stage::Fragment && mCompileData.ConvertFullpToHalfp;
+  GpuPassManager Main;
+  if (Builder.OptLevel)
+    Builder.populateOptimizationPipeline(Main);
+  else
+    Builder.populateLatePipeline(Main);
+  runPasses(Main, M);
+  if (IsDumped)
+    dumpModuleBitcode(M, getDumpSuffix(mCompileData, "-opt"));
+  return 0;
+}
+
+} // namespace zcc

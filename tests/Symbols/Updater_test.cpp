@@ -1,14 +1,10 @@
 //===- Updater_test.cpp - Edits to the module of one stage -------------------===//
 
-#include "Foundation/IRText.h"
+#include "ModuleTest.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
-#include "Foundation/Verifier.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/SymbolTables.h"
-#include "Symbols/Updater/ModuleUpdaterHelper.h"
-#include "llvm/IR/InstIterator.h"
-#include "gtest/gtest.h"
 
 using namespace llvm;
 
@@ -16,39 +12,7 @@ namespace zcc {
 
 namespace {
 
-struct Updater : testing::Test {
-  std::unique_ptr<Module> parse(StringRef Text) {
-    SMDiagnostic Problem;
-    std::unique_ptr<Module> M = zgpu::parseModule(Text, Context, Problem);
-    EXPECT_TRUE(M) << Problem.getMessage().str();
-    return M;
-  }
-  std::unique_ptr<Module> make(uint32_t Stage, StringRef Text = "") {
-    auto M = Text.empty() ? std::make_unique<Module>("m", Context) : parse(Text);
-    U.initialize(M.get(), nullptr, Stage);
-    return M;
-  }
-  /// The instructions of `main`, without the arguments' types.
-  static std::string getBody(Module &M) {
-    std::string Text, Problems;
-    raw_string_ostream OS(Text), Errors(Problems);
-    EXPECT_FALSE(zgpu::verifyModule(M, &Errors)) << Errors.str();
-    for (Instruction &I : instructions(*M.getFunction("main")))
-      OS << I << "\n";
-    return OS.str();
-  }
-  static void expectText(StringRef Body, std::initializer_list<StringRef> Texts) {
-    size_t Position = 0;
-    for (StringRef Text : Texts) {
-      size_t Found = Body.find(Text, Position);
-      EXPECT_NE(Found, StringRef::npos) << "missing: " << Text.str() << "\nin:\n" << Body.str();
-      Position = Found == StringRef::npos ? Position : Found;
-    }
-  }
-
-  LLVMContext Context;
-  ModuleUpdaterHelper U;
-};
+using Updater = ModuleTest;
 
 TEST_F(Updater, VariablesGetAddressSpacesByCategory) {
   auto M = make(Stage::TessEval);

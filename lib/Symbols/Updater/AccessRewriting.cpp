@@ -200,8 +200,8 @@ CallInst *ModuleUpdaterHelper::createBindlessSamplerPointer(Value *ptrVal, uint3
   if (!Index)
     Index = Builder.getInt32(0);
   if (Kind != SymbolKind::Unknown) {
-    bool IsSmall = Kind == SymbolKind::Sampler &&
-                   !mLLVMModule->getNamedMetadata(ModuleName::BindlessSampler);
+    bool IsSmall =
+        Kind == SymbolKind::Sampler && !mLLVMModule->getNamedMetadata(ModuleName::BindlessSampler);
     Type *Element = IsSmall ? Builder.getInt16Ty() : Builder.getInt32Ty();
     ptrVal = Builder.CreatePointerBitCastOrAddrSpaceCast(ptrVal, Element->getPointerTo());
     Index = Builder.CreateZExtOrTrunc(Index, Builder.getInt32Ty());
@@ -211,7 +211,8 @@ CallInst *ModuleUpdaterHelper::createBindlessSamplerPointer(Value *ptrVal, uint3
                            {ptrVal, Index, Builder.getInt32(LocationType)}, "", InsertBefore);
 }
 
-Value *ModuleUpdaterHelper::createSymbolElementPointer(Value *offsetVal, Instruction *InsertBefore) {
+Value *ModuleUpdaterHelper::createSymbolElementPointer(Value *offsetVal,
+                                                       Instruction *InsertBefore) {
   assert(offsetVal);
   auto *ptrTy = dyn_cast<PointerType>(offsetVal->getType());
   assert(ptrTy && "non-pointer type for symbol pointer");

@@ -115,10 +115,10 @@ Value *ModuleUpdaterHelper::getBaryCoordinates(unsigned baryCoord) {
   if (!Result) {
     Type *Pointer = Type::getFloatPtrTy(getContext());
     IRBuilder<> Builder(Start);
-    Result = emitIntrinsicCall(Intrinsic::zgpu_global_fget_reg, {Pair, Pointer},
-                               {ConstantExpr::getBitCast(Global, Pointer), Builder.getInt32(0),
-                                Builder.getInt32(2)},
-                               "bary", Start);
+    Result = emitIntrinsicCall(
+        Intrinsic::zgpu_global_fget_reg, {Pair, Pointer},
+        {ConstantExpr::getBitCast(Global, Pointer), Builder.getInt32(0), Builder.getInt32(2)},
+        "bary", Start);
   }
   BaryCoordinates[baryCoord] = Result;
   return Result;
@@ -133,11 +133,11 @@ void ModuleUpdaterHelper::interpolateInputComponents(LLVMOperand &Reads, uint64_
   Value *Weights = Kind ? getBaryCoordinates(*Kind)
                         : UndefValue::get(FixedVectorType::get(Builder.getFloatTy(), 2));
   for (unsigned I = 0; I != Count; ++I)
-    Reads.set(I, emitIntrinsicCall(
-                     Intrinsic::zgpu_interpolate, Reads.mValues[I]->getType(),
-                     {Builder.getInt32(getBaryModeOfInterpolation(Code)), Reads.mValues[I],
-                      Builder.getInt32(First + I), Builder.getInt32(IsHalf ? 1 : 2), Weights},
-                     "", InsertBefore));
+    Reads.set(I, emitIntrinsicCall(Intrinsic::zgpu_interpolate, Reads.mValues[I]->getType(),
+                                   {Builder.getInt32(getBaryModeOfInterpolation(Code)),
+                                    Reads.mValues[I], Builder.getInt32(First + I),
+                                    Builder.getInt32(IsHalf ? 1 : 2), Weights},
+                                   "", InsertBefore));
 }
 
 //===----------------------------------------------------------------------===//
@@ -166,7 +166,8 @@ static void replaceLoad(LoadInst *Load, ArrayRef<Value *> Components,
       Extract->replaceAllUsesWith(Components[Index->getZExtValue()]);
       Dead.push_back(Extract);
     }
-  if (all_of(Load->users(), [](const User *U) { return U->use_empty() && isa<ExtractElementInst>(U); }))
+  if (all_of(Load->users(),
+             [](const User *U) { return U->use_empty() && isa<ExtractElementInst>(U); }))
     return;
   Value *Whole = Components.front();
   if (Components.size() > 1 || Wanted->isVectorTy()) {

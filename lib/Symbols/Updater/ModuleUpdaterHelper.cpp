@@ -48,8 +48,7 @@ BasicBlock *getMainEntryBlock(Module &M) {
 // Binding
 //===----------------------------------------------------------------------===//
 
-/// The variable behind the pointer of a load or store, when that is in a named address space.
-static GlobalVariable *getAccessedBase(const Instruction &I, const NamedMDNode *Bases) {
+GlobalVariable *getAccessedBase(const Instruction &I, const NamedMDNode *Bases) {
   const Value *Pointer = getLoadStorePointerOperand(&I);
   return Bases && Pointer && ZGPUNamedPointer::IsNamedPointer(Pointer)
              ? ZGPUNamedPointer::getAddrSpaceBase(Pointer->getType(), Bases)
@@ -93,6 +92,8 @@ void ModuleUpdaterHelper::initialize(Module *M, CompileData *CompileData, uint32
   LinkLevelFlag = false;
   CurrentBlock = nullptr;
   BaryCoordinates = {};
+  mViewIEDGV = nullptr;
+  mLoadInstOfViewID = nullptr;
   SplitSymbols.clear();
 
   if (const NamedMDNode *Sizes = M->getNamedMetadata(ModuleName::BindlessDescriptorSize);
@@ -210,9 +211,9 @@ GlobalVariable *ModuleUpdaterHelper::getOrCreateSystemValueInput(StringRef Name,
 static GlobalVariable *createFixedInput(ModuleUpdaterHelper &Updater, StringRef Name,
                                         uint32_t Location, uint32_t Semantic) {
   Type *Int32 = Type::getInt32Ty(Updater.getContext());
-  GlobalVariable *Global = Updater.getOrInsertSymbolGlobal(
-      Updater.getModule(), Updater.getStage(), Name, true, Int32, zgpu::LGT_BUILTIN_INPUT,
-      UndefValue::get(Int32), true);
+  GlobalVariable *Global =
+      Updater.getOrInsertSymbolGlobal(Updater.getModule(), Updater.getStage(), Name, true, Int32,
+                                      zgpu::LGT_BUILTIN_INPUT, UndefValue::get(Int32), true);
   Updater.addSymbolRecord(Global, zgpu::LGT_BUILTIN_INPUT, 1, PlacedBuiltIn | Location,
                           getSymbolDataTypeCode(1, false, true) | Semantic << 8 | 1u << 18);
   return Global;
@@ -263,8 +264,8 @@ static bool isRegisterSet(const Value *V, bool IsScalar) {
 
 /// The calls that write an output. Those of a vector name it by a pointer to its first component.
 static void findRegisterSetCalls(GlobalVariable *Global, SmallVectorImpl<CallInst *> &Calls) {
-  bool IsScalar = Global->getValueType()->isFloatingPointTy() ||
-                  Global->getValueType()->isIntegerTy();
+  bool IsScalar =
+      Global->getValueType()->isFloatingPointTy() || Global->getValueType()->isIntegerTy();
   for (User *U : Global->users()) {
     if (isRegisterSet(U, IsScalar))
       Calls.push_back(cast<CallInst>(U));
@@ -281,9 +282,8 @@ CallInst *findRegisterSetCall(GlobalVariable *Global) {
   return Calls.empty() ? nullptr : Calls.front();
 }
 
-/// What still names the variable is dead code and its constants. Records keep their place and have a
-/// null there, which replaceAllUsesWith would make an undef.
-static void eraseGlobal(GlobalVariable *Global) {
+/// Not with replaceAllUsesWith, which would put an undef into the records.
+void eraseGlobal(GlobalVariable *Global) {
   Global->removeDeadConstantUsers();
   Global->replaceUsesWithIf(UndefValue::get(Global->getType()), [](Use &) { return true; });
   Global->eraseFromParent();

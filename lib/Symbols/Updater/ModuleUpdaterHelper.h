@@ -81,6 +81,7 @@ public:
   void setStrictZero(bool On) { mFloatPolicy.StrictZero = On; }
   /// Is the shader written in a language that has geometry and tessellation shaders?
   void setLinkLevelFlag(bool On) { LinkLevelFlag = On; }
+  bool getLinkLevelFlag() const { return LinkLevelFlag; }
 
   /// Does the tessellation control shader access its levels at constant places only?
   bool hasConstantTcsIoAddresses() const { return ConstantTcsIoAddresses; }
@@ -113,6 +114,8 @@ public:
   llvm::GlobalVariable *getOrCreatePrimitiveIdInput();
   llvm::GlobalVariable *getOrCreateViewIdInput();
   bool isViewIdInput(const llvm::GlobalVariable *Global) const { return Global == mViewIEDGV; }
+  /// The one read of the view's number, at the start of `main`.
+  llvm::LoadInst *hoistViewIdLoad();
   /// Some chips can't run a vertex shader without inputs; one that has none gets a vertex number.
   void addDummyVertexIdInput();
 
@@ -343,6 +346,13 @@ llvm::BasicBlock *getMainEntryBlock(llvm::Module &M);
 
 /// What a member of gl_PerVertex is for the hardware; 0 for symbols outside of the block.
 uint32_t getPerVertexSemantic(const GL_SYMBOL &Symbol);
+
+/// The variable behind the pointer of a load or store, when that is in a named address space. Bases
+/// is the list of these, or null.
+llvm::GlobalVariable *getAccessedBase(const llvm::Instruction &I, const llvm::NamedMDNode *Bases);
+/// Erases a variable that only dead code still names. Records keep their place and have a null
+/// there.
+void eraseGlobal(llvm::GlobalVariable *Global);
 
 /// The call that writes an output's registers, or null.
 llvm::CallInst *findRegisterSetCall(llvm::GlobalVariable *Global);

@@ -75,15 +75,15 @@ LLVMOperand ModuleUpdaterHelper::createAddressOperand(GlobalVariable *gv, unsign
   if (AsFloat)
     Element = isHalfPrecisionType(Element) ? Type::getHalfTy(getContext())
                                            : Type::getFloatTy(getContext());
-  unsigned ID = Element->isIntegerTy() ? Intrinsic::zgpu_global_iget_reg
-                                       : Intrinsic::zgpu_global_fget_reg;
+  unsigned ID =
+      Element->isIntegerTy() ? Intrinsic::zgpu_global_iget_reg : Intrinsic::zgpu_global_fget_reg;
   Type *Int32 = Type::getInt32Ty(getContext());
   LLVMOperand Reads;
   for (unsigned I = 0; I != Count; ++I)
-    Reads.set(I, emitIntrinsicCall(
-                     ID, {Element, gv->getType()},
-                     {gv, ConstantInt::get(Int32, First + I), ConstantInt::get(Int32, 1)},
-                     "reg_" + gv->getName() + "_" + Twine(I), InsertBefore));
+    Reads.set(
+        I, emitIntrinsicCall(ID, {Element, gv->getType()},
+                             {gv, ConstantInt::get(Int32, First + I), ConstantInt::get(Int32, 1)},
+                             "reg_" + gv->getName() + "_" + Twine(I), InsertBefore));
   return Reads;
 }
 
@@ -93,10 +93,10 @@ CallInst *ModuleUpdaterHelper::emitRegisterSet(GlobalVariable *gv, unsigned Coun
   assert(gv != NULL && "Invalid GV");
   Type *Element = gv->getValueType()->getScalarType();
   bool IsInteger = Element->isIntegerTy();
-  unsigned ID = Count == 1 ? (IsInteger ? Intrinsic::zgpu_global_scalar_iset_reg
-                                        : Intrinsic::zgpu_global_scalar_fset_reg)
-                           : (IsInteger ? Intrinsic::zgpu_global_iset_reg
-                                        : Intrinsic::zgpu_global_fset_reg);
+  unsigned ID =
+      Count == 1 ? (IsInteger ? Intrinsic::zgpu_global_scalar_iset_reg
+                              : Intrinsic::zgpu_global_scalar_fset_reg)
+                 : (IsInteger ? Intrinsic::zgpu_global_iset_reg : Intrinsic::zgpu_global_fset_reg);
   Type *Pointer = PointerType::get(Element, 0), *Int32 = Type::getInt32Ty(getContext());
   return emitIntrinsicCall(ID, {Pointer, V->getType()},
                            {ConstantExpr::getPointerBitCastOrAddrSpaceCast(gv, Pointer), V,

@@ -1,0 +1,257 @@
+//===- ImageSymbols.cpp - Arrays of images become single images -----------===//
+//
+// Each element that the shader names gets a variable and a place of its own. An index
+// that only the shader knows goes to the access, with the first element:
+//
+//   load(&images[3], ..., 0)    =>   load(@"images[3]", ..., 0)
+//   load(&images[%i], ..., 0)   =>   load(@"images[0]", ..., %i)
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/ResourceUsage.h"
+#include "Symbols/Updater/LinkSteps.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Operator.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+using namespace zgpu;
+
+namespace zcc {
+namespace Intrinsic = zgpu::Intrinsic;
+
+namespace {
+/// What an access to an image says beside the image itself.
+struct ImageOperands {
+  unsigned Set = 0; ///< the argument with the descriptor set; 0 for what accesses no image
+  ResourceAccess Access = ResourceAccess::Query;
+  unsigned getIndex() const { return Set + 1; }
+};
+} // namespace
+
+static ImageOperands getImageOperands(const Value *V) {
+  switch (getIntrinsicID(V)) {
+  case Intrinsic::zgpu_image_atomics:
+    return {6, ResourceAccess::ReadWrite};
+  case Intrinsic::zgpu_image_atomics64:
+    return {7, ResourceAccess::ReadWrite};
+  case Intrinsic::zgpu_image_load:
+    return {4, ResourceAccess::Read};
+  case Intrinsic::zgpu_image_query:
+    return {3, ResourceAccess::Query};
+  case Intrinsic::zgpu_image_store:
+    return {5, ResourceAccess::ReadWrite};
+  default:
+    return {};
+  }
+}
+
+void setImageDescriptorSets(Module &M, ArrayRef<GL_SYMBOL> Images) {
+  Type *Int32 = Type::getInt32Ty(M.getContext());
+  for (const GL_SYMBOL &Image : Images) {
+    GlobalVariable *Global = M.getNamedGlobal(Image.getName());
+    if (!Global)
+      continue;
+    auto SetInUsers = [&](Value *Address) {
+      for (User *U : Address->users())
+        if (unsigned Operand = getImageOperands(U).Set)
+          cast<CallInst>(U)->setArgOperand(Operand, ConstantInt::get(Int32, Image.bindingSet));
+    };
+    SetInUsers(Global);
+    for (User *U : Global->users())
+      if (isa<GEPOperator>(U))
+        SetInUsers(U);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Elements
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+class ImageArray {
+public:
+  ImageArray(const ModuleUpdaterHelper &Updater, GlobalVariable &Global, const GL_SYMBOL &Image);
+  void unroll();
+
+private:
+  Value *getFlatIndex(const GEPOperator &Address) const;
+  GlobalVariable *getElement(uint64_t Index);
+  void passIndex(GEPOperator &Address, Value *Index);
+
+  const ModuleUpdaterHelper &Updater;
+  Module &M;
+  GlobalVariable &Global;
+  const GL_SYMBOL &Image;
+  Type *ElementType;
+  uint64_t Count = 1;
+  uint32_t FirstPlace, Stride = 1;
+  NamedMDNode *ReadOnlyImages = nullptr; ///< the list, when it has this one
+  DenseMap<uint64_t, GlobalVariable *> Elements;
+};
+
+} // namespace
+
+ImageArray::ImageArray(const ModuleUpdaterHelper &Updater, GlobalVariable &Global,
+                       const GL_SYMBOL &Image)
+    : Updater(Updater), M(*Updater.getModule()), Global(Global), Image(Image),
+      ElementType(Global.getValueType()) {
+  for (; auto *Array = dyn_cast<ArrayType>(ElementType); ElementType = Array->getElementType())
+    Count *= std::max<uint64_t>(Array->getNumElements(), 1);
+
+  if (M.getNamedMetadata(ModuleName::BindlessUav)) {
+    FirstPlace = Image.bindlessOffset;
+    Stride = std::max(Image.descriptorCount / Updater.mUAVDescSize, 1u);
+  } else {
+    bool IsTexture = Image.has(RecordFlag::ReadOnly) && !Image.has(RecordFlag::WriteOnly);
+    FirstPlace = IsTexture ? Image.samplerSlot : Image.UAVSlot;
+  }
+  if (NamedMDNode *List = M.getNamedMetadata(ModuleName::ReadOnlyImage))
+    if (any_of(List->operands(), [&](const MDNode *Node) {
+          return mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == &Global;
+        }))
+      ReadOnlyImages = List;
+}
+
+/// The element that Address denotes. The first index steps over whole variables: it is 0.
+Value *ImageArray::getFlatIndex(const GEPOperator &Address) const {
+  auto *I = dyn_cast<Instruction>(&Address);
+  IRBuilder<> Builder(M.getContext());
+  if (I)
+    Builder.SetInsertPoint(const_cast<Instruction *>(I));
+  Value *Flat = Builder.getInt32(0);
+  Type *T = Global.getValueType();
+  for (Value *Index : drop_begin(Address.indices())) {
+    auto *Array = cast<ArrayType>(T);
+    Value *Outer = Builder.CreateMul(Flat, Builder.getInt32(Array->getNumElements()));
+    Index = Builder.CreateZExtOrTrunc(Index, Builder.getInt32Ty());
+    Flat = match(Outer, m_Zero()) ? Index : Builder.CreateAdd(Outer, Index);
+    T = Array->getElementType();
+  }
+  return Flat;
+}
+
+GlobalVariable *ImageArray::getElement(uint64_t Index) {
+  GlobalVariable *&Element = Elements[Index];
+  if (Element)
+    return Element;
+  std::string Name = makeArrayElementName(Image.getName(), Index);
+  Element = M.getNamedGlobal(Name);
+  if (!Element) {
+    Element =
+        new GlobalVariable(M, ElementType, Global.isConstant(), Global.getLinkage(),
+                           Global.hasInitializer() ? Constant::getNullValue(ElementType) : nullptr,
+                           Name, nullptr, Global.getThreadLocalMode(), Global.getAddressSpace());
+    Element->copyAttributesFrom(&Global);
+  }
+  // Placed, and an image.
+  constexpr uint64_t ImageLocation = 0x10000060000000;
+  uint64_t Place = (FirstPlace + Index * Stride) & 0xFFFFF;
+  ModuleUpdaterHelper::addSymbolInfo(&M, Element, Place | ImageLocation,
+                                     0x40000 | getSymbolDataTypeCode(1, false, true), 1,
+                                     LGT_TEXTURE, Image.bindingSet, Image.binding);
+  if (ReadOnlyImages)
+    ReadOnlyImages->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(Element)));
+  return Element;
+}
+
+void ImageArray::passIndex(GEPOperator &Address, Value *Index) {
+  if (Stride > 1) {
+    IRBuilder<> Builder(cast<Instruction>(&Address));
+    Index = Builder.CreateMul(Index, Builder.getInt32(Stride));
+  }
+  for (User *U : Address.users()) {
+    ImageOperands Operands = getImageOperands(U);
+    if (!Operands.Set)
+      continue;
+    auto *Access = cast<CallInst>(U);
+    Access->setArgOperand(Operands.getIndex(), Index);
+    if (Updater.isVulkan())
+      continue; // gets its mark from the pipeline layout
+    SmallVector<ResourceUsage, 1> Usage = getResourceUsageMetadata(*Access);
+    assert(Usage.size() <= 1 && "Expects one resource usage");
+    Usage.resize(1);
+    Usage[0].descriptorCount = Count;
+    setResourceUsageMetadata(*Access, Usage);
+  }
+}
+
+void ImageArray::unroll() {
+  SmallVector<GEPOperator *, 8> Addresses;
+  for (User *U : Global.users())
+    if (auto *Address = dyn_cast<GEPOperator>(U))
+      Addresses.push_back(Address);
+  for (GEPOperator *Address : Addresses) {
+    if (Address->getResultElementType() != ElementType)
+      continue;
+    Value *Index = getFlatIndex(*Address);
+    uint64_t Element = 0;
+    if (auto *Number = dyn_cast<ConstantInt>(Index)) {
+      Element = Number->getZExtValue();
+      assert(Element < Count && "image index is bigger than arraySize");
+    } else {
+      passIndex(*Address, Index);
+    }
+    Address->replaceAllUsesWith(getElement(Element));
+  }
+}
+
+void unrollImageArrays(const ModuleUpdaterHelper &Updater, ArrayRef<GL_SYMBOL> Images) {
+  for (const GL_SYMBOL &Image : Images)
+    if (GlobalVariable *Global = Updater.getModule()->getNamedGlobal(Image.getName()))
+      if (isa<ArrayType>(Global->getValueType()))
+        ImageArray(Updater, *Global, Image).unroll();
+}
+
+void setImageStoreAttributeFlag(const Module &M, const GL_SYMBOL &Image) {
+  constexpr uint32_t IsPacked = 0x1000;
+  const GlobalVariable *Global = M.getNamedGlobal(Image.getName());
+  if (!Global)
+    return;
+  for (const User *U : Global->users()) {
+    if (getIntrinsicID(U) != Intrinsic::zgpu_image_store)
+      continue;
+    auto *Store = const_cast<CallInst *>(cast<CallInst>(U));
+    auto *Attributes = cast<Constant>(Store->getArgOperand(4));
+    std::optional<uint64_t> Type = getConstantElement(Attributes, 0),
+                            Word = getConstantElement(Attributes, 1);
+    assert(Type && Word && "constant value expected");
+    Store->setArgOperand(
+        4, ConstantDataVector::get(
+               M.getContext(), ArrayRef<uint32_t>{uint32_t(*Type), uint32_t(*Word) | IsPacked}));
+  }
+}
+
+void attachImageAccessResourceUsage(const ModuleUpdaterHelper &Updater,
+                                    const DescriptorBindings &Bindings) {
+  Module &M = *Updater.getModule();
+  const NamedMDNode *List = M.getNamedMetadata(ModuleName::SymbolsConst);
+  if (!Updater.isVulkan() || !List)
+    return;
+  for (const MDNode *Node : List->operands()) {
+    ZGPUSymbolInfo Info;
+    ZGPUSymbolInfo::readFromMDNode(Node, Info);
+    if (!Info.Var || Info.Category != LGT_TEXTURE)
+      continue;
+    auto Entries = Bindings.find(Info.Word9, Info.Word10);
+    if (Entries.empty())
+      continue;
+    for (User *U : Info.Var->users()) {
+      ImageOperands Operands = getImageOperands(U);
+      if (!Operands.Set || cast<CallInst>(U)->getArgOperand(0) != Info.Var)
+        continue;
+      std::optional<uint32_t> Index;
+      if (auto *Number =
+              dyn_cast<ConstantInt>(cast<CallInst>(U)->getArgOperand(Operands.getIndex())))
+        Index = Number->getZExtValue() - Entries[0]->descriptorSetOffset + Info.getLocation();
+      setDescriptorResourceUsage(Updater, *cast<CallInst>(U), *Entries[0], Index, Operands.Access,
+                                 *Info.Var);
+    }
+  }
+}
+
+} // namespace zcc

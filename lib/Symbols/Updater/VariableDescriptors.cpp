@@ -1,0 +1,162 @@
+//===- VariableDescriptors.cpp - Buffers that the shader chooses ----------===//
+//
+// Instructions hold the number of a descriptor set as a constant. A pointer that may lead
+// into buffers of several sets makes it a value, and each access gets a copy for each set:
+//
+//   store(%set, ...)   =>   switch i32 %set, label %none [ i32 1, label %a  i32 3, label %b ]
+//
+// A load that has two to choose from reads both and selects.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
+#include "Symbols/Updater/LinkSteps.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+namespace Intrinsic = zgpu::Intrinsic;
+
+/// The argument with the descriptor set; 0 for calls that access no buffer.
+static unsigned getDescriptorArgument(const Instruction &I) {
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_load_uav:
+  case Intrinsic::zgpu_store_uav:
+  case Intrinsic::zgpu_atomic_op_uav:
+  case Intrinsic::zgpu_atomic64_op_uav:
+    return 1;
+  case Intrinsic::zgpu_atomic64_add_oob:
+  case Intrinsic::zgpu_atomic64_and_oob:
+  case Intrinsic::zgpu_atomic64_imax_oob:
+  case Intrinsic::zgpu_atomic64_imin_oob:
+  case Intrinsic::zgpu_atomic64_or_oob:
+  case Intrinsic::zgpu_atomic64_umax_oob:
+  case Intrinsic::zgpu_atomic64_umin_oob:
+  case Intrinsic::zgpu_atomic64_xchg_oob:
+  case Intrinsic::zgpu_atomic64_xor_oob:
+    return 7;
+  case Intrinsic::zgpu_atomic64_cmp_xchg_oob:
+    return 8;
+  default:
+    return 0;
+  }
+}
+
+static unsigned getNumDescriptorSets() {
+  if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_32_BINDLESS_BASES))
+    return 32;
+  return getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS) ? 8 : 5;
+}
+
+/// The sets that Descriptor can be, or all that there are.
+static SmallVector<uint64_t, 8> collectDescriptorSets(Value *Descriptor) {
+  const unsigned Limit = getNumDescriptorSets();
+  SmallSetVector<uint64_t, 8> Sets;
+  SmallSetVector<Value *, 8> Sources;
+  Sources.insert(Descriptor);
+  for (unsigned I = 0; I != Sources.size(); ++I) {
+    Value *Source = Sources[I];
+    if (auto *Number = dyn_cast<ConstantInt>(Source)) {
+      if (Number->getValue().ult(Limit))
+        Sets.insert(Number->getZExtValue());
+    } else if (auto *Select = dyn_cast<SelectInst>(Source)) {
+      Sources.insert(Select->getTrueValue());
+      Sources.insert(Select->getFalseValue());
+    } else if (auto *Phi = dyn_cast<PHINode>(Source)) {
+      Sources.insert(Phi->op_begin(), Phi->op_end());
+    } else {
+      Sets.clear();
+      for (uint64_t Set = 0; Set != Limit; ++Set)
+        Sets.insert(Set);
+      break;
+    }
+  }
+  return Sets.takeVector();
+}
+
+static Instruction *copyWithDescriptor(const CallInst &Access, unsigned Argument, Constant *Set,
+                                       Instruction *InsertBefore) {
+  auto *Copy = cast<CallInst>(Access.clone());
+  Copy->setArgOperand(Argument, Set);
+  Copy->insertBefore(InsertBefore);
+  return Copy;
+}
+
+static void expandToSwitch(CallInst &Access, unsigned Argument) {
+  Value *Descriptor = Access.getArgOperand(Argument);
+  SmallVector<uint64_t, 8> Sets = collectDescriptorSets(Descriptor);
+  LLVMContext &Context = Access.getContext();
+  BasicBlock *Head = Access.getParent();
+  BasicBlock *Tail = Head->splitBasicBlock(&Access);
+  auto MakeBlock = [&](BasicBlock *Before) {
+    auto *Block = BasicBlock::Create(Context, "", Head->getParent(), Before);
+    BranchInst::Create(Tail, Block)->setDebugLoc(Access.getDebugLoc());
+    return Block;
+  };
+  BasicBlock *None = MakeBlock(Tail);
+  Head->getTerminator()->eraseFromParent();
+  auto *Switch = SwitchInst::Create(Descriptor, None, Sets.size(), Head);
+  Switch->setDebugLoc(Access.getDebugLoc());
+
+  PHINode *Result = nullptr;
+  if (!Access.getType()->isVoidTy()) {
+    Result = PHINode::Create(Access.getType(), Sets.size() + 1, "", &Tail->front());
+    Result->addIncoming(UndefValue::get(Access.getType()), None);
+  }
+  for (uint64_t Set : Sets) {
+    BasicBlock *Case = MakeBlock(None);
+    auto *Number = cast<ConstantInt>(ConstantInt::get(Descriptor->getType(), Set));
+    Switch->addCase(Number, Case);
+    Instruction *Copy = copyWithDescriptor(Access, Argument, Number, Case->getTerminator());
+    if (Result)
+      Result->addIncoming(Copy, Case);
+  }
+  if (Result)
+    Access.replaceAllUsesWith(Result);
+  Access.eraseFromParent();
+}
+
+/// Two loads are cheaper than a branch. Two stores or atomics would change both buffers.
+static bool expandToSelect(CallInst &Access, unsigned Argument) {
+  auto *Choice = dyn_cast<SelectInst>(Access.getArgOperand(Argument));
+  if (getIntrinsicID(&Access) != Intrinsic::zgpu_load_uav || !Choice)
+    return false;
+  auto *True = dyn_cast<ConstantInt>(Choice->getTrueValue());
+  auto *False = dyn_cast<ConstantInt>(Choice->getFalseValue());
+  if (!True || !False)
+    return false;
+  IRBuilder<> Builder(&Access);
+  Access.replaceAllUsesWith(Builder.CreateSelect(
+      Choice->getCondition(), copyWithDescriptor(Access, Argument, True, &Access),
+      copyWithDescriptor(Access, Argument, False, &Access)));
+  Access.eraseFromParent();
+  return true;
+}
+
+bool expandVariableDescriptorAccesses(Module &M, std::string &InfoText) {
+  SmallVector<CallInst *, 8> Accesses;
+  for (Function &F : M)
+    for (Instruction &I : instructions(F))
+      if (unsigned Argument = getDescriptorArgument(I))
+        if (!isa<ConstantInt>(cast<CallInst>(I).getArgOperand(Argument)))
+          Accesses.push_back(cast<CallInst>(&I));
+
+  // From the end, or each split would move the rest of a long block once more.
+  for (CallInst *Access : reverse(Accesses)) {
+    unsigned Argument = getDescriptorArgument(*Access);
+    if (!expandToSelect(*Access, Argument))
+      expandToSwitch(*Access, Argument);
+  }
+  if (Accesses.empty())
+    return false;
+  InfoText += "Warning: variable pointers to SSBOs in the different descriptor sets are used";
+  return true;
+}
+
+} // namespace zcc

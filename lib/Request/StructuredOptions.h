@@ -9,9 +9,12 @@
 #define ZCC_REQUEST_STRUCTUREDOPTIONS_H
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 namespace zcc {
+
+struct CompileData;
 
 /// A buffer that the driver binds for a shader.
 struct HardwareBufferRecord {
@@ -31,6 +34,14 @@ struct BufferListRecord {
   uint32_t numBuffers = 0;
   std::vector<HardwareBufferRecord> buffers;
 };
+
+/// Where buffers lie: codes of HardwareBufferRecord::bufferLocation.
+namespace BufferLocation {
+enum : uint32_t { InRegisters = 21 }; ///< offset and size count registers
+}
+
+/// The buffer of this type in all lists of the request, or nothing.
+std::optional<HardwareBufferRecord> findHardwareBuffer(CompileData &Data, uint32_t Type);
 
 /// Data that takes the place of a shader.
 struct ReplacementShader {

@@ -43,7 +43,7 @@ private:
   void markAnchored(llvm::Instruction *Anchor);
   Block getBlock(llvm::Value *Address);
 
-  llvm::DenseSet<llvm::Value *> Anchored; ///< values that lead from such a call to an access
+  llvm::DenseSet<llvm::Value *> Anchored;      ///< values that lead from such a call to an access
   llvm::DenseMap<llvm::Value *, Block> Blocks; ///< of the anchored values
   llvm::DenseMap<const llvm::Instruction *, Block> Accesses;
 };

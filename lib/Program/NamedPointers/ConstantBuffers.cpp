@@ -28,8 +28,9 @@ public:
     Align Alignment;      ///< of the address
     Value *Block = nullptr;
     ArrayRef<zgpu::ResourceUsage> Usage;
-    const MDNode *Range = nullptr; ///< the part of the buffer that a chosen element lies in
-    const Instruction *Marked = nullptr; ///< whose marks the new loads take over
+    const MDNode *Range = nullptr;         ///< the part of the buffer that a chosen element lies in
+    const Instruction *Marked = nullptr;   ///< whose marks the new loads take over
+    const PerDrawRange *PerDraw = nullptr; ///< of a buffer that each draw binds elsewhere
   };
 
   Reader(ConstantBuffers &Buffers, const CBLocation &Location, Place Where, Type *T,
@@ -46,7 +47,8 @@ private:
   /// Word K behind an address that may lie within a word.
   Value *getShiftedWord(unsigned K);
   Value *getRow(unsigned R);
-  CallInst *emitLoad(unsigned ID, Type *T, Value *Index, unsigned UnitBytes);
+  Value *holdInRange(Value *Index, unsigned UnitBytes, Value *&IsOutside);
+  Value *emitLoad(unsigned ID, Type *T, Value *Index, unsigned UnitBytes);
 
   ConstantBuffers &Buffers;
   LoweringState &State;
@@ -82,8 +84,31 @@ ConstantBuffers::Reader::Reader(ConstantBuffers &Buffers, const CBLocation &Loca
   Address.Offset = Offset;
 }
 
-CallInst *ConstantBuffers::Reader::emitLoad(unsigned ID, Type *T, Value *Index,
-                                            unsigned UnitBytes) {
+/// Robust access reads nothing outside of what the draw has bound.
+Value *ConstantBuffers::Reader::holdInRange(Value *Index, unsigned UnitBytes, Value *&IsOutside) {
+  Value *First = Builder.CreateLShr(Where.PerDraw->Start, Log2_32(UnitBytes));
+  Value *End = Builder.CreateLShr(Where.PerDraw->End, Log2_32(UnitBytes));
+  if (State.Options.ReadsZerosOutside)
+    IsOutside =
+        Builder.CreateOr(Builder.CreateICmpSLT(Index, First), Builder.CreateICmpSGE(Index, End));
+  auto Limit = [&](unsigned ID, Value *V, Value *Bound) {
+    return Builder.CreateCall(Intrinsic::getDeclaration(&State.M, ID, {V->getType()}), {V, Bound});
+  };
+  Index = Limit(Intrinsic::zgpu_imin, Index, Builder.CreateSub(End, Builder.getInt32(1)));
+  return Limit(Intrinsic::zgpu_imax, Index, First);
+}
+
+/// A mark that counts the offsets of draws.
+static void markPerDrawOffset(Instruction &I, StringRef Mark, const Twine &Operand, uint32_t Slot) {
+  LLVMContext &C = I.getContext();
+  Metadata *Number = ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(C), Slot));
+  I.setMetadata(Mark, MDNode::get(C, {MDString::get(C, (Operand + Twine(Slot)).str()), Number}));
+}
+
+Value *ConstantBuffers::Reader::emitLoad(unsigned ID, Type *T, Value *Index, unsigned UnitBytes) {
+  Value *IsOutside = nullptr;
+  if (Where.PerDraw && Where.PerDraw->End)
+    Index = holdInRange(Index, UnitBytes, IsOutside);
   uint32_t Start = Location.Offset, Size = Location.BufferSize;
   if (Slot == UniformBlockSlot::DefaultBlock && !Where.Block && State.Locations.mDefaultUboSize)
     Size = State.Locations.mDefaultUboSize;
@@ -122,13 +147,15 @@ CallInst *ConstantBuffers::Reader::emitLoad(unsigned ID, Type *T, Value *Index,
       Usage.descriptorSetOffset = Slot;
     zgpu::setResourceUsageMetadata(*Load, Usage);
   }
-  Buffers.Resources.recordResourceUsage(
-      Location.Global, IsBindless ? Location.DescriptorSet : ~0u,
-      Where.Block && !isa<ConstantInt>(Where.Block), Load, 1,
-      IsBindless ? Buffer : Builder.getInt32(~0u));
+  Buffers.Resources.recordResourceUsage(Location.Global, IsBindless ? Location.DescriptorSet : ~0u,
+                                        Where.Block && !isa<ConstantInt>(Where.Block), Load, 1,
+                                        IsBindless ? Buffer : Builder.getInt32(~0u));
   if (MDNode *Node = Where.Marked ? Where.Marked->getMetadata(ModuleName::Uniform) : nullptr)
     Load->setMetadata(ModuleName::Uniform, Node);
-  return Load;
+  if (Where.PerDraw)
+    markPerDrawOffset(*Load, ModuleName::UsePerDrawOffset, "pseudo_use_per_draw_operand_",
+                      Where.PerDraw->Slot);
+  return IsOutside ? Builder.CreateSelect(IsOutside, Constant::getNullValue(T), Load) : Load;
 }
 
 Value *ConstantBuffers::Reader::getRow(unsigned R) {
@@ -155,9 +182,9 @@ Value *ConstantBuffers::Reader::getWord(unsigned K) {
     unsigned Count = divideCeil(Wanted->getPrimitiveSizeInBits(), WordBits);
     if (!Where.Address.moveBy(WordBytes) || Where.Address.Offset % WordBytes)
       ++Count;
-    Words = emitLoad(Intrinsic::zgpu_scalar_ldc, FixedVectorType::get(Word, Count),
-                     zgpu::emitAddressInUnits(Builder, Where.Address, Log2_32(WordBytes)),
-                     WordBytes);
+    Words =
+        emitLoad(Intrinsic::zgpu_scalar_ldc, FixedVectorType::get(Word, Count),
+                 zgpu::emitAddressInUnits(Builder, Where.Address, Log2_32(WordBytes)), WordBytes);
   }
   return Builder.CreateExtractElement(Words, Builder.getInt32(K));
 }
@@ -169,7 +196,8 @@ Value *ConstantBuffers::Reader::getShiftedWord(unsigned K) {
     Value *Byte = Builder.CreateAnd(zgpu::emitAddressOffset(Builder, Where.Address), WordBytes - 1);
     Shift = Builder.CreateShl(Byte, 3);
   }
-  return Builder.CreateIntrinsic(llvm::Intrinsic::fshr, {Word}, {getWord(K + 1), getWord(K), Shift});
+  return Builder.CreateIntrinsic(llvm::Intrinsic::fshr, {Word},
+                                 {getWord(K + 1), getWord(K), Shift});
 }
 
 Value *ConstantBuffers::Reader::getComponent(unsigned K) {
@@ -201,7 +229,8 @@ Value *ConstantBuffers::Reader::getInlineValue() {
   Value *Offset = zgpu::emitAddressOffset(Builder, Where.Address);
   Offset = Builder.CreateAdd(Offset, Builder.getInt32(Location.BindlessIndex * DescriptorBytes));
   Value *Address = Builder.CreateAdd(Base, Builder.CreateZExt(Offset, Base->getType()));
-  Value *Pointer = Builder.CreateIntToPtr(Address, Wanted->getPointerTo(zgpu::AddressSpace::Global));
+  Value *Pointer =
+      Builder.CreateIntToPtr(Address, Wanted->getPointerTo(zgpu::AddressSpace::Global));
   return Builder.CreateAlignedLoad(Wanted, Pointer, Align(WordBytes));
 }
 
@@ -218,6 +247,40 @@ Value *ConstantBuffers::Reader::getValue() {
   for (unsigned I = 0; I != Vector->getNumElements(); ++I)
     Result = Builder.CreateInsertElement(Result, getComponent(I), I);
   return Result;
+}
+
+//===----------------------------------------------------------------------===//
+// Buffers that each draw binds at an offset of its own
+//===----------------------------------------------------------------------===//
+
+/// Which offset counts: that of the block, when the variable is an array of them.
+ConstantBuffers::PerDrawRange ConstantBuffers::getPerDrawRange(const CBLocation &Location,
+                                                               Value *Block, Instruction *Load) {
+  enum : uint32_t { DynamicDescriptorOffsets = 76, DynamicDescriptorUpperBound = 77 };
+  IRBuilder<> Builder(Load);
+  Value *Index = Builder.getInt32(Location.DynamicOffset);
+  if (Block && Location.DynamicOffset != Location.LastDynamicOffset)
+    Index = Builder.CreateAdd(Builder.CreateZExtOrTrunc(Block, Builder.getInt32Ty()), Index);
+  auto Read = [&](uint32_t Number) -> Value * {
+    if (auto *Known = dyn_cast<ConstantInt>(Index))
+      return loadNamedConstant(Number, Known->getZExtValue());
+    GlobalVariable *namedConstantGV = State.M.getNamedGlobal(getNamedConstantName(Number));
+    const CBLocation *Place = namedConstantGV ? State.getCBLocation(namedConstantGV) : nullptr;
+    assert(Place && "expected named constant buffer location for lowering");
+    Reader::Place Where;
+    Where.Address.Terms.push_back({Index, WordBytes});
+    return Reader(*this, *Place, std::move(Where), Builder.getInt32Ty(), Load).getValue();
+  };
+
+  PerDrawRange Range;
+  Range.Slot = PerDrawSlots.try_emplace(Index, PerDrawSlots.size()).first->second;
+  Range.Start = Read(DynamicDescriptorOffsets);
+  if (State.Options.RobustBufferAccess)
+    Range.End = Read(DynamicDescriptorUpperBound);
+  if (auto *Word = dyn_cast<ExtractElementInst>(Range.Start))
+    markPerDrawOffset(*cast<Instruction>(Word->getVectorOperand()), ModuleName::PerDrawOffset,
+                      "pseudo_per_draw_operand_", Range.Slot);
+  return Range;
 }
 
 //===----------------------------------------------------------------------===//
@@ -251,6 +314,14 @@ void ConstantBuffers::lowerLoad(LoadInst *Load, const CBLocation &Location) {
   Where.Usage = Blocks.getUsage(Load);
   Where.Range = Address ? Address->getMetadata("range_info") : nullptr;
   Where.Marked = Load;
+  PerDrawRange PerDraw;
+  if (State.Options.PerDrawOffsets && Location.HasDynamicOffset && !Location.InlineForm) {
+    PerDraw = getPerDrawRange(Location, Block, Load);
+    Where.PerDraw = &PerDraw;
+    // Offsets of draws are multiples of a row.
+    llvm::Value *Rows = IRBuilder<>(Load).CreateLShr(PerDraw.Start, Log2_32(RowBytes));
+    Where.Address.Terms.push_back({Rows, RowBytes});
+  }
   Reader Value(*this, Location, std::move(Where), Load->getType(), Load);
 
   // Components that are taken out one by one need no vector. They are made in their order, whatever

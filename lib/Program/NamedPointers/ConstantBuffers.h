@@ -41,10 +41,19 @@ public:
 private:
   class Reader;
 
+  /// The part of a buffer that the current draw has bound, in bytes.
+  struct PerDrawRange {
+    uint32_t Slot = 0;                            ///< counts the different offsets of the shader
+    llvm::Value *Start = nullptr, *End = nullptr; ///< the end only for robust access
+  };
+  PerDrawRange getPerDrawRange(const zgpu::CBLocation &Location, llvm::Value *Block,
+                               llvm::Instruction *Load);
+
   LoweringState &State;
   const BlockIndices &Blocks;
   const Descriptors &Resources;
   llvm::DenseMap<std::pair<uint32_t, uint32_t>, llvm::WeakTrackingVH> NamedConstants;
+  llvm::DenseMap<llvm::Value *, uint32_t> PerDrawSlots; ///< by the number of the offset
 };
 
 } // namespace zcc

@@ -96,7 +96,8 @@ std::optional<Descriptor> Descriptors::findAuxBindlessEntry(uint32_t Set, uint32
          "For deterministic BGE a valid aux desc type must be specified");
   assert((descType != ZGLC_AUX_DESC_TYPE_LAST) &&
          "For deterministic BGE a valid aux desc type must be specified");
-  const NamedMDNode *descOffsetsMD = State.M.getNamedMetadata(ModuleName::BindlessDescriptorOffsets);
+  const NamedMDNode *descOffsetsMD =
+      State.M.getNamedMetadata(ModuleName::BindlessDescriptorOffsets);
   assert((descOffsetsMD != nullptr) && descOffsetsMD->getNumOperands() &&
          "No offsets were provided!");
   uint32_t Offset = zgpu::getIntOperand(descOffsetsMD->getOperand(0), descType).value_or(0);

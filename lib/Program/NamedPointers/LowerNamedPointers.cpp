@@ -16,6 +16,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Program/NamedPointers/Passes.h"
+#include "Program/NamedPointers/PerViewConstants.h"
 #include "Program/NamedPointers/PointerQueries.h"
 #include "Program/NamedPointers/StorageBuffers.h"
 #include "Request/CompileData.h"
@@ -115,6 +116,8 @@ void Lowering::lowerAccess(Instruction *I) {
     return Queries.lower(cast<CallInst>(I));
   GlobalVariable *Variable = State.getBase(getAccessedPointer(I));
   if (auto *Load = dyn_cast<LoadInst>(I)) {
+    if (lowerPerViewConstant(State, Load, Variable))
+      return;
     if (const zgpu::CBLocation *Location = State.getCBLocation(Variable))
       return Uniforms.lowerLoad(Load, *Location);
     const ZGPUSymbolInfo *Info = State.getSymbolInfo(Variable);
@@ -182,8 +185,9 @@ bool Lowering::goesThroughTextures(const LoadInst *Load, GlobalVariable *Buffer)
     return false;
   // The texture unit has no texels of 64 bits, and on some chips none of 8.
   unsigned Bits = Load->getType()->getScalarSizeInBits();
-  if (Bits == 64 || (Bits == 8 && State.HasByteBuffers &&
-                     zgpu::getTargetFeatures().getWorkarounds().has(Workaround::ByteLoadsStayInBuffers)))
+  if (Bits == 64 ||
+      (Bits == 8 && State.HasByteBuffers &&
+       zgpu::getTargetFeatures().getWorkarounds().has(Workaround::ByteLoadsStayInBuffers)))
     return false;
   if (Load->getMetadata(ModuleName::ReadOnlyGlobalUniformLoad))
     return true;
@@ -204,8 +208,8 @@ void Lowering::markCoherentBuffers(Function &F) {
     return;
   SmallPtrSet<const GlobalVariable *, 8> Variables;
   for (const MDNode *Node : Coherent->operands())
-    if (Node->getNumOperands())
-      Variables.insert(mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)));
+    for (const MDOperand &Operand : Node->operands())
+      Variables.insert(mdconst::dyn_extract_or_null<GlobalVariable>(Operand));
   DominatorTree DT(F);
   LoopInfo Loops(DT);
   for (Instruction &I : instructions(F)) {
@@ -235,10 +239,10 @@ void Lowering::replaceBases() {
 
   for (GlobalVariable *Old : Named) {
     unsigned Space = State.isBuffer(Old) ? zgpu::AddressSpace::Global : zgpu::AddressSpace::Private;
-    auto *New = new GlobalVariable(
-        State.M, Old->getValueType(), Old->isConstant(), Old->getLinkage(),
-        Old->hasInitializer() ? Old->getInitializer() : nullptr, "", Old,
-        GlobalValue::NotThreadLocal, Space);
+    auto *New =
+        new GlobalVariable(State.M, Old->getValueType(), Old->isConstant(), Old->getLinkage(),
+                           Old->hasInitializer() ? Old->getInitializer() : nullptr, "", Old,
+                           GlobalValue::NotThreadLocal, Space);
     New->takeName(Old);
     // Records must name the new variable itself. Replacing all uses would leave a cast in them.
     if (Old->isUsedByMetadata())
@@ -261,7 +265,6 @@ bool LowerNamedPointers::runOnModule(Module &M) {
   if (!Locations) {
     ModuleUpdaterHelper Updater;
     Updater.initialize(&M, Data, Options.Stage);
-    M.getOrInsertNamedMetadata(ModuleName::DefaultUboSize);
     Updater.readConstantBufferLocations(Own);
   }
   Lowering(M, Data, Options, Locations ? *Locations : Own).run();
@@ -284,7 +287,9 @@ NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Sta
   Options.Bindings = Data.lists.bindGroupElements;
   Options.AuxBindings = Data.lists.auxBindGroupElements;
   Options.DeterministicAuxBindings = Data.EnableDeterministicBGE;
-  Options.RobustBufferAccess = OfStage.EnableRobustBufferAccess || OfStage.EnableRobustBufferAccess2;
+  Options.RobustBufferAccess =
+      OfStage.EnableRobustBufferAccess || OfStage.EnableRobustBufferAccess2;
+  Options.ReadsZerosOutside = OfStage.EnableRobustBufferAccess2;
   Options.PhysicalBuffers = OfStage.EnableDirectSSBOViaPhyAddr;
   Options.NativeByteBuffers = Data.EnableNative8bSSBO;
   Options.Has16BitStorage = Data.Enable16BitStorage;

@@ -33,7 +33,7 @@ public:
 
   bool HasBindlessCB, HasBindlessUAV;
   uint32_t UAVDescSize = 64, UBODescSize = 64; ///< bytes of a descriptor
-  bool HasByteBuffers; ///< buffers of bytes need no other view
+  bool HasByteBuffers;                         ///< buffers of bytes need no other view
 
   /// Where values go that the whole shader uses: behind the allocas of `main`.
   llvm::Instruction *EntryPoint = nullptr;
@@ -47,7 +47,9 @@ public:
   const zgpu::ZGPUSymbolInfo *getSymbolInfo(llvm::GlobalVariable *Global) const;
   const zgpu::CBLocation *getCBLocation(llvm::GlobalVariable *Global) const;
   bool isBuffer(const llvm::GlobalVariable *Global) const { return Buffers.contains(Global); }
-  bool isShared(const llvm::GlobalVariable *Global) const { return SharedVariables.contains(Global); }
+  bool isShared(const llvm::GlobalVariable *Global) const {
+    return SharedVariables.contains(Global);
+  }
 
   /// New takes the place of Old, which goes away when all accesses are lowered.
   void replace(llvm::Instruction *Old, llvm::Value *New) {

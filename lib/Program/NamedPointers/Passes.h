@@ -27,6 +27,7 @@ struct NamedPointerOptions {
   bool DeterministicAuxBindings = false;
 
   bool RobustBufferAccess = false; ///< in either of its forms
+  bool ReadsZerosOutside = false;  ///< robust access in its stricter form
   bool PhysicalBuffers = false;    ///< storage buffers are reached by their addresses
   bool NativeByteBuffers = false;
   bool Has16BitStorage = false;

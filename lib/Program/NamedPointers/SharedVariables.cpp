@@ -42,7 +42,8 @@ SharedVariables::SharedVariables(LoweringState &State, ConstantBuffers &Constant
   uint32_t Reserved = 0;
   if (readNamedMDInteger(State.M, ModuleName::Reserve2kLmForCoopMat, Reserved))
     LocalUsed += Reserved;
-  IsPacked = State.Options.IsVulkan && State.M.getNamedGlobal(getNamedConstantName(SmallWGPackFactor)) &&
+  IsPacked = State.Options.IsVulkan &&
+             State.M.getNamedGlobal(getNamedConstantName(SmallWGPackFactor)) &&
              (State.Options.PackSmallWorkGroups ||
               State.M.getNamedMetadata(ModuleName::SmallWorkgroupuPackfactor));
 
@@ -142,8 +143,8 @@ Value *SharedVariables::getWorkGroupBase() {
   auto GetGroup = [&](unsigned Dimension) -> Value * {
     Value *Number = Builder.getInt32(Dimension);
     if (!Factors)
-      return Builder.CreateCall(
-          Intrinsic::getDeclaration(&State.M, Intrinsic::opencl_get_group_id), {Number});
+      return Builder.CreateCall(Intrinsic::getDeclaration(&State.M, Intrinsic::opencl_get_group_id),
+                                {Number});
     return Builder.CreateCall(
         Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_get_packed_group_id),
         {Number, Builder.CreateExtractElement(Factors, Dimension)});
@@ -173,8 +174,7 @@ Value *SharedVariables::getPointer(Instruction *Access, const Place &Where, Type
   // What all accesses share is made before the first of them.
   Value *PackedBase = Where.IsLocal ? getPackedLocalBase() : nullptr;
   IRBuilder<> Builder(Access);
-  zgpu::AddressTerms Address =
-      zgpu::decomposeAddressTerms(getAccessedPointer(Access), State.DL);
+  zgpu::AddressTerms Address = zgpu::decomposeAddressTerms(getAccessedPointer(Access), State.DL);
   Value *Offset = nullptr;
   if (Where.Is16Bit) {
     Offset = Builder.CreateAdd(zgpu::emitAddressInUnits(Builder, Address, 1),
@@ -202,17 +202,16 @@ static AtomicOrdering getOrdering(uint32_t Semantics, zgpu::Sync &Sync) {
                : Semantics & 4 ? MemoryScope::CrossSubgroup
                : Semantics & 8 ? MemoryScope::CrossInvocation
                                : MemoryScope::Device;
-  Sync.MemoryTypes = Semantics >> 11 &
-                     (zgpu::MemoryType::Uniform | zgpu::MemoryType::WorkGroup |
-                      zgpu::MemoryType::CrossWorkGroup | zgpu::MemoryType::Image);
+  Sync.MemoryTypes = Semantics >> 11 & (zgpu::MemoryType::Uniform | zgpu::MemoryType::WorkGroup |
+                                        zgpu::MemoryType::CrossWorkGroup | zgpu::MemoryType::Image);
   Sync.HasRead = Semantics >> 18 & 1;
   Sync.HasWrite = Semantics >> 19 & 1;
   uint32_t Flags = Semantics >> 4;
-  MemoryOrdering Ordering = Flags & 8                    ? MemoryOrdering::SequentiallyConsistent
+  MemoryOrdering Ordering = Flags & 8                       ? MemoryOrdering::SequentiallyConsistent
                             : Flags & 4 || (Flags & 3) == 3 ? MemoryOrdering::AcquireRelease
-                            : Flags & 2                  ? MemoryOrdering::Release
-                            : Flags & 1                  ? MemoryOrdering::Acquire
-                                                         : MemoryOrdering::None;
+                            : Flags & 2                     ? MemoryOrdering::Release
+                            : Flags & 1                     ? MemoryOrdering::Acquire
+                                                            : MemoryOrdering::None;
   return zgpu::getIROrdering(Ordering, Sync, /*IsFence=*/false);
 }
 
@@ -228,9 +227,9 @@ static Instruction *makeAtomic(CallInst *Call, Value *Pointer) {
   AtomicOrdering Ordering = getOrdering(Semantics->getZExtValue(), Sync);
   SyncScope::ID Scope = zgpu::encodeSync(Call->getContext(), Sync);
   if (Name == "cmp.xchg.oob")
-    return Builder.CreateAtomicCmpXchg(Pointer, Call->getArgOperand(2), Data, MaybeAlign(), Ordering,
-                                       AtomicCmpXchgInst::getStrongestFailureOrdering(Ordering),
-                                       Scope);
+    return Builder.CreateAtomicCmpXchg(
+        Pointer, Call->getArgOperand(2), Data, MaybeAlign(), Ordering,
+        AtomicCmpXchgInst::getStrongestFailureOrdering(Ordering), Scope);
   auto Operation = StringSwitch<AtomicRMWInst::BinOp>(Name)
                        .Case("add.oob", AtomicRMWInst::Add)
                        .Case("and.oob", AtomicRMWInst::And)
@@ -364,14 +363,13 @@ void SharedVariables::clear(Region Zeros, bool IsLocal) {
   Builder.SetInsertPoint(Loop);
   PHINode *Word = Builder.CreatePHI(Builder.getInt32Ty(), 2);
   Word->addIncoming(Index, Before);
-  Value *Offset =
-      Builder.CreateAdd(Builder.CreateShl(Word, 2), Builder.getInt32(Zeros.Start));
+  Value *Offset = Builder.CreateAdd(Builder.CreateShl(Word, 2), Builder.getInt32(Zeros.Start));
   if (PackedBase)
     Offset = Builder.CreateAdd(Offset, PackedBase);
   Type *Int32 = Builder.getInt32Ty();
-  Value *Pointer =
-      IsLocal ? Builder.CreateIntToPtr(Offset, Int32->getPointerTo(AddressSpace::Local))
-              : getGlobalPointer(Builder, Offset, Int32);
+  Value *Pointer = IsLocal
+                       ? Builder.CreateIntToPtr(Offset, Int32->getPointerTo(AddressSpace::Local))
+                       : getGlobalPointer(Builder, Offset, Int32);
   Builder.CreateAlignedStore(Builder.getInt32(0), Pointer, Align(4));
   Value *Next = Builder.CreateAdd(Word, Builder.getInt32(Invocations));
   Word->addIncoming(Next, Loop);

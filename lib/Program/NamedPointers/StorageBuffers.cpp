@@ -42,15 +42,13 @@ bool StorageBuffers::isVec2As64Candidate(const Instruction *Access, Type *T,
   const MDNode *Alignment = Cast ? Cast->getMetadata("alignment") : nullptr;
   if (!Candidates || !Alignment || zgpu::getIntOperand(Alignment, 0).value_or(1) % 8)
     return false;
-  return any_of(Candidates->operands(), [&](const MDNode *Node) {
-    return zgpu::getConstantOperand(Node, 0) == Buffer;
-  });
+  return any_of(Candidates->operands(),
+                [&](const MDNode *Node) { return zgpu::getConstantOperand(Node, 0) == Buffer; });
 }
 
 Value *StorageBuffers::addBlock(IRBuilder<> &Builder, uint32_t Binding, Value *Block,
                                 uint32_t StrideInBytes) const {
-  uint32_t Stride =
-      State.HasBindlessCB && StrideInBytes ? StrideInBytes / State.UAVDescSize : 1;
+  uint32_t Stride = State.HasBindlessCB && StrideInBytes ? StrideInBytes / State.UAVDescSize : 1;
   return getDescriptorOfBlock(Builder, Binding, Block, Stride);
 }
 
@@ -63,8 +61,7 @@ StorageBuffers::View StorageBuffers::getLoadView(const Instruction *Access, Glob
   V.Elements = IsPair ? Form::Pairs : IsTyped ? Form::Typed16 : Form::Words;
   V.Flags = (IsTyped ? AccessFlag::Typed : AccessFlag::Raw) | uint32_t(State.HasBindlessUAV);
   V.Set = Chosen.Set;
-  V.Binding =
-      addBlock(Builder, Chosen.Binding, Blocks.getBlockIndex(Access), Chosen.StrideInBytes);
+  V.Binding = addBlock(Builder, Chosen.Binding, Blocks.getBlockIndex(Access), Chosen.StrideInBytes);
   return V;
 }
 
@@ -106,8 +103,8 @@ StorageBuffers::View StorageBuffers::getStoreView(const StoreInst *Store, Global
     First += getElementOfName(Buffer->getName()) * Stride;
   }
   const BindGroupElement *Element = Resources.findDescriptorRecord(V.Set, Binding);
-  V.Binding = addBlock(Builder, First, Blocks.getBlockIndex(Store),
-                       Element ? Element->strideInBytes : 0);
+  V.Binding =
+      addBlock(Builder, First, Blocks.getBlockIndex(Store), Element ? Element->strideInBytes : 0);
   return V;
 }
 
@@ -203,8 +200,8 @@ CallInst *StorageBuffers::emitStore(IRBuilder<> &Builder, const View &V, Value *
                                     Value *Data) const {
   Function *Callee = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_store_uav,
                                                {Index->getType(), Data->getType()});
-  return Builder.CreateCall(Callee, {Builder.getInt32(V.Flags), Builder.getInt32(V.Set), V.Binding,
-                                     Index, Data});
+  return Builder.CreateCall(
+      Callee, {Builder.getInt32(V.Flags), Builder.getInt32(V.Set), V.Binding, Index, Data});
 }
 
 void StorageBuffers::lowerStore(StoreInst *Store, GlobalVariable *Buffer) {
@@ -295,7 +292,8 @@ void StorageBuffers::lowerAtomic(CallInst *Call, GlobalVariable *Buffer) {
   if (Is64Bit && State.HasByteBuffers)
     Word = Builder.CreateShl(Word, 2);
   View V;
-  V.Flags = AccessFlag::Raw | uint32_t(State.HasBindlessUAV) | (Operation.IsSigned ? SignedFlag : 0);
+  V.Flags =
+      AccessFlag::Raw | uint32_t(State.HasBindlessUAV) | (Operation.IsSigned ? SignedFlag : 0);
   V.Set = Resources.getDescriptorSet(Buffer);
   const BindGroupElement *Element =
       Resources.findDescriptorRecord(V.Set, Resources.getDescriptorBinding(Buffer));
@@ -306,14 +304,14 @@ void StorageBuffers::lowerAtomic(CallInst *Call, GlobalVariable *Buffer) {
   Value *Data = Operation.HasValue ? Call->getArgOperand(1) : ConstantInt::get(T, 1);
   Value *Compared =
       Operation.Number == CompareExchange ? Call->getArgOperand(2) : UndefValue::get(T);
-  Function *Callee =
-      Is64Bit ? Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_atomic64_op_uav,
-                                          {T, Word->getType()})
-              : Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_atomic_op_uav, {Word->getType()});
-  CallInst *New = Builder.CreateCall(
-      Callee, {Builder.getInt32(V.Flags), Builder.getInt32(V.Set), V.Binding,
-               Builder.getInt32(Operation.Number), Word, Data, Compared,
-               Call->getArgOperand(Call->arg_size() - 1)});
+  Function *Callee = Is64Bit ? Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_atomic64_op_uav,
+                                                         {T, Word->getType()})
+                             : Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_atomic_op_uav,
+                                                         {Word->getType()});
+  CallInst *New =
+      Builder.CreateCall(Callee, {Builder.getInt32(V.Flags), Builder.getInt32(V.Set), V.Binding,
+                                  Builder.getInt32(Operation.Number), Word, Data, Compared,
+                                  Call->getArgOperand(Call->arg_size() - 1)});
   recordUsage(New, V, Call, Buffer, 2);
   State.replace(Call, New);
 }
@@ -334,14 +332,14 @@ void StorageBuffers::lowerLoadToImageSample(LoadInst *Load, GlobalVariable *Buff
 
   Descriptor Texture = Resources.selectDescriptorInfo(Buffer, Bits, IsPair, true).Main;
   Value *Block = Blocks.getBlockIndex(Load);
-  uint32_t Stride = State.HasBindlessUAV && Texture.StrideInBytes
-                        ? Texture.StrideInBytes / State.UAVDescSize
-                        : 1;
+  uint32_t Stride =
+      State.HasBindlessUAV && Texture.StrideInBytes ? Texture.StrideInBytes / State.UAVDescSize : 1;
   Value *Binding = getDescriptorOfBlock(Builder, Texture.Binding, Block, Stride);
   Value *Slots = Constant::getNullValue(FixedVectorType::get(Int32, 2));
   Slots = Builder.CreateInsertElement(Slots, Binding, uint64_t(0));
 
-  bool HasOneCoordinate = zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_ONE_COORDINATE_FETCH);
+  bool HasOneCoordinate =
+      zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_ONE_COORDINATE_FETCH);
   bool FetchesVectors =
       zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_FETCHES_VECTORS) && !IsByteAs16;
   Type *Texel = IsPair ? Int32 : IsByteAs16 ? Builder.getInt16Ty() : Element;
@@ -355,12 +353,11 @@ void StorageBuffers::lowerLoadToImageSample(LoadInst *Load, GlobalVariable *Buff
       At = Builder.CreateInsertElement(Constant::getNullValue(FixedVectorType::get(Int32, 2)), At,
                                        uint64_t(0));
     Type *Result = FixedVectorType::get(Texel, MostElements);
-    Function *Sample = Intrinsic::getDeclaration(
-        &State.M, Intrinsic::zgpu_isample, {Result, Slots->getType(), At->getType(), Int32});
+    Function *Sample = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_isample,
+                                                 {Result, Slots->getType(), At->getType(), Int32});
     Value *Set = Builder.getInt32(Texture.Set);
-    CallInst *Call = Builder.CreateCall(
-        Sample, {Builder.getInt32(Flags), Set, Set, Slots, Builder.getInt32(0), At,
-                 UndefValue::get(Int32)});
+    CallInst *Call = Builder.CreateCall(Sample, {Builder.getInt32(Flags), Set, Set, Slots,
+                                                 Builder.getInt32(0), At, UndefValue::get(Int32)});
     View V;
     V.Set = Texture.Set;
     V.Binding = Binding;
@@ -395,8 +392,7 @@ void StorageBuffers::lowerPhysicalAccess(Instruction *Access, GlobalVariable *Bu
   Type *T = getLoadStoreType(Access);
   unsigned Bits = T->getScalarSizeInBits();
   Descriptor Main =
-      Resources
-          .selectDescriptorInfo(Buffer, Bits, isVec2As64Candidate(Access, T, Buffer), false)
+      Resources.selectDescriptorInfo(Buffer, Bits, isVec2As64Candidate(Access, T, Buffer), false)
           .Main;
   Value *Base = Constants.getBindlessBaseAddress(Main.Set);
   IRBuilder<> Builder(Access);
@@ -407,8 +403,9 @@ void StorageBuffers::lowerPhysicalAccess(Instruction *Access, GlobalVariable *Bu
   const zgpu::ZGPUSymbolInfo *Info = State.getSymbolInfo(Buffer);
   Function *GetAddress =
       Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_get_physical_resource_addr);
-  Value *Start = Builder.CreateCall(GetAddress, {Builder.getInt32(Info ? Info->Category & 0xFF : 0xFF),
-                                                 Base, Binding, Builder.getInt32(2)});
+  Value *Start =
+      Builder.CreateCall(GetAddress, {Builder.getInt32(Info ? Info->Category & 0xFF : 0xFF), Base,
+                                      Binding, Builder.getInt32(2)});
   Value *Offset = zgpu::emitAddressOffset(
       Builder, zgpu::decomposeAddressTerms(getAccessedPointer(Access), State.DL));
   Value *Address = Builder.CreateAdd(Start, Builder.CreateZExt(Offset, Start->getType()));
@@ -450,8 +447,8 @@ void StorageBuffers::lowerLengthQuery(CallInst *Query, GlobalVariable *Buffer) {
   View V = getLoadView(Query, Buffer, T, Builder);
   Type *Int32 = Builder.getInt32Ty();
   Function *GetSize = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_uav_resinfo, {Int32});
-  CallInst *Size = Builder.CreateCall(
-      GetSize, {Builder.getInt32(V.Flags), Builder.getInt32(V.Set), V.Binding});
+  CallInst *Size =
+      Builder.CreateCall(GetSize, {Builder.getInt32(V.Flags), Builder.getInt32(V.Set), V.Binding});
   recordUsage(Size, V, Query, Buffer, 1);
 
   // The GPU counts elements of the view, or of the smallest one that the driver has made.

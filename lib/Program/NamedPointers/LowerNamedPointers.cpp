@@ -18,6 +18,7 @@
 #include "Program/NamedPointers/Passes.h"
 #include "Program/NamedPointers/PerViewConstants.h"
 #include "Program/NamedPointers/PointerQueries.h"
+#include "Program/NamedPointers/ResourceHandles.h"
 #include "Program/NamedPointers/StorageBuffers.h"
 #include "Request/CompileData.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -39,7 +40,8 @@ public:
   Lowering(Module &M, CompileData *Data, const NamedPointerOptions &Options, CBLocInfo &Locations)
       : State(M, Data, Options, Locations), Blocks(M), Resources(State),
         Uniforms(State, Blocks, Resources), Buffers(State, Blocks, Resources, Uniforms),
-        Shared(State, Uniforms), Queries(State, Blocks, Resources, Shared) {
+        Shared(State, Uniforms), Queries(State, Blocks, Resources, Shared),
+        Handles(State, Blocks, Resources, Shared) {
     findReadOnlyBuffers();
   }
 
@@ -62,6 +64,7 @@ private:
   StorageBuffers Buffers;
   SharedVariables Shared;
   PointerQueries Queries;
+  ResourceHandles Handles;
 
   SmallPtrSet<const GlobalVariable *, 8> ReadOnlyBuffers;
   /// Does the shader choose among read-only buffers? Some chips then read the others directly.
@@ -124,6 +127,8 @@ void Lowering::lowerAccess(Instruction *I) {
     if (Info && Info->Category == zgpu::LGT_ACCELERATION_STRUCTURE)
       return State.replace(Load, Constant::getNullValue(Load->getType()));
   }
+  if (zgpu::getIntrinsicID(I) == Intrinsic::zgpu_create_resource_handle)
+    return Handles.lower(cast<CallInst>(I), Variable, ReadOnlyBuffers.contains(Variable));
   if (State.isBuffer(Variable))
     return lowerBufferAccess(I, Variable);
   if (State.isShared(Variable))

@@ -84,6 +84,20 @@ define void @buffers.access(i32 %block, i32 %i, <2 x half> %halves) {
   ret void
 }
 
+; Matrices reach buffers and shared variables through handles.
+; CHECK-LABEL: define void @matrices
+define void @matrices() {
+  ; CHECK: [[BUFFER:%.*]] = call i16 addrspace(6)* @llvm.zgpu.create.resource.handle.p6i16.p1i32(i32 10, i32 -1, i32 4, i32 {{[0-9]+}}, i32 addrspace(1)* null)
+  ; CHECK: call <8 x i32> @llvm.zgpu.malu.layout.load.v8i32.p6i16(i64 0, i16 addrspace(6)* [[BUFFER]], i32 0, i32 16, i32 1)
+  %buffer = call half addrspace(8388609)* @llvm.zgpu.create.resource.handle.p8388609f16.p8388609f16(i32 undef, i32 1, i32 undef, i32 undef, half addrspace(8388609)* null)
+  %m = call <8 x i32> @llvm.zgpu.malu.layout.load.v8i32.p8388609f16(i64 0, half addrspace(8388609)* %buffer, i32 0, i32 16, i32 1)
+  ; CHECK: [[LOCAL:%.*]] = call i8 addrspace(3)* @llvm.zgpu.create.resource.handle.p3i8.p3i8(i32 0, i32 20, i32 0, i32 0, i8 addrspace(3)* undef)
+  ; CHECK: call void @llvm.zgpu.malu.layout.store.p3i8.v8i32(i64 0, i8 addrspace(3)* [[LOCAL]], i32 0, i32 16, i32 1, <8 x i32>
+  %shared = call half addrspace(8388611)* @llvm.zgpu.create.resource.handle.p8388611f16.p8388611f16(i32 undef, i32 3, i32 undef, i32 undef, half addrspace(8388611)* null)
+  call void @llvm.zgpu.malu.layout.store.p8388611f16.v8i32(i64 0, half addrspace(8388611)* %shared, i32 0, i32 16, i32 1, <8 x i32> %m)
+  ret void
+}
+
 ; Shared variables lie one behind the other, those that begin as zero at the end.
 ; CHECK-LABEL: define void @main
 define void @main() {
@@ -110,6 +124,10 @@ define void @main() {
 declare i32 @llvm.zgpu.ssbo.index(i32, i32, i32)
 declare i32 @llvm.zgpu.atomic.imin.oob.p8388609i32.i32(i32 addrspace(8388609)*, i32, i32, i32, i32, i32)
 declare i32 @llvm.zgpu.get.ssbo.unsized.array.length.i32.p8388609i32(i32 addrspace(8388609)*, i32, i32)
+declare half addrspace(8388609)* @llvm.zgpu.create.resource.handle.p8388609f16.p8388609f16(i32, i32, i32, i32, half addrspace(8388609)*)
+declare half addrspace(8388611)* @llvm.zgpu.create.resource.handle.p8388611f16.p8388611f16(i32, i32, i32, i32, half addrspace(8388611)*)
+declare <8 x i32> @llvm.zgpu.malu.layout.load.v8i32.p8388609f16(i64, half addrspace(8388609)*, i32, i32, i32)
+declare void @llvm.zgpu.malu.layout.store.p8388611f16.v8i32(i64, half addrspace(8388611)*, i32, i32, i32, <8 x i32>)
 declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
 declare i32 @llvm.opencl.get.local.id(i32)
 

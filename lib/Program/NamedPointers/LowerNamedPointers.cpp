@@ -19,8 +19,10 @@
 #include "Program/NamedPointers/PerViewConstants.h"
 #include "Program/NamedPointers/PointerQueries.h"
 #include "Program/NamedPointers/ResourceHandles.h"
+#include "Program/NamedPointers/StageMemory.h"
 #include "Program/NamedPointers/StorageBuffers.h"
 #include "Request/CompileData.h"
+#include "Symbols/Updater/LinkSteps.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
@@ -41,7 +43,7 @@ public:
       : State(M, Data, Options, Locations), Blocks(M), Resources(State),
         Uniforms(State, Blocks, Resources), Buffers(State, Blocks, Resources, Uniforms),
         Shared(State, Uniforms), Queries(State, Blocks, Resources, Shared),
-        Handles(State, Blocks, Resources, Shared) {
+        Handles(State, Blocks, Resources, Shared), Vertices(State, Uniforms) {
     findReadOnlyBuffers();
   }
 
@@ -53,6 +55,8 @@ private:
   bool goesByAddress(GlobalVariable *Buffer) const;
 
   void lowerAccess(Instruction *I);
+  void lowerInputLoad(LoadInst *Load, const ZGPUSymbolInfo &Info);
+  void emitProfileBufferBase();
   void lowerBufferAccess(Instruction *I, GlobalVariable *Buffer);
   void markCoherentBuffers(Function &F);
   void replaceBases();
@@ -65,6 +69,7 @@ private:
   SharedVariables Shared;
   PointerQueries Queries;
   ResourceHandles Handles;
+  StageMemory Vertices;
 
   SmallPtrSet<const GlobalVariable *, 8> ReadOnlyBuffers;
   /// Does the shader choose among read-only buffers? Some chips then read the others directly.
@@ -107,8 +112,11 @@ void Lowering::run() {
     }
     for (Instruction *I : Accesses)
       lowerAccess(I);
-    if (F.getName() == ModuleName::Main)
-      Shared.finish();
+    if (F.getName() != ModuleName::Main)
+      continue;
+    Shared.finish();
+    Vertices.finish();
+    emitProfileBufferBase();
   }
   State.eraseReplaced();
   replaceBases();
@@ -133,7 +141,43 @@ void Lowering::lowerAccess(Instruction *I) {
     return lowerBufferAccess(I, Variable);
   if (State.isShared(Variable))
     return Shared.lowerAccess(I, Variable);
-  assert(false && "Unknown named pointer type or missing metadata");
+  if (Vertices.contains(Variable))
+    return Vertices.lowerAccess(I, Variable);
+  auto *Load = dyn_cast<LoadInst>(I);
+  assert(Load && State.getSymbolInfo(Variable) && "Unknown named pointer type or missing metadata");
+  lowerInputLoad(Load, *State.getSymbolInfo(Variable));
+}
+
+/// An input that the linker has left to us.
+void Lowering::lowerInputLoad(LoadInst *Load, const ZGPUSymbolInfo &Info) {
+  constexpr uint32_t ViewIndex = 206, GLViewID = 42;
+  if (Info.getId() != ViewIndex || State.Options.InputsInMemory) {
+    State.Updater.clearDeadInstructions();
+    State.Updater.lowerInputLoad(Load, Info, false);
+    return State.Updater.eraseDeadInstructions();
+  }
+  // All vertices of a draw have the same view, so the driver gives it.
+  Value *View = nullptr;
+  if (State.Options.IsVulkan)
+    View =
+        State.Updater.createAddressOperand(getOrCreateViewIdConstant(State.M), 1, State.EntryPoint)
+            .mValues[0];
+  else
+    View = Uniforms.loadNamedConstant(GLViewID);
+  State.replace(Load, IRBuilder<>(Load).CreateZExtOrTrunc(View, Load->getType()));
+}
+
+/// Where an instrumented shader counts.
+void Lowering::emitProfileBufferBase() {
+  constexpr uint32_t ProfileBuffer = 75;
+  if (!State.Options.Profile)
+    return;
+  Value *Base = Uniforms.loadNamedConstant(ProfileBuffer);
+  IRBuilder<> Builder(State.EntryPoint);
+  Type *Int64 = Builder.getInt64Ty();
+  Function *SetBase =
+      Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_get_profile_buffer_base, {Int64, Int64});
+  Builder.CreateCall(SetBase, {Builder.CreateBitCast(Base, Int64)});
 }
 
 void Lowering::lowerBufferAccess(Instruction *I, GlobalVariable *Buffer) {

@@ -14,7 +14,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ResourceUsage.h"
 #include "Symbols/ShaderMetaInfo.h"
-#include "Symbols/Updater/ModuleUpdaterHelper.h"
+#include "Symbols/Updater/LinkSteps.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -134,22 +134,111 @@ static bool isMap(const User *U) {
   return ID == Intrinsic::zgpu_icreate_map2 || ID == Intrinsic::zgpu_icreate_map3;
 }
 
-/// Marks what becomes of a sampler: slots that integer samples read, and gathers.
-static void inspectUsers(const CallInst &Query, GL_SYMBOL &Symbol, uint32_t (&IntegerSamples)[4]) {
-  for (const User *Map : Query.users()) {
-    if (!isMap(Map))
-      continue;
-    for (const User *Sample : Map->users())
-      switch (getIntrinsicID(Sample)) {
-      case Intrinsic::zgpu_isample:
-        if (Symbol.textureSlot >= 0)
-          IntegerSamples[Symbol.textureSlot / 32] |= 1u << (Symbol.textureSlot % 32);
-        break;
-      case Intrinsic::zgpu_gather_4x:
-        Symbol.flags |= RecordFlag::SamplerForGather;
-        break;
-      }
+//===----------------------------------------------------------------------===//
+// What becomes of a slot
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// A query, and what the linker knows of its symbol.
+struct QueriedSymbol {
+  CallInst &Query;
+  GL_SYMBOL &Symbol;
+  uint64_t Type;
+  const SamplerLayout *Sampler; ///< null without a pipeline layout
+
+  bool isInDescriptors() const { return Symbol.samplerSlot < 0 || Symbol.textureSlot < 0; }
+};
+
+} // namespace
+
+/// Tells a call that takes the place of a descriptor which set that descriptor is in. IsSecond: the
+/// place is that of the second of two textures.
+static void passDescriptorSet(CallInst &Call, const QueriedSymbol &Queried, bool IsSecond,
+                              ResourceLayout &Layout) {
+  enum : uint64_t {
+    HasDescriptorSet = 1,
+    HasNamedConstants = 1 << 16,
+    HasConstantBuffer = 1 << 17
+  };
+  const GL_SYMBOL &Symbol = Queried.Symbol;
+  auto GetInt = [&](uint64_t Value) {
+    return ConstantInt::get(Type::getInt32Ty(Call.getContext()), Value);
+  };
+  bool IsSampler = Queried.Type == LocationType::SamplerSlot;
+  unsigned SetOperand = IsSampler ? 2 : IsSecond ? 3 : 1;
+  switch (getIntrinsicID(&Call)) {
+  case Intrinsic::zgpu_icreate_map3:
+    Call.setArgOperand(0, GetInt(Symbol.bindingSet));
+    return;
+  case Intrinsic::zgpu_get_resbase:
+    SetOperand = 1;
+    break;
+  case Intrinsic::zgpu_fsample:
+  case Intrinsic::zgpu_gather_4x:
+  case Intrinsic::zgpu_isample:
+  case Intrinsic::zgpu_texture_getbuf:
+  case Intrinsic::zgpu_texture_getinfo:
+  case Intrinsic::zgpu_texture_getlod:
+  case Intrinsic::zgpu_texture_getpos:
+  case Intrinsic::zgpu_texture_getsize:
+  case Intrinsic::zgpu_texture_img:
+    break;
+  default:
+    return;
   }
+  uint64_t Flags = cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue();
+  if ((IsSampler ? Symbol.samplerSlot : Symbol.textureSlot) < 0) {
+    Call.setArgOperand(SetOperand, GetInt(Symbol.bindingSet));
+    Flags |= HasDescriptorSet;
+  }
+  if (Queried.Sampler && Queried.Sampler->IsSubsampled) {
+    Flags |= HasNamedConstants;
+  } else if (Queried.Sampler && Queried.Sampler->ConstantBuffer) {
+    Flags |= HasConstantBuffer;
+    Layout.SubsampledSamples[&Call] = Queried.Sampler;
+  }
+  Call.setArgOperand(0, GetInt(Flags));
+}
+
+/// Marks slots that integer samples read, gathers, and special lookups.
+static void markUse(const User &Use, GL_SYMBOL &Symbol, uint32_t (&IntegerSamples)[4]) {
+  switch (getIntrinsicID(&Use)) {
+  case Intrinsic::zgpu_isample:
+    if (Symbol.textureSlot >= 0)
+      IntegerSamples[Symbol.textureSlot / 32] |= 1u << (Symbol.textureSlot % 32);
+    break;
+  case Intrinsic::zgpu_gather_4x:
+    Symbol.flags |= RecordFlag::SamplerForGather;
+    break;
+  case Intrinsic::zgpu_texture_img: {
+    constexpr unsigned ModeArgument = 5;
+    auto *Mode = dyn_cast<ConstantInt>(cast<CallInst>(Use).getArgOperand(ModeArgument));
+    uint64_t Number = Mode ? Mode->getZExtValue() : 0;
+    if (Number == 2 || Number == 3)
+      Symbol.flags |= RecordFlag::SamplerForBlockMatch;
+    else if (Number >= 6 && Number <= 9)
+      Symbol.flags |= RecordFlag::SamplerForBlockMacro;
+    break;
+  }
+  }
+}
+
+/// The calls that take the queried place, directly or within a map of places.
+static SmallVector<std::pair<CallInst *, bool>, 8> collectSamples(const CallInst &Query) {
+  SmallVector<std::pair<CallInst *, bool>, 8> Samples;
+  for (const User *U : Query.users()) {
+    if (!isMap(U)) {
+      if (auto *Call = dyn_cast<CallInst>(U))
+        Samples.emplace_back(const_cast<CallInst *>(Call), false);
+      continue;
+    }
+    bool IsSecond = getIntrinsicID(U) == Intrinsic::zgpu_icreate_map3 && U->getOperand(0) == &Query;
+    for (const User *Sample : U->users())
+      if (auto *Call = dyn_cast<CallInst>(Sample))
+        Samples.emplace_back(const_cast<CallInst *>(Call), IsSecond);
+  }
+  return Samples;
 }
 
 /// Once all slots of a map are known, the map is a constant, and the samples say what they touch.
@@ -179,8 +268,8 @@ static void foldMap(CallInst &Map, bool IsVulkan) {
   Map.replaceAllUsesWith(ConstantVector::get(Slots));
 }
 
-void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symbols,
-                                                 uint32_t Kind) {
+void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symbols, uint32_t Kind,
+                                                 ResourceLayout *Layout) {
   // One walk over the queries serves all symbols.
   DenseMap<const GlobalVariable *, GL_SYMBOL *> SymbolOf;
   for (GL_SYMBOL &Symbol : Symbols)
@@ -202,14 +291,33 @@ void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symb
       continue;
     auto *Type = dyn_cast<ConstantInt>(Query->getArgOperand(2));
     assert(Type && "unexpected location type operand");
-    if (Kind == SymbolKind::Sampler)
-      inspectUsers(*Query, *Symbol, IntegerSamples);
+    bool IsImage = Kind == SymbolKind::Unknown;
+    if (Kind == SymbolKind::Sampler || IsImage) {
+      QueriedSymbol Queried{*Query, *Symbol, Type->getZExtValue(),
+                            Layout ? Layout->findSampler(*Symbol) : nullptr};
+      for (auto [Sample, IsSecond] : collectSamples(*Query)) {
+        markUse(*Sample, *Symbol, IntegerSamples);
+        if (Layout && (IsImage || Queried.isInDescriptors()))
+          passDescriptorSet(*Sample, Queried, IsSecond, *Layout);
+        if (Queried.Sampler && Queried.Type == LocationType::SamplerSlot &&
+            !Queried.Sampler->ColorSpaces.empty()) {
+          auto *Element = dyn_cast<ConstantInt>(Query->getArgOperand(1));
+          assert(Element && "constant expression is expected for indexing YUV samplers");
+          assert(Element->getZExtValue() < Queried.Sampler->ColorSpaces.size() &&
+                 "access out of bound of cst array");
+          applyColorSpaceConversion(*this, *Sample,
+                                    Queried.Sampler->ColorSpaces[Element->getZExtValue()]);
+        }
+      }
+      if (Layout && Type->getZExtValue() == LocationType::TextureSlot)
+        attachQueryResourceUsage(*this, Layout->Bindings, *Query, *Symbol, IsImage, *Global);
+    }
     if (Type->getZExtValue() == LocationType::GatherSlot && Symbol->textureSlotForIntGather == -1)
       Symbol->textureSlotForIntGather = allocateTextureSlots(*mLLVMModule, Symbol->numLocations);
 
     Value *Index = Query->getArgOperand(1);
-    SymbolLocation Place = computeSymbolLocation(*this, *Symbol, Kind, Type->getZExtValue(),
-                                                 isa<Constant>(Index));
+    SymbolLocation Place =
+        computeSymbolLocation(*this, *Symbol, Kind, Type->getZExtValue(), isa<Constant>(Index));
     IRBuilder<> Builder(Query);
     Value *Location = ConstantInt::get(Query->getType(), Place.Base);
     if (Place.AddsIndex) {
@@ -219,8 +327,8 @@ void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symb
       Location = Builder.CreateAdd(Index, Location);
     }
     if (Place.IsDescriptor && !getTargetFeatureFlag(ChipFlag::ZF_DESCRIPTOR_INDEX_IS_UNSCALED))
-      Location = Builder.CreateShl(Location, Type->getZExtValue() == LocationType::SamplerSlot ? 4
-                                                                                              : 6);
+      Location =
+          Builder.CreateShl(Location, Type->getZExtValue() == LocationType::SamplerSlot ? 4 : 6);
     SmallVector<CallInst *, 4> Maps;
     for (User *U : Query->users())
       if (isMap(U))

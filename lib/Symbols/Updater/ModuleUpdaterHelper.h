@@ -37,6 +37,7 @@ namespace zcc {
 
 class CompilerContext;
 struct CompileData;
+struct ResourceLayout;
 
 /// Where the uniforms of a stage lie in constant buffers.
 struct CBLocInfo {
@@ -239,7 +240,9 @@ public:
                                                       llvm::Instruction *InsertBefore);
 
   /// Answers the queries for these symbols. The kind is that of the list in which they stand.
-  void resolveSymbolLocations(llvm::MutableArrayRef<GL_SYMBOL> Symbols, uint32_t Kind);
+  /// Layout is the pipeline layout, if there is one.
+  void resolveSymbolLocations(llvm::MutableArrayRef<GL_SYMBOL> Symbols, uint32_t Kind,
+                              ResourceLayout *Layout = nullptr);
 
   //===--------------------------------------------------------------------===//
   // Places of a stage's inputs and outputs

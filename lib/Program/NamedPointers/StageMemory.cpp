@@ -1,0 +1,474 @@
+//===- StageMemory.cpp - Inputs and outputs that lie in memory ---------------===//
+
+#include "Program/NamedPointers/StageMemory.h"
+#include "Foundation/Chips.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
+
+using namespace llvm;
+using zgpu::ChipFlag;
+using zgpu::ChipValue;
+namespace AddressSpace = zgpu::AddressSpace;
+namespace ModuleName = zgpu::ModuleName;
+
+namespace zcc {
+
+/// What front ends write into the lists of these variables.
+enum class StageMemory::Kind : uint32_t {
+  InvocationId = 0,
+  BlockInput = 2, ///< gl_in
+  BlockOutput = 3,
+  VertexInput = 4,
+  VertexOutput = 5,
+  PatchInput = 6,
+  PatchOutput = 7,
+  OuterLevels = 8,
+  InnerLevels = 9,
+  PatchVertices = 11
+};
+
+/// Values that the driver gives.
+enum NamedConstant : uint32_t {
+  PatchGlobalBasePtr32 = 6,
+  TessFactorGlobalBasePtr32 = 7,
+  PatchGlobalBasePtr64 = 8,
+  TessFactorGlobalBasePtr64 = 9,
+  LWMPrimSize = 11,
+  VertexCount = 21,
+  TessControlPointCount = 22,
+  TessControlPointSize = 23,
+  TessPatchConstSize = 24,
+  TessPatchTessFactorSize = 25,
+  TessPatchDisableVPrim = 27,
+  PatchVerticesIn = 40
+};
+
+/// Semantics of what the hardware gives.
+enum Semantic : uint32_t { RelativePatch = 162, InputWord = 166 };
+
+constexpr uint32_t WordBytes = 4;
+/// Four outer levels, then two inner ones.
+constexpr uint32_t InnerLevelsOffset = 4 * WordBytes, TessLevelBytes = 6 * WordBytes;
+
+StageMemory::StageMemory(LoweringState &State, ConstantBuffers &Constants)
+    : State(State), Constants(Constants) {
+  StringRef List = State.IsTCS   ? ModuleName::TcsIo
+                   : State.IsTES ? ModuleName::TesIo
+                   : State.IsGS  ? ModuleName::GsIo
+                                 : StringLiteral("");
+  const NamedMDNode *Nodes = List.empty() ? nullptr : State.M.getNamedMetadata(List);
+  if (!Nodes)
+    return;
+  for (const MDNode *Node : Nodes->operands()) {
+    auto *Variable = dyn_cast_or_null<GlobalVariable>(zgpu::getConstantOperand(Node, 0));
+    uint32_t Number = ~0u;
+    zgpu::readMetaWords(zgpu::getConstantOperand(Node, 1), Number);
+    if (Variable && ~Number)
+      Kinds[Variable] = Kind(Number);
+  }
+
+  auto Read = [&](StringRef Name, MutableArrayRef<uint32_t> Words) {
+    const Constant *Record = zgpu::getGlobalInitializer(State.M, Name);
+    if (Record)
+      zgpu::readMetaWords(Record, Words);
+    return Record;
+  };
+  if (State.IsGS) {
+    uint32_t Words[11] = {};
+    const Constant *metaGSGV = Read(ModuleName::GSMetaInfo, Words);
+    assert(metaGSGV && "metaGV is null");
+    GSInputVertices = Words[1];
+    return;
+  }
+  uint32_t Hull[14] = {}, Domains[7] = {};
+  bool HasHull = Read(ModuleName::HSMetaInfo, Hull);
+  HasDomainRecord = Read(ModuleName::DSMetaInfo, Domains) && HasHull;
+  OutputControlPoints = Hull[2];
+  BytesPerVertex = Hull[2] ? Hull[3] / Hull[2] : 0;
+  PatchBytes = Hull[4];
+  Domain = Domains[1];
+}
+
+//===----------------------------------------------------------------------===//
+// Sizes and places
+//===----------------------------------------------------------------------===//
+
+Value *StageMemory::remember(Value *&Known, function_ref<Value *()> Make) {
+  return Known ? Known : Known = Make();
+}
+
+Value *StageMemory::multiply(Value *A, Value *B) {
+  IRBuilder<> Builder(State.EntryPoint);
+  if (isa<Constant>(A) && isa<Constant>(B))
+    return Builder.CreateMul(A, B);
+  Function *Mul = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_umul24, {A->getType()});
+  return Builder.CreateCall(Mul, {A, B});
+}
+
+Value *StageMemory::getSystemValue(uint32_t Semantic) {
+  return remember(SystemValues[Semantic], [&]() -> Value * {
+    const NamedMDNode *Inputs = State.M.getNamedMetadata(ModuleName::SymbolsInput);
+    GlobalVariable *Input = Inputs ? zgpu::findSymbolGlobalById(Inputs, Semantic) : nullptr;
+    assert(Input && "the shader lacks an input of the hardware");
+    return State.Updater.createAddressOperand(Input, 1, State.EntryPoint).mValues[0];
+  });
+}
+
+/// One word says which vertex of which primitive an invocation works on.
+Value *StageMemory::getInputField(ChipValue Shift, ChipValue Width) {
+  const zgpu::GpuCapabilities &Chip = zgpu::getTargetFeatures();
+  IRBuilder<> Builder(State.EntryPoint);
+  return Builder.CreateAnd(
+      Builder.CreateLShr(getSystemValue(InputWord), Chip.getUnsignedValue(Shift)),
+      maskTrailingOnes<uint32_t>(Chip.getUnsignedValue(Width)));
+}
+
+Value *StageMemory::getInvocation() {
+  return remember(Invocation, [&] {
+    return State.IsGS
+               ? getInputField(ChipValue::ZV_GS_INVOCATION_SHIFT, ChipValue::ZV_GS_INVOCATION_WIDTH)
+               : getInputField(ChipValue::ZV_TCS_INVOCATION_SHIFT,
+                               ChipValue::ZV_TCS_INVOCATION_WIDTH);
+  });
+}
+
+/// Vertices of a primitive that comes in.
+Value *StageMemory::getInputVertices() {
+  return remember(InputVertices, [&]() -> Value * {
+    uint32_t Count = GSInputVertices;
+    if (State.IsGS || readNamedMDInteger(State.M, ModuleName::TcsInputControlpoints, Count))
+      return IRBuilder<>(State.EntryPoint).getInt32(Count);
+    return Constants.loadNamedConstant(VertexCount);
+  });
+}
+
+/// Where the vertices of this primitive begin in local memory.
+Value *StageMemory::getInputBase() {
+  return remember(InputBase, [&] {
+    bool InLocalMemory =
+        State.IsTCS && zgpu::getTargetFeatureFlag(ChipFlag::ZF_STAGE_INPUTS_IN_LOCAL_MEMORY);
+    Value *Primitive =
+        InLocalMemory ? getInputField(ChipValue::ZV_LOCAL_PRIMITIVE_SHIFT,
+                                      ChipValue::ZV_LOCAL_PRIMITIVE_WIDTH)
+                      : getInputField(ChipValue::ZV_PRIMITIVE_SHIFT, ChipValue::ZV_PRIMITIVE_WIDTH);
+    uint32_t VertexSize = 0;
+    Value *Size = nullptr;
+    if (isa<Constant>(getInputVertices()) &&
+        readNamedMDInteger(State.M, ModuleName::PreviousVertexSize, VertexSize))
+      Size = multiply(getInputVertices(), IRBuilder<>(State.EntryPoint).getInt32(VertexSize));
+    else
+      Size = Constants.loadNamedConstant(LWMPrimSize);
+    return multiply(Primitive, Size);
+  });
+}
+
+Value *StageMemory::getOutputVertices() {
+  return remember(OutputVertices, [&]() -> Value * {
+    if (State.IsTCS || HasDomainRecord)
+      return IRBuilder<>(State.EntryPoint).getInt32(OutputControlPoints);
+    return Constants.loadNamedConstant(TessControlPointCount);
+  });
+}
+
+/// Where the per-patch outputs begin, behind those of the vertices.
+Value *StageMemory::getPatchConstants() {
+  return remember(PatchConstants, [&] {
+    Value *VertexSize = State.IsTCS || HasDomainRecord
+                            ? IRBuilder<>(State.EntryPoint).getInt32(BytesPerVertex)
+                            : Constants.loadNamedConstant(TessControlPointSize);
+    Value *Size = multiply(getOutputVertices(), VertexSize);
+    return IRBuilder<>(State.EntryPoint).CreateAdd(getPatchOffset(), Size);
+  });
+}
+
+Value *StageMemory::getTessLevels() {
+  return remember(TessLevels, [&] {
+    Value *Size = State.IsTCS || HasDomainRecord
+                      ? IRBuilder<>(State.EntryPoint).getInt32(PatchBytes)
+                      : Constants.loadNamedConstant(TessPatchConstSize);
+    return IRBuilder<>(State.EntryPoint).CreateAdd(getPatchConstants(), Size);
+  });
+}
+
+/// Where the memory of this patch begins.
+Value *StageMemory::getPatchOffset() {
+  return remember(PatchOffset, [&] {
+    IRBuilder<> Builder(State.EntryPoint);
+    Value *Stride = nullptr;
+    if (State.IsTCS || HasDomainRecord) {
+      Stride = Builder.getInt32(OutputControlPoints * BytesPerVertex + PatchBytes + TessLevelBytes);
+    } else {
+      Value *Vertices = multiply(Constants.loadNamedConstant(TessControlPointSize),
+                                 Constants.loadNamedConstant(TessControlPointCount));
+      Value *Constant = Constants.loadNamedConstant(TessPatchConstSize);
+      Stride = Builder.CreateAdd(Builder.CreateAdd(Vertices, Constant),
+                                 Builder.getInt32(TessLevelBytes));
+    }
+    return multiply(getSystemValue(RelativePatch), Stride);
+  });
+}
+
+/// The tessellator's record of this patch: the primitive's number, then the levels.
+Value *StageMemory::getTessFactorRecord() {
+  return remember(TessFactorRecord, [&] {
+    Value *Stride = HasDomainRecord ? IRBuilder<>(State.EntryPoint).getInt32(8 * (Domain - 1) + 12)
+                                    : Constants.loadNamedConstant(TessPatchTessFactorSize);
+    return multiply(getSystemValue(RelativePatch), Stride);
+  });
+}
+
+/// How far the variable's array lies behind the start, for each vertex.
+uint32_t StageMemory::getSlotOffset(GlobalVariable *Variable, Kind K) const {
+  const zgpu::ZGPUSymbolInfo *Info = State.getSymbolInfo(Variable);
+  assert(Info && "the variable has no record");
+  uint32_t Location = Info->getLocation();
+  if (K == Kind::PatchInput || K == Kind::PatchOutput)
+    return Location * WordBytes;
+  bool IsOutput = K == Kind::VertexOutput || K == Kind::BlockOutput;
+  if (K == Kind::BlockInput || K == Kind::BlockOutput)
+    return State.Updater.getPerVertexOffset(Info->getId(), IsOutput);
+
+  // An array of an array takes its component once for each element.
+  uint32_t Elements = 1;
+  auto *Vertices = dyn_cast<ArrayType>(Variable->getValueType());
+  for (Type *T = Vertices ? Vertices->getElementType() : nullptr; T && T->isArrayTy();
+       T = T->getArrayElementType())
+    Elements *= T->getArrayNumElements();
+  uint32_t BuiltInSize = State.Updater.getPerVertexSize(IsOutput);
+  return BuiltInSize + ((Location & ~3u) + Elements * (Location & 3)) * WordBytes;
+}
+
+//===----------------------------------------------------------------------===//
+// Memory
+//===----------------------------------------------------------------------===//
+
+Value *StageMemory::getPointer(Type *T, Value *Offset, Memory Where, IRBuilder<> &Builder) {
+  if (Where == Memory::Local)
+    return Builder.CreateIntToPtr(Offset, T->getPointerTo(AddressSpace::Local));
+  bool Is64Bit = State.DL.getPointerSizeInBits(AddressSpace::Global) == 64;
+  uint32_t Number = Where == Memory::Patch
+                        ? (Is64Bit ? PatchGlobalBasePtr64 : PatchGlobalBasePtr32)
+                        : (Is64Bit ? TessFactorGlobalBasePtr64 : TessFactorGlobalBasePtr32);
+  Value *Base = Constants.loadNamedConstant(Number);
+  if (Is64Bit) {
+    Base = Builder.CreateBitCast(Base, Builder.getInt64Ty());
+    Offset = Builder.CreateZExt(Offset, Base->getType());
+  }
+  return Builder.CreateIntToPtr(Builder.CreateAdd(Base, Offset),
+                                T->getPointerTo(AddressSpace::Global));
+}
+
+/// Words from the memory of a wave, one or up to four at once.
+Value *StageMemory::readLocalWaveMemory(Type *T, Value *Address, IRBuilder<> &Builder) {
+  Type *Element = T->getScalarType();
+  unsigned Count = getVectorLength(T);
+  assert(Count <= 4 && "Vector should have 1-4 elements");
+  unsigned Bits = Element->getPrimitiveSizeInBits();
+  Type *Word = Builder.getIntNTy(std::max(Bits, 32u));
+  Type *Result = Count == 1 ? Word : FixedVectorType::get(Word, Count);
+  Function *Read = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_ldlw, {Result});
+  Value *Pointer = Builder.CreateIntToPtr(Address, Builder.getInt32Ty()->getPointerTo());
+  Value *Words = Builder.CreateCall(Read, {Pointer, Builder.getInt32(0)});
+  Type *Number = Result->getWithNewBitWidth(Bits);
+  return Builder.CreateBitCast(Builder.CreateTrunc(Words, Number), T);
+}
+
+Value *StageMemory::read(Type *T, Value *Offset, Memory Where, IRBuilder<> &Builder) {
+  if (Where == Memory::Local &&
+      !(State.IsTCS && zgpu::getTargetFeatureFlag(ChipFlag::ZF_STAGE_INPUTS_IN_LOCAL_MEMORY)))
+    return readLocalWaveMemory(T, Offset, Builder);
+  return Builder.CreateAlignedLoad(T, getPointer(T, Offset, Where, Builder),
+                                   Align(std::min<uint64_t>(4, T->getScalarSizeInBits() / 8)));
+}
+
+void StageMemory::write(Value *V, Value *Offset, Memory Where, IRBuilder<> &Builder) {
+  Type *T = V->getType();
+  Builder.CreateAlignedStore(V, getPointer(T, Offset, Where, Builder),
+                             Align(std::min<uint64_t>(4, T->getScalarSizeInBits() / 8)));
+}
+
+//===----------------------------------------------------------------------===//
+// Accesses
+//===----------------------------------------------------------------------===//
+
+/// Built-in inputs that are numbers and need no memory; null for the others.
+Value *StageMemory::getNumber(Kind K) {
+  if (K == Kind::InvocationId)
+    return getInvocation();
+  if (K != Kind::PatchVertices)
+    return nullptr;
+  IRBuilder<> Builder(State.EntryPoint);
+  uint32_t Count = 0;
+  if (State.IsTCS && readNamedMDInteger(State.M, ModuleName::TcsInputControlpoints, Count))
+    return Builder.getInt32(Count);
+  if (State.IsTES && HasDomainRecord)
+    return Builder.getInt32(OutputControlPoints);
+  return Constants.loadNamedConstant(PatchVerticesIn);
+}
+
+Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Kind K, Memory &Where,
+                               IRBuilder<> &Builder) {
+  zgpu::AddressTerms Place = zgpu::decomposeAddressTerms(getAccessedPointer(Access), State.DL);
+  Where = Memory::Patch;
+  if (K == Kind::OuterLevels || K == Kind::InnerLevels) {
+    HasTessLevels = true;
+    Place.Offset += K == Kind::InnerLevels ? InnerLevelsOffset : 0;
+    Place.Terms.push_back({getTessLevels(), 1});
+    return zgpu::emitAddressOffset(Builder, Place);
+  }
+
+  // Some modules pack vectors of three.
+  if (getVectorLength(getLoadStoreType(Access)) == 3 && State.Options.IsVulkan &&
+      State.M.getNamedMetadata(ModuleName::AllocsizeVec312)) {
+    Place.Offset = Place.Offset / 4 * 3;
+    for (auto &Term : Place.Terms)
+      Term.second = Term.second / 4 * 3;
+  }
+
+  if (K == Kind::PatchInput || K == Kind::PatchOutput) {
+    Place.Offset += getSlotOffset(Variable, K);
+    Place.Terms.push_back({getPatchConstants(), 1});
+    return zgpu::emitAddressOffset(Builder, Place);
+  }
+  bool IsInputFromVertices = !State.IsTES && (K == Kind::BlockInput || K == Kind::VertexInput);
+  if (IsInputFromVertices)
+    Where = Memory::Local;
+  // OpenGL ES keeps the built-in block of each vertex together.
+  bool IsBlock = K == Kind::BlockInput || K == Kind::BlockOutput;
+  if (State.Options.IsVulkan || !IsBlock) {
+    Value *Count = IsInputFromVertices ? getInputVertices() : getOutputVertices();
+    uint32_t Slot = getSlotOffset(Variable, K);
+    if (auto *Number = dyn_cast<ConstantInt>(Count))
+      Place.Offset += Number->getZExtValue() * Slot;
+    else if (Slot)
+      Place.Terms.push_back({Count, Slot});
+  }
+  Place.Terms.push_back({IsInputFromVertices ? getInputBase() : getPatchOffset(), 1});
+  return zgpu::emitAddressOffset(Builder, Place);
+}
+
+void StageMemory::lowerAccess(Instruction *Access, GlobalVariable *Variable) {
+  Kind K = Kinds.lookup(Variable);
+  auto *Store = dyn_cast<StoreInst>(Access);
+  IRBuilder<> Builder(Access);
+  if (Value *Number = getNumber(K)) {
+    assert(!Store && "Invalid Tessellation I/O stores");
+    return State.replace(
+        Access, Builder.CreateBitCast(
+                    Builder.CreateZExtOrTrunc(
+                        Number, Builder.getIntNTy(Access->getType()->getScalarSizeInBits())),
+                    Access->getType()));
+  }
+  bool IsWritten = K == Kind::BlockOutput || K == Kind::VertexOutput || K == Kind::PatchOutput ||
+                   K == Kind::OuterLevels || K == Kind::InnerLevels;
+  assert((!Store || (State.IsTCS && IsWritten)) && "Invalid Tessellation I/O stores");
+  assert((isa<LoadInst>(Access) || Store) && "only loads and stores reach the memory of a stage");
+  Memory Where;
+  Value *Address = getAddress(Access, Variable, K, Where, Builder);
+  if (Store) {
+    write(Store->getValueOperand(), Address, Where, Builder);
+    return State.replace(Access, nullptr);
+  }
+  State.replace(Access, read(Access->getType(), Address, Where, Builder));
+}
+
+//===----------------------------------------------------------------------===//
+// The end of a patch
+//===----------------------------------------------------------------------===//
+
+void StageMemory::writeTessFactors(unsigned Domain, IRBuilder<> &Builder) {
+  struct Levels {
+    unsigned Outer, Inner;
+  };
+  static constexpr Levels OfDomain[] = {{0, 0}, {2, 0}, {3, 1}, {4, 2}};
+  if (Domain >= std::size(OfDomain))
+    return;
+  uint32_t To = WordBytes;
+  auto Copy = [&](uint32_t From) {
+    Value *Level =
+        read(Builder.getFloatTy(), Builder.CreateAdd(getTessLevels(), Builder.getInt32(From)),
+             Memory::Patch, Builder);
+    write(Level, Builder.CreateAdd(getTessFactorRecord(), Builder.getInt32(To)),
+          Memory::TessFactors, Builder);
+    To += WordBytes;
+  };
+  for (unsigned I = 0; I != OfDomain[Domain].Outer; ++I)
+    Copy(I * WordBytes);
+  for (unsigned I = 0; I != OfDomain[Domain].Inner; ++I)
+    Copy(InnerLevelsOffset + I * WordBytes);
+}
+
+void StageMemory::writePrimitiveId(IRBuilder<> &Builder) {
+  GlobalVariable *Input = State.Updater.getOrCreatePrimitiveIdInput();
+  Value *Id = State.Updater.createAddressOperand(Input, 1, State.EntryPoint).mValues[0];
+  write(Id, getTessFactorRecord(), Memory::TessFactors, Builder);
+}
+
+/// A wave can have more invocations than the patch has control points.
+void StageMemory::guardInvocations(BasicBlock *Exit) {
+  IRBuilder<> Builder(State.EntryPoint);
+  if (zgpu::getTargetFeatureFlag(ChipFlag::ZF_STAGE_INPUTS_IN_LOCAL_MEMORY)) {
+    Builder.SetInsertPoint(
+        &*State.EntryPoint->getFunction()->getEntryBlock().getFirstInsertionPt());
+    Builder.CreateCall(Intrinsic::getDeclaration(&State.M, Intrinsic::tessaly_barrier),
+                       {Builder.getInt32(1)});
+    return;
+  }
+  Value *Id = getInvocation();
+  BasicBlock *Entry = State.EntryPoint->getParent();
+  BasicBlock *Body = SplitBlock(Entry, State.EntryPoint);
+  Builder.SetInsertPoint(Entry->getTerminator());
+  Builder.CreateCondBr(Builder.CreateICmpUGE(Id, Builder.getInt32(OutputControlPoints)), Exit,
+                       Body);
+  Entry->getTerminator()->eraseFromParent();
+}
+
+void StageMemory::finish() {
+  if (!State.IsTCS)
+    return;
+  Function &Main = *State.EntryPoint->getFunction();
+  BasicBlock *Last = getReturnBlock(Main);
+  BasicBlock *Exit = SplitBlock(Last, Last->getTerminator());
+  bool NeedsPrimitive = State.M.getNamedMetadata(ModuleName::NeedReservePrimitiveID);
+  if (HasTessLevels || NeedsPrimitive) {
+    BasicBlock *Tail = BasicBlock::Create(Main.getContext(), "patch_end", &Main, Exit);
+    IRBuilder<> Builder(Last->getTerminator());
+    Builder.CreateCondBr(Builder.CreateICmpEQ(getInvocation(), Builder.getInt32(0)), Tail, Exit);
+    Last->getTerminator()->eraseFromParent();
+    Builder.SetInsertPoint(BranchInst::Create(Exit, Tail));
+
+    if (HasTessLevels) {
+      // Other invocations may have written them.
+      Function *Sync = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_nop_with_sync);
+      Builder.CreateCall(Sync, {Builder.getInt16(1), Builder.getInt16(2)});
+    }
+    if (HasTessLevels && HasDomainRecord)
+      writeTessFactors(Domain, Builder);
+    if (HasTessLevels && !HasDomainRecord) {
+      // Only the size of the record tells which shape the next stage will draw.
+      Value *Size = Constants.loadNamedConstant(TessPatchTessFactorSize);
+      BasicBlock *Join = SplitBlock(Tail, Tail->getTerminator());
+      SwitchInst *Choice = SwitchInst::Create(Size, Join, 3, Tail->getTerminator());
+      Tail->getTerminator()->eraseFromParent();
+      for (unsigned D : {3, 2, 1}) {
+        BasicBlock *Case = BasicBlock::Create(Main.getContext(), "", &Main, Join);
+        IRBuilder<> CaseBuilder(BranchInst::Create(Join, Case));
+        writeTessFactors(D, CaseBuilder);
+        Choice->addCase(Builder.getInt32(8 * (D - 1) + 12), Case);
+      }
+      Builder.SetInsertPoint(Join->getTerminator());
+    }
+    if (NeedsPrimitive && HasDomainRecord) {
+      writePrimitiveId(Builder);
+    } else if (NeedsPrimitive) {
+      Value *IsWanted = Builder.CreateICmpEQ(Constants.loadNamedConstant(TessPatchDisableVPrim),
+                                             Builder.getInt32(0));
+      IRBuilder<> Inner(SplitBlockAndInsertIfThen(IsWanted, &*Builder.GetInsertPoint(), false));
+      writePrimitiveId(Inner);
+    }
+  }
+  guardInvocations(Exit);
+}
+
+} // namespace zcc

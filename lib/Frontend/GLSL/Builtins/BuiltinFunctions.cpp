@@ -122,7 +122,8 @@ constexpr unsigned Void = BasicType::Void, Float = BasicType::Float, Int = Basic
                    Bool = BasicType::Bool, UInt = BasicType::UInt;
 
 const Prototype Prototypes[] = {
-#define ForcedBy(Mask, Bit) ForcedBy{&HighpFunctionMasks::Mask, Bit}
+#define ForcedBy(Mask, Bit)                                                                        \
+  ForcedBy { &HighpFunctionMasks::Mask, Bit }
 #define PROTOTYPE(Name, Condition, Result, Parameters, Op, Mask, Extension)                        \
   {#Name,                                                                                          \
    [](const CallSummary &Call) {                                                                   \
@@ -142,7 +143,8 @@ const Prototype Prototypes[] = {
 };
 
 constexpr Overload Overloads[] = {
-#define OVERLOAD(Name, Where, Kind, Result, Parameters, Op, ConstantArgument, Relaxable, Extension) \
+#define OVERLOAD(Name, Where, Kind, Result, Parameters, Op, ConstantArgument, Relaxable,           \
+                 Extension)                                                                        \
   {#Name, Where, Kind, Result, Parameters, Op, ConstantArgument, Relaxable, Extension},
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.def"
 };
@@ -224,7 +226,9 @@ FunctionSymbol *makeFunction(const char *Name, Operator Op, StringRef Result, St
   while (!Parameters.empty()) {
     StringRef Text;
     std::tie(Text, Parameters) = Parameters.split(", ");
-    unsigned Qualifier = Text.consume_front(">") ? EvqOut : Text.consume_front("=") ? EvqInOut : EvqIn;
+    unsigned Qualifier = Text.consume_front(">")   ? EvqOut
+                         : Text.consume_front("=") ? EvqInOut
+                                                   : EvqIn;
     auto [Type, ParameterName] = Text.split(' ');
     Function->addParameter({ParameterName, new GlslType(Types.read(Type, Qualifier))});
   }
@@ -255,11 +259,11 @@ bool isAvailable(Availability Where, const SymbolTable &Table) {
 
 /// Functions that came after version 300. A shader of that version may have its own.
 bool isLaterThanEs300(StringRef Name) {
-  static constexpr StringRef Prefixes[] = {"atomic",       "bit",         "find",     "fma",
-                                           "frexp",        "image",       "imul",     "ldexp",
-                                           "packSnorm4",   "packUnorm4",  "rgb_2_yuv", "subpassLoad",
-                                           "textureGather", "uaddCarry",  "umul",     "unpackSnorm4",
-                                           "unpackUnorm4", "usubBorrow",  "yuv_2_rgb"};
+  static constexpr StringRef Prefixes[] = {
+      "atomic",       "bit",          "find",          "fma",        "frexp",
+      "image",        "imul",         "ldexp",         "packSnorm4", "packUnorm4",
+      "rgb_2_yuv",    "subpassLoad",  "textureGather", "uaddCarry",  "umul",
+      "unpackSnorm4", "unpackUnorm4", "usubBorrow",    "yuv_2_rgb"};
   return any_of(Prefixes, [&](StringRef Prefix) { return Name.startswith(Prefix); });
 }
 

@@ -92,20 +92,23 @@ bool isAvailable(Where Where, const SymbolTable &Table) {
 
 /// The limits that vertex and fragment shaders can use in constant expressions.
 bool declareValuedLimit(SymbolTable &Table, StringRef Name) {
-  static constexpr const char *Names[NumValuedLimits] = {
-      "gl_MaxVertexAttribs",           "gl_MaxVertexUniformVectors",
-      "gl_MaxVaryingVectors",          "gl_MaxVertexTextureImageUnits",
-      "gl_MaxCombinedTextureImageUnits", "gl_MaxTextureImageUnits",
-      "gl_MaxFragmentUniformVectors",  "gl_MaxDrawBuffers",
-      "gl_MaxDualSourceDrawBuffersEXT"};
+  static constexpr const char *Names[NumValuedLimits] = {"gl_MaxVertexAttribs",
+                                                         "gl_MaxVertexUniformVectors",
+                                                         "gl_MaxVaryingVectors",
+                                                         "gl_MaxVertexTextureImageUnits",
+                                                         "gl_MaxCombinedTextureImageUnits",
+                                                         "gl_MaxTextureImageUnits",
+                                                         "gl_MaxFragmentUniformVectors",
+                                                         "gl_MaxDrawBuffers",
+                                                         "gl_MaxDualSourceDrawBuffersEXT"};
   if (Table.stage != GlslVertex && Table.stage != GlslFragment)
     return false;
   for (unsigned I = 0; I < NumValuedLimits; ++I) {
     if (Name != Names[I])
       continue;
     uint16_t Precision = Table.precisions.constants;
-    auto *Limit = new VariableSymbol(
-        Names[I], GlslType(Int, EvqConst, 1, false, 1, false, false, Precision));
+    auto *Limit =
+        new VariableSymbol(Names[I], GlslType(Int, EvqConst, 1, false, 1, false, false, Precision));
     ConstantUnion *cstUnion = Limit->getConstStorage();
     assert(cstUnion && "cstUnion is NULL");
     *cstUnion = ConstantUnion::getInt(

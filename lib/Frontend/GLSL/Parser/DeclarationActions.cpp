@@ -101,9 +101,12 @@ void GlslActions::declareUnsizedArray(ParserValue &Declaration, const ParserValu
   if (Context.stage == GlslCompute)
     Context.rejectComputeInterface(Type.line, Type);
   bool HasVertices = Context.stage >= GlslGeometry && Context.stage <= GlslTessEvaluation;
-  if (Es3 && !HasVertices)
-    return Context.error(Type.line,
-                         "input array without size supported for Tessellation shaders only", "");
+  if (Es3 && !HasVertices) {
+    Context.error(Type.line, "input array without size supported for Tessellation shaders only",
+                  "");
+    Context.declareSubstitute(Name.string);
+    return;
+  }
   Context.checkDeclarationQualifier(Name.line, Type);
   Context.checkConstInitialized(Name.line, Name.string, Type);
   if (Context.rejectArrayOfArrays(Name.line, Type) || Context.rejectArrayQualifier(Name.line, Type))
@@ -175,8 +178,9 @@ void GlslActions::declareInitializedArray(ParserValue &Declaration, const Parser
   Context.checkDeclarationQualifier(Name.line, Type);
   TypedNode *Value = Initializer.getTyped();
   if (Context.rejectArrayOfArrays(Name.line, Type) ||
-      Context.rejectArrayQualifier(Name.line, Type) || !Value) {
+      Context.rejectArrayQualifier(Name.line, Type) || !Value || Value->isSubstitute) {
     Context.markError();
+    Context.declareSubstitute(Name.string);
     return;
   }
   Type.isArray = true;
@@ -292,7 +296,8 @@ void GlslActions::declareDefaults(const ParserValue &Qualifiers) {
   if (Type.blockPacking != BlockLayout::None) {
     if (Type.qualifier == EvqUniform && Type.blockPacking == BlockLayout::Std430)
       Context.error(Type.line, "", "", "UBO block layout can not be std430");
-    (IsBuffer ? Context.defaultBufferLayout : Context.defaultUniformLayout) = Type.blockPacking;
+    else
+      (IsBuffer ? Context.defaultBufferLayout : Context.defaultUniformLayout) = Type.blockPacking;
   }
   if (Type.matrixLayout != MatrixLayout::None)
     (IsBuffer ? Context.defaultBufferMatrixLayout : Context.defaultUniformMatrixLayout) =
@@ -313,8 +318,10 @@ void GlslActions::nameBlock(ParserValue &Block, const ParserValue &Name, const P
   bool IsInOut = Qualifier.qualifier == EvqVaryingIn || Qualifier.qualifier == EvqVaryingOut ||
                  Qualifier.qualifier == EvqInput || Qualifier.qualifier == EvqOutput;
   if (IsTypeName) {
-    if (!IsInOut)
+    if (!IsInOut) {
       Context.error(Name.line, "", "", "Interface block redefinition.");
+      Context.declareSubstitute(Name.string);
+    }
   } else {
     Context.rejectReservedName(Name.line, Name.string, IsInOut);
     if (IsInOut && Context.getVersion() < 320)

@@ -182,10 +182,9 @@ TypedNode *GlslActions::assign(const ParserValue &TargetValue, const ParserValue
   TypedNode *Target = TargetValue.getTyped(), *Source = Value.getTyped();
   if (!isSound(Target) || !isSound(Source))
     return markWrong(Target);
-  if (Es3)
-    Context.validateAssignable(Op.line, "assign", Target, Op.op, Source);
-  else
-    Context.validateAssignable(Op.line, "assign", Target);
+  if (Es3 ? Context.validateAssignable(Op.line, "assign", Target, Op.op, Source)
+          : Context.validateAssignable(Op.line, "assign", Target))
+    return markWrong(Target);
   if (TypedNode *Node = Builder.makeAssignment(Op.op, Target, Source, Op.line))
     return Node;
   Context.reportConversionError(Op.line, "assign", getNodeTypeString(Target),
@@ -288,6 +287,7 @@ ParserValue GlslActions::method(const ParserValue &Object, const ParserValue &Ca
     Result.function->op = EOpArrayLength;
   } else {
     Context.error(Call.line, "methods are not supported", "");
+    Result.function = nullptr;
   }
   return Result;
 }

@@ -307,6 +307,9 @@ void GlslActions::checkQualifiedType(const ParsedType &Q, const ParsedType &Type
       Context.error(Q.line, "must be declared flat", "Int type Varying input");
     if (IsBool)
       Context.error(Q.line, "cannot be bool", "varying");
+  } else if (Storage == EvqFragOut) {
+    if (IsBool || Type.isMatrix)
+      Context.error(Q.line, IsBool ? "cannot be bool" : "cannot be a matrix", "out");
   }
 }
 
@@ -342,11 +345,13 @@ ParsedType *GlslActions::mergeQualifiers(const ParsedType &Q, ParsedType &Type) 
          (Type.basicType >= BasicType::FirstImage && Type.basicType <= BasicType::LastImage));
   else
     NeedsPrecision = (IsFloat || IsInteger) && !Precision;
-  if (NeedsPrecision)
+  if (NeedsPrecision) {
     Context.error(Type.line,
                   "either a default precision should be defined or a precision qualifier should be "
                   "used",
                   "declaration");
+    Type.declaredPrecision = EvpqHigh; // nobody needs to hear it again
+  }
 
   if (Type.isArray && Context.rejectArrayQualifier(Type.line, Q)) {
     Type.isArray = false;

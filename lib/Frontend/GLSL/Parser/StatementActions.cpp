@@ -172,7 +172,10 @@ void GlslActions::checkCondition(const ParserValue &Condition) {
 TypedNode *GlslActions::declareCondition(const ParserValue &Type, const ParserValue &Name,
                                          const ParserValue &Initializer) {
   Context.checkDeclarationQualifier(Name.line, *Type.type);
-  Context.requireBoolType(Name.line, *Type.type);
+  if (Context.requireBoolType(Name.line, *Type.type)) {
+    Context.declareSubstitute(Name.string);
+    return nullptr;
+  }
   IntermNode *Code = nullptr;
   if (!Initializer.getTyped() ||
       Context.executeInitializer(Name.line, Name.string, *Type.type, Initializer.getTyped(), Code))
@@ -254,7 +257,7 @@ IntermNode *GlslActions::returnValue(const ParserValue &Value, uint32_t Line) {
     Node->setNodePrecision(ReturnType.precision);
   if (ReturnType.basicType == BasicType::Void)
     Context.error(Line, "void function cannot return a value", "return");
-  else if (ReturnType != Node->getType())
+  else if (!Node->isSubstitute && ReturnType != Node->getType())
     Context.error(Line, "function return is not matching type:", "return");
   return Builder.makeBranchNode(EOpReturn, Node, Line);
 }

@@ -117,6 +117,13 @@ bool ParseContext::validateAssignable(uint32_t Location, StringRef Op, IntermNod
     return false;
 
   bool IsWholeVariable = true;
+  // Within a buffer a member can be read-only, or the whole block.
+  bool IsReadOnly = false;
+  auto NoteMember = [&] {
+    IsReadOnly |=
+        !Target->isImage() && Target->getType().hasMemoryQualifier(MemoryQualifier::ReadOnly);
+  };
+  NoteMember();
   while (BinaryNode *Binary = Target->getAsBinaryNode()) {
     if (Binary->getOp() == EOpVectorSwizzle) {
       if (hasDuplicateComponents(Binary)) {
@@ -130,6 +137,7 @@ bool ParseContext::validateAssignable(uint32_t Location, StringRef Op, IntermNod
     IsWholeVariable = false;
     if (!Target)
       return true;
+    NoteMember();
   }
   if (!IsWholeVariable) {
     OpCode = EOpNull;
@@ -176,6 +184,8 @@ bool ParseContext::validateAssignable(uint32_t Location, StringRef Op, IntermNod
     Reason = getReadOnlyReason(Target->getType(), Symbol ? Symbol->getSymbol() : "", stage);
   }
 
+  if (Reason.empty() && IsReadOnly)
+    Reason = "can't modify a readonly buffer";
   if (Reason.empty() && Symbol)
     return false;
   if (Reason.empty())

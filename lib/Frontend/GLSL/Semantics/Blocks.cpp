@@ -82,7 +82,8 @@ void ParseContext::declareBlockArray(ParsedType &Type, StringRef BlockName, Type
   unsigned Q = Type.qualifier;
   uint32_t Implied = getImplicitArraySize(Q);
   // A layout that says how many vertices there are can still follow.
-  bool IsOpen = (Q == EvqInput && stage == GlslGeometry) || (Q == EvqOutput && stage == GlslTessControl);
+  bool IsOpen =
+      (Q == EvqInput && stage == GlslGeometry) || (Q == EvqOutput && stage == GlslTessControl);
 
   if (!Sizes) {
     if (BlockName == "gl_PerVertex")
@@ -255,8 +256,10 @@ VariableSymbol *ParseContext::declareBlockSymbol(unsigned Qualifier, GlslType *B
   Type.isArray = InstanceCount;
   Type.arraySize = InstanceCount;
   VariableSymbol *Variable = declareVariable(Location, Name, Type);
-  if (!Variable)
+  if (!Variable) {
+    declareSubstitute(Name);
     return nullptr;
+  }
   Variable->storageKind = Qualifier == EvqUniform ? StorageUniformMember : StorageBufferMember;
   declaredSymbols.push_back(Variable);
   // Each element of an array has an id of its own.

@@ -32,8 +32,12 @@ TypedNode *ParseContext::handleFunctionCall(FunctionSymbol *Call, IntermNode *No
           "interpolateAtSample cannot be used with GL_TESSALY_shader_framebuffer_fetch_rate "
           "extension",
           Call->name);
-  if (Call->op == EOpArrayLength)
-    return addLengthCall(Node ? Node->getAsTyped() : nullptr, Location);
+  if (Call->op == EOpArrayLength) {
+    if (Call->parameters.empty())
+      return addLengthCall(Node ? Node->getAsTyped() : nullptr, Location);
+    error(Location, "no matching overloaded function found", Call->name);
+    return makeSubstitute(Location);
+  }
 
   // A list has no operator yet, a single argument comes as it is.
   AggregateNode *Arguments = Node ? Node->getAsAggregate() : nullptr;
@@ -117,8 +121,7 @@ FunctionSymbol *ParseContext::findFunction(uint32_t Location, const FunctionSymb
     SymbolBase *Symbol = symbolTable.find(Call->name);
     VariableSymbol *Variable = Symbol ? Symbol->getAsVariable() : nullptr;
     bool IsVariable = Variable && !Variable->functionNameMarker;
-    error(Location,
-          IsVariable ? "function name expected" : "no matching overloaded function found",
+    error(Location, IsVariable ? "function name expected" : "no matching overloaded function found",
           Call->name);
     return nullptr;
   }
@@ -140,8 +143,8 @@ void ParseContext::checkSubsampledCall(const FunctionSymbol *Call, uint32_t Loca
 
 TypedNode *ParseContext::addNamedCall(FunctionSymbol *Call, AggregateNode *Arguments,
                                       uint32_t Location) {
-  bool IsSubsampled = any_of(Call->parameters,
-                             [](const FunctionParameter &P) { return P.type->subsampled; });
+  bool IsSubsampled =
+      any_of(Call->parameters, [](const FunctionParameter &P) { return P.type->subsampled; });
   for (unsigned I = 0, E = Call->parameters.size(); I < E; ++I)
     if (Call->parameters[I].type->isStruct())
       addHiddenArguments(Arguments, getArgument(Arguments, I), Call, Location);
@@ -242,14 +245,17 @@ TypedNode *ParseContext::addUserCall(FunctionSymbol *Match, bool BuiltIn, Aggreg
 // Built-in functions
 //===----------------------------------------------------------------------===//
 
-void ParseContext::checkAtomicMemory(const FunctionSymbol *Match, TypedNode *First,
+/// True after an error.
+bool ParseContext::checkAtomicMemory(const FunctionSymbol *Match, TypedNode *First,
                                      uint32_t Location) {
   auto IsShared = [](TypedNode *N) {
     return N->storageKind == StorageBufferMember || N->storageKind == StorageShared;
   };
   BinaryNode *Binary = First->getAsBinaryNode();
-  if (!IsShared(First) && !(Binary && IsShared(Binary->getLeft())))
-    error(Location, "", Match->name, "atomic memory function argument is not shared/SSBO variable");
+  if (IsShared(First) || (Binary && IsShared(Binary->getLeft())))
+    return false;
+  error(Location, "", Match->name, "atomic memory function argument is not shared/SSBO variable");
+  return true;
 }
 
 void ParseContext::checkBarrier(uint32_t Location) {
@@ -323,8 +329,9 @@ TypedNode *ParseContext::addBuiltInCall(FunctionSymbol *Match, AggregateNode *Ar
                                         uint32_t Location) {
   Operator Op = Match->op;
   TypedNode *First = getArgument(Arguments, 0);
-  if (First && Op >= EOpAtomicAdd && Op <= EOpAtomicCompSwap)
-    checkAtomicMemory(Match, First, Location);
+  if (First && Op >= EOpAtomicAdd && Op <= EOpAtomicCompSwap &&
+      checkAtomicMemory(Match, First, Location))
+    return makeSubstitute(Location);
   if (Op == EOpBarrier)
     checkBarrier(Location);
   if (First && Match->constantArgIndex >= 0)

@@ -23,6 +23,7 @@ bool ParseContext::requireConstant(TypedNode *Node) {
   if (Node->isSubstitute || Node->getQualifier() == EvqConst || isVulkan())
     return false;
   error(Node->getLine(), "constant expression required", "");
+  Node->isSubstitute = true;
   return true;
 }
 
@@ -108,8 +109,7 @@ bool ParseContext::checkQualifierPair(uint32_t Location, StringRef Token, const 
 
 static BranchNode *getAsLabel(IntermNode *Node) {
   BranchNode *Branch = Node->getAsBranchNode();
-  bool IsLabel =
-      Branch && (Branch->getFlowOp() == EOpCase || Branch->getFlowOp() == EOpDefault);
+  bool IsLabel = Branch && (Branch->getFlowOp() == EOpCase || Branch->getFlowOp() == EOpDefault);
   return IsLabel ? Branch : nullptr;
 }
 
@@ -121,7 +121,8 @@ bool ParseContext::validateSwitchBody(AggregateNode *Body) {
     return true;
   };
   if (!getAsLabel(Body->getSequence().front()))
-    return Refuse("No statements are allowed in a switch statement before the first case statement");
+    return Refuse(
+        "No statements are allowed in a switch statement before the first case statement");
   if (getAsLabel(Body->getSequence().back()))
     return Refuse(
         "It is an error to have no statement between a label and the end of the switch statement");

@@ -9,8 +9,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Foundation/MathEmulation.h"
+#include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/MathExtras.h"
 #include <cmath>
@@ -217,9 +217,7 @@ static float unpackComponent(const PackedFormat &Format, uint32_t Word, unsigned
   return std::max(X, -1.0);
 }
 
-static uint32_t toHalf(float F) {
-  return zgpu::makeHalfKeepDenormals(1, F).Bits;
-}
+static uint32_t toHalf(float F) { return zgpu::makeHalfKeepDenormals(1, F).Bits; }
 
 static float dot(ArrayRef<ConstantUnion> X, ArrayRef<ConstantUnion> Y) {
   float Sum = 0;
@@ -346,8 +344,8 @@ static ConstantUnionNode *foldUnary(Operator Op, ConstantUnionNode *Node, InfoSi
       return Make(ConstantUnion::getFloat(Determinant), GlslType(BasicType::Float, EvqConst));
     for (unsigned C = 0; C < Matrix.Size; ++C)
       for (unsigned R = 0; R < Matrix.Size; ++R)
-        Result[C * Matrix.Size + R] = ConstantUnion::getFloat(
-            Determinant == 0 ? 0 : Matrix.getCofactor(R, C) / Determinant);
+        Result[C * Matrix.Size + R] =
+            ConstantUnion::getFloat(Determinant == 0 ? 0 : Matrix.getCofactor(R, C) / Determinant);
     return Make(Result, Type);
   }
   default:
@@ -472,8 +470,7 @@ static ConstantUnionNode *foldMatrixProduct(Operator Op, ConstantUnionNode *Left
   const GlslType &L = Left->getType(), &R = Right->getType();
   if (L.basicType != BasicType::Float || R.basicType != BasicType::Float) {
     messageAt(Sink, InfoSink::InternalError,
-              Op == EOpVectorTimesMatrix
-                  ? "Constant Folding cannot be done for vector times matrix"
+              Op == EOpVectorTimesMatrix ? "Constant Folding cannot be done for vector times matrix"
               : Op == EOpMatrixTimesVector
                   ? "Constant Folding cannot be done for matrix times vector"
                   : "Constant Folding cannot be done for matrix multiply",
@@ -573,7 +570,8 @@ static ConstantUnion getMax(ConstantUnion X, ConstantUnion Y) { return isLessEqu
 
 static ConstantUnion getMod(ConstantUnion X, ConstantUnion Y) {
   if (X.type == BasicType::Float)
-    return ConstantUnion::getFloat(X.asFloat() - Y.asFloat() * std::floor(X.asFloat() / Y.asFloat()));
+    return ConstantUnion::getFloat(X.asFloat() -
+                                   Y.asFloat() * std::floor(X.asFloat() / Y.asFloat()));
   if (!Y.value)
     return X;
   return X.type == BasicType::UInt ? ConstantUnion::getUInt(X.value % Y.value)

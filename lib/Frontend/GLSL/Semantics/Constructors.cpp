@@ -71,8 +71,8 @@ bool ParseContext::validateConstructorArguments(uint32_t Location, TypedNode *Fi
   for (const FunctionParameter &Argument : Call->parameters) {
     HasTooMany |= IsFull;
     Total = SaturatingAdd(Total, getObjectSize(*Argument.type));
-    IsFull |= Op != EOpConstructStruct && Op != EOpConstructSampler && !Type.isArray() &&
-              Total >= Size;
+    IsFull |=
+        Op != EOpConstructStruct && Op != EOpConstructSampler && !Type.isArray() && Total >= Size;
     AllConst &= Argument.type->qualifier == EvqConst;
     HasMatrix |= Argument.type->isMatrix();
   }
@@ -101,8 +101,7 @@ bool ParseContext::validateConstructorArguments(uint32_t Location, TypedNode *Fi
     return Refuse("constructor argument does not have a type");
   for (const FunctionParameter &Argument : Call->parameters) {
     const GlslType &A = *Argument.type;
-    if (Op != EOpConstructSampler &&
-        (A.isSamplerOrTexture() || A.isImage() || A.isAtomicCounter()))
+    if (Op != EOpConstructSampler && (A.isSamplerOrTexture() || A.isImage() || A.isAtomicCounter()))
       return Refuse("cannot convert a sampler");
     if (A.basicType == BasicType::Void)
       return Refuse("cannot convert a void");

@@ -50,8 +50,7 @@ bool ParseContext::rejectReservedName(uint32_t Location, StringRef Name, bool Pe
 bool ParseContext::typeHoldsSampler(const GlslType &Type) const {
   if (Type.isSampler())
     return true;
-  return Type.structure &&
-         (Type.isStruct() || Type.basicType == BasicType::UniformBuffer) &&
+  return Type.structure && (Type.isStruct() || Type.basicType == BasicType::UniformBuffer) &&
          any_of(*Type.structure, [&](auto &Member) { return typeHoldsSampler(*Member.type); });
 }
 
@@ -106,7 +105,7 @@ bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t
     error(Location, Reason, "");
     return true;
   };
-  Size = 1;
+  Size = 256; // for the rest of a wrong shader, so that its indices are in range
   if (!Node || Node->isSubstitute)
     return !Node;
   ConstantUnionNode *Constant = Node->getAsConstantUnion();
@@ -128,8 +127,7 @@ bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t
 bool ParseContext::rejectArrayQualifier(uint32_t Location, const ParsedType &Type) {
   if (Type.qualifier != EvqAttribute)
     return false;
-  error(Location, "cannot declare arrays of this qualifier",
-        getCompleteTypeString(GlslType(Type)));
+  error(Location, "cannot declare arrays of this qualifier", getCompleteTypeString(GlslType(Type)));
   return true;
 }
 
@@ -305,7 +303,6 @@ VariableSymbol *ParseContext::declareVariable(uint32_t Location, StringRef Name,
   }
   if (!rejectVoidType(Location, Name, Type))
     return Variable;
-  Variable->isSubstitute = true;
   return nullptr;
 }
 
@@ -352,7 +349,8 @@ VariableSymbol *ParseContext::declareArraySymbol(uint32_t Location, StringRef Na
   bool SameScope = false;
   VariableSymbol *Variable = nullptr;
   SymbolBase *Found = symbolTable.find(Name, nullptr, &SameScope);
-  if (Found && SameScope) {
+  VariableSymbol *Earlier = Found ? Found->getAsVariable() : nullptr;
+  if (Found && SameScope && !(Earlier && Earlier->isSubstitute)) {
     Variable = redeclareArray(Location, Type, Found);
     if (!Variable)
       return nullptr;
@@ -404,7 +402,7 @@ void ParseContext::checkInterfaceArrays(const ParsedType &Type, ArrayRef<uint32_
                                         StringRef Name, uint32_t Location) {
   unsigned Q = Type.qualifier;
   bool IsPatch = Q == EvqPatchInput || Q == EvqPatchOutput;
-  if (Dimensions.size() > 1) {
+  if (Dimensions.size() > 1 && getVersion() >= 310) {
     if (Q == EvqVaryingOut || Q == EvqFragOut || Q == EvqPatchOutput)
       error(Location, "", Name, "Do not support array of array output");
     else if (isVaryingIn(Q))
@@ -475,9 +473,7 @@ void ParseContext::declareNonArrayVariable(ParsedType &Type, StringRef Name, uin
   checkConstInitialized(Location, Name, Type);
   GlslType Declared(Type);
   if (rejectMissingPrecision(Declared, Location)) {
-    auto *Substitute = new VariableSymbol(Name, Declared);
-    Substitute->isSubstitute = true;
-    symbolTable.insert(Substitute);
+    declareSubstitute(Name);
     return;
   }
   checkInterfaceArrays(Type, getDimensions(Declared), Name, Location);
@@ -488,6 +484,8 @@ void ParseContext::declareNonArrayVariable(ParsedType &Type, StringRef Name, uin
   ownMembers(Own);
   if (VariableSymbol *Variable = declareVariable(Location, Name, Own))
     noteDeclaredVariable(Variable, Own, Name, Location);
+  else
+    declareSubstitute(Name);
 }
 
 bool ParseContext::redeclareClipCull(const ParsedType &Type, StringRef Name, uint32_t Size,
@@ -516,10 +514,11 @@ void ParseContext::declareArrayVariable(ParsedType &Type, StringRef Name,
                                         bool SizePending, bool SizeCheck, bool SpecOnly) {
   checkDeclarationQualifier(Location, Type);
   checkConstInitialized(Location, Name, Type);
-  if (rejectArrayOfArrays(Location, Type) || rejectArrayQualifier(Location, Type))
+  if (rejectArrayOfArrays(Location, Type) || rejectArrayQualifier(Location, Type) ||
+      (!SpecOnly && rejectMissingPrecision(GlslType(Type), Location))) {
+    declareSubstitute(Name);
     return;
-  if (!SpecOnly && rejectMissingPrecision(GlslType(Type), Location))
-    return;
+  }
 
   ParsedType Array = Type;
   Array.arrayDimensions = concatArrayDimensions(Type.arrayDimensions, Dimensions);
@@ -540,9 +539,10 @@ void ParseContext::declareArrayVariable(ParsedType &Type, StringRef Name,
       Count = SaturatingMultiply(Count, Size);
     assignAtomicCounterArrayOffsets(Array, Count, Location);
   }
-  if (VariableSymbol *Variable =
-          declareArraySymbol(Location, Name, Array, SizePending, SizeCheck))
+  if (VariableSymbol *Variable = declareArraySymbol(Location, Name, Array, SizePending, SizeCheck))
     noteDeclaredVariable(Variable, Array, Name, Location);
+  else
+    declareSubstitute(Name);
 }
 
 void ParseContext::declareStructVariable(ParsedType &Type, uint32_t Location, StringRef Name,
@@ -624,6 +624,7 @@ bool ParseContext::executeInitializer(uint32_t Location, StringRef Name, const P
     Variable->isSubstitute = IsWrong;
     if (!symbolTable.insert(Variable)) {
       error(Location, "redefinition", Name);
+      declareSubstitute(Name);
       return true;
     }
     if (IsWrong)
@@ -656,8 +657,8 @@ bool ParseContext::executeInitializer(uint32_t Location, StringRef Name, const P
           getQualifierName(T.qualifier));
     return true;
   }
-  TypedNode *Target = treeBuilder.makeSymbolNode(Variable->uniqueId, Name, T,
-                                                 Variable->storageKind, Location, Variable->isInout);
+  TypedNode *Target = treeBuilder.makeSymbolNode(Variable->uniqueId, Name, T, Variable->storageKind,
+                                                 Location, Variable->isInout);
   CodeNode = treeBuilder.makeAssignment(EOpAssign, Target, Initializer, Location, isVulkan());
   if (CodeNode)
     return false;

@@ -48,7 +48,8 @@ ParseContext::ParseContext(SymbolTable &Symbols, TreeBuilder &Builder, uint32_t 
   for (unsigned Type = BasicType::FirstSampler; Type <= BasicType::AtomicCounter; ++Type)
     if (Type <= BasicType::LastSampler || Type >= BasicType::FirstImage)
       opaquePrecisions[Type] = {EvpqUndefined};
-  constexpr unsigned Sampler2D = 13, SamplerCube = 15, SamplerExternalY2Y = 41, SamplerExternal = 42;
+  constexpr unsigned Sampler2D = 13, SamplerCube = 15, SamplerExternalY2Y = 41,
+                     SamplerExternal = 42;
   for (unsigned Type : {Sampler2D, SamplerCube, SamplerExternalY2Y, SamplerExternal})
     opaquePrecisions[Type] = {EvpqLow};
   opaquePrecisions[BasicType::AtomicCounter] = {EvpqHigh};

@@ -60,7 +60,8 @@ static unsigned getFlagWord(unsigned Extension) {
     return 6;
   if (Extension == GL_EXT_shader_implicit_conversions_ext)
     return 26;
-  if (Extension > GL_EXT_shader_implicit_conversions_ext && Extension <= GL_EXT_clip_cull_distance_ext)
+  if (Extension > GL_EXT_shader_implicit_conversions_ext &&
+      Extension <= GL_EXT_clip_cull_distance_ext)
     return Extension - 3;
   return Extension - 2;
 }

@@ -23,9 +23,7 @@ namespace zcc {
 // Samplers inside structures
 //===----------------------------------------------------------------------===//
 
-static bool isHiddenSampler(const GlslType &Type) {
-  return Type.isSampler() || Type.isTexture();
-}
+static bool isHiddenSampler(const GlslType &Type) { return Type.isSampler() || Type.isTexture(); }
 
 static bool typeHasSampler(const GlslType &Type) {
   if (Type.structure)
@@ -67,11 +65,11 @@ void ParseContext::declareHiddenParameters(AggregateNode *Parameters, const Twin
     auto *Sampler = new VariableSymbol(toStringRef(*NewPoolTString(Path.str())), Type);
     Sampler->type.qualifier = EvqIn;
     symbolTable.insert(Sampler);
-    treeBuilder.appendToAggregate(
-        nullptr,
-        treeBuilder.makeSymbolNode(Sampler->uniqueId, Sampler->name, Sampler->type, StorageNone,
-                                   Location, false),
-        Location, Parameters);
+    treeBuilder.appendToAggregate(nullptr,
+                                  treeBuilder.makeSymbolNode(Sampler->uniqueId, Sampler->name,
+                                                             Sampler->type, StorageNone, Location,
+                                                             false),
+                                  Location, Parameters);
   }
 }
 
@@ -86,9 +84,9 @@ void ParseContext::addHiddenArguments(AggregateNode *Arguments, TypedNode *Node,
   };
   if (Type.isArray()) {
     for (uint32_t I = 0; I < Type.arraySize; ++I)
-      Descend(addIndexExpression(
-          Node->clone(), treeBuilder.makeScalarConstant(ConstantUnion::getInt(I), Location),
-          Location));
+      Descend(addIndexExpression(Node->clone(),
+                                 treeBuilder.makeScalarConstant(ConstantUnion::getInt(I), Location),
+                                 Location));
   } else if (Type.structure) {
     for (const TypeListEntry &Member : *Type.structure)
       Descend(addFieldSelection(Node->clone(), Member.type->getFieldName(), Location));
@@ -111,10 +109,12 @@ static bool structHasArray(const GlslType &Type) {
 
 FunctionSymbol *ParseContext::beginFunctionPrototype(const ParsedType &Return, StringRef Name,
                                                      uint32_t Location) {
+  uint32_t ErrorsBefore = errorCount;
   if (!atGlobalScope())
     error(Location, "function declaration not in global scope", Name);
   if (Return.qualifier >= EvqConst)
-    error(Location, "no qualifiers allowed for function return", getQualifierName(Return.qualifier));
+    error(Location, "no qualifiers allowed for function return",
+          getQualifierName(Return.qualifier));
   checkDeclarationQualifier(Location, Return);
 
   GlslType ReturnType(Return);
@@ -139,7 +139,9 @@ FunctionSymbol *ParseContext::beginFunctionPrototype(const ParsedType &Return, S
   symbolTable.insert(Marker);
 
   outsideFunction = false;
-  return new FunctionSymbol(PoolName, ReturnType);
+  auto *Function = new FunctionSymbol(PoolName, ReturnType);
+  Function->isSubstitute = errorCount != ErrorsBefore;
+  return Function;
 }
 
 void ParseContext::checkOverloadConsistency(FunctionSymbol *Function, uint32_t Location) {
@@ -151,6 +153,7 @@ void ParseContext::checkOverloadConsistency(FunctionSymbol *Function, uint32_t L
   FunctionSymbol *Earlier = Found ? Found->getAsFunction() : nullptr;
   if (!Earlier)
     return;
+  uint32_t ErrorsBefore = errorCount;
   if (Earlier->returnType != Function->returnType)
     error(Location, "overloaded functions must have the same return type",
           getBasicTypeName(Function->returnType.basicType));
@@ -160,6 +163,7 @@ void ParseContext::checkOverloadConsistency(FunctionSymbol *Function, uint32_t L
       error(Location, "overloaded functions must have the same parameter qualifiers",
             getQualifierName(Qualifier));
   }
+  Function->isSubstitute |= errorCount != ErrorsBefore;
 }
 
 //===----------------------------------------------------------------------===//
@@ -171,19 +175,21 @@ void ParseContext::beginFunctionDefinition(FunctionSymbol *Function, AggregateNo
   SymbolBase *Found = symbolTable.find(Function->getMangledName());
   FunctionSymbol *prevDec = Found ? Found->getAsFunction() : nullptr;
   assert(prevDec && "prevDec is Null");
-  if (prevDec->defined)
+  if (prevDec->defined && !Function->isSubstitute)
     error(Location, "function already has a body", Function->name);
   prevDec->defined = true;
   currentFunction = prevDec;
-  currentReturnType = &prevDec->returnType;
+  currentReturnType = &Function->returnType;
   functionReturned = false;
 
   if (Function->name == "main") {
     if (!Function->parameters.empty())
       error(Location, "function cannot take any parameter(s)", Function->name);
-    if (Function->returnType.basicType != BasicType::Void)
+    if (Function->returnType.basicType != BasicType::Void) {
       error(Location, "", getBasicTypeName(Function->returnType.basicType),
             "main function cannot return a value");
+      Function->isSubstitute = true;
+    }
     mainFunction = prevDec;
     mainDefined = true;
   }
@@ -217,7 +223,8 @@ AggregateNode *ParseContext::finishFunctionDefinition(FunctionSymbol *Function,
                                                       uint32_t Location) {
   if (!Function)
     return nullptr;
-  if (currentReturnType->basicType != BasicType::Void && !functionReturned)
+  if (currentReturnType->basicType != BasicType::Void && !functionReturned &&
+      !Function->isSubstitute)
     error(Location, "function does not return a value:", Function->name);
   currentFunction = nullptr;
   symbolTable.popLevel();

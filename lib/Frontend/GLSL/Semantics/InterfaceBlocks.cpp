@@ -90,8 +90,8 @@ VariableSymbol *ParseContext::createIOMemberVariable(const ParsedType &Block,
 
   // Interpolation: members of a block have their own, those of a structure share one.
   if ((!Block.ioBlock || Member.parent) && (Type.flat || Type.centroid || Type.sample))
-    error(Member.line,
-          "struct member may not contain qualifiers other than precision qualifier", FieldName);
+    error(Member.line, "struct member may not contain qualifiers other than precision qualifier",
+          FieldName);
   if (Block.ioBlock) {
     GlslType &Source = Member.parent ? *Member.parent : Type;
     Source.smooth = !Source.flat;
@@ -116,8 +116,7 @@ VariableSymbol *ParseContext::createIOMemberVariable(const ParsedType &Block,
   std::string Path = FieldName.str();
   if (Member.parent)
     Path = (Member.parent->getFieldName() + "." + Path).str();
-  std::string Name =
-      Member.instanceName.empty() ? Path : (Member.instanceName + "." + Path).str();
+  std::string Name = Member.instanceName.empty() ? Path : (Member.instanceName + "." + Path).str();
   VariableSymbol *Symbol =
       declareVariable(Member.line, toStringRef(*NewPoolTString(Name)), Variable);
   if (!Symbol) {
@@ -254,8 +253,8 @@ void ParseContext::declareIOBlockMembers(ParsedType &Given) {
       return;
     }
     int32_t MemberLocation = Member.location != -1 ? Member.location : Next;
-    VariableSymbol *Variable = createIOMemberVariable(
-        Type, {&Member, ++Position, Entry.line, "", {}, /*isWhole=*/true});
+    VariableSymbol *Variable =
+        createIOMemberVariable(Type, {&Member, ++Position, Entry.line, "", {}, /*isWhole=*/true});
     if (!Variable)
       return;
     if (MemberLocation != -1) {

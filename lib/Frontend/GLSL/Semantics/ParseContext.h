@@ -210,6 +210,9 @@ public:
   bool tryDeclareArraySymbol(uint32_t Location, llvm::StringRef Name, const ParsedType &Type,
                              VariableSymbol *&Variable);
 
+  /// After a wrong or missing declaration: nobody complains about the name again.
+  VariableSymbol *declareSubstitute(llvm::StringRef Name);
+
   // Blocks: without an instance name, with one, and with an array of instances. Sizes is null for
   // an empty pair of brackets.
   void declareBlock(ParsedType &Type, llvm::StringRef BlockName, TypeList &Members);
@@ -256,7 +259,6 @@ public:
   void getUsedElements(const VariableSymbol *Variable, uint32_t &Mask, uint32_t &Count) const;
   /// The sampler that reads a fragment output's former value.
   VariableSymbol *createInoutSampler(VariableSymbol *Inout, uint32_t UsedElements);
-
 
   //===--------------------------------------------------------------------===//
   // State
@@ -391,7 +393,7 @@ private:
   bool checkOutArguments(const FunctionSymbol *Match, AggregateNode *Arguments);
   void checkArrayArguments(const FunctionSymbol *Match, AggregateNode *Arguments);
   void checkSubsampledCall(const FunctionSymbol *Call, uint32_t Location);
-  void checkAtomicMemory(const FunctionSymbol *Match, TypedNode *First, uint32_t Location);
+  bool checkAtomicMemory(const FunctionSymbol *Match, TypedNode *First, uint32_t Location);
   void checkBarrier(uint32_t Location);
   void checkTextureOffset(const FunctionSymbol *Match, AggregateNode *Arguments, uint32_t Location);
   void checkInterpolant(const FunctionSymbol *Match, TypedNode *First, uint32_t Location);
@@ -413,12 +415,12 @@ private:
                             llvm::StringRef Name, uint32_t Location);
   void noteSharedVariable(VariableSymbol &Variable);
   VariableSymbol *redeclareArray(uint32_t Location, const ParsedType &Type, SymbolBase *Found);
-  void noteDeclaredVariable(VariableSymbol *Variable, const ParsedType &Type,
-                            llvm::StringRef Name, uint32_t Location);
+  void noteDeclaredVariable(VariableSymbol *Variable, const ParsedType &Type, llvm::StringRef Name,
+                            uint32_t Location);
   bool redeclareClipCull(const ParsedType &Type, llvm::StringRef Name, uint32_t Size,
                          uint32_t Location);
   bool initializeConstant(uint32_t Location, TypedNode *Initializer, VariableSymbol *Variable);
-  void checkQualifierOrder(const TypeList &Entries);
+  bool checkQualifierOrder(const TypeList &Entries);
   void checkLayoutPlacement(const TypeList &Entries);
   void checkInterfaceQualifiers(const TypeList &Entries);
   void mergeStorage(ParsedType &Result, const TypeListEntry &Entry, bool IsPatch);

@@ -46,11 +46,10 @@ bool ParseContext::isPerVertexRedeclaration(StringRef BlockName, unsigned Qualif
 
 bool ParseContext::checkPerVertexArrayRedeclaration(StringRef BlockName, StringRef InstanceName,
                                                     unsigned Qualifier, uint32_t Location) {
-  bool HasArrays =
-      stage == GlslGeometry || stage == GlslTessControl || stage == GlslTessEvaluation;
+  bool HasArrays = stage == GlslGeometry || stage == GlslTessControl || stage == GlslTessEvaluation;
   if (!HasArrays || BlockName != "gl_PerVertex")
     return false;
-  const char *Problem = Qualifier != EvqInput ? "gl_in[..] redefinition is only allowed for in"
+  const char *Problem = Qualifier != EvqInput     ? "gl_in[..] redefinition is only allowed for in"
                         : InstanceName != "gl_in" ? "Can not redeclare gl_out with array size"
                         : symbolTable.find("gl_in") ? "gl_PerVertex redeclared multiple times"
                                                     : nullptr;

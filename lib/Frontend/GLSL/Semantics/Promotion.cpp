@@ -51,9 +51,9 @@ static ConstantUnion convertCell(ConstantUnion Cell, unsigned Target) {
   bool FromFloat = Cell.type == BasicType::Float, FromBool = Cell.type == BasicType::Bool;
   switch (Target) {
   case BasicType::Float:
-    return ConstantUnion::getFloat(FromBool                       ? Cell.asBool()
+    return ConstantUnion::getFloat(FromBool                      ? Cell.asBool()
                                    : Cell.type == BasicType::Int ? float(Cell.asInt())
-                                                                  : float(Cell.asUInt()));
+                                                                 : float(Cell.asUInt()));
   case BasicType::Bool:
     return ConstantUnion::getBool(FromFloat ? Cell.asFloat() != 0 : Cell.value != 0);
   default:
@@ -75,10 +75,10 @@ ConstantUnionNode *TreeBuilder::convertConstantNode(unsigned Target, ConstantUni
   ConstantUnion *Cells = newConstantCells(Count);
   for (unsigned I = 0; I < Count; ++I)
     Cells[I] = convertCell(Node->getCells()[I], Target);
-  return new ConstantUnionNode(Cells,
-                               GlslType(Target, Type.qualifier, Type.nominalSize, Type.matrix,
-                                        Type.matrixRows, Type.array),
-                               Node->getLine());
+  return new ConstantUnionNode(
+      Cells,
+      GlslType(Target, Type.qualifier, Type.nominalSize, Type.matrix, Type.matrixRows, Type.array),
+      Node->getLine());
 }
 
 /// The type whose values an operator wants besides those of Target; Void when Source won't do.
@@ -142,8 +142,7 @@ TypedNode *TreeBuilder::convertNode(Operator Op, const GlslType &Target, TypedNo
   }
   auto *Result = linked(new UnaryNode(Conversion, Node->getLine()), {Node});
   Result->setOperand(Node);
-  Result->setType(
-      GlslType(Common, EvqTemporary, Type.nominalSize, Type.matrix, Type.matrixRows));
+  Result->setType(GlslType(Common, EvqTemporary, Type.nominalSize, Type.matrix, Type.matrixRows));
   return Result;
 }
 

@@ -45,17 +45,18 @@ static unsigned getSuccessors(unsigned Category) {
   }
 }
 
-void ParseContext::checkQualifierOrder(const TypeList &Entries) {
+bool ParseContext::checkQualifierOrder(const TypeList &Entries) {
   if (getVersion() != 300 || !atGlobalScope())
-    return;
+    return false;
   unsigned Last = 0;
   for (const TypeListEntry &Entry : Entries) {
     if (!(getSuccessors(Last) >> getCategory(Entry) & 1)) {
       error(Entries.front().line, "Invalid qualifier order", "");
-      return;
+      return true;
     }
     Last = getCategory(Entry);
   }
+  return false;
 }
 
 void ParseContext::checkLayoutPlacement(const TypeList &Entries) {
@@ -116,11 +117,16 @@ void ParseContext::checkInterfaceQualifiers(const TypeList &Entries) {
 
 void ParseContext::mergeStorage(ParsedType &Result, const TypeListEntry &Entry, bool IsPatch) {
   unsigned Qualifier = Entry.type->qualifier;
+  if (Result.qualifierMask >> StorageCategory & 1)
+    error(Entry.line, "Unexpected storage qualifier!", "");
   switch (Qualifier) {
+  case EvqShared:
+    if (stage != GlslCompute)
+      error(Entry.line, " supported in compute shaders only ", "shared");
+    break;
   case EvqConst:
   case EvqUniform:
   case EvqBuffer:
-  case EvqShared:
   case EvqLayoutIn:
   case EvqLayoutOut:
     break;
@@ -180,11 +186,13 @@ ParsedType ParseContext::mergeDeclarationQualifiers(const TypeList &Entries) {
   if (Entries.empty())
     return Result;
   Result.line = Entries.front().line;
-  checkQualifierOrder(Entries);
+  uint32_t ErrorsBefore = errorCount;
+  bool IsOrderWrong = checkQualifierOrder(Entries);
   if (Entries.size() >= 2 && getCategory(Entries.front()) == LayoutCategory &&
       getCategory(Entries.back()) == StorageCategory)
     checkLayoutPlacement(Entries);
-  checkInterfaceQualifiers(Entries);
+  if (!IsOrderWrong)
+    checkInterfaceQualifiers(Entries);
 
   // What `in` and `out` mean depends on these, wherever they stand.
   for (const TypeListEntry &Entry : Entries) {
@@ -203,7 +211,6 @@ ParsedType ParseContext::mergeDeclarationQualifiers(const TypeList &Entries) {
 
   for (const TypeListEntry &Entry : Entries) {
     const GlslType &Type = *Entry.type;
-    Result.qualifierMask |= 1u << getCategory(Entry);
     switch (getCategory(Entry)) {
     case LayoutCategory:
       mergeLayout(Result, Type);
@@ -216,7 +223,7 @@ ParsedType ParseContext::mergeDeclarationQualifiers(const TypeList &Entries) {
       Result.declaredPrecision = Type.precision;
       break;
     case InvariantCategory:
-      Result.invariant = true;
+      Result.invariant = errorCount == ErrorsBefore;
       break;
     case PreciseCategory:
       Result.precise = true;
@@ -230,6 +237,7 @@ ParsedType ParseContext::mergeDeclarationQualifiers(const TypeList &Entries) {
     default:
       assert(0 && "unknown qualifier category");
     }
+    Result.qualifierMask |= 1u << getCategory(Entry);
   }
 
   if (invariantAll && (Result.qualifier == EvqVaryingOut || Result.qualifier == EvqFragOut))
@@ -269,9 +277,8 @@ ParsedType ParseContext::mergeParameterQualifiers(const TypeList &Entries) {
     } else if (Category == PrecisionCategory) {
       if (!Take(Precision, "duplicated precision qualifiers for parameter"))
         continue;
-      Result.precision = Type.precision == EvpqHigh
-                             ? uint32_t(EvpqHigh)
-                             : getForcedPrecision(Type.qualifier, EvpqHigh);
+      Result.precision = Type.precision == EvpqHigh ? uint32_t(EvpqHigh)
+                                                    : getForcedPrecision(Type.qualifier, EvpqHigh);
       Result.declaredPrecision = Type.precision;
     } else if (Category == StorageCategory && Type.qualifier == EvqConst) {
       IsConst |= Take(ConstOrPrecise, TwoPrecise);
@@ -296,9 +303,9 @@ ParsedType ParseContext::mergeParameterQualifiers(const TypeList &Entries) {
   };
   if (StandsBehind(ConstOrPrecise, Direction))
     error(Result.line, "const or precise qualifiers must stay before parameter qualifiers", "");
-  if (StandsBehind(Direction, Precision))
+  else if (StandsBehind(Direction, Precision))
     error(Result.line, "parameter qualifiers must stay before precision qualifiers", "");
-  if (StandsBehind(ConstOrPrecise, Precision))
+  else if (StandsBehind(ConstOrPrecise, Precision))
     error(Result.line, "const or precise qualifiers must stay before precision qualifiers", "");
   return Result;
 }

@@ -44,9 +44,8 @@ SymbolTable::PerVertexMembers ParseContext::getPerVertexMembers() const {
   Members.clip = Members.cull = isEnabled(GL_EXT_clip_cull_distance_ext);
   Members.clipSize = clipCull.clipDistanceRedeclaredSize;
   Members.cullSize = clipCull.cullDistanceRedeclaredSize;
-  Members.pointSizeInArrays =
-      isEnabled(stage == GlslGeometry ? GL_EXT_geometry_point_size_ext
-                                      : GL_EXT_tessellation_point_size_ext);
+  Members.pointSizeInArrays = isEnabled(stage == GlslGeometry ? GL_EXT_geometry_point_size_ext
+                                                              : GL_EXT_tessellation_point_size_ext);
   return Members;
 }
 
@@ -134,6 +133,20 @@ void ParseContext::noteReference(VariableSymbol *Variable, uint32_t Location) {
   }
 }
 
+VariableSymbol *ParseContext::declareSubstitute(StringRef Name) {
+  bool SameScope = false;
+  SymbolBase *Found = symbolTable.find(Name, nullptr, &SameScope);
+  VariableSymbol *Variable = Found && SameScope ? Found->getAsVariable() : nullptr;
+  if (!Variable) {
+    Variable = new VariableSymbol(
+        toStringRef(*NewPoolTString(Name)),
+        GlslType(BasicType::Float, EvqTemporary, 1, false, 1, false, false, EvpqHigh));
+    symbolTable.insert(Variable);
+  }
+  Variable->isSubstitute = true;
+  return Variable;
+}
+
 TypedNode *ParseContext::handleVariableReference(SymbolBase *Symbol, StringRef Name,
                                                  uint32_t Location) {
   if (!Symbol && getVersion() >= 300 && isPerVertexName(stage, Name)) {
@@ -142,25 +155,19 @@ TypedNode *ParseContext::handleVariableReference(SymbolBase *Symbol, StringRef N
   }
   if (!Symbol) {
     error(Location, "undeclared identifier", Name);
-    // So that the next use of the name isn't another error.
-    auto *Substitute = new VariableSymbol(toStringRef(*NewPoolTString(Name)),
-                                          GlslType(BasicType::Float, EvqTemporary, 1, false, 1,
-                                                   false, false, EvpqHigh));
-    Substitute->isSubstitute = true;
-    symbolTable.insert(Substitute);
-    Symbol = Substitute;
+    Symbol = declareSubstitute(Name);
   }
 
   VariableSymbol *Variable = Symbol->getAsVariable();
-  if (!Variable || Variable->functionNameMarker || Variable->isTypeName) {
-    error(Location, "variable expected", Name);
-    return nullptr;
-  }
-  if (Variable->isSubstitute) {
+  if (Variable && Variable->isSubstitute) {
     SymbolNode *Node = treeBuilder.makeSymbolNode(Variable->uniqueId, Name, Variable->type,
                                                   StorageNone, Location, false);
     Node->isSubstitute = true;
     return Node;
+  }
+  if (!Variable || Variable->functionNameMarker || Variable->isTypeName) {
+    error(Location, "variable expected", Name);
+    return nullptr;
   }
   checkExtension(Location, Variable->extensionMask, Name);
   if (Name == "gl_BoundingBox" && getVersion() < 320)
@@ -172,8 +179,8 @@ TypedNode *ParseContext::handleVariableReference(SymbolBase *Symbol, StringRef N
     return treeBuilder.makeConstantNode(Variable->getConstStorage(), Variable->type, Location);
   if (TypedNode *Constant = foldBuiltInConstant(Variable, Location))
     return Constant;
-  return treeBuilder.makeSymbolNode(Variable->uniqueId, Name, Variable->type,
-                                    Variable->storageKind, Location, Variable->isInout);
+  return treeBuilder.makeSymbolNode(Variable->uniqueId, Name, Variable->type, Variable->storageKind,
+                                    Location, Variable->isInout);
 }
 
 //===----------------------------------------------------------------------===//
@@ -217,8 +224,8 @@ TypedNode *ParseContext::foldBuiltInConstant(const VariableSymbol *Variable, uin
     return nullptr;
   ConstantUnion *Copy = newConstantCells(Cells.size());
   llvm::copy(Cells, Copy);
-  return treeBuilder.makeConstantNode(
-      Copy, GlslType(Cells[0].type, EvqConst, Cells.size()), Location);
+  return treeBuilder.makeConstantNode(Copy, GlslType(Cells[0].type, EvqConst, Cells.size()),
+                                      Location);
 }
 
 //===----------------------------------------------------------------------===//

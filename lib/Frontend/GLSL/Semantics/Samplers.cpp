@@ -51,8 +51,8 @@ void ParseContext::countSamplerSlots(const GlslType &Type, uint32_t Multiplier) 
   uint32_t Count = SaturatingMultiply(getElementCount(Type), Multiplier);
   if (Type.basicType >= FirstExternal && Type.basicType <= LastExternal)
     externalSamplerCount = SaturatingAdd(externalSamplerCount, Count);
-  samplerSlotCount = SaturatingAdd(
-      samplerSlotCount, SaturatingMultiply(getSlotsPerElement(Type.basicType), Count));
+  samplerSlotCount = SaturatingAdd(samplerSlotCount,
+                                   SaturatingMultiply(getSlotsPerElement(Type.basicType), Count));
 }
 
 void ParseContext::countNestedSamplers(const GlslType &Type, uint32_t Multiplier) {
@@ -98,8 +98,7 @@ void ParseContext::checkFragmentInout(VariableSymbol *Variable, StringRef Name, 
   auto Complain = [&](const char *Reason) { error(Location, Reason, Name); };
   if (Kind != EvqFragInout) {
     if (Type.qualifier != EvqGlobal)
-      error(Location,
-            "gl_LastFragStencilARM or gl_LastFragLastDepthARM is not declared as global",
+      error(Location, "gl_LastFragStencilARM or gl_LastFragLastDepthARM is not declared as global",
             getQualifierName(Type.qualifier));
     if (Type.isArray())
       Complain("gl_LastFragStencilARM or gl_LastFragLastDepthARM cannot be declared as array");

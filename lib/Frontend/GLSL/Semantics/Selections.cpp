@@ -344,9 +344,9 @@ TypedNode *ParseContext::addMemberSelection(TypedNode *Base, StringRef Field, ui
     Node->setType(*Member->type);
     Node->getType().qualifier = Type.qualifier;
   } else {
-    Operator Op = Type.isStruct()                         ? EOpIndexDirectStruct
+    Operator Op = Type.isStruct()                       ? EOpIndexDirectStruct
                   : Type.basicType == BasicType::Buffer ? EOpIndexStorageBuffer
-                                                          : EOpIndexUniformBuffer;
+                                                        : EOpIndexUniformBuffer;
     TypedNode *Position = treeBuilder.makeScalarConstant(
         ConstantUnion::getInt(Member - Type.structure->begin()), Location);
     Node = treeBuilder.makeIndexNode(Op, Base, Position, Location);
@@ -378,7 +378,8 @@ TypedNode *ParseContext::addFieldSelection(TypedNode *Base, StringRef Field, uin
   bool IsBlock = (Type.basicType == BasicType::UniformBuffer && getVersion() >= 300) ||
                  (Type.basicType == BasicType::Buffer && getVersion() >= 310);
   if (!IsBlock)
-    return Refuse(" field selection requires structure, vector, or matrix on left hand side", Field);
+    return Refuse(" field selection requires structure, vector, or matrix on left hand side",
+                  Field);
   SymbolNode *Symbol = Base->getAsSymbolNode();
   if (Symbol && Type.typeName && Symbol->getSymbol() == Type.getTypeName())
     return Refuse("type name can't be used to access uniform/storage buffer members",

@@ -53,8 +53,8 @@ bool ParseContext::checkSinglePushConstant(uint32_t Location) {
 
 void ParseContext::setLocalSize(unsigned Dimension, uint32_t Location, int32_t Value) {
   static constexpr const char *Names[] = {"local_size_x", "local_size_y", "local_size_z"};
-  static constexpr const char *ZeroTexts[] = {"invalid local_size_x of 0", "invalid local_size_y of 0",
-                                              "invalid local_size_z of 0"};
+  static constexpr const char *ZeroTexts[] = {
+      "invalid local_size_x of 0", "invalid local_size_y of 0", "invalid local_size_z of 0"};
   static constexpr ShaderLimit Limits[] = {ShaderLimit::MAX_COMPUTE_WORK_GROUP_SIZE_X,
                                            ShaderLimit::MAX_COMPUTE_WORK_GROUP_SIZE_Y,
                                            ShaderLimit::MAX_COMPUTE_WORK_GROUP_SIZE_Z};
@@ -161,8 +161,8 @@ void ParseContext::setLayoutQualifierId(ParsedType &Type, StringRef Name, uint32
           "index layout qualifier only supported in fragment shaders of ES3.0+ with "
           "GL_EXT_blend_func_extended extension",
           "");
-  } else if (Name == "num_views" && (stage == GlslVertex || stage == GlslGeometry ||
-                                     stage == GlslTessEvaluation)) {
+  } else if (Name == "num_views" &&
+             (stage == GlslVertex || stage == GlslGeometry || stage == GlslTessEvaluation)) {
     if (getVersion() < 300)
       markError();
     else

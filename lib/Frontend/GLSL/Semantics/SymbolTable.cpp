@@ -67,7 +67,14 @@ SymbolBase *SymbolLevel::find(StringRef Name) const {
 }
 
 bool SymbolLevel::insert(SymbolBase *Symbol) {
-  return Symbols.insert({Symbol->getName(), Symbol}).second;
+  auto Entry = Symbols.insert({Symbol->getName(), Symbol});
+  if (Entry.second)
+    return true;
+  VariableSymbol *Earlier = Entry.first->second->getAsVariable();
+  if (!Earlier || !Earlier->isSubstitute)
+    return false;
+  Entry.first->second = Symbol;
+  return true;
 }
 
 void SymbolLevel::setOperatorForName(StringRef Name, Operator Op) {
@@ -134,9 +141,8 @@ void collectOverloadCandidates(PoolVector<FunctionSymbol *> &Candidates, const S
     FunctionSymbol *Function = It->second->getAsFunction();
     if (!Function || Function->parameters.size() != Call.parameters.size())
       continue;
-    if (all_of(zip(Function->parameters, Call.parameters), [](auto Pair) {
-          return fits(*std::get<0>(Pair).type, *std::get<1>(Pair).type);
-        }))
+    if (all_of(zip(Function->parameters, Call.parameters),
+               [](auto Pair) { return fits(*std::get<0>(Pair).type, *std::get<1>(Pair).type); }))
       Candidates.push_back(Function);
   }
 }
@@ -205,8 +211,8 @@ static constexpr unsigned InterfaceBlockIn = 16, InterfaceBlockOut = 17;
 bool isPerVertexName(uint32_t Stage, StringRef Name) {
   if (!Name.consume_front("gl_"))
     return false;
-  bool IsMember = Name == "Position" || Name == "PointSize" || Name == "ClipDistance" ||
-                  Name == "CullDistance";
+  bool IsMember =
+      Name == "Position" || Name == "PointSize" || Name == "ClipDistance" || Name == "CullDistance";
   switch (Stage) {
   case GlslVertex:
     return IsMember;

@@ -78,7 +78,7 @@ public:
   bool isInout = false;
   /// Stands for all functions of that name, so that no variable takes it.
   bool functionNameMarker = false;
-  /// Stands in for a variable that the shader has forgotten to declare.
+  /// Stands in for a variable that the shader has not declared, or not as it should.
   bool isSubstitute = false;
 };
 
@@ -109,6 +109,8 @@ public:
   bool defined = false;
   /// The shader has declared it without a body.
   bool prototypeDeclared = false;
+  /// Its declaration is wrong, and nobody compares it with others any more.
+  bool isSubstitute = false;
   /// The argument that must be constant, or -1.
   int32_t constantArgIndex = -1;
   /// That argument may vary where GL_EXT_gpu_shader5 is enabled.
@@ -130,7 +132,7 @@ public:
                        InPool<std::pair<const llvm::StringRef, SymbolBase *>>>;
 
   SymbolBase *find(llvm::StringRef Name) const;
-  /// False when the level has that name: the symbol that is there stays.
+  /// False when the level has that name: the symbol that is there stays, unless it is a substitute.
   bool insert(SymbolBase *Symbol);
   /// Gives all overloads of a function an operator.
   void setOperatorForName(llvm::StringRef Name, Operator Op);

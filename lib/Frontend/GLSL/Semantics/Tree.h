@@ -226,8 +226,7 @@ private:
 
 class UnaryNode : public OperatorNode {
 public:
-  explicit UnaryNode(Operator Op, uint32_t Location = 0)
-      : OperatorNode(ENodeUnary, Op, Location) {}
+  explicit UnaryNode(Operator Op, uint32_t Location = 0) : OperatorNode(ENodeUnary, Op, Location) {}
 
   TypedNode *getOperand() const { return Operand; }
   void setOperand(TypedNode *N) { Operand = N; }
@@ -241,8 +240,8 @@ private:
 };
 
 /// Names and values of `#pragma`s.
-using PragmaTable = std::map<TString, TString, std::less<TString>,
-                             InPool<std::pair<const TString, TString>>>;
+using PragmaTable =
+    std::map<TString, TString, std::less<TString>, InPool<std::pair<const TString, TString>>>;
 
 class AggregateNode : public OperatorNode {
 public:

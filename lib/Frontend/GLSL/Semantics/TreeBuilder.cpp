@@ -20,8 +20,8 @@ T *TreeBuilder::linked(T *Node, std::initializer_list<IntermNode *> Children) {
 /// A constant that came out of operands is only as constant as they are: the value of `(1, 2)` is
 /// known, but it is no constant expression.
 static TypedNode *keepQualifier(ConstantUnionNode *Result, ArrayRef<IntermNode *> Operands) {
-  bool AllConst = all_of(
-      Operands, [](IntermNode *N) { return N->getAsTyped()->getQualifier() == EvqConst; });
+  bool AllConst =
+      all_of(Operands, [](IntermNode *N) { return N->getAsTyped()->getQualifier() == EvqConst; });
   Result->getType().qualifier = AllConst ? EvqConst : EvqTemporary;
   return Result;
 }
@@ -59,18 +59,19 @@ static bool holdsOpaque(const GlslType &Type) {
   return Type.basicType >= BasicType::FirstSampler && Type.basicType <= BasicType::AtomicCounter;
 }
 
-static bool areComparable(TypedNode *Left, TypedNode *Right, uint32_t Location, TreeBuilder &Builder,
-                          const ParseContext &Context) {
+static bool areComparable(TypedNode *Left, TypedNode *Right, uint32_t Location,
+                          TreeBuilder &Builder, const ParseContext &Context) {
   const GlslType &L = Left->getType(), &R = Right->getType();
   if (holdsOpaque(L) || holdsOpaque(R))
     return false;
   if (L.isArray() && R.isArray()) {
     if (Context.getVersion() < 300)
       return false;
-    const char *Problem = L.arraySize != R.arraySize
-                              ? "Equality operators are only allowed on arrays of equal size and type"
-                          : !L.arraySize ? "Equality operators are not allowed on unsized arrays"
-                                         : nullptr;
+    const char *Problem =
+        L.arraySize != R.arraySize
+            ? "Equality operators are only allowed on arrays of equal size and type"
+        : !L.arraySize ? "Equality operators are not allowed on unsized arrays"
+                       : nullptr;
     if (Problem)
       messageAt(Builder.infoSink, InfoSink::InternalError, Problem, Location);
     return !Problem;

@@ -97,9 +97,7 @@ private:
     return true;
   }
 
-  void dump(SymbolNode *Node) {
-    dumpOperator(Node, "'" + Node->getSymbol() + "'");
-  }
+  void dump(SymbolNode *Node) { dumpOperator(Node, "'" + Node->getSymbol() + "'"); }
 
   void dump(ConstantUnionNode *Node) {
     unsigned Count = getObjectSize(Node->getType());
@@ -151,12 +149,10 @@ private:
   }
 
   bool dump(SelectionNode *Node) {
-    begin(Node) << "Test condition and select (" << getCompleteTypeString(Node->getType())
-                << ")\n";
+    begin(Node) << "Test condition and select (" << getCompleteTypeString(Node->getType()) << ")\n";
     ++depth;
     dumpChild(Node, "Condition", Node->getCondition());
-    dumpChild(Node, Node->getTrueBlock() ? "true case" : "true case is null",
-              Node->getTrueBlock());
+    dumpChild(Node, Node->getTrueBlock() ? "true case" : "true case is null", Node->getTrueBlock());
     if (Node->getFalseBlock())
       dumpChild(Node, "false case", Node->getFalseBlock());
     --depth;

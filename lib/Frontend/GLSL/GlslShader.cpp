@@ -1,0 +1,222 @@
+//===- GlslShader.cpp - One GLSL shader, from its text to its tree --------===//
+
+#include "Frontend/GLSL/GlslShader.h"
+#include "Foundation/Chips.h"
+#include "Foundation/PassTimers.h"
+#include "Foundation/ShaderStages.h"
+#include "Frontend/GLSL/Builtins/BuiltinVariables.h"
+#include "Frontend/GLSL/Parser/GlslGrammar.h"
+#include "Frontend/GLSL/Semantics/FrontEndState.h"
+#include "Request/CompilerContext.h"
+
+using namespace llvm;
+using zgpu::getPassTimer;
+
+namespace zcc {
+
+//===----------------------------------------------------------------------===//
+// Options
+//===----------------------------------------------------------------------===//
+
+static CodegenOptions readOptions(const CompileData &Data, uint32_t Stage, int32_t Version) {
+  constexpr uint32_t Fragment = 4, Compute = 5;
+  CodegenOptions O;
+  O.asicFamily = Data.ASICFamily;
+  O.version = Version;
+  if (Stage == Fragment || Stage == Compute) {
+    O.fragmentOverride = Stage == Fragment && Data.ForceMediumpPrecision;
+    bool MayForce = !O.fragmentOverride;
+    O.forceVariables = MayForce && Data.ForceHighpTempVariables;
+    O.forceUniform = MayForce && Data.ForceHighpUniform;
+    O.defaultHighp = false;
+    O.forceInput = MayForce && Data.ForceHighpInput;
+    O.forceOutput = MayForce && Data.ForceHighpOutput;
+    O.forceBuiltins = MayForce && Data.ForceHighpBuiltins;
+    O.forceTexCoord = MayForce && Data.ForceHighpTexCoord;
+  }
+  auto GetPrecision = [](bool IsForced) { return IsForced ? EvpqHigh : EvpqMedium; };
+  O.variablePrecision = GetPrecision(O.forceVariables);
+  O.inputPrecision = GetPrecision(O.forceInput);
+  O.outputPrecision = GetPrecision(O.forceOutput);
+  O.uniformPrecision = GetPrecision(O.forceUniform);
+  O.builtInPrecision = GetPrecision(O.forceBuiltins);
+
+  O.disableYUV = Data.DisableYUV;
+  O.rotationShaderPatching = Data.RotationShaderPatching;
+  O.forceRotationAll = Data.ForceRotationAll;
+  O.relaxExtensionPPCheck = Data.RelaxExtensionPPCheck;
+  O.disableImplicitConv = Data.DisableImplicitConv;
+  O.disableArrayRounding = Data.DisableArrayRounding;
+  O.vulkan = Data.isVulkan();
+  O.enableHWStereoRendering = Data.EnableHWStereoRendering;
+  O.enableMultiPositionOutput = Data.EnableMultiPositionOutput;
+  O.enableConstColorBypass = Data.EnableConstColorBypass;
+  O.enableColorSpaceConversion = Data.EnableKiteColorSpaceConversion;
+  O.enableInitialTexture = Data.EnableInitialTexture;
+  O.allowUniformInGlobalInit = Data.AllowUniformInGlobalInit;
+  O.enableScalePointSize = Data.EnableScalePointSize;
+  return O;
+}
+
+static HighpFunctionMasks readHighpMasks(const CompileData &Data) {
+  // An option stands for all functions of its group.
+  auto GetMask = [](bool IsForced) { return IsForced ? ~0u : 0; };
+  return {GetMask(Data.ForceHighpTrigFunctions),    GetMask(Data.ForceHighpCommonFunctions),
+          GetMask(Data.ForceHighpCommon2Functions), GetMask(Data.ForceHighpGeometricFunctions),
+          GetMask(Data.ForceHighpExpFunctions),     GetMask(Data.ForceHighpMatrixFunctions)};
+}
+
+//===----------------------------------------------------------------------===//
+// Parse
+//===----------------------------------------------------------------------===//
+
+GlslShader::GlslShader(uint32_t Stage, int32_t Version, CompileData &Data)
+    : data(Data), infoSink(Data.infoLog), highpMasks(readHighpMasks(Data)),
+      symbolTable(Version, Data.isVulkan()), treeBuilder(infoSink, !Data.DisableImplicitConv),
+      context(symbolTable, treeBuilder,
+              zgpu::findShaderStage(&zgpu::ShaderStageRow::Stage, Stage)->GLSL, infoSink,
+              readOptions(Data, Stage, Version), *Data.compilerContext) {
+  symbolTable.stage = context.stage;
+  symbolTable.highpMasks = &highpMasks;
+  const CodegenOptions &O = context.options;
+  symbolTable.precisions = {uint16_t(O.builtInPrecision), uint16_t(O.inputPrecision),
+                            uint16_t(O.uniformPrecision)};
+}
+
+/// A failure of the whole shader, which no line is to blame for.
+bool GlslShader::fail(const char *Message) {
+  infoSink.message(InfoSink::InternalError, Message);
+  return false;
+}
+
+bool GlslShader::isVersionSupported() {
+  const char *Reason = nullptr;
+  if (!context.getVersion())
+    Reason = "Unsupported or invalid OpenGL ES version";
+  else if (context.getVersion() <= 300 && context.stage >= GlslGeometry)
+    Reason = "Invalid Shader Type for ES3.0";
+  else if (context.getVersion() >
+           zgpu::getTargetFeatures().getValue(zgpu::ChipValue::ZV_MAX_GLSL_VERSION))
+    Reason = "The GPU does not support this version of OpenGL ES, try an older version";
+  if (Reason)
+    infoSink.message(InfoSink::Error, Reason);
+  return !Reason;
+}
+
+bool GlslShader::parse(ArrayRef<const char *> Sources) {
+  if (!isVersionSupported())
+    return false;
+
+  CompilerContext &Driver = *data.compilerContext;
+  buildExtensionPredefines(reinterpret_cast<const int32_t *>(Driver.shaderLimits),
+                           Driver.extensionSwitches);
+  symbolTable.push(); // built-ins
+  symbolTable.push(); // globals
+  declareDepthRange(symbolTable, context);
+
+  GlslGrammar Grammar(context, context.getVersion() >= 310 || !data.NoDefaultFragmentHighp);
+  {
+    TimeRegion Timing(getPassTimer("ZGLC parser state initialization"));
+    if (!Grammar.parseShaderStrings(getPreambleText(context.isVulkan(), context.getVersion()),
+                                    /*UserSource=*/false))
+      return false;
+  }
+  TimeRegion Timing(getPassTimer("ZGLC parse"));
+  bool IsParsed = Grammar.parseShaderStrings(Sources, /*UserSource=*/true);
+  // All of them are done, so that a shader hears of all its mistakes.
+  bool IsCorrect = checkProgram(IsParsed);
+  bool IsComplete = completeStage();
+  if (context.parseTreeRoot)
+    treeBuilder.finishTree(context.parseTreeRoot);
+  return IsCorrect && IsComplete;
+}
+
+//===----------------------------------------------------------------------===//
+// The complete shader
+//===----------------------------------------------------------------------===//
+
+bool GlslShader::checkProgram(bool IsParsed) {
+  bool CallsUndefined = false;
+  bool IsRecursive = context.checkCallGraph(CallsUndefined);
+  // A parser that gave up may not have come to `main`.
+  if (!context.mainDefined && IsParsed)
+    IsParsed = fail("no main() function!");
+  if (IsRecursive)
+    return fail("Has recursive call chain!");
+  if (!IsParsed)
+    return false;
+  if (CallsUndefined)
+    return fail("Call to undefined function!");
+  if (context.isEnabled(GL_EXT_clip_cull_distance_ext) && !context.checkClipCullLimits())
+    return fail("clip cull planes exceed limit!");
+  return true;
+}
+
+/// Stages that came with version 320, and with extensions of 310.
+bool GlslShader::isStageSupported() {
+  if (context.getVersion() != 310)
+    return true;
+  switch (context.stage) {
+  case GlslGeometry:
+    return context.isEnabled(GL_EXT_geometry_shader_ext) ||
+           context.isEnabled(GL_OES_geometry_shader_ext) ||
+           fail("Geometry is only available in ES3.2 or ES3.1 with extension");
+  case GlslTessControl:
+  case GlslTessEvaluation:
+    return context.isEnabled(GL_EXT_tessellation_shader_ext) ||
+           fail("Tessellation is only available in ES3.2 or ES3.1 with extension");
+  default:
+    return true;
+  }
+}
+
+bool GlslShader::completeStage() {
+  bool HasViews = context.stage == GlslVertex || context.stage == GlslGeometry ||
+                  context.stage == GlslTessEvaluation;
+  if (HasViews && context.isEnabled(GL_OVR_multiview_ext))
+    data.program.numViews = std::max(context.numViews, 1u);
+
+  TessInfo &Tess = context.tessLayout;
+  switch (context.stage) {
+  case GlslGeometry:
+    context.finishGeometryLayout();
+    break;
+  case GlslTessControl:
+    if (Tess.outputVertices < 1 ||
+        Tess.outputVertices > data.compilerContext->getLimit(ShaderLimit::MAX_PATCH_VERTICES))
+      context.addDeferredError(DeferredError::InvalidOutputVertices);
+    break;
+  case GlslTessEvaluation:
+    if (Tess.primitiveMode == TessInfo::NoMode)
+      context.addDeferredError(DeferredError::NoTessellationPrimitive);
+    if (Tess.ordering == TessInfo::NoOrdering && !context.isVulkan())
+      Tess.ordering = TessInfo::CounterClockwise;
+    break;
+  case GlslCompute:
+    context.finishComputeLayout();
+    break;
+  case GlslFragment:
+    return completeFragmentStage();
+  }
+  return isStageSupported();
+}
+
+bool GlslShader::completeFragmentStage() {
+  context.finishFragmentFlags();
+  FSInfo &Layout = context.fragmentLayout;
+  bool IsCorrect = true;
+  if (Layout.postDepthCoverage && !Layout.earlyFragmentTests)
+    IsCorrect = fail("early_fragment_tests is not declared when enable post depth coverage!");
+  if (context.getVersion() >= 310 && Layout.earlyFragmentTests) {
+    // Their values are those before the tests.
+    if (context.lastFragStencil)
+      IsCorrect = fail("gl_LastFragStencilARM not accessible when early_fragment_tests specified");
+    if (context.lastFragDepth)
+      IsCorrect = fail("gl_LastFragDepthARM not accessible when early_fragment_tests specified");
+  }
+  if (context.fragmentOutputs.empty() && !context.lastFragStencil && !context.lastFragDepth)
+    Layout.framebufferFetchRate = false;
+  return IsCorrect;
+}
+
+} // namespace zcc

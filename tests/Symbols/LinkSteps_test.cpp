@@ -107,6 +107,50 @@ TEST_F(LinkSteps, ElementsOfImageArraysBecomeImages) {
   EXPECT_EQ(M->getNamedMetadata("zgpu.read.only.image")->getNumOperands(), 3u);
 }
 
+TEST_F(LinkSteps, SamplesFindTheirDescriptors) {
+  auto M = make(Stage::Fragment, R"(
+    @tex = external global i16
+    define <4 x float> @main() {
+      %t = call i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16* @tex, i32 1, i32 2)
+      %s = call i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16* @tex, i32 1, i32 1)
+      %slots = call <2 x i32> @llvm.zgpu.icreate.map2.v2i32.i32(i32 %t, i32 %s)
+      %v = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> %slots, i32 0, <2 x float> zeroinitializer, i32 undef)
+      ret <4 x float> %v
+    }
+    declare i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16*, i32, i32)
+    declare <2 x i32> @llvm.zgpu.icreate.map2.v2i32.i32(i32, i32)
+    declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
+  )");
+  CompileData Data;
+  U.initialize(M.get(), &Data, Stage::Fragment, Stage::None, true);
+  BindGroupElement Entries[2];
+  for (BindGroupElement &Entry : Entries) {
+    Entry.shaderStageMask = 1 << Stage::Fragment;
+    Entry.bindlessIndex = 3;
+    Entry.elementOffset = 9;
+    Entry.elementCount = 4;
+    Entry.descriptorSetOffset = 20;
+  }
+  Entries[0].slotType = HwSlotType::Sampler;
+  ResourceLayout Layout(Entries, Stage::Fragment);
+  GL_SYMBOL Texture = makeSymbol("tex");
+  Texture.bindingSet = 3;
+  Texture.binding = 9;
+  Texture.bindlessOffset = 20;
+  Texture.bindlessSamplerOffset = 30;
+  Texture.inputAttachmentIndex = ~0u;
+  Layout.Samplers[&Texture].IsSubsampled = true;
+  U.resolveSymbolLocations(Texture, SymbolKind::Sampler, &Layout);
+  // Flags, both sets, and the places in them.
+  expectText(getBody(*M), {"i32 65569, i32 3, i32 3, <2 x i32> <i32 21, i32 31>"});
+  auto Usage = zgpu::getResourceUsageMetadata(
+      *cast<Instruction>(cast<ReturnInst>(M->getFunction("main")->getEntryBlock().getTerminator())
+                             ->getReturnValue()));
+  ASSERT_EQ(Usage.size(), 1u);
+  EXPECT_EQ(Usage[0].bindlessIndex, 3u);
+  EXPECT_EQ(Usage[0].descriptorSetOffset, 21u);
+}
+
 /// Computes what a chain of instructions gives for a sample.
 double evaluate(const Value *V, ArrayRef<double> Sample) {
   if (auto *Number = dyn_cast<ConstantFP>(V))
@@ -135,10 +179,10 @@ TEST_F(LinkSteps, VideoSamplesBecomeColours) {
   for (const auto &Case : Cases) {
     auto M = make(Stage::Fragment, R"(
       define <4 x float> @main() {
-        %s = call <4 x float> @llvm.zgpu.fsample.v4f32.i32.v2f32.i32(i32 0, i32 0, i32 0, i32 0, i32 0, <2 x float> zeroinitializer, i32 0)
+        %s = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 0, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> zeroinitializer, i32 0)
         ret <4 x float> %s
       }
-      declare <4 x float> @llvm.zgpu.fsample.v4f32.i32.v2f32.i32(i32, i32, i32, i32, i32, <2 x float>, i32)
+      declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
     )");
     BasicBlock &Block = M->getFunction("main")->getEntryBlock();
     applyColorSpaceConversion(U, cast<CallInst>(Block.front()), Case.Transform);

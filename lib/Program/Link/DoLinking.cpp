@@ -30,12 +30,17 @@ using namespace zgpu;
 namespace zcc {
 
 uint32_t Linker::doLinking() {
-  for (uint32_t I = 0; I != mNumInShaders; ++I)
+  for (uint32_t I = 0; I != mNumInShaders; ++I) {
     prepareStage(I);
+    if (!linkLayeredFramebufferFetch(I))
+      return LinkResult::Failure;
+  }
   for (uint32_t I = mNumInShaders; I-- > 0;)
     if (uint32_t Failure = linkPreparedStage(I))
       return Failure;
   finishStages();
+  createBinningVariants();
+  linkMultiview();
   return 0;
 }
 
@@ -66,6 +71,7 @@ void Linker::prepareStage(uint32_t I) {
 
   if (Entry.kind == Stage::Vertex)
     addPositionOutput(Entry.symbols, false, false);
+  addSampleMaskInput(I);
   if (Entry.kind == Stage::TessEval) {
     GpuPassManager Combiner;
     Combiner.add(createInstructionCombiningPass());

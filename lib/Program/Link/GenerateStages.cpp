@@ -39,7 +39,9 @@ void setPreloadConstantLimit(Module &M, uint32_t Limit) {
 }
 
 uint32_t Linker::generateStages() {
+  adaptFragmentStage();
   runPreCodegenPipeline();
+  passConstantColors();
   if (isVulkan)
     for (uint32_t I = 0; I != mNumInShaders; ++I)
       freeStageSymbolTables(stages[I].symbols, kindBit(SymbolKind::BufferBlock) |

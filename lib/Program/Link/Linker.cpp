@@ -103,9 +103,11 @@ uint32_t Linker::link() {
       FloatControl |= FloatControlWord::KeepHalfDenormals;
   ContextSlotScope Scope(stages[0].module->getContext(), ContextSlot::FloatControl, &FloatControl);
 
-  for (uint32_t I = 0; I != mNumInShaders; ++I)
-    stages[I].updater.initialize(stages[I].module, &mCompileData, stages[I].kind, stages[I].stage,
-                                 isVulkan);
+  for (uint32_t I = 0; I != mNumInShaders; ++I) {
+    ModuleUpdaterHelper &Updater = stages[I].updater;
+    Updater.initialize(stages[I].module, &mCompileData, stages[I].kind, stages[I].stage, isVulkan);
+    Updater.setLinkLevelFlag(languageVersionClass >= 3);
+  }
   if (!checkProgram())
     return LinkResult::Failure;
 

@@ -183,6 +183,23 @@ private:
   std::optional<uint32_t> layoutSharedConstants(ConstantBudgets &Budgets);
   void limitLoneCompute(uint32_t &Limit, uint32_t &SecondLimit, bool IsReserved);
 
+  // FragmentStage.cpp
+  void addSampleMaskInput(uint32_t Entry);
+  void adaptFragmentStage();
+  void passConstantColors();
+
+  // BinningVariants.cpp
+  bool isVertexOnly() const;
+  bool hasTessellationVariants() const;
+  void createBinningVariants();
+  llvm::Module &cloneForBinning(uint32_t Entry);
+  void createBinningVariant(uint32_t Entry, bool IsTessellated);
+
+  // Multiview.cpp
+  void linkMultiview();
+  void linkSeparateMultiview();
+  bool linkLayeredFramebufferFetch(uint32_t Entry);
+
   // GenerateStages.cpp, PreCodegen.cpp
   uint32_t generateStages();
   void runPreCodegenPipeline();
@@ -199,6 +216,7 @@ private:
   bool versionMismatch = false;
   uint32_t primitiveTypeCode = 0; ///< InputPrimitiveType + 1; 0: not known
   bool componentPackingAdjusted = false;
+  bool isMultiview = false;      ///< each draw renders several views
   bool hasMeshDistances = false; ///< a mesh stage clips or culls by distances
   std::vector<InputAttachmentPlace> inputAttachments;
 };

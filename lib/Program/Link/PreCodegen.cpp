@@ -14,6 +14,7 @@
 #include "Program/Stages/ModuleDumps.h"
 #include "Request/CompilerContext.h"
 #include "Request/InfoSink.h"
+#include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/Scalar.h"
@@ -44,8 +45,10 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   PM.add(createLowerExpectIntrinsicPass());
   if (HasNamedValues)
     PM.add(Specialize());
+  NamedPointerOptions Pointers = getNamedPointerOptions(mCompileData, Entry.stage);
+  Pointers.InputsInMemory = Entry.stage == Stage::MeshFragment || isMultiview;
   PM.add(createLowerNamedPointersPass(&mCompileData, IsBinning ? nullptr : &Entry.constantBuffers,
-                                      getNamedPointerOptions(mCompileData, Entry.stage)));
+                                      Pointers));
   PM.add(createLowerHighLevelIntrinsicsPass());
   if (IsComputeLike)
     PM.add(createOptimizeRasterizationOrderPass());
@@ -60,6 +63,11 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
 
   if (mCompileData.stages[Entry.stage].EnableWarnings)
     reportWarnings(M);
+  std::string Info;
+  if (expandVariableDescriptorAccesses(M, Info)) {
+    mCompileData.infoLog += Info;
+    context.dumpString(Info.c_str());
+  }
   if (mCompileData.ShaderDumpFlags & DumpFlag::Modules)
     dumpStageModule(M, Entry.kind, IsBinning, "Pre BE Codegen", context);
 }

@@ -68,7 +68,7 @@ void widenSingleHalfOutput(ModuleUpdaterHelper &Updater) {
   constexpr uint32_t ComponentMask = 0x3C0000;
   Module &M = *Updater.getModule();
   NamedMDNode *Outputs = M.getNamedMetadata(ModuleName::SymbolsOutput);
-  if (!Updater.getLinkLevelFlag() || !Outputs || Outputs->getNumOperands() != 1)
+  if (!Outputs || Outputs->getNumOperands() != 1)
     return;
   MDNode *Node = Outputs->getOperand(0);
   ZGPUSymbolInfo Info;

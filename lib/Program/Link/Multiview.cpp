@@ -1,0 +1,243 @@
+//===- Multiview.cpp - One draw for several views -------------------------===//
+//
+// The hardware runs the last vertex stage once for each view and gives it the view's
+// number. The fragment stage gets that number as a varying, in front of the position, and
+// reads the framebuffer's layer of its view.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
+#include "Program/Link/Linker.h"
+#include "Request/CompilerContext.h"
+#include "Symbols/ShaderMetaInfo.h"
+#include "Symbols/SymbolTables.h"
+#include "Symbols/Updater/LinkSteps.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+/// Ids of built-ins.
+enum : uint32_t { PointSizeOutput = 130, PositionOutput = 152, ViewIndexInput = 206 };
+/// A flag in the stage's record.
+constexpr uint32_t IsMultiviewStage = 0x200;
+
+static uint32_t getViewCount(const Module &M) {
+  const GlobalVariable *metaGV = findDXMetaInfo(M);
+  assert(metaGV && "metaGV bogus Null check");
+  return readDXMetaInfoGlobal(metaGV)[MetaWord::ViewCount];
+}
+
+static void markMultiviewStage(Module &M) {
+  GlobalVariable *metaGV = findDXMetaInfo(M);
+  assert(metaGV && "metaGV bogus Null check");
+  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
+  Info[MetaWord::Flags] |= IsMultiviewStage;
+  writeDXMetaInfoGlobal(*metaGV, Info);
+}
+
+//===----------------------------------------------------------------------===//
+// The view's number as a varying
+//===----------------------------------------------------------------------===//
+
+namespace {
+/// A record and the node that it came from.
+struct ListedSymbol {
+  MDNode *Node = nullptr;
+  ZGPUSymbolInfo Info;
+};
+} // namespace
+
+/// The last variable with this id; without a node when there is none.
+static ListedSymbol findSymbol(Module &M, StringRef List, uint32_t Id) {
+  ListedSymbol Found;
+  if (NamedMDNode *Nodes = M.getNamedMetadata(List))
+    for (MDNode *Node : Nodes->operands()) {
+      ZGPUSymbolInfo Info;
+      ZGPUSymbolInfo::readFromMDNode(Node, Info);
+      if (Info.Var && Info.getId() == Id)
+        Found = {Node, std::move(Info)};
+    }
+  return Found;
+}
+
+static void rewrite(Module &M, ListedSymbol &Symbol) {
+  replaceInNamedLists(M, Symbol.Node, ZGPUSymbolInfo::writeToMDNode(M.getContext(), Symbol.Info));
+}
+
+/// Places an input that is the same for the whole triangle. Location counts components.
+static void placeFlatInput(Module &M, ListedSymbol &Input, uint32_t Location) {
+  constexpr uint64_t LocationBits = 0xFFFFF, VPCBits = uint64_t(0xFF) << 44;
+  constexpr uint64_t InterpolationBits = uint64_t(0xF) << 53, Flat = uint64_t(1) << 53;
+  uint64_t Kept = Input.Info.LocationWord & ~(LocationBits | VPCBits | InterpolationBits);
+  Input.Info.LocationWord =
+      Kept | (Location & LocationBits) | uint64_t(Location & 0xFF) << 44 | Flat;
+  Input.Info.Category = LGT_INTERPOLATED_VARYING;
+  rewrite(M, Input);
+}
+
+/// The view's number takes the place of the position, which moves on. Fragment can be null.
+static void placeViewIndexInput(Module &Producer, Module *Fragment) {
+  ListedSymbol View;
+  if (Fragment) {
+    View = findSymbol(*Fragment, ModuleName::SymbolsInput, ViewIndexInput);
+    if (!View.Node)
+      return;
+  }
+  ListedSymbol Position = findSymbol(Producer, ModuleName::SymbolsOutput, PositionOutput);
+  if (View.Node)
+    placeFlatInput(*Fragment, View, Position.Info.getLocation());
+  ListedSymbol PointSize = findSymbol(Producer, ModuleName::SymbolsOutput, PointSizeOutput);
+  for (ListedSymbol *Output : {&Position, &PointSize})
+    if (Output->Node) {
+      uint64_t &Word = Output->Info.LocationWord;
+      Word = (Word & ~uint64_t(0xFFFFF)) | ((Word + 4) & 0xFFFFF);
+      rewrite(Producer, *Output);
+    }
+}
+
+//===----------------------------------------------------------------------===//
+// The program
+//===----------------------------------------------------------------------===//
+
+static bool hasHardwareViews(const CompileData &Data) {
+  return Data.EnableHWStereoRendering && getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_MULTIVIEW) &&
+         !Data.TFDataVaryingCount;
+}
+
+void Linker::linkMultiview() {
+  uint32_t FirstKind = stages[0].kind;
+  bool EndsWithFragment = stages[mNumInShaders - 1].kind == Stage::Fragment;
+  if (!hasHardwareViews(mCompileData) ||
+      (FirstKind >= Stage::Compute && FirstKind <= Stage::Mesh) ||
+      (stages[0].stage == Stage::Fragment && pipelineLibraryPart &&
+       !stages[0].symbols[SymbolKind::PatchInput].empty()))
+    return;
+  if (separateStages || (pipelineLibraryPart && EndsWithFragment))
+    return linkSeparateMultiview();
+
+  // The stage before the rasteriser says how many views there are.
+  if (mNumInShaders == 1 && EndsWithFragment)
+    return;
+  uint32_t Last = mNumInShaders - 1 - EndsWithFragment;
+  LinkedStage &Producer = stages[Last];
+  Module *Fragment = EndsWithFragment ? stages[mNumInShaders - 1].module : nullptr;
+  uint32_t NumViews = getViewCount(*Producer.module);
+  if (!NumViews || NumViews > getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_VIEWS) ||
+      !findSymbol(*Producer.module, ModuleName::SymbolsOutput, PositionOutput).Node)
+    return;
+
+  isMultiview = true;
+  if (isVulkan && mCompileData.EnableFSFovPatching)
+    for (uint32_t I : {Last, mNumInShaders - 1}) {
+      indexPerViewArrays(stages[I].updater);
+      if (stages[I].binningUpdater.getModule())
+        indexPerViewArrays(stages[I].binningUpdater);
+    }
+  if (Fragment || (pipelineLibraryPart && Producer.kind == Stage::Vertex))
+    placeViewIndexInput(*Producer.module, Fragment);
+
+  for (ModuleUpdaterHelper *Updater : {&Producer.updater, &Producer.binningUpdater}) {
+    Module *M = Updater->getModule();
+    if (!M)
+      continue;
+    if (isVulkan && !getTargetFeatureFlag(ChipFlag::ZF_MASKS_VIEWS))
+      maskPositionByViewMask(*Updater, mCompileData.stages[Producer.stage].GLViewMask);
+    markMultiviewStage(*M);
+  }
+  uint32_t Before = Last ? stages[Last - 1].kind : NoKind;
+  if ((Before == Stage::Vertex || Before == Stage::TessEval) &&
+      findSymbol(*Producer.module, ModuleName::SymbolsInput, ViewIndexInput).Node)
+    createViewIndexRead(stages[Last - 1].updater);
+
+  // The hardware gives the view's number, not the driver.
+  constexpr uint32_t GLViewID = 42;
+  for (uint32_t I = 0; I != mNumInShaders; ++I)
+    keepSymbols(stages[I].symbols, SymbolKind::NamedConstant, [](const GL_SYMBOL &Constant) {
+      return !Constant.namedConst || Constant.namedConst->number != GLViewID;
+    });
+}
+
+/// Each stage is prepared for a partner that isn't there yet.
+void Linker::linkSeparateMultiview() {
+  constexpr uint32_t MostViews = 16; // that an application can ask for
+  if (MostViews > getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_VIEWS))
+    return;
+  for (uint32_t I = 0; I != mNumInShaders; ++I)
+    for (ModuleUpdaterHelper *Updater : {&stages[I].updater, &stages[I].binningUpdater}) {
+      Module *M = Updater->getModule();
+      if (!M)
+        continue;
+      if (stages[I].kind != Stage::Fragment) {
+        if (!getViewCount(*M))
+          return;
+        markMultiviewStage(*M);
+      } else {
+        ListedSymbol View = findSymbol(*M, ModuleName::SymbolsInput, ViewIndexInput);
+        if (!View.Node)
+          return;
+        // Behind all other inputs.
+        uint32_t Location = 0;
+        for (const MDNode *Node : M->getNamedMetadata(ModuleName::SymbolsInput)->operands()) {
+          ZGPUSymbolInfo Info;
+          ZGPUSymbolInfo::readFromMDNode(Node, Info);
+          if (Info.Var && Info.getId() != ViewIndexInput)
+            Location = std::max<uint32_t>(Location, alignDown(Info.getLocation(), 4) + 4);
+        }
+        placeFlatInput(*M, View, Location);
+      }
+      isMultiview = true;
+    }
+}
+
+//===----------------------------------------------------------------------===//
+// Reading the framebuffer
+//===----------------------------------------------------------------------===//
+
+/// What the shaders of OpenGL ES say themselves.
+static uint32_t getProgramViewCount(const Module &M) {
+  const NamedMDNode *List = M.getNamedMetadata(ModuleName::ShaderData);
+  uint32_t Words[3] = {};
+  if (List && List->getNumOperands())
+    readMetaWords(getConstantOperand(List->getOperand(0), 0), Words);
+  return Words[1];
+}
+
+bool Linker::linkLayeredFramebufferFetch(uint32_t I) {
+  if (stages[I].kind != Stage::Fragment || (separateStages && !isVulkan) ||
+      (isVulkan && (!mCompileData.ABOpcode || pipelineLibraryPart)))
+    return true;
+  const Module &First = *stages[0].module;
+  uint32_t NumViews = isVulkan ? mCompileData.NumViews : getProgramViewCount(First);
+  bool HasViews = NumViews && hasHardwareViews(mCompileData) &&
+                  NumViews <= getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_VIEWS);
+  bool HasGeometry = I && stages[I - 1].kind == Stage::Geometry;
+  if (!HasViews && !HasGeometry)
+    return true;
+
+  ModuleUpdaterHelper &Updater = stages[I].updater;
+  SmallVector<CallInst *, 4> Reads = collectFramebufferFetchSamples(*stages[I].module);
+  if (Reads.empty())
+    return true;
+  if (HasViews && HasGeometry) {
+    addError("Error: MultiView is Enabled  and GS is present in Pipeline \n");
+    return false;
+  }
+  if (HasViews)
+    patchFramebufferFetchWithViewId(Updater, Reads);
+  else if (writesLayerOutput(*stages[I - 1].module))
+    patchFramebufferFetchWithLayer(Updater, Reads);
+  else
+    return true;
+  if (!isVulkan)
+    for (GL_SYMBOL &Sampler : stages[I].symbols[SymbolKind::Sampler])
+      if (Sampler.has(RecordFlag::SamplerForFramebufferFetch))
+        Sampler.dataType = DriverType::GL_SAMPLER_2D_ARRAY;
+  return true;
+}
+
+} // namespace zcc

@@ -50,7 +50,7 @@ static void setStageInfo(CodeGenHelper &Builder, const ParseContext &Context) {
 bool Codegen::compile(IntermNode *Root) {
   setStageInfo(Builder, Context);
   try {
-    declareGlobalSymbols();
+    declareGlobalSymbols(Root);
     traverseNode(Root);
   } catch (ShaderError) {
     return false;

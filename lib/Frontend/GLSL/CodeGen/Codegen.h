@@ -204,7 +204,7 @@ private:
 
   //===--- Members: Declarations.cpp, InterfaceMembers.cpp -------------------===//
 
-  void declareGlobalSymbols();
+  void declareGlobalSymbols(IntermNode *Root);
   void declareUniform(VariableSymbol &Variable);
   void declareBlock(VariableSymbol &Variable);
   struct MemberWalk;

@@ -24,10 +24,34 @@ struct Codegen::MemberWalk {
   uint32_t SamplerSlot = 0;
 };
 
-void Codegen::declareGlobalSymbols() {
+namespace {
+/// The variables that the shader names, in the order of their declarations.
+struct References : TreeTraverser {
+  References() {
+    visitSymbol = [](SymbolNode *Node, TreeTraverser *This) {
+      static_cast<References *>(This)->Nodes.emplace(Node->getId(), Node);
+    };
+  }
+  std::map<uint32_t, SymbolNode *> Nodes;
+};
+} // namespace
+
+void Codegen::declareGlobalSymbols(IntermNode *Root) {
+  References Used;
+  Root->traverse(Used);
+  auto Next = Used.Nodes.begin();
+  auto DeclareAttributesBefore = [&](uint32_t Id) {
+    for (; Next != Used.Nodes.end() && Next->first < Id; ++Next)
+      if (Next->second->getQualifier() == EvqAttribute)
+        visitSymbol(Next->second);
+  };
+
   for (VariableSymbol *Variable : Context.declaredSymbols) {
     const GlslType &Type = Variable->type;
     if (Type.isSamplerOrTexture() || Type.isImage() || Type.isAtomicCounter())
+      continue;
+    DeclareAttributesBefore(Variable->uniqueId);
+    if (Variable->name.startswith("gl_") && !Used.Nodes.count(Variable->uniqueId))
       continue;
     switch (Type.qualifier) {
     case EvqUniform:
@@ -42,6 +66,7 @@ void Codegen::declareGlobalSymbols() {
       break;
     }
   }
+  DeclareAttributesBefore(~0u);
 }
 
 /// Uniforms have 32 bits, whatever their declaration says.

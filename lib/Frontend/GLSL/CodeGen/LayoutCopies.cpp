@@ -69,7 +69,7 @@ void Codegen::copyBetweenLayouts(const LayoutPlace &To, const LayoutPlace &From)
     GlslType FromElement = From.Type.getArrayElementType();
     uint32_t ToStride = To.InBlock ? Builder.getArrayStrideForGlslType(To.Type) : 0;
     uint32_t FromStride = From.InBlock ? Builder.getArrayStrideForGlslType(From.Type) : 0;
-    constexpr uint32_t Limit = 0x100000;
+    constexpr uint32_t Limit = 0x10000;
     for (uint32_t I = 0; I != To.Type.arraySize; ++I) {
       if (++CopiedElements > Limit)
         reportError("arrays with too many elements are copied");

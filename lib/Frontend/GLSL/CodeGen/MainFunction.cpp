@@ -65,12 +65,24 @@ void Codegen::fetchBlendCandidates() {
     // Fetching names outputs again.
     SmallVector<TypedNode *, 4> Candidates;
     std::swap(Candidates, BlendCandidates);
+    auto Fetch = [&](TypedNode *Output) {
+      Operand *Value = visitLastFragData(Output);
+      Builder.generateAssignment(evaluate(Output), Value);
+    };
     for (TypedNode *Candidate : Candidates) {
-      Operand *Value = visitLastFragData(Candidate);
       BinaryNode *Element = Candidate->getAsBinaryNode();
-      Operand *Target = Element ? visitBinary(Element) : visitSymbol(Candidate->getAsSymbolNode());
-      Builder.generateAssignment(Target, Value);
+      if (!Element || Element->getOp() == EOpIndexDirect) {
+        Fetch(Candidate);
+        continue;
+      }
+      // The index has no value yet.
+      TypedNode *Array = Element->getLeft();
+      ArrayRef<uint32_t> Samplers = FetchElements[Array->getAsSymbolNode()->getSymbol()];
+      for (uint32_t I = 0; I != Samplers.size(); ++I)
+        if (Samplers[I] != ~0u)
+          Fetch(makeBinary(EOpIndexDirect, Array, makeIndexConstant(I), Element->getType()));
     }
+    BlendCandidates.clear();
   });
 }
 

@@ -71,6 +71,11 @@ Operand *Codegen::visitSymbol(SymbolNode *Node, bool RawFragCoord) {
   if (Sym) {
     noteReference(Node, Sym);
   } else {
+    // Copies of an array name each element. No GPU has that much memory for each invocation.
+    constexpr unsigned MaxPrivateComponents = 0x10000;
+    bool IsPrivate = Q <= EvqGlobal || (Q >= EvqIn && Q <= EvqConstIn);
+    if (IsPrivate && getObjectSize(Type) > MaxPrivateComponents)
+      reportError("a variable is too large");
     uint32_t Flags = getTypeFlags(Type);
     SymbolDeclaration D{
         Node, Type, Q, Flags, Builder.getScalarType(Flags), Builder.getSymbolTypeForGlslType(Type)};

@@ -39,7 +39,9 @@
 namespace zcc {
 
 struct CompileData;
+struct GL_SYMBOL;
 struct StageOptions;
+struct StageSymbolTable;
 class DebugInfoSetup;
 class ModuleUpdaterHelper;
 class Term;
@@ -556,6 +558,9 @@ public:
   Operand *generateInterpolateAtSampleOffset(Operand *Interpolant, Operand *SampleOrOffset,
                                              unsigned Operator);
 
+  /// What a vertex of the fragment's primitive has written to the input behind Address.
+  llvm::Value *readAttributeAtVertex(llvm::Value *Address, llvm::Value *Vertex);
+
   //===--- Textures, images, buffers -----------------------------------------===//
 
   Operand *generateTextureSample(Operand *Sampler, Operand *Coordinate, Operand *LodBiasOrSample,
@@ -579,6 +584,20 @@ public:
                                     const GlslType &ResultTy);
   /// The pixel as two integers. Raw coordinates are in sixteenths of a pixel.
   Operand *getIntegerFragCoord(Operand *Coordinate, Operand *Offset, bool InSixteenths);
+
+  /// Reads an input attachment at the fragment's own place. DirectLoad goes past the texture unit.
+  Operand *generateSubpassLoad(Operand *Image, Operand *FragCoord, Operand *Offset,
+                               Operand *SampleIndex, uint32_t Flags, bool ConvertFixedPoint,
+                               bool DirectLoad, uint32_t Format);
+  Operand *generateSubpassLoadUAV(Operand *Image, Operand *Coordinate, Operand *SampleIndex,
+                                  uint32_t Flags);
+  /// Weighted and box-filtered samples, and comparisons of blocks. FilterOrBlock2 is the filter's
+  /// size, or with Block the place in the second texture.
+  Operand *generateImageProcessing(Operand *Texture, Operand *Coordinate, Operand *Texture2,
+                                   Operand *Block, Operand *FilterOrBlock2, unsigned Operator,
+                                   bool Is16Bit, bool DescriptorLowBit);
+  /// Two places in a texture, packed for the functions that compare blocks.
+  Operand *generateCalculateBlockInfo(Operand *A, Operand *B);
 
   /// Null for a store.
   Operand *generateImageLoadStore(Operand *Image, Operand *Coordinate, Operand *Sample,
@@ -615,6 +634,39 @@ public:
   /// Returns whether a block was opened that runs only while the shader may emit vertices. It ends
   /// with a branch to JoinBlock.
   bool beginBoundedEmit(llvm::BasicBlock *&EmitBlock, llvm::BasicBlock *&JoinBlock);
+
+  //===--- Cooperative matrices: CooperativeMatrix.cpp -----------------------===//
+
+  // The first argument says how memory is accessed, or which operands have a sign.
+  llvm::Value *generateCoopMatLoad(uint64_t AccessWord, Operand *Pointer, Operand *Stride,
+                                   Operand *Layout, llvm::Type *ComponentTy);
+  void generateCoopMatStore(uint64_t AccessWord, Operand *Pointer, llvm::Value *Matrix,
+                            Operand *Stride, Operand *Layout);
+  llvm::Value *generateCoopMatMulAdd(uint64_t OperandsMask, llvm::Value *A, llvm::Value *B,
+                                     llvm::Value *Acc, llvm::Type *ComponentTy);
+  llvm::Value *annotateCoopMatLayout(llvm::Value *Matrix, Operand *Rows, Operand *Columns,
+                                     uint64_t AttributeWord, llvm::Value *Layout);
+  llvm::Value *generateCoopMatLayoutConvert(llvm::Value *From, llvm::Value *To,
+                                            llvm::Value *Matrix);
+  llvm::Value *generateCoopMatGetDepth(Operand *Columns, Operand *Rows,
+                                       const SPVTypeRecord &ComponentType, Operand *Use,
+                                       Operand *Scope);
+  static unsigned getCoopMatComponentTypeCode(const SPVTypeRecord &Type);
+
+  //===--- Task and mesh shaders: MeshShaders.cpp ----------------------------===//
+
+  llvm::Value *getSemanticValue(uint32_t Semantic);
+  llvm::Value *loadWorkGroupId();
+  llvm::GlobalVariable *createMeshPayloadGlobal(llvm::PointerType *Ty);
+  /// Action isn't inserted yet. Multiview shaders run it for the first view only. RecordFooter is
+  /// for an action that ends the shader.
+  void emitInFirstInvocation(llvm::StringRef Name, llvm::Instruction *Action, bool Multiview,
+                             bool RecordFooter);
+  void emitMeshPrimitiveIndices(Operand *Indices, Operand *PrimitiveIndex);
+  void setMeshPrimitiveSpecialAttribute(Operand *V, Operand *PrimitiveIndex, uint32_t Semantic);
+  void storeMeshOutputAttribute(Operand *Destination, Operand *V, Operand *Index, bool IsPerVertex);
+  /// To be called when all functions have their last block.
+  void finalizeMeshShader(bool IsMesh);
 
   //===--- Small things: Constants.cpp ---------------------------------------===//
 
@@ -653,6 +705,15 @@ public:
   void patchFragCoord(Operand *FragCoord, bool Rotate, bool Foveate);
   void patchPointCoord(Operand *PointCoord);
   Operand *storeFrontFacing(Operand *FrontFacing);
+
+  /// The symbols of the stage before this one, when the driver has passed it in.
+  const StageSymbolTable *mPreviousStage = nullptr;
+  /// The output of that stage at a location, or null.
+  const GL_SYMBOL *findReferenceSymbolRecord(uint32_t Location) const;
+
+  // Of the draw, from constant RAM: DrawParameters.cpp
+  void declareDrawParameters();
+  void declareFramebufferTime();
 
   /// A constant that the driver supplies, by its number.
   Symbol *getOrCreateNamedConstantSymbol(unsigned Number, const SymbolType &Ty);
@@ -732,6 +793,10 @@ public:
 
   // Pointers into uniform and storage blocks that a shader keeps in variables.
   Operand *createVkPointerVariable();
+  /// Loads a value from a buffer, or stores ToStore.
+  llvm::Value *createUAVAccess(llvm::Type *Ty, uint32_t Mode, llvm::Value *BindingSet,
+                               llvm::Value *BindlessOffset, llvm::Value *Offset,
+                               llvm::Value *ToStore);
   llvm::Value *storeAsVkPointer(Operand *Source, llvm::Value *Destination);
   llvm::Value *loadThroughVkPointer(llvm::Value *VkPointer, llvm::Type *ResultTy);
   llvm::Value *storeValueThroughVkPointer(llvm::Value *V, llvm::Value *VkPointer);
@@ -934,7 +999,6 @@ private:
                                     llvm::Instruction *Before, unsigned Qualifier);
   llvm::Value *generateElectedSequence(llvm::Constant *Start, llvm::Instruction::BinaryOps Op,
                                        llvm::Value *Step, llvm::Instruction *Before);
-  llvm::Value *getSemanticValue(uint32_t Semantic);
   void storeNumWorkGroupsFromSemantics(llvm::Value *Destination, bool IsTask);
 
   // Comparisons.cpp, Conversions.cpp, SimpleFunctions.cpp, Indexing.cpp
@@ -978,6 +1042,17 @@ private:
   Operand *applyYUVMatrix(Operand *Sample);
   llvm::Value *packTexelOffset(const LLVMOperand &Offset, llvm::Type *CoordinateTy);
 
+  // SubpassLoads.cpp, ImageProcessing.cpp, DrawParameters.cpp
+  Operand *foveateSubpassCoordinate(Operand *Coordinate);
+  llvm::Value *packBlockCoords(Operand *A, Operand *B);
+  llvm::Value *toFixed6(llvm::Value *V);
+  llvm::Value *packFilterScale(Operand *Scale);
+  void declareConstRamGlobal(llvm::StringRef Name, llvm::FixedVectorType *Ty, uint32_t TypeWord);
+
+  // MeshShaders.cpp
+  llvm::Value *getMeshElementOffset(llvm::Value *Address);
+  void lowerMeshPayload(llvm::GlobalVariable *Payload, bool IsMesh);
+
   // MetaInfo.cpp
   void emitRecord(llvm::StringRef Name, llvm::ArrayRef<uint32_t> Words);
   void addVectorNode(llvm::StringRef List, llvm::ArrayRef<uint32_t> Words);
@@ -1003,6 +1078,9 @@ private:
   llvm::MapVector<llvm::GlobalVariable *, bool> mVec2x32Candidates;
   llvm::DenseMap<llvm::GlobalVariable *, bool> mVec2x32Blocked;
   std::map<std::pair<llvm::Function *, uint32_t>, llvm::Value *> mSemanticValues;
+  std::optional<uint32_t> mNextConstRamSlot;
+  std::vector<llvm::GlobalVariable *> mMeshPayloads;
+  std::vector<llvm::BasicBlock *> mMeshExitBlocks;
   /// Barycentric coordinates, by mode.
   llvm::WeakTrackingVH mBaryCoordinates[6];
   llvm::Value *mBaryComponents[6][2] = {};

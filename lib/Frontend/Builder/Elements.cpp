@@ -80,6 +80,10 @@ Value *CodeGenHelper::createExtractElement(Value *Vector, unsigned Index, Instru
 }
 
 Value *CodeGenHelper::createExtractElementAt(Value *Vector, Value *Index, Instruction *Before) {
+  // An element of a constant is one too, and serves all functions.
+  if (auto *C = dyn_cast<Constant>(Vector); C && isa<ConstantInt>(Index))
+    if (Constant *Element = C->getAggregateElement(cast<Constant>(Index)))
+      return Element;
   return insertAt(ExtractElementInst::Create(Vector, Index), Before);
 }
 

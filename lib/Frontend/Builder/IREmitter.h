@@ -31,6 +31,7 @@ enum : uint32_t {
   FlushHalfDenormals = 512,
   FlushSingleDenormals = 1024,
   UsesBlockInfo = 0x800,
+  HasMemcpy = 0x2000,
   HasPreservedCondition = 0x4000,
   HasFogTexture = 0x8000,
   HasFogEnable = 0x10000

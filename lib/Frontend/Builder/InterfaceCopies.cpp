@@ -32,9 +32,13 @@ namespace zcc {
 // Where start-up and output code goes
 //===----------------------------------------------------------------------===//
 
+/// Variables, and what the function reads from the hardware once, stand before it.
 Instruction *CodeGenHelper::getFirstNonAllocaInstruction() const {
+  auto IsSemantic = [&](const Instruction &I) {
+    return any_of(mSemanticValues, [&](const auto &Known) { return Known.second == &I; });
+  };
   for (Instruction &I : mCurrentFunction->getEntryBlock())
-    if (!isa<AllocaInst>(I))
+    if (!isa<AllocaInst>(I) && !IsSemantic(I))
       return &I;
   return nullptr;
 }
@@ -307,6 +311,14 @@ void CodeGenHelper::preloadBarycentrics(unsigned InterpolationKind, Instruction 
   for (unsigned I = 0; I < 2; ++I)
     markLastRegisterUse(createExtractElement(Coordinate, I, Before));
   mBaryPreloaded = true;
+}
+
+const GL_SYMBOL *CodeGenHelper::findReferenceSymbolRecord(uint32_t Location) const {
+  if (!mPreviousStage)
+    return nullptr;
+  ArrayRef<GL_SYMBOL> Outputs = (*mPreviousStage)[SymbolKind::Output];
+  auto *Found = find_if(Outputs, [&](const GL_SYMBOL &S) { return S.location == int(Location); });
+  return Found == Outputs.end() ? nullptr : Found;
 }
 
 } // namespace zcc

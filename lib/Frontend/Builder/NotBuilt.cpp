@@ -8,11 +8,23 @@
 
 namespace zcc {
 
-llvm::Value *CodeGenHelper::getSemanticValue(uint32_t Semantic) {
-  llvm_unreachable("CodeGenHelper::getSemanticValue isn't built yet");
+Operand *CodeGenHelper::generateSubpassLoad(Operand *Image, Operand *FragCoord, Operand *Offset,
+                                            Operand *SampleIndex, uint32_t Flags,
+                                            bool ConvertFixedPoint, bool DirectLoad,
+                                            uint32_t Format) {
+  llvm_unreachable("CodeGenHelper::generateSubpassLoad isn't built yet");
 }
-void CodeGenHelper::storeNumWorkGroupsFromSemantics(llvm::Value *Destination, bool IsTask) {
-  llvm_unreachable("CodeGenHelper::storeNumWorkGroupsFromSemantics isn't built yet");
+Operand *CodeGenHelper::generateSubpassLoadUAV(Operand *Image, Operand *Coordinate,
+                                               Operand *SampleIndex, uint32_t Flags) {
+  llvm_unreachable("CodeGenHelper::generateSubpassLoadUAV isn't built yet");
+}
+llvm::Value *CodeGenHelper::createUAVAccess(llvm::Type *Ty, uint32_t Mode, llvm::Value *BindingSet,
+                                            llvm::Value *BindlessOffset, llvm::Value *Offset,
+                                            llvm::Value *ToStore) {
+  llvm_unreachable("CodeGenHelper::createUAVAccess isn't built yet");
+}
+Operand *CodeGenHelper::foveateSubpassCoordinate(Operand *Coordinate) {
+  llvm_unreachable("CodeGenHelper::foveateSubpassCoordinate isn't built yet");
 }
 
 } // namespace zcc

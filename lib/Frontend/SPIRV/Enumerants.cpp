@@ -158,15 +158,15 @@ bool isBuiltInOfStage(uint32_t builtIn, uint32_t executionModel) {
       BuiltInBaseVertex, BuiltInBaseInstance, BuiltInDrawIndex,   BuiltInPrimitiveShadingRateKHR};
   static constexpr uint32_t TessellationControl[] = {BuiltInPrimitiveId, BuiltInInvocationId,
                                                      BuiltInTessLevelOuter, BuiltInTessLevelInner};
-  static constexpr uint32_t TessellationEvaluation[] = {
-      BuiltInPrimitiveId, BuiltInTessLevelOuter, BuiltInTessLevelInner, BuiltInTessCoord};
+  static constexpr uint32_t TessellationEvaluation[] = {BuiltInPrimitiveId, BuiltInTessLevelOuter,
+                                                        BuiltInTessLevelInner, BuiltInTessCoord};
   static constexpr uint32_t Geometry[] = {BuiltInPrimitiveId, BuiltInInvocationId, BuiltInLayer,
                                           BuiltInViewportIndex, BuiltInPrimitiveShadingRateKHR};
   static constexpr uint32_t Fragment[] = {
-      BuiltInPrimitiveId, BuiltInLayer,           BuiltInViewportIndex,  BuiltInFragCoord,
-      BuiltInPointCoord,  BuiltInFrontFacing,     BuiltInSampleId,       BuiltInSamplePosition,
-      BuiltInSampleMask,  BuiltInFragDepth,       BuiltInHelperInvocation,
-      BuiltInShadingRateKHR, BuiltInFullyCoveredEXT, BuiltInFragSizeEXT};
+      BuiltInPrimitiveId,     BuiltInLayer,       BuiltInViewportIndex,    BuiltInFragCoord,
+      BuiltInPointCoord,      BuiltInFrontFacing, BuiltInSampleId,         BuiltInSamplePosition,
+      BuiltInSampleMask,      BuiltInFragDepth,   BuiltInHelperInvocation, BuiltInShadingRateKHR,
+      BuiltInFullyCoveredEXT, BuiltInFragSizeEXT};
   static constexpr uint32_t Mesh[] = {BuiltInPrimitiveId,
                                       BuiltInLayer,
                                       BuiltInViewportIndex,

@@ -108,7 +108,6 @@ void Scanner::visitType(uint32_t Opcode, SPVWords Operands) {
   case OpTypeImage: { // result, sampled type, dimension, depth, arrayed, multisampled ...
     const uint32_t Dim = Operands[2];
     Scan.mHasMsOrSampledImage |= Operands[5] == 1;
-    Scan.hasImageDimension |= (Dim >= Dim2D && Dim <= DimRect) || Dim == DimSubpassData;
     if (Dim == DimSubpassData && Visitor.mDeferralCheck)
       SubpassImageTypes.insert(Operands[0]);
     return;

@@ -37,7 +37,6 @@ struct SPVModuleScan {
   /// A geometry shader writes buffers or images.
   bool writesMemoryInGeometry = false;
   /// An image type of two or more dimensions.
-  bool hasImageDimension = false;
   /// Why nothing can be compiled before the link.
   bool stopSpecArray = false;
   bool stopSubpassLoad = false;

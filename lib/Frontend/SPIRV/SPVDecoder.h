@@ -37,8 +37,8 @@ public:
   SPVDecoder(SPVVisitor &visitor, const uint32_t *words, uint32_t sizeInBytes,
              const char *entryPointName, bool trackLines);
 
-  /// Decodes the whole module. Also true when the visitor stopped after its first look. A check that
-  /// fails on the way is reported with its instruction, and the result is false.
+  /// Decodes the whole module. Also true when the visitor stopped after its first look. A check
+  /// that fails on the way is reported with its instruction, and the result is false.
   bool decode();
 
 private:

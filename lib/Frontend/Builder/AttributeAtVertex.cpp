@@ -1,0 +1,63 @@
+//===- AttributeAtVertex.cpp - Inputs of a fragment as its vertices have them ===//
+//
+// A fragment shader can read what each vertex of its primitive has written, without
+// interpolation. The value is addressed by the input's location:
+//
+//   location = llvm.zgpu.get.sym.loc.by.enum(offset in the input)
+//   llvm.zgpu.get.attr.at.vertex(vertex, location + component)
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
+#include "Frontend/Builder/CodeGenHelper.h"
+#include "llvm/Analysis/ValueTracking.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+Value *CodeGenHelper::readAttributeAtVertex(Value *Address, Value *Vertex) {
+  assert(Address && "ptrOperand cannot be null");
+  assert(Vertex && "Vertex ID val is Null");
+  Type *Ty = Address->getType()->getPointerElementType();
+  if (Ty->isAggregateType()) {
+    Value *Result = UndefValue::get(Ty);
+    const uint64_t Count = Ty->isArrayTy() ? Ty->getArrayNumElements() : Ty->getStructNumElements();
+    for (unsigned I = 0; I != Count; ++I)
+      Result =
+          createInsertValue(Result, readAttributeAtVertex(extractElementAt(Address, I), Vertex), I);
+    return Result;
+  }
+
+  Value *Vector = Address, *First = nullptr;
+  splitVectorElementAddress(Address, Vector, First);
+  Value *Location = getInputLocation(Vector, zgpu::ModuleName::SymbolsPervertexKHR);
+  // The intrinsic wants the input's address space, not an address.
+  auto *Input = cast<GlobalVariable>(getUnderlyingObject(Vector));
+  PointerType *SpaceTy = mInt32Ty->getPointerTo(getNamedAddressSpace(Input));
+
+  // Attributes have 32 bits.
+  Type *ScalarTy = Ty->getScalarType();
+  const bool IsFloat = ScalarTy->isFloatingPointTy();
+  Type *AttributeTy = IsFloat ? mFloat32Ty : mInt32Ty;
+  auto Read = [&](Value *Component) -> Value * {
+    Value *Attribute =
+        callIntrinsic(zgpu::Intrinsic::zgpu_get_attr_at_vertex,
+                      {FixedVectorType::get(AttributeTy, 1), SpaceTy, Vertex->getType()},
+                      {ConstantPointerNull::get(SpaceTy), Vertex,
+                       createBinaryOp(Instruction::Add, Location, Component)});
+    Attribute = createExtractElement(Attribute, 0);
+    return ScalarTy == AttributeTy ? Attribute
+                                   : createCast(IsFloat ? Instruction::FPTrunc : Instruction::Trunc,
+                                                Attribute, ScalarTy);
+  };
+  if (!Ty->isVectorTy())
+    return Read(First ? First : mConstI32Zero);
+  Value *Result = UndefValue::get(Ty);
+  for (unsigned I = 0; I != cast<FixedVectorType>(Ty)->getNumElements(); ++I)
+    Result = insertElementAt(Result, Read(ConstantInt::get(mInt32Ty, I)), I);
+  return Result;
+}
+
+} // namespace zcc

@@ -1,0 +1,86 @@
+//===- CooperativeMatrix.cpp - Matrices that a subgroup holds together ------===//
+//
+// Each invocation has a vector with its share. The code generator chooses later which
+// elements these are, so each value that enters or leaves an operation is annotated with
+// its shape.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Frontend/Builder/CodeGenHelper.h"
+#include "Symbols/TypeManager.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+static Value *getFirstComponent(CodeGenHelper &Builder, Operand *O) {
+  assert(O && "an operand of a cooperative matrix is missing");
+  return Builder.getOperandValue(O).mValues[0];
+}
+
+Value *CodeGenHelper::generateCoopMatLoad(uint64_t AccessWord, Operand *Pointer, Operand *Stride,
+                                          Operand *Layout, Type *ComponentTy) {
+  assert((ComponentTy->isIntegerTy() || ComponentTy->isFloatingPointTy()) &&
+         "componentType->isIntegerTy() || componentType->isFloatingPointTy()");
+  assert(Layout && "layoutOpnd");
+  Value *Address = Pointer->getAddress();
+  return callIntrinsic(zgpu::Intrinsic::zgpu_coopmat_load,
+                       {getCoopMatVectorType(ComponentTy), Address->getType()},
+                       {ConstantInt::get(mInt64Ty, AccessWord), Address,
+                        Stride ? getFirstComponent(*this, Stride) : UndefValue::get(mInt32Ty),
+                        getFirstComponent(*this, Layout)});
+}
+
+void CodeGenHelper::generateCoopMatStore(uint64_t AccessWord, Operand *Pointer, Value *Matrix,
+                                         Operand *Stride, Operand *Layout) {
+  assert(Layout && "layoutOpnd");
+  Value *Address = Pointer->getAddress();
+  callIntrinsic(zgpu::Intrinsic::zgpu_coopmat_store, {Address->getType(), Matrix->getType()},
+                {ConstantInt::get(mInt64Ty, AccessWord), Address,
+                 Stride ? getFirstComponent(*this, Stride) : UndefValue::get(mInt32Ty),
+                 getFirstComponent(*this, Layout), Matrix});
+}
+
+Value *CodeGenHelper::generateCoopMatMulAdd(uint64_t OperandsMask, Value *A, Value *B, Value *Acc,
+                                            Type *ComponentTy) {
+  return callIntrinsic(
+      zgpu::Intrinsic::zgpu_coopmat_muladd,
+      {getCoopMatVectorType(ComponentTy), A->getType(), B->getType(), Acc->getType()},
+      {ConstantInt::get(mInt64Ty, OperandsMask), A, B, Acc});
+}
+
+Value *CodeGenHelper::annotateCoopMatLayout(Value *Matrix, Operand *Rows, Operand *Columns,
+                                            uint64_t AttributeWord, Value *Layout) {
+  return callIntrinsic(zgpu::Intrinsic::zgpu_coopmat_layout_annotate, Matrix->getType(),
+                       {ConstantInt::get(mInt64Ty, AttributeWord), getFirstComponent(*this, Rows),
+                        getFirstComponent(*this, Columns), Layout, Matrix});
+}
+
+Value *CodeGenHelper::generateCoopMatLayoutConvert(Value *From, Value *To, Value *Matrix) {
+  return callIntrinsic(zgpu::Intrinsic::zgpu_malu_layout_convert, Matrix->getType(),
+                       {From, To, Matrix});
+}
+
+Value *CodeGenHelper::generateCoopMatGetDepth(Operand *Columns, Operand *Rows,
+                                              const SPVTypeRecord &ComponentType, Operand *Use,
+                                              Operand *Scope) {
+  return callIntrinsic(zgpu::Intrinsic::zgpu_coopmat_get_depth, {},
+                       {ConstantInt::get(mInt32Ty, getCoopMatComponentTypeCode(ComponentType)),
+                        getFirstComponent(*this, Columns), getFirstComponent(*this, Rows),
+                        getFirstComponent(*this, Use), getFirstComponent(*this, Scope)});
+}
+
+unsigned CodeGenHelper::getCoopMatComponentTypeCode(const SPVTypeRecord &Type) {
+  assert((Type.kind == SPVTypeKind::Float || Type.kind == SPVTypeKind::Int) &&
+         "type->isFloat() || type->isInt()");
+  const unsigned Log2Bytes = Log2_32(Type.data1 / 8); // data1 is the width
+  if (Type.kind == SPVTypeKind::Float) {
+    assert(Log2Bytes >= 1 && Log2Bytes <= 3 && "Invalid component type");
+    return 1 + Log2Bytes;
+  }
+  assert(Log2Bytes <= 3 && "Invalid component type");
+  return (Type.data2 ? 5 : 9) + Log2Bytes;
+}
+
+} // namespace zcc

@@ -1,0 +1,249 @@
+//===- MeshShaders.cpp - Payload, outputs and counts of mesh shaders --------===//
+//
+// A task shader hands a payload to the mesh shaders that it starts. The driver gives
+// both a buffer for it. Shaders see a global, and all its uses move to the buffer at the
+// end. Vertices and primitives are written by calls that name their number.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
+#include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Frontend/Builder/CodeGenHelper.h"
+#include "Request/CompileData.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace {
+enum SystemSemantic : uint32_t {
+  LocalInvocationIndex = 149,
+  ViewIndex = 206,
+  PrimitiveShadingRate = 217,
+  MeshInvocation = 226
+};
+} // namespace
+
+/// A value of the hardware, read once at the start of the current function.
+Value *CodeGenHelper::getSemanticValue(uint32_t Semantic) {
+  Value *&V = mSemanticValues[{mCurrentFunction, Semantic}];
+  if (!V) {
+    Function *Read = zgpu::Intrinsic::getDeclaration(
+        getModule(), zgpu::Intrinsic::zgpu_iget_system_semantic, mInt32Ty);
+    auto *Call = CallInst::Create(Read, ConstantInt::get(mInt32Ty, Semantic));
+    Call->setDoesNotThrow();
+    V = insertInEntryBlock(Call);
+  }
+  return V;
+}
+
+void CodeGenHelper::storeNumWorkGroupsFromSemantics(Value *Destination, bool IsTask) {
+  const uint32_t First = IsTask ? 223 : 236;
+  Instruction *Before = mCurrentFunction->getEntryBlock().getTerminator();
+  Value *Counts = UndefValue::get(mInt32x3Ty);
+  for (unsigned D = 0; D < 3; ++D)
+    Counts = insertElementAt(Counts,
+                             callIntrinsic(zgpu::Intrinsic::zgpu_iget_system_semantic, mInt32Ty,
+                                           ConstantInt::get(mInt32Ty, First + D), Before),
+                             D, Before);
+  createStore(Counts, Destination, Before);
+}
+
+/// The number of the work group, for code in front of the start-up code that would set it.
+Value *CodeGenHelper::loadWorkGroupId() {
+  auto *GV = cast<GlobalVariable>(getModule()->getOrInsertGlobal("gl_WorkGroupID", mInt32x3Ty));
+  if (!GV->hasInitializer())
+    GV->setInitializer(Constant::getNullValue(GV->getValueType()));
+  Value *(&Ids)[3] = mCSData->GroupIds;
+  generateComputeBuiltin(EvqWorkGroupID, GV, nullptr, false);
+  // They may stand in a function that `main` calls last.
+  std::fill(std::begin(Ids), std::end(Ids), nullptr);
+  return createLoad(GV);
+}
+
+void CodeGenHelper::emitInFirstInvocation(StringRef Name, Instruction *Action, bool Multiview,
+                                          bool RecordFooter) {
+  BasicBlock *Body = createBasicBlock(Name + "_body"), *Footer = createBasicBlock(Name + "_footer");
+  auto IsZero = [&](uint32_t Semantic) {
+    return createCmp(CmpInst::ICMP_EQ, mConstI32Zero, getSemanticValue(Semantic));
+  };
+  Value *Condition = IsZero(LocalInvocationIndex);
+  if (Multiview && Data.NumViews >= 2)
+    Condition = createBinaryOp(Instruction::And, Condition, IsZero(ViewIndex));
+  BasicBlock *From = getCurrentBlock();
+  createCondBranch(From, Body, Footer, Condition);
+  setPreserveCfg(From->getTerminator());
+
+  setInsertBlock(Body);
+  insertInstruction(Action);
+  createBranch(Footer);
+  setPreserveCfg(Body->getTerminator());
+  setInsertBlock(Footer);
+  if (RecordFooter)
+    mMeshExitBlocks.push_back(Footer);
+}
+
+//===----------------------------------------------------------------------===//
+// Outputs
+//===----------------------------------------------------------------------===//
+
+void CodeGenHelper::emitMeshPrimitiveIndices(Operand *Indices, Operand *PrimitiveIndex) {
+  constexpr unsigned TopologyWord = 2;
+  LLVMOperand Record = getOperandValue(Indices);
+  Value *Arguments[6] = {getOperandValue(PrimitiveIndex).mValues[0]};
+  const unsigned Count = std::min(mMSMetaInfo[TopologyWord], 3u); // points, lines, triangles
+  for (unsigned I = 0; I < 3; ++I)
+    Arguments[1 + I] = I < Count ? Record.mValues[I] : mConstI32Zero;
+  Arguments[4] = getSemanticValue(MeshInvocation);
+  Arguments[5] = mConstI32Zero;
+  callIntrinsic(zgpu::Intrinsic::zgpu_mesh_emit_indices, {}, Arguments);
+}
+
+void CodeGenHelper::setMeshPrimitiveSpecialAttribute(Operand *V, Operand *PrimitiveIndex,
+                                                     uint32_t Semantic) {
+  LLVMOperand Record = getOperandValue(V);
+  assert(Record.mSize == 1 && "rti/vpi/vrs/vis should all be scalars");
+  Value *Attribute = Record.mValues[0];
+  if (Attribute->getType()->isIntegerTy(1))
+    Attribute = createCast(Instruction::ZExt, Attribute, mInt32Ty);
+  if (Semantic == PrimitiveShadingRate)
+    Attribute = convertShadingRateOutput(Attribute);
+  Value *Index = getOperandValue(PrimitiveIndex).mValues[0];
+  callIntrinsic(zgpu::Intrinsic::zgpu_set_mesh_special_attr,
+                {Attribute->getType(), Index->getType()},
+                {ConstantInt::get(mInt32Ty, Semantic), Attribute, Index,
+                 getSemanticValue(MeshInvocation), mConstI32Zero});
+}
+
+/// Which element an address chooses in a variable. Neighbours of the outermost array lie next to
+/// each other.
+Value *CodeGenHelper::getMeshElementOffset(Value *Address) {
+  auto *Chain = dyn_cast<GEPOperator>(Address);
+  if (!Chain || Chain->hasAllZeroIndices())
+    return mConstI32Zero;
+  Type *Ty = Chain->getSourceElementType();
+  Value *Offset = mConstI32Zero;
+  uint64_t Stride = 1;
+  for (Value *Index : drop_begin(Chain->indices())) {
+    if (Index->getType() != mInt32Ty)
+      Index = createCast(Index->getType()->getIntegerBitWidth() > 32 ? Instruction::Trunc
+                                                                     : Instruction::SExt,
+                         Index, mInt32Ty);
+    Offset =
+        createBinaryOp(Instruction::Add, Offset,
+                       createBinaryOp(Instruction::Mul, Index, ConstantInt::get(mInt32Ty, Stride)));
+    assert(!Ty->isStructTy() && "Not expecting aggregate type at this point");
+    if (Ty->isArrayTy()) {
+      Stride *= Ty->getArrayNumElements();
+      Ty = Ty->getArrayElementType();
+    }
+  }
+  return Offset;
+}
+
+void CodeGenHelper::storeMeshOutputAttribute(Operand *Destination, Operand *V, Operand *Index,
+                                             bool IsPerVertex) {
+  assert(!V->isMatrix() && "Matrix not currently supported");
+  LLVMOperand Record = getOperandValue(V);
+  Value *Address = Destination->getAddress();
+  Value *Offset = getMeshElementOffset(Address);
+  Value *Number = getOperandValue(Index).mValues[0];
+  for (int I = 0; I < std::max(Record.mSize, 1); ++I) {
+    const uint32_t Selector = I < 4 ? Destination->mSwizzle[I] : NoComponent;
+    callIntrinsic(zgpu::Intrinsic::zgpu_set_mesh_attr,
+                  {Address->getType(), Record.mValues[I]->getType(), Number->getType()},
+                  {Address, Record.mValues[I], Number, Offset,
+                   ConstantInt::get(mInt32Ty, Selector == NoComponent ? uint32_t(I) : Selector),
+                   getSemanticValue(MeshInvocation), ConstantInt::get(mInt32Ty, IsPerVertex),
+                   mConstI32Zero});
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Payload
+//===----------------------------------------------------------------------===//
+
+GlobalVariable *CodeGenHelper::createMeshPayloadGlobal(PointerType *Ty) {
+  Type *PayloadTy = Ty->getPointerElementType();
+  mMeshPayloads.push_back(new GlobalVariable(
+      *getModule(), PayloadTy, false, GlobalValue::PrivateLinkage,
+      Constant::getNullValue(PayloadTy), "MeshPayLoad" + Twine(mMeshPayloads.size()), nullptr,
+      GlobalValue::NotThreadLocal, zgpu::AddressSpace::Global));
+  return mMeshPayloads.back();
+}
+
+/// Marks loads of what the task shader wrote: it is the same for all invocations.
+static void markPayloadLoads(Value *Address) {
+  SmallVector<Value *, 16> Worklist = {Address};
+  MDNode *Mark = nullptr;
+  while (!Worklist.empty())
+    for (User *U : Worklist.pop_back_val()->users()) {
+      if (isa<GEPOperator>(U) || isa<BitCastOperator>(U) || isa<AddrSpaceCastInst>(U)) {
+        Worklist.push_back(U);
+      } else if (auto *Load = dyn_cast<LoadInst>(U)) {
+        if (!Mark)
+          Mark = MDNode::get(U->getContext(), ConstantAsMetadata::get(ConstantInt::get(
+                                                  Type::getInt32Ty(U->getContext()), 0)));
+        Load->setMetadata("read_only_global_uniform_load", Mark);
+      }
+    }
+}
+
+/// Afterwards only instructions use C.
+static void expandConstantUsers(Constant &C) {
+  for (User *U : make_early_inc_range(C.users())) {
+    auto *Expression = dyn_cast<ConstantExpr>(U);
+    if (!Expression)
+      continue;
+    expandConstantUsers(*Expression);
+    for (Use &Place : make_early_inc_range(Expression->uses())) {
+      auto *Before = cast<Instruction>(Place.getUser());
+      if (auto *Phi = dyn_cast<PHINode>(Before))
+        Before = Phi->getIncomingBlock(Place)->getTerminator();
+      Place.set(Expression->getAsInstruction(Before));
+    }
+    Expression->destroyConstant();
+  }
+}
+
+void CodeGenHelper::lowerMeshPayload(GlobalVariable *Payload, bool IsMesh) {
+  if (IsMesh)
+    markPayloadLoads(Payload);
+  expandConstantUsers(*Payload);
+  const DataLayout &DL = getModule()->getDataLayout();
+  Constant *Size = ConstantInt::get(mInt32Ty, DL.getTypeAllocSize(Payload->getValueType()));
+  DenseMap<Function *, Value *> Buffers;
+  for (Use &U : make_early_inc_range(Payload->uses())) {
+    auto *I = dyn_cast<Instruction>(U.getUser());
+    assert(I && "this should be instruction");
+    mCurrentFunction = I->getFunction();
+    Value *&Buffer = Buffers[mCurrentFunction];
+    if (!Buffer) {
+      Type *BytePtrTy = mInt8Ty->getPointerTo(zgpu::AddressSpace::Global);
+      Value *Invocation = IsMesh ? nullptr : getSemanticValue(MeshInvocation);
+      Instruction *Before = mCurrentFunction->getEntryBlock().getFirstNonPHIOrDbg();
+      if (Invocation)
+        Before = cast<Instruction>(Invocation)->getNextNode();
+      CallInst *Call = IsMesh ? callIntrinsic(zgpu::Intrinsic::zgpu_get_ms_mesh_payload_buffer,
+                                              BytePtrTy, Size, Before)
+                              : callIntrinsic(zgpu::Intrinsic::zgpu_get_as_mesh_payload_buffer,
+                                              BytePtrTy, {Size, Invocation}, Before);
+      Call->setDoesNotAccessMemory();
+      Buffer = createCast(Instruction::BitCast, Call, Payload->getType(), 0, "", Before);
+    }
+    U.set(Buffer);
+  }
+  Payload->eraseFromParent();
+}
+
+void CodeGenHelper::finalizeMeshShader(bool IsMesh) {
+  for (BasicBlock *Footer : mMeshExitBlocks)
+    if (!Footer->getTerminator())
+      BranchInst::Create(&Footer->getParent()->back(), Footer);
+  for (GlobalVariable *Payload : mMeshPayloads)
+    lowerMeshPayload(Payload, IsMesh);
+  mMeshPayloads.clear();
+}
+
+} // namespace zcc

@@ -1,0 +1,257 @@
+//===- Arithmetic.cpp - Operations on numbers ------------------------------===//
+//
+// RelaxedPrecision on a result means that the operation is done in 16 bits, from the
+// fragment stage on. So operands are narrowed before it.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/SPIRV/SPVCodegen.h"
+#include "Request/CompileData.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+bool SPVCodegen::visitArithmeticInst(SPVWords operands, uint32_t opcode) {
+  switch (opcode) {
+  case OpSNegate:
+  case OpFNegate:
+  case OpTranspose:
+    return emitUnaryOperation(operands, opcode);
+  case OpFRem:
+  case OpFMod:
+  case OpMatrixTimesScalar:
+  case OpVectorTimesMatrix:
+  case OpMatrixTimesVector:
+  case OpMatrixTimesMatrix:
+  case OpOuterProduct:
+  case OpDot:
+  case OpIAddCarry:
+  case OpISubBorrow:
+  case OpUMulExtended:
+  case OpSMulExtended:
+    return emitBinaryOperation(operands, opcode);
+  case OpSDotKHR:
+  case OpUDotKHR:
+  case OpSUDotKHR:
+  case OpSDotAccSatKHR:
+  case OpUDotAccSatKHR:
+  case OpSUDotAccSatKHR:
+    return emitIntegerDotProduct(operands, opcode);
+  default:
+    return generateBinaryOp(operands, opcode);
+  }
+}
+
+bool SPVCodegen::visitBitInst(SPVWords operands, uint32_t opcode) {
+  if (opcode <= OpBitwiseAnd)
+    return generateBinaryOp(operands, opcode);
+
+  const SPVResult R = readResultHeader(operands);
+  Operand *Base = getIdOperand(operands[0]);
+  switch (opcode) {
+  case OpNot:
+    return setValue(R.id, mCGHelper.generateBitwiseNot(Base));
+  case OpBitReverse:
+    return setValue(R.id,
+                    mCGHelper.generateBitfieldReverse(Base, R.isRelaxed() && Base->is16Bit()));
+  case OpBitCount:
+    return setValue(R.id, mCGHelper.generateBitCount(Base));
+  case OpBitFieldInsert:
+    return setValue(R.id, mCGHelper.generateBitfieldInsert(Base, getIdOperand(operands[1]),
+                                                           getIdOperand(operands[2]),
+                                                           getIdOperand(operands[3])));
+  case OpBitFieldSExtract:
+  case OpBitFieldUExtract: {
+    const int Width = getWidthCode(R.flags);
+    auto Convert = [&](uint32_t Id) {
+      return mCGHelper.convertOperandWidth(getIdOperand(Id), Width);
+    };
+    return setValue(R.id, mCGHelper.generateBitfieldExtract(
+                              Convert(operands[0]), Convert(operands[1]), Convert(operands[2]),
+                              opcode == OpBitFieldUExtract));
+  }
+  default:
+    return false;
+  }
+}
+
+bool SPVCodegen::visitDerivativeInst(SPVWords operands, uint32_t opcode) {
+  const SPVResult R = readResultHeader(operands);
+  Operand *P = getIdOperand(operands[0]);
+  applyFloatControls(R.id, {R.typeId, getTypeIdOf(operands[0])});
+  const bool IsFine = opcode >= OpDPdxFine && opcode <= OpFwidthFine;
+  switch (opcode) {
+  case OpDPdx:
+  case OpDPdxFine:
+  case OpDPdxCoarse:
+    return setValue(R.id, mCGHelper.generateDerivative(P, nullptr, EOpDFdx, IsFine));
+  case OpDPdy:
+  case OpDPdyFine:
+  case OpDPdyCoarse:
+    return setValue(R.id, mCGHelper.generateDerivative(P, nullptr, EOpDFdy, IsFine));
+  default:
+    return setValue(R.id, mCGHelper.generateFwidth(P, nullptr, IsFine));
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// One operand
+//===----------------------------------------------------------------------===//
+
+bool SPVCodegen::emitUnaryOperation(SPVWords operands, uint32_t opcode) {
+  const SPVResult R = readResultHeader(operands);
+  Operand *A = getIdOperand(operands[0]);
+  applyFloatControls(R.id, {R.typeId, getTypeIdOf(operands[0])});
+  const bool IsRelaxedConstant =
+      A->has(OperandFlag::Constant) && isRelaxedPrecision(operands[0]) && !A->isBool();
+  A = IsRelaxedConstant && A->getWidth() == E_WIDTH_SINGLE
+          ? mCGHelper.convertOperandWidth(A, E_WIDTH_HALF)
+          : narrowFor(R, A);
+  switch (opcode) {
+  case OpTranspose:
+    return setValue(R.id, mCGHelper.generateTranspose(A));
+  case OpLogicalNot:
+    return setValue(R.id, mCGHelper.generateLogicalNot(A));
+  default:
+    return setValue(R.id, mCGHelper.generateNegate(A));
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Two operands
+//===----------------------------------------------------------------------===//
+
+namespace {
+struct BinaryRow {
+  uint32_t Opcode;
+  Operator Code;
+  bool IsUnsigned, IsSigned;
+};
+} // namespace
+
+static constexpr BinaryRow BinaryOperators[] = {
+    {OpIAdd, EOpAdd, false, false},
+    {OpFAdd, EOpAdd, false, false},
+    {OpISub, EOpSub, false, false},
+    {OpFSub, EOpSub, false, false},
+    {OpIMul, EOpMul, false, false},
+    {OpFMul, EOpMul, false, false},
+    {OpVectorTimesScalar, EOpMul, false, false},
+    {OpUDiv, EOpDiv, true, false},
+    {OpSDiv, EOpDiv, false, true},
+    {OpFDiv, EOpDiv, false, false},
+    {OpUMod, EOpMod, true, false},
+    {OpSRem, EOpMod, false, true},
+    {OpSMod, EOpIntMod, false, true},
+    {OpShiftRightLogical, EOpLogicalRightShift, false, false},
+    {OpShiftRightArithmetic, EOpArithmeticRightShift, false, false},
+    {OpShiftLeftLogical, EOpLeftShift, false, false},
+    {OpBitwiseOr, EOpInclusiveOr, false, false},
+    {OpBitwiseXor, EOpExclusiveOr, false, false},
+    {OpBitwiseAnd, EOpBitwiseAnd, false, false},
+};
+
+bool SPVCodegen::generateBinaryOp(SPVWords operands, uint32_t opcode) {
+  const BinaryRow *Row =
+      find_if(BinaryOperators, [&](const BinaryRow &R) { return R.Opcode == opcode; });
+  if (Row == std::end(BinaryOperators))
+    return false;
+  const SPVResult R = readResultHeader(operands);
+  Operand *A = getIdOperand(operands[0]), *B = getIdOperand(operands[1]);
+  applyFloatControls(R.id, {R.typeId, getTypeIdOf(operands[0])});
+  if (opcode != OpFMul || !mCGHelper.getCompileData().EnableMathHighP) {
+    A = narrowFor(R, A);
+    B = narrowFor(R, B);
+  }
+  const bool IsShift = opcode >= OpShiftRightLogical && opcode <= OpShiftLeftLogical;
+  if (IsShift && A->getWidth() != B->getWidth())
+    B = mCGHelper.convertOperandWidth(B, A->getWidth());
+
+  const bool IsInteger = R.flags & (TypeFlag::Integer | TypeFlag::Unsigned);
+  Operand *Result =
+      mCGHelper.generateBinaryOperator(A, B, Row->Code, IsInteger, Row->IsUnsigned, Row->IsSigned);
+  if (isDecorated(R.id, DecoNoContraction))
+    mCGHelper.clearUnsafeAlgebra(Result);
+  if (IsInteger) {
+    Result->set(OperandFlag::Int, R.flags & TypeFlag::Integer);
+    Result->set(OperandFlag::Uint, R.flags & TypeFlag::Unsigned);
+  }
+  return setValue(R.id, Result);
+}
+
+bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
+  const SPVResult R = readResultHeader(operands);
+  const uint32_t AId = operands[0], BId = operands[1];
+  Operand *A = getIdOperand(AId), *B = getIdOperand(BId);
+  applyFloatControls(R.id, {R.typeId, getTypeIdOf(AId), getTypeIdOf(BId)});
+
+  if (opcode == OpVectorExtractDynamic)
+    return setValue(R.id, narrowFor(R, mCGHelper.generateIndexing(A, B)));
+  if (opcode == OpDot && mCGHelper.getCompileData().EnableMathHighP)
+    return setValue(R.id, narrowFor(R, mCGHelper.generateGeometricFunction(A, B, EOpDot)));
+
+  A = narrowFor(R, A);
+  B = narrowFor(R, B);
+  switch (opcode) {
+  case OpFRem:
+  case OpFMod:
+    return setValue(R.id, mCGHelper.generateFloatMod(A, B, opcode == OpFRem));
+  case OpMatrixTimesScalar:
+    return setValue(R.id, mCGHelper.generateMatrixTimesScalar(A, B));
+  case OpVectorTimesMatrix:
+    return setValue(R.id, mCGHelper.generateVectorTimesMatrix(A, B));
+  case OpMatrixTimesVector:
+    return setValue(R.id, mCGHelper.generateMatrixTimesVector(A, B));
+  case OpMatrixTimesMatrix:
+    return setValue(R.id, mCGHelper.generateMatrixTimesMatrix(A, B));
+  case OpOuterProduct:
+    return setValue(R.id, mCGHelper.generateOuterProduct(A, B));
+  case OpDot:
+    return setValue(R.id, mCGHelper.generateGeometricFunction(A, B, EOpDot));
+  case OpIAddCarry:
+  case OpISubBorrow: {
+    auto IsNarrowed = [&](uint32_t Id, Operand *O) {
+      return isRelaxedPrecision(Id) || (O->is16Bit() && is32BitScalarType(getTypeOf(Id)));
+    };
+    const bool Relaxed = isRelaxedPrecision(R.id) || IsNarrowed(AId, A) || IsNarrowed(BId, B);
+    return setValue(R.id, mCGHelper.generateAddCarrySubBorrow(
+                              A, B, nullptr, opcode == OpIAddCarry ? EOpUaddCarry : EOpUsubBorrow,
+                              R.typeId, Relaxed));
+  }
+  case OpUMulExtended:
+  case OpSMulExtended:
+    return setValue(R.id, mCGHelper.generateMulExtended(A, B, nullptr, nullptr,
+                                                        opcode == OpUMulExtended ? EOpUmulExtended
+                                                                                 : EOpImulExtended,
+                                                        R.typeId));
+  default:
+    return false;
+  }
+}
+
+/// The signs are those of the instruction, whatever the operands are elsewhere.
+bool SPVCodegen::emitIntegerDotProduct(SPVWords operands, uint32_t opcode) {
+  const SPVResult R = readResultHeader(operands);
+  const bool Saturates = opcode >= OpSDotAccSatKHR;
+  const bool IsUnsigned = opcode == OpUDotKHR || opcode == OpUDotAccSatKHR;
+  const bool IsMixed = opcode == OpSUDotKHR || opcode == OpSUDotAccSatKHR;
+  auto Copy = [&](uint32_t Id, bool Unsigned) {
+    Operand *O = mCGHelper.cloneOperand(getIdOperand(Id));
+    O->set(OperandFlag::Int, !Unsigned);
+    O->set(OperandFlag::Uint, Unsigned);
+    return O;
+  };
+  Operand *A = Copy(operands[0], IsUnsigned);
+  Operand *B = Copy(operands[1], IsUnsigned || IsMixed);
+  Operand *Accumulator = Saturates ? Copy(operands[2], IsUnsigned) : nullptr;
+  const bool IsPacked = operands.size() > (Saturates ? 3u : 2u);
+  const int Width = getWidthCode(R.flags);
+  if (IsPacked || A->getWidth() == E_WIDTH_QUARTER)
+    return setValue(R.id,
+                    mCGHelper.generateIntDotProduct(A, B, Accumulator, IsPacked, Saturates, Width));
+  return setValue(
+      R.id, mCGHelper.generateIntDotProductMad(A, B, Accumulator, Saturates, !IsUnsigned, Width));
+}
+
+} // namespace zcc

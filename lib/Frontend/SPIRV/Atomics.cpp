@@ -1,0 +1,227 @@
+//===- Atomics.cpp - Atomic operations, barriers, emitted vertices ----------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Foundation/SymbolInfo.h"
+#include "Frontend/SPIRV/SPVCodegen.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+//===----------------------------------------------------------------------===//
+// Memory semantics
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// Bits of SPIR-V's mask.
+enum Semantics : uint32_t {
+  Release = 4,
+  AcquireRelease = 8,
+  SequentiallyConsistent = 0x10,
+  UniformMemory = 0x40,
+  WorkgroupMemory = 0x100,
+  CrossWorkgroupMemory = 0x200,
+  ImageMemory = 0x800,
+  OrdersWrites = Release | AcquireRelease | SequentiallyConsistent
+};
+
+enum Scope : uint32_t { CrossDevice, Device, Workgroup, Subgroup, Invocation };
+
+} // namespace
+
+/// The builder's word: a bit for the scope, the ordering from bit 4, kinds of memory from bit 11.
+uint32_t SPVCodegen::convertMemorySemantics(uint32_t semantics, uint32_t scope, bool reads,
+                                            bool writes) {
+  constexpr uint32_t OrderingBits = 0x1E, MemoryBits = 0x1FC0, AvailabilityBits = 0xE000;
+  uint32_t Word = scope >= Device && scope <= Invocation ? 1u << (scope - 1) : 0;
+  Word |= (semantics & OrderingBits) << 3;
+  Word |= (semantics & AvailabilityBits) >> 5;
+  Word |= (semantics & MemoryBits) << 5;
+  return Word | (reads ? 0x40000 : 0) | (writes ? 0x80000 : 0);
+}
+
+//===----------------------------------------------------------------------===//
+// Atomic operations
+//===----------------------------------------------------------------------===//
+
+namespace {
+struct AtomicRow {
+  uint32_t Opcode;
+  Operator Code;
+  Operator ImageCode;
+  enum { TakesOperand, Adds, TakesNegated } Data;
+  int Addend;
+  bool IsSigned, IsUnsigned;
+};
+} // namespace
+
+/// Loads add nothing, stores exchange.
+static constexpr AtomicRow AtomicOperators[] = {
+    {OpAtomicLoad, EOpAtomicAdd, EOpImageAtomicAdd, AtomicRow::Adds, 0, false, false},
+    {OpAtomicStore, EOpAtomicExchange, EOpImageAtomicExchange, AtomicRow::TakesOperand, 0, false,
+     false},
+    {OpAtomicExchange, EOpAtomicExchange, EOpImageAtomicExchange, AtomicRow::TakesOperand, 0, false,
+     false},
+    {OpAtomicCompareExchange, EOpAtomicCompSwap, EOpImageAtomicCompSwap, AtomicRow::TakesOperand, 0,
+     false, false},
+    {OpAtomicCompareExchangeWeak, EOpAtomicCompSwap, EOpImageAtomicCompSwap,
+     AtomicRow::TakesOperand, 0, false, false},
+    {OpAtomicIIncrement, EOpAtomicAdd, EOpImageAtomicAdd, AtomicRow::Adds, 1, false, false},
+    {OpAtomicIDecrement, EOpAtomicAdd, EOpImageAtomicAdd, AtomicRow::Adds, -1, false, false},
+    {OpAtomicIAdd, EOpAtomicAdd, EOpImageAtomicAdd, AtomicRow::TakesOperand, 0, false, false},
+    {OpAtomicISub, EOpAtomicAdd, EOpImageAtomicAdd, AtomicRow::TakesNegated, 0, false, false},
+    {OpAtomicSMin, EOpAtomicMin, EOpImageAtomicMin, AtomicRow::TakesOperand, 0, true, false},
+    {OpAtomicUMin, EOpAtomicMin, EOpImageAtomicMin, AtomicRow::TakesOperand, 0, false, true},
+    {OpAtomicSMax, EOpAtomicMax, EOpImageAtomicMax, AtomicRow::TakesOperand, 0, true, false},
+    {OpAtomicUMax, EOpAtomicMax, EOpImageAtomicMax, AtomicRow::TakesOperand, 0, false, true},
+    {OpAtomicAnd, EOpAtomicAnd, EOpImageAtomicAnd, AtomicRow::TakesOperand, 0, false, false},
+    {OpAtomicOr, EOpAtomicOr, EOpImageAtomicOr, AtomicRow::TakesOperand, 0, false, false},
+    {OpAtomicXor, EOpAtomicXor, EOpImageAtomicXor, AtomicRow::TakesOperand, 0, false, false},
+};
+
+bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
+  const AtomicRow *Row =
+      find_if(AtomicOperators, [&](const AtomicRow &R) { return R.Opcode == opcode; });
+  if (Row == std::end(AtomicOperators))
+    return reportUnsupportedInstruction(opcode);
+  const bool IsStore = opcode == OpAtomicStore, IsLoad = opcode == OpAtomicLoad;
+  SPVResult R{};
+  if (!IsStore)
+    R = readResultHeader(operands);
+  const uint32_t PointerId = operands[0];
+  const uint32_t Scope = getConstantValue(operands[1]), Semantics = getConstantValue(operands[2]);
+  const uint32_t PointeeId = getPointeeId(getTypeIdOf(PointerId));
+  const SPVTypeRecord &Type = getType(PointeeId);
+  assert((Type.kind == SPVTypeKind::Int || Type.kind == SPVTypeKind::Float) &&
+         "an atomic operation on something else than a number");
+
+  const int Width = Type.data1 == 64 ? E_WIDTH_DOUBLE : E_WIDTH_SINGLE;
+  Operand *Data, *Compare = nullptr;
+  if (Row->Code == EOpAtomicCompSwap) {
+    // The semantics for the case that nothing is exchanged stand between.
+    Data = getIdOperand(operands[4]);
+    Compare = getIdOperand(operands[5]);
+  } else if (Row->Data == AtomicRow::Adds) {
+    Constant *Addend =
+        ConstantInt::getSigned(Width ? mCGHelper.mInt64Ty : mCGHelper.mInt32Ty, Row->Addend);
+    Data = mCGHelper.createOperandWithWidth(LLVMOperand(Addend), Width, true, false);
+  } else {
+    Data = getIdOperand(operands[3]);
+    if (Row->Data == AtomicRow::TakesNegated)
+      Data = mCGHelper.generateNegate(Data);
+  }
+  // Memory has the declared width, whatever the value was computed in.
+  if (Data->getWidth() != Width)
+    Data = mCGHelper.convertOperandWidth(Data, Width);
+  if (Compare && Compare->getWidth() != Width)
+    Compare = mCGHelper.convertOperandWidth(Compare, Width);
+  if (!IsStore)
+    applyFloatControls(R.id, R.typeId);
+
+  const uint32_t Word = convertMemorySemantics(Semantics, Scope, !IsStore, !IsLoad);
+  Operand *Result;
+  auto Texel = mImageTexelPointers.find(PointerId);
+  if (Texel != mImageTexelPointers.end()) {
+    auto [ImageId, CoordinateId, SampleId] = Texel->second;
+    Result = mCGHelper.generateImageAtomic(getIdOperand(ImageId), getIdOperand(CoordinateId),
+                                           getIdOperand(SampleId), Data, Compare, Row->ImageCode,
+                                           Row->IsUnsigned, Row->IsSigned, Word, false);
+  } else {
+    Operand *Address = getIdOperand(PointerId);
+    Value *Pointer = getPointerValue(PointerId);
+    if (Pointer != Address->getAddress())
+      Address = createPointerOperand(Pointer, PointeeId, 0, Address->getSymbol());
+    const SPVTypeRecord &PointerType = getTypeOf(PointerId);
+    if (PointerType.kind == SPVTypeKind::PhysicalPointer) {
+      if (!IsStore)
+        getModule()->getOrInsertNamedMetadata("zgpu.has.physsboread");
+      if (!IsLoad)
+        getModule()->getOrInsertNamedMetadata("zgpu.has.physsbowrite");
+    }
+    if (mCGHelper.isVkPointerType(Pointer->getType()))
+      Result =
+          mCGHelper.generateVkPointerAtomic(Address, Data, Compare, Row->Code,
+                                            mCGHelper.getLLVMTypeForTypeId(PointeeId, false), Word);
+    else if (PointerType.kind == SPVTypeKind::PhysicalPointer ||
+             PointerType.data1 == StorageClassWorkgroup ||
+             PointerType.data1 == StorageClassTaskPayloadWorkgroupEXT)
+      Result = mCGHelper.generateAtomicRMW(Address, Data, Compare, Row->Code, Row->IsUnsigned,
+                                           Row->IsSigned, Word);
+    else
+      Result = mCGHelper.generateBufferAtomic(Address, Data, Compare, Row->Code, Row->IsUnsigned,
+                                              Row->IsSigned, Word);
+  }
+
+  if (!IsLoad && Semantics & OrdersWrites) {
+    auto *inst = dyn_cast_or_null<Instruction>(Result->getLLVMOperand()->mValues[0]);
+    assert(inst && "inst is Null");
+    inst->setMetadata(
+        "check.sync.for.global.fence",
+        MDNode::get(getModule()->getContext(), ConstantAsMetadata::get(mCGHelper.mConstI32Zero)));
+  }
+  if (IsStore)
+    return true;
+  if (Type.kind == SPVTypeKind::Float)
+    return setValue(R.id, mCGHelper.generateBitcastOperation(Result, EOpIntBitsToFloat));
+  Result->set(OperandFlag::Int, Type.data2);
+  Result->set(OperandFlag::Uint, !Type.data2);
+  return setValue(R.id, narrowFor(R, Result));
+}
+
+//===----------------------------------------------------------------------===//
+// Barriers
+//===----------------------------------------------------------------------===//
+
+bool SPVCodegen::visitBarrierInst(SPVWords operands, uint32_t opcode) {
+  if (opcode == OpMemoryBarrier) {
+    emitMemoryBarrier(getConstantValue(operands[0]), getConstantValue(operands[1]));
+    return true;
+  }
+  if (opcode != OpControlBarrier)
+    return reportUnsupportedInstruction(opcode);
+  const uint32_t ExecutionScope = getConstantValue(operands[0]);
+  if (const uint32_t Semantics = getConstantValue(operands[2]))
+    emitMemoryBarrier(getConstantValue(operands[1]), Semantics);
+  // A subgroup runs in step. Elsewhere the builder's barrier costs nothing.
+  const bool HasWorkgroups = mExecutionModel == ModelGLCompute || mExecutionModel == ModelTaskEXT ||
+                             mExecutionModel == ModelMeshEXT;
+  if (ExecutionScope < Subgroup || !HasWorkgroups)
+    mCGHelper.generateBarrier(EOpBarrier);
+  return true;
+}
+
+void SPVCodegen::emitMemoryBarrier(uint32_t scope, uint32_t semantics) {
+  const uint32_t Word = convertMemorySemantics(semantics, scope, false, false);
+  const bool Orders = semantics & OrdersWrites;
+  if (scope == Device && semantics & CrossWorkgroupMemory) {
+    mCGHelper.generateBarrier(EOpMemoryBarrier, Word, Orders, true);
+  } else if (scope == Subgroup && semantics & WorkgroupMemory) {
+    mCGHelper.callIntrinsic(zgpu::Intrinsic::zgpu_sub_group_barrier, {},
+                            {mCGHelper.mConstI32One, ConstantInt::get(mCGHelper.mInt32Ty, 5)});
+    mCGHelper.invalidateValueCaches();
+  } else {
+    const bool NeedsSync =
+        scope != CrossDevice &&
+        (semantics & (CrossWorkgroupMemory | ImageMemory) || (Orders && semantics & UniformMemory));
+    mCGHelper.generateBarrier(EOpMemoryBarrier, Word, NeedsSync, false);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Vertices of a geometry shader
+//===----------------------------------------------------------------------===//
+
+bool SPVCodegen::visitPrimitiveInst(SPVWords operands, uint32_t opcode) {
+  const bool HasStream = opcode == OpEmitStreamVertex || opcode == OpEndStreamPrimitive;
+  const uint64_t Stream = HasStream ? getConstantValue(operands[0]) : 0;
+  assert(Stream < GeometryRecord::NumStreams && "a vertex stream that isn't there");
+  if (opcode == OpEmitVertex || opcode == OpEmitStreamVertex)
+    mCGHelper.generateEmitVertex(Stream);
+  else
+    mCGHelper.generateEndPrimitive(Stream);
+  noteCurrentBlock();
+  return true;
+}
+
+} // namespace zcc

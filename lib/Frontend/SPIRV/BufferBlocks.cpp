@@ -1,0 +1,127 @@
+//===- BufferBlocks.cpp - Uniform, push-constant and storage blocks --------===//
+
+#include "Frontend/SPIRV/VariableInfo.h"
+#include "Symbols/SPIRVSymbolType.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+bool SPVCodegen::isTileAttachmentStorageBlock(const SPVResult &R, uint32_t storageClass) const {
+  if (storageClass != StorageClassTileAttachmentTESSALY)
+    return false;
+  const SPVTypeRecord &Pointee = getType(R.type->data2);
+  return isDecorated(Pointee.kind == SPVTypeKind::Array ? Pointee.data1 : R.type->data2,
+                     DecoBufferBlock);
+}
+
+bool SPVCodegen::declareBufferBlockVariable(const SPVResult &R, uint32_t storageClass) {
+  const SPVTypeRecord &Pointee = getType(R.type->data2);
+  const bool IsArray = Pointee.kind == SPVTypeKind::Array;
+  const uint32_t BlockId = IsArray ? Pointee.data1 : R.type->data2;
+  const bool IsStorageBlock =
+      storageClass == StorageClassStorageBuffer || isDecorated(BlockId, DecoBufferBlock);
+  const std::string InternalName = (IsStorageBlock ? "$SSBO_" : "$UBO_") + std::to_string(R.id);
+  if (getType(BlockId).kind == SPVTypeKind::Array)
+    return reportError("'" + InternalName +
+                       "' : GLSL ES does not support multi-dim ubo/ssbo array");
+  assert(getType(BlockId).kind == SPVTypeKind::Struct && "a buffer variable is no structure");
+
+  // An array has a symbol for the whole and one for its first block, by which it is accessed.
+  const char *GivenName = mNames.lookup(R.id);
+  std::string Name, Prefix;
+  if (IsArray) {
+    createBufferBlockSymbol(R.id, R.type->data2, storageClass, IsStorageBlock, InternalName + "[]");
+    Name = Prefix = InternalName + "[0]";
+  } else if (GivenName) {
+    Name = Prefix = std::string(GivenName) + "_$id_" + std::to_string(R.id);
+  } else {
+    Name = InternalName;
+  }
+  Symbol *Block = createBufferBlockSymbol(R.id, BlockId, storageClass, IsStorageBlock, Name);
+  if (Prefix.empty())
+    Block->flags |= SymbolFlag::isAnonymousBlock;
+
+  uint32_t MemberCounter = 0, SamplerCounter = 0;
+  mCGHelper.declareBlockMemberSymbols(BlockId, Prefix, "", 0, Block, MemberCounter, SamplerCounter,
+                                      IsStorageBlock);
+  mCGHelper.setVec2x32PromotionBlocked(Block->name, IsStorageBlock);
+  mSymbols[R.id] = Block;
+  if (IsArray)
+    mBlockArraySymbols[R.id] = Block;
+  return true;
+}
+
+Symbol *SPVCodegen::createBufferBlockSymbol(uint32_t variableId, uint32_t typeId,
+                                            uint32_t storageClass, bool isStorageBlock,
+                                            StringRef name) {
+  const SPVTypeRecord &Record = getType(typeId);
+  const bool IsArray = Record.kind == SPVTypeKind::Array;
+  const DecorationInfo *Decoration = findDecoration(variableId);
+  const uint32_t Qualifier = isStorageBlock ? EvqStorageBuffer : EvqUniformBuffer;
+  const SymbolType Type = makeSymbolTypeFromTypeId(
+      mTypeManager, typeId, Qualifier,
+      getSymbolPrecision(getPrecisionOfDecoration(Decoration), storageClass));
+
+  Symbol *Sym;
+  if (isStorageBlock) {
+    Sym = mSymbolManager.createSymbol(Type, mSymbolManager.mStorageBlockCount);
+    if (!IsArray)
+      ++mSymbolManager.mStorageBlockCount;
+    Sym->name = name.str();
+    Sym->m_containingUBO = Sym;
+    Sym->offsetInBytes = 0;
+    Sym->numLocations = 1;
+    Sym->flags |= SymbolFlag::useUAVSlot;
+    Sym->category = zgpu::LGT_STORAGE_BUFFER;
+    if (IsArray)
+      mSymbolManager.addStorageBufferArray(Sym);
+    else
+      mSymbolManager.addStorageBuffer(Sym);
+  } else {
+    Sym =
+        mCGHelper.declareBlockSymbol(name, &Record, Type, storageClass == StorageClassPushConstant);
+    if (Decoration)
+      Sym->blockMemberIndex = 0;
+    Sym->category = zgpu::LGT_UNIFORM;
+  }
+  if (Decoration) {
+    Sym->bindingSet = Decoration->getDescriptorSet();
+    Sym->binding = Decoration->Binding;
+  }
+  Sym->type.blockLayout = BlockLayout::Shared;
+  if (IsArray)
+    Sym->flags |= SymbolFlag::isArray;
+  Sym->locationWord = uint64_t(Qualifier) << LocationField::Qualifier;
+
+  LLVMOperand Storage =
+      mCGHelper.declarePlainGlobal(name, Sym, mCGHelper.getLLVMTypeForTypeId(typeId, false));
+  if (isStorageBlock && Decoration) {
+    const uint32_t Space = Storage.mAddrPointer->getType()->getPointerAddressSpace();
+    if (Decoration->has(DecoAliased))
+      mAliasedAddressSpaces.push_back(Space);
+    if (Decoration->has(DecoVolatile | DecoCoherent))
+      mCoherentVolatileAddressSpaces.push_back(Space);
+    if (Decoration->has(DecoCoherent))
+      mCoherentAddressSpaces.push_back(Space);
+  }
+  Sym->operand = mCGHelper.createOperand(Storage, 0, Sym);
+  Sym->operand->set(OperandFlag::Constant, !isStorageBlock);
+  return Sym;
+}
+
+Operand *SPVCodegen::indexBlockArray(Symbol *Block, Value *Index) {
+  Value *baseAddr = Block->operand->getAddress();
+  assert(baseAddr && "indexing a null pointer");
+  zgpu::ResourceUsage Range;
+  Range.bindlessIndex = Block->bindingSet;
+  Range.descriptorCount = Block->type.arraySize;
+  Value *Address = Block->qualifier == EvqStorageBuffer
+                       ? mCGHelper.createSsboIndex(baseAddr, Index, Range)
+                       : mCGHelper.createUboIndex(baseAddr, Index, Range);
+  Operand *O = mCGHelper.createOperand(LLVMOperand::atAddress(Address), 0, Block);
+  O->set(OperandFlag::Constant, Block->qualifier != EvqStorageBuffer);
+  return O;
+}
+
+} // namespace zcc

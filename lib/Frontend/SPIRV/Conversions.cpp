@@ -1,0 +1,140 @@
+//===- Conversions.cpp - Other widths, other kinds, the same bits ----------===//
+
+#include "Frontend/SPIRV/SPVCodegen.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+/// To nearest even, as the GPU's conversions count.
+static constexpr uint32_t DefaultRoundingMode = 1;
+
+uint32_t SPVCodegen::getRoundingMode(uint32_t id) const {
+  static constexpr uint32_t Modes[] = {1, 0, 2, 3}; // to even, to zero, up, down
+  const DecorationInfo *Decoration = findDecoration(id);
+  return Decoration && Decoration->FPRoundingMode < 4 ? Modes[Decoration->FPRoundingMode]
+                                                      : DefaultRoundingMode;
+}
+
+bool SPVCodegen::visitConversionInst(SPVWords operands, uint32_t opcode) {
+  const SPVResult R = readResultHeader(operands);
+  const uint32_t SourceId = operands[0];
+  const int Width = getWidthCode(R.flags);
+  const uint32_t Rounding = getRoundingMode(R.id);
+  applyFloatControls(R.id, {R.typeId, getTypeIdOf(SourceId)});
+
+  auto Convert = [&](Operator Code, uint32_t Mode = 0) {
+    return setValue(R.id, mCGHelper.generateConversion(getIdOperand(SourceId), Code, Width, Mode));
+  };
+  auto ChangeWidth = [&](Operand *Source) {
+    const bool IsWider = Width > Source->getWidth();
+    Operand *Result = mCGHelper.convertOperandWidth(Source, Width, IsWider ? 0 : Rounding);
+    mCGHelper.clearUnsafeAlgebra(Result);
+    return setValue(R.id, Result);
+  };
+
+  switch (opcode) {
+  case OpConvertFToU:
+    return Convert(EOpConvFloatToUint);
+  case OpConvertFToS:
+    return Convert(EOpConvFloatToInt);
+  case OpConvertSToF:
+    return Convert(EOpConvIntToFloat, Rounding);
+  case OpConvertUToF:
+    return Convert(EOpConvUintToFloat, Rounding);
+  case OpUConvert:
+  case OpSConvert: {
+    // The sign of the instruction counts, not that of the operand.
+    Operand *Source = getIdOperand(SourceId);
+    const bool ToUnsigned = opcode == OpUConvert;
+    if (Source->isUint() != ToUnsigned)
+      Source = mCGHelper.generateConversion(
+          Source, ToUnsigned ? EOpConvIntToUint : EOpConvUintToInt, Source->getWidth());
+    return ChangeWidth(Source);
+  }
+  case OpFConvert:
+    return ChangeWidth(getIdOperand(SourceId));
+  case OpQuantizeToF16:
+    return setValue(R.id, mCGHelper.generateQuantizeToF16(getIdOperand(SourceId)));
+  case OpConvertPtrToU:
+    return setValue(R.id, convertPointerInteger(R, getIdOperand(SourceId), false));
+  case OpConvertUToPtr:
+    return setValue(R.id, convertPointerInteger(R, getIdOperand(SourceId), true));
+  case OpBitcast:
+    return emitBitcast(R, SourceId);
+  default:
+    return reportUnsupportedInstruction(opcode);
+  }
+}
+
+bool SPVCodegen::emitBitcast(const SPVResult &R, uint32_t sourceId) {
+  Operand *Source = getIdOperand(sourceId);
+  const SPVTypeRecord &SourceType = getTypeOf(sourceId);
+  if (R.type->kind == SPVTypeKind::PhysicalPointer && SourceType.kind == R.type->kind) {
+    Value *V = mCGHelper.createCast(Instruction::BitCast, Source->getAddress(),
+                                    mCGHelper.getLLVMTypeForTypeId(R.typeId, false));
+    return setValue(R.id,
+                    createPointerOperand(V, R.type->data2, getResultFlags(R.type->data2, R.id)));
+  }
+  if (R.type->kind == SPVTypeKind::PhysicalPointer)
+    return setValue(R.id, convertPointerInteger(R, Source, true));
+  if (SourceType.kind == SPVTypeKind::PhysicalPointer)
+    return setValue(R.id, convertPointerInteger(R, Source, false));
+
+  auto Count = [&](const SPVTypeRecord &Type) {
+    return Type.kind == SPVTypeKind::Vector ? Type.data2 : 1;
+  };
+  const SPVTypeRecord &From = getScalarType(SourceType), &To = getScalarType(*R.type);
+  assert(Count(SourceType) * getComponentSize(From) == Count(*R.type) * getComponentSize(To) &&
+         "a bit cast between values of different size");
+  const bool FromInteger = From.kind == SPVTypeKind::Int, ToInteger = To.kind == SPVTypeKind::Int;
+  if (FromInteger && ToInteger && Count(SourceType) == Count(*R.type)) {
+    Operand *O = mCGHelper.cloneOperand(Source);
+    O->set(OperandFlag::Int, To.data2);
+    O->set(OperandFlag::Uint, !To.data2);
+    return setValue(R.id, O);
+  }
+
+  // The bits are those of the declared width, so what was computed in 16 bits is widened first.
+  const int SourceWidth = From.data1 == 16   ? E_WIDTH_HALF
+                          : From.data1 == 64 ? E_WIDTH_DOUBLE
+                          : From.data1 == 8  ? E_WIDTH_QUARTER
+                                             : E_WIDTH_SINGLE;
+  if (Source->getWidth() != SourceWidth)
+    Source = mCGHelper.convertOperandWidth(Source, SourceWidth);
+  const Operator Code = FromInteger && ToInteger ? EOpIntBitsToFromUIntBits
+                        : FromInteger ? (From.data2 ? EOpIntBitsToFloat : EOpUintBitsToFloat)
+                        : ToInteger   ? (To.data2 ? EOpFloatBitsToInt : EOpFloatBitsToUint)
+                                      : EOpFloatBitsToFloatBits;
+  uint32_t Flags = 0;
+  mTypeManager.getTypeFlags(R.typeId, Flags);
+  Operand *Result =
+      mCGHelper.generateBitConversion(Source, Code, getWidthCode(Flags), Count(*R.type));
+  if (ToInteger) {
+    Result->set(OperandFlag::Int, To.data2);
+    Result->set(OperandFlag::Uint, !To.data2);
+  }
+  return setValue(R.id, Result);
+}
+
+/// Pointers to physical memory are numbers of 64 bits, or two of 32.
+Operand *SPVCodegen::convertPointerInteger(const SPVResult &R, Operand *Source, bool toPointer) {
+  llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.typeId, false);
+  if (toPointer) {
+    Value *Bits = mCGHelper.getOperandAsValue(Source);
+    if (Bits->getType()->isVectorTy())
+      Bits = mCGHelper.createCast(Instruction::BitCast, Bits, mCGHelper.mInt64Ty);
+    assert(Bits->getType()->isIntegerTy(64) && "srcOP->getWidth() == E_WIDTH_DOUBLE");
+    Value *Pointer = mCGHelper.createCast(Instruction::IntToPtr, Bits, Ty);
+    return createPointerOperand(Pointer, R.type->data2, getResultFlags(R.type->data2, R.id));
+  }
+  Value *Bits =
+      mCGHelper.createCast(Instruction::PtrToInt, Source->getAddress(), mCGHelper.mInt64Ty);
+  if (!Ty->isIntegerTy(64)) {
+    assert(Ty == mCGHelper.mInt32x2Ty && "dstTy == codeGenHelper->getV2i32Ty()");
+    Bits = mCGHelper.createCast(Instruction::BitCast, Bits, Ty);
+  }
+  return createValueOperand(Bits, R);
+}
+
+} // namespace zcc

@@ -1,0 +1,390 @@
+//===- ExtendedInstructions.cpp - The functions of GLSL.std.450 ------------===//
+
+#include "Frontend/SPIRV/SPVCodegen.h"
+#include "Request/CompileData.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace {
+enum StdInstruction : uint32_t {
+  StdRound = 1,
+  StdRoundEven = 2,
+  StdTrunc = 3,
+  StdFAbs = 4,
+  StdSAbs = 5,
+  StdFSign = 6,
+  StdSSign = 7,
+  StdFloor = 8,
+  StdCeil = 9,
+  StdFract = 10,
+  StdRadians = 11,
+  StdDegrees = 12,
+  StdSin = 13,
+  StdCos = 14,
+  StdTan = 15,
+  StdAsin = 16,
+  StdAcos = 17,
+  StdAtan = 18,
+  StdSinh = 19,
+  StdTanh = 21,
+  StdAsinh = 22,
+  StdAtanh = 24,
+  StdAtan2 = 25,
+  StdPow = 26,
+  StdExp = 27,
+  StdLog = 28,
+  StdExp2 = 29,
+  StdLog2 = 30,
+  StdSqrt = 31,
+  StdInverseSqrt = 32,
+  StdDeterminant = 33,
+  StdMatrixInverse = 34,
+  StdModf = 35,
+  StdModfStruct = 36,
+  StdFMin = 37,
+  StdUMin = 38,
+  StdSMin = 39,
+  StdFMax = 40,
+  StdUMax = 41,
+  StdSMax = 42,
+  StdFClamp = 43,
+  StdUClamp = 44,
+  StdSClamp = 45,
+  StdFMix = 46,
+  StdIMix = 47,
+  StdStep = 48,
+  StdSmoothStep = 49,
+  StdFma = 50,
+  StdFrexp = 51,
+  StdFrexpStruct = 52,
+  StdLdexp = 53,
+  StdPackSnorm4x8 = 54,
+  StdPackUnorm4x8 = 55,
+  StdPackSnorm2x16 = 56,
+  StdPackUnorm2x16 = 57,
+  StdPackHalf2x16 = 58,
+  StdPackDouble2x32 = 59,
+  StdUnpackSnorm2x16 = 60,
+  StdUnpackUnorm2x16 = 61,
+  StdUnpackHalf2x16 = 62,
+  StdUnpackSnorm4x8 = 63,
+  StdUnpackUnorm4x8 = 64,
+  StdUnpackDouble2x32 = 65,
+  StdLength = 66,
+  StdDistance = 67,
+  StdCross = 68,
+  StdNormalize = 69,
+  StdFaceForward = 70,
+  StdReflect = 71,
+  StdRefract = 72,
+  StdFindILsb = 73,
+  StdFindSMsb = 74,
+  StdFindUMsb = 75,
+  StdInterpolateAtCentroid = 76,
+  StdInterpolateAtSample = 77,
+  StdInterpolateAtOffset = 78,
+  StdNMin = 79,
+  StdNMax = 80,
+  StdNClamp = 81
+};
+
+/// Functions of one operand that the builder tells apart by the operator alone.
+struct PlainRow {
+  uint32_t Instruction;
+  Operator Code;
+};
+} // namespace
+
+static constexpr PlainRow PlainFunctions[] = {{StdRound, EOpRound}, {StdRoundEven, EOpRoundEven},
+                                              {StdTrunc, EOpTrunc}, {StdFSign, EOpSign},
+                                              {StdFloor, EOpFloor}, {StdCeil, EOpCeil},
+                                              {StdFract, EOpFract}, {StdSin, EOpSin},
+                                              {StdCos, EOpCos},     {StdExp2, EOpExp2}};
+
+bool SPVCodegen::visitExtInst(SPVWords operands) {
+  const char *Set = mExtInstSets.lookup(operands[2]);
+  assert(Set && "an extended instruction of a set that isn't imported");
+  if (StringRef(Set).startswith("NonSemantic"))
+    return true; // debug information
+  if (StringRef(Set) != "GLSL.std.450")
+    return reportError("Extended instruction set " + Twine(Set) + " not supported");
+  const SPVResult R = readResultHeader(operands);
+  return generateGLSLStd450(R, operands[1], operands.drop_front(2));
+}
+
+/// Operands of relaxed results are computed in 16 bits, but not where the bits themselves count.
+void SPVCodegen::adaptExtendedOperands(const SPVResult &R, uint32_t instruction, SPVWords ids,
+                                       Operand *(&Operands)[3]) {
+  auto Narrow = [&](Operand *&O) {
+    if (O->getWidth() == E_WIDTH_SINGLE && !O->isBool())
+      O = mCGHelper.convertOperandWidth(O, E_WIDTH_HALF);
+  };
+  const bool CountsBits = (instruction >= StdPackSnorm4x8 && instruction <= StdUnpackUnorm4x8) ||
+                          (instruction >= StdFindILsb && instruction <= StdInterpolateAtOffset);
+  if (CountsBits)
+    return;
+  const bool IsRelaxed = isRelaxedPrecision(R.id);
+
+  if (instruction == StdFma) {
+    const bool Is16Bit = IsRelaxed || getScalarType(*R.type).data1 == 16;
+    for (Operand *&O : Operands)
+      O = mCGHelper.convertOperandWidth(O, Is16Bit ? E_WIDTH_HALF : E_WIDTH_SINGLE);
+    return;
+  }
+  // The second operand of these is an address or an exponent.
+  const bool OnlyFirst =
+      instruction == StdModf || instruction == StdFrexp || instruction == StdLdexp;
+  for (unsigned I = 0; I != 3 && Operands[I]; ++I) {
+    const bool IsRelaxedConstant =
+        Operands[I]->has(OperandFlag::Constant) && isRelaxedPrecision(ids[I]);
+    if ((I == 0 || !OnlyFirst) && (IsRelaxed || (IsRelaxedConstant && !Operands[1])))
+      Narrow(Operands[I]);
+  }
+}
+
+bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SPVWords operandIds) {
+  assert(!operandIds.empty() && operandIds.size() <= 3 && "a function of GLSL has 1 to 3 operands");
+  Operand *Operands[3] = {};
+  SmallVector<uint32_t, 4> TypeIds{R.typeId};
+  for (unsigned I = 0; I != operandIds.size(); ++I) {
+    Operands[I] = getIdOperand(operandIds[I]);
+    TypeIds.push_back(getTypeIdOf(operandIds[I]));
+  }
+  applyFloatControls(R.id, TypeIds);
+  adaptExtendedOperands(R, instruction, operandIds, Operands);
+
+  CodeGenHelper &B = mCGHelper;
+  Operand *X = Operands[0], *Y = Operands[1], *Z = Operands[2];
+  auto Binary = [&] { assert(Y && "a function of GLSL lacks an operand"); };
+  auto Ternary = [&] { assert(Z && "a function of GLSL lacks an operand"); };
+  auto TakeAbs = [&] {
+    return B.getCompileData().WAMathFunctionAbs ? B.generateOneOpndIntrinsic(X, EOpAbs) : X;
+  };
+  auto WithSignOfType = [&](Operand *O) {
+    O->set(OperandFlag::Int, R.flags & TypeFlag::Integer);
+    O->set(OperandFlag::Uint, R.flags & TypeFlag::Unsigned);
+    return O;
+  };
+
+  Operand *Result = nullptr;
+  const PlainRow *Row =
+      find_if(PlainFunctions, [&](const PlainRow &P) { return P.Instruction == instruction; });
+  if (Row != std::end(PlainFunctions))
+    return setValue(R.id, B.generateOneOpndIntrinsic(X, Row->Code));
+
+  switch (instruction) {
+  case StdFAbs:
+  case StdSAbs:
+    Result = B.generateAbs(X);
+    break;
+  case StdSSign:
+    Result = WithSignOfType(B.generateOneOpndIntrinsic(X, EOpSign, false, true));
+    break;
+  case StdRadians:
+  case StdDegrees:
+    Result = B.generateRadiansDegrees(X, instruction == StdRadians ? EOpRadians : EOpDegrees);
+    break;
+  case StdTan:
+    Result = B.generateTan(X);
+    break;
+  case StdAsin:
+  case StdAcos:
+    Result = B.generateAsinAcosByAtan(X, instruction == StdAsin ? EOpAsin : EOpAcos);
+    break;
+  case StdAtan:
+    Result = B.generateAtan(X);
+    break;
+  case StdSinh:
+  case StdSinh + 1:
+  case StdTanh:
+    Result = B.generateHyperbolic(X, EOpSinh + (instruction - StdSinh));
+    break;
+  case StdAsinh:
+  case StdAsinh + 1:
+  case StdAtanh:
+    Result = B.generateInverseHyperbolic(X, EOpAsinh + (instruction - StdAsinh));
+    break;
+  case StdAtan2:
+    Binary();
+    Result = B.generateAtan(X, Y);
+    break;
+  case StdPow:
+    Binary();
+    Result = B.generatePow(X, Y);
+    break;
+  case StdExp:
+    Result = B.generateExp(X);
+    break;
+  case StdLog:
+    Result = B.generateLog(TakeAbs());
+    break;
+  case StdLog2:
+  case StdSqrt:
+  case StdInverseSqrt:
+    Result = B.generateOneOpndIntrinsic(TakeAbs(), EOpLog2 + (instruction - StdLog2));
+    break;
+  case StdDeterminant:
+    Result = B.generateDeterminant(X);
+    break;
+  case StdMatrixInverse:
+    assert(R.type->kind == SPVTypeKind::Matrix && R.type->data2 == R.type->data3[0] &&
+           "only square matrices have an inverse");
+    Result = R.type->data2 == 2   ? B.generateInverse2x2(X)
+             : R.type->data2 == 3 ? B.generateInverse3x3(X)
+                                  : B.generateInverse4x4(X);
+    break;
+  case StdModf:
+    Binary();
+    Result = B.generateModf(X, Y);
+    break;
+  case StdModfStruct:
+    Result = B.generateModf(X, nullptr, R.typeId);
+    break;
+  case StdFMin:
+  case StdUMin:
+  case StdSMin:
+  case StdFMax:
+  case StdUMax:
+  case StdSMax: {
+    Binary();
+    const bool IsUnsigned = instruction == StdUMin || instruction == StdUMax;
+    const bool IsSigned = instruction == StdSMin || instruction == StdSMax;
+    Result = B.generateTwoOpndIntrinsic(X, Y, instruction <= StdSMin ? EOpMin : EOpMax, false,
+                                        IsUnsigned, IsSigned);
+    if (IsUnsigned || IsSigned)
+      WithSignOfType(Result);
+    break;
+  }
+  case StdNMin:
+  case StdNMax:
+    Binary();
+    Result = B.generateTwoOpndIntrinsic(X, Y, instruction == StdNMin ? EOpMin : EOpMax, true);
+    break;
+  case StdFClamp:
+  case StdUClamp:
+  case StdSClamp:
+  case StdNClamp:
+    Ternary();
+    Result = B.generateClamp(X, Y, Z, instruction == StdNClamp, instruction == StdUClamp,
+                             instruction == StdSClamp);
+    if (instruction == StdUClamp || instruction == StdSClamp)
+      WithSignOfType(Result);
+    break;
+  case StdFMix:
+  case StdIMix:
+    Ternary();
+    Result = B.generateMix(X, Y, Z, instruction == StdIMix || Z->isInt() ? EOpMixSelect : EOpMix);
+    break;
+  case StdStep:
+    Binary();
+    Result = B.generateStep(X, Y);
+    break;
+  case StdSmoothStep:
+    Ternary();
+    Result = B.generateSmoothstep(X, Y, Z);
+    break;
+  case StdFma:
+    Ternary();
+    Result = B.generateFma(X, Y, Z);
+    break;
+  case StdFrexp:
+    Binary();
+    Result = B.generateFrexp(X, Y);
+    break;
+  case StdFrexpStruct:
+    Result = B.generateFrexp(X, nullptr, R.typeId);
+    break;
+  case StdLdexp:
+    Binary();
+    Result = B.generateLdexp(X, Y);
+    break;
+  case StdPackSnorm4x8:
+    Result = B.generatePack(X, EOpPackSnorm4x8);
+    break;
+  case StdPackUnorm4x8:
+    Result = B.generatePack(X, EOpPackUnorm4x8);
+    break;
+  case StdPackSnorm2x16:
+    Result = B.generatePack(X, EOpPackSnorm2x16);
+    break;
+  case StdPackUnorm2x16:
+    Result = B.generatePack(X, EOpPackUnorm2x16);
+    break;
+  case StdPackHalf2x16:
+    Result = B.generatePack(X, EOpPackHalf2x16);
+    break;
+  case StdUnpackSnorm2x16:
+    Result = B.generateUnpack(X, EOpUnpackSnorm2x16);
+    break;
+  case StdUnpackUnorm2x16:
+    Result = B.generateUnpack(X, EOpUnpackUnorm2x16);
+    break;
+  case StdUnpackHalf2x16:
+    Result = B.generateUnpack(X, EOpUnpackHalf2x16);
+    if (!isRelaxedPrecision(R.id))
+      Result = B.convertOperandWidth(Result, E_WIDTH_SINGLE);
+    break;
+  case StdUnpackSnorm4x8:
+    Result = B.generateUnpack(X, EOpUnpackSnorm4x8);
+    break;
+  case StdUnpackUnorm4x8:
+    Result = B.generateUnpack(X, EOpUnpackUnorm4x8);
+    break;
+  case StdPackDouble2x32:
+    return reportError("Extended instruction PackDouble2x32 not supported");
+  case StdUnpackDouble2x32:
+    return reportError("Extended instruction UnpackDouble2x32 not supported");
+  case StdLength:
+    Result = B.generateGeometricFunction(X, nullptr, EOpLength);
+    break;
+  case StdDistance:
+    Binary();
+    Result = B.generateGeometricFunction(X, Y, EOpDistance);
+    break;
+  case StdCross:
+    Binary();
+    Result = B.generateCross(X, Y);
+    break;
+  case StdNormalize:
+    Result = B.generateGeometricFunction(X, nullptr, EOpNormalize);
+    break;
+  case StdFaceForward:
+    Ternary();
+    Result = B.generateFaceForward(X, Y, Z);
+    break;
+  case StdReflect:
+    Binary();
+    Result = B.generateReflect(X, Y, B.generateGeometricFunction(X, Y, EOpDot));
+    break;
+  case StdRefract:
+    Ternary();
+    Result = B.generateRefract(X, Y, Z);
+    break;
+  case StdFindILsb:
+    Result = B.generateFindLsbMsb(X, EOpFindLSB);
+    break;
+  case StdFindSMsb:
+    Result = B.generateFindLsbMsb(X, EOpFindMSBSigned);
+    break;
+  case StdFindUMsb:
+    Result = B.generateFindLsbMsb(X, EOpFindMSB);
+    break;
+  case StdInterpolateAtCentroid:
+    Result = B.generateInterpolateAtCentroid(X);
+    break;
+  case StdInterpolateAtSample:
+  case StdInterpolateAtOffset:
+    Binary();
+    Result = B.generateInterpolateAtSampleOffset(
+        X, Y,
+        instruction == StdInterpolateAtSample ? EOpInterpolateAtSample : EOpInterpolateAtOffset);
+    break;
+  default:
+    return reportError("Extended instruction " + Twine(instruction) + " not supported");
+  }
+  return setValue(R.id, Result);
+}
+
+} // namespace zcc

@@ -1,0 +1,521 @@
+//===- InterfaceBlocks.cpp - Inputs and outputs that are structures --------===//
+//
+// A structure or block of the interface is taken apart: each member that is none itself
+// becomes a variable of its own, with the arrays around it as dimensions.
+//
+//   out Block { vec4 a; struct { vec2 b; } s[2]; } v;
+//
+// gives v.a and v.s.b, the latter an array of two. Chains find their member by the path
+// of indices; arrays on the way index the member's variable.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Frontend/SPIRV/VariableInfo.h"
+#include "Symbols/SPIRVSymbolType.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+/// Built-ins up to here can stand in a block with other ones.
+static constexpr uint32_t NumCoreBuiltIns = 44;
+
+bool SPVCodegen::isIoBlockVariable(const SPVResult &R, uint32_t storageClass) {
+  if (storageClass != StorageClassInput && storageClass != StorageClassOutput)
+    return false;
+  uint32_t TypeId = R.type->data2;
+  while (getType(TypeId).kind == SPVTypeKind::Array)
+    TypeId = getType(TypeId).data1;
+  return getType(TypeId).kind == SPVTypeKind::Struct;
+}
+
+//===----------------------------------------------------------------------===//
+// Taking a block apart
+//===----------------------------------------------------------------------===//
+
+/// Where the walk through the members stands.
+struct SPVCodegen::BlockWalk {
+  uint32_t variableId, storageClass, precision;
+  bool isBlock, isArrayedBlock;
+  BlockParts &Parts;
+  uint32_t nextLocation; ///< NoId when the block has none
+  SmallVector<uint32_t, 4> Dimensions;
+  SmallVector<uint32_t, 4> Path;
+
+  // Transform feedback: where the last member went, and the arrays around the next one.
+  uint32_t xfbOffset, xfbBuffer, xfbStride, xfbStream;
+  SmallVector<uint32_t, 2> elementCounts, elementSizes;
+};
+
+bool SPVCodegen::declareIoBlockVariable(const SPVResult &R, uint32_t storageClass,
+                                        SPVWords initializer) {
+  static const DecorationInfo Undecorated;
+  const DecorationInfo *Found = findDecoration(R.id);
+  const DecorationInfo &Decoration = Found ? *Found : Undecorated;
+  uint32_t TypeId = R.type->data2;
+  // The vertex or primitive is an operand of each access.
+  if (Decoration.has(DecoPerVertexKHR) ||
+      (mExecutionModel == ModelMeshEXT && storageClass == StorageClassOutput)) {
+    assert(getType(TypeId).kind == SPVTypeKind::Array && "an arrayed variable is no array");
+    TypeId = getType(TypeId).data1;
+  }
+
+  BlockParts Parts;
+  BlockWalk Walk{R.id,
+                 storageClass,
+                 getPrecisionOfDecoration(Found),
+                 false,
+                 false,
+                 Parts,
+                 Decoration.Location,
+                 {},
+                 {},
+                 Decoration.Offset,
+                 Decoration.XfbBuffer,
+                 Decoration.XfbStride,
+                 Decoration.Stream,
+                 {},
+                 {}};
+  uint32_t Count = 1;
+  for (; getType(TypeId).kind == SPVTypeKind::Array; TypeId = getType(TypeId).data1) {
+    Walk.Dimensions.push_back(getType(TypeId).data2);
+    Count *= getType(TypeId).data2;
+  }
+  Walk.isBlock = isDecorated(TypeId, DecoBlock);
+  Walk.isArrayedBlock = Walk.isBlock && !Walk.Dimensions.empty();
+  if (Walk.isArrayedBlock) {
+    Walk.elementSizes.push_back(getType(TypeId).size);
+    Walk.elementCounts.push_back(Count);
+  }
+
+  const char *Name = mNames.lookup(R.id);
+  if (!flattenIoBlockMembers(Walk, TypeId, Decoration,
+                             Name ? std::string(Name) : "$ioblk" + std::to_string(R.id)))
+    return false;
+  if (!initializer.empty())
+    storeBlockParts(Parts, R.type->data2, getWholeValue(initializer[0]));
+  mBlockParts[R.id] = std::move(Parts);
+  return true;
+}
+
+bool SPVCodegen::flattenIoBlockMembers(BlockWalk &Walk, uint32_t structId,
+                                       const DecorationInfo &Base, const std::string &Name) {
+  static const DecorationInfo Undecorated;
+  constexpr uint32_t Inherited = DecoFlat | DecoCentroid | DecoSample | DecoInvariant |
+                                 DecoNoPerspective | DecoPatch | DecoPerPrimitiveEXT;
+  const SPVTypeRecord &Struct = getType(structId);
+  const DecorationInfo *StructInfo = findDecoration(structId);
+  const bool IsTessellationOrGeometry =
+      mExecutionModel >= ModelTessellationControl && mExecutionModel <= ModelGeometry;
+
+  for (uint32_t I = 0; I != Struct.members.size(); ++I) {
+    const std::string *MemberName = mTypeManager.getMemberName(structId, I);
+    const std::string FullName = Name + "." + (MemberName ? *MemberName : "f" + std::to_string(I));
+    const DecorationInfo *MemberInfo = StructInfo ? StructInfo->findMember(I) : nullptr;
+    // What is said of the variable holds for its members, but not for the next variable of the
+    // type.
+    DecorationInfo Decoration = (MemberInfo ? *MemberInfo : Undecorated).copyWithoutMembers();
+    Decoration.flags |= Base.flags & Inherited;
+    if (IsTessellationOrGeometry && Decoration.Component < 4)
+      getModule()->getOrInsertNamedMetadata(Walk.storageClass == StorageClassInput
+                                                ? "rodeza.gs.tes.tcs.in.comp"
+                                                : "rodeza.gs.tes.tcs.out.comp");
+
+    const size_t OuterDimensions = Walk.Dimensions.size();
+    uint32_t ElementId = Struct.members[I].typeId, Count = 1;
+    for (; getType(ElementId).kind == SPVTypeKind::Array; ElementId = getType(ElementId).data1) {
+      Walk.Dimensions.push_back(getType(ElementId).data2);
+      Count *= getType(ElementId).data2;
+    }
+    Walk.Path.push_back(I);
+
+    bool Declared;
+    if (getType(ElementId).kind != SPVTypeKind::Struct) {
+      Walk.Dimensions.truncate(OuterDimensions); // the member's type has its own
+      Declared = declareBlockMember(Walk, structId, I, Decoration, FullName);
+    } else {
+      if (Decoration.Offset != DecorationInfo::None)
+        Walk.xfbOffset = Decoration.Offset;
+      if (Decoration.XfbBuffer != DecorationInfo::None)
+        Walk.xfbBuffer = Decoration.XfbBuffer;
+      if (Decoration.XfbStride != DecorationInfo::None)
+        Walk.xfbStride = Decoration.XfbStride;
+      if (Decoration.Stream != DecorationInfo::None)
+        Walk.xfbStream = Decoration.Stream;
+      if (Decoration.Location != DecorationInfo::None)
+        Walk.nextLocation = Decoration.Location;
+      const bool IsArray = Walk.Dimensions.size() > OuterDimensions;
+      if (IsArray) {
+        Walk.elementSizes.push_back(getMemorySize(ElementId));
+        Walk.elementCounts.push_back(Count);
+      }
+      Declared = flattenIoBlockMembers(Walk, ElementId, Decoration, FullName);
+      if (IsArray) {
+        Walk.elementSizes.pop_back();
+        Walk.elementCounts.pop_back();
+      }
+    }
+    Walk.Path.pop_back();
+    Walk.Dimensions.truncate(OuterDimensions);
+    if (!Declared)
+      return false;
+  }
+  return true;
+}
+
+/// A member that is no structure.
+bool SPVCodegen::declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t Index,
+                                    const DecorationInfo &Decoration, std::string Name) {
+  const uint32_t TypeId = getType(structId).members[Index].typeId;
+  if (Decoration.BuiltIn < NumCoreBuiltIns)
+    if (const char *BuiltInName = getBuiltInName(Decoration.BuiltIn))
+      Name = BuiltInName;
+  uint32_t Qualifier = mapBuiltInToQualifier(Decoration.BuiltIn, Walk.storageClass, mExecutionModel,
+                                             Decoration.has(DecoPerPrimitiveEXT));
+  if (Qualifier == UnsupportedBuiltInQualifier)
+    return true;
+  if (Decoration.has(DecoPatch) && Decoration.BuiltIn == NoId)
+    Qualifier = Walk.storageClass == StorageClassInput ? EvqPatchInput : EvqPatchOutput;
+
+  const uint32_t Precision = getSymbolPrecision(
+      Decoration.has(DecoRelaxedPrecision) ? uint32_t(EvpqMedium) : Walk.precision,
+      Walk.storageClass);
+  const SymbolType Type =
+      makeSymbolTypeFromTypeId(mTypeManager, TypeId, Qualifier, Precision, 0, Walk.Dimensions);
+  uint32_t Flags = 0;
+  mCGHelper.getTypeFlagsForSymbolType(Type, Flags);
+  const bool IsFragmentInput =
+      mExecutionModel == ModelFragment && Walk.storageClass == StorageClassInput;
+  llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(
+      TypeId, Flags & TypeFlag::Bits16 && !IsFragmentInput && !mScan.mHasAtomics);
+  for (uint32_t Dimension : reverse(Walk.Dimensions))
+    Ty = ArrayType::get(Ty, Dimension);
+
+  Symbol *Sym = createInterfaceSymbol(Qualifier, Walk.storageClass, Name, Type, Decoration,
+                                      Walk.isArrayedBlock, Ty);
+  if (!Sym)
+    return false;
+  if (!isDecorated(structId, DecoBlock)) {
+    Sym->structMemberIndex = Index;
+    Sym->flags |= SymbolFlag::isInsideStruct;
+  }
+  if (Walk.isBlock) {
+    Sym->blockMemberIndex = Index;
+    Sym->flags |= SymbolFlag::isIOBlock;
+  }
+  if (Walk.isArrayedBlock)
+    Sym->flags |= SymbolFlag::isIOBlockArray;
+
+  if (Sym->location == NoLocation && Walk.nextLocation != NoId && Decoration.BuiltIn == NoId) {
+    Sym->setLocation(Walk.nextLocation, 0);
+    // The first dimension of these counts vertices, which share their locations.
+    const bool IsPerVertex = Qualifier == EvqInput || (Qualifier == EvqOutput &&
+                                                       mExecutionModel == ModelTessellationControl);
+    uint32_t Count = Type.getLocationCount();
+    if (IsPerVertex && !Walk.Dimensions.empty())
+      Count /= std::max(Walk.Dimensions[0], 1u);
+    Walk.nextLocation += Count;
+  }
+  addMemberFeedback(Walk, Sym, Decoration);
+  Walk.Parts.mBlockMemberSymbols.push_back(Sym);
+  Walk.Parts.mBlockMemberPaths.emplace_back(Walk.Path.begin(), Walk.Path.end());
+  return true;
+}
+
+/// Records where transform feedback writes the member. Without a place of its own it follows the
+/// last one.
+void SPVCodegen::addMemberFeedback(BlockWalk &Walk, Symbol *Sym, const DecorationInfo &Decoration) {
+  NamedMDNode *Feedback = getModule()->getNamedMetadata("rodeza.transform.feedback");
+  if (!Feedback || Walk.storageClass != StorageClassOutput)
+    return;
+  auto Choose = [](uint32_t Own, uint32_t Inherited) {
+    return Own != DecorationInfo::None ? Own : Inherited;
+  };
+  const uint32_t Offset = Choose(Decoration.Offset, Walk.xfbOffset);
+  Walk.xfbBuffer = Choose(Decoration.XfbBuffer, Walk.xfbBuffer);
+  Walk.xfbStride = Choose(Decoration.XfbStride, Walk.xfbStride);
+  Walk.xfbStream = Choose(Decoration.Stream, Walk.xfbStream);
+  if (Offset == DecorationInfo::None || Walk.xfbBuffer == DecorationInfo::None ||
+      Walk.xfbStride == DecorationInfo::None)
+    return;
+
+  LLVMContext &Context = getModule()->getContext();
+  auto Word = [&](uint32_t Value) -> Metadata * {
+    return ConstantAsMetadata::get(ConstantInt::get(mCGHelper.mInt32Ty, Value));
+  };
+  auto Vector = [&](ArrayRef<uint32_t> Values) -> Metadata * {
+    return Values.empty() ? nullptr
+                          : ConstantAsMetadata::get(ConstantDataVector::get(Context, Values));
+  };
+  const bool IsArray = !Walk.Dimensions.empty();
+  Feedback->addOperand(
+      MDNode::get(Context, {ValueAsMetadata::get(getModule()->getNamedValue(Sym->name)),
+                            Word(Walk.xfbBuffer), Word(Offset), Word(Walk.xfbStride),
+                            Word(Walk.xfbStream == DecorationInfo::None ? 0 : Walk.xfbStream),
+                            IsArray ? Vector(Walk.elementCounts) : nullptr,
+                            IsArray ? Vector(Walk.elementSizes) : nullptr}));
+  uint32_t Elements = 1;
+  for (uint32_t Dimension : Walk.Dimensions)
+    Elements *= std::max(Dimension, 1u);
+  Walk.xfbOffset = Offset + Sym->type.getSize() / Elements;
+  Sym->flags |= SymbolFlag::isBoundedToTF;
+}
+
+//===----------------------------------------------------------------------===//
+// The symbol of a member
+//===----------------------------------------------------------------------===//
+
+Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageClass, StringRef name,
+                                          SymbolType type, const DecorationInfo &decoration,
+                                          bool perVertexArray, llvm::Type *irType) {
+  const bool HasVertexBlock =
+      zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_PER_VERTEX_BLOCK);
+  const bool IsOutput = storageClass == StorageClassOutput;
+  const uint32_t Slots = type.getLocationCount();
+  Symbol *Sym = nullptr;
+  bool IsInterpolated = false;
+  uint32_t OwnQualifier = qualifier;
+
+  auto TakeSlot = [&](uint32_t &Counter) {
+    Sym = mSymbolManager.createSymbol(type, Counter);
+    Counter += Slots;
+  };
+  auto Create = [&](unsigned Id) { Sym = mSymbolManager.createSymbol(type, Id); };
+
+  switch (qualifier) {
+  case EvqVaryingIn:
+    TakeSlot(mSymbolManager.mInputSlotCount);
+    mSymbolManager.addInputSymbol(Sym);
+    Sym->category = zgpu::LGT_INTERPOLATED_VARYING;
+    Sym->flags |= SymbolFlag::isInterpolatedInput;
+    mSampleShading |= decoration.has(DecoSample);
+    IsInterpolated = true;
+    break;
+  case EvqInput:
+    TakeSlot(mSymbolManager.mInputSlotCount);
+    mSymbolManager.addInputSymbol(Sym);
+    Sym->category = zgpu::LGT_ATTRIBUTE;
+    break;
+  case EvqVaryingOut:
+  case EvqFragOut:
+  case EvqOutput:
+    TakeSlot(mSymbolManager.mOutputSlotCount);
+    mSymbolManager.addOutputSymbol(Sym);
+    markUsed(Sym);
+    Sym->category = zgpu::LGT_VARYING;
+    break;
+  case EvqPatchInput:
+  case 30: // of a whole primitive
+    TakeSlot(mSymbolManager.mPatchInputSlotCount);
+    mSymbolManager.addPatchInput(Sym);
+    markUsed(Sym);
+    Sym->flags |= SymbolFlag::isPatch;
+    Sym->category = zgpu::LGT_ATTRIBUTE;
+    if (qualifier == 30) {
+      Sym->category = zgpu::LGT_INTERPOLATED_VARYING;
+      Sym->flags |= SymbolFlag::isFlat | SymbolFlag::isInterpolatedInput;
+      IsInterpolated = true;
+    }
+    break;
+  case EvqPatchOutput:
+  case 29:  // of a whole primitive
+  case 104: // primitive id
+    TakeSlot(mSymbolManager.mPatchOutputSlotCount);
+    if (qualifier != EvqPatchOutput)
+      Sym->symbolID = qualifier == 29 ? 0 : 6;
+    mSymbolManager.addPatchOutput(Sym);
+    markUsed(Sym);
+    Sym->flags |= SymbolFlag::isPatch;
+    Sym->category = zgpu::LGT_VARYING;
+    break;
+  case 68: // clip and cull distances
+  case 69:
+  case 100:
+  case 101: {
+    const bool IsClip = qualifier == 68 || qualifier == 100;
+    Create(IsClip ? 1 : 2);
+    Sym->type.modeBits = 0;
+    Sym->mSemantic = IsClip ? 150 : 151;
+    Sym->flags |= SymbolFlag::isLayeredBuiltIn;
+    Sym->category = zgpu::LGT_VARYING;
+    if (perVertexArray) {
+      Sym->category = IsOutput ? zgpu::LGT_BUILTIN_OUTPUT : zgpu::LGT_BUILTIN_INPUT;
+      OwnQualifier = IsOutput ? 17 : 16;
+    } else {
+      Sym->flags |= HasVertexBlock ? SymbolFlag::isOutputRegisterBuiltIn
+                                   : SymbolFlag::isClipCullWithoutRegister;
+    }
+    break;
+  }
+  case 83: // position, point size
+  case 84:
+    Create(HasVertexBlock ? qualifier - 73 : 0);
+    if (HasVertexBlock && qualifier == 83)
+      markUsed(Sym);
+    if (HasVertexBlock && IsOutput)
+      Sym->flags |= SymbolFlag::isOutputRegisterBuiltIn;
+    Sym->mSemantic = qualifier == 83 ? 152 : 130;
+    Sym->category = IsOutput ? zgpu::LGT_BUILTIN_OUTPUT : zgpu::LGT_BUILTIN_INPUT;
+    if (perVertexArray)
+      OwnQualifier = IsOutput ? 17 : 16;
+    break;
+  case 86: // shading rate, layer, viewport, culling of a primitive
+  case 102:
+  case 103:
+  case 105:
+    Create(0);
+    Sym->category = zgpu::LGT_VARYING;
+    break;
+  default:
+    return nullptr;
+  }
+
+  Sym->numLocations = Slots;
+  Sym->qualifier = OwnQualifier;
+  Sym->name = name.str();
+  if (perVertexArray &&
+      (Sym->category == zgpu::LGT_BUILTIN_INPUT || Sym->category == zgpu::LGT_BUILTIN_OUTPUT)) {
+    Sym->type.qualifier = OwnQualifier;
+    Sym->name = (IsOutput ? "gl_out[]." : "gl_in[].") + Sym->name;
+  }
+  Sym->structName = Sym->name;
+
+  if (OwnQualifier == 16 || (OwnQualifier >= 31 && OwnQualifier <= 75))
+    mSymbolManager.addBuiltinInput(Sym);
+  else if (OwnQualifier == 17 || (OwnQualifier >= 83 && OwnQualifier != 86 && OwnQualifier != 102 &&
+                                  OwnQualifier != 103 && OwnQualifier != 105))
+    mSymbolManager.addBuiltinOutput(Sym);
+
+  if (decoration.Location != DecorationInfo::None)
+    Sym->setLocation(decoration.Location, int8_t(decoration.Component));
+  if (decoration.has(DecoInvariant)) {
+    Sym->flags |= SymbolFlag::isInvariant;
+    if (OwnQualifier == 83)
+      getModule()->getOrInsertNamedMetadata("zgpu.invariant.position");
+    else if (OwnQualifier == 84)
+      getModule()->getOrInsertNamedMetadata("zgpu.invariant.pointsize");
+  }
+  if (decoration.has(DecoFlat))
+    Sym->flags |= SymbolFlag::isFlat;
+  if (decoration.has(DecoCentroid))
+    Sym->flags |= SymbolFlag::isCentroid;
+  if (decoration.has(DecoNoPerspective))
+    Sym->flags |= SymbolFlag::isNoPerspective;
+  if (type.isArray())
+    Sym->flags |= SymbolFlag::isArray;
+
+  Sym->locationWord = uint64_t(Sym->symbolID) * 4 | uint64_t(OwnQualifier)
+                                                        << LocationField::Qualifier;
+  if (IsInterpolated) {
+    uint64_t Code = InterpolateSmooth;
+    if (Sym->has(SymbolFlag::isFlat))
+      Code = InterpolateFlat;
+    else if (decoration.has(DecoNoPerspective))
+      Code = decoration.has(DecoCentroid) ? InterpolateNoPerspectiveCentroid
+             : decoration.has(DecoSample) ? InterpolateNoPerspectiveSample
+                                          : InterpolateNoPerspective;
+    else if (decoration.has(DecoCentroid | DecoSample))
+      Code = decoration.has(DecoCentroid) ? InterpolateCentroid : InterpolateSample;
+    Sym->locationWord |= uint64_t(Sym->symbolID & 63) << LocationField::InputSlot |
+                         Code << LocationField::Interpolation;
+  }
+
+  uint32_t Flags = 0;
+  mCGHelper.getTypeFlagsForSymbolType(Sym->type, Flags);
+  const LLVMOperand Record = mCGHelper.declareVariable(Sym->name, mCGHelper.getScalarType(Flags),
+                                                       Sym, irType, IsInterpolated);
+  Operand *O = mCGHelper.createOperand(Record, Flags, Sym);
+  O->set(OperandFlag::ConvertAfterLoad, IsInterpolated);
+  if (Sym->type.isMatrix() && !Sym->type.isArray()) {
+    O->set(OperandFlag::Matrix);
+    O->getLLVMOperand()->mRowSize = Sym->type.getNumRows();
+    O->getLLVMOperand()->mColSize = Sym->type.getNumCols();
+  }
+  Sym->operand = O;
+  return Sym;
+}
+
+//===----------------------------------------------------------------------===//
+// Whole blocks
+//===----------------------------------------------------------------------===//
+
+SPVCodegen::BlockParts SPVCodegen::BlockParts::select(uint32_t Member) const {
+  BlockParts Result;
+  Result.Indices = Indices;
+  for (unsigned I = 0; I != mBlockMemberSymbols.size(); ++I) {
+    ArrayRef<uint32_t> Path = mBlockMemberPaths[I];
+    if (Path.empty() || Path[0] != Member)
+      continue;
+    Result.mBlockMemberSymbols.push_back(mBlockMemberSymbols[I]);
+    Result.mBlockMemberPaths.emplace_back(Path.begin() + 1, Path.end());
+  }
+  return Result;
+}
+
+/// The element of the only part that the indices lead to.
+Value *SPVCodegen::getPartAddress(const BlockParts &Parts) {
+  assert(Parts.mBlockMemberSymbols.size() == 1 && "a chain leads to no member of a block");
+  Symbol *Sym = Parts.mBlockMemberSymbols[0];
+  markUsed(Sym);
+  Value *Address = Sym->operand->getAddress();
+  for (Value *Index : Parts.Indices)
+    Address = mCGHelper.createExtractElementDynamic(Address, Index);
+  return Address;
+}
+
+Value *SPVCodegen::loadBlockParts(const BlockParts &Parts, uint32_t typeId, Value *Vertex) {
+  const SPVTypeRecord &Type = getType(typeId);
+  llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(typeId, false);
+  Value *Result = UndefValue::get(Ty);
+  if (Type.kind == SPVTypeKind::Struct) {
+    for (uint32_t I = 0; I != Type.members.size(); ++I) {
+      const BlockParts Member = Parts.select(I);
+      if (Member.mBlockMemberSymbols.empty())
+        continue; // an unsupported built-in
+      Value *V = loadBlockParts(Member, Type.members[I].typeId, Vertex);
+      Result = mCGHelper.createInsertValue(Result, V, I);
+    }
+    return Result;
+  }
+  // An array over whole structures; one of plain elements is a part's own.
+  if (Type.kind == SPVTypeKind::Array &&
+      !(Parts.mBlockMemberPaths.size() == 1 && Parts.mBlockMemberPaths[0].empty())) {
+    checkElementCount(typeId);
+    for (uint32_t I = 0; I != Type.data2; ++I) {
+      BlockParts Element = Parts;
+      Element.Indices.push_back(ConstantInt::get(mCGHelper.mInt32Ty, I));
+      Result = mCGHelper.createInsertValue(Result, loadBlockParts(Element, Type.data1, Vertex), I);
+    }
+    return Result;
+  }
+  Value *Address = getPartAddress(Parts);
+  return castTo(Vertex ? mCGHelper.readAttributeAtVertex(Address, Vertex)
+                       : loadComposite(typeId, Address, PointerLayout()),
+                Ty, true);
+}
+
+void SPVCodegen::storeBlockParts(const BlockParts &Parts, uint32_t typeId, Value *V) {
+  const SPVTypeRecord &Type = getType(typeId);
+  if (Type.kind == SPVTypeKind::Struct) {
+    for (uint32_t I = 0; I != Type.members.size(); ++I) {
+      const BlockParts Member = Parts.select(I);
+      if (!Member.mBlockMemberSymbols.empty())
+        storeBlockParts(Member, Type.members[I].typeId, mCGHelper.createExtractValue(V, I));
+    }
+    return;
+  }
+  if (Type.kind == SPVTypeKind::Array &&
+      !(Parts.mBlockMemberPaths.size() == 1 && Parts.mBlockMemberPaths[0].empty())) {
+    checkElementCount(typeId);
+    for (uint32_t I = 0; I != Type.data2; ++I) {
+      BlockParts Element = Parts;
+      Element.Indices.push_back(ConstantInt::get(mCGHelper.mInt32Ty, I));
+      storeBlockParts(Element, Type.data1, mCGHelper.createExtractValue(V, I));
+    }
+    return;
+  }
+  storeTypedValue(typeId, getPartAddress(Parts), V, PointerLayout());
+}
+
+} // namespace zcc

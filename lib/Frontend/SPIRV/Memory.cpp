@@ -1,0 +1,520 @@
+//===- Memory.cpp - Loads, stores and copies -------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Frontend/SPIRV/VariableInfo.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+/// Memory operands of a load or store.
+static constexpr uint32_t VolatileAccess = 1;
+
+bool SPVCodegen::visitMemoryInst(SPVWords operands, uint32_t opcode) {
+  switch (opcode) {
+  case OpVariable:
+    return visitVariable(operands);
+  case OpImageTexelPointer: {
+    const SPVResult R = readResultHeader(operands);
+    mImageTexelPointers[R.id] = {operands[0], operands[1], operands[2]};
+    return true;
+  }
+  case OpLoad:
+    return emitLoad(operands);
+  case OpStore:
+    return emitStore(operands);
+  case OpCopyMemory:
+    return emitCopyMemory(operands);
+  case OpAccessChain:
+  case OpInBoundsAccessChain:
+  case OpPtrAccessChain:
+    return generateAccessChain(operands, opcode);
+  case OpArrayLength:
+    return emitArrayLength(operands);
+  case OpPtrEqual:
+  case OpPtrNotEqual:
+    return emitPtrCompare(operands, opcode);
+  case OpPtrDiff:
+    return emitPtrDiff(operands);
+  default:
+    return reportUnsupportedInstruction(opcode);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Loads
+//===----------------------------------------------------------------------===//
+
+bool SPVCodegen::emitLoad(SPVWords operands) {
+  const SPVResult R = readResultHeader(operands);
+  const uint32_t PointerId = operands[0];
+  PointerLayout Layout = getPointerLayout(PointerId);
+  if (operands.size() > 1 && operands[1] & VolatileAccess)
+    Layout.isVolatile = true;
+  applyFloatControls(R.id, R.typeId);
+  if (mPerVertexIndices.count(PointerId))
+    return emitLoadAtVertex(R, PointerId);
+  auto Parts = mBlockParts.find(PointerId);
+  if (Parts != mBlockParts.end())
+    return setValue(R.id, createValueOperand(loadBlockParts(Parts->second, R.typeId), R));
+
+  Operand *Source = getIdOperand(PointerId);
+  const SPVTypeRecord &Pointer = getTypeOf(PointerId);
+  if (Pointer.kind == SPVTypeKind::PhysicalPointer)
+    getModule()->getOrInsertNamedMetadata("zgpu.has.physsboread");
+
+  switch (R.type->kind) {
+  case SPVTypeKind::Image:
+  case SPVTypeKind::Sampler:
+  case SPVTypeKind::SampledImage:
+    return setValue(R.id, Source); // a resource is its own value
+  case SPVTypeKind::Array:
+  case SPVTypeKind::Struct: {
+    // What nobody writes can stay where it is. Elements are read when somebody needs them.
+    const bool IsConstant =
+        Pointer.data1 == StorageClassPushConstant ||
+        (Pointer.data1 == StorageClassUniform && Source->has(OperandFlag::Constant));
+    if (!IsConstant || mCGHelper.isVkPointerType(Source->getAddress()->getType()))
+      return setValue(R.id,
+                      createValueOperand(loadComposite(R.typeId, Source->getAddress(), Layout), R));
+    mPointerLayouts[R.id] = Layout;
+    return setValue(R.id, Source);
+  }
+  case SPVTypeKind::Matrix: {
+    if (!Layout.byteOffsets)
+      return setValue(R.id, loadScalarOrVector(R, Source, Layout));
+    Operand *O = createValueOperand(loadComposite(R.typeId, Source->getAddress(), Layout), R.typeId,
+                                    R.flags & ~TypeFlag::Bits16);
+    O->set(OperandFlag::Constant, Source->has(OperandFlag::Constant));
+    return setValue(R.id, O->has(OperandFlag::Constant) ? O : narrowFor(R, O));
+  }
+  case SPVTypeKind::Pointer:
+  case SPVTypeKind::PhysicalPointer:
+    return setValue(R.id, loadPointer(R, Source));
+  default:
+    if (Operand *Special = Source->getSymbol() ? loadSpecialInput(R, Source->getSymbol()) : nullptr)
+      return setValue(R.id, Special);
+    return setValue(R.id, loadScalarOrVector(R, Source, Layout));
+  }
+}
+
+/// Built-in variables whose value isn't in their storage.
+Operand *SPVCodegen::loadSpecialInput(const SPVResult &R, Symbol *Sym) {
+  if (Sym->qualifier == 64) { // are we a helper invocation?
+    LLVMOperand Record(mCGHelper.loadHelperInvocation());
+    return mCGHelper.createOperand(Record, R.flags);
+  }
+  constexpr uint32_t ViewIndexSemantic = 206;
+  if (Sym->qualifier == 75 && mExecutionModel == ModelMeshEXT)
+    return mCGHelper.createOperand(LLVMOperand(mCGHelper.getSemanticValue(ViewIndexSemantic)),
+                                   R.flags);
+  return nullptr;
+}
+
+static LoadInst *findLoad(Value *V) {
+  while (auto *Extract = dyn_cast_or_null<ExtractElementInst>(V))
+    V = Extract->getVectorOperand();
+  return dyn_cast_or_null<LoadInst>(V);
+}
+
+Operand *SPVCodegen::loadScalarOrVector(const SPVResult &R, Operand *Source,
+                                        const PointerLayout &Layout) {
+  uint32_t Flags = R.flags;
+  LLVMOperand Record;
+  if (mCGHelper.isVkPointerType(Source->getAddress()->getType())) {
+    Record = mCGHelper.scatterVector(loadComposite(R.typeId, Source->getAddress(), Layout));
+  } else if (Layout.rowMajor && R.type->kind == SPVTypeKind::Vector) {
+    // A column whose components lie in different rows.
+    for (uint32_t Row = 0; Row != R.type->data2; ++Row) {
+      llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.type->data1, false);
+      Value *Address = createAddress(Source->getAddress(), Row * Layout.matrixStride, Ty);
+      Record.set(Row, loadLeaf(Address, Ty, Layout));
+    }
+  } else {
+    Record = mCGHelper.getOperandValue(Source);
+    if (LoadInst *Load = findLoad(Record.mValues[0])) {
+      Load->setVolatile(Layout.isVolatile);
+      if (Layout.readOnly && !Layout.isVolatile)
+        Load->setMetadata("read_only_global_uniform_load",
+                          MDNode::get(getModule()->getContext(), {nullptr}));
+    }
+  }
+  assert(Record.mSize > 0 && "Operand is Null!");
+
+  const SPVTypeRecord &Scalar = getScalarType(*R.type);
+  const bool IsInteger = Scalar.kind == SPVTypeKind::Int || Scalar.kind == SPVTypeKind::Bool;
+  if (Record.mValues[0]->getType()->isIntegerTy(8)) { // computed in registers of 16 bits
+    for (int I = 0; I != Record.mSize; ++I)
+      Record.mValues[I] = mCGHelper.createCast(Scalar.data2 ? Instruction::SExt : Instruction::ZExt,
+                                               Record.mValues[I], mCGHelper.mInt16Ty);
+    Record.mMap = nullptr;
+  }
+
+  Symbol *Sym = Source->getSymbol();
+  const bool IsSampleId = Sym && Sym->qualifier == 61;
+  const bool IsConstant = Source->has(OperandFlag::Constant);
+  const unsigned Bits = Record.mValues[0]->getType()->getScalarSizeInBits();
+  if (IsSampleId) {
+    Flags &= ~TypeFlag::Bits16;
+    if (Bits == 16)
+      Record = LLVMOperand(
+          mCGHelper.createCast(Instruction::SExt, Record.mValues[0], mCGHelper.mInt32Ty));
+  } else if (Bits == 16 && !(Flags & TypeFlag::Bits8)) {
+    Flags |= TypeFlag::Bits16;
+  } else if (Bits == 32 && Flags & TypeFlag::Bits16) {
+    if (IsConstant) {
+      // A uniform stays as wide as it is; operations narrow it.
+      if (LoadInst *Load = findLoad(Record.mValues[0]))
+        Load->setMetadata("relaxed", MDNode::get(getModule()->getContext(), {nullptr}));
+      Flags &= ~TypeFlag::Bits16;
+    } else {
+      mCGHelper.convertOperandPrecision(Record, true, IsInteger);
+    }
+  }
+
+  Operand *Result =
+      mCGHelper.createOperand(Record, Flags, Sym && Sym->qualifier == 39 ? Sym : nullptr);
+  setMatrixShape(Result, *R.type);
+  Result->set(OperandFlag::Constant, IsConstant);
+  if (R.type->kind == SPVTypeKind::CooperativeMatrix)
+    Result->set(OperandFlag::VectorForm);
+  return Result;
+}
+
+/// A pointer that the shader keeps in a variable or buffer.
+Operand *SPVCodegen::loadPointer(const SPVResult &R, Operand *Source) {
+  Value *V = loadLeaf(Source->getAddress(), mCGHelper.getLLVMTypeForTypeId(R.typeId, false),
+                      PointerLayout());
+  if (R.type->kind == SPVTypeKind::PhysicalPointer && V->getType()->isIntegerTy())
+    V = mCGHelper.createCast(Instruction::IntToPtr, V,
+                             mCGHelper.getLLVMTypeForTypeId(R.typeId, false));
+  return createPointerOperand(V, R.type->data2, getResultFlags(R.type->data2, R.id));
+}
+
+/// Inputs that a fragment shader reads for each vertex.
+bool SPVCodegen::emitLoadAtVertex(const SPVResult &R, uint32_t pointerId) {
+  Value *Vertex = getIndexValue(mPerVertexIndices.lookup(pointerId));
+  auto Parts = mBlockParts.find(pointerId);
+  if (Parts != mBlockParts.end())
+    return setValue(R.id, createValueOperand(loadBlockParts(Parts->second, R.typeId, Vertex), R));
+  const Operand *Pointer = getIdOperand(pointerId);
+  Value *V = mCGHelper.readAttributeAtVertex(Pointer->getAddress(), Vertex);
+  if (V->getType()->isVectorTy() && R.type->kind != SPVTypeKind::Vector)
+    V = mCGHelper.createExtractElement(V, Pointer->mSwizzle[0]);
+  return setValue(R.id, createValueOperand(V, R));
+}
+
+//===----------------------------------------------------------------------===//
+// Stores
+//===----------------------------------------------------------------------===//
+
+bool SPVCodegen::emitStore(SPVWords operands) {
+  const uint32_t PointerId = operands[0], ObjectId = operands[1];
+  if (mMeshOutputIndices.count(PointerId))
+    return storeMeshOutput(PointerId, ObjectId);
+  PointerLayout Layout = getPointerLayout(PointerId);
+  if (operands.size() > 2 && operands[2] & VolatileAccess)
+    Layout.isVolatile = true;
+  const SPVTypeRecord &Pointer = getTypeOf(PointerId);
+  const uint32_t PointeeId = getPointeeId(getTypeIdOf(PointerId));
+  assert(
+      (PointeeId == getTypeIdOf(ObjectId) || getType(PointeeId).kind == getTypeOf(ObjectId).kind) &&
+      "a value is stored to a variable of another type");
+  applyFloatControls(ObjectId, getTypeIdOf(ObjectId));
+
+  // A geometry shader writes outputs only for the vertex that this invocation is for.
+  BasicBlock *EmitBlock = nullptr, *JoinBlock = nullptr;
+  const bool IsGuarded =
+      Pointer.data1 == StorageClassOutput && mCGHelper.beginBoundedEmit(EmitBlock, JoinBlock);
+  auto Parts = mBlockParts.find(PointerId);
+  if (Parts != mBlockParts.end()) {
+    storeBlockParts(Parts->second, PointeeId, getWholeValue(ObjectId));
+  } else {
+    Operand *Destination = getIdOperand(PointerId);
+    if (Symbol *Sym = Destination->getSymbol())
+      mCGHelper.mPointSizeWritten |= Sym->type.qualifier == 84;
+    storeOperand(Destination, PointeeId, Layout, ObjectId);
+  }
+  if (IsGuarded) {
+    mCGHelper.createBranchAndSetInsertBlock(JoinBlock);
+    noteCurrentBlock();
+  }
+  if (Pointer.kind == SPVTypeKind::PhysicalPointer)
+    getModule()->getOrInsertNamedMetadata("zgpu.has.physsbowrite");
+  return true;
+}
+
+void SPVCodegen::storeOperand(Operand *Destination, uint32_t typeId, const PointerLayout &Layout,
+                              uint32_t objectId) {
+  Operand *Object = getIdOperand(objectId);
+  const SPVTypeRecord &Type = getType(typeId);
+  Value *Address = Destination->getAddress();
+  assert(Address && "Pointer type not supported");
+  const bool IsDescriptor = mCGHelper.isVkPointerType(Address->getType());
+
+  switch (Type.kind) {
+  case SPVTypeKind::Image:
+  case SPVTypeKind::Sampler:
+  case SPVTypeKind::SampledImage:
+    // The variable now names the same resource.
+    *Destination->getLLVMOperand() = *Object->getLLVMOperand();
+    Destination->mSymbol = Object->mSymbol;
+    return;
+  case SPVTypeKind::Pointer:
+  case SPVTypeKind::PhysicalPointer:
+    if (mCGHelper.isBufferPointerType(&Type)) {
+      mCGHelper.storeAsVkPointer(Object, Address);
+      return;
+    }
+    return storeLeaf(getPointerValue(objectId), Address, Layout);
+  case SPVTypeKind::Array:
+  case SPVTypeKind::Struct: {
+    Value *V = Object->getAddress();
+    if (V && V->getType()->isPointerTy())
+      return copyTypedMemory(typeId, Address, Layout, getTypeIdOf(objectId), V,
+                             mPointerLayouts.lookup(objectId));
+    return storeTypedValue(typeId, Address, getWholeValue(objectId), Layout);
+  }
+  case SPVTypeKind::Matrix:
+    return storeTypedValue(typeId, Address, getWholeValue(objectId), Layout);
+  default:
+    break;
+  }
+
+  if (IsDescriptor)
+    return storeTypedValue(typeId, Address, getWholeValue(objectId), Layout);
+  if (Layout.rowMajor && Type.kind == SPVTypeKind::Vector) {
+    const LLVMOperand Record = mCGHelper.getOperandValue(Object);
+    llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(Type.data1, false);
+    for (uint32_t Row = 0; Row != Type.data2; ++Row)
+      storeLeaf(Record.mValues[Row], createAddress(Address, Row * Layout.matrixStride, Ty), Layout);
+    return;
+  }
+  mCGHelper.generateAssignment(Destination, Object, Layout.isVolatile);
+}
+
+/// Outputs of a mesh shader go to their vertex or primitive by calls.
+bool SPVCodegen::storeMeshOutput(uint32_t pointerId, uint32_t objectId) {
+  Operand *Index = getIdOperand(mMeshOutputIndices.lookup(pointerId));
+  Operand *Object = getIdOperand(objectId);
+  switch (mMeshOutputClasses.lookup(pointerId)) {
+  case PrimitiveIndices:
+    mCGHelper.emitMeshPrimitiveIndices(Object, Index);
+    return true;
+  case PerVertex:
+    mCGHelper.storeMeshOutputAttribute(getIdOperand(pointerId), Object, Index, true);
+    return true;
+  }
+
+  enum { ViewportWord, LayerWord, ShadingRateWord }; // of the record of written attributes
+  switch (mMeshOutputBuiltIns.lookup(pointerId)) {
+  case 29:
+  case 104: // primitive id
+    mCGHelper.storeMeshOutputAttribute(getIdOperand(pointerId), Object, Index, false);
+    return true;
+  case 86:
+    mCGHelper.mMSPrimAttrEnabled[ShadingRateWord] = 1;
+    mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 217);
+    return true;
+  case 102:
+    mCGHelper.mMSPrimAttrEnabled[LayerWord] = 1;
+    mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 153);
+    return true;
+  case 103:
+    mCGHelper.mMSPrimAttrEnabled[ViewportWord] = 1;
+    mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 154);
+    return true;
+  case 105: // culls the primitive
+    mCGHelper.mMSMetaInfo[3] = 1;
+    mCGHelper.mMSMetaInfo[8] = 32;
+    mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 218);
+    return true;
+  default:
+    assert(0 && "unexpected qualifier for primitive attributes.");
+    return false;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Copies
+//===----------------------------------------------------------------------===//
+
+/// The result is another name for the operand.
+bool SPVCodegen::emitCopyObject(SPVWords operands) {
+  const SPVResult R = readResultHeader(operands);
+  const uint32_t SourceId = operands[0];
+  auto Variable = mSymbols.find(SourceId);
+  if (Variable != mSymbols.end()) {
+    Symbol *Sym = Variable->second;
+    markUsed(Sym);
+    mSymbols[R.id] = Sym;
+  } else if (!mBlockParts.count(SourceId)) {
+    setValue(R.id, getIdOperand(SourceId));
+  }
+  auto Alias = [&](auto &Map) {
+    auto Entry = Map.find(SourceId);
+    if (Entry == Map.end())
+      return;
+    auto Copy = Entry->second;
+    Map[R.id] = std::move(Copy);
+  };
+  Alias(mPointerLayouts);
+  Alias(mBlockParts);
+  Alias(mBlockArraySymbols);
+  Alias(mConstantValues);
+  Alias(mPerVertexIndices);
+  Alias(mMeshOutputIndices);
+  Alias(mMeshOutputClasses);
+  Alias(mMeshOutputBuiltIns);
+  return true;
+}
+
+bool SPVCodegen::haveSameLayout(uint32_t typeA, uint32_t typeB) const {
+  const SPVTypeRecord &A = getType(typeA), &B = getType(typeB);
+  assert(A.kind == B.kind && "OpCopyLogical with different types ");
+  if (A.kind == SPVTypeKind::Array) {
+    assert(A.data2 == B.data2 && "OpCopyLogical with different types ");
+    return getElementStride(A) == getElementStride(B) && haveSameLayout(A.data1, B.data1);
+  }
+  if (A.kind != SPVTypeKind::Struct)
+    return true;
+  assert(A.data1 == B.data1 && "OpCopyLogical with different types ");
+  for (uint32_t I = 0; I != A.data1; ++I) {
+    const SPVStructMember &X = A.members[I], &Y = B.members[I];
+    if (X.offset != Y.offset || X.matrixStride != Y.matrixStride || X.rowMajor != Y.rowMajor ||
+        !haveSameLayout(X.typeId, Y.typeId))
+      return false;
+  }
+  return true;
+}
+
+bool SPVCodegen::emitCopyLogical(SPVWords operands) {
+  SPVWords Rest = operands;
+  const SPVResult R = readResultHeader(Rest);
+  if (!isAggregate(*R.type) || haveSameLayout(R.typeId, getTypeIdOf(Rest[0])))
+    return emitCopyObject(operands);
+  return setValue(R.id, createValueOperand(getWholeValue(Rest[0]), R));
+}
+
+bool SPVCodegen::emitCopyMemory(SPVWords operands) {
+  const uint32_t TargetId = operands[0], SourceId = operands[1];
+  const uint32_t TypeId = getPointeeId(getTypeIdOf(TargetId));
+  const uint32_t SourceTypeId = getPointeeId(getTypeIdOf(SourceId));
+  auto TargetParts = mBlockParts.find(TargetId), SourceParts = mBlockParts.find(SourceId);
+  if (TargetParts == mBlockParts.end() && SourceParts == mBlockParts.end() &&
+      !mCGHelper.isBufferPointerTypeId(TypeId)) {
+    copyTypedMemory(TypeId, getPointerValue(TargetId), getPointerLayout(TargetId), SourceTypeId,
+                    getPointerValue(SourceId), getPointerLayout(SourceId));
+    return true;
+  }
+  Value *V =
+      SourceParts != mBlockParts.end()
+          ? loadBlockParts(SourceParts->second, SourceTypeId)
+          : loadComposite(SourceTypeId, getPointerValue(SourceId), getPointerLayout(SourceId));
+  if (TargetParts != mBlockParts.end())
+    storeBlockParts(TargetParts->second, TypeId, V);
+  else
+    storeTypedValue(TypeId, getPointerValue(TargetId), V, getPointerLayout(TargetId));
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Questions about pointers
+//===----------------------------------------------------------------------===//
+
+bool SPVCodegen::emitArrayLength(SPVWords operands) {
+  const SPVResult R = readResultHeader(operands);
+  const uint32_t StructId = getPointeeId(getTypeIdOf(operands[0]));
+  const SPVTypeRecord &Struct = getType(StructId);
+  assert(Struct.kind == SPVTypeKind::Struct && "struct type is expected");
+  const uint32_t arrayIndex = operands[1], numMember = Struct.data1;
+  assert(arrayIndex < numMember && "invalid array index");
+  const SPVStructMember &Member = Struct.members[arrayIndex];
+  assert(getType(Member.typeId).kind == SPVTypeKind::Array && "a member is no array");
+  return setValue(R.id, mCGHelper.generateRuntimeArrayLength(
+                            getIdOperand(operands[0]), getElementStride(getType(Member.typeId)),
+                            Member.offset));
+}
+
+/// A pointer as a value. One that selects a component of a vector gets its address.
+Value *SPVCodegen::getPointerValue(uint32_t id) {
+  Operand *O = getIdOperand(id);
+  Value *Address = O->getAddress();
+  assert(Address && "a pointer has no address");
+  const SPVTypeRecord &Type = getTypeOf(id);
+  const bool SelectsComponent = Type.kind == SPVTypeKind::Pointer &&
+                                Address->getType()->isPointerTy() &&
+                                Address->getType()->getPointerElementType()->isVectorTy() &&
+                                getType(Type.data2).kind < SPVTypeKind::Vector;
+  return SelectsComponent ? mCGHelper.extractElementAt(Address, O->mSwizzle[0]) : Address;
+}
+
+/// Field I of a descriptor, which may still be an address.
+Value *SPVCodegen::getVkPointerField(Value *Pointer, unsigned Field) {
+  using namespace zgpu::Intrinsic;
+  static constexpr unsigned Getters[] = {zgpu_vkptr_get_ssbo_offset,     zgpu_vkptr_get_binding_set,
+                                         zgpu_vkptr_get_bindless_offset, zgpu_vkptr_get_offset,
+                                         zgpu_vkptr_get_base_address,    zgpu_vkptr_get_stride};
+  if (mCGHelper.isVkPointerType(Pointer->getType()))
+    return mCGHelper.createExtractValue(Pointer, Field);
+  llvm::Type *Pointee = Pointer->getType()->getPointerElementType();
+  if (Pointee->isAggregateType())
+    Pointer = mCGHelper.createCast(
+        Instruction::BitCast, Pointer,
+        PointerType::get(mCGHelper.mInt32Ty, Pointer->getType()->getPointerAddressSpace()));
+  return mCGHelper.callIntrinsic(Getters[Field], Pointer->getType(), Pointer);
+}
+
+bool SPVCodegen::emitPtrCompare(SPVWords operands, uint32_t opcode) {
+  const SPVResult R = readResultHeader(operands);
+  const bool IsEqual = opcode == OpPtrEqual;
+  const CmpInst::Predicate Predicate = IsEqual ? CmpInst::ICMP_EQ : CmpInst::ICMP_NE;
+  const uint32_t Class = getTypeOf(operands[0]).data1;
+  assert(Class == getTypeOf(operands[1]).data1 &&
+         (Class == StorageClassWorkgroup || Class == StorageClassStorageBuffer) &&
+         "OpPtrEqual/OpPtrNotEqual compare pointers of different types \n");
+  Value *A = getPointerValue(operands[0]), *B = getPointerValue(operands[1]);
+
+  Value *Result = nullptr;
+  if (Class == StorageClassWorkgroup) {
+    A = mCGHelper.castPointerToWorkgroup(A);
+    B = mCGHelper.castPointerToWorkgroup(B);
+    Result = mCGHelper.createCmp(Predicate, A, B);
+  } else {
+    for (unsigned Field = 0; Field != 6; ++Field) {
+      Value *Same =
+          mCGHelper.createCmp(Predicate, getVkPointerField(A, Field), getVkPointerField(B, Field));
+      Result = Result ? mCGHelper.createBinaryOp(IsEqual ? Instruction::And : Instruction::Or,
+                                                 Result, Same)
+                      : Same;
+    }
+  }
+  return setValue(R.id, mCGHelper.createOperand(LLVMOperand(Result), R.flags));
+}
+
+bool SPVCodegen::emitPtrDiff(SPVWords operands) {
+  const SPVResult R = readResultHeader(operands);
+  const uint32_t TypeId = getTypeIdOf(operands[0]), Class = getType(TypeId).data1;
+  assert(Class == getTypeOf(operands[1]).data1 &&
+         (Class == StorageClassWorkgroup || Class == StorageClassStorageBuffer) &&
+         "OpPtrDiff compare pointers of different types \n");
+  auto GetOffset = [&](uint32_t Id) -> Value * {
+    Value *Pointer = getPointerValue(Id);
+    return Class == StorageClassStorageBuffer
+               ? getVkPointerField(Pointer, 3)
+               : mCGHelper.createCast(Instruction::PtrToInt, Pointer, mCGHelper.mInt32Ty);
+  };
+  Value *A = GetOffset(operands[0]);
+  Value *Bytes = mCGHelper.createBinaryOp(Instruction::Sub, A, GetOffset(operands[1]));
+  const bool HasLayout = getDefaultLayout(TypeId).byteOffsets;
+  const uint64_t Size = HasLayout
+                            ? getArrayStride(TypeId)
+                            : uint64_t(getModule()->getDataLayout().getTypeAllocSize(
+                                  mCGHelper.getLLVMTypeForTypeId(getPointeeId(TypeId), false)));
+  assert(Size > 0 && "elements without a size");
+  Value *Count = mCGHelper.createBinaryOp(Instruction::SDiv, Bytes,
+                                          ConstantInt::get(mCGHelper.mInt32Ty, Size));
+  return setValue(R.id, mCGHelper.createOperand(LLVMOperand(Count), R.flags & ~TypeFlag::Bits16));
+}
+
+} // namespace zcc

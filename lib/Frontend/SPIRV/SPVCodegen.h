@@ -1,0 +1,570 @@
+//===- SPVCodegen.h - Builds the IR of one SPIR-V shader -------------------===//
+//
+// The visitor behind the decoder. It turns each instruction into calls of the IR
+// builder and remembers under the instruction's id what came out:
+//
+//   SPVCodegen Visitor(Log, Builder, &Specializations, Attachments);
+//   bool Compiled = SPVDecoder(Visitor, Words, Size, EntryPoint, false).decode();
+//
+// Values are operands of the builder. A scalar, vector or matrix is held by its
+// components. A structure or array is one IR value, or stays in memory that nobody
+// writes. Pointers are addresses, but those into buffers that a shader keeps in
+// variables are descriptors ($VkPointer).
+//
+// The class is one for the decoder. Its sources are named after the instructions that
+// they translate.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_FRONTEND_SPIRV_SPVCODEGEN_H
+#define ZCC_FRONTEND_SPIRV_SPVCODEGEN_H
+
+#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/SPIRV/DecorationInfo.h"
+#include "Frontend/SPIRV/ModuleScan.h"
+#include "Frontend/SPIRV/SPVVisitor.h"
+#include "Request/ElementLists.h"
+#include "llvm/ADT/SmallSet.h"
+#include "llvm/ADT/StringSet.h"
+#include <map>
+
+namespace zcc {
+
+class InfoSink;
+
+/// From the id of a specialization constant to the value that the request gives it.
+using SpecializationMap = std::map<uint32_t, const SpecializationElement *>;
+
+/// How the memory behind a pointer is laid out. Chains into it inherit the record.
+struct PointerLayout {
+  /// Elements lie where the type's decorations say. Otherwise LLVM's layout holds.
+  bool byteOffsets = false;
+  /// Of the matrix that the pointer leads to or into, in bytes; -1 without one.
+  int32_t matrixStride = -1;
+  bool rowMajor = false;
+  bool readOnly = false;
+  bool isVolatile = false;
+};
+
+/// The first two words of an instruction with a result.
+struct SPVResult {
+  uint32_t typeId;
+  uint32_t id;
+  const SPVTypeRecord *type;
+  /// Type flags of the result: those of the type, and 16 bits when it is relaxed.
+  uint32_t flags;
+
+  bool isRelaxed() const { return flags & TypeFlag::Bits16; }
+};
+
+class SPVCodegen : public SPVVisitor {
+public:
+  /// All must outlive the object. The specializations may be null.
+  SPVCodegen(InfoSink &infoLog, CodeGenHelper &helper, const SpecializationMap *specializations,
+             llvm::ArrayRef<InputAttachment> inputAttachments);
+  ~SPVCodegen() override;
+
+  llvm::Module *getModule() override { return mCGHelper.getModule(); }
+  SymbolManager &getSymbolManager() { return mSymbolManager; }
+  TypeManager &getTypeManager() { return mTypeManager; }
+
+  //===--- What the decoder calls: SPVCodegen.cpp and the files of the handlers -===//
+
+  bool reportMessage(const char *text, uint32_t severity) override;
+  void preScanModule(SPVModuleLayout &layout) override;
+  void finishModule() override;
+  void pushLineInfo(uint32_t line, bool fromOpLine) override;
+  void popLineInfo(bool fromOpLine) override;
+  bool selectReachableFunctions(llvm::BitVector &functions) override;
+
+  bool visitMiscellaneous(SPVWords operands, uint32_t opcode) override;
+  bool visitDebug(SPVWords operands, uint32_t opcode) override;
+  bool visitAnnotation(SPVWords operands, uint32_t opcode) override;
+  bool visitExtension(SPVWords operands, uint32_t opcode) override;
+  bool visitModeSetting(SPVWords operands, uint32_t opcode) override;
+  bool visitTypeDeclaration(SPVWords operands, uint32_t opcode) override;
+  bool visitConstantInst(SPVWords operands, uint32_t opcode) override;
+  bool visitMemoryInst(SPVWords operands, uint32_t opcode) override;
+  bool visitFunctionInst(SPVWords operands, uint32_t opcode) override;
+  bool visitImageInst(SPVWords operands, uint32_t opcode) override;
+  bool visitConversionInst(SPVWords operands, uint32_t opcode) override;
+  bool visitCompositeInst(SPVWords operands, uint32_t opcode) override;
+  bool visitArithmeticInst(SPVWords operands, uint32_t opcode) override;
+  bool visitBitInst(SPVWords operands, uint32_t opcode) override;
+  bool visitRelationalInst(SPVWords operands, uint32_t opcode) override;
+  bool visitDerivativeInst(SPVWords operands, uint32_t opcode) override;
+  bool visitControlFlowInst(SPVWords operands, uint32_t opcode) override;
+  bool visitAtomicInst(SPVWords operands, uint32_t opcode) override;
+  bool visitPrimitiveInst(SPVWords operands, uint32_t opcode) override;
+  bool visitBarrierInst(SPVWords operands, uint32_t opcode) override;
+  bool visitGroupInst(SPVWords operands, uint32_t opcode) override;
+  bool visitDeviceEnqueueInst(SPVWords operands, uint32_t opcode) override;
+  bool visitPipeInst(SPVWords operands, uint32_t opcode) override;
+  bool visitSubgroupInst(SPVWords operands, uint32_t opcode) override;
+  bool visitRayTracingInst(SPVWords operands, uint32_t opcode) override;
+  bool visitCooperativeMatrixInst(SPVWords operands, uint32_t opcode) override;
+  bool visitReservedInst(SPVWords operands, uint32_t opcode) override;
+
+private:
+  //===--- Messages and ids: SPVCodegen.cpp -------------------------------------===//
+
+  bool reportError(const llvm::Twine &text);
+  /// False, for the handler to return.
+  bool reportUnsupportedInstruction(uint32_t opcode);
+
+  /// Takes the type and the id of the result off the operands.
+  SPVResult readResultHeader(SPVWords &operands);
+  /// RelaxedPrecision counts from the fragment stage on.
+  bool isRelaxedPrecision(uint32_t id) const;
+  uint32_t getResultFlags(uint32_t typeId, uint32_t id) const;
+  const DecorationInfo *findDecoration(uint32_t id) const;
+  bool isDecorated(uint32_t id, uint32_t flags) const;
+
+  const SPVTypeRecord &getType(uint32_t typeId) const;
+  /// The type of a value.
+  const SPVTypeRecord &getTypeOf(uint32_t id) const;
+  uint32_t getTypeIdOf(uint32_t id) const;
+  /// What a pointer type points to.
+  uint32_t getPointeeId(uint32_t pointerTypeId) const;
+  bool isAggregate(const SPVTypeRecord &Type) const {
+    return Type.kind == SPVTypeKind::Array || Type.kind == SPVTypeKind::Struct;
+  }
+
+  /// The operand that stands for an id. A variable counts as used from now on.
+  Operand *getIdOperand(uint32_t id);
+  Operand *findIdOperand(uint32_t id);
+  bool setValue(uint32_t id, Operand *O);
+  /// Of an integer constant.
+  uint64_t getConstantValue(uint32_t id) const;
+  void markUsed(Symbol *Sym) { Sym->flags |= SymbolFlag::isUsed | SymbolFlag::isActive; }
+
+  /// The instructions of the result may be changed as its decoration allows, or the default of one
+  /// of these types.
+  void applyFloatControls(uint32_t resultId, llvm::ArrayRef<uint32_t> typeIds);
+  uint32_t getFloatControlsMode(uint32_t id, bool useDefault);
+
+  //===--- Values as IR: Values.cpp ---------------------------------------------===//
+
+  /// A value as one IR value: scalar, vector, array of columns, structure.
+  llvm::Value *getWholeValue(uint32_t id);
+  llvm::Value *getWholeValue(Operand *O, uint32_t typeId, const PointerLayout *Layout);
+  /// The other way round.
+  Operand *createValueOperand(llvm::Value *V, uint32_t typeId, uint32_t flags);
+  Operand *createValueOperand(llvm::Value *V, const SPVResult &R) {
+    return createValueOperand(V, R.typeId, R.flags);
+  }
+  Operand *createPointerOperand(llvm::Value *Address, uint32_t pointeeId, uint32_t flags,
+                                Symbol *Sym = nullptr);
+  void setMatrixShape(Operand *O, const SPVTypeRecord &Type);
+  llvm::Value *castTo(llvm::Value *V, llvm::Type *Ty, bool IsSigned);
+  /// Both to 16 bits when the result is relaxed.
+  Operand *narrowFor(const SPVResult &R, Operand *O);
+  Operand *getRelaxedOperand(const SPVResult &R, uint32_t id) {
+    return narrowFor(R, getIdOperand(id));
+  }
+
+  //===--- Modes: Modes.cpp -----------------------------------------------------===//
+
+  bool visitEntryPoint(SPVWords operands);
+  bool visitExecutionMode(SPVWords operands);
+  bool visitExecutionModeId(SPVWords operands);
+  bool visitCapability(uint32_t capability);
+  bool setTessellationMode(uint32_t mode, SPVWords literals);
+  bool setGeometryMode(uint32_t mode, SPVWords literals);
+  bool setFragmentMode(uint32_t mode);
+  bool setComputeMode(uint32_t mode, SPVWords literals);
+  bool setMeshMode(uint32_t mode, SPVWords literals);
+  bool setTileShadingRate(SPVWords literals);
+  bool setDerivativeGroupLinear();
+  bool setDerivativeGroupQuads();
+  void setDefaultPrecisions();
+  /// Of a symbol, by its decoration and the defaults for its storage class.
+  uint32_t getPrecisionOfDecoration(const DecorationInfo *Decoration) const;
+  uint32_t getSymbolPrecision(uint32_t precision, uint32_t storageClass) const;
+
+  //===--- Types: TypeDeclarations.cpp ------------------------------------------===//
+
+  void declareNumberType(SPVTypeRecord &Record, uint32_t opcode, SPVWords operands);
+  void declareArrayType(SPVTypeRecord &Record, uint32_t id, uint32_t elementId, uint32_t length);
+  void declareStructType(SPVTypeRecord &Record, uint32_t id, SPVWords members);
+  void buildLLVMType(uint32_t id, const SPVTypeRecord &Record);
+  void computeStructLayout(uint32_t structId, SPVTypeRecord &Record);
+  void resolveForwardReferences(uint32_t typeId);
+  bool hasAllLLVMTypes(const SPVTypeRecord &Record) const;
+
+  bool isWorkgroupBlockPointer(uint32_t typeId) const;
+  bool isArrayOfBlocks(const SPVTypeRecord &Type) const;
+  bool is32BitScalarType(const SPVTypeRecord &Type) const;
+  /// The numbers that the type is made of.
+  const SPVTypeRecord &getScalarType(const SPVTypeRecord &Type) const;
+  /// Bytes of one component in memory.
+  uint32_t getComponentSize(const SPVTypeRecord &Type) const;
+  /// Bytes of a value in memory; that of a matrix depends on its layout.
+  uint32_t getMemorySize(uint32_t typeId, int32_t matrixStride = -1, bool rowMajor = false) const;
+  uint32_t getElementStride(const SPVTypeRecord &Array) const;
+  /// Is it a matrix, or an array of such?
+  bool holdsMatrix(uint32_t typeId) const;
+  llvm::Type *getWidenedType(llvm::Type *Ty, uint32_t Count);
+
+  //===--- Constants: Constants.cpp, SpecConstantOps.cpp ------------------------===//
+
+  bool generateScalarConstant(SPVWords operands, uint32_t opcode, bool isSpecialization);
+  void declareSpecConstant(const SPVResult &R, uint32_t opcode, uint64_t literal);
+  void noteLocalSize(uint32_t id, uint32_t specId);
+  void noteWorkgroupSize(uint32_t id, llvm::ArrayRef<uint32_t> constituents);
+  bool generateNullConstant(SPVWords operands);
+  bool generateConstantComposite(SPVWords operands);
+  bool handleSpecCompositeConstruct(SPVWords operands);
+  bool generateSpecConstantOp(SPVWords operands);
+  bool generateInnerOperation(uint32_t opcode, SPVWords operands);
+  Operand *createSpecConstantVariable(const SPVResult &R, Symbol *&Sym);
+  /// The value of an operation on integer or boolean constants, when it is known.
+  llvm::Optional<uint64_t> foldConstantOp(uint32_t opcode, const SPVResult &R, SPVWords operands);
+  llvm::Optional<llvm::APInt> getFoldedValue(uint32_t id) const;
+
+  //===--- Variables: Variables.cpp, InterfaceVariables.cpp ----------------------===//
+
+  struct VariableInfo;
+  bool visitVariable(SPVWords operands);
+  bool isListedInInterface(uint32_t id, uint32_t storageClass) const;
+  bool declareVariableSymbol(const SPVResult &R, uint32_t storageClass, SPVWords initializer);
+  std::string getVariableName(VariableInfo &Info);
+  bool createResourceSymbol(VariableInfo &Info);
+  bool createInputSymbol(VariableInfo &Info);
+  bool createOutputSymbol(VariableInfo &Info);
+  void createUserInput(VariableInfo &Info);
+  void createUserOutput(VariableInfo &Info);
+  void requestNamedConstant(unsigned Number, unsigned Count);
+  void requestShadingRateRotation();
+  bool declareStorage(VariableInfo &Info, SPVWords initializer);
+  void patchFragCoordInput(Operand *O);
+  void addTransformFeedback(const VariableInfo &Info);
+  bool declareLocalVariable(const SPVResult &R, SPVWords initializer);
+  Operand *createLocalVariable(uint32_t typeId, bool relaxed);
+  void declareWorkgroupBlock(const SPVResult &R, SPVWords initializer);
+  void declareTaskPayload(const SPVResult &R);
+
+  //===--- Interface blocks: InterfaceBlocks.cpp ---------------------------------===//
+
+  /// A block of inputs or outputs has no variable of its own. Each member that is no structure has
+  /// a symbol, and a path of member indices that leads to it.
+  struct BlockParts {
+    llvm::SmallVector<Symbol *, 8> mBlockMemberSymbols;
+    llvm::SmallVector<llvm::SmallVector<uint32_t, 2>, 8> mBlockMemberPaths;
+    /// Indices of arrays around the members that a chain has taken so far.
+    llvm::SmallVector<llvm::Value *, 2> Indices;
+
+    /// The parts below a member.
+    BlockParts select(uint32_t Member) const;
+  };
+  struct BlockWalk;
+  bool isIoBlockVariable(const SPVResult &R, uint32_t storageClass);
+  bool declareIoBlockVariable(const SPVResult &R, uint32_t storageClass, SPVWords initializer);
+  bool flattenIoBlockMembers(BlockWalk &Walk, uint32_t structId, const DecorationInfo &Base,
+                             const std::string &Name);
+  bool declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t Index,
+                          const DecorationInfo &Decoration, std::string Name);
+  void addMemberFeedback(BlockWalk &Walk, Symbol *Sym, const DecorationInfo &Decoration);
+  Symbol *createInterfaceSymbol(uint32_t qualifier, uint32_t storageClass, llvm::StringRef name,
+                                SymbolType type, const DecorationInfo &decoration,
+                                bool perVertexArray, llvm::Type *irType);
+  /// With a vertex, what that vertex of the fragment's primitive has.
+  llvm::Value *loadBlockParts(const BlockParts &Parts, uint32_t typeId,
+                              llvm::Value *Vertex = nullptr);
+  void storeBlockParts(const BlockParts &Parts, uint32_t typeId, llvm::Value *V);
+  llvm::Value *getPartAddress(const BlockParts &Parts);
+
+  //===--- Uniform and storage blocks: BufferBlocks.cpp --------------------------===//
+
+  bool declareBufferBlockVariable(const SPVResult &R, uint32_t storageClass);
+  Symbol *createBufferBlockSymbol(uint32_t variableId, uint32_t typeId, uint32_t storageClass,
+                                  bool isStorageBlock, llvm::StringRef name);
+  bool isTileAttachmentStorageBlock(const SPVResult &R, uint32_t storageClass) const;
+  Operand *indexBlockArray(Symbol *Block, llvm::Value *Index);
+
+  //===--- Access chains: AccessChains.cpp ---------------------------------------===//
+
+  struct Chain;
+  class ByteOffset;
+  bool generateAccessChain(SPVWords operands, uint32_t opcode);
+  /// False when the chain is complete with it.
+  bool takeVertexIndex(Chain &C);
+  void classifyMeshOutputAccess(uint32_t chainId, uint32_t baseId);
+  /// False when the chain ends at a part of the block.
+  bool selectBlockMember(Chain &C);
+  void noteQualifier(const Symbol *Sym);
+  void emitTypedAccessChain(Chain &C);
+  void emitByteOffsetAccessChain(Chain &C);
+  void enterBlockArray(Chain &C);
+  void addIndexOffset(Chain &C, ByteOffset &Offset);
+  void finishChain(Chain &C, Operand *O);
+  llvm::Value *getIndexValue(uint32_t id);
+  llvm::Optional<int64_t> getConstantIndex(uint32_t id) const;
+  uint32_t getArrayStride(uint32_t pointerTypeId) const;
+  PointerLayout getPointerLayout(uint32_t pointerId) const;
+  PointerLayout getDefaultLayout(uint32_t pointerTypeId) const;
+
+  //===--- Memory: Memory.cpp, TypedMemory.cpp -----------------------------------===//
+
+  bool emitLoad(SPVWords operands);
+  Operand *loadScalarOrVector(const SPVResult &R, Operand *Source, const PointerLayout &Layout);
+  Operand *loadPointer(const SPVResult &R, Operand *Source);
+  Operand *loadSpecialInput(const SPVResult &R, Symbol *Sym);
+  bool emitLoadAtVertex(const SPVResult &R, uint32_t pointerId);
+  bool emitStore(SPVWords operands);
+  bool storeMeshOutput(uint32_t pointerId, uint32_t objectId);
+  void storeOperand(Operand *Destination, uint32_t typeId, const PointerLayout &Layout,
+                    uint32_t objectId);
+  bool emitCopyObject(SPVWords operands);
+  bool emitCopyLogical(SPVWords operands);
+  bool emitCopyMemory(SPVWords operands);
+  bool haveSameLayout(uint32_t typeA, uint32_t typeB) const;
+  bool emitArrayLength(SPVWords operands);
+  bool emitPtrCompare(SPVWords operands, uint32_t opcode);
+  bool emitPtrDiff(SPVWords operands);
+  llvm::Value *getPointerValue(uint32_t id);
+  llvm::Value *getVkPointerField(llvm::Value *Pointer, unsigned Field);
+
+  // Values of any type between IR values and memory of any layout. An address is a pointer or a
+  // descriptor.
+  llvm::Value *loadComposite(uint32_t typeId, llvm::Value *address, const PointerLayout &layout);
+  void storeTypedValue(uint32_t typeId, llvm::Value *address, llvm::Value *value,
+                       const PointerLayout &layout);
+  void copyTypedMemory(uint32_t toTypeId, llvm::Value *to, const PointerLayout &toLayout,
+                       uint32_t fromTypeId, llvm::Value *from, const PointerLayout &fromLayout);
+  llvm::Value *getElementAddress(uint32_t typeId, llvm::Value *address, uint32_t index,
+                                 const PointerLayout &layout);
+  llvm::Value *getMatrixElementAddress(const SPVTypeRecord &Matrix, llvm::Value *address,
+                                       uint32_t column, uint32_t row, const PointerLayout &layout);
+  PointerLayout getElementLayout(uint32_t typeId, uint32_t index,
+                                 const PointerLayout &layout) const;
+  llvm::Value *createAddress(llvm::Value *base, uint32_t offset, llvm::Type *type);
+  llvm::Value *loadLeaf(llvm::Value *address, llvm::Type *type, const PointerLayout &layout);
+  void storeLeaf(llvm::Value *value, llvm::Value *address, const PointerLayout &layout);
+  /// Ends the compile for a value that is too large to be moved element by element.
+  void checkElementCount(uint32_t typeId) const;
+
+  //===--- Functions and control flow: Functions.cpp, ControlFlow.cpp ------------===//
+
+  bool emitFunction(SPVWords operands);
+  void bindParameter(const SPVModuleScan::Parameter &Parameter, llvm::Function::arg_iterator &Arg);
+  Operand *bindResource(const SPVModuleScan::Parameter &Parameter, llvm::Argument *Sampler,
+                        llvm::Argument *Own);
+  bool emitFunctionEnd();
+  bool emitFunctionCall(SPVWords operands);
+  /// The resource behind a parameter, or null for other parameters.
+  const SPVTypeRecord *getResourceType(uint32_t parameterTypeId) const;
+  llvm::FunctionType *getFunctionType(uint32_t functionId);
+  llvm::ArrayRef<SPVModuleScan::Parameter> getParameters(uint32_t functionId) const;
+  bool returnsThroughPointer(const SPVTypeRecord &Result) const;
+  llvm::Function *getCallee(uint32_t functionId);
+  std::string getFunctionName(uint32_t functionId) const;
+  void resolvePhiIncomings();
+  void storePhiIncoming(uint32_t phiId, uint32_t valueId);
+  void markStructuredBranches();
+  void expandPerWaveStores();
+  void repairDominance();
+
+  bool emitPhi(SPVWords operands);
+  void emitLoopMerge(SPVWords operands);
+  bool emitSelectionMerge(SPVWords operands);
+  void emitLabel(uint32_t id);
+  void emitBranchConditional(SPVWords operands);
+  void emitSwitch(SPVWords operands);
+  void emitKill();
+  void emitReturnValue(uint32_t valueId);
+  void leaveFunction();
+  llvm::BasicBlock *getLabelBlock(uint32_t id);
+  llvm::Value *getCondition(uint32_t id);
+  /// To be called when a builder operation may have opened another block.
+  void noteCurrentBlock();
+
+  //===--- Values: Arithmetic.cpp, Comparisons.cpp, Composites.cpp, --------------===//
+  //===--- Conversions.cpp, ExtendedInstructions.cpp -----------------------------===//
+
+  bool generateBinaryOp(SPVWords operands, uint32_t opcode);
+  bool emitBinaryOperation(SPVWords operands, uint32_t opcode);
+  bool emitUnaryOperation(SPVWords operands, uint32_t opcode);
+  bool emitIntegerDotProduct(SPVWords operands, uint32_t opcode);
+  bool generateComparison(SPVWords operands, uint32_t opcode);
+  bool generateLogicalOp(SPVWords operands, uint32_t opcode);
+  bool generateSelect(SPVWords operands);
+  llvm::Value *createSelectValue(llvm::Type *Ty, llvm::Value *Condition, llvm::Value *True,
+                                 llvm::Value *False);
+
+  bool generateVectorShuffle(SPVWords operands);
+  bool generateCompositeExtract(SPVWords operands);
+  bool generateCompositeInsert(SPVWords operands);
+  bool emitCompositeConstruct(SPVWords operands);
+  llvm::Value *buildAggregateValue(const SPVResult &R, SPVWords constituents);
+  bool emitVectorInsertDynamic(SPVWords operands);
+
+  bool emitBitcast(const SPVResult &R, uint32_t sourceId);
+  Operand *convertPointerInteger(const SPVResult &R, Operand *Source, bool toPointer);
+  uint32_t getRoundingMode(uint32_t id) const;
+
+  bool visitExtInst(SPVWords operands);
+  bool generateGLSLStd450(const SPVResult &R, uint32_t instruction, SPVWords operandIds);
+  void adaptExtendedOperands(const SPVResult &R, uint32_t instruction, SPVWords ids,
+                             Operand *(&Operands)[3]);
+
+  //===--- Images.cpp, Atomics.cpp, Subgroups.cpp, Miscellaneous.cpp -------------===//
+
+  struct ImageOperands;
+  bool emitSampledImage(SPVWords operands);
+  bool emitImage(SPVWords operands);
+  bool emitImageSample(SPVWords operands, uint32_t opcode, uint32_t flags);
+  bool emitImageReadWrite(SPVWords operands, uint32_t opcode);
+  bool emitSubpassRead(const SPVResult &R, Operand *Image, uint32_t imageId,
+                       const ImageOperands &Extra);
+  ImageInfo getImageInfo(uint32_t id) const;
+  ImageOperands readImageOperands(SPVWords operands);
+
+  static uint32_t convertMemorySemantics(uint32_t semantics, uint32_t scope, bool reads,
+                                         bool writes);
+  void emitMemoryBarrier(uint32_t scope, uint32_t semantics);
+
+  Operand *emitSubgroupOperation(const SPVResult &R, uint32_t opcode, SPVWords operands);
+  Operand *emitSubgroupAllEqual(const SPVResult &R, uint32_t valueId);
+  Operand *emitSubgroupBroadcast(const SPVResult &R, uint32_t opcode, SPVWords operands);
+  Operand *emitSubgroupBallot(const SPVResult &R, uint32_t predicateId);
+  Operand *emitSubgroupBallotBit(const SPVResult &R, uint32_t opcode, SPVWords operands);
+  Operand *emitSubgroupBallotBitCount(const SPVResult &R, SPVWords operands);
+  Operand *emitSubgroupBallotFind(const SPVResult &R, uint32_t opcode, uint32_t valueId);
+  Operand *emitSubgroupShuffle(const SPVResult &R, uint32_t opcode, SPVWords operands);
+  Operand *emitSubgroupArithmetic(const SPVResult &R, uint32_t opcode, SPVWords operands);
+  Operand *emitSubgroupQuad(const SPVResult &R, uint32_t opcode, SPVWords operands);
+  Operand *emitSubgroupQuadAllAny(const SPVResult &R, uint32_t opcode, uint32_t predicateId);
+  LLVMOperand getSubgroupValue(uint32_t id);
+  Operand *createSubgroupResult(const SPVResult &R, LLVMOperand Record);
+  llvm::Value *getSubgroupInvocation();
+  llvm::Value *getBallot(uint32_t id);
+
+  bool emitUndef(SPVWords operands);
+  void emitMeshTasks(SPVWords operands);
+  void setMeshOutputs(SPVWords operands);
+
+  //===--- Cooperative matrices: CooperativeMatrix.cpp ---------------------------===//
+
+  const SPVTypeRecord &getCoopMatType(uint32_t valueId) const;
+  llvm::Value *annotateCoopMat(llvm::Value *V, const SPVTypeRecord &Type);
+  llvm::Value *getAnnotatedCoopMatValue(uint32_t id);
+  llvm::Value *getLayoutConversionCode(const SPVTypeRecord &Type);
+  bool setCoopMatValue(const SPVResult &R, llvm::Value *V);
+  bool emitCoopMatLength(SPVWords operands);
+  uint64_t getCoopMatAccess(uint32_t pointerId, SPVWords memory);
+  bool emitCoopMatLoad(SPVWords operands);
+  bool emitCoopMatStore(SPVWords operands);
+  bool emitCoopMatMulAdd(SPVWords operands);
+  llvm::Value *castArrayToVector(llvm::Value *Array, llvm::Type *ElementTy);
+  llvm::Value *castVectorElements(llvm::Value *Vector, llvm::Type *ElementTy);
+  llvm::Value *makeArray(llvm::Value *Vector, llvm::Type *ArrayTy);
+  bool emitBitCastArray(SPVWords operands);
+  bool emitCompositeConstructCoopMat(SPVWords operands);
+  bool emitCompositeExtractCoopMat(SPVWords operands);
+  bool emitExtractSubArray(SPVWords operands);
+
+  //===--- The end: ModuleFinish.cpp, StageInputWidths.cpp -----------------------===//
+
+  void widenStageInputs();
+  void widenStageInput(Symbol &Sym, llvm::GlobalVariable *Old, uint32_t Count);
+  void setStageInfo();
+  void emitStageRecords();
+
+  //===--- State ------------------------------------------------------------------===//
+
+  template <typename T> using IdMap = llvm::DenseMap<uint32_t, T>;
+
+  InfoSink &mInfoSink;
+  CodeGenHelper &mCGHelper;
+  SpecializationMap mSpecConstantMap;
+  llvm::ArrayRef<InputAttachment> mInputAttachmentFormats;
+  SymbolManager mSymbolManager;
+  TypeManager mTypeManager;
+  SPVModuleScan mScan;
+  uint32_t mExecutionModel = 0;
+
+  // What the module says about its ids.
+  IdMap<const char *> mNames;
+  IdMap<const char *> mExtInstSets;
+  IdMap<std::unique_ptr<DecorationInfo>> mDecorations;
+
+  // What an id stands for.
+  IdMap<uint32_t> mResultTypeIds;
+  IdMap<Symbol *> mSymbols;
+  IdMap<Operand *> mValues;
+  IdMap<uint64_t> mConstantValues; ///< integers and booleans, specialized
+  IdMap<llvm::SmallVector<uint32_t, 4>> mConstituents;
+  IdMap<PointerLayout> mPointerLayouts;
+  IdMap<BlockParts> mBlockParts;
+  IdMap<Symbol *> mBlockArraySymbols; ///< arrays of uniform or storage blocks
+  IdMap<uint32_t> mPerVertexIndices;  ///< chains into inputs of all vertices
+  IdMap<uint32_t> mMeshOutputIndices; ///< chains into outputs of a mesh shader
+  enum MeshOutputClass : uint32_t { PerVertex, PerPrimitive, PrimitiveIndices };
+  IdMap<uint32_t> mMeshOutputClasses;
+  IdMap<uint32_t> mMeshOutputBuiltIns;
+  IdMap<std::array<uint32_t, 3>> mImageTexelPointers;
+
+  // Types.
+  IdMap<uint32_t> mTypeDepths;
+  llvm::DenseSet<uint32_t> mForwardPointers;
+  IdMap<llvm::SmallVector<uint32_t, 8>> mPendingComposites;
+  llvm::DenseMap<std::pair<llvm::Type *, uint32_t>, llvm::Type *> mWidenedTypeCache;
+
+  // Modes of the entry point.
+  llvm::DenseSet<uint32_t> mInterfaceIds;
+  struct {
+    bool dotProductInputAll = false;
+    bool floatControls2 = false;
+  } capabilityFlags;
+  llvm::DenseSet<uint32_t> mFPFastMathDefaultTypes;
+  uint32_t mFPFastMathDefaultId = NoId;
+  llvm::SmallVector<uint32_t, 3> mLocalSizeIds;
+  uint32_t mLocalSize[3] = {1, 1, 1};
+  uint32_t mLocalSizeSpecIds[3] = {NoId, NoId, NoId};
+  bool mHasTileShadingRate = false;
+  enum {
+    NoDerivativeGroup,
+    LinearDerivatives,
+    QuadDerivatives
+  } mDerivativeGroup = NoDerivativeGroup;
+  TessInfo mTessInfo;
+  bool mEarlyFragmentTests = false;
+  /// Temporaries, inputs, outputs, uniforms, built-ins; 0 says nothing.
+  uint32_t mDefaultPrecision[5] = {};
+  bool mRelaxedPrecision = false; ///< all values have 16 bits
+  bool mRelaxedOutputs = false;
+
+  // Variables.
+  llvm::StringSet<> mUsedNames;
+  uint32_t mWorkgroupBlockSize = 0;
+  bool mSampleShading = false;
+  std::vector<llvm::Value *> mAliasedImages;
+  std::vector<uint32_t> mAliasedAddressSpaces, mCoherentAddressSpaces;
+  std::vector<uint32_t> mCoherentVolatileAddressSpaces;
+
+  // The function at hand.
+  uint32_t mCurrentFunctionId = NoId;
+  bool mFirstLabelPending = false;
+  uint32_t mCurrentLabelId = NoId;
+  IdMap<llvm::Function *> mFunctionMap;
+  IdMap<llvm::BasicBlock *> mLabelMap;
+  llvm::DenseSet<uint32_t> mDefinedLabels;
+  IdMap<llvm::BasicBlock *> mBlockEndMap; ///< where a block of the module ends
+  IdMap<llvm::BasicBlock *> mLoopMergeMap, mSelectionMergeMap;
+  IdMap<llvm::SmallVector<LoopHint, 2>> mLoopControlMap;
+  struct Phi {
+    uint32_t Id;
+    Operand *Variable;
+    SPVWords Incoming;
+  };
+  std::vector<Phi> mPhis;
+  bool mKillsJoin = false; ///< a kill goes on at the end of its construct
+  std::vector<llvm::CallInst *> mPerWaveStores, mBallotCalls;
+
+  bool mLinePushed = false;
+};
+
+} // namespace zcc
+
+#endif

@@ -1,0 +1,397 @@
+//===- TypeDeclarations.cpp - Types of a module, their layout and IR types -===//
+//
+// Each type instruction gives a record in the type manager and an IR type. A type is
+// declared before it is used, with one exception: a pointer to physical memory may be
+// announced and follow later, so that a list node can point to the next. Structures and
+// arrays that hold such a pointer wait for it. So only these pointers close a circle,
+// and all other walks through types have an end.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/SPIRV/SPVCodegen.h"
+#include "llvm/Support/MathExtras.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+/// SPIR-V's own limit for structures. Walks through types are recursive.
+static constexpr uint32_t MaxTypeDepth = 255;
+/// No memory that a shader can reach is larger.
+static constexpr uint64_t MaxTypeSize = 1u << 31;
+static constexpr uint32_t PhysicalPointerSize = 8;
+
+bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
+  if (opcode == OpTypeForwardPointer) {
+    mForwardPointers.insert(operands[0]);
+    return true;
+  }
+
+  const uint32_t Id = operands[0];
+  SPVWords Words = operands.drop_front();
+  assert(Id != 0 && Id < mIdBound && "the id of a type is out of bounds");
+  assert(!mTypeManager.getTypeRecord(Id) && "a type is declared twice");
+  assert((opcode == OpTypePointer || !mForwardPointers.count(Id)) &&
+         "a type was announced as a pointer");
+  auto Owned = std::make_unique<SPVTypeRecord>();
+  SPVTypeRecord &Record = *Owned;
+  uint32_t Depth = 0;
+  auto Contain = [&](uint32_t Element) {
+    Depth = std::max(Depth, mTypeDepths.lookup(Element) + 1);
+    assert(Depth <= MaxTypeDepth && "types are nested too deeply");
+  };
+
+  switch (opcode) {
+  case OpTypeVoid:
+    Record.kind = SPVTypeKind::Void;
+    break;
+  case OpTypeBool:
+    Record.kind = SPVTypeKind::Bool;
+    Record.typeFlags = TypeFlag::Numeric | TypeFlag::Boolean | TypeFlag::Integer;
+    break;
+  case OpTypeInt:
+  case OpTypeFloat:
+    if (opcode == OpTypeFloat && Words[0] != 16 && Words[0] != 32)
+      return reportError("Floats of " + Twine(Words[0]) + " bits are not supported");
+    declareNumberType(Record, opcode, Words);
+    break;
+  case OpTypeVector: {
+    const SPVTypeRecord &Component = getType(Words[0]);
+    assert(Component.kind >= SPVTypeKind::Bool && Component.kind <= SPVTypeKind::Float &&
+           "the components of a vector are no scalars");
+    assert(Words[1] >= 2 && Words[1] <= 4 && "a vector has 2 to 4 components");
+    Record.kind = SPVTypeKind::Vector;
+    Record.typeFlags = Component.typeFlags | TypeFlag::Numeric;
+    Record.size = Component.size * Words[1];
+    Record.data1 = Words[0];
+    Record.data2 = Words[1];
+    break;
+  }
+  case OpTypeMatrix: {
+    const SPVTypeRecord &Column = getType(Words[0]);
+    assert(Column.kind == SPVTypeKind::Vector && "the columns of a matrix are no vectors");
+    assert(Words[1] >= 2 && Words[1] <= 4 && "a matrix has 2 to 4 columns");
+    Record.kind = SPVTypeKind::Matrix;
+    Record.typeFlags = TypeFlag::Numeric;
+    Record.size = Column.size * Words[1];
+    Record.data1 = Words[0];
+    Record.data2 = Words[1];
+    Record.data3[0] = Column.data2;
+    break;
+  }
+  case OpTypeImage: {
+    const SPVTypeRecord &Sampled = getType(Words[0]);
+    const bool Is64Bit = Sampled.typeFlags & TypeFlag::Bits64;
+    Record.kind = SPVTypeKind::Image;
+    Record.typeFlags = Is64Bit ? uint32_t(TypeFlag::Bits64) : 0;
+    Record.size = Is64Bit ? 8 : 4;
+    Record.data1 = Words[0];
+    Record.operands = Words.drop_front().vec();
+    assert(Record.operands.size() >= 6 && "an image type needs six operands");
+    assert(Record.operands[0] <= DimSubpassData && "unsupported image type!");
+    break;
+  }
+  case OpTypeSampler:
+    Record.kind = SPVTypeKind::Sampler;
+    break;
+  case OpTypeSampledImage:
+    assert(getType(Words[0]).kind == SPVTypeKind::Image && "Image type is expected");
+    Record.kind = SPVTypeKind::SampledImage;
+    Record.data1 = Words[0];
+    break;
+  case OpTypeArray: {
+    Contain(Words[0]);
+    const uint64_t Length = getConstantValue(Words[1]);
+    assert(Length > 0 && Length < MaxTypeSize && "the length of an array is out of bounds");
+    declareArrayType(Record, Id, Words[0], Length);
+    break;
+  }
+  case OpTypeRuntimeArray:
+    Contain(Words[0]);
+    declareArrayType(Record, Id, Words[0], 0);
+    break;
+  case OpTypeStruct:
+    for (uint32_t Member : Words)
+      Contain(Member);
+    declareStructType(Record, Id, Words);
+    break;
+  case OpTypeOpaque:
+    Record.kind = SPVTypeKind::Opaque;
+    break;
+  case OpTypePointer:
+    Contain(Words[1]);
+    getType(Words[1]);
+    Record.kind = Words[0] == StorageClassPhysicalStorageBuffer ? SPVTypeKind::PhysicalPointer
+                                                                : SPVTypeKind::Pointer;
+    Record.data1 = Words[0];
+    Record.data2 = Words[1];
+    break;
+  case OpTypeFunction:
+    getType(Words[0]);
+    Record.kind = SPVTypeKind::Function;
+    Record.data1 = Words[0];
+    Record.data2 = Words.size() - 1;
+    Record.operands = Words.drop_front().vec();
+    for (uint32_t Parameter : Record.operands)
+      assert(getType(Parameter).kind != SPVTypeKind::Void && "a parameter of no type");
+    break;
+  case OpTypeAccelerationStructureKHR:
+  case OpTypeRayQueryKHR:
+    return reportUnsupportedInstruction(opcode);
+  case OpTypeCooperativeMatrixKHR:
+    Record.kind = SPVTypeKind::CooperativeMatrix;
+    Record.data1 = Words[0];
+    Record.data2 = Words[1];
+    Record.data3[0] = Words[2];
+    Record.data3[1] = Words[3];
+    Record.data4 = Words[4];
+    break;
+  default:
+    return reportUnsupportedInstruction(opcode);
+  }
+
+  mTypeDepths[Id] = Depth;
+  mTypeManager.addTypeRecord(Id, std::move(Owned));
+  if (mFPFastMathDefaultTypes.count(Record.data1) &&
+      (Record.kind == SPVTypeKind::Vector || Record.kind == SPVTypeKind::Matrix))
+    mFPFastMathDefaultTypes.insert(Id);
+  if (Record.kind == SPVTypeKind::Struct)
+    computeStructLayout(Id, Record);
+  if (!hasAllLLVMTypes(Record)) {
+    for (const SPVStructMember &Member : Record.members)
+      mPendingComposites[Member.typeId].push_back(Id);
+    if (Record.kind == SPVTypeKind::Array)
+      mPendingComposites[Record.data1].push_back(Id);
+    return true;
+  }
+  buildLLVMType(Id, Record);
+  return true;
+}
+
+void SPVCodegen::declareNumberType(SPVTypeRecord &Record, uint32_t opcode, SPVWords operands) {
+  const uint32_t Width = operands[0];
+  Record.data1 = Width;
+  Record.typeFlags = TypeFlag::Numeric;
+  if (opcode == OpTypeFloat) {
+    Record.kind = SPVTypeKind::Float;
+    if (Width == 16) {
+      Record.typeFlags |= TypeFlag::Bits16;
+      mCGHelper.markHalfPrecisionSymbols();
+    }
+    return;
+  }
+
+  Record.kind = SPVTypeKind::Int;
+  Record.data2 = operands[1] != 0;
+  Record.typeFlags |= Record.data2 ? TypeFlag::Integer : TypeFlag::Unsigned;
+  switch (Width) {
+  case 8:
+    Record.typeFlags |= TypeFlag::Bits8;
+    break;
+  case 16:
+    Record.typeFlags |= TypeFlag::Bits16;
+    break;
+  case 32:
+    break;
+  case 64:
+    Record.typeFlags |= TypeFlag::Bits64;
+    break;
+  default:
+    assert(0 && "unsupported integer width");
+  }
+}
+
+/// Length 0 is an array whose buffer tells its length.
+void SPVCodegen::declareArrayType(SPVTypeRecord &Record, uint32_t id, uint32_t elementId,
+                                  uint32_t length) {
+  assert((mTypeManager.getTypeRecord(elementId) || mForwardPointers.count(elementId)) &&
+         "the type of an element isn't declared");
+  const DecorationInfo *Decoration = findDecoration(id);
+  const bool HasStride = Decoration && Decoration->ArrayStride != DecorationInfo::None;
+  Record.kind = SPVTypeKind::Array;
+  Record.data1 = elementId;
+  Record.data2 = length;
+  Record.data4 = HasStride ? Decoration->ArrayStride : 0;
+  const uint64_t Size = uint64_t(getElementStride(Record)) * std::max(length, 1u);
+  assert(Size <= MaxTypeSize && "an array is too large");
+  Record.size = Size;
+}
+
+void SPVCodegen::declareStructType(SPVTypeRecord &Record, uint32_t id, SPVWords members) {
+  const DecorationInfo *Decoration = findDecoration(id);
+  Record.kind = SPVTypeKind::Struct;
+  Record.data1 = members.size();
+  for (uint32_t I = 0; I != members.size(); ++I) {
+    assert((mTypeManager.getTypeRecord(members[I]) || mForwardPointers.count(members[I])) &&
+           "the type of a member isn't declared");
+    SPVStructMember Member;
+    Member.typeId = members[I];
+    const DecorationInfo *Info = Decoration ? Decoration->findMember(I) : nullptr;
+    Member.relaxedPrecision = Info && Info->has(DecoRelaxedPrecision);
+    Record.members.push_back(Member);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// IR types
+//===----------------------------------------------------------------------===//
+
+bool SPVCodegen::hasAllLLVMTypes(const SPVTypeRecord &Record) const {
+  if (Record.kind == SPVTypeKind::Array)
+    return mTypeManager.getCachedLLVMType(Record.data1, false);
+  return all_of(Record.members, [&](const SPVStructMember &Member) {
+    return mTypeManager.getCachedLLVMType(Member.typeId, false);
+  });
+}
+
+void SPVCodegen::buildLLVMType(uint32_t id, const SPVTypeRecord &Record) {
+  llvm::Type *Ty = nullptr;
+  switch (Record.kind) {
+  case SPVTypeKind::Void:
+    Ty = mCGHelper.mVoidTy;
+    break;
+  case SPVTypeKind::Pointer:
+    // Pointers to functions' own types have none.
+    if (!mTypeManager.getCachedLLVMType(Record.data2, false))
+      return;
+    Ty = mCGHelper.isWorkgroupPointerType(&Record)
+             ? mCGHelper.getWorkgroupPointerTypeForTypeId(id, false)
+             : mCGHelper.getPointerTypeForTypeRecord(&Record, false);
+    break;
+  case SPVTypeKind::PhysicalPointer:
+    Ty = mCGHelper.getPhysicalStorageBufferPointerType(id, &Record);
+    // Its memory has the declared widths, whoever asks. That also ends the circle.
+    mTypeManager.cacheLLVMType(id, Ty, true);
+    break;
+  case SPVTypeKind::Opaque:
+  case SPVTypeKind::Function:
+    return;
+  default:
+    Ty = mCGHelper.getLLVMTypeForTypeRecord(&Record, false);
+  }
+  assert(Ty && "a type has no form in the module");
+  mTypeManager.cacheLLVMType(id, Ty, false);
+  if (const char *Name = mNames.lookup(id))
+    mTypeManager.setTypeName(id, Name);
+  if (Record.kind == SPVTypeKind::PhysicalPointer)
+    resolveForwardReferences(id);
+}
+
+/// Builds what has waited for a type, and what has waited for that.
+void SPVCodegen::resolveForwardReferences(uint32_t typeId) {
+  SmallVector<uint32_t, 16> Worklist{typeId};
+  while (!Worklist.empty()) {
+    auto Waiting = mPendingComposites.find(Worklist.pop_back_val());
+    if (Waiting == mPendingComposites.end())
+      continue;
+    const SmallVector<uint32_t, 8> Composites = std::move(Waiting->second);
+    mPendingComposites.erase(Waiting);
+    for (uint32_t Id : Composites) {
+      const SPVTypeRecord &Record = getType(Id);
+      assert(isAggregate(Record) && "wrong forward reference type");
+      if (mTypeManager.getCachedLLVMType(Id, false) || !hasAllLLVMTypes(Record))
+        continue;
+      buildLLVMType(Id, Record);
+      Worklist.push_back(Id);
+    }
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Layout in memory
+//===----------------------------------------------------------------------===//
+
+void SPVCodegen::computeStructLayout(uint32_t structId, SPVTypeRecord &Record) {
+  const DecorationInfo *Decoration = findDecoration(structId);
+  uint64_t End = 0;
+  for (uint32_t I = 0; I != Record.members.size(); ++I) {
+    SPVStructMember &Member = Record.members[I];
+    const DecorationInfo *Info = Decoration ? Decoration->findMember(I) : nullptr;
+    Member.offset = Info ? Info->Offset : DecorationInfo::None;
+    Member.matrixStride = Info ? Info->MatrixStride : -1;
+    Member.rowMajor = Info && Info->has(DecoRowMajor);
+    const uint64_t Start = Member.offset != DecorationInfo::None ? Member.offset : End;
+    End = std::max(End, Start + getMemorySize(Member.typeId, Member.matrixStride, Member.rowMajor));
+  }
+  End = alignTo(End, 16);
+  assert(End <= MaxTypeSize && "a structure is too large");
+  Record.size = End;
+}
+
+const SPVTypeRecord &SPVCodegen::getScalarType(const SPVTypeRecord &Type) const {
+  const SPVTypeRecord *Record = &Type;
+  while (Record->kind == SPVTypeKind::Vector || Record->kind == SPVTypeKind::Matrix ||
+         Record->kind == SPVTypeKind::Array || Record->kind == SPVTypeKind::CooperativeMatrix)
+    Record = &getType(Record->data1);
+  return *Record;
+}
+
+uint32_t SPVCodegen::getComponentSize(const SPVTypeRecord &Type) const {
+  const SPVTypeRecord &Scalar = getScalarType(Type);
+  return Scalar.kind == SPVTypeKind::Int || Scalar.kind == SPVTypeKind::Float ? Scalar.data1 / 8
+                                                                              : 4;
+}
+
+uint32_t SPVCodegen::getMemorySize(uint32_t typeId, int32_t matrixStride, bool rowMajor) const {
+  const SPVTypeRecord *Type = mTypeManager.getTypeRecord(typeId);
+  if (!Type || Type->kind == SPVTypeKind::PhysicalPointer)
+    return PhysicalPointerSize;
+  switch (Type->kind) {
+  case SPVTypeKind::Vector:
+    return Type->data2 * getComponentSize(*Type);
+  case SPVTypeKind::Matrix: {
+    const uint32_t Rows = Type->data3[0], Columns = Type->data2;
+    if (matrixStride <= 0)
+      return Rows * Columns * getComponentSize(*Type);
+    const uint64_t Size = uint64_t(matrixStride) * (rowMajor ? Rows : Columns);
+    assert(Size <= MaxTypeSize && "the stride of a matrix is too large");
+    return Size;
+  }
+  case SPVTypeKind::Array: {
+    // An array of matrices without a stride of its own takes that of the matrices.
+    const uint64_t Stride =
+        Type->data4 ? Type->data4 : getMemorySize(Type->data1, matrixStride, rowMajor);
+    const uint64_t Size = Stride * Type->data2;
+    assert(Size <= MaxTypeSize && "an array is too large");
+    return Size;
+  }
+  case SPVTypeKind::Struct:
+    return Type->size;
+  default:
+    return getComponentSize(*Type);
+  }
+}
+
+uint32_t SPVCodegen::getElementStride(const SPVTypeRecord &Array) const {
+  return Array.data4 ? Array.data4 : getMemorySize(Array.data1);
+}
+
+//===----------------------------------------------------------------------===//
+// Questions
+//===----------------------------------------------------------------------===//
+
+bool SPVCodegen::isWorkgroupBlockPointer(uint32_t typeId) const {
+  const SPVTypeRecord &Pointer = getType(typeId);
+  return Pointer.kind == SPVTypeKind::Pointer && Pointer.data1 == StorageClassWorkgroup &&
+         isDecorated(Pointer.data2, DecoBlock);
+}
+
+bool SPVCodegen::isArrayOfBlocks(const SPVTypeRecord &Type) const {
+  return Type.kind == SPVTypeKind::Array && getType(Type.data1).kind == SPVTypeKind::Struct &&
+         isDecorated(Type.data1, DecoBlock | DecoBufferBlock);
+}
+
+bool SPVCodegen::is32BitScalarType(const SPVTypeRecord &Type) const {
+  const SPVTypeRecord &Scalar = getScalarType(Type);
+  return (Scalar.kind == SPVTypeKind::Int || Scalar.kind == SPVTypeKind::Float) &&
+         Scalar.data1 == 32;
+}
+
+bool SPVCodegen::holdsMatrix(uint32_t typeId) const {
+  const SPVTypeRecord *Type = &getType(typeId);
+  while (Type->kind == SPVTypeKind::Array)
+    Type = &getType(Type->data1);
+  return Type->kind == SPVTypeKind::Matrix;
+}
+
+} // namespace zcc

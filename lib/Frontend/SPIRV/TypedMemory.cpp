@@ -1,0 +1,223 @@
+//===- TypedMemory.cpp - Values of any type in memory of any layout ---------===//
+//
+// One type can lie in memory in many ways: by LLVM's rules, at the offsets that a block
+// gives, with the rows of its matrices in the place of the columns, behind a descriptor.
+// These routines walk through the type and move scalars and vectors.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/SPIRV/SPVCodegen.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+/// Each element is an instruction or more.
+static constexpr uint32_t MaxMovedElements = 1u << 16;
+
+void SPVCodegen::checkElementCount(uint32_t typeId) const {
+  assert(mTypeManager.getLeafElementCount(typeId) <= MaxMovedElements &&
+         "a value is too large to be moved");
+}
+
+//===----------------------------------------------------------------------===//
+// Addresses
+//===----------------------------------------------------------------------===//
+
+/// A pointer to Type at an offset from the base, which may be a descriptor.
+Value *SPVCodegen::createAddress(Value *base, uint32_t offset, llvm::Type *type) {
+  if (mCGHelper.isVkPointerType(base->getType()))
+    return offset ? mCGHelper.offsetVkPointer(base, ConstantInt::get(mCGHelper.mInt32Ty, offset))
+                  : base;
+  auto *Ty = PointerType::get(type, base->getType()->getPointerAddressSpace());
+  return offset == 0 && base->getType() == Ty
+             ? base
+             : mCGHelper.createByteOffsetPointer(base, ConstantInt::get(mCGHelper.mInt32Ty, offset),
+                                                 Ty);
+}
+
+/// How a member or an element lies. Matrices bring their own layout.
+PointerLayout SPVCodegen::getElementLayout(uint32_t typeId, uint32_t index,
+                                           const PointerLayout &layout) const {
+  PointerLayout Result = layout;
+  const SPVTypeRecord &Type = getType(typeId);
+  if (Type.kind == SPVTypeKind::Struct) {
+    Result.matrixStride = Type.members[index].matrixStride;
+    Result.rowMajor = Type.members[index].rowMajor;
+  }
+  return Result;
+}
+
+Value *SPVCodegen::getElementAddress(uint32_t typeId, Value *address, uint32_t index,
+                                     const PointerLayout &layout) {
+  const SPVTypeRecord &Type = getType(typeId);
+  const bool IsStruct = Type.kind == SPVTypeKind::Struct;
+  if (!layout.byteOffsets)
+    return mCGHelper.extractElementAt(address, index);
+  const uint32_t ElementId = IsStruct ? Type.members[index].typeId : Type.data1;
+  const uint32_t Offset = IsStruct ? Type.members[index].offset : index * getElementStride(Type);
+  assert(Offset != DecorationInfo::None && "a member of a buffer has no offset");
+  return createAddress(address, Offset, mCGHelper.getLLVMTypeForTypeId(ElementId, false));
+}
+
+Value *SPVCodegen::getMatrixElementAddress(const SPVTypeRecord &Matrix, Value *address,
+                                           uint32_t column, uint32_t row,
+                                           const PointerLayout &layout) {
+  assert(layout.matrixStride > 0 && "a matrix in a buffer has no stride");
+  const uint32_t Size = getComponentSize(Matrix);
+  const uint32_t Offset = layout.rowMajor ? row * layout.matrixStride + column * Size
+                                          : column * layout.matrixStride + row * Size;
+  return createAddress(address, Offset,
+                       mCGHelper.getLLVMTypeForTypeId(getType(Matrix.data1).data1, false));
+}
+
+//===----------------------------------------------------------------------===//
+// Scalars and vectors
+//===----------------------------------------------------------------------===//
+
+Value *SPVCodegen::loadLeaf(Value *address, llvm::Type *type, const PointerLayout &layout) {
+  if (mCGHelper.isVkPointerType(address->getType())) {
+    if (!type->isPointerTy())
+      return mCGHelper.loadThroughVkPointer(address, type);
+    // A physical pointer lies in memory as a number.
+    Value *Bits = mCGHelper.loadThroughVkPointer(address, mCGHelper.mInt64Ty);
+    return mCGHelper.createCast(Instruction::IntToPtr, Bits, type);
+  }
+  LoadInst *Load = mCGHelper.createLoad(address);
+  Load->setVolatile(layout.isVolatile);
+  return Load;
+}
+
+void SPVCodegen::storeLeaf(Value *value, Value *address, const PointerLayout &layout) {
+  if (mCGHelper.isVkPointerType(address->getType())) {
+    if (value->getType()->isPointerTy())
+      value = mCGHelper.createCast(Instruction::PtrToInt, value, mCGHelper.mInt64Ty);
+    mCGHelper.storeValueThroughVkPointer(value, address);
+    return;
+  }
+  value = castTo(value, address->getType()->getPointerElementType(), true);
+  mCGHelper.createStore(value, address)->setVolatile(layout.isVolatile);
+}
+
+//===----------------------------------------------------------------------===//
+// Values
+//===----------------------------------------------------------------------===//
+
+Value *SPVCodegen::loadComposite(uint32_t typeId, Value *address, const PointerLayout &layout) {
+  const SPVTypeRecord &Type = getType(typeId);
+  const bool IsDescriptor = mCGHelper.isVkPointerType(address->getType());
+  assert((IsDescriptor || address->getType()->isPointerTy()) &&
+         "load src operand is not pointerType!");
+  llvm::Type *Ty = layout.byteOffsets ? mCGHelper.getLLVMTypeForTypeId(typeId, false)
+                                      : address->getType()->getPointerElementType();
+
+  if (Type.kind == SPVTypeKind::Matrix && layout.byteOffsets) {
+    const uint32_t Rows = Type.data3[0];
+    llvm::Type *ColumnTy = Ty->getArrayElementType();
+    Value *Result = UndefValue::get(Ty);
+    for (uint32_t Column = 0; Column != Type.data2; ++Column) {
+      Value *V = UndefValue::get(ColumnTy);
+      if (layout.rowMajor) {
+        for (uint32_t Row = 0; Row != Rows; ++Row) {
+          Value *Element = getMatrixElementAddress(Type, address, Column, Row, layout);
+          V = mCGHelper.insertElementAt(V, loadLeaf(Element, ColumnTy->getScalarType(), layout),
+                                        Row);
+        }
+      } else {
+        assert(layout.matrixStride > 0 && "a matrix in a buffer has no stride");
+        V = loadLeaf(createAddress(address, Column * layout.matrixStride, ColumnTy), ColumnTy,
+                     layout);
+      }
+      Result = mCGHelper.createInsertValue(Result, V, Column);
+    }
+    return Result;
+  }
+
+  const bool IsComposite = isAggregate(Type) || Type.kind == SPVTypeKind::Matrix;
+  if (!IsComposite)
+    return loadLeaf(address, Ty, layout);
+  checkElementCount(typeId);
+  Value *Result = UndefValue::get(Ty);
+  const uint32_t Count = Type.kind == SPVTypeKind::Struct ? Type.data1 : Type.data2;
+  for (uint32_t I = 0; I != Count; ++I) {
+    const uint32_t ElementId =
+        Type.kind == SPVTypeKind::Struct ? Type.members[I].typeId : Type.data1;
+    Value *Element = loadComposite(ElementId, getElementAddress(typeId, address, I, layout),
+                                   getElementLayout(typeId, I, layout));
+    Result = mCGHelper.createInsertValue(Result, Element, I);
+  }
+  return Result;
+}
+
+void SPVCodegen::storeTypedValue(uint32_t typeId, Value *address, Value *value,
+                                 const PointerLayout &layout) {
+  const SPVTypeRecord &Type = getType(typeId);
+  assert((mCGHelper.isVkPointerType(address->getType()) || address->getType()->isPointerTy()) &&
+         "base pointer type is expected");
+
+  if (Type.kind == SPVTypeKind::Matrix && layout.byteOffsets) {
+    for (uint32_t Column = 0; Column != Type.data2; ++Column) {
+      Value *V = mCGHelper.createExtractValue(value, Column);
+      if (layout.rowMajor) {
+        for (uint32_t Row = 0; Row != Type.data3[0]; ++Row)
+          storeLeaf(mCGHelper.createExtractElement(V, Row),
+                    getMatrixElementAddress(Type, address, Column, Row, layout), layout);
+      } else {
+        assert(layout.matrixStride > 0 && "a matrix in a buffer has no stride");
+        llvm::Type *ColumnTy = mCGHelper.getLLVMTypeForTypeId(Type.data1, false);
+        storeLeaf(castTo(V, ColumnTy, true),
+                  createAddress(address, Column * layout.matrixStride, ColumnTy), layout);
+      }
+    }
+    return;
+  }
+
+  if (!isAggregate(Type) && Type.kind != SPVTypeKind::Matrix)
+    return storeLeaf(value, address, layout);
+  checkElementCount(typeId);
+  const uint32_t Count = Type.kind == SPVTypeKind::Struct ? Type.data1 : Type.data2;
+  for (uint32_t I = 0; I != Count; ++I) {
+    const uint32_t ElementId =
+        Type.kind == SPVTypeKind::Struct ? Type.members[I].typeId : Type.data1;
+    storeTypedValue(ElementId, getElementAddress(typeId, address, I, layout),
+                    mCGHelper.createExtractValue(value, I), getElementLayout(typeId, I, layout));
+  }
+}
+
+/// Element by element, so that large arrays never are one value.
+void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayout &toLayout,
+                                 uint32_t fromTypeId, Value *from,
+                                 const PointerLayout &fromLayout) {
+  constexpr uint32_t MinMemcpyLength = 256;
+  const SPVTypeRecord &Type = getType(toTypeId), &FromType = getType(fromTypeId);
+  assert(Type.kind == FromType.kind && "OpCopyLogical with different types ");
+  if (!isAggregate(Type))
+    return storeTypedValue(toTypeId, to, loadComposite(fromTypeId, from, fromLayout), toLayout);
+
+  const uint32_t Count = Type.kind == SPVTypeKind::Struct ? Type.data1 : Type.data2;
+  assert(Count == (Type.kind == SPVTypeKind::Struct ? FromType.data1 : FromType.data2) &&
+         "OpCopyLogical with different types ");
+  if (Type.kind == SPVTypeKind::Array && Count >= MinMemcpyLength && !toLayout.byteOffsets &&
+      !fromLayout.byteOffsets &&
+      to->getType()->getPointerElementType() == from->getType()->getPointerElementType()) {
+    const uint64_t Size =
+        getModule()->getDataLayout().getTypeAllocSize(to->getType()->getPointerElementType());
+    IRBuilder<> Builder(mCGHelper.getCurrentBlock());
+    Builder.CreateMemCpy(to, Align(4), from, Align(4), Size);
+    mCGHelper.mShaderFlags |= ShaderFlag::HasMemcpy;
+    return;
+  }
+
+  checkElementCount(toTypeId);
+  for (uint32_t I = 0; I != Count; ++I) {
+    const bool IsStruct = Type.kind == SPVTypeKind::Struct;
+    copyTypedMemory(IsStruct ? Type.members[I].typeId : Type.data1,
+                    getElementAddress(toTypeId, to, I, toLayout),
+                    getElementLayout(toTypeId, I, toLayout),
+                    IsStruct ? FromType.members[I].typeId : FromType.data1,
+                    getElementAddress(fromTypeId, from, I, fromLayout),
+                    getElementLayout(fromTypeId, I, fromLayout));
+  }
+}
+
+} // namespace zcc

@@ -1,0 +1,416 @@
+//===- Variables.cpp - From OpVariable to a symbol and its storage ---------===//
+//
+// Where a variable lives depends on its storage class: a local variable on the stack,
+// a resource or an interface variable in a global with a symbol, a block in an address
+// space of its own. Blocks have files of their own.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/SPIRV/VariableInfo.h"
+#include "Request/CompileData.h"
+#include "Symbols/SPIRVSymbolType.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+bool SPVCodegen::visitVariable(SPVWords operands) {
+  const SPVResult R = readResultHeader(operands);
+  const uint32_t StorageClass = operands[0];
+  const SPVWords Initializer = operands.drop_front();
+  assert(R.type->kind == SPVTypeKind::Pointer && R.type->data1 == StorageClass &&
+         "the type of a variable is no pointer of its storage class");
+  assert((StorageClass == StorageClassFunction) == (mCurrentFunctionId != NoId) &&
+         "a variable stands where its storage class can't be");
+  if (!isListedInInterface(R.id, StorageClass))
+    return true;
+
+  PointerLayout &Layout = mPointerLayouts[R.id];
+  Layout = getDefaultLayout(R.typeId);
+  Layout.isVolatile = isDecorated(R.id, DecoVolatile);
+
+  switch (StorageClass) {
+  case StorageClassUniform:
+  case StorageClassPushConstant:
+  case StorageClassStorageBuffer:
+    return declareBufferBlockVariable(R, StorageClass);
+  case StorageClassCallableDataKHR:
+  case StorageClassIncomingCallableDataKHR:
+  case StorageClassRayPayloadKHR:
+  case StorageClassHitAttributeKHR:
+  case StorageClassIncomingRayPayloadKHR:
+  case StorageClassShaderRecordBufferKHR:
+    return reportError("Ray tracing variables are not supported");
+  case StorageClassTaskPayloadWorkgroupEXT:
+    declareTaskPayload(R);
+    return true;
+  case StorageClassFunction:
+    return declareLocalVariable(R, Initializer);
+  case StorageClassTileAttachmentTESSALY:
+    if (isTileAttachmentStorageBlock(R, StorageClass)) {
+      Layout.byteOffsets = true;
+      return declareBufferBlockVariable(R, StorageClass);
+    }
+    break;
+  }
+  if (isIoBlockVariable(R, StorageClass))
+    return declareIoBlockVariable(R, StorageClass, Initializer);
+  if (isWorkgroupBlockPointer(R.typeId)) {
+    declareWorkgroupBlock(R, Initializer);
+    return true;
+  }
+  return declareVariableSymbol(R, StorageClass, Initializer);
+}
+
+/// Inputs and outputs that the entry point doesn't list belong to another one.
+bool SPVCodegen::isListedInInterface(uint32_t id, uint32_t storageClass) const {
+  if (storageClass != StorageClassInput && storageClass != StorageClassOutput)
+    return true;
+  const DecorationInfo *Decoration = findDecoration(id);
+  return mInterfaceIds.count(id) ||
+         (Decoration && isBuiltInOfStage(Decoration->BuiltIn, mExecutionModel));
+}
+
+//===----------------------------------------------------------------------===//
+// Variables with a symbol
+//===----------------------------------------------------------------------===//
+
+bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass,
+                                       SPVWords initializer) {
+  static const DecorationInfo Undecorated;
+  const DecorationInfo *Found = findDecoration(R.id);
+  const DecorationInfo &Decoration = Found ? *Found : Undecorated;
+  const uint32_t BuiltIn = Decoration.BuiltIn;
+  if (BuiltIn >= BuiltInPrimitivePointIndicesEXT && BuiltIn <= BuiltInPrimitiveTriangleIndicesEXT &&
+      BuiltIn != NoId)
+    return true; // stores to them are calls
+
+  uint32_t PointeeId = R.type->data2;
+  const bool IsMeshOutput = storageClass == StorageClassOutput && mExecutionModel == ModelMeshEXT;
+  if (Decoration.has(DecoPerVertexKHR) || IsMeshOutput) {
+    assert(getType(PointeeId).kind == SPVTypeKind::Array && "an arrayed variable is no array");
+    PointeeId = getType(PointeeId).data1;
+  }
+
+  const SPVTypeRecord &Pointee = getType(PointeeId);
+  uint32_t Precision = getPrecisionOfDecoration(Found);
+  if (Pointee.kind != SPVTypeKind::SampledImage)
+    Precision = getSymbolPrecision(Precision, storageClass);
+  const uint32_t Qualifier = mapBuiltInToQualifier(BuiltIn, storageClass, mExecutionModel,
+                                                   Decoration.has(DecoPerPrimitiveEXT));
+  if (Qualifier == UnsupportedBuiltInQualifier)
+    return true;
+  VariableInfo Info{R.id,
+                    storageClass,
+                    PointeeId,
+                    &Pointee,
+                    Decoration,
+                    BuiltIn,
+                    Qualifier,
+                    mapStorageClassToStorageKind(storageClass, mExecutionModel),
+                    makeSymbolTypeFromTypeId(mTypeManager, PointeeId, Qualifier, Precision),
+                    0,
+                    {}};
+  mCGHelper.getTypeFlagsForSymbolType(Info.type, Info.flags);
+  uint32_t WidthFlags = 0;
+  mTypeManager.getTypeFlags(PointeeId, WidthFlags);
+  Info.flags |= WidthFlags & (TypeFlag::Bits16 | TypeFlag::Bits8 | TypeFlag::Bits64);
+  Info.scalarType = mCGHelper.getScalarType(Info.flags);
+  Info.narrow = Info.flags & (TypeFlag::Bits16 | TypeFlag::Bits8);
+  Info.name = getVariableName(Info);
+
+  const bool IsTessellationOrGeometry =
+      mExecutionModel >= ModelTessellationControl && mExecutionModel <= ModelGeometry;
+  if (IsTessellationOrGeometry && Decoration.Component < 4) {
+    if (storageClass == StorageClassInput)
+      getModule()->getOrInsertNamedMetadata("rodeza.gs.tes.tcs.in.comp");
+    else if (storageClass == StorageClassOutput)
+      getModule()->getOrInsertNamedMetadata("rodeza.gs.tes.tcs.out.comp");
+  }
+
+  // Arrays over the vertices of a patch or primitive, and what belongs to the whole patch.
+  const size_t Dimensions = Info.type.arrayDimensions ? Info.type.arrayDimensions->size() : 0;
+  const bool IsClipOrCull =
+      Qualifier == 100 || Qualifier == 101 ||
+      ((Qualifier == 68 || Qualifier == 69) && mExecutionModel < ModelFragment);
+  const bool IsPerVertexArray =
+      ((Qualifier == 83 || Qualifier == 84) && Dimensions > 0) || (IsClipOrCull && Dimensions > 1);
+  const bool IsPatch = Decoration.has(DecoPatch) && BuiltIn == NoId;
+  if (IsPerVertexArray || IsPatch) {
+    if (IsPatch)
+      Info.qualifier = storageClass == StorageClassInput ? EvqPatchInput : EvqPatchOutput;
+    Info.type.qualifier = Info.qualifier;
+    Symbol *Sym =
+        createInterfaceSymbol(Info.qualifier, storageClass, Info.name, Info.type, Decoration,
+                              IsPerVertexArray, mCGHelper.getLLVMTypeForTypeId(PointeeId, false));
+    if (!Sym)
+      return false;
+    if (IsPerVertexArray)
+      Sym->blockMemberIndex = Info.qualifier;
+    mSymbols[R.id] = Sym;
+    return true;
+  }
+
+  switch (storageClass) {
+  case StorageClassInput:
+    if (!createInputSymbol(Info))
+      return false;
+    if (!Info.symbol)
+      return true; // another variable stands for the same built-in
+    break;
+  case StorageClassOutput:
+    if (!createOutputSymbol(Info))
+      return false;
+    break;
+  case StorageClassUniformConstant:
+  case StorageClassTileAttachmentTESSALY:
+    createResourceSymbol(Info);
+    break;
+  case StorageClassWorkgroup:
+    Info.category = zgpu::LGT_SHARED;
+    Info.symbol = mSymbolManager.createSymbol(Info.type, 0);
+    break;
+  case StorageClassPrivate:
+    if (Qualifier != 0)
+      return false;
+    if (Pointee.kind == SPVTypeKind::CooperativeMatrix)
+      Info.category = 38;
+    Info.symbol = mSymbolManager.createSymbol(Info.type, 0);
+    break;
+  default:
+    return false;
+  }
+  return declareStorage(Info, initializer);
+}
+
+std::string SPVCodegen::getVariableName(VariableInfo &Info) {
+  const DecorationInfo &Decoration = Info.decoration;
+  const char *GivenName = mNames.lookup(Info.id);
+  std::string Name = GivenName ? GivenName : "";
+  const bool IsInterface =
+      Info.storageClass == StorageClassInput || Info.storageClass == StorageClassOutput;
+
+  if (Info.builtIn != NoId && getBuiltInName(Info.builtIn)) {
+    if (Info.qualifier == 70 && mExecutionModel == ModelGeometry)
+      return "gl_PrimitiveIDIn";
+    return Info.qualifier == 63 ? "gl_SampleMaskIn" : getBuiltInName(Info.builtIn);
+  }
+  if (IsInterface && Info.builtIn == NoId) {
+    assert(Decoration.Location != DecorationInfo::None &&
+           "invalid test for vulkan , all input/outputs should have location");
+    Name += (Name.empty() ? "" : "_");
+    Name += Info.storageClass == StorageClassOutput ? "o" : "v";
+    Name += "_loc" + std::to_string(Decoration.Location);
+    if (Decoration.Component != DecorationInfo::None)
+      Name += "_comp" + std::to_string(Decoration.Component);
+    if (Decoration.getIndex())
+      Name += "_index" + std::to_string(Decoration.getIndex());
+    if (Decoration.has(DecoPatch))
+      Name += "_patch";
+    return Name;
+  }
+  if (Name.empty()) {
+    Name = "$v" + std::to_string(Info.id);
+    if (Decoration.Location != DecorationInfo::None)
+      Name += "_loc" + std::to_string(Decoration.Location);
+    return Name;
+  }
+  // Two variables may have one name, but globals may not.
+  if (!mUsedNames.insert(Name).second || getModule()->getNamedValue(Name))
+    Name += "_$id_" + std::to_string(Info.id);
+  return Name;
+}
+
+/// Textures, samplers, images and loose uniforms.
+bool SPVCodegen::createResourceSymbol(VariableInfo &Info) {
+  const DecorationInfo &Decoration = Info.decoration;
+  auto SetBinding = [&] {
+    Info.symbol->bindingSet = Decoration.getDescriptorSet();
+    Info.symbol->binding = Decoration.Binding;
+  };
+
+  if (Info.isTexture()) {
+    const unsigned Slot = Info.getDimension() > ST_SAMPLER ? mSymbolManager.mNextSampler
+                                                           : mSymbolManager.mNextTextureSlot;
+    Info.symbol = mSymbolManager.createSymbol(Info.type, Slot);
+    if (Info.getDimension() > ST_SAMPLER) {
+      Info.slot = mCGHelper.assignTextureSlots(Info.symbol, mSymbolManager.mNextSampler);
+    } else {
+      Info.slot = mCGHelper.allocateTextureSlots(Info.type.getLocationCount(), false);
+    }
+    mSymbolManager.addSampler(Info.symbol);
+    Info.category =
+        Info.pointee->kind == SPVTypeKind::Sampler ? zgpu::LGT_CONST_27 : zgpu::LGT_SAMPLER;
+    Info.symbol->numLocations = mTypeManager.getComponentCount(Info.pointeeId);
+    SetBinding();
+    Info.symbol->inputAttachmentIndex = Decoration.InputAttachmentIndex;
+    return true;
+  }
+
+  if (Info.isStorageImage()) {
+    ImageInfo Image;
+    mTypeManager.getImageInfo(Info.pointee, Image);
+    const SPVTypeRecord &Type =
+        Info.pointee->kind == SPVTypeKind::Array ? getType(Info.pointee->data1) : *Info.pointee;
+    Info.symbol = mSymbolManager.createSymbol(Info.type, 0);
+    if (Type.operands.size() > 6 && Type.operands[6] < 2)
+      Info.symbol->flags |= Type.operands[6] ? SymbolFlag::isWriteOnly : SymbolFlag::isReadOnly;
+    Info.symbol->flags |= SymbolFlag::useUAVSlot;
+    Info.symbol->numLocations = Info.type.getLocationCount();
+    Info.symbol->setLocation(int16_t(Decoration.Location), int8_t(Decoration.Component));
+    Info.symbol->formatCode = mapImageFormat(Image.format);
+    Info.symbol->imageAttachmentIndex = Decoration.WeightTexture;
+    SetBinding();
+    mSymbolManager.addImage(Info.symbol);
+    Info.category = zgpu::LGT_TEXTURE;
+    return true;
+  }
+
+  Info.symbol = mSymbolManager.createSymbol(Info.type, 15);
+  Info.symbol->m_containingUBO = mCGHelper.getOrCreateUniformBlock("$DefaultUBO", nullptr, 15);
+  Info.symbol->setLocation(int16_t(Decoration.Location), int8_t(Decoration.Component));
+  Info.symbol->numLocations = Info.symbol->numSubelements =
+      mTypeManager.getLeafElementCount(Info.pointeeId);
+  Info.symbol->structMemberIndex = mSymbolManager.mDefaultMemberCount++;
+  Info.symbol->flags |= SymbolFlag::isRootUniform;
+  markUsed(Info.symbol);
+  mSymbolManager.addDefaultUniform(Info.symbol);
+  Info.category = zgpu::LGT_UNIFORM;
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Storage
+//===----------------------------------------------------------------------===//
+
+bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
+  Symbol *Sym = Info.symbol;
+  Sym->name = Info.name;
+  Sym->category = Info.category;
+
+  const bool NeedsFullWidth = Info.isOpaque() || Info.interpolated ||
+                              Info.category == zgpu::LGT_UNIFORM ||
+                              Info.category == zgpu::LGT_STORAGE_BUFFER ||
+                              (Info.category == zgpu::LGT_SHARED && mScan.mHasAtomics);
+  llvm::Type *Ty =
+      Info.qualifier == 38 // the face is a register of 16 bits
+          ? mCGHelper.mInt16Ty
+          : mCGHelper.getLLVMTypeForTypeId(Info.pointeeId, Info.narrow && !NeedsFullWidth);
+
+  // A constant becomes the initial value of the global. Anything else is stored.
+  Constant *InitialValue = nullptr;
+  if (!initializer.empty())
+    if (auto *C = dyn_cast<Constant>(getWholeValue(initializer[0])))
+      InitialValue = C->getType() == Ty ? C : mCGHelper.convertAggregate(C, Ty, true);
+
+  LLVMOperand Record = mCGHelper.declareVariable(Info.name, Info.scalarType, Sym, Ty,
+                                                 Info.interpolated, InitialValue);
+  if (Info.isOpaque()) {
+    Info.flags &= ~TypeFlag::Bits16;
+    if (Info.decoration.has(DecoRelaxedPrecision))
+      Info.flags |= TypeFlag::Bits16;
+    if (Info.isStorageImage() && Info.decoration.has(DecoAliased))
+      mAliasedImages.push_back(Record.mSymbolPointer);
+  }
+  Operand *O = mCGHelper.createOperand(Record, Info.flags, Sym);
+  Sym->operand = O;
+  const bool IsPlainSlot = Info.isOpaque() || Info.locationBits & LocationField::SystemSlot;
+  Sym->locationWord = Info.locationBits | uint64_t(Info.qualifier) << LocationField::Qualifier |
+                      (IsPlainSlot ? Info.slot : Info.slot * 4);
+
+  if (Info.qualifier == 38)
+    Sym->operand = O = mCGHelper.storeFrontFacing(O);
+  else if (Info.qualifier == 39)
+    patchFragCoordInput(O);
+  O->set(OperandFlag::Constant, Info.category == zgpu::LGT_UNIFORM);
+  O->set(OperandFlag::ConvertAfterLoad, Info.interpolated);
+  O->set(OperandFlag::VectorForm, Info.pointee->kind == SPVTypeKind::CooperativeMatrix);
+  setMatrixShape(O, *Info.pointee);
+
+  mSymbols[Info.id] = Sym;
+  if (!initializer.empty() && !InitialValue)
+    storeTypedValue(Info.pointeeId, O->getAddress(), getWholeValue(initializer[0]),
+                    PointerLayout());
+
+  if (Info.qualifier == EvqFragOut && Info.flags & TypeFlag::Unsigned)
+    getModule()
+        ->getOrInsertNamedMetadata("zgpu.symbols.unsigned")
+        ->addOperand(MDNode::get(getModule()->getContext(),
+                                 ValueAsMetadata::get(getModule()->getNamedValue(Info.name))));
+  addTransformFeedback(Info);
+  return true;
+}
+
+void SPVCodegen::addTransformFeedback(const VariableInfo &Info) {
+  NamedMDNode *Feedback = getModule()->getNamedMetadata("rodeza.transform.feedback");
+  if (!Feedback || Info.storageClass != StorageClassOutput ||
+      Info.decoration.Offset == DecorationInfo::None)
+    return;
+  auto Word = [&](uint32_t Value) {
+    return ConstantAsMetadata::get(ConstantInt::get(mCGHelper.mInt32Ty, Value));
+  };
+  const DecorationInfo &D = Info.decoration;
+  Feedback->addOperand(
+      MDNode::get(getModule()->getContext(),
+                  {ValueAsMetadata::get(getModule()->getNamedValue(Info.name)), Word(D.XfbBuffer),
+                   Word(D.Offset), Word(D.XfbStride),
+                   Word(D.Stream == DecorationInfo::None ? 0 : D.Stream), nullptr, nullptr}));
+  Info.symbol->flags |= SymbolFlag::isBoundedToTF;
+}
+
+//===----------------------------------------------------------------------===//
+// Variables without a symbol
+//===----------------------------------------------------------------------===//
+
+Operand *SPVCodegen::createLocalVariable(uint32_t typeId, bool relaxed) {
+  const SPVTypeRecord &Type = getType(typeId);
+  llvm::Type *Ty;
+  if (mCGHelper.isBufferPointerType(&Type))
+    Ty = mCGHelper.getVkPointerType();
+  else if (mCGHelper.isWorkgroupPointerType(&Type))
+    Ty = mCGHelper.getWorkgroupPointerTypeForTypeId(typeId, false);
+  else
+    Ty = mCGHelper.getLLVMTypeForTypeId(typeId, relaxed);
+  uint32_t Flags = 0;
+  mTypeManager.getTypeFlags(typeId, Flags);
+  Flags &= ~TypeFlag::Numeric;
+  if (relaxed && !(Flags & (TypeFlag::Bits8 | TypeFlag::Bits64)))
+    Flags |= TypeFlag::Bits16;
+  return createPointerOperand(mCGHelper.createEntryAlloca(Ty), typeId, Flags);
+}
+
+bool SPVCodegen::declareLocalVariable(const SPVResult &R, SPVWords initializer) {
+  const uint32_t PointeeId = R.type->data2;
+  const bool Relaxed = getResultFlags(PointeeId, R.id) & TypeFlag::Bits16 || mRelaxedPrecision;
+  Operand *O = createLocalVariable(PointeeId, Relaxed);
+  setValue(R.id, O);
+  if (!initializer.empty())
+    storeTypedValue(PointeeId, O->getAddress(), getWholeValue(initializer[0]), PointerLayout());
+  return true;
+}
+
+/// All workgroup blocks lie at address 0 of one memory.
+void SPVCodegen::declareWorkgroupBlock(const SPVResult &R, SPVWords initializer) {
+  const uint32_t BlockId = R.type->data2;
+  mPointerLayouts[R.id].byteOffsets = true;
+  mWorkgroupBlockSize = std::max(mWorkgroupBlockSize, getMemorySize(BlockId));
+  Value *Address =
+      Constant::getNullValue(mCGHelper.getWorkgroupPointerTypeForTypeId(R.typeId, false));
+  setValue(R.id, createPointerOperand(Address, BlockId, 0));
+  if (initializer.empty())
+    return;
+  auto *initConst = dyn_cast<Constant>(getWholeValue(initializer[0]));
+  assert(initConst && "WGBlockVariable's initializer isn't llvm const?");
+  storeTypedValue(BlockId, Address, initConst, mPointerLayouts[R.id]);
+  // Every invocation stores. Nobody may write before the last one has.
+  mCGHelper.generateBarrier(EOpBarrier);
+}
+
+void SPVCodegen::declareTaskPayload(const SPVResult &R) {
+  auto *blkPointerTy = dyn_cast<PointerType>(mCGHelper.getLLVMTypeForTypeId(R.typeId, false));
+  assert(blkPointerTy && "blkTy must be pointer type");
+  setValue(R.id,
+           createPointerOperand(mCGHelper.createMeshPayloadGlobal(blkPointerTy), R.type->data2, 0));
+}
+
+} // namespace zcc

@@ -1,18 +1,25 @@
-//===- GlslShader.cpp - One GLSL shader, from its text to its tree --------===//
+//===- GlslShader.cpp - One GLSL shader, from its text to its module ------===//
 
 #include "Frontend/GLSL/GlslShader.h"
 #include "Foundation/Chips.h"
 #include "Foundation/PassTimers.h"
 #include "Foundation/ShaderStages.h"
 #include "Frontend/GLSL/Builtins/BuiltinVariables.h"
+#include "Frontend/GLSL/CodeGen/AST_Patcher.h"
+#include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Frontend/GLSL/Parser/GlslGrammar.h"
 #include "Frontend/GLSL/Semantics/FrontEndState.h"
 #include "Request/CompilerContext.h"
+#include "llvm/Support/FileSystem.h"
+#include "llvm/Support/raw_ostream.h"
 
 using namespace llvm;
 using zgpu::getPassTimer;
 
 namespace zcc {
+
+/// Bits of the option ShaderDumpFlags.
+enum : uint32_t { DumpSources = 1, DumpTree = 2 };
 
 //===----------------------------------------------------------------------===//
 // Options
@@ -112,7 +119,6 @@ bool GlslShader::parse(ArrayRef<const char *> Sources) {
                            Driver.extensionSwitches);
   symbolTable.push(); // built-ins
   symbolTable.push(); // globals
-  declareDepthRange(symbolTable, context);
 
   GlslGrammar Grammar(context, context.getVersion() >= 310 || !data.NoDefaultFragmentHighp);
   {
@@ -217,6 +223,91 @@ bool GlslShader::completeFragmentStage() {
   if (context.fragmentOutputs.empty() && !context.lastFragStencil && !context.lastFragDepth)
     Layout.framebufferFetchRate = false;
   return IsCorrect;
+}
+
+//===----------------------------------------------------------------------===//
+// Code
+//===----------------------------------------------------------------------===//
+
+GlslShader::~GlslShader() = default;
+
+SymbolManager &GlslShader::getSymbols() { return generator->mSymbolManager; }
+
+/// What the generator needs to read former values of fragment outputs.
+void GlslShader::passFetchSamplers() {
+  for (VariableSymbol *Output : context.fragmentOutputs) {
+    uint32_t Mask = 0, Count = 0;
+    if (Output->type.isArray()) {
+      context.getUsedElements(Output, Mask, Count);
+      generator->setFbFetchMask(Output->name, Mask, Output->type.arraySize);
+    }
+    generator->addFbFetchSampler(Output->name, context.createInoutSampler(Output, Count));
+  }
+  if (context.lastFragStencil)
+    generator->setFbFetchStencilSampler(context.createInoutSampler(context.lastFragStencil, 0));
+  if (context.lastFragDepth)
+    generator->setFbFetchDepthSampler(context.createInoutSampler(context.lastFragDepth, 0));
+}
+
+bool GlslShader::generate(CodeGenHelper &Builder) {
+  generator = std::make_unique<Codegen>(context, Builder);
+  passFetchSamplers();
+  generator->patchFragCoordAtMainEntry = context.fragCoordRefCount >= 2;
+  generator->patchFrontFacingAtMainEntry = context.frontFacingRefCount >= 2;
+
+  IntermNode *Root = context.parseTreeRoot;
+  {
+    TimeRegion Timing(getPassTimer("ZGLC parser patching"));
+    AST_Patcher Patcher(context, &highpMasks);
+    Patcher.run(Root);
+    if (data.ShaderDumpFlags & DumpTree)
+      dumpTree(Root, Builder.getModule()->getModuleIdentifier().c_str());
+    if (Patcher.invalidTcsIndex)
+      return fail("Invalid Index on TCS Per-Vertex Output");
+  }
+
+  TimeRegion Timing(getPassTimer("ZGLC parser codegen"));
+  SymbolTable::PerVertexMembers Members;
+  Members.pointSize = context.stage == GlslVertex;
+  symbolTable.declarePerVertexInterface(context.stage, context.getImplicitArraySize(EvqInput),
+                                        context.getImplicitArraySize(EvqOutput), Members);
+  data.program.isAdvancedBlendingEnabled = context.isEnabled(GL_KHR_blend_equation_advanced_ext);
+  return generator->compile(Root);
+}
+
+bool GlslShader::compile(ArrayRef<const char *> Sources, CodeGenHelper &Builder) {
+  bool IsCorrect = parse(Sources) && generate(Builder);
+  if (!IsCorrect) {
+    infoSink << "ERROR: " << std::to_string(context.errorCount)
+             << " compilation errors.  No code generated.\n\n";
+    errs() << data.infoLog;
+  }
+  if (data.ShaderDumpFlags & DumpSources)
+    dumpSources(Sources, Builder.getModule()->getModuleIdentifier(), IsCorrect);
+  return IsCorrect;
+}
+
+void GlslShader::dumpSources(ArrayRef<const char *> Sources, StringRef Name, bool IsCorrect) const {
+  static constexpr const char *StageNames[] = {"Vertex Shader",    "Fragment Shader",
+                                               "Geometry Shader",  "Tess Control Shader",
+                                               "Tess Eval Shader", "Compute Shader"};
+  std::error_code Error;
+  raw_fd_ostream File((Name + ".glsl").str(), Error, sys::fs::OF_Text);
+  if (Error)
+    return;
+  const std::string Rule = std::string(82, '#') + "\n";
+  File << "\n\n"
+       << Rule << "# " << StageNames[context.stage] << " Compilation\n"
+       << "# Strings = " << Sources.size() << "\n"
+       << "# Success = " << (IsCorrect ? "true" : "false") << "\n"
+       << Rule << "# InfoLog:\n#    " << data.infoLog << "\n"
+       << Rule;
+  for (const auto &Source : enumerate(Sources))
+    File << "####################\nGLSL Source String " << Source.index() + 1
+         << "\n####################\n"
+         << Source.value() << "\n";
+  File.close();
+  File.clear_error(); // a full disk is no reason to end the process
 }
 
 } // namespace zcc

@@ -1,10 +1,10 @@
-//===- GlslShader.h - One GLSL shader, from its text to its tree ----------===//
+//===- GlslShader.h - One GLSL shader, from its text to its module --------===//
 //
 //   GlslShader Shader(Stage, sniffGlslVersion(Text), Data);
-//   if (Shader.parse(Text.c_str()))
-//     ... Shader.getContext().parseTreeRoot ...
+//   if (Shader.compile(Text.c_str(), Builder))
+//     ... Builder.releaseModule(), Shader.getSymbols() ...
 //
-// Nodes, names and types live in the pool of the thread.
+// Nodes, names and types live in the pool of the thread, those of the symbols too.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,6 +15,9 @@
 
 namespace zcc {
 
+class CodeGenHelper;
+class Codegen;
+class SymbolManager;
 struct CompileData;
 
 class GlslShader {
@@ -23,7 +26,15 @@ public:
   /// text that asks for another one. The request must be attached to its context.
   GlslShader(uint32_t Stage, int32_t Version, CompileData &Data);
 
-  /// Checks the whole shader. Returns false when it has errors, which the log tells then.
+  ~GlslShader();
+
+  /// Checks the shader and builds its module. Returns false when the shader has errors, which the
+  /// log tells then. Only once for each object.
+  bool compile(llvm::ArrayRef<const char *> Sources, CodeGenHelper &Builder);
+  /// Those of the compiled shader.
+  SymbolManager &getSymbols();
+
+  /// The first step alone: the checks. The tree is in the context.
   bool parse(llvm::ArrayRef<const char *> Sources);
   ParseContext &getContext() { return context; }
 
@@ -33,6 +44,10 @@ private:
   bool checkProgram(bool IsParsed);
   bool completeStage();
   bool completeFragmentStage();
+  bool generate(CodeGenHelper &Builder);
+  void passFetchSamplers();
+  void dumpSources(llvm::ArrayRef<const char *> Sources, llvm::StringRef Name,
+                   bool IsCorrect) const;
   bool fail(const char *Message);
 
   CompileData &data;
@@ -41,6 +56,7 @@ private:
   SymbolTable symbolTable;
   TreeBuilder treeBuilder;
   ParseContext context;
+  std::unique_ptr<Codegen> generator;
 };
 
 } // namespace zcc

@@ -19,7 +19,7 @@ constexpr uint32_t QuailChip = 0x51010000;
 class CheckedShader {
 public:
   CheckedShader(uint32_t Stage, const std::string &Text, bool ImplicitConversions = true)
-      : Compiler(getCompiler()) {
+      : Text(Text), Compiler(getCompiler()) {
     zgpu::setReplacementGlobalContext(&Module);
     Data.ASICCHIPID = QuailChip;
     Data.DisableImplicitConv = !ImplicitConversions;
@@ -54,6 +54,7 @@ public:
     return Version == 330 ? 0 : Version;
   }
 
+  std::string Text;
   llvm::LLVMContext Module;
   CompilerContext &Compiler;
   CompileData Data;

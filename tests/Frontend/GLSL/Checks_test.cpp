@@ -1,8 +1,13 @@
 // What GLSL shaders may do, and what they are told when they may not.
 
 #include "CheckedShader.h"
+#include "Frontend/Builder/CodeGenHelper.h"
+#include "llvm/IR/Verifier.h"
+#include "llvm/Support/FileSystem.h"
+#include "llvm/Support/MemoryBuffer.h"
 #include "gtest/gtest.h"
 
+using namespace llvm;
 using namespace zcc;
 
 namespace {
@@ -246,6 +251,48 @@ void main() {
     EXPECT_EQ(S.Log, "") << Text;
     EXPECT_TRUE(S.IsCorrect) << Text;
   }
+}
+
+/// The module, the last line of the log, and the files that somebody looks for who has set
+/// ShaderDumpFlags.
+TEST(GlslShader, Compile) {
+  SmallString<64> Folder;
+  ASSERT_FALSE(sys::fs::createUniqueDirectory("glsl", Folder));
+  const std::string Name = (Folder + "/shader").str();
+  for (bool IsWrong : {false, true}) {
+    CheckedShader S(Vertex, Es32 + "in vec4 a; void main() { gl_Position = a" +
+                                (IsWrong ? ".q1" : "") + "; }");
+    S.Data.infoLog.clear();
+    S.Data.ShaderDumpFlags = 3;
+    CompilerContext &C = S.Compiler;
+    ShaderSetup Setup{S.Module,
+                      S.Data,
+                      C.getTriple(false),
+                      C.getDataLayoutString(false, false),
+                      ZGLC_SHADERTYPE_Vertex,
+                      ZGLC_SHADERTYPE_Vertex,
+                      /*IsVulkan=*/false,
+                      /*Mediump=*/true,
+                      /*DebugInfo=*/false,
+                      C.shaderLimits};
+    CodeGenHelper Builder(Setup, Name);
+    GlslShader Shader(Vertex, 320, S.Data);
+    const std::string Text = S.Text;
+    EXPECT_EQ(Shader.compile(Text.c_str(), Builder), !IsWrong);
+    if (IsWrong) {
+      EXPECT_TRUE(StringRef(S.Data.infoLog)
+                      .endswith("ERROR: 1 compilation errors.  No code generated.\n\n"));
+    } else {
+      EXPECT_FALSE(verifyModule(*Builder.getModule(), &errs()));
+      EXPECT_EQ(Shader.getSymbols().getSymbolList(SymbolKind::Input).size(), 1u);
+      EXPECT_TRUE(sys::fs::exists(Name + ".ast"));
+    }
+    auto File = MemoryBuffer::getFile(Name + ".glsl");
+    ASSERT_TRUE(File);
+    EXPECT_TRUE((*File)->getBuffer().contains(IsWrong ? "# Success = false" : "# Success = true"));
+    EXPECT_TRUE((*File)->getBuffer().contains(Text));
+  }
+  sys::fs::remove_directories(Folder);
 }
 
 } // namespace

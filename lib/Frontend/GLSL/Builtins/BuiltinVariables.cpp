@@ -142,11 +142,36 @@ VariableSymbol *makeVariable(const Variable &Row, const SymbolTable &Table) {
   return Symbol;
 }
 
+/// A uniform, and its type.
+bool declareDepthRange(SymbolTable &Table, StringRef Name) {
+  if (Name != "gl_DepthRange" && Name != "gl_DepthRangeParameters")
+    return false;
+  auto *memory = new TypeList();
+  assert(memory && "could not allocate type list");
+  for (const char *MemberName : {"near", "far", "diff"}) {
+    auto *Member = new GlslType(Float, EvqUniform);
+    Member->setFieldName(MemberName);
+    Member->precision = EvpqHigh;
+    memory->push_back({Member, 0});
+  }
+  GlslType Type(memory, "gl_DepthRangeParameters", false, EvpqHigh);
+  Type.qualifier = EvqUniform;
+
+  auto *TypeName = new VariableSymbol("gl_DepthRangeParameters", Type);
+  TypeName->isTypeName = true;
+  Table.insert(0, TypeName);
+  auto *DepthRange = new VariableSymbol("gl_DepthRange", Type);
+  DepthRange->storageKind = StorageUniform;
+  return Table.insert(0, DepthRange);
+}
+
 } // namespace
 
 bool declareBuiltinVariable(SymbolTable &Table, StringRef Name) {
   if (!Name.startswith("gl_") && !Name.startswith("itu_"))
     return false;
+  if (declareDepthRange(Table, Name))
+    return true;
   if (declareValuedLimit(Table, Name))
     return true;
   const Variable *Row =
@@ -156,31 +181,6 @@ bool declareBuiltinVariable(SymbolTable &Table, StringRef Name) {
     if (isAvailable(Row->Where, Table))
       return Table.insert(0, makeVariable(*Row, Table));
   return false;
-}
-
-//===----------------------------------------------------------------------===//
-// gl_DepthRange
-//===----------------------------------------------------------------------===//
-
-void declareDepthRange(SymbolTable &Table, ParseContext &Context) {
-  auto *memory = new TypeList();
-  assert(memory && "could not allocate type list");
-  for (const char *Name : {"near", "far", "diff"}) {
-    auto *Member = new GlslType(Float, EvqUniform);
-    Member->setFieldName(Name);
-    Member->precision = EvpqHigh;
-    memory->push_back({Member, 0});
-  }
-  GlslType Type(memory, "gl_DepthRangeParameters", false, EvpqHigh);
-  Type.qualifier = EvqUniform;
-
-  auto *TypeName = new VariableSymbol("gl_DepthRangeParameters", Type);
-  TypeName->isTypeName = true;
-  Table.insert(TypeName);
-  auto *DepthRange = new VariableSymbol("gl_DepthRange", Type);
-  DepthRange->storageKind = StorageUniform;
-  Table.insert(DepthRange);
-  Context.declaredSymbols.push_back(DepthRange);
 }
 
 //===----------------------------------------------------------------------===//

@@ -8,15 +8,11 @@
 
 namespace zcc {
 
-class ParseContext;
 class SymbolTable;
 
 /// Declares a built-in variable or constant in the lowest level of the table, when the shader's
 /// version and stage have one of that name.
 bool declareBuiltinVariable(SymbolTable &Table, llvm::StringRef Name);
-
-/// Declares the uniform gl_DepthRange and its type in the innermost level.
-void declareDepthRange(SymbolTable &Table, ParseContext &Context);
 
 /// What the preprocessor reads before the shader: a macro for each extension.
 const char *getPreambleText(bool IsVulkan, int32_t Version);

@@ -90,6 +90,11 @@ void ParseContext::noteReference(VariableSymbol *Variable, uint32_t Location) {
     return;
   }
   switch (Variable->type.qualifier) {
+  case EvqUniform:
+    // The others are there since their declaration.
+    if (Variable->name == "gl_DepthRange" && !is_contained(declaredSymbols, Variable))
+      declaredSymbols.push_back(Variable);
+    break;
   case FrontFacing:
     ++frontFacingRefCount;
     break;

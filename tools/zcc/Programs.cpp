@@ -198,7 +198,7 @@ bool makeProgram(const Job &Job, const CommandLine &Command) {
   ShaderDriver Driver(Chip->getChipId(), Command.OptLevel, makeOptionText(Command));
 
   std::vector<ShaderSource> Shaders(Job.Inputs.size());
-  std::vector<std::string> Containers(Shaders.size());
+  std::vector<CompiledShader> Compiled(Shaders.size());
   std::vector<const ShaderSource *> Stages;
   bool IsDone = true;
   for (size_t I = 0; I != Shaders.size(); ++I) {
@@ -209,7 +209,7 @@ bool makeProgram(const Job &Job, const CommandLine &Command) {
       IsDone = false;
       continue;
     }
-    const RequestResult Result = Driver.compile(Shader, Containers[I]);
+    const RequestResult Result = Driver.compile(Shader, Compiled[I]);
     printLog(Shader, Result);
     IsDone &= Result.IsDone;
   }
@@ -217,7 +217,7 @@ bool makeProgram(const Job &Job, const CommandLine &Command) {
     return false;
 
   const bool WantsBinary = Shaders.size() > 1 && !Job.Output.empty();
-  const ProgramResult Program = Driver.link(Stages, Containers, WantsBinary);
+  const ProgramResult Program = Driver.link(Stages, Compiled, WantsBinary);
   printLog(Shaders.back(), Program);
   if (!Program.IsDone)
     return false;

@@ -103,7 +103,7 @@ struct InfoLog {
 const MetadataDescriptor InfoLogTree[] = {describe(52, 1, sizeof(InfoLog)), {}};
 
 /// GL_IRSHADER
-struct CompiledShader {
+struct ShaderRecord {
   uint32_t Stage;
   const char *Container;
   uint64_t Size;
@@ -112,7 +112,7 @@ struct CompiledShader {
   uint32_t Signature;
   uint64_t Handle;
 };
-const MetadataDescriptor CompiledShaderTree[] = {describe(114, 1, sizeof(CompiledShader)), {}};
+const MetadataDescriptor ShaderRecordTree[] = {describe(114, 1, sizeof(ShaderRecord)), {}};
 
 } // namespace
 
@@ -137,10 +137,10 @@ RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
   return Result;
 }
 
-RequestResult ShaderDriver::compile(const ShaderSource &Shader, std::string &Container) {
+RequestResult ShaderDriver::compile(const ShaderSource &Shader, CompiledShader &Compiled) {
   const CSizedBuf Source = {Shader.Buffer->getBufferStart(), Shader.Buffer->getBufferSize()};
-  CompiledShader *Compiled = nullptr;
-  const MetadataRequest Wanted = {CompiledShaderTree, reinterpret_cast<void **>(&Compiled)};
+  ShaderRecord *Record = nullptr;
+  const MetadataRequest Wanted = {ShaderRecordTree, reinterpret_cast<void **>(&Record)};
   std::vector<OptionTag> Request = {
       {CompileOption::ClientID, 0, RequestKind::ZGLCCompile},
       {CompileOption::GLAPIType, 0, Shader.IsSpirv},
@@ -152,19 +152,19 @@ RequestResult ShaderDriver::compile(const ShaderSource &Shader, std::string &Con
   if (!Shader.EntryPoint.empty())
     Request.push_back(makeEntry(CompileOption::EntryPointName, Shader.EntryPoint.c_str()));
   RequestResult Result = run(std::move(Request));
-  Result.IsDone &= Compiled != nullptr;
+  Result.IsDone &= Record != nullptr;
   if (Result.IsDone)
-    Container.assign(Compiled->Container, Compiled->Size);
+    Compiled = {{Record->Container, Record->Size}, Record->LanguageVersion};
   Blocks.clear();
   return Result;
 }
 
 ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
-                                 ArrayRef<std::string> Containers, bool WantsBinary) {
+                                 ArrayRef<CompiledShader> Compiled, bool WantsBinary) {
   struct Stage {
     CSizedBuf Container;
     OutputRecord Object;
-    OptionTag Entries[2];
+    OptionTag Entries[3];
     TagList List;
   };
   std::vector<Stage> Stages(Shaders.size());
@@ -176,11 +176,12 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
   };
   for (size_t I = 0; I != Shaders.size(); ++I) {
     Stage &S = Stages[I];
-    S.Container = {Containers[I].data(), Containers[I].size()};
+    S.Container = {Compiled[I].Container.data(), Compiled[I].Container.size()};
     S.Object = {};
     S.Entries[0] = makeEntry(CompileOption::GLIRShader, &S.Container);
     S.Entries[1] = makeEntry(CompileOption::OutputObjectFile, &S.Object);
-    S.List = {S.Entries, 2, Shaders[I]->Stage};
+    S.Entries[2] = {CompileOption::GLShaderVersion, 0, Compiled[I].LanguageVersion};
+    S.List = {S.Entries, 3, Shaders[I]->Stage};
     Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
   }
   OutputRecord Binary = {};

@@ -55,6 +55,12 @@ struct ProgramResult : RequestResult {
   std::string Binary;
 };
 
+/// A shader that waits for its link.
+struct CompiledShader {
+  std::string Container;
+  uint32_t LanguageVersion = 0;
+};
+
 class ShaderDriver {
 public:
   /// Options is a text of words, `Name=Value`.
@@ -63,11 +69,11 @@ public:
   ShaderDriver(const ShaderDriver &) = delete;
   ShaderDriver &operator=(const ShaderDriver &) = delete;
 
-  /// Container gets what a link takes.
-  RequestResult compile(const ShaderSource &Shader, std::string &Container);
-  /// Containers are in the order of Shaders.
+  /// Compiled gets what a link takes.
+  RequestResult compile(const ShaderSource &Shader, CompiledShader &Compiled);
+  /// Compiled is in the order of Shaders.
   ProgramResult link(llvm::ArrayRef<const ShaderSource *> Shaders,
-                     llvm::ArrayRef<std::string> Containers, bool WantsBinary);
+                     llvm::ArrayRef<CompiledShader> Compiled, bool WantsBinary);
 
 private:
   RequestResult run(std::vector<zcc::OptionTag> Request);

@@ -27,16 +27,17 @@ void Linker::applyConstantBufferLocations(uint32_t I) {
   const Module &M = *stages[I].module;
   StageSymbolTable &Symbols = stages[I].symbols;
 
-  DenseMap<uint32_t, uint32_t> Offsets; // by the uniform's number
+  DenseMap<int64_t, uint32_t> Offsets; // by the uniform's number
   if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::CbLocations))
     for (const MDNode *Node : List->operands()) {
       CBLocation Location;
-      if (decodeCBLocation(Node, Location))
+      if (decodeCBLocation(Node, Location) &&
+          Location.getSlot() == UniformBlockSlot::DefaultBlock)
         Offsets[Location.MemberIndex] = Location.Offset;
     }
-  SmallDenseSet<uint32_t> Done;
+  SmallDenseSet<int64_t> Done;
   for (GL_SYMBOL &Uniform : Symbols[SymbolKind::Uniform]) {
-    uint32_t Number = uint32_t(int32_t(Uniform.structMemberIndex));
+    int64_t Number = Uniform.structMemberIndex;
     auto Found = Offsets.find(Number);
     if (Found != Offsets.end() && Uniform.uboLocation && Done.insert(Number).second)
       Uniform.uboLocation->offsetInBytes = Found->second;

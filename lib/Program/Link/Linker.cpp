@@ -103,10 +103,11 @@ uint32_t Linker::link() {
       FloatControl |= FloatControlWord::KeepHalfDenormals;
   ContextSlotScope Scope(stages[0].module->getContext(), ContextSlot::FloatControl, &FloatControl);
 
+  constexpr uint32_t FirstWithPrimitives = 2; // tessellation and geometry came with GLSL ES 3.10
   for (uint32_t I = 0; I != mNumInShaders; ++I) {
     ModuleUpdaterHelper &Updater = stages[I].updater;
     Updater.initialize(stages[I].module, &mCompileData, stages[I].kind, stages[I].stage, isVulkan);
-    Updater.setLinkLevelFlag(languageVersionClass >= 3);
+    Updater.setLinkLevelFlag(languageVersionClass >= FirstWithPrimitives);
   }
   if (!checkProgram())
     return LinkResult::Failure;

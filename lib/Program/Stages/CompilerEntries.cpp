@@ -1,23 +1,275 @@
 //===- CompilerEntries.cpp - How a request enters the graphics compiler ---===//
+//
+// Runs the steps of a single shader or of a program, each behind a recovery point of its own: a
+// failed check ends the step, and the request still hands over its log and gives back its memory.
+//
+//===----------------------------------------------------------------------===//
 
+#include "Foundation/Context.h"
+#include "Foundation/PassTimers.h"
+#include "Foundation/Recovery.h"
+#include "Metadata/Containers/ShaderContainer.h"
+#include "Metadata/DeviceMemory.h"
+#include "Metadata/ModuleCache.h"
+#include "Program/GLES/RidgeCompiler.h"
+#include "Program/GLES/RidgeLinker.h"
+#include "Program/Vulkan/ZGLCompiler.h"
+#include "Program/Vulkan/ZGLLinker.h"
 #include "Request/CompilerContext.h"
+#include "Request/InfoSink.h"
+#include "Symbols/PoolAllocator.h"
+#include "llvm/Support/SaveAndRestore.h"
+#include "llvm/Support/Timer.h"
+
+using namespace llvm;
 using namespace zcc;
+
+/// Why a request has no result. Steps have reasons of their own.
+namespace StepResult {
+enum : uint32_t { Success = 0, ExportFailed = 1, CheckFailed = 2, LinkFailed = 4, Stopped = 16 };
+}
+
+//===----------------------------------------------------------------------===//
+// What surrounds a step
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// Times the passes of a request whose driver wants the report.
+class PassTimingScope {
+public:
+  explicit PassTimingScope(CompileData &Data)
+      : Data(Data), IsEnabled(Data.OutputPassTimers != nullptr),
+        Slot(*Data.context->llvmContext, zgpu::ContextSlot::TimingRecord, &IsEnabled) {}
+  ~PassTimingScope() {
+    if (IsEnabled)
+      handOverReport();
+  }
+
+private:
+  void handOverReport() const {
+    const ZGPUCompiler::Context &Driver = *Data.context;
+    std::string Report;
+    raw_string_ostream OS(Report);
+    zgpu::printPassTimers(*Driver.llvmContext, OS);
+    OS.flush();
+    if (!Driver.AllocateShaderMemoryCallback)
+      return;
+    uint64_t Allocation = 0;
+    void *Memory = Driver.AllocateShaderMemoryCallback(Driver.CallbackHandle, Report.size() + 1,
+                                                       AllocateMetadata, nullptr, &Allocation);
+    if (!Memory)
+      return;
+    std::memcpy(Memory, Report.c_str(), Report.size() + 1);
+    *Data.OutputPassTimers = reinterpret_cast<uint64_t>(Memory);
+  }
+
+  CompileData &Data;
+  uint8_t IsEnabled; ///< read through the context's slot
+  const zgpu::ContextSlotScope Slot;
+};
+
+/// The front end's memory. It goes after the compiler, whose symbols lie in it.
+class PoolMark {
+public:
+  explicit PoolMark(PoolAllocator &Pool) : Pool(Pool) { Pool.push(); }
+  ~PoolMark() {
+    Pool.pop();
+    Pool.releaseFreePages();
+  }
+
+private:
+  PoolAllocator &Pool;
+};
+
+/// Runs the steps, and notes a failed check where the shader's author looks.
+uint32_t runSteps(CompileData &Data, uint32_t FailureCode, function_ref<uint32_t()> Steps) {
+  uint32_t Code = StepResult::Success;
+  const std::optional<std::string> Failure = zgpu::runProtected([&] { Code = Steps(); });
+  if (!Failure)
+    return Code;
+  Data.checkFailed = true;
+  InfoSink(Data.infoLog).message(InfoSink::InternalError, zgpu::getWordsOfCheck(*Failure).c_str());
+  return FailureCode;
+}
+
+} // namespace
+
+/// Makes what the front ends keep between requests.
+static void ensureCompileState(CompilerContext &Context) {
+  if (Context.moduleCache)
+    return;
+  Context.moduleCache = new ModuleCache();
+  Context.cleanups.push_back([](CompilerContext &Context) {
+    delete Context.moduleCache;
+    Context.moduleCache = nullptr;
+  });
+}
+
+/// The application can change these limits.
+static void refreshDrawBuffers(CompilerContext &Context) {
+  Context.refreshMaxDrawBuffers();
+  Context.refreshLimit(ShaderLimit::MAX_DUAL_SOURCE_DRAW_BUFFERS_EXT, 1);
+}
+
+static std::unique_ptr<Compiler> createCompiler(CompilerContext &Context, bool IsVulkan) {
+  CompileData &Data = *Context.compile;
+  refreshDrawBuffers(Context);
+  if (IsVulkan)
+    return std::make_unique<ZGLCompiler>(Data.GLShaderType, Data.GLShaderStage, Data);
+  return std::make_unique<RidgeCompiler>(Data.GLShaderType, Data.GLShaderStage, Data);
+}
+
+static bool isSpirv(const CSizedBuf &Source) {
+  constexpr uint32_t Magic = 0x07230203;
+  const auto *First = static_cast<const uint32_t *>(Source.data);
+  return reinterpret_cast<uintptr_t>(First) % sizeof *First == 0 && Source.size >= sizeof *First &&
+         *First == Magic;
+}
+
+//===----------------------------------------------------------------------===//
+// A single shader
+//===----------------------------------------------------------------------===//
+
+/// The driver gets the source back, for a link that knows what is missing.
+static uint32_t exportSource(CompilerContext &Context) {
+  const CompileData &Data = *Context.compile;
+  const std::unique_ptr<Compiler> Exporter = createCompiler(Context, /*IsVulkan=*/true);
+  Exporter->sourceText = {static_cast<const char *>(Data.GLSLShader->data),
+                          size_t(Data.GLSLShader->size)};
+  Exporter->entryPointName = Data.EntryPointName ? Data.EntryPointName : "";
+  return Exporter->exportIR(/*FromSource=*/true, /*Quiet=*/false);
+}
+
+static uint32_t compileStage(CompilerContext &Context, Compiler &Shader) {
+  const CompileData &Data = *Context.compile;
+  if (Data.SkipParse)
+    return StepResult::Stopped;
+  {
+    const TimeRegion Timing(zgpu::getPassTimer("ZCC Parse Shader"));
+    if (const uint32_t Code = Shader.parse())
+      return Code;
+    if (Shader.exportFromSource)
+      return exportSource(Context);
+  }
+  if (Data.SkipCodeGen)
+    return StepResult::Stopped;
+  if (const uint32_t Code = Shader.optimize())
+    return Code;
+  return Shader.exportIR(/*FromSource=*/false, /*Quiet=*/false) ? StepResult::ExportFailed
+                                                                : StepResult::Success;
+}
+
 uint32_t CompilerContext::compileShader() {
-  assert(false && "compileShader isn't built yet");
-  return 0;
+  ensureCompileState(*this);
+  CompileData &Data = *compile;
+  metadataExported = false;
+  Data.currentStage = Data.GLShaderStage;
+  if (!Data.GLSLShader || !Data.GLSLShader->data) {
+    InfoSink(Data.infoLog).message(InfoSink::Error, "The request has no shader");
+    exportMetadata();
+    return StepResult::CheckFailed;
+  }
+
+  // The parser wants a 0 behind the text, which the driver doesn't count or doesn't have.
+  const bool IsVulkan = Data.GLAPIType == 1 && isSpirv(*Data.GLSLShader);
+  std::string Text;
+  if (!IsVulkan)
+    Text.assign(static_cast<const char *>(Data.GLSLShader->data), Data.GLSLShader->size);
+  const CSizedBuf Copy = {Text.c_str(), Text.size()};
+  const SaveAndRestore<const CSizedBuf *> Source(Data.GLSLShader,
+                                                 IsVulkan ? Data.GLSLShader : &Copy);
+
+  const PassTimingScope Timing(Data);
+  const PoolMark Memory(*pool);
+  std::unique_ptr<Compiler> Shader;
+  const uint32_t Code = runSteps(Data, StepResult::CheckFailed, [&] {
+    Shader = createCompiler(*this, IsVulkan);
+    return compileStage(*this, *Shader);
+  });
+  exportMetadata();
+  Data.currentStage = NoStage;
+  return Code;
 }
+
+//===----------------------------------------------------------------------===//
+// A SPIR-V shader in the middle of a link
+//===----------------------------------------------------------------------===//
+
+/// The values that the application gives to the stage's constants. The first one of an id counts.
+static std::map<uint32_t, const SpecializationElement *>
+collectStageSpecializations(const CompileData &Data) {
+  constexpr uint32_t FirstRayStage = 8; // these take all values
+  std::map<uint32_t, const SpecializationElement *> Values;
+  for (const SpecializationElement &Element : Data.lists.specializationElements)
+    if (Element.resourceCategory == 0 &&
+        (Data.GLShaderType >= FirstRayStage || Element.shaderStageMask >> Data.GLShaderType & 1))
+      Values.emplace(Element.resourceConstantId, &Element);
+  return Values;
+}
+
 uint32_t CompilerContext::compileSpirvToModule() {
-  assert(false && "compileSpirvToModule isn't built yet");
-  return 0;
+  CompileData &Data = *compile;
+  metadataExported = false;
+  const PassTimingScope Timing(Data);
+  const PoolMark Memory(*pool);
+  std::unique_ptr<ZGLCompiler> Shader;
+  return runSteps(Data, StepResult::CheckFailed, [&]() -> uint32_t {
+    assert(Data.GLSLShader && isSpirv(*Data.GLSLShader) && "unexpected input type");
+    refreshDrawBuffers(*this);
+    Shader = std::make_unique<ZGLCompiler>(Data.GLShaderType, Data.GLShaderStage, Data);
+    Shader->specializations = collectStageSpecializations(Data);
+    Shader->inputAttachments = Data.lists.inputAttachments;
+    if (Data.SkipParse)
+      return StepResult::Stopped;
+    if (const uint32_t Code = Shader->parse(/*IsPipelineCompile=*/true))
+      return Code;
+    if (Data.SkipCodeGen)
+      return StepResult::Stopped;
+    if (const uint32_t Code = Shader->optimize())
+      return Code;
+    return Shader->exportIR(/*FromSource=*/false, /*Quiet=*/false);
+  });
 }
+
 uint32_t CompilerContext::loadShaderBinary() {
-  assert(false && "loadShaderBinary isn't built yet");
-  return 0;
+  ensureCompileState(*this);
+  metadataExported = false;
+  const uint32_t Code =
+      runSteps(*compile, StepResult::CheckFailed, [&] { return validateShaderBinary(*compile); });
+  if (Code)
+    compile->infoLog += "Load shader binary failed";
+  exportMetadata();
+  return Code;
 }
+
+//===----------------------------------------------------------------------===//
+// A program
+//===----------------------------------------------------------------------===//
+
 uint32_t CompilerContext::linkProgram() {
-  assert(false && "linkProgram isn't built yet");
-  return 0;
+  ensureCompileState(*this);
+  CompileData &Data = *compile;
+  metadataExported = false;
+  zgpu::setTargetTriple(*driverContext->llvmContext, getTriple(Data.Use64BitAddr));
+
+  const PassTimingScope Timing(Data);
+  LinkInput Input;
+  std::unique_ptr<Linker> Program;
+  const uint32_t Code = runSteps(Data, StepResult::LinkFailed, [&]() -> uint32_t {
+    if (!fillLinkInput(Data, Input))
+      return 1;
+    if (Data.isVulkan())
+      Program = std::make_unique<ZGLLinker>(Data);
+    else
+      Program = std::make_unique<RidgeLinker>(Data);
+    return Program->link();
+  });
+  exportMetadata();
+  Data.lists = {};
+  return Code;
 }
+
 uint32_t CompilerContext::loadProgramBinary() {
   assert(false && "loadProgramBinary isn't built yet");
   return 0;

@@ -1,0 +1,285 @@
+//===- RidgeLinker.cpp - Links an OpenGL ES program -----------------------===//
+
+#include "Program/GLES/RidgeLinker.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/PassTimers.h"
+#include "Foundation/ResourceUsage.h"
+#include "Metadata/Containers/ShaderContainer.h"
+#include "Program/GLES/RidgeCompiler.h"
+#include "Request/CompilerContext.h"
+#include "Symbols/Locations.h"
+#include "Symbols/ShaderMetaInfo.h"
+#include "llvm/ADT/StringSwitch.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/InstIterator.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+namespace Intrinsic = zgpu::Intrinsic;
+
+std::unique_ptr<Compiler> RidgeLinker::createCompiler(uint32_t ShaderType, uint32_t Stage) {
+  return std::make_unique<RidgeCompiler>(ShaderType, Stage, mCompileData);
+}
+
+//===----------------------------------------------------------------------===//
+// Modules
+//===----------------------------------------------------------------------===//
+
+uint32_t RidgeLinker::constructModules() {
+  TimeRegion Timing(getPassTimer("Linker - Module Construct"));
+  SmallVector<StringRef, NumShaderStages> Containers;
+  for (uint32_t I = 0; I != mNumInShaders; ++I) {
+    const CSizedBuf *Container = mCompileData.stages[stages[I].stage].GLIRShader;
+    if (!Container || !Container->data) {
+      context.dumpString("Need valid shader object handle");
+      return LinkResult::Failure;
+    }
+    Containers.push_back({static_cast<const char *>(Container->data), size_t(Container->size)});
+  }
+  if (!binaryKindsAgree(Containers))
+    return LinkResult::Failure;
+  for (uint32_t I = 0; I != mNumInShaders; ++I) {
+    std::unique_ptr<Module> M;
+    if (uint32_t Failure =
+            loadIrShaderBinary(Containers[I], mCompileData, M, &stages[I].symbols, stages[I].kind))
+      return Failure;
+    if (!addModule(I, std::move(M)))
+      return LinkResult::Failure;
+  }
+  dumpStageModules("Pre Linking");
+  return 0;
+}
+
+//===----------------------------------------------------------------------===//
+// Interfaces
+//===----------------------------------------------------------------------===//
+
+uint32_t RidgeLinker::linkStageInterface(uint32_t I) {
+  LinkStatus Status = compareIOBlockMembers(stages[I].symbols[SymbolKind::BuiltInOutput],
+                                            stages[I + 1].symbols[SymbolKind::BuiltInInput],
+                                            stages[I].kind, stages[I + 1].kind);
+  return Status == LinkStatus::Success ? LinkResult::Success : LinkResult::Failure;
+}
+
+/// The application can say which colour buffer an output goes to.
+void RidgeLinker::linkPixelOutputs() {
+  constexpr uint32_t BlendsTwoSources = 1 << 4;
+  LinkedStage &Last = stages[mNumInShaders - 1];
+  if (Last.kind != Stage::Fragment)
+    return;
+  bool HasSecondSource = false;
+  for (const FragDataBinding &Binding : mCompileData.lists.fragDataBindings) {
+    FoundSymbol Output = findRecordByName(Binding.name, Last.symbols[SymbolKind::Output]);
+    if (!Output)
+      continue;
+    Output->location = Binding.location;
+    if (Binding.index == NotGiven)
+      continue;
+    Output->dualSrcBlendingIndex = Binding.index;
+    HasSecondSource |= Binding.index != 0;
+  }
+  if (!HasSecondSource || Last.module->getNamedMetadata(ModuleName::HasDualSrcBlending))
+    return;
+  GlobalVariable *metaGV = Last.module->getNamedGlobal(ModuleName::PSMetaInfo);
+  assert(metaGV && "metaGV expected to exist");
+  std::array<uint32_t, 12> Words = {};
+  if (metaGV->hasInitializer())
+    readMetaWords(metaGV->getInitializer(), Words);
+  Words[0] |= BlendsTwoSources;
+  metaGV->setInitializer(ConstantDataArray::get(metaGV->getContext(), Words));
+  Last.module->getOrInsertNamedMetadata(ModuleName::HasDualSrcBlending);
+}
+
+//===----------------------------------------------------------------------===//
+// Transform feedback
+//===----------------------------------------------------------------------===//
+
+/// The application gives a list of names, with gaps and steps to the next buffer between them.
+uint32_t RidgeLinker::linkTransformFeedback(uint32_t I) {
+  ArrayRef<TFDataVarying> Names = mCompileData.lists.tfDataVaryings;
+  uint32_t Buffer = 0, Offset = 0, NumLocations = 0;
+  for (size_t N = 0; N != Names.size(); ++N) {
+    StringRef Name(Names[N].name, Names[N].nameLength);
+    const uint32_t NextBuffer = N + 1 != Names.size() ? Buffer + 1 : Buffer;
+    if (Buffer >= MaxCaptureBuffers)
+      return LinkResult::Failure;
+    if (Name == "gl_NextBuffer") {
+      Buffer = NextBuffer;
+      Offset = 0;
+      continue;
+    }
+    if (uint32_t Skipped = StringSwitch<uint32_t>(Name)
+                               .Case("gl_SkipComponents1", 1)
+                               .Case("gl_SkipComponents2", 2)
+                               .Case("gl_SkipComponents3", 3)
+                               .Case("gl_SkipComponents4", 4)
+                               .Default(0)) {
+      Offset += 4 * Skipped;
+      tfBuffers.Strides[Buffer] = Offset;
+      continue;
+    }
+
+    tfWritesPosition |= Name == "gl_Position";
+    tfWritesPointSize |= Name == "gl_PointSize";
+    const bool IsBuiltIn = Name == "gl_Position" || Name == "gl_PointSize";
+    const uint32_t Kind = IsBuiltIn ? SymbolKind::BuiltInOutput : SymbolKind::Output;
+    SmallVector<GL_SYMBOL *, 4> Found;
+    uint32_t Element = WholeVariable;
+    if (!collectTransformFeedbackRecords(Name, stages[I].symbols[Kind], Found, Element, false) ||
+        Found.empty())
+      return LinkResult::Failure;
+    for (GL_SYMBOL *Output : Found) {
+      StringRef Key = !Output->has(RecordFlag::InsideStruct) ? Name
+                      : Output->has(RecordFlag::IOBlock)     ? Output->getBlockName()
+                                                             : Output->getName();
+      TransformFeedbackEntry Entry{Output, Buffer, Offset, Element, 0};
+      if (!transformFeedbackRecord.try_emplace(Key.str(), Entry).second)
+        return LinkResult::Failure;
+      Output->flags |= RecordFlag::Captured;
+      uint32_t Count =
+          getPerElementLocationCount(*Output, stages[I].kind, Kind, *stages[I].module).Count;
+      if (Element != WholeVariable)
+        Count /= std::max(Output->arraySize, 1u);
+      Offset += 4 * getSymbolRecordComponentCount(*Output) * Count;
+      NumLocations += Count;
+    }
+    tfBuffers.Strides[Buffer] = Offset;
+    if (!mCompileData.TFDataIsInterleaved) {
+      Buffer = NextBuffer;
+      Offset = 0;
+    }
+  }
+  tfBuffers.ComponentCount = NumLocations;
+  tfBuffers.BufferCount = Buffer + 1;
+  return 0;
+}
+
+//===----------------------------------------------------------------------===//
+// Which slots a stage uses
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// Bits of MetaWord::Flags.
+enum UsageFlag : uint32_t {
+  ChoosesBlocks = 1 << 0,
+  ChoosesSamplers = 1 << 1,
+  ChoosesTextures = 1 << 2,
+  StoresImages = 1 << 4,
+  UsesUAVs = 1 << 22,
+  UsesBlocks = 1 << 23,
+  AllUsageFlags =
+      ChoosesBlocks | ChoosesSamplers | ChoosesTextures | StoresImages | UsesUAVs | UsesBlocks
+};
+
+struct SlotUsage {
+  std::array<uint32_t, 4> Textures = {};
+  std::array<uint32_t, 2> UAVs = {};
+  uint32_t Samplers = 0, Blocks = 0, Flags = 0;
+
+  /// Slots behind the end of the mask are passed over.
+  static void add(MutableArrayRef<uint32_t> Mask, uint32_t First, uint32_t Count) {
+    const uint64_t End = std::min<uint64_t>(uint64_t(First) + Count, 32 * Mask.size());
+    for (uint64_t Slot = First; Slot < End; ++Slot)
+      Mask[Slot / 32] |= 1u << Slot % 32;
+  }
+  void addCall(const CallInst &Call);
+};
+
+void SlotUsage::addCall(const CallInst &Call) {
+  const unsigned ID = getIntrinsicID(&Call);
+  const bool IsRawUAV = ID == Intrinsic::zgpu_load_uav || ID == Intrinsic::zgpu_store_uav ||
+                        ID == Intrinsic::zgpu_atomic_op_uav ||
+                        ID == Intrinsic::zgpu_atomic64_op_uav;
+  const bool IsBlock = ID == Intrinsic::zgpu_ldc || ID == Intrinsic::zgpu_scalar_ldc;
+  SmallVector<ResourceUsage, 1> Usage = getResourceUsageMetadata(Call);
+  if (Usage.empty()) {
+    // The slot stands in the call, or it can be any.
+    auto *Slot = IsBlock || IsRawUAV ? dyn_cast<ConstantInt>(Call.getArgOperand(2)) : nullptr;
+    if (IsBlock)
+      add(Blocks, Slot ? Slot->getZExtValue() : 0, Slot ? 1 : 32);
+    else if (IsRawUAV)
+      add(UAVs, Slot ? Slot->getZExtValue() : 0, Slot ? 1 : 64);
+    return;
+  }
+  assert(Usage.size() == 1 && "Expects one resource usage");
+  constexpr uint32_t IsTexture = 1;
+  const ResourceUsage &Resource = Usage.front();
+  const uint32_t First = Resource.descriptorSetOffset;
+  const uint32_t Count = std::max(Resource.descriptorCount, 1u);
+  const uint32_t IfMany = Count > 1 ? ~0u : 0;
+  switch (ID) {
+  case Intrinsic::zgpu_fsample:
+  case Intrinsic::zgpu_gather_4x:
+  case Intrinsic::zgpu_isample:
+  case Intrinsic::zgpu_texture_getlod:
+    add(Samplers, Resource.samplerSetOffset, Count);
+    Flags |= ChoosesSamplers & IfMany;
+    LLVM_FALLTHROUGH;
+  case Intrinsic::zgpu_texture_getbuf:
+  case Intrinsic::zgpu_texture_getinfo:
+  case Intrinsic::zgpu_texture_getpos:
+  case Intrinsic::zgpu_texture_getsize:
+    add(Textures, First, Count);
+    Flags |= ChoosesTextures & IfMany;
+    break;
+  case Intrinsic::zgpu_image_store:
+    Flags |= StoresImages;
+    LLVM_FALLTHROUGH;
+  case Intrinsic::zgpu_image_atomics:
+  case Intrinsic::zgpu_image_atomics64:
+  case Intrinsic::zgpu_image_load:
+  case Intrinsic::zgpu_image_query:
+  case Intrinsic::zgpu_uav_resfmt:
+  case Intrinsic::zgpu_uav_resinfo:
+    if (Resource.slotType == IsTexture)
+      add(Textures, First, Count);
+    else
+      add(UAVs, First, Count);
+    break;
+  default:
+    if (IsRawUAV)
+      add(UAVs, First, Count);
+    if (IsBlock) {
+      add(Blocks, First, Count);
+      Flags |= ChoosesBlocks & IfMany;
+    }
+  }
+}
+
+} // namespace
+
+/// A binning variant uses less than the stage that it was made of.
+void RidgeLinker::collectResourceUsage(Module &M, bool IsBinning) {
+  SlotUsage Used;
+  for (const Function &F : M)
+    for (const Instruction &I : instructions(F))
+      if (auto *Call = dyn_cast<CallInst>(&I))
+        Used.addCall(*Call);
+
+  GlobalVariable *metaGV = findDXMetaInfo(M);
+  assert(metaGV && "metaGV bogus Null check");
+  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
+  Info[MetaWord::UniformBlocks] = Used.Blocks;
+  if (IsBinning) {
+    Info[MetaWord::Samplers] &= Used.Samplers;
+    for (unsigned W = 0; W != Used.Textures.size(); ++W)
+      Info[MetaWord::Textures + W] &= Used.Textures[W];
+    for (unsigned W = 0; W != Used.UAVs.size(); ++W)
+      Info[MetaWord::UAVs + W] &= Used.UAVs[W];
+    std::fill(&Info[MetaWord::IntegerSamples], &Info[MetaWord::UAVs], 0);
+    std::fill(&Info[MetaWord::ReadImages], &Info[MetaWord::Flags], 0);
+    if (Used.UAVs[0] | Used.UAVs[1])
+      Used.Flags |= UsesUAVs;
+    if (Used.Blocks)
+      Used.Flags |= UsesBlocks;
+    Info[MetaWord::Flags] &= ~AllUsageFlags | Used.Flags;
+  }
+  writeDXMetaInfoGlobal(*metaGV, Info);
+}
+
+} // namespace zcc

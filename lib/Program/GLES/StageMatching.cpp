@@ -1,0 +1,178 @@
+//===- StageMatching.cpp - Do the stages of a GLSL program fit? -----------===//
+
+#include "Program/GLES/RidgeLinker.h"
+#include "Request/CompilerContext.h"
+#include "llvm/ADT/StringMap.h"
+#include <map>
+
+using namespace llvm;
+
+namespace zcc {
+
+uint32_t RidgeLinker::checkInterfaceNames() {
+  if (!checkUniformBlocks())
+    return LinkResult::Failure;
+  auto CheckPairs = [&](bool (*Check)(const StageSymbolTable &, const StageSymbolTable &)) {
+    for (uint32_t I = 0; I != mNumInShaders; ++I)
+      for (uint32_t J = I + 1; J < mNumInShaders; ++J)
+        if (!Check(stages[I].symbols, stages[J].symbols))
+          return false;
+    return true;
+  };
+  if (!CheckPairs(checkCrossKindNames)) {
+    addError("Error: Name checking across different symbol types failed.\n");
+    return LinkResult::Failure;
+  }
+  if (!CheckPairs(checkUnscopedMemberNames)) {
+    addError("Error: Unscoped name checking failed.\n");
+    return LinkResult::Failure;
+  }
+  if (separateStages)
+    return LinkResult::Success;
+
+  for (uint32_t I = 0; I + 1 < mNumInShaders; ++I) {
+    bool Fits = matchStageInterface(I, SymbolKind::Input, SymbolKind::Output);
+    if (stages[I].kind == Stage::TessControl)
+      Fits = Fits && matchStageInterface(I, SymbolKind::PatchInput, SymbolKind::PatchOutput) &&
+             matchStageInterface(I, SymbolKind::SubElementInput, SymbolKind::SubElementOutput);
+    if (!Fits) {
+      addError("Error: Input Output Mismatch.\n");
+      return LinkResult::Failure;
+    }
+  }
+  return LinkResult::Success;
+}
+
+//===----------------------------------------------------------------------===//
+// Varyings
+//===----------------------------------------------------------------------===//
+
+namespace {
+/// The inputs or outputs of a stage. Members of a block or structure stand together.
+struct InterfaceNames {
+  std::map<StringRef, SmallVector<const GL_SYMBOL *, 4>> Groups;
+  std::map<StringRef, const GL_SYMBOL *> Plain;
+
+  InterfaceNames(ArrayRef<GL_SYMBOL> Symbols, bool IsPatch) {
+    for (const GL_SYMBOL &Symbol : Symbols) {
+      const bool IsMember = Symbol.has(RecordFlag::IOBlock);
+      if (!IsMember && !Symbol.has(RecordFlag::InsideStruct)) {
+        Plain[Symbol.getName()] = &Symbol;
+        continue;
+      }
+      // Between tessellation shaders members are compared as elements of their own.
+      if (IsPatch && (!IsMember || Symbol.has(RecordFlag::InstanceIOBlock)))
+        continue;
+      StringRef Name = IsMember ? Symbol.getBlockName() : Symbol.getName();
+      Groups[Name.split('.').first].push_back(&Symbol);
+    }
+  }
+};
+} // namespace
+
+bool RidgeLinker::matchStageInterface(uint32_t I, uint32_t InputKind, uint32_t OutputKind) {
+  const LinkedStage &Producer = stages[I], &Consumer = stages[I + 1];
+  const bool IsPatch = Consumer.kind == Stage::TessEval && InputKind != SymbolKind::SubElementInput;
+  InterfaceNames Inputs(Consumer.symbols[InputKind], IsPatch);
+  InterfaceNames Outputs(Producer.symbols[OutputKind], IsPatch);
+
+  InterfaceRules Rules;
+  Rules.Level = languageVersionClass;
+  Rules.BlockPrecision = languageVersionClass == 2;
+  Rules.Interpolation = true;
+  auto Accept = [&](LinkStatus Status, StringRef Name) {
+    if (Status != LinkStatus::Success)
+      reportLinkError(Status, "output", Name);
+    return Status == LinkStatus::Success;
+  };
+
+  for (auto &[Name, Members] : Inputs.Groups) {
+    auto Found = Outputs.Groups.find(Name);
+    if (Found == Outputs.Groups.end())
+      continue;
+    auto &Written = Found->second;
+    llvm::stable_sort(Members, compareByMemberIndex);
+    llvm::stable_sort(Written, compareByMemberIndex);
+    if (Members.size() != Written.size())
+      return Accept(LinkStatus::TypeMismatch, Name);
+    for (size_t M = 0; M != Members.size(); ++M) {
+      const GL_SYMBOL &Output = *Written[M], &Input = *Members[M];
+      const bool IsMember = Output.has(RecordFlag::IOBlock);
+      if (IsMember ? Output.getBlockName() != Input.getBlockName()
+                   : Output.getName() != Input.getName())
+        return Accept(LinkStatus::NameMismatch, Output.getName());
+      if (!Accept(compareInterfaceSymbols(Output, Input, OutputKind, Producer.kind, Consumer.kind,
+                                          Rules),
+                  Output.getName()))
+        return false;
+    }
+  }
+  for (auto [Name, Input] : Inputs.Plain) {
+    auto Output = Outputs.Plain.find(Name);
+    if (Output != Outputs.Plain.end() &&
+        !Accept(compareInterfaceSymbols(*Input, *Output->second, OutputKind, Producer.kind,
+                                        Consumer.kind, Rules),
+                Name))
+      return false;
+  }
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Uniforms and blocks
+//===----------------------------------------------------------------------===//
+
+bool RidgeLinker::checkBlockPair(uint32_t Kind, uint32_t MemberKind, uint32_t First,
+                                 const GL_SYMBOL &A, uint32_t Second, const GL_SYMBOL &B) {
+  const bool ComparesPrecision = languageVersionClass != 0;
+  LinkStatus Status =
+      compareBlockMember(A, B, languageVersionClass, ComparesPrecision, true, false);
+  const bool HasMembers =
+      (Kind == SymbolKind::Uniform || Kind == SymbolKind::UniformBlock ||
+       Kind == SymbolKind::BufferBlock) &&
+      (A.dataType == DriverType::GL_UNIFORM_BUFFER || A.dataType == DriverType::GL_BUFFER_BLOCK ||
+       A.dataType == DriverType::GL_STRUCT);
+  if (Status == LinkStatus::Success && HasMembers)
+    Status = compareBlockMembers(A, B, stages[First].symbols[MemberKind],
+                                 stages[Second].symbols[MemberKind], languageVersionClass,
+                                 ComparesPrecision);
+  if (Status == LinkStatus::Success)
+    return true;
+  reportLinkError(Status, getSymbolCategoryName(Kind), A.getName());
+  return failLink();
+}
+
+bool RidgeLinker::checkUniformBlocks() {
+  constexpr struct {
+    uint32_t Kind, MemberKind;
+  } Kinds[] = {{SymbolKind::Uniform, SymbolKind::UniformSubElement},
+               {SymbolKind::UniformBlock, SymbolKind::UniformSubElement},
+               {SymbolKind::UniformBlockArray, SymbolKind::UniformSubElement},
+               {SymbolKind::BufferBlock, SymbolKind::BufferSubElement},
+               {SymbolKind::BufferBlockArray, SymbolKind::BufferSubElement}};
+  for (auto &Pair : Kinds) {
+    const uint32_t Kind = Pair.Kind, MemberKind = Pair.MemberKind;
+    const bool IsBlock = Kind == SymbolKind::UniformBlock;
+    for (const SharedResource &Resource : collectResources(Kind, [&](const GL_SYMBOL &Symbol) {
+           assert((Kind != SymbolKind::Uniform || Symbol.has(RecordFlag::RootUniform)) &&
+                  "mUniforms list can only have default root uniform");
+           return !IsBlock || !isReservedUboSlot(Symbol.uboSlot);
+         })) {
+      const auto &Declarations = Resource.Declarations;
+      for (size_t A = 0; A != Declarations.size(); ++A) {
+        const GL_SYMBOL &Symbol = *Declarations[A].Symbol;
+        if (IsBlock && Symbol.uboSlot >= context.getLimit(ShaderLimit::MAX_UNIFORM_BLOCKS)) {
+          addError("Error: Exceed the maximum allowed UBO. Linking failed.");
+          return false;
+        }
+        for (size_t B = A + 1; B != Declarations.size(); ++B)
+          if (!checkBlockPair(Kind, MemberKind, Declarations[A].Entry, Symbol,
+                              Declarations[B].Entry, *Declarations[B].Symbol))
+            return false;
+      }
+    }
+  }
+  return true;
+}
+
+} // namespace zcc

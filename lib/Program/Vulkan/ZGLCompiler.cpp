@@ -1,0 +1,134 @@
+//===- ZGLCompiler.cpp - A stage of a Vulkan pipeline, from SPIR-V --------===//
+
+#include "Program/Vulkan/ZGLCompiler.h"
+#include "Foundation/Context.h"
+#include "Foundation/PassTimers.h"
+#include "Frontend/SPIRV/SPVCodegen.h"
+#include "Frontend/SPIRV/SPVDecoder.h"
+#include "Metadata/MetadataContext.h"
+#include "Program/Stages/ModuleDumps.h"
+#include "Program/Stages/StepTimer.h"
+#include "Program/Stages/StreamOut.h"
+#include "Request/CompilerContext.h"
+#include "Request/InfoSink.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+ZGLCompiler::ZGLCompiler(uint32_t ShaderType, uint32_t Stage, CompileData &Data)
+    : Compiler(ShaderType, Stage, Data) {}
+ZGLCompiler::~ZGLCompiler() = default;
+
+uint32_t ZGLCompiler::parse(bool IsPipelineCompile) {
+  enum { Parsed = 0, Failed = 2 };
+  TimeRegion Timing(getPassTimer("ZGLC parse overhead"));
+  CompileStatistics *Statistics = mCompileData.slots[getResultSlot()].compileStatistics;
+  StepTimer Step(Statistics);
+  ContextSlotScope Scope(getGlobalContext(), ContextSlot::StepStatistics, Statistics);
+
+  const CSizedBuf *Source = mCompileData.GLSLShader;
+  if (!Source || !Source->data)
+    return Failed;
+  createCodeGenHelper();
+  codeGenHelper->initSubgroupSizeMetadata();
+  InfoSink Log(mCompileData.infoLog);
+  spvCodegen =
+      std::make_unique<SPVCodegen>(Log, *codeGenHelper, &specializations, inputAttachments);
+  spvCodegen->mDeferralCheck = !IsPipelineCompile;
+
+  bool TrackLines = mCompileData.stages[mStage].ShaderProfileFlags != 0;
+  SPVDecoder Decoder(*spvCodegen, static_cast<const uint32_t *>(Source->data), Source->size,
+                     mCompileData.EntryPointName, TrackLines);
+  bool Succeeded = Decoder.decode();
+  if (spvCodegen->mStopSpecArray || spvCodegen->mStopSubpassLoad ||
+      spvCodegen->mStopMissingStageInfo) {
+    exportFromSource = true;
+    return Parsed;
+  }
+  if (!Succeeded)
+    return Failed;
+  finishParsedModule();
+  return Parsed;
+}
+
+StageObjects ZGLCompiler::collectStageObjects() const {
+  StageObjects Objects = {};
+  if (spvCodegen)
+    for (uint32_t Kind = 0; Kind != NumSymbolKinds; ++Kind)
+      Objects[Kind] = &spvCodegen->getSymbolManager().getSymbolList(Kind);
+  return Objects;
+}
+
+//===----------------------------------------------------------------------===//
+// Transform feedback
+//===----------------------------------------------------------------------===//
+
+/// Clip and cull distances are one array for the hardware, a component after the other.
+static void addDistances(const TransformFeedbackEntry *Clip, const TransformFeedbackEntry *Cull,
+                         const TransformFeedbackBuffers &Buffers,
+                         SmallVectorImpl<StreamOutEntry> &Entries) {
+  const TransformFeedbackEntry *First = Clip ? Clip : Cull;
+  if (!First)
+    return;
+  uint32_t Slot = getFirstVpcSlot(*First->symbol), Component = 0;
+  for (const TransformFeedbackEntry *Entry : {Clip, Cull}) {
+    if (!Entry)
+      continue;
+    for (uint32_t I = 0; I != Entry->symbol->arraySize; ++I) {
+      Entries.push_back({Buffers.Streams[Entry->buffer], Slot, Component, 1, Entry->offset + 4 * I,
+                         Entry->buffer});
+      if (++Component == 4) {
+        Component = 0;
+        ++Slot;
+      }
+    }
+  }
+}
+
+uint32_t ZGLCompiler::setupTransformFeedback(const CaptureMap *Captures) {
+  if (!Captures)
+    return 0;
+  SmallVector<StreamOutEntry, 16> Entries;
+  const TransformFeedbackEntry *Clip = nullptr, *Cull = nullptr;
+  for (const auto &[Name, Entry] : *Captures) {
+    const GL_SYMBOL &Output = *Entry.symbol;
+    if (StringRef(Name).contains("gl_ClipDistance")) {
+      Clip = &Entry;
+      continue;
+    }
+    if (StringRef(Name).contains("gl_CullDistance")) {
+      Cull = &Entry;
+      continue;
+    }
+    if (Entry.count > Output.numLocations)
+      continue;
+    uint32_t Count = Entry.count ? Output.numLocations / Entry.count : 0;
+    uint32_t First =
+        getFirstVpcSlot(Output) + (Entry.element == WholeVariable ? 0 : Entry.element * Count);
+    uint32_t Width = getSymbolRecordComponentCount(Output);
+    for (uint32_t I = 0; I != std::max(Count, 1u); ++I)
+      Entries.push_back({tfBuffers.Streams[Entry.buffer], First + I,
+                         uint32_t(std::max<int>(Output.component, 0)), Width,
+                         Entry.offset + 4 * Width * I, Entry.buffer});
+  }
+  addDistances(Clip, Cull, tfBuffers, Entries);
+  llvm::stable_sort(Entries, compareStreamOutEntries);
+
+  if (mCompileData.ShaderDumpFlags & DumpFlag::Captures)
+    for (const StreamOutEntry &E : Entries)
+      mCompileData.context->print("Adding tf entry: vpc" + Twine(E.vpcSlot) + "." +
+                                  Twine(E.component) + "[" + Twine(E.componentCount) + "] -> buf" +
+                                  Twine(E.buffer) + "[" + Twine(E.byteOffset) + "] (stream " +
+                                  Twine(E.stream) + ")");
+  SmallVector<std::array<uint32_t, 2>, MaxCaptureBuffers> Buffers;
+  for (uint32_t I = 0; tfBuffers.BufferCount && I != MaxCaptureBuffers; ++I)
+    if (tfBuffers.Strides[I])
+      Buffers.push_back({tfBuffers.Strides[I], I});
+  writeStreamOut(*module, Entries, Buffers);
+  return 0;
+}
+
+} // namespace zcc

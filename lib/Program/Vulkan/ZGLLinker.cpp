@@ -1,0 +1,238 @@
+//===- ZGLLinker.cpp - Links a Vulkan pipeline ----------------------------===//
+
+#include "Program/Vulkan/ZGLLinker.h"
+#include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/PassTimers.h"
+#include "Metadata/Containers/Container.h"
+#include "Metadata/Containers/ShaderContainer.h"
+#include "Program/Stages/ModuleDumps.h"
+#include "Program/Vulkan/ZGLCompiler.h"
+#include "Request/CompilerContext.h"
+#include "Symbols/ShaderMetaInfo.h"
+#include "Symbols/SymbolTables.h"
+#include "Symbols/Updater/ModuleUpdaterHelper.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/Support/Endian.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+namespace Intrinsic = zgpu::Intrinsic;
+
+std::unique_ptr<Compiler> ZGLLinker::createCompiler(uint32_t ShaderType, uint32_t Stage) {
+  return std::make_unique<ZGLCompiler>(ShaderType, Stage, mCompileData);
+}
+
+//===----------------------------------------------------------------------===//
+// Modules
+//===----------------------------------------------------------------------===//
+
+uint32_t ZGLLinker::constructModules() {
+  TimeRegion Timing(getPassTimer("Linker - Module Construct"));
+  SmallVector<StringRef, NumShaderStages> Containers;
+  for (uint32_t I = 0; I != mNumInShaders; ++I) {
+    const CSizedBuf *Container = mCompileData.stages[stages[I].stage].GLIRShader;
+    if (!Container || !Container->data)
+      return LinkResult::Failure;
+    Containers.push_back({static_cast<const char *>(Container->data), size_t(Container->size)});
+  }
+
+  for (uint32_t I = 0; I != mNumInShaders; ++I) {
+    LinkedStage &Entry = stages[I];
+    std::unique_ptr<Module> M;
+    std::optional<Container> Opened = Container::read(Containers[I]);
+    if (Opened && Opened->header.magic == ContainerMagic::Source)
+      M = compileSource(I, *Opened);
+    else if (loadIrShaderBinary(Containers[I], mCompileData, M, &Entry.symbols, Entry.kind))
+      return LinkResult::Failure;
+    if (!M || !addModule(I, std::move(M)))
+      return LinkResult::Failure;
+  }
+  dumpStageModules("Pre Linking");
+  return 0;
+}
+
+std::unique_ptr<Module> ZGLLinker::compileSource(uint32_t I, const Container &Source) {
+  CSizedBuf Buffer = {};
+  std::optional<StringRef> EntryPoint;
+  for (const ContainerSection &Section : Source.sections) {
+    if (Section.type == SO_SECTION_SOURCE)
+      Buffer = {Source.getData(Section).data(), Section.length};
+    else if (Section.type == SO_SECTION_STRING)
+      EntryPoint = Source.getText(Section.offset);
+  }
+  if (!Buffer.data || !EntryPoint)
+    return nullptr;
+
+  // The request stands for this one stage while it is compiled.
+  LinkedStage &Entry = stages[I];
+  mCompileData.EntryPointName = EntryPoint->data();
+  mCompileData.GLSLShader = &Buffer;
+  mCompileData.GLShaderType = Entry.kind;
+  mCompileData.GLShaderStage = Entry.stage;
+  mCompileData.slots[0].symbols = &Entry.symbols;
+  mCompileData.keepsModule = true;
+  uint32_t Result = context.compileSpirvToModule();
+  mCompileData.GLSLShader = nullptr;
+  mCompileData.slots[0].symbols = nullptr;
+  mCompileData.keepsModule = false;
+  std::unique_ptr<Module> M = std::move(mCompileData.linkModule);
+  return Result ? nullptr : std::move(M);
+}
+
+/// A Vulkan driver knows its resources by the layout.
+void ZGLLinker::exportStageMetadata(uint32_t I) {
+  uint32_t Kinds =
+      kindBit(SymbolKind::Sampler) | kindBit(SymbolKind::Image) | kindBit(SymbolKind::BufferBlock);
+  if (!mCompileData.DisableInputOutputSymbolsRemoval)
+    Kinds |= kindBit(SymbolKind::Input) | kindBit(SymbolKind::Output);
+  if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SHARED_CONSTANTS))
+    Kinds |= kindBit(SymbolKind::UniformBlock);
+  freeStageSymbolTables(stages[I].symbols, Kinds);
+}
+
+//===----------------------------------------------------------------------===//
+// Interfaces
+//===----------------------------------------------------------------------===//
+
+uint32_t ZGLLinker::linkStageInterface(uint32_t I) {
+  Module &Producer = *stages[I].module, &Consumer = *stages[I + 1].module;
+  const NamedMDNode *Written = Producer.getNamedMetadata(ModuleName::OutputGlPervertexSemantic);
+  const NamedMDNode *Read = Consumer.getNamedMetadata(ModuleName::InputGlPervertexSemantic);
+  unsigned NumWritten = Written ? Written->getNumOperands() : 0;
+  unsigned NumRead = Read ? Read->getNumOperands() : 0;
+  for (unsigned M = 0; M != std::min(NumWritten, NumRead); ++M)
+    assert(getIntOperand(Written->getOperand(M), 0) == getIntOperand(Read->getOperand(M), 0) &&
+           "gl_PerVertex layout does not match across stages");
+  if (NumWritten <= NumRead)
+    return 0;
+  // The consumer must step over members that it doesn't know.
+  NamedMDNode *From = Producer.getNamedMetadata(ModuleName::OutputGlPervertexSize);
+  NamedMDNode *To = Consumer.getNamedMetadata(ModuleName::InputGlPervertexSize);
+  assert(From && To && From->getNumOperands() && "Expected gl_PerVertex size metadata");
+  To->clearOperands();
+  To->addOperand(From->getOperand(0));
+  return 0;
+}
+
+//===----------------------------------------------------------------------===//
+// Transform feedback
+//===----------------------------------------------------------------------===//
+
+/// The numbers of a constant array, or none when the node has no such operand.
+static SmallVector<uint32_t, 4> getArrayOperand(const MDNode &Node, unsigned I) {
+  SmallVector<uint32_t, 4> Numbers;
+  if (I >= Node.getNumOperands())
+    return Numbers;
+  auto *Array = mdconst::dyn_extract_or_null<Constant>(Node.getOperand(I));
+  assert(Array && Array->getType()->isArrayTy() && "TF Metadata is not set correctly!");
+  Numbers.resize(Array->getType()->getArrayNumElements());
+  readMetaWords(Array, Numbers);
+  return Numbers;
+}
+
+uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
+  const NamedMDNode *pTFMetadata = stages[I].module->getNamedMetadata("rodeza.transform.feedback");
+  assert(pTFMetadata);
+  StringMap<GL_SYMBOL *> Outputs;
+  for (uint32_t Kind : {SymbolKind::Output, SymbolKind::BuiltInOutput})
+    for (GL_SYMBOL &Output : stages[I].symbols[Kind])
+      if (Output.has(RecordFlag::Captured))
+        Outputs.try_emplace(Output.getName(), &Output);
+
+  uint32_t UsedBuffers = 0, NumLocations = 0;
+  for (const MDNode *Node : pTFMetadata->operands()) {
+    auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
+    assert(Global && "GV is Null!");
+    uint32_t Numbers[4];
+    for (unsigned N = 0; N != 4; ++N)
+      Numbers[N] = getIntOperand(Node, N + 1).value_or(0);
+    auto [FirstBuffer, Offset, Stride, Stream] = Numbers;
+    GL_SYMBOL *Output = Outputs.lookup(Global->getName());
+    if (!Output)
+      return LinkResult::Failure;
+
+    SmallVector<uint32_t, 4> Dimensions, Strides;
+    if (Output->hasAny(RecordFlag::IOBlock | RecordFlag::InsideStruct)) {
+      Dimensions = getArrayOperand(*Node, 5);
+      Strides = getArrayOperand(*Node, 6);
+      assert(Dimensions.size() == Strides.size() && "unsigned(numArrayDims) == numArrayStrides");
+    }
+    uint32_t Elements = 1;
+    for (uint32_t Dimension : Dimensions)
+      Elements *= Dimension;
+    // Blocks of an array go to a buffer each.
+    uint32_t Blocks = 1;
+    if (Output->has(RecordFlag::IOBlockArray) && !Dimensions.empty()) {
+      Blocks = Dimensions.front();
+      Dimensions.erase(Dimensions.begin());
+      Strides.erase(Strides.begin());
+    }
+    if (!Blocks || FirstBuffer >= MaxCaptureBuffers || Blocks > MaxCaptureBuffers - FirstBuffer)
+      return LinkResult::Failure;
+
+    bool IsWhole = Elements < 2;
+    uint32_t PerElement = IsWhole ? Output->numLocations : Output->numLocations / Elements;
+    for (uint32_t E = 0; E != std::max(Elements, 1u); ++E) {
+      uint32_t PerBlock = std::max(Elements, 1u) / Blocks;
+      uint32_t Buffer = FirstBuffer + E / PerBlock, Rest = E % PerBlock, Place = Offset;
+      for (size_t D = Dimensions.size(); D-- > 0;) {
+        Place += Rest % Dimensions[D] * Strides[D];
+        Rest /= Dimensions[D];
+      }
+      std::string Key =
+          IsWhole ? Global->getName().str() : makeArrayElementName(Global->getName(), E);
+      TransformFeedbackEntry Entry{Output, Buffer, Place, IsWhole ? WholeVariable : E, Elements};
+      if (!transformFeedbackRecord.try_emplace(Key, Entry).second)
+        return LinkResult::Failure;
+      tfBuffers.Strides[Buffer] = Stride;
+      tfBuffers.Streams[Buffer] = Stream;
+      UsedBuffers |= 1u << Buffer;
+      NumLocations += PerElement;
+    }
+  }
+  tfBuffers.ComponentCount = NumLocations;
+  tfBuffers.BufferCount = countPopulation(UsedBuffers);
+  return 0;
+}
+
+//===----------------------------------------------------------------------===//
+// Uniform blocks that the stage reads
+//===----------------------------------------------------------------------===//
+
+uint32_t ZGLLinker::getUniformBlockMask(const Module &M) const {
+  uint32_t Mask = 0;
+  for (uint32_t I = 0; I != mNumInShaders; ++I)
+    if (stages[I].module == &M)
+      for (const GL_SYMBOL &Block : stages[I].symbols[SymbolKind::UniformBlock])
+        Mask |= 1u << (Block.uboSlot % 32);
+  return Mask;
+}
+
+void ZGLLinker::collectResourceUsage(Module &M, bool IsBinning) {
+  constexpr uint32_t IsBindless = 1;
+  GlobalVariable *metaGV = findDXMetaInfo(M);
+  assert(metaGV && "metaGV bogus Null check");
+  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
+  for (const Function &F : M)
+    for (const Instruction &I : instructions(F)) {
+      unsigned ID = getIntrinsicID(&I);
+      if (ID != Intrinsic::zgpu_ldc && ID != Intrinsic::zgpu_scalar_ldc)
+        continue;
+      auto *Flags = dyn_cast<ConstantInt>(I.getOperand(0));
+      if (Flags && Flags->getZExtValue() & IsBindless)
+        continue;
+      if (auto *Slot = dyn_cast<ConstantInt>(I.getOperand(2)))
+        Info[MetaWord::UniformBlocks] |= 1u << (Slot->getZExtValue() % 32);
+      else
+        Info[MetaWord::UniformBlocks] |= getUniformBlockMask(M);
+    }
+  writeDXMetaInfoGlobal(*metaGV, Info);
+}
+
+} // namespace zcc

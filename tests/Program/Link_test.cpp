@@ -1,0 +1,100 @@
+//===- Link_test.cpp - Programs from their shaders to their objects -------===//
+
+#include "llvm/ADT/SmallString.h"
+#include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/FileSystem.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/Program.h"
+#include "llvm/Support/raw_ostream.h"
+#include "gtest/gtest.h"
+#include <map>
+
+using namespace llvm;
+
+namespace {
+
+/// What zcc prints for a program. The shaders are named by the endings of their files, and their
+/// text is put behind a version and a precision.
+std::string link(const std::map<std::string, std::string> &Shaders) {
+  SmallString<128> Start, Folder;
+  sys::fs::current_path(Start); // the build folder, where zcc is
+  const std::string Compiler = (Start + "/zcc").str();
+  EXPECT_FALSE(sys::fs::createUniqueDirectory("zcc-link", Folder));
+  sys::fs::set_current_path(Folder);
+  std::vector<std::string> Files = {Compiler};
+  for (const char *Ending : {"vert", "tesc", "tese", "geom", "frag", "comp"}) {
+    auto Shader = Shaders.find(Ending);
+    if (Shader == Shaders.end())
+      continue;
+    Files.push_back(std::string("a.") + Ending);
+    std::error_code Problem;
+    raw_fd_ostream(Files.back(), Problem)
+        << "#version 320 es\nprecision highp float;\n" + Shader->second;
+  }
+  std::vector<StringRef> Arguments(Files.begin(), Files.end());
+  const Optional<StringRef> Streams[] = {StringRef(""), StringRef("out"), StringRef("out")};
+  sys::ExecuteAndWait(Compiler, Arguments, None, Streams);
+  std::string Output = (*MemoryBuffer::getFile("out"))->getBuffer().str();
+  sys::fs::set_current_path(Start);
+  sys::fs::remove_directories(Folder);
+  return Output;
+}
+
+void expectInOrder(StringRef Output, ArrayRef<const char *> Parts) {
+  size_t Position = 0;
+  for (const char *Part : Parts) {
+    size_t Found = Output.find(Part, Position);
+    ASSERT_NE(Found, StringRef::npos) << "missing: " << Part << "\nin:\n" << Output.str();
+    Position = Found;
+  }
+}
+
+} // namespace
+
+TEST(Link, WhatOneStageWritesTheNextOneReads) {
+  // The fragment shader finds steps at location 0 and uv at location 1, by their sizes and names.
+  expectInOrder(link({{"vert", "uniform mat4 mvp; uniform float level[4];"
+                               "in vec4 position; in vec2 a; out vec2 uv; flat out ivec2 steps;"
+                               "void main() { uv = a; steps = ivec2(level[0], level[2]);"
+                               "gl_Position = mvp * position; }"},
+                      {"frag", "uniform sampler2D image; in vec2 uv; flat in ivec2 steps;"
+                               "out vec4 colour; void main() {"
+                               "colour = texture(image, uv) * float(steps.x - steps.y); }"}}),
+                {"vertex shader", "ldc.", ", 0, 15;", "ldc.4", ", 1, 15;", "end;",
+                 "fragment shader", "bary.f", ", 4,", "bary.f", ", 5,", "flat.b", ", 0;", "flat.b",
+                 ", 1;", "s#0, t#0", "end;"});
+
+  // Vertices go to a geometry shader through memory.
+  expectInOrder(link({{"vert", "in vec4 p; out vec2 v; void main() { v = p.xy; gl_Position = p; }"},
+                      {"geom", "layout(triangles) in; layout(points, max_vertices = 1) out;"
+                               "in vec2 v[]; out vec2 w; void main() { w = v[2];"
+                               "gl_Position = gl_in[1].gl_Position; EmitVertex(); }"},
+                      {"frag", "in vec2 w; out vec4 o; void main() { o = w.xyxy; }"}}),
+                {"vertex shader", "stlw.f32", "chsh", "geometry shader", "ldlw", "fragment shader",
+                 "bary.f"});
+}
+
+TEST(Link, MismatchesAreToldWithBothNames) {
+  const char *Vertex = "out vec4 a; flat out int b; uniform vec4 u;"
+                       "void main() { a = u; b = 1; gl_Position = u; }";
+  const struct {
+    const char *Fragment;
+    const char *Message;
+  } Cases[] = {
+      {"in vec3 a; out vec4 o; void main() { o = a.xyzz; }",
+       "output a type mismatch with other stage."},
+      {"flat in vec4 a; out vec4 o; void main() { o = a; }",
+       "output a interpolation mismatch with other stage."},
+      {"in vec4 c; out vec4 o; void main() { o = c; }",
+       "input c not declared in output from previous stage."},
+      {"uniform vec3 u; out vec4 o; void main() { o = u.xyzz; }",
+       "Uniform u type mismatch with other stage."},
+      {"uniform sampler2D u; out vec4 o; void main() { o = texture(u, vec2(0)); }",
+       "Name checking across different symbol types failed."},
+  };
+  for (const auto &Case : Cases) {
+    std::string Output = link({{"vert", Vertex}, {"frag", Case.Fragment}});
+    EXPECT_NE(Output.find(Case.Message), std::string::npos) << Case.Message << "\n" << Output;
+    EXPECT_EQ(Output.find("instructions"), std::string::npos) << "nothing is linked halfway";
+  }
+}

@@ -18,6 +18,8 @@
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/Scalar.h"
+#include "llvm/Transforms/Utils.h"
+#include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -59,6 +61,7 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   PM.add(createDeadCodeEliminationPass());
   if (!M.getNamedMetadata(ModuleName::DisableOptForLargeShader))
     PM.add(createCFGSimplificationPass());
+  PM.add(createUnifyFunctionExitNodesPass()); // the program ends in one place
   runPasses(PM, M);
 
   if (mCompileData.stages[Entry.stage].EnableWarnings)

@@ -159,6 +159,7 @@ uint32_t CompilerContext::attachCompile(CompileData *Data) {
   // The request may be for another chip than the context.
   selectTarget(Data->ASICCHIPID);
   setThreadPoolAllocator(pool.get());
+  pool->push();
   return Result::Success;
 }
 
@@ -167,6 +168,8 @@ uint32_t CompilerContext::detachCompile(CompileData *Data) {
     return Result::Missing;
   compile = nullptr;
   Data->compilerContext = nullptr;
+  pool->pop(); // all types, names and trees of the request
+  pool->releaseFreePages();
   setThreadPoolAllocator(nullptr);
   return Result::Success;
 }

@@ -24,14 +24,12 @@ public:
     Data.ASICCHIPID = QuailChip;
     Data.DisableImplicitConv = !ImplicitConversions;
     Compiler.attachCompile(&Data);
-    Compiler.pool->push();
     Shader = std::make_unique<GlslShader>(Stage, getVersion(Text), Data);
     IsCorrect = Shader->parse(Text.c_str());
     Log = llvm::StringRef(Data.infoLog).rtrim().str();
   }
   ~CheckedShader() {
     Shader.reset();
-    Compiler.pool->pop();
     Compiler.detachCompile(&Data);
     zgpu::setReplacementGlobalContext(nullptr);
   }

@@ -12,6 +12,7 @@
 #include "Request/CompilerContext.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/raw_ostream.h"
+#include <pthread.h>
 
 using namespace llvm;
 using zgpu::getPassTimer;
@@ -249,7 +250,34 @@ void GlslShader::passFetchSamplers() {
     generator->setFbFetchDepthSampler(context.createInoutSampler(context.lastFragDepth, 0));
 }
 
+/// How much of the thread's stack is left.
+static size_t getFreeStack() {
+  pthread_attr_t Attributes;
+  void *Lowest = nullptr;
+  size_t Size = 0;
+  if (!pthread_getattr_np(pthread_self(), &Attributes)) {
+    pthread_attr_getstack(&Attributes, &Lowest, &Size);
+    pthread_attr_destroy(&Attributes);
+  }
+  return reinterpret_cast<char *>(&Attributes) - static_cast<char *>(Lowest);
+}
+
+/// Patcher and generator call themselves for each level of the tree.
+static bool fitsOnStack(uint32_t TreeDepth) {
+#ifdef __OPTIMIZE__
+  constexpr size_t BytesPerLevel = 1536;
+#else
+  constexpr size_t BytesPerLevel = 3072;
+#endif
+  // Asking costs more than most shaders need.
+  return TreeDepth < 100 || TreeDepth * BytesPerLevel < getFreeStack();
+}
+
 bool GlslShader::generate(CodeGenHelper &Builder) {
+  if (!fitsOnStack(treeBuilder.treeDepth)) {
+    infoSink.message(InfoSink::Error, "The shader is nested too deeply.");
+    return false;
+  }
   generator = std::make_unique<Codegen>(context, Builder);
   passFetchSamplers();
   generator->patchFragCoordAtMainEntry = context.fragCoordRefCount >= 2;

@@ -15,7 +15,7 @@ enum PipelineStage : uint32_t { Vertex, TessControl, TessEval, Geometry, Fragmen
 
 constexpr uint32_t QuailChip = 0x51010000;
 
-/// A shader after all checks.
+/// A shader after all checks. Only one at a time.
 class CheckedShader {
 public:
   CheckedShader(uint32_t Stage, const std::string &Text, bool ImplicitConversions = true)

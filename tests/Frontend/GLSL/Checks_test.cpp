@@ -295,4 +295,20 @@ TEST(GlslShader, Compile) {
   sys::fs::remove_directories(Folder);
 }
 
+TEST(GlslShader, DeepNesting) {
+  auto Repeat = [](const char *Part) {
+    std::string Text;
+    for (unsigned I = 0; I != 10000; ++I)
+      Text += Part;
+    return Text;
+  };
+  const std::pair<std::string, const char *> Cases[] = {
+      {"float a = " + Repeat("(") + "1.0" + Repeat(")") + "; void main() { }", ""},
+      {"void main() { float a = 1.0; a = a" + Repeat(" + a") + "; }",
+       "ERROR: 0:1: 'a' : The shader is nested too deeply."},
+  };
+  for (const auto &[Text, Log] : Cases)
+    EXPECT_EQ(CheckedShader(Fragment, Text).Log, Log);
+}
+
 } // namespace

@@ -33,7 +33,7 @@ using namespace zcc;
 #define YYMALLOC(Size) GetThreadPoolAllocator()->allocate(Size)
 #define YYFREE(Memory) (void)(Memory)
 #define YYINITDEPTH 200
-#define YYMAXDEPTH 10000
+#define YYMAXDEPTH 50000
 
 static int yylex(ParserValue *Value, GlslActions &Actions) { return Actions.readToken(*Value); }
 static void yyerror(GlslActions &Actions, const char *Message) {

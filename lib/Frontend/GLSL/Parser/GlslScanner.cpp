@@ -94,7 +94,7 @@ int GlslScanner::lex(ParserValue &Value) {
   }
   Value = ParserValue();
   Value.line = Preprocessor.location;
-  if (Context.treeBuilder.treeDepth > MaxTreeDepth)
+  if (std::max(Context.treeBuilder.treeDepth, Context.symbolTable.currentLevel()) > MaxTreeDepth)
     return fail("The shader is nested too deeply.");
 
   size_t Length = Rest.take_while([](char C) { return isAlnum(C) || C == '_'; }).size();

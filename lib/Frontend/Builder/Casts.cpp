@@ -113,8 +113,10 @@ Value *CodeGenHelper::castAggregateValue(Type *Ty, Value *V, bool SourceSigned,
                           I);
     return Result;
   }
-  if (!Ty->isAggregateType())
+  if (!Ty->isAggregateType()) {
+    assert(!From->isAggregateType() && "an aggregate becomes no number");
     return createImplicitCast(V, Ty, SourceSigned, DestinationSigned);
+  }
 
   assert(From->isArrayTy() == Ty->isArrayTy() && From->isStructTy() == Ty->isStructTy() &&
          "an array or a structure becomes one of the same shape");

@@ -584,7 +584,6 @@ public:
                                     const GlslType &ResultTy);
   /// The pixel as two integers. Raw coordinates are in sixteenths of a pixel.
   Operand *getIntegerFragCoord(Operand *Coordinate, Operand *Offset, bool InSixteenths);
-
   /// Reads an input attachment at the fragment's own place. DirectLoad goes past the texture unit.
   Operand *generateSubpassLoad(Operand *Image, Operand *FragCoord, Operand *Offset,
                                Operand *SampleIndex, uint32_t Flags, bool ConvertFixedPoint,

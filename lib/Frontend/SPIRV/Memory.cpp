@@ -48,6 +48,8 @@ bool SPVCodegen::visitMemoryInst(SPVWords operands, uint32_t opcode) {
 bool SPVCodegen::emitLoad(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   const uint32_t PointerId = operands[0];
+  assert(isSameInMemory(getPointeeId(getTypeIdOf(PointerId)), R.typeId) &&
+         "a value of another type than its pointer says");
   PointerLayout Layout = getPointerLayout(PointerId);
   if (operands.size() > 1 && operands[1] & VolatileAccess)
     Layout.isVolatile = true;
@@ -217,9 +219,8 @@ bool SPVCodegen::emitStore(SPVWords operands) {
     Layout.isVolatile = true;
   const SPVTypeRecord &Pointer = getTypeOf(PointerId);
   const uint32_t PointeeId = getPointeeId(getTypeIdOf(PointerId));
-  assert(
-      (PointeeId == getTypeIdOf(ObjectId) || getType(PointeeId).kind == getTypeOf(ObjectId).kind) &&
-      "a value is stored to a variable of another type");
+  assert(isSameInMemory(getTypeIdOf(ObjectId), PointeeId) &&
+         "a value of another type than its pointer says");
   applyFloatControls(ObjectId, getTypeIdOf(ObjectId));
 
   // A geometry shader writes outputs only for the vertex that this invocation is for.

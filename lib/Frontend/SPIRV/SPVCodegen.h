@@ -126,6 +126,11 @@ private:
   uint32_t getTypeIdOf(uint32_t id) const;
   /// What a pointer type points to.
   uint32_t getPointeeId(uint32_t pointerTypeId) const;
+  /// Signs don't count.
+  bool isSameInMemory(uint32_t typeA, uint32_t typeB) const {
+    llvm::Type *A = mTypeManager.getCachedLLVMType(typeA, false);
+    return typeA == typeB || (A && A == mTypeManager.getCachedLLVMType(typeB, false));
+  }
   bool isAggregate(const SPVTypeRecord &Type) const {
     return Type.kind == SPVTypeKind::Array || Type.kind == SPVTypeKind::Struct;
   }

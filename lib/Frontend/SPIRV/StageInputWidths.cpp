@@ -210,7 +210,7 @@ void SPVCodegen::widenStageInputs() {
     if (!is_contained(InputQualifiers, Sym->qualifier) || !Sym->type.isVector() ||
         Sym->type.getVectorSize() > 3 || !Sym->operand)
       continue;
-    if (!mCGHelper.getCompileData().PrevStageGLIRShader) {
+    if (!mCGHelper.mPreviousStage) {
       mStopMissingStageInfo = true;
       return;
     }

@@ -1,0 +1,423 @@
+// What SPIR-V modules become. Most tests run the shader in LLVM's optimiser: all inputs are
+// constants, so what remains is a store of each result.
+
+#include "Foundation/Chips.h"
+#include "Foundation/Context.h"
+#include "Foundation/Verifier.h"
+#include "Frontend/SPIRV/SPVCodegen.h"
+#include "Frontend/SPIRV/SPVDecoder.h"
+#include "Request/CompileData.h"
+#include "Request/InfoSink.h"
+#include "SPVAssembler.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/Passes/PassBuilder.h"
+#include <gtest/gtest.h>
+#include <map>
+
+using namespace llvm;
+using namespace zcc;
+
+namespace {
+
+/// One compile, with all that a request would give the front end.
+class Shader {
+  struct Selection : zgpu::ChipSelectionScope {
+    Selection() { zgpu::selectChip(zgpu::findChip("q100v1")->getChipId()); }
+  } Chip;
+  struct BoundPool : PoolAllocator {
+    BoundPool() { setThreadPoolAllocator(this), push(); }
+    ~BoundPool() { popAll(), setThreadPoolAllocator(nullptr); }
+  } Pool;
+  LLVMContext Context;
+  uint32_t FloatControl = zgpu::GraphicsFloatControl;
+  InfoSink Sink{Log};
+
+public:
+  explicit Shader(ShaderType Type = ZGLC_SHADERTYPE_Compute) : Type(Type) {
+    zgpu::setTargetTriple(Context, "q100v1-mobile-win32");
+    zgpu::setContextSlot(Context, zgpu::ContextSlot::FloatControl, &FloatControl);
+    Data.GLAPIType = 1;
+    Data.EnableSMod = true;
+  }
+
+  bool compile(ArrayRef<uint32_t> Words) {
+    Builder.emplace(
+        ShaderSetup{Context,
+                    Data,
+                    "q100v1-mobile-win32",
+                    "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v64:64:64-"
+                    "v96:128:128",
+                    Type,
+                    Type,
+                    true,
+                    true,
+                    false,
+                    {}},
+        "shader");
+    Codegen.emplace(Sink, *Builder, &Specializations, ArrayRef<InputAttachment>());
+    return SPVDecoder(*Codegen, Words.data(), Words.size() * 4, "main", false).decode();
+  }
+
+  std::string getText() {
+    std::string Text;
+    raw_string_ostream OS(Text);
+    if (!zgpu::verifyModule(*Builder->getModule(), &OS))
+      Builder->getModule()->print(OS, nullptr);
+    return OS.str();
+  }
+
+  /// What the shader writes: "0:7 4:-1", by offsets.
+  std::string getStores() {
+    Module &M = *Builder->getModule();
+    for (Instruction &I : make_early_inc_range(instructions(*M.getFunction("main"))))
+      if (auto *Call = dyn_cast<CallInst>(&I);
+          Call && Call->getCalledFunction()->getName().startswith("llvm.zgpu.mad.")) {
+        IRBuilder<> IR(Call);
+        Value *Product = IR.CreateFMul(Call->getArgOperand(0), Call->getArgOperand(1));
+        Call->replaceAllUsesWith(IR.CreateFAdd(Product, Call->getArgOperand(2)));
+        Call->eraseFromParent();
+      }
+    PipelineTuningOptions Tuning;
+    Tuning.SLPVectorization = Tuning.LoopVectorization = false;
+    PassBuilder PB(nullptr, Tuning);
+    LoopAnalysisManager LAM;
+    FunctionAnalysisManager FAM;
+    CGSCCAnalysisManager CGAM;
+    ModuleAnalysisManager MAM;
+    PB.registerModuleAnalyses(MAM);
+    PB.registerCGSCCAnalyses(CGAM);
+    PB.registerFunctionAnalyses(FAM);
+    PB.registerLoopAnalyses(LAM);
+    PB.crossRegisterProxies(LAM, FAM, CGAM, MAM);
+    PB.buildPerModuleDefaultPipeline(OptimizationLevel::O2).run(M, MAM);
+
+    std::map<int64_t, std::string> Values;
+    for (Instruction &I : instructions(*M.getFunction("main"))) {
+      auto *Store = dyn_cast<StoreInst>(&I);
+      if (!Store)
+        continue;
+      APInt Offset(32, 0);
+      const Value *Base = Store->getPointerOperand()->stripAndAccumulateConstantOffsets(
+          M.getDataLayout(), Offset, true);
+      int64_t Place = Offset.getSExtValue();
+      if (auto *Address = dyn_cast<ConstantExpr>(Base))
+        Place += cast<ConstantInt>(Address->getOperand(0))->getSExtValue();
+      std::string &Text = Values[Place];
+      raw_string_ostream OS(Text);
+      if (auto *Float = dyn_cast<ConstantFP>(Store->getValueOperand()))
+        OS << format("%g", double(Float->getValueAPF().convertToFloat()));
+      else if (auto *Integer = dyn_cast<ConstantInt>(Store->getValueOperand()))
+        OS << Integer->getSExtValue();
+      else
+        Store->getValueOperand()->print(OS);
+    }
+    std::string Result;
+    for (auto &[Place, Text] : Values)
+      Result += (Result.empty() ? "" : " ") + std::to_string(Place) + ":" + Text;
+    return Result;
+  }
+
+  ShaderType Type;
+  CompileData Data;
+  SpecializationMap Specializations;
+  std::string Log;
+  std::optional<CodeGenHelper> Builder;
+  std::optional<SPVCodegen> Codegen;
+};
+
+/// A compute shader with one buffer each of integers and of floats.
+constexpr char Declarations[] = R"(
+  OpCapability Shader
+  OpMemoryModel Logical GLSL450
+  OpEntryPoint GLCompute %main "main"
+  OpExecutionMode %main LocalSize 1 1 1
+  OpDecorate %Words ArrayStride 4
+  OpDecorate %Floats ArrayStride 4
+  OpDecorate %Out Block
+  OpMemberDecorate %Out 0 Offset 0
+  OpDecorate %OutF Block
+  OpMemberDecorate %OutF 0 Offset 0
+  OpDecorate %out Binding 0
+  OpDecorate %outF Binding 1
+  %void = OpTypeVoid
+  %to_void = OpTypeFunction %void
+  %bool = OpTypeBool
+  %uint = OpTypeInt 32 0
+  %int = OpTypeInt 32 1
+  %float = OpTypeFloat 32
+  %uvec2 = OpTypeVector %uint 2
+  %vec2 = OpTypeVector %float 2
+  %vec3 = OpTypeVector %float 3
+  %0 = OpConstant %uint 0
+  %1 = OpConstant %uint 1
+  %2 = OpConstant %uint 2
+  %3 = OpConstant %uint 3
+  %4 = OpConstant %uint 4
+  %5 = OpConstant %uint 5
+  %7 = OpConstant %uint 7
+  %-1 = OpConstant %int -1
+  %-7 = OpConstant %int -7
+  %i3 = OpConstant %int 3
+  %f0 = OpConstant %float 0.0
+  %f1 = OpConstant %float 1.0
+  %f2 = OpConstant %float 2.0
+  %f3 = OpConstant %float 3.0
+  %f4 = OpConstant %float 4.0
+  %Words = OpTypeRuntimeArray %uint
+  %Floats = OpTypeRuntimeArray %float
+  %Out = OpTypeStruct %Words
+  %OutF = OpTypeStruct %Floats
+  %POut = OpTypePointer StorageBuffer %Out
+  %POutF = OpTypePointer StorageBuffer %OutF
+  %PWord = OpTypePointer StorageBuffer %uint
+  %PFloat = OpTypePointer StorageBuffer %float
+  %FUint = OpTypePointer Function %uint
+  %FFloat = OpTypePointer Function %float
+  %out = OpVariable %POut StorageBuffer
+  %outF = OpVariable %POutF StorageBuffer
+)";
+
+/// `write %x` stores an integer at the next place, `writef %x` a float.
+std::string expandWrites(StringRef Text) {
+  std::string Result;
+  unsigned Next = 0;
+  while (!Text.empty()) {
+    auto [Line, Rest] = Text.split('\n');
+    Text = Rest;
+    auto [Word, Value] = Line.trim().split(' ');
+    if (Word != "write" && Word != "writef") {
+      Result += Line.str() + "\n";
+      continue;
+    }
+    const std::string Id = "%place" + std::to_string(Next), Index = "%" + std::to_string(Next++);
+    Result += Id +
+              (Word == "write" ? " = OpAccessChain %PWord %out %0 "
+                               : " = OpAccessChain %PFloat %outF %0 ") +
+              Index + "\nOpStore " + Id + " " + Value.str() + "\n";
+  }
+  return Result;
+}
+
+std::vector<uint32_t> makeModule(StringRef Globals, StringRef Body, StringRef Behind = "") {
+  return assembleSPIRV(Declarations + Globals.str() +
+                       "\n%main = OpFunction %void None %to_void\n%begin = OpLabel\n" +
+                       expandWrites(Body) + "\nOpReturn\nOpFunctionEnd\n" + Behind.str());
+}
+
+struct Computation {
+  const char *Name, *Globals, *Body, *Stores;
+  const char *Behind = "";
+};
+
+const Computation Computations[] = {
+    {"integers", "",
+     R"(%a = OpSDiv %int %-7 %i3
+        %b = OpSRem %int %-7 %i3
+        %c = OpSMod %int %-7 %i3
+        %d = OpUDiv %uint %-1 %2
+        %e = OpShiftRightArithmetic %int %-7 %1
+        %f = OpISub %uint %3 %5
+        write %a
+        write %b
+        write %c
+        write %d
+        write %e
+        write %f)",
+     "0:-2 4:-1 8:2 12:2147483647 16:-4 20:-2"},
+    {"vectors",
+     "%c12 = OpConstantComposite %vec2 %f1 %f2\n%c34 = OpConstantComposite %vec2 %f3 %f4",
+     R"(%a = OpVectorShuffle %vec3 %c12 %c34 3 0 2
+        %b = OpFAdd %vec3 %a %a
+        %c = OpVectorInsertDynamic %vec3 %b %f1 %1
+        %x = OpCompositeExtract %float %c 0
+        %y = OpVectorExtractDynamic %float %c %1
+        %z = OpCompositeExtract %float %c 2
+        writef %x
+        writef %y
+        writef %z)",
+     "0:8 4:1 8:6"},
+    {"matrices",
+     R"(%mat = OpTypeMatrix %vec2 3
+        %c0 = OpConstantComposite %vec2 %f1 %f2
+        %c1 = OpConstantComposite %vec2 %f3 %f4
+        %c2 = OpConstantComposite %vec2 %f0 %f1
+        %m = OpConstantComposite %mat %c0 %c1 %c2
+        %v = OpConstantComposite %vec3 %f1 %f2 %f3)",
+     R"(%a = OpMatrixTimesVector %vec2 %m %v
+        %b = OpVectorTimesMatrix %vec3 %c0 %m
+        %a1 = OpCompositeExtract %float %a 1
+        %b1 = OpCompositeExtract %float %b 1
+        %m21 = OpCompositeExtract %float %m 2 1
+        writef %a1
+        writef %b1
+        writef %m21)",
+     "0:13 4:11 8:1"},
+    {"structures in variables",
+     R"(%S = OpTypeStruct %uint %uvec2
+        %A = OpTypeArray %S %2
+        %PA = OpTypePointer Function %A
+        %PV = OpTypePointer Function %uvec2)",
+     R"(%var = OpVariable %PA Function
+        %v = OpCompositeConstruct %uvec2 %5 %7
+        %s = OpCompositeConstruct %S %3 %v
+        %a = OpCompositeConstruct %A %s %s
+        %b = OpCompositeInsert %A %4 %a 1 1 0
+        OpStore %var %b
+        %p = OpAccessChain %PV %var %1 %1
+        %w = OpLoad %uvec2 %p
+        %w0 = OpCompositeExtract %uint %w 0
+        %q = OpAccessChain %FUint %var %0 %1 %0
+        OpStore %q %1
+        %all = OpLoad %A %var
+        %x = OpCompositeExtract %uint %all 0 1 0
+        %y = OpCompositeExtract %uint %all 1 0
+        write %w0
+        write %x
+        write %y)",
+     "0:4 4:1 8:3"},
+    {"loops and phis", "",
+     R"(OpBranch %head
+        %head = OpLabel
+        %i = OpPhi %uint %0 %begin %next %continue
+        %sum = OpPhi %uint %1 %begin %more %continue
+        OpLoopMerge %after %continue None
+        %go = OpULessThan %bool %i %4
+        OpBranchConditional %go %body %after
+        %body = OpLabel
+        OpSelectionMerge %join None
+        OpSwitch %i %other 1 %one 2 %two
+        %one = OpLabel
+        %s1 = OpIAdd %uint %sum %5
+        OpBranch %two
+        %two = OpLabel
+        %t = OpPhi %uint %sum %body %s1 %one
+        %s2 = OpIMul %uint %t %2
+        OpBranch %join
+        %other = OpLabel
+        OpBranch %join
+        %join = OpLabel
+        %more = OpPhi %uint %s2 %two %sum %other
+        OpBranch %continue
+        %continue = OpLabel
+        %next = OpIAdd %uint %i %1
+        OpBranch %head
+        %after = OpLabel
+        write %sum
+        write %i)",
+     "0:24 4:4"}, // ((1 + 5) * 2) * 2
+    {"functions",
+     R"(%to_uint = OpTypeFunction %uint %FUint %uint
+        %S = OpTypeStruct %uint %float
+        %to_S = OpTypeFunction %S %float)",
+     R"(%var = OpVariable %FUint Function
+        OpStore %var %3
+        %a = OpFunctionCall %uint %grow %var %4
+        %b = OpLoad %uint %var
+        %s = OpFunctionCall %S %pair %f2
+        %s0 = OpCompositeExtract %uint %s 0
+        %s1 = OpCompositeExtract %float %s 1
+        write %a
+        write %b
+        write %s0
+        writef %s1)",
+     "0:3 4:7 8:5 12:4",
+     R"(%grow = OpFunction %uint None %to_uint
+        %p = OpFunctionParameter %FUint
+        %by = OpFunctionParameter %uint
+        %g0 = OpLabel
+        %old = OpLoad %uint %p
+        %new = OpIAdd %uint %old %by
+        OpStore %p %new
+        OpReturnValue %old
+        OpFunctionEnd
+        %pair = OpFunction %S None %to_S
+        %x = OpFunctionParameter %float
+        %p0 = OpLabel
+        %xx = OpFMul %float %x %x
+        %r = OpCompositeConstruct %S %5 %xx
+        OpReturnValue %r
+        OpFunctionEnd)"},
+    {"conversions", "%short = OpTypeInt 16 1\n%f3.7 = OpConstant %float -3.75",
+     R"(%a = OpConvertFToS %int %f3.7
+        %b = OpConvertUToF %float %7
+        %c = OpBitcast %uint %f1
+        %f = OpSConvert %short %-7
+        %g = OpSConvert %int %f
+        write %a
+        writef %b
+        write %c
+        write %g)",
+     "0:-3 4:7 8:1065353216 12:-7"},
+    {"a matrix stored by rows",
+     R"(OpDecorate %M Block
+        OpMemberDecorate %M 0 Offset 8
+        OpMemberDecorate %M 0 RowMajor
+        OpMemberDecorate %M 0 MatrixStride 16
+        %mat = OpTypeMatrix %vec2 2
+        %M = OpTypeStruct %mat
+        %PM = OpTypePointer StorageBuffer %M
+        %PMat = OpTypePointer StorageBuffer %mat
+        %buffer = OpVariable %PM StorageBuffer
+        %c0 = OpConstantComposite %vec2 %f1 %f2
+        %c1 = OpConstantComposite %vec2 %f3 %f4
+        %m = OpConstantComposite %mat %c0 %c1)",
+     R"(%p = OpAccessChain %PMat %buffer %0
+        OpStore %p %m)",
+     "8:1 12:3 24:2 28:4"},
+};
+
+TEST(SPVCodegen, Computes) {
+  for (const Computation &C : Computations) {
+    Shader S;
+    ASSERT_TRUE(S.compile(makeModule(C.Globals, C.Body, C.Behind))) << C.Name << ": " << S.Log;
+    const std::string Text = S.getText();
+    EXPECT_EQ(S.getStores(), C.Stores) << C.Name << "\n" << Text;
+  }
+}
+
+TEST(SPVCodegen, SpecializationConstantsDecideFoldedOnes) {
+  const std::vector<uint32_t> Words = makeModule(R"(
+      OpDecorate %n SpecId 3
+      %n = OpSpecConstant %uint 4
+      %twice = OpSpecConstantOp %uint 132 %n %2
+      %Array = OpTypeArray %uint %twice
+      %PArray = OpTypePointer Function %Array)",
+                                                 "%var = OpVariable %PArray Function\nwrite %n");
+  Shader S;
+  const uint32_t Five = 5;
+  SpecializationElement Element;
+  Element.resourceValue = &Five;
+  Element.resourceValueSize = sizeof(Five);
+  S.Specializations[3] = &Element;
+  ASSERT_TRUE(S.compile(Words)) << S.Log;
+  EXPECT_NE(S.getText().find("alloca [10 x i32]"), std::string::npos);
+}
+
+TEST(SPVCodegen, RefusesWhatCannotBe) {
+  struct {
+    const char *Globals, *Body, *Message;
+  } const Cases[] = {
+      {"%S = OpTypeStruct %S", "", "(OpTypeStruct)"},
+      {"%A = OpTypeArray %uint %none", "", "(OpTypeArray)"},
+      {"%A = OpTypeArray %uint %-1\n%B = OpTypeArray %A %-1\n%C = OpTypeArray %B %-1", "",
+       "(OpTypeArray)"},
+      {"%v = OpTypeVector %vec2 2", "", "(OpTypeVector)"},
+      {"%uint = OpTypeInt 32 0", "", "(OpTypeInt)"},
+      {"", "%x = OpIAdd %uint %1 %nothing", "(OpIAdd)"},
+      {"", "%x = OpIAdd %uint %1", "(OpIAdd)"},
+      {"", "%x = OpLoad %uint %1", "(OpLoad)"},
+      {"", "%x = OpCompositeExtract %uint %1 9 9 9", "(OpCompositeExtract)"},
+      {"", "%x = OpAccessChain %PWord %out %7 %0", "(OpAccessChain)"},
+      {"", "%x = OpAccessChain %PWord %out %0 %0 %0 %0", "(OpAccessChain)"},
+      {"", "%x = OpFunctionCall %void %uint", "no function has the id"},
+      {"", "%x = OpPhi %uint %1 %nowhere", "(Op"},
+      {"", "OpBranch %nowhere", "(Op"},
+  };
+  for (const auto &Case : Cases) {
+    Shader S;
+    EXPECT_FALSE(S.compile(makeModule(Case.Globals, Case.Body))) << Case.Globals << Case.Body;
+    EXPECT_NE(S.Log.find(Case.Message), std::string::npos) << Case.Globals << Case.Body << S.Log;
+  }
+}
+
+} // namespace

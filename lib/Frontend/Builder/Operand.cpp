@@ -21,6 +21,16 @@ static int countComponents(const LLVMOperand &Record) {
   return Vector ? Vector->getNumElements() : 1;
 }
 
+/// Does the record hold one matrix, not an array of them?
+static bool holdsMatrix(const LLVMOperand &Record) {
+  if (!Record.mColSize)
+    return false;
+  Type *Ty = Record.mAddrPointer ? Record.mAddrPointer->getType() : nullptr;
+  if (Ty && Ty->isPointerTy())
+    Ty = Ty->getPointerElementType();
+  return !Ty || (Ty->isArrayTy() && Ty->getArrayElementType()->isVectorTy());
+}
+
 static void selectFirst(uint32_t (&Swizzle)[4], int Count) {
   if (Count < 1)
     return;
@@ -33,6 +43,7 @@ Operand::Operand(const LLVMOperand &Record, int Width, bool IsInt, bool IsUint, 
   setWidth(Width);
   set(OperandFlag::Int, IsInt);
   set(OperandFlag::Uint, IsUint);
+  set(OperandFlag::Matrix, holdsMatrix(Record));
   selectFirst(mSwizzle, countComponents(Record));
 }
 

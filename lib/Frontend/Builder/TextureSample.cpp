@@ -79,7 +79,7 @@ void CodeGenHelper::markTextureUse(Instruction *I, const Symbol *Sym) {
   if (Data.GLAPIType == 1 || !Sym)
     return;
   zgpu::ResourceUsage Usage;
-  Usage.descriptorSetOffset = Usage.samplerSetOffset = Sym->getSlotWord();
+  Usage.descriptorSetOffset = Usage.samplerSetOffset = Sym->symbolID;
   Usage.descriptorCount = Sym->type.arraySize;
   Usage.slotType = 1;
   zgpu::setResourceUsageMetadata(*I, Usage);

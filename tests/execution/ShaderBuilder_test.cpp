@@ -1,7 +1,7 @@
-//===- BuiltInFunctions_test.cpp - What the IR builder makes of functions --------===//
+//===- ShaderBuilder_test.cpp - Shaders that the IR builder writes ----------------===//
 //
-// One shader calls them all, with arguments that come from a buffer, goes through the
-// optimiser and the code generator, and runs.
+// Written as front ends write them, with data from a buffer. They go through the
+// optimiser and the code generator, and run.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,7 +20,7 @@ using namespace zcc;
 
 namespace zgpu::execution {
 
-class FunctionShader : public TestShader {
+class BuiltShader : public TestShader {
   TestValues Inputs, Results;
   std::vector<std::string> Names;
 
@@ -123,8 +123,8 @@ public:
   }
 };
 
-TEST(BuiltInFunctions, Compute) {
-  FunctionShader S;
+TEST(ShaderBuilder, BuiltInFunctions) {
+  BuiltShader S;
   CodeGenHelper &B = *S;
   constexpr double Inf = INFINITY, NaN = NAN;
   auto F = [&](std::initializer_list<double> V) { return S.value(V); };
@@ -228,6 +228,91 @@ TEST(BuiltInFunctions, Compute) {
   S.expect("inverse 4", B.generateMatrixTimesMatrix(B.generateInverse4x4(M4()), M4()),
            {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, false);
   S.run(2);
+}
+
+TEST(ShaderBuilder, VariablesAndFlow) {
+  BuiltShader S;
+  CodeGenHelper &B = *S;
+  auto F = [&](std::initializer_list<double> V) { return S.value(V); };
+  auto I = [&](std::initializer_list<double> V) { return S.whole(V); };
+  auto Part = [&](Operand *O, std::initializer_list<uint32_t> Selectors) {
+    uint32_t Swizzle[4] = {4, 4, 4, 4};
+    copy(Selectors, Swizzle);
+    Operand *Selected = B.cloneOperand(O);
+    Selected->mValueCache = O->mValueCache;
+    Selected->setSwizzle(Swizzle);
+    return Selected;
+  };
+  auto If = [&](Operand *Condition, function_ref<void()> Body) {
+    BasicBlock *Then = B.createBasicBlock(), *After = B.createBasicBlock();
+    B.createCondBranchFromCurrent(Then, After,
+                                  B.convertToBool(B.getOperandValue(Condition).mValues[0]));
+    B.setInsertBlock(Then);
+    Body();
+    B.createBranch(After);
+    B.setInsertBlock(After);
+  };
+
+  // What is known of a variable is forgotten where another path comes in.
+  Operand *V = S.variable(ST_VEC4);
+  V->mValueCache = B.createValueCache();
+  B.generateAssignment(V, F({1, 2, 3, 4}));
+  B.generateAssignment(Part(V, {1, 0}), Part(V, {2, 3}));
+  S.expect("v.yx = v.zw", V, {4, 3, 3, 4});
+  If(I({1}), [&] { B.generateAssignment(Part(V, {0}), F({10})); });
+  If(I({0}), [&] { B.generateAssignment(Part(V, {3}), F({99})); });
+  S.expect("if", V, {10, 3, 3, 4});
+  S.expect("v.wzyx", Part(V, {3, 2, 1, 0}), {4, 3, 3, 10});
+  S.expect("v.wzyx[i]", B.generateIndexing(Part(V, {3, 2, 1, 0}), I({3})), {10});
+  B.generateAssignment(B.generateIndexing(V, I({1})), F({7}));
+  S.expect("v[i] = ...", V, {10, 7, 3, 4});
+  S.expect("v.x++", B.generateIncDec(Part(V, {0}), EOpPostIncrement), {10});
+  S.expect("v.x++", Part(V, {0}), {11});
+
+  // A loop: for (i = 0; i < 5; ++i) sum += i;
+  Operand *Counter = S.variable(ST_SCALAR, BasicType::Int);
+  Operand *Sum = S.variable(ST_SCALAR, BasicType::Int);
+  Counter->mValueCache = B.createValueCache();
+  Sum->mValueCache = B.createValueCache();
+  B.generateAssignment(Counter, I({0}));
+  B.generateAssignment(Sum, I({0}));
+  BasicBlock *Head = B.createBasicBlock(), *Body = B.createBasicBlock();
+  BasicBlock *After = B.createBasicBlock();
+  B.createBranchAndSetInsertBlock(Head);
+  Operand *Goes = B.generateCompare(EOpLessThan, Counter, nullptr, I({5}), nullptr);
+  B.createCondBranchFromCurrent(Body, After, B.convertToBool(B.getOperandValue(Goes).mValues[0]));
+  B.setInsertBlock(Body);
+  B.generateAssignment(Sum, B.generateBinaryOperator(Sum, Counter, EOpAdd));
+  B.generateIncDec(Counter, EOpPreIncrement);
+  B.createBranch(Head);
+  B.setInsertBlock(After);
+  S.expect("loop", Sum, {10});
+
+  // Numbers of different kinds.
+  Operand *Half = S.variable(ST_VEC2, BasicType::Float, EvpqMedium);
+  B.generateAssignment(Half, F({1.0 / 3, 2048.7}));
+  S.expect("mediump", Half, {0.333251953125, 2048});
+  S.expect("mediump * highp", B.generateBinaryOperator(Half, F({3}), EOpMul),
+           {0.999755859375, 6144});
+  S.expect("int(x)", B.generateConversion(F({-2.7, 3.9}), EOpConvFloatToInt, E_WIDTH_SINGLE),
+           {-2, 3});
+  S.expect("a / 0", B.generateBinaryOperator(I({-7, 9}), I({2, 2}), EOpDiv), {-3, 4});
+  S.expect("select",
+           B.selectComponents(B.generateVectorCompare(F({1, 5}), F({3, 3}), EOpLessThan),
+                              F({10, 20}), F({30, 40})),
+           {10, 40});
+
+  // Matrices in variables, by columns.
+  Operand *M = S.variable(ST_MAT2 + 1); // mat2x3
+  LLVMOperand Values = *F({1, 2, 3, 4, 5, 6})->getLLVMOperand();
+  Values.mColSize = 2;
+  Values.mRowSize = 3;
+  B.generateAssignment(M, B.createOperand(Values, 0));
+  S.expect("m[i]", B.generateIndexing(M, I({1})), {4, 5, 6});
+  B.generateAssignment(B.generateIndexing(M, I({0})), F({7, 8, 9}));
+  S.expect("m * v", B.generateMatrixTimesVector(M, F({1, 10})), {47, 58, 69});
+  S.expect("m * 2", B.generateMatrixTimesScalar(M, F({2})), {14, 16, 18, 8, 10, 12});
+  S.run(0);
 }
 
 } // namespace zgpu::execution

@@ -315,4 +315,24 @@ TEST(ShaderBuilder, VariablesAndFlow) {
   S.run(0);
 }
 
+/// Source (0.4, 0.2, 0, 0.5) over the opaque pixel (0.5, 0.25, 1, 1).
+TEST(ShaderBuilder, BlendEquations) {
+  const std::vector<double> Expected[] = {
+      {0.45, 0.175, 0.5},  {0.7, 0.4, 1},     {0.65, 0.225, 1},   {0.5, 0.25, 0.5},
+      {0.65, 0.325, 1},    {0.75, 0.3333, 1}, {0.4375, 0.125, 1}, {0.65, 0.225, 0.5},
+      {0.5621, 0.2313, 1}, {0.4, 0.2, 1},     {0.5, 0.35, 1}};
+  BuiltShader S;
+  CodeGenHelper &B = *S;
+  for (unsigned I = 0; I < array_lengthof(Expected); ++I) {
+    Operand *Result =
+        B.generateBlendEquation(S.value({0.4, 0.2, 0, 0.5}), S.value({0.5, 0.25, 1, 1}),
+                                B.getOperandValue(S.whole({double(I)})).mValues[0], 0xFFFF);
+    LLVMOperand Colour = B.getOperandValue(Result);
+    Colour.mSize = 3;
+    S.expect(("equation " + std::to_string(I)).c_str(), B.createOperand(Colour, 0),
+             {Expected[I][0], Expected[I][1], Expected[I][2]}, false);
+  }
+  S.run(2);
+}
+
 } // namespace zgpu::execution

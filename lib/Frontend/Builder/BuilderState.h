@@ -170,7 +170,13 @@ struct BuiltInState {
   llvm::StringMap<Symbol *> mUniformBlocks;
 };
 
-struct AdvancedBlendInfo;
+/// What a fragment shader needs that blends its own colour.
+struct AdvancedBlendInfo {
+  Operand *mEquationMask; ///< the driver's constant; it has the bit of the equation that is set
+  Operand *mDestination;  ///< the sampler that reads the pixel
+  Operand *mFragCoord, *mSampleID;
+  uint32_t mEquations; ///< a bit for each one that the shader declares
+};
 
 /// Globals of subgroup built-ins that are filled when all symbols are known.
 struct SubgroupGlobals {

@@ -582,6 +582,9 @@ public:
   /// What the fragment's own pixel holds.
   Operand *generateFramebufferFetch(Operand *Sampler, Operand *FragCoord, Operand *SampleIndex,
                                     const GlslType &ResultTy);
+  /// Blends two colours by an equation that is chosen at run time among Equations.
+  Operand *generateBlendEquation(Operand *Source, Operand *Destination, llvm::Value *Equation,
+                                 uint32_t Equations);
   /// The pixel as two integers. Raw coordinates are in sixteenths of a pixel.
   Operand *getIntegerFragCoord(Operand *Coordinate, Operand *Offset, bool InSixteenths);
   /// Reads an input attachment at the fragment's own place. DirectLoad goes past the texture unit.
@@ -963,6 +966,8 @@ private:
   // BuiltInPatches.cpp
   llvm::Value *patchBuiltinInput(llvm::LoadInst *Loaded, const Symbol &Sym);
   llvm::Value *patchBuiltinOutput(llvm::Value *V, unsigned Qualifier);
+  void generateAdvancedBlend(llvm::Value *Output, const AdvancedBlendInfo &Info,
+                             llvm::Instruction *Before);
   llvm::LoadInst *loadNamedConstant(unsigned Number, llvm::Instruction *Before);
   llvm::Value *resizeAtEntry(llvm::Value *V, llvm::Type *Ty, bool IsSigned);
   llvm::Value *loadSampleID();

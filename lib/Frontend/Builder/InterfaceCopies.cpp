@@ -267,6 +267,12 @@ void CodeGenHelper::copyInterfaceOut(const Symbol &Sym, Constant *Private, Const
                                     mEntryInsertPoint);
   }
 
+  if (Qualifier == EvqFragOut && mAdvancedBlendInfo && !mAdvancedBlendDone &&
+      (Sym.location == 0 || Sym.location == NoLocation)) {
+    mAdvancedBlendDone = true;
+    generateAdvancedBlend(Private, *mAdvancedBlendInfo, mExitInsertPoint);
+  }
+
   PrecisionKind Precision = getOutputPrecision(Sym);
   LoadInst *Load = createLoad(Private, "", mExitInsertPoint);
   mIREmitter.applyPrecision(Load, Precision);

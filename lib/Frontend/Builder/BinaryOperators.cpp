@@ -101,25 +101,32 @@ struct OperatorRow {
 };
 
 constexpr OperatorRow OperatorRows[] = {
-#define ROW(Operator, Float, Signed, Unsigned)                                                     \
-  {Operator, Instruction::Float, Instruction::Signed, Instruction::Unsigned},
-    ROW(EOpAdd, FAdd, Add, Add) ROW(EOpAddAssign, FAdd, Add, Add) ROW(EOpSub, FSub, Sub, Sub)
-        ROW(EOpSubAssign, FSub, Sub, Sub) ROW(EOpMul, FMul, Mul, Mul)
-            ROW(EOpVectorTimesScalar, FMul, Mul, Mul) ROW(EOpMulAssign, FMul, Mul, Mul)
-                ROW(EOpVectorTimesScalarAssign, FMul, Mul, Mul) ROW(EOpDiv, FDiv, SDiv, UDiv) ROW(
-                    EOpDivAssign, FDiv, SDiv, UDiv) ROW(EOpMod, FRem, SRem, URem)
-                    ROW(EOpModAssign, FRem, SRem, URem) ROW(EOpIntMod, FRem, SRem, URem) ROW(
-                        EOpRightShift, AShr, AShr, LShr) ROW(EOpRightShiftAssign, AShr, AShr, LShr)
-                        ROW(EOpLogicalRightShift, LShr, LShr, LShr) ROW(EOpArithmeticRightShift,
-                                                                        AShr, AShr, AShr)
-                            ROW(EOpLeftShift, Shl, Shl, Shl) ROW(EOpLeftShiftAssign, Shl, Shl, Shl)
-                                ROW(EOpBitwiseAnd, And, And, And) ROW(EOpAndAssign, And, And, And)
-                                    ROW(EOpInclusiveOr, Or, Or, Or)
-                                        ROW(EOpInclusiveOrAssign, Or, Or, Or)
-                                            ROW(EOpExclusiveOr, Xor, Xor, Xor)
-                                                ROW(EOpLogicalXor, Xor, Xor, Xor)
-                                                    ROW(EOpExclusiveOrAssign, Xor, Xor, Xor)
-#undef ROW
+    {EOpAdd, Instruction::FAdd, Instruction::Add, Instruction::Add},
+    {EOpAddAssign, Instruction::FAdd, Instruction::Add, Instruction::Add},
+    {EOpSub, Instruction::FSub, Instruction::Sub, Instruction::Sub},
+    {EOpSubAssign, Instruction::FSub, Instruction::Sub, Instruction::Sub},
+    {EOpMul, Instruction::FMul, Instruction::Mul, Instruction::Mul},
+    {EOpVectorTimesScalar, Instruction::FMul, Instruction::Mul, Instruction::Mul},
+    {EOpMulAssign, Instruction::FMul, Instruction::Mul, Instruction::Mul},
+    {EOpVectorTimesScalarAssign, Instruction::FMul, Instruction::Mul, Instruction::Mul},
+    {EOpDiv, Instruction::FDiv, Instruction::SDiv, Instruction::UDiv},
+    {EOpDivAssign, Instruction::FDiv, Instruction::SDiv, Instruction::UDiv},
+    {EOpMod, Instruction::FRem, Instruction::SRem, Instruction::URem},
+    {EOpModAssign, Instruction::FRem, Instruction::SRem, Instruction::URem},
+    {EOpIntMod, Instruction::FRem, Instruction::SRem, Instruction::URem},
+    {EOpRightShift, Instruction::AShr, Instruction::AShr, Instruction::LShr},
+    {EOpRightShiftAssign, Instruction::AShr, Instruction::AShr, Instruction::LShr},
+    {EOpLogicalRightShift, Instruction::LShr, Instruction::LShr, Instruction::LShr},
+    {EOpArithmeticRightShift, Instruction::AShr, Instruction::AShr, Instruction::AShr},
+    {EOpLeftShift, Instruction::Shl, Instruction::Shl, Instruction::Shl},
+    {EOpLeftShiftAssign, Instruction::Shl, Instruction::Shl, Instruction::Shl},
+    {EOpBitwiseAnd, Instruction::And, Instruction::And, Instruction::And},
+    {EOpAndAssign, Instruction::And, Instruction::And, Instruction::And},
+    {EOpInclusiveOr, Instruction::Or, Instruction::Or, Instruction::Or},
+    {EOpInclusiveOrAssign, Instruction::Or, Instruction::Or, Instruction::Or},
+    {EOpExclusiveOr, Instruction::Xor, Instruction::Xor, Instruction::Xor},
+    {EOpLogicalXor, Instruction::Xor, Instruction::Xor, Instruction::Xor},
+    {EOpExclusiveOrAssign, Instruction::Xor, Instruction::Xor, Instruction::Xor},
 };
 
 Instruction::BinaryOps findOperation(unsigned Operator, bool IsInt, bool IsUint) {

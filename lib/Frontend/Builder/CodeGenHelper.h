@@ -45,6 +45,7 @@ struct StageSymbolTable;
 class DebugInfoSetup;
 class ModuleUpdaterHelper;
 class Term;
+struct TextureLookup;
 
 /// What the builder must know of the shader and of the compile.
 struct ShaderSetup {
@@ -1029,8 +1030,13 @@ private:
   void markBalanceCandidate(llvm::Instruction &I, uint32_t Kind, bool Flag);
   llvm::Value *resizeNumber(llvm::Value *V, llvm::Type *Ty);
   llvm::Value *packComponents(llvm::ArrayRef<llvm::Value *> Components);
-  void projectCoordinates(llvm::SmallVectorImpl<llvm::Value *> &Coordinates, llvm::Value *Divisor,
-                          unsigned Count);
+  llvm::SmallVector<llvm::Value *, 5> getTexelOffset(const LLVMOperand &Offset,
+                                                     llvm::Type *CoordinateTy);
+  TextureLookup beginLookup(Operand *Sampler, Operand *Coordinate, uint32_t Flags, bool KeepLayer);
+  void projectLookup(TextureLookup &L, Operand *Reference);
+  void addGradients(TextureLookup &L, Operand *DPdx, Operand *DPdy);
+  void addOffsetAndLevel(TextureLookup &L, Operand *Offset, const LLVMOperand &LevelOrBias);
+  Operand *emitLookup(const TextureLookup &L, Operand *Sampler);
 
   llvm::Value *makeVkPointer(Operand *Source);
 
@@ -1044,7 +1050,6 @@ private:
   Operand *getCounterConstant(unsigned Number);
 
   Operand *applyYUVMatrix(Operand *Sample);
-  llvm::Value *packTexelOffset(const LLVMOperand &Offset, llvm::Type *CoordinateTy);
 
   // SubpassLoads.cpp, ImageProcessing.cpp, DrawParameters.cpp
   Operand *foveateSubpassCoordinate(Operand *Coordinate);

@@ -9,14 +9,6 @@ namespace zcc {
 
 using namespace TextureForm;
 
-/// The offset as one vector of integers that are as wide as the coordinates.
-Value *CodeGenHelper::packTexelOffset(const LLVMOperand &Offset, Type *CoordinateTy) {
-  SmallVector<Value *, 3> Components;
-  for (int I = 0; I < Offset.mSize; ++I)
-    Components.push_back(resizeNumber(Offset.mValues[I], CoordinateTy));
-  return packComponents(Components);
-}
-
 Operand *CodeGenHelper::generateTextureGather(Operand *Sampler, Operand *Coordinate,
                                               Operand *ComponentOrReference, Operand *Offset,
                                               uint32_t Flags, bool KeepLayer) {
@@ -45,10 +37,10 @@ Operand *CodeGenHelper::generateTextureGather(Operand *Sampler, Operand *Coordin
     for (unsigned I = 0; I < 4; ++I) {
       Value *Element = Array->getType()->isArrayTy() ? createExtractValue(Array, I)
                                                      : createLoad(extractElementAt(Array, I));
-      Offsets.push_back(packTexelOffset(scatterVector(Element), Ty));
+      Offsets.push_back(packComponents(getTexelOffset(scatterVector(Element), Ty)));
     }
   } else if (Offset) {
-    Offsets.push_back(packTexelOffset(getOperandValue(Offset), Ty));
+    Offsets.push_back(packComponents(getTexelOffset(getOperandValue(Offset), Ty)));
   } else {
     Offsets.push_back(UndefValue::get(IntegerType::get(getContext(), Ty->getScalarSizeInBits())));
   }

@@ -23,6 +23,25 @@ using namespace llvm;
 namespace zcc {
 
 namespace Intrinsic = zgpu::Intrinsic;
+using namespace TextureForm;
+
+/// A lookup while it is put together.
+struct TextureLookup {
+  uint32_t Flags = 0; ///< TextureForm
+  unsigned TypeCode = 0;
+  SamplerKind Kind;
+  Type *Ty = nullptr;           ///< of a coordinate
+  IntegerType *IntTy = nullptr; ///< as wide as a coordinate
+  SmallVector<Value *, 10> Coordinates;
+  SmallVector<Value *, 5> Rest; ///< the last operand
+  uint32_t Mode = 0;
+  enum : unsigned { Implicit, Bias, Level, GradientsInFragment, Gradients };
+  unsigned LevelMode = Implicit;
+
+  bool has(uint32_t Form) const { return Flags & Form; }
+  bool isFetch() const { return Ty->isIntegerTy(); }
+  bool is1D() const { return Kind.Dimension == 1; }
+};
 
 //===----------------------------------------------------------------------===//
 // Kinds of textures
@@ -131,166 +150,190 @@ Value *CodeGenHelper::packComponents(ArrayRef<Value *> Components) {
   return callIntrinsic(ID, {FixedVectorType::get(Ty, Components.size()), Ty}, Components);
 }
 
-/// The coordinates of a projective lookup, divided by the last one.
-void CodeGenHelper::projectCoordinates(SmallVectorImpl<Value *> &Coordinates, Value *Divisor,
-                                       unsigned Count) {
-  Type *Ty = Divisor->getType();
-  Value *Factor = callIntrinsic(Intrinsic::zgpu_rcp, Ty, Divisor);
-  Coordinates.resize(std::min<size_t>(Count, Coordinates.size()));
-  for (Value *&V : Coordinates)
+/// The components of an offset in texels, as integers that are as wide as the coordinates.
+SmallVector<Value *, 5> CodeGenHelper::getTexelOffset(const LLVMOperand &Offset,
+                                                      Type *CoordinateTy) {
+  SmallVector<Value *, 5> Texels;
+  for (int I = 0; I < Offset.mSize; ++I) {
+    Value *V = Offset.mValues[I];
+    if (V->getType()->isFloatingPointTy())
+      V = createCast(Instruction::FPToSI, V, mInt32Ty);
+    Texels.push_back(resizeNumber(V, CoordinateTy));
+  }
+  return Texels;
+}
+
+TextureLookup CodeGenHelper::beginLookup(Operand *Sampler, Operand *Coordinate, uint32_t Flags,
+                                         bool KeepLayer) {
+  TextureLookup L;
+  L.Flags = Flags;
+  LLVMOperand P = getOperandValue(Coordinate);
+  L.Coordinates.append(P.mValues, P.mValues + P.mSize);
+  if (L.has(WideCoordinates) && !L.has(Projective))
+    for (Value *&V : L.Coordinates)
+      V = resizeNumber(V, mInt32Ty);
+  L.Ty = L.Coordinates[0]->getType();
+  L.IntTy = IntegerType::get(getContext(), L.Ty->getScalarSizeInBits());
+
+  L.TypeCode = Sampler->mSymbol->type.dimension;
+  if (L.has(SampleIndex) && Data.NumViews >= 2)
+    L.TypeCode = getArrayedSampler(L.TypeCode);
+  L.Kind = getSamplerDimensionInfo(L.TypeCode);
+  constexpr unsigned Sampler1DShadow = 76;
+  if (!IsVulkan && L.TypeCode == Sampler1DShadow && L.Coordinates.size() > 2)
+    L.Coordinates.erase(L.Coordinates.begin() + 1); // GLSL's P has a component that nobody uses
+
+  // The GPU rounds down to a layer.
+  unsigned Layer = L.Kind.Coordinates;
+  if (!L.isFetch() && L.Kind.Arrayed && !KeepLayer && L.Coordinates.size() > Layer)
+    L.Coordinates[Layer] =
+        createBinaryOp(Instruction::FAdd, L.Coordinates[Layer], ConstantFP::get(L.Ty, 0.5));
+  return L;
+}
+
+/// Divides the coordinates of a projective lookup, and adds SPIR-V's reference to them.
+void CodeGenHelper::projectLookup(TextureLookup &L, Operand *Reference) {
+  auto &C = L.Coordinates;
+  Value *Divisor = L.has(Projective) ? C.back() : nullptr;
+  size_t Given = C.size();
+  if (IsVulkan) {
+    if (Divisor && C.size() > L.Kind.Coordinates)
+      Divisor = C[L.Kind.Coordinates];
+    C.resize(std::min<size_t>(C.size(), L.Kind.Coordinates + L.Kind.Arrayed));
+    if (Reference)
+      C.push_back(resizeNumber(getOperandValue(Reference).mValues[0], L.Ty));
+  }
+  if (!Divisor)
+    return;
+  bool Is2D = L.TypeCode == 65 || L.TypeCode == 81 || L.TypeCode == 85;
+  size_t Count = Given == 4 && Is2D ? 2 : L.Kind.Coordinates + L.has(Shadow);
+  Value *Factor = callIntrinsic(Intrinsic::zgpu_rcp, Divisor->getType(), Divisor);
+  C.resize(std::min(Count, C.size()));
+  for (Value *&V : C)
     V = createBinaryOp(Instruction::FMul, V, Factor);
+}
+
+/// The coordinates padded to four, and how they change from pixel to pixel.
+void CodeGenHelper::addGradients(TextureLookup &L, Operand *DPdx, Operand *DPdy) {
+  assert(DPdx && "Gradient operand dPdx is missing!");
+  assert(DPdy && "Gradient operand dPdy is missing!");
+  auto &C = L.Coordinates;
+  if (L.is1D())
+    C.insert(C.begin() + 1, Data.EnableFilterCubicPatching && !L.isFetch()
+                                ? ConstantFP::get(L.Ty, 0.5)
+                                : UndefValue::get(L.Ty));
+  C.resize(4, UndefValue::get(L.Ty));
+  for (Operand *O : {DPdx, DPdy}) {
+    LLVMOperand D = getOperandValue(O);
+    for (int I = 0; I < std::max(D.mSize, 2); ++I)
+      C.push_back(I < D.mSize ? resizeNumber(D.mValues[I], L.Ty) : UndefValue::get(L.Ty));
+  }
+  L.LevelMode = mShaderType == ZGLC_SHADERTYPE_Fragment && !L.isFetch()
+                    ? TextureLookup::GradientsInFragment
+                    : TextureLookup::Gradients;
+}
+
+/// Offset, then level or bias, whichever there are.
+void CodeGenHelper::addOffsetAndLevel(TextureLookup &L, Operand *Offset,
+                                      const LLVMOperand &LevelOrBias) {
+  // Only fragments have neighbours to compute a level from, and in Vulkan compute shaders.
+  bool NeedsLevel = L.has(ExplicitLevel) || (mShaderType != ZGLC_SHADERTYPE_Fragment &&
+                                             !L.has(Gradient) && !(mCSData && Data.GLAPIType == 1));
+  auto &C = L.Coordinates;
+  if (Offset) {
+    SmallVector<Value *, 5> Texels = getTexelOffset(getOperandValue(Offset), L.Ty);
+    if (L.isFetch()) {
+      for (unsigned I = 0; I < std::min(Texels.size(), C.size()); ++I)
+        C[I] = createBinaryOp(Instruction::Add, C[I], Texels[I]);
+    } else {
+      L.Rest = std::move(Texels);
+      if (L.Rest.size() < 2)
+        L.Rest.push_back(UndefValue::get(L.IntTy));
+      L.Mode |= 2;
+    }
+  }
+  for (int I = 0; I < LevelOrBias.mSize; ++I) {
+    Value *V = resizeNumber(LevelOrBias.mValues[I], L.Ty);
+    L.Rest.push_back(V->getType()->isIntegerTy() ? V
+                                                 : createCast(Instruction::BitCast, V, L.IntTy));
+  }
+  if (!LevelOrBias.mSize && NeedsLevel)
+    L.Rest.push_back(ConstantInt::get(L.IntTy, 0));
+  if (!L.has(Gradient))
+    L.LevelMode = NeedsLevel && !L.isFetch()        ? TextureLookup::Level
+                  : NeedsLevel || LevelOrBias.mSize ? TextureLookup::Bias
+                                                    : TextureLookup::Implicit;
 }
 
 Operand *CodeGenHelper::generateTextureSample(Operand *Sampler, Operand *Coordinate,
                                               Operand *LodBiasOrSample, Operand *Offset,
                                               Operand *DPdx, Operand *DPdy, bool ShadowCubeArray,
                                               uint32_t Flags, bool KeepLayer, Operand *Reference) {
-  using namespace TextureForm;
   mShaderFlags |= ShaderFlag::HasTextureSample;
-  bool IsShadow = Flags & Shadow, HasSampleIndex = Flags & SampleIndex;
-
-  LLVMOperand P = getOperandValue(Coordinate);
-  SmallVector<Value *, 10> C(P.mValues, P.mValues + P.mSize);
-  if (Flags & WideCoordinates && !(Flags & Projective))
-    for (Value *&V : C)
-      V = resizeNumber(V, mInt32Ty);
-  Type *Ty = C[0]->getType();
-  bool IsFetch = Ty->isIntegerTy();
-  IntegerType *IntTy = IntegerType::get(getContext(), Ty->getScalarSizeInBits());
-
-  unsigned TypeCode = Sampler->mSymbol->type.dimension;
-  if (HasSampleIndex && Data.NumViews >= 2)
-    TypeCode = getArrayedSampler(TypeCode);
-  SamplerKind Kind = getSamplerDimensionInfo(TypeCode);
-  bool Is1D = Kind.Dimension == 1;
-  constexpr unsigned Sampler1DShadow = 76;
-  if (!IsVulkan && TypeCode == Sampler1DShadow && C.size() > 2)
-    C.erase(C.begin() + 1); // GLSL's P has a component that nobody uses
-
-  // The GPU rounds down to a layer.
-  if (!IsFetch && Kind.Arrayed && !KeepLayer && C.size() > Kind.Coordinates)
-    C[Kind.Coordinates] =
-        createBinaryOp(Instruction::FAdd, C[Kind.Coordinates], ConstantFP::get(Ty, 0.5));
-
-  Value *Divisor = Flags & Projective ? C.back() : nullptr;
-  size_t Given = C.size();
-  if (IsVulkan) {
-    if (Divisor && C.size() > Kind.Coordinates)
-      Divisor = C[Kind.Coordinates];
-    C.resize(std::min<size_t>(C.size(), Kind.Coordinates + Kind.Arrayed));
-    if (Reference)
-      C.push_back(resizeNumber(getOperandValue(Reference).mValues[0], Ty));
-  }
-  if (Divisor) {
-    bool Is2D = TypeCode == 65 || TypeCode == 81 || TypeCode == 85;
-    projectCoordinates(C, Divisor, Given == 4 && Is2D ? 2 : Kind.Coordinates + IsShadow);
-  }
+  TextureLookup L = beginLookup(Sampler, Coordinate, Flags, KeepLayer);
+  auto &C = L.Coordinates;
+  projectLookup(L, Reference);
 
   LLVMOperand Extra;
   if (LodBiasOrSample)
     Extra = getOperandValue(LodBiasOrSample);
-  bool UsesExtra = LodBiasOrSample;
-  if (IsShadow && Kind.Arrayed) {
-    if (ShadowCubeArray) {
-      Value *Depth = IsVulkan && Reference ? C.pop_back_val() : nullptr;
-      if (!Depth) {
-        assert(LodBiasOrSample && "GLSL expect shadeow cube array Dref in biasOrLodOP");
-        Depth = resizeNumber(Extra.mValues[0], Ty);
-        UsesExtra = false;
-      }
-      C.insert(C.begin() + 3, Depth);
+  if (L.has(Shadow) && L.Kind.Arrayed) {
+    if (!ShadowCubeArray) {
+      std::swap(C.back(), C[C.size() - 2]); // the layer comes last
+    } else if (IsVulkan && Reference) {
+      std::swap(C[3], C[4]);
     } else {
-      std::swap(C.back(), C[C.size() - 2]);
+      assert(LodBiasOrSample && "GLSL expect shadeow cube array Dref in biasOrLodOP");
+      C.insert(C.begin() + 3, resizeNumber(Extra.mValues[0], L.Ty));
+      Extra = LLVMOperand();
     }
   }
-
-  unsigned Mode = IsShadow ? 8 : 0;
-  Mode |= (Kind.Arrayed ? 4 : 0) | (Flags & 0x20000 ? 0x100 : 0) | (Flags & 0x40000 ? 0x400 : 0);
-  enum : unsigned { Implicit, Bias, Level, GradientsInFragment, Gradients };
-  unsigned LevelMode = Implicit;
-  bool HasGradients = Flags & Gradient;
-  Value *Middle = Data.EnableFilterCubicPatching && !IsFetch ? ConstantFP::get(Ty, 0.5) : nullptr;
-  if (HasGradients) {
-    assert(DPdx && "Gradient operand dPdx is missing!");
-    assert(DPdy && "Gradient operand dPdy is missing!");
-    if (Is1D)
-      C.insert(C.begin() + 1, Middle ? Middle : UndefValue::get(Ty));
-    C.resize(4, UndefValue::get(Ty));
-    for (Operand *O : {DPdx, DPdy}) {
-      LLVMOperand D = getOperandValue(O);
-      for (int I = 0; I < std::max(D.mSize, 2); ++I)
-        C.push_back(I < D.mSize ? resizeNumber(D.mValues[I], Ty) : UndefValue::get(Ty));
-    }
-    LevelMode =
-        mShaderType == ZGLC_SHADERTYPE_Fragment && !IsFetch ? GradientsInFragment : Gradients;
+  if (L.has(Gradient))
+    addGradients(L, DPdx, DPdy);
+  addOffsetAndLevel(L, Offset, L.has(SampleIndex) ? LLVMOperand() : Extra);
+  if (L.has(SampleIndex)) {
+    C.insert(C.begin() + std::min<size_t>(C.size(), L.Kind.Arrayed ? 3 : 2),
+             resizeNumber(Extra.mValues[0], L.Ty));
+    L.Rest.clear();
+    L.LevelMode = TextureLookup::Level;
   }
+  if (L.is1D() && !L.has(Gradient))
+    C.insert(C.begin() + 1, Data.EnableFilterCubicPatching && !L.isFetch()
+                                ? ConstantFP::get(L.Ty, 0.5)
+                                : Constant::getNullValue(L.Ty));
+  return emitLookup(L, Sampler);
+}
 
-  // Only fragments have neighbours to compute a level from, and in Vulkan compute shaders.
-  bool NeedsLevel = Flags & ExplicitLevel || (mShaderType != ZGLC_SHADERTYPE_Fragment &&
-                                              !HasGradients && !(mCSData && Data.GLAPIType == 1));
-
-  SmallVector<Value *, 5> Rest; // what becomes the last operand
-  if (UsesExtra && !HasSampleIndex)
-    for (int I = 0; I < Extra.mSize; ++I) {
-      Value *V = resizeNumber(Extra.mValues[I], Ty);
-      Rest.push_back(V->getType()->isIntegerTy() ? V : createCast(Instruction::BitCast, V, IntTy));
-    }
-  bool HasLevelOrBias = !Rest.empty();
-  if (Offset) {
-    LLVMOperand O = getOperandValue(Offset);
-    if (IsFetch) {
-      for (int I = 0; I < O.mSize && I < int(C.size()); ++I)
-        C[I] = createBinaryOp(Instruction::Add, C[I], resizeNumber(O.mValues[I], Ty));
-    } else {
-      SmallVector<Value *, 5> Texels;
-      for (int I = 0; I < std::max(O.mSize, 2); ++I)
-        Texels.push_back(I < O.mSize ? resizeNumber(O.mValues[I], Ty)
-                                     : static_cast<Value *>(UndefValue::get(IntTy)));
-      Rest.insert(Rest.begin(), Texels.begin(), Texels.end());
-      if (!HasLevelOrBias && NeedsLevel)
-        Rest.push_back(ConstantInt::get(IntTy, 0));
-      Mode |= 2;
-    }
-  } else if (!HasLevelOrBias && NeedsLevel) {
-    Rest.push_back(ConstantInt::get(IntTy, 0));
-  }
-  if (!HasGradients)
-    LevelMode = NeedsLevel ? (IsFetch ? Bias : Level) : HasLevelOrBias ? Bias : Implicit;
-
-  if (HasSampleIndex) {
-    C.insert(C.begin() + std::min<size_t>(C.size(), Kind.Arrayed ? 3 : 2),
-             resizeNumber(Extra.mValues[0], Ty));
-    Rest.clear();
-    LevelMode = Level;
-  }
-  if (Is1D && !HasGradients)
-    C.insert(C.begin() + 1, Middle ? Middle : Constant::getNullValue(Ty));
-
-  Value *Where = packComponents(C);
-  Value *Last = Rest.empty() ? UndefValue::get(IntTy) : packComponents(Rest);
-
-  bool Is16Bit = Flags & Result16Bit, IsInt = Flags & ResultInt, IsUint = Flags & ResultUint;
-  Type *TexelTy = FixedVectorType::get(getBasicScalarType(Is16Bit, IsInt || IsUint), 4);
+Operand *CodeGenHelper::emitLookup(const TextureLookup &L, Operand *Sampler) {
+  Value *Where = packComponents(L.Coordinates);
+  Value *Last = L.Rest.empty() ? UndefValue::get(L.IntTy) : packComponents(L.Rest);
+  uint32_t Mode = L.Mode | (L.has(Shadow) ? 8 : 0) | (L.Kind.Arrayed ? 4 : 0) |
+                  (L.has(0x20000) ? 0x100 : 0) | (L.has(0x40000) ? 0x400 : 0);
   uint32_t Descriptor =
-      (Flags & 0x1000 ? 0xC : 0) | Kind.Dimension << 4 | Kind.Signed << 7 | Mode << 8;
+      (L.has(0x1000) ? 0xC : 0) | L.Kind.Dimension << 4 | L.Kind.Signed << 7 | Mode << 8;
+
+  bool Is16Bit = L.has(Result16Bit), IsInt = L.has(ResultInt), IsUint = L.has(ResultUint);
+  Type *TexelTy = FixedVectorType::get(getBasicScalarType(Is16Bit, IsInt || IsUint), 4);
   Value *Base = ConstantInt::get(mInt32Ty, Data.EnableBlendShaderGenReqs ? 7 : 0);
-  Value *Slots = createTextureSamplerPair(Sampler);
-  Value *Args[] = {ConstantInt::get(mInt32Ty, Descriptor), Base,  Base, Slots,
-                   ConstantInt::get(mInt32Ty, LevelMode),  Where, Last};
+  Value *Args[] = {
+      ConstantInt::get(mInt32Ty, Descriptor),  Base,  Base, createTextureSamplerPair(Sampler),
+      ConstantInt::get(mInt32Ty, L.LevelMode), Where, Last};
   CallInst *Texel =
-      IsFetch ? callIntrinsic(Intrinsic::zgpu_isample,
-                              {TexelTy, mInt32x2Ty, Where->getType(), Last->getType()}, Args)
-              : callIntrinsic(Intrinsic::zgpu_fsample, {TexelTy, Where->getType(), Last->getType()},
-                              Args);
+      L.isFetch() ? callIntrinsic(Intrinsic::zgpu_isample,
+                                  {TexelTy, mInt32x2Ty, Where->getType(), Last->getType()}, Args)
+                  : callIntrinsic(Intrinsic::zgpu_fsample,
+                                  {TexelTy, Where->getType(), Last->getType()}, Args);
   markTextureUse(Texel, Sampler->mSymbol);
+
   // Buffers can also be read as uniform data; a later pass chooses.
+  bool IsBuffer = L.TypeCode >= 91 && L.TypeCode <= 93;
   auto *FetchLevel = dyn_cast<ConstantInt>(Last);
-  if (IsFetch && TypeCode >= 91 && TypeCode <= 93 && Data.IntrBalancingMode == 1 &&
-      LevelMode <= Bias && !(FetchLevel && !FetchLevel->isZero()))
+  if (L.isFetch() && IsBuffer && Data.IntrBalancingMode == 1 &&
+      L.LevelMode <= TextureLookup::Bias && !(FetchLevel && !FetchLevel->isZero()))
     markBalanceCandidate(*Texel, 1, false);
 
   LLVMOperand Result = scatterVector(Texel);
-  if (IsShadow)
+  if (L.has(Shadow))
     Result = LLVMOperand(Result.mValues[0]);
   return createOperandWithPrecision(Result, Is16Bit, IsInt, IsUint);
 }

@@ -30,6 +30,7 @@ public:
                  Type, Type, IsVulkan},
                 "shader") {
     Builder.mSymbolManager = &Symbols;
+    Builder.mBuiltinDeclMode = true;
     Builder.createFunction("main", Builder.mVoidTy, {}, {}, true);
   }
 

@@ -53,15 +53,17 @@ Value *CodeGenHelper::storeAsVkPointer(Operand *Source, Value *Destination) {
   return createStore(makeVkPointer(Source), Destination);
 }
 
+Value *CodeGenHelper::accessThroughVkPointer(Type *Ty, Value *VkPointer, Value *ToStore) {
+  constexpr uint32_t ByDescriptor = 2;
+  return createUAVAccess(Ty, ByDescriptor, createExtractValue(VkPointer, BindingAndSet),
+                         createExtractValue(VkPointer, BindlessOffset),
+                         createExtractValue(VkPointer, WordOffset), ToStore);
+}
+
 Value *CodeGenHelper::loadThroughVkPointer(Value *VkPointer, Type *ResultTy) {
   assert((ResultTy->isIntOrIntVectorTy() || ResultTy->isFPOrFPVectorTy()) &&
          "Unexpected result type for load from Vulkan pointer");
-  Type *VectorTy = ResultTy->isVectorTy() ? ResultTy : FixedVectorType::get(ResultTy, 1);
-  Value *Loaded = callIntrinsic(Intrinsic::zgpu_load_uav, {VectorTy, mInt32Ty},
-                                {mConstI32Two, createExtractValue(VkPointer, BindingAndSet),
-                                 createExtractValue(VkPointer, BindlessOffset),
-                                 createExtractValue(VkPointer, WordOffset)});
-  return ResultTy->isVectorTy() ? Loaded : createExtractElement(Loaded, 0);
+  return accessThroughVkPointer(ResultTy, VkPointer, nullptr);
 }
 
 Value *CodeGenHelper::storeValueThroughVkPointer(Value *V, Value *VkPointer) {
@@ -72,10 +74,7 @@ Value *CodeGenHelper::storeValueThroughVkPointer(Value *V, Value *VkPointer) {
   Value *Packed = UndefValue::get(FixedVectorType::get(Words.mValues[0]->getType(), Words.mSize));
   for (int I = 0; I < Words.mSize; ++I)
     Packed = insertElementAt(Packed, Words.mValues[I], I);
-  return callIntrinsic(Intrinsic::zgpu_store_uav, {mInt32Ty, Packed->getType()},
-                       {mConstI32Two, createExtractValue(VkPointer, BindingAndSet),
-                        createExtractValue(VkPointer, BindlessOffset),
-                        createExtractValue(VkPointer, WordOffset), Packed});
+  return accessThroughVkPointer(Packed->getType(), VkPointer, Packed);
 }
 
 Value *CodeGenHelper::offsetVkPointer(Value *VkPointer, Value *Bytes) {

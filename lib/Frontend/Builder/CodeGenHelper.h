@@ -1039,6 +1039,7 @@ private:
   Operand *emitLookup(const TextureLookup &L, Operand *Sampler);
 
   llvm::Value *makeVkPointer(Operand *Source);
+  llvm::Value *accessThroughVkPointer(llvm::Type *Ty, llvm::Value *VkPointer, llvm::Value *ToStore);
 
   // Images.cpp, Atomics.cpp
   llvm::Constant *createWordPair(uint32_t First, uint32_t Second) const;

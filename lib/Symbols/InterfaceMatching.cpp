@@ -241,7 +241,11 @@ LinkStatus compareBlockMember(const GL_SYMBOL &A, const GL_SYMBOL &B, MatchingLe
 
 /// The members of a block stand in a row.
 static ArrayRef<GL_SYMBOL> getMembers(const GL_SYMBOL &Block, ArrayRef<GL_SYMBOL> All) {
-  auto IsMember = [&](const GL_SYMBOL &Symbol) { return Symbol.getParent() == &Block; };
+  // Those of a uniform structure belong to the default block, too.
+  auto IsMember = [&](const GL_SYMBOL &Symbol) {
+    const GL_UBO_LOCATION *Place = Symbol.uboLocation;
+    return Place && (Place->parent == &Block || Place->uniform == &Block);
+  };
   const GL_SYMBOL *First = find_if(All, IsMember);
   const GL_SYMBOL *Last = std::find_if_not(First, All.end(), IsMember);
   return {First, Last};

@@ -190,6 +190,16 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
     return IsShared ? Builder.generateAtomicRMW(O[0], O.back(), Compare, Op, false, false, 0)
                     : Builder.generateBufferAtomic(O[0], O.back(), Compare, Op, false, false, 0);
   }
+  case EOpBlockMatchSAD:
+  case EOpBlockMatchSSD:
+  case EOpMacroSAD:
+  case EOpMacroSSD:
+  case EOpPack4SAD:
+  case EOpPack4SSD:
+    return Builder.generateImageProcessing(O[0], O[1], O[2], O[3], O.size() > 4 ? O[4] : nullptr,
+                                           Op, Is16Bit, /*DescriptorLowBit=*/false);
+  case EOpCalcBlockInfo:
+    return Builder.generateCalculateBlockInfo(O[0], O[1]);
   case EOpYuvToRgb:
   case EOpRgbToYuv:
     return Builder.generateYuvRgbConversion(O[0], O[1], Op);

@@ -173,7 +173,7 @@ private:
 
   //===--- Variables: Symbols.cpp, ResourceSymbols.cpp -----------------------===//
 
-  Operand *visitSymbol(SymbolNode *Node, bool RawFragCoord = false);
+  Operand *visitSymbol(SymbolNode *Node, bool KeepRaw = false);
   void noteReference(SymbolNode *Node, Symbol *Sym);
   void describeSymbol(SymbolDeclaration &D);
   void describeBuiltInOutput(SymbolDeclaration &D, llvm::function_ref<void()> Use32Bit);
@@ -192,12 +192,12 @@ private:
   void createSemantic(SymbolDeclaration &D, uint32_t Category, uint64_t Flags, uint16_t Code);
   /// A constant that the driver supplies.
   void declareNamedConstant(unsigned Number, const GlslType &Type, llvm::Constant *Default);
-  void completeSymbol(SymbolDeclaration &D, bool RawFragCoord);
+  void completeSymbol(SymbolDeclaration &D, bool KeepRaw);
   void setQualifierFlags(SymbolDeclaration &D);
   void setMemberInfo(SymbolDeclaration &D);
   void noteStorage(const SymbolDeclaration &D, const LLVMOperand &Storage);
   Operand *declareShadow(const SymbolDeclaration &D);
-  Operand *patchInput(SymbolDeclaration &D, Operand *O, bool RawFragCoord);
+  Operand *patchInput(SymbolDeclaration &D, Operand *O, bool KeepRaw);
   llvm::BasicBlock *getMainEntry() const;
   /// Goes on where it was.
   void buildIn(llvm::BasicBlock *Block, llvm::function_ref<void()> Build);
@@ -297,7 +297,7 @@ private:
   uint32_t ExternalSamplers = 0;
   uint32_t NextImageTexture; ///< behind the samplers
   Operand *YuvMatrices = nullptr;
-  Operand *FragCoord = nullptr;
+  Operand *FragCoord = nullptr, *RawFragCoord = nullptr;
 
   llvm::StringMap<VariableSymbol *> FetchSamplers;
   llvm::StringMap<llvm::SmallVector<uint32_t, 8>> FetchElements;

@@ -23,9 +23,9 @@ void Codegen::buildAtMainStart(function_ref<void()> Build) {
   BasicBlock *Current = Builder.getCurrentBlock();
   auto First = find_if(Entry, [](Instruction &I) { return !isa<AllocaInst>(I); });
   BasicBlock *Rest = Entry.splitBasicBlock(First);
-  buildIn(&Entry, Build);
   if (Current == &Entry)
     Builder.setInsertBlock(Rest);
+  buildIn(&Entry, Build);
 }
 
 void Codegen::finishMain() {
@@ -89,19 +89,18 @@ void Codegen::fetchBlendCandidates() {
 /// The rest of the shader sees the coordinate as the screen is turned; fetches from the framebuffer
 /// need it as it came.
 void Codegen::finishFragCoord() {
-  Symbol *Unpatched = Builder.mFragCoordUnpatchedSymbol;
-  if (!Unpatched && !FragCoord)
+  if (!RawFragCoord && !FragCoord)
     return;
   if (!FragCoord) {
     SymbolBase *Found = Context.symbolTable.find("gl_FragCoord");
     assert(Found && Found->getAsVariable() && "fragCoordVar is NULL!");
-    visitSymbol(makeSymbolNode(*Found->getAsVariable()), /*RawFragCoord=*/true);
+    visitSymbol(makeSymbolNode(*Found->getAsVariable()), /*KeepRaw=*/true);
   }
-  if (!Unpatched && !patchFragCoordAtMainEntry)
+  if (!RawFragCoord && !patchFragCoordAtMainEntry)
     return;
   buildAtMainStart([&] {
-    if (Unpatched)
-      Builder.generateAssignment(Unpatched->operand, FragCoord);
+    if (RawFragCoord)
+      Builder.generateAssignment(RawFragCoord, FragCoord);
     if (patchFragCoordAtMainEntry)
       Builder.patchFragCoord(FragCoord, /*Rotate=*/true, /*Foveate=*/false);
   });

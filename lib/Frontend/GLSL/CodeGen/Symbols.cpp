@@ -56,7 +56,7 @@ static bool isSpecConstant(const GlslType &Type) {
   return Type.qualifier == EvqGlobal && Type.constantId != -1;
 }
 
-Operand *Codegen::visitSymbol(SymbolNode *Node, bool RawFragCoord) {
+Operand *Codegen::visitSymbol(SymbolNode *Node, bool KeepRaw) {
   const GlslType &Type = Node->getType();
   unsigned Q = Type.qualifier;
   if (Q == EvqHelperInvocation || (Q >= EvqFirstInternalConstant && Q <= EvqLastInternalConstant))
@@ -80,7 +80,7 @@ Operand *Codegen::visitSymbol(SymbolNode *Node, bool RawFragCoord) {
     SymbolDeclaration D{
         Node, Type, Q, Flags, Builder.getScalarType(Flags), Builder.getSymbolTypeForGlslType(Type)};
     describeSymbol(D);
-    completeSymbol(D, RawFragCoord);
+    completeSymbol(D, KeepRaw);
     Sym = D.Sym;
   }
   if (Sym->getBasicType() == BasicType::AtomicCounter && Sym->binding != ~0u)
@@ -238,6 +238,7 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
   case EvqDrawID:
   case EvqBaseVertex:
   case EvqBaseInstance:
+    Builder.declareDrawParameters();
     return create(D, LGT_BUILTIN_INPUT);
   case EvqFace:
     setScalarType(D.ScalarTy, D.Flags, Builder.mInt16Ty, TypeFlag::Bits16 | TypeFlag::Integer);
@@ -293,6 +294,7 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
   case EvqViewportIndexIn:
     return describeBypassInput(D);
   case EvqFramebufferClock:
+    Builder.declareFramebufferTime();
     return create(D, LGT_BUILTIN_INPUT);
   case EvqViewID:
     UseInt32();
@@ -579,7 +581,7 @@ static bool isBuiltInOutput(unsigned Q) {
          Q != EvqSecondaryFragColor && Q != EvqSecondaryFragData;
 }
 
-void Codegen::completeSymbol(SymbolDeclaration &D, bool RawFragCoord) {
+void Codegen::completeSymbol(SymbolDeclaration &D, bool KeepRaw) {
   Symbol &S = *D.Sym;
   unsigned Q = D.Qualifier;
   if (S.qualifier != EvqUniformBuffer)
@@ -610,7 +612,7 @@ void Codegen::completeSymbol(SymbolDeclaration &D, bool RawFragCoord) {
   noteStorage(D, Storage);
   Operand *O = Builder.createOperand(Storage, D.Flags, &S);
   O->set(OperandFlag::Bool, D.Type.basicType == BasicType::Bool);
-  S.operand = O = patchInput(D, O, RawFragCoord);
+  S.operand = O = patchInput(D, O, KeepRaw);
 
   O->set(OperandFlag::ConvertAfterLoad, D.IsInterpolated);
   O->set(OperandFlag::Constant, D.Category == LGT_UNIFORM);
@@ -685,7 +687,7 @@ void Codegen::buildIn(BasicBlock *Block, function_ref<void()> Build) {
   Builder.invalidateValueCaches();
 }
 
-Operand *Codegen::patchInput(SymbolDeclaration &D, Operand *O, bool RawFragCoord) {
+Operand *Codegen::patchInput(SymbolDeclaration &D, Operand *O, bool KeepRaw) {
   const CodegenOptions &Options = Context.options;
   switch (D.Qualifier) {
   case EvqFace: {
@@ -697,7 +699,7 @@ Operand *Codegen::patchInput(SymbolDeclaration &D, Operand *O, bool RawFragCoord
   }
   case EvqFragCoord: {
     Builder.mFragCoordOperand = FragCoord = O;
-    if (RawFragCoord || patchFragCoordAtMainEntry)
+    if (KeepRaw || patchFragCoordAtMainEntry)
       return O;
     bool IsHere = Builder.mInMainFunction && !LoopDepth;
     buildIn(IsHere ? Builder.getCurrentBlock() : getMainEntry(),

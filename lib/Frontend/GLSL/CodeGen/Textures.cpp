@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/SymbolInfo.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -134,11 +135,19 @@ void Codegen::selectYuvMatrix(Symbol *Sampler) {
 // The framebuffer
 //===----------------------------------------------------------------------===//
 
-/// Where the fragment lies, whatever is done to gl_FragCoord.
+/// Where the fragment lies in sixteenths of a pixel, whatever the shader is told in gl_FragCoord.
 Operand *Codegen::getFetchCoordinate() {
   if (usePackedFragCoord(Builder) && !Builder.mFoveatedFragCoord)
     return Builder.getPackedFragCoordSymbol(mSymbolManager)->operand;
-  return Builder.declareFragCoordUnpatched();
+  if (RawFragCoord)
+    return RawFragCoord;
+  Symbol *S = mSymbolManager.createSymbol(SymbolType(ST_VEC4, EvpqHigh, false, EvqGlobal, 0), 0);
+  S->name = "$unpatchedFragCoord";
+  S->category = zgpu::LGT_INPUT_8;
+  constexpr unsigned QualifierShift = 28;
+  S->locationWord = uint64_t(EvqGlobal) << QualifierShift;
+  return S->operand = RawFragCoord =
+             Builder.createOperand(Builder.declareVariable(S->name, Builder.mFloat32Ty, S), 0, S);
 }
 
 Operand *Codegen::visitSubpassLoad(TypedNode *Node, bool HasCoordinate, bool HasSample) {
@@ -148,9 +157,10 @@ Operand *Codegen::visitSubpassLoad(TypedNode *Node, bool HasCoordinate, bool Has
   else
     O.push_back(evaluate(Node->getAsUnaryNode()->getOperand()));
   Operand *Coordinate = HasCoordinate ? O.pop_back_val() : nullptr;
-  Operand *Sample = HasSample ? O.pop_back_val() : getSampleIndex();
-  assert(!Coordinate && !Sample && "subpass loads aren't built yet");
-  return O[0];
+  Operand *Sample = HasSample ? O.pop_back_val() : nullptr;
+  return Builder.generateSubpassLoad(O[0], getFetchCoordinate(), Coordinate, Sample,
+                                     getTypeFlags(Node->getType()), /*ConvertFixedPoint=*/true,
+                                     /*DirectLoad=*/false, /*Format=*/0);
 }
 
 Operand *Codegen::getSampleIndex() {

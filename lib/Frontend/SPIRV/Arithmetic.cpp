@@ -12,7 +12,80 @@ using namespace llvm;
 
 namespace zcc {
 
+std::pair<uint32_t, uint32_t> SPVCodegen::getShape(uint32_t typeId) const {
+  const SPVTypeRecord &Type = getType(typeId);
+  if (Type.kind == SPVTypeKind::Matrix)
+    return {Type.data3[0], Type.data2};
+  if (Type.kind == SPVTypeKind::Vector)
+    return {Type.data2, 1};
+  if (Type.kind == SPVTypeKind::CooperativeMatrix)
+    return {typeId, 0};
+  assert(Type.kind >= SPVTypeKind::Bool && Type.kind <= SPVTypeKind::Float &&
+         "an operand is no number");
+  return {1, 1};
+}
+
+void SPVCodegen::checkShapes(SPVWords operands, uint32_t opcode) const {
+  using Shape = std::pair<uint32_t, uint32_t>;
+  constexpr Shape Scalar{1, 1};
+  const SPVWords Ids = operands.drop_front(2);
+  auto Of = [&](unsigned I) { return getShape(getTypeIdOf(Ids[I])); };
+  const Shape A = Of(0);
+  bool Fits = true;
+  switch (opcode) {
+  case OpAny:
+  case OpAll:
+    break;
+  case OpTranspose:
+    Fits = getShape(operands[0]) == Shape(A.second, A.first);
+    break;
+  case OpVectorTimesScalar:
+  case OpMatrixTimesScalar:
+    Fits = getShape(operands[0]) == A && Of(1) == Scalar;
+    break;
+  case OpVectorTimesMatrix:
+    Fits =
+        A.second == 1 && A.first == Of(1).first && getShape(operands[0]) == Shape(Of(1).second, 1);
+    break;
+  case OpMatrixTimesVector:
+    Fits = Of(1) == Shape(A.second, 1) && getShape(operands[0]) == Shape(A.first, 1);
+    break;
+  case OpMatrixTimesMatrix:
+    Fits = A.second == Of(1).first && getShape(operands[0]) == Shape(A.first, Of(1).second);
+    break;
+  case OpOuterProduct:
+    Fits =
+        A.second == 1 && Of(1).second == 1 && getShape(operands[0]) == Shape(A.first, Of(1).first);
+    break;
+  case OpDot:
+  case OpIAddCarry:
+  case OpISubBorrow:
+  case OpUMulExtended:
+  case OpSMulExtended:
+  case OpSDotKHR:
+  case OpUDotKHR:
+  case OpSUDotKHR:
+  case OpSDotAccSatKHR:
+  case OpUDotAccSatKHR:
+  case OpSUDotAccSatKHR:
+    Fits = A == Of(1); // what follows is a scalar, or the format of packed numbers
+    break;
+  case OpBitFieldInsert:
+    Fits = A == Of(1) && Of(2) == Scalar && Of(3) == Scalar;
+    break;
+  case OpBitFieldSExtract:
+  case OpBitFieldUExtract:
+    Fits = Of(1) == Scalar && Of(2) == Scalar;
+    break;
+  default:
+    for (unsigned I = 0; I != Ids.size(); ++I)
+      Fits &= Of(I) == getShape(operands[0]);
+  }
+  assert(Fits && "the operands don't fit together");
+}
+
 bool SPVCodegen::visitArithmeticInst(SPVWords operands, uint32_t opcode) {
+  checkShapes(operands, opcode);
   switch (opcode) {
   case OpSNegate:
   case OpFNegate:
@@ -44,6 +117,7 @@ bool SPVCodegen::visitArithmeticInst(SPVWords operands, uint32_t opcode) {
 }
 
 bool SPVCodegen::visitBitInst(SPVWords operands, uint32_t opcode) {
+  checkShapes(operands, opcode);
   if (opcode <= OpBitwiseAnd)
     return generateBinaryOp(operands, opcode);
 
@@ -77,6 +151,7 @@ bool SPVCodegen::visitBitInst(SPVWords operands, uint32_t opcode) {
 }
 
 bool SPVCodegen::visitDerivativeInst(SPVWords operands, uint32_t opcode) {
+  checkShapes(operands, opcode);
   const SPVResult R = readResultHeader(operands);
   Operand *P = getIdOperand(operands[0]);
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(operands[0])});

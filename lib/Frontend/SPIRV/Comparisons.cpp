@@ -7,6 +7,8 @@ using namespace llvm;
 namespace zcc {
 
 bool SPVCodegen::visitRelationalInst(SPVWords operands, uint32_t opcode) {
+  if (opcode != OpSelect)
+    checkShapes(operands, opcode);
   switch (opcode) {
   case OpAny:
   case OpAll: {
@@ -106,6 +108,8 @@ bool SPVCodegen::generateLogicalOp(SPVWords operands, uint32_t opcode) {
 bool SPVCodegen::generateSelect(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   const uint32_t ConditionId = operands[0], TrueId = operands[1], FalseId = operands[2];
+  assert(isSameInMemory(getTypeIdOf(TrueId), R.typeId) &&
+         isSameInMemory(getTypeIdOf(FalseId), R.typeId) && "a choice between other types");
   applyFloatControls(R.id, R.typeId);
 
   if (mCGHelper.isBufferPointerTypeId(R.typeId)) {
@@ -131,6 +135,9 @@ bool SPVCodegen::generateSelect(SPVWords operands) {
         R.id, createValueOperand(createSelectValue(Ty, getCondition(ConditionId), True, False), R));
   }
 
+  const auto ConditionShape = getShape(getTypeIdOf(ConditionId));
+  assert((ConditionShape.first == 1 || ConditionShape == getShape(R.typeId)) &&
+         "a condition has another length than the choice");
   const LLVMOperand Condition = mCGHelper.getOperandValue(getIdOperand(ConditionId));
   LLVMOperand Truth;
   for (int I = 0; I != Condition.mSize; ++I)

@@ -95,6 +95,7 @@ bool SPVCodegen::emitFunction(SPVWords operands) {
   assert((!IsEntry || getParameters(R.id).empty()) && "an entry point has parameters");
   const bool HasResultPointer = returnsThroughPointer(*R.type);
   FunctionType *Ty = getFunctionType(R.id);
+  assert(getType(operands[1]).data1 == R.typeId && "a function has another result than its type");
 
   std::vector<std::string> Names;
   if (HasResultPointer)

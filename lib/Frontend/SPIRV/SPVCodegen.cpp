@@ -153,6 +153,16 @@ Operand *SPVCodegen::getIdOperand(uint32_t id) {
 
 bool SPVCodegen::setValue(uint32_t id, Operand *O) {
   assert(O && "the instruction has no result");
+  // The builder follows the operands. A result type that says something else would show later.
+  auto TypeId = mResultTypeIds.find(id);
+  if (TypeId != mResultTypeIds.end() && !O->getAddress()) {
+    const SPVTypeRecord &Type = getType(TypeId->second);
+    if (Type.kind >= SPVTypeKind::Bool && Type.kind <= SPVTypeKind::Matrix) {
+      const auto [Rows, Columns] = getShape(TypeId->second);
+      assert(uint32_t(O->getLLVMOperand()->mSize) == Rows * Columns &&
+             "the result has another type than the instruction says");
+    }
+  }
   mValues[id] = O;
   return true;
 }

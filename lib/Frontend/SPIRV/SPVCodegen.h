@@ -387,6 +387,10 @@ private:
   //===--- Values: Arithmetic.cpp, Comparisons.cpp, Composites.cpp, --------------===//
   //===--- Conversions.cpp, ExtendedInstructions.cpp -----------------------------===//
 
+  /// Rows and columns of a number, 1 and 1 for a scalar.
+  std::pair<uint32_t, uint32_t> getShape(uint32_t typeId) const;
+  /// Ends the compile when the operands are no numbers that the instruction could combine.
+  void checkShapes(SPVWords operands, uint32_t opcode) const;
   bool generateBinaryOp(SPVWords operands, uint32_t opcode);
   bool emitBinaryOperation(SPVWords operands, uint32_t opcode);
   bool emitUnaryOperation(SPVWords operands, uint32_t opcode);

@@ -39,6 +39,9 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
   auto Contain = [&](uint32_t Element) {
     Depth = std::max(Depth, mTypeDepths.lookup(Element) + 1);
     assert(Depth <= MaxTypeDepth && "types are nested too deeply");
+    const SPVTypeRecord *Type = mTypeManager.getTypeRecord(Element);
+    assert((!Type || (Type->kind != SPVTypeKind::Void && Type->kind != SPVTypeKind::Function)) &&
+           "a type without values has no place in another one");
   };
 
   switch (opcode) {

@@ -467,7 +467,7 @@ void DescriptorAssignment::addNamedConstants() {
   };
   bool HasSharedConstants = UsedSlotTypes >> HwSlotType::SharedConstants & 1;
   if ((IsBindlessUAV && Options.EnableDirectSSBOViaPhyAddr) || HasSharedConstants)
-    Add(BindlessBases, DriverType::GL_UNSIGNED_INT_VEC2,
+    Add(BindlessBases, DriverType::GL_INT_VEC2,
         getTargetFeatures().getValue(ChipValue::ZV_BINDLESS_BASE_COUNT));
   if (!HasDynamicBuffer)
     return;

@@ -63,6 +63,7 @@ void Linker::prepareStage(uint32_t I) {
   }
 
   GpuPassManager PM;
+  PM.add(createOptimizeNamedPointerIOPass(Entry.kind));
   PM.add(createRemoveRedundantFencesPass());
   if (Pass *Patcher = createPatcher(I))
     PM.add(Patcher);

@@ -106,6 +106,11 @@ protected:
   bool addModule(uint32_t Entry, std::unique_ptr<llvm::Module> M);
   void dumpStageModules(llvm::StringRef Title);
 
+  /// Find out which resources no stage writes, by the names of OpenGL ES or the bindings of Vulkan.
+  void markReadOnlyBuffersByName();
+  void markReadOnlyBuffersByBinding();
+  void markReadOnlyImages();
+
   CompileData &mCompileData;
   CompilerContext &context;
 
@@ -182,6 +187,9 @@ private:
   uint32_t computeConstantLimits(ConstantBudgets &Budgets);
   std::optional<uint32_t> layoutSharedConstants(ConstantBudgets &Budgets);
   void limitLoneCompute(uint32_t &Limit, uint32_t &SecondLimit, bool IsReserved);
+
+  // ReadOnlyResources.cpp
+  llvm::DenseMap<const llvm::GlobalVariable *, uint64_t> collectBindingKeys(uint32_t Kind) const;
 
   // FragmentStage.cpp
   void addSampleMaskInput(uint32_t Entry);

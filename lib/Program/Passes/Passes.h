@@ -12,6 +12,7 @@ class ModulePass;
 namespace zcc {
 
 class ModuleUpdaterHelper;
+struct StageSymbolTable;
 
 /// What the values of a request are written into.
 enum class SpecializeBy {
@@ -27,6 +28,14 @@ llvm::ModulePass *createOpenGLSpecializationPass(llvm::ArrayRef<SpecializationEl
 llvm::ModulePass *createOptimizeRasterizationOrderPass();
 /// Of two fences in a row one is enough when it orders all that the other does.
 llvm::ModulePass *createRemoveRedundantFencesPass();
+
+/// Removes inputs in memory that a tessellation or geometry shader doesn't read.
+llvm::ModulePass *createOptimizeNamedPointerIOPass(uint32_t Stage);
+
+/// Corrects inputs that the hardware delivers in another form than shaders want. For Vulkan it also
+/// blends colours where the hardware can't. Both run before accesses become registers.
+llvm::ModulePass *createRidgePatcherPass(ModuleUpdaterHelper &Updater, StageSymbolTable &Symbols);
+llvm::ModulePass *createZGLPatcherPass(ModuleUpdaterHelper &Updater, StageSymbolTable &Symbols);
 
 /// Turns accesses to a stage's inputs and outputs into reads and writes of registers.
 llvm::ModulePass *createSetupZGPUIntrinsicsPass(uint32_t Stage, ModuleUpdaterHelper &Updater);

@@ -164,6 +164,19 @@ static bool hasNamedAddressSpace(uint32_t Category, uint32_t Stage, bool NoNamed
   }
 }
 
+Constant *ModuleUpdaterHelper::getPointerTo(GlobalVariable &Global) {
+  const NamedMDNode *Bases = getNamedAddressSpaceList(*Global.getParent());
+  unsigned Space = 0;
+  for (unsigned I = 0, E = Bases->getNumOperands(); I != E && !Space; ++I)
+    if (const MDNode *Node = Bases->getOperand(I);
+        Node->getNumOperands() &&
+        mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == &Global)
+      Space = zgpu::getNamedAddressSpace(I);
+  if (!Space)
+    Space = appendNamedAddressSpace(&Global);
+  return getNamedPointer(Global.getValueType(), Space);
+}
+
 GlobalVariable *ModuleUpdaterHelper::getOrInsertSymbolGlobal(Module *M, uint32_t Stage,
                                                              StringRef Name, bool SmallAlignment,
                                                              Type *Type, uint32_t Category,

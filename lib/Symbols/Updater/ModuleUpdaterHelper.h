@@ -99,6 +99,9 @@ public:
   /// A null pointer to the start of a variable, through its named address space.
   static llvm::Constant *getNamedPointer(llvm::Type *ValueType, unsigned AddressSpace);
 
+  /// The same for a variable that may have no address space yet.
+  static llvm::Constant *getPointerTo(llvm::GlobalVariable &Global);
+
   /// The variable of a symbol, made when the module doesn't have it yet. Category is that of its
   /// record. NoNamedSpace keeps inputs and outputs that would get an address space in this stage
   /// from getting one.

@@ -26,20 +26,6 @@ static GlobalVariable *findSymbol(const Module &M, StringRef List, unsigned Id) 
   return Nodes ? findSymbolGlobalById(Nodes, Id) : nullptr;
 }
 
-/// A null pointer to Global, which gets an address space when it has none.
-static Constant *getPointerTo(GlobalVariable &Global) {
-  const NamedMDNode *Bases = ModuleUpdaterHelper::getNamedAddressSpaceList(*Global.getParent());
-  unsigned Space = 0;
-  for (unsigned I = 0, E = Bases->getNumOperands(); I != E && !Space; ++I)
-    if (const MDNode *Node = Bases->getOperand(I);
-        Node->getNumOperands() &&
-        mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == &Global)
-      Space = getNamedAddressSpace(I);
-  if (!Space)
-    Space = ModuleUpdaterHelper::appendNamedAddressSpace(&Global);
-  return ModuleUpdaterHelper::getNamedPointer(Global.getValueType(), Space);
-}
-
 /// Behind what must come first in `main`.
 static Instruction *getStartOfMain(Module &M) {
   return getMainEntryBlock(M)->getFirstNonPHIOrDbgOrLifetime();
@@ -171,7 +157,7 @@ void bindViewIndexInputSlot(ModuleUpdaterHelper &Updater, uint32_t Slot) {
     break;
   }
 
-  unsigned Space = getPointerTo(*Input)->getType()->getPointerAddressSpace();
+  unsigned Space = ModuleUpdaterHelper::getPointerTo(*Input)->getType()->getPointerAddressSpace();
   SmallVector<LoadInst *, 4> Loads;
   for (Function &F : M)
     for (Instruction &I : instructions(F))
@@ -315,7 +301,7 @@ static Value *readLayer(ModuleUpdaterHelper &Updater) {
           return Builder.CreateBitCast(Number, Int32);
         return Builder.CreateBitCast(Builder.CreateExtractElement(Number, uint64_t(0)), Int32);
       }
-  return Updater.getBuilder(Start).CreateLoad(Int32, getPointerTo(*Layer));
+  return Updater.getBuilder(Start).CreateLoad(Int32, ModuleUpdaterHelper::getPointerTo(*Layer));
 }
 
 void patchFramebufferFetchWithLayer(ModuleUpdaterHelper &Updater, ArrayRef<CallInst *> Samples) {

@@ -1,0 +1,188 @@
+//===- Patchers_test.cpp - Passes that correct what a shader reads and writes ===//
+
+#include "../Symbols/ModuleTest.h"
+#include "Foundation/Intrinsics.h"
+#include "Program/Passes/AdvancedBlend.h"
+#include "Program/Passes/Passes.h"
+#include "Request/CompileData.h"
+#include "Symbols/SymbolTables.h"
+#include "llvm/IR/LegacyPassManager.h"
+#include <cmath>
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace {
+
+struct Patchers : ModuleTest {
+  CompileData Data;
+  StageSymbolTable Symbols = {};
+  ~Patchers() override { freeStageSymbolTables(Symbols); }
+
+  std::string run(Module &M, Pass *P) {
+    legacy::PassManager PM;
+    PM.add(P);
+    PM.run(M);
+    return getBody(M);
+  }
+};
+
+TEST_F(Patchers, TessellationCoordinatesAreCompleted) {
+  for (bool IsTriangle : {true, false}) {
+    auto M =
+        make(Stage::TessEval, (Twine(R"(
+      @__tessaly_DSMetaInfo = constant <7 x i32> <i32 0, i32 )") +
+                               (IsTriangle ? "2" : "3") + R"(, i32 0, i32 0, i32 0, i32 0, i32 0>
+      @gl_TessCoord = addrspace(8388608) global <3 x float> zeroinitializer
+      define <3 x float> @main() {
+        %c = load <3 x float>, <3 x float> addrspace(8388608)* null
+        ret <3 x float> %c
+      }
+      !zgpu.named_addrspace.bases = !{!0}
+      !0 = !{<3 x float> addrspace(8388608)* @gl_TessCoord}
+      !zgpu.symbols.input = !{!1}
+      !1 = !{<3 x float> addrspace(8388608)* @gl_TessCoord, i32 4, i32 3, i64 0, i32 37156, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
+    )")
+                                  .str());
+    std::string Body = run(*M, createRidgePatcherPass(U, Symbols));
+    if (IsTriangle)
+      expectText(Body, {"fsub float 1.000000e+00", "%reg_gl_TessCoord_2 = fsub",
+                        "float %reg_gl_TessCoord_2, i64 2"});
+    else
+      expectText(Body, {"float 0.000000e+00, i64 2", "ret <3 x float> %1"});
+  }
+}
+
+/// Computes the value of an expression of vectors and numbers; %s and %d are arguments.
+std::vector<double> evaluate(const Value *V,
+                             const std::map<const Value *, std::vector<double>> &Known) {
+  if (auto Found = Known.find(V); Found != Known.end())
+    return Found->second;
+  if (auto *Number = dyn_cast<ConstantFP>(V))
+    return {Number->getValueAPF().convertToFloat()};
+  if (isa<UndefValue>(V))
+    return {0, 0, 0, 0};
+  auto *I = cast<Instruction>(V);
+  auto Get = [&](unsigned N) { return evaluate(I->getOperand(N), Known); };
+  auto Number = [&](unsigned N) { return Get(N)[0]; };
+  auto Index = [&](unsigned N) { return cast<ConstantInt>(I->getOperand(N))->getZExtValue(); };
+  switch (I->getOpcode()) {
+  case Instruction::FAdd:
+    return {Number(0) + Number(1)};
+  case Instruction::FSub:
+    return {Number(0) - Number(1)};
+  case Instruction::FMul:
+    return {Number(0) * Number(1)};
+  case Instruction::FDiv:
+    return {Number(0) / Number(1)};
+  case Instruction::ExtractElement:
+    return {Get(0)[Index(1)]};
+  case Instruction::InsertElement: {
+    std::vector<double> Vector = Get(0);
+    Vector[Index(2)] = Number(1);
+    return Vector;
+  }
+  case Instruction::Select:
+    return Number(0) ? Get(1) : Get(2);
+  case Instruction::FCmp:
+    switch (cast<FCmpInst>(I)->getPredicate()) {
+    case CmpInst::FCMP_OEQ:
+      return {double(Number(0) == Number(1))};
+    case CmpInst::FCMP_OLE:
+      return {double(Number(0) <= Number(1))};
+    case CmpInst::FCMP_OGE:
+      return {double(Number(0) >= Number(1))};
+    case CmpInst::FCMP_OLT:
+      return {double(Number(0) < Number(1))};
+    default:
+      return {double(Number(0) > Number(1))};
+    }
+  default:
+    break;
+  }
+  switch (zgpu::getIntrinsicID(I)) {
+  case zgpu::Intrinsic::zgpu_min:
+    return {std::min(Number(0), Number(1))};
+  case zgpu::Intrinsic::zgpu_max:
+    return {std::max(Number(0), Number(1))};
+  case Intrinsic::sqrt:
+    return {std::sqrt(Number(0))};
+  default:
+    return {std::fabs(Number(0))};
+  }
+}
+
+TEST_F(Patchers, AdvancedBlendEquations) {
+  // Both colours are opaque, so the result is the equation itself.
+  struct {
+    BlendEquation Equation;
+    double Colour[3];
+  } Cases[] = {
+      {BlendEquation::Multiply, {0.1, 0.16, 0.45}},
+      {BlendEquation::Screen, {0.6, 0.84, 0.95}},
+      {BlendEquation::Overlay, {0.2, 0.68, 0.9}},
+      {BlendEquation::Darken, {0.2, 0.2, 0.5}},
+      {BlendEquation::Lighten, {0.5, 0.8, 0.9}},
+      {BlendEquation::ColorDodge, {0.4, 1, 1}},
+      {BlendEquation::ColorBurn, {0, 0, 0.8}},
+      {BlendEquation::HardLight, {0.2, 0.32, 0.9}},
+      {BlendEquation::SoftLight, {0.2, 0.704, 0.9}},
+      {BlendEquation::Difference, {0.3, 0.6, 0.4}},
+      {BlendEquation::Exclusion, {0.5, 0.68, 0.5}},
+      {BlendEquation::HslColor, {0.5 + 0.308, 0.2 + 0.308, 0.5 + 0.308}},
+      {BlendEquation::HslLuminosity, {-1, -1, -1}},
+  };
+  const std::vector<double> Source = {0.5, 0.2, 0.5, 1}, Destination = {0.2, 0.8, 0.9, 1};
+  for (const auto &Case : Cases) {
+    SCOPED_TRACE(unsigned(Case.Equation));
+    auto M = make(Stage::Fragment, R"(
+      define <4 x float> @main(<4 x float> %s, <4 x float> %d) {
+        ret <4 x float> %s
+      }
+    )");
+    Function *Main = M->getFunction("main");
+    IRBuilder<> Builder(Main->getEntryBlock().getTerminator());
+    Value *Result = emitAdvancedBlend(Builder, Main->getArg(0), Main->getArg(1), Case.Equation);
+    std::vector<double> Colour =
+        evaluate(Result, {{Main->getArg(0), Source}, {Main->getArg(1), Destination}});
+    EXPECT_NEAR(Colour[3], 1, 1e-5);
+    if (Case.Equation == BlendEquation::HslLuminosity) {
+      EXPECT_NEAR(0.3 * Colour[0] + 0.59 * Colour[1] + 0.11 * Colour[2],
+                  0.3 * 0.5 + 0.59 * 0.2 + 0.11 * 0.5, 1e-5);
+      continue;
+    }
+    for (unsigned I = 0; I != 3; ++I)
+      EXPECT_NEAR(Colour[I], Case.Colour[I], 1e-5) << I;
+  }
+}
+
+TEST_F(Patchers, MemoryInputsThatNobodyReadsGo) {
+  auto M = make(Stage::TessControl, R"(
+    @read = addrspace(8388608) global float 0.0
+    @unread = addrspace(8388609) global float 0.0
+    @back = addrspace(8388610) global float 0.0
+    define void @main() {
+      %a = load float, float addrspace(8388608)* null
+      %b = load float, float addrspace(8388610)* null
+      store float %a, float addrspace(8388610)* null
+      ret void
+    }
+    !zgpu.named_addrspace.bases = !{!0, !1, !2}
+    !0 = !{float addrspace(8388608)* @read}
+    !1 = !{float addrspace(8388609)* @unread}
+    !2 = !{float addrspace(8388610)* @back}
+    !zrodeza_tcs_io = !{!3, !4, !5}
+    !3 = !{float addrspace(8388608)* @read, <1 x i32> <i32 4>}
+    !4 = !{float addrspace(8388609)* @unread, <1 x i32> <i32 4>}
+    !5 = !{float addrspace(8388610)* @back, <1 x i32> <i32 5>}
+  )");
+  run(*M, createOptimizeNamedPointerIOPass(Stage::TessControl));
+  EXPECT_TRUE(M->getNamedGlobal("read"));
+  EXPECT_FALSE(M->getNamedGlobal("unread"));
+  EXPECT_TRUE(U.isTcsOutputReadBack("back"));
+}
+
+} // namespace
+
+} // namespace zcc

@@ -182,7 +182,8 @@ bool DescriptorAssignment::reportMissing(const GL_SYMBOL &Symbol) {
       ("Error: Bind group info mismatches the shader source for symbol " + Symbol.getName() +
        " (set=" + Twine(Symbol.bindingSet) + ",binding=" + Twine(Symbol.binding) + ")\n")
           .str();
-  Data.compilerContext->dumpString(Data.infoLog.c_str());
+  if (Data.compilerContext)
+    Data.compilerContext->dumpString(Data.infoLog.c_str());
   return true;
 }
 

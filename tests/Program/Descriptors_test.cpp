@@ -1,0 +1,117 @@
+//===- Descriptors_test.cpp - Resources where the pipeline layout puts them --===//
+
+#include "../Symbols/ModuleTest.h"
+#include "Foundation/SymbolLookups.h"
+#include "Program/Link/Descriptors.h"
+#include "Request/CompileData.h"
+#include "Symbols/ShaderMetaInfo.h"
+#include "Symbols/SymbolTables.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace {
+
+struct DescriptorTest : ModuleTest {
+  CompileData Data;
+  StageSymbolTable Symbols = {};
+  std::vector<BindGroupElement> Layout;
+  ~DescriptorTest() override { freeStageSymbolTables(Symbols); }
+
+  void add(int32_t Type, uint32_t SlotType, uint32_t Binding, uint32_t Offset, uint32_t Slot = 0) {
+    BindGroupElement &Entry = Layout.emplace_back();
+    Entry.shaderStageMask = 1 << Stage::Fragment;
+    Entry.bindlessIndex = 1;
+    Entry.elementType = Type;
+    Entry.elementCount = 1;
+    Entry.elementOffset = Binding;
+    Entry.slotType = SlotType;
+    Entry.descriptorSetOffset = Offset;
+    Entry.hwSlot = Slot;
+    Entry.strideInBytes = 128;
+  }
+  GL_SYMBOL &addSymbol(uint32_t Kind, StringRef Name, uint32_t Binding) {
+    if (!Symbols.records[Kind]) {
+      Symbols.capacity[Kind] = getSymbolCapacity(Kind, 1, true);
+      Symbols.records[Kind] = allocateSymbols(Symbols.capacity[Kind]);
+    }
+    GL_SYMBOL &Symbol = Symbols.records[Kind][Symbols.count[Kind]++];
+    Symbol.name = duplicateString(Name);
+    Symbol.bindingSet = 1;
+    Symbol.binding = Binding;
+    Symbol.flags |= RecordFlag::Used;
+    return Symbol;
+  }
+  uint32_t assign(Module &M) {
+    Data.lists.bindGroupElements = Layout;
+    U.initialize(&M, &Data, Stage::Fragment, Stage::Fragment, true);
+    BindlessLinkContext Context{U, Symbols, Data, Stage::Fragment, true, nullptr};
+    return assignBindlessDescriptors(Context);
+  }
+};
+
+constexpr const char *Text = R"(
+  @__tessaly_DXMetaInfo = global [48 x i32] zeroinitializer
+  @tex = external global i16
+  @data = addrspace(8388608) global [0 x i32] zeroinitializer
+  @block = addrspace(8388609) global <4 x float> zeroinitializer
+  define void @main() { ret void }
+  !zgpu.named_addrspace.bases = !{!0, !1}
+  !0 = !{[0 x i32] addrspace(8388608)* @data}
+  !1 = !{<4 x float> addrspace(8388609)* @block}
+  !zgpu.symbols.buffer = !{!2}
+  !2 = !{[0 x i32] addrspace(8388608)* @data, i32 24, i32 1, i64 0, i32 0, i32 0, i32 undef, i32 0, i32 0, i32 1, i32 4, i32 0}
+  !zrodeza_cb_locations = !{!3}
+  !3 = !{<4 x float> addrspace(8388609)* @block, <13 x i32> <i32 2, i32 -1, i32 0, i32 0, i32 16, i32 1, i32 0, i32 5, i32 0, i32 64, i32 0, i32 -1, i32 -1>}
+)";
+
+TEST_F(DescriptorTest, ResourcesLieWhereTheLayoutSays) {
+  for (bool IsBindless : {true, false}) {
+    Symbols = {};
+    Layout.clear();
+    Data.EnableBindlessTexture = Data.EnableBindlessSampler = IsBindless;
+    Data.EnableBindlessRWBuffer = Data.EnableBindlessCBuffer = IsBindless;
+    auto M = parse(Text);
+    add(7, HwSlotType::Sampler, 3, 30, 2);
+    add(7, HwSlotType::Texture, 3, 20, 1);
+    add(4, HwSlotType::UAV, 4, 40, 6);
+    add(2, HwSlotType::ConstantBuffer, 5, 50, 7);
+    GL_SYMBOL &Texture = addSymbol(SymbolKind::Sampler, "tex", 3);
+    GL_SYMBOL &Buffer = addSymbol(SymbolKind::BufferBlock, "data", 4);
+    addSymbol(SymbolKind::UniformBlock, "block", 5);
+    ASSERT_EQ(assign(*M), 0u) << Data.infoLog;
+
+    EXPECT_EQ(Texture.textureSlot, IsBindless ? -1 : 1);
+    EXPECT_EQ(Texture.samplerSlot, IsBindless ? -1 : 2);
+    EXPECT_EQ(Texture.bindlessOffset, 20u) << "the texture's entry, wherever it stands";
+    EXPECT_EQ(Texture.bindlessSamplerOffset, 30u);
+    EXPECT_EQ(Buffer.UAVSlot, IsBindless ? -1 : 6);
+
+    zgpu::ZGPUSymbolInfo Info;
+    zgpu::ZGPUSymbolInfo::readFromMDNode(M->getNamedMetadata("zgpu.symbols.buffer")->getOperand(0),
+                                         Info);
+    EXPECT_EQ(Info.getLocation(), IsBindless ? 40u : 6u);
+    zgpu::CBLocation Location;
+    ASSERT_TRUE(zgpu::decodeCBLocation(M->getNamedMetadata("zrodeza_cb_locations")->getOperand(0),
+                                       Location));
+    EXPECT_EQ(IsBindless ? Location.BindlessIndex : Location.getSlot(), IsBindless ? 50u : 7u);
+    EXPECT_EQ(Location.DescriptorStride, 128u);
+    freeStageSymbolTables(Symbols);
+  }
+}
+
+TEST_F(DescriptorTest, OnlyMissingResourcesThatAreUsedEndTheLink) {
+  auto M = parse(Text);
+  add(2, HwSlotType::ConstantBuffer, 9, 0);
+  GL_SYMBOL &Texture = addSymbol(SymbolKind::Sampler, "tex", 3);
+  EXPECT_EQ(assign(*M), 4u);
+  EXPECT_EQ(Data.infoLog, "Error: Bind group info mismatches the shader source for symbol tex "
+                          "(set=1,binding=3)\n");
+  Texture.flags = 0;
+  EXPECT_EQ(assign(*M), 0u);
+}
+
+} // namespace
+
+} // namespace zcc

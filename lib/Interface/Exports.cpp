@@ -1,6 +1,7 @@
 //===- Exports.cpp - What a request hands over to the driver --------------===//
 
 #include "Metadata/MetadataContext.h"
+#include "Metadata/Statistics/ShaderStatistics.h"
 #include "Request/CompilerContext.h"
 #include "zcc/Metadata/Records.h"
 #include <cstring>
@@ -55,10 +56,33 @@ static bool exportObject(const ZGPUCompiler::Context &Driver, CompileSlot &Slot)
   return true;
 }
 
+/// Measures the objects that the driver wants to know the instructions of.
+static uint32_t exportStatistics(ZGPUCompiler::Context &Driver, CompileData &Data) {
+  CompileSlot &Only = Data.slots[StageSlot::Default];
+  if (!Only.instructionStatistics && !Data.CompilePipeline)
+    Only.instructionStatistics = Data.slots[StageSlot::Vertex].instructionStatistics;
+
+  for (uint32_t Slot = 0; Slot != NumSlots; ++Slot) {
+    if (!Data.slots[Slot].instructionStatistics || !Data.slots[Slot].objectSize)
+      continue;
+    MetadataContext Metadata;
+    Metadata.attach(Driver);
+    if (uint32_t Failure = Metadata.loadObjects())
+      return Failure;
+    Metadata.selectStage(Slot);
+    if (uint32_t Failure = collectShaderStatistics(
+            Metadata, static_cast<ShaderStatistics *>(Data.slots[Slot].instructionStatistics)))
+      return Failure;
+  }
+  return Result::Success;
+}
+
 uint32_t CompilerContext::exportResults(MetadataContext &Metadata) {
   for (CompileSlot &Slot : compile->slots)
     if (Slot.objectResult && Slot.objectSize && !exportObject(*driverContext, Slot))
       return Result::Failed;
+  if (Result::failed(exportStatistics(*driverContext, *compile)))
+    return Result::Failed;
 
   bool HasInfoLog = false;
   for (const MetadataRequest &Request : compile->slots[0].metadataRequests) {

@@ -129,6 +129,12 @@ struct IRShaderResult {
   OutputRecord container = {};
 };
 
+/// A library of stages, as the driver gets it.
+struct LibraryResult {
+  OutputRecord output = {}; ///< its address can be a handle that only the driver understands
+  llvm::StringRef bytes;
+};
+
 /// Which categories of the compile log are written, and where to.
 struct InstrumentationMasks {
   uint32_t actions[32] = {};
@@ -159,6 +165,7 @@ struct CompileData : GlobalOptions {
   InstrumentationMasks instrumentation;
   LinkLists lists;
   IRShaderResult irShader;
+  LibraryResult library;
 
   bool isCompileLogged = false; ///< the log has the start of the request
   bool canBeCancelled = false;  ///< by the driver's answer to the log

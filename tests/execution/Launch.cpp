@@ -62,6 +62,9 @@ public:
 
   std::optional<ResultValue> FirstWrong;
 
+  ResultValue findValue(const std::string &Place, size_t Index) const;
+  void takeOutcome(Outcome &Result);
+
 private:
   /// The word of memory with a result. Null for outputs.
   const void *findResult(const ResultValue &Value);
@@ -664,6 +667,21 @@ static bool isNear(uint32_t A, uint32_t B) {
   return std::fabs(X - Y) <= 1e-6f * std::max(std::fabs(X), std::fabs(Y));
 }
 
+Launch::ResultValue Launch::findValue(const std::string &Place, size_t Index) const {
+  ResultValue Value = {Place, Index};
+  auto Registers = OutputRegisters.find(Place);
+  if (Registers != OutputRegisters.end() && Index < Registers->second.size())
+    std::tie(Value.Invocation, Value.Register) = Registers->second[Index];
+  return Value;
+}
+
+void Launch::takeOutcome(Outcome &Result) {
+  Result.Outputs = std::move(Outputs);
+  Result.Buffers = std::move(Mem.Buffers);
+  for (auto &[Slot, Image] : Mem.Images)
+    Result.Images[Slot] = std::move(Image.Texels);
+}
+
 void Launch::compareValues(const std::string &Place, const TestValues &Expected,
                            const TestValues &Actual) {
   if (Expected.size() != Actual.size()) {
@@ -680,12 +698,8 @@ void Launch::compareValues(const std::string &Place, const TestValues &Expected,
     if (Right.IsDropped == Value.IsDropped &&
         (Right.IsFloat ? isNear(Right.Bits, Value.Bits) : Right.Bits == Value.Bits))
       continue;
-    if (!FirstWrong) {
-      FirstWrong = ResultValue{Place, I};
-      auto Registers = OutputRegisters.find(Place);
-      if (Registers != OutputRegisters.end() && I < Registers->second.size())
-        std::tie(FirstWrong->Invocation, FirstWrong->Register) = Registers->second[I];
-    }
+    if (!FirstWrong)
+      FirstWrong = findValue(Place, I);
     if (++NumWrong <= 4)
       Problems.push_back("result " + Place + ", value " + std::to_string(I) + " is " +
                          printValue(Value) + ", should be " + printValue(Right));
@@ -777,21 +791,34 @@ std::vector<std::string> Launch::run() {
   return Problems;
 }
 
-Outcome runTest(StringRef Bytes, const TestCase &Test, raw_ostream *Trace) {
-  if (!Test.Error.empty())
-    return {{Test.Error}};
-  if (Test.Results.empty())
-    return {{"the file says no result"}};
-  ShaderObject Object;
-  if (!readShaderObject(Bytes, Object))
-    return {{"the shader object is damaged"}};
+Outcome runObject(const ShaderObject &Object, const TestCase &Test, raw_ostream *Trace) {
   Launch First(Object, Test, Trace);
-  Outcome Result = {First.run()};
+  Outcome Result;
+  Result.Problems = First.run();
   if (First.FirstWrong)
     Result.Problems.push_back("result " + First.FirstWrong->Place + ", value " +
                               std::to_string(First.FirstWrong->Index) +
                               " is wrong:" + Launch::explain(Object, Test, *First.FirstWrong));
+  First.takeOutcome(Result);
   return Result;
+}
+
+std::string explainValue(const ShaderObject &Object, const TestCase &Test, const std::string &Place,
+                         size_t Index) {
+  Launch Run(Object, Test, nullptr);
+  Run.run();
+  return Launch::explain(Object, Test, Run.findValue(Place, Index));
+}
+
+Outcome runTest(StringRef Bytes, const TestCase &Test, raw_ostream *Trace) {
+  if (!Test.Error.empty())
+    return {{Test.Error}, {}, {}, {}};
+  if (Test.Results.empty())
+    return {{"the file says no result"}, {}, {}, {}};
+  ShaderObject Object;
+  if (!readShaderObject(Bytes, Object))
+    return {{"the shader object is damaged"}, {}, {}, {}};
+  return runObject(Object, Test, Trace);
 }
 
 } // namespace zgpu::execution

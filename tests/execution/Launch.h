@@ -13,6 +13,8 @@
 #ifndef ZGPU_TESTS_EXECUTION_LAUNCH_H
 #define ZGPU_TESTS_EXECUTION_LAUNCH_H
 
+#include "ShaderObject/ShaderObject.h"
+#include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/StringRef.h"
 #include "llvm/Support/raw_ostream.h"
 #include <cstdint>
@@ -31,6 +33,9 @@ struct TestValue {
 };
 std::string printValue(const TestValue &Value);
 using TestValues = std::vector<TestValue>;
+
+/// Adds what the words of a line say. `28 * 0` means 28 zeros; `|` is only for the reader.
+bool readTestValues(llvm::ArrayRef<llvm::StringRef> Words, bool IsFloat, TestValues &Values);
 
 struct TestImage {
   unsigned Width = 0, Height = 0;
@@ -58,10 +63,22 @@ std::string computeResults(llvm::StringRef Source, llvm::StringRef File, TestCas
 
 struct Outcome {
   std::vector<std::string> Problems;
+  // What the shader has left. Outputs are known by the names of their symbols.
+  std::map<std::string, TestValues> Outputs;
+  std::map<unsigned, std::vector<uint32_t>> Buffers;
+  std::map<unsigned, std::vector<std::array<float, 4>>> Images;
 };
 
 /// Runs an object. Trace, when there is one, gets each word with the values that it writes.
 Outcome runTest(llvm::StringRef Object, const TestCase &Test, llvm::raw_ostream *Trace);
+
+/// The same for an object that has been read. Without results in the test nothing is compared.
+Outcome runObject(const ShaderObject &Object, const TestCase &Test, llvm::raw_ostream *Trace);
+
+/// Says by which instructions a value came about: the one at Index in a buffer or among the values of
+/// an output.
+std::string explainValue(const ShaderObject &Object, const TestCase &Test, const std::string &Place,
+                         size_t Index);
 
 struct CompileRequest {
   std::string Chip; ///< empty: the module's own

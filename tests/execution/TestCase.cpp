@@ -9,8 +9,7 @@ using namespace llvm;
 
 namespace zgpu::execution {
 
-/// Adds what a line says. `28 * 0` means 28 zeros; `|` is only for the reader.
-static bool readValues(ArrayRef<StringRef> Words, bool IsFloat, TestValues &Values) {
+bool readTestValues(ArrayRef<StringRef> Words, bool IsFloat, TestValues &Values) {
   auto Read = [&](StringRef Word, TestValue &Value) {
     Value.IsFloat = IsFloat;
     if (Word == "dropped") {
@@ -95,7 +94,7 @@ TestCase readTestCase(StringRef Source) {
       TestImage &Image = (Kind == "texture" ? Test.Textures : Test.Images)[Slot];
       Image.Width = Width;
       Image.Height = Height;
-      if (!readValues(Rest.drop_front(2), true, Image.Values))
+      if (!readTestValues(Rest.drop_front(2), true, Image.Values))
         Fail();
       continue;
     }
@@ -117,7 +116,7 @@ TestCase readTestCase(StringRef Source) {
                          : Kind == "value"   ? Test.Arguments[Number]
                          : Kind == "input"   ? Test.Inputs[Rest[0].str()]
                                              : Test.Results[Rest[0].str()];
-    if (!readValues(Rest.drop_front(2), Rest[1] == "f32", Values))
+    if (!readTestValues(Rest.drop_front(2), Rest[1] == "f32", Values))
       Fail();
   }
   return Test;

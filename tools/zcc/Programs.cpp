@@ -193,19 +193,19 @@ static bool printStages(ArrayRef<ShaderSource> Shaders, const ProgramResult &Pro
   return true;
 }
 
-bool makeProgram(const Job &Job, const CommandLine &Command) {
-  const GpuCapabilities *Chip = Command.Chip ? Command.Chip : findChip("q100v1");
-  ShaderDriver Driver(Chip->getChipId(), Command.OptLevel, makeOptionText(Command));
-
-  std::vector<ShaderSource> Shaders(Job.Inputs.size());
+BuiltProgram buildProgram(ShaderDriver &Driver, ArrayRef<std::string> Files, StringRef EntryPoint,
+                          bool WantsBinary, ArrayRef<zcc::MetadataRequest> Questions) {
+  BuiltProgram Program;
+  std::vector<ShaderSource> &Shaders = Program.Shaders;
+  Shaders.resize(Files.size());
   std::vector<CompiledShader> Compiled(Shaders.size());
   std::vector<const ShaderSource *> Stages;
   bool IsDone = true;
   for (size_t I = 0; I != Shaders.size(); ++I) {
     ShaderSource &Shader = Shaders[I];
-    Shader.File = Job.Inputs[I];
+    Shader.File = Files[I];
     Stages.push_back(&Shader);
-    if (!readShader(Shader, Command.EntryPoint)) {
+    if (!readShader(Shader, EntryPoint)) {
       IsDone = false;
       continue;
     }
@@ -214,18 +214,24 @@ bool makeProgram(const Job &Job, const CommandLine &Command) {
     IsDone &= Result.IsDone;
   }
   if (!IsDone)
-    return false;
-
-  const bool WantsBinary = Shaders.size() > 1 && !Job.Output.empty();
-  const ProgramResult Program = Driver.link(Stages, Compiled, WantsBinary);
+    return Program;
+  static_cast<ProgramResult &>(Program) = Driver.link(Stages, Compiled, WantsBinary, Questions);
   printLog(Shaders.back(), Program);
+  return Program;
+}
+
+bool makeProgram(const Job &Job, const CommandLine &Command) {
+  const GpuCapabilities *Chip = Command.Chip ? Command.Chip : findChip("q100v1");
+  ShaderDriver Driver(Chip->getChipId(), Command.OptLevel, makeOptionText(Command));
+  const bool WantsBinary = Job.Inputs.size() > 1 && !Job.Output.empty();
+  const BuiltProgram Program = buildProgram(Driver, Job.Inputs, Command.EntryPoint, WantsBinary);
   if (!Program.IsDone)
     return false;
   if (Job.Output.empty())
-    return printStages(Shaders, Program);
+    return printStages(Program.Shaders, Program);
   if (WantsBinary)
     return writeResult(Job.Inputs.front(), Program.Binary, Job.Output);
-  const auto Object = Program.Objects.find(Shaders.front().Stage);
+  const auto Object = Program.Objects.find(Program.Shaders.front().Stage);
   return Object != Program.Objects.end() &&
          writeResult(Job.Inputs.front(), Object->second, Job.Output);
 }

@@ -15,6 +15,16 @@ bool isShaderFile(llvm::StringRef File);
 /// isn't one that can be compiled.
 uint32_t getShaderStage(const std::string &File, llvm::StringRef EntryPoint);
 
+/// A program that was built from files.
+struct BuiltProgram : ProgramResult {
+  std::vector<ShaderSource> Shaders;
+};
+
+/// Compiles the shaders in these files and links them. Prints what the compiler says about them.
+BuiltProgram buildProgram(ShaderDriver &Driver, llvm::ArrayRef<std::string> Files,
+                          llvm::StringRef EntryPoint, bool WantsBinary,
+                          llvm::ArrayRef<zcc::MetadataRequest> Questions = {});
+
 /// Compiles the shaders of a job and links them. Prints the program or writes it. Returns false
 /// when that wasn't possible; the reason has been printed.
 bool makeProgram(const Job &Job, const CommandLine &Command);

@@ -129,6 +129,7 @@ RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
   const TagList List = {Request.data(), uint32_t(Request.size()), 0};
 
   Messages.clear();
+  Blocks.clear();
   RequestResult Result;
   Result.IsDone = !zcc::Result::failed(Compiler.compile(Context, &List));
   if (Log)
@@ -155,12 +156,12 @@ RequestResult ShaderDriver::compile(const ShaderSource &Shader, CompiledShader &
   Result.IsDone &= Record != nullptr;
   if (Result.IsDone)
     Compiled = {{Record->Container, Record->Size}, Record->LanguageVersion};
-  Blocks.clear();
   return Result;
 }
 
 ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
-                                 ArrayRef<CompiledShader> Compiled, bool WantsBinary) {
+                                 ArrayRef<CompiledShader> Compiled, bool WantsBinary,
+                                 ArrayRef<MetadataRequest> Questions) {
   struct Stage {
     CSizedBuf Container;
     OutputRecord Object;
@@ -187,6 +188,8 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
   OutputRecord Binary = {};
   if (WantsBinary)
     Request.push_back(makeEntry(CompileOption::ProgramBinaryResult, &Binary));
+  for (const MetadataRequest &Question : Questions)
+    Request.push_back(makeEntry(CompileOption::OutputMetadata, &Question));
 
   ProgramResult Result;
   static_cast<RequestResult &>(Result) = run(std::move(Request));
@@ -200,7 +203,6 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     if (Binary.address)
       Result.Binary = copy(Binary);
   }
-  Blocks.clear();
   return Result;
 }
 

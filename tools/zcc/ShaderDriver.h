@@ -71,9 +71,13 @@ public:
 
   /// Compiled gets what a link takes.
   RequestResult compile(const ShaderSource &Shader, CompiledShader &Compiled);
-  /// Compiled is in the order of Shaders.
+  /// Compiled is in the order of Shaders. What the compiler answers to Questions stays valid until the
+  /// next request.
   ProgramResult link(llvm::ArrayRef<const ShaderSource *> Shaders,
-                     llvm::ArrayRef<CompiledShader> Compiled, bool WantsBinary);
+                     llvm::ArrayRef<CompiledShader> Compiled, bool WantsBinary,
+                     llvm::ArrayRef<zcc::MetadataRequest> Questions = {});
+
+  uint32_t getChipId() const { return ChipId; }
 
 private:
   RequestResult run(std::vector<zcc::OptionTag> Request);

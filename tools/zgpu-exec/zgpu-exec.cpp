@@ -1,27 +1,36 @@
 //===- zgpu-exec.cpp - Compiles shaders, runs them, compares results ------===//
 //
-// The test of a shader stands in the first comment of its file. Exit code 0: every
-// result is right. 1: one isn't, or a file can't be compiled. 2: the command line.
+// The test of a shader stands in the first comment of its file, or in a file beside it. Exit code
+// 0: every result is right. 1: one isn't, or a file can't be compiled. 2: the command line.
 //
 //===----------------------------------------------------------------------===//
 
 #include "../../tests/execution/Launch.h"
+#include "../../tests/execution/ShaderTest.h"
+#include "../zcc/Programs.h"
 #include "Foundation/Chips.h"
+#include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/MemoryBuffer.h"
+#include <set>
 
 using namespace llvm;
 using namespace zgpu;
 
 static constexpr char Help[] =
-    "zgpu-exec FILE.ll...   compiles each module, runs it and compares the results\n"
+    "zgpu-exec FILE...   compiles each file, runs it and compares the results\n"
+    "\n"
+    "A FILE is a module (.ll) or a shader (.vert .tesc .tese .geom .frag .comp .spv). Shaders "
+    "that\n"
+    "follow one another make one program, until a stage that is there already.\n"
     "\n"
     "  --chip NAME   for this chip, not the module's (zcc --list-chips)\n"
     "  -O0 to -O3    how much to optimise; 2 without it\n"
-    "  --option N=V  set option N of the code generator\n"
+    "  --option N=V  set option N of the code generator; for shaders an option of the driver\n"
     "  --switch S=V  set one of its switches, such as gra-stress-test=1\n"
     "  --all         for a chip of each generation, at all levels\n"
     "  --verify      check the machine code behind each pass\n"
     "  --interpret   print the results that the module's IR gives, and compile nothing\n"
+    "  --entry NAME  run this entry point of a SPIR-V module\n"
     "  -v            print each instruction with the values that it writes\n"
     "\n"
     "The first comment of a file says what its buffers and inputs hold and what comes out:\n"
@@ -30,7 +39,17 @@ static constexpr char Help[] =
     "  ; buffer 0 f32  1 2 3 4\n"
     "  ; result 1 f32  2 4 6 8\n"
     "\n"
-    "With `?` for the values of a result, they are computed by interpreting the module.\n";
+    "With `?` for the values of a result, they are computed by interpreting the module.\n"
+    "\n"
+    "In shaders variables go by their names, or in SPIR-V by SET.BINDING. SPIR-V has its test in\n"
+    "FILE.test:\n"
+    "\n"
+    "  // input a_position f32  1 2 3 1 | 4 5 6 1    each row is a draw of its own\n"
+    "  // uniform light.colour f32  1 0.5 0\n"
+    "  // texture image 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1\n"
+    "  // result colour f32  1 0 0 1 | dropped\n"
+    "  // near 0.05                                  floats may differ by this, and by this share\n"
+    "  // clamp 0 1                                  results are cut to this range first\n";
 
 /// Prints result lines as they stand in a test.
 static bool interpretFile(StringRef File) {
@@ -86,8 +105,73 @@ static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests
   return IsRight;
 }
 
+//===----------------------------------------------------------------------===//
+// Shaders
+//===----------------------------------------------------------------------===//
+
+/// What is asked of the command line's shaders.
+struct ShaderRuns {
+  std::string Options, EntryPoint;
+  bool IsVerbose = false;
+};
+
+/// The lines beside a shader, or else those in its first comment.
+static execution::ShaderTest readTestOf(const std::vector<std::string> &Files) {
+  execution::ShaderTest Test;
+  for (const std::string &File : Files) {
+    auto Beside = MemoryBuffer::getFile(File + ".test");
+    if (Beside) {
+      Test.add(execution::readShaderTest((*Beside)->getBuffer()));
+      continue;
+    }
+    if (auto Source = MemoryBuffer::getFile(File); Source && !StringRef(File).endswith(".spv"))
+      Test.add(execution::readShaderTest((*Source)->getBuffer()));
+  }
+  return Test;
+}
+
+/// Asks for the program's stages as a driver does, and runs them by the answers.
+static bool runShaders(const std::vector<std::string> &Files,
+                       ArrayRef<execution::CompileRequest> Requests, const ShaderRuns &Runs) {
+  const execution::ShaderTest Test = readTestOf(Files);
+  bool IsRight = true;
+  for (const execution::CompileRequest &Request : Requests) {
+    const std::string Where =
+        Requests.size() == 1 ? "" : Request.Chip + " -O" + std::to_string(Request.OptLevel) + ": ";
+    const GpuCapabilities *Chip = findChip(Request.Chip.empty() ? "q100v1" : Request.Chip);
+    ShaderDriver Driver(Chip->getChipId(), Request.OptLevel, Runs.Options);
+
+    std::vector<uint32_t> Stages;
+    for (const std::string &File : Files)
+      Stages.push_back(getShaderStage(File, Runs.EntryPoint));
+    execution::ProgramQuestion Question(Stages);
+    void *Answer = nullptr;
+    const BuiltProgram Program =
+        buildProgram(Driver, Files, Runs.EntryPoint, false, {{Question.getTree(), &Answer}});
+    if (!Program.IsDone || !Answer) {
+      errs() << Files.front() << ": " << Where << "there is no program\n";
+      IsRight = false;
+      continue;
+    }
+    if (Test.Results.empty() && Test.Error.empty())
+      continue; // it was only to be compiled
+    execution::ProgramView View = Question.read(Answer, Chip->getChipId());
+    for (const std::string &File : Files)
+      if (auto Module = MemoryBuffer::getFile(File);
+          Module && (View.IsSpirv |= StringRef(File).endswith(".spv")))
+        View.BufferSlots.merge(execution::numberStorageBuffers((*Module)->getBuffer()));
+    for (const std::string &Problem :
+         execution::runProgram(View, Test, Runs.IsVerbose ? &outs() : nullptr)) {
+      errs() << Files.front() << ": " << Where << Problem << '\n';
+      IsRight = false;
+    }
+  }
+  return IsRight;
+}
+
 int main(int NumWords, char **Words) {
   execution::CompileRequest Request;
+  ShaderRuns Runs;
   SmallVector<StringRef, 8> Files;
   bool IsVerbose = false, IsForAll = false, IsInterpreted = false;
   for (int I = 1; I < NumWords; ++I) {
@@ -101,6 +185,10 @@ int main(int NumWords, char **Words) {
     } else if (Word == "--option" && I + 1 < NumWords) {
       auto [Number, Value] = StringRef(Words[++I]).split('=');
       uint32_t N, V;
+      if (!Number.empty() && isAlpha(Number[0])) { // the driver's, for shaders
+        Runs.Options += (Words[I] + StringRef(" ")).str();
+        continue;
+      }
       if (Number.getAsInteger(10, N) || Value.getAsInteger(0, V)) {
         errs() << "zgpu-exec: --option " << Words[I] << ": write two numbers, such as 35=1\n";
         return 2;
@@ -108,7 +196,8 @@ int main(int NumWords, char **Words) {
       Request.Options[N] = V;
     } else if (Word == "--switch" && I + 1 < NumWords) {
       if (!execution::setSwitch(Words[++I])) {
-        errs() << "zgpu-exec: --switch " << Words[I] << ": there is none, or it can't have this value\n";
+        errs() << "zgpu-exec: --switch " << Words[I]
+               << ": there is none, or it can't have this value\n";
         return 2;
       }
     } else if (Word == "--all") {
@@ -117,8 +206,10 @@ int main(int NumWords, char **Words) {
       execution::verifyMachineCode();
     } else if (Word == "--interpret") {
       IsInterpreted = true;
+    } else if (Word == "--entry" && I + 1 < NumWords) {
+      Runs.EntryPoint = Words[++I];
     } else if (Word == "-v") {
-      IsVerbose = true;
+      IsVerbose = Runs.IsVerbose = true;
     } else if (Word.size() == 3 && Word.startswith("-O") && Word[2] >= '0' && Word[2] <= '3') {
       Request.OptLevel = Word[2] - '0';
     } else if (Word.startswith("-")) {
@@ -141,7 +232,26 @@ int main(int NumWords, char **Words) {
         Requests.push_back({Chip, Level, Request.Options});
   }
   bool IsRight = true;
-  for (StringRef File : Files)
-    IsRight &= IsInterpreted ? interpretFile(File) : runFile(File, Requests, IsVerbose);
+  std::vector<std::string> Program; // shaders that belong together
+  std::set<uint32_t> Stages;
+  auto finishProgram = [&] {
+    if (!Program.empty())
+      IsRight &= runShaders(Program, Requests, Runs);
+    Program.clear();
+    Stages.clear();
+  };
+  for (StringRef File : Files) {
+    if (!isShaderFile(File)) {
+      finishProgram();
+      IsRight &= IsInterpreted ? interpretFile(File) : runFile(File, Requests, IsVerbose);
+      continue;
+    }
+    const uint32_t Stage = getShaderStage(File.str(), Runs.EntryPoint);
+    if (Stages.count(Stage))
+      finishProgram();
+    Stages.insert(Stage);
+    Program.push_back(File.str());
+  }
+  finishProgram();
   return IsRight ? 0 : 1;
 }

@@ -58,4 +58,11 @@ uint32_t fillIrShader(Filling &F, metadata::GL_IRSHADER &Record) {
                                    : F.copyText(Shader.entryPoint, Record.shaderEntryPoint);
 }
 
+uint32_t fillLibraryBlob(Filling &F, metadata::GRAPHICS_PIPELINE_LIBRARY_BLOB &Record) {
+  assert(F.Context.Compile && "CompileData cannot be null");
+  Record.libHandle = F.Context.Compile->library.output.address;
+  Record.libSize = F.Context.Compile->library.output.size;
+  return MetadataResult::Success;
+}
+
 } // namespace zcc

@@ -34,15 +34,20 @@ constexpr uint32_t NoLocation = 0x3FFFF;
 
 enum class Direction { Inputs, Outputs };
 
+/// Components up to the last one that is used, from that of the vector's .x on.
 uint32_t countPieceRegisters(const ZGPUObjSymbol &Symbol) {
   constexpr uint32_t Unused = 4;
-  uint32_t First = 4, Last = 0;
+  uint32_t First = 4, End = 0;
   for (uint32_t I = 0; I != 4; ++I)
     if (Symbol.swizzle[I] != Unused) {
       First = std::min(First, I);
-      Last = I + 1;
+      End = I + 1;
     }
-  return (Last ? Last - First : 0) + countUnusedLowComponents(Symbol.componentMask);
+  uint32_t Count = End ? End - First : 0;
+  // What is interpolated has no registers to count.
+  if (Symbol.registerClass == SymbolIsInterpolated)
+    Count = std::min(Symbol.numComponents, 4u);
+  return Count + countUnusedLowComponents(Symbol.componentMask);
 }
 
 bool isInterpolated(const ZGPUObjSymbol &Symbol) {

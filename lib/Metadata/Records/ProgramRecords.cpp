@@ -5,6 +5,7 @@
 #include "Metadata/Records/Filling.h"
 #include "Metadata/Records/InterfaceSymbols.h"
 #include "Metadata/Records/SystemValues.h"
+#include "Metadata/Statistics/ShaderStatistics.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -231,6 +232,25 @@ uint32_t fillDisassembledShaders(Filling &F, metadata::DISASSEMBLED_SHADERS_COLL
   F.Fixups.push_back({&Record.metadataHandle, MetadataFixup::AllocationHandle, 0});
   Record.numOfShaders = Shaders.size();
   return Result | F.copyRecords(makeArrayRef(Shaders), Record.shaders);
+}
+
+/// The statistics as text, for drivers that asked for statistics at all.
+uint32_t fillShaderStats(Filling &F, metadata::SHADER_STATS &Record) {
+  const CompileData *Data = F.Context.Compile;
+  if (!Data || !F.Context.getObject() || none_of(Data->slots, [](const CompileSlot &Slot) {
+        return Slot.instructionStatistics;
+      }))
+    return MetadataResult::Success;
+
+  ShaderStatistics Statistics;
+  if (uint32_t Result = collectShaderStatistics(F.Context, &Statistics))
+    return Result;
+  SmallString<8192> Text;
+  raw_svector_ostream OS(Text);
+  writeShaderStatsCsvHeader(OS, 1);
+  writeShaderStatsCsvRow(Statistics, OS, "N/A", 1);
+  Record.csvStats.length = Text.size();
+  return F.copyText(Text, Record.csvStats.string);
 }
 
 } // namespace zcc

@@ -1,0 +1,369 @@
+//===- ProgramContainer.cpp - A linked program that a driver keeps --------===//
+//
+// Behind the section table come the driver's data, the extra data, each object with the table of
+// its variables, the place of the log, and the texts: first the log, then those of the variables.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Metadata/Containers/ProgramContainer.h"
+#include "Metadata/Containers/Container.h"
+#include "Metadata/MetadataContext.h"
+#include "Request/CompilerContext.h"
+#include "ShaderObject/Records.h"
+#include "ShaderObject/ShaderObject.h"
+#include "Symbols/SymbolTables.h"
+#include "llvm/Support/MathExtras.h"
+#include <list>
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+namespace {
+
+constexpr uint32_t MaxStages = StageSlot::NumSlots;
+
+/// SO_SECTION_INFO_LOG
+struct StoredLog {
+  uint32_t offset;
+  uint32_t length; ///< with the NUL behind the text; 0 without a log
+  uint64_t reserved;
+};
+
+enum Result : uint32_t { Success = 0, Failure = 1 };
+
+//===----------------------------------------------------------------------===//
+// Writer
+//===----------------------------------------------------------------------===//
+
+class ProgramWriter {
+public:
+  ProgramWriter(ArrayRef<ProgramStage> Stages, StringRef Extra, const CompileData &Data)
+      : Stages(Stages), Extra(Extra), Log(Data.infoLog) {
+    if (Data.DriverData && Data.DriverData->size <= UINT32_MAX)
+      DriverData = {static_cast<const char *>(Data.DriverData->data), Data.DriverData->size};
+    for (const ProgramStage &Stage : Stages)
+      Tables.push_back(Data.slots[Stage.slot].symbols);
+  }
+
+  /// Empty when the program is too large.
+  std::vector<char> write(ContainerHeader Header);
+
+private:
+  const StageSymbolTable &getTable(size_t Stage) const {
+    static const StageSymbolTable None = {};
+    return Tables[Stage] ? *Tables[Stage] : None;
+  }
+  uint64_t getSize() const;
+  uint32_t append(StringRef Data) {
+    uint32_t Offset = Next;
+    std::copy(Data.begin(), Data.end(), Bytes.begin() + Next);
+    Next += Data.size();
+    return Offset;
+  }
+  void addSection(uint32_t Type, uint64_t Offset, uint64_t Length, uint32_t Count = 1,
+                  uint32_t Link = 0, uint32_t Slot = 0) {
+    Sections.push_back({Type, uint32_t(Offset), uint32_t(Length), Count, Link, Slot, 0});
+  }
+
+  ArrayRef<ProgramStage> Stages;
+  std::vector<const StageSymbolTable *> Tables;
+  StringRef Extra, Log, DriverData;
+  std::vector<ContainerSection> Sections;
+  std::vector<char> Bytes;
+  uint64_t Next = 0;
+
+public:
+  uint32_t getNumSections() const { return 2 * Stages.size() + 3 + !Extra.empty(); }
+};
+
+uint64_t ProgramWriter::getSize() const {
+  uint64_t Size = sizeof(ContainerHeader) + getNumSections() * sizeof(ContainerSection) +
+                  alignTo(DriverData.size(), 8) + Extra.size() + sizeof(StoredLog);
+  for (size_t I = 0; I != Stages.size(); ++I)
+    Size += Stages[I].object.size() + getSymbolSectionSize(getTable(I), SymbolCounts::Plain) +
+            getSymbolStringSize(getTable(I));
+  return Size + (Log.empty() ? 0 : getStoredTextSize(Log.size() + 1));
+}
+
+std::vector<char> ProgramWriter::write(ContainerHeader Header) {
+  uint64_t Size = getSize();
+  if (Size > UINT32_MAX)
+    return {};
+  Bytes.resize(Size);
+  Header.size = Header.sizeToCheck = Size;
+  Next = sizeof(ContainerHeader) + getNumSections() * sizeof(ContainerSection);
+  uint32_t DriverDataOffset = append(DriverData);
+  Next = DriverDataOffset + alignTo(DriverData.size(), 8);
+  uint32_t ExtraOffset = append(Extra);
+
+  // The tables refer to texts behind them, so these get their places last.
+  std::vector<uint64_t> TableOffsets;
+  for (size_t I = 0; I != Stages.size(); ++I) {
+    uint32_t ObjectOffset = append(Stages[I].object);
+    uint32_t SymbolEntry = sizeof(ContainerHeader) + (2 * I + 1) * sizeof(ContainerSection);
+    TableOffsets.push_back(Next);
+    addSection(SO_SECTION_ISA, ObjectOffset, Stages[I].object.size(), 1, SymbolEntry,
+               Stages[I].slot);
+    addSection(SO_SECTION_SYMBOL, Next, sizeof(GL_SYMBOL), countSymbols(getTable(I)));
+    Next += getSymbolSectionSize(getTable(I), SymbolCounts::Plain);
+  }
+  uint64_t Strings = Next + sizeof(StoredLog), NextString = Strings;
+  StoredLog LogPlace = {uint32_t(Strings), Log.empty() ? 0 : uint32_t(Log.size() + 1), 0};
+  uint32_t LogOffset = append({reinterpret_cast<const char *>(&LogPlace), sizeof(LogPlace)});
+  if (!Log.empty()) {
+    append(Log);
+    NextString += getStoredTextSize(Log.size() + 1);
+  }
+  for (size_t I = 0; I != Stages.size(); ++I)
+    writeSymbols(Bytes, TableOffsets[I], SymbolCounts::Plain, getTable(I), NextString);
+
+  addSection(SO_SECTION_STRING, Strings, Size - Strings);
+  addSection(SO_SECTION_INFO_LOG, LogOffset, sizeof(StoredLog));
+  if (!Extra.empty())
+    addSection(SO_SECTION_EXTRA, ExtraOffset, Extra.size());
+  addSection(SO_SECTION_DRIVER_DATA, DriverDataOffset, DriverData.size());
+  finishContainer(Bytes, Header, Sections);
+  return std::move(Bytes);
+}
+
+} // namespace
+
+uint32_t writeProgramBinary(ArrayRef<ProgramStage> Stages, StringRef Extra,
+                            const ProgramInformation &Program, CompileData &Data,
+                            MetadataContext &Metadata) {
+  bool IsLibrary = Data.ClientID == RequestKind::ZGLCCreateLib;
+  OutputRecord *Output = IsLibrary ? &Data.library.output : Data.ProgramBinaryResult;
+  if (!Output)
+    return Success;
+  if (Stages.size() > MaxStages ||
+      any_of(Stages, [](const ProgramStage &Stage) { return Stage.slot >= MaxStages; }))
+    return Failure;
+
+  ProgramWriter Writer(Stages, Extra, Data);
+  ContainerHeader Header = makeContainerHeader(ContainerMagic::Program, Writer.getNumSections(), 0);
+  Header.shaderVersion = Program.shaderVersion;
+  Header.numShaders = Stages.size();
+  Header.castUniformsToFloat = Program.castUniformsToFloat;
+  Header.advancedBlendMask = Program.advancedBlendMask;
+  Header.numViews = Program.numViews;
+  Header.options = (Program.enableSingleCommandStream ? ContainerHasSingleCommandStream : 0) |
+                   (Program.isVulkan ? ContainerIsVulkan : 0) |
+                   (Data.ValidateLinkResult ? ContainerWantsLinkValidation : 0);
+  Header.hasTransformFeedback = Program.hasTransformFeedback;
+  std::vector<char> Bytes = Writer.write(Header);
+  if (Bytes.empty())
+    return Failure;
+
+  DeviceAllocation Allocation;
+  void *Memory = nullptr;
+  uint32_t Result =
+      allocateAndRecord(Metadata, {Bytes.data(), Bytes.size()},
+                        IsLibrary ? AllocateLibrary : AllocateProgramBinary, Allocation, &Memory);
+  if (MetadataResult::failed(Result) || !Memory)
+    return Failure;
+  *Output = {Memory, Bytes.size(), Allocation.allocationHandle};
+  if (IsLibrary)
+    Data.library.bytes = {static_cast<char *>(Memory), Bytes.size()};
+  return Success;
+}
+
+//===----------------------------------------------------------------------===//
+// Reader
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+std::optional<Container> readProgram(StringRef Bytes) {
+  std::optional<Container> C = Container::read(Bytes);
+  bool IsProgram = C && C->header.magic == ContainerMagic::Program &&
+                   C->header.flags == ContainerArchitecture && C->header.numShaders <= MaxStages;
+  return IsProgram ? C : std::nullopt;
+}
+
+struct StoredStage {
+  StringRef Object;
+  uint32_t Slot;
+  StageSymbolTable Symbols = {};
+};
+
+/// The stages of a container, with tables of their own.
+class StoredProgram {
+public:
+  ~StoredProgram() {
+    for (StoredStage &Stage : Stages)
+      freeStageSymbolTables(Stage.Symbols);
+  }
+
+  /// Returns false for a container that isn't what its header says. The log goes on Data's.
+  bool read(const Container &C, CompileData &Data);
+
+  std::list<StoredStage> Stages; ///< the compile points to their tables
+  StringRef Extra, DriverData;
+
+private:
+  bool readStage(const Container &C, const ContainerSection &Section);
+};
+
+bool StoredProgram::readStage(const Container &C, const ContainerSection &Section) {
+  uint64_t Entry = Section.link - uint64_t(C.header.sectionTable);
+  size_t Index = Entry / sizeof(ContainerSection);
+  if (Section.link < C.header.sectionTable || Entry % sizeof(ContainerSection) ||
+      Index >= C.sections.size() || C.sections[Index].type != SO_SECTION_SYMBOL)
+    return false;
+  Stages.push_back({C.getData(Section), Section.slot});
+  return readSymbols(C, C.sections[Index], SymbolCounts::Plain, Stages.back().Symbols);
+}
+
+bool StoredProgram::read(const Container &C, CompileData &Data) {
+  for (const ContainerSection &Section : C.sections)
+    switch (Section.type) {
+    case SO_SECTION_ISA:
+      if (Stages.size() == C.header.numShaders || !readStage(C, Section))
+        return false;
+      break;
+    case SO_SECTION_DRIVER_DATA:
+      DriverData = C.getData(Section);
+      break;
+    case SO_SECTION_EXTRA:
+      Extra = C.getData(Section);
+      break;
+    case SO_SECTION_INFO_LOG: {
+      StoredLog Log = {};
+      std::memcpy(&Log, C.getData(Section).data(), std::min<size_t>(Section.length, sizeof(Log)));
+      if (Log.offset > C.bytes.size() || Log.length > C.bytes.size() - Log.offset)
+        return false;
+      Data.infoLog +=
+          C.bytes.substr(Log.offset, Log.length).take_until([](char Ch) { return !Ch; });
+      break;
+    }
+    }
+  return Stages.size() == C.header.numShaders;
+}
+
+/// The driver's number of the stage that an object belongs to.
+std::optional<uint32_t> getStage(const StoredStage &Stored, const ShaderObjectHeader &Header) {
+  if (Stored.Slot)
+    return Stored.Slot == 1 ? Stage::Vertex : Stored.Slot / 2 - 1;
+  switch (ObjectShaderType(Header.shaderType)) {
+  case ObjectShaderType::Vertex:
+    return Stage::Vertex;
+  case ObjectShaderType::Fragment:
+    return Stage::Fragment;
+  case ObjectShaderType::Compute:
+    return Stage::Compute;
+  case ObjectShaderType::Geometry:
+    return Stage::Geometry;
+  case ObjectShaderType::Hull:
+    return Stage::TessControl;
+  case ObjectShaderType::Domain:
+    return Stage::TessEval;
+  default:
+    return std::nullopt;
+  }
+}
+
+/// Puts a stored stage where a link would leave it.
+bool restoreStage(StoredStage &Stored, uint32_t Index, const ContainerHeader &Program,
+                  CompileData &Data) {
+  ShaderObjectReader Reader(Stored.Object);
+  std::optional<ShaderObjectHeader> Header = Reader.getHeader();
+  std::optional<uint32_t> Number = Header ? getStage(Stored, *Header) : std::nullopt;
+  if (!Number || *Number >= NumShaderStages)
+    return false;
+  if (*Number == Stage::Fragment || *Number == Stage::MeshFragment)
+    Data.program.isAdvancedBlendingEnabled = Program.advancedBlendMask >> Index & 1;
+
+  bool IsBinning = false;
+  auto Type = ObjectShaderType(Header->shaderType);
+  if (Type == ObjectShaderType::Vertex || Type == ObjectShaderType::Hull ||
+      Type == ObjectShaderType::Domain) {
+    std::optional<RawSection> Info = Reader.getSection(SECT_SHADER_INFO);
+    if (!Info || Info->bytes.size() < sizeof(ZGPUShaderInfo))
+      return false;
+    ZGPUShaderInfo Words;
+    std::memcpy(&Words, Info->bytes.data(), sizeof(Words));
+    IsBinning = Words.flags & ShaderSupportsBinning;
+  }
+  CompileSlot &Slot = Data.slots[stageSlot(*Number, IsBinning)];
+  Slot.symbols = &Stored.Symbols;
+  Slot.shaderVersion = Program.shaderVersion;
+  auto Copy = std::make_unique<char[]>(Stored.Object.size());
+  std::copy(Stored.Object.begin(), Stored.Object.end(), Copy.get());
+  Slot.setObject(std::move(Copy), Stored.Object.size());
+  return true;
+}
+
+/// Memory for the data that the driver has once given.
+bool returnDriverData(StringRef Bytes, CompileData &Data, MetadataContext &Metadata) {
+  if (Bytes.empty() || !Data.DriverDataResult)
+    return true;
+  DeviceAllocation Allocation;
+  void *Memory = nullptr;
+  if (allocateAndRecord(Metadata, Bytes, AllocateDriverData, Allocation, &Memory) || !Memory)
+    return false;
+  *Data.DriverDataResult = {Memory, Bytes.size(), Allocation.allocationHandle};
+  return true;
+}
+
+StringRef getBytes(const CSizedBuf *Buffer) {
+  return Buffer && Buffer->data ? StringRef(static_cast<const char *>(Buffer->data), Buffer->size)
+                                : StringRef();
+}
+
+} // namespace
+
+uint32_t validateProgramBinary(StringRef Bytes) { return readProgram(Bytes) ? Success : Failure; }
+
+uint32_t loadProgramBinary(CompileData &Data) {
+  MetadataContext Metadata;
+  Metadata.attach(*Data.context);
+  std::optional<Container> Input = readProgram(getBytes(Data.ProgramBinary));
+  StoredProgram Program;
+  if (!Input || !Program.read(*Input, Data) ||
+      !returnDriverData(Program.DriverData, Data, Metadata))
+    return Failure;
+
+  // The tables belong to Program, so nobody may find them later.
+  auto forgetTables = [&Data] {
+    for (CompileSlot &Slot : Data.slots)
+      Slot.symbols = nullptr;
+  };
+  uint32_t Index = 0;
+  for (StoredStage &Stage : Program.Stages)
+    if (!restoreStage(Stage, Index++, Input->header, Data)) {
+      forgetTables();
+      return Failure;
+    }
+  const ContainerHeader &Header = Input->header;
+  Data.program.castUniformsToFloat = Header.castUniformsToFloat;
+  Data.program.numViews = Header.numViews;
+  Data.program.hasSingleCommandStream = Header.options & ContainerHasSingleCommandStream;
+  Data.program.validatesLink =
+      Header.options & ContainerWantsLinkValidation && !(Header.options & ContainerIsVulkan);
+  uint32_t Result = Failure;
+  if (!MetadataResult::failed(Metadata.loadObjects()))
+    Result = Data.compilerContext->exportResults(Metadata);
+  forgetTables();
+  return Result;
+}
+
+uint32_t loadProgramLibrary(CompileData &Data) {
+  MetadataContext Metadata;
+  Metadata.attach(*Data.context);
+  StringRef Bytes = getBytes(Data.PInlibBinary);
+  DeviceAllocation Allocation;
+  void *Memory = nullptr;
+  if (MetadataResult::failed(Metadata.loadObjects()) || Bytes.empty() ||
+      allocateAndRecord(Metadata, Bytes, AllocateLibrary, Allocation, &Memory))
+    return Failure;
+  assert(Memory && "driver didn't allocate memory??");
+  // The driver knows the library by its handle alone.
+  void *Handle = reinterpret_cast<void *>(Allocation.allocationHandle);
+  Data.library = {{Handle, Bytes.size(), Allocation.allocationHandle},
+                  {static_cast<char *>(Memory), Bytes.size()}};
+  Data.compilerContext->dumpString("============ ZGLCLoadProgramLibrary result ============\n");
+  return Data.compilerContext->exportResults(Metadata);
+}
+
+} // namespace zcc

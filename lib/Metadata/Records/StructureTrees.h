@@ -1,0 +1,17 @@
+//===- StructureTrees.h - How to ask for a structure ----------------------===//
+
+#ifndef ZCC_METADATA_RECORDS_STRUCTURETREES_H
+#define ZCC_METADATA_RECORDS_STRUCTURETREES_H
+
+#include "zcc/Metadata/Records.h"
+
+namespace zcc {
+
+/// The descriptors of a structure in our version: its own, then one for each member that leads to
+/// other structures. It is a whole request, and the children of a larger one. Null when there is no
+/// such structure.
+const MetadataDescriptor *getStructureTree(uint32_t StructureId);
+
+} // namespace zcc
+
+#endif

@@ -1,0 +1,316 @@
+// What a driver learns about compiled shaders. The executor (tests/execution) proves that the
+// records are right; here are those that it doesn't need, and what only damaged objects do.
+
+#include "FakeDriver.h"
+#include "Foundation/Chips.h"
+#include "Foundation/Context.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/Recovery.h"
+#include "Metadata/Records/StructureTrees.h"
+#include "Metadata/Statistics/ShaderStatistics.h"
+#include "Request/CompileData.h"
+#include "ShaderObject/ShaderObject.h"
+#include "ShaderObject/StageRecords.h"
+#include "zcc/LoadLLC.h"
+#include "llvm/AsmParser/Parser.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/SourceMgr.h"
+#include <gtest/gtest.h>
+#include <map>
+
+using namespace zcc;
+using namespace zgpu;
+using llvm::SmallVector;
+using llvm::StringRef;
+
+namespace {
+
+std::string compileExample(const std::string &Name) {
+  llvm::LLVMContext Context;
+  ext(Context);
+  llvm::SMDiagnostic Problem;
+  auto M = llvm::parseAssemblyFile(EXAMPLES_DIR "/" + Name, Problem, Context);
+  EXPECT_TRUE(M) << Problem.getMessage().str();
+  restoreIntrinsicAttributes(*M);
+  setTargetTriple(Context, M->getTargetTriple());
+  LlcInterface LLC;
+  LoadLLC(&LLC);
+  LLC.setThreadContext(&Context);
+  LlcOptions *Options = LLC.createCompiler(M->getTargetTriple().c_str());
+  uint32_t Chip = findChip(M->getTargetTriple())->getChipId(), Level = 2;
+  LLC.setCompilerOption(Options, LlcOption::ChipID, &Chip);
+  LLC.setCompilerOption(Options, LlcOption::OptLevel, &Level);
+  char *Object = nullptr;
+  uint32_t Size = 0;
+  EXPECT_EQ(LLC.compileModule(Options, M.get(), nullptr, &Object, &Size, nullptr, 0), 0u);
+  LLC.destroyCompiler(Options);
+  LLC.setThreadContext(nullptr);
+  std::unique_ptr<char[]> Owner(Object);
+  return {Object, Size};
+}
+
+template <typename T> const T &ask(MetadataContext &Metadata, uint32_t Expected = 0) {
+  void *Answer = nullptr;
+  EXPECT_EQ(Metadata.fillMetadataRequest(getStructureTree(T::StructureId), &Answer), Expected)
+      << T::StructureId;
+  return *static_cast<const T *>(Answer);
+}
+
+/// All structures, in turn. A failed check ends a request, as it ends a compile.
+void askForAll(MetadataContext &Metadata) {
+  for (uint32_t Id = 0; Id != metadata::NumStructureIds; ++Id)
+    if (const MetadataDescriptor *Tree = getStructureTree(Id)) {
+      void *Answer;
+      runProtected([&] { Metadata.fillMetadataRequest(Tree, &Answer); });
+    }
+}
+
+TEST(ShaderRecords, OfAComputeShader) {
+  std::string Object = compileExample("01-saxpy.ll");
+  FakeDriver Driver;
+  MetadataContext Metadata(Object);
+  Driver.attachTo(Metadata);
+
+  auto &Compute = ask<metadata::PAVONA_CS_DESC>(Metadata);
+  EXPECT_EQ(Compute.localSizeX, 4u);
+  EXPECT_EQ(Compute.localSizeZ, 1u);
+  EXPECT_EQ(Compute.kernelDim, 1u);
+  auto &Buffers = ask<metadata::PAVONA_SHADER_UAV_USAGE>(Metadata);
+  ASSERT_EQ(Buffers.uavUsageMask.numWords, 1u);
+  EXPECT_EQ(*Buffers.uavUsageMask.words, 3u);
+  EXPECT_EQ(*Buffers.uavReadMask.words, 3u);
+  EXPECT_EQ(*Buffers.uavWriteMask.words, 2u);
+  EXPECT_EQ(Buffers.nonBufferUavReadMask.words, nullptr);
+  EXPECT_EQ(ask<metadata::PAVONA_SHADER_CBUFFER_USAGE>(Metadata).constantBufferUsageMask.word, 1u);
+  EXPECT_EQ(ask<metadata::PAVONA_SHADER_BEHAVIOR>(Metadata).usesKillInstruction, 0u);
+
+  auto &First = ask<metadata::PAVONA_NAMED_SHADER_HANDLES>(Metadata);
+  auto &Second = ask<metadata::PAVONA_NAMED_SHADER_HANDLES>(Metadata);
+  EXPECT_NE(First.hwShader.allocationSize, 0u);
+  EXPECT_EQ(First.hwShader.allocationSize % 128, 0u);
+  EXPECT_EQ(First.hwShader.allocationHandle, Second.hwShader.allocationHandle);
+  EXPECT_EQ(Driver.Messages, "");
+}
+
+TEST(ShaderRecords, OfVerticesAndFragments) {
+  std::string Vertex = compileExample("08-vertex.ll"), Fragment = compileExample("09-fragment.ll");
+  FakeDriver Driver;
+  MetadataContext Metadata;
+  Driver.attachTo(Metadata);
+  Metadata.addObject(StageSlot::Vertex, Vertex, 0);
+  auto &Attributes = ask<metadata::PAVONA_INPUT_SYMBOLS>(Metadata);
+  ASSERT_EQ(Attributes.numSymbols, 2u);
+  EXPECT_EQ(Attributes.symbols[0].compMask.word, 15u);
+  EXPECT_EQ(Attributes.symbols[1].compMask.word, 3u);
+  EXPECT_EQ(ask<metadata::PAVONA_OUTPUT_SYMBOLS>(Metadata).numSymbols, 2u);
+  EXPECT_EQ(ask<metadata::PAVONA_VSDSGS_OUTPUTS>(Metadata).outputsPosition, 1u);
+
+  Metadata.addObject(StageSlot::Fragment, Fragment, 0);
+  auto &Varyings = ask<metadata::PAVONA_INPUT_SYMBOLS>(Metadata);
+  ASSERT_EQ(Varyings.numSymbols, 1u);
+  EXPECT_EQ(Varyings.symbols[0].compMask.word, 3u);
+  EXPECT_EQ(ask<metadata::PAVONA_OUTPUT_SYMBOLS>(Metadata).symbols[0].numRegs, 4u);
+  auto &Targets = ask<metadata::PAVONA_RT_DESC>(Metadata);
+  ASSERT_EQ(Targets.numRenderTargets, 1u);
+  EXPECT_EQ(Targets.formats[0], 0u);
+  EXPECT_EQ(ask<metadata::PAVONA_PS_BARY_INPUTS>(Metadata).numIjRegIDs, 1u);
+  EXPECT_EQ(Driver.Messages, "");
+}
+
+std::map<std::string, std::string> readStatistics(StringRef Text) {
+  SmallVector<StringRef, 0> Lines, Names, Values;
+  Text.split(Lines, '\n');
+  EXPECT_EQ(Lines.size(), 3u);
+  Lines[0].split(Names, ',');
+  Lines[1].split(Values, ',');
+  EXPECT_EQ(Names.size(), 348u);
+  EXPECT_EQ(Values.size(), 348u);
+  std::map<std::string, std::string> Statistics;
+  for (auto [Name, Value] : llvm::zip(Names, Values))
+    Statistics[Name.str()] = Value.str();
+  return Statistics;
+}
+
+TEST(ShaderRecords, StatisticsAreText) {
+  FakeDriver Driver;
+  std::string Object = compileExample("01-saxpy.ll");
+  CompileData Data;
+  MetadataContext Metadata(Object);
+  Driver.attachTo(Metadata);
+  Metadata.Compile = &Data;
+  EXPECT_EQ(ask<metadata::SHADER_STATS>(Metadata).csvStats.length, 0u) << "nobody asked";
+
+  ShaderStatistics Destination;
+  Data.slots[0].instructionStatistics = &Destination;
+  auto &Text = ask<metadata::SHADER_STATS>(Metadata).csvStats;
+  ASSERT_NE(Text.string, nullptr);
+  StringRef Lines(reinterpret_cast<const char *>(Text.string), Text.length);
+  EXPECT_EQ(Lines.find('\n'), 4392u);
+  std::map<std::string, std::string> Statistics = readStatistics(Lines);
+  const std::pair<const char *, const char *> Expected[] = {{"name", "N/A"},
+                                                            {"all", "12"},
+                                                            {"all_rpt", "27"},
+                                                            {"alu", "3"},
+                                                            {"nop", "3"},
+                                                            {"nop_rpt", "15"},
+                                                            {"post_nop_rpt", "3"},
+                                                            {"mem.ldib", "2"},
+                                                            {"mem.stib", "1"},
+                                                            {"memory", "4"},
+                                                            {"flow", "1"},
+                                                            {"loop", "0"},
+                                                            {"ei_pos", "4294967295"},
+                                                            {"reg_footprint", "1"},
+                                                            {"num_runs", "1"}};
+  for (auto [Name, Value] : Expected)
+    EXPECT_EQ(Statistics[Name], Value) << Name;
+}
+
+TEST(ShaderRecords, SameRequestGivesSameBytes) {
+  std::string Object = compileExample("09-fragment.ll");
+  std::string Answers[2];
+  for (std::string &Bytes : Answers) {
+    std::vector<char> Buffer(4096, char(&Bytes - Answers));
+    for (uint32_t Id : {12u, 17u, 18u, 35u, 38u}) {
+      MetadataContext Metadata(Object, llvm::makeMutableArrayRef(Buffer.data(), Buffer.size()));
+      void *Answer;
+      Metadata.fillMetadataRequest(getStructureTree(Id), &Answer);
+      Bytes.append(Buffer.data(), getStructureTree(Id)->m_ElementSize);
+    }
+  }
+  // But for the addresses of the two buffers.
+  EXPECT_EQ(Answers[0].size(), Answers[1].size());
+  EXPECT_EQ(Answers[0].substr(0, 56), Answers[1].substr(0, 56));
+}
+
+TEST(ShaderRecords, DamagedObjectsAreHarmless) {
+  for (const char *Name : {"01-saxpy.ll", "08-vertex.ll", "09-fragment.ll"}) {
+    std::string Object = compileExample(Name);
+    uint32_t Random = 1;
+    for (unsigned Round = 0; Round != 60; ++Round) {
+      std::string Damaged = Object;
+      for (unsigned I = 0; I != 8; ++I) {
+        Random = Random * 1664525 + 1013904223;
+        // Most of the damage goes to the section table.
+        size_t Size = I < 4 ? FirstSectionOffset : Damaged.size();
+        Damaged[Random / 256 % Size] = char(Random >> 24);
+      }
+      if (Round % 4 == 0)
+        Damaged.resize(Random % Damaged.size());
+      MetadataContext Metadata;
+      Metadata.addObject(StageSlot::Vertex, Damaged, 0);
+      askForAll(Metadata);
+      Metadata.addObject(StageSlot::Mesh, Damaged, 1);
+      askForAll(Metadata);
+    }
+  }
+}
+
+/// An object of records that no compiler has made.
+struct MadeObject {
+  ShaderObject Object;
+  std::string Bytes;
+
+  explicit MadeObject(ObjectShaderType Type, uint32_t Mode = 6) {
+    Object.header = {ObjectFormatVersion,
+                     ObjectMagic,
+                     uint32_t(Type),
+                     Mode,
+                     0,
+                     SectionTableOffset,
+                     NumSections,
+                     0,
+                     0,
+                     0,
+                     0,
+                     0};
+    Object.appendRecord(SECT_SHADER_INFO, ZGPUShaderInfo());
+    Object.appendRecord(SECT_STAGE_META_INFO, StageMetaInfo());
+  }
+  StringRef write() {
+    llvm::raw_string_ostream Stream(Bytes);
+    writeShaderObject(Stream, Object);
+    return Stream.str();
+  }
+};
+
+TEST(ShaderRecords, ConstantsThatCollideAreRefused) {
+  for (uint32_t Second : {8u, 4u}) {
+    MadeObject Made(ObjectShaderType::Compute);
+    Made.Object.appendRecord(SECT_CONST_BUF_DESCRIPTORS,
+                             ConstBufferDescriptor{0, 1, 2, 2, 32, 1, 8, {}});
+    Made.Object.appendRecord(SECT_CONST_BUF_DESCRIPTORS,
+                             ConstBufferDescriptor{Second, 1, 2, 3, 0, 1, 4, {}});
+    MetadataContext Metadata(Made.write());
+    bool Collides = Second == 4;
+    auto &Cache = ask<metadata::PAVONA_CBCACHE>(Metadata, Collides ? 5 : 0);
+    ASSERT_EQ(Cache.numConstantBufferCacheEntries, Collides ? 0u : 2u);
+    if (!Collides) {
+      EXPECT_EQ(Cache.constantBufferCacheEntries[0].numVec4Regs, 2u);
+      EXPECT_EQ(Cache.constantBufferCacheEntries[0].sourceVec4Offset, 2u);
+    }
+  }
+}
+
+TEST(ShaderRecords, CapturedOutputsThatFollowEachOtherAreOneRun) {
+  using Words = std::array<uint32_t, 6>;
+  struct {
+    Words Second;
+    uint32_t Result, NumElements;
+  } Cases[] = {{{0, 1, 2, 2, 8, 0}, 0, 1},
+               {{0, 1, 2, 2, 12, 0}, 0, 2},
+               {{1, 1, 0, 2, 8, 0}, 0, 2},
+               {{0, 1, 1, 1, 8, 0}, 0x20000005, 0},
+               {{4, 1, 2, 2, 8, 0}, 257, 0}};
+  for (auto &Case : Cases) {
+    MadeObject Made(ObjectShaderType::Vertex);
+    Made.Object.appendRecord(SECT_STREAM_OUTPUT_ELEMENTS, Words{0, 1, 0, 2, 0, 0});
+    Made.Object.appendRecord(SECT_STREAM_OUTPUT_ELEMENTS, Case.Second);
+    Made.Object.appendRecord(SECT_STREAM_OUTPUT_BUFFERS, std::array<uint32_t, 2>{16, 0});
+    Made.Object.appendRecord(SECT_STREAM_OUTPUT_DATA, uint32_t(0));
+    MetadataContext Metadata(Made.write());
+    auto &Data = ask<metadata::PAVONA_SO_DATA>(Metadata, Case.Result);
+    EXPECT_EQ(Data.numElements, Case.NumElements);
+  }
+}
+
+TEST(ShaderRecords, SingleDescriptorsCutRanges) {
+  using Words = std::array<uint32_t, 7>; // type, set, offset, count, mask, element type, stride
+  MadeObject Made(ObjectShaderType::Vertex);
+  Made.Object.appendRecord(SECT_RESOURCE_USAGE, Words{3, 0, 3, 4, 1, 4, 1});
+  Made.Object.appendRecord(SECT_RESOURCE_USAGE, Words{3, 0, 5, 1, 2, 4, 1});
+  Made.Object.appendRecord(SECT_RESOURCE_USAGE, Words{3, 0, 5, 1, 2, 4, 1});
+  MetadataContext Metadata;
+  Metadata.addObject(StageSlot::Vertex, Made.write(), 0);
+  auto &Usage = ask<metadata::PAVONA_DESCRIPTOR_USAGE_INFO>(Metadata);
+  ASSERT_EQ(Usage.numDescriptorGroupsInRendering, 3u);
+  EXPECT_EQ(Usage.numDescriptorGroupsInBinning, 0u);
+  struct {
+    uint32_t Offset, Count, Mask;
+  } Expected[] = {{3, 2, 1}, {5, 1, 3}, {6, 1, 1}};
+  for (unsigned I = 0; I != 3; ++I) {
+    auto &Group = Usage.renderingDescriptorGroups[I];
+    EXPECT_EQ(Group.descriptorSetOffset, Expected[I].Offset);
+    EXPECT_EQ(Group.descriptorCount, Expected[I].Count);
+    EXPECT_EQ(Group.readwriteMask, Expected[I].Mask);
+  }
+}
+
+TEST(ShaderRecords, LongSymbolsAreCutIntoVectors) {
+  ZGPUObjSymbol Symbol = {};
+  Symbol.numComponents = 10;
+  Symbol.componentMask = 15;
+  for (uint32_t I = 0; I != 4; ++I)
+    Symbol.swizzle[I] = I;
+  MadeObject Made(ObjectShaderType::Vertex);
+  Made.Object.appendRecord(SECT_OUTPUT_SYMBOLS, Symbol);
+  MetadataContext Metadata(Made.write());
+  auto &Outputs = ask<metadata::PAVONA_OUTPUT_SYMBOLS>(Metadata);
+  ASSERT_EQ(Outputs.numSymbols, 3u);
+  EXPECT_EQ(Outputs.symbols[2].numRegs, 2u);
+  EXPECT_EQ(Outputs.symbols[2].compMask.word, 3u);
+  EXPECT_EQ(Outputs.symbols[2].virtualRegisterIndex, 2u);
+  EXPECT_EQ(Outputs.symbols[2].physicalRegisterIndex, 8u);
+}
+
+} // namespace

@@ -1,0 +1,360 @@
+//===- DriverView.cpp - A compiled shader as its driver sees it -----------===//
+
+#include "DriverView.h"
+#include "Foundation/Architecture.h"
+#include "Foundation/Chips.h"
+#include "Metadata/Records/StructureTrees.h"
+#include "ShaderObject/StageRecords.h"
+#include <cstring>
+#include <vector>
+
+using namespace llvm;
+using namespace zcc;
+
+namespace zgpu::execution {
+
+enum : uint32_t { Vertex = 0, Fragment = 4, Compute = 5, NumStages = 9 };
+
+//===----------------------------------------------------------------------===//
+// The question
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+class StageTree {
+public:
+  explicit StageTree(uint32_t Stage) {
+#define ASK(Member) ask<decltype(StageRecords::Member)>(offsetof(StageRecords, Member))
+    ASK(memory);
+    ASK(registers);
+    ASK(constants);
+    ASK(constantRanges);
+    ASK(hardware);
+    if (Stage == Compute) {
+      ASK(compute);
+      ASK(computeInputs);
+    } else {
+      ASK(inputs);
+      ASK(outputs);
+    }
+    if (Stage == Vertex)
+      ASK(vertexInputs);
+    if (Stage < Fragment)
+      ASK(vertexOutputs);
+    if (Stage == Fragment) {
+      ASK(pixelInputs);
+      ASK(barycentrics);
+      ASK(samples);
+      ASK(pixelOutputs);
+      ASK(pixel);
+      ASK(targets);
+      ASK(initialTextures);
+      ASK(constantColors);
+    }
+#undef ASK
+    for (unsigned List = 0; List != StageRecords::NumLists - 1; ++List) {
+      ask<metadata::GL_SYMBOLLIST>(offsetof(StageRecords, variables) +
+                                   List * sizeof(metadata::GL_SYMBOLLIST));
+      Entries.back().m_Type = DescriptorStage;
+      Entries.back().m_Selector = List + 1;
+    }
+    Entries.emplace_back();
+  }
+
+  const MetadataDescriptor *get() const { return Entries.data(); }
+
+private:
+  template <typename T> void ask(uint64_t Offset) {
+    MetadataDescriptor &Entry = Entries.emplace_back();
+    Entry.m_Type = DescriptorGroup;
+    Entry.m_ElementSize = sizeof(T);
+    Entry.m_Children = getStructureTree(T::StructureId);
+    Entry.m_Offset = Offset;
+  }
+
+  std::vector<MetadataDescriptor> Entries;
+};
+
+} // namespace
+
+const MetadataDescriptor *getStageTree(uint32_t Stage) {
+  static const std::vector<StageTree> Trees = [] {
+    std::vector<StageTree> All;
+    for (uint32_t I = 0; I != NumStages; ++I)
+      All.emplace_back(I);
+    return All;
+  }();
+  return Trees[Stage].get();
+}
+
+uint32_t getStageSelector(uint32_t Stage) {
+  static constexpr uint32_t Selectors[NumStages] = {17, 18, 19, 20, 22, 23, 48, 49, 51};
+  return Selectors[Stage];
+}
+
+std::string getPlaceName(uint32_t VirtualRegister) {
+  return "place " + std::to_string(VirtualRegister);
+}
+
+//===----------------------------------------------------------------------===//
+// The object
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+constexpr uint32_t FirstUniform = 192, NotDelivered = 252;
+
+class ObjectMaker {
+public:
+  ObjectMaker(const StageRecords &Records, uint32_t Stage) : R(Records), Stage(Stage) {}
+
+  ShaderObject make(const GpuCapabilities &Chip, bool HasWideAddresses);
+
+private:
+  StringRef getMemory(const metadata::PAVONA_DEVICE_ALLOCATION &A) const {
+    return {reinterpret_cast<const char *>(A.allocationHandle), size_t(A.allocationSize)};
+  }
+
+  void addInfo(const GpuCapabilities &Chip);
+  void addConstants();
+  void addCompute();
+  void addVertexInputs();
+  void addPixelInputs();
+  void addInitialTextures();
+  void addOutputs();
+  /// A system value in registers.
+  void addVector(SectionType Section, StringRef Name, uint32_t Register, unsigned Count,
+                 bool IsHalf = false, uint32_t Format = FormatFloat);
+  ZGPUObjSymbol makeSymbol(const metadata::PAVONA_GENERIC_SYMBOL &From) const;
+
+  const StageRecords &R;
+  uint32_t Stage;
+  ShaderObject Object;
+};
+
+} // namespace
+
+static void setName(ZGPUObjSymbol &Symbol, StringRef Name) {
+  std::memcpy(Symbol.name, Name.data(), std::min(Name.size(), sizeof(Symbol.name) - 1));
+}
+
+static void setRegisters(ZGPUObjSymbol &Symbol, uint32_t Register, unsigned Count) {
+  Symbol.firstRegister = Register / 4;
+  Symbol.numComponents = Count;
+  for (unsigned I = 0; I != 4; ++I)
+    Symbol.swizzle[I] = I < Count ? (Register + I) % 4 : 4;
+}
+
+void ObjectMaker::addVector(SectionType Section, StringRef Name, uint32_t Register, unsigned Count,
+                            bool IsHalf, uint32_t Format) {
+  ZGPUObjSymbol Symbol = {};
+  setName(Symbol, Name);
+  setRegisters(Symbol, Register, Count);
+  Symbol.registerClass = IsHalf ? SymbolInHalfGPR : SymbolInGPR;
+  Symbol.dataFormat = Format;
+  Symbol.location = 0x3FFFF;
+  Symbol.type = ~0u; // not the user's
+  Object.appendRecord(Section, Symbol);
+}
+
+/// Place i of an input or output is a varying, an attribute or a colour: 4i to 4i + 3.
+ZGPUObjSymbol ObjectMaker::makeSymbol(const metadata::PAVONA_GENERIC_SYMBOL &From) const {
+  ZGPUObjSymbol Symbol = {};
+  setName(Symbol, getPlaceName(From.virtualRegisterIndex));
+  Symbol.location = From.virtualRegisterIndex * 4;
+  setRegisters(Symbol, From.physicalRegisterIndex, std::min(From.numRegs, 4u));
+  Symbol.registerClass = From.physicalRegisterPrecision ? SymbolInHalfGPR : SymbolInGPR;
+  Symbol.dataFormat = FormatFloat;
+  Symbol.aliasMask = From.constantMask.word;
+  if (From.physicalRegisterIndex == ~0u) {
+    Symbol.registerClass = SymbolIsInterpolated;
+    Symbol.firstRegister = From.vpcIndex;
+  }
+  return Symbol;
+}
+
+void ObjectMaker::addInfo(const GpuCapabilities &Chip) {
+  ZGPUShaderInfo Info = {};
+  Info.fullRegs = (R.registers.numFullScalarRegsUsed + 3) / 4;
+  Info.halfRegs = (R.registers.numHalfScalarRegsUsed + 3) / 4;
+  Info.stackSize = R.registers.scratchSizeInDWORDs * 4;
+  Info.constRegs = R.constants.numFullConstRegistersUsed;
+  Info.preambleEnd = R.hardware.SHPEOffset;
+  Info.flags = R.registers.usesSingleRegisterPool ? ShaderHasSingleRegisterPool : 0;
+  constexpr uint32_t DoubleWaves = 2;
+  bool IsDouble = Stage == Compute ? R.compute.preferredWaveSize : R.pixel.preferredWaveSize;
+  Info.waveSize = Chip.getUnsignedValue(ChipValue::FibersPerWave) | (IsDouble ? DoubleWaves : 1)
+                                                                        << 16;
+  Object.appendRecord(SECT_SHADER_INFO, Info);
+}
+
+void ObjectMaker::addConstants() {
+  StringRef Literals = getMemory(R.memory.dcb);
+  for (size_t At = 0; At + 16 <= Literals.size(); At += 16) {
+    std::array<uint32_t, 4> Row;
+    std::memcpy(&Row, Literals.data() + At, 16);
+    Object.appendRecord(SECT_DEF_CONST_BUF_TAB, Row);
+  }
+  for (uint64_t I = 0; I != R.constantRanges.numConstantBufferCacheEntries; ++I) {
+    const auto &Range = R.constantRanges.constantBufferCacheEntries[I];
+    Object.appendRecord(SECT_CONST_BUF_DESCRIPTORS,
+                        ConstBufferDescriptor{Range.targetVecReg * 4,
+                                              1,
+                                              SymbolInConst,
+                                              Range.sourceSlot,
+                                              Range.sourceVec4Offset * 16,
+                                              1,
+                                              Range.numVec4Regs * 4,
+                                              {}});
+  }
+}
+
+void ObjectMaker::addCompute() {
+  auto getUniform = [](bool IsNeeded, uint32_t Index) {
+    return IsNeeded ? FirstUniform + Index : NotDelivered;
+  };
+  const auto &In = R.computeInputs;
+  ComputeStageRecord Record = {};
+  Record.workGroupSize[0] = R.compute.localSizeX;
+  Record.workGroupSize[1] = R.compute.localSizeY;
+  Record.workGroupSize[2] = R.compute.localSizeZ;
+  Record.localMemoryBytes = R.compute.localMemoryUsedBytes;
+  Record.groupId = getUniform(In.needsWGID, In.wgIDUGPRIndex);
+  Record.localSize = getUniform(In.needsWGSize, In.wgSizeUGPRIndex);
+  Record.groupOffset = getUniform(In.needsWGOffset, In.wgOffsetUGPRIndex);
+  Record.localId = In.needsLocalId ? In.localIdRegID : NotDelivered;
+  Record.localLinearId = In.needsLocalLinearId ? In.localLinearIdRegID : NotDelivered;
+  Record.numGroups = NotDelivered;
+  Object.appendRecord(SECT_COMPUTE_STAGE, Record);
+}
+
+void ObjectMaker::addVertexInputs() {
+  const auto &In = R.vertexInputs;
+  if (In.needsVertexID)
+    addVector(SECT_INPUT_SYMBOLS, "gl_VertexID", In.vertexIDRegID, 1);
+  if (In.needsInstanceID)
+    addVector(SECT_INPUT_SYMBOLS, "gl_InstanceID", In.instanceIDRegID, 1);
+}
+
+void ObjectMaker::addPixelInputs() {
+  const auto &In = R.pixelInputs;
+  auto add = [this](StringRef Name, uint32_t Register, unsigned Count, bool IsHalf = false) {
+    addVector(SECT_INPUT_SYMBOLS, Name, Register, Count, IsHalf);
+  };
+  // A pair of registers, also when only the second component is read.
+  if (In.needsFragCoord)
+    add("gl_FragCoord.xy", In.fragCoordRegID, 2);
+  if (In.needsPackedFragcoordXY)
+    add("gl_FragCoord.xy packed", In.packedFragcoordXYRegID * 2, 2, true);
+  if (In.needsZrhW)
+    add("gl_FragCoord.zw", In.zrhWRegID, 2);
+  if (In.needsFaceness)
+    add("gl_FrontFacing", In.facenessRegID, 1, true);
+  if (R.samples.needsSampleID)
+    add("gl_SampleID", R.samples.sampleIDRegID, 1, true);
+  if (R.samples.needsCoverageMask)
+    add("gl_SampleMaskIn", R.samples.coverageMaskRegID, 1);
+  if (R.samples.needsCenterW)
+    add("centre w", R.samples.centerWRegID, 1);
+  for (unsigned Kind = 0; Kind != R.barycentrics.numIjRegIDs; ++Kind)
+    if (R.barycentrics.ijUsageMask.word >> Kind & 1)
+      addVector(SECT_SPECIAL_INPUT_SYMBOLS, "ij " + std::to_string(Kind),
+                R.barycentrics.ijRegIDs[Kind], 2);
+}
+
+/// Fetches that run before the first word.
+void ObjectMaker::addInitialTextures() {
+  const auto &Data = R.initialTextures;
+  if (!Data.numLoads)
+    return;
+  for (uint32_t I = 0; I != Data.numLoads; ++I) {
+    const metadata::PAVONA_INITIAL_TEXTURE_LOAD &L = Data.loads[I];
+    uint32_t Swizzles = L.TexSwizzleX | L.TexSwizzleY << 3 | L.TexSwizzleZ << 6 |
+                        L.TexSwizzleW << 9 | L.ConstSwizzleX << 12 | L.ConstSwizzleY << 15 |
+                        L.ConstSwizzleZ << 18 | L.ConstSwizzleW << 21;
+    constexpr uint32_t XYZW = 0 | 1 << 3 | 2 << 6 | 3 << 9;
+    Object.appendRecord(
+        SECT_INITIAL_TEXTURES,
+        ZGPU_PS_INITIAL_TEXTURE_ENTRY{L.uvVirtualRegAndComp, L.samplerID, L.textureID, L.destRegID,
+                                      L.destMask, !L.isHalfPrecision, L.opcode, L.constMulTexEnable,
+                                      L.constMulTexEnable ? Swizzles : XYZW, L.isBindlessLoad,
+                                      L.bindlessIndexSampler, L.bindlessIndexTexture});
+  }
+  ZGPU_PS_INITIAL_TEXTURE_DATA Header = {};
+  Header.constSlot = Data.constSlotID;
+  Object.appendRecord(SECT_INITIAL_TEXTURE_DATA, Header);
+}
+
+void ObjectMaker::addOutputs() {
+  static constexpr uint32_t Formats[] = {FormatFloat, FormatFloat,  FormatInt32,
+                                         FormatInt16, FormatUInt32, FormatUInt16};
+  for (uint32_t I = 0; I != R.outputs.numSymbols; ++I) {
+    ZGPUObjSymbol Symbol = makeSymbol(R.outputs.symbols[I]);
+    uint32_t Target = R.outputs.symbols[I].virtualRegisterIndex;
+    if (Stage == Fragment && Target < R.targets.numRenderTargets &&
+        R.targets.formats[Target] < std::size(Formats))
+      Symbol.dataFormat = Formats[R.targets.formats[Target]];
+    Object.appendRecord(SECT_OUTPUT_SYMBOLS, Symbol);
+  }
+  const auto &V = R.vertexOutputs;
+  if (V.outputsPosition)
+    addVector(SECT_OUTPUT_SYMBOLS, "gl_Position", V.positionRegID, 4);
+  if (V.outputsPointSize)
+    addVector(SECT_OUTPUT_SYMBOLS, "gl_PointSize", V.pointSizeRegID, 1);
+  const auto &P = R.pixelOutputs;
+  if (P.outputsZ)
+    addVector(SECT_OUTPUT_SYMBOLS, "gl_FragDepth", P.zOutputRegID, 1);
+  if (P.outputsCoverageMask)
+    addVector(SECT_OUTPUT_SYMBOLS, "gl_SampleMask", P.outputCoverageMaskRegID, 1, false,
+              FormatUInt32);
+  for (uint64_t I = 0; I != R.constantColors.numConstColorOutputEntries; ++I) {
+    std::array<uint32_t, 5> Words;
+    std::memcpy(&Words, &R.constantColors.constColorOutputEntries[I], sizeof(Words));
+    Object.appendRecord(SECT_CONST_COLOR_OUTPUTS, Words);
+  }
+}
+
+ShaderObject ObjectMaker::make(const GpuCapabilities &Chip, bool HasWideAddresses) {
+  constexpr uint32_t GraphicsMode = 6;
+  auto Type = Stage == Vertex     ? ObjectShaderType::Vertex
+              : Stage == Fragment ? ObjectShaderType::Fragment
+              : Stage == Compute  ? ObjectShaderType::Compute
+                                  : ObjectShaderType::Geometry;
+  ShaderObjectHeader &Header = Object.header;
+  Header = {};
+  Header.version = ObjectFormatVersion;
+  Header.magic = ObjectMagic;
+  Header.shaderType = uint32_t(Type);
+  Header.mode = GraphicsMode;
+  Header.architecture = getArchitecture(Chip);
+  Header.chipId = Chip.getChipId();
+  Header.flags = HasWideAddresses ? uint32_t(ObjectIs64Bit) : 0;
+
+  StringRef Code = getMemory(R.memory.hwShader);
+  std::vector<uint64_t> Words(Code.size() / sizeof(uint64_t));
+  std::memcpy(Words.data(), Code.data(), Words.size() * sizeof(uint64_t));
+  Object.setCode(Words);
+  addInfo(Chip);
+  addConstants();
+  if (Stage == Compute) {
+    addCompute();
+    return std::move(Object);
+  }
+  for (uint32_t I = 0; I != R.inputs.numSymbols; ++I)
+    Object.appendRecord(SECT_INPUT_SYMBOLS, makeSymbol(R.inputs.symbols[I]));
+  addVertexInputs();
+  addPixelInputs();
+  addInitialTextures();
+  addOutputs();
+  return std::move(Object);
+}
+
+ShaderObject makeObject(const StageRecords &Records, uint32_t Stage, uint32_t ChipId,
+                        bool HasWideAddresses) {
+  for (const GpuCapabilities &Chip : getAllChips())
+    if (Chip.getChipId() == ChipId)
+      return ObjectMaker(Records, Stage).make(Chip, HasWideAddresses);
+  return {};
+}
+
+} // namespace zgpu::execution

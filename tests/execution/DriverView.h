@@ -1,0 +1,63 @@
+//===- DriverView.h - A compiled shader as its driver sees it -------------===//
+//
+// A driver knows of a shader what it has asked for: registers, constants, inputs, outputs,
+// variables. That alone is enough to run it: from these records comes an object that the machine
+// can start, in which every input and output has a name that is made of its place.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_TESTS_EXECUTION_DRIVERVIEW_H
+#define ZGPU_TESTS_EXECUTION_DRIVERVIEW_H
+
+#include "ShaderObject/ShaderObject.h"
+#include "zcc/Metadata/Records.h"
+#include <string>
+
+namespace zgpu::execution {
+
+/// What the driver asks of each stage. What a stage doesn't have stays zero.
+struct StageRecords {
+  static constexpr unsigned NumLists = 20;
+
+  zcc::metadata::PAVONA_NAMED_SHADER_HANDLES memory;
+  zcc::metadata::PAVONA_REGISTER_USAGE_PER_FIBER registers;
+  zcc::metadata::PAVONA_SHADER_CREGISTER_USAGE constants;
+  zcc::metadata::PAVONA_CBCACHE constantRanges;
+  zcc::metadata::PAVONA_HW_SPECIFIC hardware;
+  zcc::metadata::PAVONA_INPUT_SYMBOLS inputs;
+  zcc::metadata::PAVONA_OUTPUT_SYMBOLS outputs;
+
+  zcc::metadata::PAVONA_VS_INPUTS vertexInputs;
+  zcc::metadata::PAVONA_VSDSGS_OUTPUTS vertexOutputs;
+
+  zcc::metadata::PAVONA_PS_GENERATED_INPUTS pixelInputs;
+  zcc::metadata::PAVONA_PS_BARY_INPUTS barycentrics;
+  zcc::metadata::IBIS_PS_INPUTS samples;
+  zcc::metadata::PAVONA_PS_OUTPUTS pixelOutputs;
+  zcc::metadata::PAVONA_PS_DESC pixel;
+  zcc::metadata::PAVONA_RT_DESC targets;
+  zcc::metadata::PAVONA_INITIAL_TEXTURE_DATA initialTextures;
+  zcc::metadata::PAVONA_CONST_COLOR_OUTPUT constantColors;
+
+  zcc::metadata::PAVONA_CS_DESC compute;
+  zcc::metadata::PAVONA_CS_INPUTS_V2 computeInputs;
+
+  zcc::metadata::GL_SYMBOLLIST variables[NumLists];
+};
+
+/// Describes a StageRecords of this stage: vertex 0, fragment 4, compute 5 ...
+const zcc::MetadataDescriptor *getStageTree(uint32_t Stage);
+
+/// The selector by which a driver asks for a stage of its program.
+uint32_t getStageSelector(uint32_t Stage);
+
+/// The names of a StageRecords' inputs and outputs in the object. All are vectors of four.
+std::string getPlaceName(uint32_t VirtualRegister);
+
+/// An object that says what the records say. Memory must still be where the handles say.
+ShaderObject makeObject(const StageRecords &Records, uint32_t Stage, uint32_t ChipId,
+                        bool HasWideAddresses);
+
+} // namespace zgpu::execution
+
+#endif

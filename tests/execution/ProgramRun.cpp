@@ -1,0 +1,622 @@
+//===- ProgramRun.cpp - The stages of a program, one after the other ------===//
+//
+// Variables have names, the machine has registers and slots. What connects them is in the records
+// that the driver gets: for each variable its places or its slot, for each place its register.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/MathEmulation.h"
+#include "ShaderObject/Records.h"
+#include "ShaderTest.h"
+#include "Symbols/DriverSymbols.h"
+#include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/MathExtras.h"
+#include <cmath>
+
+using namespace llvm;
+
+namespace zgpu::execution {
+namespace {
+
+namespace Kind = zcc::SymbolKind;
+using Variable = zcc::metadata::GL_SYMBOL;
+
+constexpr uint32_t FragmentStage = 4;
+const std::initializer_list<uint32_t> OutputLists = {Kind::Output, Kind::BuiltInOutput,
+                                                     Kind::SubElementOutput, Kind::PatchOutput};
+
+//===----------------------------------------------------------------------===//
+// Variables
+//===----------------------------------------------------------------------===//
+
+/// How a variable's values lie in vectors: a matrix has one for each column, an array for each
+/// element.
+struct Shape {
+  unsigned Components, Columns, Elements;
+  unsigned getVectors() const { return Columns * Elements; }
+  unsigned getValues() const { return Components * getVectors(); }
+};
+
+bool isArray(const Variable &V) {
+  constexpr uint64_t IsArray = 1 << 13;
+  uint64_t Flags;
+  std::memcpy(&Flags, &V.flags, sizeof(Flags));
+  return Flags & IsArray;
+}
+
+Shape getShape(const Variable &V) {
+  zcc::GL_SYMBOL Type = {};
+  Type.dataType = V.dataType;
+  return {zcc::getSymbolRecordComponentCount(Type),
+          std::max(1u, zcc::getMatrixColumnsOfTypeCode(V.dataType)),
+          isArray(V) ? std::max(1u, V.arraySize) : 1};
+}
+
+/// The places of a variable among the inputs or outputs, one for each vector.
+SmallVector<uint32_t, 4> getPlaces(const Variable &V) {
+  SmallVector<uint32_t, 4> Places;
+  if (V.infos)
+    for (uint32_t Place = 0; Place != 32; ++Place)
+      if (V.infos->inputOutputInfo.virtualRegIDMask >> Place & 1)
+        Places.push_back(Place);
+  return Places;
+}
+
+unsigned getFirstComponent(const Variable &V) { return V.component < 4 ? V.component : 0; }
+
+ArrayRef<Variable> getList(const StageRecords &Records, uint32_t List) {
+  const zcc::metadata::GL_SYMBOLLIST &Variables = Records.variables[List];
+  return {Variables.pSymbols, size_t(Variables.numSymbols)};
+}
+
+/// SPIR-V has the same names for inputs and outputs, so a colour is called colour_o_loc0.
+bool hasName(const Variable &V, StringRef Name) {
+  StringRef Known = V.name ? V.name : "";
+  if (!Known.consume_front(Name))
+    return false;
+  return Known.empty() || Known.startswith("_o_loc") || Known.startswith("_v_loc") ||
+         Known.startswith("_i_loc");
+}
+
+/// By its name, or as `SET.BINDING`.
+const Variable *findVariable(const StageRecords &Records, std::initializer_list<uint32_t> Lists,
+                             StringRef Name) {
+  auto [SetText, BindingText] = Name.split('.');
+  uint32_t Set = 0, Binding = 0;
+  bool IsPlace = !SetText.getAsInteger(10, Set) && !BindingText.getAsInteger(10, Binding);
+  for (uint32_t List : Lists)
+    for (const Variable &V : getList(Records, List))
+      if (IsPlace ? V.bindingSet == Set && V.binding == Binding : hasName(V, Name))
+        return &V;
+  return nullptr;
+}
+
+//===----------------------------------------------------------------------===//
+// One run
+//===----------------------------------------------------------------------===//
+
+/// Values between stages. Each has the same number of rows.
+struct StageValues {
+  size_t NumRows = 0;
+  std::map<uint32_t, std::vector<std::array<TestValue, 4>>> Places;
+  std::map<std::string, TestValues> Named; ///< system values, by the names of GLSL
+  std::vector<bool> IsDropped;
+};
+
+class ProgramRun {
+public:
+  ProgramRun(const ProgramView &Program, const ShaderTest &Test, raw_ostream *Trace)
+      : Program(Program), Test(Test), Trace(Trace) {}
+
+  std::vector<std::string> run();
+
+private:
+  void readInputs(const StageRecords &Records);
+  size_t countResultRows(const StageRecords &Last) const;
+  void runStage(uint32_t Stage, const StageRecords &Records, bool IsFirst);
+
+  // What the driver binds
+  std::optional<uint32_t> getBufferSlot(const StageRecords &Records, const std::string &Name) const;
+  void bindResources(const StageRecords &Records, TestCase &Low);
+  void bindUniform(const StageRecords &Records, const std::string &Name, const TestValues &Given,
+                   TestCase &Low);
+  void bindBlock(const StageRecords &Records, const Variable &Block, const TestValues &Given,
+                 TestCase &Low);
+  void bindNamedConstants(const StageRecords &Records, TestCase &Low);
+  static void store(TestCase &Low, uint32_t Slot, uint64_t Offset, const TestValue &Value);
+  void keepBuffers(const StageRecords &Records, const Outcome &O);
+
+  void passInputs(const ShaderObject &Object, TestCase &Low) const;
+  void takeOutputs(const StageRecords &Records, const ShaderObject &Object, const Outcome &O);
+
+  void compare(const StageRecords &Last);
+  TestValues getOutput(const StageRecords &Last, const std::string &Name, bool &IsKnown) const;
+  void compareValues(const std::string &Name, const TestValues &Expected, const TestValues &Actual);
+  bool isRight(TestValue Actual, const TestValue &Expected) const;
+
+  const ProgramView &Program;
+  const ShaderTest &Test;
+  raw_ostream *Trace;
+  StageValues Values;
+  std::map<std::string, TestValues> Buffers; ///< as the stages leave them
+  std::map<std::string, TestValues> Images;
+  std::vector<std::string> Problems;
+};
+
+//===----------------------------------------------------------------------===//
+// Resources
+//===----------------------------------------------------------------------===//
+
+void ProgramRun::store(TestCase &Low, uint32_t Slot, uint64_t Offset, const TestValue &Value) {
+  TestValues &Block = Low.Uniforms[Slot];
+  constexpr uint64_t LargestBlock = 1 << 16;
+  if (Offset >= LargestBlock)
+    return;
+  // The hardware reads whole rows.
+  if (Block.size() <= Offset / 4)
+    Block.resize(alignTo(Offset / 4 + 1, 4));
+  Block[Offset / 4] = Value;
+}
+
+/// Tests give the words of a block as std140 has them. Without that, the compiler packs the
+/// members.
+void ProgramRun::bindBlock(const StageRecords &Records, const Variable &Block,
+                           const TestValues &Given, TestCase &Low) {
+  const uint32_t Slot = Block.infos ? Block.infos->uboInfo.UBOSlot : 0;
+  constexpr uint32_t Std140 = 3;
+  std::map<uint32_t, const Variable *> Members;
+  bool IsPacked = !Program.IsSpirv;
+  for (const Variable &V : getList(Records, Kind::UniformSubElement))
+    if (V.uboLocation && V.uboLocation->parentUBOSlot == Slot) {
+      Members[V.uboLocation->offsetInBytes] = &V;
+      IsPacked &= V.uboLocation->blockLayout != Std140;
+    }
+  if (!IsPacked || Members.empty()) {
+    for (size_t I = 0; I != Given.size(); ++I)
+      store(Low, Slot, 4 * I, Given[I]);
+    return;
+  }
+  size_t Next = 0; // the word in std140
+  for (const auto &[Offset, V] : Members) {
+    const Shape S = getShape(*V);
+    const bool HasRows = isArray(*V) || S.Columns > 1;
+    Next = alignTo(Next, HasRows || S.Components > 2 ? 4 : S.Components);
+    const uint64_t ColumnStride =
+        V->uboLocation->matrixStrideInBytes ? V->uboLocation->matrixStrideInBytes : 16;
+    for (unsigned Element = 0; Element != S.Elements; ++Element)
+      for (unsigned Column = 0; Column != S.Columns; ++Column) {
+        for (unsigned I = 0; I != S.Components && Next + I < Given.size(); ++I)
+          store(Low, Slot,
+                Offset + Element * (V->uboLocation->sizeInBytes / S.Elements) +
+                    Column * ColumnStride + 4 * I,
+                Given[Next + I]);
+        Next += HasRows ? 4 : S.Components;
+      }
+  }
+}
+
+void ProgramRun::bindUniform(const StageRecords &Records, const std::string &Name,
+                             const TestValues &Given, TestCase &Low) {
+  if (const Variable *Block =
+          findVariable(Records, {Kind::UniformBlock, Kind::UniformBlockArray}, Name))
+    return bindBlock(Records, *Block, Given, Low);
+  // a[1] is the second element of a, unless it is a variable of its own.
+  StringRef Base = Name;
+  unsigned First = 0;
+  const Variable *V = findVariable(Records, {Kind::Uniform, Kind::UniformSubElement}, Name);
+  if (!V && Base.consume_back("]")) {
+    StringRef Index;
+    std::tie(Base, Index) = Base.rsplit('[');
+    if (!Index.getAsInteger(10, First))
+      V = findVariable(Records, {Kind::Uniform, Kind::UniformSubElement}, Base);
+  }
+  if (!V || !V->uboLocation)
+    return; // this stage doesn't have it
+  Shape S = getShape(*V);
+  const zcc::metadata::GL_UBO_LOCATION &Place = *V->uboLocation;
+  uint64_t ColumnStride = Place.matrixStrideInBytes ? Place.matrixStrideInBytes : 16;
+  uint64_t ElementStride = S.Elements > 1 ? Place.sizeInBytes / S.Elements : 0;
+  size_t Next = 0;
+  for (unsigned Element = First; Element < S.Elements; ++Element)
+    for (unsigned Column = 0; Column != S.Columns; ++Column)
+      for (unsigned I = 0; I != S.Components && Next != Given.size(); ++I)
+        store(Low, Place.parentUBOSlot,
+              Place.offsetInBytes + Element * ElementStride + Column * ColumnStride + 4 * I,
+              Given[Next++]);
+}
+
+/// Values that a driver knows: here nothing is turned, scaled or moved.
+void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) {
+  auto number = [](float Value) { return TestValue{FloatToBits(Value), true}; };
+  const std::map<StringRef, TestValues> Known = {
+      {"$FragCoordRotMat2", {number(1), number(0), number(0), number(1)}},
+      {"$FragCoordBottomLeftVec2", {number(0), number(0)}},
+      {"$FragCoordZScaleOffsetVec2", {number(1), number(0)}},
+      {"$PointCoordCenterVec2", {number(0.5), number(0.5)}},
+      {"$FragCoordWChannelPatchingFloat", {number(1)}},
+      {"$DSYFlipPatchingFloat32", {number(1)}},
+      {"$SamplePositionBottomLeftVec2", {number(0), number(0)}},
+      {"$GLPointSizeScaleFactorFloat32", {number(1)}},
+      {"PointCoordRotationMat2", {number(1), number(0), number(0), number(1)}},
+      {"DerivativesRotationMat2", {number(1), number(0), number(0), number(1)}},
+      {"PositionRotationMat2", {number(1), number(0), number(0), number(1)}},
+      {"$GLComputeNumWorkGroupsUVec3", {{Test.Groups[0]}, {Test.Groups[1]}, {Test.Groups[2]}}}};
+  for (const Variable &V : getList(Records, Kind::NamedConstant)) {
+    if (!V.uboLocation || !V.name)
+      continue;
+    auto Found = Known.find(V.name);
+    Shape S = getShape(V);
+    for (unsigned I = 0; I != S.getValues(); ++I) {
+      unsigned Column = I / S.Components;
+      uint64_t Stride =
+          V.uboLocation->matrixStrideInBytes ? V.uboLocation->matrixStrideInBytes : 16;
+      store(Low, V.uboLocation->parentUBOSlot,
+            V.uboLocation->offsetInBytes + Column * Stride + 4 * (I % S.Components),
+            Found != Known.end() && I < Found->second.size() ? Found->second[I] : TestValue());
+    }
+  }
+}
+
+/// A driver of Vulkan gets no list of buffers; without a layout they are numbered as declared.
+std::optional<uint32_t> ProgramRun::getBufferSlot(const StageRecords &Records,
+                                                  const std::string &Name) const {
+  if (const Variable *V = findVariable(Records, {Kind::BufferBlock, Kind::BufferBlockArray}, Name))
+    return V->UAVSlot;
+  auto Declared = Program.BufferSlots.find(Name);
+  return Declared == Program.BufferSlots.end() ? std::nullopt
+                                               : std::optional<uint32_t>(Declared->second);
+}
+
+void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
+  std::copy(Test.Groups, Test.Groups + 3, Low.Groups);
+  for (const auto &[Name, Given] : Test.Uniforms)
+    bindUniform(Records, Name, Given, Low);
+  bindNamedConstants(Records, Low);
+  for (const auto &[Name, Given] : Buffers)
+    if (std::optional<uint32_t> Slot = getBufferSlot(Records, Name))
+      Low.Buffers[*Slot] = Given;
+  for (const auto &[Name, Image] : Test.Textures)
+    if (const Variable *V = findVariable(Records, {Kind::Sampler, Kind::Image}, Name))
+      Low.Textures[V->textureSlot] = Image;
+  for (const auto &[Name, Image] : Test.Images)
+    if (const Variable *V = findVariable(Records, {Kind::Image}, Name)) {
+      constexpr uint8_t None = 0xFF;
+      TestImage Now = Image;
+      if (auto Left = Images.find(Name); Left != Images.end())
+        Now.Values = Left->second;
+      if (V->UAVSlot != None)
+        Low.Images[V->UAVSlot] = Now;
+      if (V->textureSlot != None)
+        Low.Textures[V->textureSlot] = Now;
+    }
+}
+
+void ProgramRun::keepBuffers(const StageRecords &Records, const Outcome &O) {
+  for (auto &[Name, Kept] : Buffers)
+    if (std::optional<uint32_t> Slot = getBufferSlot(Records, Name)) {
+      auto Left = O.Buffers.find(*Slot);
+      for (size_t I = 0; Left != O.Buffers.end() && I != std::min(Kept.size(), Left->second.size());
+           ++I)
+        Kept[I].Bits = Left->second[I];
+    }
+  for (const auto &[Name, Image] : Test.Images)
+    if (const Variable *V = findVariable(Records, {Kind::Image}, Name))
+      if (auto Left = O.Images.find(V->UAVSlot); Left != O.Images.end()) {
+        TestValues &Kept = Images[Name];
+        Kept.clear();
+        for (const std::array<float, 4> &Texel : Left->second)
+          for (float Value : Texel)
+            Kept.push_back({FloatToBits(Value), true});
+      }
+}
+
+//===----------------------------------------------------------------------===//
+// Inputs and outputs
+//===----------------------------------------------------------------------===//
+
+/// Attributes of a vertex, or varyings of a fragment shader that stands alone.
+void ProgramRun::readInputs(const StageRecords &Records) {
+  for (const auto &[Name, Given] : Test.Inputs) {
+    const Variable *V = findVariable(Records, {Kind::Input, Kind::SubElementInput}, Name);
+    if (!V) {
+      Values.Named[Name] = Given;
+      unsigned PerRow = Name == "gl_FragCoord" ? 4 : Name == "gl_PointCoord" ? 2 : 1;
+      Values.NumRows = std::max(Values.NumRows, Given.size() / PerRow);
+      continue;
+    }
+    Shape S = getShape(*V);
+    size_t NumRows = Given.size() / S.getValues();
+    Values.NumRows = std::max(Values.NumRows, NumRows);
+    SmallVector<uint32_t, 4> Places = getPlaces(*V);
+    for (size_t Row = 0; Row != NumRows; ++Row)
+      for (size_t I = 0; I != std::min<size_t>(Places.size(), S.getVectors()); ++I) {
+        auto &Vectors = Values.Places[Places[I]];
+        Vectors.resize(std::max(Vectors.size(), Row + 1));
+        for (unsigned C = 0; C != S.Components; ++C)
+          Vectors[Row][(getFirstComponent(*V) + C) % 4] =
+              Given[Row * S.getValues() + I * S.Components + C];
+      }
+  }
+}
+
+/// Results tell the number of draws, too: nobody may read an input.
+size_t ProgramRun::countResultRows(const StageRecords &Last) const {
+  size_t NumRows = 1;
+  for (const auto &[Name, Expected] : Test.Results) {
+    const Variable *V = findVariable(Last, OutputLists, Name);
+    unsigned PerRow = V ? getShape(*V).getValues() : Name == "gl_Position" ? 4 : 0;
+    size_t NumDropped = count_if(Expected, [](const TestValue &Value) { return Value.IsDropped; });
+    if (PerRow)
+      NumRows = std::max(NumRows, NumDropped + (Expected.size() - NumDropped) / PerRow);
+  }
+  return NumRows;
+}
+
+/// Names of system values, and where their components are among those of GLSL's variable.
+struct SystemValue {
+  const char *Symbol, *Name;
+  unsigned First, PerRow;
+};
+constexpr SystemValue SystemInputs[] = {{"gl_FragCoord.xy", "gl_FragCoord", 0, 4},
+                                        {"gl_FragCoord.zw", "gl_FragCoord", 2, 4},
+                                        {"gl_FragCoord.xy packed", "gl_FragCoord", 0, 4},
+                                        {"gl_FrontFacing", "gl_FrontFacing", 0, 1},
+                                        {"gl_VertexID", "gl_VertexID", 0, 1},
+                                        {"gl_InstanceID", "gl_InstanceID", 0, 1},
+                                        {"gl_SampleID", "gl_SampleID", 0, 1},
+                                        {"centre w", "", 0, 1}};
+
+/// The machine counts pixels in sixteenths, packed ones whole; back faces are negative.
+static TestValue convertForMachine(StringRef Symbol, TestValue Value) {
+  if (Symbol == "gl_FrontFacing")
+    return {Value.Bits ? 0 : 0xFFFFu, false};
+  if (!Value.IsFloat || !Symbol.startswith("gl_FragCoord.xy"))
+    return Value;
+  const float Scale = Symbol.endswith("packed") ? 1 : 16;
+  return {uint32_t(int32_t(std::floor(BitsToFloat(Value.Bits) * Scale))), false};
+}
+
+void ProgramRun::passInputs(const ShaderObject &Object, TestCase &Low) const {
+  for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
+    std::string Name(Symbol.name, strnlen(Symbol.name, sizeof(Symbol.name)));
+    TestValues &Passed = Low.Inputs[Name];
+    auto System = find_if(SystemInputs, [&](const SystemValue &S) { return Name == S.Symbol; });
+    if (System != std::end(SystemInputs)) {
+      auto Given = Values.Named.find(System->Name);
+      for (size_t Row = 0; Row != Values.NumRows; ++Row)
+        for (unsigned C = 0; C != Symbol.numComponents; ++C) {
+          size_t Index = Row * System->PerRow + System->First + C;
+          // The middle of the first pixel, halfway to the horizon.
+          TestValue Default = StringRef(System->Name) == "gl_FragCoord" || !*System->Name
+                                  ? TestValue{FloatToBits(System->First + C == 3 ? 1 : 0.5f), true}
+                                  : TestValue{Name == "gl_FrontFacing", false};
+          TestValue Value = Given != Values.Named.end() && Index < Given->second.size()
+                                ? Given->second[Index]
+                                : Default;
+          Passed.push_back(convertForMachine(Name, Value));
+        }
+      continue;
+    }
+    auto Place = Values.Places.find(uint32_t(Symbol.location / 4));
+    if (Place == Values.Places.end()) {
+      Low.Inputs.erase(Name); // whoever reads it is told that nobody has set it
+      continue;
+    }
+    for (size_t Row = 0; Row != Values.NumRows; ++Row)
+      for (unsigned C = 0; C != Symbol.numComponents; ++C)
+        Passed.push_back(Row < Place->second.size() ? Place->second[Row][C % 4] : TestValue());
+  }
+}
+
+void ProgramRun::takeOutputs(const StageRecords &Records, const ShaderObject &Object,
+                             const Outcome &O) {
+  Values.Places.clear();
+  Values.Named.clear();
+  Values.IsDropped.assign(Values.NumRows, false);
+  for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)) {
+    std::string Name(Symbol.name, strnlen(Symbol.name, sizeof(Symbol.name)));
+    auto Given = O.Outputs.find(Name);
+    if (Given == O.Outputs.end())
+      continue;
+    bool IsPlace = StringRef(Name).startswith("place ");
+    size_t Next = 0;
+    for (size_t Row = 0; Row != Values.NumRows && Next < Given->second.size(); ++Row) {
+      std::array<TestValue, 4> Vector = {};
+      if (Given->second[Next].IsDropped) {
+        Values.IsDropped[Row] = true;
+        ++Next;
+      } else {
+        for (unsigned C = 0; C != Symbol.numComponents && Next < Given->second.size(); ++C)
+          Vector[C % 4] = Given->second[Next++];
+      }
+      if (IsPlace)
+        Values.Places[uint32_t(Symbol.location / 4)].push_back(Vector);
+      else
+        Values.Named[Name].insert(Values.Named[Name].end(), Vector.begin(),
+                                  Vector.begin() + Symbol.numComponents);
+    }
+  }
+}
+
+/// What the driver knows of the variables.
+static void printVariables(const StageRecords &Records, raw_ostream &OS) {
+  for (uint32_t List = 0; List != StageRecords::NumLists; ++List)
+    for (const Variable &V : getList(Records, List)) {
+      OS << "  list " << List << ": " << (V.name ? V.name : "") << ", type " << V.dataType
+         << " set " << V.bindingSet << " binding " << V.binding << " buffer " << unsigned(V.UAVSlot)
+         << " texture " << unsigned(V.textureSlot) << " places";
+      for (uint32_t Place : getPlaces(V))
+        OS << ' ' << Place;
+      if (V.uboLocation)
+        OS << ", byte " << V.uboLocation->offsetInBytes << " of uniform buffer "
+           << V.uboLocation->parentUBOSlot;
+      OS << '\n';
+    }
+}
+
+void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFirst) {
+  if (Trace)
+    printVariables(Records, *Trace);
+  ShaderObject Object = makeObject(Records, Stage, Program.ChipId, Program.HasWideAddresses);
+  TestCase Low;
+  bindResources(Records, Low);
+  // Derivatives need four neighbours. In a program they are alike.
+  const unsigned Copies = Stage == FragmentStage && !IsFirst ? 4 : 1;
+  if (Copies > 1) {
+    for (auto &[Place, Vectors] : Values.Places) {
+      std::vector<std::array<TestValue, 4>> Many;
+      for (const std::array<TestValue, 4> &Vector : Vectors)
+        Many.insert(Many.end(), Copies, Vector);
+      Vectors = std::move(Many);
+    }
+    Values.NumRows *= Copies;
+    Values.Named.clear();
+  }
+  passInputs(Object, Low);
+  const size_t NumRows = Values.NumRows;
+  if (Low.Inputs.empty())
+    Values.NumRows = 1;
+  Outcome O = runObject(Object, Low, Trace);
+  for (const std::string &Problem : O.Problems)
+    Problems.push_back(Problem);
+  keepBuffers(Records, O);
+  takeOutputs(Records, Object, O);
+  if (Values.NumRows != NumRows) { // all draws are alike
+    for (auto &[Place, Vectors] : Values.Places)
+      Vectors.resize(NumRows, Vectors.front());
+    for (auto &[Name, Row] : Values.Named)
+      for (size_t Length = Row.size(), I = Length; I != Length * NumRows; ++I)
+        Row.push_back(Row[I - Length]);
+    Values.IsDropped.resize(NumRows, Values.IsDropped.front());
+    Values.NumRows = NumRows;
+  }
+  if (Copies > 1) {
+    Values.NumRows /= Copies;
+    for (auto &[Place, Vectors] : Values.Places)
+      for (size_t Row = 0; Row != Vectors.size() / Copies; ++Row)
+        Vectors[Row] = Vectors[Row * Copies];
+    for (size_t Row = 0; Row != Values.NumRows; ++Row)
+      Values.IsDropped[Row] = Values.IsDropped[Row * Copies];
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Results
+//===----------------------------------------------------------------------===//
+
+/// The values of an output in the order in which a test writes them.
+TestValues ProgramRun::getOutput(const StageRecords &Last, const std::string &Name,
+                                 bool &IsKnown) const {
+  TestValues Result;
+  IsKnown = true;
+  if (auto Named = Values.Named.find(Name); Named != Values.Named.end())
+    return Named->second;
+  const Variable *V = findVariable(Last, OutputLists, Name);
+  IsKnown = V;
+  if (!V)
+    return Result;
+  Shape S = getShape(*V);
+  SmallVector<uint32_t, 4> Places = getPlaces(*V);
+  for (size_t Row = 0; Row != Values.NumRows; ++Row) {
+    if (Values.IsDropped[Row]) {
+      Result.push_back({0, false, true});
+      continue;
+    }
+    for (size_t I = 0; I != std::min<size_t>(Places.size(), S.getVectors()); ++I) {
+      auto Place = Values.Places.find(Places[I]);
+      if (Place == Values.Places.end() || Row >= Place->second.size())
+        continue;
+      for (unsigned C = 0; C != S.Components; ++C)
+        Result.push_back(Place->second[Row][(getFirstComponent(*V) + C) % 4]);
+    }
+  }
+  return Result;
+}
+
+bool ProgramRun::isRight(TestValue Actual, const TestValue &Expected) const {
+  if (Actual.IsDropped || Expected.IsDropped)
+    return Actual.IsDropped == Expected.IsDropped;
+  if (!Expected.IsFloat)
+    return Actual.Bits == Expected.Bits;
+  float Is = BitsToFloat(Actual.Bits), Should = BitsToFloat(Expected.Bits);
+  if (Test.Range)
+    Is = std::min(std::max(Is, Test.Range->first), Test.Range->second);
+  if (Is == Should || (std::isnan(Is) && std::isnan(Should)))
+    return true;
+  float Near = Test.Near.value_or(1e-6f);
+  return std::fabs(Is - Should) <= (Test.Near ? Near : 0) + Near * std::fabs(Should);
+}
+
+void ProgramRun::compareValues(const std::string &Name, const TestValues &Expected,
+                               const TestValues &Actual) {
+  if (Expected.size() != Actual.size()) {
+    Problems.push_back("result " + Name + " has " + std::to_string(Actual.size()) +
+                       " values, should have " + std::to_string(Expected.size()));
+    return;
+  }
+  unsigned NumWrong = 0;
+  for (size_t I = 0; I != Expected.size(); ++I) {
+    if (isRight(Actual[I], Expected[I]) || ++NumWrong > 4)
+      continue;
+    TestValue Shown = Actual[I];
+    Shown.IsFloat = Expected[I].IsFloat;
+    Problems.push_back("result " + Name + ", value " + std::to_string(I) + " is " +
+                       printValue(Shown) + ", should be " + printValue(Expected[I]));
+  }
+  if (NumWrong > 4)
+    Problems.push_back("result " + Name + " has " + std::to_string(NumWrong) + " wrong values");
+}
+
+void ProgramRun::compare(const StageRecords &Last) {
+  for (const auto &[Name, Expected] : Test.Results) {
+    bool IsKnown;
+    TestValues Actual = getOutput(Last, Name, IsKnown);
+    if (auto Buffer = Buffers.find(Name); !IsKnown && Buffer != Buffers.end()) {
+      Actual = Buffer->second;
+      Actual.resize(std::min(Actual.size(), Expected.size()));
+    } else if (auto Image = Images.find(Name); !IsKnown && Image != Images.end()) {
+      Actual = Image->second;
+    } else if (!IsKnown) {
+      Problems.push_back("the driver knows no output or buffer " + Name);
+      continue;
+    }
+    compareValues(Name, Expected, Actual);
+  }
+}
+
+std::vector<std::string> ProgramRun::run() {
+  if (!Test.Error.empty())
+    return {Test.Error};
+  if (Test.Results.empty())
+    return {"there is no test with a result"};
+  Buffers = Test.Buffers;
+  for (const auto &[Name, Expected] : Test.Results) // a buffer that begins with zeros
+    if (!Buffers.count(Name) && !Test.Images.count(Name))
+      for (const auto &[Stage, Records] : Program.Stages)
+        if (getBufferSlot(*Records, Name))
+          Buffers[Name].resize(Expected.size());
+  const StageRecords *Last = nullptr;
+  for (const auto &[Stage, Records] : Program.Stages) {
+    if (!Last) {
+      readInputs(*Records);
+      Values.NumRows = std::max(Values.NumRows, countResultRows(*Program.Stages.rbegin()->second));
+    }
+    runStage(Stage, *Records, !Last);
+    Last = Records;
+    if (!Problems.empty())
+      return Problems;
+  }
+  if (!Last)
+    return {"the program has no stage"};
+  compare(*Last);
+  return Problems;
+}
+
+} // namespace
+
+std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,
+                                    raw_ostream *Trace) {
+  return ProgramRun(Program, Test, Trace).run();
+}
+
+} // namespace zgpu::execution

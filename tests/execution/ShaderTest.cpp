@@ -1,0 +1,164 @@
+//===- ShaderTest.cpp - Reading the test of a shader ----------------------===//
+
+#include "ShaderTest.h"
+#include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/Endian.h"
+#include <cstdlib>
+#include <set>
+
+using namespace llvm;
+
+namespace zgpu::execution {
+
+static bool readFloat(StringRef Word, float &Value) {
+  std::string Text = Word.str();
+  char *End;
+  Value = std::strtof(Text.c_str(), &End);
+  return !Text.empty() && !*End;
+}
+
+/// Returns false for a line that should be one of the test, but can't be read.
+static bool readLine(StringRef Line, ShaderTest &Test) {
+  SmallVector<StringRef, 16> Words;
+  SplitString(Line, Words, " \t\r");
+  if (Words.size() < 2)
+    return true;
+  StringRef Kind = Words[0];
+  ArrayRef<StringRef> Rest = makeArrayRef(Words).drop_front();
+
+  if (Kind == "groups") {
+    for (size_t I = 0; I != std::min<size_t>(3, Rest.size()); ++I)
+      if (Rest[I].getAsInteger(10, Test.Groups[I]))
+        return false;
+    return true;
+  }
+  if (Kind == "near")
+    return readFloat(Rest[0], Test.Near.emplace());
+  if (Kind == "clamp") {
+    auto &Range = Test.Range.emplace();
+    return Rest.size() == 2 && readFloat(Rest[0], Range.first) && readFloat(Rest[1], Range.second);
+  }
+  if (Kind == "texture" || Kind == "image") {
+    if (Rest.size() < 3)
+      return true;
+    TestImage &Image = (Kind == "texture" ? Test.Textures : Test.Images)[Rest[0].str()];
+    auto [Width, Height] = Rest[1].split('x');
+    return !Width.getAsInteger(10, Image.Width) && !Height.getAsInteger(10, Image.Height) &&
+           readTestValues(Rest.drop_front(2), /*IsFloat=*/true, Image.Values);
+  }
+  std::map<std::string, TestValues> *Values =
+      StringSwitch<std::map<std::string, TestValues> *>(Kind)
+          .Case("input", &Test.Inputs)
+          .Case("uniform", &Test.Uniforms)
+          .Case("buffer", &Test.Buffers)
+          .Case("result", &Test.Results)
+          .Default(nullptr);
+  if (!Values || Rest.size() < 3 || (Rest[1] != "f32" && Rest[1] != "i32"))
+    return true; // a sentence
+  return readTestValues(Rest.drop_front(2), Rest[1] == "f32", (*Values)[Rest[0].str()]);
+}
+
+ShaderTest readShaderTest(StringRef Text) {
+  ShaderTest Test;
+  bool IsShader = Text.ltrim().startswith("#") || Text.ltrim().startswith("//");
+  while (!Text.empty()) {
+    StringRef Line;
+    std::tie(Line, Text) = Text.split('\n');
+    Line = Line.trim();
+    if (IsShader) {
+      if (Line.startswith("#version") || Line.empty())
+        continue;
+      if (!Line.consume_front("//")) // the comment is over
+        break;
+      Line = Line.ltrim();
+    }
+    if (!readLine(Line, Test) && Test.Error.empty())
+      Test.Error = "this line of the test can't be read: " + Line.str();
+  }
+  return Test;
+}
+
+void ShaderTest::add(ShaderTest Other) {
+  std::copy(Other.Groups, Other.Groups + 3, Groups);
+  Inputs.merge(Other.Inputs);
+  Uniforms.merge(Other.Uniforms);
+  Buffers.merge(Other.Buffers);
+  Textures.merge(Other.Textures);
+  Images.merge(Other.Images);
+  Results.merge(Other.Results);
+  Near = Other.Near ? Other.Near : Near;
+  Range = Other.Range ? Other.Range : Range;
+  Error = Error.empty() ? Other.Error : Error;
+}
+
+std::map<std::string, uint32_t> numberStorageBuffers(StringRef Module) {
+  constexpr size_t HeaderWords = 5;
+  enum : uint32_t {
+    TypeArray = 28,
+    TypeRuntimeArray = 29,
+    TypePointer = 32,
+    VariableOp = 59,
+    Decorate = 71,
+    BufferBlock = 3,
+    Binding = 33,
+    DescriptorSet = 34,
+    UniformClass = 2,
+    StorageBufferClass = 12
+  };
+  std::map<uint32_t, uint32_t> Bindings, Sets, Pointees, Elements;
+  std::set<uint32_t> BufferBlocks;
+  std::map<std::string, uint32_t> Slots;
+  auto getWord = [&](size_t Index) { return support::endian::read32le(Module.data() + 4 * Index); };
+  const size_t NumWords = Module.size() / 4;
+  for (size_t I = HeaderWords, Length; I < NumWords; I += Length) {
+    Length = getWord(I) >> 16;
+    if (!Length || Length > NumWords - I)
+      break;
+    const uint32_t Op = getWord(I) & 0xFFFF;
+    if (Length < 3)
+      continue;
+    const uint32_t A = getWord(I + 1), B = getWord(I + 2), C = Length > 3 ? getWord(I + 3) : 0;
+    if (Op == Decorate && B == BufferBlock)
+      BufferBlocks.insert(A);
+    else if (Op == Decorate && (B == Binding || B == DescriptorSet))
+      (B == Binding ? Bindings : Sets)[A] = C;
+    else if (Op == TypeArray || Op == TypeRuntimeArray)
+      Elements[A] = B;
+    else if (Op == TypePointer)
+      Pointees[A] = C;
+    else if (Op == VariableOp && (C == StorageBufferClass || C == UniformClass)) {
+      uint32_t Block = Pointees[A];
+      if (Elements.count(Block))
+        Block = Elements[Block];
+      if (C == StorageBufferClass || BufferBlocks.count(Block)) {
+        uint32_t Slot = Slots.size();
+        Slots[std::to_string(Sets[B]) + "." + std::to_string(Bindings[B])] = Slot;
+      }
+    }
+  }
+  return Slots;
+}
+
+ProgramQuestion::ProgramQuestion(ArrayRef<uint32_t> Stages) : Stages(Stages.vec()) {
+  for (uint32_t Stage : Stages) {
+    zcc::MetadataDescriptor &Entry = Tree.emplace_back();
+    Entry.m_Type = zcc::DescriptorObjects;
+    Entry.m_ElementSize = sizeof(StageRecords);
+    Entry.m_Children = getStageTree(Stage);
+    Entry.m_Offset = (Tree.size() - 1) * sizeof(void *);
+    Entry.m_Selector = getStageSelector(Stage);
+  }
+  Tree.emplace_back();
+}
+
+ProgramView ProgramQuestion::read(const void *Answer, uint32_t ChipId) const {
+  ProgramView Program;
+  Program.ChipId = ChipId;
+  auto *Records = static_cast<const StageRecords *const *>(Answer);
+  for (size_t I = 0; I != Stages.size(); ++I)
+    if (Records[I])
+      Program.Stages[Stages[I]] = Records[I];
+  return Program;
+}
+
+} // namespace zgpu::execution

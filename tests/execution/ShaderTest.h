@@ -1,0 +1,69 @@
+//===- ShaderTest.h - Shaders with the values that they must compute ------===//
+//
+// The test of a shader names its variables as the program does:
+//
+//   // input a_position f32 1 2 3 1 | 4 5 6 1
+//   // uniform light.colour f32 1 0.5 0
+//   // result o_colour f32 0.5 0.25 0 1
+//   // near 0.05
+//
+// A ProgramRun starts the stages one after the other. Each row of values is a draw of its own,
+// whose vertices are all alike, so that a fragment gets what a vertex wrote.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_TESTS_EXECUTION_SHADERTEST_H
+#define ZGPU_TESTS_EXECUTION_SHADERTEST_H
+
+#include "DriverView.h"
+#include "Launch.h"
+#include <optional>
+
+namespace zgpu::execution {
+
+struct ShaderTest {
+  unsigned Groups[3] = {1, 1, 1};
+  std::map<std::string, TestValues> Inputs, Uniforms, Buffers, Results;
+  std::map<std::string, TestImage> Textures, Images;
+  std::optional<float> Near;                    ///< how much floats may differ
+  std::optional<std::pair<float, float>> Range; ///< results are cut to this first
+  std::string Error;                            ///< a line that can't be read
+
+  /// The lines of another stage of the program.
+  void add(ShaderTest Other);
+};
+
+/// Reads the lines of a .test file, or those of a shader's first comment.
+ShaderTest readShaderTest(llvm::StringRef Text);
+
+/// A linked program: the records of its stages, by the driver's numbers.
+struct ProgramView {
+  std::map<uint32_t, const StageRecords *> Stages;
+  uint32_t ChipId = 0;
+  bool HasWideAddresses = false;
+  bool IsSpirv = false;
+  std::map<std::string, uint32_t> BufferSlots; ///< of SPIR-V, by SET.BINDING
+};
+
+/// The numbers of a module's storage buffers.
+std::map<std::string, uint32_t> numberStorageBuffers(llvm::StringRef Module);
+
+/// Asks for the records of these stages, in one request.
+class ProgramQuestion {
+public:
+  explicit ProgramQuestion(llvm::ArrayRef<uint32_t> Stages);
+  const zcc::MetadataDescriptor *getTree() const { return Tree.data(); }
+  ProgramView read(const void *Answer, uint32_t ChipId) const;
+
+private:
+  std::vector<uint32_t> Stages;
+  std::vector<zcc::MetadataDescriptor> Tree;
+};
+
+/// Runs a program and compares what comes out. Returns what is wrong.
+std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,
+                                    llvm::raw_ostream *Trace);
+
+} // namespace zgpu::execution
+
+#endif

@@ -64,6 +64,11 @@ TEST(Link, WhatOneStageWritesTheNextOneReads) {
                  "fragment shader", "bary.f", ", 4,", "bary.f", ", 5,", "flat.b", ", 0;", "flat.b",
                  ", 1;", "s#0, t#0", "end;"});
 
+  // Alone it must be ready for any next stage. Tessellation reads other memory than geometry.
+  expectInOrder(
+      link({{"vert", "in vec4 p; out vec2 v; void main() { v = p.xy; gl_Position = p; }"}}),
+      {"end;", "br ", "stl.f32", "stlw.f32", "chmask;", "chsh;"});
+
   // Vertices go to a geometry shader through memory.
   expectInOrder(link({{"vert", "in vec4 p; out vec2 v; void main() { v = p.xy; gl_Position = p; }"},
                       {"geom", "layout(triangles) in; layout(points, max_vertices = 1) out;"

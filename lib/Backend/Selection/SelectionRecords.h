@@ -108,6 +108,8 @@ struct LastBlockInfo {
   llvm::MachineBasicBlock *Block = nullptr;
   /// The END instruction. What must happen at the end of the shader stands before it.
   llvm::MachineInstr *EndInsertPt = nullptr;
+  /// Code for the next stage follows behind the END, which isn't at the return.
+  bool IsBeforeReturn = false;
   /// Outputs that must stay in their registers until the end.
   llvm::SmallSetVector<AllocRegInfo *, 8> PendingFakeStores;
 };

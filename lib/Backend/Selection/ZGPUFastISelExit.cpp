@@ -61,6 +61,8 @@ bool ZGPUFastISel::selectRet(const Instruction &I) {
   StringRef Name = F.getName();
   if (Name == "__tessaly_internal_yield_restore") {
     emit(ZGPU::NOP).addImm(0).addImm(4097);
+  } else if (LastBBInfo.IsBeforeReturn) {
+    // The shader has its end.
   } else if (Name == "main" || Name == "__tessaly_internal_yield_save" || isKernel(F)) {
     assert(!LastBBInfo.EndInsertPt && "a shader returns in one place only");
     LastBBInfo.EndInsertPt = emit(ZGPU::END).addImm(0);

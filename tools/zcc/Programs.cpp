@@ -162,11 +162,15 @@ static void printLog(const ShaderSource &Shader, const RequestResult &Result) {
       printLogLine(Shader, Line);
       ++Printed;
     }
-  if (Result.IsDone || Printed)
-    return;
+  // A shader without a fault has messages when somebody asks for them, by ShaderDumpFlags for
+  // example.
   const StringRef Messages = StringRef(Result.Messages).trim();
-  printError(Shader.File, 0,
-             Messages.empty() ? "the compiler has refused the shader without a reason" : Messages);
+  if (!Result.IsDone && !Printed)
+    printError(Shader.File, 0,
+               Messages.empty() ? "the compiler has refused the shader without a reason"
+                                : Messages);
+  else if (Result.IsDone && !Messages.empty())
+    errs() << Messages << '\n';
 }
 
 //===----------------------------------------------------------------------===//

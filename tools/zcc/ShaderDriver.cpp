@@ -173,7 +173,7 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
       {CompileOption::ClientID, 0, RequestKind::ZGLCLink},
       {CompileOption::CompilePipeline, 0, 1},
       {CompileOption::GLAPIType, 0, Shaders.front()->IsSpirv},
-      {CompileOption::IsSSO, 0, Shaders.size() == 1},
+      {CompileOption::IsSSO, 0, Shaders.size() == 1 && !Shaders.front()->IsSpirv},
   };
   for (size_t I = 0; I != Shaders.size(); ++I) {
     Stage &S = Stages[I];

@@ -1,0 +1,113 @@
+#include "Client.h"
+
+#include <dlfcn.h>
+#include <stdexcept>
+
+using namespace zcc;
+
+Client::Client() {
+  // The library is loaded once and never goes.
+  void *Library = dlopen("./libzcc.so", RTLD_NOW | RTLD_LOCAL);
+  auto *Load = reinterpret_cast<uint32_t (*)(Interface *)>(dlsym(Library, "LoadZCC"));
+  Compiler.size = sizeof Compiler;
+  Compiler.interfaceVersion = InterfaceVersion;
+  if (!Load || Load(&Compiler) != 0)
+    throw std::runtime_error("The library speaks another version of the interface.");
+
+  const Entry Options[] = {
+      // These two come first: complaints about the rest of the list need them.
+      pointer(context::DebugStringCallback, print),
+      pointer(context::CallbackHandle, this),
+      pointer(context::AllocateShaderMemoryCallback, allocate),
+      pointer(context::FreeShaderMemoryCallback, free),
+      pointer(context::GetGLShaderLimits, getLimit),
+      number(context::ASICCHIPID, QuailChip),
+      number(context::EnableRODezaSupport, 1),
+  };
+  const TagList List = list(Options);
+  if (Compiler.createContext(&List, &Context) & Failed)
+    throw std::runtime_error("The compiler made no context.");
+}
+
+Client::~Client() { Compiler.destroyContext(Context, nullptr); }
+
+bool Client::compile(const TagList &Request) {
+  // The log gets a request of its own. Only so it's answered after a failure, too.
+  const InfoLog *Log = nullptr;
+  const MetadataRequest LogRequest = {InfoLogTree, &Log};
+  uint32_t Reason = 0;
+  const Entry Whole[] = {
+      pointer(OptionList, &Request),
+      pointer(OutputMetadata, &LogRequest),
+      pointer(ZGLCReturnCode, &Reason),
+  };
+  const TagList List = list(Whole);
+
+  Recent.clear();
+  Messages.clear();
+  Result = Compiler.compile(Context, &List);
+  LastLog = Log ? Log->text : "";
+  if (!(Result & Failed))
+    return true;
+
+  // What the compiler has handed over before it failed is ours to free.
+  for (uint64_t Handle : Recent)
+    release(Handle);
+  return false;
+}
+
+const IRShader *Client::compileShader(Api Language, Stage Type, const void *Source, uint64_t Size) {
+  const SizedBuffer Text = {Source, Size};
+  const IRShader *Shader = nullptr;
+  const MetadataRequest Wanted = {IRShaderTree, &Shader};
+  const Entry Request[] = {
+      number(ClientID, CompileShader),
+      number(ASICCHIPID, QuailChip),
+      number(GLAPIType, Language),
+      number(GLShaderType, Type),
+      number(GLShaderStage, Type),
+      pointer(GLSLShader, &Text), // SPIR-V, too
+      number(OptLevel, 1),
+      pointer(OutputMetadata, &Wanted),
+  };
+  return compile(list(Request)) ? Shader : nullptr;
+}
+
+// ---- Callbacks ----
+
+void Client::print(void *Driver, const char *Text) {
+  static_cast<Client *>(Driver)->Messages += Text;
+}
+
+// The compiler writes its data into the memory itself. Don't read the source here: it may be
+// shorter than the size.
+void *Client::allocate(void *Driver, uint64_t Size, uint32_t, const void *, uint64_t *Handle) {
+  void *Address = aligned_alloc(128, (Size + 127) / 128 * 128);
+  if (!Address)
+    return nullptr;
+  // Any number will do for a handle. With the address, a block is found by both.
+  *Handle = reinterpret_cast<uint64_t>(Address);
+  Client &This = *static_cast<Client *>(Driver);
+  This.Blocks.emplace(*Handle, Memory(Address, ::free));
+  This.Recent.push_back(*Handle);
+  return Address;
+}
+
+void Client::free(void *Driver, uint32_t, uint64_t Handle) {
+  static_cast<Client *>(Driver)->release(Handle);
+}
+
+// A driver answers with the limits that it reports to applications.
+void Client::getLimit(void *, uint32_t Id, LimitQuery *Query) {
+  constexpr uint32_t MaxDrawBuffers = 0x107, MaxWorkGroupSize = 0x191;
+  if (Query->type == 1)
+    Query->flag = 1;
+  else if (Id == MaxDrawBuffers)
+    Query->integer = 8;
+  else if (Id == MaxWorkGroupSize)
+    Query->size[0] = Query->size[1] = 1024, Query->size[2] = 64;
+  else if (Query->type == 3)
+    Query->size[0] = Query->size[1] = Query->size[2] = 65535;
+  else
+    Query->integer = 16;
+}

@@ -1,0 +1,49 @@
+// What all conversations share on the driver's side: a context, its callbacks, and the memory that
+// the compiler asks for.
+
+#pragma once
+
+#include "Metadata.h"
+
+#include <cstdlib>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+constexpr uint32_t QuailChip = 0x51010000; // the first one of this family
+
+class Client {
+public:
+  Client();
+  ~Client();
+  Client(const Client &) = delete;
+
+  // Makes a compile request, and on failure gives back all memory that it took. True when it
+  // worked.
+  bool compile(const zcc::TagList &Request);
+
+  // The first half of every program: a shader becomes a container that a link request takes. Null
+  // when that fails.
+  const zcc::IRShader *compileShader(zcc::Api, zcc::Stage, const void *Source, uint64_t Size);
+
+  // Gives back memory that the compiler has handed over. What is left is freed with the client.
+  void release(uint64_t Handle) { Blocks.erase(Handle); }
+
+  // Of the last request.
+  uint32_t Result = 0;
+  std::string LastLog, Messages;
+
+private:
+  static zcc::PrintCallback print;
+  static zcc::AllocateCallback allocate;
+  static zcc::FreeCallback free;
+  static zcc::GetLimitCallback getLimit;
+
+  using Memory = std::unique_ptr<void, decltype(&::free)>;
+
+  zcc::Interface Compiler = {};
+  void *Context = nullptr;
+  std::map<uint64_t, Memory> Blocks; // by handle
+  std::vector<uint64_t> Recent;      // handles of the request that runs
+};

@@ -1,0 +1,236 @@
+// What a graphics driver and the compiler say to each other, from shaders to programs.
+//
+// Contract.h is the driver's own description of the border. It shares nothing with the compiler's
+// headers, so that a record that moves is seen here.
+
+#include "Client.h"
+#include "Shaders.h"
+#include "gtest/gtest.h"
+#include <cstring>
+#include <thread>
+
+using namespace zcc;
+
+namespace {
+
+/// A compute shader as the driver gets it.
+struct ComputeProgram {
+  bool IsDone = false;
+  std::string Code, Binary;
+  ComputeShader Description = {};
+};
+
+// The driver may put something of its own into the binary, and gets it back.
+constexpr char Note[] = "my cache, version 7";
+
+ComputeProgram makeComputeProgram(Client &Driver) {
+  ComputeProgram Made;
+  const IRShader *Shader = Driver.compileShader(Vulkan, Compute, DoubleSpirv, sizeof DoubleSpirv);
+  EXPECT_TRUE(Shader) << Driver.LastLog << Driver.Messages;
+  if (!Shader)
+    return Made;
+
+  const SizedBuffer Container = {Shader->container, Shader->containerSize};
+  const Entry Stage[] = {pointer(GLIRShader, &Container)};
+  const TagList StageList = list(Stage, Compute);
+  const SizedBuffer NoteData = {Note, sizeof Note};
+  Output Binary = {};
+  const Program *Result = nullptr;
+  const MetadataRequest Wanted = {ProgramTree, &Result};
+  const Entry Link[] = {
+      number(ClientID, LinkProgram),
+      number(CompilePipeline, 1),
+      number(ASICCHIPID, QuailChip),
+      number(GLAPIType, Vulkan),
+      number(OptLevel, 1),
+      pointer(CompilerStageOptionList, &StageList),
+      pointer(DriverData, &NoteData),
+      pointer(ProgramBinaryResult, &Binary),
+      pointer(OutputMetadata, &Wanted),
+  };
+  Made.IsDone = Driver.compile(list(Link));
+  EXPECT_TRUE(Made.IsDone) << Driver.LastLog << Driver.Messages;
+  if (!Made.IsDone)
+    return Made;
+  Made.Description = *Result->compute;
+  // The example driver takes addresses for handles.
+  const DeviceMemory Code = Made.Description.common.handles.code;
+  Made.Code.assign(reinterpret_cast<const char *>(Code.handle), Code.size);
+  Made.Binary.assign(static_cast<const char *>(Binary.address), Binary.size);
+  return Made;
+}
+
+TEST(Conversations, ComputeShader) {
+  Client Driver;
+  const ComputeProgram Made = makeComputeProgram(Driver);
+  ASSERT_TRUE(Made.IsDone);
+  EXPECT_EQ(Made.Code.size() % 128, 0u);
+  EXPECT_EQ(Made.Description.workGroup.size[0], 64u);
+  EXPECT_EQ(Made.Description.workGroup.size[1], 1u);
+  EXPECT_GT(Made.Description.common.registers.full, 0u);
+  const Buffers &Storage = Made.Description.common.buffers;
+  EXPECT_EQ(Storage.used.words[0], 1u);
+  EXPECT_EQ(Storage.read.words[0], 1u);
+  EXPECT_EQ(Storage.written.words[0], 1u);
+}
+
+TEST(Conversations, ThreadsGiveTheSameBytes) {
+  Client Alone;
+  const ComputeProgram Expected = makeComputeProgram(Alone);
+  std::vector<std::thread> Threads;
+  std::vector<ComputeProgram> Made(4);
+  for (ComputeProgram &Program : Made)
+    Threads.emplace_back([&Program] {
+      Client Driver;
+      for (int Round = 0; Round != 3; ++Round)
+        Program = makeComputeProgram(Driver);
+    });
+  for (std::thread &Thread : Threads)
+    Thread.join();
+  for (const ComputeProgram &Program : Made) {
+    EXPECT_EQ(Program.Code, Expected.Code);
+    EXPECT_EQ(Program.Binary, Expected.Binary);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// An OpenGL ES program
+//===----------------------------------------------------------------------===//
+
+// The version line must end with a line break. The 0 at the end isn't counted.
+constexpr char VertexText[] = R"(#version 310 es
+in vec4 position;
+uniform mat4 matrix;
+void main() { gl_Position = matrix * position; }
+)";
+constexpr char FragmentText[] = R"(#version 310 es
+precision mediump float;
+uniform vec4 tint;
+out vec4 colour;
+void main() { colour = tint; }
+)";
+
+// glBindAttribLocation(program, 3, "position"). List and names lie in one buffer and refer to each
+// other by offsets.
+struct Location {
+  BufferReference name;
+  uint64_t location;
+};
+struct LinkData {
+  Location locations[1];
+  char names[16];
+};
+
+struct Place { // 110: where glUniform writes. Loose uniforms live together in one block, in slot 15
+  const char *block;
+  uint32_t blockSize, slot, firstLocation, offset, size, matrixStride, layout, padding;
+};
+struct Uniform { // 112
+  const char *name, *blockName, *structName;
+  const Place *place;
+  const void *namedConstant; // 111
+  const uint32_t *arraySizes;
+  uint64_t flags;
+  uint32_t arraySize, declaredArraySize, bindlessOffset, bindlessSamplerOffset, binding;
+  uint16_t id, location;
+  uint8_t more[32];
+  const void *infos; // 108
+};
+static_assert(sizeof(Place) == 40 && sizeof(Uniform) == 120 && offsetof(Uniform, location) == 78);
+
+struct Uniforms { // 113
+  uint64_t count;
+  const Uniform *uniforms;
+};
+struct ProgramUniforms {
+  Allocation block;
+  const Uniforms *vertex, *fragment;
+};
+
+const Descriptor PlaceTree[] = {structure(110, 1, 0, 40), {}};
+const Descriptor NamedConstantTree[] = {structure(111, 1, 0, 16), {}};
+const Descriptor InfosTree[] = {structure(108, 1, 0, 16), {}};
+const Descriptor UniformTree[] = {structure(112, 1, 1, 120),
+                                  array(24, 40, PlaceTree),
+                                  array(32, 16, NamedConstantTree),
+                                  array(112, 16, InfosTree),
+                                  {}};
+const Descriptor UniformsTree[] = {structure(113, 1, 0, 16), array(8, 120, UniformTree), {}};
+constexpr uint64_t UniformList = 4;
+const Descriptor StageTree[] = {variables(0, sizeof(Uniforms), UniformsTree, UniformList), {}};
+const Descriptor ProgramUniformsTree[] = {
+    ZCC_MEMBER(ProgramUniforms, block, AllocationTree),
+    array(offsetof(ProgramUniforms, vertex), sizeof(Uniforms), StageTree, VertexStage),
+    array(offsetof(ProgramUniforms, fragment), sizeof(Uniforms), StageTree, FragmentStage),
+    {},
+};
+
+TEST(Conversations, GLProgram) {
+  Client Driver;
+  const IRShader *VertexIR =
+      Driver.compileShader(OpenGLES, Vertex, VertexText, sizeof VertexText - 1);
+  ASSERT_TRUE(VertexIR) << Driver.LastLog << Driver.Messages;
+  const IRShader *FragmentIR =
+      Driver.compileShader(OpenGLES, Fragment, FragmentText, sizeof FragmentText - 1);
+  ASSERT_TRUE(FragmentIR) << Driver.LastLog << Driver.Messages;
+
+  const LinkData Data = {{{{offsetof(LinkData, names), 8}, 3}}, "position"};
+  const SizedBuffer LinkBuffer = {&Data, sizeof Data};
+  const BufferReference Locations = {offsetof(LinkData, locations), sizeof Data.locations};
+  const uint64_t Name = offsetof(Location, name), Number = offsetof(Location, location);
+
+  const SizedBuffer VertexContainer = {VertexIR->container, VertexIR->containerSize};
+  const SizedBuffer FragmentContainer = {FragmentIR->container, FragmentIR->containerSize};
+  const Entry VertexStage[] = {
+      pointer(GLIRShader, &VertexContainer),
+      number(GLShaderVersion, VertexIR->languageVersion),
+      number(ReservedLocationsCount, 1),
+      pointer(ReservedLocationsBufferRef, &Locations),
+  };
+  const Entry FragmentStage[] = {
+      pointer(GLIRShader, &FragmentContainer),
+      number(GLShaderVersion, FragmentIR->languageVersion),
+  };
+  const TagList VertexList = list(VertexStage, Vertex);
+  const TagList FragmentList = list(FragmentStage, Fragment);
+
+  const Program *Result = nullptr;
+  const ProgramUniforms *Variables = nullptr;
+  const MetadataRequest Wanted[] = {{ProgramTree, &Result}, {ProgramUniformsTree, &Variables}};
+  const MetadataRequestList WantedList = {Wanted, 2};
+  const Entry Link[] = {
+      number(ClientID, LinkProgram),
+      number(CompilePipeline, 1),
+      number(ASICCHIPID, QuailChip),
+      number(GLAPIType, OpenGLES),
+      number(OptLevel, 1),
+      pointer(GLSerializedBuffer, &LinkBuffer),
+      number(ReservedLocationSize, sizeof(Location)),
+      pointer(ReservedLocationNamePtr, &Name),
+      pointer(ReservedLocationLocationPtr, &Number),
+      pointer(CompilerStageOptionList, &VertexList),
+      pointer(CompilerStageOptionList, &FragmentList),
+      pointer(OutputMetadataList, &WantedList),
+  };
+  ASSERT_TRUE(Driver.compile(list(Link))) << Driver.LastLog << Driver.Messages;
+  ASSERT_EQ(Result->vertex->attributes.count, 1u);
+  EXPECT_EQ(Result->vertex->attributes.variables[0].location, 3u);
+  ASSERT_EQ(Variables->vertex->count, 1u);
+  EXPECT_STREQ(Variables->vertex->uniforms[0].name, "matrix");
+  ASSERT_EQ(Variables->fragment->count, 1u);
+  EXPECT_STREQ(Variables->fragment->uniforms[0].name, "tint");
+  EXPECT_NE(Variables->vertex->uniforms[0].location, Variables->fragment->uniforms[0].location);
+}
+
+TEST(Conversations, MistakesInShaders) {
+  Client Driver;
+  constexpr char Wrong[] = "#version 310 es\nvoid main() { gl_Position = vec4(missing); }\n";
+  EXPECT_FALSE(Driver.compileShader(OpenGLES, Vertex, Wrong, sizeof Wrong - 1));
+  EXPECT_EQ(Driver.Result, 1u);
+  EXPECT_EQ(Driver.LastLog.find("ERROR: 0:2: 'missing' : undeclared identifier"), 0u)
+      << Driver.LastLog;
+  // The context is as it was.
+  EXPECT_TRUE(Driver.compileShader(OpenGLES, Vertex, VertexText, sizeof VertexText - 1));
+}
+
+} // namespace

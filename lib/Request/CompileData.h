@@ -179,6 +179,8 @@ struct CompileData : GlobalOptions {
   bool loadedFromBinary = false;
   bool graphicsExported = false; ///< the graphics compiler hands over the results itself
 
+  /// The latest option string. The text is the driver's.
+  llvm::StringRef optionText;
   /// Options of a structure type that came as text, by their names. The texts are the driver's.
   llvm::StringMap<llvm::StringRef> structuredOptionTexts;
 

@@ -93,6 +93,113 @@ TEST(Conversations, ThreadsGiveTheSameBytes) {
   }
 }
 
+TEST(Conversations, ProgramBinary) {
+  Client Saver;
+  const ComputeProgram Saved = makeComputeProgram(Saver);
+  ASSERT_TRUE(Saved.IsDone);
+
+  auto load = [](Client &Driver, const std::string &File, std::string &Code, std::string &Text) {
+    const SizedBuffer Binary = {File.data(), File.size()};
+    const Program *Result = nullptr;
+    const MetadataRequest Wanted = {ProgramTree, &Result};
+    Output NoteData = {};
+    const Entry Load[] = {
+        number(ClientID, LinkProgram),    number(CompilePipeline, 1),
+        number(ASICCHIPID, QuailChip),    number(GLAPIType, Vulkan),
+        pointer(ProgramBinary, &Binary),  pointer(DriverDataResult, &NoteData),
+        pointer(OutputMetadata, &Wanted),
+    };
+    if (!Driver.compile(list(Load)))
+      return false;
+    const DeviceMemory Memory = Result->compute->common.handles.code;
+    Code.assign(reinterpret_cast<const char *>(Memory.handle), Memory.size);
+    Text = static_cast<const char *>(NoteData.address);
+    return true;
+  };
+  Client Loader;
+  std::string Code, Text;
+  ASSERT_TRUE(load(Loader, Saved.Binary, Code, Text)) << Loader.LastLog;
+  EXPECT_EQ(Code, Saved.Code);
+  EXPECT_EQ(Text, Note);
+
+  // Damaged files are refused, each with the same words.
+  EXPECT_FALSE(load(Loader, "damaged", Code, Text));
+  EXPECT_EQ(Loader.LastLog, "Load program binary failed");
+  for (size_t At = 0; At < Saved.Binary.size(); At += 1 + Saved.Binary.size() / 97) {
+    std::string Damaged = Saved.Binary;
+    Damaged[At] ^= 0x55;
+    EXPECT_FALSE(load(Loader, Damaged, Code, Text)) << At;
+    EXPECT_FALSE(load(Loader, Saved.Binary.substr(0, At), Code, Text)) << At;
+  }
+  EXPECT_TRUE(load(Loader, Saved.Binary, Code, Text));
+}
+
+//===----------------------------------------------------------------------===//
+// A Vulkan pipeline with its layout
+//===----------------------------------------------------------------------===//
+
+// A binding in the driver's own form. The request tells the compiler where to look in it.
+struct Binding {
+  uint32_t stages; // bit n: stage n
+  uint32_t set;
+  uint32_t binding;
+  uint32_t elementType; // 2: uniform buffer
+  uint32_t count;
+  uint32_t slotType; // 2: constant buffer
+  uint32_t slot;     // which one the driver binds it to
+};
+
+TEST(Conversations, Pipeline) {
+  Client Driver;
+  const IRShader *VertexIR = Driver.compileShader(Vulkan, Vertex, VertexSpirv, sizeof VertexSpirv);
+  ASSERT_TRUE(VertexIR) << Driver.LastLog << Driver.Messages;
+  const IRShader *FragmentIR =
+      Driver.compileShader(Vulkan, Fragment, FragmentSpirv, sizeof FragmentSpirv);
+  ASSERT_TRUE(FragmentIR) << Driver.LastLog << Driver.Messages;
+
+  const SizedBuffer VertexContainer = {VertexIR->container, VertexIR->containerSize};
+  const SizedBuffer FragmentContainer = {FragmentIR->container, FragmentIR->containerSize};
+  const Entry VertexStage[] = {pointer(GLIRShader, &VertexContainer)};
+  const Entry FragmentStage[] = {pointer(GLIRShader, &FragmentContainer)};
+  const TagList VertexList = list(VertexStage, Vertex);
+  const TagList FragmentList = list(FragmentStage, Fragment);
+
+  const Binding Bindings[] = {{1 << Fragment, 0, 1, 2, 1, 2, 3}};
+  const SizedBuffer BindingData = {Bindings, sizeof Bindings};
+  const uint64_t Stages = offsetof(Binding, stages), Set = offsetof(Binding, set),
+                 Number = offsetof(Binding, binding), ElementType = offsetof(Binding, elementType),
+                 Count = offsetof(Binding, count), SlotType = offsetof(Binding, slotType),
+                 Slot = offsetof(Binding, slot);
+  const Entry Layout[] = {
+      pointer(BGEData, &BindingData),           number(BGECount, 1),
+      number(BGESize, sizeof(Binding)),         pointer(BGEShaderStageMaskPtr, &Stages),
+      pointer(BGEBindlessIndexPtr, &Set),       pointer(BGEElementOffsetPtr, &Number),
+      pointer(BGEElementTypePtr, &ElementType), pointer(BGEElementCountPtr, &Count),
+      pointer(BGESlotTypePtr, &SlotType),       pointer(BGEHWSlotPtr, &Slot),
+  };
+  const TagList LayoutList = list(Layout);
+
+  const Program *Result = nullptr;
+  const MetadataRequest Wanted = {ProgramTree, &Result};
+  const Entry Link[] = {
+      number(ClientID, LinkProgram),
+      number(CompilePipeline, 1),
+      number(ASICCHIPID, QuailChip),
+      number(GLAPIType, Vulkan),
+      number(OptLevel, 1),
+      pointer(CompilerStageOptionList, &VertexList),
+      pointer(CompilerStageOptionList, &FragmentList),
+      pointer(OptionList, &LayoutList),
+      pointer(OutputMetadata, &Wanted),
+  };
+  ASSERT_TRUE(Driver.compile(list(Link))) << Driver.LastLog << Driver.Messages;
+  EXPECT_FALSE(Result->compute);
+  EXPECT_EQ(Result->vertex->attributes.count, 1u);
+  EXPECT_TRUE(Result->vertex->position.has);
+  EXPECT_EQ(Result->fragment->colours.count, 1u);
+  EXPECT_EQ(Result->fragment->common.uniformBuffers, 1u << 3);
+}
+
 //===----------------------------------------------------------------------===//
 // An OpenGL ES program
 //===----------------------------------------------------------------------===//

@@ -3,6 +3,7 @@
 #include "Results.h"
 #include "ShaderDriver.h"
 #include "Sources.h"
+#include "Variables.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/Support/Endian.h"
 #include "llvm/Support/Path.h"
@@ -184,7 +185,8 @@ static std::string makeOptionText(const CommandLine &Command) {
   return Text;
 }
 
-static bool printStages(ArrayRef<ShaderSource> Shaders, const ProgramResult &Program) {
+static bool printStages(ArrayRef<ShaderSource> Shaders, const ProgramResult &Program,
+                        const VariableQuestion &Variables) {
   for (const ShaderSource &Shader : Shaders) {
     const auto Object = Program.Objects.find(Shader.Stage);
     if (Object == Program.Objects.end())
@@ -193,6 +195,7 @@ static bool printStages(ArrayRef<ShaderSource> Shaders, const ProgramResult &Pro
       outs() << "// " << getStageName(Shader.Stage) << " shader " << Shader.File << '\n';
     if (!printProgram(Shader.File, Object->second))
       return false;
+    Variables.print(outs(), Shader.Stage);
   }
   return true;
 }
@@ -228,11 +231,13 @@ bool makeProgram(const Job &Job, const CommandLine &Command) {
   const GpuCapabilities *Chip = Command.Chip ? Command.Chip : findChip("q100v1");
   ShaderDriver Driver(Chip->getChipId(), Command.OptLevel, makeOptionText(Command));
   const bool WantsBinary = Job.Inputs.size() > 1 && !Job.Output.empty();
-  const BuiltProgram Program = buildProgram(Driver, Job.Inputs, Command.EntryPoint, WantsBinary);
+  VariableQuestion Variables;
+  const BuiltProgram Program =
+      buildProgram(Driver, Job.Inputs, Command.EntryPoint, WantsBinary, Variables.get());
   if (!Program.IsDone)
     return false;
   if (Job.Output.empty())
-    return printStages(Program.Shaders, Program);
+    return printStages(Program.Shaders, Program, Variables);
   if (WantsBinary)
     return writeResult(Job.Inputs.front(), Program.Binary, Job.Output);
   const auto Object = Program.Objects.find(Program.Shaders.front().Stage);

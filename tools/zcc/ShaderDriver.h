@@ -71,8 +71,8 @@ public:
 
   /// Compiled gets what a link takes.
   RequestResult compile(const ShaderSource &Shader, CompiledShader &Compiled);
-  /// Compiled is in the order of Shaders. What the compiler answers to Questions stays valid until the
-  /// next request.
+  /// Compiled is in the order of Shaders. What the compiler answers to Questions stays valid until
+  /// the next request.
   ProgramResult link(llvm::ArrayRef<const ShaderSource *> Shaders,
                      llvm::ArrayRef<CompiledShader> Compiled, bool WantsBinary,
                      llvm::ArrayRef<zcc::MetadataRequest> Questions = {});

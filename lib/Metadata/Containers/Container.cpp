@@ -68,9 +68,12 @@ std::optional<Container> Container::read(StringRef Bytes) {
   Result.sections.resize(Header.sectionCount);
   if (TableSize)
     std::memcpy(Result.sections.data(), Bytes.data() + Header.sectionTable, TableSize);
-  for (const ContainerSection &Section : Result.sections)
-    if (!contains(Section.offset, uint64_t(Section.length) * std::max(Section.count, uint32_t(1))))
+  for (const ContainerSection &Section : Result.sections) {
+    const bool IsList = Section.type == SO_SECTION_SYMBOL; // can be empty
+    const uint64_t Count = IsList ? Section.count : std::max(Section.count, uint32_t(1));
+    if (!contains(Section.offset, Section.length * Count))
       return std::nullopt;
+  }
   return Result;
 }
 

@@ -8,10 +8,8 @@
 #include "Foundation/Chips.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
-#include "Metadata/MetadataContext.h"
 #include "Program/Link/ConstantLimits.h"
 #include "Program/Link/Linker.h"
-#include "Program/Stages/ModuleDumps.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/IR/Constants.h"
@@ -133,15 +131,6 @@ void Linker::limitConstants(Module &M, uint32_t I, bool IsBinning, const Constan
   }
   setConstantStoreLimit(M, Store);
   setPreloadConstantLimit(M, Preload);
-}
-
-/// Hands the objects over, and the program binary when the driver wants one.
-uint32_t Linker::exportProgram() {
-  if (MetadataResult::failed(metadata->loadObjects()))
-    return LinkResult::Failure;
-  if (componentPackingAdjusted)
-    metadata->strictMetadata = false;
-  return context.exportResults(*metadata);
 }
 
 } // namespace zcc

@@ -216,7 +216,11 @@ private:
   uint32_t generateStage(uint32_t Entry, bool IsBinning, ConstantBudgets &Budgets);
   void limitConstants(llvm::Module &M, uint32_t Entry, bool IsBinning,
                       const ConstantBudgets &Budgets);
+
+  // ProgramResult.cpp
   uint32_t exportProgram();
+  uint32_t writeBinary();
+  uint32_t returnDriverData();
 
   std::unique_ptr<MetadataContext> metadata;
   std::vector<std::unique_ptr<llvm::Module>> modules;

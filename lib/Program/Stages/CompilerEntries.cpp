@@ -8,11 +8,14 @@
 #include "Foundation/Context.h"
 #include "Foundation/PassTimers.h"
 #include "Foundation/Recovery.h"
+#include "Metadata/Containers/ProgramContainer.h"
 #include "Metadata/Containers/ShaderContainer.h"
 #include "Metadata/DeviceMemory.h"
 #include "Metadata/ModuleCache.h"
 #include "Program/GLES/RidgeCompiler.h"
 #include "Program/GLES/RidgeLinker.h"
+#include "Program/Stages/ModuleDumps.h"
+#include "Program/Stages/RequestDumps.h"
 #include "Program/Vulkan/ZGLCompiler.h"
 #include "Program/Vulkan/ZGLLinker.h"
 #include "Request/CompilerContext.h"
@@ -141,6 +144,21 @@ static uint32_t exportSource(CompilerContext &Context) {
   return Exporter->exportIR(/*FromSource=*/true, /*Quiet=*/false);
 }
 
+/// Shows the driver's engineers what came, as far as they ask for it.
+static void dumpShaderRequest(CompilerContext &Context, bool IsSpirv) {
+  const CompileData &Data = *Context.compile;
+  const uint32_t Flags = Data.ShaderDumpFlags;
+  if (!Flags)
+    return;
+  const DumpBuffer Buffer(Context);
+  if (Flags & DumpFlag::AnyText)
+    Context.dumpString("====<CompilerVersion>E031.50.26.00</CompilerVersion>====");
+  if (Flags & DumpFlag::Options)
+    dumpCompileOptions(Context, Data.GLShaderStage);
+  if (Flags & DumpFlag::Source)
+    dumpShaderSource(Context, IsSpirv);
+}
+
 static uint32_t compileStage(CompilerContext &Context, Compiler &Shader) {
   const CompileData &Data = *Context.compile;
   if (Data.SkipParse)
@@ -154,6 +172,10 @@ static uint32_t compileStage(CompilerContext &Context, Compiler &Shader) {
   }
   if (Data.SkipCodeGen)
     return StepResult::Stopped;
+  if (Data.ShaderDumpFlags & DumpFlag::Modules) {
+    Context.dumpString("============ PRE BC ============\n");
+    dumpModuleText(*Shader.getModule(), Context);
+  }
   if (const uint32_t Code = Shader.optimize())
     return Code;
   return Shader.exportIR(/*FromSource=*/false, /*Quiet=*/false) ? StepResult::ExportFailed
@@ -184,6 +206,7 @@ uint32_t CompilerContext::compileShader() {
   const PoolMark Memory(*pool);
   std::unique_ptr<Compiler> Shader;
   const uint32_t Code = runSteps(Data, StepResult::CheckFailed, [&] {
+    dumpShaderRequest(*this, IsVulkan);
     Shader = createCompiler(*this, IsVulkan);
     return compileStage(*this, *Shader);
   });
@@ -259,6 +282,8 @@ uint32_t CompilerContext::linkProgram() {
   const uint32_t Code = runSteps(Data, StepResult::LinkFailed, [&]() -> uint32_t {
     if (!fillLinkInput(Data, Input))
       return 1;
+    if (Data.ShaderDumpFlags & DumpFlag::Options)
+      dumpLinkConfiguration(*this);
     if (Data.isVulkan())
       Program = std::make_unique<ZGLLinker>(Data);
     else
@@ -270,15 +295,27 @@ uint32_t CompilerContext::linkProgram() {
   return Code;
 }
 
-uint32_t CompilerContext::loadProgramBinary() {
-  assert(false && "loadProgramBinary isn't built yet");
-  return 0;
+//===----------------------------------------------------------------------===//
+// A program that the driver has kept
+//===----------------------------------------------------------------------===//
+
+static uint32_t load(CompilerContext &Context, uint32_t (*Loader)(CompileData &)) {
+  constexpr uint32_t LoadFailed = 1;
+  CompileData &Data = *Context.compile;
+  Context.metadataExported = false;
+  const uint32_t Code = runSteps(Data, LoadFailed, [&] { return Loader(Data); });
+  if (Code)
+    Data.infoLog += "Load program binary failed";
+  Context.exportMetadata();
+  return Code;
 }
-uint32_t CompilerContext::loadProgramLibrary() {
-  assert(false && "loadProgramLibrary isn't built yet");
-  return 0;
-}
+
+uint32_t CompilerContext::loadProgramBinary() { return load(*this, zcc::loadProgramBinary); }
+uint32_t CompilerContext::loadProgramLibrary() { return load(*this, zcc::loadProgramLibrary); }
+
 uint32_t CompilerContext::linkProgramLibraries() {
-  assert(false && "linkProgramLibraries isn't built yet");
-  return 0;
+  return load(*this, [](CompileData &Data) {
+    Data.infoLog += "This compiler links no libraries that have their code already.\n";
+    return 1u;
+  });
 }

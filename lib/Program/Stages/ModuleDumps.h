@@ -18,13 +18,16 @@ struct CompileData;
 /// Bits of the option ShaderDumpFlags that the steps of a compile ask for.
 namespace DumpFlag {
 enum : uint32_t {
+  Source = 1 << 0,
   Modules = 1 << 2, ///< text and bitcode of modules
+  Objects = 1 << 4, ///< shader objects as files
   CompleteBinary = 1 << 5,
   Captures = 1 << 7,    ///< what transform feedback writes
-  Objects = 1 << 4,     ///< shader objects as files
-  Symbols = 0x4800,     ///< the driver's symbol tables of each stage
+  Options = 1 << 13,    ///< those of compiles and links
   LinkResult = 1 << 15, ///< this one and all above
-  Registers = 0x80000
+  Registers = 0x80000,
+  Symbols = 0x4800, ///< the driver's symbol tables of each stage
+  AnyText = 0x56C00 ///< whatever has the version of the compiler in front
 };
 }
 

@@ -36,6 +36,8 @@ void dumpBufferRefLine(CompilerContext &Context, const BufferRef *Reference, llv
 void dumpShaderSource(CompilerContext &Context, bool IsSpirv);
 /// The driver's limits.
 void dumpShaderConstants(CompilerContext &Context);
+/// Chip, limits and the options that the compile has set for a stage.
+void dumpCompileOptions(CompilerContext &Context, uint32_t Stage);
 /// The options and lists that a link has got.
 void dumpLinkConfiguration(CompilerContext &Context);
 /// What a link has made. Complete: all bytes of its binaries.

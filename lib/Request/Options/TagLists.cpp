@@ -167,7 +167,10 @@ static uint32_t readSpecialOption(CompileData &Data, uint32_t Tag, uint64_t Valu
     return Result::Success;
   }
   case CompileOption::ZCCOptionString:
-    return Value ? readOptionDocument(Data, getPointer<char>(Value)) : Result::Success;
+    if (!Value)
+      return Result::Success;
+    Data.optionText = getPointer<char>(Value);
+    return readOptionDocument(Data, getPointer<char>(Value));
   case CompileOption::ZCCOptionStringList: {
     const auto *Texts = getPointer<OptionTexts>(Value);
     return Texts && Texts->texts ? readCompileOptionStringList(Data, {Texts->texts, Texts->count})

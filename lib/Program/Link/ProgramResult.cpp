@@ -1,0 +1,73 @@
+//===- ProgramResult.cpp - What a link hands over -------------------------===//
+//
+// The objects of all stages, their program binary when the driver wants one, and the data that the
+// driver keeps with it.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Metadata/Containers/ProgramContainer.h"
+#include "Metadata/DeviceMemory.h"
+#include "Metadata/MetadataContext.h"
+#include "Program/Link/Linker.h"
+#include "Program/Stages/ModuleDumps.h"
+#include "Program/Stages/RequestDumps.h"
+#include "Request/CompilerContext.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+uint32_t Linker::exportProgram() {
+  if (MetadataResult::failed(metadata->loadObjects()))
+    return LinkResult::Failure;
+  if (uint32_t Failure = writeBinary())
+    return Failure;
+  if (uint32_t Failure = returnDriverData())
+    return Failure;
+  if (mCompileData.ShaderDumpFlags >= DumpFlag::LinkResult)
+    dumpLinkResult(context, mCompileData.ShaderDumpFlags & DumpFlag::CompleteBinary);
+  if (componentPackingAdjusted)
+    metadata->strictMetadata = false;
+  return context.exportResults(*metadata);
+}
+
+uint32_t Linker::writeBinary() {
+  const bool IsLibrary = mCompileData.ClientID == RequestKind::ZGLCCreateLib;
+  if (!IsLibrary && !mCompileData.ProgramBinaryResult)
+    return 0;
+  std::vector<std::vector<char>> Objects;
+  std::vector<ProgramStage> Stages;
+  ProgramInformation Program;
+  for (const std::unique_ptr<Compiler> &Shader : shaders) {
+    const std::vector<char> &Object = Objects.emplace_back(Shader->copyObject(/*Mark=*/false));
+    const bool IsBlended =
+        Shader->shaderData.isAdvancedBlendingEnabled ||
+        (isVulkan && Shader->getShaderType() == Stage::Fragment && mCompileData.ABOpcode);
+    Program.advancedBlendMask |= uint32_t(IsBlended) << Stages.size();
+    Stages.push_back({{Object.data(), Object.size()}, Shader->getResultSlot()});
+  }
+  const ShaderData &First = shaders.front()->shaderData;
+  Program.shaderVersion = First.shaderVersion;
+  Program.castUniformsToFloat = First.castUniformsToFloat;
+  Program.numViews = isVulkan && !First.numViews ? mCompileData.NumViews : First.numViews;
+  Program.enableSingleCommandStream = mCompileData.EnableSingleCommandStreamBinning;
+  Program.isVulkan = isVulkan;
+  Program.hasTransformFeedback = tfBuffers.BufferCount != 0;
+  return writeProgramBinary(Stages, {}, Program, mCompileData, *metadata);
+}
+
+/// The driver finds its data again as it does after a program binary was loaded.
+uint32_t Linker::returnDriverData() {
+  const CSizedBuf *Source = mCompileData.DriverData;
+  if (!Source || !Source->data || !Source->size || !mCompileData.DriverDataResult)
+    return 0;
+  DeviceAllocation Allocation;
+  void *Memory = nullptr;
+  const StringRef Bytes(static_cast<const char *>(Source->data), Source->size);
+  if (allocateAndRecord(*metadata, Bytes, AllocateDriverData, Allocation, &Memory) || !Memory)
+    return 1;
+  *mCompileData.DriverDataResult = {Memory, Bytes.size(), Allocation.allocationHandle};
+  return 0;
+}
+
+} // namespace zcc

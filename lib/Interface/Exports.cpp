@@ -3,19 +3,10 @@
 #include "Metadata/MetadataContext.h"
 #include "Metadata/Statistics/ShaderStatistics.h"
 #include "Request/CompilerContext.h"
-#include "zcc/Metadata/Records.h"
 #include <cstring>
 
 using namespace llvm;
 using namespace zcc;
-
-static constexpr uint32_t InfoLogId = 52;
-
-static bool asksForInfoLog(const MetadataRequest &Request) {
-  const MetadataDescriptor *Descriptor = Request.descriptor;
-  return Descriptor && Descriptor->m_Type == DescriptorStructure &&
-         Descriptor->m_StructureId == InfoLogId;
-}
 
 void CompilerContext::exportMetadata(MetadataContext *Metadata) {
   if (metadataExported)

@@ -7,6 +7,8 @@
 
 #include "Request/CompilerContext.h"
 #include "Foundation/Chips.h"
+#include "zcc/Metadata/Records.h"
+#include "llvm/ADT/STLExtras.h"
 #include <cstring>
 
 using namespace zcc;
@@ -126,4 +128,15 @@ void CompilerContext::setDumpBuffer(std::string *Buffer) {
     dumpBuffer->clear();
   }
   dumpBuffer = Buffer;
+}
+
+bool zcc::asksForInfoLog(const MetadataRequest &Request) {
+  constexpr uint32_t InfoLogId = 52;
+  const MetadataDescriptor *Descriptor = Request.descriptor;
+  return Descriptor && Descriptor->m_Type == DescriptorStructure &&
+         Descriptor->m_StructureId == InfoLogId;
+}
+
+bool CompilerContext::isInfoLogWanted() const {
+  return compile && llvm::any_of(compile->slots[0].metadataRequests, asksForInfoLog);
 }

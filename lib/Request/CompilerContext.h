@@ -42,6 +42,8 @@ enum class ExtensionSwitch : unsigned {
 /// The name of a limit or an extension, by the id under which the driver is asked.
 llvm::StringRef getShaderLimitName(uint32_t QueryId);
 
+bool asksForInfoLog(const MetadataRequest &Request);
+
 class CompilerContext {
 public:
   explicit CompilerContext(ZGPUCompiler::Context *Context);
@@ -82,6 +84,8 @@ public:
   void dumpString(const char *Text);
   /// Sends what the former buffer holds. Whoever installs one takes it away again.
   void setDumpBuffer(std::string *Buffer);
+  /// Does the running request ask for the log?
+  bool isInfoLogWanted() const;
   /// How many texts have gone to the driver.
   uint64_t getSentCount() const { return sentCount; }
 

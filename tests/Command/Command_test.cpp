@@ -190,6 +190,48 @@ TEST_F(Command, ListingsAssembleToTheSameObject) {
   EXPECT_GE(NumExamples, 12u);
 }
 
+/// A program of two stages, with what goes in and out of it by name.
+TEST_F(Command, CompilesShaders) {
+  const std::string Vertex = EXAMPLES_DIR "/phong.vert", Fragment = EXAMPLES_DIR "/phong.frag";
+  EXPECT_EQ(run(Vertex + " " + Fragment), 0) << read("err");
+  const std::string Text = read("out");
+  for (const char *Part :
+       {"// vertex shader for Quail",
+        "\n// attribute       vec3 position                  location 0\n",
+        "\n// uniform         mat4 projection                location 1, byte 64 of uniform buffer "
+        "15\n",
+        "// fragment shader for Quail", "\n// texture         sampler2D surface ",
+        "\n// colour          vec4 colour                    location 0\n"})
+    EXPECT_NE(Text.find(Part), std::string::npos) << Part << "\nin\n" << Text;
+
+  // A lone shader gives an object, which can be read again; a program gives its binary.
+  EXPECT_EQ(run(Vertex + " -o a.zgo"), 0) << read("err");
+  EXPECT_EQ(run("a.zgo"), 0) << read("err");
+  EXPECT_EQ(run(Vertex + " " + Fragment + " -o program.zgo"), 0) << read("err");
+  EXPECT_EQ(read("program.zgo").substr(0, 4), "\xCE\xCA\x0B\xB1");
+}
+
+/// Each mistake has its file, its line and the text of that line, once.
+TEST_F(Command, SaysWhatIsWrongInShaders) {
+  const struct {
+    const char *Body, *Errors;
+  } Cases[] = {
+      {"colour = vec4(tint, 1.0);\n}", "a.frag:5: error: 'tint' : undeclared identifier\n"
+                                       "  colour = vec4(tint, 1.0);\n                ^\n"},
+      {"colour = vec4(1.0)\n}", "a.frag:6: error: '}' : Syntax error:  syntax error\n}\n^\n"
+                                "a.frag:5: note: 'vec4(1.0)' may lack a semicolon behind it\n"
+                                "  colour = vec4(1.0)\n           ^\n"},
+  };
+  for (const auto &Case : Cases) {
+    write("a.frag", std::string("#version 300 es\nprecision highp float;\nout vec4 colour;\n"
+                                "void main() {\n  ") +
+                        Case.Body);
+    EXPECT_EQ(run("a.frag"), 1);
+    EXPECT_EQ(read("err"), Case.Errors);
+    EXPECT_EQ(read("out"), "");
+  }
+}
+
 TEST_F(Command, FailureLeavesNoOldResult) {
   write("empty.ll", "");
   write("old.zgo", "from an earlier run");

@@ -4,6 +4,7 @@
 #include "ShaderDriver.h"
 #include "Sources.h"
 #include "Variables.h"
+#include "llvm/ADT/StringExtras.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/Support/Endian.h"
 #include "llvm/Support/Path.h"
@@ -125,6 +126,22 @@ static bool readShader(ShaderSource &Shader, StringRef EntryPoint) {
 // What the compiler says
 //===----------------------------------------------------------------------===//
 
+/// A forgotten semicolon is noticed on the next line. Points to where it may belong.
+static void suggestSemicolon(const ShaderSource &Shader, unsigned ErrorLine) {
+  SmallVector<StringRef, 0> Lines;
+  Shader.Buffer->getBuffer().split(Lines, '\n');
+  for (unsigned Number = std::min<size_t>(ErrorLine, Lines.size() + 1); --Number > 0;) {
+    const StringRef Code = Lines[Number - 1].split("//").first.trim();
+    if (Code.empty())
+      continue;
+    if (isAlnum(Code.back()) || Code.back() == ')' || Code.back() == ']')
+      printShaderFinding(Shader.File, Shader.Buffer->getBuffer(), Number, "note",
+                         "'" + Code.substr(Code.find_last_of(" \t") + 1).str() +
+                             "' may lack a semicolon behind it");
+    return;
+  }
+}
+
 /// Prints a line of the log as a message of ours. The compiler writes `ERROR: 0:7: text`, where 7
 /// is the line; without a number the message is for the whole file.
 static void printLogLine(const ShaderSource &Shader, StringRef Line) {
@@ -147,6 +164,8 @@ static void printLogLine(const ShaderSource &Shader, StringRef Line) {
     Number = 0;
   printShaderFinding(Shader.File, Shader.IsSpirv ? "" : Shader.Buffer->getBuffer(), Number,
                      Severity, Line.trim());
+  if (Number && Line.contains("syntax error"))
+    suggestSemicolon(Shader, Number);
 }
 
 /// The numbers of errors that end a log say nothing new.

@@ -308,7 +308,8 @@ bool GlslShader::compile(ArrayRef<const char *> Sources, CodeGenHelper &Builder)
   if (!IsCorrect) {
     infoSink << "ERROR: " << std::to_string(context.errorCount)
              << " compilation errors.  No code generated.\n\n";
-    errs() << data.infoLog;
+    if (!data.compilerContext->isInfoLogWanted())
+      errs() << data.infoLog; // or nobody would see it
   }
   if (data.ShaderDumpFlags & DumpSources)
     dumpSources(Sources, Builder.getModule()->getModuleIdentifier(), IsCorrect);

@@ -80,6 +80,10 @@ TEST(GlslCodegen, Instructions) {
        {"@s = external global [6 x i16]"}},
       {"void main() { switch (k.x) { case 1: o = v; break; case 7: default: o = v.wzyx; } }",
        {"switch i32", "i32 7, label"}},
+      // Neither a constant nor a truth value has a precision or sign of its own.
+      {"float f(uint a) { return float(a); }\nvoid main() { o = vec4(f(1563796425u)); }",
+       {"(i32 1563796425)"}},
+      {"void main() { o = vec4(uint(k.x > 0) < ~65535u); }", {"icmp ult"}},
   };
   for (const auto &[Text, Parts] : Cases) {
     GeneratedShader S(Fragment + Text);

@@ -314,6 +314,8 @@ void AST_Patcher::visitCall(AggregateNode *Node) {
     noteEffect(Node, false);
   auto &Children = Node->getSequence();
   for (size_t I = 0; I != Children.size() && I != Node->getParameterQualifiers().size(); ++I) {
+    // A constant keeps all its bits until the parameter's precision is known.
+    setMissingPrecision(Children[I], EvpqHigh);
     uint32_t Q = Node->getParameterQualifiers()[I];
     if (Q == EvqOut || Q == EvqInOut)
       noteEffect(Node, isLocalVariable(Children[I]->getAsTyped()));

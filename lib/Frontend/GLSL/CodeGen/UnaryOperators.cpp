@@ -37,10 +37,15 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
   case EOpConvIntToBool:
   case EOpConvFloatToBool:
     return Builder.convertToBoolVector(X);
+  case EOpConvBoolToInt: { // int or uint
+    Operand *Result =
+        Builder.generateConversionWithPrecision(X, Op, Node->getNodePrecision() != EvpqHigh);
+    Result->set(OperandFlag::Uint, Node->getBasicType() == BasicType::UInt);
+    return Result;
+  }
   case EOpConvBoolToFloat:
   case EOpConvIntToFloat:
   case EOpConvFloatToInt:
-  case EOpConvBoolToInt:
   case EOpConvUintToFloat:
   case EOpConvFloatToUint:
   case EOpConvIntToUint:

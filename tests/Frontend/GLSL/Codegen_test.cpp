@@ -39,6 +39,12 @@ struct GeneratedShader {
                       Compiler.shaderLimits};
     CodeGenHelper Builder(Setup, "shader");
     Codegen Generator(*Parsed.Context, Builder);
+    for (VariableSymbol *Output : Parsed.Context->fragmentOutputs) {
+      uint32_t Mask = 0, Count = 0;
+      Parsed.Context->getUsedElements(Output, Mask, Count);
+      Generator.setFbFetchMask(Output->name, Mask, Output->type.arraySize);
+      Generator.addFbFetchSampler(Output->name, Parsed.Context->createInoutSampler(Output, Count));
+    }
     if (!Generator.compile(Root))
       return;
     for (unsigned Kind : {SymbolKind::UniformSubElement, SymbolKind::BufferSubElement})
@@ -90,6 +96,22 @@ TEST(GlslCodegen, Instructions) {
     EXPECT_EQ(S.Parsed.Log, "") << Text;
     for (const char *Part : Parts)
       EXPECT_NE(S.IR.find(Part), std::string::npos) << Part << "\n" << Text << "\n" << S.IR;
+  }
+}
+
+/// Outputs that the shader names begin with what the framebuffer holds.
+TEST(GlslCodegen, FramebufferReads) {
+  const std::pair<const char *, unsigned> Cases[] = {
+      {"o[1] *= v;", 1}, {"if (v.x > 0.0) o[0] = v; o[1].x = v.x;", 2}, {"o[k] = v;", 2}};
+  for (auto [Text, Fetches] : Cases) {
+    GeneratedShader S("#version 300 es\n#extension GL_EXT_shader_framebuffer_fetch : require\n"
+                      "precision highp float; in vec4 v; uniform int k;\n"
+                      "layout(location = 0) inout vec4 o[2];\nvoid main() { " +
+                      std::string(Text) + " }");
+    EXPECT_EQ(S.Parsed.Log, "") << Text;
+    EXPECT_EQ(StringRef(S.IR).count("contract <4 x float> @llvm.zgpu.isample"), Fetches)
+        << Text << "\n"
+        << S.IR;
   }
 }
 

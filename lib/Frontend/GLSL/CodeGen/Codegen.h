@@ -112,6 +112,7 @@ private:
   void finishMain();
   void finishFragCoord();
   void fetchBlendCandidates();
+  AdvancedBlendInfo makeBlendInfo();
   void buildAtMainStart(llvm::function_ref<void()> Build);
 
   //===--- Statements: Selections.cpp, Loops.cpp -----------------------------===//

@@ -42,6 +42,7 @@ void Codegen::finishMain() {
   }
   if (Builder.mSampleMaskInSymbol && !Builder.mSampleIDSymbol && Builder.mSampleRateRequested)
     Builder.declareSampleID(mSymbolManager, /*SampleRate=*/true);
+  AdvancedBlendInfo Blend = makeBlendInfo();
   fetchBlendCandidates();
   if (Context.stage == GlslFragment)
     finishFragCoord();
@@ -51,10 +52,29 @@ void Codegen::finishMain() {
   if (mSymbolManager.mAtomicCounterCount > Context.compilerContext.getLimit(ShaderLimit(Limit)))
     Context.addDeferredError(DeferredError::TooManyAtomicCounters);
 
-  Builder.finalizeShader(mSymbolManager, Rotation, nullptr,
+  Builder.finalizeShader(mSymbolManager, Rotation, Blend.mEquations ? &Blend : nullptr,
                          Context.stage == GlslTessControl && Context.tessLayout.outputVertices == 1,
                          Context.stage == GlslFragment &&
                              Context.fragmentLayout.framebufferFetchRate);
+}
+
+/// For shaders that blend by `blend_support` equations. Empty for others.
+AdvancedBlendInfo Codegen::makeBlendInfo() {
+  AdvancedBlendInfo Blend = {};
+  Blend.mEquations = Context.blendEquationMask;
+  if (!Blend.mEquations)
+    return Blend;
+  constexpr unsigned EquationsMask = 33, NoEquation = 8, Sampler2D = 13;
+  Blend.mEquationMask = Builder.declareNamedConstantVariable(
+      Builder.getOrCreateNamedConstantSymbol(
+          EquationsMask, Builder.getSymbolTypeForGlslType(makeType(BasicType::UInt, EvqUniform))),
+      ConstantInt::get(Builder.mInt32Ty, NoEquation));
+  Blend.mSampleID = Builder.declareSampleID(mSymbolManager, /*SampleRate=*/true)->operand;
+  Blend.mDestination = visitSymbol(
+      new SymbolNode(0, "$reservedSampler4AdvancedBlending", makeType(Sampler2D, EvqUniform)));
+  Blend.mDestination->getSymbol()->flags |= SymbolFlag::isSamplerForBlending;
+  Blend.mFragCoord = getFetchCoordinate();
+  return Blend;
 }
 
 /// Outputs that the shader reads begin with what the framebuffer holds.
@@ -71,15 +91,16 @@ void Codegen::fetchBlendCandidates() {
     };
     for (TypedNode *Candidate : Candidates) {
       BinaryNode *Element = Candidate->getAsBinaryNode();
-      if (!Element || Element->getOp() == EOpIndexDirect) {
+      if (!Element) {
         Fetch(Candidate);
         continue;
       }
-      // The index has no value yet.
+      // A variable index has no value yet.
       TypedNode *Array = Element->getLeft();
       ArrayRef<uint32_t> Samplers = FetchElements[Array->getAsSymbolNode()->getSymbol()];
+      ConstantUnionNode *Index = Element->getRight()->getAsConstantUnion();
       for (uint32_t I = 0; I != Samplers.size(); ++I)
-        if (Samplers[I] != ~0u)
+        if (Samplers[I] != ~0u && (!Index || Index->getCells()->asUInt() == I))
           Fetch(makeBinary(EOpIndexDirect, Array, makeIndexConstant(I), Element->getType()));
     }
     BlendCandidates.clear();

@@ -19,12 +19,13 @@ static constexpr uint32_t PackStage = 6, UnpackStage = 7;
 int GlslActions::readToken(ParserValue &Value) {
   uint32_t OldErrors = Context.errorCount;
   int Token = Scanner.lex(Value);
-  LastTokenFailed = Token == 0 && Context.errorCount != OldErrors;
+  if (Token == 0 && Context.errorCount != OldErrors)
+    throw TextEnd();
   return Token;
 }
 
 void GlslActions::reportSyntaxError(const char *Message) {
-  if (LastTokenFailed || (Context.reachedEndOfInput && !Preprocessor.tokensDelivered))
+  if (Context.reachedEndOfInput && !Preprocessor.tokensDelivered)
     return;
   Context.error(Preprocessor.location, "Syntax error: ",
                 Context.reachedEndOfInput ? "premature EOF" : Scanner.getTokenText(), Message);
@@ -182,7 +183,7 @@ TypedNode *GlslActions::assign(const ParserValue &TargetValue, const ParserValue
   TypedNode *Target = TargetValue.getTyped(), *Source = Value.getTyped();
   if (!isSound(Target) || !isSound(Source))
     return markWrong(Target);
-  if (Es3 ? Context.validateAssignable(Op.line, "assign", Target, Op.op, Source)
+  if (Es3 ? Context.validateAssignable(Op.line, "assign", Target, Source)
           : Context.validateAssignable(Op.line, "assign", Target))
     return markWrong(Target);
   if (TypedNode *Node = Builder.makeAssignment(Op.op, Target, Source, Op.line))

@@ -18,6 +18,9 @@
 
 namespace zcc {
 
+/// Thrown behind a token that is none. The parser would complain about what it has so far.
+struct TextEnd {};
+
 class GlslActions {
 public:
   GlslActions(ParseContext &Context, GlslScanner &Scanner, CppStruct &Preprocessor)
@@ -223,7 +226,6 @@ private:
   CppStruct &Preprocessor;
   bool Es3;
   /// The scanner has said what is wrong with the last token.
-  bool LastTokenFailed = false;
 };
 
 } // namespace zcc

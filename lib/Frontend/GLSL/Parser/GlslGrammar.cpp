@@ -36,6 +36,9 @@ bool GlslGrammar::parseShaderStrings(ArrayRef<const char *> Strings, bool UserSo
   GlslScanner Scanner(Context, *preprocessor, Context.getVersion() >= 300);
   GlslActions Actions(Context, Scanner, *preprocessor);
   // Errors are counted by the context; the parser's own result adds nothing to them.
-  Context.getVersion() >= 300 ? glslEs3parse(Actions) : glslEs1parse(Actions);
+  try {
+    Context.getVersion() >= 300 ? glslEs3parse(Actions) : glslEs1parse(Actions);
+  } catch (TextEnd) {
+  }
   return Context.errorCount == 0 && !Context.errorFlag;
 }

@@ -13,7 +13,7 @@ using namespace zcc;
 
 static constexpr size_t MaxIdentifier = 1024;
 /// Those that walk the tree call themselves for each level.
-static constexpr uint32_t MaxTreeDepth = 2000;
+static constexpr uint32_t MaxTreeDepth = 1000;
 
 namespace {
 

@@ -109,7 +109,7 @@ static const char *getShadingRateProblem(TypedNode *Value) {
 }
 
 bool ParseContext::validateAssignable(uint32_t Location, StringRef Op, IntermNode *Node,
-                                      Operator OpCode, TypedNode *Right) {
+                                      TypedNode *Right) {
   TypedNode *Target = Node ? Node->getAsTyped() : nullptr;
   if (!Target)
     return true;
@@ -139,15 +139,10 @@ bool ParseContext::validateAssignable(uint32_t Location, StringRef Op, IntermNod
       return true;
     NoteMember();
   }
-  if (!IsWholeVariable) {
-    OpCode = EOpNull;
+  if (!IsWholeVariable)
     Right = nullptr;
-  }
 
   SymbolNode *Symbol = Target->getAsSymbolNode();
-  bool IsCompound = OpCode >= EOpAddAssign && OpCode <= EOpRightShiftAssign;
-  if (Symbol && Symbol->isInout && !IsCompound)
-    Symbol->isAssigned = true;
 
   std::string Reason;
   switch (Target->getQualifier()) {

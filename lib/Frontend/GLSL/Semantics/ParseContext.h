@@ -114,9 +114,9 @@ public:
   /// The right operand of a shift, with the left one's sign when both are constant.
   TypedNode *matchShiftOperandSign(TypedNode *Left, TypedNode *Right, uint32_t Location);
 
-  /// True when Node can't be written. OpCode and Right are those of the assignment, if known.
+  /// True when Node can't be written. Right is the value that is assigned, if known.
   bool validateAssignable(uint32_t Location, llvm::StringRef Op, IntermNode *Node,
-                          Operator OpCode = EOpNull, TypedNode *Right = nullptr);
+                          TypedNode *Right = nullptr);
   bool requireConstant(TypedNode *Node);
   bool requireIntegerScalar(TypedNode *Node, llvm::StringRef Token);
   bool requireBoolScalar(uint32_t Location, TypedNode *Node);

@@ -250,7 +250,9 @@ void ParseContext::getUsedElements(const VariableSymbol *Variable, uint32_t &Mas
   Mask = Count = 0;
   for (BinaryNode *Node : inoutIndices) {
     SymbolNode *Array = Node->getLeft()->getAsSymbolNode();
-    if (Array->getSymbol() != Variable->name || Array->isAssigned)
+    // One that is only written counts, too: the shader may do that for some pixels, or for some
+    // components.
+    if (Array->getSymbol() != Variable->name)
       continue;
     ConstantUnionNode *Index = Node->getRight()->getAsConstantUnion();
     if (!Index) {

@@ -170,8 +170,6 @@ public:
 
   /// An output of a fragment shader that can be read.
   bool isInout = false;
-  /// The node is the target of a plain assignment.
-  bool isAssigned = false;
   /// For those that walk the finished tree.
   bool isUsed = false;
 

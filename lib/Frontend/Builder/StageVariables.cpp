@@ -182,6 +182,8 @@ void CodeGenHelper::setupGeometryEntry() {
                                                          0, 0, 0, nullptr, nullptr, BasicType::Int),
                                               0);
   Misc->name = "oMisc";
+  constexpr uint32_t GeometryFlags = 167; // the driver finds it by this code
+  Misc->mSemantic = GeometryFlags;
   Misc->category = zgpu::LGT_BUILTIN_OUTPUT;
   Misc->operand = createOperand(declareVariable("oMisc", mInt32Ty, Misc), TypeFlag::Integer, Misc);
   GS.oMisc = cast<GlobalVariable>(Misc->operand->getAddress());

@@ -138,4 +138,13 @@ TEST(GlslCodegen, UsedMembers) {
   }
 }
 
+/// The driver finds the register that says whether a vertex ends its strip.
+TEST(GlslCodegen, GeometryFlags) {
+  GeneratedShader S("#version 320 es\nlayout(points) in; layout(points, max_vertices = 1) out;\n"
+                    "void main() { gl_Position = gl_in[0].gl_Position; EmitVertex(); }",
+                    GlslGeometry);
+  EXPECT_EQ(S.Parsed.Log, "");
+  EXPECT_NE(S.IR.find("@oMisc, i32 5, i32 1, i64 0, i32 304900,"), std::string::npos) << S.IR;
+}
+
 } // namespace

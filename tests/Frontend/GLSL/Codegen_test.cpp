@@ -84,6 +84,8 @@ TEST(GlslCodegen, Instructions) {
        {", 4\n", ", 20\n", ", 36\n"}},
       {"uniform sampler2D s[2][3];\nvoid main() { o = texture(s[1][k.x], v.xy); }",
        {"@s = external global [6 x i16]"}},
+      // An expression without any precision has that of the shader.
+      {"void main() { o = vec4(float(k.x > 0) * 70000.0); }", {"float %5, 7.000000e+04"}},
       {"void main() { switch (k.x) { case 1: o = v; break; case 7: default: o = v.wzyx; } }",
        {"switch i32", "i32 7, label"}},
       // Neither a constant nor a truth value has a precision or sign of its own.

@@ -20,7 +20,10 @@ constexpr FunctionGroup FunctionGroups[] = {
 } // namespace
 
 AST_Patcher::AST_Patcher(ParseContext &Context, const HighpFunctionMasks *Masks)
-    : Context(Context), DefaultPrecision(Context.options.defaultHighp ? EvpqHigh : EvpqMedium) {
+    : Context(Context), DefaultPrecision(Context.options.defaultHighp ||
+                                                 Context.getDefaultFloatPrecision() == EvpqHigh
+                                             ? EvpqHigh
+                                             : EvpqMedium) {
   for (const FunctionGroup &F : FunctionGroups)
     Functions[F.Op] = Masks && Masks->*F.Mask >> F.Bit & 1;
 }

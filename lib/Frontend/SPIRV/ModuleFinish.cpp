@@ -39,6 +39,8 @@ void SPVCodegen::finishModule() {
   }
 
   setStageInfo();
+  // Outputs leave where all returns meet, not where the module's last block stands.
+  mCGHelper.setInsertBlock(mCGHelper.mCurrentExitBB);
   mCGHelper.finalizeShader(mSymbolManager);
   mCGHelper.emitShaderMetaInfo(mCGHelper.getStageOptions().ShaderCRC,
                                mSymbolManager.mOutputSlotCount, Data.NumViews);

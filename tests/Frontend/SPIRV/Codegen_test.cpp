@@ -393,6 +393,35 @@ TEST(SPVCodegen, SpecializationConstantsDecideFoldedOnes) {
   EXPECT_NE(S.getText().find("alloca [10 x i32]"), std::string::npos);
 }
 
+TEST(SPVCodegen, OutputsLeaveWhereAllReturnsMeet) {
+  Shader S(ZGLC_SHADERTYPE_Fragment);
+  // The block that comes last isn't the one that runs last.
+  ASSERT_TRUE(S.compile(assembleSPIRV(R"(
+    OpEntryPoint Fragment %main "main" %colour
+    OpDecorate %colour Location 0
+    %void = OpTypeVoid
+    %bool = OpTypeBool
+    %to_void = OpTypeFunction %void
+    %float = OpTypeFloat 32
+    %POut = OpTypePointer Output %float
+    %one = OpConstant %float 1.0
+    %true = OpConstantTrue %bool
+    %colour = OpVariable %POut Output
+    %main = OpFunction %void None %to_void
+    %begin = OpLabel
+    OpSelectionMerge %join None
+    OpBranchConditional %true %then %join
+    %join = OpLabel
+    OpReturn
+    %then = OpLabel
+    OpStore %colour %one
+    OpBranch %join
+    OpFunctionEnd)")))
+      << S.Log;
+  const BasicBlock &Last = S.Builder->getModule()->getFunction("main")->back();
+  EXPECT_TRUE(isa<StoreInst>(Last.getTerminator()->getPrevNode())) << S.getText();
+}
+
 TEST(SPVCodegen, RefusesWhatCannotBe) {
   struct {
     const char *Globals, *Body, *Message;

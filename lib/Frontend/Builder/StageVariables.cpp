@@ -145,8 +145,11 @@ void CodeGenHelper::declareGeometryGlobals() {
     if (mStreamMask >> Stream & 1)
       GS.HighestStream = Stream;
     GS.CutStatus[Stream] = getOrInsertIntGlobal("cut_status_" + Twine(Stream));
-    GS.Layer[Stream] = getOrInsertIntGlobal("rt_array_" + Twine(Stream));
-    GS.ViewportIndex[Stream] = getOrInsertIntGlobal("view_port_" + Twine(Stream));
+    // The shader may have declared its own already.
+    if (!GS.Layer[Stream])
+      GS.Layer[Stream] = getOrInsertIntGlobal("rt_array_" + Twine(Stream));
+    if (!GS.ViewportIndex[Stream])
+      GS.ViewportIndex[Stream] = getOrInsertIntGlobal("view_port_" + Twine(Stream));
   }
   GS.emit_counter = getOrInsertIntGlobal("emit_counter");
   if (mBoundedEmit)

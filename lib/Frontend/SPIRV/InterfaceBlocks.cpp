@@ -433,6 +433,7 @@ Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageCl
     O->getLLVMOperand()->mColSize = Sym->type.getNumCols();
   }
   Sym->operand = O;
+  noteStreamOutput(Sym, decoration.Stream);
   return Sym;
 }
 

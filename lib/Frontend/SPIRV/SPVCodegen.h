@@ -243,6 +243,8 @@ private:
   void requestShadingRateRotation();
   bool declareStorage(VariableInfo &Info, SPVWords initializer);
   void patchFragCoordInput(Operand *O);
+  /// A geometry shader emits its vertices with what these outputs hold.
+  void noteStreamOutput(const Symbol *Sym, uint32_t stream);
   void addTransformFeedback(const VariableInfo &Info);
   bool declareLocalVariable(const SPVResult &R, SPVWords initializer);
   Operand *createLocalVariable(uint32_t typeId, bool relaxed);

@@ -338,7 +338,20 @@ bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
         ->addOperand(MDNode::get(getModule()->getContext(),
                                  ValueAsMetadata::get(getModule()->getNamedValue(Info.name))));
   addTransformFeedback(Info);
+  noteStreamOutput(Sym, Info.decoration.Stream);
   return true;
+}
+
+void SPVCodegen::noteStreamOutput(const Symbol *Sym, uint32_t stream) {
+  if (mExecutionModel != ModelGeometry)
+    return;
+  GeometryRecord &Record = *mCGHelper.mGSData;
+  const uint32_t Stream = stream == DecorationInfo::None ? 0 : stream;
+  assert(Stream < GeometryRecord::NumStreams && "a vertex stream that isn't there");
+  if (Sym->qualifier == 102)
+    Record.Layer[Stream] = cast<GlobalVariable>(Sym->operand->getAddress());
+  else if (Sym->qualifier == 103)
+    Record.ViewportIndex[Stream] = cast<GlobalVariable>(Sym->operand->getAddress());
 }
 
 void SPVCodegen::addTransformFeedback(const VariableInfo &Info) {

@@ -422,6 +422,32 @@ TEST(SPVCodegen, OutputsLeaveWhereAllReturnsMeet) {
   EXPECT_TRUE(isa<StoreInst>(Last.getTerminator()->getPrevNode())) << S.getText();
 }
 
+TEST(SPVCodegen, VerticesTakeTheLayerThatTheShaderWrites) {
+  Shader S(ZGLC_SHADERTYPE_Geometry);
+  ASSERT_TRUE(S.compile(assembleSPIRV(R"(
+    OpEntryPoint Geometry %main "main" %layer
+    OpExecutionMode %main 22
+    OpExecutionMode %main 29
+    OpExecutionMode %main 26 3
+    OpDecorate %layer BuiltIn Layer
+    %void = OpTypeVoid
+    %to_void = OpTypeFunction %void
+    %int = OpTypeInt 32 1
+    %POut = OpTypePointer Output %int
+    %two = OpConstant %int 2
+    %layer = OpVariable %POut Output
+    %main = OpFunction %void None %to_void
+    %begin = OpLabel
+    OpStore %layer %two
+    OpEmitVertex
+    OpReturn
+    OpFunctionEnd)")))
+      << S.Log;
+  Module &M = *S.Builder->getModule();
+  // The builder's own variable would stay 0.
+  EXPECT_TRUE(M.getNamedGlobal("gl_Layer") && !M.getNamedGlobal("rt_array_0")) << S.getText();
+}
+
 TEST(SPVCodegen, RefusesWhatCannotBe) {
   struct {
     const char *Globals, *Body, *Message;

@@ -8,12 +8,14 @@
 #include "Foundation/ResourceUsage.h"
 #include "Metadata/Containers/ShaderContainer.h"
 #include "Program/GLES/RidgeCompiler.h"
+#include "Program/Passes/Passes.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/Locations.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
+#include "llvm/Pass.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -280,6 +282,10 @@ void RidgeLinker::collectResourceUsage(Module &M, bool IsBinning) {
     Info[MetaWord::Flags] &= ~AllUsageFlags | Used.Flags;
   }
   writeDXMetaInfoGlobal(*metaGV, Info);
+}
+
+Pass *RidgeLinker::createPatcher(uint32_t I) {
+  return createRidgePatcherPass(stages[I].updater, stages[I].symbols);
 }
 
 } // namespace zcc

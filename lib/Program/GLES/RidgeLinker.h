@@ -21,13 +21,13 @@ private:
   // RidgeLinker.cpp
   uint32_t constructModules() override;
   void linkPixelOutputs() override;
-  void linkBuffers() override {}
+  void linkBuffers() override { markReadOnlyBuffersByName(); }
   void linkImages() override {}
   void exportStageMetadata(uint32_t Entry) override {}
   uint32_t linkStageInterface(uint32_t Entry) override;
   uint32_t linkTransformFeedback(uint32_t Entry) override;
   void collectResourceUsage(llvm::Module &M, bool IsBinning) override;
-  llvm::Pass *createPatcher(uint32_t Entry) override { return nullptr; }
+  llvm::Pass *createPatcher(uint32_t Entry) override;
   std::unique_ptr<Compiler> createCompiler(uint32_t ShaderType, uint32_t Stage) override;
 
   // StageMatching.cpp

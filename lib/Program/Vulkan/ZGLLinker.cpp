@@ -8,6 +8,7 @@
 #include "Foundation/PassTimers.h"
 #include "Metadata/Containers/Container.h"
 #include "Metadata/Containers/ShaderContainer.h"
+#include "Program/Passes/Passes.h"
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Vulkan/ZGLCompiler.h"
 #include "Request/CompilerContext.h"
@@ -16,6 +17,7 @@
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
+#include "llvm/Pass.h"
 #include "llvm/Support/Endian.h"
 
 using namespace llvm;
@@ -233,6 +235,10 @@ void ZGLLinker::collectResourceUsage(Module &M, bool IsBinning) {
         Info[MetaWord::UniformBlocks] |= getUniformBlockMask(M);
     }
   writeDXMetaInfoGlobal(*metaGV, Info);
+}
+
+Pass *ZGLLinker::createPatcher(uint32_t I) {
+  return createZGLPatcherPass(stages[I].updater, stages[I].symbols);
 }
 
 } // namespace zcc

@@ -22,12 +22,12 @@ public:
 private:
   void collectResourceUsage(llvm::Module &M, bool IsBinning) override;
   uint32_t constructModules() override;
-  void linkBuffers() override {}
-  void linkImages() override {}
+  void linkBuffers() override { markReadOnlyBuffersByBinding(); }
+  void linkImages() override { markReadOnlyImages(); }
   void exportStageMetadata(uint32_t Entry) override;
   uint32_t linkStageInterface(uint32_t Entry) override;
   uint32_t linkTransformFeedback(uint32_t Entry) override;
-  llvm::Pass *createPatcher(uint32_t Entry) override { return nullptr; }
+  llvm::Pass *createPatcher(uint32_t Entry) override;
   std::unique_ptr<Compiler> createCompiler(uint32_t ShaderType, uint32_t Stage) override;
 
   /// A bit for each slot of the stage's uniform blocks.

@@ -13,6 +13,7 @@
 #include "Foundation/PassTimers.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Program/Link/Linker.h"
+#include "Program/Mesh/MeshVaryings.h"
 #include "Program/Passes/Passes.h"
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Stages/StepTimer.h"
@@ -125,6 +126,12 @@ uint32_t Linker::linkPreparedStage(uint32_t I) {
             Entry.symbols, getNextKind(I), Interface.vertexSize, separateStages,
             getTargetFeatureFlag(ChipFlag::ZF_STAGE_INPUTS_IN_LOCAL_MEMORY)))
       return GlueFailure;
+  }
+  if (Entry.kind == Stage::Mesh) {
+    MeshInterface Fragment;
+    if (I + 1 != mNumInShaders)
+      Fragment = {&stages[I + 1].updater, &stages[I + 1].symbols};
+    layoutMeshOutputs({&Entry.updater, &Entry.symbols}, Fragment, hasMeshDistances);
   }
   forgetChosenLocations(I);
   if (Interface.anyRemoved || Entry.module->getNamedMetadata(ModuleName::HasSpecConst))

@@ -9,6 +9,7 @@
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Program/Link/Linker.h"
+#include "Program/Mesh/Passes.h"
 #include "Program/NamedPointers/Passes.h"
 #include "Program/Passes/Passes.h"
 #include "Program/Stages/ModuleDumps.h"
@@ -17,6 +18,7 @@
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Transforms/InstCombine/InstCombine.h"
 #include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Utils.h"
 #include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
@@ -47,6 +49,12 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   PM.add(createLowerExpectIntrinsicPass());
   if (HasNamedValues)
     PM.add(Specialize());
+  bool ReadsPrimitives =
+      Entry.stage == Stage::MeshFragment && M.getModuleFlag(ModuleName::MfsPrimattrstride);
+  if (Entry.kind == Stage::Task || Entry.kind == Stage::Mesh || ReadsPrimitives) {
+    PM.add(createLowerMeshIntrinsicsPass(Entry.updater));
+    PM.add(createInstructionCombiningPass());
+  }
   NamedPointerOptions Pointers = getNamedPointerOptions(mCompileData, Entry.stage);
   Pointers.InputsInMemory = Entry.stage == Stage::MeshFragment || isMultiview;
   PM.add(createLowerNamedPointersPass(&mCompileData, IsBinning ? nullptr : &Entry.constantBuffers,

@@ -149,6 +149,8 @@ void widenSingleHalfOutput(ModuleUpdaterHelper &Updater);
 void recordConstantColorOutputs(llvm::Module &M);
 /// Writes the colour (r, g, b, a) of the first output as (g, b, r, a).
 void swizzleColorOutput(llvm::Module &M, const StageSymbolTable &Symbols);
+/// An input that the stage before doesn't write reads as 0, and goes.
+void removeUnwrittenBuiltinInput(ModuleUpdaterHelper &Updater, llvm::StringRef Name);
 /// Some chips need a shader that reads the sample mask.
 void addDummySampleMaskInput(ModuleUpdaterHelper &Updater);
 

@@ -193,6 +193,27 @@ void replaceGetRegInterpolation(ModuleUpdaterHelper &Updater, GlobalVariable &In
   }
 }
 
+void removeUnwrittenBuiltinInput(ModuleUpdaterHelper &Updater, StringRef Name) {
+  GlobalVariable *Input = Updater.getModule()->getNamedGlobal(Name);
+  if (!Input)
+    return;
+  SmallVector<CallInst *, 8> Reads;
+  for (User *U : Input->users())
+    if (auto *Read = dyn_cast<CallInst>(U))
+      Reads.push_back(Read);
+  for (CallInst *Read : Reads) {
+    for (User *U : make_early_inc_range(Read->users()))
+      if (unsigned ID = getIntrinsicID(U);
+          ID == Intrinsic::zgpu_interpolate || ID == Intrinsic::zgpu_ldlv) {
+        U->replaceAllUsesWith(Constant::getNullValue(U->getType()));
+        cast<CallInst>(U)->eraseFromParent();
+      }
+    Read->replaceAllUsesWith(Constant::getNullValue(Read->getType()));
+    Read->eraseFromParent();
+  }
+  eraseGlobal(Input);
+}
+
 void addDummySampleMaskInput(ModuleUpdaterHelper &Updater) {
   Module &M = *Updater.getModule();
   if (findSymbol(M, ModuleName::SymbolsInput, SampleMaskInput))

@@ -1,0 +1,234 @@
+//===- LowerMeshIntrinsics.cpp - Task and mesh shaders meet their buffers -===//
+//
+// Front ends call intrinsics for what only these shaders have: the payload, the vertices
+// and primitives that they make, the number of a work group. All of it becomes accesses to
+// the driver's buffers and constants.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
+#include "Program/Mesh/MeshOutputs.h"
+#include "Program/Mesh/Passes.h"
+#include "Request/CompileData.h"
+#include "Request/StructuredOptions.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+namespace Intrinsic = zgpu::Intrinsic;
+
+namespace {
+
+class LowerMeshIntrinsics : public ModulePass {
+public:
+  static char ID;
+  explicit LowerMeshIntrinsics(ModuleUpdaterHelper &Updater) : ModulePass(ID), Updater(Updater) {}
+  StringRef getPassName() const override { return "Lower Mesh Intrinsics Pass for ZGPU"; }
+  bool runOnModule(Module &M) override;
+
+private:
+  ModuleUpdaterHelper &Updater;
+};
+
+/// The lowering of one module.
+class Lowering {
+public:
+  explicit Lowering(ModuleUpdaterHelper &Updater) : Stage(Updater), Outputs(Stage) {}
+  void run();
+
+private:
+  Value *getReplacement(CallInst &Call);
+  Value *getSystemValue(uint32_t Semantic);
+  Value *getPayload(CallInst &Call, bool IsTask);
+  Value *loadPrimitiveAttribute(CallInst &Call);
+  Value *getPrimitiveId();
+  Value *getDrawIndex(CallInst &Call);
+
+  MeshStage Stage;
+  MeshOutputs Outputs;
+  Value *PrimitiveId = nullptr;
+};
+
+char LowerMeshIntrinsics::ID;
+
+} // namespace
+
+bool LowerMeshIntrinsics::runOnModule(Module &M) {
+  Lowering(Updater).run();
+  return true;
+}
+
+void Lowering::run() {
+  SmallVector<CallInst *, 32> Calls;
+  for (Function &F : Stage.M)
+    for (Instruction &I : instructions(F))
+      switch (getIntrinsicID(&I)) {
+      case Intrinsic::zgpu_set_mesh_special_attr:
+        Outputs.noteSpecialAttribute(cast<CallInst>(I));
+        [[fallthrough]];
+      case Intrinsic::zgpu_iget_system_semantic:
+      case Intrinsic::zgpu_get_as_mesh_payload_buffer:
+      case Intrinsic::zgpu_get_mesh_draw_index:
+      case Intrinsic::zgpu_get_mesh_global_group_id:
+      case Intrinsic::zgpu_get_ms_mesh_payload_buffer:
+      case Intrinsic::zgpu_load_prim_attr:
+      case Intrinsic::zgpu_mesh_emit_indices:
+      case Intrinsic::zgpu_set_mesh_attr:
+      case Intrinsic::zgpu_set_mesh_primitives_vertices_counts:
+      case Intrinsic::zgpu_store_ms_payload_counters:
+        Calls.push_back(cast<CallInst>(&I));
+      }
+  if (Stage.stage == Stage::Mesh)
+    Outputs.initialize();
+  for (CallInst *Call : Calls) {
+    Value *New = getReplacement(*Call);
+    if (New)
+      Call->replaceAllUsesWith(New);
+    Call->eraseFromParent();
+  }
+}
+
+/// The value in place of a call; null for those that write something.
+Value *Lowering::getReplacement(CallInst &Call) {
+  switch (getIntrinsicID(&Call)) {
+  case Intrinsic::zgpu_iget_system_semantic:
+    return getSystemValue(cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue());
+  case Intrinsic::zgpu_get_mesh_global_group_id:
+    return Stage.getGlobalGroupId(cast<ConstantInt>(Call.getArgOperand(1))->getZExtValue());
+  case Intrinsic::zgpu_get_as_mesh_payload_buffer:
+    return getPayload(Call, true);
+  case Intrinsic::zgpu_get_ms_mesh_payload_buffer:
+    return getPayload(Call, false);
+  case Intrinsic::zgpu_get_mesh_draw_index:
+    return getDrawIndex(Call);
+  case Intrinsic::zgpu_load_prim_attr:
+    return loadPrimitiveAttribute(Call);
+  case Intrinsic::zgpu_mesh_emit_indices:
+    Outputs.storeIndices(Call);
+    return nullptr;
+  case Intrinsic::zgpu_set_mesh_attr:
+    Outputs.storeAttribute(Call);
+    return nullptr;
+  case Intrinsic::zgpu_set_mesh_primitives_vertices_counts:
+    Outputs.storeCounts(Call);
+    return nullptr;
+  case Intrinsic::zgpu_set_mesh_special_attr:
+    Outputs.storeSpecialAttribute(Call);
+    return nullptr;
+  case Intrinsic::zgpu_store_ms_payload_counters:
+    Outputs.storePayloadCounters(Call);
+    return nullptr;
+  }
+  llvm_unreachable("not collected");
+}
+
+//===----------------------------------------------------------------------===//
+// Inputs
+//===----------------------------------------------------------------------===//
+
+Value *Lowering::getSystemValue(uint32_t Semantic) {
+  enum : uint32_t {
+    LocalInvocationIndex = 149,
+    ViewIndex = 206,
+    TaskGroupCount = 223,
+    ChunkGroup = 226,
+    MeshGroupCount = 236
+  };
+  switch (Semantic) {
+  case LocalInvocationIndex:
+    return Stage.getLocalLinearId();
+  case ViewIndex:
+    return ConstantInt::get(Type::getInt32Ty(Stage.M.getContext()), 0);
+  case ChunkGroup:
+    return Stage.getChunkLinearWorkgroupId();
+  case TaskGroupCount:
+  case TaskGroupCount + 1:
+  case TaskGroupCount + 2:
+    return Stage.getGroupCount(Semantic - TaskGroupCount);
+  case MeshGroupCount:
+  case MeshGroupCount + 1:
+  case MeshGroupCount + 2:
+    return Stage.getGroupCount(Semantic - MeshGroupCount);
+  }
+  llvm_unreachable("other semantics are not used yet");
+}
+
+/// A mesh shader finds the payload of the task that has started it.
+Value *Lowering::getPayload(CallInst &Call, bool IsTask) {
+  IRBuilder<> Builder(&Call);
+  Value *Group = IsTask ? Call.getArgOperand(1) : Stage.getConstant(MeshConstant::ASChunkGroupID);
+  return Stage.getPointer(
+      Builder, IsTask ? MeshConstant::ASPayloadBufBase : MeshConstant::MSPayloadBufBase,
+      Builder.CreateMul(Group, Call.getArgOperand(0)), Call.getType()->getPointerElementType());
+}
+
+/// The number of the primitive that a fragment belongs to: a varying that the hardware writes.
+Value *Lowering::getPrimitiveId() {
+  constexpr uint32_t PrimitiveSemantic = 235;
+  if (PrimitiveId)
+    return PrimitiveId;
+  auto *Place = mdconst::dyn_extract_or_null<ConstantInt>(
+      Stage.M.getModuleFlag(ModuleName::MeshprimidVpcIndex));
+  assert(Place && "the linker hasn't placed the primitive's number");
+  uint32_t K = Place->getZExtValue();
+  Type *Int32 = Type::getInt32Ty(Stage.M.getContext());
+  auto *Global = new GlobalVariable(Stage.M, Int32, false, GlobalValue::ExternalLinkage,
+                                    UndefValue::get(Int32), ModuleName::MeshPrimitiveID);
+  Stage.Updater.addSymbolRecord(Global, LGT_INTERPOLATED_VARYING, 1,
+                                (K & 0xFFFFF) | uint64_t(K & 0xFF) << 44 | uint64_t(1) << 53,
+                                PrimitiveSemantic << 8 | 1 << 18 | 4);
+  Instruction *Start = Stage.getEntryInsertPoint();
+  IRBuilder<> Builder(Start);
+  Value *Register = Stage.Updater.createAddressOperand(Global, 1, Start, 0, true).mValues[0];
+  Value *Bits = Stage.Updater.emitIntrinsicCall(
+      Intrinsic::zgpu_interpolate, {Register->getType()},
+      {Builder.getInt32(0), Register, Builder.getInt32(K), Builder.getInt32(2),
+       UndefValue::get(FixedVectorType::get(Builder.getFloatTy(), 2))},
+      "", Start);
+  return PrimitiveId = Builder.CreateBitCast(Bits, Int32);
+}
+
+Value *Lowering::loadPrimitiveAttribute(CallInst &Call) {
+  constexpr uint32_t LocationBytes = 16, ComponentBytes = 4;
+  auto *Stride = mdconst::dyn_extract_or_null<ConstantInt>(
+      Stage.M.getModuleFlag(ModuleName::MfsPrimattrstride));
+  assert(Stride && "the linker hasn't placed the attributes of primitives");
+  Value *Primitive = getPrimitiveId();
+  IRBuilder<> Builder(&Call);
+  Value *Offset = Builder.CreateMul(Primitive, Builder.getInt32(Stride->getZExtValue()));
+  Offset = Builder.CreateAdd(Offset, Call.getArgOperand(1));
+  Offset = Builder.CreateAdd(
+      Offset, Builder.CreateMul(Call.getArgOperand(2), Builder.getInt32(LocationBytes)));
+  Offset = Builder.CreateAdd(
+      Offset, Builder.CreateMul(Call.getArgOperand(3), Builder.getInt32(ComponentBytes)));
+  Value *Pointer =
+      Stage.getPointer(Builder, MeshConstant::MSPrimitiveAttrBufBase, Offset, Call.getType());
+  return Builder.CreateAlignedLoad(Call.getType(), Pointer, Align(ComponentBytes));
+}
+
+/// The driver keeps it in a register.
+Value *Lowering::getDrawIndex(CallInst &Call) {
+  constexpr uint32_t DrawIndexBuffer = 64;
+  std::optional<HardwareBufferRecord> Buffer =
+      findHardwareBuffer(*Stage.Updater.getCompileData(), DrawIndexBuffer);
+  assert(Buffer && Buffer->bufferLocation == BufferLocation::InRegisters &&
+         "Failed to convert drawId in MS into shared constant");
+  IRBuilder<> Builder(&Call);
+  Type *Registers = FixedVectorType::get(Builder.getInt32Ty(), Buffer->bufferSize);
+  Value *All = Stage.Updater.emitIntrinsicCall(
+      Intrinsic::zgpu_iget_sc_reg, {Registers, Call.getArgOperand(0)->getType()},
+      {Call.getArgOperand(0), Builder.getInt32(Buffer->bufferOffset),
+       Builder.getInt32(Buffer->bufferSize)},
+      "", &Call);
+  return Builder.CreateExtractElement(All, Builder.getInt32(0));
+}
+
+ModulePass *createLowerMeshIntrinsicsPass(ModuleUpdaterHelper &Updater) {
+  return new LowerMeshIntrinsics(Updater);
+}
+
+} // namespace zcc

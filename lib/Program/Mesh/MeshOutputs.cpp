@@ -1,0 +1,252 @@
+//===- MeshOutputs.cpp - What task and mesh shaders write -----------------===//
+
+#include "Program/Mesh/MeshOutputs.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+namespace Intrinsic = zgpu::Intrinsic;
+
+/// What a primitive can have: the first argument of the call.
+enum SpecialAttribute : uint32_t { Layer = 153, Viewport = 154, ShadingRate = 217, Cull = 218 };
+
+/// A + B * Scale, without what adds nothing.
+static Value *addScaled(IRBuilder<> &Builder, Value *A, Value *B, uint32_t Scale) {
+  B = Builder.CreateZExtOrTrunc(B, Builder.getInt32Ty());
+  if (Scale != 1)
+    B = Builder.CreateMul(B, Builder.getInt32(Scale));
+  if (auto *Number = dyn_cast<ConstantInt>(B); Number && Number->isZero())
+    return A;
+  auto *Number = dyn_cast<ConstantInt>(A);
+  return Number && Number->isZero() ? B : Builder.CreateAdd(A, B);
+}
+
+MeshOutputs::MeshOutputs(MeshStage &Stage) : Stage(Stage) {
+  if (Stage.stage != Stage::Mesh)
+    return;
+  Sizes = readMeshOutputSizes(Stage.M);
+  assert(Sizes.topology && "the mesh shader says no topology");
+  if (const NamedMDNode *Offsets = Stage.M.getNamedMetadata(ModuleName::MsGvOffsetMap))
+    for (const MDNode *Node : Offsets->operands())
+      if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
+        AttributeOffsets[Global] = getIntOperand(Node, 1).value_or(0);
+}
+
+//===----------------------------------------------------------------------===//
+// Before the shader's own code
+//===----------------------------------------------------------------------===//
+
+void MeshOutputs::noteSpecialAttribute(const CallInst &Call) {
+  auto *Kind = dyn_cast<ConstantInt>(Call.getArgOperand(0));
+  bool IsCull = Kind && Kind->getZExtValue() == Cull;
+  (IsCull ? Culls : HasPrimitiveWords) = true;
+}
+
+void MeshOutputs::initialize() {
+  if (HasPrimitiveWords)
+    initializePrimitiveWords();
+  if (Culls)
+    initializeVisibility();
+}
+
+/// Behind what the stage has read at the start of `main`: the blocks of its own that follow need
+/// these values.
+static Instruction *splitStart(MeshStage &Stage, ArrayRef<Value *> Needed) {
+  Instruction *Point = Stage.getEntryInsertPoint();
+  for (Value *V : Needed)
+    if (auto *I = dyn_cast<Instruction>(V); I && !I->comesBefore(Point))
+      Point = I->getNextNode();
+  return Point;
+}
+
+/// All primitives can be seen: 256 bits, written by the first two invocations.
+void MeshOutputs::initializeVisibility() {
+  constexpr uint32_t PartBytes = 16, NumParts = 2;
+  Value *Group = Stage.getChunkLinearWorkgroupId(), *Id = Stage.getLocalLinearId();
+  Value *Base = Stage.getConstant(MeshConstant::MSVisibilityStreamBufBase);
+  Instruction *Point = splitStart(Stage, {Group, Id, Base});
+  uint32_t Size = Stage.getWorkgroupSize();
+  if (Size > NumParts) {
+    Value *IsWriter =
+        IRBuilder<>(Point).CreateICmpULT(Id, ConstantInt::get(Id->getType(), NumParts));
+    Point = SplitBlockAndInsertIfThen(IsWriter, Point, false);
+  }
+  IRBuilder<> Builder(Point);
+  Type *Part = FixedVectorType::get(Builder.getInt32Ty(), 4);
+  Value *Offset = addScaled(Builder, Builder.getInt32(0), Group, Sizes.visibilityBytes);
+  Offset = addScaled(Builder, Offset, Id, PartBytes);
+  for (uint32_t I = 0; I < NumParts; I += std::min(Size, NumParts)) {
+    Value *At = addScaled(Builder, Offset, Builder.getInt32(I), PartBytes);
+    Builder.CreateAlignedStore(
+        Constant::getAllOnesValue(Part),
+        Stage.getPointer(Builder, MeshConstant::MSVisibilityStreamBufBase, At, Part), Align(4));
+  }
+}
+
+/// The shader adds its bits to these words, so they begin as zero. Every invocation clears those of
+/// the primitives with its number, its number plus the size of the work group, and so on.
+void MeshOutputs::initializePrimitiveWords() {
+  Value *Group = Stage.getChunkLinearWorkgroupId(), *Id = Stage.getLocalLinearId();
+  Value *Base = Stage.getConstant(MeshConstant::MSIndexBufBase);
+  Instruction *Point = splitStart(Stage, {Group, Id, Base});
+  uint32_t Size = Stage.getWorkgroupSize();
+  for (uint32_t First = 0; First < Sizes.maxPrimitives; First += Size) {
+    IRBuilder<> Builder(Point);
+    Value *Primitive = addScaled(Builder, Id, Builder.getInt32(First), 1);
+    if (First + Size > Sizes.maxPrimitives) {
+      Value *IsThere = Builder.CreateICmpULT(Primitive, Builder.getInt32(Sizes.maxPrimitives));
+      Builder.SetInsertPoint(SplitBlockAndInsertIfThen(IsThere, Point, false));
+    }
+    Value *Word = Builder.CreateAdd(getEntryOffset(Builder, Primitive, Group),
+                                    Builder.getInt32(Sizes.getEntryBytes() - 2));
+    Builder.CreateAlignedStore(
+        Builder.getInt16(0),
+        Stage.getPointer(Builder, MeshConstant::MSIndexBufBase, Word, Builder.getInt16Ty()),
+        Align(2));
+  }
+  constexpr uint32_t WaveSize = 64, WithMemory = 2;
+  if (Size > WaveSize) {
+    IRBuilder<> Builder(Point);
+    Builder.CreateCall(Intrinsic::getDeclaration(&Stage.M, Intrinsic::tessaly_barrier),
+                       Builder.getInt32(WithMemory));
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Calls
+//===----------------------------------------------------------------------===//
+
+Value *MeshOutputs::getEntryOffset(IRBuilder<> &Builder, Value *Primitive, Value *Group) {
+  Value *Offset = addScaled(Builder, Builder.getInt32(0), Group, Sizes.indexBytes);
+  return addScaled(Builder, Offset, Primitive, Sizes.getEntryBytes());
+}
+
+void MeshOutputs::storeIndices(CallInst &Call) {
+  IRBuilder<> Builder(&Call);
+  SmallVector<Value *, 4> Numbers;
+  unsigned Count = Sizes.topology == MeshOutputSizes::Lines ? 2 : 3;
+  for (unsigned I = 0; I != Count; ++I) {
+    // A point is a triangle without an area.
+    unsigned Argument = Sizes.topology == MeshOutputSizes::Points ? 1 : 1 + I;
+    Numbers.push_back(Builder.CreateTrunc(Call.getArgOperand(Argument), Builder.getInt16Ty()));
+  }
+  if (!HasPrimitiveWords)
+    Numbers.push_back(Builder.getInt16(0));
+  // Halves at a time: an entry of six bytes doesn't begin at a word.
+  Value *Offset = getEntryOffset(Builder, Call.getArgOperand(0), Call.getArgOperand(4));
+  for (unsigned I = 0; I != Numbers.size(); ++I)
+    Builder.CreateAlignedStore(Numbers[I],
+                               Stage.getPointer(Builder, MeshConstant::MSIndexBufBase,
+                                                addScaled(Builder, Offset, Builder.getInt32(I), 2),
+                                                Builder.getInt16Ty()),
+                               Align(2));
+}
+
+void MeshOutputs::storeCounts(CallInst &Call) {
+  constexpr uint32_t WordBytes = 4;
+  IRBuilder<> Builder(&Call);
+  Value *Group = Call.getArgOperand(2);
+  auto Store = [&](Value *Count, Value *Place) {
+    Count = Builder.CreateZExtOrTrunc(Count, Builder.getInt32Ty());
+    Value *Offset = addScaled(Builder, Builder.getInt32(0), Place, WordBytes);
+    Builder.CreateAlignedStore(Count,
+                               Stage.getPointer(Builder,
+                                                MeshConstant::MSVertexPrimitiveCountBufBase, Offset,
+                                                Builder.getInt32Ty()),
+                               Align(WordBytes));
+  };
+  Store(Call.getArgOperand(1), Group);
+  Store(Call.getArgOperand(0),
+        Builder.CreateAdd(Stage.getConstant(MeshConstant::MSChunkSize), Group));
+}
+
+void MeshOutputs::storeAttribute(CallInst &Call) {
+  constexpr uint32_t LocationBytes = 16, ComponentBytes = 4;
+  IRBuilder<> Builder(&Call);
+  auto *Global = dyn_cast<GlobalVariable>(getUnderlyingObject(Call.getArgOperand(0)));
+  assert(Global && "zgpu_set_mesh_attr intrinsic does not have gv!");
+  auto *Flag = dyn_cast<ConstantInt>(Call.getArgOperand(6));
+  bool IsOfVertex = !Flag || !Flag->isZero();
+  Value *Number = Call.getArgOperand(1);
+  if (!IsOfVertex && Stage.M.getModuleFlag(ModuleName::HasDeviceIndexAsViewIndex))
+    Number = Constant::getNullValue(Number->getType());
+
+  Value *Offset = Builder.getInt32(AttributeOffsets.lookup(Global));
+  Offset = addScaled(Builder, Offset, Call.getArgOperand(5),
+                     IsOfVertex ? Sizes.vertexBytes : Sizes.primitiveBytes);
+  Offset = addScaled(Builder, Offset, Call.getArgOperand(7),
+                     IsOfVertex ? Sizes.vertexViewStride : Sizes.primitiveViewStride);
+  Offset = addScaled(Builder, Offset, Call.getArgOperand(2),
+                     IsOfVertex ? Sizes.vertexStride : Sizes.primitiveStride);
+  Offset = addScaled(Builder, Offset, Call.getArgOperand(3), LocationBytes);
+  Offset = addScaled(Builder, Offset, Call.getArgOperand(4), ComponentBytes);
+  Builder.CreateAlignedStore(
+      Number,
+      Stage.getPointer(Builder,
+                       IsOfVertex ? MeshConstant::MSVertexAttrBufBase
+                                  : MeshConstant::MSPrimitiveAttrBufBase,
+                       Offset, Number->getType()),
+      Align(std::min<uint64_t>(4, Number->getType()->getPrimitiveSizeInBits() / 8)));
+}
+
+void MeshOutputs::storeSpecialAttribute(CallInst &Call) {
+  auto *Kind = cast<ConstantInt>(Call.getArgOperand(0));
+  Value *V = Call.getArgOperand(1), *Primitive = Call.getArgOperand(2);
+  Value *Group = Call.getArgOperand(3);
+  IRBuilder<> Builder(&Call);
+  Type *Int32 = Builder.getInt32Ty();
+  if (Kind->getZExtValue() == Cull) {
+    constexpr uint32_t WordBits = 32, WordBytes = 4;
+    Builder.SetInsertPoint(SplitBlockAndInsertIfThen(Builder.CreateIsNotNull(V), &Call, false));
+    Primitive = Builder.CreateZExtOrTrunc(Primitive, Int32);
+    Value *Offset = addScaled(Builder, Builder.getInt32(0), Group, Sizes.visibilityBytes);
+    Offset =
+        addScaled(Builder, Offset, Builder.CreateLShr(Primitive, Log2_32(WordBits)), WordBytes);
+    Value *Bit = Builder.CreateShl(Builder.getInt32(1), Builder.CreateAnd(Primitive, WordBits - 1));
+    Builder.CreateAtomicRMW(
+        AtomicRMWInst::And,
+        Stage.getPointer(Builder, MeshConstant::MSVisibilityStreamBufBase, Offset, Int32),
+        Builder.CreateNot(Bit), Align(WordBytes), AtomicOrdering::Monotonic);
+    return;
+  }
+  // The word behind the primitive's indices holds all others.
+  unsigned Shift = Kind->getZExtValue() == Layer ? 8 : Kind->getZExtValue() == ShadingRate ? 4 : 0;
+  Type *Int16 = Builder.getInt16Ty();
+  Value *Offset = Builder.CreateAdd(getEntryOffset(Builder, Primitive, Group),
+                                    Builder.getInt32(Sizes.getEntryBytes() - 2));
+  Value *Pointer = Stage.getPointer(Builder, MeshConstant::MSIndexBufBase, Offset, Int16);
+  Value *Old = Builder.CreateAlignedLoad(Int16, Pointer, Align(2));
+  Value *Bits = Builder.CreateShl(Builder.CreateZExtOrTrunc(V, Int16), Shift);
+  Builder.CreateAlignedStore(Builder.CreateOr(Old, Bits), Pointer, Align(2));
+}
+
+/// How many mesh work groups this task starts, in the hardware's form, and the task's own number.
+void MeshOutputs::storePayloadCounters(CallInst &Call) {
+  constexpr uint32_t RecordBytes = 24, WordBytes = 4;
+  IRBuilder<> Builder(&Call);
+  Value *X = Call.getArgOperand(0), *Y = Call.getArgOperand(1), *Z = Call.getArgOperand(2);
+  Value *One = Builder.getInt32(1);
+  Value *Words[] = {
+      Builder.CreateMul(Builder.CreateMul(X, Y), Z),
+      Builder.CreateOr(Builder.CreateSub(X, One), Builder.CreateShl(Builder.CreateSub(Y, One), 16)),
+      Builder.CreateSub(Z, One),
+      Call.getArgOperand(4),
+      Call.getArgOperand(5),
+      Call.getArgOperand(6)};
+  Value *Start = addScaled(Builder, Builder.getInt32(0), Call.getArgOperand(3), RecordBytes);
+  for (unsigned I = 0; I != std::size(Words); ++I)
+    Builder.CreateAlignedStore(
+        Words[I],
+        Stage.getPointer(Builder, MeshConstant::ASPayloadCounterBufBase,
+                         addScaled(Builder, Start, Builder.getInt32(I), WordBytes),
+                         Builder.getInt32Ty()),
+        Align(WordBytes));
+}
+
+} // namespace zcc

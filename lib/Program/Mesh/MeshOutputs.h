@@ -1,0 +1,47 @@
+//===- MeshOutputs.h - What task and mesh shaders write -------------------===//
+//
+// Each work group has its part of the buffers for vertices, primitives and indices, and a
+// bit for each primitive that can be seen. A task shader tells the hardware how many mesh
+// work groups to start.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_PROGRAM_MESH_MESHOUTPUTS_H
+#define ZCC_PROGRAM_MESH_MESHOUTPUTS_H
+
+#include "Program/Mesh/MeshStage.h"
+
+namespace zcc {
+
+class MeshOutputs {
+public:
+  explicit MeshOutputs(MeshStage &Stage);
+
+  /// Notes what the shader writes besides vertices; for all such calls before the first lowering.
+  void noteSpecialAttribute(const llvm::CallInst &Call);
+  /// Gives the outputs the values that they have when the shader doesn't write them.
+  void initialize();
+
+  // Each writes what the call says. The caller erases it.
+  void storeIndices(llvm::CallInst &Call);
+  void storeCounts(llvm::CallInst &Call);
+  void storeAttribute(llvm::CallInst &Call);
+  void storeSpecialAttribute(llvm::CallInst &Call);
+  void storePayloadCounters(llvm::CallInst &Call);
+
+private:
+  llvm::Value *getEntryOffset(llvm::IRBuilder<> &Builder, llvm::Value *Primitive,
+                              llvm::Value *Group);
+  void initializeVisibility();
+  void initializePrimitiveWords();
+
+  MeshStage &Stage;
+  MeshOutputSizes Sizes = {};
+  llvm::DenseMap<const llvm::GlobalVariable *, uint32_t> AttributeOffsets;
+  bool HasPrimitiveWords = false; ///< layer, viewport or shading rate
+  bool Culls = false;
+};
+
+} // namespace zcc
+
+#endif

@@ -1,0 +1,383 @@
+//===- MeshVaryings.cpp - From the mesh shader to the fragments -----------===//
+//
+// The hardware reads the attributes of each vertex from memory into 32 slots of four
+// components, where the fragment shader finds them. They stand there in this order:
+//
+//   attributes of vertices, packed by their interpolation
+//   clip and cull distances, position, point size
+//   numbers of the primitive that the hardware gives
+//   attributes of primitives, as far as there is room; the rest is read from memory
+//
+//===----------------------------------------------------------------------===//
+
+#include "Program/Mesh/MeshVaryings.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
+#include "Program/Mesh/MeshStage.h"
+#include "Symbols/InterfaceMatching.h"
+#include "Symbols/LocationRewrites.h"
+#include "Symbols/Locations.h"
+#include "Symbols/ShaderMetaInfo.h"
+#include "Symbols/Updater/LinkSteps.h"
+#include <bitset>
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+constexpr uint32_t ComponentBytes = 4, SlotComponents = 4, NumSlots = 32;
+constexpr uint32_t AllComponents = SlotComponents * NumSlots;
+
+namespace {
+
+/// Ids of built-ins in their driver records.
+enum BuiltInId : uint16_t {
+  LayerId = 3,
+  ViewportId = 4,
+  PrimitiveId = 6,
+  ShadingRateId = 9,
+  PositionId = 10,
+  PointSizeId = 11
+};
+
+/// A varying on its way to its place.
+struct MeshVarying {
+  GL_SYMBOL *Output;
+  GL_SYMBOL *Input; ///< null when the fragment shader doesn't read it
+  uint32_t Components;
+  uint32_t Slot = 0, Component = 0;
+};
+
+class MeshLayout {
+public:
+  MeshLayout(MeshInterface Mesh, MeshInterface Fragment)
+      : Mesh(Mesh), Fragment(Fragment), M(*Mesh.updater->getModule()),
+        F(Fragment.updater ? Fragment.updater->getModule() : nullptr) {
+    if (F)
+      buildGlobalToMetadataMap(InputNodes, F->getNamedMetadata(ModuleName::SymbolsInput));
+  }
+
+  void placeVertexAttributes();
+  void placeDistances();
+  void placeVertexBuiltIns();
+  void placePrimitiveBuiltIns();
+  void placePrimitiveAttributes();
+  void writeSizes();
+
+private:
+  SmallVector<MeshVarying, 16> collect(uint32_t OutputKind, uint32_t InputKind) const;
+  static void pack(MutableArrayRef<MeshVarying> Varyings, bool InOneGroup);
+  void appendWords(StringRef List, ArrayRef<uint32_t> Words);
+  void recordOffset(StringRef Name, uint32_t Offset);
+  void moveInput(uint32_t Kind, StringRef Name, uint32_t Component);
+  std::string getName(const GL_SYMBOL &Symbol, const MeshVarying &V, uint32_t Location) const;
+  void roundUp() { Next = alignTo(Next, SlotComponents); }
+  GL_SYMBOL *findBuiltInInput(uint16_t Id) const;
+  void placePrimitiveNumber(const char *Name, uint32_t Semantic, uint16_t Id, unsigned EnabledWord);
+
+  MeshInterface Mesh, Fragment;
+  Module &M, *F;
+  GlobalNodeMap InputNodes;
+  uint32_t Next = 0; ///< the first free component
+  uint32_t VertexBytes = 0, PrimitiveBytes = 0;
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Lists of the module
+//===----------------------------------------------------------------------===//
+
+void MeshLayout::appendWords(StringRef List, ArrayRef<uint32_t> Words) {
+  LLVMContext &C = M.getContext();
+  M.getOrInsertNamedMetadata(List)->addOperand(
+      MDNode::get(C, ConstantAsMetadata::get(ConstantDataVector::get(C, Words))));
+}
+
+/// The shader's stores to a variable go there.
+void MeshLayout::recordOffset(StringRef Name, uint32_t Offset) {
+  LLVMContext &C = M.getContext();
+  if (GlobalVariable *Global = M.getNamedGlobal(Name))
+    M.getOrInsertNamedMetadata(ModuleName::MsGvOffsetMap)
+        ->addOperand(MDNode::get(
+            C, {ConstantAsMetadata::get(Global),
+                ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(C), Offset))}));
+}
+
+void MeshLayout::moveInput(uint32_t Kind, StringRef Name, uint32_t Component) {
+  SymbolMove Move;
+  Move.Kind = Kind;
+  Move.Node = InputNodes.lookup(F->getNamedGlobal(Name));
+  Move.Location = Component / SlotComponents;
+  Move.Component = Component % SlotComponents;
+  Move.CheckPerVertex = true;
+  if (MDNode *Node = updateSymbolGetRegLocations(*F, Name, Move, Fragment.updater))
+    InputNodes[F->getNamedGlobal(Name)] = Node;
+}
+
+/// A location of an array is an element with a variable of its own.
+std::string MeshLayout::getName(const GL_SYMBOL &Symbol, const MeshVarying &V,
+                                uint32_t Location) const {
+  return V.Output->has(RecordFlag::Array) ? makeArrayElementName(Symbol.getName(), Location)
+                                          : Symbol.getName().str();
+}
+
+/// Words of an attribute for the hardware.
+static std::array<uint32_t, 8> describeAttribute(uint32_t First, uint32_t Count,
+                                                 uint32_t Semantic) {
+  static constexpr uint32_t Formats[] = {0, 75, 104, 114, 131};
+  assert(Count >= 1 && Count <= 4 && "Unexpected number of components!");
+  uint32_t Mask = maskTrailingOnes<uint32_t>(Count) << First % SlotComponents;
+  return {First * ComponentBytes, 0, Count, Formats[Count], First, Mask, First, Semantic};
+}
+
+//===----------------------------------------------------------------------===//
+// Attributes of vertices
+//===----------------------------------------------------------------------===//
+
+SmallVector<MeshVarying, 16> MeshLayout::collect(uint32_t OutputKind, uint32_t InputKind) const {
+  SmallVector<MeshVarying, 16> Varyings;
+  for (GL_SYMBOL &Output : (*Mesh.symbols)[OutputKind]) {
+    if (!Output.has(RecordFlag::Used))
+      continue;
+    GL_SYMBOL *Input = nullptr;
+    if (F)
+      Input =
+          findMatchingSymbolRecord(Output, InputKind, (*Fragment.symbols)[InputKind], {false, true})
+              .Symbol;
+    Varyings.push_back({&Output, Input, getSymbolRecordComponentCount(Output)});
+  }
+  return Varyings;
+}
+
+/// Large ones first, and in each group the next one fills the holes that these have left.
+void MeshLayout::pack(MutableArrayRef<MeshVarying> Varyings, bool InOneGroup) {
+  auto GetGroup = [&](const MeshVarying &V) {
+    return InOneGroup ? 1 : getInterpolationMode(*V.Output);
+  };
+  stable_sort(Varyings, [&](const MeshVarying &A, const MeshVarying &B) {
+    auto Key = [&](const MeshVarying &V) {
+      return std::make_tuple(GetGroup(V), -int(V.Output->numLocations), -int(V.Components));
+    };
+    return Key(A) < Key(B);
+  });
+  std::bitset<AllComponents> Taken;
+  uint32_t Start = 0, End = 0;
+  for (size_t I = 0; I != Varyings.size(); ++I) {
+    MeshVarying &V = Varyings[I];
+    if (I && GetGroup(V) != GetGroup(Varyings[I - 1]))
+      Start = End;
+    auto IsFree = [&](uint32_t First) {
+      for (uint32_t L = 0; L != V.Output->numLocations; ++L)
+        for (uint32_t C = 0; C != V.Components; ++C)
+          if (First + L * SlotComponents + C >= AllComponents ||
+              Taken[First + L * SlotComponents + C])
+            return false;
+      return true;
+    };
+    uint32_t First = Start * SlotComponents;
+    while (First % SlotComponents + V.Components > SlotComponents || !IsFree(First)) {
+      ++First;
+      assert(First < AllComponents && "no enough space for MS output!");
+    }
+    for (uint32_t L = 0; L != V.Output->numLocations; ++L)
+      for (uint32_t C = 0; C != V.Components; ++C)
+        Taken.set(First + L * SlotComponents + C);
+    V.Slot = First / SlotComponents;
+    V.Component = First % SlotComponents;
+    End = std::max<uint32_t>(End, V.Slot + V.Output->numLocations);
+  }
+}
+
+void MeshLayout::placeVertexAttributes() {
+  struct SlotUse {
+    uint32_t First = AllComponents, Count = 0;
+  };
+  std::array<SlotUse, NumSlots> Slots;
+  SmallVector<MeshVarying, 16> Varyings = collect(SymbolKind::Output, SymbolKind::Input);
+  pack(Varyings, false);
+  for (const MeshVarying &V : Varyings)
+    for (uint32_t L = 0; L != V.Output->numLocations; ++L) {
+      uint32_t First = (V.Slot + L) * SlotComponents + V.Component;
+      SlotUse &Slot = Slots[V.Slot + L];
+      Slot.First = std::min(Slot.First, First);
+      Slot.Count += V.Components;
+      Next = std::max(Next, First + V.Components);
+      recordOffset(getName(*V.Output, V, L), First * ComponentBytes);
+      if (V.Input)
+        moveInput(SymbolKind::Input, getName(*V.Input, V, L), First);
+    }
+  for (const SlotUse &Slot : Slots)
+    if (Slot.Count)
+      appendWords(ModuleName::MsVertAttr, describeAttribute(Slot.First, Slot.Count, 0));
+  VertexBytes = Next * ComponentBytes;
+}
+
+GL_SYMBOL *MeshLayout::findBuiltInInput(uint16_t Id) const {
+  if (F)
+    for (GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::BuiltInInput])
+      if (Input.symbolID == Id && Input.has(RecordFlag::Used))
+        return &Input;
+  return nullptr;
+}
+
+/// The shader's clip and cull distances are one array for the hardware, in two variables.
+void MeshLayout::placeDistances() {
+  constexpr uint32_t FirstSemantic = 208;
+  roundUp();
+  for (uint32_t K = 0; K != 2; ++K) {
+    std::string Name = ("gl_CombinedClipCullDistances" + Twine(K)).str();
+    GlobalVariable *Global = M.getNamedGlobal(Name);
+    if (!Global)
+      break;
+    uint32_t Count = getVectorLength(Global->getValueType());
+    appendWords(ModuleName::MsVertAttr, describeAttribute(Next, Count, FirstSemantic + K));
+    recordOffset(Name, Next * ComponentBytes);
+    Next += Count;
+    VertexBytes = std::max(VertexBytes, Next * ComponentBytes);
+  }
+}
+
+void MeshLayout::placeVertexBuiltIns() {
+  constexpr uint32_t Position = 152, PointSize = 130;
+  roundUp();
+  for (uint16_t Id : {PositionId, PointSizeId})
+    for (const GL_SYMBOL &Output : (*Mesh.symbols)[SymbolKind::BuiltInOutput]) {
+      if (Output.symbolID != Id || !Output.has(RecordFlag::Used))
+        continue;
+      uint32_t Count = Id == PositionId ? 4 : 1;
+      appendWords(ModuleName::MsVertAttr,
+                  describeAttribute(Next, Count, Id == PositionId ? Position : PointSize));
+      recordOffset(Output.getName(), Next * ComponentBytes);
+      VertexBytes = std::max(VertexBytes, (Next + Count) * ComponentBytes);
+      Next += SlotComponents;
+    }
+}
+
+//===----------------------------------------------------------------------===//
+// Primitives
+//===----------------------------------------------------------------------===//
+
+/// Layer, viewport and shading rate go with the indices; the hardware passes them on. Reading one
+/// that the mesh shader doesn't write gives 0.
+void MeshLayout::placePrimitiveNumber(const char *Name, uint32_t Semantic, uint16_t Id,
+                                      unsigned EnabledWord) {
+  constexpr uint32_t SpecialInput = 37;
+  GL_SYMBOL *Input = findBuiltInInput(Id);
+  if (!Input)
+    return;
+  uint32_t Enabled[3] = {};
+  if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::MsPrimAttrEnabled);
+      List && List->getNumOperands())
+    readMetaWords(getConstantOperand(List->getOperand(0), 0), Enabled);
+  if (!Enabled[EnabledWord]) {
+    Input->flags &= ~(RecordFlag::Used | RecordFlag::Active);
+    removeUnwrittenBuiltinInput(*Fragment.updater, Input->getName());
+    return;
+  }
+  Type *Int32 = Type::getInt32Ty(M.getContext());
+  auto *Global = new GlobalVariable(M, Int32, false, GlobalValue::ExternalLinkage,
+                                    UndefValue::get(Int32), Name);
+  ZGPUSymbolInfo Info;
+  Info.Var = Global;
+  Info.Category = SpecialInput;
+  Info.ElementCount = 1;
+  Info.LocationWord = Next / SlotComponents | uint64_t(Next % SlotComponents) << 58;
+  Info.IdWord = 1 << 18 | Semantic << 8 | 4;
+  M.getOrInsertNamedMetadata(ModuleName::SymbolsInput)
+      ->addOperand(ZGPUSymbolInfo::writeToMDNode(M.getContext(), Info));
+  moveInput(SymbolKind::BuiltInInput, Input->getName(), Next++);
+}
+
+void MeshLayout::placePrimitiveBuiltIns() {
+  roundUp();
+  if (F &&
+      (!(*Fragment.symbols)[SymbolKind::PatchInput].empty() || findBuiltInInput(PrimitiveId))) {
+    F->addModuleFlag(Module::Override, ModuleName::MeshprimidVpcIndex, Next);
+    ++Next;
+  }
+  placePrimitiveNumber("zgpu.rtai", 153, LayerId, 1);
+  placePrimitiveNumber("zgpu.vpi", 154, ViewportId, 0);
+  placePrimitiveNumber("zgpu.shadingrate", 217, ShadingRateId, 2);
+  assert(Next <= AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
+}
+
+void MeshLayout::placePrimitiveAttributes() {
+  SmallVector<MeshVarying, 16> Varyings = collect(SymbolKind::PatchOutput, SymbolKind::PatchInput);
+  roundUp();
+  if (Varyings.empty())
+    return;
+  uint32_t Room = (AllComponents - Next) * ComponentBytes, Fitting = 0;
+  bool IsInMemory = false;
+  pack(Varyings, true);
+  for (const MeshVarying &V : Varyings)
+    for (uint32_t L = 0; L != V.Output->numLocations; ++L) {
+      uint32_t Offset = ((V.Slot + L) * SlotComponents + V.Component) * ComponentBytes;
+      uint32_t End = Offset + V.Components * ComponentBytes;
+      recordOffset(getName(*V.Output, V, L), Offset);
+      PrimitiveBytes = std::max(PrimitiveBytes, End);
+      if (End <= Room)
+        Fitting = std::max(Fitting, End);
+      if (!V.Input)
+        continue;
+      std::string Name = getName(*V.Input, V, L);
+      if (End <= Room) {
+        moveInput(SymbolKind::PatchInput, Name, Next + Offset / ComponentBytes);
+      } else if (GlobalVariable *Input = F->getNamedGlobal(Name)) {
+        replaceGetRegInterpolation(*Fragment.updater, *Input, Offset);
+        IsInMemory = true;
+      }
+    }
+  if (Fitting) {
+    appendWords(ModuleName::MsPrimAttr, {0, 0, Fitting / ComponentBytes, Next});
+    Next += Fitting / ComponentBytes;
+  }
+  if (IsInMemory)
+    F->addModuleFlag(Module::Override, ModuleName::MfsPrimattrstride, PrimitiveBytes);
+  assert(Next <= AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
+}
+
+//===----------------------------------------------------------------------===//
+// Buffers
+//===----------------------------------------------------------------------===//
+
+void MeshLayout::writeSizes() {
+  MeshOutputSizes Sizes = readMeshOutputSizes(M);
+  Sizes.vertexStride = VertexBytes;
+  Sizes.primitiveStride = PrimitiveBytes;
+  Sizes.vertexBytes = Sizes.maxVertices * VertexBytes;
+  Sizes.primitiveBytes = Sizes.maxPrimitives * PrimitiveBytes;
+  Sizes.indexBytes = Sizes.maxPrimitives * Sizes.getEntryBytes();
+  for (StringRef Flag :
+       {ModuleName::MsHasViewDependentIndexVertAttr, ModuleName::MsHasViewDependentIndexBuf,
+        ModuleName::MsHasViewDependentIndexVisStream, ModuleName::MsHasViewDependentIndexPrimAttr})
+    M.addModuleFlag(Module::Error, Flag, 1);
+
+  const GlobalVariable *metaGV = findDXMetaInfo(M);
+  assert(metaGV && "metaGV bogus Null check");
+  if (uint32_t Views = readDXMetaInfoGlobal(metaGV)[MetaWord::ViewCount]; Views > 1) {
+    Sizes.vertexViewStride = Sizes.vertexBytes;
+    Sizes.primitiveViewStride = Sizes.primitiveBytes;
+    Sizes.indexViewStride = Sizes.indexBytes;
+    Sizes.visibilityViewStride = Sizes.visibilityBytes;
+    Sizes.vertexBytes *= Views;
+    Sizes.primitiveBytes *= Views;
+    Sizes.indexBytes *= Views;
+  }
+  Sizes.total = Sizes.vertexBytes + Sizes.primitiveBytes + Sizes.indexBytes + Sizes.visibilityBytes;
+  writeMeshOutputSizes(M, Sizes);
+}
+
+void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment, bool HasCombinedDistances) {
+  MeshLayout Layout(Mesh, Fragment);
+  Layout.placeVertexAttributes();
+  if (HasCombinedDistances)
+    Layout.placeDistances();
+  Layout.placeVertexBuiltIns();
+  Layout.placePrimitiveBuiltIns();
+  Layout.placePrimitiveAttributes();
+  Layout.writeSizes();
+}
+
+} // namespace zcc

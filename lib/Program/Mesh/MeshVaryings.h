@@ -1,0 +1,22 @@
+//===- MeshVaryings.h - From the mesh shader to the fragments -------------===//
+
+#ifndef ZCC_PROGRAM_MESH_MESHVARYINGS_H
+#define ZCC_PROGRAM_MESH_MESHVARYINGS_H
+
+#include "Symbols/Updater/ModuleUpdaterHelper.h"
+
+namespace zcc {
+
+/// One stage of the pair, after the linker has matched their varyings.
+struct MeshInterface {
+  ModuleUpdaterHelper *updater = nullptr; ///< null when there is no fragment stage
+  StageSymbolTable *symbols = nullptr;
+};
+
+/// Gives every output of a mesh shader its place: in the buffers that the shader writes, and in the
+/// 128 components that the hardware interpolates. The fragment shader's reads follow.
+void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment, bool HasCombinedDistances);
+
+} // namespace zcc
+
+#endif

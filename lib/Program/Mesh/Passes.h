@@ -1,0 +1,19 @@
+//===- Passes.h - The pass for task and mesh shaders ----------------------===//
+
+#ifndef ZCC_PROGRAM_MESH_PASSES_H
+#define ZCC_PROGRAM_MESH_PASSES_H
+
+namespace llvm {
+class ModulePass;
+}
+
+namespace zcc {
+
+class ModuleUpdaterHelper;
+
+/// For task shaders, mesh shaders, and fragment shaders behind these. The updater says which.
+llvm::ModulePass *createLowerMeshIntrinsicsPass(ModuleUpdaterHelper &Updater);
+
+} // namespace zcc
+
+#endif

@@ -224,12 +224,15 @@ void Exporter::fillSlots(const Symbol &S, uint32_t Kind, GL_SYMBOL &Record) cons
 }
 
 GL_UBO_LOCATION *Exporter::createBlockLocation(const Symbol &S) const {
+  // The samplers of a structure take no bytes of it.
+  const bool HasData = S.type.dimension == ST_SCALAR || S.type.isVector() || S.type.isMatrix() ||
+                       S.type.isStructure();
   return new GL_UBO_LOCATION{Records.lookup(S.m_containingUBO),
                              Records.lookup(S.m_container),
                              S.locationOffset,
                              S.offsetInBytes,
-                             S.type.getSize(),
-                             S.type.isArray() ? S.type.getArrayStride() : 0,
+                             HasData ? S.type.getSize() : 0,
+                             HasData && S.type.isArray() ? S.type.getArrayStride() : 0,
                              S.type.isMatrix() ? S.type.getMatrixStride() : 0,
                              uint32_t(S.type.blockLayout)};
 }

@@ -162,7 +162,7 @@ void CodeGenHelper::addSymbolConstantBufferLocation(Symbol *Sym) {
   assert(GV && "GV != __null");
   zgpu::CBLocation Location;
   Location.Global = GV;
-  Location.cbSlot = Sym->getSlotWord() | zgpu::CBLocation::WholeBlock;
+  Location.cbSlot = Sym->symbolID | zgpu::CBLocation::WholeBlock;
   Location.MemberIndex = ~0u;
   Location.BufferSize = Sym->type.getSize();
   Location.DescriptorSet = Sym->bindingSet;

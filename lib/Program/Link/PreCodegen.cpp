@@ -8,6 +8,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Lowering/Passes.h"
+#include "Optimizer/Unified/Passes.h"
 #include "Program/Link/Linker.h"
 #include "Program/Mesh/Passes.h"
 #include "Program/NamedPointers/Passes.h"
@@ -62,6 +63,7 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   PM.add(createLowerHighLevelIntrinsicsPass());
   if (IsComputeLike)
     PM.add(createOptimizeRasterizationOrderPass());
+  PM.add(createUnifiedExpansionPass());
   if (HasNamedValues)
     PM.add(Specialize());
   PM.add(createSeparateConstOffsetFromGEPPass());

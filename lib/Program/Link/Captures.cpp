@@ -9,6 +9,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Program/Link/Linker.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/Locations.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/IR/Module.h"
 
@@ -45,6 +46,23 @@ void Linker::pruneTransformFeedbackCopies(uint32_t I, bool IsLastVertexStage) {
     if (Output.hasAny(Erased))
       Output.flags &= ~(RecordFlag::Used | RecordFlag::Active);
   refreshUsage(I, SymbolKind::Output);
+}
+
+/// For a stage whose outputs nobody rasterizes.
+void Linker::keepOnlyCapturedOutputs(LinkedStage &Entry) {
+  for (GL_SYMBOL &Output : Entry.symbols[SymbolKind::Output]) {
+    if (Output.has(RecordFlag::Captured))
+      continue;
+    Output.flags &= ~(RecordFlag::Used | RecordFlag::Active);
+    LocationCount Count =
+        getPerElementLocationCount(Output, Entry.kind, SymbolKind::Output, *Entry.module);
+    if (!Count.IsPerElement) {
+      Entry.updater.eraseGlobalByName(Output.getName());
+      continue;
+    }
+    for (uint32_t Element = 0; Element != Output.arraySize; ++Element)
+      Entry.updater.eraseGlobalByName(makeArrayElementName(Output.getName(), Element));
+  }
 }
 
 } // namespace zcc

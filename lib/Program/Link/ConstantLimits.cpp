@@ -31,8 +31,7 @@ void Linker::applyConstantBufferLocations(uint32_t I) {
   if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::CbLocations))
     for (const MDNode *Node : List->operands()) {
       CBLocation Location;
-      if (decodeCBLocation(Node, Location) &&
-          Location.getSlot() == UniformBlockSlot::DefaultBlock)
+      if (decodeCBLocation(Node, Location) && Location.getSlot() == UniformBlockSlot::DefaultBlock)
         Offsets[Location.MemberIndex] = Location.Offset;
     }
   SmallDenseSet<int64_t> Done;

@@ -36,6 +36,8 @@ uint32_t Linker::doLinking() {
     if (!linkLayeredFramebufferFetch(I))
       return LinkResult::Failure;
   }
+  if (isFragmentStageRemovable())
+    --mNumInShaders;
   for (uint32_t I = mNumInShaders; I-- > 0;)
     if (uint32_t Failure = linkPreparedStage(I))
       return Failure;
@@ -111,12 +113,24 @@ uint32_t Linker::linkPreparedStage(uint32_t I) {
       return Failure;
   }
 
+  const bool IsVulkanFragment = isVulkan && Entry.kind == Stage::Fragment;
+  bool HasLostOutputs = false;
+  if (I + 1 == mNumInShaders && isVertexOnly() && !separateStages &&
+      !mCompileData.DisableOutputOptimizationForPSO) {
+    keepOnlyCapturedOutputs(Entry);
+    HasLostOutputs = true;
+  } else if (IsVulkanFragment) {
+    HasLostOutputs = removeDisabledColorOutputs(Entry);
+  }
+
   LinkedInterface Interface;
   uint32_t Failure = linkStage(I, Interface);
   Slot.module = Entry.module;
   Slot.symbols = &Entry.symbols;
   if (Failure)
     return Failure;
+  if (IsVulkanFragment && !pipelineLibraryPart)
+    HasLostOutputs |= remapColorOutputs(Entry);
   if (!separateStages)
     dropUnneededPrimitiveIdReservation(I);
 
@@ -134,7 +148,8 @@ uint32_t Linker::linkPreparedStage(uint32_t I) {
     layoutMeshOutputs({&Entry.updater, &Entry.symbols}, Fragment, hasMeshDistances);
   }
   forgetChosenLocations(I);
-  if (Interface.anyRemoved || Entry.module->getNamedMetadata(ModuleName::HasSpecConst))
+  if (Interface.anyRemoved || HasLostOutputs ||
+      Entry.module->getNamedMetadata(ModuleName::HasSpecConst))
     cleanUpLinkedModule(Entry);
   if (!separateStages) {
     refreshUsage(I, SymbolKind::Output);

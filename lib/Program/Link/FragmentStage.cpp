@@ -1,17 +1,25 @@
 //===- FragmentStage.cpp - What the fragment stage learns of the program --===//
 
+#include "Analysis/GpuPredicates.h"
 #include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/SymbolInfo.h"
 #include "Foundation/SymbolLookups.h"
 #include "Program/Link/Linker.h"
 #include "Request/CompileData.h"
+#include "Request/StructuredOptions.h"
+#include "Symbols/Locations.h"
 #include "Symbols/Updater/LinkSteps.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
+#include <map>
 
 using namespace llvm;
 using namespace zgpu;
 
 namespace zcc {
+namespace Intrinsic = zgpu::Intrinsic;
 
 /// Some chips need a sample mask when the stage before chooses how finely pixels are shaded.
 void Linker::addSampleMaskInput(uint32_t I) {
@@ -49,6 +57,84 @@ void Linker::passConstantColors() {
   if (languageVersionClass && (CanBypass || InPreamble))
     widenSingleHalfOutput(Last.updater);
   recordConstantColorOutputs(*Last.module);
+}
+
+//===----------------------------------------------------------------------===//
+// Outputs that go nowhere
+//===----------------------------------------------------------------------===//
+
+/// Calls Visit for each colour output with its location.
+static void visitColorOutputs(LinkedStage &Entry,
+                              function_ref<void(MDNode *, ZGPUSymbolInfo &, uint32_t)> Visit) {
+  NamedMDNode *List = Entry.module->getNamedMetadata(ModuleName::SymbolsOutput);
+  if (!List)
+    return;
+  SmallVector<MDNode *, 8> Nodes(List->operands());
+  for (MDNode *Node : Nodes) {
+    ZGPUSymbolInfo Info;
+    ZGPUSymbolInfo::readFromMDNode(Node, Info);
+    if (Info.Var && !Info.getId())
+      Visit(Node, Info, Info.getLocation() / ZGLC_NUM_CHANNELS);
+  }
+}
+
+/// A pipeline without colour buffers can do without a fragment shader that has no other effect.
+bool Linker::isFragmentStageRemovable() const {
+  constexpr uint32_t EffectfulOutputs[] = {132, 133, 155, 156, 205}; // depth, sample mask ...
+  const LinkedStage &Last = stages[mNumInShaders - 1];
+  if (!isVulkan || Last.kind != Stage::Fragment || mNumInShaders == 1 || pipelineLibraryPart ||
+      !mCompileData.HasNoColorAttachment || mCompileData.EnableAlphaToCoverage)
+    return false;
+  if (const NamedMDNode *List = Last.module->getNamedMetadata(ModuleName::SymbolsOutput))
+    for (const MDNode *Node : List->operands()) {
+      ZGPUSymbolInfo Info;
+      ZGPUSymbolInfo::readFromMDNode(Node, Info);
+      if (Info.Var && is_contained(EffectfulOutputs, Info.getId()))
+        return false;
+    }
+  // A discarded fragment leaves no depth behind.
+  return none_of(*Last.module, [](const Function &F) {
+    return any_of(instructions(F), [](const Instruction &I) {
+      const unsigned ID = getIntrinsicID(&I);
+      return writesGlobalMemory(&I) || ID == Intrinsic::zgpu_kill ||
+             ID == Intrinsic::zgpu_demote_to_helper_invocation ||
+             ID == Intrinsic::zgpu_terminate_invocation;
+    });
+  });
+}
+
+bool Linker::removeDisabledColorOutputs(LinkedStage &Entry) {
+  bool Changed = false;
+  visitColorOutputs(Entry, [&](MDNode *, ZGPUSymbolInfo &Info, uint32_t Location) {
+    if (Location < 32 && mCompileData.RenderTargetDisableMask >> Location & 1)
+      Changed |= Entry.updater.eraseGlobalByName(Info.Var->getName());
+  });
+  return Changed;
+}
+
+/// The pipeline can order its colour buffers anew: the list says which location each one takes.
+bool Linker::remapColorOutputs(LinkedStage &Entry) {
+  constexpr uint64_t LocationMask = 0xFFFFF;
+  ColorAttachmentLocationList List;
+  mCompileData.getColorAttachmentLocations(List);
+  if (!List.count || !List.locations)
+    return false;
+  std::map<uint32_t, uint32_t> Places;
+  for (uint32_t Place = 0; Place != List.count; ++Place)
+    Places[List.locations[Place]] = Place;
+  bool Changed = false;
+  visitColorOutputs(Entry, [&](MDNode *Node, ZGPUSymbolInfo &Info, uint32_t Location) {
+    auto Found = Places.find(Location);
+    if (Found == Places.end()) {
+      Changed |= Entry.updater.eraseGlobalByName(Info.Var->getName());
+      return;
+    }
+    const uint64_t Components = Info.getLocation() % ZGLC_NUM_CHANNELS;
+    Info.LocationWord = (Info.LocationWord & ~LocationMask) |
+                        (uint64_t(Found->second) * ZGLC_NUM_CHANNELS + Components);
+    Entry.updater.replaceSymbolInfoNode(Node, Info);
+  });
+  return Changed;
 }
 
 } // namespace zcc

@@ -178,6 +178,7 @@ private:
   void recordPreviousVertexSize(uint32_t Entry, uint32_t VertexSize, uint32_t BuiltInSize);
   void completeDomainMetaInfo(uint32_t Entry);
   bool isTransformFeedbackStage(const llvm::Module &M, uint32_t Entry) const;
+  void keepOnlyCapturedOutputs(LinkedStage &Entry);
   void pruneTransformFeedbackCopies(uint32_t Entry, bool IsLastVertexStage);
 
   // StageConstants.cpp, ConstantLimits.cpp
@@ -194,6 +195,9 @@ private:
   // FragmentStage.cpp
   void addSampleMaskInput(uint32_t Entry);
   void adaptFragmentStage();
+  bool isFragmentStageRemovable() const;
+  bool removeDisabledColorOutputs(LinkedStage &Entry);
+  bool remapColorOutputs(LinkedStage &Entry);
   void passConstantColors();
 
   // BinningVariants.cpp

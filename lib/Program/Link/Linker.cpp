@@ -34,9 +34,16 @@ Linker::Linker(CompileData &Data)
     : mCompileData(Data), context(*Data.compilerContext),
       metadata(std::make_unique<MetadataContext>()) {
   assert(mCompileData.NumPipelineLibs != 3 && "Blend shader part needs to be handled");
-  for (uint32_t S = 0; S != NumShaderStages; ++S)
-    if (Data.stages[S].GLIRShader)
-      addStage(S);
+  if (Data.ClientID == RequestKind::ZGLCLinkLib) {
+    readLibraries();
+  } else {
+    for (uint32_t S = 0; S != NumShaderStages; ++S)
+      if (const CSizedBuf *Shader = Data.stages[S].GLIRShader) {
+        addStage(S);
+        if (Shader->data)
+          parts[S] = {static_cast<const char *>(Shader->data), size_t(Shader->size)};
+      }
+  }
 
   for (uint32_t I = 0; I != mNumInShaders; ++I) {
     uint32_t Version = Data.stages[stages[I].stage].GLShaderVersion;
@@ -57,6 +64,24 @@ Linker::Linker(CompileData &Data)
 }
 
 Linker::~Linker() = default;
+
+void Linker::readLibraries() {
+  const CSizedBuf *const Libraries[] = {mCompileData.PPL1, mCompileData.PPL2};
+  for (uint32_t L = 0; L != mCompileData.NumPipelineLibs; ++L) {
+    const CSizedBuf *m_pPPL = L < std::size(Libraries) ? Libraries[L] : nullptr;
+    assert(m_pPPL != nullptr && m_pPPL->data && "blob cannot be nullptr");
+    StringRef Blob(static_cast<const char *>(m_pPPL->data), m_pPPL->size);
+    if (readLibraryBlob(Blob, parts))
+      continue;
+    addError("Error: a pipeline library is damaged\n");
+    return; // a program without stages can't be linked
+  }
+  if (!parts[Stage::Mesh].empty())
+    std::swap(parts[Stage::Fragment], parts[Stage::MeshFragment]);
+  for (uint32_t S = 0; S != NumShaderStages; ++S)
+    if (!parts[S].empty())
+      addStage(S);
+}
 
 void Linker::addStage(uint32_t S) {
   LinkedStage &Entry = stages[mNumInShaders++];
@@ -95,6 +120,11 @@ uint32_t Linker::link() {
     return LinkResult::Failure;
   if (constructModules())
     return LinkResult::Failure;
+  if (mCompileData.ClientID == RequestKind::ZGLCCreateLib && mCompileData.RetainLTO) {
+    writeLibraryBlob(parts, mCompileData, *metadata);
+    context.dumpString("============ ZGLCCreateLibrary LTO Mode result ============\n");
+    return context.exportResults(*metadata);
+  }
 
   // How floats behave in constants that passes fold.
   uint32_t FloatControl = FloatControlWord::GraphicsFloatControl;

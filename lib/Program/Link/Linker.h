@@ -16,6 +16,7 @@
 #define ZCC_PROGRAM_LINK_LINKER_H
 
 #include "Program/Link/ConstantLimits.h"
+#include "Program/Link/LibraryBlob.h"
 #include "Program/Stages/Compiler.h"
 #include "Symbols/InterfaceMatching.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
@@ -114,6 +115,8 @@ protected:
   CompileData &mCompileData;
   CompilerContext &context;
 
+  /// What the driver has given for each stage: a container, or SPIR-V for a library.
+  PipelineParts parts;
   /// In the order of the pipeline. Entries from mNumInShaders on are unused.
   std::array<LinkedStage, NumShaderStages> stages;
   uint32_t mNumInShaders = 0;
@@ -139,6 +142,7 @@ private:
 
   // Linker.cpp
   void addStage(uint32_t Stage);
+  void readLibraries();
   std::unique_ptr<llvm::Module> takeModule(llvm::Module &M);
   bool checkVersions();
   bool checkProgram();

@@ -72,7 +72,7 @@ uint32_t Compiler::exportIR(bool FromSource, bool Quiet) {
     }
     Result = writeIrShaderBinary(shaderType, module, mCompileData, *metadata);
   }
-  return Result ? Result : context.exportResults(*metadata);
+  return Result || mCompileData.keepsModule ? Result : context.exportResults(*metadata);
 }
 
 uint32_t Compiler::exportStageResult(StageSymbolTable *Tables, uint32_t SlotNumber) {

@@ -36,45 +36,37 @@ std::unique_ptr<Compiler> ZGLLinker::createCompiler(uint32_t ShaderType, uint32_
 
 uint32_t ZGLLinker::constructModules() {
   TimeRegion Timing(getPassTimer("Linker - Module Construct"));
-  SmallVector<StringRef, NumShaderStages> Containers;
-  for (uint32_t I = 0; I != mNumInShaders; ++I) {
-    const CSizedBuf *Container = mCompileData.stages[stages[I].stage].GLIRShader;
-    if (!Container || !Container->data)
-      return LinkResult::Failure;
-    Containers.push_back({static_cast<const char *>(Container->data), size_t(Container->size)});
-  }
-
   for (uint32_t I = 0; I != mNumInShaders; ++I) {
     LinkedStage &Entry = stages[I];
+    StringRef Part = parts[Entry.stage];
     std::unique_ptr<Module> M;
-    std::optional<Container> Opened = Container::read(Containers[I]);
-    if (Opened && Opened->header.magic == ContainerMagic::Source)
-      M = compileSource(I, *Opened);
-    else if (loadIrShaderBinary(Containers[I], mCompileData, M, &Entry.symbols, Entry.kind))
+    if (Part.empty())
       return LinkResult::Failure;
+    if (mCompileData.ClientID == RequestKind::ZGLCCreateLib) {
+      if (!compileLibraryPart(I))
+        return LinkResult::Failure;
+      if (mCompileData.RetainLTO)
+        continue;
+      if (loadIrShaderBinary(parts[Entry.stage], mCompileData, M, nullptr, Entry.kind))
+        return LinkResult::Failure;
+    } else if (std::optional<Container> Opened = Container::read(Part);
+               Opened && Opened->header.magic == ContainerMagic::Source) {
+      M = compileSource(I, *Opened);
+    } else if (loadIrShaderBinary(Part, mCompileData, M, &Entry.symbols, Entry.kind)) {
+      return LinkResult::Failure;
+    }
     if (!M || !addModule(I, std::move(M)))
       return LinkResult::Failure;
   }
-  dumpStageModules("Pre Linking");
+  if (mNumInShaders && stages[0].module)
+    dumpStageModules("Pre Linking");
   return 0;
 }
 
-std::unique_ptr<Module> ZGLLinker::compileSource(uint32_t I, const Container &Source) {
-  CSizedBuf Buffer = {};
-  std::optional<StringRef> EntryPoint;
-  for (const ContainerSection &Section : Source.sections) {
-    if (Section.type == SO_SECTION_SOURCE)
-      Buffer = {Source.getData(Section).data(), Section.length};
-    else if (Section.type == SO_SECTION_STRING)
-      EntryPoint = Source.getText(Section.offset);
-  }
-  if (!Buffer.data || !EntryPoint)
-    return nullptr;
-
-  // The request stands for this one stage while it is compiled.
+/// The request stands for this one stage while it is compiled.
+uint32_t ZGLLinker::compileStage(uint32_t I, const CSizedBuf &Words) {
   LinkedStage &Entry = stages[I];
-  mCompileData.EntryPointName = EntryPoint->data();
-  mCompileData.GLSLShader = &Buffer;
+  mCompileData.GLSLShader = &Words;
   mCompileData.GLShaderType = Entry.kind;
   mCompileData.GLShaderStage = Entry.stage;
   mCompileData.slots[0].symbols = &Entry.symbols;
@@ -83,8 +75,35 @@ std::unique_ptr<Module> ZGLLinker::compileSource(uint32_t I, const Container &So
   mCompileData.GLSLShader = nullptr;
   mCompileData.slots[0].symbols = nullptr;
   mCompileData.keepsModule = false;
+  return Result;
+}
+
+std::unique_ptr<Module> ZGLLinker::compileSource(uint32_t I, const Container &Source) {
+  CSizedBuf Words = {};
+  std::optional<StringRef> EntryPoint;
+  for (const ContainerSection &Section : Source.sections) {
+    if (Section.type == SO_SECTION_SOURCE)
+      Words = {Source.getData(Section).data(), Section.length};
+    else if (Section.type == SO_SECTION_STRING)
+      EntryPoint = Source.getText(Section.offset);
+  }
+  if (!Words.data || !EntryPoint)
+    return nullptr;
+  mCompileData.EntryPointName = EntryPoint->data();
+  uint32_t Result = compileStage(I, Words);
   std::unique_ptr<Module> M = std::move(mCompileData.linkModule);
   return Result ? nullptr : std::move(M);
+}
+
+bool ZGLLinker::compileLibraryPart(uint32_t I) {
+  StringRef &Part = parts[stages[I].stage];
+  if (compileStage(I, {Part.data(), Part.size()}))
+    return false;
+  const OutputRecord &Result = mCompileData.irShader.container;
+  libraryParts.emplace_back(static_cast<char *>(Result.address));
+  Part = {libraryParts.back().get(), size_t(Result.size)};
+  mCompileData.irShader.container = {};
+  return true;
 }
 
 /// A Vulkan driver knows its resources by the layout.

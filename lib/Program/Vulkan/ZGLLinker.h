@@ -14,6 +14,7 @@
 namespace zcc {
 
 class Container;
+struct CSizedBuf;
 
 class ZGLLinker : public Linker {
 public:
@@ -32,8 +33,13 @@ private:
 
   /// A bit for each slot of the stage's uniform blocks.
   uint32_t getUniformBlockMask(const llvm::Module &M) const;
+  uint32_t compileStage(uint32_t Entry, const CSizedBuf &Words);
+  /// Replaces the SPIR-V of a stage by its container.
+  bool compileLibraryPart(uint32_t Entry);
   /// Compiles the SPIR-V of a stage as a part of this link. Null after an error.
   std::unique_ptr<llvm::Module> compileSource(uint32_t Entry, const Container &Source);
+
+  std::vector<std::unique_ptr<char[]>> libraryParts;
 };
 
 } // namespace zcc

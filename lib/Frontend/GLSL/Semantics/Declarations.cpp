@@ -512,8 +512,10 @@ bool ParseContext::redeclareClipCull(const ParsedType &Type, StringRef Name, uin
 void ParseContext::declareArrayVariable(ParsedType &Type, StringRef Name,
                                         PoolUIntVector *Dimensions, uint32_t Location,
                                         bool SizePending, bool SizeCheck, bool SpecOnly) {
-  checkDeclarationQualifier(Location, Type);
-  checkConstInitialized(Location, Name, Type);
+  if (!SpecOnly) { // parameters have rules of their own
+    checkDeclarationQualifier(Location, Type);
+    checkConstInitialized(Location, Name, Type);
+  }
   if (rejectArrayOfArrays(Location, Type) || rejectArrayQualifier(Location, Type) ||
       (!SpecOnly && rejectMissingPrecision(GlslType(Type), Location))) {
     declareSubstitute(Name);

@@ -14,7 +14,8 @@ using llvm::StringRef;
 
 namespace {
 
-std::string makeObject(ObjectShaderType Type) {
+std::string makeObject(ObjectShaderType Type, SectionType Section = SECT_OUTPUT_SYMBOLS,
+                       std::initializer_list<ZGPUObjSymbol> Symbols = {}) {
   ShaderObject Object;
   Object.header = {ObjectFormatVersion,
                    ObjectMagic,
@@ -29,6 +30,8 @@ std::string makeObject(ObjectShaderType Type) {
                    0,
                    0};
   Object.appendRecord(SECT_SHADER_INFO, ZGPUShaderInfo());
+  for (const ZGPUObjSymbol &Symbol : Symbols)
+    Object.appendRecord(Section, Symbol);
   std::string Bytes;
   llvm::raw_string_ostream Stream(Bytes);
   writeShaderObject(Stream, Object);
@@ -49,6 +52,9 @@ struct ProgramContainer : testing::Test {
   }
 
   std::string save() {
+    return save({{Vertex, StageSlot::Vertex}, {Fragment, StageSlot::Fragment}});
+  }
+  std::string save(llvm::ArrayRef<ProgramStage> Stages) {
     CompileData Data(&Context);
     Context.compile = &Data;
     OutputRecord Output = {};
@@ -67,9 +73,7 @@ struct ProgramContainer : testing::Test {
     ProgramInformation Program;
     Program.shaderVersion = 2;
     Program.advancedBlendMask = 2;
-    EXPECT_EQ(writeProgramBinary({{Vertex, StageSlot::Vertex}, {Fragment, StageSlot::Fragment}}, "",
-                                 Program, Data, Metadata),
-              0u);
+    EXPECT_EQ(writeProgramBinary(Stages, "", Program, Data, Metadata), 0u);
     Metadata.handOverAllocations();
     freeStageSymbolTables(Symbols);
     Context.compile = nullptr;
@@ -147,6 +151,48 @@ TEST_F(ProgramContainer, IsRefusedWhateverByteIsWrong) {
     CompileData Data(&Context);
     ASSERT_EQ(load(Data, Changed), 1u) << I;
     ASSERT_TRUE(Data.slots[StageSlot::Vertex].getObject().empty());
+  }
+}
+
+/// The fragment shader's inputs reach scalar 9, where the vertex shader was compiled for fewer.
+TEST_F(ProgramContainer, LibrariesWithCodeBecomeOneProgram) {
+  auto makeSymbol = [](uint64_t Location, uint64_t Component, uint32_t Type) {
+    ZGPUObjSymbol Symbol = {};
+    Symbol.location = Location | Component << 58;
+    Symbol.type = Type;
+    return Symbol;
+  };
+  constexpr uint32_t Position = 152;
+  Vertex = makeObject(ObjectShaderType::Vertex, SECT_OUTPUT_SYMBOLS, {makeSymbol(1, 0, Position)});
+  Fragment = makeObject(ObjectShaderType::Fragment, SECT_INPUT_SYMBOLS, {makeSymbol(2, 1, 0)});
+  std::string First = save({{Vertex, StageSlot::Vertex}});
+  std::string Second = save({{Fragment, StageSlot::Fragment}});
+  ASSERT_EQ(validateProgramBinary(First), 0u);
+  ASSERT_EQ(validateProgramBinary(Second), 0u);
+
+  for (bool IsDamaged : {false, true}) {
+    Second.back() ^= IsDamaged;
+    CSizedBuf Libraries[] = {{First.data(), First.size()}, {Second.data(), Second.size()}};
+    CompileData Data(&Context);
+    OutputRecord Output = {};
+    Data.CompilePipeline = true;
+    Data.NumPipelineLibs = 2;
+    Data.PPL1 = &Libraries[0];
+    Data.PPL2 = &Libraries[1];
+    Data.ProgramBinaryResult = &Output;
+    Context.compile = &Data;
+    Context.compilerContext->attachCompile(&Data);
+    EXPECT_EQ(linkProgramLibraries(Data), uint32_t(IsDamaged));
+    Context.compilerContext->detachCompile(&Data);
+    Context.compile = nullptr;
+    if (IsDamaged)
+      break;
+    ShaderObject Object;
+    ASSERT_TRUE(readShaderObject(Data.slots[StageSlot::Vertex].getObject(), Object));
+    uint64_t Location = Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)[0].location;
+    EXPECT_EQ(Location, 3 | uint64_t(1) << 58);
+    EXPECT_EQ(Data.slots[StageSlot::Fragment].getObject(), Fragment);
+    EXPECT_EQ(validateProgramBinary({static_cast<char *>(Output.address), Output.size}), 0u);
   }
 }
 

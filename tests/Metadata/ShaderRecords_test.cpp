@@ -296,6 +296,36 @@ TEST(ShaderRecords, SingleDescriptorsCutRanges) {
   }
 }
 
+/// Sections that our objects never have: Words of entries with Width words.
+void addSection(std::string &Bytes, uint32_t Type, uint32_t Width,
+                const std::vector<uint32_t> &Words) {
+  const uint32_t Size = Words.size() * sizeof(uint32_t);
+  const SectionEntry Entry = {Type, uint32_t(Bytes.size()), Size, uint32_t(Words.size() / Width),
+                              Width * uint32_t(sizeof(uint32_t))};
+  std::memcpy(&Bytes[SectionTableOffset + Type * sizeof(Entry)], &Entry, sizeof(Entry));
+  Bytes.append(reinterpret_cast<const char *>(Words.data()), Size);
+}
+
+TEST(ShaderRecords, ProfiledInstructionsHaveACounterInEachSegment) {
+  std::string Object = MadeObject(ObjectShaderType::Compute).write().str();
+  addSection(Object, SECT_PROFILE_SEGMENTS, 3, {0, 4, 8, 1, 2, 8});
+  for (bool HasInstructions : {false, true}) {
+    if (HasInstructions)
+      addSection(Object, SECT_PROFILED_INSTRUCTIONS, 4, {0, 1, 5, 6, 10, 2, 7, 8, 20, 3, 9, 11});
+    MetadataContext Metadata(Object);
+    auto &Profile = ask<metadata::PAVONA_SHADER_PROFILE_INFO>(Metadata);
+    ASSERT_EQ(Profile.numProfileDataSegments, 2u);
+    EXPECT_EQ(Profile.profileDataSegmentMetadata[1].profileDataType, 2u);
+    ASSERT_EQ(Profile.numVariableLatencyHWInstrProfileInfos, HasInstructions ? 3u : 0u);
+    if (!HasInstructions)
+      continue;
+    auto &Last = Profile.variableLatencyHWInstrProfileInfos[2];
+    EXPECT_EQ(Last.instructionIndex, 20u);
+    ASSERT_EQ(Last.numProfileCounterInfos, 2u);
+    EXPECT_EQ(Last.profileCounterInfos[1].counterElementIndexWithinProfileSegment, 11u);
+  }
+}
+
 TEST(ShaderRecords, LongSymbolsAreCutIntoVectors) {
   ZGPUObjSymbol Symbol = {};
   Symbol.numComponents = 10;

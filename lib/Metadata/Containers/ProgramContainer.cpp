@@ -6,29 +6,19 @@
 //===----------------------------------------------------------------------===//
 
 #include "Metadata/Containers/ProgramContainer.h"
-#include "Metadata/Containers/Container.h"
+#include "Metadata/Containers/StoredProgram.h"
 #include "Metadata/MetadataContext.h"
 #include "Request/CompilerContext.h"
 #include "ShaderObject/Records.h"
 #include "ShaderObject/ShaderObject.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/Support/MathExtras.h"
-#include <list>
 
 using namespace llvm;
 using namespace zgpu;
 
 namespace zcc {
 namespace {
-
-constexpr uint32_t MaxStages = StageSlot::NumSlots;
-
-/// SO_SECTION_INFO_LOG
-struct StoredLog {
-  uint32_t offset;
-  uint32_t length; ///< with the NUL behind the text; 0 without a log
-  uint64_t reserved;
-};
 
 enum Result : uint32_t { Success = 0, Failure = 1 };
 
@@ -169,130 +159,10 @@ uint32_t writeProgramBinary(ArrayRef<ProgramStage> Stages, StringRef Extra,
 }
 
 //===----------------------------------------------------------------------===//
-// Reader
+// Loaders
 //===----------------------------------------------------------------------===//
 
 namespace {
-
-std::optional<Container> readProgram(StringRef Bytes) {
-  std::optional<Container> C = Container::read(Bytes);
-  bool IsProgram = C && C->header.magic == ContainerMagic::Program &&
-                   C->header.flags == ContainerArchitecture && C->header.numShaders <= MaxStages;
-  return IsProgram ? C : std::nullopt;
-}
-
-struct StoredStage {
-  StringRef Object;
-  uint32_t Slot;
-  StageSymbolTable Symbols = {};
-};
-
-/// The stages of a container, with tables of their own.
-class StoredProgram {
-public:
-  ~StoredProgram() {
-    for (StoredStage &Stage : Stages)
-      freeStageSymbolTables(Stage.Symbols);
-  }
-
-  /// Returns false for a container that isn't what its header says. The log goes on Data's.
-  bool read(const Container &C, CompileData &Data);
-
-  std::list<StoredStage> Stages; ///< the compile points to their tables
-  StringRef Extra, DriverData;
-
-private:
-  bool readStage(const Container &C, const ContainerSection &Section);
-};
-
-bool StoredProgram::readStage(const Container &C, const ContainerSection &Section) {
-  uint64_t Entry = Section.link - uint64_t(C.header.sectionTable);
-  size_t Index = Entry / sizeof(ContainerSection);
-  if (Section.link < C.header.sectionTable || Entry % sizeof(ContainerSection) ||
-      Index >= C.sections.size() || C.sections[Index].type != SO_SECTION_SYMBOL)
-    return false;
-  Stages.push_back({C.getData(Section), Section.slot});
-  return readSymbols(C, C.sections[Index], SymbolCounts::Plain, Stages.back().Symbols);
-}
-
-bool StoredProgram::read(const Container &C, CompileData &Data) {
-  for (const ContainerSection &Section : C.sections)
-    switch (Section.type) {
-    case SO_SECTION_ISA:
-      if (Stages.size() == C.header.numShaders || !readStage(C, Section))
-        return false;
-      break;
-    case SO_SECTION_DRIVER_DATA:
-      DriverData = C.getData(Section);
-      break;
-    case SO_SECTION_EXTRA:
-      Extra = C.getData(Section);
-      break;
-    case SO_SECTION_INFO_LOG: {
-      StoredLog Log = {};
-      std::memcpy(&Log, C.getData(Section).data(), std::min<size_t>(Section.length, sizeof(Log)));
-      if (Log.offset > C.bytes.size() || Log.length > C.bytes.size() - Log.offset)
-        return false;
-      Data.infoLog +=
-          C.bytes.substr(Log.offset, Log.length).take_until([](char Ch) { return !Ch; });
-      break;
-    }
-    }
-  return Stages.size() == C.header.numShaders;
-}
-
-/// The driver's number of the stage that an object belongs to.
-std::optional<uint32_t> getStage(const StoredStage &Stored, const ShaderObjectHeader &Header) {
-  if (Stored.Slot)
-    return Stored.Slot == 1 ? Stage::Vertex : Stored.Slot / 2 - 1;
-  switch (ObjectShaderType(Header.shaderType)) {
-  case ObjectShaderType::Vertex:
-    return Stage::Vertex;
-  case ObjectShaderType::Fragment:
-    return Stage::Fragment;
-  case ObjectShaderType::Compute:
-    return Stage::Compute;
-  case ObjectShaderType::Geometry:
-    return Stage::Geometry;
-  case ObjectShaderType::Hull:
-    return Stage::TessControl;
-  case ObjectShaderType::Domain:
-    return Stage::TessEval;
-  default:
-    return std::nullopt;
-  }
-}
-
-/// Puts a stored stage where a link would leave it.
-bool restoreStage(StoredStage &Stored, uint32_t Index, const ContainerHeader &Program,
-                  CompileData &Data) {
-  ShaderObjectReader Reader(Stored.Object);
-  std::optional<ShaderObjectHeader> Header = Reader.getHeader();
-  std::optional<uint32_t> Number = Header ? getStage(Stored, *Header) : std::nullopt;
-  if (!Number || *Number >= NumShaderStages)
-    return false;
-  if (*Number == Stage::Fragment || *Number == Stage::MeshFragment)
-    Data.program.isAdvancedBlendingEnabled = Program.advancedBlendMask >> Index & 1;
-
-  bool IsBinning = false;
-  auto Type = ObjectShaderType(Header->shaderType);
-  if (Type == ObjectShaderType::Vertex || Type == ObjectShaderType::Hull ||
-      Type == ObjectShaderType::Domain) {
-    std::optional<RawSection> Info = Reader.getSection(SECT_SHADER_INFO);
-    if (!Info || Info->bytes.size() < sizeof(ZGPUShaderInfo))
-      return false;
-    ZGPUShaderInfo Words;
-    std::memcpy(&Words, Info->bytes.data(), sizeof(Words));
-    IsBinning = Words.flags & ShaderSupportsBinning;
-  }
-  CompileSlot &Slot = Data.slots[stageSlot(*Number, IsBinning)];
-  Slot.symbols = &Stored.Symbols;
-  Slot.shaderVersion = Program.shaderVersion;
-  auto Copy = std::make_unique<char[]>(Stored.Object.size());
-  std::copy(Stored.Object.begin(), Stored.Object.end(), Copy.get());
-  Slot.setObject(std::move(Copy), Stored.Object.size());
-  return true;
-}
 
 /// Memory for the data that the driver has once given.
 bool returnDriverData(StringRef Bytes, CompileData &Data, MetadataContext &Metadata) {
@@ -304,11 +174,6 @@ bool returnDriverData(StringRef Bytes, CompileData &Data, MetadataContext &Metad
     return false;
   *Data.DriverDataResult = {Memory, Bytes.size(), Allocation.allocationHandle};
   return true;
-}
-
-StringRef getBytes(const CSizedBuf *Buffer) {
-  return Buffer && Buffer->data ? StringRef(static_cast<const char *>(Buffer->data), Buffer->size)
-                                : StringRef();
 }
 
 } // namespace
@@ -324,15 +189,10 @@ uint32_t loadProgramBinary(CompileData &Data) {
       !returnDriverData(Program.DriverData, Data, Metadata))
     return Failure;
 
-  // The tables belong to Program, so nobody may find them later.
-  auto forgetTables = [&Data] {
-    for (CompileSlot &Slot : Data.slots)
-      Slot.symbols = nullptr;
-  };
   uint32_t Index = 0;
   for (StoredStage &Stage : Program.Stages)
     if (!restoreStage(Stage, Index++, Input->header, Data)) {
-      forgetTables();
+      forgetTables(Data);
       return Failure;
     }
   const ContainerHeader &Header = Input->header;
@@ -344,7 +204,7 @@ uint32_t loadProgramBinary(CompileData &Data) {
   uint32_t Result = Failure;
   if (!MetadataResult::failed(Metadata.loadObjects()))
     Result = Data.compilerContext->exportResults(Metadata);
-  forgetTables();
+  forgetTables(Data);
   return Result;
 }
 

@@ -48,6 +48,9 @@ uint32_t validateProgramBinary(llvm::StringRef Bytes);
 uint32_t loadProgramBinary(CompileData &Data);
 uint32_t loadProgramLibrary(CompileData &Data);
 
+/// Makes one program of the request's pipeline libraries, whose stages have their code.
+uint32_t linkProgramLibraries(CompileData &Data);
+
 } // namespace zcc
 
 #endif

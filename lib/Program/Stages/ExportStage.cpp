@@ -13,6 +13,7 @@
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Stages/SymbolExport.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/SymbolListing.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/IR/Module.h"
 
@@ -64,6 +65,8 @@ uint32_t Compiler::exportIR(bool FromSource, bool Quiet) {
   } else {
     StageSymbolTable &Symbols = *mCompileData.slots[0].symbols;
     exportSymbolTables(Symbols, collectStageObjects());
+    if (IsDumped)
+      dumpGlslSymbols(Symbols, [&](StringRef Line) { mCompileData.context->print(Line); });
     if (shaderType <= Stage::Geometry)
       mCompileData.irShader.signature = computeOutputSignature(Symbols, mCompileData.isVulkan());
     if (mCompileData.keepsModule && mCompileData.ClientID != RequestKind::ZGLCCreateLib) {

@@ -1,0 +1,239 @@
+//===- LibraryLink.cpp - Pipelines out of libraries that have their code --===//
+//
+// A pipeline library can hold stages whose code is final. Linking them compiles nothing: their
+// objects become the stages of one program, and the interface between them is fitted.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Metadata/Containers/ProgramContainer.h"
+#include "Metadata/Containers/StoredProgram.h"
+#include "Metadata/MetadataContext.h"
+#include "Request/CompilerContext.h"
+#include "Request/StructuredOptions.h"
+#include "ShaderObject/Records.h"
+#include "ShaderObject/ShaderObject.h"
+#include "ShaderObject/StageRecords.h"
+#include "Symbols/SymbolListing.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+namespace {
+
+/// Which scalar of the interface a symbol begins at.
+constexpr unsigned ComponentShift = 58;
+constexpr uint64_t LocationMask = 0xFFFFF, PlaceMask = LocationMask | uint64_t(3) << ComponentShift;
+
+uint32_t getScalarSlot(const ZGPUObjSymbol &Symbol) {
+  return uint32_t(Symbol.location & LocationMask) * 4 + (Symbol.location >> ComponentShift & 3);
+}
+void setScalarSlot(ZGPUObjSymbol &Symbol, uint32_t Slot) {
+  Symbol.location =
+      (Symbol.location & ~PlaceMask) | Slot / 4 | uint64_t(Slot % 4) << ComponentShift;
+}
+
+bool readObject(const CompileSlot &Slot, ShaderObject &Object) {
+  return Slot.objectSize && readShaderObject(Slot.getObject(), Object);
+}
+
+void replaceObject(CompileSlot &Slot, const ShaderObject &Object) {
+  std::string Bytes;
+  raw_string_ostream OS(Bytes);
+  writeShaderObject(OS, Object);
+  OS.flush();
+  auto Copy = std::make_unique<char[]>(Bytes.size());
+  std::copy(Bytes.begin(), Bytes.end(), Copy.get());
+  Slot.setObject(std::move(Copy), Bytes.size());
+}
+
+/// Position and point size stand behind the varyings. Of these the fragment shader may read more
+/// than the stage before it was compiled for, so both make room.
+bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before) {
+  ShaderObject Reader, Writer;
+  if (!readObject(Fragment, Reader) || !readObject(Before, Writer))
+    return false;
+  uint32_t Last = 0;
+  for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS))
+    Last = std::max(Last, getScalarSlot(Input));
+
+  ZGPUObjSymbol *Position = nullptr, *PointSize = nullptr;
+  for (ZGPUObjSymbol &Output : Writer.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS))
+    if (Output.type == Semantic::Position)
+      Position = &Output;
+    else if (Output.type == Semantic::PointSize)
+      PointSize = &Output;
+  const bool MovesPosition = Position && getScalarSlot(*Position) <= Last;
+  const bool MovesPointSize =
+      PointSize && (Position ? MovesPosition : getScalarSlot(*PointSize) <= Last);
+  if (MovesPosition)
+    setScalarSlot(*Position, Last + 4);
+  if (MovesPointSize)
+    setScalarSlot(*PointSize, Last + (MovesPosition ? 8 : 4));
+  if (MovesPosition || MovesPointSize)
+    replaceObject(Before, Writer);
+  return true;
+}
+
+/// The pipeline numbers its colour attachments in its own way. What has no attachment is dropped.
+bool remapColors(CompileData &Data, CompileSlot &Fragment) {
+  if (!Data.context->structureBindings)
+    return true; // a driver without structures can't have given any
+  ColorAttachmentLocationList List;
+  bool IsMissing = false;
+  if (MetadataResult::failed(Data.getColorAttachmentLocations(List, &IsMissing)))
+    return false;
+  if (IsMissing || !List.count || !Fragment.objectSize)
+    return true;
+  ShaderObject Object;
+  if (!readObject(Fragment, Object))
+    return false;
+  const ArrayRef<uint32_t> Locations(List.locations, List.count);
+  std::vector<ZGPUObjSymbol> Kept;
+  for (ZGPUObjSymbol Output : Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)) {
+    if (Output.type == Semantic::User) {
+      const uint32_t *Found = find(Locations, Output.location & LocationMask);
+      if (Found == Locations.end())
+        continue;
+      Output.location = (Output.location & ~LocationMask) | uint64_t(Found - Locations.begin());
+    }
+    Kept.push_back(Output);
+  }
+  Object.sections[SECT_OUTPUT_SYMBOLS].bytes.clear();
+  Object.sections[SECT_OUTPUT_SYMBOLS].count = 0;
+  for (const ZGPUObjSymbol &Output : Kept)
+    Object.appendRecord(SECT_OUTPUT_SYMBOLS, Output);
+  replaceObject(Fragment, Object);
+  return true;
+}
+
+class LibraryLink {
+public:
+  explicit LibraryLink(CompileData &Data) : Data(Data) {}
+  ~LibraryLink() { forgetTables(Data); }
+
+  uint32_t run();
+
+private:
+  bool readLibraries();
+  bool restoreStages();
+  bool fitInterface();
+  uint32_t writeResult(MetadataContext &Metadata);
+
+  CompileData &Data;
+  std::vector<Container> Libraries;
+  std::list<StoredProgram> Programs;
+  ContainerHeader Program = {}; ///< what holds for all libraries
+  std::vector<uint32_t> Slots;  ///< of the stages, in the order of the libraries
+};
+
+} // namespace
+
+bool LibraryLink::readLibraries() {
+  std::vector<StringRef> Blobs = {getBytes(Data.PPL1)};
+  for (const CSizedBuf *Other : {Data.PPL2, Data.PPL3})
+    if (!getBytes(Other).empty())
+      Blobs.push_back(getBytes(Other));
+  uint32_t NumShaders = 0;
+  for (StringRef Blob : Blobs) {
+    assert(!Blob.empty() && "Shader object in blob array cannot be null");
+    std::optional<Container> Library = readProgram(Blob);
+    if (!Library || !Programs.emplace_back().read(*Library, Data))
+      return false;
+    const ContainerHeader &Header = Library->header;
+    if (Libraries.empty()) {
+      Program = Header;
+    } else {
+      assert(Program.shaderVersion == Header.shaderVersion && " shaderversion mismatch");
+      assert(Program.castUniformsToFloat == Header.castUniformsToFloat && " cast uniform mismatch");
+      assert(!((Program.options ^ Header.options) & ContainerHasSingleCommandStream) &&
+             " enableSingleCommandStream mismatch");
+      Program.advancedBlendMask |= Header.advancedBlendMask << NumShaders;
+      Program.hasTransformFeedback |= Header.hasTransformFeedback;
+    }
+    NumShaders += Header.numShaders;
+    if (NumShaders > MaxStages)
+      return false;
+    Libraries.push_back(std::move(*Library));
+  }
+  return true;
+}
+
+bool LibraryLink::restoreStages() {
+  for (StoredProgram &Library : Programs)
+    for (StoredStage &Stage : Library.Stages) {
+      std::optional<uint32_t> Slot = restoreStage(Stage, Slots.size(), Program, Data);
+      if (!Slot || is_contained(Slots, *Slot)) // one stage, one shader
+        return false;
+      Slots.push_back(*Slot);
+    }
+  Data.program.castUniformsToFloat = Program.castUniformsToFloat;
+  Data.program.numViews = Program.numViews;
+  Data.program.hasSingleCommandStream = Program.options & ContainerHasSingleCommandStream;
+  return true;
+}
+
+bool LibraryLink::fitInterface() {
+  CompileSlot &Fragment = Data.slots[stageSlot(Stage::Fragment)];
+  const bool HasMesh = any_of(Slots, [](uint32_t Slot) {
+    return Slot == stageSlot(Stage::Task) || Slot == stageSlot(Stage::Mesh) ||
+           Slot == stageSlot(Stage::MeshFragment);
+  });
+  if (Fragment.objectSize && !HasMesh && !Program.hasTransformFeedback)
+    for (uint32_t Before : {Stage::Geometry, Stage::TessEval, Stage::Vertex})
+      if (CompileSlot &Slot = Data.slots[stageSlot(Before)]; Slot.objectSize) {
+        if (!matchLibraryInterfaces(Fragment, Slot))
+          return false;
+        break;
+      }
+  return remapColors(Data, Fragment);
+}
+
+uint32_t LibraryLink::writeResult(MetadataContext &Metadata) {
+  if (!Data.ProgramBinaryResult)
+    return 0;
+  std::vector<ProgramStage> Stages;
+  for (uint32_t Slot : Slots)
+    Stages.push_back({Data.slots[Slot].getObject(), Slot});
+  ProgramInformation Information;
+  Information.shaderVersion = Program.shaderVersion;
+  Information.castUniformsToFloat = Program.castUniformsToFloat;
+  Information.advancedBlendMask = Program.advancedBlendMask;
+  Information.numViews = Program.numViews;
+  Information.enableSingleCommandStream = Data.EnableSingleCommandStreamBinning;
+  Information.isVulkan = true;
+  return writeProgramBinary(Stages, {}, Information, Data, Metadata);
+}
+
+uint32_t LibraryLink::run() {
+  constexpr uint32_t SymbolTables = 0x4800;
+  if (!readLibraries())
+    return 1;
+  Data.compilerContext->dumpString(
+      "============ ZGLCLinkLibrary non LTO Mode result ============\n");
+  if (Data.ABOpcode) {
+    Data.infoLog += "Libraries that have their code already can't be given advanced blending.\n";
+    return 1;
+  }
+  if (!restoreStages() || !fitInterface())
+    return 1;
+  if (Data.ShaderDumpFlags & SymbolTables)
+    for (uint32_t Slot : Slots)
+      dumpGlslSymbols(*Data.slots[Slot].symbols,
+                      [&](StringRef Line) { Data.context->print(Line); });
+
+  MetadataContext Metadata;
+  Metadata.attach(*Data.context);
+  if (MetadataResult::failed(Metadata.loadObjects()) || writeResult(Metadata))
+    return 1;
+  return Data.compilerContext->exportResults(Metadata);
+}
+
+uint32_t linkProgramLibraries(CompileData &Data) {
+  assert((Data.NumPipelineLibs == 1 || Data.NumPipelineLibs == 2) &&
+         "blendshader part needs to be handled");
+  return LibraryLink(Data).run();
+}
+
+} // namespace zcc

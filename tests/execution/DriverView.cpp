@@ -13,7 +13,15 @@ using namespace zcc;
 
 namespace zgpu::execution {
 
-enum : uint32_t { Vertex = 0, Fragment = 4, Compute = 5, NumStages = 9 };
+enum : uint32_t {
+  Vertex = 0,
+  TessControl = 1,
+  TessEvaluation = 2,
+  Geometry = 3,
+  Fragment = 4,
+  Compute = 5,
+  NumStages = 9
+};
 
 //===----------------------------------------------------------------------===//
 // The question
@@ -39,8 +47,19 @@ public:
     }
     if (Stage == Vertex)
       ASK(vertexInputs);
-    if (Stage < Fragment)
+    if (Stage < Fragment) {
       ASK(vertexOutputs);
+      ASK(mergedInputs);
+      ASK(glueCode);
+    }
+    if (Stage == TessControl) {
+      ASK(hull);
+      ASK(hullInputs);
+    }
+    if (Stage == TessEvaluation)
+      ASK(domainInputs);
+    if (Stage == Geometry)
+      ASK(geometry);
     if (Stage == Fragment) {
       ASK(pixelInputs);
       ASK(barycentrics);
@@ -106,7 +125,8 @@ constexpr uint32_t FirstUniform = 192, NotDelivered = 252;
 
 class ObjectMaker {
 public:
-  ObjectMaker(const StageRecords &Records, uint32_t Stage) : R(Records), Stage(Stage) {}
+  ObjectMaker(const StageRecords &Records, uint32_t Stage, bool FeedsMemory)
+      : R(Records), Stage(Stage), FeedsMemory(FeedsMemory) {}
 
   ShaderObject make(const GpuCapabilities &Chip, bool HasWideAddresses);
 
@@ -119,6 +139,7 @@ private:
   void addConstants();
   void addCompute();
   void addVertexInputs();
+  void addHiddenInputs();
   void addPixelInputs();
   void addInitialTextures();
   void addOutputs();
@@ -129,6 +150,7 @@ private:
 
   const StageRecords &R;
   uint32_t Stage;
+  bool FeedsMemory;
   ShaderObject Object;
 };
 
@@ -236,6 +258,21 @@ void ObjectMaker::addVertexInputs() {
     addVector(SECT_INPUT_SYMBOLS, "gl_InstanceID", In.instanceIDRegID, 1);
 }
 
+/// Who an invocation is, among the primitives of its wave.
+void ObjectMaker::addHiddenInputs() {
+  auto add = [this](StringRef Name, bool IsNeeded, uint32_t Register) {
+    if (IsNeeded)
+      addVector(SECT_INPUT_SYMBOLS, Name, Register, 1);
+  };
+  const auto &Domain = R.domainInputs;
+  add("place in wave", R.mergedInputs.needsMergedShaderInfo, R.mergedInputs.mergedShaderInfoRegID);
+  add("gl_PrimitiveID", R.mergedInputs.needsPrimitiveID, R.mergedInputs.primitiveIDRegID);
+  add("patch", R.hullInputs.needsRelPatchID, R.hullInputs.relpatchIDRegID);
+  add("patch", Domain.needsRelPatchID, Domain.relPatchIDRegID);
+  add("gl_TessCoord.x", Domain.needsDomainU, Domain.domainURegID);
+  add("gl_TessCoord.y", Domain.needsDomainV, Domain.domainVRegID);
+}
+
 void ObjectMaker::addPixelInputs() {
   const auto &In = R.pixelInputs;
   auto add = [this](StringRef Name, uint32_t Register, unsigned Count, bool IsHalf = false) {
@@ -333,6 +370,10 @@ ShaderObject ObjectMaker::make(const GpuCapabilities &Chip, bool HasWideAddresse
   StringRef Code = getMemory(R.memory.hwShader);
   std::vector<uint64_t> Words(Code.size() / sizeof(uint64_t));
   std::memcpy(Words.data(), Code.data(), Words.size() * sizeof(uint64_t));
+  // In front of the glue code stands the end for programs that don't need it.
+  const size_t FirstGlueWord = R.glueCode.hwShaderSizeWithoutGlueCode / sizeof(uint64_t);
+  if (FeedsMemory && FirstGlueWord && FirstGlueWord < Words.size())
+    Words[FirstGlueWord - 1] = 0;
   Object.setCode(Words);
   addInfo(Chip);
   addConstants();
@@ -343,6 +384,7 @@ ShaderObject ObjectMaker::make(const GpuCapabilities &Chip, bool HasWideAddresse
   for (uint32_t I = 0; I != R.inputs.numSymbols; ++I)
     Object.appendRecord(SECT_INPUT_SYMBOLS, makeSymbol(R.inputs.symbols[I]));
   addVertexInputs();
+  addHiddenInputs();
   addPixelInputs();
   addInitialTextures();
   addOutputs();
@@ -350,10 +392,10 @@ ShaderObject ObjectMaker::make(const GpuCapabilities &Chip, bool HasWideAddresse
 }
 
 ShaderObject makeObject(const StageRecords &Records, uint32_t Stage, uint32_t ChipId,
-                        bool HasWideAddresses) {
+                        bool HasWideAddresses, bool FeedsMemory) {
   for (const GpuCapabilities &Chip : getAllChips())
     if (Chip.getChipId() == ChipId)
-      return ObjectMaker(Records, Stage).make(Chip, HasWideAddresses);
+      return ObjectMaker(Records, Stage, FeedsMemory).make(Chip, HasWideAddresses);
   return {};
 }
 

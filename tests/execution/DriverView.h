@@ -29,6 +29,12 @@ struct StageRecords {
 
   zcc::metadata::PAVONA_VS_INPUTS vertexInputs;
   zcc::metadata::PAVONA_VSDSGS_OUTPUTS vertexOutputs;
+  zcc::metadata::IBIS_MERGED_SHADER_INPUTS mergedInputs;
+  zcc::metadata::IBIS_GS_MERGED_SHADER_DESC geometry;
+  zcc::metadata::IBIS_HS_MERGED_SHADER_DESC hull;
+  zcc::metadata::PAVONA_HS_INPUTS hullInputs;
+  zcc::metadata::PAVONA_DS_INPUTS domainInputs;
+  zcc::metadata::IBIS_GLUECODE_DESC glueCode;
 
   zcc::metadata::PAVONA_PS_GENERATED_INPUTS pixelInputs;
   zcc::metadata::PAVONA_PS_BARY_INPUTS barycentrics;
@@ -54,9 +60,10 @@ uint32_t getStageSelector(uint32_t Stage);
 /// The names of a StageRecords' inputs and outputs in the object. All are vectors of four.
 std::string getPlaceName(uint32_t VirtualRegister);
 
-/// An object that says what the records say. Memory must still be where the handles say.
+/// An object that says what the records say. Memory must still be where the handles say. A stage
+/// FeedsMemory when a tessellation control or geometry shader follows.
 ShaderObject makeObject(const StageRecords &Records, uint32_t Stage, uint32_t ChipId,
-                        bool HasWideAddresses);
+                        bool HasWideAddresses, bool FeedsMemory = false);
 
 } // namespace zgpu::execution
 

@@ -536,6 +536,9 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
 }
 
 void Launch::runInvocations() {
+  Mem.Local = Test.Memory.Local;
+  Mem.IsLocalSet = Test.Memory.IsLocalSet;
+  Mem.Global.insert(Test.Memory.Global.begin(), Test.Memory.Global.end());
   ArrayRef<ZGPUObjSymbol> Inputs = Object.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS);
   size_t Count = 0;
   for (const ZGPUObjSymbol &Symbol : Inputs) {
@@ -680,6 +683,10 @@ void Launch::takeOutcome(Outcome &Result) {
   Result.Buffers = std::move(Mem.Buffers);
   for (auto &[Slot, Image] : Mem.Images)
     Result.Images[Slot] = std::move(Image.Texels);
+  Result.Memory.Local = std::move(Mem.Local);
+  Result.Memory.IsLocalSet = std::move(Mem.IsLocalSet);
+  for (auto &[Address, Bytes] : Test.Memory.Global)
+    Result.Memory.Global[Address] = std::move(Mem.Global[Address]);
 }
 
 void Launch::compareValues(const std::string &Place, const TestValues &Expected,
@@ -812,12 +819,12 @@ std::string explainValue(const ShaderObject &Object, const TestCase &Test, const
 
 Outcome runTest(StringRef Bytes, const TestCase &Test, raw_ostream *Trace) {
   if (!Test.Error.empty())
-    return {{Test.Error}, {}, {}, {}};
+    return {{Test.Error}, {}, {}, {}, {}};
   if (Test.Results.empty())
-    return {{"the file says no result"}, {}, {}, {}};
+    return {{"the file says no result"}, {}, {}, {}, {}};
   ShaderObject Object;
   if (!readShaderObject(Bytes, Object))
-    return {{"the shader object is damaged"}, {}, {}, {}};
+    return {{"the shader object is damaged"}, {}, {}, {}, {}};
   return runObject(Object, Test, Trace);
 }
 

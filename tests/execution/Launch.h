@@ -42,6 +42,13 @@ struct TestImage {
   TestValues Values;
 };
 
+/// Memory that lives longer than a stage.
+struct StageMemory {
+  std::vector<uint8_t> Local;
+  std::vector<bool> IsLocalSet;
+  std::map<uint64_t, std::vector<uint8_t>> Global; ///< by address
+};
+
 struct TestCase {
   unsigned Groups[3] = {1, 1, 1};
   std::string Kernel;
@@ -50,6 +57,7 @@ struct TestCase {
   std::map<std::string, TestValues> Inputs;
   std::map<std::string, TestValues> Results; ///< by slot, argument or variable
   std::map<uint32_t, uint32_t> Options;      ///< of the code generator, by number
+  StageMemory Memory;                        ///< as the stages before have left it
   std::string Error;                         ///< a line that can't be read
 };
 
@@ -67,6 +75,7 @@ struct Outcome {
   std::map<std::string, TestValues> Outputs;
   std::map<unsigned, std::vector<uint32_t>> Buffers;
   std::map<unsigned, std::vector<std::array<float, 4>>> Images;
+  StageMemory Memory;
 };
 
 /// Runs an object. Trace, when there is one, gets each word with the values that it writes.

@@ -525,6 +525,7 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
     case Opcode::LDG:
     case Opcode::LDG_A:
     case Opcode::LDL:
+    case Opcode::LDLW:
     case Opcode::LDP:
     case Opcode::LDTHR:
     case Opcode::LDTHR_CCHE:
@@ -532,6 +533,7 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
     case Opcode::STG:
     case Opcode::STG_A:
     case Opcode::STL:
+    case Opcode::STLW:
     case Opcode::STP:
       accessAddress(I, *L);
       break;

@@ -21,7 +21,12 @@ namespace {
 namespace Kind = zcc::SymbolKind;
 using Variable = zcc::metadata::GL_SYMBOL;
 
-constexpr uint32_t FragmentStage = 4;
+constexpr uint32_t TessControlStage = 1, GeometryStage = 3, FragmentStage = 4;
+
+// What the driver chooses for programs whose stages share memory.
+constexpr uint32_t PatchVertices = 3, PrimitiveSize = 2048, MostPrimitives = 64;
+constexpr uint64_t PatchMemory = 0x70000000, FactorMemory = 0x71000000;
+
 const std::initializer_list<uint32_t> OutputLists = {Kind::Output, Kind::BuiltInOutput,
                                                      Kind::SubElementOutput, Kind::PatchOutput};
 
@@ -126,8 +131,10 @@ private:
   static void store(TestCase &Low, uint32_t Slot, uint64_t Offset, const TestValue &Value);
   void keepBuffers(const StageRecords &Records, const Outcome &O);
 
-  void passInputs(const ShaderObject &Object, TestCase &Low) const;
-  void takeOutputs(const StageRecords &Records, const ShaderObject &Object, const Outcome &O);
+  unsigned countCopies(uint32_t Stage, const StageRecords &Records) const;
+  std::optional<TestValue> getHiddenInput(StringRef Name, uint32_t Stage, size_t Invocation) const;
+  void passInputs(const ShaderObject &Object, uint32_t Stage, TestCase &Low) const;
+  void takeOutputs(const ShaderObject &Object, bool HasInputs, const Outcome &O);
 
   void compare(const StageRecords &Last);
   TestValues getOutput(const StageRecords &Last, const std::string &Name, bool &IsKnown) const;
@@ -138,6 +145,11 @@ private:
   const ShaderTest &Test;
   raw_ostream *Trace;
   StageValues Values;
+  unsigned Copies = 1; ///< invocations that get the same row
+  StageMemory Memory = {{},
+                        {},
+                        {{PatchMemory, std::vector<uint8_t>(1 << 16)},
+                         {FactorMemory, std::vector<uint8_t>(1 << 16)}}};
   std::map<std::string, TestValues> Buffers; ///< as the stages leave them
   std::map<std::string, TestValues> Images;
   std::vector<std::string> Problems;
@@ -240,6 +252,12 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
       {"PointCoordRotationMat2", {number(1), number(0), number(0), number(1)}},
       {"DerivativesRotationMat2", {number(1), number(0), number(0), number(1)}},
       {"PositionRotationMat2", {number(1), number(0), number(0), number(1)}},
+      {"$LWMPrimSizeUint32", {{PrimitiveSize}}},
+      {"$VertexCountUint32", {{PatchVertices}}},
+      {"$PatchGlobalBasePtr32", {{PatchMemory}}},
+      {"$PatchGlobalBasePtr64", {{PatchMemory}, {0}}},
+      {"$TessFactorGlobalBasePtr32", {{FactorMemory}}},
+      {"$TessFactorGlobalBasePtr64", {{FactorMemory}, {0}}},
       {"$GLComputeNumWorkGroupsUVec3", {{Test.Groups[0]}, {Test.Groups[1]}, {Test.Groups[2]}}}};
   for (const Variable &V : getList(Records, Kind::NamedConstant)) {
     if (!V.uboLocation || !V.name)
@@ -376,16 +394,39 @@ static TestValue convertForMachine(StringRef Symbol, TestValue Value) {
   return {uint32_t(int32_t(std::floor(BitsToFloat(Value.Bits) * Scale))), false};
 }
 
-void ProgramRun::passInputs(const ShaderObject &Object, TestCase &Low) const {
+/// Which invocation of a stage that shares memory with others this is.
+std::optional<TestValue> ProgramRun::getHiddenInput(StringRef Name, uint32_t Stage,
+                                                    size_t Invocation) const {
+  const uint32_t Primitive = Invocation / Copies, Vertex = Invocation % Copies;
+  if (Name == "place in wave")
+    return TestValue{Stage == TessControlStage ? Vertex << 11 | Primitive << 16
+                     : Stage == GeometryStage  ? Primitive
+                                               : Primitive | Vertex << 6};
+  if (Name == "patch")
+    return TestValue{Primitive};
+  if (Name == "gl_PrimitiveID")
+    return TestValue{0};
+  if (Name.startswith("gl_TessCoord"))
+    return TestValue{FloatToBits(0.25f), true};
+  return std::nullopt;
+}
+
+void ProgramRun::passInputs(const ShaderObject &Object, uint32_t Stage, TestCase &Low) const {
+  const size_t NumInvocations = Values.NumRows * Copies;
   for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
     std::string Name(Symbol.name, strnlen(Symbol.name, sizeof(Symbol.name)));
     TestValues &Passed = Low.Inputs[Name];
+    if (getHiddenInput(Name, Stage, 0)) {
+      for (size_t I = 0; I != NumInvocations; ++I)
+        Passed.push_back(*getHiddenInput(Name, Stage, I));
+      continue;
+    }
     auto System = find_if(SystemInputs, [&](const SystemValue &S) { return Name == S.Symbol; });
     if (System != std::end(SystemInputs)) {
       auto Given = Values.Named.find(System->Name);
-      for (size_t Row = 0; Row != Values.NumRows; ++Row)
+      for (size_t I = 0; I != NumInvocations; ++I)
         for (unsigned C = 0; C != Symbol.numComponents; ++C) {
-          size_t Index = Row * System->PerRow + System->First + C;
+          size_t Index = I / Copies * System->PerRow + System->First + C;
           // The middle of the first pixel, halfway to the horizon.
           TestValue Default = StringRef(System->Name) == "gl_FragCoord" || !*System->Name
                                   ? TestValue{FloatToBits(System->First + C == 3 ? 1 : 0.5f), true}
@@ -402,14 +443,15 @@ void ProgramRun::passInputs(const ShaderObject &Object, TestCase &Low) const {
       Low.Inputs.erase(Name); // whoever reads it is told that nobody has set it
       continue;
     }
-    for (size_t Row = 0; Row != Values.NumRows; ++Row)
+    for (size_t I = 0; I != NumInvocations; ++I)
       for (unsigned C = 0; C != Symbol.numComponents; ++C)
-        Passed.push_back(Row < Place->second.size() ? Place->second[Row][C % 4] : TestValue());
+        Passed.push_back(I / Copies < Place->second.size() ? Place->second[I / Copies][C % 4]
+                                                           : TestValue());
   }
 }
 
-void ProgramRun::takeOutputs(const StageRecords &Records, const ShaderObject &Object,
-                             const Outcome &O) {
+/// Of invocations that are alike the first one counts.
+void ProgramRun::takeOutputs(const ShaderObject &Object, bool HasInputs, const Outcome &O) {
   Values.Places.clear();
   Values.Named.clear();
   Values.IsDropped.assign(Values.NumRows, false);
@@ -418,17 +460,23 @@ void ProgramRun::takeOutputs(const StageRecords &Records, const ShaderObject &Ob
     auto Given = O.Outputs.find(Name);
     if (Given == O.Outputs.end())
       continue;
+    std::vector<ArrayRef<TestValue>> Invocations;
+    for (ArrayRef<TestValue> Rest = Given->second; !Rest.empty();) {
+      size_t Size =
+          Rest.front().IsDropped ? 1 : std::min<size_t>(Symbol.numComponents, Rest.size());
+      Invocations.push_back(Rest.take_front(Size));
+      Rest = Rest.drop_front(Size);
+    }
     bool IsPlace = StringRef(Name).startswith("place ");
-    size_t Next = 0;
-    for (size_t Row = 0; Row != Values.NumRows && Next < Given->second.size(); ++Row) {
+    for (size_t Row = 0; Row != Values.NumRows; ++Row) {
+      const size_t Invocation = HasInputs ? Row * Copies : 0;
+      if (Invocation >= Invocations.size())
+        break;
       std::array<TestValue, 4> Vector = {};
-      if (Given->second[Next].IsDropped) {
+      if (Invocations[Invocation].front().IsDropped)
         Values.IsDropped[Row] = true;
-        ++Next;
-      } else {
-        for (unsigned C = 0; C != Symbol.numComponents && Next < Given->second.size(); ++C)
-          Vector[C % 4] = Given->second[Next++];
-      }
+      else
+        copy(Invocations[Invocation], Vector.begin());
       if (IsPlace)
         Values.Places[uint32_t(Symbol.location / 4)].push_back(Vector);
       else
@@ -454,50 +502,45 @@ static void printVariables(const StageRecords &Records, raw_ostream &OS) {
     }
 }
 
+/// How many invocations make a row of values.
+unsigned ProgramRun::countCopies(uint32_t Stage, const StageRecords &Records) const {
+  if (Stage == FragmentStage) // derivatives need four neighbours
+    return Program.Stages.begin()->first == FragmentStage ? 1 : 4;
+  if (Stage == TessControlStage)
+    return std::max(1u, Records.hull.outputControlPointCount);
+  auto Next = Program.Stages.upper_bound(Stage);
+  if (Next == Program.Stages.end())
+    return 1;
+  if (Next->first == GeometryStage)
+    return std::max(1u, Next->second->geometry.inputVertexCount);
+  return Next->first == TessControlStage ? PatchVertices : 1;
+}
+
 void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFirst) {
   if (Trace)
     printVariables(Records, *Trace);
-  ShaderObject Object = makeObject(Records, Stage, Program.ChipId, Program.HasWideAddresses);
+  auto Next = Program.Stages.upper_bound(Stage);
+  const bool FeedsMemory = Next != Program.Stages.end() && Stage < FragmentStage &&
+                           (Next->first == TessControlStage || Next->first == GeometryStage);
+  ShaderObject Object =
+      makeObject(Records, Stage, Program.ChipId, Program.HasWideAddresses, FeedsMemory);
   TestCase Low;
   bindResources(Records, Low);
-  // Derivatives need four neighbours. In a program they are alike.
-  const unsigned Copies = Stage == FragmentStage && !IsFirst ? 4 : 1;
-  if (Copies > 1) {
-    for (auto &[Place, Vectors] : Values.Places) {
-      std::vector<std::array<TestValue, 4>> Many;
-      for (const std::array<TestValue, 4> &Vector : Vectors)
-        Many.insert(Many.end(), Copies, Vector);
-      Vectors = std::move(Many);
-    }
-    Values.NumRows *= Copies;
+  Copies = countCopies(Stage, Records);
+  if (!IsFirst)
     Values.Named.clear();
+  if (FeedsMemory) {
+    Memory.Local.assign(MostPrimitives * PrimitiveSize, 0);
+    Memory.IsLocalSet.assign(Memory.Local.size(), false);
   }
-  passInputs(Object, Low);
-  const size_t NumRows = Values.NumRows;
-  if (Low.Inputs.empty())
-    Values.NumRows = 1;
+  Low.Memory = std::move(Memory);
+  passInputs(Object, Stage, Low);
   Outcome O = runObject(Object, Low, Trace);
   for (const std::string &Problem : O.Problems)
     Problems.push_back(Problem);
   keepBuffers(Records, O);
-  takeOutputs(Records, Object, O);
-  if (Values.NumRows != NumRows) { // all draws are alike
-    for (auto &[Place, Vectors] : Values.Places)
-      Vectors.resize(NumRows, Vectors.front());
-    for (auto &[Name, Row] : Values.Named)
-      for (size_t Length = Row.size(), I = Length; I != Length * NumRows; ++I)
-        Row.push_back(Row[I - Length]);
-    Values.IsDropped.resize(NumRows, Values.IsDropped.front());
-    Values.NumRows = NumRows;
-  }
-  if (Copies > 1) {
-    Values.NumRows /= Copies;
-    for (auto &[Place, Vectors] : Values.Places)
-      for (size_t Row = 0; Row != Vectors.size() / Copies; ++Row)
-        Vectors[Row] = Vectors[Row * Copies];
-    for (size_t Row = 0; Row != Values.NumRows; ++Row)
-      Values.IsDropped[Row] = Values.IsDropped[Row * Copies];
-  }
+  takeOutputs(Object, !Low.Inputs.empty(), O);
+  Memory = std::move(O.Memory);
 }
 
 //===----------------------------------------------------------------------===//

@@ -398,10 +398,11 @@ static TestValue convertForMachine(StringRef Symbol, TestValue Value) {
 std::optional<TestValue> ProgramRun::getHiddenInput(StringRef Name, uint32_t Stage,
                                                     size_t Invocation) const {
   const uint32_t Primitive = Invocation / Copies, Vertex = Invocation % Copies;
-  if (Name == "place in wave")
-    return TestValue{Stage == TessControlStage ? Vertex << 11 | Primitive << 16
+  if (Name == "place in wave") { // some chips have the patch behind the invocation
+    return TestValue{Stage == TessControlStage ? Primitive | Vertex << 11 | Primitive << 16
                      : Stage == GeometryStage  ? Primitive
                                                : Primitive | Vertex << 6};
+  }
   if (Name == "patch")
     return TestValue{Primitive};
   if (Name == "gl_PrimitiveID")

@@ -247,7 +247,8 @@ int main(int NumWords, char **Words) {
       continue;
     }
     const uint32_t Stage = getShaderStage(File.str(), Runs.EntryPoint);
-    if (Stages.count(Stage))
+    if (Stages.count(Stage) || Stages.count(ShaderStage::Compute) ||
+        Stage == ShaderStage::Compute)
       finishProgram();
     Stages.insert(Stage);
     Program.push_back(File.str());

@@ -293,9 +293,16 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
   for (const auto &[Name, Given] : Buffers)
     if (std::optional<uint32_t> Slot = getBufferSlot(Records, Name))
       Low.Buffers[*Slot] = Given;
-  for (const auto &[Name, Image] : Test.Textures)
+  for (const auto &[Name, Image] : Test.Textures) {
+    // An element of an array goes by its number.
+    auto [Array, Element] = StringRef(Name).rsplit('[');
+    unsigned Index = 0;
     if (const Variable *V = findVariable(Records, {Kind::Sampler, Kind::Image}, Name))
       Low.Textures[V->textureSlot] = Image;
+    else if (!Element.consumeInteger(10, Index) && Element == "]")
+      if (const Variable *V = findVariable(Records, {Kind::Sampler}, Array.str()))
+        Low.Textures[V->textureSlot + Index] = Image;
+  }
   for (const auto &[Name, Image] : Test.Images)
     if (const Variable *V = findVariable(Records, {Kind::Image}, Name)) {
       constexpr uint8_t None = 0xFF;
@@ -428,10 +435,11 @@ void ProgramRun::passInputs(const ShaderObject &Object, uint32_t Stage, TestCase
       for (size_t I = 0; I != NumInvocations; ++I)
         for (unsigned C = 0; C != Symbol.numComponents; ++C) {
           size_t Index = I / Copies * System->PerRow + System->First + C;
-          // The middle of the first pixel, halfway to the horizon.
-          TestValue Default = StringRef(System->Name) == "gl_FragCoord" || !*System->Name
-                                  ? TestValue{FloatToBits(System->First + C == 3 ? 1 : 0.5f), true}
-                                  : TestValue{Name == "gl_FrontFacing", false};
+          // The middle of the first pixel, halfway to the horizon. Vertices count up.
+          TestValue Default{Name == "gl_VertexID" ? uint32_t(I / Copies) : Name == "gl_FrontFacing",
+                            false};
+          if (StringRef(System->Name) == "gl_FragCoord" || !*System->Name)
+            Default = {FloatToBits(System->First + C == 3 ? 1 : 0.5f), true};
           TestValue Value = Given != Values.Named.end() && Index < Given->second.size()
                                 ? Given->second[Index]
                                 : Default;

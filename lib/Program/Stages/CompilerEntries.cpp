@@ -312,10 +312,4 @@ static uint32_t load(CompilerContext &Context, uint32_t (*Loader)(CompileData &)
 
 uint32_t CompilerContext::loadProgramBinary() { return load(*this, zcc::loadProgramBinary); }
 uint32_t CompilerContext::loadProgramLibrary() { return load(*this, zcc::loadProgramLibrary); }
-
-uint32_t CompilerContext::linkProgramLibraries() {
-  return load(*this, [](CompileData &Data) {
-    Data.infoLog += "This compiler links no libraries that have their code already.\n";
-    return 1u;
-  });
-}
+uint32_t CompilerContext::linkProgramLibraries() { return load(*this, zcc::linkProgramLibraries); }

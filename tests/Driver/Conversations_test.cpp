@@ -134,6 +134,51 @@ TEST(Conversations, ProgramBinary) {
   EXPECT_TRUE(load(Loader, Saved.Binary, Code, Text));
 }
 
+/// Engineers can put assembly in the place of a stage's code.
+TEST(Conversations, AssemblyForAStage) {
+  auto replaceComputeShader = [](std::string Text) {
+    const size_t Size = Text.size();
+    Text.resize((Size + 3) / 4 * 4);
+    std::string Words;
+    for (size_t At = 0; At != Text.size(); At += 4) {
+      uint32_t Word;
+      std::memcpy(&Word, &Text[At], 4);
+      Words += (At ? "," : "") + std::to_string(Word);
+    }
+    return "<ReplacementShadersInfo numReplacementShaders=\"1\"><replacementShader "
+           "shaderType=\"12\" "
+           "dataSize=\"" +
+           std::to_string(Size) + "\"><data>" + Words +
+           "</data></replacementShader></ReplacementShadersInfo>";
+  };
+  Client Driver;
+  const IRShader *Shader = Driver.compileShader(Vulkan, Compute, DoubleSpirv, sizeof DoubleSpirv);
+  ASSERT_TRUE(Shader) << Driver.LastLog;
+  const SizedBuffer Container = {Shader->container, Shader->containerSize};
+  auto link = [&](const std::string &Options) {
+    Output Object = {};
+    const Entry Stage[] = {pointer(GLIRShader, &Container), pointer(OutputObjectFile, &Object)};
+    const TagList StageList = list(Stage, Compute);
+    const Entry Link[] = {
+        number(ClientID, LinkProgram),
+        number(CompilePipeline, 1),
+        number(ASICCHIPID, QuailChip),
+        number(GLAPIType, Vulkan),
+        number(OptLevel, 1),
+        pointer(CompilerStageOptionList, &StageList),
+        pointer(ZCCOptionString, Options.c_str()),
+    };
+    const bool IsDone = Driver.compile(list(Link));
+    return IsDone ? std::string(static_cast<const char *>(Object.address), Object.size) : "";
+  };
+  const std::string Made = link(""), Replaced = link(replaceComputeShader("dcl_sm CS; end;"));
+  ASSERT_FALSE(Replaced.empty()) << Driver.LastLog;
+  EXPECT_LT(Replaced.size() + 64, Made.size()); // it has only one instruction
+  EXPECT_EQ(link(replaceComputeShader("dcl_sm CS; edn;")), "");
+  EXPECT_EQ(Driver.LastLog, "Error: the assembly text for slot 12 isn't correct\n");
+  EXPECT_EQ(link(""), Made);
+}
+
 //===----------------------------------------------------------------------===//
 // A Vulkan pipeline with its layout
 //===----------------------------------------------------------------------===//

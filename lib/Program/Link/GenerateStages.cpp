@@ -49,12 +49,25 @@ uint32_t Linker::generateStages() {
   ConstantBudgets Budgets;
   if (uint32_t Failure = computeConstantLimits(Budgets))
     return Failure;
+  // A driver that can't have any has told no layouts.
+  if (mCompileData.getReplacementShadersInfo(replacementShaders) & ~Result::Missing) {
+    addError("Error: the list of replacement shaders can't be read\n");
+    return LinkResult::Failure;
+  }
   for (uint32_t I = mNumInShaders; I-- > 0;)
     for (bool IsBinning : {false, true})
       if (uint32_t Failure = generateStage(I, IsBinning, Budgets))
         return Failure;
   mCompileData.currentStage = NoStage;
   return exportProgram();
+}
+
+/// The assembly text that the request has for a slot, or nothing.
+StringRef Linker::getReplacementText(uint32_t Slot) const {
+  for (const ReplacementShader &Shader : replacementShaders.shaders)
+    if (Shader.shaderType == Slot && Shader.data && Shader.length)
+      return {static_cast<const char *>(Shader.data), size_t(Shader.length)};
+  return {};
 }
 
 uint32_t Linker::generateStage(uint32_t I, bool IsBinning, ConstantBudgets &Budgets) {
@@ -92,8 +105,13 @@ uint32_t Linker::generateStage(uint32_t I, bool IsBinning, ConstantBudgets &Budg
   }
   setNumber(M, ModuleName::BalanceMode, mCompileData.IntrBalancingMode);
 
-  if (uint32_t Failure = Shader->generateCode())
-    return Failure;
+  if (StringRef Text = getReplacementText(SlotNumber); Text.empty()) {
+    if (uint32_t Failure = Shader->generateCode())
+      return Failure;
+  } else if (Shader->assembleCode(Text)) {
+    addError("Error: the assembly text for slot " + Twine(SlotNumber) + " isn't correct\n");
+    return 1;
+  }
   if (uint32_t Failure =
           Shader->exportStageResult(IsBinning ? &Entry.binningSymbols : &Entry.symbols, SlotNumber))
     return Failure;

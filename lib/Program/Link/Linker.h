@@ -18,6 +18,7 @@
 #include "Program/Link/ConstantLimits.h"
 #include "Program/Link/LibraryBlob.h"
 #include "Program/Stages/Compiler.h"
+#include "Request/StructuredOptions.h"
 #include "Symbols/InterfaceMatching.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
@@ -222,6 +223,7 @@ private:
   void prepareForCodegen(llvm::Module &M, uint32_t Entry, bool IsBinning);
   void reportWarnings(const llvm::Module &M);
   uint32_t generateStage(uint32_t Entry, bool IsBinning, ConstantBudgets &Budgets);
+  llvm::StringRef getReplacementText(uint32_t Slot) const;
   void limitConstants(llvm::Module &M, uint32_t Entry, bool IsBinning,
                       const ConstantBudgets &Budgets);
 
@@ -239,6 +241,7 @@ private:
   bool isMultiview = false;      ///< each draw renders several views
   bool hasMeshDistances = false; ///< a mesh stage clips or culls by distances
   std::vector<InputAttachmentPlace> inputAttachments;
+  ReplacementShaderList replacementShaders; ///< in the place of generated code, by slot
 };
 
 } // namespace zcc

@@ -86,6 +86,9 @@ public:
   /// 0; 1 for a stage that doesn't exist; 2 when the code generator failed; 128 when it refused the
   /// module.
   uint32_t generateCode();
+  /// Takes the place of generateCode. 512 when the text isn't correct; then standard error has the
+  /// reasons.
+  uint32_t assembleCode(llvm::StringRef Text);
   /// Puts object and shader data into the slot of the compile's results. Tables can be null.
   uint32_t exportStageResult(StageSymbolTable *Tables, uint32_t Slot);
   /// Writes the object to a file, FileName with the ending `.o`.

@@ -157,8 +157,43 @@ static std::string getPlace(uint32_t Kind, const metadata::GL_SYMBOL &Variable) 
   }
 }
 
+/// SPIR-V has names for engineers only, so the compiler makes them unique: "normal_v_loc1". The
+/// places are listed anyway.
+static StringRef getWrittenName(StringRef Name) {
+  const StringRef Rest = Name.rtrim("0123456789");
+  for (StringRef Ending : {"_v_loc", "_i_loc", "_o_loc", "_$id_"})
+    if (Rest.size() != Name.size() && Rest.endswith(Ending))
+      return Rest.drop_back(Ending.size());
+  return Name;
+}
+
+static bool hasBit(const metadata::BITMASK &Mask, uint32_t Bit) {
+  return Bit / 32 < Mask.numWords && Mask.words[Bit / 32] >> Bit % 32 & 1;
+}
+
 static void printLine(raw_ostream &OS, StringRef Kind, const Twine &Variable, StringRef Place) {
   OS << formatv("// {0,-15} {1,-30} {2}", Kind, Variable.str(), Place).str() << '\n';
+}
+
+/// Storage buffers of Vulkan have no names, only slots.
+static void printUnnamedBuffers(raw_ostream &OS, const StageVariables &Variables) {
+  const metadata::PAVONA_SHADER_UAV_USAGE &Usage = Variables.Buffers;
+  for (uint32_t Slot = 0; Slot != 32 * Usage.uavUsageMask.numWords; ++Slot) {
+    if (!hasBit(Usage.uavUsageMask, Slot))
+      continue;
+    bool IsNamed = false;
+    for (uint32_t Kind : {SymbolKind::BufferBlock, SymbolKind::Image})
+      for (const metadata::GL_SYMBOL &Variable :
+           makeArrayRef(Variables.Lists[Kind].pSymbols, Variables.Lists[Kind].numSymbols))
+        IsNamed |= Slot >= Variable.UAVSlot &&
+                   Slot < Variable.UAVSlot + (Variable.flags.isArray ? Variable.arraySize : 1);
+    const bool IsRead = hasBit(Usage.uavReadMask, Slot),
+               IsWritten = hasBit(Usage.uavWriteMask, Slot);
+    if (!IsNamed)
+      printLine(OS, "storage buffer", "",
+                "slot " + std::to_string(Slot) + (IsRead ? ", read" : "") +
+                    (IsWritten ? ", written" : ""));
+  }
 }
 
 void VariableQuestion::print(raw_ostream &OS, uint32_t Stage) const {
@@ -172,7 +207,7 @@ void VariableQuestion::print(raw_ostream &OS, uint32_t Stage) const {
     if (KindName.empty())
       continue;
     for (const metadata::GL_SYMBOL &Variable : makeArrayRef(List.pSymbols, List.numSymbols)) {
-      const StringRef Name = Variable.name ? Variable.name : "";
+      const StringRef Name = getWrittenName(Variable.name ? Variable.name : "");
       if (Name.startswith("$")) // the driver's own
         continue;
       const bool IsBlock = Kind == SymbolKind::UniformBlock || Kind == SymbolKind::BufferBlock;
@@ -183,6 +218,7 @@ void VariableQuestion::print(raw_ostream &OS, uint32_t Stage) const {
       printLine(OS, KindName, Text, getPlace(Kind, Variable));
     }
   }
+  printUnnamedBuffers(OS, *Variables);
 }
 
 } // namespace zgpu

@@ -22,6 +22,10 @@ static uint32_t readStructuredOption(
     function_ref<uint32_t(const InputStructureBindings &, const void *, T &)> readStructure) {
   if (NotPresent)
     *NotPresent = false;
+  const InputStructureBindings *Bindings = Data.context->structureBindings.get();
+  if (!Bindings)
+    return Result::Missing;
+
   const StringRef Text = Data.structuredOptionTexts.lookup(Name);
   if (!Text.empty()) {
     std::string Errors;
@@ -31,9 +35,6 @@ static uint32_t readStructuredOption(
     const uint32_t Code = readText(Element, Errors, Record);
     return Errors.empty() ? Code : Code | TextResult::NoElement;
   }
-  const InputStructureBindings *Bindings = Data.context->structureBindings.get();
-  if (!Bindings)
-    return Result::Missing; // nobody has told how the driver lays out its structures
   if (Reference && Reference->data)
     return readStructure(*Bindings, Reference->data, Record);
   if (NotPresent)

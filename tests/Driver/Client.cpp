@@ -14,6 +14,12 @@ Client::Client() {
   if (!Load || Load(&Compiler) != 0)
     throw std::runtime_error("The library speaks another version of the interface.");
 
+  // None: options of that kind come as text.
+  const struct {
+    uint32_t count, padding;
+    const void *layouts;
+  } Layouts = {};
+
   const Entry Options[] = {
       // These two come first: complaints about the rest of the list need them.
       pointer(context::DebugStringCallback, print),
@@ -21,6 +27,7 @@ Client::Client() {
       pointer(context::AllocateShaderMemoryCallback, allocate),
       pointer(context::FreeShaderMemoryCallback, free),
       pointer(context::GetGLShaderLimits, getLimit),
+      pointer(context::InputStructureLayouts, &Layouts),
       number(context::ASICCHIPID, QuailChip),
       number(context::EnableRODezaSupport, 1),
   };

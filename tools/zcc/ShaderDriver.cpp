@@ -1,4 +1,5 @@
 #include "ShaderDriver.h"
+#include "PipelineLayout.h"
 #include "zcc/Metadata/Records.h"
 
 using namespace llvm;
@@ -185,6 +186,11 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     S.List = {S.Entries, 3, Shaders[I]->Stage};
     Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
   }
+  PipelineLayout Layout;
+  for (const ShaderSource *Shader : Shaders)
+    if (Shader->IsSpirv)
+      Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
+  append_range(Request, Layout.getOptions());
   OutputRecord Binary = {};
   if (WantsBinary)
     Request.push_back(makeEntry(CompileOption::ProgramBinaryResult, &Binary));

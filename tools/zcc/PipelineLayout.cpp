@@ -1,0 +1,155 @@
+#include "PipelineLayout.h"
+#include "llvm/Support/Endian.h"
+#include <map>
+
+using namespace llvm;
+
+namespace zgpu {
+
+enum ElementType : uint32_t {
+  Texture = 0,
+  Sampler = 1,
+  UniformBuffer = 2,
+  StorageBuffer = 4,
+  StorageImage = 5,
+  CombinedSampler = 7,
+  InputAttachment = 8
+};
+enum SlotType : uint32_t { TextureSlot, SamplerSlot, ConstantSlot, AccessSlot };
+
+void PipelineLayout::add(const Element &New) {
+  for (Element &Old : Elements)
+    if (Old.Set == New.Set && Old.Binding == New.Binding && Old.SlotType == New.SlotType) {
+      Old.Stages |= New.Stages;
+      return;
+    }
+  constexpr uint32_t FirstReserved = 14, FirstFree = 20; // constant buffers of the driver
+  uint32_t &Next = NextSlot[New.SlotType];
+  if (New.SlotType == ConstantSlot && Next < FirstFree && Next + New.Count > FirstReserved)
+    Next = FirstFree;
+  Elements.push_back(New);
+  Elements.back().Slot = Next;
+  Next += New.Count;
+}
+
+void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
+  enum Op : uint32_t {
+    OpTypeImage = 25,
+    OpTypeSampler = 26,
+    OpTypeSampledImage = 27,
+    OpTypeArray = 28,
+    OpTypeRuntimeArray = 29,
+    OpTypeStruct = 30,
+    OpTypePointer = 32,
+    OpConstant = 43,
+    OpVariable = 59,
+    OpDecorate = 71
+  };
+  enum Decoration : uint32_t { BufferBlock = 3, Binding = 33, DescriptorSet = 34 };
+  enum StorageClass : uint32_t { UniformConstant = 0, Uniform = 2, StorageBufferClass = 12 };
+
+  std::vector<uint32_t> Words(Module.size() / 4);
+  for (size_t I = 0; I != Words.size(); ++I)
+    Words[I] = support::endian::read32le(Module.data() + 4 * I);
+
+  // What is known of an id: the words of its instruction, and its decorations.
+  std::map<uint32_t, ArrayRef<uint32_t>> Definitions;
+  std::map<std::pair<uint32_t, uint32_t>, uint32_t> Decorations;
+  std::vector<ArrayRef<uint32_t>> Variables;
+  constexpr size_t HeaderWords = 5;
+  for (size_t I = HeaderWords, Length; I < Words.size(); I += Length) {
+    Length = Words[I] >> 16;
+    if (!Length || Length > Words.size() - I)
+      return; // the compiler says what is wrong with the module
+    const ArrayRef<uint32_t> Instruction(&Words[I], Length);
+    const uint32_t Code = Words[I] & 0xFFFF;
+    if (Code == OpDecorate && Length >= 3)
+      Decorations[{Words[I + 1], Words[I + 2]}] = Length > 3 ? Words[I + 3] : 1;
+    else if (Code >= OpTypeImage && Code <= OpTypePointer && Length >= 2)
+      Definitions[Words[I + 1]] = Instruction;
+    else if (Code == OpConstant && Length >= 4)
+      Definitions[Words[I + 2]] = Instruction;
+    else if (Code == OpVariable && Length >= 4)
+      Variables.push_back(Instruction);
+  }
+
+  auto getWord = [&](uint32_t Id, size_t Index) {
+    const ArrayRef<uint32_t> Instruction = Definitions[Id];
+    return Index < Instruction.size() ? Instruction[Index] : 0;
+  };
+  auto getCode = [&](uint32_t Id) { return getWord(Id, 0) & 0xFFFF; };
+  for (const ArrayRef<uint32_t> Variable : Variables) {
+    const auto Place = Decorations.find({Variable[2], Binding});
+    if (Place == Decorations.end())
+      continue;
+    uint32_t Type = getWord(Variable[1], 3), Count = 1;
+    while (getCode(Type) == OpTypeArray || getCode(Type) == OpTypeRuntimeArray) {
+      if (getCode(Type) == OpTypeArray)
+        Count *= std::max(1u, getWord(getWord(Type, 3), 3));
+      Type = getWord(Type, 2);
+    }
+    Element New = {1u << Stage,
+                   Decorations[{Variable[2], DescriptorSet}],
+                   Place->second,
+                   Texture,
+                   Count,
+                   TextureSlot,
+                   0};
+    switch (getCode(Type)) {
+    case OpTypeStruct: {
+      const bool IsStorage =
+          Variable[3] == StorageBufferClass || Decorations.count({Type, BufferBlock});
+      New.Type = IsStorage ? StorageBuffer : UniformBuffer;
+      New.SlotType = IsStorage ? AccessSlot : ConstantSlot;
+      break;
+    }
+    case OpTypeImage: {
+      constexpr uint32_t SubpassData = 6, WithoutSampler = 2;
+      if (getWord(Type, 3) == SubpassData) {
+        New.Type = InputAttachment;
+      } else if (getWord(Type, 7) == WithoutSampler) {
+        New.Type = StorageImage;
+        New.SlotType = AccessSlot;
+        HasStorageImages = true;
+      }
+      break;
+    }
+    case OpTypeSampler:
+      New.Type = Sampler;
+      New.SlotType = SamplerSlot;
+      break;
+    case OpTypeSampledImage:
+      New.Type = CombinedSampler;
+      add(New);
+      New.SlotType = SamplerSlot;
+      break;
+    default:
+      continue;
+    }
+    add(New);
+  }
+}
+
+std::vector<zcc::OptionTag> PipelineLayout::getOptions() {
+  if (!HasStorageImages || NextSlot[AccessSlot] < 2)
+    return {};
+  static constexpr uint64_t Offsets[] = {offsetof(Element, Stages),  offsetof(Element, Set),
+                                         offsetof(Element, Binding), offsetof(Element, Type),
+                                         offsetof(Element, Count),   offsetof(Element, SlotType),
+                                         offsetof(Element, Slot)};
+  static constexpr uint32_t Fields[] = {
+      zcc::CompileOption::BGEShaderStageMaskPtr, zcc::CompileOption::BGEBindlessIndexPtr,
+      zcc::CompileOption::BGEElementOffsetPtr,   zcc::CompileOption::BGEElementTypePtr,
+      zcc::CompileOption::BGEElementCountPtr,    zcc::CompileOption::BGESlotTypePtr,
+      zcc::CompileOption::BGEHWSlotPtr};
+  Data = {Elements.data(), Elements.size() * sizeof(Element)};
+  std::vector<zcc::OptionTag> Options = {
+      {zcc::CompileOption::BGEData, 0, reinterpret_cast<uint64_t>(&Data)},
+      {zcc::CompileOption::BGECount, 0, Elements.size()},
+      {zcc::CompileOption::BGESize, 0, sizeof(Element)}};
+  for (size_t I = 0; I != std::size(Fields); ++I)
+    Options.push_back({Fields[I], 0, reinterpret_cast<uint64_t>(&Offsets[I])});
+  return Options;
+}
+
+} // namespace zgpu

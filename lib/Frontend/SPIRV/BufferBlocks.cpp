@@ -43,6 +43,7 @@ bool SPVCodegen::declareBufferBlockVariable(const SPVResult &R, uint32_t storage
     Block->flags |= SymbolFlag::isAnonymousBlock;
 
   uint32_t MemberCounter = 0, SamplerCounter = 0;
+  checkMemberCount(BlockId);
   mCGHelper.declareBlockMemberSymbols(BlockId, Prefix, "", 0, Block, MemberCounter, SamplerCounter,
                                       IsStorageBlock);
   mCGHelper.setVec2x32PromotionBlocked(Block->name, IsStorageBlock);

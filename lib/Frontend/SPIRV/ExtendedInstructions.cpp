@@ -151,6 +151,18 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
   for (unsigned I = 0; I != operandIds.size(); ++I) {
     Operands[I] = getIdOperand(operandIds[I]);
     TypeIds.push_back(getTypeIdOf(operandIds[I]));
+
+    const bool Interpolates =
+        instruction >= StdInterpolateAtCentroid && instruction <= StdInterpolateAtOffset;
+    if (I == 0 ? Interpolates : instruction == StdModf || instruction == StdFrexp) {
+      getPointeeId(TypeIds.back());
+      continue;
+    }
+    const auto Shape = getShape(TypeIds.back());
+    const bool IsScalar = I == 2 && instruction == StdRefract;
+    assert((I == 0 || Interpolates ||
+            Shape == (IsScalar ? std::pair(1u, 1u) : getShape(TypeIds[1]))) &&
+           "the operands don't fit together");
   }
   applyFloatControls(R.id, TypeIds);
   adaptExtendedOperands(R, instruction, operandIds, Operands);

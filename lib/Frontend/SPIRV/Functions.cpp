@@ -329,6 +329,7 @@ void SPVCodegen::resolvePhiIncomings() {
     for (SPVWords Pairs = P.Incoming; Pairs.size() >= 2; Pairs = Pairs.drop_front(2)) {
       auto Parent = mLabelMap.find(Pairs[1]);
       assert(Parent != mLabelMap.end() && "a phi has a value from a block that isn't there");
+      assert(isSameInMemory(getTypeIdOf(Pairs[0]), TypeId) && "a phi has a value of another type");
       BasicBlock *End = mBlockEndMap.lookup(Pairs[1]);
       mCGHelper.setInsertBlock(End ? End : Parent->second);
       storeOperand(P.Variable, TypeId, PointerLayout(), Pairs[0]);

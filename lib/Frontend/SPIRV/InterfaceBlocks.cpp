@@ -82,6 +82,7 @@ bool SPVCodegen::declareIoBlockVariable(const SPVResult &R, uint32_t storageClas
     Walk.Dimensions.push_back(getType(TypeId).data2);
     Count *= getType(TypeId).data2;
   }
+  checkMemberCount(TypeId);
   Walk.isBlock = isDecorated(TypeId, DecoBlock);
   Walk.isArrayedBlock = Walk.isBlock && !Walk.Dimensions.empty();
   if (Walk.isArrayedBlock) {

@@ -141,7 +141,7 @@ Operand *SPVCodegen::loadScalarOrVector(const SPVResult &R, Operand *Source,
                           MDNode::get(getModule()->getContext(), {nullptr}));
     }
   }
-  assert(Record.mSize > 0 && "Operand is Null!");
+  assert(Record.mSize > 0 && Record.mValues[0] && "Operand is Null!");
 
   const SPVTypeRecord &Scalar = getScalarType(*R.type);
   const bool IsInteger = Scalar.kind == SPVTypeKind::Int || Scalar.kind == SPVTypeKind::Bool;

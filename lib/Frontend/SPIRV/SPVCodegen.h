@@ -198,6 +198,8 @@ private:
   bool hasAllLLVMTypes(const SPVTypeRecord &Record) const;
 
   bool isWorkgroupBlockPointer(uint32_t typeId) const;
+  /// Each member of a block gets a symbol. Structures that hold each other twice have millions.
+  void checkMemberCount(uint32_t blockId) const;
   bool isArrayOfBlocks(const SPVTypeRecord &Type) const;
   bool is32BitScalarType(const SPVTypeRecord &Type) const;
   /// The numbers that the type is made of.
@@ -518,6 +520,7 @@ private:
 
   // Types.
   IdMap<uint32_t> mTypeDepths;
+  IdMap<uint32_t> mMemberCounts; ///< of structures: members that hold data, also in inner ones
   llvm::DenseSet<uint32_t> mForwardPointers;
   IdMap<llvm::SmallVector<uint32_t, 8>> mPendingComposites;
   llvm::DenseMap<std::pair<llvm::Type *, uint32_t>, llvm::Type *> mWidenedTypeCache;

@@ -224,6 +224,7 @@ void SPVCodegen::declareStructType(SPVTypeRecord &Record, uint32_t id, SPVWords 
   const DecorationInfo *Decoration = findDecoration(id);
   Record.kind = SPVTypeKind::Struct;
   Record.data1 = members.size();
+  uint32_t &Count = mMemberCounts[id];
   for (uint32_t I = 0; I != members.size(); ++I) {
     assert((mTypeManager.getTypeRecord(members[I]) || mForwardPointers.count(members[I])) &&
            "the type of a member isn't declared");
@@ -232,7 +233,18 @@ void SPVCodegen::declareStructType(SPVTypeRecord &Record, uint32_t id, SPVWords 
     const DecorationInfo *Info = Decoration ? Decoration->findMember(I) : nullptr;
     Member.relaxedPrecision = Info && Info->has(DecoRelaxedPrecision);
     Record.members.push_back(Member);
+
+    uint32_t ElementId = members[I];
+    for (const SPVTypeRecord *Type;
+         (Type = mTypeManager.getTypeRecord(ElementId)) && Type->kind == SPVTypeKind::Array;)
+      ElementId = Type->data1;
+    Count = SaturatingAdd(Count, std::max(mMemberCounts.lookup(ElementId), 1u));
   }
+}
+
+void SPVCodegen::checkMemberCount(uint32_t blockId) const {
+  constexpr uint32_t MaxBlockMembers = 1 << 14;
+  assert(mMemberCounts.lookup(blockId) <= MaxBlockMembers && "a block has too many members");
 }
 
 //===----------------------------------------------------------------------===//

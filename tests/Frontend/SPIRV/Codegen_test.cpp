@@ -475,4 +475,23 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
   }
 }
 
+/// Each structure holds the one before it twice, so 20 of them have a million members.
+TEST(SPVCodegen, DoesNotCountAMillionMembers) {
+  std::string Types = "OpDecorate %S19 Block\n";
+  for (unsigned I = 0; I != 20; ++I)
+    Types += "OpMemberDecorate %S" + std::to_string(I) + " 0 Offset 0\nOpMemberDecorate %S" +
+             std::to_string(I) + " 1 Offset 4\n";
+  for (unsigned I = 0; I != 20; ++I) {
+    const std::string Inner = I ? "%S" + std::to_string(I - 1) : "%uint";
+    Types += "%S" + std::to_string(I) + " = OpTypeStruct " + Inner + " " + Inner + "\n";
+  }
+  for (const char *Class : {"StorageBuffer", "Output", "Private"}) {
+    Shader S;
+    EXPECT_FALSE(S.compile(
+        makeModule(Types + "%P = OpTypePointer " + Class + " %S19\n%v = OpVariable %P " + Class,
+                   "%x = OpLoad %S19 %v")));
+    EXPECT_LT(S.Codegen->getSymbolManager().getAllSymbols().size(), 100u) << S.Log;
+  }
+}
+
 } // namespace

@@ -93,10 +93,11 @@ static std::vector<MachineBasicBlock *> getBlockOrder(MachineFunction &MF,
 /// Marks the places in an order of the blocks that lie between a jump back and its target.
 static BitVector findLoopRanges(const MachineFunction &MF,
                                 function_ref<unsigned(const MachineBasicBlock &)> GetPlace) {
-  std::vector<int> Changes(MF.size() + 1);
+  const unsigned NumBlocks = MF.size(); // counts them
+  std::vector<int> Changes(NumBlocks + 1);
   for (const MachineBasicBlock &MBB : MF)
     for (const MachineBasicBlock *Target : MBB.successors())
-      if (GetPlace(MBB) < MF.size() && GetPlace(*Target) <= GetPlace(MBB)) {
+      if (GetPlace(MBB) < NumBlocks && GetPlace(*Target) <= GetPlace(MBB)) {
         ++Changes[GetPlace(*Target)];
         --Changes[GetPlace(MBB) + 1];
       }

@@ -536,6 +536,7 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
 }
 
 void Launch::runInvocations() {
+  Mem.AllowsUnsetPrivate = Test.ReadsUnsetVariables;
   Mem.Local = Test.Memory.Local;
   Mem.IsLocalSet = Test.Memory.IsLocalSet;
   Mem.Global.insert(Test.Memory.Global.begin(), Test.Memory.Global.end());

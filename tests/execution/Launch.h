@@ -58,6 +58,7 @@ struct TestCase {
   std::map<std::string, TestValues> Results; ///< by slot, argument or variable
   std::map<uint32_t, uint32_t> Options;      ///< of the code generator, by number
   StageMemory Memory;                        ///< as the stages before have left it
+  bool ReadsUnsetVariables = false;          ///< a source may do so, where it doesn't matter
   std::string Error;                         ///< a line that can't be read
 };
 

@@ -50,12 +50,12 @@ uint8_t *Machine::findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned 
     Name = "private";
     if (Address + Size <= P.StackSize) {
       if (L.Private.size() < Address + Size) {
-        L.Private.resize(Address + Size);
+        L.Private.resize(Address + Size, 0xCD);
         L.IsPrivateSet.resize(Address + Size);
       }
       Bytes = &L.Private[Address];
     }
-    IsSet = &L.IsPrivateSet;
+    IsSet = Mem.AllowsUnsetPrivate ? nullptr : &L.IsPrivateSet;
   } else if (Space == ISASpace::G) {
     Bytes = Mem.findGlobal(Address, Size);
   } else {

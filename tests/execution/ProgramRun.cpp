@@ -543,6 +543,7 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
     Memory.IsLocalSet.assign(Memory.Local.size(), false);
   }
   Low.Memory = std::move(Memory);
+  Low.ReadsUnsetVariables = true;
   passInputs(Object, Stage, Low);
   Outcome O = runObject(Object, Low, Trace);
   for (const std::string &Problem : O.Problems)

@@ -168,8 +168,10 @@ void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, 
       const bool IsBuiltIn = Kind == SymbolKind::BuiltInOutput;
       if (IsBuiltIn && !getPerVertexSemantic(Symbol))
         continue;
-      const bool IsArray = Symbol.has(RecordFlag::Array);
-      const uint32_t Count = IsArray ? Symbol.arraySize : 1;
+      // A matrix has a variable for each column, like an array of them.
+      const uint32_t Columns = getMatrixColumnsOfTypeCode(Symbol.dataType);
+      const bool IsArray = Symbol.has(RecordFlag::Array) || Columns;
+      const uint32_t Count = Symbol.getSlotCount() * std::max(Columns, 1u);
       for (uint32_t Element = 0; Element != Count; ++Element) {
         std::string Name =
             IsArray ? makeArrayElementName(Symbol.getName(), Element) : Symbol.getName().str();
@@ -185,7 +187,7 @@ void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, 
         Type *T = valueToStore->getType();
         uint32_t elementSize = getTargetData().getTypeAllocSize(T);
         assert(elementSize && "elmentSize is zero");
-        if (PacksTriples && getVectorLength(T) == 3)
+        if ((PacksTriples || Columns) && getVectorLength(T) == 3)
           elementSize = 3 * getTargetData().getTypeAllocSize(T->getScalarType());
         if (IsBuiltIn && !IsVulkan) {
           Value *Address =

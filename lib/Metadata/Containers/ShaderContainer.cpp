@@ -87,8 +87,16 @@ std::unique_ptr<Module> parseModule(StringRef Bitcode, CompileData &Data) {
   SMDiagnostic Problem;
   std::unique_ptr<Module> M =
       zgpu::readModule({Bitcode, "shader"}, Data.context->llvmContext, Problem);
-  if (!M)
+  if (!M) {
     InfoSink(Data.infoLog).message(InfoSink::Error, Problem.getMessage().str().c_str());
+    return nullptr;
+  }
+  // LLVM's reader lets such a block through, and its passes crash on it.
+  for (const Function &F : *M)
+    if (any_of(F, [](const BasicBlock &Block) { return !Block.getTerminator(); })) {
+      InfoSink(Data.infoLog).message(InfoSink::Error, "the module is damaged: a block has no end");
+      return nullptr;
+    }
   return M;
 }
 

@@ -79,6 +79,14 @@ TEST(Link, WhatOneStageWritesTheNextOneReads) {
                  "bary.f"});
 }
 
+/// Each sampler in a structure has a slot, wherever the structure goes.
+TEST(Link, SamplersInStructures) {
+  expectInOrder(link({{"frag", "struct T { sampler2D s[2]; vec4 f; }; uniform T u[2]; out vec4 o;"
+                               "vec4 get(T x) { return texture(x.s[1], vec2(0)) * x.f; }"
+                               "void main() { o = get(u[1]); }"}}),
+                {"s#3, t#3", "end;"});
+}
+
 TEST(Link, MismatchesAreToldWithBothNames) {
   const char *Vertex = "out vec4 a; flat out int b; uniform vec4 u;"
                        "void main() { a = u; b = 1; gl_Position = u; }";

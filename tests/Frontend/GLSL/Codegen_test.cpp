@@ -84,6 +84,9 @@ TEST(GlslCodegen, Instructions) {
        {", 4\n", ", 20\n", ", 36\n"}},
       {"uniform sampler2D s[2][3];\nvoid main() { o = texture(s[1][k.x], v.xy); }",
        {"@s = external global [6 x i16]"}},
+      {"struct S { sampler2D s[2]; }; uniform S u;\n"
+       "vec4 f(S x) { return texture(x.s[1], v.xy); }\nvoid main() { o = f(u); }",
+       {"@\"u$nestedSamplers\" = external global [2 x i16]"}},
       // An expression without any precision has that of the shader.
       {"void main() { o = vec4(float(k.x > 0) * 70000.0); }", {"float %5, 7.000000e+04"}},
       {"uniform sampler2D s[2];\nvec4 f(sampler2D t[2]) { return texture(t[1], v.xy); }\n"

@@ -87,7 +87,7 @@ BinaryNode *Codegen::linearizeArrayIndex(BinaryNode *Node) {
 //===----------------------------------------------------------------------===//
 
 Operand *Codegen::visitSamplerMember(BinaryNode *Node) {
-  std::string Name;
+  std::string Name, ParameterName;
   uint32_t Offset = 0;
   SmallVector<std::pair<TypedNode *, uint32_t>, 4> Terms;
   SmallVector<BinaryNode *, 8> Path;
@@ -98,34 +98,33 @@ Operand *Codegen::visitSamplerMember(BinaryNode *Node) {
   }
   SymbolNode *Variable = Base->getAsSymbolNode();
   assert(Variable && "baseNode->getAsBinaryNode()");
-  Name = Variable->getSymbol().str();
+  Name = ParameterName = Variable->getSymbol().str();
   for (BinaryNode *Part : reverse(Path)) {
     const GlslType &Type = Part->getType();
     if (Part->getOp() == EOpIndexDirectStruct) {
       Offset += Builder.getStructSamplerCount(Part->getLeft()->getType(), getConstantIndex(Part));
       Name += "." + Type.getFieldName().str();
+      ParameterName += "." + Type.getFieldName().str();
       continue;
     }
     Terms.push_back({Part->getRight(), countSamplerUnits(Type)});
-    // An array of samplers has one name.
-    if (Type.structure) {
-      ConstantUnionNode *Index = Part->getRight()->getAsConstantUnion();
-      Name += "[" + (Index ? std::to_string(Index->getCells()->asUInt()) : "*") + "]";
-    }
+    ConstantUnionNode *Index = Part->getRight()->getAsConstantUnion();
+    std::string Element = "[" + (Index ? std::to_string(Index->getCells()->asUInt()) : "*") + "]";
+    ParameterName += Element;
+    if (Type.structure) // an array of samplers has one name
+      Name += Element;
   }
 
   // A structure that is passed to a function has its samplers behind it, as parameters.
   for (SymbolNode *Parameter : FlattenedSamplerParams)
-    if (Parameter->getSymbol() == Name) {
-      if (!Parameter->isArray())
-        return visitSymbol(Parameter);
-      return traverseNode(makeBinary(Node->getOp(), Parameter, Node->getRight(), Node->getType()));
-    }
+    if (Parameter->getSymbol() == ParameterName)
+      return visitSymbol(Parameter);
 
   visitSymbol(Variable);
   markMembersUsed(Name, false, /*Prefix=*/false);
   const VariableSymbol *Samplers = Variable->getType().nestedSamplerArray;
-  assert(Samplers && "samplerVar");
+  if (!Samplers)
+    reportError("Samplers in a parameter can only be chosen by constant indices");
   SymbolNode *Array = makeSymbolNode(*Samplers);
   Array->getType().basicType = Node->getBasicType();
   return traverseNode(selectSlot(Array, Terms, Offset));

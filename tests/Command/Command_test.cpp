@@ -221,6 +221,7 @@ TEST_F(Command, SaysWhatIsWrongInShaders) {
       {"colour = vec4(1.0)\n}", "a.frag:6: error: '}' : Syntax error:  syntax error\n}\n^\n"
                                 "a.frag:5: note: 'vec4(1.0)' may lack a semicolon behind it\n"
                                 "  colour = vec4(1.0)\n           ^\n"},
+      {"}\nvoid f() { f(); }", "a.frag: error: Has recursive call chain!\n"},
   };
   for (const auto &Case : Cases) {
     write("a.frag", std::string("#version 300 es\nprecision highp float;\nout vec4 colour;\n"

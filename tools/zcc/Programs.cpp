@@ -142,6 +142,20 @@ static void suggestSemicolon(const ShaderSource &Shader, unsigned ErrorLine) {
   }
 }
 
+/// The compiler tells mistakes that concern a whole shader in the way of its own failed checks.
+static bool isMistakeInShader(StringRef Text) {
+  static constexpr StringLiteral Mistakes[] = {"no main() function!",
+                                               "Has recursive call chain!",
+                                               "Call to undefined function!",
+                                               "clip cull planes",
+                                               "Geometry is only",
+                                               "Tessellation is only",
+                                               "early_fragment_tests",
+                                               "gl_LastFrag",
+                                               "Invalid Index on TCS"};
+  return any_of(Mistakes, [Text](StringRef Mistake) { return Text.startswith(Mistake); });
+}
+
 /// Prints a line of the log as a message of ours. The compiler writes `ERROR: 0:7: text`, where 7
 /// is the line; without a number the message is for the whole file.
 static void printLogLine(const ShaderSource &Shader, StringRef Line) {
@@ -151,7 +165,7 @@ static void printLogLine(const ShaderSource &Shader, StringRef Line) {
   else if (Line.consume_front("NOTE: "))
     Severity = "note";
   else if (Line.consume_front("INTERNAL ERROR: "))
-    Severity = "error: a check in the compiler has failed";
+    Severity = isMistakeInShader(Line) ? "error" : "error: a check in the compiler has failed";
   else if (!Line.consume_front("ERROR: "))
     Line.consume_front("Error: ");
 

@@ -111,3 +111,31 @@ TEST(Link, MismatchesAreToldWithBothNames) {
     EXPECT_EQ(Output.find("instructions"), std::string::npos) << "nothing is linked halfway";
   }
 }
+
+TEST(Link, BinningUsesTheRegistersOfTheShaderThatDraws) {
+  // The position is in r1.y, behind a varying that the binning variant doesn't write.
+  SmallString<128> Start, Folder;
+  sys::fs::current_path(Start);
+  const std::string Compiler = (Start + "/zcc").str();
+  ASSERT_FALSE(sys::fs::createUniqueDirectory("zcc-binning", Folder));
+  sys::fs::set_current_path(Folder);
+  std::error_code Problem;
+  raw_fd_ostream("a.vert", Problem)
+      << "#version 320 es\nin vec2 a; in vec4 position; out vec2 uv;"
+         "void main() { uv = a * 3.0; gl_Position = position.wzyx * 5.0; }";
+  raw_fd_ostream("a.frag", Problem) << "#version 320 es\nprecision highp float; in vec2 uv;"
+                                       "out vec4 c; void main() { c = uv.xyxy; }";
+  const Optional<StringRef> Streams[] = {StringRef(""), StringRef("out"), StringRef("out")};
+  sys::ExecuteAndWait(Compiler,
+                      {Compiler, "a.vert", "a.frag", "--option", "EnableBinningShader=1",
+                       "--option", "ForceBinningShader=1", "--option",
+                       "EnableSingleCommandStreamBinning=1", "--option", "ShaderDumpFlags=16"},
+                      None, Streams);
+  EXPECT_FALSE(sys::fs::rename("0_vs-bin.o", "binning.zgo"));
+  sys::ExecuteAndWait(Compiler, {Compiler, "binning.zgo"}, None, Streams);
+  expectInOrder((*MemoryBuffer::getFile("out"))->getBuffer(),
+                {"mul.f", ", r1.y;", "mul.f", ", r1.x;", "mul.f", "r0.w", "mul.f", "r0.z",
+                 "gat.f32f32 r1.y", "end;"});
+  sys::fs::set_current_path(Start);
+  sys::fs::remove_directories(Folder);
+}

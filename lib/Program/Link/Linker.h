@@ -244,6 +244,11 @@ private:
   ReplacementShaderList replacementShaders; ///< in the place of generated code, by slot
 };
 
+/// Makes a binning variant use the registers of the finished shader that draws. Both modules are of
+/// one context. Returns a LinkResult.
+uint32_t mapBinningRegisters(llvm::Module &Binning, const llvm::Module &Rendering,
+                             llvm::StringRef Object);
+
 } // namespace zcc
 
 #endif

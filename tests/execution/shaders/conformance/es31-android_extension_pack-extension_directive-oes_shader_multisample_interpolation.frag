@@ -1,0 +1,13 @@
+#version 310 es
+// result o_out0 f32 1.0
+// near 0.05
+#extension GL_ANDROID_extension_pack_es31a : require
+precision mediump float;
+highp float out0; layout(location = 0) out highp float o_out0;
+sample in mediump float v_var;
+
+void main()
+{
+    out0 = v_var;
+    o_out0 = out0;
+}

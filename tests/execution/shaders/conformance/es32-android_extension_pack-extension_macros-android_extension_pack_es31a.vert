@@ -1,0 +1,7 @@
+#version 320 es
+
+
+void main()
+{
+    gl_Position = vec4(0.0, 0.0, 0.0, 1.0);
+}

@@ -1,0 +1,10 @@
+#version 320 es
+// result o_out0 i32 -25 25 -3 3
+precision highp int;
+uniform highp ivec4 val; highp ivec4 out0; layout(location = 0) out highp ivec4 o_out0;
+flat in ivec4 geo_var;
+void main()
+{
+    out0 = geo_var;
+    o_out0 = out0;
+}

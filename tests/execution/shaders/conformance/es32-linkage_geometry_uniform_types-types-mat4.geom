@@ -1,0 +1,12 @@
+#version 320 es
+layout(triangles) in; layout(triangle_strip, max_vertices = 3) out; uniform highp mat4 val;
+out mediump mat4 geo_var;
+void main()
+{
+    for (int ndx = 0; ndx < gl_in.length(); ++ndx)
+    {
+        geo_var = val;
+        gl_Position = gl_in[ndx].gl_Position;
+        EmitVertex();
+    }
+}

@@ -1,0 +1,15 @@
+#version 320 es
+// result o_out0 f32 1.0
+// near 0.05
+precision mediump float;
+highp float out0; layout(location = 0) out highp float o_out0;
+in IOBlockName
+{
+    mediump float variable;
+};
+
+void main()
+{
+    out0 = variable;
+    o_out0 = out0;
+}

@@ -1,0 +1,13 @@
+#version 320 es
+// input in0 f32 1.0
+in highp float in0;
+out IOBlockName
+{
+    mediump float variable;
+} instanceName;
+
+void main()
+{
+    instanceName.variable = in0;
+    gl_Position = vec4(0.0, 0.0, 0.0, 1.0);
+}

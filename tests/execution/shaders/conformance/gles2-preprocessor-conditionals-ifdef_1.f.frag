@@ -1,0 +1,14 @@
+// result gl_FragColor f32 1.0 0 0 0
+// near 0.05
+#define AAA
+        precision mediump float;
+        highp float out0;
+        void main()
+        {
+#ifdef AAA
+            out0 = 1.0;
+#else
+            out0 = -1.0;
+#endif
+            gl_FragColor = vec4(out0, 0.0, 0.0, 0.0);
+        }

@@ -1,0 +1,15 @@
+#version 300 es
+// result o_out0 f32 0.0
+// near 0.05
+precision mediump float;
+highp float out0; layout(location = 0) out highp float o_out0;
+
+#
+# // comment
+/*sfd*/        # /* */
+
+void main()
+{
+    out0 = 0.0;
+    o_out0 = out0;
+}

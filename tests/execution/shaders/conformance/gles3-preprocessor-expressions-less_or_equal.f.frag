@@ -1,0 +1,14 @@
+#version 300 es
+// result o_out0 f32 1.0
+// near 0.05
+precision mediump float;
+highp float out0; layout(location = 0) out highp float o_out0;
+void main()
+{
+    #define VAL 6
+    out0 = 0.0;
+    #if (VAL <= 6) && (-VAL <= -6)
+        out0 = 1.0;
+    #endif
+    o_out0 = out0;
+}

@@ -1,0 +1,28 @@
+#version 300 es
+precision mediump float;
+
+
+float foo0 (const lowp float x)
+{
+    return x + 1.0;
+}
+
+void foo1 ( mediump float x)
+{
+    x = 1.0;
+}
+
+float foo2 ( highp float x)
+{
+    return x + 1.0;
+}
+
+void main()
+{
+    
+    float result;
+    foo1(result);
+    float x0 = foo0(1.0);
+    foo2(result);
+    
+}

@@ -1,0 +1,15 @@
+#version 300 es
+precision mediump float;
+layout(location = 0) out mediump vec4 dEQP_FragColor;
+
+ smooth centroid in lowp float x0;
+
+ flat in mediump float x1;
+
+ uniform highp float x2;
+
+void main()
+{
+    float result = (x0 + x1 + x2) / 3.0;
+    dEQP_FragColor = vec4(result, result, result, 1.0);
+}

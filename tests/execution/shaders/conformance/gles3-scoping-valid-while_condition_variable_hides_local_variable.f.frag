@@ -1,0 +1,17 @@
+#version 300 es
+// input in0 i32 1 | 2 | 3
+// result o_out0 i32 1 | 2 | 3
+precision mediump float;
+flat in highp int in0; highp int out0; layout(location = 0) out highp int o_out0;
+void main()
+{
+    
+    int a = in0;
+    int i = 0;
+    while (bool a = (i < 1))
+    {
+        i++;
+    }
+    out0 = a;
+    o_out0 = out0;
+}

@@ -18,12 +18,13 @@ SymbolType::SymbolType(unsigned Dimension, unsigned Precision, bool IsArray, uns
                        uint32_t StructComponentCount, TypeList *Fields,
                        PoolUIntVector *ArrayDimensions, unsigned BasicType, unsigned Format,
                        BlockLayout Block, MatrixLayout Matrix, uint32_t StructAlignment,
-                       uint32_t MemoryFlags, unsigned ModeBits, unsigned LayoutByte)
+                       uint32_t MemoryFlags, unsigned DeclaredPrecision, unsigned LayoutByte)
     : arraySize(ArraySize), structLocationCount(StructLocationCount),
       structComponentCount(StructComponentCount), fields(Fields), arrayDimensions(ArrayDimensions),
       structAlignment(StructAlignment), memoryFlags(MemoryFlags), dimension(Dimension),
       qualifier(Qualifier), basicType(BasicType), format(Format), layoutByte(LayoutByte),
-      matrixLayout(Matrix), precision(Precision), modeBits(ModeBits), blockLayout(Block) {
+      matrixLayout(Matrix), precision(Precision), declaredPrecision(DeclaredPrecision),
+      blockLayout(Block) {
   assert(precision != EvpqUndefined || dimension == ST_STRUCT);
   if (!IsArray) {
     assert(arrayDimensions == nullptr);
@@ -58,7 +59,9 @@ void SymbolType::setArrayDimensions(PoolUIntVector *Dimensions) {
 // Shape
 //===----------------------------------------------------------------------===//
 
-unsigned SymbolType::getVectorSize() const { return isVector() ? 2 + (dimension - ST_VEC2) % 3 : 1; }
+unsigned SymbolType::getVectorSize() const {
+  return isVector() ? 2 + (dimension - ST_VEC2) % 3 : 1;
+}
 unsigned SymbolType::getNumRows() const { return isMatrix() ? 2 + (dimension - ST_MAT2) % 3 : 1; }
 unsigned SymbolType::getNumCols() const { return isMatrix() ? 2 + (dimension - ST_MAT2) / 3 : 1; }
 
@@ -100,8 +103,8 @@ uint32_t SymbolType::getElementSize() const {
 uint32_t SymbolType::getSize() const {
   uint32_t Size = getElementSize();
   bool IsVec3 = isVector() && getVectorSize() == 3;
-  if (arrayDimensions && (blockLayout == BlockLayout::Std140 ||
-                          (blockLayout == BlockLayout::Std430 && IsVec3)))
+  if (arrayDimensions &&
+      (blockLayout == BlockLayout::Std140 || (blockLayout == BlockLayout::Std430 && IsVec3)))
     Size = alignTo(Size, 16);
   return multiplyByDimensions(Size);
 }

@@ -41,7 +41,7 @@ struct SymbolType {
              PoolUIntVector *ArrayDimensions = nullptr, unsigned BasicType = BasicType::Float,
              unsigned Format = 0, BlockLayout Block = BlockLayout::None,
              MatrixLayout Matrix = MatrixLayout::None, uint32_t StructAlignment = 0,
-             uint32_t MemoryFlags = 0, unsigned ModeBits = 0, unsigned LayoutByte = 0);
+             uint32_t MemoryFlags = 0, unsigned DeclaredPrecision = 0, unsigned LayoutByte = 0);
 
   uint32_t arraySize = 0;            ///< the outermost dimension
   uint32_t structLocationCount = 0;  ///< of a structure or block: slots of its members
@@ -60,7 +60,7 @@ struct SymbolType {
   uint8_t layoutByte = 0;
   MatrixLayout matrixLayout = MatrixLayout::None;
   uint8_t precision = EvpqUndefined;
-  uint8_t modeBits = 0; ///< cleared for some built-in variables
+  uint8_t declaredPrecision = 0; ///< what the shader says, whatever is computed; 0: nothing
   BlockLayout blockLayout = BlockLayout::None;
   bool isPrecise = false, isInvariant = false;
 

@@ -102,6 +102,8 @@ TEST(Link, MismatchesAreToldWithBothNames) {
        "input c not declared in output from previous stage."},
       {"uniform vec3 u; out vec4 o; void main() { o = u.xyzz; }",
        "Uniform u type mismatch with other stage."},
+      {"uniform mediump vec4 u; out vec4 o; void main() { o = u; }",
+       "Uniform u precision mismatch with other stage."},
       {"uniform sampler2D u; out vec4 o; void main() { o = texture(u, vec2(0)); }",
        "Name checking across different symbol types failed."},
   };

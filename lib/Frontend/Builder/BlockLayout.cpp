@@ -118,7 +118,7 @@ SymbolType CodeGenHelper::getSymbolTypeForGlslType(const GlslType &Ty) const {
                     Ty.isArray(), Ty.qualifier, Ty.isArray() ? Ty.arraySize : 0, Vectors, Locations,
                     Ty.structure, Ty.isArray() ? Ty.arrayDimensions : nullptr, Ty.basicType,
                     Ty.layoutFormat, Ty.blockLayout, Ty.matrixLayout, Ty.structAlignment,
-                    Ty.memoryFlags);
+                    Ty.memoryFlags, Ty.declaredPrecision);
   Result.structSize = Size;
   Result.isPrecise = Ty.precise;
   Result.isInvariant = Ty.invariant;

@@ -336,7 +336,7 @@ Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageCl
   case 101: {
     const bool IsClip = qualifier == 68 || qualifier == 100;
     Create(IsClip ? 1 : 2);
-    Sym->type.modeBits = 0;
+    Sym->type.declaredPrecision = 0;
     Sym->mSemantic = IsClip ? 150 : 151;
     Sym->flags |= SymbolFlag::isLayeredBuiltIn;
     Sym->category = zgpu::LGT_VARYING;

@@ -87,7 +87,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
   };
   /// An input of the fragment shader that comes in a register like the shader's own.
   auto Interpolated = [&](unsigned Id, uint64_t Flags, InterpolationCode Code) {
-    Info.type.modeBits = 0;
+    Info.type.declaredPrecision = 0;
     Create(Id);
     mSymbolManager.addBuiltinInput(Info.symbol);
     Info.symbol->flags |= Flags | SymbolFlag::isBypassInput | SymbolFlag::isInterpolatedInput;
@@ -404,7 +404,7 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
       Create(0);
       break;
     }
-    Info.type.modeBits = 0;
+    Info.type.declaredPrecision = 0;
     Register(Info.qualifier == 102 ? IdLayer : IdViewportIndex,
              SymbolFlag::isLayeredBuiltIn |
                  (HasVertexBlock ? uint64_t(SymbolFlag::isOutputRegisterBuiltIn) : 0));
@@ -412,7 +412,7 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
     Info.category = zgpu::LGT_VARYING;
     break;
   case 104: // primitive id
-    Info.type.modeBits = 0;
+    Info.type.declaredPrecision = 0;
     Register(IdPrimitiveId, SymbolFlag::isLayeredBuiltIn | SymbolFlag::isFlat);
     Info.category = zgpu::LGT_VARYING;
     break;

@@ -182,8 +182,8 @@ void Exporter::fill(const Symbol &S, uint32_t Kind, GL_SYMBOL &Record) const {
   Record.imageAttachmentIndex = S.imageAttachmentIndex;
   Record.matrixLayout = uint8_t(Type.matrixLayout);
   // Front ends count precisions from 1; what has none counts as high.
-  Record.precision = Record.defPrecision =
-      Type.precision ? Type.precision - 1 : SymbolPrecision::High;
+  Record.precision = Type.precision ? Type.precision - 1 : SymbolPrecision::High;
+  Record.defPrecision = Type.declaredPrecision ? Type.declaredPrecision - 1 : SymbolPrecision::High;
   if (Type.isMatrix())
     Record.placementPriority = Type.getNumCols();
   fillSlots(S, Kind, Record);

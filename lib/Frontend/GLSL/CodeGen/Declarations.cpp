@@ -71,6 +71,12 @@ void Codegen::declareGlobalSymbols(IntermNode *Root) {
 
 /// Uniforms have 32 bits, whatever their declaration says.
 static void forceHighPrecision(GlslType &Type) {
+  if (!Type.declaredPrecision && Type.basicType == BasicType::Float)
+    Type.declaredPrecision = Type.precision;
+  // Where nothing is said, integers are mediump in fragment shaders and highp in all others. That
+  // makes no two uniforms of one.
+  if (Type.declaredPrecision == EvpqMedium && Type.basicType != BasicType::Float)
+    Type.declaredPrecision = EvpqHigh;
   Type.setPrecision(EvpqHigh);
   if (Type.structure)
     for (TypeListEntry &Member : *Type.structure)

@@ -145,7 +145,7 @@ void Codegen::createInterfaceVariable(SymbolDeclaration &D, uint32_t Category, u
 /// A built-in variable that later stages find by its code.
 void Codegen::createSemantic(SymbolDeclaration &D, uint32_t Category, uint64_t Flags,
                              uint16_t Code) {
-  D.Shape.modeBits = 0;
+  D.Shape.declaredPrecision = 0;
   create(D, Category, Flags, 0);
   D.Sym->symbolID = Code;
   D.Sym->numLocations = D.Shape.getLocationCount();

@@ -131,7 +131,8 @@ uint32_t RidgeLinker::linkTransformFeedback(uint32_t I) {
     const uint32_t Kind = IsBuiltIn ? SymbolKind::BuiltInOutput : SymbolKind::Output;
     SmallVector<GL_SYMBOL *, 4> Found;
     uint32_t Element = WholeVariable;
-    if (!collectTransformFeedbackRecords(Name, stages[I].symbols[Kind], Found, Element, false) ||
+    if (!collectTransformFeedbackRecords(Name, stages[I].symbols[Kind], Found, Element,
+                                         IsBuiltIn) ||
         Found.empty())
       return LinkResult::Failure;
     for (GL_SYMBOL *Output : Found) {

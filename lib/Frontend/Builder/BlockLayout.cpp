@@ -82,25 +82,29 @@ static bool hasLayout(const GlslType &Ty) {
   return Ty.blockLayout == BlockLayout::Std140 || Ty.blockLayout == BlockLayout::Std430;
 }
 
-/// The place of a member, or the size when Member is their number.
-static uint32_t computeOffset(const GlslType &Struct, ArrayRef<SymbolType> Types, unsigned Member) {
+/// The places of all members, and behind them the size.
+static std::vector<uint32_t> computeOffsets(const GlslType &Struct, ArrayRef<SymbolType> Types) {
+  std::vector<uint32_t> Offsets;
   uint64_t Offset = 0;
-  for (unsigned I = 0; I <= Member && I < Types.size(); ++I) {
+  auto Add = [&](uint64_t Place) { Offsets.push_back(std::min<uint64_t>(Place, UINT32_MAX)); };
+  for (unsigned I = 0; I != Types.size(); ++I) {
     const GlslType &Field = *(*Struct.structure)[I].type;
     if (Struct.explicitOffsets && Field.offset != -1)
       Offset = uint32_t(Field.offset);
-    if (isOpaque(Types[I].dimension))
+    if (isOpaque(Types[I].dimension)) {
+      Add(Offset);
       continue;
-    if (hasLayout(Struct) || I < Member)
-      Offset = alignTo(Offset, std::max(Types[I].getBaseAlignment(), 1u));
-    if (I < Member)
-      Offset += Types[I].getSize();
+    }
+    const uint64_t Aligned = alignTo(Offset, std::max(Types[I].getBaseAlignment(), 1u));
+    Add(hasLayout(Struct) ? Aligned : Offset);
+    Offset = Aligned + Types[I].getSize();
   }
-  if (Member == Types.size() && hasLayout(Struct))
+  if (hasLayout(Struct))
     Offset = alignTo(Offset, Struct.blockLayout == BlockLayout::Std140
                                  ? 16
                                  : std::max(Struct.structAlignment, 1u));
-  return std::min<uint64_t>(Offset, UINT32_MAX);
+  Add(Offset);
+  return Offsets;
 }
 
 SymbolType CodeGenHelper::getSymbolTypeForGlslType(const GlslType &Ty) const {
@@ -109,7 +113,7 @@ SymbolType CodeGenHelper::getSymbolTypeForGlslType(const GlslType &Ty) const {
     SmallVector<SymbolType, 8> Types = getFieldTypes(*Ty.structure);
     Vectors = countVectors(Types);
     Locations = countLocations(Types);
-    Size = hasLayout(Ty) ? computeOffset(Ty, Types, Types.size())
+    Size = hasLayout(Ty) ? computeOffsets(Ty, Types).back()
                          : uint32_t(getModule()->getDataLayout().getTypeAllocSize(
                                getStructTypeForFields(*Ty.structure, false)));
   }
@@ -144,7 +148,12 @@ uint32_t CodeGenHelper::getStructLocationCount(const TypeList &Fields, unsigned 
 uint32_t CodeGenHelper::getStructMemberOffset(const GlslType &Struct, unsigned Member) const {
   assert(Struct.structure && !Struct.structure->empty() && Member <= Struct.structure->size() &&
          "fieldCount <= typeListSize");
-  return computeOffset(Struct, getFieldTypes(*Struct.structure), Member);
+  // A shader asks for each member of a block, which can have thousands.
+  std::vector<uint32_t> &Offsets = mMemberOffsets[{Struct.structure, Struct.blockLayout,
+                                                   Struct.explicitOffsets, Struct.structAlignment}];
+  if (Offsets.empty())
+    Offsets = computeOffsets(Struct, getFieldTypes(*Struct.structure));
+  return Offsets[Member];
 }
 
 //===----------------------------------------------------------------------===//

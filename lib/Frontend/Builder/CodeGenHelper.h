@@ -1088,6 +1088,9 @@ private:
   llvm::MapVector<llvm::GlobalVariable *, bool> mVec2x32Candidates;
   llvm::DenseMap<llvm::GlobalVariable *, bool> mVec2x32Blocked;
   std::map<std::pair<llvm::Function *, uint32_t>, llvm::Value *> mSemanticValues;
+  /// The members' places in a structure, by what decides on them.
+  mutable std::map<std::tuple<const TypeList *, BlockLayout, bool, uint32_t>, std::vector<uint32_t>>
+      mMemberOffsets;
   std::optional<uint32_t> mNextConstRamSlot;
   std::vector<llvm::GlobalVariable *> mMeshPayloads;
   std::vector<llvm::BasicBlock *> mMeshExitBlocks;

@@ -233,6 +233,12 @@ bool SPVCodegen::generateBinaryOp(SPVWords operands, uint32_t opcode) {
   if (Row == std::end(BinaryOperators))
     return false;
   const SPVResult R = readResultHeader(operands);
+  static constexpr uint32_t OfFloats[] = {OpFAdd, OpFSub, OpFMul, OpFDiv, OpVectorTimesScalar};
+  const bool IsFloat = is_contained(OfFloats, opcode);
+  for (uint32_t TypeId : {R.typeId, getTypeIdOf(operands[0]), getTypeIdOf(operands[1])})
+    assert(getScalarType(getType(TypeId)).kind ==
+               (IsFloat ? SPVTypeKind::Float : SPVTypeKind::Int) &&
+           "the instruction is for another kind of numbers");
   Operand *A = getIdOperand(operands[0]), *B = getIdOperand(operands[1]);
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(operands[0])});
   if (opcode != OpFMul || !mCGHelper.getCompileData().EnableMathHighP) {

@@ -129,8 +129,10 @@ void SPVCodegen::adaptExtendedOperands(const SPVResult &R, uint32_t instruction,
 
   if (instruction == StdFma) {
     const bool Is16Bit = IsRelaxed || getScalarType(*R.type).data1 == 16;
-    for (Operand *&O : Operands)
+    for (Operand *&O : Operands) {
+      assert(O && "a function of GLSL lacks an operand");
       O = mCGHelper.convertOperandWidth(O, Is16Bit ? E_WIDTH_HALF : E_WIDTH_SINGLE);
+    }
     return;
   }
   // The second operand of these is an address or an exponent.

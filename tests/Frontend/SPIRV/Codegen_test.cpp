@@ -460,6 +460,8 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
       {"%uint = OpTypeInt 32 0", "", "(OpTypeInt)"},
       {"", "%x = OpIAdd %uint %1 %nothing", "(OpIAdd)"},
       {"", "%x = OpIAdd %uint %1", "(OpIAdd)"},
+      {"", "%x = OpUDiv %float %f1 %f2", "(OpUDiv)"},
+      {"%true = OpConstantTrue %bool", "%x = OpSelect %uint %true %f1 %1", "(OpSelect)"},
       {"", "%x = OpLoad %uint %1", "(OpLoad)"},
       {"", "%x = OpCompositeExtract %uint %1 9 9 9", "(OpCompositeExtract)"},
       {"", "%x = OpAccessChain %PWord %out %7 %0", "(OpAccessChain)"},
@@ -467,6 +469,8 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
       {"", "%x = OpFunctionCall %void %uint", "no function has the id"},
       {"", "%x = OpPhi %uint %1 %nowhere", "(Op"},
       {"", "OpBranch %nowhere", "(Op"},
+      {"%glsl = OpExtInstImport \"GLSL.std.450\"", "%x = OpExtInst %float %glsl 50 %f1 %f2",
+       "lacks an operand"},
   };
   for (const auto &Case : Cases) {
     Shader S;

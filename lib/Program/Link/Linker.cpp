@@ -103,16 +103,21 @@ bool Linker::isLastVertexStage(uint32_t Entry) const {
 //===----------------------------------------------------------------------===//
 
 uint32_t Linker::link() {
-  // Tables are the link's own, whatever becomes of it.
+  // Tables and modules are the link's own, whatever becomes of it.
   struct TableOwner {
     std::array<LinkedStage, NumShaderStages> &Stages;
+    CompileData &Data;
     ~TableOwner() {
+      for (CompileSlot &Slot : Data.slots) {
+        Slot.symbols = nullptr;
+        Slot.module = nullptr;
+      }
       for (LinkedStage &Entry : Stages) {
         freeStageSymbolTables(Entry.symbols);
         freeStageSymbolTables(Entry.binningSymbols);
       }
     }
-  } Tables{stages};
+  } Tables{stages, mCompileData};
 
   primitiveTypeCode = mCompileData.InputPrimitiveType < 3 ? mCompileData.InputPrimitiveType + 1 : 0;
   mCompileData.program.validatesLink = mCompileData.ValidateLinkResult && !isVulkan;

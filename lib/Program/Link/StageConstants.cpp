@@ -106,11 +106,13 @@ void Linker::addStageNamedConstants(uint32_t I) {
       mCompileData.stages[Entry.stage].ShaderProfileFlags)
     Add(ShaderProfileBufferBasePtr64, DriverType::GL_UNSIGNED_INT64);
 
+  // Without the stage before, only the driver knows what that one has written.
+  const bool IsAlone = separateStages || !I;
   switch (Entry.kind) {
   case Stage::TessControl:
     AddPatchPointer(PatchGlobalBasePtr);
     AddPatchPointer(TessFactorGlobalBasePtr);
-    if (separateStages)
+    if (separateStages || getNextKind(I) != Stage::TessEval)
       for (uint32_t Number :
            {TessPatchTessFactorSize, TessPatchTessOuterSize, TessPatchDisableVPrim})
         Add(Number);
@@ -125,7 +127,7 @@ void Linker::addStageNamedConstants(uint32_t I) {
     return;
   case Stage::TessEval:
     AddPatchPointer(PatchGlobalBasePtr);
-    if (!separateStages)
+    if (!IsAlone)
       return;
     for (uint32_t Number : {TessControlPointCount, TessControlPointSize, TessPatchConstSize})
       Add(Number);
@@ -133,7 +135,7 @@ void Linker::addStageNamedConstants(uint32_t I) {
       Add(GLPatchVerticesIn);
     return;
   case Stage::Geometry:
-    if (separateStages)
+    if (IsAlone)
       Add(LWMPrimSize);
     return;
   case Stage::Compute:

@@ -97,6 +97,8 @@ private:
     case Intrinsic::zgpu_sub_group_broadcast_float:
     case Intrinsic::zgpu_sub_group_broadcast_int:
     case Intrinsic::zgpu_subgroup_ballot:
+    case Intrinsic::zgpu_subgroup_clustered_float:
+    case Intrinsic::zgpu_subgroup_clustered_int:
     case Intrinsic::zgpu_subgroup_exclusive_float:
     case Intrinsic::zgpu_subgroup_exclusive_int:
     case Intrinsic::zgpu_subgroup_fquadbroadcast:

@@ -222,7 +222,8 @@ static MachineInstr *findPartner(MachineInstr &MI, const PrivateAccess &Access, 
     if (I->getOpcode() == MI.getOpcode())
       return I;
     if (Access.touchesData(*I) || I->modifiesRegister(ZGPU::HW_SP) || I->isCall() ||
-        I->isTerminator() || ZGPUInstrInfo::mayAccessPrivateMemory(*I))
+        I->isTerminator() || ZGPUInstrInfo::mayAccessPrivateMemory(*I) ||
+        ZGPUInstrInfo::isRelativeAddressing(*I)) // may reach any register
       return nullptr;
   }
   return nullptr;

@@ -293,7 +293,7 @@ bool ZGPUFastISel::selectCast(const User &I, unsigned ISDOpcode) {
 /// The integer type in which a boolean arrives: that of the compare that makes it.
 static EVT getBoolVT(ZGPUFastISel &S, const Value *V) {
   auto *Compare = dyn_cast<CmpInst>(V);
-  if (!Compare || any_of(Compare->users(), [](const User *U) { return isa<PHINode>(U); }))
+  if (!Compare || !Compare->hasOneUse() || isa<PHINode>(Compare->user_back()))
     return MVT::i16;
   const EVT VT = S.getLegalVT(Compare->getOperand(0)->getType());
   return VT == MVT::i8 ? VT : VT == MVT::i32 || VT == MVT::f32 ? EVT(MVT::i32) : EVT(MVT::i16);

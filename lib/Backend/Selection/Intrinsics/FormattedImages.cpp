@@ -103,7 +103,7 @@ static void setMissingComponent(ZGPUFastISel &S, Register Dst, Type *Element, un
   MIB.addImm(Mod::ComponentX);
 }
 
-/// The hardware gives full registers.
+/// The hardware gives four full registers, whatever the image has.
 bool UAVImageRead(ZGPUFastISel &S, const CallInst &Call) {
   static constexpr AccessOpcodes BufferLoads[] = {{ZGPU::FLDGBAi, ZGPU::FLDGBAr},
                                                   {ZGPU::ILDGBAi, ZGPU::ILDGBAr},
@@ -116,20 +116,23 @@ bool UAVImageRead(ZGPUFastISel &S, const CallInst &Call) {
   const bool IsHalf = S.isHalfPrecisionReg(Dst);
   const DataKind Kind = getLoadedKind(Call, Descriptor);
 
-  Register Result = Dst;
-  if (IsHalf)
-    Result = S.createResultRegs(Full, NumChannels, ZGPURI::RegMustVec);
-  else if (NumChannels > 1)
+  constexpr unsigned NumLoaded = 4;
+  const bool IsDirect = !IsHalf && NumChannels == NumLoaded;
+  const Register Result =
+      IsDirect ? Dst : S.createResultRegs(Full, NumLoaded, ZGPURI::RegMustVec);
+  if (IsDirect)
     S.setVectorRegHints(Dst, ZGPURI::RegMustVec, Count, 0);
   emitTexelLoad(S, Call, Descriptor,
                 getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_TYPED_IBO_ACCESS)
                     ? getResourceLoad(Kind, /*IsHalf=*/false)
                     : BufferLoads[unsigned(Kind)],
-                Result, NumChannels);
+                Result, NumLoaded);
 
   constexpr unsigned Narrow[] = {FloatToHalf, IntToShort, conversion(ZGPU::U32, ZGPU::U16)};
   for (unsigned I = 0; I != NumChannels && IsHalf; ++I)
     S.buildInstr(ZGPU::CVTr, Dst + I, Register(Result + I), Source::imm(Narrow[unsigned(Kind)]), 0);
+  for (unsigned I = 0; I != NumChannels && !IsHalf && !IsDirect; ++I)
+    S.emit(TargetOpcode::COPY, Dst + I).addReg(Result + I);
   for (unsigned I = NumChannels; I < Count; ++I)
     setMissingComponent(S, Dst + I, Call.getType()->getScalarType(), I == 3);
   return true;

@@ -306,6 +306,9 @@ bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
   Access.ComponentType = getComponentType(S, *G);
   Access.RC = S.getRegClass(Base);
   Access.Modifiers = Mod::ComponentX | WritesSymbol;
+  if (Access.IsRelative)
+    Access.Modifiers =
+        Mod::RelativeRange.set(Access.Modifiers, std::min(Symbol.numComponents, 127u));
   Access.Group = Info;
 
   if (!Shared || Base != Shared) {

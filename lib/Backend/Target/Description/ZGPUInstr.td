@@ -2443,7 +2443,7 @@ def QUADBRCST : TEX<31, U32, 26, 161, [TEX_Derivatives], (outs FullRC:$d), (ins 
 def QUADSHFL : TEX<31, U32, 25, 190, [TEX_Derivatives], (outs FullRC:$d), (ins FullRC:$a, i64imm:$kind, i64imm:$mod)> { let isConvergent = 1; }
 def RAY_INTERSECTION : LDST<14, U32, 656, [LDST_Reads, LDST_Address64, LDST_RayTracing], (outs FullRC:$d0, FullRC:$d1, FullRC:$d2, FullRC:$d3, FullRC:$d4), (ins FullAddr:$node0, FullAddr:$node1, FullRC:$a, FullRC:$ray0, FullRC:$ray1, FullRC:$ray2, FullRC:$ray3, FullRC:$ray4, FullRC:$ray5, FullRC:$ray6, FullRC:$ray7, FullRC:$b, i64imm:$count, i64imm:$mod)> { let mayLoad = 1; let hasSideEffects = 1; }
 def RBI : TEX<29, F16, 20, 663, [TEX_Attributes], (outs HalfFRC:$d0, HalfFRC:$d1, HalfFRC:$d2, HalfFRC:$d3), (ins FullRC:$a, FullRC:$w0, FullRC:$w1, FullRC:$w2, FullRC:$w3, i64imm:$id, i64imm:$zero, i64imm:$mod)>;
-def READ_REG : MOV<0, S32, 1, 3, [CanRepeat], (outs FullRC:$d), (ins FullRC:$a, i64imm:$opcode, i64imm:$mod)> { let isAsCheapAsAMove = 1; }
+def READ_REG : MOV<0, S32, 1, 3, [CanRepeat], (outs FullRC:$d), (ins FullRC:$a, i64imm:$opcode, i64imm:$mod)> { let hasSideEffects = 1; }
 def REJOIN : SYNC<11, 143, [SYNC_Bit14], (outs), (ins i64imm:$mod)> { let hasSideEffects = 1; }
 def RESBASEi : LDST<12, U32, 669, [LDST_Reads, LDST_Global, LDST_Buffer, LDST_Resource], (outs FullRC:$d0, FullRC:$d1, FullRC:$d2), (ins i64imm:$id, i64imm:$dim, i64imm:$count, i64imm:$base, i64imm:$access, i64imm:$mod)> { let mayLoad = 1; let hasSideEffects = 1; }
 def RESBASEr : LDST<12, U32, 669, [LDST_Reads, LDST_Global, LDST_Buffer, LDST_Resource], (outs FullRC:$d0, FullRC:$d1, FullRC:$d2), (ins FullRC:$id, i64imm:$dim, i64imm:$count, i64imm:$base, i64imm:$access, i64imm:$mod)> { let mayLoad = 1; let hasSideEffects = 1; }
@@ -2984,7 +2984,7 @@ def VLOADgen64 : LDST<12, S32, 696, [LDST_Reads, LDST_Address64, LDST_Generic, L
 def VLOADl : LDST<1, S32, 300, [LDST_Reads, LDST_Vector], (outs FullRC:$d0, FullRC:$d1, FullRC:$d2, FullRC:$d3), (ins FullAddr:$base, OffsetImm:$off, i64imm:$count, i64imm:$mod)> { let mayLoad = 1; let hasSideEffects = 1; }
 def VLOADlw : LDST<10, S32, 300, [LDST_Reads, LDST_Vector], (outs FullRC:$d0, FullRC:$d1, FullRC:$d2, FullRC:$d3), (ins FullAddr:$base, OffsetImm:$off, i64imm:$count, i64imm:$mod)> { let mayLoad = 1; let hasSideEffects = 1; }
 def VLOADp : LDST<2, S32, 300, [LDST_Reads, LDST_Private, LDST_Vector], (outs FullRC:$d0, FullRC:$d1, FullRC:$d2, FullRC:$d3), (ins FullAddr:$base, OffsetImm:$off, i64imm:$count, i64imm:$mod)> { let mayLoad = 1; let hasSideEffects = 1; }
-def WRITE_REG : MOV<0, S32, 1, 3, [CanRepeat], (outs), (ins FullRC:$d, FullRC:$a, i64imm:$opcode, i64imm:$class, i64imm:$mod)> { let isAsCheapAsAMove = 1; }
+def WRITE_REG : MOV<0, S32, 1, 3, [CanRepeat], (outs), (ins FullRC:$d, FullRC:$a, i64imm:$opcode, i64imm:$class, i64imm:$mod)> { let hasSideEffects = 1; }
 def XORaa : ALU2<31, U32, 185, [ALU2_Source0ThroughA0, ALU2_Source1ThroughA0], (outs FullRC:$d), (ins FullRC:$a, HWRC:$a_a0, i64imm:$a_off, FullRC:$b, HWRC:$b_a0, i64imm:$b_off, i64imm:$mod)>;
 def XORai : ALU2<31, U32, 49, [ALU2_Source0ThroughA0, ALU2_Source1Imm], (outs FullRC:$d), (ins FullRC:$a, HWRC:$a_a0, i64imm:$a_off, i64imm:$b, i64imm:$mod)>;
 def XORar : ALU2<31, U32, 49, [ALU2_Source0ThroughA0], (outs FullRC:$d), (ins FullRC:$a, HWRC:$a_a0, i64imm:$a_off, FullRC:$b, i64imm:$mod)>;

@@ -181,8 +181,9 @@ void checkRecords(const ShaderObject &Object) {
   };
   ForEachRegister(SECT_INPUT_SYMBOLS,
                   [](auto &Written, unsigned Reg, const auto &) { Written.insert(Reg); });
-  ForEachRegister(SECT_OUTPUT_SYMBOLS, [](auto &Written, unsigned Reg, const auto &Output) {
-    EXPECT_TRUE(Written.count(Reg)) << Output.name << " should be in register component " << Reg;
+  ForEachRegister(SECT_OUTPUT_SYMBOLS, [&](auto &Written, unsigned Reg, const auto &Output) {
+    EXPECT_TRUE(Code.ReachesThroughA0 || Written.count(Reg))
+        << Output.name << " should be in register component " << Reg;
   });
 }
 

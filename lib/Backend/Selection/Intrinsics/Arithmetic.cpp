@@ -217,7 +217,10 @@ static bool emitGetBit(ZGPUFastISel &S, const CallInst &Call, uint64_t Mods) {
     Mods |= Mod::PredicateResult;
   S.buildInstr(VT == MVT::i32 ? ZGPU::GETBITrr : ZGPU::HGETBITrr, Bit, A, B, Mods);
   if (Bit != Dst)
-    S.buildInstr(ZGPU::CVTr, Dst, Bit, ZGPUFastISel::Source::imm(IntToShort), 0);
+    S.buildInstr(ZGPU::CVTr, Dst, Bit,
+                 ZGPUFastISel::Source::imm(VT == MVT::i32 ? unsigned(IntToShort)
+                                                          : conversion(ZGPU::U16, ZGPU::U32)),
+                 0);
   return true;
 }
 

@@ -14,8 +14,39 @@ using namespace llvm;
 
 namespace zgpu {
 
-PhysRegLiveness::PhysRegLiveness(MachineFunction &MF, bool Iterate)
-    : ZTM(static_cast<const ZGPUTargetMachine &>(MF.getTarget())), ZRI(*ZTM.getRegisterInfo()) {
+namespace {
+/// The registers that share storage with each one, itself first.
+class Overlaps {
+public:
+  explicit Overlaps(const MCRegisterInfo &RI) : Begin(ZGPU::NUM_TABLE_REGS + 1) {
+    for (unsigned Reg = 0; Reg != ZGPU::NUM_TABLE_REGS; ++Reg) {
+      Begin[Reg] = List.size();
+      if (!Reg)
+        continue;
+      List.push_back(Reg);
+      for (MCRegAliasIterator A(Reg, &RI, /*IncludeSelf=*/false); A.isValid(); ++A)
+        List.push_back(*A);
+    }
+    Begin[ZGPU::NUM_TABLE_REGS] = List.size();
+  }
+  ArrayRef<MCPhysReg> operator[](unsigned Reg) const {
+    return {&List[Begin[Reg]], &List[Begin[Reg + 1]]};
+  }
+
+private:
+  std::vector<unsigned> Begin;
+  std::vector<MCPhysReg> List;
+};
+} // namespace
+
+static ArrayRef<MCPhysReg> getOverlaps(unsigned Reg, const MCRegisterInfo &RI) {
+  static const Overlaps Table(RI);
+  return Table[Reg];
+}
+
+PhysRegLiveness::PhysRegLiveness(MachineFunction &MF, bool Iterate, bool AlsoDead)
+    : ZTM(static_cast<const ZGPUTargetMachine &>(MF.getTarget())), ZRI(*ZTM.getRegisterInfo()),
+      SetsDead(!Iterate || AlsoDead) {
   for (MachineBasicBlock &MBB : MF)
     if (any_of(MBB, [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::END; }))
       ExitBlock = &MBB;
@@ -56,10 +87,7 @@ bool PhysRegLiveness::isTracked(unsigned Reg) const {
 }
 
 bool PhysRegLiveness::isAnyLive(unsigned Reg, const BitVector &Live) const {
-  for (MCRegAliasIterator A(Reg, &ZRI, /*IncludeSelf=*/true); A.isValid(); ++A)
-    if (Live.test(*A))
-      return true;
-  return false;
+  return any_of(getOverlaps(Reg, ZRI), [&](MCPhysReg Other) { return Live.test(Other); });
 }
 
 /// Does the instruction reach a register through a0?
@@ -86,8 +114,8 @@ void PhysRegLiveness::visitDefinition(MachineInstr &MI, unsigned OpIdx, BitVecto
     MO.setIsDead(!IsRead);
   }
   for (unsigned K = 0; K <= Count; ++K)
-    for (MCRegAliasIterator A(Reg + K, &ZRI, /*IncludeSelf=*/true); A.isValid(); ++A)
-      Live.reset(*A);
+    for (MCPhysReg Other : getOverlaps(Reg + K, ZRI))
+      Live.reset(Other);
 }
 
 /// Does the source at an operand go on to the next register with each repetition?
@@ -114,8 +142,8 @@ void PhysRegLiveness::visitUse(MachineInstr &MI, unsigned OpIdx, BitVector &Live
     IsKill &= !isAnyLive(Reg + K, Live);
     Live.set(Reg + K);
     if (ZGPURegisterInfo::isFullPrecisionRegisterClass(ZRI.getPhysRegClass(Reg + K)))
-      for (MCRegAliasIterator A(Reg + K, &ZRI, /*IncludeSelf=*/false); A.isValid(); ++A)
-        Live.set(*A);
+      for (MCPhysReg Other : getOverlaps(Reg + K, ZRI))
+        Live.set(Other);
   }
   MO.setIsKill(IsKill);
 }
@@ -148,7 +176,7 @@ bool PhysRegLiveness::updateBlock(MachineBasicBlock &MBB, bool Iterate) {
           if (MO.isUse())
             MO.setIsKill(false);
         } else if (VisitDefs) {
-          visitDefinition(MI, I, Live, /*SetDead=*/!Iterate);
+          visitDefinition(MI, I, Live, SetsDead);
         } else if (!MO.isUndef()) {
           visitUse(MI, I, Live);
         }
@@ -195,8 +223,8 @@ void PhysRegLiveness::markSymbolRegsLive(Module &M, BitVector &Live, bool CHSHSe
 }
 
 void recomputeLiveIns(MachineFunction &MF) {
-  PhysRegLiveness(MF, /*Iterate=*/true);
-  PhysRegLiveness(MF, /*Iterate=*/false);
+  // A block is visited again as long as more is alive behind it, so its last flags are right.
+  PhysRegLiveness(MF, /*Iterate=*/true, /*AlsoDead=*/true);
 }
 
 } // namespace zgpu

@@ -28,7 +28,7 @@ class PhysRegLiveness {
 public:
   /// With Iterate, finds the live-in lists anew and sets the kill flags. Without it, takes the
   /// lists as they are and sets kill and dead flags.
-  PhysRegLiveness(llvm::MachineFunction &MF, bool Iterate);
+  PhysRegLiveness(llvm::MachineFunction &MF, bool Iterate, bool AlsoDead = false);
 
 private:
   /// Goes through a block from its end. Returns whether the blocks before it have to follow.
@@ -48,6 +48,7 @@ private:
 
   const ZGPUTargetMachine &ZTM;
   const ZGPURegisterInfo &ZRI;
+  bool SetsDead;
   const llvm::MachineBasicBlock *ExitBlock = nullptr; ///< the last one with an END
   std::vector<BlockState> Blocks;                     ///< by number
 };

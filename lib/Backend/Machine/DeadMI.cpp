@@ -9,6 +9,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Description/Registers.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/PassEntry.h"
@@ -46,7 +47,7 @@ public:
         if (isDead(MI, LiveRegs)) {
           MI.eraseFromParent();
           Changed = true;
-        } else {
+        } else if (touchesPhysReg(MI)) {
           LiveRegs.stepBackward(MI);
         }
       }
@@ -55,6 +56,14 @@ public:
   }
 
 private:
+  /// Constants are reserved, so nobody asks whether they are alive.
+  static bool touchesPhysReg(const MachineInstr &MI) {
+    return any_of(MI.operands(), [](const MachineOperand &MO) {
+      return MO.isRegMask() ||
+             (MO.isReg() && MO.getReg().isPhysical() && !ZGPU::isConstReg(MO.getReg()));
+    });
+  }
+
   bool isDead(const MachineInstr &MI, const LivePhysRegs &LiveRegs) const {
     bool SawStore = false;
     if (MI.isInlineAsm() || MI.isPosition() || MI.isDebugInstr() ||

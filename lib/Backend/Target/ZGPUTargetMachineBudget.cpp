@@ -11,7 +11,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
-#include "llvm/ADT/SmallSet.h"
+#include "llvm/ADT/DenseSet.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/IR/Module.h"
 
@@ -83,17 +83,37 @@ using ClassUsage = RegisterUsageRecord::ClassUsage;
 class RegisterSets {
 public:
   void insert(unsigned Class, Register Reg) {
-    if (Class != NotCounted)
-      Sets[Class].insert(Reg);
+    if (Class != NotCounted && !is_contained(Registers, Reg)) {
+      Registers.push_back(Reg);
+      ++Sizes[Class];
+    }
   }
-  unsigned size(unsigned Class) const { return Sets[Class].size(); }
+  /// For registers that come only once.
+  void insertNew(unsigned Class, Register Reg) {
+    if (Class != NotCounted && Seen.insert(Reg).second)
+      ++Sizes[Class];
+  }
+  /// Is any size larger than in Most? Raises that one.
+  bool grew(std::array<unsigned, RegisterUsageRecord::NumClasses> &Most) const {
+    bool Grew = false;
+    for (unsigned I = 0; I != Sizes.size(); ++I)
+      if (Sizes[I] > Most[I]) {
+        Most[I] = Sizes[I];
+        Grew = true;
+      }
+    return Grew;
+  }
+  unsigned size(unsigned Class) const { return Sizes[Class]; }
   void clear() {
-    for (auto &Set : Sets)
-      Set.clear();
+    if (!Registers.empty())
+      Sizes = {};
+    Registers.clear();
   }
 
 private:
-  std::array<SmallSet<Register, 8>, RegisterUsageRecord::NumClasses> Sets;
+  std::array<unsigned, RegisterUsageRecord::NumClasses> Sizes{};
+  SmallVector<Register, 16> Registers;
+  DenseSet<unsigned> Seen;
 };
 
 class FootprintMeasure {
@@ -154,10 +174,13 @@ private:
         continue;
       if (MO.readsReg())
         Read.insert(getClassNumber(MO.getReg()), MO.getReg());
-      if (MO.isDef() && isReadElsewhere(MO))
-        LiveOut.insert(getClassNumber(MO.getReg()), MO.getReg());
+      if (MO.isDef() && HasSeveralBlocks && isReadElsewhere(MO))
+        LiveOut.insertNew(getClassNumber(MO.getReg()), MO.getReg());
     }
-    raise(&ClassUsage::maxRead, [&](unsigned Class) { return Read.size(Class); });
+    const unsigned Room = 2 * Read.size(GPRCID) + Read.size(HGPRCID);
+    if (Read.grew(Most) || Room > MostRoom)
+      raise(&ClassUsage::maxRead, [&](unsigned Class) { return Read.size(Class); });
+    MostRoom = std::max(MostRoom, Room);
   }
 
   /// Raises one quantity of each class to the new sizes. Full and half registers share the budget, so
@@ -212,6 +235,9 @@ private:
   const ZGPURegisterInfo &TRI;
   RegisterUsageRecord &Record;
   unsigned GPRCID, HGPRCID; ///< the general classes of the register-file mode
+  std::array<unsigned, RegisterUsageRecord::NumClasses> Most{};
+  unsigned MostRoom = 0;
+  const bool HasSeveralBlocks = std::next(MF.begin()) != MF.end();
   RegisterSets Read, LiveOut;
 };
 

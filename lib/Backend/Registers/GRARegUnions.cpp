@@ -100,17 +100,31 @@ void GRAIntervalUnion::collectAll(GRAInterferences &Collector) const {
       Collector.List.push_back(I.value());
 }
 
+using OverlapLists = std::vector<SmallVector<GRAPhysReg, 2>>;
+
+static std::array<OverlapLists, NumRCs> makeOverlaps(const ZGPURegisterInfo &ZRI) {
+  std::array<OverlapLists, NumRCs> Overlaps;
+  for (unsigned ID = 0; ID < NumRCs; ++ID) {
+    const TargetRegisterClass *RC = getAllocClass(ID);
+    Overlaps[ID].resize(RC->getNumRegs());
+    for (unsigned Index = 0; Index < RC->getNumRegs(); ++Index)
+      for (MCRegAliasIterator A(RC->getRegister(Index), &ZRI, /*IncludeSelf=*/false); A.isValid();
+           ++A) {
+        auto [OtherID, OtherIndex] = decomposePhysReg(*A, ZRI);
+        Overlaps[ID][Index].push_back({OtherID, OtherIndex});
+      }
+  }
+  return Overlaps;
+}
+
 GRARegUnions::GRARegUnions(const ZGPURegisterInfo &ZRI) : ZRI(ZRI) {
+  static const std::array<OverlapLists, NumRCs> Table = makeOverlaps(ZRI);
+  Overlaps = Table.data();
   for (unsigned ID = 0; ID < NumRCs; ++ID) {
     const TargetRegisterClass *RC = getAllocClass(ID);
     Reserved[ID].resize(RC->getNumRegs());
-    Overlaps[ID].resize(RC->getNumRegs());
-    for (unsigned Index = 0; Index < RC->getNumRegs(); ++Index) {
+    for (unsigned Index = 0; Index < RC->getNumRegs(); ++Index)
       Unions[ID].emplace_back(Alloc);
-      for (MCRegAliasIterator A(RC->getRegister(Index), &ZRI, /*IncludeSelf=*/false); A.isValid();
-           ++A)
-        Overlaps[ID][Index].push_back(decompose(*A));
-    }
   }
 }
 

@@ -129,7 +129,7 @@ private:
   GRAIntervalUnion::Allocator Alloc;
   std::deque<GRAIntervalUnion> Unions[NumRCs];
   llvm::BitVector Reserved[NumRCs];
-  std::vector<llvm::SmallVector<GRAPhysReg, 2>> Overlaps[NumRCs];
+  const std::vector<llvm::SmallVector<GRAPhysReg, 2>> *Overlaps; ///< one for each class
 };
 
 } // namespace zgpu

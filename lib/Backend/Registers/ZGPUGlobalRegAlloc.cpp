@@ -217,8 +217,7 @@ void ZGPUGlobalRegAlloc::prepareIntervals() {
       coalescePHIs();
   }
   setupHalfRegAliases();
-  if (RematConstants)
-    rematerializeConstants();
+  HasRematInfos = false;
 }
 
 void ZGPUGlobalRegAlloc::allocateIntervals() {

@@ -239,6 +239,9 @@ private:
   static RematInfo buildRematInfo(const llvm::MachineInstr &Definition, llvm::Register Source,
                                   unsigned Depth);
   const RematInfo *lookupRematInfo(llvm::Register VReg) const;
+  /// Looks at all values when the first one is asked for: most functions spill nothing.
+  const RematInfo *findRematInfo(llvm::Register VReg);
+  bool HasRematInfos = false;
   void recordSlotRematInfo(int FrameIdx, const RematInfo &Info, unsigned RCID);
   /// The recipe of the value in a slot, or null when the slot holds it itself.
   const RematInfo *getSlotRematInfo(const GRALocation &Slot) const;

@@ -132,6 +132,13 @@ const RematInfo *ZGPUGlobalRegAlloc::lookupRematInfo(Register VReg) const {
   return It == RematInfos.end() ? nullptr : &It->second;
 }
 
+const RematInfo *ZGPUGlobalRegAlloc::findRematInfo(Register VReg) {
+  if (!HasRematInfos)
+    rematerializeConstants();
+  HasRematInfos = true;
+  return lookupRematInfo(VReg);
+}
+
 void ZGPUGlobalRegAlloc::recordSlotRematInfo(int FrameIdx, const RematInfo &Info, unsigned RCID) {
   bool IsNew = RematSlotMap[RCID].emplace(FrameIdx, Info).second;
   assert(IsNew && "fi reuse detected");

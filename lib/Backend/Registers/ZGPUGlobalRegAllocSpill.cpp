@@ -122,7 +122,8 @@ unsigned ZGPUGlobalRegAlloc::getSpillWeight(const GRALiveInterval &V, const GRAL
   const RegClass *RC = MRI->getRegClass(V.Reg);
   if (RematConstants &&
       (RC == &ZGPU::UGPRCRegClass || ZGPURegisterInfo::isGeneralPurposeRegisterClass(RC)))
-    if (const RematInfo *Info = lookupRematInfo(V.Reg)) {
+    if (const RematInfo *Info =
+            const_cast<ZGPUGlobalRegAlloc *>(this)->findRematInfo(V.Reg)) {
       if (RC != &ZGPU::UGPRCRegClass)
         return 1;
       // A uniform value that isn't computed again takes a constant register, and there are few.
@@ -379,7 +380,7 @@ void ZGPUGlobalRegAlloc::assignStackSlot(GRALiveInterval &LI) {
     RootSlot = createSpillSlot(RC);
     if (RematConstants &&
         (RC == &ZGPU::UGPRCRegClass || ZGPURegisterInfo::isGeneralPurposeRegisterClass(RC)))
-      if (const RematInfo *Info = lookupRematInfo(LI.Reg))
+      if (const RematInfo *Info = findRematInfo(LI.Reg))
         recordSlotRematInfo(RootSlot, *Info, getAllocClassID(RC));
   }
   assert(LI.StackFrameIdx == InvalidFrameIndex && "FrameIdx is already assigned");

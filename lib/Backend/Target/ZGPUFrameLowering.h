@@ -12,6 +12,8 @@
 #ifndef ZGPU_BACKEND_TARGET_ZGPUFRAMELOWERING_H
 #define ZGPU_BACKEND_TARGET_ZGPUFRAMELOWERING_H
 
+#include "llvm/CodeGen/MachineFrameInfo.h"
+#include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/TargetFrameLowering.h"
 
 namespace zgpu {
@@ -24,6 +26,11 @@ public:
   void emitEpilogue(llvm::MachineFunction &MF, llvm::MachineBasicBlock &MBB) const override;
   void determineCalleeSaves(llvm::MachineFunction &MF, llvm::BitVector &SavedRegs,
                             llvm::RegScavenger *RS) const override;
+  /// A function whose frame holds nothing but the caller's mark names no place in it.
+  bool needsFrameIndexResolution(const llvm::MachineFunction &MF) const override {
+    const llvm::MachineFrameInfo &Frame = MF.getFrameInfo();
+    return Frame.getObjectIndexEnd() > 0 || Frame.getNumFixedObjects() > 1;
+  }
   bool hasFP(const llvm::MachineFunction &) const override { return false; }
   llvm::MachineBasicBlock::iterator
   eliminateCallFramePseudoInstr(llvm::MachineFunction &MF, llvm::MachineBasicBlock &MBB,

@@ -91,6 +91,7 @@ static void setOptions(const LlcInterface &LLC, LlcOptions *Options, const Comma
   LLC.setCompilerOption(Options, LlcOption::OptLevel, &Command.OptLevel);
   LLC.setCompilerOption(Options, LlcOption::MessageStream, &Messages);
   LLC.setCompilerOption(Options, LlcOption::Quiet, &On);
+  LLC.setCompilerOption(Options, LlcOption::DisableVerify, &On); // prepareModule has done it
   for (const CodeGenOption &Option : Command.Options) {
     // A flag is one byte, which is the first one of the number.
     const void *Value = Option.IsText ? static_cast<const void *>(&Option.Text) : &Option.Value;

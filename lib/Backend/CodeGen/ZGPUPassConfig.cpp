@@ -165,11 +165,8 @@ void ZGPUPassConfig::addMachineSSAOptimization() {
   if (RemoveDead)
     addPass(createDeadMI());
   addPass(&EarlyMachineLICMID);
-  if (!getDisableFlags().MachineCSE) {
-    addPass(createCSEMarks());
-    addPass(&MachineCSEID);
-    addPass(createRemoveMarks());
-  }
+  if (!getDisableFlags().MachineCSE)
+    addPass(createCommonInstructions());
   addPass(createZGPUMachineSink());
   if (RemoveDead)
     addPass(createDeadMI());

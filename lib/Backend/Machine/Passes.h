@@ -27,6 +27,7 @@ llvm::FunctionPass *createZGPUEarlyPreamble();
 llvm::FunctionPass *createZGPUConstRegAlloc();
 /// Deletes instructions whose results nobody reads; see DeadMI.cpp.
 llvm::FunctionPass *createDeadMI();
+llvm::FunctionPass *createCommonInstructions();
 
 /// Computes values where they are read, and kills fibers early; see ZGPUMachineSink.cpp.
 llvm::FunctionPass *createZGPUMachineSink();

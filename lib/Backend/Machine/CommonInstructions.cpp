@@ -1,0 +1,162 @@
+//===- CommonInstructions.cpp - Compute equal values once -----------------===//
+//
+// An instruction that repeats an earlier one on every way to it takes that one's
+// results. Each instruction is hashed once, by what its operands are.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ZGPUTargetMachine.h"
+#include "Backend/Description/Registers.h"
+#include "Backend/Description/ZGPUInstrInfo.h"
+#include "Backend/Machine/Passes.h"
+#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/CodeGen/MachineDominators.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+class CommonInstructions : public MachineFunctionPass {
+public:
+  static char ID;
+  CommonInstructions() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "Common instructions"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesCFG();
+    AU.addRequired<MachineDominatorTree>();
+    AU.addPreserved<MachineDominatorTree>();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
+  bool runOnMachineFunction(MachineFunction &Function) override;
+
+private:
+  bool isCandidate(const MachineInstr &MI) const;
+  static uint64_t hash(const MachineInstr &MI);
+  bool replace(MachineInstr &MI, MachineInstr &Earlier);
+  bool isWorthIt(const MachineInstr &MI, const MachineInstr &Earlier) const;
+
+  MachineFunction *MF = nullptr;
+  MachineRegisterInfo *MRI = nullptr;
+  const TargetInstrInfo *TII = nullptr;
+};
+
+} // namespace
+
+/// Constants have the same value everywhere. A register with a hint belongs to a group, whose
+/// members lie side by side.
+bool CommonInstructions::isCandidate(const MachineInstr &MI) const {
+  bool SawStore = true; // only loads that nobody can change
+  if (MI.isPosition() || MI.isPHI() || MI.isImplicitDef() || MI.isKill() || MI.isInlineAsm() ||
+      MI.isDebugInstr() || MI.isCopyLike() || MI.isTerminator() ||
+      MI.hasUnmodeledSideEffects() || MI.isCall() || MI.mayStore())
+    return false;
+  bool HasResult = false;
+  for (const MachineOperand &MO : MI.operands()) {
+    if (!MO.isReg() || !MO.getReg())
+      continue;
+    const Register Reg = MO.getReg();
+    if (Reg.isPhysical()) {
+      if (MO.isDef() || !ZGPU::isConstReg(Reg))
+        return false;
+      continue;
+    }
+    if (MO.isDef()) {
+      HasResult = true;
+      if (isUGPRClass(*MRI->getRegClass(Reg)))
+        return false;
+    }
+    if (ZGPURI::getRegAllocationHint(*MF, Reg).first)
+      return false;
+  }
+  return HasResult && (!MI.mayLoad() || MI.isSafeToMove(nullptr, SawStore));
+}
+
+uint64_t CommonInstructions::hash(const MachineInstr &MI) {
+  uint64_t Hash = MI.getOpcode();
+  for (const MachineOperand &MO : MI.operands()) {
+    uint64_t Value = MO.getType();
+    if (MO.isReg())
+      Value = MO.isDef() ? 0 : MO.getReg().id() + 16;
+    else if (MO.isImm())
+      Value = MO.getImm() * 2 + 1;
+    Hash = (Hash ^ Value) * 0x9E3779B97F4A7C15ull;
+    Hash ^= Hash >> 29;
+  }
+  return Hash;
+}
+
+/// A cheap instruction isn't worth a register over many blocks, and neither is a value for a PHI
+/// that no one else around it reads.
+bool CommonInstructions::isWorthIt(const MachineInstr &MI, const MachineInstr &Earlier) const {
+  const MachineBasicBlock *Home = MI.getParent(), *Other = Earlier.getParent();
+  if (Home == Other)
+    return true;
+  return !TII->isAsCheapAsAMove(MI) || Other->isSuccessor(Home);
+}
+
+bool CommonInstructions::replace(MachineInstr &MI, MachineInstr &Earlier) {
+  if (!isWorthIt(MI, Earlier))
+    return false;
+  for (unsigned I = 0, E = MI.getNumOperands(); I != E; ++I) {
+    const MachineOperand &Old = MI.getOperand(I);
+    if (Old.isReg() && Old.isDef() && Old.getReg() &&
+        !MRI->constrainRegAttrs(Earlier.getOperand(I).getReg(), Old.getReg()))
+      return false;
+  }
+  for (unsigned I = 0, E = MI.getNumOperands(); I != E; ++I) {
+    const MachineOperand &Old = MI.getOperand(I);
+    if (!Old.isReg() || !Old.isDef() || !Old.getReg())
+      continue;
+    MachineOperand &New = Earlier.getOperand(I);
+    New.setIsDead(false);
+    MRI->clearKillFlags(New.getReg());
+    MRI->replaceRegWith(Old.getReg(), New.getReg());
+  }
+  MI.eraseFromParent();
+  return true;
+}
+
+bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
+  MF = &Function;
+  MRI = &MF->getRegInfo();
+  TII = MF->getSubtarget().getInstrInfo();
+  MachineDominatorTree &Dominators = getAnalysis<MachineDominatorTree>();
+  const bool HasSeveral = std::next(MF->begin()) != MF->end();
+  if (HasSeveral)
+    Dominators.getBase().updateDFSNumbers();
+  DenseMap<uint64_t, MachineInstr *> Known;
+  bool Changed = false;
+  for (MachineBasicBlock *MBB : ReversePostOrderTraversal<MachineFunction *>(MF)) {
+    const BasicBlock *BB = MBB->getBasicBlock();
+    const bool KeepsItsOwn =
+        BB && BB->getTerminator() && BB->getTerminator()->getMetadata("llvm.disable_cse");
+    for (MachineInstr &MI : make_early_inc_range(*MBB)) {
+      if (!isCandidate(MI))
+        continue;
+      MachineInstr *&Earlier = Known[hash(MI) & ~(3ull << 62)];
+      const bool SameBlock = Earlier && Earlier->getParent() == MBB;
+      if (Earlier && (SameBlock || (!KeepsItsOwn && !MI.isConvergent() &&
+                                    Dominators.dominates(Earlier->getParent(), MBB))) &&
+          MI.isIdenticalTo(*Earlier, MachineInstr::IgnoreVRegDefs) && replace(MI, *Earlier)) {
+        Changed = true;
+        continue;
+      }
+      Earlier = &MI;
+    }
+  }
+  return Changed;
+}
+
+char CommonInstructions::ID = 0;
+
+static PassEntry<CommonInstructions> Entry("zgpu-common-instructions", "Common instructions");
+
+FunctionPass *createCommonInstructions() { return new CommonInstructions; }
+
+} // namespace zgpu

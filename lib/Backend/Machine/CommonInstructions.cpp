@@ -5,11 +5,12 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/CodeGen/ZGPUTargetMachine.h"
-#include "Backend/Description/Registers.h"
-#include "Backend/Description/ZGPUInstrInfo.h"
 #include "Backend/Machine/Passes.h"
-#include "Backend/Machine/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/Description/Registers.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/CodeGen/MachineDominators.h"
@@ -53,8 +54,8 @@ private:
 bool CommonInstructions::isCandidate(const MachineInstr &MI) const {
   bool SawStore = true; // only loads that nobody can change
   if (MI.isPosition() || MI.isPHI() || MI.isImplicitDef() || MI.isKill() || MI.isInlineAsm() ||
-      MI.isDebugInstr() || MI.isCopyLike() || MI.isTerminator() ||
-      MI.hasUnmodeledSideEffects() || MI.isCall() || MI.mayStore())
+      MI.isDebugInstr() || MI.isCopyLike() || MI.isTerminator() || MI.hasUnmodeledSideEffects() ||
+      MI.isCall() || MI.mayStore())
     return false;
   bool HasResult = false;
   for (const MachineOperand &MO : MI.operands()) {
@@ -135,14 +136,15 @@ bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
   for (MachineBasicBlock *MBB : ReversePostOrderTraversal<MachineFunction *>(MF)) {
     const BasicBlock *BB = MBB->getBasicBlock();
     const bool KeepsItsOwn =
-        BB && BB->getTerminator() && BB->getTerminator()->getMetadata("llvm.disable_cse");
+        BB && BB->getTerminator() && BB->getTerminator()->getMetadata(ModuleName::DisableCse);
     for (MachineInstr &MI : make_early_inc_range(*MBB)) {
       if (!isCandidate(MI))
         continue;
       MachineInstr *&Earlier = Known[hash(MI) & ~(3ull << 62)];
       const bool SameBlock = Earlier && Earlier->getParent() == MBB;
-      if (Earlier && (SameBlock || (!KeepsItsOwn && !MI.isConvergent() &&
-                                    Dominators.dominates(Earlier->getParent(), MBB))) &&
+      if (Earlier &&
+          (SameBlock || (!KeepsItsOwn && !MI.isConvergent() &&
+                         Dominators.dominates(Earlier->getParent(), MBB))) &&
           MI.isIdenticalTo(*Earlier, MachineInstr::IgnoreVRegDefs) && replace(MI, *Earlier)) {
         Changed = true;
         continue;

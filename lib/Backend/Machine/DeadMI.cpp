@@ -9,8 +9,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Description/Registers.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Target/Description/Registers.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/PostOrderIterator.h"

@@ -163,6 +163,13 @@ RequestResult ShaderDriver::compile(const ShaderSource &Shader, CompiledShader &
 ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
                                  ArrayRef<CompiledShader> Compiled, bool WantsBinary,
                                  ArrayRef<MetadataRequest> Questions) {
+  // A driver has a place of its own for fragment shaders behind a mesh shader.
+  const bool HasMesh = llvm::any_of(
+      Shaders, [](const ShaderSource *Shader) { return Shader->Stage == ShaderStage::Mesh; });
+  auto GetStageInProgram = [&](const ShaderSource &Shader) -> uint32_t {
+    return HasMesh && Shader.Stage == ShaderStage::Fragment ? ShaderStage::MeshFragment
+                                                            : Shader.Stage;
+  };
   struct Stage {
     CSizedBuf Container;
     OutputRecord Object;
@@ -183,7 +190,7 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     S.Entries[0] = makeEntry(CompileOption::GLIRShader, &S.Container);
     S.Entries[1] = makeEntry(CompileOption::OutputObjectFile, &S.Object);
     S.Entries[2] = {CompileOption::GLShaderVersion, 0, Compiled[I].LanguageVersion};
-    S.List = {S.Entries, 3, Shaders[I]->Stage};
+    S.List = TagList{S.Entries, 3, GetStageInProgram(*Shaders[I])};
     Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
   }
   PipelineLayout Layout;

@@ -30,6 +30,7 @@ enum Number : uint32_t {
   Compute,
   Amplification,
   Mesh,
+  MeshFragment, ///< in a program with a mesh shader
   None = ~0u
 };
 }

@@ -103,6 +103,8 @@ LLVMOperand CodeGenHelper::declareGlobal(StringRef Name, Symbol &Sym, Type *Elem
                                  comesInRegister(Sym, mShaderType));
   }
   assert(GV && "GlobalVariable should not be Null here");
+  assert((!ExplicitTy || GV->getValueType() == ExplicitTy) &&
+         "two variables of one name have other types");
 
   Value *Address = GV;
   if (isHandle(Sym.type))

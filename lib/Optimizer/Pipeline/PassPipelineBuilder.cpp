@@ -159,7 +159,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createEarlyCSEPass());
   else
     addPass(PM, GVNNoPRE ? createPlainGVNPass() : createGVNPass());
-  if (EnableGVNHoist)
+  if (EnableGVNHoist && !ReducedOptimization) // its time grows faster than the shader
     addPass(PM, createGVNHoistPass());
   if (!DisableDSE)
     addPass(PM, createDeadStoreEliminationPass());

@@ -169,7 +169,10 @@ void MeshOutputs::storeCounts(CallInst &Call) {
 void MeshOutputs::storeAttribute(CallInst &Call) {
   constexpr uint32_t LocationBytes = 16, ComponentBytes = 4;
   IRBuilder<> Builder(&Call);
-  auto *Global = dyn_cast<GlobalVariable>(getUnderlyingObject(Call.getArgOperand(0)));
+  const Value *Written = getUnderlyingObject(Call.getArgOperand(0));
+  if (isa<ConstantData>(Written))
+    return; // nobody reads the output, so the link has taken the variable away
+  auto *Global = dyn_cast<GlobalVariable>(Written);
   assert(Global && "zgpu_set_mesh_attr intrinsic does not have gv!");
   auto *Flag = dyn_cast<ConstantInt>(Call.getArgOperand(6));
   bool IsOfVertex = !Flag || !Flag->isZero();

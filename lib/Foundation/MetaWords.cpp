@@ -52,6 +52,13 @@ std::optional<uint32_t> getNamedInt(const Module &M, StringRef List) {
   return Nodes && Nodes->getNumOperands() ? getIntOperand(Nodes->getOperand(0), 0) : std::nullopt;
 }
 
+void setNamedInt(Module &M, StringRef List, uint32_t Value) {
+  NamedMDNode *Nodes = M.getOrInsertNamedMetadata(List);
+  Nodes->clearOperands();
+  Constant *Number = ConstantInt::get(Type::getInt32Ty(M.getContext()), Value);
+  Nodes->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(Number)));
+}
+
 uint32_t sumNamedInts(const Module &M, StringRef List) {
   uint32_t Sum = 0;
   if (const NamedMDNode *Nodes = M.getNamedMetadata(List))

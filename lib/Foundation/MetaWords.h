@@ -43,6 +43,8 @@ const llvm::Constant *getConstantOperand(const llvm::MDNode *Node, unsigned I);
 std::optional<uint32_t> getIntOperand(const llvm::MDNode *Node, unsigned I);
 /// The first number of the first node in a named list.
 std::optional<uint32_t> getNamedInt(const llvm::Module &M, llvm::StringRef List);
+/// Makes the list hold this number and nothing else.
+void setNamedInt(llvm::Module &M, llvm::StringRef List, uint32_t Value);
 /// The sum of the first numbers of all nodes in a named list.
 uint32_t sumNamedInts(const llvm::Module &M, llvm::StringRef List);
 

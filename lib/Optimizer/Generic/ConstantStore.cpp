@@ -1,4 +1,5 @@
 #include "Optimizer/Generic/ConstantStore.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/SymbolInfo.h"
@@ -19,23 +20,14 @@ namespace zgpu {
 /// The location of symbols that live beside the constant store.
 static constexpr unsigned OutsideLocation = 0x700;
 
-/// The integer in the first node of a list that has only one.
-static Optional<unsigned> getListedInteger(const Module &M, StringRef ListName) {
-  const NamedMDNode *List = M.getNamedMetadata(ListName);
-  if (!List || !List->getNumOperands() || !List->getOperand(0)->getNumOperands())
-    return None;
-  auto *Value = mdconst::dyn_extract_or_null<ConstantInt>(List->getOperand(0)->getOperand(0));
-  return Value ? Optional<unsigned>(Value->getZExtValue()) : None;
-}
-
 /// Languages 7 and 14 are those of compute kernels.
 static bool isKernelLanguage(unsigned Language) { return Language == 7 || Language == 14; }
 
 unsigned getConstantStoreUsage(const Module &M, bool IncludeReserved) {
   unsigned Usage = 0;
   if (IncludeReserved)
-    Usage = getListedInteger(M, ModuleName::ConstantStoreReserved)
-                .getValueOr(isKernelLanguage(getShaderKind(&M)) ? 0 : 32);
+    Usage = getNamedInt(M, ModuleName::ConstantStoreReserved)
+                .value_or(isKernelLanguage(getShaderKind(&M)) ? 0 : 32);
 
   const NamedMDNode *Constants = M.getNamedMetadata(ModuleName::SymbolsConst);
   if (!Constants)
@@ -51,7 +43,7 @@ unsigned getConstantStoreUsage(const Module &M, bool IncludeReserved) {
 }
 
 unsigned getConstantPromotionLimit(const Module &M) {
-  if (Optional<unsigned> Limit = getListedInteger(M, ModuleName::ConstantStoreLimits))
+  if (std::optional<uint32_t> Limit = getNamedInt(M, ModuleName::ConstantStoreLimits))
     return *Limit;
   const unsigned Language = getShaderKind(&M);
   if (Language > ShaderLanguage::Graphics || Language < 7)

@@ -1,6 +1,7 @@
 #include "Optimizer/Generic/KnownBits.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -15,14 +16,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// The integer in the first node of a named list.
-static const ConstantInt *getListedInteger(const Module &M, StringRef Name) {
-  const NamedMDNode *List = M.getNamedMetadata(Name);
-  return List && List->getNumOperands()
-             ? mdconst::extract<ConstantInt>(List->getOperand(0)->getOperand(0))
-             : nullptr;
-}
-
 bool getSubgroupSize(const Module &M, unsigned &Size) {
   const unsigned ChipSize = getTargetFeatures().getUnsignedValue(ChipValue::ZV_SUBGROUP_SIZE);
   if (!isShaderLangElement1InMask(&M) &&
@@ -30,12 +23,12 @@ bool getSubgroupSize(const Module &M, unsigned &Size) {
     Size = ChipSize;
     return true;
   }
-  if (const ConstantInt *Fixed = getListedInteger(M, ModuleName::Subgroupsize)) {
-    Size = Fixed->getZExtValue();
+  if (std::optional<uint32_t> Fixed = getNamedInt(M, ModuleName::Subgroupsize)) {
+    Size = *Fixed;
     return true;
   }
-  if (const ConstantInt *Log2 = getListedInteger(M, ModuleName::SubgroupsizeLog2)) {
-    Size = 1u << (Log2->getZExtValue() & 31);
+  if (std::optional<uint32_t> Log2 = getNamedInt(M, ModuleName::SubgroupsizeLog2)) {
+    Size = 1u << (*Log2 & 31);
     return true;
   }
   Size = 2 * ChipSize; // two waves

@@ -34,9 +34,7 @@ public:
   bool DisableDSE = false;
   unsigned InstCombineMaxIterations = 0; ///< 0: the combiner's own limit
   bool DisableLoopPasses = false;
-  bool EnableOpenGLWorkarounds = false;
   bool GVNNoPRE = false;
-  bool LowerOpKill = false;
   bool AliasAnalysisBeforeInliner = false;
   unsigned LoopUnrollFactor = 0;
   bool EarlyMemCpyOpt = false;
@@ -45,19 +43,9 @@ public:
   bool LateCFGSimplification = false; ///< the first simplifycfg runs behind scalar replacement
   bool HasInt64Capability = false;
   bool EnableGVNHoist = false;
-  bool IsRayPipeline = false;
-  bool HasCooperativeMatrix = false;
   bool DisableMergeReturn = false;
   bool FinalMemCpyOpt = false;
   bool AlwaysInlineFirst = false;
-  bool EnableUnIfConversion = false;
-  bool ConvertFSOutputsToHalf = false;
-  bool WAForceHighpTexCoord = false;
-  bool WATexturePromote = false;
-  bool WAFlushHalfDenorms = false;
-  bool WAFlushFloatDenorms = false;
-  bool WACalculateBlockInfo = false;
-  bool WAAllowFPConvFolding = false;
 
   /// Writes the settings that LLVM's passes find in the module. A threshold of 0 stands for the
   /// default.

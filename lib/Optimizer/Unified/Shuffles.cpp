@@ -13,6 +13,7 @@
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Optimizer/Support/CallBuilder.h"
@@ -146,28 +147,15 @@ Value *Expander::expandShuffleLoop(CallInst &Call) {
 /// memory. Room for all is made once in a module, for values of 64 bits.
 static Value *getShuffleScratchBase(Module &M) {
   constexpr uint32_t LargestValue = 8;
-  LLVMContext &Context = M.getContext();
-  Type *Word = Type::getInt32Ty(Context);
-  auto ReadNumber = [&](StringRef Name) -> Optional<uint32_t> {
-    const NamedMDNode *List = M.getNamedMetadata(Name);
-    if (!List || !List->getNumOperands())
-      return None;
-    auto *Number = mdconst::dyn_extract_or_null<ConstantInt>(List->getOperand(0)->getOperand(0));
-    return Number ? uint32_t(Number->getZExtValue()) : 0;
-  };
-  auto WriteNumber = [&](StringRef Name, uint32_t Number) {
-    NamedMDNode *List = M.getOrInsertNamedMetadata(Name);
-    List->clearOperands();
-    List->addOperand(MDNode::get(Context, ConstantAsMetadata::get(ConstantInt::get(Word, Number))));
-  };
-  if (Optional<uint32_t> Start = ReadNumber(ModuleName::EmulateLmStart))
+  Type *Word = Type::getInt32Ty(M.getContext());
+  if (std::optional<uint32_t> Start = getNamedInt(M, ModuleName::EmulateLmStart))
     return ConstantInt::get(Word, *Start);
 
-  const uint32_t Used = ReadNumber(ModuleName::LocalScratchMemUsed).getValueOr(0);
+  const uint32_t Used = getNamedInt(M, ModuleName::LocalScratchMemUsed).value_or(0);
   const uint32_t Start = alignTo(Used, LargestValue);
   const uint32_t Lanes = getTargetFeatures().getValue(ChipValue::ZV_SHUFFLE_SCRATCH_FIBERS);
-  WriteNumber(ModuleName::EmulateLmStart, Start);
-  WriteNumber(ModuleName::LocalScratchMemUsed, Start + Lanes * LargestValue);
+  setNamedInt(M, ModuleName::EmulateLmStart, Start);
+  setNamedInt(M, ModuleName::LocalScratchMemUsed, Start + Lanes * LargestValue);
   return ConstantInt::get(Word, Start);
 }
 

@@ -61,11 +61,7 @@ uint32_t RidgeCompiler::parse(bool) {
 }
 
 StageObjects RidgeCompiler::collectStageObjects() const {
-  StageObjects Objects = {};
-  if (glslShader)
-    for (uint32_t Kind = 0; Kind != NumSymbolKinds; ++Kind)
-      Objects[Kind] = &glslShader->getSymbols().getSymbolList(Kind);
-  return Objects;
+  return glslShader ? listStageObjects(glslShader->getSymbols()) : StageObjects{};
 }
 
 uint32_t RidgeCompiler::setupTransformFeedback(const CaptureMap *Captures) {

@@ -13,6 +13,7 @@
 #include "Metadata/MetadataContext.h"
 #include "Program/Stages/ModuleDumps.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/SymbolManager.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 
@@ -20,6 +21,13 @@ using namespace llvm;
 using namespace zgpu;
 
 namespace zcc {
+
+StageObjects listStageObjects(SymbolManager &Symbols) {
+  StageObjects Objects;
+  for (uint32_t Kind = 0; Kind != NumSymbolKinds; ++Kind)
+    Objects[Kind] = &Symbols.getSymbolList(Kind);
+  return Objects;
+}
 
 Compiler::Compiler(uint32_t ShaderType, uint32_t Stage, CompileData &Data)
     : mCompileData(Data), context(*Data.compilerContext), shaderType(ShaderType), mStage(Stage),

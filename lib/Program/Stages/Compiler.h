@@ -28,6 +28,7 @@ namespace zcc {
 class CodeGenHelper;
 class CompilerContext;
 class MetadataContext;
+class SymbolManager;
 struct CompileData;
 struct Symbol;
 
@@ -54,6 +55,8 @@ struct ShaderData {
 /// What a shader's front end left behind for the driver's symbol tables: for each kind the symbols
 /// in their order, or null.
 using StageObjects = std::array<const std::vector<Symbol *> *, NumSymbolKinds>;
+
+StageObjects listStageObjects(SymbolManager &Symbols);
 
 class Compiler {
 public:

@@ -76,7 +76,6 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   const StageOptions &Options = Data.stages[Shader.getStage()];
   const CodeGenHelper &FrontEnd = *Shader.getCodeGenHelper();
   const uint32_t Met = FrontEnd.mShaderFlags;
-  const bool IsFragment = Shader.getShaderType() == Stage::Fragment;
 
   Builder.OptLevel = Data.OptLevel;
   Builder.SizeLevel = 1;
@@ -89,32 +88,15 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
     if (Met & ShaderFlag::HasPrecise)
       Builder.PrecisePass.reset(createPropagatePrecisePass());
   }
-  Builder.HasCooperativeMatrix = M.getNamedMetadata(ModuleName::HasCoopMat);
-  Builder.DisableUnrollLoops = Builder.HasCooperativeMatrix;
+  Builder.DisableUnrollLoops = M.getNamedMetadata(ModuleName::HasCoopMat);
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
   Builder.LateCFGSimplification = getTargetFeatureFlag(ChipFlag::ZF_LATE_CFG_SIMPLIFICATION);
   Builder.EnableGVNHoist = true;
-  Builder.IsRayPipeline = Data.IsRayPipeline;
   Builder.DisableLoopPasses = !(Met & ShaderFlag::HasLoop);
   Builder.EarlyMemCpyOpt = Met & HasMemoryCopy;
 
-  Builder.WAFlushHalfDenorms = Met & ShaderFlag::FlushHalfDenormals;
-  Builder.WAFlushFloatDenorms = Met & ShaderFlag::FlushSingleDenormals;
-  Builder.WACalculateBlockInfo =
-      Met & ShaderFlag::UsesBlockInfo &&
-      getTargetFeatures().getWorkarounds().has(Workaround::WACalculateBlockInfo);
-  Builder.WAAllowFPConvFolding =
-      !Shader.isVulkanShader() && M.getNamedMetadata(ModuleName::AllowFpConvFolding);
-  Builder.WAForceHighpTexCoord = IsFragment && (Data.ForceHighpTexCoord || Shader.isVulkanShader());
-  Builder.WATexturePromote = IsFragment && Data.EnableTexturePromoteWA;
-  Builder.EnableOpenGLWorkarounds = Builder.WAFlushHalfDenorms || Builder.WAFlushFloatDenorms ||
-                                    Builder.WACalculateBlockInfo || Builder.WAAllowFPConvFolding ||
-                                    Builder.WAForceHighpTexCoord || Builder.WATexturePromote;
-
-  if (Shader.isVulkanShader()) {
-    Builder.LowerOpKill = !FrontEnd.mKillBlocks.empty();
-    Builder.LowerDemoteAndTerminate = FrontEnd.mHasDemote || FrontEnd.mHasTerminate;
-  }
+  Builder.LowerDemoteAndTerminate =
+      Shader.isVulkanShader() && (FrontEnd.mHasDemote || FrontEnd.mHasTerminate);
   if (Shader.isLargeVulkanShader(M)) {
     Builder.AliasAnalysisBeforeInliner = true;
     Builder.InstCombineMaxIterations = 2;
@@ -174,10 +156,6 @@ uint32_t Compiler::optimize() {
       !hasFlag(M, ModuleName::ScalarreplHasAggreAlloca))
     Builder.DisableScalarRepl = Builder.DisableLateMemCpyOpt = true;
   Builder.FinalMemCpyOpt = Met & ShaderFlag::HasCall && Met & HasLargeArgument;
-  Builder.EnableUnIfConversion = mCompileData.EnableUnIfConversion &&
-                                 Met & ShaderFlag::HasFogTexture && Met & ShaderFlag::HasFogEnable;
-  Builder.ConvertFSOutputsToHalf =
-      shaderType == Stage::Fragment && mCompileData.ConvertFullpToHalfp;
   GpuPassManager Main;
   if (Builder.OptLevel)
     Builder.populateOptimizationPipeline(Main);

@@ -55,11 +55,7 @@ uint32_t ZGLCompiler::parse(bool IsPipelineCompile) {
 }
 
 StageObjects ZGLCompiler::collectStageObjects() const {
-  StageObjects Objects = {};
-  if (spvCodegen)
-    for (uint32_t Kind = 0; Kind != NumSymbolKinds; ++Kind)
-      Objects[Kind] = &spvCodegen->getSymbolManager().getSymbolList(Kind);
-  return Objects;
+  return spvCodegen ? listStageObjects(spvCodegen->getSymbolManager()) : StageObjects{};
 }
 
 //===----------------------------------------------------------------------===//

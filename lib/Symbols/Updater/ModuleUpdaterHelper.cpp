@@ -391,12 +391,9 @@ bool ModuleUpdaterHelper::hasDXMetaFlag(const Module &M) {
 }
 
 bool replaceNamedMDInteger(Module &M, StringRef Name, uint32_t Value) {
-  NamedMDNode *List = M.getNamedMetadata(Name);
-  if (!List)
+  if (!M.getNamedMetadata(Name))
     return false;
-  List->clearOperands();
-  Constant *Number = ConstantInt::get(Type::getInt32Ty(M.getContext()), Value);
-  List->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(Number)));
+  zgpu::setNamedInt(M, Name, Value);
   return true;
 }
 

@@ -83,15 +83,9 @@ ConstantUnionNode *TreeBuilder::convertConstantNode(unsigned Target, ConstantUni
 
 /// The type whose values an operator wants besides those of Target; Void when Source won't do.
 static unsigned getCommonType(Operator Op, unsigned Target, unsigned Source, bool Implicit) {
+  if (unsigned Constructed = getScalarOfConstructor(Op))
+    return Constructed;
   switch (Op) {
-  case EOpConstructInt:
-    return BasicType::Int;
-  case EOpConstructUInt:
-    return BasicType::UInt;
-  case EOpConstructBool:
-    return BasicType::Bool;
-  case EOpConstructFloat:
-    return BasicType::Float;
   case EOpRightShift:
   case EOpLeftShift:
   case EOpRightShiftAssign:

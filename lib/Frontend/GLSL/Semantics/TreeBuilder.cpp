@@ -171,7 +171,7 @@ BinaryNode *TreeBuilder::makeIndexNode(Operator Op, TypedNode *Base, TypedNode *
   return Node;
 }
 
-static unsigned getScalarOfConstructor(Operator Op) {
+unsigned getScalarOfConstructor(Operator Op) {
   switch (Op) {
   case EOpConstructInt:
     return BasicType::Int;

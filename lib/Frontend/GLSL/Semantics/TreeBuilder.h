@@ -22,6 +22,9 @@ struct SwizzleSelector {
   uint32_t count = 0;
 };
 
+/// The type that a constructor of a scalar gives; Void for all other operators.
+unsigned getScalarOfConstructor(Operator Op);
+
 class TreeBuilder {
 public:
   TreeBuilder(InfoSink &Sink, bool ImplicitConversions)

@@ -136,7 +136,10 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addCFGSimplification(PM);
     addPass(PM, createJumpThreadingPass());
   }
+  addPass(PM, createEarlySimplifyInstructionsPass());
   addInstCombine(PM);
+  if (Workarounds.any())
+    addPass(PM, createOpenGLWorkaroundsPass(Workarounds));
   if (EarlyMemCpyOpt)
     addPass(PM, createMemCpyOptPass());
   if (!DisableScalarRepl)
@@ -182,6 +185,7 @@ void PassPipelineBuilder::populateLatePipeline(legacy::PassManagerBase &PM) {
   addPass(PM, createTypeBasedAAWrapperPass());
   addPass(PM, createBasicAAWrapperPass());
   addPass(PM, createLowerAggregatesPass());
+  addPass(PM, createEarlySimplifyInstructionsPass());
   addCFGSimplification(PM);
   addPass(PM, createEarlyCSEPass());
   addPass(PM, createAggressiveDCEPass());

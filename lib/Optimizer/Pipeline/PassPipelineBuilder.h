@@ -14,6 +14,7 @@
 #ifndef ZGPU_OPTIMIZER_PIPELINE_PASSPIPELINEBUILDER_H
 #define ZGPU_OPTIMIZER_PIPELINE_PASSPIPELINEBUILDER_H
 
+#include "Optimizer/Pipeline/OpenGLWorkarounds.h"
 #include "llvm/Pass.h"
 #include "llvm/Transforms/IPO/PassManagerBuilder.h"
 #include <memory>
@@ -46,6 +47,7 @@ public:
   bool DisableMergeReturn = false;
   bool FinalMemCpyOpt = false;
   bool AlwaysInlineFirst = false;
+  WorkaroundSwitches Workarounds;
 
   /// Writes the settings that LLVM's passes find in the module. A threshold of 0 stands for the
   /// default.

@@ -24,6 +24,9 @@ llvm::FunctionPass *createLowerToKillPass();
 /// A geometry shader runs once for each vertex, and leaves where it emits its own.
 llvm::FunctionPass *createOpenGLGSLoweringPass();
 
+/// Population counts that a shader spells out become one instruction.
+llvm::FunctionPass *createEarlySimplifyInstructionsPass();
+
 } // namespace zgpu
 
 #endif

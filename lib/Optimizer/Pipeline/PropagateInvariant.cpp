@@ -17,27 +17,17 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
+#include "Optimizer/Support/FastMath.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/InstIterator.h"
-#include "llvm/IR/Operator.h"
 #include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
 
 namespace zgpu {
-
-/// On conversions this mark stands for the flag that LLVM has no place for.
-static constexpr StringLiteral ConversionMark = "reassoc";
-
-static void clearFastMath(Instruction &I) {
-  if (isa<FPMathOperator>(I))
-    I.copyFastMathFlags(FastMathFlags());
-  else if (I.hasMetadataOtherThanDebugLoc())
-    I.setMetadata(ConversionMark, nullptr);
-}
 
 namespace {
 

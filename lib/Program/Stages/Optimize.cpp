@@ -103,6 +103,23 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   }
 }
 
+/// What drivers promise, and what shaders rely on without a right to it.
+static void setUpWorkarounds(WorkaroundSwitches &Workarounds, const Compiler &Shader, Module &M) {
+  const CompileData &Data = Shader.getCompileData();
+  const uint32_t Met = Shader.getCodeGenHelper()->mShaderFlags;
+  Workarounds.FlushHalfDenorms = Met & ShaderFlag::FlushHalfDenormals;
+  Workarounds.FlushFloatDenorms = Met & ShaderFlag::FlushSingleDenormals;
+  Workarounds.CalculateBlockInfo =
+      Met & ShaderFlag::UsesBlockInfo &&
+      getTargetFeatures().getWorkarounds().has(Workaround::WACalculateBlockInfo);
+  Workarounds.AllowFPConvFolding =
+      !Shader.isVulkanShader() && M.getNamedMetadata(ModuleName::AllowFpConvFolding);
+  if (Shader.getShaderType() == Stage::Fragment) {
+    Workarounds.ForceHighpTexCoord = Data.ForceHighpTexCoord || Shader.isVulkanShader();
+    Workarounds.TexturePromote = Data.EnableTexturePromoteWA;
+  }
+}
+
 /// Very large and very small shaders get fewer passes.
 static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Module &M) {
   unsigned Blocks = 0;
@@ -143,6 +160,7 @@ uint32_t Compiler::optimize() {
   {
     TimeRegion Timing(getPassTimer("ZGLC optimize setup"));
     setUpPipeline(Builder, *this, M);
+    setUpWorkarounds(Builder.Workarounds, *this, M);
     adaptToSize(Builder, *this, M);
     const StageOptions &Options = mCompileData.stages[mStage];
     Builder.applyTuningOptions(M, Options.IfCvtThreshold, Options.IfCvtThresholdWithUniformBranch);

@@ -1,0 +1,17 @@
+//===- Passes.h - The scheduler's passes ----------------------------------===//
+
+#ifndef ZGPU_BACKEND_SCHEDULING_PASSES_H
+#define ZGPU_BACKEND_SCHEDULING_PASSES_H
+
+namespace llvm {
+class FunctionPass;
+}
+
+namespace zgpu {
+
+/// Orders the instructions inside blocks, before or behind register allocation.
+llvm::FunctionPass *createZGPUListScheduler(bool DisableScheduling, bool IsPostRA);
+
+} // namespace zgpu
+
+#endif

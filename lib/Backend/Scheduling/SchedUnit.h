@@ -65,6 +65,7 @@ struct SchedUnit : llvm::SUnit {
   int ProgramOrder = Unknown;
   int ProjectedLive = Unknown; ///< live registers once it is scheduled, if computed
   unsigned KilledRegs = 0;
+  int FullGain = 0, HalfGain = 0; ///< from below: registers that it would free, while it is ready
   unsigned ClusterLeader = 0; ///< the number of the group unit whose results it reads, 0 for none
   uint64_t Color = 0;
   int ColorLevel = Unknown;

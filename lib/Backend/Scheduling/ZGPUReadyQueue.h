@@ -34,28 +34,56 @@ struct ZGPUReadyQueue {
 
   //===--- Called by the loops --------------------------------------------===//
 
+  /// Mode and the live registers must be set. Keeps a pointer to the units.
+  void startRegion(std::vector<SchedUnit> &Units);
   bool empty() const { return Available.empty(); }
   void push(SchedUnit &Unit);
   /// The best unit; null when none is ready.
   SchedUnit *pop();
-  void remove(SchedUnit &Unit);
   /// Bookkeeping for a unit that has been scheduled, in either direction.
   void noteScheduled(SchedUnit &Unit);
 
   //===--- Registers ------------------------------------------------------===//
 
-  /// Registers that are freed minus registers that become live when the unit is scheduled from
-  /// below. Update: it is, and the footprint changes.
-  int regGain(SchedUnit &Unit, bool Update);
-  int instrRegGain(const llvm::MachineInstr &MI, bool Update);
-  void noteScheduledTopDown(SchedUnit &Unit);
+  /// Registers that are freed minus registers that become live when a ready unit is scheduled from
+  /// below.
+  int regGain(const SchedUnit &Unit) const { return toGain(Unit.FullGain, Unit.HalfGain); }
+  /// Schedules the unit from below: the live registers and the footprint change.
+  void applyBottomUp(const SchedUnit &Unit);
+  /// The same for an instruction without a unit. The footprint stays as it is.
+  void applyBottomUp(const llvm::MachineInstr &MI);
   void updateFootprint();
   /// At the end of a region that was scheduled from below.
   void finishRegionLiveAges();
+  /// What scheduling the unit and those that it depends on would free.
+  int gainWithPreds(const SchedUnit &Unit);
+  /// What scheduling all ready long-latency units would free; INT_MIN when they are several groups.
+  int syncQueueGroupGain();
+  /// Cost, and what the other ready textures that read the same texture would free.
+  int texIdGroupCost(const SchedUnit &Unit, int Cost);
+
+  void noteScheduledTopDown(SchedUnit &Unit);
+  /// Live registers once a ready unit is scheduled from above.
+  unsigned projectedLiveTopDown(SchedUnit &Unit);
+
+  //===--- Asked by the selectors -----------------------------------------===//
+
+  unsigned syncQueueSize() const { return GroupedLongSync ? ReadyLongSyncSlots : SyncQueue.size(); }
+  bool syncQueueAllTextures() const;
+  bool syncQueueAllHaveA1() const;
+  /// Can the unit wait until its only reader is about to need it?
+  bool isIdleCopy(SchedUnit &Unit, bool CheckLatency) const;
+  /// Should B go before A as far as the units of a window are concerned?
+  bool compareSyncWindow(const SchedUnit &A, const SchedUnit &B, SyncWindow Window);
+  unsigned getColour(const SchedUnit &Unit, SyncWindow Window) const {
+    const std::vector<unsigned> &Colours = SyncColours[Window];
+    return Unit.NodeNum < Colours.size() ? Colours[Unit.NodeNum] : 0;
+  }
 
   //===--- The function ---------------------------------------------------===//
 
-  ZGPUTargetMachine &TargetMachine;
+  const llvm::MachineFunction &MF;
+  const ZGPUTargetMachine &TargetMachine;
   const llvm::MachineRegisterInfo &RegInfo;
   const unsigned WaveSizeMode;
   const bool IsPostRA;
@@ -109,8 +137,9 @@ struct ZGPUReadyQueue {
   unsigned RemainingLatency = 0, ReadyLatency = 0, RemainingRegDefs = 0;
   unsigned PendingSyConsumers = 0, NumInterp = 0;
   unsigned PendingA0Readers = 0, A0Colour = 0;
-  unsigned PendingA0Kinds = 0; ///< bit 0: a reader of a0 waits for (sy), bit 1: for (ss)
-  llvm::DenseSet<unsigned> SyConsumerSet, SsConsumerSet; ///< unit numbers
+  enum A0ReaderKinds : unsigned { A0ReaderWaitsForSy = 1, A0ReaderWaitsForSs = 2 };
+  unsigned PendingA0Kinds = 0;                                ///< A0ReaderKinds
+  llvm::SmallDenseSet<unsigned> SyConsumerSet, SsConsumerSet; ///< unit numbers
   /// By window: each unit's colour, by unit number, and how many ready units have a colour.
   std::vector<unsigned> SyncColours[NumSyncWindows];
   std::map<unsigned, unsigned> SyncColourCounts[NumSyncWindows];
@@ -118,14 +147,59 @@ struct ZGPUReadyQueue {
 
   //===--- Footprint ------------------------------------------------------===//
 
-  LiveVRegs Live;              ///< from below
-  unsigned CurFootprint = 0;   ///< of the live registers
+  LiveVRegs Live;            ///< from below
+  unsigned CurFootprint = 0; ///< of the live registers
   unsigned CurFootprintPacked = 0;
   unsigned MaxFootprint = 0, PeakFootprint = 0;
   unsigned SelLiveRegs = 0;
   unsigned LongLivedRegs = 0;
   std::vector<unsigned> VRegUses; ///< from above: unscheduled uses, by virtual register
   unsigned LiveRegs = 0, LiveSpecialRegs = 0, MaxLiveRegs = 0;
+
+private:
+  /// Registers that some instructions free and make live, each counted once.
+  struct RegEffect {
+    int FreedFull = 0, FreedHalf = 0, NewFull = 0, NewHalf = 0;
+  };
+  /// A ready unit whose gain grows by one when a register becomes live.
+  struct Waiter {
+    SchedUnit *Unit;
+    unsigned Next; ///< 1 + index, 0 at the end
+    llvm::Register Reg;
+  };
+
+  int toGain(int Full, int Half) const;
+  int toGain(const RegEffect &Effect) const;
+  void addEffect(RegEffect &Effect, const SchedUnit &Unit);
+  void startCounting();
+  bool isFirstUse(llvm::Register Reg);
+  void makeLive(llvm::Register Reg);
+  void startGain(SchedUnit &Unit);
+  bool isSpecialReg(llvm::Register Reg) const;
+  bool isColourReachable(unsigned From, unsigned To, SyncWindow Window);
+  unsigned getUrgency(SchedUnit &Unit) const {
+    return Mode->BottomUp ? Unit.getDepth() : Unit.getHeight();
+  }
+  void makeAvailable(SchedUnit &Unit);
+  void refillAvailable();
+  void notePicked(SchedUnit &Unit);
+  void noteAccessPicked(SchedUnit &Unit);
+  void notePickedPostRA(SchedUnit &Unit, bool IsAccess);
+  void releaseConsumers(llvm::SmallDenseSet<unsigned> &Consumers, const SchedUnit &Picked,
+                        bool SchedUnit::*Flag, unsigned Shortest, unsigned Longest);
+
+  std::vector<SchedUnit *>
+      Backlog; ///< a heap of further ready units, the next in program order first
+  std::vector<unsigned> FirstWaiter; ///< by virtual register, 1 + index in Waiters
+  std::vector<Waiter> Waiters;
+  std::vector<unsigned> CountedIn; ///< by virtual register, the last counting that met it
+  unsigned Counting = 0;
+  /// For how many regions in a row a register has been live.
+  struct LiveAge {
+    unsigned Regions = 0, LastRegion = 0;
+  };
+  std::vector<LiveAge> LiveAges;
+  unsigned RegionNumber = 0;
 };
 
 } // namespace zgpu

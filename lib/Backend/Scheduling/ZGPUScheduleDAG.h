@@ -82,18 +82,22 @@ public:
   bool IsUnified = false;
   bool EvacuationOrder = false; ///< successors are scheduled before their predecessors
   unsigned FunctionPeakPressure = 0, NumHighPressureBlocks = 0;
+  unsigned StoresSeen = 0; ///< of all regions so far
+  bool HasRelAddr = false; ///< something reads or writes a0
 
   //===--- The region -----------------------------------------------------===//
 
   MachineBasicBlock *BB = nullptr;
   Iterator RegionBegin, RegionEnd;
-  std::vector<SchedUnit> SUnits;   ///< from the region's end upwards
-  SchedUnit EntrySU, ExitSU;       ///< define what comes in, read what is live behind the region
+  std::vector<SchedUnit> SUnits;     ///< from the region's end upwards
+  SchedUnit EntrySU, ExitSU;         ///< define what comes in, read what is live behind the region
   std::vector<SchedUnit *> Sequence; ///< in the order of scheduling: from below, the last one first
   RegionStats Stats;
   ZGPUSchedMode Mode;
   ZGPUReadyQueue Queue;
   bool HighFootprintAlarm = false;
+  /// Brackets around samples. They come with their unit, and go again after an alarm.
+  std::vector<MachineInstr *> FakeInstrs;
   bool InLoop = false; ///< the block
 };
 

@@ -1,0 +1,395 @@
+#include "Backend/Scheduling/ZGPUGrouping.h"
+#include "Backend/Scheduling/ZGPUScheduleDAG.h"
+#include "Backend/Target/Description/LDSTInstrInfo.h"
+#include "Backend/Target/Description/TEXInstrInfo.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Chips.h"
+#include "Foundation/ModuleQueries.h"
+#include "llvm/ADT/MapVector.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+static cl::opt<bool>
+    DisableDelayTexture("disable-delay-texture",
+                        cl::desc("Disable delaying textures when grouping is done"),
+                        cl::init(false), cl::Hidden);
+static cl::opt<bool>
+    GroupMerging("group-merging",
+                 cl::desc("Enable merging texture groups together to increase group size"),
+                 cl::init(true), cl::Hidden);
+static cl::opt<bool> MergeLastGroup(
+    "merge-last-group",
+    cl::desc("Merge last two groups, if last group is smaller than default group size"),
+    cl::init(true), cl::Hidden);
+static cl::opt<bool> AggressiveGrouping(
+    "aggressive-grouping",
+    cl::desc("Aggressively merge all groups in Basic Blocks if register pressure allows"),
+    cl::init(true), cl::Hidden);
+static cl::opt<bool> EnableLocalityOrdering("enable-locality-ordering",
+                                            cl::desc("Order SUs in a group based on locality"),
+                                            cl::init(true), cl::Hidden);
+static cl::opt<bool>
+    UseTexOffsetOrdering("use-tex-offset-ordering",
+                         cl::desc("Order sample instructions based on texture offset"),
+                         cl::init(true), cl::Hidden);
+static cl::opt<bool>
+    UseMemOffsetOrdering("use-mem-offset-ordering",
+                         cl::desc("Order sample instructions based on memory offset"),
+                         cl::init(true), cl::Hidden);
+
+constexpr unsigned GroupingSize = 4;
+/// Function pressure from which on a small last group is worth a merge.
+constexpr unsigned SomePressure = 20;
+
+ZGPUGrouping::ZGPUGrouping(ZGPUScheduleDAG &DAG)
+    : DAG(DAG), IsMaskKind(isShaderLangElement1InMask(DAG.MF.getFunction().getParent())) {
+  constexpr unsigned ManyBlocks = 60;
+  if (DAG.IsPostRA || IsMaskKind || DAG.MF.size() < ManyBlocks)
+    return;
+  NoGroupingForRayShader = any_of(DAG.MF, [](const MachineBasicBlock &MBB) {
+    return any_of(MBB, [](const MachineInstr &MI) { return LDSTInstrInfo::isRTUInstruction(MI); });
+  });
+}
+
+bool ZGPUGrouping::isTextureDelayDisabled(bool IsGrouped) {
+  return IsGrouped && DisableDelayTexture;
+}
+
+bool ZGPUGrouping::run(unsigned BlockPressure, unsigned FunctionPressure) {
+  Nodes.clear();
+  Groups.clear();
+  BlockMaxPressure = BlockPressure;
+  FunctionMaxPressure = FunctionPressure;
+  if (stapleSamples() || !DAG.Mode.EnableGrouping || !DAG.Mode.TexGrouping ||
+      NoGroupingForRayShader || DAG.TM.isInPreamble(*DAG.BB) || matchesNoGroupingSignature() ||
+      !findIndependentNodes())
+    return false;
+  formGroups();
+  applyGroups();
+  return !Groups.empty();
+}
+
+/// Regions that are known to get slower with groups.
+bool ZGPUGrouping::matchesNoGroupingSignature() const {
+  constexpr unsigned Any = ~0u;
+  struct Signature {
+    unsigned LoadStores, Textures, StoresSoFar, Stores, Accesses, FirstInstrs, LastInstrs, FirstEFU,
+        LastEFU;
+    unsigned Stage = Any, Blocks = Any;
+  };
+  static constexpr Signature Signatures[] = {
+      {0, 2, 0, 0, 2, 15, 15, 2, 2},
+      {0, 3, 0, 0, 3, 65, 65, 3, 3},
+      {0, 4, 3, 0, 4, 53, 53, 4, 4},
+      {1, 1, 0, 0, 1, 64, 64, 6, 6},
+      {2, 2, 0, 0, 2, 59, 59, 2, 2},
+      {16, 16, 0, 0, 16, 172, 174, 0, 1},
+      {16, 16, 0, 0, 16, 185, 190, 2, 3},
+      {0, 2, 0, 0, 2, 110, 115, 4, 4, 1},
+      {32, 32, 48, 32, 32, 1140, 1145, 0, Any, 7},
+      {32, 32, 48, 32, 32, 750, 755, 0, Any, 7},
+      {0, 16, 0, 0, 16, 143, 150, 0, 0, 1, 3},
+  };
+  const RegionStats &S = DAG.Stats;
+  const unsigned Stage = getShaderLangElement0(DAG.MF.getFunction().getParent());
+  return any_of(Signatures, [&](const Signature &X) {
+    return S.NumLoadStores == X.LoadStores && S.NumTexNodes == X.Textures &&
+           DAG.StoresSeen == X.StoresSoFar && S.NumStores == X.Stores &&
+           S.NumLongSync == X.Accesses && S.NumClassified >= X.FirstInstrs &&
+           S.NumClassified <= X.LastInstrs && S.NumEFU >= X.FirstEFU && S.NumEFU <= X.LastEFU &&
+           (X.Stage == Any || (X.Stage == Stage && !IsMaskKind)) &&
+           (X.Blocks == Any || X.Blocks == DAG.MF.size());
+  });
+}
+
+/// Fails when a long-latency unit depends on another one, in whatever way. Otherwise no path leads
+/// from one group to another, and back.
+bool ZGPUGrouping::findIndependentNodes() {
+  constexpr unsigned MostKills = 64;
+  struct Below {
+    bool IsLongSync = false;
+    uint64_t Kills = 0;
+  };
+  std::vector<Below> Known(DAG.SUnits.size()); // what depends on a unit
+  unsigned NumKills = 0;
+  for (SchedUnit &Unit : DAG.SUnits) {
+    Below &B = Known[Unit.NodeNum];
+    for (const SDep &Edge : Unit.Succs) {
+      if (Edge.getSUnit()->isBoundaryNode())
+        continue;
+      const Below &Successor = Known[Edge.getSUnit()->NodeNum];
+      B.IsLongSync |= Successor.IsLongSync;
+      if (Edge.getKind() == SDep::Data)
+        B.Kills |= Successor.Kills;
+    }
+    if (Unit.getInstr()->getOpcode() == ZGPU::KILLFIBER)
+      B.Kills |= uint64_t(1) << (NumKills++ % MostKills);
+    if (!Unit.isLongSync(DAG.Mode.GlobalLoadsLongSync))
+      continue;
+    if (B.IsLongSync)
+      return false;
+    B.IsLongSync = true;
+    Nodes.push_back({&Unit, B.Kills});
+  }
+  return Nodes.size() > 1 && NumKills <= MostKills;
+}
+
+//===----------------------------------------------------------------------===//
+// Who comes next to whom
+//===----------------------------------------------------------------------===//
+
+void ZGPUGrouping::formGroups() {
+  MapVector<uint64_t, SmallVector<LSNode *, 8>> ByKills;
+  for (LSNode &Node : Nodes)
+    ByKills[~Node.Kills >> 1 == 0 ? 0 : Node.Kills].push_back(&Node); // DenseMap has its own ~0
+  for (auto &Entry : ByKills)
+    formGroupsOfSet(Entry.second);
+}
+
+void ZGPUGrouping::formGroupsOfSet(ArrayRef<LSNode *> Set) {
+  struct SameTexture {
+    SmallVector<LSNode *, 8> Members;
+    unsigned ProgramOrder = ~0u;
+  };
+  MapVector<int, SameTexture> ByTexture;
+  for (LSNode *Node : Set) {
+    SameTexture &Entry = ByTexture[Node->Unit->TexId];
+    Entry.Members.push_back(Node);
+    Entry.ProgramOrder = std::min(Entry.ProgramOrder, Node->Unit->NodeNum);
+  }
+  std::vector<std::pair<int, SameTexture>> Entries = ByTexture.takeVector();
+  for (auto &[TexId, Entry] : Entries) {
+    if (Entry.Members.size() < 2)
+      continue;
+    if (EnableLocalityOrdering)
+      orderByLocality(Entry.Members, TexId);
+    stable_sort(Entry.Members, [](const LSNode *A, const LSNode *B) {
+      if (A->Unit->IsTexture != B->Unit->IsTexture)
+        return A->Unit->IsTexture;
+      return A->LocalityOrder < B->LocalityOrder;
+    });
+  }
+  stable_sort(Entries, [](const auto &A, const auto &B) {
+    bool IsSingleA = A.second.Members.size() == 1, IsSingleB = B.second.Members.size() == 1;
+    if (IsSingleA != IsSingleB)
+      return IsSingleB;
+    return A.second.ProgramOrder < B.second.ProgramOrder;
+  });
+  Group Current;
+  for (auto &[TexId, Entry] : Entries)
+    for (LSNode *Node : Entry.Members) {
+      Current.push_back(Node);
+      if (Current.size() == GroupingSize)
+        Groups.push_back(std::exchange(Current, Group()));
+    }
+  if (!Current.empty())
+    Groups.push_back(std::move(Current));
+}
+
+//===----------------------------------------------------------------------===//
+// Neighbours in memory
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// The registers that an address is made of, and its constant part.
+struct Address {
+  std::array<unsigned, 3> Regs = {};
+  uint32_t Offset = 0;
+  bool HasOffset = false; ///< others join only where one with an offset is
+
+  bool isKnown() const { return Regs != std::array<unsigned, 3>(); }
+};
+
+} // namespace
+
+static unsigned getRegAt(const MachineInstr &MI, unsigned OpNum) {
+  return OpNum < MI.getNumOperands() && MI.getOperand(OpNum).isReg() ? MI.getOperand(OpNum).getReg()
+                                                                     : Register();
+}
+
+static Address getTextureAddress(const MachineInstr &MI) {
+  Address Result;
+  unsigned Reg = getRegAt(MI, 4);
+  Result.Regs[0] = Reg && ZGPURegisterInfo::isNullRegister(Reg) ? getRegAt(MI, 5) : Reg;
+  Result.HasOffset = ZGPUInstrInfo::isISamWithImmOffset(MI.getOpcode());
+  if (Result.HasOffset)
+    Result.Offset = MI.getOperand(TEXInstrInfo::getISamImmOffsetOpIdx(MI.getOpcode())).getImm();
+  return Result;
+}
+
+static Address getMemoryAddress(const MachineInstr &MI) {
+  Address Result;
+  const unsigned End = MI.getNumExplicitOperands();
+  if (LDSTInstrInfo::isLDGA(MI) && End > 7) {
+    Result.Regs = {getRegAt(MI, End - 7), getRegAt(MI, End - 5), 0};
+    Result.HasOffset = true;
+    Result.Offset = MI.getOperand(End - 4).isImm() ? MI.getOperand(End - 4).getImm() : 0;
+  } else if (LDSTInstrInfo::isLDIB(MI) && End > 9) {
+    Result.Regs = {getRegAt(MI, 7), getRegAt(MI, 8), getRegAt(MI, 9)};
+    Result.HasOffset = ZGPUInstrInfo::isLdibStibWithImmOffset(MI.getOpcode());
+    if (Result.HasOffset)
+      Result.Offset =
+          MI.getOperand(LDSTInstrInfo::getLdibStibImmOffsetOpIdx(MI.getOpcode())).getImm();
+  }
+  return Result;
+}
+
+/// Gives neighbours successive places. Returns whether there are any.
+static bool orderByAddress(ArrayRef<LSNode *> Members,
+                           Address (*GetAddress)(const MachineInstr &)) {
+  using Entry = std::pair<LSNode *, uint32_t>;
+  std::map<std::array<unsigned, 3>, unsigned> Numbers;
+  std::vector<SmallVector<Entry, 4>> SameRegs;
+  for (bool WithOffset : {true, false})
+    for (LSNode *Node : Members) {
+      Address A = GetAddress(*Node->Unit->getInstr());
+      if (!A.isKnown() || A.HasOffset != WithOffset)
+        continue;
+      auto Found = Numbers.find(A.Regs);
+      if (Found == Numbers.end()) {
+        if (!WithOffset)
+          continue;
+        Found = Numbers.insert({A.Regs, SameRegs.size()}).first;
+        SameRegs.emplace_back();
+      }
+      SameRegs[Found->second].push_back({Node, A.Offset});
+    }
+  unsigned Place = 0;
+  for (auto &List : SameRegs) {
+    stable_sort(List, [](const Entry &A, const Entry &B) { return A.second < B.second; });
+    for (Entry &E : List)
+      E.first->LocalityOrder = Place++;
+  }
+  return any_of(SameRegs, [](const auto &List) { return List.size() > 1; });
+}
+
+void ZGPUGrouping::orderByLocality(MutableArrayRef<LSNode *> Members, int TexId) {
+  if (IsMaskKind)
+    return;
+  if (TexId == Unknown) {
+    if (!UseMemOffsetOrdering || !orderByAddress(Members, getMemoryAddress))
+      return;
+  } else {
+    const unsigned Size = Members.size();
+    if (!GroupMerging || !getTargetFeatureFlag(ChipFlag::ZF_MERGES_SCHEDULER_GROUPS))
+      return;
+    bool Fits = Size <= GroupingSize || Size % GroupingSize == 1 ||
+                (AggressiveGrouping && isGroupMergeProfitable()) ||
+                (Size < 2 * GroupingSize && FunctionMaxPressure > SomePressure && MergeLastGroup);
+    if (!Fits || !UseTexOffsetOrdering || !orderByAddress(Members, getTextureAddress))
+      return;
+    // The second scheduler finds the block by its name and leaves the order as it is.
+    LLVMContext &Context = DAG.MF.getFunction().getContext();
+    const BasicBlock *Block = DAG.BB->getBasicBlock();
+    unsigned Opcode = Members.back()->Unit->getInstr()->getOpcode();
+    Metadata *Record[] = {
+        MDString::get(Context, Block ? Block->getName() : "(null)"),
+        ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(Context), Opcode))};
+    const_cast<Module *>(DAG.MF.getFunction().getParent())
+        ->getOrInsertNamedMetadata("zgpu.bb.long.sync.group.locality.info")
+        ->addOperand(MDNode::get(Context, Record));
+  }
+  for (LSNode *Node : Members)
+    Node->IsOrdered = true;
+}
+
+//===----------------------------------------------------------------------===//
+// Larger groups
+//===----------------------------------------------------------------------===//
+
+bool ZGPUGrouping::haveSameKills(const Group &A, const Group &B) const {
+  return A.front()->Kills == B.front()->Kills;
+}
+
+bool ZGPUGrouping::isGroupMergeProfitable() const {
+  constexpr unsigned HighPressure = 31;
+  const double Block = BlockMaxPressure, Function = FunctionMaxPressure;
+  if (!BlockMaxPressure || !FunctionMaxPressure)
+    return false;
+  if (0.75 * Function > Block)
+    return true;
+  if (FunctionMaxPressure > HighPressure || 0.9 * Function >= Block)
+    return false;
+  bool HasPreamble =
+      any_of(DAG.MF, [&](const MachineBasicBlock &MBB) { return DAG.TM.isInPreamble(MBB); });
+  return DAG.MF.size() > (HasPreamble ? 3 : 1);
+}
+
+/// Is the last group cheap to add to the one before it?
+bool ZGPUGrouping::isLastGroupMergeProfitable() const {
+  constexpr unsigned LowBlockPressure = 15;
+  if (IsMaskKind || DAG.BB != DAG.TM.getFirstBlockAfterPreamble(DAG.MF) ||
+      FunctionMaxPressure > SomePressure || BlockMaxPressure > LowBlockPressure)
+    return false;
+  auto ForEachReg = [](const Group &G, auto Visit) {
+    for (const LSNode *Node : G)
+      for (const MachineOperand &Op : Node->Unit->getInstr()->operands())
+        if (Op.isReg() && Op.getReg().isVirtual())
+          Visit(Op);
+  };
+  SmallDenseSet<unsigned> Known, Defined, Added;
+  ForEachReg(Groups[Groups.size() - 2], [&](const MachineOperand &Op) {
+    if (Op.isDef())
+      return;
+    Known.insert(Op.getReg());
+    const MachineInstr *Def = DAG.MRI.getVRegDef(Op.getReg());
+    if (Def && Def->isCopy() && Def->getOperand(1).getReg().isVirtual())
+      Known.insert(Def->getOperand(1).getReg());
+  });
+  ForEachReg(Groups.back(), [&](const MachineOperand &Op) {
+    if (Op.isDef())
+      Defined.insert(Op.getReg());
+    else if (!Known.count(Op.getReg()))
+      Added.insert(Op.getReg());
+  });
+  return Added.empty() || Defined.size() / Added.size() > 3;
+}
+
+void ZGPUGrouping::mergeGroups() {
+  if (!GroupMerging || IsMaskKind || Groups.size() < 2 ||
+      !getTargetFeatureFlag(ChipFlag::ZF_MERGES_SCHEDULER_GROUPS))
+    return;
+  Group &Last = Groups.back(), &Before = Groups[Groups.size() - 2];
+  bool IsSmall = Last.size() < GroupingSize && FunctionMaxPressure > SomePressure && MergeLastGroup;
+  if ((IsSmall || isLastGroupMergeProfitable()) && haveSameKills(Last, Before)) {
+    Before.append(Last.begin(), Last.end());
+    Groups.pop_back();
+  }
+  Module &M = *const_cast<Module *>(DAG.MF.getFunction().getParent());
+  const bool HasCoopMat = M.getNamedMetadata("zgpu.has.coop.mat");
+  if (!AggressiveGrouping || !(HasCoopMat || isGroupMergeProfitable()))
+    return;
+  unsigned Merged = 1;
+  for (; Merged != Groups.size() && haveSameKills(Groups[Merged], Groups[0]); ++Merged)
+    Groups[0].append(Groups[Merged].begin(), Groups[Merged].end());
+  Groups.resize(1);
+  if (HasCoopMat) {
+    const BasicBlock *Block = DAG.BB->getBasicBlock();
+    Metadata *Name = MDString::get(M.getContext(), Block ? Block->getName() : "(null)");
+    M.getOrInsertNamedMetadata("zgpu.preserve.lsync.order.for.coop.mat")
+        ->addOperand(MDNode::get(M.getContext(), Name));
+  }
+}
+
+void ZGPUGrouping::applyGroups() {
+  constexpr unsigned MostGroups = 69;
+  if (Groups.size() > MostGroups)
+    return Groups.clear();
+  mergeGroups();
+  for (const Group &G : Groups) {
+    SmallVector<SchedUnit *, 8> Members;
+    for (const LSNode *Node : G)
+      Members.push_back(Node->Unit);
+    if (none_of(G, [](const LSNode *Node) { return Node->IsOrdered; }))
+      sort(Members, [](const SchedUnit *A, const SchedUnit *B) { return A->NodeNum > B->NodeNum; });
+    createGroupUnit(Members);
+  }
+}
+
+} // namespace zgpu

@@ -1,0 +1,94 @@
+//===- ZGPUGrouping.h - Long-latency units that are issued together -------===//
+//
+//   x = sample t, p          { x = sample t, p
+//   y = x * 2                  z = sample t, q }
+//   z = sample t, q          y = x * 2
+//
+// Samples and loads whose latencies overlap are waited for once. Before register allocation, when
+// no long-latency unit of a region needs the result of another one, groups of up to four become one
+// unit each. The units of a group that
+//
+// - lead to the same kills, and
+// - read the same texture
+//
+// stay next to each other, in the order of their addresses.
+//
+// A group is the first of its members, in the order of the program, which takes over the
+// instructions and edges of the others (GroupUnits.cpp). Those are marked isCommutable, have no
+// edges and must not be scheduled.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_BACKEND_SCHEDULING_ZGPUGROUPING_H
+#define ZGPU_BACKEND_SCHEDULING_ZGPUGROUPING_H
+
+#include "Backend/Scheduling/SchedUnit.h"
+#include "llvm/ADT/ArrayRef.h"
+
+namespace zgpu {
+
+class ZGPUScheduleDAG;
+
+/// A long-latency unit that can join a group.
+struct LSNode {
+  SchedUnit *Unit;
+  uint64_t Kills;               ///< a bit for each KILLFIBER that depends on it
+  unsigned LocalityOrder = ~0u; ///< by its address
+  bool IsOrdered = false;       ///< belongs to a set whose addresses were compared
+};
+
+class ZGPUGrouping {
+public:
+  using Group = llvm::SmallVector<LSNode *, 4>;
+
+  explicit ZGPUGrouping(ZGPUScheduleDAG &DAG);
+
+  /// Groups the units of a region whose graph is finished. Pressures are in full registers, 0 when
+  /// they aren't known. Returns whether there are groups.
+  bool run(unsigned BlockPressure, unsigned FunctionPressure);
+
+  /// Behind register allocation, keeps runs together that the first scheduler has formed.
+  void bundleLongSyncRuns();
+  void bundleSameTextureRuns(unsigned Opcode);
+
+  /// Are textures no longer held back, since their groups are there?
+  static bool isTextureDelayDisabled(bool IsGrouped);
+
+private:
+  bool matchesNoGroupingSignature() const;
+  bool findIndependentNodes();
+  void formGroups();
+  void formGroupsOfSet(llvm::ArrayRef<LSNode *> Set);
+  void orderByLocality(llvm::MutableArrayRef<LSNode *> Members, int TexId);
+  void mergeGroups();
+  bool haveSameKills(const Group &A, const Group &B) const;
+  bool isGroupMergeProfitable() const;
+  bool isLastGroupMergeProfitable() const;
+  void applyGroups();
+
+  bool stapleSamples();
+  void stapleByCoordinate(llvm::ArrayRef<SchedUnit *> Units);
+  void stapleByTexture(llvm::ArrayRef<SchedUnit *> Units, bool Filtered);
+  bool canStaple(llvm::ArrayRef<SchedUnit *> Units, bool CopiesAllowed, unsigned MostRegs) const;
+
+  /// Members in the order in which they are issued.
+  void createGroupUnit(llvm::ArrayRef<SchedUnit *> Members);
+  void createStapledUnit(llvm::ArrayRef<SchedUnit *> Members);
+  void createRunUnits(llvm::ArrayRef<std::vector<SchedUnit *>> Runs);
+
+  ZGPUScheduleDAG &DAG;
+  const bool IsMaskKind;
+  bool NoGroupingForRayShader = false;
+  unsigned BlockMaxPressure = 0, FunctionMaxPressure = 0;
+  std::vector<LSNode> Nodes; ///< from the region's end upwards
+  std::vector<Group> Groups;
+};
+
+/// The member that Others join, with everything that hangs on them.
+void mergeUnits(SchedUnit &First, llvm::ArrayRef<SchedUnit *> Others);
+/// Does a path lead from one of the units to another one, by way of units that aren't among them?
+bool dependOnEachOther(llvm::ArrayRef<SchedUnit *> Units);
+
+} // namespace zgpu
+
+#endif

@@ -8,6 +8,7 @@
 
 #include "Assembly/Disassembler/Decoder.h"
 #include "Assembly/Disassembler/TextWriter.h"
+#include "Cycles.h"
 #include "Machine.h"
 #include "llvm/ADT/STLExtras.h"
 
@@ -29,6 +30,7 @@ Program::Program(const ShaderObject &Object) {
     HalfRegisters = Info.halfRegs;
     ConstantComponents = IsKernel ? Info.constRegs : 4 * Info.constRegs;
     StackSize = Info.stackSize;
+    MaxWaves = Info.maxWaves;
     PreambleEnd = Info.preambleEnd;
     HasMergedRegisters = Info.flags & ShaderHasSingleRegisterPool;
     constexpr uint32_t DoubleWaves = 2;
@@ -139,8 +141,13 @@ bool Machine::step(Wave &W) {
     erase_if(Working, [](Lane *L) { return L->IsMasked; });
   if (!Working.empty())
     execute(I, W, Working);
+  const uint64_t Before = Active[0]->Clock;
   for (Lane *L : Active)
     endWord(*L, I);
+  if (Cycles) {
+    const uint64_t Busy = Active[0]->Clock - Before;
+    Cycles->add(W, I, CurrentWord, Busy, I.opcode == Opcode::NOP ? Busy : I.flags.nop);
+  }
   return true;
 }
 
@@ -236,8 +243,8 @@ void Machine::executeAlias(const ISAInstruction &I, LaneList &Active) {
     }
 }
 
-/// Lanes that went different ways only go on together at a word with (jp): behind a jump back, where
-/// those that leave the loop wait, and at the target of any other jump.
+/// Lanes that went different ways only go on together at a word with (jp): behind a jump back,
+/// where those that leave the loop wait, and at the target of any other jump.
 void Machine::checkMeetingPoint(uint32_t Target) {
   const uint32_t Meeting = Target <= CurrentWord ? CurrentWord + 1 : Target;
   if (Meeting < P.Code.size() && !P.Code[Meeting].flags.jp)

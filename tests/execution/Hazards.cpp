@@ -14,7 +14,7 @@ using namespace llvm;
 
 namespace zgpu::execution {
 
-static Unit getUnit(const ISAInstruction &I) {
+Unit getUnit(const ISAInstruction &I) {
   switch (I.word >> 61) {
   case 0:
     return Unit::Flow;
@@ -48,8 +48,7 @@ static bool isOnScalarAlu(const Program &P, const ISAInstruction &I, unsigned Wo
          all_of(I.srcs, IsShared);
 }
 
-/// Local memory answers soon. Shuffles go through it.
-static bool isShortMemoryAccess(const ISAInstruction &I) {
+bool isShortMemoryAccess(const ISAInstruction &I) {
   auto *Modifiers = std::get_if<ISALdstModifiers>(&I.modifiers);
   switch (I.opcode) {
   case Opcode::LDL:

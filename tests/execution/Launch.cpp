@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Launch.h"
+#include "Cycles.h"
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
 #include "llvm/ADT/StringExtras.h"
@@ -42,9 +43,11 @@ namespace {
 
 class Launch {
 public:
-  Launch(const ShaderObject &Object, const TestCase &Test, raw_ostream *Trace)
+  Launch(const ShaderObject &Object, const TestCase &Test, raw_ostream *Trace,
+         WaveCycles *Cycles = nullptr)
       : Object(Object), Test(Test), P(Object), M(P, Mem) {
     M.Trace = Trace;
+    M.Cycles = Cycles;
   }
 
   std::vector<std::string> run();
@@ -142,8 +145,8 @@ void Launch::setConstant(uint32_t Component, uint32_t Value) {
 void Launch::setHalfConstant(uint32_t Half, uint32_t Value) {
   const uint32_t Component = Half / 2, Shift = 16 * (Half & 1);
   if (Component < Memory::NumConstants)
-    setConstant(Component, (Mem.Constants[Component] & ~(0xFFFFu << Shift)) |
-                               (Value & 0xFFFF) << Shift);
+    setConstant(Component, (Mem.Constants[Component] & ~(0xFFFFu << Shift)) | (Value & 0xFFFF)
+                                                                                  << Shift);
 }
 
 void Launch::fillMemory() {
@@ -593,8 +596,8 @@ void Launch::runInvocations() {
       readOutputs(L, W.First + (&L - W.Lanes.data()));
 }
 
-/// The object can say that a colour is the same for all pixels. A driver may trust it and not run the
-/// shader at all, so it must be what the shader writes.
+/// The object can say that a colour is the same for all pixels. A driver may trust it and not run
+/// the shader at all, so it must be what the shader writes.
 void Launch::checkConstantColor(const ZGPUObjSymbol &Symbol, ArrayRef<TestValue> Values) {
   const uint32_t Location = Symbol.location >> 2 & 0x3FFFF;
   for (const auto &Record : Object.records<std::array<uint32_t, 5>>(SECT_CONST_COLOR_OUTPUTS)) {
@@ -793,14 +796,17 @@ std::vector<std::string> Launch::run() {
     runCompute();
   else
     runInvocations();
+  if (M.Cycles)
+    M.Cycles->endRun(P);
   for (const Fault &F : M.Faults)
     Problems.push_back(F.Text + F.Place);
   compare();
   return Problems;
 }
 
-Outcome runObject(const ShaderObject &Object, const TestCase &Test, raw_ostream *Trace) {
-  Launch First(Object, Test, Trace);
+Outcome runObject(const ShaderObject &Object, const TestCase &Test, raw_ostream *Trace,
+                  WaveCycles *Cycles) {
+  Launch First(Object, Test, Trace, Cycles);
   Outcome Result;
   Result.Problems = First.run();
   if (First.FirstWrong)
@@ -818,7 +824,7 @@ std::string explainValue(const ShaderObject &Object, const TestCase &Test, const
   return Launch::explain(Object, Test, Run.findValue(Place, Index));
 }
 
-Outcome runTest(StringRef Bytes, const TestCase &Test, raw_ostream *Trace) {
+Outcome runTest(StringRef Bytes, const TestCase &Test, raw_ostream *Trace, WaveCycles *Cycles) {
   if (!Test.Error.empty())
     return {{Test.Error}, {}, {}, {}, {}};
   if (Test.Results.empty())
@@ -826,7 +832,7 @@ Outcome runTest(StringRef Bytes, const TestCase &Test, raw_ostream *Trace) {
   ShaderObject Object;
   if (!readShaderObject(Bytes, Object))
     return {{"the shader object is damaged"}, {}, {}, {}, {}};
-  return runObject(Object, Test, Trace);
+  return runObject(Object, Test, Trace, Cycles);
 }
 
 } // namespace zgpu::execution

@@ -79,14 +79,17 @@ struct Outcome {
   StageMemory Memory;
 };
 
-/// Runs an object. Trace, when there is one, gets each word with the values that it writes.
-Outcome runTest(llvm::StringRef Object, const TestCase &Test, llvm::raw_ostream *Trace);
+/// Runs an object. Trace, when there is one, gets each word with the values that it writes, and
+/// Cycles the time that it takes.
+Outcome runTest(llvm::StringRef Object, const TestCase &Test, llvm::raw_ostream *Trace,
+                class WaveCycles *Cycles = nullptr);
 
 /// The same for an object that has been read. Without results in the test nothing is compared.
-Outcome runObject(const ShaderObject &Object, const TestCase &Test, llvm::raw_ostream *Trace);
+Outcome runObject(const ShaderObject &Object, const TestCase &Test, llvm::raw_ostream *Trace,
+                  WaveCycles *Cycles = nullptr);
 
-/// Says by which instructions a value came about: the one at Index in a buffer or among the values of
-/// an output.
+/// Says by which instructions a value came about: the one at Index in a buffer or among the values
+/// of an output.
 std::string explainValue(const ShaderObject &Object, const TestCase &Test, const std::string &Place,
                          size_t Index);
 

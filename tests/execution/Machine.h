@@ -45,6 +45,7 @@ struct Program {
   uint32_t Entry = 0;
   /// What the driver reserves by the object's word: registers of four components, and bytes.
   uint32_t FullRegisters = 0, HalfRegisters = 0, ConstantComponents = 0, StackSize = 0;
+  uint32_t MaxWaves = 0;           ///< that these registers leave room for; 0 when nobody says it
   uint32_t PreambleEnd = 0;        ///< of a preamble that the scalar ALU runs; else 0
   bool HasMergedRegisters = false; ///< halves lie inside the full registers
   bool IsKernel = false;           ///< halves lie inside the full constants
@@ -78,7 +79,7 @@ struct Memory {
   static constexpr uint64_t LocalWindow = 0x10000000, PrivateWindow = 0x20000000;
   static constexpr uint64_t WindowSize = 1 << 20;
   bool IsPreambleDone = false;
-  bool AllowsUnsetPrivate = false; ///< private memory that nobody has set may be read
+  bool AllowsUnsetPrivate = false;      ///< private memory that nobody has set may be read
   std::map<unsigned, uint32_t> Targets; ///< outputs that are the same for all, by component
 
   /// Who wrote a constant register while the shader ran.
@@ -96,6 +97,10 @@ struct Memory {
 
 /// Which part of the hardware executes a word. Their registers are protected in different ways.
 enum class Unit : uint8_t { None, Alu, Efu, Tex, Memory, Flow };
+
+Unit getUnit(const ISAInstruction &I);
+/// Local memory answers soon. Shuffles go through it.
+bool isShortMemoryAccess(const ISAInstruction &I);
 
 /// What has to pass between an access to a register and the next one.
 struct Hazard {
@@ -196,6 +201,8 @@ public:
   uint64_t StepLimit = 2000000;
   /// Prints each word with the values that it reads and writes.
   llvm::raw_ostream *Trace = nullptr;
+  /// Adds up the time of each word.
+  class WaveCycles *Cycles = nullptr;
 
 private:
   using LaneList = llvm::SmallVector<Lane *, 64>;

@@ -110,8 +110,9 @@ struct StageValues {
 
 class ProgramRun {
 public:
-  ProgramRun(const ProgramView &Program, const ShaderTest &Test, raw_ostream *Trace)
-      : Program(Program), Test(Test), Trace(Trace) {}
+  ProgramRun(const ProgramView &Program, const ShaderTest &Test, raw_ostream *Trace,
+             WaveCycles *Cycles)
+      : Program(Program), Test(Test), Trace(Trace), Cycles(Cycles) {}
 
   std::vector<std::string> run();
 
@@ -144,6 +145,7 @@ private:
   const ProgramView &Program;
   const ShaderTest &Test;
   raw_ostream *Trace;
+  WaveCycles *Cycles;
   StageValues Values;
   unsigned Copies = 1; ///< invocations that get the same row
   StageMemory Memory = {{},
@@ -545,7 +547,7 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
   Low.Memory = std::move(Memory);
   Low.ReadsUnsetVariables = true;
   passInputs(Object, Stage, Low);
-  Outcome O = runObject(Object, Low, Trace);
+  Outcome O = runObject(Object, Low, Trace, Cycles);
   for (const std::string &Problem : O.Problems)
     Problems.push_back(Problem);
   keepBuffers(Records, O);
@@ -668,8 +670,8 @@ std::vector<std::string> ProgramRun::run() {
 } // namespace
 
 std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,
-                                    raw_ostream *Trace) {
-  return ProgramRun(Program, Test, Trace).run();
+                                    raw_ostream *Trace, WaveCycles *Cycles) {
+  return ProgramRun(Program, Test, Trace, Cycles).run();
 }
 
 } // namespace zgpu::execution

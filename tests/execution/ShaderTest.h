@@ -62,7 +62,7 @@ private:
 
 /// Runs a program and compares what comes out. Returns what is wrong.
 std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,
-                                    llvm::raw_ostream *Trace);
+                                    llvm::raw_ostream *Trace, class WaveCycles *Cycles = nullptr);
 
 } // namespace zgpu::execution
 

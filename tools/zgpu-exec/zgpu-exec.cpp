@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "../../tests/execution/Cycles.h"
 #include "../../tests/execution/Launch.h"
 #include "../../tests/execution/ShaderTest.h"
 #include "../zcc/Programs.h"
@@ -31,6 +32,9 @@ static constexpr char Help[] =
     "  --verify      check the machine code behind each pass\n"
     "  --interpret   print the results that the module's IR gives, and compile nothing\n"
     "  --entry NAME  run this entry point of a SPIR-V module\n"
+    "  --cycles      print where the time of a wave goes: work, gaps, waits, the costliest words\n"
+    "  --cycles=table    the same as a row for each file: cycles, work, gaps, waits for short\n"
+    "                operations, for long ones, full and half registers, waves at a time\n"
     "  -v            print each instruction with the values that it writes\n"
     "\n"
     "The first comment of a file says what its buffers and inputs hold and what comes out:\n"
@@ -75,7 +79,17 @@ static bool interpretFile(StringRef File) {
   return true;
 }
 
-static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests, bool IsVerbose) {
+enum class CycleReport { None, Summary, Table };
+
+static void printCycles(CycleReport Report, StringRef Name, const execution::WaveCycles &Cycles) {
+  if (Report == CycleReport::Table)
+    Cycles.printRow(outs(), Name);
+  else if (Report == CycleReport::Summary)
+    Cycles.print(outs(), Name);
+}
+
+static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests, bool IsVerbose,
+                    CycleReport CyclesAs) {
   auto Report = [&](const Twine &Text) {
     errs() << File << ": " << Text << '\n';
     return false;
@@ -98,9 +112,13 @@ static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests
       IsRight = Report(Where + "doesn't compile: " + StringRef(Problem).rtrim());
       continue;
     }
+    execution::WaveCycles Cycles;
     for (const std::string &Text :
-         execution::runTest(Object, Test, IsVerbose ? &outs() : nullptr).Problems)
+         execution::runTest(Object, Test, IsVerbose ? &outs() : nullptr,
+                            CyclesAs == CycleReport::None ? nullptr : &Cycles)
+             .Problems)
       IsRight = Report(Where + Text);
+    printCycles(CyclesAs, Where + File.str(), Cycles);
   }
   return IsRight;
 }
@@ -113,6 +131,7 @@ static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests
 struct ShaderRuns {
   std::string Options, EntryPoint;
   bool IsVerbose = false;
+  CycleReport CyclesAs = CycleReport::None;
 };
 
 /// The lines beside a shader, or else those in its first comment.
@@ -160,11 +179,14 @@ static bool runShaders(const std::vector<std::string> &Files,
       if (auto Module = MemoryBuffer::getFile(File);
           Module && (View.IsSpirv |= StringRef(File).endswith(".spv")))
         View.BufferSlots.merge(execution::numberStorageBuffers((*Module)->getBuffer()));
+    execution::WaveCycles Cycles;
     for (const std::string &Problem :
-         execution::runProgram(View, Test, Runs.IsVerbose ? &outs() : nullptr)) {
+         execution::runProgram(View, Test, Runs.IsVerbose ? &outs() : nullptr,
+                               Runs.CyclesAs == CycleReport::None ? nullptr : &Cycles)) {
       errs() << Files.front() << ": " << Where << Problem << '\n';
       IsRight = false;
     }
+    printCycles(Runs.CyclesAs, Where + Files.front(), Cycles);
   }
   return IsRight;
 }
@@ -208,6 +230,10 @@ int main(int NumWords, char **Words) {
       IsInterpreted = true;
     } else if (Word == "--entry" && I + 1 < NumWords) {
       Runs.EntryPoint = Words[++I];
+    } else if (Word == "--cycles") {
+      Runs.CyclesAs = CycleReport::Summary;
+    } else if (Word == "--cycles=table") {
+      Runs.CyclesAs = CycleReport::Table;
     } else if (Word == "-v") {
       IsVerbose = Runs.IsVerbose = true;
     } else if (Word.size() == 3 && Word.startswith("-O") && Word[2] >= '0' && Word[2] <= '3') {
@@ -243,12 +269,12 @@ int main(int NumWords, char **Words) {
   for (StringRef File : Files) {
     if (!isShaderFile(File)) {
       finishProgram();
-      IsRight &= IsInterpreted ? interpretFile(File) : runFile(File, Requests, IsVerbose);
+      IsRight &=
+          IsInterpreted ? interpretFile(File) : runFile(File, Requests, IsVerbose, Runs.CyclesAs);
       continue;
     }
     const uint32_t Stage = getShaderStage(File.str(), Runs.EntryPoint);
-    if (Stages.count(Stage) || Stages.count(ShaderStage::Compute) ||
-        Stage == ShaderStage::Compute)
+    if (Stages.count(Stage) || Stages.count(ShaderStage::Compute) || Stage == ShaderStage::Compute)
       finishProgram();
     Stages.insert(Stage);
     Program.push_back(File.str());

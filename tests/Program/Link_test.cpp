@@ -15,7 +15,8 @@ namespace {
 
 /// What zcc prints for a program. The shaders are named by the endings of their files, and their
 /// text is put behind a version and a precision.
-std::string link(const std::map<std::string, std::string> &Shaders) {
+std::string link(const std::map<std::string, std::string> &Shaders,
+                 std::vector<std::string> Options = {}) {
   SmallString<128> Start, Folder;
   sys::fs::current_path(Start); // the build folder, where zcc is
   const std::string Compiler = (Start + "/zcc").str();
@@ -31,6 +32,8 @@ std::string link(const std::map<std::string, std::string> &Shaders) {
     raw_fd_ostream(Files.back(), Problem)
         << "#version 320 es\nprecision highp float;\n" + Shader->second;
   }
+  for (const std::string &Option : Options)
+    Files.insert(Files.end(), {"--option", Option});
   std::vector<StringRef> Arguments(Files.begin(), Files.end());
   const Optional<StringRef> Streams[] = {StringRef(""), StringRef("out"), StringRef("out")};
   sys::ExecuteAndWait(Compiler, Arguments, None, Streams);
@@ -112,6 +115,18 @@ TEST(Link, MismatchesAreToldWithBothNames) {
     EXPECT_NE(Output.find(Case.Message), std::string::npos) << Case.Message << "\n" << Output;
     EXPECT_EQ(Output.find("instructions"), std::string::npos) << "nothing is linked halfway";
   }
+}
+
+TEST(Link, PackedFragmentInputs) {
+  // Without gaps: uv has 0 to 2, last 3 and 4, steps 5 and 6.
+  expectInOrder(link({{"vert", "in vec4 p; out vec3 uv; flat out ivec2 steps; out vec2 last;"
+                               "void main() { uv = p.xyz; steps = ivec2(p.xy); last = p.zw;"
+                               "gl_Position = p; }"},
+                      {"frag", "in vec3 uv; flat in ivec2 steps; in vec2 last; out vec4 o;"
+                               "void main() { o = vec4(uv.z, last.x, steps); }"}},
+                     {"EnablePSInputPacking=1"}),
+                {"fragment shader", "bary.f", ", 2,", "flat.b", ", 5;", "flat.b", ", 6;", "bary.f",
+                 ", 3,"});
 }
 
 TEST(Link, BinningUsesTheRegistersOfTheShaderThatDraws) {

@@ -217,6 +217,9 @@ private:
   void linkSeparateMultiview();
   bool linkLayeredFramebufferFetch(uint32_t Entry);
 
+  // PackedInputs.cpp
+  bool canPackFragmentInputs(uint32_t Entry) const;
+
   // GenerateStages.cpp, PreCodegen.cpp
   uint32_t generateStages();
   void runPreCodegenPipeline();
@@ -243,6 +246,9 @@ private:
   std::vector<InputAttachmentPlace> inputAttachments;
   ReplacementShaderList replacementShaders; ///< in the place of generated code, by slot
 };
+
+/// Moves the outputs of the last vertex stage to where the fragment shader's packed inputs are.
+void placeOutputsForPackedInputs(llvm::Module &Producer, const llvm::Module &Fragment);
 
 /// Makes a binning variant use the registers of the finished shader that draws. Both modules are of
 /// one context. Returns a LinkResult.

@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/ModuleNames.h"
+#include "Foundation/SymbolInfo.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Unified/Passes.h"
@@ -16,6 +17,7 @@
 #include "Program/Stages/ModuleDumps.h"
 #include "Request/CompilerContext.h"
 #include "Request/InfoSink.h"
+#include "Symbols/Locations.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -34,6 +36,28 @@ void Linker::runPreCodegenPipeline() {
     for (bool IsBinning : {false, true})
       if (Module *M = mCompileData.slots[stageSlot(stages[I].stage, IsBinning)].module)
         prepareForCodegen(*M, I, IsBinning);
+  const uint32_t Last = mNumInShaders - 1;
+  if (!canPackFragmentInputs(Last))
+    return;
+  const LinkedStage &Producer = stages[Last - 1];
+  for (bool IsBinning : {false, true})
+    if (Module *M = mCompileData.slots[stageSlot(Producer.stage, IsBinning)].module)
+      placeOutputsForPackedInputs(*M, *stages[Last].module);
+}
+
+/// How many components of each location a stage writes.
+static VaryingWidths getWrittenWidths(const Module &M) {
+  VaryingWidths Widths;
+  if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::SymbolsOutput))
+    for (const MDNode *Node : List->operands()) {
+      ZGPUSymbolInfo Info;
+      ZGPUSymbolInfo::readFromMDNode(Node, Info);
+      if (!Info.Var || Info.Category == LGT_BUILTIN_OUTPUT)
+        continue;
+      uint32_t &Width = Widths[Info.getLocation() / ZGLC_NUM_CHANNELS];
+      Width = std::max(Width, Info.getLocation() % ZGLC_NUM_CHANNELS + Info.ElementCount);
+    }
+  return Widths;
 }
 
 void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
@@ -47,6 +71,8 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   };
 
   GpuPassManager PM;
+  if (I + 1 != mNumInShaders && canPackFragmentInputs(I + 1))
+    PM.add(createPreFSDownScalePass());
   PM.add(createLowerExpectIntrinsicPass());
   if (HasNamedValues)
     PM.add(Specialize());
@@ -72,6 +98,8 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   if (!M.getNamedMetadata(ModuleName::DisableOptForLargeShader))
     PM.add(createCFGSimplificationPass());
   PM.add(createUnifyFunctionExitNodesPass()); // the program ends in one place
+  if (canPackFragmentInputs(I))
+    PM.add(createPackPSInputsPass(getWrittenWidths(*stages[I - 1].module)));
   runPasses(PM, M);
 
   if (mCompileData.stages[Entry.stage].EnableWarnings)

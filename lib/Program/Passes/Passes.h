@@ -4,6 +4,7 @@
 #define ZCC_PROGRAM_PASSES_PASSES_H
 
 #include "Request/ElementLists.h"
+#include <map>
 
 namespace llvm {
 class ModulePass;
@@ -39,6 +40,13 @@ llvm::ModulePass *createZGLPatcherPass(ModuleUpdaterHelper &Updater, StageSymbol
 
 /// Turns accesses to a stage's inputs and outputs into reads and writes of registers.
 llvm::ModulePass *createSetupZGPUIntrinsicsPass(uint32_t Stage, ModuleUpdaterHelper &Updater);
+
+/// By location: how many components the stage before writes.
+using VaryingWidths = std::map<uint32_t, uint32_t>;
+/// Puts the inputs of a fragment shader one behind the other, without gaps.
+llvm::ModulePass *createPackPSInputsPass(VaryingWidths Written);
+/// Takes away the components of outputs that the fragment shader doesn't read.
+llvm::ModulePass *createPreFSDownScalePass();
 
 } // namespace zcc
 

@@ -38,7 +38,10 @@ enum : unsigned {
   WrittenBuffers = 25,
   Flags = 29,
   ViewCount = 34,
-  NamedConstantCount = 42
+  NamedConstantCount = 42,
+  ViewOutputs = 44,        ///< flags: 8 when outputs have a place for each view
+  FirstViewComponent = 45, ///< where those of view 0 are
+  ViewStride = 46          ///< components from one view to the next
 };
 } // namespace MetaWord
 

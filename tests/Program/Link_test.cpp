@@ -28,9 +28,12 @@ std::string link(const std::map<std::string, std::string> &Shaders,
     if (Shader == Shaders.end())
       continue;
     Files.push_back(std::string("a.") + Ending);
+    StringRef Text = Shader->second, Extension;
+    if (Text.startswith("#"))
+      std::tie(Extension, Text) = Text.split('\n');
     std::error_code Problem;
     raw_fd_ostream(Files.back(), Problem)
-        << "#version 320 es\nprecision highp float;\n" + Shader->second;
+        << "#version 320 es\n" << Extension << "\nprecision highp float;\n" << Text;
   }
   for (const std::string &Option : Options)
     Files.insert(Files.end(), {"--option", Option});
@@ -127,6 +130,35 @@ TEST(Link, PackedFragmentInputs) {
                      {"EnablePSInputPacking=1"}),
                 {"fragment shader", "bary.f", ", 2,", "flat.b", ", 5;", "flat.b", ", 6;", "bary.f",
                  ", 3,"});
+}
+
+TEST(Link, OneRunForAllViews) {
+  const std::string Vertex = "layout(num_views = 2) in; in vec4 p; uniform mat4 m[2]; out vec2 uv;"
+                             "void main() { uv = p.xy@; gl_Position = m[gl_ViewID_OVR] * p; }";
+  const struct {
+    const char *Added, *Option;
+    std::vector<const char *> Expected; // of the vertex shader, and the place of the view's number
+  } Cases[] = {
+      // Both matrices are read, and two positions lie in front of the number.
+      {"", "EnableMultiPositionOutput=1", {", 3, 15;", ", 4, 15;", "end;", "flat.b", ", 4;"}},
+      // Another output depends on the view: only the hardware can repeat the shader.
+      {" * float(gl_ViewID_OVR)",
+       "EnableMultiPositionOutput=1",
+       {"shl.b", "ldc", "end;", "flat.b", ", 4;"}},
+      // It gets a place for each view, too.
+      {" * float(gl_ViewID_OVR)",
+       "EnableMode1MultiViewForNonPosition=1",
+       {", 3, 15;", ", 4, 15;", "end;", "flat.b", ", 12;"}}};
+  for (const auto &Case : Cases) {
+    std::string Text = Vertex;
+    Text.replace(Text.find('@'), 1, Case.Added);
+    const std::string Extension = "#extension GL_OVR_multiview2 : require\n";
+    expectInOrder(link({{"vert", Extension + Text},
+                        {"frag", Extension + "in vec2 uv; out vec4 o;"
+                                             "void main() { o = vec4(uv, uv.x, gl_ViewID_OVR); }"}},
+                       {"EnableHWStereoRendering=1", Case.Option}),
+                  Case.Expected);
+  }
 }
 
 TEST(Link, BinningUsesTheRegistersOfTheShaderThatDraws) {

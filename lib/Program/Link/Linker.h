@@ -214,6 +214,8 @@ private:
 
   // Multiview.cpp
   void linkMultiview();
+  bool expandViews(llvm::Module &M, uint32_t Entry, uint32_t NumViews, uint32_t ViewMask,
+                   llvm::Module *Fragment);
   void linkSeparateMultiview();
   bool linkLayeredFramebufferFetch(uint32_t Entry);
 
@@ -242,6 +244,7 @@ private:
   uint32_t primitiveTypeCode = 0; ///< InputPrimitiveType + 1; 0: not known
   bool componentPackingAdjusted = false;
   bool isMultiview = false;      ///< each draw renders several views
+  bool hasVaryingsPerView = false;
   bool hasMeshDistances = false; ///< a mesh stage clips or culls by distances
   std::vector<InputAttachmentPlace> inputAttachments;
   ReplacementShaderList replacementShaders; ///< in the place of generated code, by slot

@@ -9,12 +9,15 @@
 #include "Foundation/Chips.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Optimizer/Generic/PassRunner.h"
 #include "Program/Link/Linker.h"
+#include "Program/Passes/Passes.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/SymbolTables.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Transforms/Scalar.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -23,8 +26,8 @@ namespace zcc {
 
 /// Ids of built-ins.
 enum : uint32_t { PointSizeOutput = 130, PositionOutput = 152, ViewIndexInput = 206 };
-/// A flag in the stage's record.
-constexpr uint32_t IsMultiviewStage = 0x200;
+/// Flags in the stage's record.
+enum : uint32_t { IsMultiviewStage = 0x200, HasSeveralPositions = 0x400 };
 
 static uint32_t getViewCount(const Module &M) {
   const GlobalVariable *metaGV = findDXMetaInfo(M);
@@ -32,11 +35,11 @@ static uint32_t getViewCount(const Module &M) {
   return readDXMetaInfoGlobal(metaGV)[MetaWord::ViewCount];
 }
 
-static void markMultiviewStage(Module &M) {
+static void markMultiviewStage(Module &M, bool IsExpanded = false) {
   GlobalVariable *metaGV = findDXMetaInfo(M);
   assert(metaGV && "metaGV bogus Null check");
   DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
-  Info[MetaWord::Flags] |= IsMultiviewStage;
+  Info[MetaWord::Flags] |= IsMultiviewStage | (IsExpanded ? HasSeveralPositions : 0);
   writeDXMetaInfoGlobal(*metaGV, Info);
 }
 
@@ -109,6 +112,36 @@ static bool hasHardwareViews(const CompileData &Data) {
          !Data.TFDataVaryingCount;
 }
 
+/// Lets the stage compute all views at once, if the request wants that and the shader allows it.
+bool Linker::expandViews(Module &M, uint32_t I, uint32_t NumViews, uint32_t ViewMask,
+                         Module *Fragment) {
+  if (!mCompileData.EnableMultiPositionOutput && !mCompileData.EnableMode1MultiViewForNonPosition)
+    return false;
+  ViewExpansionOptions Options;
+  Options.NumViews = NumViews;
+  Options.ViewMask = ViewMask;
+  Options.IsGeometryStage = stages[I].kind == Stage::Geometry;
+  Options.IsVertexToFragment =
+      mNumInShaders == 2 && stages[I].kind == Stage::Vertex && getNextKind(I) == Stage::Fragment;
+  Options.WithVaryings = mCompileData.EnableMode1MultiViewForNonPosition;
+  Options.Fragment = Fragment;
+  {
+    GpuPassManager PM;
+    PM.add(createMultiViewExpansionPass(Options));
+    runPasses(PM, M);
+  }
+  if (!M.getNamedMetadata(ModuleName::EnableMulitplePosition))
+    return false;
+  GpuPassManager PM;
+  PM.add(createLoopUnrollPass());
+  PM.add(createSROAPass());
+  PM.add(createEarlyCSEPass());
+  PM.add(createDeadCodeEliminationPass());
+  PM.add(createCFGSimplificationPass());
+  runPasses(PM, M);
+  return true;
+}
+
 void Linker::linkMultiview() {
   uint32_t FirstKind = stages[0].kind;
   bool EndsWithFragment = stages[mNumInShaders - 1].kind == Stage::Fragment;
@@ -145,9 +178,15 @@ void Linker::linkMultiview() {
     Module *M = Updater->getModule();
     if (!M)
       continue;
-    if (isVulkan && !getTargetFeatureFlag(ChipFlag::ZF_MASKS_VIEWS))
-      maskPositionByViewMask(*Updater, mCompileData.stages[Producer.stage].GLViewMask);
-    markMultiviewStage(*M);
+    // A driver that names no views wants them all.
+    uint32_t ViewMask = isVulkan ? mCompileData.stages[Producer.stage].GLViewMask : 0;
+    ViewMask = ViewMask ? ViewMask : ~0u;
+    const bool IsExpanded =
+        expandViews(*M, Last, NumViews, ViewMask, Updater == &Producer.updater ? Fragment : nullptr);
+    if (!IsExpanded && isVulkan && !getTargetFeatureFlag(ChipFlag::ZF_MASKS_VIEWS))
+      maskPositionByViewMask(*Updater, ViewMask);
+    markMultiviewStage(*M, IsExpanded);
+    hasVaryingsPerView = readDXMetaInfoGlobal(findDXMetaInfo(*M))[MetaWord::ViewOutputs] & 8;
   }
   uint32_t Before = Last ? stages[Last - 1].kind : NoKind;
   if ((Before == Stage::Vertex || Before == Stage::TessEval) &&

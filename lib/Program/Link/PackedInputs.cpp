@@ -44,7 +44,7 @@ static bool hasSymbol(const Module &M, StringRef List, ArrayRef<uint32_t> Ids) {
 }
 
 bool Linker::canPackFragmentInputs(uint32_t I) const {
-  if (separateStages || !mCompileData.EnablePSInputPacking || !I || isMultiview)
+  if (separateStages || !mCompileData.EnablePSInputPacking || !I || hasVaryingsPerView)
     return false;
   const LinkedStage &Fragment = stages[I], &Producer = stages[I - 1];
   if (Fragment.kind != Stage::Fragment || Producer.kind == Stage::Mesh)

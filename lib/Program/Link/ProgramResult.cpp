@@ -20,6 +20,9 @@ namespace zcc {
 uint32_t Linker::exportProgram() {
   if (MetadataResult::failed(metadata->loadObjects()))
     return LinkResult::Failure;
+  for (const std::unique_ptr<Compiler> &Shader : shaders)
+    if (const StageSymbolTable *Symbols = mCompileData.slots[Shader->getResultSlot()].symbols)
+      Shader->dumpStage(*Symbols);
   if (uint32_t Failure = writeBinary())
     return Failure;
   if (uint32_t Failure = returnDriverData())

@@ -7,8 +7,9 @@
 #include <map>
 
 namespace llvm {
+class Module;
 class ModulePass;
-}
+} // namespace llvm
 
 namespace zcc {
 
@@ -47,6 +48,18 @@ using VaryingWidths = std::map<uint32_t, uint32_t>;
 llvm::ModulePass *createPackPSInputsPass(VaryingWidths Written);
 /// Takes away the components of outputs that the fragment shader doesn't read.
 llvm::ModulePass *createPreFSDownScalePass();
+
+struct ViewExpansionOptions {
+  uint32_t NumViews = 0;
+  uint32_t ViewMask = ~0u; ///< views that are drawn
+  bool IsGeometryStage = false;
+  bool IsVertexToFragment = false;  ///< the program has no other stages
+  bool WithVaryings = false;        ///< other outputs than the position may depend on the view
+  llvm::Module *Fragment = nullptr; ///< who reads them; none for the binning variant
+};
+/// Lets one run of the last vertex stage write the positions of all views. Leaves the marker
+/// `zgpu_enable_mulitple_position` when it has done so.
+llvm::ModulePass *createMultiViewExpansionPass(const ViewExpansionOptions &Options);
 
 } // namespace zcc
 

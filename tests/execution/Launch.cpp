@@ -309,7 +309,7 @@ void Launch::runGroups(
   }
   for (uint32_t Z = 0; Z < Test.Groups[2]; ++Z)
     for (uint32_t Y = 0; Y < Test.Groups[1]; ++Y)
-      for (uint32_t X = 0; X < Test.Groups[0]; ++X) {
+      for (uint32_t X = 0; X < Test.Groups[0] / Test.GroupsTogether; ++X) {
         const uint32_t Group[3] = {X, Y, Z};
         std::fill(Mem.Local.begin(), Mem.Local.end(), 0xCD);
         Mem.IsLocalSet.assign(Mem.Local.size(), false);
@@ -339,8 +339,9 @@ void Launch::runCompute() {
     Problems.push_back("the object has no record of its work-group");
     return;
   }
-  const ComputeStageRecord &R = Records[0];
-  Mem.Local.resize(R.localMemoryBytes);
+  ComputeStageRecord R = Records[0];
+  R.workGroupSize[0] *= Test.GroupsTogether;
+  Mem.Local.resize(R.localMemoryBytes * Test.GroupsTogether);
   runGroups(R.workGroupSize, [&](Wave &W, Lane &L, const uint32_t *Local, const uint32_t *Group) {
     uint32_t First[3];
     for (unsigned I = 0; I < 3; ++I)
@@ -542,7 +543,6 @@ void Launch::runInvocations() {
   Mem.AllowsUnsetPrivate = Test.ReadsUnsetVariables;
   Mem.Local = Test.Memory.Local;
   Mem.IsLocalSet = Test.Memory.IsLocalSet;
-  Mem.Global.insert(Test.Memory.Global.begin(), Test.Memory.Global.end());
   ArrayRef<ZGPUObjSymbol> Inputs = Object.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS);
   size_t Count = 0;
   for (const ZGPUObjSymbol &Symbol : Inputs) {
@@ -788,6 +788,7 @@ std::vector<std::string> Launch::run() {
   fillConstants();
   placeTables();
   placeVariables();
+  Mem.Global.insert(Test.Memory.Global.begin(), Test.Memory.Global.end());
   if (WatchedValue)
     M.Watched.Bytes = findResult(*WatchedValue);
   if (P.IsKernel)

@@ -51,6 +51,7 @@ struct StageMemory {
 
 struct TestCase {
   unsigned Groups[3] = {1, 1, 1};
+  unsigned GroupsTogether = 1; ///< in X; so many work-groups share one of the hardware
   std::string Kernel;
   std::map<unsigned, TestValues> Uniforms, Buffers, Pointers, Arguments;
   std::map<unsigned, TestImage> Textures, Images;

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "../../tools/zcc/ShaderDriver.h"
 #include "Foundation/MathEmulation.h"
 #include "ShaderObject/Records.h"
 #include "ShaderTest.h"
@@ -128,6 +129,7 @@ private:
                    TestCase &Low);
   void bindBlock(const StageRecords &Records, const Variable &Block, const TestValues &Given,
                  TestCase &Low);
+  unsigned countGroupsTogether(const StageRecords &Records) const;
   void bindNamedConstants(const StageRecords &Records, TestCase &Low);
   static void store(TestCase &Low, uint32_t Slot, uint64_t Offset, const TestValue &Value);
   void keepBuffers(const StageRecords &Records, const Outcome &O);
@@ -150,7 +152,8 @@ private:
   unsigned Copies = 1; ///< invocations that get the same row
   StageMemory Memory = {{},
                         {},
-                        {{PatchMemory, std::vector<uint8_t>(1 << 16)},
+                        {{ShaderDriver::ClockMemory, {0, 0, 0, 0, 1, 0, 0, 0}}, // 2^32
+                         {PatchMemory, std::vector<uint8_t>(1 << 16)},
                          {FactorMemory, std::vector<uint8_t>(1 << 16)}}};
   std::map<std::string, TestValues> Buffers; ///< as the stages leave them
   std::map<std::string, TestValues> Images;
@@ -239,6 +242,11 @@ void ProgramRun::bindUniform(const StageRecords &Records, const std::string &Nam
               Given[Next++]);
 }
 
+/// Small work-groups that the shader allows to share one of the hardware.
+unsigned ProgramRun::countGroupsTogether(const StageRecords &Records) const {
+  return Records.compute.enableWGPacking && Test.Groups[0] % 2 == 0 ? 2 : 1;
+}
+
 /// Values that a driver knows: here nothing is turned, scaled or moved.
 void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) {
   auto number = [](float Value) { return TestValue{FloatToBits(Value), true}; };
@@ -260,6 +268,7 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
       {"$PatchGlobalBasePtr64", {{PatchMemory}, {0}}},
       {"$TessFactorGlobalBasePtr32", {{FactorMemory}}},
       {"$TessFactorGlobalBasePtr64", {{FactorMemory}, {0}}},
+      {"$SmallWGPackFactor", {{Log2_32(countGroupsTogether(Records))}, {0}, {0}}},
       {"$GLComputeNumWorkGroupsUVec3", {{Test.Groups[0]}, {Test.Groups[1]}, {Test.Groups[2]}}}};
   for (const Variable &V : getList(Records, Kind::NamedConstant)) {
     if (!V.uboLocation || !V.name)
@@ -289,6 +298,7 @@ std::optional<uint32_t> ProgramRun::getBufferSlot(const StageRecords &Records,
 
 void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
   std::copy(Test.Groups, Test.Groups + 3, Low.Groups);
+  Low.GroupsTogether = countGroupsTogether(Records);
   for (const auto &[Name, Given] : Test.Uniforms)
     bindUniform(Records, Name, Given, Low);
   bindNamedConstants(Records, Low);

@@ -28,6 +28,7 @@ ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Optio
       makeEntry(ContextOption::GetGLShaderLimits, answerLimit),
       {ContextOption::ASICCHIPID, 0, ChipId},
       {ContextOption::EnableRODezaSupport, 0, 1},
+      {ContextOption::UCHETrapBaseLo, 0, ClockMemory},
   };
   const TagList List = {Entries, std::size(Entries), 0};
   Compiler.createContext(&List, &Context);

@@ -64,6 +64,9 @@ struct CompiledShader {
 
 class ShaderDriver {
 public:
+  /// Where the device's clock stands in the memory of the GPU.
+  static constexpr uint32_t ClockMemory = 0x72000000;
+
   /// Options is a text of words, `Name=Value`.
   ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Options);
   ~ShaderDriver();

@@ -93,6 +93,28 @@ Value *Expander::expandFlushDenorm(CallInst &Call) {
   return Builder.CreateBitCast(Builder.CreateAnd(Word, Mask), X->getType());
 }
 
+/// Adds up how far the bytes of two words are apart, but for those that are 0 in the first word.
+/// The sum stops at the largest number. Operands: reference, source, accumulator.
+Value *Expander::expandMaskedSad(CallInst &Call) {
+  constexpr unsigned Distance = 3; // the first operand less the second, without its sign
+  IRBuilder<> Builder(&Call);
+  Type *Word = Call.getType();
+  Value *Sum = Builder.getInt32(0);
+  for (unsigned Shift = 0; Shift != 32; Shift += 8) {
+    auto GetByte = [&](unsigned Operand, Value *Mask) {
+      return createCallOrFold(Builder, Intrinsic::zgpu_shrm, {Word, Word},
+                              {Builder.getInt32(Shift), Call.getArgOperand(Operand), Mask});
+    };
+    Value *Reference = GetByte(0, Builder.getInt32(255));
+    Value *IsMasked = Builder.CreateICmpEQ(Reference, Builder.getInt32(0));
+    Value *Source =
+        GetByte(1, Builder.CreateSelect(IsMasked, Builder.getInt32(0), Builder.getInt32(255)));
+    Sum = createCallOrFold(Builder, Intrinsic::zgpu_sad, {Word},
+                           {Reference, Source, Sum, Builder.getInt32(Distance)});
+  }
+  return createCallOrFold(Builder, Intrinsic::zgpu_uadd_sat, {Word}, {Call.getArgOperand(2), Sum});
+}
+
 /// Operands: how to clamp (0 not, 2 to signed bytes, else to unsigned ones), four numbers.
 Value *Expander::expandPack4x8(CallInst &Call) {
   IRBuilder<> Builder(&Call);

@@ -8,6 +8,7 @@
 #ifndef ZGPU_OPTIMIZER_UNIFIED_EXPANDER_H
 #define ZGPU_OPTIMIZER_UNIFIED_EXPANDER_H
 
+#include "Optimizer/Unified/Passes.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"
 
@@ -15,9 +16,19 @@ namespace zgpu {
 
 class UniformityAnalysis;
 
+/// May several work groups share a wave? Then fixes the size of subgroups. Needs the list of the
+/// work group's sizes.
+bool decideWorkGroupPacking(llvm::Module &M, const UnifiedExpansionOptions &Options);
+
+/// Moves derivatives, or the gradients of texture samples, out of branches that not all pixels of a
+/// quad take. Uniformity must know the function as it is now.
+bool hoistDerivatives(llvm::Function &F, llvm::ArrayRef<llvm::CallInst *> Candidates,
+                      const UniformityAnalysis &Uniformity);
+
 class Expander {
 public:
-  Expander(llvm::Function &F, UniformityAnalysis *Uniformity);
+  Expander(llvm::Function &F, const UnifiedExpansionOptions &Options, bool PacksWorkGroups,
+           UniformityAnalysis *Uniformity);
 
   /// Expands Call when the GPU can't do it in one instruction. Returns false when it stays.
   bool expand(llvm::CallInst &Call);
@@ -35,6 +46,7 @@ private:
   llvm::Value *expandBitfieldReverse64(llvm::CallInst &Call);
   llvm::Value *expandMultiplyHigh64(llvm::CallInst &Call, bool IsSigned);
   llvm::Value *expandFlushDenorm(llvm::CallInst &Call);
+  llvm::Value *expandMaskedSad(llvm::CallInst &Call);
   llvm::Value *expandPack4x8(llvm::CallInst &Call);
   llvm::Value *expandUnpack4x8(llvm::CallInst &Call);
 
@@ -50,6 +62,27 @@ private:
   llvm::Value *expandSubgroupGetOne(llvm::CallInst &Call);
   llvm::Value *expandSubgroupAllEqual(llvm::CallInst &Call);
   llvm::Value *expandSubgroupBallot(llvm::CallInst &Call);
+
+  // WaveLoops.cpp: groups of lanes with the same value
+  llvm::Value *expandWaveMatch(llvm::CallInst &Call);
+  llvm::Value *expandWaveMultiPrefix(llvm::CallInst &Call);
+
+  // DotProducts.cpp
+  llvm::Value *expandDotProductAccumulate(llvm::CallInst &Call);
+  llvm::Value *widenByteSubgroupScan(llvm::CallInst &Call);
+
+  // ShaderClock.cpp
+  llvm::Value *expandReadShaderClock(llvm::CallInst &Call);
+  llvm::Value *readDeviceClock(llvm::CallInst &Call);
+
+  // PackedWorkGroups.cpp
+  llvm::Value *expandPackedGroupId(llvm::CallInst &Call);
+  llvm::Value *expandPackedLocalId(llvm::CallInst &Call);
+  llvm::Value *expandPackedRelativeGroupId(llvm::CallInst &Call);
+
+  // PhysicalResources.cpp
+  llvm::Value *expandPhysicalResourceAddr(llvm::CallInst &Call);
+  llvm::Value *expandPhysicalResourceNumElements(llvm::CallInst &Call);
 
   // Shuffles.cpp
   llvm::Value *expandSubgroupShuffle(llvm::CallInst &Call);
@@ -69,6 +102,8 @@ private:
 
   llvm::Function &F;
   llvm::Module &M;
+  const UnifiedExpansionOptions &Options;
+  bool PacksWorkGroups;
   UniformityAnalysis *Uniformity;
   bool IsCompute;
 };

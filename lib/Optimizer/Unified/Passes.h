@@ -3,14 +3,25 @@
 #ifndef ZGPU_OPTIMIZER_UNIFIED_PASSES_H
 #define ZGPU_OPTIMIZER_UNIFIED_PASSES_H
 
+#include <cstdint>
+
 namespace llvm {
 class ModulePass;
 } // namespace llvm
 
 namespace zgpu {
 
+/// What a driver has asked for and the module doesn't say.
+struct UnifiedExpansionOptions {
+  bool IsVulkan = false;
+  bool PackSmallWorkGroups = false;     ///< several small work groups may share a wave
+  bool SignedDotProductWeights = false; ///< dot products of bytes take signed second factors
+  bool ReadDescriptorsAsConstants = false;
+  uint64_t ClockAddress = 0; ///< where memory has the device's clock
+};
+
 /// Replaces what the GPU has no instruction for. Runs late: what it makes is no longer optimised.
-llvm::ModulePass *createUnifiedExpansionPass();
+llvm::ModulePass *createUnifiedExpansionPass(const UnifiedExpansionOptions &Options = {});
 
 } // namespace zgpu
 

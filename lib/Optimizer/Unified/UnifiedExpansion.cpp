@@ -6,8 +6,11 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/GpuPredicates.h"
 #include "Analysis/UniformityAnalysis.h"
+#include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -19,9 +22,10 @@ using namespace llvm;
 
 namespace zgpu {
 
-Expander::Expander(Function &F, UniformityAnalysis *Uniformity)
-    : F(F), M(*F.getParent()), Uniformity(Uniformity),
-      IsCompute(getShaderLangElement0(&M) == ShaderType::Compute) {}
+Expander::Expander(Function &F, const UnifiedExpansionOptions &Options, bool PacksWorkGroups,
+                   UniformityAnalysis *Uniformity)
+    : F(F), M(*F.getParent()), Options(Options), PacksWorkGroups(PacksWorkGroups),
+      Uniformity(Uniformity), IsCompute(getShaderLangElement0(&M) == ShaderType::Compute) {}
 
 Value *Expander::expandCall(CallInst &Call, unsigned ID) {
   const bool Is64Bit = Call.getType()->isIntegerTy(64);
@@ -49,12 +53,39 @@ Value *Expander::expandCall(CallInst &Call, unsigned ID) {
     return expandMultiplyHigh64(Call, ID == Intrinsic::zgpu_mulshi64);
   case Intrinsic::zgpu_flush_denorm:
     return expandFlushDenorm(Call);
+  case Intrinsic::zgpu_msad:
+    return getTargetFeatureFlag(ChipFlag::ZF_EXPANDS_MSAD) ? expandMaskedSad(Call) : nullptr;
+  case Intrinsic::zgpu_dot_product_acc:
+    return expandDotProductAccumulate(Call);
   case Intrinsic::zgpu_pack_v4i16_to_i32:
   case Intrinsic::zgpu_pack_v4i32_to_i32:
     return expandPack4x8(Call);
   case Intrinsic::zgpu_unpack_i32_to_v4i16:
   case Intrinsic::zgpu_unpack_i32_to_v4i32:
     return expandUnpack4x8(Call);
+
+  case Intrinsic::zgpu_read_shader_clock:
+    return expandReadShaderClock(Call);
+  case Intrinsic::zgpu_get_packed_group_id:
+    return expandPackedGroupId(Call);
+  case Intrinsic::zgpu_get_packed_local_id:
+    return expandPackedLocalId(Call);
+  case Intrinsic::zgpu_get_packed_relative_group_id:
+    return expandPackedRelativeGroupId(Call);
+  case Intrinsic::zgpu_get_physical_resource_addr:
+    return expandPhysicalResourceAddr(Call);
+  case Intrinsic::zgpu_get_physical_resource_numelements:
+    return expandPhysicalResourceNumElements(Call);
+
+  case Intrinsic::zgpu_subgroup_wavematch_int:
+  case Intrinsic::zgpu_subgroup_wavematch_float:
+    return expandWaveMatch(Call);
+  case Intrinsic::zgpu_subgroup_wavemulti_prefix:
+    return expandWaveMultiPrefix(Call);
+  case Intrinsic::zgpu_subgroup_exclusive_int:
+  case Intrinsic::zgpu_subgroup_inclusive_int:
+  case Intrinsic::zgpu_subgroup_reduce_int:
+    return widenByteSubgroupScan(Call);
 
   case Intrinsic::zgpu_sub_group_ballot_lsb:
   case Intrinsic::zgpu_sub_group_ballot_msb:
@@ -122,10 +153,16 @@ namespace {
 class UnifiedExpansion : public ModulePass {
 public:
   static char ID;
-  UnifiedExpansion() : ModulePass(ID) {}
+  explicit UnifiedExpansion(const UnifiedExpansionOptions &Options = {})
+      : ModulePass(ID), Options(Options) {}
   StringRef getPassName() const override { return "Unified Expansion Pass"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { AU.addRequired<UniformityAnalysis>(); }
   bool runOnModule(Module &M) override;
+
+private:
+  bool expandFunction(Function &F, bool PacksWorkGroups);
+
+  UnifiedExpansionOptions Options;
 };
 
 } // namespace
@@ -144,44 +181,94 @@ static bool needsUniformity(unsigned ID) {
 }
 
 /// For the driver: the size that the shader demands. Returns false when it is known already.
-static bool noteWorkGroupSize(CallInst &Demand) {
-  Module &M = *Demand.getModule();
+static bool noteWorkGroupSize(Module &M, const CallInst &Demand) {
   NamedMDNode *List = M.getOrInsertNamedMetadata(ModuleName::WorkgroupNumThreads);
   if (List->getNumOperands())
     return false;
   SmallVector<Metadata *, 3> Sizes;
-  for (Value *Size : Demand.args())
-    Sizes.push_back(ConstantAsMetadata::get(cast<ConstantInt>(Size)));
+  for (const Use &Size : Demand.args())
+    Sizes.push_back(ConstantAsMetadata::get(cast<ConstantInt>(Size.get())));
   List->addOperand(MDNode::get(M.getContext(), Sizes));
   return true;
 }
 
+/// For the driver: pixels that help their neighbours must run as long as these do.
+static void noteSubgroupsInFragments(Module &M) {
+  constexpr uint32_t NeedsHelpers = 4;
+  GlobalVariable *Record = M.getGlobalVariable(ModuleName::PSMetaInfo, /*AllowInternal=*/true);
+  if (!Record || !Record->hasInitializer())
+    return;
+  std::array<uint32_t, 12> Words = {};
+  readMetaWords(Record->getInitializer(), Words);
+  Words[0] |= NeedsHelpers;
+  Record->setInitializer(ConstantDataArray::get(M.getContext(), Words));
+}
+
+/// Has a front end marked Call as one whose derivative may be worth moving?
+static bool isHoistCandidate(const CallInst &Call, unsigned ID) {
+  switch (ID) {
+  case Intrinsic::zgpu_fsample: {
+    constexpr unsigned ModeOperand = 4, Bias = 1; // 0 and 1 find the level by derivatives
+    return Call.getMetadata(ModuleName::MightHoist) &&
+           cast<ConstantInt>(Call.getArgOperand(ModeOperand))->getValue().ule(Bias);
+  }
+  case Intrinsic::zgpu_dsx:
+  case Intrinsic::zgpu_dsxpp:
+  case Intrinsic::zgpu_dsy:
+  case Intrinsic::zgpu_dsypp:
+  case Intrinsic::zgpu_texture_getlod:
+    return Call.getMetadata(ModuleName::MightHoist);
+  default:
+    return false;
+  }
+}
+
+bool UnifiedExpansion::expandFunction(Function &F, bool PacksWorkGroups) {
+  const bool HasCandidates = F.getParent()->getModuleFlag(ModuleName::HasPotentialGradientsInFlow);
+  SmallVector<CallInst *, 32> Calls, HoistCandidates;
+  const bool IsFragment = getShaderLangElement0(F.getParent()) == ShaderType::Fragment;
+  bool NeedsUniformity = false, UsesSubgroups = false, Changed = false;
+  for (Instruction &I : instructions(F)) {
+    const unsigned ID = getIntrinsicID(&I);
+    if (!Intrinsic::isGpuIntrinsic(ID))
+      continue;
+    NeedsUniformity |= needsUniformity(ID);
+    UsesSubgroups |= IsFragment && isSubgroupIntrinsicCall(&I);
+    auto *Call = cast<CallInst>(&I);
+    if (HasCandidates && isHoistCandidate(*Call, ID))
+      HoistCandidates.push_back(Call);
+    else
+      Calls.push_back(Call);
+  }
+  if (UsesSubgroups)
+    noteSubgroupsInFragments(*F.getParent());
+  Expander E(F, Options, PacksWorkGroups,
+             NeedsUniformity ? &getAnalysis<UniformityAnalysis>(F, &Changed) : nullptr);
+  for (CallInst *Call : Calls)
+    Changed |= E.expand(*Call);
+  if (!HoistCandidates.empty()) // the expansions have made new blocks
+    Changed |= hoistDerivatives(F, HoistCandidates, getAnalysis<UniformityAnalysis>(F, &Changed));
+  return Changed;
+}
+
 bool UnifiedExpansion::runOnModule(Module &M) {
   bool Changed = false;
-  for (Function &F : M) {
-    if (F.isDeclaration())
-      continue;
-    SmallVector<CallInst *, 32> Calls;
-    bool NeedsUniformity = false;
-    for (Instruction &I : instructions(F)) {
-      const unsigned ID = getIntrinsicID(&I);
-      if (!Intrinsic::isGpuIntrinsic(ID))
-        continue;
-      if (ID == Intrinsic::opencl_reqd_work_group_size && !isShaderLangPair7(&M))
-        Changed |= noteWorkGroupSize(cast<CallInst>(I));
-      NeedsUniformity |= needsUniformity(ID);
-      Calls.push_back(cast<CallInst>(&I));
-    }
-    Expander E(F, NeedsUniformity ? &getAnalysis<UniformityAnalysis>(F, &Changed) : nullptr);
-    for (CallInst *Call : Calls)
-      Changed |= E.expand(*Call);
-  }
+  if (!isShaderLangPair7(&M))
+    if (const Function *Demand = M.getFunction("llvm.opencl.reqd.work.group.size"))
+      for (const User *U : Demand->users())
+        Changed |= noteWorkGroupSize(M, *cast<CallInst>(U));
+  const bool PacksWorkGroups = decideWorkGroupPacking(M, Options);
+  for (Function &F : M)
+    if (!F.isDeclaration())
+      Changed |= expandFunction(F, PacksWorkGroups);
   return Changed;
 }
 
 char UnifiedExpansion::ID = 0;
 static PassEntry<UnifiedExpansion> Entry("UnifiedExpansion", "Unified Expansion");
 
-ModulePass *createUnifiedExpansionPass() { return new UnifiedExpansion(); }
+ModulePass *createUnifiedExpansionPass(const UnifiedExpansionOptions &Options) {
+  return new UnifiedExpansion(Options);
+}
 
 } // namespace zgpu

@@ -60,6 +60,17 @@ static VaryingWidths getWrittenWidths(const Module &M) {
   return Widths;
 }
 
+static UnifiedExpansionOptions getExpansionOptions(const CompileData &Data, uint32_t Stage,
+                                                   const ZGPUCompiler::Context &Driver) {
+  UnifiedExpansionOptions Options;
+  Options.IsVulkan = Data.isVulkan();
+  Options.PackSmallWorkGroups = Data.EnablePackSmallWorkGroup;
+  Options.SignedDotProductWeights = Data.stages[Stage].EnableDP4ACCWithSignedWeights;
+  Options.ReadDescriptorsAsConstants = Data.stages[Stage].EnableLDGK;
+  Options.ClockAddress = uint64_t(Driver.UCHETrapBaseHi) << 32 | Driver.UCHETrapBaseLo;
+  return Options;
+}
+
 void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   LinkedStage &Entry = stages[I];
   ArrayRef<SpecializationElement> Values = mCompileData.lists.specializationElements;
@@ -89,7 +100,8 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   PM.add(createLowerHighLevelIntrinsicsPass());
   if (IsComputeLike)
     PM.add(createOptimizeRasterizationOrderPass());
-  PM.add(createUnifiedExpansionPass());
+  PM.add(createUnifiedExpansionPass(
+      getExpansionOptions(mCompileData, Entry.stage, *context.driverContext)));
   if (HasNamedValues)
     PM.add(Specialize());
   PM.add(createSeparateConstOffsetFromGEPPass());

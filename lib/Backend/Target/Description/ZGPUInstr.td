@@ -774,8 +774,8 @@ def CONVMi : TEX<8, F32, 5, 240, [TEX_Attributes], (outs FullFRC:$d0, FullFRC:$d
 def CONVMr : TEX<8, F32, 5, 240, [TEX_Attributes], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2, FullFRC:$d3), (ins FullFRC:$c0, FullFRC:$c1, FullFRC:$c2, FullRC:$w0, FullRC:$w1, FullRC:$w2, HalfRC:$id0, HalfRC:$id1, i64imm:$attrs, i64imm:$mod)>;
 def CONVi : TEX<8, F32, 4, 246, [TEX_Attributes], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2, FullFRC:$d3), (ins FullFRC:$c0, FullFRC:$c1, FullRC:$w0, FullRC:$w1, FullRC:$w2, i64imm:$id0, i64imm:$id1, i64imm:$conv, i64imm:$attrs, i64imm:$mod)>;
 def CONVr : TEX<8, F32, 4, 246, [TEX_Attributes], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2, FullFRC:$d3), (ins FullFRC:$c0, FullFRC:$c1, FullRC:$w0, FullRC:$w1, FullRC:$w2, HalfRC:$id0, HalfRC:$id1, i64imm:$conv, i64imm:$attrs, i64imm:$mod)>;
-def CREATE_REGi : MOV<0, S32, 1, 3, [CanRepeat], (outs FullRC:$d), (ins i64imm:$a, i64imm:$opcode, i64imm:$mod)> { let isAsCheapAsAMove = 1; }
-def CREATE_REGr : MOV<0, S32, 1, 3, [CanRepeat], (outs FullRC:$d), (ins FullRC:$a, i64imm:$opcode, i64imm:$mod)> { let isAsCheapAsAMove = 1; }
+def CREATE_REGi : MOV<0, S32, 1, 3, [CanRepeat], (outs FullRC:$d), (ins i64imm:$a, i64imm:$opcode, i64imm:$mod)> { let isAsCheapAsAMove = 1; let hasSideEffects = 1; }
+def CREATE_REGr : MOV<0, S32, 1, 3, [CanRepeat], (outs FullRC:$d), (ins FullRC:$a, i64imm:$opcode, i64imm:$mod)> { let isAsCheapAsAMove = 1; let hasSideEffects = 1; }
 def CSWZrr : MOV<2, U32, 2, 252, [CanRepeat, MOV_MultiRegister, MOV_Conversion], (outs FullRC:$d0, FullRC:$d1), (ins FullRC:$a0, FullRC:$a1, i64imm:$opcode, i64imm:$types, i64imm:$mod)> { let isAsCheapAsAMove = 1; }
 def CVTa : MOV<0, U32, 1, 135, [CanRepeat, MOV_Conversion, MOV_SourceThroughA0], (outs FullRC:$d), (ins FullRC:$a, HWRC:$a_a0, i64imm:$a_off, i64imm:$types, i64imm:$mod)> { let isAsCheapAsAMove = 1; }
 def CVTd : MOV<0, U32, 1, 3, [CanRepeat, MOV_Conversion, MOV_LocalAtImm], (outs FullRC:$d), (ins i64imm:$a_off, i64imm:$types, i64imm:$mod)> { let isAsCheapAsAMove = 1; }

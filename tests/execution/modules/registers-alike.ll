@@ -1,0 +1,115 @@
+; Two registers of each invocation, made alike, hold different values.
+;
+; groups 1 1 1
+; buffer 0 i32 7 3 7 5 3 7 9 5
+; buffer 1 i32 0 0 0 0 0 0 0 0
+; result 1 i32 -1 -1 -1 -1 -1 -1 -1 -1
+
+target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v96:32:32-v64:64:64"
+target triple = "q100v1-mobile-win32"
+
+; Shader type 7 is compute; 15 says that a graphics front end made the module.
+@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>, align 16
+
+; Word 7 is a mask of uniform blocks; 17, 23 and 25 are masks of buffer slots: used, read, written.
+@__tessaly_DXMetaInfo = constant [48 x i32] [
+  i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 1,
+  i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0,
+  i32 0, i32 3, i32 0, i32 0, i32 0, i32 0, i32 0, i32 3,
+  i32 0, i32 2, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0,
+  i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0,
+  i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0], align 16
+
+; The variables of the shader. Only metadata mentions them by now.
+@Params = global { float } zeroinitializer
+@X = addrspace(1) global { [0 x float] } zeroinitializer
+@Y = addrspace(1) global { [0 x float] } zeroinitializer
+
+define void @main() {
+  call void @llvm.opencl.reqd.work.group.size(i32 8, i32 1, i32 1)
+  %local = call i32 @llvm.opencl.get.local.id(i32 0), !range !5
+  %group = call i32 @llvm.opencl.get.group.id(i32 0), !range !6
+  %first = shl nuw nsw i32 %group, 3
+  %i = add nuw nsw i32 %first, %local
+  %in = call <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 0, i32 %i), !resource_usage !10
+  %x = extractelement <1 x i32> %in, i32 0
+  %a = call i32* @llvm.zgpu.alloc.temp.regs.p0i32(i32 0, i32 1, i64 0)
+  %b = call i32* @llvm.zgpu.alloc.temp.regs.p0i32(i32 0, i32 1, i64 0)
+  %next = add i32 %x, 1
+  call void @llvm.zgpu.iwrite.temp.regs.p0i32.i32(i32* %a, i32 %x, i32 0, i32 1)
+  call void @llvm.zgpu.iwrite.temp.regs.p0i32.i32(i32* %b, i32 %next, i32 0, i32 1)
+  %ar = call i32 @llvm.zgpu.iread.temp.regs.i32.p0i32(i32* %a, i32 0, i32 1)
+  %br = call i32 @llvm.zgpu.iread.temp.regs.i32.p0i32(i32* %b, i32 0, i32 1)
+  %d = sub i32 %ar, %br
+  %d1 = insertelement <1 x i32> undef, i32 %d, i32 0
+  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 1, i32 %i, <1 x i32> %d1), !resource_usage !12
+  ret void
+}
+declare <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32, i32, i32, i32) #2
+declare i32* @llvm.zgpu.alloc.temp.regs.p0i32(i32, i32, i64)
+declare void @llvm.zgpu.iwrite.temp.regs.p0i32.i32(i32*, i32, i32, i32)
+declare i32 @llvm.zgpu.iread.temp.regs.i32.p0i32(i32*, i32, i32)
+declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32) #0
+declare i32 @llvm.opencl.get.local.id(i32) #1
+declare i32 @llvm.opencl.get.group.id(i32) #2
+declare <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32, i32, i32, i32) #2
+declare void @llvm.zgpu.store.uav.i32.v1i32(i32, i32, i32, i32, <1 x i32>) #0
+
+declare <4 x float> @llvm.zgpu.load.uav.v4f32.i32(i32, i32, i32, i32) #2
+declare float @llvm.zgpu.dp3(<4 x float>, <4 x float>) #1
+
+attributes #0 = { nounwind }
+attributes #1 = { nounwind readnone }
+attributes #2 = { nounwind readonly }
+
+; What the back end reads.
+!zgpu.module.shader.stage = !{!0}
+!zgpu.constant_store.limits = !{!1}
+!zgpu.constant_store.reg.index.limits = !{!2}
+!zgpu.use.constant_ram_mode = !{!3, !4}
+!zgpu.disable.tiled.wi.rasterization = !{}
+!zgpu_no_base_pointers = !{}
+!zgpu_uav_sizes_in_elements = !{}
+!zgpu.symbols.const = !{!7}
+
+!0 = !{i32 5}
+!1 = !{i32 192}
+!2 = !{i32 512}
+!3 = !{i32 0}
+!4 = !{i32 3}
+
+; The ranges of the ids.
+!5 = !{i32 0, i32 8}
+!6 = !{i32 0, i32 65535}
+
+; Global, category (1: uniform block), components, location, type, ..., binding, ...
+!7 = !{{ float }* @Params, i32 1, i32 1, i64 u0xA0000000, i32 u0x40008, i32 0, i32 undef, i32 0, i32 0, i32 -1, i32 0, i32 0}
+
+; The slot that an access uses stands in second place.
+!10 = !{!11}
+!11 = !{i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0}
+!12 = !{!13}
+!13 = !{i32 0, i32 1, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0}
+
+; Left over from the front end and the linker. The back end passes over all of this;
+; the other examples leave it out.
+!llvm.module.flags = !{!20, !21, !22}
+!zgpu.workgroup.size = !{!23}
+!zgpu.balance.mode = !{!3}
+!zgpu.allow.fp.conv.folding = !{}
+!zgpu.symbols.buffer = !{!24, !25}
+!zgpu.named_addrspace.bases = !{!26, !27, !28}
+!zrodeza_cb_locations = !{!29}
+!zrodeza_default_ubo_size = !{!3}
+
+!20 = !{i32 1, !"llvm.workgroup_count_limit_x", i32 65535}
+!21 = !{i32 1, !"llvm.workgroup_count_limit_y", i32 65535}
+!22 = !{i32 1, !"llvm.workgroup_count_limit_z", i32 65535}
+!23 = !{i32 4}
+!24 = !{{ [0 x float] } addrspace(1)* @X, i32 24, i32 1, i64 u0xE0000000, i32 u0x40008, i32 0, i32 undef, i32 0, i32 0, i32 -1, i32 0, i32 0}
+!25 = !{{ [0 x float] } addrspace(1)* @Y, i32 24, i32 1, i64 u0xE0000001, i32 u0x40008, i32 0, i32 undef, i32 0, i32 0, i32 -1, i32 1, i32 0}
+!26 = !{{ [0 x float] } addrspace(1)* @X}
+!27 = !{{ [0 x float] } addrspace(1)* @Y}
+!28 = !{{ float }* @Params}
+!29 = !{{ float }* @Params, <13 x i32> <i32 0, i32 -1, i32 0, i32 0, i32 16, i32 -1, i32 0, i32 0, i32 0, i32 64, i32 0, i32 -1, i32 -1>}
+

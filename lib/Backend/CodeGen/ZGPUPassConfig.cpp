@@ -5,6 +5,7 @@
 #include "Backend/Peephole/Passes.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Registers/Passes.h"
+#include "Backend/Scheduling/Passes.h"
 #include "Backend/Selection/Passes.h"
 #include "Backend/Target/BackendSwitches.h"
 #include "Backend/Target/PassDisableFlags.h"
@@ -179,6 +180,8 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
 }
 
 void ZGPUPassConfig::addPreRegAlloc() {
+  if (!ZTM.getCompileOptions().DisableCrossCFGHoist)
+    addPass(createZGPUCrossCFGHoist());
   addPass(createZGPUPostSchedPeephole());
   if (ZTM.getCompileOptions().EnableEarlyPreamble)
     addPass(createZGPUEarlyPreamble());

@@ -12,6 +12,9 @@ namespace zgpu {
 /// Orders the instructions inside blocks, before or behind register allocation.
 llvm::FunctionPass *createZGPUListScheduler(bool DisableScheduling, bool IsPostRA);
 
+/// Replaces short branches by selects; see ZGPUCrossCFGHoist.cpp.
+llvm::FunctionPass *createZGPUCrossCFGHoist();
+
 } // namespace zgpu
 
 #endif

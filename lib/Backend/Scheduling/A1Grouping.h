@@ -1,0 +1,26 @@
+//===- A1Grouping.h - Values of a1 become moves of their own --------------===//
+//
+//   sample t, a1 = 5         a1 = 5
+//                       ->   sample t, a1
+//                            extend a1
+//
+// Some samples say through the register a1 what they read. Written as moves, the scheduler can keep
+// samples with the same value together, and later passes drop the repeated moves. That pays where a
+// block uses several kinds of these samples and the registers are short.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_BACKEND_SCHEDULING_A1GROUPING_H
+#define ZGPU_BACKEND_SCHEDULING_A1GROUPING_H
+
+#include "Backend/Machine/ZGPUMIRInterface.h"
+
+namespace zgpu {
+
+/// Pressures in full registers. Without MLI nothing happens, except with simple-a1-grouping.
+void groupA1Samples(llvm::MachineFunction &MF, const llvm::MachineLoopInfo *MLI,
+                    const LivenessMap &Blocks, unsigned FunctionPressure);
+
+} // namespace zgpu
+
+#endif

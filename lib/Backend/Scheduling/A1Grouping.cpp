@@ -11,10 +11,10 @@ using namespace llvm;
 
 namespace zgpu {
 
-static cl::opt<bool> SimpleA1Grouping(
-    "simple-a1-grouping",
-    cl::desc("Only use register pressure of BB to control A1 grouping heuristic"), cl::init(false),
-    cl::Hidden);
+static cl::opt<bool>
+    SimpleA1Grouping("simple-a1-grouping",
+                     cl::desc("Only use register pressure of BB to control A1 grouping heuristic"),
+                     cl::init(false), cl::Hidden);
 
 namespace {
 

@@ -6,9 +6,9 @@
 //   j:  z = phi x, y
 //
 // Where neighbours take different ways, both arms are run anyway, and the branch costs more than
-// they do. An arm moves into the block that branches when it is short, has nothing but arithmetic in
-// it, and when its registers cost no wave. First, whole branches go, as often as that makes new ones
-// short enough. Then single arms go whose other side must stay; that one is still jumped over.
+// they do. An arm moves into the block that branches when it is short, has nothing but arithmetic
+// in it, and when its registers cost no wave. First, whole branches go, as often as that makes new
+// ones short enough. Then single arms go whose other side must stay; that one is still jumped over.
 //
 // Branches that all fibers take alike stay.
 //
@@ -120,9 +120,9 @@ private:
   MachineRegisterInfo *MRI = nullptr;
   MachineLoopInfo *Loops = nullptr;
   std::unique_ptr<MachinePostDominatorTree> PostDomTree; ///< made when it is asked
-  LivenessMap Liveness;
+  LivenessMap Liveness;                                  ///< likewise
   unsigned MaxFootprint = 0;
-  unsigned MaxSize[3]; ///< of an arm, by HoistMode
+  unsigned MaxSize[3];                             ///< of an arm, by HoistMode
   SmallPtrSet<const MachineBasicBlock *, 16> Seen; ///< belong to a shape of this round
   SmallPtrSet<const MachineBasicBlock *, 16> HoistTargets;
 };
@@ -260,6 +260,8 @@ bool ZGPUCrossCFGHoist::isProfitableToHoist(MachineBasicBlock &MBB, HoistMode Mo
   if (Loop && LoopSize > (IsFull ? IfConvMaxLoopBlockNums : PartialIfConvMaxLoopBlockNums))
     return false;
 
+  if (Liveness.empty())
+    ZGPUMIRInterface::computeLiveness(*MF, Liveness, MaxFootprint);
   const LivenessSummary &Arm = Liveness[MBB.getNumber()];
   LivenessSummary &From = Liveness[(*MBB.pred_begin())->getNumber()];
   const unsigned PeakBefore = getFootprint(From.PeakFull, From.PeakHalf);
@@ -369,8 +371,8 @@ bool ZGPUCrossCFGHoist::convertBranch(Candidate Found) {
   const Register Condition = Branch->getOperand(0).getReg();
   const uint64_t CompareMods = ZGPUInstrInfo::getInstrModifiers(*Compare);
   constexpr uint64_t Inverted = Mod::Saturate; // what the bit means in a comparison
-  const bool Swap = bool(CompareMods & Inverted) !=
-                    (ZGPUInstrInfo::getSrcModifier(*Branch, 0) == Negate);
+  const bool Swap =
+      bool(CompareMods & Inverted) != (ZGPUInstrInfo::getSrcModifier(*Branch, 0) == Negate);
   if (!Join.phis().empty()) {
     MRI->setRegClass(Condition, RC);
     ZGPUInstrInfo::setInstrModifiers(*Compare, CompareMods & ~(Inverted | Mod::PredicateResult));
@@ -502,7 +504,6 @@ bool ZGPUCrossCFGHoist::runOnMachineFunction(MachineFunction &Function) {
   MaxSize[DiamondArm] = GetLimit(Opts.NormalPICMaxMBBSize, NormalPICMaxMBBSize);
   MaxSize[ImbalancedArm] = GetLimit(Opts.ImbalancedPICMaxMBBSize, ImbalancedPICMaxMBBSize);
   HoistTargets.clear();
-  ZGPUMIRInterface::computeLiveness(*MF, Liveness, MaxFootprint);
 
   bool Changed = false;
   while (convertBranches())

@@ -150,7 +150,8 @@ std::vector<unsigned> ZGPUFenceInsertion::choosePlaces(const ZGPUTargetMachine &
 std::vector<unsigned> ZGPUFenceInsertion::getEvenPlaces(unsigned Size) const {
   constexpr unsigned LowPressure = 10, Distance = 200;
   std::vector<unsigned> Places;
-  const unsigned NumPlaces = FunctionPressure && FunctionPressure <= LowPressure ? Size / Distance : 0;
+  const unsigned NumPlaces =
+      FunctionPressure && FunctionPressure <= LowPressure ? Size / Distance : 0;
   for (unsigned Number = 1; Number <= NumPlaces; ++Number)
     Places.push_back(uint64_t(Size) * Number / (NumPlaces + 1));
   return Places;

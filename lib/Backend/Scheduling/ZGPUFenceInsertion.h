@@ -1,8 +1,8 @@
 //===- ZGPUFenceInsertion.h - Cuts long blocks into regions ---------------===//
 //
 // In a long block, usually an unrolled loop, the scheduler could pile up values until the shader
-// loses a wave. UNROLL_FENCE instructions keep it from that: they end its regions. They go where the
-// register pressure is low between two peaks that wouldn't fit together.
+// loses a wave. UNROLL_FENCE instructions keep it from that: they end its regions. They go where
+// the register pressure is low between two peaks that wouldn't fit together.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,5 +1,6 @@
 #include "Backend/CodeGen/ZGPUPassConfig.h"
 #include "Backend/Encoding/Validator/InstructionValidator.h"
+#include "Backend/Int64/Passes.h"
 #include "Backend/Latency/Passes.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Peephole/Passes.h"
@@ -105,6 +106,7 @@ void ZGPUPassConfig::addISelPrepare() {
   }
   addPass(createUnifyFunctionExitNodesPass()); // a shader ends in one place
   addPass(createSelectableTypes());
+  addPass(createZGPUEmulatePass());
   addPreISel();
   if (isFlagSet("print-isel-input"))
     addPass(createPrintFunctionPass(dbgs(), "\n\n*** Final LLVM Code input to ISel ***\n"));

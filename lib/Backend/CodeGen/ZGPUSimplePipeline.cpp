@@ -1,6 +1,7 @@
 #include "Backend/CodeGen/ZGPUSimplePipeline.h"
 #include "Backend/CodeGen/CompileOptionsSetup.h"
 #include "Backend/CodeGen/LlcOptions.h"
+#include "Backend/Int64/Passes.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Registers/Passes.h"
@@ -69,6 +70,7 @@ char BlockLimit::ID = 0;
 
 void ZGPUSimplePipeline::addAllPasses() {
   addPass(createSelectableTypes());
+  addPass(createZGPUEmulatePass());
   addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/false));
   IsVerifiable = true;
   addPass(createZGPUISel());

@@ -24,8 +24,6 @@ void TypeRewriter::replace(Instruction &I, Value *New) {
   for (User *U : I.users()) {
     if (isa<ExtractValueInst, ExtractElementInst>(U))
       Worklist.push_back(U);
-    if (isa<BitCastInst>(U) && I.getType()->isIntegerTy(64))
-      append_range(Worklist, U->users());
   }
   I.replaceAllUsesWith(New);
   I.eraseFromParent();
@@ -102,17 +100,13 @@ bool TypeRewriter::run() {
   for (Instruction *Vote : Votes)
     makeVoteValue(*Vote);
 
-  // A division makes a loop of operations that have to be rewritten, too.
-  do {
-    for (BasicBlock &Block : F)
-      for (PHINode &Phi : make_early_inc_range(Block.phis()))
-        if (Type *Ty = Phi.getType();
-            Ty->isIntegerTy(64) || (Ty->isVectorTy() && hasOddElements(Ty)))
-          splitPhi(Phi);
-    for (Instruction &I : instructions(F))
-      Worklist.push_back(&I);
-    rewriteAll();
-  } while (expandDivisions());
+  for (BasicBlock &Block : F)
+    for (PHINode &Phi : make_early_inc_range(Block.phis()))
+      if (Phi.getType()->isVectorTy() && hasOddElements(Phi.getType()))
+        splitPhi(Phi);
+  for (Instruction &I : instructions(F))
+    Worklist.push_back(&I);
+  rewriteAll();
   for (const WeakTrackingVH &V : MayBeDead)
     RecursivelyDeleteTriviallyDeadInstructions(V);
   for (Instruction &I : instructions(F)) {

@@ -1,6 +1,6 @@
 //===- SelectableTypes.h - Brings the IR into types that have registers ---===//
 //
-// Runs right before ZGPUISelPrepare. LLVM's optimisers use integers of any width and do
+// Runs before ZGPUEmulate and ZGPUISelPrepare. LLVM's optimisers use integers of any width and do
 // arithmetic on whole vectors and structures. Selection knows arithmetic on 8, 16 and 32
 // bits, so the rest is rewritten here:
 //
@@ -9,7 +9,7 @@
 //   i1            logical operations
 //   odd widths    a wider integer, with whatever is above the value cleared or filled
 //                 with the sign where it matters
-//   i64           two words, see WideIntegers.cpp
+//   33 to 63 bits i64, which ZGPUEmulate takes apart
 //   wider ones    LLVM moves vectors through them; whoever reads bits gets them from the
 //                 vector
 //
@@ -21,7 +21,7 @@
 // register, where anything may stand above them.
 //
 // SelectableTypes.cpp         the walk through a function
-// ...Integers.cpp             i1, odd widths and i64
+// ...Integers.cpp             i1 and odd widths
 // ...HugeIntegers.cpp         integers without registers
 // ...Vectors.cpp              vectors
 // ...Memory.cpp               loads, stores and structures
@@ -59,7 +59,7 @@ public:
   llvm::Value *visitUnaryOperator(llvm::UnaryOperator &I) { return splitVector(I); }
   llvm::Value *visitICmpInst(llvm::ICmpInst &I);
   llvm::Value *visitFCmpInst(llvm::FCmpInst &I) { return splitVector(I); }
-  llvm::Value *visitSelectInst(llvm::SelectInst &I);
+  llvm::Value *visitSelectInst(llvm::SelectInst &I) { return splitVector(I); }
   llvm::Value *visitCastInst(llvm::CastInst &I);
   llvm::Value *visitBitCastInst(llvm::BitCastInst &I);
   llvm::Value *visitIntrinsicInst(llvm::IntrinsicInst &I);
@@ -82,7 +82,6 @@ private:
     Changed = true;
     return nullptr;
   }
-  bool expandDivisions();
   void makeVoteValue(llvm::Instruction &GetOne);
 
   // Vectors.
@@ -143,7 +142,6 @@ private:
   /// Extensions into a container: nothing is to be done for them, as selection copies the register.
   llvm::SmallPtrSet<const llvm::Value *, 16> PlainCopies;
   std::map<std::pair<const llvm::PHINode *, std::vector<unsigned>>, llvm::PHINode *> MemberPhis;
-  llvm::SmallVector<llvm::WeakVH, 4> WideDivisions;
   llvm::SmallVector<llvm::WeakTrackingVH, 32> MayBeDead;
   bool Changed = false;
 };

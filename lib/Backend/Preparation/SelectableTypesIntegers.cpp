@@ -1,4 +1,4 @@
-//===- SelectableTypesIntegers.cpp - Integers of odd widths, flags, i64 ---===//
+//===- SelectableTypesIntegers.cpp - Integers of odd widths, and flags ----===//
 //
 // A register has more bits than an odd integer. What stands above the value is unknown
 // until somebody needs it:
@@ -8,35 +8,13 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/SelectableTypes.h"
-#include "Backend/Preparation/WideIntegers.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SetVector.h"
-#include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/ValueTracking.h"
-#include "llvm/Transforms/Utils/IntegerDivision.h"
 
 using namespace llvm;
 
 namespace zgpu {
-
-bool TypeRewriter::expandDivisions() {
-  bool Expanded = false;
-  for (Value *V : WideDivisions) {
-    auto *I = dyn_cast_or_null<BinaryOperator>(V);
-    if (!I)
-      continue;
-    Expanded = true;
-    if (Constant *Known = ConstantFoldInstruction(I, DL)) { // LLVM can't expand these
-      I->replaceAllUsesWith(Known);
-      I->eraseFromParent();
-      continue;
-    }
-    const bool IsRem = I->getOpcode() == Instruction::URem || I->getOpcode() == Instruction::SRem;
-    IsRem ? expandRemainder(I) : expandDivision(I);
-  }
-  WideDivisions.clear();
-  return Expanded;
-}
 
 /// What V was cut out of, as an integer of type To: V with anything above it. Null when V has its
 /// bits from elsewhere.
@@ -132,14 +110,7 @@ Value *TypeRewriter::visitBinaryOperator(BinaryOperator &I) {
     return New;
   if (I.getType()->isIntegerTy(1))
     return rewriteBool(I);
-  if (isOdd(I.getType()))
-    return rewriteOdd(I);
-  if (!I.getType()->isIntegerTy(64))
-    return nullptr;
-  if (Value *New = expandWideOperation(B, I))
-    return New;
-  WideDivisions.push_back(&I);
-  return nullptr;
+  return isOdd(I.getType()) ? rewriteOdd(I) : nullptr;
 }
 
 Value *TypeRewriter::visitICmpInst(ICmpInst &I) {
@@ -151,8 +122,6 @@ Value *TypeRewriter::visitICmpInst(ICmpInst &I) {
     return B.CreateICmp(I.getPredicate(), extend(X, Container, I.isSigned()),
                         extend(Y, Container, I.isSigned()));
   }
-  if (X->getType()->isIntegerTy(64))
-    return compareWide(B, I);
   if (!X->getType()->isIntegerTy(1))
     return nullptr;
   // As a signed number, true is -1.
@@ -183,16 +152,8 @@ Value *TypeRewriter::visitCastInst(CastInst &I) {
       (ChangesKind || isOdd(From->getScalarType()) || isOdd(To->getScalarType())))
     return splitVector(I);
   switch (I.getOpcode()) {
-  case Instruction::Trunc:
-    if (!From->isIntegerTy(64) || To->getIntegerBitWidth() > 32)
-      return nullptr;
-    return B.CreateZExtOrTrunc(splitWords(B, V).Low, To);
   case Instruction::ZExt:
   case Instruction::SExt:
-    if (isa<SExtInst>(I) && To->isIntegerTy(64) && !isOdd(From)) {
-      Value *Low = B.CreateSExt(V, B.getInt32Ty());
-      return joinWords(B, {Low, From->isIntegerTy(1) ? Low : B.CreateAShr(Low, 31)});
-    }
     if (!isOdd(From) && !isOdd(To))
       return nullptr;
     if (isOdd(To))
@@ -201,19 +162,14 @@ Value *TypeRewriter::visitCastInst(CastInst &I) {
   case Instruction::UIToFP:
   case Instruction::SIToFP: {
     const bool IsSigned = isa<SIToFPInst>(I);
-    if (isOdd(From))
-      return B.CreateCast(I.getOpcode(), extend(V, getContainer(From), IsSigned), To);
-    if (!From->isIntegerTy(64))
-      return nullptr;
-    return B.CreateFPCast(convertWideToFloat(B, V, IsSigned), To);
+    return isOdd(From) ? B.CreateCast(I.getOpcode(), extend(V, getContainer(From), IsSigned), To)
+                       : nullptr;
   }
   case Instruction::FPToUI:
   case Instruction::FPToSI:
     if (isOdd(To) || To->isIntegerTy(1))
       return B.CreateTrunc(B.CreateCast(I.getOpcode(), V, getContainer(To)), To);
-    if (!To->isIntegerTy(64))
-      return nullptr;
-    return convertFloatToWide(B, B.CreateFPCast(V, B.getFloatTy()), isa<FPToSIInst>(I));
+    return nullptr;
   case Instruction::IntToPtr: {
     Type *Int = DL.getIntPtrType(To);
     // Data in constant registers has offsets in place of addresses.

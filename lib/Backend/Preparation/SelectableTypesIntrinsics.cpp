@@ -7,7 +7,6 @@
 
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Preparation/SelectableTypes.h"
-#include "Backend/Preparation/WideIntegers.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
@@ -130,7 +129,7 @@ Value *TypeRewriter::expandOverflow(IntrinsicInst &I) {
   return makePair(Product, Overflow);
 }
 
-/// Intrinsics about single bits: in a word for short integers, by words for i64.
+/// Intrinsics about single bits, in the next wider integer that has them.
 Value *TypeRewriter::countBits(IntrinsicInst &I) {
   const unsigned ID = I.getIntrinsicID(), Bits = I.getType()->getIntegerBitWidth();
   Value *X = I.getArgOperand(0);
@@ -140,24 +139,6 @@ Value *TypeRewriter::countBits(IntrinsicInst &I) {
       return B.CreateBinaryIntrinsic(ID, V, B.getFalse());
     return B.CreateUnaryIntrinsic(ID, V);
   };
-  if (Bits == 64) {
-    const Words W = splitWords(B, X);
-    if (ID == Intrinsic::bswap || ID == Intrinsic::bitreverse)
-      return joinWords(B, {Call(W.High), Call(W.Low)});
-    Value *Low = Call(W.Low), *High = Call(W.High), *Count;
-    if (ID == Intrinsic::ctpop) {
-      Count = B.CreateAdd(Low, High);
-    } else {
-      // Begins in the one word, and goes on in the other one when that is 0.
-      const bool FromTop = ID == Intrinsic::ctlz;
-      Value *First = FromTop ? W.High : W.Low;
-      Count =
-          B.CreateSelect(B.CreateICmpEQ(First, B.getInt32(0)),
-                         B.CreateAdd(FromTop ? Low : High, B.getInt32(32)), FromTop ? High : Low);
-    }
-    return B.CreateZExt(Count, Ty);
-  }
-
   IntegerType *Wide = Bits > 32 ? B.getInt64Ty() : B.getInt32Ty();
   const unsigned Above = Wide->getBitWidth() - Bits;
   const bool ReversesOrder = ID == Intrinsic::bswap || ID == Intrinsic::bitreverse;
@@ -390,7 +371,7 @@ Value *TypeRewriter::visitIntrinsicInst(IntrinsicInst &I) {
   case Intrinsic::ctpop:
   case Intrinsic::bswap:
   case Intrinsic::bitreverse:
-    return HasInstruction ? nullptr : countBits(I);
+    return HasInstruction || Bits == 64 ? nullptr : countBits(I);
   default:
     return HasInstruction ? nullptr : expandIntrinsic(I);
   }

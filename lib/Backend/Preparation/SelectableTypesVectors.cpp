@@ -7,12 +7,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/SelectableTypes.h"
-#include "Backend/Preparation/WideIntegers.h"
 #include "llvm/Analysis/VectorUtils.h"
-#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
-using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -59,23 +56,17 @@ Value *TypeRewriter::splitVector(Instruction &I) {
   return Result;
 }
 
-/// Gives each element, or each word of an i64, a PHI of its own.
+/// Gives each element a PHI of its own.
 void TypeRewriter::splitPhi(PHINode &Phi) {
-  auto *Vector = dyn_cast<FixedVectorType>(Phi.getType());
+  auto *Vector = cast<FixedVectorType>(Phi.getType());
   const unsigned NumIncoming = Phi.getNumIncomingValues();
   SmallVector<PHINode *, 4> Parts;
-  for (unsigned P = 0; P != (Vector ? Vector->getNumElements() : 2); ++P)
-    Parts.push_back(
-        PHINode::Create(Vector ? Vector->getElementType() : B.getInt32Ty(), NumIncoming, "", &Phi));
+  for (unsigned P = 0; P != Vector->getNumElements(); ++P)
+    Parts.push_back(PHINode::Create(Vector->getElementType(), NumIncoming, "", &Phi));
   B.SetInsertPoint(&*Phi.getParent()->getFirstInsertionPt());
-  Value *Whole;
-  if (Vector) {
-    Whole = UndefValue::get(Vector);
-    for (unsigned P = 0; P != Parts.size(); ++P)
-      Whole = B.CreateInsertElement(Whole, Parts[P], B.getInt32(P));
-  } else {
-    Whole = joinWords(B, {Parts[0], Parts[1]});
-  }
+  Value *Whole = UndefValue::get(Vector);
+  for (unsigned P = 0; P != Parts.size(); ++P)
+    Whole = B.CreateInsertElement(Whole, Parts[P], B.getInt32(P));
   Phi.replaceAllUsesWith(Whole);
 
   for (unsigned N = 0; N != NumIncoming; ++N) {
@@ -84,24 +75,12 @@ void TypeRewriter::splitPhi(PHINode &Phi) {
     B.SetInsertPoint(From->getTerminator());
     // A switch can come from one block in several ways, always with the same value.
     const int Known = Parts[0]->getBasicBlockIndex(From);
-    const Words W = Vector || Known >= 0 ? Words() : splitWords(B, V);
     for (unsigned P = 0; P != Parts.size(); ++P)
-      Parts[P]->addIncoming(Known >= 0 ? Parts[P]->getIncomingValue(Known)
-                            : Vector   ? getElement(V, P)
-                            : P == 0   ? W.Low
-                                       : W.High,
+      Parts[P]->addIncoming(Known >= 0 ? Parts[P]->getIncomingValue(Known) : getElement(V, P),
                             From);
   }
   Phi.eraseFromParent();
   Changed = true;
-}
-
-Value *TypeRewriter::visitSelectInst(SelectInst &I) {
-  if (!I.getType()->isIntegerTy(64))
-    return splitVector(I);
-  const Words X = splitWords(B, I.getTrueValue()), Y = splitWords(B, I.getFalseValue());
-  return joinWords(B, {B.CreateSelect(I.getCondition(), X.Low, Y.Low),
-                       B.CreateSelect(I.getCondition(), X.High, Y.High)});
 }
 
 /// Elements of a width that no register has are put together and taken apart as one integer.
@@ -176,22 +155,10 @@ Value *TypeRewriter::visitExtractElementInst(ExtractElementInst &I) {
       Insert && hasOddElements(Vector->getType()) && isa<ConstantInt>(Insert->getOperand(2)))
     if (auto *Known = dyn_cast<ConstantInt>(Index))
       return getElement(Vector, Known->getZExtValue());
-  // A word of an i64 that has been made of words since it was taken apart.
-  if (auto *Cast = dyn_cast<BitCastInst>(Vector); Cast && Cast->getSrcTy()->isIntegerTy(64) &&
-                                                  I.getType()->isIntegerTy(32) &&
-                                                  isa<ConstantInt>(Index))
-    if (Optional<Words> Known = findWords(B, Cast->getOperand(0)))
-      return match(Index, m_Zero()) ? Known->Low : Known->High;
-  if (isa<Constant>(Index) || Vector->getType()->getScalarSizeInBits() <= 32)
+  if (isa<Constant>(Index) || Vector->getType()->getScalarSizeInBits() <= 32 ||
+      !hasOddElements(Vector->getType()))
     return nullptr;
-  if (hasOddElements(Vector->getType()))
-    return B.CreateTrunc(B.CreateExtractElement(extendElements(Vector), Index), I.getType());
-  // Words can be found at run time, pairs of them can't.
-  const unsigned Count = cast<FixedVectorType>(Vector->getType())->getNumElements();
-  Value *WordVector = B.CreateBitCast(Vector, FixedVectorType::get(B.getInt32Ty(), 2 * Count));
-  Value *First = B.CreateShl(Index, 1);
-  Value *Low = B.CreateExtractElement(WordVector, First);
-  return joinWords(B, {Low, B.CreateExtractElement(WordVector, B.CreateOr(First, 1))});
+  return B.CreateTrunc(B.CreateExtractElement(extendElements(Vector), Index), I.getType());
 }
 
 Value *TypeRewriter::visitInsertElementInst(InsertElementInst &I) {
@@ -200,22 +167,12 @@ Value *TypeRewriter::visitInsertElementInst(InsertElementInst &I) {
     I.setOperand(2, Word);
     return &I;
   }
-  if (isa<Constant>(Index) || I.getType()->getScalarSizeInBits() <= 32)
+  if (isa<Constant>(Index) || I.getType()->getScalarSizeInBits() <= 32 ||
+      !hasOddElements(I.getType()))
     return nullptr;
-  if (hasOddElements(I.getType())) {
-    Value *Element = B.CreateZExt(I.getOperand(1), getContainer(I.getType()->getScalarType()));
-    return B.CreateTrunc(B.CreateInsertElement(extendElements(I.getOperand(0)), Element, Index),
-                         I.getType());
-  }
-  const Words New = splitWords(B, I.getOperand(1));
-  Value *WordVector = B.CreateBitCast(
-      I.getOperand(0),
-      FixedVectorType::get(B.getInt32Ty(),
-                           2 * cast<FixedVectorType>(I.getType())->getNumElements()));
-  Value *First = B.CreateShl(Index, 1);
-  WordVector = B.CreateInsertElement(WordVector, New.Low, First);
-  WordVector = B.CreateInsertElement(WordVector, New.High, B.CreateOr(First, 1));
-  return B.CreateBitCast(WordVector, I.getType());
+  Value *Element = B.CreateZExt(I.getOperand(1), getContainer(I.getType()->getScalarType()));
+  return B.CreateTrunc(B.CreateInsertElement(extendElements(I.getOperand(0)), Element, Index),
+                       I.getType());
 }
 
 } // namespace zgpu

@@ -23,7 +23,7 @@
 #ifndef ZGPU_BACKEND_PREPARATION_ZGPUISELPREPARE_H
 #define ZGPU_BACKEND_PREPARATION_ZGPUISELPREPARE_H
 
-#include "Backend/Preparation/ConstantExpressions.h"
+#include "Optimizer/Support/ConstantExpressions.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"

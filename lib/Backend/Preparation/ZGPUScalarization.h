@@ -13,7 +13,7 @@
 #ifndef ZGPU_BACKEND_PREPARATION_ZGPUSCALARIZATION_H
 #define ZGPU_BACKEND_PREPARATION_ZGPUSCALARIZATION_H
 
-#include "Backend/Preparation/ZGPUInstMap.h"
+#include "Optimizer/Support/ZGPUInstMap.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/Pass.h"
 

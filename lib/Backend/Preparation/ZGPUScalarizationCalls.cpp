@@ -9,6 +9,7 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
+#include "Optimizer/Support/CallBuilder.h"
 #include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/DebugInfoMetadata.h"
 
@@ -44,24 +45,11 @@ void ZGPUScalarization::scalarizeIntrinsicCall(CallInst &I) {
 
 /// The declaration that does for an element what Call does for vectors.
 static Function *getScalarForm(const CallInst &Call) {
-  Function *F = Call.getCalledFunction();
-  const unsigned ID = getIntrinsicID(*F);
-  SmallVector<Type *, 4> Types;
-  if (!Intrinsic::isGpuIntrinsic(ID)) {
-    llvm::Intrinsic::getIntrinsicSignature(F, Types);
-  } else {
-    SmallVector<StringRef, 4> Results, Parameters;
-    bool IsVarArg;
-    Intrinsic::splitSignature(Intrinsic::getInfo(ID).Signature, Results, Parameters, IsVarArg);
-    for (unsigned T = 0; Intrinsic::getInfo(ID).Kinds[T]; ++T) {
-      const std::string Name = "T" + std::to_string(T);
-      const unsigned P = find(Parameters, Name) - Parameters.begin();
-      Types.push_back(Results[0] == Name ? Call.getType() : Call.getArgOperand(P)->getType());
-    }
-  }
+  SmallVector<Type *, 4> Types = getOverloadTypes(Call);
   for (Type *&T : Types)
     T = T->getScalarType();
-  return Intrinsic::getDeclaration(F->getParent(), ID, Types);
+  return Intrinsic::getDeclaration(const_cast<Module *>(Call.getModule()), getIntrinsicID(&Call),
+                                   Types);
 }
 
 void ZGPUScalarization::scalarizeComponentwiseCall(CallInst &I) {

@@ -132,8 +132,7 @@ static Value *emitScaled(IRBuilderBase &Builder, Value *V, uint32_t Scale) {
   constexpr unsigned Narrow = 24;
   Module *M = Builder.GetInsertBlock()->getModule();
   Value *Factor = Builder.getInt32(Scale);
-  if (!isUInt<Narrow>(Scale) ||
-      gpuKnownBits(V, M->getDataLayout()).countMaxActiveBits() > Narrow)
+  if (!isUInt<Narrow>(Scale) || gpuKnownBits(V, M->getDataLayout()).countMaxActiveBits() > Narrow)
     return Builder.CreateMul(V, Factor);
   Function *Mul = Intrinsic::getDeclaration(M, Intrinsic::zgpu_umul24, {Builder.getInt32Ty()});
   return Builder.CreateCall(Mul, {V, Factor});
@@ -143,8 +142,9 @@ Value *emitAddressOffset(IRBuilderBase &Builder, const AddressTerms &Address) {
   Value *Sum = nullptr;
   auto Add = [&](Value *Part) { Sum = Sum ? Builder.CreateAdd(Sum, Part) : Part; };
   for (auto [V, Scale] : Address.Terms) {
-    Value *Number = V->getType()->isPointerTy() ? Builder.CreatePtrToInt(V, Builder.getInt32Ty())
-                                                : Builder.CreateSExtOrTrunc(V, Builder.getInt32Ty());
+    Value *Number = V->getType()->isPointerTy()
+                        ? Builder.CreatePtrToInt(V, Builder.getInt32Ty())
+                        : Builder.CreateSExtOrTrunc(V, Builder.getInt32Ty());
     if (int32_t(Scale) < 0 && isPowerOf2_32(-Scale) && Sum)
       Sum = Builder.CreateSub(Sum, emitScaled(Builder, Number, -Scale));
     else

@@ -26,4 +26,23 @@ Value *createCallOrFold(IRBuilderBase &Builder, unsigned ID, ArrayRef<Type *> Ty
   return Answer;
 }
 
+SmallVector<Type *, 4> getOverloadTypes(const CallInst &Call) {
+  SmallVector<Type *, 4> Types;
+  Function *F = Call.getCalledFunction();
+  const unsigned ID = getIntrinsicID(*F);
+  if (!Intrinsic::isGpuIntrinsic(ID)) {
+    llvm::Intrinsic::getIntrinsicSignature(F, Types);
+    return Types;
+  }
+  SmallVector<StringRef, 4> Results, Parameters;
+  bool IsVarArg;
+  Intrinsic::splitSignature(Intrinsic::getInfo(ID).Signature, Results, Parameters, IsVarArg);
+  for (unsigned T = 0; Intrinsic::getInfo(ID).Kinds[T]; ++T) {
+    const std::string Name = "T" + std::to_string(T);
+    const unsigned P = find(Parameters, Name) - Parameters.begin();
+    Types.push_back(Results[0] == Name ? Call.getType() : Call.getArgOperand(P)->getType());
+  }
+  return Types;
+}
+
 } // namespace zgpu

@@ -17,6 +17,9 @@ llvm::Value *createCallOrFold(llvm::IRBuilderBase &Builder, unsigned ID,
                               llvm::ArrayRef<llvm::Type *> Types,
                               llvm::ArrayRef<llvm::Value *> Operands);
 
+/// The types that the called declaration has chosen for the open ones of its signature.
+llvm::SmallVector<llvm::Type *, 4> getOverloadTypes(const llvm::CallInst &Call);
+
 } // namespace zgpu
 
 #endif

@@ -53,41 +53,6 @@ other:
   ret i32 2
 }
 
-; CHECK-LABEL: @constantRemainder(
-; CHECK-NOT: phi
-; CHECK: ret i32 2
-define i32 @constantRemainder() {
-  %r = srem i64 100, 7
-  %t = trunc i64 %r to i32
-  ret i32 %t
-}
-
-; Words travel alone wherever one is enough, and no 64-bit value is left in a loop.
-; CHECK-LABEL: @words(
-; CHECK: phi i32
-; CHECK-NEXT: phi i32
-; CHECK-NOT: i64
-; CHECK: icmp slt i32 {{.*}}, 0
-; CHECK-NOT: i64
-; CHECK: ret i32
-define i32 @words(i32 %a, i32 %n) {
-  %start = sext i32 %a to i64
-  br label %loop
-loop:
-  %x = phi i64 [ %start, %0 ], [ %next, %loop ]
-  %turned = call i64 @llvm.fshl.i64(i64 %x, i64 %x, i64 55)
-  %is.negative = icmp slt i64 %turned, 0
-  %flipped = xor i64 %turned, -1
-  %next = select i1 %is.negative, i64 %flipped, i64 %turned
-  %again = icmp ugt i64 %next, 1234567890123
-  br i1 %again, label %loop, label %end
-end:
-  %high = lshr i64 %next, 32
-  %r = trunc i64 %high to i32
-  ret i32 %r
-}
-declare i64 @llvm.fshl.i64(i64, i64, i64)
-
 ; Bits are turned round in the word that they come from.
 ; CHECK-LABEL: @reversed(
 ; CHECK-NEXT: [[R:%.*]] = call i32 @llvm.bitreverse.i32(i32 %x)
@@ -157,7 +122,7 @@ define i32 @wide_address() {
 
 ; The number of bytes is a word in every loop.
 ; CHECK-LABEL: @copies(
-; CHECK: [[N:%.*]] = extractelement {{.*}} i32 0
+; CHECK: [[N:%.*]] = trunc i64 %n to i32
 ; CHECK: icmp ult i32 {{.*}}, [[N]]
 define void @copies(i8 addrspace(1)* %to, i8 addrspace(1)* %from, i64 %n) {
   call void @llvm.memcpy.p1i8.p1i8.i64(i8 addrspace(1)* %to, i8 addrspace(1)* %from, i64 %n, i1 false)

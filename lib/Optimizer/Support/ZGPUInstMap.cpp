@@ -1,4 +1,4 @@
-#include "Backend/Preparation/ZGPUInstMap.h"
+#include "Optimizer/Support/ZGPUInstMap.h"
 #include "Analysis/GpuPredicates.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -12,10 +12,6 @@ static constexpr unsigned MaxGroup = 64; ///< the longest create.map and combine
 /// Integers of 64 bits are split later, which only plain instructions allow.
 static bool fitsRegister(const Value *V) { return V->getType()->getScalarSizeInBits() <= 32; }
 
-static unsigned getElementCount(const Value *V) {
-  return cast<FixedVectorType>(V->getType())->getNumElements();
-}
-
 Instruction *getPlaceBehind(Value *V, Function &F) {
   auto *I = dyn_cast<Instruction>(V);
   if (!I)
@@ -26,6 +22,8 @@ Instruction *getPlaceBehind(Value *V, Function &F) {
 void ZGPUInstMap::setComponents(Value *V, ArrayRef<Value *> Components, Value *Whole) {
   Entries[V] = {SmallVector<Value *, 4>(Components.begin(), Components.end()), Whole};
 }
+
+void ZGPUInstMap::setVector(Value *V, Value *Vector) { Entries[V] = {{}, Vector}; }
 
 bool ZGPUInstMap::isSplit(const Value *V) const {
   auto It = Entries.find(const_cast<Value *>(V));
@@ -39,17 +37,25 @@ static Function &getFunction(Value *V) {
 
 /// For a vector that an instruction makes as a whole.
 void ZGPUInstMap::decomposeEntry(Value *V, ZGPUInstMapEntry &Entry) {
-  IRBuilder<> B(getPlaceBehind(V, getFunction(V)));
-  for (unsigned I = 0, E = getElementCount(V); I != E; ++I)
+  auto *Ty = cast<FixedVectorType>(getVectorType(V));
+  IRBuilder<> B(getPlaceBehind(Entry.vectorValue ? Entry.vectorValue : V, getFunction(V)));
+  if (!Entry.vectorValue) {
+    Value *Whole = V;
+    if (Ty->getPrimitiveSizeInBits() != V->getType()->getPrimitiveSizeInBits()) // 33 to 63 bits
+      Whole = B.CreateZExt(V, B.getInt64Ty());
+    Entry.vectorValue = B.CreateBitCast(Whole, Ty);
+  }
+  for (unsigned I = 0, E = Ty->getNumElements(); I != E; ++I)
     Entry.components.push_back(
-        B.CreateExtractElement(V, B.getInt32(I), V->getName() + "_" + Twine(I)));
-  Entry.vectorValue = V;
+        B.CreateExtractElement(Entry.vectorValue, B.getInt32(I), V->getName() + "_" + Twine(I)));
 }
 
 Value *ZGPUInstMap::getComponent(Value *V, unsigned I) {
-  if (!V->getType()->isVectorTy())
+  if (!getVectorType(V)->isVectorTy())
     return V;
   if (auto *C = dyn_cast<Constant>(V)) {
+    if (getVectorType(V) != V->getType())
+      return getConstantWord(C, I);
     Constant *Element = C->getAggregateElement(I);
     if (!Element)
       Element = ConstantExpr::getExtractElement(
@@ -79,16 +85,25 @@ Value *ZGPUInstMap::composeEntry(Value *V, ArrayRef<Value *> Components) {
     Map->setDoesNotThrow();
     return Map;
   }
-  Value *Vector = UndefValue::get(V->getType());
+  Value *Vector = UndefValue::get(getVectorType(V));
   for (unsigned I = 0; I != Count; ++I)
     Vector = B.CreateInsertElement(Vector, Components[I], B.getInt32(I));
   return Vector;
 }
 
 Value *ZGPUInstMap::getVector(Value *V) {
-  if (!isSplit(V))
+  if (auto *Ty = getVectorType(V); Ty != V->getType() && isa<Constant>(V)) {
+    SmallVector<Constant *, 4> Words;
+    for (unsigned I = 0; I != cast<FixedVectorType>(Ty)->getNumElements(); ++I)
+      Words.push_back(getConstantWord(cast<Constant>(V), I));
+    return ConstantVector::get(Words);
+  } else if (Ty != V->getType()) {
+    getComponent(V, 0); // makes an entry
+  }
+  auto It = Entries.find(V);
+  if (It == Entries.end())
     return V;
-  ZGPUInstMapEntry &Entry = Entries[V];
+  ZGPUInstMapEntry &Entry = It->second;
   if (!Entry.vectorValue)
     Entry.vectorValue = composeEntry(V, Entry.components);
   return Entry.vectorValue;

@@ -1,4 +1,4 @@
-#include "Backend/Preparation/ConstantExpressions.h"
+#include "Optimizer/Support/ConstantExpressions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/IR/Constants.h"

@@ -6,15 +6,18 @@
 //
 //   %v = call <4 x float> @llvm.zgpu.fcreate.map4(float %a, float %b, float %c, float %d)
 //
+// A 64-bit integer is a vector of two words in the same way, for a map that is told so.
+//
 // A combine call says of values that they would like to be neighbours:
 //
 //   call void @llvm.zgpu.fcombine4.f32(float %a, float %b, float %c, float %d)
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_PREPARATION_ZGPUINSTMAP_H
-#define ZGPU_BACKEND_PREPARATION_ZGPUINSTMAP_H
+#ifndef ZGPU_OPTIMIZER_SUPPORT_ZGPUINSTMAP_H
+#define ZGPU_OPTIMIZER_SUPPORT_ZGPUINSTMAP_H
 
+#include "Optimizer/Support/WideIntegers.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/IR/IRBuilder.h"
@@ -28,9 +31,13 @@ struct ZGPUInstMapEntry {
 
 class ZGPUInstMap {
 public:
+  explicit ZGPUInstMap(bool SplitsWideIntegers = false) : SplitsWideIntegers(SplitsWideIntegers) {}
+
   /// From now on Components stand for V. Whole is the same as a vector, when there is one.
   void setComponents(llvm::Value *V, llvm::ArrayRef<llvm::Value *> Components,
                      llvm::Value *Whole = nullptr);
+  /// From now on Vector stands for V. It has V's components.
+  void setVector(llvm::Value *V, llvm::Value *Vector);
   /// Does V have components that stand for it?
   bool isSplit(const llvm::Value *V) const;
 
@@ -40,9 +47,14 @@ public:
   llvm::Value *getVector(llvm::Value *V);
 
 private:
+  /// The vector that V's components make, or V's own type when it has none.
+  llvm::Type *getVectorType(const llvm::Value *V) const {
+    return SplitsWideIntegers ? getEmulatedType(V->getType()) : V->getType();
+  }
   llvm::Value *composeEntry(llvm::Value *V, llvm::ArrayRef<llvm::Value *> Components);
   void decomposeEntry(llvm::Value *V, ZGPUInstMapEntry &Entry);
 
+  bool SplitsWideIntegers;
   llvm::DenseMap<llvm::Value *, ZGPUInstMapEntry> Entries;
 };
 

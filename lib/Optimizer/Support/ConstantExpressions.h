@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_PREPARATION_CONSTANTEXPRESSIONS_H
-#define ZGPU_BACKEND_PREPARATION_CONSTANTEXPRESSIONS_H
+#ifndef ZGPU_OPTIMIZER_SUPPORT_CONSTANTEXPRESSIONS_H
+#define ZGPU_OPTIMIZER_SUPPORT_CONSTANTEXPRESSIONS_H
 
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/STLExtras.h"

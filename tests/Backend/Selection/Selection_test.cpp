@@ -3,6 +3,7 @@
 // where they begin, and ZGPU_SELECTION_STATEMENTS how long the functions are: a short one shows a
 // fault best.
 
+#include "Backend/Int64/Passes.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Selection/Passes.h"
 #include "Backend/Target/Description/ZGPUTarget.h"
@@ -122,6 +123,7 @@ struct SelectedModule {
     PM.add(Functions);
     Config->setInitialized();
     PM.add(createSelectableTypes());
+    PM.add(createZGPUEmulatePass());
     if (Way == LLVMsPass) {
       TM->setFastISel(true);
       PM.add(createZGPUISelDag(*TM));

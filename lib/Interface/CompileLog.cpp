@@ -16,6 +16,7 @@
 #include "Foundation/Recovery.h"
 #include "Metadata/MetadataContext.h"
 #include "Request/CompilerContext.h"
+#include "Request/CompilerVersion.h"
 #include "Request/ElementLog.h"
 #include "Request/Instrumentation.h"
 #include "ShaderObject/Records.h"
@@ -57,7 +58,7 @@ void zcc::logCreateContext(uint32_t Result, Context &C) {
                 "<CreateContext id=\"" + getId(C) + "\"/>\n");
     Log.logText(LogCategories::Contexts, LogRecord::Information,
                 "<Application name=\"" + Twine(Name) + "\"/>\n");
-    for (const char *Line : {"<CompilerVersion>E031.50.26.00</CompilerVersion>\n",
+    for (const char *Line : {"<CompilerVersion>" ZCC_COMPILER_VERSION "</CompilerVersion>\n",
                              "<CompilerBuildWdkVersion></CompilerBuildWdkVersion>\n",
                              "<CompilerBuildLocation></CompilerBuildLocation>\n",
                              "<CompilerBuildChangelist></CompilerBuildChangelist>\n",

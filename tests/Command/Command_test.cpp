@@ -105,7 +105,7 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"--chp q100v1", 2, "zcc: unknown option --chp; did you mean --chip?"},
       {"--option OptLvel=1 a.vert", 2,
        "zcc: --option OptLvel=1: there is no option OptLvel; did you mean OptLevel?"},
-      {"--option 999=1 a.ll", 2, "zcc: --option 999=1: there is no such option"},
+      {"--option 999=1 a.ll", 2, "zcc: --option 999=1: there is no option 999; --list-options"},
       {"--option 5=x a.ll", 2, "zcc: --option 5=x: ValidateInstructions takes 0 or 1"},
       {"a.ll -o", 2, "zcc: -o needs a value behind it"},
       {"a.ll -o a.ll", 2, "zcc: -o a.ll would overwrite a source file"},
@@ -132,6 +132,27 @@ TEST_F(Command, AssemblesAndShows) {
     EXPECT_NE(Text.find(Part), std::string::npos) << Text;
   EXPECT_EQ(run("a.zgo"), 0);
   EXPECT_EQ("// a.asm\n" + read("out"), Text);
+}
+
+/// A result goes through links to the file behind them, and only plain files are replaced.
+TEST_F(Command, WritesWhereLinksLead) {
+  write("a.asm", "dcl_archtype Quail;\nadd.f r3.x, r1.x, r2.x;\nend;");
+  write("old.zgo", "old");
+  sys::fs::create_link("old.zgo", "link.zgo");
+  sys::fs::create_link("new.zgo", "dangling.zgo");
+  EXPECT_EQ(run("a.asm -o link.zgo"), 0) << read("err");
+  EXPECT_EQ(run("a.asm -o dangling.zgo"), 0) << read("err");
+  const std::string Object = read("old.zgo");
+  EXPECT_GT(Object.size(), 100u);
+  EXPECT_EQ(read("new.zgo"), Object);
+  EXPECT_TRUE(sys::fs::is_symlink_file("link.zgo"));
+  EXPECT_EQ(run("a.asm -o /dev/stdout"), 0) << read("err");
+  EXPECT_EQ(read("out"), Object);
+
+  write("wrong.asm", "nothing");
+  EXPECT_EQ(run("wrong.asm -o link.zgo"), 1);
+  EXPECT_FALSE(sys::fs::exists("old.zgo")); // the link stays
+  EXPECT_TRUE(sys::fs::is_symlink_file("link.zgo"));
 }
 
 /// Each mistake gives one message with its line, and no object.

@@ -29,7 +29,10 @@ one program, until an -o or a stage that is there already; then -o writes its bi
     --list-chips                print the names of all chips
     -O0 -O1 -O2 -O3             how much to optimise; -O2 is usual
     --entry NAME                compile this entry point of a SPIR-V module
-    --option NAME=VALUE         set an option of the driver; NUMBER=VALUE for IR
+    --option NAME=VALUE         set an option: of the driver for shaders, of the code
+                                generator for IR
+    --list-options              print all of them
+    --version                   print which compiler this is
     --help                      print this
 
 Exit code: 0 all is done, 1 a file is wrong, 2 the command line is wrong.
@@ -91,26 +94,60 @@ static constexpr OptionRow OptionRows[] = {
 #include "zcc/LlcOptions.def"
 };
 
-/// Reads NUMBER=VALUE.
-static Expected<CodeGenOption> parseCodeGenOption(StringRef Text) {
-  auto [NumberText, ValueText] = Text.split('=');
-  CodeGenOption Option = {};
-  if (NumberText.getAsInteger(10, Option.Number) || NumberText.size() == Text.size())
-    return makeError("--option " + Text + ": write a number and a value, such as --option 35=1");
+static const OptionRow *findOption(StringRef Name) {
+  uint32_t Number = 0;
+  Name.getAsInteger(10, Number);
+  const OptionRow *Row = find_if(
+      OptionRows, [&](const OptionRow &Row) { return Row.Number == Number || Row.Name == Name; });
+  return Row == std::end(OptionRows) || Row->Kind == OptionKind::Pointer ? nullptr : Row;
+}
 
-  const OptionRow *Row =
-      find_if(OptionRows, [&](const OptionRow &Row) { return Row.Number == Option.Number; });
-  if (Row == std::end(OptionRows) || Row->Kind == OptionKind::Pointer)
-    return makeError("--option " + Text + ": there is no such option; the numbers go from 1 to " +
-                     Twine(std::end(OptionRows)[-1].Number));
-
-  Option.IsText = Row->Kind == OptionKind::Text;
-  Option.Text = ValueText.str();
-  if (!Option.IsText && (ValueText.getAsInteger(0, Option.Value) ||
-                         (Row->Kind == OptionKind::Flag && Option.Value > 1)))
-    return makeError("--option " + Text + ": " + Row->Name + " takes " +
-                     (Row->Kind == OptionKind::Flag ? "0 or 1" : "a number"));
+/// Text is the whole, for the message.
+static Expected<CodeGenOption> parseValue(const OptionRow &Row, StringRef Value, StringRef Text) {
+  CodeGenOption Option = {Row.Number, Row.Kind == OptionKind::Text, 0, Value.str()};
+  if (!Option.IsText &&
+      (Value.getAsInteger(0, Option.Value) || (Row.Kind == OptionKind::Flag && Option.Value > 1)))
+    return makeError("--option " + Text + ": " + Row.Name + " takes " +
+                     (Row.Kind == OptionKind::Flag ? "0 or 1" : "a number"));
   return Option;
+}
+
+//===----------------------------------------------------------------------===//
+// Options of the driver
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+struct DriverOptionRow {
+  StringRef Name, Kind, Help;
+  bool IsForPeople; ///< neither an address nor a value that only a driver has
+};
+
+} // namespace
+
+/// Those that a text can set.
+static std::vector<DriverOptionRow> getDriverOptions() {
+  std::vector<DriverOptionRow> Rows;
+#define OPTION(Tag, Name, Kind, Scope, Type, Handling, Section, Log, Default, Help)                \
+  if (*Default)                                                                                    \
+    Rows.push_back({#Name, #Kind, Help, StringRef(#Section) != "Fixed"});
+#include "zcc/Options.def"
+  return Rows;
+}
+
+void listOptions(raw_ostream &OS) {
+  OS << "For shaders:\n\n";
+  for (const DriverOptionRow &Row : getDriverOptions())
+    if (Row.IsForPeople)
+      OS << "  " << left_justify(Row.Name, 42) << ' ' << left_justify(Row.Kind.lower(), 10) << ' '
+         << Row.Help << '\n';
+  OS << "\nFor IR:\n\n";
+  constexpr const char *KindNames[] = {"flag", "number", "text"};
+  for (const OptionRow &Row : OptionRows)
+    if (Row.Kind != OptionKind::Pointer &&
+        !StringRef(Row.Name).startswith("LlcOption")) // nobody reads these
+      OS << "  " << left_justify(Row.Name, 42) << ' ' << left_justify(KindNames[int(Row.Kind)], 10)
+         << ' ' << Row.Number << '\n';
 }
 
 //===----------------------------------------------------------------------===//
@@ -150,29 +187,35 @@ static Expected<const GpuCapabilities *> parseChip(StringRef Name) {
                    (Suggestion.empty() ? "; --list-chips prints their names" : Suggestion));
 }
 
-/// Names of the options that a text can set.
-static std::vector<std::string> getDriverOptionNames() {
-  std::vector<std::string> Names;
-#define OPTION(Tag, Name, Kind, Scope, Type, Handling, Section, Log, Default, Help)                \
-  if (*Default)                                                                                    \
-    Names.push_back(#Name);
-#include "zcc/Options.def"
-  return Names;
-}
-
-/// Reads NAME=VALUE for shaders and NUMBER=VALUE for IR.
+/// Reads NAME=VALUE. Some names mean an option of the driver and one of the code generator.
 static Error parseOption(StringRef Text, CommandLine &Result) {
-  if (Text.empty() || isDigit(Text.front())) {
-    Expected<CodeGenOption> Option = parseCodeGenOption(Text);
-    if (!Option)
-      return Option.takeError();
-    Result.Options.push_back(std::move(*Option));
-    return Error::success();
-  }
   const auto [Name, Value] = Text.split('=');
-  const std::vector<std::string> Names = getDriverOptionNames();
-  if (!is_contained(Names, Name))
-    return makeError("--option " + Text + ": there is no option " + Name + suggest(Name, Names));
+  if (Name.empty() || Name.size() == Text.size())
+    return makeError("--option " + Text +
+                     ": write a name and a value, such as --option OptLevel=1");
+  const OptionRow *Row = findOption(Name);
+  std::vector<std::string> Names;
+  for (const DriverOptionRow &Row : getDriverOptions())
+    Names.push_back(Row.Name.str());
+  const bool IsForShaders = is_contained(Names, Name);
+  if (!Row && !IsForShaders) {
+    for (const OptionRow &Other : OptionRows)
+      Names.push_back(Other.Name);
+    const std::string Suggestion = suggest(Name, Names);
+    return makeError("--option " + Text + ": there is no option " + Name +
+                     (Suggestion.empty() ? "; --list-options prints them" : Suggestion));
+  }
+  if (Row) {
+    Expected<CodeGenOption> Option = parseValue(*Row, Value, Text);
+    if (!Option && !IsForShaders)
+      return Option.takeError();
+    if (Option)
+      Result.Options.push_back(std::move(*Option));
+    else
+      consumeError(Option.takeError());
+  }
+  if (!IsForShaders)
+    return Error::success();
   if (Value.find_first_of(" \t\r\n") != StringRef::npos)
     return makeError("--option " + Text + ": a value has no blanks; write {space}");
   Result.DriverOptions.push_back({Name.str(), Value.str()});
@@ -250,8 +293,16 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
       Result.Action = CommandLine::Help;
       return Result;
     }
+    if (Word == "--version") {
+      Result.Action = CommandLine::Version;
+      return Result;
+    }
     if (Word == "--list-chips") {
       Result.Action = CommandLine::ListChips;
+      return Result;
+    }
+    if (Word == "--list-options") {
+      Result.Action = CommandLine::ListOptions;
       return Result;
     }
     if (Word == "-")
@@ -286,7 +337,8 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
       return makeError(Word + " needs a value behind it");
     } else {
       std::string Suggestion =
-          suggest(Word, {"--chip", "--list-chips", "--option", "--entry", "--help", "-O2"});
+          suggest(Word, {"--chip", "--list-chips", "--option", "--list-options", "--entry",
+                         "--version", "--help", "-O2"});
       return makeError("unknown option " + Word +
                        (Suggestion.empty() ? "; --help lists them" : Suggestion));
     }

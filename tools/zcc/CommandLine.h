@@ -31,7 +31,7 @@ struct DriverOption {
 };
 
 struct CommandLine {
-  enum { Compile, Help, ListChips } Action = Compile;
+  enum { Compile, Help, Version, ListChips, ListOptions } Action = Compile;
   std::vector<Job> Jobs;
   const GpuCapabilities *Chip = nullptr; ///< null: the one that the module names
   uint32_t OptLevel = 2;
@@ -45,6 +45,7 @@ llvm::Expected<CommandLine> parseCommandLine(llvm::ArrayRef<const char *> Argume
 
 void printHelp(llvm::raw_ostream &OS);
 void listChips(llvm::raw_ostream &OS);
+void listOptions(llvm::raw_ostream &OS);
 
 } // namespace zgpu
 

@@ -2,8 +2,9 @@
 #include "Assembly/Disassembler/ObjectListing.h"
 #include "ShaderObject/Records.h"
 #include "Sources.h"
-#include "llvm/Support/FileOutputBuffer.h"
 #include "llvm/Support/FileSystem.h"
+#include <filesystem>
+#include <optional>
 
 using namespace llvm;
 
@@ -67,27 +68,61 @@ bool printProgram(StringRef File, StringRef Object) {
 // Files
 //===----------------------------------------------------------------------===//
 
-/// Writes to a device or a pipe, which can't be replaced by a file.
-static Error writeToStream(StringRef Object, StringRef Output) {
+/// The plain file that Output means, behind all links. Nothing for what can't be replaced by a
+/// file: devices, pipes, and what a process has open.
+static std::optional<std::string> findPlainFile(StringRef Output) {
+  namespace fs = std::filesystem;
+  fs::path Path = Output.str();
   std::error_code Problem;
-  raw_fd_ostream OS(Output, Problem);
-  if (!Problem) {
-    OS << Object;
-    OS.flush();
-    Problem = OS.error();
-    OS.clear_error(); // or its destructor would end the process
+  constexpr unsigned MaxLinks = 40;
+  for (unsigned I = 0; I != MaxLinks && !StringRef(Path.string()).startswith("/proc/"); ++I) {
+    const fs::file_status Status = fs::symlink_status(Path, Problem);
+    if (fs::is_symlink(Status)) {
+      const fs::path Target = fs::read_symlink(Path, Problem);
+      Path = Target.is_absolute() ? Target : Path.parent_path() / Target;
+      continue;
+    }
+    if (fs::is_regular_file(Status) || !fs::exists(Status))
+      return Path.string();
+    break;
   }
+  return std::nullopt;
+}
+
+/// Writes everything, or says what is in the way.
+static Error writeAll(raw_fd_ostream &OS, StringRef Object) {
+  OS << Object;
+  OS.flush();
+  const std::error_code Problem = OS.error();
+  OS.clear_error(); // or its destructor would end the process
   return errorCodeToError(Problem);
 }
 
+static Error writeToStream(StringRef Object, StringRef Output) {
+  std::error_code Problem;
+  raw_fd_ostream OS(Output == "/dev/stdout" ? "-" : Output, Problem, sys::fs::CD_OpenExisting,
+                    sys::fs::FA_Write, sys::fs::OF_Append);
+  return Problem ? errorCodeToError(Problem) : writeAll(OS, Object);
+}
+
 /// Writes a file that appears when it is whole.
-static Error writeFile(StringRef Object, StringRef Output) {
-  Expected<std::unique_ptr<FileOutputBuffer>> Buffer =
-      FileOutputBuffer::create(Output, Object.size());
-  if (!Buffer)
-    return Buffer.takeError();
-  copy(Object, (*Buffer)->getBufferStart());
-  return (*Buffer)->commit();
+static Error writeFile(StringRef Object, const std::string &File) {
+  sys::fs::file_status Former;
+  const bool Exists = !sys::fs::status(File, Former);
+  Expected<sys::fs::TempFile> Temporary = sys::fs::TempFile::create(File + ".%%%%%%.tmp");
+  if (!Temporary)
+    return Temporary.takeError();
+  raw_fd_ostream OS(Temporary->FD, /*shouldClose=*/false);
+  if (Error Problem = writeAll(OS, Object))
+    return joinErrors(std::move(Problem), Temporary->discard());
+  if (Exists)
+    sys::fs::setPermissions(Temporary->FD, Former.permissions());
+  return Temporary->keep(File);
+}
+
+void removeResult(StringRef Output) {
+  if (std::optional<std::string> File = findPlainFile(Output))
+    sys::fs::remove(*File);
 }
 
 bool writeResult(StringRef File, StringRef Object, StringRef Output) {
@@ -105,10 +140,8 @@ bool writeResult(StringRef File, StringRef Object, StringRef Output) {
     Object = OS.str();
   }
 
-  sys::fs::file_status Status;
-  const bool IsStream =
-      Output == "-" || (!sys::fs::status(Output, Status) && sys::fs::is_other(Status));
-  if (Error Problem = IsStream ? writeToStream(Object, Output) : writeFile(Object, Output)) {
+  const std::optional<std::string> Plain = Output == "-" ? std::nullopt : findPlainFile(Output);
+  if (Error Problem = Plain ? writeFile(Object, *Plain) : writeToStream(Object, Output)) {
     printError(Output, 0, "can't write it: " + toString(std::move(Problem)));
     return false;
   }

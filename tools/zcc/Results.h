@@ -15,6 +15,9 @@ bool printProgram(llvm::StringRef File, llvm::StringRef Object);
 /// what and leaves no file.
 bool writeResult(llvm::StringRef File, llvm::StringRef Object, llvm::StringRef Output);
 
+/// Removes the file that writeResult would replace.
+void removeResult(llvm::StringRef Output);
+
 } // namespace zgpu
 
 #endif

@@ -190,7 +190,11 @@ static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const Comman
   setOptions(LLC, Options, Command, *Chip, MessageStream);
   char *Object = nullptr;
   uint32_t Size = 0;
-  const uint32_t Result = LLC.compileModule(Options, M.get(), nullptr, &Object, &Size, nullptr, 0);
+  // With it the object says which line each instruction comes from.
+  void *const WithSourceLines =
+      reinterpret_cast<void *>(uintptr_t(!M->debug_compile_units().empty()));
+  const uint32_t Result =
+      LLC.compileModule(Options, M.get(), nullptr, &Object, &Size, WithSourceLines, 0);
   LLC.destroyCompiler(Options);
   LLC.setThreadContext(nullptr);
 

@@ -8,10 +8,11 @@
 
 #include "CommandLine.h"
 #include "Programs.h"
+#include "Request/CompilerVersion.h"
 #include "Results.h"
 #include "Sources.h"
 #include "llvm/ADT/StringExtras.h"
-#include "llvm/Support/FileSystem.h"
+#include "llvm/Config/llvm-config.h"
 #include "llvm/Support/MathExtras.h"
 #include "llvm/Support/raw_ostream.h"
 #include <malloc.h>
@@ -39,8 +40,8 @@ static bool run(const Job &Job, const CommandLine &Command) {
   });
 
   // Nobody shall take the result of an earlier run for that of this one.
-  if (!IsDone && sys::fs::is_regular_file(Job.Output))
-    sys::fs::remove(Job.Output);
+  if (!IsDone && !Job.Output.empty())
+    removeResult(Job.Output);
   return IsDone;
 }
 
@@ -71,8 +72,14 @@ int main(int ArgCount, char **Args) {
   case CommandLine::Help:
     printHelp(outs());
     return Done;
+  case CommandLine::Version:
+    outs() << "zcc " << zcc::CompilerVersion << ", built with LLVM " LLVM_VERSION_STRING "\n";
+    return Done;
   case CommandLine::ListChips:
     listChips(outs());
+    return Done;
+  case CommandLine::ListOptions:
+    listOptions(outs());
     return Done;
   case CommandLine::Compile:
     break;

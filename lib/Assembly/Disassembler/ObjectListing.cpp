@@ -14,8 +14,11 @@
 #include "Assembly/Disassembler/Decoder.h"
 #include "Assembly/Disassembler/Listing.h"
 #include "Foundation/Architecture.h"
+#include "ShaderObject/Records.h"
+#include "llvm/Support/DataExtractor.h"
 #include "llvm/Support/Endian.h"
 #include "llvm/Support/Format.h"
+#include "llvm/Support/Path.h"
 
 using namespace llvm;
 
@@ -108,13 +111,15 @@ private:
 } // namespace
 
 static void printNotes(raw_ostream &OS, const ISAInstruction &Instruction,
-                       const KnownConstants &Constants) {
+                       const KnownConstants &Constants, StringRef SourceLine) {
   StringRef Separator = "// ";
   auto Begin = [&]() -> raw_ostream & {
     OS << Separator;
     Separator = ", ";
     return OS;
   };
+  if (!SourceLine.empty())
+    Begin() << SourceLine;
   std::string Problem = explainUnreadable(Instruction);
   if (!Problem.empty())
     Begin() << format_hex(Instruction.word, 18) << ": " << Problem;
@@ -129,6 +134,58 @@ static void printNotes(raw_ostream &OS, const ISAInstruction &Instruction,
     }
   }
 }
+
+//===----------------------------------------------------------------------===//
+// Source lines
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// Where instructions come from, when the object says it.
+class SourceLines {
+public:
+  explicit SourceLines(ArrayRef<uint8_t> Section) {
+    DataExtractor Data(Section, /*IsLittleEndian=*/true, sizeof(uint64_t));
+    DataExtractor::Cursor At(0);
+    const uint32_t NumFiles = Data.getU32(At), NumEntries = Data.getU32(At);
+    const uint64_t Begin = At.tell(),
+                   Files = Begin + uint64_t(NumEntries) * sizeof(ZGPUSrcCodeMapEntry);
+    if (!At || Files + uint64_t(NumFiles) * sizeof(ZGPUSrcCodeFilePath) > Section.size()) {
+      consumeError(At.takeError());
+      return;
+    }
+    Entries.resize(NumEntries);
+    memcpy(Entries.data(), Section.data() + Begin, Files - Begin);
+    for (uint32_t I = 0; I != NumFiles; ++I) {
+      ZGPUSrcCodeFilePath File;
+      memcpy(&File, Section.data() + Files + I * sizeof(File), sizeof(File));
+      const StringRef Path(File.path, strnlen(File.path, sizeof(File.path)));
+      Names.push_back(sys::path::filename(Path).str());
+    }
+  }
+
+  /// "shader.frag:12" where another line begins. Must be called for one position after the other.
+  std::string find(uint64_t Position) {
+    while (Next != Entries.size() && Entries[Next].word < Position)
+      ++Next;
+    if (Next == Entries.size() || Entries[Next].word != Position)
+      return "";
+    const ZGPUSrcCodeMapEntry &Entry = Entries[Next];
+    const std::pair<uint32_t, uint32_t> Line = {Entry.file, Entry.line};
+    if (!Entry.line || Entry.file >= Names.size() || Line == Last)
+      return "";
+    Last = Line;
+    return Names[Entry.file] + ':' + std::to_string(Entry.line);
+  }
+
+private:
+  std::vector<ZGPUSrcCodeMapEntry> Entries; ///< by position
+  std::vector<std::string> Names;
+  size_t Next = 0;
+  std::pair<uint32_t, uint32_t> Last = {~0u, 0};
+};
+
+} // namespace
 
 //===----------------------------------------------------------------------===//
 // Loops
@@ -215,7 +272,7 @@ static std::map<uint64_t, uint64_t> findLoops(uint32_t Arch, ArrayRef<uint64_t> 
 //===----------------------------------------------------------------------===//
 
 static void printCode(raw_ostream &OS, uint32_t Arch, ArrayRef<uint64_t> Words,
-                      const KnownConstants &Constants) {
+                      const KnownConstants &Constants, SourceLines Source) {
   constexpr unsigned NoteColumn = 64;
   ISAListingContext Context =
       buildISAListingContext(AssemblySource, collectISABranchTargets(Arch, Words));
@@ -233,7 +290,7 @@ static void printCode(raw_ostream &OS, uint32_t Arch, ArrayRef<uint64_t> Words,
     }
     Loops.print(LineOS, Context.position);
     printISAInstruction(Context, LineOS, Instruction);
-    printNotes(NotesOS, Instruction, Constants);
+    printNotes(NotesOS, Instruction, Constants, Source.find(Context.position));
     if (!Notes.empty())
       LineOS.indent(Line.size() + 2 < NoteColumn ? NoteColumn - Line.size() : 2) << Notes;
     OS << Line << '\n';
@@ -278,6 +335,7 @@ Expected<std::string> listShaderObject(StringRef Bytes) {
   if (!Code)
     return Code.takeError();
   std::optional<RawSection> Constants = Reader.getSection(SECT_CONST_TAB);
+  std::optional<RawSection> Source = Reader.getSection(SECT_SRC_CODE_INTERLEAVE);
 
   std::string Text;
   raw_string_ostream OS(Text);
@@ -288,7 +346,8 @@ Expected<std::string> listShaderObject(StringRef Bytes) {
   if (Header->checksum && Header->checksum != computeObjectChecksum(Bytes))
     OS << "// The checksum doesn't fit: the object was changed after it was written.\n";
   printCode(OS, Header->architecture, Words,
-            KnownConstants(Constants ? ArrayRef<uint8_t>(Constants->bytes) : None));
+            KnownConstants(Constants ? ArrayRef<uint8_t>(Constants->bytes) : None),
+            SourceLines(Source ? ArrayRef<uint8_t>(Source->bytes) : None));
   return Text;
 }
 

@@ -1,6 +1,7 @@
 //===- Container.cpp - The form of all containers that a driver keeps -----===//
 
 #include "Metadata/Containers/Container.h"
+#include "Request/CompilerVersion.h"
 #include "ShaderObject/ObjectFormat.h"
 #include <cstring>
 
@@ -8,9 +9,6 @@ using namespace llvm;
 
 namespace zcc {
 namespace {
-
-/// Other compilers write other modules and objects, so their containers are foreign.
-constexpr StringRef CompilerVersion = "E031.50.26.00";
 
 constexpr size_t ChecksumOffset = offsetof(ContainerHeader, checksum);
 

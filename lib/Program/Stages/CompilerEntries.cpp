@@ -19,6 +19,7 @@
 #include "Program/Vulkan/ZGLCompiler.h"
 #include "Program/Vulkan/ZGLLinker.h"
 #include "Request/CompilerContext.h"
+#include "Request/CompilerVersion.h"
 #include "Request/InfoSink.h"
 #include "Symbols/PoolAllocator.h"
 #include "llvm/Support/SaveAndRestore.h"
@@ -152,7 +153,7 @@ static void dumpShaderRequest(CompilerContext &Context, bool IsSpirv) {
     return;
   const DumpBuffer Buffer(Context);
   if (Flags & DumpFlag::AnyText)
-    Context.dumpString("====<CompilerVersion>E031.50.26.00</CompilerVersion>====");
+    Context.dumpString("====<CompilerVersion>" ZCC_COMPILER_VERSION "</CompilerVersion>====");
   if (Flags & DumpFlag::Options)
     dumpCompileOptions(Context, Data.GLShaderStage);
   if (Flags & DumpFlag::Source)

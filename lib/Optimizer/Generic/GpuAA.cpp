@@ -1,6 +1,7 @@
 #include "Optimizer/Generic/GpuAA.h"
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -102,6 +103,13 @@ AliasResult GpuAA::alias(const MemoryLocation &A, const MemoryLocation &B, AAQue
       return AliasResult::NoAlias;
   }
   return AAResultBase::alias(A, B, Query);
+}
+
+ModRefInfo GpuAA::getModRefInfo(const CallBase *Call, const MemoryLocation &Location,
+                                AAQueryInfo &Query) {
+  return getIntrinsicID(Call) == Intrinsic::zgpu_kill
+             ? ModRefInfo::Ref
+             : AAResultBase::getModRefInfo(Call, Location, Query);
 }
 
 ImmutablePass *createGpuAAWrapperPass() {

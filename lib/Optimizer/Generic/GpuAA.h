@@ -29,6 +29,10 @@ public:
 
   llvm::AliasResult alias(const llvm::MemoryLocation &A, const llvm::MemoryLocation &B,
                           llvm::AAQueryInfo &Query);
+  /// A kill ends writes, but loads see the same behind it.
+  llvm::ModRefInfo getModRefInfo(const llvm::CallBase *Call, const llvm::MemoryLocation &Location,
+                                 llvm::AAQueryInfo &Query);
+  using AAResultBase::getModRefInfo;
   /// The analysis has no state that a change of the IR could make wrong.
   bool invalidate(llvm::Function &, const llvm::PreservedAnalyses &,
                   llvm::FunctionAnalysisManager::Invalidator &) {

@@ -75,6 +75,7 @@ void PassPipelineBuilder::addInstCombine(legacy::PassManagerBase &PM) const {
 }
 
 void PassPipelineBuilder::addCFGSimplification(legacy::PassManagerBase &PM) const {
+  addPass(PM, createKillFoldingPass());
   addPass(PM, createCFGSimplificationPass(SimplifyCFGOptions()));
 }
 
@@ -171,6 +172,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
   if (!ReducedOptimization)
     addCFGSimplification(PM);
   addInstCombine(PM);
+  addPass(PM, createInstPatternMatchPass());
   addPass(PM, createPromoteMemoryToRegisterPass());
   addPass(PM, createDeadStoreEliminationPass());
   addPass(PM, createEarlyCSEPass());

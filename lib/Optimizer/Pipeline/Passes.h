@@ -27,6 +27,12 @@ llvm::FunctionPass *createOpenGLGSLoweringPass();
 /// Population counts that a shader spells out become one instruction.
 llvm::FunctionPass *createEarlySimplifyInstructionsPass();
 
+/// `if (condition) discard;` becomes a kill with a condition.
+llvm::FunctionPass *createKillFoldingPass();
+
+/// Clamps, kills, shuffles and texture gradients in the forms that cost least.
+llvm::FunctionPass *createInstPatternMatchPass();
+
 } // namespace zgpu
 
 #endif

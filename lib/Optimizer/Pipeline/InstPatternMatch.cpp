@@ -1,0 +1,253 @@
+//===- InstPatternMatch.cpp - What the GPU has an instruction for ---------===//
+//
+// Runs late, when the combiner has brought all that belongs together into one place:
+//
+//   min(max(x, 0.0), 1.0)         =>  clamp(x)             a modifier of the instruction with x
+//   kill(a < b | c < d)           =>  kill(a < b)          no need to put conditions together
+//                                     kill(c < d)
+//   shuffle(x, lane ^ 8, by index) => shuffle(x, 8, by xor)
+//   texture gradients of each fragment that a whole quad shares  =>  gradients of the quad
+//
+//===----------------------------------------------------------------------===//
+
+#include "Analysis/GpuPredicates.h"
+#include "Analysis/UniformityAnalysis.h"
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/KnownBits.h"
+#include "Optimizer/Pipeline/Passes.h"
+#include "Optimizer/Support/CallBuilder.h"
+#include "llvm/Analysis/VectorUtils.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+namespace zgpu {
+
+namespace {
+
+class InstPatternMatch : public FunctionPass {
+public:
+  static char ID;
+  InstPatternMatch() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Pattern Match Pass"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<LazyUniformityAnalysis>();
+    AU.setPreservesCFG();
+  }
+  bool runOnFunction(Function &F) override;
+
+private:
+  bool visit(CallInst &Call);
+  bool isSharedByQuads(Value *Vector, unsigned First);
+  bool shareGradients(CallInst &Sample);
+  bool useShuffleDistance(CallInst &Shuffle);
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Clamping
+//===----------------------------------------------------------------------===//
+
+/// Takes Call apart, a `min` or `max` of a value and a constant.
+static Value *matchBound(Value *Call, unsigned ID, const APFloat *&Bound) {
+  if (getIntrinsicID(Call) != ID)
+    return nullptr;
+  for (unsigned I = 0; I < 2; ++I)
+    if (match(cast<CallInst>(Call)->getArgOperand(I), m_APFloat(Bound)))
+      return cast<CallInst>(Call)->getArgOperand(1 - I);
+  return nullptr;
+}
+
+/// A value between two constants, of which at least one is that of the GPU's own clamp.
+static bool formSaturate(CallInst &Call) {
+  const unsigned Outer = getIntrinsicID(&Call);
+  const unsigned Inner = Outer == Intrinsic::zgpu_max ? Intrinsic::zgpu_min : Intrinsic::zgpu_max;
+  const APFloat *OuterBound, *InnerBound;
+  Value *Bounded = matchBound(&Call, Outer, OuterBound);
+  if (!Bounded || !Bounded->hasOneUse())
+    return false;
+  Value *X = matchBound(Bounded, Inner, InnerBound);
+  if (!X)
+    return false;
+  const APFloat &Lower = Outer == Intrinsic::zgpu_max ? *OuterBound : *InnerBound;
+  const APFloat &Upper = Outer == Intrinsic::zgpu_max ? *InnerBound : *OuterBound;
+  const APFloat One(Upper.getSemantics(), 1);
+  // With the bounds crossed, the outer one would win.
+  if (!(Lower <= Upper) || !(Upper <= One) || (Lower.isNegative() && !Lower.isZero()) ||
+      (!Lower.isZero() && Upper < One))
+    return false;
+
+  IRBuilder<> Builder(&Call);
+  Type *Ty = Call.getType();
+  if (!Lower.isZero())
+    X = createCall(Builder, Intrinsic::zgpu_max, {Ty}, {X, ConstantFP::get(Ty, Lower)});
+  else if (Upper < One)
+    X = createCall(Builder, Intrinsic::zgpu_min, {Ty}, {X, ConstantFP::get(Ty, Upper)});
+  CallInst *Clamp = createCall(Builder, Intrinsic::zgpu_clamp, {Ty}, {X});
+  Clamp->copyFastMathFlags(&Call);
+  Call.replaceAllUsesWith(Clamp);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Kills
+//===----------------------------------------------------------------------===//
+
+/// Each kill needs its condition in the one register that it can read, so there is an end to it.
+static constexpr unsigned MostKills = 6;
+/// How far before the old kill a new one may stand, in instructions.
+static constexpr unsigned FarthestKill = 64;
+
+/// Can a kill stand behind Comparison in place of the old one?
+static bool canKillEarly(const Instruction &Comparison, const CallInst &Kill) {
+  if (Comparison.getParent() != Kill.getParent())
+    return false;
+  // Others must still see this fragment, and its writes must still count.
+  unsigned Distance = 0;
+  for (const Instruction *I = Comparison.getNextNode(); I != &Kill; I = I->getNextNode())
+    if (++Distance > FarthestKill || writesGlobalMemory(I) || isDerivativeIntrinsicCall(I) ||
+        isSubgroupIntrinsicCall(I) ||
+        (I->mayWriteToMemory() && getIntrinsicID(I) != Intrinsic::zgpu_kill))
+      return false;
+  return true;
+}
+
+/// One kill for each comparison, next to it.
+static bool splitKill(CallInst &Kill) {
+  SmallVector<Instruction *, MostKills> Comparisons;
+  SmallVector<Value *, MostKills> Worklist = {Kill.getArgOperand(0)};
+  while (!Worklist.empty()) {
+    Value *Condition = Worklist.pop_back_val(), *Left, *Right;
+    if (match(Condition, m_LogicalOr(m_Value(Left), m_Value(Right))))
+      Worklist.append({Right, Left});
+    else if (isa<CmpInst>(Condition))
+      Comparisons.push_back(cast<Instruction>(Condition));
+    else
+      return false;
+    if (Worklist.size() + Comparisons.size() > MostKills)
+      return false;
+  }
+  if (Comparisons.size() < 2)
+    return false;
+  for (Instruction *Comparison : Comparisons) {
+    IRBuilder<> Builder(canKillEarly(*Comparison, Kill) ? Comparison->getNextNode() : &Kill);
+    createCall(Builder, Intrinsic::zgpu_kill, {}, {Comparison});
+  }
+  Kill.eraseFromParent();
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Values that need uniformity
+//===----------------------------------------------------------------------===//
+
+/// Are the elements from First on the same for all fragments of a quad?
+bool InstPatternMatch::isSharedByQuads(Value *Vector, unsigned First) {
+  auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
+  const unsigned Count = cast<FixedVectorType>(Vector->getType())->getNumElements();
+  const bool IsMap = Intrinsic::isCreateMapIntrinsic(getIntrinsicID(Vector));
+  for (unsigned I = First; I < Count; ++I) {
+    Value *Element =
+        IsMap ? cast<CallInst>(Vector)->getArgOperand(I) : findScalarElement(Vector, I);
+    if (!Element || !Uniformity.isQuadUniform(Element))
+      return false;
+  }
+  return true;
+}
+
+/// Gradients come behind the four places of the coordinate.
+bool InstPatternMatch::shareGradients(CallInst &Sample) {
+  constexpr unsigned LevelMode = 4, Coordinate = 5, FirstGradient = 4;
+  constexpr uint64_t OfQuad = 3, OfFragment = 4, Cube = 4;
+  Value *Where = Sample.getArgOperand(Coordinate);
+  auto *Attributes = dyn_cast<ConstantInt>(Sample.getArgOperand(0));
+  if (!match(Sample.getArgOperand(LevelMode), m_SpecificInt(OfFragment)) || !Attributes ||
+      (Attributes->getZExtValue() >> 4 & 7) == Cube || !Where->getType()->isVectorTy() ||
+      !isSharedByQuads(Where, FirstGradient))
+    return false;
+  Sample.setArgOperand(LevelMode,
+                       ConstantInt::get(Sample.getArgOperand(LevelMode)->getType(), OfQuad));
+  return true;
+}
+
+/// The distance that Index is away from Lane, the same for all fibers.
+bool InstPatternMatch::useShuffleDistance(CallInst &Shuffle) {
+  enum ShuffleMode : uint32_t { Up, Down, UpAround, Rotate, Xor, Indexed };
+  constexpr unsigned IndexOperand = 1, ModeOperand = 4;
+  Value *Lane = Shuffle.getArgOperand(5), *Index = Shuffle.getArgOperand(IndexOperand);
+  if (!match(Shuffle.getArgOperand(ModeOperand), m_SpecificInt(Indexed)) ||
+      !match(Shuffle.getArgOperand(2), m_Zero()) ||
+      Shuffle.getArgOperand(3) != Shuffle.getArgOperand(0) || isa<Constant>(Lane))
+    return false;
+
+  Value *Distance;
+  const APInt *Mask;
+  uint32_t Mode;
+  unsigned Size;
+  if (match(Index, m_c_Xor(m_Specific(Lane), m_Value(Distance))))
+    Mode = Xor;
+  else if (!getSubgroupSize(*Shuffle.getModule(), Size))
+    return false;
+  else if (match(Index, m_And(m_c_Add(m_Specific(Lane), m_Value(Distance)), m_APInt(Mask))))
+    Mode = Rotate;
+  else if (match(Index, m_And(m_Sub(m_Specific(Lane), m_Value(Distance)), m_APInt(Mask))))
+    Mode = UpAround;
+  else if (match(Index, m_c_Add(m_Specific(Lane), m_Value(Distance))))
+    Mode = Down;
+  else if (match(Index, m_Sub(m_Specific(Lane), m_Value(Distance))))
+    Mode = Up;
+  else
+    return false;
+  if ((Mode == Rotate || Mode == UpAround) && *Mask + 1 != Size)
+    return false;
+  if (!isa<Constant>(Distance) && getAnalysis<LazyUniformityAnalysis>().isNotUniform(Distance))
+    return false;
+  if (auto *Fixed = dyn_cast<ConstantInt>(Distance); Fixed && Mode != Xor && Fixed->isNegative()) {
+    if (Fixed->getValue().abs().uge(Size))
+      return false;
+    Distance = ConstantInt::get(Fixed->getType(), Fixed->getValue().abs());
+    Mode ^= 1;
+  }
+  Shuffle.setArgOperand(IndexOperand, Distance);
+  Shuffle.setArgOperand(ModeOperand,
+                        ConstantInt::get(Shuffle.getArgOperand(ModeOperand)->getType(), Mode));
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+
+bool InstPatternMatch::visit(CallInst &Call) {
+  switch (getIntrinsicID(&Call)) {
+  case Intrinsic::zgpu_max:
+  case Intrinsic::zgpu_min:
+    return formSaturate(Call);
+  case Intrinsic::zgpu_kill:
+    return splitKill(Call);
+  case Intrinsic::zgpu_fsample:
+    return shareGradients(Call);
+  case Intrinsic::zgpu_subgroup_ishuffle:
+  case Intrinsic::zgpu_subgroup_fshuffle:
+    return useShuffleDistance(Call);
+  default:
+    return false;
+  }
+}
+
+bool InstPatternMatch::runOnFunction(Function &F) {
+  bool Changed = false;
+  for (Instruction &I : make_early_inc_range(instructions(F)))
+    if (auto *Call = dyn_cast<CallInst>(&I))
+      Changed |= visit(*Call);
+  return Changed;
+}
+
+char InstPatternMatch::ID = 0;
+static PassEntry<InstPatternMatch> Entry("InstPatternMatch", "Pattern Match Pass");
+
+FunctionPass *createInstPatternMatchPass() { return new InstPatternMatch(); }
+
+} // namespace zgpu

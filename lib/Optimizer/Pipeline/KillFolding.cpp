@@ -1,0 +1,121 @@
+//===- KillFolding.cpp - Discards without a branch ------------------------===//
+//
+// `if (alpha < 0.5) discard;` needs no branch, since the GPU's kill takes a condition:
+//
+//     br %thin, %drop, %go                     kill(%thin)
+//   drop:                                =>    br %go
+//     kill(true)
+//     br %go
+//
+// Acts when all of these hold:
+//   1. the block of the kill has one predecessor, which decides between it and the block behind it;
+//   2. everything else in the block may also run for other fragments, and costs less than a branch;
+//   3. nobody has asked for the branch to stay.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Pipeline/Passes.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+namespace zgpu {
+
+/// Instructions. A branch waits six cycles for its condition.
+static constexpr unsigned MostSpeculated = 8;
+
+/// The branch that decides whether the block of Kill runs, when it can go; else null.
+static BranchInst *findRemovableBranch(const CallInst &Kill) {
+  const BasicBlock *Block = Kill.getParent();
+  const BasicBlock *Head = Block->getSinglePredecessor();
+  const BasicBlock *Next = Block->getSingleSuccessor();
+  auto *Branch = Head ? dyn_cast<BranchInst>(Head->getTerminator()) : nullptr;
+  if (!Branch || !Branch->isConditional() || !Next || Next == Block || Next == Head ||
+      Branch->getMetadata(ModuleName::PreserveCfg) ||
+      (Branch->getSuccessor(0) != Next && Branch->getSuccessor(1) != Next))
+    return nullptr;
+  unsigned Speculated = count_if(Next->phis(), [&](const PHINode &Phi) {
+    return Phi.getIncomingValueForBlock(Block) != Phi.getIncomingValueForBlock(Head);
+  });
+  for (const Instruction &I : *Block) {
+    if (&I == &Kill || I.isTerminator() || I.isDebugOrPseudoInst())
+      continue;
+    if (isa<PHINode>(I) || ++Speculated > MostSpeculated || !isSafeToSpeculativelyExecute(&I))
+      return nullptr;
+  }
+  return const_cast<BranchInst *>(Branch);
+}
+
+/// The block of Kill becomes a part of the one with Branch.
+static void foldIntoBranch(CallInst &Kill, BranchInst &Branch) {
+  BasicBlock *Head = Branch.getParent(), *Block = Kill.getParent();
+  BasicBlock *Next = Block->getSingleSuccessor();
+  IRBuilder<> Builder(&Branch);
+  Value *IsTaken = Branch.getCondition();
+  if (Branch.getSuccessor(0) == Next)
+    IsTaken = match(IsTaken, m_Not(m_Value())) ? cast<User>(IsTaken)->getOperand(0)
+                                               : Builder.CreateNot(IsTaken);
+  Head->getInstList().splice(Branch.getIterator(), Block->getInstList(), Block->begin(),
+                             Block->getTerminator()->getIterator());
+  for (PHINode &Phi : Next->phis()) {
+    Value *Taken = Phi.getIncomingValueForBlock(Block),
+          *Passed = Phi.getIncomingValueForBlock(Head);
+    Phi.removeIncomingValue(Block, /*DeletePHIIfEmpty=*/false);
+    if (Taken != Passed)
+      Phi.setIncomingValueForBlock(Head, Builder.CreateSelect(IsTaken, Taken, Passed));
+  }
+  Builder.SetInsertPoint(&Kill);
+  Value *Condition = Kill.getArgOperand(0);
+  // The condition of a nested kill may be poison where the block wouldn't run.
+  Kill.setArgOperand(0, match(Condition, m_One()) ? IsTaken
+                                                  : Builder.CreateLogicalAnd(IsTaken, Condition));
+  Builder.SetInsertPoint(&Branch);
+  Builder.CreateBr(Next);
+  Branch.eraseFromParent();
+  Block->eraseFromParent();
+  MergeBlockIntoPredecessor(Next); // so that the kill can go on upwards
+}
+
+namespace {
+
+class KillFolding : public FunctionPass {
+public:
+  static char ID;
+  KillFolding() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Fold kills into branches"; }
+  bool runOnFunction(Function &F) override;
+};
+
+} // namespace
+
+bool KillFolding::runOnFunction(Function &F) {
+  const Function *Kill = F.getParent()->getFunction("llvm.zgpu.kill");
+  if (!Kill)
+    return false;
+  SmallVector<CallInst *, 8> Kills;
+  for (User *U : const_cast<Function *>(Kill)->users())
+    if (auto *Call = dyn_cast<CallInst>(U); Call && Call->getFunction() == &F)
+      Kills.push_back(Call);
+  bool Changed = false;
+  for (CallInst *Call : Kills)
+    while (BranchInst *Branch = findRemovableBranch(*Call)) {
+      foldIntoBranch(*Call, *Branch);
+      Changed = true;
+    }
+  return Changed;
+}
+
+char KillFolding::ID = 0;
+static PassEntry<KillFolding> Entry("kill-merge", "Fold kills into branches");
+
+FunctionPass *createKillFoldingPass() { return new KillFolding(); }
+
+} // namespace zgpu

@@ -1,0 +1,66 @@
+; RUN: zgpu-run -run-pass=InstPatternMatch %s | FileCheck %s
+
+declare float @llvm.zgpu.max.f32(float, float)
+declare float @llvm.zgpu.min.f32(float, float)
+declare void @llvm.zgpu.kill(i1)
+declare float @llvm.zgpu.dsx.f32(float)
+declare i32 @llvm.zgpu.subgroup.ishuffle.i32.i32.i32.i32(i32, i32, i32, i32, i32, i32)
+@__tessaly_gShaderLang = constant <4 x i32> <i32 1, i32 15, i32 0, i32 0>
+
+; CHECK-LABEL: define void @clamps
+; CHECK: [[A:%.*]] = call float @llvm.zgpu.clamp.f32(float %x)
+; CHECK: store float [[A]]
+; CHECK: [[M:%.*]] = call float @llvm.zgpu.max.f32(float %x, float 2.500000e-01)
+; CHECK-NEXT: [[B:%.*]] = call float @llvm.zgpu.clamp.f32(float [[M]])
+; CHECK: store float [[B]]
+; max(min(x, 1), 2) is 2, whatever x is.
+; CHECK: store float %f
+define void @clamps(float %x, float* %to) {
+  %a = call float @llvm.zgpu.max.f32(float %x, float -0.0)
+  %b = call float @llvm.zgpu.min.f32(float %a, float 1.0)
+  store float %b, float* %to
+  %c = call float @llvm.zgpu.min.f32(float 1.0, float %x)
+  %d = call float @llvm.zgpu.max.f32(float %c, float 0.25)
+  store float %d, float* %to
+  %e = call float @llvm.zgpu.min.f32(float %x, float 1.0)
+  %f = call float @llvm.zgpu.max.f32(float %e, float 2.0)
+  store float %f, float* %to
+  ret void
+}
+
+; The first kill stays behind the derivative, which needs the fragment.
+; CHECK-LABEL: define float @kills
+; CHECK: call float @llvm.zgpu.dsx.f32
+; CHECK-NEXT: [[B:%.*]] = icmp eq i32 %n, 0
+; CHECK-NEXT: call void @llvm.zgpu.kill(i1 [[B]])
+; CHECK: call void @llvm.zgpu.kill(i1 %a)
+; CHECK-NOT: call void @llvm.zgpu.kill
+define float @kills(float %x, i32 %n) {
+  %a = fcmp olt float %x, 0.5
+  %d = call float @llvm.zgpu.dsx.f32(float %x)
+  %b = icmp eq i32 %n, 0
+  %c = select i1 %a, i1 true, i1 %b
+  call void @llvm.zgpu.kill(i1 %c)
+  ret float %d
+}
+
+; Index 5 of a lane is a distance only when all lanes have the same.
+; CHECK-LABEL: define i32 @shuffles
+; CHECK: ishuffle{{.*}}(i32 %v, i32 8, i32 0, i32 %v, i32 4, i32 %lane)
+; CHECK: ishuffle{{.*}}(i32 %v, i32 3, i32 0, i32 %v, i32 0, i32 %lane)
+; CHECK: ishuffle{{.*}}(i32 %v, i32 %far, i32 0, i32 %v, i32 5, i32 %lane)
+define i32 @shuffles(i32 %v, i32 %lane, i32 %d) {
+  %x = xor i32 %lane, 8
+  %a = call i32 @llvm.zgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %v, i32 %x, i32 0, i32 %v, i32 5, i32 %lane)
+  %y = add i32 %lane, -3
+  %b = call i32 @llvm.zgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %v, i32 %y, i32 0, i32 %v, i32 5, i32 %lane)
+  %odd = mul i32 %lane, %d
+  %far = add i32 %lane, %odd
+  %c = call i32 @llvm.zgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %v, i32 %far, i32 0, i32 %v, i32 5, i32 %lane)
+  %s = add i32 %a, %b
+  %r = add i32 %s, %c
+  ret i32 %r
+}
+
+!zgpu.subgroupsize = !{!0}
+!0 = !{i32 64}

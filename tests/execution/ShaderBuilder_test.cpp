@@ -9,8 +9,8 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ResourceUsage.h"
 #include "Launch.h"
+#include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Pipeline/PassPipelineBuilder.h"
-#include "llvm/IR/LegacyPassManager.h"
 #include "llvm/Support/MathExtras.h"
 #include <cmath>
 #include <gtest/gtest.h>
@@ -95,10 +95,10 @@ public:
 
     PassPipelineBuilder Pipeline;
     Pipeline.OptLevel = OptLevel;
-    legacy::PassManager Passes;
+    GpuPassManager Passes;
     Pipeline.populateInitialPipeline(Passes);
     Pipeline.populateOptimizationPipeline(Passes);
-    Passes.run(*Module);
+    runPasses(Passes, *Module);
     NamedMDNode *Limits = Module->getOrInsertNamedMetadata("zgpu.constant_store.limits");
     Limits->addOperand(MDNode::get(Module->getContext(),
                                    ConstantAsMetadata::get(ConstantInt::get(B.mInt32Ty, 192))));

@@ -5,6 +5,7 @@
 //   min(max(x, 0.0), 1.0)         =>  clamp(x)             a modifier of the instruction with x
 //   kill(a < b | c < d)           =>  kill(a < b)          no need to put conditions together
 //                                     kill(c < d)
+//   x / z, y / z                  =>  x * (1 / z), y * (1 / z)
 //   shuffle(x, lane ^ 8, by index) => shuffle(x, 8, by xor)
 //   texture gradients of each fragment that a whole quad shares  =>  gradients of the quad
 //
@@ -94,6 +95,34 @@ static bool formSaturate(CallInst &Call) {
 }
 
 //===----------------------------------------------------------------------===//
+// Divisions
+//===----------------------------------------------------------------------===//
+
+static bool mayUseReciprocal(const User *U, const Value *Divisor) {
+  return cast<Instruction>(U)->getOpcode() == Instruction::FDiv && U->getOperand(1) == Divisor &&
+         cast<Instruction>(U)->hasAllowReciprocal();
+}
+
+/// The GPU divides by multiplying with the reciprocal. Several quotients can share it.
+static bool shareReciprocal(Instruction &Quotient) {
+  Value *Divisor = Quotient.getOperand(1);
+  if (isa<Constant>(Divisor) || match(Quotient.getOperand(0), m_FPOne()) ||
+      !mayUseReciprocal(&Quotient, Divisor) || none_of(Divisor->users(), [&](const User *U) {
+        return U != &Quotient && isa<Instruction>(U) && mayUseReciprocal(U, Divisor);
+      }))
+    return false;
+  IRBuilder<> Builder(&Quotient);
+  Builder.setFastMathFlags(Quotient.getFastMathFlags());
+  // The early-cse behind this pass leaves one of the reciprocals.
+  Value *Reciprocal = Builder.CreateFDiv(ConstantFP::get(Quotient.getType(), 1.0), Divisor);
+  Value *Product = Builder.CreateFMul(Quotient.getOperand(0), Reciprocal);
+  Product->takeName(&Quotient);
+  Quotient.replaceAllUsesWith(Product);
+  Quotient.eraseFromParent();
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
 // Kills
 //===----------------------------------------------------------------------===//
 
@@ -139,6 +168,25 @@ static bool splitKill(CallInst &Kill) {
   }
   Kill.eraseFromParent();
   return true;
+}
+
+/// Kills that never happen, and those of fragments that are killed already.
+static bool removeIdleKills(Function &F) {
+  bool Changed = false;
+  SmallPtrSet<Value *, 8> Killed;
+  for (BasicBlock &Block : F) {
+    Killed.clear();
+    for (Instruction &I : make_early_inc_range(Block)) {
+      if (getIntrinsicID(&I) != Intrinsic::zgpu_kill)
+        continue;
+      Value *Condition = cast<CallInst>(I).getArgOperand(0);
+      if (!match(Condition, m_Zero()) && Killed.insert(Condition).second)
+        continue;
+      I.eraseFromParent();
+      Changed = true;
+    }
+  }
+  return Changed;
 }
 
 //===----------------------------------------------------------------------===//
@@ -238,10 +286,13 @@ bool InstPatternMatch::visit(CallInst &Call) {
 }
 
 bool InstPatternMatch::runOnFunction(Function &F) {
-  bool Changed = false;
-  for (Instruction &I : make_early_inc_range(instructions(F)))
+  bool Changed = removeIdleKills(F);
+  for (Instruction &I : make_early_inc_range(instructions(F))) {
     if (auto *Call = dyn_cast<CallInst>(&I))
       Changed |= visit(*Call);
+    else if (I.getOpcode() == Instruction::FDiv)
+      Changed |= shareReciprocal(I);
+  }
   return Changed;
 }
 

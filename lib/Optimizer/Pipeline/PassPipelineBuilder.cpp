@@ -163,6 +163,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createEarlyCSEPass());
   else
     addPass(PM, GVNNoPRE ? createPlainGVNPass() : createGVNPass());
+  addPass(PM, createDerivativeMergingPass());
   if (EnableGVNHoist && !ReducedOptimization) // its time grows faster than the shader
     addPass(PM, createGVNHoistPass());
   if (!DisableDSE)

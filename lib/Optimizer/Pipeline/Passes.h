@@ -33,6 +33,9 @@ llvm::FunctionPass *createKillFoldingPass();
 /// Clamps, kills, shuffles and texture gradients in the forms that cost least.
 llvm::FunctionPass *createInstPatternMatchPass();
 
+/// Texture samples and derivatives that an earlier call has answered already.
+llvm::FunctionPass *createDerivativeMergingPass();
+
 } // namespace zgpu
 
 #endif

@@ -62,5 +62,18 @@ define i32 @shuffles(i32 %v, i32 %lane, i32 %d) {
   ret i32 %r
 }
 
+; CHECK-LABEL: define float @quotients
+; CHECK: [[Z:%.*]] = fdiv arcp float 1.000000e+00, %z
+; CHECK: fmul arcp float %x, [[Z]]
+; CHECK: fdiv float %y, %z
+define float @quotients(float %x, float %y, float %z) {
+  %a = fdiv arcp float %x, %z
+  %b = fdiv arcp float %y, %z
+  %c = fdiv float %y, %z
+  %d = fadd float %a, %b
+  %e = fadd float %d, %c
+  ret float %e
+}
+
 !zgpu.subgroupsize = !{!0}
 !0 = !{i32 64}

@@ -130,9 +130,10 @@ Value *TypeRewriter::visitBitCastInst(BitCastInst &I) {
   return castThroughInteger(I.getOperand(0), To);
 }
 
-/// An index that selection reads as a word.
+/// An index that selection reads as a word. An unsigned one of 16 bits is right for registers.
 Value *TypeRewriter::makeWordIndex(Value *Index, bool IsSigned) {
-  if (isa<Constant>(Index) || Index->getType()->isIntegerTy(32) || Index->getType()->isVectorTy())
+  if (isa<Constant>(Index) || Index->getType()->isIntegerTy(32) || Index->getType()->isVectorTy() ||
+      (!IsSigned && Index->getType()->isIntegerTy(16)))
     return nullptr;
   return IsSigned ? B.CreateSExtOrTrunc(Index, B.getInt32Ty())
                   : B.CreateZExtOrTrunc(Index, B.getInt32Ty());

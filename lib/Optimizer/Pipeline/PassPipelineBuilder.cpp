@@ -3,6 +3,7 @@
 #include "Foundation/Verifier.h"
 #include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Generic/PlainGVN.h"
+#include "Optimizer/Generic/VectorReplacement.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
@@ -143,8 +144,10 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createOpenGLWorkaroundsPass(Workarounds));
   if (EarlyMemCpyOpt)
     addPass(PM, createMemCpyOptPass());
-  if (!DisableScalarRepl)
+  if (!DisableScalarRepl) {
     addPass(PM, createSROAPass());
+    addPass(PM, createVROAPass());
+  }
   if (!ReducedOptimization && LateCFGSimplification) {
     addCFGSimplification(PM);
     addPass(PM, createJumpThreadingPass());
@@ -193,6 +196,7 @@ void PassPipelineBuilder::populateLatePipeline(legacy::PassManagerBase &PM) {
   addPass(PM, createEarlyCSEPass());
   addPass(PM, createAggressiveDCEPass());
   addPass(PM, createSROAPass());
+  addPass(PM, createVROAPass());
   addPass(PM, createAggressiveDCEPass());
   addCFGSimplification(PM);
   addPass(PM, createPromoteMemoryToRegisterPass());

@@ -1,0 +1,68 @@
+; RUN: zgpu-run -run-pass=VROA %s | FileCheck %s
+
+; Vectors stand for the components of the elements, lanes for the elements.
+; CHECK-LABEL: define float @vectors
+; CHECK-NOT: alloca
+; CHECK: %[[LANE:.*]] = add i32 %i, 1
+; CHECK: %[[A:.*]] = insertelement <3 x float> undef, float %x, i32 %[[LANE]]
+; CHECK: %[[Y:.*]] = extractelement <3 x float> %[[A]], i32 %j
+; CHECK: insertelement <2 x float> %{{.*}}, float %[[Y]], i64 1
+define float @vectors(i32 %i, i32 %j, float %x) {
+  %a = alloca [3 x <2 x float>]
+  %next = add i32 %i, 1
+  %at = getelementptr [3 x <2 x float>], [3 x <2 x float>]* %a, i32 0, i32 %next, i32 1
+  store float %x, float* %at
+  %from = getelementptr [3 x <2 x float>], [3 x <2 x float>]* %a, i32 0, i32 %j
+  %element = load <2 x float>, <2 x float>* %from
+  %y = extractelement <2 x float> %element, i32 1
+  ret float %y
+}
+
+; A table needs no registers, however large it is.
+; CHECK-LABEL: define i32 @table
+; CHECK-NOT: alloca
+; CHECK: extractelement <100 x i32> <i32 7, i32 undef, i32 9, i32 undef,
+define i32 @table(i32 %i) {
+  %t = alloca [100 x i32]
+  %first = getelementptr [100 x i32], [100 x i32]* %t, i32 0, i32 0
+  store i32 7, i32* %first
+  %third = getelementptr [100 x i32], [100 x i32]* %t, i32 0, i32 2
+  store i32 9, i32* %third
+  %at = getelementptr [100 x i32], [100 x i32]* %t, i32 0, i32 %i
+  %x = load i32, i32* %at
+  ret i32 %x
+}
+
+; An index that was read from the array itself, and rows of a matrix.
+; CHECK-LABEL: define i32 @rows
+; CHECK-NOT: alloca
+; CHECK: %[[ROW:.*]] = extractelement <12 x i32> %{{.*}}, i32 %i
+; CHECK: %[[START:.*]] = mul i32 %[[ROW]], 4
+; CHECK: extractelement <12 x i32> %{{.*}}, i32 %{{.*}}
+define i32 @rows(i32 %i, i32 %x) {
+  %m = alloca [3 x [4 x i32]]
+  %second = getelementptr [3 x [4 x i32]], [3 x [4 x i32]]* %m, i32 0, i32 1, i32 0
+  store i32 %x, i32* %second
+  %at = getelementptr [3 x [4 x i32]], [3 x [4 x i32]]* %m, i32 0, i32 0, i32 %i
+  %row = load i32, i32* %at
+  %element = getelementptr [3 x [4 x i32]], [3 x [4 x i32]]* %m, i32 0, i32 %row, i32 1
+  %y = load i32, i32* %element
+  ret i32 %y
+}
+
+; Stays: a component is chosen at run time, the array is too large, or somebody else gets its address.
+declare void @f(i32*)
+; CHECK-LABEL: define void @others
+; CHECK-COUNT-3: alloca
+define void @others(i32 %i) {
+  %components = alloca [3 x <4 x i32>]
+  %c = getelementptr [3 x <4 x i32>], [3 x <4 x i32>]* %components, i32 0, i32 %i, i32 %i
+  store i32 %i, i32* %c
+  %large = alloca [65 x i32]
+  %l = getelementptr [65 x i32], [65 x i32]* %large, i32 0, i32 %i
+  store i32 %i, i32* %l
+  %known = alloca [4 x i32]
+  %k = getelementptr [4 x i32], [4 x i32]* %known, i32 0, i32 %i
+  call void @f(i32* %k)
+  ret void
+}

@@ -202,23 +202,31 @@ void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
                        ? readRegister(L, Place.Value->reg, Place.IsHalf)
                        : Place.Value->bits;
   Index += std::max(M.offset, 0);
+  const bool IsShort = M.type == ISAType::U16 || M.type == ISAType::S16 || M.type == ISAType::F16;
+  const unsigned Size = IsShort ? 2 : 4;
+  const uint64_t Count = Buffer->second.size() * 4 / Size;
+  auto *Bytes = reinterpret_cast<uint8_t *>(Buffer->second.data());
   for (unsigned N = 0; N < std::max(1u, M.count); ++N) {
     ISARegisterRef Reg = Data.Value->reg;
     Reg.number += N;
-    const bool IsInside = Index + N < Buffer->second.size();
+    const bool IsInside = Index + N < Count;
     if (!IsInside)
       fault("accesses element " + std::to_string(Index + N) + " of buffer " +
-            std::to_string(Slot.bits) + ", which has " + std::to_string(Buffer->second.size()));
+            std::to_string(Slot.bits) + ", which has " + std::to_string(Count));
+    uint8_t *Element = IsInside ? Bytes + (Index + N) * Size : nullptr;
     if (!IsStore) {
-      if (IsInside)
-        noteShared(&Buffer->second[Index + N], 4, false);
-      writeRegister(L, Reg, Data.IsHalf, IsInside ? Buffer->second[Index + N] : 0);
+      uint32_t Value = 0;
+      if (IsInside) {
+        memcpy(&Value, Element, Size);
+        noteShared(Element, Size, false);
+      }
+      writeRegister(L, Reg, Data.IsHalf, Value);
       continue;
     }
     const uint32_t Value = readRegister(L, Reg, Data.IsHalf);
     if (IsInside && !L.IsKilled) {
-      Buffer->second[Index + N] = Value;
-      noteStore(L, &Buffer->second[Index + N], 4);
+      memcpy(Element, &Value, Size);
+      noteStore(L, Element, Size);
     }
   }
 }

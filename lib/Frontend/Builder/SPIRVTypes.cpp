@@ -178,8 +178,9 @@ PointerType *CodeGenHelper::getPhysicalStorageBufferPointerType(uint32_t Id,
 }
 
 Type *CodeGenHelper::getCoopMatVectorType(Type *ComponentTy) const {
-  return FixedVectorType::get(
-      ComponentTy, zgpu::getTargetFeatures().getValue(zgpu::ChipValue::ZV_COOPMAT_LENGTH));
+  const int Length = zgpu::getTargetFeatures().getValue(zgpu::ChipValue::ZV_COOPMAT_LENGTH);
+  assert(Length > 0 && "the chip has no cooperative matrices");
+  return FixedVectorType::get(ComponentTy, Length);
 }
 
 //===----------------------------------------------------------------------===//

@@ -23,6 +23,7 @@
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/InstCombine/InstCombine.h"
 #include "llvm/Transforms/Scalar.h"
+#include "llvm/Transforms/Scalar/Scalarizer.h"
 #include "llvm/Transforms/Utils.h"
 #include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
 
@@ -92,6 +93,12 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   if (Entry.kind == Stage::Task || Entry.kind == Stage::Mesh || ReadsPrimitives) {
     PM.add(createLowerMeshIntrinsicsPass(Entry.updater));
     PM.add(createInstructionCombiningPass());
+  }
+  if (M.getNamedMetadata(ModuleName::HasCoopMat)) {
+    PM.add(createLowerCooperativeMatricesPass());
+    PM.add(createScalarizerPass());
+    PM.add(createInstructionCombiningPass());
+    PM.add(createDeadCodeEliminationPass());
   }
   NamedPointerOptions Pointers = getNamedPointerOptions(mCompileData, Entry.stage);
   Pointers.InputsInMemory = Entry.stage == Stage::MeshFragment || isMultiview;

@@ -1,0 +1,361 @@
+//===- LowerCooperativeMatrices.cpp - Matrices that a subgroup shares -----===//
+//
+// A cooperative matrix is spread over the lanes of a subgroup. Front ends give each lane a vector
+// with room for its part; here it is decided which part that is. Row by row, neighbouring elements
+// lie in neighbouring lanes, so the lanes read and write memory side by side:
+//
+//   element n of the matrix    lane n % size of the subgroup, component n / size
+//
+// A product needs elements of other lanes, which come by shuffles. Because the sizes are powers of
+// two, the component that holds them is mostly known here, and only the lane is computed:
+//
+//   %d = coopmat.muladd(%a, %b, %c)   =>   for each k: d += shuffle(a, row, k) * shuffle(b, k,
+//   column)
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Lowering/Passes.h"
+#include "Optimizer/Support/CallBuilder.h"
+#include "llvm/IR/InstIterator.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+/// The front ends' codes of component types.
+enum ComponentKind : unsigned { Float16 = 2, Float64 = 4, SignedInt8 = 5, UnsignedInt8 = 9 };
+
+struct Shape {
+  unsigned Rows, Columns, Kind;
+  unsigned getCount() const { return Rows * Columns; }
+};
+
+/// Fixed plus something below Limit that differs from lane to lane.
+struct Coordinate {
+  unsigned Fixed;
+  Value *Variable; ///< may be null
+  unsigned Limit;
+};
+
+class LowerCooperativeMatrices : public FunctionPass {
+public:
+  static char ID;
+  LowerCooperativeMatrices() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Lower cooperative matrices"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  bool runOnFunction(Function &F) override;
+
+private:
+  Value *lower(CallInst &Call);
+  Value *lowerLoad(CallInst &Call);
+  void lowerStore(CallInst &Call);
+  Value *lowerMultiplyAdd(CallInst &Call);
+
+  unsigned countComponents(const Shape &S) const {
+    assert(isPowerOf2_32(S.Rows) && isPowerOf2_32(S.Columns) && S.getCount() <= 64 * SubgroupSize &&
+           "the chip has no matrices of this size");
+    return std::max(1u, S.getCount() / SubgroupSize);
+  }
+  std::pair<Coordinate, Coordinate> getElement(IRBuilder<> &Builder, const Shape &S,
+                                               unsigned Component) const;
+  Value *getAddress(IRBuilder<> &Builder, const CallInst &Access, const Shape &S, Type *Element,
+                    unsigned Component) const;
+  Value *fetch(IRBuilder<> &Builder, Value *Matrix, const Shape &S, const Coordinate &Row,
+               const Coordinate &Column) const;
+
+  unsigned SubgroupSize = 0;
+  Value *Lane = nullptr;
+};
+
+} // namespace
+
+static Value *createSum(IRBuilder<> &Builder, const Coordinate &C) {
+  Value *Fixed = Builder.getInt32(C.Fixed);
+  if (!C.Variable)
+    return Fixed;
+  return C.Fixed ? Builder.CreateAdd(C.Variable, Fixed) : C.Variable;
+}
+
+/// The shape stands in an annotation of the value. Others may have been moved between them.
+static Shape findShape(Value &Matrix) {
+  SmallVector<Value *, 8> Worklist{&Matrix};
+  SmallPtrSet<Value *, 8> Seen{&Matrix};
+  while (!Worklist.empty()) {
+    Value *V = Worklist.pop_back_val();
+    if (getIntrinsicID(V) == Intrinsic::zgpu_coopmat_layout_annotate) {
+      auto GetNumber = [&](unsigned Operand) {
+        auto *Number = dyn_cast<ConstantInt>(cast<CallInst>(V)->getArgOperand(Operand));
+        assert(Number && "Invalid matrix dimension");
+        return Number->getZExtValue();
+      };
+      return {unsigned(GetNumber(1)), unsigned(GetNumber(2)), unsigned(GetNumber(0) >> 2 & 0xFF)};
+    }
+    auto Add = [&](Value *Next) {
+      const bool IsCarrier = isa<PHINode, SelectInst>(Next) ||
+                             getIntrinsicID(Next) == Intrinsic::zgpu_coopmat_layout_annotate;
+      if (IsCarrier && Next->getType() == Matrix.getType() && Seen.insert(Next).second)
+        Worklist.push_back(Next);
+    };
+    for (User *U : V->users())
+      Add(U);
+    if (isa<PHINode, SelectInst>(V))
+      for (Value *Operand : cast<Instruction>(V)->operands())
+        Add(Operand);
+  }
+  llvm_unreachable("a cooperative matrix without a shape");
+}
+
+/// As memory has it. Registers hold bytes in 16 bits.
+static Type *getMemoryType(LLVMContext &Context, unsigned Kind) {
+  if (Kind >= SignedInt8)
+    return IntegerType::get(Context, 8u << (Kind - SignedInt8) % 4);
+  return Kind == Float16   ? Type::getHalfTy(Context)
+         : Kind == Float64 ? Type::getDoubleTy(Context)
+                           : Type::getFloatTy(Context);
+}
+
+static Value *convert(IRBuilder<> &Builder, Value *V, Type *To, bool IsSigned) {
+  return To->isFloatingPointTy() ? Builder.CreateFPCast(V, To)
+                                 : Builder.CreateIntCast(V, To, IsSigned);
+}
+
+//===----------------------------------------------------------------------===//
+// Places of elements
+//===----------------------------------------------------------------------===//
+
+/// Row and column of a component of this lane. The lanes that a small matrix doesn't need repeat
+/// it.
+std::pair<Coordinate, Coordinate> LowerCooperativeMatrices::getElement(IRBuilder<> &Builder,
+                                                                       const Shape &S,
+                                                                       unsigned Component) const {
+  const unsigned Width = std::min(SubgroupSize, S.getCount());
+  Value *Own = Width == SubgroupSize ? Lane : Builder.CreateAnd(Lane, Width - 1);
+  if (S.Columns >= Width) { // a row takes several components
+    const unsigned First = Component * Width;
+    return {{First / S.Columns, nullptr, 1}, {First % S.Columns, Own, Width}};
+  }
+  const unsigned RowsAtOnce = Width / S.Columns;
+  return {{Component * RowsAtOnce, Builder.CreateLShr(Own, Log2_32(S.Columns)), RowsAtOnce},
+          {0, Builder.CreateAnd(Own, S.Columns - 1), S.Columns}};
+}
+
+/// Operands of an access: word, pointer, elements from row to row, 1 for columns in place of rows.
+Value *LowerCooperativeMatrices::getAddress(IRBuilder<> &Builder, const CallInst &Access,
+                                            const Shape &S, Type *Element,
+                                            unsigned Component) const {
+  Value *Pointer = Access.getArgOperand(1), *Stride = Access.getArgOperand(2);
+  auto *Order = dyn_cast<ConstantInt>(Access.getArgOperand(3));
+  assert(Order && "the layout of a matrix in memory isn't constant");
+  auto [Row, Column] = getElement(Builder, S, Component);
+  if (Order->isOne())
+    std::swap(Row, Column);
+  Stride = isa<UndefValue>(Stride) ? Builder.getInt32(1)
+                                   : Builder.CreateZExtOrTrunc(Stride, Builder.getInt32Ty());
+  // The stride counts elements of the pointer's type.
+  Type *Pointee = Pointer->getType()->getPointerElementType();
+  const DataLayout &DL = Access.getModule()->getDataLayout();
+  const uint64_t Bytes = DL.getTypeAllocSize(Element), PointeeBytes = DL.getTypeAllocSize(Pointee);
+  if (Bytes != PointeeBytes)
+    Stride = Builder.CreateUDiv(Builder.CreateMul(Stride, Builder.getInt32(PointeeBytes)),
+                                Builder.getInt32(Bytes));
+  if (Pointee != Element)
+    Pointer = Builder.CreateBitCast(
+        Pointer, Element->getPointerTo(Pointer->getType()->getPointerAddressSpace()));
+  Value *Index = Builder.CreateAdd(Builder.CreateMul(createSum(Builder, Row), Stride),
+                                   createSum(Builder, Column));
+  return Builder.CreateGEP(Element, Pointer, Index);
+}
+
+/// An element, wherever it is.
+Value *LowerCooperativeMatrices::fetch(IRBuilder<> &Builder, Value *Matrix, const Shape &S,
+                                       const Coordinate &Row, const Coordinate &Column) const {
+  const unsigned Width = std::min(SubgroupSize, S.getCount());
+  const unsigned Fixed = Row.Fixed * S.Columns + Column.Fixed;
+  const unsigned Limit = (Row.Limit - 1) * S.Columns + Column.Limit;
+  Value *Number = Builder.getInt32(Fixed);
+  if (Row.Variable)
+    Number =
+        Builder.CreateAdd(Number, Builder.CreateMul(Row.Variable, Builder.getInt32(S.Columns)));
+  if (Column.Variable)
+    Number = Builder.CreateAdd(Number, Column.Variable);
+  Value *From = Builder.CreateAnd(Number, Width - 1);
+
+  Value *Result = nullptr;
+  for (unsigned I = Fixed / Width, Last = (Fixed + Limit - 1) / Width; I <= Last; ++I) {
+    Value *Part = Builder.CreateExtractElement(Matrix, I);
+    Type *T = Part->getType(), *Word = Builder.getInt32Ty();
+    constexpr unsigned ByIndex = 5;
+    Value *Got = createCall(
+        Builder,
+        T->isFloatingPointTy() ? Intrinsic::zgpu_subgroup_fshuffle
+                               : Intrinsic::zgpu_subgroup_ishuffle,
+        {T, T, T, Word}, {Part, From, Builder.getInt32(0), Part, Builder.getInt32(ByIndex), Lane});
+    Value *IsHere =
+        Builder.CreateICmpEQ(Builder.CreateLShr(Number, Log2_32(Width)), Builder.getInt32(I));
+    Result = Result ? Builder.CreateSelect(IsHere, Got, Result) : Got;
+  }
+  return Result;
+}
+
+//===----------------------------------------------------------------------===//
+// Operations
+//===----------------------------------------------------------------------===//
+
+Value *LowerCooperativeMatrices::lowerLoad(CallInst &Call) {
+  const Shape S = findShape(Call);
+  IRBuilder<> Builder(&Call);
+  Type *Element = getMemoryType(Call.getContext(), S.Kind);
+  Value *Matrix = UndefValue::get(Call.getType());
+  for (unsigned I = 0; I != countComponents(S); ++I) {
+    Value *V = Builder.CreateLoad(Element, getAddress(Builder, Call, S, Element, I));
+    Matrix = Builder.CreateInsertElement(
+        Matrix, convert(Builder, V, Call.getType()->getScalarType(), S.Kind < UnsignedInt8), I);
+  }
+  return Matrix;
+}
+
+void LowerCooperativeMatrices::lowerStore(CallInst &Call) {
+  Value *Matrix = Call.getArgOperand(4);
+  const Shape S = findShape(*Matrix);
+  IRBuilder<> Builder(&Call);
+  Type *Element = getMemoryType(Call.getContext(), S.Kind);
+  for (unsigned I = 0; I != countComponents(S); ++I)
+    Builder.CreateStore(convert(Builder, Builder.CreateExtractElement(Matrix, I), Element, false),
+                        getAddress(Builder, Call, S, Element, I));
+}
+
+/// Operands: which matrices have signed integers, A, B, what is added.
+Value *LowerCooperativeMatrices::lowerMultiplyAdd(CallInst &Call) {
+  enum Flag : uint64_t { ASigned = 1, BSigned = 2, SumSigned = 4 | 8, Saturating = 16 };
+  const uint64_t Flags = cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue();
+  Value *A = Call.getArgOperand(1), *B = Call.getArgOperand(2), *C = Call.getArgOperand(3);
+  const Shape ShapeA = findShape(*A), ShapeB = findShape(*B), ShapeC = findShape(*C);
+  assert(ShapeA.Columns == ShapeB.Rows && "aConfig.getCol() == bConfig.getRow()");
+
+  IRBuilder<> Builder(&Call);
+  Builder.setFastMathFlags(Call.getFastMathFlags());
+  Type *Component = Call.getType()->getScalarType();
+  const bool IsFloat = Component->isFloatingPointTy();
+  Type *Wide = IsFloat ? Component : Builder.getInt32Ty();
+  auto Widen = [&](Value *V, const Shape &S, bool IsSigned) {
+    if (!IsFloat) // the upper half of a byte's register says nothing
+      V = Builder.CreateTrunc(V, getMemoryType(Call.getContext(), S.Kind));
+    return convert(Builder, V, Wide, IsSigned);
+  };
+
+  const unsigned Count = countComponents(ShapeC);
+  SmallVector<std::pair<Coordinate, Coordinate>, 8> Places;
+  SmallVector<Value *, 8> Sums;
+  for (unsigned I = 0; I != Count; ++I) {
+    Places.push_back(getElement(Builder, ShapeC, I));
+    if (I) { // the same values for all components
+      Places[I].first.Variable = Places[0].first.Variable;
+      Places[I].second.Variable = Places[0].second.Variable;
+    }
+    Sums.push_back(IsFloat ? Builder.CreateExtractElement(C, I) : Builder.getInt32(0));
+  }
+  for (unsigned K = 0; K != ShapeA.Columns; ++K) {
+    const Coordinate Step = {K, nullptr, 1};
+    Value *Left = nullptr, *Right = nullptr;
+    for (unsigned I = 0; I != Count; ++I) {
+      const auto &[Row, Column] = Places[I];
+      if (!I || Row.Fixed != Places[I - 1].first.Fixed)
+        Left = Widen(fetch(Builder, A, ShapeA, Row, Step), ShapeA, Flags & ASigned);
+      if (!I || Column.Fixed != Places[I - 1].second.Fixed)
+        Right = Widen(fetch(Builder, B, ShapeB, Step, Column), ShapeB, Flags & BSigned);
+      Sums[I] = IsFloat ? Builder.CreateFAdd(Builder.CreateFMul(Left, Right), Sums[I])
+                        : Builder.CreateAdd(Builder.CreateMul(Left, Right), Sums[I]);
+    }
+  }
+  Value *Result = UndefValue::get(Call.getType());
+  for (unsigned I = 0; I != Count; ++I) {
+    Value *Sum = Sums[I];
+    if (!IsFloat) {
+      const bool IsSigned = Flags & SumSigned;
+      Value *Start = Widen(Builder.CreateExtractElement(C, I), ShapeC, IsSigned);
+      Sum = Flags & Saturating
+                ? Builder.CreateBinaryIntrinsic(
+                      IsSigned ? Intrinsic::sadd_sat : Intrinsic::uadd_sat, Start, Sum)
+                : Builder.CreateAdd(Start, Sum);
+      Sum = Builder.CreateIntCast(Sum, Component, IsSigned);
+    }
+    Result = Builder.CreateInsertElement(Result, Sum, I);
+  }
+  return Result;
+}
+
+Value *LowerCooperativeMatrices::lower(CallInst &Call) {
+  switch (getIntrinsicID(&Call)) {
+  case Intrinsic::zgpu_coopmat_load:
+    return lowerLoad(Call);
+  case Intrinsic::zgpu_coopmat_store:
+    lowerStore(Call);
+    return &Call;
+  case Intrinsic::zgpu_coopmat_muladd:
+    return lowerMultiplyAdd(Call);
+  case Intrinsic::zgpu_coopmat_get_depth: {
+    auto GetNumber = [&](unsigned Operand) {
+      return unsigned(cast<ConstantInt>(Call.getArgOperand(Operand))->getZExtValue());
+    };
+    return ConstantInt::get(Call.getType(), countComponents({GetNumber(2), GetNumber(1), 0}));
+  }
+  default:
+    return nullptr;
+  }
+}
+
+bool LowerCooperativeMatrices::runOnFunction(Function &F) {
+  SmallVector<CallInst *, 16> Calls, Annotations;
+  for (Instruction &I : instructions(F))
+    switch (getIntrinsicID(&I)) {
+    case Intrinsic::zgpu_coopmat_layout_annotate:
+    case Intrinsic::zgpu_malu_layout_convert: // each lane keeps what it has
+      Annotations.push_back(cast<CallInst>(&I));
+      break;
+    case Intrinsic::zgpu_coopmat_load:
+    case Intrinsic::zgpu_coopmat_store:
+    case Intrinsic::zgpu_coopmat_muladd:
+    case Intrinsic::zgpu_coopmat_get_depth:
+      Calls.push_back(cast<CallInst>(&I));
+      break;
+    }
+  if (Calls.empty() && Annotations.empty())
+    return false;
+
+  Module &M = *F.getParent();
+  SubgroupSize = getTargetFeatures().getUnsignedValue(ChipValue::ZV_SUBGROUP_SIZE);
+  setNamedInt(M, ModuleName::Subgroupsize, SubgroupSize);
+  setNamedInt(M, ModuleName::SubgroupsizeLog2, Log2_32(SubgroupSize));
+  M.getOrInsertNamedMetadata(ModuleName::HasSubgroup);
+  IRBuilder<> Entry(&*F.getEntryBlock().getFirstInsertionPt());
+  Lane = Entry.CreateAnd(createCall(Entry, Intrinsic::zgpu_get_fiber_id, {}, {}), SubgroupSize - 1);
+
+  for (CallInst *Call : Calls) {
+    Value *Result = lower(*Call);
+    if (Result != Call)
+      Call->replaceAllUsesWith(Result);
+  }
+  // The shapes are needed up to here.
+  for (CallInst *Call : Annotations) {
+    Call->replaceAllUsesWith(Call->getArgOperand(Call->arg_size() - 1));
+    Call->eraseFromParent();
+  }
+  for (CallInst *Call : Calls)
+    Call->eraseFromParent();
+  return true;
+}
+
+char LowerCooperativeMatrices::ID = 0;
+static PassEntry<LowerCooperativeMatrices> Entry("LowerCooperativeMatrices",
+                                                 "Lower cooperative matrices");
+
+FunctionPass *createLowerCooperativeMatricesPass() { return new LowerCooperativeMatrices(); }
+
+} // namespace zgpu

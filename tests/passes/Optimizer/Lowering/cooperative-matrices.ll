@@ -1,0 +1,35 @@
+; RUN: zgpu-run -chip=q100v1 -run-pass=LowerCooperativeMatrices %s | FileCheck %s
+
+; 8 x 8 elements, one in each of 64 lanes. The second matrix stands column by column.
+
+declare <64 x float> @llvm.zgpu.coopmat.load.v64f32.p1f32(i64, float addrspace(1)*, i32, i32)
+declare <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64, i32, i32, i32, <64 x float>)
+declare <64 x float> @llvm.zgpu.coopmat.muladd.v64f32.v64f32.v64f32.v64f32(i64, <64 x float>, <64 x float>, <64 x float>)
+declare void @llvm.zgpu.coopmat.store.p1f32.v64f32(i64, float addrspace(1)*, i32, i32, <64 x float>)
+
+; CHECK-LABEL: define void @main
+; CHECK: %[[ID:.*]] = call i32 @llvm.zgpu.get.fiber.id()
+; CHECK: %[[LANE:.*]] = and i32 %[[ID]], 63
+; CHECK: %[[ROW:.*]] = lshr i32 %[[LANE]], 3
+; CHECK: %[[COLUMN:.*]] = and i32 %[[LANE]], 7
+; CHECK: mul i32 %[[ROW]], %stride
+; CHECK: load float
+; CHECK: mul i32 %{{.*}}, 8
+; CHECK: load float
+; A row of one and a column of the other, element by element.
+; CHECK-COUNT-16: call float @llvm.zgpu.subgroup.fshuffle
+; CHECK-NOT: fshuffle
+; CHECK: store float
+; CHECK-NOT: coopmat.{{[a-z]*}}.
+; CHECK: ret void
+define void @main(float addrspace(1)* %a, float addrspace(1)* %b, i32 %stride) {
+  %x = call <64 x float> @llvm.zgpu.coopmat.load.v64f32.p1f32(i64 0, float addrspace(1)* %a, i32 %stride, i32 0)
+  %ax = call <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64 12, i32 8, i32 8, i32 undef, <64 x float> %x)
+  %y = call <64 x float> @llvm.zgpu.coopmat.load.v64f32.p1f32(i64 0, float addrspace(1)* %b, i32 8, i32 1)
+  %ay = call <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64 13, i32 8, i32 8, i32 undef, <64 x float> %y)
+  %az = call <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64 14, i32 8, i32 8, i32 undef, <64 x float> zeroinitializer)
+  %p = call <64 x float> @llvm.zgpu.coopmat.muladd.v64f32.v64f32.v64f32.v64f32(i64 0, <64 x float> %ax, <64 x float> %ay, <64 x float> %az)
+  %ap = call <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64 14, i32 8, i32 8, i32 undef, <64 x float> %p)
+  call void @llvm.zgpu.coopmat.store.p1f32.v64f32(i64 0, float addrspace(1)* %a, i32 8, i32 0, <64 x float> %ap)
+  ret void
+}

@@ -144,6 +144,18 @@ TEST(Assembler, Mistakes) {
       {"mad32.f16 r1.x, hr2.x, hr3.x, r4.x;",
        "1:1-9 warning DeprecatedOpcode: mad32.f16 is accepted on Kite for backwards compatibility, "
        "but its encoding is only valid from Loon on\n"},
+      {"dcl_archtype Quail; saml (f32)(xyzw)r1.x, r2.x, c128.x, s#1, t#2;",
+       "1:49-54 error IllegalSource: saml src1 cannot be this constant register: its number has "
+       "bits that are the ilod modifier\n"},
+      {"dcl_archtype Quail; quad_shuffle.brcst (u32)(xOOO)r1.x, r2.x, c256.x;",
+       "1:63-68 error IllegalSource: quad_shuffle src1 cannot be this constant register: its "
+       "number "
+       "has bits that are the mode of the shuffle\n"},
+      {"dcl_archtype Quail; samb.clp (f32)(xyzw)r1.x, r2.x, 100, s#1, t#2;",
+       "1:53-55 error ConflictingModifier: An immediate as src1 cannot be used together with s34, "
+       "clp, 1D, lodz, gather4 mode, or img sub-opcode modifiers from conv on\n"},
+      {"flat.b r1.x, hr2.x;",
+       "1:14-18 error SourcePrecisionMismatch: Source 0 of flat.b must be full precision\n"},
       {"rsqh r1.x, hr2.x;", "1:1-16 error UnsupportedDC: Instruction requires destination convert "
                             "but does not support it\n"},
       {"sin r1.x, (abs)(neg)r2.x;",

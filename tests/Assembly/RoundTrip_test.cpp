@@ -3,7 +3,8 @@
 // Takes operands that suit a class of instructions, and tries them with each instruction
 // of the class, with each suffix and flag that the language has, on each architecture.
 // Whatever the checks accept must give a word that the disassembler reads as the same
-// instruction: its text must assemble again, to a word that has the same text.
+// instruction: its text must assemble again, to a word that has the same text. And a flag on
+// an operand must not vanish.
 //
 //===----------------------------------------------------------------------===//
 
@@ -143,6 +144,10 @@ constexpr Template Templates[] = {
     {InstructionClass::LDST, ".f32 g[r2.x + (r3.x << 3) + 8], r1.x, 3"},
     {InstructionClass::LDST, ".f32 l[8000], r1.x, 200"},
     {InstructionClass::LDST, ".f32 p[r2.x + 300], r1.x, 3"},
+    {InstructionClass::LDST, ".f32 p[r2.x + 300], r1.x, 200"},
+    {InstructionClass::LDST, ".f32 r1.x, p[r2.x + 300], r16.x"},
+    {InstructionClass::LDST, " r1.x, c64.x, r3.x"},
+    {InstructionClass::LDST, ".l.u32 r1.x, g[r2.x], r3.x"},
     {InstructionClass::LDST, ".f32 gen[r2.x + 300], r1.x, 3"},
     {InstructionClass::LDST, ".f32 l[8000], g[r2.x + 30], 200"},
     {InstructionClass::LDST, ".f32 g[r2.x + 30], l[8000], 200"},
@@ -213,29 +218,38 @@ constexpr uint32_t Architectures[] = {Kite, Loon, Oriole, Quail, Oriole1};
 class RoundTrip {
 public:
   RoundTrip(uint32_t Arch, AsmInstruction &Instruction)
-      : Arch(Arch), Instruction(Instruction), A(getOptions(Arch)) {
-    A.program.architecture = Arch;
+      : Arch(Arch), Instruction(Instruction), A(getOptions(Arch)), Strict(getOptions(Arch, true)) {
+    A.program.architecture = Strict.program.architecture = Arch;
   }
 
   /// The instruction as it is and, if that assembles, with each flag and suffix.
   bool tryVariants();
 
 private:
-  static AnalyzerOptions getOptions(uint32_t Arch) {
+  static AnalyzerOptions getOptions(uint32_t Arch, bool IsStrict = false) {
     AnalyzerOptions Options;
     Options.architecture = Arch;
+    if (IsStrict)
+      Options.warningKinds.reset();
     return Options;
   }
   bool tryOne();
-  std::optional<uint64_t> assemble(const AsmInstruction &Parsed);
+  bool isSameInstruction(const AsmInstruction &Read) const;
+  std::optional<uint64_t> assemble(const AsmInstruction &Parsed, SemanticAnalyzer &A);
 
-  /// Appends each of Count kinds to List in turn.
-  template <typename T, typename Kind> void tryEach(std::vector<T> &List, unsigned Count, Kind) {
+  /// Appends each of Count kinds to List in turn. A suffix can say what holds anyway; other things
+  /// must change the word, or a message says that they don't.
+  template <typename T, typename Kind>
+  void tryEach(std::vector<T> &List, unsigned Count, Kind, bool MustChange) {
+    const std::optional<uint64_t> Plain = assemble(Instruction, Strict);
     for (unsigned I = 0; I < Count; ++I) {
       T Added = {};
       Added.kind = Kind(I);
       List.push_back(Added);
-      tryOne();
+      if (tryOne() && MustChange && Plain) {
+        EXPECT_NE(assemble(Instruction, Strict), Plain)
+            << disassembleISAWord(*Plain, Arch) << " takes flag " << I << " without any effect";
+      }
       List.pop_back();
     }
   }
@@ -243,9 +257,10 @@ private:
   uint32_t Arch;
   AsmInstruction &Instruction;
   SemanticAnalyzer A;
+  SemanticAnalyzer Strict; ///< takes no warnings
 };
 
-std::optional<uint64_t> RoundTrip::assemble(const AsmInstruction &Parsed) {
+std::optional<uint64_t> RoundTrip::assemble(const AsmInstruction &Parsed, SemanticAnalyzer &A) {
   CheckedInstruction Checked;
   if (dispatchInstructionCheck(A, Checked, Parsed))
     return encodeInstruction(A.program, Checked, 0);
@@ -258,8 +273,15 @@ bool isUnreadable(uint32_t Arch, unsigned Mnemonic) {
   return Arch == Kite && (Op == Opcode::MAD32_F16 || Op == Opcode::MAD32_BF16);
 }
 
+bool RoundTrip::isSameInstruction(const AsmInstruction &Read) const {
+  const StringRef Name = MnemonicTable[Instruction.mnemonic].name;
+  const bool HasNewName = Name.startswith("MAD") || Name.startswith("PKMAD") || Name == "COV";
+  return HasNewName ||
+         MnemonicTable[Read.mnemonic].opcode == MnemonicTable[Instruction.mnemonic].opcode;
+}
+
 bool RoundTrip::tryOne() {
-  std::optional<uint64_t> Word = assemble(Instruction);
+  std::optional<uint64_t> Word = assemble(Instruction, A);
   if (!Word || isUnreadable(Arch, Instruction.mnemonic))
     return Word.has_value();
   std::string Text = disassembleISAWord(*Word, Arch);
@@ -267,9 +289,10 @@ bool RoundTrip::tryOne() {
   MaybeError Error = parseAsmSource(Text, Statements);
   std::optional<uint64_t> Again;
   if (!Error)
-    Again = assemble(std::get<AsmInstruction>(Statements.front()));
-  EXPECT_TRUE(Again) << MnemonicTable[Instruction.mnemonic].name << " on "
-                     << getArchitectureName(Arch) << " became '" << Text << "'";
+    Again = assemble(std::get<AsmInstruction>(Statements.front()), A);
+  EXPECT_TRUE(Again && isSameInstruction(std::get<AsmInstruction>(Statements.front())))
+      << MnemonicTable[Instruction.mnemonic].name << " on " << getArchitectureName(Arch)
+      << " became '" << Text << "'";
   if (Again) {
     EXPECT_EQ(disassembleISAWord(*Again, Arch), Text) << getArchitectureName(Arch);
   }
@@ -279,10 +302,10 @@ bool RoundTrip::tryOne() {
 bool RoundTrip::tryVariants() {
   if (!tryOne())
     return false;
-  tryEach(Instruction.prefixes, NumPrefixes, Prefix());
-  tryEach(Instruction.modifiers, NumSuffixes, Suffix());
+  tryEach(Instruction.prefixes, NumPrefixes, Prefix(), false);
+  tryEach(Instruction.modifiers, NumSuffixes, Suffix(), false);
   for (AsmOperand &Operand : Instruction.operands)
-    tryEach(Operand.modifiers, NumOperandFlags, OperandFlag());
+    tryEach(Operand.modifiers, NumOperandFlags, OperandFlag(), true);
   return true;
 }
 

@@ -282,6 +282,8 @@ bool Alu2Check::checkSourcePrecisions() {
       (!Require(Fields.src0, 0, *Attributes.fixedSourcePrecision) ||
        (Fields.src1 && !Require(*Fields.src1, 1, *Attributes.fixedSourcePrecision))))
     return false;
+  if (Attributes.flatForm) // its word only says what the destination is
+    return Require(Fields.src0, 0, Precision::Full);
   return !Attributes.fullPrecisionSrc1 ||
          (Require(Fields.src0, 0, Precision::Full) && Require(*Fields.src1, 1, Precision::Full));
 }

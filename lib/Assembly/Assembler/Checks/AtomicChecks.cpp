@@ -159,7 +159,7 @@ bool AtomicCheck::checkDestination(const AsmOperand &Operand) {
 
 bool AtomicCheck::checkAddress(const AsmOperand &Operand) {
   const auto *Address = Operand.getAs<AsmMemoryAddress>();
-  if (!Address) {
+  if (!Address || (Address->kind && getKindInfo(*Address->kind).memorySpace != Access.memory)) {
     const char *Name = Access.memory == MemorySpace::Local ? "local memory (e.g. l[r0.x + 0])"
                        : Access.memory == MemorySpace::Global
                            ? "global memory (.e.g g[r0.x + 0])"

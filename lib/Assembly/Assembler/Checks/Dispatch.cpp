@@ -27,11 +27,27 @@ constexpr CheckedWords Rows[] = {
 
 } // namespace
 
+/// Memory instructions have one flag, on the count of plain loads and stores, and no bits for
+/// others.
+static bool checkOperandFlags(SemanticAnalyzer &A, const CheckedInstruction &Checked,
+                              const AsmInstruction &Instruction) {
+  const auto *Fields = std::get_if<LdstFields>(&Checked.fields);
+  if (!Fields)
+    return true;
+  const bool HasCount = std::holds_alternative<PlainAccess>(Fields->access);
+  for (const AsmOperand &Operand : Instruction.operands)
+    for (const AsmOperandModifier &Flag : Operand.modifiers)
+      if (!HasCount || &Operand != &Instruction.operands.back())
+        return A.error(DiagnosticKind::IllegalFlag, Flag.location, getMnemonic(Checked.opcode),
+                       " does not support any flags on this operand");
+  return true;
+}
+
 bool dispatchInstructionCheck(SemanticAnalyzer &A, CheckedInstruction &Checked,
                               const AsmInstruction &Instruction) {
   for (const CheckedWords &Row : Rows)
     if (Row.First <= Instruction.mnemonic && Instruction.mnemonic <= Row.Last)
-      return Row.Check(A, Checked, Instruction);
+      return Row.Check(A, Checked, Instruction) && checkOperandFlags(A, Checked, Instruction);
   return A.error(DiagnosticKind::UnimplementedFeature, Instruction.location,
                  MnemonicTable[Instruction.mnemonic].name, " cannot be assembled");
 }

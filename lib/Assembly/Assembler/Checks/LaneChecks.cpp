@@ -178,9 +178,14 @@ bool checkPipeInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
                                               {formatMessage("Destination of ", Mnemonic),
                                                Precision::Full, std::nullopt, "full GPR", true}))
     return false;
-  return checkTrackedRegister(A, Access.sources.emplace_back(), Operands[HasOneOperand ? 0 : 1],
+  const AsmOperand &Source = Operands[HasOneOperand ? 0 : 1];
+  RegisterRef &Register = Access.sources.emplace_back();
+  return checkTrackedRegister(A, Register, Source,
                               {formatMessage("Source 0 of ", Mnemonic), Precision::Full,
                                RegisterFile::Constant, "full GPR or constant register"}) &&
+         (Register.number <= UINT8_MAX ||
+          A.error(DiagnosticKind::IllegalSource, Source.location, "Source 0 of ", Mnemonic,
+                  " must be a constant register below c64.x")) &&
          (HasOneOperand || checkTrackedRegister(A, Access.sources.emplace_back(), Operands[2],
                                                 {formatMessage("Source 1 of ", Mnemonic),
                                                  Precision::Full, std::nullopt, "full GPR"}));

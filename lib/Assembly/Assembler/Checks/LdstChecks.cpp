@@ -21,7 +21,8 @@ public:
   bool check() {
     return checkFlags() && checkLdstDatatype(A, Fields, Instruction, Descriptor) &&
            checkOperandCount(3) && checkDestination(Operands[0]) && checkSource0(Operands[1]) &&
-           checkCopiedOffset() && checkElementCount(Operands[2]) && trackFootprint();
+           checkCopiedOffset() && checkElementCount(Operands[2]) && checkCountBits(Operands[2]) &&
+           trackFootprint();
   }
 
 private:
@@ -36,6 +37,7 @@ private:
   bool checkElementCount(const AsmOperand &Operand);
   bool checkNonSharing(const AsmOperand &Operand);
   bool checkImmediateCount(const AsmOperand &Operand, int64_t Count);
+  bool checkCountBits(const AsmOperand &Operand);
   bool trackFootprint();
 };
 
@@ -163,6 +165,22 @@ bool LdstCheck::checkImmediateCount(const AsmOperand &Operand, int64_t Count) {
   return (1 <= Count && Count <= Highest) ||
          A.report(DiagnosticKind::OutOfRangeImmediate, Operand.location, "Immediate source 1 of ",
                   Mnemonic, " must be in the range [1, ", Highest, "]");
+}
+
+/// Since Oriole the upper two bits of the count tell private memory from the stack of rays.
+bool LdstCheck::checkCountBits(const AsmOperand &Operand) {
+  constexpr uint32_t End = 64;
+  const bool IsShort = Checked.opcode == Opcode::LDP || Checked.opcode == Opcode::STP ||
+                       Checked.opcode == Opcode::LDRAYSTK || Checked.opcode == Opcode::STRAYSTK;
+  if (!IsShort || !A.isSince(Oriole))
+    return true;
+  if (const auto *Register = std::get_if<RegisterRef>(&Access.elementCount))
+    return Register->number < End ||
+           A.error(DiagnosticKind::IllegalSource, Operand.location, "Source 1 of ", Mnemonic,
+                   " must be a register below r16.x");
+  return std::get<uint32_t>(Access.elementCount) < End ||
+         A.error(DiagnosticKind::OutOfRangeImmediate, Operand.location, "Immediate source 1 of ",
+                 Mnemonic, " must be in the range [1, ", End - 1, "]");
 }
 
 bool LdstCheck::trackFootprint() {

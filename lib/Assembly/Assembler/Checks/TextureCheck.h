@@ -99,6 +99,7 @@ private:
   bool checkSrc1Register(const AsmOperand &Operand, const AsmRegister &Register);
   bool checkSrc1Immediate(const AsmOperand &Operand, const AsmImmediate &Immediate);
   bool checkSrc1Bits(const AsmOperand &Operand);
+  bool checkConstantNumber(const AsmOperand &Operand, uint32_t Number);
   bool checkSrc2(const AsmOperand &Operand);
   bool checkSampler(const AsmOperand &Operand);
   bool checkTexture(const AsmOperand &Operand);

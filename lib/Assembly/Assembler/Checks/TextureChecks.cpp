@@ -260,16 +260,35 @@ bool TextureCheck::checkSrc1Immediate(const AsmOperand &Operand, const AsmImmedi
                                           Bits, "-bit range (will be truncated to ", Kept, ")");
 }
 
-/// A constant register or a number of 12 bits reaches into the bits of other modifiers.
+/// Two upper bits of a constant's number are the mode of a shuffle, and one says that the level is
+/// an immediate.
+bool TextureCheck::checkConstantNumber(const AsmOperand &Operand, uint32_t Number) {
+  constexpr uint32_t ShuffleBits = 0xC00, LevelBit = 0x200;
+  const uint32_t Taken = Attributes.allowsQuadShuffleMode      ? ShuffleBits
+                         : A.isSupported(Attributes.ilodSince) ? LevelBit
+                                                               : 0;
+  return !(Number & Taken) ||
+         A.error(DiagnosticKind::IllegalSource, Operand.location, Mnemonic,
+                 " src1 cannot be this constant register: its number has bits that are the ",
+                 Taken == LevelBit ? "ilod modifier" : "mode of the shuffle");
+}
+
+/// A constant register or a number of 12 bits reaches into the bits of other modifiers. Some of
+/// these are there with a register only, even if the number is short.
 bool TextureCheck::checkSrc1Bits(const AsmOperand &Operand) {
   constexpr uint32_t Conv = 4;
   const auto *Register = std::get_if<RegisterRef>(&Fields.src1);
+  if (Register && isGprOrUniform(Register->file))
+    return true;
+  if (Register && !checkConstantNumber(Operand, Register->number))
+    return false;
   const bool IsShort =
       !Attributes.immediateBiasSince.empty() || hasImmediateLevel() || Fields.lodz || isBindless();
   const bool IsWide = Register ? Register->file == RegisterFile::Constant : !IsShort;
-  const bool AreBitsUsed = Fields.s34 || Fields.clp || Fields.oneD || Fields.lodz ||
-                           Fields.gatherMode || Fields.imgSubOpcode.value_or(0) >= Conv;
-  return !IsWide || !AreBitsUsed ||
+  const bool NeedsRegister = Fields.s34 || Fields.clp || Fields.oneD || Fields.gatherMode;
+  const bool AreBitsUsed =
+      NeedsRegister || (IsWide && (Fields.lodz || Fields.imgSubOpcode.value_or(0) >= Conv));
+  return !AreBitsUsed ||
          A.error(DiagnosticKind::ConflictingModifier, Operand.location,
                  Register ? "A constant register" : "An immediate",
                  " as src1 cannot be used together with s34, clp, 1D, lodz, gather4 mode, or img "

@@ -7,6 +7,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "ShaderObject/ShaderObject.h"
+#include "Foundation/Crc32.h"
+#include "ShaderObject/Records.h"
+#include <cstddef>
 #include <cstring>
 
 using namespace llvm;
@@ -42,6 +45,41 @@ void ShaderObject::setCode(ArrayRef<uint64_t> Words) {
   sections[SECT_SHADER_CODE].bytes.assign(Begin, Begin + Words.size() * sizeof(uint64_t));
 }
 
+void updateKernelChecksums(ShaderObject &Object) {
+  using Kernel = ZGPUObjKernelSymbol;
+  std::vector<uint8_t> &Bytes = Object.sections[SECT_KERNELS].bytes;
+  const ArrayRef<uint8_t> Code = Object.sections[SECT_SHADER_CODE].bytes;
+  if (Bytes.size() < sizeof(KernelSectionHeader))
+    return;
+  KernelSectionHeader Header;
+  std::memcpy(&Header, Bytes.data(), sizeof(Header));
+
+  SmallVector<size_t, 4> Places, Entries;
+  size_t Place = sizeof(Header);
+  for (uint32_t I = 0; I < Header.numKernels; ++I) {
+    Kernel K;
+    if (Bytes.size() - Place < sizeof(K))
+      return;
+    std::memcpy(&K, &Bytes[Place], sizeof(K));
+    if (K.length < sizeof(K) || K.length > Bytes.size() - Place)
+      return;
+    Places.push_back(Place);
+    Entries.push_back(K.entry);
+    Place += K.length;
+  }
+  const size_t NumWords = Code.size() / sizeof(uint64_t);
+  Entries.push_back(NumWords);
+  for (size_t I = 0; I < Places.size(); ++I) {
+    const size_t Begin = Header.isSplit ? Entries[I] : 0;
+    const size_t End = Header.isSplit ? Entries[I + 1] : NumWords;
+    if (Begin >= End || End > NumWords)
+      continue;
+    const uint32_t Checksum = getShaderCodeChecksum(
+        Code.slice(Begin * sizeof(uint64_t), (End - Begin) * sizeof(uint64_t)));
+    std::memcpy(&Bytes[Places[I] + offsetof(Kernel, codeChecksum)], &Checksum, sizeof(Checksum));
+  }
+}
+
 //===----------------------------------------------------------------------===//
 // Writer
 //===----------------------------------------------------------------------===//
@@ -73,11 +111,18 @@ bool writeShaderObject(raw_ostream &OS, const ShaderObject &Object) {
   std::vector<SectionEntry> Table = buildSectionTable(Object);
   if (Table.empty())
     return false;
-  OS.write(reinterpret_cast<const char *>(&Object.header), sizeof(Object.header));
-  OS.write(reinterpret_cast<const char *>(Table.data()), Table.size() * sizeof(SectionEntry));
+  std::string Bytes;
+  Bytes.reserve(Table.back().offset + size_t(Table.back().SectSize));
+  auto Append = [&](const void *Data, size_t Size) {
+    Bytes.append(static_cast<const char *>(Data), Size);
+  };
+  Append(&Object.header, sizeof(Object.header));
+  Append(Table.data(), Table.size() * sizeof(SectionEntry));
   for (const SectionEntry &Entry : Table)
-    OS.write(reinterpret_cast<const char *>(Object.sections[Entry.type].bytes.data()),
-             Entry.SectSize);
+    Append(Object.sections[Entry.type].bytes.data(), Entry.SectSize);
+  const uint32_t Checksum = computeObjectChecksum(Bytes);
+  std::memcpy(&Bytes[offsetof(ShaderObjectHeader, checksum)], &Checksum, sizeof(Checksum));
+  OS << Bytes;
   OS.flush();
   return true;
 }

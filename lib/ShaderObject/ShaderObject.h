@@ -88,7 +88,11 @@ private:
 /// 32-bit offsets.
 std::vector<SectionEntry> buildSectionTable(const ShaderObject &Object);
 
-/// Writes the stored form. Returns false, and writes nothing, when the object is larger than 4 GiB.
+/// Gives each kernel the checksum of its code. Does nothing when the records are damaged.
+void updateKernelChecksums(ShaderObject &Object);
+
+/// Writes the stored form with its checksum. Returns false, and writes nothing, when the object is
+/// larger than 4 GiB.
 /// The header must already say where the section table is (SectionTableOffset, NumSections).
 bool writeShaderObject(llvm::raw_ostream &OS, const ShaderObject &Object);
 

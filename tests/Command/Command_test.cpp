@@ -203,12 +203,22 @@ TEST_F(Command, ListingsAssembleToTheSameObject) {
     const std::string File = At->path();
     if (!StringRef(File).endswith(".ll"))
       continue;
-    EXPECT_EQ(run(File + " -o a.asm " + File + " -o a.zgo"), 0) << read("err");
-    EXPECT_EQ(run("a.asm -o b.zgo"), 0) << read("err");
-    EXPECT_TRUE(read("a.zgo") == read("b.zgo")) << File;
+    for (const char *Chip : {"p110v1", "q100v1"}) {
+      EXPECT_EQ(run(File + " -o a.asm " + File + " -o a.zgo --chip " + Chip), 0) << read("err");
+      EXPECT_EQ(run("a.asm -o b.zgo"), 0) << read("err");
+      EXPECT_TRUE(read("a.zgo") == read("b.zgo")) << File << " for " << Chip;
+    }
     ++NumExamples;
   }
   EXPECT_GE(NumExamples, 12u);
+
+  // An edited one is an object of its own, with checksums that fit.
+  std::string Text = read("a.asm");
+  Text.insert(Text.find("\nend;"), "\nnop;");
+  write("a.asm", Text);
+  EXPECT_EQ(run("a.asm -o b.zgo"), 0) << read("err");
+  EXPECT_EQ(run("b.zgo"), 0) << read("err");
+  EXPECT_EQ(read("out").find("checksum"), std::string::npos) << read("out");
 }
 
 /// A program of two stages, with what goes in and out of it by name.

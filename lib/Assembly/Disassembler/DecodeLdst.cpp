@@ -316,6 +316,9 @@ void LdstDecoder::decodeModifiers() {
     Modifiers.dimensions = Dimension.get(Word) + 1;
   if (Has & packingFromBit0 || (Has & packingSinceLoon && Generation & SinceLoon))
     Modifiers.packing = Packed.get(Word) ? M::Packed : M::Unpacked;
+  else if (Has & packingSinceLoon &&
+           Packed.get(Word)) // Kite doesn't read the bit; it must not be lost
+    Modifiers.packing = M::Packed;
   if (Has & offsetFromBits && HasOffset.get(Word))
     Modifiers.offset = OffsetLow.get(Word) | OffsetHigh.get(Word) << OffsetLow.Width;
   if (Has & rckFromBit40)

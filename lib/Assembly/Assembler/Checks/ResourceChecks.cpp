@@ -83,9 +83,12 @@ static bool isDatatype(Suffix Kind) {
          Kind == Suffix::S8 || Kind == Suffix::U64 || Kind == Suffix::S64;
 }
 
+/// On Kite an untyped load has the type of its register.
 bool ResourceCheck::checkUntypedDatatype() {
   LDSTDatatype Type = Fields.datatype;
-  if (Access.typed || Type == LDSTDatatype::U16 || Type == LDSTDatatype::U32)
+  const bool IsFloat = Type == LDSTDatatype::F16 || Type == LDSTDatatype::F32;
+  if (Access.typed || Type == LDSTDatatype::U16 || Type == LDSTDatatype::U32 ||
+      (IsFloat && !A.isSince(Loon)))
     return true;
   SourceLocation Location = getInstructionRange(Instruction);
   for (const AsmInstructionModifier &Modifier : Instruction.modifiers)

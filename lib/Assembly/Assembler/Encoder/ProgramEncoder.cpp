@@ -40,6 +40,7 @@ ShaderObject encodeProgram(const AsmProgram &Program) {
     readShaderObject(*Program.baseObject, Object); // the declaration was refused if it is damaged
   Object.setCode(encodeInstructions(Program));
   encodeMetadata(Object, Program);
+  updateKernelChecksums(Object);
   return Object;
 }
 

@@ -8,7 +8,6 @@
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Foundation/Chips.h"
-#include "Foundation/Crc32.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/KernelResources.h"
 #include "Foundation/ModuleNames.h"
@@ -489,21 +488,11 @@ void ZGPUMachineObjWriter::finishKernelRecords() {
   auto &Header =
       *reinterpret_cast<KernelSectionHeader *>(Object.sections[SECT_KERNELS].bytes.data());
   Header.hasLocalAtomics = TM.getAtomicScopeFlag();
-  std::vector<Kernel *> Kernels;
   forEachKernel([&](Kernel &K, const Function *) {
     K.perfHints = computePerfHintMask(TM.getRegFileMode() == RegFile_Merged
                                           ? std::max(K.fullRegs, (K.halfRegs + 1) / 2)
                                           : K.fullRegs + (K.halfRegs + 1) / 2);
-    Kernels.push_back(&K);
   });
-  const auto *Code = reinterpret_cast<const uint8_t *>(Encoder.Words.data());
-  const uint32_t NumWords = Encoder.Words.size();
-  for (size_t I = 0; I < Kernels.size(); ++I) {
-    const uint32_t Begin = Header.isSplit ? Kernels[I]->entry : 0;
-    const uint32_t End =
-        Header.isSplit && I + 1 < Kernels.size() ? Kernels[I + 1]->entry : NumWords;
-    Kernels[I]->codeChecksum = getShaderCodeChecksum({Code + Begin * 8, Code + End * 8});
-  }
 }
 
 } // namespace zgpu

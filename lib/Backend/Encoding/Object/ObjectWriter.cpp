@@ -287,6 +287,7 @@ void ZGPUMachineObjWriter::setWaveSize(uint32_t FirstWord, unsigned Fibers) {
 
 void ZGPUMachineObjWriter::writeCode() {
   Object.setCode(Encoder.Words);
+  updateKernelChecksums(Object);
   for (const std::array<uint32_t, 5> &Branch : Encoder.Facts.ConditionalBranches)
     addRecord(SECT_BRANCHES, Branch);
   for (const SubstateRecord &Record : SubstateRecords)
@@ -377,8 +378,6 @@ std::string ZGPUMachineObjWriter::finish() {
   raw_string_ostream OS(Bytes);
   bool IsWritten = writeShaderObject(OS, Object);
   assert(IsWritten && "The shader object is larger than 4 GiB");
-  uint32_t Sum = computeObjectChecksum(Bytes);
-  std::memcpy(&Bytes[offsetof(ShaderObjectHeader, checksum)], &Sum, sizeof(Sum));
   return Bytes;
 }
 

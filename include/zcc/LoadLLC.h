@@ -2,7 +2,6 @@
 //
 //   LlcInterface LLC;
 //   LoadLLC(&LLC);
-//   LLC.setThreadContext(&Module->getContext());   // a context that knows the triple
 //   LlcOptions *Options = LLC.createCompiler("q100v1");
 //   uint32_t ChipId = 0x51010000;
 //   LLC.setCompilerOption(Options, LlcOption::ChipID, &ChipId);
@@ -71,6 +70,8 @@ struct LlcInterface {
   uint32_t (*setCompilerOption)(LlcOptions *Options, uint32_t Number, const void *Value);
   /// Odd: modules are taken in memory.
   uint32_t (*getInterfaceVersion)();
+  /// For callers that use LLVM with our rules for floats outside of a compile. A compile makes its
+  /// module's context the thread's own, and gives the former one back.
   void (*setThreadContext)(llvm::LLVMContext *Context);
 };
 

@@ -26,7 +26,7 @@ ContextExt &ext(LLVMContext &Context) {
   // ContextExt is final, so this is exact; a cast would cost ten times as much.
   if (LLVM_LIKELY(Handler && typeid(*Handler) == typeid(ContextExt)))
     return *static_cast<ContextExt *>(const_cast<DiagnosticHandler *>(Handler));
-  auto New = std::make_unique<ContextExt>();
+  auto New = std::make_unique<ContextExt>(Context);
   ContextExt &Ext = *New;
   Context.setDiagnosticHandler(std::move(New));
   return Ext;
@@ -36,6 +36,8 @@ ContextExt::~ContextExt() {
   for (auto &Entry : Objects)
     if (Entry.Object)
       Entry.Delete(Entry.Object);
+  if (CurrentContext == &Context)
+    CurrentContext = nullptr;
 }
 
 bool ContextExt::handleDiagnostics(const DiagnosticInfo &Info) {

@@ -25,6 +25,20 @@ llvm::LLVMContext &getGlobalContext();
 llvm::LLVMContext *getReplacementGlobalContext();
 void setReplacementGlobalContext(llvm::LLVMContext *Context);
 
+/// Makes a context the thread's own, and gives the former one back at the end.
+class ThreadContextScope {
+public:
+  explicit ThreadContextScope(llvm::LLVMContext &Context) {
+    setReplacementGlobalContext(&Context);
+  }
+  ~ThreadContextScope() { setReplacementGlobalContext(Former); }
+  ThreadContextScope(const ThreadContextScope &) = delete;
+  ThreadContextScope &operator=(const ThreadContextScope &) = delete;
+
+private:
+  llvm::LLVMContext *Former = getReplacementGlobalContext();
+};
+
 /// Pointers that a context carries but doesn't own.
 enum class ContextSlot : unsigned {
   TuningRecord = 0,   ///< four words for the CFG simplifier, while a request is parsed and compiled
@@ -57,6 +71,8 @@ constexpr unsigned NumContextObjects = 6;
 
 class ContextExt final : public llvm::DiagnosticHandler {
 public:
+  explicit ContextExt(llvm::LLVMContext &Context) : Context(Context) {}
+  /// The thread doesn't keep a context that is gone.
   ~ContextExt() override;
 
   /// Keeps the first error. LLVM must never see `false`: it would end the process.
@@ -77,6 +93,7 @@ private:
     void (*Delete)(void *) = nullptr;
   } Objects[NumContextObjects];
   std::string FirstError;
+  llvm::LLVMContext &Context;
 };
 
 /// What we add to Context. The first call makes it.

@@ -7,7 +7,7 @@ using namespace zgpu;
 
 TEST(Context, BelongsToTheThread) {
   LLVMContext Mine;
-  setReplacementGlobalContext(&Mine);
+  ThreadContextScope Scope(Mine);
   int A, B;
   setContextSlot(Mine, ContextSlot::CompilerContext, &A);
   std::thread([&] {
@@ -18,7 +18,19 @@ TEST(Context, BelongsToTheThread) {
     setContextSlot(Other, ContextSlot::CompilerContext, &B);
   }).join();
   EXPECT_EQ(getContextSlot(getGlobalContext(), ContextSlot::CompilerContext), &A);
-  setReplacementGlobalContext(nullptr);
+  {
+    LLVMContext Inner;
+    ThreadContextScope Scope(Inner);
+    EXPECT_EQ(getReplacementGlobalContext(), &Inner);
+  }
+  EXPECT_EQ(getReplacementGlobalContext(), &Mine);
+
+  // A context that is deleted while it is the thread's own isn't used any more.
+  auto Deleted = std::make_unique<LLVMContext>();
+  ext(*Deleted);
+  setReplacementGlobalContext(Deleted.get());
+  Deleted.reset();
+  EXPECT_EQ(getReplacementGlobalContext(), nullptr);
 }
 
 TEST(Context, OwnsItsObjects) {

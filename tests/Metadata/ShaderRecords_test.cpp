@@ -35,7 +35,6 @@ std::string compileExample(const std::string &Name) {
   setTargetTriple(Context, M->getTargetTriple());
   LlcInterface LLC;
   LoadLLC(&LLC);
-  LLC.setThreadContext(&Context);
   LlcOptions *Options = LLC.createCompiler(M->getTargetTriple().c_str());
   uint32_t Chip = findChip(M->getTargetTriple())->getChipId(), Level = 2;
   LLC.setCompilerOption(Options, LlcOption::ChipID, &Chip);
@@ -44,7 +43,6 @@ std::string compileExample(const std::string &Name) {
   uint32_t Size = 0;
   EXPECT_EQ(LLC.compileModule(Options, M.get(), nullptr, &Object, &Size, nullptr, 0), 0u);
   LLC.destroyCompiler(Options);
-  LLC.setThreadContext(nullptr);
   std::unique_ptr<char[]> Owner(Object);
   return {Object, Size};
 }

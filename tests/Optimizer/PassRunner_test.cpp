@@ -100,7 +100,7 @@ TEST(PassRunner, ReportedErrorsEndTheCompile) {
 
 TEST(PassRunner, TimersOnRequest) {
   LLVMContext Context;
-  setReplacementGlobalContext(&Context);
+  ThreadContextScope Thread(Context);
   compile(Context);
   std::string Report;
   raw_string_ostream OS(Report);
@@ -118,5 +118,4 @@ TEST(PassRunner, TimersOnRequest) {
   EXPECT_EQ(OS.str().find("Unroll loops"), std::string::npos);
   Wanted = 0;
   EXPECT_EQ(compile(Context), Timed);
-  setReplacementGlobalContext(nullptr);
 }

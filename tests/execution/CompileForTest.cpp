@@ -50,7 +50,6 @@ std::string compileForTest(StringRef Source, StringRef File, const CompileReques
 
   LlcInterface LLC;
   LoadLLC(&LLC);
-  LLC.setThreadContext(&Context);
   raw_string_ostream Stream(Problem);
   LlcOptions *Options = LLC.createCompiler(M->getTargetTriple().c_str());
   const uint32_t Id = Chip->getChipId(), Level = Request.OptLevel;
@@ -67,7 +66,6 @@ std::string compileForTest(StringRef Source, StringRef File, const CompileReques
   uint32_t Size = 0;
   const uint32_t Result = LLC.compileModule(Options, M.get(), nullptr, &Object, &Size, nullptr, 0);
   LLC.destroyCompiler(Options);
-  LLC.setThreadContext(nullptr);
   std::unique_ptr<char[]> Owner(Object);
   if (Result != LlcSuccess)
     Stream << " (result " << Result << ')';

@@ -183,7 +183,6 @@ static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const Comman
 
   LlcInterface LLC;
   LoadLLC(&LLC);
-  LLC.setThreadContext(Context.get());
   std::string Messages;
   raw_string_ostream MessageStream(Messages);
   LlcOptions *Options = LLC.createCompiler(M->getTargetTriple().c_str());
@@ -196,7 +195,6 @@ static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const Comman
   const uint32_t Result =
       LLC.compileModule(Options, M.get(), nullptr, &Object, &Size, WithSourceLines, 0);
   LLC.destroyCompiler(Options);
-  LLC.setThreadContext(nullptr);
 
   std::unique_ptr<char[]> Owner(Object);
   if (Result != LlcSuccess) {

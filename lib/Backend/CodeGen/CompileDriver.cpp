@@ -342,6 +342,8 @@ uint32_t compile(CompileJob &Job) {
   Module &M = Job.M;
   LLVMContext &Context = M.getContext();
   std::string Triple = getTargetTriple(Context).str();
+  if (Triple.empty())
+    Triple = completeTriple(Job.Options.TargetTriple);
   // A module for another machine may have come into a context for the GPU.
   if (!M.getTargetTriple().empty() && !TargetTriple(M.getTargetTriple()).isGPU())
     Triple = M.getTargetTriple();

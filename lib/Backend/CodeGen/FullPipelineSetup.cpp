@@ -169,7 +169,7 @@ void setupFullPipelineOptions(LlcOptions &Options, const Module &M, CompileOptio
     Opts.EnableZGPUISel = BackendSwitch::EnableZGPUISel != NeverOurs || moduleNeedsZGPUISel(M);
   Opts.RayTracingComputeFlag = Type == ShaderType::Compute &&
                                M.getNamedMetadata(ModuleName::ForceRayTracing) &&
-                               Options.LlcOption99;
+                               Options.IsVulkan;
   copyCompileOptionsFromLlcOptions(Options, M, Opts);
 }
 

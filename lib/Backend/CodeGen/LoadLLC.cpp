@@ -56,6 +56,7 @@ static uint32_t compileModule(LlcOptions *Options, Module *M, LlcAllocate Alloca
                               uint32_t *ObjectSize, void *EmissionState, uint64_t LiteralArgument) {
   *Object = nullptr;
   *ObjectSize = 0;
+  ThreadContextScope Thread(M->getContext());
   CompileJob Job{*Options, *M, Allocate, Object, ObjectSize, EmissionState, LiteralArgument};
   uint32_t Result = protect(*Options, Job.Status, [&] { return compile(Job); });
   if (Result != LlcSuccess) {
@@ -80,20 +81,15 @@ static uint32_t compileIRBuffer(LlcOptions *Options, const char *Bytes, size_t C
                                 uint64_t LiteralArgument) {
   *Object = nullptr;
   *ObjectSize = 0;
-  // The fresh context is the thread's own as long as the compile runs.
-  struct ContextScope {
-    LLVMContext *Former = getReplacementGlobalContext();
-    std::unique_ptr<LLVMContext> Context = std::make_unique<LLVMContext>();
-    ContextScope() { setReplacementGlobalContext(Context.get()); }
-    ~ContextScope() { setReplacementGlobalContext(Former); }
-  } Scope;
-  setTargetTriple(*Scope.Context, completeTriple(Options->TargetTriple));
+  auto Context = std::make_unique<LLVMContext>();
+  ThreadContextScope Thread(*Context);
+  setTargetTriple(*Context, completeTriple(Options->TargetTriple));
 
   std::unique_ptr<Module> M;
   unsigned NoStatus = 0;
   uint32_t Result = protect(*Options, NoStatus, [&] {
     SMDiagnostic Problem;
-    M = readModule({StringRef(Bytes, Count), ""}, Scope.Context, Problem);
+    M = readModule({StringRef(Bytes, Count), ""}, Context, Problem);
     if (!M)
       Problem.print("veduri", *Options->MessageStream, /*ShowColors=*/false);
     return M ? LlcSuccess : LlcUnreadable;

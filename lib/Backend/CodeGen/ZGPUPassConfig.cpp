@@ -88,7 +88,7 @@ void ZGPUPassConfig::addIRPasses() {
   addPass(createBasicAAWrapperPass());
   if (!isOptimizing())
     return;
-  if (!ZTM.getCompileOptions().LlcOption133 && !getDisableFlags().LoopStrengthReduce) {
+  if (!ZTM.getCompileOptions().DisableLoopStrengthReduce && !getDisableFlags().LoopStrengthReduce) {
     addPass(createCountLoops());
     addPass(createLoopStrengthReducePass());
     addPass(createShowLoops());

@@ -30,7 +30,7 @@ namespace zgpu {
 static bool hasEnoughWaves(const MachineFunction &MF) {
   const ZGPUTargetMachine &TM = getTargetMachine(MF);
   if (getShaderLangElement0(MF.getFunction().getParent()) != ShaderType::Compute ||
-      !TM.getCompileOptions().LlcOption99)
+      !TM.getCompileOptions().IsVulkan)
     return false;
   const bool IsMerged = TM.getRegFileMode() == RegFile_Merged;
   const unsigned Footprint = std::max(ZGPURegisterInfo::getRegFootprint(MF, IsMerged), 1u) - 1;

@@ -128,7 +128,7 @@ bool ZGPUEarlyPreamble::areInstructionsEligible() {
         MADs.push_back(&MI);
     }
   }
-  return ShaderBlocks <= 1 || !TM->getCompileOptions().LlcOption99 ||
+  return ShaderBlocks <= 1 || !TM->getCompileOptions().IsVulkan ||
          !getTargetFeatureFlag(ChipFlag::ZF_EARLY_PREAMBLE_NEEDS_ONE_BLOCK);
 }
 

@@ -308,7 +308,7 @@ bool ZGPURegAllocBase::removeEmptyBlocks(MachineFunction &MF) {
 void ZGPURegAllocBase::foldSplitBlocks(MachineFunction &MF) {
   // These shaders are tuned block by block later, and the tuning counts on the blocks.
   if (getShaderLangElement1(MF.getFunction().getParent()) == 15 &&
-      ZTM->getCompileOptions().LlcOption99)
+      ZTM->getCompileOptions().IsVulkan)
     return;
 
   auto IsTwoWayBranchInSameLoop = [this](MachineBasicBlock *MBB, MachineBasicBlock *Pred,

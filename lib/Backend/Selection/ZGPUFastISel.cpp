@@ -91,7 +91,7 @@ void ZGPUFastISel::readShaderKind() {
   Set(isShaderLangElement1Is1or15(&M), Lang1Or15);
   Set(isShaderLangPair7(&M), OpenCLModule);
   Set(isShaderLangValue15(Language), Lang15);
-  Set(isShaderLangValue15(Language) && ZTM.getCompileOptions().LlcOption99, DirectImageLoads);
+  Set(isShaderLangValue15(Language) && ZTM.getCompileOptions().IsVulkan, DirectImageLoads);
   TII.setShaderLangCode(Language);
 }
 

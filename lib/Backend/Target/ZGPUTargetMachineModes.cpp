@@ -181,7 +181,7 @@ unsigned ZGPUTargetMachine::finalizeWaveSizeMode(unsigned Registers, const Modul
       WaveMode = Forced;
     else
       decideWaveSizeByCost(In);
-  } else if (IsGraphics && !Opts.LlcOption99) {
+  } else if (IsGraphics && !Opts.IsVulkan) {
     applyGraphicsWorkGroupWaveRule(In);
   } else if (Forced) {
     WaveMode = Forced;

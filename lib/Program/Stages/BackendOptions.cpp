@@ -75,7 +75,7 @@ uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
     flag(LlcOption::EnableEarlyPreamble, (Info.forcePreamble || Own.EnableEarlyPreamble) &&
                                              hasFlag(ChipFlag::ZF_SUPPORTS_EARLY_PREAMBLE));
   flag(LlcOption::EnableUGPR, Own.EnableUGPR);
-  flag(LlcOption::LlcOption110, Info.linkFlag);
+  flag(LlcOption::IsSeparable, Info.linkFlag);
   flag(LlcOption::EnableCBCaching, !Data.DisableCBCaching);
   flag(LlcOption::EnableDynamicCBCaching, !Data.DisableDynamicCBCaching);
   flag(LlcOption::EnableLastGPRUse,
@@ -100,11 +100,11 @@ uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
                                             hasFlag(ChipFlag::SupportInitialTexture) &&
                                             Data.EnableInitialTexture);
   count(LlcOption::InitialTextureThreshold, Data.InitialTextureThreshold);
-  flag(LlcOption::LlcOption94, true);
+  flag(LlcOption::AllowGroupPacking, true);
   flag(LlcOption::EnablePredication, Data.EnablePredication &&
                                          hasFlag(ChipFlag::SupportPredication) &&
                                          !hasFault(Workaround::NoPredication));
-  flag(LlcOption::LlcOption111, Info.allResourcesBound);
+  flag(LlcOption::AllResourcesBound, Info.allResourcesBound);
   flag(LlcOption::EnableConstColorBypass, Data.EnableConstColorBypass &&
                                               hasFlag(ChipFlag::ZF_SUPPORTS_INITIAL_INSTRUCTIONS) &&
                                               hasFlag(ChipFlag::ZF_SUPPORTS_CONST_COLOR_BYPASS));
@@ -198,11 +198,11 @@ uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
        Data.Enable32WaveModeInCS && hasFlag(ChipFlag::ZF_SUPPORTS_WAVE32_IN_COMPUTE));
   flag(LlcOption::SingleTriangleMode, Data.SingleTriangleMode);
   flag(LlcOption::EnablePSAALinesAlphaCheck, Data.EnablePSAALinesAlphaCheck);
-  count(LlcOption::LlcOption113, Info.sampleGroupSize);
-  count(LlcOption::LlcOption114, Info.sampleGroupSizeInSameTexture);
+  count(LlcOption::SampleGroupSize, Info.sampleGroupSize);
+  count(LlcOption::SampleGroupSizeInSameTexture, Info.sampleGroupSizeInSameTexture);
   flag(LlcOption::ForceRayTracing, Info.forceRayTracing);
   flag(IgnoredOption, Info.forceWaveSize);
-  flag(LlcOption::LlcOption99, Info.apiFlag);
+  flag(LlcOption::IsVulkan, Info.apiFlag);
 
   flag(LlcOption::EnableBindlessCBPreloadViaPreamble,
        Direct ? !Own.DisableBindlessCBPreamble

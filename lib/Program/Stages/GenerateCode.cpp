@@ -105,7 +105,7 @@ uint32_t Compiler::generateCode() {
   if (mStage >= NumShaderStages)
     return NoSuchStage;
   Module &M = *module;
-  LLC.setThreadContext(&M.getContext());
+  zgpu::ThreadContextScope Thread(M.getContext());
 
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_INSTANCE_PACKING) &&
       mCompileData.EnableKiteInstancePacking)

@@ -216,7 +216,6 @@ TEST_F(LoadLLCTest, TextInPlaceOfAnObject) {
   SMDiagnostic Problem;
   LLVMContext Context;
   auto M = parseAssemblyString(IR, Problem, Context);
-  LLC.setThreadContext(&Context);
   setTargetTriple(Context, "q100v1-mobile-win32");
   char *Object;
   uint32_t Size;
@@ -225,7 +224,6 @@ TEST_F(LoadLLCTest, TextInPlaceOfAnObject) {
       << Messages.str();
   EXPECT_TRUE(StringRef(Object, Size).contains("end;"));
   delete[] Object;
-  LLC.setThreadContext(nullptr);
 
   EXPECT_EQ(compile(IR), LlcFailedCheck); // the buffer's entry has no way to allocate
   EXPECT_TRUE(StringRef(Text).contains("Cannot call null function pointer")) << Text;

@@ -108,7 +108,7 @@ struct PipelineCase {
 std::string tryModule(const PipelineCase &Case) {
   constexpr unsigned NumFunctions = 5;
   LLVMContext Context;
-  setReplacementGlobalContext(&Context);
+  ThreadContextScope Thread(Context);
   std::string Problem;
   std::optional<std::string> FailedCheck = runProtected([&] {
     Module M("random", Context);
@@ -163,7 +163,6 @@ std::string tryModule(const PipelineCase &Case) {
     if (uint32_t Result = compile(Job))
       Problem = "result " + std::to_string(Result);
   });
-  setReplacementGlobalContext(nullptr);
   return FailedCheck.value_or(Problem);
 }
 

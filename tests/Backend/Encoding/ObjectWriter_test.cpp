@@ -69,7 +69,7 @@ TEST_F(ObjectWriterTest, EmptyShaders) {
 
 TEST_F(ObjectWriterTest, SmallWorkGroupsShareWaves) {
   for (uint32_t MayPack : {0, 1}) {
-    set(LlcOption::LlcOption94, MayPack);
+    set(LlcOption::AllowGroupPacking, MayPack);
     ShaderObject Object;
     ASSERT_TRUE(readShaderObject(compile(shader(7, "define void @main() { ret void }")), Object));
     EXPECT_EQ(Object.firstRecord<ComputeStageRecord>(SECT_COMPUTE_STAGE).packingMode, MayPack);
@@ -254,13 +254,11 @@ TEST_F(ObjectWriterTest, SourceLines) {
   SMDiagnostic Problem;
   std::unique_ptr<Module> M = parseAssemblyString(Kernels, Problem, Context);
   setTargetTriple(Context, M->getTargetTriple());
-  LLC.setThreadContext(&Context);
   char *Bytes;
   uint32_t Size;
   void *const WithPositions = reinterpret_cast<void *>(1);
   ASSERT_EQ(LLC.compileModule(Options, M.get(), nullptr, &Bytes, &Size, WithPositions, 0), 0u)
       << Messages.str();
-  LLC.setThreadContext(nullptr);
   ShaderObject Object;
   EXPECT_TRUE(readShaderObject({Bytes, Size}, Object));
   delete[] Bytes;

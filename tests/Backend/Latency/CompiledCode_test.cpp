@@ -29,7 +29,7 @@ constexpr uint32_t ChipID = 0x51010000;
 /// The machine code of random functions, as text.
 std::string compileRandomModule(uint64_t Seed) {
   LLVMContext Context;
-  setReplacementGlobalContext(&Context);
+  ThreadContextScope Thread(Context);
   setTargetTriple(Context, Triple);
   Module M("random", Context);
   M.setTargetTriple(Triple);
@@ -54,7 +54,6 @@ std::string compileRandomModule(uint64_t Seed) {
   Job.MachineCode = &OS;
   std::optional<std::string> Failure = runProtected([&] { EXPECT_EQ(compile(Job), 0u); });
   EXPECT_EQ(Failure.value_or(""), "") << "seed " << Seed;
-  setReplacementGlobalContext(nullptr);
   // LLVM checks what it reads, but the target's pseudo registers have no liveness by now.
   constexpr StringLiteral Liveness = "tracksRegLiveness: true";
   OS.flush();

@@ -116,7 +116,7 @@ declare void @llvm.zgpu.noptr.ldck(i32, i32, i32, i32, i32, i32, i32) nounwind
 !2 = !{<8 x i32> addrspace(2)* @block, i32 29, i32 8, i64 4503599627370656, i32 262152, i32 0, i32 undef, i32 0, i32 0, i32 -1, i32 0, i32 0}
 )";
   LLVMContext Context;
-  setReplacementGlobalContext(&Context);
+  ThreadContextScope Thread(Context);
   SMDiagnostic Problem;
   std::unique_ptr<Module> M = parseAssemblyString(IR, Problem, Context);
   ASSERT_TRUE(M) << Problem.getMessage().str();
@@ -129,7 +129,6 @@ declare void @llvm.zgpu.noptr.ldck(i32, i32, i32, i32, i32, i32, i32) nounwind
   Job.Options.EnablePreamble = Job.Options.EnableEarlyPreamble = true;
   Job.MachineCode = &OS;
   std::optional<std::string> Failure = runProtected([&] { EXPECT_EQ(compile(Job), 0u); });
-  setReplacementGlobalContext(nullptr);
   EXPECT_EQ(Failure.value_or(""), "");
   // The scalar ALU writes a1, so the load waits for it.
   EXPECT_NE(OS.str().find("IMOVA1i 160, 1\n    NOP 0, 8193\n"), std::string::npos) << Text;

@@ -20,13 +20,11 @@ namespace {
 struct LiteralsInPreamble : testing::Test {
   LiteralsInPreamble() {
     selectChip(0x51010000);
-    setReplacementGlobalContext(&Context);
     setTargetTriple(Context, Triple);
     TM.reset(static_cast<ZGPUTargetMachine *>(
         findZGPUTarget(Triple)->createTargetMachine(Triple, "", "", TargetOptions(), None)));
     TM->getCompileOptions().EnableLiteralPreloadViaPreamble = true;
   }
-  ~LiteralsInPreamble() override { setReplacementGlobalContext(nullptr); }
 
   /// Lowers the literals of a compute shader and returns it as text.
   std::string lower(StringRef Shader) {
@@ -52,6 +50,7 @@ declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>,
   static constexpr StringLiteral Triple = "q100v1-mobile-win32";
   ChipSelectionScope Saved;
   LLVMContext Context;
+  ThreadContextScope Thread{Context};
   std::unique_ptr<ZGPUTargetMachine> TM;
   std::unique_ptr<Module> M;
 };

@@ -97,7 +97,7 @@ struct Outcome {
 /// Builds a function, allocates its registers and compares what it stores. Returns what went wrong.
 std::string tryFunction(const AllocationCase &Case, uint64_t Seed, Outcome *Result = nullptr) {
   LLVMContext Context;
-  setReplacementGlobalContext(&Context);
+  ThreadContextScope Thread(Context);
   ChipSelectionScope Scope;
   selectChip(findChip("q100v1")->getChipId());
   std::string Problem, Triple = "zgpu-mobile-win32";

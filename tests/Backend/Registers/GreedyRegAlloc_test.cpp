@@ -26,7 +26,7 @@ static std::string allocate(const std::string &Body,
                             function_ref<void(ZGPUTargetMachine &, MachineFunction &)> Prepare) {
   registerPasses();
   LLVMContext Context;
-  setReplacementGlobalContext(&Context);
+  ThreadContextScope Thread(Context);
   ChipSelectionScope Scope;
   selectChip(findChip("q100v1")->getChipId());
   const std::string Triple = "zgpu-mobile-win32";

@@ -202,7 +202,6 @@ LlcResult CallingKernel::compile(StringRef Chip, std::string &Messages) {
   const uint8_t On = 1;
   LlcInterface LLC;
   LoadLLC(&LLC);
-  LLC.setThreadContext(&Context);
   LlcOptions *Options = LLC.createCompiler(M.getTargetTriple().c_str());
   LLC.setCompilerOption(Options, LlcOption::ChipID, &Id);
   LLC.setCompilerOption(Options, LlcOption::ValidateInstructions, &On);
@@ -213,7 +212,6 @@ LlcResult CallingKernel::compile(StringRef Chip, std::string &Messages) {
   uint32_t Size = 0;
   const uint32_t Result = LLC.compileModule(Options, &M, nullptr, &Object, &Size, nullptr, 0);
   LLC.destroyCompiler(Options);
-  LLC.setThreadContext(nullptr);
   delete[] Object;
   return LlcResult(Result);
 }

@@ -177,7 +177,7 @@ void useMemoryForArguments(Function &F, uint64_t Buffer) {
 std::string tryModule(RandomIRShape Shape, Path Way) {
   constexpr unsigned NumFunctions = 10;
   LLVMContext Context;
-  setReplacementGlobalContext(&Context);
+  ThreadContextScope Thread(Context);
   std::string Problem;
   std::vector<std::string> Texts;
   std::optional<std::string> FailedCheck = runProtected([&] {
@@ -234,7 +234,6 @@ std::string tryModule(RandomIRShape Shape, Path Way) {
       ++Number;
     }
   });
-  setReplacementGlobalContext(nullptr);
   return FailedCheck ? *FailedCheck + "\n" + join(Texts, "\n") : Problem;
 }
 
@@ -293,7 +292,7 @@ TEST(SelectionOfDivisions, AreExact) {
            {Instruction::UDiv, Instruction::SDiv, Instruction::URem, Instruction::SRem}) {
         const Division D{Bits, Opcode, Algorithm};
         LLVMContext Context;
-        setReplacementGlobalContext(&Context);
+        ThreadContextScope Thread(Context);
         const unsigned Before = EnableIDivAlgo;
         EnableIDivAlgo = Algorithm;
         SelectedModule Selected(Context);
@@ -321,7 +320,6 @@ TEST(SelectionOfDivisions, AreExact) {
                 << Instruction::getOpcodeName(Opcode) << " i" << Bits << " " << X << ", " << Y
                 << ", algorithm " << Algorithm << " " << Code.getProblem();
         }
-        setReplacementGlobalContext(nullptr);
       }
 }
 

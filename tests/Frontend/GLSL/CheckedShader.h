@@ -20,7 +20,6 @@ class CheckedShader {
 public:
   CheckedShader(uint32_t Stage, const std::string &Text, bool ImplicitConversions = true)
       : Text(Text), Compiler(getCompiler()) {
-    zgpu::setReplacementGlobalContext(&Module);
     Data.ASICCHIPID = QuailChip;
     Data.DisableImplicitConv = !ImplicitConversions;
     Compiler.attachCompile(&Data);
@@ -31,7 +30,6 @@ public:
   ~CheckedShader() {
     Shader.reset();
     Compiler.detachCompile(&Data);
-    zgpu::setReplacementGlobalContext(nullptr);
   }
 
   static CompilerContext &getCompiler() {
@@ -54,6 +52,7 @@ public:
 
   std::string Text;
   llvm::LLVMContext Module;
+  zgpu::ThreadContextScope Thread{Module};
   CompilerContext &Compiler;
   CompileData Data;
   std::unique_ptr<GlslShader> Shader;

@@ -18,7 +18,6 @@ public:
                         bool ImplicitConversions = true)
       : Options(makeOptions(Text)), Builder(Sink, ImplicitConversions) {
     CompilerContext &Compiler = getCompiler();
-    zgpu::setReplacementGlobalContext(&Module);
     setThreadPoolAllocator(Compiler.pool.get());
     Compiler.pool->push();
     const uint32_t All[42] = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1,
@@ -37,7 +36,6 @@ public:
     Symbols.reset();
     getCompiler().pool->pop();
     setThreadPoolAllocator(nullptr);
-    zgpu::setReplacementGlobalContext(nullptr);
   }
 
   static CompilerContext &getCompiler() {
@@ -53,6 +51,7 @@ public:
   }
 
   llvm::LLVMContext Module;
+  zgpu::ThreadContextScope Thread{Module};
   std::string Log;
   InfoSink Sink{Log};
   CodegenOptions Options;

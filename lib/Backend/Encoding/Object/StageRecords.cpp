@@ -61,7 +61,7 @@ void ZGPUMachineObjWriter::writeComputeInfo() {
     TM.loadWorkGroupSize(*TM.getMachineFunction(*Kernel)); // the wave size depends on it
     // The optimiser's requests allow the hardware to pack small groups with option 94. A driver's
     // own packing comes with a factor.
-    if (TM.getCompileOptions().LlcOption94 && !hasMetadata(ModuleName::EnableWgPacking) &&
+    if (TM.getCompileOptions().AllowGroupPacking && !hasMetadata(ModuleName::EnableWgPacking) &&
         !(hasMetadata(ModuleName::EnableWgPackingGl) &&
           hasMetadata(ModuleName::SmallWorkgroupuPackfactor)))
       Record.packingMode = Size[2] >= 2 ? 0 : Size[1] < 2 ? 1 : 2;

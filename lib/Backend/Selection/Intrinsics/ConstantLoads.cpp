@@ -84,7 +84,7 @@ static Row getRow(ZGPUFastISel &S, const CallInst &Call, bool IsBindless) {
       return {Register(), unsigned(Number->getZExtValue())};
   Register Reg = S.getRegForValue(Index);
   S.moveToGPR(Reg, S.getLegalVT(Index->getType()));
-  if (!isa<ConstantInt>(Index) && IsBindless && S.ZTM.getCompileOptions().LlcOption99) {
+  if (!isa<ConstantInt>(Index) && IsBindless && S.ZTM.getCompileOptions().IsVulkan) {
     const uint64_t Start = cast<ConstantInt>(Call.getArgOperand(4))->getZExtValue();
     if (const uint32_t FirstRow = Start >> RowBytesLog2)
       Reg = emitAddNumber(S, Reg, FirstRow);

@@ -158,7 +158,7 @@ void Machine::accessAddress(const ISAInstruction &I, Lane &L) {
       for (unsigned Half = 0; Half < (Data.IsHalf ? 1 : 2); ++Half)
         L.IsSet.set(Place + Half);
     uint32_t Value = IsStore ? readRegister(L, Reg, Data.IsHalf) : 0;
-    if (IsStore && L.IsKilled)
+    if (IsStore && L.IsKilled && A.space != ISASpace::P) // it goes on helping its neighbours
       continue;
     uint8_t *Bytes = findBytes(A.space, L, Address + N * Size, Size, IsStore);
     if (IsStore) {
@@ -461,7 +461,7 @@ void Machine::shuffle(const ISAInstruction &I, Wave &W, LaneList &Active) {
     const int Own = L - W.Lanes.data(), Base = Own / Cluster * Cluster;
     const int Distance = readInteger(*L, I.srcs[1], true);
     auto Rotate = [&](int N) { return Base + ((Own - Base + N) % Cluster + Cluster) % Cluster; };
-    int From = Distance;
+    int From = Base + Distance;
     switch (I.opcode) {
     case Opcode::SHFL_XOR:
       From = Own ^ Distance;
@@ -481,8 +481,9 @@ void Machine::shuffle(const ISAInstruction &I, Wave &W, LaneList &Active) {
     default:
       break;
     }
-    // A lane without a partner keeps what it has.
-    if (From >= 0 && From < Size && is_contained(Active, &W.Lanes[From]))
+    // A lane without a partner in its cluster keeps what it has.
+    if (From >= Base && From < std::min(Base + Cluster, Size) &&
+        is_contained(Active, &W.Lanes[From]))
       Results.push_back({L, readRaw(W.Lanes[From], I.srcs[0])});
   }
   for (auto [L, Value] : Results)

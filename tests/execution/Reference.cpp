@@ -126,6 +126,7 @@ private:
   void runGroup(const Function &F, ArrayRef<uint64_t> Arguments, unsigned NumLanes);
   void runInvocation(Invocation &L);
   void enter(Invocation &L, const Function &F, int Result);
+  void copyStructures(Invocation &L, const Function &Callee);
   void jump(Frame &F, const BasicBlock *To, unsigned At);
   bool callIntrinsic(Invocation &L, Frame &F, const Step &S); ///< false: it waits
   void computeElement(Frame &F, const Step &S, unsigned N);
@@ -1017,6 +1018,22 @@ void Interpreter::enter(Invocation &L, const Function &F, int Result) {
   L.Stack.push_back(std::move(New));
 }
 
+/// A callee owns what it gets by value.
+void Interpreter::copyStructures(Invocation &L, const Function &Callee) {
+  uint64_t *Address = L.Stack.back().Values.data();
+  for (const Argument &A : Callee.args()) {
+    if (A.hasByValAttr()) {
+      const uint64_t Bytes = Layout.getTypeAllocSize(A.getParamByValType());
+      const uint64_t Place = alignTo(L.Private.size(), 16);
+      L.Private.resize(Place + Bytes);
+      memcpy(&L.Private[Place],
+             findBytes(L, A.getType()->getPointerAddressSpace(), *Address, Bytes), Bytes);
+      *Address = PrivateBase + Place;
+    }
+    Address += countElements(A.getType());
+  }
+}
+
 /// All PHIs read before any of them is written.
 void Interpreter::jump(Frame &F, const BasicBlock *To, unsigned At) {
   F.Previous = F.Block;
@@ -1258,6 +1275,7 @@ void Interpreter::runInvocation(Invocation &L) {
       }
       enter(L, *Callee, S.Result);
       llvm::copy(Arguments, L.Stack.back().Values.begin());
+      copyStructures(L, *Callee);
       break;
     }
     default:

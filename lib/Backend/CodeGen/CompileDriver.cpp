@@ -102,6 +102,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   GpuPassManager PM;
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
   PM.add(createUnreachableBlockEliminationPass());
+  PM.add(createCopyStructArguments());
   PM.add(createExpandAtomics());
   PM.add(createSplitTableLoads());
   if (hasPrivateTables(Job.M)) {

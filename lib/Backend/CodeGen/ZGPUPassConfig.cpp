@@ -104,6 +104,7 @@ void ZGPUPassConfig::addISelPrepare() {
     addPass(createStepsLast());
     addPass(createSplitPreamble());
   }
+  addPass(createSharedCases());
   addPass(createUnifyFunctionExitNodesPass()); // a shader ends in one place
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());

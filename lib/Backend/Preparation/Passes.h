@@ -31,6 +31,12 @@ llvm::ModulePass *createMoveTables();
 /// Does the module need it?
 bool hasPrivateTables(const llvm::Module &M);
 
+/// Gives callees a copy of what is passed by value; see CopyStructArguments.cpp.
+llvm::FunctionPass *createCopyStructArguments();
+
+/// For switches of which many cases lead to one block; see SharedCases.cpp.
+llvm::FunctionPass *createSharedCases();
+
 /// Carries vectors as one value for each element.
 llvm::ModulePass *createZGPUScalarizationPass();
 

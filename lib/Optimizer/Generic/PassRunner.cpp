@@ -301,11 +301,12 @@ static void forbidExpensiveSpeculation() {
 static bool runPrepared(Module &M, function_ref<bool()> Run) {
   forbidExpensiveSpeculation();
   ContextExt &Context = ext(M.getContext()); // before a pass reports an error: LLVM would exit
-  LiveModule Live(M);
+  LiveModule Live(M, /*RunsPasses=*/true);
   bindIntrinsics(M);
   setWorkingAttributes(M);
   bool Changed = Run();
-  restoreCatalogueAttributes(M);
+  if (!Live.isInsideOfPass())
+    restoreCatalogueAttributes(M);
 
   std::string Error = Context.takeError();
   if (!Error.empty())

@@ -8,13 +8,11 @@ using namespace llvm;
 
 namespace zcc {
 
-template <typename T>
-T *TreeBuilder::linked(T *Node, std::initializer_list<IntermNode *> Children) {
+void TreeBuilder::updateDepth(IntermNode &Node, std::initializer_list<IntermNode *> Children) {
   for (IntermNode *Child : Children)
     if (Child)
-      Node->depth = std::max(Node->depth, Child->depth + 1);
-  treeDepth = std::max(treeDepth, Node->depth);
-  return Node;
+      Node.depth = std::max(Node.depth, Child->depth + 1);
+  treeDepth = std::max(treeDepth, Node.depth);
 }
 
 /// A constant that came out of operands is only as constant as they are: the value of `(1, 2)` is

@@ -85,7 +85,11 @@ public:
 
 private:
   /// Keeps IntermNode::depth. Returns Node.
-  template <typename T> T *linked(T *Node, std::initializer_list<IntermNode *> Children);
+  template <typename T> T *linked(T *Node, std::initializer_list<IntermNode *> Children) {
+    updateDepth(*Node, Children);
+    return Node;
+  }
+  void updateDepth(IntermNode &Node, std::initializer_list<IntermNode *> Children);
 };
 
 } // namespace zcc

@@ -146,15 +146,15 @@ TEST(ShaderRecords, StatisticsAreText) {
   EXPECT_EQ(Lines.find('\n'), 4392u);
   std::map<std::string, std::string> Statistics = readStatistics(Lines);
   const std::pair<const char *, const char *> Expected[] = {{"name", "N/A"},
-                                                            {"all", "12"},
-                                                            {"all_rpt", "27"},
+                                                            {"all", "11"},
+                                                            {"all_rpt", "26"},
                                                             {"alu", "3"},
                                                             {"nop", "3"},
                                                             {"nop_rpt", "15"},
                                                             {"post_nop_rpt", "3"},
                                                             {"mem.ldib", "2"},
                                                             {"mem.stib", "1"},
-                                                            {"memory", "4"},
+                                                            {"memory", "3"},
                                                             {"flow", "1"},
                                                             {"loop", "0"},
                                                             {"ei_pos", "4294967295"},

@@ -114,6 +114,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
     PM.add(createZGPUScalarizationPass());
   if (isShaderLangPair7(&Job.M) || isShaderLangElement1InMask(&Job.M))
     PM.add(createZGPUCallGraphSCCPass(&TM));
+  PM.add(createZGPUPreamblePreload(&TM));
   PM.add(createZGPULiteralLoweringPass(&TM, Job.LiteralArgument));
   if (Job.Options.ReplaceUndefs)
     PM.add(createZGPUUndefInitialization());
@@ -282,6 +283,7 @@ static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTi
   setupSimplePipelineOptions(Job.Options, Job.M, TM.getCompileOptions(), Job.Disable);
   Overhead.stop();
   GpuPassManager PM;
+  PM.add(createZGPUPreamblePreload(&TM));
   PM.add(createSplitTableLoads());
   if (TM.is64Bit() && Job.M.getModuleFlag(ModuleName::HasI64Capability))
     PM.add(createZGPUScalarizationPass());

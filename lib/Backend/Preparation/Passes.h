@@ -40,6 +40,9 @@ llvm::FunctionPass *createSharedCases();
 /// Carries vectors as one value for each element.
 llvm::ModulePass *createZGPUScalarizationPass();
 
+/// Moves uniform data into constant registers; see Preload/ZGPUPreamblePreload.cpp.
+llvm::ModulePass *createZGPUPreamblePreload(ZGPUTargetMachine *TM);
+
 /// Puts constants that instructions can't carry into constant registers. Argument is the caller's,
 /// for selection.
 llvm::ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM, uint64_t Argument);

@@ -72,6 +72,12 @@ Register ZGPUFastISel::getRegForValue(const Value *V, const RegClass *RC, Regist
     getSymbolValueReg(G);
     return getRegForGetRegCall(cast<Instruction>(V));
   }
+  case Intrinsic::zgpu_ldc:
+  case Intrinsic::zgpu_scalar_ldc:
+  case Intrinsic::not_intrinsic:
+    if (Register Reg = getPromotedLdcReg(*this, *V))
+      return Reg;
+    break;
   case Intrinsic::zgpu_alloc_temp_regs:
     return getAllocTempRegs(*cast<Instruction>(V));
   case Intrinsic::zgpu_fload_component:

@@ -9,6 +9,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Intrinsics.h"
@@ -91,6 +92,8 @@ static bool isSampleCall(const Value *V) {
 /// An element with a known number.
 static bool extractConstant(ZGPUFastISel &S, const Instruction &I, uint64_t Index) {
   const Value *Vector = I.getOperand(0);
+  if (getPromotedLdcReg(S, I))
+    return true;
   const Register Dst = S.getRegForValue(&I);
   const unsigned ElementRegs = getNumRegComponents(S.getLegalVT(I.getType()));
   const unsigned VectorID = getIntrinsicID(Vector);

@@ -133,6 +133,9 @@ bool ZGPUHandleLdc(ZGPUFastISel &S, const llvm::CallInst &Call);
 /// A load of data that was moved into constant registers (PromotedConstantLoads.cpp). False: this
 /// one has to go to memory.
 bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const llvm::CallInst &Call);
+/// The constant registers that V already has: a promoted load of a known row, or a component of one.
+/// 0 for other values.
+llvm::Register getPromotedLdcReg(ZGPUFastISel &S, const llvm::Value &V);
 /// Reads the components of Call that somebody wants from constant registers. First is a stable
 /// number, and a0 is added to it. Where InRange is given and 0, the result is 0.
 void emitIndexedConstReads(ZGPUFastISel &S, const llvm::CallInst &Call, uint32_t First, int Offset,

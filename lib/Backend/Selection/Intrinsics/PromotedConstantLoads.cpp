@@ -1,8 +1,8 @@
 //===- PromotedConstantLoads.cpp - Constant buffers in constant registers -===//
 //
 // An earlier pass has put a range of a constant buffer into constant registers and says
-// where. A load from a known row is then a move for each component. With an index, the
-// address register a0 selects the row:
+// where. A load from a known row then needs no instruction: its value has these registers.
+// With an index, the address register a0 selects the row:
 //
 //   %v = ldc(buffer 2, row %i); %v.y   =>   ISHLri %s, %i, 2
 //                                           HIMOVAr a0, %s
@@ -243,43 +243,60 @@ void emitIndexedConstReads(ZGPUFastISel &S, const CallInst &Call, uint32_t First
   releaseGroup(S, Call, Dst);
 }
 
-static void emitDirectReads(ZGPUFastISel &S, const CallInst &Call, const PromotedRange &Range) {
-  const Register Dst = S.getRegForValue(&Call);
-  const int Limit = ZGPUTargetMachine::getConstRegFileSize(*Call.getModule()) * RowSize;
-  const unsigned Mask = ZGPUFastISel::getUsedComponentMask(&Call);
-  for (unsigned C = 0; Mask >> C; ++C) {
-    const int Offset = Range.Offset + int(C);
-    if (!(Mask >> C & 1))
-      continue;
-    assert((std::abs(Offset) <= Limit) && "Offset too large or too small");
-    S.buildInstr_r(ZGPU::FMOVrr, Dst + C, Register(ZGPU::fromStableReg(Range.First + Offset)),
-                   S.addUniformityFlags(Call, 0));
-  }
-  releaseGroup(S, Call, Dst);
-}
-
-bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const CallInst &Call) {
+/// Is the call to read registers, and not memory?
+static bool isPromoted(const CallInst &Call) {
   enum { IsBindless = 1 };
   if (Call.getMetadata(ModuleName::UniformLoad) ||
       (!Call.getMetadata(ModuleName::PromoteLdcScs) && !Call.getMetadata(ModuleName::PromoteLdc)))
     return false;
   const uint64_t Flags = cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue();
-  if (!isa<ConstantInt>(Call.getArgOperand(2)) && !(Flags & IsBindless))
+  return isa<ConstantInt>(Call.getArgOperand(2)) || Flags & IsBindless;
+}
+
+Register getPromotedLdcReg(ZGPUFastISel &S, const Value &V) {
+  uint64_t Component = 0;
+  const Value *Source = &V;
+  if (auto *Extract = dyn_cast<ExtractElementInst>(&V)) {
+    Source = Extract->getVectorOperand();
+    auto *Index = dyn_cast<ConstantInt>(Extract->getIndexOperand());
+    if (!Index || Index->getValue().uge(RowSize))
+      return Register();
+    Component = Index->getZExtValue();
+  }
+  const unsigned ID = getIntrinsicID(Source);
+  if (ID != Intrinsic::zgpu_ldc && ID != Intrinsic::zgpu_scalar_ldc)
+    return Register();
+  auto &Call = *cast<CallInst>(Source);
+  if (!isPromoted(Call) || !isa<ConstantInt>(Call.getArgOperand(3)))
+    return Register();
+  Register Reg = S.lookUpRegForValue(&Call);
+  if (!Reg) {
+    const PromotedRange Range = getPromotedRange(S, Call);
+    const int Limit = ZGPUTargetMachine::getConstRegFileSize(*Call.getModule()) * RowSize;
+    assert((std::abs(Range.Offset) <= Limit) && "Offset too large or too small");
+    Reg = ZGPU::fromStableReg(Range.First + Range.Offset);
+    S.UpdateValueMap(&Call, Reg, 1);
+  }
+  if (&V != &Call)
+    S.UpdateValueMap(&V, Reg + Component, 1);
+  return Reg + Component;
+}
+
+bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const CallInst &Call) {
+  if (!isPromoted(Call))
     return false;
   if (!ZGPUFastISel::getUsedComponentMask(&Call))
     return true;
-
-  PromotedRange Range = getPromotedRange(S, Call);
   const bool IsRelative = !isa<ConstantInt>(Call.getArgOperand(3));
-  const Register InRange = IsRelative ? emitIndex(S, Call, Range) : Register();
+  PromotedRange Range = getPromotedRange(S, Call);
   if (&Call == S.ProfileBufferBase) {
     S.ProfileBufferMarker->getOperand(0).setReg(ZGPU::fromStableReg(Range.First));
     S.ProfileBufferMarker->getOperand(1).setReg(ZGPU::fromStableReg(Range.First + 1));
   }
-  if (IsRelative)
+  if (IsRelative) {
+    const Register InRange = emitIndex(S, Call, Range);
     emitIndexedConstReads(S, Call, Range.First, Range.Offset, InRange);
-  else
-    emitDirectReads(S, Call, Range);
+  }
   return true;
 }
 

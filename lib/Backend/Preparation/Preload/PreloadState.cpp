@@ -1,0 +1,183 @@
+//===- PreloadState.cpp - What the steps of the preload share -------------===//
+
+#include "Backend/Preparation/Preload/PreloadState.h"
+#include "Backend/Target/ZGPUKernelArgInfo.h"
+#include "Foundation/Chips.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/SymbolInfo.h"
+#include "Optimizer/Generic/ConstantStore.h"
+#include "llvm/IR/InstIterator.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Constant loads
+//===----------------------------------------------------------------------===//
+
+bool ConstantLoad::isa(const Instruction &I) {
+  const unsigned ID = getIntrinsicID(&I);
+  return ID == Intrinsic::zgpu_ldc || ID == Intrinsic::zgpu_scalar_ldc;
+}
+
+bool ConstantLoad::isScalar() const { return getIntrinsicID(&Call) == Intrinsic::zgpu_scalar_ldc; }
+
+uint32_t ConstantLoad::getLastStaticRow() const {
+  if (!isScalar())
+    return getStaticRow();
+  auto *Vector = dyn_cast<FixedVectorType>(Call.getType());
+  const unsigned Count = Vector ? Vector->getNumElements() : 1;
+  return (getStaticIndex()->getZExtValue() + Count - 1) / RowComponents;
+}
+
+//===----------------------------------------------------------------------===//
+// The module
+//===----------------------------------------------------------------------===//
+
+PreloadState::PreloadState(Module &M, ZGPUTargetMachine &TM)
+    : M(M), TM(TM), Options(TM.getCompileOptions()), Cursor(TM.getConstSlotCursor()),
+      Stage(getShaderLangElement0(&M)), Language(getShaderLangElement1(&M)),
+      IsKernelModule(isShaderLangPair7(&M)), IsComputeKind(isShaderLangElement1InMask(&M)),
+      IsGraphicsKind(isShaderLangElement1Equal15(&M)),
+      Unit(getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_GRANULE)),
+      SharesDrawConstants(M.getNamedMetadata(ModuleName::CbScs)),
+      HasSharedConstants(getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SHARED_CONSTANTS) &&
+                         M.getNamedMetadata(ModuleName::EnableSharedConstant)),
+      MarksUniformLoads(Options.EnableUGPR && Options.EnableUGPRPromote),
+      IsPromotionOff(!Options.EnableCBCaching),
+      AllowsPreamble(Options.EnablePreamble && !SharesDrawConstants),
+      Int32(Type::getInt32Ty(M.getContext())) {
+  const bool IsBS = M.getNamedMetadata(ModuleName::Binning);
+  assert((IsBS || !SharesDrawConstants) && "Found SCS in non BS!");
+  reserveConstants();
+  if (SharesDrawConstants)
+    reserveDrawConstants();
+
+  const NamedMDNode *Outputs = M.getNamedMetadata(ModuleName::SymbolsOutput);
+  if (IsGraphicsKind && Options.DisablePreambleForMRT && Stage == ShaderType::Fragment && Outputs &&
+      Outputs->getNumOperands() >= 2)
+    AllowsPreamble = false;
+  if (const NamedMDNode *Constants = M.getNamedMetadata(ModuleName::SymbolsConst);
+      Constants && AllowsPreamble)
+    for (const MDNode *Node : Constants->operands()) {
+      ZGPUSymbolInfo Symbol;
+      ZGPUSymbolInfo::readFromMDNode(Node, Symbol);
+      if (Symbol.Var)
+        ConstantSymbols.insert(Symbol.Var);
+    }
+}
+
+/// Components of uniform registers that the module's own variables take.
+static unsigned countUniformRegisters(const Module &M) {
+  constexpr unsigned MostVariables = 28;
+  SmallPtrSet<const GlobalVariable *, 8> Seen;
+  unsigned Count = 0;
+  auto Add = [&](const Value *Pointer, bool IsWhole) {
+    auto *G = dyn_cast<GlobalVariable>(Pointer->stripPointerCasts());
+    if (!G || G->getAddressSpace() != AddressSpace::UGPR || !Seen.insert(G).second)
+      return;
+    assert(Seen.size() <= MostVariables && "UGPR limit reached");
+    auto *Vector = dyn_cast<FixedVectorType>(G->getValueType());
+    Count += IsWhole && Vector ? Vector->getNumElements() : 1;
+  };
+  if (none_of(M.globals(),
+              [](const GlobalVariable &G) { return G.getAddressSpace() == AddressSpace::UGPR; }))
+    return 0;
+  for (const Function &F : M)
+    for (const Instruction &I : instructions(F))
+      if (const Value *Pointer = getLoadStorePointerOperand(&I))
+        Add(Pointer, /*IsWhole=*/true);
+      else
+        switch (getIntrinsicID(&I)) {
+        case Intrinsic::zgpu_fload_component:
+        case Intrinsic::zgpu_iload_component:
+        case Intrinsic::zgpu_fwrite_temp_regs:
+        case Intrinsic::zgpu_iwrite_temp_regs:
+          for (const Value *Argument : cast<CallInst>(I).args())
+            if (Argument->getType()->isPointerTy())
+              Add(Argument, /*IsWhole=*/false);
+        }
+  return Count;
+}
+
+void PreloadState::reserveConstants() {
+  if (IsKernelModule && !M.empty()) {
+    unsigned First, Base, End;
+    ConstComponents =
+        std::max(TM.planKernelArgConstants(M, First, Base, End, nullptr, /*EstimateOnly=*/true), 0);
+    Cursor.allocate(alignTo(End, Unit), 1, 1);
+  }
+  if (!preloadsBuffers())
+    return;
+
+  CachesIndexedBuffers =
+      Options.EnableDynamicCBCaching || (!IsGraphicsKind && M.getModuleFlag(ModuleName::IsZngc) &&
+                                         !M.getModuleFlag("disable_dyn_cbcache"));
+  constexpr unsigned UniformRegisters = 24;
+  const unsigned Taken = countUniformRegisters(M);
+  UniformLoadBudget = Taken < UniformRegisters ? (UniformRegisters - Taken) / 4 : 0;
+
+  ConstComponents = getConstantPromotionLimit(M) * RowComponents;
+  ConstLimit = alignDown(ConstComponents, 16);
+  if (ConstLimit > 128)
+    ConstLimit -= 16; // for literals
+
+  const bool IncludeReserved = Stage != ShaderType::RayTracing &&
+                               (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SHARED_CONSTANTS) ||
+                                IsComputeKind || isShaderLangForRegAlloc(&M));
+  Cursor.allocate(getConstantStoreUsage(M, IncludeReserved), 1, 1);
+}
+
+/// Goes behind all that the drawing shader has in its constant registers.
+void PreloadState::reserveDrawConstants() {
+  constexpr uint32_t SizeMask = 0x0FFFFFFF, SlotMask = 0xFFFFF;
+  const NamedMDNode *SCSNode = M.getNamedMetadata(ModuleName::CbScs);
+  assert(SCSNode != nullptr && "isSCS set with no SCS Node");
+  uint64_t End = Cursor.next;
+  for (unsigned I = 0; I + 1 < SCSNode->getNumOperands(); ++I) {
+    const MDNode *Range = SCSNode->getOperand(I);
+    const std::optional<uint32_t> First = getIntOperand(Range, 0), Rows = getIntOperand(Range, 3);
+    assert(First && Rows && "a range of constants has a place and a size");
+    if (*First < SharedConstBeginReg) // those have registers of their own
+      End = std::max<uint64_t>(End, *First + uint64_t(*Rows & SizeMask) * RowComponents);
+  }
+  if (const NamedMDNode *Literals = M.getNamedMetadata(ModuleName::ConstantDcbData))
+    for (unsigned I = 1; I < Literals->getNumOperands(); ++I) {
+      const std::optional<uint32_t> Place = getIntOperand(Literals->getOperand(I), 0);
+      assert(Place && "a literal has a place");
+      End = std::max<uint64_t>(End, (*Place & SlotMask) + 1);
+    }
+  Cursor.allocate(End - Cursor.next, 1, 1);
+}
+
+bool PreloadState::loadsInPreamble(bool IsBindless) const {
+  return usesPreambleLoads() && (IsBindless && Options.EnableBindlessCBPreloadViaPreamble &&
+                                 M.getNamedMetadata(ModuleName::BindlessCb));
+}
+
+//===----------------------------------------------------------------------===//
+// Functions
+//===----------------------------------------------------------------------===//
+
+void PreloadState::beginFunction(Function &Function) {
+  F = &Function;
+  Uniformity = nullptr;
+  PostDominators = nullptr;
+  Loops = nullptr;
+  Evolution = nullptr;
+  PreambleInserts.clear();
+  NonPromotableLoads.clear();
+  SharedConstantReads.clear();
+  ReadOnlyLoads.clear();
+}
+
+void PreloadState::mark(Instruction &I, StringRef Name) const {
+  I.setMetadata(Name, MDNode::get(M.getContext(), ConstantAsMetadata::get(getInt(0))));
+}
+
+} // namespace zgpu

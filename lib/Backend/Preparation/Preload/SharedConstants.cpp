@@ -1,0 +1,88 @@
+//===- SharedConstants.cpp - Constants that others have set up ------------===//
+//
+// A binning shader runs before the drawing shader of the same draw. When both go through one
+// command stream, it finds in its registers what the drawing shader has asked for, as the
+// module's list of ranges says. Its own loads of these ranges read the registers.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Preparation/Preload/PreloadState.h"
+#include "Backend/Preparation/Preload/Steps.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Constants of the drawing shader
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// In rows, but for the register.
+struct DrawRange {
+  uint32_t RegIndex, Slot, StartAddr, Size;
+
+  bool contains(uint32_t OtherSlot, uint64_t Start, uint64_t Length) const {
+    return Slot == OtherSlot &&
+           (Slot == SharedConstantsSlot ||
+            (StartAddr <= Start && Start + Length <= uint64_t(StartAddr) + Size));
+  }
+};
+
+} // namespace
+
+static SmallVector<DrawRange, 8> readDrawRanges(const Module &M) {
+  SmallVector<DrawRange, 8> Ranges;
+  const NamedMDNode *List = M.getNamedMetadata(ModuleName::CbScs);
+  for (unsigned I = 0; I + 1 < List->getNumOperands(); ++I) { // the last node sums up the others
+    uint32_t Numbers[4];
+    for (unsigned N = 0; N != 4; ++N)
+      Numbers[N] = getIntOperand(List->getOperand(I), N).value_or(0);
+    const auto [RegIndex, Slot, StartAddr, Size] = Numbers;
+    if (Slot == SharedConstantsSlot) {
+      assert(RegIndex == SharedConstBeginReg &&
+             "RegIndex is hard coded to c504.x during Metadata generation");
+      assert(StartAddr == 0 && "StartAddr(Offset) is hard coded to 0 during Metadata generation");
+    }
+    Ranges.push_back({RegIndex, Slot, StartAddr, Size});
+  }
+  return Ranges;
+}
+
+void readDrawConstants(PreloadState &State, ArrayRef<CallInst *> Loads) {
+  const SmallVector<DrawRange, 8> Ranges = readDrawRanges(State.M);
+  if (Ranges.empty())
+    return;
+  constexpr unsigned RowBytes = 16;
+  for (CallInst *Load : Loads) {
+    const ConstantLoad L(*Load);
+    auto *Slot = dyn_cast<ConstantInt>(L.getBuffer());
+    if (!L.hasSlot() || !Slot)
+      continue;
+    uint64_t Start = 0, Length = 1;
+    if (L.getStaticIndex())
+      Start = L.getStaticRow();
+    else if (const ConstantInt *End = L.getRangeEnd())
+      Length = divideCeil(End->getZExtValue(), RowBytes);
+    else
+      continue;
+    const DrawRange *Range = find_if(Ranges, [&](const DrawRange &R) {
+      return R.contains(Slot->getZExtValue(), Start, Length);
+    });
+    if (Range == Ranges.end())
+      continue;
+    // The load's index, counted from the start of the range.
+    uint32_t Index = L.getStaticIndex() ? L.getStaticIndex()->getZExtValue() : 0;
+    Index -= Range->StartAddr * (L.isScalar() ? RowComponents : 1);
+    auto GetNumber = [&](uint32_t N) { return ConstantAsMetadata::get(State.getInt(N)); };
+    Load->setMetadata(
+        ModuleName::PromoteLdcScs,
+        MDNode::get(State.M.getContext(),
+                    {GetNumber(Index), GetNumber(Range->RegIndex), GetNumber(Range->Size)}));
+  }
+}
+
+} // namespace zgpu

@@ -348,7 +348,7 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
   if (IsBuffer) {
     // The data stands in the registers right behind the result.
     Data = Result.Value->reg;
-    ++Data.number;
+    Data.number += NumWords;
     const uint32_t Slot = Operands[2].Value->bits;
     auto Buffer = Mem.Buffers.find(Slot);
     if (Operands[2].Value->tag != ISAOperandValue::Integer || Buffer == Mem.Buffers.end())

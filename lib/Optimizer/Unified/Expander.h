@@ -32,6 +32,7 @@ public:
 
   /// Expands Call when the GPU can't do it in one instruction. Returns false when it stays.
   bool expand(llvm::CallInst &Call);
+  bool expand(llvm::AtomicRMWInst &Atomic);
 
 private:
   // Trigonometry.cpp
@@ -62,6 +63,11 @@ private:
   llvm::Value *expandSubgroupGetOne(llvm::CallInst &Call);
   llvm::Value *expandSubgroupAllEqual(llvm::CallInst &Call);
   llvm::Value *expandSubgroupBallot(llvm::CallInst &Call);
+
+  // Atomics.cpp
+  bool canAggregate(const llvm::Instruction &I) const;
+  llvm::Value *aggregateAtomic(llvm::Instruction &Atomic);
+  llvm::Value *expandBufferAtomic64(llvm::CallInst &Call);
 
   // WaveLoops.cpp: groups of lanes with the same value
   llvm::Value *expandWaveMatch(llvm::CallInst &Call);

@@ -17,6 +17,7 @@ struct UnifiedExpansionOptions {
   bool PackSmallWorkGroups = false;     ///< several small work groups may share a wave
   bool SignedDotProductWeights = false; ///< dot products of bytes take signed second factors
   bool ReadDescriptorsAsConstants = false;
+  bool AggregateAtomics32 = false, AggregateAtomics64 = false; ///< one lane counts for all
   uint64_t ClockAddress = 0; ///< where memory has the device's clock
 };
 

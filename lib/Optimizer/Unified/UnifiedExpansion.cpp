@@ -64,6 +64,10 @@ Value *Expander::expandCall(CallInst &Call, unsigned ID) {
   case Intrinsic::zgpu_unpack_i32_to_v4i32:
     return expandUnpack4x8(Call);
 
+  case Intrinsic::zgpu_atomic_op_uav:
+    return canAggregate(Call) ? aggregateAtomic(Call) : nullptr;
+  case Intrinsic::zgpu_atomic64_op_uav:
+    return canAggregate(Call) ? aggregateAtomic(Call) : expandBufferAtomic64(Call);
   case Intrinsic::zgpu_read_shader_clock:
     return expandReadShaderClock(Call);
   case Intrinsic::zgpu_get_packed_group_id:
@@ -167,9 +171,13 @@ private:
 
 } // namespace
 
-/// Only shuffles ask who shares a value.
-static bool needsUniformity(unsigned ID) {
+/// Shuffles ask who shares a value, and so do atomics, when one lane may count for all.
+static bool needsUniformity(unsigned ID, const UnifiedExpansionOptions &Options) {
   switch (ID) {
+  case Intrinsic::zgpu_atomic_op_uav:
+    return Options.AggregateAtomics32;
+  case Intrinsic::zgpu_atomic64_op_uav:
+    return Options.AggregateAtomics64;
   case Intrinsic::zgpu_subgroup_ishuffle:
   case Intrinsic::zgpu_subgroup_fshuffle:
   case Intrinsic::zgpu_subgroup_iquadshuffle:
@@ -228,11 +236,16 @@ bool UnifiedExpansion::expandFunction(Function &F, bool PacksWorkGroups) {
   SmallVector<CallInst *, 32> Calls, HoistCandidates;
   const bool IsFragment = getShaderLangElement0(F.getParent()) == ShaderType::Fragment;
   bool NeedsUniformity = false, UsesSubgroups = false, Changed = false;
+  SmallVector<AtomicRMWInst *, 4> Atomics;
   for (Instruction &I : instructions(F)) {
+    if (auto *Atomic = dyn_cast<AtomicRMWInst>(&I)) {
+      NeedsUniformity |= Options.AggregateAtomics32 || Options.AggregateAtomics64;
+      Atomics.push_back(Atomic);
+    }
     const unsigned ID = getIntrinsicID(&I);
     if (!Intrinsic::isGpuIntrinsic(ID))
       continue;
-    NeedsUniformity |= needsUniformity(ID);
+    NeedsUniformity |= needsUniformity(ID, Options);
     UsesSubgroups |= IsFragment && isSubgroupIntrinsicCall(&I);
     auto *Call = cast<CallInst>(&I);
     if (HasCandidates && isHoistCandidate(*Call, ID))
@@ -246,6 +259,8 @@ bool UnifiedExpansion::expandFunction(Function &F, bool PacksWorkGroups) {
              NeedsUniformity ? &getAnalysis<UniformityAnalysis>(F, &Changed) : nullptr);
   for (CallInst *Call : Calls)
     Changed |= E.expand(*Call);
+  for (AtomicRMWInst *Atomic : Atomics)
+    Changed |= E.expand(*Atomic);
   if (!HoistCandidates.empty()) // the expansions have made new blocks
     Changed |= hoistDerivatives(F, HoistCandidates, getAnalysis<UniformityAnalysis>(F, &Changed));
   return Changed;

@@ -68,6 +68,8 @@ static UnifiedExpansionOptions getExpansionOptions(const CompileData &Data, uint
   Options.PackSmallWorkGroups = Data.EnablePackSmallWorkGroup;
   Options.SignedDotProductWeights = Data.stages[Stage].EnableDP4ACCWithSignedWeights;
   Options.ReadDescriptorsAsConstants = Data.stages[Stage].EnableLDGK;
+  Options.AggregateAtomics32 = Data.Convert32BitAtomicAddByOneToAggregatedAtomicInc;
+  Options.AggregateAtomics64 = Data.Convert64BitAtomicAddByOneToAggregatedAtomicInc;
   Options.ClockAddress = uint64_t(Driver.UCHETrapBaseHi) << 32 | Driver.UCHETrapBaseLo;
   return Options;
 }

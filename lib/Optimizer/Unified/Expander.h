@@ -25,6 +25,11 @@ bool decideWorkGroupPacking(llvm::Module &M, const UnifiedExpansionOptions &Opti
 bool hoistDerivatives(llvm::Function &F, llvm::ArrayRef<llvm::CallInst *> Candidates,
                       const UniformityAnalysis &Uniformity);
 
+/// In a compute shader that asks for it, the ids of four lanes in a row make a square.
+bool remapLocalIds(llvm::Function &F);
+/// For shaders that compute a lane's number from its local id.
+void disableTiledRasterization(llvm::Module &M);
+
 class Expander {
 public:
   Expander(llvm::Function &F, const UnifiedExpansionOptions &Options, bool PacksWorkGroups,

@@ -44,7 +44,8 @@ bool decideWorkGroupPacking(Module &M, const UnifiedExpansionOptions &Options) {
   if (!Size || !all_of(*Size, isPowerOf2_32))
     return false;
   // Operations of subgroups would mix the invocations of several groups.
-  if (M.getNamedMetadata(ModuleName::HasWaveOps) || M.getNamedMetadata(ModuleName::HasSubgroup))
+  if (M.getNamedMetadata(ModuleName::HasWaveOps) || M.getNamedMetadata(ModuleName::HasSubgroup) ||
+      M.getNamedMetadata(ModuleName::NeedsTiling))
     return false;
 
   unsigned WaveSize;

@@ -37,6 +37,7 @@ static Value *createWaveShift(IRBuilder<> &Builder, Value *WaveMask) {
 
 /// The number of this invocation in its work group.
 Value *Expander::createFiberIndex(IRBuilder<> &Builder) {
+  disableTiledRasterization(M);
   auto CreateId = [&](unsigned Dimension) {
     return createCall(Builder, Intrinsic::opencl_get_local_id, {}, {Builder.getInt32(Dimension)});
   };

@@ -235,7 +235,8 @@ bool UnifiedExpansion::expandFunction(Function &F, bool PacksWorkGroups) {
   const bool HasCandidates = F.getParent()->getModuleFlag(ModuleName::HasPotentialGradientsInFlow);
   SmallVector<CallInst *, 32> Calls, HoistCandidates;
   const bool IsFragment = getShaderLangElement0(F.getParent()) == ShaderType::Fragment;
-  bool NeedsUniformity = false, UsesSubgroups = false, Changed = false;
+  bool NeedsUniformity = false, UsesSubgroups = false;
+  bool Changed = remapLocalIds(F); // before the expansions ask for ids of their own
   SmallVector<AtomicRMWInst *, 4> Atomics;
   for (Instruction &I : instructions(F)) {
     if (auto *Atomic = dyn_cast<AtomicRMWInst>(&I)) {

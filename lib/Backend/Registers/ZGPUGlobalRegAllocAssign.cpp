@@ -269,29 +269,37 @@ void ZGPUGlobalRegAlloc::computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval
       }
     }
   }
-  if (!Cur.PreferredStart && Ctx.numElements() == 1)
-    Cur.PreferredStart = findPHIPartner(Cur);
+  if (!Cur.PreferredStart) // groups meet element by element
+    Cur.PreferredStart = findPHIPartner(*Ctx.LIs[Ctx.firstElement()]);
 }
 
 /// A PHI needs no move on an edge whose value lies in its register. Returns the register of one
-/// that meets Cur at a PHI, where Cur can be as well, or 0.
+/// that meets Cur at a PHI, or at others that have no place yet, where Cur can be as well, or 0.
 unsigned ZGPUGlobalRegAlloc::findPHIPartner(const GRALiveInterval &Cur) const {
-  constexpr unsigned MaxUses = 64;
+  constexpr unsigned MaxUses = 64, MaxPartners = 16;
   unsigned Seen = 0;
-  for (const MachineInstr &PHI : MRI->reg_nodbg_instructions(Cur.Reg)) {
-    if (++Seen > MaxUses)
-      break;
-    if (!PHI.isPHI())
-      continue;
-    const bool IsResult = PHI.getOperand(0).getReg() == Cur.Reg;
-    for (unsigned I = IsResult ? 1 : 0; I < (IsResult ? PHI.getNumOperands() : 1); I += 2) {
-      const MachineOperand &Partner = PHI.getOperand(I);
-      if (!Partner.isReg() || !Partner.getReg().isVirtual() ||
-          MRI->getRegClass(Partner.getReg()) != MRI->getRegClass(Cur.Reg))
-        continue;
-      const GRALiveInterval *LI = findLiveInterval(getAliasTarget(Partner.getReg()), FirstPiece);
-      if (LI && LI->location() && !Unions->isInterfering(&Cur, Unions->decompose(LI->location())))
+  SmallSetVector<Register, 16> Partners;
+  Partners.insert(Cur.Reg);
+  for (unsigned I = 0; I != Partners.size(); ++I) {
+    const GRALiveInterval *LI =
+        I ? findLiveInterval(getAliasTarget(Partners[I]), FirstPiece) : nullptr;
+    if (LI && LI->location()) {
+      if (!Unions->isInterfering(&Cur, Unions->decompose(LI->location())))
         return LI->location();
+      continue;
+    }
+    for (const MachineInstr &PHI : MRI->reg_nodbg_instructions(Partners[I])) {
+      if (++Seen > MaxUses)
+        return 0;
+      if (!PHI.isPHI())
+        continue;
+      const bool IsResult = PHI.getOperand(0).getReg() == Partners[I];
+      for (unsigned N = IsResult ? 1 : 0; N < (IsResult ? PHI.getNumOperands() : 1); N += 2) {
+        const MachineOperand &Partner = PHI.getOperand(N);
+        if (Partner.isReg() && Partner.getReg().isVirtual() && Partners.size() < MaxPartners &&
+            MRI->getRegClass(Partner.getReg()) == MRI->getRegClass(Cur.Reg))
+          Partners.insert(Partner.getReg());
+      }
     }
   }
   return 0;

@@ -5,6 +5,7 @@
 #include "Program/Mesh/MeshStage.h"
 #include "Program/Mesh/MeshVaryings.h"
 #include "Program/Mesh/Passes.h"
+#include "Request/CompileData.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/IR/LegacyPassManager.h"
 #include "llvm/Transforms/InstCombine/InstCombine.h"
@@ -90,6 +91,40 @@ TEST_F(Mesh, OutputsArePackedAndFoundInTheBuffers) {
                     "atomicrmw and i32 addrspace(1)*", "store i16 1, i16 addrspace(1)*",
                     "store i16 2, i16 addrspace(1)*", "store i32 5, i32 addrspace(1)*"});
   EXPECT_EQ(Body.find("zgpu.set.mesh"), std::string::npos);
+}
+
+TEST_F(Mesh, EveryViewHasOutputsOfItsOwn) {
+  auto M = make(Stage::Mesh, R"(
+    target datalayout = "e-p:32:32-p1:64:64-i32:32:32-v64:64:64-v96:128:128"
+    define void @main(i32 %p, i32 %group) {
+      %view = call i32 @llvm.zgpu.iget.system.semantic.i32(i32 206)
+      call void @llvm.zgpu.mesh.emit.indices(i32 %p, i32 %view, i32 1, i32 2, i32 %group, i32 0)
+      ret void
+    }
+    declare i32 @llvm.zgpu.iget.system.semantic.i32(i32)
+    declare void @llvm.zgpu.mesh.emit.indices(i32, i32, i32, i32, i32, i32)
+    !zgpu.ms.metadata = !{!0}
+    !0 = !{<18 x i32> <i32 64, i32 100, i32 2, i32 0, i32 0, i32 0, i32 0, i32 1600, i32 32, i32 0, i32 0, i32 0, i32 0, i32 800, i32 0, i32 0, i32 0, i32 0>}
+    !zgpu.workgroup.num.threads = !{!1}
+    !1 = !{i32 32, i32 1, i32 1}
+    !llvm.module.flags = !{!2}
+    !2 = !{i32 1, !"zgpu.ms.has.view.dependent.index.buf", i32 1}
+  )");
+  // The driver draws the views to layers 4 and 9.
+  CompileData Data;
+  const uint32_t Layers[] = {4, 9};
+  const CSizedBuf Table = {const_cast<uint32_t *>(Layers), sizeof(Layers)};
+  Data.NumViews = 2;
+  Data.RTIndexValues = &Table;
+  U.initialize(M.get(), &Data, Stage::Mesh, Stage::Mesh, true);
+
+  legacy::PassManager PM;
+  PM.add(createMeshMultiViewExpansionPass(2));
+  PM.add(createLowerMeshIntrinsicsPass(U));
+  PM.add(createInstructionCombiningPass());
+  PM.run(*M);
+  expectText(getBody(*M), {"%view1 = phi i32 [ 0,", "extractelement <2 x i32> <i32 4, i32 9>, i32 %view1",
+                           "shl", ", 8", "mul i32 %view1, 800", "icmp", "fence", "tessaly.barrier"});
 }
 
 } // namespace

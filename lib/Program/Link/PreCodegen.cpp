@@ -18,6 +18,7 @@
 #include "Request/CompilerContext.h"
 #include "Request/InfoSink.h"
 #include "Symbols/Locations.h"
+#include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -90,6 +91,13 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   PM.add(createLowerExpectIntrinsicPass());
   if (HasNamedValues)
     PM.add(Specialize());
+  if (const GlobalVariable *metaGV = Entry.kind == Stage::Mesh ? findDXMetaInfo(M) : nullptr)
+    if (uint32_t NumViews = readDXMetaInfoGlobal(metaGV)[MetaWord::ViewCount]; NumViews > 1) {
+      PM.add(createUnifyFunctionExitNodesPass());
+      PM.add(createMeshMultiViewExpansionPass(NumViews));
+      PM.add(createLoopUnrollPass());
+      PM.add(createSROAPass());
+    }
   bool ReadsPrimitives =
       Entry.stage == Stage::MeshFragment && M.getModuleFlag(ModuleName::MfsPrimattrstride);
   if (Entry.kind == Stage::Task || Entry.kind == Stage::Mesh || ReadsPrimitives) {

@@ -4,6 +4,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Request/CompileData.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
@@ -16,6 +17,9 @@ namespace Intrinsic = zgpu::Intrinsic;
 /// What a primitive can have: the first argument of the call.
 enum SpecialAttribute : uint32_t { Layer = 153, Viewport = 154, ShadingRate = 217, Cull = 218 };
 
+/// Where the layer begins in the word behind a primitive's indices.
+constexpr unsigned LayerShift = 8;
+
 /// A + B * Scale, without what adds nothing.
 static Value *addScaled(IRBuilder<> &Builder, Value *A, Value *B, uint32_t Scale) {
   B = Builder.CreateZExtOrTrunc(B, Builder.getInt32Ty());
@@ -27,9 +31,23 @@ static Value *addScaled(IRBuilder<> &Builder, Value *A, Value *B, uint32_t Scale
   return Number && Number->isZero() ? B : Builder.CreateAdd(A, B);
 }
 
+/// A list of the driver with an entry for each view; nothing when it is too short.
+static std::vector<uint32_t> readViewTable(const CSizedBuf *Buffer, uint32_t NumViews) {
+  std::vector<uint32_t> Table;
+  if (Buffer && Buffer->data && Buffer->size >= NumViews * sizeof(uint32_t)) {
+    Table.resize(NumViews);
+    std::memcpy(Table.data(), Buffer->data, NumViews * sizeof(uint32_t));
+  }
+  return Table;
+}
+
 MeshOutputs::MeshOutputs(MeshStage &Stage) : Stage(Stage) {
   if (Stage.stage != Stage::Mesh)
     return;
+  if (const CompileData *Data = Stage.Updater.getCompileData()) {
+    Layers = readViewTable(Data->RTIndexValues, std::max(Data->NumViews, 1u));
+    Viewports = readViewTable(Data->VPIndexValues, std::max(Data->NumViews, 1u));
+  }
   Sizes = readMeshOutputSizes(Stage.M);
   assert(Sizes.topology && "the mesh shader says no topology");
   if (const NamedMDNode *Offsets = Stage.M.getNamedMetadata(ModuleName::MsGvOffsetMap))
@@ -46,6 +64,8 @@ void MeshOutputs::noteSpecialAttribute(const CallInst &Call) {
   auto *Kind = dyn_cast<ConstantInt>(Call.getArgOperand(0));
   bool IsCull = Kind && Kind->getZExtValue() == Cull;
   (IsCull ? Culls : HasPrimitiveWords) = true;
+  WritesLayer |= Kind && Kind->getZExtValue() == Layer;
+  WritesViewport |= Kind && Kind->getZExtValue() == Viewport;
 }
 
 void MeshOutputs::initialize() {
@@ -65,7 +85,48 @@ static Instruction *splitStart(MeshStage &Stage, ArrayRef<Value *> Needed) {
   return Point;
 }
 
-/// All primitives can be seen: 256 bits, written by the first two invocations.
+uint32_t MeshOutputs::getNumViews() const {
+  const CompileData *Data = Stage.Updater.getCompileData();
+  return Sizes.indexViewStride && Data ? std::max(Data->NumViews, 1u) : 1;
+}
+
+/// Number + Table[View].
+Value *MeshOutputs::addViewEntry(IRBuilder<> &Builder, Value *Number, Value *View,
+                                 ArrayRef<uint32_t> Table) const {
+  if (Table.empty())
+    return Number;
+  Value *Entry;
+  if (auto *Known = dyn_cast<ConstantInt>(View))
+    Entry = Builder.getInt32(
+        Known->getZExtValue() < Table.size() ? Table[Known->getZExtValue()] : 0);
+  else if (is_splat(Table))
+    Entry = Builder.getInt32(Table.front());
+  else
+    Entry = Builder.CreateExtractElement(ConstantDataVector::get(Builder.getContext(), Table), View);
+  return addScaled(Builder, Number, Entry, 1);
+}
+
+/// The word behind a primitive's indices, as far as the shader leaves it to the view.
+Value *MeshOutputs::getPrimitiveWord(IRBuilder<> &Builder, Value *View) const {
+  Value *Zero = Builder.getInt32(0), *Word = Zero;
+  if (!WritesLayer)
+    Word = Builder.CreateShl(addViewEntry(Builder, Zero, View, Layers), LayerShift);
+  if (!WritesViewport)
+    Word = Builder.CreateOr(Word, addViewEntry(Builder, Zero, View, Viewports));
+  return Builder.CreateTrunc(Word, Builder.getInt16Ty());
+}
+
+/// The bits of a view lie behind those that all work groups of the chunk have for the last one.
+Value *MeshOutputs::addVisibilityView(IRBuilder<> &Builder, Value *Offset, Value *View) {
+  auto *Known = dyn_cast<ConstantInt>(View);
+  if (!Sizes.visibilityViewStride || (Known && Known->isZero()))
+    return Offset;
+  Value *Distance = Builder.CreateMul(Stage.getConstant(MeshConstant::MSChunkSize),
+                                      Builder.getInt32(Sizes.visibilityViewStride));
+  return Builder.CreateAdd(Offset, Builder.CreateMul(Distance, View));
+}
+
+/// All primitives can be seen: 256 bits a view, written by the first two invocations.
 void MeshOutputs::initializeVisibility() {
   constexpr uint32_t PartBytes = 16, NumParts = 2;
   Value *Group = Stage.getChunkLinearWorkgroupId(), *Id = Stage.getLocalLinearId();
@@ -81,12 +142,14 @@ void MeshOutputs::initializeVisibility() {
   Type *Part = FixedVectorType::get(Builder.getInt32Ty(), 4);
   Value *Offset = addScaled(Builder, Builder.getInt32(0), Group, Sizes.visibilityBytes);
   Offset = addScaled(Builder, Offset, Id, PartBytes);
-  for (uint32_t I = 0; I < NumParts; I += std::min(Size, NumParts)) {
-    Value *At = addScaled(Builder, Offset, Builder.getInt32(I), PartBytes);
-    Builder.CreateAlignedStore(
-        Constant::getAllOnesValue(Part),
-        Stage.getPointer(Builder, MeshConstant::MSVisibilityStreamBufBase, At, Part), Align(4));
-  }
+  for (uint32_t View = 0; View != getNumViews(); ++View)
+    for (uint32_t I = 0; I < NumParts; I += std::min(Size, NumParts)) {
+      Value *At = addScaled(Builder, Offset, Builder.getInt32(I), PartBytes);
+      At = addVisibilityView(Builder, At, Builder.getInt32(View));
+      Builder.CreateAlignedStore(
+          Constant::getAllOnesValue(Part),
+          Stage.getPointer(Builder, MeshConstant::MSVisibilityStreamBufBase, At, Part), Align(4));
+    }
 }
 
 /// The shader adds its bits to these words, so they begin as zero. Every invocation clears those of
@@ -103,12 +166,15 @@ void MeshOutputs::initializePrimitiveWords() {
       Value *IsThere = Builder.CreateICmpULT(Primitive, Builder.getInt32(Sizes.maxPrimitives));
       Builder.SetInsertPoint(SplitBlockAndInsertIfThen(IsThere, Point, false));
     }
-    Value *Word = Builder.CreateAdd(getEntryOffset(Builder, Primitive, Group),
-                                    Builder.getInt32(Sizes.getEntryBytes() - 2));
-    Builder.CreateAlignedStore(
-        Builder.getInt16(0),
-        Stage.getPointer(Builder, MeshConstant::MSIndexBufBase, Word, Builder.getInt16Ty()),
-        Align(2));
+    for (uint32_t V = 0; V != getNumViews(); ++V) {
+      Value *View = Builder.getInt32(V);
+      Value *Word = Builder.CreateAdd(getEntryOffset(Builder, Primitive, Group, View),
+                                      Builder.getInt32(Sizes.getEntryBytes() - 2));
+      Builder.CreateAlignedStore(
+          getPrimitiveWord(Builder, View),
+          Stage.getPointer(Builder, MeshConstant::MSIndexBufBase, Word, Builder.getInt16Ty()),
+          Align(2));
+    }
   }
   constexpr uint32_t WaveSize = 64, WithMemory = 2;
   if (Size > WaveSize) {
@@ -122,8 +188,10 @@ void MeshOutputs::initializePrimitiveWords() {
 // Calls
 //===----------------------------------------------------------------------===//
 
-Value *MeshOutputs::getEntryOffset(IRBuilder<> &Builder, Value *Primitive, Value *Group) {
+Value *MeshOutputs::getEntryOffset(IRBuilder<> &Builder, Value *Primitive, Value *Group,
+                                   Value *View) {
   Value *Offset = addScaled(Builder, Builder.getInt32(0), Group, Sizes.indexBytes);
+  Offset = addScaled(Builder, Offset, View, Sizes.indexViewStride);
   return addScaled(Builder, Offset, Primitive, Sizes.getEntryBytes());
 }
 
@@ -136,10 +204,11 @@ void MeshOutputs::storeIndices(CallInst &Call) {
     unsigned Argument = Sizes.topology == MeshOutputSizes::Points ? 1 : 1 + I;
     Numbers.push_back(Builder.CreateTrunc(Call.getArgOperand(Argument), Builder.getInt16Ty()));
   }
+  Value *View = Call.getArgOperand(5);
   if (!HasPrimitiveWords)
-    Numbers.push_back(Builder.getInt16(0));
+    Numbers.push_back(getPrimitiveWord(Builder, View));
   // Halves at a time: an entry of six bytes doesn't begin at a word.
-  Value *Offset = getEntryOffset(Builder, Call.getArgOperand(0), Call.getArgOperand(4));
+  Value *Offset = getEntryOffset(Builder, Call.getArgOperand(0), Call.getArgOperand(4), View);
   for (unsigned I = 0; I != Numbers.size(); ++I)
     Builder.CreateAlignedStore(Numbers[I],
                                Stage.getPointer(Builder, MeshConstant::MSIndexBufBase,
@@ -201,7 +270,7 @@ void MeshOutputs::storeAttribute(CallInst &Call) {
 void MeshOutputs::storeSpecialAttribute(CallInst &Call) {
   auto *Kind = cast<ConstantInt>(Call.getArgOperand(0));
   Value *V = Call.getArgOperand(1), *Primitive = Call.getArgOperand(2);
-  Value *Group = Call.getArgOperand(3);
+  Value *Group = Call.getArgOperand(3), *View = Call.getArgOperand(4);
   IRBuilder<> Builder(&Call);
   Type *Int32 = Builder.getInt32Ty();
   if (Kind->getZExtValue() == Cull) {
@@ -211,6 +280,7 @@ void MeshOutputs::storeSpecialAttribute(CallInst &Call) {
     Value *Offset = addScaled(Builder, Builder.getInt32(0), Group, Sizes.visibilityBytes);
     Offset =
         addScaled(Builder, Offset, Builder.CreateLShr(Primitive, Log2_32(WordBits)), WordBytes);
+    Offset = addVisibilityView(Builder, Offset, View);
     Value *Bit = Builder.CreateShl(Builder.getInt32(1), Builder.CreateAnd(Primitive, WordBits - 1));
     Builder.CreateAtomicRMW(
         AtomicRMWInst::And,
@@ -219,9 +289,13 @@ void MeshOutputs::storeSpecialAttribute(CallInst &Call) {
     return;
   }
   // The word behind the primitive's indices holds all others.
-  unsigned Shift = Kind->getZExtValue() == Layer ? 8 : Kind->getZExtValue() == ShadingRate ? 4 : 0;
+  const uint64_t Number = Kind->getZExtValue();
+  const unsigned Shift = Number == Layer ? LayerShift : Number == ShadingRate ? 4 : 0;
+  V = Builder.CreateZExtOrTrunc(V, Int32);
+  if (Number != ShadingRate)
+    V = addViewEntry(Builder, V, View, Number == Layer ? Layers : Viewports);
   Type *Int16 = Builder.getInt16Ty();
-  Value *Offset = Builder.CreateAdd(getEntryOffset(Builder, Primitive, Group),
+  Value *Offset = Builder.CreateAdd(getEntryOffset(Builder, Primitive, Group, View),
                                     Builder.getInt32(Sizes.getEntryBytes() - 2));
   Value *Pointer = Stage.getPointer(Builder, MeshConstant::MSIndexBufBase, Offset, Int16);
   Value *Old = Builder.CreateAlignedLoad(Int16, Pointer, Align(2));

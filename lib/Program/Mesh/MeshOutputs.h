@@ -31,14 +31,22 @@ public:
 
 private:
   llvm::Value *getEntryOffset(llvm::IRBuilder<> &Builder, llvm::Value *Primitive,
-                              llvm::Value *Group);
+                              llvm::Value *Group, llvm::Value *View);
+  llvm::Value *addViewEntry(llvm::IRBuilder<> &Builder, llvm::Value *Number, llvm::Value *View,
+                            llvm::ArrayRef<uint32_t> Table) const;
+  llvm::Value *getPrimitiveWord(llvm::IRBuilder<> &Builder, llvm::Value *View) const;
+  llvm::Value *addVisibilityView(llvm::IRBuilder<> &Builder, llvm::Value *Offset,
+                                 llvm::Value *View);
+  uint32_t getNumViews() const;
   void initializeVisibility();
   void initializePrimitiveWords();
 
   MeshStage &Stage;
   MeshOutputSizes Sizes = {};
   llvm::DenseMap<const llvm::GlobalVariable *, uint32_t> AttributeOffsets;
-  bool HasPrimitiveWords = false; ///< layer, viewport or shading rate
+  std::vector<uint32_t> Layers, Viewports; ///< which ones each view is drawn to, or nothing
+  bool HasPrimitiveWords = false;          ///< layer, viewport or shading rate
+  bool WritesLayer = false, WritesViewport = false;
   bool Culls = false;
 };
 

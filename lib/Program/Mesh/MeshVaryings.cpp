@@ -350,8 +350,8 @@ void MeshLayout::writeSizes() {
   Sizes.primitiveBytes = Sizes.maxPrimitives * PrimitiveBytes;
   Sizes.indexBytes = Sizes.maxPrimitives * Sizes.getEntryBytes();
   for (StringRef Flag :
-       {ModuleName::MsHasViewDependentIndexVertAttr, ModuleName::MsHasViewDependentIndexBuf,
-        ModuleName::MsHasViewDependentIndexVisStream, ModuleName::MsHasViewDependentIndexPrimAttr})
+       {ModuleName::MsHasViewDependentVertAttr, ModuleName::MsHasViewDependentIndexBuf,
+        ModuleName::MsHasViewDependentVisStream, ModuleName::MsHasViewDependentPrimAttr})
     M.addModuleFlag(Module::Error, Flag, 1);
 
   const GlobalVariable *metaGV = findDXMetaInfo(M);

@@ -3,6 +3,8 @@
 #ifndef ZCC_PROGRAM_MESH_PASSES_H
 #define ZCC_PROGRAM_MESH_PASSES_H
 
+#include <cstdint>
+
 namespace llvm {
 class ModulePass;
 }
@@ -13,6 +15,9 @@ class ModuleUpdaterHelper;
 
 /// For task shaders, mesh shaders, and fragment shaders behind these. The updater says which.
 llvm::ModulePass *createLowerMeshIntrinsicsPass(ModuleUpdaterHelper &Updater);
+
+/// Lets a mesh shader make the outputs of all views. Goes before the pass above.
+llvm::ModulePass *createMeshMultiViewExpansionPass(uint32_t NumViews);
 
 } // namespace zcc
 

@@ -361,6 +361,10 @@ public:
   bool selectShift(const llvm::Instruction &I, unsigned Opcode);
   bool selectLogical(const llvm::Instruction &I, unsigned Opcode);
   /// I is X and Y, combined by the opcode.
+  /// Does a compare of 32 bits, or several joined by nothing but logic, make this condition?
+  bool isWideCondition(const llvm::Value *V, unsigned Depth = 0);
+  bool emitWideLogical(const llvm::Instruction &I, unsigned Opcode, const llvm::Value *X,
+                       const llvm::Value *Y);
   bool emitLogical(const llvm::Instruction &I, unsigned Opcode, const llvm::Value *X,
                    const llvm::Value *Y);
   /// Dst = Addend + Index * Factor, where Addend may be 0.

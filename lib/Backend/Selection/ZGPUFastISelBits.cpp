@@ -8,10 +8,13 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Intrinsics.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -49,6 +52,47 @@ static LogicalOpcodes getLogicalOpcodes(unsigned Opcode, bool IsFull) {
   }
 }
 
+bool ZGPUFastISel::isWideCondition(const Value *V, unsigned Depth) {
+  constexpr unsigned MaxDepth = 4;
+  if (auto *Compare = dyn_cast<CmpInst>(V)) {
+    const EVT VT = getLegalVT(Compare->getOperand(0)->getType());
+    return !VT.isVector() && getRegClassForScalarVT(getRegComponentVT(VT)) == &ZGPU::FullRCRegClass;
+  }
+  const Value *X, *Y;
+  if (Depth == MaxDepth || !V->getType()->isIntegerTy(1) ||
+      !(match(V, m_LogicalAnd(m_Value(X), m_Value(Y))) ||
+        match(V, m_LogicalOr(m_Value(X), m_Value(Y))) || match(V, m_Xor(m_Value(X), m_Value(Y)))))
+    return false;
+  return X->hasOneUse() && isWideCondition(X, Depth + 1) &&
+         (isa<ConstantInt>(Y) || (Y->hasOneUse() && isWideCondition(Y, Depth + 1)));
+}
+
+/// Compares give 32 bits for 32. Only the last result goes where it is needed.
+bool ZGPUFastISel::emitWideLogical(const Instruction &I, unsigned Opcode, const Value *X,
+                                   const Value *Y) {
+  const RegClass *Full = &ZGPU::FullRCRegClass;
+  const LogicalOpcodes Table = getLogicalOpcodes(Opcode, /*IsFull=*/true);
+  const Register Dst = getRegForValue(&I);
+  const bool IntoPredicate = getRegClass(Dst) == &ZGPU::PredRCRegClass;
+  const bool Fits = IntoPredicate || getRegClass(Dst) == Full;
+  const Register Result = Fits ? Dst : MRI.createVirtualRegister(Full);
+  const uint64_t Mods = Mod::ComponentX | (IntoPredicate ? Mod::PredicateResult : 0);
+
+  auto GetOperand = [&](const Value *V) {
+    Register Reg = getRegForValue(V, Full);
+    emitConvert(MVT::i32, Reg, MVT::i1); // made for somebody else
+    return Reg;
+  };
+  const Register A = GetOperand(X);
+  if (auto *K = dyn_cast<ConstantInt>(Y))
+    buildInstr(Table.ri, Result, A, Source::imm(K->getZExtValue()), Mods);
+  else
+    buildInstr(Table.rr, Result, A, GetOperand(Y), Mods);
+  if (!Fits)
+    emit(ZGPU::CVTr, Dst).addReg(Result).addImm(IntToShort).addImm(addUniformityFlags(I, 0));
+  return true;
+}
+
 bool ZGPUFastISel::selectLogical(const Instruction &I, unsigned Opcode) {
   return emitLogical(I, Opcode, I.getOperand(0), I.getOperand(1));
 }
@@ -56,6 +100,8 @@ bool ZGPUFastISel::selectLogical(const Instruction &I, unsigned Opcode) {
 bool ZGPUFastISel::emitLogical(const Instruction &I, unsigned Opcode, const Value *X,
                                const Value *Y) {
   const bool IsKernelModule = ShaderKindFlags & OpenCLModule;
+  if (!IsKernelModule && isWideCondition(&I))
+    return emitWideLogical(I, Opcode, X, Y);
   const EVT VT = getLegalVT(I.getType());
   const EVT WorkVT = VT != MVT::i1 ? VT : IsKernelModule ? EVT(MVT::i16) : EVT(MVT::i8);
   const RegClass *RC = getRegClassForScalarVT(WorkVT);

@@ -95,10 +95,11 @@ bool ZGPUFastISel::selectSelect(const Instruction &I) {
     BySign = true;
   }
 
-  const bool ComparesForUs = isa<CmpInst>(Cond) && Cond->hasOneUse();
-  const bool IsSharedBit = getIntrinsicID(Cond) == Intrinsic::zgpu_getbit &&
-                           allSelectUsersHaveClass(Cond->use_begin(), Cond->use_end(), RC);
-  Register RCond = getRegForValue(Cond, ComparesForUs || IsSharedBit ? RC : nullptr);
+  // Made for selects alone, the condition comes as they need it.
+  const bool IsForSelects = (isa<CmpInst>(Cond) || getIntrinsicID(Cond) == Intrinsic::zgpu_getbit ||
+                             (!(ShaderKindFlags & OpenCLModule) && isWideCondition(Cond))) &&
+                            allSelectUsersHaveClass(Cond->use_begin(), Cond->use_end(), RC);
+  Register RCond = getRegForValue(Cond, IsForSelects ? RC : nullptr);
   if (!RCond)
     return false;
   const bool IsPredSrc1Reg = getRegClass(RCond) == &ZGPU::PredRCRegClass;

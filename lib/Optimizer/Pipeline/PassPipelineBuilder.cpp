@@ -2,6 +2,7 @@
 #include "Foundation/PassTuning.h"
 #include "Foundation/Verifier.h"
 #include "Optimizer/Generic/ConstantFolding.h"
+#include "Optimizer/Generic/IfConversion.h"
 #include "Optimizer/Generic/PlainGVN.h"
 #include "Optimizer/Generic/VectorReplacement.h"
 #include "Optimizer/Lowering/Passes.h"
@@ -173,8 +174,10 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createDeadStoreEliminationPass());
   if (!DisableLateMemCpyOpt)
     addPass(PM, createMemCpyOptPass());
-  if (!ReducedOptimization)
+  if (!ReducedOptimization) {
     addCFGSimplification(PM);
+    addPass(PM, createIfConversionPass());
+  }
   addInstCombine(PM);
   addPass(PM, createInstPatternMatchPass());
   addPass(PM, createPromoteMemoryToRegisterPass());

@@ -1,0 +1,310 @@
+//===- IfConversion.cpp - Short ways become selects -----------------------===//
+//
+// A branch costs a wave about ten cycles, and both ways when its fibers don't agree. LLVM's own
+// simplifycfg is made for processors that predict branches, and leaves most of them:
+//
+//     br %c, %then, %end                      %a = fadd %x, 1.0
+//   then:                               =>    %r = select %c, %a, %x
+//     %a = fadd %x, 1.0
+//     br %end
+//   end:
+//     %r = phi [%a, %then], [%x, ...]
+//
+// Acts when all of these hold:
+//   1. both ways meet at once, and neither has another way in;
+//   2. everything on them may run for all fibers;
+//   3. it costs no more than the module's thresholds say, which are lower for a branch that all
+//      fibers take the same way, and no more than the branch where they happen to agree.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Optimizer/Generic/IfConversion.h"
+#include "Analysis/GpuPredicates.h"
+#include "Analysis/UniformityAnalysis.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/NamedPointer.h"
+#include "Foundation/PassEntry.h"
+#include "Foundation/PassTuning.h"
+#include "Foundation/SymbolLookups.h"
+#include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// In words of the program. The module's own thresholds win.
+static constexpr unsigned DefaultThreshold = 30, DefaultUniformThreshold = 7;
+static constexpr unsigned TooExpensive = ~0u;
+/// What a wave whose fibers agree may do in vain, to save the branch.
+static constexpr unsigned WorthOfBranch = 10;
+
+namespace {
+
+class IfConversion : public FunctionPass {
+public:
+  static char ID;
+  IfConversion() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "If-conversion for waves"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<LazyUniformityAnalysis>();
+  }
+  bool runOnFunction(Function &F) override;
+
+private:
+  void collectReadableVariables(const Module &M);
+  bool mayRunAlways(const Instruction &I) const;
+  unsigned getCost(const BasicBlock &Way, unsigned Limit) const;
+  BasicBlock *findMeetingPoint(BranchInst &Branch);
+
+  /// Variables that can be read at any time, since the driver always provides them.
+  SmallPtrSet<const GlobalVariable *, 16> ReadableVariables;
+  const NamedMDNode *Bases = nullptr;
+  unsigned Threshold = 0, UniformThreshold = 0;
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// What may run for all fibers, and what it costs
+//===----------------------------------------------------------------------===//
+
+void IfConversion::collectReadableVariables(const Module &M) {
+  constexpr unsigned LooseUniforms = 15; // the slot of the buffer that holds them
+  ReadableVariables.clear();
+  Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
+  if (const NamedMDNode *Inputs = M.getNamedMetadata(ModuleName::SymbolsInput))
+    for (const MDNode *Symbol : Inputs->operands())
+      if (auto *Variable = mdconst::dyn_extract_or_null<GlobalVariable>(Symbol->getOperand(0)))
+        ReadableVariables.insert(Variable);
+  const bool AllBound = !M.getModuleFlag(ModuleName::NotAllResourcesBound);
+  if (const NamedMDNode *Locations = M.getNamedMetadata(ModuleName::CbLocations))
+    for (const MDNode *Node : Locations->operands())
+      if (CBLocation Location;
+          decodeCBLocation(Node, Location) && (AllBound || Location.getSlot() == LooseUniforms))
+        ReadableVariables.insert(Location.Global);
+}
+
+/// Is Load a read of a place that certainly lies within its variable?
+static bool isInBounds(const LoadInst &Load, const GlobalVariable &Variable) {
+  const DataLayout &DL = Load.getModule()->getDataLayout();
+  APInt Offset(DL.getIndexTypeSizeInBits(Load.getPointerOperandType()), 0);
+  const Value *Base = Load.getPointerOperand()->stripAndAccumulateConstantOffsets(
+      DL, Offset, /*AllowNonInbounds=*/true);
+  uint64_t Address = Offset.getZExtValue();
+  if (auto *Cast = dyn_cast<ConstantExpr>(Base);
+      Cast && Cast->getOpcode() == Instruction::IntToPtr && isa<ConstantInt>(Cast->getOperand(0)))
+    Address += cast<ConstantInt>(Cast->getOperand(0))->getZExtValue();
+  else if (!isa<ConstantPointerNull>(Base))
+    return false;
+  return Address + DL.getTypeStoreSize(Load.getType()) <=
+         DL.getTypeAllocSize(Variable.getValueType());
+}
+
+bool IfConversion::mayRunAlways(const Instruction &I) const {
+  if (isSubgroupIntrinsicCall(&I) || isDerivativeIntrinsicCall(&I) || isa<PHINode>(I))
+    return false;
+  if (isSafeToSpeculativelyExecute(&I))
+    return true;
+  auto *Load = dyn_cast<LoadInst>(&I);
+  if (!Load || !Load->isSimple() || !ZGPUNamedPointer::IsNamedPointer(Load->getPointerOperand()))
+    return false;
+  const GlobalVariable *Variable =
+      ZGPUNamedPointer::getAddrSpaceBase(Load->getPointerOperandType(), Bases);
+  return Variable && ReadableVariables.count(Variable) && isInBounds(*Load, *Variable);
+}
+
+static unsigned getNumLanes(const Type *Ty) {
+  auto *Vector = dyn_cast<FixedVectorType>(Ty);
+  return Vector ? Vector->getNumElements() : 1;
+}
+
+static unsigned getCost(const Instruction &I) {
+  switch (I.getOpcode()) {
+  case Instruction::BitCast:
+  case Instruction::FNeg:
+  case Instruction::Freeze:
+  case Instruction::IntToPtr:
+  case Instruction::PtrToInt:
+  case Instruction::ExtractValue:
+    return 0;
+  case Instruction::ExtractElement:
+  case Instruction::InsertElement:
+    return isa<Constant>(I.getOperand(I.getNumOperands() - 1)) ? 0 : TooExpensive;
+  case Instruction::UDiv:
+  case Instruction::SDiv:
+  case Instruction::URem:
+  case Instruction::SRem:
+  case Instruction::FRem:
+    return TooExpensive;
+  case Instruction::Mul: // three instructions for the halves
+    return 3 * getNumLanes(I.getType());
+  case Instruction::FDiv: // a reciprocal and a product
+    return 2 * getNumLanes(I.getType());
+  case Instruction::Call:
+    switch (getIntrinsicID(&I)) {
+#define SPECULATION_COST(Cost, Name)                                                               \
+  case Intrinsic::Name:                                                                            \
+    return Cost * getNumLanes(I.getType());
+#include "Optimizer/Generic/SpeculationCosts.def"
+    case Intrinsic::fabs:
+      return 0;
+    case Intrinsic::abs:
+    case Intrinsic::fshl:
+    case Intrinsic::fshr:
+    case Intrinsic::smax:
+    case Intrinsic::smin:
+    case Intrinsic::umax:
+    case Intrinsic::umin:
+      return getNumLanes(I.getType());
+    default:
+      return 4 * getNumLanes(I.getType());
+    }
+  default:
+    return getNumLanes(I.getType());
+  }
+}
+
+/// TooExpensive when it is more than Limit, or Way holds something that mustn't run always.
+unsigned IfConversion::getCost(const BasicBlock &Way, unsigned Limit) const {
+  unsigned Sum = 0;
+  for (const Instruction &I : Way) {
+    if (I.isTerminator() || I.isDebugOrPseudoInst())
+      continue;
+    const unsigned Cost = zgpu::getCost(I);
+    if (Cost > Limit - Sum || !mayRunAlways(I))
+      return TooExpensive;
+    Sum += Cost;
+  }
+  return Sum;
+}
+
+//===----------------------------------------------------------------------===//
+// The conversion
+//===----------------------------------------------------------------------===//
+
+/// The block where both ways of Branch meet, when it is worth while to go without it; else null.
+BasicBlock *IfConversion::findMeetingPoint(BranchInst &Branch) {
+  BasicBlock *Head = Branch.getParent();
+  // A branch on something undefined goes one way, but a select would make everything undefined.
+  if (!Branch.isConditional() || isa<Constant>(Branch.getCondition()) ||
+      Branch.getMetadata(ModuleName::PreserveCfg) ||
+      Branch.getSuccessor(0) == Branch.getSuccessor(1))
+    return nullptr;
+  // A way is a block between, or nothing.
+  BasicBlock *Meeting = nullptr;
+  SmallVector<BasicBlock *, 2> Ways;
+  for (BasicBlock *Next : successors(Head))
+    if (Next->getSinglePredecessor() && Next->getSingleSuccessor() &&
+        !Next->getSingleSuccessor()->getSinglePredecessor()) {
+      Ways.push_back(Next);
+      Next = Next->getSingleSuccessor();
+      if (Meeting && Meeting != Next)
+        return nullptr;
+      Meeting = Next;
+    }
+  if (!Meeting || Meeting == Head)
+    return nullptr;
+  if (Ways.size() == 1 && !is_contained(successors(Head), Meeting))
+    return nullptr;
+
+  BasicBlock *Then = Ways[0], *Else = Ways.size() == 2 ? Ways[1] : Head;
+  unsigned Selects = 0;
+  for (const PHINode &Phi : Meeting->phis())
+    if (Phi.getIncomingValueForBlock(Then) != Phi.getIncomingValueForBlock(Else))
+      Selects += getNumLanes(Phi.getType());
+  if (Selects > Threshold)
+    return nullptr;
+  unsigned Larger = 0, Sum = 0;
+  for (const BasicBlock *Way : Ways) {
+    const unsigned Cost = getCost(*Way, Threshold);
+    if (Cost == TooExpensive)
+      return nullptr;
+    Larger = std::max(Larger, Cost);
+    Sum += Cost;
+  }
+  const unsigned InVain = Selects + (Ways.size() == 1 ? Sum : Sum - Larger);
+  if (Sum + Selects > Threshold || InVain > WorthOfBranch)
+    return nullptr;
+  if (Sum + Selects > UniformThreshold &&
+      !getAnalysis<LazyUniformityAnalysis>().isNotUniform(Branch.getCondition()))
+    return nullptr;
+  return Meeting;
+}
+
+static void convert(BranchInst &Branch, BasicBlock *Meeting) {
+  BasicBlock *Head = Branch.getParent();
+  BasicBlock *Sources[2]; // where the values for true and for false come from
+  for (unsigned I = 0; I < 2; ++I) {
+    BasicBlock *Way = Branch.getSuccessor(I);
+    Sources[I] = Way == Meeting ? Head : Way;
+    if (Way != Meeting)
+      Head->getInstList().splice(Branch.getIterator(), Way->getInstList(), Way->begin(),
+                                 Way->getTerminator()->getIterator());
+  }
+  IRBuilder<> Builder(&Branch);
+  for (PHINode &Phi : Meeting->phis()) {
+    Value *True = Phi.getIncomingValueForBlock(Sources[0]);
+    Value *False = Phi.getIncomingValueForBlock(Sources[1]);
+    Value *Chosen = True;
+    if (True != False) {
+      Chosen = Builder.CreateSelect(Branch.getCondition(), True, False);
+      if (auto *Select = dyn_cast<SelectInst>(Chosen);
+          Select && isa<FPMathOperator>(Select) && isa<FPMathOperator>(Phi))
+        Select->copyFastMathFlags(&Phi);
+    }
+    for (BasicBlock *Source : Sources)
+      if (Source != Head)
+        Phi.removeIncomingValue(Source, /*DeletePHIIfEmpty=*/false);
+    if (Phi.getBasicBlockIndex(Head) >= 0)
+      Phi.setIncomingValueForBlock(Head, Chosen);
+    else
+      Phi.addIncoming(Chosen, Head);
+  }
+  Builder.CreateBr(Meeting);
+  Branch.eraseFromParent();
+  for (BasicBlock *Source : Sources)
+    if (Source != Head)
+      Source->eraseFromParent();
+  // Now the head itself can be a way between two others.
+  MergeBlockIntoPredecessor(Meeting);
+}
+
+bool IfConversion::runOnFunction(Function &F) {
+  if (F.size() < 3)
+    return false;
+  const Module &M = *F.getParent();
+  Threshold = getTuningFlag(M, PassTuning::IfConvertThreshold).getValueOr(DefaultThreshold);
+  UniformThreshold =
+      getTuningFlag(M, PassTuning::IfConvertThresholdUniform).getValueOr(DefaultUniformThreshold);
+  collectReadableVariables(M);
+
+  // Inner branches first. A block that has gone into its predecessor takes its handle along.
+  SmallVector<WeakVH, 32> Heads;
+  for (BasicBlock *Block : post_order(&F))
+    if (Block->getTerminator()->getNumSuccessors() == 2)
+      Heads.push_back(Block);
+  bool Changed = false;
+  for (WeakVH &Handle : Heads)
+    while (auto *Head = cast_or_null<BasicBlock>(Handle)) {
+      auto *Branch = dyn_cast<BranchInst>(Head->getTerminator());
+      BasicBlock *Meeting = Branch ? findMeetingPoint(*Branch) : nullptr;
+      if (!Meeting)
+        break;
+      convert(*Branch, Meeting);
+      Changed = true;
+    }
+  return Changed;
+}
+
+char IfConversion::ID = 0;
+static PassEntry<IfConversion> Entry("gpu-if-convert", "If-conversion for waves");
+
+FunctionPass *createIfConversionPass() { return new IfConversion(); }
+
+} // namespace zgpu

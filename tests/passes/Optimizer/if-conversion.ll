@@ -1,0 +1,63 @@
+; RUN: zgpu-run -run-pass=gpu-if-convert %s | FileCheck %s
+
+; A loose uniform, in the buffer that is always there, and one of a block that may not be.
+@loose = external global float
+@block = external global float
+!zgpu.named_addrspace.bases = !{!0, !1}
+!0 = !{float* @loose}
+!1 = !{float* @block}
+!zrodeza_cb_locations = !{!2, !3}
+!2 = !{float* @loose, <13 x i32> <i32 15, i32 0, i32 0, i32 0, i32 4, i32 -1, i32 0, i32 -1, i32 0, i32 0, i32 0, i32 -1, i32 -1>}
+!3 = !{float* @block, <13 x i32> <i32 2, i32 0, i32 0, i32 0, i32 4, i32 -1, i32 0, i32 -1, i32 0, i32 0, i32 0, i32 -1, i32 -1>}
+!llvm.module.flags = !{!4}
+!4 = !{i32 1, !"zgpu.not.all.resources.bound", i32 1}
+
+; The inner branch goes first, and then the outer one has a single block on its way.
+; CHECK-LABEL: define float @nested
+; CHECK-NOT: br
+; CHECK: select i1 %d
+; CHECK: select i1 %c
+; CHECK-NOT: br
+define float @nested(float %x, i1 %c, i1 %d) {
+  br i1 %c, label %then, label %else
+then:
+  %a = fadd float %x, 1.0
+  br i1 %d, label %deep, label %end
+deep:
+  %u = load float, float addrspace(8388608)* null
+  %b = fmul float %a, %u
+  br label %end
+else:
+  br label %join
+end:
+  %e = phi float [ %a, %then ], [ %b, %deep ]
+  br label %join
+join:
+  %r = phi float [ %x, %else ], [ %e, %end ]
+  ret float %r
+}
+
+; CHECK-LABEL: define float @unbound
+; CHECK: br i1 %c
+define float @unbound(i1 %c) {
+  br i1 %c, label %then, label %end
+then:
+  %u = load float, float addrspace(8388609)* null
+  br label %end
+end:
+  %r = phi float [ 0.0, %0 ], [ %u, %then ]
+  ret float %r
+}
+
+; CHECK-LABEL: define float @marked
+; CHECK: br i1 %c
+define float @marked(float %x, i1 %c) {
+  br i1 %c, label %then, label %end, !preserve_cfg !5
+then:
+  %a = fadd float %x, 1.0
+  br label %end
+end:
+  %r = phi float [ %x, %0 ], [ %a, %then ]
+  ret float %r
+}
+!5 = !{i32 1}

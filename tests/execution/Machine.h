@@ -229,6 +229,7 @@ private:
   void executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active);
   void accessBuffer(const ISAInstruction &I, Lane &L);
   void accessImage(const ISAInstruction &I, Lane &L, Texture &Image);
+  uint32_t getSlot(Lane &L, const ISAOperandValue &Slot, bool IsHalf);
   void accessAddress(const ISAInstruction &I, Lane &L);
   void loadConstants(const ISAInstruction &I, Lane &L);
   void writeConstants(const ISAInstruction &I, Lane &L);
@@ -244,7 +245,7 @@ private:
   void queryLevel(const ISAInstruction &I, Wave &W, LaneList &Active);
   void exchangeInQuad(const ISAInstruction &I, Wave &W, LaneList &Active);
   void broadcastInClusters(const ISAInstruction &I, Wave &W, LaneList &Active);
-  Texture &getTexture(const ISAInstruction &I);
+  Texture &getTexture(const ISAInstruction &I, Lane &L);
 
   //===--- Operands (Operands.cpp) ----------------------------------------===//
 

@@ -184,17 +184,24 @@ void Machine::accessAddress(const ISAInstruction &I, Lane &L) {
 // Buffers and images with a slot
 //===----------------------------------------------------------------------===//
 
+/// A number, or a register that has it.
+uint32_t Machine::getSlot(Lane &L, const ISAOperandValue &Slot, bool IsHalf) {
+  if (Slot.tag == ISAOperandValue::Integer)
+    return Slot.bits;
+  if (Slot.tag != ISAOperandValue::Register)
+    cannotRun("its buffer isn't a number");
+  return readRegister(L, Slot.reg, IsHalf);
+}
+
 void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
   const auto Operands = getOperands(I);
   const auto &M = std::get<ISALdstModifiers>(I.modifiers);
-  const ISAOperandValue &Slot = *Operands[2].Value;
-  if (Slot.tag != ISAOperandValue::Integer)
-    cannotRun("its buffer isn't a number");
-  if (auto Image = Mem.Images.find(Slot.bits); Image != Mem.Images.end())
+  const uint32_t Slot = getSlot(L, *Operands[2].Value, Operands[2].IsHalf);
+  if (auto Image = Mem.Images.find(Slot); Image != Mem.Images.end())
     return accessImage(I, L, Image->second);
-  auto Buffer = Mem.Buffers.find(Slot.bits);
+  auto Buffer = Mem.Buffers.find(Slot);
   if (Buffer == Mem.Buffers.end())
-    cannotRun("the test has no buffer " + std::to_string(Slot.bits));
+    cannotRun("the test has no buffer " + std::to_string(Slot));
 
   const bool IsStore = I.opcode == Opcode::STIB;
   const Operand &Data = Operands[0], &Place = Operands[1];
@@ -212,7 +219,7 @@ void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
     const bool IsInside = Index + N < Count;
     if (!IsInside)
       fault("accesses element " + std::to_string(Index + N) + " of buffer " +
-            std::to_string(Slot.bits) + ", which has " + std::to_string(Count));
+            std::to_string(Slot) + ", which has " + std::to_string(Count));
     uint8_t *Element = IsInside ? Bytes + (Index + N) * Size : nullptr;
     if (!IsStore) {
       uint32_t Value = 0;
@@ -260,9 +267,7 @@ void Machine::loadConstants(const ISAInstruction &I, Lane &L) {
   const auto Operands = getOperands(I);
   const auto &M = std::get<ISALdstModifiers>(I.modifiers);
   const Operand &Data = Operands[0], &Row = Operands[1];
-  const uint32_t Slot = Operands[2].Value->bits;
-  if (Operands[2].Value->tag != ISAOperandValue::Integer)
-    cannotRun("its buffer isn't a number");
+  const uint32_t Slot = getSlot(L, *Operands[2].Value, Operands[2].IsHalf);
   auto Buffer = Mem.Uniforms.find(Slot);
   if (Buffer == Mem.Uniforms.end())
     cannotRun("the test has no uniform block " + std::to_string(Slot));
@@ -349,9 +354,9 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
     // The data stands in the registers right behind the result.
     Data = Result.Value->reg;
     Data.number += NumWords;
-    const uint32_t Slot = Operands[2].Value->bits;
+    const uint32_t Slot = getSlot(L, *Operands[2].Value, Operands[2].IsHalf);
     auto Buffer = Mem.Buffers.find(Slot);
-    if (Operands[2].Value->tag != ISAOperandValue::Integer || Buffer == Mem.Buffers.end())
+    if (Buffer == Mem.Buffers.end())
       cannotRun("the test has no such buffer");
     const uint32_t Index = readRegister(L, Operands[1].Value->reg, Operands[1].IsHalf);
     if (Index < Buffer->second.size())

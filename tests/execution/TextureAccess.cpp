@@ -15,15 +15,22 @@ using namespace llvm;
 
 namespace zgpu::execution {
 
-Texture &Machine::getTexture(const ISAInstruction &I) {
+/// Its number is in the word, or in the first register of the last source: the sampler's is behind
+/// it.
+Texture &Machine::getTexture(const ISAInstruction &I, Lane &L) {
+  const auto &M = std::get<ISATexModifiers>(I.modifiers);
+  const ISASrcOperand *Slot = M.s2en && M.base <= 0 ? &I.srcs.back() : nullptr;
   for (const ISASrcOperand &S : I.srcs)
-    if (S.value.tag == ISAOperandValue::Texture) {
-      auto Found = Mem.Textures.find(S.value.bits);
-      if (Found == Mem.Textures.end())
-        cannotRun("the test has no texture " + std::to_string(S.value.bits));
-      return Found->second;
-    }
-  cannotRun("its texture isn't a number");
+    if (S.value.tag == ISAOperandValue::Texture)
+      Slot = &S;
+  if (!Slot)
+    cannotRun("its texture isn't a number");
+  const uint32_t Number =
+      Slot->value.tag == ISAOperandValue::Texture ? Slot->value.bits : readRaw(L, *Slot);
+  auto Found = Mem.Textures.find(Number);
+  if (Found == Mem.Textures.end())
+    cannotRun("the test has no texture " + std::to_string(Number));
+  return Found->second;
 }
 
 static bool isWritten(const ISADstOperand &D, unsigned Component) {
@@ -40,7 +47,7 @@ void Machine::sample(const ISAInstruction &I, Lane &L) {
   const auto &M = std::get<ISATexModifiers>(I.modifiers);
   if (M.threeD || M.so || M.clp || M.pattern)
     cannotRun();
-  Texture &T = getTexture(I);
+  Texture &T = getTexture(I, L);
   auto Source = [&](unsigned Operand, unsigned N) {
     ISASrcOperand S = I.srcs[Operand];
     S.value.reg.number += N;
@@ -88,7 +95,7 @@ void Machine::sample(const ISAInstruction &I, Lane &L) {
 }
 
 void Machine::queryTexture(const ISAInstruction &I, Lane &L) {
-  Texture &T = getTexture(I);
+  Texture &T = getTexture(I, L);
   const uint32_t Levels = 1, Samples = 1;
   std::array<uint32_t, 4> Values = {T.Width, T.Height, 0, T.Layers};
   if (I.opcode == Opcode::GETINFO)
@@ -101,9 +108,9 @@ void Machine::queryTexture(const ISAInstruction &I, Lane &L) {
 /// Two numbers with 8 binary places: the level that a sample would read, and the one that its size
 /// on the screen asks for.
 void Machine::queryLevel(const ISAInstruction &I, Wave &W, LaneList &Active) {
-  const Texture &T = getTexture(I);
   for (Lane *L : Active) {
     beginLane(*L);
+    const Texture &T = getTexture(I, *L);
     const unsigned Own = L - W.Lanes.data();
     if ((Own | 3) >= W.Lanes.size())
       cannotRun("the quad isn't whole");

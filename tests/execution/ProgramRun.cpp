@@ -10,6 +10,7 @@
 #include "ShaderObject/Records.h"
 #include "ShaderTest.h"
 #include "Symbols/DriverSymbols.h"
+#include "llvm/ADT/ScopeExit.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/MathExtras.h"
 #include <cmath>
@@ -118,8 +119,11 @@ public:
   std::vector<std::string> run();
 
 private:
+  void begin();
+  TestValues getBinningPositions();
   void readInputs(const StageRecords &Records);
   size_t countResultRows(const StageRecords &Last) const;
+  /// Records can be those of a variant. It shares the stage's uniforms and resources.
   void runStage(uint32_t Stage, const StageRecords &Records, bool IsFirst);
 
   // What the driver binds
@@ -142,6 +146,7 @@ private:
   void compare(const StageRecords &Last);
   TestValues getOutput(const StageRecords &Last, const std::string &Name, bool &IsKnown) const;
   void compareValues(const std::string &Name, const TestValues &Expected, const TestValues &Actual);
+  void compareBits(const std::string &Name, const TestValues &Expected, const TestValues &Actual);
   bool isRight(TestValue Actual, const TestValue &Expected) const;
 
   const ProgramView &Program;
@@ -150,11 +155,7 @@ private:
   WaveCycles *Cycles;
   StageValues Values;
   unsigned Copies = 1; ///< invocations that get the same row
-  StageMemory Memory = {{},
-                        {},
-                        {{ShaderDriver::ClockMemory, {0, 0, 0, 0, 1, 0, 0, 0}}, // 2^32
-                         {PatchMemory, std::vector<uint8_t>(1 << 16)},
-                         {FactorMemory, std::vector<uint8_t>(1 << 16)}}};
+  StageMemory Memory;
   std::map<std::string, TestValues> Buffers; ///< as the stages leave them
   std::map<std::string, TestValues> Images;
   std::vector<std::string> Problems;
@@ -546,7 +547,7 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
   ShaderObject Object =
       makeObject(Records, Stage, Program.ChipId, Program.HasWideAddresses, FeedsMemory);
   TestCase Low;
-  bindResources(Records, Low);
+  bindResources(*Program.Stages.at(Stage), Low);
   Copies = countCopies(Stage, Records);
   if (!IsFirst)
     Values.Named.clear();
@@ -560,7 +561,7 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
   Outcome O = runObject(Object, Low, Trace, Cycles);
   for (const std::string &Problem : O.Problems)
     Problems.push_back(Problem);
-  keepBuffers(Records, O);
+  keepBuffers(*Program.Stages.at(Stage), O);
   takeOutputs(Object, !Low.Inputs.empty(), O);
   Memory = std::move(O.Memory);
 }
@@ -632,6 +633,15 @@ void ProgramRun::compareValues(const std::string &Name, const TestValues &Expect
     Problems.push_back("result " + Name + " has " + std::to_string(NumWrong) + " wrong values");
 }
 
+void ProgramRun::compareBits(const std::string &Name, const TestValues &Expected,
+                             const TestValues &Actual) {
+  for (size_t I = 0; I != std::max(Expected.size(), Actual.size()); ++I)
+    if (I >= Expected.size() || I >= Actual.size() || Expected[I].Bits != Actual[I].Bits) {
+      Problems.push_back(Name + " differs in value " + std::to_string(I));
+      return;
+    }
+}
+
 void ProgramRun::compare(const StageRecords &Last) {
   for (const auto &[Name, Expected] : Test.Results) {
     bool IsKnown;
@@ -649,23 +659,62 @@ void ProgramRun::compare(const StageRecords &Last) {
   }
 }
 
-std::vector<std::string> ProgramRun::run() {
-  if (!Test.Error.empty())
-    return {Test.Error};
-  if (Test.Results.empty())
-    return {"there is no test with a result"};
+/// Memory and values as the first stage finds them.
+void ProgramRun::begin() {
   Buffers = Test.Buffers;
   for (const auto &[Name, Expected] : Test.Results) // a buffer that begins with zeros
     if (!Buffers.count(Name) && !Test.Images.count(Name))
       for (const auto &[Stage, Records] : Program.Stages)
         if (getBufferSlot(*Records, Name))
           Buffers[Name].resize(Expected.size());
+  Images.clear();
+  Values = {};
+  Copies = 1;
+  Memory = {{},
+            {},
+            {{ShaderDriver::ClockMemory, {0, 0, 0, 0, 1, 0, 0, 0}}, // 2^32
+             {PatchMemory, std::vector<uint8_t>(1 << 16)},
+             {FactorMemory, std::vector<uint8_t>(1 << 16)}}};
+  if (Program.Stages.empty())
+    return;
+  readInputs(*Program.Stages.begin()->second);
+  Values.NumRows =
+      std::max(Values.NumRows, countResultRows(*Program.Stages.rbegin()->second));
+}
+
+/// Runs the stages before the rasteriser as the binning pass does.
+TestValues ProgramRun::getBinningPositions() {
+  if (Program.BinningStages.empty() || !Program.Stages.count(FragmentStage))
+    return {};
+  begin();
+  WaveCycles *const Counted = std::exchange(Cycles, nullptr);
+  auto CountAgain = make_scope_exit([&] { Cycles = Counted; });
+  for (const auto &[Stage, Records] : Program.Stages) {
+    if (Stage == FragmentStage)
+      break;
+    auto Variant = Program.BinningStages.find(Stage);
+    runStage(Stage, Variant == Program.BinningStages.end() ? *Records : *Variant->second,
+             Stage == Program.Stages.begin()->first);
+    if (!Problems.empty())
+      return {};
+  }
+  return Values.Named["gl_Position"];
+}
+
+std::vector<std::string> ProgramRun::run() {
+  if (!Test.Error.empty())
+    return {Test.Error};
+  if (Test.Results.empty())
+    return {"there is no test with a result"};
+  // Triangles must be binned where they are drawn, to the last bit.
+  const TestValues Binned = getBinningPositions();
+  if (!Problems.empty())
+    return Problems;
+  begin();
   const StageRecords *Last = nullptr;
   for (const auto &[Stage, Records] : Program.Stages) {
-    if (!Last) {
-      readInputs(*Records);
-      Values.NumRows = std::max(Values.NumRows, countResultRows(*Program.Stages.rbegin()->second));
-    }
+    if (Stage == FragmentStage && !Binned.empty())
+      compareBits("gl_Position of the binning variant", Values.Named["gl_Position"], Binned);
     runStage(Stage, *Records, !Last);
     Last = Records;
     if (!Problems.empty())

@@ -140,14 +140,16 @@ std::map<std::string, uint32_t> numberStorageBuffers(StringRef Module) {
 }
 
 ProgramQuestion::ProgramQuestion(ArrayRef<uint32_t> Stages) : Stages(Stages.vec()) {
-  for (uint32_t Stage : Stages) {
-    zcc::MetadataDescriptor &Entry = Tree.emplace_back();
-    Entry.m_Type = zcc::DescriptorObjects;
-    Entry.m_ElementSize = sizeof(StageRecords);
-    Entry.m_Children = getStageTree(Stage);
-    Entry.m_Offset = (Tree.size() - 1) * sizeof(void *);
-    Entry.m_Selector = getStageSelector(Stage);
-  }
+  constexpr uint32_t ToBinning = 16; // from a stage's selector to that of its variant
+  for (uint32_t Selector : {0u, ToBinning})
+    for (uint32_t Stage : Stages) {
+      zcc::MetadataDescriptor &Entry = Tree.emplace_back();
+      Entry.m_Type = zcc::DescriptorObjects;
+      Entry.m_ElementSize = sizeof(StageRecords);
+      Entry.m_Children = getStageTree(Stage);
+      Entry.m_Offset = (Tree.size() - 1) * sizeof(void *);
+      Entry.m_Selector = getStageSelector(Stage) + Selector;
+    }
   Tree.emplace_back();
 }
 
@@ -155,9 +157,12 @@ ProgramView ProgramQuestion::read(const void *Answer, uint32_t ChipId) const {
   ProgramView Program;
   Program.ChipId = ChipId;
   auto *Records = static_cast<const StageRecords *const *>(Answer);
-  for (size_t I = 0; I != Stages.size(); ++I)
+  for (size_t I = 0; I != Stages.size(); ++I) {
     if (Records[I])
       Program.Stages[Stages[I]] = Records[I];
+    if (const StageRecords *Variant = Records[Stages.size() + I])
+      Program.BinningStages[Stages[I]] = Variant;
+  }
   return Program;
 }
 

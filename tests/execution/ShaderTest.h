@@ -39,6 +39,8 @@ ShaderTest readShaderTest(llvm::StringRef Text);
 /// A linked program: the records of its stages, by the driver's numbers.
 struct ProgramView {
   std::map<uint32_t, const StageRecords *> Stages;
+  /// Variants for the pass that finds out where triangles are; those that there are.
+  std::map<uint32_t, const StageRecords *> BinningStages;
   uint32_t ChipId = 0;
   bool HasWideAddresses = false;
   bool IsSpirv = false;

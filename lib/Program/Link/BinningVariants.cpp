@@ -14,6 +14,7 @@
 #include "Foundation/PassTimers.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Program/Link/Linker.h"
+#include "Program/Passes/Passes.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/Locations.h"
 #include "Symbols/SymbolTables.h"
@@ -132,6 +133,7 @@ void Linker::createBinningVariant(uint32_t I, bool IsTessellated) {
     PM.add(createEarlyCSEPass());
     PM.add(createAggressiveDCEPass());
     PM.add(createLoopDeletionPass());
+    PM.add(createOptimizeNamedPointerIOPass(Entry.kind)); // the stage before writes only what is left
     runPasses(PM, Clone);
   }
 

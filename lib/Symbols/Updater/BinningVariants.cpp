@@ -11,6 +11,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Symbols/LocationRewrites.h"
+#include "Symbols/Locations.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/ADT/DenseSet.h"
 #include "llvm/ADT/SetVector.h"
@@ -139,11 +140,32 @@ static uint32_t getSymbolLocation(const SymbolInfoMap &Infos, GlobalVariable *Gl
   return gvInfoIt->second.getLocation();
 }
 
+/// Locations of four components that a variable of this type takes.
+static uint64_t countLocations(const Type *T) {
+  if (auto *Array = dyn_cast<ArrayType>(T))
+    return Array->getNumElements() * countLocations(Array->getElementType());
+  auto *Structure = dyn_cast<StructType>(T);
+  if (!Structure)
+    return 1;
+  uint64_t Count = 0;
+  for (const Type *Member : Structure->elements())
+    Count += countLocations(Member);
+  return Count;
+}
+
+/// The locations that a stage's inputs take. The stage before has a variable for each column of a
+/// matrix and each element of an array.
 static DenseSet<uint32_t> collectLocations(const Module &M, StringRef List, StageIoKind Kind) {
   SymbolInfoMap Infos = buildSymbolInfoMap(M);
   DenseSet<uint32_t> Locations;
-  for (GlobalVariable *Global : collectStageIo(M, List, Kind))
-    Locations.insert(getSymbolLocation(Infos, Global));
+  for (GlobalVariable *Global : collectStageIo(M, List, Kind)) {
+    const Type *T = Global->getValueType();
+    if (auto *Vertices = dyn_cast<ArrayType>(T); Vertices && Kind == VertexInput)
+      T = Vertices->getElementType();
+    const uint32_t First = getSymbolLocation(Infos, Global) / ZGLC_NUM_CHANNELS;
+    for (uint32_t I = 0, Count = countLocations(T); I != Count; ++I)
+      Locations.insert(First + I);
+  }
   return Locations;
 }
 
@@ -159,7 +181,7 @@ bool stripOutputsUnreadByTCS(ModuleUpdaterHelper &Updater, const ModuleUpdaterHe
   for (Function &F : M)
     for (Instruction &I : instructions(F))
       if (std::optional<uint32_t> Location = getIntOperand(I.getMetadata("zgpu.vs.stlw.hint"), 0);
-          Location && !Read.contains(*Location))
+          Location && !Read.contains(*Location / ZGLC_NUM_CHANNELS))
         Unneeded.push_back(&I);
   for (Instruction *I : Unneeded)
     I->eraseFromParent();
@@ -171,8 +193,8 @@ bool stripOutputsUnreadByTCS(ModuleUpdaterHelper &Updater, const ModuleUpdaterHe
   for (const MDNode *Node : Outputs->operands()) {
     ZGPUSymbolInfo Info;
     ZGPUSymbolInfo::readFromMDNode(Node, Info);
-    CallInst *Set =
-        Info.Var && !Read.contains(Info.getLocation()) ? findRegisterSetCall(Info.Var) : nullptr;
+    const bool IsRead = Read.contains(Info.getLocation() / ZGLC_NUM_CHANNELS);
+    CallInst *Set = Info.Var && !IsRead ? findRegisterSetCall(Info.Var) : nullptr;
     if (!Set)
       continue;
     Set->eraseFromParent();
@@ -211,7 +233,7 @@ bool stripOutputsUnreadByTES(ModuleUpdaterHelper &Updater, const ModuleUpdaterHe
   for (auto [Store, Base] : Stores) {
     if (ReadBack.contains(Base))
       continue;
-    uint32_t Location = getSymbolLocation(Infos, Base);
+    uint32_t Location = getSymbolLocation(Infos, Base) / ZGLC_NUM_CHANNELS;
     if ((OfVertex.contains(Base) && ReadByVertex.contains(Location)) ||
         (OfPatch.contains(Base) && ReadByPatch.contains(Location)))
       continue;

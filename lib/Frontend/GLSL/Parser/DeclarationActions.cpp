@@ -94,10 +94,16 @@ void GlslActions::declareArray(ParserValue &Declaration, const ParserValue &Name
     Declaration.type->offset = -1;
 }
 
-void GlslActions::declareUnsizedArray(ParserValue &Declaration, const ParserValue &Name) {
+void GlslActions::declareUnsizedArray(ParserValue &Declaration, const ParserValue &Name,
+                                      PoolUIntVector *Inner) {
   if (!Declaration.type)
     return declareInvariant(Name);
   ParsedType Type = *Declaration.type;
+  if (Inner && (Inner->front() || std::count(Inner->begin(), Inner->end(), 0u) != 1)) {
+    Context.error(Name.line, "only the outermost dimension of an array can be without a size", "");
+    Context.declareSubstitute(Name.string);
+    return;
+  }
   if (Context.stage == GlslCompute)
     Context.rejectComputeInterface(Type.line, Type);
   bool HasVertices = Context.stage >= GlslGeometry && Context.stage <= GlslTessEvaluation;
@@ -125,6 +131,8 @@ void GlslActions::declareUnsizedArray(ParserValue &Declaration, const ParserValu
                           (Type.qualifier == EvqOutput && Context.stage == GlslTessControl));
   auto *Dimensions = GlslType::newArrayDimensions();
   Dimensions->push_back(Type.arraySize);
+  if (Inner)
+    Dimensions->insert(Dimensions->end(), Inner->begin() + 1, Inner->end());
   if (Type.basicType == BasicType::Structure && Type.qualifier == EvqInput &&
       Context.stage != GlslTessEvaluation) {
     Type.isArray = false;

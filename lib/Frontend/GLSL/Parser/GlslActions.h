@@ -124,7 +124,9 @@ public:
   void declareNothing(ParserValue &Declaration);
   void declareVariable(ParserValue &Declaration, const ParserValue &Name);
   void declareArray(ParserValue &Declaration, const ParserValue &Name, PoolUIntVector *Dimensions);
-  void declareUnsizedArray(ParserValue &Declaration, const ParserValue &Name);
+  /// Dimensions has a 0 where the brackets are empty. Null: there is one dimension.
+  void declareUnsizedArray(ParserValue &Declaration, const ParserValue &Name,
+                           PoolUIntVector *Dimensions = nullptr);
   void declareInitialized(ParserValue &Declaration, const ParserValue &Name,
                           const ParserValue &Initializer, uint32_t Line);
   /// Without dimensions the initializer gives the size.

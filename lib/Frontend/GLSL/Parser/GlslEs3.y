@@ -334,10 +334,11 @@ unsized_array_specifier
   ;
 
 implicit_array_specifier
-  : unsized_array_specifier
-  | array_specifier unsized_array_specifier
+  : unsized_array_specifier  { $$.dims = GlslType::newArrayDimensions(); $$.dims->push_back(0); }
+  | array_specifier unsized_array_specifier  { $1.dims->push_back(0); }
   | implicit_array_specifier array_dimension
-  | implicit_array_specifier unsized_array_specifier
+      { $1.dims->push_back($2.i); Actions.checkDimensions($2.line); }
+  | implicit_array_specifier unsized_array_specifier  { $1.dims->push_back(0); }
   ;
 
 array_dimension
@@ -355,6 +356,8 @@ init_declarator_list
   | init_declarator_list COMMA IDENTIFIER  { Actions.declareVariable($$, $3); }
   | init_declarator_list COMMA IDENTIFIER array_specifier
       { Actions.declareArray($$, $3, $4.dims); }
+  | init_declarator_list COMMA IDENTIFIER implicit_array_specifier
+      { Actions.declareUnsizedArray($$, $3, $4.dims); }
   | init_declarator_list COMMA IDENTIFIER implicit_array_specifier EQUAL initializer
       { Actions.declareInitializedArray($$, $3, nullptr, $6, $5.line); }
   | init_declarator_list COMMA IDENTIFIER array_specifier EQUAL initializer
@@ -367,8 +370,8 @@ single_declaration
   : fully_specified_type  { Actions.declareNothing($$); }
   | fully_specified_type IDENTIFIER  { Actions.declareVariable($$, $2); }
   | fully_specified_type IDENTIFIER array_specifier  { Actions.declareArray($$, $2, $3.dims); }
-  | fully_specified_type IDENTIFIER LEFT_BRACKET RIGHT_BRACKET
-      { Actions.declareUnsizedArray($$, $2); }
+  | fully_specified_type IDENTIFIER implicit_array_specifier
+      { Actions.declareUnsizedArray($$, $2, $3.dims); }
   | fully_specified_type IDENTIFIER implicit_array_specifier EQUAL initializer
       { Actions.declareInitializedArray($$, $2, nullptr, $5, $4.line); }
   | fully_specified_type IDENTIFIER array_specifier EQUAL initializer

@@ -1,0 +1,179 @@
+#!/usr/bin/env python3
+"""Writes random programs whose stages hand values on to one another, and runs them.
+
+  random_interfaces.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
+
+Each varying has a value of its own. The stages between copy it, and the fragment shader gives 0, or the number of a
+component that didn't arrive. Programs that go wrong stay in the current folder.
+"""
+import os
+import random
+import subprocess
+import sys
+import tempfile
+
+SHAPES = {'float': [''], 'int': [''], 'uint': ['']}
+for base, prefix in (('float', ''), ('int', 'i'), ('uint', 'u')):
+    for n in (2, 3, 4):
+        SHAPES[f'{prefix}vec{n}'] = ['.' + c for c in 'xyzw'[:n]]
+for columns in (2, 3, 4):
+    for rows in (2, 3, 4):
+        name = f'mat{columns}' if columns == rows else f'mat{columns}x{rows}'
+        SHAPES[name] = [f'[{c}].{"xyzw"[r]}' for c in range(columns) for r in range(rows)]
+
+CHAINS = [['vert', 'frag'], ['vert', 'frag'], ['vert', 'geom', 'frag'], ['vert', 'tesc', 'tese', 'frag'],
+          ['vert', 'tesc', 'tese', 'geom', 'frag']]
+MOST_LOCATIONS = 14
+
+
+def locations(type_name):
+    return int(type_name[3]) if type_name.startswith('mat') else 1
+
+
+def is_integer(type_name):
+    return type_name[0] in 'iu'
+
+
+class Varying:
+    """One output of the vertex shader: a variable, a structure or a block."""
+
+    def __init__(self, number, rng):
+        self.number, self.kind = number, rng.choice(['plain', 'plain', 'plain', 'array', 'struct', 'block'])
+        self.members = []
+        for m in range(1 if self.kind in ('plain', 'array') else rng.randint(1, 3)):
+            type_name = rng.choice(list(SHAPES))
+            size = rng.randint(1, 3) if self.kind == 'array' or (self.kind == 'block' and rng.random() < .3) else 0
+            precision = rng.choice(['highp', 'mediump', ''])
+            self.members.append((f'm{m}', type_name, size, precision))
+        has_integers = any(is_integer(t) for _, t, _, _ in self.members)
+        self.flat = 'flat ' if has_integers or rng.random() < .2 else rng.choice(['', '', 'smooth ', 'centroid '])
+        self.is_read = rng.random() < .85
+        self.has_instance = rng.random() < .7
+        self.is_patch = False
+        self.size = sum(locations(t) * max(s, 1) for _, t, s, _ in self.members)
+        self.base = rng.randint(0, 40)
+
+    def components(self):
+        """(path, type, value) of each number in it."""
+        value = self.base
+        for name, type_name, size, _ in self.members:
+            for element in ([f'[{e}]' for e in range(size)] if size else ['']):
+                for shape in SHAPES[type_name]:
+                    value += 1
+                    yield (name, element + shape, type_name, value)
+
+    def access(self, stage, name, path, index='', is_output=True):
+        """The text for a component in a stage's own variable."""
+        if self.kind in ('plain', 'array'):
+            return f'{stage}{self.number}{index}{path}'
+        if self.kind == 'block' and not self.has_instance and not index:
+            return f'n{stage}{self.number}{name}{path}'
+        return f'{stage}{self.number}{index}.{self.member_name(stage, name)}{path}'
+
+    def member_name(self, stage, name):
+        return f'n{stage}{self.number}{name}' if self.kind == 'block' else name
+
+    def declare(self, direction, stage, index='', qualifier=None):
+        flat = self.flat if qualifier is None else qualifier
+        if self.kind in ('plain', 'array'):
+            name, type_name, size, precision = self.members[0]
+            array = f'[{size}]' if size else ''
+            return f'{flat}{direction} {precision} {type_name} {stage}{self.number}{index}{array};\n'
+        if self.kind == 'struct':
+            return f'{flat}{direction} S{self.number} {stage}{self.number}{index};\n'
+        lines = ''.join(f'  {flat}{precision} {type_name} {self.member_name(stage, name)}{f"[{size}]" if size else ""};\n'
+                        for name, type_name, size, precision in self.members)
+        instance = f' {stage}{self.number}{index}' if self.has_instance or index else ''
+        return f'{direction} B{stage}{self.number} {{\n{lines}}}{instance};\n'
+
+    def structure(self):
+        if self.kind != 'struct':
+            return ''
+        lines = ''.join(f'  {precision} {type_name} {name};\n' for name, type_name, _, precision in self.members)
+        return f'struct S{self.number} {{\n{lines}}};\n'
+
+
+HEADS = {'vert': 'in vec4 one;\n', 'tesc': 'layout(vertices = 3) out;\n', 'tese': 'layout(triangles) in;\n',
+         'geom': 'layout(triangles) in;\nlayout(triangle_strip, max_vertices = 3) out;\n',
+         'frag': 'out highp float colour;\n'}
+
+
+def write(seed):
+    rng = random.Random(seed)
+    chain = rng.choice(CHAINS)
+    varyings, used = [], 0
+    for number in range(rng.randint(1, 9)):
+        v = Varying(number, rng)
+        if used + v.size <= MOST_LOCATIONS:
+            varyings.append(v)
+            used += v.size
+    files = {}
+    for position, stage in enumerate(chain):
+        text = '#version 320 es\n'
+        if stage == 'vert':
+            text += '// input one f32 1 1 1 1 | 1 1 1 1 | 1 1 1 1\n'
+        if stage == 'frag':
+            text += '// result colour f32 0 | 0 | 0\n'
+        text += 'precision highp float;\nprecision highp int;\n' + HEADS[stage]
+        previous = chain[position - 1][0] + chain[position - 1][-1] if position else ''
+        own = stage[0] + stage[-1]
+        body = ''
+        for v in varyings:
+            text += v.structure()
+            is_arrayed = stage in ('tesc', 'tese', 'geom')
+            if position and (v.is_read or stage != 'frag'):
+                text += v.declare('in', previous, '[]' if is_arrayed else '')
+            if stage != 'frag':
+                text += v.declare('out', own, '[]' if stage == 'tesc' else '')
+            to = '[gl_InvocationID]' if stage == 'tesc' else ''
+            source = '[gl_InvocationID]' if stage == 'tesc' else '[1]' if stage == 'tese' else '[i]' if stage == 'geom' else ''
+            for number, (name, path, type_name, value) in enumerate(v.components()):
+                scalar = 'int' if type_name[0] == 'i' else 'uint' if type_name[0] == 'u' else 'float'
+                if stage == 'frag':
+                    if v.is_read:
+                        body += (f'  if (abs(float({v.access(previous, name, path)}) - {value}.0) > 0.01) '
+                                 f'colour = {100 * v.number + number + 1}.0;\n')
+                elif stage == 'vert':
+                    body += f'  {v.access(own, name, path)} = {scalar}({value}.0 * one.x);\n'
+                else:
+                    body += f'  {v.access(own, name, path, to)} = {v.access(previous, name, path, source)};\n'
+        if stage == 'vert':
+            body += '  gl_Position = one;\n'
+        elif stage == 'tesc':
+            body += ('  gl_out[gl_InvocationID].gl_Position = gl_in[gl_InvocationID].gl_Position;\n'
+                     '  gl_TessLevelOuter[0] = gl_TessLevelOuter[1] = gl_TessLevelOuter[2] = 1.0;\n'
+                     '  gl_TessLevelInner[0] = 1.0;\n')
+        elif stage == 'tese':
+            body += '  gl_Position = gl_in[0].gl_Position;\n'
+        elif stage == 'geom':
+            body = ('  for (int i = 0; i < 3; ++i) {\n' + body +
+                    '  gl_Position = gl_in[i].gl_Position;\n  EmitVertex();\n  }\n')
+        else:
+            body = '  colour = 0.0;\n' + body
+        files[stage] = text + 'void main() {\n' + body + '}\n'
+    return files
+
+
+def main(tool, first, count, *options):
+    wrong = 0
+    arguments = [part for option in options for part in ('--option', option)]
+    for seed in range(int(first), int(first) + int(count)):
+        files = write(seed)
+        with tempfile.TemporaryDirectory() as folder:
+            names = [os.path.join(folder, f'i{seed}.{stage}') for stage in files]
+            for name, text in zip(names, files.values()):
+                with open(name, 'w') as file:
+                    file.write(text)
+            run = subprocess.run([tool, *arguments, *names], capture_output=True, text=True)
+            if run.returncode:
+                wrong += 1
+                for name, text in zip(names, files.values()):
+                    with open(os.path.basename(name), 'w') as file:
+                        file.write(text)
+                print(f'{seed}: {(run.stdout + run.stderr).strip()[:300]}')
+    print(f'{count} programs, {wrong} wrong')
+    return bool(wrong)
+
+
+if __name__ == '__main__':
+    sys.exit(main(*sys.argv[1:]))

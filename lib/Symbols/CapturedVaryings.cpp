@@ -57,7 +57,8 @@ bool collectTransformFeedbackRecords(StringRef Name, MutableArrayRef<GL_SYMBOL> 
   size_t Before = Found.size();
   for (GL_SYMBOL &Symbol : Symbols) {
     StringRef Key = getKey(Symbol, PlainName);
-    if (Key == Wanted) {
+    // Members of a block without an instance name are called by their own.
+    if (Key == Wanted || (Symbol.getName() == Wanted && !Symbol.getName().contains('.'))) {
       Found.push_back(&Symbol);
       break;
     }

@@ -106,6 +106,18 @@ const MetadataDescriptor *getStageTree(uint32_t Stage) {
   return Trees[Stage].get();
 }
 
+const MetadataDescriptor *getCaptureTree() {
+  static const std::array<MetadataDescriptor, 2> Tree = [] {
+    using Captures = metadata::PAVONA_SO_DATA;
+    std::array<MetadataDescriptor, 2> Tree = {};
+    Tree[0].m_Type = DescriptorGroup;
+    Tree[0].m_ElementSize = sizeof(Captures);
+    Tree[0].m_Children = getStructureTree(Captures::StructureId);
+    return Tree;
+  }();
+  return Tree.data();
+}
+
 uint32_t getStageSelector(uint32_t Stage) {
   static constexpr uint32_t Selectors[NumStages] = {17, 18, 19, 20, 22, 23, 48, 49, 51};
   return Selectors[Stage];

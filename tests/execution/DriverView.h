@@ -54,6 +54,9 @@ struct StageRecords {
 /// Describes a StageRecords of this stage: vertex 0, fragment 4, compute 5 ...
 const zcc::MetadataDescriptor *getStageTree(uint32_t Stage);
 
+/// Describes the PAVONA_SO_DATA of the stage whose outputs are captured.
+const zcc::MetadataDescriptor *getCaptureTree();
+
 /// The selector by which a driver asks for a stage of its program.
 uint32_t getStageSelector(uint32_t Stage);
 

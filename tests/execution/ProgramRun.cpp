@@ -146,6 +146,7 @@ private:
   void compare(const StageRecords &Last);
   TestValues getOutput(const StageRecords &Last, const std::string &Name, bool &IsKnown) const;
   void compareValues(const std::string &Name, const TestValues &Expected, const TestValues &Actual);
+  void capture(const StageRecords &Records);
   void compareBits(const std::string &Name, const TestValues &Expected, const TestValues &Actual);
   bool isRight(TestValue Actual, const TestValue &Expected) const;
 
@@ -633,6 +634,45 @@ void ProgramRun::compareValues(const std::string &Name, const TestValues &Expect
     Problems.push_back("result " + Name + " has " + std::to_string(NumWrong) + " wrong values");
 }
 
+/// What the hardware writes behind the last vertex stage: the outputs of each vertex.
+void ProgramRun::capture(const StageRecords &Records) {
+  if (!Program.Captures || !Program.Captures->numBuffers)
+    return;
+  const size_t Stride = Program.Captures->buffers[0].vertexStride / 4;
+  // Position and size have places, too.
+  auto Places = Values.Places;
+  auto AddBuiltIn = [&](bool IsWritten, uint32_t Place, const char *Name, size_t Width) {
+    const TestValues &Written = Values.Named[Name];
+    for (size_t Row = 0; IsWritten && (Row + 1) * Width <= Written.size(); ++Row) {
+      std::array<TestValue, 4> Vector = {};
+      std::copy_n(&Written[Row * Width], Width, Vector.begin());
+      Places[Place / 4].push_back(Vector);
+    }
+  };
+  const auto &BuiltIns = Records.vertexOutputs;
+  AddBuiltIn(BuiltIns.outputsPosition, BuiltIns.positionVirtualRegAndComp, "gl_Position", 4);
+  AddBuiltIn(BuiltIns.outputsPointSize, BuiltIns.pointSizeVirtualRegAndComp, "gl_PointSize", 1);
+
+  TestValues &Buffer = Buffers["captured"];
+  Buffer.assign(Stride * Values.NumRows, {});
+  for (uint32_t I = 0; I != Program.Captures->numElements; ++I) {
+    const auto &Element = Program.Captures->elements[I];
+    auto Place = Places.find(Element.virtualRegisterIndex);
+    for (size_t Row = 0; Row != Values.NumRows; ++Row)
+      for (uint32_t C = 0; C != Element.numComponents; ++C) {
+        const size_t Word = Row * Stride + Element.bufferByteOffset / 4 + C;
+        if (Place == Places.end() || Row >= Place->second.size() || Word >= Buffer.size() ||
+            Element.virtualRegisterComponent + C > 3)
+          Problems.push_back("nobody has written component " +
+                             std::to_string(Element.virtualRegisterComponent + C) + " of place " +
+                             std::to_string(Element.virtualRegisterIndex) + ", which goes to word " +
+                             std::to_string(Word) + " of the captured ones");
+        else
+          Buffer[Word] = Place->second[Row][Element.virtualRegisterComponent + C];
+      }
+  }
+}
+
 void ProgramRun::compareBits(const std::string &Name, const TestValues &Expected,
                              const TestValues &Actual) {
   for (size_t I = 0; I != std::max(Expected.size(), Actual.size()); ++I)
@@ -717,6 +757,9 @@ std::vector<std::string> ProgramRun::run() {
       compareBits("gl_Position of the binning variant", Values.Named["gl_Position"], Binned);
     runStage(Stage, *Records, !Last);
     Last = Records;
+    auto Next = Program.Stages.upper_bound(Stage);
+    if (Stage < FragmentStage && (Next == Program.Stages.end() || Next->first == FragmentStage))
+      capture(*Records);
     if (!Problems.empty())
       return Problems;
   }

@@ -32,6 +32,11 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
         return false;
     return true;
   }
+  if (Kind == "capture") {
+    for (StringRef Name : Rest)
+      Test.Captures.push_back(Name.str());
+    return true;
+  }
   if (Kind == "near")
     return readFloat(Rest[0], Test.Near.emplace());
   if (Kind == "clamp") {
@@ -86,6 +91,7 @@ void ShaderTest::add(ShaderTest Other) {
   Textures.merge(Other.Textures);
   Images.merge(Other.Images);
   Results.merge(Other.Results);
+  append_range(Captures, Other.Captures);
   Near = Other.Near ? Other.Near : Near;
   Range = Other.Range ? Other.Range : Range;
   Error = Error.empty() ? Other.Error : Error;
@@ -139,7 +145,8 @@ std::map<std::string, uint32_t> numberStorageBuffers(StringRef Module) {
   return Slots;
 }
 
-ProgramQuestion::ProgramQuestion(ArrayRef<uint32_t> Stages) : Stages(Stages.vec()) {
+ProgramQuestion::ProgramQuestion(ArrayRef<uint32_t> Stages, bool HasCaptures)
+    : Stages(Stages.vec()) {
   constexpr uint32_t ToBinning = 16; // from a stage's selector to that of its variant
   for (uint32_t Selector : {0u, ToBinning})
     for (uint32_t Stage : Stages) {
@@ -150,6 +157,16 @@ ProgramQuestion::ProgramQuestion(ArrayRef<uint32_t> Stages) : Stages(Stages.vec(
       Entry.m_Offset = (Tree.size() - 1) * sizeof(void *);
       Entry.m_Selector = getStageSelector(Stage) + Selector;
     }
+  if (HasCaptures) {
+    using Captures = zcc::metadata::PAVONA_SO_DATA;
+    constexpr uint32_t CapturingStage = 21;
+    zcc::MetadataDescriptor &Entry = Tree.emplace_back();
+    Entry.m_Type = zcc::DescriptorObjects;
+    Entry.m_ElementSize = sizeof(Captures);
+    Entry.m_Children = getCaptureTree();
+    Entry.m_Offset = (Tree.size() - 1) * sizeof(void *);
+    Entry.m_Selector = CapturingStage;
+  }
   Tree.emplace_back();
 }
 
@@ -163,6 +180,9 @@ ProgramView ProgramQuestion::read(const void *Answer, uint32_t ChipId) const {
     if (const StageRecords *Variant = Records[Stages.size() + I])
       Program.BinningStages[Stages[I]] = Variant;
   }
+  if (Tree.size() > 2 * Stages.size() + 1)
+    Program.Captures = *reinterpret_cast<const zcc::metadata::PAVONA_SO_DATA *const *>(
+        Records + 2 * Stages.size());
   return Program;
 }
 

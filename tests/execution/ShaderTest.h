@@ -25,6 +25,7 @@ struct ShaderTest {
   unsigned Groups[3] = {1, 1, 1};
   std::map<std::string, TestValues> Inputs, Uniforms, Buffers, Results;
   std::map<std::string, TestImage> Textures, Images;
+  std::vector<std::string> Captures; ///< outputs that go to the buffer `captured`
   std::optional<float> Near;                    ///< how much floats may differ
   std::optional<std::pair<float, float>> Range; ///< results are cut to this first
   std::string Error;                            ///< a line that can't be read
@@ -41,6 +42,7 @@ struct ProgramView {
   std::map<uint32_t, const StageRecords *> Stages;
   /// Variants for the pass that finds out where triangles are; those that there are.
   std::map<uint32_t, const StageRecords *> BinningStages;
+  const zcc::metadata::PAVONA_SO_DATA *Captures = nullptr;
   uint32_t ChipId = 0;
   bool HasWideAddresses = false;
   bool IsSpirv = false;
@@ -53,7 +55,7 @@ std::map<std::string, uint32_t> numberStorageBuffers(llvm::StringRef Module);
 /// Asks for the records of these stages, in one request.
 class ProgramQuestion {
 public:
-  explicit ProgramQuestion(llvm::ArrayRef<uint32_t> Stages);
+  ProgramQuestion(llvm::ArrayRef<uint32_t> Stages, bool HasCaptures);
   const zcc::MetadataDescriptor *getTree() const { return Tree.data(); }
   ProgramView read(const void *Answer, uint32_t ChipId) const;
 

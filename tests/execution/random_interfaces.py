@@ -86,6 +86,12 @@ class Varying:
         instance = f' {stage}{self.number}{index}' if self.has_instance or index else ''
         return f'{direction} B{stage}{self.number} {{\n{lines}}}{instance};\n'
 
+    def capture_names(self, stage):
+        if self.kind in ('plain', 'array'):
+            return [f'{stage}{self.number}']
+        owner = f'{stage}{self.number}.' if self.kind == 'struct' else f'B{stage}{self.number}.' if self.has_instance else ''
+        return [owner + self.member_name(stage, name) for name, _, _, _ in self.members]
+
     def structure(self):
         if self.kind != 'struct':
             return ''
@@ -107,6 +113,11 @@ def write(seed):
         if used + v.size <= MOST_LOCATIONS:
             varyings.append(v)
             used += v.size
+    # Transform feedback, of floats or of integers.
+    captured, with_integers = [], rng.random() < .3
+    for v in varyings:
+        if rng.random() < .25 and all(is_integer(t) == with_integers for _, t, _, _ in v.members):
+            captured.append(v)
     files = {}
     for position, stage in enumerate(chain):
         text = '#version 320 es\n'
@@ -114,6 +125,13 @@ def write(seed):
             text += '// input one f32 1 1 1 1 | 1 1 1 1 | 1 1 1 1\n'
         if stage == 'frag':
             text += '// result colour f32 0 | 0 | 0\n'
+        if stage == chain[-2] and captured:
+            names, values = [], []
+            for v in captured:
+                names += v.capture_names(stage[0] + stage[-1])
+                values += [str(value) for _, _, _, value in v.components()]
+            text += f'// capture {" ".join(names)}\n'
+            text += f'// result captured {"i32" if with_integers else "f32"} {" | ".join([" ".join(values)] * 3)}\n'
         text += 'precision highp float;\nprecision highp int;\n' + HEADS[stage]
         previous = chain[position - 1][0] + chain[position - 1][-1] if position else ''
         own = stage[0] + stage[-1]

@@ -161,6 +161,46 @@ RequestResult ShaderDriver::compile(const ShaderSource &Shader, CompiledShader &
   return Result;
 }
 
+namespace {
+
+/// The names of captured outputs as the compiler takes them: records that refer to texts behind
+/// them, all in one buffer.
+class CaptureList {
+public:
+  explicit CaptureList(ArrayRef<std::string> Names) : Count(Names.size()) {
+    uint64_t Place = Count * sizeof(BufferRef);
+    for (const std::string &Name : Names) {
+      const BufferRef Record = {Place, Name.size() + 1};
+      Bytes.append(reinterpret_cast<const char *>(&Record), sizeof(Record));
+      Place += Record.size;
+    }
+    for (const std::string &Name : Names)
+      Bytes.append(Name.c_str(), Name.size() + 1);
+    Buffer = {Bytes.data(), Bytes.size()};
+    Records = {0, Count * sizeof(BufferRef)};
+  }
+  CaptureList(const CaptureList &) = delete;
+
+  std::vector<OptionTag> getOptions() const {
+    if (!Count)
+      return {};
+    return {makeEntry(CompileOption::GLSerializedBuffer, &Buffer),
+            makeEntry(CompileOption::TFDataVaryings, &Records),
+            makeEntry(CompileOption::TFDataNamePtr, &NameOffset),
+            {CompileOption::TFDataVaryingCount, 0, Count},
+            {CompileOption::TFDataSize, 0, sizeof(BufferRef)},
+            {CompileOption::TFDataIsInterleaved, 0, 1}};
+  }
+
+private:
+  const uint64_t Count, NameOffset = 0;
+  std::string Bytes;
+  CSizedBuf Buffer;
+  BufferRef Records;
+};
+
+} // namespace
+
 ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
                                  ArrayRef<CompiledShader> Compiled, bool WantsBinary,
                                  ArrayRef<MetadataRequest> Questions) {
@@ -199,6 +239,8 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     if (Shader->IsSpirv)
       Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
   append_range(Request, Layout.getOptions());
+  const CaptureList Captured(Captures);
+  append_range(Request, Captured.getOptions());
   OutputRecord Binary = {};
   if (WantsBinary)
     Request.push_back(makeEntry(CompileOption::ProgramBinaryResult, &Binary));

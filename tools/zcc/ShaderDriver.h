@@ -81,6 +81,9 @@ public:
                      llvm::ArrayRef<CompiledShader> Compiled, bool WantsBinary,
                      llvm::ArrayRef<zcc::MetadataRequest> Questions = {});
 
+  /// Links of OpenGL ES programs capture these outputs, behind one another in one buffer.
+  void setCaptures(std::vector<std::string> Names) { Captures = std::move(Names); }
+
   uint32_t getChipId() const { return ChipId; }
 
 private:
@@ -95,6 +98,7 @@ private:
   void *Context = nullptr;
   const uint32_t ChipId, OptLevel;
   const std::string Options;
+  std::vector<std::string> Captures;
   std::string Messages;
   std::map<uint64_t, std::unique_ptr<char[]>> Blocks; ///< by their addresses
 };

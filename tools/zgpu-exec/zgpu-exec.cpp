@@ -52,6 +52,7 @@ static constexpr char Help[] =
     "  // uniform light.colour f32  1 0.5 0\n"
     "  // texture image 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1\n"
     "  // result colour f32  1 0 0 1 | dropped\n"
+    "  // capture corner gl_Position                 outputs that go to a buffer, `captured`\n"
     "  // near 0.05                                  floats may differ by this, and by this share\n"
     "  // clamp 0 1                                  results are cut to this range first\n";
 
@@ -163,7 +164,8 @@ static bool runShaders(const std::vector<std::string> &Files,
     std::vector<uint32_t> Stages;
     for (const std::string &File : Files)
       Stages.push_back(getShaderStage(File, Runs.EntryPoint));
-    execution::ProgramQuestion Question(Stages);
+    Driver.setCaptures(Test.Captures);
+    execution::ProgramQuestion Question(Stages, !Test.Captures.empty());
     void *Answer = nullptr;
     const BuiltProgram Program =
         buildProgram(Driver, Files, Runs.EntryPoint, false, {{Question.getTree(), &Answer}});

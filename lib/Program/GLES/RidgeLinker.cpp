@@ -133,15 +133,20 @@ uint32_t RidgeLinker::linkTransformFeedback(uint32_t I) {
     uint32_t Element = WholeVariable;
     if (!collectTransformFeedbackRecords(Name, stages[I].symbols[Kind], Found, Element,
                                          IsBuiltIn) ||
-        Found.empty())
+        Found.empty()) {
+      addError("Error: transform feedback can't capture " + Name +
+               ", which the last vertex stage doesn't write\n");
       return LinkResult::Failure;
+    }
     for (GL_SYMBOL *Output : Found) {
       StringRef Key = !Output->has(RecordFlag::InsideStruct) ? Name
                       : Output->has(RecordFlag::IOBlock)     ? Output->getBlockName()
                                                              : Output->getName();
       TransformFeedbackEntry Entry{Output, Buffer, Offset, Element, 0};
-      if (!transformFeedbackRecord.try_emplace(Key.str(), Entry).second)
+      if (!transformFeedbackRecord.try_emplace(Key.str(), Entry).second) {
+        addError("Error: transform feedback captures " + Name + " twice\n");
         return LinkResult::Failure;
+      }
       Output->flags |= RecordFlag::Captured;
       uint32_t Count =
           getPerElementLocationCount(*Output, stages[I].kind, Kind, *stages[I].module).Count;

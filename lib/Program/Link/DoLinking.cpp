@@ -67,6 +67,11 @@ void Linker::prepareStage(uint32_t I) {
 
   GpuPassManager PM;
   PM.add(createOptimizeNamedPointerIOPass(Entry.kind));
+  const bool IsReadByFragments =
+      getNextKind(I) == Stage::Fragment || (pipelineLibraryPart && getNextKind(I) == NoKind);
+  PM.add(createLowerInt64InputOutputPass(Entry.updater, Entry.symbols,
+                                         Entry.kind == Stage::Fragment,
+                                         Entry.kind != Stage::Fragment && IsReadByFragments));
   PM.add(createRemoveRedundantFencesPass());
   if (Pass *Patcher = createPatcher(I))
     PM.add(Patcher);

@@ -60,7 +60,7 @@ void Linker::keepOnlyCapturedOutputs(LinkedStage &Entry) {
       Entry.updater.eraseGlobalByName(Output.getName());
       continue;
     }
-    for (uint32_t Element = 0; Element != Output.arraySize; ++Element)
+    for (uint32_t Element = 0; Element != Count.Count; ++Element)
       Entry.updater.eraseGlobalByName(makeArrayElementName(Output.getName(), Element));
   }
 }

@@ -5,6 +5,7 @@
 
 #include "Symbols/DriverSymbols.h"
 #include "llvm/ADT/StringRef.h"
+#include <algorithm>
 #include <array>
 
 namespace llvm {
@@ -21,6 +22,11 @@ struct ConstantBudgets {
   std::array<uint32_t, NumShaderStages> sharedBase = {}; ///< bytes of shared constants, by entry
   bool isLoneCompute = false;
 
+  /// Keeps registers for later; a negative number gives them back.
+  void reserve(int32_t Registers) {
+    store = std::max<int32_t>(int32_t(store) - Registers, 0);
+    preload = std::max<int32_t>(int32_t(preload) - Registers, 0);
+  }
   /// Takes away what a new object uses.
   void take(llvm::StringRef Object);
 };

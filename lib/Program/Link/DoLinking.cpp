@@ -154,8 +154,13 @@ uint32_t Linker::linkPreparedStage(uint32_t I) {
   }
   forgetChosenLocations(I);
   if (Interface.anyRemoved || HasLostOutputs ||
-      Entry.module->getNamedMetadata(ModuleName::HasSpecConst))
+      Entry.module->getNamedMetadata(ModuleName::HasSpecConst)) {
     cleanUpLinkedModule(Entry);
+    // What only served the outputs that are gone needs no output of the stage before.
+    GpuPassManager PM;
+    PM.add(createOptimizeNamedPointerIOPass(Entry.kind));
+    runPasses(PM, *Entry.module);
+  }
   if (!separateStages) {
     refreshUsage(I, SymbolKind::Output);
     if (Entry.kind == Stage::Mesh || Entry.kind == Stage::TessControl)

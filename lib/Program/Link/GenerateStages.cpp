@@ -49,6 +49,10 @@ uint32_t Linker::generateStages() {
   ConstantBudgets Budgets;
   if (uint32_t Failure = computeConstantLimits(Budgets))
     return Failure;
+  if (mCompileData.IsDynamicConstRange)
+    for (uint32_t I = 0; I != mNumInShaders; ++I)
+      if (isProfiled(I))
+        Budgets.reserve(1);
   // A driver that can't have any has told no layouts.
   if (mCompileData.getReplacementShadersInfo(replacementShaders) & ~Result::Missing) {
     addError("Error: the list of replacement shaders can't be read\n");
@@ -60,6 +64,12 @@ uint32_t Linker::generateStages() {
         return Failure;
   mCompileData.currentStage = NoStage;
   return exportProgram();
+}
+
+/// Instrumented code needs a constant of its own: where the profile is.
+bool Linker::isProfiled(uint32_t I) const {
+  return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SHADER_PROFILING) &&
+         mCompileData.stages[stages[I].stage].ShaderProfileFlags;
 }
 
 /// The assembly text that the request has for a slot, or nothing.
@@ -87,6 +97,8 @@ uint32_t Linker::generateStage(uint32_t I, bool IsBinning, ConstantBudgets &Budg
   Shader->readShaderData();
   if (Entry.kind == Stage::Vertex)
     (IsBinning ? Entry.binningUpdater : Entry.updater).addDummyVertexIdInput();
+  if (!IsBinning && mCompileData.IsDynamicConstRange && isProfiled(I))
+    Budgets.reserve(-1); // it was kept for this stage
   limitConstants(M, I, IsBinning, Budgets);
   if (isTransformFeedbackStage(M, I)) {
     Shader->setTransformFeedbackInfo(tfBuffers);

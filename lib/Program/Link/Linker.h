@@ -228,6 +228,7 @@ private:
   void prepareForCodegen(llvm::Module &M, uint32_t Entry, bool IsBinning);
   void reportWarnings(const llvm::Module &M);
   uint32_t generateStage(uint32_t Entry, bool IsBinning, ConstantBudgets &Budgets);
+  bool isProfiled(uint32_t Entry) const;
   llvm::StringRef getReplacementText(uint32_t Slot) const;
   void limitConstants(llvm::Module &M, uint32_t Entry, bool IsBinning,
                       const ConstantBudgets &Budgets);

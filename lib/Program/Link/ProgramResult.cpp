@@ -20,6 +20,8 @@ namespace zcc {
 uint32_t Linker::exportProgram() {
   if (MetadataResult::failed(metadata->loadObjects()))
     return LinkResult::Failure;
+  if (mCompileData.ClientID == RequestKind::ZGLCCreateLib)
+    context.dumpString("============ ZGLCreateLibrary non LTO Mode result ============\n");
   for (const std::unique_ptr<Compiler> &Shader : shaders)
     if (const StageSymbolTable *Symbols = mCompileData.slots[Shader->getResultSlot()].symbols)
       Shader->dumpStage(*Symbols);

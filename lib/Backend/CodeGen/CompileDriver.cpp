@@ -105,10 +105,10 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   PM.add(createCopyStructArguments());
   PM.add(createExpandAtomics());
   PM.add(createSplitTableLoads());
-  if (hasPrivateTables(Job.M)) {
-    PM.add(createMoveTables());
+  const bool HasPrivateTables = hasPrivateTables(Job.M);
+  PM.add(createMoveTables());
+  if (HasPrivateTables)
     PM.add(createInferAddressSpacesPass(AddressSpace::Private));
-  }
   if (!isShaderLangElement1Equal15(&Job.M) || Job.Options.ForceRayTracing ||
       Job.M.getModuleFlag(ModuleName::HasI64Capability))
     PM.add(createZGPUScalarizationPass());

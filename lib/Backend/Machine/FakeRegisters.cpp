@@ -198,7 +198,28 @@ private:
         Op->setReg(StackPointer);
         HasChanged = true;
       }
+    keepStackPointerInCalls();
     TM.setFunctionAttribute(&MF.getFunction(), FuncStackRegister, StackPointer);
+  }
+
+  /// A callee gives the stack pointer back as it was, whatever else it does with the registers.
+  void keepStackPointerInCalls() {
+    DenseMap<const uint32_t *, const uint32_t *> Masks;
+    for (MachineBasicBlock &MBB : MF)
+      for (MachineInstr &MI : MBB)
+        for (MachineOperand &Op : MI.operands()) {
+          if (!Op.isRegMask() || !Op.clobbersPhysReg(StackPointer))
+            continue;
+          const uint32_t *&New = Masks[Op.getRegMask()];
+          if (!New) {
+            uint32_t *Mask = MF.allocateRegMask();
+            std::copy_n(Op.getRegMask(), MachineOperand::getRegMaskSize(TRI.getNumRegs()), Mask);
+            for (MCRegAliasIterator R(StackPointer, &TRI, /*IncludeSelf=*/true); R.isValid(); ++R)
+              Mask[*R / 32] |= 1u << *R % 32;
+            New = Mask;
+          }
+          Op.setRegMask(New);
+        }
   }
 
   /// The function begins by saving the temporaries of its caller, at most one of each kind.

@@ -1,4 +1,4 @@
-//===- MoveTables.cpp - Tables of constants leave private memory ----------===//
+//===- MoveTables.cpp - Tables of constants that a kernel can't have ------===//
 //
 // LLVM puts tables that it makes itself, such as those for a switch, where variables
 // of a function are. A kernel has nothing there that was filled before it starts:
@@ -8,12 +8,18 @@
 // The accesses follow by LLVM's own inference of address spaces. A use that can't
 // follow keeps a cast, which selection refuses.
 //
+// Only the driver knows where tables lie, and it writes addresses into variables of the
+// program. So a table of addresses becomes such a variable, and all that it leads to:
+//
+//   @t = addrspace(2) constant [1 x i8*] [&@a]   =>   @t = addrspace(1) global [1 x i8*] [&@a]
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
@@ -31,10 +37,37 @@ bool hasPrivateTables(const Module &M) {
   return isShaderLangPair7(&M) && any_of(M.globals(), isPrivateTable);
 }
 
-static void moveTable(GlobalVariable &G) {
-  auto *Moved = new GlobalVariable(*G.getParent(), G.getValueType(), /*isConstant=*/true,
-                                   G.getLinkage(), G.getInitializer(), "", &G,
-                                   GlobalValue::NotThreadLocal, AddressSpace::Constant);
+/// The constants whose addresses are in C.
+static void findAddressed(const Constant &C, SetVector<GlobalVariable *> &Found) {
+  SmallSetVector<const Constant *, 16> Parts;
+  Parts.insert(&C);
+  for (unsigned I = 0; I != Parts.size(); ++I) {
+    if (auto *G = dyn_cast<GlobalVariable>(Parts[I]); G && G->isConstant() && G->hasInitializer())
+      Found.insert(const_cast<GlobalVariable *>(G));
+    else if (!isa<GlobalValue>(Parts[I]))
+      for (const Use &U : Parts[I]->operands())
+        Parts.insert(cast<Constant>(U));
+  }
+}
+
+/// Tables of addresses and what these lead to.
+static SetVector<GlobalVariable *> findAddressTables(const Module &M) {
+  SetVector<GlobalVariable *> Found;
+  if (isShaderLangPair7(&M))
+    for (const GlobalVariable &G : M.globals())
+      if (G.hasInitializer() && !G.use_empty() && !G.getName().startswith("llvm.")) {
+        const size_t Before = Found.size();
+        findAddressed(*G.getInitializer(), Found);
+        if (Found.size() != Before && G.isConstant())
+          Found.insert(const_cast<GlobalVariable *>(&G));
+      }
+  return Found;
+}
+
+static void moveTable(GlobalVariable &G, unsigned Space) {
+  const bool IsConstant = Space == AddressSpace::Constant;
+  auto *Moved = new GlobalVariable(*G.getParent(), G.getValueType(), IsConstant, G.getLinkage(),
+                                   G.getInitializer(), "", &G, GlobalValue::NotThreadLocal, Space);
   Moved->copyAttributesFrom(&G);
   Moved->takeName(&G);
   G.replaceAllUsesWith(ConstantExpr::getAddrSpaceCast(Moved, G.getType()));
@@ -49,12 +82,18 @@ public:
   MoveTables() : ModulePass(ID) {}
 
   bool runOnModule(Module &M) override {
-    if (!hasPrivateTables(M))
-      return false;
-    for (GlobalVariable &G : make_early_inc_range(M.globals()))
-      if (isPrivateTable(G))
-        moveTable(G);
-    return true;
+    bool Changed = false;
+    if (hasPrivateTables(M))
+      for (GlobalVariable &G : make_early_inc_range(M.globals()))
+        if (isPrivateTable(G)) {
+          moveTable(G, AddressSpace::Constant);
+          Changed = true;
+        }
+    for (GlobalVariable *G : findAddressTables(M)) {
+      moveTable(*G, AddressSpace::Global);
+      Changed = true;
+    }
+    return Changed;
   }
 };
 

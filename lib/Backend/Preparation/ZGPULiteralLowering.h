@@ -14,6 +14,7 @@
 //   ...Loads.cpp       literals, their records and the calls that read them
 //   ...Preamble.cpp    values that the shader's preamble writes instead of the driver
 //   ...Tables.cpp      tables that don't fit: the driver's constant buffer, or the stack
+//   ...StackTables.cpp tables of which the shader needs addresses
 //
 // Registers are counted in components of 32 bits, called slots.
 //
@@ -119,6 +120,8 @@ private:
   };
 
   void lowerConstantArrayAccesses(llvm::Function &F);
+  void copyAddressedTables(llvm::Function &F);
+  llvm::Value *copyTableToStack(llvm::Function &F, llvm::GlobalVariable &G);
   void rewriteTableAccesses(llvm::Function &F);
   llvm::Constant &flatten(const llvm::GlobalVariable &G, llvm::Type *Scalar);
   bool lowerExtractToDCB(llvm::ExtractElementInst &E);
@@ -182,8 +185,12 @@ private:
   std::vector<uint32_t> m_dcbWords;
   llvm::MapVector<llvm::Constant *, DCBBlock> m_dcbBlocks;
   llvm::DenseMap<llvm::Constant *, llvm::AllocaInst *> m_stackCopies;
-  llvm::DenseMap<const llvm::GlobalVariable *, llvm::Constant *> FlatTables;
+  llvm::DenseMap<std::pair<const llvm::GlobalVariable *, llvm::Type *>, llvm::Constant *>
+      FlatTables;
 };
+
+/// A global that a shader reads by an index.
+bool isTable(const llvm::GlobalVariable &G);
 
 /// K with elements of 32 bits: half becomes float, integers are extended with zeros.
 llvm::Constant *widenLiteralTo32Bit(llvm::Constant &K);

@@ -40,7 +40,7 @@ static Type *getFirstScalar(Type *T) {
   return T;
 }
 
-static bool isTable(const GlobalVariable &G) {
+bool isTable(const GlobalVariable &G) {
   Type *T = G.getValueType();
   const bool IsReadHere = G.getAddressSpace() == AddressSpace::Private ||
                           G.getAddressSpace() == AddressSpace::Constant || G.isConstant();
@@ -61,7 +61,7 @@ static GlobalVariable *getTable(Instruction &I, TableAddresses &Addresses, bool 
 
 /// All scalars of G in the order and at the distances in which they lie in memory.
 Constant &ZGPULiteralLowering::flatten(const GlobalVariable &G, Type *Scalar) {
-  Constant *&Flat = FlatTables[&G];
+  Constant *&Flat = FlatTables[{&G, Scalar}];
   if (Flat)
     return *Flat;
   assert(G.hasInitializer() && "No initializer found to replace constant GV");
@@ -101,9 +101,12 @@ void ZGPULiteralLowering::rewriteTableAccesses(Function &F) {
     assert((isa<LoadInst>(Access) || isa<CallInst>(Access)) &&
            "Unable to rewrite constant aggregate access");
     Type *Scalar = getFirstScalar(G->getValueType()), *Ty = Access->getType();
+    const bool IsScalar = Ty->isSingleValueType() && !Ty->isPtrOrPtrVectorTy();
+    if (isa<LoadInst>(Access) && IsScalar &&
+        Ty->getScalarSizeInBits() != Scalar->getScalarSizeInBits())
+      Scalar = Ty->getScalarType(); // a structure's members can have several sizes
     const unsigned Bytes = DL.getTypeStoreSize(Scalar);
-    const bool HasSameSize = (Ty->isSingleValueType() && !Ty->isPtrOrPtrVectorTy()) &&
-                             Ty->getScalarSizeInBits() == Scalar->getScalarSizeInBits();
+    const bool HasSameSize = IsScalar && Ty->getScalarSizeInBits() == Scalar->getScalarSizeInBits();
     if (isa<LoadInst>(Access))
       assert(HasSameSize && "Mismatch between load type and element type");
     [[maybe_unused]] Instruction *II = Access;
@@ -141,6 +144,7 @@ void ZGPULiteralLowering::rewriteTableAccesses(Function &F) {
 
 void ZGPULiteralLowering::lowerConstantArrayAccesses(Function &F) {
   m_stackCopies.clear();
+  copyAddressedTables(F);
   rewriteTableAccesses(F);
 
   const bool MayUseDCB = m_shaderType != ShaderType::RayTracing ||

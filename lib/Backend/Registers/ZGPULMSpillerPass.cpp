@@ -59,6 +59,7 @@ private:
   bool tryLocalMemory();
   bool tryPerWaveLayout(unsigned Available);
   bool tryPerFiberLayout(unsigned Available);
+  bool hasFrame() const;
   bool isBaseRegisterFree() const;
   bool canUseStackPointer() const;
   MachineBasicBlock *getSetupBlock();
@@ -195,7 +196,7 @@ bool SpillArea::tryPerWaveLayout(unsigned Available) {
   int64_t Scale = int64_t(X) * Y * Z;
   bool IsLinear = Y == 1 && Z == 1;
   Register Fiber = getSymbolReg(IsLinear ? "_CL_local_id" : "_CL_local_linear_id");
-  if (Bytes > Available || !fitsAddressImmediate(SlotOffset.back() * Scale * 4) || !Fiber ||
+  if (Bytes > Available || !fitsAddressImmediate(SlotOffset.back() * Scale) || !Fiber ||
       !isBaseRegisterFree()) {
     SlotSize = std::move(RealSizes);
     return false;
@@ -241,10 +242,18 @@ bool SpillArea::tryPerFiberLayout(unsigned Available) {
     return BuildMI(*Setup, Pos, DL, ZII.get(Opcode), Dst);
   };
   constexpr unsigned SP = ZGPU::HW_SP, T = ZGPU::HW_TREG32, MaxMoveImmediate = 1024;
-  Emit(ZGPU::IMUL24ri, SP).addReg(LocalId).addImm(Y * Z).addImm(1);
+  auto Multiply = [&](Register From, unsigned Factor) {
+    if (isUInt<10>(Factor)) {
+      Emit(ZGPU::IMUL24ri, SP).addReg(From).addImm(Factor).addImm(1);
+      return;
+    }
+    Emit(ZGPU::IMOVri, T).addImm(Factor).addImm(1);
+    Emit(ZGPU::IMUL24rr, SP).addReg(From).addReg(T).addImm(1);
+  };
+  Multiply(LocalId, Y * Z);
   if (Y >= 2)
     Emit(ZGPU::IADDrr, SP).addReg(LocalId + 1).addReg(SP).addImm(1);
-  Emit(ZGPU::IMUL24ri, SP).addReg(SP).addImm(SpillBytesPerFiber).addImm(1);
+  Multiply(SP, SpillBytesPerFiber);
   if (UsedBytes > MaxMoveImmediate) {
     Emit(ZGPU::IMOVri, T).addImm(UsedBytes >> 6).addImm(1);
     Emit(ZGPU::IMUL24ri, T).addReg(T).addImm(64).addImm(1);
@@ -268,10 +277,18 @@ bool SpillArea::tryPerFiberLayout(unsigned Available) {
   return true;
 }
 
+bool SpillArea::hasFrame() const {
+  const MachineFrameInfo &Frame = MF.getFrameInfo();
+  for (int I = 0, E = Frame.getObjectIndexEnd(); I < E; ++I)
+    if (!Frame.isDeadObjectIndex(I))
+      return true;
+  return false;
+}
+
 /// Does HW_TREG32 keep its value through the whole function? Frame objects and moves of half values
 /// between files need it later.
 bool SpillArea::isBaseRegisterFree() const {
-  if (MF.getFrameInfo().getNumObjects())
+  if (hasFrame())
     return false;
   for (const MachineBasicBlock &MBB : MF)
     for (const MachineInstr &MI : MBB)
@@ -283,13 +300,14 @@ bool SpillArea::isBaseRegisterFree() const {
 
 /// Private memory needs HW_SP for itself.
 bool SpillArea::canUseStackPointer() const {
-  const MachineFrameInfo &Frame = MF.getFrameInfo();
-  for (int I = 0, E = Frame.getObjectIndexEnd(); I < E; ++I)
-    if (!Frame.isDeadObjectIndex(I))
-      return false;
+  if (hasFrame())
+    return false;
+  auto AccessesStack = [](const MachineInstr &MI) { // a barrier waits for all memory
+    return ZGPUInstrInfo::isLoadStoreInstruction(MI) && ZGPUInstrInfo::mayAccessPrivateMemory(MI);
+  };
   for (const MachineBasicBlock &MBB : MF)
     for (const MachineInstr &MI : MBB)
-      if (ZGPUInstrInfo::mayAccessPrivateMemory(MI) || MI.getOpcode() == ZGPU::STACKADJUST ||
+      if (AccessesStack(MI) || MI.getOpcode() == ZGPU::STACKADJUST ||
           MI.isCall() || any_of(MI.operands(), [](const MachineOperand &MO) {
             return MO.isFI() || (MO.isReg() && MO.getReg() == ZGPU::HW_SP);
           }))

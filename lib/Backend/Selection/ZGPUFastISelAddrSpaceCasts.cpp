@@ -183,6 +183,9 @@ bool ZGPUFastISel::selectAddrSpaceCast(const User &I) {
        *From = dyn_cast<PointerType>(I.getOperand(0)->getType());
   if (!To || !From)
     assert(0 && "Pointer type expected in addrspacecast");
+  if (From->getAddressSpace() == AddressSpace::Global &&
+      To->getAddressSpace() == AddressSpace::Constant) // both are in the same memory
+    return convertGlobalToGeneric(I);
   if (To->getAddressSpace() == AddressSpace::Generic) {
     switch (From->getAddressSpace()) {
     case AddressSpace::Private:

@@ -32,6 +32,17 @@ private:
 
 } // namespace
 
+/// I with all that it is computed from: instructions that were constants.
+static void moveToStart(Instruction &I) {
+  BasicBlock *BB = I.getParent();
+  Instruction *First = BB->getFirstNonPHI();
+  if (&I != First)
+    I.moveBefore(First);
+  for (Value *V : I.operands())
+    if (auto *Operand = dyn_cast<Instruction>(V); Operand && Operand->getParent() == BB)
+      moveToStart(*Operand);
+}
+
 /// Several instructions of a block often use the same address. It moves to the block's start then.
 Instruction *OperandBreaker::convertAddress(ConstantExpr &CE, Instruction *Before) {
   BasicBlock *BB = Before->getParent();
@@ -42,9 +53,7 @@ Instruction *OperandBreaker::convertAddress(ConstantExpr &CE, Instruction *Befor
     Address = New;
     return New;
   }
-  Instruction *First = BB->getFirstNonPHI();
-  if (Old != First)
-    Old->moveBefore(First);
+  moveToStart(*Old);
   return Old;
 }
 

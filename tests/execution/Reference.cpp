@@ -275,13 +275,31 @@ void Interpreter::appendConstant(const Constant *C, std::vector<uint64_t> &Words
         Words.back() += LocalBase;
       return;
     }
-    if (auto *Address = dyn_cast<GEPOperator>(Expression)) {
-      APInt Offset(Layout.getIndexTypeSizeInBits(Address->getType()), 0);
-      appendConstant(cast<Constant>(Address->getPointerOperand()), Words);
-      if (Address->accumulateConstantOffset(Layout, Offset)) {
-        Words.back() += Offset.getSExtValue();
-        return;
-      }
+    std::vector<uint64_t> Operands;
+    for (const Use &U : Expression->operands())
+      appendConstant(cast<Constant>(U), Operands);
+    const unsigned Bits = Layout.getTypeSizeInBits(C->getType());
+    switch (Expression->getOpcode()) {
+    case Instruction::And:
+      Words.push_back(Operands[0] & Operands[1]);
+      return;
+    case Instruction::Sub:
+      Words.push_back(cut(Operands[0] - Operands[1], Bits));
+      return;
+    case Instruction::GetElementPtr: {
+      uint64_t Address = Operands[0];
+      const uint64_t *Index = &Operands[1];
+      for (auto T = gep_type_begin(Expression); T != gep_type_end(Expression); ++T, ++Index)
+        if (StructType *Struct = T.getStructTypeOrNull())
+          Address += Layout.getStructLayout(Struct)->getElementOffset(*Index);
+        else
+          Address += Layout.getTypeAllocSize(T.getIndexedType()) *
+                     SignExtend64(*Index, Layout.getTypeSizeInBits(T.getOperand()->getType()));
+      Words.push_back(cut(Address, Bits));
+      return;
+    }
+    default:
+      break;
     }
   }
   std::string Text;

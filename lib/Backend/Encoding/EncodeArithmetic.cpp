@@ -164,7 +164,7 @@ uint64_t ZGPUMachineEncoder::encodeALU2(const MachineInstr &MI) {
     Word |= Src0Repeat.put(Ops.RepeatCount != 0) | Flat.put(ZGPUInstrInfo::isFLAT(MI)) |
             ShrOrEi.put(bool(Ops.Mods & EndOfInterpolation));
     Facts.UsesLocalMemory = true;
-    ++Facts.Interpolations;
+    Facts.Interpolations += !ZGPUInstrInfo::isFLAT(MI); // which need no barycentrics
     assert(!(HasBaryEI && Ops.Mods & EndOfInterpolation) && "!hasBaryEI");
     HasBaryEI |= bool(Ops.Mods & EndOfInterpolation);
     if (!InPreamble)

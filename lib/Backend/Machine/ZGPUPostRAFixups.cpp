@@ -130,6 +130,9 @@ void ZGPUPostRAFixups::saveAroundBarriers(MachineBasicBlock &MBB) {
       continue;
     }
     for (const MachineOperand &Op : MI.operands())
+      if (Op.isReg() && Op.isDef() && Op.isDead())
+        Registers.erase(Op.getReg()); // the old value is gone, and nobody reads the new one
+    for (const MachineOperand &Op : MI.operands())
       if (Op.isReg() && Op.isDef() && !Op.isDead())
         Add(Op.getReg());
   }

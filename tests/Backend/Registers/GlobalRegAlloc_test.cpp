@@ -2,6 +2,7 @@
 // and must store the same. ZGPU_REGALLOC_RUNS
 // sets how many of each shape are tried (20 by default), ZGPU_REGALLOC_SEED where they begin.
 
+#include "Backend/Machine/Passes.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
 #include "Backend/Registers/GreedyAllocatorOptions.h"
 #include "Backend/Registers/Passes.h"
@@ -159,8 +160,10 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed, Outcome *Resu
     } else {
       PM.add(createZGPUGlobalRegAlloc());
     }
-    if (Options.EnableLMSpilling)
+    if (Options.EnableLMSpilling) { // it can take a temporary register for itself
+      PM.add(createZGPURegRewriterPass());
       PM.add(createZGPULMSpillerPass());
+    }
     PM.run(M);
     if (getenv("ZGPU_REGALLOC_PRINT"))
       MF.print(errs());
@@ -174,7 +177,7 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed, Outcome *Resu
       Problem = "a group isn't in consecutive registers";
     if (MachineInterpreter(MF).run(MaxEvents) != Expected)
       Problem = "the function stores other values";
-    if (!Problem.empty())
+    if (!Problem.empty() || Options.EnableLMSpilling)
       return;
     ZGPURegRewriter().runOnMachineFunction(MF);
     if (getenv("ZGPU_REGALLOC_PRINT"))

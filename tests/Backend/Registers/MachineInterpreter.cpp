@@ -118,6 +118,10 @@ void MachineInterpreter::compute(const MachineInstr &MI) {
     if (Operand(1) != ZGPU::HW_TREG32 && Operand(1) != ZGPU::HW_TREG16)
       break;
     return write(Operand(0), read(Operand(1)) == Immediate(2));
+  case ZGPU::ISHLri: // the place of a fiber in local memory
+    if (Operand(0) != ZGPU::HW_TREG32)
+      break;
+    return write(Operand(0), read(Operand(1)) << Immediate(2));
   case ZGPU::GETBITri:
   case ZGPU::HGETBITri:
     return write(Operand(0), read(Operand(1)) >> Immediate(2) & 1);

@@ -11,7 +11,6 @@ target triple = "q100v1-mobile-win32"
 @__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
 @t = internal addrspace(2) constant [8 x i32] [i32 10, i32 20, i32 30, i32 40, i32 50, i32 60, i32 70, i32 80], align 4
 @u = internal addrspace(2) constant [8 x i32] [i32 11, i32 21, i32 31, i32 41, i32 51, i32 61, i32 71, i32 81], align 4
-@s = internal addrspace(3) global [8 x i32] undef, align 4
 @tt = internal addrspace(2) constant [2 x i32 addrspace(2)*] [i32 addrspace(2)* getelementptr ([8 x i32], [8 x i32] addrspace(2)* @t, i32 0, i32 0), i32 addrspace(2)* getelementptr ([8 x i32], [8 x i32] addrspace(2)* @u, i32 0, i32 0)]
 
 define void @run(i32 addrspace(1)* %in, i32 addrspace(1)* %out) nounwind "kernel" {

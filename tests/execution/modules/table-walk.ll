@@ -9,8 +9,6 @@ target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8
 target triple = "q100v1-mobile-win32"
 @__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>, align 16
 @t = internal addrspace(2) constant [8 x i32] [i32 10, i32 20, i32 30, i32 40, i32 50, i32 60, i32 70, i32 80], align 4
-@u = internal addrspace(2) constant [8 x i32] [i32 11, i32 21, i32 31, i32 41, i32 51, i32 61, i32 71, i32 81], align 4
-@s = internal addrspace(3) global [8 x i32] undef, align 4
 
 define void @main() {
 entry:
@@ -42,8 +40,6 @@ declare void @llvm.zgpu.store.uav.i32.v1i32(i32, i32, i32, i32, <1 x i32>)
 !zgpu.module.shader.stage = !{!0}
 !zgpu.constant_store.limits = !{!1}
 !zgpu.constant_store.reg.index.limits = !{!2}
-!zgpu.local.scratch.mem.used = !{!3}
 !0 = !{i32 5}
 !1 = !{i32 192}
 !2 = !{i32 512}
-!3 = !{i32 32}

@@ -174,6 +174,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createDeadStoreEliminationPass());
   if (!DisableLateMemCpyOpt)
     addPass(PM, createMemCpyOptPass());
+  addPass(PM, createPartialDelinearizationPass());
   if (!ReducedOptimization) {
     addCFGSimplification(PM);
     addPass(PM, createIfConversionPass());

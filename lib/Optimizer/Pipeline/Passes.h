@@ -36,6 +36,9 @@ llvm::FunctionPass *createInstPatternMatchPass();
 /// Texture samples and derivatives that an earlier call has answered already.
 llvm::FunctionPass *createDerivativeMergingPass();
 
+/// What is multiplied with a shadow is only computed in the light.
+llvm::FunctionPass *createPartialDelinearizationPass();
+
 } // namespace zgpu
 
 #endif

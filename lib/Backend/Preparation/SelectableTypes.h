@@ -90,6 +90,7 @@ private:
   void splitPhi(llvm::PHINode &Phi);
   llvm::Value *castThroughInteger(llvm::Value *V, llvm::Type *To);
   llvm::Value *extendElements(llvm::Value *Vector);
+  llvm::Value *getPieceOfElement(llvm::Value *Vector, const llvm::ConstantInt &Index);
   llvm::Value *makeWordIndex(llvm::Value *Index, bool IsSigned);
 
   // Odd widths.

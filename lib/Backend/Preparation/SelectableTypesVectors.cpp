@@ -8,6 +8,7 @@
 
 #include "Backend/Preparation/SelectableTypes.h"
 #include "llvm/Analysis/VectorUtils.h"
+#include "llvm/CodeGen/ValueTypes.h"
 
 using namespace llvm;
 
@@ -146,8 +147,27 @@ Value *TypeRewriter::extendElements(Value *Vector) {
       Vector, FixedVectorType::get(getContainer(Ty->getElementType()), Ty->getNumElements()));
 }
 
+/// LLVM cuts an element of a long vector into pieces by giving the whole vector another type, of
+/// which there may be none. Returns null when Vector isn't such a one.
+Value *TypeRewriter::getPieceOfElement(Value *Vector, const ConstantInt &Index) {
+  auto *Cast = dyn_cast<BitCastInst>(Vector);
+  auto *From = Cast ? dyn_cast<FixedVectorType>(Cast->getSrcTy()) : nullptr;
+  Type *To = Vector->getType()->getScalarType();
+  if (!From || EVT::getEVT(Vector->getType()).isSimple() || Index.getValue().ugt(UINT16_MAX) ||
+      From->getScalarSizeInBits() <= To->getScalarSizeInBits())
+    return nullptr;
+  const uint64_t Bits = To->getScalarSizeInBits(), FirstBit = Index.getZExtValue() * Bits;
+  const unsigned Width = From->getScalarSizeInBits();
+  Value *Element = B.CreateExtractElement(Cast->getOperand(0), B.getInt32(FirstBit / Width));
+  Element = B.CreateLShr(B.CreateBitCast(Element, B.getIntNTy(Width)), FirstBit % Width);
+  return B.CreateBitCast(B.CreateTrunc(Element, B.getIntNTy(Bits)), To);
+}
+
 Value *TypeRewriter::visitExtractElementInst(ExtractElementInst &I) {
   Value *Vector = I.getVectorOperand(), *Index = I.getIndexOperand();
+  if (auto *Known = dyn_cast<ConstantInt>(Index))
+    if (Value *Piece = getPieceOfElement(Vector, *Known))
+      return Piece;
   if (Value *Word = makeWordIndex(Index, false)) {
     I.setOperand(1, Word);
     return &I;

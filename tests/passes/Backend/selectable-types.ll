@@ -137,3 +137,15 @@ define i1 @only_flag(<1 x i1> %x) {
   %f = bitcast <1 x i1> %x to i1
   ret i1 %f
 }
+
+; A byte of a long vector's element; there is no type for the vector of all bytes.
+; CHECK-LABEL: @byte_of_long_vector
+; CHECK: %[[ELEMENT:.*]] = extractelement <24 x i32> %v, i32 4
+; CHECK-NEXT: lshr i32 %[[ELEMENT]], 8
+; CHECK-NOT: <96 x i8>
+; CHECK: ret
+define i8 @byte_of_long_vector(<24 x i32> %v) {
+  %bytes = bitcast <24 x i32> %v to <96 x i8>
+  %byte = extractelement <96 x i8> %bytes, i64 17
+  ret i8 %byte
+}

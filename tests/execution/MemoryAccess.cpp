@@ -460,7 +460,7 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
 
 void Machine::shuffle(const ISAInstruction &I, Wave &W, LaneList &Active) {
   const auto &M = std::get<ISALdstModifiers>(I.modifiers);
-  const int Size = W.Lanes.size(), Cluster = M.width ? M.width : Size;
+  const int Size = W.Lanes.size(), Cluster = M.width ? M.width : int(P.WaveSize);
   SmallVector<std::pair<Lane *, uint32_t>, 64> Results;
   for (Lane *L : Active) {
     const int Own = L - W.Lanes.data(), Base = Own / Cluster * Cluster;

@@ -86,13 +86,10 @@ Value *Expander::expandShuffleLoop(CallInst &Call) {
   }
   Value *Distance = Call.getArgOperand(1);
   if (Mode == Indexed) {
-    // Counted upwards, and around where it would be negative.
+    // This way there and back never leaves the subgroup, also where a wave holds two of them.
     Value *Lane = Builder.CreateZExtOrTrunc(Call.getArgOperand(5), Word);
-    Distance = Builder.CreateSub(Lane, Distance);
-    Value *SubgroupSize = Builder.CreateAdd(createWaveMask(Builder), One);
-    Distance = Builder.CreateSelect(Builder.CreateICmpSLT(Distance, Zero),
-                                    Builder.CreateAdd(Distance, SubgroupSize), Distance);
-    Mode = UpAround;
+    Distance = Builder.CreateXor(Lane, Distance);
+    Mode = Xor;
   }
   Value *Published = createCall(Builder, Intrinsic::zgpu_alloc_temp_regs, {Register},
                                 {Builder.getInt32(FullUniformRegister), One, Builder.getInt64(0)});

@@ -35,8 +35,9 @@ public:
          PackingRules Rules)
       : M(M), Target(*Updater.getModule()), Kind(Kind), ShaderStage(ShaderStage), Updater(Updater),
         Rules(Rules), IsInput(Kind == SymbolKind::Input) {
+    const bool IsRead = IsInput || Kind == SymbolKind::PatchInput;
     buildGlobalToMetadataMap(
-        Nodes, M.getNamedMetadata(IsInput ? ModuleName::SymbolsInput : ModuleName::SymbolsOutput));
+        Nodes, M.getNamedMetadata(IsRead ? ModuleName::SymbolsInput : ModuleName::SymbolsOutput));
   }
 
   uint32_t run(VirtualLocations &Locations, ArrayRef<GL_SYMBOL *> Symbols, const BitVector *Skip) {

@@ -27,6 +27,7 @@ constexpr uint32_t TessControlStage = 1, GeometryStage = 3, FragmentStage = 4;
 
 // What the driver chooses for programs whose stages share memory.
 constexpr uint32_t PatchVertices = 3, PrimitiveSize = 2048, MostPrimitives = 64;
+constexpr uint32_t TriangleFactorBytes = 16, TriangleOuterBytes = 12;
 constexpr uint64_t PatchMemory = 0x70000000, FactorMemory = 0x71000000;
 
 const std::initializer_list<uint32_t> OutputLists = {Kind::Output, Kind::BuiltInOutput,
@@ -252,7 +253,17 @@ unsigned ProgramRun::countGroupsTogether(const StageRecords &Records) const {
 /// Values that a driver knows: here nothing is turned, scaled or moved.
 void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) {
   auto number = [](float Value) { return TestValue{FloatToBits(Value), true}; };
+  auto Control = Program.Stages.find(TessControlStage);
+  const auto Hull = Control == Program.Stages.end()
+                        ? zcc::metadata::IBIS_HS_MERGED_SHADER_DESC()
+                        : Control->second->hull;
   const std::map<StringRef, TestValues> Known = {
+      {"$TessControlPointCountUint32", {{Hull.outputControlPointCount}}},
+      {"$TessControlPointSizeUint32", {{Hull.vertexSize}}},
+      {"$TessPatchConstSizeUint32", {{Hull.patchConstSizeInBytes}}},
+      {"$TessPatchTessFactorSizeUint32", {{TriangleFactorBytes}}},
+      {"$TessPatchTessOuterSizeUint32", {{TriangleOuterBytes}}},
+      {"$GLPatchVerticesInUint32", {{PatchVertices}}},
       {"$FragCoordRotMat2", {number(1), number(0), number(0), number(1)}},
       {"$FragCoordBottomLeftVec2", {number(0), number(0)}},
       {"$FragCoordZScaleOffsetVec2", {number(1), number(0)}},

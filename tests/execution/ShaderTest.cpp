@@ -97,6 +97,13 @@ void ShaderTest::add(ShaderTest Other) {
   Error = Error.empty() ? Other.Error : Error;
 }
 
+void ProgramView::add(const ProgramView &Other) {
+  Stages.insert(Other.Stages.begin(), Other.Stages.end());
+  BinningStages.insert(Other.BinningStages.begin(), Other.BinningStages.end());
+  Captures = Other.Captures ? Other.Captures : Captures;
+  ChipId = Other.ChipId;
+}
+
 std::map<std::string, uint32_t> numberStorageBuffers(StringRef Module) {
   constexpr size_t HeaderWords = 5;
   enum : uint32_t {

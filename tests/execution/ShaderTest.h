@@ -47,6 +47,9 @@ struct ProgramView {
   bool HasWideAddresses = false;
   bool IsSpirv = false;
   std::map<std::string, uint32_t> BufferSlots; ///< of SPIR-V, by SET.BINDING
+
+  /// The stages of another program beside those of this one.
+  void add(const ProgramView &Other);
 };
 
 /// The numbers of a module's storage buffers.

@@ -113,6 +113,10 @@ def write(seed):
         if used + v.size <= MOST_LOCATIONS:
             varyings.append(v)
             used += v.size
+    # Values of a patch, declared in another order by each of the two stages.
+    patches = rng.sample(range(1, 40), rng.randint(0, 5)) if 'tesc' in chain else []
+    shapes = {p: rng.choice(['float', 'vec2', 'vec3', 'vec4', 'mat2', 'mat3x4']) for p in patches}
+    orders = {'tesc': rng.sample(patches, len(patches)), 'tese': rng.sample(patches, len(patches))}
     # Transform feedback, of floats or of integers.
     captured, with_integers = [], rng.random() < .3
     for v in varyings:
@@ -155,6 +159,24 @@ def write(seed):
                     body += f'  {v.access(own, name, path)} = {scalar}({value}.0 * one.x);\n'
                 else:
                     body += f'  {v.access(own, name, path, to)} = {v.access(previous, name, path, source)};\n'
+        for p in orders.get(stage, []):
+            text += f'patch {"out" if stage == "tesc" else "in"} {shapes[p]} p{p};\n'
+            for number, shape in enumerate(SHAPES[shapes[p]]):
+                if stage == 'tesc':
+                    body += f'  p{p}{shape} = {p + number}.0;\n'
+                else:
+                    body += f'  if (p{p}{shape} != {p + number}.0) wrong = {1000 + 10 * p + number}.0;\n'
+        # What the evaluation shader has found goes on to the fragment shader.
+        if patches and stage in ('tese', 'geom'):
+            text += f'flat out float wrong_{own};\n'
+            if stage == 'tese':
+                body = '  float wrong = 0.0;\n' + body + f'  wrong_{own} = wrong;\n'
+            else:
+                text += f'flat in float wrong_{previous}[];\n'
+                body += f'  wrong_{own} = wrong_{previous}[i];\n'
+        if patches and stage == 'frag':
+            text += f'flat in float wrong_{previous};\n'
+            body += f'  if (wrong_{previous} != 0.0) colour = wrong_{previous};\n'
         if stage == 'vert':
             body += '  gl_Position = one;\n'
         elif stage == 'tesc':

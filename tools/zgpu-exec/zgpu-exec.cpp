@@ -28,6 +28,7 @@ static constexpr char Help[] =
     "  -O0 to -O3    how much to optimise; 2 without it\n"
     "  --option N=V  set option N of the code generator; for shaders an option of the driver\n"
     "  --switch S=V  set one of its switches, such as gra-stress-test=1\n"
+    "  --separate    each stage is linked by itself, and finds the next one by its locations\n"
     "  --all         for a chip of each generation, at all levels\n"
     "  --verify      check the machine code behind each pass\n"
     "  --interpret   print the results that the module's IR gives, and compile nothing\n"
@@ -132,6 +133,7 @@ static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests
 struct ShaderRuns {
   std::string Options, EntryPoint;
   bool IsVerbose = false;
+  bool IsSeparate = false; ///< each stage is a program of its own
   CycleReport CyclesAs = CycleReport::None;
 };
 
@@ -159,24 +161,38 @@ static bool runShaders(const std::vector<std::string> &Files,
     const std::string Where =
         Requests.size() == 1 ? "" : Request.Chip + " -O" + std::to_string(Request.OptLevel) + ": ";
     const GpuCapabilities *Chip = findChip(Request.Chip.empty() ? "q100v1" : Request.Chip);
-    ShaderDriver Driver(Chip->getChipId(), Request.OptLevel, Runs.Options);
-
-    std::vector<uint32_t> Stages;
-    for (const std::string &File : Files)
-      Stages.push_back(getShaderStage(File, Runs.EntryPoint));
-    Driver.setCaptures(Test.Captures);
-    execution::ProgramQuestion Question(Stages, !Test.Captures.empty());
-    void *Answer = nullptr;
-    const BuiltProgram Program =
-        buildProgram(Driver, Files, Runs.EntryPoint, false, {{Question.getTree(), &Answer}});
-    if (!Program.IsDone || !Answer) {
+    // Answers live as long as their driver.
+    std::vector<std::unique_ptr<ShaderDriver>> Drivers;
+    execution::ProgramView View;
+    bool IsDone = true;
+    auto Build = [&](ArrayRef<std::string> Part) {
+      ShaderDriver &Driver = *Drivers.emplace_back(std::make_unique<ShaderDriver>(
+          Chip->getChipId(), Request.OptLevel, Runs.Options));
+      std::vector<uint32_t> Stages;
+      for (const std::string &File : Part)
+        Stages.push_back(getShaderStage(File, Runs.EntryPoint));
+      Driver.setCaptures(Test.Captures);
+      execution::ProgramQuestion Question(Stages, !Test.Captures.empty());
+      void *Answer = nullptr;
+      const BuiltProgram Program =
+          buildProgram(Driver, Part, Runs.EntryPoint, false, {{Question.getTree(), &Answer}});
+      if (Program.IsDone && Answer)
+        View.add(Question.read(Answer, Chip->getChipId()));
+      else
+        IsDone = false;
+    };
+    if (Runs.IsSeparate)
+      for (const std::string &File : Files)
+        Build(File);
+    else
+      Build(Files);
+    if (!IsDone) {
       errs() << Files.front() << ": " << Where << "there is no program\n";
       IsRight = false;
       continue;
     }
     if (Test.Results.empty() && Test.Error.empty())
       continue; // it was only to be compiled
-    execution::ProgramView View = Question.read(Answer, Chip->getChipId());
     for (const std::string &File : Files)
       if (auto Module = MemoryBuffer::getFile(File);
           Module && (View.IsSpirv |= StringRef(File).endswith(".spv")))
@@ -206,6 +222,8 @@ int main(int NumWords, char **Words) {
     }
     if (Word == "--chip" && I + 1 < NumWords) {
       Request.Chip = Words[++I];
+    } else if (Word == "--separate") {
+      Runs.IsSeparate = true;
     } else if (Word == "--option" && I + 1 < NumWords) {
       auto [Number, Value] = StringRef(Words[++I]).split('=');
       uint32_t N, V;

@@ -1,7 +1,9 @@
 #!/usr/bin/env python3
 """Writes random programs whose stages hand values on to one another, and runs them.
 
-  random_interfaces.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
+  random_interfaces.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...] [--separate]
+
+With --separate, all varyings have locations, and each stage is linked by itself.
 
 Each varying has a value of its own. The stages between copy it, and the fragment shader gives 0, or the number of a
 component that didn't arrive. Programs that go wrong stay in the current folder.
@@ -52,6 +54,7 @@ class Varying:
         self.is_patch = False
         self.size = sum(locations(t) * max(s, 1) for _, t, s, _ in self.members)
         self.base = rng.randint(0, 40)
+        self.layout = ''
 
     def components(self):
         """(path, type, value) of each number in it."""
@@ -78,13 +81,13 @@ class Varying:
         if self.kind in ('plain', 'array'):
             name, type_name, size, precision = self.members[0]
             array = f'[{size}]' if size else ''
-            return f'{flat}{direction} {precision} {type_name} {stage}{self.number}{index}{array};\n'
+            return f'{self.layout}{flat}{direction} {precision} {type_name} {stage}{self.number}{index}{array};\n'
         if self.kind == 'struct':
-            return f'{flat}{direction} S{self.number} {stage}{self.number}{index};\n'
+            return f'{self.layout}{flat}{direction} S{self.number} {stage}{self.number}{index};\n'
         lines = ''.join(f'  {flat}{precision} {type_name} {self.member_name(stage, name)}{f"[{size}]" if size else ""};\n'
                         for name, type_name, size, precision in self.members)
         instance = f' {stage}{self.number}{index}' if self.has_instance or index else ''
-        return f'{direction} B{stage}{self.number} {{\n{lines}}}{instance};\n'
+        return f'{self.layout}{direction} B{stage}{self.number} {{\n{lines}}}{instance};\n'
 
     def capture_names(self, stage):
         if self.kind in ('plain', 'array'):
@@ -104,7 +107,7 @@ HEADS = {'vert': 'in vec4 one;\n', 'tesc': 'layout(vertices = 3) out;\n', 'tese'
          'frag': 'out highp float colour;\n'}
 
 
-def write(seed):
+def write(seed, is_separate):
     rng = random.Random(seed)
     chain = rng.choice(CHAINS)
     varyings, used = [], 0
@@ -113,9 +116,17 @@ def write(seed):
         if used + v.size <= MOST_LOCATIONS:
             varyings.append(v)
             used += v.size
+    if is_separate or rng.random() < .3:
+        location, gaps = 0, MOST_LOCATIONS - used
+        for v in rng.sample(varyings, len(varyings)):
+            gap = rng.randint(0, min(gaps, 2))
+            location, gaps = location + gap, gaps - gap
+            v.layout = f'layout(location = {location}) '
+            location += v.size
     # Values of a patch, declared in another order by each of the two stages.
     patches = rng.sample(range(1, 40), rng.randint(0, 5)) if 'tesc' in chain else []
     shapes = {p: rng.choice(['float', 'vec2', 'vec3', 'vec4', 'mat2', 'mat3x4']) for p in patches}
+    places = {p: sum(locations(shapes[q]) for q in patches[:i]) for i, p in enumerate(patches)}
     orders = {'tesc': rng.sample(patches, len(patches)), 'tese': rng.sample(patches, len(patches))}
     # Transform feedback, of floats or of integers.
     captured, with_integers = [], rng.random() < .3
@@ -160,6 +171,7 @@ def write(seed):
                 else:
                     body += f'  {v.access(own, name, path, to)} = {v.access(previous, name, path, source)};\n'
         for p in orders.get(stage, []):
+            text += f'layout(location = {places[p]}) ' if is_separate else ''
             text += f'patch {"out" if stage == "tesc" else "in"} {shapes[p]} p{p};\n'
             for number, shape in enumerate(SHAPES[shapes[p]]):
                 if stage == 'tesc':
@@ -168,13 +180,15 @@ def write(seed):
                     body += f'  if (p{p}{shape} != {p + number}.0) wrong = {1000 + 10 * p + number}.0;\n'
         # What the evaluation shader has found goes on to the fragment shader.
         if patches and stage in ('tese', 'geom'):
-            text += f'flat out float wrong_{own};\n'
+            last = f'layout(location = {MOST_LOCATIONS + 1}) ' if is_separate else ''
+            text += f'{last}flat out float wrong_{own};\n'
             if stage == 'tese':
                 body = '  float wrong = 0.0;\n' + body + f'  wrong_{own} = wrong;\n'
             else:
-                text += f'flat in float wrong_{previous}[];\n'
+                text += f'{last}flat in float wrong_{previous}[];\n'
                 body += f'  wrong_{own} = wrong_{previous}[i];\n'
         if patches and stage == 'frag':
+            text += f'layout(location = {MOST_LOCATIONS + 1}) ' if is_separate else ''
             text += f'flat in float wrong_{previous};\n'
             body += f'  if (wrong_{previous} != 0.0) colour = wrong_{previous};\n'
         if stage == 'vert':
@@ -196,9 +210,11 @@ def write(seed):
 
 def main(tool, first, count, *options):
     wrong = 0
-    arguments = [part for option in options for part in ('--option', option)]
+    is_separate = '--separate' in options
+    arguments = ['--separate'] if is_separate else []
+    arguments += [part for option in options if option != '--separate' for part in ('--option', option)]
     for seed in range(int(first), int(first) + int(count)):
-        files = write(seed)
+        files = write(seed, is_separate)
         with tempfile.TemporaryDirectory() as folder:
             names = [os.path.join(folder, f'i{seed}.{stage}') for stage in files]
             for name, text in zip(names, files.values()):

@@ -171,8 +171,16 @@ static bool runShaders(const std::vector<std::string> &Files,
       std::vector<uint32_t> Stages;
       for (const std::string &File : Part)
         Stages.push_back(getShaderStage(File, Runs.EntryPoint));
-      Driver.setCaptures(Test.Captures);
-      execution::ProgramQuestion Question(Stages, !Test.Captures.empty());
+      // Of separate programs the last one in front of the rasteriser captures.
+      const bool Captures =
+          !Test.Captures.empty() &&
+          (Part.size() > 1 || Files.size() == 1 ||
+           (Stages.front() != ShaderStage::Fragment &&
+            (Part.end() == ArrayRef<std::string>(Files).end() ||
+             getShaderStage(*Part.end(), Runs.EntryPoint) == ShaderStage::Fragment)));
+      if (Captures)
+        Driver.setCaptures(Test.Captures);
+      execution::ProgramQuestion Question(Stages, Captures);
       void *Answer = nullptr;
       const BuiltProgram Program =
           buildProgram(Driver, Part, Runs.EntryPoint, false, {{Question.getTree(), &Answer}});
@@ -182,8 +190,8 @@ static bool runShaders(const std::vector<std::string> &Files,
         IsDone = false;
     };
     if (Runs.IsSeparate)
-      for (const std::string &File : Files)
-        Build(File);
+      for (size_t I = 0; I != Files.size(); ++I)
+        Build(ArrayRef<std::string>(Files).slice(I, 1));
     else
       Build(Files);
     if (!IsDone) {

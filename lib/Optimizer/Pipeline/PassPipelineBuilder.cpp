@@ -188,6 +188,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createUnifyFunctionExitNodesPass());
   if (FinalMemCpyOpt)
     addPass(PM, createMemCpyOptPass());
+  // The back end compares with one case after the other. A tree needs three compares for eight.
+  addPass(PM, createLowerSwitchPass());
 }
 
 void PassPipelineBuilder::populateLatePipeline(legacy::PassManagerBase &PM) {

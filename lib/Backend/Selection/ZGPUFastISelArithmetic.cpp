@@ -8,6 +8,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Negations.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 
@@ -90,6 +91,12 @@ bool ZGPUFastISel::emitBinaryOp(const Instruction &I, const BinaryOpcodes &Table
                                 uint64_t &Mods) {
   auto IsNumber = [](const Value *V) { return isa<ConstantInt>(V) || isa<ConstantFP>(V); };
   const Value *A0 = I.getOperand(0), *A1 = I.getOperand(1);
+  if (I.getType()->isFloatingPointTy()) {
+    bool Negates0 = false, Negates1 = false;
+    A0 = takeNegation(I, A0, Negates0);
+    A1 = takeNegation(I, A1, Negates1);
+    Mods ^= (Negates0 ? NegateSource0 : 0) | (Negates1 ? NegateSource1 : 0);
+  }
   const bool IsCommutative = Table.rr != ZGPU::ISUBrr && Table.rr != ZGPU::HISUBrr &&
                              Table.rr != ZGPU::USUBrr && Table.rr != ZGPU::HUSUBrr;
   if (IsNumber(A0) && !IsNumber(A1) && IsCommutative) {

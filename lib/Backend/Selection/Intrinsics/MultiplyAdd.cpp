@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Negations.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
@@ -67,9 +68,18 @@ static unsigned ZGPUGetMadOpcode(ZGPUFastISel &S, const CallInst &Call, Register
 bool ZGPUHandleMad(ZGPUFastISel &S, const CallInst &Call, bool Saturate, bool Converted) {
   uint64_t Mods = S.addUniformityFlags(Call, Mod::ComponentX | (Saturate ? Mod::Saturate : 0) |
                                                  (Converted ? Mod::SwapPrecision : 0));
-  const Value *V0 = Call.getArgOperand(0), *V1 = Call.getArgOperand(1);
+  const Value *V0 = Call.getArgOperand(0), *V1 = Call.getArgOperand(1),
+              *Addend = Call.getArgOperand(2);
+  if (getIntrinsicID(&Call) == Intrinsic::zgpu_mad) {
+    bool NegatesProduct = false, NegatesAddend = false;
+    V0 = takeNegation(Call, V0, NegatesProduct);
+    V1 = takeNegation(Call, V1, NegatesProduct);
+    Addend = takeNegation(Call, Addend, NegatesAddend);
+    Mods = Mod::source(0).set(Mods, NegatesProduct ? Negate : 0);
+    Mods = Mod::source(2).set(Mods, NegatesAddend ? Negate : 0);
+  }
   Register A = S.getRegForValue(V0), B = S.getRegForValue(V1);
-  Register C = S.getRegForValue(Call.getArgOperand(2));
+  Register C = S.getRegForValue(Addend);
   auto IsConstReg = [&](Register Reg) { return S.TRI.isConstRegisterClass(S.getRegClass(Reg)); };
 
   // Source 1 can't be a constant register. These two take different halves of their factors.

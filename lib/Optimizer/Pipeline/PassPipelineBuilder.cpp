@@ -7,6 +7,7 @@
 #include "Optimizer/Generic/VectorReplacement.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Pipeline/Passes.h"
+#include "Optimizer/Scalar/SplitArrayOfStruct.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
 #include "llvm/IR/LegacyPassManager.h"
@@ -146,6 +147,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
   if (EarlyMemCpyOpt)
     addPass(PM, createMemCpyOptPass());
   if (!DisableScalarRepl) {
+    addPass(PM, createSplitArrayOfStructPass());
     addPass(PM, createSROAPass());
     addPass(PM, createVROAPass());
   }
@@ -201,6 +203,7 @@ void PassPipelineBuilder::populateLatePipeline(legacy::PassManagerBase &PM) {
   addCFGSimplification(PM);
   addPass(PM, createEarlyCSEPass());
   addPass(PM, createAggressiveDCEPass());
+  addPass(PM, createSplitArrayOfStructPass());
   addPass(PM, createSROAPass());
   addPass(PM, createVROAPass());
   addPass(PM, createAggressiveDCEPass());

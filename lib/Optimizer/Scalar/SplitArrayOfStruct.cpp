@@ -1,0 +1,154 @@
+//===- SplitArrayOfStruct.cpp - An array for each member ------------------===//
+//
+// An array can go into registers when all of its elements are alike. Those of a structure with
+// several types aren't, but the members by themselves are:
+//
+//   %a = alloca [3 x { float, <4 x float> }]  =>  %a.0 = alloca [3 x float]
+//                                                 %a.1 = alloca [3 x <4 x float>]
+//   getelementptr %a, 0, %i, 1                =>  getelementptr %a.1, 0, %i
+//
+// Members that are structures again are split again. An array stays whole when somebody uses more
+// of it than a member, or gets its address.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Scalar/SplitArrayOfStruct.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+class SplitArrayOfStruct : public FunctionPass {
+public:
+  static char ID;
+  SplitArrayOfStruct() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "ZGPU Split Array Of Struct Opt"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  bool runOnFunction(Function &F) override;
+};
+
+} // namespace
+
+static StructType *getElementStruct(const AllocaInst &Array) {
+  auto *T = dyn_cast<ArrayType>(Array.getAllocatedType());
+  return T && !Array.isArrayAllocation() ? dyn_cast<StructType>(T->getElementType()) : nullptr;
+}
+
+static bool startsAtZero(const GetElementPtrInst &Address) {
+  return match(Address.getOperand(1), PatternMatch::m_Zero());
+}
+
+/// A pointer that is only used to mark when its array is alive.
+static bool isLifetimeCast(const Instruction &I) {
+  return isa<BitCastInst>(I) && all_of(I.users(), [](const User *Mark) {
+           return cast<Instruction>(Mark)->isLifetimeStartOrEnd();
+         });
+}
+
+/// Does everybody who uses the address of a member stay in it?
+static bool isSplittableUse(const Value &Member) {
+  return all_of(Member.users(), [&](const User *U) {
+    if (auto *Load = dyn_cast<LoadInst>(U))
+      return Load->isSimple() && !Load->getType()->isStructTy();
+    if (auto *Store = dyn_cast<StoreInst>(U))
+      return Store->isSimple() && Store->getValueOperand() != &Member &&
+             !Store->getValueOperand()->getType()->isStructTy();
+    if (auto *Address = dyn_cast<GetElementPtrInst>(U))
+      return startsAtZero(*Address) && isSplittableUse(*Address);
+    if (auto *Cast = dyn_cast<BitCastInst>(U)) {
+      const unsigned Bits = Cast->getType()->getPointerElementType()->getPrimitiveSizeInBits();
+      return Bits && isSplittableUse(*Cast) &&
+             Bits == Member.getType()->getPointerElementType()->getPrimitiveSizeInBits();
+    }
+    return false;
+  });
+}
+
+/// The addresses of members. Returns false when the array has to stay whole.
+static bool findMembers(Value &Array, SmallVectorImpl<GetElementPtrInst *> &Members) {
+  for (User *U : Array.users()) {
+    if (isLifetimeCast(*cast<Instruction>(U)))
+      continue;
+    auto *Address = dyn_cast<GetElementPtrInst>(U);
+    if (!Address || !startsAtZero(*Address) || Address->getNumIndices() < 2)
+      return false;
+    if (Address->getNumIndices() > 2) {
+      if (!isSplittableUse(*Address))
+        return false;
+      Members.push_back(Address);
+      continue;
+    }
+    for (User *OfElement : Address->users()) {
+      auto *Member = dyn_cast<GetElementPtrInst>(OfElement);
+      if (!Member || !startsAtZero(*Member) || Member->getNumIndices() < 2 ||
+          !isSplittableUse(*Member))
+        return false;
+      Members.push_back(Member);
+    }
+  }
+  return true;
+}
+
+static void eraseWithUsers(Instruction &I) {
+  while (!I.use_empty())
+    eraseWithUsers(*cast<Instruction>(I.user_back()));
+  I.eraseFromParent();
+}
+
+static void split(AllocaInst &Array, ArrayRef<GetElementPtrInst *> Members,
+                  SmallVectorImpl<AllocaInst *> &NewArrays) {
+  StructType *Struct = getElementStruct(Array);
+  const uint64_t Count = cast<ArrayType>(Array.getAllocatedType())->getNumElements();
+  IRBuilder<> Builder(&Array);
+  const size_t First = NewArrays.size();
+  for (Type *T : Struct->elements())
+    NewArrays.push_back(Builder.CreateAlloca(ArrayType::get(T, Count)));
+
+  for (GetElementPtrInst *Member : Members) {
+    // Either all indices stand in one address, or those of the element in another one.
+    auto *Element = dyn_cast<GetElementPtrInst>(Member->getPointerOperand());
+    const unsigned MemberIndex = Element ? 1 : 2;
+    SmallVector<Value *, 4> Indices(Member->idx_begin(), Member->idx_end());
+    AllocaInst *Own = NewArrays[First + cast<ConstantInt>(Indices[MemberIndex])->getZExtValue()];
+    if (Element)
+      Indices[MemberIndex] = Element->getOperand(2);
+    else
+      Indices.erase(Indices.begin() + MemberIndex);
+    Builder.SetInsertPoint(Member);
+    Value *New = Builder.CreateGEP(Own->getAllocatedType(), Own, Indices);
+    if (auto *Address = dyn_cast<GetElementPtrInst>(New))
+      Address->setIsInBounds(Member->isInBounds());
+    Member->replaceAllUsesWith(New);
+  }
+  eraseWithUsers(Array);
+}
+
+bool SplitArrayOfStruct::runOnFunction(Function &F) {
+  SmallVector<AllocaInst *, 8> Worklist;
+  for (Instruction &I : F.getEntryBlock())
+    if (auto *Array = dyn_cast<AllocaInst>(&I))
+      Worklist.push_back(Array);
+  bool Changed = false;
+  while (!Worklist.empty()) {
+    AllocaInst *Array = Worklist.pop_back_val();
+    SmallVector<GetElementPtrInst *, 16> Members;
+    if (!getElementStruct(*Array) || !findMembers(*Array, Members))
+      continue;
+    split(*Array, Members, Worklist);
+    Changed = true;
+  }
+  return Changed;
+}
+
+char SplitArrayOfStruct::ID = 0;
+static PassEntry<SplitArrayOfStruct> Entry("SplitArrayOfStruct", "Split arrays of structures");
+
+FunctionPass *createSplitArrayOfStructPass() { return new SplitArrayOfStruct(); }
+
+} // namespace zgpu

@@ -185,6 +185,7 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
 void ZGPUPassConfig::addPreRegAlloc() {
   if (!ZTM.getCompileOptions().DisableCrossCFGHoist)
     addPass(createZGPUCrossCFGHoist());
+  addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler, /*IsPostRA=*/false));
   addPass(createZGPUPostSchedPeephole());
   if (ZTM.getCompileOptions().EnableEarlyPreamble)
     addPass(createZGPUEarlyPreamble());

@@ -1,15 +1,18 @@
 //===- ZGPUScheduleDAG.h - Orders the instructions of one function --------===//
 //
-// The scheduler pass makes one of these for each machine function, cuts the blocks into regions and
-// has them scheduled one by one:
+// The scheduler pass makes one of these for each machine function and hands it the blocks. Each is
+// cut into regions at the instructions that keep their place:
 //
-//   runRegion     builds the graph of the region, decides how to schedule it, and puts the units
-//                 in order
-//   emitSchedule  writes the order back
+//   %1 = LDCAii ...             %1 = LDCAii ...
+//   %2 = FADDrr %1, ...         %3 = LDCAii ...
+//   %3 = LDCAii ...        ->   %2 = FADDrr %1, ...
+//   BAR                         BAR
 //
-// The work is spread over files by what it is about: SchedGraph.cpp (units), RegisterDeps.cpp and
-// MemoryOrder.cpp (edges), GraphAnnotations.cpp (who waits for whom), SchedRegion.cpp (the driver),
-// SchedModes.cpp (ZGPUSchedMode) and SchedLoops.cpp (the two loops).
+// For a region, SchedGraphBuilder finds out what must come before what, SchedModes.cpp decides by
+// which policy to choose, and the loops of SchedLoops.cpp take the best ready unit until none is
+// left. Before register allocation they go from the end of a region to its start, because then the
+// live registers are known at each step; behind it from the start to the end, because then it is
+// known what is still on its way.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,12 +20,14 @@
 #define ZGPU_BACKEND_SCHEDULING_ZGPUSCHEDULEDAG_H
 
 #include "Backend/Scheduling/SchedUnit.h"
+#include "Backend/Scheduling/ZGPUGraphColoring.h"
 #include "Backend/Scheduling/ZGPUReadyQueue.h"
 #include "Backend/Scheduling/ZGPUSchedMode.h"
 #include "llvm/CodeGen/MachineFunction.h"
 
 namespace zgpu {
 
+class SchedGraphBuilder;
 class ZGPUInstrInfo;
 class ZGPUTargetMachine;
 
@@ -33,15 +38,16 @@ struct RegionStats {
   unsigned TexNodesSeen = 0;  ///< the same, not counted down
   unsigned TexWeight = 0;
   unsigned NumHighLongSync = 0, HighLongSyncWeight = 0; ///< long-latency units before a kill
-  unsigned NumLoadStores = 0, NumLocalLoadStores = 0, NumGroupedLoadStores = 0;
+  unsigned NumLoadStores = 0, NumLocalLoadStores = 0;
   unsigned NumStores = 0;
   unsigned NumEFU = 0;
   unsigned NumLongSync = 0; ///< accesses to textures and memory
   unsigned NumInterp = 0;
-  unsigned NumCombine34 = 0;
-  unsigned MaxLongLatencyPreds = 0;
+  unsigned MaxLongLatencyPreds = 0; ///< units of the transcendental unit in a row
   unsigned MaxLiveRegs = 0;
-  bool HasInlineAsm = false, HasTreeTraversal = false;
+  unsigned SumLatency = 0, SumRegDefs = 0;
+  bool HasTreeTraversal = false;
+  bool HasIMGhof = false;
 };
 
 class ZGPUScheduleDAG {
@@ -54,22 +60,25 @@ public:
                   unsigned GroupSize, bool IsPostRA);
   ~ZGPUScheduleDAG();
 
-  /// Before the first region of a block and behind its last one.
-  void startBlock(MachineBasicBlock &MBB);
-  void finishBlock();
-  /// Puts the instructions from Begin up to End into an order. EndIndex: instructions before End.
-  void runRegion(Iterator Begin, Iterator End, unsigned EndIndex);
-  /// Writes the order of the last region into the block.
-  void emitSchedule();
+  /// Before register allocation a block's successors must have come before it, where possible.
+  void scheduleBlock(MachineBasicBlock &MBB, bool IsInLoop);
 
-  //===--- For the graph's builders and the grouping ----------------------===//
+  //===--- For the graph's builder and the grouping -----------------------===//
 
   /// The unit's address stays valid until the region is done.
   SchedUnit &newSUnit(MachineInstr *MI);
+  /// Edge names the unit Before. The edges between two units have to be added in one go.
+  static void addEdge(SchedUnit &Before, SchedUnit &After, llvm::SDep Edge);
   /// Says that Before must come before After.
-  void addOrderDep(SchedUnit &Before, SchedUnit &After);
+  static void addOrderDep(SchedUnit &Before, SchedUnit &After);
   /// Registers that MI defines, without constants.
   unsigned countDefRegs(const MachineInstr &MI) const;
+  static bool followsAnother(const MachineInstr &MI);
+  unsigned getUnitLatency(const MachineInstr &MI) const;
+  unsigned getDataLatency(const SchedUnit &Writer, const SchedUnit &Reader,
+                          llvm::Register Reg) const;
+  /// Units that the grouping may add to a region.
+  static constexpr unsigned RoomForGroups = 70;
 
   //===--- The function ---------------------------------------------------===//
 
@@ -80,26 +89,62 @@ public:
   const bool IsPostRA;
   unsigned GroupSize; ///< of textures, as it was given
   bool IsUnified = false;
-  bool EvacuationOrder = false; ///< successors are scheduled before their predecessors
   unsigned FunctionPeakPressure = 0, NumHighPressureBlocks = 0;
-  unsigned StoresSeen = 0; ///< of all regions so far
-  bool HasRelAddr = false; ///< something reads or writes a0
+  unsigned StoresSeen = 0; ///< in all regions so far
+  bool HasRelAddr = false;
 
   //===--- The region -----------------------------------------------------===//
 
   MachineBasicBlock *BB = nullptr;
   Iterator RegionBegin, RegionEnd;
+  unsigned NumRegionInstrs = 0, NumBlockInstrs = 0;
   std::vector<SchedUnit> SUnits;     ///< from the region's end upwards
   SchedUnit EntrySU, ExitSU;         ///< define what comes in, read what is live behind the region
   std::vector<SchedUnit *> Sequence; ///< in the order of scheduling: from below, the last one first
   RegionStats Stats;
   ZGPUSchedMode Mode;
   ZGPUReadyQueue Queue;
-  bool HighFootprintAlarm = false;
+  ZGPUGraphColoring Coloring;
   /// Brackets around samples. They come with their unit, and go again after an alarm.
   std::vector<MachineInstr *> FakeInstrs;
+  bool HighFootprintAlarm = false;
   bool InLoop = false; ///< the block
+
+private:
+  // Blocks and regions: ZGPUScheduleDAG.cpp.
+  bool keepsPlace(const MachineInstr &MI) const;
+  bool movesToOutput(const MachineInstr &MI) const;
+  const MachineInstr *findLastOfPrologue() const;
+  void scheduleFromBelow();
+  void scheduleRegion();
+  void prepareQueue();
+  void emitSchedule();
+
+  // How to schedule a region: SchedModes.cpp.
+  void initRegionMode();
+  void refineRegionMode();
+  void selectScenario();
+  void chooseBudget();
+  unsigned chooseScenario() const;
+  bool isTexturePressured() const;
+
+  // The order: SchedLoops.cpp.
+  void runBottomUp();
+  void runTopDown();
+  void makeReady(SchedUnit &Unit);
+  void releasePred(SchedUnit &Unit, const llvm::SDep &Edge);
+  void releaseSucc(SchedUnit &Unit, const llvm::SDep &Edge);
+  void updateGroupWindow();
+  void countScheduled(SchedUnit &Unit);
+  static bool isLoadOf(const SchedUnit &Unit, unsigned Opcode);
+
+  llvm::SmallPtrSet<const MachineBasicBlock *, 8> PreambleBlocks;
+  bool IsFootprintDecided = false, HasFootprintLimit = false;
+  std::unique_ptr<SchedGraphBuilder> Builder;
 };
+
+/// Latencies by which edges behind register allocation stand for the waits (sy) and (ss).
+constexpr unsigned SyHazardLatency = 47, SsHazardLatency = 10;
 
 } // namespace zgpu
 

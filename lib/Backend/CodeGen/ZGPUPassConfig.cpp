@@ -156,6 +156,8 @@ void ZGPUPassConfig::addMachinePasses() {
   }
   addPass(createJoinsLast());
   addPass(createExitBlockLast());
+  if (!ZTM.getCompileOptions().DisablePostScheduler)
+    addPass(createZGPUListScheduler(/*DisableScheduling=*/false, /*IsPostRA=*/true));
   addPreEmitPass();
   addPrintPass("After PreEmit passes");
 }

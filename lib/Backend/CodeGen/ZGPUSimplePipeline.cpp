@@ -5,6 +5,7 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Registers/Passes.h"
+#include "Backend/Scheduling/Passes.h"
 #include "Backend/Selection/Passes.h"
 #include "Backend/Target/BackendSwitches.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -83,6 +84,8 @@ void ZGPUSimplePipeline::addAllPasses() {
   addPass(createZGPUGlobalRegAlloc());
   addPostRegAlloc();
   addPass(&PrologEpilogCodeInserterID);
+  if (!ZTM.getCompileOptions().DisablePostScheduler)
+    addPass(createZGPUListScheduler(/*DisableScheduling=*/false, /*IsPostRA=*/true));
   addPreEmitPass();
   addPass(new BlockLimit);
   setInitialized();

@@ -72,6 +72,7 @@ private:
   void weighLatency(Candidate &L, Candidate &R);
 
   // The rules, in their order.
+  Path compareWaveLimit(C L, C R);
   Path compareEstimates(C L, C R);
   Path comparePeakInterpolations(C L, C R);
   Path compareFreedFirst(C L, C R);
@@ -215,6 +216,7 @@ void BottomUpSelector::weighLatency(Candidate &L, Candidate &R) {
 
 bool BottomUpSelector::pick(SchedUnit &LHS, SchedUnit &RHS) {
   static constexpr Rule Rules[] = {
+      &BottomUpSelector::compareWaveLimit,
       &BottomUpSelector::compareEstimates,
       &BottomUpSelector::comparePeakInterpolations,
       &BottomUpSelector::compareFreedFirst,
@@ -249,6 +251,17 @@ bool BottomUpSelector::pick(SchedUnit &LHS, SchedUnit &RHS) {
 //===----------------------------------------------------------------------===//
 // Registers before anything else
 //===----------------------------------------------------------------------===//
+
+/// Registers are free up to the number that costs a wave.
+Path BottomUpSelector::compareWaveLimit(C L, C R) {
+  auto IsBeyond = [&](C X) {
+    return int(Queue.CurFootprintPacked) - toFullRegs(X.Gain) > int(Queue.FreeRegs);
+  };
+  const bool BeyondL = IsBeyond(L), BeyondR = IsBeyond(R);
+  if (BeyondL != BeyondR)
+    return BeyondL ? PICK_RHS : PICK_LHS;
+  return BeyondL ? preferLarger(L.Gain, R.Gain) : NONE_SELECT;
+}
 
 /// With a budget for the block, the unit wins that can be computed within it.
 Path BottomUpSelector::compareEstimates(C L, C R) {

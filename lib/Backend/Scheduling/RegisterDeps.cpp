@@ -8,6 +8,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Latency/LatencyAccesses.h"
 #include "Backend/Scheduling/SchedGraphBuilder.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -26,11 +27,10 @@ void SchedGraphBuilder::forEachPlace(Register Reg, Function Visit) const {
     Visit(*Unit);
 }
 
-/// Behind register allocation an edge also says who waits for (sy) and (ss).
 void SchedGraphBuilder::addOverwrite(SchedUnit &Unit, SchedUnit &Below, SDep::Kind Kind,
                                      Register Reg) {
   SDep Edge(&Unit, Kind, Reg);
-  Edge.setLatency(1);
+  Edge.setLatency(DAG.IsPostRA ? getOverwriteLatency(Unit, Below, Kind, Reg) : 1);
   ZGPUScheduleDAG::addEdge(Unit, Below, Edge);
 }
 
@@ -42,6 +42,8 @@ void SchedGraphBuilder::addDefinition(SchedUnit &Unit, Register Reg) {
       SDep Edge(&Unit, SDep::Data, Reg);
       Edge.setLatency(DAG.getDataLatency(Unit, Reader, Reg));
       ZGPUScheduleDAG::addEdge(Unit, Reader, Edge);
+      if (DAG.IsPostRA)
+        markWait(Unit, Reader, SDep::Data, Reg);
       Unit.isScheduleHigh |= Reader.isScheduleHigh;
       if (!Reader.isBoundaryNode())
         Unit.FirstUserNum = Unit.FirstUserNum == Unit.NodeNum
@@ -133,6 +135,73 @@ void SchedGraphBuilder::addVirtualDeps(SchedUnit &Unit, const MachineInstr &MI) 
   ForEachReg(false, [&](Register Reg) { addUse(Unit, Reg); });
   if (ZGPUInstrInfo::usesA1Register(MI))
     addUse(Unit, ZGPU::HW_A1);
+}
+
+//===----------------------------------------------------------------------===//
+// Behind register allocation
+//===----------------------------------------------------------------------===//
+
+static bool isLongLatency(const SchedUnit &Unit) { return Unit.IsTexture || Unit.IsGlobalLoad; }
+
+/// Do the units answer in an order of their own?
+static bool haveSeparateQueues(const MachineInstr &A, const MachineInstr &B) {
+  if (ZGPUInstrInfo::getLatencyInstrClass(A) != ZGPUInstrInfo::getLatencyInstrClass(B))
+    return true;
+  if (ZGPUInstrInfo::isLoadStoreInstruction(A))
+    return ZGPUInstrInfo::mayAccessLocalMemory(A) != ZGPUInstrInfo::mayAccessLocalMemory(B);
+  return TEXInstrInfo::isDerivOrInfoInst(A) != TEXInstrInfo::isDerivOrInfoInst(B);
+}
+
+/// Must Second wait for (ss)?
+static bool isShortHazard(const SchedUnit &First, const SchedUnit &Second, SDep::Kind Kind,
+                          Register Reg) {
+  const MachineInstr &A = *First.getInstr(), &B = *Second.getInstr();
+  if (Kind == SDep::Anti)
+    return (First.IsEFU || First.IsTexture || First.IsLoadStore) &&
+           ZGPUInstrInfo::getLatencyInstrClass(A) != ZGPUInstrInfo::getLatencyInstrClass(B);
+  if (First.IsEFU || (First.IsLoadStore && !First.IsStore))
+    return true;
+  return Kind == SDep::Data &&
+         ZGPURegisterInfo::isUGPRRegisterClass(ZGPURegisterInfo::getPhysRegClass(Reg)) &&
+         !(ZGPUInstrInfo::isUniformCapable(A, false) && ZGPUInstrInfo::isUniformCapable(B, false));
+}
+
+/// Notes who waits for whom. Returns the cycles that stand for the wait, 0 without one.
+unsigned SchedGraphBuilder::markWait(SchedUnit &First, SchedUnit &Second, SDep::Kind Kind,
+                                     Register Reg) {
+  if (Kind != SDep::Anti && isLongLatency(First) &&
+      (Kind == SDep::Data || haveSeparateQueues(*First.getInstr(), *Second.getInstr()))) {
+    First.SyProducer = Second.SyConsumer = true;
+    return SyHazardLatency;
+  }
+  if (!isShortHazard(First, Second, Kind, Reg))
+    return 0;
+  First.SsProducer = Second.SsConsumer = true;
+  return SsHazardLatency;
+}
+
+unsigned SchedGraphBuilder::getOverwriteLatency(SchedUnit &Unit, SchedUnit &Below, SDep::Kind Kind,
+                                                Register Reg) {
+  if (const unsigned Wait = markWait(Unit, Below, Kind, Reg))
+    return Wait;
+  if (Kind == SDep::Output && Unit.IsMovOrALU && !Below.IsMovOrALU)
+    return ZGPUInstrInfo::getOperandLatency(Unit.getInstr(), Below.getInstr(), Reg);
+  return 1;
+}
+
+void SchedGraphBuilder::addPhysicalDeps(SchedUnit &Unit, const MachineInstr &MI) {
+  const LatencyAccesses Accesses(LatencyInstr(MI, /*InEarlyPreamble=*/false));
+  auto ForEachReg = [&](ArrayRef<LatencyAccess> List, bool WantsDefs, auto Visit) {
+    for (const LatencyAccess &Access : List)
+      if (Access.Reg.isSimpleReg() && Access.Reg.reg)
+        Visit(Access.Reg.reg);
+    for (const MachineOperand &Op : MI.implicit_operands())
+      if (Op.isReg() && Op.getReg() && Op.isDef() == WantsDefs &&
+          !ZGPURegisterInfo::isNullRegister(Op.getReg()))
+        Visit(Op.getReg());
+  };
+  ForEachReg(Accesses.Writes, true, [&](Register Reg) { addDefinition(Unit, Reg); });
+  ForEachReg(Accesses.Reads, false, [&](Register Reg) { addUse(Unit, Reg); });
 }
 
 } // namespace zgpu

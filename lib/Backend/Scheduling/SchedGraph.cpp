@@ -23,8 +23,12 @@ void SchedGraphBuilder::build() {
   assert(Extensions.empty() && "nothing is kept alive at the start of a region");
   if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_BARY_AFTER_KILL))
     orderInterpolations();
-  addLiveIns();
-  annotate();
+  if (DAG.IsPostRA) {
+    colourWindows();
+  } else {
+    addLiveIns();
+    findConsumers();
+  }
 
   Defs.clear();
   Uses.clear();
@@ -43,7 +47,10 @@ void SchedGraphBuilder::addUnit(MachineInstr &MI) {
   classify(Unit);
   count(Unit);
   // Definitions come first: they end what the reads below wanted, but not what MI reads itself.
-  addVirtualDeps(Unit, MI);
+  if (DAG.IsPostRA)
+    addPhysicalDeps(Unit, MI);
+  else
+    addVirtualDeps(Unit, MI);
   for (MachineInstr *Extension : reverse(Extensions)) {
     Unit.GroupedInstrs.push_back(Extension);
     if (!Extension->isDebugInstr())

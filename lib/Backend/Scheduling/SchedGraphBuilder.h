@@ -111,7 +111,9 @@ private:
   void addDefinition(SchedUnit &Unit, Register Reg);
   void addUse(SchedUnit &Unit, Register Reg);
   void addOverwrite(SchedUnit &Unit, SchedUnit &Below, llvm::SDep::Kind Kind, Register Reg);
-  void addData(SchedUnit &Unit, SchedUnit &Reader, Register Reg);
+  unsigned markWait(SchedUnit &First, SchedUnit &Second, llvm::SDep::Kind Kind, Register Reg);
+  unsigned getOverwriteLatency(SchedUnit &Unit, SchedUnit &Below, llvm::SDep::Kind Kind,
+                               Register Reg);
   void addLiveIns();
   template <typename Function> void forEachPlace(Register Reg, Function Visit) const;
 
@@ -122,7 +124,8 @@ private:
 
   // Who waits for whom: GraphAnnotations.cpp.
 
-  void annotate();
+  void findConsumers();
+  void colourWindows();
 
   ZGPUScheduleDAG &DAG;
   const ZGPUInstrInfo &TII;

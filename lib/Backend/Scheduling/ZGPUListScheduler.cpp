@@ -50,7 +50,9 @@ public:
     ZGPUScheduleDAG DAG(MF, TM.getWaveMode(), !GivenSize, GivenSize ? GivenSize : UsualSize,
                         IsPostRA);
     const auto &Loops = getAnalysis<MachineLoopInfo>();
-    for (MachineBasicBlock *MBB : post_order(&MF))
+    SmallVector<MachineBasicBlock *, 32> Order(po_begin(&MF), po_end(&MF));
+    DAG.measurePressure(Order);
+    for (MachineBasicBlock *MBB : Order)
       DAG.scheduleBlock(*MBB, Loops.getLoopFor(MBB));
     return true;
   }

@@ -151,6 +151,7 @@ struct ZGPUReadyQueue {
   unsigned CurFootprint = 0; ///< of the live registers
   unsigned CurFootprintPacked = 0;
   unsigned MaxFootprint = 0, PeakFootprint = 0;
+  unsigned FreeRegs = ~0u >> 1; ///< registers that the function may use without losing waves
   unsigned SelLiveRegs = 0;
   unsigned LongLivedRegs = 0;
   std::vector<unsigned> VRegUses; ///< from above: unscheduled uses, by virtual register

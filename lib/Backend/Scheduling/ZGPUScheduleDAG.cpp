@@ -36,6 +36,8 @@ ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, boo
   Queue.Selector = IsPostRA        ? createPostRASelector(Queue)
                    : Mode.BottomUp ? createBottomUpSelector(Queue, Coloring)
                                    : createTopDownSelector(Queue);
+  KeepsLockRegions = SchedulerOption::AvoidSamInLockRegion &&
+                     getTargetFeatures().getWorkarounds().PostSchedA0Workaround();
   if (MachineBasicBlock *End = TM.getPreamble(MF))
     PreambleBlocks.insert(idf_begin(End), idf_end(End));
   Builder = std::make_unique<SchedGraphBuilder>(*this);
@@ -147,13 +149,40 @@ bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
     return true;
   if (!IsPostRA && ZGPUInstrInfo::isMOVS(MI))
     return true;
+  if (KeepsLockRegions && ZGPUInstrInfo::isRelativeAddressing(MI))
+    return true;
   const bool IsPseudo = ZGPUInstrInfo::isPseudoInstruction(MI);
   if (isClass(MI, ZIC_FLOW) && isTargetSpecificOpcode(MI.getOpcode()))
     return !ZGPUInstrInfo::isKill(MI);
-  if (!IsPseudo) // fills or empties constant registers that it doesn't name
-    return LDSTInstrInfo::isNonGPRDestTransfer(MI) || LDSTInstrInfo::isSTOREsc(MI);
+  if (!IsPseudo) // fills constant registers, which others may reach through a0
+    return LDSTInstrInfo::isNonGPRDestTransfer(MI) || LDSTInstrInfo::isSTOREsc(MI) ||
+           LDSTInstrInfo::isSTOREc(MI);
+  if (IsPostRA)
+    return true;
   return !(ZGPUInstrInfo::isInsert(MI) || ZGPUInstrInfo::isSubgroupArithPseudo(MI) ||
            !isClass(MI, ZIC_FAKE) || MI.getOpcode() == EXTRACT_HALFREG);
+}
+
+/// Finds the registers that the function needs in the order that it has. A wave fewer isn't worth a
+/// shorter wait, but registers are free up to the number that costs one.
+void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
+  if (!Mode.BottomUp)
+    return;
+  Mode.PackHalfRegs = true;
+  for (MachineBasicBlock *MBB : Order) {
+    Queue.Live.enterBlock(*MBB);
+    for (MachineInstr &MI : reverse(*MBB)) {
+      Queue.applyBottomUp(MI);
+      FunctionPeakPressure = std::max(FunctionPeakPressure, Queue.Live.getNumFull() +
+                                                                (Queue.Live.getNumHalf() + 1) / 2);
+    }
+    Queue.Live.leaveBlock(*MBB);
+  }
+  constexpr unsigned MostQuads = 48;
+  const unsigned Quads = std::min((FunctionPeakPressure + 3) / 4, MostQuads);
+  Queue.FreeRegs = 4 * (Quads + TM.getFreeQuads(Quads, Queue.WaveSizeMode));
+  if (getenv("ZF"))
+    errs() << "peak " << FunctionPeakPressure << " free " << Queue.FreeRegs << " mode " << Queue.WaveSizeMode << "\n";
 }
 
 void ZGPUScheduleDAG::scheduleBlock(MachineBasicBlock &MBB, bool IsInLoop) {
@@ -270,6 +299,10 @@ void ZGPUScheduleDAG::emitSchedule() {
   const bool IsAtStart = RegionBegin == BB->begin();
   const Iterator Before = IsAtStart ? BB->end() : std::prev(RegionBegin);
   auto Place = [&](MachineInstr *MI) {
+    if (IsPostRA) // the last reader may be another one now
+      for (MachineOperand &Op : MI->operands())
+        if (Op.isReg() && Op.isUse())
+          Op.setIsKill(false);
     if (MI->getParent())
       BB->splice(RegionEnd, BB, MI);
     else

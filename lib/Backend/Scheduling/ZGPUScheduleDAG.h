@@ -60,6 +60,8 @@ public:
                   unsigned GroupSize, bool IsPostRA);
   ~ZGPUScheduleDAG();
 
+  /// Comes first, with all blocks in the order in which they will be scheduled.
+  void measurePressure(llvm::ArrayRef<MachineBasicBlock *> Order);
   /// Before register allocation a block's successors must have come before it, where possible.
   void scheduleBlock(MachineBasicBlock &MBB, bool IsInLoop);
 
@@ -139,6 +141,8 @@ private:
   static bool isLoadOf(const SchedUnit &Unit, unsigned Opcode);
 
   llvm::SmallPtrSet<const MachineBasicBlock *, 8> PreambleBlocks;
+  /// On some chips nothing may stand between a write of a0 and its readers that came from elsewhere.
+  bool KeepsLockRegions = false;
   bool IsFootprintDecided = false, HasFootprintLimit = false;
   std::unique_ptr<SchedGraphBuilder> Builder;
 };

@@ -157,7 +157,7 @@ void ZGPUPassConfig::addMachinePasses() {
   addPass(createJoinsLast());
   addPass(createExitBlockLast());
   if (!ZTM.getCompileOptions().DisablePostScheduler)
-    addPass(createZGPUListScheduler(/*DisableScheduling=*/false, /*IsPostRA=*/true));
+    addPass(createZGPUPostListScheduler());
   addPreEmitPass();
   addPrintPass("After PreEmit passes");
 }
@@ -188,6 +188,7 @@ void ZGPUPassConfig::addPreRegAlloc() {
   if (!ZTM.getCompileOptions().DisableCrossCFGHoist)
     addPass(createZGPUCrossCFGHoist());
   addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler, /*IsPostRA=*/false));
+  addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler));
   addPass(createZGPUPostSchedPeephole());
   if (ZTM.getCompileOptions().EnableEarlyPreamble)
     addPass(createZGPUEarlyPreamble());

@@ -85,7 +85,7 @@ void ZGPUSimplePipeline::addAllPasses() {
   addPostRegAlloc();
   addPass(&PrologEpilogCodeInserterID);
   if (!ZTM.getCompileOptions().DisablePostScheduler)
-    addPass(createZGPUListScheduler(/*DisableScheduling=*/false, /*IsPostRA=*/true));
+    addPass(createZGPUPostListScheduler());
   addPreEmitPass();
   addPass(new BlockLimit);
   setInitialized();

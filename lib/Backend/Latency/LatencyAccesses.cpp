@@ -43,8 +43,8 @@ namespace {
 class AccessCollector {
 public:
   AccessCollector(LatencyAccesses &Accesses, const LatencyInstr &Instr)
-      : Accesses(Accesses), MI(Instr.MI()), HiddenCycles(Instr.hiddenCycles()), UseAudit(MI, LatencyOperandAudit::Uses),
-        DefAudit(MI, LatencyOperandAudit::Definitions) {
+      : Accesses(Accesses), MI(Instr.MI()), HiddenCycles(Instr.hiddenCycles()),
+        UseAudit(MI, LatencyOperandAudit::Uses), DefAudit(MI, LatencyOperandAudit::Definitions) {
     std::visit(
         [&](const auto &Form) {
           collectReads(Form);
@@ -163,9 +163,9 @@ private:
     assert(ZGPURegisterInfo::isConstRegisterClass(RC) &&
            "only const reg relative addressing can have no range");
     Accesses.Reads.push_back({ZGPURegisterInfo::isHalfPrecisionRegisterClass(RC)
-                         ? LatencyReg::ANY_HALF_CONST_REG
-                         : LatencyReg::ANY_FULL_CONST_REG,
-                     T});
+                                  ? LatencyReg::ANY_HALF_CONST_REG
+                                  : LatencyReg::ANY_FULL_CONST_REG,
+                              T});
   }
 
   void collectWrites(const ALU &Instr) {

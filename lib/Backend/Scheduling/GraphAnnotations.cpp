@@ -16,7 +16,8 @@ void SchedGraphBuilder::findConsumers() {
   for (SchedUnit &Unit : DAG.SUnits) {
     const bool ProducesSy = Unit.isLongSync(DAG.Mode.GlobalLoadsLongSync);
     const bool ProducesSs =
-        !ProducesSy && (Unit.IsEFU || (DAG.Mode.TightRegisters && Unit.IsLoadStore && !Unit.IsStore));
+        !ProducesSy &&
+        (Unit.IsEFU || (DAG.Mode.TightRegisters && Unit.IsLoadStore && !Unit.IsStore));
     if (ProducesSs) {
       const unsigned Own = ++Level[Unit.NodeNum];
       AtLevel.resize(std::max<size_t>(AtLevel.size(), Own + 1));

@@ -9,8 +9,11 @@ class FunctionPass;
 
 namespace zgpu {
 
-/// Orders the instructions inside blocks, before or behind register allocation.
-llvm::FunctionPass *createZGPUListScheduler(bool DisableScheduling, bool IsPostRA);
+/// Orders the instructions inside blocks before register allocation. Without scheduling it only
+/// decides the register budget.
+llvm::FunctionPass *createZGPUListScheduler(bool DisableScheduling);
+/// The same behind register allocation.
+llvm::FunctionPass *createZGPUPostListScheduler();
 
 /// Replaces short branches by selects; see ZGPUCrossCFGHoist.cpp.
 llvm::FunctionPass *createZGPUCrossCFGHoist();

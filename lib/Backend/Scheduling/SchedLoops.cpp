@@ -187,8 +187,8 @@ void ZGPUScheduleDAG::runTopDown() {
       makeReady(Unit);
   const bool CountsTextures = Queue.ForceGrouping || Mode.HeavyTexRegion;
   if (CountsTextures)
-    Queue.TexGroupCountdown = isLastGroup(Stats.TexWeight, Mode.TexGroupSize) ? Stats.TexWeight
-                                                                              : Mode.TexGroupSize;
+    Queue.TexGroupCountdown =
+        isLastGroup(Stats.TexWeight, Mode.TexGroupSize) ? Stats.TexWeight : Mode.TexGroupSize;
   Queue.RemainingLongSyncWeight = Stats.TexWeight;
 
   unsigned Cycle = 0;

@@ -26,7 +26,8 @@ constexpr unsigned ComponentsOfQuad = 4, LargestBudget = 48;
 void ZGPUScheduleDAG::initRegionMode() {
   const CompileOptions &Opts = TM.getCompileOptions();
   const unsigned Stage = Opts.ShaderLangElement0, Kind = Opts.ShaderKind;
-  const bool IsKernel = isShaderLangPair7Values(Stage, Kind), IsMask = isShaderLangValueInMask(Kind);
+  const bool IsKernel = isShaderLangPair7Values(Stage, Kind),
+             IsMask = isShaderLangValueInMask(Kind);
 
   Mode.Stage7Kind7 = IsKernel && !IsPostRA;
   Mode.TexGrouping = IsMask || Kind == 1 || isShaderLangValue15(Kind);
@@ -50,9 +51,8 @@ void ZGPUScheduleDAG::initRegionMode() {
   Mode.PackHalfRegs = Mode.Unified || (HasUnified && !IsKernel && Mode.BottomUp);
   Mode.ComponentWeights = Mode.PackHalfRegs || IsPostRA;
   Mode.WeightTopDown = HasUnified && !Mode.BottomUp;
-  Mode.EnableGrouping =
-      SchedulerOption::RunGroupingPass && !IsKernel &&
-      (IsMask || getTargetFeatureFlag(ChipFlag::ZF_ENABLE_SCHEDULER_GROUPING));
+  Mode.EnableGrouping = SchedulerOption::RunGroupingPass && !IsKernel &&
+                        (IsMask || getTargetFeatureFlag(ChipFlag::ZF_ENABLE_SCHEDULER_GROUPING));
 }
 
 //===----------------------------------------------------------------------===//
@@ -139,8 +139,9 @@ void ZGPUScheduleDAG::chooseBudget() {
 /// Returns false when the text names no scenario.
 static bool findScenario(StringRef Name, unsigned Stage, unsigned &Scenario) {
   if (Name == "VsFs")
-    Scenario = Stage == ShaderType::Fragment ? Balanced : Stage == ShaderType::Vertex ? MinRegs
-                                                                                       : Default;
+    Scenario = Stage == ShaderType::Fragment ? Balanced
+               : Stage == ShaderType::Vertex ? MinRegs
+                                             : Default;
   else
     Scenario = StringSwitch<unsigned>(Name)
                    .Case("Default", Default)
@@ -215,10 +216,9 @@ unsigned ZGPUScheduleDAG::chooseScenario() const {
       return Balanced;
     if (!isShaderLangValue15(Kind))
       return MinNops;
-    const bool IsBig =
-        Stats.NumLoadStores > 15 &&
-        ((Stage == ShaderType::TessellationControl && Stats.NumClassified > 235) ||
-         (Stage == ShaderType::Compute && Stats.NumClassified > 256));
+    const bool IsBig = Stats.NumLoadStores > 15 &&
+                       ((Stage == ShaderType::TessellationControl && Stats.NumClassified > 235) ||
+                        (Stage == ShaderType::Compute && Stats.NumClassified > 256));
     return SUnits.size() >= ManyUnits ? WindowMinRegs : IsBig ? MinRegs : MinNops;
   }
   if (Mode.StoreHeavy)

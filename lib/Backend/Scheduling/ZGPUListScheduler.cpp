@@ -19,11 +19,9 @@ namespace {
 class ZGPUListScheduler : public MachineFunctionPass {
 public:
   static char ID;
-  explicit ZGPUListScheduler(bool DisableScheduling = false, bool IsPostRA = false)
-      : MachineFunctionPass(ID), DisableScheduling(DisableScheduling), IsPostRA(IsPostRA) {}
-  StringRef getPassName() const override {
-    return IsPostRA ? "ZGPU Post List Scheduler" : "ZGPU List Scheduler";
-  }
+  explicit ZGPUListScheduler(bool DisableScheduling = false)
+      : ZGPUListScheduler(ID, DisableScheduling, /*IsPostRA=*/false) {}
+  StringRef getPassName() const override { return "ZGPU List Scheduler"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
     AU.addRequired<MachineLoopInfo>();
@@ -57,18 +55,34 @@ public:
     return true;
   }
 
+protected:
+  ZGPUListScheduler(char &ID, bool DisableScheduling, bool IsPostRA)
+      : MachineFunctionPass(ID), DisableScheduling(DisableScheduling), IsPostRA(IsPostRA) {}
+
 private:
   const bool DisableScheduling, IsPostRA;
+};
+
+class ZGPUPostListScheduler : public ZGPUListScheduler {
+public:
+  static char ID;
+  ZGPUPostListScheduler() : ZGPUListScheduler(ID, /*DisableScheduling=*/false, /*IsPostRA=*/true) {}
+  StringRef getPassName() const override { return "ZGPU Post List Scheduler"; }
 };
 
 } // namespace
 
 char ZGPUListScheduler::ID = 0;
+char ZGPUPostListScheduler::ID = 0;
 
 static PassEntry<ZGPUListScheduler> Entry("zgpu-list-scheduler", "ZGPU List Scheduler");
+static PassEntry<ZGPUPostListScheduler> PostEntry("zgpu-post-list-scheduler",
+                                                  "ZGPU Post List Scheduler");
 
-FunctionPass *createZGPUListScheduler(bool DisableScheduling, bool IsPostRA) {
-  return new ZGPUListScheduler(DisableScheduling, IsPostRA);
+FunctionPass *createZGPUListScheduler(bool DisableScheduling) {
+  return new ZGPUListScheduler(DisableScheduling);
 }
+
+FunctionPass *createZGPUPostListScheduler() { return new ZGPUPostListScheduler; }
 
 } // namespace zgpu

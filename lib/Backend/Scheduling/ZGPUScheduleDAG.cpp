@@ -173,16 +173,14 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
     Queue.Live.enterBlock(*MBB);
     for (MachineInstr &MI : reverse(*MBB)) {
       Queue.applyBottomUp(MI);
-      FunctionPeakPressure = std::max(FunctionPeakPressure, Queue.Live.getNumFull() +
-                                                                (Queue.Live.getNumHalf() + 1) / 2);
+      FunctionPeakPressure = std::max(FunctionPeakPressure,
+                                      Queue.Live.getNumFull() + (Queue.Live.getNumHalf() + 1) / 2);
     }
     Queue.Live.leaveBlock(*MBB);
   }
   constexpr unsigned MostQuads = 48;
   const unsigned Quads = std::min((FunctionPeakPressure + 3) / 4, MostQuads);
   Queue.FreeRegs = 4 * (Quads + TM.getFreeQuads(Quads, Queue.WaveSizeMode));
-  if (getenv("ZF"))
-    errs() << "peak " << FunctionPeakPressure << " free " << Queue.FreeRegs << " mode " << Queue.WaveSizeMode << "\n";
 }
 
 void ZGPUScheduleDAG::scheduleBlock(MachineBasicBlock &MBB, bool IsInLoop) {
@@ -215,8 +213,8 @@ void ZGPUScheduleDAG::scheduleFromBelow() {
       continue;
     }
     RegionEnd = RegionBegin = End;
-    for (NumRegionInstrs = 0; NumRegionInstrs != Longest && !IsTop(RegionBegin) &&
-                              !keepsPlace(*std::prev(RegionBegin));
+    for (NumRegionInstrs = 0;
+         NumRegionInstrs != Longest && !IsTop(RegionBegin) && !keepsPlace(*std::prev(RegionBegin));
          ++NumRegionInstrs)
       --RegionBegin;
     scheduleRegion();

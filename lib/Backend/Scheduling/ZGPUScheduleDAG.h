@@ -141,7 +141,8 @@ private:
   static bool isLoadOf(const SchedUnit &Unit, unsigned Opcode);
 
   llvm::SmallPtrSet<const MachineBasicBlock *, 8> PreambleBlocks;
-  /// On some chips nothing may stand between a write of a0 and its readers that came from elsewhere.
+  /// On some chips nothing may stand between a write of a0 and its readers that came from
+  /// elsewhere.
   bool KeepsLockRegions = false;
   bool IsFootprintDecided = false, HasFootprintLimit = false;
   std::unique_ptr<SchedGraphBuilder> Builder;

@@ -187,7 +187,6 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
 void ZGPUPassConfig::addPreRegAlloc() {
   if (!ZTM.getCompileOptions().DisableCrossCFGHoist)
     addPass(createZGPUCrossCFGHoist());
-  addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler, /*IsPostRA=*/false));
   addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler));
   addPass(createZGPUPostSchedPeephole());
   if (ZTM.getCompileOptions().EnableEarlyPreamble)

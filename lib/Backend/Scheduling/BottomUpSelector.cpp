@@ -216,22 +216,14 @@ void BottomUpSelector::weighLatency(Candidate &L, Candidate &R) {
 
 bool BottomUpSelector::pick(SchedUnit &LHS, SchedUnit &RHS) {
   static constexpr Rule Rules[] = {
-      &BottomUpSelector::compareWaveLimit,
-      &BottomUpSelector::compareEstimates,
-      &BottomUpSelector::comparePeakInterpolations,
-      &BottomUpSelector::compareFreedFirst,
-      &BottomUpSelector::compareLadderAndGroups,
-      &BottomUpSelector::compareStoreStalls,
-      &BottomUpSelector::compareInterpolationPairs,
-      &BottomUpSelector::compareShortSyncGroups,
-      &BottomUpSelector::compareTightPressure,
-      &BottomUpSelector::compareShortSyncPairs,
-      &BottomUpSelector::compareAddressRegister,
-      &BottomUpSelector::compareLadderOrder,
-      &BottomUpSelector::compareComponents,
-      &BottomUpSelector::compareLatency,
-      &BottomUpSelector::compareFreedSuccessors,
-      &BottomUpSelector::compareRest,
+      &BottomUpSelector::compareWaveLimit,          &BottomUpSelector::compareEstimates,
+      &BottomUpSelector::comparePeakInterpolations, &BottomUpSelector::compareFreedFirst,
+      &BottomUpSelector::compareLadderAndGroups,    &BottomUpSelector::compareStoreStalls,
+      &BottomUpSelector::compareInterpolationPairs, &BottomUpSelector::compareShortSyncGroups,
+      &BottomUpSelector::compareTightPressure,      &BottomUpSelector::compareShortSyncPairs,
+      &BottomUpSelector::compareAddressRegister,    &BottomUpSelector::compareLadderOrder,
+      &BottomUpSelector::compareComponents,         &BottomUpSelector::compareLatency,
+      &BottomUpSelector::compareFreedSuccessors,    &BottomUpSelector::compareRest,
   };
   if (isOutputInstruction(LHS.getInstr()->getOpcode()))
     return false;

@@ -127,6 +127,8 @@ void SchedGraphBuilder::addVirtualDeps(SchedUnit &Unit, const MachineInstr &MI) 
   ForEachReg(true, [&](Register Reg) { addDefinition(Unit, Reg); });
   if (ZGPUInstrInfo::isInsert(MI)) // becomes a move through a0
     addDefinition(Unit, ZGPU::HW_A0);
+  if (MI.getOpcode() == ZGPU::WRITE_REG) // names what it writes among its sources
+    addDefinition(Unit, MI.getOperand(0).getReg());
   if (Unit.IsTreeTraversal) { // the unit updates its block of registers
     const ZGPUTDOprnd Block = ZGPUInstrInfo::getSrcOprnd(MI, 0);
     for (unsigned OpNum = Block.First; OpNum != Block.End; ++OpNum)

@@ -21,6 +21,7 @@
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -113,6 +114,7 @@ private:
   bool convertBranch(Candidate Branch);
   bool convertArm(MachineBasicBlock &Arm);
   void moveIntoPredecessor(MachineBasicBlock &Arm, MachineInstr &Branch);
+  bool mergeBlocks();
   void removeBlock(MachineBasicBlock &MBB);
 
   MachineFunction *MF = nullptr;
@@ -490,10 +492,52 @@ bool ZGPUCrossCFGHoist::convertArms() {
   return Changed;
 }
 
+/// Is MBB always and only run behind From?
+static bool isContinued(const MachineBasicBlock &From, const MachineBasicBlock &MBB) {
+  return &From != &MBB && MBB.pred_size() == 1 && !From.hasAddressTaken() &&
+         !MBB.hasAddressTaken() && all_of(From.terminators(), [](const MachineInstr &MI) {
+           return MI.getOpcode() == ZGPU::JUMP;
+         });
+}
+
+/// What follows without a choice becomes one block, so that it is scheduled as one.
+bool ZGPUCrossCFGHoist::mergeBlocks() {
+  // Others know the blocks of a preamble.
+  const ZGPUTargetMachine &TM = getTargetMachine(*MF);
+  SmallPtrSet<const MachineBasicBlock *, 8> Known(TM.FakePreambleMBBs.begin(),
+                                                  TM.FakePreambleMBBs.end());
+  Known.insert(TM.UnlockMBBs.begin(), TM.UnlockMBBs.end());
+  if (MachineBasicBlock *End = TM.getPreamble(*MF))
+    Known.insert(idf_begin(End), idf_end(End));
+
+  bool Changed = false;
+  for (MachineBasicBlock &From : *MF)
+    while (From.succ_size() == 1 && !Known.count(&From) && !Known.count(*From.succ_begin()) &&
+           isContinued(From, **From.succ_begin())) {
+      MachineBasicBlock &MBB = **From.succ_begin();
+      MachineBasicBlock *Next = ZGPUMIRInterface::getFallThroughSuccessor(&MBB);
+      for (MachineInstr &PHI : make_early_inc_range(MBB.phis())) {
+        const Register Value = PHI.getOperand(1).getReg(), Result = PHI.getOperand(0).getReg();
+        BuildMI(MBB, MBB.getFirstNonPHI(), PHI.getDebugLoc(), TII->get(TargetOpcode::COPY), Result)
+            .addReg(Value);
+        PHI.eraseFromParent();
+      }
+      From.erase(From.getFirstTerminator(), From.end());
+      From.splice(From.end(), &MBB, MBB.begin(), MBB.end());
+      From.removeSuccessor(&MBB);
+      From.transferSuccessorsAndUpdatePHIs(&MBB);
+      removeBlock(MBB);
+      if (Next && !From.isLayoutSuccessor(Next))
+        BuildMI(&From, DebugLoc(), TII->get(ZGPU::JUMP)).addMBB(Next).addImm(1);
+      Changed = true;
+    }
+  return Changed;
+}
+
 bool ZGPUCrossCFGHoist::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
   const CompileOptions &Opts = getTargetMachine(*MF).getCompileOptions();
-  if (!PreRACCHoist || MF->size() < 3 || Opts.DisableOptForLargeShader ||
+  if (!PreRACCHoist || MF->size() < 2 || Opts.DisableOptForLargeShader ||
       MF->getName() == "__tessaly_preallocRegisterFunc")
     return false;
   TII = MF->getSubtarget<ZGPUSubtarget>().getInstrInfo();
@@ -509,6 +553,7 @@ bool ZGPUCrossCFGHoist::runOnMachineFunction(MachineFunction &Function) {
   while (convertBranches())
     Changed = true;
   Changed |= convertArms();
+  Changed |= mergeBlocks();
   PostDomTree.reset();
   Liveness.clear();
   return Changed;

@@ -31,7 +31,14 @@ ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, boo
     Mode.BottomUp = SchedulerOption::DirSched == SchedulerOption::Bwd;
   else
     Mode.BottomUp = IsUnified || isShaderLangElement1InMask(&M);
-  Mode.PhiEdgeLiveness = Mode.BottomUp;
+  const bool IsAsked = SchedulerOption::DirSched.getNumOccurrences() ||
+                       SchedulerOption::ZgpuSchedScenario || Opts.LlcOption132 ||
+                       !Opts.SchedulingHint.empty();
+  if (!IsPostRA && !IsAsked) {
+    Mode.BottomUp = false;
+    Clock = std::make_unique<ClockedOrder>(MF, Queue.Live);
+  }
+  Mode.PhiEdgeLiveness = tracksRegs();
   Queue.Mode = &Mode;
   Queue.Selector = IsPostRA        ? createPostRASelector(Queue)
                    : Mode.BottomUp ? createBottomUpSelector(Queue, Coloring)
@@ -163,24 +170,47 @@ bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
            !isClass(MI, ZIC_FAKE) || MI.getOpcode() == EXTRACT_HALFREG);
 }
 
+/// The size that the waves will have. Until the function is finished, the target machine says
+/// something else: the layout of private memory fits both.
+static unsigned getWaveMode(const MachineFunction &MF) {
+  constexpr unsigned LargeGroup = 256;
+  const ZGPUTargetMachine &TM = getTargetMachine(MF);
+  const unsigned Mode =
+      TM.isPerFiberModeApplied() ? TM.getWaveMode() : unsigned(TM.WSizeModePerFiberMode);
+  if (Mode != Wavesize_Unknown)
+    return Mode;
+  auto [X, Y, Z] = TM.getWorkGroupSize(MF.getFunction());
+  const bool IsWide = TM.getCompileOptions().ShaderLangElement0 == ShaderType::Fragment ||
+                      uint64_t(X) * Y * Z > LargeGroup;
+  return IsWide ? Wavesize_Double : Wavesize_Single;
+}
+
 /// Finds the registers that the function needs in the order that it has. A wave fewer isn't worth a
 /// shorter wait, but registers are free up to the number that costs one.
 void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
-  if (!Mode.BottomUp)
+  if (!tracksRegs())
     return;
-  Mode.PackHalfRegs = true;
+  ClockedOrder::RegCount Peak;
   for (MachineBasicBlock *MBB : Order) {
     Queue.Live.enterBlock(*MBB);
     for (MachineInstr &MI : reverse(*MBB)) {
       Queue.applyBottomUp(MI);
-      FunctionPeakPressure = std::max(FunctionPeakPressure,
-                                      Queue.Live.getNumFull() + (Queue.Live.getNumHalf() + 1) / 2);
+      Peak.Full = std::max(Peak.Full, int(Queue.Live.getNumFull()));
+      Peak.Half = std::max(Peak.Half, int(Queue.Live.getNumHalf()));
     }
     Queue.Live.leaveBlock(*MBB);
   }
+  // Halves take a file of their own, with room for eight in each quad. The allocator doesn't fill
+  // every gap.
   constexpr unsigned MostQuads = 48;
-  const unsigned Quads = std::min((FunctionPeakPressure + 3) / 4, MostQuads);
-  Queue.FreeRegs = 4 * (Quads + TM.getFreeQuads(Quads, Queue.WaveSizeMode));
+  constexpr int Gaps = 2;
+  const unsigned Full = (Peak.Full + 3) / 4, Half = (Peak.Half + 7) / 8;
+  const unsigned Quads = std::min(Full + Half, MostQuads);
+  const unsigned Free = TM.getFreeQuads(Quads, getWaveMode(MF));
+  RegBudget = {std::max(Peak.Full, int(4 * (Full + Free)) - Gaps),
+               std::max(Peak.Half, int(8 * Half) - Gaps)};
+  FunctionPeakPressure = Peak.Full + (Peak.Half + 1) / 2;
+  Queue.FreeRegs = 4 * (Quads + Free);
 }
 
 void ZGPUScheduleDAG::scheduleBlock(MachineBasicBlock &MBB, bool IsInLoop) {
@@ -195,11 +225,11 @@ void ZGPUScheduleDAG::scheduleFromBelow() {
   constexpr unsigned LongBlock = 6000, LongestPiece = 1000;
   const unsigned Longest = NumBlockInstrs > LongBlock ? LongestPiece : LongBlock;
   auto KeepLiveSets = [&](const MachineInstr &MI) {
-    if (Mode.BottomUp)
+    if (tracksRegs())
       Queue.applyBottomUp(MI);
   };
 
-  if (Mode.BottomUp)
+  if (tracksRegs())
     Queue.Live.enterBlock(*BB);
   const MachineInstr *Prologue = findLastOfPrologue();
   auto IsTop = [&](Iterator I) {
@@ -222,7 +252,7 @@ void ZGPUScheduleDAG::scheduleFromBelow() {
   }
   while (End != BB->begin())
     KeepLiveSets(*--End);
-  if (Mode.BottomUp)
+  if (tracksRegs())
     Queue.Live.leaveBlock(*BB);
 }
 
@@ -258,6 +288,10 @@ void ZGPUScheduleDAG::scheduleRegion() {
   HighFootprintAlarm = false;
   initRegionMode();
   Builder->build();
+  if (Clock) {
+    Clock->order(SUnits, Sequence, RegBudget);
+    return emitSchedule();
+  }
   refineRegionMode();
   prepareQueue();
   selectScenario();

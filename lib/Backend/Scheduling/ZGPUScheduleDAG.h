@@ -19,6 +19,7 @@
 #ifndef ZGPU_BACKEND_SCHEDULING_ZGPUSCHEDULEDAG_H
 #define ZGPU_BACKEND_SCHEDULING_ZGPUSCHEDULEDAG_H
 
+#include "Backend/Scheduling/ClockedOrder.h"
 #include "Backend/Scheduling/SchedUnit.h"
 #include "Backend/Scheduling/ZGPUGraphColoring.h"
 #include "Backend/Scheduling/ZGPUReadyQueue.h"
@@ -107,6 +108,9 @@ public:
   ZGPUSchedMode Mode;
   ZGPUReadyQueue Queue;
   ZGPUGraphColoring Coloring;
+  /// Orders regions before allocation, unless the caller wants a scenario or a direction.
+  std::unique_ptr<ClockedOrder> Clock;
+  ClockedOrder::RegCount RegBudget; ///< registers that cost no wave
   /// Brackets around samples. They come with their unit, and go again after an alarm.
   std::vector<MachineInstr *> FakeInstrs;
   bool HighFootprintAlarm = false;
@@ -121,6 +125,8 @@ private:
   void scheduleRegion();
   void prepareQueue();
   void emitSchedule();
+
+  bool tracksRegs() const { return Clock || Mode.BottomUp; }
 
   // How to schedule a region: SchedModes.cpp.
   void initRegionMode();

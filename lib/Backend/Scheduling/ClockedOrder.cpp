@@ -1,0 +1,282 @@
+#include "Backend/Scheduling/ClockedOrder.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// Ready units that are compared at each step: the next ones of the program. More would take time
+/// that grows with the square of the region.
+constexpr unsigned MostCompared = 32;
+
+//===----------------------------------------------------------------------===//
+// What the region is like
+//===----------------------------------------------------------------------===//
+
+template <typename Function> static void forEachInstr(const SchedUnit &Unit, Function Visit) {
+  for (const MachineInstr *MI : reverse(Unit.GroupedInstrs))
+    if (!ZGPUInstrInfo::isCombineInstruction(*MI))
+      Visit(*MI);
+  if (!Unit.isCloned && !ZGPUInstrInfo::isCombineInstruction(*Unit.getInstr()))
+    Visit(*Unit.getInstr());
+}
+
+/// Walks from the region's end to its start, so that a register that is alive where nobody below
+/// has read it lives on behind the region.
+void ClockedOrder::collectRegs(std::vector<SchedUnit> &Units) {
+  Refs.clear();
+  for (SchedUnit &Unit : Units) {
+    const unsigned First = Known[Unit.NodeNum].FirstReg = Refs.size();
+    auto Add = [&](Register Reg, bool IsDef) {
+      const unsigned Index = Register::virtReg2Index(Reg);
+      for (const RegRef &Ref : makeArrayRef(Refs).drop_front(First))
+        if (Ref.Reg == Index && Ref.IsDef == IsDef)
+          return;
+      const bool LivesOn = !Regs[Index].ReadersLeft && Live.contains(Reg);
+      Refs.push_back({Index, IsDef, Live.isFull(Reg), LivesOn});
+    };
+    forEachInstr(Unit, [&](const MachineInstr &MI) {
+      for (const MachineOperand &Op : MI.operands())
+        if (Op.isReg() && Live.isCounted(Op.getReg()))
+          Add(Op.getReg(), Op.isDef());
+    });
+    for (const RegRef &Ref : makeArrayRef(Refs).drop_front(First))
+      if (Ref.IsDef)
+        Live.erase(Register::index2VirtReg(Ref.Reg));
+    for (const RegRef &Ref : makeArrayRef(Refs).drop_front(First))
+      if (!Ref.IsDef) {
+        Live.insert(Register::index2VirtReg(Ref.Reg));
+        Regs[Ref.Reg].ReadersLeft += !Ref.LivesOn;
+      }
+  }
+  Known.back().FirstReg = Refs.size();
+  AtTop = {int(Live.getNumFull()), int(Live.getNumHalf())};
+}
+
+/// Cycles until somebody can read the result, also behind the region.
+static unsigned getResultLatency(const SchedUnit &Unit) {
+  constexpr unsigned Texture = 47, Memory = 23, Elementary = 10;
+  return Unit.IsTexture ? Texture : Unit.IsGlobalLoad ? Memory : Unit.IsEFU ? Elementary : 0;
+}
+
+void ClockedOrder::findHeights(std::vector<SchedUnit> &Units) {
+  constexpr unsigned Branch = 7; // reads its condition late
+  for (SchedUnit &Unit : Units) {
+    unsigned Height = Unit.WritesPredicate ? Branch : getResultLatency(Unit);
+    for (const SDep &Edge : Unit.Succs)
+      if (const SUnit &Succ = *Edge.getSUnit(); !Succ.isBoundaryNode())
+        Height = std::max(Height, Known[Succ.NodeNum].Height + Edge.getLatency());
+    Known[Unit.NodeNum].Height = Height;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// The order
+//===----------------------------------------------------------------------===//
+
+void ClockedOrder::order(std::vector<SchedUnit> &Units, std::vector<SchedUnit *> &Sequence,
+                         RegCount Budget) {
+  Known.assign(Units.size() + 1, Progress());
+  collectRegs(Units);
+  findHeights(Units);
+  bool IsDone = false;
+  for (unsigned Distance : {~0u, 60u, 30u, 16u, 8u, 4u}) {
+    Ahead = Distance;
+    if ((IsDone = tryOrder(Units, Sequence, Budget)))
+      break;
+  }
+  if (!IsDone) { // the program's own order is known to fit
+    Sequence.clear();
+    for (SchedUnit &Unit : reverse(Units))
+      Sequence.push_back(&Unit);
+  }
+  for (const RegRef &Ref : Refs)
+    Regs[Ref.Reg] = RegState();
+}
+
+/// Returns false as soon as the region needs more registers than it may.
+bool ClockedOrder::tryOrder(std::vector<SchedUnit> &Units, std::vector<SchedUnit *> &Sequence,
+                            RegCount Budget) {
+  Sequence.clear();
+  start(Units);
+  while (!Ready.empty()) {
+    SchedUnit &Unit = Units[takeBest(Budget)];
+    Sequence.push_back(&Unit);
+    issue(Unit);
+    updateRegs(Unit.NodeNum);
+    while (Oldest && Known[Oldest - 1].IsIssued)
+      --Oldest;
+    if (!Alive.fitsInto(Budget) && Oldest)
+      return false;
+  }
+  return true;
+}
+
+void ClockedOrder::start(std::vector<SchedUnit> &Units) {
+  Now = 0;
+  Oldest = Units.size();
+  Alive = AtTop;
+  Channels[Long] = Channels[Short] = Channel();
+  Ready.clear();
+  Backlog.clear();
+  Waiters.clear();
+  for (const RegRef &Ref : Refs)
+    Regs[Ref.Reg] = RegState();
+  for (const RegRef &Ref : Refs)
+    Regs[Ref.Reg].ReadersLeft += !Ref.IsDef && !Ref.LivesOn;
+  for (SchedUnit &Unit : Units) {
+    Progress &State = Known[Unit.NodeNum];
+    State.Start = 0;
+    State.Needs[Long] = State.Needs[Short] = 0;
+    State.IsIssued = false;
+    State.PredsLeft =
+        count_if(Unit.Preds, [](const SDep &Edge) { return !Edge.getSUnit()->isBoundaryNode(); });
+  }
+  for (unsigned Number = Units.size(); Number--;)
+    if (!Known[Number].PredsLeft)
+      makeReady(Number);
+}
+
+void ClockedOrder::makeReady(unsigned Number) {
+  if (Ready.size() < MostCompared) {
+    Ready.push_back(Number);
+    findGain(Number);
+    return;
+  }
+  Backlog.push_back(Number);
+  std::push_heap(Backlog.begin(), Backlog.end());
+}
+
+unsigned ClockedOrder::takeBest(RegCount Budget) {
+  unsigned Best = 0;
+  if (Ready.size() > 1) {
+    uint64_t BestRating = 0;
+    for (unsigned Index = 0, End = Ready.size(); Index != End; ++Index)
+      if (uint64_t Rating = rate(Ready[Index], Budget); Rating > BestRating) {
+        BestRating = Rating;
+        Best = Index;
+      }
+  }
+  const unsigned Number = Ready[Best];
+  Ready[Best] = Ready.back();
+  Ready.pop_back();
+  if (!Backlog.empty()) {
+    std::pop_heap(Backlog.begin(), Backlog.end());
+    Ready.push_back(Backlog.back());
+    Backlog.pop_back();
+    findGain(Ready.back());
+  }
+  return Number;
+}
+
+unsigned ClockedOrder::getStart(const Progress &Unit, bool &Waits) const {
+  unsigned Start = Unit.Start;
+  Waits = false;
+  for (unsigned Kind : {Long, Short})
+    if (Unit.Needs[Kind] > Channels[Kind].NumAwaited) {
+      Start = std::max(Start, Channels[Kind].IsDone);
+      Waits = true;
+    }
+  return Start;
+}
+
+/// The fewer registers are left, the closer to the oldest unit must those stand that need more.
+bool ClockedOrder::hasRoom(int Gain, int NumAlive, int Budget, unsigned Number) const {
+  constexpr int UnitsForRegister = 8;
+  const int Room = Budget - NumAlive + Gain;
+  return Gain >= 0 || (Room >= 0 && int(Oldest - Number) <= UnitsForRegister * (Room + 1) + 1);
+}
+
+/// The unit with the highest number comes next. From the top bit down: it is near enough to the
+/// oldest unit; there are registers for it; the wave needn't stop; it waits for what is already
+/// there, before something new is on its way; its way to the end is long; it frees registers; it
+/// comes first in the program.
+uint64_t ClockedOrder::rate(unsigned Number, RegCount Budget) const {
+  constexpr unsigned MostStall = (1 << 15) - 1, MostHeight = (1 << 20) - 1, MostGain = 15;
+  const Progress &Unit = Known[Number];
+  uint64_t Rating = Ahead >= Oldest || Number >= Oldest - Ahead;
+  const bool Fits = hasRoom(Unit.Gain.Full, Alive.Full, Budget.Full, Number) &&
+                    hasRoom(Unit.Gain.Half, Alive.Half, Budget.Half, Number);
+  Rating = Rating << 1 | Fits;
+  if (!Fits)
+    return Rating << 60 | Number;
+  bool Waits;
+  const unsigned Stall = std::max(getStart(Unit, Waits), Now) - Now;
+  Rating = Rating << 15 | (MostStall - std::min(Stall, MostStall));
+  Rating = Rating << 1 | (Waits && !Stall);
+  Rating = Rating << 20 | std::min(Unit.Height, MostHeight);
+  const int Gain = 2 * Unit.Gain.Full + Unit.Gain.Half + int(MostGain);
+  Rating = Rating << 5 | unsigned(std::clamp(Gain, 0, 2 * int(MostGain)));
+  return Rating << 19 | (Number & ((1 << 19) - 1));
+}
+
+void ClockedOrder::issue(const SchedUnit &Unit) {
+  Progress &State = Known[Unit.NodeNum];
+  bool Waits;
+  Now = std::max(Now, getStart(State, Waits));
+  for (unsigned Kind : {Long, Short})
+    if (State.Needs[Kind] > Channels[Kind].NumAwaited)
+      Channels[Kind].NumAwaited = Channels[Kind].NumIssued;
+  State.IsIssued = true;
+
+  const unsigned Latency = getResultLatency(Unit);
+  const ChannelKind Kind = Unit.IsEFU ? Short : Long;
+  if (Latency) {
+    ++Channels[Kind].NumIssued;
+    Channels[Kind].IsDone = std::max(Channels[Kind].IsDone, Now + Latency);
+  }
+  for (const SDep &Edge : Unit.Succs) {
+    if (Edge.getSUnit()->isBoundaryNode())
+      continue;
+    Progress &Succ = Known[Edge.getSUnit()->NodeNum];
+    if (Latency && Edge.getKind() == SDep::Data)
+      Succ.Needs[Kind] = Channels[Kind].NumIssued;
+    else
+      Succ.Start = std::max(Succ.Start, Now + Edge.getLatency());
+    if (!--Succ.PredsLeft)
+      makeReady(Edge.getSUnit()->NodeNum);
+  }
+  Now += Unit.Latency;
+}
+
+//===----------------------------------------------------------------------===//
+// Registers
+//===----------------------------------------------------------------------===//
+
+/// A ready unit waits at each register that others read, too. When it is the only reader left, it
+/// will free the register. So gains needn't be computed again at each step.
+void ClockedOrder::findGain(unsigned Number) {
+  RegCount &Gain = Known[Number].Gain = RegCount();
+  for (const RegRef &Ref : getRegs(Number)) {
+    RegState &Reg = Regs[Ref.Reg];
+    int &Freed = Ref.IsFull ? Gain.Full : Gain.Half;
+    if (Ref.IsDef) {
+      Freed -= Ref.LivesOn || Reg.ReadersLeft;
+    } else if (!Ref.LivesOn && Reg.ReadersLeft == 1) {
+      ++Freed;
+    } else if (!Ref.LivesOn) {
+      Waiters.push_back({Number, Reg.FirstWaiter});
+      Reg.FirstWaiter = Waiters.size();
+    }
+  }
+}
+
+void ClockedOrder::updateRegs(unsigned Number) {
+  for (const RegRef &Ref : getRegs(Number)) {
+    RegState &Reg = Regs[Ref.Reg];
+    int &Count = Ref.IsFull ? Alive.Full : Alive.Half;
+    if (Ref.IsDef) {
+      Count += Ref.LivesOn || Reg.ReadersLeft;
+    } else if (!Ref.LivesOn) {
+      Count -= !--Reg.ReadersLeft;
+      if (Reg.ReadersLeft != 1)
+        continue;
+      for (unsigned Next = std::exchange(Reg.FirstWaiter, 0); Next; Next = Waiters[Next - 1].Next) {
+        RegCount &Gain = Known[Waiters[Next - 1].Number].Gain;
+        ++(Ref.IsFull ? Gain.Full : Gain.Half);
+      }
+    }
+  }
+}
+
+} // namespace zgpu

@@ -1,0 +1,100 @@
+//===- ClockedOrder.h - An order by the clock of a wave -------------------===//
+//
+// Orders the units of a region from above, as the machine will run them: it keeps the time, knows
+// what is on its way from memory and from the transcendental unit, and always takes the unit that
+// lets the wave go on. Among those, the one with the longest way to the region's end.
+//
+// A wait is for everything that is on its way. So loads are issued before the first of them is
+// waited for, and not right before a wait.
+//
+// Registers are counted as they will be allocated, full and half ones apart. As long as the
+// function stays within the registers that cost it no wave, they don't matter. What would need more
+// gives way to the program's own order; when that isn't enough, the region is ordered again, and
+// units may no longer run far ahead of those before them.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_BACKEND_SCHEDULING_CLOCKEDORDER_H
+#define ZGPU_BACKEND_SCHEDULING_CLOCKEDORDER_H
+
+#include "Backend/Scheduling/LiveVRegs.h"
+#include "Backend/Scheduling/SchedUnit.h"
+
+namespace zgpu {
+
+class ClockedOrder {
+public:
+  struct RegCount {
+    int Full = 0, Half = 0;
+
+    bool fitsInto(RegCount Budget) const { return Full <= Budget.Full && Half <= Budget.Half; }
+  };
+
+  ClockedOrder(const llvm::MachineFunction &MF, LiveVRegs &Live)
+      : Live(Live), Regs(MF.getRegInfo().getNumVirtRegs()) {}
+
+  /// Fills Sequence. Live holds what is alive behind the region, and then what is alive before it.
+  void order(std::vector<SchedUnit> &Units, std::vector<SchedUnit *> &Sequence, RegCount Budget);
+
+private:
+  /// What an instruction waits for with (sy): textures and memory, and with (ss).
+  enum ChannelKind { Long, Short, NumChannels };
+  struct Channel {
+    unsigned NumIssued = 0, NumAwaited = 0; ///< a wait is for all that have been issued
+    unsigned IsDone = 0;                    ///< the cycle at which nothing is on its way
+  };
+  /// A register that a unit reads or writes.
+  struct RegRef {
+    unsigned Reg : 29;                           ///< index of the virtual register
+    unsigned IsDef : 1, IsFull : 1, LivesOn : 1; ///< it is alive behind the region
+  };
+  struct RegState {
+    unsigned ReadersLeft = 0; ///< of a register that doesn't live on
+    unsigned FirstWaiter = 0; ///< the ready units that could become its last reader; 1 + index
+  };
+  struct Waiter {
+    unsigned Number, Next;
+  };
+  struct Progress {
+    unsigned FirstReg = 0; ///< in Refs
+    unsigned Height = 0;   ///< cycles to the region's end
+    unsigned Start = 0;    ///< the cycle at which its operands are there
+    unsigned PredsLeft = 0;
+    unsigned Needs[NumChannels] = {}; ///< how many of a channel it needs
+    RegCount Gain;                    ///< registers that it frees, while it is ready
+    bool IsIssued = false;
+  };
+
+  void collectRegs(std::vector<SchedUnit> &Units);
+  void findHeights(std::vector<SchedUnit> &Units);
+  bool tryOrder(std::vector<SchedUnit> &Units, std::vector<SchedUnit *> &Sequence, RegCount Budget);
+  void start(std::vector<SchedUnit> &Units);
+  void makeReady(unsigned Number);
+  void findGain(unsigned Number);
+  unsigned takeBest(RegCount Budget);
+  bool hasRoom(int Gain, int NumAlive, int Budget, unsigned Number) const;
+  uint64_t rate(unsigned Number, RegCount Budget) const;
+  unsigned getStart(const Progress &Unit, bool &Waits) const;
+  void issue(const SchedUnit &Unit);
+  void updateRegs(unsigned Number);
+  llvm::ArrayRef<RegRef> getRegs(unsigned Number) const {
+    const unsigned First = Known[Number].FirstReg;
+    return {Refs.data() + First, Known[Number + 1].FirstReg - First};
+  }
+
+  LiveVRegs &Live;
+  std::vector<RegState> Regs;  ///< by virtual register; empty between regions
+  std::vector<RegRef> Refs;    ///< those of a unit stand next to each other, each once
+  std::vector<Progress> Known; ///< by unit number, and one behind the last
+  std::vector<Waiter> Waiters;
+  std::vector<unsigned> Ready, Backlog; ///< unit numbers
+  RegCount AtTop, Alive;
+  Channel Channels[NumChannels];
+  unsigned Now = 0;
+  unsigned Oldest = 0; ///< all units from this number on have been issued
+  unsigned Ahead = 0;  ///< how far units may run ahead of the oldest one
+};
+
+} // namespace zgpu
+
+#endif

@@ -185,6 +185,7 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
 }
 
 void ZGPUPassConfig::addPreRegAlloc() {
+  addPass(createUniformCopies());
   if (!ZTM.getCompileOptions().DisableCrossCFGHoist)
     addPass(createZGPUCrossCFGHoist());
   addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler));

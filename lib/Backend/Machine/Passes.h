@@ -28,6 +28,8 @@ llvm::FunctionPass *createZGPUConstRegAlloc();
 /// Deletes instructions whose results nobody reads; see DeadMI.cpp.
 llvm::FunctionPass *createDeadMI();
 llvm::FunctionPass *createCommonInstructions();
+/// Spares copies of uniform registers; see UniformCopies.cpp.
+llvm::FunctionPass *createUniformCopies();
 
 /// Computes values where they are read, and kills fibers early; see ZGPUMachineSink.cpp.
 llvm::FunctionPass *createZGPUMachineSink();

@@ -53,16 +53,20 @@ void ClockedOrder::collectRegs(std::vector<SchedUnit> &Units) {
   AtTop = {int(Live.getNumFull()), int(Live.getNumHalf())};
 }
 
-/// Cycles until somebody can read the result, also behind the region.
-static unsigned getResultLatency(const SchedUnit &Unit) {
-  constexpr unsigned Texture = 47, Memory = 23, Elementary = 10;
-  return Unit.IsTexture ? Texture : Unit.IsGlobalLoad ? Memory : Unit.IsEFU ? Elementary : 0;
+ClockedOrder::Answer ClockedOrder::getAnswer(const SchedUnit &Unit) {
+  if (Unit.IsTexture)
+    return {Long, 47};
+  if (Unit.IsEFU)
+    return {Short, 10};
+  if (Unit.IsLoadStore)
+    return Unit.IsGlobalLoad || Unit.IsStore ? Answer{Long, 23} : Answer{Short, 13};
+  return {NumChannels, 0};
 }
 
 void ClockedOrder::findHeights(std::vector<SchedUnit> &Units) {
   constexpr unsigned Branch = 7; // reads its condition late
   for (SchedUnit &Unit : Units) {
-    unsigned Height = Unit.WritesPredicate ? Branch : getResultLatency(Unit);
+    unsigned Height = Unit.WritesPredicate ? Branch : Unit.IsStore ? 0 : getAnswer(Unit).Latency;
     for (const SDep &Edge : Unit.Succs)
       if (const SUnit &Succ = *Edge.getSUnit(); !Succ.isBoundaryNode())
         Height = std::max(Height, Known[Succ.NodeNum].Height + Edge.getLatency());
@@ -77,7 +81,10 @@ void ClockedOrder::findHeights(std::vector<SchedUnit> &Units) {
 void ClockedOrder::order(std::vector<SchedUnit> &Units, std::vector<SchedUnit *> &Sequence,
                          RegCount Budget) {
   Known.assign(Units.size() + 1, Progress());
-  collectRegs(Units);
+  if (IsPostRA)
+    Refs.clear();
+  else
+    collectRegs(Units);
   findHeights(Units);
   bool IsDone = false;
   for (unsigned Distance : {~0u, 60u, 30u, 16u, 8u, 4u}) {
@@ -113,7 +120,7 @@ bool ClockedOrder::tryOrder(std::vector<SchedUnit> &Units, std::vector<SchedUnit
 }
 
 void ClockedOrder::start(std::vector<SchedUnit> &Units) {
-  Now = 0;
+  Now = NumIssued = 0;
   Oldest = Units.size();
   Alive = AtTop;
   Channels[Long] = Channels[Short] = Channel();
@@ -173,7 +180,7 @@ unsigned ClockedOrder::getStart(const Progress &Unit, bool &Waits) const {
   unsigned Start = Unit.Start;
   Waits = false;
   for (unsigned Kind : {Long, Short})
-    if (Unit.Needs[Kind] > Channels[Kind].NumAwaited) {
+    if (Unit.Needs[Kind] > Channels[Kind].AwaitedUpTo) {
       Start = std::max(Start, Channels[Kind].IsDone);
       Waits = true;
     }
@@ -215,24 +222,30 @@ void ClockedOrder::issue(const SchedUnit &Unit) {
   bool Waits;
   Now = std::max(Now, getStart(State, Waits));
   for (unsigned Kind : {Long, Short})
-    if (State.Needs[Kind] > Channels[Kind].NumAwaited)
-      Channels[Kind].NumAwaited = Channels[Kind].NumIssued;
+    if (State.Needs[Kind] > Channels[Kind].AwaitedUpTo)
+      Channels[Kind].AwaitedUpTo = NumIssued;
+  ++NumIssued;
   State.IsIssued = true;
 
-  const unsigned Latency = getResultLatency(Unit);
-  const ChannelKind Kind = Unit.IsEFU ? Short : Long;
-  if (Latency) {
-    ++Channels[Kind].NumIssued;
-    Channels[Kind].IsDone = std::max(Channels[Kind].IsDone, Now + Latency);
-  }
+  const Answer Sent = getAnswer(Unit);
+  if (Sent.Latency)
+    Channels[Sent.Channel].IsDone = std::max(Channels[Sent.Channel].IsDone, Now + Sent.Latency);
   for (const SDep &Edge : Unit.Succs) {
     if (Edge.getSUnit()->isBoundaryNode())
       continue;
     Progress &Succ = Known[Edge.getSUnit()->NodeNum];
-    if (Latency && Edge.getKind() == SDep::Data)
-      Succ.Needs[Kind] = Channels[Kind].NumIssued;
-    else
+    // Behind register allocation the latency of an edge says what is waited for.
+    unsigned Kind = NumChannels;
+    if (IsPostRA)
+      Kind = Edge.getLatency() == SyHazardLatency   ? Long
+             : Edge.getLatency() == SsHazardLatency ? Short
+                                                    : NumChannels;
+    else if (Edge.getKind() == SDep::Data)
+      Kind = Sent.Channel;
+    if (Kind == NumChannels)
       Succ.Start = std::max(Succ.Start, Now + Edge.getLatency());
+    else
+      Succ.Needs[Kind] = NumIssued;
     if (!--Succ.PredsLeft)
       makeReady(Edge.getSUnit()->NodeNum);
   }

@@ -30,18 +30,24 @@ public:
     bool fitsInto(RegCount Budget) const { return Full <= Budget.Full && Half <= Budget.Half; }
   };
 
-  ClockedOrder(const llvm::MachineFunction &MF, LiveVRegs &Live)
-      : Live(Live), Regs(MF.getRegInfo().getNumVirtRegs()) {}
+  ClockedOrder(const llvm::MachineFunction &MF, LiveVRegs &Live, bool IsPostRA)
+      : Live(Live), IsPostRA(IsPostRA), Regs(MF.getRegInfo().getNumVirtRegs()) {}
 
   /// Fills Sequence. Live holds what is alive behind the region, and then what is alive before it.
+  /// Behind register allocation neither that nor the budget matters.
   void order(std::vector<SchedUnit> &Units, std::vector<SchedUnit *> &Sequence, RegCount Budget);
 
 private:
   /// What an instruction waits for with (sy): textures and memory, and with (ss).
   enum ChannelKind { Long, Short, NumChannels };
+  /// What a unit sends on its way, and the cycles that it takes.
+  struct Answer {
+    unsigned Channel, Latency;
+  };
+  static Answer getAnswer(const SchedUnit &Unit);
   struct Channel {
-    unsigned NumIssued = 0, NumAwaited = 0; ///< a wait is for all that have been issued
-    unsigned IsDone = 0;                    ///< the cycle at which nothing is on its way
+    unsigned AwaitedUpTo = 0; ///< units issued up to then have been waited for
+    unsigned IsDone = 0;      ///< the cycle at which nothing is on its way
   };
   /// A register that a unit reads or writes.
   struct RegRef {
@@ -60,7 +66,7 @@ private:
     unsigned Height = 0;   ///< cycles to the region's end
     unsigned Start = 0;    ///< the cycle at which its operands are there
     unsigned PredsLeft = 0;
-    unsigned Needs[NumChannels] = {}; ///< how many of a channel it needs
+    unsigned Needs[NumChannels] = {}; ///< when the last unit was issued that it waits for
     RegCount Gain;                    ///< registers that it frees, while it is ready
     bool IsIssued = false;
   };
@@ -83,6 +89,7 @@ private:
   }
 
   LiveVRegs &Live;
+  const bool IsPostRA;
   std::vector<RegState> Regs;  ///< by virtual register; empty between regions
   std::vector<RegRef> Refs;    ///< those of a unit stand next to each other, each once
   std::vector<Progress> Known; ///< by unit number, and one behind the last
@@ -90,10 +97,13 @@ private:
   std::vector<unsigned> Ready, Backlog; ///< unit numbers
   RegCount AtTop, Alive;
   Channel Channels[NumChannels];
-  unsigned Now = 0;
+  unsigned Now = 0, NumIssued = 0;
   unsigned Oldest = 0; ///< all units from this number on have been issued
   unsigned Ahead = 0;  ///< how far units may run ahead of the oldest one
 };
+
+/// Latencies by which edges behind register allocation stand for the waits (sy) and (ss).
+constexpr unsigned SyHazardLatency = 47, SsHazardLatency = 10;
 
 } // namespace zgpu
 

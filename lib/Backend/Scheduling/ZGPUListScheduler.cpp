@@ -41,8 +41,8 @@ public:
       return false;
 
     MF.RenumberBlocks();
-    const unsigned GivenSize = TM.getCompileOptions().LlcOption113
-                                   ? TM.getCompileOptions().LlcOption113
+    const unsigned GivenSize = TM.getCompileOptions().SampleGroupSize
+                                   ? TM.getCompileOptions().SampleGroupSize
                                    : SchedulerOption::GroupSize;
     constexpr unsigned UsualSize = 4;
     ZGPUScheduleDAG DAG(MF, TM.getWaveMode(), !GivenSize, GivenSize ? GivenSize : UsualSize,

@@ -34,9 +34,9 @@ ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, boo
   const bool IsAsked = SchedulerOption::DirSched.getNumOccurrences() ||
                        SchedulerOption::ZgpuSchedScenario || Opts.LlcOption132 ||
                        !Opts.SchedulingHint.empty();
-  if (!IsPostRA && !IsAsked) {
+  if (!IsAsked) {
     Mode.BottomUp = false;
-    Clock = std::make_unique<ClockedOrder>(MF, Queue.Live);
+    Clock = std::make_unique<ClockedOrder>(MF, Queue.Live, IsPostRA);
   }
   Mode.PhiEdgeLiveness = tracksRegs();
   Queue.Mode = &Mode;
@@ -112,7 +112,7 @@ unsigned ZGPUScheduleDAG::countDefRegs(const MachineInstr &MI) const {
 /// The cycles until the next instruction can be issued.
 unsigned ZGPUScheduleDAG::getUnitLatency(const MachineInstr &MI) const {
   const unsigned Class = ZGPUInstrInfo::getInstrClass(MI);
-  if (IsPostRA && SchedulerOption::PostSchedAdjustLatency &&
+  if (IsPostRA && !Clock && SchedulerOption::PostSchedAdjustLatency &&
       (Class >= ZGPU::ZIC_EFU || !isTargetSpecificOpcode(MI.getOpcode())))
     return 0;
   if (ZGPUInstrInfo::isVectorR(MI))
@@ -290,7 +290,8 @@ void ZGPUScheduleDAG::scheduleRegion() {
   Builder->build();
   if (Clock) {
     Clock->order(SUnits, Sequence, RegBudget);
-    return emitSchedule();
+    emitSchedule();
+    return;
   }
   refineRegionMode();
   prepareQueue();

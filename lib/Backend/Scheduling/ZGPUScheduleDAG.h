@@ -126,7 +126,7 @@ private:
   void prepareQueue();
   void emitSchedule();
 
-  bool tracksRegs() const { return Clock || Mode.BottomUp; }
+  bool tracksRegs() const { return !IsPostRA && (Clock || Mode.BottomUp); }
 
   // How to schedule a region: SchedModes.cpp.
   void initRegionMode();
@@ -153,9 +153,6 @@ private:
   bool IsFootprintDecided = false, HasFootprintLimit = false;
   std::unique_ptr<SchedGraphBuilder> Builder;
 };
-
-/// Latencies by which edges behind register allocation stand for the waits (sy) and (ss).
-constexpr unsigned SyHazardLatency = 47, SsHazardLatency = 10;
 
 } // namespace zgpu
 

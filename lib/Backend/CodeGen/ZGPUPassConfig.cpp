@@ -186,6 +186,8 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
 
 void ZGPUPassConfig::addPreRegAlloc() {
   addPass(createUniformCopies());
+  if (!ZTM.getCompileOptions().DisableGlobalTexScheduling)
+    addPass(createZGPUGlobalTexHoistPass());
   if (!ZTM.getCompileOptions().DisableCrossCFGHoist)
     addPass(createZGPUCrossCFGHoist());
   addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler));

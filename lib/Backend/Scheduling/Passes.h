@@ -15,6 +15,8 @@ llvm::FunctionPass *createZGPUListScheduler(bool DisableScheduling);
 /// The same behind register allocation.
 llvm::FunctionPass *createZGPUPostListScheduler();
 
+/// Reads textures before the branches in front of them; see ZGPUGlobalTexHoist.cpp.
+llvm::FunctionPass *createZGPUGlobalTexHoistPass();
 /// Replaces short branches by selects; see ZGPUCrossCFGHoist.cpp.
 llvm::FunctionPass *createZGPUCrossCFGHoist();
 

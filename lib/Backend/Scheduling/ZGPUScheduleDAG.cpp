@@ -1,5 +1,6 @@
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Machine/InstrQueries.h"
+#include "Backend/Scheduling/ExpectedWaves.h"
 #include "Backend/Scheduling/SchedGraphBuilder.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
@@ -170,21 +171,6 @@ bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
            !isClass(MI, ZIC_FAKE) || MI.getOpcode() == EXTRACT_HALFREG);
 }
 
-/// The size that the waves will have. Until the function is finished, the target machine says
-/// something else: the layout of private memory fits both.
-static unsigned getWaveMode(const MachineFunction &MF) {
-  constexpr unsigned LargeGroup = 256;
-  const ZGPUTargetMachine &TM = getTargetMachine(MF);
-  const unsigned Mode =
-      TM.isPerFiberModeApplied() ? TM.getWaveMode() : unsigned(TM.WSizeModePerFiberMode);
-  if (Mode != Wavesize_Unknown)
-    return Mode;
-  auto [X, Y, Z] = TM.getWorkGroupSize(MF.getFunction());
-  const bool IsWide = TM.getCompileOptions().ShaderLangElement0 == ShaderType::Fragment ||
-                      uint64_t(X) * Y * Z > LargeGroup;
-  return IsWide ? Wavesize_Double : Wavesize_Single;
-}
-
 /// Finds the registers that the function needs in the order that it has. A wave fewer isn't worth a
 /// shorter wait, but registers are free up to the number that costs one.
 void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
@@ -206,7 +192,7 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
   constexpr int Gaps = 2;
   const unsigned Full = (Peak.Full + 3) / 4, Half = (Peak.Half + 7) / 8;
   const unsigned Quads = std::min(Full + Half, MostQuads);
-  const unsigned Free = TM.getFreeQuads(Quads, getWaveMode(MF));
+  const unsigned Free = TM.getFreeQuads(Quads, getExpectedWaveMode(MF));
   RegBudget = {std::max(Peak.Full, int(4 * (Full + Free)) - Gaps),
                std::max(Peak.Half, int(8 * Half) - Gaps)};
   FunctionPeakPressure = Peak.Full + (Peak.Half + 1) / 2;

@@ -1,0 +1,20 @@
+//===- ExpectedWaves.h - How many waves will run the function? ------------===//
+
+#ifndef ZGPU_BACKEND_SCHEDULING_EXPECTEDWAVES_H
+#define ZGPU_BACKEND_SCHEDULING_EXPECTEDWAVES_H
+
+namespace llvm {
+class MachineFunction;
+}
+
+namespace zgpu {
+
+/// The size that the waves will have. Until the function is finished, the target machine says
+/// something else: the layout of private memory must fit both.
+unsigned getExpectedWaveMode(const llvm::MachineFunction &MF);
+/// The waves that fit when so many full registers are alive at a time.
+unsigned getWavesForPressure(const llvm::MachineFunction &MF, unsigned Pressure);
+
+} // namespace zgpu
+
+#endif

@@ -146,11 +146,11 @@ TEST(ShaderRecords, StatisticsAreText) {
   EXPECT_EQ(Lines.find('\n'), 4392u);
   std::map<std::string, std::string> Statistics = readStatistics(Lines);
   const std::pair<const char *, const char *> Expected[] = {{"name", "N/A"},
-                                                            {"all", "11"},
-                                                            {"all_rpt", "26"},
+                                                            {"all", "10"},
+                                                            {"all_rpt", "23"},
                                                             {"alu", "3"},
-                                                            {"nop", "3"},
-                                                            {"nop_rpt", "15"},
+                                                            {"nop", "2"},
+                                                            {"nop_rpt", "12"},
                                                             {"post_nop_rpt", "3"},
                                                             {"mem.ldib", "2"},
                                                             {"mem.stib", "1"},

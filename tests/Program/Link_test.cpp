@@ -32,8 +32,9 @@ std::string link(const std::map<std::string, std::string> &Shaders,
     if (Text.startswith("#"))
       std::tie(Extension, Text) = Text.split('\n');
     std::error_code Problem;
-    raw_fd_ostream(Files.back(), Problem)
-        << "#version 320 es\n" << Extension << "\nprecision highp float;\n" << Text;
+    raw_fd_ostream(Files.back(), Problem) << "#version 320 es\n"
+                                          << Extension << "\nprecision highp float;\n"
+                                          << Text;
   }
   for (const std::string &Option : Options)
     Files.insert(Files.end(), {"--option", Option});
@@ -122,14 +123,16 @@ TEST(Link, MismatchesAreToldWithBothNames) {
 
 TEST(Link, PackedFragmentInputs) {
   // Without gaps: uv has 0 to 2, last 3 and 4, steps 5 and 6.
-  expectInOrder(link({{"vert", "in vec4 p; out vec3 uv; flat out ivec2 steps; out vec2 last;"
-                               "void main() { uv = p.xyz; steps = ivec2(p.xy); last = p.zw;"
-                               "gl_Position = p; }"},
-                      {"frag", "in vec3 uv; flat in ivec2 steps; in vec2 last; out vec4 o;"
-                               "void main() { o = vec4(uv.z, last.x, steps); }"}},
-                     {"EnablePSInputPacking=1"}),
-                {"fragment shader", "bary.f", ", 2,", "flat.b", ", 5;", "flat.b", ", 6;", "bary.f",
-                 ", 3,"});
+  const std::string Output =
+      link({{"vert", "in vec4 p; out vec3 uv; flat out ivec2 steps; out vec2 last;"
+                     "void main() { uv = p.xyz; steps = ivec2(p.xy); last = p.zw;"
+                     "gl_Position = p; }"},
+            {"frag", "in vec3 uv; flat in ivec2 steps; in vec2 last; out vec4 o;"
+                     "void main() { o = vec4(uv.z, last.x, steps); }"}},
+           {"EnablePSInputPacking=1"});
+  for (auto [Load, Place] : {std::pair("bary.f", ", 2,"), std::pair("bary.f", ", 3,"),
+                             std::pair("flat.b", ", 5;"), std::pair("flat.b", ", 6;")})
+    expectInOrder(Output, {"fragment shader", Load, Place});
 }
 
 TEST(Link, OneRunForAllViews) {

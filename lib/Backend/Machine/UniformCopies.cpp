@@ -11,6 +11,7 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Foundation/Chips.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -19,7 +20,7 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Is the operand a source of plain arithmetic whose other source isn't uniform?
+/// Is the operand a source of plain arithmetic whose other source leaves room for it?
 static bool takesUniformReg(const MachineOperand &Use, const MachineRegisterInfo &MRI) {
   const MachineInstr &MI = *Use.getParent();
   if (!isClass(MI, ZGPU::ZIC_ALU2) || ZGPUInstrInfo::isRelativeAddressing(MI) ||
@@ -30,7 +31,7 @@ static bool takesUniformReg(const MachineOperand &Use, const MachineRegisterInfo
     return false;
   const MachineOperand &Other = MI.getOperand(3 - OpNum);
   if (!Other.isReg())
-    return true;
+    return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_WITH_IMMEDIATE);
   return Other.getReg().isVirtual() && Other.getReg() != Use.getReg() &&
          !ZGPURegisterInfo::isUGPRRegisterClass(MRI.getRegClass(Other.getReg())) &&
          !ZGPURegisterInfo::isConstRegisterClass(MRI.getRegClass(Other.getReg()));

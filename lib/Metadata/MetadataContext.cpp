@@ -239,7 +239,7 @@ uint32_t MetadataContext::getObjectSection(MetadataObject &Of, uint32_t Type,
       Entry->SectSize > Of.bytes.size() - Entry->offset ||
       (Entry->count && !HasVaryingEntries &&
        (uint64_t(Entry->count) * Entry->entrySize > Entry->SectSize ||
-        Entry->entrySize < getRecordSize(Type)))) {
+        Entry->entrySize < std::max<size_t>(getRecordSize(Type), 1)))) {
     report("Corrupted object header found.\n");
     return MetadataResult::Reported;
   }

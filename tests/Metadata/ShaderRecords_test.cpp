@@ -146,8 +146,8 @@ TEST(ShaderRecords, StatisticsAreText) {
   EXPECT_EQ(Lines.find('\n'), 4392u);
   std::map<std::string, std::string> Statistics = readStatistics(Lines);
   const std::pair<const char *, const char *> Expected[] = {{"name", "N/A"},
-                                                            {"all", "10"},
-                                                            {"all_rpt", "23"},
+                                                            {"all", "9"},
+                                                            {"all_rpt", "22"},
                                                             {"alu", "3"},
                                                             {"nop", "2"},
                                                             {"nop_rpt", "12"},

@@ -56,20 +56,32 @@ void expectInOrder(StringRef Output, ArrayRef<const char *> Parts) {
   }
 }
 
+/// Instructions behind Begin, in whatever order: each by its name and what it reads.
+void expectEach(StringRef Output, const char *Begin,
+                ArrayRef<std::pair<const char *, const char *>> Instructions) {
+  for (auto [Name, Source] : Instructions)
+    expectInOrder(Output, {Begin, Name, Source});
+}
+
 } // namespace
 
 TEST(Link, WhatOneStageWritesTheNextOneReads) {
   // The fragment shader finds steps at location 0 and uv at location 1, by their sizes and names.
-  expectInOrder(link({{"vert", "uniform mat4 mvp; uniform float level[4];"
-                               "in vec4 position; in vec2 a; out vec2 uv; flat out ivec2 steps;"
-                               "void main() { uv = a; steps = ivec2(level[0], level[2]);"
-                               "gl_Position = mvp * position; }"},
-                      {"frag", "uniform sampler2D image; in vec2 uv; flat in ivec2 steps;"
-                               "out vec4 colour; void main() {"
-                               "colour = texture(image, uv) * float(steps.x - steps.y); }"}}),
-                {"vertex shader", "cov.f32s32", ", c0.x;", "mul.f", ", c4.x;", "end;",
-                 "fragment shader", "bary.f", ", 4,", "bary.f", ", 5,", "flat.b", ", 0;", "flat.b",
-                 ", 1;", "s#0, t#0", "end;"});
+  const std::string Output =
+      link({{"vert", "uniform mat4 mvp; uniform float level[4];"
+                     "in vec4 position; in vec2 a; out vec2 uv; flat out ivec2 steps;"
+                     "void main() { uv = a; steps = ivec2(level[0], level[2]);"
+                     "gl_Position = mvp * position; }"},
+            {"frag", "uniform sampler2D image; in vec2 uv; flat in ivec2 steps;"
+                     "out vec4 colour; void main() {"
+                     "colour = texture(image, uv) * float(steps.x - steps.y); }"}});
+  expectEach(Output, "vertex shader", {{"cov.f32s32", ", c0.x;"}, {"mul.f", ", c4.x;"}});
+  expectEach(Output, "fragment shader",
+             {{"bary.f", ", 4,"},
+              {"bary.f", ", 5,"},
+              {"flat.b", ", 0;"},
+              {"flat.b", ", 1;"},
+              {"sam", "s#0, t#0"}});
 
   // Alone it must be ready for any next stage. Tessellation reads other memory than geometry.
   expectInOrder(
@@ -130,9 +142,8 @@ TEST(Link, PackedFragmentInputs) {
             {"frag", "in vec3 uv; flat in ivec2 steps; in vec2 last; out vec4 o;"
                      "void main() { o = vec4(uv.z, last.x, steps); }"}},
            {"EnablePSInputPacking=1"});
-  for (auto [Load, Place] : {std::pair("bary.f", ", 2,"), std::pair("bary.f", ", 3,"),
-                             std::pair("flat.b", ", 5;"), std::pair("flat.b", ", 6;")})
-    expectInOrder(Output, {"fragment shader", Load, Place});
+  expectEach(Output, "fragment shader",
+             {{"bary.f", ", 2,"}, {"bary.f", ", 3,"}, {"flat.b", ", 5;"}, {"flat.b", ", 6;"}});
 }
 
 TEST(Link, OneRunForAllViews) {

@@ -71,6 +71,12 @@ void ZGPUPassConfig::addPass(Pass *P) {
     addVerifyPass("After " + Name);
 }
 
+bool ZGPUPassConfig::isVerifiableInSSA() const {
+  const CompileOptions &Opts = ZTM.getCompileOptions();
+  return !Opts.EnablePreamble && !Opts.EnableLegacyCBPreloadViaPreamble &&
+         !Opts.EnableBindlessCBPreloadViaPreamble && !Opts.EnableLiteralPreloadViaPreamble;
+}
+
 void ZGPUPassConfig::addAllPasses() {
   addIRPasses();
   addISelPrepare();
@@ -127,7 +133,7 @@ bool ZGPUPassConfig::addInstSelector() {
   } else {
     addPass(createZGPUISel());
   }
-  IsVerifiable = true;
+  IsVerifiable = isVerifiableInSSA();
   return false;
 }
 
@@ -194,6 +200,7 @@ void ZGPUPassConfig::addPreRegAlloc() {
   addPass(createZGPUPostSchedPeephole());
   if (ZTM.getCompileOptions().EnableEarlyPreamble)
     addPass(createZGPUEarlyPreamble());
+  IsVerifiable = true;
   addPass(createZGPUConstRegAlloc());
 }
 

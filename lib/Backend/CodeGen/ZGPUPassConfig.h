@@ -39,6 +39,9 @@ protected:
   /// which runs with -verify-machineinstrs.
   llvm::AnalysisID addPass(llvm::AnalysisID ID);
   void addPass(llvm::Pass *P);
+  /// Constants that the preamble writes have no definition on the way around it. LLVM's verifier
+  /// refuses that until they are physical registers.
+  bool isVerifiableInSSA() const;
 
   ZGPUTargetMachine &ZTM;
   bool IsVerifiable = false; ///< is there machine code behind the next pass that is added?

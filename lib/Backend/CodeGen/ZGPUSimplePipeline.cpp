@@ -73,7 +73,7 @@ void ZGPUSimplePipeline::addAllPasses() {
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());
   addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/false));
-  IsVerifiable = true;
+  IsVerifiable = isVerifiableInSSA();
   addPass(createZGPUISel());
   if (isShaderLangValueInMask(ZTM.getCompileOptions().ShaderKind))
     addPass(createZGPULocalAddrAlloc());

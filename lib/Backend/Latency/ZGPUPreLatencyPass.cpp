@@ -95,9 +95,11 @@ void ZGPUPreLatencyPass::makeJoinPointBeforeSHPE() {
     TM->setPreamble(*MF, Join);
   }
 
-  assert(!Start->empty() && Start->back().getOpcode() == ZGPU::GETONE &&
-         "Last inst must be GETONE");
-  MachineOperand &Target = Start->back().getOperand(0);
+  // A jump stands behind it when the way around the preamble has a block of its own.
+  auto GetOne = find_if(Start->terminators(),
+                        [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::GETONE; });
+  assert(GetOne != Start->end() && "Last inst must be GETONE");
+  MachineOperand &Target = GetOne->getOperand(0);
   assert(Target.isMBB() && "Operands must be MBB");
   Target.setMBB(Join);
   if (!Start->isSuccessor(Join))

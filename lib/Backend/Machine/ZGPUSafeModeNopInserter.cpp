@@ -64,6 +64,10 @@ private:
       return false;
     if (MI.getOpcode() == ZGPU::END)
       return &MI != &MI.getParent()->front();
+    // Nothing stands between the two branches in front of a preamble, and they read no registers.
+    if (const MachineInstr *Before = MI.getPrevNode();
+        MI.getOpcode() == ZGPU::GETONE && Before && Before->getOpcode() == ZGPU::SHPS)
+      return false;
     return MI.getOpcode() != ZGPU::SHPS || !Opts.EnableEarlyPreamble;
   }
 };

@@ -55,6 +55,8 @@ static GlobalVariable *getTable(Instruction &I, TableAddresses &Addresses, bool 
                        : getLoadStorePointerOperand(&I);
   if (!Pointer || (!IgnoreMarks && I.getMetadata(ModuleName::PromoteToBuffer)))
     return nullptr;
+  if (isa<StoreInst>(I) && cast<StoreInst>(I).getPointerAddressSpace() == AddressSpace::Constant)
+    return nullptr; // the preamble writes a register
   GlobalVariable *G = Addresses.getGlobal(Pointer);
   return G && isTable(*G) ? G : nullptr;
 }

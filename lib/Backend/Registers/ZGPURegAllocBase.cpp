@@ -306,9 +306,11 @@ bool ZGPURegAllocBase::removeEmptyBlocks(MachineFunction &MF) {
 }
 
 void ZGPURegAllocBase::foldSplitBlocks(MachineFunction &MF) {
-  // These shaders are tuned block by block later, and the tuning counts on the blocks.
-  if (getShaderLangElement1(MF.getFunction().getParent()) == 15 &&
-      ZTM->getCompileOptions().IsVulkan)
+  // These shaders are tuned block by block later, and the tuning counts on the blocks. Only the way
+  // around the preamble never has one of its own.
+  const bool KeepsBlocks = getShaderLangElement1(MF.getFunction().getParent()) == 15 &&
+                           ZTM->getCompileOptions().IsVulkan;
+  if (KeepsBlocks && !ZTM->getPreamble(MF))
     return;
 
   auto IsTwoWayBranchInSameLoop = [this](MachineBasicBlock *MBB, MachineBasicBlock *Pred,
@@ -335,6 +337,8 @@ void ZGPURegAllocBase::foldSplitBlocks(MachineFunction &MF) {
     if (MBB.pred_size() != 1 || MBB.succ_size() != 1 || MBB.size() != 1 || !isJump(MBB.front()))
       continue;
     MachineBasicBlock *Pred = *MBB.pred_begin(), *Succ = *MBB.succ_begin();
+    if (KeepsBlocks && Pred != &MF.front())
+      continue;
     if ((Loops && !IsTwoWayBranchInSameLoop(&MBB, Pred, Succ)) || !IsCloseBehind(&MBB, Succ))
       continue;
     if (getFallThroughSuccessor(Pred) == &MBB && Pred != &MBB)

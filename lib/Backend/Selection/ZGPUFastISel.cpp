@@ -10,6 +10,7 @@
 
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ZGPUISelLowering.h"
+#include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
@@ -293,12 +294,32 @@ void ZGPUFastISel::buildInstr_r(unsigned Opcode, Register Dst, Source A, uint64_
   addSources(emit(Opcode, Dst), {A}, Mods);
 }
 
+/// Not all chips can read a constant register and an immediate in one instruction.
+static void separateConstants(ZGPUFastISel &S, unsigned Opcode, ZGPUFastISel::Source &A,
+                              ZGPUFastISel::Source &B) {
+  using Source = ZGPUFastISel::Source;
+  if (A.K == B.K || getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_WITH_IMMEDIATE) ||
+      ZGPUInstrInfo::getInstrClass(Opcode) != ZGPU::ZIC_ALU2)
+    return;
+  Source &Other = A.K == Source::Reg ? A : B;
+  if (Other.K != Source::Reg || !Other.Value)
+    return;
+  Register Reg = Other.Value;
+  const TargetRegisterClass *RC = S.getRegClass(Reg);
+  if (!ZGPURegisterInfo::isConstRegisterClass(RC))
+    return;
+  S.moveToGPR(Reg, RC == &ZGPU::FullCCRegClass ? MVT::i32 : MVT::i16);
+  Other = Reg;
+}
+
 void ZGPUFastISel::buildInstr(unsigned Opcode, Register Dst, Source A, Source B, uint64_t Mods) {
+  separateConstants(*this, Opcode, A, B);
   addSources(emit(Opcode, Dst), {A, B}, Mods);
 }
 
 void ZGPUFastISel::buildInstr_rrr(unsigned Opcode, Register Dst, Source A, Source B, Source C,
                                   uint64_t Mods) {
+  separateConstants(*this, Opcode, A, B);
   addSources(emit(Opcode, Dst), {A, B, C}, Mods);
 }
 

@@ -132,15 +132,8 @@ bool ZGPUFastISel::emitLogical(const Instruction &I, unsigned Opcode, const Valu
     B = getRegForValue(Y);
   }
 
-  Register A;
-  const Value *Bool = IsKernelModule ? nullptr : getPreambleBool(X);
-  if (Bool) {
-    A = emitInst_r(TII.getMoveOpcodeForVT(getRegComponentVT(WorkVT), false, false, false), RC,
-                   getRegForValue(Bool), Mods & ~uint64_t(Mod::PredicateResult));
-  } else {
-    A = getRegForValue(X);
-    emitConvert(WorkVT, A);
-  }
+  Register A = getRegForValue(X);
+  emitConvert(WorkVT, A);
 
   if (IsNot || Imm) {
     moveToGPR(A, getLegalVT(X->getType()));

@@ -197,11 +197,9 @@ bool ZGPUFastISel::emitTruncate(const User &I, EVT VT, EVT SrcVT, const RegClass
       getPreambleBool(&I)) {
     // The preamble has left 0 or 1.
     if (getRegClass(Dst) == &ZGPU::HalfRCRegClass) {
-      buildInstr_r(ZGPU::HIMOVrr, Dst, Src, Mods);
+      buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(IntToShort), Mods);
       return true;
     }
-    if (getRegClass(Dst) == &ZGPU::PredRCRegClass)
-      return MaskInto(emitInst_r(ZGPU::HIMOVrr, &ZGPU::HalfRCRegClass, Src, Mods));
   }
   if (VT == MVT::i16) {
     buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(IntToShort), Mods);

@@ -79,6 +79,7 @@ bool ZGPUFastISel::selectSelect(const Instruction &I) {
   const bool IsHalf = VT == MVT::i16 || VT == MVT::f16;
   if (const Value *Bool = IntoPredicate || Count != 1 ? nullptr : getPreambleBool(Cond)) {
     Register Src = getRegForValue(Bool);
+    emitConvert(IsHalf ? MVT::i16 : MVT::i32, Src, MVT::i32);
     moveToGPR(Src, IsHalf ? MVT::i16 : MVT::i32);
     buildInstr_rrr(IsHalf ? ZGPU::HBSELECTrrr : ZGPU::BSELECTrrr, Dst, RA, Src, RB, 1);
     return true;

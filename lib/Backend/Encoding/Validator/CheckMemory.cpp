@@ -141,7 +141,7 @@ void InstructionChecker::checkStore(const MachineInstr &MI, const LoadStoreRule 
     checkCount(MI, getSource(MI, 1));
   checkSourceRegister(getSource(MI, 0), Rule.Data, false);
   if (LDSTInstrInfo::isSTOREc(MI)) // its registers are the address
-    checkResultRegister(getResult(MI), Rule.Base, false, 1);
+    checkResultRegister(getResult(MI), Rule.Base, false, 0);
   else
     checkAddress(getResult(MI), WithOffset | WithoutBase, Rule.Base, &MI);
 }

@@ -13,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Preload/ConstantBuffers.h"
+#include "Backend/Preparation/Preload/Preamble.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
@@ -120,7 +121,9 @@ void ConstantBuffers::place(Candidate &C) {
   State.M.getOrInsertNamedMetadata(ModuleName::SymbolsConst)
       ->addOperand(ZGPUSymbolInfo::writeToMDNode(State.M.getContext(), Symbol));
 
-  if (IsInPreamble)
+  if (IsStored)
+    storeSharedConstants(State, State.Unit * C.startUnit, C.size, *Registers);
+  else if (IsInPreamble)
     loadInPreamble(C, *Registers, First);
   markPromoted(C, *Registers);
   if (UsesPreamble && C.isBindless())

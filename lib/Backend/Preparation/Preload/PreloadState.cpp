@@ -172,8 +172,23 @@ void PreloadState::beginFunction(Function &Function) {
   Evolution = nullptr;
   PreambleInserts.clear();
   NonPromotableLoads.clear();
+  ConstantLoads.clear();
   SharedConstantReads.clear();
   ReadOnlyLoads.clear();
+  for (Instruction &I : instructions(Function))
+    switch (getIntrinsicID(&I)) {
+    case Intrinsic::zgpu_ldc:
+    case Intrinsic::zgpu_scalar_ldc:
+      ConstantLoads.push_back(cast<CallInst>(&I));
+      break;
+    case Intrinsic::zgpu_fget_sc_reg:
+    case Intrinsic::zgpu_iget_sc_reg:
+      SharedConstantReads.push_back(cast<CallInst>(&I));
+      break;
+    case Intrinsic::zgpu_load_readonly_memory:
+      ReadOnlyLoads.push_back(cast<CallInst>(&I));
+    }
+  HadSharedConstantReads = !SharedConstantReads.empty();
 }
 
 void PreloadState::mark(Instruction &I, StringRef Name) const {

@@ -73,7 +73,6 @@ struct PreloadState {
   ZGPUTargetMachine &TM;
   const CompileOptions &Options;
   ConstSlotCursor &Cursor;
-  llvm::Type *I32;
 
   const unsigned Stage, Language;
   const bool IsKernelModule;
@@ -90,7 +89,6 @@ struct PreloadState {
   bool MarksUniformLoads;
   bool IsPromotionOff;
   bool AllowsPreamble;
-  bool ForcesPreamble;
   llvm::SmallPtrSet<const llvm::Value *, 16> ConstantSymbols;
 
   unsigned UniformLoadBudget = 0;      ///< loads that differ between waves
@@ -100,7 +98,9 @@ struct PreloadState {
 
   /// Is a buffer copied into registers by the preamble, not by the driver?
   bool loadsInPreamble(bool IsBindless) const;
-  bool usesPreambleLoads() const { return false; }
+  bool usesPreambleLoads() const {
+    return Options.EnableLegacyCBPreloadViaPreamble || Options.EnableBindlessCBPreloadViaPreamble;
+  }
 
   /// Numbers values in the order in which they are seen, from 1 on.
   unsigned getValueNumber(const llvm::Value *V) {
@@ -120,9 +120,10 @@ struct PreloadState {
 
   /// Made for the preamble, which gets copies; the originals then go.
   llvm::SmallSetVector<llvm::Instruction *, 8> PreambleInserts;
+  std::vector<llvm::CallInst *> ConstantLoads, SharedConstantReads, ReadOnlyLoads;
   /// Constant loads that must stay.
   llvm::SmallPtrSet<const llvm::CallInst *, 8> NonPromotableLoads;
-  std::vector<llvm::CallInst *> SharedConstantReads, ReadOnlyLoads;
+  bool HadSharedConstantReads = false; ///< before they were replaced
 
   //===--- Helpers --------------------------------------------------------===//
 

@@ -4,10 +4,15 @@
 // command stream, it finds in its registers what the drawing shader has asked for, as the
 // module's list of ranges says. Its own loads of these ranges read the registers.
 //
+// Stages can also share constants in registers of their own. The preamble copies them to where
+// the shader reads them.
+//
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Preparation/Preload/Preamble.h"
 #include "Backend/Preparation/Preload/PreloadState.h"
 #include "Backend/Preparation/Preload/Steps.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 
@@ -52,12 +57,12 @@ static SmallVector<DrawRange, 8> readDrawRanges(const Module &M) {
   return Ranges;
 }
 
-void readDrawConstants(PreloadState &State, ArrayRef<CallInst *> Loads) {
+void readDrawConstants(PreloadState &State) {
   const SmallVector<DrawRange, 8> Ranges = readDrawRanges(State.M);
   if (Ranges.empty())
     return;
   constexpr unsigned RowBytes = 16;
-  for (CallInst *Load : Loads) {
+  for (CallInst *Load : State.ConstantLoads) {
     const ConstantLoad L(*Load);
     auto *Slot = dyn_cast<ConstantInt>(L.getBuffer());
     if (!L.hasSlot() || !Slot)
@@ -78,11 +83,63 @@ void readDrawConstants(PreloadState &State, ArrayRef<CallInst *> Loads) {
     uint32_t Index = L.getStaticIndex() ? L.getStaticIndex()->getZExtValue() : 0;
     Index -= Range->StartAddr * (L.isScalar() ? RowComponents : 1);
     auto GetNumber = [&](uint32_t N) { return ConstantAsMetadata::get(State.getInt(N)); };
-    Load->setMetadata(
-        ModuleName::PromoteLdcScs,
-        MDNode::get(State.M.getContext(),
-                    {GetNumber(Index), GetNumber(Range->RegIndex), GetNumber(Range->Size)}));
+    Load->setMetadata(ModuleName::PromoteLdcScs,
+                      MDNode::get(State.M.getContext(),
+                                  {GetNumber(Index), GetNumber(Range->RegIndex),
+                                   GetNumber(Range->Size), GetNumber(!L.getStaticIndex())}));
   }
+}
+
+//===----------------------------------------------------------------------===//
+// Registers that stages share
+//===----------------------------------------------------------------------===//
+
+void storeSharedConstants(PreloadState &State, unsigned First, unsigned Count, GlobalVariable &G) {
+  Function *Callee = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_stsc, {G.getType()});
+  CallInst *Store = CallInst::Create(Callee, {&G, State.getInt(First), State.getInt(Count)}, "",
+                                     &*State.F->getEntryBlock().getFirstInsertionPt());
+  State.setPerShaderUniform(*Store);
+  State.PreambleInserts.insert(Store);
+}
+
+/// Components of a large read lie in several variables, one behind the other. The first one stands
+/// for all of them.
+static void replaceElements(PreloadState &State, CallInst &Read, GlobalVariable &First) {
+  for (User *U : make_early_inc_range(Read.users())) {
+    auto *EEI = dyn_cast<ExtractElementInst>(U);
+    assert(EEI && "User is not extractelement, workaround may not work");
+    EEI->replaceAllUsesWith(createConstantRead(State, First, EEI->getType(),
+                                               *EEI->getIndexOperand(), /*Count=*/1, *EEI));
+    State.erase(*EEI);
+  }
+}
+
+void loadSharedConstants(PreloadState &State) {
+  constexpr unsigned IselVecLimit = 64; // components that one instruction stores
+  for (CallInst *Read : State.SharedConstantReads) {
+    const unsigned Start = cast<ConstantInt>(Read->getArgOperand(1))->getZExtValue();
+    const unsigned ScalarSize = cast<ConstantInt>(Read->getArgOperand(2))->getZExtValue();
+    assert(ScalarSize && "a read has a size");
+    assert(ScalarSize <= 3 * IselVecLimit && "Unsupported STSC workaround");
+    Type *Element = Read->getType()->getScalarType();
+    GlobalVariable *First = nullptr;
+    for (unsigned Done = 0; Done < ScalarSize; Done += IselVecLimit) {
+      const unsigned Count = std::min(ScalarSize - Done, IselVecLimit);
+      Type *T = Read->getType()->isVectorTy() ? FixedVectorType::get(Element, Count) : Element;
+      GlobalVariable *G = createPreambleConstant(State, T, "sharedConstants");
+      storeSharedConstants(State, Start + Done, Count, *G);
+      if (!First)
+        First = G;
+    }
+    if (ScalarSize > IselVecLimit)
+      replaceElements(State, *Read, *First);
+    else if (First)
+      Read->replaceAllUsesWith(
+          createConstantRead(State, *First, Element, *State.getInt(0), ScalarSize, *Read));
+    State.erase(*Read);
+  }
+  State.SharedConstantReads.clear();
+  State.Cursor.alignTo(State.Unit / RowComponents);
 }
 
 } // namespace zgpu

@@ -22,7 +22,6 @@
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/Analysis/ScalarEvolution.h"
-#include "llvm/IR/InstIterator.h"
 #include "llvm/MC/TargetRegistry.h"
 
 using namespace llvm;
@@ -89,12 +88,15 @@ public:
       PerDrawOffsets PerDraw(State);
       promoteLoads(State, PerDraw);
       const unsigned Before = State.Cursor.next;
+      HasPreamble |= buildPreamble(State, PerDraw);
       PreambleComponents += State.Cursor.next - Before;
     }
     if (State.IsKernelModule) // literal lowering places these, behind the arguments
       State.Cursor.next -= PreambleComponents;
     if (State.IsKernelModule || State.preloadsBuffers())
       State.Cursor.alignTo(State.Unit);
+    if (getenv("PP"))
+      M.print(errs(), nullptr);
     return HasPreamble;
   }
 
@@ -112,11 +114,11 @@ private:
     Options.EnableCBCaching = Options.EnableDynamicCBCaching = Options.EnablePreamble = true;
   }
 
-  /// In a function of one block without a preamble nobody asks.
+  /// Most functions have no loop in which constants are loaded, and no preamble.
   static bool needsAnalyses(const PreloadState &State) {
-    if (State.AllowsPreamble || State.MarksUniformLoads || State.usesPreambleLoads())
-      return true;
-    return State.preloadsBuffers() && (State.F->size() > 1 || State.IsComputeKind);
+    return State.AllowsPreamble || State.MarksUniformLoads || State.usesPreambleLoads() ||
+           State.IsComputeKind || !State.SharedConstantReads.empty() ||
+           !State.ReadOnlyLoads.empty() || (!State.ConstantLoads.empty() && State.F->size() > 1);
   }
 
   static void promoteLoads(PreloadState &State, PerDrawOffsets &PerDraw) {
@@ -124,33 +126,24 @@ private:
     if (!State.preloadsBuffers() || State.Language < FirstLanguage)
       return;
     State.Cursor.alignTo(State.Unit);
-    SmallVector<CallInst *, 32> Loads;
-    for (Instruction &I : instructions(*State.F))
-      if (ConstantLoad::isa(I))
-        Loads.push_back(cast<CallInst>(&I));
-      else
-        switch (getIntrinsicID(&I)) {
-        case Intrinsic::zgpu_fget_sc_reg:
-        case Intrinsic::zgpu_iget_sc_reg:
-          State.SharedConstantReads.push_back(cast<CallInst>(&I));
-          break;
-        case Intrinsic::zgpu_load_readonly_memory:
-          State.ReadOnlyLoads.push_back(cast<CallInst>(&I));
-        }
     if (State.SharesDrawConstants)
-      readDrawConstants(State, Loads);
+      readDrawConstants(State);
+    if (State.IsComputeKind)
+      checkBoundResources(State);
 
     ConstantBuffers Buffers(State, PerDraw);
     if (State.M.getNamedMetadata(ModuleName::NoBasePointers) ||
         State.M.getNamedValue("cb_addresses")) {
-      PerDraw.split(Loads);
-      for (CallInst *Load : Loads)
+      PerDraw.split(State.ConstantLoads);
+      for (CallInst *Load : State.ConstantLoads)
         if (!Load->getMetadata(ModuleName::PromoteLdcScs) && !State.NonPromotableLoads.count(Load))
           Buffers.add(*Load);
     }
+    loadSharedConstants(State);
     Buffers.select();
     Buffers.publish();
     PerDraw.finish();
+    loadReadOnlyMemory(State);
     markUniformLoads(State);
   }
 

@@ -84,6 +84,11 @@ static PromotedRange getPromotedRange(ZGPUFastISel &S, const CallInst &Call) {
   const MDNode *Node = Placed ? Placed : Call.getMetadata(ModuleName::PromoteLdc);
   const ConstantInt *OffsetVal = getNodeInt(Node, 0);
   assert(OffsetVal && "Wrong LDC metadata!");
+  // An index that has become a number since then counts from the start of the range, as before.
+  const ConstantInt *IsOriginallyDynCI = Node->getNumOperands() > 3 ? getNodeInt(Node, 3) : nullptr;
+  if (auto *Index = dyn_cast<ConstantInt>(Call.getArgOperand(3));
+      Index && IsOriginallyDynCI && IsOriginallyDynCI->isOne())
+    OffsetVal = Index;
   Range.Offset = OffsetVal->getZExtValue() * (isScalarLoad(Call) ? 1 : RowSize);
   if (Placed) {
     Range.First = FirstConstant + getNodeInt(Node, 1)->getZExtValue();
@@ -94,18 +99,6 @@ static PromotedRange getPromotedRange(ZGPUFastISel &S, const CallInst &Call) {
   Range.First = ZGPU::toStableReg(S.getSymbolValueReg(Range.Symbol));
   assert(!Register::isStackSlot(Range.First) && "Not a register! Check isStackSlot() first.");
   keepSymbolRegs(S, Call, Range);
-
-  // The range can begin at another row than the buffer does in this draw.
-  auto *Index = dyn_cast<ConstantInt>(Call.getArgOperand(3));
-  if (Call.getMetadata(ModuleName::UsePerDrawOffset)) {
-    const ConstantInt *IsOriginallyDynCI = getNodeInt(Node, 3);
-    const ConstantInt *CandidateLowerBoundCI = getNodeInt(Node, 4);
-    assert(IsOriginallyDynCI && CandidateLowerBoundCI);
-    const int Begin = CandidateLowerBoundCI->getSExtValue() *
-                      getTargetFeatures().getValue(ChipValue::ZV_CONST_GRANULE);
-    if (Index && IsOriginallyDynCI->isOne())
-      Range.Offset = Index->getSExtValue() * (isScalarLoad(Call) ? 1 : RowSize) - Begin;
-  }
   return Range;
 }
 

@@ -10,6 +10,7 @@
 #include "Program/Link/Linker.h"
 #include "Symbols/LocationRewrites.h"
 #include "Symbols/Locations.h"
+#include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -26,6 +27,20 @@ bool isThere(const GL_SYMBOL &Symbol) {
 }
 } // namespace
 
+/// A fragment shader may read the layer or the viewport that nobody chooses: both are 0.
+static void removeUnwrittenInputs(LinkedStage &Consumer, MutableArrayRef<GL_SYMBOL> Outputs) {
+  constexpr uint16_t LayerId = 3, ViewportId = 4;
+  for (GL_SYMBOL &Input : Consumer.symbols[SymbolKind::BuiltInInput]) {
+    if ((Input.symbolID != LayerId && Input.symbolID != ViewportId) ||
+        !Input.has(RecordFlag::Used) ||
+        findMatchingSymbolRecord(Input, SymbolKind::BuiltInOutput, Outputs, {false, false, true}))
+      continue;
+    removeUnwrittenBuiltinInput(Consumer.updater, Input.getName());
+    Input.flags &= ~(RecordFlag::Used | RecordFlag::Active | RecordFlag::ConsumerBypass |
+                     RecordFlag::BypassVarying);
+  }
+}
+
 uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &AnyRemoved) {
   constexpr uint16_t PrimitiveId = 6;
   LinkedStage &Producer = stages[I], &Consumer = stages[I + 1];
@@ -37,6 +52,9 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
     addError("Error: Linking failed.");
     return uint32_t(LinkResult::Failure);
   };
+
+  if (isVulkan && Consumer.kind == Stage::Fragment)
+    removeUnwrittenInputs(Consumer, Outputs);
 
   // Who is read by whom?
   GL_SYMBOL *Clip = nullptr, *Cull = nullptr;
@@ -114,6 +132,10 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
     }
     expandSymbolLocations(*Record, Producer.kind, SymbolKind::BuiltInOutput, *Producer.module,
                           OutputNodes, nullptr, false);
+    constexpr uint16_t LayerId = 3;
+    if (fetchesByLayer && Record->symbolID == LayerId &&
+        !findMatchingSymbolRecord(*Record, SymbolKind::BuiltInInput, Inputs, {false, false, true}))
+      updateLayerLocation(*Consumer.module, InputNodes, Record->location, Record->component);
     if (!Record->has(RecordFlag::BypassVarying))
       continue;
     FoundSymbol Input =

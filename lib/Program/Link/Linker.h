@@ -245,6 +245,7 @@ private:
   uint32_t primitiveTypeCode = 0; ///< InputPrimitiveType + 1; 0: not known
   bool componentPackingAdjusted = false;
   bool isMultiview = false;      ///< each draw renders several views
+  bool fetchesByLayer = false;   ///< the framebuffer is read at the layer of the triangle
   bool hasVaryingsPerView = false;
   bool hasMeshDistances = false; ///< a mesh stage clips or culls by distances
   std::vector<InputAttachmentPlace> inputAttachments;

@@ -268,7 +268,7 @@ bool Linker::linkLayeredFramebufferFetch(uint32_t I) {
   }
   if (HasViews)
     patchFramebufferFetchWithViewId(Updater, Reads);
-  else if (writesLayerOutput(*stages[I - 1].module))
+  else if ((fetchesByLayer = writesLayerOutput(*stages[I - 1].module)))
     patchFramebufferFetchWithLayer(Updater, Reads);
   else
     return true;

@@ -196,6 +196,8 @@ void ZGPUPassConfig::addPreRegAlloc() {
     addPass(createZGPUGlobalTexHoistPass());
   if (!ZTM.getCompileOptions().DisableCrossCFGHoist)
     addPass(createZGPUCrossCFGHoist());
+  if (!ZTM.getCompileOptions().DisableScheduler)
+    addPass(createBranchGaps());
   addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler));
   addPass(createZGPUPostSchedPeephole());
   if (ZTM.getCompileOptions().EnableEarlyPreamble)

@@ -19,6 +19,8 @@ llvm::FunctionPass *createZGPUPostListScheduler();
 llvm::FunctionPass *createZGPUGlobalTexHoistPass();
 /// Replaces short branches by selects; see ZGPUCrossCFGHoist.cpp.
 llvm::FunctionPass *createZGPUCrossCFGHoist();
+/// Works for the blocks behind a branch while it waits for its condition; see BranchGaps.cpp.
+llvm::FunctionPass *createBranchGaps();
 
 } // namespace zgpu
 

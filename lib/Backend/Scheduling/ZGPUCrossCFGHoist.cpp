@@ -16,6 +16,7 @@
 
 #include "Backend/Machine/ZGPUMIRInterface.h"
 #include "Backend/Scheduling/Passes.h"
+#include "Backend/Scheduling/Speculation.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -131,8 +132,7 @@ private:
 
 } // namespace
 
-/// The conditional branch that ends a block, maybe with a jump behind it.
-static MachineInstr *findConditionalBranch(MachineBasicBlock &MBB) {
+MachineInstr *findConditionalBranch(MachineBasicBlock &MBB) {
   auto Last = MBB.getLastNonDebugInstr();
   if (Last != MBB.end() && Last->getOpcode() == ZGPU::JUMP && Last != MBB.begin())
     --Last;
@@ -215,8 +215,7 @@ bool ZGPUCrossCFGHoist::hasFewBlocksBetween(MachineBasicBlock &Start,
 // What may go, and what pays
 //===----------------------------------------------------------------------===//
 
-/// Does MI do the same, and no harm, when more fibers run it?
-static bool isSpeculatable(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
+bool isSpeculatable(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
   const auto Class = ZGPUInstrInfo::getInstrClass(MI);
   if (!MI.isCopy() && Class != ZGPU::ZIC_MOV && Class != ZGPU::ZIC_ALU2 && Class != ZGPU::ZIC_ALU3)
     return false;

@@ -1,0 +1,182 @@
+//===- BranchGaps.cpp - Nobody waits idly for a condition -----------------===//
+//
+//   cmps p0.x, r0.x, 0               cmps p0.x, r0.x, 0
+//   (rpt5) nop;                      add r1.x, r0.y, 1;
+//   br p0.x, L1                =>    (rpt4) nop;
+//   add r1.x, r0.y, 1;               br p0.x, L1
+//   mul r1.x, r1.x, r1.x;            mul r1.x, r1.x, r1.x;
+//
+// A block that waits for something before it branches has time for arithmetic of the blocks behind
+// the branch. What doesn't fit into the gaps, or would cost a wave by its registers, stays.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Machine/ZGPUMIRInterface.h"
+#include "Backend/Scheduling/ExpectedWaves.h"
+#include "Backend/Scheduling/Passes.h"
+#include "Backend/Scheduling/Speculation.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/ADT/DepthFirstIterator.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+class BranchGaps : public MachineFunctionPass {
+public:
+  static char ID;
+  BranchGaps() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "Work while branches wait"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesCFG();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
+  bool runOnMachineFunction(MachineFunction &Function) override;
+
+private:
+  unsigned countIdleCycles(const MachineBasicBlock &MBB, const MachineInstr &Branch);
+  bool canMove(const MachineInstr &MI) const;
+  bool hasRoom(ArrayRef<const MachineBasicBlock *> Blocks);
+  unsigned fill(MachineInstr &Branch, MachineBasicBlock &From,
+                ArrayRef<const MachineBasicBlock *> Way, unsigned Slots);
+
+  MachineFunction *MF = nullptr;
+  MachineRegisterInfo *MRI = nullptr;
+  DenseMap<Register, unsigned> Ready;                  ///< when the values of a block are there
+  LivenessMap Liveness;                                ///< made when it is asked
+  unsigned MaxPressure = 0;                            ///< that doesn't cost a wave
+  DenseMap<const MachineBasicBlock *, unsigned> Added; ///< registers that live longer
+};
+
+} // namespace
+
+/// The cycles in which a block has nothing to do before it can branch.
+unsigned BranchGaps::countIdleCycles(const MachineBasicBlock &MBB, const MachineInstr &Branch) {
+  Ready.clear();
+  unsigned NumInstrs = 0, Start = 0;
+  for (const MachineInstr &MI : MBB) {
+    if (MI.isPHI() || MI.isDebugInstr())
+      continue;
+    Start = 0;
+    for (const MachineOperand &Op : MI.uses())
+      if (Op.isReg() && Op.getReg().isVirtual())
+        if (auto Source = Ready.find(Op.getReg()); Source != Ready.end())
+          Start =
+              std::max(Start, Source->second + ZGPUInstrInfo::getOperandLatency(
+                                                   MRI->getVRegDef(Op.getReg()), &MI, Op.getReg()));
+    if (&MI == &Branch)
+      break;
+    ++NumInstrs;
+    for (const MachineOperand &Op : MI.defs())
+      if (Op.getReg().isVirtual())
+        Ready[Op.getReg()] = Start;
+  }
+  return Start > NumInstrs ? Start - NumInstrs : 0;
+}
+
+bool BranchGaps::canMove(const MachineInstr &MI) const {
+  if (MI.isCopy() || MI.getNumDefs() != 1 || !isSpeculatable(MI, *MRI))
+    return false;
+  const Register Result = MI.getOperand(0).getReg();
+  // Registers that go together, or through a loop, have their places.
+  return Result.isVirtual() && ZGPURI::getRegAllocationHint(*MF, Result).first == ZGPURI::RegNone &&
+         none_of(MRI->use_instructions(Result), [](const MachineInstr &User) {
+           return User.isPHI() || ZGPUInstrInfo::isCombineInstruction(User);
+         });
+}
+
+/// May one more register live through all these blocks?
+bool BranchGaps::hasRoom(ArrayRef<const MachineBasicBlock *> Blocks) {
+  if (Liveness.empty()) {
+    ZGPUMIRInterface::computeLiveness(*MF, Liveness, MaxPressure);
+    const unsigned Waves = getWavesForPressure(*MF, MaxPressure);
+    while (MaxPressure < 192 && getWavesForPressure(*MF, MaxPressure + 1) == Waves)
+      ++MaxPressure;
+  }
+  return all_of(Blocks, [&](const MachineBasicBlock *MBB) {
+    const LivenessSummary &Block = Liveness[MBB->getNumber()];
+    return ZGPUMIRInterface::getPressure(Block.PeakFull.count(), Block.PeakHalf.count()) +
+               Added.lookup(MBB) <
+           MaxPressure;
+  });
+}
+
+/// Moves up to Slots instructions in front of the branch; Way: the blocks that their results cross.
+unsigned BranchGaps::fill(MachineInstr &Branch, MachineBasicBlock &From,
+                          ArrayRef<const MachineBasicBlock *> Way, unsigned Slots) {
+  constexpr unsigned MostLookedAt = 24;
+  unsigned NumLookedAt = 0;
+  for (MachineInstr &MI : make_early_inc_range(From)) {
+    if (!Slots || ++NumLookedAt > MostLookedAt)
+      break;
+    if (MI.isPHI() || !canMove(MI) || any_of(MI.uses(), [&](const MachineOperand &Op) {
+          return Op.isReg() && Op.getReg().isVirtual() &&
+                 MRI->getVRegDef(Op.getReg())->getParent() == &From;
+        }))
+      continue;
+    if (!hasRoom(Way))
+      break;
+    for (const MachineOperand &Op : MI.uses())
+      if (Op.isReg() && Op.getReg().isVirtual())
+        MRI->clearKillFlags(Op.getReg());
+    Branch.getParent()->splice(Branch.getIterator(), &From, MI.getIterator());
+    for (const MachineBasicBlock *MBB : Way)
+      ++Added[MBB];
+    --Slots;
+  }
+  return Slots;
+}
+
+bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
+  MF = &Function;
+  const ZGPUTargetMachine &TM = getTargetMachine(*MF);
+  if (MF->size() < 2 || TM.getCompileOptions().DisableOptForLargeShader ||
+      MF->getName() == "__tessaly_preallocRegisterFunc")
+    return false;
+  MRI = &MF->getRegInfo();
+  SmallPtrSet<const MachineBasicBlock *, 8> Preamble(TM.FakePreambleMBBs.begin(),
+                                                     TM.FakePreambleMBBs.end());
+  if (MachineBasicBlock *End = TM.getPreamble(*MF))
+    Preamble.insert(idf_begin(End), idf_end(End));
+
+  bool Changed = false;
+  for (MachineBasicBlock &MBB : *MF) {
+    MachineInstr *Branch = findConditionalBranch(MBB);
+    if (!Branch || MBB.succ_size() != 2 || Preamble.count(&MBB))
+      continue;
+    const unsigned Idle = countIdleCycles(MBB, *Branch);
+    unsigned Left = Idle;
+    if (!Left)
+      continue;
+    MachineBasicBlock *Sides[] = {*MBB.succ_begin(), *std::next(MBB.succ_begin())};
+    // What runs in any case comes first: the block in which both ways meet.
+    for (unsigned I : {0, 1}) {
+      MachineBasicBlock *Arm = Sides[I], *Join = Sides[1 - I];
+      if (Arm->pred_size() == 1 && Arm->succ_size() == 1 && *Arm->succ_begin() == Join &&
+          Join->pred_size() == 2 && Join != &MBB)
+        Left = fill(*Branch, *Join, {&MBB, Arm, Join}, Left);
+    }
+    for (MachineBasicBlock *Side : Sides)
+      if (Side->pred_size() == 1 && Side != &MBB)
+        Left = fill(*Branch, *Side, {&MBB, Side}, Left);
+    Changed |= Left != Idle;
+  }
+  Liveness.clear();
+  Added.clear();
+  return Changed;
+}
+
+char BranchGaps::ID = 0;
+
+static PassEntry<BranchGaps> Entry("zgpu-branch-gaps", "Work while branches wait");
+
+FunctionPass *createBranchGaps() { return new BranchGaps; }
+
+} // namespace zgpu

@@ -1,0 +1,22 @@
+//===- Speculation.h - What may run before it is known to be needed -------===//
+
+#ifndef ZGPU_BACKEND_SCHEDULING_SPECULATION_H
+#define ZGPU_BACKEND_SCHEDULING_SPECULATION_H
+
+namespace llvm {
+class MachineBasicBlock;
+class MachineInstr;
+class MachineRegisterInfo;
+} // namespace llvm
+
+namespace zgpu {
+
+/// Does MI do the same, and no harm, when more fibers run it?
+bool isSpeculatable(const llvm::MachineInstr &MI, const llvm::MachineRegisterInfo &MRI);
+
+/// The conditional branch that ends a block, maybe with a jump behind it; or null.
+llvm::MachineInstr *findConditionalBranch(llvm::MachineBasicBlock &MBB);
+
+} // namespace zgpu
+
+#endif

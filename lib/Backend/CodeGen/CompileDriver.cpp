@@ -32,6 +32,7 @@
 #include "Foundation/Recovery.h"
 #include "Foundation/Verifier.h"
 #include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Scalar/Passes.h"
 #include "llvm/CodeGen/LiveIntervals.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
@@ -103,6 +104,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
   PM.add(createUnreachableBlockEliminationPass());
   PM.add(createCopyStructArguments());
+  PM.add(createReplaceIDIVPass());
   PM.add(createExpandAtomics());
   PM.add(createSplitTableLoads());
   const bool HasPrivateTables = hasPrivateTables(Job.M);
@@ -284,6 +286,7 @@ static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTi
   Overhead.stop();
   GpuPassManager PM;
   PM.add(createZGPUPreamblePreload(&TM));
+  PM.add(createReplaceIDIVPass());
   PM.add(createSplitTableLoads());
   if (TM.is64Bit() && Job.M.getModuleFlag(ModuleName::HasI64Capability))
     PM.add(createZGPUScalarizationPass());

@@ -19,6 +19,9 @@ llvm::FunctionPass *createLowerHighLevelIntrinsicsPass();
 /// pointers. The vectors of the front ends are longer than what a lane holds: scalarise them afterwards.
 llvm::FunctionPass *createLowerCooperativeMatricesPass();
 
+/// Resources and other fibers move 64-bit integers by words. Goes before unified expansion.
+llvm::FunctionPass *createLowerInt64IntrinsicsPass();
+
 } // namespace zgpu
 
 #endif

@@ -7,6 +7,7 @@
 #include "Optimizer/Generic/VectorReplacement.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Pipeline/Passes.h"
+#include "Optimizer/Scalar/Passes.h"
 #include "Optimizer/Scalar/SplitArrayOfStruct.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
@@ -86,7 +87,7 @@ void PassPipelineBuilder::populateInitialPipeline(legacy::PassManagerBase &PM) {
   if (VerifyFirst)
     addPass(PM, createVerifierPass(/*IsFatal=*/false));
   if (HasInt64Capability) {
-    addPass(PM, createFunctionInliningPass());
+    addPass(PM, createReplaceIDIVPass());
     HasInt64Capability = false;
   }
   addOwned(PM, PrecisePass);

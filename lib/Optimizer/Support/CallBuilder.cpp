@@ -40,7 +40,8 @@ SmallVector<Type *, 4> getOverloadTypes(const CallInst &Call) {
   for (unsigned T = 0; Intrinsic::getInfo(ID).Kinds[T]; ++T) {
     const std::string Name = "T" + std::to_string(T);
     const unsigned P = find(Parameters, Name) - Parameters.begin();
-    Types.push_back(Results[0] == Name ? Call.getType() : Call.getArgOperand(P)->getType());
+    Types.push_back(!Results.empty() && Results[0] == Name ? Call.getType()
+                                                           : Call.getArgOperand(P)->getType());
   }
   return Types;
 }

@@ -55,27 +55,6 @@ Value *Expander::expandBitfieldReverse64(CallInst &Call) {
   return Builder.CreateOr(Reverse(Builder.CreateLShr(Source, 32)), Upper, "bfrev64.result");
 }
 
-/// The upper half of a product, from the products of the operands' halves.
-Value *Expander::expandMultiplyHigh64(CallInst &Call, bool IsSigned) {
-  IRBuilder<> Builder(&Call);
-  Value *A = Call.getArgOperand(0), *B = Call.getArgOperand(1);
-  const uint64_t Low = 0xFFFFFFFF;
-  Value *AL = Builder.CreateAnd(A, Low), *AH = Builder.CreateLShr(A, 32);
-  Value *BL = Builder.CreateAnd(B, Low), *BH = Builder.CreateLShr(B, 32);
-  Value *Carry = Builder.CreateLShr(Builder.CreateMul(AL, BL), 32);
-  Value *Middle = Builder.CreateAdd(Builder.CreateMul(AH, BL), Carry);
-  Value *Other = Builder.CreateAdd(Builder.CreateMul(AL, BH), Builder.CreateAnd(Middle, Low));
-  Value *High = Builder.CreateAdd(
-      Builder.CreateMul(AH, BH),
-      Builder.CreateAdd(Builder.CreateLShr(Middle, 32), Builder.CreateLShr(Other, 32)));
-  if (!IsSigned)
-    return High;
-  // As unsigned numbers, negative ones are larger by 2^64.
-  Value *OfA = Builder.CreateAnd(Builder.CreateAShr(A, 63), B);
-  Value *OfB = Builder.CreateAnd(Builder.CreateAShr(B, 63), A);
-  return Builder.CreateSub(Builder.CreateSub(High, OfA), OfB);
-}
-
 /// Numbers too small for a full mantissa become zeros with their sign. LLVM would fold a
 /// multiplication by 1 away, so the bits are cleared.
 Value *Expander::expandFlushDenorm(CallInst &Call) {

@@ -50,7 +50,6 @@ private:
   llvm::Value *expandBitfieldInsert64(llvm::CallInst &Call);
   llvm::Value *expandBitfieldExtract64(llvm::CallInst &Call, bool IsUnsigned);
   llvm::Value *expandBitfieldReverse64(llvm::CallInst &Call);
-  llvm::Value *expandMultiplyHigh64(llvm::CallInst &Call, bool IsSigned);
   llvm::Value *expandFlushDenorm(llvm::CallInst &Call);
   llvm::Value *expandMaskedSad(llvm::CallInst &Call);
   llvm::Value *expandPack4x8(llvm::CallInst &Call);

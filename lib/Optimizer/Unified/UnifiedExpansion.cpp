@@ -48,9 +48,6 @@ Value *Expander::expandCall(CallInst &Call, unsigned ID) {
     return Is64Bit ? expandBitfieldExtract64(Call, ID == Intrinsic::zgpu_ubfe) : nullptr;
   case Intrinsic::zgpu_bfrev:
     return Is64Bit ? expandBitfieldReverse64(Call) : nullptr;
-  case Intrinsic::zgpu_mulhi64:
-  case Intrinsic::zgpu_mulshi64:
-    return expandMultiplyHigh64(Call, ID == Intrinsic::zgpu_mulshi64);
   case Intrinsic::zgpu_flush_denorm:
     return expandFlushDenorm(Call);
   case Intrinsic::zgpu_msad:

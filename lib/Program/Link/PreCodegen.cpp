@@ -115,6 +115,8 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   PM.add(createLowerNamedPointersPass(&mCompileData, IsBinning ? nullptr : &Entry.constantBuffers,
                                       Pointers));
   PM.add(createLowerHighLevelIntrinsicsPass());
+  if (M.getModuleFlag(ModuleName::HasI64Capability))
+    PM.add(createLowerInt64IntrinsicsPass());
   if (IsComputeLike)
     PM.add(createOptimizeRasterizationOrderPass());
   PM.add(createUnifiedExpansionPass(

@@ -106,6 +106,16 @@ define float @dot(<2 x float> %x) {
 }
 declare float @llvm.zgpu.dp2(<2 x float>, <2 x float>)
 
+; Late passes can bring new divisions.
+; CHECK-LABEL: @division(
+; CHECK: phi i32
+; CHECK-NOT: = udiv
+; CHECK: ret i64
+define i64 @division(i64 %a, i64 %b) {
+  %q = udiv i64 %a, %b
+  ret i64 %q
+}
+
 ; A function without 64-bit integers stays as it is, also one that indexes with them.
 ; CHECK-LABEL: @narrow(
 ; CHECK-NEXT: extractelement <2 x i32> %v, i64 1

@@ -1,0 +1,17 @@
+//===- Passes.h - Arithmetic in the form that costs the GPU least ---------===//
+
+#ifndef ZGPU_OPTIMIZER_SCALAR_PASSES_H
+#define ZGPU_OPTIMIZER_SCALAR_PASSES_H
+
+namespace llvm {
+class ModulePass;
+} // namespace llvm
+
+namespace zgpu {
+
+/// Divisions and upper halves of products of 64-bit integers become code of the runtime library.
+llvm::ModulePass *createReplaceIDIVPass();
+
+} // namespace zgpu
+
+#endif

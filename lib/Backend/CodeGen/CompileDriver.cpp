@@ -37,6 +37,7 @@
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Transforms/IPO/AlwaysInliner.h"
 #include "llvm/Transforms/Scalar.h"
 
 using namespace llvm;
@@ -99,8 +100,25 @@ static CodeGenOpt::Level getCodeGenLevel(unsigned OptLevel) {
                          : CodeGenOpt::Default;
 }
 
+/// A function returns a row of registers of one kind. What returns a structure takes the place of
+/// its calls.
+static bool markForInlining(Module &M) {
+  bool HasMarked = false;
+  for (Function &F : M)
+    if (!F.isDeclaration() && F.getReturnType()->isAggregateType()) {
+      F.removeFnAttr(Attribute::NoInline);
+      F.removeFnAttr(Attribute::OptimizeNone);
+      F.addFnAttr(Attribute::AlwaysInline);
+      F.setLinkage(GlobalValue::InternalLinkage); // goes when nobody calls it
+      HasMarked = true;
+    }
+  return HasMarked;
+}
+
 static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   GpuPassManager PM;
+  if (markForInlining(Job.M))
+    PM.add(createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false));
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
   PM.add(createUnreachableBlockEliminationPass());
   PM.add(createCopyStructArguments());

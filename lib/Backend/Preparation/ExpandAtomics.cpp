@@ -12,6 +12,9 @@
 //
 // These are nand, sums and differences of floats, and most operations on 64 bits.
 //
+// A load of 64 bits reads one word after the other, and would see halves of two numbers. An
+// exchange of 0 for 0 sees both words at once, and changes nothing.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Passes.h"
@@ -68,6 +71,26 @@ static void createExchange(IRBuilder<> &B, Value *Address, Value *Old, Value *Ne
   Seen = B.CreateBitCast(B.CreateExtractValue(Pair, 0), Ty);
 }
 
+static bool isTornLoad(const Instruction &I) {
+  auto *Load = dyn_cast<LoadInst>(&I);
+  return Load && Load->isAtomic() && I.getType()->isIntegerTy(64) &&
+         (Load->getPointerAddressSpace() == AddressSpace::Global ||
+          (Load->getPointerAddressSpace() == AddressSpace::Local &&
+           getTargetFeatureFlag(ChipFlag::SupportRowanAtomic64)));
+}
+
+static void loadByExchange(LoadInst &Load) {
+  IRBuilder<> B(&Load);
+  const AtomicOrdering Ordering =
+      isStrongerThanUnordered(Load.getOrdering()) ? Load.getOrdering() : AtomicOrdering::Monotonic;
+  AtomicCmpXchgInst *Pair =
+      B.CreateAtomicCmpXchg(Load.getPointerOperand(), B.getInt64(0), B.getInt64(0), Load.getAlign(),
+                            Ordering, Ordering, Load.getSyncScopeID());
+  Pair->setVolatile(Load.isVolatile());
+  Load.replaceAllUsesWith(B.CreateExtractValue(Pair, 0));
+  Load.eraseFromParent();
+}
+
 namespace {
 
 class ExpandAtomics : public FunctionPass {
@@ -77,12 +100,17 @@ public:
 
   bool runOnFunction(Function &F) override {
     SmallVector<AtomicRMWInst *, 4> Atomics;
+    SmallVector<LoadInst *, 4> Loads;
     for (Instruction &I : instructions(F))
       if (auto *Atomic = dyn_cast<AtomicRMWInst>(&I); Atomic && needsExchangeLoop(*Atomic))
         Atomics.push_back(Atomic);
+      else if (isTornLoad(I))
+        Loads.push_back(cast<LoadInst>(&I));
     for (AtomicRMWInst *Atomic : Atomics)
       expandAtomicRMWToCmpXchg(Atomic, createExchange);
-    return !Atomics.empty();
+    for (LoadInst *Load : Loads)
+      loadByExchange(*Load);
+    return !Atomics.empty() || !Loads.empty();
   }
 };
 

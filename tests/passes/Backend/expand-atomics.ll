@@ -29,3 +29,12 @@ define void @native(i32 addrspace(1)* %p, i64 addrspace(1)* %q, i32 %x) {
   %b = atomicrmw xchg i64 addrspace(1)* %q, i64 5 monotonic
   ret void
 }
+
+; CHECK-LABEL: @both_words(
+; CHECK: cmpxchg i64 addrspace(1)* %p, i64 0, i64 0 seq_cst seq_cst
+; CHECK-NOT: load
+; CHECK: ret i64
+define i64 @both_words(i64 addrspace(1)* %p) {
+  %x = load atomic i64, i64 addrspace(1)* %p seq_cst, align 8
+  ret i64 %x
+}

@@ -56,21 +56,6 @@ namespace zgpu {
 [[gnu::weak]] bool ZGPUHandleTTUInit(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
-[[gnu::weak]] bool ZGPUHandlePrefetch(ZGPUFastISel &S, const CallInst &Call, bool) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleGetCycle(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleProfileBufferBase(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleTensorHeight(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleRandSeed(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
 [[gnu::weak]] bool ZGPUHandleGetPipeInfo(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }

@@ -82,7 +82,7 @@ bool ZGPUHandleLdthr(ZGPUFastISel &S, const CallInst &Call) {
 // Stores
 //===----------------------------------------------------------------------===//
 
-static void emitStoreExclusiveWorkaroundFence(ZGPUFastISel &S) {
+void emitStoreExclusiveWorkaroundFence(ZGPUFastISel &S) {
   if (getTargetFeatures().getWorkarounds().has(Workaround::StxNeedsGpuFence))
     S.emit(ZGPU::FENCEggpu).addImm(Mod::ComponentX);
 }

@@ -41,8 +41,8 @@ void ZGPUEmitUnsignedMulHi(ZGPUFastISel &S, llvm::Register Dst, llvm::Register A
                            uint64_t Mods);
 /// Dst = 1 when the compare of two full registers holds, else 0. Dst may be a half register, which
 /// compares can't write on all chips. B may be an immediate.
-void emitTruth(ZGPUFastISel &S, llvm::Register Dst, llvm::Register A,
-               const llvm::MachineOperand &B, unsigned Condition);
+void emitTruth(ZGPUFastISel &S, llvm::Register Dst, llvm::Register A, const llvm::MachineOperand &B,
+               unsigned Condition);
 
 // ---- Which argument of the kernel a value comes from (KernelArguments.cpp) ----
 
@@ -254,6 +254,8 @@ bool ZGPUHandleLdx(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleStx(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleLdthr(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleStthr(ZGPUFastISel &S, const llvm::CallInst &Call);
+/// Some chips need one behind exclusive and write-through stores, and behind prefetches.
+void emitStoreExclusiveWorkaroundFence(ZGPUFastISel &S);
 
 // ---- Local memory by word, copies to and from it (LocalMemory.cpp) ----
 
@@ -342,7 +344,7 @@ bool ZGPUHandleTTUBegin(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleTTUEnd(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleTTUInit(ZGPUFastISel &S, const llvm::CallInst &Call);
 
-// ---- Cycles, prefetches, random seeds (Utilities.cpp) ----
+// ---- Cycles, prefetches, random seeds (OutsideValues.cpp) ----
 
 bool ZGPUHandlePrefetch(ZGPUFastISel &S, const llvm::CallInst &Call, bool Saturate);
 bool ZGPUHandleGetCycle(ZGPUFastISel &S, const llvm::CallInst &Call);

@@ -1,0 +1,98 @@
+//===- OutsideValues.cpp - What a shader asks its surroundings ------------===//
+//
+//   get.cycle                  the clock of the shader processor
+//   get.profile.buffer.base    where an instrumented shader counts
+//   get.tensor.height          the height of an image argument, which follows it in the constants
+//   rs.get, set.local.rand.seed  the random seed of a script, a global in registers
+//   opencl.prefetch            memory that will be read soon
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ZGPUKernelArgInfo.h"
+#include "Foundation/Intrinsics.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/Support/Debug.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+bool ZGPUHandleGetCycle(ZGPUFastISel &S, const CallInst &Call) {
+  const EVT VT = S.getLegalVT(Call.getType());
+  if (VT != MVT::i32 && VT != MVT::v2i32) {
+    dbgs() << Call << '\n';
+    assert(false && "Unhandled getcycle return type");
+  }
+  const unsigned Count = getNumRegComponents(VT);
+  const Register Dst = S.getRegForValue(&Call);
+  const Register Clock = S.createResultRegs(&ZGPU::UGPRCRegClass, Count, ZGPURI::RegMustVec);
+  MachineInstrBuilder MIB = S.emit(Count == 1 ? ZGPU::GETCYCLE32 : ZGPU::GETCYCLE64);
+  for (unsigned C = 0; C != Count; ++C)
+    MIB.addReg(Clock + C, RegState::Define);
+  MIB.addImm(Mod::ComponentX);
+  for (unsigned C = 0; C != Count; ++C)
+    S.buildInstr_r(ZGPU::IMOVrr, Dst + C, Register(Clock + C), Mod::ComponentX);
+  return true;
+}
+
+/// When the address turns out to be in constant registers, the marker names those.
+bool ZGPUHandleProfileBufferBase(ZGPUFastISel &S, const CallInst &Call) {
+  const Value *Address = Call.getArgOperand(0);
+  const Register Reg = S.getRegForValue(Address);
+  while (auto *Cast = dyn_cast<BitCastInst>(Address))
+    Address = Cast->getOperand(0);
+  S.ProfileBufferBase = dyn_cast<Instruction>(Address);
+  S.ProfileBufferMarker =
+      S.emit(ZGPU::PROFILE_BUFFER_BASE_PTR).addReg(Reg).addReg(Reg + 1).addImm(0);
+  return true;
+}
+
+bool ZGPUHandleTensorHeight(ZGPUFastISel &S, const CallInst &Call) {
+  constexpr unsigned MaxLookup = 6;
+  auto *defArg = dyn_cast<Argument>(getUnderlyingObject(Call.getArgOperand(0), MaxLookup));
+  assert(defArg);
+  ZGPUKernelArgInfo Info;
+  if (!S.ZTM.getKernelArgInfoByName(*S.FuncInfo.Fn, defArg->getName(), Info) ||
+      Info.secondInfo == ZGPUKernelArgInfo().secondInfo)
+    return false;
+  const EVT VT = S.getLegalVT(Call.getType());
+  S.buildInstr_r(S.TII.getMoveOpcodeForVT(VT, false, false, false), S.getRegForValue(&Call),
+                 Register(ZGPU::constFull(Info.secondInfo)), 0);
+  return true;
+}
+
+bool ZGPUHandleRandSeed(ZGPUFastISel &S, const CallInst &Call) {
+  const GlobalVariable *Seed =
+      Call.getModule()->getGlobalVariable("__tessaly_rs_local_rand_seed", /*AllowInternal=*/true);
+  ZGPUSymbolRegInfo Symbol;
+  if (!Seed || !S.ZTM.getSymbolRegByValue(Seed, Symbol))
+    return false;
+  const bool IsRead = getIntrinsicID(&Call) == Intrinsic::rs_get_local_rand_seed;
+  if (IsRead)
+    S.emitCopy(S.getRegForValue(&Call), Symbol.vreg);
+  else
+    S.emitCopy(Symbol.vreg, S.getRegForValue(Call.getArgOperand(0)));
+  return true;
+}
+
+/// How much is read must be known now.
+bool ZGPUHandlePrefetch(ZGPUFastISel &S, const CallInst &Call, bool) {
+  constexpr uint64_t MaxBytes = 128;
+  const Value *Pointer = Call.getArgOperand(0);
+  if (auto *Count = dyn_cast<ConstantInt>(Call.getArgOperand(1))) {
+    Type *Element = cast<PointerType>(Pointer->getType())->getNonOpaquePointerElementType();
+    const uint64_t Bytes =
+        S.DL.getTypeAllocSize(Element).getFixedSize() * Count->getValue().getLimitedValue(MaxBytes);
+    S.emit(ZGPU::PREFETCH)
+        .addReg(S.getRegForValue(Pointer))
+        .addImm(0)
+        .addImm(std::clamp<uint64_t>(Bytes, 1, MaxBytes))
+        .addImm(0);
+  }
+  emitStoreExclusiveWorkaroundFence(S);
+  return true;
+}
+
+} // namespace zgpu

@@ -186,6 +186,33 @@ void ZGPUEmulate::eraseTranslated() {
   Translated.clear();
 }
 
+/// Words are made for each 64-bit operation alone, and two of them can need the same product. Only
+/// within a block, so that no word lives longer than the 64-bit values have.
+static void shareEqualWords(Function &F) {
+  auto IsCandidate = [](const Instruction &I) {
+    const unsigned ID = getIntrinsicID(&I);
+    return ID == Intrinsic::zgpu_mulhi || ID == Intrinsic::zgpu_sad ||
+           isa<BinaryOperator, CmpInst, CastInst, SelectInst, ExtractElementInst>(I);
+  };
+  for (BasicBlock &BB : F) {
+    DenseMap<hash_code, Instruction *> Known;
+    for (Instruction &I : make_early_inc_range(BB)) {
+      if (!IsCandidate(I))
+        continue;
+      const hash_code Hash =
+          hash_combine(I.getOpcode(), hash_combine_range(I.value_op_begin(), I.value_op_end()));
+      Instruction *&Earlier = Known[Hash];
+      if (!Earlier || !I.isIdenticalToWhenDefined(Earlier)) {
+        Earlier = &I;
+        continue;
+      }
+      Earlier->andIRFlags(&I);
+      I.replaceAllUsesWith(Earlier);
+      I.eraseFromParent();
+    }
+  }
+}
+
 /// Often one word of a value is enough, also of one that goes round a loop. Wishes for neighbouring
 /// registers don't keep a word alive.
 static void eraseDeadWords(Function &F) {
@@ -228,6 +255,7 @@ bool ZGPUEmulate::runOnFunction(Function &F) {
     expandDivisions(F);
   emulateBlocks(F);
   eraseTranslated();
+  shareEqualWords(F);
   eraseDeadWords(F);
   ValueMap = ZGPUInstMap(/*SplitsWideIntegers=*/true);
   return true;

@@ -1,5 +1,6 @@
 #include "Optimizer/Support/WideIntegers.h"
 #include "Foundation/Intrinsics.h"
+#include "Optimizer/Support/CallBuilder.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/IR/PatternMatch.h"
 
@@ -50,14 +51,22 @@ static Value *subtract(IRBuilderBase &B, Value *X, Value *Y) {
   return makeBinOp(B, Instruction::Sub, X, Y);
 }
 
+/// One instruction, where all three count.
+static Value *addThree(IRBuilderBase &B, Value *X, Value *Y, Value *Z) {
+  if (any_of(ArrayRef<Value *>{X, Y, Z}, [](Value *V) { return isa<Constant>(V); }))
+    return add(B, add(B, X, Y), Z);
+  return createCall(B, Intrinsic::zgpu_sad, {B.getInt32Ty()}, {X, Y, Z, B.getInt32(0)});
+}
+
 static Value *toWord(IRBuilderBase &B, Value *Bool) { return B.CreateZExt(Bool, B.getInt32Ty()); }
 
 Words addWords(IRBuilderBase &B, Words X, Words Y) {
-  Value *Low = add(B, X.Low, Y.Low), *High = add(B, X.High, Y.High);
+  Value *Low = add(B, X.Low, Y.Low);
   // A sum that is one of its parts hasn't wrapped.
-  if (Low != X.Low && Low != Y.Low)
-    High = add(B, High, toWord(B, B.CreateICmpULT(Low, X.Low)));
-  return {Low, High};
+  if (Low == X.Low || Low == Y.Low)
+    return {Low, add(B, X.High, Y.High)};
+  Value *Carry = toWord(B, B.CreateICmpULT(Low, X.Low));
+  return {Low, addThree(B, X.High, Y.High, Carry)};
 }
 
 Words subtractWords(IRBuilderBase &B, Words X, Words Y) {
@@ -72,12 +81,9 @@ Words negateWords(IRBuilderBase &B, Words X) {
 }
 
 Words multiplyWords(IRBuilderBase &B, Words X, Words Y) {
-  Function *MulHi =
-      Intrinsic::getDeclaration(B.GetInsertBlock()->getModule(), Intrinsic::zgpu_mulhi);
-  Value *High = B.CreateCall(MulHi, {X.Low, Y.Low});
-  for (auto [A, C] : {std::pair(X.Low, Y.High), std::pair(X.High, Y.Low)})
-    if (!match(A, m_Zero()) && !match(C, m_Zero()))
-      High = add(B, High, makeBinOp(B, Instruction::Mul, A, C));
+  Value *High = createCall(B, Intrinsic::zgpu_mulhi, {}, {X.Low, Y.Low});
+  High = addThree(B, High, makeBinOp(B, Instruction::Mul, X.Low, Y.High),
+                  makeBinOp(B, Instruction::Mul, X.High, Y.Low));
   return {makeBinOp(B, Instruction::Mul, X.Low, Y.Low), High};
 }
 

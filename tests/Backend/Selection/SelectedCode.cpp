@@ -426,6 +426,8 @@ bool SelectedCode::compute(const MachineInstr &MI) {
   }
   case IABSNEG:
     return Set(Integer(0, 32));
+  case ISAD32:
+    return Set(Integer(0, 32) + Integer(1, 32) + Integer(2, 32));
   case HIABSNEG:
     return Set(Integer(0, 16), 16);
   case FABSNEG:

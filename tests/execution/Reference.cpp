@@ -283,6 +283,9 @@ void Interpreter::appendConstant(const Constant *C, std::vector<uint64_t> &Words
     case Instruction::And:
       Words.push_back(Operands[0] & Operands[1]);
       return;
+    case Instruction::Add:
+      Words.push_back(cut(Operands[0] + Operands[1], Bits));
+      return;
     case Instruction::Sub:
       Words.push_back(cut(Operands[0] - Operands[1], Bits));
       return;

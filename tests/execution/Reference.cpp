@@ -122,6 +122,7 @@ private:
   uint64_t getGlobalAddress(const GlobalVariable &G);
   void storeConstant(const Constant *C, uint8_t *To);
   static unsigned countElements(Type *T);
+  static unsigned getMemberPlace(Type *T, ArrayRef<unsigned> Indices);
 
   void runGroup(const Function &F, ArrayRef<uint64_t> Arguments, unsigned NumLanes);
   void runInvocation(Invocation &L);
@@ -242,6 +243,17 @@ uint64_t Interpreter::getGlobalAddress(const GlobalVariable &G) {
   storeConstant(G.getInitializer(), Bytes.data());
   Regions[Region] = std::move(Bytes);
   return Address;
+}
+
+/// Where the member of a structure or array begins, when all its elements stand in a row.
+unsigned Interpreter::getMemberPlace(Type *T, ArrayRef<unsigned> Indices) {
+  unsigned Place = 0;
+  for (unsigned Index : Indices) {
+    for (unsigned N = 0; N < Index; ++N)
+      Place += countElements(ExtractValueInst::getIndexedType(T, N));
+    T = ExtractValueInst::getIndexedType(T, Index);
+  }
+  return Place;
 }
 
 void Interpreter::appendConstant(const Constant *C, std::vector<uint64_t> &Words) {
@@ -452,7 +464,8 @@ const Code &Interpreter::getCode(const Function &F) {
           S.Operands[0] = getPlace(getVariable(S)->getInitializer(), Places);
       } else {
         for (const Value *V : I.operands()) {
-          if (isa<UndefValue>(V) && !V->getType()->isVectorTy() && !isa<PHINode>(I))
+          if (isa<UndefValue>(V) && V->getType()->isSingleValueType() &&
+              !V->getType()->isVectorTy() && !isa<PHINode>(I))
             throw Refused{"a result rests on an undefined value"};
           S.Operands.push_back(isa<BasicBlock>(V) ? 0 : getPlace(V, Places));
         }
@@ -1272,14 +1285,17 @@ void Interpreter::runInvocation(Invocation &L) {
       break;
     }
     case Instruction::ExtractValue: {
-      unsigned First = 0;
-      Type *T = S.I->getOperand(0)->getType();
-      for (unsigned Index : cast<ExtractValueInst>(S.I)->indices()) {
-        for (unsigned N = 0; N < Index; ++N)
-          First += countElements(ExtractValueInst::getIndexedType(T, N));
-        T = ExtractValueInst::getIndexedType(T, Index);
-      }
-      std::copy(Get(0) + First, Get(0) + First + S.Count, Out);
+      const uint64_t *Member = Get(0) + getMemberPlace(S.I->getOperand(0)->getType(),
+                                                       cast<ExtractValueInst>(S.I)->getIndices());
+      std::copy(Member, Member + S.Count, Out);
+      break;
+    }
+    case Instruction::InsertValue: {
+      const auto &Insert = *cast<InsertValueInst>(S.I);
+      const unsigned Place = getMemberPlace(S.I->getType(), Insert.getIndices());
+      const unsigned Count = countElements(Insert.getInsertedValueOperand()->getType());
+      std::copy(Get(0), Get(0) + S.Count, Out);
+      std::copy(Get(1), Get(1) + Count, Out + Place);
       break;
     }
     case Instruction::Call: {

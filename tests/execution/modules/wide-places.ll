@@ -29,7 +29,8 @@ define void @k(i64 addrspace(1)* %in, i64 addrspace(1)* %out) #0 {
   store i64 %sum, i64 addrspace(1)* %out, align 8
 
   store i32 7, i32 addrspace(3)* getelementptr ([4 x i32], [4 x i32] addrspace(3)* @table, i32 0, i32 1), align 4
-  %is.behind = icmp ugt i64 %x, add (i64 ptrtoint ([4 x i32] addrspace(3)* @table to i64), i64 4)
+  %far = or i64 %x, 4611686018427387904
+  %is.behind = icmp ugt i64 %far, add (i64 ptrtoint ([4 x i32] addrspace(3)* @table to i64), i64 4)
   %behind = zext i1 %is.behind to i64
   %out.1 = getelementptr i64, i64 addrspace(1)* %out, i32 1
   store i64 %behind, i64 addrspace(1)* %out.1, align 8

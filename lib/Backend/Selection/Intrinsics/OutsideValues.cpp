@@ -40,6 +40,7 @@ bool ZGPUHandleGetCycle(ZGPUFastISel &S, const CallInst &Call) {
 /// When the address turns out to be in constant registers, the marker names those.
 bool ZGPUHandleProfileBufferBase(ZGPUFastISel &S, const CallInst &Call) {
   const Value *Address = Call.getArgOperand(0);
+  assert(S.getNumRegsForValue(Address) >= 2 && "the profile buffer has an address of 64 bits");
   const Register Reg = S.getRegForValue(Address);
   while (auto *Cast = dyn_cast<BitCastInst>(Address))
     Address = Cast->getOperand(0);

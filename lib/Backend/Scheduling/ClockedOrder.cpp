@@ -13,20 +13,12 @@ constexpr unsigned MostCompared = 32;
 // What the region is like
 //===----------------------------------------------------------------------===//
 
-template <typename Function> static void forEachInstr(const SchedUnit &Unit, Function Visit) {
-  for (const MachineInstr *MI : reverse(Unit.GroupedInstrs))
-    if (!ZGPUInstrInfo::isCombineInstruction(*MI))
-      Visit(*MI);
-  if (!Unit.isCloned && !ZGPUInstrInfo::isCombineInstruction(*Unit.getInstr()))
-    Visit(*Unit.getInstr());
-}
-
 /// Walks from the region's end to its start, so that a register that is alive where nobody below
 /// has read it lives on behind the region.
-void ClockedOrder::collectRegs(std::vector<SchedUnit> &Units) {
+void ClockedOrder::collectRegs() {
   Refs.clear();
-  for (SchedUnit &Unit : Units) {
-    const unsigned First = Known[Unit.NodeNum].FirstReg = Refs.size();
+  for (unsigned Number = 0; Number != Graph->size(); ++Number) {
+    const unsigned First = Known[Number].FirstReg = Refs.size();
     auto Add = [&](Register Reg, bool IsDef) {
       const unsigned Index = Register::virtReg2Index(Reg);
       for (const RegRef &Ref : makeArrayRef(Refs).drop_front(First))
@@ -35,11 +27,13 @@ void ClockedOrder::collectRegs(std::vector<SchedUnit> &Units) {
       const bool LivesOn = !Regs[Index].ReadersLeft && Live.contains(Reg);
       Refs.push_back({Index, IsDef, Live.isFull(Reg), LivesOn});
     };
-    forEachInstr(Unit, [&](const MachineInstr &MI) {
+    auto AddAll = [&](const MachineInstr &MI) {
       for (const MachineOperand &Op : MI.operands())
         if (Op.isReg() && Live.isCounted(Op.getReg()))
           Add(Op.getReg(), Op.isDef());
-    });
+    };
+    AddAll(*Graph->Nodes[Number].MI);
+    Graph->forEachFollower(Number, AddAll);
     for (const RegRef &Ref : makeArrayRef(Refs).drop_front(First))
       if (Ref.IsDef)
         Live.erase(Register::index2VirtReg(Ref.Reg));
@@ -53,7 +47,7 @@ void ClockedOrder::collectRegs(std::vector<SchedUnit> &Units) {
   AtTop = {int(Live.getNumFull()), int(Live.getNumHalf())};
 }
 
-ClockedOrder::Answer ClockedOrder::getAnswer(const SchedUnit &Unit) {
+ClockedOrder::Answer ClockedOrder::getAnswer(const SchedNode &Unit) {
   if (Unit.IsTexture)
     return {Long, 47};
   if (Unit.IsEFU)
@@ -63,14 +57,15 @@ ClockedOrder::Answer ClockedOrder::getAnswer(const SchedUnit &Unit) {
   return {NumChannels, 0};
 }
 
-void ClockedOrder::findHeights(std::vector<SchedUnit> &Units) {
+void ClockedOrder::findHeights() {
   constexpr unsigned Branch = 7; // reads its condition late
-  for (SchedUnit &Unit : Units) {
+  for (unsigned Number = 0; Number != Graph->size(); ++Number) {
+    const SchedNode &Unit = Graph->Nodes[Number];
     unsigned Height = Unit.WritesPredicate ? Branch : Unit.IsStore ? 0 : getAnswer(Unit).Latency;
-    for (const SDep &Edge : Unit.Succs)
-      if (const SUnit &Succ = *Edge.getSUnit(); !Succ.isBoundaryNode())
-        Height = std::max(Height, Known[Succ.NodeNum].Height + Edge.getLatency());
-    Known[Unit.NodeNum].Height = Height;
+    Graph->forEachEdge(Number, [&](const SchedEdge &Edge) {
+      Height = std::max(Height, Known[Edge.To].Height + Edge.Latency);
+    });
+    Known[Number].Height = Height;
   }
 }
 
@@ -78,39 +73,38 @@ void ClockedOrder::findHeights(std::vector<SchedUnit> &Units) {
 // The order
 //===----------------------------------------------------------------------===//
 
-void ClockedOrder::order(std::vector<SchedUnit> &Units, std::vector<SchedUnit *> &Sequence,
-                         RegCount Budget) {
-  Known.assign(Units.size() + 1, Progress());
+void ClockedOrder::order(const SchedGraph &Region, std::vector<unsigned> &Order, RegCount Budget) {
+  Graph = &Region;
+  Known.assign(Graph->size() + 1, Progress());
   if (IsPostRA)
     Refs.clear();
   else
-    collectRegs(Units);
-  findHeights(Units);
+    collectRegs();
+  findHeights();
   bool IsDone = false;
   for (unsigned Distance : {~0u, 60u, 30u, 16u, 8u, 4u}) {
     Ahead = Distance;
-    if ((IsDone = tryOrder(Units, Sequence, Budget)))
+    if ((IsDone = tryOrder(Order, Budget)))
       break;
   }
   if (!IsDone) { // the program's own order is known to fit
-    Sequence.clear();
-    for (SchedUnit &Unit : reverse(Units))
-      Sequence.push_back(&Unit);
+    Order.clear();
+    for (unsigned Number = Graph->size(); Number--;)
+      Order.push_back(Number);
   }
   for (const RegRef &Ref : Refs)
     Regs[Ref.Reg] = RegState();
 }
 
 /// Returns false as soon as the region needs more registers than it may.
-bool ClockedOrder::tryOrder(std::vector<SchedUnit> &Units, std::vector<SchedUnit *> &Sequence,
-                            RegCount Budget) {
-  Sequence.clear();
-  start(Units);
+bool ClockedOrder::tryOrder(std::vector<unsigned> &Order, RegCount Budget) {
+  Order.clear();
+  start();
   while (!Ready.empty()) {
-    SchedUnit &Unit = Units[takeBest(Budget)];
-    Sequence.push_back(&Unit);
-    issue(Unit);
-    updateRegs(Unit.NodeNum);
+    const unsigned Number = takeBest(Budget);
+    Order.push_back(Number);
+    issue(Number);
+    updateRegs(Number);
     while (Oldest && Known[Oldest - 1].IsIssued)
       --Oldest;
     if (!Alive.fitsInto(Budget) && Oldest)
@@ -119,9 +113,9 @@ bool ClockedOrder::tryOrder(std::vector<SchedUnit> &Units, std::vector<SchedUnit
   return true;
 }
 
-void ClockedOrder::start(std::vector<SchedUnit> &Units) {
+void ClockedOrder::start() {
   Now = NumIssued = 0;
-  Oldest = Units.size();
+  Oldest = Graph->size();
   Alive = AtTop;
   Channels[Long] = Channels[Short] = Channel();
   Ready.clear();
@@ -131,15 +125,14 @@ void ClockedOrder::start(std::vector<SchedUnit> &Units) {
     Regs[Ref.Reg] = RegState();
   for (const RegRef &Ref : Refs)
     Regs[Ref.Reg].ReadersLeft += !Ref.IsDef && !Ref.LivesOn;
-  for (SchedUnit &Unit : Units) {
-    Progress &State = Known[Unit.NodeNum];
+  for (unsigned Number = 0; Number != Graph->size(); ++Number) {
+    Progress &State = Known[Number];
     State.Start = 0;
     State.Needs[Long] = State.Needs[Short] = 0;
     State.IsIssued = false;
-    State.PredsLeft =
-        count_if(Unit.Preds, [](const SDep &Edge) { return !Edge.getSUnit()->isBoundaryNode(); });
+    State.PredsLeft = Graph->Nodes[Number].NumPreds;
   }
-  for (unsigned Number = Units.size(); Number--;)
+  for (unsigned Number = Graph->size(); Number--;)
     if (!Known[Number].PredsLeft)
       makeReady(Number);
 }
@@ -217,8 +210,9 @@ uint64_t ClockedOrder::rate(unsigned Number, RegCount Budget) const {
   return Rating << 19 | (Number & ((1 << 19) - 1));
 }
 
-void ClockedOrder::issue(const SchedUnit &Unit) {
-  Progress &State = Known[Unit.NodeNum];
+void ClockedOrder::issue(unsigned Number) {
+  const SchedNode &Unit = Graph->Nodes[Number];
+  Progress &State = Known[Number];
   bool Waits;
   Now = std::max(Now, getStart(State, Waits));
   for (unsigned Kind : {Long, Short})
@@ -230,25 +224,23 @@ void ClockedOrder::issue(const SchedUnit &Unit) {
   const Answer Sent = getAnswer(Unit);
   if (Sent.Latency)
     Channels[Sent.Channel].IsDone = std::max(Channels[Sent.Channel].IsDone, Now + Sent.Latency);
-  for (const SDep &Edge : Unit.Succs) {
-    if (Edge.getSUnit()->isBoundaryNode())
-      continue;
-    Progress &Succ = Known[Edge.getSUnit()->NodeNum];
+  Graph->forEachEdge(Number, [&](const SchedEdge &Edge) {
+    Progress &Succ = Known[Edge.To];
     // Behind register allocation the latency of an edge says what is waited for.
     unsigned Kind = NumChannels;
     if (IsPostRA)
-      Kind = Edge.getLatency() == SyHazardLatency   ? Long
-             : Edge.getLatency() == SsHazardLatency ? Short
-                                                    : NumChannels;
-    else if (Edge.getKind() == SDep::Data)
+      Kind = Edge.Latency == SyHazardLatency   ? Long
+             : Edge.Latency == SsHazardLatency ? Short
+                                               : NumChannels;
+    else if (Edge.Kind == SDep::Data)
       Kind = Sent.Channel;
     if (Kind == NumChannels)
-      Succ.Start = std::max(Succ.Start, Now + Edge.getLatency());
+      Succ.Start = std::max(Succ.Start, Now + Edge.Latency);
     else
       Succ.Needs[Kind] = NumIssued;
     if (!--Succ.PredsLeft)
-      makeReady(Edge.getSUnit()->NodeNum);
-  }
+      makeReady(Edge.To);
+  });
   Now += Unit.Latency;
 }
 

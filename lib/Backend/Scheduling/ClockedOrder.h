@@ -18,7 +18,7 @@
 #define ZGPU_BACKEND_SCHEDULING_CLOCKEDORDER_H
 
 #include "Backend/Scheduling/LiveVRegs.h"
-#include "Backend/Scheduling/SchedUnit.h"
+#include "Backend/Scheduling/SchedGraph.h"
 
 namespace zgpu {
 
@@ -33,9 +33,9 @@ public:
   ClockedOrder(const llvm::MachineFunction &MF, LiveVRegs &Live, bool IsPostRA)
       : Live(Live), IsPostRA(IsPostRA), Regs(MF.getRegInfo().getNumVirtRegs()) {}
 
-  /// Fills Sequence. Live holds what is alive behind the region, and then what is alive before it.
-  /// Behind register allocation neither that nor the budget matters.
-  void order(std::vector<SchedUnit> &Units, std::vector<SchedUnit *> &Sequence, RegCount Budget);
+  /// Fills Order with the nodes. Live holds what is alive behind the region, and then what is alive
+  /// before it. Behind register allocation neither that nor the budget matters.
+  void order(const SchedGraph &Region, std::vector<unsigned> &Order, RegCount Budget);
 
 private:
   /// What an instruction waits for with (sy): textures and memory, and with (ss).
@@ -44,7 +44,7 @@ private:
   struct Answer {
     unsigned Channel, Latency;
   };
-  static Answer getAnswer(const SchedUnit &Unit);
+  static Answer getAnswer(const SchedNode &Unit);
   struct Channel {
     unsigned AwaitedUpTo = 0; ///< units issued up to then have been waited for
     unsigned IsDone = 0;      ///< the cycle at which nothing is on its way
@@ -71,23 +71,24 @@ private:
     bool IsIssued = false;
   };
 
-  void collectRegs(std::vector<SchedUnit> &Units);
-  void findHeights(std::vector<SchedUnit> &Units);
-  bool tryOrder(std::vector<SchedUnit> &Units, std::vector<SchedUnit *> &Sequence, RegCount Budget);
-  void start(std::vector<SchedUnit> &Units);
+  void collectRegs();
+  void findHeights();
+  bool tryOrder(std::vector<unsigned> &Order, RegCount Budget);
+  void start();
   void makeReady(unsigned Number);
   void findGain(unsigned Number);
   unsigned takeBest(RegCount Budget);
   bool hasRoom(int Gain, int NumAlive, int Budget, unsigned Number) const;
   uint64_t rate(unsigned Number, RegCount Budget) const;
   unsigned getStart(const Progress &Unit, bool &Waits) const;
-  void issue(const SchedUnit &Unit);
+  void issue(unsigned Number);
   void updateRegs(unsigned Number);
   llvm::ArrayRef<RegRef> getRegs(unsigned Number) const {
     const unsigned First = Known[Number].FirstReg;
     return {Refs.data() + First, Known[Number + 1].FirstReg - First};
   }
 
+  const SchedGraph *Graph = nullptr;
   LiveVRegs &Live;
   const bool IsPostRA;
   std::vector<RegState> Regs;  ///< by virtual register; empty between regions
@@ -101,9 +102,6 @@ private:
   unsigned Oldest = 0; ///< all units from this number on have been issued
   unsigned Ahead = 0;  ///< how far units may run ahead of the oldest one
 };
-
-/// Latencies by which edges behind register allocation stand for the waits (sy) and (ss).
-constexpr unsigned SyHazardLatency = 47, SsHazardLatency = 10;
 
 } // namespace zgpu
 

@@ -7,105 +7,101 @@
 
 #include "Backend/Scheduling/SchedGraphBuilder.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "llvm/ADT/BitVector.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
-void AccessOrder::addRead(SchedUnit &Unit) {
-  if (Write)
-    ZGPUScheduleDAG::addOrderDep(Unit, *Write);
-  Reads.push_back(&Unit);
+void SchedGraphBuilder::addRead(AccessOrder &Order, unsigned Node) {
+  if (Order.Write != NodeLists::None)
+    Graph->addOrder(Node, Order.Write);
+  Order.Reads.push_back(Node);
 }
 
-void AccessOrder::addWrite(SchedUnit &Unit) {
-  for (SchedUnit *Read : Reads)
-    ZGPUScheduleDAG::addOrderDep(Unit, *Read);
-  if (Write && Reads.empty())
-    ZGPUScheduleDAG::addOrderDep(Unit, *Write);
-  Reads.clear();
-  Write = &Unit;
+void SchedGraphBuilder::addWrite(AccessOrder &Order, unsigned Node) {
+  for (unsigned Read : Order.Reads)
+    Graph->addOrder(Node, Read);
+  if (Order.Write != NodeLists::None && Order.Reads.empty())
+    Graph->addOrder(Node, Order.Write);
+  Order.Reads.clear();
+  Order.Write = Node;
 }
 
-void AddressOrder::add(SchedUnit &Unit, bool IsWrite) {
+void SchedGraphBuilder::addLocalAccess(unsigned Node, bool IsWrite) {
   constexpr unsigned MostCompared = 16;
-  if (Barrier)
-    ZGPUScheduleDAG::addOrderDep(Unit, *Barrier);
-  if (Reads.size() + Writes.size() >= MostCompared) {
+  // Behind register allocation equal address registers needn't hold the same value.
+  if (IsPostRA)
+    return IsWrite ? addWrite(LocalChain, Node) : addRead(LocalChain, Node);
+  if (Local.Barrier != NodeLists::None)
+    Graph->addOrder(Node, Local.Barrier);
+  if (Local.Reads.size() + Local.Writes.size() >= MostCompared) {
     // Too many to compare with. Everything above now only has to come before this one.
-    for (auto *List : {&Reads, &Writes})
-      for (SchedUnit *Below : *List)
-        ZGPUScheduleDAG::addOrderDep(Unit, *Below);
-    clear();
-    Barrier = &Unit;
+    for (auto *List : {&Local.Reads, &Local.Writes})
+      for (unsigned Below : *List)
+        Graph->addOrder(Node, Below);
+    Local = AddressOrder();
+    Local.Barrier = Node;
     return;
   }
-  auto ComesBefore = [&](SchedUnit &Below) {
-    auto Answer = ZGPUInstrInfo::getLocalMemoryDependence(*Unit.getInstr(), *Below.getInstr());
+  auto ComesBefore = [&](unsigned Below) {
+    auto Answer = ZGPUInstrInfo::getLocalMemoryDependence(*getNode(Node).MI, *getNode(Below).MI);
     if (Answer != ZGPUInstrInfo::Independent)
-      ZGPUScheduleDAG::addOrderDep(Unit, Below);
+      Graph->addOrder(Node, Below);
     return Answer == ZGPUInstrInfo::SamePlace && IsWrite;
   };
   // What a write to the same place comes before needn't be compared with others any more.
-  erase_if(Writes, [&](SchedUnit *Below) { return ComesBefore(*Below); });
+  erase_if(Local.Writes, ComesBefore);
   if (IsWrite)
-    erase_if(Reads, [&](SchedUnit *Below) { return ComesBefore(*Below); });
-  (IsWrite ? Writes : Reads).push_back(&Unit);
+    erase_if(Local.Reads, ComesBefore);
+  (IsWrite ? Local.Writes : Local.Reads).push_back(Node);
 }
 
-void SchedGraphBuilder::addMemoryOrder(SchedUnit &Unit, const MachineInstr &MI) {
-  auto AddTo = [&](AccessOrder &Order, bool IsWrite) {
-    IsWrite ? Order.addWrite(Unit) : Order.addRead(Unit);
-  };
-  auto AddToLocal = [&](bool IsWrite) {
-    // Behind register allocation equal address registers needn't hold the same value.
-    if (DAG.IsPostRA)
-      AddTo(LocalChain, IsWrite);
-    else
-      Local.add(Unit, IsWrite);
-  };
-
-  if (ZGPUInstrInfo::isKill(MI)) {
+void SchedGraphBuilder::addMemoryOrder(unsigned Node) {
+  const SchedNode &This = getNode(Node);
+  const MachineInstr &MI = *This.MI;
+  if (This.IsKill) {
     // Stores keep their side of a kill. Killed fibers still load, for their neighbours.
-    Kills.push_back(&Unit);
-    Global.addRead(Unit);
-    AddToLocal(false);
-    return;
+    Kills.push_back(Node);
+    addRead(Global, Node);
+    addLocalAccess(Node, false);
+  } else if (This.IsTexture) {
+    if (TEXInstrInfo::isISAMInst(MI)) // images that the shader may write elsewhere
+      addRead(Global, Node);
+  } else if (This.IsMovOrALU) {
+    if (ZGPUInstrInfo::hasLocalMemoryOperand(MI))
+      addLocalAccess(Node, false);
   }
-  if (TEXInstrInfo::isISAMInst(MI)) // images that the shader may write elsewhere
-    Global.addRead(Unit);
-  if (ZGPUInstrInfo::hasLocalMemoryOperand(MI))
-    AddToLocal(false);
-  if (!Unit.IsLoadStore)
+  if (!This.IsLoadStore)
     return;
 
-  const bool IsWrite = Unit.IsStore || ZGPUInstrInfo::isAtomicInstruction(MI) ||
+  const bool IsWrite = This.IsStore || ZGPUInstrInfo::isAtomicInstruction(MI) ||
                        !ZGPUInstrInfo::isMemoryReadInstruction(MI);
   const AddressKind Kind = ZGPUInstrInfo::getAddressSpace(MI);
+  auto AddTo = [&](AccessOrder &Order) { IsWrite ? addWrite(Order, Node) : addRead(Order, Node); };
   if (Kind == GlobalAddress || Kind == GenericAddress)
-    AddTo(Global, IsWrite);
+    AddTo(Global);
   if (Kind == PrivateAddress || Kind == GenericAddress)
-    AddTo(Private, IsWrite);
+    AddTo(Private);
   if (Kind == LocalAddress || Kind == GenericAddress)
-    AddToLocal(IsWrite);
+    addLocalAccess(Node, IsWrite);
 }
 
 /// On some chips nothing can be interpolated behind a kill, unless the kill decides what.
 void SchedGraphBuilder::orderInterpolations() {
-  if (Kills.empty() || !DAG.Stats.NumInterp)
-    return;
-  BitVector BehindKill(DAG.SUnits.size());
-  SmallVector<SchedUnit *, 16> Worklist(Kills.begin(), Kills.end());
+  BitVector BehindKill(Graph->size());
+  SmallVector<unsigned, 16> Worklist(Kills.begin(), Kills.end());
   while (!Worklist.empty())
-    for (const SDep &Edge : Worklist.pop_back_val()->Succs)
-      if (!Edge.getSUnit()->isBoundaryNode() && !BehindKill.test(Edge.getSUnit()->NodeNum)) {
-        BehindKill.set(Edge.getSUnit()->NodeNum);
-        Worklist.push_back(&getUnit(Edge));
+    Graph->forEachEdge(Worklist.pop_back_val(), [&](const SchedEdge &Edge) {
+      if (!BehindKill.test(Edge.To)) {
+        BehindKill.set(Edge.To);
+        Worklist.push_back(Edge.To);
       }
-  for (SchedUnit &Unit : DAG.SUnits)
-    if (Unit.IsInterpolation && !BehindKill.test(Unit.NodeNum))
-      for (SchedUnit *Kill : Kills)
-        ZGPUScheduleDAG::addOrderDep(Unit, *Kill);
+    });
+  for (unsigned Node = 0; Node != Graph->size(); ++Node)
+    if (ZGPUInstrInfo::isInterpolationInstr(*getNode(Node).MI) && !BehindKill.test(Node))
+      for (unsigned Kill : Kills)
+        Graph->addOrder(Node, Kill);
 }
 
 } // namespace zgpu

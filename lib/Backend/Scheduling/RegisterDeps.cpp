@@ -27,63 +27,30 @@ void SchedGraphBuilder::forEachPlace(Register Reg, Function Visit) const {
     Visit(*Unit);
 }
 
-void SchedGraphBuilder::addOverwrite(SchedUnit &Unit, SchedUnit &Below, SDep::Kind Kind,
-                                     Register Reg) {
-  SDep Edge(&Unit, Kind, Reg);
-  Edge.setLatency(DAG.IsPostRA ? getOverwriteLatency(Unit, Below, Kind, Reg) : 1);
-  ZGPUScheduleDAG::addEdge(Unit, Below, Edge);
-}
-
-void SchedGraphBuilder::addDefinition(SchedUnit &Unit, Register Reg) {
+void SchedGraphBuilder::addDefinition(unsigned Node, Register Reg) {
   forEachPlace(Reg, [&](unsigned Place) {
-    Uses.forEach(Place, [&](SchedUnit &Reader) {
-      if (&Reader == &Unit)
-        return;
-      SDep Edge(&Unit, SDep::Data, Reg);
-      Edge.setLatency(DAG.getDataLatency(Unit, Reader, Reg));
-      ZGPUScheduleDAG::addEdge(Unit, Reader, Edge);
-      if (DAG.IsPostRA)
-        markWait(Unit, Reader, SDep::Data, Reg);
-      Unit.isScheduleHigh |= Reader.isScheduleHigh;
-      if (!Reader.isBoundaryNode())
-        Unit.FirstUserNum = Unit.FirstUserNum == Unit.NodeNum
-                                ? Reader.NodeNum
-                                : std::max(Unit.FirstUserNum, Reader.NodeNum);
-      Reader.HasRegInput = true;
+    Uses.forEach(Place, [&](unsigned Reader) {
+      if (Reader != Node)
+        Graph->addEdge(Node, Reader, SDep::Data, Reg, getDataLatency(Node, Reader, Reg));
     });
     Uses.clear(Place);
-    SchedUnit *Next = Defs.getNearest(Place);
-    if (Next && Next != &Unit)
-      addOverwrite(Unit, *Next, SDep::Output, Reg);
+    const unsigned Next = Defs.getNearest(Place);
+    if (Next == Node)
+      return;
+    if (Next != NodeLists::None)
+      Graph->addEdge(Node, Next, SDep::Output, Reg,
+                     getOverwriteLatency(Node, Next, SDep::Output, Reg));
     Defs.clear(Place);
-    Defs.add(Place, Unit);
+    Defs.add(Place, Node);
   });
 }
 
-void SchedGraphBuilder::addUse(SchedUnit &Unit, Register Reg) {
+void SchedGraphBuilder::addUse(unsigned Node, Register Reg) {
   forEachPlace(Reg, [&](unsigned Place) {
-    SchedUnit *Next = Defs.getNearest(Place);
-    if (Next && Next != &Unit)
-      addOverwrite(Unit, *Next, SDep::Anti, Reg);
-    Uses.add(Place, Unit);
-  });
-}
-
-/// The reads that nothing in the region has written for.
-void SchedGraphBuilder::addLiveIns() {
-  Uses.forEachPlace([&](unsigned Place) {
-    Uses.forEach(Place, [&](SchedUnit &Reader) {
-      if (Reader.isBoundaryNode() || Place < NumRegUnits)
-        return;
-      Register Reg = Register::index2VirtReg(Place - NumRegUnits);
-      if (ZGPURegisterInfo::isConstRegisterClass(MRI.getRegClass(Reg)))
-        return;
-      SDep Edge(&DAG.EntrySU, SDep::Data, Reg);
-      Edge.setLatency(0);
-      ZGPUScheduleDAG::addEdge(DAG.EntrySU, Reader, Edge);
-      Reader.HasRegInput = true;
-    });
-    Uses.clear(Place);
+    const unsigned Next = Defs.getNearest(Place);
+    if (Next != NodeLists::None && Next != Node)
+      Graph->addEdge(Node, Next, SDep::Anti, Reg, getOverwriteLatency(Node, Next, SDep::Anti, Reg));
+    Uses.add(Place, Node);
   });
 }
 
@@ -94,25 +61,28 @@ void SchedGraphBuilder::addLiveIns() {
 /// Visits the registers that an operand may touch: with an index in a0, all of the array; and the
 /// register that shares the place of another one.
 template <typename Function>
-static void forEachTouched(const MachineInstr &MI, unsigned OpNum, Function Visit) {
-  const MachineFunction &MF = *MI.getMF();
+void SchedGraphBuilder::forEachTouched(const MachineInstr &MI, unsigned OpNum,
+                                       Function Visit) const {
   const Register Reg = MI.getOperand(OpNum).getReg();
   auto VisitWithAlias = [&](Register R) {
     Visit(R);
-    if (ZGPURI::hasRegAliasHint(MF, R))
+    if (HasAliases && ZGPURI::hasRegAliasHint(MF, R))
       Visit(ZGPURI::getRegAliasHint(MF, R));
   };
   const bool IsIndexed = OpNum + 1 < MI.getNumOperands() && MI.getOperand(OpNum + 1).isReg() &&
                          MI.getOperand(OpNum + 1).getReg() == ZGPU::HW_A0;
-  auto [Type, Word] = ZGPURI::getRegAllocationHint(MF, Reg);
-  if (!IsIndexed || !ZGPURI::isMustVecHint(Type))
-    return VisitWithAlias(Reg);
-  const ZGPURI::VecRegHint Hint{Word};
-  for (unsigned Member = 0; Member != Hint.getNumRegs(); ++Member)
-    VisitWithAlias(Reg - Hint.VecHeadDistance() + Member);
+  if (IsIndexed) {
+    auto [Type, Word] = ZGPURI::getRegAllocationHint(MF, Reg);
+    const ZGPURI::VecRegHint Hint{ZGPURI::isMustVecHint(Type) ? Word : 0};
+    for (unsigned Member = 0; Member != Hint.getNumRegs(); ++Member)
+      VisitWithAlias(Reg - Hint.VecHeadDistance() + Member);
+  } else {
+    VisitWithAlias(Reg);
+  }
 }
 
-void SchedGraphBuilder::addVirtualDeps(SchedUnit &Unit, const MachineInstr &MI) {
+void SchedGraphBuilder::addVirtualDeps(unsigned Node) {
+  const MachineInstr &MI = *getNode(Node).MI;
   auto ForEachReg = [&](bool WantsDefs, auto Visit) {
     for (unsigned OpNum = 0, End = MI.getNumOperands(); OpNum != End; ++OpNum) {
       const MachineOperand &Op = MI.getOperand(OpNum);
@@ -124,28 +94,26 @@ void SchedGraphBuilder::addVirtualDeps(SchedUnit &Unit, const MachineInstr &MI) 
         Visit(Op.getReg());
     }
   };
-  ForEachReg(true, [&](Register Reg) { addDefinition(Unit, Reg); });
+  ForEachReg(true, [&](Register Reg) { addDefinition(Node, Reg); });
   if (ZGPUInstrInfo::isInsert(MI)) // becomes a move through a0
-    addDefinition(Unit, ZGPU::HW_A0);
+    addDefinition(Node, ZGPU::HW_A0);
   if (MI.getOpcode() == ZGPU::WRITE_REG) // names what it writes among its sources
-    addDefinition(Unit, MI.getOperand(0).getReg());
-  if (Unit.IsTreeTraversal) { // the unit updates its block of registers
+    addDefinition(Node, MI.getOperand(0).getReg());
+  if (LDSTInstrInfo::isTTUInstruction(MI)) { // the unit updates its block of registers
     const ZGPUTDOprnd Block = ZGPUInstrInfo::getSrcOprnd(MI, 0);
     for (unsigned OpNum = Block.First; OpNum != Block.End; ++OpNum)
-      addDefinition(Unit, MI.getOperand(OpNum).getReg());
+      addDefinition(Node, MI.getOperand(OpNum).getReg());
   }
-  ForEachReg(false, [&](Register Reg) { addUse(Unit, Reg); });
-  if (ZGPUInstrInfo::usesA1Register(MI))
-    addUse(Unit, ZGPU::HW_A1);
+  ForEachReg(false, [&](Register Reg) { addUse(Node, Reg); });
+  if (getNode(Node).IsTexture && ZGPUInstrInfo::usesA1Register(MI))
+    addUse(Node, ZGPU::HW_A1);
 }
 
 //===----------------------------------------------------------------------===//
 // Behind register allocation
 //===----------------------------------------------------------------------===//
 
-static bool isLongLatency(const SchedUnit &Unit) { return Unit.IsTexture || Unit.IsGlobalLoad; }
-
-/// Do the units answer in an order of their own?
+/// Do the units that run them answer in an order of their own?
 static bool haveSeparateQueues(const MachineInstr &A, const MachineInstr &B) {
   if (ZGPUInstrInfo::getLatencyInstrClass(A) != ZGPUInstrInfo::getLatencyInstrClass(B))
     return true;
@@ -154,56 +122,74 @@ static bool haveSeparateQueues(const MachineInstr &A, const MachineInstr &B) {
   return TEXInstrInfo::isDerivOrInfoInst(A) != TEXInstrInfo::isDerivOrInfoInst(B);
 }
 
-/// Must Second wait for (ss)?
-static bool isShortHazard(const SchedUnit &First, const SchedUnit &Second, SDep::Kind Kind,
-                          Register Reg) {
-  const MachineInstr &A = *First.getInstr(), &B = *Second.getInstr();
-  if (Kind == SDep::Anti)
-    return (First.IsEFU || First.IsTexture || First.IsLoadStore) &&
-           ZGPUInstrInfo::getLatencyInstrClass(A) != ZGPUInstrInfo::getLatencyInstrClass(B);
-  if (First.IsEFU || (First.IsLoadStore && !First.IsStore))
-    return true;
-  return Kind == SDep::Data &&
-         ZGPURegisterInfo::isUGPRRegisterClass(ZGPURegisterInfo::getPhysRegClass(Reg)) &&
-         !(ZGPUInstrInfo::isUniformCapable(A, false) && ZGPUInstrInfo::isUniformCapable(B, false));
+static bool touchesUniform(Register Reg) {
+  return ZGPURegisterInfo::isUGPRRegisterClass(ZGPURegisterInfo::getPhysRegClass(Reg));
 }
 
-/// Notes who waits for whom. Returns the cycles that stand for the wait, 0 without one.
-unsigned SchedGraphBuilder::markWait(SchedUnit &First, SchedUnit &Second, SDep::Kind Kind,
-                                     Register Reg) {
-  if (Kind != SDep::Anti && isLongLatency(First) &&
-      (Kind == SDep::Data || haveSeparateQueues(*First.getInstr(), *Second.getInstr()))) {
-    First.SyProducer = Second.SyConsumer = true;
-    return SyHazardLatency;
+unsigned SchedGraphBuilder::getDataLatency(unsigned Node, unsigned Reader, Register Reg) const {
+  const SchedNode &Writer = Graph->Nodes[Node];
+  const MachineInstr &A = *Writer.MI, &B = *Graph->Nodes[Reader].MI;
+  if (IsPostRA) {
+    if (Writer.IsTexture || Writer.IsGlobalLoad)
+      return SyHazardLatency;
+    if (Writer.IsEFU || (Writer.IsLoadStore && !Writer.IsStore) ||
+        (touchesUniform(Reg) &&
+         !(ZGPUInstrInfo::isUniformCapable(A, false) && ZGPUInstrInfo::isUniformCapable(B, false))))
+      return SsHazardLatency;
   }
-  if (!isShortHazard(First, Second, Kind, Reg))
-    return 0;
-  First.SsProducer = Second.SsConsumer = true;
-  return SsHazardLatency;
+  return ZGPUInstrInfo::getOperandLatency(&A, &B, Reg);
 }
 
-unsigned SchedGraphBuilder::getOverwriteLatency(SchedUnit &Unit, SchedUnit &Below, SDep::Kind Kind,
-                                                Register Reg) {
-  if (const unsigned Wait = markWait(Unit, Below, Kind, Reg))
-    return Wait;
-  if (Kind == SDep::Output && Unit.IsMovOrALU && !Below.IsMovOrALU)
-    return ZGPUInstrInfo::getOperandLatency(Unit.getInstr(), Below.getInstr(), Reg);
+/// The cycles until a register may be written again.
+unsigned SchedGraphBuilder::getOverwriteLatency(unsigned Node, unsigned Below, SDep::Kind Kind,
+                                                Register Reg) const {
+  if (!IsPostRA)
+    return 1;
+  const SchedNode &First = Graph->Nodes[Node], &Second = Graph->Nodes[Below];
+  if (Kind == SDep::Anti) {
+    const bool ReadsLate = First.IsEFU || First.IsTexture || First.IsLoadStore;
+    return ReadsLate && ZGPUInstrInfo::getLatencyInstrClass(*First.MI) !=
+                            ZGPUInstrInfo::getLatencyInstrClass(*Second.MI)
+               ? SsHazardLatency
+               : 1;
+  }
+  if ((First.IsTexture || First.IsGlobalLoad) && haveSeparateQueues(*First.MI, *Second.MI))
+    return SyHazardLatency;
+  if (First.IsEFU || (First.IsLoadStore && !First.IsStore))
+    return SsHazardLatency;
+  if (First.IsMovOrALU && !Second.IsMovOrALU)
+    return ZGPUInstrInfo::getOperandLatency(First.MI, Second.MI, Reg);
   return 1;
 }
 
-void SchedGraphBuilder::addPhysicalDeps(SchedUnit &Unit, const MachineInstr &MI) {
-  const LatencyAccesses Accesses(LatencyInstr(MI, /*InEarlyPreamble=*/false));
-  auto ForEachReg = [&](ArrayRef<LatencyAccess> List, bool WantsDefs, auto Visit) {
-    for (const LatencyAccess &Access : List)
-      if (Access.Reg.isSimpleReg() && Access.Reg.reg)
-        Visit(Access.Reg.reg);
-    for (const MachineOperand &Op : MI.implicit_operands())
-      if (Op.isReg() && Op.getReg() && Op.isDef() == WantsDefs &&
+/// Does the instruction touch the registers that it names, and no others?
+static bool namesItsRegs(const SchedNode &Node) {
+  return (Node.IsMovOrALU || Node.IsEFU) && !ZGPUInstrInfo::isRelativeAddressing(*Node.MI) &&
+         !Mod::RepeatCount.get(ZGPUInstrInfo::getInstrModifiers(*Node.MI));
+}
+
+void SchedGraphBuilder::addPhysicalDeps(unsigned Node) {
+  const MachineInstr &MI = *getNode(Node).MI;
+  auto VisitOperands = [&](auto Operands, bool WantsDefs) {
+    for (const MachineOperand &Op : Operands)
+      if (Op.isReg() && Op.isDef() == WantsDefs && Op.getReg() &&
           !ZGPURegisterInfo::isNullRegister(Op.getReg()))
-        Visit(Op.getReg());
+        WantsDefs ? addDefinition(Node, Op.getReg()) : addUse(Node, Op.getReg());
   };
-  ForEachReg(Accesses.Writes, true, [&](Register Reg) { addDefinition(Unit, Reg); });
-  ForEachReg(Accesses.Reads, false, [&](Register Reg) { addUse(Unit, Reg); });
+  if (namesItsRegs(getNode(Node))) {
+    VisitOperands(MI.operands(), true);
+    VisitOperands(MI.operands(), false);
+    return;
+  }
+  const LatencyAccesses Accesses(LatencyInstr(MI, /*InEarlyPreamble=*/false));
+  for (const LatencyAccess &Access : Accesses.Writes)
+    if (Access.Reg.isSimpleReg() && Access.Reg.reg)
+      addDefinition(Node, Access.Reg.reg);
+  VisitOperands(MI.implicit_operands(), true);
+  for (const LatencyAccess &Access : Accesses.Reads)
+    if (Access.Reg.isSimpleReg() && Access.Reg.reg)
+      addUse(Node, Access.Reg.reg);
+  VisitOperands(MI.implicit_operands(), false);
 }
 
 } // namespace zgpu

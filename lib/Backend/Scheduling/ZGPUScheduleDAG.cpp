@@ -41,134 +41,54 @@ ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, boo
   }
   Mode.PhiEdgeLiveness = tracksRegs();
   Queue.Mode = &Mode;
-  Queue.Selector = IsPostRA        ? createPostRASelector(Queue)
-                   : Mode.BottomUp ? createBottomUpSelector(Queue, Coloring)
-                                   : createTopDownSelector(Queue);
+  if (!Clock)
+    Queue.Selector = IsPostRA        ? createPostRASelector(Queue)
+                     : Mode.BottomUp ? createBottomUpSelector(Queue, Coloring)
+                                     : createTopDownSelector(Queue);
   KeepsLockRegions = SchedulerOption::AvoidSamInLockRegion &&
                      getTargetFeatures().getWorkarounds().PostSchedA0Workaround();
-  if (MachineBasicBlock *End = TM.getPreamble(MF))
+  if (MachineBasicBlock *End = Clock ? nullptr : TM.getPreamble(MF))
     PreambleBlocks.insert(idf_begin(End), idf_end(End));
-  Builder = std::make_unique<SchedGraphBuilder>(*this);
+  Builder = std::make_unique<SchedGraphBuilder>(MF, IsPostRA);
 }
 
 ZGPUScheduleDAG::~ZGPUScheduleDAG() = default;
 
 //===----------------------------------------------------------------------===//
-// Units and edges
-//===----------------------------------------------------------------------===//
-
-SchedUnit &ZGPUScheduleDAG::newSUnit(MachineInstr *MI) {
-  assert(SUnits.size() < SUnits.capacity() && "a new unit would move the others");
-  SUnits.emplace_back(MI, SUnits.size());
-  return SUnits.back();
-}
-
-/// LLVM's addPred looks through all edges of the unit, which takes too long for a store behind
-/// thousands of loads. The edges between two units are added one after the other, so the last ones
-/// are enough.
-void ZGPUScheduleDAG::addEdge(SchedUnit &Before, SchedUnit &After, SDep Edge) {
-  for (SDep &Known : reverse(After.Preds)) {
-    if (Known.getSUnit() != &Before)
-      break;
-    if (!Known.overlaps(Edge) && Edge.getKind() != SDep::Order)
-      continue;
-    if (Known.getLatency() < Edge.getLatency()) {
-      SDep Forward = Known;
-      Forward.setSUnit(&After);
-      *find(Before.Succs, Forward) = [&] {
-        Forward.setLatency(Edge.getLatency());
-        return Forward;
-      }();
-      Known.setLatency(Edge.getLatency());
-    }
-    return;
-  }
-  After.Preds.push_back(Edge);
-  Edge.setSUnit(&After);
-  Before.Succs.push_back(Edge);
-  if (Edge.getKind() == SDep::Data) {
-    ++After.NumPreds;
-    ++Before.NumSuccs;
-  }
-  ++After.NumPredsLeft;
-  ++Before.NumSuccsLeft;
-}
-
-void ZGPUScheduleDAG::addOrderDep(SchedUnit &Before, SchedUnit &After) {
-  if (&Before != &After)
-    addEdge(Before, After, SDep(&Before, SDep::Barrier));
-}
-
-unsigned ZGPUScheduleDAG::countDefRegs(const MachineInstr &MI) const {
-  return count_if(MI.defs(), [&](const MachineOperand &Op) {
-    return Op.getReg().isVirtual() &&
-           !ZGPURegisterInfo::isConstRegisterClass(MRI.getRegClass(Op.getReg()));
-  });
-}
-
-//===----------------------------------------------------------------------===//
-// Cycles
-//===----------------------------------------------------------------------===//
-
-/// The cycles until the next instruction can be issued.
-unsigned ZGPUScheduleDAG::getUnitLatency(const MachineInstr &MI) const {
-  const unsigned Class = ZGPUInstrInfo::getInstrClass(MI);
-  if (IsPostRA && !Clock && SchedulerOption::PostSchedAdjustLatency &&
-      (Class >= ZGPU::ZIC_EFU || !isTargetSpecificOpcode(MI.getOpcode())))
-    return 0;
-  if (ZGPUInstrInfo::isVectorR(MI))
-    return MI.getOperand(MI.getNumExplicitOperands() - 4).getImm();
-  if (ZGPUInstrInfo::isPseudoInstruction(MI))
-    return 0;
-  if (Class == ZGPU::ZIC_MOV && !TM.getCompileOptions().UnitMovLatency)
-    return ZGPUInstrInfo::getNumDstRegs(MI);
-  if (unsigned Repeats = ZGPUInstrInfo::getDestRptVal(MI))
-    return Repeats + 1;
-  return !(Mode.ScenarioEnabled && ZGPUInstrInfo::isTexEFUOrLoadStore(MI));
-}
-
-/// The cycles from a unit that writes a register to one that reads it.
-unsigned ZGPUScheduleDAG::getDataLatency(const SchedUnit &Writer, const SchedUnit &Reader,
-                                         Register Reg) const {
-  return ZGPUInstrInfo::getOperandLatency(Writer.getInstr(), Reader.getInstr(), Reg);
-}
-
-//===----------------------------------------------------------------------===//
 // Blocks
 //===----------------------------------------------------------------------===//
-
-/// Keeps registers alive up to the instruction above it, or says something about that.
-bool ZGPUScheduleDAG::followsAnother(const MachineInstr &MI) {
-  return ZGPUInstrInfo::isExtendRegUseInstruction(MI) || MI.isDebugInstr();
-}
 
 /// Does the instruction end a region?
 bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
   using namespace ZGPU;
-  if (followsAnother(MI)) {
+  if (SchedGraphBuilder::followsAnother(MI)) {
     const MachineInstr *Before = &MI;
-    while (Before && followsAnother(*Before))
+    while (Before && SchedGraphBuilder::followsAnother(*Before))
       Before = Before->getPrevNode();
     return !Before || keepsPlace(*Before);
   }
-  if (MI.isPHI() || MI.isPosition() || MI.isCall() || MI.isInlineAsm() ||
-      ZGPUInstrInfo::isSyncInstruction(MI) || ZGPUInstrInfo::isGetCycle(MI) ||
-      isOutputInstruction(MI.getOpcode()))
-    return true;
-  if (!IsPostRA && ZGPUInstrInfo::isMOVS(MI))
-    return true;
   if (KeepsLockRegions && ZGPUInstrInfo::isRelativeAddressing(MI))
     return true;
-  const bool IsPseudo = ZGPUInstrInfo::isPseudoInstruction(MI);
-  if (isClass(MI, ZIC_FLOW) && isTargetSpecificOpcode(MI.getOpcode()))
-    return !ZGPUInstrInfo::isKill(MI);
-  if (!IsPseudo) // fills constant registers, which others may reach through a0
+  switch (ZGPUInstrInfo::getInstrClass(MI)) {
+  case ZIC_ALU2:
+  case ZIC_ALU3:
+  case ZIC_EFU:
+  case ZIC_TEX:
+    return false;
+  case ZIC_MOV:
+    return ZGPUInstrInfo::isGetCycle(MI) || (!IsPostRA && ZGPUInstrInfo::isMOVS(MI));
+  case ZIC_LDST: // fills constant registers, which others may reach through a0
     return LDSTInstrInfo::isNonGPRDestTransfer(MI) || LDSTInstrInfo::isSTOREsc(MI) ||
            LDSTInstrInfo::isSTOREc(MI);
-  if (IsPostRA)
+  case ZIC_FLOW:
+    return !ZGPUInstrInfo::isKill(MI);
+  case ZIC_FAKE:
+    return IsPostRA ||
+           !(MI.isCopy() || MI.isImplicitDef() || ZGPUInstrInfo::isInsert(MI) ||
+             ZGPUInstrInfo::isSubgroupArithPseudo(MI) || MI.getOpcode() == EXTRACT_HALFREG);
+  default:
     return true;
-  return !(ZGPUInstrInfo::isInsert(MI) || ZGPUInstrInfo::isSubgroupArithPseudo(MI) ||
-           !isClass(MI, ZIC_FAKE) || MI.getOpcode() == EXTRACT_HALFREG);
+  }
 }
 
 /// Finds the registers that the function needs in the order that it has. A wave fewer isn't worth a
@@ -229,12 +149,13 @@ void ZGPUScheduleDAG::scheduleFromBelow() {
       continue;
     }
     RegionEnd = RegionBegin = End;
-    for (NumRegionInstrs = 0;
-         NumRegionInstrs != Longest && !IsTop(RegionBegin) && !keepsPlace(*std::prev(RegionBegin));
-         ++NumRegionInstrs)
+    for (unsigned Length = 0;
+         Length != Longest && !IsTop(RegionBegin) && !keepsPlace(*std::prev(RegionBegin)); ++Length)
       --RegionBegin;
+    const bool IsAtStart = RegionBegin == BB->begin();
+    const Iterator Before = IsAtStart ? BB->end() : std::prev(RegionBegin);
     scheduleRegion();
-    End = RegionBegin;
+    End = IsAtStart ? BB->begin() : std::next(Before);
   }
   while (End != BB->begin())
     KeepLiveSets(*--End);
@@ -267,18 +188,19 @@ bool ZGPUScheduleDAG::movesToOutput(const MachineInstr &MI) const {
 //===----------------------------------------------------------------------===//
 
 void ZGPUScheduleDAG::scheduleRegion() {
-  SUnits.clear();
-  Sequence.clear();
-  EntrySU = ExitSU = SchedUnit();
-  Stats = RegionStats();
-  HighFootprintAlarm = false;
-  initRegionMode();
-  Builder->build();
+  Builder->build(Graph, RegionBegin, RegionEnd);
   if (Clock) {
-    Clock->order(SUnits, Sequence, RegBudget);
-    emitSchedule();
+    Clock->order(Graph, Order, RegBudget);
+    for (unsigned Node : Order) {
+      place(*Graph.Nodes[Node].MI);
+      Graph.forEachFollower(Node, [&](MachineInstr &MI) { place(MI); });
+    }
     return;
   }
+  Sequence.clear();
+  HighFootprintAlarm = false;
+  initRegionMode();
+  makeUnits();
   refineRegionMode();
   prepareQueue();
   selectScenario();
@@ -313,33 +235,28 @@ void ZGPUScheduleDAG::prepareQueue() {
   }
 }
 
+/// Makes an instruction the last one of the region.
+void ZGPUScheduleDAG::place(MachineInstr &MI) {
+  if (IsPostRA) // the last reader may be another one now
+    for (MachineOperand &Op : MI.operands())
+      if (Op.isReg() && Op.isUse())
+        Op.setIsKill(false);
+  if (MI.getParent())
+    BB->splice(RegionEnd, BB, &MI);
+  else
+    BB->insert(RegionEnd, &MI);
+}
+
 /// Puts the instructions into the order of the units.
 void ZGPUScheduleDAG::emitSchedule() {
-  const bool IsAtStart = RegionBegin == BB->begin();
-  const Iterator Before = IsAtStart ? BB->end() : std::prev(RegionBegin);
-  auto Place = [&](MachineInstr *MI) {
-    if (IsPostRA) // the last reader may be another one now
-      for (MachineOperand &Op : MI->operands())
-        if (Op.isReg() && Op.isUse())
-          Op.setIsKill(false);
-    if (MI->getParent())
-      BB->splice(RegionEnd, BB, MI);
-    else
-      BB->insert(RegionEnd, MI);
-  };
-  auto Emit = [&](SchedUnit &Unit) {
-    if (!Unit.isCloned) // a group names all its instructions
-      Place(Unit.getInstr());
-    for (MachineInstr *MI : Unit.GroupedInstrs)
-      Place(MI);
-  };
   if (Mode.BottomUp)
-    for (SchedUnit *Unit : reverse(Sequence))
-      Emit(*Unit);
-  else
-    for (SchedUnit *Unit : Sequence)
-      Emit(*Unit);
-  RegionBegin = IsAtStart ? BB->begin() : std::next(Before);
+    std::reverse(Sequence.begin(), Sequence.end());
+  for (SchedUnit *Unit : Sequence) {
+    if (!Unit->isCloned) // a group names all its instructions
+      place(*Unit->getInstr());
+    for (MachineInstr *MI : Unit->GroupedInstrs)
+      place(*MI);
+  }
   if (HighFootprintAlarm)
     for (MachineInstr *MI : FakeInstrs)
       MI->eraseFromParent();

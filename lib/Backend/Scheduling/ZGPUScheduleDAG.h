@@ -8,11 +8,11 @@
 //   %3 = LDCAii ...        ->   %2 = FADDrr %1, ...
 //   BAR                         BAR
 //
-// For a region, SchedGraphBuilder finds out what must come before what, SchedModes.cpp decides by
-// which policy to choose, and the loops of SchedLoops.cpp take the best ready unit until none is
-// left. Before register allocation they go from the end of a region to its start, because then the
-// live registers are known at each step; behind it from the start to the end, because then it is
-// known what is still on its way.
+// SchedGraphBuilder finds out what must come before what, and ClockedOrder orders the region.
+//
+// When the caller asks for a scenario or a direction, the region is ordered by rules instead: units
+// are made of the graph (SchedUnits.cpp), SchedModes.cpp decides how to weigh them, and the loops
+// of SchedLoops.cpp take the best ready one until none is left.
 //
 //===----------------------------------------------------------------------===//
 
@@ -66,22 +66,8 @@ public:
   /// Before register allocation a block's successors must have come before it, where possible.
   void scheduleBlock(MachineBasicBlock &MBB, bool IsInLoop);
 
-  //===--- For the graph's builder and the grouping -----------------------===//
-
-  /// The unit's address stays valid until the region is done.
-  SchedUnit &newSUnit(MachineInstr *MI);
-  /// Edge names the unit Before. The edges between two units have to be added in one go.
-  static void addEdge(SchedUnit &Before, SchedUnit &After, llvm::SDep Edge);
-  /// Says that Before must come before After.
-  static void addOrderDep(SchedUnit &Before, SchedUnit &After);
   /// Registers that MI defines, without constants.
   unsigned countDefRegs(const MachineInstr &MI) const;
-  static bool followsAnother(const MachineInstr &MI);
-  unsigned getUnitLatency(const MachineInstr &MI) const;
-  unsigned getDataLatency(const SchedUnit &Writer, const SchedUnit &Reader,
-                          llvm::Register Reg) const;
-  /// Units that the grouping may add to a region.
-  static constexpr unsigned RoomForGroups = 70;
 
   //===--- The function ---------------------------------------------------===//
 
@@ -100,7 +86,8 @@ public:
 
   MachineBasicBlock *BB = nullptr;
   Iterator RegionBegin, RegionEnd;
-  unsigned NumRegionInstrs = 0, NumBlockInstrs = 0;
+  unsigned NumBlockInstrs = 0;
+  SchedGraph Graph;
   std::vector<SchedUnit> SUnits;     ///< from the region's end upwards
   SchedUnit EntrySU, ExitSU;         ///< define what comes in, read what is live behind the region
   std::vector<SchedUnit *> Sequence; ///< in the order of scheduling: from below, the last one first
@@ -108,7 +95,7 @@ public:
   ZGPUSchedMode Mode;
   ZGPUReadyQueue Queue;
   ZGPUGraphColoring Coloring;
-  /// Orders regions before allocation, unless the caller wants a scenario or a direction.
+  /// Orders the regions, unless the caller wants a scenario or a direction.
   std::unique_ptr<ClockedOrder> Clock;
   ClockedOrder::RegCount RegBudget; ///< registers that cost no wave
   /// Brackets around samples. They come with their unit, and go again after an alarm.
@@ -124,9 +111,19 @@ private:
   void scheduleFromBelow();
   void scheduleRegion();
   void prepareQueue();
+  void place(MachineInstr &MI);
   void emitSchedule();
 
   bool tracksRegs() const { return !IsPostRA && (Clock || Mode.BottomUp); }
+
+  // What the selectors compare: SchedUnits.cpp.
+  void makeUnits();
+  void addEdge(SchedUnit &Unit, SchedUnit &Below, const SchedEdge &Edge);
+  void addLiveIns();
+  void describe(SchedUnit &Unit, const SchedNode &Node) const;
+  void count(const SchedUnit &Unit);
+  void findConsumers();
+  void colourWindows();
 
   // How to schedule a region: SchedModes.cpp.
   void initRegionMode();
@@ -152,6 +149,7 @@ private:
   bool KeepsLockRegions = false;
   bool IsFootprintDecided = false, HasFootprintLimit = false;
   std::unique_ptr<SchedGraphBuilder> Builder;
+  std::vector<unsigned> Order; ///< nodes of the graph
 };
 
 } // namespace zgpu

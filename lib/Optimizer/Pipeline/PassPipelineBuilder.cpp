@@ -115,6 +115,9 @@ void PassPipelineBuilder::addLoopPasses(legacy::PassManagerBase &PM) const {
   addPass(PM, createLoopDeletionPass());
   addPass(PM, createPlainGVNPass());
   if (!DisableUnrollLoops && !SkipLoopUnroll) {
+    // Before anybody asks for ScalarEvolution: it would have to forget each value that gets a PHI
+    // here, one by one.
+    addPass(PM, createLCSSAPass());
     addPass(PM, createLoopInterchangePass());
     addPass(PM, createLoopUnrollPass());
   }

@@ -4,6 +4,7 @@
 #include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Generic/IfConversion.h"
 #include "Optimizer/Generic/PlainGVN.h"
+#include "Optimizer/Generic/RotateLoops.h"
 #include "Optimizer/Generic/VectorReplacement.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Pipeline/Passes.h"
@@ -109,8 +110,9 @@ void PassPipelineBuilder::populateInitialPipeline(legacy::PassManagerBase &PM) {
 }
 
 void PassPipelineBuilder::addLoopPasses(legacy::PassManagerBase &PM) const {
-  addPass(PM, createLoopRotatePass());
-  addPass(PM, createLICMPass());
+  addPass(PM, createRotateLoopsPass());
+  if (!ReducedOptimization) // it walks back to the function's start for each load that it moves
+    addPass(PM, createLICMPass());
   addPass(PM, createIndVarSimplifyPass());
   addPass(PM, createLoopDeletionPass());
   addPass(PM, createPlainGVNPass());

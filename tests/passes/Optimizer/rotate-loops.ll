@@ -1,0 +1,24 @@
+; RUN: zgpu-run -run-pass=rotate-loops %s | FileCheck %s
+
+; The condition moves behind the body, so that a round has one branch. It is asked once more in front of the loop.
+; CHECK-LABEL: @count
+; CHECK:       [[ANY:%.*]] = icmp slt i32 0, %n
+; CHECK-NEXT:  br i1 [[ANY]]
+; CHECK:       store i32 [[I:%.*]], i32* %place
+; CHECK-NEXT:  [[NEXT:%.*]] = add i32 [[I]], 1
+; CHECK-NEXT:  [[MORE:%.*]] = icmp slt i32 [[NEXT]], %n
+; CHECK-NEXT:  br i1 [[MORE]]
+define void @count(i32 %n, i32* %place) {
+entry:
+  br label %head
+head:
+  %i = phi i32 [ 0, %entry ], [ %next, %body ]
+  %more = icmp slt i32 %i, %n
+  br i1 %more, label %body, label %end
+body:
+  store i32 %i, i32* %place
+  %next = add i32 %i, 1
+  br label %head
+end:
+  ret void
+}

@@ -23,9 +23,6 @@ namespace zgpu {
 
 // ---- Intrinsics ----
 
-[[gnu::weak]] bool ZGPUHandleTextureImg(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
 [[gnu::weak]] bool ZGPUHandleWMM(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }

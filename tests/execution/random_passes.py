@@ -1,0 +1,59 @@
+#!/usr/bin/env python3
+"""Runs the optimiser's passes on random modules, alone and in orders that no pipeline has, and checks that the
+modules still compute what they did.
+
+  random_passes.py FOLDER_OF_TOOLS FIRST COUNT [PASSES]   the modules of these seeds, 6 passes on each
+"""
+import concurrent.futures
+import os
+import random
+import subprocess
+import sys
+import tempfile
+
+import random_modules
+
+PASSES = '''EarlySimplifyInstructions InstPatternMatch PartialDelinearization adce correlated-propagation dse early-cse
+gpu-constprop gpu-if-convert gvn indvars instcombine jump-threading kill-merge licm loop-deletion loop-rotate
+loop-unroll lowerswitch mem2reg merge-derivatives mergereturn reassociate sccp simplifycfg sroa'''.split()
+
+
+def run(*command):
+    result = subprocess.run(command, capture_output=True, text=True)
+    return result.returncode, result.stdout, result.stderr
+
+
+def check(tools, file, passes):
+    """What is wrong with the module behind these passes; nothing when it is right."""
+    _, results, _ = run(tools + '/zgpu-exec', '--interpret', file)
+    with open(file) as source:
+        test = ''.join(line for line in source if line.startswith(';') and not line.startswith('; result'))
+    failed, module, message = run(tools + '/zgpu-run', '-run-pass=' + ','.join(passes), file)
+    if failed:
+        return message
+    with open(file + '.out.ll', 'w') as optimised:
+        optimised.write(test + results + module)
+    failed, output, message = run(tools + '/zgpu-exec', file + '.out.ll')
+    return message + output if failed else ''
+
+
+def main(tools, first, count, length='6'):
+    first, count, length = int(first), int(count), int(length)
+    with tempfile.TemporaryDirectory() as folder:
+        random_modules.write(folder, first, count)
+        jobs = []
+        with concurrent.futures.ThreadPoolExecutor(2) as pool:
+            for seed in range(first, first + count):
+                passes = random.Random(seed).sample(PASSES, length)
+                jobs.append((seed, passes, pool.submit(check, tools, f'{folder}/{seed}.ll', passes)))
+        wrong = [(seed, passes, job.result()) for seed, passes, job in jobs if job.result()]
+    for seed, passes, message in wrong:
+        print(f'{seed} behind {",".join(passes)}: {message[:500]}')
+    print(f'{count} modules, {len(wrong)} of them wrong')
+    return bool(wrong)
+
+
+if __name__ == '__main__':
+    if len(sys.argv) < 4:
+        sys.exit(__doc__)
+    sys.exit(main(*sys.argv[1:]))

@@ -39,6 +39,9 @@ llvm::FunctionPass *createDerivativeMergingPass();
 /// What is multiplied with a shadow is only computed in the light.
 llvm::FunctionPass *createPartialDelinearizationPass();
 
+/// Fences and barriers don't wait for global memory where no access could disturb another one.
+llvm::ModulePass *createMemoryFenceOptimizationPass();
+
 } // namespace zgpu
 
 #endif

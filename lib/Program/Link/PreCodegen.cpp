@@ -9,6 +9,7 @@
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Lowering/Passes.h"
+#include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Unified/Passes.h"
 #include "Program/Link/Linker.h"
 #include "Program/Mesh/Passes.h"
@@ -117,8 +118,10 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   PM.add(createLowerHighLevelIntrinsicsPass());
   if (M.getModuleFlag(ModuleName::HasI64Capability))
     PM.add(createLowerInt64IntrinsicsPass());
-  if (IsComputeLike)
+  if (IsComputeLike) {
+    PM.add(createMemoryFenceOptimizationPass());
     PM.add(createOptimizeRasterizationOrderPass());
+  }
   PM.add(createUnifiedExpansionPass(
       getExpansionOptions(mCompileData, Entry.stage, *context.driverContext)));
   if (HasNamedValues)

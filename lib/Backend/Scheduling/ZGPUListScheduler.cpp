@@ -1,7 +1,9 @@
 //===- ZGPUListScheduler.cpp - Orders the instructions of a function ------===//
 
+#include "Backend/Scheduling/A1Grouping.h"
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
+#include "Backend/Scheduling/ZGPUFenceInsertion.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
@@ -13,6 +15,19 @@
 using namespace llvm;
 
 namespace zgpu {
+
+/// Samples whose a1 values can be shared, and regions short enough for the selectors.
+static void prepareBlocks(MachineFunction &MF, const MachineLoopInfo &Loops) {
+  ZGPUFenceInsertion::PressureMap Pressures;
+  LivenessMap Blocks;
+  const unsigned Highest = ZGPUMIRInterface::computeRegPressure(MF, Pressures, Blocks);
+  groupA1Samples(MF, &Loops, Blocks, Highest);
+  ZGPUFenceInsertion Fences;
+  Fences.init(Highest, std::move(Pressures));
+  for (MachineBasicBlock &MBB : MF)
+    if (ZGPUFenceInsertion::isFenceCandidateBlock(MBB))
+      Fences.insertFences(MBB);
+}
 
 namespace {
 
@@ -45,9 +60,11 @@ public:
                                    ? TM.getCompileOptions().SampleGroupSize
                                    : SchedulerOption::GroupSize;
     constexpr unsigned UsualSize = 4;
+    const auto &Loops = getAnalysis<MachineLoopInfo>();
+    if (!IsPostRA && ZGPUScheduleDAG::isSelectorAsked(TM.getCompileOptions()))
+      prepareBlocks(MF, Loops);
     ZGPUScheduleDAG DAG(MF, TM.getWaveMode(), !GivenSize, GivenSize ? GivenSize : UsualSize,
                         IsPostRA);
-    const auto &Loops = getAnalysis<MachineLoopInfo>();
     SmallVector<MachineBasicBlock *, 32> Order(po_begin(&MF), po_end(&MF));
     DAG.measurePressure(Order);
     for (MachineBasicBlock *MBB : Order)

@@ -3,6 +3,7 @@
 #include "Backend/Scheduling/ExpectedWaves.h"
 #include "Backend/Scheduling/SchedGraphBuilder.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
+#include "Backend/Scheduling/ZGPUGrouping.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
@@ -32,10 +33,7 @@ ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, boo
     Mode.BottomUp = SchedulerOption::DirSched == SchedulerOption::Bwd;
   else
     Mode.BottomUp = IsUnified || isShaderLangElement1InMask(&M);
-  const bool IsAsked = SchedulerOption::DirSched.getNumOccurrences() ||
-                       SchedulerOption::ZgpuSchedScenario || Opts.LlcOption132 ||
-                       !Opts.SchedulingHint.empty();
-  if (!IsAsked) {
+  if (!isSelectorAsked(Opts)) {
     Mode.BottomUp = false;
     Clock = std::make_unique<ClockedOrder>(MF, Queue.Live, IsPostRA);
   }
@@ -53,6 +51,11 @@ ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, boo
 }
 
 ZGPUScheduleDAG::~ZGPUScheduleDAG() = default;
+
+bool ZGPUScheduleDAG::isSelectorAsked(const CompileOptions &Opts) {
+  return SchedulerOption::DirSched.getNumOccurrences() || SchedulerOption::ZgpuSchedScenario ||
+         Opts.LlcOption132 || !Opts.SchedulingHint.empty();
+}
 
 //===----------------------------------------------------------------------===//
 // Blocks
@@ -204,6 +207,11 @@ void ZGPUScheduleDAG::scheduleRegion() {
   refineRegionMode();
   prepareQueue();
   selectScenario();
+  ZGPUGrouping Groups(*this);
+  if (IsPostRA)
+    Groups.bundleLongSyncRuns();
+  else
+    Groups.run(0, 0);
   Coloring.colorGraph(SUnits, EntrySU, NumBlockInstrs);
   Queue.startRegion(SUnits);
   if (Mode.BottomUp)

@@ -31,6 +31,7 @@ namespace zgpu {
 class SchedGraphBuilder;
 class ZGPUInstrInfo;
 class ZGPUTargetMachine;
+struct CompileOptions;
 
 /// What the units of a region are. The loops count some of these down.
 struct RegionStats {
@@ -60,6 +61,8 @@ public:
   ZGPUScheduleDAG(llvm::MachineFunction &MF, unsigned WaveSizeMode, bool NoGroupSize,
                   unsigned GroupSize, bool IsPostRA);
   ~ZGPUScheduleDAG();
+  /// Does the caller want a scenario or a direction, and with it the rules of the selectors?
+  static bool isSelectorAsked(const CompileOptions &Opts);
 
   /// Comes first, with all blocks in the order in which they will be scheduled.
   void measurePressure(llvm::ArrayRef<MachineBasicBlock *> Order);

@@ -42,6 +42,8 @@ static Type *getFirstScalar(Type *T) {
 
 bool isTable(const GlobalVariable &G) {
   Type *T = G.getValueType();
+  if (G.getAddressSpace() == AddressSpace::Constant && !G.isConstant())
+    return false; // registers that the preamble writes
   const bool IsReadHere = G.getAddressSpace() == AddressSpace::Private ||
                           G.getAddressSpace() == AddressSpace::Constant || G.isConstant();
   return IsReadHere && (T->isAggregateType() || T->isVectorTy());
@@ -55,8 +57,6 @@ static GlobalVariable *getTable(Instruction &I, TableAddresses &Addresses, bool 
                        : getLoadStorePointerOperand(&I);
   if (!Pointer || (!IgnoreMarks && I.getMetadata(ModuleName::PromoteToBuffer)))
     return nullptr;
-  if (isa<StoreInst>(I) && cast<StoreInst>(I).getPointerAddressSpace() == AddressSpace::Constant)
-    return nullptr; // the preamble writes a register
   GlobalVariable *G = Addresses.getGlobal(Pointer);
   return G && isTable(*G) ? G : nullptr;
 }

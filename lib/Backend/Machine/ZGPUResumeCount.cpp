@@ -16,9 +16,11 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/Recovery.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
@@ -57,7 +59,7 @@ private:
   bool hasSingleFiber() const;
   void countWork();
   unsigned computeStructuralLevel() const;
-  unsigned computeSimtRC() const;
+  unsigned computeSimtRC(bool CountsBlocks = false) const;
   bool isForward(const MachineBasicBlock *From, const MachineBasicBlock *To) const {
     return !Dominators->dominates(To, From);
   }
@@ -97,8 +99,22 @@ bool ZGPUResumeCount::runOnMachineFunction(MachineFunction &Function) {
   if (IsFinal) {
     if (TM->ShareMode)
       return false;
-    const unsigned SimtRC = computeSimtRC();
-    assert(SimtRC <= RCLIMIT_MAX && "We cannot fixup MaxRCLevel since it should enable ShareMode");
+    unsigned SimtRC = computeSimtRC();
+    if (SimtRC > RCLIMIT_MAX) {
+      // That counts each branch to a block, but those who wait for one block wait together, and a
+      // wave has no more groups than fibers.
+      const unsigned Fibers = getTargetFeatures().getUnsignedValue(ChipValue::FibersPerWave)
+                              << (TM->getWaveMode() == Wavesize_Double);
+      SimtRC = std::min({SimtRC, Fibers, computeSimtRC(/*CountsBlocks=*/true)});
+      if (SimtRC > RCLIMIT_MAX)
+        jumpToRecoveryPoint(("the branches of '" + MF->getName() +
+                             "' lie too deep in one another: " + Twine(SimtRC) +
+                             " groups of fibers would wait, and the GPU keeps " +
+                             Twine(RCLIMIT_MAX))
+                                .str()
+                                .c_str());
+      SimtRC = RCLIMIT_MAX;
+    }
     if (SimtRC <= TM->ModuleMaxRCLevel)
       return false;
     setLevel(SimtRC);
@@ -193,8 +209,9 @@ unsigned ZGPUResumeCount::computeStructuralLevel() const {
 }
 
 /// Walks the layout as the hardware does: it runs the nearer group of fibers and keeps a record of
-/// each other one until it arrives where that one waits.
-unsigned ZGPUResumeCount::computeSimtRC() const {
+/// each other one until it arrives where that one waits. Counts the groups, or the blocks where
+/// they wait.
+unsigned ZGPUResumeCount::computeSimtRC(bool CountsBlocks) const {
   std::vector<unsigned> Pending(MF->getNumBlockIDs());
   BitVector Visited(MF->getNumBlockIDs());
   unsigned Size = 0, Largest = 0;
@@ -209,7 +226,8 @@ unsigned ZGPUResumeCount::computeSimtRC() const {
         continue;
       const MachineLoop *Loop = Loops->getLoopFor(Successor);
       const bool ClosesLoop = Loop && Loop->getHeader() == Successor && Loop->contains(&MBB);
-      if (Visited[Successor->getNumber()] || ClosesLoop)
+      if (Visited[Successor->getNumber()] || ClosesLoop ||
+          (CountsBlocks && Pending[Successor->getNumber()]))
         continue;
       ++Pending[Successor->getNumber()];
       Largest = std::max(Largest, ++Size);

@@ -63,6 +63,19 @@ TEST_F(Command, SaysWhatIsWrong) {
         "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n"
         "define void @main() {\n  call void @llvm.tesaly.barrier(i32 3)\n  ret void\n}\n"
         "declare void @llvm.tesaly.barrier(i32)");
+  const std::string Kernel =
+      "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n"
+      "declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)\n"
+      "define void @k() \"kernel\" {\n";
+  write("kernel.ll",
+        Kernel.substr(0, Kernel.find("\ndefine")) + "\ndefine void @k() {\n  ret void\n}");
+  write("chip.ll", "target triple = \"q999v1-mobile-win32\"\n" + Kernel + "  ret void\n}");
+  write("double.ll", Kernel + "  %x = fadd double 1.0, 2.0\n  ret void\n}");
+  write("space.ll", Kernel + "  store i32 1, i32 addrspace(12)* null\n  ret void\n}");
+  write("private.ll", Kernel + "  %x = alloca [1000000000 x i8]\n  ret void\n}");
+  write("group.ll", Kernel +
+                        "  call void @llvm.opencl.reqd.work.group.size(i32 1024, i32 2, i32 1)\n"
+                        "  ret void\n}");
   write("a.txt", "text");
   write("a.spv", "text");
   write("text.asm", "nop;\nend\n");
@@ -94,6 +107,12 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"unknown.ll", 1,
        "unknown.ll: error: it uses @llvm.tesaly.barrier, which isn't in the module and is no "
        "intrinsic; did you mean llvm.tessaly.barrier?"},
+      {"kernel.ll", 1, "kernel.ll: error: the module has no kernel"},
+      {"chip.ll", 1, "chip.ll: error: the module is for q999v1"},
+      {"double.ll", 1, "double.ll: error: 'k' uses double, which isn't supported"},
+      {"space.ll", 1, "space.ll: error: 'k' uses address space 12"},
+      {"private.ll", 1, "private.ll: error: 'k' has a variable of 1000000000 bytes"},
+      {"group.ll", 1, "group.ll: error: 'k' has a work group of more than 1024 invocations"},
       {"", 2, "zcc: no file to compile"},
       {"--chip o999 a.ll", 2, "zcc: there is no chip o999"},
       {"--chip q10v1 a.ll", 2, "zcc: there is no chip q10v1; did you mean q100v1?"},

@@ -1,5 +1,6 @@
 #include "Sources.h"
 #include "Assembly/Assembler/Assembler.h"
+#include "Backend/CodeGen/ModuleCheck.h"
 #include "Findings.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Context.h"
@@ -78,8 +79,14 @@ static const GpuCapabilities *chooseChip(const Module &M, const CommandLine &Com
   }
   if (Command.Chip)
     return Command.Chip;
-  const GpuCapabilities *Chip = findChip(Triple);
-  return Chip ? Chip : findChip("q100v1");
+  if (const GpuCapabilities *Chip = findChip(Triple))
+    return Chip;
+  const StringRef Name = StringRef(Triple).split('-').first;
+  if (Name.empty() || Name.startswith("zgpu")) // any chip
+    return findChip("q100v1");
+  printError(File, 0,
+             "the module is for " + Name + "; zcc --list-chips prints the chips that there are");
+  return nullptr;
 }
 
 static void setOptions(const LlcInterface &LLC, LlcOptions *Options, const CommandLine &Command,
@@ -122,24 +129,13 @@ static constexpr StringLiteral IntrinsicNames[] = {
 
 /// What M needs before it can be compiled, as a message; empty when it has everything.
 static std::string findMissingPart(const Module &M) {
-  if (all_of(M, [](const Function &F) { return F.isDeclaration(); }))
-    return "there is no function in it to compile";
-  if (getShaderKind(&M) == ShaderLanguage::None)
-    return "the module doesn't say what kind of shader it is: it needs a constant "
-           "@__tessaly_gShaderLang, as the files in examples/ have";
-  if (const unsigned Language = getShaderKind(&M); Language > ShaderLanguage::None)
-    return "@__tessaly_gShaderLang names language " + std::to_string(Language) +
-           "; there are 0 to 15";
-  if (isShaderLangElement1Equal15(&M) && !M.getNamedMetadata("zgpu.constant_store.limits"))
-    return "the module doesn't say how many constant registers the shader may use: it needs a list "
-           "!zgpu.constant_store.limits, as the files in examples/ have";
   for (const Function &F : M)
     if (F.isDeclaration() && !F.use_empty() && !F.getIntrinsicID() &&
         !Intrinsic::lookupIntrinsicID(F.getName()) && F.getName() != "_assert")
       return ("it uses @" + F.getName() + ", which isn't in the module and is no intrinsic" +
               suggestWord(F.getName(), IntrinsicNames))
           .str();
-  return "";
+  return findModuleProblem(M);
 }
 
 /// Reads a module and gives it the triple of the chip that it is to be compiled for. Null when

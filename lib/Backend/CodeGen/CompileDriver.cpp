@@ -15,6 +15,7 @@
 #include "Assembly/Disassembler/ObjectListing.h"
 #include "Backend/CodeGen/CompileOptionsSetup.h"
 #include "Backend/CodeGen/MetadataCheck.h"
+#include "Backend/CodeGen/ModuleCheck.h"
 #include "Backend/CodeGen/ZGPUSimplePipeline.h"
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Backend/Machine/Passes.h"
@@ -405,6 +406,8 @@ uint32_t compile(CompileJob &Job) {
   }
   if (std::string Problem = findMetadataProblem(M); !Problem.empty())
     jumpToRecoveryPoint(("the module's metadata is wrong: " + Problem).c_str());
+  if (std::string Problem = findImpossibleUse(M); !Problem.empty())
+    jumpToRecoveryPoint(("the shader can't run: " + Problem).c_str());
 
   eraseUnusedFunctions(M);
   CompileOptions &Opts = TM->getCompileOptions();

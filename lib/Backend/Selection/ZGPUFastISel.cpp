@@ -116,8 +116,12 @@ SelectionRecord &ZGPUFastISel::getRecord(const Instruction &I) {
 }
 
 void ZGPUFastISel::reportUnsupported(const Value &V) const {
-  std::string Text = "false && \"Unsupported Instruction in Fast Isel\": ";
+  std::string Text;
   raw_string_ostream Stream(Text);
+  Stream << "the shader has an instruction that isn't supported: ";
+  if (DbgLoc)
+    Stream << "line " << DbgLoc.getLine() << ", ";
+  Stream << "'" << MF->getName() << "', ";
   V.print(Stream);
   jumpToRecoveryPoint(Stream.str().c_str());
 }

@@ -1,6 +1,6 @@
 ; RUN: not zgpu-run -codegen -stop-after=ZGPUInstructionSelector %s 2>&1 | FileCheck %s
 ; The number of elements is a part of the instruction. Without one nothing would be copied.
-; CHECK: Unsupported Instruction{{.*}}llvm.zgpu.g2l
+; CHECK: isn't supported{{.*}}llvm.zgpu.g2l
 
 target triple = "q100v1-mobile-win32"
 @__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>

@@ -1,0 +1,97 @@
+//===- ModuleCheck.cpp - Can the module be a shader? ----------------------===//
+//
+// Some modules would compile to a program that can't run, or end in a check deep in the
+// code generator. Whoever wrote them learns here what is wrong:
+//
+//   shader.cl:12: 'blur' uses double, which isn't supported
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/CodeGen/ModuleCheck.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/ModuleQueries.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/DebugInfoMetadata.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// "shader.cl:12: " when the module says so, and the function.
+static std::string describePlace(const Instruction &I) {
+  std::string Place;
+  if (const DILocation *Location = I.getDebugLoc())
+    Place = (Location->getFilename() + ":" + Twine(Location->getLine()) + ": ").str();
+  return Place + "'" + I.getFunction()->getName().str() + "' ";
+}
+
+static bool hasDouble(Type *T) { return T->getScalarType()->isDoubleTy(); }
+
+/// A group has a size of its own in each of three directions.
+static std::string checkWorkGroup(const CallInst &Call) {
+  constexpr uint64_t MaxItems = 1024;
+  uint64_t Items = 1;
+  for (const Value *Size : Call.args())
+    if (auto *Number = dyn_cast<ConstantInt>(Size))
+      Items *= std::min<uint64_t>(Number->getLimitedValue(), MaxItems + 1);
+  if (Items && Items <= MaxItems)
+    return "";
+  return describePlace(Call) + "has a work group of " +
+         (Items ? "more than " + std::to_string(MaxItems) : "no") + " invocations";
+}
+
+static std::string checkInstruction(const Instruction &I, const DataLayout &DL) {
+  constexpr uint64_t MaxPrivateBytes = 1 << 24;
+  if (hasDouble(I.getType()) ||
+      any_of(I.operands(), [](const Use &U) { return hasDouble(U->getType()); }))
+    return describePlace(I) + "uses double, which isn't supported";
+  if (auto *Slot = dyn_cast<AllocaInst>(&I))
+    if (DL.getTypeAllocSize(Slot->getAllocatedType()) > MaxPrivateBytes)
+      return describePlace(I) + "has a variable of " +
+             std::to_string(DL.getTypeAllocSize(Slot->getAllocatedType()).getFixedSize()) +
+             " bytes; private memory isn't that large";
+  if (const Value *Pointer = getLoadStorePointerOperand(&I)) {
+    const unsigned Space = Pointer->getType()->getPointerAddressSpace();
+    if (Space > AddressSpace::SRV && !isNamedAddressSpace(Space))
+      return describePlace(I) + "uses address space " + std::to_string(Space) +
+             "; there are 0 to " + std::to_string(AddressSpace::SRV);
+  }
+  if (getIntrinsicID(&I) == Intrinsic::opencl_reqd_work_group_size)
+    return checkWorkGroup(cast<CallInst>(I));
+  return "";
+}
+
+std::string findImpossibleUse(const Module &M) {
+  for (const Function &F : M) {
+    if (F.hasLocalLinkage() && F.use_empty())
+      continue; // it is left out
+    for (const Instruction &I : instructions(F))
+      if (std::string Problem = checkInstruction(I, M.getDataLayout()); !Problem.empty())
+        return Problem;
+  }
+  return "";
+}
+
+std::string findModuleProblem(const Module &M) {
+  if (all_of(M, [](const Function &F) { return F.isDeclaration(); }))
+    return "there is no function in it to compile";
+  const unsigned Language = getShaderKind(&M);
+  if (Language == ShaderLanguage::None)
+    return "the module doesn't say what kind of shader it is: it needs a constant "
+           "@__tessaly_gShaderLang, as the files in examples/ have";
+  if (Language > ShaderLanguage::None)
+    return "@__tessaly_gShaderLang names language " + std::to_string(Language) +
+           "; there are 0 to 15";
+  if (isShaderLangElement1Equal15(&M) && !M.getNamedMetadata(ModuleName::ConstantStoreLimits))
+    return "the module doesn't say how many constant registers the shader may use: it needs a list "
+           "!zgpu.constant_store.limits, as the files in examples/ have";
+  if (isShaderLangPair7(&M) && none_of(M, [](const Function &F) { return isKernel(F); }))
+    return "the module has no kernel: a function needs the attribute \"kernel\"";
+  return findImpossibleUse(M);
+}
+
+} // namespace zgpu

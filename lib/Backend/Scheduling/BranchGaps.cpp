@@ -49,36 +49,41 @@ private:
 
   MachineFunction *MF = nullptr;
   MachineRegisterInfo *MRI = nullptr;
-  DenseMap<Register, unsigned> Ready;                  ///< when the values of a block are there
-  LivenessMap Liveness;                                ///< made when it is asked
-  unsigned MaxPressure = 0;                            ///< that doesn't cost a wave
-  DenseMap<const MachineBasicBlock *, unsigned> Added; ///< registers that live longer
+  struct Value {
+    const MachineBasicBlock *Block = nullptr;
+    unsigned Start = 0;
+  };
+  std::vector<Value> Values; ///< when a block begins to compute them, by the register's index
+  /// By block number. Filled when it is asked.
+  std::vector<unsigned> Pressure;
+  unsigned MaxPressure = 0; ///< that doesn't cost a wave
 };
 
 } // namespace
 
 /// The cycles in which a block has nothing to do before it can branch.
 unsigned BranchGaps::countIdleCycles(const MachineBasicBlock &MBB, const MachineInstr &Branch) {
-  Ready.clear();
-  unsigned NumInstrs = 0, Start = 0;
+  unsigned NumInstrs = 0;
   for (const MachineInstr &MI : MBB) {
     if (MI.isPHI() || MI.isDebugInstr())
       continue;
-    Start = 0;
-    for (const MachineOperand &Op : MI.uses())
-      if (Op.isReg() && Op.getReg().isVirtual())
-        if (auto Source = Ready.find(Op.getReg()); Source != Ready.end())
-          Start =
-              std::max(Start, Source->second + ZGPUInstrInfo::getOperandLatency(
+    unsigned Start = 0;
+    for (const MachineOperand &Op : MI.uses()) {
+      if (!Op.isReg() || !Op.getReg().isVirtual())
+        continue;
+      const Value &Source = Values[Register::virtReg2Index(Op.getReg())];
+      if (Source.Block == &MBB)
+        Start = std::max(Start, Source.Start + ZGPUInstrInfo::getOperandLatency(
                                                    MRI->getVRegDef(Op.getReg()), &MI, Op.getReg()));
+    }
     if (&MI == &Branch)
-      break;
+      return Start > NumInstrs ? Start - NumInstrs : 0;
     ++NumInstrs;
     for (const MachineOperand &Op : MI.defs())
       if (Op.getReg().isVirtual())
-        Ready[Op.getReg()] = Start;
+        Values[Register::virtReg2Index(Op.getReg())] = {&MBB, Start};
   }
-  return Start > NumInstrs ? Start - NumInstrs : 0;
+  return 0;
 }
 
 bool BranchGaps::canMove(const MachineInstr &MI) const {
@@ -94,17 +99,20 @@ bool BranchGaps::canMove(const MachineInstr &MI) const {
 
 /// May one more register live through all these blocks?
 bool BranchGaps::hasRoom(ArrayRef<const MachineBasicBlock *> Blocks) {
-  if (Liveness.empty()) {
+  if (Pressure.empty()) {
+    LivenessMap Liveness;
     ZGPUMIRInterface::computeLiveness(*MF, Liveness, MaxPressure);
+    Pressure.resize(MF->getNumBlockIDs());
+    for (const auto &[Number, Block] : Liveness)
+      Pressure[Number] =
+          ZGPUMIRInterface::getPressure(Block.PeakFull.count(), Block.PeakHalf.count());
+    constexpr unsigned NumRegs = 192;
     const unsigned Waves = getWavesForPressure(*MF, MaxPressure);
-    while (MaxPressure < 192 && getWavesForPressure(*MF, MaxPressure + 1) == Waves)
+    while (MaxPressure < NumRegs && getWavesForPressure(*MF, MaxPressure + 1) == Waves)
       ++MaxPressure;
   }
   return all_of(Blocks, [&](const MachineBasicBlock *MBB) {
-    const LivenessSummary &Block = Liveness[MBB->getNumber()];
-    return ZGPUMIRInterface::getPressure(Block.PeakFull.count(), Block.PeakHalf.count()) +
-               Added.lookup(MBB) <
-           MaxPressure;
+    return Pressure[MBB->getNumber()] < MaxPressure;
   });
 }
 
@@ -128,7 +136,7 @@ unsigned BranchGaps::fill(MachineInstr &Branch, MachineBasicBlock &From,
         MRI->clearKillFlags(Op.getReg());
     Branch.getParent()->splice(Branch.getIterator(), &From, MI.getIterator());
     for (const MachineBasicBlock *MBB : Way)
-      ++Added[MBB];
+      ++Pressure[MBB->getNumber()];
     --Slots;
   }
   return Slots;
@@ -141,6 +149,7 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
       MF->getName() == "__tessaly_preallocRegisterFunc")
     return false;
   MRI = &MF->getRegInfo();
+  Values.assign(MRI->getNumVirtRegs(), Value());
   SmallPtrSet<const MachineBasicBlock *, 8> Preamble(TM.FakePreambleMBBs.begin(),
                                                      TM.FakePreambleMBBs.end());
   if (MachineBasicBlock *End = TM.getPreamble(*MF))
@@ -168,8 +177,7 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
         Left = fill(*Branch, *Side, {&MBB, Side}, Left);
     Changed |= Left != Idle;
   }
-  Liveness.clear();
-  Added.clear();
+  Pressure.clear();
   return Changed;
 }
 

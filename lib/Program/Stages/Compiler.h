@@ -58,6 +58,10 @@ using StageObjects = std::array<const std::vector<Symbol *> *, NumSymbolKinds>;
 
 StageObjects listStageObjects(SymbolManager &Symbols);
 
+/// While a link compiles a shader from its source, slot 0 has the shader's table, and this one that of
+/// the stage before.
+constexpr uint32_t PreviousStageSlot = 1;
+
 class Compiler {
 public:
   /// ShaderType is what the hardware runs, Stage the place in the pipeline: they differ for the

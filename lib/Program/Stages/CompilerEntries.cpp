@@ -248,6 +248,7 @@ uint32_t CompilerContext::compileSpirvToModule() {
       return StepResult::Stopped;
     if (const uint32_t Code = Shader->parse(/*IsPipelineCompile=*/true))
       return Code;
+    assert(!Shader->exportFromSource && "a link knows all that a shader waits for");
     if (Data.SkipCodeGen)
       return StepResult::Stopped;
     if (const uint32_t Code = Shader->optimize())

@@ -34,6 +34,7 @@ uint32_t ZGLCompiler::parse(bool IsPipelineCompile) {
     return Failed;
   createCodeGenHelper();
   codeGenHelper->initSubgroupSizeMetadata();
+  codeGenHelper->mPreviousStage = mCompileData.slots[PreviousStageSlot].symbols;
   InfoSink Log(mCompileData.infoLog);
   spvCodegen =
       std::make_unique<SPVCodegen>(Log, *codeGenHelper, &specializations, inputAttachments);

@@ -70,10 +70,13 @@ uint32_t ZGLLinker::compileStage(uint32_t I, const CSizedBuf &Words) {
   mCompileData.GLShaderType = Entry.kind;
   mCompileData.GLShaderStage = Entry.stage;
   mCompileData.slots[0].symbols = &Entry.symbols;
+  StageSymbolTable None = {};
+  mCompileData.slots[PreviousStageSlot].symbols = I ? &stages[I - 1].symbols : &None;
   mCompileData.keepsModule = true;
   uint32_t Result = context.compileSpirvToModule();
   mCompileData.GLSLShader = nullptr;
   mCompileData.slots[0].symbols = nullptr;
+  mCompileData.slots[PreviousStageSlot].symbols = nullptr;
   mCompileData.keepsModule = false;
   return Result;
 }

@@ -79,10 +79,10 @@ static Value *convertTo(IRBuilder<> &Builder, Value *V, Type *To) {
       isa<ArrayType>(To) ? To->getArrayNumElements() : To->getStructNumElements();
   Value *Result = UndefValue::get(To);
   for (unsigned I = 0; I != Count; ++I)
-    Result = Builder.CreateInsertValue(
-        Result,
-        convertTo(Builder, Builder.CreateExtractValue(V, I), ExtractValueInst::getIndexedType(To, I)),
-        I);
+    Result = Builder.CreateInsertValue(Result,
+                                       convertTo(Builder, Builder.CreateExtractValue(V, I),
+                                                 ExtractValueInst::getIndexedType(To, I)),
+                                       I);
   return Result;
 }
 
@@ -119,8 +119,8 @@ void LowerInt64InputOutput::replaceRecord(Module &M, StringRef List, GlobalVaria
 }
 
 void LowerInt64InputOutput::renameDriverSymbols(GlobalVariable &Global) {
-  for (uint32_t Kind : {SymbolKind::Input, SymbolKind::Output, SymbolKind::PatchInput,
-                        SymbolKind::PatchOutput})
+  for (uint32_t Kind :
+       {SymbolKind::Input, SymbolKind::Output, SymbolKind::PatchInput, SymbolKind::PatchOutput})
     for (GL_SYMBOL &Symbol : (*Symbols)[Kind])
       if (Symbol.getName() == Global.getName()) {
         char *Name = duplicateString((Symbol.getName() + "_i32").str());
@@ -132,6 +132,8 @@ void LowerInt64InputOutput::renameDriverSymbols(GlobalVariable &Global) {
 GlobalVariable *LowerInt64InputOutput::replaceGlobal(GlobalVariable &Old) {
   Module &M = *Old.getParent();
   Type *T = lowerInt64Type(Old.getValueType());
+  assert(countComponents(T) <= 4 &&
+         "a fragment shader's inputs have two components of 64 bits at most");
   auto *New = new GlobalVariable(M, T, Old.isConstant(), Old.getLinkage(),
                                  Constant::getNullValue(T), Old.getName() + "_i32", nullptr,
                                  Old.getThreadLocalMode(), Old.getAddressSpace());
@@ -157,8 +159,8 @@ static Value *convertPointer(IRBuilder<> &Builder, Value *Pointer, Constant *New
   if (!Address)
     return NewBase;
   SmallVector<Value *, 4> Indices(Address->idx_begin(), Address->idx_end());
-  const Type *Around = GetElementPtrInst::getIndexedType(
-      Address->getSourceElementType(), ArrayRef<Value *>(Indices).drop_back());
+  const Type *Around = GetElementPtrInst::getIndexedType(Address->getSourceElementType(),
+                                                         ArrayRef<Value *>(Indices).drop_back());
   if (Indices.size() > 1 && Around->isVectorTy())
     Component = Indices.pop_back_val();
   return Builder.CreateGEP(NewValueType, NewBase, Indices);
@@ -199,8 +201,8 @@ bool LowerInt64InputOutput::runOnModule(Module &M) {
       Value *V = Builder.CreateAlignedLoad(T, Pointer, Load->getAlign());
       if (Component)
         V = Builder.CreateExtractElement(
-            Builder.CreateBitCast(V, FixedVectorType::get(Builder.getInt64Ty(),
-                                                          getVectorLength(T) / 2)),
+            Builder.CreateBitCast(
+                V, FixedVectorType::get(Builder.getInt64Ty(), getVectorLength(T) / 2)),
             Component);
       else
         V = convertTo(Builder, V, Load->getType());

@@ -124,10 +124,12 @@ unsigned BranchGaps::fill(MachineInstr &Branch, MachineBasicBlock &From,
   for (MachineInstr &MI : make_early_inc_range(From)) {
     if (!Slots || ++NumLookedAt > MostLookedAt)
       break;
-    if (MI.isPHI() || !canMove(MI) || any_of(MI.uses(), [&](const MachineOperand &Op) {
-          return Op.isReg() && Op.getReg().isVirtual() &&
-                 MRI->getVRegDef(Op.getReg())->getParent() == &From;
-        }))
+    const bool NeedsOthers = any_of(MI.uses(), [&](const MachineOperand &Op) {
+      const MachineInstr *Source =
+          Op.isReg() && Op.getReg().isVirtual() ? MRI->getVRegDef(Op.getReg()) : nullptr;
+      return Source && Source->getParent() == &From;
+    });
+    if (MI.isPHI() || NeedsOthers || !canMove(MI))
       continue;
     if (!hasRoom(Way))
       break;

@@ -133,7 +133,8 @@ void Linker::createBinningVariant(uint32_t I, bool IsTessellated) {
     PM.add(createEarlyCSEPass());
     PM.add(createAggressiveDCEPass());
     PM.add(createLoopDeletionPass());
-    PM.add(createOptimizeNamedPointerIOPass(Entry.kind)); // the stage before writes only what is left
+    PM.add(
+        createOptimizeNamedPointerIOPass(Entry.kind)); // the stage before writes only what is left
     runPasses(PM, Clone);
   }
 

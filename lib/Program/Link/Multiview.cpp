@@ -181,8 +181,8 @@ void Linker::linkMultiview() {
     // A driver that names no views wants them all.
     uint32_t ViewMask = isVulkan ? mCompileData.stages[Producer.stage].GLViewMask : 0;
     ViewMask = ViewMask ? ViewMask : ~0u;
-    const bool IsExpanded =
-        expandViews(*M, Last, NumViews, ViewMask, Updater == &Producer.updater ? Fragment : nullptr);
+    const bool IsExpanded = expandViews(*M, Last, NumViews, ViewMask,
+                                        Updater == &Producer.updater ? Fragment : nullptr);
     if (!IsExpanded && isVulkan && !getTargetFeatureFlag(ChipFlag::ZF_MASKS_VIEWS))
       maskPositionByViewMask(*Updater, ViewMask);
     markMultiviewStage(*M, IsExpanded);

@@ -49,9 +49,9 @@ bool Linker::canPackFragmentInputs(uint32_t I) const {
   const LinkedStage &Fragment = stages[I], &Producer = stages[I - 1];
   if (Fragment.kind != Stage::Fragment || Producer.kind == Stage::Mesh)
     return false;
-  const bool IsCaptured = isVulkan
-                              ? Producer.module->getNamedMetadata(ModuleName::TransformFeedback) != nullptr
-                              : mCompileData.TFDataVaryingCount != 0;
+  const bool IsCaptured =
+      isVulkan ? Producer.module->getNamedMetadata(ModuleName::TransformFeedback) != nullptr
+               : mCompileData.TFDataVaryingCount != 0;
   if (IsCaptured || Fragment.module->getNamedMetadata(ModuleName::SymbolsInterpolateAt) ||
       any_of(Fragment.symbols[SymbolKind::BuiltInInput], [](const GL_SYMBOL &Input) {
         return Input.hasAny(RecordFlag::BypassVarying | RecordFlag::ConsumerBypass);
@@ -84,8 +84,7 @@ void placeOutputsForPackedInputs(Module &Producer, const Module &Fragment) {
     constexpr uint64_t IsPlaced = uint64_t(1) << 60, PlaceBits = uint64_t(0xFF) << 44;
     O.Info.LocationWord |= IsPlaced;
     if (Component)
-      O.Info.LocationWord =
-          (O.Info.LocationWord & ~PlaceBits) | uint64_t(*Component & 0xFF) << 44;
+      O.Info.LocationWord = (O.Info.LocationWord & ~PlaceBits) | uint64_t(*Component & 0xFF) << 44;
     replaceInNamedLists(Producer, O.Node,
                         ZGPUSymbolInfo::writeToMDNode(Producer.getContext(), O.Info));
   };

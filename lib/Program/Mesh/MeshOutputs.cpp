@@ -97,12 +97,13 @@ Value *MeshOutputs::addViewEntry(IRBuilder<> &Builder, Value *Number, Value *Vie
     return Number;
   Value *Entry;
   if (auto *Known = dyn_cast<ConstantInt>(View))
-    Entry = Builder.getInt32(
-        Known->getZExtValue() < Table.size() ? Table[Known->getZExtValue()] : 0);
+    Entry =
+        Builder.getInt32(Known->getZExtValue() < Table.size() ? Table[Known->getZExtValue()] : 0);
   else if (is_splat(Table))
     Entry = Builder.getInt32(Table.front());
   else
-    Entry = Builder.CreateExtractElement(ConstantDataVector::get(Builder.getContext(), Table), View);
+    Entry =
+        Builder.CreateExtractElement(ConstantDataVector::get(Builder.getContext(), Table), View);
   return addScaled(Builder, Number, Entry, 1);
 }
 

@@ -3,8 +3,8 @@
 // The hardware can take several positions from one run of a vertex shader. The shader's code
 // becomes a loop over the views:
 //
-//   position = m[view] * p;      =>   for (view = 0; view < 2; ++view) position[view] = m[view] * p;
-//   uv = a;                           uv = a;
+//   position = m[view] * p;   =>   for (view = 0; view < 2; ++view) position[view] = m[view] * p;
+//   uv = a;                        uv = a;
 //
 // Two ways: outputs that depend on the view get a place for each view, too, when the request and
 // the program allow it (PerViewVaryings.cpp). Otherwise only the position may depend on it:
@@ -81,9 +81,9 @@ bool isOutputWrite(const Value *Call) {
 }
 
 GlobalVariable *getWrittenOutput(const Value *Call) {
-  return isOutputWrite(Call) ? dyn_cast<GlobalVariable>(
-                                   cast<CallInst>(Call)->getArgOperand(0)->stripPointerCasts())
-                             : nullptr;
+  return isOutputWrite(Call)
+             ? dyn_cast<GlobalVariable>(cast<CallInst>(Call)->getArgOperand(0)->stripPointerCasts())
+             : nullptr;
 }
 
 //===----------------------------------------------------------------------===//
@@ -283,10 +283,10 @@ static void expandPosition(const ViewDependence &Views, ArrayRef<OutputRecord> O
   Function *Set4 =
       Intrinsic::getDeclaration(&M, Intrinsic::zgpu_global_fset_reg, {position->getType(), Vector});
   for (uint32_t View = 0; View != Set.Count; ++View) {
-    Value *V = Set.contains(View)
-                   ? static_cast<Value *>(
-                         Builder.CreateLoad(Vector, GetElement(Builder.getInt32(View))))
-                   : Constant::getNullValue(Vector);
+    Value *V =
+        Set.contains(View)
+            ? static_cast<Value *>(Builder.CreateLoad(Vector, GetElement(Builder.getInt32(View))))
+            : Constant::getNullValue(Vector);
     CallInst *Write =
         Builder.CreateCall(Set4, {Positions[View], V, Builder.getInt32(0), Builder.getInt32(4)});
     Write->copyMetadata(*setRegOfPosition);

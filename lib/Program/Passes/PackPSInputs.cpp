@@ -91,7 +91,8 @@ bool PackPSInputs::collectRead(CallInst &Call) {
   const unsigned SourceOperand = Interpolates;
   auto *Register = IsRegister ? &Call : dyn_cast<CallInst>(Call.getArgOperand(SourceOperand));
   const unsigned RegisterID = getIntrinsicID(Register);
-  if (RegisterID != Intrinsic::zgpu_global_fget_reg && RegisterID != Intrinsic::zgpu_global_iget_reg)
+  if (RegisterID != Intrinsic::zgpu_global_fget_reg &&
+      RegisterID != Intrinsic::zgpu_global_iget_reg)
     return false;
   auto *Global = dyn_cast<GlobalVariable>(Register->getArgOperand(0)->stripPointerCasts());
   auto *First = dyn_cast<ConstantInt>(Register->getArgOperand(1));

@@ -159,8 +159,7 @@ const VertexOutput *ViewVaryings::findSource(const ZGPUSymbolInfo &Input) const 
 }
 
 bool ViewVaryings::matchInputs() {
-  NamedMDNode *List =
-      Fragment ? Fragment->getNamedMetadata(ModuleName::SymbolsInput) : nullptr;
+  NamedMDNode *List = Fragment ? Fragment->getNamedMetadata(ModuleName::SymbolsInput) : nullptr;
   if (!List)
     return true;
   for (MDNode *Node : List->operands()) {
@@ -223,10 +222,10 @@ void ViewVaryings::assignSlots() {
     const BuiltInRow &Row = *findBuiltIn(Output->Info.getId());
     Flags |= Row.Flag;
     for (uint32_t View = 0; View != Set.Count; ++View) {
-      auto *Copy = new GlobalVariable(M, Output->getType(), false, GlobalValue::ExternalLinkage,
-                                      nullptr, Global->getName() + "$$view_" + Twine(View) + "$$",
-                                      nullptr, GlobalValue::NotThreadLocal,
-                                      Global->getAddressSpace());
+      auto *Copy =
+          new GlobalVariable(M, Output->getType(), false, GlobalValue::ExternalLinkage, nullptr,
+                             Global->getName() + "$$view_" + Twine(View) + "$$", nullptr,
+                             GlobalValue::NotThreadLocal, Global->getAddressSpace());
       Copy->setAlignment(Global->getAlign());
       Output->Copies.push_back(Copy);
       ZGPUSymbolInfo Info = Output->Info;
@@ -270,12 +269,13 @@ void ViewVaryings::makeLoop() {
 
     Builder.SetInsertPoint(Output.Write);
     for (uint32_t View = 0; View != Set.Count; ++View) {
-      Value *V = Set.contains(View) ? static_cast<Value *>(Builder.CreateLoad(
-                                          T, GetElement(Builder.getInt32(View))))
-                                    : Constant::getNullValue(T);
+      Value *V =
+          Set.contains(View)
+              ? static_cast<Value *>(Builder.CreateLoad(T, GetElement(Builder.getInt32(View))))
+              : Constant::getNullValue(T);
       Type *Element = T->getScalarType();
-      Constant *Pointer =
-          ConstantExpr::getPointerBitCastOrAddrSpaceCast(Output.Copies[View], Element->getPointerTo());
+      Constant *Pointer = ConstantExpr::getPointerBitCastOrAddrSpaceCast(Output.Copies[View],
+                                                                         Element->getPointerTo());
       const unsigned ID = getIntrinsicID(Output.Write);
       CallInst *Write = Builder.CreateCall(
           Intrinsic::getDeclaration(&M, ID, {Pointer->getType(), T}),

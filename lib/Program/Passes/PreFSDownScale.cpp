@@ -131,8 +131,7 @@ bool PreFSDownScalePass::runOnModule(Module &M) {
     Output.Info.IdWord = getSymbolDataTypeCode(Count, Element->getPrimitiveSizeInBits() == 16,
                                                Element->isIntegerTy()) |
                          ((1u << Count) - 1) << ComponentMaskShift;
-    replaceInNamedLists(M, Output.Node,
-                        ZGPUSymbolInfo::writeToMDNode(M.getContext(), Output.Info));
+    replaceInNamedLists(M, Output.Node, ZGPUSymbolInfo::writeToMDNode(M.getContext(), Output.Info));
     HasChanged = true;
   }
   return HasChanged;

@@ -64,12 +64,6 @@ bool ZGPUScheduleDAG::isSelectorAsked(const CompileOptions &Opts) {
 /// Does the instruction end a region?
 bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
   using namespace ZGPU;
-  if (SchedGraphBuilder::followsAnother(MI)) {
-    const MachineInstr *Before = &MI;
-    while (Before && SchedGraphBuilder::followsAnother(*Before))
-      Before = Before->getPrevNode();
-    return !Before || keepsPlace(*Before);
-  }
   if (KeepsLockRegions && ZGPUInstrInfo::isRelativeAddressing(MI))
     return true;
   switch (ZGPUInstrInfo::getInstrClass(MI)) {
@@ -144,17 +138,32 @@ void ZGPUScheduleDAG::scheduleFromBelow() {
   auto IsTop = [&](Iterator I) {
     return I == BB->begin() || (Prologue && &*std::prev(I) == Prologue);
   };
+  // The instruction before I, with what follows it.
+  auto GetPrevious = [&](Iterator I) {
+    do
+      --I;
+    while (SchedGraphBuilder::followsAnother(*I) && !IsTop(I));
+    return I;
+  };
+  auto IsMovable = [&](const MachineInstr &MI) {
+    return !SchedGraphBuilder::followsAnother(MI) && !keepsPlace(MI);
+  };
   Iterator End = BB->end();
   while (!IsTop(End)) {
-    if (const MachineInstr &Last = *std::prev(End); keepsPlace(Last) || movesToOutput(Last)) {
-      --End;
-      KeepLiveSets(Last);
+    const Iterator Last = GetPrevious(End);
+    if (!IsMovable(*Last) || movesToOutput(*Last)) {
+      while (End != Last)
+        KeepLiveSets(*--End);
       continue;
     }
-    RegionEnd = RegionBegin = End;
-    for (unsigned Length = 0;
-         Length != Longest && !IsTop(RegionBegin) && !keepsPlace(*std::prev(RegionBegin)); ++Length)
-      --RegionBegin;
+    RegionEnd = End;
+    RegionBegin = Last;
+    for (unsigned Length = 1; Length != Longest && !IsTop(RegionBegin); ++Length) {
+      const Iterator Next = GetPrevious(RegionBegin);
+      if (!IsMovable(*Next))
+        break;
+      RegionBegin = Next;
+    }
     const bool IsAtStart = RegionBegin == BB->begin();
     const Iterator Before = IsAtStart ? BB->end() : std::prev(RegionBegin);
     scheduleRegion();

@@ -93,6 +93,9 @@ public:
     std::string Text = finish();
     ASSERT_TRUE(StringRef(Text).startswith("; ModuleID")) << Text.substr(0, 1000);
 
+    // The expected values are those of halves, which mediump only allows.
+    if (NamedMDNode *MayFold = Module->getNamedMetadata("zgpu.allow.fp.conv.folding"))
+      MayFold->eraseFromParent();
     PassPipelineBuilder Pipeline;
     Pipeline.OptLevel = OptLevel;
     GpuPassManager Passes;

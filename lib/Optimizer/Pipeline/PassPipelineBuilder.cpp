@@ -2,6 +2,7 @@
 #include "Foundation/PassTuning.h"
 #include "Foundation/Verifier.h"
 #include "Optimizer/Generic/ConstantFolding.h"
+#include "Optimizer/Generic/ConversionFolding.h"
 #include "Optimizer/Generic/IfConversion.h"
 #include "Optimizer/Generic/PlainGVN.h"
 #include "Optimizer/Generic/RotateLoops.h"
@@ -187,6 +188,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addCFGSimplification(PM);
     addPass(PM, createIfConversionPass());
   }
+  addPass(PM, createConversionFoldingPass());
   addInstCombine(PM);
   addPass(PM, createInstPatternMatchPass());
   addPass(PM, createPromoteMemoryToRegisterPass());

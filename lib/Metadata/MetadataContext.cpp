@@ -156,6 +156,13 @@ void MetadataContext::selectNothing() {
   Object = nullptr;
 }
 
+void MetadataContext::select(const Selection &Former) {
+  Object = Former.object;
+  Key = Former.key;
+  Stage = Former.stage;
+  IsBinning = Former.isBinning;
+}
+
 void MetadataContext::selectStage(uint32_t Slot, bool Binning) {
   if (Slot >= StageSlot::NumSlots)
     return;

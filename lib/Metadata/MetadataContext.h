@@ -141,6 +141,15 @@ public:
   void selectObject(uint32_t Key, uint32_t Slot, bool IsBinning = false);
   void selectNothing();
 
+  /// To come back to the current object. It can be a view, which its slot alone doesn't name.
+  struct Selection {
+    MetadataObject *object;
+    uint32_t key, stage;
+    bool isBinning;
+  };
+  Selection getSelection() const { return {Object, Key, Stage, IsBinning}; }
+  void select(const Selection &Former);
+
   MetadataObject *findObject(uint32_t Key, uint32_t Slot);
   MetadataObject *getObject() const { return Object; }
   uint32_t getKey() const { return Key; }

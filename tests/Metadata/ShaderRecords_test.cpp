@@ -341,4 +341,71 @@ TEST(ShaderRecords, LongSymbolsAreCutIntoVectors) {
   EXPECT_EQ(Outputs.symbols[2].physicalRegisterIndex, 8u);
 }
 
+/// Two matrices that the hardware interpolates: neither has a register.
+TEST(ShaderRecords, LongVaryingsHaveNoRegisters) {
+  MadeObject Made(ObjectShaderType::Fragment);
+  Made.Object.appendRecord(SECT_PIXEL_STAGE, PixelStageRecord{PixelReadsVaryings, 16, {}});
+  for (uint64_t Location : {0, 2}) {
+    ZGPUObjSymbol Symbol = {};
+    Symbol.location = Location;
+    Symbol.registerClass = SymbolIsInterpolated;
+    Symbol.numComponents = 8;
+    Symbol.componentMask = 15;
+    Made.Object.appendRecord(SECT_INPUT_SYMBOLS, Symbol);
+  }
+  MetadataContext Metadata(Made.write());
+  auto &Inputs = ask<metadata::PAVONA_INPUT_SYMBOLS>(Metadata);
+  ASSERT_EQ(Inputs.numSymbols, 4u);
+  for (uint32_t I = 0; I != 4; ++I) {
+    EXPECT_EQ(Inputs.symbols[I].vpcIndex, 4 * I);
+    EXPECT_EQ(Inputs.symbols[I].physicalRegisterIndex, ~0u);
+  }
+}
+
+TEST(ShaderRecords, ConstantsAreSharedWhoeverIsAskedForFirst) {
+  std::string Rendering = MadeObject(ObjectShaderType::Vertex).write().str();
+  addSection(Rendering, SECT_DEF_CONST_BUF_TAB, 4, {1, 2, 3, 4});
+  MadeObject Binning(ObjectShaderType::Vertex);
+  Binning.Object.header.flags = ObjectHasConstantBufferStates;
+  FakeDriver Driver;
+  MetadataContext Metadata;
+  Driver.attachTo(Metadata);
+  Metadata.IsProgram = true;
+  Metadata.addObject(StageSlot::Vertex, Rendering, 0);
+  Metadata.addObject(StageSlot::Vertex + 1, Binning.write(), 0);
+  auto First = ask<metadata::PAVONA_NAMED_SHADER_HANDLES>(Metadata).dcb;
+  EXPECT_EQ(First.allocationSize, 16u);
+  Metadata.selectStage(StageSlot::Vertex);
+  auto Second = ask<metadata::PAVONA_NAMED_SHADER_HANDLES>(Metadata).dcb;
+  EXPECT_EQ(First.allocationHandle, Second.allocationHandle);
+}
+
+TEST(ShaderRecords, MemoryThatAnObjectNamesIsNotMadeAgain) {
+  std::string Object = MadeObject(ObjectShaderType::Compute).write().str();
+  StageMetaInfo Stage = {};
+  Stage[stage_info::DefaultConstants] = 77;
+  Stage[stage_info::DefaultConstants + 2] = 64;
+  addSection(Object, SECT_STAGE_META_INFO, Stage.size(), {Stage.begin(), Stage.end()});
+  MetadataContext Metadata(Object);
+  auto &Allocations = ask<metadata::PAVONA_SHADER_DEVICE_ALLOCATIONS>(Metadata);
+  ASSERT_EQ(Allocations.numAllocations, 1u);
+  EXPECT_EQ(Allocations.deviceAllocations[0].allocationHandle, 77u);
+  EXPECT_EQ(Allocations.deviceAllocations[0].allocationSize, 64u);
+}
+
+TEST(ShaderRecords, ListsOfAProgramLeaveTheStageAlone) {
+  MadeObject Vertex(ObjectShaderType::Vertex), Geometry(ObjectShaderType::Geometry);
+  Vertex.Object.header.flags = ObjectHasDummyGeometryStage;
+  MetadataContext Metadata;
+  Metadata.IsProgram = true;
+  Metadata.addObject(StageSlot::Vertex, Vertex.write(), 0);
+  Metadata.addObject(StageSlot::Geometry, Geometry.write(), 0);
+  Metadata.selectStage(StageSlot::Geometry);
+  const MetadataObject *View = Metadata.getObject();
+  ask<metadata::PAVONA_SHADER_DEVICE_ALLOCATIONS>(Metadata);
+  EXPECT_EQ(Metadata.getObject(), View);
+  ask<metadata::PAVONA_BINNING_INFO>(Metadata);
+  EXPECT_EQ(Metadata.getObject(), View);
+}
+
 } // namespace

@@ -1,6 +1,7 @@
 //===- AllocationRecords.cpp - Where a shader's code and constants are ----===//
 
 #include "Metadata/Records/Filling.h"
+#include "Metadata/Records/ShaderRegisters.h"
 #include "ShaderObject/StageRecords.h"
 
 using namespace llvm;
@@ -72,15 +73,16 @@ uint32_t fillHandles(MetadataContext &Context, PAVONA_DEVICE_ALLOCATION &Code,
 
   MetadataObject &Object = *Context.getObject();
   if (!DefaultConstants.allocationSize) {
-    uint32_t Slot = Context.getStage();
-    std::optional<ShaderObjectHeader> Header = Context.getObjectHeader();
-    bool IsShared = Header && Header->flags & ObjectHasConstantBufferStates &&
-                    Slot < StageSlot::NumSlots && Slot % 2;
-    MetadataObject *Rendering = IsShared ? Context.findObject(Context.getKey(), Slot - 1) : nullptr;
-    if (uint32_t Failure =
-            Rendering ? uint32_t(MetadataResult::Success) : ensureDefaultConstantsCopy(Context))
+    // Whichever variant the driver asks for first: both share one copy.
+    const MetadataContext::Selection Former = Context.getSelection();
+    uint32_t Slot = getSlotWithConstants(Context);
+    if (Slot != Former.stage && Context.findObject(Former.key, Slot))
+      Context.selectObject(Former.key, Slot);
+    uint32_t Failure = ensureDefaultConstantsCopy(Context);
+    DefaultConstants = makeRecord(Context.getObject()->defaultConstants);
+    Context.select(Former);
+    if (Failure)
       return Failure;
-    DefaultConstants = makeRecord((Rendering ? *Rendering : Object).defaultConstants);
   }
   if (ImmediateConstants && !ImmediateConstants->allocationSize) {
     if (uint32_t Failure = ensureImmediateConstantsCopy(Context))
@@ -111,14 +113,14 @@ uint32_t collectAllocations(MetadataContext &Context, std::vector<DeviceAllocati
   };
   if (!Context.IsProgram)
     return collect();
-  uint32_t Key = Context.getKey(), Stage = Context.getStage(), Result = MetadataResult::Success;
-  bool WasBinning = Context.isBinning();
+  const MetadataContext::Selection Former = Context.getSelection();
+  uint32_t Result = MetadataResult::Success;
   for (uint32_t Slot = 0; Slot != StageSlot::NumSlots && !Result; ++Slot)
-    if (Context.findObject(Key, Slot)) {
-      Context.selectObject(Key, Slot);
+    if (Context.findObject(Former.key, Slot)) {
+      Context.selectObject(Former.key, Slot);
       Result = collect();
     }
-  Context.selectObject(Key, Stage, WasBinning);
+  Context.select(Former);
   return Result;
 }
 
@@ -138,15 +140,23 @@ uint32_t fillShaderBinary(Filling &F, metadata::PAVONA_SHADER_BINARY &Record) {
 
 uint32_t fillShaderDeviceAllocations(Filling &F,
                                      metadata::PAVONA_SHADER_DEVICE_ALLOCATIONS &Record) {
-  std::vector<DeviceAllocation> Found;
-  if (uint32_t Failure = collectAllocations(F.Context, Found))
-    return Failure;
+  std::vector<PAVONA_DEVICE_ALLOCATION> Found;
+  if (F.Context.IsProgram) {
+    std::vector<DeviceAllocation> Made;
+    if (uint32_t Failure = collectAllocations(F.Context, Made))
+      return Failure;
+    for (const DeviceAllocation &A : Made)
+      Found.push_back(makeRecord(A));
+  } else {
+    PAVONA_DEVICE_ALLOCATION Code = {}, ImmediateConstants = {}, DefaultConstants = {};
+    if (uint32_t Failure = fillHandles(F.Context, Code, &ImmediateConstants, DefaultConstants))
+      return Failure;
+    for (const PAVONA_DEVICE_ALLOCATION &A : {Code, DefaultConstants, ImmediateConstants})
+      if (A.allocationSize)
+        Found.push_back(A);
+  }
   Record.numAllocations = Found.size();
-  return F.fillArray(Found.size(), Record.deviceAllocations,
-                     [&](PAVONA_DEVICE_ALLOCATION &Element, uint64_t I, Filling &) {
-                       Element = makeRecord(Found[I]);
-                       return uint32_t(MetadataResult::Success);
-                     });
+  return F.copyRecords(makeArrayRef(Found), Record.deviceAllocations);
 }
 
 uint32_t

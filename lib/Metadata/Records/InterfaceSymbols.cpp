@@ -201,7 +201,8 @@ uint32_t SymbolCollector::append(const ZGPUObjSymbol &Record, bool WithVPCIndex)
     New.compMask.word &= (1u << New.numRegs) - 1;
     if (Rest < 4)
       New.numUsedRegs = countPopulation(New.compMask.word);
-    New.physicalRegisterIndex += 4;
+    if (New.physicalRegisterIndex != NoRegister)
+      New.physicalRegisterIndex += 4;
     New.virtualRegisterIndex += 1;
     New.vpcIndex += 4;
     Symbols.push_back(New);
@@ -281,6 +282,9 @@ uint32_t SymbolCollector::merge(std::optional<uint32_t> BinningMask) {
   for (const auto &[Place, Merged] : Places)
     Symbols.push_back(Merged);
 
+  ObjectSection Info;
+  if (Context.strictMetadata && (Context.getSection(SECT_SHADER_INFO, Info) || Info.empty()))
+    return fail("Null ZGPUMetaData.\n");
   if (D == Direction::Inputs && Context.strictMetadata) {
     if (isFragment() && !is_sorted(Symbols, [](const Symbol &A, const Symbol &B) {
           return A.vpcIndex <= B.vpcIndex; // no two may be equal
@@ -390,7 +394,6 @@ uint32_t fillInputSymbols(Filling &F, metadata::PAVONA_INPUT_SYMBOLS &Record) {
 uint32_t countBinningAttributes(MetadataContext &Context, uint32_t &Mask, uint32_t &Count) {
   Mask = Count = 0;
   uint32_t Slot = Context.getStage(), Key = Context.getKey();
-  bool WasBinning = Context.isBinning();
   if (Slot >= StageSlot::NumSlots)
     return MetadataResult::Reported;
   if (Slot % 2)
@@ -398,13 +401,14 @@ uint32_t countBinningAttributes(MetadataContext &Context, uint32_t &Mask, uint32
   uint32_t From = Context.findObject(Key, Slot + 1) ? Slot + 1 : Slot;
   if (!Context.findObject(Key, From))
     return MetadataResult::Success;
-  Context.selectObject(Key, From, WasBinning);
+  const MetadataContext::Selection Former = Context.getSelection();
+  Context.selectObject(Key, From, Former.isBinning);
   SymbolCollector Inputs(Context, Direction::Inputs);
   uint32_t Result = Inputs.collectInputs(/*OnlyIfRead=*/false);
   for (const PAVONA_GENERIC_SYMBOL &Symbol : Inputs.Symbols)
     Mask |= 1u << Symbol.virtualRegisterIndex % 32;
   Count = countPopulation(Mask);
-  Context.selectObject(Key, Slot, WasBinning);
+  Context.select(Former);
   return Result;
 }
 

@@ -185,7 +185,7 @@ void SchedGraphBuilder::addPhysicalDeps(unsigned Node) {
   for (const LatencyAccess &Access : Accesses.Writes)
     if (Access.Reg.isSimpleReg() && Access.Reg.reg)
       addDefinition(Node, Access.Reg.reg);
-  VisitOperands(MI.implicit_operands(), true);
+  VisitOperands(MI.operands(), true); // also results that a mask leaves out
   for (const LatencyAccess &Access : Accesses.Reads)
     if (Access.Reg.isSimpleReg() && Access.Reg.reg)
       addUse(Node, Access.Reg.reg);

@@ -27,6 +27,19 @@ static std::recursive_mutex threadBindingLock;
 // Binding
 //===----------------------------------------------------------------------===//
 
+/// A stored module lists all kinds of metadata that its LLVM context has ever heard of. So that a
+/// shader's container doesn't depend on the shaders before it, a context knows them from the start.
+static std::unique_ptr<LLVMContext> makeLLVMContext() {
+  static constexpr const char *Kinds[] = {
+#define INSTRUCTION_MARK(Id, Name, ...) Name,
+#include "Foundation/ModuleNames.def"
+      "alignment", "range_info", "relaxed", "uniform.value", "reassoc", "SROA_IsConstant"};
+  auto Made = std::make_unique<LLVMContext>();
+  for (const char *Kind : Kinds)
+    Made->getMDKindID(Kind);
+  return Made;
+}
+
 uint32_t zcc::bindThreadToContext(Context *C) {
   if (!C)
     return Result::Missing;
@@ -45,7 +58,7 @@ uint32_t zcc::bindThreadToContext(Context *C) {
   C->bound = true;
   setCurrentContext(C);
   if (!C->destroying && !C->llvmContext)
-    C->llvmContext = std::make_unique<LLVMContext>();
+    C->llvmContext = makeLLVMContext();
   zgpu::setReplacementGlobalContext(C->llvmContext.get());
   if (C->llvmContext)
     zgpu::setContextSlot(*C->llvmContext, zgpu::ContextSlot::CompilerContext, C);

@@ -374,6 +374,20 @@ TEST(Conversations, GLProgram) {
   EXPECT_NE(Variables->vertex->uniforms[0].location, Variables->fragment->uniforms[0].location);
 }
 
+TEST(Conversations, ContainersDoNotDependOnEarlierShaders) {
+  Client Driver;
+  auto compileFragment = [&Driver] {
+    const IRShader *Shader =
+        Driver.compileShader(OpenGLES, Fragment, FragmentText, sizeof FragmentText - 1);
+    return Shader ? std::string(static_cast<const char *>(Shader->container), Shader->containerSize)
+                  : std::string();
+  };
+  const std::string First = compileFragment();
+  EXPECT_TRUE(Driver.compileShader(Vulkan, Compute, DoubleSpirv, sizeof DoubleSpirv));
+  EXPECT_EQ(First.size(), compileFragment().size());
+  EXPECT_TRUE(First == compileFragment());
+}
+
 TEST(Conversations, MistakesInShaders) {
   Client Driver;
   constexpr char Wrong[] = "#version 310 es\nvoid main() { gl_Position = vec4(missing); }\n";

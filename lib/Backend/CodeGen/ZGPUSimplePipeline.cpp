@@ -78,6 +78,8 @@ void ZGPUSimplePipeline::addAllPasses() {
   if (isShaderLangValueInMask(ZTM.getCompileOptions().ShaderKind))
     addPass(createZGPULocalAddrAlloc());
   addPass(createDeadMI());
+  addPass(createCommonInstructions(
+      /*OnlyCopies=*/true)); // an operation on two uniforms copies one of them
   addPreRegAlloc();
   if (BackendSwitch::EnableAutoVecHint)
     addPass(createZGPUVectorHintSetting());

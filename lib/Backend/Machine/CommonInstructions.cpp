@@ -26,7 +26,8 @@ namespace {
 class CommonInstructions : public MachineFunctionPass {
 public:
   static char ID;
-  CommonInstructions() : MachineFunctionPass(ID) {}
+  explicit CommonInstructions(bool OnlyCopies = false)
+      : MachineFunctionPass(ID), OnlyCopies(OnlyCopies) {}
   StringRef getPassName() const override { return "Common instructions"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
@@ -37,11 +38,13 @@ public:
   bool runOnMachineFunction(MachineFunction &Function) override;
 
 private:
+  bool copiesUniform(const MachineInstr &MI) const;
   bool isCandidate(const MachineInstr &MI) const;
   static uint64_t hash(const MachineInstr &MI);
   bool replace(MachineInstr &MI, MachineInstr &Earlier);
   bool isWorthIt(const MachineInstr &MI, const MachineInstr &Earlier) const;
 
+  const bool OnlyCopies; ///< of uniforms
   MachineFunction *MF = nullptr;
   MachineRegisterInfo *MRI = nullptr;
   const TargetInstrInfo *TII = nullptr;
@@ -49,13 +52,21 @@ private:
 
 } // namespace
 
+/// An operation on two uniforms copies one of them first.
+bool CommonInstructions::copiesUniform(const MachineInstr &MI) const {
+  return ZGPUInstrInfo::isMovInstruction(MI) && any_of(MI.uses(), [&](const MachineOperand &MO) {
+           return MO.isReg() && MO.getReg().isVirtual() &&
+                  ZGPURI::getRegAllocationHint(*MF, MO.getReg()).first == ZGPURI::RegConst;
+         });
+}
+
 /// Constants have the same value everywhere. A register with a hint belongs to a group, whose
 /// members lie side by side.
 bool CommonInstructions::isCandidate(const MachineInstr &MI) const {
   bool SawStore = true; // only loads that nobody can change
   if (MI.isPosition() || MI.isPHI() || MI.isImplicitDef() || MI.isKill() || MI.isInlineAsm() ||
       MI.isDebugInstr() || MI.isCopyLike() || MI.isTerminator() || MI.hasUnmodeledSideEffects() ||
-      MI.isCall() || MI.mayStore())
+      MI.isCall() || MI.mayStore() || (OnlyCopies && !copiesUniform(MI)))
     return false;
   bool HasResult = false;
   for (const MachineOperand &MO : MI.operands()) {
@@ -72,7 +83,9 @@ bool CommonInstructions::isCandidate(const MachineInstr &MI) const {
       if (isUGPRClass(*MRI->getRegClass(Reg)))
         return false;
     }
-    if (ZGPURI::getRegAllocationHint(*MF, Reg).first)
+    // Uniforms have their constant registers by a hint, too. A copy of one is cheap to keep.
+    const unsigned Hint = ZGPURI::getRegAllocationHint(*MF, Reg).first;
+    if (Hint && (MO.isDef() || !copiesUniform(MI)))
       return false;
   }
   return HasResult && (!MI.mayLoad() || MI.isSafeToMove(nullptr, SawStore));
@@ -159,6 +172,8 @@ char CommonInstructions::ID = 0;
 
 static PassEntry<CommonInstructions> Entry("zgpu-common-instructions", "Common instructions");
 
-FunctionPass *createCommonInstructions() { return new CommonInstructions; }
+FunctionPass *createCommonInstructions(bool OnlyCopies) {
+  return new CommonInstructions(OnlyCopies);
+}
 
 } // namespace zgpu

@@ -27,7 +27,8 @@ llvm::FunctionPass *createZGPUEarlyPreamble();
 llvm::FunctionPass *createZGPUConstRegAlloc();
 /// Deletes instructions whose results nobody reads; see DeadMI.cpp.
 llvm::FunctionPass *createDeadMI();
-llvm::FunctionPass *createCommonInstructions();
+/// Computes equal values once; or only copies them once, which can't cost many registers.
+llvm::FunctionPass *createCommonInstructions(bool OnlyCopies = false);
 /// Spares copies of uniform registers; see UniformCopies.cpp.
 llvm::FunctionPass *createUniformCopies();
 

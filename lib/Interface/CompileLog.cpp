@@ -15,6 +15,7 @@
 #include "Interface/CompileLog.h"
 #include "Foundation/Recovery.h"
 #include "Metadata/MetadataContext.h"
+#include "Metadata/Statistics/ShaderStatistics.h"
 #include "Request/CompilerContext.h"
 #include "Request/CompilerVersion.h"
 #include "Request/ElementLog.h"
@@ -140,7 +141,7 @@ void zcc::logCompileStart(uint32_t Result, CompileData &Data) {
   Log.flush();
 }
 
-static void logObject(Instrumentation &Log, uint32_t Categories, unsigned Slot, StringRef Object) {
+static StringRef getSlotName(unsigned Slot) {
   static constexpr const char *Names[NumSlots] = {"DefaultShader",
                                                   "BinningShader",
                                                   "VertexShader",
@@ -161,7 +162,10 @@ static void logObject(Instrumentation &Log, uint32_t Categories, unsigned Slot, 
                                                   "BinningMeshShader",
                                                   "MeshFragmentShader",
                                                   "BinningMeshFragmentShader"};
+  return Names[Slot];
+}
 
+static void logObject(Instrumentation &Log, uint32_t Categories, unsigned Slot, StringRef Object) {
   std::string Checksum;
   MetadataContext Metadata(Object);
   ObjectSection Section;
@@ -171,9 +175,24 @@ static void logObject(Instrumentation &Log, uint32_t Categories, unsigned Slot, 
                utohexstr(Section.get<zgpu::StageMetaInfo>()[zgpu::stage_info::CodeChecksum],
                          /*LowerCase=*/true);
   Log.logText(Categories, LogRecord::Start,
-              "<FinalOBJ name=" + Twine(Names[Slot]) + Checksum + ">\n");
+              "<FinalOBJ name=" + getSlotName(Slot) + Checksum + ">\n");
   Log.logData(Categories, LogRecord::Object, Object);
   Log.logText(Categories, LogRecord::End, "\n</FinalOBJ>\n");
+}
+
+/// How much work the object is, for people.
+static void logStatistics(Instrumentation &Log, unsigned Slot, StringRef Object) {
+  MetadataContext Metadata(Object);
+  ShaderStatistics Statistics;
+  if (collectShaderStatistics(Metadata, &Statistics))
+    return;
+  std::string Report;
+  raw_string_ostream OS(Report);
+  printShaderStatisticsReport(Statistics, OS);
+  Log.logText(LogCategories::Statistics, LogRecord::Start,
+              "<OBJStats name=" + getSlotName(Slot) + ">\n");
+  Log.logText(LogCategories::Statistics, LogRecord::Object, OS.str());
+  Log.logText(LogCategories::Statistics, LogRecord::End, "\n</OBJStats>\n");
 }
 
 /// Something that lies in the driver's memory.
@@ -206,7 +225,16 @@ void zcc::logCompileEnd(uint32_t Result, CompileData &Data) {
     if (const OutputRecord *Binary = Data.ProgramBinaryResult)
       logResult(Log, Results, "ProgramBinaryResult", LogRecord::ProgramBinary, Binary->address,
                 Binary->size);
+    if (Data.ClientID == RequestKind::ZGLCCompile)
+      logResult(Log, Results, "GLIRResult", LogRecord::Library, Data.irShader.container.address,
+                Data.irShader.container.size);
+    logResult(Log, Results, "CreateLibResult", LogRecord::Library, Data.library.bytes.data(),
+              Data.library.bytes.size());
   }
+  if (Log.isEnabled(LogCategories::Statistics))
+    for (unsigned Slot = 0; Slot != NumSlots; ++Slot)
+      if (const StringRef Object = Data.slots[Slot].getObject(); !Object.empty())
+        logStatistics(Log, Slot, Object);
   Log.logText(Compiles, LogRecord::Start,
               "</Compile id=\"" + Number + "\"" + getTime(C, "end") + ">\n");
   Log.flush();

@@ -31,6 +31,7 @@ enum class LogRecord : uint32_t {
 /// Sets of categories.
 namespace LogCategories {
 enum : uint32_t {
+  Statistics = 2,
   Results = 8,
   FailedResults = 12,
   Contexts = 9,

@@ -6,6 +6,7 @@
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Recovery.h"
+#include "Interface/CompileLog.h"
 #include "Metadata/Records/StructureTrees.h"
 #include "Metadata/Statistics/ShaderStatistics.h"
 #include "Request/CompileData.h"
@@ -162,6 +163,105 @@ TEST(ShaderRecords, StatisticsAreText) {
                                                             {"num_runs", "1"}};
   for (auto [Name, Value] : Expected)
     EXPECT_EQ(Statistics[Name], Value) << Name;
+}
+
+TEST(ShaderRecords, OfWholePrograms) {
+  // The members of a record stand side by side.
+  static constexpr struct {
+    StandardRecord Record;
+    uint64_t Size;
+  } Records[] = {
+#define RECORD(Name, Size) {StandardRecord::Name, Size},
+#include "Metadata/Records/StandardRecords.def"
+  };
+  for (const auto &[Record, Size] : Records) {
+    uint64_t End = 0;
+    for (const MetadataDescriptor *D = getRecordTree(Record); D->m_Type; ++D) {
+      EXPECT_GE(D->m_Offset, End) << D->m_Name;
+      End = D->m_Offset + (D->m_Type == DescriptorObjects ? sizeof(void *) : D->m_ElementSize);
+    }
+    EXPECT_LE(End, Size);
+    EXPECT_GT(End + 8, Size);
+  }
+
+  FakeDriver Driver;
+  ZGPUCompiler::Context Context;
+  Driver.attachTo(Context);
+  CompileData Data(&Context);
+  Data.CompilePipeline = true;
+  Context.compile = &Data;
+  const std::string Vertex = compileExample("08-vertex.ll"),
+                    Fragment = compileExample("09-fragment.ll");
+  Data.slots[StageSlot::Vertex].referToObject(Vertex);
+  Data.slots[StageSlot::Fragment].referToObject(Fragment);
+  MetadataContext Metadata;
+  Metadata.attach(Context);
+  ASSERT_EQ(Metadata.loadObjects(), 0u);
+
+  struct Pipeline {
+    char Memory[56];
+    const void *Fragment, *Captures, *Geometry, *TessEval, *TessControl, *Vertex, *Binning[5];
+  } *Answer = nullptr;
+  EXPECT_EQ(Metadata.fillMetadataRequest(getRecordTree(StandardRecord::GraphicsPipeline),
+                                         reinterpret_cast<void **>(&Answer)),
+            0u)
+      << Driver.Messages;
+  ASSERT_TRUE(Answer);
+  EXPECT_TRUE(Answer->Vertex && Answer->Fragment);
+  EXPECT_FALSE(Answer->Geometry || Answer->TessEval || Answer->TessControl || Answer->Captures);
+
+  metadata::VERSIONED_STRUCTURE_INFO *Catalogue = nullptr;
+  EXPECT_EQ(Metadata.fillMetadataRequest(getRecordTree(StandardRecord::Catalogue),
+                                         reinterpret_cast<void **>(&Catalogue)),
+            0u);
+  ASSERT_TRUE(Catalogue);
+  EXPECT_EQ(Catalogue[18].id, 18u);
+  EXPECT_EQ(Catalogue[19].id, 154u);
+  EXPECT_EQ(Catalogue[56].id, 54u);
+  Context.compile = nullptr;
+}
+
+TEST(ShaderRecords, StatisticsForPeople) {
+  auto print = [](const ShaderStatistics &Statistics) {
+    std::string Text;
+    llvm::raw_string_ostream OS(Text);
+    printShaderStatisticsReport(Statistics, OS);
+    return OS.str();
+  };
+  ShaderStatistics Statistics;
+  Statistics.preamble_all = 1;
+  EXPECT_EQ(print(Statistics), "\n- Instruction stats\n    - None\n");
+  Statistics.all = 10;
+  Statistics.all_rpt = 12;
+  Statistics.preamble_half_move = 1;
+  Statistics.eolm_pos = Statistics.eogm_pos = Statistics.eostsc_pos = 0;
+  EXPECT_EQ(print(Statistics), "\n- Instruction stats\n"
+                               "\n  - Preamble stats\n"
+                               "    - All Instructions:        1,       0 (rpt), ratio  0.00\n"
+                               "        - HalfMOVs    :        1,       0 (rpt), ratio  0.00\n"
+                               "\n  - Main Body stats\n"
+                               "    - All Instructions:       10,      12 (rpt), ratio  1.20\n"
+                               "      - EI Position   :       -1\n"
+                               "    - Full Registers  :        0\n");
+
+  // The compile log has it for each object, if the driver asks for that.
+  std::string Log;
+  ZGPUCompiler::Context Context;
+  Context.CallbackHandle = reinterpret_cast<uint64_t>(&Log);
+  Context.InstrumentationCallback = [](uint64_t Handle, uint64_t, uint32_t, uint8_t,
+                                       const void *Text, uint64_t Length) {
+    reinterpret_cast<std::string *>(Handle)->append(static_cast<const char *>(Text), Length);
+    return 0u;
+  };
+  CompileData Data(&Context);
+  Data.instrumentation.actions[1] = 1;
+  Data.instrumentation.categories = 2;
+  const std::string Vertex = compileExample("08-vertex.ll");
+  Data.slots[StageSlot::Vertex].referToObject(Vertex);
+  logCompileEnd(0, Data);
+  EXPECT_NE(Log.find("<OBJStats name=VertexShader>\n\n- Instruction stats\n"), std::string::npos)
+      << Log;
+  EXPECT_NE(Log.find("\n</OBJStats>\n</Compile"), std::string::npos) << Log;
 }
 
 TEST(ShaderRecords, SameRequestGivesSameBytes) {

@@ -12,6 +12,14 @@ namespace zcc {
 /// such structure.
 const MetadataDescriptor *getStructureTree(uint32_t StructureId);
 
+/// What drivers ask for as a whole: a shader, a pipeline, a program. The parts of these records are
+/// records, too.
+enum class StandardRecord {
+#define RECORD(Name, Size) Name,
+#include "Metadata/Records/StandardRecords.def"
+};
+const MetadataDescriptor *getRecordTree(StandardRecord Record);
+
 } // namespace zcc
 
 #endif

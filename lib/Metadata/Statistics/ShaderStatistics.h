@@ -1,7 +1,7 @@
 //===- ShaderStatistics.h - How much work a shader is ---------------------===//
 //
-// Counts a shader's instructions by what they do, and says what it needs: registers, constants, waves.
-// The record goes to drivers as it is, and as two lines of text with commas.
+// Counts a shader's instructions by what they do, and says what it needs: registers, constants,
+// waves. The record goes to drivers as it is, and as two lines of text with commas.
 //
 //===----------------------------------------------------------------------===//
 
@@ -33,6 +33,9 @@ uint32_t collectShaderStatistics(MetadataContext &Context, ShaderStatistics *Sta
 void writeShaderStatsCsvHeader(llvm::raw_ostream &OS, uint32_t Flags);
 void writeShaderStatsCsvRow(const ShaderStatistics &Statistics, llvm::raw_ostream &OS,
                             llvm::StringRef Name, uint32_t Flags);
+
+/// The same for people: a line for each counter that isn't 0.
+void printShaderStatisticsReport(const ShaderStatistics &Statistics, llvm::raw_ostream &OS);
 
 } // namespace zcc
 

@@ -171,12 +171,12 @@ static uint32_t compileStage(CompilerContext &Context, Compiler &Shader) {
     if (Shader.exportFromSource)
       return exportSource(Context);
   }
-  if (Data.SkipCodeGen)
-    return StepResult::Stopped;
   if (Data.ShaderDumpFlags & DumpFlag::Modules) {
     Context.dumpString("============ PRE BC ============\n");
     dumpModuleText(*Shader.getModule(), Context);
   }
+  if (Data.SkipCodeGen)
+    return StepResult::Stopped;
   if (const uint32_t Code = Shader.optimize())
     return Code;
   return Shader.exportIR(/*FromSource=*/false, /*Quiet=*/false) ? StepResult::ExportFailed

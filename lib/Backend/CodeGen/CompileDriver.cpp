@@ -40,6 +40,7 @@
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/IPO/AlwaysInliner.h"
 #include "llvm/Transforms/Scalar.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
 
@@ -144,6 +145,11 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
 
 /// Functions that nobody can call. They come from inlining, and the call graph doesn't know them.
 static void eraseUnusedFunctions(Module &M) {
+  auto IsLocal = [](const Function &F) { return !F.isDeclaration() && F.hasLocalLinkage(); };
+  if (any_of(M, IsLocal)) // a call that is never reached doesn't count
+    for (Function &F : M)
+      if (!F.isDeclaration())
+        EliminateUnreachableBlocks(F);
   auto IsUnused = [](const Function &F) {
     return F.hasLocalLinkage() && F.use_empty() && F.getName() != "main" && !isKernel(F) &&
            !F.getName().startswith("__tessaly_");

@@ -9,6 +9,7 @@
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MathEmulation.h"
+#include "Foundation/Recovery.h"
 #include "ShaderObject/InstructionWord.h"
 #include "ShaderObject/ObjectFormat.h"
 
@@ -153,7 +154,9 @@ uint32_t ZGPUMachineEncoder::encodeSrcOperand(const MachineInstr &MI, const ZGPU
     assert(Info.Global && "Global address src operand is NULL!");
     if (Shader.Kind == uint32_t(ObjectShaderType::Other) || !dyn_cast<GlobalVariable>(Info.Global))
       return Unknown;
-    assert(TM.getGlobalLMAddress(*Info.Global) != Unset && "The variable has no place in memory");
+    if (TM.getGlobalLMAddress(*Info.Global) == Unset)
+      jumpToRecoveryPoint(
+          ("the variable '" + Info.Global->getName() + "' has no place in memory").str().c_str());
     return encodeImmediate(MI, TM.getGlobalLMAddress(*Info.Global), U);
   case ZGPUOprndInfo::LocalMemory:
     assert(getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_LOCAL_MEMORY_OPERANDS) &&

@@ -23,14 +23,22 @@
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/GlobalStatus.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
+/// Front ends don't mark each variable that nobody writes.
+static bool isNeverWritten(const GlobalVariable &G) {
+  GlobalStatus Status;
+  return G.isConstant() || (!GlobalStatus::analyzeGlobal(&G, Status) &&
+                            Status.StoredType == GlobalStatus::NotStored);
+}
+
 static bool isPrivateTable(const GlobalVariable &G) {
-  return G.isConstant() && G.hasInitializer() && G.hasLocalLinkage() &&
-         G.getAddressSpace() == AddressSpace::Private && !G.use_empty();
+  return G.getAddressSpace() == AddressSpace::Private && G.hasInitializer() &&
+         G.hasLocalLinkage() && !G.use_empty() && isNeverWritten(G);
 }
 
 bool hasPrivateTables(const Module &M) {

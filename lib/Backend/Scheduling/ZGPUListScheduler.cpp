@@ -4,6 +4,7 @@
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
 #include "Backend/Scheduling/ZGPUFenceInsertion.h"
+#include "Backend/Scheduling/ZGPULiveRangeEvacuate.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
@@ -63,12 +64,19 @@ public:
     const auto &Loops = getAnalysis<MachineLoopInfo>();
     if (!IsPostRA && ZGPUScheduleDAG::isSelectorAsked(TM.getCompileOptions()))
       prepareBlocks(MF, Loops);
-    ZGPUScheduleDAG DAG(MF, TM.getWaveMode(), !GivenSize, GivenSize ? GivenSize : UsualSize,
-                        IsPostRA);
     SmallVector<MachineBasicBlock *, 32> Order(po_begin(&MF), po_end(&MF));
-    DAG.measurePressure(Order);
+    auto MakeDAG = [&] {
+      auto DAG = std::make_unique<ZGPUScheduleDAG>(MF, TM.getWaveMode(), !GivenSize,
+                                                   GivenSize ? GivenSize : UsualSize, IsPostRA);
+      DAG->measurePressure(Order);
+      return DAG;
+    };
+    auto DAG = MakeDAG();
+    // The order may fill the registers up to the next limit. So a wave is won before, or never.
+    if (!IsPostRA && runLiveRangeEvacuation(MF, Loops, DAG->FunctionPeakPressure))
+      DAG = MakeDAG();
     for (MachineBasicBlock *MBB : Order)
-      DAG.scheduleBlock(*MBB, Loops.getLoopFor(MBB));
+      DAG->scheduleBlock(*MBB, Loops.getLoopFor(MBB));
     return true;
   }
 

@@ -8,6 +8,7 @@
 //   x / z, y / z                  =>  x * (1 / z), y * (1 / z)
 //   shuffle(x, lane ^ 8, by index) => shuffle(x, 8, by xor)
 //   texture gradients of each fragment that a whole quad shares  =>  gradients of the quad
+//   x * E0[i] + y * E1[i] + ...    =>  {x, y, ...}[i]      see OneHotSums.cpp
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,6 +16,7 @@
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/KnownBits.h"
+#include "Optimizer/Pipeline/OneHotSums.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "llvm/Analysis/VectorUtils.h"
@@ -293,6 +295,7 @@ bool InstPatternMatch::runOnFunction(Function &F) {
     else if (I.getOpcode() == Instruction::FDiv)
       Changed |= shareReciprocal(I);
   }
+  Changed |= selectOneHotSums(F, getAnalysis<LazyUniformityAnalysis>());
   return Changed;
 }
 

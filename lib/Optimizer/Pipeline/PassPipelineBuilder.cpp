@@ -137,6 +137,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
   if (VerifyOptimizer)
     addPass(PM, createVerifierPass(/*IsFatal=*/false));
   addPass(PM, createLowerAggregatesPass());
+  addPass(PM, createSimplifyVectorAllocaPass());
   addPass(PM, createTypeBasedAAWrapperPass());
   addPass(PM, createBasicAAWrapperPass());
   addPass(PM, createPromoteMemoryToRegisterPass());
@@ -188,6 +189,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addCFGSimplification(PM);
     addPass(PM, createIfConversionPass());
   }
+  if (ConvertFSOutputsToHalf)
+    addPass(PM, createFSOutFullpToHalfpPass());
   addPass(PM, createConversionFoldingPass());
   addInstCombine(PM);
   addPass(PM, createInstPatternMatchPass());

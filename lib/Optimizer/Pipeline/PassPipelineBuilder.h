@@ -47,6 +47,7 @@ public:
   bool DisableMergeReturn = false;
   bool FinalMemCpyOpt = false;
   bool AlwaysInlineFirst = false;
+  bool ConvertFSOutputsToHalf = false;
   WorkaroundSwitches Workarounds;
 
   /// Writes the settings that LLVM's passes find in the module. A threshold of 0 stands for the

@@ -18,6 +18,9 @@ llvm::ModulePass *createReplaceGlobalLoadStorePass();
 llvm::FunctionPass *createPropagateInvariantPass(bool KeepMultiplyByOne);
 llvm::ModulePass *createPropagatePrecisePass();
 
+/// Vector variables with equal elements become scalar ones.
+llvm::FunctionPass *createSimplifyVectorAllocaPass();
+
 /// Discarded and ended invocations: `kill`, and a return where nothing may follow.
 llvm::FunctionPass *createLowerToKillPass();
 
@@ -32,6 +35,9 @@ llvm::FunctionPass *createKillFoldingPass();
 
 /// Clamps, kills, shuffles and texture gradients in the forms that cost least.
 llvm::FunctionPass *createInstPatternMatchPass();
+
+/// Fragment shaders compute in half precision what ends in a colour.
+llvm::FunctionPass *createFSOutFullpToHalfpPass();
 
 /// Texture samples and derivatives that an earlier call has answered already.
 llvm::FunctionPass *createDerivativeMergingPass();

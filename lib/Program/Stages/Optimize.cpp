@@ -173,6 +173,8 @@ uint32_t Compiler::optimize() {
   if (!isFastOptModeDisabled() && !(Met & ShaderFlag::HasAggregateAlloca) &&
       !hasFlag(M, ModuleName::ScalarreplHasAggreAlloca))
     Builder.DisableScalarRepl = Builder.DisableLateMemCpyOpt = true;
+  Builder.ConvertFSOutputsToHalf =
+      getShaderType() == Stage::Fragment && mCompileData.ConvertFullpToHalfp;
   Builder.FinalMemCpyOpt = Met & ShaderFlag::HasCall && Met & HasLargeArgument;
   GpuPassManager Main;
   if (Builder.OptLevel)

@@ -32,6 +32,8 @@ static bool needsPreciseArguments(unsigned ID) {
   case Intrinsic::exp2:
   case Intrinsic::log2:
   case Intrinsic::sqrt:
+  case Intrinsic::fptosi_sat:
+  case Intrinsic::fptoui_sat:
   case Intrinsic::zgpu_rcp:
   case Intrinsic::zgpu_rsq:
   case Intrinsic::zgpu_dp2:

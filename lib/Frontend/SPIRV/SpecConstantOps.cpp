@@ -136,8 +136,11 @@ Optional<uint64_t> SPVCodegen::foldConstantOp(uint32_t opcode, const SPVResult &
     return Finish(DividesByZero ? A : A.urem(B));
   case OpSRem:
     return Finish(DividesByZero ? A : A.srem(B));
-  case OpSMod:
-    return Finish(DividesByZero ? A : (A.srem(B) + B).srem(B));
+  case OpSMod: { // has the divisor's sign
+    const APInt Rest = DividesByZero ? A : A.srem(B);
+    const bool HasOtherSign = !Rest.isZero() && Rest.isNegative() != B.isNegative();
+    return Finish(HasOtherSign && !DividesByZero ? Rest + B : Rest);
+  }
   case OpShiftRightLogical:
     return Finish(A.lshr(B));
   case OpShiftRightArithmetic:

@@ -82,17 +82,17 @@ void SymbolListing::listSlots(uint32_t Kind, const GL_SYMBOL &Symbol) {
   const bool InUAVs = Symbol.has(RecordFlag::UseUAVSlot),
              InTextures = Symbol.has(RecordFlag::UseTextureSlot);
   if (IsSampler && !DriverType::isTexture(Symbol.dataType))
-    field("samplerSlot", Twine(Symbol.samplerSlot));
+    field("samplerSlot", Twine(int(Symbol.samplerSlot)));
   if ((IsSampler && Symbol.dataType != DriverType::ZGL_SAMPLER) || (IsImage && !InUAVs) ||
       (IsBuffer && InTextures))
-    field("textureSlot", Twine(Symbol.textureSlot));
+    field("textureSlot", Twine(int(Symbol.textureSlot)));
   if (IsBuffer && InTextures)
     line(Twine("    textureFormat            = ") +
          (Symbol.textureFormat == ImageFormat::RGBA32UI ? "RGBA32" : "R32"));
   if (IsSampler && Symbol.textureSlotForIntGather != -1)
-    field("textureSlotIntGather", Twine(Symbol.textureSlotForIntGather));
+    field("textureSlotIntGather", Twine(int(Symbol.textureSlotForIntGather)));
   if ((IsImage && InUAVs) || (IsBuffer && InUAVs && !InTextures))
-    field("uavSlot", Twine(Symbol.UAVSlot));
+    field("uavSlot", Twine(int(Symbol.UAVSlot)));
   if (Kind == SymbolKind::UniformBlock)
     field("uboSlot", Twine(Symbol.uboSlot));
 }

@@ -98,6 +98,8 @@ TEST(RequestXml, Attributes) {
   uint64_t Wide;
   EXPECT_EQ(readXmlUInt64("0x0000000100000000", Wide), 0u);
   EXPECT_EQ(Wide, 0x100000000u);
+  EXPECT_EQ(readXmlUInt64("010", Wide), 0u);
+  EXPECT_EQ(Wide, 10u);
   EXPECT_EQ(readXmlUInt64("5,7", Wide), 0u);
   EXPECT_EQ(Wide, 0x700000005u);
   EXPECT_EQ(readXmlUInt64("getFileSize(\"/no/such/file\")", Wide), 0u);

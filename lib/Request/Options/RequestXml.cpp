@@ -144,7 +144,10 @@ uint32_t zcc::readXmlUInt64(StringRef Text, uint64_t &Value) {
   if (Text.empty() || readFileSize(Text, Value))
     return 0;
   Value = 0;
-  if (parseUnsigned(Text, Value))
+  // Zeros in front don't make a number octal, as in all lists of numbers.
+  StringRef Digits = Text;
+  const unsigned Radix = Digits.consume_front("0x") ? 16 : 10;
+  if (!Digits.getAsInteger(Radix, Value))
     return 0;
   uint32_t Words[2] = {};
   const uint32_t Code = parseNumberList(Text, Words, /*AllowMore=*/true);

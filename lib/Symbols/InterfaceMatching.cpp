@@ -291,6 +291,9 @@ LinkStatus compareIOBlockMembers(ArrayRef<GL_SYMBOL> A, ArrayRef<GL_SYMBOL> B, u
     return Members;
   };
   auto MembersA = GetMembers(A), MembersB = GetMembers(B);
+  // There are no records of a block that a shader doesn't use. Such a shader fits every other.
+  if (MembersA.empty() || MembersB.empty())
+    return LinkStatus::Success;
   if (MembersA.size() != MembersB.size())
     return LinkStatus::TypeMismatch;
   for (size_t I = 0; I != MembersA.size(); ++I) {

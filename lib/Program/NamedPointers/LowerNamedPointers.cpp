@@ -194,7 +194,8 @@ void Lowering::lowerBufferAccess(Instruction *I, GlobalVariable *Buffer) {
   auto *Call = dyn_cast<CallInst>(I);
   assert(Call && "Unknown named pointer type or missing metadata");
   if (zgpu::getIntrinsicID(I) == Intrinsic::zgpu_get_ssbo_unsized_array_length)
-    return Buffers.lowerLengthQuery(Call, Buffer);
+    return Buffers.lowerLengthQuery(Call, Buffer,
+                                    ReadOnlyBuffers.contains(Buffer) && !State.HasBindlessUAV);
   Buffers.lowerAtomic(Call, Buffer);
 }
 
@@ -347,6 +348,9 @@ NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Sta
   Options.TextureFormat = Data.TextureFormatForSSBO;
   Options.PackSmallWorkGroups = Data.EnablePackSmallWorkGroup;
   Options.PerDrawOffsets = OfStage.EnableUBODynamicOffsetPatching;
+  Options.Profile =
+      OfStage.ShaderProfileFlags &&
+      zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_SHADER_PROFILING);
   return Options;
 }
 

@@ -428,6 +428,12 @@ void StageMemory::finish() {
   if (!State.IsTCS)
     return;
   Function &Main = *State.EntryPoint->getFunction();
+  // A shader that does nothing still needs a place before its end.
+  if (isa<ReturnInst>(State.EntryPoint)) {
+    BasicBlock *Entry = State.EntryPoint->getParent();
+    SplitBlock(Entry, State.EntryPoint);
+    State.EntryPoint = Entry->getTerminator();
+  }
   BasicBlock *Last = getReturnBlock(Main);
   BasicBlock *Exit = SplitBlock(Last, Last->getTerminator());
   bool NeedsPrimitive = State.M.getNamedMetadata(ModuleName::NeedReservePrimitiveID);

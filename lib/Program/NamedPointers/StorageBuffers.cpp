@@ -210,6 +210,11 @@ void StorageBuffers::lowerStore(StoreInst *Store, GlobalVariable *Buffer) {
   Type *T = Data->getType();
   View V = getStoreView(Store, Buffer, Builder);
   Value *Index = getElement(Builder, Store, T, V.Elements);
+  // The driver hears of the buffer itself, whichever view is written.
+  View Main = V;
+  Main.Set = Resources.getDescriptorSet(Buffer);
+  if (!Blocks.getBlockIndex(Store))
+    Main.Binding = Builder.getInt32(Resources.getSlot(Buffer));
 
   // Only the bits count: they go as integers, 64 of them as two words.
   unsigned Bits = T->getScalarSizeInBits(), Count = getVectorLength(T);
@@ -222,7 +227,7 @@ void StorageBuffers::lowerStore(StoreInst *Store, GlobalVariable *Buffer) {
   } else {
     Value *Whole = Builder.CreateBitCast(Data, FixedVectorType::get(As, Count));
     if (V.Elements == Form::Words && Count <= MostElements) {
-      recordUsage(emitStore(Builder, V, Index, Whole), V, Store, Buffer, 2);
+      recordUsage(emitStore(Builder, V, Index, Whole), Main, Store, Buffer, 2);
       return State.replace(Store, nullptr);
     }
     for (unsigned I = 0; I != Count; ++I)
@@ -232,7 +237,7 @@ void StorageBuffers::lowerStore(StoreInst *Store, GlobalVariable *Buffer) {
   auto Write = [&](Value *To, ArrayRef<Value *> Some, Value *Vector) {
     for (unsigned I = 0; I != Some.size(); ++I)
       Vector = Builder.CreateInsertElement(Vector, Some[I], I);
-    recordUsage(emitStore(Builder, V, To, Vector), V, Store, Buffer, 2);
+    recordUsage(emitStore(Builder, V, To, Vector), Main, Store, Buffer, 2);
   };
   if (V.Elements == Form::Pairs) {
     Write(Index, Parts, Constant::getNullValue(FixedVectorType::get(As, MostElements)));
@@ -347,8 +352,8 @@ void StorageBuffers::lowerLoadToImageSample(LoadInst *Load, GlobalVariable *Buff
   Value *Index = getElement(Builder, Load, T, IsPair ? Form::Pairs : Form::Words);
 
   SmallVector<Value *, 4> Parts;
-  for (unsigned I = 0; Parts.size() < Count; ++I) {
-    Value *At = I ? Builder.CreateAdd(Index, Builder.getInt32(I)) : Index;
+  while (Parts.size() < Count) {
+    Value *At = Parts.empty() ? Index : Builder.CreateAdd(Index, Builder.getInt32(Parts.size()));
     if (!HasOneCoordinate)
       At = Builder.CreateInsertElement(Constant::getNullValue(FixedVectorType::get(Int32, 2)), At,
                                        uint64_t(0));
@@ -390,9 +395,11 @@ void StorageBuffers::lowerLoadToImageSample(LoadInst *Load, GlobalVariable *Buff
 void StorageBuffers::lowerPhysicalAccess(Instruction *Access, GlobalVariable *Buffer) {
   auto *Store = dyn_cast<StoreInst>(Access);
   Type *T = getLoadStoreType(Access);
-  unsigned Bits = T->getScalarSizeInBits();
+  // All views begin at the same address, so bytes need none of their own.
+  unsigned ViewBits = T->getScalarSizeInBits() == 8 ? 16 : 32;
   Descriptor Main =
-      Resources.selectDescriptorInfo(Buffer, Bits, isVec2As64Candidate(Access, T, Buffer), false)
+      Resources
+          .selectDescriptorInfo(Buffer, ViewBits, isVec2As64Candidate(Access, T, Buffer), false)
           .Main;
   Value *Base = Constants.getBindlessBaseAddress(Main.Set);
   IRBuilder<> Builder(Access);
@@ -434,7 +441,7 @@ void StorageBuffers::lowerPhysicalAccess(Instruction *Access, GlobalVariable *Bu
 // Length
 //===----------------------------------------------------------------------===//
 
-void StorageBuffers::lowerLengthQuery(CallInst *Query, GlobalVariable *Buffer) {
+void StorageBuffers::lowerLengthQuery(CallInst *Query, GlobalVariable *Buffer, bool IsTexture) {
   auto *gvType = cast<StructType>(Buffer->getValueType());
   auto *elementTy = dyn_cast<ArrayType>(gvType->elements().back());
   assert(elementTy && "the buffer has no array at its end");
@@ -446,7 +453,10 @@ void StorageBuffers::lowerLengthQuery(CallInst *Query, GlobalVariable *Buffer) {
   IRBuilder<> Builder(Query);
   View V = getLoadView(Query, Buffer, T, Builder);
   Type *Int32 = Builder.getInt32Ty();
-  Function *GetSize = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_uav_resinfo, {Int32});
+  if (IsTexture)
+    V.Flags = AccessFlag::ReadOnly;
+  Function *GetSize = Intrinsic::getDeclaration(
+      &State.M, IsTexture ? Intrinsic::zgpu_texture_getbuf : Intrinsic::zgpu_uav_resinfo, {Int32});
   CallInst *Size =
       Builder.CreateCall(GetSize, {Builder.getInt32(V.Flags), Builder.getInt32(V.Set), V.Binding});
   recordUsage(Size, V, Query, Buffer, 1);

@@ -35,8 +35,8 @@ public:
   void lowerLoadToImageSample(llvm::LoadInst *Load, llvm::GlobalVariable *Buffer);
   /// A load or store at the buffer's address in memory.
   void lowerPhysicalAccess(llvm::Instruction *Access, llvm::GlobalVariable *Buffer);
-  /// The length of the array at the end of a buffer.
-  void lowerLengthQuery(llvm::CallInst *Query, llvm::GlobalVariable *Buffer);
+  /// The length of the array at the end of a buffer, which may be bound as a texture.
+  void lowerLengthQuery(llvm::CallInst *Query, llvm::GlobalVariable *Buffer, bool IsTexture);
 
 private:
   /// How the elements of an access look to the GPU.

@@ -78,14 +78,19 @@ static void packGroup(ModuleUpdaterHelper &Updater, ArrayRef<Distance> Group, un
     }
   }
   if (!Writes.empty()) {
-    IRBuilder<> Builder = Updater.getBuilder(Writes.back());
+    // Behind all of them, in whatever order the shader writes its distances.
+    CallInst *LastWrite = Writes.back();
+    for (CallInst *Write : Writes)
+      if (Write->getParent() == LastWrite->getParent() && LastWrite->comesBefore(Write))
+        LastWrite = Write;
+    IRBuilder<> Builder = Updater.getBuilder(LastWrite);
     Value *Vector = Values.front();
     if (Count > 1) {
       Vector = UndefValue::get(T);
       for (unsigned I = 0; I != Count; ++I)
         Vector = Builder.CreateInsertElement(Vector, Values[I], I);
     }
-    Updater.emitRegisterSet(Combined, Count, Vector, Writes.back());
+    Updater.emitRegisterSet(Combined, Count, Vector, LastWrite);
   }
   for (CallInst *Write : Writes)
     Write->eraseFromParent();

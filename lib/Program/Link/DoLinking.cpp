@@ -30,6 +30,17 @@ using namespace zgpu;
 
 namespace zcc {
 
+/// Vertex shaders always have gl_PointSize. The blocks of the next stages have it by an extension.
+static void removeUnreadPointSize(StageSymbolTable &Producer, const StageSymbolTable &Consumer) {
+  constexpr uint16_t PointSize = 11;
+  auto IsPointSize = [](const GL_SYMBOL &Symbol) { return Symbol.symbolID == PointSize; };
+  if (any_of(Consumer[SymbolKind::BuiltInInput], IsPointSize))
+    return;
+  for (GL_SYMBOL &Output : Producer[SymbolKind::BuiltInOutput])
+    if (IsPointSize(Output) && !Output.ioBlockName)
+      Output.flags &= ~uint64_t(RecordFlag::IOBlock);
+}
+
 uint32_t Linker::doLinking() {
   for (uint32_t I = 0; I != mNumInShaders; ++I) {
     prepareStage(I);
@@ -88,6 +99,8 @@ void Linker::prepareStage(uint32_t I) {
   }
   if (mCompileData.ShaderDumpFlags & DumpFlag::Modules)
     dumpModuleBitcode(M, getDumpSuffix(mCompileData, "-setup"));
+  if (!isVulkan && I + 1 != mNumInShaders)
+    removeUnreadPointSize(Entry.symbols, stages[I + 1].symbols);
   if (Entry.kind <= Stage::TessEval)
     Entry.updater.writePerVertexLayout(Entry.symbols, SymbolKind::BuiltInOutput, separateStages);
   if (Entry.kind >= Stage::TessControl && Entry.kind <= Stage::Geometry)

@@ -5,7 +5,7 @@ in mat3 frame[];
 out vec4 control[];
 void main() {
   control[gl_InvocationID] = corner[gl_InvocationID] + frame[gl_InvocationID][2][1] - 7.0;
-  gl_out[gl_InvocationID].gl_Position = vec4(2.0, 4.0, 6.0, 8.0);
+  gl_out[gl_InvocationID].gl_Position = gl_in[gl_InvocationID].gl_Position;
   gl_TessLevelOuter[0] = gl_TessLevelOuter[1] = gl_TessLevelOuter[2] = 1.0;
   gl_TessLevelInner[0] = 1.0;
 }

@@ -7,4 +7,5 @@ void main() {
   corner = value;
   frame = mat3(1.0, 2.0, 3.0, 4.0, 5.0, 6.0, 7.0, 8.0, value.x);
   gl_Position = value * 2.0;
+  gl_PointSize = 3.0;
 }

@@ -145,9 +145,22 @@ Operand *SPVCodegen::findIdOperand(uint32_t id) {
   return mValues.lookup(id);
 }
 
+/// Ids of a function that has ended stay known, but its values can't be used any more.
+static bool isOfFunction(const Operand &O, const Function *Current) {
+  const Value *V = O.getAddress();
+  if (const LLVMOperand *Values = O.getLLVMOperand(); !V && Values && Values->mSize > 0)
+    V = Values->mValues[0];
+  if (const auto *I = dyn_cast_or_null<Instruction>(V))
+    return !I->getParent() || I->getFunction() == Current;
+  const auto *A = dyn_cast_or_null<Argument>(V);
+  return !A || A->getParent() == Current;
+}
+
 Operand *SPVCodegen::getIdOperand(uint32_t id) {
   Operand *operand = findIdOperand(id);
   assert(operand && "an operand has no value");
+  assert(isOfFunction(*operand, mCGHelper.mCurrentFunction) &&
+         "an operand belongs to another function");
   return operand;
 }
 

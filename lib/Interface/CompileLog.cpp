@@ -92,24 +92,23 @@ void zcc::logDestroyContext(uint32_t Result, Context &C) {
   Log.flush();
 }
 
-void zcc::logBindThread(uint32_t Result, Context &C) {
+static void logBinding(uint32_t Result, Context &C, const char *Verb, LogRecord Record,
+                       const char *Tag) {
   Instrumentation Log(C);
   if (Result::failed(Result))
     Log.logText(LogCategories::FailedContexts, LogRecord::Failure,
-                "Enter context failed (id=" + getId(C) + ")\n");
+                Twine(Verb) + " context failed (id=" + getId(C) + ")\n");
   else
-    Log.logText(LogCategories::Contexts, LogRecord::Start, "<Context id=\"" + getId(C) + "\">\n");
+    Log.logText(LogCategories::Contexts, Record, Twine(Tag) + " id=\"" + getId(C) + "\">\n");
   Log.flush();
 }
 
+void zcc::logBindThread(uint32_t Result, Context &C) {
+  logBinding(Result, C, "Enter", LogRecord::Start, "<Context");
+}
+
 void zcc::logUnbindThread(uint32_t Result, Context &C) {
-  Instrumentation Log(C);
-  if (Result::failed(Result))
-    Log.logText(LogCategories::FailedContexts, LogRecord::Failure,
-                "Leave context failed (id=" + getId(C) + ")\n");
-  else
-    Log.logText(LogCategories::Contexts, LogRecord::End, "</Context id=\"" + getId(C) + "\">\n");
-  Log.flush();
+  logBinding(Result, C, "Leave", LogRecord::End, "</Context");
 }
 
 //===----------------------------------------------------------------------===//

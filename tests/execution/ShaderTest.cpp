@@ -1,6 +1,7 @@
 //===- ShaderTest.cpp - Reading the test of a shader ----------------------===//
 
 #include "ShaderTest.h"
+#include "../../tools/zcc/SpirvInstructions.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/Endian.h"
 #include <cstdlib>
@@ -105,7 +106,6 @@ void ProgramView::add(const ProgramView &Other) {
 }
 
 std::map<std::string, uint32_t> numberStorageBuffers(StringRef Module) {
-  constexpr size_t HeaderWords = 5;
   enum : uint32_t {
     TypeArray = 28,
     TypeRuntimeArray = 29,
@@ -121,16 +121,10 @@ std::map<std::string, uint32_t> numberStorageBuffers(StringRef Module) {
   std::map<uint32_t, uint32_t> Bindings, Sets, Pointees, Elements;
   std::set<uint32_t> BufferBlocks;
   std::map<std::string, uint32_t> Slots;
-  auto getWord = [&](size_t Index) { return support::endian::read32le(Module.data() + 4 * Index); };
-  const size_t NumWords = Module.size() / 4;
-  for (size_t I = HeaderWords, Length; I < NumWords; I += Length) {
-    Length = getWord(I) >> 16;
-    if (!Length || Length > NumWords - I)
-      break;
-    const uint32_t Op = getWord(I) & 0xFFFF;
-    if (Length < 3)
+  for (ArrayRef<uint32_t> I : SpirvInstructions(Module)) {
+    if (I.size() < 3)
       continue;
-    const uint32_t A = getWord(I + 1), B = getWord(I + 2), C = Length > 3 ? getWord(I + 3) : 0;
+    const uint32_t Op = getSpirvOpcode(I), A = I[1], B = I[2], C = I.size() > 3 ? I[3] : 0;
     if (Op == Decorate && B == BufferBlock)
       BufferBlocks.insert(A);
     else if (Op == Decorate && (B == Binding || B == DescriptorSet))

@@ -1,4 +1,5 @@
 #include "PipelineLayout.h"
+#include "SpirvInstructions.h"
 #include "llvm/Support/Endian.h"
 #include <map>
 
@@ -48,27 +49,20 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
   enum Decoration : uint32_t { BufferBlock = 3, Binding = 33, DescriptorSet = 34 };
   enum StorageClass : uint32_t { UniformConstant = 0, Uniform = 2, StorageBufferClass = 12 };
 
-  std::vector<uint32_t> Words(Module.size() / 4);
-  for (size_t I = 0; I != Words.size(); ++I)
-    Words[I] = support::endian::read32le(Module.data() + 4 * I);
-
   // What is known of an id: the words of its instruction, and its decorations.
   std::map<uint32_t, ArrayRef<uint32_t>> Definitions;
   std::map<std::pair<uint32_t, uint32_t>, uint32_t> Decorations;
   std::vector<ArrayRef<uint32_t>> Variables;
-  constexpr size_t HeaderWords = 5;
-  for (size_t I = HeaderWords, Length; I < Words.size(); I += Length) {
-    Length = Words[I] >> 16;
-    if (!Length || Length > Words.size() - I)
-      return; // the compiler says what is wrong with the module
-    const ArrayRef<uint32_t> Instruction(&Words[I], Length);
-    const uint32_t Code = Words[I] & 0xFFFF;
+  const SpirvInstructions Instructions(Module);
+  for (ArrayRef<uint32_t> Instruction : Instructions) {
+    const uint32_t Code = getSpirvOpcode(Instruction);
+    const size_t Length = Instruction.size();
     if (Code == OpDecorate && Length >= 3)
-      Decorations[{Words[I + 1], Words[I + 2]}] = Length > 3 ? Words[I + 3] : 1;
+      Decorations[{Instruction[1], Instruction[2]}] = Length > 3 ? Instruction[3] : 1;
     else if (Code >= OpTypeImage && Code <= OpTypePointer && Length >= 2)
-      Definitions[Words[I + 1]] = Instruction;
+      Definitions[Instruction[1]] = Instruction;
     else if (Code == OpConstant && Length >= 4)
-      Definitions[Words[I + 2]] = Instruction;
+      Definitions[Instruction[2]] = Instruction;
     else if (Code == OpVariable && Length >= 4)
       Variables.push_back(Instruction);
   }

@@ -3,6 +3,7 @@
 #include "Results.h"
 #include "ShaderDriver.h"
 #include "Sources.h"
+#include "SpirvInstructions.h"
 #include "Variables.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/ADT/StringSwitch.h"
@@ -47,24 +48,20 @@ static StringRef getStageName(uint32_t Stage) {
 
 /// The entry points of a SPIR-V module, each with its stage.
 static std::vector<std::pair<std::string, uint32_t>> getEntryPoints(StringRef Module) {
-  constexpr size_t HeaderWords = 5;
   constexpr uint32_t OpEntryPoint = 15, TaskModel = 5364, TaskModelNV = 5267;
   std::vector<std::pair<std::string, uint32_t>> Found;
-  auto getWord = [&](size_t Index) { return support::endian::read32le(Module.data() + 4 * Index); };
-  const size_t NumWords = Module.size() / 4;
-  for (size_t I = HeaderWords, Length; I < NumWords; I += Length) {
-    Length = getWord(I) >> 16;
-    if (!Length || Length > NumWords - I)
-      break;
-    if ((getWord(I) & 0xFFFF) != OpEntryPoint || Length < 4)
+  for (ArrayRef<uint32_t> Instruction : SpirvInstructions(Module)) {
+    if (getSpirvOpcode(Instruction) != OpEntryPoint || Instruction.size() < 4)
       continue;
-    const uint32_t Model = getWord(I + 1);
+    const uint32_t Model = Instruction[1];
     uint32_t Stage = Model <= ShaderStage::Compute ? Model : ShaderStage::None;
     if (Model == TaskModel || Model == TaskModelNV)
       Stage = ShaderStage::Amplification;
     if (Model == TaskModel + 1 || Model == TaskModelNV + 1)
       Stage = ShaderStage::Mesh;
-    const StringRef Name = Module.substr(4 * (I + 3), 4 * (Length - 3));
+    const ArrayRef<uint32_t> Letters = Instruction.drop_front(3);
+    const StringRef Name(reinterpret_cast<const char *>(Letters.data()),
+                         Letters.size() * sizeof(uint32_t));
     Found.push_back({Name.take_front(Name.find('\0')).str(), Stage});
   }
   return Found;

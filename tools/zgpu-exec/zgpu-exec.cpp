@@ -166,8 +166,8 @@ static bool runShaders(const std::vector<std::string> &Files,
     execution::ProgramView View;
     bool IsDone = true;
     auto Build = [&](ArrayRef<std::string> Part) {
-      ShaderDriver &Driver = *Drivers.emplace_back(std::make_unique<ShaderDriver>(
-          Chip->getChipId(), Request.OptLevel, Runs.Options));
+      ShaderDriver &Driver = *Drivers.emplace_back(
+          std::make_unique<ShaderDriver>(Chip->getChipId(), Request.OptLevel, Runs.Options));
       std::vector<uint32_t> Stages;
       for (const std::string &File : Part)
         Stages.push_back(getShaderStage(File, Runs.EntryPoint));
@@ -178,6 +178,11 @@ static bool runShaders(const std::vector<std::string> &Files,
            (Stages.front() != ShaderStage::Fragment &&
             (Part.end() == ArrayRef<std::string>(Files).end() ||
              getShaderStage(*Part.end(), Runs.EntryPoint) == ShaderStage::Fragment)));
+      if (is_contained(Stages, uint32_t(ShaderStage::None))) {
+        buildProgram(Driver, Part, Runs.EntryPoint, false, {}); // says what is wrong with it
+        IsDone = false;
+        return;
+      }
       if (Captures)
         Driver.setCaptures(Test.Captures);
       execution::ProgramQuestion Question(Stages, Captures);

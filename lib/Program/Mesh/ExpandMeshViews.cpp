@@ -98,14 +98,7 @@ bool MeshMultiViewExpansion::runOnModule(Module &M) {
     return false;
 
   ViewLoop Loop(*Main, NumViews);
-  SmallVector<Instruction *, 32> Once, AtEnd;
-  for (Instruction &I : instructions(*Main))
-    if (isa<AllocaInst>(I) || (I.getParent() == Loop.Body && isInputRead(&I)))
-      Once.push_back(&I);
-    else if (I.getParent() == Loop.Latch && isOutputWrite(&I))
-      AtEnd.push_back(&I);
-  Loop.hoist(Once);
-  Loop.sink(AtEnd);
+  Loop.keepInputsAndOutputsOutside();
 
   // The next view uses the same shared memory.
   constexpr uint32_t Execution = 1;

@@ -58,13 +58,17 @@ ViewLoop::ViewLoop(Function &Main, unsigned NumViews) {
   View->addIncoming(Next, Latch);
 }
 
-void ViewLoop::hoist(ArrayRef<Instruction *> Code) {
-  for (Instruction *I : Code)
+void ViewLoop::keepInputsAndOutputsOutside(const GlobalVariable *PerView) {
+  SmallVector<Instruction *, 32> Once, AtEnd;
+  for (Instruction &I : instructions(*Preheader->getParent()))
+    if (isa<AllocaInst>(I) || (I.getParent() == Body && isInputRead(&I)))
+      Once.push_back(&I);
+    else if (I.getParent() == Latch && isOutputWrite(&I) &&
+             (!PerView || getWrittenOutput(&I) != PerView))
+      AtEnd.push_back(&I);
+  for (Instruction *I : Once)
     I->moveBefore(Preheader->getTerminator());
-}
-
-void ViewLoop::sink(ArrayRef<Instruction *> Code) {
-  for (Instruction *I : Code)
+  for (Instruction *I : AtEnd)
     I->moveBefore(Exit->getTerminator());
 }
 
@@ -257,19 +261,12 @@ static void expandPosition(const ViewDependence &Views, ArrayRef<OutputRecord> O
     }
 
   ViewLoop Loop(Main, Set.Count);
-  SmallVector<Instruction *, 32> Once, Others;
   CallInst *setRegOfPosition = nullptr;
-  for (Instruction &I : instructions(Main))
-    if (isa<AllocaInst>(I) || (I.getParent() == Loop.Body && isInputRead(&I)))
-      Once.push_back(&I);
   for (Instruction &I : *Loop.Latch)
     if (getWrittenOutput(&I) == position)
       setRegOfPosition = cast<CallInst>(&I);
-    else if (isOutputWrite(&I))
-      Others.push_back(&I);
   assert(setRegOfPosition && "setRegOfPosition is Null!");
-  Loop.hoist(Once);
-  Loop.sink(Others);
+  Loop.keepInputsAndOutputsOutside(position);
 
   auto *Array = ArrayType::get(Vector, Set.Count);
   IRBuilder<> Builder(Loop.Preheader->getTerminator());

@@ -244,14 +244,7 @@ void ViewVaryings::assignSlots() {
 
 void ViewVaryings::makeLoop() {
   ViewLoop Loop(Views.getMain(), Set.Count);
-  SmallVector<Instruction *, 32> Once, AtEnd;
-  for (Instruction &I : instructions(Views.getMain()))
-    if (isa<AllocaInst>(I) || (I.getParent() == Loop.Body && isInputRead(&I)))
-      Once.push_back(&I);
-    else if (I.getParent() == Loop.Latch && isOutputWrite(&I))
-      AtEnd.push_back(&I);
-  Loop.hoist(Once);
-  Loop.sink(AtEnd);
+  Loop.keepInputsAndOutputsOutside();
 
   IRBuilder<> Builder(M.getContext());
   for (VertexOutput &Output : Outputs) {

@@ -40,10 +40,9 @@ struct ViewLoop {
 
   /// Main must return in one block only.
   ViewLoop(llvm::Function &Main, unsigned NumViews);
-  /// What happens once, and before the first view.
-  void hoist(llvm::ArrayRef<llvm::Instruction *> Code);
-  /// What happens once, and after the last view.
-  void sink(llvm::ArrayRef<llvm::Instruction *> Code);
+  /// Reads inputs once before the first view, and writes outputs once after the last one; but not
+  /// PerView, which each view writes for itself.
+  void keepInputsAndOutputsOutside(const llvm::GlobalVariable *PerView = nullptr);
 };
 
 /// Does the call read inputs from registers, or write outputs to them?

@@ -50,6 +50,8 @@ public:
 private:
   Optional<int64_t> getNumber(unsigned Index) const;
   Register convert(Register First, unsigned Count, unsigned Type);
+  /// An argument in general registers.
+  Register getOperand(unsigned Index, EVT &VT);
   Register getCoordinate();
   Register getScales();
   void emitResults(MachineInstrBuilder &MIB);
@@ -116,12 +118,18 @@ Register ImageProcessing::convert(Register First, unsigned Count, unsigned Type)
   return Group;
 }
 
+Register ImageProcessing::getOperand(unsigned Index, EVT &VT) {
+  const Value *V = Call.getArgOperand(Index);
+  VT = S.getLegalVT(V->getType());
+  Register Reg = S.getRegForValue(V);
+  S.moveToGPR(Reg, VT);
+  return Reg;
+}
+
 /// Two floats. A filter takes its coordinate as it is, and a product of matrices has none.
 Register ImageProcessing::getCoordinate() {
-  const Value *V = Call.getArgOperand(6);
-  const EVT VT = S.getLegalVT(V->getType());
-  Register Coordinate = S.getRegForValue(V);
-  S.moveToGPR(Coordinate, VT);
+  EVT VT;
+  const Register Coordinate = getOperand(6, VT);
   if (VT.isInteger() && Operation != Filter)
     return convert(Coordinate, 2,
                    ZGPUInstrInfo::getCvtType(VT.getScalarSizeInBits(), true) << 8 | ZGPU::F32);
@@ -130,14 +138,11 @@ Register ImageProcessing::getCoordinate() {
 }
 
 Register ImageProcessing::getScales() {
-  const Value *V = Call.getArgOperand(7);
-  const EVT VT = S.getLegalVT(V->getType());
-  Register Scales = S.getRegForValue(V);
-  S.moveToGPR(Scales, VT);
+  EVT VT;
+  const Register Scales = getOperand(7, VT);
   if (Operation == MatrixProduct) {
-    const Value *First = Call.getArgOperand(6);
-    Register Pair = S.getRegForValue(First);
-    S.moveToGPR(Pair, S.getLegalVT(First->getType()));
+    EVT PairVT;
+    const Register Pair = getOperand(6, PairVT);
     Register Group = S.createResultRegs(Full, 4, ZGPURI::RegMustVec);
     for (unsigned C = 0; C != 4; ++C)
       S.emitCopy(Group + C, C < 2 ? Register(Pair + C) : Register(Scales + C - 2));

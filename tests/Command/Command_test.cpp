@@ -153,6 +153,17 @@ TEST_F(Command, AssemblesAndShows) {
   EXPECT_EQ("// a.asm\n" + read("out"), Text);
 }
 
+/// Options that no tag of a request sets go with the text of each stage.
+TEST_F(Command, SetsAllOptionsOfShaders) {
+  write("a.frag", "#version 310 es\nprecision highp float;\nin vec4 a;\nuniform vec4 b;\n"
+                  "out vec4 o;\nvoid main() { o = a * b + a; }\n");
+  EXPECT_EQ(run("a.frag"), 0) << read("err");
+  EXPECT_EQ(read("out").find(" hr0.x"), std::string::npos);
+  EXPECT_EQ(run("--option ConvertFullpToHalfp=1 a.frag"), 0);
+  EXPECT_EQ(read("err").find("Unrecognized"), std::string::npos) << read("err");
+  EXPECT_NE(read("out").find(" hr0.x"), std::string::npos) << read("out");
+}
+
 /// A result goes through links to the file behind them, and only plain files are replaced.
 TEST_F(Command, WritesWhereLinksLead) {
   write("a.asm", "dcl_archtype Quail;\nadd.f r3.x, r1.x, r2.x;\nend;");

@@ -13,12 +13,41 @@ template <typename T> static OptionTag makeEntry(uint32_t Tag, T *Value) {
 }
 
 //===----------------------------------------------------------------------===//
+// Options
+//===----------------------------------------------------------------------===//
+
+/// Some options have a name, but no tag that a request may carry. Returns the word as the stages'
+/// own text has it; empty for all others.
+static std::string getStageOption(StringRef Word) {
+  static constexpr struct {
+    StringLiteral Name, Kind, Handling, Section;
+  } Rows[] = {
+#define OPTION(Tag, Name, Kind, Scope, Type, Handling, Section, Log, Default, Help)                \
+  {#Name, #Kind, #Handling, #Section},
+#include "zcc/Options.def"
+  };
+  const StringRef Name = Word.split('=').first, Value = Word.split('=').second;
+  const auto *Row = find_if(Rows, [&](const auto &Row) { return Row.Name == Name; });
+  if (Row == std::end(Rows) || Row->Handling != "Unknown" || Row->Section == "Fixed")
+    return "";
+  const bool IsFlag = Row->Kind == "Flag" && (Value == "0" || Value == "1");
+  return (Name + "=" + (IsFlag ? Value == "1" ? "True" : "False" : Value) + ",").str();
+}
+
+//===----------------------------------------------------------------------===//
 // The context
 //===----------------------------------------------------------------------===//
 
-ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Options)
+ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words)
     : Compiler{sizeof Compiler, 0, InterfaceVersion, 0, {}, {}, {}, {}}, ChipId(ChipId),
-      OptLevel(OptLevel), Options(std::move(Options)) {
+      OptLevel(OptLevel) {
+  for (StringRef Rest = Words; !Rest.empty();) {
+    const auto [Word, Others] = Rest.split(' ');
+    const std::string StageOption = getStageOption(Word);
+    StageOptions += StageOption;
+    Options += StageOption.empty() ? (Word + " ").str() : "";
+    Rest = Others;
+  }
   LoadZCC(&Compiler);
   const OptionTag Entries[] = {
       makeEntry(ContextOption::DebugStringCallback, print),
@@ -128,6 +157,8 @@ RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
   Request.push_back({CompileOption::HighestBankBit, 0, 14});
   Request.push_back(makeEntry(CompileOption::OutputMetadata, &WantedLog));
   Request.push_back(makeEntry(CompileOption::ZCCOptionString, Options.c_str()));
+  if (!StageOptions.empty())
+    Request.push_back(makeEntry(CompileOption::CompilerOptionStr, StageOptions.c_str()));
   const TagList List = {Request.data(), uint32_t(Request.size()), 0};
 
   Messages.clear();
@@ -214,7 +245,7 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
   struct Stage {
     CSizedBuf Container;
     OutputRecord Object;
-    OptionTag Entries[3];
+    OptionTag Entries[4];
     TagList List;
   };
   std::vector<Stage> Stages(Shaders.size());
@@ -231,7 +262,9 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     S.Entries[0] = makeEntry(CompileOption::GLIRShader, &S.Container);
     S.Entries[1] = makeEntry(CompileOption::OutputObjectFile, &S.Object);
     S.Entries[2] = {CompileOption::GLShaderVersion, 0, Compiled[I].LanguageVersion};
-    S.List = TagList{S.Entries, 3, GetStageInProgram(*Shaders[I])};
+    // The text with a stage's options only counts for shaders that the driver can name.
+    S.Entries[3] = {CompileOption::ShaderCRC, 0, I + 1};
+    S.List = TagList{S.Entries, StageOptions.empty() ? 3u : 4u, GetStageInProgram(*Shaders[I])};
     Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
   }
   PipelineLayout Layout;

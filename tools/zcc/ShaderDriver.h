@@ -97,7 +97,8 @@ private:
   zcc::ZccInterface Compiler;
   void *Context = nullptr;
   const uint32_t ChipId, OptLevel;
-  const std::string Options;
+  std::string Options;
+  std::string StageOptions; ///< those that no tag sets; a text that goes with each stage
   std::vector<std::string> Captures;
   std::string Messages;
   std::map<uint64_t, std::unique_ptr<char[]>> Blocks; ///< by their addresses

@@ -77,27 +77,13 @@ private:
   const char *Record = nullptr;
 };
 
-/// The driver may leave the buffer's size at 0.
-StringRef getRecordArray(const CSizedBuf &Buffer, uint64_t Count, uint64_t Size) {
-  uint64_t Bytes = Buffer.size;
-  if (!Bytes && __builtin_mul_overflow(Count, Size, &Bytes))
-    return {};
-  return {static_cast<const char *>(Buffer.data), size_t(Bytes)};
-}
-
-/// Replaces what a damaged text has left, when the driver gives records, too.
-template <typename T>
-void readRecords(DriverRecords Records, std::vector<T> &List,
-                 function_ref<T(const DriverRecords &)> readRecord) {
-  if (!Records.getCount())
-    return;
-  List.clear();
-  List.reserve(Records.getCount());
-  for (uint64_t I = 0; I != Records.getCount(); ++I) {
-    Records.select(I);
-    List.push_back(readRecord(Records));
-  }
-}
+/// Where the driver has a list's records: in a buffer of their own, else in the serialized one.
+struct RecordArray {
+  const CSizedBuf *Buffer;
+  const BufferRef *Reference;
+  uint64_t Count;
+  uint64_t Size;
+};
 
 /// What a list is called in texts and messages.
 struct ListNames {
@@ -126,13 +112,18 @@ constexpr ListNames AttachmentNames = {"inputAttachments", "inputAttachmentEntry
 constexpr ListNames TFDataNames = {"tfData", "tfDataEntry", "tf data tag", "tf data element",
                                    "tf data"};
 
-/// The records behind a reference into the serialized buffer. Returns false for an address that no
-/// record can have.
-bool findRecords(const CompileData &Data, const ListNames &Names, const BufferRef *Reference,
+/// Returns false for an address that no record can have.
+bool findRecords(const CompileData &Data, const ListNames &Names, const RecordArray &Array,
                  StringRef &Memory) {
-  if (!Reference)
+  if (Array.Buffer) {
+    uint64_t Bytes = Array.Buffer->size; // The driver may leave it at 0.
+    if (Bytes || !__builtin_mul_overflow(Array.Count, Array.Size, &Bytes))
+      Memory = {static_cast<const char *>(Array.Buffer->data), size_t(Bytes)};
     return true;
-  Memory = getReferenced(Data, *Reference);
+  }
+  if (!Array.Reference)
+    return true;
+  Memory = getReferenced(Data, *Array.Reference);
   if (reinterpret_cast<uintptr_t>(Memory.data()) % 8 == 0)
     return true;
   Data.context->print("unaligned " + Names.Buffer + " elements buffer");
@@ -193,6 +184,31 @@ bool getFlag(StringRef Attributes, StringRef Name) {
   bool Value = false;
   getXmlAttributeBool(Attributes, Name, Value);
   return Value;
+}
+
+/// Reads a list from its text, or else from the driver's records, which also replace what a damaged
+/// text has left. Returns 1 when the records can't be read.
+template <typename T>
+uint32_t readList(std::vector<T> &List, CompileData &Data, const ListNames &Names,
+                  const OptionText *Text, EntryReader<T> readEntry, const RecordArray &Array,
+                  function_ref<T(const DriverRecords &)> readRecord,
+                  function_ref<void(StringRef)> readSection = nullptr) {
+  List.clear();
+  if (readXmlList<T>(Data, Text, Names, List, readEntry, readSection))
+    return 0;
+  StringRef Memory;
+  if (!findRecords(Data, Names, Array, Memory))
+    return 1;
+  DriverRecords Records(Data, Memory, Array.Count, Array.Size);
+  if (!Records.getCount())
+    return 0;
+  List.clear();
+  List.reserve(Records.getCount());
+  for (uint64_t I = 0; I != Records.getCount(); ++I) {
+    Records.select(I);
+    List.push_back(readRecord(Records));
+  }
+  return 0;
 }
 
 /// A terminated copy. Null for an empty name.
@@ -328,45 +344,29 @@ static BindGroupElement readBindGroupElement(const CompileData &Data, const Driv
 }
 
 uint32_t zcc::readBindGroupElements(std::vector<BindGroupElement> &List, CompileData &Data) {
-  List.clear();
-  if (readXmlList<BindGroupElement>(
-          Data, Data.BGESRef, BindGroupNames, List,
-          [&](StringRef Attributes, BindGroupElement &E, std::string &Errors) {
-            return readBindGroupElementXml(Data, Attributes, E, Errors);
-          }))
-    return 0;
-
-  StringRef Memory;
-  if (Data.BGEData)
-    Memory = getRecordArray(*Data.BGEData, Data.BGECount, Data.BGESize);
-  else if (!findRecords(Data, BindGroupNames, Data.BGEDataBufRef, Memory))
-    return 1;
-  readRecords<BindGroupElement>(
-      {Data, Memory, Data.BGECount, Data.BGESize}, List,
+  return readList<BindGroupElement>(
+      List, Data, BindGroupNames, Data.BGESRef,
+      [&](StringRef Attributes, BindGroupElement &E, std::string &Errors) {
+        return readBindGroupElementXml(Data, Attributes, E, Errors);
+      },
+      {Data.BGEData, Data.BGEDataBufRef, Data.BGECount, Data.BGESize},
       [&](const DriverRecords &Records) { return readBindGroupElement(Data, Records); });
-  return 0;
 }
 
 uint32_t zcc::readAuxBindGroupElements(std::vector<AuxBindGroupElement> &List, CompileData &Data) {
-  List.clear();
-  if (readXmlList<AuxBindGroupElement>(
-          Data, Data.ABGESRef, AuxNames, List,
-          [](StringRef Attributes, AuxBindGroupElement &E, std::string &) {
-            E.auxDescType = getNumber(Attributes, "auxDescType");
-            E.bindlessIndex = getNumber(Attributes, "bindlessIndex");
-            E.elementOffset = getNumber(Attributes, "elementOffset");
-            E.auxBindlessIndex = getNumber(Attributes, "auxBindlessIndex");
-            E.auxDescSetOffset = getNumber(Attributes, "auxDescSetOffset");
-            E.auxDescStrideInBytes = getNumber(Attributes, "auxDescStrideInBytes");
-            return true;
-          }))
-    return 0;
-  if (!Data.ABGEData)
-    return 0;
-  readRecords<AuxBindGroupElement>(
-      {Data, getRecordArray(*Data.ABGEData, Data.ABGECount, Data.ABGESize), Data.ABGECount,
-       Data.ABGESize},
-      List, [&](const DriverRecords &R) {
+  return readList<AuxBindGroupElement>(
+      List, Data, AuxNames, Data.ABGESRef,
+      [](StringRef Attributes, AuxBindGroupElement &E, std::string &) {
+        E.auxDescType = getNumber(Attributes, "auxDescType");
+        E.bindlessIndex = getNumber(Attributes, "bindlessIndex");
+        E.elementOffset = getNumber(Attributes, "elementOffset");
+        E.auxBindlessIndex = getNumber(Attributes, "auxBindlessIndex");
+        E.auxDescSetOffset = getNumber(Attributes, "auxDescSetOffset");
+        E.auxDescStrideInBytes = getNumber(Attributes, "auxDescStrideInBytes");
+        return true;
+      },
+      {Data.ABGEData, nullptr, Data.ABGECount, Data.ABGESize},
+      [&](const DriverRecords &R) {
         return AuxBindGroupElement{R.getNumber(Data.ABGEAuxDescTypeBitsPtr),
                                    R.getNumber(Data.ABGEBindlessIndexPtr),
                                    R.getNumber(Data.ABGEElementOffsetPtr),
@@ -374,7 +374,6 @@ uint32_t zcc::readAuxBindGroupElements(std::vector<AuxBindGroupElement> &List, C
                                    R.getNumber(Data.ABGEAuxDescSetOffsetPtr),
                                    R.getNumber(Data.ABGEAuxDescStrideInBytesPtr)};
       });
-  return 0;
 }
 
 //===----------------------------------------------------------------------===//
@@ -424,20 +423,14 @@ static SpecializationElement readSpecializationElement(const CompileData &Data,
 
 uint32_t zcc::readSpecializationElements(std::vector<SpecializationElement> &List,
                                          CompileData &Data) {
-  List.clear();
-  if (readXmlList<SpecializationElement>(
-          Data, Data.SpecializationSRef, SpecializationNames, List,
-          [&](StringRef Attributes, SpecializationElement &E, std::string &Errors) {
-            return readSpecializationElementXml(Data, Attributes, E, Errors);
-          }))
-    return 0;
-  StringRef Memory;
-  if (!findRecords(Data, SpecializationNames, Data.SpecializationInfoBufferRef, Memory))
-    return 1;
-  readRecords<SpecializationElement>(
-      {Data, Memory, Data.SpecializationInfoCount, Data.SpecializationSize}, List,
+  return readList<SpecializationElement>(
+      List, Data, SpecializationNames, Data.SpecializationSRef,
+      [&](StringRef Attributes, SpecializationElement &E, std::string &Errors) {
+        return readSpecializationElementXml(Data, Attributes, E, Errors);
+      },
+      {nullptr, Data.SpecializationInfoBufferRef, Data.SpecializationInfoCount,
+       Data.SpecializationSize},
       [&](const DriverRecords &Records) { return readSpecializationElement(Data, Records); });
-  return 0;
 }
 
 //===----------------------------------------------------------------------===//
@@ -447,94 +440,71 @@ uint32_t zcc::readSpecializationElements(std::vector<SpecializationElement> &Lis
 uint32_t zcc::readReservedLocations(std::vector<ReservedLocation> &List, CompileData &Data,
                                     unsigned Stage) {
   const StageOptions &Options = Data.stages[Stage];
-  List.clear();
-  if (readXmlList<ReservedLocation>(
-          Data, Options.ReservedLocationsSRef, ReservedNames, List,
-          [&](StringRef Attributes, ReservedLocation &E, std::string &Errors) {
-            E.location = getNumber(Attributes, "location");
-            E.component = getNumber(Attributes, "component");
-            return readName(Data, Attributes, "name", "name", E.name, Errors);
-          }))
-    return 0;
-  StringRef Memory;
-  if (!findRecords(Data, ReservedNames, Options.ReservedLocationsBufferRef, Memory))
-    return 1;
-  readRecords<ReservedLocation>(
-      {Data, Memory, Options.ReservedLocationsCount, Data.ReservedLocationSize}, List,
+  return readList<ReservedLocation>(
+      List, Data, ReservedNames, Options.ReservedLocationsSRef,
+      [&](StringRef Attributes, ReservedLocation &E, std::string &Errors) {
+        E.location = getNumber(Attributes, "location");
+        E.component = getNumber(Attributes, "component");
+        return readName(Data, Attributes, "name", "name", E.name, Errors);
+      },
+      {nullptr, Options.ReservedLocationsBufferRef, Options.ReservedLocationsCount,
+       Data.ReservedLocationSize},
       [&](const DriverRecords &R) {
         return ReservedLocation{R.getName(Data.ReservedLocationNamePtr),
                                 R.getNumber(Data.ReservedLocationLocationPtr),
                                 R.getNumber(Data.ReservedLocationComponentPtr)};
       });
-  return 0;
 }
 
 uint32_t zcc::readFragDataBindings(std::vector<FragDataBinding> &List, CompileData &Data) {
-  List.clear();
-  if (readXmlList<FragDataBinding>(
-          Data, Data.FragDataBindingSRef, FragDataNames, List,
-          [&](StringRef Attributes, FragDataBinding &E, std::string &Errors) {
-            E.location = getNumber(Attributes, "location");
-            E.index = getNumber(Attributes, "index");
-            return readName(Data, Attributes, "name", "name", E.name, Errors);
-          }))
-    return 0;
-  StringRef Memory;
-  if (!findRecords(Data, FragDataNames, Data.FragDataBindingBufferRef, Memory))
-    return 1;
-  readRecords<FragDataBinding>({Data, Memory, Data.FragDataBindingCount, Data.FragDataSize}, List,
-                               [&](const DriverRecords &R) {
-                                 return FragDataBinding{R.getName(Data.FragDataNamePtr),
-                                                        R.getNumber(Data.FragDataLocationPtr),
-                                                        R.getNumber(Data.FragDataIndexPtr)};
-                               });
-  return 0;
+  return readList<FragDataBinding>(
+      List, Data, FragDataNames, Data.FragDataBindingSRef,
+      [&](StringRef Attributes, FragDataBinding &E, std::string &Errors) {
+        E.location = getNumber(Attributes, "location");
+        E.index = getNumber(Attributes, "index");
+        return readName(Data, Attributes, "name", "name", E.name, Errors);
+      },
+      {nullptr, Data.FragDataBindingBufferRef, Data.FragDataBindingCount, Data.FragDataSize},
+      [&](const DriverRecords &R) {
+        return FragDataBinding{R.getName(Data.FragDataNamePtr),
+                               R.getNumber(Data.FragDataLocationPtr),
+                               R.getNumber(Data.FragDataIndexPtr)};
+      });
 }
 
 uint32_t zcc::readInputAttachments(std::vector<InputAttachment> &List, CompileData &Data) {
-  List.clear();
-  if (readXmlList<InputAttachment>(Data, Data.InputAttachmentSRef, AttachmentNames, List,
-                                   [](StringRef Attributes, InputAttachment &E, std::string &) {
-                                     E.option = getNumber(Attributes, "option");
-                                     E.format = getNumber(Attributes, "format");
-                                     return true;
-                                   }))
-    return 0;
-  StringRef Memory;
-  if (!findRecords(Data, AttachmentNames, Data.InputAttachmentInfoBufferRef, Memory))
-    return 1;
-  readRecords<InputAttachment>(
-      {Data, Memory, Data.InputAttachmentInfoCount, Data.InputAttachmentSize}, List,
+  return readList<InputAttachment>(
+      List, Data, AttachmentNames, Data.InputAttachmentSRef,
+      [](StringRef Attributes, InputAttachment &E, std::string &) {
+        E.option = getNumber(Attributes, "option");
+        E.format = getNumber(Attributes, "format");
+        return true;
+      },
+      {nullptr, Data.InputAttachmentInfoBufferRef, Data.InputAttachmentInfoCount,
+       Data.InputAttachmentSize},
       [&](const DriverRecords &R) {
         return InputAttachment{R.getNumber(Data.InputAttachmentOptionPtr, 0),
                                R.getNumber(Data.InputAttachmentFormatPtr, 0)};
       });
-  return 0;
 }
 
 uint32_t zcc::readTFDataVaryings(std::vector<TFDataVarying> &List, CompileData &Data) {
-  List.clear();
-  auto readEntry = [](StringRef Attributes, TFDataVarying &E, std::string &) {
-    const StringRef Name = getXmlAttribute(Attributes, "name");
-    E = {Name.data(), Name.size()};
-    return true;
-  };
-  auto readSection = [&](StringRef Attributes) {
-    getXmlAttributeBool(Attributes, "isInterleaved", Data.TFDataIsInterleaved);
-  };
-  if (readXmlList<TFDataVarying>(Data, Data.TFDataVaryingsSRef, TFDataNames, List, readEntry,
-                                 readSection))
-    return 0;
-  StringRef Memory;
-  if (!findRecords(Data, TFDataNames, Data.TFDataVaryings, Memory))
-    return 1;
-  readRecords<TFDataVarying>({Data, Memory, Data.TFDataVaryingCount, Data.TFDataSize}, List,
-                             [&](const DriverRecords &R) {
-                               const char *Name = R.getName(Data.TFDataNamePtr);
-                               assert(Name && "A captured varying has no name");
-                               return TFDataVarying{Name, std::strlen(Name)};
-                             });
-  return 0;
+  return readList<TFDataVarying>(
+      List, Data, TFDataNames, Data.TFDataVaryingsSRef,
+      [](StringRef Attributes, TFDataVarying &E, std::string &) {
+        const StringRef Name = getXmlAttribute(Attributes, "name");
+        E = {Name.data(), Name.size()};
+        return true;
+      },
+      {nullptr, Data.TFDataVaryings, Data.TFDataVaryingCount, Data.TFDataSize},
+      [&](const DriverRecords &R) {
+        const char *Name = R.getName(Data.TFDataNamePtr);
+        assert(Name && "A captured varying has no name");
+        return TFDataVarying{Name, std::strlen(Name)};
+      },
+      [&](StringRef Attributes) {
+        getXmlAttributeBool(Attributes, "isInterleaved", Data.TFDataIsInterleaved);
+      });
 }
 
 //===----------------------------------------------------------------------===//

@@ -62,7 +62,8 @@ enum : uint64_t {
   isLayeredBuiltIn = 1ull << 45,
   isOutputRegisterBuiltIn = 1ull << 46,
   isBypassInput = 1ull << 47,
-  isClipCullWithoutRegister = 1ull << 48
+  isClipCullWithoutRegister = 1ull << 48,
+  isInputAttachment = 1ull << 52
 };
 }
 

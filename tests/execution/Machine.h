@@ -241,6 +241,7 @@ private:
   // TextureAccess.cpp
   void executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active);
   void sample(const ISAInstruction &I, Lane &L);
+  void processImage(const ISAInstruction &I, Lane &L);
   void queryTexture(const ISAInstruction &I, Lane &L);
   void queryLevel(const ISAInstruction &I, Wave &W, LaneList &Active);
   void exchangeInQuad(const ISAInstruction &I, Wave &W, LaneList &Active);

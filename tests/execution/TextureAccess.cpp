@@ -94,6 +94,77 @@ void Machine::sample(const ISAInstruction &I, Lane &L) {
   }
 }
 
+/// The mean of a box around a place, or how much the blocks of two textures differ.
+void Machine::processImage(const ISAInstruction &I, Lane &L) {
+  const auto &M = std::get<ISATexModifiers>(I.modifiers);
+  using Mods = ISATexModifiers;
+  const bool IsBox = M.imageOperation == Mods::Pcmn, IsSquared = M.imageOperation == Mods::Ssd;
+  const bool IsBindless = I.opcode == Opcode::IMG_BINDLESS;
+  if ((!IsBox && !IsSquared && M.imageOperation != Mods::Sad) ||
+      (IsBindless && M.mode != 6 && M.mode != 7))
+    cannotRun();
+  auto Source = [&](unsigned Operand, unsigned N) {
+    ISASrcOperand S = I.srcs[Operand];
+    S.value.reg.number += N;
+    return S;
+  };
+  auto GetTexture = [&](uint32_t Number) -> Texture & {
+    auto Found = Mem.Textures.find(Number);
+    if (Found == Mem.Textures.end())
+      cannotRun("the test has no texture " + std::to_string(Number));
+    return Found->second;
+  };
+  auto GetTexel = [&](Texture &T, int64_t X, int64_t Y) -> std::array<float, 4> & {
+    auto *Texel = T.at(X, Y, 0);
+    if (!Texel)
+      cannotRun("a block goes over the edge of its texture");
+    return *Texel;
+  };
+  // Older chips have the numbers in the word, and the place of the second source in an address
+  // register. Newer ones have it the other way round.
+  uint32_t Number = I.srcs.back().value.bits & 15, SecondNumber = L.Address[1] >> 7 & 15;
+  ISASrcOperand Block = I.srcs[IsBindless];
+  if (!IsBindless) {
+    Block.value.reg.number = L.Address[1];
+    for (const ISASrcOperand &S : I.srcs)
+      if (S.value.tag == ISAOperandValue::Weight)
+        SecondNumber = S.value.bits;
+  }
+  Texture &T = GetTexture(Number);
+  const float X = readFloat(L, Source(0, 0)), Y = readFloat(L, Source(0, 1));
+  const uint32_t First = readRaw(L, Block);
+  ++Block.value.reg.number;
+  const uint32_t Second = readRaw(L, Block);
+  double Sums[4] = {};
+
+  if (IsBox) { // the size in 64ths, and the weight of a texel
+    const double Size[2] = {(First & 0xFFFF) / 64.0, (First >> 16) / 64.0};
+    const double Weight = halfBitsToFloat(Second);
+    const double Left = X * T.Width - Size[0] / 2, Top = Y * T.Height - Size[1] / 2;
+    auto Overlap = [](double Start, double Length, double Texel) {
+      return std::min(Start + Length, Texel + 1) - std::max(Start, Texel);
+    };
+    for (double Row = std::floor(Top); Row < Top + Size[1]; ++Row)
+      for (double Column = std::floor(Left); Column < Left + Size[0]; ++Column)
+        for (unsigned N = 0; N < 4; ++N)
+          Sums[N] += GetTexel(T, Column, Row)[N] * Weight * Overlap(Left, Size[0], Column) *
+                     Overlap(Top, Size[1], Row);
+  } else { // the other block's place, and the size of both
+    Texture &Other = GetTexture(SecondNumber);
+    for (uint32_t Row = 0; Row < Second >> 16; ++Row)
+      for (uint32_t Column = 0; Column < (Second & 0xFFFF); ++Column)
+        for (unsigned N = 0; N < 4; ++N) {
+          const double Difference =
+              double(GetTexel(T, X + Column, Y + Row)[N]) -
+              GetTexel(Other, (First & 0xFFFF) + Column, (First >> 16) + Row)[N];
+          Sums[N] += IsSquared ? Difference * Difference : std::fabs(Difference);
+        }
+  }
+  for (unsigned N = 0; N < 4; ++N)
+    if (isWritten(I.dsts[0], N))
+      write(L, I.dsts[0], toResult(I.dsts[0], Sums[N]), N);
+}
+
 void Machine::queryTexture(const ISAInstruction &I, Lane &L) {
   Texture &T = getTexture(I, L);
   const uint32_t Levels = 1, Samples = 1;
@@ -210,6 +281,13 @@ void Machine::executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active)
     for (Lane *L : Active) {
       beginLane(*L);
       sample(I, *L);
+    }
+    return;
+  case Opcode::IMG:
+  case Opcode::IMG_BINDLESS:
+    for (Lane *L : Active) {
+      beginLane(*L);
+      processImage(I, *L);
     }
     return;
   case Opcode::GETLOD:

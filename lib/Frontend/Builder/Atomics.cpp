@@ -121,14 +121,17 @@ Operand *CodeGenHelper::generateVkPointerAtomic(Operand *Address, Operand *Data,
         ConstantInt::get(mInt32Ty, Component * getModule()->getDataLayout().getTypeAllocSize(
                                                    ElementTy->getScalarType())));
   auto Member = [&](unsigned I) { return createExtractValue(Pointer, I); };
-  SmallVector<Value *, 10> Args{Member(4), getAtomicWord(Data)};
+  Value *Word = getAtomicWord(Data);
+  Type *WordTy = Word->getType();
+  SmallVector<Value *, 10> Args{Member(4), Word};
   if (Compare)
     Args.push_back(getAtomicWord(Compare));
   Args.append({Member(0), Member(2), mConstI32One, Member(3), mConstI32Zero, Member(1),
                ConstantInt::get(mInt32Ty, Semantics)});
-  SmallVector<Type *, 5> Types{mInt32Ty, mInt32Ty->getPointerTo(), mInt32Ty, mInt32Ty};
+  SmallVector<Type *, 5> Types{WordTy, mInt32Ty->getPointerTo(), WordTy};
   if (Compare)
-    Types.push_back(mInt32Ty);
+    Types.push_back(WordTy);
+  Types.push_back(mInt32Ty);
   Value *Old = callIntrinsic(getBufferAtomic(Operator, Data->isUint(), true), Types, Args);
   getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasAtomic);
   return makeAtomicResult(Old, Data->isUint());

@@ -162,20 +162,23 @@ Constant *CodeGenHelper::convertAggregate(Constant *C, Type *Ty, bool IsSigned) 
       return ConstantExpr::getFPCast(C, Ty);
     return nullptr;
   }
-  if (!C->getType()->isArrayTy())
+  if (!C->getType()->isAggregateType())
     return nullptr;
 
-  auto *Array = dyn_cast<ArrayType>(Ty);
-  assert(Array && "src is array, but dst is not array.");
+  assert(C->getType()->getTypeID() == Ty->getTypeID() && "src is array, but dst is not array.");
   SmallVector<Constant *, 16> Elements;
-  for (uint64_t I = 0; I < C->getType()->getArrayNumElements(); ++I) {
-    Constant *Element =
-        convertAggregate(C->getAggregateElement(I), Array->getElementType(), IsSigned);
+  for (unsigned I = 0; Type *ElementTy = ExtractValueInst::getIndexedType(Ty, I); ++I) {
+    Constant *Element = C->getAggregateElement(I);
+    Element = Element ? convertAggregate(Element, ElementTy, IsSigned) : nullptr;
     if (!Element)
       return nullptr;
     Elements.push_back(Element);
   }
-  return Elements.size() == Array->getNumElements() ? ConstantArray::get(Array, Elements) : nullptr;
+  if (C->getAggregateElement(Elements.size()))
+    return nullptr;
+  if (auto *Struct = dyn_cast<StructType>(Ty))
+    return ConstantStruct::get(Struct, Elements);
+  return ConstantArray::get(cast<ArrayType>(Ty), Elements);
 }
 
 } // namespace zcc

@@ -49,8 +49,13 @@ static SymbolType makeType(unsigned Dimension, unsigned BasicType, unsigned Qual
 }
 
 Symbol *CodeGenHelper::getFragCoordSymbol() {
-  return getBuiltInInput(mFragCoordSymbol, *mSymbolManager, "gl_FragCoord",
-                         makeType(ST_VEC4, BasicType::Float, EvqFragCoord), mFloat32Ty, 0);
+  const bool IsNew = !mFragCoordSymbol;
+  Symbol *Sym = getBuiltInInput(mFragCoordSymbol, *mSymbolManager, "gl_FragCoord",
+                                makeType(ST_VEC4, BasicType::Float, EvqFragCoord), mFloat32Ty, 0);
+  constexpr uint64_t AtCenter = 4ull << 53;
+  if (IsNew)
+    Sym->locationWord |= AtCenter;
+  return Sym;
 }
 
 Symbol *CodeGenHelper::getPackedFragCoordSymbol(SymbolManager &Symbols) {

@@ -252,8 +252,6 @@ bool SPVCodegen::generateBinaryOp(SPVWords operands, uint32_t opcode) {
   const bool IsInteger = R.flags & (TypeFlag::Integer | TypeFlag::Unsigned);
   Operand *Result =
       mCGHelper.generateBinaryOperator(A, B, Row->Code, IsInteger, Row->IsUnsigned, Row->IsSigned);
-  if (isDecorated(R.id, DecoNoContraction))
-    mCGHelper.clearUnsafeAlgebra(Result);
   if (IsInteger) {
     Result->set(OperandFlag::Int, R.flags & TypeFlag::Integer);
     Result->set(OperandFlag::Uint, R.flags & TypeFlag::Unsigned);

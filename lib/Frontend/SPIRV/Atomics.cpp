@@ -116,6 +116,11 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
     Data = mCGHelper.convertOperandWidth(Data, Width);
   if (Compare && Compare->getWidth() != Width)
     Compare = mCGHelper.convertOperandWidth(Compare, Width);
+  if (Row->IsSigned || Row->IsUnsigned) { // the sign of the instruction counts
+    Data = mCGHelper.cloneOperand(Data);
+    Data->set(OperandFlag::Int, Row->IsSigned);
+    Data->set(OperandFlag::Uint, Row->IsUnsigned);
+  }
   if (!IsStore)
     applyFloatControls(R.id, R.typeId);
 

@@ -90,7 +90,7 @@ bool SPVCodegen::generateScalarConstant(SPVWords operands, uint32_t opcode, bool
       C = ConstantInt::get(mCGHelper.mInt64Ty, Literal);
     } else {
       // Values of 8 bits live in registers of 16.
-      const bool Is16Bit = Type.data1 < 32 || R.isRelaxed() || mRelaxedPrecision;
+      const bool Is16Bit = Type.data1 < 32 || R.isRelaxed();
       C = ConstantInt::get(Is16Bit ? mCGHelper.mInt16Ty : mCGHelper.mInt32Ty, Literal);
     }
     uint32_t Flags = R.flags;

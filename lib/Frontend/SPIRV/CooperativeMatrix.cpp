@@ -53,11 +53,9 @@ bool SPVCodegen::visitCooperativeMatrixInst(SPVWords operands, uint32_t opcode) 
 //===----------------------------------------------------------------------===//
 
 const SPVTypeRecord &SPVCodegen::getCoopMatType(uint32_t valueId) const {
-  const SPVTypeRecord *Type = &getTypeOf(valueId);
-  if (Type->kind == SPVTypeKind::Pointer)
-    Type = &getType(Type->data1);
-  assert(Type->kind == SPVTypeKind::CooperativeMatrix && "dataType->isCooperativeMatrix()");
-  return *Type;
+  const SPVTypeRecord &Type = getTypeOf(valueId);
+  assert(Type.kind == SPVTypeKind::CooperativeMatrix && "dataType->isCooperativeMatrix()");
+  return Type;
 }
 
 Value *SPVCodegen::annotateCoopMat(Value *V, const SPVTypeRecord &Type) {

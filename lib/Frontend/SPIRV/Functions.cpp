@@ -71,10 +71,9 @@ FunctionType *SPVCodegen::getFunctionType(uint32_t functionId) {
   for (unsigned I = 0; I != Parameters.size(); ++I) {
     assert(Parameters[I].typeId == Type.operands[I] &&
            "a function has other parameters than its type");
-    Relaxed.push_back(mRelaxedPrecision || isRelaxedPrecision(Parameters[I].id));
+    Relaxed.push_back(isRelaxedPrecision(Parameters[I].id));
   }
-  return mCGHelper.getLLVMFunctionType(&Type, mRelaxedPrecision || isRelaxedPrecision(functionId),
-                                       Relaxed);
+  return mCGHelper.getLLVMFunctionType(&Type, isRelaxedPrecision(functionId), Relaxed);
 }
 
 const SPVTypeRecord *SPVCodegen::getResourceType(uint32_t parameterTypeId) const {

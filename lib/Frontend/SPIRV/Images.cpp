@@ -193,7 +193,7 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
   assert(Sym && "sid symbol is expected");
   if (Info.dim == DimBuffer)
     flags |= IsBuffer;
-  if (Image->is16Bit())
+  if (Image->is16Bit() || R.isRelaxed())
     flags |= Result16Bit;
   if (R.flags & TypeFlag::Integer)
     flags |= ResultSigned;

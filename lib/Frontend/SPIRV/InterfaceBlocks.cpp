@@ -85,8 +85,8 @@ bool SPVCodegen::declareIoBlockVariable(const SPVResult &R, uint32_t storageClas
   checkMemberCount(TypeId);
   Walk.isBlock = isDecorated(TypeId, DecoBlock);
   Walk.isArrayedBlock = Walk.isBlock && !Walk.Dimensions.empty();
-  if (Walk.isArrayedBlock) {
-    Walk.elementSizes.push_back(getType(TypeId).size);
+  if (!Walk.Dimensions.empty()) {
+    Walk.elementSizes.push_back(getPackedSize(TypeId));
     Walk.elementCounts.push_back(Count);
   }
 
@@ -148,7 +148,7 @@ bool SPVCodegen::flattenIoBlockMembers(BlockWalk &Walk, uint32_t structId,
         Walk.nextLocation = Decoration.Location;
       const bool IsArray = Walk.Dimensions.size() > OuterDimensions;
       if (IsArray) {
-        Walk.elementSizes.push_back(getMemorySize(ElementId));
+        Walk.elementSizes.push_back(getPackedSize(ElementId));
         Walk.elementCounts.push_back(Count);
       }
       Declared = flattenIoBlockMembers(Walk, ElementId, Decoration, FullName);
@@ -245,17 +245,15 @@ void SPVCodegen::addMemberFeedback(BlockWalk &Walk, Symbol *Sym, const Decoratio
   auto Word = [&](uint32_t Value) -> Metadata * {
     return ConstantAsMetadata::get(ConstantInt::get(mCGHelper.mInt32Ty, Value));
   };
-  auto Vector = [&](ArrayRef<uint32_t> Values) -> Metadata * {
+  auto Array = [&](ArrayRef<uint32_t> Values) -> Metadata * {
     return Values.empty() ? nullptr
-                          : ConstantAsMetadata::get(ConstantDataVector::get(Context, Values));
+                          : ConstantAsMetadata::get(ConstantDataArray::get(Context, Values));
   };
-  const bool IsArray = !Walk.Dimensions.empty();
   Feedback->addOperand(
       MDNode::get(Context, {ValueAsMetadata::get(getModule()->getNamedValue(Sym->name)),
                             Word(Walk.xfbBuffer), Word(Offset), Word(Walk.xfbStride),
                             Word(Walk.xfbStream == DecorationInfo::None ? 0 : Walk.xfbStream),
-                            IsArray ? Vector(Walk.elementCounts) : nullptr,
-                            IsArray ? Vector(Walk.elementSizes) : nullptr}));
+                            Array(Walk.elementCounts), Array(Walk.elementSizes)}));
   uint32_t Elements = 1;
   for (uint32_t Dimension : Walk.Dimensions)
     Elements *= std::max(Dimension, 1u);

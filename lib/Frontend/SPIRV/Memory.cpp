@@ -432,9 +432,11 @@ bool SPVCodegen::emitArrayLength(SPVWords operands) {
   assert(arrayIndex < numMember && "invalid array index");
   const SPVStructMember &Member = Struct.members[arrayIndex];
   assert(getType(Member.typeId).kind == SPVTypeKind::Array && "a member is no array");
+  Operand *Buffer = getIdOperand(operands[0]);
+  assert(!mCGHelper.isVkPointerType(Buffer->getAddress()->getType()) &&
+         "the length of a buffer is asked through a pointer that may lead into several");
   return setValue(R.id, mCGHelper.generateRuntimeArrayLength(
-                            getIdOperand(operands[0]), getElementStride(getType(Member.typeId)),
-                            Member.offset));
+                            Buffer, getElementStride(getType(Member.typeId)), Member.offset));
 }
 
 /// A pointer as a value. One that selects a component of a vector gets its address.

@@ -5,6 +5,7 @@
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/Updater/ModuleUpdaterHelper.h"
 
 using namespace llvm;
 using zgpu::ChipFlag;
@@ -216,6 +217,7 @@ bool SPVCodegen::visitExecutionMode(SPVWords operands) {
     return true;
   case ModeSignedZeroInfNanPreserve:
     mCGHelper.mIREmitter.Policy.StrictZero = true;
+    mCGHelper.getModuleUpdater().setStrictZero(true);
     M.getOrInsertNamedMetadata("spirv_preserve_nan");
     return true;
   case ModeRoundingModeRTZ:
@@ -504,11 +506,15 @@ uint32_t SPVCodegen::getFloatControlsMode(uint32_t id, bool useDefault) {
 }
 
 void SPVCodegen::applyFloatControls(uint32_t resultId, ArrayRef<uint32_t> typeIds) {
-  if (!capabilityFlags.floatControls2)
+  FloatPolicy &Policy = mCGHelper.mIREmitter.Policy;
+  if (isDecorated(resultId, DecoNoContraction)) { // computed as it is written
+    Policy.Explicit = true;
+    Policy.ExplicitFlags = 0;
     return;
+  }
   const bool UseDefault =
       any_of(typeIds, [&](uint32_t Id) { return mFPFastMathDefaultTypes.count(Id); });
-  mCGHelper.mIREmitter.Policy.ExplicitFlags = getFloatControlsMode(resultId, UseDefault);
+  Policy.ExplicitFlags = getFloatControlsMode(resultId, UseDefault);
 }
 
 } // namespace zcc

@@ -119,7 +119,8 @@ void Scanner::visitType(uint32_t Opcode, SPVWords Operands) {
     Scan.stopSpecArray |= Visitor.mDeferralCheck && Scan.mSpecConstantIds.count(Operands[2]);
     return;
   case OpTypePointer:
-    if (Operands[1] == StorageClassUniform || Operands[1] == StorageClassStorageBuffer)
+    if (Operands[1] == StorageClassUniform || Operands[1] == StorageClassStorageBuffer ||
+        Operands[1] == StorageClassPhysicalStorageBuffer)
       BufferPointerTypes.insert(Operands[0]);
     return;
   }
@@ -128,8 +129,6 @@ void Scanner::visitType(uint32_t Opcode, SPVWords Operands) {
 void Scanner::visitMemory(uint32_t Opcode, SPVWords Operands) {
   switch (Opcode) {
   case OpCopyMemory:
-  case OpCopyMemorySized:
-    return;
   case OpStore:
     Scan.writesMemoryInGeometry |= isGeometry() && BufferPointers.count(Operands[0]);
     return;
@@ -154,12 +153,12 @@ void Scanner::visitFunction(uint32_t Opcode, SPVWords Operands, uint32_t WordInd
   case OpFunctionParameter:
     assert(CurrentFunction != NoId && "a parameter outside a function");
     Scan.mFunctionParamMap[CurrentFunction].push_back({Operands[0], Operands[1]});
-    return;
+    return propagate(Operands);
   case OpFunctionCall:
     assert(CurrentFunction != NoId && "a call outside a function");
     assert(Operands[2] < Visitor.mIdBound && "a call of an id out of bounds");
     Scan.mCallGraph[CurrentFunction].set(Operands[2]);
-    return;
+    return propagate(Operands);
   }
 }
 
@@ -174,20 +173,38 @@ void SPVModuleScan::run(const SPVVisitor &visitor, uint32_t stage, SPVModuleLayo
   Scanner(*this, visitor, stage, layout).run();
 }
 
-void SPVModuleScan::markCallees(uint32_t functionId, BitVector &functions) const {
-  SmallVector<uint32_t, 16> Worklist{functionId};
-  while (!Worklist.empty()) {
-    auto Callees = mCallGraph.find(Worklist.pop_back_val());
-    if (Callees == mCallGraph.end())
+bool SPVModuleScan::markCallees(uint32_t functionId, BitVector &functions) const {
+  using Callees = SparseBitVector<>;
+  static const Callees None;
+  auto GetCallees = [&](uint32_t Id) -> const Callees & {
+    auto Found = mCallGraph.find(Id);
+    return Found == mCallGraph.end() ? None : Found->second;
+  };
+  // The way from the entry function, each with the callees that are still to come.
+  SmallVector<std::pair<uint32_t, Callees::iterator>, 16> Path;
+  DenseSet<uint32_t> OnPath;
+  auto Enter = [&](uint32_t Id) {
+    OnPath.insert(Id);
+    Path.emplace_back(Id, GetCallees(Id).begin());
+  };
+  Enter(functionId);
+  while (!Path.empty()) {
+    auto &[Caller, Next] = Path.back();
+    if (Next == GetCallees(Caller).end()) {
+      OnPath.erase(Caller);
+      Path.pop_back();
       continue;
-    for (uint32_t Callee : Callees->second) {
-      assert(Callee != functionId && "a function calls itself");
-      if (functions.test(Callee))
-        continue;
+    }
+    const uint32_t Callee = *Next;
+    ++Next;
+    if (OnPath.count(Callee))
+      return false;
+    if (!functions.test(Callee)) {
       functions.set(Callee);
-      Worklist.push_back(Callee);
+      Enter(Callee);
     }
   }
+  return true;
 }
 
 } // namespace zcc

@@ -25,8 +25,8 @@ struct SPVModuleScan {
   /// Reads visitor's words. `stage` is the IR builder's number of the stage that is compiled.
   void run(const SPVVisitor &visitor, uint32_t stage, SPVModuleLayout &layout);
 
-  /// Marks all that a function calls, and what those call.
-  void markCallees(uint32_t functionId, llvm::BitVector &functions) const;
+  /// Marks all that a function calls, and what those call. False when one of them calls itself.
+  bool markCallees(uint32_t functionId, llvm::BitVector &functions) const;
 
   /// That of the entry point with the wanted name and stage, else that of the last one.
   uint32_t mExecutionModel = 0;
@@ -36,7 +36,6 @@ struct SPVModuleScan {
   bool mHasAtomics = false;
   /// A geometry shader writes buffers or images.
   bool writesMemoryInGeometry = false;
-  /// An image type of two or more dimensions.
   /// Why nothing can be compiled before the link.
   bool stopSpecArray = false;
   bool stopSubpassLoad = false;

@@ -72,8 +72,8 @@ void SPVCodegen::preScanModule(SPVModuleLayout &layout) {
 bool SPVCodegen::selectReachableFunctions(BitVector &functions) {
   if (mEntryPointId == NoId)
     return false;
-  mScan.markCallees(mEntryPointId, functions);
-  return true;
+  return mScan.markCallees(mEntryPointId, functions) ||
+         reportError("Invalid SPIR-V module: a function calls itself");
 }
 
 //===----------------------------------------------------------------------===//
@@ -93,7 +93,8 @@ SPVResult SPVCodegen::readResultHeader(SPVWords &operands) {
 }
 
 bool SPVCodegen::isRelaxedPrecision(uint32_t id) const {
-  return honoursRelaxedPrecision(mExecutionModel) && isDecorated(id, DecoRelaxedPrecision);
+  return mRelaxedPrecision ||
+         (honoursRelaxedPrecision(mExecutionModel) && isDecorated(id, DecoRelaxedPrecision));
 }
 
 uint32_t SPVCodegen::getResultFlags(uint32_t typeId, uint32_t id) const {

@@ -143,8 +143,8 @@ private:
   uint64_t getConstantValue(uint32_t id) const;
   void markUsed(Symbol *Sym) { Sym->flags |= SymbolFlag::isUsed | SymbolFlag::isActive; }
 
-  /// The instructions of the result may be changed as its decoration allows, or the default of one
-  /// of these types.
+  /// The instructions of the result may be changed as its decorations allow, or the default of one
+  /// of these types. To be called before they are built.
   void applyFloatControls(uint32_t resultId, llvm::ArrayRef<uint32_t> typeIds);
   uint32_t getFloatControlsMode(uint32_t id, bool useDefault);
 
@@ -208,6 +208,8 @@ private:
   uint32_t getComponentSize(const SPVTypeRecord &Type) const;
   /// Bytes of a value in memory; that of a matrix depends on its layout.
   uint32_t getMemorySize(uint32_t typeId, int32_t matrixStride = -1, bool rowMajor = false) const;
+  /// The same without gaps, as transform feedback writes it.
+  uint32_t getPackedSize(uint32_t typeId) const;
   uint32_t getElementStride(const SPVTypeRecord &Array) const;
   /// Is it a matrix, or an array of such?
   bool holdsMatrix(uint32_t typeId) const;

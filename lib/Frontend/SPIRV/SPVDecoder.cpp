@@ -83,8 +83,11 @@ bool SPVDecoder::decodeModule() {
   if (!decodeRange(HeaderWords, std::min(layout.moduleSectionEnd, ModuleEnd)))
     return false;
 
-  if (!visitor.selectReachableFunctions(selectedFunctions))
-    return reportError("Invalid SPIR-V module: no entry point of this name and stage");
+  if (!visitor.selectReachableFunctions(selectedFunctions)) {
+    if (visitor.mEntryPointId == NoId)
+      reportError("Invalid SPIR-V module: no entry point of this name and stage");
+    return false;
+  }
   for (uint32_t Id : selectedFunctions.set_bits())
     if (!decodeFunction(Id))
       return false;

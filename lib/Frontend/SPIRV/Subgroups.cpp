@@ -30,6 +30,7 @@ bool SPVCodegen::visitSubgroupInst(SPVWords operands, uint32_t opcode) {
   }
   if (zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_TILED_RASTERIZATION))
     mCGHelper.emitDisableTiledWorkItemRasterization();
+  applyFloatControls(R.id, R.typeId);
   Operand *Result = emitSubgroupOperation(R, opcode, operands);
   if (!Result)
     return reportUnsupportedInstruction(opcode);
@@ -95,7 +96,6 @@ Operand *SPVCodegen::emitSubgroupOperation(const SPVResult &R, uint32_t opcode, 
 /// The components as the calls take them: truth values as i32, bytes with clean upper bits.
 LLVMOperand SPVCodegen::getSubgroupValue(uint32_t id) {
   Operand *O = getIdOperand(id);
-  applyFloatControls(id, getTypeIdOf(id));
   LLVMOperand Record = mCGHelper.getOperandValue(O);
   assert(Record.mSize > 0 && "src operand is expected");
   if (O->getWidth() == E_WIDTH_QUARTER)

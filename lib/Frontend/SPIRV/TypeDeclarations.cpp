@@ -377,6 +377,18 @@ uint32_t SPVCodegen::getMemorySize(uint32_t typeId, int32_t matrixStride, bool r
   }
 }
 
+uint32_t SPVCodegen::getPackedSize(uint32_t typeId) const {
+  const SPVTypeRecord &Type = getType(typeId);
+  if (Type.kind == SPVTypeKind::Array)
+    return getPackedSize(Type.data1) * Type.data2;
+  if (Type.kind != SPVTypeKind::Struct)
+    return getMemorySize(typeId);
+  uint32_t Size = 0;
+  for (const SPVStructMember &Member : Type.members)
+    Size += getPackedSize(Member.typeId);
+  return Size;
+}
+
 uint32_t SPVCodegen::getElementStride(const SPVTypeRecord &Array) const {
   return Array.data4 ? Array.data4 : getMemorySize(Array.data1);
 }

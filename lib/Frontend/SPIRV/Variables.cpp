@@ -244,6 +244,8 @@ bool SPVCodegen::createResourceSymbol(VariableInfo &Info) {
     Info.symbol->numLocations = mTypeManager.getComponentCount(Info.pointeeId);
     SetBinding();
     Info.symbol->inputAttachmentIndex = Decoration.InputAttachmentIndex;
+    if (Decoration.InputAttachmentIndex != DecorationInfo::None)
+      Info.symbol->flags |= SymbolFlag::isInputAttachment;
     return true;
   }
 
@@ -394,7 +396,7 @@ Operand *SPVCodegen::createLocalVariable(uint32_t typeId, bool relaxed) {
 
 bool SPVCodegen::declareLocalVariable(const SPVResult &R, SPVWords initializer) {
   const uint32_t PointeeId = R.type->data2;
-  const bool Relaxed = getResultFlags(PointeeId, R.id) & TypeFlag::Bits16 || mRelaxedPrecision;
+  const bool Relaxed = getResultFlags(PointeeId, R.id) & TypeFlag::Bits16;
   Operand *O = createLocalVariable(PointeeId, Relaxed);
   setValue(R.id, O);
   if (!initializer.empty())

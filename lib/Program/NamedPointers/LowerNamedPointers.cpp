@@ -98,6 +98,15 @@ private:
 // Accesses
 //===----------------------------------------------------------------------===//
 
+/// These have the form for 64 bits, whatever their width.
+static bool isPointerAtomic(const Instruction &I) {
+  const unsigned ID = zgpu::getIntrinsicID(&I);
+  if (!Intrinsic::hasTrait(ID, Intrinsic::Atomic))
+    return false;
+  const StringRef Name = Intrinsic::getInfo(ID).Name;
+  return Name.startswith("llvm.zgpu.atomic64.") && Name.endswith(".oob");
+}
+
 void Lowering::run() {
   for (Function &F : State.M) {
     if (F.isDeclaration())
@@ -107,7 +116,7 @@ void Lowering::run() {
     SmallVector<Instruction *, 64> Accesses;
     for (Instruction &I : instructions(F)) {
       Value *Pointer = getAccessedPointer(&I);
-      if ((Pointer && State.getBase(Pointer)) || PointerQueries::isQuery(&I))
+      if ((Pointer && State.getBase(Pointer)) || PointerQueries::isQuery(&I) || isPointerAtomic(I))
         Accesses.push_back(&I);
     }
     for (Instruction *I : Accesses)
@@ -126,6 +135,8 @@ void Lowering::lowerAccess(Instruction *I) {
   if (PointerQueries::isQuery(I))
     return Queries.lower(cast<CallInst>(I));
   GlobalVariable *Variable = State.getBase(getAccessedPointer(I));
+  if (!Variable && isPointerAtomic(*I))
+    return Buffers.lowerPointerAtomic(cast<CallInst>(I));
   if (auto *Load = dyn_cast<LoadInst>(I)) {
     if (lowerPerViewConstant(State, Load, Variable))
       return;
@@ -348,9 +359,8 @@ NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Sta
   Options.TextureFormat = Data.TextureFormatForSSBO;
   Options.PackSmallWorkGroups = Data.EnablePackSmallWorkGroup;
   Options.PerDrawOffsets = OfStage.EnableUBODynamicOffsetPatching;
-  Options.Profile =
-      OfStage.ShaderProfileFlags &&
-      zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_SHADER_PROFILING);
+  Options.Profile = OfStage.ShaderProfileFlags &&
+                    zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_SHADER_PROFILING);
   return Options;
 }
 

@@ -321,6 +321,36 @@ void StorageBuffers::lowerAtomic(CallInst *Call, GlobalVariable *Buffer) {
   State.replace(Call, New);
 }
 
+/// The front end has written down where the pointer leads: the element, the buffer and its set
+/// stand behind the values.
+void StorageBuffers::lowerPointerAtomic(CallInst *Call) {
+  constexpr uint32_t SignedFlag = 64, CompareExchange = 6;
+  IRBuilder<> Builder(Call);
+  const AtomicOperation Operation = getAtomicOperation(Call);
+  const bool Compares = Operation.Number == CompareExchange;
+  const unsigned Place = 1 + Operation.HasValue + Compares;
+  Type *T = Call->getType();
+  const bool Is64Bit = T->isIntegerTy(64);
+  Value *Word = Call->getArgOperand(Place);
+  if (Is64Bit && State.HasByteBuffers)
+    Word = Builder.CreateShl(Word, 2);
+
+  const uint32_t Flags =
+      AccessFlag::Raw | uint32_t(State.HasBindlessUAV) | (Operation.IsSigned ? SignedFlag : 0);
+  Function *Callee = Is64Bit ? Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_atomic64_op_uav,
+                                                         {T, Word->getType()})
+                             : Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_atomic_op_uav,
+                                                         {Word->getType()});
+  CallInst *New = Builder.CreateCall(
+      Callee, {Builder.getInt32(Flags), Call->getArgOperand(Place + 5),
+               Call->getArgOperand(Place + 1), Builder.getInt32(Operation.Number), Word,
+               Operation.HasValue ? Call->getArgOperand(1) : ConstantInt::get(T, 1),
+               Compares ? Call->getArgOperand(2) : UndefValue::get(T),
+               Call->getArgOperand(Call->arg_size() - 1)});
+  New->copyMetadata(*Call);
+  State.replace(Call, New);
+}
+
 //===----------------------------------------------------------------------===//
 // Through the texture unit
 //===----------------------------------------------------------------------===//

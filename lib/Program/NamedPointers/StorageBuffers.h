@@ -31,6 +31,8 @@ public:
   void lowerLoad(llvm::LoadInst *Load, llvm::GlobalVariable *Buffer);
   void lowerStore(llvm::StoreInst *Store, llvm::GlobalVariable *Buffer);
   void lowerAtomic(llvm::CallInst *Call, llvm::GlobalVariable *Buffer);
+  /// An atomic through a pointer that may lead into several buffers.
+  void lowerPointerAtomic(llvm::CallInst *Call);
   /// A load through the texture unit, for buffers that nobody writes.
   void lowerLoadToImageSample(llvm::LoadInst *Load, llvm::GlobalVariable *Buffer);
   /// A load or store at the buffer's address in memory.

@@ -151,9 +151,9 @@ uint32_t ZGLLinker::linkStageInterface(uint32_t I) {
 /// The numbers of a constant array, or none when the node has no such operand.
 static SmallVector<uint32_t, 4> getArrayOperand(const MDNode &Node, unsigned I) {
   SmallVector<uint32_t, 4> Numbers;
-  if (I >= Node.getNumOperands())
+  if (I >= Node.getNumOperands() || !Node.getOperand(I))
     return Numbers;
-  auto *Array = mdconst::dyn_extract_or_null<Constant>(Node.getOperand(I));
+  auto *Array = mdconst::dyn_extract<Constant>(Node.getOperand(I));
   assert(Array && Array->getType()->isArrayTy() && "TF Metadata is not set correctly!");
   Numbers.resize(Array->getType()->getArrayNumElements());
   readMetaWords(Array, Numbers);

@@ -69,7 +69,7 @@ void applyFloatPolicy(Instruction &I, PrecisionKind Precision, const FloatPolicy
 
 void clearFloatFlags(Instruction &I) {
   if (isa<FPMathOperator>(I))
-    I.setFastMathFlags(FastMathFlags());
+    I.copyFastMathFlags(FastMathFlags()); // setFastMathFlags only adds some
   else if (convertsFloats(I))
     I.setMetadata("reassoc", nullptr);
 }

@@ -173,6 +173,7 @@ TEST(SPVModuleScan, KnowsWhatAGeometryShaderWrites) {
   const std::pair<const char *, bool> Cases[] = {
       {"%p = OpAccessChain %pointer %buffer %i\n OpStore %p %v", true},
       {"%p = OpAccessChain %other %buffer %i\n OpStore %p %v", false},
+      {"%p = OpFunctionParameter %pointer\n OpCopyMemory %p %v", true},
       {"%v = OpAtomicLoad %uint %p %i %i", false},
       {"%v = OpAtomicIAdd %uint %p %i %i %v", true},
       {"OpImageWrite %image %i %v", true},

@@ -307,3 +307,12 @@ TEST_F(Command, HelpAndChips) {
   EXPECT_EQ(run("--list-chips"), 0);
   EXPECT_NE(read("out").find("\nq100v1   Quail     0x51010000"), std::string::npos);
 }
+
+TEST_F(Command, CountsSharedMemoryOnce) {
+  write("a.comp", "#version 310 es\nlayout(local_size_x = 64) in; shared uint s[64];\n"
+                  "layout(std430, binding = 0) buffer B { uint b[]; };\n"
+                  "void main() { uint i = gl_LocalInvocationIndex; s[i] = i; barrier();\n"
+                  "b[i] = s[63u - i]; }\n");
+  EXPECT_EQ(run("a.comp"), 0) << read("err");
+  EXPECT_NE(read("out").find("// local memory  256 bytes shared"), std::string::npos);
+}

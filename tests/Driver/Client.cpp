@@ -1,5 +1,8 @@
 #include "Client.h"
 
+#include "gtest/gtest.h"
+#include <algorithm>
+#include <cstring>
 #include <dlfcn.h>
 #include <stdexcept>
 
@@ -36,7 +39,29 @@ Client::Client() {
     throw std::runtime_error("The compiler made no context.");
 }
 
-Client::~Client() { Compiler.destroyContext(Context, nullptr); }
+Client::~Client() {
+  Compiler.destroyContext(Context, nullptr);
+  releaseAll();
+}
+
+// Behind each block lies a margin that belongs to nobody.
+constexpr uint64_t MarginSize = 64;
+constexpr uint8_t MarginByte = 0xA5;
+
+void Client::release(uint64_t Handle) {
+  auto Block = Blocks.find(Handle);
+  if (Block == Blocks.end())
+    return;
+  const uint8_t *Margin = Block->second.bytes.get() + Block->second.size;
+  EXPECT_TRUE(std::all_of(Margin, Margin + MarginSize, [](uint8_t B) { return B == MarginByte; }))
+      << "written behind a block of " << Block->second.size << " bytes";
+  Blocks.erase(Block);
+}
+
+void Client::releaseAll() {
+  while (!Blocks.empty())
+    release(Blocks.begin()->first);
+}
 
 bool Client::compile(const TagList &Request) {
   // The log gets a request of its own. Only so it's answered after a failure, too.
@@ -89,13 +114,17 @@ void Client::print(void *Driver, const char *Text) {
 // The compiler writes its data into the memory itself. Don't read the source here: it may be
 // shorter than the size.
 void *Client::allocate(void *Driver, uint64_t Size, uint32_t, const void *, uint64_t *Handle) {
-  void *Address = aligned_alloc(128, (Size + 127) / 128 * 128);
+  constexpr uint64_t Unreasonable = uint64_t(1) << 32;
+  if (Size > Unreasonable)
+    return nullptr;
+  auto *Address = static_cast<uint8_t *>(aligned_alloc(128, (Size + MarginSize + 127) / 128 * 128));
   if (!Address)
     return nullptr;
+  std::memset(Address + Size, MarginByte, MarginSize);
   // Any number will do for a handle. With the address, a block is found by both.
   *Handle = reinterpret_cast<uint64_t>(Address);
   Client &This = *static_cast<Client *>(Driver);
-  This.Blocks.emplace(*Handle, Memory(Address, ::free));
+  This.Blocks.emplace(*Handle, Memory{{Address, ::free}, Size});
   This.Recent.push_back(*Handle);
   return Address;
 }

@@ -28,7 +28,8 @@ public:
   const zcc::IRShader *compileShader(zcc::Api, zcc::Stage, const void *Source, uint64_t Size);
 
   // Gives back memory that the compiler has handed over. What is left is freed with the client.
-  void release(uint64_t Handle) { Blocks.erase(Handle); }
+  void release(uint64_t Handle);
+  void releaseAll();
 
   // Of the last request.
   uint32_t Result = 0;
@@ -40,7 +41,10 @@ private:
   static zcc::FreeCallback free;
   static zcc::GetLimitCallback getLimit;
 
-  using Memory = std::unique_ptr<void, decltype(&::free)>;
+  struct Memory {
+    std::unique_ptr<uint8_t, decltype(&::free)> bytes;
+    uint64_t size;
+  };
 
   zcc::Interface Compiler = {};
   void *Context = nullptr;

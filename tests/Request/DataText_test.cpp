@@ -84,9 +84,13 @@ TEST(RequestXml, Elements) {
 
 TEST(RequestXml, Attributes) {
   const StringRef Text =
-      "aSpace=\"3\" Space=\"Name:010\" data=\"b64#a/b+\" big=\"0x100000000\"/x=1";
+      "aSpace=\"3\" Space=\"Name:010\" data=\"b64#a/b+\" big=\"0x100000000\"/x=1 "
+      "path=\"/a b/y=2\" file=\"readFile(\"a/b\")\" y=3";
   EXPECT_EQ(getXmlAttribute(Text, "data"), "b64#a/b+");
   EXPECT_EQ(getXmlAttribute(Text, "x"), "1");
+  EXPECT_EQ(getXmlAttribute(Text, "path"), "/a b/y=2");
+  EXPECT_EQ(getXmlAttribute(Text, "file"), "readFile(\"a");
+  EXPECT_EQ(getXmlAttribute(Text, "y"), "3");
   EXPECT_EQ(getXmlAttribute(Text, "dat"), "");
   uint32_t Value = 5;
   EXPECT_TRUE(getXmlAttributeUInt(Text, "Space", Value));

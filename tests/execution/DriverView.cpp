@@ -38,6 +38,12 @@ public:
     ASK(constants);
     ASK(constantRanges);
     ASK(hardware);
+    ASK(type);
+    ASK(behavior);
+    ASK(uniformBlocks);
+    ASK(samplerSlots);
+    ASK(textures);
+    ASK(buffers);
     if (Stage == Compute) {
       ASK(compute);
       ASK(computeInputs);

@@ -24,6 +24,12 @@ struct StageRecords {
   zcc::metadata::PAVONA_SHADER_CREGISTER_USAGE constants;
   zcc::metadata::PAVONA_CBCACHE constantRanges;
   zcc::metadata::PAVONA_HW_SPECIFIC hardware;
+  zcc::metadata::SHADER_TYPE type;
+  zcc::metadata::PAVONA_SHADER_BEHAVIOR behavior;
+  zcc::metadata::PAVONA_SHADER_CBUFFER_USAGE uniformBlocks;
+  zcc::metadata::PAVONA_SHADER_SAMPLER_USAGE samplerSlots;
+  zcc::metadata::PAVONA_SHADER_TEXTURE_USAGE textures;
+  zcc::metadata::PAVONA_SHADER_UAV_USAGE buffers;
   zcc::metadata::PAVONA_INPUT_SYMBOLS inputs;
   zcc::metadata::PAVONA_OUTPUT_SYMBOLS outputs;
 
@@ -67,6 +73,10 @@ std::string getPlaceName(uint32_t VirtualRegister);
 /// FeedsMemory when a tessellation control or geometry shader follows.
 ShaderObject makeObject(const StageRecords &Records, uint32_t Stage, uint32_t ChipId,
                         bool HasWideAddresses, bool FeedsMemory = false);
+
+/// Compares what the driver is told about a shader with what its words do. Returns what is wrong.
+std::vector<std::string> checkRecords(const StageRecords &Records, uint32_t Stage,
+                                      const ShaderObject &Object);
 
 } // namespace zgpu::execution
 

@@ -254,9 +254,8 @@ unsigned ProgramRun::countGroupsTogether(const StageRecords &Records) const {
 void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) {
   auto number = [](float Value) { return TestValue{FloatToBits(Value), true}; };
   auto Control = Program.Stages.find(TessControlStage);
-  const auto Hull = Control == Program.Stages.end()
-                        ? zcc::metadata::IBIS_HS_MERGED_SHADER_DESC()
-                        : Control->second->hull;
+  const auto Hull = Control == Program.Stages.end() ? zcc::metadata::IBIS_HS_MERGED_SHADER_DESC()
+                                                    : Control->second->hull;
   const std::map<StringRef, TestValues> Known = {
       {"$TessControlPointCountUint32", {{Hull.outputControlPointCount}}},
       {"$TessControlPointSizeUint32", {{Hull.vertexSize}}},
@@ -676,8 +675,9 @@ void ProgramRun::capture(const StageRecords &Records) {
             Element.virtualRegisterComponent + C > 3)
           Problems.push_back("nobody has written component " +
                              std::to_string(Element.virtualRegisterComponent + C) + " of place " +
-                             std::to_string(Element.virtualRegisterIndex) + ", which goes to word " +
-                             std::to_string(Word) + " of the captured ones");
+                             std::to_string(Element.virtualRegisterIndex) +
+                             ", which goes to word " + std::to_string(Word) +
+                             " of the captured ones");
         else
           Buffer[Word] = Place->second[Row][Element.virtualRegisterComponent + C];
       }
@@ -729,8 +729,7 @@ void ProgramRun::begin() {
   if (Program.Stages.empty())
     return;
   readInputs(*Program.Stages.begin()->second);
-  Values.NumRows =
-      std::max(Values.NumRows, countResultRows(*Program.Stages.rbegin()->second));
+  Values.NumRows = std::max(Values.NumRows, countResultRows(*Program.Stages.rbegin()->second));
 }
 
 /// Runs the stages before the rasteriser as the binning pass does.
@@ -781,6 +780,18 @@ std::vector<std::string> ProgramRun::run() {
 }
 
 } // namespace
+
+std::vector<std::string> checkProgram(const ProgramView &Program) {
+  std::vector<std::string> Problems;
+  for (const auto *Stages : {&Program.Stages, &Program.BinningStages})
+    for (const auto &[Stage, Records] : *Stages)
+      for (const std::string &Problem :
+           checkRecords(*Records, Stage,
+                        makeObject(*Records, Stage, Program.ChipId, Program.HasWideAddresses)))
+        Problems.push_back((Stages == &Program.Stages ? "stage " : "binning variant of stage ") +
+                           std::to_string(Stage) + ": " + Problem);
+  return Problems;
+}
 
 std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,
                                     raw_ostream *Trace, WaveCycles *Cycles) {

@@ -25,7 +25,7 @@ struct ShaderTest {
   unsigned Groups[3] = {1, 1, 1};
   std::map<std::string, TestValues> Inputs, Uniforms, Buffers, Results;
   std::map<std::string, TestImage> Textures, Images;
-  std::vector<std::string> Captures; ///< outputs that go to the buffer `captured`
+  std::vector<std::string> Captures;            ///< outputs that go to the buffer `captured`
   std::optional<float> Near;                    ///< how much floats may differ
   std::optional<std::pair<float, float>> Range; ///< results are cut to this first
   std::string Error;                            ///< a line that can't be read
@@ -66,6 +66,9 @@ private:
   std::vector<uint32_t> Stages;
   std::vector<zcc::MetadataDescriptor> Tree;
 };
+
+/// Compares what the driver is told about all stages with what their words do.
+std::vector<std::string> checkProgram(const ProgramView &Program);
 
 /// Runs a program and compares what comes out. Returns what is wrong.
 std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,

@@ -204,6 +204,10 @@ static bool runShaders(const std::vector<std::string> &Files,
       IsRight = false;
       continue;
     }
+    for (const std::string &Problem : execution::checkProgram(View)) {
+      errs() << Files.front() << ": " << Where << Problem << '\n';
+      IsRight = false;
+    }
     if (Test.Results.empty() && Test.Error.empty())
       continue; // it was only to be compiled
     for (const std::string &File : Files)

@@ -45,7 +45,9 @@ enum InstructionCount : unsigned {
   NopSlots = 2,
   EFUWork = 3,
   FlowInstructions = 4, ///< nops with their slots
-  LoadsAndStores = 7,   ///< 5 and 6 are hints that others fill
+  TextureSamples = 5,
+  TextureSamplesInLoops = 6,
+  LoadsAndStores = 7,
   RepeatedALU = 8,
   UnrepeatedALU = 9,
   NumInstructionCounts
@@ -79,18 +81,23 @@ struct CodeFacts {
 
   // Textures and memory
   uint32_t Textures = 0, TexturesOutside = 0, LoadsAndStoresOutside = 0;
+  std::vector<uint32_t> Samples;    ///< the words that sample or fetch
   uint32_t TwoComponentFetches = 0; ///< outside: plain samples that write x, or x and y
   uint32_t Convolutions = 0;        ///< outside: samMul and its like
   bool UsesLocalMemory = false;     ///< the memory that varyings are in
   bool UsesDerivatives = false, FineDerivatives = false;
   bool BindlessTexture = false, BindlessSample = false;
   bool BindlessConstantLoad = false, BindlessResource = false, BindlessWrite = false;
+  bool ChoosesTexture = false, ChoosesSampler = false; ///< while the shader runs
+  bool LoadsConstants = false, ChoosesConstantBuffer = false;
+  bool AccessesResource = false; ///< a storage buffer or an image
   bool HullReadsImages = false, HullWritesImages = false;
-  bool StoresImages = false;
+  bool StoresImages = false, HasAtomics = false;
   bool UsesA0 = false, WritesA0 = false;
 
   // Branches
   bool HasCalls = false, HasBackwardBranch = false;
+  std::vector<std::pair<uint32_t, uint32_t>> Loops; ///< first and last words of the outermost ones
   uint32_t Kills = 0;
   uint32_t BranchCost = 0;
   int32_t LargestForwardJump = 0;  ///< of fragment shaders

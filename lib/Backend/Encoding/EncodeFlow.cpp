@@ -150,6 +150,17 @@ int32_t ZGPUMachineEncoder::getTargetOffset(const MachineInstr &MI) const {
 // The word
 //===----------------------------------------------------------------------===//
 
+/// Loops end in the order of their branches, so the new one lies behind the others or around the
+/// last of them.
+static void addLoop(std::vector<std::pair<uint32_t, uint32_t>> &Loops, uint32_t First,
+                    uint32_t Last) {
+  while (!Loops.empty() && Loops.back().second >= First) {
+    First = std::min(First, Loops.back().first);
+    Loops.pop_back();
+  }
+  Loops.push_back({First, Last});
+}
+
 void ZGPUMachineEncoder::countBranch(const MachineInstr &MI, uint64_t Word) {
   using namespace isa::flow;
   Facts.HasCalls |= MI.getOpcode() == ZGPU::CALL;
@@ -169,6 +180,8 @@ void ZGPUMachineEncoder::countBranch(const MachineInstr &MI, uint64_t Word) {
     const unsigned Cost = Repeat.get(Word) + 1;
     Facts.BranchCost += Offset < 0 ? 4 * Cost : Cost;
     Facts.HasBackwardBranch |= Offset < 0;
+    if (Offset < 0)
+      addLoop(Facts.Loops, getWordIndex() + Offset, getWordIndex());
   }
   if (PostDomTree && OpcodeLow.get(Word) && Offset > 0) {
     Facts.LargestForwardJump = std::max(Facts.LargestForwardJump, Offset);

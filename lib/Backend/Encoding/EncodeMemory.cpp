@@ -231,13 +231,15 @@ void ZGPUMachineEncoder::markResourceAccess(const MachineInstr &MI) {
     Facts.HullReadsImages |= IsAtomic || (IsLoad && IsMarked);
     Facts.HullWritesImages |= IsAtomic || (IsStore && IsMarked);
   }
-  if (Shader.HasMetaInfo && ZGPUInstrInfo::usesResourceDescriptor(MI))
-    Facts.BindlessWrite |= IsAtomic || IsStore;
   Facts.StoresImages |= LDSTInstrInfo::isSTIB(MI);
 }
 
 /// The resource itself: its number or the register with it, and the heap of its descriptor.
 uint64_t ZGPUMachineEncoder::encodeDescriptor(const MachineInstr &MI, const ZGPUOprndInfo &ID) {
+  const bool IsConstantLoad = LDSTInstrInfo::isLDC(MI);
+  (IsConstantLoad ? Facts.LoadsConstants : Facts.AccessesResource) = true;
+  Facts.ChoosesConstantBuffer |= IsConstantLoad && !isImmediate(ID);
+
   uint64_t Word = 0;
   if (isImmediate(ID)) {
     assert(isUInt<8>(ID.Imm) && "LDST Src2 is in invalid range.");
@@ -252,8 +254,11 @@ uint64_t ZGPUMachineEncoder::encodeDescriptor(const MachineInstr &MI, const ZGPU
   Word |= Mode.put(Type);
   if (Type < 4 || Type > 6)
     return Word;
-  if (Shader.HasMetaInfo)
-    (LDSTInstrInfo::isLDC(MI) ? Facts.BindlessConstantLoad : Facts.BindlessResource) = true;
+  if (Shader.HasMetaInfo) {
+    (IsConstantLoad ? Facts.BindlessConstantLoad : Facts.BindlessResource) = true;
+    Facts.BindlessWrite |= ZGPUInstrInfo::isAtomicInstruction(MI) || LDSTInstrInfo::isSTGB(MI) ||
+                           LDSTInstrInfo::isSTIB(MI);
+  }
   const int64_t BaseID = LDSTInstrInfo::getResIDOperand(MI).getImm();
   const bool HasWideBases = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_32_BINDLESS_BASES);
   assert((HasWideBases ? BaseID < 32 : BaseID < 8) && "BaseID must be 0-31, or 0-7");
@@ -372,6 +377,7 @@ uint64_t ZGPUMachineEncoder::encodeLdStInstr(const MachineInstr &MI) {
   assert((!ZGPUInstrInfo::isImageWriteInstruction(MI) ||
           ZGPUInstrInfo::isBufferMemoryInstruction(MI)) &&
          "The chips have no image stores by address");
+  Facts.HasAtomics |= ZGPUInstrInfo::isAtomicInstruction(MI);
   unsigned AtomicKind;
   uint64_t Word = isa::CategoryCode.put(uint64_t(isa::Category::Ldst)) |
                   Type.put(LDSTInstrInfo::getDataType(MI));

@@ -149,6 +149,8 @@ uint64_t ZGPUMachineEncoder::encodeBindlessSource(const MachineInstr &MI, unsign
   const MachineOperand *SamplerID = ZGPUInstrInfo::getSamplerIDOperand(MI);
   const MachineOperand *TextureID = ZGPUInstrInfo::getTexIDOperand(MI);
   if (isRegister(Source)) {
+    Facts.ChoosesTexture = true;
+    Facts.ChoosesSampler |= !isFamily(MI, GETBUF, GETINFO, GETPOS, GETSIZE);
     Word |= BindlessSrc.put(encodeSrcOperand(MI, Source, 0, InTexture));
   } else if (Type == 6) {
     constexpr isa::BitField ShortTextureID{25, 4};

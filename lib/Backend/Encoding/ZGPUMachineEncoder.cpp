@@ -64,6 +64,8 @@ bool ZGPUMachineEncoder::encodeInstruction(MachineInstr &MI, uint64_t &Word) {
   case ZGPU::ZIC_TEX:
     ++Facts.Textures;
     Facts.TexturesOutside += isOutside();
+    if (TEXInstrInfo::isSampleInst(MI))
+      Facts.Samples.push_back(getWordIndex());
     Word = encodeTexInstr(MI);
     break;
   case ZGPU::ZIC_LDST:

@@ -68,12 +68,14 @@ void Collection::addInfo(const ZGPUShaderInfo &Info) {
 
 void Collection::addConstants(const ObjectSection &Ranges, const ObjectSection &Usage) {
   constexpr uint32_t FirstOfCompiler = 18, AllSlots = (1u << 20) - 1;
+  constexpr uint32_t GraphicsMode = 6, LiteralsOfGraphics = 16;
   for (uint32_t I = 0; I != Ranges.size(); ++I) {
     auto Range = Ranges.get<ConstBufferDescriptor>(I);
     uint32_t Count = (Range.numComponents + 3) / 4;
-    S.const_reg_footprint =
-        std::max(S.const_reg_footprint, Count + (Range.firstRegister + 3) / 4);
-    (Range.buffer < FirstOfCompiler ? S.const_reg_cbmapping : S.const_reg_compiler_def) += Count;
+    S.const_reg_footprint = std::max(S.const_reg_footprint, Count + (Range.firstRegister + 3) / 4);
+    const bool IsOfCompiler = Range.buffer >= FirstOfCompiler ||
+                              (Header.mode == GraphicsMode && Range.buffer == LiteralsOfGraphics);
+    (IsOfCompiler ? S.const_reg_compiler_def : S.const_reg_cbmapping) += Count;
   }
   for (uint32_t I = 0; I != Usage.size(); ++I) {
     auto Words = Usage.get<ConstBufferUsageRecord>(I);
@@ -93,8 +95,8 @@ void Collection::addInterface(const ObjectSection &Inputs, const ObjectSection &
     uint32_t Place = Input.location & HasPlace
                          ? Input.location >> 44 & 0xFF
                          : (Input.location & 0xFFFFF) * 4 + (Input.location >> 58 & 3);
-    S.vpc_indices = std::max<uint32_t>(
-        S.vpc_indices, Place + SystemPlaces + 32 - countLeadingZeros(Input.componentMask));
+    S.vpc_indices = std::max<uint32_t>(S.vpc_indices, Place + SystemPlaces + 32 -
+                                                          countLeadingZeros(Input.componentMask));
   }
   for (uint32_t I = 0; I != Outputs.size(); ++I) {
     auto Output = Outputs.get<ZGPUObjSymbol>(I);
@@ -132,10 +134,14 @@ uint32_t Collection::run() {
   struct {
     SectionType Type;
     ObjectSection *Section;
-  } Wanted[] = {{SECT_CONST_BUF_DESCRIPTORS, &Ranges}, {SECT_SHADER_CODE, &Code},
-                {SECT_INPUT_SYMBOLS, &Inputs},         {SECT_OUTPUT_SYMBOLS, &Outputs},
-                {SECT_CONST_BUF_USAGE, &Usage},        {SECT_STAGE_META_INFO, &Stage},
-                {SECT_RAY_PIPELINE, &Rays},            {SECT_SUBSTATES, &Substates}};
+  } Wanted[] = {{SECT_CONST_BUF_DESCRIPTORS, &Ranges},
+                {SECT_SHADER_CODE, &Code},
+                {SECT_INPUT_SYMBOLS, &Inputs},
+                {SECT_OUTPUT_SYMBOLS, &Outputs},
+                {SECT_CONST_BUF_USAGE, &Usage},
+                {SECT_STAGE_META_INFO, &Stage},
+                {SECT_RAY_PIPELINE, &Rays},
+                {SECT_SUBSTATES, &Substates}};
   for (auto &[Type, Section] : Wanted) {
     Result |= Context.getSection(Type, *Section);
     if (MetadataResult::failed(Result))

@@ -86,9 +86,13 @@ bool SetupZGPUIntrinsics::runOnModule(Module &M) {
 
   SymbolInfoMap Infos = buildSymbolInfoMap(M);
   prepareInterpolationArrays(M, Infos);
+  // The first interpolation moves the reads of its coordinates, so nobody walks the blocks then.
+  std::vector<Instruction *> Instructions;
   for (Function &F : M)
-    for (Instruction &I : make_early_inc_range(instructions(F)))
-      Updater.rewriteNamedPointerAccess(&I, Infos);
+    for (Instruction &I : instructions(F))
+      Instructions.push_back(&I);
+  for (Instruction *I : Instructions)
+    Updater.rewriteNamedPointerAccess(I, Infos);
   Updater.eraseDeadInstructions();
   if (!Infos.empty()) {
     detachArrays(M);

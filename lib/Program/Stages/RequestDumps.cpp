@@ -289,17 +289,18 @@ static void dumpOutputsAndAttachments(CompilerContext &Context) {
     dump(Context, "");
   }
 
+  constexpr uint32_t DriverForcedTP = 2;
   static constexpr const char *Options[] = {"CompilerChoice", "DriverForcedSP", "DriverForcedTP"};
   dump(Context, "============ Input Attachment Info ============\n");
   dumpBufferRefLine(Context, Data.InputAttachmentInfoBufferRef, "InputAttachmentInfoBufRef");
   const auto Attachments = Data.lists.inputAttachments;
   if (!Attachments.empty())
     dumpDecimalLine(Context, "numAttachmentElements", Attachments.size());
-  for (const InputAttachment &Attachment : Attachments) {
-    assert(Attachment.option < std::size(Options) && "element.option <= DriverForcedTP");
-    dump(Context, "Index " + Twine(&Attachment - Attachments.begin()) +
-                      " : Option : " + Options[Attachment.option]);
-    dumpDecimalLine(Context, "attachment format", Attachment.format);
+  for (const InputAttachment &element : Attachments) {
+    assert(element.option <= DriverForcedTP && "Assert Index:[3]");
+    dump(Context, "Index " + Twine(&element - Attachments.begin()) +
+                      " : Option : " + Options[element.option]);
+    dumpDecimalLine(Context, "attachment format", element.format);
   }
   dump(Context, "");
 }

@@ -11,6 +11,7 @@ using namespace zcc;
 
 static constexpr char Blanks[] = " \t\n\r";
 static constexpr char NameEnds[] = "/> \r\n\t";
+static constexpr char AttributeEnds[] = " \n\r\t/";
 
 //===----------------------------------------------------------------------===//
 // Elements
@@ -73,17 +74,28 @@ bool zcc::readXmlElement(StringRef Text, XmlElement &Element, std::string &Error
 // Attributes
 //===----------------------------------------------------------------------===//
 
+/// Takes `name=value` from the front of a text. A value in quotes ends at the closing one. Quotes
+/// within quotes name a file, whose name ends with the word: requests reach no other folder.
+static StringRef takeAttribute(StringRef &Text) {
+  const size_t Value = Text.find("=\"");
+  size_t End = Text.find_first_of(AttributeEnds);
+  if (Value < End) {
+    const size_t AfterQuote = Text.find('"', Value + 2) + 1;
+    if (AfterQuote == Text.size() ||
+        (AfterQuote && StringRef(AttributeEnds).contains(Text[AfterQuote])))
+      End = AfterQuote;
+  }
+  const StringRef Attribute = Text.take_front(End);
+  Text = Text.drop_front(Attribute.size());
+  return Attribute;
+}
+
 StringRef zcc::getXmlAttribute(StringRef Attributes, StringRef Name) {
-  static constexpr char Ends[] = " \n\r\t/";
-  for (StringRef Text = Attributes.ltrim(Ends); !Text.empty(); Text = Text.ltrim(Ends)) {
-    size_t End = Text.find_first_of(Ends);
-    // Base 64 has slashes of its own.
-    if (End != StringRef::npos && Text[End] == '/' && Text.take_front(End).contains("=\"b64#"))
-      End = Text.find('"', End);
-    StringRef Token = Text.take_front(End);
-    Text = Text.drop_front(Token.size());
-    if (Token.consume_front(Name) && Token.consume_front("="))
-      return Token.trim('"');
+  for (StringRef Text = Attributes.ltrim(AttributeEnds); !Text.empty();
+       Text = Text.ltrim(AttributeEnds)) {
+    StringRef Attribute = takeAttribute(Text);
+    if (Attribute.consume_front(Name) && Attribute.consume_front("="))
+      return Attribute.trim('"');
   }
   return {};
 }

@@ -39,8 +39,7 @@ bool findXmlElement(llvm::StringRef Text, llvm::StringRef Name, XmlElement &Elem
 /// The same for an element of any name.
 bool readXmlElement(llvm::StringRef Text, XmlElement &Element, std::string &Errors);
 
-/// The value of an attribute without its quotes. Values can't contain blanks or slashes, but for
-/// data in base 64.
+/// The value of an attribute without its quotes. Blanks and slashes need them.
 llvm::StringRef getXmlAttribute(llvm::StringRef Attributes, llvm::StringRef Name);
 /// Leaves Value alone when there is no such attribute.
 void getXmlAttributeBool(llvm::StringRef Attributes, llvm::StringRef Name, bool &Value);

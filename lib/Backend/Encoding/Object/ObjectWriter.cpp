@@ -307,6 +307,15 @@ void ZGPUMachineObjWriter::writeStatistics() {
   auto &Counts = getRecord<std::array<uint32_t, NumInstructionCounts>>(SECT_STATISTICS);
   for (unsigned I = 0; I < NumInstructionCounts; ++I)
     Counts[I] += Encoder.Facts.Counts[I];
+  // An optimiser that has counted samples has left its sums.
+  if (hasMetadata(ModuleName::TexSamInLoop))
+    return;
+  const CodeFacts &Facts = Encoder.Facts;
+  Counts[TextureSamples] = Facts.Samples.size();
+  Counts[TextureSamplesInLoops] = count_if(Facts.Samples, [&](uint32_t Word) {
+    const auto Loop = partition_point(Facts.Loops, [=](const auto &L) { return L.second < Word; });
+    return Loop != Facts.Loops.end() && Loop->first <= Word;
+  });
 }
 
 /// Which line each word comes from.

@@ -6,6 +6,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
+#include "ShaderObject/StageRecords.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 
@@ -85,7 +86,7 @@ uint32_t ZGPUMachineObjWriter::getShaderFlags() {
       {ShaderWritesA0, Facts.WritesA0},
       {ShaderHasEarlyPreamble, Facts.PreambleEnd != 0},
       {ShaderHasPrivateRegs, TM.usesPGPRs()},
-      {ShaderHasAtomics, hasMetadata(ModuleName::HasAtomic)},
+      {ShaderHasAtomics, Facts.HasAtomics || hasMetadata(ModuleName::HasAtomic)},
       {ShaderBroadcastsLocalMemory,
        hasMetadata(ModuleName::HasLocalMemoryBroadcast) || HasAttribute(FuncBroadcastsLocalMem)},
       {ShaderIsNonCoherent, hasMetadata(ModuleName::NonCoherentMode)},
@@ -108,20 +109,29 @@ void ZGPUMachineObjWriter::writeStageFlags() {
     return;
   const CodeFacts &Facts = Encoder.Facts;
   uint32_t &Word = (*Stage)[stage_info::Flags];
-  auto Set = [&Word](unsigned Bit, bool Value) { Word |= uint32_t(Value) << Bit; };
-  if (getTargetFeatureFlag(ChipFlag::ZF_NEEDS_STSC)) {
-    constexpr unsigned UsesSharedConstants = 14;
-    Word &= ~(1u << UsesSharedConstants);
-    Set(UsesSharedConstants, any_of(TM.SharedConstantFunctions,
-                                    [](const Function *F) { return F->getName() == "main"; }));
-  }
-  Set(15, Facts.BindlessTexture || hasMetadata(ModuleName::HasPhySsboEmulationRead));
-  Set(16, Facts.BindlessSample);
-  Set(17, Facts.BindlessConstantLoad);
-  Set(18, Facts.BindlessResource);
-  Set(24, Facts.HullReadsImages);
-  Set(25, Facts.HullWritesImages);
-  Set(29, Facts.BindlessWrite || hasMetadata(ModuleName::HasPhySsboEmulationWrite));
+  if (getTargetFeatureFlag(ChipFlag::ZF_NEEDS_STSC))
+    Word &= ~StageFlag::SharesConstants;
+  const std::pair<uint32_t, bool> Flags[] = {
+      {StageFlag::SharesConstants,
+       getTargetFeatureFlag(ChipFlag::ZF_NEEDS_STSC) &&
+           any_of(TM.SharedConstantFunctions,
+                  [](const Function *F) { return F->getName() == "main"; })},
+      {StageFlag::IndexesConstantBuffers, Facts.ChoosesConstantBuffer},
+      {StageFlag::IndexesSamplers, Facts.ChoosesSampler},
+      {StageFlag::IndexesTextures, Facts.ChoosesTexture},
+      {StageFlag::HasBuffers, Facts.AccessesResource},
+      {StageFlag::HasConstantBuffers, Facts.LoadsConstants || (*Stage)[stage_info::UniformBlocks]},
+      {StageFlag::HasBindlessTextures,
+       Facts.BindlessTexture || hasMetadata(ModuleName::HasPhySsboEmulationRead)},
+      {StageFlag::HasBindlessSamplers, Facts.BindlessSample},
+      {StageFlag::HasBindlessConstantBuffers, Facts.BindlessConstantLoad},
+      {StageFlag::HasBindlessBuffers, Facts.BindlessResource},
+      {StageFlag::ReadsBindlessImages, Facts.HullReadsImages},
+      {StageFlag::WritesBindlessImages, Facts.HullWritesImages},
+      {StageFlag::WritesBindlessBuffers,
+       Facts.BindlessWrite || hasMetadata(ModuleName::HasPhySsboEmulationWrite)}};
+  for (auto [Flag, IsSet] : Flags)
+    Word |= IsSet ? Flag : 0;
   if (TM.getWaveMode() == Wavesize_Double)
     (*Stage)[stage_info::DoubleWaves] = 1;
 }

@@ -41,9 +41,13 @@ static void setStageInfo(CodeGenHelper &Builder, const ParseContext &Context) {
   case GlslFragment:
     Builder.setFragmentExecutionModes(Context.fragmentLayout);
     break;
-  case GlslCompute:
-    Builder.setComputeShaderInfo(Context.computeLayout);
+  case GlslCompute: {
+    // The link lays out shared variables; nothing else is in their memory.
+    ComputeInfo Info = Context.computeLayout;
+    Info.sharedMemorySize = 0;
+    Builder.setComputeShaderInfo(Info);
     break;
+  }
   }
 }
 

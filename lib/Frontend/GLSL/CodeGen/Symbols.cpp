@@ -625,7 +625,7 @@ void Codegen::completeSymbol(SymbolDeclaration &D, bool KeepRaw) {
     O->set(OperandFlag::DynamicComponent, false);
   }
 
-  if (Q == EvqFragOut && Context.isVulkan() && D.Flags & TypeFlag::Unsigned) {
+  if (Q == EvqFragOut && D.Flags & TypeFlag::Unsigned) {
     GlobalVariable *GV = Builder.getModule()->getGlobalVariable(S.name);
     Builder.getModule()
         ->getOrInsertNamedMetadata(ModuleName::SymbolsUnsigned)

@@ -1,0 +1,348 @@
+//===- HardTries_test.cpp - Requests that are wrong in any way ------------===//
+//
+// Takes right requests and changes them by chance: unknown tags, missing or empty records, numbers
+// that nobody expects, damaged files, structures of other versions. Each must be answered, and the
+// next right request on the same context must bring what it always brings.
+//
+//   HARD_TRIES=10000 Driver_tests --gtest_filter='HardTries.*'     so many of each
+//   HARD_TRIES=1 FIRST_TRY=4711 ...                                this one alone
+//
+//===----------------------------------------------------------------------===//
+
+#include "Client.h"
+#include "Shaders.h"
+#include "gtest/gtest.h"
+#include <cstring>
+#include <functional>
+#include <random>
+#include <string_view>
+#include <thread>
+
+using namespace zcc;
+
+namespace {
+
+uint32_t getNumber(const char *Variable, uint32_t Default) {
+  const char *Text = getenv(Variable);
+  return Text ? strtoul(Text, nullptr, 0) : Default;
+}
+
+/// Calls Try with a number for each try. When the numbers were asked for, the last one is seen.
+void tryOften(uint32_t Usually, const std::function<void(uint32_t)> &Try) {
+  const uint32_t First = getNumber("FIRST_TRY", 0), Count = getNumber("HARD_TRIES", Usually);
+  for (uint32_t Number = First; Number != First + Count; ++Number) {
+    if (getenv("HARD_TRIES"))
+      fprintf(stderr, "\rtry %u ", Number);
+    SCOPED_TRACE(Number);
+    Try(Number);
+    if (testing::Test::HasFailure())
+      return;
+  }
+}
+
+class Chance {
+public:
+  explicit Chance(uint32_t Seed) : Generator(Seed) {}
+  uint32_t below(uint32_t Limit) { return Generator() % Limit; }
+  /// Often one that lies at a border.
+  uint32_t number() {
+    constexpr uint32_t Borders[] = {0, 1, 2, 31, 32, 255, 256, 65535, 0x7FFFFFFF, 0xFFFFFFFF};
+    return below(2) ? Borders[below(std::size(Borders))] : Generator() >> below(32);
+  }
+
+private:
+  std::mt19937 Generator;
+};
+
+//===----------------------------------------------------------------------===//
+// Right requests
+//===----------------------------------------------------------------------===//
+
+constexpr char VertexText[] = "#version 320 es\nin vec4 a; out vec2 b; uniform mat4 m;\n"
+                              "void main() { gl_Position = m * a; b = a.xy; }\n";
+constexpr char FragmentText[] = "#version 320 es\nprecision mediump float; in vec2 b; out vec4 c;\n"
+                                "uniform sampler2D s; void main() {\n"
+                                "c = texture(s, b + interpolateAtOffset(b, vec2(0.25))); }\n";
+
+/// A request and the records behind its pointers.
+struct Request {
+  std::vector<Entry> Entries;
+  SizedBuffer Buffers[2] = {};
+  Entry Stages[2] = {};
+  TagList StageLists[2] = {};
+  Output Binary = {};
+  const void *Answer = nullptr;
+  MetadataRequest Wanted = {};
+
+  Request(RequestKind Kind, Api Language, std::initializer_list<Entry> More) {
+    Entries = {number(ClientID, Kind), number(ASICCHIPID, QuailChip), number(GLAPIType, Language),
+               number(OptLevel, 1), pointer(OutputMetadata, &Wanted)};
+    Entries.insert(Entries.end(), More);
+  }
+  Request(const Request &) = delete;
+  TagList get() const { return {Entries.data(), uint32_t(Entries.size()), 0}; }
+};
+
+/// What a driver keeps: a container for each shader, and the program.
+struct Files {
+  std::string Shaders[2], Program;
+};
+
+std::unique_ptr<Request> makeShaderRequest(bool IsFragment) {
+  auto R = std::make_unique<Request>(CompileShader, OpenGLES, std::initializer_list<Entry>{});
+  const uint32_t Type = IsFragment ? Fragment : Vertex;
+  R->Buffers[0] = IsFragment ? SizedBuffer{FragmentText, sizeof FragmentText - 1}
+                             : SizedBuffer{VertexText, sizeof VertexText - 1};
+  R->Wanted = {IRShaderTree, &R->Answer};
+  R->Entries.insert(R->Entries.end(), {number(GLShaderType, Type), number(GLShaderStage, Type),
+                                       pointer(GLSLShader, &R->Buffers[0])});
+  return R;
+}
+
+std::unique_ptr<Request> makeLinkRequest(const std::string (&Shaders)[2]) {
+  auto R = std::make_unique<Request>(LinkProgram, OpenGLES, std::initializer_list<Entry>{});
+  constexpr uint32_t Types[] = {Vertex, Fragment};
+  R->Entries.push_back(number(CompilePipeline, 1));
+  for (int I = 0; I != 2; ++I) {
+    R->Buffers[I] = {Shaders[I].data(), Shaders[I].size()};
+    R->Stages[I] = pointer(GLIRShader, &R->Buffers[I]);
+    R->StageLists[I] = {&R->Stages[I], 1, Types[I]};
+    R->Entries.push_back(pointer(CompilerStageOptionList, &R->StageLists[I]));
+  }
+  R->Wanted = {ProgramTree, &R->Answer};
+  R->Entries.push_back(pointer(ProgramBinaryResult, &R->Binary));
+  return R;
+}
+
+std::unique_ptr<Request> makeLoadRequest(const std::string &Program) {
+  auto R = std::make_unique<Request>(LinkProgram, OpenGLES, std::initializer_list<Entry>{});
+  R->Buffers[0] = {Program.data(), Program.size()};
+  R->Wanted = {ProgramTree, &R->Answer};
+  R->Entries.insert(R->Entries.end(),
+                    {number(CompilePipeline, 1), pointer(ProgramBinary, &R->Buffers[0])});
+  return R;
+}
+
+/// Both shaders and their program, from their texts.
+Files makeFiles(Client &Driver) {
+  Files Made;
+  for (int I = 0; I != 2; ++I) {
+    auto R = makeShaderRequest(I);
+    EXPECT_TRUE(Driver.compile(R->get())) << Driver.LastLog << Driver.Messages;
+    if (auto *Shader = static_cast<const IRShader *>(R->Answer))
+      Made.Shaders[I].assign(static_cast<const char *>(Shader->container), Shader->containerSize);
+  }
+  auto R = makeLinkRequest(Made.Shaders);
+  EXPECT_TRUE(Driver.compile(R->get())) << Driver.LastLog << Driver.Messages;
+  if (R->Binary.address)
+    Made.Program.assign(static_cast<const char *>(R->Binary.address), R->Binary.size);
+  Driver.releaseAll();
+  return Made;
+}
+
+const Files &getFiles() {
+  static const Files Made = [] {
+    Client Driver;
+    return makeFiles(Driver);
+  }();
+  return Made;
+}
+
+void expectRightAnswers(Client &Driver) {
+  const Files Made = makeFiles(Driver);
+  for (int I = 0; I != 2; ++I)
+    EXPECT_TRUE(Made.Shaders[I] == getFiles().Shaders[I]);
+  EXPECT_TRUE(Made.Program == getFiles().Program);
+}
+
+//===----------------------------------------------------------------------===//
+// Wrong options
+//===----------------------------------------------------------------------===//
+
+struct KnownOption {
+  uint32_t Tag;
+  std::string_view Type;
+  bool isNumber() const { return Type == "uint32_t" || Type == "bool"; }
+};
+constexpr KnownOption Options[] = {
+#define OPTION(Tag, Name, Kind, Scope, Type, ...) {Tag, #Type},
+#include "zcc/Options.def"
+};
+/// These write files.
+bool isLeftOut(uint32_t Tag) { return Tag == 1794 || Tag == 1795; }
+
+/// Memory for all kinds of records. Zeros are an empty text, an empty list, a buffer without data.
+struct Records {
+  uint64_t Words[64] = {};
+  char Text[64] = {};
+};
+
+void changeEntries(std::vector<Entry> &Entries, Records &Empty, Chance &C) {
+  const size_t At = C.below(Entries.size());
+  const KnownOption &Other = Options[C.below(std::size(Options))];
+  switch (C.below(8)) {
+  case 0:
+    Entries.erase(Entries.begin() + At);
+    [[fallthrough]];
+  case 1: {
+    constexpr uint32_t FirstUnknown = 3924;
+    Entries.push_back(number(FirstUnknown + C.number() / 2, C.number()));
+    return;
+  }
+  case 2: {
+    constexpr char Words[] = "OptLevel=x <a b=\"/\" ClientID=3 </a> <!-- -llvm ,;= crc=&1 cid=-";
+    std::memcpy(Empty.Text, Words + C.below(20), C.below(40));
+    Entries.insert(Entries.begin() + At, pointer(ZCCOptionString, Empty.Text));
+    return;
+  }
+  case 3:
+    for (const KnownOption &Option : Options)
+      if (Option.Tag == Entries[At].tag)
+        Entries[At].value = Option.isNumber() ? C.number() : 0;
+    return;
+  default:
+    if (isLeftOut(Other.Tag))
+      return;
+    Entries.insert(Entries.begin() + At, Other.isNumber() ? number(Other.Tag, C.number())
+                                         : C.below(4)     ? pointer(Other.Tag, &Empty)
+                                                          : number(Other.Tag, 0));
+  }
+}
+
+void tryWrongOptions(uint32_t Number, Client &Driver) {
+  Chance C(Number);
+  const uint32_t Kind = C.below(4);
+  auto R = Kind < 2    ? makeShaderRequest(Kind)
+           : Kind == 2 ? makeLinkRequest(getFiles().Shaders)
+                       : makeLoadRequest(getFiles().Program);
+  Records Empty;
+  for (uint32_t I = 0, Count = 1 + C.below(3); I != Count; ++I)
+    changeEntries(R->Entries, Empty, C);
+  Driver.compile(R->get());
+  Driver.releaseAll();
+}
+
+TEST(HardTries, WrongOptions) {
+  Client Driver;
+  tryOften(60, [&](uint32_t Number) {
+    tryWrongOptions(Number, Driver);
+    expectRightAnswers(Driver);
+  });
+}
+
+TEST(HardTries, WrongOptionsOnManyThreads) {
+  getFiles();
+  std::vector<std::thread> Threads;
+  for (uint32_t Thread = 0; Thread != 4; ++Thread)
+    Threads.emplace_back([Thread] {
+      Client Driver;
+      for (uint32_t I = 0, Count = getNumber("HARD_TRIES", 100) / 4; I != Count; ++I) {
+        tryWrongOptions(Thread << 24 | I, Driver);
+        expectRightAnswers(Driver);
+      }
+    });
+  for (std::thread &Thread : Threads)
+    Thread.join();
+}
+
+//===----------------------------------------------------------------------===//
+// Damaged files
+//===----------------------------------------------------------------------===//
+
+void damage(std::string &File, size_t From, Chance &C) {
+  const size_t At = From + C.below(File.size() - From);
+  if (C.below(8) == 0)
+    return File.resize(At);
+  File[At] = C.below(2) ? File[At] ^ 1 << C.below(8) : C.number();
+}
+
+/// The checksum of a file whose writer knows the format.
+void sign(std::string &File) {
+  constexpr size_t Place = 36;
+  if (File.size() < Place + 4)
+    return;
+  std::memset(&File[Place], 0, 4);
+  uint32_t Hash = 0;
+  for (uint8_t Byte : File) {
+    Hash ^= Byte;
+    Hash = Hash << 7 | Hash >> 25;
+  }
+  std::memcpy(&File[Place], &Hash, 4);
+}
+
+TEST(HardTries, DamagedFiles) {
+  Client Driver;
+  tryOften(150, [&](uint32_t Number) {
+    Chance C(Number);
+    Files Damaged = getFiles();
+    const bool IsProgram = C.below(2);
+    std::string &File = IsProgram ? Damaged.Program : Damaged.Shaders[C.below(2)];
+    const std::string Whole = File;
+    damage(File, 0, C);
+    auto makeRequest = [&] {
+      return IsProgram ? makeLoadRequest(File) : makeLinkRequest(Damaged.Shaders);
+    };
+    EXPECT_EQ(Driver.compile(makeRequest()->get()), File == Whole);
+
+    // Signed again, it is anybody's guess what is right. Bitcode is LLVM's own affair.
+    File = Whole;
+    sign(File);
+    EXPECT_TRUE(File == Whole);
+    uint32_t Module[3]; // the first section: type, offset, length
+    std::memcpy(Module, &File[80], sizeof Module);
+    damage(File, IsProgram ? 0 : Module[1] + Module[2], C);
+    sign(File);
+    Driver.compile(makeRequest()->get());
+    Driver.releaseAll();
+    if (Number % 16 == 0)
+      expectRightAnswers(Driver);
+  });
+}
+
+//===----------------------------------------------------------------------===//
+// Structures of other versions
+//===----------------------------------------------------------------------===//
+
+struct KnownStructure {
+  uint32_t Id, Major, Minor, Size;
+};
+constexpr KnownStructure Structures[] = {
+#define STRUCTURE(Id, Name, Major, Minor, Size) {Id, Major, Minor, Size},
+#include "zcc/Metadata/Structures.def"
+};
+
+/// Elements of arrays have versions, too: those that the structure asks for, or others.
+TEST(HardTries, OtherVersions) {
+  Client Driver;
+  tryOften(300, [&](uint32_t Number) {
+    Chance C(Number);
+    auto pick = [&C] {
+      KnownStructure S = Structures[C.below(std::size(Structures))];
+      if (C.below(2))
+        S.Size = C.below(2 * S.Size);
+      if (C.below(2))
+        S.Minor = C.below(2 * S.Minor + 2);
+      if (C.below(16) == 0)
+        S.Major = C.number();
+      return structure(S.Id, S.Major, S.Minor, S.Size);
+    };
+    const Descriptor Innermost[] = {pick(), {}};
+    const Descriptor Elements[] = {pick(), array(8, Innermost->size, Innermost), {}};
+    const Descriptor Members[] = {
+        pick(), array(8, Elements->size, Elements), array(16, Innermost->size, Innermost), {}};
+    constexpr uint64_t Selectors[] = {0, 1, 17, 22, 23, 33, 38, 51, 99};
+    const uint64_t Size = std::max<uint64_t>(Members->size, 24);
+    const Descriptor Tree[] = {
+        group(0, Size, Members),
+        array((Size + 7) / 8 * 8, Size, Members, Selectors[C.below(std::size(Selectors))]),
+        {}};
+    auto R = makeLoadRequest(getFiles().Program);
+    R->Wanted = {Tree, &R->Answer};
+    Driver.compile(R->get());
+    Driver.releaseAll(); // sees whether somebody has written behind a block
+    if (Number % 64 == 0)
+      expectRightAnswers(Driver);
+  });
+}
+
+} // namespace

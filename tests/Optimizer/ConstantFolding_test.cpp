@@ -51,7 +51,10 @@ static const Fold Folds[] = {
     {Intrinsic::zgpu_umad, {"i32 65535", "i32 2", "i32 1"}, "i32 131071"},
     {Intrinsic::zgpu_imad, {"i32 65535", "i32 2", "i32 0"}, "i32 -2"},
     {Intrinsic::zgpu_umadsh, {"i32 2", "i32 196608", "i32 5"}, "i32 393221"},
-    {Intrinsic::zgpu_msad, {"i32 200", "i32 10", "i32 0"}, "i32 66"},
+    {Intrinsic::zgpu_msad,
+     {"i32 200", "i32 2570", "i32 5"},
+     "i32 195"}, // the second byte is masked
+    {Intrinsic::zgpu_msad, {"i32 200", "i32 10", "i32 -2"}, "i32 -1"},
     {Intrinsic::zgpu_shlm, {"i32 4", "i32 255", "i32 4080"}, "i32 4080"},
     {Intrinsic::zgpu_ubfe, {"i32 8", "i32 4", "i32 4660"}, "i32 35"},
     {Intrinsic::zgpu_ubfe, {"i32 0", "i32 4", "i32 4660"}, "i32 0"},

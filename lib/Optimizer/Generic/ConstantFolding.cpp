@@ -149,12 +149,14 @@ static uint64_t concatenate(const APInt &A, const APInt &B, const APInt &Modifie
   return High << 16 | (Halves & 2 ? getHigh16(B) : getLow16(B));
 }
 
-/// The sum of the distances of four bytes. A distance has eight bits: that of 200 and 10 is 66.
-static uint32_t sumByteDistances(uint32_t A, uint32_t B) {
-  uint32_t Sum = 0;
+/// Start and the distances of four bytes. A byte that is 0 in the reference doesn't count, and the
+/// sum stays at its largest value.
+static uint64_t sumByteDistances(uint32_t Reference, uint32_t Source, uint32_t Start) {
+  uint64_t Sum = Start;
   for (unsigned Shift = 0; Shift != 32; Shift += 8)
-    Sum += uint8_t(std::abs(int8_t((A >> Shift) - (B >> Shift))));
-  return Sum;
+    if (const uint8_t Byte = Reference >> Shift)
+      Sum += std::abs(Byte - uint8_t(Source >> Shift));
+  return std::min<uint64_t>(Sum, UINT32_MAX);
 }
 
 static Optional<uint64_t> foldInteger3(unsigned ID, const APInt &A, const APInt &B, const APInt &C,
@@ -171,7 +173,7 @@ static Optional<uint64_t> foldInteger3(unsigned ID, const APInt &A, const APInt 
   case Intrinsic::zgpu_mmadsh: // the sign is shifted out
     return (uint64_t(getLow16(A)) * getHigh16(B) << 16) + UC;
   case Intrinsic::zgpu_msad:
-    return sumByteDistances(UA, UB) + UC;
+    return sumByteDistances(UA, UB, UC);
   case Intrinsic::zgpu_shlm:
     if (!CanShift)
       llvm_unreachable("unsupported shlm op type!");

@@ -7,7 +7,8 @@ class FunctionPass;
 
 namespace zgpu {
 
-/// Takes detours through half precision out, in modules that allow it.
+/// Rounds and clamps while it converts. In modules that allow it, detours through half precision
+/// go.
 llvm::FunctionPass *createConversionFoldingPass();
 
 } // namespace zgpu

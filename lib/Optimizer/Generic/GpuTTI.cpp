@@ -1,9 +1,11 @@
 #include "Optimizer/Generic/GpuTTI.h"
 #include "Analysis/GpuPredicates.h"
 #include "Foundation/Chips.h"
+#include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassTuning.h"
+#include "Optimizer/Generic/CallSimplification.h"
 #include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Generic/KnownBits.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -85,7 +87,11 @@ bool GpuTTI::isLegalAddressingMode(Type *, GlobalValue *BaseGV, int64_t BaseOffs
 Optional<Instruction *> GpuTTI::instCombineIntrinsic(InstCombiner &IC, IntrinsicInst &II) const {
   if (Constant *Value = foldGpuCall(II))
     return IC.replaceInstUsesWith(II, Value);
-  return None;
+  Value *Simpler = getTargetTriple(II.getContext()).isGPU() ? simplifyGpuCall(II) : nullptr;
+  if (!Simpler)
+    return None;
+  auto *New = dyn_cast<Instruction>(Simpler);
+  return New && !New->getParent() ? New : IC.replaceInstUsesWith(II, Simpler);
 }
 
 Optional<Value *> GpuTTI::simplifyDemandedUseBitsIntrinsic(InstCombiner &IC, IntrinsicInst &II,

@@ -3,7 +3,9 @@
 #include "Foundation/Verifier.h"
 #include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Generic/ConversionFolding.h"
+#include "Optimizer/Generic/DeadCode.h"
 #include "Optimizer/Generic/IfConversion.h"
+#include "Optimizer/Generic/MoveIntoBranches.h"
 #include "Optimizer/Generic/PlainGVN.h"
 #include "Optimizer/Generic/RotateLoops.h"
 #include "Optimizer/Generic/VectorReplacement.h"
@@ -169,7 +171,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addCFGSimplification(PM);
   if (!DisableExtraPasses)
     addPass(PM, createReassociatePass());
-  addPass(PM, createAggressiveDCEPass());
+  addPass(PM, createDeadCodePass());
   if (!DisableLoopPasses)
     addLoopPasses(PM);
 
@@ -188,6 +190,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
   if (!ReducedOptimization) {
     addCFGSimplification(PM);
     addPass(PM, createIfConversionPass());
+    addPass(PM, createMoveIntoBranchesPass());
   }
   if (ConvertFSOutputsToHalf)
     addPass(PM, createFSOutFullpToHalfpPass());
@@ -213,11 +216,11 @@ void PassPipelineBuilder::populateLatePipeline(legacy::PassManagerBase &PM) {
   addPass(PM, createEarlySimplifyInstructionsPass());
   addCFGSimplification(PM);
   addPass(PM, createEarlyCSEPass());
-  addPass(PM, createAggressiveDCEPass());
+  addPass(PM, createDeadCodePass());
   addPass(PM, createSplitArrayOfStructPass());
   addPass(PM, createSROAPass());
   addPass(PM, createVROAPass());
-  addPass(PM, createAggressiveDCEPass());
+  addPass(PM, createDeadCodePass());
   addCFGSimplification(PM);
   addPass(PM, createPromoteMemoryToRegisterPass());
   if (EnableGVNBeforeLoop)

@@ -45,6 +45,9 @@ llvm::FunctionPass *createDerivativeMergingPass();
 /// What is multiplied with a shadow is only computed in the light.
 llvm::FunctionPass *createPartialDelinearizationPass();
 
+/// Blocks in the order in which they run, those of a loop together.
+llvm::FunctionPass *createReorderFunctionInSCCOrderPass();
+
 /// Fences and barriers don't wait for global memory where no access could disturb another one.
 llvm::ModulePass *createMemoryFenceOptimizationPass();
 

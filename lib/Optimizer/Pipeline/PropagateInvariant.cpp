@@ -2,11 +2,13 @@
 //
 // Two shaders that compute `invariant gl_Position` by the same text must get the same
 // bits, and a `precise` value must be computed as it is written. Front ends mark the
-// instructions that give such a value. All that it depends on loses its fast-math flags
-// here, so nobody reassociates or contracts it later:
+// instructions that give such a value. All that it depends on loses fast-math flags here,
+// so nobody reassociates or contracts it later:
 //
-//   %a = fmul fast float %x, %y                =>  %a = fmul float %x, %y
-//   %p = fadd fast float %a, %z, !invariant        %p = fadd float %a, %z, !invariant
+//   %a = fmul fast float %x, %y             =>  %a = fmul nnan ninf nsz float %x, %y
+//   %p = fadd fast float %a, %z, !invariant     %p = fadd nnan ninf nsz float %a, %z, !invariant
+//
+// A `precise` value loses all of them.
 //
 // Values are followed through operands, through the private memory in which they were
 // kept, and, for `invariant`, through the conditions that decide whether they are computed.
@@ -34,13 +36,16 @@ namespace {
 /// The values that exact results depend on, found from the results backwards.
 class ExactValues {
 public:
+  /// Clear takes from an instruction the flags that would change results.
+  explicit ExactValues(void (*Clear)(Instruction &)) : Clear(Clear) {}
+
   bool KeepMultiplyByOne = false;
 
   /// Starts at an instruction with the mark.
   void seed(Instruction &I) {
     if (!Visited.insert(&I).second)
       return;
-    clearFastMath(I);
+    Clear(I);
     Worklist.push_back(&I);
   }
 
@@ -51,7 +56,7 @@ public:
       return;
     Worklist.push_back(I);
     if (!KeepMultiplyByOne || !isMultiplyByOne(*I))
-      clearFastMath(*I);
+      Clear(*I);
   }
 
   /// Follows all values. Calls Visit with each.
@@ -93,6 +98,7 @@ private:
     }
   }
 
+  void (*Clear)(Instruction &);
   SmallVector<Instruction *, 64> Worklist;
   SmallPtrSet<Value *, 32> Visited, SeenPointers;
 };
@@ -150,7 +156,7 @@ PropagateInvariant::findControllers(Function &F) const {
 }
 
 bool PropagateInvariant::runOnFunction(Function &F) {
-  ExactValues Exact;
+  ExactValues Exact(keepFiniteMath);
   Exact.KeepMultiplyByOne = KeepMultiplyByOne;
   bool Found = false;
   for (Instruction &I : instructions(F))
@@ -181,7 +187,7 @@ bool PropagateInvariant::runOnFunction(Function &F) {
 }
 
 bool PropagatePrecise::runOnModule(Module &M) {
-  ExactValues Exact;
+  ExactValues Exact(clearFastMath);
   bool Found = false;
   for (Function &F : M)
     for (Instruction &I : instructions(F))

@@ -18,6 +18,20 @@ inline void clearFastMath(llvm::Instruction &I) {
     I.setMetadata(ConversionMark, nullptr);
 }
 
+/// From here on I has the bits that its text gives, but for the sign of a zero. What only
+/// infinities and NaNs could tell may still be folded: the rotations of a vertex are full of `x *
+/// 0.0 + y`.
+inline void keepFiniteMath(llvm::Instruction &I) {
+  if (!llvm::isa<llvm::FPMathOperator>(I))
+    return clearFastMath(I);
+  llvm::FastMathFlags Flags = I.getFastMathFlags();
+  Flags.setAllowReassoc(false);
+  Flags.setAllowReciprocal(false);
+  Flags.setAllowContract(false);
+  Flags.setApproxFunc(false);
+  I.copyFastMathFlags(Flags);
+}
+
 } // namespace zgpu
 
 #endif

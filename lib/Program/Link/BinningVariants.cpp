@@ -12,6 +12,7 @@
 
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassTimers.h"
+#include "Optimizer/Generic/DeadCode.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Program/Link/Linker.h"
 #include "Program/Passes/Passes.h"
@@ -131,7 +132,7 @@ void Linker::createBinningVariant(uint32_t I, bool IsTessellated) {
   if (HasChanged) {
     GpuPassManager PM;
     PM.add(createEarlyCSEPass());
-    PM.add(createAggressiveDCEPass());
+    PM.add(createDeadCodePass());
     PM.add(createLoopDeletionPass());
     PM.add(
         createOptimizeNamedPointerIOPass(Entry.kind)); // the stage before writes only what is left

@@ -11,7 +11,9 @@
 #include "Foundation/Context.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassTimers.h"
+#include "Optimizer/Generic/DeadCode.h"
 #include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Transpose/Passes.h"
 #include "Program/Link/Linker.h"
 #include "Program/Mesh/MeshVaryings.h"
 #include "Program/Passes/Passes.h"
@@ -225,6 +227,7 @@ void Linker::cleanUpLinkedModule(LinkedStage &Entry) {
   if (M.getNamedMetadata(ModuleName::HasSpecConst)) {
     PM.add(createOpenGLSpecializationPass(mCompileData.lists.specializationElements,
                                           SpecializeBy::ConstantId, isVulkan));
+    PM.add(createMemoryAccessTransposePass());
     PM.add(createJumpThreadingPass());
     PM.add(createLoopUnrollPass());
     PM.add(createInstructionCombiningPass());
@@ -233,7 +236,7 @@ void Linker::cleanUpLinkedModule(LinkedStage &Entry) {
     PM.add(createDeadCodeEliminationPass());
     PM.add(createLoopDeletionPass());
   }
-  PM.add(createAggressiveDCEPass());
+  PM.add(createDeadCodePass());
   PM.add(createCFGSimplificationPass());
   runPasses(PM, M);
 }

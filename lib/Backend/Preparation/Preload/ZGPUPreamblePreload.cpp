@@ -95,8 +95,6 @@ public:
       State.Cursor.next -= PreambleComponents;
     if (State.IsKernelModule || State.preloadsBuffers())
       State.Cursor.alignTo(State.Unit);
-    if (getenv("PP"))
-      M.print(errs(), nullptr);
     return HasPreamble;
   }
 

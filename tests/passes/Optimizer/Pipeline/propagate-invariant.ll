@@ -7,18 +7,18 @@ declare void @llvm.zgpu.global.fset.reg(float*, float)
 
 define void @main(float %x, float %y, float %z) {
   %slot = alloca float
-; INVARIANT: %a = fmul float %x, %y
+; INVARIANT: %a = fmul nnan ninf nsz float %x, %y
 ; PRECISE: %a = fmul fast float %x, %y
   %a = fmul fast float %x, %y
   store float %a, float* %slot
-; INVARIANT: %c = fcmp olt float %z, %y
+; INVARIANT: %c = fcmp nnan ninf nsz olt float %z, %y
 ; PRECISE: %c = fcmp fast olt float %z, %y
   %c = fcmp fast olt float %z, %y
   br i1 %c, label %then, label %end
 
 then:
   %b = load float, float* %slot
-; INVARIANT: %p = fadd float %b, %z
+; INVARIANT: %p = fadd nnan ninf nsz float %b, %z
   %p = fadd fast float %b, %z, !invariant !0
   call void @llvm.zgpu.global.fset.reg(float* @position, float %p), !invariant !0
 ; What no such value depends on keeps its flags.

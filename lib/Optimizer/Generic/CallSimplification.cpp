@@ -1,0 +1,114 @@
+//===- CallSimplification.cpp - Calls that a shorter operation can replace ===//
+//
+// LLVM's combiner knows what `fmul x, 0.0` is, and asks here about our intrinsics:
+//
+//   mad(x, 0.0, y)                       =>  y
+//   mad(x, 1.0, y)                       =>  fadd x, y
+//   clamp(clamp(x))                      =>  clamp(x)
+//   umin(x, x)                           =>  x
+//   subgroup.shuffle(local id, n, ...)   =>  n, when a sub-group holds the whole work group
+//
+//===----------------------------------------------------------------------===//
+
+#include "Optimizer/Generic/CallSimplification.h"
+#include "Foundation/Context.h"
+#include "Foundation/GpuFolder.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/TargetTriple.h"
+#include "Optimizer/Generic/KnownBits.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+namespace zgpu {
+
+/// Whether the chip rounds the product or not: with such factors there is nothing to round.
+static Value *simplifyMultiplyAdd(CallInst &Call) {
+  Value *A = Call.getArgOperand(0), *B = Call.getArgOperand(1), *C = Call.getArgOperand(2);
+  if (isa<Constant>(A))
+    std::swap(A, B);
+  auto *Factor = dyn_cast<Constant>(B);
+  const bool IgnoresZeroSign = Call.hasNoSignedZeros();
+  if (!Factor) {
+    if (!IgnoresZeroSign || !match(C, m_AnyZeroFP()))
+      return nullptr;
+    return BinaryOperator::CreateFMulFMF(A, B, &Call);
+  }
+  if (match(Factor, m_AnyZeroFP()))
+    return IgnoresZeroSign && Call.hasNoNaNs() ? C : nullptr;
+  if (match(Factor, m_FPOne()))
+    return BinaryOperator::CreateFAddFMF(A, C, &Call);
+  if (match(Factor, m_SpecificFP(-1.0)))
+    return BinaryOperator::CreateFSubFMF(C, A, &Call);
+  if (auto *Other = dyn_cast<Constant>(A); Other && Call.hasAllowReassoc())
+    if (Constant *Product = foldFloatBinaryOp(Instruction::FMul, Other, Factor))
+      return BinaryOperator::CreateFAddFMF(Product, C, &Call);
+  return nullptr;
+}
+
+/// Does the lane with number n run the invocation with local id n? Then the work group has one
+/// dimension and no second sub-group.
+static bool isLocalIdOfLane(const Value *V) {
+  const unsigned ID = getIntrinsicID(V);
+  if (ID != Intrinsic::opencl_get_local_linear_id &&
+      !(ID == Intrinsic::opencl_get_local_id &&
+        match(cast<CallInst>(V)->getArgOperand(0), m_Zero())))
+    return false;
+  const Module &M = *cast<Instruction>(V)->getModule();
+  const NamedMDNode *Size = M.getNamedMetadata(ModuleName::WorkgroupNumThreads);
+  if (!Size || !Size->getNumOperands() || Size->getOperand(0)->getNumOperands() < 3)
+    return false;
+  uint64_t Dimensions[3];
+  for (unsigned I = 0; I != 3; ++I) {
+    auto *Number = mdconst::dyn_extract_or_null<ConstantInt>(Size->getOperand(0)->getOperand(I));
+    if (!Number)
+      return false;
+    Dimensions[I] = Number->getZExtValue();
+  }
+  constexpr unsigned LargestGroup = 64;
+  unsigned Lanes;
+  if (!getSubgroupSize(M, Lanes))
+    Lanes /= 2; // perhaps two waves, perhaps one
+  return Dimensions[0] <= std::min(LargestGroup, Lanes) && Dimensions[1] == 1 && Dimensions[2] == 1;
+}
+
+/// Operands: value, index, cluster, default, mode, lane.
+static Value *simplifyShuffle(CallInst &Call) {
+  constexpr uint64_t Indexed = 5;
+  Value *Shuffled = Call.getArgOperand(0), *Index = Call.getArgOperand(1);
+  if (!match(Call.getArgOperand(4), m_SpecificInt(Indexed)))
+    return nullptr;
+  if (Shuffled == Call.getArgOperand(3) && Index == Call.getArgOperand(5))
+    return Shuffled;
+  return Index->getType() == Call.getType() && isLocalIdOfLane(Shuffled) ? Index : nullptr;
+}
+
+Value *simplifyGpuCall(CallInst &Call) {
+  switch (getIntrinsicID(&Call)) {
+  case Intrinsic::zgpu_mad:
+    return simplifyMultiplyAdd(Call);
+  case Intrinsic::zgpu_clamp: {
+    Value *Clamped = Call.getArgOperand(0);
+    return getIntrinsicID(Clamped) == Intrinsic::zgpu_clamp ? Clamped : nullptr;
+  }
+  case Intrinsic::zgpu_imax:
+  case Intrinsic::zgpu_imin:
+  case Intrinsic::zgpu_max:
+  case Intrinsic::zgpu_min:
+  case Intrinsic::zgpu_umax:
+  case Intrinsic::zgpu_umin:
+    return Call.getArgOperand(0) == Call.getArgOperand(1) ? Call.getArgOperand(0) : nullptr;
+  case Intrinsic::zgpu_subgroup_fshuffle:
+  case Intrinsic::zgpu_subgroup_ishuffle:
+    return simplifyShuffle(Call);
+  default:
+    return nullptr;
+  }
+}
+
+} // namespace zgpu

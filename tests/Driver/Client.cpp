@@ -88,6 +88,12 @@ bool Client::compile(const TagList &Request) {
   return false;
 }
 
+void Client::tryContext(const TagList &Options) {
+  void *Other = nullptr;
+  if (!(Compiler.createContext(&Options, &Other) & Failed))
+    Compiler.destroyContext(Other, nullptr);
+}
+
 const IRShader *Client::compileShader(Api Language, Stage Type, const void *Source, uint64_t Size) {
   const SizedBuffer Text = {Source, Size};
   const IRShader *Shader = nullptr;

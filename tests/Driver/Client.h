@@ -23,6 +23,9 @@ public:
   // worked.
   bool compile(const zcc::TagList &Request);
 
+  // Makes another context and deletes it, if there is one.
+  void tryContext(const zcc::TagList &Options);
+
   // The first half of every program: a shader becomes a container that a link request takes. Null
   // when that fails.
   const zcc::IRShader *compileShader(zcc::Api, zcc::Stage, const void *Source, uint64_t Size);

@@ -162,7 +162,7 @@ void expectRightAnswers(Client &Driver) {
 struct KnownOption {
   uint32_t Tag;
   std::string_view Type;
-  bool isNumber() const { return Type == "uint32_t" || Type == "bool"; }
+  bool isNumber() const { return Type.back() != '*' && Type != "void"; }
 };
 constexpr KnownOption Options[] = {
 #define OPTION(Tag, Name, Kind, Scope, Type, ...) {Tag, #Type},
@@ -171,13 +171,33 @@ constexpr KnownOption Options[] = {
 /// These write files.
 bool isLeftOut(uint32_t Tag) { return Tag == 1794 || Tag == 1795; }
 
-/// Memory for all kinds of records. Zeros are an empty text, an empty list, a buffer without data.
+/// What wrong options point to. Zeros are an empty text, an empty list, a buffer without data.
 struct Records {
-  uint64_t Words[64] = {};
+  uint64_t Empty[64] = {};
   char Text[64] = {};
+  uint64_t Data[64] = {};
+  std::vector<std::unique_ptr<SizedBuffer>> Buffers;
 };
 
-void changeEntries(std::vector<Entry> &Entries, Records &Empty, Chance &C) {
+/// An option with a value that it can have, right or not.
+Entry makeOption(const KnownOption &Option, Records &Memory, Chance &C) {
+  if (Option.isNumber())
+    return number(Option.Tag, C.number());
+  if (C.below(8) == 0)
+    return number(Option.Tag, 0);
+  auto addBuffer = [&](const void *First, uint64_t Second) {
+    Memory.Buffers.push_back(std::make_unique<SizedBuffer>(SizedBuffer{First, Second}));
+    return pointer(Option.Tag, Memory.Buffers.back().get());
+  };
+  if (Option.Type == "const CSizedBuf *")
+    return addBuffer(Memory.Data, C.below(sizeof Memory.Data + 1));
+  if (Option.Type == "const BufferRef *" || Option.Type == "const uint64_t *") // offsets
+    return addBuffer(reinterpret_cast<void *>(C.below(4) ? C.below(32) : C.number()),
+                     C.below(4) ? C.below(512) : C.number());
+  return pointer(Option.Tag, &Memory.Empty);
+}
+
+void changeEntries(std::vector<Entry> &Entries, Records &Memory, Chance &C) {
   const size_t At = C.below(Entries.size());
   const KnownOption &Other = Options[C.below(std::size(Options))];
   switch (C.below(8)) {
@@ -191,8 +211,8 @@ void changeEntries(std::vector<Entry> &Entries, Records &Empty, Chance &C) {
   }
   case 2: {
     constexpr char Words[] = "OptLevel=x <a b=\"/\" ClientID=3 </a> <!-- -llvm ,;= crc=&1 cid=-";
-    std::memcpy(Empty.Text, Words + C.below(20), C.below(40));
-    Entries.insert(Entries.begin() + At, pointer(ZCCOptionString, Empty.Text));
+    std::memcpy(Memory.Text, Words + C.below(20), C.below(40));
+    Entries.insert(Entries.begin() + At, pointer(ZCCOptionString, Memory.Text));
     return;
   }
   case 3:
@@ -200,12 +220,14 @@ void changeEntries(std::vector<Entry> &Entries, Records &Empty, Chance &C) {
       if (Option.Tag == Entries[At].tag)
         Entries[At].value = Option.isNumber() ? C.number() : 0;
     return;
+  case 4: // whole groups describe lists of records; what is there stays
+    for (const KnownOption &Option : Options)
+      if (Option.Tag / 256 == Other.Tag / 256 && C.below(4) && !isLeftOut(Option.Tag))
+        Entries.insert(Entries.begin(), makeOption(Option, Memory, C));
+    return;
   default:
-    if (isLeftOut(Other.Tag))
-      return;
-    Entries.insert(Entries.begin() + At, Other.isNumber() ? number(Other.Tag, C.number())
-                                         : C.below(4)     ? pointer(Other.Tag, &Empty)
-                                                          : number(Other.Tag, 0));
+    if (!isLeftOut(Other.Tag))
+      Entries.insert(Entries.begin() + At, makeOption(Other, Memory, C));
   }
 }
 
@@ -215,9 +237,11 @@ void tryWrongOptions(uint32_t Number, Client &Driver) {
   auto R = Kind < 2    ? makeShaderRequest(Kind)
            : Kind == 2 ? makeLinkRequest(getFiles().Shaders)
                        : makeLoadRequest(getFiles().Program);
-  Records Empty;
+  Records Memory;
+  for (uint64_t &Word : Memory.Data)
+    Word = C.below(2) ? C.below(64) : C.number();
   for (uint32_t I = 0, Count = 1 + C.below(3); I != Count; ++I)
-    changeEntries(R->Entries, Empty, C);
+    changeEntries(R->Entries, Memory, C);
   Driver.compile(R->get());
   Driver.releaseAll();
 }
@@ -228,6 +252,34 @@ TEST(HardTries, WrongOptions) {
     tryWrongOptions(Number, Driver);
     expectRightAnswers(Driver);
   });
+}
+
+/// Callbacks and the layout of structures are the driver's word: they are right or missing.
+TEST(HardTries, WrongContexts) {
+  struct ContextOption {
+    uint32_t Tag;
+    std::string_view Type;
+  };
+  static constexpr ContextOption Known[] = {
+#define CONTEXT_OPTION(Tag, Name, Kind, Type, ...) {Tag, #Type},
+#include "zcc/ContextOptions.def"
+  };
+  Client Driver;
+  tryOften(1000, [&](uint32_t Number) {
+    Chance C(Number);
+    Records Memory;
+    std::vector<Entry> List;
+    for (uint32_t I = 0, Count = C.below(8); I != Count; ++I) {
+      const ContextOption &Option = Known[C.below(std::size(Known))];
+      const bool IsNumber = Option.Type == "uint32_t" || Option.Type == "bool";
+      List.push_back(C.below(8) == 0         ? number(C.number() | 1 << 12, C.number())
+                     : IsNumber              ? number(Option.Tag, C.number())
+                     : Option.Type == "void" ? pointer(Option.Tag, &Memory.Empty)
+                                             : number(Option.Tag, 0));
+    }
+    Driver.tryContext({List.data(), uint32_t(List.size()), 0});
+  });
+  expectRightAnswers(Driver);
 }
 
 TEST(HardTries, WrongOptionsOnManyThreads) {

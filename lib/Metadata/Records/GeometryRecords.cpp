@@ -55,21 +55,21 @@ uint32_t fillGsOutputs(Filling &F, metadata::PAVONA_GS_OUTPUTS &Record) {
   GeometryStageRecord Stage;
   if (uint32_t Failure = F.Context.getRecord(SECT_GEOMETRY_STAGE, Stage))
     return Failure;
-  Record.outputsRTArrayIndex = Stage.writesLayer != 0;
-  Record.outputsViewportArrayIndex = Stage.writesViewport != 0;
   SystemValues Values(F.Context);
   if (auto Flags = Values.find(Semantic::GeometryFlags, {SECT_OUTPUT_SYMBOLS})) {
     Record.outputsMiscFlags = 1;
     Record.miscFlagsRegID = Values.getFullRegister(*Flags);
   }
   auto Layer = Values.find(Semantic::Layer, {SECT_OUTPUT_SYMBOLS, SECT_SPECIAL_INPUT_SYMBOLS});
-  if (Layer && Record.outputsRTArrayIndex) {
+  Record.outputsRTArrayIndex = Layer || Stage.writesLayer;
+  if (Layer) {
     Record.rtArrayIndexVirtualRegAndComp = getVirtualRegisterAndComponent(*Layer);
     Record.rtArrayIndexVPCIndex = getVPCIndex(*Layer);
   }
   auto Viewport =
       Values.find(Semantic::Viewport, {SECT_OUTPUT_SYMBOLS, SECT_SPECIAL_INPUT_SYMBOLS});
-  if (Viewport && Record.outputsViewportArrayIndex) {
+  Record.outputsViewportArrayIndex = Viewport || Stage.writesViewport;
+  if (Viewport) {
     Record.viewportArrayIndexVirtualRegAndComp = getVirtualRegisterAndComponent(*Viewport);
     Record.viewportArrayIndexVPCIndex = getVPCIndex(*Viewport);
   }

@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""Compares the built-in functions of GLSL with exact values, over all that they are defined for.
+"""Compares the built-in functions of GLSL and SPIR-V with exact values, over all that they are defined for: with 32
+bits, in medium precision, and in SPIR-V also with numbers that have 16 bits.
 
   function_values.py             runs all of them with $ZGPU_EXEC; prints those that are wrong
   function_values.py atan tanh   runs these
@@ -14,6 +15,8 @@ import struct
 import subprocess
 import sys
 import tempfile
+
+import value_modules
 
 INF = math.inf
 SMALLEST, LARGEST = 2.0 ** -126, float.fromhex('0x1.fffffep127')
@@ -58,8 +61,6 @@ def spread(low, high, count=24):
 SPECIAL = [0.0, -0.0, SMALLEST, -SMALLEST, 1.0, -1.0, 1 - 2.0 ** -24, 1 + 2.0 ** -23, -1 - 2.0 ** -23,
            0.5, -0.5, 1.5, -1.5, 2.5, -2.5, 8388607.5, 16777216.0, -3e9, 1e30, -1e30, LARGEST, -LARGEST, INF, -INF]
 EVERYWHERE = SPECIAL + spread(-20, 20)
-# Halves above 11 have a power that is too large for a half, though not its half.
-POWERS = SPECIAL + spread(-11, 11) + [88.0, -88.0]
 POSITIVE = [x for x in SPECIAL if x > 0] + spread(0.001, 1e6)
 ANGLES = [k * math.pi / 4 + d for k in range(-4, 5) for d in (-1e-3, 0, 1e-3) if abs(k * math.pi / 4 + d) <= math.pi]
 UNIT = [0.0, -0.0, 1.0, -1.0, 1 - 2.0 ** -24, -1 + 2.0 ** -24, SMALLEST] + spread(-1, 1)
@@ -123,11 +124,11 @@ FUNCTIONS = {
     'acos': ('acos(x)', math.acos, UNIT, ARC),
     'atan': ('atan(x)', math.atan, EVERYWHERE, (4096, 5, 0, 0)),
     'atan2': ('atan(x, y)', math.atan2, PAIRS, (4096, 8, 0, 0)),
-    'sinh': ('sinh(x)', quiet(math.sinh), POWERS, add_sinh),
-    'cosh': ('cosh(x)', quiet(math.cosh), POWERS, add_sinh),
+    'sinh': ('sinh(x)', quiet(math.sinh), EVERYWHERE + [88.0, -88.0, 89.0], add_sinh),
+    'cosh': ('cosh(x)', quiet(math.cosh), EVERYWHERE + [88.0, -88.0, 89.0], add_sinh),
     'tanh': ('tanh(x)', math.tanh, EVERYWHERE + [88.0, -88.0, 89.0, -100.0], (64, 16, 2.0 ** -20, 2.0 ** -8)),
     'asinh': ('asinh(x)', math.asinh, [x for x in EVERYWHERE if abs(x) < 1e18 or math.isinf(x)], by_logarithm),
-    'acosh': ('acosh(x)', math.acosh, [1.0, 1e5, 1e6] + spread(1, 250), (8, 8, 2.0 ** -11, 2.0 ** -5)),
+    'acosh': ('acosh(x)', math.acosh, [1.0, 1e5, 1e6, 1e18] + spread(1, 60000), (8, 8, 2.0 ** -11, 2.0 ** -5)),
     'atanh': ('atanh(x)', math.atanh, spread(-0.99, 0.99), (16, 16, 2.0 ** -20, 2.0 ** -6)),
     'exp': ('exp(x)', quiet(math.exp), EVERYWHERE + [88.0, -87.0], grows),
     'exp2': ('exp2(x)', quiet(lambda x: 2.0 ** x), EVERYWHERE + [127.0, -126.0], grows),
@@ -173,6 +174,13 @@ FUNCTIONS = {
                for y in (0.0, 1.0, -1.0, 12.0, -20.0, 127.0, 128.0, -126.0, 253.0, -300.0)], EXACT),
 }
 
+# Numbers of the extended instructions; below 0 opcodes.
+INSTRUCTIONS = {
+    'round': 1, 'roundEven': 2, 'trunc': 3, 'abs': 4, 'sign': 6, 'floor': 8, 'ceil': 9, 'fract': 10, 'radians': 11,
+    'degrees': 12, 'sin': 13, 'cos': 14, 'tan': 15, 'asin': 16, 'acos': 17, 'atan': 18, 'sinh': 19, 'cosh': 20,
+    'tanh': 21, 'asinh': 22, 'acosh': 23, 'atanh': 24, 'atan2': 25, 'pow': 26, 'exp': 27, 'log': 28, 'exp2': 29,
+    'log2': 30, 'sqrt': 31, 'inversesqrt': 32, 'min': 37, 'max': 40, 'step': 48, 'divide': -136, 'mod': -141}
+
 
 def make_bounds(value, error, is_half):
     smallest, largest, mantissa = (SMALLEST_HALF, LARGEST_HALF, 10) if is_half else (SMALLEST, LARGEST, 23)
@@ -189,8 +197,9 @@ def make_bounds(value, error, is_half):
     return math.nextafter(to_float(low), -INF) if low > to_float(value) else to_float(low), to_float(high)
 
 
-def write_shader(name, is_half):
-    call, function, arguments, error = FUNCTIONS[name]
+def make_rows(name, is_half):
+    """Arguments, and the lowest and the highest result."""
+    _, function, arguments, error = FUNCTIONS[name]
     rows = []
     for x in arguments:
         x = x if isinstance(x, tuple) else (x,)
@@ -205,7 +214,12 @@ def write_shader(name, is_half):
         if math.isnan(value):
             continue
         low, high = make_bounds(value, error(*x) if callable(error) else error, is_half)
-        rows.append([bits(v) for v in (x[0], x[-1], low, high)])
+        rows.append((*x, low, high))
+    return rows
+
+
+def write_shader(name, is_half):
+    rows = [[bits(v) for v in (row[0], row[-3], *row[-2:])] for row in make_rows(name, is_half)]
     count = len(rows)
     precision = 'mediump' if is_half else 'highp'
     numbers = ' '.join(str(v) for row in rows for v in row)
@@ -221,14 +235,14 @@ void main() {{
   highp vec4 row = intBitsToFloat(a[gl_WorkGroupID.x]);
   {precision} float x = row.x, y = row.y, whole;
   highp int power;
-  {precision} float value = {call};
+  {precision} float value = {FUNCTIONS[name][0]};
   highp float result = value;
   r[gl_WorkGroupID.x] = result >= row.z && result <= row.w ? -1 : floatBitsToInt(result) & 0x7FFFFFFF;
 }}
 '''
 
 
-def run(name, is_half, folder):
+def write_glsl(folder, name, is_half):
     rows, text = write_shader(name, is_half)
     path = os.path.join(folder, f'{name}-{"mediump" if is_half else "highp"}.comp')
     with open(path, 'w') as file:
@@ -236,12 +250,30 @@ def run(name, is_half, folder):
     return path, rows
 
 
+def write_spirv(folder, name, precision):
+    """Numbers of 16 bits come out of words of 16 bits."""
+    rows, kind, opcode = make_rows(name, precision != 'f32'), 'f32', INSTRUCTIONS[name]
+    words = [[bits(v) & 0xFFFFFFFF for v in row] for row in rows]
+    if precision == 'f16':
+        kind = 'f16'
+        words = [[*(struct.unpack('<H', struct.pack('<e', v))[0] for v in row[:-2]), *word[-2:]]
+                 for row, word in zip(rows, words)]
+    module = value_modules.Module(abs(opcode), [kind] * (len(rows[0]) - 2), [kind], is_extended=opcode > 0,
+                                  is_relaxed=precision == 'relaxed', has_bounds=True)
+    path = os.path.join(folder, f'{name}-{precision}.comp.spv')
+    value_modules.write_module(path, module, words, [[0xFFFFFFFF]] * len(rows))
+    return path, [(row[0], *row[-3:]) for row in rows]
+
+
 def main(*names):
     if names[:1] == ('--print',):
         print(write_shader(names[1], names[2:] == ('mediump',))[1], end='')
         return 0
     with tempfile.TemporaryDirectory() as folder:
-        rows = dict(run(name, is_half, folder) for name in names or FUNCTIONS for is_half in (False, True))
+        names = names or FUNCTIONS
+        rows = dict(write_glsl(folder, name, is_half) for name in names for is_half in (False, True))
+        rows.update(write_spirv(folder, name, precision) for name in names if name in INSTRUCTIONS
+                    for precision in ('f32', 'relaxed', 'f16'))
         done = subprocess.run([os.environ['ZGPU_EXEC'], *rows], stderr=subprocess.PIPE, text=True)
         for line in done.stderr.splitlines():
             path, _, problem = line.partition(': ')

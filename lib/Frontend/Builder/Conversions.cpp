@@ -217,17 +217,16 @@ Operand *CodeGenHelper::generateQuantizeToF16(Operand *O) {
     clearUnsafeAlgebra(Result);
     return Result;
   }
-  constexpr uint32_t LargestHalf = 0x477FE000;
+  // By their bits, since optimisers take it that floats are neither infinite nor NaN.
+  constexpr uint32_t LargestHalf = 0x477FE000, Infinity = 0x7F800000;
   return mapTerms(O, [&](Term X) {
     Term Half = X.toFloat(mFloat16Ty);
     if (auto *I = dyn_cast<Instruction>(static_cast<Value *>(Half)))
       clearFloatFlags(*I);
-    Term Quantized = Half.call(zgpu::Intrinsic::zgpu_flush_denorm).toFloat(mFloat32Ty);
-    Term IsTooLarge =
-        X.call(zgpu::Intrinsic::fabs).asBits().compare(CmpInst::ICMP_UGT, LargestHalf);
-    Term Infinity = HUGE_VAL * X.call(zgpu::Intrinsic::zgpu_sign);
-    Term Result = IsTooLarge.select(Infinity, Quantized);
-    return X.compare(CmpInst::FCMP_UNE, X).select(X, Result);
+    Term Quantized = Half.call(zgpu::Intrinsic::zgpu_flush_denorm).toFloat(mFloat32Ty).asBits();
+    Term Bits = X.asBits(), Size = Bits & 0x7FFFFFFF, Infinite = (Bits - Size) | Infinity;
+    Term Result = Size.compare(CmpInst::ICMP_UGT, LargestHalf).select(Infinite, Quantized);
+    return Size.compare(CmpInst::ICMP_UGT, Infinity).select(Bits, Result).asFloat();
   });
 }
 

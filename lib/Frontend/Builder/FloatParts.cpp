@@ -19,7 +19,7 @@ constexpr uint32_t NoTypeId = ~0u;
 Operand *CodeGenHelper::buildStructResult(uint32_t StructTypeId, ArrayRef<LLVMOperand> Members,
                                           int Width, bool IsSigned) {
   assert((StructTypeId != NoTypeId) && "struct type return is expected");
-  auto *Ty = cast<StructType>(getLLVMTypeForTypeId(StructTypeId, Width == E_WIDTH_HALF));
+  auto *Ty = cast<StructType>(getLLVMTypeForTypeId(StructTypeId, false));
   assert(Ty->getNumElements() == Members.size() && "missing struct member value");
   Value *Result = UndefValue::get(Ty);
   for (unsigned I = 0; I < Members.size(); ++I) {

@@ -160,12 +160,13 @@ Operand *CodeGenHelper::generateTan(Operand *O) {
 
 Operand *CodeGenHelper::generateHyperbolic(Operand *O, unsigned Operator) {
   return mapTerms(O, [&](Term X) {
-    Term Growing = (X * Log2OfE).call(Intrinsic::exp2);
-    Term Falling = (X * -Log2OfE).call(Intrinsic::exp2);
+    // Half of each power: a result can fit into a number where a whole power doesn't.
+    Term Growing = (X * Log2OfE - 1).call(Intrinsic::exp2);
+    Term Falling = (X * -Log2OfE - 1).call(Intrinsic::exp2);
     if (Operator == EOpSinh)
-      return (Growing - Falling) * 0.5;
+      return Growing - Falling;
     if (Operator == EOpCosh)
-      return (Growing + Falling) * 0.5;
+      return Growing + Falling;
     Term Divisor = (Growing + Falling).reciprocal();
     Term Quotient = (Growing - Falling) * Divisor;
     // One of the powers is too large for a float.
@@ -175,27 +176,22 @@ Operand *CodeGenHelper::generateHyperbolic(Operand *O, unsigned Operator) {
 }
 
 Operand *CodeGenHelper::generateInverseHyperbolic(Operand *O, unsigned Operator) {
+  auto TakeLogarithm = [](Term A) { return A.call(Intrinsic::log2) * LnOf2; };
   return mapTerms(O, [&](Term X) {
-    Term A = X;
-    if (Operator == EOpAsinh) {
-      A = X.magnitude(); // with a negative X the sum would cancel out
-      A = A + (A * A + 1).squareRoot();
-    } else if (Operator == EOpAcosh) {
-      A = X + (X * X - 1).squareRoot();
-    } else {
-      A = (X + 1) * (X.negate() + 1).reciprocal();
-    }
-    Term Logarithm = A.magnitude().call(Intrinsic::log2) * LnOf2;
-    if (!mAltMathMode)
-      Logarithm = A.compare(CmpInst::FCMP_OEQ, 0)
-                      .select(X.number(X.isHalf() ? -65504.0 : -3.4028234663852886e38), Logarithm);
-
-    if (Operator == EOpAcosh)
-      return X.compare(CmpInst::FCMP_OLT, 1).select(makeNaN(X), Logarithm);
-    if (Operator == EOpAtanh)
+    if (Operator == EOpAtanh) {
+      Term Ratio = (X + 1) * (X.negate() + 1).reciprocal();
       return X.call(Intrinsic::fabs)
           .compare(CmpInst::FCMP_OGE, 1)
-          .select(makeNaN(X), Logarithm * 0.5);
+          .select(makeNaN(X), TakeLogarithm(Ratio.magnitude()) * 0.5);
+    }
+    // The square of a half can be too large for one.
+    Term Wide = X.toFloat(mFloat32Ty);
+    if (Operator == EOpAcosh) {
+      Term Logarithm = TakeLogarithm(Wide + (Wide * Wide - 1).squareRoot()).toFloat(X.getType());
+      return X.compare(CmpInst::FCMP_OLT, 1).select(makeNaN(X), Logarithm);
+    }
+    Term Size = Wide.magnitude(); // with a negative number the sum would cancel out
+    Term Logarithm = TakeLogarithm(Size + (Size * Size + 1).squareRoot()).toFloat(X.getType());
     constexpr unsigned NoInfinities = 4;
     const FloatPolicy &Policy = mIREmitter.Policy;
     bool MayBeInfinite = !Policy.Explicit || !(Policy.ExplicitFlags & NoInfinities);

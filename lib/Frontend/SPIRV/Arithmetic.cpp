@@ -270,6 +270,25 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
   if (opcode == OpDot && mCGHelper.getCompileData().EnableMathHighP)
     return setValue(R.id, narrowFor(R, mCGHelper.generateGeometricFunction(A, B, EOpDot)));
 
+  // The second result begins where the declared width ends, so these aren't computed in 16 bits.
+  if (opcode >= OpIAddCarry && opcode <= OpSMulExtended) {
+    A = widenToType(A, getScalarType(getTypeOf(AId)));
+    B = widenToType(B, getScalarType(getTypeOf(BId)));
+  }
+  switch (opcode) {
+  case OpIAddCarry:
+  case OpISubBorrow:
+    return setValue(R.id, mCGHelper.generateAddCarrySubBorrow(
+                              A, B, nullptr, opcode == OpIAddCarry ? EOpUaddCarry : EOpUsubBorrow,
+                              R.typeId, false));
+  case OpUMulExtended:
+  case OpSMulExtended:
+    return setValue(R.id, mCGHelper.generateMulExtended(A, B, nullptr, nullptr,
+                                                        opcode == OpUMulExtended ? EOpUmulExtended
+                                                                                 : EOpImulExtended,
+                                                        R.typeId));
+  }
+
   A = narrowFor(R, A);
   B = narrowFor(R, B);
   switch (opcode) {
@@ -288,22 +307,6 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
     return setValue(R.id, mCGHelper.generateOuterProduct(A, B));
   case OpDot:
     return setValue(R.id, mCGHelper.generateGeometricFunction(A, B, EOpDot));
-  case OpIAddCarry:
-  case OpISubBorrow: {
-    auto IsNarrowed = [&](uint32_t Id, Operand *O) {
-      return isRelaxedPrecision(Id) || (O->is16Bit() && is32BitScalarType(getTypeOf(Id)));
-    };
-    const bool Relaxed = isRelaxedPrecision(R.id) || IsNarrowed(AId, A) || IsNarrowed(BId, B);
-    return setValue(R.id, mCGHelper.generateAddCarrySubBorrow(
-                              A, B, nullptr, opcode == OpIAddCarry ? EOpUaddCarry : EOpUsubBorrow,
-                              R.typeId, Relaxed));
-  }
-  case OpUMulExtended:
-  case OpSMulExtended:
-    return setValue(R.id, mCGHelper.generateMulExtended(A, B, nullptr, nullptr,
-                                                        opcode == OpUMulExtended ? EOpUmulExtended
-                                                                                 : EOpImulExtended,
-                                                        R.typeId));
   default:
     return false;
   }

@@ -47,9 +47,11 @@ bool SPVCodegen::visitConversionInst(SPVWords operands, uint32_t opcode) {
     // The sign of the instruction counts, not that of the operand.
     Operand *Source = getIdOperand(SourceId);
     const bool ToUnsigned = opcode == OpUConvert;
-    if (Source->isUint() != ToUnsigned)
+    if (Source->isUint() != ToUnsigned) {
+      Source = widenToType(Source, getScalarType(getTypeOf(SourceId)));
       Source = mCGHelper.generateConversion(
           Source, ToUnsigned ? EOpConvIntToUint : EOpConvUintToInt, Source->getWidth());
+    }
     return ChangeWidth(Source);
   }
   case OpFConvert:
@@ -65,6 +67,15 @@ bool SPVCodegen::visitConversionInst(SPVWords operands, uint32_t opcode) {
   default:
     return reportUnsupportedInstruction(opcode);
   }
+}
+
+/// The bits of a number are those of its declared width, so what was computed in 16 bits is widened.
+Operand *SPVCodegen::widenToType(Operand *O, const SPVTypeRecord &scalar) {
+  const int Width = scalar.data1 == 16   ? E_WIDTH_HALF
+                    : scalar.data1 == 64 ? E_WIDTH_DOUBLE
+                    : scalar.data1 == 8  ? E_WIDTH_QUARTER
+                                         : E_WIDTH_SINGLE;
+  return O->getWidth() == Width ? O : mCGHelper.convertOperandWidth(O, Width);
 }
 
 bool SPVCodegen::emitBitcast(const SPVResult &R, uint32_t sourceId) {
@@ -89,19 +100,15 @@ bool SPVCodegen::emitBitcast(const SPVResult &R, uint32_t sourceId) {
          "a bit cast between values of different size");
   const bool FromInteger = From.kind == SPVTypeKind::Int, ToInteger = To.kind == SPVTypeKind::Int;
   if (FromInteger && ToInteger && Count(SourceType) == Count(*R.type)) {
-    Operand *O = mCGHelper.cloneOperand(Source);
+    const bool KeepsSign = !From.data2 == !To.data2;
+    Operand *O = mCGHelper.cloneOperand(KeepsSign || R.isRelaxed() ? Source
+                                                                   : widenToType(Source, From));
     O->set(OperandFlag::Int, To.data2);
     O->set(OperandFlag::Uint, !To.data2);
     return setValue(R.id, O);
   }
 
-  // The bits are those of the declared width, so what was computed in 16 bits is widened first.
-  const int SourceWidth = From.data1 == 16   ? E_WIDTH_HALF
-                          : From.data1 == 64 ? E_WIDTH_DOUBLE
-                          : From.data1 == 8  ? E_WIDTH_QUARTER
-                                             : E_WIDTH_SINGLE;
-  if (Source->getWidth() != SourceWidth)
-    Source = mCGHelper.convertOperandWidth(Source, SourceWidth);
+  Source = widenToType(Source, From);
   const Operator Code = FromInteger && ToInteger ? EOpIntBitsToFromUIntBits
                         : FromInteger ? (From.data2 ? EOpIntBitsToFloat : EOpUintBitsToFloat)
                         : ToInteger   ? (To.data2 ? EOpFloatBitsToInt : EOpFloatBitsToUint)

@@ -415,6 +415,7 @@ private:
   bool emitVectorInsertDynamic(SPVWords operands);
 
   bool emitBitcast(const SPVResult &R, uint32_t sourceId);
+  Operand *widenToType(Operand *O, const SPVTypeRecord &scalar);
   Operand *convertPointerInteger(const SPVResult &R, Operand *Source, bool toPointer);
   uint32_t getRoundingMode(uint32_t id) const;
 

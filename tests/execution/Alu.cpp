@@ -307,17 +307,17 @@ void Machine::executeAlu(const ISAInstruction &I, Lane &L, unsigned Repeat) {
     return Sum(Value, IsSigned);
   }
 
-  // The test gives varyings as they are at the pixel, so both coordinates only have to be there.
   case Opcode::BARY_F:
   case Opcode::FLAT_B: {
     unsigned Slot = ~0u;
+    std::array<float, 2> Place = L.Pixel;
     for (const ISASrcOperand &Source : I.srcs) {
       if (Source.value.tag == ISAOperandValue::Integer && Slot == ~0u) {
         Slot = readRaw(L, Source, Repeat);
       } else if (Source.value.tag == ISAOperandValue::Register) {
-        ISARegisterRef Reg = Source.value.reg;
-        for (unsigned N = 0; N < 2; ++N, ++Reg.number)
-          readRegister(L, Reg, Source.precision == ISAPrecision::Half);
+        ISASrcOperand Coordinate = Source;
+        for (unsigned N = 0; N < 2; ++N, ++Coordinate.value.reg.number)
+          Place[N] = readFloat(L, Coordinate);
       }
     }
     auto Input = L.Inputs.find(Slot);
@@ -325,7 +325,12 @@ void Machine::executeAlu(const ISAInstruction &I, Lane &L, unsigned Repeat) {
       cannotRun("the test gives no varying in slot " + std::to_string(Slot));
     if (I.opcode == Opcode::FLAT_B)
       return write(L, D, Input->second);
-    return writeFloat(L, D, BitsToFloat(Input->second), D.precision == ISAPrecision::Half, false);
+    // The test gives varyings as they are in the middle of the pixel.
+    float Value = BitsToFloat(Input->second);
+    for (unsigned N = 0; N < 2; ++N)
+      if (Place[N] != L.Pixel[N])
+        Value += L.Slopes[Slot][N] * (Place[N] - L.Pixel[N]);
+    return writeFloat(L, D, Value, D.precision == ISAPrecision::Half, false);
   }
   default:
     cannotRun();

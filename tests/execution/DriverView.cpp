@@ -64,8 +64,10 @@ public:
     }
     if (Stage == TessEvaluation)
       ASK(domainInputs);
-    if (Stage == Geometry)
+    if (Stage == Geometry) {
       ASK(geometry);
+      ASK(geometryOutputs);
+    }
     if (Stage == Fragment) {
       ASK(pixelInputs);
       ASK(barycentrics);
@@ -356,6 +358,9 @@ void ObjectMaker::addOutputs() {
     addVector(SECT_OUTPUT_SYMBOLS, "gl_Position", V.positionRegID, 4);
   if (V.outputsPointSize)
     addVector(SECT_OUTPUT_SYMBOLS, "gl_PointSize", V.pointSizeRegID, 1);
+  if (R.geometryOutputs.outputsMiscFlags)
+    addVector(SECT_OUTPUT_SYMBOLS, "emission", R.geometryOutputs.miscFlagsRegID, 1, false,
+              FormatUInt32);
   const auto &P = R.pixelOutputs;
   if (P.outputsZ)
     addVector(SECT_OUTPUT_SYMBOLS, "gl_FragDepth", P.zOutputRegID, 1);

@@ -37,6 +37,7 @@ struct StageRecords {
   zcc::metadata::PAVONA_VSDSGS_OUTPUTS vertexOutputs;
   zcc::metadata::IBIS_MERGED_SHADER_INPUTS mergedInputs;
   zcc::metadata::IBIS_GS_MERGED_SHADER_DESC geometry;
+  zcc::metadata::PAVONA_GS_OUTPUTS geometryOutputs;
   zcc::metadata::IBIS_HS_MERGED_SHADER_DESC hull;
   zcc::metadata::PAVONA_HS_INPUTS hullInputs;
   zcc::metadata::PAVONA_DS_INPUTS domainInputs;

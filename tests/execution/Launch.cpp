@@ -96,6 +96,8 @@ private:
         setRegister(W, L, Component + I, Values[I]);
   }
   void runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W, Lane &L);
+  void setBarycentrics(Wave &W, Lane &L);
+  void setSlopes(std::vector<Wave> &Waves);
   void readOutputs(const Lane &L, uint32_t Invocation);
   void checkConstantColor(const ZGPUObjSymbol &Symbol, ArrayRef<TestValue> Values);
 
@@ -539,6 +541,35 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
     }
 }
 
+/// Coordinates for the middle of the pixel, for the middle of what is covered, and for the sample.
+void Launch::setBarycentrics(Wave &W, Lane &L) {
+  static constexpr float Offsets[3][2] = {{0, 0}, {0.25f, 0.125f}, {-0.125f, -0.375f}};
+  for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_SPECIAL_INPUT_SYMBOLS)) {
+    unsigned Kind = 0; // each with perspective and without
+    if (getName(Symbol).startswith("ij "))
+      getName(Symbol).drop_front(3).getAsInteger(10, Kind);
+    const SmallVector<uint32_t, 4> Components = getComponents(Symbol);
+    const bool IsHalf = Symbol.registerClass == SymbolInHalfGPR;
+    for (unsigned N = 0; N < std::min<size_t>(2, Components.size()); ++N)
+      if (Symbol.registerClass <= SymbolInHalfGPR)
+        setRegister(W, L, Components[N], FloatToBits(L.Pixel[N] + Offsets[Kind / 2 % 3][N]),
+                    IsHalf);
+  }
+}
+
+/// Four pixels that follow one another are a quad: what they don't share changes between them.
+void Launch::setSlopes(std::vector<Wave> &Waves) {
+  for (Wave &W : Waves)
+    for (size_t I = 0; I + 3 < W.Lanes.size(); I += 4)
+      for (const auto &[Slot, Bits] : W.Lanes[I].Inputs) {
+        const float Here = BitsToFloat(Bits);
+        const std::array<float, 2> Slope = {BitsToFloat(W.Lanes[I + 1].Inputs[Slot]) - Here,
+                                            BitsToFloat(W.Lanes[I + 2].Inputs[Slot]) - Here};
+        for (size_t N = 0; N < 4; ++N)
+          W.Lanes[I + N].Slopes[Slot] = Slope;
+      }
+}
+
 void Launch::runInvocations() {
   Mem.AllowsUnsetPrivate = Test.ReadsUnsetVariables;
   Mem.Local = Test.Memory.Local;
@@ -562,11 +593,8 @@ void Launch::runInvocations() {
     }
     Lane &L = W.Lanes[I % P.WaveSize];
     L.At = P.Entry;
-    // Barycentric coordinates are there, whatever they are: varyings come as they are at the pixel.
-    for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_SPECIAL_INPUT_SYMBOLS))
-      for (uint32_t Component : getComponents(Symbol))
-        if (Symbol.registerClass <= SymbolInHalfGPR)
-          setRegister(W, L, Component, FloatToBits(0.25f), Symbol.registerClass == SymbolInHalfGPR);
+    L.Pixel = {float(I & 1), float(I >> 1 & 1)};
+    setBarycentrics(W, L);
     for (const ZGPUObjSymbol &Symbol : Inputs) {
       auto Values = Test.Inputs.find(getName(Symbol).str());
       if (Values == Test.Inputs.end())
@@ -590,6 +618,7 @@ void Launch::runInvocations() {
     for (const auto &Fetch : Object.records<ZGPU_PS_INITIAL_TEXTURE_ENTRY>(SECT_INITIAL_TEXTURES))
       runInitialFetch(Fetch, W, L);
   }
+  setSlopes(Waves);
   M.run(Waves);
   for (Wave &W : Waves)
     for (Lane &L : W.Lanes)

@@ -143,6 +143,10 @@ struct Lane {
   std::vector<bool> IsPrivateSet;
   std::map<unsigned, uint16_t> Aliases; ///< what the next access reads in place of a register
   std::map<unsigned, uint32_t> Inputs;  ///< interpolated values, by slot
+  /// How these change from a pixel to the right one and to the lower one.
+  std::map<unsigned, std::array<float, 2>> Slopes;
+  /// Where the pixel is in its quad. That is what the GPU gives as barycentric coordinates, too.
+  std::array<float, 2> Pixel = {};
 
   uint64_t Clock = 0, Order = 0, LastShortWait = 0, LastLongWait = 0, LastJoin = 0;
   uint64_t LastLocalStore = 0;
@@ -231,6 +235,7 @@ private:
   void accessImage(const ISAInstruction &I, Lane &L, Texture &Image);
   uint32_t getSlot(Lane &L, const ISAOperandValue &Slot, bool IsHalf);
   void accessAddress(const ISAInstruction &I, Lane &L);
+  void loadPlane(const ISAInstruction &I, Lane &L);
   void loadConstants(const ISAInstruction &I, Lane &L);
   void writeConstants(const ISAInstruction &I, Lane &L);
   void updateAtomically(const ISAInstruction &I, Lane &L);
@@ -243,6 +248,7 @@ private:
   void sample(const ISAInstruction &I, Lane &L);
   void processImage(const ISAInstruction &I, Lane &L);
   void queryTexture(const ISAInstruction &I, Lane &L);
+  void querySamples(const ISAInstruction &I, Lane &L);
   void queryLevel(const ISAInstruction &I, Wave &W, LaneList &Active);
   void exchangeInQuad(const ISAInstruction &I, Wave &W, LaneList &Active);
   void broadcastInClusters(const ISAInstruction &I, Wave &W, LaneList &Active);

@@ -180,6 +180,24 @@ void Machine::accessAddress(const ISAInstruction &I, Lane &L) {
   }
 }
 
+/// A varying as the shader itself interpolates it: P0 + i * P1 + j * P2.
+void Machine::loadPlane(const ISAInstruction &I, Lane &L) {
+  const auto Operands = getOperands(I);
+  const unsigned Slot = getAddress(L, Operands[1].Value->address);
+  auto Input = L.Inputs.find(Slot);
+  if (Input == L.Inputs.end())
+    cannotRun("the test gives no varying in slot " + std::to_string(Slot));
+  const std::array<float, 2> Slope = L.Slopes[Slot];
+  const float Plane[] = {BitsToFloat(Input->second) - Slope[0] * L.Pixel[0] -
+                             Slope[1] * L.Pixel[1],
+                         Slope[0], Slope[1]};
+  for (unsigned N = 0; N < std::min(3u, Operands[2].Value->bits); ++N) {
+    ISARegisterRef Reg = Operands[0].Value->reg;
+    Reg.number += N;
+    writeRegister(L, Reg, Operands[0].IsHalf, FloatToBits(Plane[N]));
+  }
+}
+
 //===----------------------------------------------------------------------===//
 // Buffers and images with a slot
 //===----------------------------------------------------------------------===//
@@ -550,6 +568,9 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
     case Opcode::STLW:
     case Opcode::STP:
       accessAddress(I, *L);
+      break;
+    case Opcode::LDLV:
+      loadPlane(I, *L);
       break;
     case Opcode::GETFIBERID:
       write(*L, I.dsts[0], L - W.Lanes.data());

@@ -140,6 +140,7 @@ private:
   void keepBuffers(const StageRecords &Records, const Outcome &O);
 
   unsigned countCopies(uint32_t Stage, const StageRecords &Records) const;
+  uint32_t getEmittedVertex(size_t Row) const;
   std::optional<TestValue> getHiddenInput(StringRef Name, uint32_t Stage, size_t Invocation) const;
   void passInputs(const ShaderObject &Object, uint32_t Stage, TestCase &Low) const;
   void takeOutputs(const ShaderObject &Object, bool HasInputs, const Outcome &O);
@@ -286,6 +287,10 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
     if (!V.uboLocation || !V.name)
       continue;
     auto Found = Known.find(V.name);
+    auto Given = Test.Uniforms.find(V.name);
+    const TestValues Constant = Given != Test.Uniforms.end() ? Given->second
+                                : Found != Known.end()       ? Found->second
+                                                             : TestValues();
     Shape S = getShape(V);
     for (unsigned I = 0; I != S.getValues(); ++I) {
       unsigned Column = I / S.Components;
@@ -293,7 +298,7 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
           V.uboLocation->matrixStrideInBytes ? V.uboLocation->matrixStrideInBytes : 16;
       store(Low, V.uboLocation->parentUBOSlot,
             V.uboLocation->offsetInBytes + Column * Stride + 4 * (I % S.Components),
-            Found != Known.end() && I < Found->second.size() ? Found->second[I] : TestValue());
+            I < Constant.size() ? Constant[I] : TestValue());
     }
   }
 }
@@ -425,13 +430,18 @@ static TestValue convertForMachine(StringRef Symbol, TestValue Value) {
   return {uint32_t(int32_t(std::floor(BitsToFloat(Value.Bits) * Scale))), false};
 }
 
+/// A geometry shader runs once for each vertex that it emits.
+uint32_t ProgramRun::getEmittedVertex(size_t Row) const {
+  return Row < Test.Emitted.size() ? Test.Emitted[Row] : 0;
+}
+
 /// Which invocation of a stage that shares memory with others this is.
 std::optional<TestValue> ProgramRun::getHiddenInput(StringRef Name, uint32_t Stage,
                                                     size_t Invocation) const {
   const uint32_t Primitive = Invocation / Copies, Vertex = Invocation % Copies;
   if (Name == "place in wave") { // some chips have the patch behind the invocation
     return TestValue{Stage == TessControlStage ? Primitive | Vertex << 11 | Primitive << 16
-                     : Stage == GeometryStage  ? Primitive
+                     : Stage == GeometryStage ? Primitive | getEmittedVertex(Primitive) << 16
                                                : Primitive | Vertex << 6};
   }
   if (Name == "patch")

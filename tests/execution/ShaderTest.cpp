@@ -38,6 +38,12 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
       Test.Captures.push_back(Name.str());
     return true;
   }
+  if (Kind == "emits") {
+    for (StringRef Number : Rest)
+      if (Number.getAsInteger(10, Test.Emitted.emplace_back()))
+        return false;
+    return true;
+  }
   if (Kind == "near")
     return readFloat(Rest[0], Test.Near.emplace());
   if (Kind == "clamp") {
@@ -93,6 +99,7 @@ void ShaderTest::add(ShaderTest Other) {
   Images.merge(Other.Images);
   Results.merge(Other.Results);
   append_range(Captures, Other.Captures);
+  append_range(Emitted, Other.Emitted);
   Near = Other.Near ? Other.Near : Near;
   Range = Other.Range ? Other.Range : Range;
   Error = Error.empty() ? Other.Error : Error;

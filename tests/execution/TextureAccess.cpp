@@ -176,6 +176,22 @@ void Machine::queryTexture(const ISAInstruction &I, Lane &L) {
       write(L, I.dsts[0], Values[N], N);
 }
 
+/// The target has four samples for each pixel. Their places count from its middle, and upwards: the
+/// shader turns them into the frame of gl_FragCoord, which counts downwards here.
+void Machine::querySamples(const ISAInstruction &I, Lane &L) {
+  static constexpr float Places[4][2] = {
+      {-0.125f, 0.375f}, {0.375f, 0.125f}, {-0.375f, -0.125f}, {0.125f, -0.375f}};
+  const ISADstOperand &D = I.dsts[0];
+  for (unsigned N = 0; N < 4; ++N) {
+    if (!isWritten(D, N))
+      continue;
+    if (I.opcode == Opcode::RGETINFO)
+      write(L, D, N == 3 ? std::size(Places) : 0, N);
+    else
+      writeFloat(L, D, N < 2 ? Places[readRaw(L, I.srcs[0]) % 4][N] : 0, true, true, N);
+  }
+}
+
 /// Two numbers with 8 binary places: the level that a sample would read, and the one that its size
 /// on the screen asks for.
 void Machine::queryLevel(const ISAInstruction &I, Wave &W, LaneList &Active) {
@@ -297,6 +313,13 @@ void Machine::executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active)
   case Opcode::GETINFO:
     for (Lane *L : Active)
       queryTexture(I, *L);
+    return;
+  case Opcode::RGETINFO:
+  case Opcode::RGETPOS:
+    for (Lane *L : Active) {
+      beginLane(*L);
+      querySamples(I, *L);
+    }
     return;
   case Opcode::DSX:
   case Opcode::DSY:

@@ -54,6 +54,7 @@ static constexpr char Help[] =
     "  // texture image 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1\n"
     "  // result colour f32  1 0 0 1 | dropped\n"
     "  // capture corner gl_Position                 outputs that go to a buffer, `captured`\n"
+    "  // emits 0 1 2                              the vertex that a geometry shader emits, for each row\n"
     "  // near 0.05                                  floats may differ by this, and by this share\n"
     "  // clamp 0 1                                  results are cut to this range first\n";
 

@@ -215,7 +215,7 @@ void CodeGenHelper::computeAtomicCounterAddress(LLVMOperand &Counter, Symbol *Sy
     BaseWord = createCast(Instruction::BitCast, BaseWord, mInt64Ty);
   Term Base(*this, BaseWord);
   Term Stride(*this, getOperandValue(getCounterConstant(CounterStride)).mValues[0]);
-  Term Offset = Stride * int16_t(Sym->layoutOffset);
+  Term Offset = Stride * Sym->layoutOffset;
   if (mUse64BitAddressing)
     Offset = Offset.cast(Instruction::ZExt, mInt64Ty);
   Counter.mAddrPointer =

@@ -55,9 +55,13 @@ Value *CodeGenHelper::storeAsVkPointer(Operand *Source, Value *Destination) {
 
 Value *CodeGenHelper::accessThroughVkPointer(Type *Ty, Value *VkPointer, Value *ToStore) {
   constexpr uint32_t ByDescriptor = 2;
+  // The GPU counts in elements; numbers of 64 bits are two of them.
+  const unsigned Bits = Ty->getScalarSizeInBits();
+  Value *Element = createExtractValue(VkPointer, Bits < 32 ? ByteOffset : WordOffset);
+  if (Bits == 16)
+    Element = createBinaryOp(Instruction::AShr, Element, mConstI32One);
   return createUAVAccess(Ty, ByDescriptor, createExtractValue(VkPointer, BindingAndSet),
-                         createExtractValue(VkPointer, BindlessOffset),
-                         createExtractValue(VkPointer, WordOffset), ToStore);
+                         createExtractValue(VkPointer, BindlessOffset), Element, ToStore);
 }
 
 Value *CodeGenHelper::loadThroughVkPointer(Value *VkPointer, Type *ResultTy) {

@@ -99,8 +99,10 @@ CodeGenHelper::CodeGenHelper(const ShaderSetup &Setup, StringRef ModuleName)
   if (mShaderType <= ZGLC_SHADERTYPE_TessellationEval)
     M.getOrInsertNamedMetadata("zgpu.need.reserve.primitiveID");
 
-  if (mShaderType == ZGLC_SHADERTYPE_Geometry)
+  if (mShaderType == ZGLC_SHADERTYPE_Geometry) {
     mGSData = std::make_unique<GeometryRecord>();
+    mBoundedEmit = Data.DisableGSExitForUAVWrites;
+  }
   if (mShaderType >= ZGLC_SHADERTYPE_Compute && mShaderType <= ZGLC_SHADERTYPE_Mesh)
     mCSData = std::make_unique<ComputeRecord>();
 

@@ -79,7 +79,9 @@ Type *CodeGenHelper::getLLVMTypeForTypeRecord(const SPVTypeRecord *Record, bool 
   case SPVTypeKind::Int:
     if (Record->data1 == 8)
       return mInt8Ty;
-    return Is16Bit || Record->data1 == 16 ? mInt16Ty : Record->data1 == 64 ? mInt64Ty : mInt32Ty;
+    if (Record->data1 == 64) // also where everything else gets medium precision
+      return mInt64Ty;
+    return Is16Bit || Record->data1 == 16 ? mInt16Ty : mInt32Ty;
   case SPVTypeKind::Float:
     return Is16Bit ? mFloat16Ty : mFloat32Ty;
   case SPVTypeKind::Vector:

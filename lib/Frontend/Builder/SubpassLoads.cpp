@@ -51,6 +51,8 @@ Operand *CodeGenHelper::generateSubpassLoad(Operand *Image, Operand *FragCoord, 
     Coordinate = createOperand(Place, TypeFlag::Integer);
   }
 
+  if (!DirectLoad && !SampleIndex)
+    SampleIndex = createOperand(LLVMOperand(mConstI32Zero), TypeFlag::Integer);
   if (!DirectLoad)
     return generateTextureSample(Image, Coordinate, SampleIndex, nullptr, nullptr, nullptr, false,
                                  Flags | TextureForm::SampleIndex, Data.DisableArrayRounding,

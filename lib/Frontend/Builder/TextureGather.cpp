@@ -21,6 +21,8 @@ Operand *CodeGenHelper::generateTextureGather(Operand *Sampler, Operand *Coordin
       V = resizeNumber(V, mInt32Ty);
   Type *Ty = C[0]->getType();
   SamplerKind Kind = getSamplerDimensionInfo(Sampler->mSymbol->type.dimension);
+  if (IsVulkan) // may give more of them than the texture has
+    C.resize(std::min<size_t>(C.size(), Kind.Coordinates + Kind.Arrayed));
   // The GPU rounds down to a layer.
   if (Kind.Arrayed && !KeepLayer && Ty->isFloatingPointTy())
     C[Kind.Coordinates] =

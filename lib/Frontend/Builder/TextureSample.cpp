@@ -195,7 +195,6 @@ TextureLookup CodeGenHelper::beginLookup(Operand *Sampler, Operand *Coordinate, 
 void CodeGenHelper::projectLookup(TextureLookup &L, Operand *Reference) {
   auto &C = L.Coordinates;
   Value *Divisor = L.has(Projective) ? C.back() : nullptr;
-  size_t Given = C.size();
   if (IsVulkan) {
     if (Divisor && C.size() > L.Kind.Coordinates)
       Divisor = C[L.Kind.Coordinates];
@@ -205,8 +204,7 @@ void CodeGenHelper::projectLookup(TextureLookup &L, Operand *Reference) {
   }
   if (!Divisor)
     return;
-  bool Is2D = L.TypeCode == 65 || L.TypeCode == 81 || L.TypeCode == 85;
-  size_t Count = Given == 4 && Is2D ? 2 : L.Kind.Coordinates + L.has(Shadow);
+  size_t Count = L.Kind.Coordinates + L.has(Shadow);
   Value *Factor = callIntrinsic(Intrinsic::zgpu_rcp, Divisor->getType(), Divisor);
   C.resize(std::min(Count, C.size()));
   for (Value *&V : C)
@@ -218,16 +216,24 @@ void CodeGenHelper::addGradients(TextureLookup &L, Operand *DPdx, Operand *DPdy)
   assert(DPdx && "Gradient operand dPdx is missing!");
   assert(DPdy && "Gradient operand dPdy is missing!");
   auto &C = L.Coordinates;
+  LLVMOperand Changes[] = {getOperandValue(DPdx), getOperandValue(DPdy)};
+  // From pixel to pixel a coordinate can change by less than a half holds.
+  if (L.Ty->isHalfTy() && any_of(Changes, [&](const LLVMOperand &D) {
+        return D.mValues[0]->getType() == mFloat32Ty;
+      })) {
+    L.Ty = mFloat32Ty;
+    L.IntTy = mInt32Ty;
+    for (Value *&V : C)
+      V = resizeNumber(V, L.Ty);
+  }
   if (L.is1D())
     C.insert(C.begin() + 1, Data.EnableFilterCubicPatching && !L.isFetch()
                                 ? ConstantFP::get(L.Ty, 0.5)
                                 : UndefValue::get(L.Ty));
-  C.resize(4, UndefValue::get(L.Ty));
-  for (Operand *O : {DPdx, DPdy}) {
-    LLVMOperand D = getOperandValue(O);
+  C.resize(std::max<size_t>(C.size(), 4), UndefValue::get(L.Ty));
+  for (const LLVMOperand &D : Changes)
     for (int I = 0; I < std::max(D.mSize, 2); ++I)
       C.push_back(I < D.mSize ? resizeNumber(D.mValues[I], L.Ty) : UndefValue::get(L.Ty));
-  }
   L.LevelMode = mShaderType == ZGLC_SHADERTYPE_Fragment && !L.isFetch()
                     ? TextureLookup::GradientsInFragment
                     : TextureLookup::Gradients;

@@ -74,7 +74,7 @@ bool OpenGLGSLowering::runOnFunction(Function &F) {
                  *Layer = Find("rt_array_0"), *Viewport = Find("view_port_0"),
                  *EmitFlag = Find("emit_flag"), *WrittenLayer = Find("gl_Layer"),
                  *WrittenViewport = Find("gl_ViewportIndex");
-  if (!Counter || !Fiber || !Misc || !CutStatus || !Layer || !Viewport || !Find("gs_instance_id"))
+  if (!Counter || !Fiber || !Misc || !CutStatus) // the others may be gone, since nobody uses them
     return false;
 
   for (CallInst *Emission : Emissions) {

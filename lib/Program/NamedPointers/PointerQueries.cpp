@@ -83,9 +83,8 @@ Value *PointerQueries::getAnswer(CallInst *Query, IRBuilder<> &Builder) {
         State.HasBindlessCB && Main.StrideInBytes ? Main.StrideInBytes / State.UAVDescSize : 1;
     return getDescriptorOfBlock(Builder, Main.Binding, Blocks.getBlockIndex(Query), Stride);
   }
-  case Intrinsic::zgpu_vkptr_get_offset:
-    return Builder.CreateAnd(
-        zgpu::emitAddressOffset(Builder, zgpu::decomposeAddressTerms(Pointer, State.DL)), ~3u);
+  case Intrinsic::zgpu_vkptr_get_offset: // to the byte, for data that is shorter than a word
+    return zgpu::emitAddressOffset(Builder, zgpu::decomposeAddressTerms(Pointer, State.DL));
   case Intrinsic::zgpu_vkptr_get_ssbo_offset:
     return zgpu::emitAddressInUnits(Builder, zgpu::decomposeAddressTerms(Pointer, State.DL), 2);
   case Intrinsic::zgpu_vkptr_get_stride:

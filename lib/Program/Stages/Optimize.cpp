@@ -88,6 +88,8 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
     if (Met & ShaderFlag::HasPrecise)
       Builder.PrecisePass.reset(createPropagatePrecisePass());
   }
+  if (Met & ShaderFlag::EmitsInFunctions)
+    Builder.GeometryLoweringPass.reset(createOpenGLGSLoweringPass());
   Builder.DisableUnrollLoops = M.getNamedMetadata(ModuleName::HasCoopMat);
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
   Builder.LateCFGSimplification = getTargetFeatureFlag(ChipFlag::ZF_LATE_CFG_SIMPLIFICATION);

@@ -146,6 +146,8 @@ Operand *CodeGenHelper::interpolateInputAt(Operand *Interpolant, Value *Coordina
   Type *Ty = getScalarType(Interpolant->getTypeFlags());
   LLVMOperand Result;
   for (int I = 0, Count = Chosen ? 1 : Interpolant->getSize(); I < Count; ++I) {
+    if (!Chosen && Interpolant->mSwizzle[I] == NoComponent)
+      break;
     Value *Component = Chosen ? Chosen : ConstantInt::get(mInt32Ty, Interpolant->mSwizzle[I]);
     CallInst *Part =
         callIntrinsic(Intrinsic::zgpu_interp, mFloat32Ty,

@@ -2,12 +2,14 @@
 """Writes random compute shaders in GLSL together with what they must compute, and runs them.
 
   random_shaders.py 17             prints the shader of seed 17
-  random_shaders.py --run 1 200    runs these seeds with $ZGPU_EXEC; prints those that fail
+  random_shaders.py --run 1 200 [PROCESSES]    runs these seeds with $ZGPU_EXEC, with options of the driver by chance;
+                                               prints those that fail
 
 Every piece of a shader is a pair: its text, and a function that does the same in Python, on a
 dictionary of variables. Floats are kept small and whole enough to be exact, so that no order of
 operations changes a result.
 """
+import concurrent.futures
 import math
 import os
 import random
@@ -333,23 +335,56 @@ void main() {{
 '''
 
 
-def run(first, last):
-    failures = 0
+BATCH = 10  # how many shaders have the same options
+
+# Flags of the driver that ask for other values, for no code at all, or for a buffer that tests don't give.
+KEPT = ['SkipCodeGen', 'SkipParse', 'Enable16BitStorage', 'EnableNative8bSSBO', 'EnableVec2RawAccessAsTyped',
+        'ForceMediumpPrecision']
+
+
+def choose_options(seed):
+    """Options of the compile by chance; most shaders have none or few."""
+    r = random.Random(f'options of {seed}')
+    with open(os.path.join(os.path.dirname(os.path.realpath(__file__)), '../../include/zcc/Options.def')) as file:
+        rows = [(row[1], row[8]) for row in (line.split(', ') for line in file) if len(row) > 8 and row[2] == 'Flag']
+    chosen = r.sample([row for row in rows if row[0] not in KEPT], r.choice([0, 0, 1, 3, 10, 30]))
+    return [word for name, start in chosen for word in ('--option', f'{name}={int("true" not in start)}')]
+
+
+def run_batch(shader, extension, seeds):
+    """Runs the shaders of these seeds with the same options, all in one process. Returns a line for each that fails."""
+    options = [f'-O{seeds[0] // BATCH % 4}', *choose_options(seeds[0])]
     with tempfile.TemporaryDirectory() as folder:
-        for seed in range(first, last + 1):
-            path = os.path.join(folder, f'{seed}.comp')
-            with open(path, 'w') as file:
-                file.write(Shader(seed).write())
-            level = f'-O{seed % 4}'
-            done = subprocess.run([os.environ['ZGPU_EXEC'], level, path], capture_output=True,
-                                  text=True, timeout=300)
-            if done.returncode:
-                failures += 1
-                print(f'seed {seed} {level}: {(done.stdout + done.stderr)[:400]}')
+        for seed in seeds:
+            with open(f'{folder}/{seed}{extension}', 'w') as file:
+                file.write(shader(seed).write())
+
+        def end(seeds, seconds):
+            files = [f'{seed}{extension}' for seed in seeds]
+            try:
+                done = subprocess.run([os.environ['ZGPU_EXEC'], *options, *files], cwd=folder, capture_output=True,
+                                      text=True, timeout=seconds)
+                return done.returncode and f'{" ".join([*options, *files])}: {(done.stdout + done.stderr)[-400:]}'
+            except subprocess.TimeoutExpired:
+                return f'{" ".join([*options, *files])}: takes more than {seconds} seconds'
+        return [report for seed in seeds if (report := end([seed], 60))] if end(seeds, 600) else []
+
+
+def run(shader, extension, first, last, processes=2):
+    batches, failures = [range(n, min(n + BATCH, last + 1)) for n in range(first, last + 1, BATCH)], 0
+    with concurrent.futures.ThreadPoolExecutor(processes) as pool:
+        for reports in pool.map(lambda seeds: run_batch(shader, extension, seeds), batches):
+            failures += len(reports)
+            for report in reports:
+                print(report, flush=True)
     return failures
 
 
-if __name__ == '__main__':
+def main(shader, extension):
     if sys.argv[1] == '--run':
-        sys.exit(bool(run(int(sys.argv[2]), int(sys.argv[3]))))
-    print(Shader(int(sys.argv[1])).write())
+        sys.exit(bool(run(shader, extension, *map(int, sys.argv[2:]))))
+    print(shader(int(sys.argv[1])).write())
+
+
+if __name__ == '__main__':
+    main(Shader, '.comp')

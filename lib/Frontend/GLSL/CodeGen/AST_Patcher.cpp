@@ -23,7 +23,9 @@ AST_Patcher::AST_Patcher(ParseContext &Context, const HighpFunctionMasks *Masks)
     : Context(Context), DefaultPrecision(Context.options.defaultHighp ||
                                                  Context.getDefaultFloatPrecision() == EvpqHigh
                                              ? EvpqHigh
-                                             : EvpqMedium) {
+                                             : EvpqMedium),
+      DefaultIntPrecision(Context.getDefaultIntPrecision() == EvpqHigh ? unsigned(EvpqHigh)
+                                                                       : DefaultPrecision) {
   for (const FunctionGroup &F : FunctionGroups)
     Functions[F.Op] = Masks && Masks->*F.Mask >> F.Bit & 1;
 }
@@ -100,9 +102,23 @@ static void setMissingPrecision(IntermNode *Node, unsigned Precision) {
     setMissingPrecision(Typed->getType(), Precision);
 }
 
+/// What a node adds to the precision of an expression around it. A comparison was made with some
+/// precision, but its result has none.
 static unsigned getPrecision(IntermNode *Node) {
   TypedNode *Typed = Node->getAsTyped();
-  return Typed ? Typed->getNodePrecision() : unsigned(EvpqUndefined);
+  return Typed && Typed->getType().basicType != BasicType::Bool ? Typed->getNodePrecision()
+                                                                : unsigned(EvpqUndefined);
+}
+
+static bool isInteger(TypedNode *Node) {
+  const unsigned Type = Node->getType().basicType;
+  return Type == BasicType::Int || Type == BasicType::UInt;
+}
+
+unsigned AST_Patcher::getOwnOrDefaultPrecision(TypedNode *Node) const {
+  if (unsigned Own = Node->getNodePrecision())
+    return Own;
+  return isInteger(Node) ? DefaultIntPrecision : DefaultPrecision;
 }
 
 static TypedNode *convert(TypedNode *Node, unsigned Precision) {
@@ -154,8 +170,7 @@ void AST_Patcher::visitBinary(BinaryNode *Node) {
   InControlTarget = false;
 
   bool Forced = isForced(Op);
-  unsigned P = Forced ? unsigned(EvpqHigh)
-                      : (Node->getNodePrecision() ? Node->getNodePrecision() : DefaultPrecision);
+  unsigned P = Forced ? unsigned(EvpqHigh) : getOwnOrDefaultPrecision(Node);
   if (Writes)
     noteEffect(Node, isLocalVariable(Node->getLeft()));
   if (isAssignment(Op)) {
@@ -186,7 +201,7 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
   if (!P && (Op == EOpConvFloatToInt || Op == EOpConvFloatToUint))
     P = Node->getType().declaredPrecision;
   if (!P)
-    P = DefaultPrecision;
+    P = getOwnOrDefaultPrecision(Node);
   if (Forced)
     P = EvpqHigh;
   if (Op != EOpConvBoolToFloat) {
@@ -238,7 +253,7 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
     beginFunction(Node);
 
   auto &Children = Node->getSequence();
-  unsigned P = Node->getNodePrecision() ? Node->getNodePrecision() : DefaultPrecision;
+  unsigned P = getOwnOrDefaultPrecision(Node);
   unsigned FirstArgument = P;
   bool HasLow = false, HasHighVariable = false;
   for (size_t I = 0; I != Children.size(); ++I) {
@@ -326,7 +341,9 @@ void AST_Patcher::visitCall(AggregateNode *Node) {
 }
 
 void AST_Patcher::visitSelection(SelectionNode *Node) {
-  unsigned P = Context.options.variablePrecision;
+  // Medium floats lose digits, but integers would lose their value.
+  unsigned P = isInteger(Node) ? unsigned(EvpqUndefined) : Context.options.variablePrecision;
+  P = std::max<unsigned>(P, Node->getNodePrecision());
   IntermNode *Parts[] = {Node->getCondition(), Node->getTrueBlock(), Node->getFalseBlock()};
   for (IntermNode *Part : Parts)
     if (Part) {
@@ -335,7 +352,7 @@ void AST_Patcher::visitSelection(SelectionNode *Node) {
       Node->sideEffect |= Part->sideEffect;
     }
   if (!P)
-    P = DefaultPrecision;
+    P = getOwnOrDefaultPrecision(Node);
   for (IntermNode *Part : Parts)
     setMissingPrecision(Part, P);
   setMissingPrecision(Node, P);
@@ -358,7 +375,7 @@ void AST_Patcher::visitBranch(BranchNode *Node) {
   CurrentEffect |= Node->getFlowOp() == EOpKill;
   if (Node->getExpression()) {
     visit(Node->getExpression());
-    setMissingPrecision(Node->getExpression(), DefaultPrecision);
+    setMissingPrecision(Node->getExpression(), getOwnOrDefaultPrecision(Node->getExpression()));
   }
 }
 

@@ -48,9 +48,10 @@ private:
   /// The function belongs to a group that a driver can force to high precision.
   bool isKnown(Operator Op) const { return Functions.count(Op); }
   bool isForced(Operator Op) const;
+  unsigned getOwnOrDefaultPrecision(TypedNode *Node) const;
 
   ParseContext &Context;
-  unsigned DefaultPrecision;
+  unsigned DefaultPrecision, DefaultIntPrecision;
   llvm::DenseMap<uint32_t, bool> Functions; ///< whether a known function is forced
   /// The functions so far, and whether a call of them can be left out.
   llvm::StringMap<bool> FunctionEffects;

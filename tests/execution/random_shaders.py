@@ -18,6 +18,8 @@ import subprocess
 import sys
 import tempfile
 
+from random_modules import CHIPS
+
 
 def to_int(x):
     x &= 0xFFFFFFFF
@@ -353,7 +355,8 @@ def choose_options(seed):
 
 def run_batch(shader, extension, seeds):
     """Runs the shaders of these seeds with the same options, all in one process. Returns a line for each that fails."""
-    options = [f'-O{seeds[0] // BATCH % 4}', *choose_options(seeds[0])]
+    number = seeds[0] // BATCH
+    options = ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(seeds[0])]
     with tempfile.TemporaryDirectory() as folder:
         for seed in seeds:
             with open(f'{folder}/{seed}{extension}', 'w') as file:

@@ -41,13 +41,43 @@ void CodeGenHelper::copyWithConversion(Value *Source, Value *Destination, bool P
     setPreciseInvariant(Store, Precise, Invariant);
     return;
   }
-  assert(countMembers(Source->getType()->getPointerElementType()) == countMembers(Ty) &&
+  uint64_t Count = countMembers(Ty), First = 0;
+  assert(countMembers(Source->getType()->getPointerElementType()) == Count &&
          "incompatible casting in passing argument variable");
-  for (uint64_t I = 0; I < countMembers(Ty); ++I) {
-    Value *From = extractElementAt(Source, I), *To = extractElementAt(Destination, I);
+  auto CopyMember = [&](Value *Index) {
+    Value *From = createExtractElementDynamic(Source, Index);
+    Value *To = createExtractElementDynamic(Destination, Index);
     setPreciseInvariant(To, Precise, Invariant);
     copyWithConversion(From, To, Precise, Invariant, IsSigned);
+  };
+  constexpr uint64_t LongestUnrolled = 1024;
+  if (Ty->isArrayTy() && Count > LongestUnrolled && !mGlobalScopeCode &&
+      isBlockOpen(getCurrentBlock()))
+    First = copyInLoop(Count, CopyMember);
+  for (; First < Count; ++First)
+    CopyMember(ConstantInt::get(mInt32Ty, First));
+}
+
+/// Copies long arrays some elements at a time, so that their loads don't wait for one another.
+/// Returns how many elements are done.
+uint64_t CodeGenHelper::copyInLoop(uint64_t Count, function_ref<void(Value *)> CopyMember) {
+  constexpr unsigned Step = 16;
+  uint64_t End = Count / Step * Step;
+  BasicBlock *Start = getCurrentBlock(), *Loop = createBasicBlock(), *After = createBasicBlock();
+  createBranchAndSetInsertBlock(Loop);
+  PHINode *Index = PHINode::Create(mInt32Ty, 2);
+  insertInstruction(Index);
+  Index->addIncoming(mConstI32Zero, Start);
+  Value *Next = Index;
+  for (unsigned I = 0; I < Step; ++I) {
+    CopyMember(Next);
+    Next = createBinaryOp(Instruction::Add, Next, mConstI32One);
   }
+  Index->addIncoming(Next, getCurrentBlock());
+  createCondBranchFromCurrent(
+      Loop, After, createCmp(CmpInst::ICMP_ULT, Next, ConstantInt::get(mInt32Ty, End)));
+  setInsertBlock(After);
+  return End;
 }
 
 /// The members of a value go to memory one by one.

@@ -64,8 +64,10 @@ void CodeGenHelper::assignArrayElements(Value *Array, const PoolUIntVector &Dime
     SmallVector<Value *, 4> Operands = {mConstI32Zero};
     for (unsigned Index : Indices)
       Operands.push_back(ConstantInt::get(mInt32Ty, Index));
-    return insertInstruction(
-        GetElementPtrInst::Create(Base->getType()->getPointerElementType(), Base, Operands));
+    auto *Element =
+        GetElementPtrInst::Create(Base->getType()->getPointerElementType(), Base, Operands);
+    Element->setIsInBounds(isa<AllocaInst>(Base));
+    return insertInstruction(Element);
   };
   Operand *Destination = createOperand(LLVMOperand::atAddress(GetElement(Array, Path)), TypeFlags);
 

@@ -97,10 +97,23 @@ Value *CodeGenHelper::insertElementAt(Value *Vector, Value *Element, unsigned In
   return createInsertElement(Vector, Element, ConstantInt::get(mInt32Ty, Index), Before);
 }
 
+/// Is it an element that a variable of the shader certainly has?
+static bool isKnownElement(const Value *Pointer, const Type *Ty, const Value *Index) {
+  auto *Element = dyn_cast<GetElementPtrInst>(Pointer);
+  if (!isa<AllocaInst>(Pointer) && !(Element && Element->isInBounds()))
+    return false;
+  auto *Number = dyn_cast<ConstantInt>(Index);
+  return Number && (Ty->isStructTy() || (Ty->isArrayTy() && Number->getValue().ult(
+                                                                 Ty->getArrayNumElements())));
+}
+
 Value *CodeGenHelper::createExtractElementDynamic(Value *Pointer, Value *Index,
                                                   Instruction *Before) {
   Type *Ty = Pointer->getType()->getPointerElementType();
-  return insertAt(GetElementPtrInst::Create(Ty, Pointer, {mConstI32Zero, Index}), Before);
+  auto *Element = GetElementPtrInst::Create(Ty, Pointer, {mConstI32Zero, Index});
+  // Otherwise LLVM's combiner finds it out, and looks at all of a variable's uses each time.
+  Element->setIsInBounds(isKnownElement(Pointer, Ty, Index));
+  return insertAt(Element, Before);
 }
 
 Value *CodeGenHelper::extractElementAt(Value *Pointer, unsigned Index, Instruction *Before) {

@@ -135,6 +135,11 @@ Operand *CodeGenHelper::generateFma(Operand *A, Operand *B, Operand *C) {
   assert(!A->isInteger() && "no int type for fma.");
   LLVMOperand X, Y, Z = getOperandValue(C), Result;
   int Width = getBinaryOperandValues(A, B, X, Y);
+  if (Width < C->getWidth() && !isAdaptable(C)) {
+    Width = C->getWidth();
+    convertRecord(X, mFloat32Ty, true, true);
+    convertRecord(Y, mFloat32Ty, true, true);
+  }
   Type *Ty = X.mValues[0]->getType();
   for (int I = 0, Count = std::max({X.mSize, Y.mSize, Z.mSize}); I < Count; ++I)
     Result.set(I,

@@ -129,6 +129,9 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
                                      OptimizationRemarkEmitter *) const {
   const Module &M = *L->getHeader()->getModule();
   const unsigned Language = getShaderKind(&M);
+  // A loop over lights reads its uniforms by an index: without the loop they are constants.
+  if (Language == ShaderLanguage::Graphics)
+    Preferences.Threshold = 600;
   if (Language == 7 || Language == 14) {
     Preferences.Threshold = 300;
     Preferences.Count = 0;

@@ -178,8 +178,9 @@ public:
     bool Changed = removeUnreachableBlocks(F);
     if (any_of(F, isCFGPinned))
       return Changed;
+    const BlockOrder FromBehind(F);
     BasicBlock *Before = nullptr;
-    for (BasicBlock *Block : reverse(BlockOrder(F).Order)) {
+    for (BasicBlock *Block : reverse(FromBehind.Order)) {
       if (Before && Before->getNextNode() != Block) {
         Block->moveAfter(Before);
         Changed = true;

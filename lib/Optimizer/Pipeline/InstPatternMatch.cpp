@@ -6,6 +6,7 @@
 //   kill(a < b | c < d)           =>  kill(a < b)          no need to put conditions together
 //                                     kill(c < d)
 //   x / z, y / z                  =>  x * (1 / z), y * (1 / z)
+//   (x * y) << 16 >> 16           =>  sext(trunc(x) * trunc(y))
 //   shuffle(x, lane ^ 8, by index) => shuffle(x, 8, by xor)
 //   texture gradients of each fragment that a whole quad shares  =>  gradients of the quad
 //   x * E0[i] + y * E1[i] + ...    =>  {x, y, ...}[i]      see OneHotSums.cpp
@@ -97,7 +98,7 @@ static bool formSaturate(CallInst &Call) {
 }
 
 //===----------------------------------------------------------------------===//
-// Divisions
+// Divisions and products
 //===----------------------------------------------------------------------===//
 
 static bool mayUseReciprocal(const User *U, const Value *Divisor) {
@@ -121,6 +122,35 @@ static bool shareReciprocal(Instruction &Quotient) {
   Product->takeName(&Quotient);
   Quotient.replaceAllUsesWith(Product);
   Quotient.eraseFromParent();
+  return true;
+}
+
+/// LLVM multiplies `mediump` numbers in 32 bits, which takes the GPU three instructions, not one.
+/// The shift that extends the sign has often gone to a factor.
+static bool narrowProduct(Instruction &Extension) {
+  Value *Product, *X, *Y;
+  const APInt *Shift = nullptr;
+  if (!Extension.getType()->isIntegerTy(32) ||
+      !match(&Extension, m_AShr(m_Value(Product), m_SpecificInt(16))))
+    return false;
+  if (match(Product, m_OneUse(m_c_Mul(m_Shl(m_Value(X), m_APInt(Shift)), m_Value(Y))))) {
+    if (Shift->ult(16) || Shift->uge(32))
+      return false;
+  } else if (!match(Product, m_Shl(m_OneUse(m_Mul(m_Value(X), m_Value(Y))), m_SpecificInt(16)))) {
+    return false;
+  }
+  IRBuilder<> Builder(&Extension);
+  auto Narrow = [&](Value *V) {
+    Value *Source;
+    return match(V, m_ZExtOrSExt(m_Value(Source))) && Source->getType()->isIntegerTy(16)
+               ? Source
+               : Builder.CreateTrunc(V, Builder.getInt16Ty());
+  };
+  X = Narrow(X);
+  if (Shift && *Shift != 16)
+    X = Builder.CreateShl(X, Shift->getZExtValue() - 16);
+  Value *Short = Builder.CreateMul(X, Narrow(Y));
+  Extension.replaceAllUsesWith(Builder.CreateSExt(Short, Extension.getType()));
   return true;
 }
 
@@ -294,6 +324,8 @@ bool InstPatternMatch::runOnFunction(Function &F) {
       Changed |= visit(*Call);
     else if (I.getOpcode() == Instruction::FDiv)
       Changed |= shareReciprocal(I);
+    else if (I.getOpcode() == Instruction::AShr)
+      Changed |= narrowProduct(I);
   }
   Changed |= selectOneHotSums(F, getAnalysis<LazyUniformityAnalysis>());
   return Changed;

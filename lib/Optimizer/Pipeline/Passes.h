@@ -48,6 +48,10 @@ llvm::FunctionPass *createPartialDelinearizationPass();
 /// Blocks in the order in which they run, those of a loop together.
 llvm::FunctionPass *createReorderFunctionInSCCOrderPass();
 
+/// Weighted sums of texture samples take two at once. \p AllowsHalfCoordinates: coordinates that
+/// were computed in half precision may be computed again as floats.
+llvm::FunctionPass *createSamplePackingPass(bool AllowsHalfCoordinates);
+
 /// Fences and barriers don't wait for global memory where no access could disturb another one.
 llvm::ModulePass *createMemoryFenceOptimizationPass();
 

@@ -124,6 +124,9 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   }
   PM.add(createUnifiedExpansionPass(
       getExpansionOptions(mCompileData, Entry.stage, *context.driverContext)));
+  if (mCompileData.stages[Entry.stage].EnablePackedSampleInst)
+    PM.add(createSamplePackingPass(
+        /*AllowsHalfCoordinates=*/!M.getNamedMetadata(ModuleName::HasHalfpSymbols)));
   if (HasNamedValues)
     PM.add(Specialize());
   PM.add(createSeparateConstOffsetFromGEPPass());

@@ -55,6 +55,17 @@ static unsigned getInputSize(const Module &M) {
   return Bits / 8;
 }
 
+/// Products of matrices, such as `projection * view * model`, that every vertex would compute anew.
+static bool hasUniformMatrices(const PreloadState &State) {
+  constexpr unsigned WorthOfPreamble = 32; // multiplications
+  unsigned Count = 0;
+  for (const Instruction &I : instructions(*State.F))
+    if ((I.getOpcode() == Instruction::FMul || getIntrinsicID(&I) == Intrinsic::zgpu_mad) &&
+        State.Uniformity->isPerShaderUniform(&I) && ++Count == WorthOfPreamble)
+      return true;
+  return false;
+}
+
 bool PreambleCandidates::mayHavePreamble() const {
   const Function &F = *State.F;
   const unsigned Blocks = F.size();
@@ -66,7 +77,7 @@ bool PreambleCandidates::mayHavePreamble() const {
 
   if (State.Language == 1 || State.IsGraphicsKind) {
     constexpr unsigned SmallestShader = 512; // of several blocks, in instructions
-    if (State.Stage == ShaderType::Vertex && PerDraw.empty())
+    if (State.Stage == ShaderType::Vertex && PerDraw.empty() && !hasUniformMatrices(State))
       return false;
     if (Blocks >= 2 && State.PreambleInserts.empty() && !IsRayTracing &&
         !State.M.getNamedMetadata(ModuleName::ForceRayTracing) &&

@@ -77,3 +77,23 @@ define float @quotients(float %x, float %y, float %z) {
 
 !zgpu.subgroupsize = !{!0}
 !0 = !{i32 64}
+
+; CHECK-LABEL: define i32 @narrow_product
+; CHECK: [[Y:%.*]] = trunc i32 %y to i16
+; CHECK-NEXT: [[P:%.*]] = mul i16 %x, [[Y]]
+; CHECK-NEXT: [[R:%.*]] = sext i16 [[P]] to i32
+; CHECK: [[F:%.*]] = shl i16 %x, 1
+; CHECK-NEXT: [[Q:%.*]] = mul i16 [[F]], %x
+; CHECK-NEXT: [[S:%.*]] = sext i16 [[Q]] to i32
+; CHECK: add i32 [[R]], [[S]]
+define i32 @narrow_product(i16 %x, i32 %y) {
+  %a = sext i16 %x to i32
+  %b = mul i32 %a, %y
+  %c = shl i32 %b, 16
+  %d = ashr i32 %c, 16
+  %e = shl i32 %a, 17
+  %f = mul i32 %e, %a
+  %g = ashr i32 %f, 16
+  %h = add i32 %d, %g
+  ret i32 %h
+}

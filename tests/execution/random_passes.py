@@ -13,9 +13,10 @@ import tempfile
 
 import random_modules
 
-PASSES = '''EarlySimplifyInstructions InstPatternMatch PartialDelinearization SimplifyVectorAlloca adce correlated-propagation
-dse early-cse gpu-constprop gpu-if-convert gvn indvars instcombine jump-threading kill-merge licm loop-deletion
-loop-rotate loop-unroll lowerswitch mem2reg merge-derivatives mergereturn reassociate sccp simplifycfg sroa'''.split()
+PASSES = '''EarlySimplifyInstructions InstPatternMatch PartialDelinearization
+SimplifyVectorAlloca adce correlated-propagation dse early-cse fold-conversions gpu-adce gpu-constprop gpu-if-convert gvn
+indvars instcombine jump-threading kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mem2reg
+merge-derivatives mergereturn move-into-branches post-inc precompute-loop-expr reassociate sccp simplifycfg sroa'''.split()
 
 
 def run(*command):

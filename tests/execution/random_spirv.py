@@ -469,11 +469,15 @@ def damage(data, r):
 
 def run_batch(seeds, damaged, modules):
     """All in one process; when that ends badly, each by itself."""
-    options = ['--chip', random_modules.CHIPS[seeds[0] // 20 % 4], f'-O{seeds[0] // 80 % 4}']
-    call = ['bash', '-c', 'ulimit -c 0 -t "$0" -v 4000000; exec "$@"']
+    number = seeds[0] // 20
+    options = ['--chip', random_modules.CHIPS[number // 4 % len(random_modules.CHIPS)], f'-O{number % 4}',
+               *random_shaders.choose_options(number)]
+    compiler = os.environ['ZCC' if damaged else 'ZGPU_EXEC']
+    memory = 'unlimited' if 'asan' in compiler else 4000000  # the sanitizer reserves much that it doesn't use
+    call = ['bash', '-c', f'ulimit -c 0 -t "$0" -v {memory}; exec "$@"']
 
     def end(files, seconds):
-        done = subprocess.run([*call, str(seconds), os.environ['ZCC' if damaged else 'ZGPU_EXEC'], *options, *files],
+        done = subprocess.run([*call, str(seconds), compiler, *options, *files],
                               stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors='replace')
         return 0 if damaged and done.returncode == 1 else done.returncode, done.stderr[-300:]
     with tempfile.TemporaryDirectory() as folder:

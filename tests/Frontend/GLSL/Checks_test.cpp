@@ -51,6 +51,8 @@ TEST(GlslChecks, Refuse) {
        "'' : constant expression required"},
       // Calls.
       {Fragment, "void main() { sin(true); }", "'sin' : no matching overloaded function found"},
+      {Fragment, "void main() { max(true, false); }",
+       "'max' : no matching overloaded function found"},
       {Fragment,
        "uniform sampler2D t; uniform int n; void main() { textureOffset(t, vec2(1), ivec2(n)); }",
        "'textureOffset' :  offset must be constant"},

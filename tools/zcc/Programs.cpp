@@ -139,20 +139,6 @@ static void suggestSemicolon(const ShaderSource &Shader, unsigned ErrorLine) {
   }
 }
 
-/// The compiler tells mistakes that concern a whole shader in the way of its own failed checks.
-static bool isMistakeInShader(StringRef Text) {
-  static constexpr StringLiteral Mistakes[] = {"no main() function!",
-                                               "Has recursive call chain!",
-                                               "Call to undefined function!",
-                                               "clip cull planes",
-                                               "Geometry is only",
-                                               "Tessellation is only",
-                                               "early_fragment_tests",
-                                               "gl_LastFrag",
-                                               "Invalid Index on TCS"};
-  return any_of(Mistakes, [Text](StringRef Mistake) { return Text.startswith(Mistake); });
-}
-
 /// Prints a line of the log as a message of ours. The compiler writes `ERROR: 0:7: text`, where 7
 /// is the line; without a number the message is for the whole file.
 static void printLogLine(const ShaderSource &Shader, StringRef Line) {

@@ -30,12 +30,40 @@ void printError(StringRef File, unsigned Line, const Twine &Text) {
   errs() << ": error: " << Text << '\n';
 }
 
-static constexpr StringLiteral FailedCheckText = "a check in the compiler has failed: ";
+bool isMistakeInShader(StringRef Message) {
+  static constexpr StringLiteral Mistakes[] = {"the ",
+                                               "No exit point found",
+                                               "Integers of more than",
+                                               "ran out of registers",
+                                               "A function calls itself",
+                                               "no main() function!",
+                                               "Has recursive call chain!",
+                                               "Call to undefined function!",
+                                               "arrays with too many elements",
+                                               "too many members in uniforms",
+                                               "UBO size exceeds",
+                                               "Writting to a read-only",
+                                               "Samplers in a parameter",
+                                               "Error: array indexing",
+                                               "clip cull planes",
+                                               "Geometry is only",
+                                               "Tessellation is only",
+                                               "early_fragment_tests",
+                                               "gl_LastFrag",
+                                               "Invalid Index on TCS"};
+  return any_of(Mistakes, [&](StringRef Mistake) { return Message.startswith(Mistake); });
+}
+
+static void printFailure(StringRef File, unsigned Line, const std::string &FailedCheck) {
+  const std::string Words = getWordsOfCheck(FailedCheck);
+  printError(File, Line,
+             (isMistakeInShader(Words) ? "" : "a check in the compiler has failed: ") + Words);
+}
 
 bool runForFile(StringRef File, function_ref<void()> Work) {
   std::optional<std::string> FailedCheck = runProtected(Work);
   if (FailedCheck)
-    printError(File, 0, FailedCheckText + *FailedCheck);
+    printFailure(File, 0, *FailedCheck);
   return !FailedCheck;
 }
 
@@ -106,6 +134,25 @@ static void setOptions(const LlcInterface &LLC, LlcOptions *Options, const Comma
   }
 }
 
+/// The line of a module's text with the instruction that Message ends with. 0 when there is none,
+/// or more than one.
+static unsigned findLine(StringRef Source, StringRef Message) {
+  constexpr unsigned Shortest = 8; // "ret void"
+  unsigned Found = 0, Number = 0;
+  while (!Source.empty()) {
+    StringRef Line;
+    std::tie(Line, Source) = Source.split('\n');
+    ++Number;
+    Line = Line.trim();
+    if (Line.size() < Shortest || !Message.endswith(Line))
+      continue;
+    if (Found)
+      return 0;
+    Found = Number;
+  }
+  return Found;
+}
+
 /// Prints what the code generator has written, in the form of our own errors.
 static void printMessages(StringRef File, StringRef Messages, uint32_t Result) {
   SmallVector<StringRef, 4> Lines;
@@ -113,9 +160,10 @@ static void printMessages(StringRef File, StringRef Messages, uint32_t Result) {
   for (StringRef Line : Lines) {
     Line.consume_front("veduri: ");
     Line.consume_front("error: ");
-    // What is wrong with the shader, or too much for the chip, is no fault of the compiler.
-    const bool IsFailedCheck = Result == LlcFailedCheck && !Line.startswith("the ");
-    printError(File, 0, (IsFailedCheck ? FailedCheckText : "") + Line);
+    if (Result == LlcFailedCheck)
+      printFailure(File, 0, Line.str());
+    else
+      printError(File, 0, Line);
   }
   if (Lines.empty())
     printError(File, 0, "the code generator has refused the module (result " + Twine(Result) + ")");
@@ -188,11 +236,16 @@ static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const Comman
   // With it the object says which line each instruction comes from.
   void *const WithSourceLines =
       reinterpret_cast<void *>(uintptr_t(!M->debug_compile_units().empty()));
-  const uint32_t Result =
-      LLC.compileModule(Options, M.get(), nullptr, &Object, &Size, WithSourceLines, 0);
+  uint32_t Result = LlcFailedCheck;
+  const std::optional<std::string> FailedCheck = runProtected([&] {
+    Result = LLC.compileModule(Options, M.get(), nullptr, &Object, &Size, WithSourceLines, 0);
+  });
   LLC.destroyCompiler(Options);
-
   std::unique_ptr<char[]> Owner(Object);
+  if (FailedCheck) {
+    printFailure(File, findLine(Buffer.getBuffer(), *FailedCheck), *FailedCheck);
+    return std::nullopt;
+  }
   if (Result != LlcSuccess) {
     printMessages(File, MessageStream.str(), Result);
     return std::nullopt;

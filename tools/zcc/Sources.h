@@ -12,6 +12,10 @@ namespace zgpu {
 /// Prints `file:line: error: text`. Line 0 stands for the whole file.
 void printError(llvm::StringRef File, unsigned Line, const llvm::Twine &Text);
 
+/// The compiler tells many mistakes in a shader, and what is too much for the chip, in the way of
+/// its own failed checks.
+bool isMistakeInShader(llvm::StringRef Message);
+
 /// Runs Work. A failed check is printed as an error of File, and gives false.
 bool runForFile(llvm::StringRef File, llvm::function_ref<void()> Work);
 

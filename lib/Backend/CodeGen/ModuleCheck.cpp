@@ -44,11 +44,18 @@ static std::string checkWorkGroup(const CallInst &Call) {
          (Items ? "more than " + std::to_string(MaxItems) : "no") + " invocations";
 }
 
+static bool isLongFloat(const Type *Ty) {
+  return Ty->isFPOrFPVectorTy() && Ty->getScalarSizeInBits() > 64;
+}
+
 static std::string checkInstruction(const Instruction &I, const DataLayout &DL) {
   constexpr uint64_t MaxPrivateBytes = 1 << 24;
   if (hasDouble(I.getType()) ||
       any_of(I.operands(), [](const Use &U) { return hasDouble(U->getType()); }))
     return describePlace(I) + "uses double, which isn't supported";
+  if (isLongFloat(I.getType()) ||
+      any_of(I.operands(), [](const Use &U) { return isLongFloat(U->getType()); }))
+    return describePlace(I) + "uses floats of more than 64 bits, which aren't supported";
   if (auto *Slot = dyn_cast<AllocaInst>(&I))
     if (DL.getTypeAllocSize(Slot->getAllocatedType()) > MaxPrivateBytes)
       return describePlace(I) + "has a variable of " +

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/KillFlags.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/Description/Registers.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
@@ -47,6 +48,7 @@ private:
   const bool OnlyCopies; ///< of uniforms
   MachineFunction *MF = nullptr;
   MachineRegisterInfo *MRI = nullptr;
+  Optional<KillFlagCleaner> Kills;
   const TargetInstrInfo *TII = nullptr;
 };
 
@@ -129,7 +131,8 @@ bool CommonInstructions::replace(MachineInstr &MI, MachineInstr &Earlier) {
       continue;
     MachineOperand &New = Earlier.getOperand(I);
     New.setIsDead(false);
-    MRI->clearKillFlags(New.getReg());
+    Kills->clear(New.getReg());
+    MRI->clearKillFlags(Old.getReg());
     MRI->replaceRegWith(Old.getReg(), New.getReg());
   }
   MI.eraseFromParent();
@@ -139,6 +142,7 @@ bool CommonInstructions::replace(MachineInstr &MI, MachineInstr &Earlier) {
 bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
   MRI = &MF->getRegInfo();
+  Kills.emplace(*MRI);
   TII = MF->getSubtarget().getInstrInfo();
   MachineDominatorTree &Dominators = getAnalysis<MachineDominatorTree>();
   const bool HasSeveral = std::next(MF->begin()) != MF->end();
@@ -165,6 +169,7 @@ bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
       Earlier = &MI;
     }
   }
+  Kills.reset();
   return Changed;
 }
 

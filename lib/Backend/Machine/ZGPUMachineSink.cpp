@@ -13,6 +13,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/KillFlags.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
@@ -92,6 +93,7 @@ private:
   }
 
   MachineRegisterInfo *MRI = nullptr;
+  Optional<KillFlagCleaner> Kills;
   AAResults *AA = nullptr;
   MachineDominatorTree *DT = nullptr;
   MachineLoopInfo *Loops = nullptr;
@@ -139,6 +141,7 @@ static bool hasHighPressure(const MachineFunction &MF) {
 
 bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
   MRI = &MF.getRegInfo();
+  Kills.emplace(*MRI);
   AA = &getAnalysis<AAResultsWrapperPass>().getAAResults();
   DT = &getAnalysis<MachineDominatorTree>();
   Loops = &getAnalysis<MachineLoopInfo>();
@@ -173,6 +176,7 @@ bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
     }
     Again |= splitEdges();
   }
+  Kills.reset();
   return Changed;
 }
 
@@ -350,9 +354,7 @@ bool ZGPUMachineSink::sink(MachineInstr &MI, bool &SawStore) {
   for (MachineInstr *Value : DebugValues)
     Target->splice(Place, Value->getParent(), Value->getIterator());
   ++NumSunk;
-  for (MachineOperand &MO : MI.uses())
-    if (MO.isReg() && MO.getReg().isVirtual())
-      MRI->clearKillFlags(MO.getReg());
+  Kills->clearUses(MI);
   return true;
 }
 

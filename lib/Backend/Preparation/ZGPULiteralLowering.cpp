@@ -87,6 +87,7 @@ void ZGPULiteralLowering::lowerModule(Module &M) {
 
 void ZGPULiteralLowering::readModule(Module &M) {
   m_module = &M;
+  EndOfPlacedUniforms = None;
   m_slotCursor = &m_targetMachine->getConstSlotCursor();
   m_shaderType = getShaderLangElement0(&M);
   Language = getShaderLangElement1(&M);
@@ -265,7 +266,10 @@ void ZGPULiteralLowering::lowerFunction(Function &F) {
     OwnPreambleSize = m_preambleBegin->getParent()->size();
   }
   if (m_mayCreateLiterals) {
-    skipPlacedUniforms();
+    // Uniforms keep their registers. The lowering itself adds none to the module.
+    if (!EndOfPlacedUniforms)
+      EndOfPlacedUniforms = findEndOfPlacedUniforms();
+    m_slotCursor->next = std::max(m_slotCursor->next, *EndOfPlacedUniforms);
     if (m_slotCursor->next + m_slotGranule < Constant_Promotion_Limit)
       m_slotCursor->alignTo(m_slotGranule);
   }
@@ -289,20 +293,22 @@ void ZGPULiteralLowering::lowerFunction(Function &F) {
   }
 }
 
-/// Uniforms that the linker has placed behind the cursor keep their registers.
-void ZGPULiteralLowering::skipPlacedUniforms() {
+/// The slot behind the uniforms that the linker has placed.
+unsigned ZGPULiteralLowering::findEndOfPlacedUniforms() const {
   constexpr unsigned OutsideStore = 180;
   const NamedMDNode *Constants = m_module->getNamedMetadata(ModuleName::SymbolsConst);
   if (!Constants)
-    return;
+    return 0;
+  unsigned End = 0;
   const unsigned FileSize = ZGPUTargetMachine::getConstRegFileSize(*m_module);
   for (const MDNode *Node : Constants->operands()) {
     ZGPUSymbolInfo Symbol;
     ZGPUSymbolInfo::readFromMDNode(Node, Symbol);
     if (Symbol.Category == LGT_UNIFORM && Symbol.getId() != OutsideStore && Symbol.isPlaced() &&
         Symbol.getLocation() / RegisterSlots < FileSize)
-      m_slotCursor->next = std::max(m_slotCursor->next, Symbol.getLocation() + Symbol.ElementCount);
+      End = std::max(End, Symbol.getLocation() + Symbol.ElementCount);
   }
+  return End;
 }
 
 char ZGPULiteralLowering::ID = 0;

@@ -61,7 +61,7 @@ private:
   void beginFunction(llvm::Function &F);
   void lowerFunction(llvm::Function &F);
   bool isPreloadLimitReached(unsigned Slots) const;
-  void skipPlacedUniforms();
+  unsigned findEndOfPlacedUniforms() const;
   void collectPHIUses(llvm::Function &F);
   void writeLiteralsInPreamble();
 
@@ -143,6 +143,7 @@ private:
   // The module.
   llvm::Module *m_module = nullptr;
   ConstSlotCursor *m_slotCursor = nullptr;
+  llvm::Optional<unsigned> EndOfPlacedUniforms; ///< unset until a function asks
   unsigned m_shaderType = 0;
   unsigned Language = 0;
   bool isCLModule = false;

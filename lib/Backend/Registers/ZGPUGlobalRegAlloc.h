@@ -83,6 +83,8 @@ struct GRABlockInfo {
   GRASlot EndSlot = 0;   ///< behind its last instruction
   bool IsScanned = false;
   llvm::SparseBitVector<> LiveSet; ///< virtual registers that are alive at its start, by index
+  /// The operands of PHIs that come from the block. A PHI can have thousands of others.
+  llvm::SmallVector<std::pair<llvm::MachineInstr *, unsigned>, 2> PHIInputs;
 };
 
 /// A loop, with the block of it that comes last in the allocator's order.

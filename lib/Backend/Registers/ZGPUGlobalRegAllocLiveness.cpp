@@ -161,15 +161,12 @@ void ZGPUGlobalRegAlloc::setCopyPrefHint(const MachineInstr &MI) {
 void ZGPUGlobalRegAlloc::computeBlockLiveness(MachineBasicBlock &MBB, bool IsEarlyPreamble) {
   GRABlockInfo &Info = getBlockInfo(MBB);
   SparseBitVector<> LiveOut;
-  for (MachineBasicBlock *Succ : MBB.successors()) {
+  for (MachineBasicBlock *Succ : MBB.successors())
     LiveOut |= getBlockInfo(*Succ).LiveSet;
-    for (MachineInstr &PHI : Succ->phis())
-      for (unsigned I = 1; I + 1 < PHI.getNumOperands(); I += 2) {
-        const MachineOperand &Input = PHI.getOperand(I);
-        if (PHI.getOperand(I + 1).getMBB() == &MBB && Input.isReg() && Input.getReg().isVirtual() &&
-            isAllocatable(Input.getReg()))
-          LiveOut.set(Register::virtReg2Index(Input.getReg()));
-      }
+  for (auto [PHI, Operand] : Info.PHIInputs) {
+    const MachineOperand &Input = PHI->getOperand(Operand);
+    if (Input.isReg() && Input.getReg().isVirtual() && isAllocatable(Input.getReg()))
+      LiveOut.set(Register::virtReg2Index(Input.getReg()));
   }
   Info.LiveSet = std::move(LiveOut);
   Info.IsScanned = true;

@@ -17,6 +17,8 @@ namespace zgpu {
 
 /// Larger register arrays make the merged intervals too hard to place.
 static constexpr unsigned MaxArrayForCoalescing = 32;
+/// Of a PHI, with its result.
+static constexpr unsigned MostComparedInputs = 64;
 
 Register ZGPUGlobalRegAlloc::getAliasTarget(Register VReg) const {
   unsigned RepeatCount = 0;
@@ -44,6 +46,57 @@ void ZGPUGlobalRegAlloc::coalescePHIs() {
         coalescePHI(PHI, HalvesAndTheirRegs);
 }
 
+/// Leaves out those that are most in the way, until the rest get along. When the result is no worse
+/// than an input it stays: it has a copy on every edge that it doesn't share a register with.
+static void leaveOutWorst(MutableArrayRef<GRALiveInterval *> Slots) {
+  const unsigned N = Slots.size();
+  std::vector<BitVector> Interferes(N, BitVector(N));
+  for (unsigned A = 0; A < N; ++A)
+    for (unsigned B = A + 1; B < N; ++B)
+      if (Slots[A] && Slots[B] && Slots[A] != Slots[B] && Slots[A]->overlaps(*Slots[B])) {
+        Interferes[A].set(B);
+        Interferes[B].set(A);
+      }
+  while (true) {
+    unsigned Worst = 1;
+    for (unsigned A = 2; A < N; ++A)
+      if (Interferes[A].count() > Interferes[Worst].count())
+        Worst = A;
+    if (Interferes[0].count() > Interferes[Worst].count())
+      Worst = 0;
+    if (Interferes[Worst].none())
+      break;
+    Interferes[Worst].reset();
+    for (BitVector &Row : Interferes)
+      Row.reset(Worst);
+    Slots[Worst] = nullptr;
+  }
+}
+
+/// The same for the thousands of inputs of a switch, which can't be compared with each other: each
+/// one stays that doesn't overlap an earlier one.
+static void keepFirstOnes(MutableArrayRef<GRALiveInterval *> Slots, GRAArena &Arena) {
+  GRALiveInterval *&Result = Slots.front();
+  auto IsInTheWay = [&](const GRALiveInterval *LI) {
+    return LI && LI != Result && LI->overlaps(*Result);
+  };
+  if (Result && count_if(Slots, IsInTheWay) > 1)
+    Result = nullptr;
+  GRALiveInterval Together(Register(), Arena);
+  SmallPtrSet<const GRALiveInterval *, 32> Kept;
+  for (GRALiveInterval *&LI : Slots) {
+    if (!LI || Kept.count(LI))
+      continue;
+    if (LI->overlaps(Together)) {
+      LI = nullptr;
+      continue;
+    }
+    Kept.insert(LI);
+    for (GRASegment G : LI->Segments)
+      Together.addRange(G.Begin, G.End);
+  }
+}
+
 void ZGPUGlobalRegAlloc::coalescePHI(MachineInstr &PHI,
                                      const DenseSet<unsigned> &HalvesAndTheirRegs) {
   Register Result = PHI.getOperand(0).getReg();
@@ -69,30 +122,10 @@ void ZGPUGlobalRegAlloc::coalescePHI(MachineInstr &PHI,
 
   GRALiveInterval *LI_Result = Slots.front();
 
-  // Leave out those that are most in the way, until the rest get along. When the result is no worse
-  // than an input it stays: it has a copy on every edge that it doesn't share a register with.
-  unsigned N = Slots.size();
-  std::vector<BitVector> Interferes(N, BitVector(N));
-  for (unsigned A = 0; A < N; ++A)
-    for (unsigned B = A + 1; B < N; ++B)
-      if (Slots[A] && Slots[B] && Slots[A] != Slots[B] && Slots[A]->overlaps(*Slots[B])) {
-        Interferes[A].set(B);
-        Interferes[B].set(A);
-      }
-  while (true) {
-    unsigned Worst = 1;
-    for (unsigned A = 2; A < N; ++A)
-      if (Interferes[A].count() > Interferes[Worst].count())
-        Worst = A;
-    if (Interferes[0].count() > Interferes[Worst].count())
-      Worst = 0;
-    if (Interferes[Worst].none())
-      break;
-    Interferes[Worst].reset();
-    for (BitVector &Row : Interferes)
-      Row.reset(Worst);
-    Slots[Worst] = nullptr;
-  }
+  if (Slots.size() > MostComparedInputs)
+    keepFirstOnes(Slots, Arena);
+  else
+    leaveOutWorst(Slots);
 
   GRALiveInterval *LI_Earliest = nullptr;
   for (GRALiveInterval *LI : Slots)

@@ -156,7 +156,7 @@ bool ZGPUGlobalRegAlloc::partialIfConvert() {
     Changed = true;
   }
   for (MachineBasicBlock *MBB : Emptied) {
-    SplitBlocks.erase(MBB);
+    forgetSplitBlock(MBB);
     if (Loops)
       Loops->getBase().removeBlock(MBB);
     MBB->eraseFromParent();

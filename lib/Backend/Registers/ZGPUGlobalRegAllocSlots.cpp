@@ -87,8 +87,11 @@ void ZGPUGlobalRegAlloc::numberInstructions() {
     getBlockInfo(*MBB).StartSlot = Counter;
     if (MBB->empty() || !MBB->front().isPHI())
       insertBlockHeadMarker(*MBB);
-    for (MachineInstr &PHI : MBB->phis())
+    for (MachineInstr &PHI : MBB->phis()) {
       numberInstruction(PHI, Counter);
+      for (unsigned I = 1; I + 1 < PHI.getNumOperands(); I += 2)
+        getBlockInfo(*PHI.getOperand(I + 1).getMBB()).PHIInputs.push_back({&PHI, I});
+    }
     Counter += 2;
 
     for (MachineInstr &MI : make_early_inc_range(make_range(MBB->getFirstNonPHI(), MBB->end()))) {

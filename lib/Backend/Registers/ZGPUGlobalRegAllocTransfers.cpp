@@ -94,8 +94,8 @@ void ZGPUGlobalRegAlloc::resolveEdge(MachineBasicBlock &Pred, MachineBasicBlock 
     TouchesMemory |= Input.Place.isMem();
     emitImmediateInput(*Place, Pos, Input);
   }
-  if (auto It = SplitBlocks.find(Place); TouchesMemory && It != SplitBlocks.end())
-    It->second = false;
+  if (TouchesMemory)
+    forgetSplitBlock(Place);
 }
 
 void ZGPUGlobalRegAlloc::addLiveInEdges(GRAXfrGraph &G, MachineBasicBlock &Succ,
@@ -123,36 +123,32 @@ void ZGPUGlobalRegAlloc::addLiveInEdges(GRAXfrGraph &G, MachineBasicBlock &Succ,
 void ZGPUGlobalRegAlloc::addPHIEdges(GRAXfrGraph &G, ImmediateInputs &Immediates,
                                      MachineBasicBlock &Succ, MachineBasicBlock &Pred) {
   GRASlot Start = getBlockInfo(Succ).StartSlot, End = getBlockInfo(Pred).EndSlot;
-  for (MachineInstr &PHI : Succ.phis()) {
-    Register Result = PHI.getOperand(0).getReg();
-    if (!Result.isVirtual())
+  for (auto [PHI, Operand] : getBlockInfo(Pred).PHIInputs) {
+    const Register Result = PHI->getOperand(0).getReg();
+    if (PHI->getParent() != &Succ || !Result.isVirtual())
       continue;
     const GRALiveInterval *DstLI = findLiveInterval(Result, Start);
     assert(DstLI && "Live interval not found");
     GRALocation Dst = getLocation(*DstLI);
-    for (unsigned I = 1; I + 1 < PHI.getNumOperands(); I += 2) {
-      const MachineOperand &Input = PHI.getOperand(I);
-      if (PHI.getOperand(I + 1).getMBB() != &Pred)
-        continue;
-      if (!Input.isReg()) {
-        Immediates.push_back({Dst, Input});
-        continue;
-      }
-      GRALocation Src;
-      if (!Input.getReg().isVirtual()) {
-        if (ZGPURegisterInfo::isNullRegister(Input.getReg()))
-          continue;
-        Src = getRegLocation(Input.getReg());
-      } else if (unsigned Fixed = getHardwiredReg(Input.getReg())) {
-        Src = getRegLocation(Fixed);
-      } else {
-        const GRALiveInterval *SrcLI = findLiveInterval(Input.getReg(), End - 1);
-        assert(SrcLI && "findLiveInterval fails");
-        Src = getLocation(*SrcLI);
-      }
-      if (!(Src == Dst))
-        G.addEdge(G.getNode(Src), G.getNode(Dst));
+    const MachineOperand &Input = PHI->getOperand(Operand);
+    if (!Input.isReg()) {
+      Immediates.push_back({Dst, Input});
+      continue;
     }
+    GRALocation Src;
+    if (!Input.getReg().isVirtual()) {
+      if (ZGPURegisterInfo::isNullRegister(Input.getReg()))
+        continue;
+      Src = getRegLocation(Input.getReg());
+    } else if (unsigned Fixed = getHardwiredReg(Input.getReg())) {
+      Src = getRegLocation(Fixed);
+    } else {
+      const GRALiveInterval *SrcLI = findLiveInterval(Input.getReg(), End - 1);
+      assert(SrcLI && "findLiveInterval fails");
+      Src = getLocation(*SrcLI);
+    }
+    if (!(Src == Dst))
+      G.addEdge(G.getNode(Src), G.getNode(Dst));
   }
 }
 

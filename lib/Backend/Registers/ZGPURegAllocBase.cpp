@@ -89,7 +89,7 @@ void ZGPURegAllocBase::removeUnreachableBlocks(MachineFunction &MF) {
 void ZGPURegAllocBase::eraseBlock(MachineBasicBlock *MBB) {
   if (Loops)
     Loops->getBase().removeBlock(MBB);
-  SplitBlocks.erase(MBB);
+  forgetSplitBlock(MBB);
   MBB->eraseFromParent();
 }
 

@@ -48,9 +48,13 @@ protected:
   void insertJump(llvm::MachineBasicBlock *MBB, llvm::MachineBasicBlock *To);
 
   void clearSplitBlocks() { SplitBlocks.clear(); }
+  void forgetSplitBlock(llvm::MachineBasicBlock *MBB) {
+    if (auto It = SplitBlocks.find(MBB); It != SplitBlocks.end())
+      It->second = false;
+  }
 
   /// The blocks that were put on edges, in the order of their making. The flag goes when a block
-  /// has got code that must stay on its edge.
+  /// has got code that must stay on its edge, or was erased.
   llvm::MapVector<llvm::MachineBasicBlock *, bool> SplitBlocks;
 
   ZGPUTargetMachine *ZTM = nullptr;

@@ -11,6 +11,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/KillFlags.h"
 #include "Backend/Machine/ZGPUMIRInterface.h"
 #include "Backend/Scheduling/ExpectedWaves.h"
 #include "Backend/Scheduling/Passes.h"
@@ -49,6 +50,7 @@ private:
 
   MachineFunction *MF = nullptr;
   MachineRegisterInfo *MRI = nullptr;
+  Optional<KillFlagCleaner> Kills;
   struct Value {
     const MachineBasicBlock *Block = nullptr;
     unsigned Start = 0;
@@ -133,9 +135,7 @@ unsigned BranchGaps::fill(MachineInstr &Branch, MachineBasicBlock &From,
       continue;
     if (!hasRoom(Way))
       break;
-    for (const MachineOperand &Op : MI.uses())
-      if (Op.isReg() && Op.getReg().isVirtual())
-        MRI->clearKillFlags(Op.getReg());
+    Kills->clearUses(MI);
     Branch.getParent()->splice(Branch.getIterator(), &From, MI.getIterator());
     for (const MachineBasicBlock *MBB : Way)
       ++Pressure[MBB->getNumber()];
@@ -151,6 +151,7 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
       MF->getName() == "__tessaly_preallocRegisterFunc")
     return false;
   MRI = &MF->getRegInfo();
+  Kills.emplace(*MRI);
   Values.assign(MRI->getNumVirtRegs(), Value());
   SmallPtrSet<const MachineBasicBlock *, 8> Preamble(TM.FakePreambleMBBs.begin(),
                                                      TM.FakePreambleMBBs.end());
@@ -180,6 +181,7 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
     Changed |= Left != Idle;
   }
   Pressure.clear();
+  Kills.reset();
   return Changed;
 }
 

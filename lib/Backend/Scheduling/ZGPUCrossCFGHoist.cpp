@@ -14,6 +14,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/KillFlags.h"
 #include "Backend/Machine/ZGPUMIRInterface.h"
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Scheduling/Speculation.h"
@@ -121,6 +122,7 @@ private:
   MachineFunction *MF = nullptr;
   const ZGPUInstrInfo *TII = nullptr;
   MachineRegisterInfo *MRI = nullptr;
+  Optional<KillFlagCleaner> Kills;
   MachineLoopInfo *Loops = nullptr;
   std::unique_ptr<MachinePostDominatorTree> PostDomTree; ///< made when it is asked
   LivenessMap Liveness;                                  ///< likewise
@@ -322,10 +324,8 @@ bool ZGPUCrossCFGHoist::isUniformBranch(const MachineInstr &Branch) const {
 //===----------------------------------------------------------------------===//
 
 void ZGPUCrossCFGHoist::moveIntoPredecessor(MachineBasicBlock &Arm, MachineInstr &Branch) {
-  for (MachineInstr &MI : Arm)
-    for (const MachineOperand &Op : MI.uses())
-      if (Op.isReg() && Op.getReg().isVirtual())
-        MRI->clearKillFlags(Op.getReg());
+  for (const MachineInstr &MI : Arm)
+    Kills->clearUses(MI);
   auto End = Arm.getFirstTerminator();
   Branch.getParent()->splice(Branch.getIterator(), &Arm, Arm.begin(), End);
 }
@@ -541,6 +541,7 @@ bool ZGPUCrossCFGHoist::runOnMachineFunction(MachineFunction &Function) {
     return false;
   TII = MF->getSubtarget<ZGPUSubtarget>().getInstrInfo();
   MRI = &MF->getRegInfo();
+  Kills.emplace(*MRI);
   Loops = &getAnalysis<MachineLoopInfo>();
   auto GetLimit = [](unsigned Wanted, unsigned Default) { return Wanted ? Wanted : Default; };
   MaxSize[FullConversion] = GetLimit(Opts.IfConvMaxMBBSize, IfConvMaxMBBSize);
@@ -555,6 +556,7 @@ bool ZGPUCrossCFGHoist::runOnMachineFunction(MachineFunction &Function) {
   Changed |= mergeBlocks();
   PostDomTree.reset();
   Liveness.clear();
+  Kills.reset();
   return Changed;
 }
 

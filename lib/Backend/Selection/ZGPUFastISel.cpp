@@ -115,15 +115,21 @@ SelectionRecord &ZGPUFastISel::getRecord(const Instruction &I) {
   return Records[It->second];
 }
 
-void ZGPUFastISel::reportUnsupported(const Value &V) const {
+/// Where V stands: `line 12, 'blur', %x = frem float %a, %b`. The line is there if the module names
+/// it.
+static std::string describePlace(const Value &V, const DebugLoc &Line, const MachineFunction &MF) {
+  constexpr unsigned MostShown = 200;
   std::string Text;
-  raw_string_ostream Stream(Text);
-  Stream << "the shader has an instruction that isn't supported: ";
-  if (DbgLoc)
-    Stream << "line " << DbgLoc.getLine() << ", ";
-  Stream << "'" << MF->getName() << "', ";
-  V.print(Stream);
-  jumpToRecoveryPoint(Stream.str().c_str());
+  raw_string_ostream(Text) << V;
+  const std::string Number = Line ? "line " + std::to_string(Line.getLine()) + ", " : "";
+  return (Number + "'" + MF.getName() + "', " + StringRef(Text).ltrim().take_front(MostShown))
+      .str();
+}
+
+void ZGPUFastISel::reportUnsupported(const Value &V) const {
+  jumpToRecoveryPoint(
+      ("the shader has an instruction that isn't supported: " + describePlace(V, DbgLoc, *MF))
+          .c_str());
 }
 
 bool ZGPUFastISel::SelectInstruction(const Instruction &I) {
@@ -137,16 +143,6 @@ bool ZGPUFastISel::SelectInstruction(const Instruction &I) {
   return Selected;
 }
 
-/// The check that failed knows an operand or a type, but not whose it is.
-static void addInstruction(std::string &Message, const Instruction &I) {
-  std::string Text;
-  raw_string_ostream Stream(Text);
-  I.print(Stream);
-  const StringRef Shown = StringRef(Stream.str()).ltrim().take_front(200);
-  if (!StringRef(Message).contains(Shown.take_front(100)))
-    Message += (": " + Shown).str();
-}
-
 bool ZGPUFastISel::fastSelectInstruction(const Instruction *I) {
   // What stands at the start of the block lives up to its use, so it must not be too much.
   constexpr unsigned MaxLocalValues = 128;
@@ -155,7 +151,10 @@ bool ZGPUFastISel::fastSelectInstruction(const Instruction *I) {
     if (!dispatch(*I))
       reportUnsupported(*I);
   } catch (CompileAbort &Refusal) {
-    addInstruction(Refusal.Message, *I);
+    // The check that failed knows an operand or a type, but not whose it is.
+    const std::string Place = describePlace(*I, DbgLoc, *MF);
+    if (!StringRef(Refusal.Message).contains(Place))
+      Refusal.Message += ": " + Place;
     throw;
   }
   return true;

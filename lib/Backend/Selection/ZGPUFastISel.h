@@ -56,6 +56,7 @@
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Support/Allocator.h"
+#include <unordered_map>
 
 namespace llvm::ISD {
 struct InputArg;
@@ -158,7 +159,6 @@ public:
   llvm::MachineInstr *ProfileBufferMarker = nullptr;
   llvm::SmallVector<AllocRegInfo *, 16> SymbolRegRecords; ///< stay alive up to the exit
   llvm::SmallVector<KernelArgLoad, 8> KernelArgLoads;
-  llvm::MapVector<const llvm::GlobalVariable *, SymbolEntry> SymbolValueInfo;
   llvm::DenseMap<const llvm::Instruction *, llvm::Register> LoadComponentRegs;
   /// Register and the one it wants to share its place with; hinted at the end of the function.
   llvm::MapVector<unsigned, unsigned> DeferredRegHints;
@@ -256,7 +256,10 @@ public:
   bool getRegNeedsCopy(const llvm::Instruction &I);
   bool feedsInterpolation(const llvm::Instruction &I);
   llvm::Register getAllocTempRegs(const llvm::Instruction &I);
-  const ZGPUSymbolInfo *findSymbolValueInfo(const llvm::GlobalVariable *G);
+  /// Null when the module has no record of G.
+  SymbolEntry *findSymbol(const llvm::GlobalVariable *G);
+  /// A symbol without a record gets an empty one.
+  SymbolEntry &getSymbol(const llvm::GlobalVariable *G);
   AllocRegInfo *newAllocRegInfo() { return new (RegInfoPool.Allocate()) AllocRegInfo; }
 
   // ---- Constants and types ----
@@ -579,6 +582,10 @@ private:
   const UniformityAnalysis *Analysis;
   llvm::DenseMap<const llvm::Instruction *, unsigned> RecordIndex;
   std::vector<SelectionRecord> Records;
+  /// The module's records of its symbols. A module of many functions has thousands, so that only
+  /// what the function asks for is read and becomes an entry.
+  llvm::DenseMap<const llvm::GlobalVariable *, const llvm::MDNode *> SymbolNodes;
+  std::unordered_map<const llvm::GlobalVariable *, SymbolEntry> Symbols; ///< entries stay in place
   llvm::SpecificBumpPtrAllocator<AllocRegInfo> RegInfoPool;
 };
 

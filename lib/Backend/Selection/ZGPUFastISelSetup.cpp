@@ -221,7 +221,7 @@ void ZGPUFastISel::createSystemValueSymbols() {
     Symbol.flags = Alternate ? 8 : 0;
     ZTM.addSymbolReg(Symbol.vreg, Symbol);
 
-    ZGPUSymbolInfo &Info = SymbolValueInfo[G].Info;
+    ZGPUSymbolInfo &Info = getSymbol(G).Info;
     Info.Var = G;
     Info.Category = Row.Kind;
     Info.ElementCount = Count;
@@ -229,7 +229,8 @@ void ZGPUFastISel::createSystemValueSymbols() {
     NamedMDNode *List =
         M.getOrInsertNamedMetadata(IsConst ? ModuleName::SymbolsConst : ModuleName::SymbolsInput);
     MDNode *Node = ZGPUSymbolInfo::writeToMDNode(Context, Info);
-    if (!is_contained(List->operands(), Node)) // another function of the module has added it
+    // Another function of the module may have added it.
+    if (SymbolNodes.lookup(G) != Node && !is_contained(List->operands(), Node))
       List->addOperand(Node);
   }
 }

@@ -84,9 +84,9 @@ static Register getConstDestination(ZGPUFastISel &S, const Instruction *instr, u
   const bool IsDefined = First.isVirtual() && S.MRI.getVRegDef(First);
   if (instr->getOperand(0)->getType()->isVectorTy() || !IsDefined)
     return First;
-  const ZGPUSymbolInfo *Info = S.findSymbolValueInfo(&G);
-  assert(Info && "no GlobalInfo");
-  const unsigned Slot = Info->getLocation();
+  const SymbolEntry *Known = S.findSymbol(&G);
+  assert(Known && "no GlobalInfo");
+  const unsigned Slot = Known->Info.getLocation();
   return Bits == 32 ? ZGPU::constFull(Slot) : ZGPU::constHalf(Slot);
 }
 

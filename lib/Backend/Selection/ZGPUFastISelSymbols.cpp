@@ -39,9 +39,29 @@ static constexpr uint64_t FleetingCategories = ReservedCategories | categories({
 static constexpr uint64_t StartUpCategories =
     categories({7, 8, 9, 10, 11, 12, 16, 17, 19, 22, 28, 29, 37});
 
-const ZGPUSymbolInfo *ZGPUFastISel::findSymbolValueInfo(const GlobalVariable *G) {
-  auto It = SymbolValueInfo.find(G);
-  return It == SymbolValueInfo.end() ? nullptr : &It->second.Info;
+/// The category alone, as a module can have thousands of symbols.
+static uint32_t readCategory(const MDNode &Node) {
+  auto *Category = Node.getNumOperands() > 1
+                       ? mdconst::dyn_extract_or_null<ConstantInt>(Node.getOperand(1))
+                       : nullptr;
+  return Category ? Category->getZExtValue() : 0;
+}
+
+SymbolEntry *ZGPUFastISel::findSymbol(const GlobalVariable *G) {
+  auto Known = Symbols.find(G);
+  if (Known != Symbols.end())
+    return &Known->second;
+  const MDNode *Node = SymbolNodes.lookup(G);
+  if (!Node)
+    return nullptr;
+  SymbolEntry &Entry = Symbols[G];
+  ZGPUSymbolInfo::readFromMDNode(Node, Entry.Info);
+  return &Entry;
+}
+
+SymbolEntry &ZGPUFastISel::getSymbol(const GlobalVariable *G) {
+  SymbolEntry *Known = findSymbol(G);
+  return Known ? *Known : Symbols[G];
 }
 
 void ZGPUFastISel::initSymbolRegs(const Module &M) {
@@ -60,19 +80,24 @@ void ZGPUFastISel::initSymbolRegs(const Module &M) {
                     : nullptr;
       if (!G)
         continue; // an optimiser has removed it
-      ZGPUSymbolInfo &Info = SymbolValueInfo[G].Info;
-      ZGPUSymbolInfo::readFromMDNode(Node, Info);
-      if (contains(AtStartUp, Info.Category) && !G->hasAttribute("zgpu.system.value"))
+      SymbolNodes[G] = Node;
+      const uint32_t Category = readCategory(*Node);
+      if (!contains(AtStartUp, Category) || G->hasAttribute("zgpu.system.value"))
+        continue;
+      // The literals of all functions share the constant registers, and the first function places
+      // them.
+      ZGPUSymbolRegInfo Placed;
+      if (Category != LGT_LITERAL || !ZTM.getSymbolRegByValue(G, Placed))
         getRegForValue(G);
     }
   }
 }
 
 Register ZGPUFastISel::getSymbolValueReg(const GlobalVariable *G, Register AssignReg) {
-  auto It = SymbolValueInfo.find(G);
-  if (It == SymbolValueInfo.end() || It->second.Info.Var != G)
+  SymbolEntry *Known = findSymbol(G);
+  if (!Known || Known->Info.Var != G)
     return Register();
-  SymbolEntry &Entry = It->second;
+  SymbolEntry &Entry = *Known;
   if (Entry.AllocReg && Entry.AllocReg->VirtualReg)
     return Entry.AllocReg->VirtualReg;
 
@@ -87,7 +112,7 @@ Register ZGPUFastISel::getSymbolValueReg(const GlobalVariable *G, Register Assig
 }
 
 Register ZGPUFastISel::getOrCreateSymbolReg(const GlobalVariable *G, unsigned NumRegs) {
-  SymbolEntry &Entry = SymbolValueInfo[G];
+  SymbolEntry &Entry = getSymbol(G);
   if (!Entry.AllocReg || !Entry.AllocReg->VirtualReg) {
     if (!createSymbolRegs(G, Entry.Info, Entry.AllocReg, MVT(), Register()))
       return Register();
@@ -307,9 +332,8 @@ bool ZGPUFastISel::getRegNeedsCopy(const Instruction &I) {
   } else {
     auto *G = dyn_cast<GlobalVariable>(Source);
     assert(G && "Unexpected instruction feeding into get_reg intrinsic");
-    auto It = SymbolValueInfo.find(G);
-    if (It != SymbolValueInfo.end())
-      Info = It->second.AllocReg;
+    if (const SymbolEntry *Known = findSymbol(G))
+      Info = Known->AllocReg;
   }
   if (!Info || !(ShaderKindFlags & LangInMask) ||
       TRI.isConstRegisterClass(getRegClass(Info->VirtualReg)) ||

@@ -287,19 +287,26 @@ void GpuPassManager::add(Pass *P) {
     legacy::PassManager::add(Stop);
 }
 
-/// Once a process: LLVM's if-conversion runs one expensive instruction for nothing whatever it
-/// costs, unless it is told not to.
-static void forbidExpensiveSpeculation() {
+/// Once a process, as these limits of LLVM's can't be set for a pass. What the driver has set
+/// stays.
+static void setLimits() {
   static std::once_flag Once;
   std::call_once(Once, [] {
-    auto *Option = cl::getRegisteredOptions().lookup("speculate-one-expensive-inst");
-    static_cast<cl::opt<bool> *>(Option)->setValue(false);
+    const StringMap<cl::Option *> &Options = cl::getRegisteredOptions();
+    // If-conversion runs one expensive instruction for nothing, whatever it costs.
+    static_cast<cl::opt<bool> *>(Options.lookup("speculate-one-expensive-inst"))->setValue(false);
+    // How far value numbering looks back for each load. What lies further back than this is hardly
+    // ever found, and in a shader of many loops the search would take half of the whole compile.
+    constexpr unsigned MostBlocks = 200;
+    auto *Blocks = static_cast<cl::opt<unsigned> *>(Options.lookup("memdep-block-number-limit"));
+    if (!Blocks->getNumOccurrences())
+      Blocks->setValue(MostBlocks);
   });
 }
 
 /// Calls Run while M looks to LLVM's passes as it should.
 static bool runPrepared(Module &M, function_ref<bool()> Run) {
-  forbidExpensiveSpeculation();
+  setLimits();
   ContextExt &Context = ext(M.getContext()); // before a pass reports an error: LLVM would exit
   LiveModule Live(M, /*RunsPasses=*/true);
   bindIntrinsics(M);

@@ -1,4 +1,9 @@
 //===- RotateLoops.cpp - Loops with their condition at the end ------------===//
+//
+// The dominator tree is made anew behind the last loop. To keep it up to date at each one would
+// visit all blocks behind the loop, so that a thousand loops in a row would take a second.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Optimizer/Generic/RotateLoops.h"
 #include "Foundation/PassEntry.h"
@@ -40,13 +45,16 @@ public:
     DominatorTree &Dominators = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
     AssumptionCache &Assumptions = getAnalysis<AssumptionCacheTracker>().getAssumptionCache(F);
     const TargetTransformInfo &Costs = getAnalysis<TargetTransformInfoWrapperPass>().getTTI(F);
-    const SimplifyQuery Query(F.getParent()->getDataLayout(), nullptr, &Dominators, &Assumptions);
+    const SimplifyQuery Query(F.getParent()->getDataLayout(), nullptr, /*DT=*/nullptr,
+                              &Assumptions);
     const SmallVector<Loop *, 4> OuterFirst = Loops.getLoopsInPreorder();
     bool Changed = false;
     for (Loop *L : reverse(OuterFirst))
-      Changed |= LoopRotation(L, &Loops, &Costs, &Assumptions, &Dominators, /*SE=*/nullptr,
+      Changed |= LoopRotation(L, &Loops, &Costs, &Assumptions, /*DT=*/nullptr, /*SE=*/nullptr,
                               /*MSSAU=*/nullptr, Query, /*RotationOnly=*/false, MaxHeaderSize,
                               /*IsUtilMode=*/false);
+    if (Changed)
+      Dominators.recalculate(F);
     return Changed;
   }
 };

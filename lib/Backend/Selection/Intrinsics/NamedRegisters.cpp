@@ -57,9 +57,8 @@ static bool keepAlive(ZGPUFastISel &S, const Value *Source, Register Base, Regis
   } else {
     auto *G = dyn_cast<GlobalVariable>(Source);
     assert(G && "Unexpected instruction feeding into get_reg intrinsic");
-    auto It = S.SymbolValueInfo.find(G);
-    if (It != S.SymbolValueInfo.end())
-      Info = It->second.AllocReg;
+    if (const SymbolEntry *Known = S.findSymbol(G))
+      Info = Known->AllocReg;
   }
   if (!Info)
     return false;
@@ -73,13 +72,12 @@ static bool keepAlive(ZGPUFastISel &S, const Value *Source, Register Base, Regis
 static unsigned getGroupSize(ZGPUFastISel &S, const Value *Source) {
   auto *G = dyn_cast<GlobalVariable>(Source);
   assert(G && "cannot compute gv size for relative getreg (not a GV)");
-  auto It = S.SymbolValueInfo.find(G);
-  assert(It != S.SymbolValueInfo.end() &&
-         "cannot compute gv size for relative getreg (no global info)");
-  assert(It->second.AllocReg && "cannot compute gv size for relative getreg (no allocreg info)");
+  const SymbolEntry *Known = S.findSymbol(G);
+  assert(Known && "cannot compute gv size for relative getreg (no global info)");
+  assert(Known->AllocReg && "cannot compute gv size for relative getreg (no allocreg info)");
   ZGPUSymbolRegInfo Symbol;
-  bool Known = S.ZTM.getSymbolRegByVReg(It->second.AllocReg->VirtualReg, Symbol);
-  assert(Known && "cannot compute gv size for relative getreg (no gv info)");
+  const bool IsPlaced = S.ZTM.getSymbolRegByVReg(Known->AllocReg->VirtualReg, Symbol);
+  assert(IsPlaced && "cannot compute gv size for relative getreg (no gv info)");
   return Symbol.numComponents;
 }
 
@@ -280,8 +278,8 @@ bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
     Shared = Register();
 
   Register Base = S.getRegForValue(G, nullptr, Shared);
-  auto Entry = S.SymbolValueInfo.find(G);
-  AllocRegInfo *Info = Entry == S.SymbolValueInfo.end() ? nullptr : Entry->second.AllocReg;
+  const SymbolEntry *Entry = S.findSymbol(G);
+  AllocRegInfo *Info = Entry ? Entry->AllocReg : nullptr;
   assert(Info && "No AllocRegInfo object?");
   bool HasSymbol = S.ZTM.getSymbolRegByVReg(Info->VirtualReg, Symbol);
   assert(HasSymbol && "No global variable info.");

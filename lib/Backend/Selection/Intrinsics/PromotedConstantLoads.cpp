@@ -66,7 +66,7 @@ static bool isScalarLoad(const CallInst &Call) {
 
 /// The symbol's registers must exist from the start of the shader.
 static void keepSymbolRegs(ZGPUFastISel &S, const CallInst &Call, const PromotedRange &Range) {
-  const SymbolEntry &Entry = S.SymbolValueInfo[Range.Symbol];
+  const SymbolEntry &Entry = S.getSymbol(Range.Symbol);
   if (!Register::isVirtualRegister(Range.First) || Entry.Info.Category == LGT_PREAMBLE_CONST ||
       any_of(S.SymbolRegRecords,
              [&](const AllocRegInfo *Info) { return Info->VirtualReg == Range.First; }))
@@ -108,8 +108,7 @@ static unsigned getNumRows(ZGPUFastISel &S, const CallInst &Call, const Promoted
     return Range.NumRows;
   if (auto *Bytes = dyn_cast<ConstantInt>(Call.getArgOperand(5)))
     return ((Bytes->getZExtValue() >> 2) + 3) >> 2;
-  auto It = S.SymbolValueInfo.find(Range.Symbol);
-  const SymbolEntry *GVI = It == S.SymbolValueInfo.end() ? nullptr : &It->second;
+  const SymbolEntry *GVI = S.findSymbol(Range.Symbol);
   assert(GVI && "cannot compute gv size for oob (no global info)");
   const AllocRegInfo *ARI = GVI->AllocReg;
   assert(ARI && "cannot compute gv size for oob (no allocreg info)");

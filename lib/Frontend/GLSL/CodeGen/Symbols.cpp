@@ -75,7 +75,11 @@ Operand *Codegen::visitSymbol(SymbolNode *Node, bool KeepRaw) {
     constexpr unsigned MaxPrivateComponents = 0x10000;
     bool IsPrivate = Q <= EvqGlobal || (Q >= EvqIn && Q <= EvqConstIn);
     if (IsPrivate && getObjectSize(Type) > MaxPrivateComponents)
-      reportError("a variable is too large");
+      reportError(("the variable '" + Node->getSymbol() + "' in line " +
+                   Twine(Node->getLineNumber()) + " has more than " + Twine(MaxPrivateComponents) +
+                   " components")
+                      .str()
+                      .c_str());
     uint32_t Flags = getTypeFlags(Type);
     SymbolDeclaration D{
         Node, Type, Q, Flags, Builder.getScalarType(Flags), Builder.getSymbolTypeForGlslType(Type)};

@@ -198,7 +198,7 @@ bool ZGPUMIRInterface::isTwoWayBranchInSameLoop(const MachineBasicBlock *MBB,
 }
 
 MachineBasicBlock *ZGPUMIRInterface::getFallThroughSuccessor(const MachineBasicBlock *MBB) {
-  if (MBB->empty() || MBB->back().getOpcode() == ZGPU::JUMP)
+  if (!MBB->empty() && MBB->back().getOpcode() == ZGPU::JUMP)
     return nullptr;
   auto Next = std::next(MBB->getIterator());
   if (Next == MBB->getParent()->end() || !MBB->isSuccessor(&*Next))

@@ -4,9 +4,12 @@
 #include "Foundation/Chips.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Optimizer/Support/CallBuilder.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 using zgpu::ChipFlag;
 using zgpu::ChipValue;
 namespace AddressSpace = zgpu::AddressSpace;
@@ -251,12 +254,19 @@ Value *StageMemory::getPointer(Type *T, Value *Offset, Memory Where, IRBuilder<>
                         ? (Is64Bit ? PatchGlobalBasePtr64 : PatchGlobalBasePtr32)
                         : (Is64Bit ? TessFactorGlobalBasePtr64 : TessFactorGlobalBasePtr32);
   Value *Base = Constants.loadNamedConstant(Number);
+  // A constant comes last: instructions add it to the address that neighbours have in common.
+  const APInt *Fixed = nullptr;
+  if (Value * Variable; match(Offset, m_Add(m_Value(Variable), m_APInt(Fixed))))
+    Offset = Variable;
   if (Is64Bit) {
     Base = Builder.CreateBitCast(Base, Builder.getInt64Ty());
     Offset = Builder.CreateZExt(Offset, Base->getType());
   }
-  return Builder.CreateIntToPtr(Builder.CreateAdd(Base, Offset),
-                                T->getPointerTo(AddressSpace::Global));
+  Value *Address = Builder.CreateAdd(Base, Offset);
+  if (Fixed)
+    Address = Builder.CreateAdd(Address,
+                                ConstantInt::getSigned(Address->getType(), Fixed->getSExtValue()));
+  return Builder.CreateIntToPtr(Address, T->getPointerTo(AddressSpace::Global));
 }
 
 /// Words from the memory of a wave, one or up to four at once.
@@ -341,8 +351,10 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
     uint32_t Slot = getSlotOffset(Variable, K);
     if (auto *Number = dyn_cast<ConstantInt>(Count))
       Place.Offset += Number->getZExtValue() * Slot;
-    else if (Slot)
-      Place.Terms.push_back({Count, Slot});
+    else if (Slot) // both are small
+      Place.Terms.push_back({zgpu::createCall(Builder, Intrinsic::zgpu_umul24, {Count->getType()},
+                                              {Count, Builder.getInt32(Slot)}),
+                             1});
   }
   Place.Terms.push_back({IsInputFromVertices ? getInputBase() : getPatchOffset(), 1});
   return zgpu::emitAddressOffset(Builder, Place);

@@ -12,6 +12,7 @@
 #include "Symbols/DriverSymbols.h"
 #include "llvm/ADT/ScopeExit.h"
 #include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/Endian.h"
 #include "llvm/Support/MathExtras.h"
 #include <cmath>
 
@@ -28,7 +29,7 @@ constexpr uint32_t TessControlStage = 1, GeometryStage = 3, FragmentStage = 4;
 // What the driver chooses for programs whose stages share memory.
 constexpr uint32_t PatchVertices = 3, PrimitiveSize = 2048, MostPrimitives = 64;
 constexpr uint32_t TriangleFactorBytes = 16, TriangleOuterBytes = 12;
-constexpr uint64_t PatchMemory = 0x70000000, FactorMemory = 0x71000000;
+constexpr uint64_t PatchMemory = 0x70000000, FactorMemory = 0x71000000, ProfileMemory = 0x73000000;
 
 const std::initializer_list<uint32_t> OutputLists = {Kind::Output, Kind::BuiltInOutput,
                                                      Kind::SubElementOutput, Kind::PatchOutput};
@@ -281,6 +282,7 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
       {"$PatchGlobalBasePtr64", {{PatchMemory}, {0}}},
       {"$TessFactorGlobalBasePtr32", {{FactorMemory}}},
       {"$TessFactorGlobalBasePtr64", {{FactorMemory}, {0}}},
+      {"$ShaderProfileBufferBasePtr64", {{ProfileMemory}, {0}}},
       {"$SmallWGPackFactor", {{Log2_32(countGroupsTogether(Records))}, {0}, {0}}},
       {"$GLComputeNumWorkGroupsUVec3", {{Test.Groups[0]}, {Test.Groups[1]}, {Test.Groups[2]}}}};
   for (const Variable &V : getList(Records, Kind::NamedConstant)) {
@@ -735,7 +737,8 @@ void ProgramRun::begin() {
             {},
             {{ShaderDriver::ClockMemory, {0, 0, 0, 0, 1, 0, 0, 0}}, // 2^32
              {PatchMemory, std::vector<uint8_t>(1 << 16)},
-             {FactorMemory, std::vector<uint8_t>(1 << 16)}}};
+             {FactorMemory, std::vector<uint8_t>(1 << 16)},
+             {ProfileMemory, std::vector<uint8_t>(1 << 12)}}};
   if (Program.Stages.empty())
     return;
   readInputs(*Program.Stages.begin()->second);
@@ -785,6 +788,8 @@ std::vector<std::string> ProgramRun::run() {
   }
   if (!Last)
     return {"the program has no stage"};
+  for (size_t At = 0; At != Memory.Global[ProfileMemory].size(); At += 4)
+    Buffers["profile"].push_back({support::endian::read32le(&Memory.Global[ProfileMemory][At])});
   compare(*Last);
   return Problems;
 }

@@ -7,6 +7,8 @@
 //   // result o_colour f32 0.5 0.25 0 1
 //   // near 0.05
 //
+// The counters of a shader that is compiled with ShaderProfileFlags are the buffer `profile`.
+//
 // A ProgramRun starts the stages one after the other. Each row of values is a draw of its own,
 // whose vertices are all alike, so that a fragment gets what a vertex wrote.
 //

@@ -286,6 +286,8 @@ void ZGPUPassConfig::addBlockPlacement() {
 void ZGPUPassConfig::addPreEmitPass() {
   const CompileOptions &Opts = ZTM.getCompileOptions();
   addPass(createZGPUPreEmit());
+  if (Opts.ShaderProfileFlags)
+    addPass(createProfilingInstrumentation());
   addPass(createZGPUPreLatencyPass());
   if (Opts.EnableSafeModeNop)
     addPass(createZGPUSafeModeNopInserter());

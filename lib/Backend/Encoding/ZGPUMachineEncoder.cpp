@@ -159,15 +159,12 @@ void ZGPUMachineEncoder::encodeBlock(MachineBasicBlock &MBB) {
     Facts.Instructions += MBB.size();
 
   for (MachineInstr &MI : MBB) {
-    if (MI.getOpcode() == ZGPU::PROFILEREGIONEND) {
+    // These have a word only when they wait for something.
+    if (MI.getOpcode() == ZGPU::PROFILEREGIONEND)
       ProfileRegions.clear();
-      continue;
-    }
-    if (MI.getOpcode() == ZGPU::PROFILEREGIONSTART) {
+    if (MI.getOpcode() == ZGPU::PROFILEREGIONSTART)
       for (unsigned I = 0; I + 1 < MI.getNumOperands(); I += 2)
         ProfileRegions[MI.getOperand(I).getImm()] = MI.getOperand(I + 1).getImm();
-      continue;
-    }
 
     uint64_t Word = 0;
     const bool IsEncoded = encodeInstruction(MI, Word);

@@ -62,6 +62,8 @@ llvm::FunctionPass *createExitBlockLast();
 
 /// Removes what is left of the compiler's own instructions and registers.
 llvm::FunctionPass *createZGPUPreEmit();
+/// Adds counters for the driver's profile.
+llvm::FunctionPass *createProfilingInstrumentation();
 /// Lets every instruction wait for everything before it, in place of the latency handler.
 llvm::FunctionPass *createZGPUSafeModeNopInserter();
 /// Counts waiting groups of fibers again, now by the final layout.

@@ -2,9 +2,9 @@
 
 #include "Backend/Registers/ZGPURegAlloc.h"
 #include "Backend/Machine/InstrQueries.h"
+#include "Backend/Machine/ProfilingRegisters.h"
 #include "Backend/Registers/GreedyAllocatorOptions.h"
 #include "Backend/Registers/Passes.h"
-#include "Backend/Registers/ProfilingRegisters.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"

@@ -157,6 +157,7 @@ public:
   /// The load of the profiling buffer's address, and what tells later passes where the address is.
   const llvm::Instruction *ProfileBufferBase = nullptr;
   llvm::MachineInstr *ProfileBufferMarker = nullptr;
+  unsigned ProfileBufferComponent = 0; ///< of the row that holds the address
   llvm::SmallVector<AllocRegInfo *, 16> SymbolRegRecords; ///< stay alive up to the exit
   llvm::SmallVector<KernelArgLoad, 8> KernelArgLoads;
   llvm::DenseMap<const llvm::Instruction *, llvm::Register> LoadComponentRegs;

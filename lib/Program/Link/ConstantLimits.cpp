@@ -178,7 +178,7 @@ void Linker::limitLoneCompute(uint32_t &Limit, uint32_t &SecondLimit, bool IsRes
     uint32_t Mode = Options.ConstantRAMMode;
     if (!Options.ForceConstantRAMMode) {
       uint32_t LocalMemory =
-          getNamedInt(*currentModule, ModuleName::LocalScratchMemUsed).value_or(0) / 16;
+          divideCeil(getNamedInt(*currentModule, ModuleName::LocalScratchMemUsed).value_or(0), 16);
       for (Mode = 3; Mode && LocalMemory > getValue(Classes[Mode].LocalMemory);)
         --Mode;
     }

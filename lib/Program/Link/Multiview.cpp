@@ -166,7 +166,7 @@ void Linker::linkMultiview() {
 
   isMultiview = true;
   if (isVulkan && mCompileData.EnableFSFovPatching)
-    for (uint32_t I : {Last, mNumInShaders - 1}) {
+    for (uint32_t I = Last; I != mNumInShaders; ++I) {
       indexPerViewArrays(stages[I].updater);
       if (stages[I].binningUpdater.getModule())
         indexPerViewArrays(stages[I].binningUpdater);

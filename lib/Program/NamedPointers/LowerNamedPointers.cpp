@@ -183,12 +183,22 @@ void Lowering::emitProfileBufferBase() {
   constexpr uint32_t ProfileBuffer = 75;
   if (!State.Options.Profile)
     return;
-  Value *Base = Uniforms.loadNamedConstant(ProfileBuffer);
+  const zgpu::CBLocation *Location =
+      State.getCBLocation(State.M.getNamedGlobal(getNamedConstantName(ProfileBuffer)));
+  assert(Location && "the linker gives profiled shaders the address of their buffer");
+  // The code generator wants the row itself, since it needs the registers in which the row lies.
+  // The mark says where in the row the address begins.
+  constexpr uint32_t RowBytes = 16, WordBytes = 4;
   IRBuilder<> Builder(State.EntryPoint);
-  Type *Int64 = Builder.getInt64Ty();
-  Function *SetBase =
-      Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_get_profile_buffer_base, {Int64, Int64});
-  Builder.CreateCall(SetBase, {Builder.CreateBitCast(Base, Int64)});
+  Type *RowType = FixedVectorType::get(Builder.getInt32Ty(), RowBytes / WordBytes);
+  const uint32_t Start = Location->Offset % RowBytes;
+  Value *Row = Uniforms.read(RowType, *Location, 0 - Start, State.EntryPoint);
+  Function *SetBase = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_get_profile_buffer_base,
+                                                {RowType, RowType});
+  Builder.CreateCall(SetBase, {Row})
+      ->setMetadata(ModuleName::ShaderProfilerBufferBaseLdc,
+                    MDNode::get(State.M.getContext(),
+                                ConstantAsMetadata::get(Builder.getInt32(Start / WordBytes))));
 }
 
 void Lowering::lowerBufferAccess(Instruction *I, GlobalVariable *Buffer) {

@@ -60,10 +60,12 @@ StageMemory::StageMemory(LoweringState &State, ConstantBuffers &Constants)
                    : State.IsTES ? ModuleName::TesIo
                    : State.IsGS  ? ModuleName::GsIo
                                  : StringLiteral("");
-  const NamedMDNode *Nodes = List.empty() ? nullptr : State.M.getNamedMetadata(List);
-  if (!Nodes)
+  if (List.empty())
     return;
-  for (const MDNode *Node : Nodes->operands()) {
+  // A shader without any such variable can still have to end a patch.
+  const NamedMDNode *Nodes = State.M.getNamedMetadata(List);
+  for (unsigned I = 0, E = Nodes ? Nodes->getNumOperands() : 0; I != E; ++I) {
+    const MDNode *Node = Nodes->getOperand(I);
     auto *Variable = dyn_cast_or_null<GlobalVariable>(zgpu::getConstantOperand(Node, 0));
     uint32_t Number = ~0u;
     zgpu::readMetaWords(zgpu::getConstantOperand(Node, 1), Number);
@@ -80,7 +82,7 @@ StageMemory::StageMemory(LoweringState &State, ConstantBuffers &Constants)
   if (State.IsGS) {
     uint32_t Words[11] = {};
     const Constant *metaGSGV = Read(ModuleName::GSMetaInfo, Words);
-    assert(metaGSGV && "metaGV is null");
+    assert((metaGSGV || Kinds.empty()) && "metaGV is null");
     GSInputVertices = Words[1];
     return;
   }

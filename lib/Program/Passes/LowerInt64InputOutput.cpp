@@ -4,6 +4,7 @@
 // fragment shader reads becomes two of them, on both sides:
 //
 //   flat in u64vec2 v;  x = v.y;     =>     flat in uvec4 v_i32;  x = the last two of v_i32
+//   flat in u64vec3 v;               =>     flat in uvec4 v_i32[2];
 //
 // The driver's records follow: the variable is now called v_i32. Between other stages vertices
 // lie in memory, where 64 bits are no trouble.
@@ -17,6 +18,7 @@
 #include "Symbols/SymbolTables.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/ADT/MapVector.h"
+#include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Transforms/Utils/Local.h"
 
@@ -40,7 +42,7 @@ public:
 private:
   GlobalVariable *replaceGlobal(GlobalVariable &Old);
   void replaceRecord(Module &M, StringRef List, GlobalVariable &Old, GlobalVariable &New);
-  void renameDriverSymbols(GlobalVariable &Global);
+  void adaptDriverSymbols(GlobalVariable &Old, Type *NewType);
 
   ModuleUpdaterHelper *Updater = nullptr;
   StageSymbolTable *Symbols = nullptr;
@@ -53,45 +55,106 @@ private:
 // Types and values
 //===----------------------------------------------------------------------===//
 
-/// The same layout in words.
-static Type *lowerInt64Type(Type *T) {
+namespace {
+
+constexpr unsigned LocationSize = 4; ///< components
+
+/// The same values in words. Three and four components take two locations. Members of structures
+/// are variables of their own.
+Type *lowerInt64Type(Type *T) {
   Type *Word = Type::getInt32Ty(T->getContext());
-  if (T->getScalarType()->isIntegerTy(64))
-    return FixedVectorType::get(Word, 2 * getVectorLength(T));
+  if (T->getScalarType()->isIntegerTy(64)) {
+    const unsigned Count = 2 * getVectorLength(T);
+    return Count <= LocationSize ? cast<Type>(FixedVectorType::get(Word, Count))
+                                 : ArrayType::get(FixedVectorType::get(Word, LocationSize), 2);
+  }
   if (auto *Array = dyn_cast<ArrayType>(T))
     return ArrayType::get(lowerInt64Type(Array->getElementType()), Array->getNumElements());
-  if (auto *Structure = dyn_cast<StructType>(T)) {
-    SmallVector<Type *, 8> Members;
-    for (Type *Member : Structure->elements())
-      Members.push_back(lowerInt64Type(Member));
-    return StructType::get(T->getContext(), Members, Structure->isPacked());
-  }
   return T;
 }
 
-/// V with the same bits as another type of the same layout.
-static Value *convertTo(IRBuilder<> &Builder, Value *V, Type *To) {
-  if (V->getType() == To)
-    return V;
-  if (!To->isAggregateType())
-    return Builder.CreateBitCast(V, To);
-  const unsigned Count =
-      isa<ArrayType>(To) ? To->getArrayNumElements() : To->getStructNumElements();
-  Value *Result = UndefValue::get(To);
-  for (unsigned I = 0; I != Count; ++I)
-    Result = Builder.CreateInsertValue(Result,
-                                       convertTo(Builder, Builder.CreateExtractValue(V, I),
-                                                 ExtractValueInst::getIndexedType(To, I)),
-                                       I);
-  return Result;
+/// An access to a variable that is in words now. They lie where its components were.
+struct WordAccess {
+  IRBuilder<> &Builder;
+  const DataLayout &DL;
+  unsigned AddressSpace;
+
+  /// Calls Do for each location of a number or vector, with a pointer to its words, the number of
+  /// the first one, and how many there are.
+  void forEachLocation(Type *T, uint64_t Offset,
+                       function_ref<void(Value *, unsigned, unsigned)> Do) const;
+  Value *load(Type *T, uint64_t Offset) const;
+  void store(Value *V, uint64_t Offset) const;
+};
+
+void WordAccess::forEachLocation(Type *T, uint64_t Offset,
+                                 function_ref<void(Value *, unsigned, unsigned)> Do) const {
+  const unsigned Count = T->getPrimitiveSizeInBits() / 32;
+  for (unsigned First = 0; First < Count; First += LocationSize) {
+    const unsigned Size = std::min(LocationSize, Count - First);
+    Type *Pointer = FixedVectorType::get(Builder.getInt32Ty(), Size)->getPointerTo(AddressSpace);
+    Do(ConstantExpr::getIntToPtr(Builder.getInt32(Offset + 4 * First), Pointer), First, Size);
+  }
+}
+
+Value *WordAccess::load(Type *T, uint64_t Offset) const {
+  if (auto *Array = dyn_cast<ArrayType>(T)) {
+    Value *All = UndefValue::get(T);
+    for (unsigned I = 0; I != Array->getNumElements(); ++I) {
+      Type *Element = Array->getElementType();
+      All = Builder.CreateInsertValue(All, load(Element, Offset + I * DL.getTypeAllocSize(Element)),
+                                      I);
+    }
+    return All;
+  }
+  // Word by word: the link counts the components that are read.
+  Value *Words =
+      UndefValue::get(FixedVectorType::get(Builder.getInt32Ty(), T->getPrimitiveSizeInBits() / 32));
+  forEachLocation(T, Offset, [&](Value *Pointer, unsigned First, unsigned Size) {
+    Value *Part =
+        Builder.CreateAlignedLoad(Pointer->getType()->getPointerElementType(), Pointer, Align(4));
+    for (unsigned W = 0; W != Size; ++W)
+      Words = Builder.CreateInsertElement(Words, Builder.CreateExtractElement(Part, W), First + W);
+  });
+  return Builder.CreateBitCast(Words, T);
+}
+
+void WordAccess::store(Value *V, uint64_t Offset) const {
+  Type *T = V->getType();
+  if (auto *Array = dyn_cast<ArrayType>(T)) {
+    for (unsigned I = 0; I != Array->getNumElements(); ++I)
+      store(Builder.CreateExtractValue(V, I),
+            Offset + I * DL.getTypeAllocSize(Array->getElementType()));
+    return;
+  }
+  V = Builder.CreateBitCast(
+      V, FixedVectorType::get(Builder.getInt32Ty(), T->getPrimitiveSizeInBits() / 32));
+  forEachLocation(T, Offset, [&](Value *Pointer, unsigned First, unsigned Size) {
+    // A location that belongs to a longer vector is written as a whole.
+    const unsigned Padding = First ? LocationSize - Size : 0;
+    Value *Part = Builder.CreateShuffleVector(V, createSequentialMask(First, Size, Padding));
+    Builder.CreateAlignedStore(
+        Part, Builder.CreatePointerCast(Pointer, Part->getType()->getPointerTo(AddressSpace)),
+        Align(4));
+  });
 }
 
 /// Components of a variable's register.
-static uint32_t countComponents(Type *T) {
+uint32_t countComponents(Type *T) {
   while (auto *Array = dyn_cast<ArrayType>(T))
     T = Array->getElementType();
   return getVectorLength(T);
 }
+
+/// Elements of an array, also of one of arrays; 1 for all else.
+uint32_t countElements(Type *T) {
+  uint32_t Count = 1;
+  for (; auto *Array = dyn_cast<ArrayType>(T); T = Array->getElementType())
+    Count *= Array->getNumElements();
+  return Count;
+}
+
+} // namespace
 
 //===----------------------------------------------------------------------===//
 // Variables
@@ -118,22 +181,28 @@ void LowerInt64InputOutput::replaceRecord(Module &M, StringRef List, GlobalVaria
   }
 }
 
-void LowerInt64InputOutput::renameDriverSymbols(GlobalVariable &Global) {
+void LowerInt64InputOutput::adaptDriverSymbols(GlobalVariable &Old, Type *NewType) {
+  const bool IsNowArray =
+      NewType->isArrayTy() && countElements(NewType) != countElements(Old.getValueType());
   for (uint32_t Kind :
        {SymbolKind::Input, SymbolKind::Output, SymbolKind::PatchInput, SymbolKind::PatchOutput})
-    for (GL_SYMBOL &Symbol : (*Symbols)[Kind])
-      if (Symbol.getName() == Global.getName()) {
-        char *Name = duplicateString((Symbol.getName() + "_i32").str());
-        delete[] Symbol.name;
-        Symbol.name = Name;
-      }
+    for (GL_SYMBOL &Symbol : (*Symbols)[Kind]) {
+      if (Symbol.getName() != Old.getName())
+        continue;
+      char *Name = duplicateString((Symbol.getName() + "_i32").str());
+      delete[] Symbol.name;
+      Symbol.name = Name;
+      if (!IsNowArray)
+        continue;
+      Symbol.flags |= RecordFlag::Array;
+      Symbol.dataType = DriverType::GL_UNSIGNED_INT_VEC4;
+      Symbol.arraySize = Symbol.declaredArraySize = Symbol.numLocations = countElements(NewType);
+    }
 }
 
 GlobalVariable *LowerInt64InputOutput::replaceGlobal(GlobalVariable &Old) {
   Module &M = *Old.getParent();
   Type *T = lowerInt64Type(Old.getValueType());
-  assert(countComponents(T) <= 4 &&
-         "a fragment shader's inputs have two components of 64 bits at most");
   auto *New = new GlobalVariable(M, T, Old.isConstant(), Old.getLinkage(),
                                  Constant::getNullValue(T), Old.getName() + "_i32", nullptr,
                                  Old.getThreadLocalMode(), Old.getAddressSpace());
@@ -141,7 +210,7 @@ GlobalVariable *LowerInt64InputOutput::replaceGlobal(GlobalVariable &Old) {
   replaceRecord(M, ModuleName::SymbolsInput, Old, *New);
   replaceRecord(M, ModuleName::SymbolsOutput, Old, *New);
   if (Symbols)
-    renameDriverSymbols(Old);
+    adaptDriverSymbols(Old, T);
   if (!M.getModuleFlag(ModuleName::HasI64Inoutnamedptr))
     M.addModuleFlag(Module::Error, ModuleName::HasI64Inoutnamedptr, 1);
   return New;
@@ -150,21 +219,6 @@ GlobalVariable *LowerInt64InputOutput::replaceGlobal(GlobalVariable &Old) {
 //===----------------------------------------------------------------------===//
 // The pass
 //===----------------------------------------------------------------------===//
-
-/// The pointer to the same place of the new variable. A component of a vector is two words there,
-/// which no pointer denotes: then the pointer is to the whole vector, and Component says which.
-static Value *convertPointer(IRBuilder<> &Builder, Value *Pointer, Constant *NewBase,
-                             Type *NewValueType, Value *&Component) {
-  auto *Address = dyn_cast<GEPOperator>(Pointer);
-  if (!Address)
-    return NewBase;
-  SmallVector<Value *, 4> Indices(Address->idx_begin(), Address->idx_end());
-  const Type *Around = GetElementPtrInst::getIndexedType(Address->getSourceElementType(),
-                                                         ArrayRef<Value *>(Indices).drop_back());
-  if (Indices.size() > 1 && Around->isVectorTy())
-    Component = Indices.pop_back_val();
-  return Builder.CreateGEP(NewValueType, NewBase, Indices);
-}
 
 bool LowerInt64InputOutput::runOnModule(Module &M) {
   const NamedMDNode *Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
@@ -193,28 +247,16 @@ bool LowerInt64InputOutput::runOnModule(Module &M) {
     if (!New)
       New = replaceGlobal(*Old);
     IRBuilder<> Builder(I);
-    Value *Component = nullptr, *OldPointer = getLoadStorePointerOperand(I);
-    Value *Pointer = convertPointer(Builder, OldPointer, Updater->getPointerTo(*New),
-                                    New->getValueType(), Component);
-    Type *T = Pointer->getType()->getPointerElementType();
-    if (auto *Load = dyn_cast<LoadInst>(I)) {
-      Value *V = Builder.CreateAlignedLoad(T, Pointer, Load->getAlign());
-      if (Component)
-        V = Builder.CreateExtractElement(
-            Builder.CreateBitCast(
-                V, FixedVectorType::get(Builder.getInt64Ty(), getVectorLength(T) / 2)),
-            Component);
-      else
-        V = convertTo(Builder, V, Load->getType());
-      Load->replaceAllUsesWith(V);
-    } else {
-      assert(!Component && "a component of a 64-bit output is written by itself");
-      auto *Store = cast<StoreInst>(I);
-      Builder.CreateAlignedStore(convertTo(Builder, Store->getValueOperand(), T), Pointer,
-                                 Store->getAlign());
-    }
+    Value *Pointer = getLoadStorePointerOperand(I);
+    const uint64_t Offset = getConstantPointerOffset(Pointer);
+    const WordAccess Words{Builder, M.getDataLayout(),
+                           Updater->getPointerTo(*New)->getType()->getPointerAddressSpace()};
+    if (auto *Load = dyn_cast<LoadInst>(I))
+      Load->replaceAllUsesWith(Words.load(Load->getType(), Offset));
+    else
+      Words.store(cast<StoreInst>(I)->getValueOperand(), Offset);
     I->eraseFromParent();
-    RecursivelyDeleteTriviallyDeadInstructions(OldPointer);
+    RecursivelyDeleteTriviallyDeadInstructions(Pointer);
   }
   for (auto [Old, New] : Replaced)
     eraseGlobal(Old);

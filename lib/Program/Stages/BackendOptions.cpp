@@ -51,6 +51,8 @@ uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
   const bool IsLibrary = Data.ClientID == RequestKind::ZGLCCreateLib;
   const bool HasOnePool = Info.stage == Stage::Fragment || Info.stage == Stage::Compute ||
                           (Info.stage == Stage::Vertex && Info.nextStage == Stage::Fragment);
+  // Instrumented code needs both.
+  const bool IsProfiled = Own.ShaderProfileFlags && hasFlag(ChipFlag::ZF_SUPPORTS_SHADER_PROFILING);
   auto flag = [&](uint32_t Number, bool Value) {
     uint8_t Byte = Value;
     LLC.setCompilerOption(Options, Number, &Byte);
@@ -125,7 +127,7 @@ uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
   flag(LlcOption::EnablePackedSampleInst, Own.EnablePackedSampleInst);
   flag(LlcOption::EnableStateCacheWarmInPreamble, Own.EnableStateCacheWarmInPreamble);
   flag(LlcOption::EnableLoonplusLDGASTGA, Own.EnableLoonplusLDGASTGA);
-  flag(LlcOption::EnableLoonplusAlias, Own.EnableLoonplusAlias);
+  flag(LlcOption::EnableLoonplusAlias, Own.EnableLoonplusAlias || IsProfiled);
   flag(LlcOption::EnableEndOfLocalMem, Own.EnableEndOfLocalMem);
   flag(LlcOption::EnableEndOfGlobalMem, Own.EnableEndOfGlobalMem);
   flag(LlcOption::EnableVGPR, Own.EnableVGPR && hasFlag(ChipFlag::ZF_SUPPORTS_PRIVATE_GPRS));
@@ -136,7 +138,7 @@ uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
   flag(LlcOption::EnableSPMLMode,
        Data.EnableSPMLMode && hasFlag(ChipFlag::ZF_SUPPORTS_LOCAL_MEMORY_OPERANDS));
   flag(LlcOption::EnableAliasForLDST,
-       Data.EnableAliasForLDST && hasFlag(ChipFlag::ZF_SUPPORTS_LDST_ALIAS));
+       (Data.EnableAliasForLDST || IsProfiled) && hasFlag(ChipFlag::ZF_SUPPORTS_LDST_ALIAS));
   flag(LlcOption::EnableDynamicWaveSize,
        Data.EnableDynamicWaveSize && hasFlag(ChipFlag::ZF_HAS_FIXED_SUBGROUP_SIZE));
   flag(LlcOption::EnableSignedImmInALU3,

@@ -187,9 +187,13 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
       Strides = getArrayOperand(*Node, 6);
       assert(Dimensions.size() == Strides.size() && "unsigned(numArrayDims) == numArrayStrides");
     }
+    constexpr uint64_t MostElements = 1024; // of any output
     uint32_t Elements = 1;
-    for (uint32_t Dimension : Dimensions)
+    for (uint32_t Dimension : Dimensions) {
+      if (uint64_t(Elements) * Dimension > MostElements)
+        return LinkResult::Failure;
       Elements *= Dimension;
+    }
     // Blocks of an array go to a buffer each.
     uint32_t Blocks = 1;
     if (Output->has(RecordFlag::IOBlockArray) && !Dimensions.empty()) {
@@ -232,7 +236,7 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
 uint32_t ZGLLinker::getUniformBlockMask(const Module &M) const {
   uint32_t Mask = 0;
   for (uint32_t I = 0; I != mNumInShaders; ++I)
-    if (stages[I].module == &M)
+    if (stages[I].module == &M || stages[I].binningUpdater.getModule() == &M)
       for (const GL_SYMBOL &Block : stages[I].symbols[SymbolKind::UniformBlock])
         Mask |= 1u << (Block.uboSlot % 32);
   return Mask;

@@ -2,6 +2,7 @@
 
 #include "Backend/Preparation/Preload/ConstantBuffers.h"
 #include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -199,7 +200,10 @@ ConstantBuffers::Fate ConstantBuffers::classify(CallInst &Load, Key &Buffer, uin
   constexpr unsigned LastBlock = 14; // behind it are loose uniforms and the driver's own
   if (Buffer.slot > LastBlock)
     C.weight /= 2;
-  if (Load.getMetadata(ModuleName::ShaderProfilerBufferBaseLdc))
+  // Profiling code can only use an address in registers.
+  if (any_of(Load.users(), [](const User *U) {
+        return getIntrinsicID(U) == Intrinsic::zgpu_get_profile_buffer_base;
+      }))
     C.weight = UINT32_MAX;
   if (Buffer.slot == SharedConstantsSlot && (State.IsGraphicsKind || State.HasSharedConstants))
     setSharedSize(C, Load);

@@ -12,6 +12,8 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ZGPUKernelArgInfo.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/Support/Debug.h"
 
@@ -41,7 +43,10 @@ bool ZGPUHandleGetCycle(ZGPUFastISel &S, const CallInst &Call) {
 bool ZGPUHandleProfileBufferBase(ZGPUFastISel &S, const CallInst &Call) {
   const Value *Address = Call.getArgOperand(0);
   assert(S.getNumRegsForValue(Address) >= 2 && "the profile buffer has an address of 64 bits");
-  const Register Reg = S.getRegForValue(Address);
+  S.ProfileBufferComponent = 0;
+  if (const MDNode *Place = Call.getMetadata(ModuleName::ShaderProfilerBufferBaseLdc))
+    S.ProfileBufferComponent = getIntOperand(Place, 0).value_or(0);
+  const Register Reg = S.getRegForValue(Address) + S.ProfileBufferComponent;
   while (auto *Cast = dyn_cast<BitCastInst>(Address))
     Address = Cast->getOperand(0);
   S.ProfileBufferBase = dyn_cast<Instruction>(Address);

@@ -282,8 +282,9 @@ bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const CallInst &Call) {
   const bool IsRelative = !isa<ConstantInt>(Call.getArgOperand(3));
   PromotedRange Range = getPromotedRange(S, Call);
   if (&Call == S.ProfileBufferBase) {
-    S.ProfileBufferMarker->getOperand(0).setReg(ZGPU::fromStableReg(Range.First));
-    S.ProfileBufferMarker->getOperand(1).setReg(ZGPU::fromStableReg(Range.First + 1));
+    const unsigned First = Range.First + Range.Offset + S.ProfileBufferComponent;
+    S.ProfileBufferMarker->getOperand(0).setReg(ZGPU::fromStableReg(First));
+    S.ProfileBufferMarker->getOperand(1).setReg(ZGPU::fromStableReg(First + 1));
   }
   if (IsRelative) {
     const Register InRange = emitIndex(S, Call, Range);

@@ -1,7 +1,7 @@
 //===- ProfilingRegisters.h - Registers that profiled shaders keep --------===//
 
-#ifndef ZGPU_BACKEND_REGISTERS_PROFILINGREGISTERS_H
-#define ZGPU_BACKEND_REGISTERS_PROFILINGREGISTERS_H
+#ifndef ZGPU_BACKEND_MACHINE_PROFILINGREGISTERS_H
+#define ZGPU_BACKEND_MACHINE_PROFILINGREGISTERS_H
 
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"

@@ -133,8 +133,8 @@ private:
   void bindResources(const StageRecords &Records, TestCase &Low);
   void bindUniform(const StageRecords &Records, const std::string &Name, const TestValues &Given,
                    TestCase &Low);
-  void bindBlock(const StageRecords &Records, const Variable &Block, const TestValues &Given,
-                 TestCase &Low);
+  void bindBlock(const StageRecords &Records, const Variable &Block, const std::string &Name,
+                 const TestValues &Given, TestCase &Low);
   unsigned countGroupsTogether(const StageRecords &Records) const;
   void bindNamedConstants(const StageRecords &Records, TestCase &Low);
   static void store(TestCase &Low, uint32_t Slot, uint64_t Offset, const TestValue &Value);
@@ -180,11 +180,23 @@ void ProgramRun::store(TestCase &Low, uint32_t Slot, uint64_t Offset, const Test
   Block[Offset / 4] = Value;
 }
 
+/// An element of an array goes by its number: a[1] is {a, 1}.
+static std::pair<std::string, uint32_t> splitElement(StringRef Name) {
+  auto [Array, Rest] = Name.rsplit('[');
+  uint32_t Index = 0;
+  if (Rest.consumeInteger(10, Index) || Rest != "]")
+    return {Name.str(), 0};
+  return {Array.str(), Index};
+}
+
 /// Tests give the words of a block as std140 has them. Without that, the compiler packs the
 /// members.
 void ProgramRun::bindBlock(const StageRecords &Records, const Variable &Block,
-                           const TestValues &Given, TestCase &Low) {
-  const uint32_t Slot = Block.infos ? Block.infos->uboInfo.UBOSlot : 0;
+                           const std::string &Name, const TestValues &Given, TestCase &Low) {
+  uint32_t Slot = Block.infos ? Block.infos->uboInfo.UBOSlot : 0;
+  if (auto Number = Program.Numbers.Blocks.find(Name);
+      Slot == ~0u && Number != Program.Numbers.Blocks.end())
+    Slot = Number->second;
   constexpr uint32_t Std140 = 3;
   std::map<uint32_t, const Variable *> Members;
   bool IsPacked = !Program.IsSpirv;
@@ -221,7 +233,12 @@ void ProgramRun::bindUniform(const StageRecords &Records, const std::string &Nam
                              const TestValues &Given, TestCase &Low) {
   if (const Variable *Block =
           findVariable(Records, {Kind::UniformBlock, Kind::UniformBlockArray}, Name))
-    return bindBlock(Records, *Block, Given, Low);
+    return bindBlock(Records, *Block, Name, Given, Low);
+  if (auto [Whole, Element] = splitElement(Name); Program.Numbers.Blocks.count(Whole)) {
+    for (size_t I = 0; I != Given.size(); ++I)
+      store(Low, Program.Numbers.Blocks.at(Whole) + Element, 4 * I, Given[I]);
+    return;
+  }
   // a[1] is the second element of a, unless it is a variable of its own.
   StringRef Base = Name;
   unsigned First = 0;
@@ -310,9 +327,10 @@ std::optional<uint32_t> ProgramRun::getBufferSlot(const StageRecords &Records,
                                                   const std::string &Name) const {
   if (const Variable *V = findVariable(Records, {Kind::BufferBlock, Kind::BufferBlockArray}, Name))
     return V->UAVSlot;
-  auto Declared = Program.BufferSlots.find(Name);
+  auto [Whole, Element] = splitElement(Name);
+  auto Declared = Program.BufferSlots.find(Whole);
   return Declared == Program.BufferSlots.end() ? std::nullopt
-                                               : std::optional<uint32_t>(Declared->second);
+                                               : std::optional<uint32_t>(Declared->second + Element);
 }
 
 void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
@@ -325,14 +343,15 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
     if (std::optional<uint32_t> Slot = getBufferSlot(Records, Name))
       Low.Buffers[*Slot] = Given;
   for (const auto &[Name, Image] : Test.Textures) {
-    // An element of an array goes by its number.
-    auto [Array, Element] = StringRef(Name).rsplit('[');
-    unsigned Index = 0;
-    if (const Variable *V = findVariable(Records, {Kind::Sampler, Kind::Image}, Name))
-      Low.Textures[V->textureSlot] = Image;
-    else if (!Element.consumeInteger(10, Index) && Element == "]")
-      if (const Variable *V = findVariable(Records, {Kind::Sampler}, Array.str()))
-        Low.Textures[V->textureSlot + Index] = Image;
+    constexpr uint8_t None = 0xFF; // it is found by its descriptor
+    const Variable *V = findVariable(Records, {Kind::Sampler, Kind::Image}, Name);
+    auto [Whole, Index] = V ? std::make_pair(Name, 0u) : splitElement(Name);
+    V = V ? V : findVariable(Records, {Kind::Sampler}, Whole);
+    auto Number = Program.Numbers.Textures.find(Whole);
+    if (V && V->textureSlot != None)
+      Low.Textures[V->textureSlot + Index] = Image;
+    else if (Number != Program.Numbers.Textures.end())
+      Low.Textures[Number->second + Index] = Image;
   }
   for (const auto &[Name, Image] : Test.Images)
     if (const Variable *V = findVariable(Records, {Kind::Image}, Name)) {

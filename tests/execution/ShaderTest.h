@@ -17,6 +17,7 @@
 #ifndef ZGPU_TESTS_EXECUTION_SHADERTEST_H
 #define ZGPU_TESTS_EXECUTION_SHADERTEST_H
 
+#include "../../tools/zcc/PipelineLayout.h"
 #include "DriverView.h"
 #include "Launch.h"
 #include <optional>
@@ -50,6 +51,7 @@ struct ProgramView {
   bool HasWideAddresses = false;
   bool IsSpirv = false;
   std::map<std::string, uint32_t> BufferSlots; ///< of SPIR-V, by SET.BINDING
+  PipelineLayout::Numbers Numbers; ///< of other resources that SPIR-V's driver gets no names for
 
   /// The stages of another program beside those of this one.
   void add(const ProgramView &Other);

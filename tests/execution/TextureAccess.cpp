@@ -19,14 +19,18 @@ namespace zgpu::execution {
 /// it.
 Texture &Machine::getTexture(const ISAInstruction &I, Lane &L) {
   const auto &M = std::get<ISATexModifiers>(I.modifiers);
-  const ISASrcOperand *Slot = M.s2en && M.base <= 0 ? &I.srcs.back() : nullptr;
+  const ISASrcOperand *Slot = M.s2en ? &I.srcs.back() : nullptr;
   for (const ISASrcOperand &S : I.srcs)
     if (S.value.tag == ISAOperandValue::Texture)
       Slot = &S;
   if (!Slot)
     cannotRun("its texture isn't a number");
-  const uint32_t Number =
+  uint32_t Number =
       Slot->value.tag == ISAOperandValue::Texture ? Slot->value.bits : readRaw(L, *Slot);
+  // The numbers of descriptors: four bits for the sampler, then the texture's.
+  constexpr int NumbersInWord = 6;
+  if (M.mode == NumbersInWord)
+    Number >>= 4;
   auto Found = Mem.Textures.find(Number);
   if (Found == Mem.Textures.end())
     cannotRun("the test has no texture " + std::to_string(Number));

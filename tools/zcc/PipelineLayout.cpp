@@ -124,18 +124,33 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
   }
 }
 
-std::vector<zcc::OptionTag> PipelineLayout::getOptions() {
-  if (!HasStorageImages || NextSlot[AccessSlot] < 2)
+PipelineLayout::Numbers PipelineLayout::getNumbers() const {
+  Numbers All;
+  for (const Element &E : Elements) {
+    const std::string Name = std::to_string(E.Set) + "." + std::to_string(E.Binding);
+    if (E.SlotType == TextureSlot)
+      All.Textures[Name] = E.Slot;
+    else if (E.SlotType == ConstantSlot)
+      All.Blocks[Name] = E.Slot;
+    else if (E.SlotType == AccessSlot)
+      All.Storage[Name] = E.Slot;
+  }
+  return All;
+}
+
+std::vector<zcc::OptionTag> PipelineLayout::getOptions(bool InDescriptors) {
+  if (!InDescriptors && (!HasStorageImages || NextSlot[AccessSlot] < 2))
     return {};
-  static constexpr uint64_t Offsets[] = {offsetof(Element, Stages),  offsetof(Element, Set),
-                                         offsetof(Element, Binding), offsetof(Element, Type),
-                                         offsetof(Element, Count),   offsetof(Element, SlotType),
-                                         offsetof(Element, Slot)};
+  static constexpr uint64_t Offsets[] = {
+      offsetof(Element, Stages), offsetof(Element, Set),   offsetof(Element, Binding),
+      offsetof(Element, Type),   offsetof(Element, Count), offsetof(Element, SlotType),
+      offsetof(Element, Slot),   offsetof(Element, Slot),  offsetof(Element, Stride)};
   static constexpr uint32_t Fields[] = {
       zcc::CompileOption::BGEShaderStageMaskPtr, zcc::CompileOption::BGEBindlessIndexPtr,
       zcc::CompileOption::BGEElementOffsetPtr,   zcc::CompileOption::BGEElementTypePtr,
       zcc::CompileOption::BGEElementCountPtr,    zcc::CompileOption::BGESlotTypePtr,
-      zcc::CompileOption::BGEHWSlotPtr};
+      zcc::CompileOption::BGEHWSlotPtr,          zcc::CompileOption::BGEDescriptorSetOffsetPtr,
+      zcc::CompileOption::BGEStrideInBytesPtr};
   Data = {Elements.data(), Elements.size() * sizeof(Element)};
   std::vector<zcc::OptionTag> Options = {
       {zcc::CompileOption::BGEData, 0, reinterpret_cast<uint64_t>(&Data)},

@@ -10,6 +10,8 @@
 
 #include "zcc/LoadZCC.h"
 #include "llvm/ADT/StringRef.h"
+#include <map>
+#include <string>
 #include <vector>
 
 namespace zgpu {
@@ -21,12 +23,20 @@ public:
 
   /// The options of a link that carry the layout. None when the slots that the compiler chooses
   /// itself do: it counts buffers and textures, but takes slot 0 for each storage image. Valid as
-  /// long as the layout.
-  std::vector<zcc::OptionTag> getOptions();
+  /// long as the layout. InDescriptors: the driver has made resources bindless, which takes a
+  /// layout. A descriptor then has the number that its slot would have.
+  std::vector<zcc::OptionTag> getOptions(bool InDescriptors);
+
+  /// The numbers of resources, by SET.BINDING.
+  struct Numbers {
+    std::map<std::string, uint32_t> Textures, Blocks, Storage;
+  };
+  Numbers getNumbers() const;
 
 private:
   struct Element {
     uint32_t Stages, Set, Binding, Type, Count, SlotType, Slot;
+    uint32_t Stride = 64; ///< bytes of a descriptor
   };
   void add(const Element &New);
 

@@ -271,7 +271,8 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
   for (const ShaderSource *Shader : Shaders)
     if (Shader->IsSpirv)
       Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
-  append_range(Request, Layout.getOptions());
+  append_range(Request, Layout.getOptions(StringRef(Options).contains("EnableBindless")));
+  ResourceNumbers = Layout.getNumbers();
   const CaptureList Captured(Captures);
   append_range(Request, Captured.getOptions());
   OutputRecord Binary = {};

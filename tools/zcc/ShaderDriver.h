@@ -8,6 +8,7 @@
 #ifndef ZCC_TOOL_SHADERDRIVER_H
 #define ZCC_TOOL_SHADERDRIVER_H
 
+#include "PipelineLayout.h"
 #include "zcc/LoadZCC.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/StringRef.h"
@@ -85,6 +86,8 @@ public:
   void setCaptures(std::vector<std::string> Names) { Captures = std::move(Names); }
 
   uint32_t getChipId() const { return ChipId; }
+  /// Of the last link.
+  const PipelineLayout::Numbers &getResourceNumbers() const { return ResourceNumbers; }
 
 private:
   RequestResult run(std::vector<zcc::OptionTag> Request);
@@ -100,6 +103,7 @@ private:
   std::string Options;
   std::string StageOptions; ///< those that no tag sets; a text that goes with each stage
   std::vector<std::string> Captures;
+  PipelineLayout::Numbers ResourceNumbers;
   std::string Messages;
   std::map<uint64_t, std::unique_ptr<char[]>> Blocks; ///< by their addresses
 };

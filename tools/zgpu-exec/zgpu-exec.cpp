@@ -194,6 +194,7 @@ static bool runShaders(const std::vector<std::string> &Files,
         View.add(Question.read(Answer, Chip->getChipId()));
       else
         IsDone = false;
+      View.Numbers = Driver.getResourceNumbers();
     };
     if (Runs.IsSeparate)
       for (size_t I = 0; I != Files.size(); ++I)

@@ -271,19 +271,18 @@ Value *StageMemory::getPointer(Type *T, Value *Offset, Memory Where, IRBuilder<>
   return Builder.CreateIntToPtr(Address, T->getPointerTo(AddressSpace::Global));
 }
 
-/// Words from the memory of a wave, one or up to four at once.
+/// Numbers from the memory of a wave, one or up to four at once.
 Value *StageMemory::readLocalWaveMemory(Type *T, Value *Address, IRBuilder<> &Builder) {
   Type *Element = T->getScalarType();
   unsigned Count = getVectorLength(T);
   assert(Count <= 4 && "Vector should have 1-4 elements");
-  unsigned Bits = Element->getPrimitiveSizeInBits();
-  Type *Word = Builder.getIntNTy(std::max(Bits, 32u));
-  Type *Result = Count == 1 ? Word : FixedVectorType::get(Word, Count);
+  const unsigned Bits = Element->getPrimitiveSizeInBits();
+  assert(Bits >= 16 && "no stage writes smaller numbers");
+  Type *Number = Builder.getIntNTy(Bits);
+  Type *Result = Count == 1 ? Number : FixedVectorType::get(Number, Count);
   Function *Read = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_ldlw, {Result});
   Value *Pointer = Builder.CreateIntToPtr(Address, Builder.getInt32Ty()->getPointerTo());
-  Value *Words = Builder.CreateCall(Read, {Pointer, Builder.getInt32(0)});
-  Type *Number = Result->getWithNewBitWidth(Bits);
-  return Builder.CreateBitCast(Builder.CreateTrunc(Words, Number), T);
+  return Builder.CreateBitCast(Builder.CreateCall(Read, {Pointer, Builder.getInt32(0)}), T);
 }
 
 Value *StageMemory::read(Type *T, Value *Offset, Memory Where, IRBuilder<> &Builder) {

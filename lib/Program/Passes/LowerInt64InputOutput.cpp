@@ -1,13 +1,14 @@
-//===- LowerInt64InputOutput.cpp - Varyings of 64 bits travel as words ----===//
+//===- LowerInt64InputOutput.cpp - Integers between stages travel as words ---===//
 //
-// What goes through the rasteriser has components of 32 bits. A 64-bit integer that a
-// fragment shader reads becomes two of them, on both sides:
+// What goes through the rasteriser has components of 32 bits. An integer of another size that a
+// fragment shader reads becomes one or two of them, on both sides:
 //
 //   flat in u64vec2 v;  x = v.y;     =>     flat in uvec4 v_i32;  x = the last two of v_i32
 //   flat in u64vec3 v;               =>     flat in uvec4 v_i32[2];
+//   flat in u16vec2 v;               =>     flat in uvec2 v_i32;
 //
 // The driver's records follow: the variable is now called v_i32. Between other stages vertices
-// lie in memory, where 64 bits are no trouble.
+// lie in memory, where the size is no trouble.
 //
 //===----------------------------------------------------------------------===//
 
@@ -59,92 +60,121 @@ namespace {
 
 constexpr unsigned LocationSize = 4; ///< components
 
-/// The same values in words. Three and four components take two locations. Members of structures
-/// are variables of their own.
-Type *lowerInt64Type(Type *T) {
-  Type *Word = Type::getInt32Ty(T->getContext());
-  if (T->getScalarType()->isIntegerTy(64)) {
-    const unsigned Count = 2 * getVectorLength(T);
-    return Count <= LocationSize ? cast<Type>(FixedVectorType::get(Word, Count))
-                                 : ArrayType::get(FixedVectorType::get(Word, LocationSize), 2);
-  }
-  if (auto *Array = dyn_cast<ArrayType>(T))
-    return ArrayType::get(lowerInt64Type(Array->getElementType()), Array->getNumElements());
+/// What an array holds, also one of arrays.
+Type *getElementType(Type *T) {
+  while (auto *Array = dyn_cast<ArrayType>(T))
+    T = Array->getElementType();
   return T;
 }
 
-/// An access to a variable that is in words now. They lie where its components were.
-struct WordAccess {
-  IRBuilder<> &Builder;
-  const DataLayout &DL;
-  unsigned AddressSpace;
+bool isOfOtherSize(Type *T) {
+  Type *Number = getElementType(T)->getScalarType();
+  return Number->isIntegerTy(64) || Number->isIntegerTy(16);
+}
 
-  /// Calls Do for each location of a number or vector, with a pointer to its words, the number of
-  /// the first one, and how many there are.
-  void forEachLocation(Type *T, uint64_t Offset,
-                       function_ref<void(Value *, unsigned, unsigned)> Do) const;
+/// The same values in words. Three and four components of 64 bits take two locations. Members of
+/// structures are variables of their own.
+Type *lowerType(Type *T) {
+  if (auto *Array = dyn_cast<ArrayType>(T))
+    return ArrayType::get(lowerType(Array->getElementType()), Array->getNumElements());
+  Type *Word = Type::getInt32Ty(T->getContext());
+  const unsigned Count = getVectorLength(T) * divideCeil(T->getScalarSizeInBits(), 32);
+  if (Count > LocationSize)
+    return ArrayType::get(FixedVectorType::get(Word, LocationSize), 2);
+  return FixedVectorType::get(Word, Count);
+}
+
+/// Accesses to a variable that is in words now.
+class WordAccess {
+public:
+  WordAccess(IRBuilder<> &Builder, const GlobalVariable &Old, const Constant &NewPointer)
+      : Builder(Builder), DL(Old.getParent()->getDataLayout()),
+        Element(getElementType(Old.getValueType())),
+        Number(cast<IntegerType>(Element->getScalarType())),
+        WordsPerNumber(divideCeil(Number->getBitWidth(), 32)),
+        AddressSpace(NewPointer.getType()->getPointerAddressSpace()) {}
+
+  /// Offset is that in the old variable.
   Value *load(Type *T, uint64_t Offset) const;
   void store(Value *V, uint64_t Offset) const;
+
+private:
+  unsigned countNumbers(Type *T) const {
+    return T->getPrimitiveSizeInBits() / Number->getBitWidth();
+  }
+  Constant *getPointer(uint64_t Offset, unsigned FirstWord, unsigned Count) const;
+  /// Calls Do with the first word and the number of words in each location that T takes.
+  void forEachLocation(Type *T, function_ref<void(unsigned, unsigned)> Do) const {
+    const unsigned Count = countNumbers(T) * WordsPerNumber;
+    for (unsigned First = 0; First < Count; First += LocationSize)
+      Do(First, std::min(LocationSize, Count - First));
+  }
+
+  IRBuilder<> &Builder;
+  const DataLayout &DL;
+  Type *Element;
+  IntegerType *Number;
+  unsigned WordsPerNumber, AddressSpace;
 };
 
-void WordAccess::forEachLocation(Type *T, uint64_t Offset,
-                                 function_ref<void(Value *, unsigned, unsigned)> Do) const {
-  const unsigned Count = T->getPrimitiveSizeInBits() / 32;
-  for (unsigned First = 0; First < Count; First += LocationSize) {
-    const unsigned Size = std::min(LocationSize, Count - First);
-    Type *Pointer = FixedVectorType::get(Builder.getInt32Ty(), Size)->getPointerTo(AddressSpace);
-    Do(ConstantExpr::getIntToPtr(Builder.getInt32(Offset + 4 * First), Pointer), First, Size);
-  }
+Constant *WordAccess::getPointer(uint64_t Offset, unsigned FirstWord, unsigned Count) const {
+  constexpr unsigned WordBytes = 4;
+  const uint64_t OldSize = DL.getTypeAllocSize(Element);
+  const uint64_t Numbers = Offset % OldSize / DL.getTypeAllocSize(Number);
+  const uint64_t Place = Offset / OldSize * DL.getTypeAllocSize(lowerType(Element)) +
+                         WordBytes * (Numbers * WordsPerNumber + FirstWord);
+  Type *T = FixedVectorType::get(Builder.getInt32Ty(), Count);
+  return ConstantExpr::getIntToPtr(Builder.getInt32(Place), T->getPointerTo(AddressSpace));
 }
 
 Value *WordAccess::load(Type *T, uint64_t Offset) const {
   if (auto *Array = dyn_cast<ArrayType>(T)) {
     Value *All = UndefValue::get(T);
-    for (unsigned I = 0; I != Array->getNumElements(); ++I) {
-      Type *Element = Array->getElementType();
-      All = Builder.CreateInsertValue(All, load(Element, Offset + I * DL.getTypeAllocSize(Element)),
-                                      I);
-    }
+    const uint64_t Size = DL.getTypeAllocSize(Array->getElementType());
+    for (unsigned I = 0; I != Array->getNumElements(); ++I)
+      All = Builder.CreateInsertValue(All, load(Array->getElementType(), Offset + I * Size), I);
     return All;
   }
   // Word by word: the link counts the components that are read.
+  const unsigned Count = countNumbers(T);
   Value *Words =
-      UndefValue::get(FixedVectorType::get(Builder.getInt32Ty(), T->getPrimitiveSizeInBits() / 32));
-  forEachLocation(T, Offset, [&](Value *Pointer, unsigned First, unsigned Size) {
+      UndefValue::get(FixedVectorType::get(Builder.getInt32Ty(), Count * WordsPerNumber));
+  forEachLocation(T, [&](unsigned First, unsigned Size) {
+    Constant *Pointer = getPointer(Offset, First, Size);
     Value *Part =
         Builder.CreateAlignedLoad(Pointer->getType()->getPointerElementType(), Pointer, Align(4));
     for (unsigned W = 0; W != Size; ++W)
       Words = Builder.CreateInsertElement(Words, Builder.CreateExtractElement(Part, W), First + W);
   });
+  if (Number->getBitWidth() < 32)
+    Words = Builder.CreateTrunc(Words, FixedVectorType::get(Number, Count));
   return Builder.CreateBitCast(Words, T);
 }
 
 void WordAccess::store(Value *V, uint64_t Offset) const {
   Type *T = V->getType();
   if (auto *Array = dyn_cast<ArrayType>(T)) {
+    const uint64_t Size = DL.getTypeAllocSize(Array->getElementType());
     for (unsigned I = 0; I != Array->getNumElements(); ++I)
-      store(Builder.CreateExtractValue(V, I),
-            Offset + I * DL.getTypeAllocSize(Array->getElementType()));
+      store(Builder.CreateExtractValue(V, I), Offset + I * Size);
     return;
   }
-  V = Builder.CreateBitCast(
-      V, FixedVectorType::get(Builder.getInt32Ty(), T->getPrimitiveSizeInBits() / 32));
-  forEachLocation(T, Offset, [&](Value *Pointer, unsigned First, unsigned Size) {
+  const unsigned Count = countNumbers(T);
+  Type *Words = FixedVectorType::get(Builder.getInt32Ty(), Count * WordsPerNumber);
+  if (Number->getBitWidth() < 32)
+    V = Builder.CreateZExt(Builder.CreateBitCast(V, FixedVectorType::get(Number, Count)), Words);
+  V = Builder.CreateBitCast(V, Words);
+  forEachLocation(T, [&](unsigned First, unsigned Size) {
     // A location that belongs to a longer vector is written as a whole.
     const unsigned Padding = First ? LocationSize - Size : 0;
-    Value *Part = Builder.CreateShuffleVector(V, createSequentialMask(First, Size, Padding));
     Builder.CreateAlignedStore(
-        Part, Builder.CreatePointerCast(Pointer, Part->getType()->getPointerTo(AddressSpace)),
-        Align(4));
+        Builder.CreateShuffleVector(V, createSequentialMask(First, Size, Padding)),
+        getPointer(Offset, First, Size + Padding), Align(4));
   });
 }
 
 /// Components of a variable's register.
-uint32_t countComponents(Type *T) {
-  while (auto *Array = dyn_cast<ArrayType>(T))
-    T = Array->getElementType();
-  return getVectorLength(T);
-}
+uint32_t countComponents(Type *T) { return getVectorLength(getElementType(T)); }
 
 /// Elements of an array, also of one of arrays; 1 for all else.
 uint32_t countElements(Type *T) {
@@ -202,7 +232,7 @@ void LowerInt64InputOutput::adaptDriverSymbols(GlobalVariable &Old, Type *NewTyp
 
 GlobalVariable *LowerInt64InputOutput::replaceGlobal(GlobalVariable &Old) {
   Module &M = *Old.getParent();
-  Type *T = lowerInt64Type(Old.getValueType());
+  Type *T = lowerType(Old.getValueType());
   auto *New = new GlobalVariable(M, T, Old.isConstant(), Old.getLinkage(),
                                  Constant::getNullValue(T), Old.getName() + "_i32", nullptr,
                                  Old.getThreadLocalMode(), Old.getAddressSpace());
@@ -211,7 +241,8 @@ GlobalVariable *LowerInt64InputOutput::replaceGlobal(GlobalVariable &Old) {
   replaceRecord(M, ModuleName::SymbolsOutput, Old, *New);
   if (Symbols)
     adaptDriverSymbols(Old, T);
-  if (!M.getModuleFlag(ModuleName::HasI64Inoutnamedptr))
+  if (getElementType(Old.getValueType())->getScalarSizeInBits() == 64 &&
+      !M.getModuleFlag(ModuleName::HasI64Inoutnamedptr))
     M.addModuleFlag(Module::Error, ModuleName::HasI64Inoutnamedptr, 1);
   return New;
 }
@@ -230,7 +261,7 @@ bool LowerInt64InputOutput::runOnModule(Module &M) {
     if (const NamedMDNode *List = IsWanted ? M.getNamedMetadata(Name) : nullptr)
       for (const MDNode *Node : List->operands())
         if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
-            Global && typeContainsInt64(Global->getValueType()))
+            Global && isOfOtherSize(Global->getValueType()))
           Wide.insert(Global);
   if (Wide.empty())
     return false;
@@ -249,8 +280,7 @@ bool LowerInt64InputOutput::runOnModule(Module &M) {
     IRBuilder<> Builder(I);
     Value *Pointer = getLoadStorePointerOperand(I);
     const uint64_t Offset = getConstantPointerOffset(Pointer);
-    const WordAccess Words{Builder, M.getDataLayout(),
-                           Updater->getPointerTo(*New)->getType()->getPointerAddressSpace()};
+    const WordAccess Words(Builder, *Old, *Updater->getPointerTo(*New));
     if (auto *Load = dyn_cast<LoadInst>(I))
       Load->replaceAllUsesWith(Words.load(Load->getType(), Offset));
     else

@@ -171,7 +171,9 @@ void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, 
       // A matrix has a variable for each column, like an array of them.
       const uint32_t Columns = getMatrixColumnsOfTypeCode(Symbol.dataType);
       const bool IsArray = Symbol.has(RecordFlag::Array) || Columns;
-      const uint32_t Count = Symbol.getSlotCount() * std::max(Columns, 1u);
+      uint32_t Count = Symbol.getSlotCount() * std::max(Columns, 1u);
+      for (unsigned D = 1; D < Symbol.numDimensions && Symbol.arrayDimensions; ++D)
+        Count *= Symbol.arrayDimensions[D];
       for (uint32_t Element = 0; Element != Count; ++Element) {
         std::string Name =
             IsArray ? makeArrayElementName(Symbol.getName(), Element) : Symbol.getName().str();
@@ -187,7 +189,7 @@ void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, 
         Type *T = valueToStore->getType();
         uint32_t elementSize = getTargetData().getTypeAllocSize(T);
         assert(elementSize && "elmentSize is zero");
-        if ((PacksTriples || Columns) && getVectorLength(T) == 3)
+        if ((IsVulkan ? PacksTriples : Columns != 0) && getVectorLength(T) == 3)
           elementSize = 3 * getTargetData().getTypeAllocSize(T->getScalarType());
         if (IsBuiltIn && !IsVulkan) {
           Value *Address =

@@ -1,0 +1,323 @@
+#!/usr/bin/env python3
+"""Writes random Vulkan programs whose stages hand values on to one another, and runs them.
+
+  random_varyings.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
+
+They have what GLSL can't say: numbers of 16 and 64 bits, arrays of blocks and of arrays, several variables in a location,
+arrays whose size is a specialization constant. Each component has a value of its own. The stages between copy it, and the
+fragment shader gives 0, or the number of a component that didn't arrive. Programs that go wrong stay in the current
+folder.
+"""
+import os
+import random
+import subprocess
+import sys
+import tempfile
+
+from random_spirv import encode, encode_text
+import struct
+
+VERTEX, CONTROL, EVALUATION, GEOMETRY, FRAGMENT = range(5)
+ENDINGS = ['vert', 'tesc', 'tese', 'geom', 'frag']
+CHAINS = [[VERTEX, FRAGMENT], [VERTEX, FRAGMENT], [VERTEX, GEOMETRY, FRAGMENT], [VERTEX, CONTROL, EVALUATION, FRAGMENT]]
+INPUT, OUTPUT = 1, 3
+MOST_LOCATIONS = 14
+KINDS = {'f32': 32, 'i32': 32, 'u32': 32, 'f16': 16, 'i16': 16, 'u16': 16, 'i64': 64, 'u64': 64}
+
+# A type is ('vector', kind, size), ('matrix', kind, columns, rows), ('array', type, length, is_specialized)
+# or ('struct', types...).
+
+
+def count_locations(t):
+    if t[0] == 'vector':
+        return 2 if KINDS[t[1]] == 64 and t[2] > 2 else 1
+    if t[0] == 'matrix':
+        return t[2]
+    if t[0] == 'array':
+        return t[2] * count_locations(t[1])
+    return sum(count_locations(m) for m in t[1:])
+
+
+def get_kinds(t):
+    if t[0] in ('vector', 'matrix'):
+        return {t[1]}
+    return set().union(*(get_kinds(m) for m in ([t[1]] if t[0] == 'array' else t[1:])))
+
+
+def random_type(r, depth=0, is_member=False):
+    choice = r.random()
+    if choice < .2 and depth < 2:
+        return 'array', random_type(r, depth + 1, is_member), r.randint(1, 3), not is_member and not depth and r.random() < .15
+    if choice < .3:
+        return 'matrix', r.choice(['f32', 'f32', 'f16']), r.randint(2, 4), r.randint(2, 4)
+    if choice < .4 and not depth:
+        return 'struct', *[random_type(r, 1, True) for _ in range(r.randint(1, 3))]
+    return 'vector', r.choice(list(KINDS)), r.randint(1, 4)
+
+
+class Varying:
+    def __init__(self, r, location):
+        self.is_block = r.random() < .25
+        self.blocks = r.randint(2, 3) if self.is_block and r.random() < .3 else 0
+        self.type = ('struct', *[random_type(r, 1, True) for _ in range(r.randint(1, 3))]) if self.is_block else random_type(r)
+        if self.blocks:
+            self.type = 'array', self.type, self.blocks, False
+        self.location, self.component = location, 0
+        self.size = count_locations(self.type)
+        is_float = get_kinds(self.type) <= {'f32', 'f16'}
+        self.interpolation = r.choice([None, None, 13, 14, 16]) if is_float else 14  # noperspective, flat, centroid
+        self.is_read = r.random() < .85
+
+
+class Module:
+    def __init__(self, stage):
+        self.stage, self.next_id = stage, 1
+        self.known, self.globals, self.decorations, self.names, self.body = {}, [], [], [], []
+        self.interface, self.modes = [], []
+
+    def new_id(self):
+        self.next_id += 1
+        return self.next_id - 1
+
+    def declare(self, opcode, *operands, result=None, tag=None):
+        key = opcode, result, operands, tag
+        if key not in self.known:
+            self.known[key] = new = self.new_id()
+            self.globals += encode(opcode, *([result] if result else []), new, *operands)
+        return self.known[key]
+
+    def emit(self, opcode, type_id, *operands):
+        new = self.new_id()
+        self.body += encode(opcode, type_id, new, *operands)
+        return new
+
+    def do(self, opcode, *operands):
+        self.body += encode(opcode, *operands)
+
+    def number(self, kind):
+        return self.declare(22, KINDS[kind]) if kind[0] == 'f' else self.declare(21, KINDS[kind], int(kind[0] == 'i'))
+
+    def constant(self, kind, value):
+        if kind == 'f32':
+            words = struct.unpack('<I', struct.pack('<f', value))
+        else:
+            words = [value & 0xFFFFFFFF, value >> 32 & 0xFFFFFFFF][:max(KINDS[kind] // 32, 1)]
+        return self.declare(43, *words, result=self.number(kind))
+
+    def type(self, t, tag=None):
+        """Blocks have a tag, since each has decorations of its own."""
+        if t[0] == 'vector':
+            return self.declare(23, self.number(t[1]), t[2]) if t[2] > 1 else self.number(t[1])
+        if t[0] == 'matrix':
+            return self.declare(24, self.type(('vector', t[1], t[3])), t[2])
+        if t[0] == 'array':
+            return self.declare(28, self.type(t[1], tag), self.length(t[2], t[3]))
+        return self.declare(30, *[self.type(m) for m in t[1:]], tag=tag)
+
+    def length(self, n, is_specialized):
+        if not is_specialized:
+            return self.constant('u32', n)
+        new = self.declare(50, n, result=self.number('u32'))
+        if ('spec', new) not in self.known:
+            self.known['spec', new] = True
+            self.decorations += encode(71, new, 1, n)
+        return new
+
+    def decorate(self, target, *words):
+        self.decorations += encode(71, target, *words)
+
+    def variable(self, storage, type_id, tag):
+        new = self.declare(59, storage, result=self.declare(32, storage, type_id), tag=tag)
+        self.interface.append(new)
+        return new
+
+    def varying(self, v, number, storage, vertices):
+        """Vertices: how many of them the stage has in an array."""
+        inner = self.type(v.type, number if v.is_block else None)
+        block = self.type(v.type[1] if v.blocks else v.type, number if v.is_block else None)
+        if v.is_block and ('block', block) not in self.known:
+            self.known['block', block] = True
+            self.decorate(block, 2)
+        type_id = self.declare(28, inner, self.constant('u32', vertices)) if vertices else inner
+        new = self.variable(storage, type_id, (number, storage))
+        self.decorate(new, 30, v.location)
+        if v.component:
+            self.decorate(new, 31, v.component)
+        if v.interpolation and (self.stage == FRAGMENT or storage == OUTPUT) and self.stage != CONTROL:
+            self.decorate(new, v.interpolation)
+        return new
+
+    def builtin(self, storage, type_id, number):
+        new = self.variable(storage, type_id, ('builtin', number))
+        self.decorate(new, 11, number)
+        return new
+
+    def get_bytes(self, main):
+        capabilities = {1, 9, 10, 11, 22, 4436}  # Shader, Float16, Float64 (not used), Int64, Int16, InputOutput16
+        capabilities.discard(10)
+        capabilities |= {CONTROL: {3}, EVALUATION: {3}, GEOMETRY: {2}}.get(self.stage, set())
+        words = [0x07230203, 0x10300, 0, self.next_id, 0]
+        for c in sorted(capabilities):
+            words += encode(17, c)
+        words += encode(14, 0, 1)
+        words += encode(15, self.stage, main, *encode_text('main'), *self.interface)
+        for mode in self.modes:
+            words += encode(16, main, *mode)
+        words += self.names + self.decorations + self.globals + self.body
+        return struct.pack(f'<{len(words)}I', *words)
+
+
+def visit_components(t, path=()):
+    """(path, kind) of each number in a type."""
+    if t[0] == 'vector':
+        yield from (((*path, c) if t[2] > 1 else path, t[1]) for c in range(t[2]))
+    elif t[0] == 'matrix':
+        yield from (((*path, c, row), t[1]) for c in range(t[2]) for row in range(t[3]))
+    elif t[0] == 'array':
+        for i in range(t[2]):
+            yield from visit_components(t[1], (*path, i))
+    else:
+        for i, member in enumerate(t[1:]):
+            yield from visit_components(member, (*path, i))
+
+
+def convert(m, value, kind):
+    """A float to a number of a kind. Those of 64 bits have something in both halves."""
+    if kind == 'f32':
+        return value
+    if kind == 'f16':
+        return m.emit(115, m.number('f16'), value)
+    new = m.emit(110 if kind[0] == 'i' else 109, m.number(kind), value)
+    return m.emit(132, m.number(kind), new, m.constant(kind, 2**33 + 1)) if kind[1:] == '64' else new
+
+
+def write(seed):
+    r = random.Random(seed)
+    chain = r.choice(CHAINS)
+    varyings, location = [], 0
+    for _ in range(r.randint(1, 8)):
+        v = Varying(r, location + r.choice([0, 0, 1]))
+        if v.location + v.size > MOST_LOCATIONS:
+            continue
+        varyings.append(v)
+        location = v.location + v.size
+        # Small ones can share a location.
+        t = v.type
+        if t[0] == 'vector' and KINDS[t[1]] == 32 and t[2] < 4 and r.random() < .5:
+            w = Varying(r, v.location)
+            w.type, w.is_block, w.blocks, w.size = ('vector', r.choice([t[1]]), r.randint(1, 4 - t[2])), False, 0, 1
+            w.component, w.interpolation = t[2], v.interpolation
+            varyings.append(w)
+    files = {}
+    for position, stage in enumerate(chain):
+        m = Module(stage)
+        void, f32, u32 = m.declare(19), m.number('f32'), m.number('u32')
+        v4 = m.type(('vector', 'f32', 4))
+        main = m.new_id()
+        vertices = {CONTROL: 3, EVALUATION: 32, GEOMETRY: 3}.get(stage, 0)
+        ins = {n: m.varying(v, n, INPUT, vertices) for n, v in enumerate(varyings)
+               if position and (v.is_read or stage != FRAGMENT)}
+        outs = {n: m.varying(v, n, OUTPUT, 3 if stage == CONTROL else 0) for n, v in enumerate(varyings)
+                if stage != FRAGMENT}
+        m.body += encode(54, void, main, 0, m.declare(33, void))
+        m.do(248, m.new_id())
+        one = m.constant('f32', 1.0)
+
+        def point(variable, storage, type_id, *path):
+            return m.emit(65, m.declare(32, storage, type_id), variable, *[m.constant('u32', p) for p in path])
+
+        if stage == VERTEX:
+            attribute = m.variable(INPUT, v4, 'one')
+            m.decorate(attribute, 30, 0)
+            one = m.emit(81, f32, m.emit(61, v4, attribute), 0)
+        for n, v in enumerate(varyings):
+            type_id = m.type(v.type, n if v.is_block else None)
+            if stage == VERTEX:
+                for number, (path, kind) in enumerate(visit_components(v.type)):
+                    value = m.emit(133, f32, one, m.constant('f32', 10 * n + number + 1.0))
+                    target = point(outs[n], OUTPUT, m.number(kind), *path) if path else outs[n]
+                    m.do(62, target, convert(m, value, kind))
+            elif stage == EVALUATION:
+                m.do(62, outs[n], m.emit(61, type_id, point(ins[n], INPUT, type_id, 1)))
+        if stage == CONTROL:
+            invocation = m.emit(61, u32, m.builtin(INPUT, u32, 8))
+            for n, v in enumerate(varyings):
+                type_id = m.type(v.type, n if v.is_block else None)
+                source = m.emit(65, m.declare(32, INPUT, type_id), ins[n], invocation)
+                target = m.emit(65, m.declare(32, OUTPUT, type_id), outs[n], invocation)
+                m.do(62, target, m.emit(61, type_id, source))
+            for builtin, count in ((11, 4), (12, 2)):
+                levels = m.builtin(OUTPUT, m.declare(28, f32, m.constant('u32', count)), builtin)
+                m.decorate(levels, 15)
+                for i in range(count):
+                    m.do(62, point(levels, OUTPUT, f32, i), one)
+            m.modes.append((26, 3))
+        if stage in (VERTEX, EVALUATION, GEOMETRY):
+            place = m.builtin(OUTPUT, v4, 0)
+            corner = m.emit(80, v4, one, one, one, one)
+        if stage in (VERTEX, EVALUATION):
+            m.do(62, place, corner)
+        if stage == EVALUATION:
+            m.modes += [(22,), (1,), (4,)]
+        if stage == GEOMETRY:
+            for i in range(3):
+                for n, v in enumerate(varyings):
+                    type_id = m.type(v.type, n if v.is_block else None)
+                    m.do(62, outs[n], m.emit(61, type_id, point(ins[n], INPUT, type_id, i)))
+                m.do(62, place, corner)
+                m.do(218)
+            m.do(219)
+            m.modes += [(22,), (29,), (26, 3), (0, 1)]
+        if stage == FRAGMENT:
+            colour = m.variable(OUTPUT, f32, 'colour')
+            m.decorate(colour, 30, 0)
+            m.names += encode(5, colour, *encode_text('colour'))
+            wrong, boolean = m.constant('f32', 0.0), m.declare(20)
+            for n, v in enumerate(varyings):
+                if n not in ins:
+                    continue
+                for number, (path, kind) in enumerate(visit_components(v.type)):
+                    place = point(ins[n], INPUT, m.number(kind), *path) if path else ins[n]
+                    value = m.emit(61, m.number(kind), place)
+                    expected = 10 * n + number + 1
+                    if kind in ('f32', 'f16'):
+                        value = value if kind == 'f32' else m.emit(115, f32, value)
+                        difference = m.emit(131, f32, value, m.constant('f32', float(expected)))
+                        near = m.emit(184, boolean, m.emit(133, f32, difference, difference), m.constant('f32', .01))
+                    else:
+                        near = m.emit(170, boolean, value,
+                                      m.constant(kind, expected * (2**33 + 1) if kind[1:] == '64' else expected))
+                    wrong = m.emit(169, f32, near, wrong, m.constant('f32', 100.0 * n + number + 1))
+            m.do(62, colour, wrong)
+            m.modes.append((7,))
+        m.do(253)
+        m.do(56)
+        files[ENDINGS[stage]] = m.get_bytes(main)
+    return files
+
+
+def main(tool, first, count, *options):
+    wrong = 0
+    arguments = [part for option in options for part in ('--option', option)]
+    for seed in range(int(first), int(first) + int(count)):
+        with tempfile.TemporaryDirectory() as folder:
+            files = {f'v{seed}.{ending}.spv': data for ending, data in write(seed).items()}
+            files[f'v{seed}.vert.spv.test'] = b'// input v_loc0 f32 1 1 1 1 | 1 1 1 1 | 1 1 1 1\n'
+            files[f'v{seed}.frag.spv.test'] = b'// result colour f32 0 | 0 | 0\n'
+            for name, data in files.items():
+                with open(os.path.join(folder, name), 'wb') as file:
+                    file.write(data)
+            names = [os.path.join(folder, name) for name in files if name.endswith('.spv')]
+            run = subprocess.run([tool, *arguments, *names], capture_output=True, text=True, errors='replace')
+            if run.returncode:
+                wrong += 1
+                for name, data in files.items():
+                    with open(name, 'wb') as file:
+                        file.write(data)
+                print(f'{seed}: {(run.stdout + run.stderr).strip()[:300]}')
+    print(f'{count} programs, {wrong} wrong')
+    return bool(wrong)
+
+
+if __name__ == '__main__':
+    sys.exit(main(*sys.argv[1:]))

@@ -165,6 +165,13 @@ bool SPVCodegen::flattenIoBlockMembers(BlockWalk &Walk, uint32_t structId,
   return true;
 }
 
+/// Three or four components of 64 bits, also in an array, take two locations.
+static bool isLongVector(const llvm::Type *T) {
+  while (T->isArrayTy())
+    T = T->getArrayElementType();
+  return T->isVectorTy() && T->getPrimitiveSizeInBits() > 128;
+}
+
 /// A member that is no structure.
 bool SPVCodegen::declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t Index,
                                     const DecorationInfo &Decoration, std::string Name) {
@@ -213,7 +220,7 @@ bool SPVCodegen::declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t
     // The first dimension of these counts vertices, which share their locations.
     const bool IsPerVertex = Qualifier == EvqInput || (Qualifier == EvqOutput &&
                                                        mExecutionModel == ModelTessellationControl);
-    uint32_t Count = Type.getLocationCount();
+    uint32_t Count = Type.getLocationCount() * (isLongVector(Ty) ? 2 : 1);
     if (IsPerVertex && !Walk.Dimensions.empty())
       Count /= std::max(Walk.Dimensions[0], 1u);
     Walk.nextLocation += Count;

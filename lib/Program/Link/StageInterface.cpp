@@ -16,11 +16,6 @@ using namespace llvm;
 
 namespace zcc {
 
-/// A location in memory has 16 bytes; Vulkan keeps room for two of them.
-static uint32_t getLocationBytes(uint32_t Locations, bool IsVulkan) {
-  return Locations << (IsVulkan ? 5 : 4);
-}
-
 bool Linker::mayPackInterface(uint32_t Entry) const {
   return !separateStages && !mCompileData.stages[stages[Entry].stage].EnableRelaxedVectorMatching;
 }
@@ -54,7 +49,7 @@ uint32_t Linker::linkStage(uint32_t I, LinkedInterface &Result) {
     uint32_t BuiltIns = Updater.getPerVertexSize(true);
     if (!BuiltIns && Kind == Stage::TessEval && Next == Stage::Geometry)
       BuiltIns = stages[I + 1].updater.getPerVertexSize(false);
-    Result.vertexSize = BuiltIns + getLocationBytes(Locations, isVulkan);
+    Result.vertexSize = BuiltIns + Locations * getLocationBytes(isVulkan);
     Updater.setDXMetaInfoWord1(Result.vertexSize);
   }
   if (Kind != Stage::Mesh && Next == Stage::Fragment)
@@ -137,7 +132,7 @@ uint32_t Linker::placeLastOutputs(uint32_t I, LinkedInterface &Result) {
       return Failure;
     break;
   }
-  Result.vertexSize = Updater.getPerVertexSize(true) + getLocationBytes(Locations, isVulkan);
+  Result.vertexSize = Updater.getPerVertexSize(true) + Locations * getLocationBytes(isVulkan);
   Updater.setDXMetaInfoWord1(Result.vertexSize);
   if (Kind == Stage::TessControl) {
     Updater.writeHullShaderMetaInfo(Result.vertexSize, 16 * PatchLocations);

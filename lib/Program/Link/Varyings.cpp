@@ -243,9 +243,10 @@ void Linker::VaryingMatcher::handleUnmatchedOutput(size_t I) {
     State.ReadBack.push_back(&Output);
   else if (IsPatch || !Output.has(RecordFlag::Captured))
     State.Removed.set(I);
-  // A place that the shader has given stays taken, whether the output goes or not.
+  // A place that the shader has given stays taken, whether the output goes or not. In Vulkan all
+  // have one, and only the inputs tell how a location is interpolated.
   int32_t Component = Output.component;
-  if (Output.location != GL_SYMBOL::NoLocation)
+  if (!L.isVulkan && Output.location != GL_SYMBOL::NoLocation)
     State.Locations.findFreeLocation(LocationKeys::of(Output, IsPatch), Output.location,
                                      getLocationCount(Output).Count, Component,
                                      getSymbolRecordComponentCount(Output));

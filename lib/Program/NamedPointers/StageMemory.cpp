@@ -241,7 +241,8 @@ uint32_t StageMemory::getSlotOffset(GlobalVariable *Variable, Kind K) const {
        T = T->getArrayElementType())
     Elements *= T->getArrayNumElements();
   uint32_t BuiltInSize = State.Updater.getPerVertexSize(IsOutput);
-  return BuiltInSize + ((Location & ~3u) + Elements * (Location & 3)) * WordBytes;
+  return BuiltInSize + Location / 4 * getLocationBytes(State.Options.IsVulkan) +
+         Elements * (Location & 3) * WordBytes;
 }
 
 //===----------------------------------------------------------------------===//
@@ -274,8 +275,21 @@ Value *StageMemory::getPointer(Type *T, Value *Offset, Memory Where, IRBuilder<>
 /// Numbers from the memory of a wave, one or up to four at once.
 Value *StageMemory::readLocalWaveMemory(Type *T, Value *Address, IRBuilder<> &Builder) {
   Type *Element = T->getScalarType();
-  unsigned Count = getVectorLength(T);
-  assert(Count <= 4 && "Vector should have 1-4 elements");
+  const unsigned Count = getVectorLength(T);
+  constexpr unsigned MostAtOnce = 4;
+  if (Count > MostAtOnce) {
+    Value *All = UndefValue::get(T);
+    for (unsigned First = 0; First != Count; ++First)
+      All = Builder.CreateInsertElement(
+          All,
+          readLocalWaveMemory(
+              Element,
+              Builder.CreateAdd(Address,
+                                Builder.getInt32(First * State.DL.getTypeAllocSize(Element))),
+              Builder),
+          First);
+    return All;
+  }
   const unsigned Bits = Element->getPrimitiveSizeInBits();
   assert(Bits >= 16 && "no stage writes smaller numbers");
   Type *Number = Builder.getIntNTy(Bits);
@@ -318,6 +332,27 @@ Value *StageMemory::getNumber(Kind K) {
   return Constants.loadNamedConstant(PatchVerticesIn);
 }
 
+/// Some modules keep vectors of three without the gap behind them.
+void StageMemory::packTriples(zgpu::AddressTerms &Place, Type *T, IRBuilder<> &Builder) const {
+  while (auto *Array = dyn_cast<ArrayType>(T))
+    T = Array->getElementType();
+  if (getVectorLength(T) != 3)
+    return;
+  const uint32_t Size = State.DL.getTypeAllocSize(T), Packed = Size / 4 * 3;
+  auto Pack = [&](uint32_t Offset) { return Offset / Size * Packed + Offset % Size; };
+  if (all_of(Place.Terms, [&](const auto &Term) { return Term.second % Size == 0; })) {
+    Place.Offset = Pack(Place.Offset);
+    for (auto &Term : Place.Terms)
+      Term.second = Pack(Term.second);
+    return;
+  }
+  // Only the shader knows which vector that is.
+  Value *Offset = zgpu::emitAddressOffset(Builder, Place);
+  Place = {};
+  Place.Terms.push_back({Builder.CreateLShr(Offset, Log2_32(Size)), Packed});
+  Place.Terms.push_back({Builder.CreateAnd(Offset, Size - 1), 1});
+}
+
 Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Kind K, Memory &Where,
                                IRBuilder<> &Builder) {
   zgpu::AddressTerms Place = zgpu::decomposeAddressTerms(getAccessedPointer(Access), State.DL);
@@ -329,13 +364,8 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
     return zgpu::emitAddressOffset(Builder, Place);
   }
 
-  // Some modules pack vectors of three.
-  if (getVectorLength(getLoadStoreType(Access)) == 3 && State.Options.IsVulkan &&
-      State.M.getNamedMetadata(ModuleName::AllocsizeVec312)) {
-    Place.Offset = Place.Offset / 4 * 3;
-    for (auto &Term : Place.Terms)
-      Term.second = Term.second / 4 * 3;
-  }
+  if (State.Options.IsVulkan && State.M.getNamedMetadata(ModuleName::AllocsizeVec312))
+    packTriples(Place, Variable->getValueType(), Builder);
 
   if (K == Kind::PatchInput || K == Kind::PatchOutput) {
     Place.Offset += getSlotOffset(Variable, K);

@@ -42,6 +42,7 @@ private:
                           llvm::IRBuilder<> &Builder);
   llvm::Value *readLocalWaveMemory(llvm::Type *T, llvm::Value *Address, llvm::IRBuilder<> &Builder);
 
+  void packTriples(zgpu::AddressTerms &Place, llvm::Type *T, llvm::IRBuilder<> &Builder) const;
   llvm::Value *getAddress(llvm::Instruction *Access, llvm::GlobalVariable *Variable, Kind K,
                           Memory &Where, llvm::IRBuilder<> &Builder);
   uint32_t getSlotOffset(llvm::GlobalVariable *Variable, Kind K) const;

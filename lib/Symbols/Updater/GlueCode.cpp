@@ -155,7 +155,8 @@ Value *ModuleUpdaterHelper::getClipCullDistanceValue(const StageSymbolTable &Sym
 }
 
 void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, bool UseStlw) {
-  constexpr uint32_t LocationBytes = 16, ComponentBytes = 4;
+  constexpr uint32_t ComponentBytes = 4;
+  const uint32_t LocationBytes = getLocationBytes(IsVulkan);
   Type *Word = Type::getInt32Ty(getContext());
   auto MultiplyAdd = [&](Value *A, Value *B, Value *C) -> Value * {
     return emitIntrinsicCall(Intrinsic::zgpu_umad24, {Word}, {A, B, C}, "", nullptr);

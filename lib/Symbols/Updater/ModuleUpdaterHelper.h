@@ -374,6 +374,10 @@ inline unsigned getVectorLength(const llvm::Type *T) {
 /// The place that a pointer made of a number denotes, in bytes; 0 for any other pointer.
 uint64_t getConstantPointerOffset(const llvm::Value *Pointer);
 
+/// What a location takes in the memory between two stages. In Vulkan a vector of four 64-bit
+/// integers must have room.
+constexpr uint32_t getLocationBytes(bool IsVulkan) { return IsVulkan ? 32 : 16; }
+
 /// Replaces all nodes of a list by one with a number. False when there is no such list.
 bool replaceNamedMDInteger(llvm::Module &M, llvm::StringRef Name, uint32_t Value);
 bool readNamedMDInteger(const llvm::Module &M, llvm::StringRef Name, uint32_t &Value);

@@ -10,12 +10,12 @@ folder.
 """
 import os
 import random
+import struct
 import subprocess
 import sys
 import tempfile
 
 from random_spirv import encode, encode_text
-import struct
 
 VERTEX, CONTROL, EVALUATION, GEOMETRY, FRAGMENT = range(5)
 ENDINGS = ['vert', 'tesc', 'tese', 'geom', 'frag']
@@ -153,8 +153,7 @@ class Module:
         return new
 
     def get_bytes(self, main):
-        capabilities = {1, 9, 10, 11, 22, 4436}  # Shader, Float16, Float64 (not used), Int64, Int16, InputOutput16
-        capabilities.discard(10)
+        capabilities = {1, 9, 11, 22, 4436}  # Shader, Float16, Int64, Int16, StorageInputOutput16
         capabilities |= {CONTROL: {3}, EVALUATION: {3}, GEOMETRY: {2}}.get(self.stage, set())
         words = [0x07230203, 0x10300, 0, self.next_id, 0]
         for c in sorted(capabilities):
@@ -205,7 +204,7 @@ def write(seed):
         t = v.type
         if t[0] == 'vector' and KINDS[t[1]] == 32 and t[2] < 4 and r.random() < .5:
             w = Varying(r, v.location)
-            w.type, w.is_block, w.blocks, w.size = ('vector', r.choice([t[1]]), r.randint(1, 4 - t[2])), False, 0, 1
+            w.type, w.is_block, w.blocks, w.size = ('vector', t[1], r.randint(1, 4 - t[2])), False, 0, 1
             w.component, w.interpolation = t[2], v.interpolation
             varyings.append(w)
     files = {}

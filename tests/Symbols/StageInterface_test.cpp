@@ -120,7 +120,7 @@ TEST_F(StageInterface, OutputsForTessellationGoToMemory) {
   for (const char *Part :
        {"call void @llvm.zgpu.endvs()", "reg_vMisc = ", "@llvm.zgpu.umul24.i32(i32 %", "i32 192)",
         "@llvm.zgpu.umad24.i32(i32 3, i32 0, ", "@llvm.zgpu.fstlw",
-        "@llvm.zgpu.umad24.i32(i32 3, i32 52, ", "@llvm.zgpu.fstlw", "!zgpu.vs.stlw.hint",
+        "@llvm.zgpu.umad24.i32(i32 3, i32 84, ", "@llvm.zgpu.fstlw", "!zgpu.vs.stlw.hint",
         "call void @llvm.zgpu.chmask()", "call void @llvm.zgpu.chsh()", "ret void"}) {
     size_t Found = Text.find(Part, Position0);
     ASSERT_NE(Found, std::string::npos) << "missing: " << Part << "\n" << Text;

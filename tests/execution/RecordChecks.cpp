@@ -84,9 +84,12 @@ void Deeds::noteTexture(const ISAInstruction &I) {
   NeedsNeighbours |= I.opcode == Opcode::SAM || I.opcode == Opcode::SAMB ||
                      I.opcode == Opcode::GETLOD || isAmong(I.opcode, Opcode::DSX, Opcode::DSY) ||
                      isAmong(I.opcode, Opcode::DSXPP, Opcode::DSYPP);
-  if (M.base > 0)
-    return; // a descriptor of a set
-  ChoosesTexture |= M.s2en;
+  const bool IsOfSet = M.base >= 0;
+  ChoosesTexture |= M.s2en && !(IsOfSet && any_of(I.srcs, [](const ISASrcOperand &S) {
+                      return S.value.tag == ISAOperandValue::Texture;
+                    }));
+  if (IsOfSet)
+    return;
   for (const ISASrcOperand &S : I.srcs) {
     if (S.value.tag == ISAOperandValue::Texture)
       (IsFetch ? FetchedTextures : Textures).insert(S.value.bits);
@@ -109,11 +112,13 @@ void Deeds::noteMemory(const ISAInstruction &I) {
 
   // The slot is the third operand of the text.
   const size_t Place = 2 - I.dsts.size();
-  if (M.base > 0 || Place >= I.srcs.size())
+  if (Place >= I.srcs.size())
     return;
   const ISAOperandValue &Slot = I.srcs[Place].value;
   if (Slot.tag != ISAOperandValue::Integer)
     ChoosesUniforms |= IsUniform;
+  else if (M.base >= 0)
+    return; // a descriptor of a set
   else if (IsUniform)
     Uniforms.insert(Slot.bits);
   else

@@ -44,6 +44,7 @@ private:
   GlobalVariable *replaceGlobal(GlobalVariable &Old);
   void replaceRecord(Module &M, StringRef List, GlobalVariable &Old, GlobalVariable &New);
   void adaptDriverSymbols(GlobalVariable &Old, Type *NewType);
+  bool isBuiltIn(const GlobalVariable &Global) const;
 
   ModuleUpdaterHelper *Updater = nullptr;
   StageSymbolTable *Symbols = nullptr;
@@ -211,6 +212,17 @@ void LowerInt64InputOutput::replaceRecord(Module &M, StringRef List, GlobalVaria
   }
 }
 
+/// The hardware gives some of these, such as the sample's number, in 16 bits.
+bool LowerInt64InputOutput::isBuiltIn(const GlobalVariable &Global) const {
+  if (!Symbols)
+    return false;
+  const auto HasName = [&](const GL_SYMBOL &Symbol) {
+    return Symbol.getName() == Global.getName();
+  };
+  return any_of((*Symbols)[SymbolKind::BuiltInInput], HasName) ||
+         any_of((*Symbols)[SymbolKind::BuiltInOutput], HasName);
+}
+
 void LowerInt64InputOutput::adaptDriverSymbols(GlobalVariable &Old, Type *NewType) {
   const bool IsNowArray =
       NewType->isArrayTy() && countElements(NewType) != countElements(Old.getValueType());
@@ -261,7 +273,7 @@ bool LowerInt64InputOutput::runOnModule(Module &M) {
     if (const NamedMDNode *List = IsWanted ? M.getNamedMetadata(Name) : nullptr)
       for (const MDNode *Node : List->operands())
         if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
-            Global && isOfOtherSize(Global->getValueType()))
+            Global && isOfOtherSize(Global->getValueType()) && !isBuiltIn(*Global))
           Wide.insert(Global);
   if (Wide.empty())
     return false;

@@ -117,27 +117,31 @@ void CodeGenHelper::setMeshPrimitiveSpecialAttribute(Operand *V, Operand *Primit
                  getSemanticValue(MeshInvocation), mConstI32Zero});
 }
 
-/// Which element an address chooses in a variable. Neighbours of the outermost array lie next to
-/// each other.
+static uint64_t countMeshElements(const Type *Ty) {
+  uint64_t Count = 1;
+  for (; Ty->isArrayTy(); Ty = Ty->getArrayElementType())
+    Count *= Ty->getArrayNumElements();
+  return Count;
+}
+
+/// Which element an address chooses in a variable. They are counted as they lie in memory; a matrix
+/// has one for each column.
 Value *CodeGenHelper::getMeshElementOffset(Value *Address) {
-  auto *Chain = dyn_cast<GEPOperator>(Address);
-  if (!Chain || Chain->hasAllZeroIndices())
-    return mConstI32Zero;
-  Type *Ty = Chain->getSourceElementType();
   Value *Offset = mConstI32Zero;
-  uint64_t Stride = 1;
-  for (Value *Index : drop_begin(Chain->indices())) {
-    if (Index->getType() != mInt32Ty)
-      Index = createCast(Index->getType()->getIntegerBitWidth() > 32 ? Instruction::Trunc
-                                                                     : Instruction::SExt,
-                         Index, mInt32Ty);
-    Offset =
-        createBinaryOp(Instruction::Add, Offset,
-                       createBinaryOp(Instruction::Mul, Index, ConstantInt::get(mInt32Ty, Stride)));
-    assert(!Ty->isStructTy() && "Not expecting aggregate type at this point");
-    if (Ty->isArrayTy()) {
-      Stride *= Ty->getArrayNumElements();
+  for (auto *Step = dyn_cast<GEPOperator>(Address); Step;
+       Step = dyn_cast<GEPOperator>(Step->getPointerOperand())) {
+    Type *Ty = Step->getSourceElementType();
+    for (Value *Index : drop_begin(Step->indices())) {
+      assert(!Ty->isStructTy() && "Not expecting aggregate type at this point");
+      if (!Ty->isArrayTy())
+        break;
       Ty = Ty->getArrayElementType();
+      if (auto *Known = dyn_cast<Constant>(Index); Known && Known->isZeroValue())
+        continue;
+      Index = createImplicitCast(Index, mInt32Ty, true, true);
+      if (uint64_t Count = countMeshElements(Ty); Count != 1)
+        Index = createBinaryOp(Instruction::Mul, Index, ConstantInt::get(mInt32Ty, Count));
+      Offset = Offset == mConstI32Zero ? Index : createBinaryOp(Instruction::Add, Offset, Index);
     }
   }
   return Offset;
@@ -145,17 +149,22 @@ Value *CodeGenHelper::getMeshElementOffset(Value *Address) {
 
 void CodeGenHelper::storeMeshOutputAttribute(Operand *Destination, Operand *V, Operand *Index,
                                              bool IsPerVertex) {
-  assert(!V->isMatrix() && "Matrix not currently supported");
   LLVMOperand Record = getOperandValue(V);
   Value *Address = Destination->getAddress();
-  Value *Offset = getMeshElementOffset(Address);
+  Value *Element = getMeshElementOffset(Address);
   Value *Number = getOperandValue(Index).mValues[0];
-  for (int I = 0; I < std::max(Record.mSize, 1); ++I) {
-    const uint32_t Selector = I < 4 ? Destination->mSwizzle[I] : NoComponent;
+  const unsigned Columns = V->isMatrix() ? Record.mColSize : 1;
+  const unsigned Rows = V->isMatrix() ? Record.mRowSize : std::max(Record.mSize, 1);
+  for (unsigned I = 0; I < Columns * Rows; ++I) {
+    const unsigned Row = I % Rows;
+    const uint32_t Selector = V->isMatrix() ? NoComponent : Destination->mSwizzle[Row];
+    Value *Column =
+        I < Rows ? Element
+                 : createBinaryOp(Instruction::Add, Element, ConstantInt::get(mInt32Ty, I / Rows));
     callIntrinsic(zgpu::Intrinsic::zgpu_set_mesh_attr,
                   {Address->getType(), Record.mValues[I]->getType(), Number->getType()},
-                  {Address, Record.mValues[I], Number, Offset,
-                   ConstantInt::get(mInt32Ty, Selector == NoComponent ? uint32_t(I) : Selector),
+                  {Address, Record.mValues[I], Number, Column,
+                   ConstantInt::get(mInt32Ty, Selector == NoComponent ? Row : Selector),
                    getSemanticValue(MeshInvocation), ConstantInt::get(mInt32Ty, IsPerVertex),
                    mConstI32Zero});
   }

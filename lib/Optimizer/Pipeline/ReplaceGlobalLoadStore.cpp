@@ -130,6 +130,16 @@ void ReplaceGlobalLoadStore::storeInitializer(Value *Pointer, Constant *Value) {
                      Value->getAggregateElement(I));
 }
 
+/// Whether an output of a mesh shader is written there; the call names the variable.
+static bool isMeshOutputAddress(const GetElementPtrInst &Address) {
+  return any_of(Address.users(), [](const User *Reader) {
+    if (auto *Next = dyn_cast<GetElementPtrInst>(Reader))
+      return isMeshOutputAddress(*Next);
+    auto *Call = dyn_cast<CallInst>(Reader);
+    return Call && getIntrinsicID(Call) == Intrinsic::zgpu_set_mesh_attr;
+  });
+}
+
 bool ReplaceGlobalLoadStore::replace(GlobalVariable &G, bool KeepsOwnAddresses) {
   if (!materializeConstantUsers(G))
     return false;
@@ -149,12 +159,12 @@ bool ReplaceGlobalLoadStore::replace(GlobalVariable &G, bool KeepsOwnAddresses) 
     Uses.push_back(&U);
     if (auto *Store = dyn_cast<StoreInst>(User))
       HoldsConstants &= isa<Constant>(Store->getValueOperand());
-    if (!isa<GetElementPtrInst>(User))
+    auto *Address = dyn_cast<GetElementPtrInst>(User);
+    if (!Address)
       continue;
+    if (isMeshOutputAddress(*Address))
+      return false;
     for (llvm::User *Reader : User->users()) {
-      if (auto *Call = dyn_cast<CallInst>(Reader);
-          Call && getIntrinsicID(Call) == Intrinsic::zgpu_set_mesh_attr)
-        return false;
       if (auto *Store = dyn_cast<StoreInst>(Reader))
         HoldsConstants &= isa<Constant>(Store->getValueOperand());
       if (KeepsOwnAddresses && IsArray && isa<LoadInst, StoreInst>(Reader))

@@ -116,11 +116,14 @@ void MeshLayout::moveInput(uint32_t Kind, StringRef Name, uint32_t Component) {
     InputNodes[F->getNamedGlobal(Name)] = Node;
 }
 
-/// A location of an array is an element with a variable of its own.
+/// A location of an array or a matrix is an element with a variable of its own.
 std::string MeshLayout::getName(const GL_SYMBOL &Symbol, const MeshVarying &V,
                                 uint32_t Location) const {
-  return V.Output->has(RecordFlag::Array) ? makeArrayElementName(Symbol.getName(), Location)
-                                          : Symbol.getName().str();
+  std::string Element = makeArrayElementName(Symbol.getName(), Location);
+  const Module *Owner = &Symbol == V.Output ? &M : F;
+  return V.Output->has(RecordFlag::Array) || Owner->getNamedGlobal(Element)
+             ? Element
+             : Symbol.getName().str();
 }
 
 /// Words of an attribute for the hardware.

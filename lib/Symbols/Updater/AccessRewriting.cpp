@@ -12,6 +12,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/InstIterator.h"
 
 using namespace llvm;
@@ -106,7 +107,8 @@ void ModuleUpdaterHelper::rewriteNamedPointerStore(StoreInst *Store, const ZGPUS
 void ModuleUpdaterHelper::rewriteMeshAttrCall(CallInst *Call, bool IsSplit) {
   auto *Element = dyn_cast<ConstantInt>(Call->getArgOperand(3));
   if (IsSplit) {
-    auto *Array = cast<GlobalVariable>(Call->getArgOperand(0)->stripPointerCasts());
+    // The call has the number of the element beside an address that may lead to it, too.
+    auto *Array = cast<GlobalVariable>(getUnderlyingObject(Call->getArgOperand(0), 0));
     GlobalVariable *Global = getArrayElement(Array, Element ? Element->getZExtValue() : 0);
     Call->setArgOperand(0, ConstantExpr::getBitCast(Global, Call->getArgOperand(0)->getType()));
   }
@@ -123,7 +125,7 @@ void ModuleUpdaterHelper::rewriteNamedPointerAccess(Instruction *I, const Symbol
   bool IsMeshAttribute = zgpu::getIntrinsicID(I) == Intrinsic::zgpu_set_mesh_attr;
   if (IsMeshAttribute) {
     Value *Pointer = cast<CallInst>(I)->getArgOperand(0);
-    Global = dyn_cast<GlobalVariable>(Pointer->stripInBoundsOffsets());
+    Global = dyn_cast<GlobalVariable>(getUnderlyingObject(Pointer, 0));
   } else if (const Value *Pointer = getLoadStorePointerOperand(I);
              Pointer && ZGPUNamedPointer::IsNamedPointer(Pointer)) {
     Global = ZGPUNamedPointer::getAddrSpaceBase(

@@ -66,8 +66,7 @@ public:
     return OS.str();
   }
 
-  /// What the shader writes: "0:7 4:-1", by offsets.
-  std::string getStores() {
+  void optimize() {
     Module &M = *Builder->getModule();
     for (Instruction &I : make_early_inc_range(instructions(*M.getFunction("main"))))
       if (auto *Call = dyn_cast<CallInst>(&I);
@@ -90,9 +89,14 @@ public:
     PB.registerLoopAnalyses(LAM);
     PB.crossRegisterProxies(LAM, FAM, CGAM, MAM);
     PB.buildPerModuleDefaultPipeline(OptimizationLevel::O2).run(M, MAM);
+  }
 
+  /// What the shader writes: "0:7 4:-1", by offsets.
+  std::string getStores() {
+    optimize();
+    const Module &M = *Builder->getModule();
     std::map<int64_t, std::string> Values;
-    for (Instruction &I : instructions(*M.getFunction("main"))) {
+    for (const Instruction &I : instructions(*M.getFunction("main"))) {
       auto *Store = dyn_cast<StoreInst>(&I);
       if (!Store)
         continue;
@@ -446,6 +450,65 @@ TEST(SPVCodegen, VerticesTakeTheLayerThatTheShaderWrites) {
   Module &M = *S.Builder->getModule();
   // The builder's own variable would stay 0.
   EXPECT_TRUE(M.getNamedGlobal("gl_Layer") && !M.getNamedGlobal("rt_array_0")) << S.getText();
+}
+
+TEST(SPVCodegen, MeshOutputsAreCountedAsTheyLieInMemory) {
+  Shader S(ZGLC_SHADERTYPE_Mesh);
+  ASSERT_TRUE(S.compile(assembleSPIRV(R"(
+    OpEntryPoint MeshEXT %main "main" %numbers %matrices
+    OpExecutionMode %main 17 1 1 1
+    OpExecutionMode %main 26 3
+    OpExecutionMode %main 5270 1
+    OpExecutionMode %main 5298
+    OpDecorate %numbers Location 0
+    OpDecorate %matrices Location 6
+    %void = OpTypeVoid
+    %to_void = OpTypeFunction %void
+    %float = OpTypeFloat 32
+    %vec2 = OpTypeVector %float 2
+    %mat2 = OpTypeMatrix %vec2 2
+    %uint = OpTypeInt 32 0
+    %0 = OpConstant %uint 0
+    %1 = OpConstant %uint 1
+    %2 = OpConstant %uint 2
+    %3 = OpConstant %uint 3
+    %Three = OpTypeArray %float %3
+    %Numbers = OpTypeArray %Three %2
+    %Matrices = OpTypeArray %mat2 %2
+    %VertexNumbers = OpTypeArray %Numbers %3
+    %VertexMatrices = OpTypeArray %Matrices %3
+    %PNumbers = OpTypePointer Output %VertexNumbers
+    %PMatrices = OpTypePointer Output %VertexMatrices
+    %PFloat = OpTypePointer Output %float
+    %PMat2 = OpTypePointer Output %mat2
+    %f1 = OpConstant %float 1.0
+    %f2 = OpConstant %float 2.0
+    %column = OpConstantComposite %vec2 %f1 %f2
+    %matrix = OpConstantComposite %mat2 %column %column
+    %numbers = OpVariable %PNumbers Output
+    %matrices = OpVariable %PMatrices Output
+    %main = OpFunction %void None %to_void
+    %begin = OpLabel
+    OpSetMeshOutputsEXT %3 %1
+    %number = OpAccessChain %PFloat %numbers %0 %1 %0
+    OpStore %number %f1
+    %second = OpAccessChain %PMat2 %matrices %0 %1
+    OpStore %second %matrix
+    %part = OpAccessChain %PFloat %matrices %0 %1 %0 %1
+    OpStore %part %f1
+    OpReturn
+    OpFunctionEnd)")))
+      << S.Log;
+  S.optimize();
+  std::vector<std::pair<uint64_t, uint64_t>> Places; // element and component
+  for (Instruction &I : instructions(*S.Builder->getModule()->getFunction("main")))
+    if (auto *Call = dyn_cast<CallInst>(&I);
+        Call && Call->getCalledFunction()->getName().startswith("llvm.zgpu.set.mesh.attr"))
+      Places.emplace_back(cast<ConstantInt>(Call->getArgOperand(3))->getZExtValue(),
+                          cast<ConstantInt>(Call->getArgOperand(4))->getZExtValue());
+  const std::vector<std::pair<uint64_t, uint64_t>> Expected = {{3, 0}, {2, 0}, {2, 1},
+                                                               {3, 0}, {3, 1}, {2, 1}};
+  EXPECT_EQ(Places, Expected) << S.getText();
 }
 
 TEST(SPVCodegen, RefusesWhatCannotBe) {

@@ -12,8 +12,11 @@
 #include "Program/Mesh/Passes.h"
 #include "Request/CompileData.h"
 #include "Request/StructuredOptions.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/GlobalStatus.h"
+#include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -62,6 +65,33 @@ bool LowerMeshIntrinsics::runOnModule(Module &M) {
   return true;
 }
 
+/// Calls have written the outputs to buffers. As in other stages the shader ends with writing them
+/// to registers, too, which nobody takes; the variables behind these hold nothing else.
+static void removeRegisterOutputs(Module &M) {
+  for (Function &F : M)
+    for (Instruction &I : make_early_inc_range(instructions(F)))
+      switch (getIntrinsicID(&I)) {
+      case Intrinsic::zgpu_global_fset_reg:
+      case Intrinsic::zgpu_global_iset_reg:
+      case Intrinsic::zgpu_global_scalar_fset_reg:
+      case Intrinsic::zgpu_global_scalar_iset_reg:
+        Value *Written = cast<CallInst>(I).getArgOperand(1);
+        I.eraseFromParent();
+        RecursivelyDeleteTriviallyDeadInstructions(Written);
+      }
+  SmallPtrSet<const Value *, 8> Unread;
+  for (const GlobalVariable &G : M.globals()) {
+    GlobalStatus Status;
+    if (!G.getAddressSpace() && !GlobalStatus::analyzeGlobal(&G, Status) && !Status.IsLoaded)
+      Unread.insert(&G);
+  }
+  for (Function &F : M)
+    for (Instruction &I : make_early_inc_range(instructions(F)))
+      if (auto *Store = dyn_cast<StoreInst>(&I);
+          Store && Unread.contains(getUnderlyingObject(Store->getPointerOperand(), 0)))
+        Store->eraseFromParent();
+}
+
 void Lowering::run() {
   SmallVector<CallInst *, 32> Calls;
   for (Function &F : Stage.M)
@@ -90,6 +120,8 @@ void Lowering::run() {
       Call->replaceAllUsesWith(New);
     Call->eraseFromParent();
   }
+  if (Stage.stage == Stage::Mesh)
+    removeRegisterOutputs(Stage.M);
 }
 
 /// The value in place of a call; null for those that write something.

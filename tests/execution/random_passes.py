@@ -13,7 +13,7 @@ import tempfile
 
 import random_modules
 
-PASSES = '''EarlySimplifyInstructions InstPatternMatch PartialDelinearization
+PASSES = '''EarlySimplifyInstructions InstPatternMatch PartialDelinearization ReorderFunctionInSCCOrderPass
 SimplifyVectorAlloca adce correlated-propagation dse early-cse fold-conversions gpu-adce gpu-constprop gpu-if-convert gvn
 indvars instcombine jump-threading kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mem2reg
 merge-derivatives mergereturn move-into-branches post-inc precompute-loop-expr reassociate sccp simplifycfg sroa'''.split()

@@ -196,6 +196,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createFSOutFullpToHalfpPass());
   addPass(PM, createConversionFoldingPass());
   addInstCombine(PM);
+  addPass(PM, createReorderFunctionInSCCOrderPass());
   addPass(PM, createInstPatternMatchPass());
   addPass(PM, createPromoteMemoryToRegisterPass());
   addPass(PM, createDeadStoreEliminationPass());

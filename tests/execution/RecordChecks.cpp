@@ -173,6 +173,10 @@ void RecordChecks::checkSlots() {
   expectSlots("uniform block", R.uniformBlocks.constantBufferUsageMask.word, Uniforms);
   expectSlots("sampler", R.samplerSlots.samplerUsageMask.word, Samplers);
   expectSlots("texture", Join(R.textures.textureUsageMask, {}), Textures);
+  // Programs of OpenGL ES leave this one empty.
+  const std::vector<uint32_t> Fetched = Join(R.textures.textureUsedInTexelFetchMask, {});
+  if (any_of(Fetched, [](uint32_t Word) { return Word != 0; }))
+    expectSlots("for texel fetches texture", Fetched, Done.FetchedTextures);
   for (const auto *Slots : {&Done.BuffersRead, &Done.BuffersWritten})
     expectSlots("buffer or image", Join(R.buffers.uavUsageMask, {}), *Slots);
   expectSlots("the contents of buffer or image",

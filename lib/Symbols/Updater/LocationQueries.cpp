@@ -202,12 +202,21 @@ static void passDescriptorSet(CallInst &Call, const QueriedSymbol &Queried, bool
 }
 
 /// Marks slots that integer samples read, gathers, and special lookups.
-static void markUse(const User &Use, GL_SYMBOL &Symbol, uint32_t (&IntegerSamples)[4]) {
+/// An element that isn't known when the shader is compiled can be each one of the array.
+static void markUse(const User &Use, GL_SYMBOL &Symbol, const Value &Element,
+                    uint32_t (&IntegerSamples)[4]) {
   switch (getIntrinsicID(&Use)) {
-  case Intrinsic::zgpu_isample:
-    if (Symbol.textureSlot >= 0)
-      IntegerSamples[Symbol.textureSlot / 32] |= 1u << (Symbol.textureSlot % 32);
+  case Intrinsic::zgpu_isample: {
+    if (Symbol.textureSlot < 0)
+      break;
+    constexpr uint64_t NumSlots = 128;
+    auto *Known = dyn_cast<ConstantInt>(&Element);
+    uint64_t Slot = Symbol.textureSlot + (Known ? Known->getZExtValue() : 0);
+    uint64_t End = Known ? Slot + 1 : Slot + std::max<uint64_t>(Symbol.numLocations, 1);
+    for (End = std::min(End, NumSlots); Slot < End; ++Slot)
+      IntegerSamples[Slot / 32] |= 1u << Slot % 32;
     break;
+  }
   case Intrinsic::zgpu_gather_4x:
     Symbol.flags |= RecordFlag::SamplerForGather;
     break;
@@ -296,7 +305,7 @@ void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symb
       QueriedSymbol Queried{*Query, *Symbol, Type->getZExtValue(),
                             Layout ? Layout->findSampler(*Symbol) : nullptr};
       for (auto [Sample, IsSecond] : collectSamples(*Query)) {
-        markUse(*Sample, *Symbol, IntegerSamples);
+        markUse(*Sample, *Symbol, *Query->getArgOperand(1), IntegerSamples);
         if (Layout && (IsImage || Queried.isInDescriptors()))
           passDescriptorSet(*Sample, Queried, IsSecond, *Layout);
         if (Queried.Sampler && Queried.Type == LocationType::SamplerSlot &&

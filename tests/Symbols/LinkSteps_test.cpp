@@ -143,9 +143,8 @@ TEST_F(LinkSteps, SamplesFindTheirDescriptors) {
   U.resolveSymbolLocations(Texture, SymbolKind::Sampler, &Layout);
   // Flags, both sets, and the places in them.
   expectText(getBody(*M), {"i32 65569, i32 3, i32 3, <2 x i32> <i32 21, i32 31>"});
-  auto Usage = zgpu::getResourceUsageMetadata(
-      *cast<Instruction>(cast<ReturnInst>(M->getFunction("main")->getEntryBlock().getTerminator())
-                             ->getReturnValue()));
+  auto Usage = zgpu::getResourceUsageMetadata(*cast<Instruction>(
+      cast<ReturnInst>(M->getFunction("main")->getEntryBlock().getTerminator())->getReturnValue()));
   ASSERT_EQ(Usage.size(), 1u);
   EXPECT_EQ(Usage[0].bindlessIndex, 3u);
   EXPECT_EQ(Usage[0].descriptorSetOffset, 21u);
@@ -309,7 +308,7 @@ TEST_F(LinkSteps, CornersOfATriangle) {
     )")
                                        .str());
     StageSymbolTable Symbols = {};
-    lowerAttributeAtVertex(U, Vertex, Symbols, Case.Vertices);
+    lowerAttributeAtVertex(U, Case.Vertices ? &Vertex : nullptr, Symbols, Case.Vertices);
     std::string Body = getBody(*M);
     expectText(Body, {Case.Text});
     EXPECT_EQ(count(Body, "at.vertex"), 0u);

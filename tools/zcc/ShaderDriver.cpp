@@ -155,6 +155,7 @@ RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
   Request.push_back({CompileOption::OptLevel, 0, OptLevel});
   Request.push_back({CompileOption::EnableAllResourcesBound, 0, 1});
   Request.push_back({CompileOption::HighestBankBit, 0, 14});
+  Request.push_back({CompileOption::InputPrimitiveType, 0, 2}); // triangles
   Request.push_back(makeEntry(CompileOption::OutputMetadata, &WantedLog));
   Request.push_back(makeEntry(CompileOption::ZCCOptionString, Options.c_str()));
   if (!StageOptions.empty())

@@ -37,9 +37,10 @@ void Linker::adaptFragmentStage() {
   LinkedStage &Last = stages[mNumInShaders - 1];
   if (Last.kind != Stage::Fragment)
     return;
-  if (isVulkan && mNumInShaders > 1)
-    lowerAttributeAtVertex(Last.updater, stages[mNumInShaders - 2].updater, Last.symbols,
-                           primitiveTypeCode);
+  if (isVulkan)
+    lowerAttributeAtVertex(Last.updater,
+                           mNumInShaders > 1 ? &stages[mNumInShaders - 2].updater : nullptr,
+                           Last.symbols, primitiveTypeCode);
   if (isVulkan && mCompileData.EnableSwizzleforYUVAttachement)
     swizzleColorOutput(*Last.module, Last.symbols);
 }

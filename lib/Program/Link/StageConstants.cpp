@@ -148,8 +148,8 @@ void Linker::addStageNamedConstants(uint32_t I) {
     return;
   case Stage::Fragment:
     if (const NamedMDNode *PerVertex = M.getNamedMetadata(ModuleName::SymbolsPervertexKHR))
-      if (PerVertex->getNumOperands() && !primitiveTypeCode && I &&
-          stages[I - 1].kind == Stage::Vertex)
+      if (PerVertex->getNumOperands() && !primitiveTypeCode &&
+          (!I || stages[I - 1].kind == Stage::Vertex))
         Add(PrimitiveTopologyType);
     return;
   }

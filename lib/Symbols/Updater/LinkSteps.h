@@ -141,7 +141,7 @@ void replaceGetRegInterpolation(ModuleUpdaterHelper &Updater, llvm::GlobalVariab
                                 uint32_t Offset);
 /// Reads of an input at a vertex of the triangle. ApplicationVertexCount is 0 when the application
 /// chooses late how many vertices its primitives have.
-void lowerAttributeAtVertex(ModuleUpdaterHelper &Updater, const ModuleUpdaterHelper &Previous,
+void lowerAttributeAtVertex(ModuleUpdaterHelper &Updater, const ModuleUpdaterHelper *Previous,
                             StageSymbolTable &Symbols, uint32_t ApplicationVertexCount);
 /// A lone output that is a constant in half precision becomes one of floats, without a conversion.
 void widenSingleHalfOutput(ModuleUpdaterHelper &Updater);

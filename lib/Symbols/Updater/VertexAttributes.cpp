@@ -27,20 +27,22 @@ static uint32_t getMeshPrimitiveVertexCount(const Module &Mesh) {
 }
 
 /// Nothing when only the driver knows, at run time.
-static std::optional<uint32_t> getPrimitiveVertexCount(const ModuleUpdaterHelper &Previous,
+static std::optional<uint32_t> getPrimitiveVertexCount(const ModuleUpdaterHelper *Previous,
                                                        uint32_t ApplicationVertexCount) {
-  const Module &M = *Previous.getModule();
-  switch (Previous.getStage()) {
+  // Without a stage before, the fragment shader is for any program.
+  const uint32_t Kind = Previous ? Previous->getStage() : Stage::Vertex;
+  switch (Kind) {
   case Stage::TessEval:
   case Stage::Geometry: {
-    std::optional<uint32_t> Count = getNamedInt(M, ModuleName::OutputTopologyVertexCount);
+    std::optional<uint32_t> Count =
+        getNamedInt(*Previous->getModule(), ModuleName::OutputTopologyVertexCount);
     assert(Count && "vertex count topology info missing");
     return Count;
   }
   case Stage::Vertex:
     return ApplicationVertexCount ? std::optional(ApplicationVertexCount) : std::nullopt;
   case Stage::Mesh:
-    return getMeshPrimitiveVertexCount(M);
+    return getMeshPrimitiveVertexCount(*Previous->getModule());
   }
   llvm_unreachable("Invalid vulkan pipeline");
 }
@@ -160,7 +162,7 @@ static void markPerVertexInputs(Module &M) {
   }
 }
 
-void lowerAttributeAtVertex(ModuleUpdaterHelper &Updater, const ModuleUpdaterHelper &Previous,
+void lowerAttributeAtVertex(ModuleUpdaterHelper &Updater, const ModuleUpdaterHelper *Previous,
                             StageSymbolTable &Symbols, uint32_t ApplicationVertexCount) {
   constexpr uint32_t PrimitiveTopologyType = 69;
   Module &M = *Updater.getModule();

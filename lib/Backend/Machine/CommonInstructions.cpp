@@ -43,6 +43,7 @@ private:
   bool isCandidate(const MachineInstr &MI) const;
   static uint64_t hash(const MachineInstr &MI);
   bool replace(MachineInstr &MI, MachineInstr &Earlier);
+  bool repeatsAddress(MachineInstr &MI);
   bool isWorthIt(const MachineInstr &MI, const MachineInstr &Earlier) const;
 
   const bool OnlyCopies; ///< of uniforms
@@ -50,6 +51,7 @@ private:
   MachineRegisterInfo *MRI = nullptr;
   Optional<KillFlagCleaner> Kills;
   const TargetInstrInfo *TII = nullptr;
+  MachineInstr *AddressWrite = nullptr; ///< what a0 holds here
 };
 
 } // namespace
@@ -62,13 +64,23 @@ bool CommonInstructions::copiesUniform(const MachineInstr &MI) const {
          });
 }
 
+/// The index of a row. Each row of a matrix comes with its own.
+static bool isAddressIndex(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
+  if (MI.getOpcode() != ZGPU::ISHLri)
+    return false;
+  const Register Result = MI.getOperand(0).getReg();
+  return Result.isVirtual() && MRI.hasOneUse(Result) &&
+         MRI.use_begin(Result)->getParent()->getOpcode() == ZGPU::HIMOVAr;
+}
+
 /// Constants have the same value everywhere. A register with a hint belongs to a group, whose
 /// members lie side by side.
 bool CommonInstructions::isCandidate(const MachineInstr &MI) const {
   bool SawStore = true; // only loads that nobody can change
   if (MI.isPosition() || MI.isPHI() || MI.isImplicitDef() || MI.isKill() || MI.isInlineAsm() ||
       MI.isDebugInstr() || MI.isCopyLike() || MI.isTerminator() || MI.hasUnmodeledSideEffects() ||
-      MI.isCall() || MI.mayStore() || (OnlyCopies && !copiesUniform(MI)))
+      MI.isCall() || MI.mayStore() ||
+      (OnlyCopies && !copiesUniform(MI) && !isAddressIndex(MI, *MRI)))
     return false;
   bool HasResult = false;
   for (const MachineOperand &MO : MI.operands()) {
@@ -139,6 +151,19 @@ bool CommonInstructions::replace(MachineInstr &MI, MachineInstr &Earlier) {
   return true;
 }
 
+/// Does MI write to a0 what is there already? Memory accesses may need it in between.
+bool CommonInstructions::repeatsAddress(MachineInstr &MI) {
+  if (MI.getOpcode() == ZGPU::HIMOVAr) {
+    if (AddressWrite && MI.isIdenticalTo(*AddressWrite))
+      return true;
+    AddressWrite = &MI;
+  } else if (MI.mayLoadOrStore() || MI.isCall() || MI.isInlineAsm() ||
+             MI.hasUnmodeledSideEffects() || MI.modifiesRegister(ZGPU::HW_A0)) {
+    AddressWrite = nullptr;
+  }
+  return false;
+}
+
 bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
   MRI = &MF->getRegInfo();
@@ -154,7 +179,13 @@ bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
     const BasicBlock *BB = MBB->getBasicBlock();
     const bool KeepsItsOwn =
         BB && BB->getTerminator() && BB->getTerminator()->getMetadata(ModuleName::DisableCse);
+    AddressWrite = nullptr;
     for (MachineInstr &MI : make_early_inc_range(*MBB)) {
+      if (repeatsAddress(MI)) {
+        MI.eraseFromParent();
+        Changed = true;
+        continue;
+      }
       if (!isCandidate(MI))
         continue;
       MachineInstr *&Earlier = Known[hash(MI) & ~(3ull << 62)];

@@ -175,8 +175,7 @@ Operand *CodeGenHelper::getIntegerFragCoord(Operand *Coordinate, Operand *Offset
     if (IsPacked)
       V = {*this, createImplicitCast(V, mInt32Ty, true, true)};
     else if (InSixteenths)
-      V = (V.asBits().cast(Instruction::SIToFP, mFloat32Ty) * 0.0625)
-              .cast(Instruction::FPToSI, mInt32Ty);
+      V = V.asBits().shiftRight(4, /*IsSigned=*/true);
     else
       V = V.cast(Instruction::FPToSI, mInt32Ty);
     if (Offset)

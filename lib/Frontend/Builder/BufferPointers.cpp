@@ -18,6 +18,9 @@ namespace Intrinsic = zgpu::Intrinsic;
 /// Members of $VkPointer.
 enum : unsigned { WordOffset, BindingAndSet, BindlessOffset, ByteOffset, BaseAddress, Stride };
 
+/// What one access can carry.
+static constexpr unsigned MostWords = 4;
+
 Operand *CodeGenHelper::createVkPointerVariable() {
   return createOperand(LLVMOperand::atAddress(createEntryAlloca(getVkPointerType())), 0);
 }
@@ -53,13 +56,18 @@ Value *CodeGenHelper::storeAsVkPointer(Operand *Source, Value *Destination) {
   return createStore(makeVkPointer(Source), Destination);
 }
 
-Value *CodeGenHelper::accessThroughVkPointer(Type *Ty, Value *VkPointer, Value *ToStore) {
+/// Where a buffer's elements of this size begin to count: bytes and 16 bits have places of their
+/// own, everything else is words.
+Value *CodeGenHelper::getVkPointerElement(Value *VkPointer, unsigned Bits) {
+  if (Bits >= 32)
+    return createExtractValue(VkPointer, WordOffset);
+  Value *Bytes = createExtractValue(VkPointer, ByteOffset);
+  return Bits == 8 ? Bytes : createBinaryOp(Instruction::LShr, Bytes, mConstI32One);
+}
+
+Value *CodeGenHelper::accessThroughVkPointer(Type *Ty, Value *VkPointer, Value *Element,
+                                             Value *ToStore) {
   constexpr uint32_t ByDescriptor = 2;
-  // The GPU counts in elements; numbers of 64 bits are two of them.
-  const unsigned Bits = Ty->getScalarSizeInBits();
-  Value *Element = createExtractValue(VkPointer, Bits < 32 ? ByteOffset : WordOffset);
-  if (Bits == 16)
-    Element = createBinaryOp(Instruction::AShr, Element, mConstI32One);
   return createUAVAccess(Ty, ByDescriptor, createExtractValue(VkPointer, BindingAndSet),
                          createExtractValue(VkPointer, BindlessOffset), Element, ToStore);
 }
@@ -67,18 +75,46 @@ Value *CodeGenHelper::accessThroughVkPointer(Type *Ty, Value *VkPointer, Value *
 Value *CodeGenHelper::loadThroughVkPointer(Value *VkPointer, Type *ResultTy) {
   assert((ResultTy->isIntOrIntVectorTy() || ResultTy->isFPOrFPVectorTy()) &&
          "Unexpected result type for load from Vulkan pointer");
-  return accessThroughVkPointer(ResultTy, VkPointer, nullptr);
+  unsigned Bits = ResultTy->getScalarSizeInBits();
+  Value *Element = getVkPointerElement(VkPointer, Bits);
+  if (Bits != 64)
+    return accessThroughVkPointer(ResultTy, VkPointer, Element, nullptr);
+
+  // 64 bits are two words, and one access has place for two of them.
+  unsigned Count = ResultTy->getPrimitiveSizeInBits() / 32;
+  Value *Words = UndefValue::get(FixedVectorType::get(mInt32Ty, Count));
+  for (unsigned First = 0; First < Count; First += MostWords) {
+    unsigned Some = std::min(Count - First, MostWords);
+    Value *Part = accessThroughVkPointer(
+        FixedVectorType::get(mInt32Ty, Some), VkPointer,
+        createBinaryOp(Instruction::Add, Element, ConstantInt::get(mInt32Ty, First)), nullptr);
+    for (unsigned I = 0; I < Some; ++I)
+      Words = insertElementAt(Words, createExtractElement(Part, I), First + I);
+  }
+  return createCast(Instruction::BitCast, Words, ResultTy);
 }
 
 Value *CodeGenHelper::storeValueThroughVkPointer(Value *V, Value *VkPointer) {
-  LLVMOperand Words = scatterVector(V);
-  for (int I = 0; I < Words.mSize; ++I)
-    if (Words.mValues[I]->getType()->isFloatingPointTy())
-      Words.mValues[I] = Term(*this, Words.mValues[I]).asBits();
-  Value *Packed = UndefValue::get(FixedVectorType::get(Words.mValues[0]->getType(), Words.mSize));
-  for (int I = 0; I < Words.mSize; ++I)
-    Packed = insertElementAt(Packed, Words.mValues[I], I);
-  return accessThroughVkPointer(Packed->getType(), VkPointer, Packed);
+  // Only the bits count.
+  unsigned Bits = V->getType()->getScalarSizeInBits();
+  Type *PartTy = Type::getIntNTy(getContext(), std::min(Bits, 32u));
+  unsigned Count = V->getType()->getPrimitiveSizeInBits() / PartTy->getPrimitiveSizeInBits();
+  Value *Parts = createCast(Instruction::BitCast, V, FixedVectorType::get(PartTy, Count));
+  Value *Element = getVkPointerElement(VkPointer, Bits);
+  if (Count <= MostWords)
+    return accessThroughVkPointer(Parts->getType(), VkPointer, Element, Parts);
+
+  Value *Store = nullptr;
+  for (unsigned First = 0; First < Count; First += MostWords) {
+    unsigned Some = std::min(Count - First, MostWords);
+    Value *Part = UndefValue::get(FixedVectorType::get(PartTy, Some));
+    for (unsigned I = 0; I < Some; ++I)
+      Part = insertElementAt(Part, createExtractElement(Parts, First + I), I);
+    Store = accessThroughVkPointer(
+        Part->getType(), VkPointer,
+        createBinaryOp(Instruction::Add, Element, ConstantInt::get(mInt32Ty, First)), Part);
+  }
+  return Store;
 }
 
 Value *CodeGenHelper::offsetVkPointer(Value *VkPointer, Value *Bytes) {

@@ -1040,7 +1040,9 @@ private:
   Operand *emitLookup(const TextureLookup &L, Operand *Sampler);
 
   llvm::Value *makeVkPointer(Operand *Source);
-  llvm::Value *accessThroughVkPointer(llvm::Type *Ty, llvm::Value *VkPointer, llvm::Value *ToStore);
+  llvm::Value *getVkPointerElement(llvm::Value *VkPointer, unsigned Bits);
+  llvm::Value *accessThroughVkPointer(llvm::Type *Ty, llvm::Value *VkPointer, llvm::Value *Element,
+                                      llvm::Value *ToStore);
 
   // Images.cpp, Atomics.cpp
   llvm::Constant *createWordPair(uint32_t First, uint32_t Second) const;

@@ -78,7 +78,8 @@ Operand *CodeGenHelper::castNumbers(Operand *O, unsigned Operator, int Width,
     for (int I = 0; I < Source.mSize; ++I)
       Result.set(I, Convert(Source.mValues[I]));
   }
-  Operand *New = createOperandWithWidth(Result, Width, !ToFloat, !ToFloat && IsUnsigned);
+  Operand *New =
+      createOperandWithWidth(Result, Width, !ToFloat && !IsUnsigned, !ToFloat && IsUnsigned);
   New->set(OperandFlag::VectorForm, O->has(OperandFlag::VectorForm));
   return New;
 }

@@ -211,8 +211,9 @@ Operand *CodeGenHelper::selectComponents(Operand *Condition, Operand *A, Operand
   for (int I = 0, Count = std::max(X.mSize, Y.mSize); I < Count; ++I)
     Result.set(I, createSelect(convertToBool(C.mValues[C.mSize > 1 ? I : 0]),
                                X.mValues[X.mSize > 1 ? I : 0], Y.mValues[Y.mSize > 1 ? I : 0]));
-  Operand *O = createOperandWithWidth(Result, Width, Result.mValues[0]->getType()->isIntegerTy(),
-                                      A->isUint());
+  bool IsInteger = Result.mValues[0]->getType()->isIntegerTy();
+  Operand *O =
+      createOperandWithWidth(Result, Width, IsInteger && !A->isUint(), IsInteger && A->isUint());
   O->set(OperandFlag::Bool, A->isBool() && B->isBool());
   if (A->isMatrix())
     makeMatrix(O, X);

@@ -282,8 +282,11 @@ void SPVCodegen::storeOperand(Operand *Destination, uint32_t typeId, const Point
     break;
   }
 
-  if (IsDescriptor)
-    return storeTypedValue(typeId, Address, getWholeValue(objectId), Layout);
+  if (IsDescriptor) {
+    // Relaxed values have 16 bits, memory has what the type says.
+    llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(typeId, false);
+    return storeLeaf(castTo(getWholeValue(objectId), Ty, !Object->isUint()), Address, Layout);
+  }
   if (Layout.rowMajor && Type.kind == SPVTypeKind::Vector) {
     const LLVMOperand Record = mCGHelper.getOperandValue(Object);
     llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(Type.data1, false);

@@ -156,17 +156,16 @@ void SPVCodegen::storeTypedValue(uint32_t typeId, Value *address, Value *value,
          "base pointer type is expected");
 
   if (Type.kind == SPVTypeKind::Matrix && layout.byteOffsets) {
+    llvm::Type *ColumnTy = mCGHelper.getLLVMTypeForTypeId(Type.data1, false);
     for (uint32_t Column = 0; Column != Type.data2; ++Column) {
-      Value *V = mCGHelper.createExtractValue(value, Column);
+      Value *V = castTo(mCGHelper.createExtractValue(value, Column), ColumnTy, true);
       if (layout.rowMajor) {
         for (uint32_t Row = 0; Row != Type.data3[0]; ++Row)
           storeLeaf(mCGHelper.createExtractElement(V, Row),
                     getMatrixElementAddress(Type, address, Column, Row, layout), layout);
       } else {
         assert(layout.matrixStride > 0 && "a matrix in a buffer has no stride");
-        llvm::Type *ColumnTy = mCGHelper.getLLVMTypeForTypeId(Type.data1, false);
-        storeLeaf(castTo(V, ColumnTy, true),
-                  createAddress(address, Column * layout.matrixStride, ColumnTy), layout);
+        storeLeaf(V, createAddress(address, Column * layout.matrixStride, ColumnTy), layout);
       }
     }
     return;

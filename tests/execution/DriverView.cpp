@@ -55,6 +55,7 @@ public:
       ASK(vertexInputs);
     if (Stage < Fragment) {
       ASK(vertexOutputs);
+      ASK(distances);
       ASK(mergedInputs);
       ASK(glueCode);
     }
@@ -358,6 +359,10 @@ void ObjectMaker::addOutputs() {
     addVector(SECT_OUTPUT_SYMBOLS, "gl_Position", V.positionRegID, 4);
   if (V.outputsPointSize)
     addVector(SECT_OUTPUT_SYMBOLS, "gl_PointSize", V.pointSizeRegID, 1);
+  // Clip distances, and the cull distances behind them.
+  for (uint64_t I = 0; I != R.distances.numRegs; ++I)
+    addVector(SECT_OUTPUT_SYMBOLS, I ? "distances1" : "distances0", R.distances.regIDs[I],
+              countTrailingOnes(R.distances.compMasks[I]));
   if (R.geometryOutputs.outputsMiscFlags)
     addVector(SECT_OUTPUT_SYMBOLS, "emission", R.geometryOutputs.miscFlagsRegID, 1, false,
               FormatUInt32);

@@ -693,6 +693,9 @@ void ProgramRun::capture(const StageRecords &Records) {
   const auto &BuiltIns = Records.vertexOutputs;
   AddBuiltIn(BuiltIns.outputsPosition, BuiltIns.positionVirtualRegAndComp, "gl_Position", 4);
   AddBuiltIn(BuiltIns.outputsPointSize, BuiltIns.pointSizeVirtualRegAndComp, "gl_PointSize", 1);
+  for (uint64_t I = 0; I != Records.distances.numRegs; ++I)
+    AddBuiltIn(true, Records.distances.virtualRegAndComps[I], I ? "distances1" : "distances0",
+               countTrailingOnes(Records.distances.compMasks[I]));
 
   TestValues &Buffer = Buffers["captured"];
   Buffer.assign(Stride * Values.NumRows, {});

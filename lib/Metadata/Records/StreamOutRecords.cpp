@@ -17,9 +17,10 @@ constexpr uint32_t NumStreams = 4, NumVaryings = 128;
 struct CapturedRun {
   uint32_t Stream, First, Count, ByteOffset, Buffer;
 
+  /// A run stays within a vector.
   bool continues(const CapturedRun &Before) const {
-    return Stream == Before.Stream && Buffer == Before.Buffer && Before.Count + Count <= 4 &&
-           Before.First + Before.Count == First &&
+    return First % 4 != 0 && Stream == Before.Stream && Buffer == Before.Buffer &&
+           Before.Count + Count <= 4 && Before.First + Before.Count == First &&
            Before.ByteOffset + 4 * Before.Count == ByteOffset;
   }
 };

@@ -38,6 +38,7 @@ struct TransformFeedbackBuffers {
   uint32_t BufferCount = 0;
   std::array<uint32_t, MaxCaptureBuffers> Strides = {};
   std::array<uint32_t, MaxCaptureBuffers> Streams = {};
+  uint32_t NumClipDistances = 0; ///< that the captured stage writes
 };
 
 /// What the module's record `zrodeza_shader_data` tells the next steps.

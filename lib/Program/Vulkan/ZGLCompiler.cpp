@@ -70,7 +70,9 @@ static void addDistances(const TransformFeedbackEntry *Clip, const TransformFeed
   const TransformFeedbackEntry *First = Clip ? Clip : Cull;
   if (!First)
     return;
-  uint32_t Slot = getFirstVpcSlot(*First->symbol), Component = 0;
+  // Cull distances lie behind the clip distances, also when only they are captured.
+  const uint32_t Skipped = Clip ? 0 : Buffers.NumClipDistances;
+  uint32_t Slot = getFirstVpcSlot(*First->symbol) + Skipped / 4, Component = Skipped % 4;
   for (const TransformFeedbackEntry *Entry : {Clip, Cull}) {
     if (!Entry)
       continue;

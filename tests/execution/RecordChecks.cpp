@@ -85,9 +85,10 @@ void Deeds::noteTexture(const ISAInstruction &I) {
                      I.opcode == Opcode::GETLOD || isAmong(I.opcode, Opcode::DSX, Opcode::DSY) ||
                      isAmong(I.opcode, Opcode::DSXPP, Opcode::DSYPP);
   const bool IsOfSet = M.base >= 0;
-  ChoosesTexture |= M.s2en && !(IsOfSet && any_of(I.srcs, [](const ISASrcOperand &S) {
-                      return S.value.tag == ISAOperandValue::Texture;
-                    }));
+  const bool IsNumbered = M.imageOperation || any_of(I.srcs, [](const ISASrcOperand &S) {
+                            return S.value.tag == ISAOperandValue::Texture;
+                          });
+  ChoosesTexture |= M.s2en && !(IsOfSet && IsNumbered);
   if (IsOfSet)
     return;
   for (const ISASrcOperand &S : I.srcs) {
@@ -139,7 +140,9 @@ Deeds::Deeds(ArrayRef<ISAInstruction> Code) {
     }
     Kills |= I.opcode == Opcode::KILL;
     HasBarrier |= isAmong(I.opcode, Opcode::BAR, Opcode::BAR_SYNC);
-    if (!I.dsts.empty() && I.dsts[0].value.tag == ISAOperandValue::Register)
+    // Nothing is relative to a1.
+    const bool IsA1 = isAmong(I.opcode, Opcode::MOVA1, Opcode::MOVA1_U);
+    if (!IsA1 && !I.dsts.empty() && I.dsts[0].value.tag == ISAOperandValue::Register)
       WritesAddress |= I.dsts[0].value.reg.file == ISARegisterFile::Address;
     if (const uint64_t Class = I.word >> 61; Class == 2 || Class == 3)
       ++(I.flags.rpt ? NumRepeated : NumUnrepeated);

@@ -85,7 +85,7 @@ WaveCycles::Times WaveCycles::getSum() const {
   return Sum;
 }
 
-void WaveCycles::print(raw_ostream &OS, StringRef Name) const {
+void WaveCycles::print(raw_ostream &OS, StringRef Name, bool AllWords) const {
   const Times Sum = getSum();
   const double All = std::max<uint64_t>(Sum.sum(), 1), Waves = std::max<uint64_t>(NumWaves, 1);
   OS << Name << ": " << format("%.0f", Sum.sum() / Waves) << " cycles a wave, " << FullRegisters
@@ -100,11 +100,19 @@ void WaveCycles::print(raw_ostream &OS, StringRef Name) const {
   std::vector<std::pair<StringRef, const Word *>> Words;
   for (const auto &[Text, Row] : Total)
     Words.push_back({Text, &Row});
-  llvm::stable_sort(Words, [](const auto &A, const auto &B) {
-    return A.second->Spent.sum() > B.second->Spent.sum();
+  auto GetNumber = [](StringRef Text) {
+    unsigned Number = 0;
+    Text.consumeInteger(10, Number);
+    return Number;
+  };
+  llvm::stable_sort(Words, [&](const auto &A, const auto &B) {
+    return AllWords ? GetNumber(A.first) < GetNumber(B.first)
+                    : A.second->Spent.sum() > B.second->Spent.sum();
   });
   constexpr size_t NumShown = 10;
-  for (const auto &[Text, Row] : makeArrayRef(Words).take_front(NumShown)) {
+  if (!AllWords && Words.size() > NumShown)
+    Words.resize(NumShown);
+  for (const auto &[Text, Row] : Words) {
     const Times &Spent = Row->Spent;
     const uint64_t Waits = Spent.ShortWaits + Spent.LongWaits;
     OS << format("  %5.1f %% in %4u runs of ", 100 * Spent.sum() / All, unsigned(Row->NumRuns))

@@ -27,8 +27,8 @@ public:
   /// Ends a run: its words join those of the runs before.
   void endRun(const Program &P);
 
-  /// One line with the sums, and the costliest words below it.
-  void print(llvm::raw_ostream &OS, llvm::StringRef Name) const;
+  /// One line with the sums, and below it the costliest words, or all in the program's order.
+  void print(llvm::raw_ostream &OS, llvm::StringRef Name, bool AllWords = false) const;
   /// The same as a row: name, cycles, work, gaps, short waits, long waits, full and half registers,
   /// waves at a time.
   void printRow(llvm::raw_ostream &OS, llvm::StringRef Name) const;

@@ -34,6 +34,7 @@ static constexpr char Help[] =
     "  --interpret   print the results that the module's IR gives, and compile nothing\n"
     "  --entry NAME  run this entry point of a SPIR-V module\n"
     "  --cycles      print where the time of a wave goes: work, gaps, waits, the costliest words\n"
+    "  --cycles=words    the same with all words in their order\n"
     "  --cycles=table    the same as a row for each file: cycles, work, gaps, waits for short\n"
     "                operations, for long ones, full and half registers, waves at a time\n"
     "  -v            print each instruction with the values that it writes\n"
@@ -82,13 +83,13 @@ static bool interpretFile(StringRef File) {
   return true;
 }
 
-enum class CycleReport { None, Summary, Table };
+enum class CycleReport { None, Summary, Words, Table };
 
 static void printCycles(CycleReport Report, StringRef Name, const execution::WaveCycles &Cycles) {
   if (Report == CycleReport::Table)
     Cycles.printRow(outs(), Name);
-  else if (Report == CycleReport::Summary)
-    Cycles.print(outs(), Name);
+  else if (Report != CycleReport::None)
+    Cycles.print(outs(), Name, /*AllWords=*/Report == CycleReport::Words);
 }
 
 static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests, bool IsVerbose,
@@ -271,6 +272,8 @@ int main(int NumWords, char **Words) {
       Runs.EntryPoint = Words[++I];
     } else if (Word == "--cycles") {
       Runs.CyclesAs = CycleReport::Summary;
+    } else if (Word == "--cycles=words") {
+      Runs.CyclesAs = CycleReport::Words;
     } else if (Word == "--cycles=table") {
       Runs.CyclesAs = CycleReport::Table;
     } else if (Word == "-v") {

@@ -41,6 +41,7 @@ void ZGPULatencyHandler::setUp(MachineFunction &Function) {
   isEntryFunction = isKernel || F.getName() == "main";
 
   BlockDeps.assign(MF->size(), {});
+  CyclesAtEnd.assign(MF->size(), 0);
 }
 
 //===----------------------------------------------------------------------===//
@@ -167,7 +168,7 @@ void ZGPULatencyHandler::processBlocks() {
   // Outside kernels of one language half and full constants don't overlap.
   LatencyState State(TII->getRegisterInfo(), !isShaderLangPair7(MF->getFunction().getParent()));
   std::vector<BlockExitState> EntryStates(MF->size());
-  std::vector<std::optional<BlockExitState>> ExitStates(MF->size());
+  ExitStateList ExitStates(MF->size());
   std::vector<unsigned> Visits(MF->size());
   std::set<unsigned> Worklist{0}; // order numbers: nothing is walked before what leads to it
   auto GetPlace = [&](const MachineBasicBlock &MBB) { return OrderNumbers[MBB.getNumber()]; };
@@ -184,6 +185,10 @@ void ZGPULatencyHandler::processBlocks() {
       assert(false);
     }
 
+    if (Visits[Number] == 1 && any_of(MBB.predecessors(), [&](const MachineBasicBlock *Pred) {
+          return GetPlace(*Pred) >= GetPlace(MBB);
+        }))
+      waitBeforeLoop(MBB, State, ExitStates);
     State.resetForBlock(/*Reentrant=*/!runOnceBlocks[Number]);
     for (const MachineBasicBlock *Pred : MBB.predecessors())
       if (const auto &Exit = ExitStates[Pred->getNumber()])
@@ -218,14 +223,70 @@ Requirements ZGPULatencyHandler::getEntryRequirements() const {
   return {};
 }
 
+/// The cycles go in front of a jump, or behind the last instruction.
+void ZGPULatencyHandler::addWaitAtEnd(const MachineBasicBlock &MBB, LatencyDeps &Deps) const {
+  const uint32_t Last = 2 * MBB.size();
+  Deps.push_back({FLOWInstrInfo::isJump(MBB.back()) ? Last : Last + 1,
+                  {CyclesAtEnd[MBB.getNumber()], 0}});
+}
+
+void ZGPULatencyHandler::waitBeforeLoop(const MachineBasicBlock &Header, LatencyState &State,
+                                        ExitStateList &Exits) {
+  constexpr unsigned MaxWait = Requirements::MAX_CYCLE_LATENCY - 1;
+  constexpr unsigned FirstInstrs = 8; // later ones come late enough
+  SmallVector<const MachineBasicBlock *, 4> Ways;
+  for (const MachineBasicBlock *Pred : Header.predecessors()) {
+    if (OrderNumbers[Pred->getNumber()] >= OrderNumbers[Header.getNumber()])
+      continue;
+    if (Pred->succ_size() != 1 || Pred->empty() || !Exits[Pred->getNumber()] ||
+        PreambleBlocks[Pred->getNumber()])
+      return;
+    Ways.push_back(Pred);
+  }
+  auto GetExit = [&](const MachineBasicBlock &Way, unsigned Wait) {
+    BlockExitState Exit = *Exits[Way.getNumber()];
+    for (auto &[Reg, Dep] : Exit.Accesses)
+      Dep.cycle = std::max<int>(Dep.cycle - Wait, 0);
+    return Exit;
+  };
+  auto CountNops = [&](unsigned Wait) {
+    BlockExitState Entry;
+    for (const MachineBasicBlock *Way : Ways)
+      mergeExitState(Entry, GetExit(*Way, Wait));
+    State.resetForBlock(/*Reentrant=*/true);
+    State.loadEntryState(Entry);
+    LatencyDeps Deps;
+    processBlock(Deps, State, const_cast<MachineBasicBlock &>(Header), FirstInstrs);
+    unsigned Nops = 0;
+    for (const LatencyDep &Dep : Deps)
+      Nops += Dep.reqs.nops;
+    return Nops;
+  };
+
+  const unsigned InLoop = CountNops(0);
+  const unsigned Rest = InLoop ? CountNops(MaxWait) : 0;
+  if (InLoop == Rest)
+    return;
+  unsigned Wait = 1;
+  while (Wait != MaxWait && CountNops(Wait) != Rest)
+    ++Wait;
+  for (const MachineBasicBlock *Way : Ways) {
+    CyclesAtEnd[Way->getNumber()] = Wait;
+    addWaitAtEnd(*Way, BlockDeps[Way->getNumber()]);
+    Exits[Way->getNumber()] = GetExit(*Way, Wait);
+  }
+}
+
 void ZGPULatencyHandler::processBlock(LatencyDeps &Deps, LatencyState &State,
-                                      MachineBasicBlock &MBB) {
+                                      MachineBasicBlock &MBB, unsigned MaxInstrs) {
   Deps.clear();
   Requirements AtStart = &MBB == &MF->front() ? getEntryRequirements() : Requirements();
   const bool InEarlyPreamble =
       TM->getCompileOptions().EnableEarlyPreamble && PreambleBlocks[MBB.getNumber()];
 
   for (const MachineInstr &MI : MBB) {
+    if (!MaxInstrs--)
+      return;
     assert(State.currentSlot < 0xFFFFFFFE && "_index < 0xfffffffeu");
     State.currentSlot = (State.currentSlot & ~1u) + 2;
     // Initial instructions are over before the function starts.
@@ -238,6 +299,10 @@ void ZGPULatencyHandler::processBlock(LatencyDeps &Deps, LatencyState &State,
     processInstr(State, Deps, MI, InEarlyPreamble);
   }
   assert(AtStart.isEmpty() && "added && \"no real instr in first MBB\"");
+  if (const unsigned Wait = CyclesAtEnd[MBB.getNumber()]) {
+    addWaitAtEnd(MBB, Deps);
+    State.advance(Wait);
+  }
 }
 
 char ZGPULatencyHandler::ID = 0;

@@ -12,6 +12,7 @@
 // 1. Every block is walked with what its predecessors leave pending (LatencyState). Each
 //    instruction is compared with that and leaves a record of what it needs. Blocks are walked
 //    again until nothing changes; the code doesn't.
+//    What only the way into a loop needs is waited for in front of it, and not in each round.
 // 2. The records become NOPs, longer NOPs, or bits of instructions that are there anyway.
 //
 //===----------------------------------------------------------------------===//
@@ -53,7 +54,12 @@ private:
   void findPreamble();
   void findRunOnceBlocks();
   void processBlocks();
-  void processBlock(LatencyDeps &Deps, LatencyState &State, MachineBasicBlock &MBB);
+  void processBlock(LatencyDeps &Deps, LatencyState &State, MachineBasicBlock &MBB,
+                    unsigned MaxInstrs = ~0u);
+  using ExitStateList = std::vector<std::optional<BlockExitState>>;
+  /// Lets the blocks in front of a loop take so long that the loop can start at once.
+  void waitBeforeLoop(const MachineBasicBlock &Header, LatencyState &State, ExitStateList &Exits);
+  void addWaitAtEnd(const MachineBasicBlock &MBB, LatencyDeps &Deps) const;
   /// What the function must wait for before it starts, if anything.
   LatencyDepRequirements getEntryRequirements() const;
 
@@ -90,6 +96,7 @@ private:
   std::vector<unsigned> OrderNumbers;     ///< reverse post-order, loops before what follows them
   std::vector<MachineBasicBlock *> Order; ///< the blocks by that number
   std::vector<LatencyDeps> BlockDeps;
+  std::vector<uint8_t> CyclesAtEnd; ///< in which a block waits for the loop behind it
 };
 
 } // namespace zgpu

@@ -131,6 +131,7 @@ void ClockedOrder::start() {
     State.Needs[Long] = State.Needs[Short] = 0;
     State.IsIssued = false;
     State.PredsLeft = Graph->Nodes[Number].NumPreds;
+    State.IsBarrier = Graph->Nodes[Number].IsBarrier;
   }
   for (unsigned Number = Graph->size(); Number--;)
     if (!Known[Number].PredsLeft)
@@ -173,7 +174,7 @@ unsigned ClockedOrder::getStart(const Progress &Unit, bool &Waits) const {
   unsigned Start = Unit.Start;
   Waits = false;
   for (unsigned Kind : {Long, Short})
-    if (Unit.Needs[Kind] > Channels[Kind].AwaitedUpTo) {
+    if ((Unit.IsBarrier ? NumIssued : Unit.Needs[Kind]) > Channels[Kind].AwaitedUpTo) {
       Start = std::max(Start, Channels[Kind].IsDone);
       Waits = true;
     }
@@ -216,7 +217,7 @@ void ClockedOrder::issue(unsigned Number) {
   bool Waits;
   Now = std::max(Now, getStart(State, Waits));
   for (unsigned Kind : {Long, Short})
-    if (State.Needs[Kind] > Channels[Kind].AwaitedUpTo)
+    if (State.IsBarrier || State.Needs[Kind] > Channels[Kind].AwaitedUpTo)
       Channels[Kind].AwaitedUpTo = NumIssued;
   ++NumIssued;
   State.IsIssued = true;

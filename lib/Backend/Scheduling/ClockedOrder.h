@@ -69,6 +69,7 @@ private:
     unsigned Needs[NumChannels] = {}; ///< when the last unit was issued that it waits for
     RegCount Gain;                    ///< registers that it frees, while it is ready
     bool IsIssued = false;
+    bool IsBarrier = false; ///< waits for everything
   };
 
   void collectRegs();

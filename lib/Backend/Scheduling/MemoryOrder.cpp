@@ -1,7 +1,7 @@
 //===- MemoryOrder.cpp - Accesses that must keep their order --------------===//
 //
-// Reads of one kind of memory may change places, a write keeps its place among all accesses. What
-// orders memory by itself, such as a barrier, ends a region, so it isn't seen here.
+// Reads of one kind of memory may change places, a write keeps its place among all accesses. So does
+// a fence or a barrier, among those of every kind; arithmetic passes it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,22 +28,26 @@ void SchedGraphBuilder::addWrite(AccessOrder &Order, unsigned Node) {
   Order.Write = Node;
 }
 
+/// From now on everything above only has to come before this one.
+void SchedGraphBuilder::endLocalAccesses(unsigned Node) {
+  if (Local.Barrier != NodeLists::None)
+    Graph->addOrder(Node, Local.Barrier);
+  for (auto *List : {&Local.Reads, &Local.Writes})
+    for (unsigned Below : *List)
+      Graph->addOrder(Node, Below);
+  Local = AddressOrder();
+  Local.Barrier = Node;
+}
+
 void SchedGraphBuilder::addLocalAccess(unsigned Node, bool IsWrite) {
   constexpr unsigned MostCompared = 16;
   // Behind register allocation equal address registers needn't hold the same value.
   if (IsPostRA)
     return IsWrite ? addWrite(LocalChain, Node) : addRead(LocalChain, Node);
+  if (Local.Reads.size() + Local.Writes.size() >= MostCompared)
+    return endLocalAccesses(Node);
   if (Local.Barrier != NodeLists::None)
     Graph->addOrder(Node, Local.Barrier);
-  if (Local.Reads.size() + Local.Writes.size() >= MostCompared) {
-    // Too many to compare with. Everything above now only has to come before this one.
-    for (auto *List : {&Local.Reads, &Local.Writes})
-      for (unsigned Below : *List)
-        Graph->addOrder(Node, Below);
-    Local = AddressOrder();
-    Local.Barrier = Node;
-    return;
-  }
   auto ComesBefore = [&](unsigned Below) {
     auto Answer = ZGPUInstrInfo::getLocalMemoryDependence(*getNode(Node).MI, *getNode(Below).MI);
     if (Answer != ZGPUInstrInfo::Independent)
@@ -60,7 +64,11 @@ void SchedGraphBuilder::addLocalAccess(unsigned Node, bool IsWrite) {
 void SchedGraphBuilder::addMemoryOrder(unsigned Node) {
   const SchedNode &This = getNode(Node);
   const MachineInstr &MI = *This.MI;
-  if (This.IsKill) {
+  if (This.IsFence) {
+    addWrite(Global, Node);
+    addWrite(Private, Node);
+    IsPostRA ? addWrite(LocalChain, Node) : endLocalAccesses(Node);
+  } else if (This.IsKill) {
     // Stores keep their side of a kill. Killed fibers still load, for their neighbours.
     Kills.push_back(Node);
     addRead(Global, Node);

@@ -29,12 +29,14 @@ struct SchedNode {
   bool IsMovOrALU : 1;
   bool IsKill : 1;
   bool WritesPredicate : 1;
+  bool IsFence : 1;      ///< orders memory, as do barriers
+  bool IsBarrier : 1;    ///< waits for everything that is on its way
   bool HasFollowers : 1; ///< instructions that stay right behind it
 
   explicit SchedNode(llvm::MachineInstr *MI)
       : MI(MI), IsTexture(false), IsLoadStore(false), IsStore(false), IsGlobalLoad(false),
-        IsEFU(false), IsMovOrALU(false), IsKill(false), WritesPredicate(false),
-        HasFollowers(false) {}
+        IsEFU(false), IsMovOrALU(false), IsKill(false), WritesPredicate(false), IsFence(false),
+        IsBarrier(false), HasFollowers(false) {}
 };
 
 struct SchedEdge {

@@ -39,6 +39,14 @@ bool SchedGraphBuilder::followsAnother(const MachineInstr &MI) {
   return ZGPUInstrInfo::isExtendRegUseInstruction(MI) || MI.isDebugInstr();
 }
 
+bool SchedGraphBuilder::isBarrier(const MachineInstr &MI) {
+  return hasISAOpcode(MI, 0) && isClass(MI, ZGPU::ZIC_SYNC);
+}
+
+bool SchedGraphBuilder::isFence(const MachineInstr &MI) {
+  return hasISAOpcode(MI, 1) && isClass(MI, ZGPU::ZIC_SYNC);
+}
+
 void SchedGraphBuilder::addNode(MachineInstr &MI) {
   if (followsAnother(MI)) {
     Extensions.push_back(&MI);
@@ -93,6 +101,10 @@ void SchedGraphBuilder::classify(SchedNode &Node) const {
     Node.IsLoadStore = true;
     Node.IsStore = ZGPUInstrInfo::isStoreInstruction(MI);
     Node.IsGlobalLoad = !Node.IsStore && ZGPUInstrInfo::getAddressSpace(MI) != LocalAddress;
+    break;
+  case ZGPU::ZIC_SYNC:
+    Node.IsFence = true;
+    Node.IsBarrier = isBarrier(MI);
     break;
   default:
     Node.IsKill = ZGPUInstrInfo::isKill(MI);

@@ -68,6 +68,8 @@ public:
 
   /// Keeps registers alive up to the instruction above it, or says something about that.
   static bool followsAnother(const llvm::MachineInstr &MI);
+  static bool isBarrier(const llvm::MachineInstr &MI);
+  static bool isFence(const llvm::MachineInstr &MI);
 
 private:
   using MachineInstr = llvm::MachineInstr;
@@ -110,6 +112,7 @@ private:
   void addRead(AccessOrder &Order, unsigned Node);
   void addWrite(AccessOrder &Order, unsigned Node);
   void addLocalAccess(unsigned Node, bool IsWrite);
+  void endLocalAccesses(unsigned Node);
   void orderInterpolations();
 
   const llvm::MachineFunction &MF;

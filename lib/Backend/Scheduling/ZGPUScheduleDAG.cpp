@@ -9,6 +9,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/DepthFirstIterator.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
 
 using namespace llvm;
 
@@ -79,6 +80,9 @@ bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
            LDSTInstrInfo::isSTOREc(MI);
   case ZIC_FLOW:
     return !ZGPUInstrInfo::isKill(MI);
+  case ZIC_SYNC: // calls want registers of their own, and there the allocator has no room for more
+    return !Clock || MF.getFrameInfo().hasCalls() ||
+           !(SchedGraphBuilder::isFence(MI) || SchedGraphBuilder::isBarrier(MI));
   case ZIC_FAKE:
     return IsPostRA ||
            !(MI.isCopy() || MI.isImplicitDef() || ZGPUInstrInfo::isInsert(MI) ||

@@ -191,7 +191,7 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
 }
 
 void ZGPUPassConfig::addPreRegAlloc() {
-  addPass(createUniformCopies());
+  addPass(createSourcesInPlace());
   if (!ZTM.getCompileOptions().DisableGlobalTexScheduling)
     addPass(createZGPUGlobalTexHoistPass());
   if (!ZTM.getCompileOptions().DisableCrossCFGHoist)

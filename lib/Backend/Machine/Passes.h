@@ -29,8 +29,8 @@ llvm::FunctionPass *createZGPUConstRegAlloc();
 llvm::FunctionPass *createDeadMI();
 /// Computes equal values once; or only copies them once, which can't cost many registers.
 llvm::FunctionPass *createCommonInstructions(bool OnlyCopies = false);
-/// Spares copies of uniform registers; see UniformCopies.cpp.
-llvm::FunctionPass *createUniformCopies();
+/// Spares copies, additions of 0 and masks of masks; see SourcesInPlace.cpp.
+llvm::FunctionPass *createSourcesInPlace();
 
 /// Computes values where they are read, and kills fibers early; see ZGPUMachineSink.cpp.
 llvm::FunctionPass *createZGPUMachineSink();

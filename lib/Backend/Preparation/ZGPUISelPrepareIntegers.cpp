@@ -1,6 +1,7 @@
 //===- ZGPUISelPrepareIntegers.cpp - Integers, compares and selects -------===//
 //
 //   mul %x, %y                      =>   umul24(%x, %y)    when 24 bits hold both factors
+//   add (shl %x, 6), %y             =>   shlg(6, %x, %y)   when no bit is in both
 //   shl %x, (and %y, 31)            =>   shl %x, %y        the shifter reads no more bits
 //   add (add %x, 5), -5             =>   %x
 //   sext (icmp slt %x, %y)          =>   icmpx(%x, %y, slt, 0)
@@ -37,13 +38,62 @@ static bool isNotNegative(const Value *V, const Instruction &I) {
 // Sums and products
 //===----------------------------------------------------------------------===//
 
+/// What V is, also when a constant register holds the number.
+static const Value *getNumber(const Value *V) {
+  if (isa<Constant>(V) || !isConstantRead(V))
+    return V;
+  auto *Global = dyn_cast<GlobalVariable>(cast<CallInst>(V)->getArgOperand(0));
+  const bool IsKnown = Global && Global->isConstant() && Global->hasInitializer() &&
+                       Global->getValueType() == V->getType();
+  return IsKnown ? Global->getInitializer() : V;
+}
+
+/// 32 bits are multiplied in halves, unless 24 bits are enough. A factor of 16 bits spares one step.
 static Value *multiply(Instruction &I, IRBuilder<> &B) {
   const DataLayout &DL = I.getModule()->getDataLayout();
-  const APInt Above24 = APInt::getHighBitsSet(32, 8);
-  if (!I.getType()->isIntegerTy(32) || !MaskedValueIsZero(I.getOperand(0), Above24, DL) ||
-      !MaskedValueIsZero(I.getOperand(1), Above24, DL))
+  Value *X = I.getOperand(0), *Y = I.getOperand(1);
+  auto FitsInto = [&](Value *V, unsigned Bits) {
+    return MaskedValueIsZero(getNumber(V), APInt::getHighBitsSet(32, 32 - Bits), DL);
+  };
+  if (!I.getType()->isIntegerTy(32))
     return nullptr;
-  return call(B, Intrinsic::zgpu_umul24, I.getType(), {I.getOperand(0), I.getOperand(1)});
+  if (FitsInto(X, 24) && FitsInto(Y, 24))
+    return call(B, Intrinsic::zgpu_umul24, I.getType(), {X, Y});
+  if (FitsInto(X, 16))
+    std::swap(X, Y);
+  if (isa<Constant>(Y) || isConstantRead(X) || !FitsInto(Y, 16))
+    return nullptr;
+  Value *Low = call(B, Intrinsic::zgpu_umull16, I.getType(), {X, Y});
+  return call(B, Intrinsic::zgpu_mmadsh, I.getType(), {Y, X, Low});
+}
+
+/// One instruction shifts a value and adds bits to it, or masks it.
+static Value *joinWithShift(Instruction &I, IRBuilder<> &B) {
+  constexpr unsigned ImmBits = 10;
+  const bool IsMask = I.getOpcode() == Instruction::And;
+  auto IsSource = [](const Value *V) {
+    const auto *Int = dyn_cast<ConstantInt>(V);
+    return Int ? Int->getValue().isIntN(ImmBits) : !isConstantRead(V);
+  };
+  for (unsigned Operand : {0, 1}) {
+    auto *Shift = dyn_cast<BinaryOperator>(I.getOperand(Operand));
+    Value *Other = I.getOperand(1 - Operand);
+    if (!Shift || !Shift->hasOneUse() || !IsSource(Other) || !IsSource(Shift->getOperand(1)) ||
+        isConstantRead(Shift->getOperand(0)))
+      continue;
+    const bool IsLeft = Shift->getOpcode() == Instruction::Shl;
+    if (!IsLeft && Shift->getOpcode() != Instruction::LShr)
+      continue;
+    if (I.getOpcode() == Instruction::Add &&
+        !haveNoCommonBitsSet(Shift, Other, I.getModule()->getDataLayout()))
+      continue;
+    const unsigned ID = IsMask ? IsLeft ? Intrinsic::zgpu_shlm : Intrinsic::zgpu_shrm
+                        : IsLeft ? Intrinsic::zgpu_shlg
+                                 : Intrinsic::zgpu_shrg;
+    return call(B, ID, {I.getType(), I.getType()},
+                {Shift->getOperand(1), Shift->getOperand(0), Other});
+  }
+  return nullptr;
 }
 
 /// Combine calls don't count.
@@ -264,8 +314,14 @@ Value *ZGPUISelPrepare::visitInteger(Instruction &I, IRBuilder<> &B) {
   case Instruction::Mul:
     return multiply(I, B);
   case Instruction::Add:
+    if (Value *New = joinWithShift(I, B))
+      return New;
+    return foldAddConstantChain(I, B);
   case Instruction::Sub:
     return foldAddConstantChain(I, B);
+  case Instruction::And:
+  case Instruction::Or:
+    return joinWithShift(I, B);
   case Instruction::Shl:
   case Instruction::LShr:
     return shift(I, B);

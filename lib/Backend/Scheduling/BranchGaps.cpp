@@ -7,7 +7,8 @@
 //   mul r1.x, r1.x, r1.x;            mul r1.x, r1.x, r1.x;
 //
 // A block that waits for something before it branches has time for arithmetic of the blocks behind
-// the branch. What doesn't fit into the gaps, or would cost a wave by its registers, stays.
+// the branch. What doesn't fit into the gaps, would cost a wave by its registers, or would run in
+// each round of a loop that it stands behind, stays.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,6 +23,7 @@
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
 using namespace llvm;
@@ -37,6 +39,8 @@ public:
   StringRef getPassName() const override { return "Work while branches wait"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
+    AU.addRequired<MachineLoopInfo>();
+    AU.addPreserved<MachineLoopInfo>();
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &Function) override;
@@ -158,6 +162,7 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
   if (MachineBasicBlock *End = TM.getPreamble(*MF))
     Preamble.insert(idf_begin(End), idf_end(End));
 
+  const auto &Loops = getAnalysis<MachineLoopInfo>();
   bool Changed = false;
   for (MachineBasicBlock &MBB : *MF) {
     MachineInstr *Branch = findConditionalBranch(MBB);
@@ -167,16 +172,18 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
     unsigned Left = Idle;
     if (!Left)
       continue;
+    const MachineLoop *Loop = Loops.getLoopFor(&MBB);
+    auto IsInLoop = [&](const MachineBasicBlock &From) { return !Loop || Loop->contains(&From); };
     MachineBasicBlock *Sides[] = {*MBB.succ_begin(), *std::next(MBB.succ_begin())};
     // What runs in any case comes first: the block in which both ways meet.
     for (unsigned I : {0, 1}) {
       MachineBasicBlock *Arm = Sides[I], *Join = Sides[1 - I];
       if (Arm->pred_size() == 1 && Arm->succ_size() == 1 && *Arm->succ_begin() == Join &&
-          Join->pred_size() == 2 && Join != &MBB)
+          Join->pred_size() == 2 && Join != &MBB && IsInLoop(*Join))
         Left = fill(*Branch, *Join, {&MBB, Arm, Join}, Left);
     }
     for (MachineBasicBlock *Side : Sides)
-      if (Side->pred_size() == 1 && Side != &MBB)
+      if (Side->pred_size() == 1 && Side != &MBB && IsInLoop(*Side))
         Left = fill(*Branch, *Side, {&MBB, Side}, Left);
     Changed |= Left != Idle;
   }

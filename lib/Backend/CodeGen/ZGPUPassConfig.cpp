@@ -191,11 +191,11 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
 }
 
 void ZGPUPassConfig::addPreRegAlloc() {
-  addPass(createSourcesInPlace());
   if (!ZTM.getCompileOptions().DisableGlobalTexScheduling)
     addPass(createZGPUGlobalTexHoistPass());
   if (!ZTM.getCompileOptions().DisableCrossCFGHoist)
     addPass(createZGPUCrossCFGHoist());
+  addPass(createSourcesInPlace());
   if (!ZTM.getCompileOptions().DisableScheduler)
     addPass(createBranchGaps());
   addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler));

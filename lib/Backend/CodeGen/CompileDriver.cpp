@@ -118,8 +118,6 @@ static bool markForInlining(Module &M) {
 }
 
 static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
-  // The copies of a short loop wait for memory together. More of them would cost registers.
-  constexpr int LargestUnrolledLoop = 100;
   GpuPassManager PM;
   if (markForInlining(Job.M))
     PM.add(createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false));
@@ -133,8 +131,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   PM.add(createMoveTables());
   if (HasPrivateTables)
     PM.add(createInferAddressSpacesPass(AddressSpace::Private));
-  PM.add(createLoopUnrollPass(/*OptLevel=*/2, /*OnlyWhenForced=*/false, /*ForgetAllSCEV=*/false,
-                              LargestUnrolledLoop));
+  PM.add(createUnrollLoops());
   if (!isShaderLangElement1Equal15(&Job.M) || Job.Options.ForceRayTracing ||
       Job.M.getModuleFlag(ModuleName::HasI64Capability))
     PM.add(createZGPUScalarizationPass());

@@ -55,6 +55,9 @@ llvm::FunctionPass *createSelectableTypes();
 /// Does the copy become a loop? Others are unrolled in selection.
 bool needsCopyLoop(const llvm::MemIntrinsic &I);
 
+/// Short loops become a row of copies; see UnrollLoops.cpp.
+llvm::FunctionPass *createUnrollLoops();
+
 /// Saves stack and time for what asks how often loops run; see CountLoops.cpp. The second pass goes
 /// behind it.
 llvm::FunctionPass *createCountLoops();

@@ -7,8 +7,7 @@
 //   mul r1.x, r1.x, r1.x;            mul r1.x, r1.x, r1.x;
 //
 // A block that waits for something before it branches has time for arithmetic of the blocks behind
-// the branch. What doesn't fit into the gaps, would cost a wave by its registers, or would run in
-// each round of a loop that it stands behind, stays.
+// the branch. What doesn't fit into the gaps, or would cost a wave by its registers, stays.
 //
 //===----------------------------------------------------------------------===//
 
@@ -48,9 +47,9 @@ public:
 private:
   unsigned countIdleCycles(const MachineBasicBlock &MBB, const MachineInstr &Branch);
   bool canMove(const MachineInstr &MI) const;
-  bool hasRoom(ArrayRef<const MachineBasicBlock *> Blocks);
+  bool hasRoom(ArrayRef<const MachineBasicBlock *> Blocks, bool IsInLoop);
   unsigned fill(MachineInstr &Branch, MachineBasicBlock &From,
-                ArrayRef<const MachineBasicBlock *> Way, unsigned Slots);
+                ArrayRef<const MachineBasicBlock *> Way, unsigned Slots, bool IsInLoop);
 
   MachineFunction *MF = nullptr;
   MachineRegisterInfo *MRI = nullptr;
@@ -103,8 +102,10 @@ bool BranchGaps::canMove(const MachineInstr &MI) const {
          });
 }
 
-/// May one more register live through all these blocks?
-bool BranchGaps::hasRoom(ArrayRef<const MachineBasicBlock *> Blocks) {
+/// May one more register live through all these blocks? What is needed behind a loop only, and then
+/// lives through all of it, leaves more of them free.
+bool BranchGaps::hasRoom(ArrayRef<const MachineBasicBlock *> Blocks, bool IsInLoop) {
+  constexpr unsigned KeptInLoops = 4;
   if (Pressure.empty()) {
     LivenessMap Liveness;
     ZGPUMIRInterface::computeLiveness(*MF, Liveness, MaxPressure);
@@ -118,13 +119,13 @@ bool BranchGaps::hasRoom(ArrayRef<const MachineBasicBlock *> Blocks) {
       ++MaxPressure;
   }
   return all_of(Blocks, [&](const MachineBasicBlock *MBB) {
-    return Pressure[MBB->getNumber()] < MaxPressure;
+    return Pressure[MBB->getNumber()] + (IsInLoop ? 0 : KeptInLoops) < MaxPressure;
   });
 }
 
 /// Moves up to Slots instructions in front of the branch; Way: the blocks that their results cross.
 unsigned BranchGaps::fill(MachineInstr &Branch, MachineBasicBlock &From,
-                          ArrayRef<const MachineBasicBlock *> Way, unsigned Slots) {
+                          ArrayRef<const MachineBasicBlock *> Way, unsigned Slots, bool IsInLoop) {
   constexpr unsigned MostLookedAt = 24;
   unsigned NumLookedAt = 0;
   for (MachineInstr &MI : make_early_inc_range(From)) {
@@ -137,7 +138,7 @@ unsigned BranchGaps::fill(MachineInstr &Branch, MachineBasicBlock &From,
     });
     if (MI.isPHI() || NeedsOthers || !canMove(MI))
       continue;
-    if (!hasRoom(Way))
+    if (!hasRoom(Way, IsInLoop))
       break;
     Kills->clearUses(MI);
     Branch.getParent()->splice(Branch.getIterator(), &From, MI.getIterator());
@@ -179,12 +180,12 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
     for (unsigned I : {0, 1}) {
       MachineBasicBlock *Arm = Sides[I], *Join = Sides[1 - I];
       if (Arm->pred_size() == 1 && Arm->succ_size() == 1 && *Arm->succ_begin() == Join &&
-          Join->pred_size() == 2 && Join != &MBB && IsInLoop(*Join))
-        Left = fill(*Branch, *Join, {&MBB, Arm, Join}, Left);
+          Join->pred_size() == 2 && Join != &MBB)
+        Left = fill(*Branch, *Join, {&MBB, Arm, Join}, Left, IsInLoop(*Join));
     }
     for (MachineBasicBlock *Side : Sides)
-      if (Side->pred_size() == 1 && Side != &MBB && IsInLoop(*Side))
-        Left = fill(*Branch, *Side, {&MBB, Side}, Left);
+      if (Side->pred_size() == 1 && Side != &MBB)
+        Left = fill(*Branch, *Side, {&MBB, Side}, Left, IsInLoop(*Side));
     Changed |= Left != Idle;
   }
   Pressure.clear();

@@ -17,6 +17,7 @@ constexpr unsigned MostCompared = 32;
 /// has read it lives on behind the region.
 void ClockedOrder::collectRegs() {
   Refs.clear();
+  Peak = {int(Live.getNumFull()), int(Live.getNumHalf())};
   for (unsigned Number = 0; Number != Graph->size(); ++Number) {
     const unsigned First = Known[Number].FirstReg = Refs.size();
     auto Add = [&](Register Reg, bool IsDef) {
@@ -42,9 +43,10 @@ void ClockedOrder::collectRegs() {
         Live.insert(Register::index2VirtReg(Ref.Reg));
         Regs[Ref.Reg].ReadersLeft += !Ref.LivesOn;
       }
+    AtTop = {int(Live.getNumFull()), int(Live.getNumHalf())};
+    Peak = {std::max(Peak.Full, AtTop.Full), std::max(Peak.Half, AtTop.Half)};
   }
   Known.back().FirstReg = Refs.size();
-  AtTop = {int(Live.getNumFull()), int(Live.getNumHalf())};
 }
 
 ClockedOrder::Answer ClockedOrder::getAnswer(const SchedNode &Unit) {
@@ -80,6 +82,8 @@ void ClockedOrder::order(const SchedGraph &Region, std::vector<unsigned> &Order,
     Refs.clear();
   else
     collectRegs();
+  // What the program's own order needs is there.
+  Budget = {std::max(Budget.Full, Peak.Full), std::max(Budget.Half, Peak.Half)};
   findHeights();
   bool IsDone = false;
   for (unsigned Distance : {~0u, 60u, 30u, 16u, 8u, 4u}) {

@@ -98,6 +98,7 @@ private:
   std::vector<Waiter> Waiters;
   std::vector<unsigned> Ready, Backlog; ///< unit numbers
   RegCount AtTop, Alive;
+  RegCount Peak; ///< in the program's own order
   Channel Channels[NumChannels];
   unsigned Now = 0, NumIssued = 0;
   unsigned Oldest = 0; ///< all units from this number on have been issued

@@ -114,8 +114,7 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
   const unsigned Full = (Peak.Full + 3) / 4, Half = (Peak.Half + 7) / 8;
   const unsigned Quads = std::min(Full + Half, MostQuads);
   const unsigned Free = TM.getFreeQuads(Quads, getExpectedWaveMode(MF));
-  RegBudget = {std::max(Peak.Full, int(4 * (Full + Free)) - Gaps),
-               std::max(Peak.Half, int(8 * Half) - Gaps)};
+  RegBudget = {int(4 * (Full + Free)) - Gaps, int(8 * Half) - Gaps};
   FunctionPeakPressure = Peak.Full + (Peak.Half + 1) / 2;
   Queue.FreeRegs = 4 * (Quads + Free);
 }

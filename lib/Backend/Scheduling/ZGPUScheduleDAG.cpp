@@ -108,9 +108,9 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
     Queue.Live.leaveBlock(*MBB);
   }
   // Halves take a file of their own, with room for eight in each quad. The allocator doesn't fill
-  // every gap.
+  // every gap, and the stack pointer needs a register, too.
   constexpr unsigned MostQuads = 48;
-  constexpr int Gaps = 2;
+  const int Gaps = MF.getFrameInfo().getObjectIndexEnd() > 0 ? 3 : 2;
   const unsigned Full = (Peak.Full + 3) / 4, Half = (Peak.Half + 7) / 8;
   const unsigned Quads = std::min(Full + Half, MostQuads);
   const unsigned Free = TM.getFreeQuads(Quads, getExpectedWaveMode(MF));

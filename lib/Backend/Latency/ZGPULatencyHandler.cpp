@@ -226,8 +226,8 @@ Requirements ZGPULatencyHandler::getEntryRequirements() const {
 /// The cycles go in front of a jump, or behind the last instruction.
 void ZGPULatencyHandler::addWaitAtEnd(const MachineBasicBlock &MBB, LatencyDeps &Deps) const {
   const uint32_t Last = 2 * MBB.size();
-  Deps.push_back({FLOWInstrInfo::isJump(MBB.back()) ? Last : Last + 1,
-                  {CyclesAtEnd[MBB.getNumber()], 0}});
+  Deps.push_back(
+      {FLOWInstrInfo::isJump(MBB.back()) ? Last : Last + 1, {CyclesAtEnd[MBB.getNumber()], 0}});
 }
 
 void ZGPULatencyHandler::waitBeforeLoop(const MachineBasicBlock &Header, LatencyState &State,

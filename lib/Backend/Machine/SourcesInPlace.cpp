@@ -127,7 +127,8 @@ bool SourcesInPlace::dropZeroAddress(MachineInstr &Add) {
   for (unsigned OpNum : {1, 2}) {
     const MachineOperand &Address = Add.getOperand(OpNum), &Other = Add.getOperand(3 - OpNum);
     if (!Address.isReg() || !Address.getReg().isVirtual() || !Other.isReg() ||
-        !Other.getReg().isVirtual() || getClass(Other.getReg()) != getClass(Add.getOperand(0).getReg()))
+        !Other.getReg().isVirtual() ||
+        getClass(Other.getReg()) != getClass(Add.getOperand(0).getReg()))
       continue;
     const MachineInstr *Move = MRI->getVRegDef(Address.getReg());
     if (!Move || Move->getOpcode() != ZGPU::IMOVri || !Move->getOperand(1).isGlobal() ||
@@ -149,10 +150,9 @@ bool SourcesInPlace::dropZeroAddress(MachineInstr &Add) {
 
 /// A mask of what is masked already; the inner one goes when nobody else reads it.
 bool SourcesInPlace::joinMasks(MachineInstr &And) {
-  const MachineInstr *Inner =
-      And.getOperand(1).isReg() && And.getOperand(1).getReg().isVirtual()
-          ? MRI->getVRegDef(And.getOperand(1).getReg())
-          : nullptr;
+  const MachineInstr *Inner = And.getOperand(1).isReg() && And.getOperand(1).getReg().isVirtual()
+                                  ? MRI->getVRegDef(And.getOperand(1).getReg())
+                                  : nullptr;
   if (!Inner || Inner->getOpcode() != And.getOpcode() || !Inner->getOperand(1).isReg() ||
       !Inner->getOperand(1).getReg().isVirtual() || !Inner->getOperand(2).isImm() ||
       !And.getOperand(2).isImm() || isShared(getClass(Inner->getOperand(1).getReg())) ||

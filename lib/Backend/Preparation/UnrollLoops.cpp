@@ -110,8 +110,11 @@ bool UnrollLoops::runOnFunction(Function &F) {
     Changed = true;
     simplifyLoop(L, &DT, &LI, SE, &AC, nullptr, /*PreserveLCSSA=*/false);
     formLCSSARecursively(*L, DT, &LI, SE);
-    UnrollLoopOptions Options{/*Count=*/Rounds, /*Force=*/true, /*Runtime=*/false,
-                              /*AllowExpensiveTripCount=*/false, /*UnrollRemainder=*/false,
+    UnrollLoopOptions Options{/*Count=*/Rounds,
+                              /*Force=*/true,
+                              /*Runtime=*/false,
+                              /*AllowExpensiveTripCount=*/false,
+                              /*UnrollRemainder=*/false,
                               /*ForgetAllSCEV=*/false};
     UnrollLoop(L, Options, &LI, SE, &DT, &AC, &TTI, &Remarks, /*PreserveLCSSA=*/false);
   }

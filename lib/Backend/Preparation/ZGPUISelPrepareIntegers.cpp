@@ -48,20 +48,24 @@ static const Value *getNumber(const Value *V) {
   return IsKnown ? Global->getInitializer() : V;
 }
 
-/// 32 bits are multiplied in halves, unless 24 bits are enough. A factor of 16 bits spares one step.
+/// 32 bits are multiplied in halves, unless 24 bits are enough. A factor of 16 bits spares one
+/// step.
 static Value *multiply(Instruction &I, IRBuilder<> &B) {
   const DataLayout &DL = I.getModule()->getDataLayout();
   Value *X = I.getOperand(0), *Y = I.getOperand(1);
   auto FitsInto = [&](Value *V, unsigned Bits) {
     return MaskedValueIsZero(getNumber(V), APInt::getHighBitsSet(32, 32 - Bits), DL);
   };
+  const APInt *Power;
   if (!I.getType()->isIntegerTy(32))
     return nullptr;
+  if (match(Y, m_Power2(Power)))
+    return B.CreateShl(X, Power->logBase2());
   if (FitsInto(X, 24) && FitsInto(Y, 24))
     return call(B, Intrinsic::zgpu_umul24, I.getType(), {X, Y});
   if (FitsInto(X, 16))
     std::swap(X, Y);
-  if (isa<Constant>(Y) || isConstantRead(X) || !FitsInto(Y, 16))
+  if (isConstantRead(X) || !FitsInto(Y, 16))
     return nullptr;
   Value *Low = call(B, Intrinsic::zgpu_umull16, I.getType(), {X, Y});
   return call(B, Intrinsic::zgpu_mmadsh, I.getType(), {Y, X, Low});
@@ -87,7 +91,7 @@ static Value *joinWithShift(Instruction &I, IRBuilder<> &B) {
     if (I.getOpcode() == Instruction::Add &&
         !haveNoCommonBitsSet(Shift, Other, I.getModule()->getDataLayout()))
       continue;
-    const unsigned ID = IsMask ? IsLeft ? Intrinsic::zgpu_shlm : Intrinsic::zgpu_shrm
+    const unsigned ID = IsMask   ? IsLeft ? Intrinsic::zgpu_shlm : Intrinsic::zgpu_shrm
                         : IsLeft ? Intrinsic::zgpu_shlg
                                  : Intrinsic::zgpu_shrg;
     return call(B, ID, {I.getType(), I.getType()},

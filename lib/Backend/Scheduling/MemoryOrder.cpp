@@ -1,7 +1,7 @@
 //===- MemoryOrder.cpp - Accesses that must keep their order --------------===//
 //
-// Reads of one kind of memory may change places, a write keeps its place among all accesses. So does
-// a fence or a barrier, among those of every kind; arithmetic passes it.
+// Reads of one kind of memory may change places, a write keeps its place among all accesses. So
+// does a fence or a barrier, among those of every kind; arithmetic passes it.
 //
 //===----------------------------------------------------------------------===//
 

@@ -37,6 +37,7 @@ ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, boo
   if (!isSelectorAsked(Opts)) {
     Mode.BottomUp = false;
     Clock = std::make_unique<ClockedOrder>(MF, Queue.Live, IsPostRA);
+    PassesBarriers = true;
   }
   Mode.PhiEdgeLiveness = tracksRegs();
   Queue.Mode = &Mode;
@@ -80,9 +81,8 @@ bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
            LDSTInstrInfo::isSTOREc(MI);
   case ZIC_FLOW:
     return !ZGPUInstrInfo::isKill(MI);
-  case ZIC_SYNC: // calls want registers of their own, and there the allocator has no room for more
-    return !Clock || MF.getFrameInfo().hasCalls() ||
-           !(SchedGraphBuilder::isFence(MI) || SchedGraphBuilder::isBarrier(MI));
+  case ZIC_SYNC:
+    return !PassesBarriers || !(SchedGraphBuilder::isFence(MI) || SchedGraphBuilder::isBarrier(MI));
   case ZIC_FAKE:
     return IsPostRA ||
            !(MI.isCopy() || MI.isImplicitDef() || ZGPUInstrInfo::isInsert(MI) ||
@@ -116,6 +116,10 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
   const unsigned Free = TM.getFreeQuads(Quads, getExpectedWaveMode(MF));
   RegBudget = {int(4 * (Full + Free)) - Gaps, int(8 * Half) - Gaps};
   FunctionPeakPressure = Peak.Full + (Peak.Half + 1) / 2;
+  // What is computed early lives through the barrier. Calls want registers of their own, and large
+  // functions spill around barriers.
+  constexpr unsigned ManyRegs = 64;
+  PassesBarriers &= !MF.getFrameInfo().hasCalls() && FunctionPeakPressure <= ManyRegs;
   Queue.FreeRegs = 4 * (Quads + Free);
 }
 

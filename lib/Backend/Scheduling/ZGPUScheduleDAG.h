@@ -150,6 +150,7 @@ private:
   /// On some chips nothing may stand between a write of a0 and its readers that came from
   /// elsewhere.
   bool KeepsLockRegions = false;
+  bool PassesBarriers = false; ///< arithmetic, not memory; the selectors expect no barriers
   bool IsFootprintDecided = false, HasFootprintLimit = false;
   std::unique_ptr<SchedGraphBuilder> Builder;
   std::vector<unsigned> Order; ///< nodes of the graph

@@ -392,6 +392,22 @@ bool SelectedCode::compute(const MachineInstr &MI) {
     return Set((A & 0xFFFF) >> (B & 15), 16);
   case HASHR:
     return Set(int16_t(A) >> (B & 15), 16);
+  case SHLG32:
+    return Set(B << (A & 31) | C);
+  case SHRG32:
+    return Set(B >> (A & 31) | C);
+  case SHLM32:
+    return Set(B << (A & 31) & C);
+  case SHRM32:
+    return Set(B >> (A & 31) & C);
+  case SHLG16:
+    return Set(B << (A & 15) | C, 16);
+  case SHRG16:
+    return Set((B & 0xFFFF) >> (A & 15) | C, 16);
+  case SHLM16:
+    return Set(B << (A & 15) & C, 16);
+  case SHRM16:
+    return Set((B & 0xFFFF) >> (A & 15) & C, 16);
   case ICMP32:
   case ICMPv32:
     return CompareInts(int32_t(A), int32_t(B), Family == ICMPv32, 32);

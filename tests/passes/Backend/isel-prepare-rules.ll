@@ -173,3 +173,23 @@ declare float @llvm.zgpu.absneg.f32(float, i32)
 declare void @llvm.zgpu.work.group.barrier(i32, i32)
 declare void @llvm.zgpu.ldck.p2v4f32.p2v4f32(<4 x float> addrspace(2)*, i32, i32, i32, i32, <4 x float> addrspace(2)*)
 declare float @llvm.zgpu.fload.component.f32.p2v4f32(<4 x float> addrspace(2)*, i32, i32, i32)
+
+; One instruction shifts and merges what has no bit in common, or shifts and masks. A constant takes
+; one product less when it fits into 16 bits.
+; CHECK-LABEL: define {{.*}}@shifts
+; CHECK-NEXT: %[[L:.*]] = and i32 %x, 63
+; CHECK-NEXT: %[[A:.*]] = call i32 @llvm.zgpu.shlg.i32.i32(i32 6, i32 %y, i32 %[[L]])
+; CHECK-NEXT: %[[B:.*]] = call i32 @llvm.zgpu.shrm.i32.i32(i32 3, i32 %[[A]], i32 255)
+; CHECK-NEXT: %[[C:.*]] = call i32 @llvm.zgpu.umull16.i32(i32 %x, i32 600)
+; CHECK-NEXT: %[[D:.*]] = call i32 @llvm.zgpu.mmadsh.i32(i32 600, i32 %x, i32 %[[C]])
+; CHECK-NEXT: xor i32 %[[B]], %[[D]]
+define i32 @shifts(i32 %x, i32 %y) {
+  %low = and i32 %x, 63
+  %high = shl i32 %y, 6
+  %a = add i32 %high, %low
+  %s = lshr i32 %a, 3
+  %b = and i32 %s, 255
+  %d = mul i32 %x, 600
+  %r = xor i32 %b, %d
+  ret i32 %r
+}

@@ -147,12 +147,12 @@ TEST(ShaderRecords, StatisticsAreText) {
   EXPECT_EQ(Lines.find('\n'), 4392u);
   std::map<std::string, std::string> Statistics = readStatistics(Lines);
   const std::pair<const char *, const char *> Expected[] = {{"name", "N/A"},
-                                                            {"all", "9"},
-                                                            {"all_rpt", "22"},
-                                                            {"alu", "3"},
+                                                            {"all", "8"},
+                                                            {"all_rpt", "18"},
+                                                            {"alu", "2"},
                                                             {"nop", "2"},
                                                             {"nop_rpt", "12"},
-                                                            {"post_nop_rpt", "3"},
+                                                            {"post_nop_rpt", "0"},
                                                             {"mem.ldib", "2"},
                                                             {"mem.stib", "1"},
                                                             {"memory", "3"},

@@ -1,7 +1,7 @@
 #version 310 es
 // uniform steps i32 5
 // result B i32 58 155 188 285
-// result profile i32 4 4 20 4
+// result profile i32 4 20 4 0
 layout(local_size_x = 4) in;
 layout(std430, binding = 0) buffer B { int r[4]; };
 uniform int steps;

@@ -42,6 +42,12 @@ MAIN = """
 void size(int, int, int) __asm__("llvm.opencl.reqd.work.group.size");
 void k(__attribute__((address_space(1))) int *out) { size(1, 1, 1); *out = (int)func_1(); }
 #else
+// A program of too many steps for the executor fails here.
+_Noreturn void exit(int);
+__attribute__((no_sanitize("coverage"))) void __sanitizer_cov_trace_pc(void) {
+  static int blocks;
+  if (++blocks > 50000) exit(1);
+}
 int printf(const char *, ...);
 int main(void) { return printf("%d", (int)func_1()) < 0; }
 #endif
@@ -63,6 +69,12 @@ def clang(*words):
                    capture_output=True)
 
 
+def discard(name):
+    for path in (name, f"{name}.c", f"{name}.ll"):
+        if os.path.exists(path):
+            os.remove(path)
+
+
 def run(seed):
     """What is wrong with the program; an empty text when all is right, None when it can't be compared."""
     name = f"{FOLDER}/{seed}"
@@ -71,14 +83,15 @@ def run(seed):
         return None
     with open(f"{name}.c", "w") as file:
         file.write(program.replace("int main (void)", "static int other_main(void)") + MAIN)
-    clang("-O1", f"{name}.c", "-o", name)
+    level = f"-O{seed % 2}"
+    clang(level, "-fsanitize-coverage=trace-pc", f"{name}.c", "-o", name)
     try:
         host = subprocess.run([name], capture_output=True, text=True, timeout=5)
     except subprocess.TimeoutExpired:
-        return None
+        return discard(name)
     if host.returncode:
-        return None
-    clang("-DGPU", "--target=i386-pc-linux-gnu", "-ffreestanding", f"-O{seed % 2}", "-fno-vectorize", "-fno-slp-vectorize",
+        return discard(name)
+    clang("-DGPU", "--target=i386-pc-linux-gnu", "-ffreestanding", level, "-fno-vectorize", "-fno-slp-vectorize",
           "-S", "-emit-llvm", f"{name}.c", "-o", f"{name}.ll")
     with open(f"{name}.ll") as file:
         module = re.sub(r"^(target|source_filename) .*\n", "", file.read(), flags=re.M)
@@ -91,8 +104,7 @@ def run(seed):
         return "takes too long"
     if done.returncode:
         return (done.stdout + done.stderr).split("\n")[0]
-    for end in ("", ".c", ".ll"):
-        os.remove(name + end)
+    discard(name)
     return ""
 
 

@@ -112,6 +112,8 @@ void ZGPUPassConfig::addISelPrepare() {
   }
   addPass(createSharedCases());
   addPass(createUnifyFunctionExitNodesPass()); // a shader ends in one place
+  if (isOptimizing())
+    addPass(createNeighbouringLoads());
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());
   addPreISel();

@@ -12,6 +12,9 @@
 //   %7:halfrc = HANDri %8, 255          %9:halfrc = HANDri %8, 15
 //   %9:halfrc = HANDri %7, 15      =>
 //
+//   %10:halfrc = CVTr $c20_x, f32 to f16      %12:halfrc = FMAD16rrr %11, %11, $hc20_x
+//   %12:halfrc = FMAD16rrr %11, %11, %10  =>
+//
 // Each would cost a register, a cycle, and the three that its reader waits.
 //
 //===----------------------------------------------------------------------===//
@@ -22,6 +25,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -56,6 +60,9 @@ private:
   }
   bool takesShared(const MachineOperand &Use, bool IsConstant) const;
   bool readThroughCopy(MachineInstr &Copy);
+  Optional<uint32_t> getConstantPlace(Register Reg) const;
+  bool takesHalfConstant(MachineOperand *&Use) const;
+  bool readConstantAsHalf(MachineInstr &Conversion);
   bool dropZeroAddress(MachineInstr &Add);
   bool joinMasks(MachineInstr &And);
   void eraseIfDead(Register Reg) {
@@ -121,6 +128,76 @@ bool SourcesInPlace::readThroughCopy(MachineInstr &Copy) {
   return Changed;
 }
 
+/// The component of the constant file that Reg is; none when that isn't decided yet.
+Optional<uint32_t> SourcesInPlace::getConstantPlace(Register Reg) const {
+  if (Reg.isPhysical())
+    return ZGPU::isConstFull(Reg) ? Optional<uint32_t>(Reg - ZGPU::CONST_FULL0) : None;
+  const auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Reg);
+  const uint32_t First = ZGPU::toStableReg(ZGPU::CONST_FULL0);
+  return Type == ZGPURI::RegConst && Word >= First && Word - First < ZGPU::NUM_CONST_FULL
+             ? Optional<uint32_t>(Word - First)
+             : None;
+}
+
+/// Is the operand a source of arithmetic on half floats that may be a constant? The factors of a
+/// sum change places for it.
+bool SourcesInPlace::takesHalfConstant(MachineOperand *&Use) const {
+  MachineInstr &MI = *Use->getParent();
+  if (isClass(MI, ZGPU::ZIC_ALU2))
+    return ZGPUInstrInfo::getResultDataType(MI) == ZGPU::F16 && takesShared(*Use, true);
+  if (MI.getOpcode() != ZGPU::FMAD16rrr)
+    return false;
+  for (unsigned OpNum : {1, 2, 3})
+    if (const Register Source = MI.getOperand(OpNum).getReg();
+        &MI.getOperand(OpNum) != Use &&
+        (Source == Use->getReg() || !Source.isVirtual() || isShared(getClass(Source))))
+      return false;
+  if (MI.getOperandNo(Use) == 2) {
+    const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
+    if (Mod::source(0).get(Mods) || Mod::source(1).get(Mods))
+      return false;
+    MachineOperand &Other = MI.getOperand(1);
+    const Register Factor = Other.getReg();
+    const bool IsKill = Other.isKill();
+    Other.setReg(Use->getReg());
+    Other.setIsKill(false);
+    Use->setReg(Factor);
+    Use->setIsKill(IsKill);
+    Use = &Other;
+  }
+  return true;
+}
+
+/// Outside of kernels, whose constant file has halves in it, arithmetic on halves converts a float
+/// from there by itself.
+bool SourcesInPlace::readConstantAsHalf(MachineInstr &Conversion) {
+  constexpr uint64_t Plain = Mod::Components.mask() | Mod::Uniformity.mask();
+  const MachineOperand &Source = Conversion.getOperand(1);
+  const Register Result = Conversion.getOperand(0).getReg();
+  if (!ZGPUInstrInfo::isCvtF32ToF16(Conversion) || !Source.isReg() || !Result.isVirtual() ||
+      getClass(Result) != &ZGPU::HalfRCRegClass || !isFree(Result) ||
+      ZGPUInstrInfo::getInstrModifiers(Conversion) & ~Plain ||
+      isShaderLangPair7(MF->getFunction().getParent()))
+    return false;
+  const Optional<uint32_t> Place = getConstantPlace(Source.getReg());
+  if (!Place)
+    return false;
+  SmallVector<MachineOperand *, 4> Uses;
+  for (MachineOperand &Use : MRI->use_operands(Result))
+    Uses.push_back(&Use);
+  bool Changed = false;
+  for (MachineOperand *Use : Uses)
+    if (takesHalfConstant(Use)) {
+      Use->setReg(ZGPU::constHalf(*Place));
+      Use->setIsKill(false);
+      Changed = true;
+    }
+  if (Changed)
+    getTargetMachine(*MF).recordConstRegUse(
+        ZGPU::toStableReg(ZGPU::constFull(*Place))); // the full one that it is
+  return Changed;
+}
+
 /// Addresses in local memory are known now.
 bool SourcesInPlace::dropZeroAddress(MachineInstr &Add) {
   const ZGPUTargetMachine &TM = getTargetMachine(*MF);
@@ -179,6 +256,12 @@ bool SourcesInPlace::runOnMachineFunction(MachineFunction &Function) {
         Changed |= readThroughCopy(MI);
         if (MI.getOperand(0).getReg().isVirtual() && MRI->use_empty(MI.getOperand(0).getReg()))
           MI.eraseFromParent();
+        break;
+      case ZGPU::CVTr:
+        if (readConstantAsHalf(MI)) {
+          Changed = true;
+          eraseIfDead(MI.getOperand(0).getReg());
+        }
         break;
       case ZGPU::UADDrr:
       case ZGPU::IADDrr:

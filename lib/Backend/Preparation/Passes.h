@@ -50,6 +50,9 @@ llvm::ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM, uint64_t 
 /// Undefined operands become zero.
 llvm::ModulePass *createZGPUUndefInitialization();
 
+/// Merges loads of neighbours in global memory; see NeighbouringLoads.cpp.
+llvm::FunctionPass *createNeighbouringLoads();
+
 /// Brings all values into types that have registers.
 llvm::FunctionPass *createSelectableTypes();
 /// Does the copy become a loop? Others are unrolled in selection.

@@ -23,7 +23,7 @@ using namespace llvm;
 namespace zgpu {
 
 cl::opt<bool> NoDCvtFolding("no-dcvt-folding", cl::desc("No destination conversion folding"),
-                            cl::init(true));
+                            cl::init(false));
 cl::opt<bool>
     EnableFastISelVecCpy("enable-fastisel-veccpy", cl::Hidden, cl::init(false),
                          cl::desc("Disable vectorizing copys following samplers in fastisel"));

@@ -6,11 +6,13 @@
 //                              %b = FLOADg p, 4
 //                              COMBINEVEC2 %a, %b     they want registers in a row
 //
-// Later passes merge the loads. What lies in constant registers is read from there.
+// From global memory one instruction loads up to four. What lies in constant registers is read from
+// there.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Chips.h"
@@ -233,6 +235,32 @@ void ZGPUFastISel::noteMemoryAccess(unsigned Space, Align Alignment, EVT VT) {
     ZTM.markPerFiberMode(*FuncInfo.Fn);
 }
 
+/// Loads all components at once. Returns false when it takes a load for each.
+static bool loadGroup(ZGPUFastISel &S, const LoadInst &Load, EVT VT, ZGPUAddressMode AM) {
+  const unsigned Count = getNumRegComponents(VT);
+  const EVT Element = getRegComponentVT(VT);
+  const bool IsHalf = Element.getSizeInBits() == 16, IsFloat = Element.isFloatingPoint();
+  if (Load.getPointerAddressSpace() != AddressSpace::Global || Load.isVolatile() || Count < 2 ||
+      VT.getScalarSizeInBits() != Element.getSizeInBits() ||
+      (!IsHalf && Element.getSizeInBits() != 32) || Load.getMetadata(ModuleName::UniformLoad))
+    return false;
+  const Register First = S.getRegForValue(&Load);
+  const ZGPURI::VecRegHint Group{S.getHintWord(First)};
+  if (S.isAlreadyHinted(First) &&
+      (!ZGPURI::isMustVecHint(S.getHintType(First)) || Group.getNumRegs() != Count))
+    return false;
+  S.prepareAddress(AM);
+  const unsigned Opcode = IsHalf ? (IsFloat ? (S.Is64Bit ? ZGPU::VHFLOADg64 : ZGPU::VHFLOADg)
+                                            : (S.Is64Bit ? ZGPU::VLOAD16g64 : ZGPU::VLOAD16g))
+                                 : (IsFloat ? (S.Is64Bit ? ZGPU::VFLOADg64 : ZGPU::VFLOADg)
+                                            : (S.Is64Bit ? ZGPU::VLOADg64 : ZGPU::VLOADg));
+  MachineInstrBuilder MIB = S.emit(Opcode);
+  addResults(MIB, First, Count);
+  S.addAddressOperands(MIB, AM, S.Is64Bit).addImm(Count).addImm(Mod::ComponentX);
+  S.setVectorRegHints(First, ZGPURI::RegMustVec, Count, 0);
+  return true;
+}
+
 bool ZGPUFastISel::selectLoad(const Instruction &I) {
   auto &Load = cast<LoadInst>(I);
   const EVT VT = getLegalVT(Load.getType());
@@ -279,6 +307,8 @@ bool ZGPUFastISel::selectLoad(const Instruction &I) {
     ZTM.addSymbolRegFlags(AM.GV, ZGPUSymbolRegInfo::TakesNoSlot);
   }
 
+  if (!Ordering && !Flags.THR && loadGroup(*this, Load, VT, AM))
+    return true;
   const unsigned Count = getNumRegComponents(VT);
   Register First = getRegForValue(&Load);
   if (Count > 4)

@@ -23,6 +23,7 @@
 #include "llvm/Transforms/InstCombine/InstCombine.h"
 #include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Scalar/GVN.h"
+#include "llvm/Transforms/Scalar/Scalarizer.h"
 #include "llvm/Transforms/Utils.h"
 #include "llvm/Transforms/Utils/SimplifyCFGOptions.h"
 #include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
@@ -50,6 +51,8 @@ static cl::opt<bool>
 static cl::opt<bool> SLPVectorize("slp-vectorize", cl::init(true),
                                   cl::desc("Run SLP vectorization pass as part of vectorization"));
 static cl::opt<bool> EnableLoopInterchange("enable-loop-interchange", cl::init(false));
+static cl::opt<bool> EarlyScalarization("enable-early-scalarization", cl::init(false),
+                                        cl::desc("Enable early scalarization"));
 static cl::opt<bool> UnifyLdcTypes("enable-ldc-return-type-unification", cl::init(true));
 
 namespace zgpu {
@@ -78,6 +81,8 @@ void PassPipelineBuilder::applyTuningOptions(Module &M, unsigned IfConvertThresh
 /// LLVM's combiner folds constants as the host computes them, so ours go first.
 void PassPipelineBuilder::addInstCombine(legacy::PassManagerBase &PM) const {
   addPass(PM, createGpuConstantPropagationPass());
+  if (EarlyScalarization)
+    addPass(PM, createScalarizerPass());
   addPass(PM, InstCombineMaxIterations ? createInstructionCombiningPass(InstCombineMaxIterations)
                                        : createInstructionCombiningPass());
 }

@@ -333,6 +333,13 @@ bool IndexDecomposer::delinearize(TermList &Terms, Value *V, uint64_t ArrayLengt
   fillGaps(Terms);
   if (HasEnd)
     Terms.pop_back();
+  else if (!Terms.empty()) // nobody knows how far it reaches, so it must stay the outermost
+    Terms.back().Extent = nullptr;
+  if (any_of(Terms, [](const DimensionTerm &Term) {
+        const APInt *Coefficient = getConstant(Term.Coefficient);
+        return Coefficient && Coefficient->isNegative();
+      }))
+    return false;
   return !Terms.empty() && Terms.front().Coefficient->isOne() && distributeOffset(Terms, Offset) &&
          isInRange(Terms) && (HasReadOr || linearize(Terms) == Whole);
 }

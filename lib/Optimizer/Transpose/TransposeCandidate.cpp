@@ -66,7 +66,8 @@ bool TransposeCandidate::decomposeIndices(const TransposeFacts &Facts) {
     First = First ? First : List;
     if (List->size() < 2 || List->size() != First->size() ||
         !all_of(zip(*List, *First), [](const auto &Pair) {
-          return std::get<0>(Pair).Extent == std::get<1>(Pair).Extent;
+          const auto &[A, B] = Pair;
+          return A.Extent == B.Extent && A.Coefficient == B.Coefficient;
         }))
       return false;
     Terms[Address] = List;
@@ -251,7 +252,6 @@ void TransposeCandidate::vectorizeGroup(const TransposeFacts &Facts, const Acces
 }
 
 bool TransposeCandidate::attempt(const TransposeFacts &Facts) {
-
   if (!IsEligible || Addresses.empty() || !isStoredBeforeLoaded(Facts) ||
       !decomposeIndices(Facts) || !chooseDimensionOrder(Facts) || !computeCosts(Facts) ||
       !isWorthwhile() || !rewriteIndices(Facts))

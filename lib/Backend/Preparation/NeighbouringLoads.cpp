@@ -1,0 +1,217 @@
+//===- NeighbouringLoads.cpp - Global memory is read by fours -------------===//
+//
+// An instruction reads up to four elements of global memory that follow one another:
+//
+//   %a = load float, %p                 %v = load <3 x float>, %p
+//   %b = load float, %p + 4         =>  %a = extractelement %v, 0
+//   %c = load float, %p + 8             ...
+//
+// The loads must stand in one block, not far from each other, with no write between them. Elements
+// of vectors that nobody uses aren't read.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Preparation/Passes.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/ADT/MapVector.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/PatternMatch.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+namespace zgpu {
+
+static constexpr unsigned MostElements = 4;
+/// All registers are taken from the first load on, so the others must follow soon.
+static constexpr unsigned FarthestNeighbour = 128; // instructions
+
+namespace {
+
+/// An element that a load reads.
+struct Element {
+  int64_t Offset; ///< in bytes, from the common base
+  LoadInst *Load;
+  unsigned Lane;
+};
+
+class NeighbouringLoads : public FunctionPass {
+public:
+  static char ID;
+  NeighbouringLoads() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Read neighbours in global memory at once"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  bool runOnFunction(Function &F) override;
+
+private:
+  /// By the base of their addresses and the type of their elements.
+  using Groups = MapVector<std::pair<Value *, Type *>, SmallVector<Element, 8>>;
+  void add(LoadInst &Load, Groups &To) const;
+  bool merge(Groups &Loads);
+  bool mergeRow(ArrayRef<Element> Row);
+  void readAtOnce(ArrayRef<Element> Run);
+
+  const DataLayout *DL = nullptr;
+};
+
+} // namespace
+
+static bool isCandidate(const LoadInst &Load) {
+  Type *Ty = Load.getType()->getScalarType();
+  auto *Vector = dyn_cast<FixedVectorType>(Load.getType());
+  const unsigned Bits = Ty->isPointerTy() ? 0 : Ty->getScalarSizeInBits();
+  if (!Load.isSimple() || Load.getPointerAddressSpace() != AddressSpace::Global ||
+      (Bits != 16 && Bits != 32) || Load.getAlign().value() < Bits / 8 ||
+      Load.getType()->isAggregateType() || (Vector && Vector->getNumElements() > MostElements))
+    return false;
+  SmallVector<std::pair<unsigned, MDNode *>, 2> Marks; // some say how to read
+  Load.getAllMetadataOtherThanDebugLoc(Marks);
+  return all_of(Marks, [](const auto &Mark) { return Mark.first == LLVMContext::MD_tbaa; });
+}
+
+/// The elements from the first to the last that somebody uses, as a mask; 0 when a vector is used
+/// as a whole.
+static unsigned getUsedElements(const LoadInst &Load) {
+  auto *Vector = dyn_cast<FixedVectorType>(Load.getType());
+  if (!Vector)
+    return 1;
+  unsigned Used = 0;
+  for (const User *U : Load.users()) {
+    auto *Extract = dyn_cast<ExtractElementInst>(U);
+    auto *Lane = Extract ? dyn_cast<ConstantInt>(Extract->getIndexOperand()) : nullptr;
+    if (!Lane || Lane->getValue().uge(Vector->getNumElements()))
+      return 0;
+    Used |= 1u << Lane->getZExtValue();
+  }
+  return Used ? (2u << Log2_32(Used)) - (1u << countTrailingZeros(Used)) : 0;
+}
+
+void NeighbouringLoads::add(LoadInst &Load, Groups &To) const {
+  int64_t Offset = 0;
+  Value *Base = GetPointerBaseWithConstantOffset(Load.getPointerOperand(), Offset, *DL), *Sum;
+  if (match(Base, m_IntToPtr(m_Value(Sum))) && Sum->getType() == DL->getIntPtrType(Base->getType()))
+    for (const APInt *Number;; Offset += Number->getSExtValue()) {
+      Base = Sum;
+      if (!match(Base, m_Add(m_Value(Sum), m_APInt(Number))))
+        break;
+    }
+  Type *Ty = Load.getType()->getScalarType();
+  const unsigned Used = getUsedElements(Load), Size = DL->getTypeStoreSize(Ty);
+  for (unsigned Lane = 0; Used >> Lane; ++Lane)
+    if (Used >> Lane & 1)
+      To[{Base, Ty}].push_back({Offset + int64_t(Lane) * Size, &Load, Lane});
+}
+
+/// One load for up to four elements, at the first place where one is read.
+void NeighbouringLoads::readAtOnce(ArrayRef<Element> Run) {
+  const Element *First = &Run.front();
+  for (const Element &E : Run)
+    if (E.Load != First->Load && E.Load->comesBefore(First->Load))
+      First = &E;
+  LoadInst &Load = *First->Load;
+  Type *Ty = Load.getType()->getScalarType();
+  const int64_t Size = DL->getTypeStoreSize(Ty);
+  const unsigned Count = (Run.back().Offset - Run.front().Offset) / Size + 1,
+                 Space = Load.getPointerAddressSpace();
+
+  IRBuilder<> Builder(&Load);
+  Type *Whole = Count == 1 ? Ty : FixedVectorType::get(Ty, Count);
+  Value *Address = Load.getPointerOperand();
+  const int64_t Distance = Run.front().Offset - First->Offset + int64_t(First->Lane) * Size;
+  if (Distance)
+    Address = Builder.CreateGEP(
+        Builder.getInt8Ty(), Builder.CreateBitCast(Address, Builder.getInt8PtrTy(Space)),
+        ConstantInt::getSigned(DL->getIndexType(Address->getType()), Distance));
+  Value *Values = Builder.CreateAlignedLoad(
+      Whole, Builder.CreateBitCast(Address, Whole->getPointerTo(Space)), Align(Size));
+  for (const Element &E : Run) {
+    const unsigned Place = (E.Offset - Run.front().Offset) / Size;
+    Value *V = Count == 1 ? Values : Builder.CreateExtractElement(Values, Place);
+    if (!E.Load->getType()->isVectorTy()) {
+      E.Load->replaceAllUsesWith(V);
+      continue;
+    }
+    for (User *U : make_early_inc_range(E.Load->users()))
+      if (auto *Extract = dyn_cast<ExtractElementInst>(U))
+        if (match(Extract->getIndexOperand(), m_SpecificInt(E.Lane))) {
+          Extract->replaceAllUsesWith(V);
+          Extract->eraseFromParent();
+        }
+  }
+}
+
+/// Row: elements without a gap between them.
+bool NeighbouringLoads::mergeRow(ArrayRef<Element> Row) {
+  const int64_t Size = DL->getTypeStoreSize(Row.front().Load->getType()->getScalarType());
+  SmallSetVector<LoadInst *, 8> Loads;
+  for (const Element &E : Row)
+    Loads.insert(E.Load);
+  const uint64_t Count = (Row.back().Offset - Row.front().Offset) / Size + 1;
+  if (divideCeil(Count, MostElements) >= Loads.size())
+    return false;
+  while (!Row.empty()) {
+    const int64_t End = Row.front().Offset + MostElements * Size;
+    const ArrayRef<Element> Run = Row.take_while([&](const Element &E) { return E.Offset < End; });
+    readAtOnce(Run);
+    Row = Row.drop_front(Run.size());
+  }
+  for (LoadInst *Load : Loads)
+    Load->eraseFromParent();
+  return true;
+}
+
+bool NeighbouringLoads::merge(Groups &Loads) {
+  bool Changed = false;
+  for (auto &[Key, Elements] : Loads) {
+    const int64_t Size = DL->getTypeStoreSize(Key.second);
+    llvm::stable_sort(Elements,
+                      [](const Element &A, const Element &B) { return A.Offset < B.Offset; });
+    for (ArrayRef<Element> Rest = Elements; !Rest.empty();) {
+      size_t Length = 1;
+      while (Length != Rest.size() && Rest[Length].Offset - Rest[Length - 1].Offset <= Size &&
+             (Rest[Length].Offset - Rest[Length - 1].Offset) % Size == 0)
+        ++Length;
+      Changed |= mergeRow(Rest.take_front(Length));
+      Rest = Rest.drop_front(Length);
+    }
+  }
+  return Changed;
+}
+
+bool NeighbouringLoads::runOnFunction(Function &F) {
+  DL = &F.getParent()->getDataLayout();
+  bool Changed = false;
+  for (BasicBlock &Block : F) {
+    SmallVector<Groups, 1> Stretches; // without a write
+    Groups *Last = nullptr;
+    unsigned Distance = 0; // from the first load of the last one
+    for (Instruction &I : Block) {
+      if (I.mayWriteToMemory() || ++Distance > FarthestNeighbour)
+        Last = nullptr;
+      auto *Load = dyn_cast<LoadInst>(&I);
+      if (!Load || !isCandidate(*Load))
+        continue;
+      if (!Last) {
+        Last = &Stretches.emplace_back();
+        Distance = 0;
+      }
+      add(*Load, *Last);
+    }
+    for (Groups &Loads : Stretches)
+      Changed |= merge(Loads);
+  }
+  return Changed;
+}
+
+char NeighbouringLoads::ID = 0;
+static PassEntry<NeighbouringLoads> Entry("neighbouring-loads",
+                                          "Read neighbours in global memory at once");
+
+FunctionPass *createNeighbouringLoads() { return new NeighbouringLoads; }
+
+} // namespace zgpu

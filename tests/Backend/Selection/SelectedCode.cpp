@@ -160,10 +160,10 @@ bool SelectedCode::accessMemory(const MachineInstr &MI) {
   const bool Is64 = Name.consume_back("64"), IsGlobal = Name.endswith("g");
   if ((!IsLoad && !IsStore) || (!IsGlobal && !Name.endswith("p")))
     return false;
-  const unsigned Size = Name.startswith("BLOAD") || Name.contains("STORE8") ? 1
-                        : Name.startswith("H")                              ? 2
-                                                                            : 4;
-  unsigned Next = IsLoad ? 1 : 0;
+  const unsigned Size = Name.startswith("BLOAD") || Name.contains("STORE8")                    ? 1
+                        : Name.startswith("H") || Name.startswith("VH") || Name.contains("16") ? 2
+                                                                                               : 4;
+  unsigned Next = MI.getNumExplicitDefs();
   uint64_t Address = value(MI.getOperand(Next++));
   if (Is64)
     Address |= uint64_t(value(MI.getOperand(Next++))) << 32;
@@ -229,6 +229,11 @@ bool SelectedCode::compute(const MachineInstr &MI) {
     if (Saturate) {
       APFloat Zero = APFloat::getZero(F.getSemantics()), One(F.getSemantics(), 1);
       F = F.isNaN() || F.isNegative() || F.isZero() ? Zero : F > One ? One : F;
+    }
+    if (Mods & Mod::SwapPrecision) {
+      const bool IsHalf = &F.getSemantics() == &APFloat::IEEEhalf();
+      bool Inexact;
+      F.convert(IsHalf ? APFloat::IEEEsingle() : APFloat::IEEEhalf(), getRounding(Mods), &Inexact);
     }
     return Set(toBits(F), &F.getSemantics() == &APFloat::IEEEhalf() ? 16 : 32);
   };

@@ -233,6 +233,7 @@ bool SourcesInPlace::joinMasks(MachineInstr &And) {
   if (!Inner || Inner->getOpcode() != And.getOpcode() || !Inner->getOperand(1).isReg() ||
       !Inner->getOperand(1).getReg().isVirtual() || !Inner->getOperand(2).isImm() ||
       !And.getOperand(2).isImm() || isShared(getClass(Inner->getOperand(1).getReg())) ||
+      ZGPUInstrInfo::getInstrModifiers(And) != Mod::ComponentX || // one may negate the mask
       ZGPUInstrInfo::getInstrModifiers(*Inner) != Mod::ComponentX)
     return false;
   const int64_t Mask = And.getOperand(2).getImm() & Inner->getOperand(2).getImm();

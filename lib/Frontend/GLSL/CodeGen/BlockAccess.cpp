@@ -81,8 +81,27 @@ Operand *Codegen::loadRowMajorColumn(BinaryNode *Node, Operand *Matrix, Value *I
   Operand *Result = Builder.createOperand(Column, getTypeFlags(Node->getType()));
   Result->set(OperandFlag::Constant, !Node->isInSSBO());
   if (Node->isInSSBO())
-    ColumnAddresses[Result] = Addresses;
+    ColumnAddresses[Result] = {Addresses, Address, Index, Offset, Stride};
   return Result;
+}
+
+/// A component of such a column that only the GPU knows. It can be assigned to.
+Operand *Codegen::indexRowMajorColumn(Operand *Column, Operand *Index, const GlslType &Component) {
+  const ScatteredColumn Place = ColumnAddresses.find(Column)->second;
+  if (!isIdentitySwizzle(Column->mSwizzle)) {
+    // m[1].zyx[i] is the component table[i].
+    LLVMOperand Table;
+    for (unsigned I = 0; I != 4 && Column->mSwizzle[I] != NoComponent; ++I)
+      Table.set(I, ConstantInt::get(Builder.mInt32Ty, Column->mSwizzle[I]));
+    Index = Builder.generateIndexing(Builder.createOperand(Table, TypeFlag::Integer), Index);
+  }
+  Value *Row = Builder.createImplicitCast(Builder.getOperandValue(Index).mValues[0],
+                                          Builder.mInt32Ty, !Index->isUint(), !Index->isUint());
+  Value *Offset = Builder.createBinaryOp(Instruction::Mul, Row,
+                                         ConstantInt::get(Builder.mInt32Ty, Place.Stride));
+  if (Place.DynamicOffset)
+    Offset = Builder.createBinaryOp(Instruction::Add, Offset, Place.DynamicOffset);
+  return makeVariable(Builder.createElementAddress(Place.Matrix, Place.Offset, Offset), Component);
 }
 
 /// Left = Right, also for columns whose components lie apart.
@@ -94,7 +113,7 @@ void Codegen::assign(Operand *Left, Operand *Right) {
   }
   LLVMOperand Source = Builder.getOperandValue(Right);
   for (int I = 0; I < 4 && Left->mSwizzle[I] != NoComponent; ++I) {
-    Value *Address = Column->second[Left->mSwizzle[I]];
+    Value *Address = Column->second.Addresses[Left->mSwizzle[I]];
     Value *V = Source.mValues[Source.mSize > 1 ? I : 0];
     Builder.createStore(Builder.createImplicitCast(V, Address->getType()->getPointerElementType(),
                                                    !Right->isUint(), !Left->isUint()),

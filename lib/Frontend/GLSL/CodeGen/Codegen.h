@@ -248,6 +248,7 @@ private:
   Operand *visitBlockIndex(BinaryNode *Node);
   Operand *visitBlockIndirectIndex(BinaryNode *Node);
   Operand *loadRowMajorColumn(BinaryNode *Node, Operand *Matrix, llvm::Value *Index);
+  Operand *indexRowMajorColumn(Operand *Column, Operand *Index, const GlslType &Component);
   Symbol *getBlockPart(TypedNode *Node, const GlslType &Container, const std::string &Name,
                        Symbol *Base);
   Operand *finishBlockOperand(Operand *O, const GlslType &Type, Symbol *Part, bool InUniformBlock);
@@ -278,7 +279,12 @@ private:
   llvm::StringMap<Symbol *> UniformMembers, BufferMembers;
   llvm::StringSet<> MarkedPatterns;
   /// Columns of matrices that are stored by rows: where each component lies.
-  llvm::DenseMap<const Operand *, std::array<llvm::Value *, 4>> ColumnAddresses;
+  struct ScatteredColumn {
+    std::array<llvm::Value *, 4> Addresses;
+    llvm::Value *Matrix, *DynamicOffset; ///< of the column, beside Offset; null for none
+    uint32_t Offset, Stride;
+  };
+  llvm::DenseMap<const Operand *, ScatteredColumn> ColumnAddresses;
   /// Globals that hold literals, by the first cell and the type.
   std::map<std::pair<const ConstantUnion *, llvm::Type *>, llvm::GlobalVariable *> LiteralGlobals;
   std::map<unsigned, Operand *> InternalConstants;

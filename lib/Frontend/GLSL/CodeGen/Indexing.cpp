@@ -139,8 +139,8 @@ Operand *Codegen::selectComponents(Operand *Base, ArrayRef<uint32_t> Components)
   Part->mValueCache = Base->mValueCache;
   auto Column = ColumnAddresses.find(Base);
   if (Column != ColumnAddresses.end()) {
-    auto Addresses = Column->second;
-    ColumnAddresses[Part] = Addresses;
+    const ScatteredColumn Place = Column->second;
+    ColumnAddresses[Part] = Place;
   }
   return Part;
 }
@@ -258,6 +258,8 @@ Operand *Codegen::visitIndirectIndex(BinaryNode *Node) {
 
   Operand *Base = evaluate(Container);
   Operand *Index = evaluateIndex(Node);
+  if (ColumnAddresses.count(Base))
+    return indexRowMajorColumn(Base, Index, Node->getType());
   Symbol *S = Base->getSymbol();
   if (S && S->type.isArray())
     markAllElements(*S);

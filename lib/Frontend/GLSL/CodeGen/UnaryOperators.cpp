@@ -32,8 +32,18 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
   case EOpPostIncrement:
   case EOpPostDecrement:
   case EOpPreIncrement:
-  case EOpPreDecrement:
-    return Builder.generateIncDec(X, Op);
+  case EOpPreDecrement: {
+    if (!ColumnAddresses.count(X))
+      return Builder.generateIncDec(X, Op);
+    // A column whose components lie apart is counted in a copy.
+    const GlslType &Type = Node->getOperand()->getType();
+    Operand *Copy =
+        makeVariable(Builder.createEntryAlloca(Builder.getLLVMTypeForGlslType(Type)), Type);
+    Builder.generateAssignment(Copy, X);
+    Operand *Result = Builder.generateIncDec(Copy, Op);
+    assign(X, Copy);
+    return Result;
+  }
   case EOpConvIntToBool:
   case EOpConvFloatToBool:
     return Builder.convertToBoolVector(X);

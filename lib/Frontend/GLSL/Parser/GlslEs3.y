@@ -480,7 +480,7 @@ type_specifier
 type_specifier_no_prec
   : type_specifier_nonarray
   | type_specifier_nonarray implicit_array_specifier
-      { $$.type->isArray = true; $$.type->arraySize = 0; }
+      { Actions.makeArrayType(*$$.type, $2.dims, $1.line); }
   | type_specifier_nonarray array_specifier  { Actions.makeArrayType(*$$.type, $2.dims, $1.line); }
   ;
 

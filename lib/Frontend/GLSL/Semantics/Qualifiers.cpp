@@ -280,6 +280,7 @@ ParsedType ParseContext::mergeParameterQualifiers(const TypeList &Entries) {
       Result.precision = Type.precision == EvpqHigh ? uint32_t(EvpqHigh)
                                                     : getForcedPrecision(Type.qualifier, EvpqHigh);
       Result.declaredPrecision = Type.precision;
+      Result.qualifierMask |= 1u << PrecisionCategory;
     } else if (Category == StorageCategory && Type.qualifier == EvqConst) {
       IsConst |= Take(ConstOrPrecise, TwoPrecise);
     } else if (Category == StorageCategory && Type.qualifier >= EvqIn &&

@@ -71,7 +71,7 @@ static bool isSameStructure(const GlslType &A, const GlslType &B) {
 bool operator==(const GlslType &A, const GlslType &B) {
   return A.basicType == B.basicType && A.nominalSize == B.nominalSize && A.matrix == B.matrix &&
          A.matrixRows == B.matrixRows && A.array == B.array &&
-         (!A.array || A.arraySize == B.arraySize) && isSameStructure(A, B);
+         (!A.array || getDimensions(A) == getDimensions(B)) && isSameStructure(A, B);
 }
 
 //===----------------------------------------------------------------------===//

@@ -1,0 +1,25 @@
+#version 310 es
+// buffer Source f32 1 2 3 0  4 5 6 0  7 8 9 0
+// buffer Target i32 2 0 0 0
+// result Source f32 1 2 3 0  4 6 11 0  7 18 11 0
+// result Target i32 2 18 11 8
+precision highp float;
+layout(local_size_x = 1) in;
+layout(std430, row_major, binding = 0) buffer Source { mat3 m; };
+layout(std430, binding = 1) buffer Target { int t[4]; };
+void raise(inout float x) { x += 1.0; }
+
+// The components of a column lie in different rows, and which one is meant is known at run time.
+void main() {
+  int two = t[0];
+  m[1][two] = 18.0;
+  raise(m[two][two]);
+  raise(m[two].zy[two - 1]);
+  m[two].yz++;
+  m[two].y *= 1.0;
+  m[two - 1].y++;
+  t[1] = int(m[1][two]);
+  t[2] = int(m[two][two]);
+  t[3] = int((--m[two].y, m[two].zyx[two - 1] + 1.0));
+  m[two].y += 4.0;
+}

@@ -78,7 +78,7 @@ def discard(name):
 def run(seed):
     """What is wrong with the program; an empty text when all is right, None when it can't be compared."""
     name = f"{FOLDER}/{seed}"
-    program = subprocess.run(["csmith", "--seed", str(seed), *SHAPE], capture_output=True, text=True).stdout
+    program = subprocess.run(["csmith", "--seed", str(seed), *SHAPE], cwd=FOLDER, capture_output=True, text=True).stdout
     if not re.search(r"^static (const )?u?int\d+_t +func_1\(void\);", program, re.M):
         return None
     with open(f"{name}.c", "w") as file:

@@ -207,18 +207,26 @@ void ZGPURegAlloc::reserveRegisters() {
       HasFull |= isFullClass(classOf(Reg));
       HasHalf |= isHalfClass(classOf(Reg));
     }
+  const bool IsAlone = ZGPUTargetMachine::countDefinedFunctions(M) == 1;
   if (IsGraphics) {
     MinFullRegs = HasFull ? 8 : MinFullRegs;
     MinHalfRegs = HasHalf ? 4 : MinHalfRegs;
-    return;
+  } else {
+    MinFullRegs = 8;
+    MinHalfRegs = RegisterBudget == WholeFile ? (MergedRegFile ? 0 : MinNumHalfRegs.getValue())
+                  : RegisterBudget < 32       ? 8
+                                              : 12;
+    // Nobody else needs the room when there is only one function.
+    if (!HasHalf && IsAlone)
+      MinHalfRegs = 0;
   }
-  MinFullRegs = 8;
-  MinHalfRegs = RegisterBudget == WholeFile ? (MergedRegFile ? 0 : MinNumHalfRegs.getValue())
-                : RegisterBudget < 32       ? 8
-                                            : 12;
-  // Nobody else needs the room when there is only one function.
-  if (!HasHalf && ZGPUTargetMachine::countDefinedFunctions(M) == 1)
-    MinHalfRegs = 0;
+  // A program has as many registers of each kind as the function that uses most of them. No function
+  // may take what another one needs of the other kind.
+  constexpr unsigned SharedHalfRegs = 64;
+  if (!IsAlone && !MergedRegFile && RegisterBudget == WholeFile) {
+    MinFullRegs = WholeFile - SharedHalfRegs / 2;
+    MinHalfRegs = SharedHalfRegs;
+  }
 }
 
 /// Takes the temporary registers of later passes from the top of what the budget allows.

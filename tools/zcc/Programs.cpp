@@ -131,12 +131,28 @@ static void suggestSemicolon(const ShaderSource &Shader, unsigned ErrorLine) {
     const StringRef Code = Lines[Number - 1].split("//").first.trim();
     if (Code.empty())
       continue;
+    if (Code.front() == '#')
+      return;
     if (isAlnum(Code.back()) || Code.back() == ')' || Code.back() == ']')
       printShaderFinding(Shader.File, Shader.Buffer->getBuffer(), Number, "note",
                          "'" + Code.substr(Code.find_last_of(" \t") + 1).str() +
                              "' may lack a semicolon behind it");
     return;
   }
+}
+
+/// Inputs and outputs have other words in version 100 than in all later ones. Is it that?
+static bool suggestVersion(const ShaderSource &Shader, unsigned Line, StringRef Message) {
+  const StringRef Source = Shader.Buffer->getBuffer();
+  const StringRef Word = Message.drop_front().split('\'').first;
+  const char *Hint = nullptr;
+  if (Word == "varying" || Word == "attribute")
+    Hint = " is a word of version 100; later versions say in and out";
+  else if ((Word == "in" || Word == "out" || Word == "layout") && !Source.contains("#version 3"))
+    Hint = " needs a first line that says #version 300 es or later";
+  if (Hint)
+    printShaderFinding(Shader.File, Source, Line, "note", ("'" + Word + "'" + Hint).str());
+  return Hint;
 }
 
 /// Prints a line of the log as a message of ours. The compiler writes `ERROR: 0:7: text`, where 7
@@ -161,7 +177,7 @@ static void printLogLine(const ShaderSource &Shader, StringRef Line) {
     Number = 0;
   printShaderFinding(Shader.File, Shader.IsSpirv ? "" : Shader.Buffer->getBuffer(), Number,
                      Severity, Line.trim());
-  if (Number && Line.contains("syntax error"))
+  if (Number && Line.contains("syntax error") && !suggestVersion(Shader, Number, Line))
     suggestSemicolon(Shader, Number);
 }
 

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/AggregateCopies.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Request/CompileData.h"
 #include "Request/InfoSink.h"
@@ -50,33 +51,37 @@ void CodeGenHelper::copyWithConversion(Value *Source, Value *Destination, bool P
     setPreciseInvariant(To, Precise, Invariant);
     copyWithConversion(From, To, Precise, Invariant, IsSigned);
   };
-  constexpr uint64_t LongestUnrolled = 1024;
-  if (Ty->isArrayTy() && Count > LongestUnrolled && !mGlobalScopeCode &&
+  if (Ty->isArrayTy() && Count > LongestUnrolledCopy && !mGlobalScopeCode &&
       isBlockOpen(getCurrentBlock()))
     First = copyInLoop(Count, CopyMember);
   for (; First < Count; ++First)
     CopyMember(ConstantInt::get(mInt32Ty, First));
 }
 
-/// Copies long arrays some elements at a time, so that their loads don't wait for one another.
-/// Returns how many elements are done.
 uint64_t CodeGenHelper::copyInLoop(uint64_t Count, function_ref<void(Value *)> CopyMember) {
+  return zcc::copyInLoop(*this, Count, CopyMember);
+}
+
+uint64_t copyInLoop(CodeGenHelper &Builder, uint64_t Count,
+                    function_ref<void(Value *)> CopyElement) {
   constexpr unsigned Step = 16;
   uint64_t End = Count / Step * Step;
-  BasicBlock *Start = getCurrentBlock(), *Loop = createBasicBlock(), *After = createBasicBlock();
-  createBranchAndSetInsertBlock(Loop);
-  PHINode *Index = PHINode::Create(mInt32Ty, 2);
-  insertInstruction(Index);
-  Index->addIncoming(mConstI32Zero, Start);
+  BasicBlock *Start = Builder.getCurrentBlock(), *Loop = Builder.createBasicBlock(),
+             *After = Builder.createBasicBlock();
+  Builder.createBranchAndSetInsertBlock(Loop);
+  PHINode *Index = PHINode::Create(Builder.mInt32Ty, 2);
+  Builder.insertInstruction(Index);
+  Index->addIncoming(Builder.mConstI32Zero, Start);
   Value *Next = Index;
   for (unsigned I = 0; I < Step; ++I) {
-    CopyMember(Next);
-    Next = createBinaryOp(Instruction::Add, Next, mConstI32One);
+    CopyElement(Next);
+    Next = Builder.createBinaryOp(Instruction::Add, Next, Builder.mConstI32One);
   }
-  Index->addIncoming(Next, getCurrentBlock());
-  createCondBranchFromCurrent(
-      Loop, After, createCmp(CmpInst::ICMP_ULT, Next, ConstantInt::get(mInt32Ty, End)));
-  setInsertBlock(After);
+  Index->addIncoming(Next, Builder.getCurrentBlock());
+  Builder.createCondBranchFromCurrent(
+      Loop, After,
+      Builder.createCmp(CmpInst::ICMP_ULT, Next, ConstantInt::get(Builder.mInt32Ty, End)));
+  Builder.setInsertBlock(After);
   return End;
 }
 

@@ -1,6 +1,7 @@
 //===- Memory.cpp - Loads, stores and copies -------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Frontend/Builder/AggregateCopies.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 
 using namespace llvm;
@@ -45,6 +46,16 @@ bool SPVCodegen::visitMemoryInst(SPVWords operands, uint32_t opcode) {
 // Loads
 //===----------------------------------------------------------------------===//
 
+/// Is the store right behind its load the only one who needs a value? Next begins with the store
+/// and reaches to the end of the module. A number there that is no id, but looks like this one,
+/// only means that the value is loaded.
+static bool isOnlyStored(uint32_t id, SPVWords next) {
+  constexpr uint32_t StoreLength = 3;
+  return next.size() > StoreLength && (next[0] & 0xFFFF) == OpStore &&
+         next[0] >> 16 >= StoreLength && next[2] == id &&
+         !is_contained(next.drop_front(StoreLength), id);
+}
+
 bool SPVCodegen::emitLoad(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   const uint32_t PointerId = operands[0];
@@ -76,7 +87,11 @@ bool SPVCodegen::emitLoad(SPVWords operands) {
     const bool IsConstant =
         Pointer.data1 == StorageClassPushConstant ||
         (Pointer.data1 == StorageClassUniform && Source->has(OperandFlag::Constant));
-    if (!IsConstant || mCGHelper.isVkPointerType(Source->getAddress()->getType()))
+    // A long array that is only stored is copied from place to place.
+    const bool IsCopied = Pointer.kind != SPVTypeKind::PhysicalPointer &&
+                          mTypeManager.getLeafElementCount(R.typeId) > LongestUnrolledCopy &&
+                          isOnlyStored(R.id, SPVWords(operands.end(), mSpirvWords.end()));
+    if (!IsCopied && (!IsConstant || mCGHelper.isVkPointerType(Source->getAddress()->getType())))
       return setValue(R.id,
                       createValueOperand(loadComposite(R.typeId, Source->getAddress(), Layout), R));
     mPointerLayouts[R.id] = Layout;
@@ -271,7 +286,7 @@ void SPVCodegen::storeOperand(Operand *Destination, uint32_t typeId, const Point
   case SPVTypeKind::Array:
   case SPVTypeKind::Struct: {
     Value *V = Object->getAddress();
-    if (V && V->getType()->isPointerTy())
+    if (V && (V->getType()->isPointerTy() || mCGHelper.isVkPointerType(V->getType())))
       return copyTypedMemory(typeId, Address, Layout, getTypeIdOf(objectId), V,
                              mPointerLayouts.lookup(objectId));
     return storeTypedValue(typeId, Address, getWholeValue(objectId), Layout);

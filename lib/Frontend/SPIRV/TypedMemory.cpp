@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/AggregateCopies.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -207,8 +208,29 @@ void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayo
     return;
   }
 
-  checkElementCount(toTypeId);
-  for (uint32_t I = 0; I != Count; ++I) {
+  uint32_t First = 0;
+  if (Type.kind == SPVTypeKind::Array && Count > LongestUnrolledCopy) {
+    auto GetElement = [&](const SPVTypeRecord &Array, Value *Base, const PointerLayout &Layout,
+                          Value *Index) -> Value * {
+      if (!Layout.byteOffsets)
+        return mCGHelper.createExtractElementDynamic(Base, Index);
+      Value *Offset = mCGHelper.createBinaryOp(
+          Instruction::Mul, Index, ConstantInt::get(mCGHelper.mInt32Ty, getElementStride(Array)));
+      if (mCGHelper.isVkPointerType(Base->getType()))
+        return mCGHelper.offsetVkPointer(Base, Offset);
+      llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(Array.data1, false);
+      return mCGHelper.createByteOffsetPointer(
+          Base, Offset, PointerType::get(Ty, Base->getType()->getPointerAddressSpace()));
+    };
+    First = copyInLoop(mCGHelper, Count, [&](Value *Index) {
+      copyTypedMemory(Type.data1, GetElement(Type, to, toLayout, Index), toLayout, FromType.data1,
+                      GetElement(FromType, from, fromLayout, Index), fromLayout);
+    });
+    noteCurrentBlock();
+  } else {
+    checkElementCount(toTypeId);
+  }
+  for (uint32_t I = First; I != Count; ++I) {
     const bool IsStruct = Type.kind == SPVTypeKind::Struct;
     copyTypedMemory(IsStruct ? Type.members[I].typeId : Type.data1,
                     getElementAddress(toTypeId, to, I, toLayout),

@@ -9,7 +9,6 @@ or compile it, but it must not crash, hang or take more than 2 GB.
 The modules are those of examples/, modules/ and random_modules.py. ZCC names another compiler.
 """
 
-import concurrent.futures
 import glob
 import os
 import random
@@ -19,6 +18,7 @@ import sys
 import tempfile
 
 import random_modules
+import seeds
 
 HERE = os.path.dirname(os.path.realpath(__file__))
 ROOT = os.path.join(HERE, "../..")
@@ -397,12 +397,15 @@ def compile_files(files, options):
         f"ended with {done.returncode} {done.stderr.decode(errors='replace')[-300:]}"
 
 
-def run_batch(first, count):
-    chip = random_modules.CHIPS[first // count % 4]
-    options = ["--chip", chip, f"-O{first // count // 4 % 4}"]
+BATCH = 20  # how many modules have the same options
+
+
+def run_batch(batch):
+    number = batch[0] // BATCH
+    options = ["--chip", random_modules.CHIPS[number % 4], f"-O{number // 4 % 4}"]
     reports = []
     with tempfile.TemporaryDirectory() as folder:
-        files = write(folder, first, count)
+        files = write(folder, batch[0], len(batch))
         if not compile_files(files, options):
             return reports
         for file in files:
@@ -416,15 +419,7 @@ def run_batch(first, count):
 
 
 def run(first, count, processes=2):
-    batch = min(count, 20)
-    bad = 0
-    with concurrent.futures.ThreadPoolExecutor(processes) as pool:
-        for reports in pool.map(lambda n: run_batch(n, batch), range(first, first + count, batch)):
-            bad += len(reports)
-            for report in reports:
-                print(report, flush=True)
-    print(f"{count} modules, {bad} of them bad")
-    return bad != 0
+    return bool(seeds.run_batches(run_batch, first, first + count - 1, BATCH, processes, "modules"))
 
 
 if __name__ == "__main__":

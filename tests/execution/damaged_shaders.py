@@ -7,7 +7,6 @@ but it must not crash, hang, take more than 4 GB, or answer with a failed check 
 
 The shaders are those of examples/, programs/, shaders/ and random_fragments.py.
 """
-import concurrent.futures
 import functools
 import glob
 import os
@@ -18,6 +17,7 @@ import sys
 import tempfile
 
 import random_fragments
+import seeds
 
 HERE = os.path.dirname(os.path.realpath(__file__))
 SECONDS, BATCH = 20, 20
@@ -111,10 +111,9 @@ def write(seed):
     return text, stage
 
 
-def run_batch(seeds):
+def run_batch(batch):
     """All in one process; when that ends badly, each by itself."""
-    options = ['--chip', random_fragments.random_shaders.CHIPS[seeds[0] // BATCH % 9], f'-O{seeds[0] // BATCH % 4}']
-
+    options = ['--chip', random_fragments.random_shaders.CHIPS[batch[0] // BATCH % 9], f'-O{batch[0] // BATCH % 4}']
     compiler = os.environ['ZCC']
     memory = 'unlimited' if 'asan' in compiler else 4 << 20  # the sanitizer reserves much that it doesn't use
 
@@ -128,7 +127,7 @@ def run_batch(seeds):
     reports = []
     with tempfile.TemporaryDirectory() as folder:
         files = []
-        for seed in seeds:
+        for seed in batch:
             text, stage = write(seed)
             files.append(f'{folder}/{seed}.{stage}')
             with open(files[-1], 'w') as file:
@@ -143,18 +142,8 @@ def run_batch(seeds):
     return reports
 
 
-def run(first, last, processes=2):
-    batches, bad = [range(n, min(n + BATCH, last + 1)) for n in range(first, last + 1, BATCH)], 0
-    with concurrent.futures.ThreadPoolExecutor(processes) as pool:
-        for reports in pool.map(run_batch, batches):
-            bad += len(reports)
-            for report in reports:
-                print(report, flush=True)
-    print(f'{last - first + 1} shaders, {bad} of them bad')
-    return bad
-
-
 if __name__ == '__main__':
     if sys.argv[1] == '--run':
-        sys.exit(bool(run(*map(int, sys.argv[2:5]))))
+        first, last, processes = *map(int, sys.argv[2:4]), int(sys.argv[4]) if len(sys.argv) > 4 else 2
+        sys.exit(bool(seeds.run_batches(run_batch, first, last, BATCH, processes, 'shaders')))
     print(write(int(sys.argv[1]))[0])

@@ -7,14 +7,12 @@ Each seed gives a fragment shader with blocks laid out as std140 and std430, and
 too. Each number in a block has a value of its own, at the place that the layout gives it. The shader gives 0, or the
 value that it didn't find. Shaders that go wrong stay in the current folder.
 """
-import os
 import random
 import struct
-import subprocess
 import sys
-import tempfile
 
-from random_spirv import encode, encode_text
+import seeds
+from spirv_writer import ModuleWriter, encode, encode_text
 
 
 class Type:
@@ -144,12 +142,12 @@ def write(seed):
     return text + declarations + 'void main() {\n  colour = 0.0;\n' + body + '}\n'
 
 
-class Module:
+class Module(ModuleWriter):
     """A SPIR-V module that does the same, with each number read by an access chain and a part of what that finds."""
 
     def __init__(self, seed):
-        self.rng, self.next_id = random.Random(seed), 1
-        self.decorations, self.globals, self.code, self.declared, self.types = [], [], [], {}, {}
+        super().__init__()
+        self.rng, self.types = random.Random(seed), {}
         self.uint, self.int = self.declare(21, 32, 0), self.declare(21, 32, 1)
         self.test, value = 'buffer 0.0 i32 0 0\nresult 0.0 i32 0 0\n', 0
         output = Type(self.rng, 0, [])
@@ -176,22 +174,13 @@ class Module:
             self.test += (f'{"buffer" if storage == 12 else "uniform"} 0.{number} i32 '
                           f'{get_words(words, block.layout(rules, row_major)[1])}\n')
         void, main, label = self.declare(19), self.new_id(), self.new_id()
-        code = [*encode(54, void, main, 0, self.declare(33, void)), *encode(248, label), *self.code,
-                *encode(62, places[0], found), *encode(253), *encode(56)]
-        head = [*encode(17, 1), *encode(14, 0, 1), *encode(15, 5, main, *encode_text('main')),
-                *encode(16, main, 17, 1, 1, 1)]
-        self.words = [0x07230203, 0x10300, 0, self.next_id, 0, *head, *self.decorations, *self.globals, *code]
+        self.body = [*encode(54, void, main, 0, self.declare(33, void)), *encode(248, label), *self.body,
+                     *encode(62, places[0], found), *encode(253), *encode(56)]
+        self.head = [*encode(17, 1), *encode(14, 0, 1), *encode(15, 5, main, *encode_text('main')),
+                     *encode(16, main, 17, 1, 1, 1)]
 
-    def new_id(self):
-        self.next_id += 1
-        return self.next_id - 1
-
-    def declare(self, opcode, *operands, result=None, unique=True):
-        key = opcode, result, *operands
-        if not unique or key not in self.declared:
-            self.declared[key] = self.new_id()
-            self.globals += encode(opcode, *([result] if result else []), self.declared[key], *operands)
-        return self.declared[key]
+    def get_bytes(self):
+        return self.pack(self.head, self.decorations, self.globals, self.body)
 
     def constant(self, base, value):
         bits = struct.unpack('<I', struct.pack('<f', value))[0] if base == 'float' else value
@@ -200,28 +189,23 @@ class Module:
     def get_scalar(self, base):
         return {'float': lambda: self.declare(22, 32), 'int': lambda: self.int, 'uint': lambda: self.uint}[base]()
 
-    def emit(self, opcode, result, *operands):
-        new = self.new_id()
-        self.code += encode(opcode, result, new, *operands)
-        return new
-
     def get_type(self, t, rules, row_major):
         """Arrays and structures have a type of their own at each place, since layouts belong to the type."""
         if t.element:
             element = self.get_type(t.element, rules, row_major)
-            new = self.declare(28, element, self.constant('uint', t.count), unique=False)
-            self.decorations += encode(71, new, 6, t.layout(rules, row_major)[1] // t.count * 4)
+            new = self.add_global(28, element, self.constant('uint', t.count))
+            self.decorate(new, 6, t.layout(rules, row_major)[1] // t.count * 4)
         elif t.members:
             members = [self.get_type(member, rules, row_major) for _, member in t.members]
-            new = self.declare(30, *members, unique=False)
+            new = self.add_global(30, *members)
             for i, offset in enumerate(t.get_offsets(rules, row_major)):
-                self.decorations += encode(72, new, i, 35, offset * 4)
+                self.decorate_member(new, i, 35, offset * 4)
                 inner = t.members[i][1]
                 while inner.element:
                     inner = inner.element
                 if inner.is_matrix():
-                    self.decorations += encode(72, new, i, 7, inner.get_matrix_stride(rules, row_major) * 4)
-                    self.decorations += encode(72, new, i, 4 if row_major else 5)
+                    self.decorate_member(new, i, 7, inner.get_matrix_stride(rules, row_major) * 4)
+                    self.decorate_member(new, i, 4 if row_major else 5)
         else:
             new = self.get_scalar(t.base)
             if t.rows > 1:
@@ -235,9 +219,10 @@ class Module:
         block = Type(self.rng, 0, [])
         block.members = members
         struct_type = self.get_type(block, rules, row_major)
-        variable = self.declare(59, storage, result=self.declare(32, storage, struct_type), unique=False)
-        self.decorations += [*encode(71, struct_type, 2), *encode(71, variable, 34, 0),
-                             *encode(71, variable, 33, binding)]
+        variable = self.add_global(59, storage, result=self.declare(32, storage, struct_type))
+        self.decorate(struct_type, 2)
+        self.decorate(variable, 34, 0)
+        self.decorate(variable, 33, binding)
         return variable
 
     def access(self, variable, storage, pointee, indices):
@@ -273,30 +258,13 @@ class Module:
         return value
 
 
+def write_programs(seed):
+    module = Module(seed)
+    return [{f'b{seed}.frag': write(seed)}, {f'b{seed}.spv': module.get_bytes(), f'b{seed}.spv.test': module.test}]
+
+
 def main(tool, first, count, *options):
-    wrong = 0
-    arguments = [part for option in options for part in ('--option', option)]
-    for seed in range(int(first), int(first) + int(count)):
-        module = Module(seed)
-        files = {f'b{seed}.frag': write(seed).encode(),
-                 f'b{seed}.spv': struct.pack(f'<{len(module.words)}I', *module.words),
-                 f'b{seed}.spv.test': module.test.encode()}
-        with tempfile.TemporaryDirectory() as folder:
-            for name, data in files.items():
-                with open(os.path.join(folder, name), 'wb') as file:
-                    file.write(data)
-            for name in list(files)[:2]:
-                run = subprocess.run([tool, *arguments, os.path.join(folder, name)], capture_output=True, text=True)
-                if not run.returncode:
-                    continue
-                wrong += 1
-                for kept in files:
-                    if kept.startswith(name):
-                        with open(kept, 'wb') as file:
-                            file.write(files[kept])
-                print(f'{name}: {(run.stdout + run.stderr).strip()[:300]}')
-    print(f'{2 * int(count)} shaders, {wrong} wrong')
-    return bool(wrong)
+    return seeds.run_programs(write_programs, tool, first, count, seeds.list_options(options))
 
 
 if __name__ == '__main__':

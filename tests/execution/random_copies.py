@@ -5,7 +5,6 @@ whole and in parts, through variables, functions, phis and selections, with diff
   random_copies.py FOLDER 1 200              writes the modules of these seeds with their tests
   random_copies.py --run 1 200 [PROCESSES]   runs them with $ZGPU_EXEC; prints those that fail
 """
-import concurrent.futures
 import os
 import random
 import struct
@@ -13,16 +12,15 @@ import subprocess
 import sys
 import tempfile
 
+import seeds
+from spirv_writer import ModuleWriter, encode, encode_text
+
 # Storage classes.
 UNIFORM, WORKGROUP, PRIVATE, FUNCTION, STORAGE = 2, 4, 6, 7, 12
 # Kinds of scalars, by the instruction that declares them.
 SCALARS = {'float': (22, 32), 'int': (21, 32, 1), 'uint': (21, 32, 0), 'half': (22, 16), 'short': (21, 16, 1),
            'ushort': (21, 16, 0), 'long': (21, 64, 1)}
 USUAL = ['float', 'int', 'uint']
-
-
-def encode(opcode, *operands):
-    return [len(operands) + 1 << 16 | opcode, *(w & 0xFFFFFFFF for w in operands)]
 
 
 class Type:
@@ -129,13 +127,13 @@ def get(value, path):
     return value
 
 
-class Module:
+class Module(ModuleWriter):
     def __init__(self, seed):
+        super().__init__()
         r = self.random = random.Random(seed)
-        self.known, self.next_id, self.numbers = {}, 1, set()
+        self.aggregates, self.numbers = {}, set()
         self.relaxed = r.choice([0, 0.3, 0.8])
-        self.decorations, self.declarations, self.functions = [], [], []
-        self.main, self.body, self.locals = self.new_id(), [], []
+        self.main, self.functions, self.locals = self.new_id(), [], []
         scalars = r.choice([USUAL, list(SCALARS)])
         type = self.type = Type('struct', [choose_type(r, 2, scalars) for _ in range(r.randint(1, 4))])
         is_uniform = r.random() < 0.4
@@ -152,32 +150,18 @@ class Module:
 
     #--- Words
 
-    def new_id(self):
-        self.next_id += 1
-        return self.next_id - 1
-
-    def declare(self, opcode, *operands, first=None):
-        """A type or constant, once for equal ones. Constants have their type in front of the result."""
-        key = (opcode, first, operands)
-        if key not in self.known:
-            self.known[key] = self.new_id()
-            front = [self.known[key]] if first is None else [first, self.known[key]]
-            self.declarations += encode(opcode, *front, *operands)
-        return self.known[key]
-
     def relax(self, result, type):
         """Numbers may be cut to 16 bits, which all of ours survive."""
         if type in self.numbers and self.random.random() < self.relaxed:
-            self.decorations += encode(71, result, 0)
+            self.decorate(result, 0)
 
     def emit(self, opcode, type, *operands):
-        result = self.new_id()
+        result = super().emit(opcode, type, *operands)
         self.relax(result, type)
-        self.body += encode(opcode, type, result, *operands)
         return result
 
     def constant(self, n):
-        return self.declare(43, n, first=self.declare(*SCALARS['uint']))
+        return self.declare(43, n, result=self.declare(*SCALARS['uint']))
 
     def id(self, type, layout=None):
         """Of a type. What is laid out has ids of its own."""
@@ -186,50 +170,45 @@ class Module:
                       if type.children else self.declare(*SCALARS[type.form]))
             self.numbers.add(result)
             return result
-        key = ('aggregate', type, layout)
-        if key in self.known:
-            return self.known[key]
+        if (type, layout) in self.aggregates:
+            return self.aggregates[type, layout]
         inner = layout.children if layout else [None] * len(type.children)
         if type.form == 'array':
             operands = [self.id(type.children[0], inner[0]), self.constant(len(type.children))]
         else:
             operands = [self.id(c, l) for c, l in zip(type.children, inner)]
-        result = self.known[key] = self.new_id()
-        self.declarations += encode(28 if type.form == 'array' else 30, result, *operands)
+        result = self.aggregates[type, layout] = self.add_global(28 if type.form == 'array' else 30, *operands)
         if type.form == 'struct':
             for i, child in enumerate(type.children):
                 if not child.is_aggregate() and self.random.random() < self.relaxed:
-                    self.decorations += encode(72, result, i, 0)
+                    self.decorate_member(result, i, 0)
         if layout and type.form == 'array':
-            self.decorations += encode(71, result, 6, layout.stride)
+            self.decorate(result, 6, layout.stride)
         elif layout:
             for i, (child, offset) in enumerate(zip(inner, layout.offsets)):
-                self.decorations += encode(72, result, i, 35, offset)
+                self.decorate_member(result, i, 35, offset)
                 matrix = child.type
                 while matrix.form == 'array':
                     matrix = matrix.children[0]
                 if matrix.form == 'matrix':
-                    self.decorations += encode(72, result, i, 7, child.matrix[0])
-                    self.decorations += encode(72, result, i, 4 if child.matrix[1] else 5)
+                    self.decorate_member(result, i, 7, child.matrix[0])
+                    self.decorate_member(result, i, 4 if child.matrix[1] else 5)
         return result
 
     def buffer(self, layout, binding, storage):
         block = self.id(self.type, layout)
-        self.decorations += encode(71, block, 2)
-        pointer = self.declare(32, storage, block)
-        result = self.new_id()
-        self.declarations += encode(59, pointer, result, storage)
-        self.decorations += encode(71, result, 34, 0) + encode(71, result, 33, binding)
+        self.decorate(block, 2)
+        result = self.add_global(59, storage, result=self.declare(32, storage, block))
+        self.decorate(result, 34, 0)
+        self.decorate(result, 33, binding)
         return result
 
     def variable(self, storage, type):
         pointer = self.declare(32, storage, self.id(type))
+        if storage != FUNCTION:
+            return self.add_global(59, storage, result=pointer)
         result = self.new_id()
-        words = encode(59, pointer, result, storage)
-        if storage == FUNCTION:
-            self.locals += words
-        else:
-            self.declarations += words
+        self.locals += encode(59, pointer, result, storage)
         return result
 
     #--- Steps
@@ -279,13 +258,13 @@ class Module:
                 element = self.emit(81, self.id(part), value, *path)
                 return self.emit(82, kind, element, value, *path)
         if way == 'select':
-            return self.emit(169, kind, self.truth, value, self.declare(46, first=kind))
+            return self.emit(169, kind, self.truth, value, self.declare(46, result=kind))
         if way == 'phi':
             labels = [self.new_id() for _ in range(3)]
             self.body += encode(247, labels[2], 0) + encode(250, self.truth, labels[0], labels[1])
             self.body += encode(248, labels[0]) + encode(249, labels[2])
             self.body += encode(248, labels[1]) + encode(249, labels[2]) + encode(248, labels[2])
-            return self.emit(245, kind, value, labels[0], self.declare(46, first=kind), labels[1])
+            return self.emit(245, kind, value, labels[0], self.declare(46, result=kind), labels[1])
         if way == 'call':
             function, parameter = self.new_id(), self.new_id()
             signature = self.declare(33, kind, kind)
@@ -300,9 +279,8 @@ class Module:
         r, type = self.random, self.type
         uint, boolean = self.declare(*SCALARS['uint']), self.declare(20)
         group = self.declare(23, uint, 3)
-        local = self.local = self.new_id()
-        self.declarations += encode(59, self.declare(32, 1, group), local, 1)
-        self.decorations += encode(71, local, 11, 27)
+        local = self.local = self.add_global(59, 1, result=self.declare(32, 1, group))
+        self.decorate(local, 11, 27)
         self.zero = self.emit(81, uint, self.emit(61, group, local), 0)
         self.truth = self.emit(170, boolean, self.zero, self.constant(0))
 
@@ -346,7 +324,7 @@ class Module:
     def compose(self, type, value):
         if not type.children:
             words = [value & 0xFFFFFFFF, value >> 32][:2 if type.form == 'long' else 1]
-            return self.declare(43, *words, first=self.id(type))
+            return self.declare(43, *words, result=self.id(type))
         return self.emit(80, self.id(type), *(self.compose(c, v) for c, v in zip(type.children, value)))
 
     def get_bytes(self):
@@ -354,12 +332,13 @@ class Module:
         signature = self.declare(33, void)
         interface = [self.local, *self.buffers, *(v[0] for v in self.variables if v[1] != FUNCTION)]
         # Shader, numbers of 16 and 64 bits, buffers that hold them, pointers as values.
-        words = (sum((encode(17, c) for c in (1, 9, 11, 22, 4433, 4434, 4441, 4442)), []) + encode(14, 0, 1) +
-                 encode(15, 5, self.main, *struct.unpack('<2I', b'main\0\0\0\0'), *interface) +
-                 encode(16, self.main, 17, 1, 1, 1) + self.decorations + self.declarations + self.functions +
-                 encode(54, void, self.main, 0, signature) + encode(248, self.new_id()) + self.locals + self.body +
-                 encode(253) + encode(56))
-        return struct.pack(f'<{5 + len(words)}I', 0x07230203, 0x10400, 0, self.next_id, 0, *words)
+        capabilities = 1, 9, 11, 22, 4433, 4434, 4441, 4442
+        start = self.new_id()
+        return self.pack(*(encode(17, c) for c in capabilities), encode(14, 0, 1),
+                         encode(15, 5, self.main, *encode_text('main'), *interface),
+                         encode(16, self.main, 17, 1, 1, 1), self.decorations, self.globals, self.functions,
+                         encode(54, void, self.main, 0, signature), encode(248, start), self.locals, self.body,
+                         encode(253), encode(56), version=0x10400)
 
     def get_test(self):
         source, before, after = (bytearray(round_up(l.size, 16)) for l in (self.source, self.target, self.target))
@@ -404,14 +383,8 @@ def main(arguments):
         for seed in range(first, last + 1):
             write(arguments[0], seed)
         return 0
-    bad = 0
-    with concurrent.futures.ProcessPoolExecutor(int(arguments[3]) if len(arguments) > 3 else 1) as pool:
-        for problem in pool.map(run, range(first, last + 1)):
-            if problem:
-                bad += 1
-                print(problem)
-    print(f'{last + 1 - first} modules, {bad} of them bad')
-    return bool(bad)
+    processes = int(arguments[3]) if len(arguments) > 3 else 1
+    return bool(seeds.run_batches(lambda batch: [p for p in map(run, batch) if p], first, last, 1, processes, 'modules'))
 
 
 if __name__ == '__main__':

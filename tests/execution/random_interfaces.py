@@ -8,11 +8,10 @@ With --separate, all varyings have locations, and each stage is linked by itself
 Each varying has a value of its own. The stages between copy it, and the fragment shader gives 0, or the number of a
 component that didn't arrive. Programs that go wrong stay in the current folder.
 """
-import os
 import random
-import subprocess
 import sys
-import tempfile
+
+import seeds
 
 SHAPES = {'float': [''], 'int': [''], 'uint': ['']}
 for base, prefix in (('float', ''), ('int', 'i'), ('uint', 'u')):
@@ -209,26 +208,11 @@ def write(seed, is_separate):
 
 
 def main(tool, first, count, *options):
-    wrong = 0
     is_separate = '--separate' in options
-    arguments = ['--separate'] if is_separate else []
-    arguments += [part for option in options if option != '--separate' for part in ('--option', option)]
-    for seed in range(int(first), int(first) + int(count)):
-        files = write(seed, is_separate)
-        with tempfile.TemporaryDirectory() as folder:
-            names = [os.path.join(folder, f'i{seed}.{stage}') for stage in files]
-            for name, text in zip(names, files.values()):
-                with open(name, 'w') as file:
-                    file.write(text)
-            run = subprocess.run([tool, *arguments, *names], capture_output=True, text=True)
-            if run.returncode:
-                wrong += 1
-                for name, text in zip(names, files.values()):
-                    with open(os.path.basename(name), 'w') as file:
-                        file.write(text)
-                print(f'{seed}: {(run.stdout + run.stderr).strip()[:300]}')
-    print(f'{count} programs, {wrong} wrong')
-    return bool(wrong)
+    arguments = ['--separate'] * is_separate + seeds.list_options(o for o in options if o != '--separate')
+    return seeds.run_programs(
+        lambda seed: [{f'i{seed}.{stage}': text for stage, text in write(seed, is_separate).items()}],
+        tool, first, count, arguments)
 
 
 if __name__ == '__main__':

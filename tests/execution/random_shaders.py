@@ -9,7 +9,6 @@ Every piece of a shader is a pair: its text, and a function that does the same i
 dictionary of variables. Floats are kept small and whole enough to be exact, so that no order of
 operations changes a result.
 """
-import concurrent.futures
 import math
 import os
 import random
@@ -18,6 +17,7 @@ import subprocess
 import sys
 import tempfile
 
+import seeds
 from random_modules import CHIPS
 
 
@@ -353,34 +353,28 @@ def choose_options(seed):
     return [word for name, start in chosen for word in ('--option', f'{name}={int("true" not in start)}')]
 
 
-def run_batch(shader, extension, seeds):
+def run_batch(shader, extension, batch):
     """Runs the shaders of these seeds with the same options, all in one process. Returns a line for each that fails."""
-    number = seeds[0] // BATCH
-    options = ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(seeds[0])]
+    number = batch[0] // BATCH
+    options = ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(batch[0])]
     with tempfile.TemporaryDirectory() as folder:
-        for seed in seeds:
+        for seed in batch:
             with open(f'{folder}/{seed}{extension}', 'w') as file:
                 file.write(shader(seed).write())
 
-        def end(seeds, seconds):
-            files = [f'{seed}{extension}' for seed in seeds]
+        def end(some, seconds):
+            files = [f'{seed}{extension}' for seed in some]
             try:
                 done = subprocess.run([os.environ['ZGPU_EXEC'], *options, *files], cwd=folder, capture_output=True,
                                       text=True, timeout=seconds)
                 return done.returncode and f'{" ".join([*options, *files])}: {(done.stdout + done.stderr)[-400:]}'
             except subprocess.TimeoutExpired:
                 return f'{" ".join([*options, *files])}: takes more than {seconds} seconds'
-        return [report for seed in seeds if (report := end([seed], 60))] if end(seeds, 600) else []
+        return [report for seed in batch if (report := end([seed], 60))] if end(batch, 600) else []
 
 
 def run(shader, extension, first, last, processes=2):
-    batches, failures = [range(n, min(n + BATCH, last + 1)) for n in range(first, last + 1, BATCH)], 0
-    with concurrent.futures.ThreadPoolExecutor(processes) as pool:
-        for reports in pool.map(lambda seeds: run_batch(shader, extension, seeds), batches):
-            failures += len(reports)
-            for report in reports:
-                print(report, flush=True)
-    return failures
+    return seeds.run_batches(lambda batch: run_batch(shader, extension, batch), first, last, BATCH, processes, 'shaders')
 
 
 def main(shader, extension):

@@ -8,7 +8,6 @@ runs them. It can damage them too: then the compiler may refuse them, but not cr
                                              compiles damaged ones with $ZCC, or damaged copies of
                                              other modules; keeps the bad ones in damaged/
 """
-import concurrent.futures
 import os
 import random
 import re
@@ -19,6 +18,8 @@ import tempfile
 
 import random_modules
 import random_shaders
+import seeds
+from spirv_writer import ModuleWriter, encode, encode_text
 
 TOKEN = re.compile(r'\s*(\d+\.\d+|\d+u?|\w+|<<|>>|<=|>=|==|!=|\+\+|.)')
 TYPES = {random_shaders.name_type(kind, size): (kind, size)
@@ -37,62 +38,39 @@ EXTENDED = {'abs': (4, 5, 5), 'sign': (6, 7, 7), 'floor': (8, 0, 0), 'ceil': (9,
 KINDS = ['float', 'int', 'uint']
 
 
-def encode(opcode, *operands):
-    words = [w & 0xFFFFFFFF for w in operands]
-    return [len(words) + 1 << 16 | opcode, *words]
-
-
-def encode_text(text):
-    data = text.encode() + b'\0'
-    return struct.unpack(f'<{(len(data) + 3) // 4}I', data + bytes(-len(data) % 4))
-
-
-class Writer:
+class Writer(ModuleWriter):
     """Compiles the little of GLSL that random shaders use. Values are pairs of an id and a type."""
 
     def __init__(self, seed):
+        super().__init__()
         source = random_shaders.Shader(seed).write()
         self.random = random.Random(seed)
         self.test = ''.join(f'{kind} 0.{slot} {words}\n' for slot, (kind, words) in enumerate(
             re.findall(r'// (buffer|result) \w+ (.*)', source)))
         sizes = re.findall(r'int [dr]\[(\d+)\]', source)
         self.tokens = TOKEN.findall(source[source.rindex('binding = 1'):].split('\n', 1)[1].strip())
-        self.place, self.next_id = 0, 1
-        self.declared, self.globals, self.code = {}, [], []
-        self.functions, self.buffers, decorations = {}, {}, []
+        self.place, self.code = 0, []
+        self.functions, self.buffers = {}, {}
         self.extended = self.new_id()
         number = self.type('int', 1)
         for slot, name in enumerate('dr'):
-            array = self.declare(28, number, self.constant('uint', int(sizes[slot])), slot)
-            block = self.declare(30, array, slot)
-            variable = self.declare(59, 12, slot, result=self.declare(32, 12, block))
-            self.buffers[name] = variable
-            decorations += [*encode(71, array, 6, 4), *encode(72, block, 0, 35, 0), *encode(71, block, 2),
-                            *encode(71, variable, 34, 0), *encode(71, variable, 33, slot)]
+            array = self.add_global(28, number, self.constant('uint', int(sizes[slot])))
+            block = self.add_global(30, array)
+            variable = self.buffers[name] = self.add_global(59, 12, result=self.declare(32, 12, block))
+            self.decorate(array, 6, 4)
+            self.decorate_member(block, 0, 35, 0)
+            for target, *words in (block, 2), (variable, 34, 0), (variable, 33, slot):
+                self.decorate(target, *words)
         while self.place < len(self.tokens):
             self.write_function()
         main = self.functions['main'][0]
-        head = [*encode(17, 1), *encode(11, self.extended, *encode_text('GLSL.std.450')), *encode(14, 0, 1),
-                *encode(15, 5, main, *encode_text('main')), *encode(16, main, 17, 1, 1, 1)]
-        self.words = [0x07230203, 0x10300, 0, self.next_id, 0, *head, *decorations, *self.globals, *self.code]
+        self.head = [*encode(17, 1), *encode(11, self.extended, *encode_text('GLSL.std.450')), *encode(14, 0, 1),
+                     *encode(15, 5, main, *encode_text('main')), *encode(16, main, 17, 1, 1, 1)]
 
     def get_bytes(self):
-        return struct.pack(f'<{len(self.words)}I', *self.words)
-
-    def new_id(self):
-        self.next_id += 1
-        return self.next_id - 1
+        return self.pack(self.head, self.decorations, self.globals, self.code)
 
     # Types and constants
-
-    def declare(self, opcode, *operands, result=None):
-        """What stands once in front of the functions. The buffers' last operand only tells them apart."""
-        key = opcode, result, *operands
-        if key not in self.declared:
-            self.declared[key] = new = self.new_id()
-            shown = operands[:-1] if opcode in (28, 30, 59) else operands
-            self.globals += encode(opcode, *([result] if result else []), new, *shown)
-        return self.declared[key]
 
     def type(self, kind, size):
         if size > 1:
@@ -108,9 +86,7 @@ class Writer:
     # Instructions
 
     def emit(self, opcode, kind, size, *operands):
-        new = self.new_id()
-        self.body += encode(opcode, self.type(kind, size), new, *operands)
-        return new, (kind, size)
+        return super().emit(opcode, self.type(kind, size), *operands), (kind, size)
 
     def splat(self, value, size):
         number, (kind, old) = value
@@ -467,9 +443,12 @@ def damage(data, r):
     return struct.pack(f'<{len(words)}I', *words)
 
 
-def run_batch(seeds, damaged, modules):
+BATCH = 20  # how many modules have the same options
+
+
+def run_batch(batch, damaged, modules):
     """All in one process; when that ends badly, each by itself."""
-    number = seeds[0] // 20
+    number = batch[0] // BATCH
     options = ['--chip', random_modules.CHIPS[number // 4 % len(random_modules.CHIPS)], f'-O{number % 4}',
                *random_shaders.choose_options(number)]
     compiler = os.environ['ZCC' if damaged else 'ZGPU_EXEC']
@@ -482,7 +461,7 @@ def run_batch(seeds, damaged, modules):
         return 0 if damaged and done.returncode == 1 else done.returncode, done.stderr[-300:]
     with tempfile.TemporaryDirectory() as folder:
         files = []
-        for seed in seeds:
+        for seed in batch:
             r = random.Random(seed)
             source = r.choice(modules) if modules else '.comp.spv'
             files.append(f'{folder}/{seed}.{".".join(source.split(".")[-2:])}')
@@ -508,14 +487,7 @@ def run_batch(seeds, damaged, modules):
 
 
 def run(first, last, processes=2, *modules, damaged=False):
-    batches, bad = [range(n, min(n + 20, last + 1)) for n in range(first, last + 1, 20)], 0
-    with concurrent.futures.ThreadPoolExecutor(processes) as pool:
-        for reports in pool.map(lambda seeds: run_batch(seeds, damaged, modules), batches):
-            bad += len(reports)
-            for report in reports:
-                print(report, flush=True)
-    print(f'{last - first + 1} modules, {bad} of them bad')
-    return bad
+    return seeds.run_batches(lambda batch: run_batch(batch, damaged, modules), first, last, BATCH, processes, 'modules')
 
 
 if __name__ == '__main__':

@@ -8,14 +8,12 @@ arrays whose size is a specialization constant. Each component has a value of it
 fragment shader gives 0, or the number of a component that didn't arrive. Programs that go wrong stay in the current
 folder.
 """
-import os
 import random
 import struct
-import subprocess
 import sys
-import tempfile
 
-from random_spirv import encode, encode_text
+import seeds
+from spirv_writer import ModuleWriter, encode, encode_text
 
 VERTEX, CONTROL, EVALUATION, GEOMETRY, FRAGMENT = range(5)
 ENDINGS = ['vert', 'tesc', 'tese', 'geom', 'frag']
@@ -69,27 +67,10 @@ class Varying:
         self.is_read = r.random() < .85
 
 
-class Module:
+class Module(ModuleWriter):
     def __init__(self, stage):
-        self.stage, self.next_id = stage, 1
-        self.known, self.globals, self.decorations, self.names, self.body = {}, [], [], [], []
-        self.interface, self.modes = [], []
-
-    def new_id(self):
-        self.next_id += 1
-        return self.next_id - 1
-
-    def declare(self, opcode, *operands, result=None, tag=None):
-        key = opcode, result, operands, tag
-        if key not in self.known:
-            self.known[key] = new = self.new_id()
-            self.globals += encode(opcode, *([result] if result else []), new, *operands)
-        return self.known[key]
-
-    def emit(self, opcode, type_id, *operands):
-        new = self.new_id()
-        self.body += encode(opcode, type_id, new, *operands)
-        return new
+        super().__init__()
+        self.stage, self.names, self.interface, self.modes = stage, [], [], []
 
     def do(self, opcode, *operands):
         self.body += encode(opcode, *operands)
@@ -118,13 +99,8 @@ class Module:
         if not is_specialized:
             return self.constant('u32', n)
         new = self.declare(50, n, result=self.number('u32'))
-        if ('spec', new) not in self.known:
-            self.known['spec', new] = True
-            self.decorations += encode(71, new, 1, n)
+        self.decorate(new, 1, n)
         return new
-
-    def decorate(self, target, *words):
-        self.decorations += encode(71, target, *words)
 
     def variable(self, storage, type_id, tag):
         new = self.declare(59, storage, result=self.declare(32, storage, type_id), tag=tag)
@@ -135,8 +111,7 @@ class Module:
         """Vertices: how many of them the stage has in an array."""
         inner = self.type(v.type, number if v.is_block else None)
         block = self.type(v.type[1] if v.blocks else v.type, number if v.is_block else None)
-        if v.is_block and ('block', block) not in self.known:
-            self.known['block', block] = True
+        if v.is_block:
             self.decorate(block, 2)
         type_id = self.declare(28, inner, self.constant('u32', vertices)) if vertices else inner
         new = self.variable(storage, type_id, (number, storage))
@@ -155,15 +130,10 @@ class Module:
     def get_bytes(self, main):
         capabilities = {1, 9, 11, 22, 4436}  # Shader, Float16, Int64, Int16, StorageInputOutput16
         capabilities |= {CONTROL: {3}, EVALUATION: {3}, GEOMETRY: {2}}.get(self.stage, set())
-        words = [0x07230203, 0x10300, 0, self.next_id, 0]
-        for c in sorted(capabilities):
-            words += encode(17, c)
-        words += encode(14, 0, 1)
-        words += encode(15, self.stage, main, *encode_text('main'), *self.interface)
-        for mode in self.modes:
-            words += encode(16, main, *mode)
-        words += self.names + self.decorations + self.globals + self.body
-        return struct.pack(f'<{len(words)}I', *words)
+        return self.pack(*(encode(17, c) for c in sorted(capabilities)), encode(14, 0, 1),
+                         encode(15, self.stage, main, *encode_text('main'), *self.interface),
+                         *(encode(16, main, *mode) for mode in self.modes),
+                         self.names, self.decorations, self.globals, self.body)
 
 
 def visit_components(t, path=()):
@@ -191,6 +161,7 @@ def convert(m, value, kind):
 
 
 def write(seed):
+    """The modules of a program, by the endings of their names."""
     r = random.Random(seed)
     chain = r.choice(CHAINS)
     varyings, location = [], 0
@@ -295,27 +266,14 @@ def write(seed):
     return files
 
 
+def write_program(seed):
+    files = {f'v{seed}.{ending}.spv': data for ending, data in write(seed).items()}
+    return [{**files, f'v{seed}.vert.spv.test': '// input v_loc0 f32 1 1 1 1 | 1 1 1 1 | 1 1 1 1\n',
+             f'v{seed}.frag.spv.test': '// result colour f32 0 | 0 | 0\n'}]
+
+
 def main(tool, first, count, *options):
-    wrong = 0
-    arguments = [part for option in options for part in ('--option', option)]
-    for seed in range(int(first), int(first) + int(count)):
-        with tempfile.TemporaryDirectory() as folder:
-            files = {f'v{seed}.{ending}.spv': data for ending, data in write(seed).items()}
-            files[f'v{seed}.vert.spv.test'] = b'// input v_loc0 f32 1 1 1 1 | 1 1 1 1 | 1 1 1 1\n'
-            files[f'v{seed}.frag.spv.test'] = b'// result colour f32 0 | 0 | 0\n'
-            for name, data in files.items():
-                with open(os.path.join(folder, name), 'wb') as file:
-                    file.write(data)
-            names = [os.path.join(folder, name) for name in files if name.endswith('.spv')]
-            run = subprocess.run([tool, *arguments, *names], capture_output=True, text=True, errors='replace')
-            if run.returncode:
-                wrong += 1
-                for name, data in files.items():
-                    with open(name, 'wb') as file:
-                        file.write(data)
-                print(f'{seed}: {(run.stdout + run.stderr).strip()[:300]}')
-    print(f'{count} programs, {wrong} wrong')
-    return bool(wrong)
+    return seeds.run_programs(write_program, tool, first, count, seeds.list_options(options))
 
 
 if __name__ == '__main__':

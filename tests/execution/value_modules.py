@@ -1,9 +1,9 @@
 """Writes SPIR-V modules that apply one instruction to the rows of a buffer. For function_values.py and
-integer_values.py.
+exact_values.py.
 
 A kind is a letter and a width: f32, f16, i8 to i64, u8 to u64, or bool. f32x2 is a vector of two.
 """
-from random_spirv import encode, encode_text
+from spirv_writer import ModuleWriter, encode, encode_text
 
 BOOL = 'bool'
 
@@ -25,18 +25,17 @@ def count_words(kind):
     return (2 if get_bits(kind) == 64 else 1) * count_components(kind)
 
 
-class Module:
+class Module(ModuleWriter):
     """With bounds each row ends with the lowest and the highest result that are right, as floats; for these the
     module writes -1. Otherwise it writes the results' words."""
 
     def __init__(self, opcode, arguments, results, is_extended=False, is_relaxed=False, has_bounds=False):
-        self.next_id, self.declared, self.globals, self.body = 1, {}, [], []
-        self.words = self.next_id = 1
-        extended, main, pointer, relaxed = (self.new_id() for _ in range(4))
+        super().__init__()
+        extended, main = self.new_id(), self.new_id()
         void, vector = self.declare(19), self.declare(23, self.type('u32'), 3)
         words = self.declare(29, self.type('u32'))
         block = self.declare(30, words)
-        buffers = [self.declare(59, 12, result=self.declare(32, 12, block), key=n) for n in (0, 1)]
+        buffers = [self.add_global(59, 12, result=self.declare(32, 12, block)) for _ in range(2)]
         group = self.declare(59, 1, result=self.declare(32, 1, vector))
         self.buffers, self.element = buffers, self.declare(32, 12, self.type('u32'))
 
@@ -66,32 +65,23 @@ class Module:
 
         # All of them, whether it needs them or not: numbers of 8, 16 and 64 bits.
         capabilities = [w for c in (1, 9, 11, 22, 39) for w in encode(17, c)]
-        decorations = [*encode(71, words, 6, 4), *encode(72, block, 0, 35, 0), *encode(71, block, 2),
-                       *encode(71, group, 11, 26)]
+        self.decorate(words, 6, 4)
+        self.decorate_member(block, 0, 35, 0)
+        self.decorate(block, 2)
+        self.decorate(group, 11, 26)
         for slot, buffer in enumerate(buffers):
-            decorations += [*encode(71, buffer, 34, 0), *encode(71, buffer, 33, slot)]
+            self.decorate(buffer, 34, 0)
+            self.decorate(buffer, 33, slot)
         if is_relaxed:
-            decorations += encode(71, new, 0)
+            self.decorate(new, 0)
         function_type = self.declare(33, void)
         self.code = [*capabilities, *encode(11, extended, *encode_text('GLSL.std.450')), *encode(14, 0, 1),
-                     *encode(15, 5, main, *encode_text('main'), group), *encode(16, main, 17, 1, 1, 1), *decorations,
+                     *encode(15, 5, main, *encode_text('main'), group), *encode(16, main, 17, 1, 1, 1), *self.decorations,
                      *self.globals, *encode(54, void, main, 0, function_type), *encode(248, self.new_id()), *self.body,
                      *encode(253), *encode(56)]
 
     def get_bytes(self):
-        head = [0x07230203, 0x10300, 0, self.next_id, 0]
-        return b''.join(word.to_bytes(4, 'little') for word in head + self.code)
-
-    def new_id(self):
-        self.next_id += 1
-        return self.next_id - 1
-
-    def declare(self, opcode, *operands, result=None, key=None):
-        key = opcode, result, key, *operands
-        if key not in self.declared:
-            self.declared[key] = new = self.new_id()
-            self.globals += encode(opcode, *([result] if result else []), new, *operands)
-        return self.declared[key]
+        return self.pack(self.code)
 
     def type(self, kind):
         if 'x' in kind:
@@ -104,9 +94,7 @@ class Module:
         return self.declare(43, value, result=self.type('u32'))
 
     def emit(self, opcode, kind, *operands):
-        new = self.new_id()
-        self.body += encode(opcode, kind if isinstance(kind, int) else self.type(kind), new, *operands)
-        return new
+        return super().emit(opcode, kind if isinstance(kind, int) else self.type(kind), *operands)
 
     def read(self, kind):
         if 'x' in kind:

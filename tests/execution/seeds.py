@@ -1,0 +1,47 @@
+"""Runs what the other scripts write, for one seed after the other."""
+import concurrent.futures
+import os
+import subprocess
+import tempfile
+
+
+def run_batches(run_batch, first, last, size, processes, things):
+    """run_batch takes some seeds, and returns a line for each that goes wrong. Returns how many do."""
+    batches, bad = [range(n, min(n + size, last + 1)) for n in range(first, last + 1, size)], 0
+    with concurrent.futures.ThreadPoolExecutor(processes) as pool:
+        for reports in pool.map(run_batch, batches):
+            bad += len(reports)
+            for report in reports:
+                print(report, flush=True)
+    print(f'{last - first + 1} {things}, {bad} of them bad')
+    return bad
+
+
+def save(files, folder):
+    for name, data in files.items():
+        with open(os.path.join(folder, name), 'wb') as file:
+            file.write(data if isinstance(data, bytes) else data.encode())
+
+
+def run_programs(write, tool, first, count, arguments):
+    """write(seed) gives the programs of a seed: the contents of their files by the names. Those that go wrong stay in the
+    current folder. Returns whether there are any."""
+    programs = wrong = 0
+    for seed in range(int(first), int(first) + int(count)):
+        for files in write(seed):
+            with tempfile.TemporaryDirectory() as folder:
+                save(files, folder)
+                names = [os.path.join(folder, name) for name in files if not name.endswith('.test')]
+                run = subprocess.run([tool, *arguments, *names], capture_output=True, text=True, errors='replace')
+            programs += 1
+            if run.returncode:
+                wrong += 1
+                save(files, '.')
+                print(f'{next(iter(files))}: {(run.stdout + run.stderr).strip()[:300]}', flush=True)
+    print(f'{programs} programs, {wrong} wrong')
+    return bool(wrong)
+
+
+def list_options(options):
+    """NAME=VALUE as zgpu-exec takes it."""
+    return [word for option in options for word in ('--option', option)]

@@ -16,6 +16,7 @@ bool ZGPUPostLatencyPass::runOnMachineFunction(MachineFunction &Function) {
   insertShareModeEndBarrier();
   checkInitialOutputs();
   predicateShortBranches();
+  mergeRepeats();
   insertBinningStoreFence();
   padRelativeAluAfterMova();
   padShortShader();

@@ -47,6 +47,7 @@ private:
     return insertNop(*MI.getParent(), std::next(Iterator(MI)), MI.getDebugLoc(), Repeat, Mods);
   }
 
+  void mergeRepeats(); ///< RepeatMerging.cpp
   void checkInitialOutputs();
   void decideWaveSizeMode();
 

@@ -187,8 +187,8 @@ bool SelectedCode::accessMemory(const MachineInstr &MI) {
   return true;
 }
 
-/// Everything that computes something. False when the opcode isn't known.
-bool SelectedCode::compute(const MachineInstr &MI) {
+/// Everything that computes something, the Repeat-th time. False when the opcode isn't known.
+bool SelectedCode::compute(const MachineInstr &MI, unsigned Repeat) {
   if (MI.isCopy()) {
     reg(MI.getOperand(0).getReg()) = value(MI.getOperand(1));
     return true;
@@ -196,9 +196,13 @@ bool SelectedCode::compute(const MachineInstr &MI) {
   const unsigned Opcode = MI.getOpcode(), Family = ZGPU::getFamily(Opcode);
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
   const bool Saturate = Mods & Mod::Saturate;
-  const Register Dst = MI.getOperand(0).getReg();
+  const Register Dst = MI.getOperand(0).getReg() + Repeat;
 
-  auto Raw = [&](unsigned I) { return value(MI.getOperand(1 + I)); };
+  auto Raw = [&](unsigned I) {
+    const MachineOperand &Source = MI.getOperand(1 + I);
+    const bool Advances = Repeat && Source.isReg() && ZGPUInstrInfo::getSrcRptFlag(MI, I);
+    return Advances ? uint32_t(reg(Source.getReg() + Repeat)) : value(Source);
+  };
   auto Modifier = [&](unsigned I) { return Mod::source(I).get(Mods); };
   auto Integer = [&](unsigned I, unsigned Bits) { // with its modifier
     int32_t V = Bits == 16 ? int16_t(Raw(I)) : int32_t(Raw(I));
@@ -538,8 +542,11 @@ const MachineBasicBlock *SelectedCode::step(const MachineInstr &MI) {
   default:
     if (isFakeMove(MI))
       return nullptr;
-    if (!accessMemory(MI) && !compute(MI))
-      Problem = ("can't run " + TII.getName(MI.getOpcode())).str();
+    if (accessMemory(MI))
+      return nullptr;
+    for (unsigned Repeat = 0; Repeat <= ZGPUInstrInfo::getDestRptVal(MI); ++Repeat)
+      if (!compute(MI, Repeat))
+        Problem = ("can't run " + TII.getName(MI.getOpcode())).str();
     return nullptr;
   }
 }

@@ -53,7 +53,7 @@ private:
   uint32_t value(const llvm::MachineOperand &MO);
   const llvm::MachineBasicBlock *step(const llvm::MachineInstr &MI);
   void loadConstants();
-  bool compute(const llvm::MachineInstr &MI);
+  bool compute(const llvm::MachineInstr &MI, unsigned Repeat);
   bool accessMemory(const llvm::MachineInstr &MI);
   uint8_t *getMemory(uint64_t Address, unsigned Size, bool IsGlobal);
   llvm::Register findStackPointer() const;

@@ -290,8 +290,8 @@ private:
   std::pair<unsigned, bool> allocateBySpilling(PerAllocCtx &Ctx, GRALiveInterval &Cur);
   unsigned chooseSpillStart(llvm::SmallVectorImpl<unsigned> &SpillRegs, const PerAllocCtx &Ctx,
                             const GRALiveInterval &Cur);
-  unsigned getElementSpillWeight(unsigned PhysReg, const GRALiveInterval &E,
-                                 GRASlot CurBegin) const;
+  unsigned getElementSpillWeight(unsigned PhysReg, const GRALiveInterval &E, GRASlot CurBegin,
+                                 unsigned Limit) const;
   bool canSpillFor(const GRALiveInterval &V, const GRALiveInterval &E, GRASlot CurBegin) const;
   unsigned getSpillWeight(const GRALiveInterval &V, const GRALiveInterval &E,
                           GRASlot CurBegin) const;

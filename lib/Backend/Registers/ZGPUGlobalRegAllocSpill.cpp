@@ -142,9 +142,9 @@ unsigned ZGPUGlobalRegAlloc::getSpillWeight(const GRALiveInterval &V, const GRAL
   return std::max(1u, FunctionEndSlot - (Next ? Next->slot() : V.endSlotIdx()));
 }
 
-/// What it costs to empty PhysReg for E.
+/// What it costs to empty PhysReg for E. Who wouldn't pay Limit gets any price from there on.
 unsigned ZGPUGlobalRegAlloc::getElementSpillWeight(unsigned PhysReg, const GRALiveInterval &E,
-                                                   GRASlot CurBegin) const {
+                                                   GRASlot CurBegin, unsigned Limit) const {
   GRAPhysReg R = Unions->decompose(PhysReg);
   if (Unions->isInterfering(nullptr, R))
     return NotSpillable;
@@ -158,6 +158,8 @@ unsigned ZGPUGlobalRegAlloc::getElementSpillWeight(unsigned PhysReg, const GRALi
     if (Weight == NotSpillable)
       return NotSpillable;
     Sum += Weight;
+    if (Sum >= Limit)
+      break;
   }
   return std::min<uint64_t>(Sum, NotSpillable - 1);
 }
@@ -180,19 +182,21 @@ unsigned ZGPUGlobalRegAlloc::chooseSpillStart(SmallVectorImpl<unsigned> &SpillRe
   unsigned Best = 0, BestWeight = NotSpillable;
   std::vector<unsigned> &Weights = SpillWeights[getAllocClassID(RC)];
   std::fill(Weights.begin(), Weights.end(), 0);
+  // None is free, so none is cheaper than 1.
   for (unsigned Index = std::max<unsigned>(Ctx.OrderOffset + First, Cur.MinOrderPos);
-       Index + N <= End; ++Index) {
+       Index + N <= End && BestWeight > 1; ++Index) {
     if (Ctx.RegLimit && Order[Index] + N - 1 > Ctx.RegLimit)
       break;
     if (Index & AlignMask)
       continue;
     uint64_t Total = 0;
     SmallVector<unsigned, 4> Elements;
-    for (unsigned I = 0; I < N && Total < NotSpillable; ++I) {
+    for (unsigned I = 0; I < N && Total < BestWeight; ++I) {
       const GRALiveInterval &E = *Ctx.LIs[First + I];
       if (isRegOutOfRange(Order[Index + I], RC, E))
         return Best;
-      unsigned Weight = getElementSpillWeight(Order[Index + I], E, Cur.beginSlotIdx());
+      unsigned Weight =
+          getElementSpillWeight(Order[Index + I], E, Cur.beginSlotIdx(), BestWeight - Total);
       Elements.push_back(Weight ? Order[Index + I] : 0);
       Total += Weight;
     }

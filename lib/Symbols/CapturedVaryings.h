@@ -25,17 +25,21 @@ struct TransformFeedbackEntry {
   uint32_t offset = 0;              ///< of the first component, in bytes
   uint32_t element = WholeVariable; ///< the one element that is captured
   uint32_t count = 1;               ///< elements of the output
+
+  /// Chooses the element that the indices of a name mean: all of the second block for
+  /// `Block[1].lights`. Returns false when the output has no such element.
+  bool selectElement(llvm::ArrayRef<uint32_t> Indices);
 };
 
 /// The captured outputs of a program by the names that the driver or the shader gives them.
 using CaptureMap = std::map<std::string, TransformFeedbackEntry>;
 
-/// Finds what a name means: one record, or all members of a structure. Element is left alone when
-/// the name has no index; preset it to WholeVariable. PlainName also calls members of blocks by
-/// their own names. Returns false when there is no such output.
+/// Finds what a name means: one record, or all members of a structure. Indices gets the numbers in
+/// its brackets. PlainName also calls members of blocks by their own names. Returns false when
+/// there is no such output.
 bool collectTransformFeedbackRecords(llvm::StringRef Name, llvm::MutableArrayRef<GL_SYMBOL> Symbols,
-                                     llvm::SmallVectorImpl<GL_SYMBOL *> &Found, uint32_t &Element,
-                                     bool PlainName);
+                                     llvm::SmallVectorImpl<GL_SYMBOL *> &Found,
+                                     llvm::SmallVectorImpl<uint32_t> &Indices, bool PlainName);
 
 /// Is the output global of this name captured? It can be an element: `lights[2]`.
 bool matchTransformFeedbackVarying(llvm::StringRef GlobalName, const CaptureMap &Captures);

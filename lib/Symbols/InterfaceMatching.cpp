@@ -325,7 +325,14 @@ LinkStatus checkBuiltInInvariance(const Module &Producer, const Module &Consumer
 // Names
 //===----------------------------------------------------------------------===//
 
-bool checkUnscopedMemberNames(const StageSymbolTable &A, const StageSymbolTable &B) {
+static bool blame(const GL_SYMBOL &Symbol, StringRef *Culprit) {
+  if (Culprit)
+    *Culprit = Symbol.getName();
+  return false;
+}
+
+bool checkUnscopedMemberNames(const StageSymbolTable &A, const StageSymbolTable &B,
+                              StringRef *Culprit) {
   constexpr uint32_t Kinds[] = {SymbolKind::Uniform, SymbolKind::UniformSubElement,
                                 SymbolKind::BufferSubElement};
   struct Place {
@@ -352,12 +359,12 @@ bool checkUnscopedMemberNames(const StageSymbolTable &A, const StageSymbolTable 
       const Place &Other = Found->second;
       if (Other.Kind != Kind || !Other.Symbol->has(RecordFlag::Unscoped) ||
           GetBlockName(Symbol) != GetBlockName(*Other.Symbol))
-        return false;
+        return blame(Symbol, Culprit);
     }
   return true;
 }
 
-bool checkCrossKindNames(const StageSymbolTable &A, const StageSymbolTable &B) {
+bool checkCrossKindNames(const StageSymbolTable &A, const StageSymbolTable &B, StringRef *Culprit) {
   constexpr uint32_t Kinds[] = {SymbolKind::UniformBlock,  SymbolKind::Uniform,
                                 SymbolKind::Sampler,       SymbolKind::Image,
                                 SymbolKind::AtomicCounter, SymbolKind::BufferBlock};
@@ -368,7 +375,7 @@ bool checkCrossKindNames(const StageSymbolTable &A, const StageSymbolTable &B) {
   for (uint32_t Kind : Kinds)
     for (const GL_SYMBOL &Symbol : A[Kind])
       if (KindsOfNames.lookup(Symbol.getName()) & ~(1u << Kind))
-        return false;
+        return blame(Symbol, Culprit);
   return true;
 }
 

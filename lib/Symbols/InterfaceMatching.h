@@ -90,11 +90,13 @@ LinkStatus compareIOBlockMembers(llvm::ArrayRef<GL_SYMBOL> A, llvm::ArrayRef<GL_
 /// gl_PointCoord and gl_PointSize.
 LinkStatus checkBuiltInInvariance(const llvm::Module &Producer, const llvm::Module &Consumer);
 
-/// Members of blocks without an instance name are known by their names alone. False when A and B
-/// mean different things by one name.
-bool checkUnscopedMemberNames(const StageSymbolTable &A, const StageSymbolTable &B);
+/// Members of blocks without an instance name are known by their names alone. False when such a
+/// member of A is something else in B. Culprit, if given, gets its name.
+bool checkUnscopedMemberNames(const StageSymbolTable &A, const StageSymbolTable &B,
+                              llvm::StringRef *Culprit = nullptr);
 /// False when a name is a sampler in A and a block in B, for example.
-bool checkCrossKindNames(const StageSymbolTable &A, const StageSymbolTable &B);
+bool checkCrossKindNames(const StageSymbolTable &A, const StageSymbolTable &B,
+                         llvm::StringRef *Culprit = nullptr);
 
 /// Can Consumer follow on Producer in a pipeline?
 bool isNextStageOf(uint32_t Producer, uint32_t Consumer);

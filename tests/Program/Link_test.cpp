@@ -108,7 +108,8 @@ TEST(Link, SamplersInStructures) {
 
 TEST(Link, MismatchesAreToldWithBothNames) {
   const char *Vertex = "out vec4 a; flat out int b; uniform vec4 u;"
-                       "void main() { a = u; b = 1; gl_Position = u; }";
+                       "layout(binding = 0, offset = 4) uniform atomic_uint n;"
+                       "void main() { a = u; b = int(atomicCounter(n)); gl_Position = u; }";
   const struct {
     const char *Fragment;
     const char *Message;
@@ -125,6 +126,11 @@ TEST(Link, MismatchesAreToldWithBothNames) {
        "Uniform u precision mismatch with other stage."},
       {"uniform sampler2D u; out vec4 o; void main() { o = texture(u, vec2(0)); }",
        "Name checking across different symbol types failed."},
+      {"uniform B { vec4 u; }; out vec4 o; void main() { o = u; }",
+       "uniform u type mismatch with other stage."},
+      {"layout(binding = 0) uniform atomic_uint n; out vec4 o;"
+       "void main() { o = vec4(atomicCounter(n)); }",
+       "AtomicCounter n offset mismatch with other stage."},
   };
   for (const auto &Case : Cases) {
     std::string Output = link({{"vert", Vertex}, {"frag", Case.Fragment}});

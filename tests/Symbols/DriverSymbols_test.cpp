@@ -199,20 +199,17 @@ TEST(CapturedVaryings, NamesSelectRecords) {
   struct {
     const char *Name;
     unsigned Records;
-    uint32_t Element;
-  } Cases[] = {{"pos", 1, WholeVariable},
-               {"arr[2]", 1, 2},
-               {"s", 2, WholeVariable},
-               {"Block[1].member", 1, WholeVariable},
-               {"none", 0, WholeVariable}};
+    std::vector<uint32_t> Indices;
+  } Cases[] = {{"pos", 1, {}},  {"arr[2]", 1, {2}}, {"s", 2, {}}, {"Block[1].member[3]", 1, {1, 3}},
+               {"none", 0, {}}, {"arr[", 0, {}}};
   for (auto &Case : Cases) {
     SmallVector<GL_SYMBOL *, 4> Found;
-    uint32_t Element = WholeVariable;
+    SmallVector<uint32_t, 2> Indices;
     EXPECT_EQ(
-        collectTransformFeedbackRecords(Case.Name, T[SymbolKind::Output], Found, Element, false),
+        collectTransformFeedbackRecords(Case.Name, T[SymbolKind::Output], Found, Indices, false),
         Case.Records != 0);
     EXPECT_EQ(Found.size(), Case.Records) << Case.Name;
-    EXPECT_EQ(Element, Case.Element) << Case.Name;
+    EXPECT_EQ(makeArrayRef(Indices), makeArrayRef(Case.Indices)) << Case.Name;
   }
 
   CaptureMap Captures;

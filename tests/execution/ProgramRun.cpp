@@ -130,6 +130,7 @@ private:
 
   // What the driver binds
   std::optional<uint32_t> getBufferSlot(const StageRecords &Records, const std::string &Name) const;
+  std::optional<uint32_t> getImageSlot(const StageRecords &Records, const std::string &Name) const;
   void bindResources(const StageRecords &Records, TestCase &Low);
   void bindUniform(const StageRecords &Records, const std::string &Name, const TestValues &Given,
                    TestCase &Low);
@@ -328,9 +329,12 @@ std::optional<uint32_t> ProgramRun::getBufferSlot(const StageRecords &Records,
   if (const Variable *V = findVariable(Records, {Kind::BufferBlock, Kind::BufferBlockArray}, Name))
     return V->UAVSlot;
   auto [Whole, Element] = splitElement(Name);
-  auto Declared = Program.BufferSlots.find(Whole);
-  return Declared == Program.BufferSlots.end() ? std::nullopt
-                                               : std::optional<uint32_t>(Declared->second + Element);
+  // Storage images have slots among them, which takes a layout.
+  const bool HasImages = Program.Numbers.Storage.size() > Program.BufferSlots.size();
+  const auto &Slots = HasImages ? Program.Numbers.Storage : Program.BufferSlots;
+  auto Declared = Slots.find(Whole);
+  return Declared == Slots.end() ? std::nullopt
+                                 : std::optional<uint32_t>(Declared->second + Element);
 }
 
 void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
@@ -353,17 +357,32 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
     else if (Number != Program.Numbers.Textures.end())
       Low.Textures[Number->second + Index] = Image;
   }
-  for (const auto &[Name, Image] : Test.Images)
-    if (const Variable *V = findVariable(Records, {Kind::Image}, Name)) {
-      constexpr uint8_t None = 0xFF;
-      TestImage Now = Image;
-      if (auto Left = Images.find(Name); Left != Images.end())
-        Now.Values = Left->second;
-      if (V->UAVSlot != None)
-        Low.Images[V->UAVSlot] = Now;
-      if (V->textureSlot != None)
-        Low.Textures[V->textureSlot] = Now;
-    }
+  for (const auto &[Name, Image] : Test.Images) {
+    constexpr uint8_t None = 0xFF;
+    TestImage Now = Image;
+    if (auto Left = Images.find(Name); Left != Images.end())
+      Now.Values = Left->second;
+    if (std::optional<uint32_t> Slot = getImageSlot(Records, Name))
+      Low.Images[*Slot] = Now;
+    if (const Variable *V = findVariable(Records, {Kind::Image}, Name); V && V->textureSlot != None)
+      Low.Textures[V->textureSlot] = Now;
+  }
+}
+
+/// Where a shader finds an image that it can write.
+std::optional<uint32_t> ProgramRun::getImageSlot(const StageRecords &Records,
+                                                 const std::string &Name) const {
+  constexpr uint8_t None = 0xFF;
+  const Variable *V = findVariable(Records, {Kind::Image}, Name);
+  if (V && V->UAVSlot != None)
+    return V->UAVSlot;
+  auto [Whole, Index] = V ? std::make_pair(Name, 0u) : splitElement(Name);
+  V = V ? V : findVariable(Records, {Kind::Image}, Whole);
+  if (V && V->UAVSlot != None)
+    return V->UAVSlot + Index;
+  if (auto Number = Program.Numbers.Storage.find(Whole); Number != Program.Numbers.Storage.end())
+    return Number->second + Index;
+  return std::nullopt;
 }
 
 void ProgramRun::keepBuffers(const StageRecords &Records, const Outcome &O) {
@@ -375,8 +394,8 @@ void ProgramRun::keepBuffers(const StageRecords &Records, const Outcome &O) {
         Kept[I].Bits = Left->second[I];
     }
   for (const auto &[Name, Image] : Test.Images)
-    if (const Variable *V = findVariable(Records, {Kind::Image}, Name))
-      if (auto Left = O.Images.find(V->UAVSlot); Left != O.Images.end()) {
+    if (std::optional<uint32_t> Slot = getImageSlot(Records, Name))
+      if (auto Left = O.Images.find(*Slot); Left != O.Images.end()) {
         TestValues &Kept = Images[Name];
         Kept.clear();
         for (const std::array<float, 4> &Texel : Left->second)
@@ -462,7 +481,7 @@ std::optional<TestValue> ProgramRun::getHiddenInput(StringRef Name, uint32_t Sta
   const uint32_t Primitive = Invocation / Copies, Vertex = Invocation % Copies;
   if (Name == "place in wave") { // some chips have the patch behind the invocation
     return TestValue{Stage == TessControlStage ? Primitive | Vertex << 11 | Primitive << 16
-                     : Stage == GeometryStage ? Primitive | getEmittedVertex(Primitive) << 16
+                     : Stage == GeometryStage  ? Primitive | getEmittedVertex(Primitive) << 16
                                                : Primitive | Vertex << 6};
   }
   if (Name == "patch")

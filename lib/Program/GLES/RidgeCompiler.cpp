@@ -70,13 +70,11 @@ uint32_t RidgeCompiler::setupTransformFeedback(const CaptureMap *Captures) {
   SmallVector<StreamOutEntry, 16> Entries;
   for (const auto &[Name, Entry] : *Captures) {
     const GL_SYMBOL &Output = *Entry.symbol;
-    uint32_t Count =
-        getPerElementLocationCount(Output, shaderType, SymbolKind::Output, *module).Count;
-    uint32_t First = getFirstVpcSlot(Output);
-    if (Entry.element != WholeVariable) {
-      Count = Output.arraySize ? Count / Output.arraySize : 1;
-      First += Entry.element * Count;
-    }
+    const uint32_t Count =
+        getPerElementLocationCount(Output, shaderType, SymbolKind::Output, *module).Count /
+        Entry.count;
+    const uint32_t First =
+        getFirstVpcSlot(Output) + (Entry.element == WholeVariable ? 0 : Entry.element * Count);
     const uint32_t Width = getSymbolRecordComponentCount(Output);
     for (uint32_t I = 0; I != Count; ++I)
       Entries.push_back({0, First + I, uint32_t(std::max<int>(Output.component, 0)), Width,

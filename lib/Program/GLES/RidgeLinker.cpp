@@ -130,28 +130,31 @@ uint32_t RidgeLinker::linkTransformFeedback(uint32_t I) {
     const bool IsBuiltIn = Name == "gl_Position" || Name == "gl_PointSize";
     const uint32_t Kind = IsBuiltIn ? SymbolKind::BuiltInOutput : SymbolKind::Output;
     SmallVector<GL_SYMBOL *, 4> Found;
-    uint32_t Element = WholeVariable;
-    if (!collectTransformFeedbackRecords(Name, stages[I].symbols[Kind], Found, Element,
-                                         IsBuiltIn) ||
-        Found.empty()) {
+    SmallVector<uint32_t, 2> Indices;
+    auto FailToCapture = [&] {
       addError("Error: transform feedback can't capture " + Name +
                ", which the last vertex stage doesn't write\n");
       return LinkResult::Failure;
-    }
+    };
+    if (!collectTransformFeedbackRecords(Name, stages[I].symbols[Kind], Found, Indices, IsBuiltIn))
+      return FailToCapture();
     for (GL_SYMBOL *Output : Found) {
-      StringRef Key = !Output->has(RecordFlag::InsideStruct) ? Name
-                      : Output->has(RecordFlag::IOBlock)     ? Output->getBlockName()
-                                                             : Output->getName();
-      TransformFeedbackEntry Entry{Output, Buffer, Offset, Element, 0};
-      if (!transformFeedbackRecord.try_emplace(Key.str(), Entry).second) {
+      TransformFeedbackEntry Entry{Output, Buffer, Offset};
+      if (!Entry.selectElement(Indices))
+        return FailToCapture();
+      // The members of a structure that is captured as a whole have entries of their own.
+      std::string Key = Name.str();
+      StringRef Own = Output->has(RecordFlag::IOBlock) ? Output->getBlockName() : Output->getName();
+      if (Output->has(RecordFlag::InsideStruct) && Own.count('.') != Name.count('.'))
+        Key += ("." + Own.rsplit('.').second).str();
+      if (!transformFeedbackRecord.try_emplace(Key, Entry).second) {
         addError("Error: transform feedback captures " + Name + " twice\n");
         return LinkResult::Failure;
       }
       Output->flags |= RecordFlag::Captured;
       uint32_t Count =
-          getPerElementLocationCount(*Output, stages[I].kind, Kind, *stages[I].module).Count;
-      if (Element != WholeVariable)
-        Count /= std::max(Output->arraySize, 1u);
+          getPerElementLocationCount(*Output, stages[I].kind, Kind, *stages[I].module).Count /
+          Entry.count;
       Offset += 4 * getSymbolRecordComponentCount(*Output) * Count;
       NumLocations += Count;
     }

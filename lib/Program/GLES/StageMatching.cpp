@@ -12,11 +12,14 @@ namespace zcc {
 uint32_t RidgeLinker::checkInterfaceNames() {
   if (!checkUniformBlocks())
     return LinkResult::Failure;
-  auto CheckPairs = [&](bool (*Check)(const StageSymbolTable &, const StageSymbolTable &)) {
+  auto CheckPairs = [&](auto Check) {
+    StringRef Culprit;
     for (uint32_t I = 0; I != mNumInShaders; ++I)
-      for (uint32_t J = I + 1; J < mNumInShaders; ++J)
-        if (!Check(stages[I].symbols, stages[J].symbols))
+      for (uint32_t J = 0; J != mNumInShaders; ++J)
+        if (I != J && !Check(stages[I].symbols, stages[J].symbols, &Culprit)) {
+          reportLinkError(LinkStatus::TypeMismatch, "uniform", Culprit);
           return false;
+        }
     return true;
   };
   if (!CheckPairs(checkCrossKindNames)) {

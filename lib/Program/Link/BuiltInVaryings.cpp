@@ -143,7 +143,8 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
     assert((Input || isClipOrCullDistance(*Record)) && "a built-in varying that nobody reads");
     if (!Input)
       continue;
-    if (Record->has(RecordFlag::Array) && Record->arraySize != Input->arraySize)
+    // A shader that reads only the first distances has a shorter array.
+    if (Record->has(RecordFlag::Array) && Record->arraySize < Input->arraySize)
       return Fail(LinkStatus::TypeMismatch, "input/output", Record->getName());
     Input->location = Record->location;
     Input->component = Record->component;

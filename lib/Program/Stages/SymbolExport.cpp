@@ -218,7 +218,7 @@ void Exporter::fillSlots(const Symbol &S, uint32_t Kind, GL_SYMBOL &Record) cons
     Record.uboSlot = S.symbolID;
     return;
   case SymbolKind::AtomicCounter:
-    Record.atomicOffset = S.offsetInBytes;
+    Record.atomicOffset = S.layoutOffset;
     return;
   }
 }

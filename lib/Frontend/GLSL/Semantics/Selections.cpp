@@ -142,18 +142,21 @@ void ParseContext::checkConstantIndex(TypedNode *Base, int32_t &Index, uint32_t 
 
 void ParseContext::checkVariableIndex(TypedNode *Base, uint32_t Location) {
   const GlslType &Type = Base->getType();
+  bool IsSized = !Type.isUnsizedArray();
   if (isClipDistance(Type.qualifier) || isCullDistance(Type.qualifier)) {
-    (isClipDistance(Type.qualifier) ? clipCull.clipDistanceUsed : clipCull.cullDistanceUsed) = true;
+    const bool IsClip = isClipDistance(Type.qualifier);
+    (IsClip ? clipCull.clipDistanceUsed : clipCull.cullDistanceUsed) = true;
     clipCull.clipCullIndirectUsed = true;
-  } else {
-    if (Type.isUnsizedArray() && !Base->isInSSBO())
-      error(Location, "", "[",
-            "array must be redeclared with a size before being indexed with a variable");
-    if (Type.isArray() && Type.qualifier == EvqAttribute) {
-      error(Location, "", "[",
-            "indexing into an attribute array using a non-constant expression is not permitted");
-      return;
-    }
+    IsSized |=
+        (IsClip ? clipCull.clipDistanceRedeclaredSize : clipCull.cullDistanceRedeclaredSize) != 0;
+  }
+  if (!IsSized && !Base->isInSSBO())
+    error(Location, "", "[",
+          "array must be redeclared with a size before being indexed with a variable");
+  if (Type.isArray() && Type.qualifier == EvqAttribute) {
+    error(Location, "", "[",
+          "indexing into an attribute array using a non-constant expression is not permitted");
+    return;
   }
   if (Type.isArray() && Type.isSampler() && getVersion() >= 300 &&
       checkExtension(Location, extensionBit(GL_EXT_gpu_shader5_ext),

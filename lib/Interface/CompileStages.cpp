@@ -19,6 +19,13 @@ using namespace zcc;
 // Parsing
 //===----------------------------------------------------------------------===//
 
+/// What a failed request has written lay in memory that the driver has back.
+static void clearOutputs(const CompileData &Data) {
+  for (OutputRecord *Output : {Data.ProgramBinaryResult, Data.DriverDataResult})
+    if (Output)
+      *Output = {};
+}
+
 /// A step of the graphics compiler.
 using GraphicsStep = uint32_t (CompilerContext::*)();
 
@@ -31,6 +38,8 @@ static uint32_t runGraphicsStep(CompileData &Data, GraphicsStep Step) {
 
   constexpr uint32_t RefusedByBackend = 128;
   const uint32_t Reason = (Graphics->*Step)();
+  if (Reason)
+    clearOutputs(Data);
   if (Data.ZGLCReturnCode)
     *Data.ZGLCReturnCode = Reason;
   if (Step == &CompilerContext::linkProgram && Reason == RefusedByBackend)

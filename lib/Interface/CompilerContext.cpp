@@ -40,11 +40,11 @@ struct LimitRow {
 };
 constexpr LimitRow Limits[] = {
 #define SHADER_LIMIT(Name, QueryId, Default, ...) {QueryId, uint32_t(Default)},
-#include "Request/ShaderLimits.def"
+#include "zcc/ShaderLimits.def"
 };
 constexpr uint32_t Switches[] = {
 #define EXTENSION_SWITCH(Name, QueryId) QueryId,
-#include "Request/ShaderLimits.def"
+#include "zcc/ShaderLimits.def"
 };
 constexpr uint32_t KiteFamily = 3;
 

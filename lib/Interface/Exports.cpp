@@ -32,14 +32,15 @@ void CompilerContext::exportMetadata(MetadataContext *Metadata) {
 }
 
 /// Copies an object for tools that want to look at it.
-static bool exportObject(const ZGPUCompiler::Context &Driver, CompileSlot &Slot) {
+static bool exportObject(const MetadataContext &Metadata, const ZGPUCompiler::Context &Driver,
+                         CompileSlot &Slot) {
   void *Memory = nullptr;
   uint64_t Allocation = 0;
   if (Driver.AllocateShaderMemoryCallback)
     Memory = Driver.AllocateShaderMemoryCallback(Driver.CallbackHandle, Slot.objectSize,
                                                  AllocateMetadata, Slot.object, &Allocation);
   if (!Memory) {
-    Driver.print("Unable to allocate object pointer via callback.\n");
+    Metadata.report("Unable to allocate object pointer via callback.\n");
     return false;
   }
   std::memcpy(Memory, Slot.object, Slot.objectSize);
@@ -70,7 +71,7 @@ static uint32_t exportStatistics(ZGPUCompiler::Context &Driver, CompileData &Dat
 
 uint32_t CompilerContext::exportResults(MetadataContext &Metadata) {
   for (CompileSlot &Slot : compile->slots)
-    if (Slot.objectResult && Slot.objectSize && !exportObject(*driverContext, Slot))
+    if (Slot.objectResult && Slot.objectSize && !exportObject(Metadata, *driverContext, Slot))
       return Result::Failed;
   if (Result::failed(exportStatistics(*driverContext, *compile)))
     return Result::Failed;

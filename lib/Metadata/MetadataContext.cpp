@@ -3,6 +3,7 @@
 #include "Metadata/MetadataContext.h"
 #include "Metadata/Records/Filling.h"
 #include "Metadata/Records/StructureCatalogue.h"
+#include "Request/CompilerContext.h"
 #include "Request/Context.h"
 #include "ShaderObject/Records.h"
 #include "ShaderObject/ShaderObject.h"
@@ -21,8 +22,14 @@ MetadataContext::MetadataContext(StringRef Object, std::optional<MutableArrayRef
 }
 
 MetadataContext::~MetadataContext() {
+  // What the answers tell of is gone, too.
+  for (const AnswerBlock &Answer : Answers)
+    if (*Answer.Destination == Answer.Block)
+      *Answer.Destination = nullptr;
   if (!Driver || !Driver->release)
     return;
+  for (const AnswerBlock &Answer : Answers)
+    Driver->release(Driver->handle, AllocateMetadata, Answer.Allocation);
   for (const DeviceAllocation &Allocation : Allocations)
     Driver->release(Driver->handle, Allocation.kind, Allocation.allocationHandle);
 }
@@ -41,6 +48,8 @@ void MetadataContext::attach(ZGPUCompiler::Context &DriverContext) {
 }
 
 void MetadataContext::report(const Twine &Message) const {
+  if (Compile && Compile->compilerContext)
+    Compile->compilerContext->problem = Message.str();
   if (!Print)
     return;
   SmallString<128> Text;

@@ -182,13 +182,23 @@ public:
   uint32_t verifyDescriptorTree(const MetadataDescriptor *First);
 
   /// From here on the driver owns what it has given.
-  void handOverAllocations() { Allocations.clear(); }
+  void handOverAllocations() {
+    Allocations.clear();
+    Answers.clear();
+  }
 
   void report(const llvm::Twine &Message) const;
 
   /// Memory that lives as long as the context.
   llvm::BumpPtrAllocatorImpl<llvm::MallocAllocator, 4096> Arena;
   std::vector<DeviceAllocation> Allocations;
+  /// Blocks that the driver's pointers lead to already.
+  struct AnswerBlock {
+    void **Destination;
+    void *Block;
+    uint64_t Allocation;
+  };
+  std::vector<AnswerBlock> Answers;
   std::optional<MetadataDriver> Driver;              ///< none: all memory is the arena's
   std::optional<llvm::MutableArrayRef<char>> Output; ///< where answers go
   CompileData *Compile = nullptr;

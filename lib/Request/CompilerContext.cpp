@@ -26,7 +26,7 @@ llvm::StringRef zcc::getShaderLimitName(uint32_t QueryId) {
   } Names[] = {
 #define SHADER_LIMIT(Name, QueryId, ...) {QueryId, #Name},
 #define EXTENSION_SWITCH(Name, QueryId) {QueryId, #Name},
-#include "Request/ShaderLimits.def"
+#include "zcc/ShaderLimits.def"
   };
   for (const auto &[Id, Name] : Names)
     if (Id == QueryId && Id) {

@@ -29,13 +29,13 @@ class PoolAllocator;
 
 enum class ShaderLimit : unsigned {
 #define SHADER_LIMIT(Name, ...) Name,
-#include "Request/ShaderLimits.def"
+#include "zcc/ShaderLimits.def"
   Count
 };
 
 enum class ExtensionSwitch : unsigned {
 #define EXTENSION_SWITCH(Name, ...) Name,
-#include "Request/ShaderLimits.def"
+#include "zcc/ShaderLimits.def"
   Count
 };
 
@@ -128,6 +128,9 @@ public:
   std::vector<std::function<void(CompilerContext &)>> cleanups;
 
   bool metadataExported = false;
+  /// The latest message about memory and records. The log gets it when a request fails without a
+  /// fault in its shaders.
+  std::string problem;
 
 private:
   void selectTarget(uint32_t ChipId);

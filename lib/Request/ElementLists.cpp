@@ -200,8 +200,11 @@ uint32_t readList(std::vector<T> &List, CompileData &Data, const ListNames &Name
   if (!findRecords(Data, Names, Array, Memory))
     return 1;
   DriverRecords Records(Data, Memory, Array.Count, Array.Size);
-  if (!Records.getCount())
+  if (!Records.getCount()) {
+    if (Array.Count)
+      Data.context->print("The list " + Names.Section + " isn't in its buffer, and is ignored.\n");
     return 0;
+  }
   List.clear();
   List.reserve(Records.getCount());
   for (uint64_t I = 0; I != Records.getCount(); ++I) {

@@ -278,35 +278,24 @@ bool compareByMemberIndex(const GL_SYMBOL *A, const GL_SYMBOL *B) {
   return Less(A->structMemberIndex, B->structMemberIndex);
 }
 
-LinkStatus compareIOBlockMembers(ArrayRef<GL_SYMBOL> A, ArrayRef<GL_SYMBOL> B, uint32_t StageA,
-                                 uint32_t StageB) {
-  auto GetMembers = [](ArrayRef<GL_SYMBOL> All) {
-    SmallVector<const GL_SYMBOL *, 8> Members;
-    for (const GL_SYMBOL &Symbol : All)
-      if (Symbol.has(RecordFlag::IOBlock))
-        Members.push_back(&Symbol);
-    llvm::stable_sort(Members, [](const GL_SYMBOL *A, const GL_SYMBOL *B) {
-      return uint32_t(A->blockMemberIndex) < uint32_t(B->blockMemberIndex);
+LinkStatus compareIOBlockMembers(ArrayRef<GL_SYMBOL> Written, ArrayRef<GL_SYMBOL> Read,
+                                 uint32_t Producer, uint32_t Consumer, StringRef &Name) {
+  for (const GL_SYMBOL &Input : Read) {
+    const GL_SYMBOL *Output = find_if(Written, [&](const GL_SYMBOL &Symbol) {
+      return Symbol.has(RecordFlag::IOBlock) && Symbol.symbolID == Input.symbolID;
     });
-    return Members;
-  };
-  auto MembersA = GetMembers(A), MembersB = GetMembers(B);
-  // There are no records of a block that a shader doesn't use. Such a shader fits every other.
-  if (MembersA.empty() || MembersB.empty())
-    return LinkStatus::Success;
-  if (MembersA.size() != MembersB.size())
-    return LinkStatus::TypeMismatch;
-  for (size_t I = 0; I != MembersA.size(); ++I) {
-    const GL_SYMBOL &MemberA = *MembersA[I], &MemberB = *MembersB[I];
-    if (MemberA.dataType != MemberB.dataType ||
-        compareArrayForm(MemberA, MemberB, StageA, StageB) != LinkStatus::Success)
-      return LinkStatus::TypeMismatch;
-    // The outer dimension of an array of blocks counts vertices or instances.
-    if (MemberA.numDimensions != 2 || !MemberA.arrayDimensions || !MemberB.arrayDimensions)
+    if (!Input.has(RecordFlag::IOBlock) || Output == Written.end())
       continue;
-    unsigned Inner = StageA == Stage::TessControl || StageA == Stage::Geometry ? 1 : 0;
-    if (Inner >= MemberB.numDimensions ||
-        MemberA.arrayDimensions[1] != MemberB.arrayDimensions[Inner])
+    Name = Input.getName();
+    if (Output->dataType != Input.dataType ||
+        compareArrayForm(*Output, Input, Producer, Consumer) != LinkStatus::Success)
+      return LinkStatus::TypeMismatch;
+    // The outer dimension of an array of blocks counts vertices.
+    if (Output->numDimensions != 2 || !Output->arrayDimensions || !Input.arrayDimensions)
+      continue;
+    unsigned Inner = Producer == Stage::TessControl || Producer == Stage::Geometry ? 1 : 0;
+    if (Inner >= Input.numDimensions ||
+        Output->arrayDimensions[1] != Input.arrayDimensions[Inner])
       return LinkStatus::TypeMismatch;
   }
   return LinkStatus::Success;

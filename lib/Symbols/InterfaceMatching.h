@@ -82,9 +82,10 @@ LinkStatus compareBlockMembers(const GL_SYMBOL &A, const GL_SYMBOL &B,
                                llvm::ArrayRef<GL_SYMBOL> MembersB, MatchingLevel Level,
                                bool ComparePrecision);
 
-/// Compares the members of all input and output blocks in two lists.
-LinkStatus compareIOBlockMembers(llvm::ArrayRef<GL_SYMBOL> A, llvm::ArrayRef<GL_SYMBOL> B,
-                                 uint32_t StageA, uint32_t StageB);
+/// Compares the members of gl_PerVertex that the next stage reads with those that are written. Each
+/// stage has those that it uses, so either can lack some. Name gets the one that doesn't fit.
+LinkStatus compareIOBlockMembers(llvm::ArrayRef<GL_SYMBOL> Written, llvm::ArrayRef<GL_SYMBOL> Read,
+                                 uint32_t Producer, uint32_t Consumer, llvm::StringRef &Name);
 
 /// A fragment shader with an invariant gl_FragCoord needs an invariant gl_Position, and so for
 /// gl_PointCoord and gl_PointSize.

@@ -128,6 +128,7 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"--option OptLvel=1 a.vert", 2,
        "zcc: --option OptLvel=1: there is no option OptLvel; did you mean OptLevel?"},
       {"--option 999=1 a.ll", 2, "zcc: --option 999=1: there is no option 999; --list-options"},
+      {"--option OptLevel=x a.vert", 2, "zcc: --option OptLevel=x: OptLevel takes a number"},
       {"--option 5=x a.ll", 2, "zcc: --option 5=x: ValidateInstructions takes 0 or 1"},
       {"a.ll -o", 2, "zcc: -o needs a value behind it"},
       {"a.ll -o a.ll", 2, "zcc: -o a.ll would overwrite a source file"},
@@ -271,8 +272,12 @@ TEST_F(Command, CompilesShaders) {
   // A lone shader gives an object, which can be read again; a program gives its binary.
   EXPECT_EQ(run(Vertex + " -o a.zgo"), 0) << read("err");
   EXPECT_EQ(run("a.zgo"), 0) << read("err");
-  EXPECT_EQ(run(Vertex + " " + Fragment + " -o program.zgo"), 0) << read("err");
-  EXPECT_EQ(read("program.zgo").substr(0, 4), "\xCE\xCA\x0B\xB1");
+  for (const std::string &Words : {Vertex + " " + Fragment + " -o program.zgo",
+                                   "-o program.zgo " + Vertex + " " + Fragment}) {
+    EXPECT_EQ(run(Words), 0) << read("err");
+    EXPECT_EQ(read("program.zgo").substr(0, 4), "\xCE\xCA\x0B\xB1");
+    EXPECT_EQ(read("out"), "");
+  }
 }
 
 /// Each mistake has its file, its line and the text of that line, once.

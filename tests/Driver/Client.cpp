@@ -120,8 +120,9 @@ void Client::print(void *Driver, const char *Text) {
 // The compiler writes its data into the memory itself. Don't read the source here: it may be
 // shorter than the size.
 void *Client::allocate(void *Driver, uint64_t Size, uint32_t, const void *, uint64_t *Handle) {
+  Client &This = *static_cast<Client *>(Driver);
   constexpr uint64_t Unreasonable = uint64_t(1) << 32;
-  if (Size > Unreasonable)
+  if (Size > Unreasonable || (This.RefusedBlock >= 0 && This.RefusedBlock-- == 0))
     return nullptr;
   auto *Address = static_cast<uint8_t *>(aligned_alloc(128, (Size + MarginSize + 127) / 128 * 128));
   if (!Address)
@@ -129,7 +130,6 @@ void *Client::allocate(void *Driver, uint64_t Size, uint32_t, const void *, uint
   std::memset(Address + Size, MarginByte, MarginSize);
   // Any number will do for a handle. With the address, a block is found by both.
   *Handle = reinterpret_cast<uint64_t>(Address);
-  Client &This = *static_cast<Client *>(Driver);
   This.Blocks.emplace(*Handle, Memory{{Address, ::free}, Size});
   This.Recent.push_back(*Handle);
   return Address;

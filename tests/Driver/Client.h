@@ -38,6 +38,9 @@ public:
   uint32_t Result = 0;
   std::string LastLog, Messages;
 
+  // There is no memory for one of the next blocks: 0 is the next one. Negative when it's over.
+  int64_t RefusedBlock = -1;
+
 private:
   static zcc::PrintCallback print;
   static zcc::AllocateCallback allocate;

@@ -23,7 +23,8 @@ struct ComputeProgram {
 // The driver may put something of its own into the binary, and gets it back.
 constexpr char Note[] = "my cache, version 7";
 
-ComputeProgram makeComputeProgram(Client &Driver) {
+/// RefusedBlock is one of the link's.
+ComputeProgram makeComputeProgram(Client &Driver, int64_t RefusedBlock = -1) {
   ComputeProgram Made;
   const IRShader *Shader = Driver.compileShader(Vulkan, Compute, DoubleSpirv, sizeof DoubleSpirv);
   EXPECT_TRUE(Shader) << Driver.LastLog << Driver.Messages;
@@ -48,10 +49,15 @@ ComputeProgram makeComputeProgram(Client &Driver) {
       pointer(ProgramBinaryResult, &Binary),
       pointer(OutputMetadata, &Wanted),
   };
+  Driver.RefusedBlock = RefusedBlock;
   Made.IsDone = Driver.compile(list(Link));
-  EXPECT_TRUE(Made.IsDone) << Driver.LastLog << Driver.Messages;
-  if (!Made.IsDone)
+  if (!Made.IsDone) {
+    EXPECT_GE(RefusedBlock, 0) << Driver.LastLog << Driver.Messages;
+    EXPECT_NE(Driver.LastLog.find("Unable to allocate"), std::string::npos) << Driver.LastLog;
+    EXPECT_EQ(Binary.address, nullptr);
+    EXPECT_EQ(Result, nullptr);
     return Made;
+  }
   Made.Description = *Result->compute;
   // The example driver takes addresses for handles.
   const DeviceMemory Code = Made.Description.common.handles.code;
@@ -72,6 +78,18 @@ TEST(Conversations, ComputeShader) {
   EXPECT_EQ(Storage.used.words[0], 1u);
   EXPECT_EQ(Storage.read.words[0], 1u);
   EXPECT_EQ(Storage.written.words[0], 1u);
+}
+
+/// The log says why, no pointer leads to memory that is gone, and the next request is right.
+TEST(Conversations, MemoryIsRefused) {
+  Client Driver;
+  const ComputeProgram Expected = makeComputeProgram(Driver);
+  int64_t Block = 0;
+  ComputeProgram Made;
+  while (!(Made = makeComputeProgram(Driver, Block)).IsDone && Block < 100)
+    ++Block;
+  EXPECT_GE(Block, 3); // the binary, the code, the description
+  EXPECT_EQ(Made.Binary, Expected.Binary);
 }
 
 TEST(Conversations, ThreadsGiveTheSameBytes) {

@@ -80,6 +80,8 @@ TEST(ElementLists, RecordsOfTheDriver) {
     EXPECT_EQ(readSpecializationElements(List, R.Data), 0u);
     EXPECT_TRUE(List.empty());
   }
+  EXPECT_EQ(R.Messages.find("The list specializationElements isn't in its buffer"), 0u);
+  R.Messages.clear();
   Where = {4, sizeof(Constant)};
   EXPECT_EQ(readSpecializationElements(List, R.Data), 1u);
   EXPECT_EQ(R.Messages, "unaligned specialization elements buffer");

@@ -195,7 +195,8 @@ static Error parseOption(StringRef Text, CommandLine &Result) {
                      ": write a name and a value, such as --option OptLevel=1");
   const OptionRow *Row = findOption(Name);
   std::vector<std::string> Names;
-  for (const DriverOptionRow &Row : getDriverOptions())
+  const std::vector<DriverOptionRow> DriverRows = getDriverOptions();
+  for (const DriverOptionRow &Row : DriverRows)
     Names.push_back(Row.Name.str());
   const bool IsForShaders = is_contained(Names, Name);
   if (!Row && !IsForShaders) {
@@ -218,6 +219,15 @@ static Error parseOption(StringRef Text, CommandLine &Result) {
     return Error::success();
   if (Value.find_first_of(" \t\r\n") != StringRef::npos)
     return makeError("--option " + Text + ": a value has no blanks; write {space}");
+  const DriverOptionRow &Driver = DriverRows[find(Names, Name) - Names.begin()];
+  int64_t Number;
+  const bool IsFlag = Driver.Kind == "Flag";
+  const bool IsWord =
+      Value.empty() ||
+      (IsFlag && (Value.equals_insensitive("true") || Value.equals_insensitive("false")));
+  if ((IsFlag || Driver.Kind == "Number") && !IsWord && Value.getAsInteger(0, Number))
+    return makeError("--option " + Text + ": " + Name + " takes " +
+                     (IsFlag ? "0 or 1" : "a number"));
   Result.DriverOptions.push_back({Name.str(), Value.str()});
   return Error::success();
 }
@@ -225,7 +235,7 @@ static Error parseOption(StringRef Text, CommandLine &Result) {
 /// A shader joins the program in front of it when that has no such stage yet. Compute shaders stand
 /// alone.
 static bool joinsProgram(const std::string &File, const CommandLine &Command) {
-  if (Command.Jobs.empty() || !Command.Jobs.back().Output.empty() || !isShaderFile(File) ||
+  if (Command.Jobs.empty() || Command.Jobs.back().IsComplete || !isShaderFile(File) ||
       !isShaderFile(Command.Jobs.back().Inputs.front()))
     return false;
   const uint32_t Stage = getShaderStage(File, Command.EntryPoint);
@@ -236,11 +246,12 @@ static bool joinsProgram(const std::string &File, const CommandLine &Command) {
          });
 }
 
-/// Each -o belongs to the file in front of it, or to the next one when it comes first.
+/// Each -o belongs to the files in front of it, or to the next ones when it comes first.
 static Error assignOutput(CommandLine &Result, std::string &Early, StringRef Output) {
-  if (!Result.Jobs.empty() && Result.Jobs.back().Output.empty())
+  if (!Result.Jobs.empty() && Result.Jobs.back().Output.empty()) {
     Result.Jobs.back().Output = Output.str();
-  else if (Early.empty())
+    Result.Jobs.back().IsComplete = true;
+  } else if (Early.empty())
     Early = Output.str();
   else
     return makeError("-o " + Output + ": there is no file for it");
@@ -312,7 +323,7 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
         Result.Jobs.back().Inputs.push_back(Word.str());
         continue;
       }
-      Result.Jobs.push_back({{Word.str()}, std::move(EarlyOutput)});
+      Result.Jobs.push_back({{Word.str()}, std::move(EarlyOutput), false});
       EarlyOutput.clear();
     } else if (Word.size() == 3 && Word.startswith("-O") && Word[2] >= '0' && Word[2] <= '3') {
       Result.OptLevel = Word[2] - '0';

@@ -14,6 +14,7 @@ namespace zgpu {
 struct Job {
   std::vector<std::string> Inputs;
   std::string Output; ///< empty: to the terminal
+  bool IsComplete = false; ///< its -o came behind the files
 };
 
 /// An option of the code generator. Its value is a number or, for a few, a text.

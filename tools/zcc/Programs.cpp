@@ -115,6 +115,10 @@ static bool readShader(ShaderSource &Shader, StringRef EntryPoint) {
     return false;
   if (StringRef(Shader.File).endswith(".spv"))
     return readSpirv(Shader, EntryPoint);
+  if (Shader.Buffer->getBuffer().startswith("\x03\x02\x23\x07")) {
+    printError(Shader.File, 0, "this is SPIR-V; its name must end in .spv");
+    return false;
+  }
   Shader.Stage = getStageOfExtension(Shader.File);
   return true;
 }

@@ -92,7 +92,7 @@ void ShaderDriver::answerLimit(uint64_t, uint32_t Id, ShaderLimitQuery *Query) {
     int32_t Value;
   } Limits[] = {
 #define SHADER_LIMIT(Name, QueryId, Default, ...) {QueryId, int32_t(Default)},
-#include "Request/ShaderLimits.def"
+#include "zcc/ShaderLimits.def"
   };
   const auto *Limit = find_if(Limits, [&](const auto &Row) { return Row.Id == Id; });
   const size_t Left = std::end(Limits) - Limit;

@@ -124,7 +124,7 @@ Operand *CodeGenHelper::createBuiltinConstant(unsigned Qualifier, bool Is16Bit) 
   // The limits in the order of their words. Those with three components have three rows.
   static constexpr uint8_t QualifiersOfLimits[] = {
 #define SHADER_LIMIT(Name, QueryId, Default, GLSLName, Qualifier, ...) Qualifier,
-#include "Request/ShaderLimits.def"
+#include "zcc/ShaderLimits.def"
 #undef SHADER_LIMIT
   };
   Is16Bit |= Qualifier == EvqMaxSamples;

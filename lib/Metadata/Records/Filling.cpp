@@ -104,8 +104,11 @@ uint32_t MetadataAnswer::build(void **Answer) {
     std::memcpy(End, C.data, C.size);
     End += C.size;
   }
-  if (Answer)
+  if (Answer) {
     *Answer = Block;
+    if (Context.Driver && !Context.Output)
+      Context.Answers.push_back({Answer, Block, AllocationHandle});
+  }
   return Result;
 }
 
@@ -132,7 +135,10 @@ uint32_t MetadataAnswer::obtainBlock(uint64_t Size, char *&Block) {
   }
   Block = static_cast<char *>(Context.Driver->allocate(
       Context.Driver->handle, Size, AllocateMetadata, nullptr, &AllocationHandle));
-  return Block ? MetadataResult::Success : MetadataResult::NoMemory;
+  if (Block)
+    return MetadataResult::Success;
+  Context.report("Unable to allocate metadata via callback.\n");
+  return MetadataResult::NoMemory;
 }
 
 void MetadataAnswer::applyFixups(char *Block) {

@@ -38,6 +38,7 @@ uint32_t RidgeLinker::constructModules() {
     const CSizedBuf *Container = mCompileData.stages[stages[I].stage].GLIRShader;
     if (!Container || !Container->data) {
       context.dumpString("Need valid shader object handle");
+      addError("Error: a shader to be linked is missing\n");
       return LinkResult::Failure;
     }
     Containers.push_back({static_cast<const char *>(Container->data), size_t(Container->size)});
@@ -61,10 +62,17 @@ uint32_t RidgeLinker::constructModules() {
 //===----------------------------------------------------------------------===//
 
 uint32_t RidgeLinker::linkStageInterface(uint32_t I) {
-  LinkStatus Status = compareIOBlockMembers(stages[I].symbols[SymbolKind::BuiltInOutput],
-                                            stages[I + 1].symbols[SymbolKind::BuiltInInput],
-                                            stages[I].kind, stages[I + 1].kind);
-  return Status == LinkStatus::Success ? LinkResult::Success : LinkResult::Failure;
+  StringRef Name;
+  LinkStatus Status = compareIOBlockMembers(
+      stages[I].symbols[SymbolKind::BuiltInOutput], stages[I + 1].symbols[SymbolKind::BuiltInInput],
+      stages[I].kind, stages[I + 1].kind, Name);
+  if (Status != LinkStatus::Success) {
+    reportLinkError(Status, "input", Name);
+    addError("Error: Linking failed.");
+    return LinkResult::Failure;
+  }
+  stages[I + 1].updater.adoptPerVertexLayout(stages[I].updater);
+  return LinkResult::Success;
 }
 
 /// The application can say which colour buffer an output goes to.
@@ -107,8 +115,11 @@ uint32_t RidgeLinker::linkTransformFeedback(uint32_t I) {
   for (size_t N = 0; N != Names.size(); ++N) {
     StringRef Name(Names[N].name, Names[N].nameLength);
     const uint32_t NextBuffer = N + 1 != Names.size() ? Buffer + 1 : Buffer;
-    if (Buffer >= MaxCaptureBuffers)
+    if (Buffer >= MaxCaptureBuffers) {
+      addError("Error: transform feedback captures into more than " + Twine(MaxCaptureBuffers) +
+               " buffers\n");
       return LinkResult::Failure;
+    }
     if (Name == "gl_NextBuffer") {
       Buffer = NextBuffer;
       Offset = 0;

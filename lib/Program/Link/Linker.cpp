@@ -121,6 +121,8 @@ uint32_t Linker::link() {
 
   primitiveTypeCode = mCompileData.InputPrimitiveType < 3 ? mCompileData.InputPrimitiveType + 1 : 0;
   mCompileData.program.validatesLink = mCompileData.ValidateLinkResult && !isVulkan;
+  if (!mNumInShaders && mCompileData.infoLog.empty())
+    addError("Error: the program has no shaders\n");
   if (!mNumInShaders || !checkVersions() || !collectBindlessFlags())
     return LinkResult::Failure;
   if (constructModules())

@@ -23,6 +23,7 @@
 #include "Request/InfoSink.h"
 #include "Symbols/PoolAllocator.h"
 #include "llvm/Support/SaveAndRestore.h"
+#include "llvm/Support/SwapByteOrder.h"
 #include "llvm/Support/Timer.h"
 
 using namespace llvm;
@@ -97,6 +98,20 @@ uint32_t runSteps(CompileData &Data, uint32_t FailureCode, function_ref<uint32_t
   return FailureCode;
 }
 
+/// The log goes to the driver. After a failure it has a reason, whatever went wrong.
+void handOverLog(CompilerContext &Context, uint32_t Code) {
+  CompileData &Data = *Context.compile;
+  if (Code && Code != StepResult::Stopped && Data.infoLog.empty()) {
+    InfoSink Log(Data.infoLog);
+    if (Context.problem.empty())
+      Log.message(InfoSink::InternalError, "A step has failed and doesn't say why");
+    else
+      Log.message(InfoSink::Error, StringRef(Context.problem).rtrim('\n').str().c_str());
+  }
+  Context.problem.clear();
+  Context.exportMetadata();
+}
+
 } // namespace
 
 /// Makes what the front ends keep between requests.
@@ -124,11 +139,19 @@ static std::unique_ptr<Compiler> createCompiler(CompilerContext &Context, bool I
   return std::make_unique<RidgeCompiler>(Data.GLShaderType, Data.GLShaderStage, Data);
 }
 
+constexpr uint32_t SpirvMagic = 0x07230203;
+
 static bool isSpirv(const CSizedBuf &Source) {
-  constexpr uint32_t Magic = 0x07230203;
   const auto *First = static_cast<const uint32_t *>(Source.data);
   return reinterpret_cast<uintptr_t>(First) % sizeof *First == 0 && Source.size >= sizeof *First &&
-         *First == Magic;
+         *First == SpirvMagic;
+}
+
+/// SPIR-V in a request for GLSL: of the other byte order, at an odd address, or by mistake.
+static bool looksLikeSpirv(StringRef Text) {
+  uint32_t First = 0;
+  std::memcpy(&First, Text.data(), std::min(Text.size(), sizeof First));
+  return First == SpirvMagic || First == sys::getSwappedBytes(SpirvMagic);
 }
 
 //===----------------------------------------------------------------------===//
@@ -199,6 +222,13 @@ uint32_t CompilerContext::compileShader() {
   std::string Text;
   if (!IsVulkan)
     Text.assign(static_cast<const char *>(Data.GLSLShader->data), Data.GLSLShader->size);
+  if (looksLikeSpirv(Text)) {
+    InfoSink(Data.infoLog)
+        .message(InfoSink::Error, "SPIR-V needs GLAPIType 1, a 4-byte aligned address and "
+                                  "little-endian words");
+    exportMetadata();
+    return StepResult::CheckFailed;
+  }
   const CSizedBuf Copy = {Text.c_str(), Text.size()};
   const SaveAndRestore<const CSizedBuf *> Source(Data.GLSLShader,
                                                  IsVulkan ? Data.GLSLShader : &Copy);
@@ -211,7 +241,7 @@ uint32_t CompilerContext::compileShader() {
     Shader = createCompiler(*this, IsVulkan);
     return compileStage(*this, *Shader);
   });
-  exportMetadata();
+  handOverLog(*this, Code);
   Data.currentStage = NoStage;
   return Code;
 }
@@ -264,7 +294,7 @@ uint32_t CompilerContext::loadShaderBinary() {
       runSteps(*compile, StepResult::CheckFailed, [&] { return validateShaderBinary(*compile); });
   if (Code)
     compile->infoLog += "Load shader binary failed";
-  exportMetadata();
+  handOverLog(*this, Code);
   return Code;
 }
 
@@ -282,8 +312,10 @@ uint32_t CompilerContext::linkProgram() {
   LinkInput Input;
   std::unique_ptr<Linker> Program;
   const uint32_t Code = runSteps(Data, StepResult::LinkFailed, [&]() -> uint32_t {
-    if (!fillLinkInput(Data, Input))
+    if (!fillLinkInput(Data, Input)) {
+      Data.infoLog += "Error: a list of the request can't be read\n";
       return 1;
+    }
     if (Data.ShaderDumpFlags & DumpFlag::Options)
       dumpLinkConfiguration(*this);
     if (Data.isVulkan())
@@ -292,7 +324,7 @@ uint32_t CompilerContext::linkProgram() {
       Program = std::make_unique<RidgeLinker>(Data);
     return Program->link();
   });
-  exportMetadata();
+  handOverLog(*this, Code);
   Data.lists = {};
   return Code;
 }
@@ -308,7 +340,7 @@ static uint32_t load(CompilerContext &Context, uint32_t (*Loader)(CompileData &)
   const uint32_t Code = runSteps(Data, LoadFailed, [&] { return Loader(Data); });
   if (Code)
     Data.infoLog += "Load program binary failed";
-  Context.exportMetadata();
+  handOverLog(Context, Code);
   return Code;
 }
 

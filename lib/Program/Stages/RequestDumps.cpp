@@ -86,7 +86,7 @@ void zcc::dumpShaderConstants(CompilerContext &Context) {
     std::vector<Row> Rows = {
 #define SHADER_LIMIT(Name, QueryId, Default, GLSLName, Qualifier, DumpName, DumpOrder)             \
   {ShaderLimit::Name, DumpName, DumpOrder},
-#include "Request/ShaderLimits.def"
+#include "zcc/ShaderLimits.def"
     };
     erase_if(Rows, [](const Row &R) { return R.Order < 0; });
     sort(Rows, [](const Row &A, const Row &B) { return A.Order < B.Order; });

@@ -40,8 +40,10 @@ uint32_t ZGLLinker::constructModules() {
     LinkedStage &Entry = stages[I];
     StringRef Part = parts[Entry.stage];
     std::unique_ptr<Module> M;
-    if (Part.empty())
+    if (Part.empty()) {
+      addError("Error: a shader to be linked is missing\n");
       return LinkResult::Failure;
+    }
     if (mCompileData.ClientID == RequestKind::ZGLCCreateLib) {
       if (!compileLibraryPart(I))
         return LinkResult::Failure;
@@ -169,6 +171,10 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
       if (Output.has(RecordFlag::Captured))
         Outputs.try_emplace(Output.getName(), &Output);
 
+  auto Fail = [&](StringRef Name, const Twine &Why) {
+    addError("Error: transform feedback can't capture " + Name + ", " + Why + "\n");
+    return uint32_t(LinkResult::Failure);
+  };
   uint32_t UsedBuffers = 0, NumLocations = 0;
   for (const MDNode *Node : pTFMetadata->operands()) {
     auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
@@ -179,7 +185,7 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
     auto [FirstBuffer, Offset, Stride, Stream] = Numbers;
     GL_SYMBOL *Output = Outputs.lookup(Global->getName());
     if (!Output)
-      return LinkResult::Failure;
+      return Fail(Global->getName(), "which the last vertex stage doesn't write");
 
     SmallVector<uint32_t, 4> Dimensions, Strides;
     if (Output->hasAny(RecordFlag::IOBlock | RecordFlag::InsideStruct)) {
@@ -191,7 +197,7 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
     uint32_t Elements = 1;
     for (uint32_t Dimension : Dimensions) {
       if (uint64_t(Elements) * Dimension > MostElements)
-        return LinkResult::Failure;
+        return Fail(Global->getName(), "which has too many elements");
       Elements *= Dimension;
     }
     // Blocks of an array go to a buffer each.
@@ -202,7 +208,7 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
       Strides.erase(Strides.begin());
     }
     if (!Blocks || FirstBuffer >= MaxCaptureBuffers || Blocks > MaxCaptureBuffers - FirstBuffer)
-      return LinkResult::Failure;
+      return Fail(Global->getName(), "which goes to a buffer that isn't there");
 
     bool IsWhole = Elements < 2;
     uint32_t PerElement = IsWhole ? Output->numLocations : Output->numLocations / Elements;
@@ -217,7 +223,7 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
           IsWhole ? Global->getName().str() : makeArrayElementName(Global->getName(), E);
       TransformFeedbackEntry Entry{Output, Buffer, Place, IsWhole ? WholeVariable : E, Elements};
       if (!transformFeedbackRecord.try_emplace(Key, Entry).second)
-        return LinkResult::Failure;
+        return Fail(Global->getName(), "which is captured already");
       tfBuffers.Strides[Buffer] = Stride;
       tfBuffers.Streams[Buffer] = Stream;
       UsedBuffers |= 1u << Buffer;

@@ -267,6 +267,8 @@ public:
   /// Lays out the block of built-ins that vertices in memory begin with. HasFixedSize leaves room
   /// for those that another program's stage may know.
   void writePerVertexLayout(const StageSymbolTable &Symbols, uint32_t Kind, bool HasFixedSize);
+  /// The next stage reads the block as the producer writes it, which may have more members.
+  void adoptPerVertexLayout(const ModuleUpdaterHelper &Producer);
   uint32_t getPerVertexSize(bool IsOutput, unsigned Entry = 0) const;
   uint32_t getPerVertexOffset(uint32_t Semantic, bool IsOutput) const;
   /// HasEvaluation: the program's own evaluation shader reads the patches.

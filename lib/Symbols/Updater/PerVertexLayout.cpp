@@ -43,6 +43,16 @@ void setNumbers(Module &M, StringRef List, ArrayRef<uint32_t> Numbers) {
                                                       Type::getInt32Ty(M.getContext()), Number))));
 }
 
+std::optional<uint32_t> findOffset(const Module &M, uint32_t Semantic, bool IsOutput) {
+  const LayoutLists Lists(IsOutput);
+  const NamedMDNode *Semantics = M.getNamedMetadata(Lists.Semantic);
+  const NamedMDNode *Offsets = M.getNamedMetadata(Lists.Offset);
+  for (unsigned I = 0; Semantics && Offsets && I != Semantics->getNumOperands(); ++I)
+    if (getIntOperand(Semantics->getOperand(I), 0) == Semantic && I < Offsets->getNumOperands())
+      return getIntOperand(Offsets->getOperand(I), 0).value_or(0);
+  return std::nullopt;
+}
+
 } // namespace
 
 uint32_t getPerVertexSemantic(const GL_SYMBOL &Symbol) {
@@ -128,13 +138,25 @@ uint32_t ModuleUpdaterHelper::getPerVertexSize(bool IsOutput, unsigned Entry) co
 }
 
 uint32_t ModuleUpdaterHelper::getPerVertexOffset(uint32_t Semantic, bool IsOutput) const {
-  const LayoutLists Lists(IsOutput);
-  const NamedMDNode *Semantics = mLLVMModule->getNamedMetadata(Lists.Semantic);
-  const NamedMDNode *Offsets = mLLVMModule->getNamedMetadata(Lists.Offset);
-  for (unsigned I = 0; Semantics && Offsets && I != Semantics->getNumOperands(); ++I)
-    if (getIntOperand(Semantics->getOperand(I), 0) == Semantic && I < Offsets->getNumOperands())
-      return getIntOperand(Offsets->getOperand(I), 0).value_or(0);
+  if (std::optional<uint32_t> Offset = findOffset(*mLLVMModule, Semantic, IsOutput))
+    return *Offset;
   llvm_unreachable("invalid per-vertex offset");
+}
+
+void ModuleUpdaterHelper::adoptPerVertexLayout(const ModuleUpdaterHelper &Producer) {
+  const LayoutLists Lists(/*IsOutput=*/false);
+  const NamedMDNode *Semantics = mLLVMModule->getNamedMetadata(Lists.Semantic);
+  if (!Semantics)
+    return;
+  // A member that nobody writes has any value, so it can lie anywhere.
+  SmallVector<uint32_t, 4> Offsets;
+  for (const MDNode *Semantic : Semantics->operands())
+    Offsets.push_back(findOffset(*Producer.mLLVMModule, getIntOperand(Semantic, 0).value_or(0),
+                                 /*IsOutput=*/true)
+                          .value_or(0));
+  setNumbers(*mLLVMModule, Lists.Offset, Offsets);
+  setNumbers(*mLLVMModule, Lists.Size,
+             {Producer.getPerVertexSize(true), Producer.getPerVertexSize(true, 1)});
 }
 
 //===----------------------------------------------------------------------===//

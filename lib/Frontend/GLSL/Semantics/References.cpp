@@ -198,7 +198,7 @@ static SmallVector<int32_t, 3> getLimitValues(const CompilerContext &Context, un
 #define SHADER_LIMIT(Name, QueryId, Default, GLSLName, Qualifier, ...)                             \
   if (Qualifier == Code && *GLSLName)                                                              \
     Values.push_back(Context.getLimit(ShaderLimit::Name));
-#include "Request/ShaderLimits.def"
+#include "zcc/ShaderLimits.def"
 #undef SHADER_LIMIT
   return Values;
 }

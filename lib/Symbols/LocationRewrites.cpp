@@ -226,7 +226,7 @@ MDNode *updateSymbolGetRegLocations(Module &M, StringRef Name, const SymbolMove 
   rewriteReads(*Global, ZGLC_NUM_CHANNELS * Move.Location + Move.Component);
   bool HasQueries = M.getNamedMetadata(ModuleName::SymbolsPervertexKHR) ||
                     M.getNamedMetadata(ModuleName::SymbolsInterpolateAt);
-  if (Updater && HasQueries && Updater->getStage() == Stage::Fragment)
+  if (!Move.IsPreliminary && Updater && HasQueries && Updater->getStage() == Stage::Fragment)
     rewriteLocationQueries(M, Stored, *Global);
   return Node;
 }

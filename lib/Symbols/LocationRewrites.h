@@ -36,6 +36,7 @@ struct SymbolMove {
   int32_t Location = 0;
   uint32_t Component = 0;
   bool KeepComponent = false;  ///< several variables may share a location
+  bool IsPreliminary = false; ///< another move follows, so nobody may ask for the place yet
   bool CheckPerVertex = false; ///< rewrite the reads too
   bool ClearVPCPlace = false;  ///< forget where the varying lay between the stages
   uint32_t Stride = 1;         ///< of a resource that pointers reach, in descriptors

@@ -120,6 +120,7 @@ void Packer::renumber(GL_SYMBOL &Symbol, bool IsSkipped, VirtualLocations &Locat
     Move.Component = Component;
     Move.KeepComponent = Rules.PackVaryings;
     Move.CheckPerVertex = IsInput && ShaderStage == Stage::Fragment;
+    Move.IsPreliminary = Rules.IsPreliminary;
     MDNode *Node = updateSymbolGetRegLocations(M, Name, Move, &Updater);
     if (Node)
       Nodes[M.getNamedGlobal(Name)] = Node;

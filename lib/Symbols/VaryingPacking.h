@@ -36,6 +36,7 @@ struct PackingRules {
   bool PackVaryings = false;  ///< of a vertex stage's outputs and a fragment stage's inputs
   bool PackAny = false;       ///< of all stages
   bool MapInputSlots = false; ///< renumber inputs and outputs, too
+  bool IsPreliminary = false; ///< the varyings of a mesh shader get their places later
 };
 
 /// Renumbers the locations of an interface in the module of Updater and merges what shares one. M

@@ -20,8 +20,13 @@ enum : uint32_t {
   Geometry = 3,
   Fragment = 4,
   Compute = 5,
-  NumStages = 9
+  Task = 6,
+  Mesh = 7,
+  NumStages = 10
 };
+
+/// Task and mesh shaders run in work-groups, too.
+static bool hasWorkGroups(uint32_t Stage) { return Stage >= Compute && Stage <= Mesh; }
 
 //===----------------------------------------------------------------------===//
 // The question
@@ -44,7 +49,7 @@ public:
     ASK(samplerSlots);
     ASK(textures);
     ASK(buffers);
-    if (Stage == Compute) {
+    if (hasWorkGroups(Stage)) {
       ASK(compute);
       ASK(computeInputs);
     } else {
@@ -68,6 +73,16 @@ public:
     if (Stage == Geometry) {
       ASK(geometry);
       ASK(geometryOutputs);
+    }
+    if (Stage == Task || Stage == Mesh)
+      ASK(meshPayload);
+    if (Stage == Mesh)
+      ASK(meshOutputs);
+    if (Stage == MeshVertexStage) {
+      ASK(vertexOutputs);
+      ASK(passThrough);
+      ASK(strides);
+      ASK(systemOutputs);
     }
     if (Stage == Fragment) {
       ASK(pixelInputs);
@@ -128,7 +143,7 @@ const MetadataDescriptor *getCaptureTree() {
 }
 
 uint32_t getStageSelector(uint32_t Stage) {
-  static constexpr uint32_t Selectors[NumStages] = {17, 18, 19, 20, 22, 23, 48, 49, 51};
+  static constexpr uint32_t Selectors[NumStages] = {17, 18, 19, 20, 22, 23, 48, 49, 51, 50};
   return Selectors[Stage];
 }
 
@@ -209,6 +224,7 @@ ZGPUObjSymbol ObjectMaker::makeSymbol(const metadata::PAVONA_GENERIC_SYMBOL &Fro
   Symbol.registerClass = From.physicalRegisterPrecision ? SymbolInHalfGPR : SymbolInGPR;
   Symbol.dataFormat = FormatFloat;
   Symbol.aliasMask = From.constantMask.word;
+  Symbol.flags = From.psInputDeco << 3;
   if (From.physicalRegisterIndex == ~0u) {
     Symbol.registerClass = SymbolIsInterpolated;
     Symbol.firstRegister = From.vpcIndex;
@@ -225,7 +241,7 @@ void ObjectMaker::addInfo(const GpuCapabilities &Chip) {
   Info.preambleEnd = R.hardware.SHPEOffset;
   Info.flags = R.registers.usesSingleRegisterPool ? ShaderHasSingleRegisterPool : 0;
   constexpr uint32_t DoubleWaves = 2;
-  bool IsDouble = Stage == Compute ? R.compute.preferredWaveSize : R.pixel.preferredWaveSize;
+  bool IsDouble = hasWorkGroups(Stage) ? R.compute.preferredWaveSize : R.pixel.preferredWaveSize;
   Info.waveSize = Chip.getUnsignedValue(ChipValue::FibersPerWave) | (IsDouble ? DoubleWaves : 1)
                                                                         << 16;
   Object.appendRecord(SECT_SHADER_INFO, Info);
@@ -381,10 +397,10 @@ void ObjectMaker::addOutputs() {
 
 ShaderObject ObjectMaker::make(const GpuCapabilities &Chip, bool HasWideAddresses) {
   constexpr uint32_t GraphicsMode = 6;
-  auto Type = Stage == Vertex     ? ObjectShaderType::Vertex
-              : Stage == Fragment ? ObjectShaderType::Fragment
-              : Stage == Compute  ? ObjectShaderType::Compute
-                                  : ObjectShaderType::Geometry;
+  auto Type = Stage == Vertex        ? ObjectShaderType::Vertex
+              : Stage == Fragment    ? ObjectShaderType::Fragment
+              : hasWorkGroups(Stage) ? ObjectShaderType::Compute
+                                     : ObjectShaderType::Geometry;
   ShaderObjectHeader &Header = Object.header;
   Header = {};
   Header.version = ObjectFormatVersion;
@@ -405,7 +421,7 @@ ShaderObject ObjectMaker::make(const GpuCapabilities &Chip, bool HasWideAddresse
   Object.setCode(Words);
   addInfo(Chip);
   addConstants();
-  if (Stage == Compute) {
+  if (hasWorkGroups(Stage)) {
     addCompute();
     return std::move(Object);
   }

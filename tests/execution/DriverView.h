@@ -56,8 +56,17 @@ struct StageRecords {
   zcc::metadata::PAVONA_CS_DESC compute;
   zcc::metadata::PAVONA_CS_INPUTS_V2 computeInputs;
 
+  zcc::metadata::PAVONA_MESH_PAYLOAD_DESC meshPayload;
+  zcc::metadata::PAVONA_MS_OUTPUT_DESC meshOutputs;
+  zcc::metadata::PAVONA_MS_VSPASSTHRU_LIST passThrough;
+  zcc::metadata::PAVONA_MS_OUTPUT_ATTR_STRIDES strides;
+  zcc::metadata::PAVONA_VSDS_OUTPUTS systemOutputs;
+
   zcc::metadata::GL_SYMBOLLIST variables[NumLists];
 };
+
+/// What stands between a mesh shader and its fragments, in place of a vertex shader.
+constexpr uint32_t MeshVertexStage = 9;
 
 /// Describes a StageRecords of this stage: vertex 0, fragment 4, compute 5 ...
 const zcc::MetadataDescriptor *getStageTree(uint32_t Stage);

@@ -210,6 +210,8 @@ void Launch::fillLiterals() {
 }
 
 void Launch::fillConstants() {
+  for (size_t I = 0; I != Test.Registers.size(); ++I)
+    setConstant(I, Test.Registers[I].Bits);
   // Parts of constant buffers that the driver copies into registers
   for (const auto &Record : Object.records<ConstBufferDescriptor>(SECT_CONST_BUF_DESCRIPTORS)) {
     auto Buffer = Mem.Uniforms.find(Record.buffer);
@@ -557,7 +559,8 @@ void Launch::setBarycentrics(Wave &W, Lane &L) {
   }
 }
 
-/// Four pixels that follow one another are a quad: what they don't share changes between them.
+/// Four pixels that follow one another are a quad: what they don't share changes between them. Of
+/// inputs that are read at the corners of the triangle, each pixel has one.
 void Launch::setSlopes(std::vector<Wave> &Waves) {
   for (Wave &W : Waves)
     for (size_t I = 0; I + 3 < W.Lanes.size(); I += 4)
@@ -565,8 +568,14 @@ void Launch::setSlopes(std::vector<Wave> &Waves) {
         const float Here = BitsToFloat(Bits);
         const std::array<float, 2> Slope = {BitsToFloat(W.Lanes[I + 1].Inputs[Slot]) - Here,
                                             BitsToFloat(W.Lanes[I + 2].Inputs[Slot]) - Here};
-        for (size_t N = 0; N < 4; ++N)
+        std::array<uint32_t, 3> Corners;
+        for (size_t N = 0; N < 3; ++N)
+          Corners[N] = W.Lanes[I + N].Inputs[Slot];
+        for (size_t N = 0; N < 4; ++N) {
           W.Lanes[I + N].Slopes[Slot] = Slope;
+          if (W.Lanes[I + N].Corners.count(Slot))
+            W.Lanes[I + N].Corners[Slot] = Corners;
+        }
       }
 }
 
@@ -593,7 +602,7 @@ void Launch::runInvocations() {
     }
     Lane &L = W.Lanes[I % P.WaveSize];
     L.At = P.Entry;
-    L.Pixel = {float(I & 1), float(I >> 1 & 1)};
+    L.Pixel = getPixelInTriangle(I);
     setBarycentrics(W, L);
     for (const ZGPUObjSymbol &Symbol : Inputs) {
       auto Values = Test.Inputs.find(getName(Symbol).str());
@@ -609,10 +618,14 @@ void Launch::runInvocations() {
         const uint32_t Bits = IsHalf && Value.IsFloat
                                   ? makeHalf(RoundNearestEven, BitsToFloat(Value.Bits)).Bits
                                   : Value.Bits;
-        if (Symbol.registerClass == SymbolIsInterpolated)
+        constexpr uint32_t AtCorners = 1 << 3;
+        if (Symbol.registerClass == SymbolIsInterpolated) {
           L.Inputs[Components[N]] = Value.Bits;
-        else
+          if (Symbol.flags & AtCorners)
+            L.Corners[Components[N]].fill(Value.Bits);
+        } else {
           setRegister(W, L, Components[N], Bits, IsHalf);
+        }
       }
     }
     for (const auto &Fetch : Object.records<ZGPU_PS_INITIAL_TEXTURE_ENTRY>(SECT_INITIAL_TEXTURES))

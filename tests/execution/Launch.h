@@ -17,6 +17,7 @@
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/StringRef.h"
 #include "llvm/Support/raw_ostream.h"
+#include <array>
 #include <cstdint>
 #include <map>
 #include <string>
@@ -59,8 +60,9 @@ struct TestCase {
   std::map<std::string, TestValues> Results; ///< by slot, argument or variable
   std::map<uint32_t, uint32_t> Options;      ///< of the code generator, by number
   StageMemory Memory;                        ///< as the stages before have left it
-  bool ReadsUnsetVariables = false;          ///< a source may do so, where it doesn't matter
-  std::string Error;                         ///< a line that can't be read
+  TestValues Registers;             ///< constants that the driver puts into the first registers
+  bool ReadsUnsetVariables = false; ///< a source may do so, where it doesn't matter
+  std::string Error;                ///< a line that can't be read
 };
 
 /// Reads the lines from the top that begin with a semicolon.
@@ -79,6 +81,11 @@ struct Outcome {
   std::map<unsigned, std::vector<std::array<float, 4>>> Images;
   StageMemory Memory;
 };
+
+/// Where the pixels of a quad lie in their triangle: their barycentric coordinates.
+inline std::array<float, 2> getPixelInTriangle(size_t Pixel) {
+  return {0.25f + (Pixel & 1), 0.125f + (Pixel >> 1 & 1)};
+}
 
 /// Runs an object. Trace, when there is one, gets each word with the values that it writes, and
 /// Cycles the time that it takes.

@@ -145,7 +145,11 @@ struct Lane {
   std::map<unsigned, uint32_t> Inputs;  ///< interpolated values, by slot
   /// How these change from a pixel to the right one and to the lower one.
   std::map<unsigned, std::array<float, 2>> Slopes;
-  /// Where the pixel is in its quad. That is what the GPU gives as barycentric coordinates, too.
+  /// In place of that, what the corners of the triangle have. The driver is told which inputs need
+  /// it.
+  std::map<unsigned, std::array<uint32_t, 3>> Corners;
+  /// Where the pixel is in its triangle. That is what the GPU gives as barycentric coordinates,
+  /// too.
   std::array<float, 2> Pixel = {};
 
   uint64_t Clock = 0, Order = 0, LastShortWait = 0, LastLongWait = 0, LastJoin = 0;
@@ -235,7 +239,7 @@ private:
   void accessImage(const ISAInstruction &I, Lane &L, Texture &Image);
   uint32_t getSlot(Lane &L, const ISAOperandValue &Slot, bool IsHalf);
   void accessAddress(const ISAInstruction &I, Lane &L);
-  void loadPlane(const ISAInstruction &I, Lane &L);
+  void loadVarying(const ISAInstruction &I, Lane &L);
   void loadConstants(const ISAInstruction &I, Lane &L);
   void writeConstants(const ISAInstruction &I, Lane &L);
   void updateAtomically(const ISAInstruction &I, Lane &L);

@@ -180,21 +180,24 @@ void Machine::accessAddress(const ISAInstruction &I, Lane &L) {
   }
 }
 
-/// A varying as the shader itself interpolates it: P0 + i * P1 + j * P2.
-void Machine::loadPlane(const ISAInstruction &I, Lane &L) {
+/// A varying as the shader itself interpolates it: P0 + i * P1 + j * P2. Or its values at the
+/// corners, when the driver has the hardware keep these.
+void Machine::loadVarying(const ISAInstruction &I, Lane &L) {
   const auto Operands = getOperands(I);
   const unsigned Slot = getAddress(L, Operands[1].Value->address);
   auto Input = L.Inputs.find(Slot);
   if (Input == L.Inputs.end())
     cannotRun("the test gives no varying in slot " + std::to_string(Slot));
   const std::array<float, 2> Slope = L.Slopes[Slot];
-  const float Plane[] = {BitsToFloat(Input->second) - Slope[0] * L.Pixel[0] -
-                             Slope[1] * L.Pixel[1],
-                         Slope[0], Slope[1]};
+  std::array<uint32_t, 3> Values = {
+      FloatToBits(BitsToFloat(Input->second) - Slope[0] * L.Pixel[0] - Slope[1] * L.Pixel[1]),
+      FloatToBits(Slope[0]), FloatToBits(Slope[1])};
+  if (auto Corners = L.Corners.find(Slot); Corners != L.Corners.end())
+    Values = Corners->second;
   for (unsigned N = 0; N < std::min(3u, Operands[2].Value->bits); ++N) {
     ISARegisterRef Reg = Operands[0].Value->reg;
     Reg.number += N;
-    writeRegister(L, Reg, Operands[0].IsHalf, FloatToBits(Plane[N]));
+    writeRegister(L, Reg, Operands[0].IsHalf, Values[N]);
   }
 }
 
@@ -236,8 +239,8 @@ void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
     Reg.number += N;
     const bool IsInside = Index + N < Count;
     if (!IsInside)
-      fault("accesses element " + std::to_string(Index + N) + " of buffer " +
-            std::to_string(Slot) + ", which has " + std::to_string(Count));
+      fault("accesses element " + std::to_string(Index + N) + " of buffer " + std::to_string(Slot) +
+            ", which has " + std::to_string(Count));
     uint8_t *Element = IsInside ? Bytes + (Index + N) * Size : nullptr;
     if (!IsStore) {
       uint32_t Value = 0;
@@ -570,7 +573,7 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
       accessAddress(I, *L);
       break;
     case Opcode::LDLV:
-      loadPlane(I, *L);
+      loadVarying(I, *L);
       break;
     case Opcode::GETFIBERID:
       write(*L, I.dsts[0], L - W.Lanes.data());

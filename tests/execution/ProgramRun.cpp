@@ -7,6 +7,7 @@
 
 #include "../../tools/zcc/ShaderDriver.h"
 #include "Foundation/MathEmulation.h"
+#include "MeshRun.h"
 #include "ShaderObject/Records.h"
 #include "ShaderTest.h"
 #include "Symbols/DriverSymbols.h"
@@ -24,7 +25,8 @@ namespace {
 namespace Kind = zcc::SymbolKind;
 using Variable = zcc::metadata::GL_SYMBOL;
 
-constexpr uint32_t TessControlStage = 1, GeometryStage = 3, FragmentStage = 4;
+constexpr uint32_t TessControlStage = 1, GeometryStage = 3, FragmentStage = 4, ComputeStage = 5,
+                   MeshStage = 7;
 
 // What the driver chooses for programs whose stages share memory.
 constexpr uint32_t PatchVertices = 3, PrimitiveSize = 2048, MostPrimitives = 64;
@@ -110,6 +112,8 @@ struct StageValues {
   std::map<uint32_t, std::vector<std::array<TestValue, 4>>> Places;
   std::map<std::string, TestValues> Named; ///< system values, by the names of GLSL
   std::vector<bool> IsDropped;
+  bool HasPixels = false;    ///< places have a value for each invocation that gets the row
+  TestValues Registers = {}; ///< constants that the driver sets for the next stage
 };
 
 class ProgramRun {
@@ -127,6 +131,7 @@ private:
   size_t countResultRows(const StageRecords &Last) const;
   /// Records can be those of a variant. It shares the stage's uniforms and resources.
   void runStage(uint32_t Stage, const StageRecords &Records, bool IsFirst);
+  void runMeshStages();
 
   // What the driver binds
   std::optional<uint32_t> getBufferSlot(const StageRecords &Records, const std::string &Name) const;
@@ -527,9 +532,10 @@ void ProgramRun::passInputs(const ShaderObject &Object, uint32_t Stage, TestCase
       continue;
     }
     for (size_t I = 0; I != NumInvocations; ++I)
-      for (unsigned C = 0; C != Symbol.numComponents; ++C)
-        Passed.push_back(I / Copies < Place->second.size() ? Place->second[I / Copies][C % 4]
-                                                           : TestValue());
+      for (unsigned C = 0; C != Symbol.numComponents; ++C) {
+        const size_t Row = Values.HasPixels ? I : I / Copies;
+        Passed.push_back(Row < Place->second.size() ? Place->second[Row][C % 4] : TestValue());
+      }
   }
 }
 
@@ -583,12 +589,16 @@ static void printVariables(const StageRecords &Records, raw_ostream &OS) {
            << V.uboLocation->parentUBOSlot;
       OS << '\n';
     }
+  for (uint64_t I = 0; I != Records.inputs.numSymbols; ++I)
+    OS << "  input place " << Records.inputs.symbols[I].virtualRegisterIndex << ": "
+       << Records.inputs.symbols[I].numRegs << " components from slot "
+       << int32_t(Records.inputs.symbols[I].vpcIndex) << '\n';
 }
 
 /// How many invocations make a row of values.
 unsigned ProgramRun::countCopies(uint32_t Stage, const StageRecords &Records) const {
   if (Stage == FragmentStage) // derivatives need four neighbours
-    return Program.Stages.begin()->first == FragmentStage ? 1 : 4;
+    return Program.Stages.size() == 1 ? 1 : 4;
   if (Stage == TessControlStage)
     return std::max(1u, Records.hull.outputControlPointCount);
   auto Next = Program.Stages.upper_bound(Stage);
@@ -618,6 +628,7 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
   }
   Low.Memory = std::move(Memory);
   Low.ReadsUnsetVariables = true;
+  Low.Registers = Values.Registers;
   passInputs(Object, Stage, Low);
   Outcome O = runObject(Object, Low, Trace, Cycles);
   for (const std::string &Problem : O.Problems)
@@ -625,6 +636,35 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
   keepBuffers(*Program.Stages.at(Stage), O);
   takeOutputs(Object, !Low.Inputs.empty(), O);
   Memory = std::move(O.Memory);
+}
+
+/// Task and mesh shaders come first, though their numbers are the highest.
+void ProgramRun::runMeshStages() {
+  auto Run = [this](uint32_t Stage, uint32_t NumGroups, const TestValues &Registers) {
+    const StageRecords &Records = *Program.Stages.at(Stage);
+    if (Trace)
+      printVariables(Records, *Trace);
+    TestCase Low;
+    bindResources(Records, Low);
+    Low.Groups[0] = NumGroups;
+    Low.Groups[1] = Low.Groups[2] = Low.GroupsTogether = 1;
+    Low.Registers = Registers;
+    Low.ReadsUnsetVariables = true;
+    Low.Memory = std::move(Memory);
+    Outcome O = runObject(makeObject(Records, Stage, Program.ChipId, Program.HasWideAddresses), Low,
+                          Trace, Cycles);
+    append_range(Problems, O.Problems);
+    keepBuffers(Records, O);
+    Memory = std::move(O.Memory);
+  };
+  MeshPrimitives Primitives = runMeshes(Program, Test.Groups, Memory, Run, Problems);
+  Values = {};
+  Values.NumRows = Primitives.Count;
+  Values.HasPixels = true;
+  Values.Places = std::move(Primitives.Places);
+  Values.Registers = std::move(Primitives.FragmentConstants);
+  for (auto &[Name, Written] : Primitives.BuiltIns)
+    Buffers[Name] = std::move(Written);
 }
 
 //===----------------------------------------------------------------------===//
@@ -816,7 +856,15 @@ std::vector<std::string> ProgramRun::run() {
     return Problems;
   begin();
   const StageRecords *Last = nullptr;
+  if (Program.Stages.count(MeshStage)) {
+    runMeshStages();
+    if (!Problems.empty())
+      return Problems;
+    Last = Program.Stages.at(MeshStage);
+  }
   for (const auto &[Stage, Records] : Program.Stages) {
+    if (Stage > ComputeStage)
+      break;
     if (Stage == FragmentStage && !Binned.empty())
       compareBits("gl_Position of the binning variant", Values.Named["gl_Position"], Binned);
     runStage(Stage, *Records, !Last);

@@ -109,6 +109,7 @@ void ProgramView::add(const ProgramView &Other) {
   Stages.insert(Other.Stages.begin(), Other.Stages.end());
   BinningStages.insert(Other.BinningStages.begin(), Other.BinningStages.end());
   Captures = Other.Captures ? Other.Captures : Captures;
+  MeshVertices = Other.MeshVertices ? Other.MeshVertices : MeshVertices;
   ChipId = Other.ChipId;
 }
 
@@ -153,27 +154,29 @@ std::map<std::string, uint32_t> numberStorageBuffers(StringRef Module) {
   return Slots;
 }
 
+void ProgramQuestion::ask(uint32_t Selector, const zcc::MetadataDescriptor *Children, size_t Size) {
+  zcc::MetadataDescriptor &Entry = Tree.emplace_back();
+  Entry.m_Type = zcc::DescriptorObjects;
+  Entry.m_ElementSize = Size;
+  Entry.m_Children = Children;
+  Entry.m_Offset = (Tree.size() - 1) * sizeof(void *);
+  Entry.m_Selector = Selector;
+}
+
 ProgramQuestion::ProgramQuestion(ArrayRef<uint32_t> Stages, bool HasCaptures)
     : Stages(Stages.vec()) {
   constexpr uint32_t ToBinning = 16; // from a stage's selector to that of its variant
   for (uint32_t Selector : {0u, ToBinning})
-    for (uint32_t Stage : Stages) {
-      zcc::MetadataDescriptor &Entry = Tree.emplace_back();
-      Entry.m_Type = zcc::DescriptorObjects;
-      Entry.m_ElementSize = sizeof(StageRecords);
-      Entry.m_Children = getStageTree(Stage);
-      Entry.m_Offset = (Tree.size() - 1) * sizeof(void *);
-      Entry.m_Selector = getStageSelector(Stage) + Selector;
-    }
+    for (uint32_t Stage : Stages)
+      ask(getStageSelector(Stage) + Selector, getStageTree(Stage), sizeof(StageRecords));
   if (HasCaptures) {
-    using Captures = zcc::metadata::PAVONA_SO_DATA;
     constexpr uint32_t CapturingStage = 21;
-    zcc::MetadataDescriptor &Entry = Tree.emplace_back();
-    Entry.m_Type = zcc::DescriptorObjects;
-    Entry.m_ElementSize = sizeof(Captures);
-    Entry.m_Children = getCaptureTree();
-    Entry.m_Offset = (Tree.size() - 1) * sizeof(void *);
-    Entry.m_Selector = CapturingStage;
+    CapturesAt = Tree.size();
+    ask(CapturingStage, getCaptureTree(), sizeof(zcc::metadata::PAVONA_SO_DATA));
+  }
+  if (constexpr uint32_t MeshStage = 7; is_contained(Stages, MeshStage)) {
+    MeshVerticesAt = Tree.size();
+    ask(getStageSelector(MeshVertexStage), getStageTree(MeshVertexStage), sizeof(StageRecords));
   }
   Tree.emplace_back();
 }
@@ -188,9 +191,11 @@ ProgramView ProgramQuestion::read(const void *Answer, uint32_t ChipId) const {
     if (const StageRecords *Variant = Records[Stages.size() + I])
       Program.BinningStages[Stages[I]] = Variant;
   }
-  if (Tree.size() > 2 * Stages.size() + 1)
-    Program.Captures = *reinterpret_cast<const zcc::metadata::PAVONA_SO_DATA *const *>(
-        Records + 2 * Stages.size());
+  if (CapturesAt)
+    Program.Captures =
+        *reinterpret_cast<const zcc::metadata::PAVONA_SO_DATA *const *>(Records + CapturesAt);
+  if (MeshVerticesAt)
+    Program.MeshVertices = Records[MeshVerticesAt];
   return Program;
 }
 

@@ -10,7 +10,9 @@
 // The counters of a shader that is compiled with ShaderProfileFlags are the buffer `profile`.
 //
 // A ProgramRun starts the stages one after the other. Each row of values is a draw of its own,
-// whose vertices are all alike, so that a fragment gets what a vertex wrote.
+// whose vertices are all alike, so that a fragment gets what a vertex wrote. Behind a mesh shader
+// each primitive that can be seen gives a row, a fragment inside: 5/8 of its first vertex, 1/4 of
+// the second one, and 1/8 of the third one.
 //
 //===----------------------------------------------------------------------===//
 
@@ -47,6 +49,7 @@ struct ProgramView {
   /// Variants for the pass that finds out where triangles are; those that there are.
   std::map<uint32_t, const StageRecords *> BinningStages;
   const zcc::metadata::PAVONA_SO_DATA *Captures = nullptr;
+  const StageRecords *MeshVertices = nullptr; ///< how the hardware reads what mesh shaders write
   uint32_t ChipId = 0;
   bool HasWideAddresses = false;
   bool IsSpirv = false;
@@ -68,7 +71,10 @@ public:
   ProgramView read(const void *Answer, uint32_t ChipId) const;
 
 private:
+  void ask(uint32_t Selector, const zcc::MetadataDescriptor *Children, size_t Size);
+
   std::vector<uint32_t> Stages;
+  size_t CapturesAt = 0, MeshVerticesAt = 0; ///< among the answers; 0 when nobody has asked
   std::vector<zcc::MetadataDescriptor> Tree;
 };
 

@@ -37,17 +37,31 @@ Value *CodeGenHelper::readAttributeAtVertex(Value *Address, Value *Vertex) {
   auto *Input = cast<GlobalVariable>(getUnderlyingObject(Vector));
   PointerType *SpaceTy = mInt32Ty->getPointerTo(getNamedAddressSpace(Input));
 
-  // Attributes have 32 bits.
+  // Attributes have 32 bits, larger numbers take two.
   Type *ScalarTy = Ty->getScalarType();
-  const bool IsFloat = ScalarTy->isFloatingPointTy();
+  const bool IsLong = ScalarTy->getPrimitiveSizeInBits() == 64;
+  const bool IsFloat = ScalarTy->isFloatingPointTy() && !IsLong;
   Type *AttributeTy = IsFloat ? mFloat32Ty : mInt32Ty;
-  auto Read = [&](Value *Component) -> Value * {
+  auto ReadWord = [&](Value *Component) -> Value * {
     Value *Attribute =
         callIntrinsic(zgpu::Intrinsic::zgpu_get_attr_at_vertex,
                       {FixedVectorType::get(AttributeTy, 1), SpaceTy, Vertex->getType()},
                       {ConstantPointerNull::get(SpaceTy), Vertex,
                        createBinaryOp(Instruction::Add, Location, Component)});
-    Attribute = createExtractElement(Attribute, 0);
+    return createExtractElement(Attribute, 0);
+  };
+  auto Read = [&](Value *Component) -> Value * {
+    if (IsLong) {
+      Component = createBinaryOp(Instruction::Mul, Component, ConstantInt::get(mInt32Ty, 2));
+      Value *Words = UndefValue::get(FixedVectorType::get(mInt32Ty, 2));
+      for (unsigned I = 0; I != 2; ++I)
+        Words = insertElementAt(
+            Words,
+            ReadWord(createBinaryOp(Instruction::Add, Component, ConstantInt::get(mInt32Ty, I))),
+            I);
+      return createCast(Instruction::BitCast, Words, ScalarTy);
+    }
+    Value *Attribute = ReadWord(Component);
     return ScalarTy == AttributeTy ? Attribute
                                    : createCast(IsFloat ? Instruction::FPTrunc : Instruction::Trunc,
                                                 Attribute, ScalarTy);

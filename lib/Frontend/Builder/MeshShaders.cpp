@@ -151,6 +151,9 @@ void CodeGenHelper::storeMeshOutputAttribute(Operand *Destination, Operand *V, O
                                              bool IsPerVertex) {
   LLVMOperand Record = getOperandValue(V);
   Value *Address = Destination->getAddress();
+  Value *Vector = Address, *Component = nullptr; // one that a variable index chooses
+  splitVectorElementAddress(Address, Vector, Component);
+  Address = Vector;
   Value *Element = getMeshElementOffset(Address);
   Value *Number = getOperandValue(Index).mValues[0];
   const unsigned Columns = V->isMatrix() ? Record.mColSize : 1;
@@ -164,7 +167,8 @@ void CodeGenHelper::storeMeshOutputAttribute(Operand *Destination, Operand *V, O
     callIntrinsic(zgpu::Intrinsic::zgpu_set_mesh_attr,
                   {Address->getType(), Record.mValues[I]->getType(), Number->getType()},
                   {Address, Record.mValues[I], Number, Column,
-                   ConstantInt::get(mInt32Ty, Selector == NoComponent ? Row : Selector),
+                   Component ? Component
+                             : ConstantInt::get(mInt32Ty, Selector == NoComponent ? Row : Selector),
                    getSemanticValue(MeshInvocation), ConstantInt::get(mInt32Ty, IsPerVertex),
                    mConstI32Zero});
   }

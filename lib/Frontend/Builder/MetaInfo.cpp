@@ -141,13 +141,23 @@ void CodeGenHelper::emitPSMetaInfo() {
   emitRecord(ModuleName::PSMetaInfo, mPSMetaInfo);
 }
 
+/// The driver makes room for so many bytes for each work group of the task shader.
+static uint32_t getPayloadSize(const DataLayout &DL, ArrayRef<GlobalVariable *> Payloads) {
+  uint64_t Size = 0;
+  for (const GlobalVariable *Payload : Payloads)
+    Size = std::max<uint64_t>(Size, DL.getTypeAllocSize(Payload->getValueType()));
+  return Size;
+}
+
 void CodeGenHelper::emitASMetaInfo() {
   getModule()->addModuleFlag(Module::Override, ModuleName::AmplificatilonShader, 1);
+  mASMetaInfo[0] = getPayloadSize(getModule()->getDataLayout(), mMeshPayloads);
   addVectorNode(ModuleName::AsMetadata, mASMetaInfo);
 }
 
 void CodeGenHelper::emitMSMetaInfo() {
   getModule()->addModuleFlag(Module::Override, ModuleName::MeshShader, 1);
+  mMSMetaInfo[15] = getPayloadSize(getModule()->getDataLayout(), mMeshPayloads);
   addVectorNode(ModuleName::MsMetadata, mMSMetaInfo);
   if (Data.EnableDeviceIndexAsViewIndex)
     getModule()->addModuleFlag(Module::Override, ModuleName::HasDeviceIndexAsViewIndex, 1);

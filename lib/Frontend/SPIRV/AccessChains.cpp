@@ -78,8 +78,11 @@ bool SPVCodegen::generateAccessChain(SPVWords operands, uint32_t opcode) {
     C.address = C.base->getAddress();
   }
   assert(C.address && "the base of a chain is no pointer");
-  if (C.symbol)
+  if (C.symbol) {
     noteQualifier(C.symbol);
+    if (mMeshOutputIndices.count(R.id))
+      classifyMeshOutput(R.id, C.symbol->qualifier);
+  }
 
   if (C.layout.byteOffsets)
     emitByteOffsetAccessChain(C);
@@ -199,6 +202,20 @@ void SPVCodegen::classifyMeshOutputAccess(uint32_t chainId, uint32_t baseId) {
   }
 }
 
+/// What has a qualifier of its own belongs to the primitive.
+void SPVCodegen::classifyMeshOutput(uint32_t chainId, uint32_t qualifier) {
+  switch (qualifier) {
+  case 29:
+  case 86:
+  case 102:
+  case 103:
+  case 104:
+  case 105:
+    mMeshOutputClasses[chainId] = PerPrimitive;
+    mMeshOutputBuiltIns[chainId] = qualifier;
+  }
+}
+
 /// Finds the variable of a member that the indices lead to, and turns the arrays on the way into
 /// its own dimensions.
 bool SPVCodegen::selectBlockMember(Chain &C) {
@@ -228,19 +245,6 @@ bool SPVCodegen::selectBlockMember(Chain &C) {
   C.symbol = Parts.mBlockMemberSymbols[0];
   C.base = C.symbol->operand;
   C.address = getPartAddress(Parts);
-  if (mMeshOutputIndices.count(C.R.id) && C.symbol->qualifier != EvqOutput) {
-    // What has a qualifier of its own belongs to the primitive.
-    switch (C.symbol->qualifier) {
-    case 29:
-    case 86:
-    case 102:
-    case 103:
-    case 104:
-    case 105:
-      mMeshOutputClasses[C.R.id] = PerPrimitive;
-      mMeshOutputBuiltIns[C.R.id] = C.symbol->qualifier;
-    }
-  }
   return true;
 }
 

@@ -503,12 +503,20 @@ Value *SPVCodegen::loadBlockParts(const BlockParts &Parts, uint32_t typeId, Valu
 }
 
 void SPVCodegen::storeBlockParts(const BlockParts &Parts, uint32_t typeId, Value *V) {
+  visitBlockParts(Parts, typeId, V, [this](const BlockParts &Part, uint32_t typeId, Value *V) {
+    storeTypedValue(typeId, getPartAddress(Part), V, PointerLayout());
+  });
+}
+
+/// Takes a value apart for the variables of a block.
+void SPVCodegen::visitBlockParts(const BlockParts &Parts, uint32_t typeId, Value *V,
+                                 PartVisitor Visit) {
   const SPVTypeRecord &Type = getType(typeId);
   if (Type.kind == SPVTypeKind::Struct) {
     for (uint32_t I = 0; I != Type.members.size(); ++I) {
       const BlockParts Member = Parts.select(I);
       if (!Member.mBlockMemberSymbols.empty())
-        storeBlockParts(Member, Type.members[I].typeId, mCGHelper.createExtractValue(V, I));
+        visitBlockParts(Member, Type.members[I].typeId, mCGHelper.createExtractValue(V, I), Visit);
     }
     return;
   }
@@ -518,11 +526,11 @@ void SPVCodegen::storeBlockParts(const BlockParts &Parts, uint32_t typeId, Value
     for (uint32_t I = 0; I != Type.data2; ++I) {
       BlockParts Element = Parts;
       Element.Indices.push_back(ConstantInt::get(mCGHelper.mInt32Ty, I));
-      storeBlockParts(Element, Type.data1, mCGHelper.createExtractValue(V, I));
+      visitBlockParts(Element, Type.data1, mCGHelper.createExtractValue(V, I), Visit);
     }
     return;
   }
-  storeTypedValue(typeId, getPartAddress(Parts), V, PointerLayout());
+  Visit(Parts, typeId, V);
 }
 
 } // namespace zcc

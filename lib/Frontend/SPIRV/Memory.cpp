@@ -315,42 +315,71 @@ void SPVCodegen::storeOperand(Operand *Destination, uint32_t typeId, const Point
 /// Outputs of a mesh shader go to their vertex or primitive by calls.
 bool SPVCodegen::storeMeshOutput(uint32_t pointerId, uint32_t objectId) {
   Operand *Index = getIdOperand(mMeshOutputIndices.lookup(pointerId));
-  Operand *Object = getIdOperand(objectId);
-  switch (mMeshOutputClasses.lookup(pointerId)) {
-  case PrimitiveIndices:
-    mCGHelper.emitMeshPrimitiveIndices(Object, Index);
-    return true;
-  case PerVertex:
-    mCGHelper.storeMeshOutputAttribute(getIdOperand(pointerId), Object, Index, true);
+  if (mMeshOutputClasses.lookup(pointerId) == PrimitiveIndices) {
+    mCGHelper.emitMeshPrimitiveIndices(getIdOperand(objectId), Index);
     return true;
   }
+  const uint32_t TypeId = getPointeeId(getTypeIdOf(pointerId));
+  auto Parts = mBlockParts.find(pointerId);
+  if (Parts != mBlockParts.end()) {
+    visitBlockParts(Parts->second, TypeId, getWholeValue(objectId),
+                    [&](const BlockParts &Part, uint32_t typeId, Value *V) {
+                      const Symbol *Sym = Part.mBlockMemberSymbols[0];
+                      noteQualifier(Sym);
+                      storeMeshValue(Sym->qualifier, typeId, getPartAddress(Part), V, Index);
+                    });
+    return true;
+  }
+  const uint32_t Qualifier = mMeshOutputClasses.lookup(pointerId) == PerPrimitive
+                                 ? mMeshOutputBuiltIns.lookup(pointerId)
+                                 : uint32_t(EvqOutput);
+  Operand *Destination = getIdOperand(pointerId);
+  if (isAggregate(getType(TypeId)))
+    storeMeshValue(Qualifier, TypeId, Destination->getAddress(), getWholeValue(objectId), Index);
+  else
+    storeMeshAttribute(Qualifier, Destination, getIdOperand(objectId), Index);
+  return true;
+}
 
+/// The elements of an array go one by one.
+void SPVCodegen::storeMeshValue(uint32_t qualifier, uint32_t typeId, Value *Address, Value *V,
+                                Operand *Index) {
+  const SPVTypeRecord &Type = getType(typeId);
+  if (Type.kind == SPVTypeKind::Array) {
+    checkElementCount(typeId);
+    for (uint32_t I = 0; I != Type.data2; ++I)
+      storeMeshValue(qualifier, Type.data1, mCGHelper.extractElementAt(Address, I),
+                     mCGHelper.createExtractValue(V, I), Index);
+    return;
+  }
+  const uint32_t Flags = getResultFlags(typeId, 0);
+  storeMeshAttribute(qualifier, createPointerOperand(Address, typeId, Flags, nullptr),
+                     createValueOperand(V, typeId, Flags), Index);
+}
+
+/// A scalar, a vector or a matrix. Its qualifier tells what belongs to a primitive.
+void SPVCodegen::storeMeshAttribute(uint32_t qualifier, Operand *Destination, Operand *Object,
+                                    Operand *Index) {
   enum { ViewportWord, LayerWord, ShadingRateWord }; // of the record of written attributes
-  switch (mMeshOutputBuiltIns.lookup(pointerId)) {
+  switch (qualifier) {
   case 29:
   case 104: // primitive id
-    mCGHelper.storeMeshOutputAttribute(getIdOperand(pointerId), Object, Index, false);
-    return true;
+    return mCGHelper.storeMeshOutputAttribute(Destination, Object, Index, false);
   case 86:
     mCGHelper.mMSPrimAttrEnabled[ShadingRateWord] = 1;
-    mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 217);
-    return true;
+    return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 217);
   case 102:
     mCGHelper.mMSPrimAttrEnabled[LayerWord] = 1;
-    mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 153);
-    return true;
+    return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 153);
   case 103:
     mCGHelper.mMSPrimAttrEnabled[ViewportWord] = 1;
-    mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 154);
-    return true;
+    return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 154);
   case 105: // culls the primitive
     mCGHelper.mMSMetaInfo[3] = 1;
     mCGHelper.mMSMetaInfo[8] = 32;
-    mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 218);
-    return true;
+    return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 218);
   default:
-    assert(0 && "unexpected qualifier for primitive attributes.");
-    return false;
+    return mCGHelper.storeMeshOutputAttribute(Destination, Object, Index, true);
   }
 }
 

@@ -283,6 +283,9 @@ private:
   llvm::Value *loadBlockParts(const BlockParts &Parts, uint32_t typeId,
                               llvm::Value *Vertex = nullptr);
   void storeBlockParts(const BlockParts &Parts, uint32_t typeId, llvm::Value *V);
+  using PartVisitor =
+      llvm::function_ref<void(const BlockParts &Part, uint32_t typeId, llvm::Value *V)>;
+  void visitBlockParts(const BlockParts &Parts, uint32_t typeId, llvm::Value *V, PartVisitor Visit);
   llvm::Value *getPartAddress(const BlockParts &Parts);
 
   //===--- Uniform and storage blocks: BufferBlocks.cpp --------------------------===//
@@ -301,6 +304,7 @@ private:
   /// False when the chain is complete with it.
   bool takeVertexIndex(Chain &C);
   void classifyMeshOutputAccess(uint32_t chainId, uint32_t baseId);
+  void classifyMeshOutput(uint32_t chainId, uint32_t qualifier);
   /// False when the chain ends at a part of the block.
   bool selectBlockMember(Chain &C);
   void noteQualifier(const Symbol *Sym);
@@ -324,6 +328,10 @@ private:
   bool emitLoadAtVertex(const SPVResult &R, uint32_t pointerId);
   bool emitStore(SPVWords operands);
   bool storeMeshOutput(uint32_t pointerId, uint32_t objectId);
+  void storeMeshAttribute(uint32_t qualifier, Operand *Destination, Operand *Object,
+                          Operand *Index);
+  void storeMeshValue(uint32_t qualifier, uint32_t typeId, llvm::Value *Address, llvm::Value *V,
+                      Operand *Index);
   void storeOperand(Operand *Destination, uint32_t typeId, const PointerLayout &Layout,
                     uint32_t objectId);
   bool emitCopyObject(SPVWords operands);

@@ -355,6 +355,7 @@ uint32_t Linker::VaryingMatcher::pack() {
   Rules.PackVaryings = MayPack;
   Rules.MapInputSlots = Consumer.kind == Stage::Fragment;
   Rules.PackAny = L.isVulkan && !IsPatch;
+  Rules.IsPreliminary = Producer.kind == Stage::Mesh;
   VirtualLocations Places(MAX_VARYING_COUNT);
 
   SmallVector<GL_SYMBOL *, 32> Kept;

@@ -85,6 +85,15 @@ static Instruction *splitStart(MeshStage &Stage, ArrayRef<Value *> Needed) {
   return Point;
 }
 
+/// Any invocation may change what another one has initialized.
+static void waitForOtherWaves(const MeshStage &Stage, Instruction &Before) {
+  constexpr uint32_t WaveSize = 64, WithMemory = 2;
+  IRBuilder<> Builder(&Before);
+  if (Stage.getWorkgroupSize() > WaveSize)
+    Builder.CreateCall(Intrinsic::getDeclaration(&Stage.M, Intrinsic::tessaly_barrier),
+                       Builder.getInt32(WithMemory));
+}
+
 uint32_t MeshOutputs::getNumViews() const {
   const CompileData *Data = Stage.Updater.getCompileData();
   return Sizes.indexViewStride && Data ? std::max(Data->NumViews, 1u) : 1;
@@ -133,6 +142,7 @@ void MeshOutputs::initializeVisibility() {
   Value *Group = Stage.getChunkLinearWorkgroupId(), *Id = Stage.getLocalLinearId();
   Value *Base = Stage.getConstant(MeshConstant::MSVisibilityStreamBufBase);
   Instruction *Point = splitStart(Stage, {Group, Id, Base});
+  Instruction *const Rest = Point;
   uint32_t Size = Stage.getWorkgroupSize();
   if (Size > NumParts) {
     Value *IsWriter =
@@ -151,6 +161,8 @@ void MeshOutputs::initializeVisibility() {
           Constant::getAllOnesValue(Part),
           Stage.getPointer(Builder, MeshConstant::MSVisibilityStreamBufBase, At, Part), Align(4));
     }
+  if (!HasPrimitiveWords)
+    waitForOtherWaves(Stage, *Rest);
 }
 
 /// The shader adds its bits to these words, so they begin as zero. Every invocation clears those of
@@ -177,12 +189,7 @@ void MeshOutputs::initializePrimitiveWords() {
           Align(2));
     }
   }
-  constexpr uint32_t WaveSize = 64, WithMemory = 2;
-  if (Size > WaveSize) {
-    IRBuilder<> Builder(Point);
-    Builder.CreateCall(Intrinsic::getDeclaration(&Stage.M, Intrinsic::tessaly_barrier),
-                       Builder.getInt32(WithMemory));
-  }
+  waitForOtherWaves(Stage, *Point);
 }
 
 //===----------------------------------------------------------------------===//
@@ -244,13 +251,22 @@ void MeshOutputs::storeAttribute(CallInst &Call) {
     return; // nobody reads the output, so the link has taken the variable away
   auto *Global = dyn_cast<GlobalVariable>(Written);
   assert(Global && "zgpu_set_mesh_attr intrinsic does not have gv!");
+  auto Place = AttributeOffsets.find(Global);
+  if (Place == AttributeOffsets.end())
+    return; // nor has the link given it a place
   auto *Flag = dyn_cast<ConstantInt>(Call.getArgOperand(6));
   bool IsOfVertex = !Flag || !Flag->isZero();
   Value *Number = Call.getArgOperand(1);
   if (!IsOfVertex && Stage.M.getModuleFlag(ModuleName::HasDeviceIndexAsViewIndex))
     Number = Constant::getNullValue(Number->getType());
 
-  Value *Offset = Builder.getInt32(AttributeOffsets.lookup(Global));
+  // The hardware reads whole words, and floats of 32 bits.
+  if (Number->getType()->isHalfTy())
+    Number = Builder.CreateFPExt(Number, Builder.getFloatTy());
+  else if (Number->getType()->isIntegerTy(16))
+    Number = Builder.CreateZExt(Number, Builder.getInt32Ty());
+
+  Value *Offset = Builder.getInt32(Place->second);
   Offset = addScaled(Builder, Offset, Call.getArgOperand(5),
                      IsOfVertex ? Sizes.vertexBytes : Sizes.primitiveBytes);
   Offset = addScaled(Builder, Offset, Call.getArgOperand(7),
@@ -259,13 +275,12 @@ void MeshOutputs::storeAttribute(CallInst &Call) {
                      IsOfVertex ? Sizes.vertexStride : Sizes.primitiveStride);
   Offset = addScaled(Builder, Offset, Call.getArgOperand(3), LocationBytes);
   Offset = addScaled(Builder, Offset, Call.getArgOperand(4), ComponentBytes);
-  Builder.CreateAlignedStore(
-      Number,
-      Stage.getPointer(Builder,
-                       IsOfVertex ? MeshConstant::MSVertexAttrBufBase
-                                  : MeshConstant::MSPrimitiveAttrBufBase,
-                       Offset, Number->getType()),
-      Align(std::min<uint64_t>(4, Number->getType()->getPrimitiveSizeInBits() / 8)));
+  Builder.CreateAlignedStore(Number,
+                             Stage.getPointer(Builder,
+                                              IsOfVertex ? MeshConstant::MSVertexAttrBufBase
+                                                         : MeshConstant::MSPrimitiveAttrBufBase,
+                                              Offset, Number->getType()),
+                             Align(ComponentBytes));
 }
 
 void MeshOutputs::storeSpecialAttribute(CallInst &Call) {

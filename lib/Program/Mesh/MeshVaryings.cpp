@@ -46,6 +46,7 @@ struct MeshVarying {
   GL_SYMBOL *Output;
   GL_SYMBOL *Input; ///< null when the fragment shader doesn't read it
   uint32_t Components;
+  uint32_t Group = 0; ///< only varyings of one group share a slot
   uint32_t Slot = 0, Component = 0;
 };
 
@@ -67,7 +68,8 @@ public:
 
 private:
   SmallVector<MeshVarying, 16> collect(uint32_t OutputKind, uint32_t InputKind) const;
-  static void pack(MutableArrayRef<MeshVarying> Varyings, bool InOneGroup);
+  static void pack(MutableArrayRef<MeshVarying> Varyings);
+  uint32_t getInterpolationGroup(const MeshVarying &V) const;
   void appendWords(StringRef List, ArrayRef<uint32_t> Words);
   void recordOffset(StringRef Name, uint32_t Offset);
   void moveInput(uint32_t Kind, StringRef Name, uint32_t Component);
@@ -154,14 +156,24 @@ SmallVector<MeshVarying, 16> MeshLayout::collect(uint32_t OutputKind, uint32_t I
   return Varyings;
 }
 
+/// How the fragment shader reads a varying. What the mesh shader says of it doesn't count.
+uint32_t MeshLayout::getInterpolationGroup(const MeshVarying &V) const {
+  constexpr uint32_t AtVertices = 100;
+  if (!V.Input)
+    return getInterpolationMode(*V.Output);
+  if (const NamedMDNode *List = F->getNamedMetadata(ModuleName::SymbolsPervertexKHR))
+    for (const MDNode *Node : List->operands())
+      if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
+          Global && Global->getName().split('[').first == V.Input->getName())
+        return AtVertices;
+  return getInterpolationMode(*V.Input);
+}
+
 /// Large ones first, and in each group the next one fills the holes that these have left.
-void MeshLayout::pack(MutableArrayRef<MeshVarying> Varyings, bool InOneGroup) {
-  auto GetGroup = [&](const MeshVarying &V) {
-    return InOneGroup ? 1 : getInterpolationMode(*V.Output);
-  };
+void MeshLayout::pack(MutableArrayRef<MeshVarying> Varyings) {
   stable_sort(Varyings, [&](const MeshVarying &A, const MeshVarying &B) {
     auto Key = [&](const MeshVarying &V) {
-      return std::make_tuple(GetGroup(V), -int(V.Output->numLocations), -int(V.Components));
+      return std::make_tuple(V.Group, -int(V.Output->numLocations), -int(V.Components));
     };
     return Key(A) < Key(B);
   });
@@ -169,7 +181,7 @@ void MeshLayout::pack(MutableArrayRef<MeshVarying> Varyings, bool InOneGroup) {
   uint32_t Start = 0, End = 0;
   for (size_t I = 0; I != Varyings.size(); ++I) {
     MeshVarying &V = Varyings[I];
-    if (I && GetGroup(V) != GetGroup(Varyings[I - 1]))
+    if (I && V.Group != Varyings[I - 1].Group)
       Start = End;
     auto IsFree = [&](uint32_t First) {
       for (uint32_t L = 0; L != V.Output->numLocations; ++L)
@@ -195,25 +207,27 @@ void MeshLayout::pack(MutableArrayRef<MeshVarying> Varyings, bool InOneGroup) {
 
 void MeshLayout::placeVertexAttributes() {
   struct SlotUse {
-    uint32_t First = AllComponents, Count = 0;
+    uint32_t First = AllComponents, End = 0;
   };
   std::array<SlotUse, NumSlots> Slots;
   SmallVector<MeshVarying, 16> Varyings = collect(SymbolKind::Output, SymbolKind::Input);
-  pack(Varyings, false);
+  for (MeshVarying &V : Varyings)
+    V.Group = getInterpolationGroup(V);
+  pack(Varyings);
   for (const MeshVarying &V : Varyings)
     for (uint32_t L = 0; L != V.Output->numLocations; ++L) {
       uint32_t First = (V.Slot + L) * SlotComponents + V.Component;
       SlotUse &Slot = Slots[V.Slot + L];
       Slot.First = std::min(Slot.First, First);
-      Slot.Count += V.Components;
+      Slot.End = std::max(Slot.End, First + V.Components);
       Next = std::max(Next, First + V.Components);
       recordOffset(getName(*V.Output, V, L), First * ComponentBytes);
       if (V.Input)
         moveInput(SymbolKind::Input, getName(*V.Input, V, L), First);
     }
   for (const SlotUse &Slot : Slots)
-    if (Slot.Count)
-      appendWords(ModuleName::MsVertAttr, describeAttribute(Slot.First, Slot.Count, 0));
+    if (Slot.End)
+      appendWords(ModuleName::MsVertAttr, describeAttribute(Slot.First, Slot.End - Slot.First, 0));
   VertexBytes = Next * ComponentBytes;
 }
 
@@ -313,7 +327,7 @@ void MeshLayout::placePrimitiveAttributes() {
     return;
   uint32_t Room = (AllComponents - Next) * ComponentBytes, Fitting = 0;
   bool IsInMemory = false;
-  pack(Varyings, true);
+  pack(Varyings);
   for (const MeshVarying &V : Varyings)
     for (uint32_t L = 0; L != V.Output->numLocations; ++L) {
       uint32_t Offset = ((V.Slot + L) * SlotComponents + V.Component) * ComponentBytes;

@@ -12,6 +12,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/SymbolInfo.h"
@@ -19,6 +20,7 @@
 #include "Symbols/SymbolTables.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/ADT/MapVector.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Transforms/Utils/Local.h"
@@ -259,6 +261,35 @@ GlobalVariable *LowerInt64InputOutput::replaceGlobal(GlobalVariable &Old) {
   return New;
 }
 
+/// Mesh shaders write by calls, with the number of the element and its component.
+static void writeWords(CallInst &Call, GlobalVariable &New, bool TakesTwoLocations) {
+  enum Operand { Variable, Number, Vertex, Element, Component };
+  IRBuilder<> Builder(&Call);
+  Value *V = Call.getArgOperand(Number);
+  const unsigned NumWords = divideCeil(V->getType()->getIntegerBitWidth(), 32);
+  SmallVector<Value *, 8> Arguments(Call.args());
+  Arguments[Variable] = &New;
+  for (unsigned I = 0; I != NumWords; ++I) {
+    Arguments[Number] =
+        Builder.CreateZExtOrTrunc(I ? Builder.CreateLShr(V, 32) : V, Builder.getInt32Ty());
+    Value *Word = Builder.CreateAdd(
+        Builder.CreateMul(Call.getArgOperand(Component), Builder.getInt32(NumWords)),
+        Builder.getInt32(I));
+    Arguments[Component] = Word;
+    if (TakesTwoLocations) {
+      Arguments[Component] = Builder.CreateURem(Word, Builder.getInt32(LocationSize));
+      Arguments[Element] =
+          Builder.CreateAdd(Builder.CreateMul(Call.getArgOperand(Element), Builder.getInt32(2)),
+                            Builder.CreateUDiv(Word, Builder.getInt32(LocationSize)));
+    }
+    Builder.CreateCall(zgpu::Intrinsic::getDeclaration(
+                           Call.getModule(), zgpu::Intrinsic::zgpu_set_mesh_attr,
+                           {New.getType(), Builder.getInt32Ty(), Arguments[Vertex]->getType()}),
+                       Arguments);
+  }
+  Call.eraseFromParent();
+}
+
 //===----------------------------------------------------------------------===//
 // The pass
 //===----------------------------------------------------------------------===//
@@ -300,8 +331,20 @@ bool LowerInt64InputOutput::runOnModule(Module &M) {
     I->eraseFromParent();
     RecursivelyDeleteTriviallyDeadInstructions(Pointer);
   }
-  for (auto [Old, New] : Replaced)
-    eraseGlobal(Old);
+  for (Function &F : M)
+    for (Instruction &I : make_early_inc_range(instructions(F)))
+      if (getIntrinsicID(&I) == zgpu::Intrinsic::zgpu_set_mesh_attr) {
+        auto &Call = cast<CallInst>(I);
+        auto *Old = dyn_cast<GlobalVariable>(getUnderlyingObject(Call.getArgOperand(0), 0));
+        if (GlobalVariable *New = Replaced.lookup(Old))
+          writeWords(Call, *New,
+                     countElements(New->getValueType()) != countElements(Old->getValueType()));
+      }
+  for (auto [Old, New] : Replaced) {
+    Old->removeDeadConstantUsers();
+    if (Old->use_empty()) // a mesh shader can have cleared it before it writes
+      eraseGlobal(Old);
+  }
   return !Replaced.empty();
 }
 

@@ -13,6 +13,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Symbols/ShaderMetaInfo.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/InstIterator.h"
 
 using namespace llvm;
@@ -358,6 +359,12 @@ void ModuleUpdaterHelper::eraseMeshOutputGlobals(const StringSet<> &Names) {
     }
     for (CallInst *Call : Calls)
       Call->eraseFromParent();
+    // The shader can clear an array before it writes the elements.
+    for (Function &F : *mLLVMModule)
+      for (Instruction &I : make_early_inc_range(instructions(F)))
+        if (auto *Store = dyn_cast<StoreInst>(&I);
+            Store && getUnderlyingObject(Store->getPointerOperand(), 0) == Global)
+          Store->eraseFromParent();
     eraseGlobal(Global);
   }
 }

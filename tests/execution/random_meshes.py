@@ -1,0 +1,376 @@
+#!/usr/bin/env python3
+"""Writes random mesh programs, with and without a task shader, and runs them.
+
+  random_meshes.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
+
+Vertices and primitives have outputs of all types, written whole, in parts or by variable indices. Each component has a
+number of its own, which grows with the vertex or primitive, the work-group, the view and the payload. Fragments show
+some of them. Programs that go wrong stay in the current folder.
+"""
+import os
+import random
+import subprocess
+import sys
+import tempfile
+
+from random_spirv import encode, encode_text
+from random_varyings import FRAGMENT, INPUT, KINDS, OUTPUT, Module, Varying, get_kinds, visit_components
+
+TASK, MESH, PAYLOAD = 5364, 5365, 5402
+FLAT, CENTROID, PER_PRIMITIVE, PER_VERTEX = 14, 16, 5271, 5285
+MOST_SHOWN = 32  # components of eight colours
+# What the hardware mixes a fragment's value of: see ShaderTest.h. The middle of what is covered lies further inside.
+WEIGHTS = (.625, .25, .125), (.25, .5, .25)
+
+
+class Stage(Module):
+    """A module with loops, and values that grow with their number."""
+
+    def get_bytes(self, main, capabilities=(), extensions=()):
+        words = [0x07230203, 0x10400, 0, self.next_id, 0]
+        for c in (1, 9, 11, 22, 4436, *capabilities):
+            words += encode(17, c)
+        for name in extensions:
+            words += encode(10, *encode_text(name))
+        words += [*encode(14, 0, 1), *encode(15, self.stage, main, *encode_text('main'), *self.interface)]
+        for mode in self.modes:
+            words += encode(16, main, *mode)
+        words += self.names + self.decorations + self.globals + self.body
+        return b''.join(w.to_bytes(4, 'little') for w in words)
+
+    def begin(self):
+        void, main = self.declare(19), self.new_id()
+        self.body += encode(54, void, main, 0, self.declare(33, void))
+        self.label(self.new_id())
+        return main
+
+    def label(self, block):
+        self.block = block
+        self.do(248, block)
+
+    def calculate(self, opcode, a, b):
+        a, b = (x if isinstance(x, Id) else Id(self.constant('u32', x)) for x in (a, b))
+        return Id(self.emit(opcode, self.number('u32'), a, b))
+
+    def loop(self, first, end, step, body):
+        """body(i) for each i."""
+        header, inside, after, over, i = (self.new_id() for _ in range(5))
+        following, before = self.new_id(), self.block
+        self.do(249, header)
+        self.label(header)
+        self.body += encode(245, self.number('u32'), i, first, before, following, after)
+        is_inside = self.emit(176, self.declare(20), i, end)
+        self.do(246, over, after, 0)
+        self.do(250, is_inside, inside, over)
+        self.label(inside)
+        body(Id(i))
+        self.do(249, after)
+        self.label(after)
+        self.body += encode(128, self.number('u32'), following, i, step)
+        self.do(249, header)
+        self.label(over)
+
+    def point(self, variable, storage, t, *path):
+        path = [p if isinstance(p, Id) else self.constant('u32', p) for p in path]
+        return self.emit(65, self.declare(32, storage, t), variable, *path) if path else variable
+
+    def value(self, kind, base, number):
+        """What the component with this number has."""
+        bits = KINDS[kind]
+        sum = self.calculate(128, base, self.calculate(132, number, 3))
+        if bits == 16:
+            sum = self.calculate(199, sum, 127)
+        if kind[0] == 'f':
+            return self.emit(112, self.number(kind), sum)
+        if kind == 'u32':
+            return sum
+        if bits == 32:
+            return self.emit(124, self.number(kind), sum)
+        new = self.emit(113, self.number(f'u{bits}'), sum)
+        if bits == 64:
+            new = self.emit(132, self.number('u64'), new, self.constant('u64', 2**33 + 1))
+        return new if kind[0] == 'u' else self.emit(124, self.number(kind), new)
+
+    def parts(self, t):
+        """The types of what a composite consists of."""
+        if t[0] == 'vector':
+            return [('vector', t[1], 1)] * t[2]
+        if t[0] == 'matrix':
+            return [('vector', t[1], t[3])] * t[2]
+        return [t[1]] * t[2] if t[0] == 'array' else t[1:]
+
+    def build(self, t, base, number, tag=None):
+        if t[0] == 'vector' and t[2] == 1:
+            return self.value(t[1], base, number)
+        parts = []
+        for part in self.parts(t):
+            parts.append(self.build(part, base, number, tag))
+            number = self.calculate(128, number, count(part))
+        return self.emit(80, self.type(t, tag), *parts)
+
+    def write(self, r, variable, t, base, number, path, tag=None):
+        """Stores a value whole, or its parts one by one, also in a loop."""
+        if t[0] == 'vector' and t[2] == 1 or r.random() < .3:
+            self.do(62, self.point(variable, OUTPUT, self.type(t, tag), *path), self.build(t, base, number, tag))
+        elif t[0] != 'struct' and r.random() < .5:
+            part = self.parts(t)[0]
+            zero, one, end = (self.constant('u32', n) for n in (0, 1, t[2]))
+            self.loop(zero, end, one, lambda i: self.write(
+                r, variable, part, base, self.calculate(128, number, self.calculate(132, i, count(part))), (*path, i), tag))
+        else:
+            for n, part in enumerate(self.parts(t)):
+                self.write(r, variable, part, base, number, (*path, n), tag)
+                number = self.calculate(128, number, count(part))
+
+
+class Id(int):
+    """Tells results of instructions from numbers."""
+
+
+def count(t):
+    return len(list(visit_components(t)))
+
+
+class Output(Varying):
+    def __init__(self, r, location):
+        super().__init__(r, location)
+        while any(KINDS[kind] == 64 for kind in get_kinds(self.type)):
+            super().__init__(r, location)
+        self.of_primitive = r.random() < .3
+        self.at_corners = not self.of_primitive and not self.is_block and r.random() < .2
+        if self.of_primitive or self.at_corners:
+            self.interpolation = None
+        if self.blocks:
+            self.type, self.blocks = self.type[1], 0
+
+
+class Plan:
+    """What a program has and does."""
+
+    def __init__(self, seed):
+        r = self.random = random.Random(seed)
+        self.size = r.choice([1, 3, 32, 64, 65, 128])
+        self.corners = r.choice([3, 3, 3, 2, 1])
+        self.vertices = r.choice([3, 4, 30, 64, 130])
+        self.primitives = r.choice([1, 2, 33, 70, 126])
+        self.groups = r.choice([(1, 1, 1), (2, 1, 1), (3, 2, 1), (1, 1, 2)])
+        self.has_task, self.culls, self.has_layers = r.random() < .4, r.random() < .4, r.random() < .4
+        self.views = r.choice([1, 1, 2, 3])
+        self.outputs, location = [], 0
+        for _ in range(r.randint(1, 6)):
+            o = Output(r, location)
+            if o.location + o.size <= 12:
+                self.outputs.append(o)
+                location = o.location + o.size
+        components = [(n, number, path, kind) for n, o in enumerate(self.outputs) if o.is_read
+                      for number, (path, kind) in enumerate(visit_components(o.type))]
+        self.shown = [(*c, r.randrange(3)) for c in r.sample(components, min(len(components), MOST_SHOWN))]
+
+    def get_base(self, index, group, payload, view):
+        return index * 5 + group[0] * 7 + group[1] * 11 + group[2] * 13 + payload + view * 17
+
+    def get_value(self, kind, base, number):
+        value = base + 3 * number
+        return value & 127 if KINDS[kind] == 16 else value
+
+
+def write_task(p):
+    m = Stage(TASK)
+    u32, u32x3 = m.number('u32'), m.type(('vector', 'u32', 3))
+    main = m.begin()
+    payload = m.variable(PAYLOAD, m.declare(30, u32, m.declare(28, u32, m.constant('u32', 3))), 'payload')
+    group = m.emit(61, u32x3, m.builtin(INPUT, u32x3, 26))
+    x = Id(m.emit(81, u32, group, 0))
+    m.do(62, m.point(payload, PAYLOAD, u32, 0), m.calculate(128, x, 100))
+    for i in range(3):
+        m.do(62, m.point(payload, PAYLOAD, u32, 1, i), m.calculate(128, x, 200 + 20 * i))
+    m.do(5294, m.calculate(128, x, 1), m.constant('u32', 2), m.constant('u32', 1), payload)
+    m.do(56)
+    m.modes.append((17, 1, 1, 1))
+    return m.get_bytes(main, [5283], ['SPV_EXT_mesh_shader'])
+
+
+def write_mesh(p):
+    m, r = Stage(MESH), p.random
+    u32, u32x3, f32 = m.number('u32'), m.type(('vector', 'u32', 3)), m.number('f32')
+    main = m.begin()
+    invocation = m.emit(61, u32, m.builtin(INPUT, u32, 29))
+    group = m.emit(61, u32x3, m.builtin(INPUT, u32x3, 26))
+    base = Id(m.constant('u32', 0))
+    for n, factor in enumerate((7, 11, 13)):
+        base = m.calculate(128, base, m.calculate(132, Id(m.emit(81, u32, group, n)), factor))
+    if p.has_task:
+        payload = m.variable(PAYLOAD, m.declare(30, u32, m.declare(28, u32, m.constant('u32', 3))), 'payload')
+        for path in ((0,), (1, 2)):
+            base = m.calculate(128, base, Id(m.emit(61, u32, m.point(payload, PAYLOAD, u32, *path))))
+    if p.views > 1:
+        base = m.calculate(128, base, m.calculate(132, Id(m.emit(61, u32, m.builtin(INPUT, u32, 4440))), 17))
+
+    def variable(t, length, *decorations, tag=None):
+        new = m.variable(OUTPUT, m.declare(28, t, m.constant('u32', length)), tag or decorations)
+        for d in decorations:
+            m.decorate(new, *d)
+        return new
+
+    outs = []
+    for n, o in enumerate(p.outputs):
+        t = m.type(o.type, n if o.is_block else None)
+        if o.is_block:
+            m.decorate(t, 2)
+        extra = [(PER_PRIMITIVE,)] if o.of_primitive else []
+        outs.append(variable(t, p.primitives if o.of_primitive else p.vertices, (30, o.location), *extra, tag=n))
+
+    step = m.constant('u32', p.size)
+    m.do(5295, m.constant('u32', p.vertices), m.constant('u32', p.primitives))
+    v4 = m.type(('vector', 'f32', 4))
+    place = variable(v4, p.vertices, (11, 0))
+
+    def write_outputs(of_primitive, index, own):
+        for n, o in enumerate(p.outputs):
+            if o.of_primitive == of_primitive:
+                m.write(r, outs[n], o.type, own, Id(m.constant('u32', n)), (index,), n if o.is_block else None)
+
+    def write_vertex(v):
+        own = m.calculate(128, base, m.calculate(132, v, 5))
+        m.write(r, place, ('vector', 'f32', 4), own, Id(m.constant('u32', 0)), (v,))
+        write_outputs(False, v, own)
+
+    def write_primitive(i):
+        own = m.calculate(128, base, m.calculate(132, i, 5))
+        corners = [m.calculate(137, m.calculate(128, i, n), p.vertices) for n in range(p.corners)]
+        t = m.type(('vector', 'u32', p.corners))
+        value = m.emit(80, t, *corners) if p.corners > 1 else corners[0]
+        m.do(62, m.point(indices, OUTPUT, t, i), value)
+        write_outputs(True, i, own)
+        if p.culls:
+            boolean = m.declare(20)
+            is_culled = m.emit(170, boolean, m.calculate(137, i, 3), m.constant('u32', 1))
+            m.do(62, m.point(culls, OUTPUT, boolean, i), is_culled)
+        if p.has_layers:
+            for target, size in ((layers, 5), (viewports, 3)):
+                m.do(62, m.point(target, OUTPUT, i32, i), m.emit(124, i32, m.calculate(137, i, size)))
+
+    i32 = m.number('i32')
+    indices = variable(m.type(('vector', 'u32', p.corners)), p.primitives, (11, 5293 + p.corners))
+    if p.culls:
+        culls = variable(m.declare(20), p.primitives, (11, 5299), (PER_PRIMITIVE,))
+    if p.has_layers:
+        layers, viewports = (variable(i32, p.primitives, (11, n), (PER_PRIMITIVE,)) for n in (9, 10))
+    m.loop(invocation, m.constant('u32', p.vertices), step, write_vertex)
+    m.loop(invocation, m.constant('u32', p.primitives), step, write_primitive)
+    m.do(253)
+    m.do(56)
+    m.modes += [(17, p.size, 1, 1), (26, p.vertices), (5270, p.primitives), ({1: 27, 2: 5269, 3: 5298}[p.corners],)]
+    return m.get_bytes(main, [5283, *([4439] if p.views > 1 else [])], ['SPV_EXT_mesh_shader'])
+
+
+def write_fragment(p):
+    m = Stage(FRAGMENT)
+    f32, v4, u32 = m.number('f32'), m.type(('vector', 'f32', 4)), m.number('u32')
+    main = m.begin()
+    ins = {}
+    for n, o in enumerate(p.outputs):
+        if not o.is_read:
+            continue
+        t = m.type(o.type, n if o.is_block else None)
+        if o.is_block:
+            m.decorate(t, 2)
+        ins[n] = m.variable(INPUT, m.declare(28, t, m.constant('u32', 3)) if o.at_corners else t, n)
+        m.decorate(ins[n], 30, o.location)
+        for decoration in ([PER_PRIMITIVE, FLAT] if o.of_primitive else [PER_VERTEX] if o.at_corners else
+                           [o.interpolation] if o.interpolation else []):
+            m.decorate(ins[n], decoration)
+    values = []
+    for n, number, path, kind, corner in p.shown:
+        path = (corner, *path) if p.outputs[n].at_corners else path
+        value = m.emit(61, m.number(kind), m.point(ins[n], INPUT, m.number(kind), *path))
+        bits = KINDS[kind]
+        if bits == 64:
+            low, high = (m.emit(113, u32, m.emit(124, m.number('u64'), x) if kind[0] == 'i' else x) for x in (
+                value, m.emit(194, m.number(kind), value, m.constant('u32', 33))))
+            same = m.emit(170, m.declare(20), low, high)
+            value = m.emit(169, f32, same, m.emit(112, f32, low), m.constant('f32', -1.0))
+        elif kind != 'f32':
+            value = m.emit({'f': 115, 'i': 111, 'u': 112}[kind[0]], f32, value)
+        values.append(value)
+    values += [m.constant('f32', 0.0)] * (-len(values) % 4 or 4 * (not values))
+    for i in range(0, len(values), 4):
+        colour = m.variable(OUTPUT, v4, ('colour', i))
+        m.decorate(colour, 30, i // 4)
+        m.names += encode(5, colour, *encode_text(f'colour{i // 4}'))
+        m.do(62, colour, m.emit(80, v4, *values[i:i + 4]))
+    m.modes.append((7,))
+    m.do(253)
+    m.do(56)
+    return m.get_bytes(main, [5283, 5284], ['SPV_EXT_mesh_shader', 'SPV_KHR_fragment_shader_barycentric'])
+
+
+def write_test(p):
+    """Returns the lines of the test."""
+    colours = [[] for _ in range(max(1, (len(p.shown) + 3) // 4))]
+    places, layers, viewports = [], [], []
+    dispatches = [(p.groups, 0)]
+    if p.has_task:
+        dispatches = [((x + 1, 2, 1), 100 + x + 240 + x) for _ in range(p.groups[1] * p.groups[2]) for x in range(p.groups[0])]
+    groups = [((x, y, z), payload) for size, payload in dispatches
+              for z in range(size[2]) for y in range(size[1]) for x in range(size[0])]
+    for view in range(p.views):
+        for group, payload in groups:
+            for i in range(p.primitives):
+                if p.culls and i % 3 == 1:
+                    continue
+                corners = [(i + min(n, p.corners - 1)) % p.vertices for n in range(3)]
+                bases = [p.get_base(v, group, payload, view) for v in corners]
+                own = p.get_base(i, group, payload, view)
+                layers.append(i % 5 if p.has_layers else 0)
+                viewports.append(i % 3 if p.has_layers else 0)
+                places += [b + 3 * c for b in bases for c in range(4)]
+                row = []
+                for n, number, path, kind, corner in p.shown:
+                    o = p.outputs[n]
+                    values = [p.get_value(kind, own if o.of_primitive else b, n + number) for b in bases]
+                    if o.of_primitive or o.interpolation == FLAT:
+                        row.append(values[0])
+                    elif o.at_corners:
+                        row.append(values[corner])
+                    else:
+                        row.append(sum(w * v for w, v in zip(WEIGHTS[o.interpolation == CENTROID], values)))
+                row += [0] * (4 * len(colours) - len(row))
+                for c, values in enumerate(colours):
+                    values += row[4 * c:4 * c + 4]
+    lines = ['groups %d %d %d' % p.groups, 'result gl_Position f32 ' + ' '.join(map(str, places)),
+             'result gl_Layer i32 ' + ' '.join(map(str, layers)),
+             'result gl_ViewportIndex i32 ' + ' '.join(map(str, viewports))]
+    lines += [f'result colour{n} f32 ' + ' '.join(map(str, values)) for n, values in enumerate(colours)]
+    return ''.join(f'// {line}\n' for line in lines).encode()
+
+
+def write(seed):
+    p = Plan(seed)
+    files = {'task.spv': write_task(p)} if p.has_task else {}
+    return p, {**files, 'mesh.spv': write_mesh(p), 'frag.spv': write_fragment(p), 'frag.spv.test': write_test(p)}
+
+
+def main(tool, first, count, *options):
+    wrong = 0
+    for seed in range(int(first), int(first) + int(count)):
+        plan, files = write(seed)
+        arguments = [part for option in (*options, f'NumViews={plan.views}') for part in ('--option', option)]
+        with tempfile.TemporaryDirectory() as folder:
+            for name, data in files.items():
+                with open(os.path.join(folder, f'm{seed}.{name}'), 'wb') as file:
+                    file.write(data)
+            names = [os.path.join(folder, f'm{seed}.{name}') for name in files if name.endswith('.spv')]
+            run = subprocess.run([tool, *arguments, *names], capture_output=True, text=True, errors='replace')
+        if run.returncode:
+            wrong += 1
+            for name, data in files.items():
+                with open(f'm{seed}.{name}', 'wb') as file:
+                    file.write(data)
+            print(f'{seed}: {(run.stdout + run.stderr).strip()[:300]}')
+    print(f'{count} programs, {wrong} wrong')
+    return bool(wrong)
+
+
+if __name__ == '__main__':
+    sys.exit(main(*sys.argv[1:]))

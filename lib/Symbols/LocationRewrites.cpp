@@ -2,6 +2,7 @@
 
 #include "Symbols/LocationRewrites.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Foundation/SymbolInfo.h"
@@ -174,26 +175,25 @@ static bool isInterfaceKind(uint32_t Kind) {
   }
 }
 
-static MDNode *moveRecord(Module &M, GlobalVariable &Global, const SymbolMove &Move, uint32_t Stored,
-                          const ModuleUpdaterHelper *Updater) {
-  constexpr uint64_t LocationMask = 0xFFFFF, HasVPCPlace = uint64_t(1) << 60;
+static MDNode *moveRecord(Module &M, GlobalVariable &Global, const SymbolMove &Move,
+                          uint32_t Stored, const ModuleUpdaterHelper *Updater) {
   constexpr unsigned ComponentMaskShift = 18;
   if (!Move.Node)
     return nullptr;
   ZGPUSymbolInfo Info;
   ZGPUSymbolInfo::readFromMDNode(Move.Node, Info);
-  if (Info.Var != &Global || Info.getLocation() == (Stored & LocationMask))
+  if (Info.Var != &Global || Info.getLocation() == (Stored & LocationField::Location))
     return Move.Node;
 
   bool IsPatch = Move.Kind == SymbolKind::PatchInput || Move.Kind == SymbolKind::PatchOutput;
-  bool MayShare = !IsPatch || Move.KeepComponent ||
-                  (Move.Kind == SymbolKind::PatchInput && Updater &&
-                   Updater->getStage() == Stage::Fragment);
+  bool MayShare =
+      !IsPatch || Move.KeepComponent ||
+      (Move.Kind == SymbolKind::PatchInput && Updater && Updater->getStage() == Stage::Fragment);
   assert((MayShare || !Updater || !Move.Component) &&
          "Assert Index:[17] merging symbols at link time not yet supported");
-  Info.LocationWord = (Info.LocationWord & ~LocationMask) | (Stored & LocationMask);
+  Info.LocationWord = LocationField::withLocation(Info.LocationWord, Stored);
   if (Move.ClearVPCPlace)
-    Info.LocationWord &= ~HasVPCPlace;
+    Info.LocationWord &= ~LocationField::HasVPCPlace;
   bool IsMeshFragment = Updater && Updater->getStageKind() == Stage::MeshFragment;
   if (Move.Component && (Move.Kind == SymbolKind::BuiltInInput || IsMeshFragment)) {
     uint32_t Mask = ((1u << Info.ElementCount) - 1) << Move.Component & 0xF;
@@ -209,9 +209,8 @@ MDNode *updateSymbolGetRegLocations(Module &M, StringRef Name, const SymbolMove 
   GlobalVariable *Global = M.getNamedGlobal(Name);
   if (!Global)
     return Move.Node;
-  uint32_t Stored = isInterfaceKind(Move.Kind)
-                        ? ZGLC_NUM_CHANNELS * Move.Location + Move.Component
-                        : Move.Location;
+  uint32_t Stored = isInterfaceKind(Move.Kind) ? ZGLC_NUM_CHANNELS * Move.Location + Move.Component
+                                               : Move.Location;
   MDNode *Node = moveRecord(M, *Global, Move, Stored, Updater);
 
   if (Move.Stride != 1) {
@@ -258,16 +257,14 @@ void expandSymbolLocations(GL_SYMBOL &Symbol, uint32_t ShaderStage, uint32_t Kin
 }
 
 void updateLayerLocation(Module &M, GlobalNodeMap &Nodes, uint32_t Location, uint32_t Component) {
-  constexpr unsigned VPCShift = 44;
   GlobalVariable *Layer = M.getNamedGlobal("gl_Layer");
   MDNode *Node = Layer ? Nodes.lookup(Layer) : nullptr;
   if (Node) {
     ZGPUSymbolInfo Info;
     ZGPUSymbolInfo::readFromMDNode(Node, Info);
     if (Info.Var == Layer) {
-      uint64_t Place = (ZGLC_NUM_CHANNELS * Location + Component) & 0xFF;
-      Info.LocationWord =
-          (Info.LocationWord & ~(uint64_t(0xFF) << VPCShift)) | Place << VPCShift;
+      Info.LocationWord = LocationField::withVPCPlace(Info.LocationWord,
+                                                      ZGLC_NUM_CHANNELS * Location + Component);
       MDNode *New = ZGPUSymbolInfo::writeToMDNode(M.getContext(), Info);
       replaceInNamedLists(M, Node, New);
       Nodes[Layer] = Node = New;
@@ -349,8 +346,8 @@ bool updateInterpolateAtUses(Module &M, StringRef InputName, uint32_t ShaderStag
   if (ShaderStage == Stage::Fragment) {
     // Reads of these go through queries, not through registers.
     const GlobalVariable *Whole = M.getNamedGlobal(InputName.split('[').first);
-    for (StringRef List : {StringRef(ModuleName::SymbolsInterpolateAt),
-                           StringRef(ModuleName::SymbolsPervertexKHR)})
+    for (StringRef List :
+         {StringRef(ModuleName::SymbolsInterpolateAt), StringRef(ModuleName::SymbolsPervertexKHR)})
       if (isListed(M, List, Global) || (Whole && isListed(M, List, Whole)))
         return false;
   }

@@ -2,6 +2,7 @@
 
 #include "Symbols/VaryingPacking.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Symbols/LocationRewrites.h"
@@ -178,7 +179,8 @@ std::vector<Packer::Member> Packer::collectMembers(uint32_t Location) const {
     C += Width;
   }
   bool HasGlobal = any_of(Members, [](const Member &Part) { return Part.Global; });
-  if (Members.size() < 2 || !HasGlobal || !(IsInput ? canMergeReads(Members) : canMergeWrites(Members)))
+  if (Members.size() < 2 || !HasGlobal ||
+      !(IsInput ? canMergeReads(Members) : canMergeWrites(Members)))
     return {};
   return Members;
 }
@@ -224,8 +226,7 @@ void Packer::pack(uint32_t Location) {
   if (Members.empty())
     return;
   uint32_t Size = Members.back().First + Members.back().Count;
-  assert(Size <= ZGLC_NUM_CHANNELS &&
-         "Assert Index:[32] packSize must be less than or equal to 4");
+  assert(Size <= ZGLC_NUM_CHANNELS && "Assert Index:[32] packSize must be less than or equal to 4");
   GlobalVariable *Packed = createPackedGlobal(Location, Members, Size);
   if (IsInput)
     mergeReads(*Packed, Members);
@@ -252,7 +253,6 @@ void Packer::pack(uint32_t Location) {
 
 GlobalVariable *Packer::createPackedGlobal(uint32_t Location, ArrayRef<Member> Members,
                                            uint32_t Size) {
-  constexpr uint64_t LocationMask = 0xFFFFF;
   constexpr unsigned ComponentMaskShift = 18;
   constexpr uint32_t OutputCategory = 3;
   const Member &First = *find_if(Members, [](const Member &Part) { return Part.Global; });
@@ -269,8 +269,7 @@ GlobalVariable *Packer::createPackedGlobal(uint32_t Location, ArrayRef<Member> M
   std::string Name = ("$gv" + Twine(Location)).str();
   GlobalVariable *Packed = Updater.getOrInsertSymbolGlobal(&Target, ShaderStage, Name, false, T,
                                                            Info.Category, nullptr, false);
-  uint64_t Place =
-      (Info.LocationWord & ~LocationMask) | uint64_t(ZGLC_NUM_CHANNELS) * Location;
+  uint64_t Place = LocationField::withLocation(Info.LocationWord, ZGLC_NUM_CHANNELS * Location);
   bool IsHalf = Element->getPrimitiveSizeInBits() == 16;
   uint32_t TypeWord = getSymbolDataTypeCode(Width, IsHalf, Element->isIntegerTy()) |
                       ((1u << Width) - 1) << ComponentMaskShift;
@@ -312,12 +311,10 @@ void Packer::mergeWrites(GlobalVariable &Packed, ArrayRef<Member> Members, uint3
   }
 
   bool IsInteger = Element->isIntegerTy();
-  static constexpr unsigned FloatMaps[] = {Intrinsic::zgpu_fcreate_map2,
-                                           Intrinsic::zgpu_fcreate_map3,
-                                           Intrinsic::zgpu_fcreate_map4};
-  static constexpr unsigned IntegerMaps[] = {Intrinsic::zgpu_icreate_map2,
-                                             Intrinsic::zgpu_icreate_map3,
-                                             Intrinsic::zgpu_icreate_map4};
+  static constexpr unsigned FloatMaps[] = {
+      Intrinsic::zgpu_fcreate_map2, Intrinsic::zgpu_fcreate_map3, Intrinsic::zgpu_fcreate_map4};
+  static constexpr unsigned IntegerMaps[] = {
+      Intrinsic::zgpu_icreate_map2, Intrinsic::zgpu_icreate_map3, Intrinsic::zgpu_icreate_map4};
   assert(Size >= 2 && Size <= 4 && "Assert Index:[36] packSize must be 2/3/4");
   Function *Map = Intrinsic::getDeclaration(
       &Target, (IsInteger ? IntegerMaps : FloatMaps)[Size - 2], {Packed.getValueType(), Element});
@@ -338,10 +335,9 @@ void Packer::mergeReads(GlobalVariable &Packed, ArrayRef<Member> Members) {
     Read = Element->isIntegerTy(16) ? Type::getHalfTy(Target.getContext())
                                     : Type::getFloatTy(Target.getContext());
   Constant *Pointer = ConstantExpr::getPointerCast(&Packed, Read->getPointerTo());
-  Function *Get = Intrinsic::getDeclaration(&Target,
-                                            AsFloat ? Intrinsic::zgpu_global_fget_reg
-                                                    : Intrinsic::zgpu_global_iget_reg,
-                                            {Read, Pointer->getType()});
+  Function *Get = Intrinsic::getDeclaration(
+      &Target, AsFloat ? Intrinsic::zgpu_global_fget_reg : Intrinsic::zgpu_global_iget_reg,
+      {Read, Pointer->getType()});
   for (const Member &Part : Members) {
     if (!Part.Global)
       continue;

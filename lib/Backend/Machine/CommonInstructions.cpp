@@ -3,6 +3,14 @@
 // An instruction that repeats an earlier one on every way to it takes that one's
 // results. Each instruction is hashed once, by what its operands are.
 //
+// a0 takes no part in that, since a physical register doesn't keep its value. Instead each block is
+// walked with what a0 holds:
+//
+//   $hw_a0 = HIMOVAr %1          $hw_a0 = HIMOVAr %1
+//   ... c0[a0]                   ... c0[a0]
+//   $hw_a0 = HIMOVAr %1     =>   ... c4[a0]
+//   ... c4[a0]
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/KillFlags.h"
@@ -43,7 +51,8 @@ private:
   bool isCandidate(const MachineInstr &MI) const;
   static uint64_t hash(const MachineInstr &MI);
   bool replace(MachineInstr &MI, MachineInstr &Earlier);
-  bool repeatsAddress(MachineInstr &MI);
+  bool repeatsAddress(const MachineInstr &MI) const;
+  void trackAddress(const MachineInstr &MI);
   bool isWorthIt(const MachineInstr &MI, const MachineInstr &Earlier) const;
 
   const bool OnlyCopies; ///< of uniforms
@@ -51,7 +60,7 @@ private:
   MachineRegisterInfo *MRI = nullptr;
   Optional<KillFlagCleaner> Kills;
   const TargetInstrInfo *TII = nullptr;
-  MachineInstr *AddressWrite = nullptr; ///< what a0 holds here
+  const MachineInstr *AddressWrite = nullptr; ///< what a0 holds here; null when nobody knows
 };
 
 } // namespace
@@ -151,17 +160,18 @@ bool CommonInstructions::replace(MachineInstr &MI, MachineInstr &Earlier) {
   return true;
 }
 
-/// Does MI write to a0 what is there already? Memory accesses may need it in between.
-bool CommonInstructions::repeatsAddress(MachineInstr &MI) {
-  if (MI.getOpcode() == ZGPU::HIMOVAr) {
-    if (AddressWrite && MI.isIdenticalTo(*AddressWrite))
-      return true;
+/// Does MI write to a0 what is there already?
+bool CommonInstructions::repeatsAddress(const MachineInstr &MI) const {
+  return AddressWrite && MI.getOpcode() == ZGPU::HIMOVAr && MI.isIdenticalTo(*AddressWrite);
+}
+
+/// Memory accesses may need a0 for themselves.
+void CommonInstructions::trackAddress(const MachineInstr &MI) {
+  if (MI.getOpcode() == ZGPU::HIMOVAr)
     AddressWrite = &MI;
-  } else if (MI.mayLoadOrStore() || MI.isCall() || MI.isInlineAsm() ||
-             MI.hasUnmodeledSideEffects() || MI.modifiesRegister(ZGPU::HW_A0)) {
+  else if (MI.mayLoadOrStore() || MI.isCall() || MI.isInlineAsm() || MI.hasUnmodeledSideEffects() ||
+           MI.modifiesRegister(ZGPU::HW_A0))
     AddressWrite = nullptr;
-  }
-  return false;
 }
 
 bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
@@ -186,6 +196,7 @@ bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
         Changed = true;
         continue;
       }
+      trackAddress(MI);
       if (!isCandidate(MI))
         continue;
       MachineInstr *&Earlier = Known[hash(MI) & ~(3ull << 62)];

@@ -10,6 +10,7 @@
 #include "Backend/Preparation/ZGPULiteralLowering.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/IR/PatternMatch.h"
@@ -70,7 +71,6 @@ GlobalVariable *ZGPULiteralLowering::createLiteralGlobal(Constant &K, bool AddTo
 }
 
 MDNode *ZGPULiteralLowering::addLiteralSymbol(GlobalVariable &G) {
-  constexpr uint64_t Placed = uint64_t(1) << 52;
   // Codes of the data types, in the numbering of each list.
   enum : uint32_t { Half = 3, Full = 4, PreambleInt = 4, PreambleFloat = 8 };
   Type *Ty = G.getValueType();
@@ -82,7 +82,7 @@ MDNode *ZGPULiteralLowering::addLiteralSymbol(GlobalVariable &G) {
   Symbol.ElementCount = N;
   if (!isCLModule) {
     const unsigned Slot = m_slotCursor->allocate(IsHalf ? divideCeil(N, 2) : N, 1, 1);
-    Symbol.LocationWord = Placed | (IsHalf ? 2 * Slot : Slot);
+    Symbol.LocationWord = LocationField::IsPlaced | (IsHalf ? 2 * Slot : Slot);
     m_targetMachine->recordConstRegUse(FirstFullConst + m_slotCursor->next - 1);
   }
   if (InPreamble) {

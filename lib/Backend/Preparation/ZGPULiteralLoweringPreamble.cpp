@@ -15,6 +15,7 @@
 
 #include "Backend/Preparation/ZGPULiteralLowering.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
@@ -63,7 +64,6 @@ BasicBlock &ZGPULiteralLowering::getMainBlock() {
 
 /// Gives them slots from Slot on and returns the first one behind.
 unsigned ZGPULiteralLowering::placePreambleConstants(unsigned Slot) {
-  constexpr uint64_t SlotMask = 0xFFFFF, Placed = uint64_t(1) << 52;
   NamedMDNode *Constants = m_module->getNamedMetadata(ModuleName::PreambleConst);
   if (!Constants || !Constants->getNumOperands())
     return Slot;
@@ -73,7 +73,8 @@ unsigned ZGPULiteralLowering::placePreambleConstants(unsigned Slot) {
     assert(Old && "Operand is NULL");
     ZGPUSymbolInfo Symbol;
     ZGPUSymbolInfo::readFromMDNode(Old, Symbol);
-    Symbol.LocationWord = (Symbol.LocationWord & ~SlotMask) | (Slot & SlotMask) | Placed;
+    Symbol.LocationWord =
+        LocationField::withLocation(Symbol.LocationWord, Slot) | LocationField::IsPlaced;
     MDNode *New = ZGPUSymbolInfo::writeToMDNode(m_module->getContext(), Symbol);
     if (New != Old)
       replaceInNamedLists(*m_module, Old, New);

@@ -9,6 +9,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Optimizer/Pipeline/ImageReadMarker.h"
@@ -212,7 +213,7 @@ void ZGPUFastISel::createSystemValueSymbols() {
     bool Alternate = ZTM.UsesSharedRegisterInputs && !IsConst;
 
     ZGPUSymbolRegInfo Symbol;
-    Symbol.location = Row.Index | 1ull << 52 | uint64_t(Alternate) << 43;
+    Symbol.location = Row.Index | (Alternate ? LocationField::SystemSlot : LocationField::IsPlaced);
     Symbol.category = Row.Kind;
     Symbol.value = G;
     Symbol.hwReg = IsConst ? 0x20000000 + Row.Index : unsigned(RC->getRegister(Row.Index));

@@ -12,6 +12,7 @@
 
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
 
@@ -277,7 +278,7 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
   Symbol.extra = ExitRegs;
   if (Category == 17 && Info.Word5 == ~0u)
     Symbol.flags |= ZGPUSymbolRegInfo::TakesNoSlot;
-  if (Info.LocationWord >> 43 & 1)
+  if (Info.LocationWord & LocationField::IsOutside)
     Symbol.flags |= 8;
   ZTM.addSymbolReg(First, Symbol);
   return First;

@@ -7,6 +7,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/CodeGenHelper.h"
@@ -55,7 +56,7 @@ Value *CodeGenHelper::patchBuiltinInput(LoadInst *Loaded, const Symbol &Sym) {
   case EvqFragCoord:
     if ((Sym.type.qualifier == EvqFace || mFragCoordUsed) && !mBaryPreloaded &&
         !Data.DisableDummyNonperspectiveIJPatching)
-      preloadBarycentrics(Sym.locationWord >> 53 & 0xF, Before);
+      preloadBarycentrics(Sym.locationWord >> zgpu::LocationField::Interpolation & 0xF, Before);
     return Loaded;
   case EvqNumSamples:
     return loadSampleCount(Ty);

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Request/CompileData.h"
@@ -24,13 +25,12 @@ void CodeGenHelper::declareConstRamGlobal(StringRef Name, FixedVectorType *Ty, u
     Next = getTargetFeatures().getUnsignedValue(Data.GLAPIType == 1
                                                     ? ChipValue::ZV_FIRST_CONST_RAM_SLOT
                                                     : ChipValue::ZV_FIRST_CONST_RAM_SLOT_ALT);
-  constexpr uint64_t IsPlaced = 1ull << 52;
   ZGPUSymbolInfo Info;
   Info.Var =
       new GlobalVariable(*getModule(), Ty, true, GlobalValue::ExternalLinkage, nullptr, Name);
   Info.Category = LGT_UNIFORM;
   Info.ElementCount = Ty->getNumElements();
-  Info.LocationWord = uint64_t((*Next)++ & 0x3FFFF) << 2 | IsPlaced;
+  Info.LocationWord = uint64_t((*Next)++ & 0x3FFFF) << 2 | LocationField::IsPlaced;
   Info.IdWord = TypeWord;
   getModule()
       ->getOrInsertNamedMetadata(ZGPUSymbolInfo::getListName(Info.Category))

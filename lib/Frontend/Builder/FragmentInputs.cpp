@@ -7,6 +7,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/LocationField.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Term.h"
 #include "Request/CompileData.h"
@@ -52,7 +53,7 @@ Symbol *CodeGenHelper::getFragCoordSymbol() {
   const bool IsNew = !mFragCoordSymbol;
   Symbol *Sym = getBuiltInInput(mFragCoordSymbol, *mSymbolManager, "gl_FragCoord",
                                 makeType(ST_VEC4, BasicType::Float, EvqFragCoord), mFloat32Ty, 0);
-  constexpr uint64_t AtCenter = 4ull << 53;
+  constexpr uint64_t AtCenter = 4ull << zgpu::LocationField::Interpolation;
   if (IsNew)
     Sym->locationWord |= AtCenter;
   return Sym;

@@ -11,6 +11,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Term.h"
 #include "Symbols/DriverSymbols.h"
@@ -80,7 +81,7 @@ LLVMOperand CodeGenHelper::loadBaryDerivatives(bool HasPerspective) {
     unsigned Mode = !HasPerspective;
     Value *Center = getBaryCoordinate(Mode, Start), *W = mConstF32Zero;
     if (HasPerspective) {
-      constexpr uint64_t AtPoint = 2ull << 53;
+      constexpr uint64_t AtPoint = 2ull << zgpu::LocationField::Interpolation;
       constexpr uint32_t CenterW = 0x4B504;
       W = createCast(Instruction::BitCast, readHiddenInput("vCenterW", AtPoint, CenterW, Start),
                      mFloat32Ty, 0, "", Start);

@@ -13,6 +13,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
@@ -113,14 +114,14 @@ Instruction *CodeGenHelper::splitOffBody() {
 
 void CodeGenHelper::setupTessControlEntry() {
   Instruction *EntryEnd = splitOffBody();
-  readHiddenInput("vMisc", 0x10000000000000, 0x4A604, EntryEnd);
+  readHiddenInput("vMisc", zgpu::LocationField::IsPlaced, 0x4A604, EntryEnd);
   readHiddenInput("vRelPatchId", 0x10000000000001, 0x4A204, EntryEnd);
 }
 
 void CodeGenHelper::setupTessEvalEntry() {
   Instruction *EntryEnd = splitOffBody();
   mTESExitBlock = mCurrentExitBB;
-  readHiddenInput("vMisc", 0x10080000000000, 0x4A604, EntryEnd);
+  readHiddenInput("vMisc", zgpu::LocationField::SystemSlot, 0x4A604, EntryEnd);
   readHiddenInput("vRelPatchId", 0x10000000000001, 0x4A204, EntryEnd);
 }
 
@@ -165,7 +166,7 @@ void CodeGenHelper::setupGeometryEntry() {
   Instruction *Exit = mCurrentExitBB->getTerminator();
   assert(Exit && "ExitBB has NULL terminator.");
 
-  GS.vMisc = readHiddenInput("vMisc", 0x10000000000000, 0x4A604, EntryEnd);
+  GS.vMisc = readHiddenInput("vMisc", zgpu::LocationField::IsPlaced, 0x4A604, EntryEnd);
   for (unsigned Stream = 0; Stream < GeometryRecord::NumStreams; ++Stream) {
     createStore(mConstI32Four, GS.CutStatus[Stream], EntryEnd);
     createStore(mConstI32Zero, GS.Layer[Stream], EntryEnd);

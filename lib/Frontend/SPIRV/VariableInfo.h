@@ -3,6 +3,7 @@
 #ifndef ZCC_FRONTEND_SPIRV_VARIABLEINFO_H
 #define ZCC_FRONTEND_SPIRV_VARIABLEINFO_H
 
+#include "Foundation/LocationField.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
@@ -20,11 +21,7 @@ enum InterpolationCode : uint32_t {
   InterpolateNoPerspectiveSample = 7
 };
 
-/// Fields of Symbol::locationWord.
-namespace LocationField {
-constexpr unsigned Qualifier = 28, InputSlot = 46, Interpolation = 53;
-constexpr uint64_t SystemSlot = 1ull << 43 | 1ull << 52; ///< the slot is no register
-} // namespace LocationField
+namespace LocationField = zgpu::LocationField;
 
 struct SPVCodegen::VariableInfo {
   uint32_t id;

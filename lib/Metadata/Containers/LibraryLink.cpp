@@ -5,9 +5,11 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/LocationField.h"
 #include "Metadata/Containers/ProgramContainer.h"
 #include "Metadata/Containers/StoredProgram.h"
 #include "Metadata/MetadataContext.h"
+#include "Metadata/Records/SystemValues.h"
 #include "Request/CompilerContext.h"
 #include "Request/StructuredOptions.h"
 #include "ShaderObject/Records.h"
@@ -22,16 +24,11 @@ using namespace zgpu;
 namespace zcc {
 namespace {
 
-/// Which scalar of the interface a symbol begins at.
-constexpr unsigned ComponentShift = 58;
-constexpr uint64_t LocationMask = 0xFFFFF, PlaceMask = LocationMask | uint64_t(3) << ComponentShift;
-
-uint32_t getScalarSlot(const ZGPUObjSymbol &Symbol) {
-  return uint32_t(Symbol.location & LocationMask) * 4 + (Symbol.location >> ComponentShift & 3);
-}
 void setScalarSlot(ZGPUObjSymbol &Symbol, uint32_t Slot) {
+  constexpr unsigned Component = LocationField::Component;
   Symbol.location =
-      (Symbol.location & ~PlaceMask) | Slot / 4 | uint64_t(Slot % 4) << ComponentShift;
+      (LocationField::withLocation(Symbol.location, Slot / 4) & ~(3ull << Component)) |
+      uint64_t(Slot % 4) << Component;
 }
 
 bool readObject(const CompileSlot &Slot, ShaderObject &Object) {
@@ -56,7 +53,7 @@ bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before) {
     return false;
   uint32_t Last = 0;
   for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS))
-    Last = std::max(Last, getScalarSlot(Input));
+    Last = std::max(Last, getVirtualRegisterAndComponent(Input));
 
   ZGPUObjSymbol *Position = nullptr, *PointSize = nullptr;
   for (ZGPUObjSymbol &Output : Writer.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS))
@@ -64,9 +61,9 @@ bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before) {
       Position = &Output;
     else if (Output.type == Semantic::PointSize)
       PointSize = &Output;
-  const bool MovesPosition = Position && getScalarSlot(*Position) <= Last;
+  const bool MovesPosition = Position && getVirtualRegisterAndComponent(*Position) <= Last;
   const bool MovesPointSize =
-      PointSize && (Position ? MovesPosition : getScalarSlot(*PointSize) <= Last);
+      PointSize && (Position ? MovesPosition : getVirtualRegisterAndComponent(*PointSize) <= Last);
   if (MovesPosition)
     setScalarSlot(*Position, Last + 4);
   if (MovesPointSize)

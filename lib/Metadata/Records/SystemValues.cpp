@@ -1,6 +1,7 @@
 //===- SystemValues.cpp - Where a shader has its variables ----------------===//
 
 #include "Metadata/Records/SystemValues.h"
+#include "Foundation/LocationField.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/MathExtras.h"
 
@@ -9,19 +10,22 @@ using namespace zgpu;
 
 namespace zcc {
 
-/// The bits of ZGPUObjSymbol::location.
-static constexpr uint64_t HasVPCIndex = uint64_t(1) << 60;
-static uint32_t getComponent(const ZGPUObjSymbol &Symbol) { return Symbol.location >> 58 & 3; }
+static uint32_t getComponent(const ZGPUObjSymbol &Symbol) {
+  return Symbol.location >> LocationField::Component & 3;
+}
 
-uint32_t getVirtualRegister(const ZGPUObjSymbol &Symbol) { return Symbol.location & 0xFFFFF; }
+uint32_t getVirtualRegister(const ZGPUObjSymbol &Symbol) {
+  return Symbol.location & LocationField::Location;
+}
 
 uint32_t getVirtualRegisterAndComponent(const ZGPUObjSymbol &Symbol) {
   return getVirtualRegister(Symbol) * 4 + getComponent(Symbol);
 }
 
 uint32_t getVPCIndex(const ZGPUObjSymbol &Symbol) {
-  return Symbol.location & HasVPCIndex ? Symbol.location >> 44 & 0xFF
-                                       : getVirtualRegisterAndComponent(Symbol);
+  return Symbol.location & LocationField::HasVPCPlace
+             ? Symbol.location >> LocationField::VPCPlace & 0xFF
+             : getVirtualRegisterAndComponent(Symbol);
 }
 
 uint32_t countUnusedLowComponents(uint32_t Mask) { return Mask ? countTrailingZeros(Mask) : 0; }

@@ -1,6 +1,7 @@
 //===- CollectStatistics.cpp - The statistics of a shader object ----------===//
 
 #include "Metadata/MetadataContext.h"
+#include "Metadata/Records/SystemValues.h"
 #include "Metadata/Statistics/Classifier.h"
 #include "ShaderObject/StageRecords.h"
 #include "llvm/Support/MathExtras.h"
@@ -90,12 +91,8 @@ void Collection::addInterface(const ObjectSection &Inputs, const ObjectSection &
     S.num_of_input_components += countPopulation(Input.componentMask);
     if (!isFragment() || Input.registerClass != SymbolIsInterpolated)
       continue;
-    constexpr uint64_t HasPlace = uint64_t(1) << 60;
     constexpr uint32_t SystemPlaces = 8;
-    uint32_t Place = Input.location & HasPlace
-                         ? Input.location >> 44 & 0xFF
-                         : (Input.location & 0xFFFFF) * 4 + (Input.location >> 58 & 3);
-    S.vpc_indices = std::max<uint32_t>(S.vpc_indices, Place + SystemPlaces + 32 -
+    S.vpc_indices = std::max<uint32_t>(S.vpc_indices, getVPCIndex(Input) + SystemPlaces + 32 -
                                                           countLeadingZeros(Input.componentMask));
   }
   for (uint32_t I = 0; I != Outputs.size(); ++I) {

@@ -12,10 +12,6 @@
 #include "llvm/IR/Constant.h"
 #include "llvm/IR/InstrTypes.h"
 
-namespace llvm {
-class FunctionPass;
-}
-
 namespace zgpu {
 
 /// Can a call of Callee be folded when its operands are constants? ExcludeCrossLane leaves out
@@ -28,9 +24,6 @@ bool canConstantFoldCallTo(const llvm::Function &Callee, bool ExcludeCrossLane =
 llvm::Constant *foldGpuCall(unsigned ID, llvm::Type *Result,
                             llvm::ArrayRef<llvm::Constant *> Operands);
 llvm::Constant *foldGpuCall(const llvm::CallBase &Call);
-
-/// The pass `gpu-constprop`. It has to run before any pass of LLVM's that folds constants itself.
-llvm::FunctionPass *createGpuConstantPropagationPass();
 
 } // namespace zgpu
 

@@ -9,6 +9,7 @@
 #include "Foundation/GpuFolder.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/ConstantFolding.h"
+#include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/IR/InstIterator.h"

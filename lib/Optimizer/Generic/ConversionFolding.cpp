@@ -16,11 +16,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Optimizer/Generic/ConversionFolding.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MathEmulation.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Support/FastMath.h"
 #include "llvm/IR/InstIterator.h"

@@ -12,11 +12,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Optimizer/Generic/DeadCode.h"
 #include "Analysis/GpuPredicates.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/SymbolInfo.h"
+#include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/ADT/StringMap.h"
 #include "llvm/IR/InstIterator.h"
@@ -86,7 +86,6 @@ private:
 } // namespace
 
 void DeadCode::markPinnedInputs(const Module &M) {
-  constexpr uint64_t FixedPlace = uint64_t(1) << 52;
   for (StringRef Name : {ModuleName::SymbolsInput, ModuleName::SymbolsConst,
                          ModuleName::SymbolsInterpolateAt, ModuleName::PreambleConst}) {
     const NamedMDNode *List = M.getNamedMetadata(Name);
@@ -104,7 +103,7 @@ void DeadCode::markPinnedInputs(const Module &M) {
       }
       ZGPUSymbolInfo Symbol;
       ZGPUSymbolInfo::readFromMDNode(Node, Symbol);
-      if (Symbol.LocationWord & FixedPlace)
+      if (Symbol.isPlaced())
         markLive(Read->second);
       else if (Symbol.Category == LGT_ATTRIBUTE || Symbol.Category == LGT_INTERPOLATED_VARYING)
         Removable.insert(Variable);

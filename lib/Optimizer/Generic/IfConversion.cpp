@@ -18,7 +18,6 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Optimizer/Generic/IfConversion.h"
 #include "Analysis/GpuPredicates.h"
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/IRExtensions.h"
@@ -27,6 +26,7 @@
 #include "Foundation/PassEntry.h"
 #include "Foundation/PassTuning.h"
 #include "Foundation/SymbolLookups.h"
+#include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"

@@ -14,10 +14,6 @@
 #include "llvm/IR/Instruction.h"
 #include "llvm/Support/KnownBits.h"
 
-namespace llvm {
-class FunctionPass;
-}
-
 namespace zgpu {
 
 /// Sets Size to the number of fibers of a sub-group. Returns false when nobody has fixed it, and
@@ -26,8 +22,6 @@ bool getSubgroupSize(const llvm::Module &M, unsigned &Size);
 
 /// What LLVM and we together know about the bits of an integer.
 llvm::KnownBits gpuKnownBits(const llvm::Value *V, const llvm::DataLayout &DL);
-
-llvm::FunctionPass *createGpuIdRangesPass();
 
 } // namespace zgpu
 

@@ -6,10 +6,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Optimizer/Generic/PlainGVN.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/GpuAA.h"
 #include "Optimizer/Generic/GpuTTI.h"
+#include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/LoopInfo.h"

@@ -14,7 +14,7 @@
 
 #include "Foundation/NamedPointer.h"
 #include "Foundation/PassEntry.h"
-#include "Optimizer/Generic/LoopCounters.h"
+#include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/IR/Dominators.h"

@@ -14,7 +14,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/PassEntry.h"
-#include "Optimizer/Generic/LoopCounters.h"
+#include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/LoopInfo.h"

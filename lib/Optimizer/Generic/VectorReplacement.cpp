@@ -18,9 +18,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Optimizer/Generic/VectorReplacement.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/AllocaPromotion.h"
+#include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"

@@ -12,8 +12,8 @@
 
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassTimers.h"
-#include "Optimizer/Generic/DeadCode.h"
 #include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Generic/Passes.h"
 #include "Program/Link/Linker.h"
 #include "Program/Passes/Passes.h"
 #include "Request/CompilerContext.h"

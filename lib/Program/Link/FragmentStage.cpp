@@ -3,6 +3,7 @@
 #include "Analysis/GpuPredicates.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Foundation/SymbolLookups.h"
@@ -115,7 +116,6 @@ bool Linker::removeDisabledColorOutputs(LinkedStage &Entry) {
 
 /// The pipeline can order its colour buffers anew: the list says which location each one takes.
 bool Linker::remapColorOutputs(LinkedStage &Entry) {
-  constexpr uint64_t LocationMask = 0xFFFFF;
   ColorAttachmentLocationList List;
   mCompileData.getColorAttachmentLocations(List);
   if (!List.count || !List.locations)
@@ -131,8 +131,8 @@ bool Linker::remapColorOutputs(LinkedStage &Entry) {
       return;
     }
     const uint64_t Components = Info.getLocation() % ZGLC_NUM_CHANNELS;
-    Info.LocationWord = (Info.LocationWord & ~LocationMask) |
-                        (uint64_t(Found->second) * ZGLC_NUM_CHANNELS + Components);
+    Info.LocationWord = LocationField::withLocation(
+        Info.LocationWord, (uint64_t(Found->second) * ZGLC_NUM_CHANNELS + Components));
     Entry.updater.replaceSymbolInfoNode(Node, Info);
   });
   return Changed;

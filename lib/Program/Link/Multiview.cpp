@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Optimizer/Generic/PassRunner.h"
@@ -74,11 +75,10 @@ static void rewrite(Module &M, ListedSymbol &Symbol) {
 
 /// Places an input that is the same for the whole triangle. Location counts components.
 static void placeFlatInput(Module &M, ListedSymbol &Input, uint32_t Location) {
-  constexpr uint64_t LocationBits = 0xFFFFF, VPCBits = uint64_t(0xFF) << 44;
-  constexpr uint64_t InterpolationBits = uint64_t(0xF) << 53, Flat = uint64_t(1) << 53;
-  uint64_t Kept = Input.Info.LocationWord & ~(LocationBits | VPCBits | InterpolationBits);
+  constexpr uint64_t Replaced = LocationField::Location | 0xFFull << LocationField::VPCPlace |
+                                0xFull << LocationField::Interpolation;
   Input.Info.LocationWord =
-      Kept | (Location & LocationBits) | uint64_t(Location & 0xFF) << 44 | Flat;
+      (Input.Info.LocationWord & ~Replaced) | LocationField::makeFlatInput(Location);
   Input.Info.Category = LGT_INTERPOLATED_VARYING;
   rewrite(M, Input);
 }
@@ -98,7 +98,7 @@ static void placeViewIndexInput(Module &Producer, Module *Fragment) {
   for (ListedSymbol *Output : {&Position, &PointSize})
     if (Output->Node) {
       uint64_t &Word = Output->Info.LocationWord;
-      Word = (Word & ~uint64_t(0xFFFFF)) | ((Word + 4) & 0xFFFFF);
+      Word = LocationField::withLocation(Word, Word + 4);
       rewrite(Producer, *Output);
     }
 }

@@ -9,6 +9,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Foundation/SymbolLookups.h"
@@ -81,10 +82,9 @@ void placeOutputsForPackedInputs(Module &Producer, const Module &Fragment) {
     ZGPUSymbolInfo Info;
   };
   auto Place = [&](Output &O, std::optional<uint32_t> Component) {
-    constexpr uint64_t IsPlaced = uint64_t(1) << 60, PlaceBits = uint64_t(0xFF) << 44;
-    O.Info.LocationWord |= IsPlaced;
+    O.Info.LocationWord |= LocationField::HasVPCPlace;
     if (Component)
-      O.Info.LocationWord = (O.Info.LocationWord & ~PlaceBits) | uint64_t(*Component & 0xFF) << 44;
+      O.Info.LocationWord = LocationField::withVPCPlace(O.Info.LocationWord, *Component);
     replaceInNamedLists(Producer, O.Node,
                         ZGPUSymbolInfo::writeToMDNode(Producer.getContext(), O.Info));
   };

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
@@ -59,7 +60,8 @@ struct InputDemands {
       if (!Info.Var)
         continue;
       ViewIndex |= Info.getId() == ViewIndexSemantic;
-      PatchVertices |= (Info.LocationWord >> 28 & 0x1FF) == PatchVerticesQualifier;
+      PatchVertices |=
+          (Info.LocationWord >> LocationField::Qualifier & 0x1FF) == PatchVerticesQualifier;
     }
   }
 };

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Program/Mesh/MeshOutputs.h"
 #include "Program/Mesh/Passes.h"
@@ -211,7 +212,7 @@ Value *Lowering::getPrimitiveId() {
   auto *Global = new GlobalVariable(Stage.M, Int32, false, GlobalValue::ExternalLinkage,
                                     UndefValue::get(Int32), ModuleName::MeshPrimitiveID);
   Stage.Updater.addSymbolRecord(Global, LGT_INTERPOLATED_VARYING, 1,
-                                (K & 0xFFFFF) | uint64_t(K & 0xFF) << 44 | uint64_t(1) << 53,
+                                LocationField::makeFlatInput(K),
                                 PrimitiveSemantic << 8 | 1 << 18 | 4);
   Instruction *Start = Stage.getEntryInsertPoint();
   IRBuilder<> Builder(Start);

@@ -3,6 +3,7 @@
 #include "Program/Mesh/MeshStage.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 
@@ -69,7 +70,7 @@ MeshStage::MeshStage(ModuleUpdaterHelper &Updater)
         new GlobalVariable(M, T, false, GlobalValue::ExternalLinkage, UndefValue::get(T), Row.Name);
     Global->setAlignment(Align(4 * Count));
     uint32_t Register = IsFragment ? 0 : Row.Register;
-    Updater.addSymbolRecord(Global, LGT_UNIFORM, Count, Register | uint64_t(1) << 52,
+    Updater.addSymbolRecord(Global, LGT_UNIFORM, Count, Register | LocationField::IsPlaced,
                             Row.Id << 8 | 4);
     Globals[Row.Id] = Global;
     NumRegisters = std::max(NumRegisters, Register + (Row.IsAddress ? 2 : 1));

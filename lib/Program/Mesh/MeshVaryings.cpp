@@ -11,6 +11,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Program/Mesh/MeshVaryings.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Program/Mesh/MeshStage.h"
@@ -300,7 +301,8 @@ void MeshLayout::placePrimitiveNumber(const char *Name, uint32_t Semantic, uint1
   Info.Var = Global;
   Info.Category = SpecialInput;
   Info.ElementCount = 1;
-  Info.LocationWord = Next / SlotComponents | uint64_t(Next % SlotComponents) << 58;
+  Info.LocationWord = Next / SlotComponents | uint64_t(Next % SlotComponents)
+                                                  << LocationField::Component;
   Info.IdWord = 1 << 18 | Semantic << 8 | 4;
   M.getOrInsertNamedMetadata(ModuleName::SymbolsInput)
       ->addOperand(ZGPUSymbolInfo::writeToMDNode(M.getContext(), Info));

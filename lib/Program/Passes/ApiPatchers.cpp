@@ -10,6 +10,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Program/Passes/AdvancedBlend.h"
@@ -214,7 +215,7 @@ Value *ZGLPatcher::loadInput(Type *T, uint32_t Id, StringRef Name, uint64_t Inte
     Type *Element = T->getScalarType();
     uint32_t Code = getSymbolDataTypeCode(Count, ModuleUpdaterHelper::isHalfPrecisionType(Element),
                                           Element->isIntegerTy());
-    Updater.addSymbolInfo(M, Input, BuiltInLocation | Interpolation << 53,
+    Updater.addSymbolInfo(M, Input, BuiltInLocation | Interpolation << LocationField::Interpolation,
                           maskTrailingOnes<uint32_t>(Count) << 18 | Id << 8 | Code, Count,
                           LGT_BUILTIN_INPUT);
   }

@@ -118,7 +118,7 @@ static uint32_t getStageBit(const Module &M) {
 
 void OpenGLSpecialization::collectSpecializations(const Module &M) {
   enum : uint32_t { SpecializationConstant = 0, NamedResource = 1 };
-  enum : uint32_t { SamplerCategory = 14, TextureCategory = 27, LocationMask = 0xFFFFF };
+  enum : uint32_t { SamplerCategory = 14, TextureCategory = 27 };
   if (Values.empty())
     return;
 
@@ -130,7 +130,7 @@ void OpenGLSpecialization::collectSpecializations(const Module &M) {
       ZGPUSymbolInfo Info;
       ZGPUSymbolInfo::readFromMDNode(Node, Info);
       if (Info.Var && (Info.Category == SamplerCategory || Info.Category == TextureCategory))
-        Slots.try_emplace(Info.Var->getName(), Info.LocationWord & LocationMask);
+        Slots.try_emplace(Info.Var->getName(), Info.getLocation());
     }
   }
 

@@ -13,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -124,7 +125,6 @@ bool PackPSInputs::collectRead(CallInst &Call) {
 
 /// One location after the other. Returns false, and changes nothing, when there is no gap.
 bool PackPSInputs::assignPlaces(Module &M) {
-  constexpr uint64_t IsPlaced = uint64_t(1) << 60, PlaceBits = uint64_t(0xFF) << 44;
   std::map<uint32_t, SmallVector<PackedInput *, 2>> Locations;
   for (auto &[Global, Input] : Inputs)
     if (Input.IsRead)
@@ -141,8 +141,9 @@ bool PackPSInputs::assignPlaces(Module &M) {
         Input->Info.ElementCount = Width - Component;
         HasChanged = true;
       }
-      const uint64_t Place = (Next + Component) & 0xFF;
-      Input->Info.LocationWord = (Input->Info.LocationWord & ~PlaceBits) | IsPlaced | Place << 44;
+      Input->Info.LocationWord =
+          LocationField::withVPCPlace(Input->Info.LocationWord, Next + Component) |
+          LocationField::HasVPCPlace;
     }
     Next += Width;
   }

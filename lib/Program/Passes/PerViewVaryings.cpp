@@ -11,6 +11,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Program/Passes/ViewExpansion.h"
@@ -181,10 +182,9 @@ bool ViewVaryings::matchInputs() {
 
 void ViewVaryings::place(Module &In, MDNode *Node, ZGPUSymbolInfo &Info, uint32_t Component,
                          bool InVPC) {
-  constexpr uint64_t LocationBits = 0xFFFFF, VPCBits = uint64_t(0xFF) << 44;
-  Info.LocationWord = (Info.LocationWord & ~LocationBits) | Component;
+  Info.LocationWord = LocationField::withLocation(Info.LocationWord, Component);
   if (InVPC)
-    Info.LocationWord = (Info.LocationWord & ~VPCBits) | uint64_t(Component & 0xFF) << 44;
+    Info.LocationWord = LocationField::withVPCPlace(Info.LocationWord, Component);
   MDNode *New = ZGPUSymbolInfo::writeToMDNode(In.getContext(), Info);
   if (Node)
     replaceInNamedLists(In, Node, New);

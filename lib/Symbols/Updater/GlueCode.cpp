@@ -211,7 +211,7 @@ void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, 
         if (!IsBuiltIn) {
           auto gvInfoIt = Memory.Infos.find(Global);
           assert(gvInfoIt != Memory.Infos.end() && "Unable to find GV info in the map");
-          Location = gvInfoIt->second.LocationWord & 0xFFFFF;
+          Location = gvInfoIt->second.getLocation();
         }
         emitLocalStore(Address, Element * elementSize, valueToStore, UseStlw, Location);
       }

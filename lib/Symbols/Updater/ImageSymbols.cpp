@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ResourceUsage.h"
 #include "Symbols/Updater/LinkSteps.h"
@@ -148,10 +149,9 @@ GlobalVariable *ImageArray::getElement(uint64_t Index) {
                            Name, nullptr, Global.getThreadLocalMode(), Global.getAddressSpace());
     Element->copyAttributesFrom(&Global);
   }
-  // Placed, and an image.
-  constexpr uint64_t ImageLocation = 0x10000060000000;
-  uint64_t Place = (FirstPlace + Index * Stride) & 0xFFFFF;
-  ModuleUpdaterHelper::addSymbolInfo(&M, Element, Place | ImageLocation,
+  constexpr uint64_t Image = 6ull << LocationField::Qualifier | LocationField::IsPlaced;
+  const uint64_t Place = LocationField::withLocation(Image, FirstPlace + Index * Stride);
+  ModuleUpdaterHelper::addSymbolInfo(&M, Element, Place,
                                      0x40000 | getSymbolDataTypeCode(1, false, true), 1,
                                      LGT_TEXTURE, Image.bindingSet, Image.binding);
   if (ReadOnlyImages)

@@ -11,6 +11,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
 using namespace llvm;
@@ -109,8 +110,8 @@ Value *ModuleUpdaterHelper::getBaryCoordinates(unsigned baryCoord) {
   if (!Global) {
     Global = getOrInsertSymbolGlobal(mLLVMModule, StageNumber, Info.Global, false, Pair,
                                      zgpu::LGT_SPECIAL_INPUT, UndefValue::get(Pair));
-    addSymbolInfo(mLLVMModule, Global, uint64_t(baryCoord) << 53, 0xC0023 | Info.Semantic << 8, 2,
-                  zgpu::LGT_SPECIAL_INPUT);
+    addSymbolInfo(mLLVMModule, Global, uint64_t(baryCoord) << LocationField::Interpolation,
+                  0xC0023 | Info.Semantic << 8, 2, zgpu::LGT_SPECIAL_INPUT);
   }
   if (!Result) {
     Type *Pointer = Type::getFloatPtrTy(getContext());
@@ -127,7 +128,8 @@ Value *ModuleUpdaterHelper::getBaryCoordinates(unsigned baryCoord) {
 void ModuleUpdaterHelper::interpolateInputComponents(LLVMOperand &Reads, uint64_t LocationWord,
                                                      unsigned Count, bool IsHalf,
                                                      Instruction *InsertBefore) {
-  unsigned Code = LocationWord >> 53 & 15, First = LocationWord >> 44 & 0xFF;
+  unsigned Code = LocationWord >> LocationField::Interpolation & 15;
+  unsigned First = LocationWord >> LocationField::VPCPlace & 0xFF;
   std::optional<unsigned> Kind = getCoordinatesKind(Code);
   IRBuilder<> Builder(InsertBefore);
   Value *Weights = Kind ? getBaryCoordinates(*Kind)
@@ -184,8 +186,8 @@ Value *ModuleUpdaterHelper::lowerInputLoad(LoadInst *Load, const ZGPUSymbolInfo 
   GlobalVariable *Global = Input.Var;
   uint64_t LocationWord = Input.LocationWord;
   auto MoveBy = [&](uint64_t Components) {
-    uint64_t First = (LocationWord >> 44 & 0xFF) + Components;
-    LocationWord = (LocationWord & ~(uint64_t(0xFF) << 44)) | (First & 0xFF) << 44;
+    LocationWord = LocationField::withVPCPlace(
+        LocationWord, (LocationWord >> LocationField::VPCPlace) + Components);
   };
   if (PerElement) {
     Type *Element = Global->getValueType();

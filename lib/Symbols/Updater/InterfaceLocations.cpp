@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/LocationRewrites.h"
@@ -65,8 +66,8 @@ const ReservedLocation *findReserved(ArrayRef<ReservedLocation> Reserved, String
 // Attributes that share a location
 //===----------------------------------------------------------------------===//
 
-/// A driver may bind several attributes to one location. They become one variable, and each reads its
-/// own components of it.
+/// A driver may bind several attributes to one location. They become one variable, and each reads
+/// its own components of it.
 void ModuleUpdaterHelper::mergeAliasedVertexInputs(MutableArrayRef<GL_SYMBOL> Symbols,
                                                    ArrayRef<ReservedLocation> Reserved) {
   MapVector<uint32_t, SmallVector<GL_SYMBOL *, 2>> Sharing;
@@ -89,7 +90,6 @@ void ModuleUpdaterHelper::mergeAliasedVertexInputs(MutableArrayRef<GL_SYMBOL> Sy
 }
 
 void ModuleUpdaterHelper::mergeAliases(uint32_t Location, ArrayRef<GL_SYMBOL *> Records) {
-  constexpr uint64_t LocationMask = 0xFFFFF;
   constexpr uint32_t InputCategory = 2;
   auto GetGlobal = [&](const GL_SYMBOL &Symbol) {
     GlobalVariable *Global = mLLVMModule->getNamedGlobal(Symbol.getName());
@@ -118,14 +118,14 @@ void ModuleUpdaterHelper::mergeAliases(uint32_t Location, ArrayRef<GL_SYMBOL *> 
   while (Element->isArrayTy())
     Element = Element->getArrayElementType();
   Element = Element->getScalarType();
-  auto *Shared = new GlobalVariable(
-      *mLLVMModule, FixedVectorType::get(Element, Width), false, GlobalValue::ExternalLinkage,
-      nullptr, "$aliasingGV" + Twine(Location * ZGLC_NUM_CHANNELS));
+  auto *Shared = new GlobalVariable(*mLLVMModule, FixedVectorType::get(Element, Width), false,
+                                    GlobalValue::ExternalLinkage, nullptr,
+                                    "$aliasingGV" + Twine(Location * ZGLC_NUM_CHANNELS));
   Shared->setAlignment(Align(16));
   addSymbolInfo(mLLVMModule, Shared,
-                (Info.LocationWord & ~LocationMask) | uint64_t(Location) * ZGLC_NUM_CHANNELS,
-                getSymbolDataTypeCode(Width, false, Element->isIntegerTy()) |
-                    ((1u << Width) - 1) << 18,
+                LocationField::withLocation(Info.LocationWord, Location * ZGLC_NUM_CHANNELS),
+                getSymbolDataTypeCode(Width, false, Element->isIntegerTy()) | ((1u << Width) - 1)
+                                                                                  << 18,
                 Width, Info.Category);
 
   for (GL_SYMBOL *Symbol : Records) {
@@ -135,16 +135,15 @@ void ModuleUpdaterHelper::mergeAliases(uint32_t Location, ArrayRef<GL_SYMBOL *> 
       continue;
     for (User *U : make_early_inc_range(Old->users())) {
       auto *Read = cast<CallInst>(U);
-      uint64_t Component =
-          Old->getValueType()->isVectorTy()
-              ? cast<ConstantInt>(Read->getArgOperand(1))->getZExtValue()
-              : 0;
+      uint64_t Component = Old->getValueType()->isVectorTy()
+                               ? cast<ConstantInt>(Read->getArgOperand(1))->getZExtValue()
+                               : 0;
       Constant *Pointer = ConstantExpr::getPointerCast(Shared, Read->getType()->getPointerTo());
-      CallInst *New = emitIntrinsicCall(
-          getIntrinsicID(Read), {Read->getType(), Pointer->getType()},
-          {Pointer, getBuilder(Read).getInt32(GetFirst(*Symbol) + Component),
-           getBuilder(Read).getInt32(1)},
-          "", Read);
+      CallInst *New =
+          emitIntrinsicCall(getIntrinsicID(Read), {Read->getType(), Pointer->getType()},
+                            {Pointer, getBuilder(Read).getInt32(GetFirst(*Symbol) + Component),
+                             getBuilder(Read).getInt32(1)},
+                            "", Read);
       Read->replaceAllUsesWith(New);
       Read->eraseFromParent();
     }
@@ -170,9 +169,8 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
   const bool HasDualSource = IsColour && mLLVMModule->getNamedMetadata(DualSourceBlending);
   MayPack &= (StageNumber == Stage::Vertex && Kind == SymbolKind::Output) ||
              (StageNumber == Stage::Fragment && Kind == SymbolKind::Input);
-  MayPack &= none_of(Symbols, [](const GL_SYMBOL &Symbol) {
-    return Symbol.dataType == DriverType::GL_STRUCT;
-  });
+  MayPack &= none_of(
+      Symbols, [](const GL_SYMBOL &Symbol) { return Symbol.dataType == DriverType::GL_STRUCT; });
   auto Fail = [&](LinkStatus Status, const GL_SYMBOL &Symbol) {
     reportLinkError(InfoLog, Status, getSymbolCategoryName(Kind), Symbol.getName(), Context);
     return LinkFailure;
@@ -217,9 +215,8 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
       Component = 0;
       Width = ZGLC_NUM_CHANNELS;
     }
-    LinkStatus Status =
-        Locations.assignLocationComponents(LocationKeys::of(*Symbol, IsPatch), Location,
-                                           GetCount(*Symbol), Component, Width, MayPack);
+    LinkStatus Status = Locations.assignLocationComponents(
+        LocationKeys::of(*Symbol, IsPatch), Location, GetCount(*Symbol), Component, Width, MayPack);
     if (Status != LinkStatus::Success) {
       Fail(Status, *Symbol);
       InfoLog += "Error: Linking failed.";
@@ -258,8 +255,9 @@ uint32_t ModuleUpdaterHelper::assignBuiltInLocations(std::string &InfoLog, Compi
 
   bool IsInput = Kind == SymbolKind::BuiltInInput;
   GlobalNodeMap Nodes;
-  buildGlobalToMetadataMap(Nodes, mLLVMModule->getNamedMetadata(
-                                      IsInput ? ModuleName::SymbolsInput : ModuleName::SymbolsOutput));
+  buildGlobalToMetadataMap(Nodes,
+                           mLLVMModule->getNamedMetadata(IsInput ? ModuleName::SymbolsInput
+                                                                 : ModuleName::SymbolsOutput));
   LocationSequencer Sequence(FirstLocation, MAX_VARYING_COUNT,
                              IsSeparate ? LocationSequencer::Mode::ByBuiltInIndex
                                         : LocationSequencer::Mode::AfterPrevious);

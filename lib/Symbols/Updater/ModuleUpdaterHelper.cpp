@@ -9,6 +9,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
@@ -27,9 +28,6 @@ constexpr unsigned NAMED_ADDR_SPACE = zgpu::NamedAddressSpaceBit;
 
 /// Semantic codes of what the hardware gives.
 enum SystemValue : uint32_t { PrimitiveId = 140, VertexId = 139, ViewIndex = 206 };
-
-/// Bits of a location word that say: a built-in that has its place.
-constexpr uint64_t PlacedBuiltIn = 0x10080000000000;
 
 BasicBlock *getReturnBlock(Function &F) {
   for (BasicBlock &Block : F)
@@ -217,7 +215,8 @@ GlobalVariable *ModuleUpdaterHelper::getOrCreateSystemValueInput(StringRef Name,
   GlobalVariable *Global = getOrInsertSymbolGlobal(mLLVMModule, StageNumber, Name, true, T,
                                                    Category, nullptr, NoNamedSpace);
   uint32_t TypeWord = getSymbolDataTypeCode(1, false, IsInteger) | Semantic << 8 | 1u << 18;
-  addSymbolRecord(Global, Category, 1, (Location & 0xFFFFF) | PlacedBuiltIn, TypeWord);
+  addSymbolRecord(Global, Category, 1,
+                  LocationField::withLocation(LocationField::SystemSlot, Location), TypeWord);
   return Global;
 }
 
@@ -228,7 +227,7 @@ static GlobalVariable *createFixedInput(ModuleUpdaterHelper &Updater, StringRef 
   GlobalVariable *Global =
       Updater.getOrInsertSymbolGlobal(Updater.getModule(), Updater.getStage(), Name, true, Int32,
                                       zgpu::LGT_BUILTIN_INPUT, UndefValue::get(Int32), true);
-  Updater.addSymbolRecord(Global, zgpu::LGT_BUILTIN_INPUT, 1, PlacedBuiltIn | Location,
+  Updater.addSymbolRecord(Global, zgpu::LGT_BUILTIN_INPUT, 1, LocationField::SystemSlot | Location,
                           getSymbolDataTypeCode(1, false, true) | Semantic << 8 | 1u << 18);
   return Global;
 }

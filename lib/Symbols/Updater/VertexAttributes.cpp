@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Symbols/Updater/LinkSteps.h"
@@ -150,7 +151,7 @@ static void markPerVertexInputs(Module &M) {
     }
   }
   constexpr uint64_t Interpolation = uint64_t(7) << 54;
-  constexpr uint64_t AtVertices = uint64_t(3) << 35 | uint64_t(1) << 53;
+  constexpr uint64_t AtVertices = uint64_t(3) << 35 | LocationField::Flat;
   for (unsigned I = 0, E = Inputs->getNumOperands(); I != E; ++I) {
     ZGPUSymbolInfo Info;
     ZGPUSymbolInfo::readFromMDNode(Inputs->getOperand(I), Info);

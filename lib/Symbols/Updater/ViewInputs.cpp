@@ -8,6 +8,7 @@
 
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/InstIterator.h"
@@ -124,8 +125,8 @@ GlobalVariable *getOrCreateViewIdConstant(Module &M) {
   Type *Int32 = Type::getInt32Ty(M.getContext());
   auto *Global = new GlobalVariable(M, Int32, true, GlobalValue::ExternalLinkage, nullptr, Name);
   bool Is64Bit = Triple(M.getTargetTriple()).isArch64Bit();
-  ModuleUpdaterHelper::addSymbolInfo(&M, Global, 0x10000000000000 | (Is64Bit ? 0x8 : 0x18), 0x4CE04,
-                                     1, LGT_UNIFORM);
+  ModuleUpdaterHelper::addSymbolInfo(&M, Global, LocationField::IsPlaced | (Is64Bit ? 0x8 : 0x18),
+                                     0x4CE04, 1, LGT_UNIFORM);
   return Global;
 }
 
@@ -148,7 +149,7 @@ void bindViewIndexInputSlot(ModuleUpdaterHelper &Updater, uint32_t Slot) {
     New.Var = Input;
     New.Category = LGT_INTERPOLATED_VARYING;
     New.ElementCount = 1;
-    New.LocationWord = (Slot & 0xFFFFF) | uint64_t(Slot & 0xFF) << 44 | uint64_t(1) << 53;
+    New.LocationWord = LocationField::makeFlatInput(Slot);
     New.IdWord = 0x4CE04;
     New.Word9 = Info.Word9;
     New.Word10 = Info.Word10;

@@ -17,6 +17,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
@@ -110,12 +111,11 @@ void ConstantBuffers::place(Candidate &C) {
   unsigned First = SharedConstBeginReg + State.Unit * C.startUnit;
   if (!IsShared)
     First = State.Cursor.allocate(C.size, State.Unit, State.Unit);
-  constexpr uint64_t Placed = uint64_t(1) << 52;
   ZGPUSymbolInfo Symbol;
   Symbol.Var = Registers;
   Symbol.Category = IsInPreamble ? LGT_PREAMBLE_CONST : LGT_CONSTANT_BUFFER;
   Symbol.ElementCount = C.size;
-  Symbol.LocationWord = First | Placed;
+  Symbol.LocationWord = First | LocationField::IsPlaced;
   Symbol.IdWord = 4;
   Symbol.Word5 = IsInPreamble ? ~0u : 0;
   State.M.getOrInsertNamedMetadata(ModuleName::SymbolsConst)

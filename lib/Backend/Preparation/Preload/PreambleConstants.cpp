@@ -10,6 +10,7 @@
 #include "Backend/Preparation/Preload/Preamble.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/IR/IRBuilder.h"
@@ -41,12 +42,11 @@ GlobalVariable *createPreambleConstant(PreloadState &State, Type *T, StringRef B
                                Constant::getNullValue(T), Name, nullptr,
                                GlobalValue::NotThreadLocal, AddressSpace::Constant);
 
-  constexpr uint64_t Placed = uint64_t(1) << 52;
   ZGPUSymbolInfo Symbol;
   Symbol.Var = G;
   Symbol.Category = LGT_PREAMBLE_CONST;
   Symbol.ElementCount = Count;
-  Symbol.LocationWord = State.IsKernelModule ? 0 : First | Placed;
+  Symbol.LocationWord = State.IsKernelModule ? 0 : First | LocationField::IsPlaced;
   Symbol.IdWord = getTypeWord(T);
   Symbol.Word5 = ~0u;
   State.M.getOrInsertNamedMetadata(ModuleName::PreambleConst)

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
@@ -512,19 +513,20 @@ static unsigned getInterpolationMode(const GlslType &Type, bool IsFlat) {
 
 /// The word that goes into the symbol's record: address, qualifier, interpolation.
 static uint64_t getLocationWord(const SymbolDeclaration &D, bool HasDummyInterpolation) {
-  constexpr unsigned QualifierShift = 28, RegisterShift = 46, ModeShift = 53;
-  constexpr uint64_t Placed = 1ull << 43 | 1ull << 52, LinearMode = 4;
+  namespace Field = zgpu::LocationField;
+  constexpr uint64_t LinearMode = 4;
   bool CountsComponents =
       D.CountsComponents || D.Category == LGT_SAMPLER || D.Category == LGT_TEXTURE;
-  uint64_t Word = (D.Register * (CountsComponents ? 1 : 4)) & 0xFFFFF;
-  Word |= uint64_t(D.Qualifier) << QualifierShift;
+  uint64_t Word = (D.Register * (CountsComponents ? 1 : 4)) & Field::Location;
+  Word |= uint64_t(D.Qualifier) << Field::Qualifier;
   if (D.IsInterpolated)
-    return Word | uint64_t(D.Register % 64) << RegisterShift |
-           uint64_t(getInterpolationMode(D.Type, D.Sym->has(SymbolFlag::isFlat))) << ModeShift;
+    return Word | uint64_t(D.Register % 64) << Field::InputSlot |
+           uint64_t(getInterpolationMode(D.Type, D.Sym->has(SymbolFlag::isFlat)))
+               << Field::Interpolation;
   if (CountsComponents)
-    return Word | Placed;
+    return Word | Field::SystemSlot;
   if (D.Qualifier == EvqFragCoord || (D.Qualifier == EvqFace && HasDummyInterpolation))
-    Word |= LinearMode << ModeShift;
+    Word |= LinearMode << Field::Interpolation;
   return Word;
 }
 

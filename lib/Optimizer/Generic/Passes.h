@@ -1,0 +1,48 @@
+//===- Passes.h - Passes in place of LLVM's own, or beside them -----------===//
+
+#ifndef ZGPU_OPTIMIZER_GENERIC_PASSES_H
+#define ZGPU_OPTIMIZER_GENERIC_PASSES_H
+
+namespace llvm {
+class FunctionPass;
+}
+
+namespace zgpu {
+
+/// `gpu-constprop`: it has to run before any pass of LLVM's that folds constants itself.
+llvm::FunctionPass *createGpuConstantPropagationPass();
+/// `gpu-id-ranges`: writes to the calls how large ids can be; see KnownBits.h.
+llvm::FunctionPass *createGpuIdRangesPass();
+
+/// Turns local arrays with run-time indices into vectors. Arrays of more than SizeLimit bytes stay
+/// as they are, and with TablesOnly all but tables of constants.
+llvm::FunctionPass *createVROAPass(unsigned SizeLimit = 65536, bool TablesOnly = false);
+/// In the place of LLVM's `adce`; see DeadCode.cpp.
+llvm::FunctionPass *createDeadCodePass();
+/// LLVM's `gvn`, but it only removes what is redundant on every path. Nothing is computed earlier
+/// than before, so no value lives longer in registers.
+llvm::FunctionPass *createPlainGVNPass();
+/// Rounds and clamps while it converts. In modules that allow it, detours through half precision
+/// go.
+llvm::FunctionPass *createConversionFoldingPass();
+
+// Branches.
+
+/// Short ways of a branch become selects.
+llvm::FunctionPass *createIfConversionPass();
+/// Loads and arithmetic that only some fibers need; see MoveIntoBranches.cpp.
+llvm::FunctionPass *createMoveIntoBranchesPass();
+
+// Loops.
+
+/// LLVM's `loop-rotate` for all loops of a function at once. Nothing asks for ScalarEvolution in
+/// front of it, which would spend more time on forgetting values than the rotation takes.
+llvm::FunctionPass *createRotateLoopsPass();
+/// Costly expressions of a loop's counter become tables.
+llvm::FunctionPass *createPrecomputeLoopPass();
+/// Addresses that follow a loop's counter become pointers that move.
+llvm::FunctionPass *createPostIncrementPass();
+
+} // namespace zgpu
+
+#endif

@@ -90,10 +90,10 @@ bool remapColors(CompileData &Data, CompileSlot &Fragment) {
   std::vector<ZGPUObjSymbol> Kept;
   for (ZGPUObjSymbol Output : Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)) {
     if (Output.type == Semantic::User) {
-      const uint32_t *Found = find(Locations, Output.location & LocationMask);
+      const uint32_t *Found = find(Locations, getVirtualRegister(Output));
       if (Found == Locations.end())
         continue;
-      Output.location = (Output.location & ~LocationMask) | uint64_t(Found - Locations.begin());
+      Output.location = LocationField::withLocation(Output.location, Found - Locations.begin());
     }
     Kept.push_back(Output);
   }

@@ -40,7 +40,7 @@ uint32_t getPhysicalRegister(const ZGPUObjSymbol &Symbol, bool OfX) {
   uint32_t Register = Symbol.firstRegister * 4 + Symbol.swizzle[0];
   if (!OfX)
     return Register;
-  return Register - (Symbol.location & HasVPCIndex
+  return Register - (Symbol.location & LocationField::HasVPCPlace
                          ? getComponent(Symbol)
                          : countUnusedLowComponents(Symbol.componentMask));
 }

@@ -149,8 +149,8 @@ GlobalVariable *ImageArray::getElement(uint64_t Index) {
                            Name, nullptr, Global.getThreadLocalMode(), Global.getAddressSpace());
     Element->copyAttributesFrom(&Global);
   }
-  constexpr uint64_t Image = 6ull << LocationField::Qualifier | LocationField::IsPlaced;
-  const uint64_t Place = LocationField::withLocation(Image, FirstPlace + Index * Stride);
+  constexpr uint64_t PlacedImage = 6ull << LocationField::Qualifier | LocationField::IsPlaced;
+  const uint64_t Place = LocationField::withLocation(PlacedImage, FirstPlace + Index * Stride);
   ModuleUpdaterHelper::addSymbolInfo(&M, Element, Place,
                                      0x40000 | getSymbolDataTypeCode(1, false, true), 1,
                                      LGT_TEXTURE, Image.bindingSet, Image.binding);

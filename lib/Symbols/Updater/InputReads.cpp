@@ -20,6 +20,7 @@ using zgpu::ZGPUSymbolInfo;
 namespace zcc {
 
 namespace Intrinsic = zgpu::Intrinsic;
+namespace LocationField = zgpu::LocationField;
 
 uint64_t getConstantPointerOffset(const Value *Pointer) {
   const auto *Expr = dyn_cast<ConstantExpr>(Pointer);

@@ -19,6 +19,7 @@
 
 using namespace llvm;
 using zgpu::ZGPUNamedPointer;
+namespace LocationField = zgpu::LocationField;
 namespace ModuleName = zgpu::ModuleName;
 
 namespace zcc {

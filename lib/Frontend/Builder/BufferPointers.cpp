@@ -52,8 +52,13 @@ Value *CodeGenHelper::makeVkPointer(Operand *Source) {
   return Pointer;
 }
 
+/// Member by member: a whole structure would become one PHI where a loop moves the pointer, and
+/// nobody takes that apart again.
 Value *CodeGenHelper::storeAsVkPointer(Operand *Source, Value *Destination) {
-  return createStore(makeVkPointer(Source), Destination);
+  Value *Pointer = makeVkPointer(Source), *Store = nullptr;
+  for (unsigned I = 0; I < getVkPointerType()->getNumElements(); ++I)
+    Store = createStore(createExtractValue(Pointer, I), extractElementAt(Destination, I));
+  return Store;
 }
 
 /// Where a buffer's elements of this size begin to count: bytes and 16 bits have places of their

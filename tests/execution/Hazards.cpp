@@ -91,6 +91,8 @@ void Machine::endWord(Lane &L, const ISAInstruction &I) {
       L.Clock += 2;
     else if (I.opcode == Opcode::GAT || I.opcode == Opcode::SCT)
       L.Clock += 4;
+    else if (I.opcode == Opcode::MOVMSK) // a register for each 32 fibers
+      L.Clock += std::max(1u, std::get<ISAMovModifiers>(I.modifiers).width / 32);
     else if (IsHalf && P.Chip && P.Chip->getFlag(ChipFlag(68)))
       L.Clock += (Runs + 1) / 2;
     else

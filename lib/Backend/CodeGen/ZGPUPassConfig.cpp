@@ -272,13 +272,14 @@ void ZGPUPassConfig::addPostRegAlloc() {
 void ZGPUPassConfig::addMachineLateOptimization() {
   addPass(createTailMergeMarks());
   addPass(&BranchFolderPassID);
-  addPass(createMergedResources());
   addPass(&TailDuplicateID);
   addPass(&MachineCopyPropagationID);
 }
 
 void ZGPUPassConfig::addBlockPlacement() {
-  if (!addPass(&MachineBlockPlacementID))
+  const bool IsPlaced = addPass(&MachineBlockPlacementID);
+  addPass(createMergedResources()); // the placement merges equal block ends, too
+  if (!IsPlaced)
     return;
   if (isFlagSet("enable-block-placement-stats"))
     addPass(&MachineBlockPlacementStatsID);

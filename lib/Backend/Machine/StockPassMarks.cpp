@@ -13,7 +13,8 @@
 // is given. "The same register in all lanes" can be true at the end of each of two
 // blocks and wrong behind the place where they meet, since the lanes come from both.
 // And the end of a way into a loop may not be merged with that of a way back: only some
-// fibers would come by the merged block, and the others wouldn't meet them there.
+// fibers would come by the merged block, and the others wouldn't meet them there. A register
+// that all lanes share holds at the join what the last block wrote, so each block reads its own.
 //
 // PHI elimination wants virtual registers, and our PHIs can name constant ones. And it copies old
 // values that a loop hands on in any order, which keeps two registers busy for each.
@@ -261,10 +262,54 @@ public:
                                                        Align(1)));
         }
     markWaysIntoLoops(MF);
+    markSharedRegisters(MF);
     return true;
   }
 
 private:
+  static bool isShared(const MachineOperand &MO) {
+    return MO.isReg() && MO.getReg().isPhysical() &&
+           (ZGPU::UGPRCRegClass.contains(MO.getReg()) || ZGPU::HUGPRCRegClass.contains(MO.getReg()));
+  }
+
+  /// Who is active counts: it depends on the way by which fibers came.
+  static bool asksWave(const MachineInstr &MI) {
+    return MI.getOpcode() == ZGPU::BRCSTACTIVE16 || MI.getOpcode() == ZGPU::BRCSTACTIVE32 ||
+           any_of(MI.operands(), [](const MachineOperand &MO) { return isShared(MO) && MO.isDef(); });
+  }
+
+  /// With instructions that no other block has: behind the last access to a shared register that is
+  /// written in several places, and before the first question to the wave on one side of a branch.
+  static void markSharedRegisters(MachineFunction &MF) {
+    DenseMap<Register, unsigned> NumWrites;
+    for (const MachineBasicBlock &MBB : MF)
+      for (const MachineInstr &MI : MBB)
+        for (const MachineOperand &MO : MI.operands())
+          if (isShared(MO) && MO.isDef())
+            ++NumWrites[MO.getReg()];
+    if (NumWrites.empty())
+      return;
+    const MCInstrDesc &Mark = MF.getSubtarget().getInstrInfo()->get(TargetOpcode::KILL);
+    int64_t Number = 0;
+    for (MachineBasicBlock &MBB : MF) {
+      auto Last = find_if(reverse(MBB), [&](const MachineInstr &MI) {
+        return any_of(MI.operands(), [&](const MachineOperand &MO) {
+          return isShared(MO) && NumWrites.lookup(MO.getReg()) > 1;
+        });
+      });
+      if (Last != MBB.rend())
+        BuildMI(MBB, Last->isTerminator() ? MBB.getFirstTerminator()
+                                        : std::next(Last->getIterator()),
+                DebugLoc(), Mark)
+            .addImm(Number++);
+      if (MBB.pred_size() != 1 || (*MBB.pred_begin())->succ_size() == 1)
+        continue;
+      auto First = find_if(MBB, asksWave);
+      if (First != MBB.end())
+        BuildMI(MBB, First, DebugLoc(), Mark).addImm(Number++);
+    }
+  }
+
   /// With an instruction that no other end has.
   static void markWaysIntoLoops(MachineFunction &MF) {
     MachineDominatorTree Dominators(MF);
@@ -289,7 +334,7 @@ public:
     removeFlags(MF);
     for (MachineBasicBlock &MBB : MF)
       for (MachineInstr &MI : make_early_inc_range(MBB)) {
-        if (MI.isKill() && !MI.getNumOperands())
+        if (MI.isKill() && (!MI.getNumOperands() || MI.getOperand(0).isImm()))
           MI.eraseFromParent();
         else if (namesResource(MI))
           checkResource(MF, MI);

@@ -257,6 +257,8 @@ bool SPVCodegen::emitFunctionCall(SPVWords operands) {
     Arguments.push_back(castTo(getWholeValue(Id), GetFormalType(), !getIdOperand(Id)->isUint()));
   }
 
+  if (capabilityFlags.subgroups)
+    mSubgroupBlocks.insert(mCGHelper.getCurrentBlock());
   CallInst *Call = mCGHelper.createCall(Callee, Arguments);
   for (const Copy &C : Copies)
     copyTypedMemory(C.TypeId, getPointerValue(C.Id), getPointerLayout(C.Id), C.TypeId, C.Temporary,
@@ -288,6 +290,7 @@ bool SPVCodegen::emitFunctionEnd() {
 
   markStructuredBranches();
   resolvePhiIncomings();
+  keepGroupsApart();
   expandPerWaveStores();
   if (mKillsJoin)
     repairDominance();
@@ -298,6 +301,8 @@ bool SPVCodegen::emitFunctionEnd() {
   mLoopMergeMap.clear();
   mSelectionMergeMap.clear();
   mLoopControlMap.clear();
+  mLoops.clear();
+  mSubgroupBlocks.clear();
   mKillsJoin = false;
   mCurrentFunctionId = mCurrentLabelId = NoId;
   mCGHelper.mGlobalScopeCode = true;
@@ -335,6 +340,59 @@ void SPVCodegen::resolvePhiIncomings() {
     }
   }
   mPhis.clear();
+}
+
+/// Invocations can leave a loop in groups, one in each round, and ask their subgroup on the way out:
+///
+///     while (true) { if (subgroupBroadcastFirst(key) == key) { n = subgroupAdd(1); break; } }
+///
+/// For LLVM only blocks that lead back belong to a loop. The others stand behind it, and there all
+/// groups would meet before one of them asks. So the way out gets a branch back that nobody takes.
+void SPVCodegen::keepGroupsApart() {
+  if (mSubgroupBlocks.empty() || mLoops.empty())
+    return;
+  const DominatorTree Tree(*mCGHelper.mCurrentFunction);
+  for (const auto [Header, Merge] : mLoops) {
+    using BlockSet = SmallSetVector<BasicBlock *, 16>;
+    BlockSet Body;
+    Body.insert(Header);
+    for (unsigned I = 0; I != Body.size(); ++I)
+      for (BasicBlock *Next : successors(Body[I]))
+        if (Next != Merge && Tree.dominates(Header, Next))
+          Body.insert(Next);
+
+    BlockSet LeadsBack;
+    auto AddPredecessors = [&](BasicBlock *Block) {
+      for (BasicBlock *From : predecessors(Block))
+        if (Body.count(From))
+          LeadsBack.insert(From);
+    };
+    AddPredecessors(Header);
+    if (LeadsBack.empty())
+      continue; // it has one round
+    for (unsigned I = 0; I != LeadsBack.size(); ++I)
+      if (LeadsBack[I] != Header)
+        AddPredecessors(LeadsBack[I]);
+
+    BlockSet Leaving;
+    for (BasicBlock *Block : mSubgroupBlocks)
+      if (Body.count(Block) && !LeadsBack.count(Block))
+        Leaving.insert(Block);
+    for (unsigned I = 0; I != Leaving.size(); ++I)
+      for (BasicBlock *Next : successors(Leaving[I]))
+        if (Body.count(Next))
+          Leaving.insert(Next);
+    for (BasicBlock *Block : Leaving) {
+      if (!is_contained(successors(Block), Merge))
+        continue;
+      BasicBlock *WayOut = mCGHelper.createBasicBlock();
+      Block->getTerminator()->replaceSuccessorWith(Merge, WayOut);
+      mCGHelper.setInsertBlock(WayOut);
+      Value *IsAnyoneHere = mCGHelper.callIntrinsic(zgpu::Intrinsic::zgpu_subgroup_bany, {},
+                                                    ConstantInt::getTrue(mCGHelper.getContext()));
+      mCGHelper.createCondBranch(WayOut, Merge, Header, IsAnyoneHere);
+    }
+  }
 }
 
 /// A value that one invocation stores for its whole wave.

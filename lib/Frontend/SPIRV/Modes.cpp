@@ -66,6 +66,7 @@ enum ExecutionMode : uint32_t {
 
 enum Capability : uint32_t {
   CapabilityInt64 = 11,
+  CapabilityGroupNonUniform = 61,
   CapabilityInt64Atomics = 12,
   CapabilityInt64Image = 5016,
   CapabilityDotProductInputAll = 6016,
@@ -466,6 +467,9 @@ bool SPVCodegen::visitCapability(uint32_t capability) {
   case CapabilityInt64Image:
     if (!M.getModuleFlag("zgpu.has.i64.capability"))
       M.addModuleFlag(Module::Error, "zgpu.has.i64.capability", 1);
+    return true;
+  case CapabilityGroupNonUniform:
+    capabilityFlags.subgroups = true;
     return true;
   case CapabilityDotProductInputAll:
     capabilityFlags.dotProductInputAll = true;

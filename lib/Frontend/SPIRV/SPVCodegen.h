@@ -24,6 +24,7 @@
 #include "Frontend/SPIRV/ModuleScan.h"
 #include "Frontend/SPIRV/SPVVisitor.h"
 #include "Request/ElementLists.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/SmallSet.h"
 #include "llvm/ADT/StringSet.h"
 #include <map>
@@ -381,6 +382,7 @@ private:
   void resolvePhiIncomings();
   void storePhiIncoming(uint32_t phiId, uint32_t valueId);
   void markStructuredBranches();
+  void keepGroupsApart();
   void expandPerWaveStores();
   void repairDominance();
 
@@ -541,6 +543,7 @@ private:
   struct {
     bool dotProductInputAll = false;
     bool floatControls2 = false;
+    bool subgroups = false;
   } capabilityFlags;
   llvm::DenseSet<uint32_t> mFPFastMathDefaultTypes;
   uint32_t mFPFastMathDefaultId = NoId;
@@ -578,6 +581,11 @@ private:
   IdMap<llvm::BasicBlock *> mBlockEndMap; ///< where a block of the module ends
   IdMap<llvm::BasicBlock *> mLoopMergeMap, mSelectionMergeMap;
   IdMap<llvm::SmallVector<LoopHint, 2>> mLoopControlMap;
+  struct StructuredLoop {
+    llvm::BasicBlock *Header, *Merge;
+  };
+  std::vector<StructuredLoop> mLoops;
+  llvm::SmallSetVector<llvm::BasicBlock *, 8> mSubgroupBlocks; ///< whose fibers ask one another
   struct Phi {
     uint32_t Id;
     Operand *Variable;

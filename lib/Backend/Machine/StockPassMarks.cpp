@@ -269,13 +269,15 @@ public:
 private:
   static bool isShared(const MachineOperand &MO) {
     return MO.isReg() && MO.getReg().isPhysical() &&
-           (ZGPU::UGPRCRegClass.contains(MO.getReg()) || ZGPU::HUGPRCRegClass.contains(MO.getReg()));
+           (ZGPU::UGPRCRegClass.contains(MO.getReg()) ||
+            ZGPU::HUGPRCRegClass.contains(MO.getReg()));
   }
 
   /// Who is active counts: it depends on the way by which fibers came.
   static bool asksWave(const MachineInstr &MI) {
     return MI.getOpcode() == ZGPU::BRCSTACTIVE16 || MI.getOpcode() == ZGPU::BRCSTACTIVE32 ||
-           any_of(MI.operands(), [](const MachineOperand &MO) { return isShared(MO) && MO.isDef(); });
+           any_of(MI.operands(),
+                  [](const MachineOperand &MO) { return isShared(MO) && MO.isDef(); });
   }
 
   /// With instructions that no other block has: behind the last access to a shared register that is
@@ -298,8 +300,8 @@ private:
         });
       });
       if (Last != MBB.rend())
-        BuildMI(MBB, Last->isTerminator() ? MBB.getFirstTerminator()
-                                        : std::next(Last->getIterator()),
+        BuildMI(MBB,
+                Last->isTerminator() ? MBB.getFirstTerminator() : std::next(Last->getIterator()),
                 DebugLoc(), Mark)
             .addImm(Number++);
       if (MBB.pred_size() != 1 || (*MBB.pred_begin())->succ_size() == 1)

@@ -95,6 +95,9 @@ bool BranchGaps::canMove(const MachineInstr &MI) const {
   if (MI.isCopy() || MI.getNumDefs() != 1 || !isSpeculatable(MI, *MRI))
     return false;
   const Register Result = MI.getOperand(0).getReg();
+  // The other side of the branch runs first, and may write to the same shared register.
+  if (Result.isVirtual() && ZGPURegisterInfo::isUGPRRegisterClass(MRI->getRegClass(Result)))
+    return false;
   // Registers that go together, or through a loop, have their places.
   return Result.isVirtual() && ZGPURI::getRegAllocationHint(*MF, Result).first == ZGPURI::RegNone &&
          none_of(MRI->use_instructions(Result), [](const MachineInstr &User) {

@@ -342,7 +342,8 @@ void SPVCodegen::resolvePhiIncomings() {
   mPhis.clear();
 }
 
-/// Invocations can leave a loop in groups, one in each round, and ask their subgroup on the way out:
+/// Invocations can leave a loop in groups, one in each round, and ask their subgroup on the way
+/// out:
 ///
 ///     while (true) { if (subgroupBroadcastFirst(key) == key) { n = subgroupAdd(1); break; } }
 ///

@@ -9,7 +9,7 @@
 
 #include "Backend/Machine/Passes.h"
 #include "Foundation/PassEntry.h"
-#include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/ADT/BitVector.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
@@ -71,12 +71,44 @@ bool JoinsLast::joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops) {
   return true;
 }
 
-/// Reverse post-order, but what belongs to a loop stands together from its header on.
+/// Reverse post-order that leaves the sides of a branch in the order in which they stand: some of
+/// them must fall through to the join.
+static std::vector<MachineBasicBlock *> getJoinsBehindSides(MachineFunction &MF) {
+  struct Visit {
+    MachineBasicBlock *Block;
+    SmallVector<MachineBasicBlock *, 2> Next;
+  };
+  std::vector<Visit> Stack;
+  std::vector<MachineBasicBlock *> Order;
+  BitVector Seen(MF.getNumBlockIDs());
+  auto Enter = [&](MachineBasicBlock *Block) {
+    if (Seen.test(Block->getNumber()))
+      return;
+    Seen.set(Block->getNumber());
+    Stack.push_back({Block, {Block->succ_begin(), Block->succ_end()}});
+    llvm::sort(Stack.back().Next, [](const MachineBasicBlock *A, const MachineBasicBlock *B) {
+      return A->getNumber() < B->getNumber();
+    });
+  };
+  Enter(&MF.front());
+  while (!Stack.empty()) {
+    if (!Stack.back().Next.empty()) {
+      Enter(Stack.back().Next.pop_back_val());
+      continue;
+    }
+    Order.push_back(Stack.back().Block);
+    Stack.pop_back();
+  }
+  std::reverse(Order.begin(), Order.end());
+  return Order;
+}
+
+/// What belongs to a loop stands together from its header on.
 static std::vector<MachineBasicBlock *> getOrder(MachineFunction &MF,
                                                  const MachineLoopInfo &Loops) {
   using Item = PointerUnion<MachineBasicBlock *, MachineLoop *>;
   DenseMap<MachineLoop *, std::vector<Item>> Parts; // of a loop; of the function for null
-  for (MachineBasicBlock *MBB : ReversePostOrderTraversal<MachineFunction *>(&MF)) {
+  for (MachineBasicBlock *MBB : getJoinsBehindSides(MF)) {
     MachineLoop *Loop = Loops.getLoopFor(MBB);
     if (Loop && Loop->getHeader() == MBB)
       Parts[Loop->getParentLoop()].push_back(Loop);

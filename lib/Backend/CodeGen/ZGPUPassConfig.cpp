@@ -113,7 +113,7 @@ void ZGPUPassConfig::addISelPrepare() {
   addPass(createSharedCases());
   addPass(createUnifyFunctionExitNodesPass()); // a shader ends in one place
   if (isOptimizing())
-    addPass(createNeighbouringLoads());
+    addPass(createNeighbouringAccesses());
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());
   addPreISel();

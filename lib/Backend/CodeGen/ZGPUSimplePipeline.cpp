@@ -70,7 +70,7 @@ public:
 char BlockLimit::ID = 0;
 
 void ZGPUSimplePipeline::addAllPasses() {
-  addPass(createNeighbouringLoads());
+  addPass(createNeighbouringAccesses());
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());
   addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/false));

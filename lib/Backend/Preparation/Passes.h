@@ -50,8 +50,8 @@ llvm::ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM, uint64_t 
 /// Undefined operands become zero.
 llvm::ModulePass *createZGPUUndefInitialization();
 
-/// Merges loads of neighbours in global memory; see NeighbouringLoads.cpp.
-llvm::FunctionPass *createNeighbouringLoads();
+/// Merges accesses to neighbours in global memory; see NeighbouringAccesses.cpp.
+llvm::FunctionPass *createNeighbouringAccesses();
 
 /// Brings all values into types that have registers.
 llvm::FunctionPass *createSelectableTypes();

@@ -1,4 +1,4 @@
-; RUN: zgpu-run -chip=q100v1 -run-pass=neighbouring-loads %s | FileCheck %s
+; RUN: zgpu-run -chip=q100v1 -run-pass=neighbouring-accesses %s | FileCheck %s
 
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v64:64:64-v96:128:128"
 
@@ -49,4 +49,27 @@ define float @around_store(float addrspace(1)* %p) {
   %ab = fsub float %a, %b
   %r = fadd float %ab, %c
   ret float %r
+}
+
+; The last store writes what follows one another; the constant would need a copy, and what is read
+; between stores keeps them apart.
+; CHECK-LABEL: define void @stores
+; CHECK-NOT: store float %
+; CHECK: store <3 x float>
+; CHECK-NEXT: store float 0.0
+; CHECK-NEXT: load
+; CHECK-NEXT: store float %x
+; CHECK-NEXT: ret
+define void @stores(float addrspace(1)* %p, float %x, float %y, float %z) {
+  %p1 = getelementptr float, float addrspace(1)* %p, i32 1
+  %p2 = getelementptr float, float addrspace(1)* %p, i32 2
+  %p3 = getelementptr float, float addrspace(1)* %p, i32 3
+  %p4 = getelementptr float, float addrspace(1)* %p, i32 4
+  store float %y, float addrspace(1)* %p1, align 4
+  store float %x, float addrspace(1)* %p, align 4
+  store float %z, float addrspace(1)* %p2, align 4
+  store float 0.0, float addrspace(1)* %p3, align 4
+  %r = load volatile float, float addrspace(1)* %p, align 4
+  store float %x, float addrspace(1)* %p4, align 4
+  ret void
 }

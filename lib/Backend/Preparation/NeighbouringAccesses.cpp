@@ -1,13 +1,14 @@
-//===- NeighbouringLoads.cpp - Global memory is read by fours -------------===//
+//===- NeighbouringAccesses.cpp - Global memory is accessed by fours ------===//
 //
-// An instruction reads up to four elements of global memory that follow one another:
+// An instruction reads or writes up to four elements of global memory that follow one another:
 //
 //   %a = load float, %p                 %v = load <3 x float>, %p
 //   %b = load float, %p + 4         =>  %a = extractelement %v, 0
 //   %c = load float, %p + 8             ...
 //
 // The loads must stand in one block, not far from each other, with no write between them. Elements
-// of vectors that nobody uses aren't read.
+// of vectors that nobody uses aren't read. Stores go together when nothing else touches memory
+// between them, and each has a value of its own: equal ones would need copies.
 //
 //===----------------------------------------------------------------------===//
 
@@ -33,6 +34,12 @@ static constexpr unsigned FarthestNeighbour = 128; // instructions
 
 namespace {
 
+/// Where an address leads: a number of bytes behind a base.
+struct Place {
+  Value *Base;
+  int64_t Offset = 0;
+};
+
 /// An element that a load reads.
 struct Element {
   int64_t Offset; ///< in bytes, from the common base
@@ -40,11 +47,22 @@ struct Element {
   unsigned Lane;
 };
 
-class NeighbouringLoads : public FunctionPass {
+/// Stores behind one base, with nothing else between them that touches memory.
+struct StoreRow {
+  Value *Base = nullptr;
+  Type *Ty = nullptr;
+  struct Entry {
+    int64_t Offset;
+    StoreInst *Store;
+  };
+  SmallVector<Entry, 8> Stores;
+};
+
+class NeighbouringAccesses : public FunctionPass {
 public:
   static char ID;
-  NeighbouringLoads() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Read neighbours in global memory at once"; }
+  NeighbouringAccesses() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Access neighbours in global memory at once"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
   bool runOnFunction(Function &F) override;
 
@@ -55,24 +73,44 @@ private:
   bool merge(Groups &Loads);
   bool mergeRow(ArrayRef<Element> Row);
   void readAtOnce(ArrayRef<Element> Run);
+  bool mergeStores(StoreRow &Row);
 
   const DataLayout *DL = nullptr;
 };
 
 } // namespace
 
-static bool isCandidate(const LoadInst &Load) {
-  Type *Ty = Load.getType()->getScalarType();
-  auto *Vector = dyn_cast<FixedVectorType>(Load.getType());
+static Place findPlace(Value *Pointer, const DataLayout &DL) {
+  Place P;
+  P.Base = GetPointerBaseWithConstantOffset(Pointer, P.Offset, DL);
+  Value *Sum;
+  if (match(P.Base, m_IntToPtr(m_Value(Sum))) &&
+      Sum->getType() == DL.getIntPtrType(P.Base->getType()))
+    for (const APInt *Number;; P.Offset += Number->getSExtValue()) {
+      P.Base = Sum;
+      if (!match(P.Base, m_Add(m_Value(Sum), m_APInt(Number))))
+        break;
+    }
+  return P;
+}
+
+/// Is it a plain access to numbers in global memory?
+template <typename Access> static bool isCandidate(const Access &I) {
+  Type *Whole = getLoadStoreType(const_cast<Access *>(&I)), *Ty = Whole->getScalarType();
+  auto *Vector = dyn_cast<FixedVectorType>(Whole);
   const unsigned Bits = Ty->isPointerTy() ? 0 : Ty->getScalarSizeInBits();
-  if (!Load.isSimple() || Load.getPointerAddressSpace() != AddressSpace::Global ||
-      (Bits != 16 && Bits != 32) || Load.getAlign().value() < Bits / 8 ||
-      Load.getType()->isAggregateType() || (Vector && Vector->getNumElements() > MostElements))
+  if (!I.isSimple() || I.getPointerAddressSpace() != AddressSpace::Global ||
+      (Bits != 16 && Bits != 32) || I.getAlign().value() < Bits / 8 || Whole->isAggregateType() ||
+      (Vector && Vector->getNumElements() > MostElements))
     return false;
-  SmallVector<std::pair<unsigned, MDNode *>, 2> Marks; // some say how to read
-  Load.getAllMetadataOtherThanDebugLoc(Marks);
+  SmallVector<std::pair<unsigned, MDNode *>, 2> Marks; // some say how to do it
+  I.getAllMetadataOtherThanDebugLoc(Marks);
   return all_of(Marks, [](const auto &Mark) { return Mark.first == LLVMContext::MD_tbaa; });
 }
+
+//===----------------------------------------------------------------------===//
+// Loads
+//===----------------------------------------------------------------------===//
 
 /// The elements from the first to the last that somebody uses, as a mask; 0 when a vector is used
 /// as a whole.
@@ -91,24 +129,17 @@ static unsigned getUsedElements(const LoadInst &Load) {
   return Used ? (2u << Log2_32(Used)) - (1u << countTrailingZeros(Used)) : 0;
 }
 
-void NeighbouringLoads::add(LoadInst &Load, Groups &To) const {
-  int64_t Offset = 0;
-  Value *Base = GetPointerBaseWithConstantOffset(Load.getPointerOperand(), Offset, *DL), *Sum;
-  if (match(Base, m_IntToPtr(m_Value(Sum))) && Sum->getType() == DL->getIntPtrType(Base->getType()))
-    for (const APInt *Number;; Offset += Number->getSExtValue()) {
-      Base = Sum;
-      if (!match(Base, m_Add(m_Value(Sum), m_APInt(Number))))
-        break;
-    }
+void NeighbouringAccesses::add(LoadInst &Load, Groups &To) const {
+  const Place P = findPlace(Load.getPointerOperand(), *DL);
   Type *Ty = Load.getType()->getScalarType();
   const unsigned Used = getUsedElements(Load), Size = DL->getTypeStoreSize(Ty);
   for (unsigned Lane = 0; Used >> Lane; ++Lane)
     if (Used >> Lane & 1)
-      To[{Base, Ty}].push_back({Offset + int64_t(Lane) * Size, &Load, Lane});
+      To[{P.Base, Ty}].push_back({P.Offset + int64_t(Lane) * Size, &Load, Lane});
 }
 
 /// One load for up to four elements, at the first place where one is read.
-void NeighbouringLoads::readAtOnce(ArrayRef<Element> Run) {
+void NeighbouringAccesses::readAtOnce(ArrayRef<Element> Run) {
   const Element *First = &Run.front();
   for (const Element &E : Run)
     if (E.Load != First->Load && E.Load->comesBefore(First->Load))
@@ -146,7 +177,7 @@ void NeighbouringLoads::readAtOnce(ArrayRef<Element> Run) {
 }
 
 /// Row: elements without a gap between them.
-bool NeighbouringLoads::mergeRow(ArrayRef<Element> Row) {
+bool NeighbouringAccesses::mergeRow(ArrayRef<Element> Row) {
   const int64_t Size = DL->getTypeStoreSize(Row.front().Load->getType()->getScalarType());
   SmallSetVector<LoadInst *, 8> Loads;
   for (const Element &E : Row)
@@ -165,7 +196,7 @@ bool NeighbouringLoads::mergeRow(ArrayRef<Element> Row) {
   return true;
 }
 
-bool NeighbouringLoads::merge(Groups &Loads) {
+bool NeighbouringAccesses::merge(Groups &Loads) {
   bool Changed = false;
   for (auto &[Key, Elements] : Loads) {
     const int64_t Size = DL->getTypeStoreSize(Key.second);
@@ -183,16 +214,82 @@ bool NeighbouringLoads::merge(Groups &Loads) {
   return Changed;
 }
 
-bool NeighbouringLoads::runOnFunction(Function &F) {
+//===----------------------------------------------------------------------===//
+// Stores
+//===----------------------------------------------------------------------===//
+
+/// Runs of scalars that follow one another are written by the last store of each.
+bool NeighbouringAccesses::mergeStores(StoreRow &Row) {
+  const int64_t Size = DL->getTypeStoreSize(Row.Ty);
+  SmallPtrSet<Value *, 8> Values;
+  llvm::stable_sort(Row.Stores, [](const StoreRow::Entry &A, const StoreRow::Entry &B) {
+    return A.Offset < B.Offset;
+  });
+  for (size_t I = 0; I != Row.Stores.size(); ++I) // their order would matter
+    if (I && Row.Stores[I].Offset - Row.Stores[I - 1].Offset < Size)
+      return false;
+  bool Changed = false;
+  for (ArrayRef<StoreRow::Entry> Rest = Row.Stores; !Rest.empty();) {
+    size_t Count = 0;
+    for (Values.clear(); Count != std::min<size_t>(Rest.size(), MostElements); ++Count) {
+      Value *V = Rest[Count].Store->getValueOperand();
+      if (Rest[Count].Offset != Rest[0].Offset + int64_t(Count) * Size || isa<Constant>(V) ||
+          !Values.insert(V).second)
+        break;
+    }
+    const ArrayRef<StoreRow::Entry> Run = Rest.take_front(std::max<size_t>(Count, 1));
+    Rest = Rest.drop_front(Run.size());
+    if (Run.size() == 1)
+      continue;
+    StoreInst *Last = Run.front().Store;
+    for (const StoreRow::Entry &E : Run)
+      if (Last->comesBefore(E.Store))
+        Last = E.Store;
+    IRBuilder<> Builder(Last);
+    Type *Ty = FixedVectorType::get(Row.Ty, Run.size());
+    Value *Whole = UndefValue::get(Ty);
+    for (unsigned I = 0; I != Run.size(); ++I)
+      Whole = Builder.CreateInsertElement(Whole, Run[I].Store->getValueOperand(), I);
+    Value *Address = Run.front().Store->getPointerOperand();
+    Builder.CreateAlignedStore(
+        Whole, Builder.CreateBitCast(Address, Ty->getPointerTo(Last->getPointerAddressSpace())),
+        Align(Size));
+    for (const StoreRow::Entry &E : Run)
+      E.Store->eraseFromParent();
+    Changed = true;
+  }
+  return Changed;
+}
+
+//===----------------------------------------------------------------------===//
+// Blocks
+//===----------------------------------------------------------------------===//
+
+bool NeighbouringAccesses::runOnFunction(Function &F) {
   DL = &F.getParent()->getDataLayout();
   bool Changed = false;
   for (BasicBlock &Block : F) {
     SmallVector<Groups, 1> Stretches; // without a write
+    SmallVector<StoreRow, 1> Rows;
     Groups *Last = nullptr;
-    unsigned Distance = 0; // from the first load of the last one
+    StoreRow *LastRow = nullptr;
+    unsigned Distance = 0; // from the first load of the last stretch
     for (Instruction &I : Block) {
       if (I.mayWriteToMemory() || ++Distance > FarthestNeighbour)
         Last = nullptr;
+      auto *Store = dyn_cast<StoreInst>(&I);
+      if (Store && !Store->getValueOperand()->getType()->isVectorTy() && isCandidate(*Store)) {
+        const Place P = findPlace(Store->getPointerOperand(), *DL);
+        Type *Ty = Store->getValueOperand()->getType();
+        if (!LastRow || LastRow->Base != P.Base || LastRow->Ty != Ty) {
+          LastRow = &Rows.emplace_back();
+          LastRow->Base = P.Base;
+          LastRow->Ty = Ty;
+        }
+        LastRow->Stores.push_back({P.Offset, Store});
+      } else if (I.mayReadOrWriteMemory()) {
+        LastRow = nullptr;
+      }
       auto *Load = dyn_cast<LoadInst>(&I);
       if (!Load || !isCandidate(*Load))
         continue;
@@ -204,14 +301,16 @@ bool NeighbouringLoads::runOnFunction(Function &F) {
     }
     for (Groups &Loads : Stretches)
       Changed |= merge(Loads);
+    for (StoreRow &Row : Rows)
+      Changed |= mergeStores(Row);
   }
   return Changed;
 }
 
-char NeighbouringLoads::ID = 0;
-static PassEntry<NeighbouringLoads> Entry("neighbouring-loads",
-                                          "Read neighbours in global memory at once");
+char NeighbouringAccesses::ID = 0;
+static PassEntry<NeighbouringAccesses> Entry("neighbouring-accesses",
+                                             "Access neighbours in global memory at once");
 
-FunctionPass *createNeighbouringLoads() { return new NeighbouringLoads; }
+FunctionPass *createNeighbouringAccesses() { return new NeighbouringAccesses; }
 
 } // namespace zgpu

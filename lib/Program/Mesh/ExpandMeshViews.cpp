@@ -107,8 +107,10 @@ bool MeshMultiViewExpansion::runOnModule(Module &M) {
   Fence.Scope = MemoryScope::SingleThread;
   Fence.MemoryTypes = MemoryType::WorkGroup;
   Builder.CreateFence(AtomicOrdering::AcquireRelease, encodeSync(M.getContext(), Fence));
-  Builder.CreateCall(Intrinsic::getDeclaration(&M, Intrinsic::tessaly_barrier),
-                     Builder.getInt32(Execution));
+  CallInst *Wait = Builder.CreateCall(Intrinsic::getDeclaration(&M, Intrinsic::tessaly_barrier),
+                                      Builder.getInt32(Execution));
+  Wait->setConvergent(); // or each branch of the shader gets one of its own
+  Wait->addFnAttr(Attribute::NoMerge);
 
   for (auto [Call, Operand] : Outputs)
     Call->setArgOperand(Operand, Loop.View);

@@ -89,9 +89,13 @@ static Instruction *splitStart(MeshStage &Stage, ArrayRef<Value *> Needed) {
 static void waitForOtherWaves(const MeshStage &Stage, Instruction &Before) {
   constexpr uint32_t WaveSize = 64, WithMemory = 2;
   IRBuilder<> Builder(&Before);
-  if (Stage.getWorkgroupSize() > WaveSize)
-    Builder.CreateCall(Intrinsic::getDeclaration(&Stage.M, Intrinsic::tessaly_barrier),
-                       Builder.getInt32(WithMemory));
+  if (Stage.getWorkgroupSize() <= WaveSize)
+    return;
+  CallInst *Wait =
+      Builder.CreateCall(Intrinsic::getDeclaration(&Stage.M, Intrinsic::tessaly_barrier),
+                         Builder.getInt32(WithMemory));
+  Wait->setConvergent(); // or each branch of the shader gets one of its own
+  Wait->addFnAttr(Attribute::NoMerge);
 }
 
 uint32_t MeshOutputs::getNumViews() const {

@@ -226,10 +226,10 @@ void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
 
   const bool IsStore = I.opcode == Opcode::STIB;
   const Operand &Data = Operands[0], &Place = Operands[1];
-  uint64_t Index = Place.Value->tag == ISAOperandValue::Register
-                       ? readRegister(L, Place.Value->reg, Place.IsHalf)
-                       : Place.Value->bits;
-  Index += std::max(M.offset, 0);
+  const uint32_t Base = Place.Value->tag == ISAOperandValue::Register
+                            ? readRegister(L, Place.Value->reg, Place.IsHalf)
+                            : Place.Value->bits;
+  const uint64_t Index = uint32_t(Base + std::max(M.offset, 0)); // -1 and 1 are 0
   const bool IsShort = M.type == ISAType::U16 || M.type == ISAType::S16 || M.type == ISAType::F16;
   const unsigned Size = IsShort ? 2 : 4;
   const uint64_t Count = Buffer->second.size() * 4 / Size;
@@ -295,7 +295,8 @@ void Machine::loadConstants(const ISAInstruction &I, Lane &L) {
   const uint32_t Index = Row.Value->tag == ISAOperandValue::Register
                              ? readRegister(L, Row.Value->reg, Row.IsHalf)
                              : Row.Value->bits;
-  const uint64_t First = (uint64_t(Index) + std::max(M.offset, 0)) * 4 + std::max(M.component, 0);
+  const uint64_t First =
+      uint64_t(uint32_t(Index + std::max(M.offset, 0))) * 4 + std::max(M.component, 0);
   for (unsigned N = 0; N < std::max(1u, M.count); ++N) {
     ISARegisterRef Reg = Data.Value->reg;
     Reg.number += N;

@@ -69,7 +69,8 @@ std::string Machine::getName(const ISARegisterRef &Reg, bool IsHalf) const {
 }
 
 uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf) {
-  if (Reg.relative) {
+  const bool IsIndexed = Reg.relative;
+  if (IsIndexed) {
     noteRead(L, Lane::AddressFile, 1, "a0");
     Reg.number += int16_t(L.Address[0]);
     Reg.relative = false;
@@ -99,8 +100,13 @@ uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf) {
   }
 
   const unsigned Place = getPlace(Reg, IsHalf);
-  if (Place == ~0u)
+  if (Place == ~0u) {
+    // An element may be read before it is known that the index is right, and nobody wants it then.
+    constexpr uint32_t Anything = 0xA5A5A5A5;
+    if (IsIndexed)
+      return Anything;
     cannotRun(getName(Reg, IsHalf) + " doesn't exist");
+  }
   const bool IsBit = Place >= Lane::AddressFile && Place < Lane::UniformFile;
   const unsigned NumHalves = IsHalf || IsBit ? 1 : 2;
   if (auto Alias = L.Aliases.find(Place); Alias != L.Aliases.end())

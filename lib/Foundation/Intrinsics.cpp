@@ -268,6 +268,16 @@ Function *getDeclaration(Module *M, unsigned ID, ArrayRef<Type *> Types) {
     return llvm::Intrinsic::getDeclaration(M, ID, Types);
   std::string Name = getName(ID, Types);
   FunctionType *Type = getType(M->getContext(), ID, Types);
+  // Pointers to all arrays and structures have one name. One more letter tells them apart.
+  const bool IsAmbiguous =
+      any_of(Types, [](llvm::Type *T) { return StringRef(getTypeSuffix(T)).endswith("ch"); });
+  auto IsTaken = [&] {
+    const Function *Known = M->getFunction(Name);
+    return Known && Known->getFunctionType() != Type;
+  };
+  if (IsAmbiguous && IsTaken())
+    for (Name += 'a'; IsTaken() && Name.back() != 'z';)
+      ++Name.back();
   bool IsNew = !M->getNamedValue(Name);
   auto *F = cast<Function>(M->getOrInsertFunction(Name, Type).getCallee());
   if (IsNew) // LLVM drops the attributes of an intrinsic that it doesn't know

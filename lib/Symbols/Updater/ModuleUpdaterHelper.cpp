@@ -296,8 +296,25 @@ CallInst *findRegisterSetCall(GlobalVariable *Global) {
   return Calls.empty() ? nullptr : Calls.front();
 }
 
+/// Loads and stores of the pointer and of its parts go. Left behind without a place in memory, they
+/// would tell LLVM that the code is never reached.
+static void eraseAccesses(Value *Pointer) {
+  for (User *U : make_early_inc_range(Pointer->users())) {
+    if (isa<GEPOperator>(U) || isa<BitCastOperator>(U)) {
+      eraseAccesses(U);
+    } else if (auto *Load = dyn_cast<LoadInst>(U)) {
+      Load->replaceAllUsesWith(UndefValue::get(Load->getType()));
+      Load->eraseFromParent();
+    } else if (auto *Store = dyn_cast<StoreInst>(U);
+               Store && Store->getPointerOperand() == Pointer) {
+      Store->eraseFromParent();
+    }
+  }
+}
+
 /// Not with replaceAllUsesWith, which would put an undef into the records.
 void eraseGlobal(GlobalVariable *Global) {
+  eraseAccesses(Global);
   Global->removeDeadConstantUsers();
   Global->replaceUsesWithIf(UndefValue::get(Global->getType()), [](Use &) { return true; });
   Global->eraseFromParent();

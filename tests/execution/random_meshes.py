@@ -7,14 +7,12 @@ Vertices and primitives have outputs of all types, written whole, in parts or by
 number of its own, which grows with the vertex or primitive, the work-group, the view and the payload. Fragments show
 some of them. Programs that go wrong stay in the current folder.
 """
-import os
 import random
-import subprocess
 import sys
-import tempfile
 
 from random_spirv import encode, encode_text
 from random_varyings import FRAGMENT, INPUT, KINDS, OUTPUT, Module, Varying, get_kinds, visit_components
+from seeds import list_options, run_programs
 
 TASK, MESH, PAYLOAD = 5364, 5365, 5402
 FLAT, CENTROID, PER_PRIMITIVE, PER_VERTEX = 14, 16, 5271, 5285
@@ -348,28 +346,13 @@ def write_test(p):
 def write(seed):
     p = Plan(seed)
     files = {'task.spv': write_task(p)} if p.has_task else {}
-    return p, {**files, 'mesh.spv': write_mesh(p), 'frag.spv': write_fragment(p), 'frag.spv.test': write_test(p)}
+    files.update({'mesh.spv': write_mesh(p), 'frag.spv': write_fragment(p), 'frag.spv.test': write_test(p)})
+    yield {f'm{seed}.{name}': data for name, data in files.items()}
 
 
 def main(tool, first, count, *options):
-    wrong = 0
-    for seed in range(int(first), int(first) + int(count)):
-        plan, files = write(seed)
-        arguments = [part for option in (*options, f'NumViews={plan.views}') for part in ('--option', option)]
-        with tempfile.TemporaryDirectory() as folder:
-            for name, data in files.items():
-                with open(os.path.join(folder, f'm{seed}.{name}'), 'wb') as file:
-                    file.write(data)
-            names = [os.path.join(folder, f'm{seed}.{name}') for name in files if name.endswith('.spv')]
-            run = subprocess.run([tool, *arguments, *names], capture_output=True, text=True, errors='replace')
-        if run.returncode:
-            wrong += 1
-            for name, data in files.items():
-                with open(f'm{seed}.{name}', 'wb') as file:
-                    file.write(data)
-            print(f'{seed}: {(run.stdout + run.stderr).strip()[:300]}')
-    print(f'{count} programs, {wrong} wrong')
-    return bool(wrong)
+    return run_programs(write, tool, first, count,
+                        lambda seed: list_options([*options, f'NumViews={Plan(seed).views}']))
 
 
 if __name__ == '__main__':

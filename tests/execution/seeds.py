@@ -25,14 +25,15 @@ def save(files, folder):
 
 def run_programs(write, tool, first, count, arguments):
     """write(seed) gives the programs of a seed: the contents of their files by the names. Those that go wrong stay in the
-    current folder. Returns whether there are any."""
+    current folder. Returns whether there are any. The arguments may be a function of the seed, too."""
     programs = wrong = 0
     for seed in range(int(first), int(first) + int(count)):
+        words = arguments(seed) if callable(arguments) else arguments
         for files in write(seed):
             with tempfile.TemporaryDirectory() as folder:
                 save(files, folder)
                 names = [os.path.join(folder, name) for name in files if not name.endswith('.test')]
-                run = subprocess.run([tool, *arguments, *names], capture_output=True, text=True, errors='replace')
+                run = subprocess.run([tool, *words, *names], capture_output=True, text=True, errors='replace')
             programs += 1
             if run.returncode:
                 wrong += 1

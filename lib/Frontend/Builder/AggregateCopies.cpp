@@ -53,13 +53,9 @@ void CodeGenHelper::copyWithConversion(Value *Source, Value *Destination, bool P
   };
   if (Ty->isArrayTy() && Count > LongestUnrolledCopy && !mGlobalScopeCode &&
       isBlockOpen(getCurrentBlock()))
-    First = copyInLoop(Count, CopyMember);
+    First = copyInLoop(*this, Count, CopyMember);
   for (; First < Count; ++First)
     CopyMember(ConstantInt::get(mInt32Ty, First));
-}
-
-uint64_t CodeGenHelper::copyInLoop(uint64_t Count, function_ref<void(Value *)> CopyMember) {
-  return zcc::copyInLoop(*this, Count, CopyMember);
 }
 
 uint64_t copyInLoop(CodeGenHelper &Builder, uint64_t Count,

@@ -890,7 +890,6 @@ private:
   void storeMarked(llvm::Value *V, llvm::Value *Address, const Symbol *Sym, bool Volatile);
   void rememberStore(Operand *Variable, llvm::ArrayRef<llvm::Value *> Components,
                      llvm::Value *Whole);
-  uint64_t copyInLoop(uint64_t Count, llvm::function_ref<void(llvm::Value *)> CopyMember);
   void storeAggregate(llvm::Value *V, llvm::Value *Destination, bool Precise, bool Invariant,
                       bool IsSigned = true);
 

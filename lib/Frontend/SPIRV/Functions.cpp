@@ -279,7 +279,6 @@ bool SPVCodegen::emitFunctionCall(SPVWords operands) {
 
 bool SPVCodegen::emitFunctionEnd() {
   assert(mCurrentFunctionId != NoId && "a function ends that hasn't begun");
-  Function &F = *mCGHelper.mCurrentFunction;
   assert(!mFirstLabelPending && "a function has no blocks");
   for (const auto &[Id, Block] : mLabelMap) {
     assert(mDefinedLabels.count(Id) && "a branch to a label that never comes");
@@ -306,7 +305,6 @@ bool SPVCodegen::emitFunctionEnd() {
   mKillsJoin = false;
   mCurrentFunctionId = mCurrentLabelId = NoId;
   mCGHelper.mGlobalScopeCode = true;
-  (void)F;
   return true;
 }
 

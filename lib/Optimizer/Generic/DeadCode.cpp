@@ -6,7 +6,8 @@
 //
 // An input is read as a whole or not at all, an array of inputs too. These are always read:
 //   - those with a fixed place, which other programs count on;
-//   - those that are interpolated at places of the shader's choice, and what the preamble writes.
+//   - those that are interpolated at places of the shader's choice or read as the corners have them,
+//     and what the preamble writes.
 // Inputs that the hardware gives stay in the module, though nobody reads them: the linker knows
 // them.
 //
@@ -86,8 +87,9 @@ private:
 } // namespace
 
 void DeadCode::markPinnedInputs(const Module &M) {
-  for (StringRef Name : {ModuleName::SymbolsInput, ModuleName::SymbolsConst,
-                         ModuleName::SymbolsInterpolateAt, ModuleName::PreambleConst}) {
+  for (StringRef Name :
+       {ModuleName::SymbolsInput, ModuleName::SymbolsConst, ModuleName::SymbolsInterpolateAt,
+        ModuleName::SymbolsPervertexKHR, ModuleName::PreambleConst}) {
     const NamedMDNode *List = M.getNamedMetadata(Name);
     if (!List)
       continue;

@@ -139,6 +139,52 @@ TEST(Link, MismatchesAreToldWithBothNames) {
   }
 }
 
+TEST(Link, StagesThatCannotBeOneProgram) {
+  const char *Vertex = "void main() { gl_Position = vec4(1); }";
+  const char *Control = "layout(vertices = 1) out; void main() { gl_TessLevelOuter[0] = 1.0; }";
+  const char *Evaluation = "layout(triangles) in; void main() { gl_Position = gl_TessCoord.xyzz; }";
+  const char *Fragment = "out vec4 o; void main() { o = vec4(1); }";
+  const struct {
+    std::map<std::string, std::string> Shaders;
+    const char *Message;
+  } Cases[] = {
+      {{{"vert", Vertex}, {"tesc", Control}, {"frag", Fragment}},
+       "Tessellation Control shader is linked without Tessellation Eval shader"},
+      {{{"vert", Vertex}, {"tese", Evaluation}, {"frag", Fragment}},
+       "Tessellation Eval shader is linked without Tessellation Control shader"},
+      {{{"tesc", Control}, {"tese", Evaluation}},
+       "Tessellation Control shader is linked without Vertex shader"},
+  };
+  for (const auto &Case : Cases)
+    expectInOrder(link(Case.Shaders), {Case.Message});
+}
+
+TEST(Link, TheFirstSamplerThatIsTooManyIsNamed) {
+  std::string Samplers, Code;
+  for (unsigned I = 0; I != 17; ++I) {
+    Samplers += "uniform sampler2D s" + std::to_string(I) + ";";
+    Code += "o += texture(s" + std::to_string(I) + ", vec2(0));";
+  }
+  expectInOrder(link({{"vert", "void main() { gl_Position = vec4(1); }"},
+                      {"frag", Samplers + "out vec4 o; void main() {" + Code + "}"}}),
+                {"Sampler s16 location or component exceeds max allowed."});
+}
+
+/// Only where a part of the fragments goes.
+TEST(Link, BiasInDivergentFlowIsWarnedOf) {
+  for (const char *Condition : {"uv.x > 0.5", "u > 0.5"}) {
+    const std::string Output =
+        link({{"frag", std::string("uniform sampler2D s; uniform float u; in vec2 uv; out vec4 o;"
+                                   "void main() { o = vec4(0); if (") +
+                           Condition + ") o = texture(s, uv, 1.0); }"}},
+             {"EnableWarnings=1"});
+    EXPECT_EQ(Output.find("Texture instruction is found in non-uniform control flow") !=
+                  std::string::npos,
+              Condition[0] == 'u' && Condition[1] == 'v')
+        << Output;
+  }
+}
+
 TEST(Link, PackedFragmentInputs) {
   // Without gaps: uv has 0 to 2, last 3 and 4, steps 5 and 6.
   const std::string Output =

@@ -4,6 +4,7 @@
 #define ZGPU_OPTIMIZER_SCALAR_PASSES_H
 
 namespace llvm {
+class FunctionPass;
 class ModulePass;
 } // namespace llvm
 
@@ -11,6 +12,9 @@ namespace zgpu {
 
 /// Divisions and upper halves of products of 64-bit integers become code of the runtime library.
 llvm::ModulePass *createReplaceIDIVPass();
+
+/// Accesses of neighbouring words in a buffer become one.
+llvm::FunctionPass *createResourceVectorizerPass();
 
 } // namespace zgpu
 

@@ -196,6 +196,7 @@ bool RidgeLinker::linkResourceBindings(uint32_t Kind) {
 
   std::array<uint32_t, NumShaderStages> Used = {};
   std::array<BitVector, NumShaderStages> CounterBindings;
+  const GL_SYMBOL *Excess = nullptr; // the first one that is too many for its stage
   uint32_t StageLimit = 0, CombinedLimit = 0;
   for (const SharedResource &Resource : collectResources(Kind, [&](const GL_SYMBOL &Symbol) {
          return !IsBlock || !isReservedUboSlot(Symbol.uboSlot);
@@ -223,25 +224,23 @@ bool RidgeLinker::linkResourceBindings(uint32_t Kind) {
 
     for (const SharedResource::Declaration &D : Resource.Declarations) {
       Used[D.Entry] += D.Symbol->numLocations;
+      uint32_t Count = Used[D.Entry];
       if (IsCounter) {
         BitVector &Bindings = CounterBindings[D.Entry];
         Bindings.resize(std::max<size_t>(Bindings.size(), Binding + 1));
         Bindings.set(Binding);
+        Count = Bindings.count();
       }
+      context.getSymbolLimits(Kind, stages[D.Entry].kind, StageLimit, CombinedLimit);
+      if (Count > StageLimit && !Excess)
+        Excess = D.Symbol;
       D.Symbol->binding = IsBound ? Binding : 0;
       if (IsBound && D.Symbol->has(RecordFlag::Array))
         D.Symbol->bindingStride = 1;
     }
   }
 
-  for (uint32_t I = 0; I != mNumInShaders && !IsUnlimited && !IsBlock; ++I) {
-    if (!Used[I])
-      continue;
-    context.getSymbolLimits(Kind, stages[I].kind, StageLimit, CombinedLimit);
-    if ((IsCounter ? CounterBindings[I].count() : Used[I]) > StageLimit)
-      return Fail(IsCounter ? "" : KindText);
-  }
-  return true;
+  return IsUnlimited || IsBlock || !Excess || Fail(Excess->getName());
 }
 
 //===----------------------------------------------------------------------===//

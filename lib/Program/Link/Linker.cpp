@@ -237,6 +237,35 @@ bool Linker::checkProgram() {
     addError("Error: Compute shader is linked with other shader(s)\n");
     return false;
   }
+  return checkStagesFit();
+}
+
+/// Some stages work in pairs, and a mesh shader takes the place of all that come before fragments.
+bool Linker::checkStagesFit() {
+  ArrayRef<LinkedStage> All(stages.data(), mNumInShaders);
+  auto Has = [&](uint32_t Kind) {
+    return any_of(All, [&](const LinkedStage &Entry) { return Entry.kind == Kind; });
+  };
+  auto Fail = [&](uint32_t Kind, StringRef Problem, uint32_t Other) {
+    addError("Error: " + Twine(getShaderStageName(Kind)) + " shader is linked " + Problem + " " +
+             getShaderStageName(Other) + " shader\n");
+    return false;
+  };
+  if (All.size() == 1)
+    return true;
+  // The partner can be in another program, if that one goes on where this one ends.
+  if (Has(Stage::TessControl) && !Has(Stage::TessEval) &&
+      !(separateStages && All.back().kind == Stage::TessControl))
+    return Fail(Stage::TessControl, "without", Stage::TessEval);
+  if (Has(Stage::TessEval) && !Has(Stage::TessControl) &&
+      !(separateStages && All.front().kind == Stage::TessEval))
+    return Fail(Stage::TessEval, "without", Stage::TessControl);
+  if (Has(Stage::Task) && !Has(Stage::Mesh))
+    return Fail(Stage::Task, "without", Stage::Mesh);
+  if (Has(Stage::Mesh) && All.front().kind <= Stage::Geometry)
+    return Fail(Stage::Mesh, "with", All.front().kind);
+  if (!separateStages && !isVulkan && All.front().kind != Stage::Vertex)
+    return Fail(All.front().kind, "without", Stage::Vertex);
   return true;
 }
 

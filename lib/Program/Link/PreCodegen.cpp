@@ -10,6 +10,7 @@
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Pipeline/Passes.h"
+#include "Optimizer/Scalar/Passes.h"
 #include "Optimizer/Unified/Passes.h"
 #include "Program/Link/Linker.h"
 #include "Program/Mesh/Passes.h"
@@ -131,15 +132,19 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
     PM.add(Specialize());
   PM.add(createSeparateConstOffsetFromGEPPass());
   PM.add(createEarlyCSEPass());
+  PM.add(createResourceVectorizerPass());
   PM.add(createDeadCodeEliminationPass());
   if (!M.getNamedMetadata(ModuleName::DisableOptForLargeShader))
     PM.add(createCFGSimplificationPass());
   PM.add(createUnifyFunctionExitNodesPass()); // the program ends in one place
   if (canPackFragmentInputs(I))
     PM.add(createPackPSInputsPass(getWrittenWidths(*stages[I - 1].module)));
+  const bool WantsWarnings = mCompileData.stages[Entry.stage].EnableWarnings;
+  if (WantsWarnings)
+    PM.add(createStaticAnalysisPass());
   runPasses(PM, M);
 
-  if (mCompileData.stages[Entry.stage].EnableWarnings)
+  if (WantsWarnings)
     reportWarnings(M);
   std::string Info;
   if (expandVariableDescriptorAccesses(M, Info)) {
@@ -156,7 +161,7 @@ void Linker::reportWarnings(const Module &M) {
       "underfined",
       "Texture size is greater than the max number of non-bindless texture objects per shader "
       "stage"};
-  const NamedMDNode *Warnings = M.getNamedMetadata("zgpu.warnings");
+  const NamedMDNode *Warnings = M.getNamedMetadata(ModuleName::Warnings);
   if (!Warnings)
     return;
   InfoSink Log(mCompileData.infoLog);

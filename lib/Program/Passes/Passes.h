@@ -31,6 +31,9 @@ llvm::ModulePass *createOptimizeRasterizationOrderPass();
 /// Of two fences in a row one is enough when it orders all that the other does.
 llvm::ModulePass *createRemoveRedundantFencesPass();
 
+/// Writes down codes of warnings about what a shader does.
+llvm::ModulePass *createStaticAnalysisPass();
+
 /// Removes inputs in memory that a tessellation or geometry shader doesn't read.
 llvm::ModulePass *createOptimizeNamedPointerIOPass(uint32_t Stage);
 

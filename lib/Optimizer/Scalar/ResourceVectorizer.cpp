@@ -1,0 +1,363 @@
+//===- ResourceVectorizer.cpp - One access in place of its neighbours -----===//
+//
+// A buffer is read and written up to four words at a time, but shaders like to name them singly:
+//
+//   x = b[i]; y = b[i + 1]; z = b[i + 2];    =>    (x, y, z) = b[i .. i + 2];
+//
+// Within a block, accesses become one when
+//  1. each is of 32-bit words in a raw buffer, and reads a single one or writes up to three,
+//  2. all their operands are alike, but for the element and the value,
+//  3. their elements follow one another and don't begin below a variable index: what lies there may
+//     be outside of the buffer, and would take the others along,
+//  4. nothing between them writes to memory that they read, or reads what they write.
+// Reads move up to the first of them, in whichever order they stand. Writes move down to the last
+// one, and only those join that follow one another.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Chips.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Scalar/Passes.h"
+#include "Optimizer/Support/AddressTerms.h"
+#include "llvm/Analysis/VectorUtils.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+#include <map>
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+constexpr unsigned MostElements = 4;
+
+/// Where calls have their operands.
+struct CallForm {
+  unsigned Element;       ///< the number of the first word
+  unsigned Value;         ///< what is written; behind the last operand when nothing is
+  uint32_t FormMask, Raw; ///< bits of the first operand that must be so
+};
+constexpr CallForm BufferForm = {3, 4, 6, 2}, FetchForm = {5, 7, 12, 4};
+
+struct Access {
+  CallInst *Call;
+  uint32_t First; ///< the constant part of the element's number
+  unsigned Count; ///< of words
+};
+
+/// All that neighbours have in common.
+using AccessKey = std::vector<uint64_t>;
+
+/// Reads between which nothing is written, by what they have in common.
+class ReadTable {
+public:
+  void add(AccessKey Key, Access A) {
+    auto [Known, IsNew] = Places.try_emplace(std::move(Key), Lists.size());
+    if (IsNew)
+      Lists.emplace_back();
+    Lists[Known->second].push_back(A);
+  }
+  std::vector<SmallVector<Access, 4>> take() {
+    Places.clear();
+    return std::exchange(Lists, {});
+  }
+
+private:
+  std::map<AccessKey, size_t> Places;
+  std::vector<SmallVector<Access, 4>> Lists; ///< in the order of the code
+};
+
+/// Reads that become one where the earliest of them stands.
+struct ReadRun {
+  SmallVector<Access, MostElements> Members; ///< by their elements
+  Access Earliest;
+  bool IsPlaceKnown; ///< the first element's number is computed before the earliest call
+};
+
+class ResourceVectorizer : public FunctionPass {
+public:
+  static char ID;
+  ResourceVectorizer() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Resource Vectorization Pass"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  bool runOnFunction(Function &F) override;
+
+private:
+  // Nothing changes until all runs are known, so that the order of instructions stays known, too.
+  void visit(Instruction &I);
+  void addLoad(CallInst &Call);
+  void addFetch(CallInst &Call);
+  void addStore(CallInst &Call);
+  void endReads(ReadTable &Table, const CallForm &Form);
+  void endStores();
+
+  void mergeReads(const ReadRun &Run);
+  void mergeStores(ArrayRef<Access> Run);
+
+  ReadTable Loads, Fetches;
+  AccessKey StoreKey;
+  SmallVector<Access, MostElements> Stores; ///< one behind the other
+  std::vector<ReadRun> ReadRuns;
+  std::vector<SmallVector<Access, MostElements>> StoreRuns;
+  SmallVector<Instruction *, 16> Dead;
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Which accesses fit together
+//===----------------------------------------------------------------------===//
+
+/// The number in a coordinate, which can be a vector with nothing else in it.
+static Value *getElementNumber(Value *Coordinate) {
+  auto *Insert = dyn_cast<InsertElementInst>(Coordinate);
+  if (!Insert)
+    return Coordinate;
+  auto *Rest = dyn_cast<Constant>(Insert->getOperand(0));
+  auto *Lane = dyn_cast<ConstantInt>(Insert->getOperand(2));
+  return Rest && (Rest->isNullValue() || isa<UndefValue>(Rest)) && Lane && Lane->isZero()
+             ? Insert->getOperand(1)
+             : Coordinate;
+}
+
+static Optional<std::pair<AccessKey, Access>> describe(CallInst &Call, const CallForm &Form,
+                                                       unsigned Count) {
+  auto *Flags = dyn_cast<ConstantInt>(Call.getArgOperand(0));
+  if (!Flags || (Flags->getZExtValue() & Form.FormMask) != Form.Raw)
+    return None;
+  Value *Coordinate = Call.getArgOperand(Form.Element);
+  AddressTerms Number =
+      decomposeAddressTerms(getElementNumber(Coordinate), Call.getModule()->getDataLayout());
+  if (int32_t(Number.Offset) < 0)
+    return None;
+
+  AccessKey Key;
+  auto Add = [&](const void *Part) { Key.push_back(reinterpret_cast<uintptr_t>(Part)); };
+  for (unsigned I = 0; I != Call.arg_size(); ++I)
+    if (I != Form.Element && I != Form.Value)
+      Add(Call.getArgOperand(I));
+  Add(Coordinate->getType());
+  Add(Form.Value < Call.arg_size() ? Call.getArgOperand(Form.Value)->getType()->getScalarType()
+                                   : Call.getType());
+  llvm::sort(Number.Terms);
+  for (auto [V, Scale] : Number.Terms) {
+    Add(V);
+    Key.push_back(Scale);
+  }
+  return std::make_pair(std::move(Key), Access{&Call, Number.Offset, Count});
+}
+
+void ResourceVectorizer::addLoad(CallInst &Call) {
+  auto *T = dyn_cast<FixedVectorType>(Call.getType());
+  if (!T || T->getNumElements() != 1 || T->getScalarSizeInBits() != 32)
+    return;
+  if (auto Found = describe(Call, BufferForm, 1))
+    Loads.add(std::move(Found->first), Found->second);
+}
+
+/// A fetch gives four words anyhow. It can serve others when it only needs the first one itself.
+void ResourceVectorizer::addFetch(CallInst &Call) {
+  const unsigned Bits = Call.getType()->getScalarSizeInBits();
+  auto IsFirstWord = [](const User *U) {
+    auto *Extract = dyn_cast<ExtractElementInst>(U);
+    auto *Lane = Extract ? dyn_cast<ConstantInt>(Extract->getIndexOperand()) : nullptr;
+    return Lane && Lane->isZero();
+  };
+  if ((Bits != 32 && Bits != 16) || !all_of(Call.users(), IsFirstWord))
+    return;
+  if (auto Found = describe(Call, FetchForm, 1))
+    Fetches.add(std::move(Found->first), Found->second);
+}
+
+void ResourceVectorizer::addStore(CallInst &Call) {
+  auto *T = dyn_cast<FixedVectorType>(Call.getArgOperand(BufferForm.Value)->getType());
+  const unsigned Count = T ? T->getNumElements() : MostElements;
+  auto Found = Count < MostElements && T->getScalarSizeInBits() == 32
+                   ? describe(Call, BufferForm, Count)
+                   : None;
+  const bool Fits = Found && !Stores.empty() && StoreKey == Found->first &&
+                    Stores.back().First + Stores.back().Count == Found->second.First &&
+                    Found->second.First + Count - Stores.front().First <= MostElements;
+  if (!Fits)
+    endStores();
+  if (!Found)
+    return;
+  StoreKey = std::move(Found->first);
+  Stores.push_back(Found->second);
+}
+
+//===----------------------------------------------------------------------===//
+// What keeps them apart
+//===----------------------------------------------------------------------===//
+
+/// May I meet what a shader writes to buffers?
+static bool touchesBuffers(const Instruction &I) {
+  if (!I.mayReadOrWriteMemory())
+    return false;
+  if (const Value *Pointer = getLoadStorePointerOperand(&I)) {
+    const unsigned Space = Pointer->getType()->getPointerAddressSpace();
+    return Space == AddressSpace::Global || Space == AddressSpace::Generic;
+  }
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_fsample:
+  case Intrinsic::zgpu_isample:
+  case Intrinsic::zgpu_ldc:
+  case Intrinsic::zgpu_unroll_begin:
+  case Intrinsic::zgpu_unroll_end:
+  case Intrinsic::zgpu_unroll_fence:
+    return false;
+  default:
+    return true;
+  }
+}
+
+void ResourceVectorizer::visit(Instruction &I) {
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_load_uav:
+    endStores();
+    return addLoad(cast<CallInst>(I));
+  case Intrinsic::zgpu_store_uav:
+    endReads(Loads, BufferForm);
+    return addStore(cast<CallInst>(I));
+  case Intrinsic::zgpu_isample:
+    if (getTargetFeatureFlag(ChipFlag::ZF_FETCHES_VECTORS))
+      addFetch(cast<CallInst>(I));
+    return;
+  }
+  if (!touchesBuffers(I))
+    return;
+  endStores();
+  if (I.mayWriteToMemory())
+    endReads(Loads, BufferForm);
+}
+
+void ResourceVectorizer::endReads(ReadTable &Table, const CallForm &Form) {
+  for (SmallVector<Access, 4> &List : Table.take()) {
+    llvm::stable_sort(List, [](const Access &A, const Access &B) { return A.First < B.First; });
+    for (size_t I = 0, End; I < List.size(); I = End) {
+      for (End = I + 1; End != List.size() && End - I != MostElements; ++End)
+        if (List[End].First != List[End - 1].First + 1)
+          break;
+      if (End - I == 1)
+        continue;
+      ReadRun Run;
+      Run.Members.assign(&List[I], &List[I] + (End - I));
+      Run.Earliest = *std::min_element(
+          Run.Members.begin(), Run.Members.end(),
+          [](const Access &A, const Access &B) { return A.Call->comesBefore(B.Call); });
+      auto *Place = dyn_cast<Instruction>(List[I].Call->getArgOperand(Form.Element));
+      Run.IsPlaceKnown = !Place || Place->getParent() != List[I].Call->getParent() ||
+                         Place->comesBefore(Run.Earliest.Call);
+      ReadRuns.push_back(std::move(Run));
+    }
+  }
+}
+
+void ResourceVectorizer::endStores() {
+  if (Stores.size() > 1)
+    StoreRuns.push_back(std::move(Stores));
+  Stores.clear();
+}
+
+//===----------------------------------------------------------------------===//
+// Merging
+//===----------------------------------------------------------------------===//
+
+/// Coordinate minus Distance, in whichever form it has.
+static Value *moveBack(IRBuilder<> &Builder, Value *Coordinate, uint32_t Distance) {
+  Constant *Step = Builder.getInt32(Distance);
+  if (Coordinate->getType()->isVectorTy())
+    Step = ConstantExpr::getInsertElement(Constant::getNullValue(Coordinate->getType()), Step,
+                                          Builder.getInt32(0));
+  return Builder.CreateSub(Coordinate, Step);
+}
+
+void ResourceVectorizer::mergeReads(const ReadRun &Run) {
+  CallInst *Old = Run.Earliest.Call;
+  IRBuilder<> Builder(Old);
+  const bool IsLoad = getIntrinsicID(Old) == Intrinsic::zgpu_load_uav;
+  const unsigned Element = (IsLoad ? BufferForm : FetchForm).Element;
+  const Access &First = Run.Members.front();
+  SmallVector<Value *, 8> Operands(Old->args());
+  Operands[Element] = Run.IsPlaceKnown ? First.Call->getArgOperand(Element)
+                                       : moveBack(Builder, Old->getArgOperand(Element),
+                                                  Run.Earliest.First - First.First);
+  Function *Callee = Old->getCalledFunction();
+  if (IsLoad)
+    Callee = Intrinsic::getDeclaration(
+        Old->getModule(), Intrinsic::zgpu_load_uav,
+        {FixedVectorType::get(Old->getType()->getScalarType(), Run.Members.size()),
+         Operands[Element]->getType()});
+  CallInst *Wide = Builder.CreateCall(Callee, Operands);
+  Wide->copyMetadata(*Old);
+
+  for (size_t I = 0; I != Run.Members.size(); ++I) {
+    CallInst *Single = Run.Members[I].Call;
+    Value *Word = Builder.CreateExtractElement(Wide, I);
+    for (User *U : make_early_inc_range(Single->users()))
+      if (auto *Extract = dyn_cast<ExtractElementInst>(U)) {
+        Extract->replaceAllUsesWith(Word);
+        Extract->setOperand(0, UndefValue::get(Single->getType()));
+        Dead.push_back(Extract);
+      }
+    if (!Single->use_empty())
+      Single->replaceAllUsesWith(
+          Builder.CreateInsertElement(UndefValue::get(Single->getType()), Word, uint64_t(0)));
+    Dead.push_back(Single);
+  }
+}
+
+void ResourceVectorizer::mergeStores(ArrayRef<Access> Run) {
+  CallInst *First = Run.front().Call;
+  IRBuilder<> Builder(Run.back().Call);
+  Type *T = First->getArgOperand(BufferForm.Value)->getType()->getScalarType();
+  const unsigned Count = Run.back().First + Run.back().Count - Run.front().First;
+  Value *Data = UndefValue::get(FixedVectorType::get(T, Count));
+  unsigned Lane = 0;
+  for (const Access &Part : Run) {
+    Value *Written = Part.Call->getArgOperand(BufferForm.Value);
+    for (unsigned I = 0; I != Part.Count; ++I) {
+      Value *Word = findScalarElement(Written, I);
+      Data = Builder.CreateInsertElement(
+          Data, Word ? Word : Builder.CreateExtractElement(Written, I), Lane++);
+    }
+    Dead.push_back(Part.Call);
+  }
+  SmallVector<Value *, 8> Operands(First->args());
+  Operands[BufferForm.Value] = Data;
+  Function *Callee =
+      Intrinsic::getDeclaration(First->getModule(), Intrinsic::zgpu_store_uav,
+                                {Operands[BufferForm.Element]->getType(), Data->getType()});
+  Builder.CreateCall(Callee, Operands)->copyMetadata(*First);
+}
+
+bool ResourceVectorizer::runOnFunction(Function &F) {
+  for (BasicBlock &Block : F) {
+    for (Instruction &I : Block)
+      visit(I);
+    endStores();
+    endReads(Loads, BufferForm);
+    endReads(Fetches, FetchForm);
+  }
+  for (const ReadRun &Run : ReadRuns)
+    mergeReads(Run);
+  for (ArrayRef<Access> Run : StoreRuns)
+    mergeStores(Run);
+  for (Instruction *I : Dead)
+    I->eraseFromParent();
+  const bool Changed = !Dead.empty();
+  ReadRuns.clear();
+  StoreRuns.clear();
+  Dead.clear();
+  return Changed;
+}
+
+char ResourceVectorizer::ID = 0;
+static PassEntry<ResourceVectorizer> Entry("ResourceVectorizer", "Vectorize resources intrinsics");
+
+FunctionPass *createResourceVectorizerPass() { return new ResourceVectorizer; }
+
+} // namespace zgpu

@@ -1,0 +1,79 @@
+; RUN: zgpu-run -run-pass=ResourceVectorizer %s | FileCheck %s
+;
+; Accesses of neighbouring words in a buffer become one.
+
+declare <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32, i32, i32, i32)
+declare void @llvm.zgpu.store.uav.i32.v1i32(i32, i32, i32, i32, <1 x i32>)
+declare void @llvm.zgpu.store.uav.i32.v2i32(i32, i32, i32, i32, <2 x i32>)
+declare void @llvm.zgpu.kill(i1)
+
+; Reads go where the first of them stands, in whichever order they come. A fifth one begins anew.
+; CHECK-LABEL: @reads(
+; CHECK: [[FIRST:%.*]] = sub i32 %one, 1
+; CHECK-NOT: load.uav.v1
+; CHECK: call <4 x float> @llvm.zgpu.load.uav.v4f32.i32(i32 2, i32 -1, i32 7, i32 [[FIRST]])
+; CHECK: call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 %four)
+; CHECK: ret
+define float @reads(i32 %i) {
+  %place = shl i32 %i, 2
+  %one = or i32 %place, 1
+  %b = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 %one)
+  %four = add i32 %place, 4
+  %e = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 %four)
+  %same = mul i32 %i, 4
+  %a = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 %same)
+  %three = or i32 %place, 3
+  %d = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 %three)
+  %two = or i32 %place, 2
+  %c = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 %two)
+  %ab = fsub <1 x float> %a, %b
+  %cd = fsub <1 x float> %c, %d
+  %abcd = fsub <1 x float> %ab, %cd
+  %all = fsub <1 x float> %abcd, %e
+  %sum = extractelement <1 x float> %all, i32 0
+  ret float %sum
+}
+
+; Another buffer, a gap, and a word below a variable index, which may lie outside of the buffer.
+; CHECK-LABEL: @apart(
+; CHECK-NOT: load.uav.v2
+; CHECK: ret
+define <1 x float> @apart(i32 %i) {
+  %a = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 %i)
+  %next = add i32 %i, 1
+  %b = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 8, i32 %next)
+  %second = add i32 %i, 2
+  %c = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 %second)
+  %before = add i32 %i, -1
+  %d = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 %before)
+  %ab = fsub <1 x float> %a, %b
+  %cd = fsub <1 x float> %c, %d
+  %all = fsub <1 x float> %ab, %cd
+  ret <1 x float> %all
+}
+
+; Writes go where the last of them stands.
+; CHECK-LABEL: @writes(
+; CHECK-NOT: call
+; CHECK: call void @llvm.zgpu.store.uav.i32.v3i32(i32 2, i32 -1, i32 7, i32 5, <3 x i32> {{.*}})
+; CHECK-NEXT: ret
+define void @writes(<1 x i32> %x, <2 x i32> %yz) {
+  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 7, i32 5, <1 x i32> %x)
+  call void @llvm.zgpu.store.uav.i32.v2i32(i32 2, i32 -1, i32 7, i32 6, <2 x i32> %yz)
+  ret void
+}
+
+; Nothing moves past a write that it could meet, or past the end of an invocation.
+; CHECK-LABEL: @kept_apart(
+; CHECK-NOT: <2 x
+; CHECK: ret
+define <1 x float> @kept_apart(<1 x i32> %x, i1 %done) {
+  %a = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 0)
+  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 8, i32 0, <1 x i32> %x)
+  %b = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 1)
+  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 8, i32 1, <1 x i32> %x)
+  call void @llvm.zgpu.kill(i1 %done)
+  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 8, i32 2, <1 x i32> %x)
+  %sum = fsub <1 x float> %a, %b
+  ret <1 x float> %sum
+}

@@ -29,6 +29,14 @@ bool isDerivativeIntrinsicCall(const Instruction *I) {
   }
 }
 
+bool readsImageAsTexture(const Instruction *I) {
+  constexpr unsigned ReadsImage = 22;
+  if (getIntrinsicID(I) != Intrinsic::zgpu_isample)
+    return false;
+  auto *Attributes = dyn_cast<ConstantInt>(cast<CallBase>(I)->getArgOperand(0));
+  return Attributes && Attributes->getValue()[ReadsImage];
+}
+
 /// The variable of operand 0 of a node, or null.
 static const GlobalVariable *getListedGlobal(const MDNode *Node) {
   return Node->getNumOperands() ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))

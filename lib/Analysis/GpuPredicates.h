@@ -32,6 +32,9 @@ inline bool isAtomicIntrinsicCall(const llvm::Instruction *I) {
   return Intrinsic::hasTrait(getIntrinsicID(I), Intrinsic::Atomic);
 }
 
+/// Reads an image through the texture unit. The shader may write the same image by another name.
+bool readsImageAsTexture(const llvm::Instruction *I);
+
 /// Writes memory that other invocations can see.
 bool writesGlobalMemory(const llvm::Instruction *I);
 

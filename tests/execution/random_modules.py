@@ -32,6 +32,10 @@ MAX_REAL = 1 << 40
 # loop, behind a call or into one. The last is smaller than all others.
 FRACTIONS = {"real": ("float", MAX_REAL, "0x4070000000000000", 256, "0xC3B0000000000000"),
              "fine": ("half", 2048, "0xH4C00", 16, "0xHF800")}
+# Words of memory that one invocation has for itself in each space, and how it reads and writes them.
+OWN_WORDS = 16
+ACCESSES = ["i32", "i32", "i32", "i8", "i16", "float", "<2 x i32>", "<3 x i32>", "<4 x i32>", "<2 x i16>", "<4 x i16>",
+            "<4 x i8>"]
 # Atomic operations whose order doesn't matter, each for a counter of its own: name, number.
 COUNTERS = [("add", 3), ("umax", 11), ("or", 8), ("xor", 9), ("umin", 10), ("and", 7)]
 
@@ -89,6 +93,11 @@ class Module:
         self.texts = []
         self.inside = 0  # functions around the present place; they see no arguments of the kernel
         self.extras = 0  # words of the result that are written on the way
+        # Spaces in which the invocation has memory for itself: buffers, shared and private memory.
+        self.own = []
+        if self.stage == "compute" and self.r.random() < 0.4:
+            self.own = self.r.choice([[1], [3], [0], [1, 3], [0, 1, 3]]) if self.kernel else \
+                self.r.choice([[1], [3], [1, 3]])
 
     # ------------------------------------------------------------------ text
 
@@ -482,6 +491,139 @@ class Module:
             else:
                 self.vars[n] = ("i32", self.op(f"load i32, i32* {place}, align 4"), 0)
 
+    def own_place(self, size, count):
+        """An element of the invocation's memory, with `count - 1` others behind it: a number, maybe with a value that is
+        added. That may be negative, so that the sum wraps."""
+        last = 4 * OWN_WORDS // size - count
+        form = self.r.randrange(4)
+        if form == 0:
+            return self.r.randrange(last + 1), 0
+        limit = self.r.choice([n for n in (1, 2, 4, 8) if n <= last + 1])
+        first = self.r.randrange(last - limit + 2)
+        if form < 3:
+            return first, self.small("i32", limit)
+        value = self.call("i32", "llvm.smax.i32", [f"i32 {self.pick('i32')[0]}", f"i32 {-limit}"])
+        return first + limit, self.call("i32", "llvm.smin.i32", [f"i32 {value}", "i32 -1"])
+
+    def own_pointer(self, space, kind, size, number, value):
+        """The address of an element, in one of the ways in which they are written."""
+        name = {0: "%own", 1: "%own.global", 3: "%own.shared"}[space]
+        if self.kernel and self.r.random() < 0.15:  # nobody says where it lies
+            name = self.op(f"addrspacecast i8 addrspace({space})* {name} to i8 addrspace(4)*")
+            space = 4
+        pointer = f"{kind} addrspace({space})*"
+        if self.r.random() < 0.5:
+            base = self.op(f"bitcast i8 addrspace({space})* {name} to {pointer}")
+            step = kind
+        else:
+            base, step, pointer = name, "i8", f"i8 addrspace({space})*"
+            number *= size
+            value = value and self.op(f"mul i32 {value}, {size}")
+        if value and self.r.random() < 0.5:
+            base = self.op(f"getelementptr {step}, {pointer} {base}, i32 {value}")
+            place = self.op(f"getelementptr {step}, {pointer} {base}, i32 {number}")
+        else:
+            place = self.op(f"add i32 {value}, {number}") if value else number
+            place = self.op(f"getelementptr {step}, {pointer} {base}, i32 {place}")
+        return space, place if step == kind else self.op(f"bitcast {pointer} {place} to {kind} addrspace({space})*")
+
+    def buffer_place(self, count):
+        number, value = self.own_place(4, count)
+        return self.op(f"add i32 {self.op(f'add i32 %own.word, {value}')}, {number}")
+
+    def buffer_access(self):
+        """Reads or writes up to four words of a buffer, or changes one."""
+        n = self.r.choice([n for n, v in enumerate(self.vars) if v[0] == "i32"])
+        form, count = self.r.random(), self.r.randrange(1, 5)
+        whole = f"<{count} x i32>"
+        if form < 0.2:
+            code = self.r.choice([code for _, code in COUNTERS] + [5])
+            value = self.call("i32", "llvm.zgpu.atomic.op.uav.i32",
+                              ["i32 2", "i32 -1", "i32 2", f"i32 {code}", f"i32 {self.buffer_place(1)}",
+                               f"i32 {self.pick('i32')[0]}", "i32 undef", "i32 0"])
+            self.lines[-1] += ", !resource_usage !14"
+            self.vars[n] = ("i32", value, 0)
+        elif form < 0.6:
+            data = "undef"
+            for k in range(count):
+                data = self.op(f"insertelement {whole} {data}, i32 {self.pick('i32')[0]}, i32 {k}")
+            place = self.buffer_place(count)
+            self.declared.add(f"declare void @llvm.zgpu.store.uav.i32.v{count}i32(i32, i32, i32, i32, {whole})")
+            self.lines.append(f"  call void @llvm.zgpu.store.uav.i32.v{count}i32(i32 2, i32 -1, i32 2, i32 {place}, "
+                              f"{whole} {data}), !resource_usage !14")
+        else:
+            data = self.call(whole, f"llvm.zgpu.load.uav.v{count}i32.i32",
+                             ["i32 2", "i32 -1", "i32 2", f"i32 {self.buffer_place(count)}"])
+            self.lines[-1] += ", !resource_usage !14"
+            self.vars[n] = ("i32", self.op(f"extractelement {whole} {data}, i32 {self.r.randrange(count)}"), 0)
+
+    def own_access(self):
+        """Reads, writes or changes memory that nobody else touches, but that other accesses of this invocation may."""
+        space = self.r.choice(self.own)
+        if space == 1 and not self.kernel:
+            self.buffer_access()
+            return
+        n = self.r.choice([n for n, v in enumerate(self.vars) if v[0] == "i32"])
+        if space and self.r.random() < 0.15:
+            space, place = self.own_pointer(space, "i32", 4, *self.own_place(4, 1))
+            name = self.r.choice([name for name, _ in COUNTERS] + ["xchg"])
+            value = self.op(f"atomicrmw {name} i32 addrspace({space})* {place}, i32 {self.pick('i32')[0]} monotonic")
+            self.vars[n] = ("i32", value, 0)
+            return
+        kind = self.r.choice(ACCESSES + ["i64"] * (2 * self.more.count("i64")))
+        count = int(kind[1]) if kind[0] == "<" else 1
+        element = kind.split()[-1].strip(">")
+        bits = 32 if element == "float" else int(element[1:])
+        space, place = self.own_pointer(space, kind, bits * (4 if count == 3 else count) // 8,
+                                        *self.own_place(bits * (4 if count == 3 else count) // 8, 1))
+        align = self.r.choice([bits, bits * (4 if count == 3 else count)]) // 8
+        if self.r.random() < 0.5:
+            data = "undef" if count > 1 else self.own_value(element)
+            for k in range(count if count > 1 else 0):
+                data = self.op(f"insertelement {kind} {data}, {element} {self.own_value(element)}, i32 {k}")
+            self.lines.append(f"  store {kind} {data}, {kind} addrspace({space})* {place}, align {align}")
+            return
+        value = self.op(f"load {kind}, {kind} addrspace({space})* {place}, align {align}")
+        if count > 1:
+            value = self.op(f"extractelement {kind} {value}, i32 {self.r.randrange(count)}")
+        if element == "i64":
+            value = self.op(f"trunc i64 {value} to i32")
+        elif element == "float":
+            value = self.op(f"bitcast float {value} to i32")
+        elif bits < 32:
+            value = self.op(f"{self.r.choice(['sext', 'zext'])} {element} {value} to i32")
+        self.vars[n] = ("i32", value, 0)
+
+    def own_value(self, element):
+        if element in ("i32", "i64") or (element == "i16" and self.r.random() < 0.5):
+            return self.pick(element)[0]
+        value = self.pick("i32")[0]
+        return self.op(f"bitcast i32 {value} to float" if element == "float" else f"trunc i32 {value} to {element}")
+
+    def open_memory(self):
+        """Names the invocation's own memory, and fills what nobody else has filled."""
+        first = (GROUPS * self.lanes + 1) * 8
+        self.lines.append(f"  %own.first = mul i32 %i, {OWN_WORDS}")
+        self.lines.append(f"  %own.word = add i32 %own.first, {first}")
+        self.lines.append(f"  %own.byte = mul i32 %local, {4 * OWN_WORDS}")
+        if self.kernel and 1 in self.own:
+            self.lines.append("  %own.words = getelementptr i32, i32 addrspace(1)* %notes, i32 %own.word")
+            self.lines.append("  %own.global = bitcast i32 addrspace(1)* %own.words to i8 addrspace(1)*")
+        if 3 in self.own:
+            words = f"[{self.lanes * OWN_WORDS} x i32]"
+            start = f"ptrtoint ({words} addrspace(3)* @own.words to i32)" if self.kernel else str(4 * self.lanes)
+            self.lines.append(f"  %own.local = add i32 %own.byte, {start}")
+            self.lines.append("  %own.shared = inttoptr i32 %own.local to i8 addrspace(3)*")
+        if 0 in self.own:
+            self.lines.append(f"  %own.array = alloca [{OWN_WORDS} x i32], align 16")
+            self.lines.append(f"  %own = bitcast [{OWN_WORDS} x i32]* %own.array to i8*")
+        for space in self.own:
+            for n in range(OWN_WORDS if space != 1 else 0):
+                name = "%own.shared" if space else "%own"
+                place = self.op(f"getelementptr i8, i8 addrspace({space})* {name}, i32 {4 * n}")
+                place = self.op(f"bitcast i8 addrspace({space})* {place} to i32 addrspace({space})*")
+                self.lines.append(f"  store i32 {self.r.randrange(1000)}, i32 addrspace({space})* {place}, align 4")
+
     def bound(self, kind):
         """What a number may be that goes round a loop or through a call."""
         return 0 if kind[0] == "i" else FRACTIONS[kind][3] if kind in FRACTIONS else 31
@@ -678,6 +820,8 @@ class Module:
                 self.count_up()
             elif form < 0.43 and self.samples:
                 self.sample()
+            elif form < 0.65 and self.own and not self.inside:
+                self.own_access()
             else:
                 self.assign()
         self.depth -= 1
@@ -852,6 +996,8 @@ entry:
             for n in range(8):
                 place = self.op(f"getelementptr inbounds [8 x i32], [8 x i32]* %array, i32 0, i32 {n}")
                 self.lines.append(f"  store i32 {r.randrange(1000)}, i32* {place}, align 4")
+        if self.own:
+            self.open_memory()
         for kind in ["i32"] * r.choice([3, 6, 12]) + ["i16"] * r.choice([1, 3]) + \
                 ["float"] * r.choice([2, 4, 8]) + ["half"] * r.choice([1, 2]) + \
                 [kind for kind in self.more for _ in range(r.choice([1, 2, 4]))]:
@@ -904,7 +1050,7 @@ entry:
 ; groups {GROUPS} 1 1
 ; {place} 0 i32  {" ".join(map(str, inputs))}
 ; {place} 1 i32  {GROUPS * self.lanes * count} * 0
-; {place} 2 i32  {GROUPS * self.lanes * 8 + len(COUNTERS)} * 0
+; {place} 2 i32  {GROUPS * self.lanes * (8 + (OWN_WORDS if 1 in self.own else 0)) + 8} * 0
 ; {"pointer 3" if self.kernel else "uniform 0"} i32  {" ".join(map(str, table))}
 ; result 1 i32  ?
 ; result 2 i32  ?
@@ -938,6 +1084,9 @@ declare i32 @llvm.opencl.get.group.id(i32)
         functions = "\n".join(self.texts)
         if self.shared:
             functions = f"@lane.words = internal addrspace(3) global [{self.lanes} x i32] undef, align 4\n" + functions
+        if 3 in self.own:
+            words = f"[{self.lanes * OWN_WORDS} x i32]"
+            functions = f"@own.words = internal addrspace(3) global {words} undef, align 16\n" + functions
         return f"""
 @__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
 
@@ -971,7 +1120,7 @@ define void @main() {{
 !0 = !{{i32 5}}
 !1 = !{{i32 192}}
 !2 = !{{i32 512}}
-!3 = !{{i32 {4 * self.lanes if self.shared else 0}}}
+!3 = !{{i32 {4 * self.lanes * (1 + OWN_WORDS) if 3 in self.own else 4 * self.lanes if self.shared else 0}}}
 !10 = !{{!11}}
 !11 = !{{i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0}}
 !12 = !{{!13}}

@@ -171,6 +171,7 @@ bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
           SawStore = true;
           continue;
         }
+        SawStore |= ZGPUInstrInfo::isSyncInstruction(MI) || ZGPUInstrInfo::isAtomicInstruction(MI);
         Again |= sink(MI, SawStore);
       }
     }

@@ -39,9 +39,11 @@ public:
             if (Instruction *Last = findLastUse(Phi, *Step))
               Moves[Step] = Last;
           }
-    // Only now, because each move makes LLVM count the instructions of a block again.
+    // Only now, because each move makes LLVM count the instructions of a block again. Behind a step
+    // that moves itself, this one would come too late for its users.
     for (auto [Step, Last] : Moves)
-      Step->moveAfter(Last);
+      if (!Moves.count(Last))
+        Step->moveAfter(Last);
     Changed |= !Moves.empty();
     Moves.clear();
     return Changed;

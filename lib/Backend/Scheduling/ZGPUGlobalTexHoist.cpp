@@ -123,7 +123,8 @@ private:
 
 bool ZGPUGlobalTexHoist::isCandidate(const MachineInstr &MI) const {
   return TEXInstrInfo::isTexture(MI) && hasISAOpcode(MI, 0, 1, 3, 5) &&
-         !ZGPUInstrInfo::isISamWithImmOffset(MI.getOpcode());
+         !ZGPUInstrInfo::isISamWithImmOffset(MI.getOpcode()) &&
+         (!MI.mayLoad() || MI.isDereferenceableInvariantLoad(nullptr)); // no image
 }
 
 /// The blocks that always lead to MBB, the nearest one first.

@@ -8,6 +8,7 @@
 //   `ttu`, barriers             stay where they are, and no memory access passes
 //   texture samples             those that find their level by a derivative stay,
 //                               equal others are merged
+//   texel fetches               those from images stay on their side of a write
 //   cheap and harmless calls    may run where the program wouldn't run them
 //
 // `convergent` alone isn't enough: only `nomerge` keeps calls in two branches apart.
@@ -67,6 +68,21 @@ static void unmarkSamples(Function &F) {
           Call->removeFnAttr(Kind);
 }
 
+/// Textures don't change while a shader runs, but images do.
+static void markFetches(Function &F) {
+  remove(F, {Attribute::ReadNone});
+  add(F, {Attribute::ReadOnly});
+  for (User *U : F.users())
+    if (auto *Call = dyn_cast<CallBase>(U); Call && !readsImageAsTexture(Call))
+      Call->addFnAttr(Attribute::ReadNone);
+}
+
+static void unmarkFetches(Function &F) {
+  for (User *U : F.users())
+    if (auto *Call = dyn_cast<CallBase>(U))
+      Call->removeFnAttr(Attribute::ReadNone);
+}
+
 void setWorkingAttributes(Module &M) {
   const bool AllResourcesBound = !M.getModuleFlag(ModuleName::NotAllResourcesBound);
   for (Function &F : M) {
@@ -75,6 +91,8 @@ void setWorkingAttributes(Module &M) {
       continue;
 
     F.setAttributes(Intrinsic::getAttributes(M.getContext(), ID, F.getFunctionType()));
+    if (ID == Intrinsic::zgpu_isample)
+      markFetches(F);
     if (isSample(ID)) {
       markSamples(F);
     } else if (ID == Intrinsic::zgpu_ttu || isBarrier(ID)) {
@@ -99,6 +117,8 @@ void restoreCatalogueAttributes(Module &M) {
     F.setAttributes(Intrinsic::getAttributes(M.getContext(), ID, F.getFunctionType()));
     if (isSample(ID))
       unmarkSamples(F);
+    else if (ID == Intrinsic::zgpu_isample)
+      unmarkFetches(F);
   }
 }
 

@@ -2,7 +2,8 @@
 //
 // LLVM must not move calls that compare neighbouring fragments, so it doesn't merge them either.
 // Yet the answer to an equal call that has run on every way to this one is still right, and even
-// better: at least as many neighbours took part in it.
+// better: at least as many neighbours took part in it. That isn't so behind a loop, which
+// neighbours may leave in different rounds: there a call keeps what it compares.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,9 +12,11 @@
 #include "Optimizer/Pipeline/Passes.h"
 #include "llvm/ADT/Hashing.h"
 #include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
+#include <optional>
 
 using namespace llvm;
 
@@ -40,6 +43,15 @@ public:
 
 bool DerivativeMerging::runOnFunction(Function &F) {
   const DominatorTree &Tree = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  std::optional<LoopInfo> Loops; // made when somebody asks
+  auto IsBehindLoop = [&](const CallInst *Other, const CallInst *Call) {
+    if (Other->getParent() == Call->getParent())
+      return false;
+    if (!Loops)
+      Loops.emplace(Tree);
+    const Loop *L = Loops->getLoopFor(Other->getParent());
+    return L && !L->contains(Call);
+  };
   DenseMap<hash_code, SmallVector<CallInst *, MostCandidates>> Known;
   bool Changed = false;
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F))
@@ -49,7 +61,8 @@ bool DerivativeMerging::runOnFunction(Function &F) {
         continue;
       auto &Equals = Known[hash_combine_range(Call->value_op_begin(), Call->value_op_end())];
       auto *Earlier = find_if(Equals, [&](const CallInst *Other) {
-        return Other->isIdenticalToWhenDefined(Call) && Tree.dominates(Other, Call);
+        return Other->isIdenticalToWhenDefined(Call) && Tree.dominates(Other, Call) &&
+               !IsBehindLoop(Other, Call);
       });
       if (Earlier != Equals.end()) {
         (*Earlier)->andIRFlags(Call);

@@ -1,5 +1,5 @@
 #include "Optimizer/Pipeline/ImageReadMarker.h"
-#include "Foundation/Intrinsics.h"
+#include "Analysis/GpuPredicates.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
@@ -10,10 +10,9 @@ using namespace llvm;
 namespace zgpu {
 
 static bool readsImageThroughTexturePath(const CallInst &Sample) {
-  constexpr uint64_t ReadsImage = 1 << 22;
   constexpr unsigned DimensionShift = 4, OneDimension = 1;
   uint64_t Attributes = cast<ConstantInt>(Sample.getArgOperand(0))->getZExtValue();
-  return (Attributes & ReadsImage) && (Attributes >> DimensionShift & 7) != OneDimension;
+  return readsImageAsTexture(&Sample) && (Attributes >> DimensionShift & 7) != OneDimension;
 }
 
 void markTexturePathImageReads(Module &M) {

@@ -60,6 +60,8 @@ static unsigned getAccess(const Instruction &I) {
   case Intrinsic::zgpu_fstga:
   case Intrinsic::zgpu_malu_layout_store:
     return Writes;
+  case Intrinsic::zgpu_isample:
+    return readsImageAsTexture(&I) ? Reads : None;
   case Intrinsic::zgpu_image_load:
   case Intrinsic::zgpu_load_uav:
   case Intrinsic::zgpu_fldga:

@@ -49,3 +49,26 @@ loop:
 end:
   ret void
 }
+
+; %b steps behind the last use of %a's old value: behind it, %a would come too late for %y.
+; CHECK-LABEL: @together(
+; CHECK:      %a.next = add i32 %a, 7
+; CHECK-NEXT: %y = mul i32 %a.next, %n
+; CHECK-NEXT: %x = xor i32 %b, %y
+; CHECK-NEXT: %b.next = add i32 %b, %a
+define void @together(i32 %n) {
+  br label %loop
+loop:
+  %b = phi i32 [ %n, %0 ], [ %b.next, %latch ]
+  %a = phi i32 [ 0, %0 ], [ %a.next, %latch ]
+  br label %latch
+latch:
+  %a.next = add i32 %a, 7
+  %b.next = add i32 %b, %a
+  %y = mul i32 %a.next, %n
+  %x = xor i32 %b, %y
+  %again = icmp ult i32 %x, %n
+  br i1 %again, label %loop, label %end
+end:
+  ret void
+}

@@ -66,6 +66,26 @@ define i32 @spaces(i32 addrspace(1)* %g, i32 addrspace(3)* %l, i32 addrspace(4)*
   ret i32 %r
 }
 
+; An image (bit 22) may be written under another name. A texture isn't written while a shader runs.
+; CHECK-LABEL: @fetches
+; CHECK-COUNT-2: call <4 x float> @llvm.zgpu.isample{{.*}}(i32 4194336,
+; CHECK:         call <4 x float> @llvm.zgpu.isample{{.*}}(i32 32,
+; CHECK-NOT:     isample
+declare <4 x float> @llvm.zgpu.isample.v4f32.i32.v2i32.i32(i32, i32, i32, i32, i32, <2 x i32>, i32)
+declare void @llvm.zgpu.store.uav.v2i32.v4i32(i32, i32, i32, <2 x i32>, <4 x i32>)
+define <4 x float> @fetches(<2 x i32> %p, <4 x i32> %new) {
+  %a = call <4 x float> @llvm.zgpu.isample.v4f32.i32.v2i32.i32(i32 4194336, i32 0, i32 0, i32 0, i32 0, <2 x i32> %p, i32 0)
+  call void @llvm.zgpu.store.uav.v2i32.v4i32(i32 0, i32 -1, i32 0, <2 x i32> %p, <4 x i32> %new)
+  %b = call <4 x float> @llvm.zgpu.isample.v4f32.i32.v2i32.i32(i32 4194336, i32 0, i32 0, i32 0, i32 0, <2 x i32> %p, i32 0)
+  %c = call <4 x float> @llvm.zgpu.isample.v4f32.i32.v2i32.i32(i32 32, i32 0, i32 0, i32 1, i32 0, <2 x i32> %p, i32 0)
+  call void @llvm.zgpu.store.uav.v2i32.v4i32(i32 0, i32 -1, i32 0, <2 x i32> %p, <4 x i32> %new)
+  %d = call <4 x float> @llvm.zgpu.isample.v4f32.i32.v2i32.i32(i32 32, i32 0, i32 0, i32 1, i32 0, <2 x i32> %p, i32 0)
+  %ab = fadd <4 x float> %a, %b
+  %cd = fadd <4 x float> %c, %d
+  %r = fadd <4 x float> %ab, %cd
+  ret <4 x float> %r
+}
+
 ; The combiner replaces a marked computation, gvn lets a marked call stand in for another one.
 ; CHECK-LABEL: @marks
 ; CHECK:         shl i32 %i, 4, !zgpu.named.ptr.addr

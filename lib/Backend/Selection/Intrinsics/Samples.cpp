@@ -10,11 +10,13 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/GpuPredicates.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "llvm/Analysis/MemoryLocation.h"
 #include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
@@ -284,6 +286,13 @@ void SampleLowering::run() {
 
   constexpr unsigned CoordinatePlaces = 5, GradientPlaces = 10;
   MachineInstrBuilder MIB = S.emit(Opcode);
+  if (MIB->mayLoad()) {
+    auto Flags = MachineMemOperand::MOLoad;
+    if (!readsImageAsTexture(&Call))
+      Flags |= MachineMemOperand::MOInvariant | MachineMemOperand::MODereferenceable;
+    MIB.addMemOperand(S.MF->getMachineMemOperand(MachinePointerInfo(), Flags,
+                                                 MemoryLocation::UnknownSize, Align(1)));
+  }
   const unsigned Null = addSampleResults(S, MIB, Call, Mask);
   addSources(MIB, Coordinates, isGradient() ? GradientPlaces : CoordinatePlaces, Null);
   addSources(MIB, Source1, ZGPUInstrInfo::getSrcOprndByOpcode(Opcode, 1).size(), Null);

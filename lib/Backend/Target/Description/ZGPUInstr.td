@@ -166,7 +166,9 @@ class ALU3<int isa, DataTypeCode type, int layout, list<Flag> flags, dag outs, d
 class EFU<int isa, int layout, dag outs, dag ins> : Z<ZIC_EFU, isa, layout, [CanRepeat], 0, outs, ins>;
 // counts: row of TextureComponents.def with the component counts of the operands
 class TEX<int isa, DataTypeCode type, int counts, int layout, list<Flag> flags, dag outs, dag ins>
-    : Z<ZIC_TEX, isa, layout, flags, !or(!shl(counts, 14), !shl(type.Value, 20)), outs, ins>;
+    : Z<ZIC_TEX, isa, layout, flags, !or(!shl(counts, 14), !shl(type.Value, 20)), outs, ins> {
+  let mayLoad = !lt(isa, 3); // ISAM, ISAML, ISAMM: from images, too, which the shader may write
+}
 class LDST<int isa, DataTypeCode type, int layout, list<Flag> flags, dag outs, dag ins>
     : Z<ZIC_LDST, isa, layout, flags, !shl(type.Value, 23), outs, ins>;
 class SYNC<int isa, int layout, list<Flag> flags, dag outs, dag ins> : Z<ZIC_SYNC, isa, layout, flags, 0, outs, ins>;

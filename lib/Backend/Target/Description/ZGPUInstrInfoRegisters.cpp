@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -134,8 +135,9 @@ static bool isKeptSelfMove(const MachineInstr &MI) {
 bool ZGPUInstrInfo::isTriviallyDead(const MachineInstr &MI, bool IgnoreKills) {
   const MCInstrDesc &Desc = MI.getDesc();
   if (Desc.isReturn() || Desc.isCall() || Desc.isBarrier() || Desc.isTerminator() ||
-      Desc.mayLoad() || Desc.mayStore() || Desc.hasUnmodeledSideEffects() || MI.isInlineAsm() ||
-      MI.isDebugValue() || MI.getOpcode() == ZGPU::PSEUDO_SUBGROUP_WAVESIZE ||
+      (Desc.mayLoad() && !TEXInstrInfo::isTexture(MI)) || Desc.mayStore() ||
+      Desc.hasUnmodeledSideEffects() || MI.isInlineAsm() || MI.isDebugValue() ||
+      MI.getOpcode() == ZGPU::PSEUDO_SUBGROUP_WAVESIZE ||
       MI.getOpcode() == ZGPU::WRITE_REG) // its result stands among its sources
     return false;
   if (getInstrModifiers(MI) & Mod::Keep)

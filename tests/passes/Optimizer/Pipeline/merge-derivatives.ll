@@ -25,3 +25,20 @@ else:
   store <4 x float> %e, <4 x float>* %to
   ret void
 }
+
+; Neighbours may leave the loop in different rounds, and then differ in another way than inside.
+; CHECK-LABEL: define float @rounds
+; CHECK-COUNT-2: call float @llvm.zgpu.dsx
+declare float @llvm.zgpu.dsx.f32(float)
+define float @rounds(float %step, float %end) {
+  br label %loop
+loop:
+  %x = phi float [ 0.0, %0 ], [ %next, %loop ]
+  %next = fadd float %x, %step
+  %inside = call float @llvm.zgpu.dsx.f32(float %next)
+  %again = fcmp olt float %inside, %end
+  br i1 %again, label %loop, label %exit
+exit:
+  %behind = call float @llvm.zgpu.dsx.f32(float %next)
+  ret float %behind
+}

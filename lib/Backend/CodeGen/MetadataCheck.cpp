@@ -131,6 +131,7 @@ std::string findMetadataProblem(const Module &M) {
     for (const Instruction &I : instructions(F)) {
       if (!I.hasMetadataOtherThanDebugLoc())
         continue;
+      OfInstruction.clear(); // LLVM adds to it
       I.getAllMetadataOtherThanDebugLoc(OfInstruction);
       for (auto [Kind, Node] : OfInstruction) {
         const Rule *R = RuleOfKind.lookup(Kind);

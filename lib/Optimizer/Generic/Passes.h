@@ -22,6 +22,10 @@ llvm::FunctionPass *createDeadCodePass();
 /// LLVM's `gvn`, but it only removes what is redundant on every path. Nothing is computed earlier
 /// than before, so no value lives longer in registers.
 llvm::FunctionPass *createPlainGVNPass();
+/// Between these two, passes see a uniform as a value that nothing changes, not as memory; see
+/// UniformReads.cpp.
+llvm::FunctionPass *createUniformsToValuesPass();
+llvm::FunctionPass *createValuesToUniformsPass();
 /// Rounds and clamps while it converts. In modules that allow it, detours through half precision
 /// go.
 llvm::FunctionPass *createConversionFoldingPass();

@@ -112,11 +112,13 @@ void PassPipelineBuilder::populateInitialPipeline(legacy::PassManagerBase &PM) {
 
 void PassPipelineBuilder::addLoopPasses(legacy::PassManagerBase &PM) const {
   addPass(PM, createRotateLoopsPass());
+  addPass(PM, createUniformsToValuesPass());
   if (!ReducedOptimization) // it walks back to the function's start for each load that it moves
     addPass(PM, createLICMPass());
   addPass(PM, createIndVarSimplifyPass());
   addPass(PM, createLoopDeletionPass());
   addPass(PM, createPlainGVNPass());
+  addPass(PM, createValuesToUniformsPass());
   if (!DisableUnrollLoops && !SkipLoopUnroll) {
     // Before anybody asks for ScalarEvolution: it would have to forget each value that gets a PHI
     // here, one by one.
@@ -173,13 +175,14 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
   if (!DisableLoopPasses)
     addLoopPasses(PM);
 
-  if (UseEarlyCSE)
+  if (UseEarlyCSE) {
     addPass(PM, createEarlyCSEPass());
-  else
+  } else {
+    addPass(PM, createUniformsToValuesPass());
     addPass(PM, GVNNoPRE ? createPlainGVNPass() : createGVNPass());
+    addPass(PM, createValuesToUniformsPass());
+  }
   addPass(PM, createDerivativeMergingPass());
-  if (EnableGVNHoist && !ReducedOptimization) // its time grows faster than the shader
-    addPass(PM, createGVNHoistPass());
   if (!DisableDSE)
     addPass(PM, createDeadStoreEliminationPass());
   if (!DisableLateMemCpyOpt)

@@ -43,7 +43,6 @@ public:
   bool LowerDemoteAndTerminate = false;
   bool LateCFGSimplification = false; ///< the first simplifycfg runs behind scalar replacement
   bool HasInt64Capability = false;
-  bool EnableGVNHoist = false;
   bool DisableMergeReturn = false;
   bool FinalMemCpyOpt = false;
   bool AlwaysInlineFirst = false;

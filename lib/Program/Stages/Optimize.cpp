@@ -93,7 +93,6 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   Builder.DisableUnrollLoops = M.getNamedMetadata(ModuleName::HasCoopMat);
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
   Builder.LateCFGSimplification = getTargetFeatureFlag(ChipFlag::ZF_LATE_CFG_SIMPLIFICATION);
-  Builder.EnableGVNHoist = true;
   Builder.DisableLoopPasses = !(Met & ShaderFlag::HasLoop);
   Builder.EarlyMemCpyOpt = Met & HasMemoryCopy;
 
@@ -134,7 +133,6 @@ static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Mo
   int Instructions;
   if (isFastOptModeDisabled() || !mergeTrailingReturnBlock(M, Instructions))
     return;
-  Builder.EnableGVNHoist = false;
   Builder.ReducedOptimization = Builder.DisableMergeReturn = true;
   if (Instructions >= 1 && Instructions <= int(SmallShader)) {
     Builder.DisableDSE = Builder.UseEarlyCSE = true;

@@ -12,6 +12,12 @@
 //   %7:halfrc = HANDri %8, 255          %9:halfrc = HANDri %8, 15
 //   %9:halfrc = HANDri %7, 15      =>
 //
+//   %7:halfrc = ISHLri %8, 2            %9:halfrc = ISHLri %8, 4
+//   %9:halfrc = ISHLri %7, 2       =>
+//
+//   %7:byterc = BLOADS8l %8             %7:byterc = BLOADZ8l %8
+//   %9:halfrc = HANDri %7, 255     =>   %9:halfrc = COPY %7
+//
 //   %10:halfrc = CVTr $c20_x, f32 to f16      %12:halfrc = FMAD16rrr %11, %11, $hc20_x
 //   %12:halfrc = FMAD16rrr %11, %11, %10  =>
 //
@@ -64,7 +70,11 @@ private:
   bool takesHalfConstant(MachineOperand *&Use) const;
   bool readConstantAsHalf(MachineInstr &Conversion);
   bool dropZeroAddress(MachineInstr &Add);
+  const MachineInstr *findInner(const MachineInstr &Outer) const;
+  void join(MachineInstr &Outer, const MachineInstr &Inner, int64_t Number);
   bool joinMasks(MachineInstr &And);
+  bool joinShifts(MachineInstr &Shift);
+  bool loadWithoutSign(MachineInstr &And);
   void eraseIfDead(Register Reg) {
     if (MRI->use_empty(Reg))
       MRI->getVRegDef(Reg)->eraseFromParent();
@@ -225,24 +235,77 @@ bool SourcesInPlace::dropZeroAddress(MachineInstr &Add) {
   return false;
 }
 
-/// A mask of what is masked already; the inner one goes when nobody else reads it.
-bool SourcesInPlace::joinMasks(MachineInstr &And) {
-  const MachineInstr *Inner = And.getOperand(1).isReg() && And.getOperand(1).getReg().isVirtual()
-                                  ? MRI->getVRegDef(And.getOperand(1).getReg())
-                                  : nullptr;
-  if (!Inner || Inner->getOpcode() != And.getOpcode() || !Inner->getOperand(1).isReg() ||
-      !Inner->getOperand(1).getReg().isVirtual() || !Inner->getOperand(2).isImm() ||
-      !And.getOperand(2).isImm() || isShared(getClass(Inner->getOperand(1).getReg())) ||
-      ZGPUInstrInfo::getInstrModifiers(And) != Mod::ComponentX || // one may negate the mask
-      ZGPUInstrInfo::getInstrModifiers(*Inner) != Mod::ComponentX)
-    return false;
-  const int64_t Mask = And.getOperand(2).getImm() & Inner->getOperand(2).getImm();
-  And.getOperand(2).setImm(Mask);
-  const Register Source = Inner->getOperand(1).getReg(), Masked = And.getOperand(1).getReg();
+/// The same operation with another number, which computes what Outer reads; null if there is none.
+/// Modifiers of sources, which may negate the number, are none of that.
+const MachineInstr *SourcesInPlace::findInner(const MachineInstr &Outer) const {
+  constexpr uint64_t Result = Mod::SwapPrecision;
+  const MachineInstr *Inner =
+      Outer.getOperand(1).isReg() && Outer.getOperand(1).getReg().isVirtual()
+          ? MRI->getVRegDef(Outer.getOperand(1).getReg())
+          : nullptr;
+  const bool CanJoin = Inner && Inner->getOpcode() == Outer.getOpcode() &&
+                       Inner->getOperand(1).isReg() && Inner->getOperand(1).getReg().isVirtual() &&
+                       Inner->getOperand(2).isImm() && Outer.getOperand(2).isImm() &&
+                       !isShared(getClass(Inner->getOperand(1).getReg())) &&
+                       (ZGPUInstrInfo::getInstrModifiers(Outer) & ~Result) == Mod::ComponentX &&
+                       ZGPUInstrInfo::getInstrModifiers(*Inner) == Mod::ComponentX;
+  return CanJoin ? Inner : nullptr;
+}
+
+/// Outer does what Inner does, too, which goes when nobody else reads it.
+void SourcesInPlace::join(MachineInstr &Outer, const MachineInstr &Inner, int64_t Number) {
+  Outer.getOperand(2).setImm(Number);
+  const Register Source = Inner.getOperand(1).getReg(), Between = Outer.getOperand(1).getReg();
   MRI->clearKillFlags(Source);
-  And.getOperand(1).setReg(Source);
-  And.getOperand(1).setIsKill(false);
-  eraseIfDead(Masked);
+  Outer.getOperand(1).setReg(Source);
+  Outer.getOperand(1).setIsKill(false);
+  eraseIfDead(Between);
+}
+
+bool SourcesInPlace::joinMasks(MachineInstr &And) {
+  const MachineInstr *Inner = findInner(And);
+  if (!Inner)
+    return false;
+  join(And, *Inner, And.getOperand(2).getImm() & Inner->getOperand(2).getImm());
+  return true;
+}
+
+bool SourcesInPlace::joinShifts(MachineInstr &Shift) {
+  constexpr int64_t Bits = 32;
+  const MachineInstr *Inner = findInner(Shift);
+  // What the shift between cuts off would come back.
+  if (!Inner || !ZGPURegisterInfo::haveSamePrecision(getClass(Inner->getOperand(0).getReg()),
+                                                     getClass(Inner->getOperand(1).getReg())))
+    return false;
+  const int64_t Distance = Shift.getOperand(2).getImm() + Inner->getOperand(2).getImm();
+  if (Distance < 0 || Distance >= Bits)
+    return false;
+  join(Shift, *Inner, Distance);
+  return true;
+}
+
+/// Nobody minds the upper bits of a byte, so they can be those that a mask would leave.
+bool SourcesInPlace::loadWithoutSign(MachineInstr &And) {
+  constexpr int64_t Byte = 255;
+  const MachineOperand &Source = And.getOperand(1);
+  if (!And.getOperand(2).isImm() || And.getOperand(2).getImm() != Byte || !Source.isReg() ||
+      !Source.getReg().isVirtual() || ZGPUInstrInfo::getInstrModifiers(And) != Mod::ComponentX ||
+      getClass(Source.getReg()) != &ZGPU::ByteRCRegClass)
+    return false;
+  MachineInstr *Load = MRI->getVRegDef(Source.getReg());
+  if (!Load || Load->getNumExplicitDefs() != 1)
+    return false;
+  if (!LDSTInstrInfo::isZeroExtendByteLoad(*Load)) {
+    const unsigned Opcode = LDSTInstrInfo::getZeroExtendByteLoad(Load->getOpcode());
+    if (!Opcode)
+      return false;
+    Load->setDesc(getInstrInfo(*MF).get(Opcode));
+  }
+  MRI->clearKillFlags(Source.getReg());
+  BuildMI(*And.getParent(), And, And.getDebugLoc(), getInstrInfo(*MF).get(TargetOpcode::COPY),
+          And.getOperand(0).getReg())
+      .addReg(Source.getReg());
+  And.eraseFromParent();
   return true;
 }
 
@@ -271,6 +334,11 @@ bool SourcesInPlace::runOnMachineFunction(MachineFunction &Function) {
       case ZGPU::HANDri:
       case ZGPU::ANDri:
         while (joinMasks(MI))
+          Changed = true;
+        Changed |= loadWithoutSign(MI);
+        break;
+      case ZGPU::ISHLri:
+        while (joinShifts(MI))
           Changed = true;
         break;
       default:

@@ -8,11 +8,21 @@
 //
 // Loop strength reduction leaves (%x + 1) - 1 where it found %x. That becomes %x again.
 //
+// A step alone between a loop's last branch and its next round comes before the branch, which
+// spares each round a jump:
+//
+//   loop: br %done, %exit, %step        loop: %next = add %x, 1
+//   step: %next = add %x, 1        =>         br %done, %exit, %loop
+//         br %loop
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Passes.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/MapVector.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/CFG.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Pass.h"
@@ -31,6 +41,8 @@ public:
 
   bool runOnFunction(Function &F) override {
     bool Changed = false;
+    for (BasicBlock &BB : make_early_inc_range(F))
+      Changed |= foldLatch(BB);
     for (BasicBlock &BB : F)
       for (PHINode &Phi : BB.phis())
         for (Value *V : Phi.incoming_values())
@@ -50,6 +62,37 @@ public:
   }
 
 private:
+  /// Vectors are put together in the registers of their elements.
+  static bool isWork(const Instruction &I) {
+    return !I.isTerminator() && !isa<InsertElementInst, ExtractElementInst, BitCastInst>(I);
+  }
+
+  static bool foldLatch(BasicBlock &Latch) {
+    constexpr unsigned MostSteps = 2;
+    BasicBlock *Last = Latch.getSinglePredecessor(), *Header = Latch.getSingleSuccessor();
+    auto *Branch = Last ? dyn_cast<BranchInst>(Last->getTerminator()) : nullptr;
+    if (!Branch || !Branch->isConditional() || Branch->getMetadata(ModuleName::PreserveCfg) ||
+        !Header || Header == &Latch || isa<PHINode>(Latch.front()) ||
+        count_if(Latch, isWork) > MostSteps || is_contained(successors(Last), Header) ||
+        !all_of(Latch, [](const Instruction &I) {
+          return I.isTerminator() || isSafeToSpeculativelyExecute(&I);
+        }))
+      return false;
+    // Only a loop goes back to where its own value comes from.
+    const bool IsStep = any_of(Header->phis(), [&](const PHINode &Phi) {
+      auto *Step = dyn_cast<Instruction>(Phi.getIncomingValueForBlock(&Latch));
+      return Step && Step->getParent() == &Latch && is_contained(Step->operands(), &Phi);
+    });
+    if (!IsStep)
+      return false;
+    Last->getInstList().splice(Branch->getIterator(), Latch.getInstList(), Latch.begin(),
+                               Latch.getTerminator()->getIterator());
+    Branch->replaceSuccessorWith(&Latch, Header);
+    Header->replacePhiUsesWith(&Latch, Last);
+    Latch.eraseFromParent();
+    return true;
+  }
+
   /// V if it is made of the loop's value alone.
   static Instruction *getStep(const PHINode &Phi, Value *V) {
     auto *Step = dyn_cast<Instruction>(V);

@@ -130,7 +130,7 @@ bool ZGPUISelPrepare::visitInstruction(Instruction &I) {
     return visitVectorPHI(cast<PHINode>(I)) || visitScalarPHI(cast<PHINode>(I));
   case Instruction::Call:
     return Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&I)) ? visitCreateMap(cast<CallInst>(I))
-                                                               : visitScalar(I);
+                                                               : visitScalar(I) || sinkNegation(I);
   case Instruction::Store:
     return storeToUniformRegs(cast<StoreInst>(I));
   case Instruction::FAdd:
@@ -138,7 +138,7 @@ bool ZGPUISelPrepare::visitInstruction(Instruction &I) {
   case Instruction::FMul:
     return combineSum(I);
   default:
-    return visitScalar(I) || (isa<CastInst>(I) && visitCast(cast<CastInst>(I)));
+    return visitScalar(I) || sinkNegation(I) || (isa<CastInst>(I) && visitCast(cast<CastInst>(I)));
   }
 }
 

@@ -110,7 +110,9 @@ private:
 
   bool visitCast(llvm::CastInst &I);
   bool mergeTruncations(llvm::CastInst &I);
-  bool sinkCast(llvm::CastInst &I);
+  /// Gives each block that reads I a copy of its own.
+  bool copyToReaders(llvm::Instruction &I);
+  bool sinkNegation(llvm::Instruction &I);
   bool visitScalarPHI(llvm::PHINode &P);
 
   void findBlockwiseArguments(llvm::Function &F);

@@ -1,7 +1,7 @@
 //===- ZGPUISelPrepareCasts.cpp - Casts, PHIs and addresses ---------------===//
 //
-// Casts that only change a type cost nothing where the value is in the same block. So each
-// block that reads one gets its own:
+// Casts that only change a type cost nothing where the value is in the same block, nor do
+// negations that arithmetic reads. So each block that reads one gets its own:
 //
 //   %q = bitcast %p      entry                    entry
 //   load %q              other       =>   %r = bitcast %p      other
@@ -64,9 +64,7 @@ static bool isNoOpCast(const CastInst &I) {
   return From == To && From.second != 0;
 }
 
-bool ZGPUISelPrepare::sinkCast(CastInst &I) {
-  if (!isNoOpCast(I))
-    return false;
+bool ZGPUISelPrepare::copyToReaders(Instruction &I) {
   DenseMap<BasicBlock *, Instruction *> Copies;
   for (Use &U : make_early_inc_range(I.uses())) {
     auto *User = cast<Instruction>(U.getUser());
@@ -89,6 +87,17 @@ bool ZGPUISelPrepare::sinkCast(CastInst &I) {
 
 bool ZGPUISelPrepare::visitCast(CastInst &I) {
   switch (I.getOpcode()) {
+  case Instruction::SIToFP: {
+    if (!isa<ZExtInst>(I.getOperand(0)))
+      return false;
+    auto *Unsigned =
+        CastInst::Create(Instruction::UIToFP, I.getOperand(0), I.getType(), I.getName(), &I);
+    Unsigned->copyMetadata(I);
+    WL.push(Unsigned);
+    replaceUses(I, Unsigned);
+    eraseInstruction(I);
+    return true;
+  }
   case Instruction::UIToFP: {
     Value *X;
     if (!match(I.getOperand(0), m_ZExt(m_Value(X))) ||
@@ -106,7 +115,7 @@ bool ZGPUISelPrepare::visitCast(CastInst &I) {
   case Instruction::FPTrunc:
     return mergeTruncations(I);
   default:
-    return sinkCast(I);
+    return isNoOpCast(I) && copyToReaders(I);
   }
 }
 

@@ -4,6 +4,7 @@
 //   fdiv 1.0, (sqrt %x)          =>   rsq(%x)             when it may be contracted
 //   mad(%x, 1.0, %z)             =>   fadd %x, %z
 //   absneg(absneg(%x, 1), 1)     =>   fmul %x, 1.0
+//   fneg (mad(%x, %y, %z))       =>   mad(-%x, %y, -%z)   when its reader takes no signs
 //
 //===----------------------------------------------------------------------===//
 
@@ -117,6 +118,54 @@ static Value *foldAbsNeg(CallInst &I, IRBuilder<> &B) {
   }
 }
 
+static bool isNegation(const Value *V) {
+  auto *I = dyn_cast<Instruction>(V);
+  return I && (I->getOpcode() == Instruction::FNeg || getSignMode(V) == FlipSign);
+}
+
+/// Sums and products flip the signs of what they read for nothing.
+static bool isReadByArithmetic(const Instruction &I) {
+  return all_of(I.users(), [](const User *U) {
+    const unsigned Opcode = cast<Instruction>(U)->getOpcode(), ID = getIntrinsicID(U);
+    return Opcode == Instruction::FAdd || Opcode == Instruction::FSub ||
+           Opcode == Instruction::FMul || ID == Intrinsic::zgpu_mad ||
+           Intrinsic::isCombineIntrinsic(ID);
+  });
+}
+
+/// Negates what a sum or product reads in place of its result.
+static Value *negateOperands(Instruction &Negation, IRBuilder<> &B) {
+  auto *X = dyn_cast<Instruction>(Negation.getOperand(0));
+  if (!X || !X->hasOneUse() || X->getParent() != Negation.getParent() ||
+      isReadByArithmetic(Negation))
+    return nullptr;
+  auto Negate = [&](Value *V) -> Value * {
+    if (auto *Number = dyn_cast<ConstantFP>(V))
+      return ConstantFP::get(B.getContext(), neg(Number->getValueAPF()));
+    return isNegation(V) ? cast<Instruction>(V)->getOperand(0) : changeSign(B, V, FlipSign);
+  };
+  if (X->getOpcode() == Instruction::FMul) {
+    const bool IsByNumber = isa<ConstantFP>(X->getOperand(1));
+    return B.CreateFMul(IsByNumber ? X->getOperand(0) : Negate(X->getOperand(0)),
+                        IsByNumber ? Negate(X->getOperand(1)) : X->getOperand(1));
+  }
+  if (!X->getType()->isFPOrFPVectorTy() || !isa<FPMathOperator>(X) || !X->hasNoSignedZeros())
+    return nullptr; // x - x is 0, and so is its negation
+  if (X->getOpcode() == Instruction::FAdd)
+    return B.CreateFSub(Negate(X->getOperand(0)), X->getOperand(1));
+  if (X->getOpcode() == Instruction::FSub)
+    return B.CreateFSub(X->getOperand(1), X->getOperand(0));
+  if (getIntrinsicID(X) == Intrinsic::zgpu_mad)
+    return call(B, Intrinsic::zgpu_mad, X->getType(),
+                {Negate(X->getOperand(0)), X->getOperand(1), Negate(X->getOperand(2))});
+  return nullptr;
+}
+
+/// Arithmetic only takes negations of its own block into itself.
+bool ZGPUISelPrepare::sinkNegation(Instruction &I) {
+  return isNegation(&I) && isReadByArithmetic(I) && copyToReaders(I);
+}
+
 static Value *simplifyMad(CallInst &I, IRBuilder<> &B) {
   Value *X = I.getArgOperand(0), *Y = I.getArgOperand(1), *Addend = I.getArgOperand(2);
   if (match(X, m_FPOne()))
@@ -131,6 +180,9 @@ static Value *simplifyMad(CallInst &I, IRBuilder<> &B) {
 Value *ZGPUISelPrepare::visitFloat(Instruction &I, IRBuilder<> &B) {
   if (I.getOpcode() == Instruction::FDiv)
     return divide(I, B);
+  if (isNegation(&I))
+    if (Value *New = negateOperands(I, B))
+      return New;
   auto *Call = dyn_cast<CallInst>(&I);
   if (!Call)
     return nullptr;

@@ -61,6 +61,8 @@ static Value *multiply(Instruction &I, IRBuilder<> &B) {
     return nullptr;
   if (match(Y, m_Power2(Power)))
     return B.CreateShl(X, Power->logBase2());
+  if (match(Y, m_AllOnes())) // loops that count down
+    return B.CreateNeg(X);
   if (FitsInto(X, 24) && FitsInto(Y, 24))
     return call(B, Intrinsic::zgpu_umul24, I.getType(), {X, Y});
   if (FitsInto(X, 16))

@@ -118,10 +118,14 @@ bool ClockedOrder::tryOrder(std::vector<unsigned> &Order, RegCount Budget) {
 }
 
 void ClockedOrder::start() {
-  Now = NumIssued = 0;
+  // A barrier also waits for the writes of the blocks before, and arithmetic can fill the time.
+  constexpr unsigned Write = 23;
+  Now = 0;
+  NumIssued = 1;
   Oldest = Graph->size();
   Alive = AtTop;
   Channels[Long] = Channels[Short] = Channel();
+  Channels[Long].IsDone = Write;
   Ready.clear();
   Backlog.clear();
   Waiters.clear();

@@ -100,7 +100,7 @@ bool ZGPUFastISel::selectLogical(const Instruction &I, unsigned Opcode) {
 bool ZGPUFastISel::emitLogical(const Instruction &I, unsigned Opcode, const Value *X,
                                const Value *Y) {
   const bool IsKernelModule = ShaderKindFlags & OpenCLModule;
-  if (!IsKernelModule && isWideCondition(&I))
+  if (isWideCondition(&I))
     return emitWideLogical(I, Opcode, X, Y);
   const EVT VT = getLegalVT(I.getType());
   const EVT WorkVT = VT != MVT::i1 ? VT : IsKernelModule ? EVT(MVT::i16) : EVT(MVT::i8);

@@ -365,6 +365,10 @@ bool ZGPUFastISel::emitCompare(const Instruction &I, CmpInst::Predicate Pred, Re
   if (VT != MVT::i1 && VT != MVT::i8 && VT != MVT::i16 && VT != MVT::i32 && VT != MVT::i64 &&
       VT != MVT::f16 && VT != MVT::f32)
     assert(false && "Unsupported type in compare \n");
+  if (isa<Constant>(LHS) && !isa<Constant>(RHS)) { // only the second operand may be a number
+    std::swap(LHS, RHS);
+    Pred = CmpInst::getSwappedPredicate(Pred);
+  }
   CompareBuilder(*this, I, Pred, Dst, VT, BoolResult).run(LHS, RHS);
   return true;
 }

@@ -98,7 +98,7 @@ bool ZGPUFastISel::selectSelect(const Instruction &I) {
 
   // Made for selects alone, the condition comes as they need it.
   const bool IsForSelects = (isa<CmpInst>(Cond) || getIntrinsicID(Cond) == Intrinsic::zgpu_getbit ||
-                             (!(ShaderKindFlags & OpenCLModule) && isWideCondition(Cond))) &&
+                             isWideCondition(Cond)) &&
                             allSelectUsersHaveClass(Cond->use_begin(), Cond->use_end(), RC);
   Register RCond = getRegForValue(Cond, IsForSelects ? RC : nullptr);
   if (!RCond)

@@ -2,7 +2,8 @@
 //
 // LLVM takes texture samples, derivatives and reads of inputs for calls that could do anything, and
 // keeps them. Here they go when nobody reads the result, and inputs that are never read go from the
-// module: the driver needn't fetch them, nor the stage before write them.
+// module: the driver needn't fetch them, nor the stage before write them. Kills go that a constant
+// of the program forbids: without kills the depth is tested before the shader runs.
 //
 // An input is read as a whole or not at all, an array of inputs too. These are always read:
 //   - those with a fixed place, which other programs count on;
@@ -24,6 +25,7 @@
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/Operator.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
 
@@ -43,6 +45,11 @@ static GlobalVariable *getRegisterVariable(const Instruction &Read) {
     Address = Part->getOperand(0);
   }
   return const_cast<GlobalVariable *>(dyn_cast<GlobalVariable>(Address));
+}
+
+static bool isIdleKill(const Instruction &I) {
+  return getIntrinsicID(&I) == Intrinsic::zgpu_kill &&
+         match(cast<CallInst>(I).getArgOperand(0), PatternMatch::m_Zero());
 }
 
 /// The elements of an array of inputs are called `name[0]`, `name[1]`.
@@ -121,7 +128,8 @@ void DeadCode::findLiveInstructions(Function &F) {
       else
         markLive(&I);
     } else if (I.isTerminator() || I.isEHPad() || isa<DbgInfoIntrinsic>(I) ||
-               ((I.mayWriteToMemory() || I.mayThrow()) && !isRemovableIntrinsicCall(&I))) {
+               ((I.mayWriteToMemory() || I.mayThrow()) && !isRemovableIntrinsicCall(&I) &&
+                !isIdleKill(I))) {
       markLive(&I);
     }
   }

@@ -5,6 +5,7 @@
 //   min(max(x, 0.0), 1.0)         =>  clamp(x)             a modifier of the instruction with x
 //   kill(a < b | c < d)           =>  kill(a < b)          no need to put conditions together
 //                                     kill(c < d)
+//   exp2(log2(x) * 16)            =>  x2 = x * x, x4 = x2 * x2, ...
 //   x / z, y / z                  =>  x * (1 / z), y * (1 / z)
 //   (x * y) << 16 >> 16           =>  sext(trunc(x) * trunc(y))
 //   shuffle(x, lane ^ 8, by index) => shuffle(x, 8, by xor)
@@ -122,6 +123,36 @@ static bool shareReciprocal(Instruction &Quotient) {
   Product->takeName(&Quotient);
   Quotient.replaceAllUsesWith(Product);
   Quotient.eraseFromParent();
+  return true;
+}
+
+/// A few products are more exact than a logarithm and a power, and they are there sooner.
+static bool raiseByProducts(CallInst &Power) {
+  constexpr unsigned MostProducts = 6, HighestOfHalf = 16, Highest = 64;
+  Value *Logarithm;
+  const APFloat *Exponent;
+  if (!Power.hasAllowReassoc() || !Power.hasNoNaNs() || Power.getType()->isVectorTy() ||
+      !match(Power.getArgOperand(0), m_c_FMul(m_Value(Logarithm), m_APFloat(Exponent))) ||
+      getIntrinsicID(Logarithm) != Intrinsic::log2)
+    return false;
+  APSInt Whole(8, /*isUnsigned=*/true);
+  bool IsExact;
+  if (Exponent->convertToInteger(Whole, APFloat::rmTowardZero, &IsExact) != APFloat::opOK)
+    return false;
+  unsigned Left = Whole.getZExtValue();
+  if (Left < 2 || Left > (Power.getType()->isHalfTy() ? HighestOfHalf : Highest) ||
+      Log2_32(Left) + countPopulation(Left) - 1 > MostProducts)
+    return false;
+  IRBuilder<> Builder(&Power);
+  Builder.setFastMathFlags(Power.getFastMathFlags());
+  Value *Square = cast<CallInst>(Logarithm)->getArgOperand(0), *Product = nullptr;
+  for (;; Square = Builder.CreateFMul(Square, Square)) {
+    if (Left & 1)
+      Product = Product ? Builder.CreateFMul(Product, Square) : Square;
+    if (!(Left >>= 1))
+      break;
+  }
+  Power.replaceAllUsesWith(Product);
   return true;
 }
 
@@ -302,6 +333,8 @@ bool InstPatternMatch::useShuffleDistance(CallInst &Shuffle) {
 
 bool InstPatternMatch::visit(CallInst &Call) {
   switch (getIntrinsicID(&Call)) {
+  case Intrinsic::exp2:
+    return raiseByProducts(Call);
   case Intrinsic::zgpu_max:
   case Intrinsic::zgpu_min:
     return formSaturate(Call);

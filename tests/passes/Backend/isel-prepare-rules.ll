@@ -193,3 +193,25 @@ define i32 @shifts(i32 %x, i32 %y) {
   %r = xor i32 %b, %d
   ret i32 %r
 }
+
+; A sample can't flip signs, so the sum before it does.
+; CHECK-LABEL: define {{.*}}@signs
+; CHECK-NEXT: %[[X:.*]] = call nsz float @llvm.zgpu.absneg.f32(float %x, i32 1)
+; CHECK-NEXT: %[[Z:.*]] = call nsz float @llvm.zgpu.absneg.f32(float %z, i32 1)
+; CHECK-NEXT: call nsz float @llvm.zgpu.mad.f32(float %[[X]], float %y, float %[[Z]])
+; CHECK: sub i32 0, %i
+; CHECK: uitofp i16 %s to float
+define <2 x float> @signs(float %x, float %y, float %z, i32 %i, i16 %s) {
+  %m = call nsz float @llvm.zgpu.mad.f32(float %x, float %y, float %z)
+  %n = fneg nsz float %m
+  %k = mul i32 %i, -1
+  %j = bitcast i32 %k to float
+  %w = zext i16 %s to i32
+  %f = sitofp i32 %w to float
+  %t = fadd float %j, %f
+  %r = call <2 x float> @llvm.zgpu.fcreate.map2.v2f32.f32(float %n, float %t)
+  ret <2 x float> %r
+}
+
+declare float @llvm.zgpu.mad.f32(float, float, float)
+declare <2 x float> @llvm.zgpu.fcreate.map2.v2f32.f32(float, float)

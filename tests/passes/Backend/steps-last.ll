@@ -72,3 +72,21 @@ latch:
 end:
   ret void
 }
+
+; A step behind the last branch comes before it.
+; CHECK-LABEL: @jumps(
+; CHECK:      %done = icmp eq i32 %i, %n
+; CHECK-NEXT: %next = add i32 %i, 1
+; CHECK-NEXT: br i1 %done, label %end, label %loop
+define void @jumps(i32 %n) {
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %0 ], [ %next, %step ]
+  %done = icmp eq i32 %i, %n
+  br i1 %done, label %end, label %step
+step:
+  %next = add i32 %i, 1
+  br label %loop
+end:
+  ret void
+}

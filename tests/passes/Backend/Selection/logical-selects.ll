@@ -9,9 +9,9 @@ target triple = "q100v1-mobile-win32"
 
 ; CHECK-LABEL: name: both
 ; CHECK-NOT:   SELECT
-; CHECK:       [[BOTH:%[0-9]+]]:predrc = HANDrr
+; CHECK:       [[BOTH:%[0-9]+]]:predrc = ANDrr
 ; CHECK-NEXT:  BRANCH [[BOTH]]
-; CHECK:       HORrr
+; CHECK:       ORrr
 ; CHECK-NOT:   SELECT
 ; CHECK:       END
 define void @both(i32 addrspace(1)* %out, i32 %n, i32 %m) #0 {

@@ -23,6 +23,7 @@ declare void @llvm.zgpu.kill(i1)
 ; CHECK: @fixed
 ; CHECK: @at_corners
 ; CHECK: @llvm.zgpu.kill
+; CHECK-NOT: @llvm.zgpu.kill
 define float @main(i1 %c) {
   %a = call float @llvm.zgpu.global.fget.reg.f32.p0v2f32(<2 x float>* @unread, i32 0, i32 0)
   %d = call float @llvm.zgpu.dsx.f32(float %a)
@@ -33,6 +34,7 @@ define float @main(i1 %c) {
   %f = call float @llvm.zgpu.global.fget.reg.f32.p0f32(float* @fixed, i32 0, i32 0)
   %v = call float @llvm.zgpu.global.fget.reg.f32.p0f32(float* @at_corners, i32 0, i32 0)
   call void @llvm.zgpu.kill(i1 %c)
+  call void @llvm.zgpu.kill(i1 false)
   %r = fadd float %b1, %r1
   ret float %r
 }

@@ -97,3 +97,29 @@ define i32 @narrow_product(i16 %x, i32 %y) {
   %h = add i32 %d, %g
   ret i32 %h
 }
+
+; Powers of up to six products. What must be exact stays, as do broken exponents.
+; CHECK-LABEL: define float @powers
+; CHECK: [[X2:%.*]] = fmul fast float %x, %x
+; CHECK-NEXT: [[X4:%.*]] = fmul fast float [[X2]], [[X2]]
+; CHECK-NEXT: [[X6:%.*]] = fmul fast float [[X2]], [[X4]]
+; CHECK: exp2
+; CHECK: exp2
+; CHECK: exp2
+define float @powers(float %x) {
+  %l = call fast float @llvm.log2.f32(float %x)
+  %m = fmul fast float %l, 6.0
+  %a = call fast float @llvm.exp2.f32(float %m)
+  %b = call float @llvm.exp2.f32(float %m)
+  %n = fmul fast float %l, 2.5
+  %c = call fast float @llvm.exp2.f32(float %n)
+  %o = fmul fast float %l, 63.0
+  %d = call fast float @llvm.exp2.f32(float %o)
+  %ab = fadd float %a, %b
+  %abc = fadd float %ab, %c
+  %r = fadd float %abc, %d
+  ret float %r
+}
+
+declare float @llvm.log2.f32(float)
+declare float @llvm.exp2.f32(float)

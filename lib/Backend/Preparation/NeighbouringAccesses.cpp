@@ -1,6 +1,7 @@
-//===- NeighbouringAccesses.cpp - Global memory is accessed by fours ------===//
+//===- NeighbouringAccesses.cpp - Memory is accessed by fours -------------===//
 //
-// An instruction reads or writes up to four elements of global memory that follow one another:
+// An instruction reads or writes up to four elements that follow one another, in global memory or
+// in what a work group shares:
 //
 //   %a = load float, %p                 %v = load <3 x float>, %p
 //   %b = load float, %p + 4         =>  %a = extractelement %v, 0
@@ -50,7 +51,7 @@ struct Element {
 /// Stores behind one base, with nothing else between them that touches memory.
 struct StoreRow {
   Value *Base = nullptr;
-  Type *Ty = nullptr;
+  Type *Pointer = nullptr, *Ty = nullptr; ///< to an element, and of one
   struct Entry {
     int64_t Offset;
     StoreInst *Store;
@@ -62,12 +63,12 @@ class NeighbouringAccesses : public FunctionPass {
 public:
   static char ID;
   NeighbouringAccesses() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Access neighbours in global memory at once"; }
+  StringRef getPassName() const override { return "Access neighbours in memory at once"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
   bool runOnFunction(Function &F) override;
 
 private:
-  /// By the base of their addresses and the type of their elements.
+  /// By the base of their addresses, and the type of a pointer to one of their elements.
   using Groups = MapVector<std::pair<Value *, Type *>, SmallVector<Element, 8>>;
   void add(LoadInst &Load, Groups &To) const;
   bool merge(Groups &Loads);
@@ -91,15 +92,27 @@ static Place findPlace(Value *Pointer, const DataLayout &DL) {
       if (!match(P.Base, m_Add(m_Value(Sum), m_APInt(Number))))
         break;
     }
+  if (auto *Number = dyn_cast<ConstantInt>(P.Base)) {
+    P.Offset += Number->getSExtValue();
+    P.Base = ConstantPointerNull::get(cast<PointerType>(Pointer->getType()));
+  }
   return P;
 }
 
-/// Is it a plain access to numbers in global memory?
+/// Memories can have the same numbers as addresses.
+template <typename Access> static Type *getElementPointer(const Access &I) {
+  return getLoadStoreType(const_cast<Access *>(&I))
+      ->getScalarType()
+      ->getPointerTo(I.getPointerAddressSpace());
+}
+
+/// Is it a plain access to numbers?
 template <typename Access> static bool isCandidate(const Access &I) {
   Type *Whole = getLoadStoreType(const_cast<Access *>(&I)), *Ty = Whole->getScalarType();
   auto *Vector = dyn_cast<FixedVectorType>(Whole);
   const unsigned Bits = Ty->isPointerTy() ? 0 : Ty->getScalarSizeInBits();
-  if (!I.isSimple() || I.getPointerAddressSpace() != AddressSpace::Global ||
+  const unsigned Space = I.getPointerAddressSpace();
+  if (!I.isSimple() || (Space != AddressSpace::Global && Space != AddressSpace::Local) ||
       (Bits != 16 && Bits != 32) || I.getAlign().value() < Bits / 8 || Whole->isAggregateType() ||
       (Vector && Vector->getNumElements() > MostElements))
     return false;
@@ -135,7 +148,8 @@ void NeighbouringAccesses::add(LoadInst &Load, Groups &To) const {
   const unsigned Used = getUsedElements(Load), Size = DL->getTypeStoreSize(Ty);
   for (unsigned Lane = 0; Used >> Lane; ++Lane)
     if (Used >> Lane & 1)
-      To[{P.Base, Ty}].push_back({P.Offset + int64_t(Lane) * Size, &Load, Lane});
+      To[{P.Base, getElementPointer(Load)}].push_back(
+          {P.Offset + int64_t(Lane) * Size, &Load, Lane});
 }
 
 /// One load for up to four elements, at the first place where one is read.
@@ -199,7 +213,7 @@ bool NeighbouringAccesses::mergeRow(ArrayRef<Element> Row) {
 bool NeighbouringAccesses::merge(Groups &Loads) {
   bool Changed = false;
   for (auto &[Key, Elements] : Loads) {
-    const int64_t Size = DL->getTypeStoreSize(Key.second);
+    const int64_t Size = DL->getTypeStoreSize(Elements.front().Load->getType()->getScalarType());
     llvm::stable_sort(Elements,
                       [](const Element &A, const Element &B) { return A.Offset < B.Offset; });
     for (ArrayRef<Element> Rest = Elements; !Rest.empty();) {
@@ -280,11 +294,12 @@ bool NeighbouringAccesses::runOnFunction(Function &F) {
       auto *Store = dyn_cast<StoreInst>(&I);
       if (Store && !Store->getValueOperand()->getType()->isVectorTy() && isCandidate(*Store)) {
         const Place P = findPlace(Store->getPointerOperand(), *DL);
-        Type *Ty = Store->getValueOperand()->getType();
-        if (!LastRow || LastRow->Base != P.Base || LastRow->Ty != Ty) {
+        Type *Pointer = getElementPointer(*Store);
+        if (!LastRow || LastRow->Base != P.Base || LastRow->Pointer != Pointer) {
           LastRow = &Rows.emplace_back();
           LastRow->Base = P.Base;
-          LastRow->Ty = Ty;
+          LastRow->Pointer = Pointer;
+          LastRow->Ty = Store->getValueOperand()->getType();
         }
         LastRow->Stores.push_back({P.Offset, Store});
       } else if (I.mayReadOrWriteMemory()) {
@@ -309,7 +324,7 @@ bool NeighbouringAccesses::runOnFunction(Function &F) {
 
 char NeighbouringAccesses::ID = 0;
 static PassEntry<NeighbouringAccesses> Entry("neighbouring-accesses",
-                                             "Access neighbours in global memory at once");
+                                             "Access neighbours in memory at once");
 
 FunctionPass *createNeighbouringAccesses() { return new NeighbouringAccesses; }
 

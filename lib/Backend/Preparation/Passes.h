@@ -50,7 +50,7 @@ llvm::ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM, uint64_t 
 /// Undefined operands become zero.
 llvm::ModulePass *createZGPUUndefInitialization();
 
-/// Merges accesses to neighbours in global memory; see NeighbouringAccesses.cpp.
+/// Merges accesses to neighbours in memory; see NeighbouringAccesses.cpp.
 llvm::FunctionPass *createNeighbouringAccesses();
 
 /// Brings all values into types that have registers.

@@ -182,7 +182,8 @@ bool SelectedCode::accessMemory(const MachineInstr &MI) {
     }
     uint32_t V = 0;
     memcpy(&V, Bytes, Size);
-    reg(MI.getOperand(0).getReg() + I) = Size == 1 ? uint16_t(int8_t(V)) : V;
+    reg(MI.getOperand(0).getReg() + I) =
+        ZGPU::getFamily(MI.getOpcode()) == ZGPU::Family::BLOADS8 ? uint16_t(int8_t(V)) : V;
   }
   return true;
 }

@@ -73,3 +73,27 @@ define void @stores(float addrspace(1)* %p, float %x, float %y, float %z) {
   store float %x, float addrspace(1)* %p4, align 4
   ret void
 }
+
+; What a work group shares is read at once, too, but not together with global memory.
+; CHECK-LABEL: define float @shared
+; CHECK: load <2 x float>, <2 x float> addrspace(3)*
+; CHECK: load float, float addrspace(1)*
+; CHECK: load <2 x float>, <2 x float> addrspace(3)*
+; CHECK-NOT: load
+; CHECK: ret
+define float @shared(i32 %base) {
+  %p = inttoptr i32 %base to float addrspace(3)*
+  %a = load float, float addrspace(3)* %p, align 4
+  %next = add i32 %base, 4
+  %q = inttoptr i32 %next to float addrspace(3)*
+  %b = load float, float addrspace(3)* %q, align 4
+  %g = inttoptr i32 %next to float addrspace(1)*
+  %c = load float, float addrspace(1)* %g, align 4
+  %d = load float, float addrspace(3)* inttoptr (i32 260 to float addrspace(3)*), align 4
+  %e = load float, float addrspace(3)* inttoptr (i32 256 to float addrspace(3)*), align 4
+  %ab = fadd float %a, %b
+  %abc = fadd float %ab, %c
+  %de = fadd float %d, %e
+  %r = fadd float %abc, %de
+  ret float %r
+}

@@ -47,6 +47,13 @@ static bool isFasterRepeated(const MachineInstr &MI) {
          ZGPUInstrInfo::isHalfPrecisionDst(MI);
 }
 
+static bool isRepeated(const MachineInstr &MI) {
+  uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
+  if (MI.getOpcode() == ZGPU::BARYi) // always reads a pair of coordinates
+    Mods &= ~uint64_t(Mod::Source1Increments);
+  return Mod::RepeatBits.get(Mods);
+}
+
 /// Has MI one result in a general register, plain sources behind it, and no repeat yet?
 static bool isRepeatable(const MachineInstr &MI) {
   constexpr unsigned SpecialMove = 2;
@@ -54,8 +61,7 @@ static bool isRepeatable(const MachineInstr &MI) {
   if (!NumSources || MI.getNumOperands() != MI.getNumExplicitOperands() ||
       MI.getNumOperands() < NumSources + 2 || !ZGPUInstrInfo::hasInstrModifiers(MI) ||
       !ZGPUInstrInfo::getInstrModifiers(MI) || ZGPUInstrInfo::getNumDefs(MI) != 1 ||
-      MI.hasUnmodeledSideEffects() || MI.mayLoadOrStore() ||
-      Mod::RepeatBits.get(ZGPUInstrInfo::getInstrModifiers(MI)) ||
+      MI.hasUnmodeledSideEffects() || MI.mayLoadOrStore() || isRepeated(MI) ||
       ZGPUInstrInfo::isRelativeAddressing(MI) || ZGPUInstrInfo::hasLocalMemoryOperand(MI))
     return false;
   if (NumSources == 1 && (ZGPUInstrInfo::getISAOpcode(MI) == SpecialMove ||

@@ -240,8 +240,9 @@ static bool loadGroup(ZGPUFastISel &S, const LoadInst &Load, EVT VT, ZGPUAddress
   const unsigned Count = getNumRegComponents(VT);
   const EVT Element = getRegComponentVT(VT);
   const bool IsHalf = Element.getSizeInBits() == 16, IsFloat = Element.isFloatingPoint();
-  if (Load.getPointerAddressSpace() != AddressSpace::Global || Load.isVolatile() || Count < 2 ||
-      VT.getScalarSizeInBits() != Element.getSizeInBits() ||
+  const unsigned Space = Load.getPointerAddressSpace();
+  if ((Space != AddressSpace::Global && Space != AddressSpace::Local) || Load.isVolatile() ||
+      Count < 2 || VT.getScalarSizeInBits() != Element.getSizeInBits() ||
       (!IsHalf && Element.getSizeInBits() != 32) || Load.getMetadata(ModuleName::UniformLoad))
     return false;
   const Register First = S.getRegForValue(&Load);
@@ -249,14 +250,20 @@ static bool loadGroup(ZGPUFastISel &S, const LoadInst &Load, EVT VT, ZGPUAddress
   if (S.isAlreadyHinted(First) &&
       (!ZGPURI::isMustVecHint(S.getHintType(First)) || Group.getNumRegs() != Count))
     return false;
+  S.redirectLocalAddress(AM);
   S.prepareAddress(AM);
-  const unsigned Opcode = IsHalf ? (IsFloat ? (S.Is64Bit ? ZGPU::VHFLOADg64 : ZGPU::VHFLOADg)
-                                            : (S.Is64Bit ? ZGPU::VLOAD16g64 : ZGPU::VLOAD16g))
-                                 : (IsFloat ? (S.Is64Bit ? ZGPU::VFLOADg64 : ZGPU::VFLOADg)
-                                            : (S.Is64Bit ? ZGPU::VLOADg64 : ZGPU::VLOADg));
+  static constexpr unsigned Opcodes[][2][2] = {
+      {{ZGPU::VLOADg, ZGPU::VLOAD16g}, {ZGPU::VFLOADg, ZGPU::VHFLOADg}},
+      {{ZGPU::VLOADg64, ZGPU::VLOAD16g64}, {ZGPU::VFLOADg64, ZGPU::VHFLOADg64}},
+      {{ZGPU::VLOADl, ZGPU::VLOAD16l}, {ZGPU::VFLOADl, ZGPU::VHFLOADl}}};
+  const bool IsLocal = AM.AddressSpace == AddressSpace::Local;
+  const unsigned Opcode = Opcodes[IsLocal ? 2 : S.Is64Bit][IsFloat][IsHalf];
+  const uint64_t Mods = IsLocal && AM.BaseType == ZGPUAddressMode::RegBase
+                            ? getLocalLoadMods(S, &Load)
+                            : uint64_t(Mod::ComponentX);
   MachineInstrBuilder MIB = S.emit(Opcode);
   addResults(MIB, First, Count);
-  S.addAddressOperands(MIB, AM, S.Is64Bit).addImm(Count).addImm(Mod::ComponentX);
+  S.addAddressOperands(MIB, AM, S.Is64Bit).addImm(Count).addImm(Mods);
   S.setVectorRegHints(First, ZGPURI::RegMustVec, Count, 0);
   return true;
 }

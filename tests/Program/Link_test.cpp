@@ -77,11 +77,7 @@ TEST(Link, WhatOneStageWritesTheNextOneReads) {
                      "colour = texture(image, uv) * float(steps.x - steps.y); }"}});
   expectEach(Output, "vertex shader", {{"cov.f32s32", "c0.x;"}, {"mul.f", "c4.x;"}});
   expectEach(Output, "fragment shader",
-             {{"bary.f", ", 4,"},
-              {"bary.f", ", 5,"},
-              {"flat.b", ", 0;"},
-              {"flat.b", ", 1;"},
-              {"sam", "s#0, t#0"}});
+             {{"bary.f", "(r)4,"}, {"flat.b", ", 0;"}, {"flat.b", ", 1;"}, {"sam", "s#0, t#0"}});
 
   // Alone it must be ready for any next stage. Tessellation reads other memory than geometry.
   expectInOrder(
@@ -195,7 +191,7 @@ TEST(Link, PackedFragmentInputs) {
                      "void main() { o = vec4(uv.z, last.x, steps); }"}},
            {"EnablePSInputPacking=1"});
   expectEach(Output, "fragment shader",
-             {{"bary.f", ", 2,"}, {"bary.f", ", 3,"}, {"flat.b", ", 5;"}, {"flat.b", ", 6;"}});
+             {{"bary.f", "(r)2,"}, {"flat.b", ", 5;"}, {"flat.b", ", 6;"}});
 }
 
 TEST(Link, OneRunForAllViews) {

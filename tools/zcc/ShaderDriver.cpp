@@ -145,6 +145,13 @@ struct ShaderRecord {
 };
 const MetadataDescriptor ShaderRecordTree[] = {describe(114, 1, sizeof(ShaderRecord)), {}};
 
+/// GRAPHICS_PIPELINE_LIBRARY_BLOB
+struct LibraryBlob {
+  uint64_t Handle;
+  uint64_t Size;
+};
+const MetadataDescriptor LibraryBlobTree[] = {describe(145, 0, sizeof(LibraryBlob)), {}};
+
 } // namespace
 
 RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
@@ -236,6 +243,8 @@ private:
 ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
                                  ArrayRef<CompiledShader> Compiled, bool WantsBinary,
                                  ArrayRef<MetadataRequest> Questions) {
+  if (Pipelines != Assembly::AtOnce && Shaders.size() > 1 && Shaders.front()->IsSpirv)
+    return linkLibraries(Shaders, Questions);
   // A driver has a place of its own for fragment shaders behind a mesh shader.
   const bool HasMesh = llvm::any_of(
       Shaders, [](const ShaderSource *Shader) { return Shader->Stage == ShaderStage::Mesh; });
@@ -294,6 +303,77 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     if (Binary.address)
       Result.Binary = copy(Binary);
   }
+  return Result;
+}
+
+ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders,
+                                          ArrayRef<MetadataRequest> Questions) {
+  const bool HasCode = Pipelines == Assembly::OfCode;
+  PipelineLayout Layout;
+  for (const ShaderSource *Shader : Shaders)
+    Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
+  const std::vector<OptionTag> LayoutOptions =
+      Layout.getOptions(StringRef(Options).contains("EnableBindless"));
+  ResourceNumbers = Layout.getNumbers();
+
+  ProgramResult Result;
+  std::vector<std::string> Libraries;
+  const size_t NumBefore = Shaders.size() - (Shaders.back()->Stage == ShaderStage::Fragment);
+  for (ArrayRef<const ShaderSource *> Part :
+       {Shaders.take_front(NumBefore), Shaders.drop_front(NumBefore)}) {
+    if (Part.empty())
+      continue;
+    struct Stage {
+      CSizedBuf Module;
+      OptionTag Entry;
+      TagList List;
+    };
+    std::vector<Stage> Stages(Part.size());
+    LibraryBlob *Library = nullptr;
+    const MetadataRequest Wanted = {LibraryBlobTree, reinterpret_cast<void **>(&Library)};
+    std::vector<OptionTag> Request = {
+        {CompileOption::ClientID, 0, RequestKind::ZGLCCreateLib},
+        {CompileOption::CompilePipeline, 0, 1},
+        {CompileOption::GLAPIType, 0, 1},
+        {CompileOption::IsGraphicsPipelineLibrary, 0, 1},
+        {CompileOption::IsLibraryCreation, 0, 1},
+        {CompileOption::RetainLTO, 0, !HasCode},
+        makeEntry(CompileOption::EntryPointName, Part.front()->EntryPoint.c_str()),
+        makeEntry(CompileOption::OutputMetadata, &Wanted),
+    };
+    for (size_t I = 0; I != Part.size(); ++I) {
+      Stage &S = Stages[I];
+      S.Module = {Part[I]->Buffer->getBufferStart(), Part[I]->Buffer->getBufferSize()};
+      S.Entry = makeEntry(CompileOption::GLIRShader, &S.Module);
+      S.List = {&S.Entry, 1, Part[I]->Stage};
+      Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
+    }
+    append_range(Request, LayoutOptions);
+    static_cast<RequestResult &>(Result) = run(std::move(Request));
+    Result.IsDone &= Library != nullptr;
+    if (!Result.IsDone)
+      return Result;
+    Libraries.emplace_back(reinterpret_cast<const char *>(Library->Handle), Library->Size);
+  }
+
+  std::vector<CSizedBuf> Blobs;
+  for (const std::string &Library : Libraries)
+    Blobs.push_back({Library.data(), Library.size()});
+  std::vector<OptionTag> Request = {
+      {CompileOption::ClientID, 0, RequestKind::ZGLCLinkLib},
+      {CompileOption::CompilePipeline, 0, 1},
+      {CompileOption::GLAPIType, 0, 1},
+      {CompileOption::IsGraphicsPipelineLibrary, 0, 1},
+      {CompileOption::PerformLTO, 0, !HasCode},
+      {CompileOption::NumPipelineLibs, 0, Blobs.size()},
+      makeEntry(CompileOption::PPL1, &Blobs.front()),
+  };
+  if (Blobs.size() > 1)
+    Request.push_back(makeEntry(CompileOption::PPL2, &Blobs.back()));
+  append_range(Request, LayoutOptions);
+  for (const MetadataRequest &Question : Questions)
+    Request.push_back(makeEntry(CompileOption::OutputMetadata, &Question));
+  static_cast<RequestResult &>(Result) = run(std::move(Request));
   return Result;
 }
 

@@ -57,6 +57,13 @@ struct ProgramResult : RequestResult {
   std::string Binary;
 };
 
+/// How a Vulkan pipeline comes about. Libraries part it in front of the fragment shader.
+enum class Assembly {
+  AtOnce,
+  OfCode,   ///< from libraries that have their code
+  OfModules ///< from libraries that get it when they are linked
+};
+
 /// A shader that waits for its link.
 struct CompiledShader {
   std::string Container;
@@ -85,11 +92,16 @@ public:
   /// Links of OpenGL ES programs capture these outputs, behind one another in one buffer.
   void setCaptures(std::vector<std::string> Names) { Captures = std::move(Names); }
 
+  /// Of all links to come.
+  void setAssembly(Assembly How) { Pipelines = How; }
+
   uint32_t getChipId() const { return ChipId; }
   /// Of the last link.
   const PipelineLayout::Numbers &getResourceNumbers() const { return ResourceNumbers; }
 
 private:
+  ProgramResult linkLibraries(llvm::ArrayRef<const ShaderSource *> Shaders,
+                              llvm::ArrayRef<zcc::MetadataRequest> Questions);
   RequestResult run(std::vector<zcc::OptionTag> Request);
   static void print(uint64_t Driver, const char *Text);
   static void *allocate(uint64_t Driver, uint64_t Size, uint32_t Kind, const void *Source,
@@ -103,6 +115,7 @@ private:
   std::string Options;
   std::string StageOptions; ///< those that no tag sets; a text that goes with each stage
   std::vector<std::string> Captures;
+  Assembly Pipelines = Assembly::AtOnce;
   PipelineLayout::Numbers ResourceNumbers;
   std::string Messages;
   std::map<uint64_t, std::unique_ptr<char[]>> Blocks; ///< by their addresses

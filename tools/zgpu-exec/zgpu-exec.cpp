@@ -29,6 +29,8 @@ static constexpr char Help[] =
     "  --option N=V  set option N of the code generator; for shaders an option of the driver\n"
     "  --switch S=V  set one of its switches, such as gra-stress-test=1\n"
     "  --separate    each stage is linked by itself, and finds the next one by its locations\n"
+    "  --libraries   SPIR-V becomes two pipeline libraries with their code, which are then linked\n"
+    "  --libraries=modules   they get their code when they are linked\n"
     "  --all         for a chip of each generation, at all levels\n"
     "  --verify      check the machine code behind each pass\n"
     "  --interpret   print the results that the module's IR gives, and compile nothing\n"
@@ -55,7 +57,8 @@ static constexpr char Help[] =
     "  // texture image 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1\n"
     "  // result colour f32  1 0 0 1 | dropped\n"
     "  // capture corner gl_Position                 outputs that go to a buffer, `captured`\n"
-    "  // emits 0 1 2                              the vertex that a geometry shader emits, for each row\n"
+    "  // emits 0 1 2                              the vertex that a geometry shader emits, for "
+    "each row\n"
     "  // near 0.05                                  floats may differ by this, and by this share\n"
     "  // clamp 0 1                                  results are cut to this range first\n";
 
@@ -136,6 +139,7 @@ struct ShaderRuns {
   std::string Options, EntryPoint;
   bool IsVerbose = false;
   bool IsSeparate = false; ///< each stage is a program of its own
+  Assembly Pipelines = Assembly::AtOnce;
   CycleReport CyclesAs = CycleReport::None;
 };
 
@@ -170,6 +174,7 @@ static bool runShaders(const std::vector<std::string> &Files,
     auto Build = [&](ArrayRef<std::string> Part) {
       ShaderDriver &Driver = *Drivers.emplace_back(
           std::make_unique<ShaderDriver>(Chip->getChipId(), Request.OptLevel, Runs.Options));
+      Driver.setAssembly(Runs.Pipelines);
       std::vector<uint32_t> Stages;
       for (const std::string &File : Part)
         Stages.push_back(getShaderStage(File, Runs.EntryPoint));
@@ -262,6 +267,10 @@ int main(int NumWords, char **Words) {
                << ": there is none, or it can't have this value\n";
         return 2;
       }
+    } else if (Word == "--libraries") {
+      Runs.Pipelines = Assembly::OfCode;
+    } else if (Word == "--libraries=modules") {
+      Runs.Pipelines = Assembly::OfModules;
     } else if (Word == "--all") {
       IsForAll = true;
     } else if (Word == "--verify") {

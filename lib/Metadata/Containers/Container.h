@@ -59,7 +59,8 @@ enum ContainerOptions : uint32_t {
   ContainerHasSingleCommandStream = 1,
   ContainerIsVulkan = 2,
   ContainerWantsLinkValidation = 4,
-  ContainerHasBindlessTextures = 8
+  ContainerHasBindlessTextures = 8,
+  ContainerSharesLocations = 16
 };
 
 enum ContainerSectionType : uint32_t {

@@ -148,6 +148,7 @@ bool LibraryLink::readLibraries() {
              " enableSingleCommandStream mismatch");
       Program.advancedBlendMask |= Header.advancedBlendMask << NumShaders;
       Program.hasTransformFeedback |= Header.hasTransformFeedback;
+      Program.options |= Header.options & ContainerSharesLocations;
     }
     NumShaders += Header.numShaders;
     if (NumShaders > MaxStages)
@@ -200,6 +201,7 @@ uint32_t LibraryLink::writeResult(MetadataContext &Metadata) {
   Information.numViews = Program.numViews;
   Information.enableSingleCommandStream = Data.EnableSingleCommandStreamBinning;
   Information.isVulkan = true;
+  Information.sharesLocations = Program.options & ContainerSharesLocations;
   return writeProgramBinary(Stages, {}, Information, Data, Metadata);
 }
 
@@ -222,6 +224,7 @@ uint32_t LibraryLink::run() {
 
   MetadataContext Metadata;
   Metadata.attach(*Data.context);
+  Metadata.strictMetadata &= !(Program.options & ContainerSharesLocations);
   if (MetadataResult::failed(Metadata.loadObjects()) || writeResult(Metadata))
     return 1;
   return Data.compilerContext->exportResults(Metadata);

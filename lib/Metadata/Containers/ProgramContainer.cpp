@@ -139,7 +139,8 @@ uint32_t writeProgramBinary(ArrayRef<ProgramStage> Stages, StringRef Extra,
   Header.numViews = Program.numViews;
   Header.options = (Program.enableSingleCommandStream ? ContainerHasSingleCommandStream : 0) |
                    (Program.isVulkan ? ContainerIsVulkan : 0) |
-                   (Data.ValidateLinkResult ? ContainerWantsLinkValidation : 0);
+                   (Data.ValidateLinkResult ? ContainerWantsLinkValidation : 0) |
+                   (Program.sharesLocations ? ContainerSharesLocations : 0);
   Header.hasTransformFeedback = Program.hasTransformFeedback;
   std::vector<char> Bytes = Writer.write(Header);
   if (Bytes.empty())
@@ -201,6 +202,7 @@ uint32_t loadProgramBinary(CompileData &Data) {
   Data.program.hasSingleCommandStream = Header.options & ContainerHasSingleCommandStream;
   Data.program.validatesLink =
       Header.options & ContainerWantsLinkValidation && !(Header.options & ContainerIsVulkan);
+  Metadata.strictMetadata &= !(Header.options & ContainerSharesLocations);
   uint32_t Result = Failure;
   if (!MetadataResult::failed(Metadata.loadObjects()))
     Result = Data.compilerContext->exportResults(Metadata);

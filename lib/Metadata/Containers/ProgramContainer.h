@@ -27,6 +27,7 @@ struct ProgramInformation {
   bool enableSingleCommandStream = false;
   bool isVulkan = false;
   bool hasTransformFeedback = false;
+  bool sharesLocations = false; ///< varyings in one location have registers of their own
 };
 
 /// One stage's object and the slot that it comes from.

@@ -58,6 +58,7 @@ uint32_t Linker::writeBinary() {
   Program.enableSingleCommandStream = mCompileData.EnableSingleCommandStreamBinning;
   Program.isVulkan = isVulkan;
   Program.hasTransformFeedback = tfBuffers.BufferCount != 0;
+  Program.sharesLocations = componentPackingAdjusted;
   return writeProgramBinary(Stages, {}, Program, mCompileData, *metadata);
 }
 

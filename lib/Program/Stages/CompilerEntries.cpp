@@ -338,8 +338,11 @@ static uint32_t load(CompilerContext &Context, uint32_t (*Loader)(CompileData &)
   CompileData &Data = *Context.compile;
   Context.metadataExported = false;
   const uint32_t Code = runSteps(Data, LoadFailed, [&] { return Loader(Data); });
-  if (Code)
+  if (Code) {
     Data.infoLog += "Load program binary failed";
+    if (!Context.problem.empty())
+      Data.infoLog += ": " + Context.problem;
+  }
   handOverLog(Context, Code);
   return Code;
 }

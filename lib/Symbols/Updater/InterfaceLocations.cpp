@@ -231,7 +231,8 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
   VirtualLocations Virtual(Locations.getMaximum());
   PackingRules Rules;
   Rules.PackVaryings = MayPack;
-  Rules.PackAny = IsVulkan && MayPack;
+  // In SPIR-V the shader itself can put several varyings into a location.
+  Rules.PackAny = IsVulkan && IsSorted && !IsPatch;
   NumLocations = packVaryingComponents(*mLLVMModule, Kind, StageNumber, Virtual, Placed, nullptr,
                                        *this, Rules);
   return 0;

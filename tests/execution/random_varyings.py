@@ -1,7 +1,9 @@
 #!/usr/bin/env python3
 """Writes random Vulkan programs whose stages hand values on to one another, and runs them.
 
-  random_varyings.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
+  random_varyings.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...] [--separate | --libraries]
+
+With --separate, all integers have 32 bits: others change their form in front of a fragment shader.
 
 They have what GLSL can't say: numbers of 16 and 64 bits, arrays of blocks and of arrays, several variables in a location,
 arrays whose size is a specialization constant. Each component has a value of its own. The stages between copy it, and the
@@ -273,7 +275,12 @@ def write_program(seed):
 
 
 def main(tool, first, count, *options):
-    return seeds.run_programs(write_program, tool, first, count, seeds.list_options(options))
+    if '--separate' in options:
+        for kind in ('i16', 'u16', 'i64', 'u64'):
+            del KINDS[kind]
+    flags = [o for o in options if o.startswith('--')]
+    return seeds.run_programs(write_program, tool, first, count,
+                              flags + seeds.list_options(o for o in options if o not in flags))
 
 
 if __name__ == '__main__':

@@ -243,7 +243,7 @@ private:
 ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
                                  ArrayRef<CompiledShader> Compiled, bool WantsBinary,
                                  ArrayRef<MetadataRequest> Questions) {
-  if (Pipelines != Assembly::AtOnce && Shaders.size() > 1 && Shaders.front()->IsSpirv)
+  if (Pipelines >= Assembly::OfCode && Shaders.size() > 1 && Shaders.front()->IsSpirv)
     return linkLibraries(Shaders, Questions);
   // A driver has a place of its own for fragment shaders behind a mesh shader.
   const bool HasMesh = llvm::any_of(
@@ -263,7 +263,8 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
       {CompileOption::ClientID, 0, RequestKind::ZGLCLink},
       {CompileOption::CompilePipeline, 0, 1},
       {CompileOption::GLAPIType, 0, Shaders.front()->IsSpirv},
-      {CompileOption::IsSSO, 0, Shaders.size() == 1 && !Shaders.front()->IsSpirv},
+      {CompileOption::IsSSO, 0,
+       Shaders.size() == 1 && (!Shaders.front()->IsSpirv || Pipelines == Assembly::Separate)},
   };
   for (size_t I = 0; I != Shaders.size(); ++I) {
     Stage &S = Stages[I];

@@ -60,6 +60,7 @@ struct ProgramResult : RequestResult {
 /// How a Vulkan pipeline comes about. Libraries part it in front of the fragment shader.
 enum class Assembly {
   AtOnce,
+  Separate, ///< from stages that don't know one another; each is a link of its own
   OfCode,   ///< from libraries that have their code
   OfModules ///< from libraries that get it when they are linked
 };

@@ -138,7 +138,6 @@ static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests
 struct ShaderRuns {
   std::string Options, EntryPoint;
   bool IsVerbose = false;
-  bool IsSeparate = false; ///< each stage is a program of its own
   Assembly Pipelines = Assembly::AtOnce;
   CycleReport CyclesAs = CycleReport::None;
 };
@@ -202,7 +201,7 @@ static bool runShaders(const std::vector<std::string> &Files,
         IsDone = false;
       View.Numbers = Driver.getResourceNumbers();
     };
-    if (Runs.IsSeparate)
+    if (Runs.Pipelines == Assembly::Separate)
       for (size_t I = 0; I != Files.size(); ++I)
         Build(ArrayRef<std::string>(Files).slice(I, 1));
     else
@@ -248,7 +247,7 @@ int main(int NumWords, char **Words) {
     if (Word == "--chip" && I + 1 < NumWords) {
       Request.Chip = Words[++I];
     } else if (Word == "--separate") {
-      Runs.IsSeparate = true;
+      Runs.Pipelines = Assembly::Separate;
     } else if (Word == "--option" && I + 1 < NumWords) {
       auto [Number, Value] = StringRef(Words[++I]).split('=');
       uint32_t N, V;

@@ -80,10 +80,14 @@ void Linker::prepareStage(uint32_t I) {
 
   GpuPassManager PM;
   PM.add(createOptimizeNamedPointerIOPass(Entry.kind));
+  // A stage that doesn't know its neighbours writes and reads as if fragments were among them.
+  const bool HasUnknownNeighbours = isVulkan && separateStages;
   const bool IsReadByFragments =
-      getNextKind(I) == Stage::Fragment || (pipelineLibraryPart && getNextKind(I) == NoKind);
-  PM.add(createLowerInt64InputOutputPass(Entry.updater, Entry.symbols,
-                                         Entry.kind == Stage::Fragment,
+      getNextKind(I) == Stage::Fragment ||
+      ((pipelineLibraryPart || HasUnknownNeighbours) && getNextKind(I) == NoKind);
+  const bool IsWrittenForFragments =
+      Entry.kind == Stage::Fragment || (HasUnknownNeighbours && !I && Entry.kind != Stage::Vertex);
+  PM.add(createLowerInt64InputOutputPass(Entry.updater, Entry.symbols, IsWrittenForFragments,
                                          Entry.kind != Stage::Fragment && IsReadByFragments));
   PM.add(createRemoveRedundantFencesPass());
   if (Pass *Patcher = createPatcher(I))

@@ -78,6 +78,10 @@ void Linker::adjustComponentPacking() {
     componentPackingAdjusted = true;
   };
 
+  // The neighbours of a separate stage may do so.
+  if (separateStages)
+    for (uint32_t I = 0; I != mNumInShaders; ++I)
+      stages[I].module->getOrInsertNamedMetadata("rodeza.allocsize_vec3_12");
   uint32_t Last = mNumInShaders - 1;
   if (Last && stages[Last].kind == Stage::Fragment)
     Erase(*stages[Last - 1].module, WritesComponents);

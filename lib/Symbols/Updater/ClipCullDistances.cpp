@@ -33,8 +33,8 @@ static void redirectMeshAttributeWrites(GlobalVariable &Element, GlobalVariable 
   for (User *U : make_early_inc_range(Element.users()))
     if (getIntrinsicID(U) == Intrinsic::zgpu_set_mesh_attr) {
       auto *Write = cast<CallInst>(U);
-      Write->setArgOperand(0, ConstantExpr::getPointerCast(&Combined,
-                                                           Write->getArgOperand(0)->getType()));
+      Write->setArgOperand(
+          0, ConstantExpr::getPointerCast(&Combined, Write->getArgOperand(0)->getType()));
       Write->setArgOperand(4, ConstantInt::get(Type::getInt32Ty(Element.getContext()), Component));
     }
 }
@@ -66,8 +66,8 @@ static void packGroup(ModuleUpdaterHelper &Updater, ArrayRef<Distance> Group, un
   for (unsigned I = 0; I != Count; ++I) {
     if (!Group[I].Symbol)
       continue;
-    GlobalVariable *Element = M.getNamedGlobal(
-        makeArrayElementName(Group[I].Symbol->getName(), Group[I].Element));
+    GlobalVariable *Element =
+        M.getNamedGlobal(makeArrayElementName(Group[I].Symbol->getName(), Group[I].Element));
     assert(Element && "can't find corresponding sub GV!");
     if (Updater.getStage() == Stage::Mesh)
       redirectMeshAttributeWrites(*Element, *Combined, I);

@@ -129,6 +129,24 @@ void ModuleUpdaterHelper::emitOutputsToLocalMemory(StageSymbolTable &Symbols, ui
   CurrentBlock = insertPoint->getParent();
 }
 
+/// What an output's place holds in the variable that all of the location have become.
+Value *ModuleUpdaterHelper::getPackedOutputValue(const GL_SYMBOL &Symbol, uint32_t Element) {
+  GlobalVariable *Packed =
+      Symbol.has(RecordFlag::Packed)
+          ? mLLVMModule->getNamedGlobal(("$gv" + Twine(Symbol.location + Element)).str())
+          : nullptr;
+  CallInst *Write = Packed ? findRegisterSetCall(Packed) : nullptr;
+  if (!Write)
+    return nullptr;
+  const int First = std::max<int>(Symbol.component, 0);
+  const uint32_t Count = getSymbolRecordComponentCount(Symbol);
+  if (Count == 1)
+    return emitExtractElement(Write->getArgOperand(1), First, "", Write);
+  SmallVector<int, 4> Lanes(Count);
+  std::iota(Lanes.begin(), Lanes.end(), First);
+  return getBuilder(Write).CreateShuffleVector(Write->getArgOperand(1), Lanes);
+}
+
 /// A distance of the two vectors that combineClipCullDistances has made.
 Value *ModuleUpdaterHelper::getClipCullDistanceValue(const StageSymbolTable &Symbols,
                                                      const GL_SYMBOL &Symbol, uint32_t Element,
@@ -181,6 +199,8 @@ void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, 
         GlobalVariable *Global = mLLVMModule->getNamedGlobal(Name);
         CallInst *Write = Global ? findRegisterSetCall(Global) : nullptr;
         Value *valueToStore = Write ? Write->getArgOperand(1) : nullptr;
+        if (!valueToStore && !IsBuiltIn)
+          valueToStore = getPackedOutputValue(Symbol, Element);
         if (!valueToStore && IsBuiltIn && isClipOrCullDistance(Symbol))
           valueToStore =
               getClipCullDistanceValue(Memory.Symbols, Symbol, Element, Memory.IsSeparate);
@@ -208,7 +228,7 @@ void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, 
         Value *First = MultiplyAdd(Memory.VertexCount, Number(Offset), Memory.Base);
         Value *Address = MultiplyAdd(Memory.Vertex, Number(Count * elementSize), First);
         std::optional<uint32_t> Location;
-        if (!IsBuiltIn) {
+        if (!IsBuiltIn && Global) {
           auto gvInfoIt = Memory.Infos.find(Global);
           assert(gvInfoIt != Memory.Infos.end() && "Unable to find GV info in the map");
           Location = gvInfoIt->second.getLocation();

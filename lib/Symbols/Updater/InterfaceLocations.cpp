@@ -232,7 +232,7 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
   PackingRules Rules;
   Rules.PackVaryings = MayPack;
   // In SPIR-V the shader itself can put several varyings into a location.
-  Rules.PackAny = IsVulkan && IsSorted && !IsPatch;
+  Rules.PackAny = IsVulkan && !IsPatch && !IsColour && (!IsInput || StageNumber == Stage::Fragment);
   NumLocations = packVaryingComponents(*mLLVMModule, Kind, StageNumber, Virtual, Placed, nullptr,
                                        *this, Rules);
   return 0;

@@ -310,6 +310,7 @@ private:
   /// Location goes to the back end as a hint.
   void emitLocalStore(llvm::Value *Address, uint32_t Offset, llvm::Value *V, bool UseStlw,
                       std::optional<uint32_t> Location);
+  llvm::Value *getPackedOutputValue(const GL_SYMBOL &Symbol, uint32_t Element);
   llvm::Value *getClipCullDistanceValue(const StageSymbolTable &Symbols, const GL_SYMBOL &Symbol,
                                         uint32_t Element, bool CullAtEnd);
   void interpolateInputComponents(LLVMOperand &Reads, uint64_t LocationWord, unsigned Count,

@@ -151,6 +151,7 @@ private:
   std::optional<TestValue> getHiddenInput(StringRef Name, uint32_t Stage, size_t Invocation) const;
   void passInputs(const ShaderObject &Object, uint32_t Stage, TestCase &Low) const;
   void takeOutputs(const ShaderObject &Object, bool HasInputs, const Outcome &O);
+  void addBuiltInPlaces(const StageRecords &Records);
 
   void compare(const StageRecords &Last);
   TestValues getOutput(const StageRecords &Last, const std::string &Name, bool &IsKnown) const;
@@ -575,6 +576,26 @@ void ProgramRun::takeOutputs(const ShaderObject &Object, bool HasInputs, const O
   }
 }
 
+/// Built-ins have places, too, where fragments read them and memory captures them.
+void ProgramRun::addBuiltInPlaces(const StageRecords &Records) {
+  auto Add = [&](bool IsWritten, uint32_t Place, const char *Name, size_t Width) {
+    auto Written = Values.Named.find(Name);
+    if (!IsWritten || Written == Values.Named.end())
+      return;
+    for (size_t Row = 0; (Row + 1) * Width <= Written->second.size(); ++Row) {
+      std::array<TestValue, 4> Vector = {};
+      std::copy_n(&Written->second[Row * Width], Width, Vector.begin());
+      Values.Places[Place / 4].push_back(Vector);
+    }
+  };
+  const auto &BuiltIns = Records.vertexOutputs;
+  Add(BuiltIns.outputsPosition, BuiltIns.positionVirtualRegAndComp, "gl_Position", 4);
+  Add(BuiltIns.outputsPointSize, BuiltIns.pointSizeVirtualRegAndComp, "gl_PointSize", 1);
+  for (uint64_t I = 0; I != Records.distances.numRegs; ++I)
+    Add(true, Records.distances.virtualRegAndComps[I], I ? "distances1" : "distances0",
+        countTrailingOnes(Records.distances.compMasks[I]));
+}
+
 /// What the driver knows of the variables.
 static void printVariables(const StageRecords &Records, raw_ostream &OS) {
   for (uint32_t List = 0; List != StageRecords::NumLists; ++List)
@@ -635,6 +656,8 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
     Problems.push_back(Problem);
   keepBuffers(*Program.Stages.at(Stage), O);
   takeOutputs(Object, !Low.Inputs.empty(), O);
+  if (Stage < FragmentStage && !FeedsMemory)
+    addBuiltInPlaces(Records);
   Memory = std::move(O.Memory);
 }
 
@@ -739,32 +762,15 @@ void ProgramRun::capture(const StageRecords &Records) {
   if (!Program.Captures || !Program.Captures->numBuffers)
     return;
   const size_t Stride = Program.Captures->buffers[0].vertexStride / 4;
-  // Position and size have places, too.
-  auto Places = Values.Places;
-  auto AddBuiltIn = [&](bool IsWritten, uint32_t Place, const char *Name, size_t Width) {
-    const TestValues &Written = Values.Named[Name];
-    for (size_t Row = 0; IsWritten && (Row + 1) * Width <= Written.size(); ++Row) {
-      std::array<TestValue, 4> Vector = {};
-      std::copy_n(&Written[Row * Width], Width, Vector.begin());
-      Places[Place / 4].push_back(Vector);
-    }
-  };
-  const auto &BuiltIns = Records.vertexOutputs;
-  AddBuiltIn(BuiltIns.outputsPosition, BuiltIns.positionVirtualRegAndComp, "gl_Position", 4);
-  AddBuiltIn(BuiltIns.outputsPointSize, BuiltIns.pointSizeVirtualRegAndComp, "gl_PointSize", 1);
-  for (uint64_t I = 0; I != Records.distances.numRegs; ++I)
-    AddBuiltIn(true, Records.distances.virtualRegAndComps[I], I ? "distances1" : "distances0",
-               countTrailingOnes(Records.distances.compMasks[I]));
-
   TestValues &Buffer = Buffers["captured"];
   Buffer.assign(Stride * Values.NumRows, {});
   for (uint32_t I = 0; I != Program.Captures->numElements; ++I) {
     const auto &Element = Program.Captures->elements[I];
-    auto Place = Places.find(Element.virtualRegisterIndex);
+    auto Place = Values.Places.find(Element.virtualRegisterIndex);
     for (size_t Row = 0; Row != Values.NumRows; ++Row)
       for (uint32_t C = 0; C != Element.numComponents; ++C) {
         const size_t Word = Row * Stride + Element.bufferByteOffset / 4 + C;
-        if (Place == Places.end() || Row >= Place->second.size() || Word >= Buffer.size() ||
+        if (Place == Values.Places.end() || Row >= Place->second.size() || Word >= Buffer.size() ||
             Element.virtualRegisterComponent + C > 3)
           Problems.push_back("nobody has written component " +
                              std::to_string(Element.virtualRegisterComponent + C) + " of place " +

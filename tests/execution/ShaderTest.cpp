@@ -78,7 +78,7 @@ ShaderTest readShaderTest(StringRef Text) {
     std::tie(Line, Text) = Text.split('\n');
     Line = Line.trim();
     if (IsShader) {
-      if (Line.startswith("#version") || Line.empty())
+      if (Line.startswith("#") || Line.empty())
         continue;
       if (!Line.consume_front("//")) // the comment is over
         break;

@@ -92,6 +92,21 @@ TEST(Conversations, MemoryIsRefused) {
   EXPECT_EQ(Made.Binary, Expected.Binary);
 }
 
+/// Twenty-three functions that each call the one before them twice.
+TEST(Conversations, EndlessCopiesAreRefused) {
+  Client Driver;
+  std::string Text = "#version 310 es\nprecision highp float; out vec4 c; uniform vec4 u;\n"
+                     "vec4 f0(vec4 a) { return a; }\n";
+  for (int I = 1; I != 24; ++I) {
+    const std::string Last = "f" + std::to_string(I - 1);
+    Text += "vec4 f" + std::to_string(I) + "(vec4 a) { return " + Last + "(a) + " + Last +
+            "(a * u); }\n";
+  }
+  Text += "void main() { c = f23(u); }\n";
+  EXPECT_FALSE(Driver.compileShader(OpenGLES, Fragment, Text.data(), Text.size()));
+  EXPECT_NE(Driver.LastLog.find("The shader is too large"), std::string::npos) << Driver.LastLog;
+}
+
 TEST(Conversations, ThreadsGiveTheSameBytes) {
   Client Alone;
   const ComputeProgram Expected = makeComputeProgram(Alone);

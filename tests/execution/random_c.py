@@ -102,6 +102,8 @@ def run(seed):
         done = subprocess.run([EXEC, f"-O{seed // 2 % 4}", f"{name}.ll"], capture_output=True, text=True, timeout=200)
     except subprocess.TimeoutExpired:
         return "takes too long"
+    if "Infinite loop is not allowed" in done.stderr:  # undefined in C: clang chose another value for the GPU
+        return discard(name)
     if done.returncode:
         return (done.stdout + done.stderr).split("\n")[0]
     discard(name)

@@ -33,6 +33,7 @@ void printError(StringRef File, unsigned Line, const Twine &Text) {
 bool isMistakeInShader(StringRef Message) {
   static constexpr StringLiteral Mistakes[] = {"the ",
                                                "No exit point found",
+                                               "The shader is too large",
                                                "Integers of more than",
                                                "ran out of registers",
                                                "A function calls itself",

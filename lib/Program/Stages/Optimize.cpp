@@ -9,6 +9,7 @@
 #include "Foundation/Context.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassTimers.h"
+#include "Foundation/Recovery.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Metadata/MetadataContext.h"
 #include "Optimizer/Generic/PassRunner.h"
@@ -18,6 +19,8 @@
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Stages/StepTimer.h"
 #include "Request/CompilerContext.h"
+#include "llvm/ADT/SCCIterator.h"
+#include "llvm/Analysis/CallGraph.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -35,6 +38,8 @@ constexpr unsigned MostBlocks = 2000;
 constexpr unsigned SmallShader = 250;
 /// Marks of the IR builder beside those in ShaderFlag.
 constexpr uint32_t HasLargeArgument = 0x1000, HasMemoryCopy = 0x2000;
+/// A compile of so many instructions, or one that copies so many, takes about half a minute.
+constexpr uint64_t MostInstructions = 4'000'000, MostCopies = 32'000'000;
 } // namespace
 
 bool mergeTrailingReturnBlock(Module &M, int &InstructionCount) {
@@ -65,6 +70,27 @@ bool mergeTrailingReturnBlock(Module &M, int &InstructionCount) {
   return true;
 }
 
+/// Each call becomes a copy of its function, and of what that one has taken in. With twenty
+/// functions of which each calls the one before it twice, that makes a million.
+static void checkInlinedSize(Module &M) {
+  CallGraph Calls(M);
+  DenseMap<const Function *, uint64_t> Sizes;
+  uint64_t Copies = 0;
+  for (auto Group = scc_begin(&Calls); !Group.isAtEnd(); ++Group) {
+    const CallGraphNode *Node = Group->front();
+    const Function *F = Node->getFunction();
+    if (!F || F->isDeclaration())
+      continue;
+    uint64_t Size = F->getInstructionCount();
+    for (const CallGraphNode::CallRecord &Call : *Node)
+      Size += Sizes.lookup(Call.second->getFunction());
+    Sizes[F] = Size;
+    Copies += Size;
+    if (Size > MostInstructions || Copies > MostCopies)
+      jumpToRecoveryPoint("The shader is too large: its functions call one another too often.");
+  }
+}
+
 static bool hasFlag(const Module &M, StringRef Name) {
   auto *Flag = mdconst::extract_or_null<ConstantInt>(M.getModuleFlag(Name));
   return Flag && Flag->getZExtValue() & 1;
@@ -80,8 +106,10 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   Builder.OptLevel = Data.OptLevel;
   Builder.SizeLevel = 1;
   Builder.HasInt64Capability = M.getModuleFlag(ModuleName::HasI64Capability);
-  if (Met & ShaderFlag::HasCall)
+  if (Met & ShaderFlag::HasCall) {
+    checkInlinedSize(M);
     Builder.Inliner = createFunctionInliningPass();
+  }
   if (!Data.DisableFastMath || Options.EnableUnSafeMath || Options.EnableFastMath) {
     if (Met & ShaderFlag::HasInvariant)
       Builder.InvariantPass.reset(createPropagateInvariantPass(false));

@@ -269,6 +269,7 @@ void GlslActions::declarePrecision(const ParserValue &PrecisionValue,
       if (!Es3 && Precision != EvpqHigh)
         Precision = Context.getForcedPrecision(EvqTemporary, EvpqUndefined);
       Context.intPrecision.back() = Precision;
+      Context.declaresIntPrecision = true;
       return;
     }
     // Up to version 300 the statement is accepted and changes nothing.

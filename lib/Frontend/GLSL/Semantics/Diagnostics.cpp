@@ -142,7 +142,8 @@ uint32_t ParseContext::getDefaultFloatPrecision() const {
 uint32_t ParseContext::getDefaultIntPrecision() const {
   if (options.fragmentOverride)
     return EvpqMedium;
-  return options.forceVariables ? uint32_t(EvpqHigh) : getDefaultIntPrecisionTop();
+  return options.forceVariables || !declaresIntPrecision ? uint32_t(EvpqHigh)
+                                                         : getDefaultIntPrecisionTop();
 }
 
 uint32_t ParseContext::getDefaultOpaquePrecision(unsigned Type) const {

@@ -290,6 +290,9 @@ public:
 
   // Default precisions.
   PrecisionStack intPrecision, floatPrecision;
+  /// A fragment shader that doesn't say how large its integers are gets 32 bits, though 16 would be
+  /// allowed: many hash, pack bits, or count pixels, and rely on all of them.
+  bool declaresIntPrecision = false;
   std::map<unsigned, PrecisionStack> opaquePrecisions; ///< by basic type; from version 310 on
 
   // Default layouts of uniform and storage blocks.

@@ -1,4 +1,10 @@
 //===- PhysRegLiveness.cpp - Which physical registers are alive -----------===//
+//
+// What a block reads before it writes it, and what it writes, is found once. With
+// these two sets the live-in lists follow without the instructions, and only then
+// are flags set, in one walk through each block.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Machine/InstrQueries.h"
@@ -7,7 +13,9 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Module.h"
+#include <array>
 #include <deque>
 
 using namespace llvm;
@@ -15,111 +23,115 @@ using namespace llvm;
 namespace zgpu {
 
 namespace {
-/// The registers that share storage with each one, itself first.
-class Overlaps {
+
+//===----------------------------------------------------------------------===//
+// Registers
+//===----------------------------------------------------------------------===//
+
+/// Where a set keeps a register. Those that share storage are in one word, so that a single
+/// operation reaches them all.
+struct Place {
+  uint64_t Self = 0, Overlaps = 0; ///< bits of the word; the second has the first, too
+  uint16_t Word = 0;
+  bool IsTracked = false, IsFull = false;
+
+  /// The bits that are alive when the register is read.
+  uint64_t read() const { return IsFull ? Overlaps : Self; }
+};
+
+class Places {
+  static constexpr unsigned Bits = 64;
+
 public:
-  explicit Overlaps(const MCRegisterInfo &RI) : Begin(ZGPU::NUM_TABLE_REGS + 1) {
-    for (unsigned Reg = 0; Reg != ZGPU::NUM_TABLE_REGS; ++Reg) {
-      Begin[Reg] = List.size();
-      if (!Reg)
+  static constexpr unsigned NumWords = ZGPU::NUM_TABLE_REGS / Bits + 4; // no word is quite full
+
+  explicit Places(const MCRegisterInfo &RI) {
+    unsigned Next = 0;
+    for (unsigned Reg = 1; Reg != ZGPU::NUM_TABLE_REGS; ++Reg) {
+      if (Rows[Reg].Self)
         continue;
-      List.push_back(Reg);
-      for (MCRegAliasIterator A(Reg, &RI, /*IncludeSelf=*/false); A.isValid(); ++A)
-        List.push_back(*A);
+      SmallSetVector<unsigned, 8> Together;
+      Together.insert(Reg);
+      for (unsigned I = 0; I != Together.size(); ++I)
+        for (MCRegAliasIterator A(Together[I], &RI, /*IncludeSelf=*/false); A.isValid(); ++A)
+          Together.insert(*A);
+      assert(Together.size() <= Bits && "too many registers share storage");
+      if (Next % Bits + Together.size() > Bits)
+        Next = alignTo(Next, Bits);
+      assert(Next + Together.size() <= NumWords * Bits && "too many registers");
+      for (unsigned Member : Together) {
+        Rows[Member].Word = Next / Bits;
+        Rows[Member].Self = 1ull << Next % Bits;
+        Regs[Next / Bits][Next % Bits] = Member;
+        ++Next;
+      }
+      for (unsigned Member : Together)
+        fill(Member, RI);
     }
-    Begin[ZGPU::NUM_TABLE_REGS] = List.size();
   }
-  ArrayRef<MCPhysReg> operator[](unsigned Reg) const {
-    return {&List[Begin[Reg]], &List[Begin[Reg + 1]]};
+
+  const Place &operator[](unsigned Reg) const { return Rows[Reg]; }
+  unsigned getReg(unsigned Word, unsigned Bit) const { return Regs[Word][Bit]; }
+
+  /// Constant registers and those without a place in the register file aren't.
+  bool isTracked(unsigned Reg) const {
+    return Reg < ZGPU::NUM_TABLE_REGS && Rows[Reg].IsTracked &&
+           (Reg != ZGPU::HW_R63 || !ZGPURegisterInfo::isNullRegister(Reg));
   }
 
 private:
-  std::vector<unsigned> Begin;
-  std::vector<MCPhysReg> List;
+  void fill(unsigned Reg, const MCRegisterInfo &RI) {
+    Place &P = Rows[Reg];
+    for (MCRegAliasIterator A(Reg, &RI, /*IncludeSelf=*/true); A.isValid(); ++A)
+      P.Overlaps |= Rows[*A].Self;
+    P.IsTracked = (Reg < ZGPU::HW_A0 || Reg > ZGPU::HW_WIID) && !ZGPU::isConstReg(Reg) &&
+                  (Reg == ZGPU::HW_R63 || !ZGPURegisterInfo::isNullRegister(Reg));
+    P.IsFull =
+        ZGPURegisterInfo::isFullPrecisionRegisterClass(ZGPURegisterInfo::getPhysRegClass(Reg));
+  }
+
+  std::array<Place, ZGPU::NUM_TABLE_REGS> Rows;
+  std::array<std::array<MCPhysReg, Bits>, NumWords> Regs{};
 };
-} // namespace
 
-static ArrayRef<MCPhysReg> getOverlaps(unsigned Reg, const MCRegisterInfo &RI) {
-  static const Overlaps Table(RI);
-  return Table[Reg];
-}
+/// Live registers.
+struct RegisterSet {
+  std::array<uint64_t, Places::NumWords> Words{};
 
-PhysRegLiveness::PhysRegLiveness(MachineFunction &MF, bool Iterate, bool AlsoDead)
-    : ZTM(static_cast<const ZGPUTargetMachine &>(MF.getTarget())), ZRI(*ZTM.getRegisterInfo()),
-      SetsDead(!Iterate || AlsoDead) {
-  for (MachineBasicBlock &MBB : MF)
-    if (any_of(MBB, [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::END; }))
-      ExitBlock = &MBB;
-  if (!Iterate) {
-    for (MachineBasicBlock &MBB : MF)
-      updateBlock(MBB, false);
-    return;
+  bool isAnyLive(const Place &P) const { return Words[P.Word] & P.Overlaps; }
+  void read(const Place &P) { Words[P.Word] |= P.read(); }
+  void write(const Place &P) { Words[P.Word] &= ~P.Overlaps; }
+
+  /// Adds what is in Other and not in Without. Returns whether anything is new.
+  bool add(const RegisterSet &Other, const RegisterSet &Without) {
+    uint64_t New = 0;
+    for (unsigned I = 0; I != Words.size(); ++I) {
+      const uint64_t Added = Other.Words[I] & ~Without.Words[I] & ~Words[I];
+      New |= Added;
+      Words[I] |= Added;
+    }
+    return New != 0;
   }
+};
 
-  Blocks.resize(MF.getNumBlockIDs());
-  std::deque<MachineBasicBlock *> Work;
-  for (MachineBasicBlock &MBB : MF)
-    MBB.clearLiveIns();
-  for (MachineBasicBlock *MBB : post_order(&MF)) {
-    Blocks[MBB->getNumber()].LiveIns.resize(ZGPU::NUM_TABLE_REGS);
-    Work.push_back(MBB);
-  }
-  BitVector IsWaiting(MF.getNumBlockIDs(), true);
-  while (!Work.empty()) {
-    MachineBasicBlock *MBB = Work.front();
-    Work.pop_front();
-    IsWaiting.reset(MBB->getNumber());
-    if (!updateBlock(*MBB, true))
-      continue;
-    for (MachineBasicBlock *Pred : MBB->predecessors())
-      if (!Blocks[Pred->getNumber()].LiveIns.empty() && !IsWaiting.test(Pred->getNumber())) {
-        IsWaiting.set(Pred->getNumber());
-        Work.push_back(Pred);
-      }
-  }
-  for (MachineBasicBlock &MBB : MF)
-    MBB.sortUniqueLiveIns();
-}
+//===----------------------------------------------------------------------===//
+// Operands
+//===----------------------------------------------------------------------===//
 
-bool PhysRegLiveness::isTracked(unsigned Reg) const {
-  return Reg && !ZGPU::isConstReg(Reg) && (Reg < ZGPU::HW_A0 || Reg > ZGPU::HW_WIID) &&
-         !ZGPURegisterInfo::isNullRegister(Reg);
-}
+/// An operand with the registers that it stands for.
+struct Access {
+  MachineOperand &Operand;
+  unsigned First, Last;
+};
 
-bool PhysRegLiveness::isAnyLive(unsigned Reg, const BitVector &Live) const {
-  return any_of(getOverlaps(Reg, ZRI), [&](MCPhysReg Other) { return Live.test(Other); });
-}
-
-/// Does the instruction reach a register through a0?
-static bool usesRelativeAddressing(const MachineInstr &MI, unsigned OpIdx) {
-  return OpIdx + 1 < MI.getNumOperands() && MI.getOperand(OpIdx + 1).isReg() &&
-         MI.getOperand(OpIdx + 1).getReg() == ZGPU::HW_A0;
-}
-
-void PhysRegLiveness::visitDefinition(MachineInstr &MI, unsigned OpIdx, BitVector &Live,
-                                      bool SetDead) const {
-  MachineOperand &MO = MI.getOperand(OpIdx);
-  // A fetch writes the components in its mask only, and a write through a0 changes one register of
-  // many.
-  bool IsMasked = ZGPUInstrInfo::getLatencyInstrClass(MI) == ZGPU::ZIC_TEX && OpIdx < 4 &&
-                  !(ZGPUInstrInfo::getInstrModifiers(MI) >> OpIdx & 1);
-  if (IsMasked || usesRelativeAddressing(MI, OpIdx))
-    return;
-  unsigned Reg = MO.getReg(),
-           Count = ZGPUInstrInfo::isSingleDefALU(MI) ? ZGPUInstrInfo::getDestRptVal(MI) : 0;
-  if (SetDead) {
-    bool IsRead = false;
-    for (unsigned K = 0; K <= Count; ++K)
-      IsRead |= isAnyLive(Reg + K, Live);
-    MO.setIsDead(!IsRead);
-  }
-  for (unsigned K = 0; K <= Count; ++K)
-    for (MCPhysReg Other : getOverlaps(Reg + K, ZRI))
-      Live.reset(Other);
+/// Does the instruction reach the register at an operand through a0?
+bool usesRelativeAddressing(const MachineInstr &MI, const MachineOperand &MO) {
+  const MachineOperand *Next = &MO + 1;
+  return Next != MI.operands_end() && Next->isReg() && Next->getReg() == ZGPU::HW_A0;
 }
 
 /// Does the source at an operand go on to the next register with each repetition?
-static bool advancesWithRepeat(const MachineInstr &MI, unsigned OpIdx) {
+bool advancesWithRepeat(const MachineInstr &MI, unsigned OpIdx) {
   for (unsigned Source = 0; Source < 3; ++Source) {
     ZGPUTDOprnd Operand = ZGPUInstrInfo::getSrcOprnd(MI, Source);
     if (!Operand.isAbsent() && Operand.First <= OpIdx && OpIdx < Operand.End)
@@ -128,32 +140,54 @@ static bool advancesWithRepeat(const MachineInstr &MI, unsigned OpIdx) {
   return false;
 }
 
-void PhysRegLiveness::visitUse(MachineInstr &MI, unsigned OpIdx, BitVector &Live) const {
-  MachineOperand &MO = MI.getOperand(OpIdx);
-  unsigned Reg = MO.getReg(), Count = 0;
-  if (ZGPUInstrInfo::isSingleDefALU(MI) && advancesWithRepeat(MI, OpIdx))
-    Count = ZGPUInstrInfo::getDestRptVal(MI);
-  if (usesRelativeAddressing(MI, OpIdx))
-    if (unsigned Range = ZGPUInstrInfo::getInstrModifiers(MI) >> 37 & 0x7F)
-      Count += Range - 1;
-
-  bool IsKill = true;
-  for (unsigned K = 0; K <= Count; ++K) {
-    IsKill &= !isAnyLive(Reg + K, Live);
-    Live.set(Reg + K);
-    if (ZGPURegisterInfo::isFullPrecisionRegisterClass(ZRI.getPhysRegClass(Reg + K)))
-      for (MCPhysReg Other : getOverlaps(Reg + K, ZRI))
-        Live.set(Other);
+class PhysRegLiveness {
+public:
+  explicit PhysRegLiveness(MachineFunction &MF)
+      : MF(MF), ZTM(static_cast<const ZGPUTargetMachine &>(MF.getTarget())),
+        Registers(getPlaces(*ZTM.getRegisterInfo())) {
+    auto IsEnd = [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::END; };
+    auto Exit =
+        find_if(reverse(MF), [&](MachineBasicBlock &MBB) { return any_of(reverse(MBB), IsEnd); });
+    if (Exit != MF.rend())
+      ExitBlock = &*Exit;
   }
-  MO.setIsKill(IsKill);
-}
 
-bool PhysRegLiveness::updateBlock(MachineBasicBlock &MBB, bool Iterate) {
-  BitVector Live(ZGPU::NUM_TABLE_REGS);
-  for (MachineBasicBlock *Succ : MBB.successors())
-    for (const auto &LiveIn : Succ->liveins())
-      Live.set(LiveIn.PhysReg);
+  void findLiveIns();
+  void findAll();
 
+private:
+  struct BlockState {
+    RegisterSet LiveIns, Written;
+    bool IsReached = false;
+  };
+
+  static const Places &getPlaces(const MCRegisterInfo &RI) {
+    static const Places Registers(RI);
+    return Registers;
+  }
+
+  void summarize(MachineBasicBlock &MBB, BlockState &State);
+  /// Sets the flags of a block behind which Live is alive. Then Live is what it needs itself.
+  void setFlags(MachineBasicBlock &MBB, RegisterSet &Live);
+  void setLiveIns(MachineBasicBlock &MBB, const RegisterSet &Live) const;
+  void markSymbolRegsLive(RegisterSet &Live, bool CHSHSeen) const;
+
+  /// Goes through MBB from its end. An instruction's results come before its sources.
+  template <typename Write, typename Read>
+  void visitAccesses(MachineBasicBlock &MBB, RegisterSet &Live, Write OnWrite, Read OnRead);
+
+  MachineFunction &MF;
+  const ZGPUTargetMachine &ZTM;
+  const Places &Registers;
+  const MachineBasicBlock *ExitBlock = nullptr; ///< the last one with an END
+  std::vector<BlockState> Blocks;               ///< by number
+};
+
+} // namespace
+
+template <typename Write, typename Read>
+void PhysRegLiveness::visitAccesses(MachineBasicBlock &MBB, RegisterSet &Live, Write OnWrite,
+                                    Read OnRead) {
   bool CHSHSeen = false;
   for (MachineInstr &MI : reverse(MBB)) {
     if (MI.isDebugInstr())
@@ -161,43 +195,112 @@ bool PhysRegLiveness::updateBlock(MachineBasicBlock &MBB, bool Iterate) {
     if (&MBB == ExitBlock) {
       CHSHSeen |= MI.getOpcode() == ZGPU::CHSH;
       if (MI.getOpcode() == ZGPU::END) {
-        markSymbolRegsLive(*MBB.getParent()->getFunction().getParent(), Live, CHSHSeen);
+        markSymbolRegsLive(Live, CHSHSeen);
         continue;
       }
     }
-    for (bool VisitDefs : {true, false})
-      for (unsigned I = 0; I < MI.getNumOperands(); ++I) {
-        MachineOperand &MO = MI.getOperand(I);
-        if (!MO.isReg() || MO.isDef() != VisitDefs)
-          continue;
-        assert((!MO.getReg() || Register::isPhysicalRegister(MO.getReg())) &&
-               "Found a virtual register");
-        if (!isTracked(MO.getReg())) {
-          if (MO.isUse())
-            MO.setIsKill(false);
-        } else if (VisitDefs) {
-          visitDefinition(MI, I, Live, SetsDead);
-        } else if (!MO.isUndef()) {
-          visitUse(MI, I, Live);
+
+    unsigned Repeats = ZGPUInstrInfo::getDestRptVal(MI);
+    if (Repeats && !ZGPUInstrInfo::isSingleDefALU(MI))
+      Repeats = 0;
+    for (MachineOperand &MO : MI.operands()) {
+      if (!MO.isReg())
+        continue;
+      const Register Reg = MO.getReg();
+      assert((!Reg || Reg.isPhysical()) && "Found a virtual register");
+      if (!MO.isDef() || !Registers.isTracked(Reg))
+        continue;
+      // A fetch writes the components in its mask only, and a write through a0 changes one register
+      // of many.
+      const unsigned Component = &MO - MI.operands_begin();
+      const bool IsMasked = Component < 4 &&
+                            ZGPUInstrInfo::getLatencyInstrClass(MI) == ZGPU::ZIC_TEX &&
+                            !(ZGPUInstrInfo::getInstrModifiers(MI) >> Component & 1);
+      if (!IsMasked && !usesRelativeAddressing(MI, MO))
+        OnWrite(Access{MO, Reg, Reg + Repeats});
+    }
+    for (MachineOperand &MO : MI.operands()) {
+      if (!MO.isReg() || MO.isDef())
+        continue;
+      const Register Reg = MO.getReg();
+      if (!Registers.isTracked(Reg)) {
+        MO.setIsKill(false);
+        continue;
+      }
+      if (MO.isUndef())
+        continue;
+      unsigned Last = Reg;
+      if (Repeats && advancesWithRepeat(MI, &MO - MI.operands_begin()))
+        Last += Repeats;
+      if (usesRelativeAddressing(MI, MO))
+        if (unsigned Range = ZGPUInstrInfo::getInstrModifiers(MI) >> 37 & 0x7F)
+          Last += Range - 1;
+      OnRead(Access{MO, Reg, Last});
+    }
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Live-in lists
+//===----------------------------------------------------------------------===//
+
+void PhysRegLiveness::summarize(MachineBasicBlock &MBB, BlockState &State) {
+  visitAccesses(
+      MBB, State.LiveIns,
+      [&](Access A) {
+        for (unsigned Reg = A.First; Reg <= A.Last; ++Reg) {
+          State.LiveIns.write(Registers[Reg]);
+          State.Written.Words[Registers[Reg].Word] |= Registers[Reg].Overlaps;
         }
+      },
+      [&](Access A) {
+        for (unsigned Reg = A.First; Reg <= A.Last; ++Reg)
+          State.LiveIns.read(Registers[Reg]);
+      });
+}
+
+void PhysRegLiveness::findLiveIns() {
+  Blocks.resize(MF.getNumBlockIDs());
+  std::deque<MachineBasicBlock *> Work;
+  for (MachineBasicBlock *MBB : post_order(&MF)) {
+    BlockState &State = Blocks[MBB->getNumber()];
+    State.IsReached = true;
+    summarize(*MBB, State);
+    Work.push_back(MBB);
+  }
+  BitVector IsWaiting(MF.getNumBlockIDs(), true);
+  while (!Work.empty()) {
+    MachineBasicBlock *MBB = Work.front();
+    Work.pop_front();
+    const unsigned Number = MBB->getNumber();
+    IsWaiting.reset(Number);
+    bool IsNew = false;
+    for (MachineBasicBlock *Succ : MBB->successors())
+      IsNew |=
+          Blocks[Number].LiveIns.add(Blocks[Succ->getNumber()].LiveIns, Blocks[Number].Written);
+    if (!IsNew)
+      continue;
+    for (MachineBasicBlock *Pred : MBB->predecessors())
+      if (Blocks[Pred->getNumber()].IsReached && !IsWaiting.test(Pred->getNumber())) {
+        IsWaiting.set(Pred->getNumber());
+        Work.push_back(Pred);
       }
   }
-  if (!Iterate)
-    return false;
+  for (MachineBasicBlock &MBB : MF)
+    setLiveIns(MBB, Blocks[MBB.getNumber()].LiveIns);
+}
 
-  BlockState &State = Blocks[MBB.getNumber()];
-  Live.reset(State.LiveIns);
-  if (Live.none())
-    return !std::exchange(State.WasVisited, true);
-  State.WasVisited = true;
-  State.LiveIns |= Live;
-  for (unsigned Reg : Live.set_bits())
-    MBB.addLiveIn(Reg);
-  return true;
+void PhysRegLiveness::setLiveIns(MachineBasicBlock &MBB, const RegisterSet &Live) const {
+  MBB.clearLiveIns();
+  for (unsigned I = 0; I != Live.Words.size(); ++I)
+    for (uint64_t Word = Live.Words[I]; Word; Word &= Word - 1)
+      MBB.addLiveIn(Registers.getReg(I, countTrailingZeros(Word)));
+  MBB.sortUniqueLiveIns();
 }
 
 /// The outputs of the shader are read after its end.
-void PhysRegLiveness::markSymbolRegsLive(Module &M, BitVector &Live, bool CHSHSeen) const {
+void PhysRegLiveness::markSymbolRegsLive(RegisterSet &Live, bool CHSHSeen) const {
+  Module &M = *MF.getFunction().getParent();
   M.getOrInsertNamedMetadata(ModuleName::SymbolsUnsigned);
   unsigned Type = getShaderLangElement0(&M);
   auto IsOutput = [&](unsigned Kind) {
@@ -219,12 +322,54 @@ void PhysRegLiveness::markSymbolRegsLive(Module &M, BitVector &Live, bool CHSHSe
   for (const ZGPUSymbolRegInfo &Symbol : make_range(ZTM.symbolRegs_begin(), ZTM.symbolRegs_end()))
     if (IsOutput(Symbol.category) && Symbol.hwReg && Symbol.hwReg < ZGPU::NUM_TABLE_REGS)
       for (unsigned I = 0; I < Symbol.numComponents && Symbol.hwReg + I < ZGPU::NUM_TABLE_REGS; ++I)
-        Live.set(Symbol.hwReg + I);
+        Live.Words[Registers[Symbol.hwReg + I].Word] |= Registers[Symbol.hwReg + I].Self;
 }
 
-void recomputeLiveIns(MachineFunction &MF) {
-  // A block is visited again as long as more is alive behind it, so its last flags are right.
-  PhysRegLiveness(MF, /*Iterate=*/true, /*AlsoDead=*/true);
+//===----------------------------------------------------------------------===//
+// Flags
+//===----------------------------------------------------------------------===//
+
+void PhysRegLiveness::setFlags(MachineBasicBlock &MBB, RegisterSet &Live) {
+  visitAccesses(
+      MBB, Live,
+      [&](Access A) {
+        bool IsRead = false;
+        for (unsigned Reg = A.First; Reg <= A.Last; ++Reg)
+          IsRead |= Live.isAnyLive(Registers[Reg]);
+        for (unsigned Reg = A.First; Reg <= A.Last; ++Reg)
+          Live.write(Registers[Reg]);
+        A.Operand.setIsDead(!IsRead);
+      },
+      [&](Access A) {
+        bool IsKill = true;
+        for (unsigned Reg = A.First; Reg <= A.Last; ++Reg) {
+          IsKill &= !Live.isAnyLive(Registers[Reg]);
+          Live.read(Registers[Reg]);
+        }
+        A.Operand.setIsKill(IsKill);
+      });
 }
+
+void PhysRegLiveness::findAll() {
+  if (MF.size() == 1 && MF.front().succ_empty()) {
+    RegisterSet Live;
+    setFlags(MF.front(), Live);
+    setLiveIns(MF.front(), Live);
+    return;
+  }
+  findLiveIns();
+  for (MachineBasicBlock &MBB : MF) {
+    if (!Blocks[MBB.getNumber()].IsReached)
+      continue;
+    RegisterSet Live;
+    for (MachineBasicBlock *Succ : MBB.successors())
+      Live.add(Blocks[Succ->getNumber()].LiveIns, /*Without=*/{});
+    setFlags(MBB, Live);
+  }
+}
+
+void findLiveIns(MachineFunction &MF) { PhysRegLiveness(MF).findLiveIns(); }
+
+void recomputeLiveIns(MachineFunction &MF) { PhysRegLiveness(MF).findAll(); }
 
 } // namespace zgpu

@@ -23,6 +23,12 @@ bool GRALiveInterval::covers(GRASlot S) const {
 }
 
 GRASegment &GRALiveInterval::addRange(GRASlot Begin, GRASlot End) {
+  // Liveness is found backwards, so most ranges belong to the first segment or before it.
+  if (!Segments.empty() && Begin <= Segments.front().End && End <= Segments.front().End &&
+      End >= Segments.front().Begin) {
+    Segments.front().Begin = std::min(Segments.front().Begin, Begin);
+    return Segments.front();
+  }
   GRASegment *First =
       partition_point(Segments, [Begin](const GRASegment &G) { return G.End < Begin; });
   GRASegment *Last = First;
@@ -38,6 +44,11 @@ GRASegment &GRALiveInterval::addRange(GRASlot Begin, GRASlot End) {
 }
 
 void GRALiveInterval::removeRange(GRASlot From, GRASlot To) {
+  // A definition cuts off what lies before it in its block.
+  if (!Segments.empty() && From <= beginSlotIdx() && To < Segments.front().End) {
+    Segments.front().Begin = std::max(beginSlotIdx(), To);
+    return;
+  }
   SmallVector<GRASegment, 4> Left;
   for (GRASegment G : Segments) {
     if (G.Begin < std::min(G.End, From))
@@ -137,7 +148,8 @@ void GRALiveInterval::sortUses() const {
 }
 
 const GRAUse *GRALiveInterval::firstUseFrom(GRASlot Slot) const {
-  const GRAUse *Earlier = partition_point(sortedUses(), [Slot](GRAUse U) { return U.slot() >= Slot; });
+  const GRAUse *Earlier =
+      partition_point(sortedUses(), [Slot](GRAUse U) { return U.slot() >= Slot; });
   return Earlier == Uses.begin() ? nullptr : Earlier - 1;
 }
 

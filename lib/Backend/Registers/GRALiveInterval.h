@@ -77,9 +77,9 @@ public:
 
   GRALiveInterval(llvm::Register Reg, GRAArena &Arena) : Reg(Reg), Arena(&Arena) {}
 
-  llvm::SmallVector<GRASegment, 4> Segments; ///< sorted; no two overlap or touch
+  llvm::SmallVector<GRASegment, 2> Segments; ///< sorted; no two overlap or touch
   /// Slots in which no other value may enter the register, though this one isn't alive there.
-  llvm::SmallVector<GRASegment, 4> LatencyWindows;
+  llvm::SmallVector<GRASegment, 0> LatencyWindows;
 
   GRALiveInterval *Parent = nullptr;    ///< first piece of the register; null on the first piece
   GRALiveInterval *Child = nullptr;     ///< next piece
@@ -92,13 +92,13 @@ public:
   int StackFrameIdx = InvalidFrameIndex;
   int RootFrameIdx = InvalidFrameIndex; ///< of the first piece: the slot that all pieces share
 
-  bool IsAssigned = false;   ///< has its place, from its group or from another register
-  bool NeverSpill = false;   ///< fixed to its register
+  bool IsAssigned = false;         ///< has its place, from its group or from another register
+  bool NeverSpill = false;         ///< fixed to its register
   bool IsReadInOtherBlock = false; ///< of a physical register: not only in the block that writes it
-  bool IsDeferred = false;   ///< was put back once with half its priority
-  bool IsUrgent = false;     ///< no register was found for it once
-  bool IsDstRelAddr = false; ///< written through relative addressing
-  uint8_t MinOrderPos = 0;   ///< component of the register at which it may begin
+  bool IsDeferred = false;         ///< was put back once with half its priority
+  bool IsUrgent = false;           ///< no register was found for it once
+  bool IsDstRelAddr = false;       ///< written through relative addressing
+  uint8_t MinOrderPos = 0;         ///< component of the register at which it may begin
   uint8_t SpillStatus = InRegister;
   bool IsSpillable = false;
   bool IsSpillableKnown = false;

@@ -45,21 +45,33 @@ bool GRASlotSet::intersects(GRASegment G) const {
                    [this](size_t W, uint64_t Mask) { return (Words[W] & Mask) != 0; });
 }
 
-void GRAIntervalUnion::unify(GRALiveInterval &LI) {
-  auto I = Map.begin();
-  for (GRASegment G : LI.Segments) {
-    if (I.valid())
-      I.advanceTo(G.Begin);
-    else
-      I.find(G.Begin);
-    I.insert(G.Begin, G.End, &LI);
-    Taken.insert(G);
+GRAIntervalUnion::SlotMap &GRAIntervalUnion::getMap() const {
+  if (!Map)
+    Map = std::make_unique<SlotMap>(*Alloc);
+  for (GRALiveInterval *LI : New) {
+    auto I = Map->begin();
+    for (GRASegment G : LI->Segments) {
+      if (I.valid())
+        I.advanceTo(G.Begin);
+      else
+        I.find(G.Begin);
+      I.insert(G.Begin, G.End, LI);
+    }
   }
+  New.clear();
+  return *Map;
+}
+
+void GRAIntervalUnion::unify(GRALiveInterval &LI) {
+  New.push_back(&LI);
+  for (GRASegment G : LI.Segments)
+    Taken.insert(G);
 }
 
 void GRAIntervalUnion::extract(GRALiveInterval &LI) {
+  SlotMap &Slots = getMap();
   for (GRASegment G : LI.Segments) {
-    auto I = Map.find(G.Begin);
+    auto I = Slots.find(G.Begin);
     assert(I.valid() && I.value() == &LI && "Inconsistent LiveInterval");
     I.erase();
     Taken.erase(G);
@@ -68,10 +80,11 @@ void GRAIntervalUnion::extract(GRALiveInterval &LI) {
 
 void GRAIntervalUnion::collectInterferences(const GRALiveInterval &LI,
                                             GRAInterferences &Collector) const {
-  if (LI.Segments.empty() || Map.empty())
+  if (LI.Segments.empty() || !isInterfering(LI))
     return;
+  const SlotMap &Slots = getMap();
   const GRASegment *G = LI.Segments.begin(), *End = LI.Segments.end();
-  for (auto I = Map.find(G->Begin); I.valid();) {
+  for (auto I = Slots.find(G->Begin); I.valid();) {
     if (G->End <= I.start()) {
       G = partition_point(make_range(G + 1, End),
                           [&I](const GRASegment &S) { return S.End <= I.start(); });
@@ -90,12 +103,12 @@ void GRAIntervalUnion::collectInterferences(const GRALiveInterval &LI,
 }
 
 GRALiveInterval *GRAIntervalUnion::getIntervalAt(GRASlot Slot) const {
-  auto I = Map.find(Slot);
+  const auto I = getMap().find(Slot);
   return I.valid() && I.value()->beginSlotIdx() <= Slot ? I.value() : nullptr;
 }
 
 void GRAIntervalUnion::collectAll(GRAInterferences &Collector) const {
-  for (auto I = Map.begin(); I.valid(); ++I)
+  for (auto I = getMap().begin(); I.valid(); ++I)
     if (Collector.Seen.insert(I.value()).second)
       Collector.List.push_back(I.value());
 }
@@ -123,6 +136,7 @@ GRARegUnions::GRARegUnions(const ZGPURegisterInfo &ZRI) : ZRI(ZRI) {
   for (unsigned ID = 0; ID < NumRCs; ++ID) {
     const TargetRegisterClass *RC = getAllocClass(ID);
     Reserved[ID].resize(RC->getNumRegs());
+    Unions[ID].reserve(RC->getNumRegs());
     for (unsigned Index = 0; Index < RC->getNumRegs(); ++Index)
       Unions[ID].emplace_back(Alloc);
   }
@@ -131,8 +145,7 @@ GRARegUnions::GRARegUnions(const ZGPURegisterInfo &ZRI) : ZRI(ZRI) {
 void GRARegUnions::clear() {
   for (unsigned ID = 0; ID < NumRCs; ++ID) {
     for (GRAIntervalUnion &U : Unions[ID])
-      if (!U.empty())
-        U.clear();
+      U.clear();
     Reserved[ID].reset();
   }
 }
@@ -148,9 +161,7 @@ void GRARegUnions::assign(GRALiveInterval &LI) { get(decompose(LI.location())).u
 void GRARegUnions::remove(GRALiveInterval &LI) { get(decompose(LI.location())).extract(LI); }
 
 bool GRARegUnions::isInterfering(const GRALiveInterval *LI, GRAPhysReg R) const {
-  auto IsTaken = [&](GRAPhysReg P) {
-    return isReserved(P) || (LI && get(P).isInterfering(*LI));
-  };
+  auto IsTaken = [&](GRAPhysReg P) { return isReserved(P) || (LI && get(P).isInterfering(*LI)); };
   return IsTaken(R) || any_of(overlaps(R), IsTaken);
 }
 

@@ -17,7 +17,8 @@
 #include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/IntervalMap.h"
 #include "llvm/ADT/SmallPtrSet.h"
-#include <deque>
+#include <memory>
+#include <vector>
 
 namespace zgpu {
 
@@ -55,15 +56,15 @@ class GRAIntervalUnion {
 public:
   using Allocator = SlotMap::Allocator;
 
-  explicit GRAIntervalUnion(Allocator &Alloc) : Map(Alloc) {}
+  explicit GRAIntervalUnion(Allocator &Alloc) : Alloc(&Alloc) {}
 
   void unify(GRALiveInterval &LI);
   void extract(GRALiveInterval &LI);
   void clear() {
-    Map.clear();
+    Map.reset();
+    New.clear();
     Taken.clear();
   }
-  bool empty() const { return Map.empty(); }
 
   /// Does an interval here overlap LI?
   bool isInterfering(const GRALiveInterval &LI) const {
@@ -82,8 +83,15 @@ public:
   void collectAll(GRAInterferences &Collector) const;
 
 private:
-  SlotMap Map;
+  /// Which interval has which slots.
+  SlotMap &getMap() const;
+
+  /// Only where room has to be made does somebody ask who is in the register. Until then its
+  /// intervals wait in New.
+  mutable std::unique_ptr<SlotMap> Map;
+  mutable llvm::SmallVector<GRALiveInterval *, 0> New;
   GRASlotSet Taken; ///< the slots of all intervals
+  Allocator *Alloc;
 };
 
 class GRARegUnions {
@@ -127,7 +135,7 @@ public:
 private:
   const ZGPURegisterInfo &ZRI;
   GRAIntervalUnion::Allocator Alloc;
-  std::deque<GRAIntervalUnion> Unions[NumRCs];
+  std::vector<GRAIntervalUnion> Unions[NumRCs];
   llvm::BitVector Reserved[NumRCs];
   const std::vector<llvm::SmallVector<GRAPhysReg, 2>> *Overlaps; ///< one for each class
 };

@@ -78,10 +78,8 @@ bool ZGPUGlobalRegAlloc::runOnMachineFunction(MachineFunction &Function) {
   rewriteOperands();
   if (SpillHalfToFull && LMSpiller && !IsPreRASSAD)
     spillHalfToFull();
-  if (PartialIfConv && !SplitBlocks.empty()) {
-    PhysRegLiveness(*MF, /*Iterate=*/true);
+  if (PartialIfConv)
     partialIfConvert();
-  }
   simplifyCFG(*MF);
   removeDeadSpillSlots();
 

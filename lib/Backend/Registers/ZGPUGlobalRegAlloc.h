@@ -162,13 +162,13 @@ private:
   unsigned getMaxPHIsPerBlock(bool &HasHalfPHI) const;
   void buildIntervals();
   void numberInstructions();
-  void numberInstruction(llvm::MachineInstr &MI, GRASlot Slot);
   void reserveFixedRegisters();
   void addCallClobbers();
   void checkRegisterBudget();
   [[noreturn]] void failOutOfRegisters(llvm::StringRef Text);
 
-  GRASlot getSlot(const llvm::MachineInstr &MI) const { return InstrToSlot.lookup(&MI); }
+  /// Who goes through a block counts along: looking up single instructions costs much more.
+  GRASlot getSlot(const llvm::MachineInstr &MI);
   /// The instruction at an instruction slot; null where it has been removed.
   llvm::MachineInstr *getInstr(GRASlot Slot) const;
   GRABlockInfo &getBlockInfo(const llvm::MachineBasicBlock &MBB);
@@ -180,7 +180,9 @@ private:
                          const llvm::SmallPtrSetImpl<llvm::MachineBasicBlock *> &EarlyPreamble);
   void scanDefinition(llvm::MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info,
                       GRASlot &InPlaceMark, unsigned PreambleKind);
-  void scanUse(llvm::MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info);
+  /// WritesEarly: the instruction writes a result before it has read all sources.
+  void scanUse(llvm::MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info,
+               bool WritesEarly);
   void scanIndexedAccess(llvm::MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info);
   void extendOverLoop(llvm::MachineBasicBlock &Header, GRABlockInfo &Info);
   void extendPhysRegOverLoops(GRALiveInterval &LI, llvm::MachineBasicBlock &MBB);
@@ -219,7 +221,7 @@ private:
   void demoteRegisterArrays();
   void demoteRegisterArray(llvm::Register First, unsigned Count);
   void collectLatencyGroups();
-  void extendGroupSources(llvm::ArrayRef<llvm::MachineInstr *> Group, bool IsEarlyPreamble);
+  void extendGroupSources(llvm::ArrayRef<GRASlot> Group, bool IsEarlyPreamble);
   void hintPHIOperands();
   void setupHalfRegAliases();
   bool dissolveHalfRegAliases();
@@ -376,6 +378,7 @@ private:
   void rewriteOperands();
   void rewriteInstruction(llvm::MachineInstr &MI, GRASlot Slot);
   unsigned getRegisterAt(llvm::Register VReg, GRASlot Slot, const llvm::MachineInstr &MI) const;
+  unsigned getCombinedRegister(llvm::Register VReg, GRASlot Slot) const;
   bool partialIfConvert();
   bool canFoldSplitBlock(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock &Pred,
                          llvm::MachineBasicBlock &Other) const;
@@ -407,6 +410,7 @@ private:
   bool IsGenerousBudget = true;
   bool AllowPHICoalescing = true;
   bool HasHalfPHIs = false;
+  bool HasPieces = false;             ///< an interval was cut
   bool SpillInputsAndOutputs = false; ///< nothing else has helped
   unsigned LargestRegisterArray = 0;
   unsigned RegisterBudget = 0; ///< in 32-bit components
@@ -425,9 +429,9 @@ private:
   std::vector<unsigned> ForwardPredecessors;
   unsigned MaxLoopDepth = 0;
 
-  std::deque<GRABlockInfo> BlockInfos; ///< by block number
-  llvm::DenseMap<const llvm::MachineInstr *, GRASlot> InstrToSlot;
-  std::vector<llvm::MachineInstr *> SlotIdxToInstr; ///< by half the slot
+  std::deque<GRABlockInfo> BlockInfos;                             ///< by block number
+  llvm::DenseMap<const llvm::MachineInstr *, GRASlot> InstrToSlot; ///< filled by getSlot
+  std::vector<llvm::MachineInstr *> SlotIdxToInstr;                ///< by half the slot
   GRASlot FunctionEndSlot = 0;
 
   std::vector<GRALiveInterval *> VRegToInterval; ///< first pieces

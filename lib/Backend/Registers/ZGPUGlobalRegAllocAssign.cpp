@@ -278,8 +278,7 @@ void ZGPUGlobalRegAlloc::computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval
 unsigned ZGPUGlobalRegAlloc::findPHIPartner(const GRALiveInterval &Cur) const {
   constexpr unsigned MaxUses = 64, MaxPartners = 16;
   unsigned Seen = 0;
-  SmallSetVector<Register, 16> Partners;
-  Partners.insert(Cur.Reg);
+  SmallVector<Register, MaxPartners> Partners = {Cur.Reg};
   for (unsigned I = 0; I != Partners.size(); ++I) {
     const GRALiveInterval *LI =
         I ? findLiveInterval(getAliasTarget(Partners[I]), FirstPiece) : nullptr;
@@ -297,8 +296,9 @@ unsigned ZGPUGlobalRegAlloc::findPHIPartner(const GRALiveInterval &Cur) const {
       for (unsigned N = IsResult ? 1 : 0; N < (IsResult ? PHI.getNumOperands() : 1); N += 2) {
         const MachineOperand &Partner = PHI.getOperand(N);
         if (Partner.isReg() && Partner.getReg().isVirtual() && Partners.size() < MaxPartners &&
-            MRI->getRegClass(Partner.getReg()) == MRI->getRegClass(Cur.Reg))
-          Partners.insert(Partner.getReg());
+            MRI->getRegClass(Partner.getReg()) == MRI->getRegClass(Cur.Reg) &&
+            !is_contained(Partners, Partner.getReg()))
+          Partners.push_back(Partner.getReg());
       }
     }
   }

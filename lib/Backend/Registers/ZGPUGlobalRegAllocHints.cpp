@@ -172,7 +172,7 @@ void ZGPUGlobalRegAlloc::collectLatencyGroups() {
   constexpr unsigned MaxUniformRegs = 32;
   for (MachineBasicBlock &MBB : *MF) {
     bool IsPreamble = options().EnableEarlyPreamble && ZTM->isInPreamble(MBB);
-    SmallVector<MachineInstr *, 16> Group;
+    SmallVector<GRASlot, 16> Group;
     SmallPtrSet<const MachineInstr *, 16> Members;
     SmallDenseSet<unsigned, 32> UniformRegs;
 
@@ -196,18 +196,20 @@ void ZGPUGlobalRegAlloc::collectLatencyGroups() {
       return ZGPUInstrInfo::getInstrClass(MI.getOpcode()) == ZGPU::ZIC_SYNC;
     };
 
+    GRASlot Slot = getBlockInfo(MBB).StartSlot;
     for (MachineInstr &MI : MBB) {
       if (MI.isDebugInstr() || MI.isPHI())
         continue;
+      Slot += 2;
       if (!Group.empty() && EndsGroup(MI)) {
-        Group.push_back(&MI);
+        Group.push_back(Slot);
         extendGroupSources(Group, IsPreamble);
         Group.clear();
         Members.clear();
         UniformRegs.clear();
       }
       if (isLongLatency(MI)) {
-        Group.push_back(&MI);
+        Group.push_back(Slot);
         Members.insert(&MI);
       }
     }
@@ -217,7 +219,7 @@ void ZGPUGlobalRegAlloc::collectLatencyGroups() {
 
 /// Such an instruction reads its sources some time after it was issued. Until the end of the window
 /// nobody else may begin to use their registers. The windows jump ten instructions at a time.
-void ZGPUGlobalRegAlloc::extendGroupSources(ArrayRef<MachineInstr *> Group, bool IsEarlyPreamble) {
+void ZGPUGlobalRegAlloc::extendGroupSources(ArrayRef<GRASlot> Group, bool IsEarlyPreamble) {
   constexpr unsigned WindowStep = 10;
   if (Group.size() < 2)
     return;
@@ -226,11 +228,10 @@ void ZGPUGlobalRegAlloc::extendGroupSources(ArrayRef<MachineInstr *> Group, bool
   for (unsigned K = 0; K < Last; ++K) {
     if (K == WindowEnd)
       WindowEnd = std::min(Last, K + WindowStep);
-    GRASlot End = getSlot(*Group[WindowEnd]);
-    GRASlot Begin = getSlot(*Group[K]) + 2;
+    GRASlot End = Group[WindowEnd], Begin = Group[K] + 2;
     if (Begin >= End)
       continue;
-    for (const MachineOperand &MO : Group[K]->operands()) {
+    for (const MachineOperand &MO : getInstr(Group[K])->operands()) {
       if (!MO.isReg() || !MO.getReg().isVirtual() ||
           (LatencyGroupingMode == 1 && !isUniform(MO.getReg())))
         continue;

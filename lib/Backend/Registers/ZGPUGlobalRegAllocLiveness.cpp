@@ -180,31 +180,35 @@ void ZGPUGlobalRegAlloc::computeBlockLiveness(MachineBasicBlock &MBB, bool IsEar
   unsigned PreambleKind = IsEarlyPreamble          ? GRALiveInterval::InEarlyPreamble
                           : ZTM->isInPreamble(MBB) ? GRALiveInterval::InPreamble
                                                    : GRALiveInterval::NotInPreamble;
-  GRASlot InPlaceMark = 0;
+  GRASlot InPlaceMark = 0, Slot = Info.EndSlot;
   SmallDenseSet<unsigned, 8> ReadFromBefore; // physical registers
   for (MachineInstr &MI : reverse(MBB)) {
     if (MI.isPHI())
       break;
     if (MI.isDebugInstr())
       continue;
-    GRASlot Slot = getSlot(MI);
-    for (unsigned I = 0; I < MI.getNumOperands(); ++I) {
+    Slot -= 2;
+    SmallVector<unsigned, 8> Uses;
+    bool WritesEarly = false;
+    for (unsigned I = 0, E = MI.getNumOperands(); I != E; ++I) {
       const MachineOperand &MO = MI.getOperand(I);
-      if (!MO.isReg() || !MO.isDef() || !MO.getReg() || !isAllocatable(MO.getReg()) ||
-          isIndexedOperand(MI, I))
+      if (!MO.isReg() || !MO.getReg())
         continue;
+      WritesEarly |= MO.isEarlyClobber();
+      if (!isAllocatable(MO.getReg()))
+        continue;
+      if (!MO.isDef() || isIndexedOperand(MI, I)) {
+        Uses.push_back(I);
+        continue;
+      }
       scanDefinition(MI, I, Slot, Info, InPlaceMark, PreambleKind);
       if (MO.getReg().isPhysical())
         ReadFromBefore.erase(MO.getReg());
     }
-    for (unsigned I = 0; I < MI.getNumOperands(); ++I) {
-      const MachineOperand &MO = MI.getOperand(I);
-      if (!MO.isReg() || !MO.getReg() || !isAllocatable(MO.getReg()) ||
-          (MO.isDef() && !isIndexedOperand(MI, I)))
-        continue;
-      scanUse(MI, I, Slot, Info);
-      if (MO.getReg().isPhysical())
-        ReadFromBefore.insert(MO.getReg());
+    for (unsigned I : Uses) {
+      scanUse(MI, I, Slot, Info, WritesEarly);
+      if (Register Reg = MI.getOperand(I).getReg(); Reg.isPhysical())
+        ReadFromBefore.insert(Reg);
     }
     noteDiscardedAtomic(MI);
     if (isPlainCopy(MI))
@@ -278,7 +282,7 @@ void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlo
     InPlaceMark = std::max(InPlaceMark, Slot);
   LI.addUse(Slot, GRAUse::Def | (IsInput || isInitialOrSymbolMove(MI) ? GRAUse::Input : 0) |
                       (Hint == ZGPURI::RegOpMustVec ? GRAUse::Output : 0) |
-                      (getVectorOperandInfo(MI, OpIdx) ? GRAUse::Vector : 0));
+                      (Hint && getVectorOperandInfo(MI, OpIdx) ? GRAUse::Vector : 0));
   if (PreambleKind)
     LI.UniformState = PreambleKind;
 }
@@ -295,16 +299,17 @@ static const MachineInstr &getFirstOutputInstruction(const MachineInstr &MI) {
   return *First;
 }
 
-void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
-                                 GRABlockInfo &Info) {
+void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info,
+                                 bool WritesEarly) {
   Register Reg = MI.getOperand(OpIdx).getReg();
   GRALiveInterval &LI = *getOrCreateInterval(Reg);
   if (isIndexedOperand(MI, OpIdx) && Reg.isVirtual())
     scanIndexedAccess(MI, OpIdx, Slot, Info);
 
-  unsigned NumExplicit = MI.getNumExplicitOperands();
+  const bool IsInsert = ZGPUInstrInfo::isInsert(MI);
+  const unsigned InsertedValue = IsInsert ? MI.getNumExplicitOperands() - 3 : 0;
   if (Reg.isVirtual()) {
-    if (ZGPUInstrInfo::isInsert(MI) && OpIdx < NumExplicit - 3)
+    if (IsInsert && OpIdx < InsertedValue)
       LI.IsDstRelAddr = true;
     const GRAUse *First = LI.firstUse();
     if (First && First->has(GRAUse::Def) && First->slot() > Slot) {
@@ -319,10 +324,8 @@ void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
 
   // The value that goes into a vector is read after the vector has been written, and so is
   // everything that an instruction reads when it writes early.
-  bool IsReadLate =
-      (ZGPUInstrInfo::isInsert(MI) && OpIdx == NumExplicit - 3) || MI.getOperand(OpIdx).isDef() ||
-      any_of(MI.operands(),
-             [](const MachineOperand &MO) { return MO.isReg() && MO.isEarlyClobber(); });
+  const bool IsReadLate =
+      WritesEarly || (IsInsert && OpIdx == InsertedValue) || MI.getOperand(OpIdx).isDef();
   LI.addRange(Info.StartSlot, IsReadLate ? Slot + 1 : Slot);
   noteUniformBlock(LI, *MI.getParent());
   if (!Reg.isVirtual())
@@ -334,7 +337,7 @@ void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
     Slot = getSlot(getFirstOutputInstruction(MI));
   LI.addUse(Slot, (Hint == ZGPURI::RegIpMustVec || isInitialOrSymbolMove(MI) ? GRAUse::Input : 0) |
                       (Hint == ZGPURI::RegOpMustVec ? GRAUse::Output : 0) |
-                      (getVectorOperandInfo(MI, OpIdx) ? GRAUse::Vector : 0));
+                      (Hint && getVectorOperandInfo(MI, OpIdx) ? GRAUse::Vector : 0));
 }
 
 /// An access through a0 touches one member of the group, but nobody knows which.

@@ -50,25 +50,26 @@ void ZGPUGlobalRegAlloc::coalescePHIs() {
 /// than an input it stays: it has a copy on every edge that it doesn't share a register with.
 static void leaveOutWorst(MutableArrayRef<GRALiveInterval *> Slots) {
   const unsigned N = Slots.size();
-  std::vector<BitVector> Interferes(N, BitVector(N));
+  SmallVector<uint64_t, 8> Interferes(N); // a bit for each other one
+  static_assert(MostComparedInputs <= 64);
   for (unsigned A = 0; A < N; ++A)
     for (unsigned B = A + 1; B < N; ++B)
       if (Slots[A] && Slots[B] && Slots[A] != Slots[B] && Slots[A]->overlaps(*Slots[B])) {
-        Interferes[A].set(B);
-        Interferes[B].set(A);
+        Interferes[A] |= 1ull << B;
+        Interferes[B] |= 1ull << A;
       }
   while (true) {
     unsigned Worst = 1;
     for (unsigned A = 2; A < N; ++A)
-      if (Interferes[A].count() > Interferes[Worst].count())
+      if (countPopulation(Interferes[A]) > countPopulation(Interferes[Worst]))
         Worst = A;
-    if (Interferes[0].count() > Interferes[Worst].count())
+    if (countPopulation(Interferes[0]) > countPopulation(Interferes[Worst]))
       Worst = 0;
-    if (Interferes[Worst].none())
+    if (!Interferes[Worst])
       break;
-    Interferes[Worst].reset();
-    for (BitVector &Row : Interferes)
-      Row.reset(Worst);
+    Interferes[Worst] = 0;
+    for (uint64_t &Row : Interferes)
+      Row &= ~(1ull << Worst);
     Slots[Worst] = nullptr;
   }
 }

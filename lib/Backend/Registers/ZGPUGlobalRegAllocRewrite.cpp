@@ -45,45 +45,54 @@ void ZGPUGlobalRegAlloc::rewriteOperands() {
     resolveIntraBlockSplits(Slot, Infos);
 
   for (MachineBasicBlock *MBB : BlockOrder) {
-    GRASlot Slot = getBlockInfo(*MBB).StartSlot;
+    const GRABlockInfo &Info = getBlockInfo(*MBB);
+    GRASlot Slot = Info.StartSlot;
     for (MachineInstr &MI : make_early_inc_range(*MBB)) {
       if (MI.isPHI()) {
         MI.eraseFromParent();
         continue;
       }
-      if (GRASlot Own = getSlot(MI))
-        Slot = Own;
+      if (Slot + 2 < Info.EndSlot && getInstr(Slot + 2) == &MI) // others are copies of ours
+        Slot += 2;
       rewriteInstruction(MI, Slot);
     }
+    assert(Slot + 2 == Info.EndSlot && "an instruction with a number is gone");
   }
 }
 
 void ZGPUGlobalRegAlloc::rewriteInstruction(MachineInstr &MI, GRASlot Slot) {
+  const bool IsCombine = ZGPUInstrInfo::isCombineInstruction(MI);
   for (MachineOperand &MO : MI.operands()) {
     if (!MO.isReg() || !MO.getReg().isVirtual())
       continue;
-    unsigned PReg = getRegisterAt(MO.getReg(), Slot, MI);
-    if (!PReg && ZGPUInstrInfo::isCombineInstruction(MI)) {
+    unsigned PReg =
+        IsCombine ? getCombinedRegister(MO.getReg(), Slot) : getRegisterAt(MO.getReg(), Slot, MI);
+    if (!PReg && IsCombine) {
       MI.eraseFromParent(); // it was only a suggestion
       return;
     }
     assert((PReg != 0 || MI.isDebugInstr()) && "No physical register allocated");
     MO.setReg(PReg);
-    if (MO.isUse() && ZGPUInstrInfo::isCombineInstruction(MI))
+    if (MO.isUse() && IsCombine)
       MO.setIsUndef(); // it names registers, and doesn't need what is in them
   }
 }
 
 unsigned ZGPUGlobalRegAlloc::getRegisterAt(Register VReg, GRASlot Slot,
                                            const MachineInstr &MI) const {
+  const GRALiveInterval *LI = findLiveInterval(VReg, Slot);
+  if (LI && LI->location() && !LI->NeverSpill)
+    return LI->location();
   if (unsigned Fixed = getHardwiredReg(VReg))
     return Fixed;
-  if (!ZGPUInstrInfo::isCombineInstruction(MI)) {
-    const GRALiveInterval *LI = findLiveInterval(VReg, Slot);
-    assert((LI || MI.isDebugInstr()) && "No live interval?");
-    return LI ? LI->location() : 0;
-  }
-  // A combine may stand where the value isn't alive any more. The last register will do.
+  assert((LI || MI.isDebugInstr()) && "No live interval?");
+  return LI ? LI->location() : 0;
+}
+
+/// A combine may stand where the value isn't alive any more. The last register will do.
+unsigned ZGPUGlobalRegAlloc::getCombinedRegister(Register VReg, GRASlot Slot) const {
+  if (unsigned Fixed = getHardwiredReg(VReg))
+    return Fixed;
   unsigned Last = 0;
   for (const GRALiveInterval *LI = findLiveInterval(VReg, FirstPiece);
        LI && !LI->Segments.empty() && LI->beginSlotIdx() <= Slot; LI = LI->Child)
@@ -129,7 +138,7 @@ bool ZGPUGlobalRegAlloc::canFoldSplitBlock(MachineBasicBlock &MBB, MachineBasicB
 /// A block that was put on an edge and holds only register copies costs a jump. The copies can run
 /// before the branch when the other way reads none of the registers that they write.
 bool ZGPUGlobalRegAlloc::partialIfConvert() {
-  bool Changed = false;
+  bool Changed = false, KnowsLiveIns = false;
   SmallPtrSet<MachineBasicBlock *, 8> Converted;
   SmallVector<MachineBasicBlock *, 8> Emptied;
   for (auto [MBB, OnlyCopies] : SplitBlocks) {
@@ -148,6 +157,8 @@ bool ZGPUGlobalRegAlloc::partialIfConvert() {
       continue;
     MachineBasicBlock *OtherMBB = TBB == MBB ? FBB : TBB;
     assert(OtherMBB && "OtherMBB cannot be null");
+    if (!std::exchange(KnowsLiveIns, true))
+      findLiveIns(*MF);
     if (OtherMBB == MBB || !canFoldSplitBlock(*MBB, *Pred, *OtherMBB))
       continue;
     mergeIntoPredecessor(*Pred, *MBB, Branch);

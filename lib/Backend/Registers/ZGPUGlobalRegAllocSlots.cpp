@@ -55,6 +55,15 @@ MachineInstr *ZGPUGlobalRegAlloc::getInstr(GRASlot Slot) const {
   return SlotIdxToInstr[Slot / 2];
 }
 
+GRASlot ZGPUGlobalRegAlloc::getSlot(const MachineInstr &MI) {
+  if (MI.isPHI())
+    return getBlockInfo(*MI.getParent()).StartSlot;
+  if (InstrToSlot.empty())
+    for (size_t I = 0; I != SlotIdxToInstr.size(); ++I)
+      InstrToSlot[SlotIdxToInstr[I]] = 2 * I;
+  return InstrToSlot.lookup(&MI);
+}
+
 void ZGPUGlobalRegAlloc::buildIntervals() {
   numberInstructions();
   VRegToInterval.assign(MRI->getNumVirtRegs() + 1, nullptr);
@@ -75,23 +84,16 @@ void ZGPUGlobalRegAlloc::buildIntervals() {
   addCallClobbers();
 }
 
-void ZGPUGlobalRegAlloc::numberInstruction(MachineInstr &MI, GRASlot Slot) {
-  InstrToSlot[&MI] = Slot;
-  if (SlotIdxToInstr.size() <= Slot / 2)
-    SlotIdxToInstr.push_back(&MI);
-}
-
 void ZGPUGlobalRegAlloc::numberInstructions() {
   GRASlot Counter = 0;
   for (MachineBasicBlock *MBB : BlockOrder) {
     getBlockInfo(*MBB).StartSlot = Counter;
     if (MBB->empty() || !MBB->front().isPHI())
       insertBlockHeadMarker(*MBB);
-    for (MachineInstr &PHI : MBB->phis()) {
-      numberInstruction(PHI, Counter);
+    SlotIdxToInstr.push_back(&MBB->front());
+    for (MachineInstr &PHI : MBB->phis())
       for (unsigned I = 1; I + 1 < PHI.getNumOperands(); I += 2)
         getBlockInfo(*PHI.getOperand(I + 1).getMBB()).PHIInputs.push_back({&PHI, I});
-    }
     Counter += 2;
 
     for (MachineInstr &MI : make_early_inc_range(make_range(MBB->getFirstNonPHI(), MBB->end()))) {
@@ -101,7 +103,7 @@ void ZGPUGlobalRegAlloc::numberInstructions() {
         MI.eraseFromParent();
         continue;
       }
-      numberInstruction(MI, Counter);
+      SlotIdxToInstr.push_back(&MI);
       Counter += 2;
     }
 
@@ -109,7 +111,7 @@ void ZGPUGlobalRegAlloc::numberInstructions() {
       MachineBasicBlock *Next = MBB->getNextNode();
       assert(Next && MBB->isSuccessor(Next) && "Invalid control flow");
       insertJump(MBB, Next);
-      numberInstruction(MBB->back(), Counter);
+      SlotIdxToInstr.push_back(&MBB->back());
       Counter += 2;
     }
     getBlockInfo(*MBB).EndSlot = Counter;

@@ -57,6 +57,7 @@ unsigned ZGPUGlobalRegAlloc::getTemporary(const RegClass *RC) const {
 //===----------------------------------------------------------------------===//
 
 void ZGPUGlobalRegAlloc::resolveEdgeTransfers() {
+  HasPieces = any_of(VRegToInterval, [](GRALiveInterval *LI) { return LI && LI->Child; });
   // Blocks that are put on edges here are not in the order, and need nothing themselves.
   for (MachineBasicBlock *Succ : BlockOrder) {
     SmallVector<MachineBasicBlock *, 8> Predecessors(Succ->predecessors());
@@ -100,6 +101,8 @@ void ZGPUGlobalRegAlloc::resolveEdge(MachineBasicBlock &Pred, MachineBasicBlock 
 
 void ZGPUGlobalRegAlloc::addLiveInEdges(GRAXfrGraph &G, MachineBasicBlock &Succ,
                                         MachineBasicBlock &Pred) {
+  if (!HasPieces)
+    return; // every value is in one place all the time
   const GRABlockInfo &SuccInfo = getBlockInfo(Succ);
   GRASlot End = getBlockInfo(Pred).EndSlot;
   for (unsigned Index : SuccInfo.LiveSet) {

@@ -11,7 +11,6 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
-#include "llvm/ADT/DenseSet.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/IR/Module.h"
 
@@ -82,16 +81,16 @@ using ClassUsage = RegisterUsageRecord::ClassUsage;
 /// Distinct registers of each class.
 class RegisterSets {
 public:
+  /// For registers that come only once.
+  void add(unsigned Class) {
+    if (Class != NotCounted)
+      ++Sizes[Class];
+  }
   void insert(unsigned Class, Register Reg) {
     if (Class != NotCounted && !is_contained(Registers, Reg)) {
       Registers.push_back(Reg);
       ++Sizes[Class];
     }
-  }
-  /// For registers that come only once.
-  void insertNew(unsigned Class, Register Reg) {
-    if (Class != NotCounted && Seen.insert(Reg).second)
-      ++Sizes[Class];
   }
   /// Is any size larger than in Most? Raises that one.
   bool grew(std::array<unsigned, RegisterUsageRecord::NumClasses> &Most) const {
@@ -113,7 +112,6 @@ public:
 private:
   std::array<unsigned, RegisterUsageRecord::NumClasses> Sizes{};
   SmallVector<Register, 16> Registers;
-  DenseSet<unsigned> Seen;
 };
 
 class FootprintMeasure {
@@ -131,11 +129,12 @@ public:
   }
 
   unsigned run() {
-    for (const MachineBasicBlock &MBB : MF) {
+    if (HasSeveralBlocks)
+      Places.resize(MRI.getNumVirtRegs());
+    for (const MachineBasicBlock &MBB : MF)
       for (const MachineInstr &MI : MBB)
         measure(MI);
-      raise(&ClassUsage::maxLiveOut, [&](unsigned Class) { return LiveOut.size(Class); });
-    }
+    countLiveOut();
     countHints();
     return getQuads();
   }
@@ -150,41 +149,61 @@ private:
     return RegisterUsageRecord::getClassNumber(RC);
   }
 
-  static bool isNull(Register Reg) {
-    return Reg >= ZGPU::HW_NULL0 && Reg <= ZGPU::HW_NULL3;
+  static bool isNull(Register Reg) { return Reg >= ZGPU::HW_NULL0 && Reg <= ZGPU::HW_NULL3; }
+
+  /// The blocks that write a virtual register and those that read it: the number of the only one,
+  /// or one of these.
+  enum : int { Nowhere = -1, Several = -2 };
+  struct PlacesOfReg {
+    int Written = Nowhere, Read = Nowhere;
+    bool isReadElsewhere() const {
+      return Written != Nowhere && Read != Nowhere && (Written == Several || Read != Written);
+    }
+  };
+
+  /// Counts the registers that are alive between blocks.
+  void countLiveOut() {
+    RegisterSets LiveOut;
+    for (unsigned I = 0; I != Places.size(); ++I)
+      if (Places[I].isReadElsewhere())
+        LiveOut.add(getClassNumber(Register::index2VirtReg(I)));
+    raise(&ClassUsage::maxLiveOut, [&](unsigned Class) { return LiveOut.size(Class); });
   }
 
-  bool isReadElsewhere(const MachineOperand &Def) const {
-    const MachineBasicBlock *Home = Def.getParent()->getParent();
-    return any_of(MRI.use_nodbg_instructions(Def.getReg()),
-                  [&](const MachineInstr &User) { return User.getParent() != Home; });
+  void notePlace(const MachineOperand &MO, int Block) {
+    PlacesOfReg &Reg = Places[Register::virtReg2Index(MO.getReg())];
+    int &Place = MO.isUse() ? Reg.Read : Reg.Written;
+    Place = Place == Nowhere || Place == Block ? Block : int(Several);
   }
 
   void measure(const MachineInstr &MI) {
-    if (MI.isPHI()) {
-      unsigned Class = getClassNumber(MI.getOperand(0).getReg());
-      raise(&ClassUsage::maxRead, [&](unsigned Other) { return Other == Class ? 2 : 0; });
+    if (MI.isDebugInstr())
       return;
-    }
-    if (ZGPUInstrInfo::isPseudoInstruction(MI))
-      return;
+    const int Block = MI.getParent()->getNumber();
+    const bool IsReal = !MI.isPHI() && !ZGPUInstrInfo::isPseudoInstruction(MI);
     Read.clear();
     for (const MachineOperand &MO : MI.operands()) {
       if (!MO.isReg() || !MO.getReg())
         continue;
-      if (MO.readsReg())
+      if (HasSeveralBlocks && MO.getReg().isVirtual() && (MO.isUse() || IsReal))
+        notePlace(MO, Block);
+      if (IsReal && MO.readsReg())
         Read.insert(getClassNumber(MO.getReg()), MO.getReg());
-      if (MO.isDef() && HasSeveralBlocks && isReadElsewhere(MO))
-        LiveOut.insertNew(getClassNumber(MO.getReg()), MO.getReg());
     }
+    if (MI.isPHI()) {
+      unsigned Class = getClassNumber(MI.getOperand(0).getReg());
+      raise(&ClassUsage::maxRead, [&](unsigned Other) { return Other == Class ? 2 : 0; });
+    }
+    if (!IsReal)
+      return;
     const unsigned Room = 2 * Read.size(GPRCID) + Read.size(HGPRCID);
     if (Read.grew(Most) || Room > MostRoom)
       raise(&ClassUsage::maxRead, [&](unsigned Class) { return Read.size(Class); });
     MostRoom = std::max(MostRoom, Room);
   }
 
-  /// Raises one quantity of each class to the new sizes. Full and half registers share the budget, so
-  /// they are replaced together, when the new pair needs more room than the old one.
+  /// Raises one quantity of each class to the new sizes. Full and half registers share the budget,
+  /// so they are replaced together, when the new pair needs more room than the old one.
   void raise(unsigned ClassUsage::*Quantity, function_ref<unsigned(unsigned)> NewSize) {
     for (unsigned Class = 0; Class < RegisterUsageRecord::NumClasses; ++Class) {
       unsigned &Old = Record.Classes[Class].*Quantity;
@@ -238,7 +257,8 @@ private:
   std::array<unsigned, RegisterUsageRecord::NumClasses> Most{};
   unsigned MostRoom = 0;
   const bool HasSeveralBlocks = std::next(MF.begin()) != MF.end();
-  RegisterSets Read, LiveOut;
+  RegisterSets Read;
+  std::vector<PlacesOfReg> Places; ///< by index, when there are several blocks
 };
 
 } // namespace

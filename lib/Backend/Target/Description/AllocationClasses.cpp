@@ -7,6 +7,7 @@
 
 #include "Backend/Target/Description/AllocationClasses.h"
 #include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include <array>
 
 using namespace llvm;
 
@@ -24,12 +25,15 @@ const TargetRegisterClass *getAllocClass(unsigned ID) {
 
 /// The number of RC, or NumRCs.
 static unsigned findAllocClass(const TargetRegisterClass *RC) {
-  if (RC == &ZGPU::ByteRCRegClass)
-    return HalfRCID;
-  unsigned ID = 0;
-  while (ID < NumRCs && getAllocClass(ID) != RC)
-    ++ID;
-  return ID;
+  static const auto Numbers = [] {
+    std::array<uint8_t, 32> Numbers;
+    Numbers.fill(NumRCs);
+    for (unsigned ID = 0; ID != NumRCs; ++ID)
+      Numbers[getAllocClass(ID)->getID()] = ID;
+    Numbers[ZGPU::ByteRCRegClassID] = HalfRCID;
+    return Numbers;
+  }();
+  return RC ? Numbers[RC->getID()] : unsigned(NumRCs);
 }
 
 bool isAllocClass(const TargetRegisterClass *RC) { return findAllocClass(RC) != NumRCs; }

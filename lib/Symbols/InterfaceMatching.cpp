@@ -72,9 +72,9 @@ FoundSymbol findByMeaning(const GL_SYMBOL &Symbol, uint32_t Kind,
     });
   }
 
-  bool ByBlock = !By.PlainName && Symbol.has(RecordFlag::IOBlock);
-  assert((ByBlock ? Symbol.ioBlockName : Symbol.name) &&
-         "Assert Index:[27] name is not NULL or IOBlock name");
+  // Only blocks of GLSL have names.
+  bool ByBlock = !By.PlainName && Symbol.has(RecordFlag::IOBlock) && Symbol.ioBlockName;
+  assert((ByBlock || Symbol.name) && "Assert Index:[27] name is not NULL or IOBlock name");
   if (!ByBlock)
     return findRecordByName(Symbol.getName(), Symbols);
   // A block has one place for each member, whatever the members are called.

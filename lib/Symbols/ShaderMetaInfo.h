@@ -38,6 +38,8 @@ enum : unsigned {
   WrittenBuffers = 25,
   Flags = 29,
   ViewCount = 34,
+  ClipDistances = 36, ///< which of the eight distances these are
+  CullDistances = 37,
   NamedConstantCount = 42,
   ViewOutputs = 44,        ///< flags: 8 when outputs have a place for each view
   FirstViewComponent = 45, ///< where those of view 0 are

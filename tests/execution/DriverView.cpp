@@ -330,6 +330,18 @@ void ObjectMaker::addPixelInputs() {
     add("gl_SampleMaskIn", R.samples.coverageMaskRegID, 1);
   if (R.samples.needsCenterW)
     add("centre w", R.samples.centerWRegID, 1);
+  auto addVarying = [this](bool IsNeeded, uint32_t Slot, uint32_t Place) {
+    if (!IsNeeded || Slot == ~0u)
+      return;
+    metadata::PAVONA_GENERIC_SYMBOL Varying = {};
+    Varying.virtualRegisterIndex = Place;
+    Varying.physicalRegisterIndex = ~0u;
+    Varying.vpcIndex = Slot;
+    Varying.numRegs = 1;
+    Object.appendRecord(SECT_INPUT_SYMBOLS, makeSymbol(Varying));
+  };
+  addVarying(In.needsViewID, In.viewIDVPCIndex, ViewPlace);
+  addVarying(In.needsPrimitiveID, In.primitiveIDVPCIndex, PrimitivePlace);
   for (unsigned Kind = 0; Kind != R.barycentrics.numIjRegIDs; ++Kind)
     if (R.barycentrics.ijUsageMask.word >> Kind & 1)
       addVector(SECT_SPECIAL_INPUT_SYMBOLS, "ij " + std::to_string(Kind),

@@ -68,6 +68,9 @@ struct StageRecords {
 /// What stands between a mesh shader and its fragments, in place of a vertex shader.
 constexpr uint32_t MeshVertexStage = 9;
 
+/// Places of what the hardware writes between the varyings, behind those of the shader's own.
+enum : uint32_t { ViewPlace = 64, PrimitivePlace = 65 };
+
 /// Describes a StageRecords of this stage: vertex 0, fragment 4, compute 5 ...
 const zcc::MetadataDescriptor *getStageTree(uint32_t Stage);
 

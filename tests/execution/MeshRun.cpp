@@ -78,6 +78,7 @@ private:
   std::vector<std::string> &Problems;
   std::vector<GroupPlace> Finished;
   uint64_t NextChunk = 0;
+  std::map<uint32_t, uint32_t> HardwareInputs; ///< of the primitive, by their places
   MeshPrimitives Result;
 };
 
@@ -228,6 +229,11 @@ void MeshRun::addPrimitive(GroupPlace Place, uint32_t View, uint32_t Primitive,
                      View * Out.primitiveAttrViewStride +
                      Primitive * uint64_t(Passed.strides.primStride) + Attributes->offset + 4 * C));
 
+  // What the hardware knows itself. It counts primitives as they lie in the buffer.
+  HardwareInputs[ViewPlace] = View;
+  if (Passed.passThrough.needsMeshPrimitiveID)
+    HardwareInputs[PrimitivePlace] =
+        (Group * getNumViews() + View) * Out.maxPrimitiveCount + Primitive;
   const uint32_t Viewport = Word & 0xF, Layer = Word >> 8;
   if (Passed.systemOutputs.outputsRTArrayIndex)
     SetForAll(Passed.systemOutputs.rtArrayIndexVPCIndex, Layer);
@@ -262,6 +268,8 @@ void MeshRun::passToFragments(const std::map<uint32_t, Corners> &Varyings) {
   auto Fragment = Program.Stages.find(FragmentStage);
   if (Fragment == Program.Stages.end())
     return;
+  for (auto [Place, Value] : HardwareInputs)
+    Result.Places[Place].insert(Result.Places[Place].end(), 4, {TestValue{Value}});
   const auto &Inputs = Fragment->second->inputs;
   for (uint64_t I = 0; I != Inputs.numSymbols; ++I) {
     const auto &Input = Inputs.symbols[I];

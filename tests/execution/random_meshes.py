@@ -11,12 +11,16 @@ import random
 import sys
 
 from random_spirv import encode, encode_text
-from random_varyings import FRAGMENT, INPUT, KINDS, OUTPUT, Module, Varying, get_kinds, visit_components
+from random_varyings import FRAGMENT, INPUT, KINDS, OUTPUT, Module, Varying, random_type, visit_components
 from seeds import list_options, run_programs
 
 TASK, MESH, PAYLOAD = 5364, 5365, 5402
 FLAT, CENTROID, PER_PRIMITIVE, PER_VERTEX = 14, 16, 5271, 5285
 MOST_SHOWN = 32  # components of eight colours
+U32, F32, I32 = (('vector', kind, 1) for kind in ('u32', 'f32', 'i32'))
+# What the hardware knows of vertices and primitives: the number in SPIR-V, and what the first component is numbered.
+BUILTINS = {'place': (0, 0), 'clip': (3, 40), 'cull': (4, 50), 'primitive': (7, 60), 'layer': (9, 0), 'viewport': (10, 0),
+            'view': (4440, 0), 'is_culled': (5299, 0)}
 # What the hardware mixes a fragment's value of: see ShaderTest.h. The middle of what is covered lies further inside.
 WEIGHTS = (.625, .25, .125), (.25, .5, .25)
 
@@ -89,6 +93,14 @@ class Stage(Module):
             new = self.emit(132, self.number('u64'), new, self.constant('u64', 2**33 + 1))
         return new if kind[0] == 'u' else self.emit(124, self.number(kind), new)
 
+    def to_u32(self, value, kind):
+        """What `value` has made a number of."""
+        if kind[0] == 'f':
+            return self.emit(109, self.number('u32'), value)
+        if kind[0] == 'i':
+            value = self.emit(124, self.number('u' + kind[1:]), value)
+        return value if KINDS[kind] == 32 else self.emit(113, self.number('u32'), value)
+
     def parts(self, t):
         """The types of what a composite consists of."""
         if t[0] == 'vector':
@@ -107,14 +119,22 @@ class Stage(Module):
         return self.emit(80, self.type(t, tag), *parts)
 
     def write(self, r, variable, t, base, number, path, tag=None):
-        """Stores a value whole, or its parts one by one, also in a loop."""
+        """Stores a value whole, or its parts one by one, also in a loop that begins somewhere in the middle."""
         if t[0] == 'vector' and t[2] == 1 or r.random() < .3:
-            self.do(62, self.point(variable, OUTPUT, self.type(t, tag), *path), self.build(t, base, number, tag))
+            storage = PAYLOAD if self.stage == TASK else OUTPUT
+            self.do(62, self.point(variable, storage, self.type(t, tag), *path), self.build(t, base, number, tag))
         elif t[0] != 'struct' and r.random() < .5:
             part = self.parts(t)[0]
             zero, one, end = (self.constant('u32', n) for n in (0, 1, t[2]))
-            self.loop(zero, end, one, lambda i: self.write(
-                r, variable, part, base, self.calculate(128, number, self.calculate(132, i, count(part))), (*path, i), tag))
+            begins_anywhere = r.random() < .5
+
+            def write_part(i):
+                if begins_anywhere:
+                    i = self.calculate(137, self.calculate(128, i, base), t[2])
+                self.write(r, variable, part, base, self.calculate(128, number, self.calculate(132, i, count(part))),
+                           (*path, i), tag)
+
+            self.loop(zero, end, one, write_part)
         else:
             for n, part in enumerate(self.parts(t)):
                 self.write(r, variable, part, base, number, (*path, n), tag)
@@ -132,8 +152,6 @@ def count(t):
 class Output(Varying):
     def __init__(self, r, location):
         super().__init__(r, location)
-        while any(KINDS[kind] == 64 for kind in get_kinds(self.type)):
-            super().__init__(r, location)
         self.of_primitive = r.random() < .3
         self.at_corners = not self.of_primitive and not self.is_block and r.random() < .2
         if self.of_primitive or self.at_corners:
@@ -160,9 +178,17 @@ class Plan:
             if o.location + o.size <= 12:
                 self.outputs.append(o)
                 location = o.location + o.size
+        self.distances = dict(zip(('clip', 'cull'), r.choice([(0, 0), (0, 0), (1, 0), (0, 2), (3, 4), (4, 4), (6, 0), (8, 0)])))
+        self.numbers_primitives, self.has_blocks = r.random() < .3, r.random() < .4
+        known = [(name, i) for name, count in self.distances.items() for i in range(count)]
+        known += [('primitive', 0)] * self.numbers_primitives + [('layer', 0), ('viewport', 0), ('view', 0)]
+        self.shown_builtins = r.sample(known, r.randint(0, min(len(known), 4)))
         components = [(n, number, path, kind) for n, o in enumerate(self.outputs) if o.is_read
                       for number, (path, kind) in enumerate(visit_components(o.type))]
-        self.shown = [(*c, r.randrange(3)) for c in r.sample(components, min(len(components), MOST_SHOWN))]
+        most = MOST_SHOWN - len(self.shown_builtins)
+        self.shown = [(*c, r.randrange(3)) for c in r.sample(components, min(len(components), most))]
+        self.payload = 'struct', U32, ('array', U32, 3, False), random_type(r)
+        self.read_payload = r.sample(list(enumerate(visit_components(self.payload))), 3)
 
     def get_base(self, index, group, payload, view):
         return index * 5 + group[0] * 7 + group[1] * 11 + group[2] * 13 + payload + view * 17
@@ -171,17 +197,18 @@ class Plan:
         value = base + 3 * number
         return value & 127 if KINDS[kind] == 16 else value
 
+    def get_payload(self, x):
+        return sum(self.get_value(kind, x, number) for number, (_, kind) in self.read_payload)
+
 
 def write_task(p):
     m = Stage(TASK)
     u32, u32x3 = m.number('u32'), m.type(('vector', 'u32', 3))
     main = m.begin()
-    payload = m.variable(PAYLOAD, m.declare(30, u32, m.declare(28, u32, m.constant('u32', 3))), 'payload')
+    payload = m.variable(PAYLOAD, m.type(p.payload), 'payload')
     group = m.emit(61, u32x3, m.builtin(INPUT, u32x3, 26))
     x = Id(m.emit(81, u32, group, 0))
-    m.do(62, m.point(payload, PAYLOAD, u32, 0), m.calculate(128, x, 100))
-    for i in range(3):
-        m.do(62, m.point(payload, PAYLOAD, u32, 1, i), m.calculate(128, x, 200 + 20 * i))
+    m.write(p.random, payload, p.payload, x, Id(m.constant('u32', 0)), ())
     m.do(5294, m.calculate(128, x, 1), m.constant('u32', 2), m.constant('u32', 1), payload)
     m.do(56)
     m.modes.append((17, 1, 1, 1))
@@ -198,9 +225,10 @@ def write_mesh(p):
     for n, factor in enumerate((7, 11, 13)):
         base = m.calculate(128, base, m.calculate(132, Id(m.emit(81, u32, group, n)), factor))
     if p.has_task:
-        payload = m.variable(PAYLOAD, m.declare(30, u32, m.declare(28, u32, m.constant('u32', 3))), 'payload')
-        for path in ((0,), (1, 2)):
-            base = m.calculate(128, base, Id(m.emit(61, u32, m.point(payload, PAYLOAD, u32, *path))))
+        payload = m.variable(PAYLOAD, m.type(p.payload), 'payload')
+        for _, (path, kind) in p.read_payload:
+            part = m.emit(61, m.number(kind), m.point(payload, PAYLOAD, m.number(kind), *path))
+            base = m.calculate(128, base, Id(m.to_u32(part, kind)))
     if p.views > 1:
         base = m.calculate(128, base, m.calculate(132, Id(m.emit(61, u32, m.builtin(INPUT, u32, 4440))), 17))
 
@@ -220,8 +248,27 @@ def write_mesh(p):
 
     step = m.constant('u32', p.size)
     m.do(5295, m.constant('u32', p.vertices), m.constant('u32', p.primitives))
-    v4 = m.type(('vector', 'f32', 4))
-    place = variable(v4, p.vertices, (11, 0))
+    places = {}
+
+    def add_builtins(length, types, *decorations):
+        """As variables of their own, or as members of a block."""
+        if p.has_blocks:
+            block = m.declare(30, *types.values(), tag='block')
+            m.decorate(block, 2)
+            for member, name in enumerate(types):
+                for d in ((11, BUILTINS[name][0]), *decorations):
+                    m.decorate_member(block, member, *d)
+            new = variable(block, length, tag=tuple(types))
+        for member, (name, t) in enumerate(types.items()):
+            places[name] = (new, member) if p.has_blocks else (variable(t, length, (11, BUILTINS[name][0]), *decorations),)
+
+    def write_builtin(name, index, t, own):
+        variable, *path = places[name]
+        m.write(r, variable, t, own, Id(m.constant('u32', BUILTINS[name][1])), (index, *path))
+
+    vertex_types = {'place': ('vector', 'f32', 4)}
+    vertex_types.update({name: ('array', F32, count, False) for name, count in p.distances.items() if count})
+    add_builtins(p.vertices, {name: m.type(t) for name, t in vertex_types.items()})
 
     def write_outputs(of_primitive, index, own):
         for n, o in enumerate(p.outputs):
@@ -230,7 +277,8 @@ def write_mesh(p):
 
     def write_vertex(v):
         own = m.calculate(128, base, m.calculate(132, v, 5))
-        m.write(r, place, ('vector', 'f32', 4), own, Id(m.constant('u32', 0)), (v,))
+        for name, t in vertex_types.items():
+            write_builtin(name, v, t, own)
         write_outputs(False, v, own)
 
     def write_primitive(i):
@@ -240,26 +288,31 @@ def write_mesh(p):
         value = m.emit(80, t, *corners) if p.corners > 1 else corners[0]
         m.do(62, m.point(indices, OUTPUT, t, i), value)
         write_outputs(True, i, own)
-        if p.culls:
-            boolean = m.declare(20)
-            is_culled = m.emit(170, boolean, m.calculate(137, i, 3), m.constant('u32', 1))
-            m.do(62, m.point(culls, OUTPUT, boolean, i), is_culled)
-        if p.has_layers:
-            for target, size in ((layers, 5), (viewports, 3)):
-                m.do(62, m.point(target, OUTPUT, i32, i), m.emit(124, i32, m.calculate(137, i, size)))
+        def store(name, t, value):
+            variable, *path = places[name]
+            m.do(62, m.point(variable, OUTPUT, t, i, *path), value)
 
-    i32 = m.number('i32')
+        if p.culls:
+            store('is_culled', boolean, m.emit(170, boolean, m.calculate(137, i, 3), m.constant('u32', 1)))
+        if p.has_layers:
+            store('layer', i32, m.emit(124, i32, m.calculate(137, i, 5)))
+            store('viewport', i32, m.emit(124, i32, m.calculate(137, i, 3)))
+        if p.numbers_primitives:
+            write_builtin('primitive', i, I32, own)
+
+    i32, boolean = m.number('i32'), m.declare(20)
     indices = variable(m.type(('vector', 'u32', p.corners)), p.primitives, (11, 5293 + p.corners))
-    if p.culls:
-        culls = variable(m.declare(20), p.primitives, (11, 5299), (PER_PRIMITIVE,))
-    if p.has_layers:
-        layers, viewports = (variable(i32, p.primitives, (11, n), (PER_PRIMITIVE,)) for n in (9, 10))
+    types = {'is_culled': boolean} if p.culls else {}
+    types.update({'layer': i32, 'viewport': i32} if p.has_layers else {})
+    types.update({'primitive': i32} if p.numbers_primitives else {})
+    if types:
+        add_builtins(p.primitives, types, (PER_PRIMITIVE,))
     m.loop(invocation, m.constant('u32', p.vertices), step, write_vertex)
     m.loop(invocation, m.constant('u32', p.primitives), step, write_primitive)
     m.do(253)
     m.do(56)
     m.modes += [(17, p.size, 1, 1), (26, p.vertices), (5270, p.primitives), ({1: 27, 2: 5269, 3: 5298}[p.corners],)]
-    return m.get_bytes(main, [5283, *([4439] if p.views > 1 else [])], ['SPV_EXT_mesh_shader'])
+    return m.get_bytes(main, [32, 33, 5283, *([4439] if p.views > 1 else [])], ['SPV_EXT_mesh_shader'])
 
 
 def write_fragment(p):
@@ -291,6 +344,16 @@ def write_fragment(p):
         elif kind != 'f32':
             value = m.emit({'f': 115, 'i': 111, 'u': 112}[kind[0]], f32, value)
         values.append(value)
+    for name, i in p.shown_builtins:
+        is_distance = name in p.distances
+        t = m.declare(28, f32, m.constant('u32', p.distances[name])) if is_distance else m.number('i32')
+        variable = m.builtin(INPUT, t, BUILTINS[name][0])
+        if is_distance:
+            values.append(m.emit(61, f32, m.point(variable, INPUT, f32, i)))
+            continue
+        for decoration in [FLAT] + [PER_PRIMITIVE] * (name != 'view' and p.has_blocks):
+            m.decorate(variable, decoration)
+        values.append(m.emit(111, f32, m.emit(61, t, variable)))
     values += [m.constant('f32', 0.0)] * (-len(values) % 4 or 4 * (not values))
     for i in range(0, len(values), 4):
         colour = m.variable(OUTPUT, v4, ('colour', i))
@@ -300,16 +363,17 @@ def write_fragment(p):
     m.modes.append((7,))
     m.do(253)
     m.do(56)
-    return m.get_bytes(main, [5283, 5284], ['SPV_EXT_mesh_shader', 'SPV_KHR_fragment_shader_barycentric'])
+    return m.get_bytes(main, [2, 32, 33, 4439, 5283, 5284],
+                       ['SPV_EXT_mesh_shader', 'SPV_KHR_fragment_shader_barycentric'])
 
 
 def write_test(p):
     """Returns the lines of the test."""
-    colours = [[] for _ in range(max(1, (len(p.shown) + 3) // 4))]
+    colours = [[] for _ in range(max(1, (len(p.shown) + len(p.shown_builtins) + 3) // 4))]
     places, layers, viewports = [], [], []
     dispatches = [(p.groups, 0)]
     if p.has_task:
-        dispatches = [((x + 1, 2, 1), 100 + x + 240 + x) for _ in range(p.groups[1] * p.groups[2]) for x in range(p.groups[0])]
+        dispatches = [((x + 1, 2, 1), p.get_payload(x)) for _ in range(p.groups[1] * p.groups[2]) for x in range(p.groups[0])]
     groups = [((x, y, z), payload) for size, payload in dispatches
               for z in range(size[2]) for y in range(size[1]) for x in range(size[0])]
     for view in range(p.views):
@@ -323,6 +387,10 @@ def write_test(p):
                 layers.append(i % 5 if p.has_layers else 0)
                 viewports.append(i % 3 if p.has_layers else 0)
                 places += [b + 3 * c for b in bases for c in range(4)]
+
+                def mix(weights, number, kind='f32'):
+                    return sum(w * p.get_value(kind, b, number) for w, b in zip(weights, bases))
+
                 row = []
                 for n, number, path, kind, corner in p.shown:
                     o = p.outputs[n]
@@ -332,7 +400,11 @@ def write_test(p):
                     elif o.at_corners:
                         row.append(values[corner])
                     else:
-                        row.append(sum(w * v for w, v in zip(WEIGHTS[o.interpolation == CENTROID], values)))
+                        row.append(mix(WEIGHTS[o.interpolation == CENTROID], n + number, kind))
+                known = {'layer': layers[-1], 'viewport': viewports[-1], 'view': view}
+                for name, n in p.shown_builtins:
+                    number = BUILTINS[name][1] + n
+                    row.append(mix(WEIGHTS[0], number) if name in p.distances else known.get(name, own + 3 * number))
                 row += [0] * (4 * len(colours) - len(row))
                 for c, values in enumerate(colours):
                     values += row[4 * c:4 * c + 4]
@@ -350,9 +422,13 @@ def write(seed):
     yield {f'm{seed}.{name}': data for name, data in files.items()}
 
 
+def list_view_options(views):
+    return [f'NumViews={views}', f'GLViewMask={2 ** views - 1 if views > 1 else 0}']
+
+
 def main(tool, first, count, *options):
     return run_programs(write, tool, first, count,
-                        lambda seed: list_options([*options, f'NumViews={Plan(seed).views}']))
+                        lambda seed: list_options([*options, *list_view_options(Plan(seed).views)]))
 
 
 if __name__ == '__main__':

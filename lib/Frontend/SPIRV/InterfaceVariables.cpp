@@ -348,7 +348,7 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
 
   switch (Info.qualifier) {
   case 29: // the same for a whole primitive of a mesh
-    Create(mSymbolManager.mPatchOutputSlotCount);
+    Create(0);
     Info.slot = mSymbolManager.mPatchOutputSlotCount;
     mSymbolManager.mPatchOutputSlotCount += Info.type.getLocationCount();
     mSymbolManager.addPatchOutput(Info.symbol);
@@ -356,20 +356,23 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
     markUsed(Info.symbol);
     Info.category = zgpu::LGT_VARYING;
     break;
-  case 83: // position, point size, clip distances
+  case 83: // position, point size, clip and cull distances
   case 84:
-  case 100: {
+  case 100:
+  case 101: {
     if (!HasVertexBlock) {
       Plain();
       break;
     }
-    const unsigned Member = Info.qualifier == 100 ? 2 : Info.qualifier - 83;
+    const bool IsDistance = Info.qualifier >= 100;
+    const unsigned Member = IsDistance ? Info.qualifier - 98 : Info.qualifier - 83;
     static constexpr const char *Names[] = {"gl_PerVertex.gl_Position", "gl_PerVertex.gl_PointSize",
-                                            "gl_PerVertex.gl_ClipDistance"};
-    static constexpr unsigned Ids[] = {IdPosition, IdPointSize, IdClipDistance};
-    Info.slot = Member == 2 ? 0 : mSymbolManager.mOutputSlotCount;
+                                            "gl_PerVertex.gl_ClipDistance",
+                                            "gl_PerVertex.gl_CullDistance"};
+    static constexpr unsigned Ids[] = {IdPosition, IdPointSize, IdClipDistance, IdCullDistance};
+    Info.slot = IsDistance ? 0 : mSymbolManager.mOutputSlotCount;
     Register(Ids[Member], SymbolFlag::isIOBlock | SymbolFlag::isOutputRegisterBuiltIn |
-                              (Member == 2 ? SymbolFlag::isLayeredBuiltIn : 0));
+                              (IsDistance ? SymbolFlag::isLayeredBuiltIn : 0));
     Info.symbol->structName = Names[Member];
     Info.symbol->blockMemberIndex = Member;
     Info.category = zgpu::LGT_BUILTIN_OUTPUT;
@@ -413,6 +416,14 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
     break;
   case 104: // primitive id
     Info.type.declaredPrecision = 0;
+    if (IsMesh) {
+      Create(IdPrimitiveId);
+      Info.slot = mSymbolManager.mPatchOutputSlotCount++;
+      mSymbolManager.addPatchOutput(Info.symbol);
+      markUsed(Info.symbol);
+      Info.category = zgpu::LGT_VARYING;
+      break;
+    }
     Register(IdPrimitiveId, SymbolFlag::isLayeredBuiltIn | SymbolFlag::isFlat);
     Info.category = zgpu::LGT_VARYING;
     break;
@@ -429,7 +440,6 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
   case EvqVaryingOut:
   case EvqFragOut:
   case EvqOutput:
-  case 101:
     createUserOutput(Info);
     break;
   default: // stencil reference

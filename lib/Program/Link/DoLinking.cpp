@@ -169,7 +169,7 @@ uint32_t Linker::linkPreparedStage(uint32_t I) {
     MeshInterface Fragment;
     if (I + 1 != mNumInShaders)
       Fragment = {&stages[I + 1].updater, &stages[I + 1].symbols};
-    layoutMeshOutputs({&Entry.updater, &Entry.symbols}, Fragment, hasMeshDistances);
+    layoutMeshOutputs({&Entry.updater, &Entry.symbols}, Fragment);
   }
   forgetChosenLocations(I);
   if (Interface.anyRemoved || HasLostOutputs ||

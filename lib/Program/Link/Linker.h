@@ -175,7 +175,7 @@ private:
   uint32_t linkVaryings(uint32_t Entry, bool &AnyRemoved, uint32_t &NumLocations);
   uint32_t linkPatchVaryings(uint32_t Entry, bool &AnyRemoved, uint32_t &NumLocations);
   void pruneUnmatchedPatchInputs(uint32_t Entry);
-  void recordMeshDistances(LinkedStage &Mesh);
+  void combineMeshDistances(LinkedStage &Mesh);
 
   // BuiltInVaryings.cpp, StageRecords.cpp, Captures.cpp
   uint32_t linkBuiltInVaryings(uint32_t Entry, uint32_t FirstLocation, bool &AnyRemoved);
@@ -248,7 +248,6 @@ private:
   bool isMultiview = false;      ///< each draw renders several views
   bool fetchesByLayer = false;   ///< the framebuffer is read at the layer of the triangle
   bool hasVaryingsPerView = false;
-  bool hasMeshDistances = false; ///< a mesh stage clips or culls by distances
   std::vector<InputAttachmentPlace> inputAttachments;
   ReplacementShaderList replacementShaders; ///< in the place of generated code, by slot
 };

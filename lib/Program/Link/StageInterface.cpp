@@ -30,7 +30,7 @@ uint32_t Linker::linkStage(uint32_t I, LinkedInterface &Result) {
     if (uint32_t Failure = placeFirstInputs())
       return Failure;
   if (Kind == Stage::Mesh)
-    recordMeshDistances(Producer);
+    combineMeshDistances(Producer);
   if (IsLast)
     return placeLastOutputs(I, Result);
   if (!isNextStageOf(Kind, Next))
@@ -141,7 +141,7 @@ uint32_t Linker::placeLastOutputs(uint32_t I, LinkedInterface &Result) {
   return PlaceBuiltIns();
 }
 
-void Linker::recordMeshDistances(LinkedStage &Mesh) {
+void Linker::combineMeshDistances(LinkedStage &Mesh) {
   const GL_SYMBOL *Clip = nullptr, *Cull = nullptr;
   for (const GL_SYMBOL &Symbol : Mesh.symbols[SymbolKind::BuiltInOutput]) {
     if (!Symbol.has(RecordFlag::Used))
@@ -151,10 +151,8 @@ void Linker::recordMeshDistances(LinkedStage &Mesh) {
     if (Symbol.symbolID == BuiltInIndex::CullDistance)
       Cull = &Symbol;
   }
-  if (!Clip && !Cull)
-    return;
-  Mesh.updater.combineClipCullDistances(Clip, Cull, separateStages);
-  hasMeshDistances = true;
+  if (Clip || Cull)
+    Mesh.updater.combineClipCullDistances(Clip, Cull, separateStages);
 }
 
 /// A colour that the shader also reads has a sampler of its name.

@@ -20,6 +20,7 @@
 #include "Symbols/Locations.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/Updater/LinkSteps.h"
+#include "llvm/Support/MathExtras.h"
 #include <bitset>
 
 using namespace llvm;
@@ -29,6 +30,7 @@ namespace zcc {
 
 constexpr uint32_t ComponentBytes = 4, SlotComponents = 4, NumSlots = 32;
 constexpr uint32_t AllComponents = SlotComponents * NumSlots;
+constexpr uint32_t PrimitiveNumberSemantic = 235;
 
 namespace {
 
@@ -37,6 +39,7 @@ enum BuiltInId : uint16_t {
   LayerId = 3,
   ViewportId = 4,
   PrimitiveId = 6,
+  ViewIndexId = 7,
   ShadingRateId = 9,
   PositionId = 10,
   PointSizeId = 11
@@ -70,6 +73,7 @@ public:
 private:
   SmallVector<MeshVarying, 16> collect(uint32_t OutputKind, uint32_t InputKind) const;
   static void pack(MutableArrayRef<MeshVarying> Varyings);
+  uint32_t countComponents(const GL_SYMBOL &Output) const;
   uint32_t getInterpolationGroup(const MeshVarying &V) const;
   void appendWords(StringRef List, ArrayRef<uint32_t> Words);
   void recordOffset(StringRef Name, uint32_t Offset);
@@ -77,14 +81,21 @@ private:
   std::string getName(const GL_SYMBOL &Symbol, const MeshVarying &V, uint32_t Location) const;
   void roundUp() { Next = alignTo(Next, SlotComponents); }
   GL_SYMBOL *findBuiltInInput(uint16_t Id) const;
-  void placePrimitiveNumber(const char *Name, uint32_t Semantic, uint16_t Id, unsigned EnabledWord);
+  void moveDistanceInputs(uint16_t Id, uint32_t Mask, ArrayRef<uint32_t> Places);
+  void addSpecialInput(StringRef Name, uint32_t Semantic, uint32_t Component);
+  void placeSystemValue(const char *Name, uint32_t Semantic, uint16_t Id, unsigned EnabledWord);
+  void makeOrdinary(StringRef InputName);
 
   MeshInterface Mesh, Fragment;
   Module &M, *F;
   GlobalNodeMap InputNodes;
   uint32_t Next = 0; ///< the first free component
   uint32_t VertexBytes = 0, PrimitiveBytes = 0;
+  uint32_t PrimitiveNumber = 0; ///< where the hardware puts it, when the fragments need it
 };
+
+/// The mesh shader's own number for a primitive, which travels like any attribute.
+bool isPrimitiveId(const GL_SYMBOL &Output) { return Output.getName() == "gl_PrimitiveID"; }
 
 } // namespace
 
@@ -152,9 +163,20 @@ SmallVector<MeshVarying, 16> MeshLayout::collect(uint32_t OutputKind, uint32_t I
       Input =
           findMatchingSymbolRecord(Output, InputKind, (*Fragment.symbols)[InputKind], {false, true})
               .Symbol;
-    Varyings.push_back({&Output, Input, getSymbolRecordComponentCount(Output)});
+    if (isPrimitiveId(Output) && !(Input = findBuiltInInput(PrimitiveId)))
+      continue;
+    Varyings.push_back({&Output, Input, countComponents(Output)});
   }
   return Varyings;
+}
+
+/// The record counts numbers; one of 64 bits has two components.
+uint32_t MeshLayout::countComponents(const GL_SYMBOL &Output) const {
+  const GlobalVariable *Global = M.getNamedGlobal(makeArrayElementName(Output.getName(), 0));
+  if (!Global)
+    Global = M.getNamedGlobal(Output.getName());
+  return Global && !Global->getValueType()->isArrayTy() ? getVectorLength(Global->getValueType())
+                                                        : getSymbolRecordComponentCount(Output);
 }
 
 /// How the fragment shader reads a varying. What the mesh shader says of it doesn't count.
@@ -244,6 +266,7 @@ GL_SYMBOL *MeshLayout::findBuiltInInput(uint16_t Id) const {
 void MeshLayout::placeDistances() {
   constexpr uint32_t FirstSemantic = 208;
   roundUp();
+  SmallVector<uint32_t, 8> Places; // components of the array's elements
   for (uint32_t K = 0; K != 2; ++K) {
     std::string Name = ("gl_CombinedClipCullDistances" + Twine(K)).str();
     GlobalVariable *Global = M.getNamedGlobal(Name);
@@ -252,8 +275,28 @@ void MeshLayout::placeDistances() {
     uint32_t Count = getVectorLength(Global->getValueType());
     appendWords(ModuleName::MsVertAttr, describeAttribute(Next, Count, FirstSemantic + K));
     recordOffset(Name, Next * ComponentBytes);
-    Next += Count;
+    for (uint32_t I = 0; I != Count; ++I)
+      Places.push_back(Next++);
     VertexBytes = std::max(VertexBytes, Next * ComponentBytes);
+  }
+  const DXMetaInfo Info = readDXMetaInfoGlobal(findDXMetaInfo(M));
+  moveDistanceInputs(BuiltInIndex::ClipDistance, Info[MetaWord::ClipDistances], Places);
+  moveDistanceInputs(BuiltInIndex::CullDistance, Info[MetaWord::CullDistances], Places);
+}
+
+/// Mask has a bit for each element of the hardware's array that belongs to this one. A distance that
+/// the mesh shader doesn't write is 0.
+void MeshLayout::moveDistanceInputs(uint16_t Id, uint32_t Mask, ArrayRef<uint32_t> Places) {
+  const GL_SYMBOL *Input = findBuiltInInput(Id);
+  if (!Input)
+    return;
+  const uint32_t First = Mask ? countTrailingZeros(Mask) : 0, Count = countPopulation(Mask);
+  for (uint32_t I = 0; I != std::max<uint32_t>(Input->arraySize, 1); ++I) {
+    std::string Name = makeArrayElementName(Input->getName(), I);
+    if (I < Count)
+      moveInput(SymbolKind::BuiltInInput, Name, Places[First + I]);
+    else
+      removeUnwrittenBuiltinInput(*Fragment.updater, Name);
   }
 }
 
@@ -277,11 +320,28 @@ void MeshLayout::placeVertexBuiltIns() {
 // Primitives
 //===----------------------------------------------------------------------===//
 
+/// Tells the driver that the hardware must write a value of its own to this component.
+void MeshLayout::addSpecialInput(StringRef Name, uint32_t Semantic, uint32_t Component) {
+  constexpr uint32_t SpecialInput = 37;
+  if (M.getNamedGlobal(Name))
+    return;
+  Type *Int32 = Type::getInt32Ty(M.getContext());
+  ZGPUSymbolInfo Info;
+  Info.Var = new GlobalVariable(M, Int32, false, GlobalValue::ExternalLinkage,
+                                UndefValue::get(Int32), Name);
+  Info.Category = SpecialInput;
+  Info.ElementCount = 1;
+  Info.LocationWord = Component / SlotComponents | uint64_t(Component % SlotComponents)
+                                                       << LocationField::Component;
+  Info.IdWord = 1 << 18 | Semantic << 8 | 4;
+  M.getOrInsertNamedMetadata(ModuleName::SymbolsInput)
+      ->addOperand(ZGPUSymbolInfo::writeToMDNode(M.getContext(), Info));
+}
+
 /// Layer, viewport and shading rate go with the indices; the hardware passes them on. Reading one
 /// that the mesh shader doesn't write gives 0.
-void MeshLayout::placePrimitiveNumber(const char *Name, uint32_t Semantic, uint16_t Id,
-                                      unsigned EnabledWord) {
-  constexpr uint32_t SpecialInput = 37;
+void MeshLayout::placeSystemValue(const char *Name, uint32_t Semantic, uint16_t Id,
+                                  unsigned EnabledWord) {
   GL_SYMBOL *Input = findBuiltInInput(Id);
   if (!Input)
     return;
@@ -294,32 +354,39 @@ void MeshLayout::placePrimitiveNumber(const char *Name, uint32_t Semantic, uint1
     removeUnwrittenBuiltinInput(*Fragment.updater, Input->getName());
     return;
   }
-  Type *Int32 = Type::getInt32Ty(M.getContext());
-  auto *Global = new GlobalVariable(M, Int32, false, GlobalValue::ExternalLinkage,
-                                    UndefValue::get(Int32), Name);
-  ZGPUSymbolInfo Info;
-  Info.Var = Global;
-  Info.Category = SpecialInput;
-  Info.ElementCount = 1;
-  Info.LocationWord = Next / SlotComponents | uint64_t(Next % SlotComponents)
-                                                  << LocationField::Component;
-  Info.IdWord = 1 << 18 | Semantic << 8 | 4;
-  M.getOrInsertNamedMetadata(ModuleName::SymbolsInput)
-      ->addOperand(ZGPUSymbolInfo::writeToMDNode(M.getContext(), Info));
+  addSpecialInput(Name, Semantic, Next);
   moveInput(SymbolKind::BuiltInInput, Input->getName(), Next++);
 }
 
 void MeshLayout::placePrimitiveBuiltIns() {
   roundUp();
-  if (F &&
-      (!(*Fragment.symbols)[SymbolKind::PatchInput].empty() || findBuiltInInput(PrimitiveId))) {
-    F->addModuleFlag(Module::Override, ModuleName::MeshprimidVpcIndex, Next);
-    ++Next;
+  if (findBuiltInInput(ViewIndexId))
+    bindViewIndexInputSlot(*Fragment.updater, Next++);
+  const GL_SYMBOL *Id = findBuiltInInput(PrimitiveId);
+  if (F && (Id || !(*Fragment.symbols)[SymbolKind::PatchInput].empty())) {
+    PrimitiveNumber = Next++;
+    F->addModuleFlag(Module::Override, ModuleName::MeshprimidVpcIndex, PrimitiveNumber);
+    if (Id && none_of((*Mesh.symbols)[SymbolKind::PatchOutput], isPrimitiveId)) {
+      addSpecialInput(ModuleName::MeshPrimitiveID, PrimitiveNumberSemantic, PrimitiveNumber);
+      moveInput(SymbolKind::BuiltInInput, Id->getName(), PrimitiveNumber);
+    }
   }
-  placePrimitiveNumber("zgpu.rtai", 153, LayerId, 1);
-  placePrimitiveNumber("zgpu.vpi", 154, ViewportId, 0);
-  placePrimitiveNumber("zgpu.shadingrate", 217, ShadingRateId, 2);
+  placeSystemValue("zgpu.rtai", 153, LayerId, 1);
+  placeSystemValue("zgpu.vpi", 154, ViewportId, 0);
+  placeSystemValue("zgpu.shadingrate", 217, ShadingRateId, 2);
   assert(Next <= AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
+}
+
+/// An input that the hardware would write, but for the mesh shader that does so.
+void MeshLayout::makeOrdinary(StringRef InputName) {
+  constexpr uint32_t Semantic = 0xFF00;
+  MDNode *Node = InputNodes.lookup(F->getNamedGlobal(InputName));
+  if (!Node)
+    return;
+  ZGPUSymbolInfo Info;
+  ZGPUSymbolInfo::readFromMDNode(Node, Info);
+  Info.IdWord &= ~Semantic;
+  Fragment.updater->replaceSymbolInfoNode(Node, Info);
 }
 
 void MeshLayout::placePrimitiveAttributes() {
@@ -343,6 +410,8 @@ void MeshLayout::placePrimitiveAttributes() {
       std::string Name = getName(*V.Input, V, L);
       if (End <= Room) {
         moveInput(SymbolKind::PatchInput, Name, Next + Offset / ComponentBytes);
+        if (isPrimitiveId(*V.Output))
+          makeOrdinary(Name);
       } else if (GlobalVariable *Input = F->getNamedGlobal(Name)) {
         replaceGetRegInterpolation(*Fragment.updater, *Input, Offset);
         IsInMemory = true;
@@ -352,8 +421,10 @@ void MeshLayout::placePrimitiveAttributes() {
     appendWords(ModuleName::MsPrimAttr, {0, 0, Fitting / ComponentBytes, Next});
     Next += Fitting / ComponentBytes;
   }
-  if (IsInMemory)
+  if (IsInMemory) {
     F->addModuleFlag(Module::Override, ModuleName::MfsPrimattrstride, PrimitiveBytes);
+    addSpecialInput(ModuleName::MeshPrimitiveID, PrimitiveNumberSemantic, PrimitiveNumber);
+  }
   assert(Next <= AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
 }
 
@@ -388,11 +459,10 @@ void MeshLayout::writeSizes() {
   writeMeshOutputSizes(M, Sizes);
 }
 
-void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment, bool HasCombinedDistances) {
+void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment) {
   MeshLayout Layout(Mesh, Fragment);
   Layout.placeVertexAttributes();
-  if (HasCombinedDistances)
-    Layout.placeDistances();
+  Layout.placeDistances();
   Layout.placeVertexBuiltIns();
   Layout.placePrimitiveBuiltIns();
   Layout.placePrimitiveAttributes();

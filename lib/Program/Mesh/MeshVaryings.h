@@ -15,7 +15,7 @@ struct MeshInterface {
 
 /// Gives every output of a mesh shader its place: in the buffers that the shader writes, and in the
 /// 128 components that the hardware interpolates. The fragment shader's reads follow.
-void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment, bool HasCombinedDistances);
+void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment);
 
 } // namespace zcc
 

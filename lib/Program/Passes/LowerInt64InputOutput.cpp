@@ -290,6 +290,31 @@ static void writeWords(CallInst &Call, GlobalVariable &New, bool TakesTwoLocatio
   Call.eraseFromParent();
 }
 
+/// Reads at the corners of a triangle ask where the input lies, and take it from there word by word.
+/// A number of 64 bits is as large as its words.
+static void queryWords(CallInst &Query, GlobalVariable &New) {
+  IRBuilder<> Builder(&Query);
+  Type *Pointer =
+      getElementType(New.getValueType())
+          ->getPointerTo(ModuleUpdaterHelper::getPointerTo(New)->getType()->getPointerAddressSpace());
+  SmallVector<Value *, 3> Arguments(Query.args());
+  Arguments[0] = Builder.CreateIntToPtr(
+      Builder.CreatePtrToInt(Arguments[0], Builder.getInt32Ty()), Pointer);
+  CallInst *Place = Builder.CreateCall(
+      zgpu::Intrinsic::getDeclaration(Query.getModule(), zgpu::Intrinsic::zgpu_get_sym_loc_by_enum,
+                                      {Query.getType(), Pointer, Arguments[1]->getType()}),
+      Arguments);
+  Place->setAttributes(Query.getAttributes());
+  Query.replaceAllUsesWith(Place);
+  Query.eraseFromParent();
+}
+
+static void replaceInList(NamedMDNode &List, const GlobalVariable &Old, GlobalVariable &New) {
+  for (unsigned I = 0; I != List.getNumOperands(); ++I)
+    if (mdconst::dyn_extract_or_null<GlobalVariable>(List.getOperand(I)->getOperand(0)) == &Old)
+      List.setOperand(I, MDNode::get(New.getContext(), ConstantAsMetadata::get(&New)));
+}
+
 //===----------------------------------------------------------------------===//
 // The pass
 //===----------------------------------------------------------------------===//
@@ -331,6 +356,20 @@ bool LowerInt64InputOutput::runOnModule(Module &M) {
     I->eraseFromParent();
     RecursivelyDeleteTriviallyDeadInstructions(Pointer);
   }
+  if (NamedMDNode *AtCorners = M.getNamedMetadata(ModuleName::SymbolsPervertexKHR))
+    for (GlobalVariable &Old : make_early_inc_range(M.globals())) {
+      SmallVector<CallInst *, 8> Queries;
+      if (Wide.contains(&Old) && getElementType(Old.getValueType())->getScalarSizeInBits() == 64)
+        Updater->collectSymbolLocationQueries(&Old, Queries);
+      if (Queries.empty())
+        continue;
+      GlobalVariable *&New = Replaced[&Old];
+      if (!New)
+        New = replaceGlobal(Old);
+      replaceInList(*AtCorners, Old, *New);
+      for (CallInst *Query : Queries)
+        queryWords(*Query, *New);
+    }
   for (Function &F : M)
     for (Instruction &I : make_early_inc_range(instructions(F)))
       if (getIntrinsicID(&I) == zgpu::Intrinsic::zgpu_set_mesh_attr) {

@@ -27,7 +27,8 @@ struct Distance {
 };
 } // namespace
 
-/// Mesh shaders write attributes by calls that name the variable and its component.
+/// Mesh shaders write attributes by calls that name the variable and its component. An element that
+/// is only known when the shader runs counts from this one; both groups follow each other in memory.
 static void redirectMeshAttributeWrites(GlobalVariable &Element, GlobalVariable &Combined,
                                         uint32_t Component) {
   for (User *U : make_early_inc_range(Element.users()))
@@ -35,7 +36,10 @@ static void redirectMeshAttributeWrites(GlobalVariable &Element, GlobalVariable 
       auto *Write = cast<CallInst>(U);
       Write->setArgOperand(
           0, ConstantExpr::getPointerCast(&Combined, Write->getArgOperand(0)->getType()));
-      Write->setArgOperand(4, ConstantInt::get(Type::getInt32Ty(Element.getContext()), Component));
+      IRBuilder<> Builder(Write);
+      Value *Index = Builder.CreateZExtOrTrunc(Write->getArgOperand(3), Builder.getInt32Ty());
+      Write->setArgOperand(4, Builder.CreateAdd(Index, Builder.getInt32(Component)));
+      Write->setArgOperand(3, ConstantInt::get(Write->getArgOperand(3)->getType(), 0));
     }
 }
 
@@ -103,7 +107,6 @@ static void packGroup(ModuleUpdaterHelper &Updater, ArrayRef<Distance> Group, un
 
 void ModuleUpdaterHelper::combineClipCullDistances(const GL_SYMBOL *Clip, const GL_SYMBOL *Cull,
                                                    bool CullAtEnd) {
-  constexpr unsigned ClipMaskWord = 36, CullMaskWord = 37;
   uint32_t ClipCount = Clip ? Clip->arraySize : 0, CullCount = Cull ? Cull->arraySize : 0;
   assert(ClipCount <= MaxDistances && CullCount <= MaxDistances - ClipCount &&
          "more than eight clip and cull distances");
@@ -127,8 +130,8 @@ void ModuleUpdaterHelper::combineClipCullDistances(const GL_SYMBOL *Clip, const 
   GlobalVariable *Global = findDXMetaInfo(*mLLVMModule);
   assert(Global && "GV for ZCC_METADATA_SYMBOL_DX should be present");
   DXMetaInfo Info = readDXMetaInfoGlobal(Global);
-  Info[ClipMaskWord] = HasLow ? ClipMask : ClipMask >> GroupSize;
-  Info[CullMaskWord] = HasLow ? CullMask : CullMask >> GroupSize;
+  Info[MetaWord::ClipDistances] = HasLow ? ClipMask : ClipMask >> GroupSize;
+  Info[MetaWord::CullDistances] = HasLow ? CullMask : CullMask >> GroupSize;
   writeDXMetaInfoGlobal(*Global, Info);
 }
 

@@ -29,9 +29,9 @@ enum : unsigned {
   OutputVertexSize = 1, ///< in bytes
   UniformBlocks = 7,
   Samplers = 8,
-  Textures = 9, ///< four words
+  Textures = 9,        ///< four words
   IntegerSamples = 13, ///< four words
-  UAVs = 17,    ///< two words, like all that follow
+  UAVs = 17,           ///< two words, like all that follow
   ReadImages = 19,
   WrittenImages = 21,
   ReadBuffers = 23,

@@ -65,7 +65,7 @@ TEST_F(Mesh, OutputsArePackedAndFoundInTheBuffers) {
   add(SymbolKind::Output, "a", DriverType::GL_FLOAT_VEC4);
   add(SymbolKind::Output, "c", DriverType::GL_FLOAT_VEC2);
   add(SymbolKind::BuiltInOutput, "gl_Position", DriverType::GL_FLOAT_VEC4, 10);
-  layoutMeshOutputs({&U, &Symbols}, {}, false);
+  layoutMeshOutputs({&U, &Symbols}, {});
 
   // One location for a, one for b and c together, one for the position.
   const uint32_t Expected[][8] = {

@@ -284,8 +284,8 @@ void MeshLayout::placeDistances() {
   moveDistanceInputs(BuiltInIndex::CullDistance, Info[MetaWord::CullDistances], Places);
 }
 
-/// Mask has a bit for each element of the hardware's array that belongs to this one. A distance that
-/// the mesh shader doesn't write is 0.
+/// Mask has a bit for each element of the hardware's array that belongs to this one. A distance
+/// that the mesh shader doesn't write is 0.
 void MeshLayout::moveDistanceInputs(uint16_t Id, uint32_t Mask, ArrayRef<uint32_t> Places) {
   const GL_SYMBOL *Input = findBuiltInInput(Id);
   if (!Input)

@@ -290,16 +290,17 @@ static void writeWords(CallInst &Call, GlobalVariable &New, bool TakesTwoLocatio
   Call.eraseFromParent();
 }
 
-/// Reads at the corners of a triangle ask where the input lies, and take it from there word by word.
-/// A number of 64 bits is as large as its words.
+/// Reads at the corners of a triangle ask where the input lies, and take it from there word by
+/// word. A number of 64 bits is as large as its words.
 static void queryWords(CallInst &Query, GlobalVariable &New) {
   IRBuilder<> Builder(&Query);
   Type *Pointer =
       getElementType(New.getValueType())
-          ->getPointerTo(ModuleUpdaterHelper::getPointerTo(New)->getType()->getPointerAddressSpace());
+          ->getPointerTo(
+              ModuleUpdaterHelper::getPointerTo(New)->getType()->getPointerAddressSpace());
   SmallVector<Value *, 3> Arguments(Query.args());
-  Arguments[0] = Builder.CreateIntToPtr(
-      Builder.CreatePtrToInt(Arguments[0], Builder.getInt32Ty()), Pointer);
+  Arguments[0] =
+      Builder.CreateIntToPtr(Builder.CreatePtrToInt(Arguments[0], Builder.getInt32Ty()), Pointer);
   CallInst *Place = Builder.CreateCall(
       zgpu::Intrinsic::getDeclaration(Query.getModule(), zgpu::Intrinsic::zgpu_get_sym_loc_by_enum,
                                       {Query.getType(), Pointer, Arguments[1]->getType()}),

@@ -28,7 +28,8 @@ struct Distance {
 } // namespace
 
 /// Mesh shaders write attributes by calls that name the variable and its component. An element that
-/// is only known when the shader runs counts from this one; both groups follow each other in memory.
+/// is only known when the shader runs counts from this one; both groups follow each other in
+/// memory.
 static void redirectMeshAttributeWrites(GlobalVariable &Element, GlobalVariable &Combined,
                                         uint32_t Component) {
   for (User *U : make_early_inc_range(Element.users()))

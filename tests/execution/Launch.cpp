@@ -580,7 +580,6 @@ void Launch::setSlopes(std::vector<Wave> &Waves) {
 }
 
 void Launch::runInvocations() {
-  Mem.AllowsUnsetPrivate = Test.ReadsUnsetVariables;
   Mem.Local = Test.Memory.Local;
   Mem.IsLocalSet = Test.Memory.IsLocalSet;
   ArrayRef<ZGPUObjSymbol> Inputs = Object.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS);
@@ -830,6 +829,7 @@ std::vector<std::string> Launch::run() {
   fillConstants();
   placeTables();
   placeVariables();
+  Mem.AllowsUnsetPrivate = Test.ReadsUnsetVariables;
   Mem.Global.insert(Test.Memory.Global.begin(), Test.Memory.Global.end());
   if (WatchedValue)
     M.Watched.Bytes = findResult(*WatchedValue);

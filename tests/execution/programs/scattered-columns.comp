@@ -1,5 +1,5 @@
 #version 310 es
-// buffer Source f32 1 2 3 0  4 5 6 0  7 8 9 0
+// buffer Source f32 1 2 3 0  4 5 6 0  7 8 0 0
 // buffer Target i32 2 0 0 0
 // result Source f32 1 2 3 0  4 6 11 0  7 18 11 0
 // result Target i32 2 18 11 8
@@ -12,6 +12,7 @@ void raise(inout float x) { x += 1.0; }
 // The components of a column lie in different rows, and which one is meant is known at run time.
 void main() {
   int two = t[0];
+  mat3 start = m = mat3(1.0, 4.0, 7.0, 2.0, 5.0, 8.0, 3.0, 6.0, 9.0);
   m[1][two] = 18.0;
   raise(m[two][two]);
   raise(m[two].zy[two - 1]);
@@ -20,6 +21,6 @@ void main() {
   m[two - 1].y++;
   t[1] = int(m[1][two]);
   t[2] = int(m[two][two]);
-  t[3] = int((--m[two].y, m[two].zyx[two - 1] + 1.0));
+  t[3] = int((--m[two].y, m[two].zyx[two - 1] + start[0][0]));
   m[two].y += 4.0;
 }

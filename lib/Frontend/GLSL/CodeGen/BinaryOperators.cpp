@@ -110,9 +110,14 @@ Operand *Codegen::visitBinary(BinaryNode *Node) {
 // Assignments
 //===----------------------------------------------------------------------===//
 
+static bool isPart(const BinaryNode &Node) {
+  Operator Op = Node.getOp();
+  return Op == EOpIndexDirect || Op == EOpIndexIndirect || Op == EOpIndexDirectStruct;
+}
+
 static bool isInterfaceVariable(TypedNode *Node) {
   if (BinaryNode *Part = Node->getAsBinaryNode())
-    return isInterfaceVariable(Part->getLeft());
+    return isPart(*Part) && isInterfaceVariable(Part->getLeft());
   unsigned Q = Node->getQualifier();
   return Q == EvqVaryingIn || Q == EvqVaryingOut || Q == EvqInput || Q == EvqOutput;
 }
@@ -120,14 +125,12 @@ static bool isInterfaceVariable(TypedNode *Node) {
 Operand *Codegen::visitAssignment(BinaryNode *Node) {
   TypedNode *Target = Node->getLeft(), *Source = Node->getRight();
   bool IsStruct = Target->isStruct() && !Target->isArray();
-  if (IsStruct && (isInterfaceVariable(Target) || isInterfaceVariable(Source))) {
-    splitStructAssignment(Node);
-    return nullptr;
-  }
+  if (IsStruct && (isInterfaceVariable(Target) || isInterfaceVariable(Source)))
+    return splitStructAssignment(Node);
   if (Target->isMatrix() && !Target->isArray() && Target->isInSSBO() &&
       Source->getAsConstantUnion()) {
     storeConstantMatrixToSSBO(Node);
-    return nullptr;
+    return evaluate(Source);
   }
   if (Target->getType().hasMemoryQualifier(MemoryQualifier::ReadOnly))
     reportError("Writting to a read-only variable");
@@ -158,10 +161,7 @@ Operand *Codegen::visitAssignment(BinaryNode *Node) {
 TypedNode *Codegen::settleValue(TypedNode *Node) {
   if (Node->getAsSymbolNode() || Node->getAsConstantUnion())
     return Node;
-  BinaryNode *Part = Node->getAsBinaryNode();
-  bool IsPart = Part && (Part->getOp() == EOpIndexDirect || Part->getOp() == EOpIndexIndirect ||
-                         Part->getOp() == EOpIndexDirectStruct);
-  if (IsPart) {
+  if (BinaryNode *Part = Node->getAsBinaryNode(); Part && isPart(*Part)) {
     TypedNode *Base = settleValue(Part->getLeft());
     TypedNode *Index =
         Part->getRight()->sideEffect ? settleValue(Part->getRight()) : Part->getRight();
@@ -169,6 +169,10 @@ TypedNode *Codegen::settleValue(TypedNode *Node) {
     Copy->storageKind = Part->storageKind;
     return Copy;
   }
+  return copyToVariable(Node);
+}
+
+SymbolNode *Codegen::copyToVariable(TypedNode *Node) {
   VariableSymbol Temporary("$value", Node->getType());
   Temporary.type.qualifier = EvqTemporary;
   Temporary.uniqueId = ++Context.symbolTable.idCounter;
@@ -177,8 +181,9 @@ TypedNode *Codegen::settleValue(TypedNode *Node) {
   return Variable;
 }
 
-/// Inputs and outputs have no memory as a whole: each member is a variable of its own.
-void Codegen::splitStructAssignment(BinaryNode *Node) {
+/// Inputs and outputs have no memory as a whole: each member is a variable of its own. Returns the
+/// other side, if that has some.
+Operand *Codegen::splitStructAssignment(BinaryNode *Node) {
   TypedNode *Left = settleValue(Node->getLeft()), *Right = settleValue(Node->getRight());
   assert(Left->isStruct() && Right->isStruct() && "leftNode->isStruct() && rightNode->isStruct()");
   const TypeList &Members = *Left->getType().structure;
@@ -190,6 +195,8 @@ void Codegen::splitStructAssignment(BinaryNode *Node) {
     TypedNode *Target = Select(Left);
     traverseNode(makeBinary(EOpAssign, Target, Select(Right), Target->getType()));
   }
+  TypedNode *Other = isInterfaceVariable(Right) ? Left : Right;
+  return isInterfaceVariable(Other) ? nullptr : evaluate(Other);
 }
 
 void Codegen::storeConstantMatrixToSSBO(BinaryNode *Node) {

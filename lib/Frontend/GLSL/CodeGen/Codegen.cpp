@@ -139,7 +139,12 @@ Operand *Codegen::traverseNode(IntermNode *Node) {
 }
 
 Operand *Codegen::evaluate(IntermNode *Node) {
+  // Whoever wants the whole of a structure whose members are variables gets a copy.
+  if (TypedNode *Typed = Node->getAsTyped(); Typed && isFlattenedStruct(Typed))
+    Node = copyToVariable(Typed);
   Operand *Result = traverseNode(Node);
+  if (BinaryNode *Split = Node->getAsBinaryNode(); !Result && Split && Split->getOp() == EOpAssign)
+    return evaluate(Split->getLeft());
   assert(Result && "an expression without a value is used");
   return Result;
 }

@@ -131,9 +131,10 @@ private:
   Operand *visitAssignment(BinaryNode *Node);
   void assign(Operand *Left, Operand *Right);
   Operand *visitLogicalOp(BinaryNode *Node);
-  void splitStructAssignment(BinaryNode *Node);
+  Operand *splitStructAssignment(BinaryNode *Node);
   void storeConstantMatrixToSSBO(BinaryNode *Node);
   TypedNode *settleValue(TypedNode *Node);
+  SymbolNode *copyToVariable(TypedNode *Node);
 
   Operand *visitUnary(UnaryNode *Node);
   Operand *visitMatrixInverse(UnaryNode *Node);
@@ -220,6 +221,7 @@ private:
   void declareBlockMember(Symbol *Parent, const GlslType &Type, unsigned Index,
                           std::vector<Symbol *> &List, int32_t Location);
   bool isFlattened(const SymbolNode *Variable) const;
+  bool isFlattenedStruct(TypedNode *Node) const;
   bool rewriteInterfaceBlockAccess(BinaryNode *Node, Operand *&Result);
 
   //===--- Parts of variables: Indexing.cpp ----------------------------------===//

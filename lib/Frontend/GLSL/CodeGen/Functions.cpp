@@ -165,8 +165,9 @@ void Codegen::visitParameters(AggregateNode *Node) {
 struct Codegen::CallArgument {
   TypedNode *Node;
   Operand *Value = nullptr;
-  Operand *CopyBack = nullptr; ///< what the function has written, in place of the argument
-  bool IsAliased = false;      ///< another argument that is written names the same variable
+  Operand *CopyBack = nullptr;  ///< what the function has written, in place of the argument
+  TypedNode *Members = nullptr; ///< a structure whose members are variables; Node is a copy of it
+  bool IsAliased = false;       ///< another argument that is written names the same variable
 };
 
 /// The variable that an expression is a part of; null for a value.
@@ -228,9 +229,13 @@ Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
   F->addFnAttr(Attribute::InlineHint);
   CallInst *Call = Builder.createCall(F, Values);
   Builder.invalidateValueCaches();
-  for (CallArgument &Argument : Arguments)
+  for (CallArgument &Argument : Arguments) {
     if (Argument.CopyBack)
       copyBack(Argument);
+    if (Argument.Members)
+      traverseNode(
+          makeBinary(EOpAssign, Argument.Members, Argument.Node, Argument.Node->getType()));
+  }
 
   if (ResultType.basicType == BasicType::Void)
     return nullptr;
@@ -255,6 +260,10 @@ bool Codegen::canPassAddress(const CallArgument &Argument, const GlslType &Param
 }
 
 Value *Codegen::passArgument(CallArgument &Argument, const GlslType &Parameter) {
+  if (isFlattenedStruct(Argument.Node)) {
+    Argument.Members = isWritten(Parameter) ? Argument.Node : nullptr;
+    Argument.Node = copyToVariable(Argument.Node);
+  }
   Argument.Value = evaluate(Argument.Node);
   if (isHandle(Parameter)) {
     const LLVMOperand &Record = *Argument.Value->getLLVMOperand();

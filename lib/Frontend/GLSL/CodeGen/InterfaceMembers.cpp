@@ -131,6 +131,20 @@ bool Codegen::isFlattened(const SymbolNode *Variable) const {
   }
 }
 
+/// Is this a whole structure, of which only the members are variables?
+bool Codegen::isFlattenedStruct(TypedNode *Node) const {
+  if (!Node->isStruct() || Node->isArray())
+    return false;
+  while (BinaryNode *Part = Node->getAsBinaryNode()) {
+    if (Part->getOp() != EOpIndexDirect && Part->getOp() != EOpIndexIndirect &&
+        Part->getOp() != EOpIndexDirectStruct)
+      return false;
+    Node = Part->getLeft();
+  }
+  SymbolNode *Root = Node->getAsSymbolNode();
+  return Root && isFlattened(Root);
+}
+
 /// False when Node isn't a member that is a variable.
 bool Codegen::rewriteInterfaceBlockAccess(BinaryNode *Node, Operand *&Result) {
   std::string Path;

@@ -177,6 +177,11 @@ void ParseContext::beginFunctionDefinition(FunctionSymbol *Function, AggregateNo
   assert(prevDec && "prevDec is Null");
   if (prevDec->defined && !Function->isSubstitute)
     error(Location, "function already has a body", Function->name);
+  // Calls that came first know the precisions of the declaration. The default may have changed
+  // since.
+  Function->returnType.precision = prevDec->returnType.precision;
+  for (auto [Declared, Own] : zip(prevDec->parameters, Function->parameters))
+    Own.type->precision = Declared.type->precision;
   prevDec->defined = true;
   currentFunction = prevDec;
   currentReturnType = &Function->returnType;

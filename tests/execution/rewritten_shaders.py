@@ -1,0 +1,816 @@
+#!/usr/bin/env python3
+"""Rewrites real shaders at random in ways that can't change what they compute, and runs them.
+
+  rewritten_shaders.py 17                          prints the program of seed 17
+  rewritten_shaders.py --run 1 200 [PROCESSES]     runs these seeds with $ZGPU_EXEC, with options of the driver by chance;
+                                                   prints those that fail
+  --from FOLDER                                    takes the shaders there, too
+
+A rewrite changes one place. Up to thirty stand on top of each other: code moves into conditions, loops, functions and
+arrays, uniforms hide constants, and code of other shaders stands where it never runs.
+"""
+import functools
+import os
+import random
+import re
+import struct
+import subprocess
+import sys
+import tempfile
+
+import run_shaders
+import seeds
+from glsl_tree import BASES, NotRead, OPAQUE, Tree, element, matrix, split, vector
+from random_modules import CHIPS
+from random_shaders import choose_options
+
+HERE = os.path.dirname(os.path.realpath(__file__))
+FOLDERS = [f'{HERE}/shaders', f'{HERE}/programs', f'{HERE}/../../examples']
+MOST_TOKENS = 8000
+MOST_COPIED = 200  # tokens of code that is written twice
+
+# Uniforms whose values the compiler doesn't know: their types, and their values as a test has them.
+HIDDEN = {'m_one': ('highp float', 'f32 1'), 'm_zero': ('highp float', 'f32 0'), 'm_i0': ('highp int', 'i32 0'),
+          'm_i1': ('highp int', 'i32 1'), 'm_i2': ('highp int', 'i32 2'), 'm_yes': ('bool', 'i32 1'),
+          'm_no': ('bool', 'i32 0')}
+TRUE = ['m_one > 0.5', 'm_yes', 'm_i1 == 1', 'm_i0 < m_i1', 'm_one == 1.0', '!m_no', 'm_i2 - m_i1 > m_i0', 'm_zero < m_one']
+FALSE = ['m_one < 0.5', 'm_no', 'm_i1 != 1', 'm_i0 >= m_i1', 'm_zero != 0.0', '!m_yes', 'm_i2 < 0', 'm_zero > m_one']
+# The same, but the compiler must think that invocations differ; and conditions in which they do.
+OWN_TRUE = {'frag': ['gl_FragCoord.x > -1.0'], 'vert': ['gl_VertexID >= 0'], 'comp': ['gl_LocalInvocationIndex < 4096u']}
+OWN_FALSE = {'frag': ['gl_FragCoord.y < -1.0'], 'vert': ['gl_VertexID < 0'], 'comp': ['gl_LocalInvocationIndex > 4096u']}
+EITHER = {'frag': ['gl_FragCoord.x < 20.0', 'fract(gl_FragCoord.y * 0.5) < 0.5'], 'vert': ['(gl_VertexID & 1) == 0'],
+          'comp': ['(gl_LocalInvocationIndex & 1u) == 0u', 'gl_LocalInvocationIndex < 3u']}
+
+
+def numeric(type_):
+    """highp, for types that have a precision."""
+    base = type_.split('[')[0]
+    return 'highp ' if matrix(base) or split(base)[0] in ('float', 'int', 'uint') else ''
+
+
+# Shaders that depend on their lines, on options, or on built-in outputs that the driver must agree to.
+LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|result profile|gl_ClipDistance', re.M)
+
+
+def layout_text(tokens):
+    return re.sub(r'(?<=[;{}]) ', '\n', ' '.join(tokens))
+
+
+class Stage:
+    """The text of one shader while it changes: directives, lines of its test, and tokens."""
+
+    def __init__(self, path):
+        self.extension = path.rsplit('.', 1)[1]
+        with open(path) as file:
+            text = file.read()
+        self.test = [line for line in text.split('\n') if line.startswith('//')]
+        if os.path.exists(f'{path}.test'):
+            with open(f'{path}.test') as file:
+                self.test += [line if line.startswith('//') else f'// {line}' for line in file.read().split('\n') if line]
+        self.read(text)
+        self.names = 0
+        self.normalize()
+
+    def read(self, text):
+        self.tree = Tree(text, self.extension)
+
+    def write(self, tokens=None):
+        body = layout_text(tokens or self.tree.tokens)
+        return '\n'.join([*self.tree.directives[:1], *self.test, *self.tree.directives[1:], body]) + '\n'
+
+    def apply(self, edits):
+        """Each: first token, last token, the text instead. An insertion has no tokens."""
+        result, at = [], 0
+        for first, last, text in sorted(edits, key=lambda e: (e[0], e[1])):
+            result += [*self.tree.tokens[at:first], text]
+            at = last
+        self.read(self.write(result + self.tree.tokens[at:]))
+
+    def normalize(self):
+        """Braces around all bodies, and a declaration for each variable."""
+        edits = []
+        for node in self.tree.statements:
+            if node.kind in ('if', 'for', 'while', 'do'):
+                for body in node.parts:
+                    if hasattr(body, 'around') and body.kind != 'block' and body is not (node.kind == 'for' and node.parts[0]):
+                        edits += [(body.first, body.first, '{'), (body.last, body.last, '}')]
+        self.apply(edits)
+        edits = []
+        for block in self.tree.statements:
+            for node in block.parts if block.kind == 'block' else []:
+                if node.kind == 'declaration' and len(node.variables) > 1:
+                    head = ' '.join(self.tree.tokens[node.first:node.variables[0].token])
+                    edits += [(v.token - 1, v.token, f'; {head}') for v in node.variables[1:]]
+        self.apply(edits)
+
+    def new_name(self):
+        self.names += 1
+        return f'm_{self.extension}{self.names}'
+
+    def hide(self, type_, value):
+        """A new uniform with this value."""
+        name = self.new_name()
+        self.test.append(f'// uniform {name} {value}')
+        self.apply([(0, 0, f'uniform {type_} {name};')])
+        return name
+
+    def declare_hidden(self):
+        tokens = set(self.tree.tokens)
+        new = [name for name in HIDDEN if name in tokens and name not in self.tree.globals]
+        self.test += [f'// uniform {name} {HIDDEN[name][1]}' for name in new]
+        if new:
+            self.apply([(0, 0, ' '.join(f'uniform {HIDDEN[name][0]} {name};' for name in new))])
+
+
+class Run:
+    """Statements that follow one another in a block."""
+
+    def __init__(self, tree, block, start, end):
+        self.nodes, self.block = block.parts[start:end], block
+        self.first, self.last = self.nodes[0].first, self.nodes[-1].last
+        self.function, self.around, self.locals = block.function, self.nodes[0].around, self.nodes[0].locals
+        self.text = ' '.join(tree.tokens[self.first:self.last])
+        self.jumps = set().union(*map(tree.jumps, self.nodes))
+        self.is_together = any(tree.is_together(n) for node in self.nodes for n in node.walk())
+        self.is_end = block is block.function.body and end == len(block.parts)
+
+    def uses(self, tree):
+        return [u for u in tree.uses if self.first <= u.first < self.last]
+
+    def outer(self, tree):
+        """The function's own variables that come from outside."""
+        inside = {v for node in self.nodes for n in node.walk() for v in getattr(n, 'variables', [])}
+        return list(dict.fromkeys(u.value for u in self.uses(tree) if u.value.role != 'global' and u.value not in inside))
+
+
+class Rewriter:
+    def __init__(self, stage, rng, donors):
+        self.stage, self.tree, self.random, self.donors = stage, stage.tree, rng, donors
+        self.extension = stage.extension
+
+    def chance(self, share):
+        return self.random.random() < share
+
+    # Choices
+
+    def choose_run(self, accept=lambda run: True):
+        """Statements whose variables nobody needs behind them."""
+        blocks = [n for n in self.tree.statements if n.kind == 'block' and n.parts]
+        for _ in range(12 if blocks else 0):
+            block = self.random.choice(blocks)
+            start = self.random.randrange(len(block.parts))
+            end = min(start + self.random.choice([1, 1, 2, 3, 5, 100]), len(block.parts))
+            if any(n.kind in ('case', 'structure') for n in block.parts[start:end]):
+                continue
+            run = Run(self.tree, block, start, end)
+            new = {v for n in run.nodes if n.kind == 'declaration' for v in n.variables}
+            if any(u.value in new and u.first >= run.last for u in self.tree.uses):
+                continue
+            if self.extension == 'tesc' and 'barrier' in run.text.split():
+                continue
+            if accept(run):
+                return run
+        return None
+
+    def choose_expression(self, accept=lambda node: True):
+        nodes = [n for n in self.tree.expressions if n.function and n.type not in (None, 'void') and not n.type.startswith('block')
+                 and not n.is_fixed
+                 and n.kind != 'comma' and accept(n)]
+        return self.random.choice(nodes) if nodes else None
+
+    def is_together(self, node):
+        return any(self.tree.is_together(n) for n in node.walk())
+
+    def true(self, is_together=True):
+        return self.random.choice(TRUE + ([] if is_together or self.tree.version == 100 else OWN_TRUE.get(self.extension, []) * 4))
+
+    def false(self, is_together=True):
+        return self.random.choice(FALSE + ([] if is_together or self.tree.version == 100 else OWN_FALSE.get(self.extension, []) * 4))
+
+    def either(self, is_together):
+        """A condition that nobody knows."""
+        own = [] if is_together or self.tree.version == 100 else EITHER.get(self.extension, [])
+        return self.random.choice(own or [*TRUE, *FALSE])
+
+    def find_locals(self, node):
+        """The variables that can be seen at an expression."""
+        around = [s for s in self.tree.statements if s.first <= node.first and node.last <= s.last]
+        return max(around, key=lambda s: s.first).locals if around else {}
+
+    def write_other(self, node):
+        """Another expression of this type, that isn't needed."""
+        choices = [v.name for v in self.find_locals(node).values() if v.type == node.type]
+        if self.tree.is_pure(node) and node.last - node.first < MOST_COPIED:
+            tokens = self.tree.tokens[node.first:node.last]
+            places = [i for i, t in enumerate(tokens) if t in '+-*<>' or re.fullmatch(r'\d+(\.\d*)?', t)]
+            if places:
+                at = self.random.choice(places)
+                tokens[at] = {'+': '-', '-': '+', '*': '+', '<': '>', '>': '<'}.get(tokens[at], tokens[at].replace('1', '2'))
+            if not any(p.kind in ('index', 'constructor') or matrix(p.type) for p in node.walk()):
+                choices += [' '.join(tokens)] * 2
+        if split(node.type)[0]:
+            choices.append(f'{node.type}({self.random.choice(["0", "1", "m_one", "m_i2"])})')
+        return self.random.choice(choices) if choices else self.tree.text(node)
+
+    def parameters(self, variables, written):
+        """How a new function takes these variables, or None when it can't."""
+        words = []
+        for v in variables:
+            if ('const' in v.qualifiers and v.role == 'local') or '[]' in v.type or OPAQUE.match(v.type) or (
+                    v.type.split('[')[0] in self.tree.local_types) or ('[' in v.type and self.tree.version < 300):
+                return None
+            way = 'inout' if v in written else 'in' if 'const' in v.qualifiers or self.chance(.7) else 'inout'
+            words.append(f'{way} {v.precision} {v.type} {v.name}')
+        return ', '.join(words)
+
+    def before(self, function):
+        """Where new functions and global variables stand."""
+        return next(first for kind, first, last, f in self.tree.top if f is function)
+
+    # Statements
+
+    def put_in_condition(self):
+        run = self.choose_run()
+        if not run:
+            return None
+        form = self.random.choice(['if ({yes}) {{ {text} }}', 'if ({no}) {{ }} else {{ {text} }}',
+                                   'if ({either}) {{ {text} }} else {{ {text} }}'])
+        if len(run.text) > 1500 and 'either' in form:
+            return None
+        together = run.is_together
+        return [(run.first, run.last, form.format(yes=self.true(together), no=self.false(together),
+                                                  either=self.either(together), text=run.text))]
+
+    def put_in_loop(self):
+        run = self.choose_run(lambda run: not run.jumps & {'break', 'continue'})
+        if not run:
+            return None
+        i, together = self.stage.new_name(), run.is_together
+        forms = ['for (int {i} = 0; {i} < m_i1; ++{i}) {{ {text} }}', 'do {{ {text} }} while ({no});',
+                 'while (true) {{ {text} if ({yes}) break; }}', 'for (int {i} = m_i2; {i} > m_i1; {i}--) {{ {text} }}',
+                 'for (int {i} = 0; {i} < 3; ++{i}) {{ if ({i} != m_i1) continue; {text} }}',
+                 'for (int {i} = 0; {i} < 4; ++{i}) {{ if ({i} == m_i2) {{ {text} break; }} }}']
+        if self.tree.version == 100:
+            forms = ['for (int {i} = 0; {i} < 1; ++{i}) {{ {text} }}',
+                     'for (int {i} = 0; {i} < 3; ++{i}) {{ if ({i} != m_i1) continue; {text} }}']
+        return [(run.first, run.last, self.random.choice(forms).format(
+            i=i, text=run.text, yes=self.true(together), no=self.false(together)))]
+
+    def put_in_switch(self):
+        run = self.choose_run(lambda run: 'break' not in run.jumps)
+        if not run or self.tree.version == 100:
+            return None
+        dead = self.write_dead(run.nodes[0]) or 'break;'
+        return [(run.first, run.last, self.random.choice([
+            'switch (m_i2) {{ case 0: {{ {dead} }} case 2: {{ {text} }} break; default: {{ {dead} }} }}',
+            'switch (m_i0) {{ default: {{ {text} }} break; case 1: {{ {dead} }} }}',
+            'switch (m_i1) {{ case 1: case 3: {{ {text} }} }}',
+            'switch (m_i1) {{ case 1: if ({no}) break; {{ {text} }} break; case 70: {{ {dead} }} }}',
+        ]).format(text=run.text, dead=dead, no=self.false(run.is_together)))]
+
+    def put_in_function(self):
+        run = self.choose_run(lambda run: not run.jumps & {'break', 'continue'})
+        if not run:
+            return None
+        variables = run.outer(self.tree)
+        written = {u.value for u in run.uses(self.tree) if u.is_written}
+        parameters = self.parameters(variables, written)
+        if parameters is None:
+            return None
+        name, arguments = self.stage.new_name(), ', '.join(v.name for v in variables)
+        type_, place = run.function.type, self.before(run.function)
+        if 'return' not in run.jumps:
+            return [(place, place, f'void {name}({parameters}) {{ {run.text} }}'),
+                    (run.first, run.last, f'{name}({arguments});')]
+        if run.is_end:
+            word = '' if type_ == 'void' else 'return '
+            return [(place, place, f'{numeric(type_)}{type_} {name}({parameters}) {{ {run.text} }}'),
+                    (run.first, run.last, f'{word}{name}({arguments});')]
+        # The function says whether its caller has to return.
+        tokens, at, result = [], run.first, self.stage.new_name()
+        for node in sorted((n for s in run.nodes for n in s.walk() if n.kind == 'return'), key=lambda n: n.first):
+            value = f'{result} = {self.tree.text(node.parts[0])}; ' if node.parts else ''
+            tokens += [*self.tree.tokens[at:node.first], f'{{ {value}return true; }}']
+            at = node.last
+        text = ' '.join(tokens + self.tree.tokens[at:run.last])
+        if type_ != 'void':
+            if '[' in type_:
+                return None
+            parameters = ', '.join(filter(None, [parameters, f'out {numeric(type_)}{type_} {result}']))
+            arguments = ', '.join(filter(None, [arguments, result]))
+        call = (f'if ({name}({arguments})) return;' if type_ == 'void' else
+                f'{{ {numeric(type_)}{type_} {result}; if ({name}({arguments})) return {result}; }}')
+        return [(place, place, f'bool {name}({parameters}) {{ {text} return false; }}'), (run.first, run.last, call)]
+
+    def write_dead(self, target):
+        """Code of this shader for a place where it never runs, with the variables that are there."""
+        run = self.choose_run(lambda run: run.function.first <= target.function.first and len(run.text) < 1500)
+        if not run or ('return' in run.jumps and run.function.type != target.function.type):
+            return None
+        if ('continue' in run.jumps and 'loop' not in target.around) or ('break' in run.jumps and not target.around):
+            return None
+        if any(u.value.role == 'global' and u.value.name in target.locals for u in run.uses(self.tree)):
+            return None
+        if self.tree.declared & set(run.text.split()):  # it might call itself
+            return None
+        names, head = {}, ''
+        for v in run.outer(self.tree):
+            if self.parameters([v], set()) is None:
+                return None
+            alike = [w.name for w in target.locals.values() if w.type == v.type and 'const' not in w.qualifiers]
+            if alike and self.chance(.7):
+                names[v] = self.random.choice(alike)
+            else:
+                names[v] = self.stage.new_name()
+                head += f'{v.precision} {v.type} {names[v]}; '
+        tokens = self.tree.tokens[run.first:run.last]
+        for u in run.uses(self.tree):
+            if u.value in names:
+                tokens[u.first - run.first] = names[u.value]
+        return head + ' '.join(tokens)
+
+    def insert_dead(self):
+        target = self.choose_run(lambda run: run.block.parts[0].kind != 'case')
+        text = target and self.write_dead(target.nodes[0])
+        if not text:
+            return None
+        return [(target.first, target.first, f'if ({self.false(self.chance(.5))}) {{ {text} }}')]
+
+    def insert_donor(self):
+        """The whole code of another shader."""
+        target = self.choose_run()
+        text = target and self.write_donor(f'{self.stage.new_name()}x')
+        if not text:
+            return None
+        place, word = self.before(target.function), text[0]
+        return [(place, place, text[1]), (target.first, target.first, f'if ({self.false()}) {{ {word}(); }}')]
+
+    def write_donor(self, prefix):
+        """The name of its main function, and its text with names of its own."""
+        donor = self.random.choice(self.donors(self.extension)).tree
+        names = {*donor.globals, *donor.functions, *donor.structures}
+        members = {m for s in donor.structures.values() for m in s or ()}
+        if ((donor.version == 100) != (self.tree.version == 100) or donor.version > self.tree.version or names & members
+                or not set(donor.directives[1:]) <= set(self.tree.directives[1:])
+                or any(t == 'gl_FragData' or t.startswith('interpolateAt') for t in donor.tokens)
+                or any(v.type.startswith('block') or 'buffer' in v.qualifiers or 'image' in v.type or '[]' in v.type
+                       or 'atomic' in v.type for v in donor.globals.values())):
+            return None
+        names |= {'gl_FragColor'}
+        text = f'highp vec4 {prefix}gl_FragColor;'
+        for kind, first, last, more in donor.top:
+            if kind == 'block':
+                text += ''.join(f'{numeric(t)}{t} {prefix}{m};' for m, t in more[0].items())
+                continue
+            if kind in ('default', 'again', 'nothing'):
+                continue
+            tokens = donor.tokens[first:last]
+            if kind == 'variables':
+                while tokens[0] == 'layout':
+                    del tokens[:tokens.index(')') + 1]
+                if more and not OPAQUE.match(more[0].type):
+                    tokens = [t for t in tokens if t not in ('uniform', 'in', 'out', 'attribute', 'varying', 'flat', 'smooth',
+                                                             'centroid', 'sample', 'patch', 'invariant', 'shared')]
+            text += ' '.join(prefix + t if t in names and (not i or tokens[i - 1] != '.') else t
+                             for i, t in enumerate(tokens))
+        own = [' '.join(self.tree.tokens[first:last]) for kind, first, last, _ in self.tree.top if kind == 'precision']
+        if self.extension != 'frag':
+            own = ['precision highp float; precision highp int;'] + own
+        return f'{prefix}main', f'{text} {" ".join(own)}'
+
+    def turn_leave(self):
+        """`if (c) return x; rest` to `if (c) return x; else { rest }`."""
+        places = [(b, i) for b in self.tree.statements if b.kind == 'block' for i, n in enumerate(b.parts[:-1])
+                  if n.kind == 'if' and len(n.parts) == 2 and n.parts[1].kind == 'block' and n.parts[1].parts
+                  and n.parts[1].parts[-1].kind in ('return', 'break', 'continue', 'discard')
+                  and not any(p.kind == 'case' for p in b.parts[i:])]
+        if not places:
+            return None
+        block, i = self.random.choice(places)
+        return [(block.parts[i].last, block.parts[i].last, 'else {'), (block.last - 1, block.last - 1, '}')]
+
+    def turn_condition(self):
+        places = [n for n in self.tree.statements if n.kind == 'if' and len(n.parts) == 3]
+        if not places:
+            return None
+        test, yes, no = self.random.choice(places).parts
+        return [(test.first, test.last, f'!({self.tree.text(test)})'), (yes.first, yes.last, self.tree.text(no)),
+                (no.first, no.last, self.tree.text(yes))]
+
+    def change_loop(self):
+        """Takes the first round out, makes two loops of one, or writes it in another form."""
+        if self.tree.version == 100:
+            return None
+        loops = [n for n in self.tree.statements if n.kind in ('for', 'while', 'do') and n.last - n.first < 2 * MOST_COPIED]
+        if not loops:
+            return None
+        loop = self.random.choice(loops)
+        body = next(p for p in loop.parts[1 if loop.kind == 'for' else 0:] if hasattr(p, 'around'))
+        jumps = self.tree.jumps(body)
+        if loop.kind == 'do':
+            first, test, step = '', loop.parts[1], ''
+        elif loop.kind == 'while':
+            first, test, step = '', loop.parts[0], ''
+        else:
+            first, test, step = self.tree.text(loop.parts[0]), loop.parts[1], self.tree.text(loop.parts[2])
+        is_pure, test, body = self.tree.is_pure(test), self.tree.text(test) or 'true', self.tree.text(body)
+        i, forms = self.stage.new_name(), []
+        if loop.kind == 'do':
+            if not jumps & {'break', 'continue'}:
+                forms = ['{{ {body} }} while ({test}) {{ {body} }}']
+        else:
+            if 'continue' not in jumps:
+                forms += ['{{ {first} while ({test}) {{ {body} {step}; }} }}',
+                          '{{ {first} for (;;) {{ if (!({test})) break; {body} {step}; }} }}']
+                if 'break' not in jumps:
+                    forms += ['{{ {first} if ({test}) {{ {body} {step}; for (; {test}; {step}) {body} }} }}',
+                              '{{ {first} if ({test}) do {{ {body} {step}; }} while ({test}); }}']
+            if 'break' not in jumps and is_pure:
+                forms += ['{{ {first} int {i} = 0; for (; {i} < m_i2 && ({test}); {step} {comma} ++{i}) {body}'
+                          ' for (; {test}; {step}) {body} }}']
+        if not forms:
+            return None
+        first = first or ';'
+        text = self.random.choice(forms).format(first=first, test=test, step=step, body=body, i=i, comma=',' if step else '')
+        return [(loop.first, loop.last, text)]
+
+    def swap(self):
+        """Two statements that don't need each other."""
+        places = [(a, b) for block in self.tree.statements if block.kind == 'block' for a, b in zip(block.parts, block.parts[1:])
+                  if a.kind in ('expression', 'declaration') and b.kind in ('expression', 'declaration')]
+        self.random.shuffle(places)
+        for a, b in places:
+            nodes = [list(n.walk()) for n in (a, b)]
+            if any(n.kind == 'call' and (self.tree.has_effect(n) or n.value in self.tree.functions) for part in nodes for n in part):
+                continue
+            used = [{n.value.name if n.value else self.tree.text(n) for n in part if n.kind == 'name'} for part in nodes]
+            new = [{v.name for v in getattr(n, 'variables', [])} for n in (a, b)]
+            written = [{n.value.name if n.value else self.tree.text(n) for n in part if n.kind == 'name'
+                        and (n.is_written or not n.value)} | names for part, names in zip(nodes, new)]
+            if not written[0] & (used[1] | new[1]) and not written[1] & (used[0] | new[0]):
+                return [(a.first, b.last, f'{self.tree.text(b)} {self.tree.text(a)}')]
+        return None
+
+    # Variables
+
+    def move_variable(self):
+        """A local variable becomes part of an array, a structure, a vector or a matrix, or global."""
+        places = [s.variables[0] for b in self.tree.statements if b.kind == 'block' for s in b.parts
+                  if s.kind == 'declaration' and len(s.variables) == 1 and 'const' not in s.qualifiers]
+        places = [v for v in places if '[]' not in v.type and v.type.split('[')[0] not in self.tree.local_types]
+        if not places or self.tree.version == 100:
+            return None
+        v = self.random.choice(places)
+        old, name, precision, node = v.name, self.stage.new_name(), v.precision, v.statement
+        base, size = split(v.type)
+        index = self.random.choice(['m_i0', 'm_i1', 'm_i2', '1'])
+        forms = [('', f'{precision} {v.type} {name};', name),
+                 ('', f'struct S_{name} {{ float x; {precision} {v.type} y; int z; }}; S_{name} {name};', f'{name}.y')]
+        if '[' not in v.type or self.tree.version >= 310:
+            declared = v.type.split('[')[0] + '[3]' + v.type[len(v.type.split('[')[0]):]
+            forms += [(f'{precision} {declared} {name};', '', f'{name}[{index}]')] * 3
+        if size == 1 and base != 'bool':
+            forms += [(f'{precision} {vector(base, 4)} {name};', '', f'{name}[{index}]'),
+                      (f'{precision} {vector(base, 3)} {name};', '', f'{name}.y')]
+        if base == 'float' and size > 1:
+            forms.append((f'{precision} mat3x{size} {name};', '', f'{name}[{index}]'))
+        here, outside, new = self.random.choice(forms)
+        if outside and self.chance(.3) and 'struct' not in outside:
+            here, outside = outside, ''
+        place = self.before(node.function)
+        edits = [(place, place, outside)] if outside else []
+        value = f'{new} = {self.tree.text(node.parts[0])};' if node.parts else ''
+        uses = [u for u in self.tree.uses if u.value is v]
+        if value and any(node.first <= u.first < node.last for u in uses):
+            return None
+        return edits + [(node.first, node.last, f'{here} {value}')] + [(u.first, u.last, new) for u in uses] if old else None
+
+    # Expressions
+
+    def keep_value(self):
+        """Arithmetic that changes nothing."""
+        node = self.choose_expression(lambda n: split(n.type)[0] or matrix(n.type))
+        if not node:
+            return None
+        text, (base, size) = f'({self.tree.text(node)})', split(node.type)
+        if matrix(node.type):
+            forms = ['{0} * m_one', '{0} / m_one', '-(-{0})', 'm_one * {0}']
+        elif base == 'float':
+            forms = ['{0} * m_one', '{0} / m_one', '{0} - m_zero', '-(-{0})', 'm_one * {0}', 'm_zero + {0}']
+            if self.tree.is_pure(node) and node.last - node.first < MOST_COPIED:
+                forms += ['max({0}, {0})', 'min({0}, {0})', 'mix({0}, {0}, m_zero)']
+        elif base == 'bool':
+            forms = ['{0} && m_yes', 'm_yes && {0}', '{0} || m_no', '{0} ^^ m_no', '{0} == m_yes', '!!{0}', '{0} ? m_yes : m_no']
+            if size > 1:
+                forms = ['not(not({0}))', 'notEqual({0}, {1}(m_no))', 'equal({0}, {1}(true))']
+        else:
+            zero, one = ('m_i0', 'm_i1') if base == 'int' else ('uint(m_i0)', 'uint(m_i1)')
+            forms = ['{0} + ' + zero, '{0} - ' + zero, '{0} * ' + one, '{0} / ' + one]
+            if self.tree.version >= 300:
+                forms += ['{0} ^ ' + zero, '{0} | ' + zero, '{0} << ' + zero, '{0} >> ' + zero, '~~{0}', '-(-{0})']
+        return [(node.first, node.last, f'({self.random.choice(forms).format(text, node.type)})')]
+
+    def choose_value(self):
+        """`yes ? x : something else`."""
+        node = self.choose_expression(lambda n: '[' not in n.type)
+        if not node:
+            return None
+        text, other, together = self.tree.text(node), self.write_other(node), self.is_together(node)
+        if split(node.type)[0] == 'float' and self.tree.version >= 300 and self.chance(.3):
+            _, size = split(node.type)
+            word = vector('bool', size)
+            return [(node.first, node.last, f'mix({text}, {other}, {word}({self.false(together)}))')]
+        if self.chance(.5):
+            return [(node.first, node.last, f'({self.true(together)} ? ({text}) : ({other}))')]
+        return [(node.first, node.last, f'({self.false(together)} ? ({other}) : ({text}))')]
+
+    def pass_value(self):
+        """Through a function that takes a value apart and puts it together again."""
+        node = self.choose_expression(lambda n: not ('[' in n.type and (self.tree.version == 100 or '[]' in n.type))
+                                      and n.type.split('[')[0] not in self.tree.local_types)
+        if not node:
+            return None
+        type_, (base, size), shape = node.type, split(node.type), matrix(node.type)
+        precise = numeric(type_) + type_
+        forms = [f'{precise} a = v; return a;', f'if ({self.true()}) return v; return v;']
+        if self.tree.version >= 300:
+            if '[' not in type_:
+                forms += [f'{precise} a[3]; a[m_i1] = v; a[m_i0] = a[m_i1]; return a[m_i0];',
+                          f'{precise} a[2] = {type_}[2](v, v); return a[m_i1];']
+            else:
+                forms.append(f'{precise} a; for (int i = 0; i < a.length(); ++i) a[i] = v[i]; return a;')
+            if size > 1:
+                forms += [f'{precise} a; for (int i = 0; i < {size}; ++i) a[i] = v[i]; return a;',
+                          f'{precise} a; for (int i = 0; i < m_i2; ++i) a[i] = v[i];'
+                          f'for (int i = m_i2; i < {size}; i++) a[i] = v[i]; return a;']
+            if base == 'float':
+                forms += ['return intBitsToFloat(floatBitsToInt(v));', 'return uintBitsToFloat(floatBitsToUint(v));']
+                if size > 1:
+                    forms += [f'mat{size} m = mat{size}(m_one); m[m_i1] = v; return m[m_i1];', f'return mat{size}(1.0) * v;',
+                              f'mat2x{size} m; m[0] = v; m[m_i1] = m[m_i0]; return transpose(transpose(m))[1];']
+            if base == 'int':
+                forms.append(f'return {type_}({vector("uint", size)}(v));')
+        if size > 1:
+            forms += [f'return {type_}({", ".join(f"v.{c}" for c in "xyzw"[:size])});',
+                      f'return v.{"xyzw"[:size][::-1]}.{"xyzw"[:size][::-1]};',
+                      f'{precise} a = v; a.x = v.y; a.{"yx"} = v.yx; return a;']
+            if size > 2:
+                forms.append(f'return {type_}(v.x, v.{"yzw"[:size - 1]});')
+        if shape:
+            columns = ', '.join(f'v[{i}]' for i in range(shape[0]))
+            forms.append(f'return {type_}({columns});')
+            if self.tree.version >= 300:
+                forms += ['return transpose(transpose(v));',
+                          f'{precise} m; for (int i = 0; i < {shape[0]}; ++i) for (int j = 0; j < {shape[1]}; ++j) m[i][j] = v[i][j]; return m;']
+        name, place = self.stage.new_name(), self.before(node.function)
+        return [(place, place, f'{precise} {name}({precise} v) {{ {self.random.choice(forms)} }}'),
+                (node.first, node.last, f'{name}({self.tree.text(node)})')]
+
+    def hide_expression(self):
+        """In a function of its own."""
+        node = self.choose_expression(lambda n: n.kind not in ('name', 'literal') and '[]' not in n.type
+                                      and n.type.split('[')[0] not in self.tree.local_types)
+        if not node or ('[' in node.type and self.tree.version == 100):
+            return None
+        names = [n for n in node.walk() if n.kind == 'name' and n.value and n.value.role != 'global']
+        variables = list(dict.fromkeys(n.value for n in names))
+        parameters = self.parameters(variables, {n.value for n in names if n.is_written})
+        if parameters is None:
+            return None
+        # A loop's first variables are declared inside the statement, but not inside an expression.
+        name, place = self.stage.new_name(), self.before(node.function)
+        return [(place, place, f'{numeric(node.type)}{node.type} {name}({parameters}) {{ return {self.tree.text(node)}; }}'),
+                (node.first, node.last, f'{name}({", ".join(v.name for v in variables)})')]
+
+    def hide_constant(self):
+        node = self.choose_expression(lambda n: n.kind == 'literal' and n.type != 'bool')
+        if not node:
+            return None
+        value = node.value.rstrip('fFuU') if not node.value.lower().startswith('0x') else node.value.rstrip('uU')
+        name = self.stage.new_name()
+        self.stage.test.append(f'// uniform {name} {"f32" if node.type == "float" else "i32"} {value}')
+        return [(0, 0, f'uniform highp {node.type} {name};'), (node.first, node.last, name)]
+
+    def show_constant(self):
+        """The value of a uniform instead of the uniform."""
+        places = [u for u in self.tree.uses if 'uniform' in u.value.qualifiers and u.function and not u.is_fixed]
+        self.random.shuffle(places)
+        for node in places:
+            if text := self.write_uniform(node.value):
+                return [(u.first, u.last, text) for u in places if u.value is node.value]
+        return None
+
+    def write_uniform(self, variable):
+        """Its value in the test, as an expression."""
+        block, members = self.tree.members.get(variable.name, (None, None))
+        values = [line.split()[2:] for line in self.stage.test if line.split()[1:3] == ['uniform', block or variable.name]]
+        if len(values) != 1 or '|' in values[0] or '*' in values[0]:
+            return None
+        kind, words = values[0][1], values[0][2:]
+        bits = [struct.unpack('I', struct.pack('f', float(w)))[0] if kind == 'f32' else int(w, 0) & 0xFFFFFFFF for w in words]
+        type_ = variable.type
+        count, base = re.fullmatch(r'\w+\[(\d+)\]', type_), type_.split('[')[0]
+        if ('[' in type_ and not count) or (count and self.tree.version == 100) or not split(base)[0]:
+            return None
+        at, stride = 0, split(base)[1]
+        if block:
+            for member, t in members.items():  # std140, with words as units
+                b, array = t.split('[')[0], re.fullmatch(r'\w+\[(\d+)\]', t)
+                size = split(b)[1]
+                if not size or ('[' in t and not array):
+                    return None
+                align = 4 if array or size > 2 else size
+                at = (at + align - 1) // align * align
+                if member == variable.name:
+                    break
+                at += 4 * int(array[1]) if array else size
+            stride = 4
+        elif (kind == 'f32') != (split(base)[0] == 'float'):
+            return None
+        parts = []
+        for i in range(int(count[1]) if count else 1):
+            values = bits[at + i * stride:at + i * stride + split(base)[1]]
+            if len(values) < split(base)[1] or None in (texts := [write_scalar(split(base)[0], v) for v in values]):
+                return None
+            parts.append(texts[0] if len(texts) == 1 else f'{base}({", ".join(texts)})')
+        return f'{type_}({", ".join(parts)})' if count else parts[0]
+
+    def split_operation(self):
+        """`a + b` component by component."""
+        node = self.choose_expression(
+            lambda n: n.kind == 'binary' and n.value in '+-*/' and split(n.type)[1] > 1 and self.tree.is_pure(n)
+            and all(split(p.type)[0] for p in n.parts) and n.last - n.first < MOST_COPIED)
+        if not node:
+            return None
+        def part(operand, i):
+            return f'({self.tree.text(operand)})' + (f'.{"xyzw"[i]}' if split(operand.type)[1] > 1 else '')
+        parts = [f'{part(node.parts[0], i)} {node.value} {part(node.parts[1], i)}' for i in range(split(node.type)[1])]
+        return [(node.first, node.last, f'{node.type}({", ".join(parts)})')]
+
+    def turn_operation(self):
+        """`a < b` to `b > a`, `a && b` to `!(!a || !b)`."""
+        turned = {'<': '>', '>': '<', '<=': '>=', '>=': '<=', '==': '==', '!=': '!=', '+': '+', '*': '*'}
+        node = self.choose_expression(lambda n: n.kind == 'binary' and (n.value in turned or n.value in ('&&', '||'))
+                                      and self.tree.is_pure(n) and not any(map(matrix, (p.type for p in n.parts))))
+        if not node:
+            return None
+        a, b = (f'({self.tree.text(p)})' for p in node.parts)
+        if node.value in turned:
+            return [(node.first, node.last, f'({b} {turned[node.value]} {a})')] if None not in [p.type for p in node.parts] else None
+        return [(node.first, node.last, f'(!(!{a} {"||" if node.value == "&&" else "&&"} !{b}))')]
+
+
+REWRITES = [Rewriter.put_in_condition, Rewriter.put_in_loop, Rewriter.put_in_switch, Rewriter.put_in_function,
+            Rewriter.insert_dead, Rewriter.insert_donor, Rewriter.turn_leave, Rewriter.turn_condition, Rewriter.change_loop,
+            Rewriter.swap, Rewriter.move_variable, Rewriter.move_variable, Rewriter.keep_value, Rewriter.choose_value,
+            Rewriter.pass_value, Rewriter.hide_expression, Rewriter.hide_constant, Rewriter.show_constant,
+            Rewriter.split_operation, Rewriter.turn_operation]
+
+
+def write_scalar(base, bits):
+    if base == 'bool':
+        return 'true' if bits else 'false'
+    if base == 'uint':
+        return f'{bits}u'
+    if base == 'int':
+        value = bits - (1 << 32) if bits >> 31 else bits
+        return str(value) if value >= 0 else f'({value})' if value > -(1 << 31) else None
+    value = struct.unpack('f', struct.pack('I', bits))[0]
+    if value != value or abs(value) == float('inf'):
+        return None
+    return repr(value) if value >= 0 and bits != 1 << 31 else f'({value!r})'
+
+
+# Programs
+
+@functools.lru_cache(None)
+def find_programs(folders):
+    """Those with results to compare, by their stages: [(files, weight)]."""
+    found = {}
+    for folder in folders:
+        for files in run_shaders.find_programs(folder):
+            if any(f.endswith('.spv') for f in files):
+                continue
+            text = ''
+            for name in files:
+                for path in (name, f'{name}.test'):
+                    if os.path.exists(path):
+                        with open(path) as file:
+                            text += file.read()
+            if re.search(r'^//\s*result|^result', text, re.M) and not LEFT_OUT.search(text):
+                kind = tuple(f.rsplit('.', 1)[1] for f in files)
+                found.setdefault(kind if len(kind) == 1 else 'several', []).append((files, min(len(text), 6000) - 150))
+    return found
+
+
+@functools.lru_cache(2000)
+def read_stage(path):
+    try:
+        return Stage(path)
+    except NotRead:
+        return None
+
+
+class Program:
+    """What a seed stands for. `steps` leaves out all other rewrites."""
+
+    def __init__(self, kind, seed, folders, steps=None):
+        rng = random.Random(f'program {seed}')
+        programs = find_programs(folders)[kind]
+        self.files = rng.choices([p for p, _ in programs], [w for _, w in programs])[0]
+        self.stages = []
+        for name in self.files:
+            stage = read_stage(name)
+            self.stages.append(stage and Stage(name))
+        self.used = []
+        if None in self.stages:
+            self.stages = []
+            return
+        count = rng.choice([1, 3, 6, 10, 20, 30])
+
+        def donors(extension):
+            choices = find_programs(folders).get((extension,), []) or [(self.files, 1)]
+            for _ in range(20):
+                files, _ = donor_random.choice(choices)
+                stage = next((read_stage(f) for f in files if f.endswith(extension)), None)
+                if stage:
+                    return [stage]
+            return [self.stages[0]]
+        for step in range(count) if steps is None else steps:
+            own = donor_random = random.Random(f'{seed}.{step}')
+            stage = own.choice(self.stages)
+            rewrite = own.choice(REWRITES)
+            stage.names = 100 * step
+            edits = rewrite(Rewriter(stage, own, donors))
+            if not edits:
+                continue
+            stage.apply(edits)
+            stage.declare_hidden()
+            self.used.append((step, rewrite.__name__))
+            if len(stage.tree.tokens) > MOST_TOKENS:
+                break
+
+    def write(self):
+        return [(stage.extension, stage.write()) for stage in self.stages]
+
+
+BATCH = 10
+KINDS = [('frag',), ('frag',), ('frag',), ('comp',), ('vert',), 'several', 'several']
+
+
+def kind_of(seed):
+    return KINDS[seed // BATCH % len(KINDS)]
+
+
+def options_of(seed):
+    number = seed // BATCH
+    return ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(seed // BATCH * BATCH)]
+
+
+def run_batch(batch, folders):
+    """Runs these seeds with the same options, all in one process. Returns a line for each that fails."""
+    reports = []
+    with tempfile.TemporaryDirectory() as folder:
+        files = {}
+        for seed in batch:
+            try:
+                for extension, text in Program(kind_of(seed), seed, folders).write():
+                    name = f'{seed}.{extension}'
+                    files.setdefault(seed, []).append(name)
+                    with open(f'{folder}/{name}', 'w') as file:
+                        file.write(text)
+            except Exception as error:
+                reports.append(f'{seed}: can\'t be written: {type(error).__name__} {error}')
+
+        def end(some, seconds):
+            names = [name for seed in some for name in files[seed]]
+            words = [*options_of(batch[0]), *names]
+            try:
+                done = subprocess.run([os.environ['ZGPU_EXEC'], *words], cwd=folder, capture_output=True, text=True,
+                                      timeout=seconds, errors='replace')
+                return done.returncode and f'{" ".join(words)}: {(done.stdout + done.stderr)[-400:]}'
+            except subprocess.TimeoutExpired:
+                return f'{" ".join(words)}: takes more than {seconds} seconds'
+        if files and end(files, 300):
+            reports += [report for seed in files if (report := end([seed], 60))]
+    return reports
+
+
+def main(words):
+    folders = list(FOLDERS)
+    while '--from' in words:
+        at = words.index('--from')
+        folders.append(words[at + 1])
+        del words[at:at + 2]
+    folders = tuple(folders)
+    if words[0] == '--run':
+        first, last, processes = (*map(int, words[1:]), 2)[:3]
+        return bool(seeds.run_batches(lambda batch: run_batch(batch, folders), first, last, BATCH, processes, 'programs'))
+    seed = int(words[0])
+    for extension, text in Program(kind_of(seed), seed, folders).write():
+        print(f'// {seed}.{extension}\n{text}')
+    return 0
+
+
+if __name__ == '__main__':
+    sys.exit(main(sys.argv[1:]))

@@ -492,8 +492,8 @@ class Module:
                 self.vars[n] = ("i32", self.op(f"load i32, i32* {place}, align 4"), 0)
 
     def own_place(self, size, count):
-        """An element of the invocation's memory, with `count - 1` others behind it: a number, maybe with a value that is
-        added. That may be negative, so that the sum wraps."""
+        """An element of the invocation's memory, with `count - 1` others behind it: a number, and maybe a value to add.
+        That may be negative, so that the sum wraps."""
         last = 4 * OWN_WORDS // size - count
         form = self.r.randrange(4)
         if form == 0:

@@ -86,34 +86,10 @@ private:
     case Intrinsic::tessaly_barrier:
       return !(HasLargeWorkGroup && Opts.ShaderLangElement0 == ShaderType::Compute &&
                getTargetFeatureFlag(ChipFlag::ZF_REFUSES_BARRIER_IN_SIMPLE_PIPELINE));
-    case Intrinsic::zgpu_ttu: // only the full pipeline binds its registers
-    case Intrinsic::zgpu_ball:
-    case Intrinsic::zgpu_bany:
-    case Intrinsic::zgpu_fshuffle:
-    case Intrinsic::zgpu_ishuffle:
     case Intrinsic::zgpu_sub_group_barrier:
-    case Intrinsic::zgpu_sub_group_broadcast_first_float:
-    case Intrinsic::zgpu_sub_group_broadcast_first_int:
-    case Intrinsic::zgpu_sub_group_broadcast_float:
-    case Intrinsic::zgpu_sub_group_broadcast_int:
-    case Intrinsic::zgpu_subgroup_ballot:
-    case Intrinsic::zgpu_subgroup_clustered_float:
-    case Intrinsic::zgpu_subgroup_clustered_int:
-    case Intrinsic::zgpu_subgroup_exclusive_float:
-    case Intrinsic::zgpu_subgroup_exclusive_int:
-    case Intrinsic::zgpu_subgroup_fquadbroadcast:
-    case Intrinsic::zgpu_subgroup_fquadswap:
-    case Intrinsic::zgpu_subgroup_fshuffle:
-    case Intrinsic::zgpu_subgroup_inclusive_float:
-    case Intrinsic::zgpu_subgroup_inclusive_int:
-    case Intrinsic::zgpu_subgroup_iquadbroadcast:
-    case Intrinsic::zgpu_subgroup_iquadswap:
-    case Intrinsic::zgpu_subgroup_ishuffle:
-    case Intrinsic::zgpu_subgroup_reduce_float:
-    case Intrinsic::zgpu_subgroup_reduce_int:
       return false;
-    default:
-      return true;
+    default: // exchange between fibers can take several blocks
+      return !Intrinsic::hasTrait(getIntrinsicID(&Call), Intrinsic::Subgroup);
     }
   }
 

@@ -8,6 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/Passes.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/BitVector.h"
 #include "llvm/CodeGen/MachineDominators.h"
@@ -32,6 +33,8 @@ public:
 
 private:
   bool joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops);
+  void keepNeighbours(std::vector<MachineBasicBlock *> &Order);
+  MachineBasicBlock *insertJump(MachineBasicBlock &MBB, MachineBasicBlock &Next);
 
   const TargetInstrInfo *TII;
   /// What stood behind a block, and where it goes on when no branch says otherwise.
@@ -69,6 +72,58 @@ bool JoinsLast::joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops) {
   TII->insertUnconditionalBranch(*Turn, Header, DebugLoc());
   Loop.addBasicBlockToLoop(Turn, Loops.getBase());
   return true;
+}
+
+static bool isTarget(MachineBasicBlock &MBB, const MachineBasicBlock &Next) {
+  return any_of(MBB.terminators(), [&](const MachineInstr &MI) {
+    return !MI.isBarrier() && any_of(MI.operands(), [&](const MachineOperand &MO) {
+      return MO.isMBB() && MO.getMBB() == &Next;
+    });
+  });
+}
+
+/// Some blocks need another one right behind them:
+///
+/// - The fiber that `getone` lets through does its work before the others come back to ask again,
+///   also where that leads out of the loop.
+/// - Branches that LLVM doesn't know go on with the next block. Where that has other ways in, a
+/// jump
+///   will do.
+void JoinsLast::keepNeighbours(std::vector<MachineBasicBlock *> &Order) {
+  for (size_t I = 0; I != Order.size(); ++I) {
+    MachineBasicBlock *MBB = Order[I], *Next = nullptr;
+    const bool IsUnknown = !isKnown(*TII, *MBB);
+    if (IsUnknown && MBB->canFallThrough() && MBB->isSuccessor(FormerNext[MBB]))
+      Next = FormerNext[MBB];
+    else if (ZGPUInstrInfo::blockEndsWithGetOneOrLast(*MBB))
+      for (MachineBasicBlock *Successor : MBB->successors())
+        if (!isTarget(*MBB, *Successor))
+          Next = Successor;
+    if (!Next || (I + 1 != Order.size() && Order[I + 1] == Next))
+      continue;
+    if (Next->pred_size() == 1) {
+      Order.erase(find(Order, Next));
+      Order.insert(find(Order, MBB) + 1, Next);
+    } else if (IsUnknown) {
+      Order.insert(Order.begin() + I + 1, insertJump(*MBB, *Next));
+    }
+  }
+}
+
+/// A new block with a jump from MBB to Next, where it goes without saying so.
+MachineBasicBlock *JoinsLast::insertJump(MachineBasicBlock &MBB, MachineBasicBlock &Next) {
+  MachineFunction &MF = *MBB.getParent();
+  MachineBasicBlock *Jump = MF.CreateMachineBasicBlock(Next.getBasicBlock());
+  MF.push_back(Jump);
+  for (const MachineBasicBlock::RegisterMaskPair &LiveIn : Next.liveins())
+    Jump->addLiveIn(LiveIn);
+  if (isTarget(MBB, Next))
+    MBB.addSuccessor(Jump);
+  else
+    MBB.replaceSuccessor(&Next, Jump);
+  Jump->addSuccessor(&Next);
+  TII->insertUnconditionalBranch(*Jump, &Next, DebugLoc());
+  return Jump;
 }
 
 /// Reverse post-order that leaves the sides of a branch in the order in which they stand: some of
@@ -147,17 +202,12 @@ bool JoinsLast::runOnMachineFunction(MachineFunction &MF) {
   MachineDominatorTree Dominators(MF);
   MachineLoopInfo Loops(Dominators);
   std::vector<MachineBasicBlock *> Order = getOrder(MF, Loops);
-  // Branches that LLVM doesn't know must go on falling through to the same block.
-  for (size_t I = 0; I != Order.size(); ++I)
-    if (!isKnown(*TII, *Order[I]) && Order[I]->canFallThrough() &&
-        (I + 1 == Order.size() || Order[I + 1] != FormerNext[Order[I]]))
-      return false;
-
   bool HasNewBlocks = false;
   for (MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
     HasNewBlocks |= joinBackEdges(*Loop, Loops);
   if (HasNewBlocks)
     Order = getOrder(MF, Loops);
+  keepNeighbours(Order);
 
   for (MachineBasicBlock *MBB : drop_begin(Order))
     if (MBB != &MF.back())

@@ -127,8 +127,13 @@ bool SourcesInPlace::readThroughCopy(MachineInstr &Copy) {
   if (IsConstant != Source.isPhysical())
     return false;
   bool Changed = false;
+  // Another register that all fibers share may hold something else behind a branch, where the other
+  // side has run first.
+  auto IsThere = [&](const MachineOperand &Use) {
+    return IsConstant || Use.getParent()->getParent() == Copy.getParent();
+  };
   for (MachineOperand &Use : make_early_inc_range(MRI->use_operands(Result)))
-    if (takesShared(Use, IsConstant)) {
+    if (IsThere(Use) && takesShared(Use, IsConstant)) {
       Use.setReg(Source);
       Use.setIsKill(false);
       Changed = true;

@@ -346,51 +346,50 @@ void SPVCodegen::resolvePhiIncomings() {
 ///     while (true) { if (subgroupBroadcastFirst(key) == key) { n = subgroupAdd(1); break; } }
 ///
 /// For LLVM only blocks that lead back belong to a loop. The others stand behind it, and there all
-/// groups would meet before one of them asks. So the way out gets a branch back that nobody takes.
+/// groups would meet before one of them asks. So the way out gets a branch back that nobody takes,
+/// also where the block leads back by now: a pass may find out that it never does. A return leaves
+/// inner loops first.
 void SPVCodegen::keepGroupsApart() {
   if (mSubgroupBlocks.empty() || mLoops.empty())
     return;
   const DominatorTree Tree(*mCGHelper.mCurrentFunction);
-  for (const auto [Header, Merge] : mLoops) {
+  for (const auto [Header, Merge] : reverse(mLoops)) {
+    BasicBlock *const Outside[] = {Merge, mCGHelper.mCurrentExitBB};
     using BlockSet = SmallSetVector<BasicBlock *, 16>;
     BlockSet Body;
     Body.insert(Header);
     for (unsigned I = 0; I != Body.size(); ++I)
       for (BasicBlock *Next : successors(Body[I]))
-        if (Next != Merge && Tree.dominates(Header, Next))
+        if (!is_contained(Outside, Next) && Tree.dominates(Header, Next))
           Body.insert(Next);
 
-    BlockSet LeadsBack;
-    auto AddPredecessors = [&](BasicBlock *Block) {
-      for (BasicBlock *From : predecessors(Block))
-        if (Body.count(From))
-          LeadsBack.insert(From);
-    };
-    AddPredecessors(Header);
-    if (LeadsBack.empty())
+    SmallVector<BasicBlock *, 2> Latches;
+    for (BasicBlock *From : predecessors(Header))
+      if (Body.count(From))
+        Latches.push_back(From);
+    if (Latches.empty())
       continue; // it has one round
-    for (unsigned I = 0; I != LeadsBack.size(); ++I)
-      if (LeadsBack[I] != Header)
-        AddPredecessors(LeadsBack[I]);
 
-    BlockSet Leaving;
+    BlockSet Leaving; // maybe from somewhere that not all rounds come by
     for (BasicBlock *Block : mSubgroupBlocks)
-      if (Body.count(Block) && !LeadsBack.count(Block))
+      if (Body.count(Block) &&
+          !all_of(Latches, [&](BasicBlock *Latch) { return Tree.dominates(Block, Latch); }))
         Leaving.insert(Block);
     for (unsigned I = 0; I != Leaving.size(); ++I)
       for (BasicBlock *Next : successors(Leaving[I]))
-        if (Body.count(Next))
+        if (Next != Header && Body.count(Next))
           Leaving.insert(Next);
-    for (BasicBlock *Block : Leaving) {
-      if (!is_contained(successors(Block), Merge))
-        continue;
-      BasicBlock *WayOut = mCGHelper.createBasicBlock();
-      Block->getTerminator()->replaceSuccessorWith(Merge, WayOut);
-      mCGHelper.setInsertBlock(WayOut);
-      Value *IsAnyoneHere = mCGHelper.callIntrinsic(zgpu::Intrinsic::zgpu_subgroup_bany, {},
-                                                    ConstantInt::getTrue(mCGHelper.getContext()));
-      mCGHelper.createCondBranch(WayOut, Merge, Header, IsAnyoneHere);
-    }
+    for (BasicBlock *Block : Leaving)
+      for (BasicBlock *Next : Outside) {
+        if (!is_contained(successors(Block), Next))
+          continue;
+        BasicBlock *WayOut = mCGHelper.createBasicBlock();
+        Block->getTerminator()->replaceSuccessorWith(Next, WayOut);
+        mCGHelper.setInsertBlock(WayOut);
+        Value *IsAnyoneHere = mCGHelper.callIntrinsic(zgpu::Intrinsic::zgpu_subgroup_bany, {},
+                                                      ConstantInt::getTrue(mCGHelper.getContext()));
+        mCGHelper.createCondBranch(WayOut, Next, Header, IsAnyoneHere);
+      }
   }
 }
 

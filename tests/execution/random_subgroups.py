@@ -1,0 +1,308 @@
+#!/usr/bin/env python3
+"""Writes SPIR-V compute shaders whose invocations exchange values in branches, in loops that they leave in different
+rounds, and behind returns, together with what they must compute: whoever takes the same way, takes part.
+
+  random_subgroups.py FOLDER 1 200              writes the modules of these seeds with their tests
+  random_subgroups.py --run 1 200 [PROCESSES]   runs them with $ZGPU_EXEC; prints those that fail
+"""
+import functools
+import operator
+import os
+import random
+import subprocess
+import sys
+import tempfile
+
+import seeds
+from random_modules import CHIPS
+from spirv_writer import ModuleWriter, encode, encode_text
+
+MASK = 0xFFFFFFFF
+VALUES = 6  # variables of an invocation
+# Operations on two numbers: opcode, meaning.
+SIMPLE = [(128, operator.add), (130, operator.sub), (132, operator.mul), (198, operator.xor), (199, operator.and_)]
+# The same over a subgroup, with what an exclusive scan begins with.
+JOINED = [(349, operator.add, 0), (354, min, MASK), (357, max, 0), (359, operator.and_, MASK), (360, operator.or_, 0),
+          (361, operator.xor, 0)]
+REDUCE, INCLUSIVE, EXCLUSIVE = 0, 1, 2
+EQUAL, LESS = 170, 176
+
+
+class Program:
+    """Statements are tuples: a name, and what it needs."""
+
+    def __init__(self, seed):
+        r = self.r = random.Random(seed)
+        self.lanes = r.choice([4, 13, 16, 32])
+        self.notes = self.counters = 0
+        self.inputs = [[r.choice([r.randrange(8), r.randrange(100), r.getrandbits(32)]) for _ in range(VALUES)]
+                       for _ in range(self.lanes)]
+        self.body = self.choose_body(r.choice([6, 12]), 3, False)
+
+    def choose_condition(self):
+        """The low bits of a variable or of the invocation's number, compared with a number."""
+        mask = self.r.choice([1, 3, 7])
+        return self.r.randrange(VALUES + 2), mask, self.r.choice([EQUAL, LESS]), self.r.randrange(mask + 1)
+
+    def choose_exchange(self):
+        r, a = self.r, self.r.randrange(VALUES)
+        form = r.choice(['join', 'join', 'join', 'first', 'last', 'count', 'ballot', 'elect', 'any', 'all', 'equal'])
+        if form == 'join':
+            return form, r.randrange(len(JOINED)), r.choice([REDUCE, REDUCE, INCLUSIVE, EXCLUSIVE]), a
+        return (form, self.choose_condition()) if form in ('count', 'ballot', 'any', 'all') else (form, a)
+
+    def choose_body(self, size, depth, in_loop):
+        r, result = self.r, []
+        for _ in range(r.randint(1, size)):
+            form = r.random()
+            if form < 0.2 and depth:
+                sides = [self.choose_body(4, depth - 1, in_loop), self.choose_body(4, depth - 1, in_loop)]
+                result.append(('if', self.choose_condition(), sides[0], r.choice([[], sides[1]])))
+            elif form < 0.32 and depth:
+                self.counters += 1
+                result.append(('loop', self.counters - 1, r.randrange(VALUES), self.choose_body(5, depth - 1, True)))
+            elif form < 0.4 and in_loop:
+                result.append(('if', self.choose_condition(),
+                               [*self.choose_body(2, 0, False), (r.choice(['break', 'break', 'continue']),)], []))
+            elif form < 0.42 and 0 < depth < 3:
+                result.append(('if', self.choose_condition(), [*self.choose_body(2, 0, False), ('return',)], []))
+            elif form < 0.5:
+                result.append(('note', self.notes, r.randrange(VALUES)))
+                self.notes += 1
+            elif form < 0.75:
+                result.append(('exchange', r.randrange(VALUES), self.choose_exchange()))
+            else:
+                result.append(('set', r.randrange(VALUES), r.randrange(len(SIMPLE)), r.randrange(VALUES),
+                               r.randrange(VALUES + 2)))
+        return result
+
+
+class Run:
+    """What a program computes. All that are active do a statement together."""
+
+    def __init__(self, program):
+        self.values = [[*v, lane, 5] for lane, v in enumerate(program.inputs)]
+        self.results = [[0] * (program.notes + VALUES) for _ in program.inputs]
+        self.left = []  # by the loops around: who has broken out, and who goes on with the next round
+        for lane in self.run(program.body, list(range(program.lanes))):
+            self.results[lane][program.notes:] = self.values[lane][:VALUES]
+
+    def test(self, condition, lane):
+        value, mask, comparison, number = condition
+        low = self.values[lane][value] & mask
+        return low == number if comparison == EQUAL else low < number
+
+    def exchange(self, what, active):
+        form, x = what[0], what[-1]
+        if isinstance(x, tuple):
+            votes = [self.test(x, lane) for lane in active]
+            bits = sum(1 << lane for lane, vote in zip(active, votes) if vote)
+            return [{'count': sum(votes), 'ballot': bits, 'any': any(votes), 'all': all(votes)}[form]] * len(active)
+        given = [self.values[lane][x] for lane in active]
+        if form != 'join':
+            return {'first': [given[0]] * len(active), 'last': [given[-1]] * len(active),
+                    'elect': [1] + [0] * (len(active) - 1), 'equal': [len(set(given)) == 1] * len(active)}[form]
+        _, join, start = JOINED[what[1]]
+        scan = [functools.reduce(join, given[:n], start) & MASK for n in range(len(given) + 1)]
+        return {REDUCE: [scan[-1]] * len(active), INCLUSIVE: scan[1:], EXCLUSIVE: scan[:-1]}[what[2]]
+
+    def run(self, body, active):
+        """Returns who comes to the end."""
+        for form, *what in body:
+            if not active:
+                return []
+            if form == 'set':
+                to, how, a, b = what
+                for lane in active:
+                    v = self.values[lane]
+                    v[to] = SIMPLE[how][1](v[a], v[b]) & MASK
+            elif form == 'note':
+                for lane in active:
+                    self.results[lane][what[0]] = self.values[lane][what[1]]
+            elif form == 'exchange':
+                for lane, value in zip(active, self.exchange(what[1], active)):
+                    self.values[lane][what[0]] = int(value)
+            elif form == 'if':
+                yes = [lane for lane in active if self.test(what[0], lane)]
+                no = [lane for lane in active if lane not in yes]
+                active = sorted(self.run(what[1], yes) + self.run(what[2], no))
+            elif form == 'loop':
+                rounds = {lane: self.values[lane][what[1]] & 3 for lane in active}
+                self.left.append(([], []))
+                done, number = [], 0
+                while active:
+                    done += [lane for lane in active if rounds[lane] < number]
+                    active = self.run(what[2], [lane for lane in active if rounds[lane] >= number])
+                    active = sorted(active + self.left[-1][1])
+                    self.left[-1][1].clear()
+                    number += 1
+                active = sorted(done + self.left.pop()[0])
+            else:
+                if form != 'return':
+                    self.left[-1][form == 'continue'].extend(active)
+                return []
+        return active
+
+
+class Module(ModuleWriter):
+    """The program in SPIR-V."""
+
+    def __init__(self, program):
+        super().__init__()
+        self.program, self.main = program, self.new_id()
+        self.bool, self.int = self.declare(20), self.declare(21, 32, 0)
+        self.ballot = self.declare(23, self.int, 4)
+        array = self.add_global(29, self.int)
+        block = self.add_global(30, array)
+        self.decorate(array, 6, 4)
+        self.decorate(block, 2)
+        self.decorate_member(block, 0, 35, 0)
+        storage = self.declare(32, 12, block)
+        self.buffers = [self.add_global(59, 12, result=storage) for _ in range(2)]
+        for binding, buffer in enumerate(self.buffers):
+            self.decorate(buffer, 34, 0)
+            self.decorate(buffer, 33, binding)
+        self.lane = self.add_global(59, 1, result=self.declare(32, 1, self.int))
+        self.decorate(self.lane, 11, 29)
+
+        void = self.declare(19)
+        self.body += encode(54, void, self.main, 0, self.declare(33, void)) + encode(248, self.new_id())
+        local = self.declare(32, 7, self.int)
+        self.values, self.counters = ([self.emit(59, local, 7) for _ in range(n)] for n in (VALUES, program.counters))
+        first = self.emit(132, self.int, self.load(self.lane), self.constant(VALUES))
+        for n, value in enumerate(self.values):
+            self.body += encode(62, value, self.load(self.element(0, first, n)))
+        self.left = []  # labels behind the loops around, and of their next rounds
+        if self.write(program.body):
+            for n, value in enumerate(self.values):
+                self.note(program.notes + n, self.load(value))
+            self.body += encode(253)
+        self.body += encode(56)
+
+    def constant(self, n):
+        return self.declare(43, n, result=self.int)
+
+    def load(self, pointer):
+        return self.emit(61, self.int, pointer)
+
+    def element(self, buffer, first, n):
+        place = self.emit(128, self.int, first, self.constant(n))
+        return self.emit(65, self.declare(32, 12, self.int), self.buffers[buffer], self.constant(0), place)
+
+    def note(self, place, value):
+        first = self.emit(132, self.int, self.load(self.lane), self.constant(self.program.notes + VALUES))
+        self.body += encode(62, self.element(1, first, place), value)
+
+    def read(self, n):
+        return self.load(([*self.values, self.lane])[n]) if n <= VALUES else self.constant(5)
+
+    def test(self, condition):
+        value, mask, comparison, number = condition
+        low = self.emit(199, self.int, self.read(value), self.constant(mask))
+        return self.emit(comparison, self.bool, low, self.constant(number))
+
+    def exchange(self, what):
+        form, x, group = what[0], what[-1], self.constant(3)
+        if form == 'join':
+            return self.emit(JOINED[what[1]][0], self.int, group, what[2], self.read(x))
+        if form == 'first':
+            return self.emit(338, self.int, group, self.read(x))
+        if form == 'last':
+            all_ = self.emit(339, self.ballot, group, self.declare(41, result=self.bool))
+            return self.emit(345, self.int, group, self.read(x), self.emit(344, self.int, group, all_))
+        if form in ('count', 'ballot'):
+            votes = self.emit(339, self.ballot, group, self.test(x))
+            return self.emit(342, self.int, group, REDUCE, votes) if form == 'count' else self.emit(81, self.int, votes, 0)
+        operands = {'elect': lambda: [], 'equal': lambda: [self.read(x)]}.get(form, lambda: [self.test(x)])()
+        vote = self.emit({'elect': 333, 'all': 334, 'any': 335, 'equal': 336}[form], self.bool, group, *operands)
+        return self.emit(169, self.int, vote, self.constant(1), self.constant(0))
+
+    def start(self, label):
+        self.body += encode(248, label)
+
+    def write(self, body):
+        """Returns whether anybody can come to the end."""
+        for form, *what in body:
+            if form == 'set':
+                to, how, a, b = what
+                self.body += encode(62, self.values[to], self.emit(SIMPLE[how][0], self.int, self.read(a), self.read(b)))
+            elif form == 'note':
+                self.note(what[0], self.read(what[1]))
+            elif form == 'exchange':
+                self.body += encode(62, self.values[what[0]], self.exchange(what[1]))
+            elif form == 'if':
+                labels = [self.new_id(), self.new_id()]
+                end = self.new_id()
+                test = self.test(what[0])
+                self.body += encode(247, end, 0) + encode(250, test, *labels)
+                for label, side in zip(labels, what[1:]):
+                    self.start(label)
+                    if self.write(side):
+                        self.body += encode(249, end)
+                self.start(end)
+            elif form == 'loop':
+                head, test, inside, following, end = (self.new_id() for _ in range(5))
+                counter = self.counters[what[0]]
+                rounds = self.emit(199, self.int, self.read(what[1]), self.constant(3))
+                self.body += encode(62, counter, self.constant(0)) + encode(249, head)
+                self.start(head)
+                self.body += encode(246, end, following, 0) + encode(249, test)
+                self.start(test)
+                is_over = self.emit(176, self.bool, rounds, self.load(counter))
+                self.body += encode(250, is_over, end, inside)
+                self.start(inside)
+                self.left.append((end, following))
+                if self.write(what[2]):
+                    self.body += encode(249, following)
+                self.left.pop()
+                self.start(following)
+                self.body += encode(62, counter, self.emit(128, self.int, self.load(counter), self.constant(1)))
+                self.body += encode(249, head)
+                self.start(end)
+            else:
+                self.body += encode(253) if form == 'return' else encode(249, self.left[-1][form == 'continue'])
+                return False
+        return True
+
+    def get_bytes(self):
+        head = [w for c in (1, 61, 62, 63, 64, 65) for w in encode(17, c)] + encode(14, 0, 1)
+        head += encode(15, 5, self.main, *encode_text('main'), self.lane)
+        head += encode(16, self.main, 17, self.program.lanes, 1, 1)
+        return self.pack(head, self.decorations, self.globals, self.body)
+
+
+def write(seed):
+    program = Program(seed)
+    name = f'{seed}.comp.spv'
+    given, results = program.inputs, Run(program).results
+    line = lambda rows: ' '.join(str(x) for row in rows for x in row)
+    return {name: Module(program).get_bytes(),
+            f'{name}.test': f'groups 1 1 1\nbuffer 0.0 i32 {line(given)}\n'
+                            f'buffer 0.1 i32 {len(results) * len(results[0])} * 0\nresult 0.1 i32 {line(results)}\n'}
+
+
+BATCH = 20  # how many modules have the same options
+
+
+def run_batch(batch):
+    """All in one process, which names those that are wrong."""
+    number = batch[0] // BATCH
+    options = ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}']
+    with tempfile.TemporaryDirectory() as folder:
+        for seed in batch:
+            seeds.save(write(seed), folder)
+        done = subprocess.run([os.environ['ZGPU_EXEC'], *options, *(f'{seed}.comp.spv' for seed in batch)], cwd=folder,
+                              capture_output=True, text=True, errors='replace')
+        text = done.stdout + done.stderr
+        if done.returncode not in (0, 1):
+            text += f'{batch[0]}: one of the batch ended with {done.returncode}'
+        first = {line.split('.')[0]: line for line in reversed(text.splitlines()) if line[:1].isdigit()}
+        return [f'{" ".join(options)} {line}' for line in first.values()]
+
+
+if __name__ == '__main__':
+    if sys.argv[1] == '--run':
+        first, last, *processes = map(int, sys.argv[2:])
+        sys.exit(bool(seeds.run_batches(run_batch, first, last, BATCH, *(processes or [2]), 'modules')))
+    for number in range(int(sys.argv[2]), int(sys.argv[3]) + 1):
+        seeds.save(write(number), sys.argv[1])

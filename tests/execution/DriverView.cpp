@@ -61,6 +61,7 @@ public:
     if (Stage < Fragment) {
       ASK(vertexOutputs);
       ASK(distances);
+      ASK(views);
       ASK(mergedInputs);
       ASK(glueCode);
     }
@@ -302,6 +303,7 @@ void ObjectMaker::addHiddenInputs() {
       addVector(SECT_INPUT_SYMBOLS, Name, Register, 1);
   };
   const auto &Domain = R.domainInputs;
+  add("gl_ViewID_OVR", R.views.needsViewID && ~R.views.viewIDRegID, R.views.viewIDRegID);
   add("place in wave", R.mergedInputs.needsMergedShaderInfo, R.mergedInputs.mergedShaderInfoRegID);
   add("gl_PrimitiveID", R.mergedInputs.needsPrimitiveID, R.mergedInputs.primitiveIDRegID);
   add("patch", R.hullInputs.needsRelPatchID, R.hullInputs.relpatchIDRegID);
@@ -387,6 +389,10 @@ void ObjectMaker::addOutputs() {
     addVector(SECT_OUTPUT_SYMBOLS, "gl_Position", V.positionRegID, 4);
   if (V.outputsPointSize)
     addVector(SECT_OUTPUT_SYMBOLS, "gl_PointSize", V.pointSizeRegID, 1);
+  // A stage that runs once for all views has a position for each.
+  for (uint32_t I = 0; I != R.views.numPositionOutputs; ++I)
+    addVector(SECT_OUTPUT_SYMBOLS, "gl_Position of view " + std::to_string(I),
+              R.views.positionSymbols[I].physicalRegisterIndex, 4);
   // Clip distances, and the cull distances behind them.
   for (uint64_t I = 0; I != R.distances.numRegs; ++I)
     addVector(SECT_OUTPUT_SYMBOLS, I ? "distances1" : "distances0", R.distances.regIDs[I],

@@ -36,6 +36,7 @@ struct StageRecords {
   zcc::metadata::PAVONA_VS_INPUTS vertexInputs;
   zcc::metadata::PAVONA_VSDSGS_OUTPUTS vertexOutputs;
   zcc::metadata::IBIS_CLIPCULL_INFO distances;
+  zcc::metadata::PAVONA_STEREO_RENDERING_INFO views;
   zcc::metadata::IBIS_MERGED_SHADER_INPUTS mergedInputs;
   zcc::metadata::IBIS_GS_MERGED_SHADER_DESC geometry;
   zcc::metadata::PAVONA_GS_OUTPUTS geometryOutputs;

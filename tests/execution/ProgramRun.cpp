@@ -151,6 +151,7 @@ private:
   std::optional<TestValue> getHiddenInput(StringRef Name, uint32_t Stage, size_t Invocation) const;
   void passInputs(const ShaderObject &Object, uint32_t Stage, TestCase &Low) const;
   void takeOutputs(const ShaderObject &Object, bool HasInputs, const Outcome &O);
+  void selectView(const StageRecords &Records);
   void addBuiltInPlaces(const StageRecords &Records);
 
   void compare(const StageRecords &Last);
@@ -289,6 +290,7 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
       {"$TessPatchTessFactorSizeUint32", {{TriangleFactorBytes}}},
       {"$TessPatchTessOuterSizeUint32", {{TriangleOuterBytes}}},
       {"$GLPatchVerticesInUint32", {{PatchVertices}}},
+      {"$GLViewIDUint32", {{Test.View}}},
       {"$FragCoordRotMat2", {number(1), number(0), number(0), number(1)}},
       {"$FragCoordBottomLeftVec2", {number(0), number(0)}},
       {"$FragCoordZScaleOffsetVec2", {number(1), number(0)}},
@@ -490,6 +492,8 @@ std::optional<TestValue> ProgramRun::getHiddenInput(StringRef Name, uint32_t Sta
                      : Stage == GeometryStage  ? Primitive | getEmittedVertex(Primitive) << 16
                                                : Primitive | Vertex << 6};
   }
+  if (Name == "gl_ViewID_OVR")
+    return TestValue{Test.View};
   if (Name == "patch")
     return TestValue{Primitive};
   if (Name == "gl_PrimitiveID")
@@ -576,6 +580,21 @@ void ProgramRun::takeOutputs(const ShaderObject &Object, bool HasInputs, const O
   }
 }
 
+/// Of a stage that has run for all views, what belongs to this one.
+void ProgramRun::selectView(const StageRecords &Records) {
+  const auto &Views = Records.views;
+  auto Position = Values.Named.find("gl_Position of view " + std::to_string(Test.View));
+  if (Position != Values.Named.end())
+    Values.Named["gl_Position"] = Position->second;
+  Values.Places[ViewPlace].assign(Values.NumRows, {TestValue{Test.View}});
+  if (!Views.mode1ForNonPositionAttributesEn)
+    return;
+  const uint32_t First = Views.viewDependentVaryIdStart / 4, Count = Views.perViewStride / 4;
+  for (uint32_t Place = First; Place != First + Count; ++Place)
+    if (auto Own = Values.Places.find(Place + Test.View * Count); Own != Values.Places.end())
+      Values.Places[Place] = Own->second;
+}
+
 /// Built-ins have places, too, where fragments read them and memory captures them.
 void ProgramRun::addBuiltInPlaces(const StageRecords &Records) {
   auto Add = [&](bool IsWritten, uint32_t Place, const char *Name, size_t Width) {
@@ -656,8 +675,10 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
     Problems.push_back(Problem);
   keepBuffers(*Program.Stages.at(Stage), O);
   takeOutputs(Object, !Low.Inputs.empty(), O);
-  if (Stage < FragmentStage && !FeedsMemory)
+  if (Stage < FragmentStage && !FeedsMemory) {
+    selectView(Records);
     addBuiltInPlaces(Records);
+  }
   Memory = std::move(O.Memory);
 }
 
@@ -876,8 +897,11 @@ std::vector<std::string> ProgramRun::run() {
     runStage(Stage, *Records, !Last);
     Last = Records;
     auto Next = Program.Stages.upper_bound(Stage);
-    if (Stage < FragmentStage && (Next == Program.Stages.end() || Next->first == FragmentStage))
+    if (Stage < FragmentStage && (Next == Program.Stages.end() || Next->first == FragmentStage)) {
+      Buffers["gl_Position"] =
+          Values.Named["gl_Position"]; // for those who ask behind the fragments
       capture(*Records);
+    }
     if (!Problems.empty())
       return Problems;
   }

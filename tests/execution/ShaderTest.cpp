@@ -44,6 +44,8 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
         return false;
     return true;
   }
+  if (Kind == "view")
+    return !Rest[0].getAsInteger(10, Test.View);
   if (Kind == "near")
     return readFloat(Rest[0], Test.Near.emplace());
   if (Kind == "clamp") {
@@ -100,6 +102,7 @@ void ShaderTest::add(ShaderTest Other) {
   Results.merge(Other.Results);
   append_range(Captures, Other.Captures);
   append_range(Emitted, Other.Emitted);
+  View = std::max(View, Other.View);
   Near = Other.Near ? Other.Near : Near;
   Range = Other.Range ? Other.Range : Range;
   Error = Error.empty() ? Other.Error : Error;

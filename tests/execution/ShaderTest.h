@@ -31,6 +31,7 @@ struct ShaderTest {
   std::map<std::string, TestValues> Inputs, Uniforms, Buffers, Results;
   std::map<std::string, TestImage> Textures, Images;
   std::vector<std::string> Captures;            ///< outputs that go to the buffer `captured`
+  unsigned View = 0;                            ///< that is drawn
   std::vector<uint32_t> Emitted;                ///< a geometry shader's vertex, for each row
   std::optional<float> Near;                    ///< how much floats may differ
   std::optional<std::pair<float, float>> Range; ///< results are cut to this first

@@ -250,6 +250,7 @@ static void expandPosition(const ViewDependence &Views, ArrayRef<OutputRecord> O
     Positions.push_back(Global);
     ZGPUSymbolInfo Info = Position.Info;
     Info.Var = Global;
+    Info.IdWord = (Info.IdWord & ~0xFF00u) | ViewSymbol::ViewPosition << 8;
     Info.LocationWord += 4 * View;
     List->addOperand(ZGPUSymbolInfo::writeToMDNode(C, Info));
   }

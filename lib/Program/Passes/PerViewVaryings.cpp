@@ -37,7 +37,7 @@ struct BuiltInRow {
 };
 constexpr BuiltInRow BuiltIns[] = {{0, 0, 0},
                                    {ViewSymbol::PointSize, 248, 0x80},
-                                   {ViewSymbol::Position, 207, 0},
+                                   {ViewSymbol::Position, ViewSymbol::ViewPosition, 0},
                                    {ViewSymbol::Layer, 246, 0x20},
                                    {ViewSymbol::ViewportIndex, 245, 0x10},
                                    {ViewSymbol::FirstDistances, 249, 0x100},

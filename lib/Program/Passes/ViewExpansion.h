@@ -26,6 +26,7 @@ enum : uint32_t {
   Layer = 153,
   ViewportIndex = 154,
   ViewIndex = 206,
+  ViewPosition = 207, ///< one of several
   FirstDistances = 208,
   LastDistances = 209,
   ShadingRate = 217

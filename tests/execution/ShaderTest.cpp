@@ -60,6 +60,15 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
     return !Width.getAsInteger(10, Image.Width) && !Height.getAsInteger(10, Image.Height) &&
            readTestValues(Rest.drop_front(2), /*IsFloat=*/true, Image.Values);
   }
+  uint32_t Id;
+  if (Kind == "constant" && !Rest[0].getAsInteger(10, Id)) {
+    TestValues Values;
+    if (Rest.size() < 3 || !readTestValues(Rest.drop_front(2), Rest[1] == "f32", Values))
+      return false;
+    for (const TestValue &Value : Values)
+      Test.Constants[Id].push_back(Value.Bits);
+    return true;
+  }
   std::map<std::string, TestValues> *Values =
       StringSwitch<std::map<std::string, TestValues> *>(Kind)
           .Case("input", &Test.Inputs)
@@ -100,6 +109,7 @@ void ShaderTest::add(ShaderTest Other) {
   Textures.merge(Other.Textures);
   Images.merge(Other.Images);
   Results.merge(Other.Results);
+  Constants.merge(Other.Constants);
   append_range(Captures, Other.Captures);
   append_range(Emitted, Other.Emitted);
   View = std::max(View, Other.View);

@@ -30,12 +30,13 @@ struct ShaderTest {
   unsigned Groups[3] = {1, 1, 1};
   std::map<std::string, TestValues> Inputs, Uniforms, Buffers, Results;
   std::map<std::string, TestImage> Textures, Images;
-  std::vector<std::string> Captures;            ///< outputs that go to the buffer `captured`
-  unsigned View = 0;                            ///< that is drawn
-  std::vector<uint32_t> Emitted;                ///< a geometry shader's vertex, for each row
-  std::optional<float> Near;                    ///< how much floats may differ
-  std::optional<std::pair<float, float>> Range; ///< results are cut to this first
-  std::string Error;                            ///< a line that can't be read
+  std::vector<std::string> Captures;                   ///< outputs that go to the buffer `captured`
+  std::map<uint32_t, std::vector<uint32_t>> Constants; ///< values of specialization constants
+  unsigned View = 0;                                   ///< that is drawn
+  std::vector<uint32_t> Emitted;                       ///< a geometry shader's vertex, for each row
+  std::optional<float> Near;                           ///< how much floats may differ
+  std::optional<std::pair<float, float>> Range;        ///< results are cut to this first
+  std::string Error;                                   ///< a line that can't be read
 
   /// The lines of another stage of the program.
   void add(ShaderTest Other);

@@ -100,7 +100,7 @@ class Module(ModuleWriter):
     def length(self, n, is_specialized):
         if not is_specialized:
             return self.constant('u32', n)
-        new = self.declare(50, n, result=self.number('u32'))
+        new = self.declare(50, n % 3 + 1, result=self.number('u32'))  # the link gives the right number
         self.decorate(new, 1, n)
         return new
 
@@ -270,7 +270,8 @@ def write(seed):
 
 def write_program(seed):
     files = {f'v{seed}.{ending}.spv': data for ending, data in write(seed).items()}
-    return [{**files, f'v{seed}.vert.spv.test': '// input v_loc0 f32 1 1 1 1 | 1 1 1 1 | 1 1 1 1\n',
+    lengths = ''.join(f'// constant {n} i32 {n}\n' for n in (1, 2, 3))
+    return [{**files, f'v{seed}.vert.spv.test': f'{lengths}// input v_loc0 f32 1 1 1 1 | 1 1 1 1 | 1 1 1 1\n',
              f'v{seed}.frag.spv.test': '// result colour f32 0 | 0 | 0\n'}]
 
 

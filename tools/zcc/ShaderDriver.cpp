@@ -238,6 +238,54 @@ private:
   BufferRef Records;
 };
 
+/// The values of specialization constants, as records with the values behind them.
+class ConstantList {
+public:
+  explicit ConstantList(const std::map<uint32_t, std::vector<uint32_t>> &Values)
+      : Count(Values.size()) {
+    uint64_t Place = Count * sizeof(Record);
+    for (const auto &[Id, Words] : Values) {
+      const uint64_t Size = Words.size() * sizeof(uint32_t);
+      const Record New = {~0u, 0, ById, Id, {Place, Size}};
+      Bytes.append(reinterpret_cast<const char *>(&New), sizeof(New));
+      Place += Size;
+    }
+    for (const auto &[Id, Words] : Values)
+      Bytes.append(reinterpret_cast<const char *>(Words.data()), Words.size() * sizeof(uint32_t));
+    Buffer = {Bytes.data(), Bytes.size()};
+    Records = {0, Count * sizeof(Record)};
+  }
+  ConstantList(const ConstantList &) = delete;
+
+  std::vector<OptionTag> getOptions() const {
+    if (!Count)
+      return {};
+    return {makeEntry(CompileOption::GLSerializedBuffer, &Buffer),
+            makeEntry(CompileOption::SpecializationInfoBufferRef, &Records),
+            {CompileOption::SpecializationInfoCount, 0, Count},
+            {CompileOption::SpecializationSize, 0, sizeof(Record)},
+            makeEntry(CompileOption::SpecializationStageMaskPtr, &Offsets[0]),
+            makeEntry(CompileOption::SpecializationResCategoryPtr, &Offsets[1]),
+            makeEntry(CompileOption::SpecializationResIdentityPtr, &Offsets[2]),
+            makeEntry(CompileOption::SpecializationResConstIdPtr, &Offsets[3]),
+            makeEntry(CompileOption::SpecializationValuePtr, &Offsets[4])};
+  }
+
+private:
+  static constexpr uint32_t ById = 1;
+  struct Record {
+    uint32_t Stages, Category, Identity, Id;
+    BufferRef Value;
+  };
+  static constexpr uint64_t Offsets[] = {offsetof(Record, Stages), offsetof(Record, Category),
+                                         offsetof(Record, Identity), offsetof(Record, Id),
+                                         offsetof(Record, Value)};
+  const uint64_t Count;
+  std::string Bytes;
+  CSizedBuf Buffer;
+  BufferRef Records;
+};
+
 } // namespace
 
 ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
@@ -286,6 +334,8 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
   ResourceNumbers = Layout.getNumbers();
   const CaptureList Captured(Captures);
   append_range(Request, Captured.getOptions());
+  const ConstantList Specialized(Constants);
+  append_range(Request, Specialized.getOptions());
   OutputRecord Binary = {};
   if (WantsBinary)
     Request.push_back(makeEntry(CompileOption::ProgramBinaryResult, &Binary));
@@ -317,6 +367,7 @@ ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders
       Layout.getOptions(StringRef(Options).contains("EnableBindless"));
   ResourceNumbers = Layout.getNumbers();
 
+  const ConstantList Specialized(Constants);
   ProgramResult Result;
   std::vector<std::string> Libraries;
   const size_t NumBefore = Shaders.size() - (Shaders.back()->Stage == ShaderStage::Fragment);
@@ -350,6 +401,7 @@ ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders
       Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
     }
     append_range(Request, LayoutOptions);
+    append_range(Request, Specialized.getOptions());
     static_cast<RequestResult &>(Result) = run(std::move(Request));
     Result.IsDone &= Library != nullptr;
     if (!Result.IsDone)

@@ -93,6 +93,11 @@ public:
   /// Links of OpenGL ES programs capture these outputs, behind one another in one buffer.
   void setCaptures(std::vector<std::string> Names) { Captures = std::move(Names); }
 
+  /// Links of SPIR-V give these values to its specialization constants, by their ids.
+  void setConstants(std::map<uint32_t, std::vector<uint32_t>> Values) {
+    Constants = std::move(Values);
+  }
+
   /// Of all links to come.
   void setAssembly(Assembly How) { Pipelines = How; }
 
@@ -116,6 +121,7 @@ private:
   std::string Options;
   std::string StageOptions; ///< those that no tag sets; a text that goes with each stage
   std::vector<std::string> Captures;
+  std::map<uint32_t, std::vector<uint32_t>> Constants;
   Assembly Pipelines = Assembly::AtOnce;
   PipelineLayout::Numbers ResourceNumbers;
   std::string Messages;

@@ -59,6 +59,7 @@ static constexpr char Help[] =
     "  // capture corner gl_Position                 outputs that go to a buffer, `captured`\n"
     "  // emits 0 1 2                              the vertex that a geometry shader emits, for "
     "each row\n"
+    "  // constant 3 i32 7                         a specialization constant of SPIR-V, by its id\n"
     "  // view 1                                   which one of a multiview program is drawn\n"
     "  // near 0.05                                  floats may differ by this, and by this share\n"
     "  // clamp 0 1                                  results are cut to this range first\n";
@@ -192,6 +193,7 @@ static bool runShaders(const std::vector<std::string> &Files,
       }
       if (Captures)
         Driver.setCaptures(Test.Captures);
+      Driver.setConstants(Test.Constants);
       execution::ProgramQuestion Question(Stages, Captures);
       void *Answer = nullptr;
       const BuiltProgram Program =

@@ -341,7 +341,7 @@ BATCH = 10  # how many shaders have the same options
 
 # Flags of the driver that ask for other values, for no code at all, or for a buffer that tests don't give.
 KEPT = ['SkipCodeGen', 'SkipParse', 'Enable16BitStorage', 'EnableNative8bSSBO', 'EnableVec2RawAccessAsTyped',
-        'ForceMediumpPrecision', 'EnableSingleBindlessBase', 'EnableFSFovPatching']
+        'ForceMediumpPrecision', 'EnableSingleBindlessBase', 'EnableFSFovPatching', 'EnableBlendShaderGenReqs']
 
 
 def choose_options(seed):

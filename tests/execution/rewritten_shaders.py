@@ -48,8 +48,8 @@ def numeric(type_):
     return 'highp ' if matrix(base) or split(base)[0] in ('float', 'int', 'uint') else ''
 
 
-# Shaders that depend on their lines, on options, or on built-in outputs that the driver must agree to.
-LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|result profile|gl_ClipDistance', re.M)
+# Shaders that depend on their lines or on options, and those that would copy long arrays again and again.
+LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|result profile|gl_ClipDistance|\[\d{4}\]', re.M)
 
 
 def layout_text(tokens):
@@ -174,7 +174,7 @@ class Rewriter:
 
     def choose_expression(self, accept=lambda node: True):
         nodes = [n for n in self.tree.expressions if n.function and n.type not in (None, 'void') and not n.type.startswith('block')
-                 and not n.is_fixed
+                 and not OPAQUE.match(n.type) and not n.is_fixed
                  and n.kind != 'comma' and accept(n)]
         return self.random.choice(nodes) if nodes else None
 

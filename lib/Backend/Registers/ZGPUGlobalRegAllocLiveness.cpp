@@ -261,6 +261,9 @@ void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlo
       MI.getOpcode() == ZGPU::CREATE_REGi || MI.getOpcode() == ZGPU::CREATE_REGr)
     LI.IsMustUGPR = true;
 
+  // The vector's copy is where the new value is written through a0.
+  LI.IsDstRelAddr |= ZGPUInstrInfo::isInsert(MI);
+
   unsigned Hint = hintType(Reg);
   bool IsInput = Hint == ZGPURI::RegIpMustVec;
   if (LI.covers(Slot) && !LI.covers(Slot - 1)) {

@@ -20,9 +20,11 @@ namespace zgpu {
 
 void ZGPUGlobalRegAlloc::computeRegisterBudget() {
   const CompileOptions &Options = options();
-  RegisterBudget = Options.MinRegisterFootprint ? Options.MinRegisterFootprint * 4
+  // Some chips have more registers than one shader can name.
+  constexpr unsigned Most = 192;
+  RegisterBudget = Options.MinRegisterFootprint ? std::min(Options.MinRegisterFootprint * 4, Most)
                    : Options.ReducedRegBudget   ? 96
-                                                : 192;
+                                                : Most;
   if (!IsMaskKind && ZTM->getWaveMode() == 2)
     RegisterBudget = std::min(RegisterBudget, ZTM->getMaxGPRComponents());
 }

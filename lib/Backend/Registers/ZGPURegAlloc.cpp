@@ -110,7 +110,8 @@ void ZGPURegAlloc::initializeFunction() {
                                                 : 0;
   // A local memory broadcast needs two waves at once.
   bool TwoWaves = M.getNamedMetadata(ModuleName::HasLocalMemoryBroadcast);
-  RegisterBudget = Quads ? Quads * (TwoWaves ? QuadSize / 2 : QuadSize) : WholeFile;
+  RegisterBudget =
+      Quads ? std::min(Quads * (TwoWaves ? QuadSize / 2 : QuadSize), WholeFile) : WholeFile;
 
   auto &Loops = getAnalysis<MachineLoopInfo>();
   auto &Frequencies = getAnalysis<MachineBlockFrequencyInfo>();
@@ -220,8 +221,8 @@ void ZGPURegAlloc::reserveRegisters() {
     if (!HasHalf && IsAlone)
       MinHalfRegs = 0;
   }
-  // A program has as many registers of each kind as the function that uses most of them. No function
-  // may take what another one needs of the other kind.
+  // A program has as many registers of each kind as the function that uses most of them. No
+  // function may take what another one needs of the other kind.
   constexpr unsigned SharedHalfRegs = 64;
   if (!IsAlone && !MergedRegFile && RegisterBudget == WholeFile) {
     MinFullRegs = WholeFile - SharedHalfRegs / 2;

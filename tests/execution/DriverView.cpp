@@ -332,18 +332,21 @@ void ObjectMaker::addPixelInputs() {
     add("gl_SampleMaskIn", R.samples.coverageMaskRegID, 1);
   if (R.samples.needsCenterW)
     add("centre w", R.samples.centerWRegID, 1);
-  auto addVarying = [this](bool IsNeeded, uint32_t Slot, uint32_t Place) {
+  if (In.needsFoveationQuality)
+    add("gl_ShadingRateEXT", In.foveationQualityRegID, 1);
+  auto addVarying = [this](bool IsNeeded, uint32_t Slot, uint32_t Place, uint32_t Count = 1) {
     if (!IsNeeded || Slot == ~0u)
       return;
     metadata::PAVONA_GENERIC_SYMBOL Varying = {};
     Varying.virtualRegisterIndex = Place;
     Varying.physicalRegisterIndex = ~0u;
     Varying.vpcIndex = Slot;
-    Varying.numRegs = 1;
+    Varying.numRegs = Count;
     Object.appendRecord(SECT_INPUT_SYMBOLS, makeSymbol(Varying));
   };
   addVarying(In.needsViewID, In.viewIDVPCIndex, ViewPlace);
   addVarying(In.needsPrimitiveID, In.primitiveIDVPCIndex, PrimitivePlace);
+  addVarying(In.needsBaryCentricCoord, In.baryCentricCoordVPCIndex, BarycentricPlace, 3);
   for (unsigned Kind = 0; Kind != R.barycentrics.numIjRegIDs; ++Kind)
     if (R.barycentrics.ijUsageMask.word >> Kind & 1)
       addVector(SECT_SPECIAL_INPUT_SYMBOLS, "ij " + std::to_string(Kind),

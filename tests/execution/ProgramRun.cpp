@@ -466,6 +466,7 @@ constexpr SystemValue SystemInputs[] = {{"gl_FragCoord.xy", "gl_FragCoord", 0, 4
                                         {"gl_VertexID", "gl_VertexID", 0, 1},
                                         {"gl_InstanceID", "gl_InstanceID", 0, 1},
                                         {"gl_SampleID", "gl_SampleID", 0, 1},
+                                        {"gl_ShadingRateEXT", "gl_ShadingRateEXT", 0, 1},
                                         {"centre w", "", 0, 1}};
 
 /// The machine counts pixels in sixteenths, packed ones whole; back faces are negative.
@@ -529,6 +530,14 @@ void ProgramRun::passInputs(const ShaderObject &Object, uint32_t Stage, TestCase
                                 : Default;
           Passed.push_back(convertForMachine(Name, Value));
         }
+      continue;
+    }
+    if (Symbol.location / 4 == BarycentricPlace) {
+      for (size_t I = 0; I != NumInvocations; ++I) {
+        const std::array<float, 2> At = getPixelInTriangle(I % Copies);
+        for (float Part : {1 - At[0] - At[1], At[0], At[1]})
+          Passed.push_back({FloatToBits(Part), true});
+      }
       continue;
     }
     auto Place = Values.Places.find(uint32_t(Symbol.location / 4));
@@ -707,6 +716,8 @@ void ProgramRun::runMeshStages() {
   Values.HasPixels = true;
   Values.Places = std::move(Primitives.Places);
   Values.Registers = std::move(Primitives.FragmentConstants);
+  Values.IsDropped.assign(Values.NumRows, false);
+  Values.Named = Primitives.BuiltIns; // for a program without a fragment shader
   for (auto &[Name, Written] : Primitives.BuiltIns)
     Buffers[Name] = std::move(Written);
 }

@@ -229,6 +229,8 @@ bool SPVCodegen::emitStore(SPVWords operands) {
   const uint32_t PointerId = operands[0], ObjectId = operands[1];
   if (mMeshOutputIndices.count(PointerId))
     return storeMeshOutput(PointerId, ObjectId);
+  if (isMeshOutput(PointerId))
+    return storeMeshOutputs(PointerId, getWholeValue(ObjectId));
   PointerLayout Layout = getPointerLayout(PointerId);
   if (operands.size() > 2 && operands[2] & VolatileAccess)
     Layout.isVolatile = true;
@@ -315,29 +317,62 @@ void SPVCodegen::storeOperand(Operand *Destination, uint32_t typeId, const Point
 /// Outputs of a mesh shader go to their vertex or primitive by calls.
 bool SPVCodegen::storeMeshOutput(uint32_t pointerId, uint32_t objectId) {
   Operand *Index = getIdOperand(mMeshOutputIndices.lookup(pointerId));
-  if (mMeshOutputClasses.lookup(pointerId) == PrimitiveIndices) {
-    mCGHelper.emitMeshPrimitiveIndices(getIdOperand(objectId), Index);
-    return true;
-  }
   const uint32_t TypeId = getPointeeId(getTypeIdOf(pointerId));
-  auto Parts = mBlockParts.find(pointerId);
-  if (Parts != mBlockParts.end()) {
-    visitBlockParts(Parts->second, TypeId, getWholeValue(objectId),
-                    [&](const BlockParts &Part, uint32_t typeId, Value *V) {
-                      const Symbol *Sym = Part.mBlockMemberSymbols[0];
-                      noteQualifier(Sym);
-                      storeMeshValue(Sym->qualifier, typeId, getPartAddress(Part), V, Index);
-                    });
-    return true;
-  }
-  const uint32_t Qualifier = mMeshOutputClasses.lookup(pointerId) == PerPrimitive
-                                 ? mMeshOutputBuiltIns.lookup(pointerId)
-                                 : uint32_t(EvqOutput);
-  Operand *Destination = getIdOperand(pointerId);
-  if (isAggregate(getType(TypeId)))
-    storeMeshValue(Qualifier, TypeId, Destination->getAddress(), getWholeValue(objectId), Index);
+  if (mMeshOutputClasses.lookup(pointerId) == PrimitiveIndices)
+    mCGHelper.emitMeshPrimitiveIndices(getIdOperand(objectId), Index);
+  else if (mBlockParts.count(pointerId) || isAggregate(getType(TypeId)))
+    storeMeshElement(pointerId, TypeId, getWholeValue(objectId), Index);
   else
-    storeMeshAttribute(Qualifier, Destination, getIdOperand(objectId), Index);
+    storeMeshAttribute(getMeshQualifier(pointerId), getIdOperand(pointerId), getIdOperand(objectId),
+                       Index);
+  return true;
+}
+
+bool SPVCodegen::isMeshOutput(uint32_t pointerId) const {
+  return mExecutionModel == ModelMeshEXT && getTypeOf(pointerId).data1 == StorageClassOutput;
+}
+
+uint32_t SPVCodegen::getMeshQualifier(uint32_t pointerId) const {
+  return mMeshOutputClasses.lookup(pointerId) == PerPrimitive
+             ? mMeshOutputBuiltIns.lookup(pointerId)
+             : uint32_t(EvqOutput);
+}
+
+/// What one vertex or primitive has of an output.
+void SPVCodegen::storeMeshElement(uint32_t pointerId, uint32_t typeId, Value *V, Operand *Index) {
+  auto Parts = mBlockParts.find(pointerId);
+  if (Parts == mBlockParts.end())
+    return storeMeshValue(getMeshQualifier(pointerId), typeId, getPointerValue(pointerId), V,
+                          Index);
+  visitBlockParts(Parts->second, typeId, V,
+                  [&](const BlockParts &Part, uint32_t typeId, Value *V) {
+                    const Symbol *Sym = Part.mBlockMemberSymbols[0];
+                    noteQualifier(Sym);
+                    storeMeshValue(Sym->qualifier, typeId, getPartAddress(Part), V, Index);
+                  });
+}
+
+/// A whole variable: an output of all vertices or primitives.
+bool SPVCodegen::storeMeshOutputs(uint32_t variableId, Value *V) {
+  const SPVTypeRecord &All = getType(getPointeeId(getTypeIdOf(variableId)));
+  assert(All.kind == SPVTypeKind::Array && "an arrayed variable is no array");
+  checkElementCount(getPointeeId(getTypeIdOf(variableId)));
+  classifyMeshOutputAccess(variableId, variableId);
+  if (const Symbol *Sym = mSymbols.lookup(variableId)) {
+    noteQualifier(Sym);
+    classifyMeshOutput(variableId, Sym->qualifier);
+  }
+  for (uint32_t I = 0; I != All.data2; ++I) {
+    LLVMOperand Number;
+    Number.set(0, ConstantInt::get(mCGHelper.mInt32Ty, I));
+    Operand *Index = mCGHelper.createOperand(Number, TypeFlag::Integer | TypeFlag::Unsigned);
+    Value *Element = mCGHelper.createExtractValue(V, I);
+    if (mMeshOutputClasses.lookup(variableId) == PrimitiveIndices)
+      mCGHelper.emitMeshPrimitiveIndices(
+          createValueOperand(Element, All.data1, getResultFlags(All.data1, 0)), Index);
+    else
+      storeMeshElement(variableId, All.data1, Element, Index);
+  }
   return true;
 }
 
@@ -450,7 +485,7 @@ bool SPVCodegen::emitCopyMemory(SPVWords operands) {
   const uint32_t SourceTypeId = getPointeeId(getTypeIdOf(SourceId));
   auto TargetParts = mBlockParts.find(TargetId), SourceParts = mBlockParts.find(SourceId);
   if (TargetParts == mBlockParts.end() && SourceParts == mBlockParts.end() &&
-      !mCGHelper.isBufferPointerTypeId(TypeId)) {
+      !isMeshOutput(TargetId) && !mCGHelper.isBufferPointerTypeId(TypeId)) {
     copyTypedMemory(TypeId, getPointerValue(TargetId), getPointerLayout(TargetId), SourceTypeId,
                     getPointerValue(SourceId), getPointerLayout(SourceId));
     return true;
@@ -459,7 +494,11 @@ bool SPVCodegen::emitCopyMemory(SPVWords operands) {
       SourceParts != mBlockParts.end()
           ? loadBlockParts(SourceParts->second, SourceTypeId)
           : loadComposite(SourceTypeId, getPointerValue(SourceId), getPointerLayout(SourceId));
-  if (TargetParts != mBlockParts.end())
+  if (mMeshOutputIndices.count(TargetId))
+    storeMeshElement(TargetId, TypeId, V, getIdOperand(mMeshOutputIndices.lookup(TargetId)));
+  else if (isMeshOutput(TargetId))
+    storeMeshOutputs(TargetId, V);
+  else if (TargetParts != mBlockParts.end())
     storeBlockParts(TargetParts->second, TypeId, V);
   else
     storeTypedValue(TypeId, getPointerValue(TargetId), V, getPointerLayout(TargetId));

@@ -329,6 +329,10 @@ private:
   bool emitLoadAtVertex(const SPVResult &R, uint32_t pointerId);
   bool emitStore(SPVWords operands);
   bool storeMeshOutput(uint32_t pointerId, uint32_t objectId);
+  bool storeMeshOutputs(uint32_t variableId, llvm::Value *V);
+  void storeMeshElement(uint32_t pointerId, uint32_t typeId, llvm::Value *V, Operand *Index);
+  bool isMeshOutput(uint32_t pointerId) const;
+  uint32_t getMeshQualifier(uint32_t pointerId) const;
   void storeMeshAttribute(uint32_t qualifier, Operand *Destination, Operand *Object,
                           Operand *Index);
   void storeMeshValue(uint32_t qualifier, uint32_t typeId, llvm::Value *Address, llvm::Value *V,

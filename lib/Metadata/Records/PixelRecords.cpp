@@ -121,7 +121,11 @@ uint32_t fillPsGeneratedInputs(Filling &F, metadata::PAVONA_PS_GENERATED_INPUTS 
     Record.viewIDConstRamLocation = Values.getFullRegister(*View) / 4;
     Record.viewIDVirtualRegID = Record.viewIDVirtualComp = Record.viewIDVPCIndex = ~0u;
   }
-  if (auto Quality = Values.find(Semantic::FoveationQuality, {Inputs, Special})) {
+  // The shading rate comes as the hardware's quality of foveation.
+  auto Quality = Values.find(Semantic::FoveationQuality, {Inputs, Special});
+  if (!Quality)
+    Quality = Values.find(Semantic::ShadingRate, {Inputs});
+  if (Quality) {
     Record.needsFoveationQuality = 1;
     Record.foveationQualityRegID = Values.getFullRegister(*Quality);
   }

@@ -42,7 +42,8 @@ enum BuiltInId : uint16_t {
   ViewIndexId = 7,
   ShadingRateId = 9,
   PositionId = 10,
-  PointSizeId = 11
+  PointSizeId = 11,
+  BarycentricId = 12
 };
 
 /// A varying on its way to its place.
@@ -68,6 +69,7 @@ public:
   void placeVertexBuiltIns();
   void placePrimitiveBuiltIns();
   void placePrimitiveAttributes();
+  void placeBarycentrics();
   void writeSizes();
 
 private:
@@ -428,6 +430,18 @@ void MeshLayout::placePrimitiveAttributes() {
   assert(Next <= AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
 }
 
+/// The hardware writes how near a fragment is to each corner, with or without perspective.
+void MeshLayout::placeBarycentrics() {
+  if (!findBuiltInInput(BarycentricId))
+    return;
+  roundUp();
+  assert(Next < AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
+  for (const GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::BuiltInInput])
+    if (Input.symbolID == BarycentricId)
+      moveInput(SymbolKind::BuiltInInput, Input.getName(), Next);
+  Next += SlotComponents;
+}
+
 //===----------------------------------------------------------------------===//
 // Buffers
 //===----------------------------------------------------------------------===//
@@ -466,6 +480,7 @@ void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment) {
   Layout.placeVertexBuiltIns();
   Layout.placePrimitiveBuiltIns();
   Layout.placePrimitiveAttributes();
+  Layout.placeBarycentrics();
   Layout.writeSizes();
 }
 

@@ -50,6 +50,7 @@ public:
   MeshPrimitives run(const unsigned (&Groups)[3]);
 
 private:
+  void checkVaryings();
   std::vector<Dispatch> runTasks(const unsigned (&Groups)[3]);
   void allocate(uint64_t NumChunks);
   void runMesh(const Dispatch &D);
@@ -100,6 +101,48 @@ uint32_t MeshRun::read(uint64_t Address, unsigned Size) {
   uint32_t Value = 0;
   std::memcpy(&Value, &Region->second[Offset], Size);
   return Value;
+}
+
+/// No two values may go to the fragments in one component.
+void MeshRun::checkVaryings() {
+  constexpr uint32_t NumComponents = 128;
+  const StageRecords &Passed = *Program.MeshVertices;
+  std::vector<bool> IsTaken(NumComponents);
+  auto Take = [&](bool IsThere, uint32_t First, uint32_t Count) {
+    for (uint32_t Slot = First; IsThere && Slot != First + Count; ++Slot) {
+      if (Slot >= NumComponents || IsTaken[Slot])
+        return fail("no room for a varying in component " + Twine(Slot));
+      IsTaken[Slot] = true;
+    }
+  };
+  uint32_t NumOfVertices = 0;
+  for (uint32_t I = 0; I != Passed.passThrough.numVertexAttrs; ++I) {
+    const auto &Attribute = Passed.passThrough.vertexAttrs[I];
+    Take(true, Attribute.vpcId, Attribute.numComponents);
+    NumOfVertices += Attribute.numComponents;
+    if (Attribute.offset + 4 * Attribute.numComponents > Passed.strides.vertexStride)
+      fail("attribute " + Twine(I) + " lies behind the end of its vertex");
+  }
+  if (NumOfVertices != Passed.passThrough.numTotalVAVar)
+    fail("vertices have " + Twine(NumOfVertices) + " components, not " +
+         Twine(Passed.passThrough.numTotalVAVar));
+  if (const auto *Attributes = Passed.passThrough.primitiveAttrs) {
+    Take(true, Attributes->startVaryID4PA, Attributes->numTotalPAVar);
+    if (Attributes->offset + 4 * Attributes->numTotalPAVar > Passed.strides.primStride)
+      fail("a primitive has fewer components than the fragments get");
+  }
+  const auto &System = Passed.systemOutputs;
+  Take(System.outputsRTArrayIndex && System.rtArrayIndexVPCIndex < NumComponents,
+       System.rtArrayIndexVPCIndex, 1);
+  Take(System.outputsViewportArrayIndex && System.viewportArrayIndexVPCIndex < NumComponents,
+       System.viewportArrayIndexVPCIndex, 1);
+  auto Fragment = Program.Stages.find(FragmentStage);
+  if (Fragment == Program.Stages.end())
+    return;
+  const auto &Inputs = Fragment->second->pixelInputs;
+  Take(Inputs.needsViewID && Inputs.viewIDVPCIndex != ~0u, Inputs.viewIDVPCIndex, 1);
+  Take(Inputs.needsPrimitiveID, Inputs.primitiveIDVPCIndex, 1);
+  Take(Inputs.needsBaryCentricCoord, Inputs.baryCentricCoordVPCIndex, 3);
 }
 
 //===----------------------------------------------------------------------===//
@@ -284,6 +327,7 @@ void MeshRun::passToFragments(const std::map<uint32_t, Corners> &Varyings) {
 }
 
 MeshPrimitives MeshRun::run(const unsigned (&Groups)[3]) {
+  checkVaryings();
   std::vector<Dispatch> Dispatches = {{{Groups[0], Groups[1], Groups[2]}}};
   if (Program.Stages.count(TaskStage))
     Dispatches = runTasks(Groups);

@@ -206,9 +206,10 @@ void RecordChecks::checkFlags() {
   expect("shaderType", R.type.shaderType, std::min(Stage, ComputeStage));
   if (Stage == FragmentStage)
     expect("needsPixLODEnable", R.pixel.needsPixLODEnable, Done.NeedsNeighbours);
+  if (Stage >= ComputeStage)
+    expect("hasBarrier", R.compute.hasBarrier, Done.HasBarrier);
   if (Stage == ComputeStage) {
     constexpr size_t ManyWords = 1024;
-    expect("hasBarrier", R.compute.hasBarrier, Done.HasBarrier);
     expect("lpacTooSlow", R.compute.lpacTooSlow, P.Code.size() > ManyWords);
   }
 }

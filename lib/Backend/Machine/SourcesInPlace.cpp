@@ -15,6 +15,14 @@
 //   %7:halfrc = ISHLri %8, 2            %9:halfrc = ISHLri %8, 4
 //   %9:halfrc = ISHLri %7, 2       =>
 //
+//   %5:fullrc = BARYi 0                       %7:fullrc = BARYi 0
+//   %7:fullrc = FMOVrr %5               =>    SAM %7, %8
+//   SAM %7, %8     (registers in a row)       FMULrr %7, 2.0
+//   FMULrr %5, 2.0
+//
+//   %7:fullrc = UMINri %8, 9            %9:halfrc = UMINri %8, 9, (swap precision)
+//   %9:halfrc = CVTr %7            =>
+//
 //   %7:byterc = BLOADS8l %8             %7:byterc = BLOADZ8l %8
 //   %9:halfrc = HANDri %7, 255     =>   %9:halfrc = COPY %7
 //
@@ -26,6 +34,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/Passes.h"
+#include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -64,8 +73,14 @@ private:
   bool isFree(Register Reg) const {
     return ZGPURI::getRegAllocationHint(*MF, Reg).first == ZGPURI::RegNone;
   }
+  /// Has Reg no hint but a wish?
+  bool isMovable(Register Reg) const {
+    const unsigned Type = ZGPURI::getRegAllocationHint(*MF, Reg).first;
+    return Type == ZGPURI::RegNone || Type == ZGPURI::RegPref || Type == ZGPURI::RegMayVec;
+  }
   bool takesShared(const MachineOperand &Use, bool IsConstant) const;
   bool readThroughCopy(MachineInstr &Copy);
+  bool computeInRow(MachineInstr &Move);
   Optional<uint32_t> getConstantPlace(Register Reg) const;
   bool takesHalfConstant(MachineOperand *&Use) const;
   bool readConstantAsHalf(MachineInstr &Conversion);
@@ -75,6 +90,7 @@ private:
   bool joinMasks(MachineInstr &And);
   bool joinShifts(MachineInstr &Shift);
   bool loadWithoutSign(MachineInstr &And);
+  bool computeAsShort(MachineInstr &Conversion);
   void eraseIfDead(Register Reg) {
     if (MRI->use_empty(Reg))
       MRI->getVRegDef(Reg)->eraseFromParent();
@@ -141,6 +157,35 @@ bool SourcesInPlace::readThroughCopy(MachineInstr &Copy) {
   if (Source.isVirtual())
     MRI->clearKillFlags(Source);
   return Changed;
+}
+
+/// A value that an instruction wants next to others is computed there, and its other readers find
+/// it there, too.
+bool SourcesInPlace::computeInRow(MachineInstr &Move) {
+  if (!Move.getOperand(0).isReg() || !Move.getOperand(1).isReg())
+    return false;
+  const Register Result = Move.getOperand(0).getReg(), Source = Move.getOperand(1).getReg();
+  if (!Result.isVirtual() || !Source.isVirtual() || !isMovable(Source) ||
+      getClass(Result) != getClass(Source) || !MRI->hasOneDef(Result) || !MRI->hasOneDef(Source) ||
+      ZGPURI::getRegAllocationHint(*MF, Result).first != ZGPURI::RegMustVec ||
+      !(Move.isCopy() || ZGPUInstrInfo::getInstrModifiers(Move) == Mod::ComponentX))
+    return false;
+  // Wishes of several registers come true together, or are left alone.
+  const auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Source);
+  const ZGPURI::VecRegHint Wish{Word}, Row{ZGPURI::getRegAllocationHint(*MF, Result).second};
+  if (Type == ZGPURI::RegMayVec && (Wish.VecHeadDistance() != Row.VecHeadDistance() ||
+                                    Wish.VecTailDistance() != Row.VecTailDistance()))
+    return false;
+  const MachineInstr &Definition = *MRI->getVRegDef(Source);
+  if (!ZGPUInstrInfo::isMovOrALUInstruction(Definition) || Definition.getNumExplicitDefs() != 1 ||
+      any_of(MRI->use_instructions(Source), [](const MachineInstr &User) {
+        return User.isPHI() || ZGPUInstrInfo::isCombineInstruction(User);
+      }))
+    return false;
+  Move.eraseFromParent();
+  MRI->replaceRegWith(Source, Result);
+  MRI->clearKillFlags(Result);
+  return true;
 }
 
 /// The component of the constant file that Reg is; none when that isn't decided yet.
@@ -314,6 +359,69 @@ bool SourcesInPlace::loadWithoutSign(MachineInstr &And) {
   return true;
 }
 
+/// Integers that fit into 16 bits, whatever is computed.
+static bool isAlwaysShort(const MachineInstr &MI) {
+  constexpr int64_t Highest = 65535, ShortBits = 16;
+  if (!MI.getOperand(2).isImm() || ZGPUInstrInfo::getInstrModifiers(MI) != Mod::ComponentX)
+    return false;
+  const int64_t Number = MI.getOperand(2).getImm();
+  switch (MI.getOpcode()) {
+  case ZGPU::ANDri:
+  case ZGPU::UMINri:
+    return Number >= 0 && Number <= Highest;
+  case ZGPU::ISHRri:
+    return Number >= ShortBits;
+  default:
+    return false;
+  }
+}
+
+static bool isIntegerArithmetic(const MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+  case ZGPU::ANDri:
+  case ZGPU::ANDrr:
+  case ZGPU::IADDri:
+  case ZGPU::IADDrr:
+  case ZGPU::IMAXri:
+  case ZGPU::IMAXrr:
+  case ZGPU::IMINri:
+  case ZGPU::IMINrr:
+  case ZGPU::ISHLri:
+  case ZGPU::ISHRri:
+  case ZGPU::ISUBri:
+  case ZGPU::ISUBrr:
+  case ZGPU::UMINri:
+  case ZGPU::UMINrr:
+    return ZGPUInstrInfo::getInstrModifiers(MI) == Mod::ComponentX;
+  default:
+    return false;
+  }
+}
+
+/// Indices of registers are short, and no larger one leads anywhere.
+static bool isAddressMove(const MachineInstr &MI) {
+  return MI.getOpcode() == ZGPU::HIMOVAr || MI.getOpcode() == ZGPU::HIMOVArii;
+}
+
+/// An instruction can give its result in the other precision.
+bool SourcesInPlace::computeAsShort(MachineInstr &Conversion) {
+  const Register Result = Conversion.getOperand(0).getReg(),
+                 Full = Conversion.getOperand(1).isReg() ? Conversion.getOperand(1).getReg()
+                                                         : Register();
+  if (!Full.isVirtual() || !Result.isVirtual() || Conversion.getOperand(2).getImm() != IntToShort ||
+      getClass(Full) != &ZGPU::FullRCRegClass || getClass(Result) != &ZGPU::HalfRCRegClass ||
+      !MRI->hasOneNonDBGUse(Full) || !isFree(Full))
+    return false;
+  MachineInstr *Source = MRI->getVRegDef(Full);
+  if (!Source || !isIntegerArithmetic(*Source) ||
+      !(isAlwaysShort(*Source) || all_of(MRI->use_nodbg_instructions(Result), isAddressMove)))
+    return false;
+  Source->getOperand(0).setReg(Result);
+  ZGPUInstrInfo::setInstrModifiers(*Source, Mod::ComponentX | Mod::SwapPrecision);
+  Conversion.eraseFromParent();
+  return true;
+}
+
 bool SourcesInPlace::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
   MRI = &MF->getRegInfo();
@@ -321,13 +429,25 @@ bool SourcesInPlace::runOnMachineFunction(MachineFunction &Function) {
   for (MachineBasicBlock &MBB : *MF)
     for (MachineInstr &MI : make_early_inc_range(MBB))
       switch (MI.getOpcode()) {
+      case ZGPU::FMOVrr:
+      case ZGPU::HFMOVrr:
+      case ZGPU::HIMOVrr:
+      case ZGPU::IMOVrr:
+        Changed |= computeInRow(MI);
+        break;
       case TargetOpcode::COPY:
+        if (computeInRow(MI)) {
+          Changed = true;
+          break;
+        }
         Changed |= readThroughCopy(MI);
         if (MI.getOperand(0).getReg().isVirtual() && MRI->use_empty(MI.getOperand(0).getReg()))
           MI.eraseFromParent();
         break;
       case ZGPU::CVTr:
-        if (readConstantAsHalf(MI)) {
+        if (computeAsShort(MI)) {
+          Changed = true;
+        } else if (readConstantAsHalf(MI)) {
           Changed = true;
           eraseIfDead(MI.getOperand(0).getReg());
         }

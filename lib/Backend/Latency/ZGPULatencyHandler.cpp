@@ -267,7 +267,7 @@ void ZGPULatencyHandler::waitBeforeLoop(const MachineBasicBlock &Header, Latency
   const unsigned Rest = InLoop ? CountNops(MaxWait) : 0;
   if (InLoop == Rest)
     return;
-  unsigned Wait = 1;
+  unsigned Wait = InLoop - Rest; // a cycle in front saves no more than one behind
   while (Wait != MaxWait && CountNops(Wait) != Rest)
     ++Wait;
   for (const MachineBasicBlock *Way : Ways) {

@@ -39,9 +39,10 @@ public:
     MF = &Function;
     MRI = &MF->getRegInfo();
     bool Changed = false;
+    LivePhysRegs LiveRegs(*MF->getSubtarget().getRegisterInfo());
     // Users before definitions, so that whole chains go at once.
     for (MachineBasicBlock *MBB : post_order(MF)) {
-      LivePhysRegs LiveRegs(*MF->getSubtarget().getRegisterInfo());
+      LiveRegs.clear();
       LiveRegs.addLiveOuts(*MBB);
       for (MachineInstr &MI : make_early_inc_range(reverse(*MBB))) {
         if (isDead(MI, LiveRegs)) {

@@ -269,6 +269,8 @@ void ZGPUGlobalRegAlloc::releaseFunctionState() {
   BlockInfos.clear();
   InstrToSlot.clear();
   SlotIdxToInstr.clear();
+  Calls.clear();
+  HalfExtractions.clear();
   VRegToInterval.clear();
   PhysRegIntervals.clear();
   AllIntervals.clear();

@@ -53,11 +53,13 @@ public:
 
   T pop() {
     T Top = Entries.front().second;
-    size_t Hole = 0, Size = Entries.size();
-    for (size_t Child = 1; Child < Size; Child = 2 * Hole + 1) {
-      if (Child + 1 < Size && Entries[Child + 1].first > Entries[Child].first)
-        ++Child;
-      Entries[Hole] = Entries[Child];
+    size_t Hole = 0, Child = 1;
+    auto *Heap = Entries.data();
+    // Nobody can guess which of two children is larger, so there is no branch.
+    for (const size_t Last = Entries.size() - 1; Child <= Last; Child = 2 * Hole + 1) {
+      const size_t Right = Child + (Child < Last);
+      Child += Heap[Right].first > Heap[Child].first;
+      Heap[Hole] = Heap[Child];
       Hole = Child;
     }
     Entries[Hole] = Entries.back();
@@ -82,6 +84,7 @@ struct GRABlockInfo {
   GRASlot StartSlot = 0; ///< of its PHIs, or of the marker that stands in for them
   GRASlot EndSlot = 0;   ///< behind its last instruction
   bool IsScanned = false;
+  bool HasLongLatency = false;     ///< an instruction in it answers late
   llvm::SparseBitVector<> LiveSet; ///< virtual registers that are alive at its start, by index
   /// The operands of PHIs that come from the block. A PHI can have thousands of others.
   llvm::SmallVector<std::pair<llvm::MachineInstr *, unsigned>, 2> PHIInputs;
@@ -381,7 +384,7 @@ private:
   unsigned getCombinedRegister(llvm::Register VReg, GRASlot Slot) const;
   bool partialIfConvert();
   bool canFoldSplitBlock(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock &Pred,
-                         llvm::MachineBasicBlock &Other) const;
+                         llvm::MachineBasicBlock &Other, bool &LiveInsAreKnown) const;
   void spillHalfToFull();
   bool isUnusedFullReg(unsigned PhysReg) const;
   bool tryRegisterFileRemap();
@@ -433,6 +436,7 @@ private:
   llvm::DenseMap<const llvm::MachineInstr *, GRASlot> InstrToSlot; ///< filled by getSlot
   std::vector<llvm::MachineInstr *> SlotIdxToInstr;                ///< by half the slot
   GRASlot FunctionEndSlot = 0;
+  std::vector<llvm::MachineInstr *> Calls, HalfExtractions; ///< in the order of the slots
 
   std::vector<GRALiveInterval *> VRegToInterval; ///< first pieces
   llvm::DenseMap<unsigned, GRALiveInterval *> PhysRegIntervals;

@@ -171,6 +171,9 @@ void ZGPUGlobalRegAlloc::demoteRegisterArray(Register First, unsigned Count) {
 void ZGPUGlobalRegAlloc::collectLatencyGroups() {
   constexpr unsigned MaxUniformRegs = 32;
   for (MachineBasicBlock &MBB : *MF) {
+    const GRABlockInfo &Info = getBlockInfo(MBB);
+    if (!Info.HasLongLatency)
+      continue;
     bool IsPreamble = options().EnableEarlyPreamble && ZTM->isInPreamble(MBB);
     SmallVector<GRASlot, 16> Group;
     SmallPtrSet<const MachineInstr *, 16> Members;
@@ -196,7 +199,7 @@ void ZGPUGlobalRegAlloc::collectLatencyGroups() {
       return ZGPUInstrInfo::getInstrClass(MI.getOpcode()) == ZGPU::ZIC_SYNC;
     };
 
-    GRASlot Slot = getBlockInfo(MBB).StartSlot;
+    GRASlot Slot = Info.StartSlot;
     for (MachineInstr &MI : MBB) {
       if (MI.isDebugInstr() || MI.isPHI())
         continue;
@@ -289,30 +292,27 @@ void ZGPUGlobalRegAlloc::setupHalfRegAliases() {
     return (Type == ZGPURI::RegNone || Type == ZGPURI::RegMayVec || Type == ZGPURI::RegPref) &&
            !ZGPURI::hasRegAliasHint(*MF, Reg) && MRI->hasOneDef(Reg) && isAllocatable(Reg);
   };
-  for (MachineBasicBlock &MBB : *MF)
-    for (MachineInstr &MI : MBB) {
-      if (MI.getOpcode() != ZGPU::EXTRACT_HALFREG)
-        continue;
-      Register Half = MI.getOperand(0).getReg(), Full = MI.getOperand(1).getReg();
-      if (!IsOrdinary(Half) || !IsOrdinary(Full))
-        continue;
-      const RegClass *HalfRC = MRI->getRegClass(Half), *FullRC = MRI->getRegClass(Full);
-      bool ShareStorage = (Unions->IsMode2 && FullRC == FullGPRC && HalfRC == HalfGPRC) ||
-                          (FullRC == &ZGPU::UGPRCRegClass && HalfRC == &ZGPU::HUGPRCRegClass);
-      if (!ShareStorage)
-        continue;
+  for (MachineInstr *MI : HalfExtractions) {
+    Register Half = MI->getOperand(0).getReg(), Full = MI->getOperand(1).getReg();
+    if (!IsOrdinary(Half) || !IsOrdinary(Full))
+      continue;
+    const RegClass *HalfRC = MRI->getRegClass(Half), *FullRC = MRI->getRegClass(Full);
+    bool ShareStorage = (Unions->IsMode2 && FullRC == FullGPRC && HalfRC == HalfGPRC) ||
+                        (FullRC == &ZGPU::UGPRCRegClass && HalfRC == &ZGPU::HUGPRCRegClass);
+    if (!ShareStorage)
+      continue;
 
-      ZGPURI::setRegAllocationHint(*MF, Half, ZGPURI::RegNone, 0);
-      ZGPURI::addRegAllocationHint(*MF, Half, Full);
-      HalfRegAliases.push_back({Half, Full});
-      GRALiveInterval *HalfLI = getOrCreateInterval(Half), *FullLI = getOrCreateInterval(Full);
-      FullLI->IsSpillable = false;
-      FullLI->IsSpillableKnown = true;
-      FullLI->IsHalfRegAlias = true;
-      for (GRASegment G : HalfLI->Segments)
-        FullLI->addRange(G.Begin, G.End);
-      FullLI->addUses(*HalfLI, ~0u, 0);
-    }
+    ZGPURI::setRegAllocationHint(*MF, Half, ZGPURI::RegNone, 0);
+    ZGPURI::addRegAllocationHint(*MF, Half, Full);
+    HalfRegAliases.push_back({Half, Full});
+    GRALiveInterval *HalfLI = getOrCreateInterval(Half), *FullLI = getOrCreateInterval(Full);
+    FullLI->IsSpillable = false;
+    FullLI->IsSpillableKnown = true;
+    FullLI->IsHalfRegAlias = true;
+    for (GRASegment G : HalfLI->Segments)
+      FullLI->addRange(G.Begin, G.End);
+    FullLI->addUses(*HalfLI, ~0u, 0);
+  }
 }
 
 /// Gives the halves registers of their own, so that the full ones can be spilled. Returns whether

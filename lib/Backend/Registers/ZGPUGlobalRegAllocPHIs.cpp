@@ -35,11 +35,9 @@ void ZGPUGlobalRegAlloc::coalescePHIs() {
   // A half shares its register with the full one that it was taken from, and both stay by
   // themselves.
   DenseSet<unsigned> HalvesAndTheirRegs;
-  for (MachineBasicBlock *MBB : BlockOrder)
-    for (MachineInstr &MI : *MBB)
-      if (MI.getOpcode() == ZGPU::EXTRACT_HALFREG)
-        for (unsigned I : {0, 1})
-          HalvesAndTheirRegs.insert(MI.getOperand(I).getReg());
+  for (MachineInstr *MI : HalfExtractions)
+    for (unsigned I : {0, 1})
+      HalvesAndTheirRegs.insert(MI->getOperand(I).getReg());
   for (MachineBasicBlock *MBB : BlockOrder)
     for (MachineInstr &PHI : MBB->phis())
       if (PHI.getOperand(0).getReg().isVirtual())

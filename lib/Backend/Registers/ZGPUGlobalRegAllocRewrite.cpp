@@ -115,38 +115,45 @@ static void mergeIntoPredecessor(MachineBasicBlock &Into, MachineBasicBlock &Fro
   ++NumPartialIfConversions;
 }
 
-/// The copies of MBB would run on the way to Other, too. May they?
+/// The copies of MBB would run on the way to Other, too. May they? LiveInsAreKnown: the lists of
+/// this function are filled, which is put off until they decide.
 bool ZGPUGlobalRegAlloc::canFoldSplitBlock(MachineBasicBlock &MBB, MachineBasicBlock &Pred,
-                                           MachineBasicBlock &Other) const {
-  for (const auto &LiveIn : Other.liveins())
-    assert(Register::isPhysicalRegister(LiveIn.PhysReg) && "Found a virtual register");
-  for (const MachineInstr &MI : make_range(MBB.begin(), std::prev(MBB.end()))) {
+                                           MachineBasicBlock &Other, bool &LiveInsAreKnown) const {
+  if (!Loops || Loops->getLoopFor(&Pred) != Loops->getLoopFor(&MBB))
+    return false;
+  const auto Copies = make_range(MBB.begin(), std::prev(MBB.end()));
+  for (const MachineInstr &MI : Copies) {
     if (MI.getOpcode() != ZGPU::FMOVrr && MI.getOpcode() != ZGPU::HFMOVrr)
       return false;
-    for (MCRegAliasIterator A(MI.getOperand(0).getReg(), ZRI, /*IncludeSelf=*/true); A.isValid();
-         ++A)
-      if (Other.isLiveIn(*A))
-        return false;
     // The branch behind the copies must still find its condition.
     for (const MachineInstr &Terminator : Pred.terminators())
       if (Terminator.readsRegister(MI.getOperand(0).getReg(), ZRI))
         return false;
   }
-  return Loops && Loops->getLoopFor(&Pred) == Loops->getLoopFor(&MBB);
+  if (!std::exchange(LiveInsAreKnown, true))
+    findLiveIns(*MF);
+  return none_of(Copies, [&](const MachineInstr &MI) {
+    for (MCRegAliasIterator A(MI.getOperand(0).getReg(), ZRI, /*IncludeSelf=*/true); A.isValid();
+         ++A)
+      if (Other.isLiveIn(*A))
+        return true;
+    return false;
+  });
 }
 
 /// A block that was put on an edge and holds only register copies costs a jump. The copies can run
 /// before the branch when the other way reads none of the registers that they write.
 bool ZGPUGlobalRegAlloc::partialIfConvert() {
-  bool Changed = false, KnowsLiveIns = false;
+  bool Changed = false, LiveInsAreKnown = false;
   SmallPtrSet<MachineBasicBlock *, 8> Converted;
   SmallVector<MachineBasicBlock *, 8> Emptied;
   for (auto [MBB, OnlyCopies] : SplitBlocks) {
-    if (!OnlyCopies || MBB->size() < 2 || MBB->back().getOpcode() != ZGPU::JUMP)
+    if (!OnlyCopies || MBB->empty() || hasSingleElement(*MBB) ||
+        MBB->back().getOpcode() != ZGPU::JUMP)
       continue;
     assert(MBB->pred_size() == 1 && "Crti edge split BB can have only 1 pred");
     MachineBasicBlock *Pred = *MBB->pred_begin();
-    if (Pred->size() < 2 || Pred->succ_size() != 2 || Converted.count(Pred))
+    if (Pred->empty() || hasSingleElement(*Pred) || Pred->succ_size() != 2 || Converted.count(Pred))
       continue;
     MachineBasicBlock *TBB = nullptr, *FBB = nullptr;
     SmallVector<MachineOperand, 8> Condition;
@@ -157,9 +164,7 @@ bool ZGPUGlobalRegAlloc::partialIfConvert() {
       continue;
     MachineBasicBlock *OtherMBB = TBB == MBB ? FBB : TBB;
     assert(OtherMBB && "OtherMBB cannot be null");
-    if (!std::exchange(KnowsLiveIns, true))
-      findLiveIns(*MF);
-    if (OtherMBB == MBB || !canFoldSplitBlock(*MBB, *Pred, *OtherMBB))
+    if (OtherMBB == MBB || !canFoldSplitBlock(*MBB, *Pred, *OtherMBB, LiveInsAreKnown))
       continue;
     mergeIntoPredecessor(*Pred, *MBB, Branch);
     Converted.insert(Pred);

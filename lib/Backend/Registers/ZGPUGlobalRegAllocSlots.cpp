@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Registers/GlobalAllocatorOptions.h"
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
@@ -98,6 +99,7 @@ void ZGPUGlobalRegAlloc::numberInstructions() {
         getBlockInfo(*PHI.getOperand(I + 1).getMBB()).PHIInputs.push_back({&PHI, I});
     Counter += 2;
 
+    bool &HasLongLatency = getBlockInfo(*MBB).HasLongLatency;
     for (MachineInstr &MI : make_early_inc_range(make_range(MBB->getFirstNonPHI(), MBB->end()))) {
       if (MI.isDebugInstr())
         continue; // debug information must not change the numbering
@@ -106,6 +108,11 @@ void ZGPUGlobalRegAlloc::numberInstructions() {
         continue;
       }
       SlotIdxToInstr.push_back(&MI);
+      HasLongLatency |= isLongLatency(MI);
+      if (MI.isCall())
+        Calls.push_back(&MI);
+      else if (MI.getOpcode() == ZGPU::EXTRACT_HALFREG)
+        HalfExtractions.push_back(&MI);
       Counter += 2;
     }
 
@@ -154,23 +161,22 @@ void ZGPUGlobalRegAlloc::reserveFixedRegisters() {
 /// A call destroys the registers that its mask doesn't name. A value that lives on behind it can't
 /// be in one of them; one that the call reads can.
 void ZGPUGlobalRegAlloc::addCallClobbers() {
-  SmallVector<std::pair<GRASlot, const uint32_t *>, 4> Calls;
-  for (MachineBasicBlock *MBB : BlockOrder)
-    for (MachineInstr &MI : *MBB)
-      for (MachineOperand &MO : MI.operands())
-        if (MO.isRegMask())
-          Calls.push_back({getSlot(MI), MO.getRegMask()});
-  if (Calls.empty())
+  SmallVector<std::pair<GRASlot, const uint32_t *>, 4> Masks;
+  for (MachineInstr *Call : Calls)
+    for (MachineOperand &MO : Call->operands())
+      if (MO.isRegMask())
+        Masks.push_back({getSlot(*Call), MO.getRegMask()});
+  if (Masks.empty())
     return;
 
-  for (auto [Slot, Mask] : Calls)
+  for (auto [Slot, Mask] : Masks)
     CallSlots.push_back(Slot);
   for (unsigned ID = 0; ID < NumRCs; ++ID)
     for (MCPhysReg Reg : *getAllocClass(ID)) {
       auto *LI = new (Arena.Allocate()) GRALiveInterval(Reg, Arena);
       LI->AssignedPhyReg = Reg;
       LI->NeverSpill = true;
-      for (auto [Slot, Mask] : Calls)
+      for (auto [Slot, Mask] : Masks)
         if (MachineOperand::clobbersPhysReg(Mask, Reg))
           LI->addRange(Slot, Slot + 1);
       if (!LI->Segments.empty())

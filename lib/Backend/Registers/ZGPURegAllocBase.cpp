@@ -22,6 +22,19 @@ static constexpr unsigned MaxFoldDistance = 5;
 
 static bool isJump(const MachineInstr &MI) { return MI.getOpcode() == ZGPU::JUMP; }
 
+/// Is there nothing in the block but a jump?
+static bool isOnlyJump(const MachineBasicBlock &MBB) {
+  return hasSingleElement(MBB) && isJump(MBB.front());
+}
+
+/// Does a branch at the end of MBB name this target?
+static bool hasBranchTo(MachineBasicBlock &MBB, const MachineBasicBlock *Target) {
+  return any_of(MBB.terminators(), [&](const MachineInstr &MI) {
+    return any_of(MI.operands(),
+                  [&](const MachineOperand &MO) { return MO.isMBB() && MO.getMBB() == Target; });
+  });
+}
+
 /// Does MBB end in a choice between lanes, which can't be analysed as a branch? Then Special and
 /// Jump are its targets.
 static bool endsInWaveBranch(const ZGPUInstrInfo &ZII, MachineBasicBlock *MBB,
@@ -202,7 +215,7 @@ bool ZGPURegAllocBase::simplifyCFG(MachineFunction &MF) {
 }
 
 bool ZGPURegAllocBase::forwardJumpBlock(MachineBasicBlock *MBB) {
-  if (MBB->size() != 1 || !isJump(MBB->front()))
+  if (!isOnlyJump(*MBB))
     return false;
   MachineBasicBlock *Target = MBB->front().getOperand(0).getMBB();
   bool IsBackward = Target->getNumber() <= MBB->getNumber();
@@ -259,7 +272,7 @@ bool ZGPURegAllocBase::forwardJumpBlock(MachineBasicBlock *MBB) {
 
 bool ZGPURegAllocBase::removeRedundantBranch(MachineBasicBlock *MBB) {
   MachineBasicBlock *Next = MBB->getNextNode();
-  if (!Next)
+  if (!Next || !hasBranchTo(*MBB, Next))
     return false;
   MachineBasicBlock *TBB, *FBB;
   if (endsInWaveBranch(*ZII, MBB, TBB, FBB)) {
@@ -334,7 +347,7 @@ void ZGPURegAllocBase::foldSplitBlocks(MachineFunction &MF) {
   };
 
   for (MachineBasicBlock &MBB : make_early_inc_range(MF)) {
-    if (MBB.pred_size() != 1 || MBB.succ_size() != 1 || MBB.size() != 1 || !isJump(MBB.front()))
+    if (MBB.pred_size() != 1 || MBB.succ_size() != 1 || !isOnlyJump(MBB))
       continue;
     MachineBasicBlock *Pred = *MBB.pred_begin(), *Succ = *MBB.succ_begin();
     if (KeepsBlocks && Pred != &MF.front())

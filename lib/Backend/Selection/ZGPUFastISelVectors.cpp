@@ -32,7 +32,7 @@ static bool isHalfOrByte(const TargetRegisterClass *RC) {
 
 /// Are all readers in the element's own block, where they can read the vector's register?
 static bool isReadNearby(const Instruction &I) {
-  if (I.getFunction()->size() == 1)
+  if (hasSingleElement(*I.getFunction())) // size() counts the blocks
     return true;
   return all_of(I.users(), [&](const User *U) {
     if (ZGPUFastISel::isCombineCall(U))

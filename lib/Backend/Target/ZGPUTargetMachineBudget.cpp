@@ -192,7 +192,9 @@ private:
     }
     if (MI.isPHI()) {
       unsigned Class = getClassNumber(MI.getOperand(0).getReg());
-      raise(&ClassUsage::maxRead, [&](unsigned Other) { return Other == Class ? 2 : 0; });
+      if (!(SeenPHIs >> Class & 1)) // others of the class change nothing
+        raise(&ClassUsage::maxRead, [&](unsigned Other) { return Other == Class ? 2 : 0; });
+      SeenPHIs |= 1u << Class;
     }
     if (!IsReal)
       return;
@@ -256,6 +258,7 @@ private:
   unsigned GPRCID, HGPRCID; ///< the general classes of the register-file mode
   std::array<unsigned, RegisterUsageRecord::NumClasses> Most{};
   unsigned MostRoom = 0;
+  unsigned SeenPHIs = 0; ///< a bit for each class
   const bool HasSeveralBlocks = std::next(MF.begin()) != MF.end();
   RegisterSets Read;
   std::vector<PlacesOfReg> Places; ///< by index, when there are several blocks

@@ -56,7 +56,8 @@ void AllocaPromotionSelector::computeLiveRanges(Function &F) {
         Positions[&I] = ++Position;
   }
   constexpr unsigned End = ~0u;
-  RangesByBlock.resize(F.size());
+  const unsigned NumBlocks = Numbers.size();
+  RangesByBlock.resize(NumBlocks);
   for (unsigned Index = 0; Index != Candidates.size(); ++Index) {
     if (Candidates[Index].IsExcluded)
       continue;
@@ -72,10 +73,10 @@ void AllocaPromotionSelector::computeLiveRanges(Function &F) {
       Last = std::max(Last, Position);
     }
     const BitVector IsBehind = getReachable(
-        Blocks, F.size(), [](BasicBlock *BB) { return successors(BB); }, Numbers);
+        Blocks, NumBlocks, [](BasicBlock *BB) { return successors(BB); }, Numbers);
     const BitVector IsAhead = getReachable(
-        Blocks, F.size(), [](BasicBlock *BB) { return predecessors(BB); }, Numbers);
-    for (unsigned Block = 0; Block != F.size(); ++Block) {
+        Blocks, NumBlocks, [](BasicBlock *BB) { return predecessors(BB); }, Numbers);
+    for (unsigned Block = 0; Block != NumBlocks; ++Block) {
       auto Accesses = Own.find(Block);
       if (Accesses != Own.end())
         RangesByBlock[Block].push_back({IsBehind.test(Block) ? 0 : Accesses->second.first,

@@ -124,7 +124,7 @@ bool PreambleCandidates::isAlwaysReached(const BasicBlock &BB) const {
 
 /// Must the instruction stay, though its value is the same for all fibers?
 bool PreambleCandidates::isFixed(const Instruction &I) const {
-  const bool HasBlocks = State.F->size() > 1;
+  const bool HasBlocks = !hasSingleElement(*State.F); // size() counts them
   if (isa<PHINode>(I) || I.isTerminator() || I.getType()->isVoidTy() || I.mayHaveSideEffects() ||
       I.getMetadata(ModuleName::PotentiallyUnboundResourceUsage))
     return true;
@@ -196,7 +196,7 @@ bool PreambleCandidates::staysWithUsers(const Instruction &I) const {
 }
 
 void PreambleCandidates::takeUniformInstructions(bool SkipsEntry) {
-  const bool HasBlocks = State.F->size() > 1;
+  const bool HasBlocks = !hasSingleElement(*State.F); // size() counts them
   for (Instruction *I : InOrder)
     if (State.Uniformity->isPerShaderUniform(I) &&
         !(SkipsEntry && I->getParent() == &State.F->getEntryBlock()) &&
@@ -455,7 +455,7 @@ bool PreambleCandidates::isExportable(const Instruction &I) const {
   }
   if (isAvailable(&I))
     return false;
-  if (State.F->size() == 1)
+  if (hasSingleElement(*State.F))
     return true;
   if (I.getType()->isIntegerTy(1))
     return false;

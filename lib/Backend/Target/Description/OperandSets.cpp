@@ -199,7 +199,8 @@ void ZGPUOpdSet::readMemory(const MachineInstr &MI, ZGPUTDOprnd Operand) {
 
 void ZGPUOpdSet::init(const MachineInstr &MI, ZGPUTDOprnd Operand, unsigned RepeatCount,
                       bool Increments) {
-  *this = ZGPUOpdSet();
+  if (SetKind != Nothing)
+    *this = ZGPUOpdSet();
   if (Operand.isAbsent())
     return;
   switch (Operand.Type) {

@@ -741,8 +741,9 @@ class Module:
     def loop(self):
         head, end = self.new_label("loop"), self.new_label("exit")
         self.settle()
-        # Pixels that stay together may take derivatives.
-        together = self.stage == "fragment" and self.depth == 1 and self.r.random() < 0.6
+        # Pixels that stay together may take derivatives, and work groups may have barriers.
+        together = (self.stage == "fragment" or self.shared) and not self.inside and self.depth == 1 and \
+            self.r.random() < 0.6
         trips = self.r.randrange(1, 5) if together else self.op(f"add i32 {self.small('i32', 4)}, 1")
         before, start = list(self.vars), self.label
         self.lines.append(f"  br label %{head}")
@@ -758,7 +759,7 @@ class Module:
         inside = list(self.vars)
         exits, rounds = [], []
         if together:
-            self.differ()
+            self.exchange() if self.shared else self.differ()
         self.body(self.r.randrange(1, 5))
         if self.r.random() < 0.3:
             self.settle()

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """Writes SPIR-V compute shaders whose invocations exchange values in branches, in loops that they leave in different
-rounds, and behind returns, together with what they must compute: whoever takes the same way, takes part.
+rounds, in functions and behind returns, together with what they must compute: whoever takes the same way, takes part.
 
   random_subgroups.py FOLDER 1 200              writes the modules of these seeds with their tests
   random_subgroups.py --run 1 200 [PROCESSES]   runs them with $ZGPU_EXEC; prints those that fail
@@ -15,6 +15,7 @@ import tempfile
 
 import seeds
 from random_modules import CHIPS
+from random_shaders import choose_options
 from spirv_writer import ModuleWriter, encode, encode_text
 
 MASK = 0xFFFFFFFF
@@ -37,6 +38,9 @@ class Program:
         self.notes = self.counters = 0
         self.inputs = [[r.choice([r.randrange(8), r.randrange(100), r.getrandbits(32)]) for _ in range(VALUES)]
                        for _ in range(self.lanes)]
+        self.functions = []  # each may call those before it
+        for _ in range(r.choice([0, 0, 1, 2])):
+            self.functions.append(self.choose_body(5, 2, False))
         self.body = self.choose_body(r.choice([6, 12]), 3, False)
 
     def choose_condition(self):
@@ -66,7 +70,12 @@ class Program:
                                [*self.choose_body(2, 0, False), (r.choice(['break', 'break', 'continue']),)], []))
             elif form < 0.42 and 0 < depth < 3:
                 result.append(('if', self.choose_condition(), [*self.choose_body(2, 0, False), ('return',)], []))
-            elif form < 0.5:
+            elif form < 0.45 and depth:
+                cases = [self.choose_body(3, depth - 1, False) for _ in range(r.randint(1, 4))]
+                result.append(('switch', r.randrange(VALUES), cases))
+            elif form < 0.48 and self.functions:
+                result.append(('call', r.randrange(len(self.functions))))
+            elif form < 0.53:
                 result.append(('note', self.notes, r.randrange(VALUES)))
                 self.notes += 1
             elif form < 0.75:
@@ -84,6 +93,8 @@ class Run:
         self.values = [[*v, lane, 5] for lane, v in enumerate(program.inputs)]
         self.results = [[0] * (program.notes + VALUES) for _ in program.inputs]
         self.left = []  # by the loops around: who has broken out, and who goes on with the next round
+        self.returned = [[]]  # by the functions around
+        self.functions = program.functions
         for lane in self.run(program.body, list(range(program.lanes))):
             self.results[lane][program.notes:] = self.values[lane][:VALUES]
 
@@ -137,8 +148,19 @@ class Run:
                     self.left[-1][1].clear()
                     number += 1
                 active = sorted(done + self.left.pop()[0])
+            elif form == 'switch':
+                value, cases = what  # the last case is the default
+                chosen = {lane: min(self.values[lane][value] & 3, len(cases) - 1) for lane in active}
+                active = sorted(lane for n, case in enumerate(cases)
+                                for lane in self.run(case, [lane for lane in active if chosen[lane] == n]))
+            elif form == 'call':
+                self.returned.append([])
+                active = self.run(self.functions[what[0]], active)
+                active = sorted(active + self.returned.pop())
             else:
-                if form != 'return':
+                if form == 'return':
+                    self.returned[-1].extend(active)
+                else:
                     self.left[-1][form == 'continue'].extend(active)
                 return []
         return active
@@ -165,19 +187,30 @@ class Module(ModuleWriter):
         self.lane = self.add_global(59, 1, result=self.declare(32, 1, self.int))
         self.decorate(self.lane, 11, 29)
 
-        void = self.declare(19)
-        self.body += encode(54, void, self.main, 0, self.declare(33, void)) + encode(248, self.new_id())
-        local = self.declare(32, 7, self.int)
-        self.values, self.counters = ([self.emit(59, local, 7) for _ in range(n)] for n in (VALUES, program.counters))
+        private = self.declare(32, 6, self.int)
+        self.values, self.counters = ([self.add_global(59, 6, result=private) for _ in range(n)]
+                                      for n in (VALUES, program.counters))
+        self.left = []  # labels behind the loops around, and of their next rounds
+        self.functions = [self.new_id() for _ in program.functions]
+        for function, body in zip(self.functions, program.functions):
+            self.open(function)
+            if self.write(body):
+                self.body += encode(253)
+            self.body += encode(56)
+
+        self.open(self.main)
         first = self.emit(132, self.int, self.load(self.lane), self.constant(VALUES))
         for n, value in enumerate(self.values):
             self.body += encode(62, value, self.load(self.element(0, first, n)))
-        self.left = []  # labels behind the loops around, and of their next rounds
         if self.write(program.body):
             for n, value in enumerate(self.values):
                 self.note(program.notes + n, self.load(value))
             self.body += encode(253)
         self.body += encode(56)
+
+    def open(self, function):
+        void = self.declare(19)
+        self.body += encode(54, void, function, 0, self.declare(33, void)) + encode(248, self.new_id())
 
     def constant(self, n):
         return self.declare(43, n, result=self.int)
@@ -259,6 +292,18 @@ class Module(ModuleWriter):
                 self.body += encode(62, counter, self.emit(128, self.int, self.load(counter), self.constant(1)))
                 self.body += encode(249, head)
                 self.start(end)
+            elif form == 'switch':
+                labels, end = [self.new_id() for _ in what[1]], self.new_id()
+                value = self.emit(199, self.int, self.read(what[0]), self.constant(3))
+                cases = [word for n, label in enumerate(labels[:-1]) for word in (n, label)]
+                self.body += encode(247, end, 0) + encode(251, value, labels[-1], *cases)
+                for label, case in zip(labels, what[1]):
+                    self.start(label)
+                    if self.write(case):
+                        self.body += encode(249, end)
+                self.start(end)
+            elif form == 'call':
+                self.emit(57, self.declare(19), self.functions[what[0]])
             else:
                 self.body += encode(253) if form == 'return' else encode(249, self.left[-1][form == 'continue'])
                 return False
@@ -287,7 +332,7 @@ BATCH = 20  # how many modules have the same options
 def run_batch(batch):
     """All in one process, which names those that are wrong."""
     number = batch[0] // BATCH
-    options = ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}']
+    options = ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(number)]
     with tempfile.TemporaryDirectory() as folder:
         for seed in batch:
             seeds.save(write(seed), folder)

@@ -2,10 +2,13 @@
 
 #include "Backend/Peephole/MIROptimizer.h"
 #include "Backend/Peephole/Passes.h"
+#include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUSubtarget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
 
 using namespace llvm;
 
@@ -13,6 +16,27 @@ namespace zgpu {
 
 MIROptimizer::MIROptimizer(MachineFunction &MF)
     : MF(MF), MRI(MF.getRegInfo()), TM(getTargetMachine(MF)), ZII(getInstrInfo(MF)) {}
+
+/// Does it depend on who else is here?
+static bool asksWave(const MachineInstr &MI) {
+  return MI.isConvergent() && MI.getOpcode() != ZGPU::KILLFIBER &&
+         !isFamily(MI, ZGPU::Family::BAR) && !TEXInstrInfo::isSampleInst(MI) &&
+         !TEXInstrInfo::isDerivativeInst(MI);
+}
+
+/// The header of a loop that begins with an inner loop may hold nothing. Without it the two would
+/// be one loop with two ways back, and fibers would begin the outer one's next round while others
+/// still go round the inner one.
+static void keepOuterHeaders(MachineFunction &MF) {
+  if (none_of(MF, [](const MachineBasicBlock &MBB) { return any_of(MBB, asksWave); }))
+    return;
+  MachineDominatorTree Dominators(MF);
+  MachineLoopInfo Loops(Dominators);
+  for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
+    if (MachineBasicBlock *Header = Loop->getHeader();
+        !Loop->isInnermost() && Header->succ_size() == 1)
+      Header->setHasAddressTaken();
+}
 
 namespace {
 
@@ -22,6 +46,7 @@ public:
   ZGPUPeepholeOptimizer() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "ZGPU Post-sched Peephole Optimizer"; }
   bool runOnMachineFunction(MachineFunction &MF) override {
+    keepOuterHeaders(MF);
     return MIROptimizer(MF).lowerSubgroupArithmetic();
   }
 };

@@ -222,9 +222,12 @@ bool ZGPURegAllocBase::forwardJumpBlock(MachineBasicBlock *MBB) {
   if (IsBackward && (MBB->hasAddressTaken() || Target->hasAddressTaken()))
     return false;
   SmallVector<MachineBasicBlock *, 8> Predecessors(MBB->predecessors());
-  for (MachineBasicBlock *Pred : Predecessors)
-    if (Pred == MBB || (IsBackward && Pred->hasAddressTaken()))
+  for (MachineBasicBlock *Pred : Predecessors) {
+    const bool ComesBack = Pred->getNumber() >= MBB->getNumber();
+    if (Pred == MBB || (IsBackward && Pred->hasAddressTaken()) ||
+        (ComesBack && MBB->hasAddressTaken()))
       return false;
+  }
 
   DebugLoc DL = MBB->front().getDebugLoc();
   bool Changed = false;
@@ -305,7 +308,7 @@ bool ZGPURegAllocBase::removeRedundantBranch(MachineBasicBlock *MBB) {
 bool ZGPURegAllocBase::removeEmptyBlocks(MachineFunction &MF) {
   SmallVector<MachineBasicBlock *, 8> Empty;
   for (MachineBasicBlock &MBB : MF)
-    if (MBB.empty() && !MBB.succ_empty())
+    if (MBB.empty() && !MBB.succ_empty() && !MBB.hasAddressTaken())
       Empty.push_back(&MBB);
   for (MachineBasicBlock *MBB : Empty) {
     MachineBasicBlock *Succ = *MBB->succ_begin();

@@ -1,11 +1,12 @@
 #!/usr/bin/env python3
 """Writes random mesh programs, with and without a task shader, and runs them.
 
-  random_meshes.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
+  random_meshes.py ZGPU_EXEC FIRST_SEED COUNT [--libraries] [OPTION=VALUE ...]
 
 Vertices and primitives have outputs of all types, written whole, in parts or by variable indices. Each component has a
 number of its own, which grows with the vertex or primitive, the work-group, the view and the payload. Fragments show
-some of them. Programs that go wrong stay in the current folder.
+some of them. Programs that go wrong stay in the current folder. In libraries the outputs of primitives come last, and
+fragments read nothing but the shader's own.
 """
 import random
 import sys
@@ -39,6 +40,10 @@ class Stage(Module):
             words += encode(16, main, *mode)
         words += self.names + self.decorations + self.globals + self.body
         return b''.join(w.to_bytes(4, 'little') for w in words)
+
+    def length(self, n, is_specialized):
+        """Whole arrays are built here, which takes the right number from the start."""
+        return self.declare(50, n, result=self.number('u32')) if is_specialized else self.constant('u32', n)
 
     def begin(self):
         void, main = self.declare(19), self.new_id()
@@ -163,7 +168,7 @@ class Output(Varying):
 class Plan:
     """What a program has and does."""
 
-    def __init__(self, seed):
+    def __init__(self, seed, in_libraries=False):
         r = self.random = random.Random(seed)
         self.size = r.choice([1, 3, 32, 64, 65, 128])
         self.corners = r.choice([3, 3, 3, 2, 1])
@@ -178,11 +183,16 @@ class Plan:
             if o.location + o.size <= 12:
                 self.outputs.append(o)
                 location = o.location + o.size
+        if in_libraries:
+            self.outputs.sort(key=lambda o: o.of_primitive)
+            location = 0
+            for o in self.outputs:
+                o.location, location = location, location + o.size
         self.distances = dict(zip(('clip', 'cull'), r.choice([(0, 0), (0, 0), (1, 0), (0, 2), (3, 4), (4, 4), (6, 0), (8, 0)])))
         self.numbers_primitives, self.has_blocks = r.random() < .3, r.random() < .4
         known = [(name, i) for name, count in self.distances.items() for i in range(count)]
         known += [('primitive', 0)] * self.numbers_primitives + [('layer', 0), ('viewport', 0), ('view', 0)]
-        self.shown_builtins = r.sample(known, r.randint(0, min(len(known), 4)))
+        self.shown_builtins = r.sample(known, 0 if in_libraries else r.randint(0, min(len(known), 4)))
         components = [(n, number, path, kind) for n, o in enumerate(self.outputs) if o.is_read
                       for number, (path, kind) in enumerate(visit_components(o.type))]
         most = MOST_SHOWN - len(self.shown_builtins)
@@ -415,8 +425,8 @@ def write_test(p):
     return ''.join(f'// {line}\n' for line in lines).encode()
 
 
-def write(seed):
-    p = Plan(seed)
+def write(seed, in_libraries=False):
+    p = Plan(seed, in_libraries)
     files = {'task.spv': write_task(p)} if p.has_task else {}
     files.update({'mesh.spv': write_mesh(p), 'frag.spv': write_fragment(p), 'frag.spv.test': write_test(p)})
     yield {f'm{seed}.{name}': data for name, data in files.items()}
@@ -427,8 +437,10 @@ def list_view_options(views):
 
 
 def main(tool, first, count, *options):
-    return run_programs(write, tool, first, count,
-                        lambda seed: list_options([*options, *list_view_options(Plan(seed).views)]))
+    words = [o for o in options if o.startswith('--')]
+    settings = [o for o in options if o not in words]
+    return run_programs(lambda seed: write(seed, bool(words)), tool, first, count,
+                        lambda seed: [*words, *list_options([*settings, *list_view_options(Plan(seed).views)])])
 
 
 if __name__ == '__main__':

@@ -169,7 +169,12 @@ uint32_t Linker::linkPreparedStage(uint32_t I) {
     MeshInterface Fragment;
     if (I + 1 != mNumInShaders)
       Fragment = {&stages[I + 1].updater, &stages[I + 1].symbols};
-    layoutMeshOutputs({&Entry.updater, &Entry.symbols}, Fragment);
+    if (pipelineLibraryPart)
+      layoutMeshOutputsByLocation({&Entry.updater, &Entry.symbols});
+    else
+      layoutMeshOutputs({&Entry.updater, &Entry.symbols}, Fragment);
+  } else if (Entry.kind == Stage::Fragment && pipelineLibraryPart) {
+    placePrimitiveInputsByLocation({&Entry.updater, &Entry.symbols});
   }
   forgetChosenLocations(I);
   if (Interface.anyRemoved || HasLostOutputs ||

@@ -64,7 +64,8 @@ public:
       buildGlobalToMetadataMap(InputNodes, F->getNamedMetadata(ModuleName::SymbolsInput));
   }
 
-  void placeVertexAttributes();
+  void placeVertexAttributes(bool ByLocation = false);
+  void placePrimitivesByLocation();
   void placeDistances();
   void placeVertexBuiltIns();
   void placePrimitiveBuiltIns();
@@ -93,6 +94,7 @@ private:
   GlobalNodeMap InputNodes;
   uint32_t Next = 0; ///< the first free component
   uint32_t VertexBytes = 0, PrimitiveBytes = 0;
+  std::bitset<NumSlots> VertexSlots; ///< those with attributes
   uint32_t PrimitiveNumber = 0; ///< where the hardware puts it, when the fragments need it
 };
 
@@ -194,6 +196,15 @@ uint32_t MeshLayout::getInterpolationGroup(const MeshVarying &V) const {
   return getInterpolationMode(*V.Input);
 }
 
+/// The places that the shader itself has given.
+static void takeLocations(MutableArrayRef<MeshVarying> Varyings) {
+  for (MeshVarying &V : Varyings) {
+    V.Slot = V.Output->location;
+    V.Component = std::max<int32_t>(V.Output->component, 0);
+    assert(V.Slot + V.Output->numLocations <= NumSlots && "no enough space for MS output!");
+  }
+}
+
 /// Large ones first, and in each group the next one fills the holes that these have left.
 void MeshLayout::pack(MutableArrayRef<MeshVarying> Varyings) {
   stable_sort(Varyings, [&](const MeshVarying &A, const MeshVarying &B) {
@@ -230,7 +241,7 @@ void MeshLayout::pack(MutableArrayRef<MeshVarying> Varyings) {
   }
 }
 
-void MeshLayout::placeVertexAttributes() {
+void MeshLayout::placeVertexAttributes(bool ByLocation) {
   struct SlotUse {
     uint32_t First = AllComponents, End = 0;
   };
@@ -238,7 +249,10 @@ void MeshLayout::placeVertexAttributes() {
   SmallVector<MeshVarying, 16> Varyings = collect(SymbolKind::Output, SymbolKind::Input);
   for (MeshVarying &V : Varyings)
     V.Group = getInterpolationGroup(V);
-  pack(Varyings);
+  if (ByLocation)
+    takeLocations(Varyings);
+  else
+    pack(Varyings);
   for (const MeshVarying &V : Varyings)
     for (uint32_t L = 0; L != V.Output->numLocations; ++L) {
       uint32_t First = (V.Slot + L) * SlotComponents + V.Component;
@@ -251,8 +265,10 @@ void MeshLayout::placeVertexAttributes() {
         moveInput(SymbolKind::Input, getName(*V.Input, V, L), First);
     }
   for (const SlotUse &Slot : Slots)
-    if (Slot.End)
+    if (Slot.End) {
       appendWords(ModuleName::MsVertAttr, describeAttribute(Slot.First, Slot.End - Slot.First, 0));
+      VertexSlots.set(Slot.First / SlotComponents);
+    }
   VertexBytes = Next * ComponentBytes;
 }
 
@@ -430,6 +446,29 @@ void MeshLayout::placePrimitiveAttributes() {
   assert(Next <= AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
 }
 
+/// The hardware copies what lies between the first and the last of them.
+void MeshLayout::placePrimitivesByLocation() {
+  SmallVector<MeshVarying, 16> Varyings = collect(SymbolKind::PatchOutput, SymbolKind::PatchInput);
+  if (Varyings.empty())
+    return;
+  takeLocations(Varyings);
+  uint32_t First = NumSlots, End = 0;
+  for (const MeshVarying &V : Varyings) {
+    First = std::min(First, V.Slot);
+    End = std::max<uint32_t>(End, V.Slot + V.Output->numLocations);
+  }
+  for (uint32_t Slot = First; Slot != End; ++Slot)
+    assert(!VertexSlots[Slot] && "a vertex has an output between those of the primitive");
+  for (const MeshVarying &V : Varyings)
+    for (uint32_t L = 0; L != V.Output->numLocations; ++L)
+      recordOffset(getName(*V.Output, V, L),
+                   ((V.Slot - First + L) * SlotComponents + V.Component) * ComponentBytes);
+  const uint32_t Count = (End - First) * SlotComponents;
+  PrimitiveBytes = Count * ComponentBytes;
+  appendWords(ModuleName::MsPrimAttr, {0, 0, Count, First * SlotComponents});
+  Next = std::max(Next, End * SlotComponents);
+}
+
 /// The hardware writes how near a fragment is to each corner, with or without perspective.
 void MeshLayout::placeBarycentrics() {
   if (!findBuiltInInput(BarycentricId))
@@ -482,6 +521,34 @@ void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment) {
   Layout.placePrimitiveAttributes();
   Layout.placeBarycentrics();
   Layout.writeSizes();
+}
+
+void layoutMeshOutputsByLocation(MeshInterface Mesh) {
+  MeshLayout Layout(Mesh, {});
+  Layout.placeVertexAttributes(/*ByLocation=*/true);
+  Layout.placePrimitivesByLocation();
+  Layout.placeDistances();
+  Layout.placeVertexBuiltIns();
+  Layout.writeSizes();
+}
+
+void placePrimitiveInputsByLocation(MeshInterface Fragment) {
+  Module &F = *Fragment.updater->getModule();
+  GlobalNodeMap Nodes;
+  buildGlobalToMetadataMap(Nodes, F.getNamedMetadata(ModuleName::SymbolsInput));
+  for (const GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::PatchInput])
+    for (uint32_t L = 0; Input.has(RecordFlag::Used) && L != Input.numLocations; ++L) {
+      std::string Name = makeArrayElementName(Input.getName(), L);
+      if (!F.getNamedGlobal(Name))
+        Name = Input.getName().str();
+      SymbolMove Move;
+      Move.Kind = SymbolKind::PatchInput;
+      Move.Node = Nodes.lookup(F.getNamedGlobal(Name));
+      Move.Location = Input.location + L;
+      Move.Component = std::max<int32_t>(Input.component, 0);
+      Move.CheckPerVertex = true;
+      updateSymbolGetRegLocations(F, Name, Move, Fragment.updater);
+    }
 }
 
 } // namespace zcc

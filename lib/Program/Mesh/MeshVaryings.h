@@ -17,6 +17,11 @@ struct MeshInterface {
 /// 128 components that the hardware interpolates. The fragment shader's reads follow.
 void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment);
 
+/// For the parts of a pipeline that are linked later: each location is a slot of its own, for the
+/// outputs of a mesh shader as for a fragment shader's inputs.
+void layoutMeshOutputsByLocation(MeshInterface Mesh);
+void placePrimitiveInputsByLocation(MeshInterface Fragment);
+
 } // namespace zcc
 
 #endif

@@ -283,6 +283,11 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
   auto Control = Program.Stages.find(TessControlStage);
   const auto Hull = Control == Program.Stages.end() ? zcc::metadata::IBIS_HS_MERGED_SHADER_DESC()
                                                     : Control->second->hull;
+  // Of the primitives that lie in memory, behind this stage or in front of it.
+  uint32_t Vertices = PatchVertices;
+  for (const auto &[Stage, Of] : Program.Stages)
+    if (Of == &Records && Stage != TessControlStage)
+      Vertices = countCopies(Stage, Records);
   const std::map<StringRef, TestValues> Known = {
       {"$TessControlPointCountUint32", {{Hull.outputControlPointCount}}},
       {"$TessControlPointSizeUint32", {{Hull.vertexSize}}},
@@ -303,7 +308,7 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
       {"DerivativesRotationMat2", {number(1), number(0), number(0), number(1)}},
       {"PositionRotationMat2", {number(1), number(0), number(0), number(1)}},
       {"$LWMPrimSizeUint32", {{PrimitiveSize}}},
-      {"$VertexCountUint32", {{PatchVertices}}},
+      {"$VertexCountUint32", {{Vertices}}},
       {"$PatchGlobalBasePtr32", {{PatchMemory}}},
       {"$PatchGlobalBasePtr64", {{PatchMemory}, {0}}},
       {"$TessFactorGlobalBasePtr32", {{FactorMemory}}},

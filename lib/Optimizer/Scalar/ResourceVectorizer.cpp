@@ -5,7 +5,7 @@
 //   x = b[i]; y = b[i + 1]; z = b[i + 2];    =>    (x, y, z) = b[i .. i + 2];
 //
 // Within a block, accesses become one when
-//  1. each is of 32-bit words in a raw buffer, and reads a single one or writes up to three,
+//  1. each is of up to three 32-bit words in a raw buffer,
 //  2. all their operands are alike, but for the element and the value,
 //  3. their elements follow one another and don't begin below a variable index: what lies there may
 //     be outside of the buffer, and would take the others along,
@@ -140,8 +140,8 @@ static Optional<std::pair<AccessKey, Access>> describe(CallInst &Call, const Cal
     if (I != Form.Element && I != Form.Value)
       Add(Call.getArgOperand(I));
   Add(Coordinate->getType());
-  Add(Form.Value < Call.arg_size() ? Call.getArgOperand(Form.Value)->getType()->getScalarType()
-                                   : Call.getType());
+  if (&Form == &FetchForm) // texels can be narrower
+    Add(Call.getType());
   llvm::sort(Number.Terms);
   for (auto [V, Scale] : Number.Terms) {
     Add(V);
@@ -152,9 +152,9 @@ static Optional<std::pair<AccessKey, Access>> describe(CallInst &Call, const Cal
 
 void ResourceVectorizer::addLoad(CallInst &Call) {
   auto *T = dyn_cast<FixedVectorType>(Call.getType());
-  if (!T || T->getNumElements() != 1 || T->getScalarSizeInBits() != 32)
+  if (!T || T->getNumElements() >= MostElements || T->getScalarSizeInBits() != 32)
     return;
-  if (auto Found = describe(Call, BufferForm, 1))
+  if (auto Found = describe(Call, BufferForm, T->getNumElements()))
     Loads.add(std::move(Found->first), Found->second);
 }
 
@@ -238,9 +238,12 @@ void ResourceVectorizer::endReads(ReadTable &Table, const CallForm &Form) {
   for (SmallVector<Access, 4> &List : Table.take()) {
     llvm::stable_sort(List, [](const Access &A, const Access &B) { return A.First < B.First; });
     for (size_t I = 0, End; I < List.size(); I = End) {
-      for (End = I + 1; End != List.size() && End - I != MostElements; ++End)
-        if (List[End].First != List[End - 1].First + 1)
+      uint32_t Next = List[I].First + List[I].Count;
+      for (End = I + 1; End != List.size() && List[End].First == Next; ++End) {
+        Next += List[End].Count;
+        if (Next - List[I].First > MostElements)
           break;
+      }
       if (End - I == 1)
         continue;
       ReadRun Run;
@@ -289,23 +292,35 @@ void ResourceVectorizer::mergeReads(const ReadRun &Run) {
   if (IsLoad)
     Callee = Intrinsic::getDeclaration(
         Old->getModule(), Intrinsic::zgpu_load_uav,
-        {FixedVectorType::get(Old->getType()->getScalarType(), Run.Members.size()),
+        {FixedVectorType::get(Old->getType()->getScalarType(),
+                              Run.Members.back().First + Run.Members.back().Count - First.First),
          Operands[Element]->getType()});
   CallInst *Wide = Builder.CreateCall(Callee, Operands);
   Wide->copyMetadata(*Old);
 
-  for (size_t I = 0; I != Run.Members.size(); ++I) {
-    CallInst *Single = Run.Members[I].Call;
-    Value *Word = Builder.CreateExtractElement(Wide, I);
-    for (User *U : make_early_inc_range(Single->users()))
-      if (auto *Extract = dyn_cast<ExtractElementInst>(U)) {
-        Extract->replaceAllUsesWith(Word);
-        Extract->setOperand(0, UndefValue::get(Single->getType()));
-        Dead.push_back(Extract);
-      }
-    if (!Single->use_empty())
-      Single->replaceAllUsesWith(
-          Builder.CreateInsertElement(UndefValue::get(Single->getType()), Word, uint64_t(0)));
+  for (const Access &Part : Run.Members) {
+    CallInst *Single = Part.Call;
+    Type *T = Single->getType();
+    const uint32_t FirstLane = Part.First - First.First;
+    auto GetWord = [&](uint64_t Lane) {
+      return Builder.CreateBitCast(Builder.CreateExtractElement(Wide, FirstLane + Lane),
+                                   T->getScalarType());
+    };
+    for (User *U : make_early_inc_range(Single->users())) {
+      auto *Extract = dyn_cast<ExtractElementInst>(U);
+      auto *Lane = Extract ? dyn_cast<ConstantInt>(Extract->getIndexOperand()) : nullptr;
+      if (!Lane || Lane->getZExtValue() >= Part.Count)
+        continue;
+      Extract->replaceAllUsesWith(GetWord(Lane->getZExtValue()));
+      Extract->setOperand(0, UndefValue::get(T));
+      Dead.push_back(Extract);
+    }
+    if (!Single->use_empty()) {
+      Value *Whole = UndefValue::get(T);
+      for (unsigned Lane = 0; Lane != Part.Count; ++Lane)
+        Whole = Builder.CreateInsertElement(Whole, GetWord(Lane), Lane);
+      Single->replaceAllUsesWith(Whole);
+    }
     Dead.push_back(Single);
   }
 }

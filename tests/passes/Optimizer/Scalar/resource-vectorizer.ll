@@ -3,6 +3,8 @@
 ; Accesses of neighbouring words in a buffer become one.
 
 declare <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32, i32, i32, i32)
+declare <3 x float> @llvm.zgpu.load.uav.v3f32.i32(i32, i32, i32, i32)
+declare <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32, i32, i32, i32)
 declare void @llvm.zgpu.store.uav.i32.v1i32(i32, i32, i32, i32, <1 x i32>)
 declare void @llvm.zgpu.store.uav.i32.v2i32(i32, i32, i32, i32, <2 x i32>)
 declare void @llvm.zgpu.kill(i1)
@@ -31,6 +33,24 @@ define float @reads(i32 %i) {
   %abcd = fsub <1 x float> %ab, %cd
   %all = fsub <1 x float> %abcd, %e
   %sum = extractelement <1 x float> %all, i32 0
+  ret float %sum
+}
+
+; Members of a structure, each in its own type.
+; CHECK-LABEL: @members(
+; CHECK: [[ALL:%.*]] = call <4 x float> @llvm.zgpu.load.uav.v4f32.i32(i32 2, i32 -1, i32 7, i32 %i)
+; CHECK: [[WORD:%.*]] = extractelement <4 x float> [[ALL]], i64 3
+; CHECK: bitcast float [[WORD]] to i32
+; CHECK-NOT: load.uav
+; CHECK: ret
+define float @members(i32 %i, i32 %lane) {
+  %place = call <3 x float> @llvm.zgpu.load.uav.v3f32.i32(i32 2, i32 -1, i32 7, i32 %i)
+  %behind = add i32 %i, 3
+  %number = call <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 7, i32 %behind)
+  %n = extractelement <1 x i32> %number, i32 0
+  %f = sitofp i32 %n to float
+  %x = extractelement <3 x float> %place, i32 %lane
+  %sum = fadd float %x, %f
   ret float %sum
 }
 

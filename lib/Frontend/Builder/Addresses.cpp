@@ -3,8 +3,11 @@
 // The members of a block lie where std140, std430 or the shader says, not where LLVM
 // would put them. So their addresses are computed with integers:
 //
-//   %offset = add i32 ptrtoint (null), 64
+//   %offset = add i32 %index, 64
 //   %taps = inttoptr i32 %offset to i32 addrspace(8388608)*
+//
+// Without an index the address is a constant. Shaders read uniforms all the time, and each
+// instruction that only repeats what is known costs time in every pass up to the combiner.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,20 +30,43 @@ IntegerType *CodeGenHelper::getAddressType(Value *Base) const {
   return isGlobalPointerType(Base->getType()) && mUse64BitAddressing ? mInt64Ty : mInt32Ty;
 }
 
+/// The address in Base as an integer.
+static Value *createInteger(CodeGenHelper &Builder, Value *Base, IntegerType *IntTy,
+                            Instruction *Before) {
+  if (isa<ConstantPointerNull>(Base))
+    return ConstantInt::get(IntTy, 0);
+  auto *Cast = dyn_cast<llvm::Operator>(Base);
+  if (Cast && Cast->getOpcode() == Instruction::IntToPtr && Cast->getOperand(0)->getType() == IntTy)
+    return Cast->getOperand(0);
+  return Builder.createCast(Instruction::PtrToInt, Base, IntTy, 0, "", Before);
+}
+
 /// Base + Offset + DynamicOffset, in bytes, as a pointer to Ty.
 Value *CodeGenHelper::createAddress(Value *Base, uint32_t Offset, Value *DynamicOffset, Type *Ty,
                                     bool Precise, bool Invariant, Instruction *Before) {
   IntegerType *IntTy = getAddressType(Base);
-  Value *Address = createCast(Instruction::PtrToInt, Base, IntTy, 0, "", Before);
-  if (Offset || !DynamicOffset)
-    Address =
-        createBinaryOp(Instruction::Add, Address, ConstantInt::get(IntTy, Offset), "", Before);
-  if (DynamicOffset) {
-    if (DynamicOffset->getType() != IntTy)
-      DynamicOffset = createCast(Instruction::ZExt, DynamicOffset, IntTy, 0, "", Before);
-    Address = createBinaryOp(Instruction::Add, Address, DynamicOffset, "", Before);
-  }
+  Value *Address = createInteger(*this, Base, IntTy, Before);
+  auto Add = [&](Value *Distance) {
+    auto *Known = dyn_cast<ConstantInt>(Address), *More = dyn_cast<ConstantInt>(Distance);
+    if (Known && More)
+      Address = ConstantInt::get(IntTy, Known->getValue() + More->getValue());
+    else if (Known && Known->isZero())
+      Address = Distance;
+    else if (!More || !More->isZero())
+      Address = createBinaryOp(Instruction::Add, Address, Distance, "", Before);
+  };
+  Add(ConstantInt::get(IntTy, Offset));
+  if (DynamicOffset)
+    Add(DynamicOffset->getType() == IntTy
+            ? DynamicOffset
+            : createCast(Instruction::ZExt, DynamicOffset, IntTy, 0, "", Before));
   Type *PtrTy = Ty->getPointerTo(Base->getType()->getPointerAddressSpace());
+  // Only an instruction can carry a mark.
+  auto *BaseInstruction = dyn_cast<Instruction>(Base);
+  const bool IsMarked =
+      Precise || Invariant || (BaseInstruction && BaseInstruction->hasMetadataOtherThanDebugLoc());
+  if (isa<ConstantInt>(Address) && !IsMarked)
+    return ConstantExpr::getIntToPtr(cast<Constant>(Address), PtrTy);
   Value *Pointer = createCast(Instruction::IntToPtr, Address, PtrTy, 0, "", Before);
   setPreciseInvariant(Pointer, Precise, Invariant);
   return Pointer;

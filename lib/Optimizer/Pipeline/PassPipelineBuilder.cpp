@@ -71,13 +71,14 @@ void PassPipelineBuilder::applyTuningOptions(Module &M, unsigned IfConvertThresh
   setLoopUnrollFactor(M, LoopUnrollFactor);
 }
 
-/// LLVM's combiner folds constants as the host computes them, so ours go first.
-void PassPipelineBuilder::addInstCombine(legacy::PassManagerBase &PM) const {
+/// LLVM's combiner folds constants as the host computes them, so ours go first. It looks at the
+/// whole shader again and again until it finds nothing, at most MostRounds times; 0: no limit.
+void PassPipelineBuilder::addInstCombine(legacy::PassManagerBase &PM, unsigned MostRounds) const {
   addPass(PM, createGpuConstantPropagationPass());
   if (EarlyScalarization)
     addPass(PM, createScalarizerPass());
-  addPass(PM, InstCombineMaxIterations ? createInstructionCombiningPass(InstCombineMaxIterations)
-                                       : createInstructionCombiningPass());
+  addPass(PM, MostRounds ? createInstructionCombiningPass(MostRounds)
+                         : createInstructionCombiningPass());
 }
 
 void PassPipelineBuilder::addCFGSimplification(legacy::PassManagerBase &PM) const {
@@ -151,7 +152,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createJumpThreadingPass());
   }
   addPass(PM, createEarlySimplifyInstructionsPass());
-  addInstCombine(PM);
+  addInstCombine(PM, /*MostRounds=*/1); // what one round leaves is for the next combiner
   if (Workarounds.any())
     addPass(PM, createOpenGLWorkaroundsPass(Workarounds));
   if (EarlyMemCpyOpt)
@@ -196,7 +197,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
   if (ConvertFSOutputsToHalf)
     addPass(PM, createFSOutFullpToHalfpPass());
   addPass(PM, createConversionFoldingPass());
-  addInstCombine(PM);
+  addInstCombine(PM, InstCombineMaxIterations);
   addPass(PM, createReorderFunctionInSCCOrderPass());
   addPass(PM, createInstPatternMatchPass());
   addPass(PM, createPromoteMemoryToRegisterPass());
@@ -229,7 +230,7 @@ void PassPipelineBuilder::populateLatePipeline(legacy::PassManagerBase &PM) {
     addPass(PM, createPlainGVNPass());
   addPass(PM, createGpuConstantPropagationPass());
   addPass(PM, createSCCPPass());
-  addInstCombine(PM);
+  addInstCombine(PM, InstCombineMaxIterations);
   addPass(PM, createJumpThreadingPass());
   addPass(PM, createDeadStoreEliminationPass());
 }

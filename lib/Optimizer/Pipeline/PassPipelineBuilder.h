@@ -62,7 +62,7 @@ public:
 private:
   void addPass(llvm::legacy::PassManagerBase &PM, llvm::Pass *P) const;
   void addOwned(llvm::legacy::PassManagerBase &PM, std::unique_ptr<llvm::Pass> &P) const;
-  void addInstCombine(llvm::legacy::PassManagerBase &PM) const;
+  void addInstCombine(llvm::legacy::PassManagerBase &PM, unsigned MostRounds) const;
   void addCFGSimplification(llvm::legacy::PassManagerBase &PM) const;
   void addLoopPasses(llvm::legacy::PassManagerBase &PM) const;
 };

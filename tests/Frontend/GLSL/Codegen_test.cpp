@@ -81,7 +81,7 @@ TEST(GlslCodegen, Instructions) {
       {"mat3 f(mat3 m) { return m; }\nvoid main() { o.xyz = f(mat3(v.x))[k.x]; }",
        {"@f.mf3x3([3 x <3 x float>]* ", "sret([3 x <3 x float>])"}},
       {"layout(std140, row_major) uniform B { mat3 m; };\nvoid main() { o.xyz = m[1]; }",
-       {", 4\n", ", 20\n", ", 36\n"}},
+       {"(i32 4 to", "(i32 20 to", "(i32 36 to"}},
       {"uniform sampler2D s[2][3];\nvoid main() { o = texture(s[1][k.x], v.xy); }",
        {"@s = external global [6 x i16]"}},
       {"struct S { sampler2D s[2]; }; uniform S u;\n"

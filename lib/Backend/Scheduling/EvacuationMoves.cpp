@@ -1,12 +1,22 @@
 #include "Backend/Scheduling/EvacuationMoves.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
+static cl::opt<float> AntiLICMRatio(
+    "anti-licm-ratio",
+    cl::desc("Only allow anti LICM code motion if ratio of sunk MIRs to loop size falls below this "
+             "ratio threshold"),
+    cl::init(0.045f), cl::Hidden);
+
 static constexpr unsigned EndOfBlock = 1u << 31;
 
-EvacuationMoves::EvacuationMoves(MachineFunction &MF) : MF(MF), MRI(MF.getRegInfo()) {
+void EvacuationMoves::numberPlaces() {
+  Heads.clear();
+  Places.clear();
   unsigned Place = 0;
   for (const MachineBasicBlock &MBB : MF)
     for (const MachineInstr &MI : MBB)
@@ -29,9 +39,11 @@ EvacuationMoves::findSinkInsertPoint(Register Result, MachineBasicBlock &MBB, Sp
 }
 
 void EvacuationMoves::record(Step &&S) {
-  MachineInstr *&Head = Heads[S.To];
-  S.PreviousHead = Head;
-  Head = S.MI;
+  if (!S.Rises) {
+    MachineInstr *&Head = Heads[S.To];
+    S.PreviousHead = Head;
+    Head = S.MI;
+  }
   S.OldPlace = Places.lookup(S.MI);
   Places[S.MI] = S.To.second;
   Moved.insert(S.MI);
@@ -41,11 +53,13 @@ void EvacuationMoves::record(Step &&S) {
   Log.push_back(std::move(S));
 }
 
+EvacuationMoves::Step::Step(MachineInstr &MI) : MI(&MI), From(MI.getParent()) {
+  const auto Follower = std::next(MI.getIterator());
+  Next = Follower == From->end() ? nullptr : &*Follower;
+}
+
 void EvacuationMoves::sink(MachineInstr &MI, MachineBasicBlock &MBB) {
-  Step S{&MI};
-  S.From = MI.getParent();
-  const auto Next = std::next(MI.getIterator());
-  S.Next = Next == S.From->end() ? nullptr : &*Next;
+  Step S(MI);
   const auto Where = findSinkInsertPoint(MI.getOperand(0).getReg(), MBB, S.To);
   MBB.splice(Where, S.From, MI.getIterator());
   record(std::move(S));
@@ -53,7 +67,8 @@ void EvacuationMoves::sink(MachineInstr &MI, MachineBasicBlock &MBB) {
 
 void EvacuationMoves::rematerialize(const MachineInstr &MI, MachineBasicBlock &MBB,
                                     ArrayRef<MachineOperand *> Readers) {
-  Step S{MF.CloneMachineInstr(&MI)};
+  Step S;
+  S.MI = MF.CloneMachineInstr(&MI);
   S.OldReg = MI.getOperand(0).getReg();
   S.Readers.assign(Readers.begin(), Readers.end());
   const Register Copy = MRI.createVirtualRegister(MRI.getRegClass(S.OldReg));
@@ -64,10 +79,31 @@ void EvacuationMoves::rematerialize(const MachineInstr &MI, MachineBasicBlock &M
   record(std::move(S));
 }
 
+void EvacuationMoves::raise(MachineInstr &MI, MachineBasicBlock &MBB,
+                            MachineBasicBlock::iterator Where) {
+  Step S(MI);
+  S.To = {&MBB, Where == MBB.end() ? EndOfBlock : getPlace(*Where)};
+  S.Rises = true;
+  MBB.splice(Where, S.From, MI.getIterator());
+  record(std::move(S));
+}
+
+bool EvacuationMoves::checkAntiLICM(const MachineBasicBlock &From, const MachineBasicBlock &To) {
+  const MachineLoop *Loop = Loops.getLoopFor(&To);
+  if (!Loop || Loop->contains(&From))
+    return true;
+  LoopLoad &Load = LoopLoads[Loop];
+  if (!Load.NumInstrs)
+    for (const MachineBasicBlock *MBB : Loop->blocks())
+      Load.NumInstrs += MBB->size();
+  return float(++Load.NumMoved) / Load.NumInstrs < AntiLICMRatio;
+}
+
 void EvacuationMoves::undo(unsigned NumKept) {
   for (; Log.size() > NumKept; Log.pop_back()) {
     const Step &S = Log.back();
-    Heads[S.To] = S.PreviousHead;
+    if (!S.Rises)
+      Heads[S.To] = S.PreviousHead;
     Moved.erase(S.MI);
     if (S.From) {
       Places[S.MI] = S.OldPlace;
@@ -84,7 +120,7 @@ void EvacuationMoves::undo(unsigned NumKept) {
 
 void EvacuationMoves::commit() {
   for (const Step &S : Log)
-    if (S.From) // a debugger would show the value before it is there
+    if (S.From && !S.Rises) // a debugger would show the value before it is there
       MRI.markUsesInDebugValueAsUndef(S.MI->getOperand(0).getReg());
   Log.clear();
 }

@@ -4,8 +4,8 @@
 // places. So they are moved, the registers are counted, and if it was for nothing, everything goes
 // back to where it was.
 //
-// Each instruction moves once. It goes in front of its first reader, so readers move before what
-// they read.
+// Each instruction moves once. One that sinks goes in front of its first reader, so readers sink
+// before what they read. Those that rise go to one place, in their order.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,6 +16,11 @@
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
+namespace llvm {
+class MachineLoop;
+class MachineLoopInfo;
+} // namespace llvm
+
 namespace zgpu {
 
 class EvacuationMoves {
@@ -23,10 +28,12 @@ public:
   using MachineInstr = llvm::MachineInstr;
   using MachineBasicBlock = llvm::MachineBasicBlock;
 
-  explicit EvacuationMoves(llvm::MachineFunction &MF);
+  EvacuationMoves(llvm::MachineFunction &MF, const llvm::MachineLoopInfo &Loops)
+      : MF(MF), MRI(MF.getRegInfo()), Loops(Loops) {}
 
-  /// The place of an instruction in its block: later ones have higher numbers, and what moved has
-  /// that of the instruction behind it.
+  void numberPlaces();
+  /// The place of an instruction in its block: later ones have higher numbers, and what moved since
+  /// they were given has that of the instruction behind it.
   unsigned getPlace(const MachineInstr &MI) const { return Places.lookup(&MI); }
   bool hasMoved(const MachineInstr &MI) const { return Moved.count(&MI); }
 
@@ -37,6 +44,11 @@ public:
   void rematerialize(const MachineInstr &MI, MachineBasicBlock &MBB,
                      llvm::ArrayRef<llvm::MachineOperand *> Readers);
 
+  /// Moves an instruction up, in front of Where.
+  void raise(MachineInstr &MI, MachineBasicBlock &MBB, MachineBasicBlock::iterator Where);
+  /// Notes that a loop gets one instruction more, if it can bear it.
+  bool checkAntiLICM(const MachineBasicBlock &From, const MachineBasicBlock &To);
+
   unsigned size() const { return Log.size(); }
   /// Takes back all but the first moves.
   void undo(unsigned NumKept);
@@ -46,10 +58,14 @@ public:
 private:
   using Spot = std::pair<MachineBasicBlock *, unsigned>;
   struct Step {
-    MachineInstr *MI;
+    Step() = default;
+    explicit Step(MachineInstr &MI);
+
+    MachineInstr *MI = nullptr;
     MachineBasicBlock *From = nullptr; ///< none: MI is a copy
     MachineInstr *Next = nullptr;      ///< followed MI there; none at the end of the block
     Spot To = {};
+    bool Rises = false;
     MachineInstr *PreviousHead = nullptr;
     unsigned OldPlace = 0;
     llvm::Register OldReg = {};                                ///< that the readers of a copy had
@@ -62,6 +78,11 @@ private:
 
   llvm::MachineFunction &MF;
   llvm::MachineRegisterInfo &MRI;
+  const llvm::MachineLoopInfo &Loops;
+  struct LoopLoad {
+    unsigned NumInstrs = 0, NumMoved = 0;
+  };
+  llvm::DenseMap<const llvm::MachineLoop *, LoopLoad> LoopLoads;
   llvm::DenseMap<const MachineInstr *, unsigned> Places;
   llvm::DenseSet<const MachineInstr *> Moved;
   llvm::DenseMap<Spot, MachineInstr *> Heads; ///< the first of those that moved to a spot

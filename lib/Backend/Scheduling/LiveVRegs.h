@@ -26,9 +26,14 @@ public:
       S->setUniverse(MRI.getNumVirtRegs());
   }
 
-  /// Does a live register of this kind count at all?
+  /// Does a live register of this kind count at all? Constants and uniform registers have their
+  /// own places.
   bool isCounted(llvm::Register Reg) const {
-    return Reg.isVirtual() && !ZGPURegisterInfo::isConstRegisterClass(MRI.getRegClass(Reg));
+    if (!Reg.isVirtual())
+      return false;
+    const llvm::TargetRegisterClass *RC = MRI.getRegClass(Reg);
+    return !ZGPURegisterInfo::isConstRegisterClass(RC) &&
+           !ZGPURegisterInfo::isUGPRRegisterClass(RC);
   }
   bool isFull(llvm::Register Reg) const {
     return ZGPURegisterInfo::isFullPrecisionRegisterClass(MRI.getRegClass(Reg));

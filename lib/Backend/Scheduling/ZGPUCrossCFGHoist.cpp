@@ -222,8 +222,8 @@ bool isSpeculatable(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
   if (!MI.isCopy() && Class != ZGPU::ZIC_MOV && Class != ZGPU::ZIC_ALU2 && Class != ZGPU::ZIC_ALU3)
     return false;
   if (MI.getOpcode() == ZGPU::WRITE_REG || MI.hasUnmodeledSideEffects() || MI.mayLoadOrStore() ||
-      MI.isConvergent() || ZGPUInstrInfo::isMOVS(MI) || ZGPUInstrInfo::isRelativeAddressing(MI) ||
-      ZGPUInstrInfo::hasLocalMemoryOperand(MI))
+      MI.isConvergent() || ZGPUInstrInfo::isMOVS(MI) || ZGPUInstrInfo::isGetCycle(MI) ||
+      ZGPUInstrInfo::isRelativeAddressing(MI) || ZGPUInstrInfo::hasLocalMemoryOperand(MI))
     return false;
   bool WritesUniform = false, ReadsGeneral = false;
   for (const MachineOperand &Op : MI.operands()) {

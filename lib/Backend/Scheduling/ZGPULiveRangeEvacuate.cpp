@@ -5,8 +5,9 @@
 //   store x + a                x = a * 2
 //                              store x + a
 //
-// The function's busiest block is its hotspot. Values that live through it without being read there
-// are computed below it, where
+// The function's busiest block is its hotspot. What can be computed above it so that fewer values
+// wait, is (UpwardMotion). Otherwise values that live through it without being read there are
+// computed below it, where
 //
 //   1. the instruction is plain arithmetic, and everybody reads it below or moves as well;
 //   2. fewer registers live through the hotspot then, counting those that the instruction reads;
@@ -19,21 +20,19 @@
 
 #include "Backend/Scheduling/ZGPULiveRangeEvacuate.h"
 #include "Backend/Machine/InstrQueries.h"
-#include "Backend/Machine/ZGPUMIRInterface.h"
-#include "Backend/Scheduling/EvacuationMoves.h"
+#include "Backend/Scheduling/EvacuationHotspot.h"
 #include "Backend/Scheduling/ExpectedWaves.h"
 #include "Backend/Scheduling/Speculation.h"
+#include "Backend/Scheduling/UpwardMotion.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/Description/ZGPURegisterInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
-#include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/ADT/EquivalenceClasses.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
-#include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/Support/CommandLine.h"
 
@@ -41,23 +40,25 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Few functions win a wave by it, so it runs only when it is asked for.
 static cl::opt<bool> LiveRangeEvac("live-range-evac", cl::desc("run live range evac"),
-                                   cl::init(false), cl::Hidden);
-static cl::opt<float> AntiLICMRatio(
-    "anti-licm-ratio",
-    cl::desc("Only allow anti LICM code motion if ratio of sunk MIRs to loop size falls below this "
-             "ratio threshold"),
-    cl::init(0.045f), cl::Hidden);
+                                   cl::init(true), cl::Hidden);
+static cl::opt<bool>
+    DownwardOnly("downward-code-motion-only",
+                 cl::desc("Skip upward code motion and do only downward code motion"),
+                 cl::init(false), cl::Hidden);
+static cl::opt<bool>
+    UpwardOnly("upward-code-motion-only",
+               cl::desc("Skip downward code motion if upward code motion was successful"),
+               cl::init(false), cl::Hidden);
 static cl::opt<unsigned>
     EvacuateBy("live-range-evac-by",
-               cl::desc("evacuate so many registers, whether that wins a wave or not"), cl::init(0),
-               cl::Hidden);
+               cl::desc("evacuate up to so many registers, whether that wins a wave or not"),
+               cl::init(0), cl::Hidden);
 
 /// The registers that the function should do with, or 0 when it is well as it is.
 static unsigned chooseTarget(const MachineFunction &MF, unsigned Pressure) {
   if (EvacuateBy)
-    return Pressure > EvacuateBy ? Pressure - EvacuateBy : 0;
+    return Pressure > EvacuateBy ? Pressure - EvacuateBy : 1;
   constexpr unsigned MostEvacuated = 20, FewEnough = 29;
   const unsigned Waves = getWavesForPressure(MF, Pressure);
   for (unsigned Target = Pressure; Target > FewEnough && Target + MostEvacuated > Pressure;)
@@ -70,148 +71,90 @@ namespace {
 
 class ZGPULiveRangeEvacuate {
 public:
-  ZGPULiveRangeEvacuate(MachineFunction &MF, const MachineLoopInfo &Loops, unsigned FPTarget);
+  ZGPULiveRangeEvacuate(MachineFunction &MF, const MachineLoopInfo &Loops, unsigned FPTarget)
+      : MF(MF), MRI(MF.getRegInfo()), FPTarget(FPTarget), Moves(MF, Loops),
+        Hotspot(MF, Loops, Moves) {}
   bool run();
 
 private:
-  /// Instructions that only make sense together: they read the same values, or each other.
-  struct Cluster {
-    SmallVector<MachineInstr *, 4> Instrs; ///< readers before what they read
-    int Saving = 0;                        ///< in half registers
-  };
+  bool evacuateHotspot(int Missing);
+  bool moveClusters(ArrayRef<EvacuationCluster> Clusters, int Missing,
+                    function_ref<bool(const EvacuationCluster &)> Move);
 
-  unsigned findHotspot();
-  void computeReachableMBBs();
-  bool evacuateHotspot(unsigned Pressure);
-
-  bool isGPR(Register Reg) const {
-    return Reg.isVirtual() &&
-           ZGPURegisterInfo::isGeneralPurposeRegisterClass(MRI.getRegClass(Reg)) &&
-           !ZGPURegisterInfo::isUGPRRegisterClass(MRI.getRegClass(Reg));
-  }
-  int getWeight(Register Reg) const {
-    return ZGPURegisterInfo::isFullPrecisionRegisterClass(MRI.getRegClass(Reg)) ? 2 : 1;
-  }
-  bool isLive(Register Reg) const { return Live.test(Register::virtReg2Index(Reg)); }
-  bool isTarget(const MachineBasicBlock &MBB) const;
-  bool isBelow(const MachineOperand &Use) const;
+  bool isLive(Register Reg) const { return Hotspot.isLive(Reg); }
   bool canMove(const MachineInstr &MI) const;
   unsigned countReadersAbove(Register Reg) const;
   unsigned countNewValues(const MachineInstr &MI) const;
   void collectInstrs(SetVector<MachineInstr *> &Instrs) const;
-  std::vector<Cluster> clusterize(const SetVector<MachineInstr *> &Instrs) const;
+  std::vector<EvacuationCluster> clusterize(const SetVector<MachineInstr *> &Instrs) const;
 
   using TargetMap = MapVector<MachineBasicBlock *, SmallVector<MachineOperand *, 4>>;
   MachineBasicBlock *findTargetMBB(ArrayRef<MachineOperand *> Uses, const MachineBasicBlock &From);
   bool buildTargetMBBs(const MachineInstr &MI, TargetMap &Targets);
-  bool checkAntiLICM(const MachineBasicBlock &From, const MachineBasicBlock &To);
   bool sink(MachineInstr &MI);
 
   MachineFunction &MF;
   MachineRegisterInfo &MRI;
-  const MachineLoopInfo &Loops;
   const unsigned FPTarget;
-  MachineDominatorTree DomTree;
   EvacuationMoves Moves;
-  SmallPtrSet<const MachineBasicBlock *, 8> Preamble;
-  struct LoopLoad {
-    unsigned NumInstrs = 0, NumSunk = 0;
-  };
-  DenseMap<const MachineLoop *, LoopLoad> LoopLoads;
-
-  // The hotspot.
-  MachineBasicBlock *HotMBB = nullptr;
-  unsigned FirstHot = 0, LastHot = 0; ///< places in the block
-  bool IsHotToEnd = false;
-  LiveRegSet Live;                                          ///< where it needs the most registers
-  SmallPtrSet<const MachineBasicBlock *, 32> ReachableMBBs; ///< without going round a loop
+  EvacuationHotspot Hotspot;
+  bool HasRisen = false;
 };
 
 } // namespace
 
-ZGPULiveRangeEvacuate::ZGPULiveRangeEvacuate(MachineFunction &MF, const MachineLoopInfo &Loops,
-                                             unsigned FPTarget)
-    : MF(MF), MRI(MF.getRegInfo()), Loops(Loops), FPTarget(FPTarget), DomTree(MF), Moves(MF) {
-  if (MachineBasicBlock *End = getTargetMachine(MF).getPreamble(MF))
-    Preamble.insert(idf_begin(End), idf_end(End));
-}
-
 bool ZGPULiveRangeEvacuate::run() {
-  constexpr unsigned MostHotspots = 8;
-  unsigned Pressure = findHotspot();
-  for (unsigned I = 0; Pressure > FPTarget; ++I) {
-    if (I == MostHotspots || !evacuateHotspot(Pressure)) {
-      Moves.undo(0);
-      return false;
-    }
-    Pressure = findHotspot();
+  constexpr unsigned MostRounds = 8;
+  constexpr unsigned Gaps = 2; // that the allocator leaves
+  const unsigned Aim = std::max(FPTarget, Gaps + 1) - Gaps;
+  unsigned Pressure = Hotspot.find(Aim);
+  if (Pressure <= FPTarget)
+    return false;
+  for (unsigned Round = 0; Pressure > Aim && Round != MostRounds; ++Round) {
+    if (!evacuateHotspot(2 * (Pressure - Aim)))
+      break;
+    Pressure = Hotspot.find(Aim);
   }
+  if (Pressure > FPTarget && !EvacuateBy)
+    Moves.undo(0);
   const bool Changed = Moves.size();
   Moves.commit();
   return Changed;
 }
 
-//===----------------------------------------------------------------------===//
-// The hotspot
-//===----------------------------------------------------------------------===//
-
-/// Returns the highest pressure of the function.
-unsigned ZGPULiveRangeEvacuate::findHotspot() {
-  DenseMap<const MachineInstr *, unsigned> Pressures;
-  LivenessMap Blocks;
-  const unsigned Highest = ZGPUMIRInterface::computeRegPressure(MF, Pressures, Blocks);
-  if (Highest <= FPTarget)
-    return Highest;
-  HotMBB = nullptr;
-  for (MachineBasicBlock &MBB : MF)
-    if (!HotMBB || Blocks[MBB.getNumber()].PeakPressure > Blocks[HotMBB->getNumber()].PeakPressure)
-      HotMBB = &MBB;
-  const LivenessSummary &Summary = Blocks[HotMBB->getNumber()];
-  Live = Summary.PeakFull;
-  Live |= Summary.PeakHalf;
-  IsHotToEnd = ZGPUMIRInterface::getPressure(Summary.LiveOutFull.count(),
-                                             Summary.LiveOutHalf.count()) > FPTarget;
-  FirstHot = LastHot = 0;
-  for (const MachineInstr &MI : *HotMBB)
-    if (Pressures.lookup(&MI) > FPTarget) {
-      LastHot = Moves.getPlace(MI);
-      if (!FirstHot)
-        FirstHot = LastHot;
-    }
-  computeReachableMBBs();
-  return Highest;
-}
-
-void ZGPULiveRangeEvacuate::computeReachableMBBs() {
-  ReachableMBBs.clear();
-  SmallVector<MachineBasicBlock *, 16> Work = {HotMBB};
-  while (!Work.empty()) {
-    MachineBasicBlock *MBB = Work.pop_back_val();
-    if (!ReachableMBBs.insert(MBB).second)
-      continue;
-    for (MachineBasicBlock *Successor : MBB->successors())
-      if (!DomTree.dominates(Successor, MBB))
-        Work.push_back(Successor);
+/// Moves as little as saves so many half registers, or as much as there is. Returns false if there
+/// is nothing.
+bool ZGPULiveRangeEvacuate::evacuateHotspot(int Missing) {
+  if (Hotspot.isInPreamble(Hotspot.getMBB()))
+    return false;
+  if (!DownwardOnly) {
+    UpwardMotion Upward(Hotspot, Moves);
+    if (moveClusters(Upward.clusterize(), Missing,
+                     [&](const EvacuationCluster &C) { return Upward.raise(C); }))
+      return HasRisen = true;
   }
+  if (UpwardOnly && HasRisen)
+    return false;
+  SetVector<MachineInstr *> Instrs;
+  collectInstrs(Instrs);
+  return moveClusters(clusterize(Instrs), Missing, [&](const EvacuationCluster &C) {
+    return all_of(C.Instrs, [&](MachineInstr *MI) { return sink(*MI); });
+  });
 }
 
-/// May instructions move to this block?
-bool ZGPULiveRangeEvacuate::isTarget(const MachineBasicBlock &MBB) const {
-  return ReachableMBBs.count(&MBB) && (&MBB != HotMBB || !IsHotToEnd) && !Preamble.count(&MBB) &&
-         !MBB.isEHPad() && !MBB.hasAddressTaken();
-}
-
-/// A PHI reads at the end of the block that the value comes from.
-static MachineBasicBlock *getUseMBB(const MachineOperand &Use) {
-  const MachineInstr &Reader = *Use.getParent();
-  return Reader.isPHI() ? Reader.getOperand(Reader.getOperandNo(&Use) + 1).getMBB()
-                        : const_cast<MachineBasicBlock *>(Reader.getParent());
-}
-
-bool ZGPULiveRangeEvacuate::isBelow(const MachineOperand &Use) const {
-  const MachineBasicBlock *MBB = getUseMBB(Use);
-  return isTarget(*MBB) &&
-         (MBB != HotMBB || Use.getParent()->isPHI() || Moves.getPlace(*Use.getParent()) > LastHot);
+bool ZGPULiveRangeEvacuate::moveClusters(ArrayRef<EvacuationCluster> Clusters, int Missing,
+                                         function_ref<bool(const EvacuationCluster &)> Move) {
+  const unsigned NumMovesBefore = Moves.size();
+  for (const EvacuationCluster &C : Clusters) {
+    if (Missing <= 0)
+      break;
+    const unsigned NumMoves = Moves.size();
+    if (Move(C))
+      Missing -= C.Saving;
+    else
+      Moves.undo(NumMoves);
+  }
+  return Moves.size() != NumMovesBefore;
 }
 
 //===----------------------------------------------------------------------===//
@@ -220,15 +163,13 @@ bool ZGPULiveRangeEvacuate::isBelow(const MachineOperand &Use) const {
 
 /// Is this arithmetic above the hotspot that can as well be done below it?
 bool ZGPULiveRangeEvacuate::canMove(const MachineInstr &MI) const {
-  const MachineBasicBlock *MBB = MI.getParent();
-  if (MBB == HotMBB ? Moves.getPlace(MI) >= FirstHot : ReachableMBBs.count(MBB))
-    return false;
-  if (Preamble.count(MBB) || Moves.hasMoved(MI) || MI.isBundled() || MI.getNumDefs() != 1 ||
-      !isSpeculatable(MI, MRI) || isInitialOrSymbolMove(MI) || !isGPR(MI.getOperand(0).getReg()))
+  if (!Hotspot.isAbove(MI) || Moves.hasMoved(MI) || MI.isBundled() || MI.getNumDefs() != 1 ||
+      !isSpeculatable(MI, MRI) || isInitialOrSymbolMove(MI) ||
+      !Hotspot.isGPR(MI.getOperand(0).getReg()))
     return false;
   // Predicates and uniform registers are few, they can't wait.
   return all_of(MI.uses(), [&](const MachineOperand &Op) {
-    return !Op.isReg() || !Op.getReg().isVirtual() || isGPR(Op.getReg()) ||
+    return !Op.isReg() || !Op.getReg().isVirtual() || Hotspot.isGPR(Op.getReg()) ||
            ZGPURegisterInfo::isConstRegisterClass(MRI.getRegClass(Op.getReg()));
   });
 }
@@ -239,7 +180,7 @@ unsigned ZGPULiveRangeEvacuate::countReadersAbove(Register Reg) const {
   for (const MachineOperand &Use : MRI.use_nodbg_operands(Reg)) {
     if (ZGPUInstrInfo::isExtendRegUseInstruction(*Use.getParent()))
       return Never; // the register is reached by an address, too
-    Count += !isBelow(Use);
+    Count += !Hotspot.isBelow(Use);
   }
   return Count;
 }
@@ -247,14 +188,14 @@ unsigned ZGPULiveRangeEvacuate::countReadersAbove(Register Reg) const {
 /// How many values would have to live through the hotspot for MI to be below it?
 unsigned ZGPULiveRangeEvacuate::countNewValues(const MachineInstr &MI) const {
   return count_if(MI.uses(), [&](const MachineOperand &Op) {
-    return Op.isReg() && isGPR(Op.getReg()) && !isLive(Op.getReg());
+    return Op.isReg() && Hotspot.isGPR(Op.getReg()) && !isLive(Op.getReg());
   });
 }
 
 /// Finds the instructions that nobody needs above the hotspot; readers come before what they read.
 void ZGPULiveRangeEvacuate::collectInstrs(SetVector<MachineInstr *> &Instrs) const {
   DenseMap<Register, unsigned> ReadersAbove;
-  for (unsigned Index : Live) {
+  for (unsigned Index : Hotspot.getLive()) {
     const Register Reg = Register::index2VirtReg(Index);
     MachineInstr *Def = MRI.getVRegDef(Reg);
     if (Def && canMove(*Def) && !(ReadersAbove[Reg] = countReadersAbove(Reg)))
@@ -262,7 +203,7 @@ void ZGPULiveRangeEvacuate::collectInstrs(SetVector<MachineInstr *> &Instrs) con
   }
   for (unsigned I = 0; I != Instrs.size(); ++I)
     for (const MachineOperand &Op : Instrs[I]->uses()) {
-      if (!Op.isReg() || !isGPR(Op.getReg()))
+      if (!Op.isReg() || !Hotspot.isGPR(Op.getReg()))
         continue;
       MachineInstr *Def = MRI.getVRegDef(Op.getReg());
       if (!Def || !canMove(*Def))
@@ -275,7 +216,7 @@ void ZGPULiveRangeEvacuate::collectInstrs(SetVector<MachineInstr *> &Instrs) con
     }
 }
 
-std::vector<ZGPULiveRangeEvacuate::Cluster>
+std::vector<EvacuationCluster>
 ZGPULiveRangeEvacuate::clusterize(const SetVector<MachineInstr *> &Instrs) const {
   EquivalenceClasses<unsigned> Related; // registers
   SmallSetVector<Register, 16> Lengthened;
@@ -283,7 +224,7 @@ ZGPULiveRangeEvacuate::clusterize(const SetVector<MachineInstr *> &Instrs) const
     const Register Result = MI->getOperand(0).getReg();
     Related.insert(Result);
     for (const MachineOperand &Op : MI->uses()) {
-      if (!Op.isReg() || !isGPR(Op.getReg()))
+      if (!Op.isReg() || !Hotspot.isGPR(Op.getReg()))
         continue;
       const bool IsMoved = Instrs.count(MRI.getVRegDef(Op.getReg()));
       if (!IsMoved && isLive(Op.getReg()))
@@ -293,23 +234,20 @@ ZGPULiveRangeEvacuate::clusterize(const SetVector<MachineInstr *> &Instrs) const
         Lengthened.insert(Op.getReg());
     }
   }
-  MapVector<unsigned, Cluster> Clusters;
+  MapVector<unsigned, EvacuationCluster> Clusters;
   for (MachineInstr *MI : Instrs) {
     const Register Result = MI->getOperand(0).getReg();
-    Cluster &C = Clusters[Related.getLeaderValue(Result)];
+    EvacuationCluster &C = Clusters[Related.getLeaderValue(Result)];
     C.Instrs.push_back(MI);
-    C.Saving += isLive(Result) ? getWeight(Result) : 0;
+    C.Saving += isLive(Result) ? Hotspot.getWeight(Result) : 0;
   }
   for (Register Reg : Lengthened)
-    Clusters[Related.getLeaderValue(Reg)].Saving -= getWeight(Reg);
-  std::vector<Cluster> Result;
+    Clusters[Related.getLeaderValue(Reg)].Saving -= Hotspot.getWeight(Reg);
+  std::vector<EvacuationCluster> Result;
   for (auto &Entry : Clusters)
     if (Entry.second.Saving > 0)
       Result.push_back(std::move(Entry.second));
-  // The fewest instructions for a register come first.
-  stable_sort(Result, [](const Cluster &A, const Cluster &B) {
-    return A.Instrs.size() * B.Saving < B.Instrs.size() * A.Saving;
-  });
+  sortClusters(Result);
   return Result;
 }
 
@@ -320,16 +258,16 @@ ZGPULiveRangeEvacuate::clusterize(const SetVector<MachineInstr *> &Instrs) const
 /// A block below the hotspot from which all these readers are reached, or null.
 MachineBasicBlock *ZGPULiveRangeEvacuate::findTargetMBB(ArrayRef<MachineOperand *> Uses,
                                                         const MachineBasicBlock &From) {
-  MachineBasicBlock *Target = getUseMBB(*Uses.front());
+  MachineBasicBlock *Target = Hotspot.getUseMBB(*Uses.front());
   for (const MachineOperand *Use : Uses.drop_front())
-    Target = DomTree.findNearestCommonDominator(Target, getUseMBB(*Use));
-  if (!Target || !isTarget(*Target))
+    Target = Hotspot.DomTree.findNearestCommonDominator(Target, Hotspot.getUseMBB(*Use));
+  if (!Target || !Hotspot.isTarget(*Target))
     return nullptr;
   // Better before a loop than in it.
-  for (const MachineLoop *Loop = Loops.getLoopFor(Target); Loop && !Loop->contains(&From);
-       Loop = Loops.getLoopFor(Target)) {
-    auto *Above = DomTree.getNode(Loop->getHeader())->getIDom();
-    if (!Above || !isTarget(*Above->getBlock()))
+  for (const MachineLoop *Loop = Hotspot.Loops.getLoopFor(Target); Loop && !Loop->contains(&From);
+       Loop = Hotspot.Loops.getLoopFor(Target)) {
+    auto *Above = Hotspot.DomTree.getNode(Loop->getHeader())->getIDom();
+    if (!Above || !Hotspot.isTarget(*Above->getBlock()))
       break;
     Target = Above->getBlock();
   }
@@ -349,32 +287,19 @@ bool ZGPULiveRangeEvacuate::buildTargetMBBs(const MachineInstr &MI, TargetMap &T
   }
   MapVector<const MachineLoop *, SmallVector<MachineOperand *, 4>> ByLoop;
   for (MachineOperand *Use : Uses)
-    ByLoop[Loops.getLoopFor(getUseMBB(*Use))].push_back(Use);
+    ByLoop[Hotspot.Loops.getLoopFor(Hotspot.getUseMBB(*Use))].push_back(Use);
   for (auto &[Loop, LoopUses] : ByLoop) {
     if (MachineBasicBlock *Target = findTargetMBB(LoopUses, *MI.getParent())) {
       Targets[Target].append(LoopUses.begin(), LoopUses.end());
       continue;
     }
     for (MachineOperand *Use : LoopUses) {
-      if (!isTarget(*getUseMBB(*Use)))
+      if (!Hotspot.isTarget(*Hotspot.getUseMBB(*Use)))
         return false;
-      Targets[getUseMBB(*Use)].push_back(Use);
+      Targets[Hotspot.getUseMBB(*Use)].push_back(Use);
     }
   }
   return true;
-}
-
-/// Notes that a loop gets one instruction more, if it can bear it.
-bool ZGPULiveRangeEvacuate::checkAntiLICM(const MachineBasicBlock &From,
-                                          const MachineBasicBlock &To) {
-  const MachineLoop *Loop = Loops.getLoopFor(&To);
-  if (!Loop || Loop->contains(&From))
-    return true;
-  LoopLoad &Load = LoopLoads[Loop];
-  if (!Load.NumInstrs)
-    for (const MachineBasicBlock *MBB : Loop->blocks())
-      Load.NumInstrs += MBB->size();
-  return float(++Load.NumSunk) / Load.NumInstrs < AntiLICMRatio;
 }
 
 bool ZGPULiveRangeEvacuate::sink(MachineInstr &MI) {
@@ -387,31 +312,12 @@ bool ZGPULiveRangeEvacuate::sink(MachineInstr &MI) {
       ZGPURI::getRegAllocationHint(MF, MI.getOperand(0).getReg()).first != ZGPURI::RegNone)
     return false;
   for (const auto &Target : Targets)
-    if (!checkAntiLICM(*MI.getParent(), *Target.first))
+    if (!Moves.checkAntiLICM(*MI.getParent(), *Target.first))
       return false;
   for (const auto &[Target, Readers] : drop_begin(Targets))
     Moves.rematerialize(MI, *Target, Readers);
   Moves.sink(MI, *Targets.front().first);
   return true;
-}
-
-/// Moves as little as brings the block down to the target. Returns false if there isn't enough.
-bool ZGPULiveRangeEvacuate::evacuateHotspot(unsigned Pressure) {
-  if (Preamble.count(HotMBB))
-    return false;
-  SetVector<MachineInstr *> Instrs;
-  collectInstrs(Instrs);
-  int Missing = 2 * (Pressure - FPTarget);
-  for (const Cluster &C : clusterize(Instrs)) {
-    const unsigned NumMoves = Moves.size();
-    if (all_of(C.Instrs, [&](MachineInstr *MI) { return sink(*MI); }))
-      Missing -= C.Saving;
-    else
-      Moves.undo(NumMoves);
-    if (Missing <= 0)
-      return true;
-  }
-  return false;
 }
 
 bool runLiveRangeEvacuation(MachineFunction &MF, const MachineLoopInfo &Loops, unsigned Pressure) {

@@ -141,7 +141,7 @@ void ZGPUScheduleDAG::scheduleFromBelow() {
 
   if (tracksRegs())
     Queue.Live.enterBlock(*BB);
-  const MachineInstr *Prologue = findLastOfPrologue();
+  const MachineInstr *Prologue = findLastOfPrologue(*BB);
   auto IsTop = [&](Iterator I) {
     return I == BB->begin() || (Prologue && &*std::prev(I) == Prologue);
   };
@@ -183,9 +183,9 @@ void ZGPUScheduleDAG::scheduleFromBelow() {
 }
 
 /// What comes in at the start of a function stays at its start.
-const MachineInstr *ZGPUScheduleDAG::findLastOfPrologue() const {
+const MachineInstr *ZGPUScheduleDAG::findLastOfPrologue(const MachineBasicBlock &MBB) {
   const MachineInstr *Last = nullptr;
-  for (const MachineInstr &MI : *BB)
+  for (const MachineInstr &MI : MBB)
     if (MI.isPHI() || ZGPUInstrInfo::isExtendRegUseInstruction(MI) || isInitialOrSymbolMove(MI))
       Last = &MI;
     else if (!MI.isCopy() && !MI.isDebugInstr())

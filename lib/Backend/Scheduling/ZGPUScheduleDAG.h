@@ -63,6 +63,8 @@ public:
   ~ZGPUScheduleDAG();
   /// Does the caller want a scenario or a direction, and with it the rules of the selectors?
   static bool isSelectorAsked(const CompileOptions &Opts);
+  /// The last instruction of those that bring values into a block, or null.
+  static const MachineInstr *findLastOfPrologue(const MachineBasicBlock &MBB);
 
   /// Comes first, with all blocks in the order in which they will be scheduled.
   void measurePressure(llvm::ArrayRef<MachineBasicBlock *> Order);
@@ -110,7 +112,6 @@ private:
   // Blocks and regions: ZGPUScheduleDAG.cpp.
   bool keepsPlace(const MachineInstr &MI) const;
   bool movesToOutput(const MachineInstr &MI) const;
-  const MachineInstr *findLastOfPrologue() const;
   void scheduleFromBelow();
   void scheduleRegion();
   void prepareQueue();

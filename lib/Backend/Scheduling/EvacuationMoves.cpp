@@ -1,4 +1,5 @@
 #include "Backend/Scheduling/EvacuationMoves.h"
+#include "Backend/Machine/InstrQueries.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/Support/CommandLine.h"
 
@@ -17,10 +18,14 @@ static constexpr unsigned EndOfBlock = 1u << 31;
 void EvacuationMoves::numberPlaces() {
   Heads.clear();
   Places.clear();
+  FirstOutputs.clear();
   unsigned Place = 0;
-  for (const MachineBasicBlock &MBB : MF)
-    for (const MachineInstr &MI : MBB)
+  for (MachineBasicBlock &MBB : MF)
+    for (MachineInstr &MI : MBB) {
       Places[&MI] = ++Place;
+      if (isOutputInstruction(MI.getOpcode()))
+        FirstOutputs.insert({&MBB, &MI});
+    }
 }
 
 MachineBasicBlock::iterator
@@ -33,6 +38,11 @@ EvacuationMoves::findSinkInsertPoint(Register Result, MachineBasicBlock &MBB, Sp
       First = &Reader;
       To.second = getPlace(Reader);
     }
+  // An output's register is taken to the end, and nobody reads it there.
+  if (MachineInstr *Output = FirstOutputs.lookup(&MBB); Output && getPlace(*Output) < To.second) {
+    First = Output;
+    To.second = getPlace(*Output);
+  }
   if (MachineInstr *Head = Heads.lookup(To))
     return Head->getIterator();
   return First ? First->getIterator() : MBB.getFirstTerminator();

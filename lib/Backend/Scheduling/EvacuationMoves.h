@@ -85,6 +85,7 @@ private:
   llvm::DenseMap<const llvm::MachineLoop *, LoopLoad> LoopLoads;
   llvm::DenseMap<const MachineInstr *, unsigned> Places;
   llvm::DenseSet<const MachineInstr *> Moved;
+  llvm::DenseMap<const MachineBasicBlock *, MachineInstr *> FirstOutputs;
   llvm::DenseMap<Spot, MachineInstr *> Heads; ///< the first of those that moved to a spot
   std::vector<Step> Log;
 };

@@ -1,4 +1,5 @@
 #include "Backend/Scheduling/ZGPUGrouping.h"
+#include "Backend/Scheduling/ZGPUScalarEvolution.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
@@ -213,11 +214,18 @@ static unsigned getRegAt(const MachineInstr &MI, unsigned OpNum) {
                                                                      : Register();
 }
 
+static bool hasImmOffset(const MachineInstr &MI) {
+  return ZGPUInstrInfo::isISamWithImmOffset(MI.getOpcode());
+}
+static bool isComputedFetch(const MachineInstr &MI) {
+  return TEXInstrInfo::isISAMInst(MI) && !hasImmOffset(MI);
+}
+
 static Address getTextureAddress(const MachineInstr &MI) {
   Address Result;
   unsigned Reg = getRegAt(MI, 4);
   Result.Regs[0] = Reg && ZGPURegisterInfo::isNullRegister(Reg) ? getRegAt(MI, 5) : Reg;
-  Result.HasOffset = ZGPUInstrInfo::isISamWithImmOffset(MI.getOpcode());
+  Result.HasOffset = hasImmOffset(MI);
   if (Result.HasOffset)
     Result.Offset = MI.getOperand(TEXInstrInfo::getISamImmOffsetOpIdx(MI.getOpcode())).getImm();
   return Result;
@@ -269,6 +277,29 @@ static bool orderByAddress(ArrayRef<LSNode *> Members,
   return any_of(SameRegs, [](const auto &List) { return List.size() > 1; });
 }
 
+/// The same for fetches whose coordinates are computed.
+bool ZGPUGrouping::orderByCoordinates(ArrayRef<LSNode *> Members) {
+  const auto IsUnrolled = [](const MachineInstr &MI) {
+    return MI.getOpcode() == ZGPU::UNROLL_BEGIN || MI.getOpcode() == ZGPU::UNROLL_END ||
+           MI.getOpcode() == ZGPU::UNROLL_FENCE;
+  };
+  if (any_of(*DAG.BB, IsUnrolled))
+    return false;
+  SmallVector<const MachineInstr *, 8> Fetches;
+  for (const LSNode *Node : Members)
+    if (isComputedFetch(*Node->Unit->getInstr()))
+      Fetches.push_back(Node->Unit->getInstr());
+  if (Fetches.size() < 2)
+    return false;
+  const auto Order = ZGPUScalarEvolution(DAG.MRI).orderSamplesByCoordinates(Fetches);
+  if (Order.size() < 2)
+    return false;
+  for (LSNode *Node : Members)
+    if (const auto Place = Order.find(Node->Unit->getInstr()); Place != Order.end())
+      Node->LocalityOrder = Place->second;
+  return true;
+}
+
 void ZGPUGrouping::orderByLocality(MutableArrayRef<LSNode *> Members, int TexId) {
   if (IsMaskKind)
     return;
@@ -282,7 +313,12 @@ void ZGPUGrouping::orderByLocality(MutableArrayRef<LSNode *> Members, int TexId)
     bool Fits = Size <= GroupingSize || Size % GroupingSize == 1 ||
                 (AggressiveGrouping && isGroupMergeProfitable()) ||
                 (Size < 2 * GroupingSize && FunctionMaxPressure > SomePressure && MergeLastGroup);
-    if (!Fits || !UseTexOffsetOrdering || !orderByAddress(Members, getTextureAddress))
+    const auto CountIf = [&](bool (*Is)(const MachineInstr &)) {
+      return count_if(Members, [&](const LSNode *Node) { return Is(*Node->Unit->getInstr()); });
+    };
+    const bool ByOffset = UseTexOffsetOrdering && CountIf(isComputedFetch) < CountIf(hasImmOffset);
+    if (!Fits ||
+        !(ByOffset ? orderByAddress(Members, getTextureAddress) : orderByCoordinates(Members)))
       return;
     // The second scheduler finds the block by its name and leaves the order as it is.
     LLVMContext &Context = DAG.MF.getFunction().getContext();

@@ -59,6 +59,7 @@ private:
   bool findIndependentNodes();
   void formGroups();
   void formGroupsOfSet(llvm::ArrayRef<LSNode *> Set);
+  bool orderByCoordinates(llvm::ArrayRef<LSNode *> Members);
   void orderByLocality(llvm::MutableArrayRef<LSNode *> Members, int TexId);
   void mergeGroups();
   bool haveSameKills(const Group &A, const Group &B) const;

@@ -1,0 +1,158 @@
+#include "Backend/Scheduling/ZGPUScalarEvolution.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "llvm/IR/Constants.h"
+#include <set>
+
+using namespace llvm;
+
+namespace zgpu {
+
+using Sum = ZGPUScalarEvolution::Sum;
+
+static Sum makeConstant(double Value) { return Value ? Sum{{{}, Value}} : Sum(); }
+
+static Sum add(Sum A, const Sum &B, double Factor = 1) {
+  for (const auto &[Registers, Value] : B)
+    if (!(A[Registers] += Factor * Value))
+      A.erase(Registers);
+  return A;
+}
+
+static Sum multiply(const Sum &A, const Sum &B) {
+  Sum Result;
+  for (const auto &[RegistersA, ValueA] : A)
+    for (const auto &[RegistersB, ValueB] : B) {
+      std::vector<unsigned> Registers;
+      std::merge(RegistersA.begin(), RegistersA.end(), RegistersB.begin(), RegistersB.end(),
+                 std::back_inserter(Registers));
+      Result = add(std::move(Result), {{Registers, ValueA * ValueB}});
+    }
+  return Result;
+}
+
+static Optional<Sum> getConstant(const MachineOperand &Op) {
+  if (Op.isImm())
+    return makeConstant(int32_t(Op.getImm()));
+  if (!Op.isFPImm())
+    return None;
+  APFloat Value = Op.getFPImm()->getValueAPF();
+  bool LosesInfo;
+  Value.convert(APFloat::IEEEdouble(), APFloat::rmNearestTiesToEven, &LosesInfo);
+  return makeConstant(Value.convertToDouble());
+}
+
+/// Returns none where a result isn't a sum or product.
+Optional<Sum> ZGPUScalarEvolution::createMachineSCEV(const MachineInstr &MI, unsigned Depth) {
+  constexpr unsigned MostDepth = 99, Negated = 1, LongestShift = 31;
+  if (MI.getNumExplicitDefs() != 1 || Depth == MostDepth)
+    return None;
+  if (MI.isCopy())
+    return MI.getOperand(1).getSubReg()
+               ? None
+               : Optional<Sum>(getMachineSCEV(MI.getOperand(1).getReg(), Depth + 1));
+  const StringRef Form = ZGPU::getForm(MI.getOpcode());
+  if (Form.empty() || Form.find_first_not_of("ri") != StringRef::npos)
+    return None;
+  SmallVector<Sum, 3> Sources;
+  for (unsigned Source = 0; Source != std::min<size_t>(Form.size(), 3); ++Source) {
+    const MachineOperand &Op = MI.getOperand(1 + Source);
+    Optional<Sum> Value = Op.isReg() ? getMachineSCEV(Op.getReg(), Depth + 1) : getConstant(Op);
+    if (!Value)
+      return None;
+    const bool IsNegated = ZGPUInstrInfo::getSrcModifier(MI, Source) == Negated;
+    Sources.push_back(IsNegated ? add({}, *Value, -1) : std::move(*Value));
+    if (ZGPUInstrInfo::isMovInstruction(MI)) // its form names the result, too
+      break;
+  }
+  switch (ZGPU::getFamily(MI.getOpcode())) {
+  case ZGPU::Family::CVT:
+  case ZGPU::Family::FMOV:
+  case ZGPU::Family::HFMOV:
+  case ZGPU::Family::IMOV:
+  case ZGPU::Family::HIMOV:
+    return Sources[0];
+  case ZGPU::Family::FADD:
+  case ZGPU::Family::HFADD:
+  case ZGPU::Family::IADD:
+  case ZGPU::Family::HIADD:
+  case ZGPU::Family::UADD:
+  case ZGPU::Family::HUADD:
+    return add(Sources[0], Sources[1]);
+  case ZGPU::Family::ISUB:
+    return add(Sources[0], Sources[1], -1);
+  case ZGPU::Family::FMUL:
+  case ZGPU::Family::HFMUL:
+    return multiply(Sources[0], Sources[1]);
+  case ZGPU::Family::FMAD16:
+  case ZGPU::Family::FMAD32:
+    return add(multiply(Sources[0], Sources[1]), Sources[2]);
+  case ZGPU::Family::ISAD16:
+  case ZGPU::Family::ISAD32:
+    return add(add(Sources[0], Sources[1]), Sources[2]);
+  case ZGPU::Family::ISHL:
+    if (const MachineOperand &Shift = MI.getOperand(2);
+        Shift.isImm() && uint64_t(Shift.getImm()) <= LongestShift)
+      return multiply(Sources[0], makeConstant(1u << Shift.getImm()));
+  }
+  return None;
+}
+
+const Sum &ZGPUScalarEvolution::getMachineSCEV(Register Reg, unsigned Depth) {
+  constexpr unsigned MostTerms = 32;
+  if (const auto Found = Known.find(Reg); Found != Known.end())
+    return Found->second;
+  const MachineInstr *Def = Reg.isVirtual() ? MRI.getVRegDef(Reg) : nullptr;
+  Optional<Sum> Value = Def ? createMachineSCEV(*Def, Depth) : None;
+  if (!Value || Value->size() > MostTerms)
+    Value = Sum{{{Reg}, 1}};
+  return Known[Reg] = std::move(*Value);
+}
+
+Optional<double> ZGPUScalarEvolution::getTexCoordDifference(const MachineInstr &A,
+                                                            const MachineInstr &B,
+                                                            unsigned Component) {
+  const MachineOperand &OpA = A.getOperand(A.getNumExplicitDefs() + Component);
+  const MachineOperand &OpB = B.getOperand(B.getNumExplicitDefs() + Component);
+  if (!OpA.isReg() || !OpB.isReg())
+    return None;
+  const Sum &SumA = getMachineSCEV(OpA.getReg()), &SumB = getMachineSCEV(OpB.getReg());
+  auto GetUnknowns = [](const Sum &Value) {
+    std::set<unsigned> Unknowns;
+    for (const auto &Term : Value)
+      Unknowns.insert(Term.first.begin(), Term.first.end());
+    return Unknowns;
+  };
+  if (GetUnknowns(SumA) != GetUnknowns(SumB))
+    return None;
+  double Difference = 0; // in steps of one for each unknown
+  for (const auto &Term : add(SumA, SumB, -1))
+    Difference += Term.second;
+  return Difference;
+}
+
+DenseMap<const MachineInstr *, unsigned>
+ZGPUScalarEvolution::orderSamplesByCoordinates(ArrayRef<const MachineInstr *> Samples) {
+  struct Place {
+    double Row, Column;
+    const MachineInstr *Sample;
+  };
+  std::vector<Place> Places;
+  for (const MachineInstr *Sample : Samples) {
+    const Optional<double> Column = getTexCoordDifference(*Sample, *Samples.back(), 0);
+    const Optional<double> Row = getTexCoordDifference(*Sample, *Samples.back(), 1);
+    if (Column && Row)
+      Places.push_back({*Row, *Column, Sample});
+  }
+  stable_sort(Places, [](const Place &A, const Place &B) {
+    return std::tie(A.Row, A.Column) < std::tie(B.Row, B.Column);
+  });
+  // The last one is what the others were compared with; so it may as well be the first.
+  if (Places.size() > 1 && Places.back().Sample == Samples.back())
+    std::reverse(Places.begin(), Places.end());
+  DenseMap<const MachineInstr *, unsigned> Order;
+  for (const Place &P : Places)
+    Order.insert({P.Sample, Order.size()});
+  return Order;
+}
+
+} // namespace zgpu

@@ -339,9 +339,11 @@ void main() {{
 
 BATCH = 10  # how many shaders have the same options
 
-# Flags of the driver that ask for other values, for no code at all, or for a buffer that tests don't give.
+# Flags of the driver that ask for other values, for no code at all, for a buffer that tests don't give, or for a newer
+# chip.
 KEPT = ['SkipCodeGen', 'SkipParse', 'Enable16BitStorage', 'EnableNative8bSSBO', 'EnableVec2RawAccessAsTyped',
-        'ForceMediumpPrecision', 'EnableSingleBindlessBase', 'EnableFSFovPatching', 'EnableBlendShaderGenReqs']
+        'ForceMediumpPrecision', 'EnableSingleBindlessBase', 'EnableFSFovPatching', 'EnableBlendShaderGenReqs',
+        'EnableBindlessAccelerationStructure']
 
 
 def choose_options(seed):

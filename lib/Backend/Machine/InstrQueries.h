@@ -1,11 +1,19 @@
-//===- InstrQueries.h - What only the allocator asks about instructions ---===//
+//===- InstrQueries.h - What passes ask about instructions ----------------===//
 
 #ifndef ZGPU_BACKEND_MACHINE_INSTRQUERIES_H
 #define ZGPU_BACKEND_MACHINE_INSTRQUERIES_H
 
+#include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 
 namespace zgpu {
+
+/// Does the result depend on which other fibers are here? Derivatives only need the neighbours.
+inline bool asksActiveFibers(const llvm::MachineInstr &MI) {
+  return MI.isConvergent() && MI.getOpcode() != llvm::ZGPU::KILLFIBER &&
+         !isFamily(MI, llvm::ZGPU::Family::BAR) && !TEXInstrInfo::isSampleInst(MI) &&
+         !TEXInstrInfo::isDerivativeInst(MI);
+}
 
 /// Says in which registers the driver leaves a value.
 inline bool isSymbolMove(const llvm::MachineInstr &MI) {

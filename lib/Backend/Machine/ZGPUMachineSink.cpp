@@ -13,6 +13,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Machine/KillFlags.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
@@ -438,7 +439,8 @@ bool ZGPUMachineSink::collectChain(MachineInstr &Kill, KillChain &Chain) const {
   return Chain.SinkTargetMBB && !Loops->getLoopFor(Chain.SinkTargetMBB);
 }
 
-/// Every fiber must come from the inputs to the kill, and nothing in between may be seen outside.
+/// Every fiber must come from the inputs to the kill, and nothing in between may be seen outside,
+/// nor ask who is still there.
 bool ZGPUMachineSink::hasFreeWay(const KillChain &Chain) const {
   MachineBasicBlock *Top = Chain.SinkTargetMBB;
   if (!DT->dominates(Top, Chain.KillMBB))
@@ -456,7 +458,7 @@ bool ZGPUMachineSink::hasFreeWay(const KillChain &Chain) const {
   return none_of(OnPathMBBs, [&](const MachineBasicBlock *MBB) {
     return any_of(*MBB, [](const MachineInstr &MI) {
       return ZGPUInstrInfo::isStoreInstruction(MI) || ZGPUInstrInfo::isImageWriteInstruction(MI) ||
-             ZGPUInstrInfo::isAtomicInstruction(MI) || MI.isCall();
+             ZGPUInstrInfo::isAtomicInstruction(MI) || asksActiveFibers(MI) || MI.isCall();
     });
   });
 }

@@ -1,8 +1,8 @@
 //===- ZGPUPeepholeOptimizer.cpp - Runs the transformations ---------------===//
 
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/MIROptimizer.h"
 #include "Backend/Peephole/Passes.h"
-#include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUSubtarget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/PassEntry.h"
@@ -17,18 +17,11 @@ namespace zgpu {
 MIROptimizer::MIROptimizer(MachineFunction &MF)
     : MF(MF), MRI(MF.getRegInfo()), TM(getTargetMachine(MF)), ZII(getInstrInfo(MF)) {}
 
-/// Does it depend on who else is here?
-static bool asksWave(const MachineInstr &MI) {
-  return MI.isConvergent() && MI.getOpcode() != ZGPU::KILLFIBER &&
-         !isFamily(MI, ZGPU::Family::BAR) && !TEXInstrInfo::isSampleInst(MI) &&
-         !TEXInstrInfo::isDerivativeInst(MI);
-}
-
 /// The header of a loop that begins with an inner loop may hold nothing. Without it the two would
 /// be one loop with two ways back, and fibers would begin the outer one's next round while others
 /// still go round the inner one.
 static void keepOuterHeaders(MachineFunction &MF) {
-  if (none_of(MF, [](const MachineBasicBlock &MBB) { return any_of(MBB, asksWave); }))
+  if (none_of(MF, [](const MachineBasicBlock &MBB) { return any_of(MBB, asksActiveFibers); }))
     return;
   MachineDominatorTree Dominators(MF);
   MachineLoopInfo Loops(Dominators);

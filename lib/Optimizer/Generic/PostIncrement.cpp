@@ -103,7 +103,8 @@ BasicBlock *PostIncrement::findIncrementBlock(const Loop &L,
 
 bool PostIncrement::runOnLoop(Loop &L) {
   PHINode *Counter = L.isLoopSimplifyForm() ? L.getCanonicalInductionVariable() : nullptr;
-  if (!Counter)
+  constexpr unsigned Word = 32; // a shorter counter wraps, where the address would go on
+  if (!Counter || Counter->getType()->getIntegerBitWidth() < Word)
     return false;
   BasicBlock *Latch = L.getLoopLatch(), *Before = L.getLoopPreheader();
   SmallVector<GetElementPtrInst *, 8> Addresses;

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Writes random Vulkan programs whose stages hand values on to one another, and runs them.
 
-  random_varyings.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...] [--separate | --libraries]
+  random_varyings.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...] [--separate | --libraries | --stored]
 
 With --separate, all integers have 32 bits: others change their form in front of a fragment shader.
 

@@ -337,9 +337,10 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
   const ConstantList Specialized(Constants);
   append_range(Request, Specialized.getOptions());
   OutputRecord Binary = {};
-  if (WantsBinary)
+  const bool IsStored = Pipelines == Assembly::Stored;
+  if (WantsBinary || IsStored)
     Request.push_back(makeEntry(CompileOption::ProgramBinaryResult, &Binary));
-  for (const MetadataRequest &Question : Questions)
+  for (const MetadataRequest &Question : IsStored ? ArrayRef<MetadataRequest>() : Questions)
     Request.push_back(makeEntry(CompileOption::OutputMetadata, &Question));
 
   ProgramResult Result;
@@ -354,7 +355,22 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     if (Binary.address)
       Result.Binary = copy(Binary);
   }
+  if (Result.IsDone && IsStored)
+    load(Result.Binary, Shaders.front()->IsSpirv, Questions, Result);
   return Result;
+}
+
+/// As an application does that has kept its programs.
+void ShaderDriver::load(StringRef Binary, bool IsSpirv, ArrayRef<MetadataRequest> Questions,
+                        ProgramResult &Result) {
+  const CSizedBuf Stored = {Binary.data(), Binary.size()};
+  std::vector<OptionTag> Request = {{CompileOption::ClientID, 0, RequestKind::ZGLCLink},
+                                    {CompileOption::CompilePipeline, 0, 1},
+                                    {CompileOption::GLAPIType, 0, IsSpirv},
+                                    makeEntry(CompileOption::ProgramBinary, &Stored)};
+  for (const MetadataRequest &Question : Questions)
+    Request.push_back(makeEntry(CompileOption::OutputMetadata, &Question));
+  static_cast<RequestResult &>(Result) = run(std::move(Request));
 }
 
 ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders,

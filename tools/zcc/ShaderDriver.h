@@ -57,9 +57,10 @@ struct ProgramResult : RequestResult {
   std::string Binary;
 };
 
-/// How a Vulkan pipeline comes about. Libraries part it in front of the fragment shader.
+/// How a program comes about. Libraries part a Vulkan pipeline in front of the fragment shader.
 enum class Assembly {
   AtOnce,
+  Stored,   ///< linked, kept as a binary, and loaded again
   Separate, ///< from stages that don't know one another; each is a link of its own
   OfCode,   ///< from libraries that have their code
   OfModules ///< from libraries that get it when they are linked
@@ -106,6 +107,8 @@ public:
   const PipelineLayout::Numbers &getResourceNumbers() const { return ResourceNumbers; }
 
 private:
+  void load(llvm::StringRef Binary, bool IsSpirv, llvm::ArrayRef<zcc::MetadataRequest> Questions,
+            ProgramResult &Result);
   ProgramResult linkLibraries(llvm::ArrayRef<const ShaderSource *> Shaders,
                               llvm::ArrayRef<zcc::MetadataRequest> Questions);
   RequestResult run(std::vector<zcc::OptionTag> Request);

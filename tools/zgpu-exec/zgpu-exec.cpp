@@ -29,6 +29,7 @@ static constexpr char Help[] =
     "  --option N=V  set option N of the code generator; for shaders an option of the driver\n"
     "  --switch S=V  set one of its switches, such as gra-stress-test=1\n"
     "  --separate    each stage is linked by itself, and finds the next one by its locations\n"
+    "  --stored      programs are kept as binaries, and loaded again\n"
     "  --libraries   SPIR-V becomes two pipeline libraries with their code, which are then linked\n"
     "  --libraries=modules   they get their code when they are linked\n"
     "  --all         for a chip of each generation, at all levels\n"
@@ -269,6 +270,8 @@ int main(int NumWords, char **Words) {
                << ": there is none, or it can't have this value\n";
         return 2;
       }
+    } else if (Word == "--stored") {
+      Runs.Pipelines = Assembly::Stored;
     } else if (Word == "--libraries") {
       Runs.Pipelines = Assembly::OfCode;
     } else if (Word == "--libraries=modules") {

@@ -165,6 +165,8 @@ bool RidgeLinker::checkUniformBlocks() {
       for (size_t A = 0; A != Declarations.size(); ++A) {
         const GL_SYMBOL &Symbol = *Declarations[A].Symbol;
         if (IsBlock && Symbol.uboSlot >= context.getLimit(ShaderLimit::MAX_UNIFORM_BLOCKS)) {
+          reportLinkError(LinkStatus::ExceedsMaximum, getSymbolCategoryName(Kind),
+                          Symbol.getName());
           addError("Error: Exceed the maximum allowed UBO. Linking failed.");
           return false;
         }

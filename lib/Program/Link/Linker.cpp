@@ -211,6 +211,12 @@ bool Linker::checkVersions() {
     return true;
   if (versionMismatch && !mCompileData.DisableVersionCheck) {
     addError("Error: shader version mismatch\n");
+    constexpr uint32_t Versions[] = {100, 300, 310, 320, 400}; // by the driver's codes
+    for (const LinkedStage &Entry : ArrayRef<LinkedStage>(stages.data(), mNumInShaders))
+      if (uint32_t Code = mCompileData.stages[Entry.stage].GLShaderVersion;
+          Code < std::size(Versions))
+        addError("Error: " + Twine(getShaderStageName(Entry.kind)) + " shader has version " +
+                 Twine(Versions[Code]) + "\n");
     return false;
   }
   context.refreshMaxDrawBuffers();

@@ -17,6 +17,7 @@
 #include "ShaderObject/StageRecords.h"
 #include "Symbols/SymbolListing.h"
 #include "llvm/Support/raw_ostream.h"
+#include <set>
 
 using namespace llvm;
 using namespace zgpu;
@@ -45,12 +46,75 @@ void replaceObject(CompileSlot &Slot, const ShaderObject &Object) {
   Slot.setObject(std::move(Copy), Bytes.size());
 }
 
+void replaceRecords(ShaderObject &Object, SectionType Section, ArrayRef<ZGPUObjSymbol> Records) {
+  Object.sections[Section].bytes.clear();
+  Object.sections[Section].count = 0;
+  for (const ZGPUObjSymbol &Record : Records)
+    Object.appendRecord(Section, Record);
+}
+
+/// The built-in output that a fragment shader's input comes from, and the input's place in it.
+std::optional<std::pair<uint32_t, uint32_t>> findBuiltIn(const ZGPUObjSymbol &Input,
+                                                         uint32_t NumClipDistances) {
+  constexpr uint32_t GroupSize = 4;
+  StringRef Name(Input.name, strnlen(Input.name, sizeof(Input.name)));
+  if (Name == "gl_Layer")
+    return std::make_pair(uint32_t(Semantic::Layer), 0u);
+  if (Name == "gl_ViewportIndex")
+    return std::make_pair(uint32_t(Semantic::Viewport), 0u);
+  uint32_t First = 0, Element = 0;
+  if (Name.consume_front("gl_CullDistance["))
+    First = NumClipDistances;
+  else if (!Name.consume_front("gl_ClipDistance["))
+    return std::nullopt;
+  if (Name.consumeInteger(10, Element))
+    return std::nullopt;
+  Element += First;
+  return std::make_pair(
+      uint32_t(Element < GroupSize ? Semantic::ClipCullVector0 : Semantic::ClipCullVector1),
+      Element % GroupSize);
+}
+
+/// Each library has its built-ins behind its own varyings. The fragment shader's code reads them at
+/// fixed places, so those of the other stage go there. Returns whether there were any.
+bool moveBuiltIns(const ShaderObject &Reader, ShaderObject &Writer) {
+  StageMetaInfo Stage = {};
+  if (const auto &Section = Writer.sections[SECT_STAGE_META_INFO]; !Section.bytes.empty())
+    std::memcpy(Stage.data(), Section.bytes.data(), std::min(Section.bytes.size(), sizeof Stage));
+  const uint32_t NumClipDistances = countPopulation(Stage[stage_info::ClipMask]);
+  std::vector<ZGPUObjSymbol> Outputs;
+  for (const ZGPUObjSymbol &Output : Writer.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS))
+    Outputs.push_back(Output);
+
+  std::set<uint32_t> Taken;
+  for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
+    const auto Found = findBuiltIn(Input, NumClipDistances);
+    const uint32_t Slot = getVirtualRegisterAndComponent(Input);
+    if (!Found || Slot < Found->second)
+      continue;
+    for (ZGPUObjSymbol &Output : Outputs)
+      if (Output.type == Found->first) {
+        setScalarSlot(Output, Slot - Found->second);
+        Taken.insert(getVirtualRegister(Output));
+      }
+  }
+  if (Taken.empty())
+    return false;
+  // The fragment shader's own varyings lie in front of these, so nobody reads what was there.
+  erase_if(Outputs, [&](const ZGPUObjSymbol &Output) {
+    return Output.type == Semantic::User && Taken.count(getVirtualRegister(Output));
+  });
+  replaceRecords(Writer, SECT_OUTPUT_SYMBOLS, Outputs);
+  return true;
+}
+
 /// Position and point size stand behind the varyings. Of these the fragment shader may read more
 /// than the stage before it was compiled for, so both make room.
 bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before) {
   ShaderObject Reader, Writer;
   if (!readObject(Fragment, Reader) || !readObject(Before, Writer))
     return false;
+  const bool HasBuiltIns = moveBuiltIns(Reader, Writer);
   uint32_t Last = 0;
   for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS))
     Last = std::max(Last, getVirtualRegisterAndComponent(Input));
@@ -68,7 +132,7 @@ bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before) {
     setScalarSlot(*Position, Last + 4);
   if (MovesPointSize)
     setScalarSlot(*PointSize, Last + (MovesPosition ? 8 : 4));
-  if (MovesPosition || MovesPointSize)
+  if (MovesPosition || MovesPointSize || HasBuiltIns)
     replaceObject(Before, Writer);
   return true;
 }
@@ -97,10 +161,7 @@ bool remapColors(CompileData &Data, CompileSlot &Fragment) {
     }
     Kept.push_back(Output);
   }
-  Object.sections[SECT_OUTPUT_SYMBOLS].bytes.clear();
-  Object.sections[SECT_OUTPUT_SYMBOLS].count = 0;
-  for (const ZGPUObjSymbol &Output : Kept)
-    Object.appendRecord(SECT_OUTPUT_SYMBOLS, Output);
+  replaceRecords(Object, SECT_OUTPUT_SYMBOLS, Kept);
   replaceObject(Fragment, Object);
   return true;
 }

@@ -198,6 +198,7 @@ void ZGPUPassConfig::addPreRegAlloc() {
   if (!ZTM.getCompileOptions().DisableCrossCFGHoist)
     addPass(createZGPUCrossCFGHoist());
   addPass(createSourcesInPlace());
+  addPass(createIndicesInPlace());
   if (!ZTM.getCompileOptions().DisableScheduler)
     addPass(createBranchGaps());
   addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler));

@@ -20,13 +20,6 @@
 //   SAM %7, %8     (registers in a row)       FMULrr %7, 2.0
 //   FMULrr %5, 2.0
 //
-//   %7:fullrc = UMINri %8, 9            %9:halfrc = UMINri %8, 9, (swap precision)
-//   %9:halfrc = CVTr %7            =>
-//
-//   %5:fullrc = UMULLrr %3, %4          %9:halfrc = UMULLrr %3, %4, (swap precision)
-//   %7:fullrc = IMADSH16rrr %4, %3, %5
-//   %9:halfrc = CVTr %7            =>
-//
 //   %7:byterc = BLOADS8l %8             %7:byterc = BLOADZ8l %8
 //   %9:halfrc = HANDri %7, 255     =>   %9:halfrc = COPY %7
 //
@@ -38,7 +31,6 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/Passes.h"
-#include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -94,14 +86,10 @@ private:
   bool joinMasks(MachineInstr &And);
   bool joinShifts(MachineInstr &Shift);
   bool loadWithoutSign(MachineInstr &And);
-  Register skipUpperHalf(Register Reg) const;
-  bool readLowerHalf(MachineOperand &Source);
-  bool computeAsShort(MachineInstr &Conversion);
   void eraseIfDead(Register Reg) {
     if (MRI->use_empty(Reg))
       MRI->getVRegDef(Reg)->eraseFromParent();
   }
-  void eraseDeadArithmetic(Register Reg);
 
   MachineFunction *MF = nullptr;
   MachineRegisterInfo *MRI = nullptr;
@@ -366,152 +354,6 @@ bool SourcesInPlace::loadWithoutSign(MachineInstr &And) {
   return true;
 }
 
-/// With what only it has read.
-void SourcesInPlace::eraseDeadArithmetic(Register Reg) {
-  SmallVector<Register, 4> Worklist = {Reg};
-  while (!Worklist.empty()) {
-    Reg = Worklist.pop_back_val();
-    MachineInstr *Definition = Reg.isVirtual() ? MRI->getVRegDef(Reg) : nullptr;
-    if (!Definition || !MRI->use_empty(Reg) || !ZGPUInstrInfo::isMovOrALUInstruction(*Definition) ||
-        Definition->getNumExplicitDefs() != 1 || Definition->hasUnmodeledSideEffects())
-      continue;
-    for (const MachineOperand &Source : Definition->uses())
-      if (Source.isReg())
-        Worklist.push_back(Source.getReg());
-    Definition->eraseFromParent();
-  }
-}
-
-/// An integer with the same lower half as Reg, for which less was computed.
-Register SourcesInPlace::skipUpperHalf(Register Reg) const {
-  constexpr int64_t HalfBits = 16;
-  auto GetDefinition = [&](const MachineOperand &Source) -> const MachineInstr * {
-    return Source.isReg() && Source.getReg().isVirtual() ? MRI->getVRegDef(Source.getReg())
-                                                         : nullptr;
-  };
-  auto ShiftsHalf = [&](const MachineInstr *MI, unsigned Opcode) {
-    return MI && MI->getOpcode() == Opcode && MI->getOperand(2).isImm() &&
-           MI->getOperand(2).getImm() == HalfBits &&
-           ZGPUInstrInfo::getInstrModifiers(*MI) == Mod::ComponentX;
-  };
-  while (const MachineInstr *MI = MRI->getVRegDef(Reg)) {
-    const MachineOperand *Next = nullptr;
-    if (MI->getOpcode() == ZGPU::IMADSH16rrr || MI->getOpcode() == ZGPU::UMADSH16rrr)
-      Next = &MI->getOperand(3); // the sum of products adds to the upper half
-    else if (ShiftsHalf(MI, ZGPU::ASHRri))
-      if (const MachineInstr *Shift = GetDefinition(MI->getOperand(1));
-          ShiftsHalf(Shift, ZGPU::ISHLri))
-        Next = &Shift->getOperand(1);
-    if (!Next || !Next->isReg() || !Next->getReg().isVirtual() ||
-        getClass(Next->getReg()) != &ZGPU::FullRCRegClass ||
-        ZGPUInstrInfo::getInstrModifiers(*MI) != Mod::ComponentX)
-      break;
-    Reg = Next->getReg();
-  }
-  return Reg;
-}
-
-/// Source belongs to an instruction whose short result depends on the lower half only.
-bool SourcesInPlace::readLowerHalf(MachineOperand &Source) {
-  if (!Source.isReg() || !Source.getReg().isVirtual())
-    return false;
-  const Register Old = Source.getReg(), New = skipUpperHalf(Old);
-  if (New == Old)
-    return false;
-  MRI->clearKillFlags(New);
-  Source.setReg(New);
-  Source.setIsKill(false);
-  eraseDeadArithmetic(Old);
-  return true;
-}
-
-/// Integers that fit into 16 bits, whatever is computed.
-static bool isAlwaysShort(const MachineInstr &MI) {
-  constexpr int64_t Highest = 65535, ShortBits = 16;
-  if (!MI.getOperand(2).isImm() || ZGPUInstrInfo::getInstrModifiers(MI) != Mod::ComponentX)
-    return false;
-  const int64_t Number = MI.getOperand(2).getImm();
-  switch (MI.getOpcode()) {
-  case ZGPU::ANDri:
-  case ZGPU::UMINri:
-    return Number >= 0 && Number <= Highest;
-  case ZGPU::ISHRri:
-    return Number >= ShortBits;
-  default:
-    return false;
-  }
-}
-
-static bool isIntegerArithmetic(const MachineInstr &MI) {
-  switch (MI.getOpcode()) {
-  case ZGPU::ANDri:
-  case ZGPU::ANDrr:
-  case ZGPU::IADDri:
-  case ZGPU::IADDrr:
-  case ZGPU::IMAXri:
-  case ZGPU::IMAXrr:
-  case ZGPU::IMINri:
-  case ZGPU::IMINrr:
-  case ZGPU::ISHLri:
-  case ZGPU::ISHRri:
-  case ZGPU::ISUBri:
-  case ZGPU::ISUBrr:
-  case ZGPU::UMINri:
-  case ZGPU::UMINrr:
-  case ZGPU::UMULLri:
-  case ZGPU::UMULLrr:
-    return ZGPUInstrInfo::getInstrModifiers(MI) == Mod::ComponentX;
-  default:
-    return false;
-  }
-}
-
-/// Does the lower half of the result depend on nothing but those of the sources?
-static bool worksByHalves(const MachineInstr &MI) {
-  switch (MI.getOpcode()) {
-  case ZGPU::ANDrr:
-  case ZGPU::IADDri:
-  case ZGPU::IADDrr:
-  case ZGPU::ISHLri:
-  case ZGPU::ISUBri:
-  case ZGPU::ISUBrr:
-  case ZGPU::UMULLri:
-  case ZGPU::UMULLrr:
-    return true;
-  default:
-    return false;
-  }
-}
-
-/// Indices of registers are short, and no larger one leads anywhere.
-static bool isAddressMove(const MachineInstr &MI) {
-  return MI.getOpcode() == ZGPU::HIMOVAr || MI.getOpcode() == ZGPU::HIMOVArii;
-}
-
-/// An instruction can give its result in the other precision.
-bool SourcesInPlace::computeAsShort(MachineInstr &Conversion) {
-  if (Conversion.getOperand(2).getImm() == IntToShort)
-    readLowerHalf(Conversion.getOperand(1));
-  const Register Result = Conversion.getOperand(0).getReg(),
-                 Full = Conversion.getOperand(1).isReg() ? Conversion.getOperand(1).getReg()
-                                                         : Register();
-  if (!Full.isVirtual() || !Result.isVirtual() || Conversion.getOperand(2).getImm() != IntToShort ||
-      getClass(Full) != &ZGPU::FullRCRegClass || getClass(Result) != &ZGPU::HalfRCRegClass ||
-      !MRI->hasOneNonDBGUse(Full) || !isFree(Full))
-    return false;
-  MachineInstr *Source = MRI->getVRegDef(Full);
-  if (!Source || !isIntegerArithmetic(*Source) ||
-      !(isAlwaysShort(*Source) || all_of(MRI->use_nodbg_instructions(Result), isAddressMove)))
-    return false;
-  Source->getOperand(0).setReg(Result);
-  ZGPUInstrInfo::setInstrModifiers(*Source, Mod::ComponentX | Mod::SwapPrecision);
-  Conversion.eraseFromParent();
-  if (worksByHalves(*Source))
-    for (unsigned OpNum : {1, 2})
-      readLowerHalf(Source->getOperand(OpNum));
-  return true;
-}
-
 bool SourcesInPlace::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
   MRI = &MF->getRegInfo();
@@ -535,9 +377,7 @@ bool SourcesInPlace::runOnMachineFunction(MachineFunction &Function) {
           MI.eraseFromParent();
         break;
       case ZGPU::CVTr:
-        if (computeAsShort(MI)) {
-          Changed = true;
-        } else if (readConstantAsHalf(MI)) {
+        if (readConstantAsHalf(MI)) {
           Changed = true;
           eraseIfDead(MI.getOperand(0).getReg());
         }
@@ -555,8 +395,6 @@ bool SourcesInPlace::runOnMachineFunction(MachineFunction &Function) {
       case ZGPU::ISHLri:
         while (joinShifts(MI))
           Changed = true;
-        if (getClass(MI.getOperand(0).getReg()) == &ZGPU::HalfRCRegClass)
-          Changed |= readLowerHalf(MI.getOperand(1));
         break;
       default:
         break;

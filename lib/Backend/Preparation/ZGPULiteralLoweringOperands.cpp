@@ -25,7 +25,13 @@ namespace zgpu {
 // Immediates
 //===----------------------------------------------------------------------===//
 
-static constexpr unsigned ImmediateBits = 10;
+static constexpr unsigned ImmediateBits = 10, DisplacementBits = 13;
+
+/// Is the sum an address only? Accesses to memory have room for a number behind their base.
+static bool isAddress(const Instruction &Sum) {
+  return !Sum.use_empty() &&
+         all_of(Sum.users(), [](const User *U) { return isa<IntToPtrInst>(U); });
+}
 
 bool ZGPULiteralLowering::isIntImmediateEncodable(const Instruction &I,
                                                   const ConstantInt &C) const {
@@ -33,6 +39,7 @@ bool ZGPULiteralLowering::isIntImmediateEncodable(const Instruction &I,
   const bool FitsSigned = V.isSignedIntN(ImmediateBits), FitsUnsigned = V.isIntN(ImmediateBits);
   switch (I.getOpcode()) {
   case Instruction::Add:
+    return FitsSigned || (V.isSignedIntN(DisplacementBits) && isAddress(I));
   case Instruction::Sub:
   case Instruction::SDiv:
   case Instruction::SRem:

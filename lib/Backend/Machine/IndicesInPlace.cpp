@@ -2,9 +2,10 @@
 //
 // A register at an index is reached through a0, which takes short integers:
 //
-//   %2:fullrc = UMULLrr %0, %1
-//   %3:fullrc = IMADSH16rrr %1, %0, %2
-//   %4:halfrc = CVTr %3                        %4:halfrc = UMULLrr %0, %1  (swap precision)
+//   %2:fullrc = ISHLri %0, 16
+//   %3:fullrc = ASHRri %2, 16
+//   %1:fullrc = IADDri %3, 2
+//   %4:halfrc = CVTr %1                        %4:halfrc = IADDri %0, 2  (swap precision)
 //   $hw_a0 = HIMOVAr %4                   =>   $hw_a0 = HIMOVAr %4
 //   %5:fullrc = FMOVra $c8_x, $hw_a0, 3        %7:fullrc = FMULra %6, $c8_x, $hw_a0, 3
 //   %7:fullrc = FMULrr %6, %5
@@ -159,8 +160,6 @@ static bool isIntegerArithmetic(const MachineInstr &MI) {
   case ZGPU::ISUBrr:
   case ZGPU::UMINri:
   case ZGPU::UMINrr:
-  case ZGPU::UMULLri:
-  case ZGPU::UMULLrr:
     return ZGPUInstrInfo::getInstrModifiers(MI) == Mod::ComponentX;
   default:
     return false;
@@ -169,6 +168,8 @@ static bool isIntegerArithmetic(const MachineInstr &MI) {
 
 /// Does the lower half of the result depend on nothing but those of the sources?
 static bool worksByHalves(const MachineInstr &MI) {
+  if (ZGPUInstrInfo::getInstrModifiers(MI) != Mod::ComponentX) // one shifts the sum
+    return false;
   switch (MI.getOpcode()) {
   case ZGPU::ANDrr:
   case ZGPU::IADDri:
@@ -201,15 +202,15 @@ bool IndicesInPlace::computeAsShort(MachineInstr &Conversion) {
       !MRI->hasOneNonDBGUse(Full) || !isFree(Full))
     return false;
   MachineInstr *Source = MRI->getVRegDef(Full);
+  if (Source && worksByHalves(*Source)) // Conversion is the only reader
+    for (unsigned OpNum : {1, 2})
+      readLowerHalf(Source->getOperand(OpNum));
   if (!Source || !isIntegerArithmetic(*Source) ||
       !(isAlwaysShort(*Source) || all_of(MRI->use_nodbg_instructions(Result), isAddressMove)))
     return false;
   Source->getOperand(0).setReg(Result);
   ZGPUInstrInfo::setInstrModifiers(*Source, Mod::ComponentX | Mod::SwapPrecision);
   Conversion.eraseFromParent();
-  if (worksByHalves(*Source))
-    for (unsigned OpNum : {1, 2})
-      readLowerHalf(Source->getOperand(OpNum));
   return true;
 }
 

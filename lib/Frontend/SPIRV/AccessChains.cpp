@@ -174,6 +174,14 @@ bool SPVCodegen::takeVertexIndex(Chain &C) {
   const bool IsMeshOutput = Inherit(mMeshOutputIndices);
   Inherit(mMeshOutputClasses);
   Inherit(mMeshOutputBuiltIns);
+  /// The store does the rest.
+  auto TakeCorner = [&] {
+    if (!C.indices.empty())
+      mMeshCorners[Id] = C.takeIndex();
+    return false;
+  };
+  if (mMeshOutputClasses.lookup(Id) == PrimitiveIndices)
+    return TakeCorner();
   if (IsPerVertex || IsMeshOutput)
     return true;
 
@@ -186,7 +194,7 @@ bool SPVCodegen::takeVertexIndex(Chain &C) {
   if (TakesVertex)
     return true;
   classifyMeshOutputAccess(Id, C.baseId);
-  return mMeshOutputClasses.lookup(Id) != PrimitiveIndices; // the store does the rest
+  return mMeshOutputClasses.lookup(Id) != PrimitiveIndices || TakeCorner();
 }
 
 void SPVCodegen::classifyMeshOutputAccess(uint32_t chainId, uint32_t baseId) {

@@ -319,13 +319,29 @@ bool SPVCodegen::storeMeshOutput(uint32_t pointerId, uint32_t objectId) {
   Operand *Index = getIdOperand(mMeshOutputIndices.lookup(pointerId));
   const uint32_t TypeId = getPointeeId(getTypeIdOf(pointerId));
   if (mMeshOutputClasses.lookup(pointerId) == PrimitiveIndices)
-    mCGHelper.emitMeshPrimitiveIndices(getIdOperand(objectId), Index);
+    mCGHelper.emitMeshPrimitiveIndices(getPrimitiveIndices(pointerId, objectId), Index);
   else if (mBlockParts.count(pointerId) || isAggregate(getType(TypeId)))
     storeMeshElement(pointerId, TypeId, getWholeValue(objectId), Index);
   else
     storeMeshAttribute(getMeshQualifier(pointerId), getIdOperand(pointerId), getIdOperand(objectId),
                        Index);
   return true;
+}
+
+/// Those that aren't written are undefined.
+Operand *SPVCodegen::getPrimitiveIndices(uint32_t pointerId, uint32_t objectId) {
+  Operand *Given = getIdOperand(objectId);
+  if (!mMeshCorners.count(pointerId))
+    return Given;
+  constexpr unsigned MostCorners = 3;
+  Optional<int64_t> Corner = getConstantIndex(mMeshCorners.lookup(pointerId));
+  assert(Corner && *Corner >= 0 && *Corner < MostCorners &&
+         "which corner of a primitive is written must be known");
+  LLVMOperand Indices;
+  for (unsigned I = 0; I != MostCorners; ++I)
+    Indices.set(I, I == *Corner ? mCGHelper.getOperandValue(Given).mValues[0]
+                                : UndefValue::get(mCGHelper.mInt32Ty));
+  return mCGHelper.createOperand(Indices, TypeFlag::Integer | TypeFlag::Unsigned);
 }
 
 bool SPVCodegen::isMeshOutput(uint32_t pointerId) const {

@@ -332,6 +332,7 @@ private:
   bool storeMeshOutputs(uint32_t variableId, llvm::Value *V);
   void storeMeshElement(uint32_t pointerId, uint32_t typeId, llvm::Value *V, Operand *Index);
   bool isMeshOutput(uint32_t pointerId) const;
+  Operand *getPrimitiveIndices(uint32_t pointerId, uint32_t objectId);
   uint32_t getMeshQualifier(uint32_t pointerId) const;
   void storeMeshAttribute(uint32_t qualifier, Operand *Destination, Operand *Object,
                           Operand *Index);
@@ -530,6 +531,7 @@ private:
   IdMap<Symbol *> mBlockArraySymbols; ///< arrays of uniform or storage blocks
   IdMap<uint32_t> mPerVertexIndices;  ///< chains into inputs of all vertices
   IdMap<uint32_t> mMeshOutputIndices; ///< chains into outputs of a mesh shader
+  IdMap<uint32_t> mMeshCorners;       ///< chains to one of a primitive's indices, not to all
   enum MeshOutputClass : uint32_t { PerVertex, PerPrimitive, PrimitiveIndices };
   IdMap<uint32_t> mMeshOutputClasses;
   IdMap<uint32_t> mMeshOutputBuiltIns;

@@ -50,6 +50,7 @@ MeshOutputs::MeshOutputs(MeshStage &Stage) : Stage(Stage) {
   }
   Sizes = readMeshOutputSizes(Stage.M);
   assert(Sizes.topology && "the mesh shader says no topology");
+  assert(Sizes.maxVertices <= 1 << 16 && "a mesh shader has more vertices than can be numbered");
   if (const NamedMDNode *Offsets = Stage.M.getNamedMetadata(ModuleName::MsGvOffsetMap))
     for (const MDNode *Node : Offsets->operands())
       if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
@@ -71,8 +72,11 @@ void MeshOutputs::noteSpecialAttribute(const CallInst &Call) {
 void MeshOutputs::initialize() {
   if (HasPrimitiveWords)
     initializePrimitiveWords();
-  if (Culls)
-    initializeVisibility();
+  if (!Culls)
+    return;
+  assert(Sizes.maxPrimitives <= 8 * Sizes.visibilityBytes &&
+         "a mesh shader that culls has too many primitives");
+  initializeVisibility();
 }
 
 /// Behind what the stage has read at the start of `main`: the blocks of its own that follow need
@@ -215,18 +219,20 @@ void MeshOutputs::storeIndices(CallInst &Call) {
     // A point is a triangle without an area.
     unsigned Argument = Sizes.topology == MeshOutputSizes::Points ? 1 : 1 + I;
     Numbers.push_back(Builder.CreateTrunc(Call.getArgOperand(Argument), Builder.getInt16Ty()));
-  }
+  } // undefined ones stay as they are
   Value *View = Call.getArgOperand(5);
   if (!HasPrimitiveWords)
     Numbers.push_back(getPrimitiveWord(Builder, View));
   // Halves at a time: an entry of six bytes doesn't begin at a word.
   Value *Offset = getEntryOffset(Builder, Call.getArgOperand(0), Call.getArgOperand(4), View);
   for (unsigned I = 0; I != Numbers.size(); ++I)
-    Builder.CreateAlignedStore(Numbers[I],
-                               Stage.getPointer(Builder, MeshConstant::MSIndexBufBase,
-                                                addScaled(Builder, Offset, Builder.getInt32(I), 2),
-                                                Builder.getInt16Ty()),
-                               Align(2));
+    if (!isa<UndefValue>(Numbers[I]))
+      Builder.CreateAlignedStore(
+          Numbers[I],
+          Stage.getPointer(Builder, MeshConstant::MSIndexBufBase,
+                           addScaled(Builder, Offset, Builder.getInt32(I), 2),
+                           Builder.getInt16Ty()),
+          Align(2));
 }
 
 void MeshOutputs::storeCounts(CallInst &Call) {

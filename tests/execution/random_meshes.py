@@ -295,8 +295,11 @@ def write_mesh(p):
         own = m.calculate(128, base, m.calculate(132, i, 5))
         corners = [m.calculate(137, m.calculate(128, i, n), p.vertices) for n in range(p.corners)]
         t = m.type(('vector', 'u32', p.corners))
-        value = m.emit(80, t, *corners) if p.corners > 1 else corners[0]
-        m.do(62, m.point(indices, OUTPUT, t, i), value)
+        if p.corners > 1 and r.random() < .3:
+            for n, corner in enumerate(corners):
+                m.do(62, m.point(indices, OUTPUT, u32, i, n), corner)
+        else:
+            m.do(62, m.point(indices, OUTPUT, t, i), m.emit(80, t, *corners) if p.corners > 1 else corners[0])
         write_outputs(True, i, own)
         def store(name, t, value):
             variable, *path = places[name]

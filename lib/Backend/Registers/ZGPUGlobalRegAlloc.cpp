@@ -195,6 +195,7 @@ void ZGPUGlobalRegAlloc::reserveTopRegisters() {
 void ZGPUGlobalRegAlloc::prepareIntervals() {
   HasHalfPHIs = false;
   unsigned MaxPHIs = getMaxPHIsPerBlock(HasHalfPHIs);
+  HasPHIs = MaxPHIs != 0;
   if (MaxPHIs > RegisterBudget) {
     AllowPHICoalescing = false;
     demoteRegisterArrays();
@@ -282,6 +283,7 @@ void ZGPUGlobalRegAlloc::releaseFunctionState() {
   ClobberIntervals.clear();
   CallSlots.clear();
   HalfRegAliases.clear();
+  Unhandled = {};
   PendingEvictions.clear();
   EvictionHistory.clear();
   SpillSlotSet.clear();

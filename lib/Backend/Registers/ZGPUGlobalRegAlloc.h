@@ -45,6 +45,7 @@ class ZGPULMSpiller;
 template <typename T> class GRAHeap {
 public:
   bool empty() const { return Entries.empty(); }
+  unsigned getTopKey() const { return Entries.front().first; }
 
   void push(unsigned Key, T Value) {
     Entries.push_back({Key, Value});
@@ -77,6 +78,34 @@ private:
     }
   }
   llvm::SmallVector<std::pair<unsigned, T>, 128> Entries;
+};
+
+/// The intervals that wait for a place. Nearly all come before the first one is taken, so these are
+/// sorted once, and only the others need a heap.
+class GRAQueue {
+public:
+  bool empty() const { return Next == Sorted.size() && Late.empty(); }
+
+  void push(unsigned Priority, GRALiveInterval *LI) {
+    if (HasStarted)
+      Late.push(Priority, LI);
+    else
+      Sorted.push_back({Priority, LI});
+  }
+
+  GRALiveInterval *pop() {
+    if (!std::exchange(HasStarted, true))
+      llvm::stable_sort(Sorted, [](const auto &A, const auto &B) { return A.first > B.first; });
+    if (Next == Sorted.size() || (!Late.empty() && Late.getTopKey() > Sorted[Next].first))
+      return Late.pop();
+    return Sorted[Next++].second;
+  }
+
+private:
+  std::vector<std::pair<unsigned, GRALiveInterval *>> Sorted;
+  size_t Next = 0; ///< in Sorted
+  GRAHeap<GRALiveInterval *> Late;
+  bool HasStarted = false;
 };
 
 /// What the allocator knows of a block.
@@ -413,6 +442,7 @@ private:
   bool IsGenerousBudget = true;
   bool AllowPHICoalescing = true;
   bool HasHalfPHIs = false;
+  bool HasPHIs = false;
   bool HasPieces = false;             ///< an interval was cut
   bool SpillInputsAndOutputs = false; ///< nothing else has helped
   unsigned LargestRegisterArray = 0;
@@ -449,7 +479,7 @@ private:
   std::vector<GRASlot> CallSlots;
   std::vector<std::pair<llvm::Register, llvm::Register>> HalfRegAliases; ///< half, full
 
-  GRAHeap<GRALiveInterval *> Unhandled;
+  GRAQueue Unhandled;
   std::vector<unsigned> SpillWeights[NumRCs];
   std::vector<GRALiveInterval *> PendingEvictions;
   std::set<std::vector<uint64_t>> EvictionHistory;

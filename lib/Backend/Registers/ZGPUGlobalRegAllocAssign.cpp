@@ -269,7 +269,7 @@ void ZGPUGlobalRegAlloc::computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval
       }
     }
   }
-  if (!Cur.PreferredStart) // groups meet element by element
+  if (!Cur.PreferredStart && HasPHIs) // groups meet element by element
     Cur.PreferredStart = findPHIPartner(*Ctx.LIs[Ctx.firstElement()]);
 }
 

@@ -170,6 +170,8 @@ void ZGPUGlobalRegAlloc::demoteRegisterArray(Register First, unsigned Count) {
 /// ends where somebody waits for one of its results.
 void ZGPUGlobalRegAlloc::collectLatencyGroups() {
   constexpr unsigned MaxUniformRegs = 32;
+  if (LatencyGroupingMode == 1 && ExtendBlockMap.empty()) // no uniform registers
+    return;
   for (MachineBasicBlock &MBB : *MF) {
     const GRABlockInfo &Info = getBlockInfo(MBB);
     if (!Info.HasLongLatency)

@@ -39,7 +39,7 @@ STATISTIC(NumPartialIfConversions, "Number of partial if conversion performed du
 void ZGPUGlobalRegAlloc::rewriteOperands() {
   SplitMap Splits;
   for (GRALiveInterval *LI : VRegToInterval)
-    if (LI)
+    if (HasPieces && LI)
       collectIntraBlockSplits(*LI, Splits);
   for (auto &[Slot, Infos] : Splits)
     resolveIntraBlockSplits(Slot, Infos);

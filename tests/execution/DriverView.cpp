@@ -345,6 +345,7 @@ void ObjectMaker::addPixelInputs() {
     Object.appendRecord(SECT_INPUT_SYMBOLS, makeSymbol(Varying));
   };
   addVarying(In.needsViewID, In.viewIDVPCIndex, ViewPlace);
+  addVarying(In.needsPointSpriteUV, In.pointSpriteUVVPCIndex, PointPlace, 2);
   addVarying(In.needsPrimitiveID, In.primitiveIDVPCIndex, PrimitivePlace);
   addVarying(In.needsBaryCentricCoord, In.baryCentricCoordVPCIndex, BarycentricPlace, 3);
   for (unsigned Kind = 0; Kind != R.barycentrics.numIjRegIDs; ++Kind)

@@ -70,7 +70,7 @@ struct StageRecords {
 constexpr uint32_t MeshVertexStage = 9;
 
 /// Places of what the hardware writes between the varyings, behind those of the shader's own.
-enum : uint32_t { ViewPlace = 64, PrimitivePlace, BarycentricPlace };
+enum : uint32_t { ViewPlace = 64, PrimitivePlace, BarycentricPlace, PointPlace };
 
 /// Describes a StageRecords of this stage: vertex 0, fragment 4, compute 5 ...
 const zcc::MetadataDescriptor *getStageTree(uint32_t Stage);

@@ -683,6 +683,15 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
   Low.Memory = std::move(Memory);
   Low.ReadsUnsetVariables = true;
   Low.Registers = Values.Registers;
+  if (Stage == FragmentStage) {
+    // The middle of the point, unless the test says more.
+    const TestValue Half = {FloatToBits(0.5f), true};
+    auto &Points = Values.Places[PointPlace];
+    Points.assign(Values.NumRows, {Half, Half});
+    auto Given = Values.Named.find("gl_PointCoord");
+    for (size_t Row = 0; Given != Values.Named.end() && 2 * Row + 1 < Given->second.size(); ++Row)
+      std::copy_n(&Given->second[2 * Row], 2, Points[Row].begin());
+  }
   passInputs(Object, Stage, Low);
   Outcome O = runObject(Object, Low, Trace, Cycles);
   for (const std::string &Problem : O.Problems)

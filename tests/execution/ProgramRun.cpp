@@ -601,6 +601,8 @@ void ProgramRun::selectView(const StageRecords &Records) {
   if (Position != Values.Named.end())
     Values.Named["gl_Position"] = Position->second;
   Values.Places[ViewPlace].assign(Values.NumRows, {TestValue{Test.View}});
+  if (!Program.Stages.count(GeometryStage)) // else that one numbers them
+    Values.Places[PrimitivePlace].assign(Values.NumRows, {TestValue{0}});
   if (!Views.mode1ForNonPositionAttributesEn)
     return;
   const uint32_t First = Views.viewDependentVaryIdStart / 4, Count = Views.perViewStride / 4;

@@ -53,7 +53,7 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
     return uint32_t(LinkResult::Failure);
   };
 
-  if (isVulkan && Consumer.kind == Stage::Fragment)
+  if (Consumer.kind == Stage::Fragment)
     removeUnwrittenInputs(Consumer, Outputs);
 
   // Who is read by whom?

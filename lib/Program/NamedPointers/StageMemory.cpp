@@ -353,6 +353,29 @@ void StageMemory::packTriples(zgpu::AddressTerms &Place, Type *T, IRBuilder<> &B
   Place.Terms.push_back({Builder.CreateAnd(Offset, Size - 1), 1});
 }
 
+/// The neighbour's block can have other members than gl_in or gl_out. The link has decided where
+/// they are.
+void StageMemory::followBlockLayout(zgpu::AddressTerms &Place, const GlobalVariable &Variable,
+                                    bool IsOutput) const {
+  auto *Vertices = dyn_cast<ArrayType>(Variable.getValueType());
+  auto *Block = Vertices ? dyn_cast<StructType>(Vertices->getElementType()) : nullptr;
+  const NamedMDNode *Offsets = State.M.getNamedMetadata(
+      IsOutput ? ModuleName::OutputGlPervertexOffset : ModuleName::InputGlPervertexOffset);
+  const uint32_t Stride = State.Updater.getPerVertexSize(IsOutput, 1);
+  if (!Block || !Offsets || !Stride)
+    return;
+  const StructLayout *Layout = State.DL.getStructLayout(Block);
+  const uint32_t Size = State.DL.getTypeAllocSize(Block), Byte = Place.Offset % Size;
+  const unsigned Member = Layout->getElementContainingOffset(Byte);
+  if (Member >= Offsets->getNumOperands())
+    return;
+  Place.Offset = Place.Offset / Size * Stride + Byte - Layout->getElementOffset(Member) +
+                 zgpu::getIntOperand(Offsets->getOperand(Member), 0).value_or(0);
+  for (auto &Term : Place.Terms)
+    if (Term.second % Size == 0)
+      Term.second = Term.second / Size * Stride;
+}
+
 Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Kind K, Memory &Where,
                                IRBuilder<> &Builder) {
   zgpu::AddressTerms Place = zgpu::decomposeAddressTerms(getAccessedPointer(Access), State.DL);
@@ -364,6 +387,8 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
     return zgpu::emitAddressOffset(Builder, Place);
   }
 
+  if (!State.Options.IsVulkan && (K == Kind::BlockInput || K == Kind::BlockOutput))
+    followBlockLayout(Place, *Variable, K == Kind::BlockOutput);
   if (State.Options.IsVulkan && State.M.getNamedMetadata(ModuleName::AllocsizeVec312))
     packTriples(Place, Variable->getValueType(), Builder);
 

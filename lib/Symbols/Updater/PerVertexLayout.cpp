@@ -53,6 +53,22 @@ std::optional<uint32_t> findOffset(const Module &M, uint32_t Semantic, bool IsOu
   return std::nullopt;
 }
 
+/// Where separate programs expect a member of the block: each may have declared others.
+uint32_t getFixedOffset(const GL_SYMBOL &Member) {
+  constexpr uint16_t PointSize = 11;
+  constexpr uint32_t PointSizeOffset = 16, DistancesOffset = 32, DistanceBytes = 4;
+  switch (Member.symbolID) {
+  case PointSize:
+    return PointSizeOffset;
+  case BuiltInIndex::ClipDistance:
+    return DistancesOffset;
+  case BuiltInIndex::CullDistance: // from the end on
+    return BUILT_IN_VERTEX_SIZE_SSO - DistanceBytes * Member.arraySize;
+  default:
+    return 0;
+  }
+}
+
 } // namespace
 
 uint32_t getPerVertexSemantic(const GL_SYMBOL &Symbol) {
@@ -121,6 +137,11 @@ void ModuleUpdaterHelper::writePerVertexLayout(const StageSymbolTable &Symbols, 
     for (unsigned I = 0; I != std::min<size_t>(Members.size(), Block->getNumElements()); ++I)
       Offsets.push_back(Places->getElementOffset(I) / flattenfactor);
     Size = alignTo(Places->getSizeInBytes(), Layout.getABITypeAlign(Block)) / flattenfactor;
+  }
+  if (HasFixedSize && !IsVulkan) {
+    Size = BUILT_IN_VERTEX_SIZE_SSO;
+    for (unsigned I = 0; I != Offsets.size(); ++I)
+      Offsets[I] = getFixedOffset(*Members[I]);
   }
   assert(Size <= BUILT_IN_VERTEX_SIZE_SSO && "builtInVertexSize <= BUILT_IN_VERTEX_SIZE_SSO");
   setNumbers(*mLLVMModule, Lists.Offset, Offsets);

@@ -24,6 +24,9 @@ bool SPVCodegen::visitConversionInst(SPVWords operands, uint32_t opcode) {
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(SourceId)});
 
   auto Convert = [&](Operator Code, uint32_t Mode = 0) {
+    const bool GivesFloat = Code == EOpConvIntToFloat || Code == EOpConvUintToFloat;
+    assert(getScalarType(*R.type).kind == (GivesFloat ? SPVTypeKind::Float : SPVTypeKind::Int) &&
+           "a conversion to another type than its result has");
     return setValue(R.id, mCGHelper.generateConversion(getIdOperand(SourceId), Code, Width, Mode));
   };
   auto ChangeWidth = [&](Operand *Source) {

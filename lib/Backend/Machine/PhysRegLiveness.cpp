@@ -140,6 +140,8 @@ bool advancesWithRepeat(const MachineInstr &MI, unsigned OpIdx) {
   return false;
 }
 
+} // namespace
+
 class PhysRegLiveness {
 public:
   explicit PhysRegLiveness(MachineFunction &MF)
@@ -154,6 +156,9 @@ public:
 
   void findLiveIns();
   void findAll();
+  bool isAnyLiveIn(const MachineBasicBlock &MBB, unsigned Reg) const {
+    return Blocks[MBB.getNumber()].LiveIns.isAnyLive(Registers[Reg]);
+  }
 
 private:
   struct BlockState {
@@ -182,8 +187,6 @@ private:
   const MachineBasicBlock *ExitBlock = nullptr; ///< the last one with an END
   std::vector<BlockState> Blocks;               ///< by number
 };
-
-} // namespace
 
 template <typename Write, typename Read>
 void PhysRegLiveness::visitAccesses(MachineBasicBlock &MBB, RegisterSet &Live, Write OnWrite,
@@ -286,8 +289,6 @@ void PhysRegLiveness::findLiveIns() {
         Work.push_back(Pred);
       }
   }
-  for (MachineBasicBlock &MBB : MF)
-    setLiveIns(MBB, Blocks[MBB.getNumber()].LiveIns);
 }
 
 void PhysRegLiveness::setLiveIns(MachineBasicBlock &MBB, const RegisterSet &Live) const {
@@ -359,6 +360,7 @@ void PhysRegLiveness::findAll() {
   }
   findLiveIns();
   for (MachineBasicBlock &MBB : MF) {
+    setLiveIns(MBB, Blocks[MBB.getNumber()].LiveIns);
     if (!Blocks[MBB.getNumber()].IsReached)
       continue;
     RegisterSet Live;
@@ -368,7 +370,13 @@ void PhysRegLiveness::findAll() {
   }
 }
 
-void findLiveIns(MachineFunction &MF) { PhysRegLiveness(MF).findLiveIns(); }
+LiveInSets::LiveInSets(MachineFunction &MF) : Liveness(std::make_unique<PhysRegLiveness>(MF)) {
+  Liveness->findLiveIns();
+}
+LiveInSets::~LiveInSets() = default;
+bool LiveInSets::isAnyLiveIn(const MachineBasicBlock &MBB, unsigned Reg) const {
+  return Liveness->isAnyLiveIn(MBB, Reg);
+}
 
 void recomputeLiveIns(MachineFunction &MF) { PhysRegLiveness(MF).findAll(); }
 

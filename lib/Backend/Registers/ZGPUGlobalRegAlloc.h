@@ -18,6 +18,7 @@
 #ifndef ZGPU_BACKEND_REGISTERS_ZGPUGLOBALREGALLOC_H
 #define ZGPU_BACKEND_REGISTERS_ZGPUGLOBALREGALLOC_H
 
+#include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Machine/ZGPUXfrGraph.h"
 #include "Backend/Registers/GRALiveInterval.h"
 #include "Backend/Registers/GRARegUnions.h"
@@ -29,6 +30,7 @@
 #include <array>
 #include <deque>
 #include <map>
+#include <optional>
 #include <set>
 
 namespace llvm {
@@ -223,11 +225,25 @@ private:
   bool getVectorOperandInfo(const llvm::MachineInstr &MI, unsigned OpIdx) const;
   static bool isIndexedOperand(const llvm::MachineInstr &MI, unsigned OpIdx);
   /// Uniform registers stay in place over all blocks in which they matter; this notes one.
-  void noteUniformBlock(GRALiveInterval &LI, const llvm::MachineBasicBlock &MBB);
+  void noteUniformBlock(GRALiveInterval &LI, const llvm::MachineBasicBlock &MBB) {
+    if (LI.IsUniform)
+      extendUniformBlocks(LI, MBB);
+  }
+  void extendUniformBlocks(GRALiveInterval &LI, const llvm::MachineBasicBlock &MBB);
   void extendUniformRanges();
 
-  GRALiveInterval *findLiveInterval(llvm::Register Reg, GRASlot Slot) const;
-  GRALiveInterval *getOrCreateInterval(llvm::Register Reg);
+  GRALiveInterval *findLiveInterval(llvm::Register Reg, GRASlot Slot) const {
+    GRALiveInterval *LI = Reg.isVirtual() ? VRegToInterval[llvm::Register::virtReg2Index(Reg)]
+                                          : PhysRegIntervals.lookup(Reg);
+    return !LI || Slot == FirstPiece ? LI : findPiece(LI, Slot);
+  }
+  /// The piece of a register that is alive at Slot, or null. Root is the first one.
+  static GRALiveInterval *findPiece(GRALiveInterval *Root, GRASlot Slot);
+  GRALiveInterval *getOrCreateInterval(llvm::Register Reg) {
+    GRALiveInterval *LI = findLiveInterval(Reg, FirstPiece);
+    return LI ? LI : createInterval(Reg);
+  }
+  GRALiveInterval *createInterval(llvm::Register Reg);
   const RegClass *getRegClassOf(llvm::Register Reg) const;
   unsigned getRCIDOfReg(llvm::Register Reg) const;
   bool isAllocatable(llvm::Register Reg) const { return isAllocClass(getRegClassOf(Reg)); }
@@ -413,7 +429,7 @@ private:
   unsigned getCombinedRegister(llvm::Register VReg, GRASlot Slot) const;
   bool partialIfConvert();
   bool canFoldSplitBlock(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock &Pred,
-                         llvm::MachineBasicBlock &Other, bool &LiveInsAreKnown) const;
+                         llvm::MachineBasicBlock &Other, std::optional<LiveInSets> &LiveIns) const;
   void spillHalfToFull();
   bool isUnusedFullReg(unsigned PhysReg) const;
   bool tryRegisterFileRemap();

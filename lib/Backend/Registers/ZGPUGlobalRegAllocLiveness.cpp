@@ -32,13 +32,9 @@ unsigned ZGPUGlobalRegAlloc::getRCIDOfReg(Register Reg) const {
   return getAllocClassID(getRegClassOf(Reg));
 }
 
-GRALiveInterval *ZGPUGlobalRegAlloc::findLiveInterval(Register Reg, GRASlot Slot) const {
-  GRALiveInterval *LI =
-      Reg.isVirtual() ? VRegToInterval[Register::virtReg2Index(Reg)] : PhysRegIntervals.lookup(Reg);
-  if (!LI || Slot == FirstPiece)
-    return LI;
+GRALiveInterval *ZGPUGlobalRegAlloc::findPiece(GRALiveInterval *Root, GRASlot Slot) {
   // Most questions go up in slots. The piece of the last one is a good place to start from.
-  GRALiveInterval *Root = LI;
+  GRALiveInterval *LI = Root;
   if (Root->LastFound && Root->LastFound->beginSlotIdx() <= Slot)
     LI = Root->LastFound;
   for (; LI; LI = LI->Child) {
@@ -58,10 +54,9 @@ unsigned ZGPUGlobalRegAlloc::getHardwiredReg(Register VReg) const {
   return hintType(VReg) == ZGPURI::RegConst ? ZGPU::fromStableReg(hintWord(VReg)) : 0;
 }
 
-GRALiveInterval *ZGPUGlobalRegAlloc::getOrCreateInterval(Register Reg) {
-  if (GRALiveInterval *LI = findLiveInterval(Reg, FirstPiece))
-    return LI;
+GRALiveInterval *ZGPUGlobalRegAlloc::createInterval(Register Reg) {
   auto *LI = new (Arena.Allocate()) GRALiveInterval(Reg, Arena);
+  LI->IsUniform = isUniform(Reg);
   if (!Reg.isVirtual()) {
     PhysRegIntervals[Reg] = LI;
     FixedIntervals.push_back(LI);
@@ -442,9 +437,7 @@ void ZGPUGlobalRegAlloc::propagateLiveness(
 // Uniform registers
 //===----------------------------------------------------------------------===//
 
-void ZGPUGlobalRegAlloc::noteUniformBlock(GRALiveInterval &LI, const MachineBasicBlock &MBB) {
-  if (!isUniform(LI.Reg))
-    return;
+void ZGPUGlobalRegAlloc::extendUniformBlocks(GRALiveInterval &LI, const MachineBasicBlock &MBB) {
   unsigned Number = MBB.getNumber();
   auto [It, IsNew] = ExtendBlockMap.try_emplace(&LI, Number, Number);
   It->second = {std::min(It->second.first, Number), std::max(It->second.second, Number)};

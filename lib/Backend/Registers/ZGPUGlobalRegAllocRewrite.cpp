@@ -10,7 +10,6 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/InstrQueries.h"
-#include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
 #include "Backend/Registers/ZGPULMSpiller.h"
 #include "Backend/Target/Description/ConversionCodes.h"
@@ -115,10 +114,10 @@ static void mergeIntoPredecessor(MachineBasicBlock &Into, MachineBasicBlock &Fro
   ++NumPartialIfConversions;
 }
 
-/// The copies of MBB would run on the way to Other, too. May they? LiveInsAreKnown: the lists of
-/// this function are filled, which is put off until they decide.
+/// The copies of MBB would run on the way to Other, too. May they? LiveIns is made when it decides.
 bool ZGPUGlobalRegAlloc::canFoldSplitBlock(MachineBasicBlock &MBB, MachineBasicBlock &Pred,
-                                           MachineBasicBlock &Other, bool &LiveInsAreKnown) const {
+                                           MachineBasicBlock &Other,
+                                           std::optional<LiveInSets> &LiveIns) const {
   if (!Loops || Loops->getLoopFor(&Pred) != Loops->getLoopFor(&MBB))
     return false;
   const auto Copies = make_range(MBB.begin(), std::prev(MBB.end()));
@@ -130,21 +129,18 @@ bool ZGPUGlobalRegAlloc::canFoldSplitBlock(MachineBasicBlock &MBB, MachineBasicB
       if (Terminator.readsRegister(MI.getOperand(0).getReg(), ZRI))
         return false;
   }
-  if (!std::exchange(LiveInsAreKnown, true))
-    findLiveIns(*MF);
+  if (!LiveIns)
+    LiveIns.emplace(*MF);
   return none_of(Copies, [&](const MachineInstr &MI) {
-    for (MCRegAliasIterator A(MI.getOperand(0).getReg(), ZRI, /*IncludeSelf=*/true); A.isValid();
-         ++A)
-      if (Other.isLiveIn(*A))
-        return true;
-    return false;
+    return LiveIns->isAnyLiveIn(Other, MI.getOperand(0).getReg());
   });
 }
 
 /// A block that was put on an edge and holds only register copies costs a jump. The copies can run
 /// before the branch when the other way reads none of the registers that they write.
 bool ZGPUGlobalRegAlloc::partialIfConvert() {
-  bool Changed = false, LiveInsAreKnown = false;
+  bool Changed = false;
+  std::optional<LiveInSets> LiveIns;
   SmallPtrSet<MachineBasicBlock *, 8> Converted;
   SmallVector<MachineBasicBlock *, 8> Emptied;
   for (auto [MBB, OnlyCopies] : SplitBlocks) {
@@ -164,7 +160,7 @@ bool ZGPUGlobalRegAlloc::partialIfConvert() {
       continue;
     MachineBasicBlock *OtherMBB = TBB == MBB ? FBB : TBB;
     assert(OtherMBB && "OtherMBB cannot be null");
-    if (OtherMBB == MBB || !canFoldSplitBlock(*MBB, *Pred, *OtherMBB, LiveInsAreKnown))
+    if (OtherMBB == MBB || !canFoldSplitBlock(*MBB, *Pred, *OtherMBB, LiveIns))
       continue;
     mergeIntoPredecessor(*Pred, *MBB, Branch);
     Converted.insert(Pred);

@@ -339,11 +339,11 @@ void main() {{
 
 BATCH = 10  # how many shaders have the same options
 
-# Flags of the driver that ask for other values, for no code at all, for a buffer that tests don't give, or for a newer
-# chip.
+# Flags of the driver that ask for other values, for no code at all, for a buffer that tests don't give, for a newer chip, or
+# for instructions that the executor doesn't know.
 KEPT = ['SkipCodeGen', 'SkipParse', 'Enable16BitStorage', 'EnableNative8bSSBO', 'EnableVec2RawAccessAsTyped',
         'ForceMediumpPrecision', 'EnableSingleBindlessBase', 'EnableFSFovPatching', 'EnableBlendShaderGenReqs',
-        'EnableBindlessAccelerationStructure']
+        'EnableBindlessAccelerationStructure', 'EnablePackedSampleInst', 'EnableSwizzleforYUVAttachement']
 
 
 def choose_options(seed):

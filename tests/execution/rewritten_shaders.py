@@ -25,7 +25,7 @@ from random_modules import CHIPS
 from random_shaders import choose_options
 
 HERE = os.path.dirname(os.path.realpath(__file__))
-FOLDERS = [f'{HERE}/shaders', f'{HERE}/programs', f'{HERE}/../../examples']
+FOLDERS = [f'{HERE}/effects', f'{HERE}/shaders', f'{HERE}/programs', f'{HERE}/../../examples']
 MOST_TOKENS = 8000
 MOST_COPIED = 200  # tokens of code that is written twice
 
@@ -716,7 +716,8 @@ class Program:
 
     def __init__(self, kind, seed, folders, steps=None):
         rng = random.Random(f'program {seed}')
-        programs = find_programs(folders)[kind]
+        programs = find_programs(folders)
+        programs = programs.get(kind) or programs['frag',]
         self.files = rng.choices([p for p, _ in programs], [w for _, w in programs])[0]
         self.stages = []
         for name in self.files:
@@ -767,24 +768,24 @@ def options_of(seed):
     return ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(seed // BATCH * BATCH)]
 
 
-def run_batch(batch, folders):
+def write_program(seed, folders):
+    """The contents of its files by their names."""
+    return {f'{seed}.{extension}': text for extension, text in Program(kind_of(seed), seed, folders).write()}
+
+
+def run_batch(write, folders, batch):
     """Runs these seeds with the same options, all in one process. Returns a line for each that fails."""
-    reports = []
+    reports, files = [], {}
     with tempfile.TemporaryDirectory() as folder:
-        files = {}
         for seed in batch:
             try:
-                for extension, text in Program(kind_of(seed), seed, folders).write():
-                    name = f'{seed}.{extension}'
-                    files.setdefault(seed, []).append(name)
-                    with open(f'{folder}/{name}', 'w') as file:
-                        file.write(text)
-            except Exception as error:
-                reports.append(f'{seed}: can\'t be written: {type(error).__name__} {error}')
+                seeds.save(new := write(seed, folders), folder)
+                files[seed] = [name for name in new if not name.endswith('.test')]
+            except (NotRead, LookupError) as error:
+                reports.append(f"{seed}: can't be written: {type(error).__name__} {error}")
 
         def end(some, seconds):
-            names = [name for seed in some for name in files[seed]]
-            words = [*options_of(batch[0]), *names]
+            words = [*options_of(batch[0]), *(name for seed in some for name in files[seed])]
             try:
                 done = subprocess.run([os.environ['ZGPU_EXEC'], *words], cwd=folder, capture_output=True, text=True,
                                       timeout=seconds, errors='replace')
@@ -796,19 +797,18 @@ def run_batch(batch, folders):
     return reports
 
 
+def run(write, folders, words):
+    """--run FIRST LAST [PROCESSES] [--from FOLDER]"""
+    folders = tuple(folders + [words[i + 1] for i, word in enumerate(words) if word == '--from'])
+    first, last, processes = (*(int(word) for word in words[1:4] if word.isdigit()), 2)[:3]
+    return bool(seeds.run_batches(lambda batch: run_batch(write, folders, batch), first, last, BATCH, processes, 'programs'))
+
+
 def main(words):
-    folders = list(FOLDERS)
-    while '--from' in words:
-        at = words.index('--from')
-        folders.append(words[at + 1])
-        del words[at:at + 2]
-    folders = tuple(folders)
     if words[0] == '--run':
-        first, last, processes = (*map(int, words[1:]), 2)[:3]
-        return bool(seeds.run_batches(lambda batch: run_batch(batch, folders), first, last, BATCH, processes, 'programs'))
-    seed = int(words[0])
-    for extension, text in Program(kind_of(seed), seed, folders).write():
-        print(f'// {seed}.{extension}\n{text}')
+        return run(write_program, FOLDERS, words)
+    for name, text in write_program(int(words[0]), tuple(FOLDERS)).items():
+        print(f'// {name}\n{text}')
     return 0
 
 

@@ -54,9 +54,8 @@ bool ZGPUTargetMachine::decideRegFileMode(const Module &M) {
     return RegFileMode == RegFile_Merged;
   bool Single = Opts.ForceSingleRegisterPool || Opts.EnableSingleRegisterPoolSingleBB;
   if (!Opts.ForceSingleRegisterPool && Single && isShaderLangPair7(&M))
-    Single = all_of(M, [&](const Function &F) {
-      return F.isDeclaration() || allowsSinglePool(*this, F);
-    });
+    Single = all_of(
+        M, [&](const Function &F) { return F.isDeclaration() || allowsSinglePool(*this, F); });
   setRegFileMode(Single ? RegFile_Merged : RegFile_Separate);
   return Single;
 }
@@ -88,6 +87,8 @@ static bool hasManyWideGroups(const MachineFunction &MF) {
 
 static bool wantsSinglePool(const ZGPUTargetMachine &TM, const MachineFunction &MF) {
   const CompileOptions &Opts = TM.getCompileOptions();
+  if (Opts.EnableBGPR) // private registers have halves
+    return true;
   if (!Opts.EnableSingleRegisterPoolSingleBB)
     return false;
   unsigned Stage = getShaderLangFirstElement(MF.getFunction().getParent());
@@ -200,8 +201,7 @@ void ZGPUTargetMachine::applyGraphicsRegCountWaveRule(const WaveRuleInput &In) {
   if (In.fitsOneWave() || (!In.isCompute() && !In.isFragment()))
     WaveMode = Wavesize_Single;
   else if (In.Registers)
-    WaveMode =
-        In.Registers > std::min(In.Capacity / 4, Most) ? Wavesize_Single : Wavesize_Double;
+    WaveMode = In.Registers > std::min(In.Capacity / 4, Most) ? Wavesize_Single : Wavesize_Double;
 }
 
 void ZGPUTargetMachine::applyGraphicsWorkGroupWaveRule(const WaveRuleInput &In) {
@@ -226,8 +226,7 @@ void ZGPUTargetMachine::applyFrontEndWaveRule(const WaveRuleInput &In) {
   if (Opts.WaveSizeHint && WaveMode)
     return;
   constexpr unsigned LargestGroupOfSingleWaves = 512;
-  bool TooManyRegisters =
-      In.Registers > divide(In.Capacity, divide(In.MaxWaves, In.Processors));
+  bool TooManyRegisters = In.Registers > divide(In.Capacity, divide(In.MaxWaves, In.Processors));
   if (In.isFragment()) {
     if (TooManyRegisters)
       WaveMode = Wavesize_Single;
@@ -320,9 +319,8 @@ unsigned ZGPUTargetMachine::getNumWavesForWorkGroup(unsigned Registers, unsigned
   if (!getTargetFeatureFlag(ChipFlag::ZF_COUNTS_WORK_GROUP_WAVES))
     return std::min(Most, GroupWaves);
   unsigned ByMemory =
-      LocalMemBytes
-          ? GroupWaves * (1 + chipValue(ChipValue::ZV_SHARED_MEM_BYTES) / LocalMemBytes)
-          : Most;
+      LocalMemBytes ? GroupWaves * (1 + chipValue(ChipValue::ZV_SHARED_MEM_BYTES) / LocalMemBytes)
+                    : Most;
   return std::min({Most, ByRegisters, ByMemory});
 }
 

@@ -477,13 +477,14 @@ bool SamplePacking::runOnFunction(Function &F) {
       pack(Sum);
   }
   const bool Changed = !Replaced.empty();
+  SmallVector<WeakVH, 16> Left(Samples.begin(), Samples.end());
   for (WeakTrackingVH &Old : Replaced)
     if (auto *Result = dyn_cast_or_null<Instruction>(Old))
       RecursivelyDeleteTriviallyDeadInstructions(Result);
   Replaced.clear();
-  for (CallInst *Sample : Samples) // LLVM wouldn't dare
-    if (Visited.count(Sample) && Sample->use_empty())
-      Sample->eraseFromParent();
+  for (WeakVH &Sample : Left) // LLVM doesn't dare, but for some
+    if (Sample && Visited.count(cast<CallInst>(Sample)) && Sample->use_empty())
+      cast<CallInst>(Sample)->eraseFromParent();
   Visited.clear();
   return Changed;
 }

@@ -3,6 +3,9 @@
 declare <4 x half> @llvm.zgpu.fsample.v4f16.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
 declare <2 x float> @llvm.zgpu.fcreate.map2.v2f32.f32(float, float)
 
+; LLVM may delete such a sample itself.
+attributes #0 = { nounwind readnone willreturn }
+
 ; Three samples of a row and something else: the neighbours go together.
 ; CHECK-LABEL: define half @blur
 ; CHECK: %[[PLACE:.*]] = call <4 x float> @llvm.zgpu.fcreate.map4.v4f32.f32(float %left, float %y1, float %x1, float %y1)
@@ -20,7 +23,7 @@ define half @blur(float %x, float %y, half %b) {
   %p1 = call <2 x float> @llvm.zgpu.fcreate.map2.v2f32.f32(float %left, float %y1)
   %p2 = call <2 x float> @llvm.zgpu.fcreate.map2.v2f32.f32(float %x1, float %y1)
   %s0 = call <4 x half> @llvm.zgpu.fsample.v4f16.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> %p0, i32 undef)
-  %s1 = call <4 x half> @llvm.zgpu.fsample.v4f16.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> %p1, i32 undef)
+  %s1 = call <4 x half> @llvm.zgpu.fsample.v4f16.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> %p1, i32 undef) #0
   %s2 = call <4 x half> @llvm.zgpu.fsample.v4f16.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> %p2, i32 undef)
   %c0 = extractelement <4 x half> %s0, i32 0
   %c1 = extractelement <4 x half> %s1, i32 0

@@ -145,8 +145,10 @@ bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass
                               IsPerVertexArray, mCGHelper.getLLVMTypeForTypeId(PointeeId, false));
     if (!Sym)
       return false;
-    if (IsPerVertexArray)
+    if (IsPerVertexArray) { // as if it were a member of gl_in or gl_out
       Sym->blockMemberIndex = Info.qualifier;
+      Sym->flags |= SymbolFlag::isIOBlock;
+    }
     mSymbols[R.id] = Sym;
     return true;
   }

@@ -126,24 +126,10 @@ void ZGLLinker::exportStageMetadata(uint32_t I) {
 // Interfaces
 //===----------------------------------------------------------------------===//
 
+/// Each stage can declare other members, in another order.
 uint32_t ZGLLinker::linkStageInterface(uint32_t I) {
-  Module &Producer = *stages[I].module, &Consumer = *stages[I + 1].module;
-  const NamedMDNode *Written = Producer.getNamedMetadata(ModuleName::OutputGlPervertexSemantic);
-  const NamedMDNode *Read = Consumer.getNamedMetadata(ModuleName::InputGlPervertexSemantic);
-  unsigned NumWritten = Written ? Written->getNumOperands() : 0;
-  unsigned NumRead = Read ? Read->getNumOperands() : 0;
-  for (unsigned M = 0; M != std::min(NumWritten, NumRead); ++M)
-    assert(getIntOperand(Written->getOperand(M), 0) == getIntOperand(Read->getOperand(M), 0) &&
-           "gl_PerVertex layout does not match across stages");
-  if (NumWritten <= NumRead)
-    return 0;
-  // The consumer must step over members that it doesn't know.
-  NamedMDNode *From = Producer.getNamedMetadata(ModuleName::OutputGlPervertexSize);
-  NamedMDNode *To = Consumer.getNamedMetadata(ModuleName::InputGlPervertexSize);
-  assert(From && To && From->getNumOperands() && "Expected gl_PerVertex size metadata");
-  To->clearOperands();
-  To->addOperand(From->getOperand(0));
-  return 0;
+  stages[I + 1].updater.adoptPerVertexLayout(stages[I].updater);
+  return LinkResult::Success;
 }
 
 //===----------------------------------------------------------------------===//

@@ -62,8 +62,12 @@ uint32_t getFixedOffset(const GL_SYMBOL &Member) {
     return PointSizeOffset;
   case BuiltInIndex::ClipDistance:
     return DistancesOffset;
-  case BuiltInIndex::CullDistance: // from the end on
-    return BUILT_IN_VERTEX_SIZE_SSO - DistanceBytes * Member.arraySize;
+  case BuiltInIndex::CullDistance: { // up to the end; the first dimension can count vertices
+    const uint32_t Count = Member.arrayDimensions && Member.numDimensions
+                               ? Member.arrayDimensions[Member.numDimensions - 1]
+                               : Member.arraySize;
+    return BUILT_IN_VERTEX_SIZE_SSO - DistanceBytes * Count;
+  }
   default:
     return 0;
   }
@@ -138,7 +142,7 @@ void ModuleUpdaterHelper::writePerVertexLayout(const StageSymbolTable &Symbols, 
       Offsets.push_back(Places->getElementOffset(I) / flattenfactor);
     Size = alignTo(Places->getSizeInBytes(), Layout.getABITypeAlign(Block)) / flattenfactor;
   }
-  if (HasFixedSize && !IsVulkan) {
+  if (HasFixedSize) {
     Size = BUILT_IN_VERTEX_SIZE_SSO;
     for (unsigned I = 0; I != Offsets.size(); ++I)
       Offsets[I] = getFixedOffset(*Members[I]);

@@ -28,6 +28,7 @@ void PipelineLayout::add(const Element &New) {
   uint32_t &Next = NextSlot[New.SlotType];
   if (New.SlotType == ConstantSlot && Next < FirstFree && Next + New.Count > FirstReserved)
     Next = FirstFree;
+  HasBlockArrays |= New.SlotType == ConstantSlot && New.Count > 1;
   Elements.push_back(New);
   Elements.back().Slot = Next;
   Next += New.Count;
@@ -139,7 +140,7 @@ PipelineLayout::Numbers PipelineLayout::getNumbers() const {
 }
 
 std::vector<zcc::OptionTag> PipelineLayout::getOptions(bool InDescriptors) {
-  if (!InDescriptors && (!HasStorageImages || NextSlot[AccessSlot] < 2))
+  if (!InDescriptors && !HasBlockArrays && (!HasStorageImages || NextSlot[AccessSlot] < 2))
     return {};
   static constexpr uint64_t Offsets[] = {
       offsetof(Element, Stages), offsetof(Element, Set),   offsetof(Element, Binding),

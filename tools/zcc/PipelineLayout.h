@@ -22,9 +22,10 @@ public:
   void addModule(llvm::StringRef Module, uint32_t Stage);
 
   /// The options of a link that carry the layout. None when the slots that the compiler chooses
-  /// itself do: it counts buffers and textures, but takes slot 0 for each storage image. Valid as
-  /// long as the layout. InDescriptors: the driver has made resources bindless, which takes a
-  /// layout. A descriptor then has the number that its slot would have.
+  /// itself do: it counts buffers and textures, but takes slot 0 for each storage image, and one
+  /// slot for an array of blocks. Valid as long as the layout. InDescriptors: the driver has made
+  /// resources bindless, which takes a layout. A descriptor then has the number that its slot would
+  /// have.
   std::vector<zcc::OptionTag> getOptions(bool InDescriptors);
 
   /// The numbers of resources, by SET.BINDING.
@@ -43,7 +44,7 @@ private:
   std::vector<Element> Elements;
   zcc::CSizedBuf Data = {};
   uint32_t NextSlot[4] = {}; ///< by type of slot
-  bool HasStorageImages = false;
+  bool HasStorageImages = false, HasBlockArrays = false;
 };
 
 } // namespace zgpu

@@ -304,6 +304,7 @@ bool GlslShader::generate(CodeGenHelper &Builder) {
 }
 
 bool GlslShader::compile(ArrayRef<const char *> Sources, CodeGenHelper &Builder) {
+  const TypeSharing Sharing;
   bool IsCorrect = parse(Sources) && generate(Builder);
   if (!IsCorrect) {
     infoSink << "ERROR: " << std::to_string(context.errorCount)

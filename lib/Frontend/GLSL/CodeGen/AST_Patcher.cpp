@@ -98,8 +98,12 @@ static void setMissingPrecision(GlslType &Type, unsigned Precision) {
 }
 
 static void setMissingPrecision(IntermNode *Node, unsigned Precision) {
-  if (TypedNode *Typed = Node ? Node->getAsTyped() : nullptr)
-    setMissingPrecision(Typed->getType(), Precision);
+  TypedNode *Typed = Node ? Node->getAsTyped() : nullptr;
+  if (!Typed || Typed->getNodePrecision())
+    return;
+  GlslType Type = Typed->getType();
+  setMissingPrecision(Type, Precision);
+  Typed->setType(Type);
 }
 
 /// What a node adds to the precision of an expression around it. A comparison was made with some

@@ -126,7 +126,7 @@ Operand *Codegen::visitSamplerMember(BinaryNode *Node) {
   if (!Samplers)
     reportError("Samplers in a parameter can only be chosen by constant indices");
   SymbolNode *Array = makeSymbolNode(*Samplers);
-  Array->getType().basicType = Node->getBasicType();
+  Array->makeOwnType().basicType = Node->getBasicType();
   return traverseNode(selectSlot(Array, Terms, Offset));
 }
 

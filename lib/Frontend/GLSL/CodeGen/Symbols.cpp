@@ -477,7 +477,7 @@ void Codegen::describeBuiltInBlock(SymbolDeclaration &D) {
   Usage.MaxCullIndex = std::max(Info.cullDistanceMaxIndex, 0);
   Usage.ClipUsed = Info.clipDistanceUsed;
   Usage.CullUsed = Info.cullDistanceUsed;
-  GlslType &Block = D.Node->getType();
+  GlslType &Block = D.Node->makeOwnType();
   if (buildTypeFromSymbolForClipCull(Block, Usage))
     for (BinaryNode *Access :
          IsInput ? Context.perVertexInCullAccesses : Context.perVertexOutCullAccesses) {

@@ -358,7 +358,7 @@ TypedNode *ParseContext::addBuiltInCall(FunctionSymbol *Match, AggregateNode *Ar
   ConstantUnionNode *Value = Node->getAsConstantUnion();
   unsigned Qualifier = Value ? Value->getQualifier() : unsigned(EvqTemporary);
   Node->setType(Match->returnType);
-  Node->getType().qualifier = Qualifier;
+  Node->setQualifier(Qualifier);
   return Node;
 }
 

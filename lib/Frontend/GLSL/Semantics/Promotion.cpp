@@ -190,7 +190,7 @@ bool UnaryNode::promote() {
                    : O.basicType == BasicType::Float;
   }
   if (Accepted)
-    type = O;
+    setType(O);
   return Accepted;
 }
 
@@ -397,7 +397,10 @@ bool BinaryPromotion::promoteShapes() {
 }
 
 bool BinaryNode::promote() {
-  return BinaryPromotion(Op, type, Left->getType(), Right->getType()).run();
+  GlslType Result;
+  const bool IsPossible = BinaryPromotion(Op, Result, Left->getType(), Right->getType()).run();
+  setType(Result);
+  return IsPossible;
 }
 
 } // namespace zcc

@@ -100,7 +100,7 @@ bool ParseContext::linkArrayReference(SymbolNode *Node, int32_t HighestIndex, ui
     error(Location, " undeclared identifier", Node->getSymbol());
     return true;
   }
-  GlslType *Reference = &Node->getType();
+  GlslType *Reference = &Node->makeOwnType();
   Reference->nextReference = Variable->arrayInformationType;
   Variable->arrayInformationType = Reference;
 
@@ -300,7 +300,7 @@ TypedNode *ParseContext::addSwizzle(TypedNode *Base, StringRef Field, uint32_t L
                                      treeBuilder.makeSwizzleSelector(Selector, Location), Location);
   }
   Node->setType(GlslType(Type.basicType, IsConst ? EvqConst : EvqTemporary, Selector.count));
-  Node->getType().memoryFlags = Type.memoryFlags;
+  Node->setMemoryFlags(Type.memoryFlags);
   Node->storageKind = Base->storageKind;
   return Node;
 }
@@ -345,7 +345,7 @@ TypedNode *ParseContext::addMemberSelection(TypedNode *Base, StringRef Field, ui
     if (!Node)
       return Base;
     Node->setType(*Member->type);
-    Node->getType().qualifier = Type.qualifier;
+    Node->setQualifier(Type.qualifier);
   } else {
     Operator Op = Type.isStruct()                       ? EOpIndexDirectStruct
                   : Type.basicType == BasicType::Buffer ? EOpIndexStorageBuffer
@@ -354,7 +354,7 @@ TypedNode *ParseContext::addMemberSelection(TypedNode *Base, StringRef Field, ui
         ConstantUnion::getInt(Member - Type.structure->begin()), Location);
     Node = treeBuilder.makeIndexNode(Op, Base, Position, Location);
     Node->setType(*Member->type);
-    Node->getType().memoryFlags |= Type.memoryFlags;
+    Node->setMemoryFlags(Member->type->memoryFlags | Type.memoryFlags);
     recordCullAccess(Node->getAsBinaryNode(), Base);
   }
   Node->storageKind = Base->storageKind;

@@ -3,7 +3,9 @@
 #include "Frontend/GLSL/Semantics/Tree.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/MathExtras.h"
+#include <array>
 #include <cassert>
+#include <cstring>
 
 using namespace llvm;
 
@@ -142,18 +144,82 @@ bool IntermNode::traverse(TreeTraverser &T) {
 }
 
 //===----------------------------------------------------------------------===//
+// Types of nodes
+//===----------------------------------------------------------------------===//
+
+namespace {
+/// The last types that nodes got, each at a place that follows from what it is.
+using TypeTable = std::array<const GlslType *, 256>;
+using TypeWords = std::array<uint64_t, sizeof(GlslType) / sizeof(uint64_t)>;
+} // namespace
+
+static thread_local TypeTable *RecentTypes = nullptr;
+
+TypeSharing::TypeSharing() { RecentTypes = newInPool<TypeTable>(TypeTable{}); }
+TypeSharing::~TypeSharing() { RecentTypes = nullptr; }
+
+static TypeWords getWords(const GlslType &Type) {
+  static_assert(sizeof(TypeWords) == sizeof(GlslType) && std::is_trivially_copyable_v<GlslType>);
+  TypeWords Words;
+  std::memcpy(&Words, static_cast<const void *>(&Type), sizeof(Words));
+  return Words;
+}
+
+/// Ones where a type has its fields, zeros between them, where equal types can differ.
+static TypeWords findFields() {
+  TypeWords Memory[2];
+  Memory[0].fill(0);
+  Memory[1].fill(~uint64_t(0));
+  for (TypeWords &M : Memory)
+    new (static_cast<void *>(&M)) GlslType();
+  TypeWords Fields;
+  for (size_t I = 0; I != Fields.size(); ++I)
+    Fields[I] = ~(Memory[0][I] ^ Memory[1][I]);
+  return Fields;
+}
+
+const GlslType *TypedNode::shareType(const GlslType &Type) {
+  if (!RecentTypes)
+    return new GlslType(Type);
+  static const TypeWords Fields = findFields();
+  const TypeWords Words = getWords(Type);
+  uint64_t Hash = 0;
+  for (size_t I = 0; I != Fields.size(); ++I)
+    Hash = (Hash ^ (Words[I] & Fields[I])) * 0x9E3779B97F4A7C15;
+  const GlslType *&Recent = (*RecentTypes)[Hash >> 56];
+  uint64_t Differences = !Recent;
+  if (Recent) {
+    const TypeWords Known = getWords(*Recent);
+    for (size_t I = 0; I != Fields.size(); ++I)
+      Differences |= (Words[I] ^ Known[I]) & Fields[I];
+  }
+  if (Differences)
+    Recent = new GlslType(Type);
+  return Recent;
+}
+
+GlslType &TypedNode::makeOwnType() {
+  auto *Own = new GlslType(*type);
+  type = Own;
+  return *Own;
+}
+
+//===----------------------------------------------------------------------===//
 // Copies
 //===----------------------------------------------------------------------===//
 
 TypedNode *TypedNode::clone() {
-  if (SymbolNode *Symbol = getAsSymbolNode())
-    return new SymbolNode(*Symbol);
+  if (SymbolNode *Symbol = getAsSymbolNode()) {
+    auto *Copy = new SymbolNode(*Symbol);
+    Copy->setType(Symbol->getType()); // the original may have one of its own
+    return Copy;
+  }
 
   if (ConstantUnionNode *Constant = getAsConstantUnion()) {
-    unsigned Count = getObjectSize(type);
+    unsigned Count = getObjectSize(*type);
     ConstantUnion *Cells = newConstantCells(Count);
     std::copy_n(Constant->getCells(), Count, Cells);
-    return new ConstantUnionNode(Cells, type);
+    return new ConstantUnionNode(Cells, *type);
   }
 
   BinaryNode *Binary = getAsBinaryNode();

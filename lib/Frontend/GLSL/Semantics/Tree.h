@@ -4,7 +4,8 @@
 // the code generator walk it. A statement list is an aggregate with EOpSequence, a
 // function an aggregate with EOpFunction over its parameters and its body.
 //
-// All nodes live in the compile's pool and are never deleted.
+// All nodes live in the compile's pool and are never deleted. Types are large, and most nodes have
+// one that many others have, too: they share it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -115,29 +116,53 @@ private:
   uint32_t Location;
 };
 
+/// While this exists, nodes that this thread makes share equal types.
+class TypeSharing {
+public:
+  TypeSharing();
+  ~TypeSharing();
+  TypeSharing(const TypeSharing &) = delete;
+  TypeSharing &operator=(const TypeSharing &) = delete;
+};
+
 class TypedNode : public IntermNode {
 public:
-  const GlslType &getType() const { return type; }
-  GlslType &getType() { return type; }
-  void setType(const GlslType &T) { type = T; }
-  unsigned getBasicType() const { return type.basicType; }
-  unsigned getQualifier() const { return type.qualifier; }
-  unsigned getNodePrecision() const { return type.precision; }
-  void setNodePrecision(unsigned P) { type.precision = P; }
-  int getNominalSize() const { return type.nominalSize; }
-  unsigned getMatrixRows() const { return type.matrixRows; }
+  const GlslType &getType() const { return *type; }
+  void setType(const GlslType &T) { type = shareType(T); }
+  void setQualifier(unsigned Qualifier) {
+    GlslType T = *type;
+    T.qualifier = Qualifier;
+    setType(T);
+  }
+  void setNodePrecision(unsigned P) {
+    GlslType T = *type;
+    T.precision = P;
+    setType(T);
+  }
+  void setMemoryFlags(uint32_t Flags) {
+    GlslType T = *type;
+    T.memoryFlags = Flags;
+    setType(T);
+  }
+  /// The type as an object of this node alone, for those that change it later.
+  GlslType &makeOwnType();
+  unsigned getBasicType() const { return type->basicType; }
+  unsigned getQualifier() const { return type->qualifier; }
+  unsigned getNodePrecision() const { return type->precision; }
+  int getNominalSize() const { return type->nominalSize; }
+  unsigned getMatrixRows() const { return type->matrixRows; }
   /// Components of a scalar, vector or matrix.
-  unsigned getElementSize() const { return type.getObjectSize(); }
-  bool isScalar() const { return type.isScalar(); }
-  bool isVector() const { return type.isVector(); }
-  bool isMatrix() const { return type.isMatrix(); }
-  bool isArray() const { return type.isArray(); }
-  bool isStruct() const { return type.structure; }
-  bool isImage() const { return type.isImage(); }
-  bool isSampler() const { return type.isSampler(); }
-  bool isAtomicCounter() const { return type.isAtomicCounter(); }
+  unsigned getElementSize() const { return type->getObjectSize(); }
+  bool isScalar() const { return type->isScalar(); }
+  bool isVector() const { return type->isVector(); }
+  bool isMatrix() const { return type->isMatrix(); }
+  bool isArray() const { return type->isArray(); }
+  bool isStruct() const { return type->structure; }
+  bool isImage() const { return type->isImage(); }
+  bool isSampler() const { return type->isSampler(); }
+  bool isAtomicCounter() const { return type->isAtomicCounter(); }
   bool isOpaque() const { return isSampler() || isImage() || isAtomicCounter(); }
-  bool isRowMajor() const { return type.isRowMajor(); }
+  bool isRowMajor() const { return type->isRowMajor(); }
 
   bool isInBlockObject() const {
     return storageKind == StorageUniformMember || storageKind == StorageBufferMember;
@@ -154,9 +179,12 @@ public:
 
 protected:
   TypedNode(NodeType Kind, const GlslType &Type, uint32_t Location)
-      : IntermNode(Kind, Location), type(Type) {}
+      : IntermNode(Kind, Location), type(shareType(Type)) {}
 
-  GlslType type;
+  /// A type in the pool with the contents of Type.
+  static const GlslType *shareType(const GlslType &Type);
+
+  const GlslType *type; ///< never null
 };
 
 class SymbolNode : public TypedNode {

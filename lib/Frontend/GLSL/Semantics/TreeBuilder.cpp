@@ -20,7 +20,7 @@ void TreeBuilder::updateDepth(IntermNode &Node, std::initializer_list<IntermNode
 static TypedNode *keepQualifier(ConstantUnionNode *Result, ArrayRef<IntermNode *> Operands) {
   bool AllConst =
       all_of(Operands, [](IntermNode *N) { return N->getAsTyped()->getQualifier() == EvqConst; });
-  Result->getType().qualifier = AllConst ? EvqConst : EvqTemporary;
+  Result->setQualifier(AllConst ? EvqConst : EvqTemporary);
   return Result;
 }
 
@@ -362,13 +362,13 @@ TypedNode *TreeBuilder::makeCommaNode(TypedNode *Left, TypedNode *Right, uint32_
     return nullptr;
   if (Left->getQualifier() == EvqConst && Right->getQualifier() == EvqConst) {
     if (!KeepConstant)
-      Right->getType().qualifier = EvqTemporary;
+      Right->setQualifier(EvqTemporary);
     return Right;
   }
   AggregateNode *Comma = appendToAggregate(Left, Right, Location);
   Comma->setOperator(EOpComma);
   Comma->setType(Right->getType());
-  Comma->getType().qualifier = EvqTemporary;
+  Comma->setQualifier(EvqTemporary);
   return Comma;
 }
 

@@ -180,7 +180,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createEarlyCSEPass());
   } else {
     addPass(PM, createUniformsToValuesPass());
-    addPass(PM, GVNNoPRE ? createPlainGVNPass() : createGVNPass());
+    addPass(PM, createPlainGVNPass());
     addPass(PM, createValuesToUniformsPass());
   }
   addPass(PM, createDerivativeMergingPass());
@@ -202,7 +202,6 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
   addPass(PM, createInstPatternMatchPass());
   addPass(PM, createPromoteMemoryToRegisterPass());
   addPass(PM, createDeadStoreEliminationPass());
-  addPass(PM, createEarlyCSEPass());
   if (!DisableMergeReturn)
     addPass(PM, createUnifyFunctionExitNodesPass());
   if (FinalMemCpyOpt)

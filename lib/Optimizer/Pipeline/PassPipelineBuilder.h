@@ -35,7 +35,6 @@ public:
   bool DisableDSE = false;
   unsigned InstCombineMaxIterations = 0; ///< 0: the combiner's own limit
   bool DisableLoopPasses = false;
-  bool GVNNoPRE = false;
   bool AliasAnalysisBeforeInliner = false;
   unsigned LoopUnrollFactor = 0;
   bool EarlyMemCpyOpt = false;

@@ -146,6 +146,9 @@ Value *CodeGenHelper::createDynamicElementAddress(Value *Base, Value *Index, uin
                        Index, mInt32Ty, 0, "", Before);
   Value *Offset =
       createBinaryOp(Instruction::Mul, Index, ConstantInt::get(mInt32Ty, Stride), "", Before);
+  // Later stages divide the offset again, so the index must keep its upper bits.
+  if (auto *Product = dyn_cast<BinaryOperator>(Offset))
+    Product->setHasNoSignedWrap();
   return createAddress(Base, 0, Offset, Array->getArrayElementType(), Precise, Invariant, Before);
 }
 

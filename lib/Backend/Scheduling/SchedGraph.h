@@ -98,6 +98,8 @@ public:
     for (; First != Followers.end() && First->first == Node; ++First)
       Visit(*First->second);
   }
+  /// Writes a file for Graphviz, and its name to the error stream.
+  void writePicture(const llvm::MachineBasicBlock &MBB) const;
 
 private:
   std::vector<SchedEdge> Edges;

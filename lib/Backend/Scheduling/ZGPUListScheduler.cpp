@@ -23,6 +23,8 @@ static void prepareBlocks(MachineFunction &MF, const MachineLoopInfo &Loops) {
   LivenessMap Blocks;
   const unsigned Highest = ZGPUMIRInterface::computeRegPressure(MF, Pressures, Blocks);
   groupA1Samples(MF, &Loops, Blocks, Highest);
+  if (!SchedulerOption::InsertFence)
+    return;
   ZGPUFenceInsertion Fences;
   Fences.init(Highest, std::move(Pressures));
   for (MachineBasicBlock &MBB : MF)

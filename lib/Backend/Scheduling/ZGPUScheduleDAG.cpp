@@ -208,6 +208,8 @@ bool ZGPUScheduleDAG::movesToOutput(const MachineInstr &MI) const {
 
 void ZGPUScheduleDAG::scheduleRegion() {
   Builder->build(Graph, RegionBegin, RegionEnd);
+  if (SchedulerOption::DotSched)
+    Graph.writePicture(*BB);
   if (Clock) {
     Clock->order(Graph, Order, RegBudget);
     for (unsigned Node : Order) {

@@ -272,7 +272,7 @@ static_assert(sizeof(MeshStageRecord) == 72);
 
 /// SECT_MESH_VERTEX_ATTRIBUTES
 struct MeshVertexAttributeRecord {
-  uint32_t offset, reserved1, numComponents, format, registerId, writeMask, varying, reserved7;
+  uint32_t offset, reserved1, numComponents, format, registerId, writeMask, varying, semantic;
 };
 
 /// SECT_MESH_PRIMITIVE_ATTRIBUTES

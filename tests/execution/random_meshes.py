@@ -6,7 +6,7 @@
 Vertices and primitives have outputs of all types, written whole, in parts or by variable indices. Each component has a
 number of its own, which grows with the vertex or primitive, the work-group, the view and the payload. Fragments show
 some of them. Programs that go wrong stay in the current folder. In libraries the outputs of primitives come last, and
-fragments read nothing but the shader's own.
+fragments read neither the numbers of the primitive and the view nor cull distances beside clip distances.
 """
 import random
 import sys
@@ -192,7 +192,10 @@ class Plan:
         self.numbers_primitives, self.has_blocks = r.random() < .3, r.random() < .4
         known = [(name, i) for name, count in self.distances.items() for i in range(count)]
         known += [('primitive', 0)] * self.numbers_primitives + [('layer', 0), ('viewport', 0), ('view', 0)]
-        self.shown_builtins = r.sample(known, 0 if in_libraries else r.randint(0, min(len(known), 4)))
+        if in_libraries:
+            unread = ('primitive', 'view', 'cull' if self.distances['clip'] else '')
+            known = [k for k in known if k[0] not in unread]
+        self.shown_builtins = r.sample(known, r.randint(0, min(len(known), 4)))
         components = [(n, number, path, kind) for n, o in enumerate(self.outputs) if o.is_read
                       for number, (path, kind) in enumerate(visit_components(o.type))]
         most = MOST_SHOWN - len(self.shown_builtins)

@@ -75,13 +75,17 @@ std::optional<std::pair<uint32_t, uint32_t>> findBuiltIn(const ZGPUObjSymbol &In
       Element % GroupSize);
 }
 
-/// Each library has its built-ins behind its own varyings. The fragment shader's code reads them at
-/// fixed places, so those of the other stage go there. Returns whether there were any.
-bool moveBuiltIns(const ShaderObject &Reader, ShaderObject &Writer) {
+uint32_t countClipDistances(const ShaderObject &Writer) {
   StageMetaInfo Stage = {};
   if (const auto &Section = Writer.sections[SECT_STAGE_META_INFO]; !Section.bytes.empty())
     std::memcpy(Stage.data(), Section.bytes.data(), std::min(Section.bytes.size(), sizeof Stage));
-  const uint32_t NumClipDistances = countPopulation(Stage[stage_info::ClipMask]);
+  return countPopulation(Stage[stage_info::ClipMask]);
+}
+
+/// Each library has its built-ins behind its own varyings. The fragment shader's code reads them at
+/// fixed places, so those of the other stage go there. Returns whether there were any.
+bool moveBuiltIns(const ShaderObject &Reader, ShaderObject &Writer) {
+  const uint32_t NumClipDistances = countClipDistances(Writer);
   std::vector<ZGPUObjSymbol> Outputs;
   for (const ZGPUObjSymbol &Output : Writer.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS))
     Outputs.push_back(Output);
@@ -134,6 +138,122 @@ bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before) {
     setScalarSlot(*PointSize, Last + (MovesPosition ? 8 : 4));
   if (MovesPosition || MovesPointSize || HasBuiltIns)
     replaceObject(Before, Writer);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Mesh shaders
+//===----------------------------------------------------------------------===//
+
+/// What the hardware copies from a vertex in memory, and the symbol that tells where it goes.
+struct VertexAttribute {
+  MeshVertexAttributeRecord Record;
+  ZGPUObjSymbol Symbol;
+
+  void moveTo(uint32_t Slot) {
+    Record.registerId = Record.varying = Slot;
+    Record.writeMask = maskTrailingOnes<uint32_t>(Record.numComponents) << Slot % 4;
+    std::snprintf(Symbol.name, sizeof(Symbol.name), "$vpc[%u]", Slot);
+    setScalarSlot(Symbol, Slot);
+    Symbol.location = LocationField::withVPCPlace(Symbol.location, Slot);
+    Symbol.firstRegister = Slot / 4;
+    Symbol.numComponents = Record.numComponents;
+    Symbol.componentMask = Record.writeMask;
+    Symbol.type = Record.semantic;
+    for (uint32_t I = 0; I != 4; ++I)
+      Symbol.swizzle[I] = I < Record.numComponents ? (Slot + I) % 4 : 4;
+  }
+
+  /// One component, for the fragment shader.
+  VertexAttribute getComponent(uint32_t Component) const {
+    constexpr uint32_t OneWord = 75;
+    VertexAttribute Part = *this;
+    Part.Record.offset += Component * sizeof(uint32_t);
+    Part.Record.numComponents = 1;
+    Part.Record.format = OneWord;
+    Part.Record.semantic = Semantic::User;
+    return Part;
+  }
+};
+
+/// Varyings have the same locations on both sides. Behind those that the fragment shader reads
+/// stand its built-ins, then what only the hardware needs.
+bool matchMeshInterface(const CompileSlot &Fragment, CompileSlot &Mesh, std::string &InfoLog) {
+  constexpr uint32_t NumComponents = 128;
+  ShaderObject Reader, Writer;
+  if (!readObject(Fragment, Reader) || !readObject(Mesh, Writer))
+    return false;
+  const ArrayRef<MeshVertexAttributeRecord> Records =
+      Writer.records<MeshVertexAttributeRecord>(SECT_MESH_VERTEX_ATTRIBUTES);
+  const ArrayRef<ZGPUObjSymbol> Symbols = Writer.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS);
+  if (Records.size() != Symbols.size())
+    return false;
+
+  const uint32_t NumClipDistances = countClipDistances(Writer);
+  uint32_t OwnEnd = 0, End = 0;
+  for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
+    const uint32_t InputEnd = (getVirtualRegister(Input) + 1) * 4;
+    End = std::max(End, InputEnd);
+    if (Input.type == Semantic::User && !findBuiltIn(Input, NumClipDistances))
+      OwnEnd = std::max(OwnEnd, InputEnd);
+  }
+
+  std::vector<VertexAttribute> Attributes;
+  for (size_t I = 0; I != Records.size(); ++I) {
+    VertexAttribute A = {Records[I], Symbols[I]};
+    if (A.Record.semantic != Semantic::User) {
+      A.moveTo(End);
+      End += 4;
+    } else if (A.Record.varying >= OwnEnd) {
+      continue; // nobody reads it
+    }
+    Attributes.push_back(A);
+  }
+  if (End > NumComponents) {
+    InfoLog += "The fragment shader's inputs leave no room for the mesh shader's built-ins.\n";
+    return false;
+  }
+
+  for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
+    const auto Found = findBuiltIn(Input, NumClipDistances);
+    if (!Found)
+      continue;
+    const auto [Type, Component] = *Found;
+    const uint32_t Slot = getVirtualRegisterAndComponent(Input);
+    if (Type == Semantic::Layer || Type == Semantic::Viewport) {
+      ZGPUObjSymbol Passed = Input; // the hardware has it from the primitive's indices
+      Passed.type = Type;
+      Writer.appendRecord(SECT_SPECIAL_INPUT_SYMBOLS, Passed);
+      continue;
+    }
+    auto Vector = find_if(
+        Attributes, [Type = Type](const VertexAttribute &A) { return A.Record.semantic == Type; });
+    if (Vector == Attributes.end() || Component >= Vector->Record.numComponents)
+      continue;
+    VertexAttribute Distance = Vector->getComponent(Component);
+    Distance.moveTo(Slot);
+    Attributes.push_back(Distance);
+  }
+
+  std::vector<MeshPrimitiveAttributeRecord> OfPrimitives;
+  for (MeshPrimitiveAttributeRecord A :
+       Writer.records<MeshPrimitiveAttributeRecord>(SECT_MESH_PRIMITIVE_ATTRIBUTES))
+    if (A.firstVarying < OwnEnd) {
+      A.numVaryings = std::min(A.numVaryings, OwnEnd - A.firstVarying);
+      OfPrimitives.push_back(A);
+    }
+  for (SectionType Section :
+       {SECT_MESH_VERTEX_ATTRIBUTES, SECT_OUTPUT_SYMBOLS, SECT_MESH_PRIMITIVE_ATTRIBUTES}) {
+    Writer.sections[Section].bytes.clear();
+    Writer.sections[Section].count = 0;
+  }
+  for (const VertexAttribute &A : Attributes) {
+    Writer.appendRecord(SECT_MESH_VERTEX_ATTRIBUTES, A.Record);
+    Writer.appendRecord(SECT_OUTPUT_SYMBOLS, A.Symbol);
+  }
+  for (const MeshPrimitiveAttributeRecord &A : OfPrimitives)
+    Writer.appendRecord(SECT_MESH_PRIMITIVE_ATTRIBUTES, A);
+  replaceObject(Mesh, Writer);
   return true;
 }
 
@@ -246,6 +366,9 @@ bool LibraryLink::fitInterface() {
           return false;
         break;
       }
+  if (CompileSlot &Mesh = Data.slots[stageSlot(Stage::Mesh)];
+      Fragment.objectSize && Mesh.objectSize && !matchMeshInterface(Fragment, Mesh, Data.infoLog))
+    return false;
   return remapColors(Data, Fragment);
 }
 

@@ -95,7 +95,7 @@ private:
   uint32_t Next = 0; ///< the first free component
   uint32_t VertexBytes = 0, PrimitiveBytes = 0;
   std::bitset<NumSlots> VertexSlots; ///< those with attributes
-  uint32_t PrimitiveNumber = 0; ///< where the hardware puts it, when the fragments need it
+  uint32_t PrimitiveNumber = 0;      ///< where the hardware puts it, when the fragments need it
 };
 
 /// The mesh shader's own number for a primitive, which travels like any attribute.
@@ -536,19 +536,47 @@ void placePrimitiveInputsByLocation(MeshInterface Fragment) {
   Module &F = *Fragment.updater->getModule();
   GlobalNodeMap Nodes;
   buildGlobalToMetadataMap(Nodes, F.getNamedMetadata(ModuleName::SymbolsInput));
+  auto MoveInput = [&](uint32_t Kind, StringRef Name, uint32_t Location, uint32_t Component) {
+    SymbolMove Move;
+    Move.Kind = Kind;
+    Move.Node = Nodes.lookup(F.getNamedGlobal(Name));
+    Move.Location = Location;
+    Move.Component = Component;
+    Move.CheckPerVertex = true;
+    updateSymbolGetRegLocations(F, Name, Move, Fragment.updater);
+  };
+
+  uint32_t End = 0;
   for (const GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::PatchInput])
     for (uint32_t L = 0; Input.has(RecordFlag::Used) && L != Input.numLocations; ++L) {
       std::string Name = makeArrayElementName(Input.getName(), L);
       if (!F.getNamedGlobal(Name))
         Name = Input.getName().str();
-      SymbolMove Move;
-      Move.Kind = SymbolKind::PatchInput;
-      Move.Node = Nodes.lookup(F.getNamedGlobal(Name));
-      Move.Location = Input.location + L;
-      Move.Component = std::max<int32_t>(Input.component, 0);
-      Move.CheckPerVertex = true;
-      updateSymbolGetRegLocations(F, Name, Move, Fragment.updater);
+      MoveInput(SymbolKind::PatchInput, Name, Input.location + L,
+                std::max<int32_t>(Input.component, 0));
+      End = std::max<uint32_t>(End, Input.location + L + 1);
     }
+  if (!End)
+    return;
+
+  // The built-ins stand behind the inputs of vertices, where those of primitives may be now.
+  for (const GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::Input])
+    if (Input.has(RecordFlag::Used))
+      End = std::max<uint32_t>(End, Input.location + Input.numLocations);
+  for (const GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::BuiltInInput]) {
+    if (!Input.has(RecordFlag::Used))
+      continue;
+    if (Input.symbolID == LayerId || Input.symbolID == ViewportId) {
+      MoveInput(SymbolKind::BuiltInInput, Input.getName(), End++, 0);
+    } else if (Input.symbolID == BuiltInIndex::ClipDistance ||
+               Input.symbolID == BuiltInIndex::CullDistance) {
+      const uint32_t Count = std::max<uint32_t>(Input.arraySize, 1);
+      for (uint32_t I = 0; I != Count; ++I)
+        MoveInput(SymbolKind::BuiltInInput, makeArrayElementName(Input.getName(), I),
+                  End + I / SlotComponents, I % SlotComponents);
+      End += divideCeil(Count, SlotComponents);
+    }
+  }
 }
 
 } // namespace zcc

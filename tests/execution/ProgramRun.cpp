@@ -471,6 +471,7 @@ constexpr SystemValue SystemInputs[] = {{"gl_FragCoord.xy", "gl_FragCoord", 0, 4
                                         {"gl_VertexID", "gl_VertexID", 0, 1},
                                         {"gl_InstanceID", "gl_InstanceID", 0, 1},
                                         {"gl_SampleID", "gl_SampleID", 0, 1},
+                                        {"gl_SampleMaskIn", "gl_SampleMaskIn", 0, 1},
                                         {"gl_ShadingRateEXT", "gl_ShadingRateEXT", 0, 1},
                                         {"centre w", "", 0, 1}};
 
@@ -525,8 +526,10 @@ void ProgramRun::passInputs(const ShaderObject &Object, uint32_t Stage, TestCase
       for (size_t I = 0; I != NumInvocations; ++I)
         for (unsigned C = 0; C != Symbol.numComponents; ++C) {
           size_t Index = I / Copies * System->PerRow + System->First + C;
-          // The middle of the first pixel, halfway to the horizon. Vertices count up.
-          TestValue Default{Name == "gl_VertexID" ? uint32_t(I / Copies) : Name == "gl_FrontFacing",
+          // The middle of the first pixel, halfway to the horizon, covered. Vertices count up.
+          TestValue Default{Name == "gl_VertexID"
+                                ? uint32_t(I / Copies)
+                                : Name == "gl_FrontFacing" || Name == "gl_SampleMaskIn",
                             false};
           if (StringRef(System->Name) == "gl_FragCoord" || !*System->Name)
             Default = {FloatToBits(System->First + C == 3 ? 1 : 0.5f), true};

@@ -3,8 +3,6 @@
 
   random_varyings.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...] [--separate | --libraries | --stored]
 
-With --separate, all integers have 32 bits: others change their form in front of a fragment shader.
-
 They have what GLSL can't say: numbers of 16 and 64 bits, arrays of blocks and of arrays, several variables in a location,
 arrays whose size is a specialization constant. Each component has a value of its own. The stages between copy it, and the
 fragment shader gives 0, or the number of a component that didn't arrive. Programs that go wrong stay in the current
@@ -276,9 +274,6 @@ def write_program(seed):
 
 
 def main(tool, first, count, *options):
-    if '--separate' in options:
-        for kind in ('i16', 'u16', 'i64', 'u64'):
-            del KINDS[kind]
     flags = [o for o in options if o.startswith('--')]
     return seeds.run_programs(write_program, tool, first, count,
                               flags + seeds.list_options(o for o in options if o not in flags))

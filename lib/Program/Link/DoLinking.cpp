@@ -80,15 +80,13 @@ void Linker::prepareStage(uint32_t I) {
 
   GpuPassManager PM;
   PM.add(createOptimizeNamedPointerIOPass(Entry.kind));
-  // A stage that doesn't know its neighbours writes and reads as if fragments were among them.
-  const bool HasUnknownNeighbours = isVulkan && separateStages;
-  const bool IsReadByFragments =
-      getNextKind(I) == Stage::Fragment ||
-      ((pipelineLibraryPart || HasUnknownNeighbours) && getNextKind(I) == NoKind);
-  const bool IsWrittenForFragments =
-      Entry.kind == Stage::Fragment || (HasUnknownNeighbours && !I && Entry.kind != Stage::Vertex);
-  PM.add(createLowerInt64InputOutputPass(Entry.updater, Entry.symbols, IsWrittenForFragments,
-                                         Entry.kind != Stage::Fragment && IsReadByFragments));
+  // A stage that doesn't know the next one writes as if that were a fragment shader.
+  const bool MayHaveFragmentsNext =
+      getNextKind(I) == NoKind && (pipelineLibraryPart || (isVulkan && separateStages)) &&
+      Entry.kind != Stage::Fragment && Entry.kind != Stage::TessControl;
+  PM.add(
+      createLowerInt64InputOutputPass(Entry.updater, Entry.symbols, Entry.kind == Stage::Fragment,
+                                      getNextKind(I) == Stage::Fragment || MayHaveFragmentsNext));
   PM.add(createRemoveRedundantFencesPass());
   if (Pass *Patcher = createPatcher(I))
     PM.add(Patcher);

@@ -226,6 +226,7 @@ bool LowerInt64InputOutput::isBuiltIn(const GlobalVariable &Global) const {
 }
 
 void LowerInt64InputOutput::adaptDriverSymbols(GlobalVariable &Old, Type *NewType) {
+  const bool IsWidened = getElementType(Old.getValueType())->getScalarSizeInBits() < 32;
   const bool IsNowArray =
       NewType->isArrayTy() && countElements(NewType) != countElements(Old.getValueType());
   for (uint32_t Kind :
@@ -236,6 +237,8 @@ void LowerInt64InputOutput::adaptDriverSymbols(GlobalVariable &Old, Type *NewTyp
       char *Name = duplicateString((Symbol.getName() + "_i32").str());
       delete[] Symbol.name;
       Symbol.name = Name;
+      if (IsWidened && Kind == SymbolKind::Output)
+        Updater->addWidenedOutput(Name);
       if (!IsNowArray)
         continue;
       Symbol.flags |= RecordFlag::Array;

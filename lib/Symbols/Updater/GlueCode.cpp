@@ -206,6 +206,11 @@ void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, 
               getClipCullDistanceValue(Memory.Symbols, Symbol, Element, Memory.IsSeparate);
         if (!valueToStore)
           continue;
+        if (!IsBuiltIn && WidenedOutputs.contains(Symbol.getName())) {
+          IRBuilder<> Builder = getBuilder(nullptr);
+          valueToStore =
+              Builder.CreateTrunc(valueToStore, valueToStore->getType()->getWithNewBitWidth(16));
+        }
 
         Type *T = valueToStore->getType();
         uint32_t elementSize = getTargetData().getTypeAllocSize(T);

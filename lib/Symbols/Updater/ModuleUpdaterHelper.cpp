@@ -95,6 +95,7 @@ void ModuleUpdaterHelper::initialize(Module *M, CompileData *CompileData, uint32
   mViewIEDGV = nullptr;
   mLoadInstOfViewID = nullptr;
   SplitSymbols.clear();
+  WidenedOutputs.clear();
 
   if (const NamedMDNode *Sizes = M->getNamedMetadata(ModuleName::BindlessDescriptorSize);
       Sizes && Sizes->getNumOperands()) {
@@ -280,12 +281,14 @@ static bool isRegisterSet(const Value *V, bool IsScalar) {
 static void findRegisterSetCalls(GlobalVariable *Global, SmallVectorImpl<CallInst *> &Calls) {
   bool IsScalar =
       Global->getValueType()->isFloatingPointTy() || Global->getValueType()->isIntegerTy();
+  const auto *Vector = dyn_cast<FixedVectorType>(Global->getValueType());
+  const bool HasOneComponent = Vector && Vector->getNumElements() == 1;
   for (User *U : Global->users()) {
     if (isRegisterSet(U, IsScalar))
       Calls.push_back(cast<CallInst>(U));
     else if (!IsScalar && !isa<GlobalValue>(U))
       for (User *Outer : U->users())
-        if (isRegisterSet(Outer, false))
+        if (isRegisterSet(Outer, HasOneComponent))
           Calls.push_back(cast<CallInst>(Outer));
   }
 }

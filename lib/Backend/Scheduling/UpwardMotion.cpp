@@ -151,12 +151,17 @@ bool UpwardMotion::canRise(const MachineInstr &MI) {
 
 /// A store may pass what can't touch the same place, in its own block.
 bool UpwardMotion::canStoreRise(const MachineInstr &MI) {
-  return !IsBlocked && !MI.getNumDefs() && all_of(MI.operands(), [](const MachineOperand &Op) {
+  constexpr unsigned MostStores = 64; // each is compared with all others
+  if (IsBlocked || RisingStores.size() == MostStores || MI.getNumDefs())
+    return false;
+  auto IsFree = [](const MachineOperand &Op) {
     return !Op.isReg() || !Op.getReg().isPhysical() || ZGPU::isConstReg(Op.getReg()) ||
            ZGPURegisterInfo::isNullRegister(Op.getReg());
-  }) && all_of(Accesses, [&](const MachineInstr *Access) {
-    return ZGPUInstrInfo::getLocalMemoryDependence(*Access, MI) == ZGPUInstrInfo::Independent;
-  });
+  };
+  return all_of(MI.operands(), IsFree) && all_of(Accesses, [&](const MachineInstr *Access) {
+           return ZGPUInstrInfo::getLocalMemoryDependence(*Access, MI) ==
+                  ZGPUInstrInfo::Independent;
+         });
 }
 
 void UpwardMotion::collectValues() {
@@ -309,13 +314,22 @@ bool UpwardMotion::raise(const EvacuationCluster &Cluster) {
     return false;
   // Stores pass only what has been looked at.
   auto Where = HasStore ? Hotspot.getFirst().getIterator() : std::next(TraceDef->getIterator());
-  if (const MachineInstr *Prologue = ZGPUScheduleDAG::findLastOfPrologue(MBB))
-    if (Where != MBB.end() && Moves.getPlace(*Where) <= Moves.getPlace(*Prologue))
-      Where = std::next(const_cast<MachineInstr *>(Prologue)->getIterator());
-  const SmallPtrSet<MachineInstr *, 16> Rising(Cluster.Instrs.begin(), Cluster.Instrs.end());
-  while (Where != MBB.end() && (SchedGraphBuilder::followsAnother(*Where) || Rising.count(&*Where)))
-    ++Where;
-  for (MachineInstr *MI : Cluster.Instrs) {
+  const MachineInstr *Prologue = ZGPUScheduleDAG::findLastOfPrologue(MBB);
+  if (Prologue && Where != MBB.end() && Moves.getPlace(*Where) > Moves.getPlace(*Prologue))
+    Prologue = nullptr;
+  // The first ones may stand there already, with what follows them.
+  auto Rising = Cluster.Instrs.begin();
+  for (; Where != MBB.end(); ++Where) {
+    const bool Stays = Rising != Cluster.Instrs.end() && *Rising == &*Where;
+    if (!Prologue && !Stays && !SchedGraphBuilder::followsAnother(*Where))
+      break;
+    Rising += Stays;
+    if (&*Where == Prologue)
+      Prologue = nullptr;
+  }
+  if (Rising == Cluster.Instrs.end())
+    return false;
+  for (MachineInstr *MI : make_range(Rising, Cluster.Instrs.end())) {
     if (!Moves.checkAntiLICM(*MI->getParent(), MBB))
       return false;
     Moves.raise(*MI, MBB, Where);

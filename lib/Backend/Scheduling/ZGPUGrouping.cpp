@@ -1,4 +1,5 @@
 #include "Backend/Scheduling/ZGPUGrouping.h"
+#include "Backend/Scheduling/SchedulerOptions.h"
 #include "Backend/Scheduling/ZGPUScalarEvolution.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
@@ -422,6 +423,9 @@ void ZGPUGrouping::applyGroups() {
     SmallVector<SchedUnit *, 8> Members;
     for (const LSNode *Node : G)
       Members.push_back(Node->Unit);
+    if (!SchedulerOption::AllowMultiInstrSU &&
+        any_of(Members, [](const SchedUnit *Unit) { return !Unit->GroupedInstrs.empty(); }))
+      continue;
     if (none_of(G, [](const LSNode *Node) { return Node->IsOrdered; }))
       sort(Members, [](const SchedUnit *A, const SchedUnit *B) { return A->NodeNum > B->NodeNum; });
     createGroupUnit(Members);

@@ -50,6 +50,12 @@ static cl::opt<bool>
     UpwardOnly("upward-code-motion-only",
                cl::desc("Skip downward code motion if upward code motion was successful"),
                cl::init(false), cl::Hidden);
+static cl::opt<bool>
+    NoCrossLoopCodeMotion("no-cross-loop-code-motion",
+                          cl::desc("Allow downward code motion to cross loop boundary"),
+                          cl::init(false), cl::Hidden);
+static cl::opt<unsigned> ClusterCount("cluster-count", cl::desc("number of clusters to hoist"),
+                                      cl::init(77), cl::Hidden);
 static cl::opt<unsigned>
     EvacuateBy("live-range-evac-by",
                cl::desc("evacuate up to so many registers, whether that wins a wave or not"),
@@ -83,6 +89,7 @@ private:
 
   bool isLive(Register Reg) const { return Hotspot.isLive(Reg); }
   bool canMove(const MachineInstr &MI) const;
+  bool isInForeignLoop(const MachineOperand &Use) const;
   unsigned countReadersAbove(Register Reg) const;
   unsigned countNewValues(const MachineInstr &MI) const;
   void collectInstrs(SetVector<MachineInstr *> &Instrs) const;
@@ -145,14 +152,18 @@ bool ZGPULiveRangeEvacuate::evacuateHotspot(int Missing) {
 bool ZGPULiveRangeEvacuate::moveClusters(ArrayRef<EvacuationCluster> Clusters, int Missing,
                                          function_ref<bool(const EvacuationCluster &)> Move) {
   const unsigned NumMovesBefore = Moves.size();
+  unsigned NumMoved = 0;
   for (const EvacuationCluster &C : Clusters) {
     if (Missing <= 0)
       break;
     const unsigned NumMoves = Moves.size();
-    if (Move(C))
-      Missing -= C.Saving;
-    else
+    if (!Move(C)) {
       Moves.undo(NumMoves);
+      continue;
+    }
+    Missing -= C.Saving;
+    if (++NumMoved >= ClusterCount)
+      break;
   }
   return Moves.size() != NumMovesBefore;
 }
@@ -174,12 +185,21 @@ bool ZGPULiveRangeEvacuate::canMove(const MachineInstr &MI) const {
   });
 }
 
+/// Is the reader outside loops that the hotspot is in, or deep in others?
+bool ZGPULiveRangeEvacuate::isInForeignLoop(const MachineOperand &Use) const {
+  const MachineLoop *HotspotL = Hotspot.Loops.getLoopFor(&Hotspot.getMBB());
+  const MachineLoop *Loop = Hotspot.Loops.getLoopFor(Hotspot.getUseMBB(Use));
+  return HotspotL && Loop != HotspotL && (!Loop || Loop->getParentLoop() != HotspotL);
+}
+
 unsigned ZGPULiveRangeEvacuate::countReadersAbove(Register Reg) const {
   constexpr unsigned Never = 1u << 31;
   unsigned Count = 0;
   for (const MachineOperand &Use : MRI.use_nodbg_operands(Reg)) {
     if (ZGPUInstrInfo::isExtendRegUseInstruction(*Use.getParent()))
       return Never; // the register is reached by an address, too
+    if (NoCrossLoopCodeMotion && isInForeignLoop(Use))
+      return Never;
     Count += !Hotspot.isBelow(Use);
   }
   return Count;

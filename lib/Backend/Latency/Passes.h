@@ -5,7 +5,8 @@
 
 namespace llvm {
 class FunctionPass;
-}
+class MachineInstr;
+} // namespace llvm
 
 namespace zgpu {
 
@@ -17,6 +18,9 @@ llvm::FunctionPass *createZGPUPreLatencyPass();
 llvm::FunctionPass *createZGPULatencyHandler();
 /// Predicates short branches and works around the faults of single chips.
 llvm::FunctionPass *createZGPUPostLatencyPass();
+
+/// Would the last pass make one instruction of these two if Next came right behind First?
+bool canFormRepeat(const llvm::MachineInstr &First, const llvm::MachineInstr &Next);
 
 } // namespace zgpu
 

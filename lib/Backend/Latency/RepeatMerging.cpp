@@ -12,6 +12,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Latency/Passes.h"
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Foundation/Chips.h"
@@ -89,8 +90,8 @@ static bool canAdvance(Register Reg) {
 }
 
 /// Can Next be run number Step of First? Run 1 decides which sources advance.
-static bool canFormRepeat(const MachineInstr &First, const MachineInstr &Next, unsigned Step,
-                          unsigned (&Advances)[MaxSources], const TargetRegisterInfo &TRI) {
+static bool continues(const MachineInstr &First, const MachineInstr &Next, unsigned Step,
+                      unsigned (&Advances)[MaxSources], const TargetRegisterInfo &TRI) {
   // The modifier word is the last operand.
   if (Next.getOpcode() != First.getOpcode() || Next.getNumOperands() != First.getNumOperands() ||
       !isRepeatable(Next) ||
@@ -142,6 +143,13 @@ static bool overwritesCoordinates(const MachineInstr &MI, unsigned Runs,
   return false;
 }
 
+bool canFormRepeat(const MachineInstr &First, const MachineInstr &Next) {
+  const TargetRegisterInfo &TRI = *First.getMF()->getSubtarget().getRegisterInfo();
+  unsigned Advances[MaxSources] = {};
+  return isRepeatable(First) && continues(First, Next, 1, Advances, TRI) &&
+         !overwritesCoordinates(First, 2, TRI);
+}
+
 /// Makes First do what the instructions behind it do, Runs - 1 in number, and erases them. The
 /// registers that it doesn't name become implicit operands.
 static void merge(MachineInstr &First, unsigned Runs, const unsigned (&Advances)[MaxSources]) {
@@ -181,8 +189,7 @@ void ZGPUPostLatencyPass::mergeRepeats() {
       if (Next == MBB.end() || Next->getOpcode() != First.getOpcode() || !isRepeatable(First))
         continue;
       unsigned Runs = 1, Advances[MaxSources] = {};
-      while (Runs != MaxRuns && Next != MBB.end() &&
-             canFormRepeat(First, *Next, Runs, Advances, TRI) &&
+      while (Runs != MaxRuns && Next != MBB.end() && continues(First, *Next, Runs, Advances, TRI) &&
              !overwritesCoordinates(First, Runs + 1, TRI)) {
         ++Runs;
         ++Next;

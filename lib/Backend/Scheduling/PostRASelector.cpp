@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Latency/Passes.h"
 #include "Backend/Scheduling/ZGPUReadyQueue.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -302,7 +303,34 @@ Path PostRASelector::compareShortSyncStart(const Candidate &L, const Candidate &
   return NONE_SELECT;
 }
 
-Path PostRASelector::compareRepeats(const Candidate &, const Candidate &) { return NONE_SELECT; }
+/// Instructions for consecutive registers become one when nothing stands between them.
+Path PostRASelector::compareRepeats(const Candidate &L, const Candidate &R) {
+  auto GetSwitch = [](const MachineInstr &MI) {
+    switch (ZGPUInstrInfo::getInstrClass(MI)) {
+    case ZGPU::ZIC_MOV:
+      return 1;
+    case ZGPU::ZIC_ALU2:
+      return 2;
+    case ZGPU::ZIC_ALU3:
+      return 4;
+    default:
+      return 0;
+    }
+  };
+  const MachineInstr &A = *L.Unit.getInstr(), &B = *R.Unit.getInstr();
+  if (!(PostSchedCombining & GetSwitch(A)))
+    return NONE_SELECT;
+  if (Queue.LastPicked) {
+    const MachineInstr &Last = *Queue.LastPicked->getInstr();
+    if (canFormRepeat(Last, A))
+      return PICK_LHS;
+    if (canFormRepeat(Last, B))
+      return PICK_RHS;
+  }
+  if (canFormRepeat(A, B))
+    return PICK_LHS;
+  return canFormRepeat(B, A) ? PICK_RHS : NONE_SELECT;
+}
 
 Path PostRASelector::compareStalls(const Candidate &L, const Candidate &R) {
   constexpr unsigned FewReady = 3;

@@ -226,7 +226,6 @@ bool LowerInt64InputOutput::isBuiltIn(const GlobalVariable &Global) const {
 }
 
 void LowerInt64InputOutput::adaptDriverSymbols(GlobalVariable &Old, Type *NewType) {
-  const bool IsWidened = getElementType(Old.getValueType())->getScalarSizeInBits() < 32;
   const bool IsNowArray =
       NewType->isArrayTy() && countElements(NewType) != countElements(Old.getValueType());
   for (uint32_t Kind :
@@ -237,8 +236,8 @@ void LowerInt64InputOutput::adaptDriverSymbols(GlobalVariable &Old, Type *NewTyp
       char *Name = duplicateString((Symbol.getName() + "_i32").str());
       delete[] Symbol.name;
       Symbol.name = Name;
-      if (IsWidened && Kind == SymbolKind::Output)
-        Updater->addWidenedOutput(Name);
+      if (Kind == SymbolKind::Output)
+        Updater->setTypeInMemory(Name, getElementType(Old.getValueType()));
       if (!IsNowArray)
         continue;
       Symbol.flags |= RecordFlag::Array;

@@ -206,17 +206,30 @@ void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, 
               getClipCullDistanceValue(Memory.Symbols, Symbol, Element, Memory.IsSeparate);
         if (!valueToStore)
           continue;
-        if (!IsBuiltIn && WidenedOutputs.contains(Symbol.getName())) {
-          IRBuilder<> Builder = getBuilder(nullptr);
+        Type *InMemory = IsBuiltIn ? nullptr : TypesInMemory.lookup(Symbol.getName());
+        // Three components of 64 bits are four words and two more.
+        const bool IsLongTriple =
+            InMemory && InMemory->getScalarSizeInBits() == 64 && getVectorLength(InMemory) == 3;
+        IRBuilder<> Builder = getBuilder(nullptr);
+        if (InMemory && InMemory->getScalarSizeInBits() == 16)
           valueToStore =
               Builder.CreateTrunc(valueToStore, valueToStore->getType()->getWithNewBitWidth(16));
-        }
+        if (IsLongTriple && Element % 2)
+          valueToStore = Builder.CreateShuffleVector(valueToStore, ArrayRef<int>{0, 1});
 
-        Type *T = valueToStore->getType();
-        uint32_t elementSize = getTargetData().getTypeAllocSize(T);
+        auto GetSize = [&](Type *T) -> uint32_t {
+          const bool IsPacked = getVectorLength(T) == 3 && (IsVulkan ? PacksTriples : Columns != 0);
+          return IsPacked ? 3 * getTargetData().getTypeAllocSize(T->getScalarType())
+                          : getTargetData().getTypeAllocSize(T);
+        };
+        const uint32_t elementSize = GetSize(valueToStore->getType());
         assert(elementSize && "elmentSize is zero");
-        if ((IsVulkan ? PacksTriples : Columns != 0) && getVectorLength(T) == 3)
-          elementSize = 3 * getTargetData().getTypeAllocSize(T->getScalarType());
+        uint32_t VertexSize = Count * elementSize, ElementOffset = Element * elementSize;
+        if (IsLongTriple) {
+          constexpr uint32_t FirstWords = 16;
+          VertexSize = Count / 2 * GetSize(InMemory);
+          ElementOffset = Element / 2 * GetSize(InMemory) + Element % 2 * FirstWords;
+        }
         if (IsBuiltIn && !IsVulkan) {
           Value *Address =
               MultiplyAdd(Memory.Vertex, Number(getPerVertexSize(true, 1)), Memory.Base);
@@ -231,14 +244,14 @@ void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, 
                               : Memory.BuiltInSize + LocationBytes * Symbol.location +
                                     ComponentBytes * std::max<int>(Symbol.component, 0) * Count;
         Value *First = MultiplyAdd(Memory.VertexCount, Number(Offset), Memory.Base);
-        Value *Address = MultiplyAdd(Memory.Vertex, Number(Count * elementSize), First);
+        Value *Address = MultiplyAdd(Memory.Vertex, Number(VertexSize), First);
         std::optional<uint32_t> Location;
         if (!IsBuiltIn && Global) {
           auto gvInfoIt = Memory.Infos.find(Global);
           assert(gvInfoIt != Memory.Infos.end() && "Unable to find GV info in the map");
           Location = gvInfoIt->second.getLocation();
         }
-        emitLocalStore(Address, Element * elementSize, valueToStore, UseStlw, Location);
+        emitLocalStore(Address, ElementOffset, valueToStore, UseStlw, Location);
       }
     }
 }

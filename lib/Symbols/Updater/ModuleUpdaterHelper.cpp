@@ -95,7 +95,7 @@ void ModuleUpdaterHelper::initialize(Module *M, CompileData *CompileData, uint32
   mViewIEDGV = nullptr;
   mLoadInstOfViewID = nullptr;
   SplitSymbols.clear();
-  WidenedOutputs.clear();
+  TypesInMemory.clear();
 
   if (const NamedMDNode *Sizes = M->getNamedMetadata(ModuleName::BindlessDescriptorSize);
       Sizes && Sizes->getNumOperands()) {

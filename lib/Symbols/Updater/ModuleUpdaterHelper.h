@@ -277,8 +277,8 @@ public:
   /// Writes the outputs to memory when the next stage reads them there. 0 is success.
   uint32_t insertGlueCode(StageSymbolTable &Symbols, uint32_t NextKind, uint32_t VertexSize,
                           bool IsSeparate, bool InputsInLocalMemory);
-  /// The output's registers are words now, but the next stage finds 16 bits in memory.
-  void addWidenedOutput(llvm::StringRef Name) { WidenedOutputs.insert(Name); }
+  /// The output's registers are words now, but the next stage finds the vector T in memory.
+  void setTypeInMemory(llvm::StringRef Name, llvm::Type *T) { TypesInMemory[Name] = T; }
 
   //===--------------------------------------------------------------------===//
   // Instructions
@@ -340,7 +340,7 @@ private:
   /// One for each kind of barycentric coordinates, once the shader has needed it.
   std::array<llvm::WeakVH, 6> BaryCoordinates;
 
-  llvm::StringSet<> WidenedOutputs;
+  llvm::StringMap<llvm::Type *> TypesInMemory;
   llvm::SmallPtrSet<llvm::GlobalVariable *, 4> PerVertexSymbols;
   /// Whether a variable is an array; those that are have their element variables.
   llvm::DenseMap<llvm::GlobalVariable *, bool> SplitSymbols;

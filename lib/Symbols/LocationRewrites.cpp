@@ -195,7 +195,7 @@ static MDNode *moveRecord(Module &M, GlobalVariable &Global, const SymbolMove &M
   if (Move.ClearVPCPlace)
     Info.LocationWord &= ~LocationField::HasVPCPlace;
   bool IsMeshFragment = Updater && Updater->getStageKind() == Stage::MeshFragment;
-  if (Move.Component && (Move.Kind == SymbolKind::BuiltInInput || IsMeshFragment)) {
+  if (Move.Kind == SymbolKind::BuiltInInput || IsMeshFragment) {
     uint32_t Mask = ((1u << Info.ElementCount) - 1) << Move.Component & 0xF;
     Info.IdWord = (Info.IdWord & ~(0xFu << ComponentMaskShift)) | Mask << ComponentMaskShift;
   }

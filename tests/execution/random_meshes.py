@@ -193,7 +193,7 @@ class Plan:
         known = [(name, i) for name, count in self.distances.items() for i in range(count)]
         known += [('primitive', 0)] * self.numbers_primitives + [('layer', 0), ('viewport', 0), ('view', 0)]
         if in_libraries:
-            unread = ('primitive', 'view', 'cull' if self.distances['clip'] else '')
+            unread = ('primitive', 'view')
             known = [k for k in known if k[0] not in unread]
         self.shown_builtins = r.sample(known, r.randint(0, min(len(known), 4)))
         components = [(n, number, path, kind) for n, o in enumerate(self.outputs) if o.is_read

@@ -312,6 +312,11 @@ bool UpwardMotion::raise(const EvacuationCluster &Cluster) {
   MachineBasicBlock &MBB = HasStore ? Hotspot.getMBB() : *TraceDef->getParent();
   if (MBB.isEHPad() || MBB.hasAddressTaken())
     return false;
+  // What one of them reads may be computed on a way that others aren't reached by alone.
+  if (any_of(Cluster.Instrs, [&](const MachineInstr *MI) {
+        return !Hotspot.DomTree.dominates(&MBB, MI->getParent());
+      }))
+    return false;
   // Stores pass only what has been looked at.
   auto Where = HasStore ? Hotspot.getFirst().getIterator() : std::next(TraceDef->getIterator());
   const MachineInstr *Prologue = ZGPUScheduleDAG::findLastOfPrologue(MBB);

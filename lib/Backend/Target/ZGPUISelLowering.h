@@ -38,6 +38,9 @@ public:
     return llvm::MVT::i32;
   }
   bool isIntDivCheap(llvm::EVT VT, llvm::AttributeList Attributes) const override { return true; }
+  // A choice for zero costs less than a way around it, and a preamble has no other ways.
+  bool isCheapToSpeculateCttz() const override { return true; }
+  bool isCheapToSpeculateCtlz() const override { return true; }
   /// The sign doesn't matter.
   bool isFPImmLegal(const llvm::APFloat &Imm, llvm::EVT VT, bool ForCodeSize) const override;
   std::pair<const llvm::TargetRegisterClass *, uint8_t>

@@ -8,10 +8,15 @@ using namespace llvm;
 
 namespace zgpu {
 
-void sortClusters(std::vector<EvacuationCluster> &Clusters) {
-  stable_sort(Clusters, [](const EvacuationCluster &A, const EvacuationCluster &B) {
+std::vector<EvacuationCluster> takeWorthwhile(MapVector<unsigned, EvacuationCluster> &&Clusters) {
+  std::vector<EvacuationCluster> Result;
+  for (auto &Entry : Clusters)
+    if (Entry.second.Saving > 0)
+      Result.push_back(std::move(Entry.second));
+  stable_sort(Result, [](const EvacuationCluster &A, const EvacuationCluster &B) {
     return A.Instrs.size() * B.Saving < B.Instrs.size() * A.Saving;
   });
+  return Result;
 }
 
 EvacuationHotspot::EvacuationHotspot(MachineFunction &MF, const MachineLoopInfo &Loops,

@@ -10,6 +10,7 @@
 
 #include "Backend/Machine/ZGPUMIRInterface.h"
 #include "Backend/Scheduling/EvacuationMoves.h"
+#include "llvm/ADT/MapVector.h"
 #include "llvm/CodeGen/MachineDominators.h"
 
 namespace zgpu {
@@ -21,8 +22,9 @@ struct EvacuationCluster {
   int Saving = 0; ///< in half registers
 };
 
-/// The fewest instructions for a register come first.
-void sortClusters(std::vector<EvacuationCluster> &Clusters);
+/// The clusters that save something. The fewest instructions for a register come first.
+std::vector<EvacuationCluster>
+takeWorthwhile(llvm::MapVector<unsigned, EvacuationCluster> &&Clusters);
 
 class EvacuationHotspot {
 public:

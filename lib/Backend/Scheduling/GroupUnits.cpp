@@ -130,19 +130,6 @@ void ZGPUGrouping::bundleLongSyncRuns() {
   createRunUnits(Runs);
 }
 
-void ZGPUGrouping::bundleSameTextureRuns(unsigned Opcode) {
-  std::vector<std::vector<SchedUnit *>> Runs(1);
-  for (SchedUnit &Unit : reverse(DAG.SUnits)) {
-    bool Fits = Unit.getInstr()->getOpcode() == Opcode && Unit.TexId != Unknown && !Unit.isCloned &&
-                !Unit.isCommutable;
-    if (!Runs.back().empty() && (!Fits || Runs.back().back()->TexId != Unit.TexId))
-      Runs.emplace_back();
-    if (Fits)
-      Runs.back().push_back(&Unit);
-  }
-  createRunUnits(Runs);
-}
-
 //===----------------------------------------------------------------------===//
 // Staples
 //===----------------------------------------------------------------------===//

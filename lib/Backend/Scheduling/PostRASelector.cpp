@@ -305,20 +305,10 @@ Path PostRASelector::compareShortSyncStart(const Candidate &L, const Candidate &
 
 /// Instructions for consecutive registers become one when nothing stands between them.
 Path PostRASelector::compareRepeats(const Candidate &L, const Candidate &R) {
-  auto GetSwitch = [](const MachineInstr &MI) {
-    switch (ZGPUInstrInfo::getInstrClass(MI)) {
-    case ZGPU::ZIC_MOV:
-      return 1;
-    case ZGPU::ZIC_ALU2:
-      return 2;
-    case ZGPU::ZIC_ALU3:
-      return 4;
-    default:
-      return 0;
-    }
-  };
   const MachineInstr &A = *L.Unit.getInstr(), &B = *R.Unit.getInstr();
-  if (!(PostSchedCombining & GetSwitch(A)))
+  const unsigned Class = ZGPUInstrInfo::getInstrClass(A); // the option has a bit for each
+  if (Class < ZGPU::ZIC_MOV || Class > ZGPU::ZIC_ALU3 ||
+      !(PostSchedCombining >> (Class - ZGPU::ZIC_MOV) & 1))
     return NONE_SELECT;
   if (Queue.LastPicked) {
     const MachineInstr &Last = *Queue.LastPicked->getInstr();

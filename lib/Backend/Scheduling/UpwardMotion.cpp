@@ -272,12 +272,7 @@ std::vector<EvacuationCluster> UpwardMotion::clusterize() const {
     Clusters[Related.getLeaderValue(I)].Instrs.push_back(Instrs[I]);
   for (auto [Instr, Saving] : Savings)
     Clusters[Related.getLeaderValue(Instr)].Saving += Saving;
-  std::vector<EvacuationCluster> Result;
-  for (auto &Entry : Clusters)
-    if (Entry.second.Saving > 0)
-      Result.push_back(std::move(Entry.second));
-  sortClusters(Result);
-  return Result;
+  return takeWorthwhile(std::move(Clusters));
 }
 
 //===----------------------------------------------------------------------===//

@@ -49,7 +49,6 @@ public:
 
   /// Behind register allocation, keeps runs together that the first scheduler has formed.
   void bundleLongSyncRuns();
-  void bundleSameTextureRuns(unsigned Opcode);
 
   /// Are textures no longer held back, since their groups are there?
   static bool isTextureDelayDisabled(bool IsGrouped);

@@ -263,12 +263,7 @@ ZGPULiveRangeEvacuate::clusterize(const SetVector<MachineInstr *> &Instrs) const
   }
   for (Register Reg : Lengthened)
     Clusters[Related.getLeaderValue(Reg)].Saving -= Hotspot.getWeight(Reg);
-  std::vector<EvacuationCluster> Result;
-  for (auto &Entry : Clusters)
-    if (Entry.second.Saving > 0)
-      Result.push_back(std::move(Entry.second));
-  sortClusters(Result);
-  return Result;
+  return takeWorthwhile(std::move(Clusters));
 }
 
 //===----------------------------------------------------------------------===//

@@ -218,8 +218,9 @@ bool ArrayRewriter::canReplaceUsers(Value &Pointer, Place At) {
             return isa<LoadInst, StoreInst>(A) || cast<Instruction>(A)->isLifetimeStartOrEnd();
           }))
         return false;
-      At.IsInElement = true;
-      if (!canReplaceUsers(*Cast, At))
+      Place Next = At;
+      Next.IsInElement = true;
+      if (!canReplaceUsers(*Cast, Next))
         return false;
     } else {
       return false;

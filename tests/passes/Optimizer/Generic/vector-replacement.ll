@@ -50,6 +50,22 @@ define i32 @rows(i32 %i, i32 %x) {
   ret i32 %y
 }
 
+; Marks of a lifetime say nothing about the accesses beside them.
+declare void @llvm.lifetime.end.p0i8(i64, i8*)
+; CHECK-LABEL: define float @marked
+; CHECK-NOT: alloca
+; CHECK: extractelement <3 x float> %{{.*}}, i32 %i
+define float @marked(i32 %i, float %x) {
+  %a = alloca [3 x float]
+  %first = getelementptr [3 x float], [3 x float]* %a, i32 0, i32 0
+  store float %x, float* %first
+  %at = getelementptr [3 x float], [3 x float]* %a, i32 0, i32 %i
+  %y = load float, float* %at
+  %mark = bitcast [3 x float]* %a to i8*
+  call void @llvm.lifetime.end.p0i8(i64 12, i8* %mark)
+  ret float %y
+}
+
 ; Stays: a component is chosen at run time, the array is too large, or somebody else gets its address.
 declare void @f(i32*)
 ; CHECK-LABEL: define void @others

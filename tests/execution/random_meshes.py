@@ -5,8 +5,7 @@
 
 Vertices and primitives have outputs of all types, written whole, in parts or by variable indices. Each component has a
 number of its own, which grows with the vertex or primitive, the work-group, the view and the payload. Fragments show
-some of them. Programs that go wrong stay in the current folder. In libraries the outputs of primitives come last, and
-fragments read neither the numbers of the primitive and the view nor cull distances beside clip distances.
+some of them. Programs that go wrong stay in the current folder.
 """
 import random
 import sys
@@ -168,7 +167,7 @@ class Output(Varying):
 class Plan:
     """What a program has and does."""
 
-    def __init__(self, seed, in_libraries=False):
+    def __init__(self, seed):
         r = self.random = random.Random(seed)
         self.size = r.choice([1, 3, 32, 64, 65, 128])
         self.corners = r.choice([3, 3, 3, 2, 1])
@@ -183,18 +182,10 @@ class Plan:
             if o.location + o.size <= 12:
                 self.outputs.append(o)
                 location = o.location + o.size
-        if in_libraries:
-            self.outputs.sort(key=lambda o: o.of_primitive)
-            location = 0
-            for o in self.outputs:
-                o.location, location = location, location + o.size
         self.distances = dict(zip(('clip', 'cull'), r.choice([(0, 0), (0, 0), (1, 0), (0, 2), (3, 4), (4, 4), (6, 0), (8, 0)])))
         self.numbers_primitives, self.has_blocks = r.random() < .3, r.random() < .4
         known = [(name, i) for name, count in self.distances.items() for i in range(count)]
         known += [('primitive', 0)] * self.numbers_primitives + [('layer', 0), ('viewport', 0), ('view', 0)]
-        if in_libraries:
-            unread = ('primitive', 'view')
-            known = [k for k in known if k[0] not in unread]
         self.shown_builtins = r.sample(known, r.randint(0, min(len(known), 4)))
         components = [(n, number, path, kind) for n, o in enumerate(self.outputs) if o.is_read
                       for number, (path, kind) in enumerate(visit_components(o.type))]
@@ -431,8 +422,8 @@ def write_test(p):
     return ''.join(f'// {line}\n' for line in lines).encode()
 
 
-def write(seed, in_libraries=False):
-    p = Plan(seed, in_libraries)
+def write(seed):
+    p = Plan(seed)
     files = {'task.spv': write_task(p)} if p.has_task else {}
     files.update({'mesh.spv': write_mesh(p), 'frag.spv': write_fragment(p), 'frag.spv.test': write_test(p)})
     yield {f'm{seed}.{name}': data for name, data in files.items()}
@@ -445,7 +436,7 @@ def list_view_options(views):
 def main(tool, first, count, *options):
     words = [o for o in options if o.startswith('--')]
     settings = [o for o in options if o not in words]
-    return run_programs(lambda seed: write(seed, bool(words)), tool, first, count,
+    return run_programs(write, tool, first, count,
                         lambda seed: [*words, *list_options([*settings, *list_view_options(Plan(seed).views)])])
 
 

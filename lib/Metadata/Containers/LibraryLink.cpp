@@ -46,9 +46,13 @@ void replaceObject(CompileSlot &Slot, const ShaderObject &Object) {
   Slot.setObject(std::move(Copy), Bytes.size());
 }
 
-void replaceRecords(ShaderObject &Object, SectionType Section, ArrayRef<ZGPUObjSymbol> Records) {
+void clearRecords(ShaderObject &Object, SectionType Section) {
   Object.sections[Section].bytes.clear();
   Object.sections[Section].count = 0;
+}
+
+void replaceRecords(ShaderObject &Object, SectionType Section, ArrayRef<ZGPUObjSymbol> Records) {
+  clearRecords(Object, Section);
   for (const ZGPUObjSymbol &Record : Records)
     Object.appendRecord(Section, Record);
 }
@@ -176,12 +180,80 @@ struct VertexAttribute {
   }
 };
 
-/// Varyings have the same locations on both sides. Behind those that the fragment shader reads
-/// stand its built-ins, then what only the hardware needs.
-bool matchMeshInterface(const CompileSlot &Fragment, CompileSlot &Mesh, std::string &InfoLog) {
+/// What a fragment shader reads, as far as its mesh shader must know.
+struct FragmentReads {
+  FragmentReads(const ShaderObject &Reader, const StageSymbolTable *Symbols);
+
+  uint64_t VertexSlots = 0; ///< a bit for each
+  uint32_t End = 0;         ///< the first free component
+  /// Components of what the primitive has, and that of its location 0.
+  uint32_t FirstOfPrimitive = 0, EndOfPrimitive = 0;
+  int32_t PrimitiveLocation0 = 0;
+  std::optional<uint32_t> PrimitiveId;
+};
+
+FragmentReads::FragmentReads(const ShaderObject &Reader, const StageSymbolTable *Symbols) {
+  uint32_t PrimitiveSlots = 0;
+  if (Symbols)
+    for (const GL_SYMBOL &Input : (*Symbols)[SymbolKind::PatchInput])
+      if (Input.has(RecordFlag::Used) && Input.VIDMask) {
+        PrimitiveSlots |= Input.VIDMask;
+        PrimitiveLocation0 = 4 * (countTrailingZeros(Input.VIDMask) - Input.location);
+      }
+  if (PrimitiveSlots) {
+    FirstOfPrimitive = 4 * countTrailingZeros(PrimitiveSlots);
+    EndOfPrimitive = End = 4 * (32 - countLeadingZeros(PrimitiveSlots));
+  }
+  for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
+    const uint32_t Slot = getVirtualRegister(Input);
+    End = std::max(End, (Slot + 1) * 4);
+    if (Input.type == Semantic::PrimitiveId)
+      PrimitiveId = getVirtualRegisterAndComponent(Input);
+    else if (Input.type == Semantic::User && Slot < 32 && !(PrimitiveSlots >> Slot & 1) &&
+             !findBuiltIn(Input, 0))
+      VertexSlots |= 1ull << Slot;
+  }
+}
+
+/// Everything that a primitive has comes in one piece. The record counts its components from the
+/// shader's own number on, which stands in front of location 0. Returns false when the fragment
+/// shader has the number elsewhere.
+bool fitPrimitiveAttributes(const FragmentReads &Reads, ShaderObject &Writer,
+                            bool &WritesPrimitiveId) {
+  MutableArrayRef<MeshPrimitiveAttributeRecord> Records =
+      Writer.records<MeshPrimitiveAttributeRecord>(SECT_MESH_PRIMITIVE_ATTRIBUTES);
+  if (Records.empty())
+    return true;
+  MeshPrimitiveAttributeRecord &A = Records.front();
+  WritesPrimitiveId = A.firstVarying == 0;
+  const int64_t Start = int64_t(Reads.PrimitiveLocation0) - 4 + A.firstVarying;
+  int64_t First = std::max<int64_t>(Reads.FirstOfPrimitive, Start);
+  int64_t End = std::min<int64_t>(Reads.EndOfPrimitive, Start + A.numVaryings);
+  int64_t From = First - Start;
+  if (Reads.PrimitiveId && WritesPrimitiveId) {
+    if (First >= End)
+      End = *Reads.PrimitiveId + 1;
+    else if (Start != *Reads.PrimitiveId)
+      return false;
+    First = *Reads.PrimitiveId;
+    From = 0;
+  }
+  if (First < End) {
+    A.offset += From * sizeof(uint32_t);
+    A.firstVarying = First;
+    A.numVaryings = End - First;
+  } else {
+    clearRecords(Writer, SECT_MESH_PRIMITIVE_ATTRIBUTES);
+  }
+  return true;
+}
+
+/// Varyings of vertices have the same locations on both sides. Behind all that the fragment shader
+/// reads stands what only the hardware needs. There may be no fragment shader.
+bool matchMeshInterface(CompileSlot &Fragment, CompileSlot &Mesh, std::string &InfoLog) {
   constexpr uint32_t NumComponents = 128;
   ShaderObject Reader, Writer;
-  if (!readObject(Fragment, Reader) || !readObject(Mesh, Writer))
+  if ((Fragment.objectSize && !readObject(Fragment, Reader)) || !readObject(Mesh, Writer))
     return false;
   const ArrayRef<MeshVertexAttributeRecord> Records =
       Writer.records<MeshVertexAttributeRecord>(SECT_MESH_VERTEX_ATTRIBUTES);
@@ -189,32 +261,38 @@ bool matchMeshInterface(const CompileSlot &Fragment, CompileSlot &Mesh, std::str
   if (Records.size() != Symbols.size())
     return false;
 
-  const uint32_t NumClipDistances = countClipDistances(Writer);
-  uint32_t OwnEnd = 0, End = 0;
-  for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
-    const uint32_t InputEnd = (getVirtualRegister(Input) + 1) * 4;
-    End = std::max(End, InputEnd);
-    if (Input.type == Semantic::User && !findBuiltIn(Input, NumClipDistances))
-      OwnEnd = std::max(OwnEnd, InputEnd);
-  }
-
+  const FragmentReads Reads(Reader, Fragment.objectSize ? Fragment.symbols : nullptr);
+  uint32_t End = Reads.End;
   std::vector<VertexAttribute> Attributes;
   for (size_t I = 0; I != Records.size(); ++I) {
     VertexAttribute A = {Records[I], Symbols[I]};
     if (A.Record.semantic != Semantic::User) {
       A.moveTo(End);
       End += 4;
-    } else if (A.Record.varying >= OwnEnd) {
+    } else if (A.Record.varying >= NumComponents || !(Reads.VertexSlots >> A.Record.varying / 4 & 1)) {
       continue; // nobody reads it
     }
     Attributes.push_back(A);
   }
-  if (End > NumComponents) {
+  bool WritesPrimitiveId = false;
+  if (End > NumComponents || !fitPrimitiveAttributes(Reads, Writer, WritesPrimitiveId)) {
     InfoLog += "The fragment shader's inputs leave no room for the mesh shader's built-ins.\n";
     return false;
   }
 
-  for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
+  // What the hardware knows itself, or the shader writes for it.
+  const uint32_t NumClipDistances = countClipDistances(Writer);
+  for (ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
+    if (Input.type == Semantic::PrimitiveId) {
+      if (WritesPrimitiveId) {
+        Input.type = Semantic::User;
+        continue;
+      }
+      ZGPUObjSymbol Counted = Input;
+      Counted.type = Semantic::MeshPrimitiveId;
+      Writer.appendRecord(SECT_SPECIAL_INPUT_SYMBOLS, Counted);
+      continue;
+    }
     const auto Found = findBuiltIn(Input, NumClipDistances);
     if (!Found)
       continue;
@@ -234,25 +312,15 @@ bool matchMeshInterface(const CompileSlot &Fragment, CompileSlot &Mesh, std::str
     Distance.moveTo(Slot);
     Attributes.push_back(Distance);
   }
+  if (WritesPrimitiveId && Reads.PrimitiveId)
+    replaceObject(Fragment, Reader);
 
-  std::vector<MeshPrimitiveAttributeRecord> OfPrimitives;
-  for (MeshPrimitiveAttributeRecord A :
-       Writer.records<MeshPrimitiveAttributeRecord>(SECT_MESH_PRIMITIVE_ATTRIBUTES))
-    if (A.firstVarying < OwnEnd) {
-      A.numVaryings = std::min(A.numVaryings, OwnEnd - A.firstVarying);
-      OfPrimitives.push_back(A);
-    }
-  for (SectionType Section :
-       {SECT_MESH_VERTEX_ATTRIBUTES, SECT_OUTPUT_SYMBOLS, SECT_MESH_PRIMITIVE_ATTRIBUTES}) {
-    Writer.sections[Section].bytes.clear();
-    Writer.sections[Section].count = 0;
-  }
+  for (SectionType Section : {SECT_MESH_VERTEX_ATTRIBUTES, SECT_OUTPUT_SYMBOLS})
+    clearRecords(Writer, Section);
   for (const VertexAttribute &A : Attributes) {
     Writer.appendRecord(SECT_MESH_VERTEX_ATTRIBUTES, A.Record);
     Writer.appendRecord(SECT_OUTPUT_SYMBOLS, A.Symbol);
   }
-  for (const MeshPrimitiveAttributeRecord &A : OfPrimitives)
-    Writer.appendRecord(SECT_MESH_PRIMITIVE_ATTRIBUTES, A);
   replaceObject(Mesh, Writer);
   return true;
 }
@@ -367,7 +435,7 @@ bool LibraryLink::fitInterface() {
         break;
       }
   if (CompileSlot &Mesh = Data.slots[stageSlot(Stage::Mesh)];
-      Fragment.objectSize && Mesh.objectSize && !matchMeshInterface(Fragment, Mesh, Data.infoLog))
+      Mesh.objectSize && !matchMeshInterface(Fragment, Mesh, Data.infoLog))
     return false;
   return remapColors(Data, Fragment);
 }

@@ -10,14 +10,12 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Program/Mesh/MeshVaryings.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Program/Mesh/FragmentInputs.h"
 #include "Program/Mesh/MeshStage.h"
 #include "Symbols/InterfaceMatching.h"
-#include "Symbols/LocationRewrites.h"
-#include "Symbols/Locations.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/Support/MathExtras.h"
@@ -28,23 +26,11 @@ using namespace zgpu;
 
 namespace zcc {
 
-constexpr uint32_t ComponentBytes = 4, SlotComponents = 4, NumSlots = 32;
+constexpr uint32_t ComponentBytes = 4;
 constexpr uint32_t AllComponents = SlotComponents * NumSlots;
 constexpr uint32_t PrimitiveNumberSemantic = 235;
 
 namespace {
-
-/// Ids of built-ins in their driver records.
-enum BuiltInId : uint16_t {
-  LayerId = 3,
-  ViewportId = 4,
-  PrimitiveId = 6,
-  ViewIndexId = 7,
-  ShadingRateId = 9,
-  PositionId = 10,
-  PointSizeId = 11,
-  BarycentricId = 12
-};
 
 /// A varying on its way to its place.
 struct MeshVarying {
@@ -57,14 +43,11 @@ struct MeshVarying {
 
 class MeshLayout {
 public:
-  MeshLayout(MeshInterface Mesh, MeshInterface Fragment)
-      : Mesh(Mesh), Fragment(Fragment), M(*Mesh.updater->getModule()),
-        F(Fragment.updater ? Fragment.updater->getModule() : nullptr) {
-    if (F)
-      buildGlobalToMetadataMap(InputNodes, F->getNamedMetadata(ModuleName::SymbolsInput));
-  }
+  MeshLayout(MeshInterface Mesh, MeshInterface Fragment, bool IsLibrary = false)
+      : Mesh(Mesh), Fragment(Fragment), Inputs(Fragment), M(*Mesh.updater->getModule()),
+        F(Fragment.updater ? Fragment.updater->getModule() : nullptr), IsLibrary(IsLibrary) {}
 
-  void placeVertexAttributes(bool ByLocation = false);
+  void placeVertexAttributes();
   void placePrimitivesByLocation();
   void placeDistances();
   void placeVertexBuiltIns();
@@ -80,21 +63,18 @@ private:
   uint32_t getInterpolationGroup(const MeshVarying &V) const;
   void appendWords(StringRef List, ArrayRef<uint32_t> Words);
   void recordOffset(StringRef Name, uint32_t Offset);
-  void moveInput(uint32_t Kind, StringRef Name, uint32_t Component);
   std::string getName(const GL_SYMBOL &Symbol, const MeshVarying &V, uint32_t Location) const;
   void roundUp() { Next = alignTo(Next, SlotComponents); }
-  GL_SYMBOL *findBuiltInInput(uint16_t Id) const;
   void moveDistanceInputs(uint16_t Id, uint32_t Mask, ArrayRef<uint32_t> Places);
   void addSpecialInput(StringRef Name, uint32_t Semantic, uint32_t Component);
   void placeSystemValue(const char *Name, uint32_t Semantic, uint16_t Id, unsigned EnabledWord);
-  void makeOrdinary(StringRef InputName);
 
   MeshInterface Mesh, Fragment;
+  FragmentInputs Inputs;
   Module &M, *F;
-  GlobalNodeMap InputNodes;
+  const bool IsLibrary; ///< the fragment shader comes later
   uint32_t Next = 0; ///< the first free component
   uint32_t VertexBytes = 0, PrimitiveBytes = 0;
-  std::bitset<NumSlots> VertexSlots; ///< those with attributes
   uint32_t PrimitiveNumber = 0;      ///< where the hardware puts it, when the fragments need it
 };
 
@@ -121,17 +101,6 @@ void MeshLayout::recordOffset(StringRef Name, uint32_t Offset) {
         ->addOperand(MDNode::get(
             C, {ConstantAsMetadata::get(Global),
                 ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(C), Offset))}));
-}
-
-void MeshLayout::moveInput(uint32_t Kind, StringRef Name, uint32_t Component) {
-  SymbolMove Move;
-  Move.Kind = Kind;
-  Move.Node = InputNodes.lookup(F->getNamedGlobal(Name));
-  Move.Location = Component / SlotComponents;
-  Move.Component = Component % SlotComponents;
-  Move.CheckPerVertex = true;
-  if (MDNode *Node = updateSymbolGetRegLocations(*F, Name, Move, Fragment.updater))
-    InputNodes[F->getNamedGlobal(Name)] = Node;
 }
 
 /// A location of an array or a matrix is an element with a variable of its own.
@@ -167,7 +136,7 @@ SmallVector<MeshVarying, 16> MeshLayout::collect(uint32_t OutputKind, uint32_t I
       Input =
           findMatchingSymbolRecord(Output, InputKind, (*Fragment.symbols)[InputKind], {false, true})
               .Symbol;
-    if (isPrimitiveId(Output) && !(Input = findBuiltInInput(PrimitiveId)))
+    if (isPrimitiveId(Output) && !(Input = Inputs.findBuiltIn(PrimitiveId)) && !IsLibrary)
       continue;
     Varyings.push_back({&Output, Input, countComponents(Output)});
   }
@@ -241,7 +210,7 @@ void MeshLayout::pack(MutableArrayRef<MeshVarying> Varyings) {
   }
 }
 
-void MeshLayout::placeVertexAttributes(bool ByLocation) {
+void MeshLayout::placeVertexAttributes() {
   struct SlotUse {
     uint32_t First = AllComponents, End = 0;
   };
@@ -249,7 +218,7 @@ void MeshLayout::placeVertexAttributes(bool ByLocation) {
   SmallVector<MeshVarying, 16> Varyings = collect(SymbolKind::Output, SymbolKind::Input);
   for (MeshVarying &V : Varyings)
     V.Group = getInterpolationGroup(V);
-  if (ByLocation)
+  if (IsLibrary)
     takeLocations(Varyings);
   else
     pack(Varyings);
@@ -262,22 +231,12 @@ void MeshLayout::placeVertexAttributes(bool ByLocation) {
       Next = std::max(Next, First + V.Components);
       recordOffset(getName(*V.Output, V, L), First * ComponentBytes);
       if (V.Input)
-        moveInput(SymbolKind::Input, getName(*V.Input, V, L), First);
+        Inputs.move(SymbolKind::Input, getName(*V.Input, V, L), First);
     }
   for (const SlotUse &Slot : Slots)
-    if (Slot.End) {
+    if (Slot.End)
       appendWords(ModuleName::MsVertAttr, describeAttribute(Slot.First, Slot.End - Slot.First, 0));
-      VertexSlots.set(Slot.First / SlotComponents);
-    }
   VertexBytes = Next * ComponentBytes;
-}
-
-GL_SYMBOL *MeshLayout::findBuiltInInput(uint16_t Id) const {
-  if (F)
-    for (GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::BuiltInInput])
-      if (Input.symbolID == Id && Input.has(RecordFlag::Used))
-        return &Input;
-  return nullptr;
 }
 
 /// The shader's clip and cull distances are one array for the hardware, in two variables.
@@ -305,14 +264,14 @@ void MeshLayout::placeDistances() {
 /// Mask has a bit for each element of the hardware's array that belongs to this one. A distance
 /// that the mesh shader doesn't write is 0.
 void MeshLayout::moveDistanceInputs(uint16_t Id, uint32_t Mask, ArrayRef<uint32_t> Places) {
-  const GL_SYMBOL *Input = findBuiltInInput(Id);
+  const GL_SYMBOL *Input = Inputs.findBuiltIn(Id);
   if (!Input)
     return;
   const uint32_t First = Mask ? countTrailingZeros(Mask) : 0, Count = countPopulation(Mask);
   for (uint32_t I = 0; I != std::max<uint32_t>(Input->arraySize, 1); ++I) {
     std::string Name = makeArrayElementName(Input->getName(), I);
     if (I < Count)
-      moveInput(SymbolKind::BuiltInInput, Name, Places[First + I]);
+      Inputs.move(SymbolKind::BuiltInInput, Name, Places[First + I]);
     else
       removeUnwrittenBuiltinInput(*Fragment.updater, Name);
   }
@@ -360,7 +319,7 @@ void MeshLayout::addSpecialInput(StringRef Name, uint32_t Semantic, uint32_t Com
 /// that the mesh shader doesn't write gives 0.
 void MeshLayout::placeSystemValue(const char *Name, uint32_t Semantic, uint16_t Id,
                                   unsigned EnabledWord) {
-  GL_SYMBOL *Input = findBuiltInInput(Id);
+  GL_SYMBOL *Input = Inputs.findBuiltIn(Id);
   if (!Input)
     return;
   uint32_t Enabled[3] = {};
@@ -373,38 +332,26 @@ void MeshLayout::placeSystemValue(const char *Name, uint32_t Semantic, uint16_t 
     return;
   }
   addSpecialInput(Name, Semantic, Next);
-  moveInput(SymbolKind::BuiltInInput, Input->getName(), Next++);
+  Inputs.move(SymbolKind::BuiltInInput, Input->getName(), Next++);
 }
 
 void MeshLayout::placePrimitiveBuiltIns() {
   roundUp();
-  if (findBuiltInInput(ViewIndexId))
+  if (Inputs.findBuiltIn(ViewIndexId))
     bindViewIndexInputSlot(*Fragment.updater, Next++);
-  const GL_SYMBOL *Id = findBuiltInInput(PrimitiveId);
+  const GL_SYMBOL *Id = Inputs.findBuiltIn(PrimitiveId);
   if (F && (Id || !(*Fragment.symbols)[SymbolKind::PatchInput].empty())) {
     PrimitiveNumber = Next++;
     F->addModuleFlag(Module::Override, ModuleName::MeshprimidVpcIndex, PrimitiveNumber);
     if (Id && none_of((*Mesh.symbols)[SymbolKind::PatchOutput], isPrimitiveId)) {
       addSpecialInput(ModuleName::MeshPrimitiveID, PrimitiveNumberSemantic, PrimitiveNumber);
-      moveInput(SymbolKind::BuiltInInput, Id->getName(), PrimitiveNumber);
+      Inputs.move(SymbolKind::BuiltInInput, Id->getName(), PrimitiveNumber);
     }
   }
   placeSystemValue("zgpu.rtai", 153, LayerId, 1);
   placeSystemValue("zgpu.vpi", 154, ViewportId, 0);
   placeSystemValue("zgpu.shadingrate", 217, ShadingRateId, 2);
   assert(Next <= AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
-}
-
-/// An input that the hardware would write, but for the mesh shader that does so.
-void MeshLayout::makeOrdinary(StringRef InputName) {
-  constexpr uint32_t Semantic = 0xFF00;
-  MDNode *Node = InputNodes.lookup(F->getNamedGlobal(InputName));
-  if (!Node)
-    return;
-  ZGPUSymbolInfo Info;
-  ZGPUSymbolInfo::readFromMDNode(Node, Info);
-  Info.IdWord &= ~Semantic;
-  Fragment.updater->replaceSymbolInfoNode(Node, Info);
 }
 
 void MeshLayout::placePrimitiveAttributes() {
@@ -427,9 +374,9 @@ void MeshLayout::placePrimitiveAttributes() {
         continue;
       std::string Name = getName(*V.Input, V, L);
       if (End <= Room) {
-        moveInput(SymbolKind::PatchInput, Name, Next + Offset / ComponentBytes);
+        Inputs.move(SymbolKind::PatchInput, Name, Next + Offset / ComponentBytes);
         if (isPrimitiveId(*V.Output))
-          makeOrdinary(Name);
+          Inputs.makeOrdinary(Name);
       } else if (GlobalVariable *Input = F->getNamedGlobal(Name)) {
         replaceGetRegInterpolation(*Fragment.updater, *Input, Offset);
         IsInMemory = true;
@@ -446,38 +393,39 @@ void MeshLayout::placePrimitiveAttributes() {
   assert(Next <= AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
 }
 
-/// The hardware copies what lies between the first and the last of them.
+/// The hardware copies them in one piece, so the fragment shader has them in the same order: see
+/// LibraryInputs.cpp. What is recorded counts from the shader's own number for the primitive, which
+/// stands in front of location 0.
 void MeshLayout::placePrimitivesByLocation() {
   SmallVector<MeshVarying, 16> Varyings = collect(SymbolKind::PatchOutput, SymbolKind::PatchInput);
   if (Varyings.empty())
     return;
-  takeLocations(Varyings);
-  uint32_t First = NumSlots, End = 0;
-  for (const MeshVarying &V : Varyings) {
-    First = std::min(First, V.Slot);
-    End = std::max<uint32_t>(End, V.Slot + V.Output->numLocations);
+  uint32_t First = ~0u, End = 0;
+  for (MeshVarying &V : Varyings) {
+    const bool IsId = isPrimitiveId(*V.Output);
+    V.Slot = IsId ? 0 : V.Output->location + 1;
+    V.Component = IsId ? 0 : std::max<int32_t>(V.Output->component, 0);
+    assert(V.Slot + V.Output->numLocations <= NumSlots + 1 && "no enough space for MS output!");
+    First = std::min(First, V.Slot * SlotComponents);
+    End = std::max(End, IsId ? 1 : (V.Slot + V.Output->numLocations) * SlotComponents);
   }
-  for (uint32_t Slot = First; Slot != End; ++Slot)
-    assert(!VertexSlots[Slot] && "a vertex has an output between those of the primitive");
   for (const MeshVarying &V : Varyings)
     for (uint32_t L = 0; L != V.Output->numLocations; ++L)
       recordOffset(getName(*V.Output, V, L),
-                   ((V.Slot - First + L) * SlotComponents + V.Component) * ComponentBytes);
-  const uint32_t Count = (End - First) * SlotComponents;
-  PrimitiveBytes = Count * ComponentBytes;
-  appendWords(ModuleName::MsPrimAttr, {0, 0, Count, First * SlotComponents});
-  Next = std::max(Next, End * SlotComponents);
+                   ((V.Slot + L) * SlotComponents + V.Component - First) * ComponentBytes);
+  PrimitiveBytes = (End - First) * ComponentBytes;
+  appendWords(ModuleName::MsPrimAttr, {0, 0, End - First, First});
 }
 
 /// The hardware writes how near a fragment is to each corner, with or without perspective.
 void MeshLayout::placeBarycentrics() {
-  if (!findBuiltInInput(BarycentricId))
+  if (!Inputs.findBuiltIn(BarycentricId))
     return;
   roundUp();
   assert(Next < AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
   for (const GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::BuiltInInput])
     if (Input.symbolID == BarycentricId)
-      moveInput(SymbolKind::BuiltInInput, Input.getName(), Next);
+      Inputs.move(SymbolKind::BuiltInInput, Input.getName(), Next);
   Next += SlotComponents;
 }
 
@@ -524,59 +472,12 @@ void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment) {
 }
 
 void layoutMeshOutputsByLocation(MeshInterface Mesh) {
-  MeshLayout Layout(Mesh, {});
-  Layout.placeVertexAttributes(/*ByLocation=*/true);
+  MeshLayout Layout(Mesh, {}, /*IsLibrary=*/true);
+  Layout.placeVertexAttributes();
   Layout.placePrimitivesByLocation();
   Layout.placeDistances();
   Layout.placeVertexBuiltIns();
   Layout.writeSizes();
-}
-
-void placePrimitiveInputsByLocation(MeshInterface Fragment) {
-  Module &F = *Fragment.updater->getModule();
-  GlobalNodeMap Nodes;
-  buildGlobalToMetadataMap(Nodes, F.getNamedMetadata(ModuleName::SymbolsInput));
-  auto MoveInput = [&](uint32_t Kind, StringRef Name, uint32_t Location, uint32_t Component) {
-    SymbolMove Move;
-    Move.Kind = Kind;
-    Move.Node = Nodes.lookup(F.getNamedGlobal(Name));
-    Move.Location = Location;
-    Move.Component = Component;
-    Move.CheckPerVertex = true;
-    updateSymbolGetRegLocations(F, Name, Move, Fragment.updater);
-  };
-
-  uint32_t End = 0;
-  for (const GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::PatchInput])
-    for (uint32_t L = 0; Input.has(RecordFlag::Used) && L != Input.numLocations; ++L) {
-      std::string Name = makeArrayElementName(Input.getName(), L);
-      if (!F.getNamedGlobal(Name))
-        Name = Input.getName().str();
-      MoveInput(SymbolKind::PatchInput, Name, Input.location + L,
-                std::max<int32_t>(Input.component, 0));
-      End = std::max<uint32_t>(End, Input.location + L + 1);
-    }
-  if (!End)
-    return;
-
-  // The built-ins stand behind the inputs of vertices, where those of primitives may be now.
-  for (const GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::Input])
-    if (Input.has(RecordFlag::Used))
-      End = std::max<uint32_t>(End, Input.location + Input.numLocations);
-  for (const GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::BuiltInInput]) {
-    if (!Input.has(RecordFlag::Used))
-      continue;
-    if (Input.symbolID == LayerId || Input.symbolID == ViewportId) {
-      MoveInput(SymbolKind::BuiltInInput, Input.getName(), End++, 0);
-    } else if (Input.symbolID == BuiltInIndex::ClipDistance ||
-               Input.symbolID == BuiltInIndex::CullDistance) {
-      const uint32_t Count = std::max<uint32_t>(Input.arraySize, 1);
-      for (uint32_t I = 0; I != Count; ++I)
-        MoveInput(SymbolKind::BuiltInInput, makeArrayElementName(Input.getName(), I),
-                  End + I / SlotComponents, I % SlotComponents);
-      End += divideCeil(Count, SlotComponents);
-    }
-  }
 }
 
 } // namespace zcc

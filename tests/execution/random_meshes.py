@@ -5,9 +5,10 @@
 
 Vertices and primitives have outputs of all types, written whole, in parts or by variable indices. Each component has a
 number of its own, which grows with the vertex or primitive, the work-group, the view and the payload. Fragments show
-some of them. Programs that go wrong stay in the current folder.
+some of them. Some outputs have initial values, which half of the vertices or primitives keep. Programs that go wrong stay in the current folder.
 """
 import random
+import struct
 import sys
 
 from random_spirv import encode, encode_text
@@ -20,7 +21,7 @@ MOST_SHOWN = 32  # components of eight colours
 U32, F32, I32 = (('vector', kind, 1) for kind in ('u32', 'f32', 'i32'))
 # What the hardware knows of vertices and primitives: the number in SPIR-V, and what the first component is numbered.
 BUILTINS = {'place': (0, 0), 'clip': (3, 40), 'cull': (4, 50), 'primitive': (7, 60), 'layer': (9, 0), 'viewport': (10, 0),
-            'view': (4440, 0), 'is_culled': (5299, 0)}
+            'view': (4440, 0), 'corner': (5286, 0), 'is_culled': (5299, 0)}
 # What the hardware mixes a fragment's value of: see ShaderTest.h. The middle of what is covered lies further inside.
 WEIGHTS = (.625, .25, .125), (.25, .5, .25)
 
@@ -122,6 +123,19 @@ class Stage(Module):
             number = self.calculate(128, number, count(part))
         return self.emit(80, self.type(t, tag), *parts)
 
+    def build_constant(self, t, base, number, tag=None):
+        """The same as `build`, when the base is a number."""
+        if t[0] == 'vector' and t[2] == 1:
+            value = get_value(t[1], base, number)
+            if t[1] == 'f16':
+                value, = struct.unpack('<H', struct.pack('<e', value))
+            return self.constant(t[1], value * (2**33 + 1) if KINDS[t[1]] == 64 else value)
+        parts = []
+        for part in self.parts(t):
+            parts.append(self.build_constant(part, base, number))
+            number += count(part)
+        return self.declare(44, *parts, result=self.type(t, tag))
+
     def write(self, r, variable, t, base, number, path, tag=None):
         """Stores a value whole, or its parts one by one, also in a loop that begins somewhere in the middle."""
         if t[0] == 'vector' and t[2] == 1 or r.random() < .3:
@@ -153,6 +167,11 @@ def count(t):
     return len(list(visit_components(t)))
 
 
+def get_value(kind, base, number):
+    value = base + 3 * number
+    return value & 127 if KINDS[kind] == 16 else value
+
+
 class Output(Varying):
     def __init__(self, r, location):
         super().__init__(r, location)
@@ -162,6 +181,10 @@ class Output(Varying):
             self.interpolation = None
         if self.blocks:
             self.type, self.blocks = self.type[1], 0
+        self.initial = r.choice(['null', 'same', 'own']) if r.random() < .15 else None
+
+    def get_initial_base(self, index):
+        return {'same': 3, 'own': index * 5 + 1}[self.initial]
 
 
 class Plan:
@@ -175,7 +198,7 @@ class Plan:
         self.primitives = r.choice([1, 2, 33, 70, 126])
         self.groups = r.choice([(1, 1, 1), (2, 1, 1), (3, 2, 1), (1, 1, 2)])
         self.has_task, self.culls, self.has_layers = r.random() < .4, r.random() < .4, r.random() < .4
-        self.views = r.choice([1, 1, 2, 3])
+        self.views, self.changes_mind = r.choice([1, 1, 2, 3]), r.random() < .3
         self.outputs, location = [], 0
         for _ in range(r.randint(1, 6)):
             o = Output(r, location)
@@ -186,6 +209,7 @@ class Plan:
         self.numbers_primitives, self.has_blocks = r.random() < .3, r.random() < .4
         known = [(name, i) for name, count in self.distances.items() for i in range(count)]
         known += [('primitive', 0)] * self.numbers_primitives + [('layer', 0), ('viewport', 0), ('view', 0)]
+        known += [('corner', i) for i in range(3)]
         self.shown_builtins = r.sample(known, r.randint(0, min(len(known), 4)))
         components = [(n, number, path, kind) for n, o in enumerate(self.outputs) if o.is_read
                       for number, (path, kind) in enumerate(visit_components(o.type))]
@@ -197,12 +221,17 @@ class Plan:
     def get_base(self, index, group, payload, view):
         return index * 5 + group[0] * 7 + group[1] * 11 + group[2] * 13 + payload + view * 17
 
-    def get_value(self, kind, base, number):
-        value = base + 3 * number
-        return value & 127 if KINDS[kind] == 16 else value
+    def get_output(self, n, number, kind, index, base):
+        """What a vertex or primitive has of an output."""
+        initial = self.outputs[n].initial
+        if initial and index % 2:
+            if initial == 'null':
+                return 0
+            base = self.outputs[n].get_initial_base(index)
+        return get_value(kind, base, n + number)
 
     def get_payload(self, x):
-        return sum(self.get_value(kind, x, number) for number, (_, kind) in self.read_payload)
+        return sum(get_value(kind, x, number) for number, (_, kind) in self.read_payload)
 
 
 def write_task(p):
@@ -236,8 +265,8 @@ def write_mesh(p):
     if p.views > 1:
         base = m.calculate(128, base, m.calculate(132, Id(m.emit(61, u32, m.builtin(INPUT, u32, 4440))), 17))
 
-    def variable(t, length, *decorations, tag=None):
-        new = m.variable(OUTPUT, m.declare(28, t, m.constant('u32', length)), tag or decorations)
+    def variable(t, length, *decorations, tag=None, initial=()):
+        new = m.variable(OUTPUT, m.declare(28, t, m.constant('u32', length)), tag or decorations, *initial)
         for d in decorations:
             m.decorate(new, *d)
         return new
@@ -248,7 +277,13 @@ def write_mesh(p):
         if o.is_block:
             m.decorate(t, 2)
         extra = [(PER_PRIMITIVE,)] if o.of_primitive else []
-        outs.append(variable(t, p.primitives if o.of_primitive else p.vertices, (30, o.location), *extra, tag=n))
+        length, initial = p.primitives if o.of_primitive else p.vertices, []
+        if o.initial:
+            all = m.declare(28, t, m.constant('u32', length))
+            parts = [m.build_constant(o.type, o.get_initial_base(i), n, n if o.is_block else None)
+                     for i in range(length if o.initial != 'null' else 0)]
+            initial = [m.declare(44, *parts, result=all) if parts else m.declare(46, result=all)]
+        outs.append(variable(t, length, (30, o.location), *extra, tag=n, initial=initial))
 
     step = m.constant('u32', p.size)
     m.do(5295, m.constant('u32', p.vertices), m.constant('u32', p.primitives))
@@ -276,8 +311,20 @@ def write_mesh(p):
 
     def write_outputs(of_primitive, index, own):
         for n, o in enumerate(p.outputs):
-            if o.of_primitive == of_primitive:
+            if o.of_primitive == of_primitive and not o.initial:
                 m.write(r, outs[n], o.type, own, Id(m.constant('u32', n)), (index,), n if o.is_block else None)
+        if not any(o.of_primitive == of_primitive and o.initial for o in p.outputs):
+            return
+        written, after = m.new_id(), m.new_id()
+        is_even = m.emit(170, boolean, m.calculate(137, index, 2), m.constant('u32', 0))
+        m.do(247, after, 0)
+        m.do(250, is_even, written, after)
+        m.label(written)
+        for n, o in enumerate(p.outputs):
+            if o.of_primitive == of_primitive and o.initial:
+                m.write(r, outs[n], o.type, own, Id(m.constant('u32', n)), (index,), n if o.is_block else None)
+        m.do(249, after)
+        m.label(after)
 
     def write_vertex(v):
         own = m.calculate(128, base, m.calculate(132, v, 5))
@@ -299,6 +346,10 @@ def write_mesh(p):
             variable, *path = places[name]
             m.do(62, m.point(variable, OUTPUT, t, i, *path), value)
 
+        if p.changes_mind:
+            for name, known in [('is_culled', p.culls), ('layer', p.has_layers), ('viewport', p.has_layers)]:
+                if known:
+                    store(name, types[name], m.declare(41, result=boolean) if name == 'is_culled' else m.constant('i32', 7))
         if p.culls:
             store('is_culled', boolean, m.emit(170, boolean, m.calculate(137, i, 3), m.constant('u32', 1)))
         if p.has_layers:
@@ -352,10 +403,13 @@ def write_fragment(p):
             value = m.emit({'f': 115, 'i': 111, 'u': 112}[kind[0]], f32, value)
         values.append(value)
     for name, i in p.shown_builtins:
-        is_distance = name in p.distances
-        t = m.declare(28, f32, m.constant('u32', p.distances[name])) if is_distance else m.number('i32')
+        t = m.number('i32')
+        if name in p.distances:
+            t = m.declare(28, f32, m.constant('u32', p.distances[name]))
+        elif name == 'corner':
+            t = m.type(('vector', 'f32', 3))
         variable = m.builtin(INPUT, t, BUILTINS[name][0])
-        if is_distance:
+        if name in p.distances or name == 'corner':
             values.append(m.emit(61, f32, m.point(variable, INPUT, f32, i)))
             continue
         for decoration in [FLAT] + [PER_PRIMITIVE] * (name != 'view' and p.has_blocks):
@@ -395,23 +449,26 @@ def write_test(p):
                 viewports.append(i % 3 if p.has_layers else 0)
                 places += [b + 3 * c for b in bases for c in range(4)]
 
-                def mix(weights, number, kind='f32'):
-                    return sum(w * p.get_value(kind, b, number) for w, b in zip(weights, bases))
+                def mix(weights, values):
+                    return sum(w * v for w, v in zip(weights, values))
 
                 row = []
                 for n, number, path, kind, corner in p.shown:
                     o = p.outputs[n]
-                    values = [p.get_value(kind, own if o.of_primitive else b, n + number) for b in bases]
-                    if o.of_primitive or o.interpolation == FLAT:
+                    values = [p.get_output(n, number, kind, v, b) for v, b in zip(corners, bases)]
+                    if o.of_primitive:
+                        row.append(p.get_output(n, number, kind, i, own))
+                    elif o.interpolation == FLAT:
                         row.append(values[0])
                     elif o.at_corners:
                         row.append(values[corner])
                     else:
-                        row.append(mix(WEIGHTS[o.interpolation == CENTROID], n + number, kind))
+                        row.append(mix(WEIGHTS[o.interpolation == CENTROID], values))
                 known = {'layer': layers[-1], 'viewport': viewports[-1], 'view': view}
                 for name, n in p.shown_builtins:
                     number = BUILTINS[name][1] + n
-                    row.append(mix(WEIGHTS[0], number) if name in p.distances else known.get(name, own + 3 * number))
+                    row.append(mix(WEIGHTS[0], [b + 3 * number for b in bases]) if name in p.distances else
+                               WEIGHTS[0][n] if name == 'corner' else known.get(name, own + 3 * number))
                 row += [0] * (4 * len(colours) - len(row))
                 for c, values in enumerate(colours):
                     values += row[4 * c:4 * c + 4]
@@ -436,6 +493,8 @@ def list_view_options(views):
 def main(tool, first, count, *options):
     words = [o for o in options if o.startswith('--')]
     settings = [o for o in options if o not in words]
+    if words:  # a fragment shader of a library can't know that a mesh shader gives it the view's number
+        settings.append('EnableHWStereoRendering=1')
     return run_programs(write, tool, first, count,
                         lambda seed: [*words, *list_options([*settings, *list_view_options(Plan(seed).views)])])
 

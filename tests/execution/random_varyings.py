@@ -102,8 +102,8 @@ class Module(ModuleWriter):
         self.decorate(new, 1, n)
         return new
 
-    def variable(self, storage, type_id, tag):
-        new = self.declare(59, storage, result=self.declare(32, storage, type_id), tag=tag)
+    def variable(self, storage, type_id, tag, *initial):
+        new = self.declare(59, storage, *initial, result=self.declare(32, storage, type_id), tag=tag)
         self.interface.append(new)
         return new
 

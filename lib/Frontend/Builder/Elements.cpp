@@ -89,6 +89,9 @@ Value *CodeGenHelper::createExtractElementAt(Value *Vector, Value *Index, Instru
 
 Value *CodeGenHelper::createInsertElement(Value *Vector, Value *Element, Value *Index,
                                           Instruction *Before) {
+  if (isa<Constant>(Vector) && isa<Constant>(Element) && isa<ConstantInt>(Index))
+    return ConstantExpr::getInsertElement(cast<Constant>(Vector), cast<Constant>(Element),
+                                          cast<Constant>(Index));
   return insertAt(InsertElementInst::Create(Vector, Element, Index), Before);
 }
 
@@ -129,6 +132,8 @@ Value *CodeGenHelper::createExtractValue(Value *Aggregate, ArrayRef<unsigned> In
 
 Value *CodeGenHelper::createInsertValue(Value *Aggregate, Value *V, ArrayRef<unsigned> Indices,
                                         Instruction *Before) {
+  if (isa<Constant>(Aggregate) && isa<Constant>(V))
+    return ConstantExpr::getInsertValue(cast<Constant>(Aggregate), cast<Constant>(V), Indices);
   return insertAt(InsertValueInst::Create(Aggregate, V, Indices), Before);
 }
 

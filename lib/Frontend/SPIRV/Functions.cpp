@@ -119,6 +119,8 @@ bool SPVCodegen::emitFunction(SPVWords operands) {
   auto Arg = F->arg_begin() + HasResultPointer;
   for (const SPVModuleScan::Parameter &Parameter : getParameters(R.id))
     bindParameter(Parameter, Arg);
+  if (IsEntry)
+    storeMeshInitialValues();
   return true;
 }
 

@@ -330,6 +330,9 @@ private:
   bool emitStore(SPVWords operands);
   bool storeMeshOutput(uint32_t pointerId, uint32_t objectId);
   bool storeMeshOutputs(uint32_t variableId, llvm::Value *V);
+  uint32_t prepareMeshOutputs(uint32_t variableId);
+  void storeMeshOutputAt(uint32_t variableId, llvm::Value *Number, llvm::Value *V);
+  void storeMeshInitialValues();
   void storeMeshElement(uint32_t pointerId, uint32_t typeId, llvm::Value *V, Operand *Index);
   bool isMeshOutput(uint32_t pointerId) const;
   Operand *getPrimitiveIndices(uint32_t pointerId, uint32_t objectId);
@@ -535,6 +538,8 @@ private:
   enum MeshOutputClass : uint32_t { PerVertex, PerPrimitive, PrimitiveIndices };
   IdMap<uint32_t> mMeshOutputClasses;
   IdMap<uint32_t> mMeshOutputBuiltIns;
+  /// Outputs of a mesh shader, and the values that they begin with.
+  std::vector<std::pair<uint32_t, uint32_t>> mMeshInitialValues;
   IdMap<std::array<uint32_t, 3>> mImageTexelPointers;
 
   // Types.

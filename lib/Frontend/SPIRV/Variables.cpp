@@ -17,13 +17,18 @@ namespace zcc {
 bool SPVCodegen::visitVariable(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   const uint32_t StorageClass = operands[0];
-  const SPVWords Initializer = operands.drop_front();
+  SPVWords Initializer = operands.drop_front();
   assert(R.type->kind == SPVTypeKind::Pointer && R.type->data1 == StorageClass &&
          "the type of a variable is no pointer of its storage class");
   assert((StorageClass == StorageClassFunction) == (mCurrentFunctionId != NoId) &&
          "a variable stands where its storage class can't be");
   if (!isListedInInterface(R.id, StorageClass))
     return true;
+  if (mExecutionModel == ModelMeshEXT && StorageClass == StorageClassOutput &&
+      !Initializer.empty()) {
+    mMeshInitialValues.emplace_back(R.id, Initializer[0]);
+    Initializer = {};
+  }
 
   PointerLayout &Layout = mPointerLayouts[R.id];
   Layout = getDefaultLayout(R.typeId);

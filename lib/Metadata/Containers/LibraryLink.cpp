@@ -269,7 +269,8 @@ bool matchMeshInterface(CompileSlot &Fragment, CompileSlot &Mesh, std::string &I
     if (A.Record.semantic != Semantic::User) {
       A.moveTo(End);
       End += 4;
-    } else if (A.Record.varying >= NumComponents || !(Reads.VertexSlots >> A.Record.varying / 4 & 1)) {
+    } else if (A.Record.varying >= NumComponents ||
+               !(Reads.VertexSlots >> A.Record.varying / 4 & 1)) {
       continue; // nobody reads it
     }
     Attributes.push_back(A);

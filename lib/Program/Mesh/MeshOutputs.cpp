@@ -5,6 +5,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Request/CompileData.h"
+#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
@@ -61,10 +62,19 @@ MeshOutputs::MeshOutputs(MeshStage &Stage) : Stage(Stage) {
 // Before the shader's own code
 //===----------------------------------------------------------------------===//
 
+static bool isInLoop(const Instruction &I) {
+  DominatorTree Tree(const_cast<Function &>(*I.getFunction()));
+  return LoopInfo(Tree).getLoopFor(I.getParent());
+}
+
 void MeshOutputs::noteSpecialAttribute(const CallInst &Call) {
   auto *Kind = dyn_cast<ConstantInt>(Call.getArgOperand(0));
-  bool IsCull = Kind && Kind->getZExtValue() == Cull;
-  (IsCull ? Culls : HasPrimitiveWords) = true;
+  if (Kind && Kind->getZExtValue() == Cull) {
+    CullsAgain |= Culls || isInLoop(Call);
+    Culls = true;
+    return;
+  }
+  HasPrimitiveWords = true;
   WritesLayer |= Kind && Kind->getZExtValue() == Layer;
   WritesViewport |= Kind && Kind->getZExtValue() == Viewport;
 }
@@ -301,22 +311,33 @@ void MeshOutputs::storeSpecialAttribute(CallInst &Call) {
   Type *Int32 = Builder.getInt32Ty();
   if (Kind->getZExtValue() == Cull) {
     constexpr uint32_t WordBits = 32, WordBytes = 4;
-    Builder.SetInsertPoint(SplitBlockAndInsertIfThen(Builder.CreateIsNotNull(V), &Call, false));
     Primitive = Builder.CreateZExtOrTrunc(Primitive, Int32);
     Value *Offset = addScaled(Builder, Builder.getInt32(0), Group, Sizes.visibilityBytes);
     Offset =
         addScaled(Builder, Offset, Builder.CreateLShr(Primitive, Log2_32(WordBits)), WordBytes);
     Offset = addVisibilityView(Builder, Offset, View);
     Value *Bit = Builder.CreateShl(Builder.getInt32(1), Builder.CreateAnd(Primitive, WordBits - 1));
-    Builder.CreateAtomicRMW(
-        AtomicRMWInst::And,
-        Stage.getPointer(Builder, MeshConstant::MSVisibilityStreamBufBase, Offset, Int32),
-        Builder.CreateNot(Bit), Align(WordBytes), AtomicOrdering::Monotonic);
+    Value *Pointer =
+        Stage.getPointer(Builder, MeshConstant::MSVisibilityStreamBufBase, Offset, Int32);
+    auto Change = [&](Instruction *Before, AtomicRMWInst::BinOp Operation, Value *Bits) {
+      IRBuilder<>(Before).CreateAtomicRMW(Operation, Pointer, Bits, Align(WordBytes),
+                                          AtomicOrdering::Monotonic);
+    };
+    Value *IsCulled = Builder.CreateIsNotNull(V), *Others = Builder.CreateNot(Bit);
+    Instruction *Culled, *Visible;
+    if (CullsAgain) {
+      SplitBlockAndInsertIfThenElse(IsCulled, &Call, &Culled, &Visible);
+      Change(Visible, AtomicRMWInst::Or, Bit);
+    } else {
+      Culled = SplitBlockAndInsertIfThen(IsCulled, &Call, false);
+    }
+    Change(Culled, AtomicRMWInst::And, Others);
     return;
   }
   // The word behind the primitive's indices holds all others.
   const uint64_t Number = Kind->getZExtValue();
   const unsigned Shift = Number == Layer ? LayerShift : Number == ShadingRate ? 4 : 0;
+  const uint16_t Field = Number == Layer ? 0xFF00 : 0xF << Shift;
   V = Builder.CreateZExtOrTrunc(V, Int32);
   if (Number != ShadingRate)
     V = addViewEntry(Builder, V, View, Number == Layer ? Layers : Viewports);
@@ -325,6 +346,7 @@ void MeshOutputs::storeSpecialAttribute(CallInst &Call) {
                                     Builder.getInt32(Sizes.getEntryBytes() - 2));
   Value *Pointer = Stage.getPointer(Builder, MeshConstant::MSIndexBufBase, Offset, Int16);
   Value *Old = Builder.CreateAlignedLoad(Int16, Pointer, Align(2));
+  Old = Builder.CreateAnd(Old, Builder.getInt16(~Field));
   Value *Bits = Builder.CreateShl(Builder.CreateZExtOrTrunc(V, Int16), Shift);
   Builder.CreateAlignedStore(Builder.CreateOr(Old, Bits), Pointer, Align(2));
 }

@@ -48,6 +48,7 @@ private:
   bool HasPrimitiveWords = false;          ///< layer, viewport or shading rate
   bool WritesLayer = false, WritesViewport = false;
   bool Culls = false;
+  bool CullsAgain = false; ///< a primitive that was culled may become visible
 };
 
 } // namespace zcc

@@ -73,9 +73,9 @@ private:
   FragmentInputs Inputs;
   Module &M, *F;
   const bool IsLibrary; ///< the fragment shader comes later
-  uint32_t Next = 0; ///< the first free component
+  uint32_t Next = 0;    ///< the first free component
   uint32_t VertexBytes = 0, PrimitiveBytes = 0;
-  uint32_t PrimitiveNumber = 0;      ///< where the hardware puts it, when the fragments need it
+  uint32_t PrimitiveNumber = 0; ///< where the hardware puts it, when the fragments need it
 };
 
 /// The mesh shader's own number for a primitive, which travels like any attribute.

@@ -246,12 +246,14 @@ const Computation Computations[] = {
         %c1 = OpConstantComposite %vec2 %f3 %f4
         %c2 = OpConstantComposite %vec2 %f0 %f1
         %m = OpConstantComposite %mat %c0 %c1 %c2
-        %v = OpConstantComposite %vec3 %f1 %f2 %f3)",
+        %v = OpConstantComposite %vec3 %f1 %f2 %f3
+        %A = OpTypeArray %mat %2
+        %all = OpConstantComposite %A %m %m)",
      R"(%a = OpMatrixTimesVector %vec2 %m %v
         %b = OpVectorTimesMatrix %vec3 %c0 %m
         %a1 = OpCompositeExtract %float %a 1
         %b1 = OpCompositeExtract %float %b 1
-        %m21 = OpCompositeExtract %float %m 2 1
+        %m21 = OpCompositeExtract %float %all 1 2 1
         writef %a1
         writef %b1
         writef %m21)",

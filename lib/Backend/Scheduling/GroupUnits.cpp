@@ -115,19 +115,40 @@ void ZGPUGrouping::createGroupUnit(ArrayRef<SchedUnit *> Members) {
 // Runs that the first scheduler has formed
 //===----------------------------------------------------------------------===//
 
-void ZGPUGrouping::createRunUnits(ArrayRef<std::vector<SchedUnit *>> Runs) {
-  for (const std::vector<SchedUnit *> &Run : Runs)
-    createGroupUnit(Run);
+template <typename Function> void ZGPUGrouping::bundleRuns(Function GetKey) {
+  std::vector<SchedUnit *> Run;
+  int KeyOfRun = Unknown;
+  for (SchedUnit &Unit : reverse(DAG.SUnits)) {
+    const int Key = Unit.isCloned || Unit.isCommutable ? Unknown : GetKey(Unit);
+    if (Key != KeyOfRun) {
+      createGroupUnit(Run);
+      Run.clear();
+    }
+    KeyOfRun = Key;
+    if (Key != Unknown)
+      Run.push_back(&Unit);
+  }
+  createGroupUnit(Run);
 }
 
 void ZGPUGrouping::bundleLongSyncRuns() {
-  std::vector<std::vector<SchedUnit *>> Runs(1);
-  for (SchedUnit &Unit : reverse(DAG.SUnits))
-    if (Unit.isLongSync(true) && !Unit.isCloned && !Unit.isCommutable)
-      Runs.back().push_back(&Unit);
-    else if (!Runs.back().empty())
-      Runs.emplace_back();
-  createRunUnits(Runs);
+  bundleRuns([](const SchedUnit &Unit) { return Unit.isLongSync(true) ? 1 : Unknown; });
+}
+
+void ZGPUGrouping::bundleSameTextureRuns(unsigned Opcode) {
+  bundleRuns([&](const SchedUnit &Unit) {
+    return Unit.getInstr()->getOpcode() == Opcode ? Unit.TexId : Unknown;
+  });
+}
+
+void ZGPUGrouping::bundleNotedRuns() {
+  const LongSyncNotes::BlockNotes *Noted = Notes.find(*DAG.BB);
+  if (!Noted)
+    return;
+  for (unsigned Opcode : Noted->Opcodes)
+    bundleSameTextureRuns(Opcode);
+  if (Noted->KeepsOrder && Noted->Opcodes.empty())
+    bundleLongSyncRuns();
 }
 
 //===----------------------------------------------------------------------===//

@@ -1,12 +1,17 @@
 //===- SchedGraphPicture.cpp - Shows the graph of a region ----------------===//
 //
-// A file for Graphviz. Instructions stand above those that must come behind them; red ones take
+// Files for Graphviz. Instructions stand above those that must come behind them; red ones take
 // long, and so do red edges. An edge is labelled with its cycles.
+//
+// The second picture has only textures and loads, and who needs whose result. Grey ones are needed
+// by no other, green ones by a grey one, and so on.
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Scheduling/SchedGraph.h"
+#include "Backend/Scheduling/ZGPUGrouping.h"
+#include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "llvm/ADT/SparseBitVector.h"
 #include "llvm/Support/GraphWriter.h"
 
 using namespace llvm;
@@ -40,27 +45,72 @@ static StringRef getColour(unsigned Latency) {
   return Latency > 10 ? "red" : Latency > 3 ? "green" : Latency ? "yellow" : "grey";
 }
 
-void SchedGraph::writePicture(const MachineBasicBlock &MBB) const {
+/// Null when the file can't be made.
+static std::unique_ptr<raw_fd_ostream> startPicture(const std::string &Name) {
   int File;
-  const std::string Name = "dag." + MBB.getFullName();
   if (createGraphFilename(Name, File).empty())
+    return nullptr;
+  auto Out = std::make_unique<raw_fd_ostream>(File, /*shouldClose=*/true);
+  *Out << "digraph \"" << DOT::EscapeString(Name) << "\" {\n";
+  return Out;
+}
+
+static void endPicture(raw_fd_ostream &Out) {
+  Out << "}\n";
+  errs() << "done.\n";
+}
+
+static StringRef getName(const MachineInstr &MI) {
+  return MI.getMF()->getSubtarget().getInstrInfo()->getName(MI.getOpcode());
+}
+
+void SchedGraph::writePicture(const MachineBasicBlock &MBB) const {
+  const auto Picture = startPicture("dag." + MBB.getFullName());
+  if (!Picture)
     return;
-  raw_fd_ostream Out(File, /*shouldClose=*/true);
-  Out << "digraph \"" << DOT::EscapeString(Name) << "\" {\n";
+  raw_ostream &Out = *Picture;
   for (unsigned Node = size(); Node-- != 0;) {
     const MachineInstr &MI = *Nodes[Node].MI;
     const auto [Letter, Colour] = getLetterAndColour(MI);
     Out << "  " << Node << " [shape=Mrecord,style=filled,fillcolor=" << Colour << ",label=\""
         << Node << "\\n"
-        << Letter << ": " << MI.getMF()->getSubtarget().getInstrInfo()->getName(MI.getOpcode())
-        << "\"];\n";
+        << Letter << ": " << getName(MI) << "\"];\n";
     forEachEdge(Node, [&](const SchedEdge &Edge) {
       Out << "  " << Node << " -> " << Edge.To << " [color=" << getColour(Edge.Latency)
           << ",label=\"" << Edge.Latency << "\"];\n";
     });
   }
-  Out << "}\n";
-  errs() << "done.\n";
+  endPicture(*Picture);
+}
+
+void ZGPUGrouping::writePicture() const {
+  const auto Picture = startPicture("LS_DAG_BB" + std::to_string(DAG.BB->getNumber()));
+  if (!Picture)
+    return;
+  std::vector<SparseBitVector<>> Needed(DAG.SUnits.size()); // by which long-latency units
+  std::vector<unsigned> Levels(DAG.SUnits.size());
+  for (const SchedUnit &Unit : DAG.SUnits) {
+    SparseBitVector<> &By = Needed[Unit.NodeNum];
+    for (const SDep &Edge : Unit.Succs)
+      if (!Edge.getSUnit()->isBoundaryNode())
+        By |= Needed[Edge.getSUnit()->NodeNum];
+    if (!Unit.isLongSync(DAG.Mode.GlobalLoadsLongSync))
+      continue;
+    unsigned &Level = Levels[Unit.NodeNum];
+    for (unsigned Reader : By) {
+      Level = std::max(Level, Levels[Reader] + 1);
+      *Picture << "  " << Unit.NodeNum << " -> " << Reader << ";\n";
+    }
+    static constexpr StringLiteral Colours[] = {"grey", "green", "yellow", "blue", "white", "red"};
+    const MachineInstr &MI = *Unit.getInstr();
+    *Picture << "  " << Unit.NodeNum << " [shape=Mrecord,style=filled,fillcolor="
+             << Colours[std::min<size_t>(Level, std::size(Colours) - 1)] << ",label=\""
+             << Unit.NodeNum << "\\n"
+             << getLetterAndColour(MI).first << ": " << getName(MI) << "\"];\n";
+    By.clear();
+    By.set(Unit.NodeNum);
+  }
+  endPicture(*Picture);
 }
 
 } // namespace zgpu

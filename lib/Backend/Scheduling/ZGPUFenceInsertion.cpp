@@ -13,6 +13,26 @@ namespace zgpu {
 /// The pressure curve is looked at in this many steps.
 constexpr unsigned NumSegments = 25;
 constexpr unsigned LargestFootprint = 48; // in quads
+/// Results of samples in a block from which on they crowd the registers.
+constexpr unsigned ManySampleRegs = 95;
+
+void ZGPUFenceInsertion::run(MachineBasicBlock &MBB) const {
+  if (isFenceCandidateBlock(MBB))
+    insertFences(MBB);
+  else
+    insertTextureFences(MBB);
+}
+
+static unsigned countSampleRegs(const MachineInstr &MI) {
+  return count_if(MI.defs(), [](const MachineOperand &Op) {
+    return !ZGPURegisterInfo::isNullRegister(Op.getReg());
+  });
+}
+
+static void insertFence(MachineInstr &Before) {
+  const TargetInstrInfo &TII = *Before.getMF()->getSubtarget().getInstrInfo();
+  BuildMI(*Before.getParent(), Before, Before.getDebugLoc(), TII.get(ZGPU::UNROLL_FENCE)).addImm(0);
+}
 
 bool ZGPUFenceInsertion::isFenceCandidateBlock(const MachineBasicBlock &MBB) {
   if (isShaderLangElement1InMask(MBB.getParent()->getFunction().getParent()))
@@ -158,26 +178,20 @@ std::vector<unsigned> ZGPUFenceInsertion::getEvenPlaces(unsigned Size) const {
 }
 
 void ZGPUFenceInsertion::insertFences(MachineBasicBlock &MBB) const {
-  constexpr unsigned ManySampleRegs = 95, LongBlock = 2000;
+  constexpr unsigned LongBlock = 2000;
   if (MBB.size() < NumSegments || InstrPressure.empty())
     return;
   std::vector<unsigned> Pressure;
   unsigned SampleRegs = 0;
   for (const MachineInstr &MI : MBB) {
-    unsigned Opcode = MI.getOpcode();
-    if (Opcode == ZGPU::UNROLL_BEGIN || Opcode == ZGPU::UNROLL_END || Opcode == ZGPU::UNROLL_FENCE)
-      return;
     Pressure.push_back(InstrPressure.lookup(&MI));
     if (TEXInstrInfo::isSampleInst(MI))
-      SampleRegs += count_if(MI.defs(), [](const MachineOperand &Op) {
-        return !ZGPURegisterInfo::isNullRegister(Op.getReg());
-      });
+      SampleRegs += countSampleRegs(MI);
   }
   if (SampleRegs < ManySampleRegs && Pressure.size() < LongBlock)
     return;
 
   std::vector<unsigned> Places = choosePlaces(getTargetMachine(*MBB.getParent()), Pressure);
-  const ZGPUInstrInfo &TII = *MBB.getParent()->getSubtarget<ZGPUSubtarget>().getInstrInfo();
   auto Next = Places.begin();
   unsigned Place = 0;
   for (MachineInstr &MI : MBB) {
@@ -185,9 +199,43 @@ void ZGPUFenceInsertion::insertFences(MachineBasicBlock &MBB) const {
       return;
     if (Place++ <= *Next || ZGPUInstrInfo::isPseudoInstruction(MI))
       continue;
-    BuildMI(MBB, MI, MI.getDebugLoc(), TII.get(ZGPU::UNROLL_FENCE)).addImm(0);
+    insertFence(MI);
     while (Next != Places.end() && *Next < Place)
       ++Next;
+  }
+}
+
+void ZGPUFenceInsertion::insertTextureFences(MachineBasicBlock &MBB) {
+  constexpr unsigned RegsOfRun = 25, LongGap = 13, FewSamples = 3;
+  SmallVector<MachineInstr *, 8> LastOfRuns;
+  MachineInstr *Last = nullptr;
+  unsigned SampleRegs = 0, Gap = 0; // instructions since the last sample
+  unsigned RunRegs = 0, RunSamples = 0;
+  for (MachineInstr &MI : MBB) {
+    Gap += Last && ZGPUInstrInfo::getInstrClass(MI) != ZGPU::ZIC_MOV;
+    if (!TEXInstrInfo::isSampleInst(MI))
+      continue;
+    const unsigned Regs = countSampleRegs(MI);
+    SampleRegs += Regs;
+    RunRegs += Regs;
+    ++RunSamples;
+    if (RunRegs >= RegsOfRun && Gap >= LongGap) {
+      LastOfRuns.push_back(Last);
+      RunRegs = RunSamples = 0;
+    }
+    Gap = 0;
+    Last = &MI;
+  }
+  if (SampleRegs < ManySampleRegs)
+    return;
+  if (!LastOfRuns.empty() && RunSamples < FewSamples)
+    LastOfRuns.pop_back();
+  for (MachineInstr *Sample : LastOfRuns) {
+    MachineInstr *Behind = Sample->getNextNode();
+    while (Behind && ZGPUInstrInfo::isPseudoInstruction(*Behind))
+      Behind = Behind->getNextNode();
+    if (Behind)
+      insertFence(*Behind);
   }
 }
 

@@ -32,8 +32,14 @@ public:
     FunctionPressure = Function;
     InstrPressure = std::move(Instrs);
   }
+  /// Cuts a block without markers where that saves registers.
+  void run(llvm::MachineBasicBlock &MBB) const;
+
+  /// Is the block worth a look at its pressure?
   static bool isFenceCandidateBlock(const llvm::MachineBasicBlock &MBB);
   void insertFences(llvm::MachineBasicBlock &MBB) const;
+  /// Cuts a block with many samples wherever a while passes without one.
+  static void insertTextureFences(llvm::MachineBasicBlock &MBB);
 
   static std::vector<PeakAndValley> findPressurePeaks(llvm::ArrayRef<unsigned> Curve);
 

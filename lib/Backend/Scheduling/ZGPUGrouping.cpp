@@ -1,5 +1,6 @@
 #include "Backend/Scheduling/ZGPUGrouping.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
+#include "Backend/Scheduling/UnrollMarkers.h"
 #include "Backend/Scheduling/ZGPUScalarEvolution.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
@@ -7,6 +8,7 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/IR/Module.h"
@@ -43,6 +45,8 @@ static cl::opt<bool>
     UseMemOffsetOrdering("use-mem-offset-ordering",
                          cl::desc("Order sample instructions based on memory offset"),
                          cl::init(true), cl::Hidden);
+static cl::opt<bool> DotLSyncDAG("dot-lsync-dag", cl::desc("dump dot file for LSync DAG"),
+                                 cl::init(false), cl::Hidden);
 
 constexpr unsigned GroupingSize = 4;
 /// Function pressure from which on a small last group is worth a merge.
@@ -51,6 +55,8 @@ constexpr unsigned SomePressure = 20;
 ZGPUGrouping::ZGPUGrouping(ZGPUScheduleDAG &DAG)
     : DAG(DAG), IsMaskKind(isShaderLangElement1InMask(DAG.MF.getFunction().getParent())) {
   constexpr unsigned ManyBlocks = 60;
+  if (DAG.IsPostRA)
+    Notes.read(*DAG.MF.getFunction().getParent());
   if (DAG.IsPostRA || IsMaskKind || DAG.MF.size() < ManyBlocks)
     return;
   NoGroupingForRayShader = any_of(DAG.MF, [](const MachineBasicBlock &MBB) {
@@ -62,44 +68,45 @@ bool ZGPUGrouping::isTextureDelayDisabled(bool IsGrouped) {
   return IsGrouped && DisableDelayTexture;
 }
 
-bool ZGPUGrouping::run(unsigned BlockPressure, unsigned FunctionPressure) {
-  Nodes.clear();
-  Groups.clear();
-  BlockMaxPressure = BlockPressure;
-  FunctionMaxPressure = FunctionPressure;
-  if (stapleSamples() || !DAG.Mode.EnableGrouping || !DAG.Mode.TexGrouping ||
-      NoGroupingForRayShader || DAG.TM.isInPreamble(*DAG.BB) || matchesNoGroupingSignature() ||
-      !findIndependentNodes())
-    return false;
-  formGroups();
-  applyGroups();
-  return !Groups.empty();
-}
+//===----------------------------------------------------------------------===//
+// Regions that are known
+//===----------------------------------------------------------------------===//
 
-/// Regions that are known to get slower with groups.
-bool ZGPUGrouping::matchesNoGroupingSignature() const {
-  constexpr unsigned Any = ~0u;
-  struct Signature {
-    unsigned LoadStores, Textures, StoresSoFar, Stores, Accesses, FirstInstrs, LastInstrs, FirstEFU,
-        LastEFU;
-    unsigned Stage = Any, Blocks = Any;
-  };
-  static constexpr Signature Signatures[] = {
-      {0, 2, 0, 0, 2, 15, 15, 2, 2},
-      {0, 3, 0, 0, 3, 65, 65, 3, 3},
-      {0, 4, 3, 0, 4, 53, 53, 4, 4},
-      {1, 1, 0, 0, 1, 64, 64, 6, 6},
-      {2, 2, 0, 0, 2, 59, 59, 2, 2},
-      {16, 16, 0, 0, 16, 172, 174, 0, 1},
-      {16, 16, 0, 0, 16, 185, 190, 2, 3},
-      {0, 2, 0, 0, 2, 110, 115, 4, 4, 1},
-      {32, 32, 48, 32, 32, 1140, 1145, 0, Any, 7},
-      {32, 32, 48, 32, 32, 750, 755, 0, Any, 7},
-      {0, 16, 0, 0, 16, 143, 150, 0, 0, 1, 3},
-  };
+namespace {
+
+constexpr unsigned Any = ~0u;
+
+/// What a region consists of.
+struct RegionShape {
+  unsigned LoadStores, Textures, StoresSoFar, Stores, Accesses, FirstInstrs, LastInstrs, FirstEFU,
+      LastEFU;
+  unsigned Stage = Any, Blocks = Any;
+};
+
+} // namespace
+
+static constexpr RegionShape SlowerWithGroups[] = {
+    {0, 2, 0, 0, 2, 15, 15, 2, 2},
+    {0, 3, 0, 0, 3, 65, 65, 3, 3},
+    {0, 4, 3, 0, 4, 53, 53, 4, 4},
+    {1, 1, 0, 0, 1, 64, 64, 6, 6},
+    {2, 2, 0, 0, 2, 59, 59, 2, 2},
+    {16, 16, 0, 0, 16, 172, 174, 0, 1},
+    {16, 16, 0, 0, 16, 185, 190, 2, 3},
+    {0, 2, 0, 0, 2, 110, 115, 4, 4, 1},
+    {32, 32, 48, 32, 32, 1140, 1145, 0, Any, 7},
+    {32, 32, 48, 32, 32, 750, 755, 0, Any, 7},
+    {0, 16, 0, 0, 16, 143, 150, 0, 0, 1, 3},
+};
+static constexpr RegionShape FasterByPressure[] = {
+    {0, 4, 0, 0, 4, 26, 26, 0, 0},
+    {0, 3, 0, 0, 3, 24, 24, 4, 4},
+};
+
+static bool hasShape(const ZGPUScheduleDAG &DAG, bool IsMaskKind, ArrayRef<RegionShape> Shapes) {
   const RegionStats &S = DAG.Stats;
   const unsigned Stage = getShaderLangElement0(DAG.MF.getFunction().getParent());
-  return any_of(Signatures, [&](const Signature &X) {
+  return any_of(Shapes, [&](const RegionShape &X) {
     return S.NumLoadStores == X.LoadStores && S.NumTexNodes == X.Textures &&
            DAG.StoresSeen == X.StoresSoFar && S.NumStores == X.Stores &&
            S.NumLongSync == X.Accesses && S.NumClassified >= X.FirstInstrs &&
@@ -107,6 +114,51 @@ bool ZGPUGrouping::matchesNoGroupingSignature() const {
            (X.Stage == Any || (X.Stage == Stage && !IsMaskKind)) &&
            (X.Blocks == Any || X.Blocks == DAG.MF.size());
   });
+}
+
+//===----------------------------------------------------------------------===//
+// Who can join a group
+//===----------------------------------------------------------------------===//
+
+bool ZGPUGrouping::run(unsigned BlockPressure, unsigned FunctionPressure) {
+  Nodes.clear();
+  Groups.clear();
+  BlockMaxPressure = BlockPressure;
+  FunctionMaxPressure = FunctionPressure;
+  if (stapleSamples() || !DAG.Mode.EnableGrouping || !DAG.Mode.TexGrouping || DAG.Queue.InPreamble)
+    return false;
+  if (DotLSyncDAG)
+    writePicture();
+  if (NoGroupingForRayShader || hasShape(DAG, IsMaskKind, SlowerWithGroups) ||
+      !findIndependentNodes())
+    return false;
+  OrdersByPressure = hasShape(DAG, IsMaskKind, FasterByPressure);
+  if (OrdersByPressure)
+    for (LSNode &Node : Nodes)
+      Node.PressureDelta = getPressureDelta(*Node.Unit);
+  formGroups();
+  applyGroups();
+  return !Groups.empty();
+}
+
+int ZGPUGrouping::getPressureDelta(const SchedUnit &Unit) const {
+  int Delta = 0;
+  auto Add = [&](const MachineInstr &MI) {
+    for (const MachineOperand &Op : MI.operands()) {
+      if (!Op.isReg() || !Op.getReg().isVirtual())
+        continue;
+      const TargetRegisterClass *RC = DAG.MRI.getRegClass(Op.getReg());
+      if (!ZGPURegisterInfo::isConstRegisterClass(RC))
+        Delta +=
+            (Op.isDef() ? 1 : -1) * (ZGPURegisterInfo::isFullPrecisionRegisterClass(RC) ? 2 : 1);
+    }
+  };
+  if (!ZGPUInstrInfo::isCombineInstruction(*Unit.getInstr()))
+    Add(*Unit.getInstr());
+  else
+    for (const MachineInstr *MI : Unit.GroupedInstrs)
+      Add(*MI);
+  return Delta;
 }
 
 /// Fails when a long-latency unit depends on another one, in whatever way. Otherwise no path leads
@@ -180,6 +232,8 @@ void ZGPUGrouping::formGroupsOfSet(ArrayRef<LSNode *> Set) {
     bool IsSingleA = A.second.Members.size() == 1, IsSingleB = B.second.Members.size() == 1;
     if (IsSingleA != IsSingleB)
       return IsSingleB;
+    if (IsSingleA && A.second.Members[0]->PressureDelta != B.second.Members[0]->PressureDelta)
+      return A.second.Members[0]->PressureDelta < B.second.Members[0]->PressureDelta;
     return A.second.ProgramOrder < B.second.ProgramOrder;
   });
   Group Current;
@@ -280,11 +334,7 @@ static bool orderByAddress(ArrayRef<LSNode *> Members,
 
 /// The same for fetches whose coordinates are computed.
 bool ZGPUGrouping::orderByCoordinates(ArrayRef<LSNode *> Members) {
-  const auto IsUnrolled = [](const MachineInstr &MI) {
-    return MI.getOpcode() == ZGPU::UNROLL_BEGIN || MI.getOpcode() == ZGPU::UNROLL_END ||
-           MI.getOpcode() == ZGPU::UNROLL_FENCE;
-  };
-  if (any_of(*DAG.BB, IsUnrolled))
+  if (hasUnrollMarkers(*DAG.BB))
     return false;
   SmallVector<const MachineInstr *, 8> Fetches;
   for (const LSNode *Node : Members)
@@ -321,16 +371,7 @@ void ZGPUGrouping::orderByLocality(MutableArrayRef<LSNode *> Members, int TexId)
     if (!Fits ||
         !(ByOffset ? orderByAddress(Members, getTextureAddress) : orderByCoordinates(Members)))
       return;
-    // The second scheduler finds the block by its name and leaves the order as it is.
-    LLVMContext &Context = DAG.MF.getFunction().getContext();
-    const BasicBlock *Block = DAG.BB->getBasicBlock();
-    unsigned Opcode = Members.back()->Unit->getInstr()->getOpcode();
-    Metadata *Record[] = {
-        MDString::get(Context, Block ? Block->getName() : "(null)"),
-        ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(Context), Opcode))};
-    const_cast<Module *>(DAG.MF.getFunction().getParent())
-        ->getOrInsertNamedMetadata("zgpu.bb.long.sync.group.locality.info")
-        ->addOperand(MDNode::get(Context, Record));
+    LongSyncNotes::noteOrderedSamples(*DAG.BB, Members.back()->Unit->getInstr()->getOpcode());
   }
   for (LSNode *Node : Members)
     Node->IsOrdered = true;
@@ -353,9 +394,7 @@ bool ZGPUGrouping::isGroupMergeProfitable() const {
     return true;
   if (FunctionMaxPressure > HighPressure || 0.9 * Function >= Block)
     return false;
-  bool HasPreamble =
-      any_of(DAG.MF, [&](const MachineBasicBlock &MBB) { return DAG.TM.isInPreamble(MBB); });
-  return DAG.MF.size() > (HasPreamble ? 3 : 1);
+  return DAG.MF.size() > (DAG.TM.getPreamble(DAG.MF) ? 3 : 1);
 }
 
 /// Is the last group cheap to add to the one before it?
@@ -398,20 +437,16 @@ void ZGPUGrouping::mergeGroups() {
     Before.append(Last.begin(), Last.end());
     Groups.pop_back();
   }
-  Module &M = *const_cast<Module *>(DAG.MF.getFunction().getParent());
-  const bool HasCoopMat = M.getNamedMetadata("zgpu.has.coop.mat");
+  const bool HasCoopMat =
+      DAG.MF.getFunction().getParent()->getNamedMetadata(ModuleName::HasCoopMat);
   if (!AggressiveGrouping || !(HasCoopMat || isGroupMergeProfitable()))
     return;
   unsigned Merged = 1;
   for (; Merged != Groups.size() && haveSameKills(Groups[Merged], Groups[0]); ++Merged)
     Groups[0].append(Groups[Merged].begin(), Groups[Merged].end());
   Groups.resize(1);
-  if (HasCoopMat) {
-    const BasicBlock *Block = DAG.BB->getBasicBlock();
-    Metadata *Name = MDString::get(M.getContext(), Block ? Block->getName() : "(null)");
-    M.getOrInsertNamedMetadata("zgpu.preserve.lsync.order.for.coop.mat")
-        ->addOperand(MDNode::get(M.getContext(), Name));
-  }
+  if (HasCoopMat)
+    LongSyncNotes::noteKeptOrder(*DAG.BB);
 }
 
 void ZGPUGrouping::applyGroups() {
@@ -426,7 +461,7 @@ void ZGPUGrouping::applyGroups() {
     if (!SchedulerOption::AllowMultiInstrSU &&
         any_of(Members, [](const SchedUnit *Unit) { return !Unit->GroupedInstrs.empty(); }))
       continue;
-    if (none_of(G, [](const LSNode *Node) { return Node->IsOrdered; }))
+    if (!OrdersByPressure && none_of(G, [](const LSNode *Node) { return Node->IsOrdered; }))
       sort(Members, [](const SchedUnit *A, const SchedUnit *B) { return A->NodeNum > B->NodeNum; });
     createGroupUnit(Members);
   }

@@ -22,6 +22,7 @@
 #ifndef ZGPU_BACKEND_SCHEDULING_ZGPUGROUPING_H
 #define ZGPU_BACKEND_SCHEDULING_ZGPUGROUPING_H
 
+#include "Backend/Scheduling/LongSyncNotes.h"
 #include "Backend/Scheduling/SchedUnit.h"
 #include "llvm/ADT/ArrayRef.h"
 
@@ -33,6 +34,7 @@ class ZGPUScheduleDAG;
 struct LSNode {
   SchedUnit *Unit;
   uint64_t Kills;               ///< a bit for each KILLFIBER that depends on it
+  int PressureDelta = 0;        ///< half registers that it adds, in regions where that decides
   unsigned LocalityOrder = ~0u; ///< by its address
   bool IsOrdered = false;       ///< belongs to a set whose addresses were compared
 };
@@ -41,21 +43,23 @@ class ZGPUGrouping {
 public:
   using Group = llvm::SmallVector<LSNode *, 4>;
 
+  /// One serves all regions of the function.
   explicit ZGPUGrouping(ZGPUScheduleDAG &DAG);
 
   /// Groups the units of a region whose graph is finished. Pressures are in full registers, 0 when
   /// they aren't known. Returns whether there are groups.
   bool run(unsigned BlockPressure, unsigned FunctionPressure);
 
-  /// Behind register allocation, keeps runs together that the first scheduler has formed.
-  void bundleLongSyncRuns();
+  /// Behind register allocation, keeps runs together that the first scheduler has noted.
+  void bundleNotedRuns();
 
   /// Are textures no longer held back, since their groups are there?
   static bool isTextureDelayDisabled(bool IsGrouped);
 
 private:
-  bool matchesNoGroupingSignature() const;
   bool findIndependentNodes();
+  int getPressureDelta(const SchedUnit &Unit) const;
+  void writePicture() const;
   void formGroups();
   void formGroupsOfSet(llvm::ArrayRef<LSNode *> Set);
   bool orderByCoordinates(llvm::ArrayRef<LSNode *> Members);
@@ -74,11 +78,17 @@ private:
   /// Members in the order in which they are issued.
   void createGroupUnit(llvm::ArrayRef<SchedUnit *> Members);
   void createStapledUnit(llvm::ArrayRef<SchedUnit *> Members);
-  void createRunUnits(llvm::ArrayRef<std::vector<SchedUnit *>> Runs);
+  /// A unit for each run of neighbours that have the same key.
+  template <typename Function> void bundleRuns(Function GetKey);
+  void bundleLongSyncRuns();
+  void bundleSameTextureRuns(unsigned Opcode);
 
   ZGPUScheduleDAG &DAG;
   const bool IsMaskKind;
   bool NoGroupingForRayShader = false;
+  LongSyncNotes Notes; ///< behind register allocation
+  /// The region is known to gain when single samples come in the order of their pressure.
+  bool OrdersByPressure = false;
   unsigned BlockMaxPressure = 0, FunctionMaxPressure = 0;
   std::vector<LSNode> Nodes; ///< from the region's end upwards
   std::vector<Group> Groups;

@@ -3,6 +3,7 @@
 #include "Backend/Scheduling/A1Grouping.h"
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
+#include "Backend/Scheduling/UnrollMarkers.h"
 #include "Backend/Scheduling/ZGPUFenceInsertion.h"
 #include "Backend/Scheduling/ZGPULiveRangeEvacuate.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
@@ -23,13 +24,13 @@ static void prepareBlocks(MachineFunction &MF, const MachineLoopInfo &Loops) {
   LivenessMap Blocks;
   const unsigned Highest = ZGPUMIRInterface::computeRegPressure(MF, Pressures, Blocks);
   groupA1Samples(MF, &Loops, Blocks, Highest);
-  if (!SchedulerOption::InsertFence)
-    return;
   ZGPUFenceInsertion Fences;
   Fences.init(Highest, std::move(Pressures));
   for (MachineBasicBlock &MBB : MF)
-    if (ZGPUFenceInsertion::isFenceCandidateBlock(MBB))
-      Fences.insertFences(MBB);
+    if (hasUnrollMarkers(MBB))
+      thinUnrollMarkers(MBB);
+    else if (SchedulerOption::InsertFence)
+      Fences.run(MBB);
 }
 
 namespace {
@@ -64,8 +65,11 @@ public:
                                    : SchedulerOption::GroupSize;
     constexpr unsigned UsualSize = 4;
     const auto &Loops = getAnalysis<MachineLoopInfo>();
-    if (!IsPostRA && ZGPUScheduleDAG::isSelectorAsked(TM.getCompileOptions()))
+    const bool HasSelector = ZGPUScheduleDAG::isSelectorAsked(TM.getCompileOptions());
+    if (!IsPostRA && HasSelector)
       prepareBlocks(MF, Loops);
+    else if (mayHaveUnrollMarkers(*MF.getFunction().getParent()))
+      eraseUnrollMarkers(MF);
     SmallVector<MachineBasicBlock *, 32> Order(po_begin(&MF), po_end(&MF));
     auto MakeDAG = [&] {
       auto DAG = std::make_unique<ZGPUScheduleDAG>(MF, TM.getWaveMode(), !GivenSize,
@@ -79,6 +83,8 @@ public:
       DAG = MakeDAG();
     for (MachineBasicBlock *MBB : Order)
       DAG->scheduleBlock(*MBB, Loops.getLoopFor(MBB));
+    if (HasSelector)
+      eraseUnrollMarkers(MF);
     return true;
   }
 

@@ -97,13 +97,19 @@ Optional<Sum> ZGPUScalarEvolution::createMachineSCEV(const MachineInstr &MI, uns
   return None;
 }
 
+/// Repeated squares double the registers of a term each time.
+static bool isTooLarge(const Sum &Value) {
+  constexpr unsigned MostTerms = 32, MostFactors = 8;
+  return Value.size() > MostTerms ||
+         any_of(Value, [](const auto &Term) { return Term.first.size() > MostFactors; });
+}
+
 const Sum &ZGPUScalarEvolution::getMachineSCEV(Register Reg, unsigned Depth) {
-  constexpr unsigned MostTerms = 32;
   if (const auto Found = Known.find(Reg); Found != Known.end())
     return Found->second;
   const MachineInstr *Def = Reg.isVirtual() ? MRI.getVRegDef(Reg) : nullptr;
   Optional<Sum> Value = Def ? createMachineSCEV(*Def, Depth) : None;
-  if (!Value || Value->size() > MostTerms)
+  if (!Value || isTooLarge(*Value))
     Value = Sum{{{Reg}, 1}};
   return Known[Reg] = std::move(*Value);
 }

@@ -50,6 +50,8 @@ ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, boo
   if (MachineBasicBlock *End = Clock ? nullptr : TM.getPreamble(MF))
     PreambleBlocks.insert(idf_begin(End), idf_end(End));
   Builder = std::make_unique<SchedGraphBuilder>(MF, IsPostRA);
+  if (!Clock)
+    Grouping = std::make_unique<ZGPUGrouping>(*this);
 }
 
 ZGPUScheduleDAG::~ZGPUScheduleDAG() = default;
@@ -95,15 +97,19 @@ bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
 /// Finds the registers that the function needs in the order that it has. A wave fewer isn't worth a
 /// shorter wait, but registers are free up to the number that costs one.
 void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
-  if (!tracksRegs())
+  if (IsPostRA)
     return;
   ClockedOrder::RegCount Peak;
+  BlockPressure.assign(MF.getNumBlockIDs(), 0);
   for (MachineBasicBlock *MBB : Order) {
+    unsigned &Highest = BlockPressure[MBB->getNumber()];
     Queue.Live.enterBlock(*MBB);
     for (MachineInstr &MI : reverse(*MBB)) {
       Queue.applyBottomUp(MI);
-      Peak.Full = std::max(Peak.Full, int(Queue.Live.getNumFull()));
-      Peak.Half = std::max(Peak.Half, int(Queue.Live.getNumHalf()));
+      const unsigned Full = Queue.Live.getNumFull(), Half = Queue.Live.getNumHalf();
+      Highest = std::max(Highest, Full + (Half + 1) / 2);
+      Peak.Full = std::max(Peak.Full, int(Full));
+      Peak.Half = std::max(Peak.Half, int(Half));
     }
     Queue.Live.leaveBlock(*MBB);
   }
@@ -225,11 +231,10 @@ void ZGPUScheduleDAG::scheduleRegion() {
   refineRegionMode();
   prepareQueue();
   selectScenario();
-  ZGPUGrouping Groups(*this);
   if (IsPostRA)
-    Groups.bundleLongSyncRuns();
+    Grouping->bundleNotedRuns();
   else
-    Groups.run(0, 0);
+    Queue.GroupedLongSync = Grouping->run(BlockPressure[BB->getNumber()], FunctionPeakPressure);
   Coloring.colorGraph(SUnits, EntrySU, NumBlockInstrs);
   Queue.startRegion(SUnits);
   if (Mode.BottomUp)

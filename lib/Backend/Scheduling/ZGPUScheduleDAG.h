@@ -29,6 +29,7 @@
 namespace zgpu {
 
 class SchedGraphBuilder;
+class ZGPUGrouping;
 class ZGPUInstrInfo;
 class ZGPUTargetMachine;
 struct CompileOptions;
@@ -83,7 +84,10 @@ public:
   const bool IsPostRA;
   unsigned GroupSize; ///< of textures, as it was given
   bool IsUnified = false;
-  unsigned FunctionPeakPressure = 0, NumHighPressureBlocks = 0;
+  /// In full registers, before allocation: the highest ones, that of blocks by their number.
+  unsigned FunctionPeakPressure = 0;
+  std::vector<unsigned> BlockPressure;
+  unsigned NumHighPressureBlocks = 0;
   unsigned StoresSeen = 0; ///< in all regions so far
   bool HasRelAddr = false;
 
@@ -154,7 +158,8 @@ private:
   bool PassesBarriers = false; ///< arithmetic, not memory; the selectors expect no barriers
   bool IsFootprintDecided = false, HasFootprintLimit = false;
   std::unique_ptr<SchedGraphBuilder> Builder;
-  std::vector<unsigned> Order; ///< nodes of the graph
+  std::unique_ptr<ZGPUGrouping> Grouping; ///< for the selectors
+  std::vector<unsigned> Order;            ///< nodes of the graph
 };
 
 } // namespace zgpu

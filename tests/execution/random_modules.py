@@ -54,7 +54,9 @@ def choose_options(seed):
     """Lines of the test, such as `; option 35 1`."""
     r = random.Random(f"options of {seed}")
     chosen = r.sample(SWITCHES, r.choice([0, 0, 1, 3, 10, 30]))
-    return "".join(f"; option {n} {int(n not in STARTS_ON)}\n" for n in sorted(chosen))
+    lines = "".join(f"; option {n} {int(n not in STARTS_ON)}\n" for n in sorted(chosen))
+    # The scheduler's scenarios. Without one it has an order of its own.
+    return lines + (f"; option 132 {r.randrange(1, 10)}\n" if r.random() < 0.15 else "")
 
 
 def type_of(kind):

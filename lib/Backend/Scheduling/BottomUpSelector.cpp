@@ -53,8 +53,7 @@ void BottomUpSelector::describe(Candidate &X, SchedUnit &Unit) {
   }
   X.After = std::max(0, int(Queue.CurFootprintPacked) - toFullRegs(X.GroupGain));
   X.Quads = (X.After + 3) / 4;
-  X.RegNeed =
-      Queue.RegNeed && Unit.NodeNum < Queue.RegNeed->size() ? (*Queue.RegNeed)[Unit.NodeNum] : 0;
+  X.RegNeed = Queue.getRegNeed(Unit);
   bool NeedsMore = X.Quads >= QuadsNow && X.Quads - QuadsNow >= FreeQuads;
   X.CostsWave = !Mode.Unified
                     ? NeedsMore

@@ -253,7 +253,7 @@ Path PostRASelector::compareLongSyncGroup(const Candidate &L, const Candidate &R
     }
     return preferLarger(A.NodeNum, B.NodeNum);
   }
-  if (A.IsTexture != B.IsTexture && (Queue.HasInlineAsm || Queue.HasTreeTraversal)) {
+  if (A.IsTexture != B.IsTexture && Queue.HasTreeTraversal) {
     int TexId = A.IsTexture ? A.TexId : B.TexId;
     if (TexId != Unknown && TexId == Queue.LastTexId)
       return A.IsTexture ? PICK_LHS : PICK_RHS;

@@ -11,6 +11,7 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include <set>
 
 using namespace llvm;
 
@@ -194,6 +195,76 @@ int ZGPUReadyQueue::texIdGroupCost(const SchedUnit &Unit, int Cost) {
       break;
   }
   return Cost;
+}
+
+//===----------------------------------------------------------------------===//
+// What it takes to compute a unit
+//===----------------------------------------------------------------------===//
+
+/// In halves. What is live anyway costs nothing. Of its operands a unit computes the one that needs
+/// most while it holds none of the others yet.
+unsigned ZGPUReadyQueue::computeRegNeed(const SchedUnit &Unit) {
+  unsigned Read = 0, Written = 0;
+  SmallDenseMap<unsigned, unsigned, 8> ReadFrom; // by the number of the unit that defines it
+  startCounting();
+  forEachInstr(Unit, [&](const MachineInstr &MI) {
+    forEachReg(MI, [&](Register Reg, bool IsDef) {
+      if (!Live.isCounted(Reg) || Live.contains(Reg) || !isFirstUse(Reg))
+        return;
+      const unsigned Size = Live.isFull(Reg) ? 2 : 1;
+      (IsDef ? Written : Read) += Size;
+      if (const auto Maker = Makers.find(Reg); !IsDef && Maker != Makers.end())
+        ReadFrom[Maker->second] += Size;
+    });
+  });
+  const unsigned Own = std::max(Read, Written);
+  unsigned Least = ReadFrom.empty() ? Own : ~0u, Most = 0;
+  for (auto [Maker, Size] : ReadFrom) {
+    Least = std::min(Least, std::max(Own, Read - Size + RegNeeds[Maker]));
+    Most = std::max(Most, RegNeeds[Maker]);
+  }
+  return Unit.Preds.empty() ? 0 : std::max(Least, Most);
+}
+
+void ZGPUReadyQueue::startRegNeeds() {
+  RegNeeds.clear();
+  Makers.clear();
+  if (!Mode->BudgetMode)
+    return;
+  RegNeeds.resize(SUnits->size());
+  for (SchedUnit &Unit : reverse(*SUnits)) {
+    if (Unit.isCommutable)
+      continue;
+    RegNeeds[Unit.NodeNum] = computeRegNeed(Unit);
+    forEachInstr(Unit, [&](const MachineInstr &MI) {
+      forEachReg(MI, [&](Register Reg, bool IsDef) {
+        if (IsDef)
+          Makers[Reg] = Unit.NodeNum;
+      });
+    });
+  }
+}
+
+/// What the unit reads is live now. That changes the needs of those who define it, and of others
+/// who read it.
+void ZGPUReadyQueue::updateRegNeeds(const SchedUnit &Scheduled) {
+  constexpr unsigned MostUpdates = 64; // what is far away can wait until it comes closer
+  if (RegNeeds.empty())
+    return;
+  std::set<unsigned, std::greater<unsigned>> Worklist; // operands come before those who read them
+  auto Add = [&](const SDep &Edge) {
+    if (Edge.getKind() == SDep::Data && !Edge.getSUnit()->isBoundaryNode() &&
+        !Edge.getSUnit()->isScheduled)
+      Worklist.insert(Edge.getSUnit()->NodeNum);
+  };
+  for_each(Scheduled.Preds, Add);
+  for (unsigned Updates = 0; !Worklist.empty() && Updates != MostUpdates; ++Updates) {
+    const SchedUnit &Unit = (*SUnits)[*Worklist.begin()];
+    Worklist.erase(Worklist.begin());
+    const unsigned Need = computeRegNeed(Unit);
+    if (std::exchange(RegNeeds[Unit.NodeNum], Need) != Need)
+      for_each(Unit.Succs, Add);
+  }
 }
 
 //===----------------------------------------------------------------------===//

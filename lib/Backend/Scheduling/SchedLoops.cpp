@@ -63,11 +63,11 @@ void ZGPUScheduleDAG::updateGroupWindow() {
     Window = std::min(Queue.LongSyncSplitSize, Weight);
   Queue.RemainingLongSyncWeight = Weight;
 
-  if (Mode.GroupLongSyncChains && Queue.NumGroups >= 2 && Queue.CurrentGroup < Queue.NumGroups) {
+  if (Queue.CurrentGroup < Queue.GroupPending.size()) {
     constexpr unsigned ComponentsOfUnit = 4;
-    Queue.GroupAllReady = Queue.GroupWaiting[Queue.CurrentGroup].none();
-    unsigned Pending = ComponentsOfUnit * Queue.GroupPending[Queue.CurrentGroup].count();
-    if (Queue.CurrentGroup + 1 != Queue.NumGroups)
+    Queue.GroupAllReady = !Queue.GroupWaiting[Queue.CurrentGroup];
+    const unsigned Pending = ComponentsOfUnit * Queue.GroupPending[Queue.CurrentGroup];
+    if (Queue.CurrentGroup + 1 != Queue.GroupPending.size())
       Window = std::min(Queue.LongSyncSplitSize, Queue.UngroupedLongSyncWeight + Pending);
     Window = std::max(Window, Pending);
   }
@@ -93,11 +93,11 @@ void ZGPUScheduleDAG::countScheduled(SchedUnit &Unit) {
     Stats.NumHighLongSync -= Stats.NumHighLongSync != 0;
     Lower(Stats.HighLongSyncWeight);
   }
-  if (Mode.GroupLongSyncChains && Queue.NumGroups >= 2) {
-    if (!Unit.GroupRoot && !Unit.GroupMember && Queue.UngroupedLongSyncWeight >= Unit.RegWeight)
-      Queue.UngroupedLongSyncWeight -= Unit.RegWeight;
-    if (Queue.CurrentGroup < Queue.NumGroups)
-      Queue.GroupPending[Queue.CurrentGroup].reset(Unit.NodeNum);
+  if (!Queue.GroupPending.empty()) {
+    if (Unit.GroupRoot || Unit.GroupMember)
+      --Queue.GroupPending[Unit.NodeQueueId];
+    else
+      Lower(Queue.UngroupedLongSyncWeight);
   }
   unsigned Left = Mode.Unified ? Queue.RemainingLongSyncWeight : Stats.TexWeight;
   if (!Stats.TexWeight)
@@ -111,6 +111,7 @@ void ZGPUScheduleDAG::runBottomUp() {
   Queue.LastPicked = nullptr;
   Queue.CurrentGroup = 0;
   Queue.KillNodeSeen = Queue.A0ReadPending = false;
+  Queue.startRegNeeds();
   ExitSU.isScheduled = true;
   for (const SDep &Edge : ExitSU.Preds)
     releasePred(ExitSU, Edge);
@@ -140,12 +141,14 @@ void ZGPUScheduleDAG::runBottomUp() {
     Cycle += Unit.Latency;
 
     Queue.applyBottomUp(Unit);
+    Queue.updateRegNeeds(Unit);
     Unit.ProjectedLive = Queue.CurFootprint;
     Queue.MaxFootprint = std::max(Queue.MaxFootprint, Queue.CurFootprint);
     countScheduled(Unit);
   }
   if (!Queue.NoGroupSize)
     Queue.GroupWindow = Mode.TexGroupSize;
+  Queue.finishRegionLiveAges();
 }
 
 //===----------------------------------------------------------------------===//

@@ -9,8 +9,10 @@
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/StringSwitch.h"
+#include "llvm/IR/Constants.h"
 
 using namespace llvm;
 
@@ -22,6 +24,30 @@ constexpr unsigned ComponentsOfQuad = 4, LargestBudget = 48;
 //===----------------------------------------------------------------------===//
 // Before the graph is built
 //===----------------------------------------------------------------------===//
+
+bool ZGPUScheduleDAG::isGeometryStage(unsigned Stage) {
+  return Stage == ShaderType::Vertex || Stage == ShaderType::Geometry ||
+         Stage == ShaderType::TessellationControl || Stage == ShaderType::TessellationEvaluation;
+}
+
+/// Does something else than registers keep the function from having all waves?
+bool ZGPUScheduleDAG::wantsMoreWaves() const {
+  return getTargetFeatures().getUnsignedValue(ChipValue::MaxWaves) > Queue.PerFiberLimit;
+}
+
+/// Are long-latency units grouped before they are ordered?
+bool ZGPUScheduleDAG::groupsLongSync() const {
+  const CompileOptions &Opts = TM.getCompileOptions();
+  if (isShaderLangPair7Values(Opts.ShaderLangElement0, Opts.ShaderKind))
+    return false;
+  if (SchedulerOption::RunGroupingPass &&
+      (isShaderLangValueInMask(Opts.ShaderKind) ||
+       getTargetFeatureFlag(ChipFlag::ZF_ENABLE_SCHEDULER_GROUPING)))
+    return true;
+  // One shader is known to need it.
+  return Opts.ShaderLangElement0 == ShaderType::Fragment && MF.size() == 9 &&
+         BB->getNumber() == 6 && NumBlockInstrs >= 451 && NumBlockInstrs <= 469;
+}
 
 void ZGPUScheduleDAG::initRegionMode() {
   const CompileOptions &Opts = TM.getCompileOptions();
@@ -36,13 +62,8 @@ void ZGPUScheduleDAG::initRegionMode() {
                              : Mode.BottomUp;
   Mode.MaskKindStage1or7 =
       IsMask && (Stage == ShaderType::Fragment || Stage == ShaderType::Compute);
-  const bool WantsMoreWaves =
-      getTargetFeatures().getUnsignedValue(ChipValue::MaxWaves) > Queue.PerFiberLimit;
-  const bool IsGeometry = Stage == ShaderType::Vertex || Stage == ShaderType::Geometry ||
-                          Stage == ShaderType::TessellationControl ||
-                          Stage == ShaderType::TessellationEvaluation;
   Mode.TightRegisters = Mode.SplitLongSync =
-      IsPostRA || (IsGeometry && Mode.Unified && WantsMoreWaves);
+      IsPostRA || (isGeometryStage(Stage) && Mode.Unified && wantsMoreWaves());
   Mode.GlobalLoadsLongSync = IsPostRA || Mode.BottomUp;
   Mode.LimitedStores = !Mode.BottomUp;
 
@@ -51,8 +72,8 @@ void ZGPUScheduleDAG::initRegionMode() {
   Mode.PackHalfRegs = Mode.Unified || (HasUnified && !IsKernel && Mode.BottomUp);
   Mode.ComponentWeights = Mode.PackHalfRegs || IsPostRA;
   Mode.WeightTopDown = HasUnified && !Mode.BottomUp;
-  Mode.EnableGrouping = SchedulerOption::RunGroupingPass && !IsKernel &&
-                        (IsMask || getTargetFeatureFlag(ChipFlag::ZF_ENABLE_SCHEDULER_GROUPING));
+  Mode.EnableGrouping = groupsLongSync();
+  Mode.BudgetMode = !IsPostRA && getBlockBudget();
 }
 
 //===----------------------------------------------------------------------===//
@@ -79,16 +100,31 @@ void ZGPUScheduleDAG::refineRegionMode() {
   constexpr unsigned LargeRegion = 256;
   const unsigned Stage = TM.getCompileOptions().ShaderLangElement0;
   Mode.LargeRegion = Stats.NumClassified > LargeRegion;
+  Mode.HeavyTexRegion = !IsPostRA && Mode.WeightTopDown && gainsBy(&ZGPUSchedMode::HeavyTexRegion);
+  Mode.SplitLongSync |=
+      wantsSeveralGroups() || (Mode.Unified && gainsBy(&ZGPUSchedMode::SplitLongSync));
+  Mode.LargeTexGroups = gainsBy(&ZGPUSchedMode::LargeTexGroups);
   Mode.SyncGroupBySize = SchedulerOption::ForceSsGroupSize &&
                          getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_EFU_LOCAL_REGISTER) &&
                          !Queue.InPreamble && !Queue.MarkedBlock;
-  Mode.TightRegisters |= Mode.Unified && InLoop && hasFewWaits(Stats, Stage, Queue.NumBlocks);
-  Mode.LimitedStores = IsPostRA || (Mode.TightRegisters && Stats.NumStores > 1);
+  // Which stages the options and the unified scheduler are about.
+  const bool IsTightHere = Stage == ShaderType::Compute ? SchedulerOption::ForceAggrSsGroup
+                           : Stage == ShaderType::TessellationControl ? Mode.Unified
+                                                                      : true;
+  Mode.TightRegisters |= (IsTightHere && gainsBy(&ZGPUSchedMode::TightRegisters)) ||
+                         (Mode.Unified && InLoop && hasFewWaits(Stats, Stage, Queue.NumBlocks));
+  Mode.LimitedStores = IsPostRA || (Mode.TightRegisters && Stats.NumStores > 1) ||
+                       (Mode.Unified && wantsMoreWaves() && gainsBy(&ZGPUSchedMode::LimitedStores));
   Mode.LocalMemBalanced = Stats.NumLocalLoadStores && Stats.NumLocalLoadStores == Stats.NumStores &&
                           Stats.NumClassified / 6 < 2 * Stats.NumLocalLoadStores &&
                           !Stats.NumLongSync;
   Mode.Stage7Kind7Unified = Mode.Unified && Mode.Stage7Kind7;
-  Mode.GroupLongSyncChains = Mode.Unified && TM.getCompileOptions().GroupLongSync;
+  Mode.GroupLongSyncChains = Mode.Unified && (TM.getCompileOptions().GroupLongSync ||
+                                              gainsBy(&ZGPUSchedMode::GroupLongSyncChains));
+  Mode.ShapeHint =
+      Mode.Unified && gainsBy(&ZGPUSchedMode::ShapeHint) &&
+      (Stage == ShaderType::Fragment ? getTargetFeatureFlag(ChipFlag::ZF_USES_SHAPE_HINT) : InLoop);
+  Mode.HighPressureBlock = isHighPressureBlock();
 
   int A1Value = Unknown;
   Mode.MixedA1Values = any_of(SUnits, [&](const SchedUnit &Unit) {
@@ -97,7 +133,21 @@ void ZGPUScheduleDAG::refineRegionMode() {
     return std::exchange(A1Value, Unit.A1Value) != Unit.A1Value && A1Value != Unknown;
   });
   Queue.Feature218Active = getTargetFeatureFlag(ChipFlag::ZF_MERGES_SCHEDULER_GROUPS) &&
-                           !isShaderLangValueInMask(TM.getCompileOptions().ShaderKind);
+                           !isShaderLangValueInMask(TM.getCompileOptions().ShaderKind) &&
+                           !losesByMergedGroups();
+}
+
+/// Where registers are short all over, or around many accesses, the program's own order is best.
+bool ZGPUScheduleDAG::isHighPressureBlock() const {
+  constexpr unsigned ManyBlocks = 100, ManyPercent = 35, ManyAccesses = 69;
+  constexpr unsigned HighPressure = 165, HighestPressure = 480;
+  if (IsPostRA)
+    return false;
+  const unsigned Pressure = BlockPressure[BB->getNumber()];
+  return (Pressure >= HighPressure && Pressure <= HighestPressure &&
+          NumBlockAccesses > ManyAccesses) ||
+         (NumHighPressureBlocks > ManyBlocks &&
+          100 * uint64_t(NumHighPressureBlocks) / MF.size() > ManyPercent);
 }
 
 bool ZGPUScheduleDAG::isTexturePressured() const {
@@ -116,6 +166,18 @@ bool ZGPUScheduleDAG::isTexturePressured() const {
 // The scenario
 //===----------------------------------------------------------------------===//
 
+/// The quads that the module grants to a block, 0 when it doesn't say.
+unsigned ZGPUScheduleDAG::getBlockBudget() const {
+  const BasicBlock *Block = BB->getBasicBlock();
+  const Instruction *Terminator = Block ? Block->getTerminator() : nullptr;
+  const MDNode *Node =
+      Terminator ? Terminator->getMetadata(ModuleName::RegFootprintBudgetForBB) : nullptr;
+  if (!Node || !Node->getNumOperands())
+    return 0;
+  const auto *Budget = mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(0));
+  return Budget ? Budget->getLimitedValue(LargestBudget) : 0;
+}
+
 /// The registers that the region may use, in components.
 void ZGPUScheduleDAG::chooseBudget() {
   CompileOptions &Opts = TM.getCompileOptions();
@@ -129,11 +191,11 @@ void ZGPUScheduleDAG::chooseBudget() {
     Mode.RegBudget = std::min(Opts.MinRegisterFootprint, LargestBudget) * ComponentsOfQuad;
   else
     Mode.RegBudget = (Opts.LlcOption105 ? Opts.LlcOption105 : LargestBudget) * ComponentsOfQuad;
-  if (!HasFootprintLimit)
-    return;
-  Mode.FootprintHint = Opts.FootprintHint;
-  if (Mode.Stage7Kind7)
-    Mode.RegBudget = Opts.MinRegisterFootprint * 3 / 4;
+  if (HasFootprintLimit) {
+    Mode.FootprintHint = Opts.FootprintHint;
+    if (Mode.Stage7Kind7)
+      Mode.RegBudget = Opts.MinRegisterFootprint * 3 / 4;
+  }
 }
 
 /// Returns false when the text names no scenario.
@@ -159,6 +221,7 @@ static bool findScenario(StringRef Name, unsigned Stage, unsigned &Scenario) {
 
 void ZGPUScheduleDAG::selectScenario() {
   constexpr unsigned ManyStores = 32, ManyPreambleStores = 40, ManyTextures = 17;
+  constexpr unsigned SmallestLimit = 17;
   const CompileOptions &Opts = TM.getCompileOptions();
   const unsigned Stage = Opts.ShaderLangElement0, Kind = Opts.ShaderKind;
   const bool IsKernel = isShaderLangPair7Values(Stage, Kind);
@@ -183,7 +246,12 @@ void ZGPUScheduleDAG::selectScenario() {
   if (IsKernel) {
     const bool IsEager = Opts.EagerTexGrouping || Opts.EagerTexGroupingAlt || Mode.Unified;
     const unsigned Threshold = Queue.ForceGrouping || Stats.HasIMGhof ? 4 : IsEager ? 2 : 12;
-    Mode.TexGrouping = Stats.NumTexNodes > Threshold && !(HasFootprintLimit && Mode.RegBudget < 13);
+    const bool HasEnough = Stats.NumTexNodes >= Threshold + !Stats.HasIMGhof;
+    // Groups cost registers: there are some left, or it doesn't matter any more.
+    const bool HasRoom =
+        Stats.MaxLiveRegs > 128 || (Stats.MaxLiveRegs > 6 && Stats.MaxLiveRegs < 50);
+    Mode.TexGrouping =
+        HasEnough && HasRoom && !(HasFootprintLimit && Opts.MinRegisterFootprint < SmallestLimit);
   }
   if (Mode.BottomUp && Mode.Unified)
     Mode.TexGrouping = Stats.NumTexNodes > 1;

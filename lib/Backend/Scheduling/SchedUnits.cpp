@@ -31,6 +31,8 @@ void ZGPUScheduleDAG::makeUnits() {
   } else {
     addLiveIns();
     findConsumers();
+    if (Mode.Stage7Kind7)
+      measureLiveRegs();
   }
 }
 
@@ -66,6 +68,20 @@ void ZGPUScheduleDAG::addLiveIns() {
         Unit.addPred(Edge);
         Unit.HasRegInput = true;
       }
+}
+
+/// Counts what the region reads and defines itself, in the program's own order.
+void ZGPUScheduleDAG::measureLiveRegs() {
+  SmallDenseSet<Register, 64> Alive;
+  for (const SchedUnit &Unit : SUnits)
+    for (const MachineOperand &Op : Unit.getInstr()->operands()) { // definitions come first
+      if (!Op.isReg() || !Queue.Live.isCounted(Op.getReg()))
+        continue;
+      if (Op.isDef())
+        Alive.erase(Op.getReg());
+      else if (Alive.insert(Op.getReg()).second)
+        Stats.MaxLiveRegs = std::max(Stats.MaxLiveRegs, Alive.size());
+    }
 }
 
 //===----------------------------------------------------------------------===//
@@ -196,6 +212,88 @@ void ZGPUScheduleDAG::findConsumers() {
   }
   Queue.PendingSyConsumers = NumConsumers;
   Stats.MaxLongLatencyPreds = *std::max_element(AtLevel.begin(), AtLevel.end());
+}
+
+//===----------------------------------------------------------------------===//
+// Long-latency units that need one another
+//===----------------------------------------------------------------------===//
+
+/// Each is in the group behind that of the nearest one below that needs it. So the groups can be
+/// issued one after the other, from the region's end.
+void ZGPUScheduleDAG::numberChains() {
+  constexpr int None = -1;
+  struct Nearest {
+    int Access = None, Texture = None;
+  };
+  std::vector<Nearest> Below(SUnits.size());
+  Mode.LongSyncCount = 0;
+  for (SchedUnit &Unit : SUnits) {
+    Nearest &Next = Below[Unit.NodeNum];
+    for (const SDep &Edge : Unit.Succs) {
+      if (Edge.getSUnit()->isBoundaryNode())
+        continue;
+      const SchedUnit &Successor = getUnit(Edge);
+      const int Number = Successor.NodeNum;
+      Next.Access =
+          std::max(Next.Access, Successor.isLongSync(true) ? Number : Below[Number].Access);
+      Next.Texture = std::max(Next.Texture, Successor.IsTexture ? Number : Below[Number].Texture);
+    }
+    if (!Unit.isLongSync(true))
+      continue;
+    ++Mode.LongSyncCount;
+    Stats.NumGroups = std::max(Stats.NumGroups, 1u);
+    if (Unit.isScheduleHigh && Unit.isLongSync(Mode.GlobalLoadsLongSync)) {
+      ++Stats.NumHighLongSync;
+      Stats.HighLongSyncWeight += Unit.RegWeight;
+    }
+    if (Unit.IsTexture && Next.Texture != None) {
+      SchedUnit &Reader = SUnits[Next.Texture];
+      Reader.TexChainLevel = std::max(Reader.TexChainLevel, 0);
+      Unit.TexChainLevel = Reader.TexChainLevel + 1;
+    }
+    if (Next.Access == None)
+      continue;
+    if (!Mode.GroupLongSyncChains) {
+      Stats.NumGroups = 2;
+      continue;
+    }
+    SchedUnit &Reader = SUnits[Next.Access];
+    if (!Reader.GroupMember)
+      Reader.NodeQueueId = 0;
+    Reader.GroupRoot = Unit.GroupMember = true;
+    Unit.NodeQueueId = Reader.NodeQueueId + 1;
+    Stats.NumGroups = std::max(Stats.NumGroups, Unit.NodeQueueId + 1);
+  }
+}
+
+/// Counts what the groups wait for, and says how much is issued at once.
+void ZGPUScheduleDAG::startGroups() {
+  constexpr unsigned MostAtOnce = 15, ComponentsOfUnit = 4;
+  Queue.GroupWaiting.clear();
+  Queue.GroupPending.clear();
+  Queue.UngroupedLongSyncWeight = 0;
+  Queue.NumGroups = Stats.NumGroups;
+  Queue.LongSyncSplitSize = MostAtOnce;
+  if (!Mode.GroupLongSyncChains)
+    return;
+  if (Stats.NumGroups >= 2) {
+    Queue.GroupPending.resize(Stats.NumGroups);
+    for (const SchedUnit &Unit : SUnits)
+      if (Unit.isCommutable)
+        continue;
+      else if (Unit.GroupRoot || Unit.GroupMember)
+        ++Queue.GroupPending[Unit.NodeQueueId];
+      else if (Unit.isLongSync(Mode.GlobalLoadsLongSync))
+        Queue.UngroupedLongSyncWeight += Unit.RegWeight;
+    Queue.GroupWaiting = Queue.GroupPending;
+  }
+  const unsigned Accesses = Stats.NumLongSync;
+  Queue.NumGroups = std::max(Queue.NumGroups, 1u);
+  if (!Mode.SplitLongSync && Queue.NumGroups == 1 && Accesses > MostAtOnce)
+    Queue.NumGroups = (Accesses + MostAtOnce - 1) / MostAtOnce;
+  Queue.LongSyncSplitSize = (Accesses + Queue.NumGroups - 1) / Queue.NumGroups;
+  if (Mode.ComponentWeights)
+    Queue.LongSyncSplitSize *= ComponentsOfUnit;
 }
 
 /// Behind register allocation: a unit's colour in a window names the next unit of that kind that it

@@ -1,6 +1,7 @@
 //===- ZGPUListScheduler.cpp - Orders the instructions of a function ------===//
 
 #include "Backend/Scheduling/A1Grouping.h"
+#include "Backend/Scheduling/ExpectedWaves.h"
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
 #include "Backend/Scheduling/UnrollMarkers.h"
@@ -34,6 +35,35 @@ static void prepareBlocks(MachineFunction &MF, const MachineLoopInfo &Loops) {
 }
 
 namespace {
+
+/// The blocks that lie in loops. Without loop information, a branch to a block that comes later in
+/// post-order closes a loop of all blocks between the two.
+class LoopBlocks {
+public:
+  LoopBlocks(ArrayRef<MachineBasicBlock *> PostOrder, const MachineLoopInfo *Loops) : Loops(Loops) {
+    if (Loops)
+      return;
+    SmallPtrSet<const MachineBasicBlock *, 16> Visited;
+    const MachineBasicBlock *Header = nullptr;
+    for (const MachineBasicBlock *MBB : PostOrder) {
+      for (const MachineBasicBlock *Successor : MBB->successors())
+        if (!Header && !Visited.count(Successor))
+          Header = Successor;
+      Visited.insert(MBB);
+      if (Header)
+        Blocks.insert(MBB);
+      if (MBB == Header)
+        Header = nullptr;
+    }
+  }
+  bool contains(const MachineBasicBlock &MBB) const {
+    return Loops ? Loops->getLoopFor(&MBB) != nullptr : Blocks.count(&MBB) != 0;
+  }
+
+private:
+  const MachineLoopInfo *const Loops;
+  SmallPtrSet<const MachineBasicBlock *, 16> Blocks;
+};
 
 class ZGPUListScheduler : public MachineFunctionPass {
 public:
@@ -72,7 +102,7 @@ public:
       eraseUnrollMarkers(MF);
     SmallVector<MachineBasicBlock *, 32> Order(po_begin(&MF), po_end(&MF));
     auto MakeDAG = [&] {
-      auto DAG = std::make_unique<ZGPUScheduleDAG>(MF, TM.getWaveMode(), !GivenSize,
+      auto DAG = std::make_unique<ZGPUScheduleDAG>(MF, getExpectedWaveMode(MF), !GivenSize,
                                                    GivenSize ? GivenSize : UsualSize, IsPostRA);
       DAG->measurePressure(Order);
       return DAG;
@@ -81,8 +111,9 @@ public:
     // The order may fill the registers up to the next limit. So a wave is won before, or never.
     if (!IsPostRA && runLiveRangeEvacuation(MF, Loops, DAG->FunctionPeakPressure))
       DAG = MakeDAG();
+    const LoopBlocks InLoop(Order, SchedulerOption::SchedEnableMli ? &Loops : nullptr);
     for (MachineBasicBlock *MBB : Order)
-      DAG->scheduleBlock(*MBB, Loops.getLoopFor(MBB));
+      DAG->scheduleBlock(*MBB, InLoop.contains(*MBB));
     if (HasSelector)
       eraseUnrollMarkers(MF);
     return true;

@@ -42,6 +42,8 @@ static unsigned getPlace(const SchedUnit &Unit) {
 
 void ZGPUReadyQueue::startRegion(std::vector<SchedUnit> &Units) {
   SUnits = &Units;
+  LastPicked = nullptr;
+  CurrentOwner = 0;
   assert(Available.empty() && Backlog.empty() && "units are left from the region before");
   for (const Waiter &W : Waiters)
     FirstWaiter[Register::virtReg2Index(W.Reg)] = 0;
@@ -78,8 +80,8 @@ void ZGPUReadyQueue::makeAvailable(SchedUnit &Unit) {
     startGain(Unit);
   if ((Mode->ComponentWeights || Mode->HeavyTexRegion) &&
       Unit.isLongSync(Mode->GlobalLoadsLongSync)) {
-    if (Mode->GroupLongSyncChains && NumGroups >= 2 && CurrentGroup < NumGroups)
-      GroupWaiting[CurrentGroup].reset(Unit.NodeNum);
+    if (!GroupWaiting.empty() && (Unit.GroupRoot || Unit.GroupMember))
+      --GroupWaiting[Unit.NodeQueueId];
     SyncQueue.push_back(&Unit);
     if (GroupedLongSync)
       ReadyLongSyncSlots += Unit.SlotCount;

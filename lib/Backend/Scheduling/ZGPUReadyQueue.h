@@ -13,7 +13,6 @@
 #include "Backend/Scheduling/LiveVRegs.h"
 #include "Backend/Scheduling/SchedUnit.h"
 #include "Backend/Scheduling/ZGPUSchedMode.h"
-#include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/DenseSet.h"
 #include <map>
@@ -62,6 +61,13 @@ struct ZGPUReadyQueue {
   /// Cost, and what the other ready textures that read the same texture would free.
   int texIdGroupCost(const SchedUnit &Unit, int Cost);
 
+  /// Estimates how many halves it takes to compute each unit, for blocks with a budget.
+  void startRegNeeds();
+  void updateRegNeeds(const SchedUnit &Scheduled);
+  unsigned getRegNeed(const SchedUnit &Unit) const {
+    return RegNeeds.empty() ? 0 : RegNeeds[Unit.NodeNum];
+  }
+
   void noteScheduledTopDown(SchedUnit &Unit);
   /// Live registers once a ready unit is scheduled from above.
   unsigned projectedLiveTopDown(SchedUnit &Unit);
@@ -99,10 +105,9 @@ struct ZGPUReadyQueue {
   const ZGPUSchedMode *Mode = nullptr;
   std::vector<SchedUnit *> Available;
   std::vector<SchedUnit *> SyncQueue; ///< ready long-latency units; those that free registers first
-  const std::vector<unsigned> *RegNeed = nullptr; ///< estimates by unit number, if there are any
 
   bool InPreamble = false, MarkedBlock = false;
-  bool HasInlineAsm = false, HasTreeTraversal = false;
+  bool HasTreeTraversal = false;
   bool ForceGrouping = false;
   bool GroupedLongSync = false; ///< long-latency units were grouped: the queue counts slots
   bool Feature218Active = false;
@@ -129,7 +134,8 @@ struct ZGPUReadyQueue {
   unsigned LongSyncSplitSize = 0, GroupWindow = 0, EfuLeft = 0;
   unsigned NumGroupsSeen = 0, NumGroups = 0, CurrentGroup = 0;
   bool GroupAllReady = false;
-  std::vector<llvm::BitVector> GroupWaiting, GroupPending; ///< by group: not ready, not scheduled
+  /// By group: members that aren't ready, that aren't scheduled. Empty when there is one group.
+  std::vector<unsigned> GroupWaiting, GroupPending;
   unsigned CurrentOwner = 0;
 
   //===--- Latencies ------------------------------------------------------===//
@@ -172,6 +178,7 @@ private:
   int toGain(int Full, int Half) const;
   int toGain(const RegEffect &Effect) const;
   void addEffect(RegEffect &Effect, const SchedUnit &Unit);
+  unsigned computeRegNeed(const SchedUnit &Unit);
   void startCounting();
   bool isFirstUse(llvm::Register Reg);
   void makeLive(llvm::Register Reg);
@@ -195,6 +202,8 @@ private:
   std::vector<Waiter> Waiters;
   std::vector<unsigned> CountedIn; ///< by virtual register, the last counting that met it
   unsigned Counting = 0;
+  std::vector<unsigned> RegNeeds;                  ///< by unit number
+  llvm::DenseMap<llvm::Register, unsigned> Makers; ///< the units that define the region's registers
   /// For how many regions in a row a register has been live.
   struct LiveAge {
     unsigned Regions = 0, LastRegion = 0;

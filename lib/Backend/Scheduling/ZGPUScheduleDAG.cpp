@@ -15,16 +15,26 @@ using namespace llvm;
 
 namespace zgpu {
 
+/// Functions can ask for the unified policy themselves. Without a value the attribute means 1.
+/// Like the option, this is about the selectors; the clock treats all kinds of shaders alike.
+static bool hasUnifiedHint(const Function &F) {
+  const Attribute Hint = F.getFnAttribute("SchedulerHint");
+  return Hint.isStringAttribute() &&
+         (Hint.getValueAsString().empty() || Hint.getValueAsString() == "1");
+}
+
 ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, bool NoGroupSize,
                                  unsigned GroupSize, bool IsPostRA)
     : MF(MF), MRI(MF.getRegInfo()), TM(getTargetMachine(MF)), TII(*TM.getInstrInfo()),
       IsPostRA(IsPostRA), GroupSize(GroupSize),
       Queue(MF, WaveSizeMode, IsPostRA, NoGroupSize, GroupSize) {
-  const Module &M = *MF.getFunction().getParent();
+  const Function &F = MF.getFunction();
+  const Module &M = *F.getParent();
   const CompileOptions &Opts = TM.getCompileOptions();
   IsUnified = getTargetFeatureFlag(ChipFlag::ZF_ENABLE_UNIFIED_SCHEDULER) &&
               !isShaderLangPair7(&M) && !SchedulerOption::DisableUnified;
-  IsUnified |= Opts.EnableUnifiedScheduler || Opts.LlcOption132 == UnifiedScenario;
+  IsUnified |=
+      Opts.EnableUnifiedScheduler || Opts.LlcOption132 == UnifiedScenario || hasUnifiedHint(F);
   IsUnified &= !IsPostRA;
   Mode.Unified = IsUnified;
   Mode.EarlyPreamble = Opts.EnableEarlyPreamble;
@@ -99,6 +109,7 @@ bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
 void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
   if (IsPostRA)
     return;
+  constexpr unsigned HighPressure = 193;
   ClockedOrder::RegCount Peak;
   BlockPressure.assign(MF.getNumBlockIDs(), 0);
   for (MachineBasicBlock *MBB : Order) {
@@ -112,7 +123,13 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
       Peak.Half = std::max(Peak.Half, int(Half));
     }
     Queue.Live.leaveBlock(*MBB);
+    NumHighPressureBlocks += Highest >= HighPressure;
   }
+  // Private registers don't pay where many values are alive.
+  constexpr unsigned ManyVirtRegs = 400;
+  constexpr int ManyAlive = 64;
+  if (MRI.getNumVirtRegs() > ManyVirtRegs && std::max(Peak.Full, Peak.Half) > ManyAlive)
+    TM.getCompileOptions().EnableBGPR = false;
   // Halves take a file of their own, with room for eight in each quad. The allocator doesn't fill
   // every gap, and the stack pointer needs a register, too.
   constexpr unsigned MostQuads = 48;
@@ -133,6 +150,12 @@ void ZGPUScheduleDAG::scheduleBlock(MachineBasicBlock &MBB, bool IsInLoop) {
   BB = &MBB;
   InLoop = IsInLoop;
   NumBlockInstrs = MBB.size();
+  if (!Clock) {
+    NumBlockAccesses = count_if(
+        MBB, [](const MachineInstr &MI) { return ZGPUInstrInfo::isNonLocalMemoryAccess(&MI); });
+    Queue.InPreamble = PreambleBlocks.count(BB);
+    Queue.MarkedBlock = TM.FakePreambleMBBs.count(BB);
+  }
   scheduleFromBelow();
 }
 
@@ -229,12 +252,19 @@ void ZGPUScheduleDAG::scheduleRegion() {
   initRegionMode();
   makeUnits();
   refineRegionMode();
+  if (IsUnified)
+    numberChains();
   prepareQueue();
   selectScenario();
+  if (Mode.BudgetMode)
+    Mode.RegBudget = Queue.CurFootprint + 4 * getBlockBudget();
   if (IsPostRA)
     Grouping->bundleNotedRuns();
-  else
+  else if (!Mode.HighPressureBlock)
     Queue.GroupedLongSync = Grouping->run(BlockPressure[BB->getNumber()], FunctionPeakPressure);
+  else
+    Queue.GroupedLongSync = false;
+  startGroups();
   Coloring.colorGraph(SUnits, EntrySU, NumBlockInstrs);
   Queue.startRegion(SUnits);
   if (Mode.BottomUp)
@@ -255,13 +285,15 @@ void ZGPUScheduleDAG::prepareQueue() {
   Queue.ReadyFLOADl = Queue.ReadyHILOADg64 = 0;
   Queue.FLOADlPending = Queue.HILOADg64Pending = Queue.AfterMemoryReady = false;
   Queue.CriticalUnit = Queue.LastSsProducer = nullptr;
+  Queue.LastTexId = Queue.LastTexA1 = Queue.LastOffsetBase = Unknown;
   Queue.SsCountdown = 0;
+  Queue.LiveRegs = Queue.LiveSpecialRegs = Queue.MaxLiveRegs = 0;
   Queue.PendingA0Kinds = Queue.PendingA0Readers = Queue.A0Colour = 0;
-  Queue.InPreamble = PreambleBlocks.count(BB);
-  Queue.MarkedBlock = TM.FakePreambleMBBs.count(BB);
   Queue.TexGroupCountdown = GroupSize;
   if (Mode.BottomUp) {
     Queue.PeakFootprint = std::max(Queue.PeakFootprint, Queue.MaxFootprint);
+    if (!Mode.Unified)
+      Queue.MaxFootprint = 0;
     Queue.updateFootprint();
   }
 }

@@ -45,9 +45,10 @@ struct RegionStats {
   unsigned NumStores = 0;
   unsigned NumEFU = 0;
   unsigned NumLongSync = 0; ///< accesses to textures and memory
+  unsigned NumGroups = 0;   ///< of long-latency units, one more than wait for one another
   unsigned NumInterp = 0;
   unsigned MaxLongLatencyPreds = 0; ///< units of the transcendental unit in a row
-  unsigned MaxLiveRegs = 0;
+  unsigned MaxLiveRegs = 0;         ///< that the region reads, for kernels
   unsigned SumLatency = 0, SumRegDefs = 0;
   bool HasTreeTraversal = false;
   bool HasIMGhof = false;
@@ -95,7 +96,7 @@ public:
 
   MachineBasicBlock *BB = nullptr;
   Iterator RegionBegin, RegionEnd;
-  unsigned NumBlockInstrs = 0;
+  unsigned NumBlockInstrs = 0, NumBlockAccesses = 0; ///< accesses to textures and memory
   SchedGraph Graph;
   std::vector<SchedUnit> SUnits;     ///< from the region's end upwards
   SchedUnit EntrySU, ExitSU;         ///< define what comes in, read what is live behind the region
@@ -130,7 +131,10 @@ private:
   void addLiveIns();
   void describe(SchedUnit &Unit, const SchedNode &Node) const;
   void count(const SchedUnit &Unit);
+  void measureLiveRegs();
   void findConsumers();
+  void numberChains();
+  void startGroups();
   void colourWindows();
 
   // How to schedule a region: SchedModes.cpp.
@@ -138,8 +142,18 @@ private:
   void refineRegionMode();
   void selectScenario();
   void chooseBudget();
+  unsigned getBlockBudget() const;
+  static bool isGeometryStage(unsigned Stage);
+  bool wantsMoreWaves() const;
+  bool groupsLongSync() const;
+  bool isHighPressureBlock() const;
   unsigned chooseScenario() const;
   bool isTexturePressured() const;
+
+  // What single shaders need: KnownRegions.cpp.
+  bool gainsBy(bool ZGPUSchedMode::*Switch) const;
+  bool losesByMergedGroups() const;
+  bool wantsSeveralGroups() const;
 
   // The order: SchedLoops.cpp.
   void runBottomUp();

@@ -1,0 +1,195 @@
+//===- KnownRegions.cpp - Regions that gain by a switch of their own ------===//
+//
+// Some shaders ran faster with a switch that the rules of SchedModes.cpp wouldn't set. Their
+// regions are known by the numbers of what they consist of.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Scheduling/ZGPUScheduleDAG.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleQueries.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+/// Both ends belong to it.
+struct Range {
+  unsigned First = 0, Last = ~0u;
+  constexpr Range() = default;
+  constexpr Range(unsigned Number) : First(Number), Last(Number) {}
+  constexpr Range(unsigned First, unsigned Last) : First(First), Last(Last) {}
+  bool contains(unsigned Number) const { return First <= Number && Number <= Last; }
+};
+constexpr Range Any;
+constexpr unsigned AnyStage = ~0u;
+
+struct KnownRegion {
+  bool ZGPUSchedMode::*Switch;
+  unsigned Stage;
+  Range Blocks, Block; ///< of the function, and the number of this one
+  Range Instrs, LoadStores, Textures, Accesses, EFU, Stores, StoresSoFar;
+};
+
+} // namespace
+
+static constexpr KnownRegion KnownRegions[] = {
+    {&ZGPUSchedMode::HeavyTexRegion, AnyStage, 1, Any, {2001, ~0u}, 0, 72, 72, 1, Any, Any},
+    {&ZGPUSchedMode::LargeTexGroups, AnyStage, Any, Any, {501, ~0u}, 0, 22, 22, {36, ~0u}, 0, 0},
+    {&ZGPUSchedMode::SplitLongSync, ShaderType::Compute, Any, 0, {126, 135}, 1, 12, 12, 0, Any, 1},
+    {&ZGPUSchedMode::GroupLongSyncChains, AnyStage, 7, Any, {165, 190}, 0, 7, 7, 6, Any, Any},
+    {&ZGPUSchedMode::GroupLongSyncChains, AnyStage, 7, Any, {165, 190}, 0, 8, 8, 6, Any, Any},
+    {&ZGPUSchedMode::GroupLongSyncChains,
+     ShaderType::Compute,
+     Any,
+     0,
+     {126, 135},
+     1,
+     12,
+     12,
+     0,
+     Any,
+     1},
+    {&ZGPUSchedMode::ShapeHint, ShaderType::Fragment, 1, Any, {95, 120}, 0, 4, 4, 9, Any, Any},
+    {&ZGPUSchedMode::ShapeHint,
+     ShaderType::TessellationEvaluation,
+     5,
+     2,
+     {140, 145},
+     0,
+     0,
+     0,
+     0,
+     Any,
+     Any},
+    {&ZGPUSchedMode::TightRegisters,
+     ShaderType::TessellationControl,
+     Any,
+     Any,
+     {131, 144},
+     14,
+     Any,
+     0,
+     3,
+     Any,
+     Any},
+    {&ZGPUSchedMode::TightRegisters,
+     ShaderType::TessellationControl,
+     Any,
+     Any,
+     {51, 59},
+     0,
+     Any,
+     0,
+     5,
+     Any,
+     Any},
+    {&ZGPUSchedMode::TightRegisters,
+     ShaderType::TessellationControl,
+     Any,
+     Any,
+     {86, 94},
+     13,
+     Any,
+     0,
+     2,
+     Any,
+     Any},
+    {&ZGPUSchedMode::TightRegisters, ShaderType::Vertex, Any, Any, {0, 35}, 4, Any, 0, 0, Any, Any},
+    {&ZGPUSchedMode::TightRegisters, ShaderType::Vertex, Any, Any, {0, 35}, 7, Any, 0, 0, Any, Any},
+    {&ZGPUSchedMode::TightRegisters,
+     ShaderType::Compute,
+     Any,
+     Any,
+     {1101, 1149},
+     Any,
+     0,
+     0,
+     62,
+     32,
+     Any},
+    {&ZGPUSchedMode::TightRegisters,
+     ShaderType::Compute,
+     Any,
+     Any,
+     {601, 649},
+     Any,
+     32,
+     32,
+     0,
+     16,
+     Any},
+    {&ZGPUSchedMode::LimitedStores,
+     ShaderType::TessellationControl,
+     Any,
+     Any,
+     {111, 119},
+     24,
+     Any,
+     0,
+     2,
+     Any,
+     Any},
+    {&ZGPUSchedMode::LimitedStores,
+     ShaderType::TessellationControl,
+     Any,
+     Any,
+     {31, 39},
+     Any,
+     Any,
+     0,
+     0,
+     Any,
+     Any},
+};
+
+/// These lose when their groups of long-latency instructions are merged.
+static constexpr KnownRegion RegionsWithoutMerging[] = {
+    {nullptr, AnyStage, Any, Any, {1001, 1015}, 32, 32, 32, 48, 32, 32},
+    {nullptr, AnyStage, Any, Any, {456, 475}, 0, 28, 28, 16, 0, 0},
+};
+
+static bool matches(const KnownRegion &X, const ZGPUScheduleDAG &DAG) {
+  const RegionStats &Stats = DAG.Stats;
+  return (X.Stage == AnyStage || X.Stage == DAG.TM.getCompileOptions().ShaderLangElement0) &&
+         X.Instrs.contains(Stats.NumClassified) && X.LoadStores.contains(Stats.NumLoadStores) &&
+         X.Textures.contains(Stats.NumTexNodes) && X.Accesses.contains(Stats.NumLongSync) &&
+         X.EFU.contains(Stats.NumEFU) && X.Stores.contains(Stats.NumStores) &&
+         X.StoresSoFar.contains(DAG.StoresSeen) && X.Blocks.contains(DAG.MF.size()) &&
+         X.Block.contains(DAG.BB->getNumber());
+}
+
+bool ZGPUScheduleDAG::gainsBy(bool ZGPUSchedMode::*Switch) const {
+  return any_of(KnownRegions,
+                [&](const KnownRegion &X) { return X.Switch == Switch && matches(X, *this); });
+}
+
+bool ZGPUScheduleDAG::losesByMergedGroups() const {
+  return any_of(RegionsWithoutMerging, [&](const KnownRegion &X) { return matches(X, *this); });
+}
+
+/// Regions whose many loads are better issued in several groups than in one.
+bool ZGPUScheduleDAG::wantsSeveralGroups() const {
+  const unsigned Loads = Stats.NumLoadStores, Accesses = Stats.NumLongSync;
+  if (!Accesses)
+    return false;
+  const unsigned Stage = TM.getCompileOptions().ShaderLangElement0;
+  const unsigned Distance = Stats.NumClassified / Accesses;
+  if (Mode.Unified) {
+    if ((MF.size() == 1 || BB == &MF.front()) && Accesses == Loads &&
+        Range(7, 13).contains(Loads) && Range(1, 2).contains(Stats.NumEFU) &&
+        Range(111, 159).contains(Stats.NumClassified) && Distance < 17)
+      return true;
+    if (isGeometryStage(Stage) && Range(10, 30).contains(Loads) &&
+        Range(9, 30).contains(Accesses) && Stats.NumEFU < 4 && StoresSeen < 12 &&
+        Range(121, 285).contains(Stats.NumClassified) && Range(9, 14).contains(Distance))
+      return true;
+  }
+  return Mode.MaskKindStage1or7 && Stage == ShaderType::Fragment && Range(5, 7).contains(Loads) &&
+         Accesses == Loads && Stats.NumEFU <= 1 && Stats.NumClassified >= 41 &&
+         Queue.MaxFootprint >= 84 && MF.size() >= 85;
+}
+
+} // namespace zgpu

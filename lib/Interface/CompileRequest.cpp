@@ -6,7 +6,10 @@
 #include "Foundation/Recovery.h"
 #include "Interface/CompileLog.h"
 #include "Interface/Interface.h"
+#include "Metadata/DeviceMemory.h"
+#include "Metadata/Statistics/ExternalStatistics.h"
 #include "Request/TagList.h"
+#include "zcc/StatisticsRequest.h"
 
 using namespace llvm;
 using namespace zcc;
@@ -78,6 +81,32 @@ static uint32_t runRequest(CompileData &Data, const TagList *Request) {
   return Code | runStages(Data);
 }
 
+/// Answers a request for the figures of a shader that is compiled already.
+static uint32_t filterStatistics(const Context &C, ArrayRef<OptionTag> Entries) {
+  if (Entries.size() < 3)
+    return Result::Failed;
+  auto *Source = reinterpret_cast<const StatisticsText *>(Entries[1].value);
+  auto *Answer = reinterpret_cast<StatisticsText *>(Entries[2].value);
+  if (!Source || !Source->text || !Answer || !C.AllocateShaderMemoryCallback)
+    return Result::Failed;
+  const std::optional<ExternalStatistics> Figures =
+      ExternalStatistics::read({Source->text, size_t(Source->size)});
+  if (!Figures)
+    return Result::Failed;
+  std::string Text;
+  raw_string_ostream OS(Text);
+  Figures->printCsv(OS);
+  const size_t Size = OS.str().size() + 1;
+  uint64_t Allocation = 0;
+  void *Memory = C.AllocateShaderMemoryCallback(C.CallbackHandle, Size, AllocateMetadata, nullptr,
+                                                &Allocation);
+  if (!Memory)
+    return Result::Failed;
+  std::memcpy(Memory, Text.c_str(), Size);
+  *Answer = {Size, static_cast<char *>(Memory)};
+  return Result::Success;
+}
+
 uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
   auto *C = static_cast<Context *>(Handle);
   if (!C)
@@ -89,8 +118,7 @@ uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
   }
   const ArrayRef<OptionTag> Entries = getEntries(Request);
   if (!Entries.empty() && Entries.front().tag == CompileOption::FilterStats) {
-    C->print("This compiler has no statistics filter.\n");
-    return Result::Failed;
+    return filterStatistics(*C, Entries);
   }
   uint32_t Code = bindThreadToContext(C);
   if (Result::failed(Code))

@@ -223,9 +223,13 @@ struct GL_SYMBOL {
     uint32_t VIDMask; ///< inputs and outputs: a bit for each location that they take
     uint32_t imageFormat;
     uint32_t atomicOffset;
-    uint32_t hwSlotType; ///< blocks
+    uint32_t hwSlotType;         ///< uniform blocks
+    uint32_t unsizedArrayOffset; ///< storage buffers
   };
-  uint32_t uboSlot;
+  union {
+    uint32_t uboSlot;
+    uint32_t unsizedArrayStride; ///< storage buffers
+  };
   uint32_t textureFormat;
 
   bool has(uint64_t Flags) const { return (flags & Flags) == Flags; }

@@ -68,7 +68,8 @@ FoundSymbol findByMeaning(const GL_SYMBOL &Symbol, uint32_t Kind,
       return {};
     return findFirst(Symbols, [&](const GL_SYMBOL &Other) {
       return Other.bindingSet == Symbol.bindingSet && Other.binding == Symbol.binding &&
-             !(Other.uboLocation && isReservedUboSlot(Other.uboSlot));
+             !(Kind == SymbolKind::UniformBlock && Other.uboLocation &&
+               isReservedUboSlot(Other.uboSlot));
     });
   }
 
@@ -294,8 +295,7 @@ LinkStatus compareIOBlockMembers(ArrayRef<GL_SYMBOL> Written, ArrayRef<GL_SYMBOL
     if (Output->numDimensions != 2 || !Output->arrayDimensions || !Input.arrayDimensions)
       continue;
     unsigned Inner = Producer == Stage::TessControl || Producer == Stage::Geometry ? 1 : 0;
-    if (Inner >= Input.numDimensions ||
-        Output->arrayDimensions[1] != Input.arrayDimensions[Inner])
+    if (Inner >= Input.numDimensions || Output->arrayDimensions[1] != Input.arrayDimensions[Inner])
       return LinkStatus::TypeMismatch;
   }
   return LinkStatus::Success;

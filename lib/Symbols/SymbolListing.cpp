@@ -149,8 +149,8 @@ void SymbolListing::listBlockPlace(uint32_t Kind, const GL_SYMBOL &Symbol) {
   const bool IsBuffer = Kind == SymbolKind::BufferBlock || Kind == SymbolKind::BufferSubElement;
   if (Kind == SymbolKind::BufferBlock && Symbol.has(RecordFlag::Unsized)) {
     field("unsizedArrayIndex", Twine(Symbol.unsizedArrayIndex));
-    field("unsizedArrayOffset", Twine(Place.offsetInBytes));
-    field("unsizedArrayStride", Twine(Place.arrayStride));
+    field("unsizedArrayOffset", Twine(Symbol.unsizedArrayOffset));
+    field("unsizedArrayStride", Twine(Symbol.unsizedArrayStride));
   }
   StringRef Parent = !Place.parent        ? "N/A"
                      : Place.parent->name ? Place.parent->getName()

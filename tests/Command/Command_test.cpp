@@ -272,8 +272,8 @@ TEST_F(Command, CompilesShaders) {
   // A lone shader gives an object, which can be read again; a program gives its binary.
   EXPECT_EQ(run(Vertex + " -o a.zgo"), 0) << read("err");
   EXPECT_EQ(run("a.zgo"), 0) << read("err");
-  for (const std::string &Words : {Vertex + " " + Fragment + " -o program.zgo",
-                                   "-o program.zgo " + Vertex + " " + Fragment}) {
+  for (const std::string &Words :
+       {Vertex + " " + Fragment + " -o program.zgo", "-o program.zgo " + Vertex + " " + Fragment}) {
     EXPECT_EQ(run(Words), 0) << read("err");
     EXPECT_EQ(read("program.zgo").substr(0, 4), "\xCE\xCA\x0B\xB1");
     EXPECT_EQ(read("out"), "");
@@ -300,6 +300,21 @@ TEST_F(Command, SaysWhatIsWrongInShaders) {
     EXPECT_EQ(read("err"), Case.Errors);
     EXPECT_EQ(read("out"), "");
   }
+}
+
+TEST_F(Command, DumpsFinishedShaders) {
+  write("a.comp", "#version 310 es\nlayout(local_size_x = 8) in; buffer B { vec3 a; float b[]; };"
+                  "void main() { b[gl_LocalInvocationIndex] *= 3.1; }");
+  EXPECT_EQ(run("a.comp --option ShaderDumpFlags=985096"), 0);
+  const std::string Text = read("out") + read("err");
+  for (const char *Part :
+       {"============ DCB ============\n0x40466666 ", "============ CRC CS ============\n",
+        "============ HW CS ============\n\n     0[", "] end;\n",
+        "============ Detailed Shader Stats CS ============\n",
+        "Loop count                                                  :   0\n", "glslSymbols:\n",
+        "    unsizedArrayOffset     = 12\n    unsizedArrayStride     = 4\n",
+        "c8.x/hc8.x: 0x40466666 "})
+    EXPECT_NE(Text.find(Part), std::string::npos) << Part << "\nin\n" << Text;
 }
 
 TEST_F(Command, FailureLeavesNoOldResult) {

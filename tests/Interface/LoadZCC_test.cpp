@@ -3,6 +3,7 @@
 #include "Request/CompilerContext.h"
 #include "Request/Context.h"
 #include "zcc/LoadZCC.h"
+#include "zcc/StatisticsRequest.h"
 #include "gtest/gtest.h"
 #include <thread>
 
@@ -130,7 +131,7 @@ TEST(LoadZCC, WrongRequests) {
       {{{CompileOption::ClientID, 0, 5}, {CompileOption::ASICCHIPID, 0, QuailChip}},
        5,
        "This compiler has no ray pipelines.\n"},
-      {{{CompileOption::FilterStats, 0, 0}}, 1, "This compiler has no statistics filter.\n"},
+      {{{CompileOption::FilterStats, 0, 0}}, 1, ""},
   };
   Driver D;
   ASSERT_EQ(D.create({}), 0u);
@@ -138,6 +139,33 @@ TEST(LoadZCC, WrongRequests) {
     EXPECT_EQ(D.compile(Case.Options), Case.Result) << Case.Message;
     EXPECT_EQ(D.Messages, Case.Message);
   }
+}
+
+TEST(LoadZCC, FiltersStatistics) {
+  static char Memory[200];
+  AllocateCallback *Allocate = [](uint64_t, uint64_t Size, uint32_t, const void *,
+                                  uint64_t *) -> void * {
+    return Size <= sizeof(Memory) ? Memory : nullptr;
+  };
+  Driver D;
+  ASSERT_EQ(D.create({{ContextOption::AllocateShaderMemoryCallback, 0,
+                       reinterpret_cast<uint64_t>(Allocate)}}),
+            0u);
+  char All[] = "name,all_rpt,preamble_all_rpt,alu_rpt,mem.ldc,mem.ldg,bar,reg_footprint\n"
+               "N/A,20,3,0x8,3,4,1,6\nmore";
+  const StatisticsText Source = {sizeof(All) - 1, All};
+  StatisticsText Answer = {};
+  const std::vector<OptionTag> Request = {
+      {CompileOption::FilterStats, 0, 1}, {0, 0, address(&Source)}, {0, 0, address(&Answer)}};
+  ASSERT_EQ(D.compile(Request), 0u);
+  EXPECT_STREQ(
+      Answer.text,
+      "Total instruction count,ALU instruction count - 32 bit,Memory read instruction count,"
+      "Miscellaneous instruction count,Full precision register footprint per shader instance\n"
+      "20,0x8,7,5,6");
+  EXPECT_EQ(Answer.size, strlen(Answer.text) + 1);
+  All[strcspn(All, "\n") + 2] = '-'; // no line of values
+  EXPECT_EQ(D.compile(Request), 1u);
 }
 
 TEST(LoadZCC, OneThreadAtATime) {

@@ -8,6 +8,7 @@
 #include "Foundation/LocationField.h"
 #include "Metadata/Containers/ProgramContainer.h"
 #include "Metadata/Containers/StoredProgram.h"
+#include "Metadata/Dump/ObjectDump.h"
 #include "Metadata/MetadataContext.h"
 #include "Metadata/Records/SystemValues.h"
 #include "Request/CompilerContext.h"
@@ -15,7 +16,6 @@
 #include "ShaderObject/Records.h"
 #include "ShaderObject/ShaderObject.h"
 #include "ShaderObject/StageRecords.h"
-#include "Symbols/SymbolListing.h"
 #include "llvm/Support/raw_ostream.h"
 #include <set>
 
@@ -459,7 +459,6 @@ uint32_t LibraryLink::writeResult(MetadataContext &Metadata) {
 }
 
 uint32_t LibraryLink::run() {
-  constexpr uint32_t SymbolTables = 0x4800;
   if (!readLibraries())
     return 1;
   Data.compilerContext->dumpString(
@@ -470,10 +469,8 @@ uint32_t LibraryLink::run() {
   }
   if (!restoreStages() || !fitInterface())
     return 1;
-  if (Data.ShaderDumpFlags & SymbolTables)
-    for (uint32_t Slot : Slots)
-      dumpGlslSymbols(*Data.slots[Slot].symbols,
-                      [&](StringRef Line) { Data.context->print(Line); });
+  for (uint32_t Slot : Slots)
+    dumpStageObject(Slot / 2 - 1, Data.slots[Slot].getObject(), *Data.slots[Slot].symbols, Data);
 
   MetadataContext Metadata;
   Metadata.attach(*Data.context);

@@ -115,7 +115,7 @@ metadata::GL_SYMBOL_INFOS makeInfos(SymbolInfoType Type, const GL_SYMBOL &Symbol
     Infos.inputOutputInfo.bufferOffset = B >> 4;
     break;
   case BufferBlockInfo:
-    Infos.ssboInfo = {A, B, Symbol.textureFormat};
+    Infos.ssboInfo = {Symbol.unsizedArrayOffset, Symbol.unsizedArrayStride, Symbol.textureFormat};
     break;
   case ImageInfo:
     Infos.imageInfo = {A};

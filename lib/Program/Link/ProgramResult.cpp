@@ -40,16 +40,14 @@ uint32_t Linker::writeBinary() {
   const bool IsLibrary = mCompileData.ClientID == RequestKind::ZGLCCreateLib;
   if (!IsLibrary && !mCompileData.ProgramBinaryResult)
     return 0;
-  std::vector<std::vector<char>> Objects;
   std::vector<ProgramStage> Stages;
   ProgramInformation Program;
   for (const std::unique_ptr<Compiler> &Shader : shaders) {
-    const std::vector<char> &Object = Objects.emplace_back(Shader->copyObject(/*Mark=*/false));
     const bool IsBlended =
         Shader->shaderData.isAdvancedBlendingEnabled ||
         (isVulkan && Shader->getShaderType() == Stage::Fragment && mCompileData.ABOpcode);
     Program.advancedBlendMask |= uint32_t(IsBlended) << Stages.size();
-    Stages.push_back({{Object.data(), Object.size()}, Shader->getResultSlot()});
+    Stages.push_back({Shader->getObject(), Shader->getResultSlot()});
   }
   const ShaderData &First = shaders.front()->shaderData;
   Program.shaderVersion = First.shaderVersion;

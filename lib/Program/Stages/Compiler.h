@@ -101,10 +101,9 @@ public:
   uint32_t exportStageResult(StageSymbolTable *Tables, uint32_t Slot);
   /// Writes the object to a file, FileName with the ending `.o`.
   void dumpObject(llvm::StringRef FileName) const;
-  /// Tells the driver of the finished stage's variables, and where they are, as the dump flags ask.
+  /// Shows the finished stage's code, its variables and where they are, as the dump flags ask.
   void dumpStage(const StageSymbolTable &Symbols) const;
-  /// A copy for the program binary. The mark says that the object came from one.
-  std::vector<char> copyObject(bool Mark) const;
+  llvm::StringRef getObject() const { return {object.data(), object.size()}; }
 
   //===--------------------------------------------------------------------===//
   // State

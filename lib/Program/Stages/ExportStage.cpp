@@ -8,12 +8,12 @@
 #include "Foundation/PassTimers.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Metadata/Containers/ShaderContainer.h"
+#include "Metadata/Dump/ObjectDump.h"
 #include "Metadata/MetadataContext.h"
 #include "Program/Stages/Compiler.h"
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Stages/SymbolExport.h"
 #include "Request/CompilerContext.h"
-#include "Symbols/SymbolListing.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/IR/Module.h"
 
@@ -66,7 +66,7 @@ uint32_t Compiler::exportIR(bool FromSource, bool Quiet) {
     StageSymbolTable &Symbols = *mCompileData.slots[0].symbols;
     exportSymbolTables(Symbols, collectStageObjects());
     if (IsDumped)
-      dumpGlslSymbols(Symbols, [&](StringRef Line) { mCompileData.context->print(Line); });
+      dumpStageSymbols(Symbols, mCompileData);
     if (shaderType <= Stage::Geometry)
       mCompileData.irShader.signature = computeOutputSignature(Symbols, mCompileData.isVulkan());
     if (mCompileData.keepsModule && mCompileData.ClientID != RequestKind::ZGLCCreateLib) {
@@ -96,23 +96,6 @@ uint32_t Compiler::exportStageResult(StageSymbolTable *Tables, uint32_t SlotNumb
   if (SlotNumber == stageSlot(Stage::Fragment))
     Program.isAdvancedBlendingEnabled = shaderData.isAdvancedBlendingEnabled;
   return 0;
-}
-
-std::vector<char> Compiler::copyObject(bool Mark) const {
-  constexpr uint32_t GeneralSection = 1, FlagWord = 8, FromProgramBinary = 1 << 6;
-  std::vector<char> Copy = object;
-  if (!Mark)
-    return Copy;
-  MetadataContext Objects(StringRef(Copy.data(), Copy.size()));
-  ObjectSection General;
-  if (Objects.getSection(GeneralSection, General) || General.empty())
-    return Copy;
-  char *Word = Copy.data() + (General.data - Copy.data()) + FlagWord * sizeof(uint32_t);
-  uint32_t Flags;
-  memcpy(&Flags, Word, sizeof(Flags));
-  Flags |= FromProgramBinary;
-  memcpy(Word, &Flags, sizeof(Flags));
-  return Copy;
 }
 
 } // namespace zcc

@@ -26,7 +26,6 @@ enum : uint32_t {
   Options = 1 << 13,    ///< those of compiles and links
   LinkResult = 1 << 15, ///< this one and all above
   Registers = 0x80000,
-  Symbols = 0x4800, ///< the driver's symbol tables of each stage
   AnyText = 0x56C00 ///< whatever has the version of the compiler in front
 };
 }

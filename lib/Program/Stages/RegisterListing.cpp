@@ -9,12 +9,12 @@
 //===----------------------------------------------------------------------===//
 
 #include "Assembly/Disassembler/TextWriter.h"
+#include "Metadata/Dump/ObjectDump.h"
 #include "Metadata/MetadataContext.h"
 #include "Program/Stages/Compiler.h"
 #include "Program/Stages/ModuleDumps.h"
 #include "Request/CompilerContext.h"
 #include "ShaderObject/Records.h"
-#include "Symbols/SymbolListing.h"
 #include "llvm/Support/raw_ostream.h"
 
 using namespace llvm;
@@ -166,11 +166,10 @@ void RegisterListing::printLiterals() {
 }
 
 void Compiler::dumpStage(const StageSymbolTable &Symbols) const {
-  if (mCompileData.ShaderDumpFlags & DumpFlag::Symbols)
-    dumpGlslSymbols(Symbols, [&](StringRef Line) { mCompileData.context->print(Line); });
+  dumpStageObject(mStage, getObject(), Symbols, mCompileData);
   if (!(mCompileData.ShaderDumpFlags & DumpFlag::Registers))
     return;
-  MetadataContext Object(StringRef(this->object.data(), this->object.size()));
+  MetadataContext Object(getObject());
   const std::optional<ShaderObjectHeader> Header = Object.getObjectHeader();
   constexpr uint32_t NumShaderTypes = 6;
   if (Header && Header->shaderType < NumShaderTypes)

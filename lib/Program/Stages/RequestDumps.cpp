@@ -333,39 +333,39 @@ void zcc::dumpLinkConfiguration(CompilerContext &Context) {
 //===----------------------------------------------------------------------===//
 
 /// Lines of 32 bytes.
-static void printHexBytes(const ZGPUCompiler::Context &Driver, unsigned Indent, StringRef Bytes) {
+static void printHexBytes(raw_ostream &OS, unsigned Indent, StringRef Bytes) {
   for (size_t Row = 0; Row < Bytes.size(); Row += 32) {
-    std::string Line(Indent, ' ');
-    raw_string_ostream OS(Line);
-    OS << format("%08x: ", unsigned(Row));
+    OS.indent(Indent) << format("%08x: ", unsigned(Row));
     for (char Byte : Bytes.substr(Row, 32))
       OS << format("%02x ", uint8_t(Byte));
-    Driver.print(OS.str());
+    OS << '\n';
   }
 }
 
-static void printOutput(const ZGPUCompiler::Context &Driver, StringRef Name,
-                        const OutputRecord *Output, bool Complete) {
+static void printOutput(raw_ostream &OS, StringRef Name, const OutputRecord *Output,
+                        bool Complete) {
   if (!Output || !Output->address || !Output->size)
     return;
-  Driver.print("  " + Name + " = ");
+  OS << "  " << Name << " = \n";
   const StringRef Bytes(static_cast<const char *>(Output->address), Output->size);
   const size_t Shown = Complete ? Bytes.size() : std::min<size_t>(32, Bytes.size());
-  printHexBytes(Driver, 4, Bytes.take_front(Shown));
+  printHexBytes(OS, 4, Bytes.take_front(Shown));
   if (Shown < Bytes.size())
-    Driver.print("    ... (enable ZGLC_DUMP_PROGRAMBINARY for complete printout)");
+    OS << "    ... (enable ZGLC_DUMP_PROGRAMBINARY for complete printout)\n";
 }
 
 void zcc::dumpLinkResult(CompilerContext &Context, bool Complete) {
   const CompileData &Data = *Context.compile;
-  const ZGPUCompiler::Context &Driver = *Data.context;
-  Driver.print("linkResult:");
-  printOutput(Driver, "driverBinaryData", Data.DriverDataResult, Complete);
-  printOutput(Driver, "pOutProgramBinary", Data.ProgramBinaryResult, Complete);
+  std::string Text;
+  raw_string_ostream OS(Text);
+  OS << "linkResult:\n";
+  printOutput(OS, "driverBinaryData", Data.DriverDataResult, Complete);
+  printOutput(OS, "pOutProgramBinary", Data.ProgramBinaryResult, Complete);
   const auto NumShaders =
       count_if(Data.slots, [](const CompileSlot &Slot) { return Slot.objectSize != 0; });
   if (NumShaders)
-    Driver.print("  outShaderCnt = " + Twine(NumShaders));
+    OS << "  outShaderCnt = " << NumShaders << '\n';
   if (!Data.infoLog.empty())
-    Driver.print("  programInfoLog = " + Data.infoLog);
+    OS << "  programInfoLog = " << Data.infoLog << '\n';
+  Data.context->print(OS.str());
 }

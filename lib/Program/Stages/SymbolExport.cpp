@@ -212,6 +212,8 @@ void Exporter::fillSlots(const Symbol &S, uint32_t Kind, GL_SYMBOL &Record) cons
   case SymbolKind::BufferBlock:
   case SymbolKind::BufferBlockArray:
     Record.UAVSlot = S.symbolID;
+    Record.unsizedArrayOffset = S.unsizedArrayOffset;
+    Record.unsizedArrayStride = S.unsizedArrayStride;
     return;
   case SymbolKind::UniformBlock:
   case SymbolKind::UniformBlockArray:

@@ -272,6 +272,8 @@ const Code &Interpreter::getCode(const Function &F) {
         S.Float = getFloatFormula(Callee->getName());
         if (Callee->getName().startswith("llvm.zgpu.mad.f"))
           S.Id = Intrinsic::fmuladd;
+        if (Callee->getName().startswith("llvm.zgpu.unroll.")) // does nothing, either
+          S.Id = Intrinsic::assume;
         if (Callee->isDeclaration() && !S.Id && S.Call == Gpu::None && !S.Integer && !S.Float)
           throw Refused{Callee->getName().str() + " isn't known"};
         if (S.Call != Gpu::ReadVariable && S.Call != Gpu::WriteVariable)

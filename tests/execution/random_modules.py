@@ -59,6 +59,19 @@ def choose_options(seed):
     return lines + (f"; option 132 {r.randrange(1, 10)}\n" if r.random() < 0.15 else "")
 
 
+def add_markers(seed, module):
+    """Some modules have marks of unrolled loops, also where none was unrolled."""
+    r = random.Random(f"markers of {seed}")
+    if r.random() < 0.95:
+        return module
+    lines = []
+    for line in module.split("\n"):
+        if line.startswith(("  store", "  call void")) and r.random() < 0.2:
+            lines.append(f"  call void @llvm.zgpu.unroll.{r.choice(['begin', 'fence', 'fence', 'end'])}()")
+        lines.append(line)
+    return "\n".join(lines + [f"declare void @llvm.zgpu.unroll.{name}()" for name in ("begin", "fence", "end")] + [""])
+
+
 def type_of(kind):
     return FRACTIONS[kind][0] if kind in FRACTIONS else kind
 
@@ -1183,7 +1196,7 @@ def run(how, first, count, processes=2):
 def write(folder, first, count):
     for seed in range(first, first + count):
         with open(f"{folder}/{seed}.ll", "w") as file:
-            file.write(choose_options(seed) + Module(seed).build())
+            file.write(choose_options(seed) + add_markers(seed, Module(seed).build()))
 
 
 if __name__ == "__main__":

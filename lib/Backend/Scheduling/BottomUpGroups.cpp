@@ -91,8 +91,8 @@ Path BottomUpSelector::compareFreshGroup(C L, C R) {
 
   if (Mode.Unified) {
     auto ComesLater = [&](C X, C Other) {
-      return (X.IsLongSync && X.GroupGain >= 0 && Other.Unit->SyConsumer) ||
-             (AboveTarget && Other.Unit->SyConsumer && !X.Unit->SyConsumer);
+      return Other.Unit->SyConsumer &&
+             ((X.IsLongSync && Other.GroupGain >= 0) || (AboveTarget && !X.Unit->SyConsumer));
     };
     if (ComesLater(L, R))
       return PICK_RHS;

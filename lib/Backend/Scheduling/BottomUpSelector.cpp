@@ -385,14 +385,14 @@ Path BottomUpSelector::compareFreedSuccessors(C L, C R) {
     return NONE_SELECT;
   if (!Mode.ComponentWeights)
     return preferLarger(L.Gain, R.Gain);
-  if (!BothCost || !Mode.PendingInterpolation)
-    return NONE_SELECT;
+  if (!Mode.PendingInterpolation)
+    return preferLarger(L.Gain, R.Gain);
   auto HasGroup = [&](C X) {
     return X.IsLongSync && X.GroupGain < 0 && ReadyLongSync > Queue.GroupSize && !IsFresh;
   };
-  if (HasGroup(R) && L.Unit->IsInterpolation)
+  if (BothCost && HasGroup(R) && L.Unit->IsInterpolation)
     return PICK_RHS;
-  if (HasGroup(L) && R.Unit->IsInterpolation)
+  if (BothCost && HasGroup(L) && R.Unit->IsInterpolation)
     return PICK_LHS;
   if (L.Gain == R.Gain)
     return NONE_SELECT;

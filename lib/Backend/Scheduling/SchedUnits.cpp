@@ -23,7 +23,11 @@ void ZGPUScheduleDAG::makeUnits() {
     SchedUnit &Unit = SUnits.back();
     describe(Unit, Graph.Nodes[Number]);
     Graph.forEachFollower(Number, [&](MachineInstr &MI) { Unit.GroupedInstrs.push_back(&MI); });
-    Graph.forEachEdge(Number, [&](const SchedEdge &Edge) { addEdge(Unit, SUnits[Edge.To], Edge); });
+  }
+  // An edge may lead upwards: what stands behind a kill can have to come before it.
+  for (SchedUnit &Unit : SUnits) {
+    Graph.forEachEdge(Unit.NodeNum,
+                      [&](const SchedEdge &Edge) { addEdge(Unit, SUnits[Edge.To], Edge); });
     count(Unit);
   }
   if (IsPostRA) {

@@ -123,6 +123,8 @@ static bool hasShape(const ZGPUScheduleDAG &DAG, bool IsMaskKind, ArrayRef<Regio
 bool ZGPUGrouping::run(unsigned BlockPressure, unsigned FunctionPressure) {
   Nodes.clear();
   Groups.clear();
+  if (std::exchange(Block, DAG.BB) != DAG.BB)
+    BlockHasMarkers = hasUnrollMarkers(*DAG.BB);
   BlockMaxPressure = BlockPressure;
   FunctionMaxPressure = FunctionPressure;
   if (stapleSamples() || !DAG.Mode.EnableGrouping || !DAG.Mode.TexGrouping || DAG.Queue.InPreamble)
@@ -171,11 +173,13 @@ bool ZGPUGrouping::findIndependentNodes() {
   };
   std::vector<Below> Known(DAG.SUnits.size()); // what depends on a unit
   unsigned NumKills = 0;
+  HasEdgesUpwards = false;
   for (SchedUnit &Unit : DAG.SUnits) {
     Below &B = Known[Unit.NodeNum];
     for (const SDep &Edge : Unit.Succs) {
       if (Edge.getSUnit()->isBoundaryNode())
         continue;
+      HasEdgesUpwards |= Edge.getSUnit()->NodeNum > Unit.NodeNum;
       const Below &Successor = Known[Edge.getSUnit()->NodeNum];
       B.IsLongSync |= Successor.IsLongSync;
       if (Edge.getKind() == SDep::Data)
@@ -334,13 +338,11 @@ static bool orderByAddress(ArrayRef<LSNode *> Members,
 
 /// The same for fetches whose coordinates are computed.
 bool ZGPUGrouping::orderByCoordinates(ArrayRef<LSNode *> Members) {
-  if (hasUnrollMarkers(*DAG.BB))
-    return false;
   SmallVector<const MachineInstr *, 8> Fetches;
   for (const LSNode *Node : Members)
     if (isComputedFetch(*Node->Unit->getInstr()))
       Fetches.push_back(Node->Unit->getInstr());
-  if (Fetches.size() < 2)
+  if (Fetches.size() < 2 || BlockHasMarkers)
     return false;
   const auto Order = ZGPUScalarEvolution(DAG.MRI).orderSamplesByCoordinates(Fetches);
   if (Order.size() < 2)
@@ -415,7 +417,8 @@ bool ZGPUGrouping::isLastGroupMergeProfitable() const {
       return;
     Known.insert(Op.getReg());
     const MachineInstr *Def = DAG.MRI.getVRegDef(Op.getReg());
-    if (Def && Def->isCopy() && Def->getOperand(1).getReg().isVirtual())
+    if (Def && (Def->isCopy() || ZGPUInstrInfo::isMovInstruction(*Def)) &&
+        Def->getOperand(1).isReg() && Def->getOperand(1).getReg().isVirtual())
       Known.insert(Def->getOperand(1).getReg());
   });
   ForEachReg(Groups.back(), [&](const MachineOperand &Op) {
@@ -460,6 +463,8 @@ void ZGPUGrouping::applyGroups() {
       Members.push_back(Node->Unit);
     if (!SchedulerOption::AllowMultiInstrSU &&
         any_of(Members, [](const SchedUnit *Unit) { return !Unit->GroupedInstrs.empty(); }))
+      continue;
+    if (HasEdgesUpwards && dependOnEachOther(Members))
       continue;
     if (!OrdersByPressure && none_of(G, [](const LSNode *Node) { return Node->IsOrdered; }))
       sort(Members, [](const SchedUnit *A, const SchedUnit *B) { return A->NodeNum > B->NodeNum; });

@@ -89,6 +89,10 @@ private:
   LongSyncNotes Notes; ///< behind register allocation
   /// The region is known to gain when single samples come in the order of their pressure.
   bool OrdersByPressure = false;
+  /// A unit must come before one that stands above it. Then groups may depend on each other.
+  bool HasEdgesUpwards = false;
+  const llvm::MachineBasicBlock *Block = nullptr;
+  bool BlockHasMarkers = false; ///< of unrolled loops, whose copies keep their order
   unsigned BlockMaxPressure = 0, FunctionMaxPressure = 0;
   std::vector<LSNode> Nodes; ///< from the region's end upwards
   std::vector<Group> Groups;

@@ -143,6 +143,7 @@ void MeshRun::checkVaryings() {
   Take(Inputs.needsViewID && Inputs.viewIDVPCIndex != ~0u, Inputs.viewIDVPCIndex, 1);
   Take(Inputs.needsPrimitiveID, Inputs.primitiveIDVPCIndex, 1);
   Take(Inputs.needsBaryCentricCoord, Inputs.baryCentricCoordVPCIndex, 3);
+  Take(Inputs.needsPointSpriteUV, Inputs.pointSpriteUVVPCIndex, 2);
 }
 
 //===----------------------------------------------------------------------===//

@@ -692,7 +692,7 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
     // The middle of the point, unless the test says more.
     const TestValue Half = {FloatToBits(0.5f), true};
     auto &Points = Values.Places[PointPlace];
-    Points.assign(Values.NumRows, {Half, Half});
+    Points.assign(Values.NumRows * (Values.HasPixels ? 4 : 1), {Half, Half});
     auto Given = Values.Named.find("gl_PointCoord");
     for (size_t Row = 0; Given != Values.Named.end() && 2 * Row + 1 < Given->second.size(); ++Row)
       std::copy_n(&Given->second[2 * Row], 2, Points[Row].begin());

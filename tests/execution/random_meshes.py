@@ -21,7 +21,7 @@ MOST_SHOWN = 32  # components of eight colours
 U32, F32, I32 = (('vector', kind, 1) for kind in ('u32', 'f32', 'i32'))
 # What the hardware knows of vertices and primitives: the number in SPIR-V, and what the first component is numbered.
 BUILTINS = {'place': (0, 0), 'clip': (3, 40), 'cull': (4, 50), 'primitive': (7, 60), 'layer': (9, 0), 'viewport': (10, 0),
-            'view': (4440, 0), 'corner': (5286, 0), 'is_culled': (5299, 0)}
+            'view': (4440, 0), 'corner': (5286, 0), 'spot': (16, 0), 'is_culled': (5299, 0)}
 # What the hardware mixes a fragment's value of: see ShaderTest.h. The middle of what is covered lies further inside.
 WEIGHTS = (.625, .25, .125), (.25, .5, .25)
 
@@ -199,6 +199,7 @@ class Plan:
         self.groups = r.choice([(1, 1, 1), (2, 1, 1), (3, 2, 1), (1, 1, 2)])
         self.has_task, self.culls, self.has_layers = r.random() < .4, r.random() < .4, r.random() < .4
         self.views, self.changes_mind = r.choice([1, 1, 2, 3]), r.random() < .3
+        self.has_fragments, self.omits_some = r.random() < .9, r.random() < .3
         self.outputs, location = [], 0
         for _ in range(r.randint(1, 6)):
             o = Output(r, location)
@@ -209,7 +210,7 @@ class Plan:
         self.numbers_primitives, self.has_blocks = r.random() < .3, r.random() < .4
         known = [(name, i) for name, count in self.distances.items() for i in range(count)]
         known += [('primitive', 0)] * self.numbers_primitives + [('layer', 0), ('viewport', 0), ('view', 0)]
-        known += [('corner', i) for i in range(3)]
+        known += [('corner', i) for i in range(3)] + [('spot', i) for i in range(2 * (self.corners == 1))]
         self.shown_builtins = r.sample(known, r.randint(0, min(len(known), 4)))
         components = [(n, number, path, kind) for n, o in enumerate(self.outputs) if o.is_read
                       for number, (path, kind) in enumerate(visit_components(o.type))]
@@ -220,6 +221,10 @@ class Plan:
 
     def get_base(self, index, group, payload, view):
         return index * 5 + group[0] * 7 + group[1] * 11 + group[2] * 13 + payload + view * 17
+
+    def count_primitives(self, group):
+        """Some work-groups leave the last primitive out."""
+        return self.primitives - (self.omits_some and group[0] & 1)
 
     def get_output(self, n, number, kind, index, base):
         """What a vertex or primitive has of an output."""
@@ -286,7 +291,10 @@ def write_mesh(p):
         outs.append(variable(t, length, (30, o.location), *extra, tag=n, initial=initial))
 
     step = m.constant('u32', p.size)
-    m.do(5295, m.constant('u32', p.vertices), m.constant('u32', p.primitives))
+    num_primitives = m.constant('u32', p.primitives)
+    if p.omits_some:
+        num_primitives = m.calculate(130, p.primitives, m.calculate(199, Id(m.emit(81, u32, group, 0)), 1))
+    m.do(5295, m.constant('u32', p.vertices), num_primitives)
     places = {}
 
     def add_builtins(length, types, *decorations):
@@ -366,7 +374,7 @@ def write_mesh(p):
     if types:
         add_builtins(p.primitives, types, (PER_PRIMITIVE,))
     m.loop(invocation, m.constant('u32', p.vertices), step, write_vertex)
-    m.loop(invocation, m.constant('u32', p.primitives), step, write_primitive)
+    m.loop(invocation, num_primitives, step, write_primitive)
     m.do(253)
     m.do(56)
     m.modes += [(17, p.size, 1, 1), (26, p.vertices), (5270, p.primitives), ({1: 27, 2: 5269, 3: 5298}[p.corners],)]
@@ -406,10 +414,10 @@ def write_fragment(p):
         t = m.number('i32')
         if name in p.distances:
             t = m.declare(28, f32, m.constant('u32', p.distances[name]))
-        elif name == 'corner':
-            t = m.type(('vector', 'f32', 3))
+        elif name in ('corner', 'spot'):
+            t = m.type(('vector', 'f32', 3 if name == 'corner' else 2))
         variable = m.builtin(INPUT, t, BUILTINS[name][0])
-        if name in p.distances or name == 'corner':
+        if name in p.distances or name in ('corner', 'spot'):
             values.append(m.emit(61, f32, m.point(variable, INPUT, f32, i)))
             continue
         for decoration in [FLAT] + [PER_PRIMITIVE] * (name != 'view' and p.has_blocks):
@@ -439,7 +447,7 @@ def write_test(p):
               for z in range(size[2]) for y in range(size[1]) for x in range(size[0])]
     for view in range(p.views):
         for group, payload in groups:
-            for i in range(p.primitives):
+            for i in range(p.count_primitives(group)):
                 if p.culls and i % 3 == 1:
                     continue
                 corners = [(i + min(n, p.corners - 1)) % p.vertices for n in range(3)]
@@ -464,7 +472,7 @@ def write_test(p):
                         row.append(values[corner])
                     else:
                         row.append(mix(WEIGHTS[o.interpolation == CENTROID], values))
-                known = {'layer': layers[-1], 'viewport': viewports[-1], 'view': view}
+                known = {'layer': layers[-1], 'viewport': viewports[-1], 'view': view, 'spot': .5}
                 for name, n in p.shown_builtins:
                     number = BUILTINS[name][1] + n
                     row.append(mix(WEIGHTS[0], [b + 3 * number for b in bases]) if name in p.distances else
@@ -475,14 +483,18 @@ def write_test(p):
     lines = ['groups %d %d %d' % p.groups, 'result gl_Position f32 ' + ' '.join(map(str, places)),
              'result gl_Layer i32 ' + ' '.join(map(str, layers)),
              'result gl_ViewportIndex i32 ' + ' '.join(map(str, viewports))]
-    lines += [f'result colour{n} f32 ' + ' '.join(map(str, values)) for n, values in enumerate(colours)]
+    if p.has_fragments:
+        lines += [f'result colour{n} f32 ' + ' '.join(map(str, values)) for n, values in enumerate(colours)]
     return ''.join(f'// {line}\n' for line in lines).encode()
 
 
 def write(seed):
     p = Plan(seed)
     files = {'task.spv': write_task(p)} if p.has_task else {}
-    files.update({'mesh.spv': write_mesh(p), 'frag.spv': write_fragment(p), 'frag.spv.test': write_test(p)})
+    files['mesh.spv'] = write_mesh(p)
+    if p.has_fragments:
+        files['frag.spv'] = write_fragment(p)
+    files[f'{list(files)[-1]}.test'] = write_test(p)
     yield {f'm{seed}.{name}': data for name, data in files.items()}
 
 

@@ -50,19 +50,23 @@ void Linker::pruneTransformFeedbackCopies(uint32_t I, bool IsLastVertexStage) {
 
 /// For a stage whose outputs nobody rasterizes.
 void Linker::keepOnlyCapturedOutputs(LinkedStage &Entry) {
-  for (GL_SYMBOL &Output : Entry.symbols[SymbolKind::Output]) {
-    if (Output.has(RecordFlag::Captured))
-      continue;
-    Output.flags &= ~(RecordFlag::Used | RecordFlag::Active);
-    LocationCount Count =
-        getPerElementLocationCount(Output, Entry.kind, SymbolKind::Output, *Entry.module);
-    if (!Count.IsPerElement) {
-      Entry.updater.eraseGlobalByName(Output.getName());
-      continue;
+  auto Remove = [&](uint32_t Kind) {
+    for (GL_SYMBOL &Output : Entry.symbols[Kind]) {
+      if (Output.has(RecordFlag::Captured))
+        continue;
+      Output.flags &= ~(RecordFlag::Used | RecordFlag::Active);
+      LocationCount Count = getPerElementLocationCount(Output, Entry.kind, Kind, *Entry.module);
+      if (!Count.IsPerElement) {
+        Entry.updater.eraseGlobalByName(Output.getName());
+        continue;
+      }
+      for (uint32_t Element = 0; Element != Count.Count; ++Element)
+        Entry.updater.eraseGlobalByName(makeArrayElementName(Output.getName(), Element));
     }
-    for (uint32_t Element = 0; Element != Count.Count; ++Element)
-      Entry.updater.eraseGlobalByName(makeArrayElementName(Output.getName(), Element));
-  }
+  };
+  Remove(SymbolKind::Output);
+  if (Entry.kind == Stage::Mesh)
+    Remove(SymbolKind::PatchOutput);
 }
 
 } // namespace zcc

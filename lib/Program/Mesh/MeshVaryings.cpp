@@ -53,7 +53,7 @@ public:
   void placeVertexBuiltIns();
   void placePrimitiveBuiltIns();
   void placePrimitiveAttributes();
-  void placeBarycentrics();
+  void placeCoordinates();
   void writeSizes();
 
 private:
@@ -417,16 +417,19 @@ void MeshLayout::placePrimitivesByLocation() {
   appendWords(ModuleName::MsPrimAttr, {0, 0, End - First, First});
 }
 
-/// The hardware writes how near a fragment is to each corner, with or without perspective.
-void MeshLayout::placeBarycentrics() {
-  if (!Inputs.findBuiltIn(BarycentricId))
-    return;
-  roundUp();
-  assert(Next < AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
-  for (const GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::BuiltInInput])
-    if (Input.symbolID == BarycentricId)
-      Inputs.move(SymbolKind::BuiltInInput, Input.getName(), Next);
-  Next += SlotComponents;
+/// The hardware writes how near a fragment is to each corner, with or without perspective, and where
+/// it lies in a point.
+void MeshLayout::placeCoordinates() {
+  for (uint16_t Id : {BarycentricId, PointCoordId}) {
+    if (!Inputs.findBuiltIn(Id))
+      continue;
+    roundUp();
+    assert(Next < AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
+    for (const GL_SYMBOL &Input : (*Fragment.symbols)[SymbolKind::BuiltInInput])
+      if (Input.symbolID == Id)
+        Inputs.move(SymbolKind::BuiltInInput, Input.getName(), Next);
+    Next += SlotComponents;
+  }
 }
 
 //===----------------------------------------------------------------------===//
@@ -467,7 +470,7 @@ void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment) {
   Layout.placeVertexBuiltIns();
   Layout.placePrimitiveBuiltIns();
   Layout.placePrimitiveAttributes();
-  Layout.placeBarycentrics();
+  Layout.placeCoordinates();
   Layout.writeSizes();
 }
 

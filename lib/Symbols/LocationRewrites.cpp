@@ -194,8 +194,12 @@ static MDNode *moveRecord(Module &M, GlobalVariable &Global, const SymbolMove &M
   Info.LocationWord = LocationField::withLocation(Info.LocationWord, Stored);
   if (Move.ClearVPCPlace)
     Info.LocationWord &= ~LocationField::HasVPCPlace;
+  // Variables that share a location say which components they have.
+  const bool IsFragmentInput =
+      Updater && Updater->getStage() == Stage::Fragment && Move.Kind == SymbolKind::Input;
   bool IsMeshFragment = Updater && Updater->getStageKind() == Stage::MeshFragment;
-  if (Move.Kind == SymbolKind::BuiltInInput || IsMeshFragment) {
+  if (Move.Kind == SymbolKind::BuiltInInput || IsMeshFragment ||
+      (IsFragmentInput && Move.Component)) {
     uint32_t Mask = ((1u << Info.ElementCount) - 1) << Move.Component & 0xF;
     Info.IdWord = (Info.IdWord & ~(0xFu << ComponentMaskShift)) | Mask << ComponentMaskShift;
   }
@@ -336,6 +340,16 @@ static bool isListed(const Module &M, StringRef List, const GlobalVariable *Glob
          });
 }
 
+bool isReadByQueries(const Module &M, StringRef InputName) {
+  const GlobalVariable *Global = M.getNamedGlobal(InputName);
+  const GlobalVariable *Whole = M.getNamedGlobal(InputName.split('[').first);
+  return any_of(
+      ArrayRef<StringRef>{ModuleName::SymbolsInterpolateAt, ModuleName::SymbolsPervertexKHR},
+      [&](StringRef List) {
+        return (Global && isListed(M, List, Global)) || (Whole && isListed(M, List, Whole));
+      });
+}
+
 bool updateInterpolateAtUses(Module &M, StringRef InputName, uint32_t ShaderStage) {
   GlobalVariable *Global = M.getNamedGlobal(InputName);
   if (!Global)
@@ -343,14 +357,8 @@ bool updateInterpolateAtUses(Module &M, StringRef InputName, uint32_t ShaderStag
   if (ShaderStage == Stage::TessControl || ShaderStage == Stage::TessEval ||
       ShaderStage == Stage::Geometry)
     return false;
-  if (ShaderStage == Stage::Fragment) {
-    // Reads of these go through queries, not through registers.
-    const GlobalVariable *Whole = M.getNamedGlobal(InputName.split('[').first);
-    for (StringRef List :
-         {StringRef(ModuleName::SymbolsInterpolateAt), StringRef(ModuleName::SymbolsPervertexKHR)})
-      if (isListed(M, List, Global) || (Whole && isListed(M, List, Whole)))
-        return false;
-  }
+  if (ShaderStage == Stage::Fragment && isReadByQueries(M, InputName))
+    return false;
 
   SmallVector<CallInst *, 16> Dead;
   bool Scalar = isScalar(*Global);

@@ -63,7 +63,7 @@ private:
     uint32_t First, Count;
   };
   std::vector<Member> collectMembers(uint32_t Location) const;
-  static bool canMergeReads(ArrayRef<Member> Members);
+  bool canMergeReads(ArrayRef<Member> Members) const;
   static bool canMergeWrites(ArrayRef<Member> Members);
   GlobalVariable *createPackedGlobal(uint32_t Location, ArrayRef<Member> Members, uint32_t Size);
   void mergeWrites(GlobalVariable &Packed, ArrayRef<Member> Members, uint32_t Size);
@@ -211,13 +211,17 @@ bool Packer::canMergeWrites(ArrayRef<Member> Members) {
 }
 
 /// Only reads of components that are known.
-bool Packer::canMergeReads(ArrayRef<Member> Members) {
-  return all_of(Members, [](const Member &Part) {
-    return !Part.Global || all_of(Part.Global->users(), [&](const User *U) {
-      unsigned ID = getIntrinsicID(U);
-      return (ID == Intrinsic::zgpu_global_fget_reg || ID == Intrinsic::zgpu_global_iget_reg) &&
-             (Part.Count == 1 || isa<ConstantInt>(U->getOperand(1)));
-    });
+bool Packer::canMergeReads(ArrayRef<Member> Members) const {
+  return all_of(Members, [&](const Member &Part) {
+    if (!Part.Global)
+      return true;
+    return !isReadByQueries(Target, Part.Global->getName()) &&
+           all_of(Part.Global->users(), [&](const User *U) {
+             unsigned ID = getIntrinsicID(U);
+             return (ID == Intrinsic::zgpu_global_fget_reg ||
+                     ID == Intrinsic::zgpu_global_iget_reg) &&
+                    (Part.Count == 1 || isa<ConstantInt>(U->getOperand(1)));
+           });
   });
 }
 

@@ -200,12 +200,21 @@ class Plan:
         self.has_task, self.culls, self.has_layers = r.random() < .4, r.random() < .4, r.random() < .4
         self.views, self.changes_mind = r.choice([1, 1, 2, 3]), r.random() < .3
         self.has_fragments, self.omits_some = r.random() < .9, r.random() < .3
+        self.shares_count, self.has_function = r.random() < .2, r.random() < .2
         self.outputs, location = [], 0
         for _ in range(r.randint(1, 6)):
-            o = Output(r, location)
-            if o.location + o.size <= 12:
-                self.outputs.append(o)
-                location = o.location + o.size
+            o = Output(r, location + r.choice([0, 0, 0, 3]))
+            if o.location + o.size > 14:
+                continue
+            self.outputs.append(o)
+            location = o.location + o.size
+            # Small ones can share a location.
+            t = o.type
+            if t[0] == 'vector' and KINDS[t[1]] == 32 and t[2] < 4 and r.random() < .3:
+                other = Output(r, o.location)
+                other.type, other.is_block, other.size, other.component = ('vector', t[1], r.randint(1, 4 - t[2])), False, 1, t[2]
+                other.interpolation, other.of_primitive, other.at_corners = o.interpolation, o.of_primitive, o.at_corners
+                self.outputs.append(other)
         self.distances = dict(zip(('clip', 'cull'), r.choice([(0, 0), (0, 0), (1, 0), (0, 2), (3, 4), (4, 4), (6, 0), (8, 0)])))
         self.numbers_primitives, self.has_blocks = r.random() < .3, r.random() < .4
         known = [(name, i) for name, count in self.distances.items() for i in range(count)]
@@ -282,6 +291,7 @@ def write_mesh(p):
         if o.is_block:
             m.decorate(t, 2)
         extra = [(PER_PRIMITIVE,)] if o.of_primitive else []
+        extra += [(31, o.component)] if o.component else []
         length, initial = p.primitives if o.of_primitive else p.vertices, []
         if o.initial:
             all = m.declare(28, t, m.constant('u32', length))
@@ -294,6 +304,18 @@ def write_mesh(p):
     num_primitives = m.constant('u32', p.primitives)
     if p.omits_some:
         num_primitives = m.calculate(130, p.primitives, m.calculate(199, Id(m.emit(81, u32, group, 0)), 1))
+    if p.shares_count:  # the first invocation tells the others
+        boolean, shared = m.declare(20), m.variable(4, u32, 'shared')
+        is_first = m.emit(170, boolean, invocation, m.constant('u32', 0))
+        told, after = m.new_id(), m.new_id()
+        m.do(247, after, 0)
+        m.do(250, is_first, told, after)
+        m.label(told)
+        m.do(62, shared, num_primitives)
+        m.do(249, after)
+        m.label(after)
+        m.do(224, m.constant('u32', 2), m.constant('u32', 2), m.constant('u32', 0x108))
+        num_primitives = m.emit(61, u32, shared)
     m.do(5295, m.constant('u32', p.vertices), num_primitives)
     places = {}
 
@@ -377,6 +399,11 @@ def write_mesh(p):
     m.loop(invocation, num_primitives, step, write_primitive)
     m.do(253)
     m.do(56)
+    if p.has_function:
+        function, main = main, m.begin()
+        m.emit(57, m.declare(19), function)
+        m.do(253)
+        m.do(56)
     m.modes += [(17, p.size, 1, 1), (26, p.vertices), (5270, p.primitives), ({1: 27, 2: 5269, 3: 5298}[p.corners],)]
     return m.get_bytes(main, [32, 33, 5283, *([4439] if p.views > 1 else [])], ['SPV_EXT_mesh_shader'])
 
@@ -394,6 +421,8 @@ def write_fragment(p):
             m.decorate(t, 2)
         ins[n] = m.variable(INPUT, m.declare(28, t, m.constant('u32', 3)) if o.at_corners else t, n)
         m.decorate(ins[n], 30, o.location)
+        if o.component:
+            m.decorate(ins[n], 31, o.component)
         for decoration in ([PER_PRIMITIVE, FLAT] if o.of_primitive else [PER_VERTEX] if o.at_corners else
                            [o.interpolation] if o.interpolation else []):
             m.decorate(ins[n], decoration)

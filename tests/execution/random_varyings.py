@@ -70,7 +70,7 @@ class Varying:
 class Module(ModuleWriter):
     def __init__(self, stage):
         super().__init__()
-        self.stage, self.names, self.interface, self.modes = stage, [], [], []
+        self.stage, self.names, self.interface, self.modes, self.instructions = stage, [], [], [], None
 
     def do(self, opcode, *operands):
         self.body += encode(opcode, *operands)
@@ -130,7 +130,9 @@ class Module(ModuleWriter):
     def get_bytes(self, main):
         capabilities = {1, 9, 11, 22, 4436}  # Shader, Float16, Int64, Int16, StorageInputOutput16
         capabilities |= {CONTROL: {3}, EVALUATION: {3}, GEOMETRY: {2}}.get(self.stage, set())
-        return self.pack(*(encode(17, c) for c in sorted(capabilities)), encode(14, 0, 1),
+        instructions = encode(11, self.instructions, *encode_text('GLSL.std.450')) if self.instructions else []
+        capabilities |= {52} if self.instructions else set()  # interpolates at places of its choice
+        return self.pack(*(encode(17, c) for c in sorted(capabilities)), instructions, encode(14, 0, 1),
                          encode(15, self.stage, main, *encode_text('main'), *self.interface),
                          *(encode(16, main, *mode) for mode in self.modes),
                          self.names, self.decorations, self.globals, self.body)
@@ -248,7 +250,11 @@ def write(seed):
                     continue
                 for number, (path, kind) in enumerate(visit_components(v.type)):
                     place = point(ins[n], INPUT, m.number(kind), *path) if path else ins[n]
-                    value = m.emit(61, m.number(kind), place)
+                    if kind == 'f32' and v.interpolation != 14 and r.random() < .2:
+                        m.instructions = m.instructions or m.new_id()
+                        value = m.emit(12, f32, m.instructions, 78, place, m.declare(46, result=m.type(('vector', 'f32', 2))))
+                    else:
+                        value = m.emit(61, m.number(kind), place)
                     expected = 10 * n + number + 1
                     if kind in ('f32', 'f16'):
                         value = value if kind == 'f32' else m.emit(115, f32, value)

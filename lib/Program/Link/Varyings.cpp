@@ -351,11 +351,13 @@ bool Linker::VaryingMatcher::placeTheRest() {
 }
 
 uint32_t Linker::VaryingMatcher::pack() {
+  // A mesh shader's outputs are written one by one, and get their places later.
+  const bool IsMesh = Producer.kind == Stage::Mesh;
   PackingRules Rules;
-  Rules.PackVaryings = MayPack;
+  Rules.PackVaryings = MayPack && !IsMesh;
   Rules.MapInputSlots = Consumer.kind == Stage::Fragment;
-  Rules.PackAny = L.isVulkan && !IsPatch;
-  Rules.IsPreliminary = Producer.kind == Stage::Mesh;
+  Rules.PackAny = L.isVulkan && !IsPatch && !IsMesh;
+  Rules.IsPreliminary = IsMesh;
   VirtualLocations Places(MAX_VARYING_COUNT);
 
   SmallVector<GL_SYMBOL *, 32> Kept;

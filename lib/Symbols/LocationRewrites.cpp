@@ -196,7 +196,8 @@ static MDNode *moveRecord(Module &M, GlobalVariable &Global, const SymbolMove &M
     Info.LocationWord &= ~LocationField::HasVPCPlace;
   // Variables that share a location say which components they have.
   const bool IsFragmentInput =
-      Updater && Updater->getStage() == Stage::Fragment && Move.Kind == SymbolKind::Input;
+      Updater && Updater->getStage() == Stage::Fragment &&
+      (Move.Kind == SymbolKind::Input || Move.Kind == SymbolKind::PatchInput);
   bool IsMeshFragment = Updater && Updater->getStageKind() == Stage::MeshFragment;
   if (Move.Kind == SymbolKind::BuiltInInput || IsMeshFragment ||
       (IsFragmentInput && Move.Component)) {

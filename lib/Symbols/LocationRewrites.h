@@ -59,8 +59,8 @@ void updateResourceSymbolLocations(llvm::Module &M, uint32_t Kind, uint32_t Shad
                                    llvm::MutableArrayRef<GL_SYMBOL> Symbols,
                                    bool ReadOnlyBuffersAreTextures);
 
-/// Does the shader read the input at places of its choice, or at the corners of the triangle? It asks
-/// for the location then, and reads no register.
+/// Does the shader read the input at places of its choice, or at the corners of the triangle? Then
+/// it asks for the location, and reads no register.
 bool isReadByQueries(const llvm::Module &M, llvm::StringRef InputName);
 
 /// Removes an input that nobody needs: its reads and interpolations have no uses. Returns false

@@ -248,9 +248,10 @@ def write(seed):
             for n, v in enumerate(varyings):
                 if n not in ins:
                     continue
+                is_placed = v.interpolation != 14 and r.random() < .3
                 for number, (path, kind) in enumerate(visit_components(v.type)):
                     place = point(ins[n], INPUT, m.number(kind), *path) if path else ins[n]
-                    if kind == 'f32' and v.interpolation != 14 and r.random() < .2:
+                    if kind == 'f32' and is_placed:
                         m.instructions = m.instructions or m.new_id()
                         value = m.emit(12, f32, m.instructions, 78, place, m.declare(46, result=m.type(('vector', 'f32', 2))))
                     else:

@@ -276,7 +276,8 @@ bool Linker::VaryingMatcher::agreeOnPlace(GL_SYMBOL &Output, GL_SYMBOL &Input) {
   if (Status != LinkStatus::Success)
     return fail(Status, "output", Output.getName(), false);
   Input.location = Output.location;
-  Output.component = Input.component = IsPatch ? 0 : Component;
+  const bool HasOwnLocation = IsPatch && Producer.kind != Stage::Mesh;
+  Output.component = Input.component = HasOwnLocation ? 0 : Component;
   return true;
 }
 

@@ -18,6 +18,19 @@ static uint64_t countMembers(Type *Ty) {
   return Ty->isArrayTy() ? Ty->getArrayNumElements() : Ty->getStructNumElements();
 }
 
+uint64_t countNumbers(Type *Ty) {
+  if (auto *Vector = dyn_cast<FixedVectorType>(Ty))
+    return Vector->getNumElements();
+  if (Ty->isArrayTy())
+    return Ty->getArrayNumElements() * countNumbers(Ty->getArrayElementType());
+  if (!Ty->isStructTy())
+    return 1;
+  uint64_t Sum = 0;
+  for (Type *Member : cast<StructType>(Ty)->elements())
+    Sum += countNumbers(Member);
+  return Sum;
+}
+
 Value *CodeGenHelper::copyToNewLocal(Value *Destination, Type *Ty, Value *Source,
                                      unsigned Precision, bool Precise, bool Invariant) {
   assert(Source->getType()->isPointerTy() && "only what lies in memory is copied");
@@ -51,16 +64,22 @@ void CodeGenHelper::copyWithConversion(Value *Source, Value *Destination, bool P
     setPreciseInvariant(To, Precise, Invariant);
     copyWithConversion(From, To, Precise, Invariant, IsSigned);
   };
-  if (Ty->isArrayTy() && Count > LongestUnrolledCopy && !mGlobalScopeCode &&
-      isBlockOpen(getCurrentBlock()))
-    First = copyInLoop(*this, Count, CopyMember);
+  if (isCopiedInLoop(*this, Ty))
+    First = copyInLoop(*this, Count, countNumbers(Ty->getArrayElementType()), CopyMember);
   for (; First < Count; ++First)
     CopyMember(ConstantInt::get(mInt32Ty, First));
 }
 
-uint64_t copyInLoop(CodeGenHelper &Builder, uint64_t Count,
+bool isCopiedInLoop(const CodeGenHelper &Builder, Type *Ty) {
+  return Ty->isArrayTy() && Ty->getArrayNumElements() > 1 &&
+         countNumbers(Ty) > LongestUnrolledCopy && !Builder.mGlobalScopeCode &&
+         Builder.isBlockOpen(Builder.getCurrentBlock());
+}
+
+uint64_t copyInLoop(CodeGenHelper &Builder, uint64_t Count, uint64_t ElementSize,
                     function_ref<void(Value *)> CopyElement) {
-  constexpr unsigned Step = 16;
+  constexpr uint64_t NumbersAtOnce = 16;
+  const uint64_t Step = std::max<uint64_t>(1, NumbersAtOnce / ElementSize);
   uint64_t End = Count / Step * Step;
   BasicBlock *Start = Builder.getCurrentBlock(), *Loop = Builder.createBasicBlock(),
              *After = Builder.createBasicBlock();
@@ -69,7 +88,7 @@ uint64_t copyInLoop(CodeGenHelper &Builder, uint64_t Count,
   Builder.insertInstruction(Index);
   Index->addIncoming(Builder.mConstI32Zero, Start);
   Value *Next = Index;
-  for (unsigned I = 0; I < Step; ++I) {
+  for (uint64_t I = 0; I < Step; ++I) {
     CopyElement(Next);
     Next = Builder.createBinaryOp(Instruction::Add, Next, Builder.mConstI32One);
   }

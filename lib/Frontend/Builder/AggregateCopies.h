@@ -1,6 +1,6 @@
 //===- AggregateCopies.h - Copies of long arrays ----------------------------===//
 //
-// A copy of a short array is a load and a store for each element. A long one is a loop,
+// A copy of a short array is a load and a store for each number. A long one is a loop,
 // so that the passes behind the front ends don't see thousands of instructions.
 //
 //===----------------------------------------------------------------------===//
@@ -11,18 +11,23 @@
 #include <cstdint>
 
 namespace llvm {
+class Type;
 class Value;
-}
+} // namespace llvm
 
 namespace zcc {
 class CodeGenHelper;
 
-/// Arrays with more elements are copied in loops.
-constexpr uint64_t LongestUnrolledCopy = 1024;
+/// How many numbers a value consists of.
+uint64_t countNumbers(llvm::Type *Ty);
 
-/// Copies elements some at a time, so that their loads don't wait for one another. Returns how many
-/// are done; the few behind them are the caller's.
-uint64_t copyInLoop(CodeGenHelper &Builder, uint64_t Count,
+/// Arrays that hold more numbers are copied in loops: they don't fit into registers anyway.
+constexpr uint64_t LongestUnrolledCopy = 256;
+bool isCopiedInLoop(const CodeGenHelper &Builder, llvm::Type *Ty);
+
+/// Copies elements of so many numbers, some at a time, so that their loads don't wait for one
+/// another. Returns how many are done; the few behind them are the caller's.
+uint64_t copyInLoop(CodeGenHelper &Builder, uint64_t Count, uint64_t ElementSize,
                     llvm::function_ref<void(llvm::Value *)> CopyElement);
 
 } // namespace zcc

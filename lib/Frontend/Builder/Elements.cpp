@@ -2,6 +2,7 @@
 
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Frontend/Builder/AggregateCopies.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Request/CompileData.h"
 
@@ -196,6 +197,9 @@ void CodeGenHelper::zeroInitialize(Type *Ty, Value *Pointer, Instruction *Before
     createStore(Constant::getNullValue(Ty), Pointer, Before);
     return;
   }
+  constexpr uint64_t LongestCleared = 64;
+  if (Ty->isArrayTy() && countNumbers(Ty) > LongestCleared)
+    return; // clearing it would take longer than most of what is done with it
   for (uint64_t I = 0; I < Members; ++I)
     zeroInitialize(GetElementPtrInst::getTypeAtIndex(Ty, I), extractElementAt(Pointer, I, Before),
                    Before);

@@ -209,7 +209,8 @@ void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayo
   }
 
   uint32_t First = 0;
-  if (Type.kind == SPVTypeKind::Array && Count > LongestUnrolledCopy) {
+  if (Type.kind == SPVTypeKind::Array && Count > 1 &&
+      mTypeManager.getLeafElementCount(toTypeId) > LongestUnrolledCopy) {
     auto GetElement = [&](const SPVTypeRecord &Array, Value *Base, const PointerLayout &Layout,
                           Value *Index) -> Value * {
       if (!Layout.byteOffsets)
@@ -222,7 +223,8 @@ void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayo
       return mCGHelper.createByteOffsetPointer(
           Base, Offset, PointerType::get(Ty, Base->getType()->getPointerAddressSpace()));
     };
-    First = copyInLoop(mCGHelper, Count, [&](Value *Index) {
+    const uint64_t ElementSize = mTypeManager.getLeafElementCount(Type.data1);
+    First = copyInLoop(mCGHelper, Count, ElementSize, [&](Value *Index) {
       copyTypedMemory(Type.data1, GetElement(Type, to, toLayout, Index), toLayout, FromType.data1,
                       GetElement(FromType, from, fromLayout, Index), fromLayout);
     });

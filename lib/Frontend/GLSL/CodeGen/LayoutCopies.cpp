@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/IRExtensions.h"
+#include "Frontend/Builder/AggregateCopies.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -64,13 +65,26 @@ void Codegen::copyMatrix(const LayoutPlace &To, const LayoutPlace &From) {
 
 void Codegen::copyBetweenLayouts(const LayoutPlace &To, const LayoutPlace &From) {
   if (To.Type.isArray()) {
-    // A loop in the shader would cost less code, but nothing could then be kept in registers.
     GlslType ToElement = To.Type.getArrayElementType();
     GlslType FromElement = From.Type.getArrayElementType();
     uint32_t ToStride = To.InBlock ? Builder.getArrayStrideForGlslType(To.Type) : 0;
     uint32_t FromStride = From.InBlock ? Builder.getArrayStrideForGlslType(From.Type) : 0;
     constexpr uint32_t Limit = 0x10000;
-    for (uint32_t I = 0; I != To.Type.arraySize; ++I) {
+    // What can be kept in registers is copied without a loop.
+    uint32_t First = 0;
+    if (Type *Ty = Builder.getLLVMTypeForGlslType(To.Type); isCopiedInLoop(Builder, Ty)) {
+      auto GetElement = [&](const LayoutPlace &P, Value *Index, uint32_t Stride) {
+        return P.InBlock ? Builder.createDynamicElementAddress(P.Address, Index, Stride,
+                                                               P.Type.precise, P.Type.invariant)
+                         : Builder.createExtractElementDynamic(P.Address, Index);
+      };
+      First = copyInLoop(
+          Builder, To.Type.arraySize, countNumbers(Ty->getArrayElementType()), [&](Value *Index) {
+            copyBetweenLayouts({GetElement(To, Index, ToStride), ToElement, To.InBlock},
+                               {GetElement(From, Index, FromStride), FromElement, From.InBlock});
+          });
+    }
+    for (uint32_t I = First; I != To.Type.arraySize; ++I) {
       if (++CopiedElements > Limit)
         reportError("arrays with too many elements are copied");
       copyBetweenLayouts(

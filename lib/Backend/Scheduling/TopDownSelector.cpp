@@ -267,10 +267,7 @@ Path TopDownSelector::compareBalancedPressure(SchedUnit &LHS, SchedUnit &RHS,
     return Choice;
   if (getLoad(Live) > HighLoad)
     return comparePressure(LHS, RHS, Live);
-  unsigned Limit = Queue.SelLiveRegs && Queue.SelLiveRegs <= getMode().RegBudget
-                       ? Queue.SelLiveRegs
-                       : getMode().RegBudget;
-  if (Live.Now > Limit)
+  if (Live.Now > getMode().RegBudget)
     if (Path Choice = Live.preferSmaller())
       return Choice;
   // What waits for memory, or makes others wait, is a matter of latency.

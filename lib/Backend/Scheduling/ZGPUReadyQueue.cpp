@@ -118,7 +118,6 @@ SchedUnit *ZGPUReadyQueue::pop() {
     Selector->startStep();
     Available[0]->ProjectedLive = Unknown;
     for (unsigned Number = 1, End = Available.size(); Number != End; ++Number) {
-      LastComparison = Number + 1 == End;
       Available[Number]->ProjectedLive = Unknown;
       if (Selector->selectCandidate(*Available[Best], *Available[Number]))
         Best = Number;
@@ -272,7 +271,6 @@ void ZGPUReadyQueue::notePickedPostRA(SchedUnit &Unit, bool IsAccess) {
   }
   if (Unit.SsProducer) {
     SsCountdown = Mode->SyncGroupBySize ? SsCountdown - 1 : 1;
-    LastSsProducer = &Unit;
     for (const SDep &Edge : Unit.Succs) {
       if (Edge.getKind() == SDep::Order || Edge.getSUnit()->isBoundaryNode())
         continue;

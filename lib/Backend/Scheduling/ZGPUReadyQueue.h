@@ -113,9 +113,8 @@ struct ZGPUReadyQueue {
   bool Feature218Active = false;
 
   unsigned PickCycle = 0; ///< the loop's cycle
-  SchedUnit *LastPicked = nullptr, *LastSsProducer = nullptr, *CriticalUnit = nullptr;
-  bool SelectorScratch = false; ///< cleared at every pop
-  bool LastComparison = false;
+  SchedUnit *LastPicked = nullptr, *CriticalUnit = nullptr;
+  bool SelectorScratch = false;  ///< cleared at every pop
   bool AfterMemoryReady = false; ///< some ready unit has AfterGlobalMemory
   bool InterpSeen = false;
   bool KillNodeSeen = false;  ///< from below: a unit with BeforeKill was scheduled
@@ -158,7 +157,6 @@ struct ZGPUReadyQueue {
   unsigned CurFootprintPacked = 0;
   unsigned MaxFootprint = 0, PeakFootprint = 0;
   unsigned FreeRegs = ~0u >> 1; ///< registers that the function may use without losing waves
-  unsigned SelLiveRegs = 0;
   unsigned LongLivedRegs = 0;
   std::vector<unsigned> VRegUses; ///< from above: unscheduled uses, by virtual register
   unsigned LiveRegs = 0, LiveSpecialRegs = 0, MaxLiveRegs = 0;

@@ -284,7 +284,7 @@ void ZGPUScheduleDAG::prepareQueue() {
   Queue.ReadyLongSyncWeight = Queue.ReadySsProducers = Queue.ReadyLongSyncSlots = 0;
   Queue.ReadyFLOADl = Queue.ReadyHILOADg64 = 0;
   Queue.FLOADlPending = Queue.HILOADg64Pending = Queue.AfterMemoryReady = false;
-  Queue.CriticalUnit = Queue.LastSsProducer = nullptr;
+  Queue.CriticalUnit = nullptr;
   Queue.LastTexId = Queue.LastTexA1 = Queue.LastOffsetBase = Unknown;
   Queue.SsCountdown = 0;
   Queue.LiveRegs = Queue.LiveSpecialRegs = Queue.MaxLiveRegs = 0;

@@ -9,6 +9,7 @@
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/Support/CommandLine.h"
@@ -30,6 +31,7 @@ static cl::opt<unsigned> Staple("ss", cl::desc("staple sam together"), cl::init(
 /// Returns whether nothing else is to be grouped in the region.
 bool ZGPUGrouping::stapleSamples() {
   if (DAG.IsPostRA || !DAG.Mode.Unified ||
+      !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PRIVATE_GPRS) ||
       (Staple == ByOption && !DAG.TM.getCompileOptions().EnableBGPR))
     return false;
   SmallVector<SchedUnit *, 32> Samples;

@@ -61,6 +61,7 @@ bool SPVCodegen::emitLoad(SPVWords operands) {
   const uint32_t PointerId = operands[0];
   assert(isSameInMemory(getPointeeId(getTypeIdOf(PointerId)), R.typeId) &&
          "a value of another type than its pointer says");
+  assert(!isMeshOutput(PointerId) && "a mesh shader can't read its outputs");
   PointerLayout Layout = getPointerLayout(PointerId);
   if (operands.size() > 1 && operands[1] & VolatileAccess)
     Layout.isVolatile = true;
@@ -379,6 +380,7 @@ bool SPVCodegen::emitCopyMemory(SPVWords operands) {
   const uint32_t TargetId = operands[0], SourceId = operands[1];
   const uint32_t TypeId = getPointeeId(getTypeIdOf(TargetId));
   const uint32_t SourceTypeId = getPointeeId(getTypeIdOf(SourceId));
+  assert(!isMeshOutput(SourceId) && "a mesh shader can't read its outputs");
   auto TargetParts = mBlockParts.find(TargetId), SourceParts = mBlockParts.find(SourceId);
   if (TargetParts == mBlockParts.end() && SourceParts == mBlockParts.end() &&
       !isMeshOutput(TargetId) && !mCGHelper.isBufferPointerTypeId(TypeId)) {

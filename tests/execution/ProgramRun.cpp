@@ -29,7 +29,7 @@ constexpr uint32_t TessControlStage = 1, GeometryStage = 3, FragmentStage = 4, C
                    MeshStage = 7;
 
 // What the driver chooses for programs whose stages share memory.
-constexpr uint32_t PatchVertices = 3, PrimitiveSize = 2048, MostPrimitives = 64;
+constexpr uint32_t PatchVertices = 3, PrimitiveSize = 4096, MostPrimitives = 64;
 constexpr uint32_t TriangleFactorBytes = 16, TriangleOuterBytes = 12;
 constexpr uint64_t PatchMemory = 0x70000000, FactorMemory = 0x71000000, ProfileMemory = 0x73000000;
 

@@ -34,9 +34,11 @@ private:
   uint32_t NextComponent = 0;
 };
 
-constexpr const char *NoRoom = "the inputs of the fragment shader need more than 32 slots";
-
 } // namespace
+
+static void checkRoom([[maybe_unused]] bool HasRoom) {
+  assert(HasRoom && "the inputs of the fragment shader need more than 32 slots");
+}
 
 std::optional<uint32_t> SlotAllocator::findRoom(uint32_t Count, uint32_t Preferred) const {
   for (uint32_t I = 0; I != NumSlots; ++I) {
@@ -49,7 +51,7 @@ std::optional<uint32_t> SlotAllocator::findRoom(uint32_t Count, uint32_t Preferr
 
 uint32_t SlotAllocator::allocate(uint32_t Count) {
   const std::optional<uint32_t> First = findRoom(Count);
-  assert(First && NoRoom);
+  checkRoom(First.has_value());
   take(maskTrailingOnes<uint64_t>(Count) << *First);
   return *First;
 }
@@ -62,7 +64,7 @@ uint32_t SlotAllocator::allocateComponent() {
 
 static uint64_t getLocationMask(const GL_SYMBOL &Input) {
   const uint32_t First = uint16_t(Input.location);
-  assert(First < NumSlots && Input.numLocations <= NumSlots - First && NoRoom);
+  checkRoom(First < NumSlots && Input.numLocations <= NumSlots - First);
   return maskTrailingOnes<uint64_t>(Input.numLocations) << First;
 }
 
@@ -85,7 +87,7 @@ static int32_t choosePrimitiveSlots(SlotAllocator &Slots, uint64_t Locations, bo
     }
   HasNumber = false;
   const std::optional<uint32_t> Room = Slots.findRoom(End - First, First);
-  assert(Room && NoRoom);
+  checkRoom(Room.has_value());
   Slots.take(maskTrailingOnes<uint64_t>(End - First) << *Room);
   return int32_t(*Room) - int32_t(First);
 }

@@ -1,6 +1,7 @@
 //===- MeshOutputs.cpp - What task and mesh shaders write -----------------===//
 
 #include "Program/Mesh/MeshOutputs.h"
+#include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
@@ -101,7 +102,9 @@ static Instruction *splitStart(MeshStage &Stage, ArrayRef<Value *> Needed) {
 
 /// Any invocation may change what another one has initialized.
 static void waitForOtherWaves(const MeshStage &Stage, Instruction &Before) {
-  constexpr uint32_t WaveSize = 64, WithMemory = 2;
+  constexpr uint32_t WithMemory = 2;
+  const uint32_t WaveSize =
+      getTargetFeatures().getUnsignedValue(ChipValue::ZV_FULL_PRECISION_WAVE_SIZE);
   IRBuilder<> Builder(&Before);
   if (Stage.getWorkgroupSize() <= WaveSize)
     return;

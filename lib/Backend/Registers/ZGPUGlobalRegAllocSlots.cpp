@@ -201,6 +201,13 @@ void ZGPUGlobalRegAlloc::checkRegisterBudget() {
   Usage.HalvesShareFullRegs = RegFileMode == RegFile_Merged;
   assert(RegFileMode == ZTM->getRegFileMode() && "Inconsistency in register file mode");
 
+  // Files that share a budget both keep room for a first register. Whoever comes late would have to
+  // move what lies on top of the other file, and groups that overlap there reach down to its start.
+  if (RegFileMode != RegFile_Merged)
+    for (const GRALiveInterval *LI : AllIntervals)
+      if (unsigned ID = getRCIDOfReg(LI->Reg); ID == FullID || ID == HalfID)
+        noteUsedReg({ID, 0});
+
   // Inputs that are still alive when outputs are written.
   unsigned Overlap[NumRCs] = {};
   for (GRALiveInterval *In : InputIntervals) {

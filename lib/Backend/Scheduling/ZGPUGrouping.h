@@ -17,6 +17,10 @@
 // instructions and edges of the others (GroupUnits.cpp). Those are marked isCommutable, have no
 // edges and must not be scheduled.
 //
+//   ZGPUGrouping.cpp     which units form a group, and when groups are merged
+//   GroupLocality.cpp    the order of their addresses
+//   SampleStapling.cpp   long runs of samples between brackets, when asked for
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef ZGPU_BACKEND_SCHEDULING_ZGPUGROUPING_H
@@ -57,6 +61,8 @@ public:
   static bool isTextureDelayDisabled(bool IsGrouped);
 
 private:
+  static constexpr unsigned GroupingSize = 4;
+
   bool findIndependentNodes();
   int getPressureDelta(const SchedUnit &Unit) const;
   void writePicture() const;
@@ -65,6 +71,7 @@ private:
   bool orderByCoordinates(llvm::ArrayRef<LSNode *> Members);
   void orderByLocality(llvm::MutableArrayRef<LSNode *> Members, int TexId);
   void mergeGroups();
+  bool staysTogether(unsigned Size) const;
   bool haveSameKills(const Group &A, const Group &B) const;
   bool isGroupMergeProfitable() const;
   bool isLastGroupMergeProfitable() const;

@@ -8,6 +8,8 @@ namespace zgpu {
 /// Ready units that are compared at each step: the next ones of the program. More would take time
 /// that grows with the square of the region.
 constexpr unsigned MostCompared = 32;
+/// In the rating of a unit: there are registers for it.
+constexpr uint64_t Fits = 1ull << 60;
 
 //===----------------------------------------------------------------------===//
 // What the region is like
@@ -17,8 +19,14 @@ constexpr unsigned MostCompared = 32;
 /// has read it lives on behind the region.
 void ClockedOrder::collectRegs() {
   Refs.clear();
-  Peak = {int(Live.getNumFull()), int(Live.getNumHalf())};
+  NumFull.clear();
+  NumHalf.clear();
+  auto CountAlive = [&] {
+    NumFull.push_back(Live.getNumFull());
+    NumHalf.push_back(Live.getNumHalf());
+  };
   for (unsigned Number = 0; Number != Graph->size(); ++Number) {
+    CountAlive();
     const unsigned First = Known[Number].FirstReg = Refs.size();
     auto Add = [&](Register Reg, bool IsDef) {
       const unsigned Index = Register::virtReg2Index(Reg);
@@ -43,9 +51,9 @@ void ClockedOrder::collectRegs() {
         Live.insert(Register::index2VirtReg(Ref.Reg));
         Regs[Ref.Reg].ReadersLeft += !Ref.LivesOn;
       }
-    AtTop = {int(Live.getNumFull()), int(Live.getNumHalf())};
-    Peak = {std::max(Peak.Full, AtTop.Full), std::max(Peak.Half, AtTop.Half)};
   }
+  CountAlive();
+  AtTop = {NumFull.back(), NumHalf.back()};
   Known.back().FirstReg = Refs.size();
 }
 
@@ -78,24 +86,32 @@ void ClockedOrder::findHeights() {
 void ClockedOrder::order(const SchedGraph &Region, std::vector<unsigned> &Order, RegCount Budget) {
   Graph = &Region;
   Known.assign(Graph->size() + 1, Progress());
-  if (IsPostRA)
+  if (IsPostRA) {
     Refs.clear();
-  else
+  } else {
     collectRegs();
-  // What the program's own order needs is there.
-  Budget = {std::max(Budget.Full, Peak.Full), std::max(Budget.Half, Peak.Half)};
-  findHeights();
-  bool IsDone = false;
-  for (unsigned Distance : {~0u, 60u, 30u, 16u, 8u, 4u}) {
-    Ahead = Distance;
-    if ((IsDone = tryOrder(Order, Budget)))
-      break;
+    // What the program's own order needs is there.
+    Budget = {std::max(Budget.Full, *std::max_element(NumFull.begin(), NumFull.end())),
+              std::max(Budget.Half, *std::max_element(NumHalf.begin(), NumHalf.end()))};
   }
-  if (!IsDone) { // the program's own order is known to fit
+  findHeights();
+  LooksAhead = false;
+  UnitsForRegister = 8;
+  if (!tryOrder(Order, Budget)) {
+    LooksAhead = true;
     Order.clear();
+    unsigned End = ~0u;
+    for (int Units : {8, 2}) {
+      UnitsForRegister = Units;
+      if (std::vector<unsigned> Other; tryOrder(Other, Budget) && Now < End) {
+        End = Now;
+        Order = std::move(Other);
+      }
+    }
+  }
+  if (Order.empty()) // the program's own order is known to fit
     for (unsigned Number = Graph->size(); Number--;)
       Order.push_back(Number);
-  }
   for (const RegRef &Ref : Refs)
     Regs[Ref.Reg] = RegState();
 }
@@ -108,6 +124,8 @@ bool ClockedOrder::tryOrder(std::vector<unsigned> &Order, RegCount Budget) {
     const unsigned Number = takeBest(Budget);
     Order.push_back(Number);
     issue(Number);
+    if (LooksAhead)
+      updateForecast(Number);
     updateRegs(Number);
     while (Oldest && Known[Oldest - 1].IsIssued)
       --Oldest;
@@ -133,6 +151,8 @@ void ClockedOrder::start() {
     Regs[Ref.Reg] = RegState();
   for (const RegRef &Ref : Refs)
     Regs[Ref.Reg].ReadersLeft += !Ref.IsDef && !Ref.LivesOn;
+  if (LooksAhead)
+    startForecast();
   for (unsigned Number = 0; Number != Graph->size(); ++Number) {
     Progress &State = Known[Number];
     State.Start = 0;
@@ -144,6 +164,18 @@ void ClockedOrder::start() {
   for (unsigned Number = Graph->size(); Number--;)
     if (!Known[Number].PredsLeft)
       makeReady(Number);
+}
+
+void ClockedOrder::startForecast() {
+  FullForecast.start(NumFull);
+  HalfForecast.start(NumHalf);
+  Readers.clear();
+  for (unsigned Number = Graph->size(); Number--;)
+    for (const RegRef &Ref : getRegs(Number))
+      if (!Ref.IsDef && !Ref.LivesOn) {
+        Readers.push_back({Number, Regs[Ref.Reg].LastReader});
+        Regs[Ref.Reg].LastReader = Readers.size();
+      }
 }
 
 void ClockedOrder::makeReady(unsigned Number) {
@@ -158,13 +190,19 @@ void ClockedOrder::makeReady(unsigned Number) {
 
 unsigned ClockedOrder::takeBest(RegCount Budget) {
   unsigned Best = 0;
+  uint64_t BestRating = 0;
   if (Ready.size() > 1) {
-    uint64_t BestRating = 0;
     for (unsigned Index = 0, End = Ready.size(); Index != End; ++Index)
       if (uint64_t Rating = rate(Ready[Index], Budget); Rating > BestRating) {
         BestRating = Rating;
         Best = Index;
       }
+  }
+  if (BestRating < Fits && !Backlog.empty() && Backlog.front() > Ready[Best]) {
+    std::pop_heap(Backlog.begin(), Backlog.end());
+    const unsigned Number = Backlog.back();
+    Backlog.pop_back();
+    return Number;
   }
   const unsigned Number = Ready[Best];
   Ready[Best] = Ready.back();
@@ -191,32 +229,35 @@ unsigned ClockedOrder::getStart(const Progress &Unit, bool &Waits) const {
 
 /// The fewer registers are left, the closer to the oldest unit must those stand that need more.
 bool ClockedOrder::hasRoom(int Gain, int NumAlive, int Budget, unsigned Number) const {
-  constexpr int UnitsForRegister = 8;
   const int Room = Budget - NumAlive + Gain;
   return Gain >= 0 || (Room >= 0 && int(Oldest - Number) <= UnitsForRegister * (Room + 1) + 1);
 }
 
-/// The unit with the highest number comes next. From the top bit down: it is near enough to the
-/// oldest unit; there are registers for it; the wave needn't stop; it waits for what is already
-/// there, before something new is on its way; its way to the end is long; it frees registers; it
-/// comes first in the program.
+/// Can the rest still come in the program's order when this unit is taken out of it?
+bool ClockedOrder::leavesRoom(unsigned Number, RegCount Budget) const {
+  const RegCount &Gain = Known[Number].Gain;
+  return Number + 1 == Oldest || (FullForecast.getPeak(Number + 1) - Gain.Full <= Budget.Full &&
+                                  HalfForecast.getPeak(Number + 1) - Gain.Half <= Budget.Half);
+}
+
+/// The unit with the highest number comes next. From the top bit down: there are registers for it;
+/// the wave needn't stop; it waits for what is already there, before something new is on its way;
+/// its way to the end is long; it frees registers; it comes first in the program.
 uint64_t ClockedOrder::rate(unsigned Number, RegCount Budget) const {
   constexpr unsigned MostStall = (1 << 15) - 1, MostHeight = (1 << 20) - 1, MostGain = 15;
   const Progress &Unit = Known[Number];
-  uint64_t Rating = Ahead >= Oldest || Number >= Oldest - Ahead;
-  const bool Fits = hasRoom(Unit.Gain.Full, Alive.Full, Budget.Full, Number) &&
-                    hasRoom(Unit.Gain.Half, Alive.Half, Budget.Half, Number);
-  Rating = Rating << 1 | Fits;
-  if (!Fits)
-    return Rating << 60 | Number;
+  if (!hasRoom(Unit.Gain.Full, Alive.Full, Budget.Full, Number) ||
+      !hasRoom(Unit.Gain.Half, Alive.Half, Budget.Half, Number) ||
+      (LooksAhead && !leavesRoom(Number, Budget)))
+    return Number;
   bool Waits;
   const unsigned Stall = std::max(getStart(Unit, Waits), Now) - Now;
-  Rating = Rating << 15 | (MostStall - std::min(Stall, MostStall));
+  uint64_t Rating = MostStall - std::min(Stall, MostStall);
   Rating = Rating << 1 | (Waits && !Stall);
   Rating = Rating << 20 | std::min(Unit.Height, MostHeight);
   const int Gain = 2 * Unit.Gain.Full + Unit.Gain.Half + int(MostGain);
   Rating = Rating << 5 | unsigned(std::clamp(Gain, 0, 2 * int(MostGain)));
-  return Rating << 19 | (Number & ((1 << 19) - 1));
+  return Fits | Rating << 19 | (Number & ((1 << 19) - 1));
 }
 
 void ClockedOrder::issue(unsigned Number) {
@@ -272,6 +313,28 @@ void ClockedOrder::findGain(unsigned Number) {
       Waiters.push_back({Number, Reg.FirstWaiter});
       Reg.FirstWaiter = Waiters.size();
     }
+  }
+}
+
+/// From the place of a unit on, what it writes is alive already, and what it reads no longer, or
+/// only up to the last one of the other readers.
+void ClockedOrder::updateForecast(unsigned Number) {
+  for (const RegRef &Ref : getRegs(Number)) {
+    RegForecast &Forecast = Ref.IsFull ? FullForecast : HalfForecast;
+    RegState &Reg = Regs[Ref.Reg];
+    if (Ref.IsDef) {
+      if (Ref.LivesOn || Reg.ReadersLeft)
+        Forecast.add(Number + 1, 1);
+      continue;
+    }
+    if (Ref.LivesOn || Readers[Reg.LastReader - 1].Number != Number)
+      continue;
+    Forecast.add(Number + 1, -1);
+    unsigned &Last = Reg.LastReader;
+    while (Last && Known[Readers[Last - 1].Number].IsIssued)
+      Last = Readers[Last - 1].Next;
+    if (Last)
+      Forecast.add(Readers[Last - 1].Number + 1, 1);
   }
 }
 

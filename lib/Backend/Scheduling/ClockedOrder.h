@@ -9,8 +9,8 @@
 //
 // Registers are counted as they will be allocated, full and half ones apart. As long as the
 // function stays within the registers that cost it no wave, they don't matter. What would need more
-// gives way to the program's own order; when that isn't enough, the region is ordered again, and
-// units may no longer run far ahead of those before them.
+// gives way to the program's own order. When that isn't enough, the region is ordered again, and
+// each unit must leave enough registers for the others to come in the program's order.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,6 +18,7 @@
 #define ZGPU_BACKEND_SCHEDULING_CLOCKEDORDER_H
 
 #include "Backend/Scheduling/LiveVRegs.h"
+#include "Backend/Scheduling/RegForecast.h"
 #include "Backend/Scheduling/SchedGraph.h"
 
 namespace zgpu {
@@ -56,10 +57,11 @@ private:
   };
   struct RegState {
     unsigned ReadersLeft = 0; ///< of a register that doesn't live on
+    unsigned LastReader = 0;  ///< that isn't issued, in the program's order; 1 + index
     unsigned FirstWaiter = 0; ///< the ready units that could become its last reader; 1 + index
   };
   struct Waiter {
-    unsigned Number, Next;
+    unsigned Number, Next; ///< a unit, and 1 + the index of the next one at the same register
   };
   struct Progress {
     unsigned FirstReg = 0; ///< in Refs
@@ -78,6 +80,9 @@ private:
   void start();
   void makeReady(unsigned Number);
   void findGain(unsigned Number);
+  void startForecast();
+  void updateForecast(unsigned Number);
+  bool leavesRoom(unsigned Number, RegCount Budget) const;
   unsigned takeBest(RegCount Budget);
   bool hasRoom(int Gain, int NumAlive, int Budget, unsigned Number) const;
   uint64_t rate(unsigned Number, RegCount Budget) const;
@@ -95,14 +100,16 @@ private:
   std::vector<RegState> Regs;  ///< by virtual register; empty between regions
   std::vector<RegRef> Refs;    ///< those of a unit stand next to each other, each once
   std::vector<Progress> Known; ///< by unit number, and one behind the last
-  std::vector<Waiter> Waiters;
+  std::vector<Waiter> Waiters, Readers;
   std::vector<unsigned> Ready, Backlog; ///< unit numbers
+  std::vector<int> NumFull, NumHalf;    ///< alive behind each unit, in the program's own order
+  RegForecast FullForecast, HalfForecast;
   RegCount AtTop, Alive;
-  RegCount Peak; ///< in the program's own order
   Channel Channels[NumChannels];
   unsigned Now = 0, NumIssued = 0;
-  unsigned Oldest = 0; ///< all units from this number on have been issued
-  unsigned Ahead = 0;  ///< how far units may run ahead of the oldest one
+  unsigned Oldest = 0;      ///< all units from this number on have been issued
+  bool LooksAhead = false;  ///< and takes no unit that would leave too few registers for the rest
+  int UnitsForRegister = 0; ///< how much further a unit may run ahead for each free register
 };
 
 } // namespace zgpu

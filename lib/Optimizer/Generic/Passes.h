@@ -17,6 +17,8 @@ llvm::FunctionPass *createGpuIdRangesPass();
 /// Turns local arrays with run-time indices into vectors. Arrays of more than SizeLimit bytes stay
 /// as they are, and with TablesOnly all but tables of constants.
 llvm::FunctionPass *createVROAPass(unsigned SizeLimit = 65536, bool TablesOnly = false);
+/// Selects one of a few elements without an index; see ChosenElements.cpp.
+llvm::FunctionPass *createChosenElementsPass();
 /// In the place of LLVM's `adce`; see DeadCode.cpp.
 llvm::FunctionPass *createDeadCodePass();
 /// LLVM's `gvn`, but it only removes what is redundant on every path. Nothing is computed earlier

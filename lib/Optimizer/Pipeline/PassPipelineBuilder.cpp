@@ -176,6 +176,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
   if (!DisableLoopPasses)
     addLoopPasses(PM);
 
+  addPass(PM, createChosenElementsPass());
   if (UseEarlyCSE) {
     addPass(PM, createEarlyCSEPass());
   } else {

@@ -1,0 +1,245 @@
+//===- ChosenElements.cpp - One of a few elements, without an index -------===//
+//
+// A register at an index is reached through a0, which takes about sixteen cycles, and its vector
+// must lie in neighbouring registers. Selects find one of a few elements faster:
+//
+//   %i = select i1 %c, i32 2, i32 %j
+//   %x = extractelement <3 x float> %v, i32 %i     =>   %x = select i1 %c, float %v2, float %vj
+//
+// 1. An element is selected when few conditions choose its index, from constants and from indices
+//    that were read just before.
+// 2. Otherwise the index itself is asked. That pays only when it is done for all vectors that
+//    become one another, and for all that are reached by the same indices.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/Passes.h"
+#include "llvm/ADT/EquivalenceClasses.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/PatternMatch.h"
+#include "llvm/Support/MathExtras.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+namespace zgpu {
+
+/// Instructions that selects may take more than the way over a0, and what it saves besides when
+/// elements are also written at an index: copies of vectors.
+static constexpr unsigned MostExtraWork = 2, WorkOfCopies = 4;
+/// To set a0.
+static constexpr unsigned WorkOfIndex = 2;
+
+namespace {
+
+class ChosenElements : public FunctionPass {
+public:
+  static char ID;
+  ChosenElements() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Elements by conditions"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  bool runOnFunction(Function &F) override;
+
+private:
+  void collectAccesses(Function &F);
+  void relateVectors(Function &F);
+  void compareWork();
+  bool areSelectsCheap(const Value *Index) const {
+    const Family All = Families.lookup(Related.getLeaderValue(Index));
+    return All.WithSelects <= All.WithIndex + (All.IsWritten ? WorkOfCopies : 0);
+  }
+  unsigned countConditions(Value *Vector, Value *Index, unsigned Limit) const;
+  Value *chooseByConditions(IRBuilder<> &Builder, Value *Vector, Value *Index) const;
+  Value *replaceExtract(ExtractElementInst &Extract, const Value *FirstIndex) const;
+
+  /// Extracts and inserts with run-time indices. An index can be read from another vector, and
+  /// change with it; here it is what it was at first.
+  SmallVector<std::pair<Instruction *, const Value *>, 16> Accesses;
+  struct Uses {
+    unsigned Accesses = 0, Inserts = 0;
+  };
+  DenseMap<const Value *, Uses> ByIndex;
+  /// Vectors and indices for which it is decided together, and the work that they take.
+  EquivalenceClasses<const Value *> Related;
+  struct Family {
+    unsigned WithIndex = MostExtraWork, WithSelects = 0;
+    bool IsWritten = false;
+  };
+  DenseMap<const Value *, Family> Families;
+  /// What has been read from a vector at an index, in the block that is looked at.
+  DenseMap<std::pair<Value *, Value *>, WeakTrackingVH> Known;
+};
+
+} // namespace
+
+static unsigned getCount(const Instruction &Access) {
+  return cast<FixedVectorType>(Access.getOperand(0)->getType())->getNumElements();
+}
+
+//===----------------------------------------------------------------------===//
+// What is it worth?
+//===----------------------------------------------------------------------===//
+
+void ChosenElements::collectAccesses(Function &F) {
+  for (Instruction &I : instructions(F)) {
+    if (!isa<ExtractElementInst, InsertElementInst>(I))
+      continue;
+    const Value *Index = I.getOperand(I.getNumOperands() - 1);
+    if (isa<Constant>(Index) || !isa<FixedVectorType>(I.getOperand(0)->getType()))
+      continue;
+    Accesses.push_back({&I, Index});
+    ++ByIndex[Index].Accesses;
+    ByIndex[Index].Inserts += isa<InsertElementInst>(I);
+  }
+}
+
+void ChosenElements::relateVectors(Function &F) {
+  for (Instruction &I : instructions(F))
+    if (isa<FixedVectorType>(I.getType()) && isa<PHINode, SelectInst, InsertElementInst>(I))
+      for (const Value *Op : I.operands())
+        if (Op->getType() == I.getType() && !isa<Constant>(Op))
+          Related.unionSets(&I, Op);
+  for (auto [I, Index] : Accesses)
+    Related.unionSets(I->getOperand(0), Index);
+}
+
+void ChosenElements::compareWork() {
+  SmallPtrSet<const Value *, 16> Counted;
+  for (auto [I, Index] : Accesses) {
+    Family &All = Families[Related.getLeaderValue(Index)];
+    const unsigned Count = getCount(*I);
+    const bool Inserts = isa<InsertElementInst>(I);
+    if (Counted.insert(Index).second) {
+      All.WithIndex += WorkOfIndex;
+      if (Count > 2)
+        All.WithSelects += ByIndex[Index].Inserts ? Count : Log2_32_Ceil(Count);
+    }
+    ++All.WithIndex;
+    All.WithSelects += Inserts ? Count : Count - 1;
+    All.IsWritten |= Inserts;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Selects
+//===----------------------------------------------------------------------===//
+
+/// How many conditions choose the element? More than Limit when it takes the index itself.
+unsigned ChosenElements::countConditions(Value *Vector, Value *Index, unsigned Limit) const {
+  Value *Condition, *IfTrue, *IfFalse;
+  if (isa<ConstantInt>(Index) || Known.count({Vector, Index}))
+    return 0;
+  if (match(Index, m_ZExt(m_Value(Condition))) && Condition->getType()->isIntegerTy(1))
+    return 1;
+  if (!Limit || !match(Index, m_Select(m_Value(), m_Value(IfTrue), m_Value(IfFalse))))
+    return Limit + 1;
+  const unsigned Rest = Limit - 1, OfTrue = countConditions(Vector, IfTrue, Rest);
+  return OfTrue > Rest ? Limit + 1 : 1 + OfTrue + countConditions(Vector, IfFalse, Rest - OfTrue);
+}
+
+Value *ChosenElements::chooseByConditions(IRBuilder<> &Builder, Value *Vector, Value *Index) const {
+  if (isa<ConstantInt>(Index))
+    return Builder.CreateExtractElement(Vector, Index);
+  if (Value *Element = Known.lookup({Vector, Index}))
+    return Element;
+  auto *I = cast<Instruction>(Index);
+  if (isa<ZExtInst>(I))
+    return Builder.CreateSelect(I->getOperand(0), Builder.CreateExtractElement(Vector, 1),
+                                Builder.CreateExtractElement(Vector, uint64_t(0)));
+  Value *IfTrue = chooseByConditions(Builder, Vector, I->getOperand(1));
+  return Builder.CreateSelect(I->getOperand(0), IfTrue,
+                              chooseByConditions(Builder, Vector, I->getOperand(2)));
+}
+
+/// Each bit of the index halves the number of elements that are left.
+static Value *chooseByBits(IRBuilder<> &Builder, Value *Vector, Value *Index, unsigned Count) {
+  SmallVector<Value *, 4> Elements;
+  for (uint64_t I = 0; I != Count; ++I)
+    Elements.push_back(Builder.CreateExtractElement(Vector, I));
+  for (uint64_t Bit = 1; Elements.size() > 1; Bit *= 2) {
+    Value *IsSet = Builder.CreateIsNotNull(
+        Count == 2 ? Index : Builder.CreateAnd(Index, ConstantInt::get(Index->getType(), Bit)));
+    const unsigned Half = Elements.size() / 2;
+    for (unsigned I = 0; I != Half; ++I)
+      Elements[I] = Builder.CreateSelect(IsSet, Elements[2 * I + 1], Elements[2 * I]);
+    if (Elements.size() % 2)
+      Elements[Half] = Elements.back();
+    Elements.resize((Elements.size() + 1) / 2);
+  }
+  return Elements.front();
+}
+
+Value *ChosenElements::replaceExtract(ExtractElementInst &Extract, const Value *FirstIndex) const {
+  Value *Vector = Extract.getVectorOperand(), *Index = Extract.getIndexOperand();
+  const unsigned NumAccesses = ByIndex.lookup(FirstIndex).Accesses;
+  const unsigned MostConditions = (WorkOfIndex + NumAccesses + MostExtraWork) / NumAccesses;
+  IRBuilder<> Builder(&Extract);
+  if (countConditions(Vector, Index, MostConditions) <= MostConditions)
+    return chooseByConditions(Builder, Vector, Index);
+  return areSelectsCheap(FirstIndex) ? chooseByBits(Builder, Vector, Index, getCount(Extract))
+                                     : nullptr;
+}
+
+/// All elements are written, but only the one at the index changes.
+static Value *replaceInsert(InsertElementInst &Insert) {
+  Value *Vector = Insert.getOperand(0), *New = Insert.getOperand(1), *Index = Insert.getOperand(2);
+  const unsigned Count = getCount(Insert);
+  IRBuilder<> Builder(&Insert);
+  Value *IsSecond = Count == 2 ? Builder.CreateIsNotNull(Index) : nullptr;
+  Value *Result = Vector;
+  for (uint64_t I = 0; I != Count; ++I) {
+    Value *Old = Builder.CreateExtractElement(Vector, I);
+    Value *Element =
+        !IsSecond
+            ? Builder.CreateSelect(
+                  Builder.CreateICmpEQ(Index, ConstantInt::get(Index->getType(), I)), New, Old)
+        : I ? Builder.CreateSelect(IsSecond, New, Old)
+            : Builder.CreateSelect(IsSecond, Old, New);
+    Result = Builder.CreateInsertElement(Result, Element, I);
+  }
+  return Result;
+}
+
+bool ChosenElements::runOnFunction(Function &F) {
+  collectAccesses(F);
+  if (Accesses.empty())
+    return false;
+  relateVectors(F);
+  compareWork();
+  SmallVector<Instruction *, 16> Dead; // they stay as keys
+  const BasicBlock *Block = nullptr;
+  for (auto [I, Index] : Accesses) {
+    if (I->getParent() != Block)
+      Known.clear();
+    Block = I->getParent();
+    Value *New = nullptr;
+    if (auto *Extract = dyn_cast<ExtractElementInst>(I)) {
+      New = replaceExtract(*Extract, Index);
+      Known[{Extract->getVectorOperand(), Extract->getIndexOperand()}] = New ? New : I;
+    } else if (areSelectsCheap(Index)) {
+      New = replaceInsert(cast<InsertElementInst>(*I));
+    }
+    if (!New)
+      continue;
+    I->replaceAllUsesWith(New);
+    Dead.push_back(I);
+  }
+  for (Instruction *I : Dead)
+    I->eraseFromParent();
+  Accesses.clear();
+  ByIndex.clear();
+  Related = {};
+  Families.clear();
+  Known.clear();
+  return !Dead.empty();
+}
+
+char ChosenElements::ID = 0;
+static PassEntry<ChosenElements> Entry("gpu-choose-elements", "Elements by conditions");
+
+FunctionPass *createChosenElementsPass() { return new ChosenElements(); }
+
+} // namespace zgpu

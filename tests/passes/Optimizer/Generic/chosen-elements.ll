@@ -1,0 +1,49 @@
+; RUN: zgpu-run -run-pass=gpu-choose-elements,instcombine %s | FileCheck %s
+
+; Where conditions choose the index from constants, they choose the element.
+; CHECK-LABEL: define float @nearest
+; CHECK: %[[FIRST:.*]] = fcmp olt float %b, %a
+; CHECK: %[[SMALLER:.*]] = select i1 %[[FIRST]], float %b, float %a
+; CHECK: %[[LAST:.*]] = fcmp ogt float %[[SMALLER]], %c
+; CHECK: select i1 %[[LAST]], float %c, float %[[SMALLER]]
+define float @nearest(float %a, float %b, float %c) {
+  %v0 = insertelement <3 x float> undef, float %a, i32 0
+  %v1 = insertelement <3 x float> %v0, float %b, i32 1
+  %v = insertelement <3 x float> %v1, float %c, i32 2
+  %is.second = fcmp olt float %b, %a
+  %i = zext i1 %is.second to i32
+  %smaller = extractelement <3 x float> %v, i32 %i
+  %is.third = fcmp olt float %c, %smaller
+  %j = select i1 %is.third, i32 2, i32 %i
+  %smallest = extractelement <3 x float> %v, i32 %j
+  ret float %smallest
+}
+
+; A bit of the index decides between halves of the elements.
+; CHECK-LABEL: define float @bits
+; CHECK-NOT: extractelement <4 x float> %v, i32 %i
+; CHECK-COUNT-3: select
+; CHECK: ret
+define float @bits(<4 x float> %v, i32 %i) {
+  %x = extractelement <4 x float> %v, i32 %i
+  ret float %x
+}
+
+; An element that was written at an index, and one whose index was read from the vector itself.
+; CHECK-LABEL: define i32 @written
+; CHECK-NOT: element <2 x i32> {{.*}}, i32 %
+; CHECK: ret
+define i32 @written(<2 x i32> %v, i32 %i, i32 %x) {
+  %new = insertelement <2 x i32> %v, i32 %x, i32 %i
+  %j = extractelement <2 x i32> %new, i32 %i
+  %y = extractelement <2 x i32> %new, i32 %j
+  ret i32 %y
+}
+
+; Stays: selects would be more work.
+; CHECK-LABEL: define float @long
+; CHECK: extractelement <16 x float> %v, i32 %i
+define float @long(<16 x float> %v, i32 %i) {
+  %x = extractelement <16 x float> %v, i32 %i
+  ret float %x
+}

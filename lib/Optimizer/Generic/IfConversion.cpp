@@ -58,12 +58,15 @@ public:
 
 private:
   void collectReadableVariables(const Module &M);
+  const GlobalVariable *getReadVariable(const Instruction &I) const;
   bool mayRunAlways(const Instruction &I) const;
   unsigned getCost(const BasicBlock &Way, unsigned Limit) const;
   BasicBlock *findMeetingPoint(BranchInst &Branch);
 
   /// Variables that can be read at any time, since the driver always provides them.
-  SmallPtrSet<const GlobalVariable *, 16> ReadableVariables;
+  /// With their size in bytes.
+  DenseMap<const GlobalVariable *, uint64_t> ReadableVariables;
+  SmallPtrSet<const GlobalVariable *, 4> Uniforms; ///< among them: constant registers hold them
   const NamedMDNode *Bases = nullptr;
   unsigned Threshold = 0, UniformThreshold = 0;
 };
@@ -76,22 +79,30 @@ private:
 
 void IfConversion::collectReadableVariables(const Module &M) {
   constexpr unsigned LooseUniforms = 15; // the slot of the buffer that holds them
+  const DataLayout &DL = M.getDataLayout();
   ReadableVariables.clear();
+  Uniforms.clear();
   Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
   if (const NamedMDNode *Inputs = M.getNamedMetadata(ModuleName::SymbolsInput))
     for (const MDNode *Symbol : Inputs->operands())
       if (auto *Variable = mdconst::dyn_extract_or_null<GlobalVariable>(Symbol->getOperand(0)))
-        ReadableVariables.insert(Variable);
+        ReadableVariables[Variable] = DL.getTypeAllocSize(Variable->getValueType());
   const bool AllBound = !M.getModuleFlag(ModuleName::NotAllResourcesBound);
   if (const NamedMDNode *Locations = M.getNamedMetadata(ModuleName::CbLocations))
     for (const MDNode *Node : Locations->operands())
       if (CBLocation Location;
-          decodeCBLocation(Node, Location) && (AllBound || Location.getSlot() == LooseUniforms))
-        ReadableVariables.insert(Location.Global);
+          decodeCBLocation(Node, Location) && (AllBound || Location.getSlot() == LooseUniforms)) {
+        // In a buffer, members can stand further apart than in the variable's type.
+        const uint64_t InBuffer =
+            Location.Offset < Location.BufferSize ? Location.BufferSize - Location.Offset : 0;
+        const uint64_t InType = DL.getTypeAllocSize(Location.Global->getValueType());
+        ReadableVariables[Location.Global] = std::max(InBuffer, InType);
+        Uniforms.insert(Location.Global);
+      }
 }
 
-/// Is Load a read of a place that certainly lies within its variable?
-static bool isInBounds(const LoadInst &Load, const GlobalVariable &Variable) {
+/// Is Load a read of a place that certainly lies within its variable of Size bytes?
+static bool isInBounds(const LoadInst &Load, uint64_t Size) {
   const DataLayout &DL = Load.getModule()->getDataLayout();
   APInt Offset(DL.getIndexTypeSizeInBits(Load.getPointerOperandType()), 0);
   const Value *Base = Load.getPointerOperand()->stripAndAccumulateConstantOffsets(
@@ -102,21 +113,24 @@ static bool isInBounds(const LoadInst &Load, const GlobalVariable &Variable) {
     Address += cast<ConstantInt>(Cast->getOperand(0))->getZExtValue();
   else if (!isa<ConstantPointerNull>(Base))
     return false;
-  return Address + DL.getTypeStoreSize(Load.getType()) <=
-         DL.getTypeAllocSize(Variable.getValueType());
+  const uint64_t Bytes = DL.getTypeStoreSize(Load.getType());
+  return Bytes <= Size && Address <= Size - Bytes;
+}
+
+/// The variable that is always there to be read, when I reads one at a known place; else null.
+const GlobalVariable *IfConversion::getReadVariable(const Instruction &I) const {
+  auto *Load = dyn_cast<LoadInst>(&I);
+  if (!Load || !Load->isSimple() || !ZGPUNamedPointer::IsNamedPointer(Load->getPointerOperand()))
+    return nullptr;
+  const GlobalVariable *Variable =
+      ZGPUNamedPointer::getAddrSpaceBase(Load->getPointerOperandType(), Bases);
+  return isInBounds(*Load, ReadableVariables.lookup(Variable)) ? Variable : nullptr;
 }
 
 bool IfConversion::mayRunAlways(const Instruction &I) const {
   if (isSubgroupIntrinsicCall(&I) || isDerivativeIntrinsicCall(&I) || isa<PHINode>(I))
     return false;
-  if (isSafeToSpeculativelyExecute(&I))
-    return true;
-  auto *Load = dyn_cast<LoadInst>(&I);
-  if (!Load || !Load->isSimple() || !ZGPUNamedPointer::IsNamedPointer(Load->getPointerOperand()))
-    return false;
-  const GlobalVariable *Variable =
-      ZGPUNamedPointer::getAddrSpaceBase(Load->getPointerOperandType(), Bases);
-  return Variable && ReadableVariables.count(Variable) && isInBounds(*Load, *Variable);
+  return isSafeToSpeculativelyExecute(&I) || getReadVariable(I);
 }
 
 static unsigned getNumLanes(const Type *Ty) {
@@ -132,6 +146,7 @@ static unsigned getCost(const Instruction &I) {
   case Instruction::IntToPtr:
   case Instruction::PtrToInt:
   case Instruction::ExtractValue:
+  case Instruction::ShuffleVector:
     return 0;
   case Instruction::ExtractElement:
   case Instruction::InsertElement:
@@ -176,7 +191,7 @@ unsigned IfConversion::getCost(const BasicBlock &Way, unsigned Limit) const {
   for (const Instruction &I : Way) {
     if (I.isTerminator() || I.isDebugOrPseudoInst())
       continue;
-    const unsigned Cost = zgpu::getCost(I);
+    const unsigned Cost = Uniforms.count(getReadVariable(I)) ? 0 : zgpu::getCost(I);
     if (Cost > Limit - Sum || !mayRunAlways(I))
       return TooExpensive;
     Sum += Cost;

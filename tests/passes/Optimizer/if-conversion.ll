@@ -7,7 +7,7 @@
 !0 = !{float* @loose}
 !1 = !{float* @block}
 !zrodeza_cb_locations = !{!2, !3}
-!2 = !{float* @loose, <13 x i32> <i32 15, i32 0, i32 0, i32 0, i32 4, i32 -1, i32 0, i32 -1, i32 0, i32 0, i32 0, i32 -1, i32 -1>}
+!2 = !{float* @loose, <13 x i32> <i32 15, i32 0, i32 0, i32 0, i32 48, i32 -1, i32 0, i32 -1, i32 0, i32 0, i32 0, i32 -1, i32 -1>}
 !3 = !{float* @block, <13 x i32> <i32 2, i32 0, i32 0, i32 0, i32 4, i32 -1, i32 0, i32 -1, i32 0, i32 0, i32 0, i32 -1, i32 -1>}
 !llvm.module.flags = !{!4}
 !4 = !{i32 1, !"zgpu.not.all.resources.bound", i32 1}
@@ -34,6 +34,26 @@ end:
   br label %join
 join:
   %r = phi float [ %x, %else ], [ %e, %end ]
+  ret float %r
+}
+
+; In the buffer there is more room than in the variable's type, but not behind the buffer's end.
+; CHECK-LABEL: define float @apart
+; CHECK-NOT: br i1 %c
+; CHECK: br i1 %d
+define float @apart(i1 %c, i1 %d) {
+  br i1 %c, label %then, label %end
+then:
+  %u = load float, float addrspace(8388608)* inttoptr (i32 32 to float addrspace(8388608)*)
+  br label %end
+end:
+  %x = phi float [ 0.0, %0 ], [ %u, %then ]
+  br i1 %d, label %beyond, label %join
+beyond:
+  %v = load float, float addrspace(8388608)* inttoptr (i32 48 to float addrspace(8388608)*)
+  br label %join
+join:
+  %r = phi float [ %x, %end ], [ %v, %beyond ]
   ret float %r
 }
 

@@ -182,7 +182,8 @@ PointerType *CodeGenHelper::getPhysicalStorageBufferPointerType(uint32_t Id,
 Type *CodeGenHelper::getCoopMatVectorType(Type *ComponentTy) const {
   const int Length = zgpu::getTargetFeatures().getValue(zgpu::ChipValue::ZV_COOPMAT_LENGTH);
   assert(Length > 0 && "the chip has no cooperative matrices");
-  return FixedVectorType::get(ComponentTy, Length);
+  // Bytes are computed in 16 bits.
+  return FixedVectorType::get(ComponentTy->isIntegerTy(8) ? mInt16Ty : ComponentTy, Length);
 }
 
 //===----------------------------------------------------------------------===//

@@ -293,6 +293,11 @@ void SPVCodegen::emitTypedAccessChain(Chain &C) {
         continue;
       }
       break;
+    case SPVTypeKind::CooperativeMatrix:
+      C.typeId = Type.data1;
+      Count =
+          cast<FixedVectorType>(C.address->getType()->getPointerElementType())->getNumElements();
+      break;
     case SPVTypeKind::Matrix:
     case SPVTypeKind::Array:
       C.typeId = Type.data1;

@@ -86,6 +86,8 @@ void SPVCodegen::checkShapes(SPVWords operands, uint32_t opcode) const {
 
 bool SPVCodegen::visitArithmeticInst(SPVWords operands, uint32_t opcode) {
   checkShapes(operands, opcode);
+  if (getType(operands[0]).kind == SPVTypeKind::CooperativeMatrix)
+    return emitForEachElement(operands, opcode, &SPVCodegen::visitArithmeticInst);
   switch (opcode) {
   case OpSNegate:
   case OpFNegate:

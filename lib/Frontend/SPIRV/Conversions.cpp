@@ -17,6 +17,8 @@ uint32_t SPVCodegen::getRoundingMode(uint32_t id) const {
 }
 
 bool SPVCodegen::visitConversionInst(SPVWords operands, uint32_t opcode) {
+  if (getType(operands[0]).kind == SPVTypeKind::CooperativeMatrix)
+    return emitForEachElement(operands, opcode, &SPVCodegen::visitConversionInst);
   const SPVResult R = readResultHeader(operands);
   const uint32_t SourceId = operands[0];
   const int Width = getWidthCode(R.flags);

@@ -151,6 +151,55 @@ bool SPVCodegen::emitCoopMatMulAdd(SPVWords operands) {
 }
 
 //===----------------------------------------------------------------------===//
+// Elements
+//===----------------------------------------------------------------------===//
+
+/// A matrix is always one vector, whoever has made the operand.
+void SPVCodegen::setWholeMatrix(Operand &O) {
+  LLVMOperand &Record = *O.getLLVMOperand();
+  if (!Record.mMap && Record.mValues[0] && Record.mValues[0]->getType()->isVectorTy())
+    Record.mMap = Record.mValues[0];
+  O.set(OperandFlag::VectorForm, Record.mMap);
+}
+
+/// Does with each element what the instruction does with numbers. Scalars stand for themselves.
+bool SPVCodegen::emitForEachElement(SPVWords operands, uint32_t opcode, Visitor visit) {
+  constexpr uint32_t FirstElementId = 0xFFFFFF00; // behind all ids of modules
+  const SPVResult R = readResultHeader(operands);
+  SmallVector<uint32_t, 4> Scalars{R.type->data1, R.id};
+  SmallVector<std::pair<Value *, uint32_t>, 2> Matrices;
+  for (uint32_t Id : operands) {
+    const SPVTypeRecord &Type = getTypeOf(Id);
+    if (Type.kind == SPVTypeKind::CooperativeMatrix) {
+      Matrices.emplace_back(getWholeValue(Id), Type.data1);
+      Id = FirstElementId + Matrices.size();
+      mResultTypeIds[Id] = Type.data1;
+    }
+    Scalars.push_back(Id);
+  }
+  assert(!Matrices.empty() && "a cooperative matrix is made of scalars");
+
+  const unsigned Count = cast<FixedVectorType>(Matrices[0].first->getType())->getNumElements();
+  Value *Result = nullptr;
+  for (unsigned I = 0; I != Count; ++I) {
+    for (unsigned M = 0; M != Matrices.size(); ++M) {
+      auto [Matrix, ComponentId] = Matrices[M];
+      mValues[FirstElementId + M + 1] =
+          createValueOperand(mCGHelper.createExtractElement(Matrix, I), ComponentId,
+                             getResultFlags(ComponentId, FirstElementId + M + 1));
+    }
+    if (!(this->*visit)(Scalars, opcode))
+      return false;
+    Value *Element = mCGHelper.getOperandAsValue(mValues[R.id]);
+    if (!Result)
+      Result = UndefValue::get(FixedVectorType::get(Element->getType(), Count));
+    Result = mCGHelper.insertElementAt(Result, Element, I);
+  }
+  mResultTypeIds[R.id] = R.typeId; // for a while it was an element
+  return setCoopMatValue(R, Result);
+}
+
+//===----------------------------------------------------------------------===//
 // Between matrices and arrays
 //===----------------------------------------------------------------------===//
 

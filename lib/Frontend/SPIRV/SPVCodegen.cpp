@@ -176,6 +176,8 @@ bool SPVCodegen::setValue(uint32_t id, Operand *O) {
       assert(uint32_t(O->getLLVMOperand()->mSize) == Rows * Columns &&
              "the result has another type than the instruction says");
     }
+    if (Type.kind == SPVTypeKind::CooperativeMatrix)
+      setWholeMatrix(*O);
   }
   mValues[id] = O;
   return true;

@@ -485,6 +485,9 @@ private:
   llvm::Value *getAnnotatedCoopMatValue(uint32_t id);
   llvm::Value *getLayoutConversionCode(const SPVTypeRecord &Type);
   bool setCoopMatValue(const SPVResult &R, llvm::Value *V);
+  static void setWholeMatrix(Operand &O);
+  using Visitor = bool (SPVCodegen::*)(SPVWords operands, uint32_t opcode);
+  bool emitForEachElement(SPVWords operands, uint32_t opcode, Visitor visit);
   bool emitCoopMatLength(SPVWords operands);
   uint64_t getCoopMatAccess(uint32_t pointerId, SPVWords memory);
   bool emitCoopMatLoad(SPVWords operands);

@@ -104,6 +104,7 @@ Operand *SPVCodegen::createPointerOperand(Value *Address, uint32_t pointeeId, ui
   Operand *Result = mCGHelper.createOperand(LLVMOperand::atAddress(Address), flags, Sym);
   const SPVTypeRecord &Pointee = getType(pointeeId);
   setMatrixShape(Result, Pointee);
+  Result->set(OperandFlag::VectorForm, Pointee.kind == SPVTypeKind::CooperativeMatrix);
   if (Pointee.kind == SPVTypeKind::Vector)
     for (unsigned I = 0; I != 4; ++I)
       Result->mSwizzle[I] = I < Pointee.data2 ? I : NoComponent;

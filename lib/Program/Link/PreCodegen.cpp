@@ -108,6 +108,8 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   }
   if (M.getNamedMetadata(ModuleName::HasCoopMat)) {
     PM.add(createLowerCooperativeMatricesPass());
+    PM.add(createLoopUnrollPass()); // only now it's known how many elements each lane has
+    PM.add(createSROAPass());
     PM.add(createScalarizerPass());
     PM.add(createInstructionCombiningPass());
     PM.add(createDeadCodeEliminationPass());

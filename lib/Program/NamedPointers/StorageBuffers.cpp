@@ -148,6 +148,8 @@ void StorageBuffers::lowerLoad(LoadInst *Load, GlobalVariable *Buffer) {
   Value *Index = getElement(Builder, Load, T, V.Elements);
 
   unsigned Count = getVectorLength(T), Bits = Element->getPrimitiveSizeInBits();
+  if (V.Elements == Form::Words && Bits == 8)
+    return lowerByteLoad(Load, Buffer, V, Index);
   if (V.Elements == Form::Words && Bits != 64 && Count <= MostElements) {
     CallInst *Call = emitLoad(Builder, V, Index, Element, Count);
     recordUsage(Call, V, Load, Buffer, 1);
@@ -193,6 +195,68 @@ void StorageBuffers::lowerLoad(LoadInst *Load, GlobalVariable *Buffer) {
 }
 
 //===----------------------------------------------------------------------===//
+// Bytes
+//===----------------------------------------------------------------------===//
+
+/// Buffers are read and written by whole words. Where bytes have no view of their own, they are cut
+/// out of words, and put in by atomics, since others may write the neighbours.
+struct StorageBuffers::ByteInWord {
+  Value *Word, *Shift;
+
+  ByteInWord(IRBuilder<> &Builder, Value *Index, unsigned I, Align Alignment) {
+    if (Alignment >= 4) { // then the first byte is a word's first
+      Word = Builder.CreateAdd(Builder.CreateLShr(Index, 2), Builder.getInt32(I / 4));
+      Shift = Builder.getInt32(I % 4 * 8);
+      return;
+    }
+    Index = Builder.CreateAdd(Index, Builder.getInt32(I));
+    Word = Builder.CreateLShr(Index, 2);
+    Shift = Builder.CreateShl(Builder.CreateAnd(Index, 3), 3);
+  }
+};
+
+void StorageBuffers::lowerByteLoad(LoadInst *Load, GlobalVariable *Buffer, const View &V,
+                                   Value *Index) {
+  IRBuilder<> Builder(Load);
+  Type *T = Load->getType(), *Byte = T->getScalarType();
+  Value *Result = UndefValue::get(FixedVectorType::get(Byte, getVectorLength(T)));
+  Value *Known = nullptr, *Word = nullptr;
+  for (unsigned I = 0; I != getVectorLength(T); ++I) {
+    const ByteInWord At(Builder, Index, I, Load->getAlign());
+    if (I % 4 == 0 || Load->getAlign() < 4) {
+      CallInst *Call = emitLoad(Builder, V, At.Word, Builder.getInt32Ty(), 1);
+      recordUsage(Call, V, Load, Buffer, 1);
+      Word = Builder.CreateExtractElement(Call, uint64_t(0));
+    }
+    Known = Builder.CreateTrunc(Builder.CreateLShr(Word, At.Shift), Byte);
+    Result = Builder.CreateInsertElement(Result, Known, I);
+  }
+  State.replace(Load, T->isVectorTy() ? Result : Known);
+}
+
+void StorageBuffers::lowerByteStore(StoreInst *Store, GlobalVariable *Buffer, const View &V,
+                                    Value *Index) {
+  enum : uint32_t { And = 7, Or = 8 };
+  IRBuilder<> Builder(Store);
+  Value *Data = Store->getValueOperand();
+  Type *Int32 = Builder.getInt32Ty();
+  Function *Atomic = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_atomic_op_uav, {Int32});
+  State.M.getOrInsertNamedMetadata(ModuleName::HasAtomic);
+  for (unsigned I = 0; I != getVectorLength(Data->getType()); ++I) {
+    const ByteInWord At(Builder, Index, I, Store->getAlign());
+    Value *Byte = Data->getType()->isVectorTy() ? Builder.CreateExtractElement(Data, I) : Data;
+    Value *Mask = Builder.CreateNot(Builder.CreateShl(Builder.getInt32(0xFF), At.Shift));
+    Value *Bits = Builder.CreateShl(Builder.CreateZExt(Byte, Int32), At.Shift);
+    for (auto [Operation, Value] : {std::pair(And, Mask), std::pair(Or, Bits)})
+      recordUsage(Builder.CreateCall(Atomic, {Builder.getInt32(V.Flags), Builder.getInt32(V.Set),
+                                              V.Binding, Builder.getInt32(Operation), At.Word,
+                                              Value, UndefValue::get(Int32), Builder.getInt32(0)}),
+                  V, Store, Buffer, 2);
+  }
+  State.replace(Store, nullptr);
+}
+
+//===----------------------------------------------------------------------===//
 // Stores
 //===----------------------------------------------------------------------===//
 
@@ -218,6 +282,8 @@ void StorageBuffers::lowerStore(StoreInst *Store, GlobalVariable *Buffer) {
 
   // Only the bits count: they go as integers, 64 of them as two words.
   unsigned Bits = T->getScalarSizeInBits(), Count = getVectorLength(T);
+  if (V.Elements == Form::Words && Bits == 8)
+    return lowerByteStore(Store, Buffer, Main, Index);
   Type *As = Builder.getIntNTy(std::min(Bits, 32u));
   if (Bits == 64)
     Count *= 2;

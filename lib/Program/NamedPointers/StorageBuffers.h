@@ -70,6 +70,11 @@ private:
                            llvm::Type *T, unsigned Count) const;
   llvm::CallInst *emitStore(llvm::IRBuilder<> &Builder, const View &V, llvm::Value *Index,
                             llvm::Value *Data) const;
+  struct ByteInWord;
+  void lowerByteLoad(llvm::LoadInst *Load, llvm::GlobalVariable *Buffer, const View &V,
+                     llvm::Value *Index);
+  void lowerByteStore(llvm::StoreInst *Store, llvm::GlobalVariable *Buffer, const View &V,
+                      llvm::Value *Index);
   void recordUsage(llvm::CallInst *Call, const View &V, const llvm::Instruction *Access,
                    llvm::GlobalVariable *Buffer, uint32_t ReadOrWrite) const;
 

@@ -21,7 +21,7 @@ MOST_SHOWN = 32  # components of eight colours
 U32, F32, I32 = (('vector', kind, 1) for kind in ('u32', 'f32', 'i32'))
 # What the hardware knows of vertices and primitives: the number in SPIR-V, and what the first component is numbered.
 BUILTINS = {'place': (0, 0), 'clip': (3, 40), 'cull': (4, 50), 'primitive': (7, 60), 'layer': (9, 0), 'viewport': (10, 0),
-            'view': (4440, 0), 'corner': (5286, 0), 'spot': (16, 0), 'is_culled': (5299, 0)}
+            'view': (4440, 0), 'corner': (5286, 0), 'spot': (16, 0), 'is_culled': (5299, 0), 'rate': (4432, 0)}
 # What the hardware mixes a fragment's value of: see ShaderTest.h. The middle of what is covered lies further inside.
 WEIGHTS = (.625, .25, .125), (.25, .5, .25)
 
@@ -201,6 +201,7 @@ class Plan:
         self.views, self.changes_mind = r.choice([1, 1, 2, 3]), r.random() < .3
         self.has_fragments, self.omits_some = r.random() < .9, r.random() < .3
         self.shares_count, self.has_function = r.random() < .2, r.random() < .2
+        self.has_rates, self.skips_tasks = r.random() < .2, r.random() < .3
         self.outputs, location = [], 0
         for _ in range(r.randint(1, 6)):
             o = Output(r, location + r.choice([0, 0, 0, 3]))
@@ -256,7 +257,10 @@ def write_task(p):
     group = m.emit(61, u32x3, m.builtin(INPUT, u32x3, 26))
     x = Id(m.emit(81, u32, group, 0))
     m.write(p.random, payload, p.payload, x, Id(m.constant('u32', 0)), ())
-    m.do(5294, m.calculate(128, x, 1), m.constant('u32', 2), m.constant('u32', 1), payload)
+    count = m.calculate(128, x, 1)
+    if p.skips_tasks:
+        count = m.calculate(132, count, m.calculate(199, count, 1))
+    m.do(5294, count, m.constant('u32', 2), m.constant('u32', 1), payload)
     m.do(56)
     m.modes.append((17, 1, 1, 1))
     return m.get_bytes(main, [5283], ['SPV_EXT_mesh_shader'])
@@ -387,12 +391,15 @@ def write_mesh(p):
             store('viewport', i32, m.emit(124, i32, m.calculate(137, i, 3)))
         if p.numbers_primitives:
             write_builtin('primitive', i, I32, own)
+        if p.has_rates:
+            store('rate', i32, m.emit(124, i32, m.calculate(199, i, 5)))
 
     i32, boolean = m.number('i32'), m.declare(20)
     indices = variable(m.type(('vector', 'u32', p.corners)), p.primitives, (11, 5293 + p.corners))
     types = {'is_culled': boolean} if p.culls else {}
     types.update({'layer': i32, 'viewport': i32} if p.has_layers else {})
     types.update({'primitive': i32} if p.numbers_primitives else {})
+    types.update({'rate': i32} if p.has_rates else {})
     if types:
         add_builtins(p.primitives, types, (PER_PRIMITIVE,))
     m.loop(invocation, m.constant('u32', p.vertices), step, write_vertex)
@@ -405,7 +412,8 @@ def write_mesh(p):
         m.do(253)
         m.do(56)
     m.modes += [(17, p.size, 1, 1), (26, p.vertices), (5270, p.primitives), ({1: 27, 2: 5269, 3: 5298}[p.corners],)]
-    return m.get_bytes(main, [32, 33, 5283, *([4439] if p.views > 1 else [])], ['SPV_EXT_mesh_shader'])
+    return m.get_bytes(main, [32, 33, 5283, *([4439] if p.views > 1 else []), *([4422] if p.has_rates else [])],
+                       ['SPV_EXT_mesh_shader', 'SPV_KHR_fragment_shading_rate'])
 
 
 def write_fragment(p):
@@ -471,7 +479,7 @@ def write_test(p):
     places, layers, viewports = [], [], []
     dispatches = [(p.groups, 0)]
     if p.has_task:
-        dispatches = [((x + 1, 2, 1), p.get_payload(x)) for _ in range(p.groups[1] * p.groups[2]) for x in range(p.groups[0])]
+        dispatches = [((x + 1 if x % 2 == 0 or not p.skips_tasks else 0, 2, 1), p.get_payload(x)) for _ in range(p.groups[1] * p.groups[2]) for x in range(p.groups[0])]
     groups = [((x, y, z), payload) for size, payload in dispatches
               for z in range(size[2]) for y in range(size[1]) for x in range(size[0])]
     for view in range(p.views):

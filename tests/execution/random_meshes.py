@@ -201,7 +201,7 @@ class Plan:
         self.views, self.changes_mind = r.choice([1, 1, 2, 3]), r.random() < .3
         self.has_fragments, self.omits_some = r.random() < .9, r.random() < .3
         self.shares_count, self.has_function = r.random() < .2, r.random() < .2
-        self.has_rates, self.skips_tasks = r.random() < .2, r.random() < .3
+        self.has_rates, self.skips_tasks, self.leaves_early = r.random() < .2, r.random() < .3, r.random() < .2
         self.outputs, location = [], 0
         for _ in range(r.randint(1, 6)):
             o = Output(r, location + r.choice([0, 0, 0, 3]))
@@ -233,7 +233,9 @@ class Plan:
         return index * 5 + group[0] * 7 + group[1] * 11 + group[2] * 13 + payload + view * 17
 
     def count_primitives(self, group):
-        """Some work-groups leave the last primitive out."""
+        """Some work-groups leave the last primitive out, or make nothing."""
+        if self.leaves_early and group[0] == 1:
+            return 0
         return self.primitives - (self.omits_some and group[0] & 1)
 
     def get_output(self, n, number, kind, index, base):
@@ -305,6 +307,14 @@ def write_mesh(p):
         outs.append(variable(t, length, (30, o.location), *extra, tag=n, initial=initial))
 
     step = m.constant('u32', p.size)
+    if p.leaves_early:
+        leaves = m.emit(170, m.declare(20), Id(m.emit(81, u32, group, 0)), m.constant('u32', 1))
+        left, after = m.new_id(), m.new_id()
+        m.do(247, after, 0)
+        m.do(250, leaves, left, after)
+        m.label(left)
+        m.do(253)
+        m.label(after)
     num_primitives = m.constant('u32', p.primitives)
     if p.omits_some:
         num_primitives = m.calculate(130, p.primitives, m.calculate(199, Id(m.emit(81, u32, group, 0)), 1))

@@ -100,6 +100,10 @@ void Lowering::run() {
       switch (getIntrinsicID(&I)) {
       case Intrinsic::zgpu_set_mesh_special_attr:
         Outputs.noteSpecialAttribute(cast<CallInst>(I));
+        Calls.push_back(cast<CallInst>(&I));
+        break;
+      case Intrinsic::zgpu_set_mesh_primitives_vertices_counts:
+        Outputs.noteCounts(cast<CallInst>(I));
         [[fallthrough]];
       case Intrinsic::zgpu_iget_system_semantic:
       case Intrinsic::zgpu_get_as_mesh_payload_buffer:
@@ -109,7 +113,6 @@ void Lowering::run() {
       case Intrinsic::zgpu_load_prim_attr:
       case Intrinsic::zgpu_mesh_emit_indices:
       case Intrinsic::zgpu_set_mesh_attr:
-      case Intrinsic::zgpu_set_mesh_primitives_vertices_counts:
       case Intrinsic::zgpu_store_ms_payload_counters:
         Calls.push_back(cast<CallInst>(&I));
       }

@@ -7,7 +7,9 @@
 #include "Foundation/ModuleNames.h"
 #include "Request/CompileData.h"
 #include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/PostDominators.h"
 #include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
@@ -80,16 +82,6 @@ void MeshOutputs::noteSpecialAttribute(const CallInst &Call) {
   WritesViewport |= Kind && Kind->getZExtValue() == Viewport;
 }
 
-void MeshOutputs::initialize() {
-  if (HasPrimitiveWords)
-    initializePrimitiveWords();
-  if (!Culls)
-    return;
-  assert(Sizes.maxPrimitives <= 8 * Sizes.visibilityBytes &&
-         "a mesh shader that culls has too many primitives");
-  initializeVisibility();
-}
-
 /// Behind what the stage has read at the start of `main`: the blocks of its own that follow need
 /// these values.
 static Instruction *splitStart(MeshStage &Stage, ArrayRef<Value *> Needed) {
@@ -98,6 +90,53 @@ static Instruction *splitStart(MeshStage &Stage, ArrayRef<Value *> Needed) {
     if (auto *I = dyn_cast<Instruction>(V); I && !I->comesBefore(Point))
       Point = I->getNextNode();
   return Point;
+}
+
+/// Only the first invocation makes the call. Does it do so in any case?
+static bool isAlwaysReached(CallInst &Call) {
+  using namespace PatternMatch;
+  constexpr uint64_t LocalInvocationIndex = 149;
+  PostDominatorTree Behind(*Call.getFunction());
+  const BasicBlock &Entry = Call.getFunction()->getEntryBlock();
+  if (Behind.dominates(Call.getParent(), &Entry))
+    return true;
+  const BasicBlock *Before = Call.getParent()->getSinglePredecessor();
+  Value *Invocation;
+  ICmpInst::Predicate Compare;
+  return Before && Behind.dominates(Before, &Entry) &&
+         match(Before->getTerminator(),
+               m_Br(m_ICmp(Compare, m_Value(Invocation), m_Zero()),
+                    m_SpecificBB(Call.getParent()), m_BasicBlock())) &&
+         Compare == ICmpInst::ICMP_EQ &&
+         getIntrinsicID(Invocation) == Intrinsic::zgpu_iget_system_semantic &&
+         match(cast<CallInst>(Invocation)->getArgOperand(0), m_SpecificInt(LocalInvocationIndex));
+}
+
+void MeshOutputs::noteCounts(CallInst &Call) { AlwaysCounts |= isAlwaysReached(Call); }
+
+/// A shader that ends before it says how much it makes, makes nothing.
+void MeshOutputs::initializeCounts() {
+  Value *Group = Stage.getChunkLinearWorkgroupId(), *Id = Stage.getLocalLinearId();
+  Value *Base = Stage.getConstant(MeshConstant::MSVertexPrimitiveCountBufBase);
+  Value *ChunkSize = Stage.getConstant(MeshConstant::MSChunkSize);
+  Instruction *Point = splitStart(Stage, {Group, Id, Base, ChunkSize});
+  if (!isa<Constant>(Id))
+    Point = SplitBlockAndInsertIfThen(IRBuilder<>(Point).CreateIsNull(Id), Point, false);
+  IRBuilder<> Builder(Point);
+  Value *Zero = Builder.getInt32(0);
+  storeCounts(Builder, Zero, Zero, Group);
+}
+
+void MeshOutputs::initialize() {
+  if (!AlwaysCounts)
+    initializeCounts();
+  if (HasPrimitiveWords)
+    initializePrimitiveWords();
+  if (!Culls)
+    return;
+  assert(Sizes.maxPrimitives <= 8 * Sizes.visibilityBytes &&
+         "a mesh shader that culls has too many primitives");
+  initializeVisibility();
 }
 
 /// Any invocation may change what another one has initialized.
@@ -249,9 +288,13 @@ void MeshOutputs::storeIndices(CallInst &Call) {
 }
 
 void MeshOutputs::storeCounts(CallInst &Call) {
-  constexpr uint32_t WordBytes = 4;
   IRBuilder<> Builder(&Call);
-  Value *Group = Call.getArgOperand(2);
+  storeCounts(Builder, Call.getArgOperand(0), Call.getArgOperand(1), Call.getArgOperand(2));
+}
+
+void MeshOutputs::storeCounts(IRBuilder<> &Builder, Value *Vertices, Value *Primitives,
+                              Value *Group) {
+  constexpr uint32_t WordBytes = 4;
   auto Store = [&](Value *Count, Value *Place) {
     Count = Builder.CreateZExtOrTrunc(Count, Builder.getInt32Ty());
     Value *Offset = addScaled(Builder, Builder.getInt32(0), Place, WordBytes);
@@ -261,8 +304,8 @@ void MeshOutputs::storeCounts(CallInst &Call) {
                                                 Builder.getInt32Ty()),
                                Align(WordBytes));
   };
-  Store(Call.getArgOperand(1), Group);
-  Store(Call.getArgOperand(0),
+  Store(Primitives, Group);
+  Store(Vertices,
         Builder.CreateAdd(Stage.getConstant(MeshConstant::MSChunkSize), Group));
 }
 

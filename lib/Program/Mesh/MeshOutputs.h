@@ -19,6 +19,7 @@ public:
 
   /// Notes what the shader writes besides vertices; for all such calls before the first lowering.
   void noteSpecialAttribute(const llvm::CallInst &Call);
+  void noteCounts(llvm::CallInst &Call);
   /// Gives the outputs the values that they have when the shader doesn't write them.
   void initialize();
 
@@ -38,6 +39,9 @@ private:
   llvm::Value *addVisibilityView(llvm::IRBuilder<> &Builder, llvm::Value *Offset,
                                  llvm::Value *View);
   uint32_t getNumViews() const;
+  void storeCounts(llvm::IRBuilder<> &Builder, llvm::Value *Vertices, llvm::Value *Primitives,
+                   llvm::Value *Group);
+  void initializeCounts();
   void initializeVisibility();
   void initializePrimitiveWords();
 
@@ -47,6 +51,7 @@ private:
   std::vector<uint32_t> Layers, Viewports; ///< which ones each view is drawn to, or nothing
   bool HasPrimitiveWords = false;          ///< layer, viewport or shading rate
   bool WritesLayer = false, WritesViewport = false;
+  bool AlwaysCounts = false; ///< says how many vertices and primitives there are, on all ways
   bool Culls = false;
   bool CullsAgain = false; ///< a primitive that was culled may become visible
 };

@@ -118,7 +118,17 @@ void Lowering::run() {
       }
   if (Stage.stage == Stage::Mesh)
     Outputs.initialize();
-  for (CallInst *Call : Calls) {
+  for (ArrayRef<CallInst *> Rest = Calls; !Rest.empty();) {
+    CallInst *Call = Rest.front();
+    if (getIntrinsicID(Call) == Intrinsic::zgpu_set_mesh_attr) {
+      const size_t Count = Outputs.countComponents(Rest);
+      Outputs.storeAttribute(Rest.take_front(Count));
+      for (CallInst *Component : Rest.take_front(Count))
+        Component->eraseFromParent();
+      Rest = Rest.drop_front(Count);
+      continue;
+    }
+    Rest = Rest.drop_front();
     Value *New = getReplacement(*Call);
     if (New)
       Call->replaceAllUsesWith(New);
@@ -145,9 +155,6 @@ Value *Lowering::getReplacement(CallInst &Call) {
     return loadPrimitiveAttribute(Call);
   case Intrinsic::zgpu_mesh_emit_indices:
     Outputs.storeIndices(Call);
-    return nullptr;
-  case Intrinsic::zgpu_set_mesh_attr:
-    Outputs.storeAttribute(Call);
     return nullptr;
   case Intrinsic::zgpu_set_mesh_primitives_vertices_counts:
     Outputs.storeCounts(Call);

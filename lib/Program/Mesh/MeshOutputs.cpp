@@ -275,16 +275,35 @@ void MeshOutputs::storeIndices(CallInst &Call) {
   Value *View = Call.getArgOperand(5);
   if (!HasPrimitiveWords)
     Numbers.push_back(getPrimitiveWord(Builder, View));
-  // Halves at a time: an entry of six bytes doesn't begin at a word.
   Value *Offset = getEntryOffset(Builder, Call.getArgOperand(0), Call.getArgOperand(4), View);
-  for (unsigned I = 0; I != Numbers.size(); ++I)
+  auto Store = [&](Value *V, unsigned First) {
+    Builder.CreateAlignedStore(V,
+                               Stage.getPointer(Builder, MeshConstant::MSIndexBufBase,
+                                                addScaled(Builder, Offset, Builder.getInt32(First), 2),
+                                                V->getType()),
+                               Align(V->getType()->getScalarSizeInBits() / 8));
+  };
+  // Two at a time, if an entry begins at a word.
+  unsigned Done = 0;
+  if (Sizes.getEntryBytes() % 4 == 0 &&
+      none_of(Numbers, [](const Value *V) { return isa<UndefValue>(V); })) {
+    auto GetPair = [&](unsigned First) {
+      Value *Low = Builder.CreateZExt(Numbers[First], Builder.getInt32Ty());
+      Value *High = Builder.CreateZExt(Numbers[First + 1], Builder.getInt32Ty());
+      return Builder.CreateOr(Low, Builder.CreateShl(High, 16));
+    };
+    Value *Words = GetPair(0);
+    Done = Numbers.size() / 2 * 2;
+    if (Done == 4) {
+      Value *Both = UndefValue::get(FixedVectorType::get(Builder.getInt32Ty(), 2));
+      Words = Builder.CreateInsertElement(Builder.CreateInsertElement(Both, Words, uint64_t(0)),
+                                          GetPair(2), 1);
+    }
+    Store(Words, 0);
+  }
+  for (unsigned I = Done; I != Numbers.size(); ++I)
     if (!isa<UndefValue>(Numbers[I]))
-      Builder.CreateAlignedStore(
-          Numbers[I],
-          Stage.getPointer(Builder, MeshConstant::MSIndexBufBase,
-                           addScaled(Builder, Offset, Builder.getInt32(I), 2),
-                           Builder.getInt16Ty()),
-          Align(2));
+      Store(Numbers[I], I);
 }
 
 void MeshOutputs::storeCounts(CallInst &Call) {
@@ -309,9 +328,41 @@ void MeshOutputs::storeCounts(IRBuilder<> &Builder, Value *Vertices, Value *Prim
         Builder.CreateAdd(Stage.getConstant(MeshConstant::MSChunkSize), Group));
 }
 
-void MeshOutputs::storeAttribute(CallInst &Call) {
+/// Does B write the component behind that of A, right after it?
+static bool isNextComponent(const CallInst &A, const CallInst &B) {
+  constexpr unsigned WrittenValue = 1, WrittenComponent = 4;
+  if (getIntrinsicID(&B) != Intrinsic::zgpu_set_mesh_attr || A.getParent() != B.getParent())
+    return false;
+  for (unsigned I = 0; I != A.arg_size(); ++I)
+    if (I != WrittenValue && I != WrittenComponent && A.getArgOperand(I) != B.getArgOperand(I))
+      return false;
+  auto *First = dyn_cast<ConstantInt>(A.getArgOperand(WrittenComponent));
+  auto *Second = dyn_cast<ConstantInt>(B.getArgOperand(WrittenComponent));
+  if (!First || !Second || First->getZExtValue() + 1 != Second->getZExtValue())
+    return false;
+  return none_of(make_range(std::next(A.getIterator()), B.getIterator()),
+                 [](const Instruction &I) { return I.mayHaveSideEffects(); });
+}
+
+size_t MeshOutputs::countComponents(ArrayRef<CallInst *> Calls) {
+  size_t Count = 1;
+  while (Count != Calls.size() && Count != 4 && isNextComponent(*Calls[Count - 1], *Calls[Count]))
+    ++Count;
+  return Count;
+}
+
+/// The hardware reads whole words, and floats of 32 bits.
+static Value *extendToWord(IRBuilder<> &Builder, Value *Number) {
+  if (Number->getType()->isHalfTy())
+    return Builder.CreateFPExt(Number, Builder.getFloatTy());
+  return Number->getType()->isIntegerTy(16) ? Builder.CreateZExt(Number, Builder.getInt32Ty())
+                                            : Number;
+}
+
+void MeshOutputs::storeAttribute(ArrayRef<CallInst *> Components) {
   constexpr uint32_t LocationBytes = 16, ComponentBytes = 4;
-  IRBuilder<> Builder(&Call);
+  const CallInst &Call = *Components.front();
+  IRBuilder<> Builder(Components.back());
   const Value *Written = getUnderlyingObject(Call.getArgOperand(0));
   if (isa<ConstantData>(Written))
     return; // nobody reads the output, so the link has taken the variable away
@@ -322,15 +373,20 @@ void MeshOutputs::storeAttribute(CallInst &Call) {
     return; // nor has the link given it a place
   auto *Flag = dyn_cast<ConstantInt>(Call.getArgOperand(6));
   bool IsOfVertex = !Flag || !Flag->isZero();
-  Value *Number = Call.getArgOperand(1);
+  Value *Number = extendToWord(Builder, Call.getArgOperand(1));
+  if (Components.size() > 1) {
+    Value *Vector =
+        UndefValue::get(FixedVectorType::get(Builder.getInt32Ty(), Components.size()));
+    for (size_t I = 0; I != Components.size(); ++I)
+      Vector = Builder.CreateInsertElement(
+          Vector,
+          Builder.CreateBitCast(extendToWord(Builder, Components[I]->getArgOperand(1)),
+                                Builder.getInt32Ty()),
+          I);
+    Number = Vector;
+  }
   if (!IsOfVertex && Stage.M.getModuleFlag(ModuleName::HasDeviceIndexAsViewIndex))
     Number = Constant::getNullValue(Number->getType());
-
-  // The hardware reads whole words, and floats of 32 bits.
-  if (Number->getType()->isHalfTy())
-    Number = Builder.CreateFPExt(Number, Builder.getFloatTy());
-  else if (Number->getType()->isIntegerTy(16))
-    Number = Builder.CreateZExt(Number, Builder.getInt32Ty());
 
   Value *Offset = Builder.getInt32(Place->second);
   Offset = addScaled(Builder, Offset, Call.getArgOperand(5),

@@ -23,10 +23,14 @@ public:
   /// Gives the outputs the values that they have when the shader doesn't write them.
   void initialize();
 
+  /// How many of the calls, from the first on, write neighbours in a vector.
+  static size_t countComponents(llvm::ArrayRef<llvm::CallInst *> Calls);
+
   // Each writes what the call says. The caller erases it.
   void storeIndices(llvm::CallInst &Call);
   void storeCounts(llvm::CallInst &Call);
-  void storeAttribute(llvm::CallInst &Call);
+  /// Of one vector, as countComponents finds them.
+  void storeAttribute(llvm::ArrayRef<llvm::CallInst *> Components);
   void storeSpecialAttribute(llvm::CallInst &Call);
   void storePayloadCounters(llvm::CallInst &Call);
 

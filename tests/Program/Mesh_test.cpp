@@ -88,8 +88,8 @@ TEST_F(Mesh, OutputsArePackedAndFoundInTheBuffers) {
   std::string Body = getBody(*M);
   expectText(Body, {"MSVisibilityStreamBufBase", "mul i32 %group, 3072", "mul i32 %v, 48",
                     "store float 1.000000e+00, float addrspace(1)*",
-                    "atomicrmw and i32 addrspace(1)*", "store i16 1, i16 addrspace(1)*",
-                    "store i16 2, i16 addrspace(1)*", "store i32 5, i32 addrspace(1)*"});
+                    "atomicrmw and i32 addrspace(1)*", ", 65536", "store <2 x i32>",
+                    "store i32 5, i32 addrspace(1)*"});
   EXPECT_EQ(Body.find("zgpu.set.mesh"), std::string::npos);
 }
 

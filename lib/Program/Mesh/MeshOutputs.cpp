@@ -104,9 +104,8 @@ static bool isAlwaysReached(CallInst &Call) {
   Value *Invocation;
   ICmpInst::Predicate Compare;
   return Before && Behind.dominates(Before, &Entry) &&
-         match(Before->getTerminator(),
-               m_Br(m_ICmp(Compare, m_Value(Invocation), m_Zero()),
-                    m_SpecificBB(Call.getParent()), m_BasicBlock())) &&
+         match(Before->getTerminator(), m_Br(m_ICmp(Compare, m_Value(Invocation), m_Zero()),
+                                             m_SpecificBB(Call.getParent()), m_BasicBlock())) &&
          Compare == ICmpInst::ICMP_EQ &&
          getIntrinsicID(Invocation) == Intrinsic::zgpu_iget_system_semantic &&
          match(cast<CallInst>(Invocation)->getArgOperand(0), m_SpecificInt(LocalInvocationIndex));
@@ -277,11 +276,11 @@ void MeshOutputs::storeIndices(CallInst &Call) {
     Numbers.push_back(getPrimitiveWord(Builder, View));
   Value *Offset = getEntryOffset(Builder, Call.getArgOperand(0), Call.getArgOperand(4), View);
   auto Store = [&](Value *V, unsigned First) {
-    Builder.CreateAlignedStore(V,
-                               Stage.getPointer(Builder, MeshConstant::MSIndexBufBase,
-                                                addScaled(Builder, Offset, Builder.getInt32(First), 2),
-                                                V->getType()),
-                               Align(V->getType()->getScalarSizeInBits() / 8));
+    Builder.CreateAlignedStore(
+        V,
+        Stage.getPointer(Builder, MeshConstant::MSIndexBufBase,
+                         addScaled(Builder, Offset, Builder.getInt32(First), 2), V->getType()),
+        Align(V->getType()->getScalarSizeInBits() / 8));
   };
   // Two at a time, if an entry begins at a word.
   unsigned Done = 0;
@@ -324,8 +323,7 @@ void MeshOutputs::storeCounts(IRBuilder<> &Builder, Value *Vertices, Value *Prim
                                Align(WordBytes));
   };
   Store(Primitives, Group);
-  Store(Vertices,
-        Builder.CreateAdd(Stage.getConstant(MeshConstant::MSChunkSize), Group));
+  Store(Vertices, Builder.CreateAdd(Stage.getConstant(MeshConstant::MSChunkSize), Group));
 }
 
 /// Does B write the component behind that of A, right after it?
@@ -375,8 +373,7 @@ void MeshOutputs::storeAttribute(ArrayRef<CallInst *> Components) {
   bool IsOfVertex = !Flag || !Flag->isZero();
   Value *Number = extendToWord(Builder, Call.getArgOperand(1));
   if (Components.size() > 1) {
-    Value *Vector =
-        UndefValue::get(FixedVectorType::get(Builder.getInt32Ty(), Components.size()));
+    Value *Vector = UndefValue::get(FixedVectorType::get(Builder.getInt32Ty(), Components.size()));
     for (size_t I = 0; I != Components.size(); ++I)
       Vector = Builder.CreateInsertElement(
           Vector,

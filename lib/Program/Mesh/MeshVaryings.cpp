@@ -417,8 +417,8 @@ void MeshLayout::placePrimitivesByLocation() {
   appendWords(ModuleName::MsPrimAttr, {0, 0, End - First, First});
 }
 
-/// The hardware writes how near a fragment is to each corner, with or without perspective, and where
-/// it lies in a point.
+/// The hardware writes how near a fragment is to each corner, with or without perspective, and
+/// where it lies in a point.
 void MeshLayout::placeCoordinates() {
   for (uint16_t Id : {BarycentricId, PointCoordId}) {
     if (!Inputs.findBuiltIn(Id))

@@ -20,6 +20,9 @@ bool foldStackPointer(llvm::MachineFunction &MF);
 /// Gives the registers that only code generation knows a place in hardware.
 bool mapFakeRegisters(llvm::MachineFunction &MF);
 
+/// Lets fibers jump over samples that aren't for them; see PredicatedSamples.cpp.
+bool branchAroundSamples(llvm::MachineFunction &MF);
+
 } // namespace zgpu
 
 #endif

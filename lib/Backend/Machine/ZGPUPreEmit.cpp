@@ -46,12 +46,13 @@ public:
     Changed |= removePseudos();
     if (ZGPUTargetMachine::countDefinedFunctions(M) == 1)
       Changed |= foldStackPointer(*MF);
-    const bool HasNewRegisters = mapFakeRegisters(*MF);
-    Changed |= HasNewRegisters;
+    bool HasNewLiveIns = mapFakeRegisters(*MF);
+    HasNewLiveIns |= branchAroundSamples(*MF);
+    Changed |= HasNewLiveIns;
     if (Opts.EnableEarlyPreamble)
       checkEarlyPreamble();
     Changed |= moveConstantStoresUp();
-    if ((HasNewRegisters && MF->getRegInfo().tracksLiveness()) || Opts.EnableLastGPRUse)
+    if ((HasNewLiveIns && MF->getRegInfo().tracksLiveness()) || Opts.EnableLastGPRUse)
       recomputeLiveIns(*MF);
     return Changed;
   }

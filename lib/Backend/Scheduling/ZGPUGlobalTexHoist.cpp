@@ -16,11 +16,20 @@
 //
 // The textures of a block go all, or none.
 //
+// With do-ctrl-ineq-hoist they also rise out of one side of a branch. There they are read for those
+// fibers only that take this side:
+//
+//   a:  if (c) goto t;           =>   a:  if (c) x = sample p; if (c) goto t;
+//   t:  x = sample p; ... x ...       t:  ... x ...
+//
+// These instructions stand for short branches that PredicatedSamples.cpp makes.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/ZGPUMIRInterface.h"
 #include "Backend/Scheduling/ExpectedWaves.h"
 #include "Backend/Scheduling/Passes.h"
+#include "Backend/Scheduling/Speculation.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
@@ -48,6 +57,10 @@ STATISTIC(NumHoisted, "Number of global tex hoist performed.");
 static cl::opt<bool> GlobalTexHoist("global-tex-hoist",
                                     cl::desc("Perform global scheduling for texture instructions"),
                                     cl::init(true));
+static cl::opt<bool> DoCtrlIneqHoist(
+    "do-ctrl-ineq-hoist",
+    cl::desc("Perform global scheduling for control inequivalent texture instructions"),
+    cl::init(false));
 static cl::opt<unsigned> DomSetMBBThreshold("dom-set-mbb-threshold",
                                             cl::desc("Maximum number of MBBs to consider."),
                                             cl::init(4), cl::Hidden);
@@ -61,9 +74,20 @@ using ChainSet = SmallSetVector<MachineInstr *, 16>;
 /// A texture instruction that can move, with what goes along.
 struct Packet {
   MachineInstr *Texture;
-  ChainSet Chain;    ///< the texture, and what computes its operands in its block
-  ChainSet ExtChain; ///< what keeps the registers of these alive
-  int RegDelta;      ///< registers that live longer
+  ChainSet Chain;        ///< the texture, and what computes its operands in its block
+  ChainSet ExtChain;     ///< what keeps the registers of these alive
+  int RegDelta;          ///< registers that live longer
+  unsigned Guard = None; ///< for blocks that don't always lead to the texture
+
+  static constexpr unsigned None = ~0u;
+};
+
+/// The branch that decides whether some textures are read.
+struct PacketGuard {
+  MachineInstr *Branch;
+  bool IsIfFalse;                            ///< they are read where the predicate is false
+  ChainSet Chain;                            ///< what computes the predicate in the branch's block
+  SmallVector<MachineBasicBlock *, 4> Above; ///< where the predicate can be known
 };
 
 class ZGPUGlobalTexHoist : public MachineFunctionPass {
@@ -85,7 +109,9 @@ private:
   bool isCandidate(const MachineInstr &MI) const;
   void collectPackets(MachineBasicBlock &MBB);
   SmallVector<MachineBasicBlock *, 4> findTargets(MachineBasicBlock &MBB) const;
+  Optional<PacketGuard> findGuard(const MachineBasicBlock &Top) const;
   bool collectChain(Packet &P, BlockSet &Inputs) const;
+  bool isKnownIn(const BlockSet &Inputs, const MachineBasicBlock &Target) const;
   bool addExtensions(MachineInstr &MI, const SmallDenseSet<unsigned> &TextureRegs, Packet &P) const;
   int getRegDelta(const ChainSet &Chain) const;
 
@@ -93,6 +119,13 @@ private:
   bool isFarFromNextAccess(MachineBasicBlock &Target, const MachineBasicBlock &Source) const;
   bool keepsWaves(MachineBasicBlock &Target, ArrayRef<unsigned> Candidates);
   void hoist(MachineBasicBlock &Target, ArrayRef<unsigned> Candidates);
+  bool alwaysReads(const MachineBasicBlock &Target, const Packet &P) const {
+    return PostDomTree->dominates(P.Texture->getParent(), const_cast<MachineBasicBlock *>(&Target));
+  }
+  bool canMoveTo(MachineBasicBlock &Target, const ChainSet &Chain, MachineBasicBlock &Home) const;
+  void move(MachineBasicBlock &Target, MachineBasicBlock::iterator Place, MachineBasicBlock &Home,
+            const ChainSet &Chain, const ChainSet &ExtChain);
+  void predicate(MachineInstr &Texture, const PacketGuard &Guard);
 
   MachineFunction *MF = nullptr;
   const ZGPUTargetMachine *TM = nullptr;
@@ -102,6 +135,7 @@ private:
   std::unique_ptr<MachinePostDominatorTree> PostDomTree;
 
   std::vector<Packet> Packets;
+  std::vector<PacketGuard> Guards;
   MapVector<MachineBasicBlock *, SmallVector<unsigned, 4>> Targets; ///< packets by target
   struct TextureCount {
     unsigned Present = 0, Hoistable = 0;
@@ -137,10 +171,45 @@ SmallVector<MachineBasicBlock *, 4> ZGPUGlobalTexHoist::findTargets(MachineBasic
     if (!Target || Loops->getLoopFor(Target) != Loops->getLoopFor(&MBB) || Preamble.count(Target) ||
         !PostDomTree->dominates(&MBB, Target))
       break;
-    if (!Target->empty())
-      Result.push_back(Target);
+    Result.push_back(Target);
   }
   return Result;
+}
+
+/// The branch in front of Top, when Top is one of its sides and is reached in no other way.
+Optional<PacketGuard> ZGPUGlobalTexHoist::findGuard(const MachineBasicBlock &Top) const {
+  MachineBasicBlock *From = Top.pred_size() == 1 ? *Top.pred_begin() : nullptr;
+  MachineInstr *Branch = From && From->succ_size() == 2 ? findConditionalBranch(*From) : nullptr;
+  if (!Branch || Branch->getOpcode() != ZGPU::BRANCH || Preamble.count(From) ||
+      Loops->getLoopFor(From) != Loops->getLoopFor(&Top))
+    return None;
+  const Register Predicate = Branch->getOperand(0).getReg();
+  if (!Predicate.isVirtual() || !ZGPURegisterInfo::isPredRegisterClass(MRI->getRegClass(Predicate)))
+    return None;
+  const bool IsTarget = FLOWInstrInfo::getBranchTargetMBB(*Branch) == &Top;
+  const bool IsInverted = ZGPUInstrInfo::getSrcModifier(*Branch, 0) == Negate;
+  PacketGuard Guard = {Branch, IsTarget == IsInverted, {}, {From}};
+  // Further up the predicate must be computed there, too.
+  Packet Compare = {MRI->getVRegDef(Predicate), {}, {}, 0};
+  BlockSet Inputs;
+  if (!Compare.Texture)
+    return None;
+  if (Compare.Texture->getParent() != From)
+    Inputs.insert(Compare.Texture->getParent());
+  else if (!collectChain(Compare, Inputs))
+    return Guard;
+  Guard.Chain = std::move(Compare.Chain);
+  for (MachineBasicBlock *Target : findTargets(*From))
+    if (isKnownIn(Inputs, *Target))
+      Guard.Above.push_back(Target);
+  return Guard;
+}
+
+bool ZGPUGlobalTexHoist::isKnownIn(const BlockSet &Inputs, const MachineBasicBlock &Target) const {
+  return all_of(Inputs, [&](const MachineBasicBlock *Input) {
+    return DomTree->dominates(const_cast<MachineBasicBlock *>(Input),
+                              const_cast<MachineBasicBlock *>(&Target));
+  });
 }
 
 /// What follows MI to keep registers alive goes along, when all of these belong to the texture.
@@ -228,29 +297,41 @@ int ZGPUGlobalTexHoist::getRegDelta(const ChainSet &Chain) const {
 
 void ZGPUGlobalTexHoist::collectPackets(MachineBasicBlock &MBB) {
   Optional<SmallVector<MachineBasicBlock *, 4>> Above;
+  unsigned Guard = Packet::None;
   for (MachineInstr &MI : MBB) {
     if (ZGPUInstrInfo::isKill(MI) && (KillMBBs.empty() || KillMBBs.back() != &MBB))
       KillMBBs.push_back(&MBB);
     if (!isCandidate(MI))
       continue;
     ++Textures[&MBB].Present;
-    if (!Above)
+    if (!Above) {
       Above = findTargets(MBB);
-    if (Above->empty())
-      continue;
+      if (DoCtrlIneqHoist)
+        if (Optional<PacketGuard> Found = findGuard(Above->empty() ? MBB : *Above->back())) {
+          Guard = Guards.size();
+          Guards.push_back(std::move(*Found));
+        }
+    }
     Packet P = {&MI, {}, {}, 0};
+    if (TEXInstrInfo::supportPredication(MI))
+      P.Guard = Guard;
+    if (Above->empty() && P.Guard == Packet::None)
+      continue;
     BlockSet Inputs;
     if (!collectChain(P, Inputs))
       continue;
     P.RegDelta = getRegDelta(P.Chain);
     bool HasTarget = false;
-    for (MachineBasicBlock *Target : *Above)
-      if (all_of(Inputs, [&](const MachineBasicBlock *Input) {
-            return DomTree->dominates(const_cast<MachineBasicBlock *>(Input), Target);
-          })) {
-        Targets[Target].push_back(Packets.size());
-        HasTarget = true;
-      }
+    auto AddTargets = [&](ArrayRef<MachineBasicBlock *> Blocks) {
+      for (MachineBasicBlock *Target : Blocks)
+        if (!Target->empty() && isKnownIn(Inputs, *Target)) {
+          Targets[Target].push_back(Packets.size());
+          HasTarget = true;
+        }
+    };
+    AddTargets(*Above);
+    if (P.Guard != Packet::None)
+      AddTargets(Guards[P.Guard].Above);
     if (HasTarget) {
       ++Textures[&MBB].Hoistable;
       Packets.push_back(std::move(P));
@@ -292,7 +373,8 @@ bool ZGPUGlobalTexHoist::isProfitable(MachineBasicBlock &Target,
   if (Candidates.size() > 1)
     return any_of(Candidates,
                   [&](unsigned Number) { return Packets[Number].Texture->getParent() != &First; });
-  return Textures.lookup(&Target).Present || isFarFromNextAccess(Target, First);
+  return Textures.lookup(&Target).Present ||
+         (alwaysReads(Target, Packets[Candidates.front()]) && isFarFromNextAccess(Target, First));
 }
 
 /// The results live from the target on. Nowhere on their way may that cost a wave.
@@ -330,31 +412,65 @@ bool ZGPUGlobalTexHoist::keepsWaves(MachineBasicBlock &Target, ArrayRef<unsigned
 // The move
 //===----------------------------------------------------------------------===//
 
+/// What an earlier texture took along must have gone far enough.
+bool ZGPUGlobalTexHoist::canMoveTo(MachineBasicBlock &Target, const ChainSet &Chain,
+                                   MachineBasicBlock &Home) const {
+  return all_of(Chain, [&](MachineInstr *MI) {
+    return MI->getParent() == &Home || DomTree->dominates(MI->getParent(), &Target);
+  });
+}
+
+void ZGPUGlobalTexHoist::move(MachineBasicBlock &Target, MachineBasicBlock::iterator Place,
+                              MachineBasicBlock &Home, const ChainSet &Chain,
+                              const ChainSet &ExtChain) {
+  for (MachineInstr &MI : make_early_inc_range(Home)) {
+    if (!Chain.count(&MI) && !ExtChain.count(&MI))
+      continue;
+    for (const MachineOperand &Op : MI.uses())
+      if (Op.isReg() && Op.getReg().isVirtual())
+        MRI->clearKillFlags(Op.getReg());
+    Target.splice(Place, &Home, MI.getIterator());
+  }
+}
+
+void ZGPUGlobalTexHoist::predicate(MachineInstr &Texture, const PacketGuard &Guard) {
+  const MachineOperand &Predicate = Guard.Branch->getOperand(0);
+  MRI->clearKillFlags(Predicate.getReg());
+  MachineInstr *New =
+      TM->getInstrInfo()->buildPredicatedInstr(*MF, Texture, Predicate, Guard.IsIfFalse);
+  New->setMemRefs(*MF, Texture.memoperands());
+  Texture.getParent()->insert(Texture.getIterator(), New);
+  Texture.eraseFromParent();
+}
+
 void ZGPUGlobalTexHoist::hoist(MachineBasicBlock &Target, ArrayRef<unsigned> Candidates) {
-  auto Place = Target.getLastNonDebugInstr();
-  if (Place != Target.end() && FLOWInstrInfo::isJump(*Place) && Place != Target.begin())
-    --Place;
-  if (Place == Target.end() || !FLOWInstrInfo::isConditionalBranch(*Place))
+  constexpr unsigned MostPredicates = 4;
+  MachineInstr *Branch = findConditionalBranch(Target);
+  if (!Branch)
     return;
+  SmallSetVector<Register, MostPredicates> Predicates;
+  if (Branch->getOpcode() == ZGPU::BRANCH)
+    Predicates.insert(Branch->getOperand(0).getReg());
   for (unsigned Number : Candidates) {
     Packet &P = Packets[Number];
     MachineBasicBlock &Home = *P.Texture->getParent();
     TextureCount &Here = Textures[&Home];
-    if (Here.Hoistable != Here.Present || Hoists >= MaxHoists)
+    if (Here.Hoistable != Here.Present || Hoists >= MaxHoists || !canMoveTo(Target, P.Chain, Home))
       continue;
-    // What an earlier texture took along must have gone far enough.
-    if (any_of(P.Chain, [&](MachineInstr *MI) {
-          return MI->getParent() != &Home && !DomTree->dominates(MI->getParent(), &Target);
-        }))
-      continue;
-    for (MachineInstr &MI : make_early_inc_range(Home)) {
-      if (!P.Chain.count(&MI) && !P.ExtChain.count(&MI))
+    const PacketGuard *Guard = alwaysReads(Target, P) ? nullptr : &Guards[P.Guard];
+    if (Guard) {
+      MachineBasicBlock &From = *Guard->Branch->getParent();
+      const Register Predicate = Guard->Branch->getOperand(0).getReg();
+      if ((Predicates.size() == MostPredicates && !Predicates.count(Predicate)) ||
+          !canMoveTo(Target, Guard->Chain, From))
         continue;
-      for (const MachineOperand &Op : MI.uses())
-        if (Op.isReg() && Op.getReg().isVirtual())
-          MRI->clearKillFlags(Op.getReg());
-      Target.splice(Place, &Home, MI.getIterator());
+      Predicates.insert(Predicate);
+      if (&From != &Target)
+        move(Target, *Branch, From, Guard->Chain, {});
     }
+    move(Target, *Branch, Home, P.Chain, P.ExtChain);
+    if (Guard)
+      predicate(*P.Texture, *Guard);
     IsHoisted[Number] = true;
     --Here.Present;
     --Here.Hoistable;
@@ -399,6 +515,7 @@ bool ZGPUGlobalTexHoist::runOnMachineFunction(MachineFunction &Function) {
 
   const bool Changed = is_contained(IsHoisted, true);
   Packets.clear();
+  Guards.clear();
   Targets.clear();
   Textures.clear();
   KillMBBs.clear();

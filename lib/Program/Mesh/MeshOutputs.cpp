@@ -2,6 +2,7 @@
 
 #include "Program/Mesh/MeshOutputs.h"
 #include "Foundation/Chips.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
@@ -385,21 +386,28 @@ void MeshOutputs::storeAttribute(ArrayRef<CallInst *> Components) {
   if (!IsOfVertex && Stage.M.getModuleFlag(ModuleName::HasDeviceIndexAsViewIndex))
     Number = Constant::getNullValue(Number->getType());
 
-  Value *Offset = Builder.getInt32(Place->second);
-  Offset = addScaled(Builder, Offset, Call.getArgOperand(5),
-                     IsOfVertex ? Sizes.vertexBytes : Sizes.primitiveBytes);
-  Offset = addScaled(Builder, Offset, Call.getArgOperand(7),
-                     IsOfVertex ? Sizes.vertexViewStride : Sizes.primitiveViewStride);
-  Offset = addScaled(Builder, Offset, Call.getArgOperand(2),
-                     IsOfVertex ? Sizes.vertexStride : Sizes.primitiveStride);
-  Offset = addScaled(Builder, Offset, Call.getArgOperand(3), LocationBytes);
-  Offset = addScaled(Builder, Offset, Call.getArgOperand(4), ComponentBytes);
-  Builder.CreateAlignedStore(Number,
-                             Stage.getPointer(Builder,
-                                              IsOfVertex ? MeshConstant::MSVertexAttrBufBase
-                                                         : MeshConstant::MSPrimitiveAttrBufBase,
-                                              Offset, Number->getType()),
-                             Align(ComponentBytes));
+  // What all attributes of a vertex share comes first, what is known last.
+  uint32_t Fixed = Place->second;
+  Value *Offset = Builder.getInt32(0);
+  auto Add = [&](Value *Part, uint32_t Scale) {
+    if (auto *Known = dyn_cast<ConstantInt>(Part))
+      Fixed += Known->getZExtValue() * Scale;
+    else
+      Offset = addScaled(Builder, Offset, Part, Scale);
+  };
+  Add(Call.getArgOperand(5), IsOfVertex ? Sizes.vertexBytes : Sizes.primitiveBytes);
+  Add(Call.getArgOperand(7), IsOfVertex ? Sizes.vertexViewStride : Sizes.primitiveViewStride);
+  Add(Call.getArgOperand(2), IsOfVertex ? Sizes.vertexStride : Sizes.primitiveStride);
+  Add(Call.getArgOperand(3), LocationBytes);
+  Add(Call.getArgOperand(4), ComponentBytes);
+  Value *Start = Stage.getPointer(Builder,
+                                  IsOfVertex ? MeshConstant::MSVertexAttrBufBase
+                                             : MeshConstant::MSPrimitiveAttrBufBase,
+                                  Offset, Builder.getInt8Ty());
+  Value *At = Builder.CreateConstInBoundsGEP1_32(Builder.getInt8Ty(), Start, Fixed);
+  Builder.CreateAlignedStore(
+      Number, Builder.CreateBitCast(At, Number->getType()->getPointerTo(AddressSpace::Global)),
+      Align(ComponentBytes));
 }
 
 void MeshOutputs::storeSpecialAttribute(CallInst &Call) {

@@ -36,6 +36,23 @@ static void addLargeOffset(MachineInstr &MI, unsigned OffsetOpNum, int Offset,
   MI.getOperand(OffsetOpNum).ChangeToRegister(Temporary, /*isDef=*/false);
 }
 
+/// Moves HW_SP down by Distance in front of MI, and up again behind it.
+static void moveStackPointerFor(MachineInstr &MI, int64_t Distance, const ZGPUInstrInfo &TII) {
+  constexpr int64_t LongestStep = 1023;
+  MachineBasicBlock &MBB = *MI.getParent();
+  auto Move = [&](MachineBasicBlock::iterator Where, int64_t Sign) {
+    for (int64_t Rest = Distance, Step; Rest; Rest -= Step) {
+      Step = std::min(Rest, LongestStep);
+      BuildMI(MBB, Where, MI.getDebugLoc(), TII.get(ZGPU::IADDri), ZGPU::HW_SP)
+          .addReg(ZGPU::HW_SP)
+          .addImm(Sign * Step)
+          .addImm(Mod::ComponentX);
+    }
+  };
+  Move(MI, -1);
+  Move(std::next(MI.getIterator()), 1);
+}
+
 void ZGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator II, int SPAdj,
                                            unsigned FIOperandNum, RegScavenger *RS) const {
   constexpr int64_t MaxArithmeticOffset = 1023, MaxMemoryOffset = 4096;
@@ -70,6 +87,12 @@ void ZGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator II, int S
   if (IsStore && MI.readsRegister(ZGPU::HW_TREG32)) {
     const auto &TM = static_cast<const ZGPUTargetMachine &>(MF.getTarget());
     Scratch = findScratchReg(getRFModeSpecificGPRC(TM).first, II, SPAdj, RS);
+    if (!Scratch) {
+      moveStackPointerFor(MI, spOffset - MaxMemoryOffset, TII);
+      Base.ChangeToRegister(ZGPU::HW_SP, /*isDef=*/false);
+      Offset.setImm(-MaxMemoryOffset);
+      return;
+    }
   }
   MachineBasicBlock &MBB = *MI.getParent();
   BuildMI(MBB, II, MI.getDebugLoc(), TII.get(ZGPU::IMOVri), Scratch).addImm(-spOffset).addImm(0);
@@ -81,14 +104,18 @@ void ZGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator II, int S
   Offset.setImm(0);
 }
 
-Register ZGPURegisterInfo::findScratchReg(const RegClass *RC, MachineBasicBlock::iterator II,
-                                          int SPAdj, RegScavenger *RS) const {
+/// A register that holds nothing at this place, or none. HW_SP and the temporaries still have to get
+/// registers that the function doesn't use, so the last of those stay free.
+Register ZGPURegisterInfo::findScratchReg(const RegClass *RC, MachineBasicBlock::iterator II, int,
+                                          RegScavenger *RS) const {
   assert(RS && "RegScavenger isn't available!");
-  Register ScratchReg = RS->FindUnusedReg(RC);
-  if (!ScratchReg)
-    ScratchReg = RS->scavengeRegister(RC, II, SPAdj);
-  assert(ScratchReg != ZGPU::NoRegister && "Scavenged nothing!");
-  return ScratchReg;
+  const MachineFunction &MF = *II->getMF();
+  for (MCPhysReg Reg : *RC)
+    if (!MF.getRegInfo().reg_nodbg_empty(Reg) && !RS->isRegUsed(Reg))
+      return Reg;
+  constexpr unsigned KeptRegs = 3;
+  std::vector<uint32_t> Free;
+  return findFreeRegs(Free, MF, RC, KeptRegs + 1) ? Register(Free.front()) : Register();
 }
 
 bool ZGPURegisterInfo::saveScavengerRegister(MachineBasicBlock &MBB, MachineBasicBlock::iterator I,

@@ -3,6 +3,9 @@
 // Reads of one kind of memory may change places, a write keeps its place among all accesses. So
 // does a fence or a barrier, among those of every kind; arithmetic passes it.
 //
+// Buffers that no other variable overlaps are kinds of memory of their own: in an unrolled loop
+// that reads one and writes another, all reads are issued before the first of them is waited for.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Scheduling/SchedGraphBuilder.h"
@@ -26,6 +29,47 @@ void SchedGraphBuilder::addWrite(AccessOrder &Order, unsigned Node) {
     Graph->addOrder(Node, Order.Write);
   Order.Reads.clear();
   Order.Write = Node;
+}
+
+/// The buffer of an access, as the module's list has it; none when it is known only while the
+/// shader runs. Atomics keep their order with everything: they may be locks.
+static Optional<BufferPlace> getBuffer(const MachineInstr &MI) {
+  if (!(LDSTInstrInfo::isLDIB(MI) || ZGPUInstrInfo::isImageWriteInstruction(MI)) ||
+      ZGPUInstrInfo::isAtomicInstruction(MI))
+    return None;
+  ZGPUOpdSet Number;
+  ZGPUInstrInfo::getSrcOpdSet(Number, MI, 2);
+  const MachineOperand &Heap = MI.getOperand(MI.getNumExplicitOperands() - 3);
+  if (Number.getKind() != ZGPUOpdSet::IntImmediates || !Heap.isImm())
+    return None;
+  return BufferPlace{uint32_t(Heap.getImm()), uint32_t(Number.getElement(0))};
+}
+
+/// Buffers that nothing overlaps have an order each, all others share one. Null for what may be in
+/// any of them.
+SchedGraphBuilder::AccessOrder *SchedGraphBuilder::findBufferOrder(const MachineInstr &MI) {
+  constexpr unsigned MostOrders = 8;
+  if (UnaliasedBuffers.empty())
+    return nullptr;
+  const Optional<BufferPlace> Buffer = getBuffer(MI);
+  if (!Buffer)
+    return nullptr;
+  const BufferPlace Key = is_contained(UnaliasedBuffers, *Buffer) ? *Buffer : OtherBuffers;
+  for (BufferOrder &Known : Global)
+    if (Known.Buffer == Key)
+      return &Known.Order;
+  if (Global.size() > MostOrders)
+    return nullptr;
+  const AccessOrder SoFar = Global.front().Order;
+  Global.push_back({Key, SoFar});
+  return &Global.back().Order;
+}
+
+void SchedGraphBuilder::addGlobalAccess(unsigned Node, bool IsWrite) {
+  const AccessOrder *Own = findBufferOrder(*getNode(Node).MI);
+  for (BufferOrder &Known : Global)
+    if (!Own || Own == &Known.Order)
+      IsWrite ? addWrite(Known.Order, Node) : addRead(Known.Order, Node);
 }
 
 /// From now on everything above only has to come before this one.
@@ -65,17 +109,17 @@ void SchedGraphBuilder::addMemoryOrder(unsigned Node) {
   const SchedNode &This = getNode(Node);
   const MachineInstr &MI = *This.MI;
   if (This.IsFence) {
-    addWrite(Global, Node);
+    addGlobalAccess(Node, true);
     addWrite(Private, Node);
     IsPostRA ? addWrite(LocalChain, Node) : endLocalAccesses(Node);
   } else if (This.IsKill) {
     // Stores keep their side of a kill. Killed fibers still load, for their neighbours.
     Kills.push_back(Node);
-    addRead(Global, Node);
+    addGlobalAccess(Node, false);
     addLocalAccess(Node, false);
   } else if (This.IsTexture) {
     if (TEXInstrInfo::isISAMInst(MI)) // images that the shader may write elsewhere
-      addRead(Global, Node);
+      addGlobalAccess(Node, false);
   } else if (This.IsMovOrALU) {
     if (ZGPUInstrInfo::hasLocalMemoryOperand(MI))
       addLocalAccess(Node, false);
@@ -88,7 +132,7 @@ void SchedGraphBuilder::addMemoryOrder(unsigned Node) {
   const AddressKind Kind = ZGPUInstrInfo::getAddressSpace(MI);
   auto AddTo = [&](AccessOrder &Order) { IsWrite ? addWrite(Order, Node) : addRead(Order, Node); };
   if (Kind == GlobalAddress || Kind == GenericAddress)
-    AddTo(Global);
+    addGlobalAccess(Node, IsWrite);
   if (Kind == PrivateAddress || Kind == GenericAddress)
     AddTo(Private);
   if (Kind == LocalAddress || Kind == GenericAddress)

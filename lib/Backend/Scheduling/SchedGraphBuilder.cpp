@@ -16,6 +16,8 @@ SchedGraphBuilder::SchedGraphBuilder(const MachineFunction &MF, bool IsPostRA)
   Uses.setNumPlaces(NumRegUnits + NumVirtRegs);
   for (unsigned Index = 0; Index != NumVirtRegs && !HasAliases; ++Index)
     HasAliases = ZGPURI::hasRegAliasHint(MF, Register::index2VirtReg(Index));
+  Global.assign(1, {AnyBuffer, AccessOrder()});
+  UnaliasedBuffers = getUnaliasedBuffers(*MF.getFunction().getParent());
 }
 
 void SchedGraphBuilder::build(SchedGraph &Result, MachineBasicBlock::iterator Begin,
@@ -30,7 +32,8 @@ void SchedGraphBuilder::build(SchedGraph &Result, MachineBasicBlock::iterator Be
 
   Defs.clear();
   Uses.clear();
-  Global = Private = LocalChain = AccessOrder();
+  Private = LocalChain = AccessOrder();
+  Global.assign(1, {AnyBuffer, AccessOrder()});
   Local = AddressOrder();
   Kills.clear();
 }

@@ -12,6 +12,7 @@
 #define ZGPU_BACKEND_SCHEDULING_SCHEDGRAPHBUILDER_H
 
 #include "Backend/Scheduling/SchedGraph.h"
+#include "Foundation/UnaliasedBuffers.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
@@ -87,6 +88,13 @@ private:
     unsigned Barrier = NodeLists::None; ///< comes before all that have left the lists
   };
 
+  /// Accesses to a buffer that no other one overlaps, or to all others.
+  struct BufferOrder {
+    BufferPlace Buffer;
+    AccessOrder Order;
+  };
+  static constexpr BufferPlace AnyBuffer = {~0u, 0}, OtherBuffers = {~0u, 1};
+
   SchedNode &getNode(unsigned Number) { return Graph->Nodes[Number]; }
   void addNode(MachineInstr &MI);
   void classify(SchedNode &Node) const;
@@ -109,6 +117,8 @@ private:
   // Memory and everything else that must keep its order: MemoryOrder.cpp.
 
   void addMemoryOrder(unsigned Node);
+  AccessOrder *findBufferOrder(const MachineInstr &MI);
+  void addGlobalAccess(unsigned Node, bool IsWrite);
   void addRead(AccessOrder &Order, unsigned Node);
   void addWrite(AccessOrder &Order, unsigned Node);
   void addLocalAccess(unsigned Node, bool IsWrite);
@@ -127,7 +137,9 @@ private:
   NodeLists Defs, Uses; ///< by register unit, behind them by virtual register
   llvm::SmallVector<MachineInstr *, 4> Extensions; ///< wait for the instruction above them
   llvm::SmallVector<unsigned, 4> Kills;
-  AccessOrder Global, Private, LocalChain;
+  AccessOrder Private, LocalChain;
+  llvm::SmallVector<BufferOrder, 4> Global; ///< the first one is for what may be in any buffer
+  llvm::SmallVector<BufferPlace, 4> UnaliasedBuffers;
   AddressOrder Local;
 };
 

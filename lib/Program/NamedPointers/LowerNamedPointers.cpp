@@ -128,6 +128,7 @@ void Lowering::run() {
     emitProfileBufferBase();
   }
   State.eraseReplaced();
+  Buffers.finish();
   replaceBases();
 }
 

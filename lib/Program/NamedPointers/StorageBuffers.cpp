@@ -129,6 +129,41 @@ void StorageBuffers::recordUsage(CallInst *Call, const View &V, const Instructio
 }
 
 //===----------------------------------------------------------------------===//
+// Who overlaps whom?
+//===----------------------------------------------------------------------===//
+
+/// The buffer's own place counts, too: other variables may have other views of the same buffer.
+void StorageBuffers::notePlace(GlobalVariable *Buffer, const View &V) {
+  const auto *Number = dyn_cast<ConstantInt>(V.Binding);
+  if (!Number)
+    return;
+  auto GetHeap = [&](uint32_t Set) { return State.HasBindlessUAV && Set != ~0u ? Set : 0; };
+  Places[{GetHeap(V.Set), uint32_t(Number->getZExtValue())}].insert(Buffer);
+  Places[{GetHeap(Resources.getDescriptorSet(Buffer)), Resources.getSlot(Buffer)}].insert(Buffer);
+}
+
+void StorageBuffers::finish() {
+  SmallDenseSet<uint32_t> Overlapping;
+  for (StringRef Name :
+       {ModuleName::GlslAddrspaceAliasSet, ModuleName::GlslAddrspaceCoherentVolatileSet,
+        ModuleName::GlslAddrspaceCoherentSet})
+    if (const NamedMDNode *List = State.M.getNamedMetadata(Name))
+      for (const MDNode *Node : List->operands())
+        for (unsigned I = 0; I != Node->getNumOperands(); ++I)
+          Overlapping.insert(zgpu::getIntOperand(Node, I).value_or(0));
+  SmallDenseMap<const GlobalVariable *, unsigned> NumPlaces;
+  for (const auto &Entry : Places)
+    for (const GlobalVariable *Buffer : Entry.second)
+      ++NumPlaces[Buffer];
+
+  for (const auto &[Where, Buffers] : Places)
+    if (all_of(Buffers, [&](const GlobalVariable *Buffer) {
+          return NumPlaces[Buffer] == 1 && !Overlapping.contains(Buffer->getAddressSpace());
+        }))
+      zgpu::addUnaliasedBuffer(State.M, Where);
+}
+
+//===----------------------------------------------------------------------===//
 // Loads
 //===----------------------------------------------------------------------===//
 
@@ -145,6 +180,7 @@ void StorageBuffers::lowerLoad(LoadInst *Load, GlobalVariable *Buffer) {
   IRBuilder<> Builder(Load);
   Type *T = Load->getType(), *Element = T->getScalarType();
   View V = getLoadView(Load, Buffer, T, Builder);
+  notePlace(Buffer, V);
   Value *Index = getElement(Builder, Load, T, V.Elements);
 
   unsigned Count = getVectorLength(T), Bits = Element->getPrimitiveSizeInBits();
@@ -273,6 +309,7 @@ void StorageBuffers::lowerStore(StoreInst *Store, GlobalVariable *Buffer) {
   Value *Data = Store->getValueOperand();
   Type *T = Data->getType();
   View V = getStoreView(Store, Buffer, Builder);
+  notePlace(Buffer, V);
   Value *Index = getElement(Builder, Store, T, V.Elements);
   // The driver hears of the buffer itself, whichever view is written.
   View Main = V;

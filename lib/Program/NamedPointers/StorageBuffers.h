@@ -17,7 +17,10 @@
 #ifndef ZCC_PROGRAM_NAMEDPOINTERS_STORAGEBUFFERS_H
 #define ZCC_PROGRAM_NAMEDPOINTERS_STORAGEBUFFERS_H
 
+#include "Foundation/UnaliasedBuffers.h"
 #include "Program/NamedPointers/ConstantBuffers.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include <map>
 
 namespace zcc {
 
@@ -39,6 +42,8 @@ public:
   void lowerPhysicalAccess(llvm::Instruction *Access, llvm::GlobalVariable *Buffer);
   /// The length of the array at the end of a buffer, which may be bound as a texture.
   void lowerLengthQuery(llvm::CallInst *Query, llvm::GlobalVariable *Buffer, bool IsTexture);
+  /// Behind the last access: lists the buffers that no other variable overlaps.
+  void finish();
 
 private:
   /// How the elements of an access look to the GPU.
@@ -54,6 +59,7 @@ private:
     llvm::Value *Binding = nullptr;
   };
 
+  void notePlace(llvm::GlobalVariable *Buffer, const View &V);
   View getLoadView(const llvm::Instruction *Access, llvm::GlobalVariable *Buffer, llvm::Type *T,
                    llvm::IRBuilder<> &Builder) const;
   View getStoreView(const llvm::StoreInst *Store, llvm::GlobalVariable *Buffer,
@@ -82,6 +88,7 @@ private:
   const BlockIndices &Blocks;
   const Descriptors &Resources;
   ConstantBuffers &Constants;
+  std::map<zgpu::BufferPlace, llvm::SmallPtrSet<const llvm::GlobalVariable *, 2>> Places;
 };
 
 } // namespace zcc

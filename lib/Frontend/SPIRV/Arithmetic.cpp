@@ -120,6 +120,8 @@ bool SPVCodegen::visitArithmeticInst(SPVWords operands, uint32_t opcode) {
 
 bool SPVCodegen::visitBitInst(SPVWords operands, uint32_t opcode) {
   checkShapes(operands, opcode);
+  if (getType(operands[0]).kind == SPVTypeKind::CooperativeMatrix)
+    return emitForEachElement(operands, opcode, &SPVCodegen::visitBitInst);
   if (opcode <= OpBitwiseAnd)
     return generateBinaryOp(operands, opcode);
 

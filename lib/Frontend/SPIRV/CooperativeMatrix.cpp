@@ -154,12 +154,16 @@ bool SPVCodegen::emitCoopMatMulAdd(SPVWords operands) {
 // Elements
 //===----------------------------------------------------------------------===//
 
-/// A matrix is always one vector, whoever has made the operand.
+/// A matrix is always one vector, whoever has made the operand. To those who don't know matrices it's
+/// a value with one component.
 void SPVCodegen::setWholeMatrix(Operand &O) {
   LLVMOperand &Record = *O.getLLVMOperand();
-  if (!Record.mMap && Record.mValues[0] && Record.mValues[0]->getType()->isVectorTy())
-    Record.mMap = Record.mValues[0];
-  O.set(OperandFlag::VectorForm, Record.mMap);
+  Value *Matrix = Record.mMap ? Record.mMap : Record.mValues[0];
+  if (!Matrix || !Matrix->getType()->isVectorTy())
+    return; // an element, for emitForEachElement
+  Record.mMap = Matrix;
+  Record.set(0, Matrix);
+  O.set(OperandFlag::VectorForm);
 }
 
 /// Does with each element what the instruction does with numbers. Scalars stand for themselves.

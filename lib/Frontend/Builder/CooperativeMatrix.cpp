@@ -14,6 +14,11 @@ using namespace llvm;
 
 namespace zcc {
 
+static Value *getMatrixAddress(Operand *Pointer) {
+  assert(Pointer && Pointer->getAddress() && "a cooperative matrix lies behind a pointer");
+  return Pointer->getAddress();
+}
+
 static Value *getFirstComponent(CodeGenHelper &Builder, Operand *O) {
   assert(O && "an operand of a cooperative matrix is missing");
   return Builder.getOperandValue(O).mValues[0];
@@ -24,7 +29,7 @@ Value *CodeGenHelper::generateCoopMatLoad(uint64_t AccessWord, Operand *Pointer,
   assert((ComponentTy->isIntegerTy() || ComponentTy->isFloatingPointTy()) &&
          "componentType->isIntegerTy() || componentType->isFloatingPointTy()");
   assert(Layout && "layoutOpnd");
-  Value *Address = Pointer->getAddress();
+  Value *Address = getMatrixAddress(Pointer);
   return callIntrinsic(zgpu::Intrinsic::zgpu_coopmat_load,
                        {getCoopMatVectorType(ComponentTy), Address->getType()},
                        {ConstantInt::get(mInt64Ty, AccessWord), Address,
@@ -35,7 +40,7 @@ Value *CodeGenHelper::generateCoopMatLoad(uint64_t AccessWord, Operand *Pointer,
 void CodeGenHelper::generateCoopMatStore(uint64_t AccessWord, Operand *Pointer, Value *Matrix,
                                          Operand *Stride, Operand *Layout) {
   assert(Layout && "layoutOpnd");
-  Value *Address = Pointer->getAddress();
+  Value *Address = getMatrixAddress(Pointer);
   callIntrinsic(zgpu::Intrinsic::zgpu_coopmat_store, {Address->getType(), Matrix->getType()},
                 {ConstantInt::get(mInt64Ty, AccessWord), Address,
                  Stride ? getFirstComponent(*this, Stride) : UndefValue::get(mInt32Ty),

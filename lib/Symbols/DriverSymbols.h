@@ -148,7 +148,17 @@ inline bool isReservedUboSlot(uint32_t Slot) {
 
 /// Numbers of built-in inputs and outputs in GL_SYMBOL::symbolID that the linker asks for.
 namespace BuiltInIndex {
-enum : uint16_t { ClipDistance = 1, CullDistance = 2, PerVertexBlock = 10 };
+enum : uint16_t {
+  ClipDistance = 1,
+  CullDistance = 2,
+  Layer = 3,
+  Viewport = 4,
+  PrimitiveId = 6,
+  ViewIndex = 7,
+  PointCoordinate = 8,
+  Position = 10,
+  Barycentric = 12
+};
 }
 
 struct GL_SYMBOL;

@@ -142,26 +142,67 @@ LocationSequencer::Place LocationSequencer::locationAfter(const Placed &Previous
   return makePlace(Location, Component);
 }
 
-LocationSequencer::Place LocationSequencer::placeByIndex(const GL_SYMBOL &Symbol) const {
-  // In components from the first location on.
-  static constexpr uint8_t Offsets[] = {0, 0, 0, 8, 12, 16, 20, 24, 28, 0, 32, 32, 0};
-  if (Symbol.symbolID == BuiltInIndex::CullDistance)
-    return makePlace(First + (Symbol.arraySize < 5 ? 1 : 0), -Symbol.arraySize % ZGLC_NUM_CHANNELS);
-  if (Last.Symbol && Last.Symbol->symbolID == BuiltInIndex::PerVertexBlock)
-    return makePlace(Last.Location + Last.Symbol->getSlotCount(), 0);
-  assert(Symbol.symbolID < std::size(Offsets) && "no built-in varying has this index");
-  return makePlace(First + Offsets[Symbol.symbolID] / ZGLC_NUM_CHANNELS, 0);
+// The last locations are for built-ins. Those that fragments read most are furthest from the
+// shader's own varyings, and what only the hardware reads comes behind them if it must.
+constexpr uint32_t FirstFixedLocation = 21, FirstHardwareLocation = 29;
+
+std::optional<uint32_t> getFixedLocation(uint16_t Index) {
+  switch (Index) {
+  case BuiltInIndex::Barycentric:
+    return FirstFixedLocation;
+  case BuiltInIndex::ViewIndex:
+    return FirstFixedLocation + 1;
+  case BuiltInIndex::PointCoordinate:
+    return FirstFixedLocation + 2;
+  case BuiltInIndex::PrimitiveId:
+    return FirstFixedLocation + 3;
+  case BuiltInIndex::Viewport:
+    return FirstFixedLocation + 4;
+  case BuiltInIndex::Layer:
+    return FirstFixedLocation + 5;
+  case BuiltInIndex::ClipDistance:
+  case BuiltInIndex::CullDistance:
+    return FirstFixedLocation + 6; // two locations for both
+  default:
+    return std::nullopt;
+  }
 }
 
-LocationSequencer::Place LocationSequencer::placeNext(const GL_SYMBOL &Symbol) const {
-  if (PlaceBy == Mode::ByBuiltInIndex)
-    return placeByIndex(Symbol);
+LocationSequencer::Place LocationSequencer::placeCullAtEnd(const GL_SYMBOL &Cull,
+                                                           uint32_t FirstDistance) const {
+  return makePlace(FirstDistance + (Cull.arraySize <= ZGLC_NUM_CHANNELS),
+                   -Cull.arraySize % ZGLC_NUM_CHANNELS);
+}
+
+LocationSequencer::Place LocationSequencer::placeAtFixed(const GL_SYMBOL &Symbol) {
+  const std::optional<uint32_t> Fixed = getFixedLocation(Symbol.symbolID);
+  if (!Fixed) {
+    const uint32_t MostForHardware = MAX_VARYING_COUNT - FirstHardwareLocation;
+    const bool HasRoom = First + MostForHardware <= FirstFixedLocation;
+    return makePlace((HasRoom ? First : std::max(First, FirstHardwareLocation)) + NumForHardware++,
+                     0);
+  }
+  Place P = Symbol.symbolID == BuiltInIndex::CullDistance ? placeCullAtEnd(Symbol, *Fixed)
+                                                          : makePlace(*Fixed, 0);
+  P.Fits &= P.Location >= First;
+  return P;
+}
+
+LocationSequencer::Place LocationSequencer::placeNext(const GL_SYMBOL &Symbol) {
+  if (PlaceBy == Mode::Fixed)
+    return placeAtFixed(Symbol);
+  if (CullAtEnd && Symbol.symbolID == BuiltInIndex::CullDistance) {
+    const bool HasClip = Last.Symbol && Last.Symbol->symbolID == BuiltInIndex::ClipDistance;
+    return placeCullAtEnd(Symbol, HasClip       ? Last.Location
+                                  : Last.Symbol ? locationAfter(Last, Symbol).Location
+                                                : First);
+  }
   return Last.Symbol ? locationAfter(Last, Symbol) : makePlace(First, 0);
 }
 
 LocationSequencer::Place LocationSequencer::assignSymbol(const GL_SYMBOL &Symbol) {
   Place P = placeNext(Symbol);
-  if (PlaceBy != Mode::ByBuiltInIndex) {
+  if (PlaceBy != Mode::Fixed) {
     if (Restart && !LastOrdinary.Symbol && LastConsumerBypass.Symbol)
       P = LastBypass.Symbol ? locationAfter(LastBypass, Symbol) : makePlace(First, 0);
     LastOrdinary = {&Symbol, P.Location, P.Component};

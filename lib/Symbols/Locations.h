@@ -12,6 +12,7 @@
 
 #include "Symbols/InterfaceMatching.h"
 #include "llvm/ADT/BitVector.h"
+#include <optional>
 #include <vector>
 
 namespace llvm {
@@ -86,12 +87,16 @@ void markSlotRange(llvm::BitVector &Slots, uint32_t First, uint32_t Count);
 // Built-in varyings, one after the other
 //===----------------------------------------------------------------------===//
 
+/// Where a built-in that fragments can read lies between stages that are linked alone.
+std::optional<uint32_t> getFixedLocation(uint16_t BuiltInIndex);
+
 class LocationSequencer {
 public:
-  enum class Mode { AfterPrevious, ByBuiltInIndex };
+  enum class Mode { AfterPrevious, Fixed };
 
+  /// First is behind the shader's own varyings.
   LocationSequencer(uint32_t First, uint32_t Maximum, Mode M)
-      : First(First), Maximum(Maximum), PlaceBy(M) {}
+      : CullAtEnd(M == Mode::Fixed), First(First), Maximum(Maximum), PlaceBy(M) {}
 
   struct Place {
     uint32_t Location;
@@ -109,6 +114,9 @@ public:
   bool Restart = false;
   /// The next symbol may begin within the last location.
   bool Packing = false;
+  /// Cull distances end with a location of their own or with the second one of the clip distances,
+  /// so that a stage finds them without knowing how many clip distances there are.
+  bool CullAtEnd;
 
 private:
   /// A record with the place that it got: the record itself may still hold an old one.
@@ -120,11 +128,13 @@ private:
     return {Location, Component, Location < Maximum};
   }
   Place locationAfter(const Placed &Previous, const GL_SYMBOL &Current) const;
-  Place placeByIndex(const GL_SYMBOL &Symbol) const;
-  Place placeNext(const GL_SYMBOL &Symbol) const;
+  Place placeCullAtEnd(const GL_SYMBOL &Cull, uint32_t FirstDistance) const;
+  Place placeAtFixed(const GL_SYMBOL &Symbol);
+  Place placeNext(const GL_SYMBOL &Symbol);
 
   uint32_t First, Maximum;
   Mode PlaceBy;
+  uint32_t NumForHardware = 0;
   Placed Last, LastBypass, LastConsumerBypass, LastOrdinary;
 };
 

@@ -326,7 +326,7 @@ void initBuiltInRecord(GL_SYMBOL &Symbol, bool IsPlain) {
     Symbol.component = -1;
     return;
   }
-  Symbol.symbolID = BuiltInIndex::PerVertexBlock;
+  Symbol.symbolID = BuiltInIndex::Position;
   Symbol.flags |= RecordFlag::IOBlock;
   Symbol.blockMemberIndex = 0;
 }

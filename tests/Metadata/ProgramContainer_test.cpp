@@ -190,7 +190,7 @@ TEST_F(ProgramContainer, LibrariesWithCodeBecomeOneProgram) {
     ShaderObject Object;
     ASSERT_TRUE(readShaderObject(Data.slots[StageSlot::Vertex].getObject(), Object));
     uint64_t Location = Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)[0].location;
-    EXPECT_EQ(Location, 3 | uint64_t(1) << 58);
+    EXPECT_EQ(Location, 3u); // behind the input, at the start of a location
     EXPECT_EQ(Data.slots[StageSlot::Fragment].getObject(), Fragment);
     EXPECT_EQ(validateProgramBinary({static_cast<char *>(Output.address), Output.size}), 0u);
   }

@@ -98,7 +98,7 @@ TEST_F(StageInterface, OutputsForTessellationGoToMemory) {
   )");
   GL_SYMBOL &Position =
       add(SymbolKind::BuiltInOutput, {"gl_Position"}, DriverType::GL_FLOAT_VEC4)[0];
-  Position.symbolID = BuiltInIndex::PerVertexBlock;
+  Position.symbolID = BuiltInIndex::Position;
   GL_SYMBOL &Output = add(SymbolKind::Output, {"v"}, DriverType::GL_FLOAT_VEC2)[0];
   Output.location = 2;
   Output.component = 1;

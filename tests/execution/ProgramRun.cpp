@@ -153,6 +153,7 @@ private:
   void takeOutputs(const ShaderObject &Object, bool HasInputs, const Outcome &O);
   void selectView(const StageRecords &Records);
   void addBuiltInPlaces(const StageRecords &Records);
+  void clearUnwrittenBuiltIns(const StageRecords &Records);
 
   void compare(const StageRecords &Last);
   TestValues getOutput(const StageRecords &Last, const std::string &Name, bool &IsKnown) const;
@@ -634,6 +635,16 @@ void ProgramRun::addBuiltInPlaces(const StageRecords &Records) {
         countTrailingOnes(Records.distances.compMasks[I]));
 }
 
+/// Stages that were linked apart can't know whether there is a layer. The driver does: it sees what
+/// fragments read and nobody writes, and lets the hardware deliver zeros.
+void ProgramRun::clearUnwrittenBuiltIns(const StageRecords &Records) {
+  for (const Variable &V : getList(Records, Kind::BuiltInInput))
+    if (hasName(V, "gl_Layer") || hasName(V, "gl_ViewportIndex"))
+      for (uint32_t Place : getPlaces(V))
+        if (!Values.Places.count(Place))
+          Values.Places[Place].resize(Values.NumRows);
+}
+
 /// What the driver knows of the variables.
 static void printVariables(const StageRecords &Records, raw_ostream &OS) {
   for (uint32_t List = 0; List != StageRecords::NumLists; ++List)
@@ -697,6 +708,8 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
     for (size_t Row = 0; Given != Values.Named.end() && 2 * Row + 1 < Given->second.size(); ++Row)
       std::copy_n(&Given->second[2 * Row], 2, Points[Row].begin());
   }
+  if (Stage == FragmentStage)
+    clearUnwrittenBuiltIns(Records);
   passInputs(Object, Stage, Low);
   Outcome O = runObject(Object, Low, Trace, Cycles);
   for (const std::string &Problem : O.Problems)

@@ -4,9 +4,9 @@
   random_varyings.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...] [--separate | --libraries | --stored]
 
 They have what GLSL can't say: numbers of 16 and 64 bits, arrays of blocks and of arrays, several variables in a location,
-arrays whose size is a specialization constant. Each component has a value of its own. The stages between copy it, and the
-fragment shader gives 0, or the number of a component that didn't arrive. Programs that go wrong stay in the current
-folder.
+arrays whose size is a specialization constant. Most have clip and cull distances, a layer or other built-ins, which need
+places among the varyings. Each component has a value of its own. The stages between copy it, and the fragment shader
+gives 0, or the number of a component that didn't arrive. Programs that go wrong stay in the current folder.
 """
 import random
 import struct
@@ -65,6 +65,32 @@ class Varying:
         is_float = get_kinds(self.type) <= {'f32', 'f16'}
         self.interpolation = r.choice([None, None, 13, 14, 16]) if is_float else 14  # noperspective, flat, centroid
         self.is_read = r.random() < .85
+
+
+# Built-in variables by their numbers in SPIR-V.
+POSITION, POINT_SIZE, CLIP, CULL, PRIMITIVE, LAYER, VIEWPORT = 0, 1, 3, 4, 7, 9, 10
+
+
+class BuiltIns:
+    """What the last stage in front of the rasteriser writes, and what the fragment shader reads of it."""
+
+    def __init__(self, r, chain):
+        clip = r.choice([0, 0, r.randint(1, 4), r.randint(1, 8)])
+        cull = r.choice([0, 0, r.randint(0, 8 - clip)])
+        self.sizes = {b: n for b, n in ((CLIP, clip), (CULL, cull)) if n}
+        self.has_point_size, self.is_block = r.random() < .3, r.random() < .5
+        self.numbers = {b: b + 20 for b in (LAYER, VIEWPORT) if r.random() < .3}
+        if GEOMETRY in chain and r.random() < .3:
+            self.numbers[PRIMITIVE] = 27
+        self.read_sizes = {b: n for b, n in self.sizes.items() if r.random() < .7}
+        if CULL not in self.read_sizes and clip:
+            self.read_sizes[CLIP] = r.randint(1, clip)  # the first ones
+        self.read_numbers = [b for b in (LAYER, VIEWPORT) if r.random() < .3]
+        if (PRIMITIVE in self.numbers or GEOMETRY not in chain) and r.random() < .3:
+            self.read_numbers.append(PRIMITIVE)
+
+    def get_members(self):
+        return [POSITION] + [POINT_SIZE] * self.has_point_size + list(self.sizes)
 
 
 class Module(ModuleWriter):
@@ -127,9 +153,25 @@ class Module(ModuleWriter):
         self.decorate(new, 11, number)
         return new
 
+    def member_type(self, b, builtins):
+        f32 = self.number('f32')
+        if b in builtins.sizes:
+            return self.declare(28, f32, self.constant('u32', builtins.sizes[b]))
+        return self.type(('vector', 'f32', 4)) if b == POSITION else f32
+
+    def per_vertex(self, storage, builtins, vertices):
+        members = builtins.get_members()
+        block = self.declare(30, *[self.member_type(b, builtins) for b in members], tag=('per vertex', storage))
+        self.decorate(block, 2)
+        for n, b in enumerate(members):
+            self.decorate_member(block, n, 11, b)
+        type_id = self.declare(28, block, self.constant('u32', vertices)) if vertices else block
+        return self.variable(storage, type_id, ('per vertex', storage))
+
     def get_bytes(self, main):
-        capabilities = {1, 9, 11, 22, 4436}  # Shader, Float16, Int64, Int16, StorageInputOutput16
-        capabilities |= {CONTROL: {3}, EVALUATION: {3}, GEOMETRY: {2}}.get(self.stage, set())
+        # Shader, ClipDistance, CullDistance, Float16, Int64, Int16, StorageInputOutput16, ShaderViewportIndexLayer
+        capabilities = {1, 32, 33, 9, 11, 22, 4436, 5254}
+        capabilities |= {CONTROL: {3}, EVALUATION: {3}, GEOMETRY: {2, 24, 57}}.get(self.stage, set())
         instructions = encode(11, self.instructions, *encode_text('GLSL.std.450')) if self.instructions else []
         capabilities |= {52} if self.instructions else set()  # interpolates at places of its choice
         return self.pack(*(encode(17, c) for c in sorted(capabilities)), instructions, encode(14, 0, 1),
@@ -162,6 +204,54 @@ def convert(m, value, kind):
     return m.emit(132, m.number(kind), new, m.constant(kind, 2**33 + 1)) if kind[1:] == '64' else new
 
 
+def prepare_vertex(m, builtins, one, next_stage, vertices):
+    """Declares the built-in outputs. Returns what writes them: copies of an input vertex, if those have them."""
+    f32, i32 = m.number('f32'), m.number('i32')
+    members = builtins.get_members()
+    if builtins.is_block:
+        source = m.per_vertex(INPUT, builtins, vertices) if vertices else None
+        target = m.per_vertex(OUTPUT, builtins, 3 if m.stage == CONTROL else 0)
+    elif m.stage == CONTROL:
+        return lambda *_: None
+    else:
+        source, target = None, {b: m.builtin(OUTPUT, m.member_type(b, builtins), b) for b in members}
+    numbers = {b: m.builtin(OUTPUT, i32, b) for b in builtins.numbers} if next_stage == FRAGMENT else {}
+
+    def write(from_vertex, *to_vertex):
+        for n, b in enumerate(members):
+            type_id = m.member_type(b, builtins)
+            index = m.constant('u32', n)
+            pointer = (m.emit(65, m.declare(32, OUTPUT, type_id), target, *to_vertex, index) if builtins.is_block
+                       else target[b])
+            if source:
+                value = m.emit(61, type_id, m.emit(65, m.declare(32, INPUT, type_id), source, from_vertex, index))
+            elif b in builtins.sizes:
+                value = m.emit(80, type_id, *[m.emit(133, f32, one, m.constant('f32', 100.0 * b + i))
+                                              for i in range(builtins.sizes[b])])
+            else:
+                value = m.emit(80, type_id, one, one, one, one) if b == POSITION else one
+            m.do(62, pointer, value)
+        for b, pointer in numbers.items():
+            value = m.emit(133, f32, one, m.constant('f32', float(builtins.numbers[b])))
+            m.do(62, pointer, m.emit(110, i32, value))
+
+    return write
+
+
+def read_builtins(m, builtins):
+    """(value, what it should be) of each that the fragment shader reads. Nobody may have written it."""
+    f32, i32 = m.number('f32'), m.number('i32')
+    for b, size in builtins.read_sizes.items():
+        array = m.builtin(INPUT, m.declare(28, f32, m.constant('u32', size)), b)
+        for i in range(size):
+            place = m.emit(65, m.declare(32, INPUT, f32), array, m.constant('u32', i))
+            yield m.emit(61, f32, place), 100.0 * b + i
+    for b in builtins.read_numbers:
+        number = m.builtin(INPUT, i32, b)
+        m.decorate(number, 14)
+        yield m.emit(111, f32, m.emit(61, i32, number)), float(builtins.numbers.get(b, 0))
+
+
 def write(seed):
     """The modules of a program, by the endings of their names."""
     r = random.Random(seed)
@@ -180,6 +270,7 @@ def write(seed):
             w.type, w.is_block, w.blocks, w.size = ('vector', t[1], r.randint(1, 4 - t[2])), False, 0, 1
             w.component, w.interpolation = t[2], v.interpolation
             varyings.append(w)
+    builtins = BuiltIns(random.Random(f'built-ins {seed}'), chain)
     files = {}
     for position, stage in enumerate(chain):
         m = Module(stage)
@@ -224,11 +315,11 @@ def write(seed):
                 for i in range(count):
                     m.do(62, point(levels, OUTPUT, f32, i), one)
             m.modes.append((26, 3))
-        if stage in (VERTEX, EVALUATION, GEOMETRY):
-            place = m.builtin(OUTPUT, v4, 0)
-            corner = m.emit(80, v4, one, one, one, one)
+        write_vertex = prepare_vertex(m, builtins, one, chain[position + 1], vertices) if stage != FRAGMENT else None
+        if stage == CONTROL:
+            write_vertex(invocation, invocation)
         if stage in (VERTEX, EVALUATION):
-            m.do(62, place, corner)
+            write_vertex(m.constant('u32', 1))
         if stage == EVALUATION:
             m.modes += [(22,), (1,), (4,)]
         if stage == GEOMETRY:
@@ -236,7 +327,7 @@ def write(seed):
                 for n, v in enumerate(varyings):
                     type_id = m.type(v.type, n if v.is_block else None)
                     m.do(62, outs[n], m.emit(61, type_id, point(ins[n], INPUT, type_id, i)))
-                m.do(62, place, corner)
+                write_vertex(m.constant('u32', i))
                 m.do(218)
             m.do(219)
             m.modes += [(22,), (29,), (26, 3), (0, 1)]
@@ -265,6 +356,9 @@ def write(seed):
                         near = m.emit(170, boolean, value,
                                       m.constant(kind, expected * (2**33 + 1) if kind[1:] == '64' else expected))
                     wrong = m.emit(169, f32, near, wrong, m.constant('f32', 100.0 * n + number + 1))
+            for number, (value, expected) in enumerate(read_builtins(m, builtins)):
+                same = m.emit(180, boolean, value, m.constant('f32', expected))
+                wrong = m.emit(169, f32, same, wrong, m.constant('f32', 9000.0 + number))
             m.do(62, colour, wrong)
             m.modes.append((7,))
         m.do(253)

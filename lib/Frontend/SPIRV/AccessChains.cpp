@@ -79,7 +79,6 @@ bool SPVCodegen::generateAccessChain(SPVWords operands, uint32_t opcode) {
   }
   assert(C.address && "the base of a chain is no pointer");
   if (C.symbol) {
-    noteQualifier(C.symbol);
     if (mMeshOutputIndices.count(R.id))
       classifyMeshOutput(R.id, C.symbol->qualifier);
   }

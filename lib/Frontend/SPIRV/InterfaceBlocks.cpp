@@ -465,6 +465,7 @@ Value *SPVCodegen::getPartAddress(const BlockParts &Parts) {
   assert(Parts.mBlockMemberSymbols.size() == 1 && "a chain leads to no member of a block");
   Symbol *Sym = Parts.mBlockMemberSymbols[0];
   markUsed(Sym);
+  noteQualifier(Sym);
   Value *Address = Sym->operand->getAddress();
   for (Value *Index : Parts.Indices)
     Address = mCGHelper.createExtractElementDynamic(Address, Index);

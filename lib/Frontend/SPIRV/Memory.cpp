@@ -250,8 +250,6 @@ bool SPVCodegen::emitStore(SPVWords operands) {
     storeBlockParts(Parts->second, PointeeId, getWholeValue(ObjectId));
   } else {
     Operand *Destination = getIdOperand(PointerId);
-    if (Symbol *Sym = Destination->getSymbol())
-      mCGHelper.mPointSizeWritten |= Sym->type.qualifier == 84;
     storeOperand(Destination, PointeeId, Layout, ObjectId);
   }
   if (IsGuarded) {

@@ -141,6 +141,7 @@ Operand *SPVCodegen::findIdOperand(uint32_t id) {
   auto Variable = mSymbols.find(id);
   if (Variable != mSymbols.end()) {
     markUsed(Variable->second);
+    noteQualifier(Variable->second);
     return Variable->second->operand;
   }
   return mValues.lookup(id);

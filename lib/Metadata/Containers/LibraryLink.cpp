@@ -57,91 +57,103 @@ void replaceRecords(ShaderObject &Object, SectionType Section, ArrayRef<ZGPUObjS
     Object.appendRecord(Section, Record);
 }
 
+StringRef getName(const ZGPUObjSymbol &Symbol) {
+  return {Symbol.name, strnlen(Symbol.name, sizeof(Symbol.name))};
+}
+
+/// Where clip and cull distances are among the eight that a stage writes.
+struct DistanceMasks {
+  uint32_t Clip = 0, Cull = 0;
+};
+
+DistanceMasks getDistanceMasks(const ShaderObject &Writer) {
+  StageMetaInfo Stage = {};
+  if (const auto &Section = Writer.sections[SECT_STAGE_META_INFO]; !Section.bytes.empty())
+    std::memcpy(Stage.data(), Section.bytes.data(), std::min(Section.bytes.size(), sizeof Stage));
+  return {Stage[stage_info::ClipMask], Stage[stage_info::CullMask]};
+}
+
 /// The built-in output that a fragment shader's input comes from, and the input's place in it.
 std::optional<std::pair<uint32_t, uint32_t>> findBuiltIn(const ZGPUObjSymbol &Input,
-                                                         uint32_t NumClipDistances) {
+                                                         DistanceMasks Distances) {
   constexpr uint32_t GroupSize = 4;
-  StringRef Name(Input.name, strnlen(Input.name, sizeof(Input.name)));
+  StringRef Name = getName(Input);
   if (Name == "gl_Layer")
     return std::make_pair(uint32_t(Semantic::Layer), 0u);
   if (Name == "gl_ViewportIndex")
     return std::make_pair(uint32_t(Semantic::Viewport), 0u);
-  uint32_t First = 0, Element = 0;
+  if (Name == "gl_PrimitiveID")
+    return std::make_pair(uint32_t(Semantic::PrimitiveId), 0u);
+  uint32_t Mask = Distances.Clip, Element = 0;
   if (Name.consume_front("gl_CullDistance["))
-    First = NumClipDistances;
+    Mask = Distances.Cull;
   else if (!Name.consume_front("gl_ClipDistance["))
     return std::nullopt;
   if (Name.consumeInteger(10, Element))
     return std::nullopt;
-  Element += First;
+  for (; Element && Mask; --Element)
+    Mask &= Mask - 1;
+  const uint32_t Place = Mask ? countTrailingZeros(Mask) : 0; // of those that nobody writes, any
   return std::make_pair(
-      uint32_t(Element < GroupSize ? Semantic::ClipCullVector0 : Semantic::ClipCullVector1),
-      Element % GroupSize);
-}
-
-uint32_t countClipDistances(const ShaderObject &Writer) {
-  StageMetaInfo Stage = {};
-  if (const auto &Section = Writer.sections[SECT_STAGE_META_INFO]; !Section.bytes.empty())
-    std::memcpy(Stage.data(), Section.bytes.data(), std::min(Section.bytes.size(), sizeof Stage));
-  return countPopulation(Stage[stage_info::ClipMask]);
+      uint32_t(Place < GroupSize ? Semantic::ClipCullVector0 : Semantic::ClipCullVector1),
+      Place % GroupSize);
 }
 
 /// Each library has its built-ins behind its own varyings. The fragment shader's code reads them at
-/// fixed places, so those of the other stage go there. Returns whether there were any.
-bool moveBuiltIns(const ShaderObject &Reader, ShaderObject &Writer) {
-  const uint32_t NumClipDistances = countClipDistances(Writer);
-  std::vector<ZGPUObjSymbol> Outputs;
-  for (const ZGPUObjSymbol &Output : Writer.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS))
-    Outputs.push_back(Output);
-
-  std::set<uint32_t> Taken;
-  for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
-    const auto Found = findBuiltIn(Input, NumClipDistances);
-    const uint32_t Slot = getVirtualRegisterAndComponent(Input);
-    if (!Found || Slot < Found->second)
-      continue;
-    for (ZGPUObjSymbol &Output : Outputs)
-      if (Output.type == Found->first) {
-        setScalarSlot(Output, Slot - Found->second);
-        Taken.insert(getVirtualRegister(Output));
-      }
-  }
-  if (Taken.empty())
-    return false;
-  // The fragment shader's own varyings lie in front of these, so nobody reads what was there.
-  erase_if(Outputs, [&](const ZGPUObjSymbol &Output) {
-    return Output.type == Semantic::User && Taken.count(getVirtualRegister(Output));
-  });
-  replaceRecords(Writer, SECT_OUTPUT_SYMBOLS, Outputs);
-  return true;
-}
-
-/// Position and point size stand behind the varyings. Of these the fragment shader may read more
-/// than the stage before it was compiled for, so both make room.
+/// fixed places, so those of the other stage go there. What only the hardware reads goes behind
+/// all that the fragment shader reads, which may be more than the stage before was compiled for.
 bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before) {
+  constexpr uint32_t NumLocations = 32;
   ShaderObject Reader, Writer;
   if (!readObject(Fragment, Reader) || !readObject(Before, Writer))
     return false;
-  const bool HasBuiltIns = moveBuiltIns(Reader, Writer);
-  uint32_t Last = 0;
-  for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS))
-    Last = std::max(Last, getVirtualRegisterAndComponent(Input));
+  const DistanceMasks Distances = getDistanceMasks(Writer);
+  auto IsWrittenBy = [](const ZGPUObjSymbol &Output, uint32_t BuiltIn) {
+    return BuiltIn == Semantic::PrimitiveId ? getName(Output) == "gl_PrimitiveID"
+                                            : Output.type == BuiltIn;
+  };
 
-  ZGPUObjSymbol *Position = nullptr, *PointSize = nullptr;
-  for (ZGPUObjSymbol &Output : Writer.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS))
-    if (Output.type == Semantic::Position)
-      Position = &Output;
-    else if (Output.type == Semantic::PointSize)
-      PointSize = &Output;
-  const bool MovesPosition = Position && getVirtualRegisterAndComponent(*Position) <= Last;
-  const bool MovesPointSize =
-      PointSize && (Position ? MovesPosition : getVirtualRegisterAndComponent(*PointSize) <= Last);
-  if (MovesPosition)
-    setScalarSlot(*Position, Last + 4);
-  if (MovesPointSize)
-    setScalarSlot(*PointSize, Last + (MovesPosition ? 8 : 4));
-  if (MovesPosition || MovesPointSize || HasBuiltIns)
-    replaceObject(Before, Writer);
+  std::vector<ZGPUObjSymbol> Outputs = Writer.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS).vec();
+  std::vector<ZGPUObjSymbol> Read;
+  std::set<uint32_t> Taken; // by built-ins, also when nobody writes them
+  uint32_t End = 0;
+  for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
+    const uint32_t Slot = getVirtualRegisterAndComponent(Input);
+    End = std::max(End, (getVirtualRegister(Input) + 1) * 4);
+    const auto Found = findBuiltIn(Input, Distances);
+    if (!Found || Slot < Found->second)
+      continue;
+    Taken.insert(getVirtualRegister(Input));
+    auto Output = find_if(
+        Outputs, [&](const ZGPUObjSymbol &Output) { return IsWrittenBy(Output, Found->first); });
+    if (Output == Outputs.end())
+      continue;
+    setScalarSlot(*Output, Slot - Found->second);
+    Read.push_back(*Output);
+    Outputs.erase(Output);
+  }
+  // The fragment shader's own varyings lie in front of its built-ins, so nobody reads what the
+  // other stage has there.
+  erase_if(Outputs, [&](const ZGPUObjSymbol &Output) {
+    const uint32_t Location = getVirtualRegister(Output);
+    return Output.type == Semantic::User && (Taken.count(Location) || Location * 4 >= End);
+  });
+
+  SmallVector<ZGPUObjSymbol *, 8> ForHardware;
+  for (ZGPUObjSymbol &Output : Outputs)
+    if (Output.type != Semantic::User && getVirtualRegister(Output) < NumLocations)
+      ForHardware.push_back(&Output);
+  llvm::stable_sort(ForHardware, [](const ZGPUObjSymbol *A, const ZGPUObjSymbol *B) {
+    return getVirtualRegisterAndComponent(*A) < getVirtualRegisterAndComponent(*B);
+  });
+  if (!ForHardware.empty() && getVirtualRegisterAndComponent(*ForHardware.front()) < End)
+    for (ZGPUObjSymbol *Output : ForHardware) {
+      setScalarSlot(*Output, End);
+      End += alignTo<4>(std::max(Output->numComponents, 1u));
+    }
+  append_range(Outputs, Read);
+  replaceRecords(Writer, SECT_OUTPUT_SYMBOLS, Outputs);
+  replaceObject(Before, Writer);
   return true;
 }
 
@@ -210,7 +222,7 @@ FragmentReads::FragmentReads(const ShaderObject &Reader, const StageSymbolTable 
     if (Input.type == Semantic::PrimitiveId)
       PrimitiveId = getVirtualRegisterAndComponent(Input);
     else if (Input.type == Semantic::User && Slot < 32 && !(PrimitiveSlots >> Slot & 1) &&
-             !findBuiltIn(Input, 0))
+             !findBuiltIn(Input, {}))
       VertexSlots |= 1ull << Slot;
   }
 }
@@ -282,7 +294,7 @@ bool matchMeshInterface(CompileSlot &Fragment, CompileSlot &Mesh, std::string &I
   }
 
   // What the hardware knows itself, or the shader writes for it.
-  const uint32_t NumClipDistances = countClipDistances(Writer);
+  const DistanceMasks Distances = getDistanceMasks(Writer);
   for (ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
     if (Input.type == Semantic::PrimitiveId) {
       if (WritesPrimitiveId) {
@@ -294,7 +306,7 @@ bool matchMeshInterface(CompileSlot &Fragment, CompileSlot &Mesh, std::string &I
       Writer.appendRecord(SECT_SPECIAL_INPUT_SYMBOLS, Counted);
       continue;
     }
-    const auto Found = findBuiltIn(Input, NumClipDistances);
+    const auto Found = findBuiltIn(Input, Distances);
     if (!Found)
       continue;
     const auto [Type, Component] = *Found;

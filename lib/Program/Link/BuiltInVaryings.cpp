@@ -29,9 +29,8 @@ bool isThere(const GL_SYMBOL &Symbol) {
 
 /// A fragment shader may read the layer or the viewport that nobody chooses: both are 0.
 static void removeUnwrittenInputs(LinkedStage &Consumer, MutableArrayRef<GL_SYMBOL> Outputs) {
-  constexpr uint16_t LayerId = 3, ViewportId = 4;
   for (GL_SYMBOL &Input : Consumer.symbols[SymbolKind::BuiltInInput]) {
-    if ((Input.symbolID != LayerId && Input.symbolID != ViewportId) ||
+    if ((Input.symbolID != BuiltInIndex::Layer && Input.symbolID != BuiltInIndex::Viewport) ||
         !Input.has(RecordFlag::Used) ||
         findMatchingSymbolRecord(Input, SymbolKind::BuiltInOutput, Outputs, {false, false, true}))
       continue;
@@ -41,8 +40,17 @@ static void removeUnwrittenInputs(LinkedStage &Consumer, MutableArrayRef<GL_SYMB
   }
 }
 
+/// Stages that meet later agree on places without knowing each other. Pipeline libraries are fitted
+/// when they are linked, but only by whole locations.
+LocationSequencer Linker::getBuiltInSequence(uint32_t FirstLocation) {
+  using Mode = LocationSequencer::Mode;
+  LocationSequencer Sequence(FirstLocation, MAX_VARYING_COUNT,
+                             separateStages ? Mode::Fixed : Mode::AfterPrevious);
+  Sequence.CullAtEnd |= pipelineLibraryPart;
+  return Sequence;
+}
+
 uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &AnyRemoved) {
-  constexpr uint16_t PrimitiveId = 6;
   LinkedStage &Producer = stages[I], &Consumer = stages[I + 1];
   MutableArrayRef<GL_SYMBOL> Outputs = Producer.symbols[SymbolKind::BuiltInOutput];
   MutableArrayRef<GL_SYMBOL> Inputs = Consumer.symbols[SymbolKind::BuiltInInput];
@@ -70,7 +78,7 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
       continue;
     FoundSymbol Input =
         findMatchingSymbolRecord(Output, SymbolKind::BuiltInInput, Inputs, ByLocationOrName);
-    if (Input && Input->symbolID == PrimitiveId)
+    if (Input && Input->symbolID == BuiltInIndex::PrimitiveId)
       Input->flags |= RecordFlag::BypassVarying;
     if (Input)
       continue;
@@ -114,9 +122,7 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
                           InputNodes, &Consumer.updater, false);
   };
 
-  LocationSequencer Sequence(FirstLocation, MAX_VARYING_COUNT,
-                             separateStages ? LocationSequencer::Mode::ByBuiltInIndex
-                                            : LocationSequencer::Mode::AfterPrevious);
+  LocationSequencer Sequence = getBuiltInSequence(FirstLocation);
   for (GL_SYMBOL *Record : Records) {
     LocationSequencer::Place Place =
         Record->has(RecordFlag::BypassVarying)    ? Sequence.assignFlag45Symbol(*Record)
@@ -132,8 +138,7 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
     }
     expandSymbolLocations(*Record, Producer.kind, SymbolKind::BuiltInOutput, *Producer.module,
                           OutputNodes, nullptr, false);
-    constexpr uint16_t LayerId = 3;
-    if (fetchesByLayer && Record->symbolID == LayerId &&
+    if (fetchesByLayer && Record->symbolID == BuiltInIndex::Layer &&
         !findMatchingSymbolRecord(*Record, SymbolKind::BuiltInInput, Inputs, {false, false, true}))
       updateLayerLocation(*Consumer.module, InputNodes, Record->location, Record->component);
     if (!Record->has(RecordFlag::BypassVarying))
@@ -151,7 +156,7 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
     ExpandInput(*Input);
   }
   if (Clip || Cull)
-    Producer.updater.combineClipCullDistances(Clip, Cull, separateStages);
+    Producer.updater.combineClipCullDistances(Clip, Cull, Sequence.CullAtEnd);
   AnyRemoved |= !Removed.empty() || Producer.kind == Stage::Vertex;
   return 0;
 }

@@ -178,6 +178,7 @@ private:
   void combineMeshDistances(LinkedStage &Mesh);
 
   // BuiltInVaryings.cpp, StageRecords.cpp, Captures.cpp
+  LocationSequencer getBuiltInSequence(uint32_t FirstLocation);
   uint32_t linkBuiltInVaryings(uint32_t Entry, uint32_t FirstLocation, bool &AnyRemoved);
   void exchangeTessellationMetaInfo(uint32_t Entry, uint32_t PatchBytes, uint32_t VertexSize);
   void passGeometryInputVertexCount(uint32_t Entry);
@@ -245,8 +246,8 @@ private:
   bool versionMismatch = false;
   uint32_t primitiveTypeCode = 0; ///< InputPrimitiveType + 1; 0: not known
   bool componentPackingAdjusted = false;
-  bool isMultiview = false;      ///< each draw renders several views
-  bool fetchesByLayer = false;   ///< the framebuffer is read at the layer of the triangle
+  bool isMultiview = false;    ///< each draw renders several views
+  bool fetchesByLayer = false; ///< the framebuffer is read at the layer of the triangle
   bool hasVaryingsPerView = false;
   std::vector<InputAttachmentPlace> inputAttachments;
   ReplacementShaderList replacementShaders; ///< in the place of generated code, by slot

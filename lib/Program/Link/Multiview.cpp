@@ -14,6 +14,7 @@
 #include "Program/Link/Linker.h"
 #include "Program/Passes/Passes.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/Locations.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/SymbolTables.h"
 #include "Symbols/Updater/LinkSteps.h"
@@ -201,6 +202,18 @@ void Linker::linkMultiview() {
     });
 }
 
+/// The component behind all inputs but the view's number.
+static uint32_t getEndOfInputs(const Module &M) {
+  uint32_t End = 0;
+  for (const MDNode *Node : M.getNamedMetadata(ModuleName::SymbolsInput)->operands()) {
+    ZGPUSymbolInfo Info;
+    ZGPUSymbolInfo::readFromMDNode(Node, Info);
+    if (Info.Var && Info.getId() != ViewIndexInput)
+      End = std::max<uint32_t>(End, alignDown(Info.getLocation(), 4) + 4);
+  }
+  return End;
+}
+
 /// Each stage is prepared for a partner that isn't there yet.
 void Linker::linkSeparateMultiview() {
   constexpr uint32_t MostViews = 16; // that an application can ask for
@@ -219,15 +232,9 @@ void Linker::linkSeparateMultiview() {
         ListedSymbol View = findSymbol(*M, ModuleName::SymbolsInput, ViewIndexInput);
         if (!View.Node)
           return;
-        // Behind all other inputs.
-        uint32_t Location = 0;
-        for (const MDNode *Node : M->getNamedMetadata(ModuleName::SymbolsInput)->operands()) {
-          ZGPUSymbolInfo Info;
-          ZGPUSymbolInfo::readFromMDNode(Node, Info);
-          if (Info.Var && Info.getId() != ViewIndexInput)
-            Location = std::max<uint32_t>(Location, alignDown(Info.getLocation(), 4) + 4);
-        }
-        placeFlatInput(*M, View, Location);
+        placeFlatInput(*M, View,
+                       separateStages ? 4 * *getFixedLocation(BuiltInIndex::ViewIndex)
+                                      : getEndOfInputs(*M));
       }
       isMultiview = true;
     }

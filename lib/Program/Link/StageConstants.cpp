@@ -164,7 +164,7 @@ void Linker::addPositionOutput(StageSymbolTable &Symbols, bool Force, bool KeepE
     if (!Force || KeepExisting || HasBuiltIns)
       return;
   } else if (any_of(Symbols[Kind], [](const GL_SYMBOL &Symbol) {
-               return Symbol.symbolID == BuiltInIndex::PerVertexBlock;
+               return Symbol.symbolID == BuiltInIndex::Position;
              })) {
     return;
   }

@@ -234,13 +234,12 @@ bool Linker::VaryingMatcher::matchOutput(size_t I) {
 }
 
 void Linker::VaryingMatcher::handleUnmatchedOutput(size_t I) {
-  constexpr uint16_t PrimitiveId = 6;
   GL_SYMBOL &Output = Outputs[I];
   if (Output.hasAny(RecordFlag::PositionCopy | RecordFlag::PointSizeCopy)) {
     State.HardwareCopies.push_back(I);
     return;
   }
-  if (IsPatch && Producer.kind == Stage::Mesh && Output.symbolID == PrimitiveId)
+  if (IsPatch && Producer.kind == Stage::Mesh && Output.symbolID == BuiltInIndex::PrimitiveId)
     return;
   if (Producer.kind == Stage::TessControl && Producer.updater.isTcsOutputReadBack(Output.getName()))
     State.ReadBack.push_back(&Output);

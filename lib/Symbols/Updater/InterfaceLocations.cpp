@@ -26,8 +26,11 @@ constexpr uint32_t LinkFailure = 4;
 constexpr const char *DualSourceBlending = "zrodeza_has_dual_src_blending";
 
 uint32_t getMaximumLocations(const CompilerContext &Context, const Module &M, uint32_t ShaderStage,
-                             bool IsInput) {
+                             bool IsInput, bool IsVulkan) {
   using Limit = ShaderLimit;
+  const bool IsColour = ShaderStage == Stage::Fragment && !IsInput;
+  if (IsVulkan && !IsColour)
+    return MAX_VARYING_COUNT; // the limits are those of OpenGL ES
   auto Get = [&](Limit Inputs, Limit Outputs) {
     return Context.getLimit(IsInput ? Inputs : Outputs);
   };
@@ -177,7 +180,8 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
   };
 
   bool IsInput = Kind == SymbolKind::Input || Kind == SymbolKind::PatchInput;
-  LocationOccupancy Locations(getMaximumLocations(Context, *mLLVMModule, StageNumber, IsInput));
+  LocationOccupancy Locations(
+      getMaximumLocations(Context, *mLLVMModule, StageNumber, IsInput, IsVulkan));
   if (IsAttribute)
     mergeAliasedVertexInputs(Symbols, Reserved);
 
@@ -242,10 +246,9 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
 // Built-ins
 //===----------------------------------------------------------------------===//
 
-uint32_t ModuleUpdaterHelper::assignBuiltInLocations(std::string &InfoLog, CompilerContext &Context,
-                                                     uint32_t ShaderStage, uint32_t Kind,
-                                                     StageSymbolTable &Table,
-                                                     uint32_t FirstLocation, bool IsSeparate) {
+uint32_t ModuleUpdaterHelper::assignBuiltInLocations(std::string &InfoLog, uint32_t ShaderStage,
+                                                     uint32_t Kind, StageSymbolTable &Table,
+                                                     LocationSequencer Sequence) {
   constexpr uint64_t Placed =
       RecordFlag::BypassVarying | RecordFlag::FixedFunction | RecordFlag::ConsumerBypass;
   SmallVector<GL_SYMBOL *, 8> Records;
@@ -259,9 +262,6 @@ uint32_t ModuleUpdaterHelper::assignBuiltInLocations(std::string &InfoLog, Compi
   buildGlobalToMetadataMap(Nodes,
                            mLLVMModule->getNamedMetadata(IsInput ? ModuleName::SymbolsInput
                                                                  : ModuleName::SymbolsOutput));
-  LocationSequencer Sequence(FirstLocation, MAX_VARYING_COUNT,
-                             IsSeparate ? LocationSequencer::Mode::ByBuiltInIndex
-                                        : LocationSequencer::Mode::AfterPrevious);
   const GL_SYMBOL *Clip = nullptr, *Cull = nullptr;
   for (GL_SYMBOL *Symbol : Records) {
     LocationSequencer::Place Place =
@@ -281,7 +281,7 @@ uint32_t ModuleUpdaterHelper::assignBuiltInLocations(std::string &InfoLog, Compi
       Cull = Symbol;
   }
   if (!IsInput && (Clip || Cull))
-    combineClipCullDistances(Clip, Cull, IsSeparate);
+    combineClipCullDistances(Clip, Cull, Sequence.CullAtEnd);
   return 0;
 }
 

@@ -77,7 +77,7 @@ uint32_t getFixedOffset(const GL_SYMBOL &Member) {
 
 uint32_t getPerVertexSemantic(const GL_SYMBOL &Symbol) {
   constexpr uint16_t PointSize = 11;
-  if (Symbol.symbolID == BuiltInIndex::PerVertexBlock)
+  if (Symbol.symbolID == BuiltInIndex::Position)
     return 152;
   if (!Symbol.has(RecordFlag::IOBlock))
     return 0;

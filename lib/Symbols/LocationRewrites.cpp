@@ -240,18 +240,19 @@ void expandSymbolLocations(GL_SYMBOL &Symbol, uint32_t ShaderStage, uint32_t Kin
   LocationCount Elements = getPerElementLocationCount(Symbol, ShaderStage, Kind, M);
   uint32_t Width = getSymbolRecordComponentCount(Symbol);
   for (uint32_t Element = 0; Element != Elements.Count; ++Element) {
-    Symbol.VIDMask |= 1u << ((Symbol.location + Element) % 32);
+    const uint32_t Component = std::max<int32_t>(Symbol.component, 0) + Width * Element;
+    const uint32_t Location = Symbol.location + Component / ZGLC_NUM_CHANNELS;
+    Symbol.VIDMask |= 1u << (Location % 32);
     // The hardware has one array for both, which is written elsewhere.
     if (Kind == SymbolKind::BuiltInOutput && isClipOrCullDistance(Symbol))
       continue;
     std::string Name = Elements.IsPerElement ? makeArrayElementName(Symbol.getName(), Element)
                                              : Symbol.getName().str();
-    uint32_t Component = std::max<int32_t>(Symbol.component, 0) + Width * Element;
     GlobalVariable *Global = M.getNamedGlobal(Name);
     SymbolMove Move;
     Move.Kind = Kind;
     Move.Node = Nodes.lookup(Global);
-    Move.Location = Symbol.location + Component / ZGLC_NUM_CHANNELS;
+    Move.Location = Location;
     Move.Component = Component % ZGLC_NUM_CHANNELS;
     Move.CheckPerVertex = Kind == SymbolKind::BuiltInInput;
     Move.ClearVPCPlace = ClearVPCPlace;
@@ -268,8 +269,8 @@ void updateLayerLocation(Module &M, GlobalNodeMap &Nodes, uint32_t Location, uin
     ZGPUSymbolInfo Info;
     ZGPUSymbolInfo::readFromMDNode(Node, Info);
     if (Info.Var == Layer) {
-      Info.LocationWord = LocationField::withVPCPlace(Info.LocationWord,
-                                                      ZGLC_NUM_CHANNELS * Location + Component);
+      Info.LocationWord =
+          LocationField::withVPCPlace(Info.LocationWord, ZGLC_NUM_CHANNELS * Location + Component);
       MDNode *New = ZGPUSymbolInfo::writeToMDNode(M.getContext(), Info);
       replaceInNamedLists(M, Node, New);
       Nodes[Layer] = Node = New;

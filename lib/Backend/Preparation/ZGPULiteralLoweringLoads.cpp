@@ -59,10 +59,10 @@ GlobalVariable *ZGPULiteralLowering::createLiteralGlobal(Constant &K, bool AddTo
                            : Scalar->isDoubleTy() ? std::pair("doubleLiteral", &m_doubleCount)
                                                   : std::pair("intLiteral", &m_intCount);
   const char *Prefix = writesLiteralsInPreamble() ? "preamble_" : "";
-  auto *G =
-      new GlobalVariable(*m_module, K.getType(), /*isConstant=*/true, GlobalValue::InternalLinkage,
-                         &K, Prefix + Twine(BaseName) + Twine(*Count) + "_c" + Twine(Slot), nullptr,
-                         GlobalValue::NotThreadLocal, AddressSpace::Constant);
+  auto *G = new GlobalVariable(*m_module, K.getType(), !writesLiteralsInPreamble(),
+                               GlobalValue::InternalLinkage, &K,
+                               Prefix + Twine(BaseName) + Twine(*Count) + "_c" + Twine(Slot),
+                               nullptr, GlobalValue::NotThreadLocal, AddressSpace::Constant);
   G->setAlignment(Align(PowerOf2Ceil(4 * N)));
   *Count += N;
   if (AddToMap)

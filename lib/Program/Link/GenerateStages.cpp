@@ -101,10 +101,6 @@ uint32_t Linker::generateStage(uint32_t I, bool IsBinning, ConstantBudgets &Budg
     Budgets.reserve(-1); // it was kept for this stage
   limitConstants(M, I, IsBinning, Budgets);
   if (isTransformFeedbackStage(M, I)) {
-    tfBuffers.NumClipDistances = 0;
-    for (const GL_SYMBOL &Output : Entry.symbols[SymbolKind::BuiltInOutput])
-      if (Output.getName().contains("gl_ClipDistance"))
-        tfBuffers.NumClipDistances = Output.arraySize;
     Shader->setTransformFeedbackInfo(tfBuffers);
     if (uint32_t Failure = Shader->setupTransformFeedback(&transformFeedbackRecord))
       return Failure;

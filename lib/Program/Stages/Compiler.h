@@ -38,7 +38,6 @@ struct TransformFeedbackBuffers {
   uint32_t BufferCount = 0;
   std::array<uint32_t, MaxCaptureBuffers> Strides = {};
   std::array<uint32_t, MaxCaptureBuffers> Streams = {};
-  uint32_t NumClipDistances = 0; ///< that the captured stage writes
 };
 
 /// What the module's record `zrodeza_shader_data` tells the next steps.
@@ -59,8 +58,8 @@ using StageObjects = std::array<const std::vector<Symbol *> *, NumSymbolKinds>;
 
 StageObjects listStageObjects(SymbolManager &Symbols);
 
-/// While a link compiles a shader from its source, slot 0 has the shader's table, and this one that of
-/// the stage before.
+/// While a link compiles a shader from its source, slot 0 has the shader's table, and this one that
+/// of the stage before.
 constexpr uint32_t PreviousStageSlot = 1;
 
 class Compiler {

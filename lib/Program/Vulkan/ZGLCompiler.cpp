@@ -63,43 +63,25 @@ StageObjects ZGLCompiler::collectStageObjects() const {
 // Transform feedback
 //===----------------------------------------------------------------------===//
 
-/// Clip and cull distances are one array for the hardware, a component after the other.
-static void addDistances(const TransformFeedbackEntry *Clip, const TransformFeedbackEntry *Cull,
-                         const TransformFeedbackBuffers &Buffers,
+/// Clip and cull distances lie close together, and seldom begin a location.
+static void addDistances(const TransformFeedbackEntry &Entry, uint32_t Stream,
                          SmallVectorImpl<StreamOutEntry> &Entries) {
-  const TransformFeedbackEntry *First = Clip ? Clip : Cull;
-  if (!First)
-    return;
-  // Cull distances lie behind the clip distances, also when only they are captured.
-  const uint32_t Skipped = Clip ? 0 : Buffers.NumClipDistances;
-  uint32_t Slot = getFirstVpcSlot(*First->symbol) + Skipped / 4, Component = Skipped % 4;
-  for (const TransformFeedbackEntry *Entry : {Clip, Cull}) {
-    if (!Entry)
-      continue;
-    for (uint32_t I = 0; I != Entry->symbol->arraySize; ++I) {
-      Entries.push_back({Buffers.Streams[Entry->buffer], Slot, Component, 1, Entry->offset + 4 * I,
-                         Entry->buffer});
-      if (++Component == 4) {
-        Component = 0;
-        ++Slot;
-      }
-    }
-  }
+  const GL_SYMBOL &Distances = *Entry.symbol;
+  const uint32_t First =
+      ZGLC_NUM_CHANNELS * getFirstVpcSlot(Distances) + std::max<int>(Distances.component, 0);
+  for (uint32_t I = 0; I != Distances.arraySize; ++I)
+    Entries.push_back({Stream, (First + I) / ZGLC_NUM_CHANNELS, (First + I) % ZGLC_NUM_CHANNELS, 1,
+                       Entry.offset + 4 * I, Entry.buffer});
 }
 
 uint32_t ZGLCompiler::setupTransformFeedback(const CaptureMap *Captures) {
   if (!Captures)
     return 0;
   SmallVector<StreamOutEntry, 16> Entries;
-  const TransformFeedbackEntry *Clip = nullptr, *Cull = nullptr;
   for (const auto &[Name, Entry] : *Captures) {
     const GL_SYMBOL &Output = *Entry.symbol;
-    if (StringRef(Name).contains("gl_ClipDistance")) {
-      Clip = &Entry;
-      continue;
-    }
-    if (StringRef(Name).contains("gl_CullDistance")) {
-      Cull = &Entry;
+    if (isClipOrCullDistance(Output)) {
+      addDistances(Entry, tfBuffers.Streams[Entry.buffer], Entries);
       continue;
     }
     if (Entry.count > Output.numLocations)
@@ -113,7 +95,6 @@ uint32_t ZGLCompiler::setupTransformFeedback(const CaptureMap *Captures) {
                          uint32_t(std::max<int>(Output.component, 0)), Width,
                          Entry.offset + 4 * Width * I, Entry.buffer});
   }
-  addDistances(Clip, Cull, tfBuffers, Entries);
   llvm::stable_sort(Entries, compareStreamOutEntries);
 
   if (mCompileData.ShaderDumpFlags & DumpFlag::Captures)

@@ -28,8 +28,8 @@ constexpr const char *DualSourceBlending = "zrodeza_has_dual_src_blending";
 uint32_t getMaximumLocations(const CompilerContext &Context, const Module &M, uint32_t ShaderStage,
                              bool IsInput, bool IsVulkan) {
   using Limit = ShaderLimit;
-  const bool IsColour = ShaderStage == Stage::Fragment && !IsInput;
-  if (IsVulkan && !IsColour)
+  const bool IsVarying = ShaderStage != (IsInput ? Stage::Vertex : Stage::Fragment);
+  if (IsVulkan && IsVarying)
     return MAX_VARYING_COUNT; // the limits are those of OpenGL ES
   auto Get = [&](Limit Inputs, Limit Outputs) {
     return Context.getLimit(IsInput ? Inputs : Outputs);

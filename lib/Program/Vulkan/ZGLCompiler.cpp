@@ -80,7 +80,8 @@ uint32_t ZGLCompiler::setupTransformFeedback(const CaptureMap *Captures) {
   SmallVector<StreamOutEntry, 16> Entries;
   for (const auto &[Name, Entry] : *Captures) {
     const GL_SYMBOL &Output = *Entry.symbol;
-    if (isClipOrCullDistance(Output)) {
+    if (StringRef(Name).contains("gl_ClipDistance") ||
+        StringRef(Name).contains("gl_CullDistance")) {
       addDistances(Entry, tfBuffers.Streams[Entry.buffer], Entries);
       continue;
     }

@@ -7,13 +7,14 @@
 //                                                 %a.1 = alloca [3 x <4 x float>]
 //   getelementptr %a, 0, %i, 1                =>  getelementptr %a.1, 0, %i
 //
-// Members that are structures again are split again. An array stays whole when somebody uses more
-// of it than a member, or gets its address.
+// A single structure is split in the same way, so that an index into one member doesn't keep the
+// others in memory. Members that are structures again are split again. All stays whole when
+// somebody uses more of it than a member, or gets its address.
 //
 //===----------------------------------------------------------------------===//
 
-#include "Foundation/PassEntry.h"
 #include "Optimizer/Scalar/SplitArrayOfStruct.h"
+#include "Foundation/PassEntry.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/PatternMatch.h"
@@ -35,9 +36,17 @@ public:
 
 } // namespace
 
-static StructType *getElementStruct(const AllocaInst &Array) {
-  auto *T = dyn_cast<ArrayType>(Array.getAllocatedType());
-  return T && !Array.isArrayAllocation() ? dyn_cast<StructType>(T->getElementType()) : nullptr;
+/// The structure that the variable is, or is an array of; else null.
+static StructType *getStruct(const AllocaInst &Variable) {
+  Type *T = Variable.getAllocatedType();
+  if (auto *Array = dyn_cast<ArrayType>(T))
+    T = Array->getElementType();
+  return Variable.isArrayAllocation() ? nullptr : dyn_cast<StructType>(T);
+}
+
+/// The place of the member among the indices of an address.
+static unsigned getMemberIndex(const AllocaInst &Variable) {
+  return Variable.getAllocatedType()->isArrayTy() ? 2 : 1;
 }
 
 static bool startsAtZero(const GetElementPtrInst &Address) {
@@ -71,14 +80,15 @@ static bool isSplittableUse(const Value &Member) {
 }
 
 /// The addresses of members. Returns false when the array has to stay whole.
-static bool findMembers(Value &Array, SmallVectorImpl<GetElementPtrInst *> &Members) {
+static bool findMembers(AllocaInst &Array, SmallVectorImpl<GetElementPtrInst *> &Members) {
+  const unsigned MemberIndex = getMemberIndex(Array);
   for (User *U : Array.users()) {
     if (isLifetimeCast(*cast<Instruction>(U)))
       continue;
     auto *Address = dyn_cast<GetElementPtrInst>(U);
     if (!Address || !startsAtZero(*Address) || Address->getNumIndices() < 2)
       return false;
-    if (Address->getNumIndices() > 2) {
+    if (Address->getNumIndices() > MemberIndex) {
       if (!isSplittableUse(*Address))
         return false;
       Members.push_back(Address);
@@ -103,17 +113,17 @@ static void eraseWithUsers(Instruction &I) {
 
 static void split(AllocaInst &Array, ArrayRef<GetElementPtrInst *> Members,
                   SmallVectorImpl<AllocaInst *> &NewArrays) {
-  StructType *Struct = getElementStruct(Array);
-  const uint64_t Count = cast<ArrayType>(Array.getAllocatedType())->getNumElements();
+  auto *Whole = dyn_cast<ArrayType>(Array.getAllocatedType());
   IRBuilder<> Builder(&Array);
   const size_t First = NewArrays.size();
-  for (Type *T : Struct->elements())
-    NewArrays.push_back(Builder.CreateAlloca(ArrayType::get(T, Count)));
+  for (Type *T : getStruct(Array)->elements())
+    NewArrays.push_back(
+        Builder.CreateAlloca(Whole ? ArrayType::get(T, Whole->getNumElements()) : T));
 
   for (GetElementPtrInst *Member : Members) {
     // Either all indices stand in one address, or those of the element in another one.
     auto *Element = dyn_cast<GetElementPtrInst>(Member->getPointerOperand());
-    const unsigned MemberIndex = Element ? 1 : 2;
+    const unsigned MemberIndex = Element ? 1 : getMemberIndex(Array);
     SmallVector<Value *, 4> Indices(Member->idx_begin(), Member->idx_end());
     AllocaInst *Own = NewArrays[First + cast<ConstantInt>(Indices[MemberIndex])->getZExtValue()];
     if (Element)
@@ -138,7 +148,7 @@ bool SplitArrayOfStruct::runOnFunction(Function &F) {
   while (!Worklist.empty()) {
     AllocaInst *Array = Worklist.pop_back_val();
     SmallVector<GetElementPtrInst *, 16> Members;
-    if (!getElementStruct(*Array) || !findMembers(*Array, Members))
+    if (!getStruct(*Array) || !findMembers(*Array, Members))
       continue;
     split(*Array, Members, Worklist);
     Changed = true;

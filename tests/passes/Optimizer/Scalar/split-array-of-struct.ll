@@ -31,3 +31,19 @@ define void @whole(i32 %i) {
   call void @f(i32* %member)
   ret void
 }
+
+
+; A single structure: only the array in it has an index.
+; CHECK-LABEL: define float @single
+; CHECK: %[[A:.*]] = alloca float
+; CHECK: %[[V:.*]] = alloca [3 x float]
+; CHECK: getelementptr float, float* %[[A]], i32 0
+; CHECK: getelementptr [3 x float], [3 x float]* %[[V]], i32 0, i32 %i
+define float @single(i32 %i, float %x) {
+  %a = alloca { float, [3 x float] }
+  %first = getelementptr { float, [3 x float] }, { float, [3 x float] }* %a, i32 0, i32 0
+  %at = getelementptr { float, [3 x float] }, { float, [3 x float] }* %a, i32 0, i32 1, i32 %i
+  store float %x, float* %first
+  %y = load float, float* %at
+  ret float %y
+}

@@ -35,6 +35,8 @@ class Stage(Module):
             words += encode(17, c)
         for name in extensions:
             words += encode(10, *encode_text(name))
+        if self.instructions:
+            words += encode(11, self.instructions, *encode_text('GLSL.std.450'))
         words += [*encode(14, 0, 1), *encode(15, self.stage, main, *encode_text('main'), *self.interface)]
         for mode in self.modes:
             words += encode(16, main, *mode)
@@ -181,6 +183,8 @@ class Output(Varying):
             self.interpolation = None
         if self.blocks:
             self.type, self.blocks = self.type[1], 0
+        is_mixed = not self.of_primitive and not self.at_corners and self.interpolation not in (FLAT, CENTROID)
+        self.is_placed = is_mixed and r.random() < .2  # the fragment shader says where in the pixel
         self.initial = r.choice(['null', 'same', 'own']) if r.random() < .15 else None
 
     def get_initial_base(self, index):
@@ -215,6 +219,7 @@ class Plan:
                 other = Output(r, o.location)
                 other.type, other.is_block, other.size, other.component = ('vector', t[1], r.randint(1, 4 - t[2])), False, 1, t[2]
                 other.interpolation, other.of_primitive, other.at_corners = o.interpolation, o.of_primitive, o.at_corners
+                other.is_placed = o.is_placed
                 self.outputs.append(other)
         self.distances = dict(zip(('clip', 'cull'), r.choice([(0, 0), (0, 0), (1, 0), (0, 2), (3, 4), (4, 4), (6, 0), (8, 0)])))
         self.numbers_primitives, self.has_blocks = r.random() < .3, r.random() < .4
@@ -447,7 +452,12 @@ def write_fragment(p):
     values = []
     for n, number, path, kind, corner in p.shown:
         path = (corner, *path) if p.outputs[n].at_corners else path
-        value = m.emit(61, m.number(kind), m.point(ins[n], INPUT, m.number(kind), *path))
+        place = m.point(ins[n], INPUT, m.number(kind), *path)
+        if p.outputs[n].is_placed and kind == 'f32':
+            m.instructions = m.instructions or m.new_id()
+            value = m.emit(12, f32, m.instructions, 78, place, m.declare(46, result=m.type(('vector', 'f32', 2))))
+        else:
+            value = m.emit(61, m.number(kind), place)
         bits = KINDS[kind]
         if bits == 64:
             low, high = (m.emit(113, u32, m.emit(124, m.number('u64'), x) if kind[0] == 'i' else x) for x in (
@@ -479,7 +489,7 @@ def write_fragment(p):
     m.modes.append((7,))
     m.do(253)
     m.do(56)
-    return m.get_bytes(main, [2, 32, 33, 4439, 5283, 5284],
+    return m.get_bytes(main, [2, 32, 33, 52, 4439, 5283, 5284],
                        ['SPV_EXT_mesh_shader', 'SPV_KHR_fragment_shader_barycentric'])
 
 

@@ -84,9 +84,10 @@ void Linker::prepareStage(uint32_t I) {
   const bool MayHaveFragmentsNext =
       getNextKind(I) == NoKind && (pipelineLibraryPart || (isVulkan && separateStages)) &&
       Entry.kind != Stage::Fragment && Entry.kind != Stage::TessControl;
-  PM.add(
-      createLowerInt64InputOutputPass(Entry.updater, Entry.symbols, Entry.kind == Stage::Fragment,
-                                      getNextKind(I) == Stage::Fragment || MayHaveFragmentsNext));
+  const bool WritesVaryings =
+      Entry.kind == Stage::Mesh || getNextKind(I) == Stage::Fragment || MayHaveFragmentsNext;
+  PM.add(createLowerInt64InputOutputPass(Entry.updater, Entry.symbols,
+                                         Entry.kind == Stage::Fragment, WritesVaryings));
   PM.add(createRemoveRedundantFencesPass());
   if (Pass *Patcher = createPatcher(I))
     PM.add(Patcher);

@@ -383,8 +383,6 @@ void MeshOutputs::storeAttribute(ArrayRef<CallInst *> Components) {
           I);
     Number = Vector;
   }
-  if (!IsOfVertex && Stage.M.getModuleFlag(ModuleName::HasDeviceIndexAsViewIndex))
-    Number = Constant::getNullValue(Number->getType());
 
   // What all attributes of a vertex share comes first, what is known last.
   uint32_t Fixed = Place->second;

@@ -267,6 +267,14 @@ def write_task(p):
     count = m.calculate(128, x, 1)
     if p.skips_tasks:
         count = m.calculate(132, count, m.calculate(199, count, 1))
+    if p.skips_tasks and p.random.random() < .5:
+        starts, ends = m.new_id(), m.new_id()
+        is_empty = m.emit(170, m.declare(20), count, m.constant('u32', 0))
+        m.do(247, starts, 0)
+        m.do(250, is_empty, ends, starts)
+        m.label(ends)
+        m.do(253)
+        m.label(starts)
     m.do(5294, count, m.constant('u32', 2), m.constant('u32', 1), payload)
     m.do(56)
     m.modes.append((17, 1, 1, 1))

@@ -103,6 +103,7 @@ void Lowering::run() {
         Calls.push_back(cast<CallInst>(&I));
         break;
       case Intrinsic::zgpu_set_mesh_primitives_vertices_counts:
+      case Intrinsic::zgpu_store_ms_payload_counters:
         Outputs.noteCounts(cast<CallInst>(I));
         [[fallthrough]];
       case Intrinsic::zgpu_iget_system_semantic:
@@ -113,10 +114,9 @@ void Lowering::run() {
       case Intrinsic::zgpu_load_prim_attr:
       case Intrinsic::zgpu_mesh_emit_indices:
       case Intrinsic::zgpu_set_mesh_attr:
-      case Intrinsic::zgpu_store_ms_payload_counters:
         Calls.push_back(cast<CallInst>(&I));
       }
-  if (Stage.stage == Stage::Mesh)
+  if (Stage.stage != Stage::Fragment)
     Outputs.initialize();
   for (ArrayRef<CallInst *> Rest = Calls; !Rest.empty();) {
     CallInst *Call = Rest.front();

@@ -114,17 +114,28 @@ static bool isAlwaysReached(CallInst &Call) {
 
 void MeshOutputs::noteCounts(CallInst &Call) { AlwaysCounts |= isAlwaysReached(Call); }
 
-/// A shader that ends before it says how much it makes, makes nothing.
+/// A shader that ends before it says how much it makes or starts, makes or starts nothing.
 void MeshOutputs::initializeCounts() {
+  const bool IsTask = Stage.stage == Stage::Task;
+  Value *Zero = ConstantInt::get(Type::getInt32Ty(Stage.M.getContext()), 0);
   Value *Group = Stage.getChunkLinearWorkgroupId(), *Id = Stage.getLocalLinearId();
-  Value *Base = Stage.getConstant(MeshConstant::MSVertexPrimitiveCountBufBase);
-  Value *ChunkSize = Stage.getConstant(MeshConstant::MSChunkSize);
-  Instruction *Point = splitStart(Stage, {Group, Id, Base, ChunkSize});
+  SmallVector<Value *, 8> Needed = {Zero, Zero, Zero, Group};
+  if (IsTask)
+    for (unsigned D = 0; D != 3; ++D)
+      Needed.push_back(Stage.getGlobalGroupId(D));
+  else
+    Needed.push_back(Stage.getConstant(MeshConstant::MSChunkSize));
+  Needed.push_back(Stage.getConstant(IsTask ? MeshConstant::ASPayloadCounterBufBase
+                                            : MeshConstant::MSVertexPrimitiveCountBufBase));
+  Needed.push_back(Id);
+  Instruction *Point = splitStart(Stage, Needed);
   if (!isa<Constant>(Id))
     Point = SplitBlockAndInsertIfThen(IRBuilder<>(Point).CreateIsNull(Id), Point, false);
   IRBuilder<> Builder(Point);
-  Value *Zero = Builder.getInt32(0);
-  storeCounts(Builder, Zero, Zero, Group);
+  if (IsTask)
+    storePayloadCounters(Builder, Needed);
+  else
+    storeCounts(Builder, Zero, Zero, Group);
 }
 
 void MeshOutputs::initialize() {
@@ -458,18 +469,22 @@ void MeshOutputs::storeSpecialAttribute(CallInst &Call) {
 
 /// How many mesh work groups this task starts, in the hardware's form, and the task's own number.
 void MeshOutputs::storePayloadCounters(CallInst &Call) {
-  constexpr uint32_t RecordBytes = 24, WordBytes = 4;
   IRBuilder<> Builder(&Call);
-  Value *X = Call.getArgOperand(0), *Y = Call.getArgOperand(1), *Z = Call.getArgOperand(2);
+  storePayloadCounters(Builder, SmallVector<Value *, 7>(Call.args()));
+}
+
+void MeshOutputs::storePayloadCounters(IRBuilder<> &Builder, ArrayRef<Value *> Arguments) {
+  constexpr uint32_t RecordBytes = 24, WordBytes = 4;
+  Value *X = Arguments[0], *Y = Arguments[1], *Z = Arguments[2];
   Value *One = Builder.getInt32(1);
   Value *Words[] = {
       Builder.CreateMul(Builder.CreateMul(X, Y), Z),
       Builder.CreateOr(Builder.CreateSub(X, One), Builder.CreateShl(Builder.CreateSub(Y, One), 16)),
       Builder.CreateSub(Z, One),
-      Call.getArgOperand(4),
-      Call.getArgOperand(5),
-      Call.getArgOperand(6)};
-  Value *Start = addScaled(Builder, Builder.getInt32(0), Call.getArgOperand(3), RecordBytes);
+      Arguments[4],
+      Arguments[5],
+      Arguments[6]};
+  Value *Start = addScaled(Builder, Builder.getInt32(0), Arguments[3], RecordBytes);
   for (unsigned I = 0; I != std::size(Words); ++I)
     Builder.CreateAlignedStore(
         Words[I],

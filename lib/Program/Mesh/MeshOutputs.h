@@ -45,6 +45,8 @@ private:
   uint32_t getNumViews() const;
   void storeCounts(llvm::IRBuilder<> &Builder, llvm::Value *Vertices, llvm::Value *Primitives,
                    llvm::Value *Group);
+  /// The arguments are those of the call.
+  void storePayloadCounters(llvm::IRBuilder<> &Builder, llvm::ArrayRef<llvm::Value *> Arguments);
   void initializeCounts();
   void initializeVisibility();
   void initializePrimitiveWords();

@@ -160,6 +160,7 @@ void Launch::fillMemory() {
     Mem.Textures[Slot] = makeTexture(Image);
   for (auto &[Slot, Image] : Test.Images)
     Mem.Images[Slot] = makeTexture(Image);
+  Mem.Samplers = Test.Samplers;
   for (auto &[Number, Values] : Test.Pointers) {
     const std::vector<uint32_t> Words = getWords(Values);
     auto *Begin = reinterpret_cast<const uint8_t *>(Words.data());
@@ -513,6 +514,8 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
       return;
     }
     Texture &T = Found->second;
+    auto Sampler = Mem.Samplers.find(Fetch.samplerID);
+    const float Added = Sampler == Mem.Samplers.end() ? 0 : Sampler->second;
     auto Place = [&](uint32_t Slot, unsigned Size) {
       return std::clamp<int64_t>(std::floor(BitsToFloat(L.Inputs[Slot]) * Size), 0, Size - 1);
     };
@@ -520,7 +523,7 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
         *T.at(Place(Fetch.uvRegister, T.Width), Place(Fetch.uvRegister + 1, T.Height), 0);
     for (unsigned N = 0; N < 4; ++N) {
       const uint32_t From = Fetch.swizzles >> 3 * N & 7, Factor = Fetch.swizzles >> 3 * (N + 4) & 7;
-      Values[N] = From < 4 ? Texel[From] : From == 5;
+      Values[N] = From < 4 ? Texel[From] + Added : From == 5;
       if (Fetch.constMulTexEnable)
         Values[N] *= Factor >= 4 ? Factor == 5
                                  : BitsToFloat(Mem.Constants[4 * Common[0].constSlot + Factor]);

@@ -69,6 +69,7 @@ struct Memory {
   std::map<unsigned, std::vector<uint32_t>> Uniforms; ///< constant buffers, by slot
   std::map<unsigned, std::vector<uint32_t>> Buffers;  ///< storage buffers
   std::map<unsigned, Texture> Textures, Images;
+  std::map<unsigned, float> Samplers; ///< what each adds to its samples
 
   /// Regions of the global address space. Each begins at the address that is its key.
   std::map<uint64_t, std::vector<uint8_t>> Global;
@@ -237,7 +238,7 @@ private:
   void executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active);
   void accessBuffer(const ISAInstruction &I, Lane &L);
   void accessImage(const ISAInstruction &I, Lane &L, Texture &Image);
-  uint32_t getSlot(Lane &L, const ISAOperandValue &Slot, bool IsHalf);
+  uint32_t getSlot(const ISALdstModifiers &M, Lane &L, const ISAOperandValue &Slot, bool IsHalf);
   void accessAddress(const ISAInstruction &I, Lane &L);
   void loadVarying(const ISAInstruction &I, Lane &L);
   void loadConstants(const ISAInstruction &I, Lane &L);
@@ -257,6 +258,7 @@ private:
   void exchangeInQuad(const ISAInstruction &I, Wave &W, LaneList &Active);
   void broadcastInClusters(const ISAInstruction &I, Wave &W, LaneList &Active);
   Texture &getTexture(const ISAInstruction &I, Lane &L);
+  float getSampler(const ISAInstruction &I, Lane &L);
 
   //===--- Operands (Operands.cpp) ----------------------------------------===//
 

@@ -1,5 +1,6 @@
 //===- MemoryAccess.cpp - Loads, stores and atomics -----------------------===//
 
+#include "../../tools/zcc/PipelineLayout.h"
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
 #include "ShaderObject/InstructionWord.h"
@@ -206,18 +207,21 @@ void Machine::loadVarying(const ISAInstruction &I, Lane &L) {
 //===----------------------------------------------------------------------===//
 
 /// A number, or a register that has it.
-uint32_t Machine::getSlot(Lane &L, const ISAOperandValue &Slot, bool IsHalf) {
-  if (Slot.tag == ISAOperandValue::Integer)
-    return Slot.bits;
-  if (Slot.tag != ISAOperandValue::Register)
+/// The slot of a buffer, or its descriptor.
+uint32_t Machine::getSlot(const ISALdstModifiers &M, Lane &L, const ISAOperandValue &Slot,
+                          bool IsHalf) {
+  if (Slot.tag != ISAOperandValue::Integer && Slot.tag != ISAOperandValue::Register)
     cannotRun("its buffer isn't a number");
-  return readRegister(L, Slot.reg, IsHalf);
+  const uint32_t Number =
+      Slot.tag == ISAOperandValue::Integer ? Slot.bits : readRegister(L, Slot.reg, IsHalf);
+  constexpr int HasSet = 4;
+  return M.mode > 0 && M.mode & HasSet ? PipelineLayout::getDescriptor(M.base, Number) : Number;
 }
 
 void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
   const auto Operands = getOperands(I);
   const auto &M = std::get<ISALdstModifiers>(I.modifiers);
-  const uint32_t Slot = getSlot(L, *Operands[2].Value, Operands[2].IsHalf);
+  const uint32_t Slot = getSlot(M, L, *Operands[2].Value, Operands[2].IsHalf);
   if (auto Image = Mem.Images.find(Slot); Image != Mem.Images.end())
     return accessImage(I, L, Image->second);
   auto Buffer = Mem.Buffers.find(Slot);
@@ -288,7 +292,7 @@ void Machine::loadConstants(const ISAInstruction &I, Lane &L) {
   const auto Operands = getOperands(I);
   const auto &M = std::get<ISALdstModifiers>(I.modifiers);
   const Operand &Data = Operands[0], &Row = Operands[1];
-  const uint32_t Slot = getSlot(L, *Operands[2].Value, Operands[2].IsHalf);
+  const uint32_t Slot = getSlot(M, L, *Operands[2].Value, Operands[2].IsHalf);
   auto Buffer = Mem.Uniforms.find(Slot);
   if (Buffer == Mem.Uniforms.end())
     cannotRun("the test has no uniform block " + std::to_string(Slot));
@@ -338,9 +342,8 @@ void Machine::writeConstants(const ISAInstruction &I, Lane &L) {
   } else {
     const bool IsUniform = I.opcode == Opcode::LDC_K;
     auto &Slots = IsUniform ? Mem.Uniforms : Mem.Buffers;
-    const ISAOperandValue &Slot = I.srcs[1].value;
-    auto Buffer = Slots.find(Slot.bits);
-    if (Slot.tag != ISAOperandValue::Integer || Buffer == Slots.end())
+    auto Buffer = Slots.find(getSlot(M, L, I.srcs[1].value, false));
+    if (Buffer == Slots.end())
       cannotRun("the test has no such buffer");
     const uint64_t First = uint64_t(readRaw(L, Source)) * (IsUniform ? 4 : 1);
     for (unsigned N = 0; N < 4 * M.count; ++N)
@@ -373,10 +376,11 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
   uint8_t *Bytes = nullptr;
   ISARegisterRef Data;
   if (IsBuffer) {
+    const auto &M = std::get<ISALdstModifiers>(I.modifiers);
     // The data stands in the registers right behind the result.
     Data = Result.Value->reg;
     Data.number += NumWords;
-    const uint32_t Slot = getSlot(L, *Operands[2].Value, Operands[2].IsHalf);
+    const uint32_t Slot = getSlot(M, L, *Operands[2].Value, Operands[2].IsHalf);
     auto Buffer = Mem.Buffers.find(Slot);
     if (Buffer == Mem.Buffers.end())
       cannotRun("the test has no such buffer");

@@ -343,9 +343,7 @@ std::optional<uint32_t> ProgramRun::getBufferSlot(const StageRecords &Records,
   if (const Variable *V = findVariable(Records, {Kind::BufferBlock, Kind::BufferBlockArray}, Name))
     return V->UAVSlot;
   auto [Whole, Element] = splitElement(Name);
-  // Storage images have slots among them, which takes a layout.
-  const bool HasImages = Program.Numbers.Storage.size() > Program.BufferSlots.size();
-  const auto &Slots = HasImages ? Program.Numbers.Storage : Program.BufferSlots;
+  const auto &Slots = Program.Numbers.AreGiven ? Program.Numbers.Storage : Program.BufferSlots;
   auto Declared = Slots.find(Whole);
   return Declared == Slots.end() ? std::nullopt
                                  : std::optional<uint32_t>(Declared->second + Element);
@@ -370,6 +368,12 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
       Low.Textures[V->textureSlot + Index] = Image;
     else if (Number != Program.Numbers.Textures.end())
       Low.Textures[Number->second + Index] = Image;
+  }
+  for (const auto &[Name, Added] : Test.Samplers) {
+    auto [Whole, Index] = splitElement(Name);
+    if (auto Number = Program.Numbers.Samplers.find(Whole);
+        Number != Program.Numbers.Samplers.end())
+      Low.Samplers[Number->second + Index] = Added;
   }
   for (const auto &[Name, Image] : Test.Images) {
     constexpr uint8_t None = 0xFF;

@@ -85,9 +85,11 @@ void Deeds::noteTexture(const ISAInstruction &I) {
                      I.opcode == Opcode::GETLOD || isAmong(I.opcode, Opcode::DSX, Opcode::DSY) ||
                      isAmong(I.opcode, Opcode::DSXPP, Opcode::DSYPP);
   const bool IsOfSet = M.base >= 0;
-  const bool IsNumbered = M.imageOperation || any_of(I.srcs, [](const ISASrcOperand &S) {
-                            return S.value.tag == ISAOperandValue::Texture;
-                          });
+  constexpr int FirstWithNumbers = 6; // of the modes
+  const bool IsNumbered =
+      M.imageOperation || M.mode >= FirstWithNumbers || any_of(I.srcs, [](const ISASrcOperand &S) {
+        return S.value.tag == ISAOperandValue::Texture;
+      });
   ChoosesTexture |= M.s2en && !(IsOfSet && IsNumbered);
   if (IsOfSet)
     return;

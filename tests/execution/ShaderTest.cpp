@@ -52,6 +52,8 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
     auto &Range = Test.Range.emplace();
     return Rest.size() == 2 && readFloat(Rest[0], Range.first) && readFloat(Rest[1], Range.second);
   }
+  if (Kind == "sampler" && Rest.size() == 2)
+    return readFloat(Rest[1], Test.Samplers[Rest[0].str()]);
   if (Kind == "texture" || Kind == "image") {
     if (Rest.size() < 3)
       return true;
@@ -108,6 +110,7 @@ void ShaderTest::add(ShaderTest Other) {
   Buffers.merge(Other.Buffers);
   Textures.merge(Other.Textures);
   Images.merge(Other.Images);
+  Samplers.merge(Other.Samplers);
   Results.merge(Other.Results);
   Constants.merge(Other.Constants);
   append_range(Captures, Other.Captures);

@@ -4,8 +4,12 @@
 //
 //   // input a_position f32 1 2 3 1 | 4 5 6 1
 //   // uniform light.colour f32 1 0.5 0
+//   // sampler 0.2 0.125
 //   // result o_colour f32 0.5 0.25 0 1
 //   // near 0.05
+//
+// No sampler of the hardware adds a number to what is sampled. Here one does, so that results show
+// which it was.
 //
 // The counters of a shader that is compiled with ShaderProfileFlags are the buffer `profile`.
 //
@@ -30,6 +34,7 @@ struct ShaderTest {
   unsigned Groups[3] = {1, 1, 1};
   std::map<std::string, TestValues> Inputs, Uniforms, Buffers, Results;
   std::map<std::string, TestImage> Textures, Images;
+  std::map<std::string, float> Samplers;               ///< what each adds to its samples
   std::vector<std::string> Captures;                   ///< outputs that go to the buffer `captured`
   std::map<uint32_t, std::vector<uint32_t>> Constants; ///< values of specialization constants
   unsigned View = 0;                                   ///< that is drawn

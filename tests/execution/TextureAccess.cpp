@@ -5,6 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "../../tools/zcc/PipelineLayout.h"
+#include "Foundation/Chips.h"
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
 #include "llvm/ADT/STLExtras.h"
@@ -14,6 +16,24 @@
 using namespace llvm;
 
 namespace zgpu::execution {
+
+namespace {
+
+/// How a word says which texture and which sampler it means.
+enum TextureMode : int {
+  HasSet = 3,        ///< these bits are set for descriptors
+  NumbersInWord = 6, ///< four bits for the sampler, then the texture's
+  NumberInA1 = 7,    ///< the word has only one of them
+};
+
+/// a1 has the sampler's set in its lowest bits.
+constexpr uint32_t A1NumberShift = 3, A1SetMask = 7;
+
+bool hasSamplerInA1(const Program &P) {
+  return P.Chip && P.Chip->getFlag(ChipFlag::ZF_A1_CARRIES_SAMPLER_ID);
+}
+
+} // namespace
 
 /// Its number is in the word, or in the first register of the last source: the sampler's is behind
 /// it.
@@ -27,13 +47,42 @@ Texture &Machine::getTexture(const ISAInstruction &I, Lane &L) {
     cannotRun("its texture isn't a number");
   uint32_t Number =
       Slot->value.tag == ISAOperandValue::Texture ? Slot->value.bits : readRaw(L, *Slot);
-  // The numbers of descriptors: four bits for the sampler, then the texture's.
-  constexpr int NumbersInWord = 6;
   if (M.mode == NumbersInWord)
     Number >>= 4;
+  else if (M.mode == NumberInA1 && !hasSamplerInA1(P))
+    Number = L.Address[1] >> A1NumberShift;
+  if (M.s2en && M.mode & HasSet)
+    Number = PipelineLayout::getDescriptor(M.base, Number);
   auto Found = Mem.Textures.find(Number);
   if (Found == Mem.Textures.end())
     cannotRun("the test has no texture " + std::to_string(Number));
+  return Found->second;
+}
+
+/// What it adds to a sample.
+float Machine::getSampler(const ISAInstruction &I, Lane &L) {
+  const auto &M = std::get<ISATexModifiers>(I.modifiers);
+  uint32_t Number = 0;
+  for (const ISASrcOperand &S : I.srcs)
+    if (S.value.tag == ISAOperandValue::Sampler)
+      Number = S.value.bits;
+  if (M.s2en) {
+    ISASrcOperand Slot = I.srcs.back();
+    if (M.mode == NumbersInWord) {
+      Number = Slot.value.bits & 15;
+    } else if (M.mode == NumberInA1) {
+      Number = hasSamplerInA1(P) ? L.Address[1] >> A1NumberShift & 0x1FF : Slot.value.bits;
+    } else {
+      ++Slot.value.reg.number;
+      Number = readRaw(L, Slot);
+    }
+    const bool HasOwnSet = M.mode == 1 || M.mode == 3 || M.mode == NumberInA1;
+    if (M.mode & HasSet)
+      Number = PipelineLayout::getDescriptor(HasOwnSet ? L.Address[1] & A1SetMask : M.base, Number);
+  }
+  auto Found = Mem.Samplers.find(Number);
+  if (Found == Mem.Samplers.end())
+    cannotRun("the test has no sampler " + std::to_string(Number));
   return Found->second;
 }
 
@@ -81,6 +130,7 @@ void Machine::sample(const ISAInstruction &I, Lane &L) {
   const float Middle = IsGather ? 0.5f : 0; // between four texels, or in one
   const int64_t X = std::floor(readFloat(L, Source(0, 0)) * T.Width - Middle) + OffsetX;
   const int64_t Y = std::floor(readFloat(L, Source(0, 1)) * T.Height - Middle) + OffsetY;
+  const float Added = Mem.Samplers.empty() ? 0 : getSampler(I, L);
   const float Reference = M.s ? readFloat(L, Source(0, 2)) : 0;
   const int64_t Layer = M.a ? int64_t(std::floor(readFloat(L, Source(0, 2 + M.s)))) : 0;
   for (unsigned N = 0; N < 4; ++N) {
@@ -94,7 +144,7 @@ void Machine::sample(const ISAInstruction &I, Lane &L) {
                          std::clamp<int64_t>(Layer, 0, T.Layers - 1)))[Component];
     if (M.s)
       Value = Reference <= Value;
-    write(L, D, toResult(D, Value), N);
+    write(L, D, toResult(D, Value + Added), N);
   }
 }
 

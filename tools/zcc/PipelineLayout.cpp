@@ -1,5 +1,6 @@
 #include "PipelineLayout.h"
 #include "SpirvInstructions.h"
+#include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/Endian.h"
 #include <map>
 
@@ -18,6 +19,13 @@ enum ElementType : uint32_t {
 };
 enum SlotType : uint32_t { TextureSlot, SamplerSlot, ConstantSlot, AccessSlot };
 
+PipelineLayout::PipelineLayout(StringRef DriverOptions) {
+  static constexpr const char *Switches[] = {"EnableBindlessTexture", "EnableBindlessSampler",
+                                             "EnableBindlessCBuffer", "EnableBindlessRWBuffer"};
+  for (size_t I = 0; I != std::size(Switches); ++I)
+    IsBindless[I] = DriverOptions.contains(Switches[I]);
+}
+
 void PipelineLayout::add(const Element &New) {
   for (Element &Old : Elements)
     if (Old.Set == New.Set && Old.Binding == New.Binding && Old.SlotType == New.SlotType) {
@@ -28,10 +36,13 @@ void PipelineLayout::add(const Element &New) {
   uint32_t &Next = NextSlot[New.SlotType];
   if (New.SlotType == ConstantSlot && Next < FirstFree && Next + New.Count > FirstReserved)
     Next = FirstFree;
-  HasBlockArrays |= New.SlotType == ConstantSlot && New.Count > 1;
+  HasBufferArrays |= (New.Type == UniformBuffer || New.Type == StorageBuffer) && New.Count > 1;
+  uint32_t &NextInSet = NextDescriptor[{New.Set, New.SlotType}];
   Elements.push_back(New);
   Elements.back().Slot = Next;
+  Elements.back().Descriptor = NextInSet;
   Next += New.Count;
+  NextInSet += New.Count;
 }
 
 void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
@@ -89,6 +100,7 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
                    Texture,
                    Count,
                    TextureSlot,
+                   0,
                    0};
     switch (getCode(Type)) {
     case OpTypeStruct: {
@@ -127,25 +139,28 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
 
 PipelineLayout::Numbers PipelineLayout::getNumbers() const {
   Numbers All;
-  for (const Element &E : Elements) {
-    const std::string Name = std::to_string(E.Set) + "." + std::to_string(E.Binding);
-    if (E.SlotType == TextureSlot)
-      All.Textures[Name] = E.Slot;
-    else if (E.SlotType == ConstantSlot)
-      All.Blocks[Name] = E.Slot;
-    else if (E.SlotType == AccessSlot)
-      All.Storage[Name] = E.Slot;
-  }
+  std::map<std::string, uint32_t> *const Lists[] = {&All.Textures, &All.Samplers, &All.Blocks,
+                                                    &All.Storage};
+  for (const Element &E : Elements)
+    (*Lists[E.SlotType])[std::to_string(E.Set) + "." + std::to_string(E.Binding)] =
+        IsBindless[E.SlotType] ? getDescriptor(E.Set, E.Descriptor) : E.Slot;
+  All.AreGiven = isNeeded();
   return All;
 }
 
-std::vector<zcc::OptionTag> PipelineLayout::getOptions(bool InDescriptors) {
-  if (!InDescriptors && !HasBlockArrays && (!HasStorageImages || NextSlot[AccessSlot] < 2))
+bool PipelineLayout::isNeeded() const {
+  return is_contained(IsBindless, true) || HasBufferArrays ||
+         (HasStorageImages && NextSlot[AccessSlot] > 1) ||
+         (NextSlot[SamplerSlot] && NextSlot[SamplerSlot] != NextSlot[TextureSlot]);
+}
+
+std::vector<zcc::OptionTag> PipelineLayout::getOptions() {
+  if (!isNeeded())
     return {};
   static constexpr uint64_t Offsets[] = {
-      offsetof(Element, Stages), offsetof(Element, Set),   offsetof(Element, Binding),
-      offsetof(Element, Type),   offsetof(Element, Count), offsetof(Element, SlotType),
-      offsetof(Element, Slot),   offsetof(Element, Slot),  offsetof(Element, Stride)};
+      offsetof(Element, Stages), offsetof(Element, Set),        offsetof(Element, Binding),
+      offsetof(Element, Type),   offsetof(Element, Count),      offsetof(Element, SlotType),
+      offsetof(Element, Slot),   offsetof(Element, Descriptor), offsetof(Element, Stride)};
   static constexpr uint32_t Fields[] = {
       zcc::CompileOption::BGEShaderStageMaskPtr, zcc::CompileOption::BGEBindlessIndexPtr,
       zcc::CompileOption::BGEElementOffsetPtr,   zcc::CompileOption::BGEElementTypePtr,

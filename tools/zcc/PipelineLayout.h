@@ -18,33 +18,43 @@ namespace zgpu {
 
 class PipelineLayout {
 public:
+  /// The driver's options say which kinds of resources are bindless.
+  explicit PipelineLayout(llvm::StringRef DriverOptions);
+
   /// Takes in what a module uses. The stage's number is that of the driver.
   void addModule(llvm::StringRef Module, uint32_t Stage);
 
   /// The options of a link that carry the layout. None when the slots that the compiler chooses
-  /// itself do: it counts buffers and textures, but takes slot 0 for each storage image, and one
-  /// slot for an array of blocks. Valid as long as the layout. InDescriptors: the driver has made
-  /// resources bindless, which takes a layout. A descriptor then has the number that its slot would
-  /// have.
-  std::vector<zcc::OptionTag> getOptions(bool InDescriptors);
+  /// itself do: it counts buffers and textures, but gives a sampler the next texture's number, slot
+  /// 0 to each storage image, and one slot to an array of buffers. Valid as long as the layout.
+  std::vector<zcc::OptionTag> getOptions();
 
-  /// The numbers of resources, by SET.BINDING.
+  /// The number of a descriptor among all slots and descriptors: each set begins at 0.
+  static constexpr uint32_t getDescriptor(uint32_t Set, uint32_t Number) {
+    return ((Set + 1) << 24) + Number;
+  }
+
+  /// The slots or descriptors of resources, by SET.BINDING.
   struct Numbers {
-    std::map<std::string, uint32_t> Textures, Blocks, Storage;
+    std::map<std::string, uint32_t> Textures, Samplers, Blocks, Storage;
+    bool AreGiven = false; ///< to the compiler
   };
   Numbers getNumbers() const;
 
 private:
   struct Element {
-    uint32_t Stages, Set, Binding, Type, Count, SlotType, Slot;
+    uint32_t Stages, Set, Binding, Type, Count, SlotType, Slot, Descriptor;
     uint32_t Stride = 64; ///< bytes of a descriptor
   };
   void add(const Element &New);
+  bool isNeeded() const;
 
   std::vector<Element> Elements;
   zcc::CSizedBuf Data = {};
-  uint32_t NextSlot[4] = {}; ///< by type of slot
-  bool HasStorageImages = false, HasBlockArrays = false;
+  uint32_t NextSlot[4] = {};                                        ///< by type of slot
+  std::map<std::pair<uint32_t, uint32_t>, uint32_t> NextDescriptor; ///< by set and type of slot
+  bool IsBindless[4];                                               ///< by type of slot
+  bool HasStorageImages = false, HasBufferArrays = false;
 };
 
 } // namespace zgpu

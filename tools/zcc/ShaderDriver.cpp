@@ -326,11 +326,11 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     S.List = TagList{S.Entries, StageOptions.empty() ? 3u : 4u, GetStageInProgram(*Shaders[I])};
     Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
   }
-  PipelineLayout Layout;
+  PipelineLayout Layout(Options);
   for (const ShaderSource *Shader : Shaders)
     if (Shader->IsSpirv)
       Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
-  append_range(Request, Layout.getOptions(StringRef(Options).contains("EnableBindless")));
+  append_range(Request, Layout.getOptions());
   ResourceNumbers = Layout.getNumbers();
   const CaptureList Captured(Captures);
   append_range(Request, Captured.getOptions());
@@ -376,11 +376,10 @@ void ShaderDriver::load(StringRef Binary, bool IsSpirv, ArrayRef<MetadataRequest
 ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders,
                                           ArrayRef<MetadataRequest> Questions) {
   const bool HasCode = Pipelines == Assembly::OfCode;
-  PipelineLayout Layout;
+  PipelineLayout Layout(Options);
   for (const ShaderSource *Shader : Shaders)
     Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
-  const std::vector<OptionTag> LayoutOptions =
-      Layout.getOptions(StringRef(Options).contains("EnableBindless"));
+  const std::vector<OptionTag> LayoutOptions = Layout.getOptions();
   ResourceNumbers = Layout.getNumbers();
 
   const ConstantList Specialized(Constants);

@@ -3,6 +3,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/MIROptimizer.h"
 #include "Backend/Peephole/Passes.h"
+#include "Backend/Scheduling/A1Grouping.h"
 #include "Backend/Target/Description/ZGPUSubtarget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/PassEntry.h"
@@ -40,7 +41,10 @@ public:
   StringRef getPassName() const override { return "ZGPU Post-sched Peephole Optimizer"; }
   bool runOnMachineFunction(MachineFunction &MF) override {
     keepOuterHeaders(MF);
-    return MIROptimizer(MF).lowerSubgroupArithmetic();
+    bool IsChanged = MIROptimizer(MF).lowerSubgroupArithmetic();
+    for (MachineBasicBlock &MBB : MF)
+      IsChanged |= rewriteA1Block(MBB);
+    return IsChanged;
   }
 };
 

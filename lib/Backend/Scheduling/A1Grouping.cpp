@@ -40,25 +40,34 @@ static bool isMixed(const MachineBasicBlock &MBB) {
   return false;
 }
 
-static void rewriteA1Block(MachineBasicBlock &MBB) {
+bool rewriteA1Block(MachineBasicBlock &MBB) {
+  std::optional<uint32_t> Current;
+  bool IsChanged = false;
   const ZGPUInstrInfo &TII = *MBB.getParent()->getSubtarget<ZGPUSubtarget>().getInstrInfo();
   for (MachineInstr &MI : make_early_inc_range(MBB)) {
+    if (MI.modifiesRegister(ZGPU::HW_A1, &TII.getRegisterInfo()))
+      Current = std::nullopt;
     if (!TEXInstrInfo::isA1Form(MI))
       continue;
     unsigned TypeField = TEXInstrInfo::getTexTypeField(MI);
     if (TypeField != 1 && TypeField != 3 && TypeField != 7)
       continue;
     MachineOperand &A1 = MI.getOperand(MI.getNumOperands() - (LDSTInstrInfo::isStore(MI) ? 3 : 2));
-    if (int32_t(A1.getImm()) == -1)
-      return; // done before
-    BuildMI(MBB, MI, MI.getDebugLoc(), TII.get(ZGPU::IMOVA1i), ZGPU::HW_A1)
-        .addImm(uint32_t(A1.getImm()))
-        .addImm(0);
+    const uint32_t Value = A1.getImm();
+    if (Value == ~0u)
+      continue; // it has its move
+    if (Current != Value)
+      BuildMI(MBB, MI, MI.getDebugLoc(), TII.get(ZGPU::IMOVA1i), ZGPU::HW_A1)
+          .addImm(Value)
+          .addImm(0);
+    Current = Value;
+    IsChanged = true;
     A1.setImm(-1);
     BuildMI(MBB, std::next(MI.getIterator()), MI.getDebugLoc(), TII.get(ZGPU::EXTENDREGUSE))
         .addReg(ZGPU::HW_A1)
         .addImm(0);
   }
+  return IsChanged;
 }
 
 /// Does the block do about the same as a selected one, with registers to spare?

@@ -4,9 +4,10 @@
 //                       ->   sample t, a1
 //                            extend a1
 //
-// Some samples say through the register a1 what they read. Written as moves, the scheduler can keep
-// samples with the same value together, and later passes drop the repeated moves. That pays where a
-// block uses several kinds of these samples and the registers are short.
+// Some samples say through the register a1 what they read. The value becomes a move when the order of
+// the instructions is known. Where a block uses several kinds of these samples and the registers are
+// short, it pays to have the moves before: then the scheduler can keep samples with the same value
+// together.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,6 +17,9 @@
 #include "Backend/Machine/ZGPUMIRInterface.h"
 
 namespace zgpu {
+
+/// Returns whether there was anything to do.
+bool rewriteA1Block(llvm::MachineBasicBlock &MBB);
 
 /// Pressures in full registers. Without MLI nothing happens, except with simple-a1-grouping.
 void groupA1Samples(llvm::MachineFunction &MF, const llvm::MachineLoopInfo *MLI,

@@ -105,6 +105,14 @@ void SchedGraphBuilder::addLocalAccess(unsigned Node, bool IsWrite) {
   (IsWrite ? Local.Writes : Local.Reads).push_back(Node);
 }
 
+/// Images can be written elsewhere in the shader, textures can't.
+static bool readsImage(const MachineInstr &MI) {
+  return TEXInstrInfo::isISAMInst(MI) &&
+         (MI.memoperands_empty() || any_of(MI.memoperands(), [](const MachineMemOperand *Memory) {
+            return !Memory->isInvariant();
+          }));
+}
+
 void SchedGraphBuilder::addMemoryOrder(unsigned Node) {
   const SchedNode &This = getNode(Node);
   const MachineInstr &MI = *This.MI;
@@ -118,7 +126,7 @@ void SchedGraphBuilder::addMemoryOrder(unsigned Node) {
     addGlobalAccess(Node, false);
     addLocalAccess(Node, false);
   } else if (This.IsTexture) {
-    if (TEXInstrInfo::isISAMInst(MI)) // images that the shader may write elsewhere
+    if (readsImage(MI))
       addGlobalAccess(Node, false);
   } else if (This.IsMovOrALU) {
     if (ZGPUInstrInfo::hasLocalMemoryOperand(MI))

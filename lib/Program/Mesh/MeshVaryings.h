@@ -17,8 +17,9 @@ struct MeshInterface {
 /// 128 components that the hardware interpolates. The fragment shader's reads follow.
 void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment);
 
-/// For the parts of a pipeline that are linked later: each location is a slot of its own, for the
-/// outputs of a mesh shader as for a fragment shader's inputs.
+/// For the parts of a pipeline that are linked later: each location is a slot of its own. The link
+/// fits what a fragment shader reads of its vertices; what belongs to the primitive has the same
+/// order on both sides.
 void layoutMeshOutputsByLocation(MeshInterface Mesh);
 void placePrimitiveInputsByLocation(MeshInterface Fragment);
 

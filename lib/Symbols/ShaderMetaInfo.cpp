@@ -4,6 +4,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/SymbolInfo.h"
 #include "Foundation/SymbolLookups.h"
+#include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 
@@ -36,7 +37,8 @@ namespace {
 /// Collects the slots of a table as the masks of the record.
 class SlotUsage {
 public:
-  SlotUsage(Module &M) : M(M), Global(findDXMetaInfo(M)), Info(readDXMetaInfoGlobal(Global)) {
+  SlotUsage(Module &M, const DescriptorBindings *Bindings)
+      : M(M), Bindings(Bindings), Global(findDXMetaInfo(M)), Info(readDXMetaInfoGlobal(Global)) {
     assert(Global && "metaGV is null");
   }
 
@@ -70,6 +72,8 @@ private:
       return;
     bool ReadOnly = Symbol.has(RecordFlag::ReadOnly), WriteOnly = Symbol.has(RecordFlag::WriteOnly);
     uint32_t Count = Symbol.getSlotCount();
+    if (Bindings)
+      Count = std::max(Count, Bindings->countSlots(Symbol, Symbol.UAVSlot));
     mark(MetaWord::UAVs, 2, Symbol.UAVSlot, Count);
     if (ReadOnly || !WriteOnly)
       mark(ReadWord, 2, Symbol.UAVSlot, Count);
@@ -104,14 +108,16 @@ private:
   }
 
   Module &M;
+  const DescriptorBindings *Bindings;
   GlobalVariable *Global;
   DXMetaInfo Info;
 };
 
 } // namespace
 
-void collectDXResourceUsage(Module &M, const StageSymbolTable &Symbols) {
-  SlotUsage(M).add(Symbols);
+void collectDXResourceUsage(Module &M, const StageSymbolTable &Symbols,
+                            const DescriptorBindings *Bindings) {
+  SlotUsage(M, Bindings).add(Symbols);
 }
 
 void setHwSlot(GL_SYMBOL &Symbol, uint32_t SlotType, uint32_t Slot) {

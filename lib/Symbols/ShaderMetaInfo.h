@@ -54,8 +54,11 @@ const llvm::GlobalVariable *findDXMetaInfo(const llvm::Module &M);
 DXMetaInfo readDXMetaInfoGlobal(const llvm::GlobalVariable *Global);
 void writeDXMetaInfoGlobal(llvm::GlobalVariable &Global, const DXMetaInfo &Info);
 
+class DescriptorBindings;
+
 /// Adds the slots of a stage's images, storage buffers, textures and samplers to its record.
-void collectDXResourceUsage(llvm::Module &M, const StageSymbolTable &Symbols);
+void collectDXResourceUsage(llvm::Module &M, const StageSymbolTable &Symbols,
+                            const DescriptorBindings *Bindings = nullptr);
 
 /// Kinds of slots that a pipeline layout gives.
 namespace HwSlotType {

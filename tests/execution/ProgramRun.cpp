@@ -349,6 +349,29 @@ std::optional<uint32_t> ProgramRun::getBufferSlot(const StageRecords &Records,
                                  : std::optional<uint32_t>(Declared->second + Element);
 }
 
+/// A driver binds the slots that it is told of, and no others.
+static void dropUntold(const StageRecords &Records, TestCase &Low) {
+  constexpr unsigned FirstOfDriver = 14, FirstFree = 20; // uniform blocks
+  auto Drop = [](auto &Slots, ArrayRef<uint32_t> Told) {
+    for (auto Slot = Slots.begin(); Slot != Slots.end();)
+      if (const unsigned N = Slot->first; N < PipelineLayout::getDescriptor(0, 0) &&
+                                          (N / 32 >= Told.size() || !(Told[N / 32] >> N % 32 & 1)))
+        Slot = Slots.erase(Slot);
+      else
+        ++Slot;
+  };
+  auto GetWords = [](const zcc::metadata::BITMASK &Mask) {
+    return makeArrayRef(Mask.words, Mask.numWords);
+  };
+  const uint32_t Blocks = Records.uniformBlocks.constantBufferUsageMask.word |
+                          ((1u << FirstFree) - (1u << FirstOfDriver));
+  Drop(Low.Uniforms, Blocks);
+  Drop(Low.Samplers, Records.samplerSlots.samplerUsageMask.word);
+  Drop(Low.Textures, GetWords(Records.textures.textureUsageMask));
+  Drop(Low.Buffers, GetWords(Records.buffers.uavUsageMask));
+  Drop(Low.Images, GetWords(Records.buffers.uavUsageMask));
+}
+
 void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
   std::copy(Test.Groups, Test.Groups + 3, Low.Groups);
   Low.GroupsTogether = countGroupsTogether(Records);
@@ -385,6 +408,7 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
     if (const Variable *V = findVariable(Records, {Kind::Image}, Name); V && V->textureSlot != None)
       Low.Textures[V->textureSlot] = Now;
   }
+  dropUntold(Records, Low);
 }
 
 /// Where a shader finds an image that it can write.

@@ -380,7 +380,7 @@ uint32_t DescriptorAssignment::run() {
     addNamedConstants();
   }
   remapSubsampledTextureCoordinates(Context.updater, Context.symbols, Layout);
-  collectDXResourceUsage(M, Context.symbols);
+  collectDXResourceUsage(M, Context.symbols, &Layout.Bindings);
   if (Context.isVulkan)
     writeMetaFlags();
   return 0;

@@ -14,6 +14,7 @@
 #include "Request/CompilerContext.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/SymbolTables.h"
+#include "Symbols/Updater/LinkSteps.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
@@ -226,11 +227,20 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
 //===----------------------------------------------------------------------===//
 
 uint32_t ZGLLinker::getUniformBlockMask(const Module &M) const {
+  constexpr uint32_t NumSlots = 32;
   uint32_t Mask = 0;
-  for (uint32_t I = 0; I != mNumInShaders; ++I)
-    if (stages[I].module == &M || stages[I].binningUpdater.getModule() == &M)
-      for (const GL_SYMBOL &Block : stages[I].symbols[SymbolKind::UniformBlock])
-        Mask |= 1u << (Block.uboSlot % 32);
+  for (uint32_t I = 0; I != mNumInShaders; ++I) {
+    if (stages[I].module != &M && stages[I].binningUpdater.getModule() != &M)
+      continue;
+    const DescriptorBindings Bindings(mCompileData.lists.bindGroupElements, stages[I].kind);
+    for (const GL_SYMBOL &Block : stages[I].symbols[SymbolKind::UniformBlock]) {
+      if (Block.uboSlot >= NumSlots)
+        continue; // a descriptor
+      const uint32_t Count = Bindings.countSlots(Block, Block.uboSlot);
+      Mask |= maskTrailingOnes<uint32_t>(std::min(Count, NumSlots - Block.uboSlot))
+              << Block.uboSlot;
+    }
+  }
   return Mask;
 }
 
@@ -239,6 +249,7 @@ void ZGLLinker::collectResourceUsage(Module &M, bool IsBinning) {
   GlobalVariable *metaGV = findDXMetaInfo(M);
   assert(metaGV && "metaGV bogus Null check");
   DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
+  bool ChoosesBlocks = false;
   for (const Function &F : M)
     for (const Instruction &I : instructions(F)) {
       unsigned ID = getIntrinsicID(&I);
@@ -250,8 +261,10 @@ void ZGLLinker::collectResourceUsage(Module &M, bool IsBinning) {
       if (auto *Slot = dyn_cast<ConstantInt>(I.getOperand(2)))
         Info[MetaWord::UniformBlocks] |= 1u << (Slot->getZExtValue() % 32);
       else
-        Info[MetaWord::UniformBlocks] |= getUniformBlockMask(M);
+        ChoosesBlocks = true;
     }
+  if (ChoosesBlocks)
+    Info[MetaWord::UniformBlocks] |= getUniformBlockMask(M);
   writeDXMetaInfoGlobal(*metaGV, Info);
 }
 

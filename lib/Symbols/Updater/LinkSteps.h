@@ -27,6 +27,8 @@ public:
 
   /// In the order of the layout. A sampler with a texture has two entries or more.
   llvm::ArrayRef<const BindGroupElement *> find(uint32_t Set, uint32_t Binding) const;
+  /// Slots of a buffer, and of those behind it in an array: only the first one has a record.
+  uint32_t countSlots(const GL_SYMBOL &Buffer, uint32_t Slot) const;
 
 private:
   llvm::DenseMap<std::pair<uint32_t, uint32_t>, llvm::SmallVector<const BindGroupElement *, 2>>

@@ -39,6 +39,12 @@ static const BindGroupElement *findDataBinding(const DescriptorBindings &Binding
   return nullptr;
 }
 
+uint32_t DescriptorBindings::countSlots(const GL_SYMBOL &Buffer, uint32_t Slot) const {
+  const BindGroupElement *Entry = findDataBinding(*this, Buffer.bindingSet, Buffer.binding);
+  const uint32_t Before = Entry ? Slot - Entry->hwSlot : 0;
+  return Entry && Before < Entry->elementCount ? Entry->elementCount - Before : 1;
+}
+
 uint32_t getMutableResourceSlotType(const GlobalVariable &Global) {
   const NamedMDNode *List = Global.getParent()->getNamedMetadata(ModuleName::MutableResources);
   assert(List && "Need this metadata to continue");

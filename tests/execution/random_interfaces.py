@@ -106,9 +106,40 @@ HEADS = {'vert': 'in vec4 one;\n', 'tesc': 'layout(vertices = 3) out;\n', 'tese'
          'frag': 'out highp float colour;\n'}
 
 
+class BuiltIns:
+    """What the last stage in front of the rasteriser writes for the fragment shader. Only geometry shaders have a layer
+    and a number for their primitives; else both are 0."""
+
+    def __init__(self, rng, chain):
+        clip = rng.choice([0, 0, rng.randint(1, 8)])
+        cull = rng.choice([0, 0, rng.randint(0, 8 - clip)])
+        self.distances = [('gl_ClipDistance', clip, 501), ('gl_CullDistance', cull, 601)]
+        self.numbers = {name: value if 'geom' in chain and rng.random() < .5 else 0
+                        for name, value in (('gl_Layer', 3), ('gl_PrimitiveID', 5))}
+        self.is_read = rng.random() < .7
+        self.reads_layer = rng.random() < .3
+        self.reads_primitive = rng.random() < .3 and ('geom' not in chain or self.numbers['gl_PrimitiveID'])
+
+    def declare(self, direction):
+        return ''.join(f'{direction} float {name}[{size}];\n' for name, size, _ in self.distances if size)
+
+    def write(self, stage):
+        one = ' * one.x' if stage == 'vert' else ''
+        text = ''.join(f'  {name}[{i}] = {first + i}.0{one};\n' for name, size, first in self.distances for i in range(size))
+        return text + ''.join(f'  {name} = {value};\n' for name, value in self.numbers.items() if value)
+
+    def check(self):
+        text = ''.join(f'  if (abs({name}[{i}] - {first + i}.0) > 0.01) colour = {10 * (first + i)}.0;\n'
+                       for name, size, first in self.distances if self.is_read for i in range(size))
+        for name, is_read in (('gl_Layer', self.reads_layer), ('gl_PrimitiveID', self.reads_primitive)):
+            text += f'  if ({name} != {self.numbers[name]}) colour = 7000.0;\n' if is_read else ''
+        return text
+
+
 def write(seed, is_separate):
     rng = random.Random(seed)
     chain = rng.choice(CHAINS)
+    builtins = BuiltIns(random.Random(f'built-ins {seed}'), chain)
     varyings, used = [], 0
     for number in range(rng.randint(1, 9)):
         v = Varying(number, rng)
@@ -134,7 +165,7 @@ def write(seed, is_separate):
             captured.append(v)
     files = {}
     for position, stage in enumerate(chain):
-        text = '#version 320 es\n'
+        text = '#version 320 es\n#extension GL_EXT_clip_cull_distance : require\n'
         if stage == 'vert':
             text += '// input one f32 1 1 1 1 | 1 1 1 1 | 1 1 1 1\n'
         if stage == 'frag':
@@ -147,6 +178,10 @@ def write(seed, is_separate):
             text += f'// capture {" ".join(names)}\n'
             text += f'// result captured {"i32" if with_integers else "f32"} {" | ".join([" ".join(values)] * 3)}\n'
         text += 'precision highp float;\nprecision highp int;\n' + HEADS[stage]
+        if stage == chain[-2]:
+            text += builtins.declare('out')
+        elif stage == 'frag' and builtins.is_read:
+            text += builtins.declare('in')
         previous = chain[position - 1][0] + chain[position - 1][-1] if position else ''
         own = stage[0] + stage[-1]
         body = ''
@@ -190,6 +225,8 @@ def write(seed, is_separate):
             text += f'layout(location = {MOST_LOCATIONS + 1}) ' if is_separate else ''
             text += f'flat in float wrong_{previous};\n'
             body += f'  if (wrong_{previous} != 0.0) colour = wrong_{previous};\n'
+        if stage == chain[-2]:
+            body += builtins.write(stage)
         if stage == 'vert':
             body += '  gl_Position = one;\n'
         elif stage == 'tesc':
@@ -202,7 +239,7 @@ def write(seed, is_separate):
             body = ('  for (int i = 0; i < 3; ++i) {\n' + body +
                     '  gl_Position = gl_in[i].gl_Position;\n  EmitVertex();\n  }\n')
         else:
-            body = '  colour = 0.0;\n' + body
+            body = '  colour = 0.0;\n' + body + builtins.check()
         files[stage] = text + 'void main() {\n' + body + '}\n'
     return files
 

@@ -91,7 +91,7 @@ uint32_t Linker::placeFirstInputs() {
                                           !separateStages);
   }
   if (First.kind == Stage::Fragment)
-    return Updater.assignBuiltInLocations(mCompileData.infoLog, First.kind,
+    return Updater.assignBuiltInLocations(mCompileData.infoLog, context, First.kind,
                                           SymbolKind::BuiltInInput, First.symbols,
                                           getBuiltInSequence(Locations));
   return 0;
@@ -110,8 +110,9 @@ uint32_t Linker::placeLastOutputs(uint32_t I, LinkedInterface &Result) {
           Locations, !separateStages))
     return Failure;
   auto PlaceBuiltIns = [&] {
-    return Updater.assignBuiltInLocations(mCompileData.infoLog, Kind, SymbolKind::BuiltInOutput,
-                                          Last.symbols, getBuiltInSequence(Locations));
+    return Updater.assignBuiltInLocations(mCompileData.infoLog, context, Kind,
+                                          SymbolKind::BuiltInOutput, Last.symbols,
+                                          getBuiltInSequence(Locations));
   };
 
   uint32_t PatchLocations = 0;

@@ -246,8 +246,9 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
 // Built-ins
 //===----------------------------------------------------------------------===//
 
-uint32_t ModuleUpdaterHelper::assignBuiltInLocations(std::string &InfoLog, uint32_t ShaderStage,
-                                                     uint32_t Kind, StageSymbolTable &Table,
+uint32_t ModuleUpdaterHelper::assignBuiltInLocations(std::string &InfoLog, CompilerContext &Context,
+                                                     uint32_t ShaderStage, uint32_t Kind,
+                                                     StageSymbolTable &Table,
                                                      LocationSequencer Sequence) {
   constexpr uint64_t Placed =
       RecordFlag::BypassVarying | RecordFlag::FixedFunction | RecordFlag::ConsumerBypass;
@@ -269,6 +270,8 @@ uint32_t ModuleUpdaterHelper::assignBuiltInLocations(std::string &InfoLog, uint3
         : Symbol->has(RecordFlag::ConsumerBypass) ? Sequence.assignFlag47Symbol(*Symbol)
                                                   : Sequence.assignSymbol(*Symbol);
     if (!Place.Fits) {
+      reportLinkError(InfoLog, LinkStatus::ExceedsMaximum, IsInput ? "input" : "output",
+                      Symbol->getName(), Context);
       InfoLog += "Error: Linking failed.";
       return LinkFailure;
     }

@@ -259,8 +259,9 @@ public:
                                   llvm::ArrayRef<ReservedLocation> Reserved, bool MayPack,
                                   uint32_t &NumLocations, bool OnlyUsed);
   /// The same for built-ins, in the order of Sequence.
-  uint32_t assignBuiltInLocations(std::string &InfoLog, uint32_t ShaderStage, uint32_t Kind,
-                                  StageSymbolTable &Table, LocationSequencer Sequence);
+  uint32_t assignBuiltInLocations(std::string &InfoLog, CompilerContext &Context,
+                                  uint32_t ShaderStage, uint32_t Kind, StageSymbolTable &Table,
+                                  LocationSequencer Sequence);
   /// Either can be null.
   void combineClipCullDistances(const GL_SYMBOL *Clip, const GL_SYMBOL *Cull, bool CullAtEnd);
 

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 #include <string>
 
 using namespace zcc;
@@ -36,8 +37,12 @@ static void *allocate(uint64_t, uint64_t Size, uint32_t, const void *, uint64_t 
 static void release(uint64_t, uint32_t, uint64_t Allocation) { free(reinterpret_cast<void *>(Allocation)); }
 
 int main(int, char **Words) {
-  std::ifstream File(Words[1]);
-  const std::string Text(std::istreambuf_iterator<char>(File), {});
+  std::ostringstream File;
+  if (!Words[1] || !(File << std::ifstream(Words[1]).rdbuf())) {
+    fprintf(stderr, "driver takes a fragment shader, and can't read %s\n", Words[1] ? Words[1] : "none");
+    return 2;
+  }
+  const std::string Text = File.str();
   const CSizedBuf Source = {Text.data(), Text.size()};
 
   ZccInterface Compiler = {sizeof Compiler, 0, InterfaceVersion, 0, {}, {}, {}, {}};

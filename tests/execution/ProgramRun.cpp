@@ -667,7 +667,8 @@ void ProgramRun::addBuiltInPlaces(const StageRecords &Records) {
 /// fragments read and nobody writes, and lets the hardware deliver zeros.
 void ProgramRun::clearUnwrittenBuiltIns(const StageRecords &Records) {
   for (const Variable &V : getList(Records, Kind::BuiltInInput))
-    if (hasName(V, "gl_Layer") || hasName(V, "gl_ViewportIndex"))
+    if (hasName(V, "gl_Layer") || hasName(V, "gl_ViewportIndex") || hasName(V, "gl_ClipDistance") ||
+        hasName(V, "gl_CullDistance"))
       for (uint32_t Place : getPlaces(V))
         if (!Values.Places.count(Place))
           Values.Places[Place].resize(Values.NumRows);

@@ -85,6 +85,9 @@ class BuiltIns:
         self.read_sizes = {b: n for b, n in self.sizes.items() if r.random() < .7}
         if CULL not in self.read_sizes and clip:
             self.read_sizes[CLIP] = r.randint(1, clip)  # the first ones
+        for b in (CLIP, CULL):
+            if len(self.sizes) < 2 and b not in self.sizes and r.random() < .15:  # nobody writes them
+                self.read_sizes = {b: r.randint(1, max(8 - clip - cull, 1)), **self.read_sizes}
         self.read_numbers = [b for b in (LAYER, VIEWPORT) if r.random() < .3]
         if (PRIMITIVE in self.numbers or GEOMETRY not in chain) and r.random() < .3:
             self.read_numbers.append(PRIMITIVE)
@@ -245,7 +248,7 @@ def read_builtins(m, builtins):
         array = m.builtin(INPUT, m.declare(28, f32, m.constant('u32', size)), b)
         for i in range(size):
             place = m.emit(65, m.declare(32, INPUT, f32), array, m.constant('u32', i))
-            yield m.emit(61, f32, place), 100.0 * b + i
+            yield m.emit(61, f32, place), 100.0 * b + i if b in builtins.sizes else 0.0
     for b in builtins.read_numbers:
         number = m.builtin(INPUT, i32, b)
         m.decorate(number, 14)

@@ -73,6 +73,9 @@ DistanceMasks getDistanceMasks(const ShaderObject &Writer) {
   return {Stage[stage_info::ClipMask], Stage[stage_info::CullMask]};
 }
 
+/// The type of no output: a fragment shader may read distances that the other stage doesn't write.
+constexpr uint32_t Unwritten = ~0u;
+
 /// The built-in output that a fragment shader's input comes from, and the input's place in it.
 std::optional<std::pair<uint32_t, uint32_t>> findBuiltIn(const ZGPUObjSymbol &Input,
                                                          DistanceMasks Distances) {
@@ -93,7 +96,9 @@ std::optional<std::pair<uint32_t, uint32_t>> findBuiltIn(const ZGPUObjSymbol &In
     return std::nullopt;
   for (; Element && Mask; --Element)
     Mask &= Mask - 1;
-  const uint32_t Place = Mask ? countTrailingZeros(Mask) : 0; // of those that nobody writes, any
+  if (!Mask)
+    return std::make_pair(Unwritten, 0u);
+  const uint32_t Place = countTrailingZeros(Mask);
   return std::make_pair(
       uint32_t(Place < GroupSize ? Semantic::ClipCullVector0 : Semantic::ClipCullVector1),
       Place % GroupSize);

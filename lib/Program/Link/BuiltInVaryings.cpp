@@ -27,13 +27,19 @@ bool isThere(const GL_SYMBOL &Symbol) {
 }
 } // namespace
 
-/// A fragment shader may read the layer or the viewport that nobody chooses: both are 0.
+/// A fragment shader may read a layer, a viewport or distances that nobody writes: all are 0.
 static void removeUnwrittenInputs(LinkedStage &Consumer, MutableArrayRef<GL_SYMBOL> Outputs) {
   for (GL_SYMBOL &Input : Consumer.symbols[SymbolKind::BuiltInInput]) {
-    if ((Input.symbolID != BuiltInIndex::Layer && Input.symbolID != BuiltInIndex::Viewport) ||
-        !Input.has(RecordFlag::Used) ||
-        findMatchingSymbolRecord(Input, SymbolKind::BuiltInOutput, Outputs, {false, false, true}))
+    const bool IsDistance = isClipOrCullDistance(Input);
+    if (!Input.has(RecordFlag::Used) || !(IsDistance || Input.symbolID == BuiltInIndex::Layer ||
+                                          Input.symbolID == BuiltInIndex::Viewport))
       continue;
+    FoundSymbol Output =
+        findMatchingSymbolRecord(Input, SymbolKind::BuiltInOutput, Outputs, {false, false, true});
+    if (Output && isThere(*Output))
+      continue;
+    for (uint32_t I = 0; IsDistance && I != Input.arraySize; ++I)
+      removeUnwrittenBuiltinInput(Consumer.updater, makeArrayElementName(Input.getName(), I));
     removeUnwrittenBuiltinInput(Consumer.updater, Input.getName());
     Input.flags &= ~(RecordFlag::Used | RecordFlag::Active | RecordFlag::ConsumerBypass |
                      RecordFlag::BypassVarying);

@@ -16,7 +16,7 @@ from spirv_writer import ModuleWriter, encode, encode_text
 LANES = 8
 UNIFORM_CONSTANT, INPUT, UNIFORM, STORAGE_BUFFER = 0, 1, 2, 12
 # How many there can be when each has a slot in the hardware, and in a descriptor heap.
-KINDS = {'combined': (12, 300), 'texture': (100, 300), 'sampler': (4, 300), 'block': (12, 60), 'buffer': (20, 60),
+KINDS = {'combined': (12, 300), 'texture': (100, 300), 'sampler': (4, 300), 'block': (26, 60), 'buffer': (20, 60),
          'image': (8, 60), 'texels': (6, 60)}
 
 
@@ -98,9 +98,10 @@ class Module(ModuleWriter):
     def declare_resources(self, kind, most):
         """Some alone, some in arrays."""
         left, resources = self.rng.choice([1, most // 2 + 1, most, self.rng.randint(1, most)]), []
+        arrays = 0 if kind == 'block' and 12 < left <= 26 else .5  # these need neighbouring slots
         storage = {'block': UNIFORM, 'buffer': STORAGE_BUFFER}.get(kind, UNIFORM_CONSTANT)
         while left:
-            is_array = self.rng.random() < .5
+            is_array = self.rng.random() < arrays
             count = min(left, self.rng.choice([1, 2, 3, 7, 16, 40, 100])) if is_array else 1
             left -= count
             place = 0, 0

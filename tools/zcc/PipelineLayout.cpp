@@ -17,6 +17,7 @@ enum ElementType : uint32_t {
   CombinedSampler = 7,
   InputAttachment = 8
 };
+constexpr uint32_t FirstReserved = 14, FirstFree = 20; // constant buffers of the driver
 enum SlotType : uint32_t { TextureSlot, SamplerSlot, ConstantSlot, AccessSlot };
 
 PipelineLayout::PipelineLayout(StringRef DriverOptions) {
@@ -32,7 +33,6 @@ void PipelineLayout::add(const Element &New) {
       Old.Stages |= New.Stages;
       return;
     }
-  constexpr uint32_t FirstReserved = 14, FirstFree = 20; // constant buffers of the driver
   uint32_t &Next = NextSlot[New.SlotType];
   if (New.SlotType == ConstantSlot && Next < FirstFree && Next + New.Count > FirstReserved)
     Next = FirstFree;
@@ -150,7 +150,7 @@ PipelineLayout::Numbers PipelineLayout::getNumbers() const {
 
 bool PipelineLayout::isNeeded() const {
   return is_contained(IsBindless, true) || HasBufferArrays ||
-         (HasStorageImages && NextSlot[AccessSlot] > 1) ||
+         NextSlot[ConstantSlot] > FirstReserved || (HasStorageImages && NextSlot[AccessSlot] > 1) ||
          (NextSlot[SamplerSlot] && NextSlot[SamplerSlot] != NextSlot[TextureSlot]);
 }
 

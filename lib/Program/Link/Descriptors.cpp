@@ -70,6 +70,8 @@ private:
   bool findEntries(Resource &R);
   void resolveMutableType(Resource &R);
   bool reportMissing(const GL_SYMBOL &Symbol);
+  bool reportMissingSlots(const Resource &R);
+  void report(const GL_SYMBOL &Symbol, const Twine &Problem, const Twine &Rest = "");
   void placeCombinedSampler(Resource &R);
   void placeResource(Resource &R);
   void placeSpecialImage(Resource &R);
@@ -178,13 +180,43 @@ bool DescriptorAssignment::reportMissing(const GL_SYMBOL &Symbol) {
   constexpr uint32_t OwnBinding = 92121; // resources of the compiler itself
   if (!Symbol.has(RecordFlag::Used) || Symbol.binding == OwnBinding)
     return false;
-  Data.infoLog +=
-      ("Error: Bind group info mismatches the shader source for symbol " + Symbol.getName() +
-       " (set=" + Twine(Symbol.bindingSet) + ",binding=" + Twine(Symbol.binding) + ")\n")
-          .str();
+  report(Symbol, "Bind group info mismatches the shader source for symbol ");
+  return true;
+}
+
+void DescriptorAssignment::report(const GL_SYMBOL &Symbol, const Twine &Problem,
+                                  const Twine &Rest) {
+  Data.infoLog += ("Error: " + Problem + Symbol.getName() + " (set=" + Twine(Symbol.bindingSet) +
+                   ",binding=" + Twine(Symbol.binding) + ")" + Rest + "\n")
+                      .str();
   if (Data.compilerContext)
     Data.compilerContext->dumpString(Data.infoLog.c_str());
-  return true;
+}
+
+/// Returns whether the layout puts the resource into slots that the hardware doesn't have.
+bool DescriptorAssignment::reportMissingSlots(const Resource &R) {
+  constexpr uint32_t NumBlocks = 32, NumBuffers = 64;
+  const GpuCapabilities &Chip = getTargetFeatures();
+  for (const BindGroupElement &Entry : R.Entries) {
+    const uint32_t SlotType = R.Entries.size() > 1 ? Entry.slotType : R.SlotType;
+    uint32_t Limit = 0;
+    if (SlotType == HwSlotType::Texture)
+      Limit = Chip.getUnsignedValue(ChipValue::ZV_MAX_TEXTURE_SLOTS);
+    else if (SlotType == HwSlotType::Sampler)
+      Limit = Chip.getUnsignedValue(ChipValue::ZV_MAX_SAMPLER_SLOTS);
+    else if (SlotType == HwSlotType::ConstantBuffer)
+      Limit = NumBlocks;
+    else if (SlotType == HwSlotType::UAV)
+      Limit = NumBuffers;
+    const uint64_t End = uint64_t(Entry.hwSlot) + std::max(Entry.elementCount, 1u);
+    if (!Limit || isBindless(SlotType) || End <= Limit || !R.Symbol.has(RecordFlag::Used))
+      continue;
+    report(R.Symbol, "The pipeline layout has no slots for ",
+           ": it gives " + Twine(Entry.hwSlot) + " to " + Twine(End - 1) + ", but there are " +
+               Twine(Limit));
+    return true;
+  }
+  return false;
 }
 
 //===----------------------------------------------------------------------===//
@@ -348,6 +380,8 @@ uint32_t DescriptorAssignment::assignKind(uint32_t Kind) {
     }
     if (R.SlotType == HwSlotType::Mutable)
       resolveMutableType(R);
+    if (reportMissingSlots(R))
+      return LinkResult::Failure;
     Symbol.fromBindGroup = R.Entries[0].isPartiallyBound;
     if (R.ElementType == ElementType::CombinedSampler)
       placeCombinedSampler(R);

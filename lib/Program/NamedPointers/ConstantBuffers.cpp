@@ -291,9 +291,10 @@ void ConstantBuffers::lowerLoad(LoadInst *Load, const CBLocation &Location) {
   Value *Block = Blocks.getBlockIndex(Load);
   uint32_t Slot = Location.getSlot();
 
-  // Nobody has bound the block.
+  // Nobody has bound the block. The program's own ones lie on both sides of the driver's.
+  constexpr uint32_t NumSlots = 32;
   if (!Block && !State.HasBindlessCB && Slot >= UniformBlockSlot::DriverConstants &&
-      Slot != UniformBlockSlot::PushConstants)
+      (Slot < UniformBlockSlot::PushConstants || Slot >= NumSlots))
     return State.replace(Load, Constant::getNullValue(Load->getType()));
 
   if (Slot == UniformBlockSlot::PushConstants) {

@@ -319,7 +319,7 @@ bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
     if (Info.decoration.has(DecoRelaxedPrecision))
       Info.flags |= TypeFlag::Bits16;
     if (Info.isStorageImage() && Info.decoration.has(DecoAliased))
-      mAliasedImages.push_back(Record.mSymbolPointer);
+      mAliasedImages.push_back(mCGHelper.getModule()->getNamedGlobal(Info.name));
   }
   Operand *O = mCGHelper.createOperand(Record, Info.flags, Sym);
   Sym->operand = O;

@@ -5,6 +5,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Optimizer/Lowering/ImageLowering.h"
 #include "Optimizer/Support/AddressTerms.h"
 
 using namespace llvm;
@@ -135,14 +136,37 @@ void StorageBuffers::recordUsage(CallInst *Call, const View &V, const Instructio
 /// The buffer's own place counts, too: other variables may have other views of the same buffer.
 void StorageBuffers::notePlace(GlobalVariable *Buffer, const View &V) {
   const auto *Number = dyn_cast<ConstantInt>(V.Binding);
-  if (!Number)
+  if (!Number) {
+    Indexed.insert(Buffer);
     return;
+  }
   auto GetHeap = [&](uint32_t Set) { return State.HasBindlessUAV && Set != ~0u ? Set : 0; };
   Places[{GetHeap(V.Set), uint32_t(Number->getZExtValue())}].insert(Buffer);
   Places[{GetHeap(Resources.getDescriptorSet(Buffer)), Resources.getSlot(Buffer)}].insert(Buffer);
 }
 
+/// Does an access of this kind reach images that are made of buffers?
+static bool accessesTexelBuffers(const Function &Access) {
+  const unsigned ID = zgpu::getIntrinsicID(Access);
+  if (ID != Intrinsic::zgpu_image_load && ID != Intrinsic::zgpu_image_store)
+    return false;
+  const unsigned Shape = ID == Intrinsic::zgpu_image_load ? 3 : 4;
+  return any_of(Access.users(), [&](const User *Call) {
+    const auto *Words = dyn_cast<ConstantDataVector>(Call->getOperand(Shape));
+    return !Words || Words->getElementAsInteger(0) == zgpu::ImageDimension::Buffer;
+  });
+}
+
+/// A buffer that overlaps no other one can still be the memory of an image.
+bool StorageBuffers::mayOverlapImages() const {
+  return State.Options.IsVulkan ? State.M.getNamedMetadata(ModuleName::GlslImageAliasSet) != nullptr
+                                : any_of(State.M, accessesTexelBuffers);
+}
+
 void StorageBuffers::finish() {
+  // The list of buffers that overlap one another is there when it has two or more.
+  if (!State.M.getNamedMetadata(ModuleName::GlslAddrspaceAliasSet) && mayOverlapImages())
+    return;
   SmallDenseSet<uint32_t> Overlapping;
   for (StringRef Name :
        {ModuleName::GlslAddrspaceAliasSet, ModuleName::GlslAddrspaceCoherentVolatileSet,
@@ -158,7 +182,8 @@ void StorageBuffers::finish() {
 
   for (const auto &[Where, Buffers] : Places)
     if (all_of(Buffers, [&](const GlobalVariable *Buffer) {
-          return NumPlaces[Buffer] == 1 && !Overlapping.contains(Buffer->getAddressSpace());
+          return NumPlaces[Buffer] == 1 && !Indexed.contains(Buffer) &&
+                 !Overlapping.contains(Buffer->getAddressSpace());
         }))
       zgpu::addUnaliasedBuffer(State.M, Where);
 }

@@ -60,6 +60,7 @@ private:
   };
 
   void notePlace(llvm::GlobalVariable *Buffer, const View &V);
+  bool mayOverlapImages() const;
   View getLoadView(const llvm::Instruction *Access, llvm::GlobalVariable *Buffer, llvm::Type *T,
                    llvm::IRBuilder<> &Builder) const;
   View getStoreView(const llvm::StoreInst *Store, llvm::GlobalVariable *Buffer,
@@ -89,6 +90,7 @@ private:
   const Descriptors &Resources;
   ConstantBuffers &Constants;
   std::map<zgpu::BufferPlace, llvm::SmallPtrSet<const llvm::GlobalVariable *, 2>> Places;
+  llvm::SmallPtrSet<const llvm::GlobalVariable *, 4> Indexed; ///< arrays whose element isn't known
 };
 
 } // namespace zcc

@@ -45,6 +45,7 @@ public:
     ASK(hardware);
     ASK(type);
     ASK(behavior);
+    ASK(program);
     ASK(uniformBlocks);
     ASK(samplerSlots);
     ASK(textures);

@@ -26,6 +26,7 @@ struct StageRecords {
   zcc::metadata::PAVONA_HW_SPECIFIC hardware;
   zcc::metadata::SHADER_TYPE type;
   zcc::metadata::PAVONA_SHADER_BEHAVIOR behavior;
+  zcc::metadata::GL_PROGRAM_DATA program;
   zcc::metadata::PAVONA_SHADER_CBUFFER_USAGE uniformBlocks;
   zcc::metadata::PAVONA_SHADER_SAMPLER_USAGE samplerSlots;
   zcc::metadata::PAVONA_SHADER_TEXTURE_USAGE textures;

@@ -252,12 +252,14 @@ private:
   void executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active);
   void sample(const ISAInstruction &I, Lane &L);
   void processImage(const ISAInstruction &I, Lane &L);
+  void gatherRow(const ISAInstruction &I, Lane &L);
   void queryTexture(const ISAInstruction &I, Lane &L);
   void querySamples(const ISAInstruction &I, Lane &L);
   void queryLevel(const ISAInstruction &I, Wave &W, LaneList &Active);
   void exchangeInQuad(const ISAInstruction &I, Wave &W, LaneList &Active);
   void broadcastInClusters(const ISAInstruction &I, Wave &W, LaneList &Active);
   Texture &getTexture(const ISAInstruction &I, Lane &L);
+  uint32_t getSamplerNumber(const ISAInstruction &I, Lane &L);
   float getSampler(const ISAInstruction &I, Lane &L);
 
   //===--- Operands (Operands.cpp) ----------------------------------------===//

@@ -403,10 +403,13 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
     TestImage Now = Image;
     if (auto Left = Images.find(Name); Left != Images.end())
       Now.Values = Left->second;
-    if (std::optional<uint32_t> Slot = getImageSlot(Records, Name))
+    const std::optional<uint32_t> Slot = getImageSlot(Records, Name);
+    if (Slot)
       Low.Images[*Slot] = Now;
     if (const Variable *V = findVariable(Records, {Kind::Image}, Name); V && V->textureSlot != None)
       Low.Textures[V->textureSlot] = Now;
+    else if (Slot)
+      Low.Textures.emplace(*Slot, Now); // its descriptor is one of a texture, too
   }
   dropUntold(Records, Low);
 }

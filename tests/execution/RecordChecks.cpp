@@ -29,7 +29,7 @@ struct Deeds {
 
   bool Kills = false, HasBarrier = false, HasAtomic = false, WritesAddress = false;
   bool NeedsNeighbours = false, ChoosesTexture = false, ChoosesUniforms = false;
-  bool AccessesBuffers = false;
+  bool AccessesBuffers = false, ReadsRows = false;
   std::set<uint32_t> Uniforms, Samplers, Textures, FetchedTextures, BuffersRead, BuffersWritten;
   uint32_t NumSamples = 0, NumLoadsAndStores = 0, NumRepeated = 0, NumUnrepeated = 0;
 
@@ -84,6 +84,7 @@ void Deeds::noteTexture(const ISAInstruction &I) {
   NeedsNeighbours |= I.opcode == Opcode::SAM || I.opcode == Opcode::SAMB ||
                      I.opcode == Opcode::GETLOD || isAmong(I.opcode, Opcode::DSX, Opcode::DSY) ||
                      isAmong(I.opcode, Opcode::DSXPP, Opcode::DSYPP);
+  ReadsRows |= M.pattern == ISATexModifiers::L;
   const bool IsOfSet = M.base >= 0;
   constexpr int FirstWithNumbers = 6; // of the modes
   const bool IsNumbered =
@@ -206,6 +207,8 @@ void RecordChecks::checkFlags() {
 
   // Mesh pipelines run on the hardware of compute shaders.
   expect("shaderType", R.type.shaderType, std::min(Stage, ComputeStage));
+  if (Done.ReadsRows) // the driver has to bind its sampler
+    expect("enableVectorizeImage2DViaGather4x", R.program.enableVectorizeImage2DViaGather4x, true);
   if (Stage == FragmentStage)
     expect("needsPixLODEnable", R.pixel.needsPixLODEnable, Done.NeedsNeighbours);
   if (Stage >= ComputeStage)

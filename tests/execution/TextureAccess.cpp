@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "../../tools/zcc/PipelineLayout.h"
+#include "../../tools/zcc/ShaderDriver.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
@@ -59,8 +60,7 @@ Texture &Machine::getTexture(const ISAInstruction &I, Lane &L) {
   return Found->second;
 }
 
-/// What it adds to a sample.
-float Machine::getSampler(const ISAInstruction &I, Lane &L) {
+uint32_t Machine::getSamplerNumber(const ISAInstruction &I, Lane &L) {
   const auto &M = std::get<ISATexModifiers>(I.modifiers);
   uint32_t Number = 0;
   for (const ISASrcOperand &S : I.srcs)
@@ -80,6 +80,12 @@ float Machine::getSampler(const ISAInstruction &I, Lane &L) {
     if (M.mode & HasSet)
       Number = PipelineLayout::getDescriptor(HasOwnSet ? L.Address[1] & A1SetMask : M.base, Number);
   }
+  return Number;
+}
+
+/// What it adds to a sample.
+float Machine::getSampler(const ISAInstruction &I, Lane &L) {
+  const uint32_t Number = getSamplerNumber(I, L);
   auto Found = Mem.Samplers.find(Number);
   if (Found == Mem.Samplers.end())
     cannotRun("the test has no sampler " + std::to_string(Number));
@@ -95,9 +101,30 @@ static uint32_t toResult(const ISADstOperand &D, float Value) {
                                            : FloatToBits(Value);
 }
 
+/// Four neighbours from left to right. The driver's own sampler counts texels.
+void Machine::gatherRow(const ISAInstruction &I, Lane &L) {
+  const auto &M = std::get<ISATexModifiers>(I.modifiers);
+  constexpr uint32_t TexelSampler =
+      PipelineLayout::getDescriptor(ShaderDriver::TexelSamplerSet, ShaderDriver::TexelSampler);
+  if (M.a || M.o || getSamplerNumber(I, L) != TexelSampler)
+    cannotRun("only the driver's sampler reads a row of texels");
+  ISASrcOperand Y = I.srcs[0];
+  ++Y.value.reg.number;
+  const int64_t Left = std::floor(readFloat(L, I.srcs[0])), Row = std::floor(readFloat(L, Y));
+  Texture &T = getTexture(I, L);
+  for (unsigned N = 0; N < 4; ++N)
+    if (const ISADstOperand &D = I.dsts[0]; isWritten(D, N)) {
+      const std::array<float, 4> *Texel = T.at(Left + N, Row, 0);
+      const unsigned Component = unsigned(I.opcode) - unsigned(Opcode::GATHER4R);
+      write(L, D, toResult(D, Texel ? (*Texel)[Component] : 0), N);
+    }
+}
+
 /// The order of coordinates is x, y, the value to compare with, the layer.
 void Machine::sample(const ISAInstruction &I, Lane &L) {
   const auto &M = std::get<ISATexModifiers>(I.modifiers);
+  if (M.pattern == ISATexModifiers::L)
+    return gatherRow(I, L);
   if (M.threeD || M.so || M.clp || M.pattern)
     cannotRun();
   Texture &T = getTexture(I, L);

@@ -49,6 +49,7 @@ ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words
     Rest = Others;
   }
   LoadZCC(&Compiler);
+  constexpr uint32_t SamplerSize = 64;
   const OptionTag Entries[] = {
       makeEntry(ContextOption::DebugStringCallback, print),
       makeEntry(ContextOption::CallbackHandle, this),
@@ -58,6 +59,9 @@ ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words
       {ContextOption::ASICCHIPID, 0, ChipId},
       {ContextOption::EnableRODezaSupport, 0, 1},
       {ContextOption::UCHETrapBaseLo, 0, ClockMemory},
+      {ContextOption::SamplerDescriptorSizeInBytes, 0, SamplerSize},
+      {ContextOption::AuxSamplerDescriptorBaseId, 0, TexelSamplerSet},
+      {ContextOption::AuxSamplerDescriptorOffsetInBytes, 0, TexelSampler * SamplerSize},
   };
   const TagList List = {Entries, std::size(Entries), 0};
   Compiler.createContext(&List, &Context);

@@ -76,6 +76,9 @@ class ShaderDriver {
 public:
   /// Where the device's clock stands in the memory of the GPU.
   static constexpr uint32_t ClockMemory = 0x72000000;
+  /// The sampler whose coordinates count texels, beyond the edges of which it reads zeros: its
+  /// descriptor set, and its number there.
+  static constexpr uint32_t TexelSamplerSet = 4, TexelSampler = 2;
 
   /// Options is a text of words, `Name=Value`.
   ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Options);

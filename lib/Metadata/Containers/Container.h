@@ -60,7 +60,8 @@ enum ContainerOptions : uint32_t {
   ContainerIsVulkan = 2,
   ContainerWantsLinkValidation = 4,
   ContainerHasBindlessTextures = 8,
-  ContainerSharesLocations = 16
+  ContainerSharesLocations = 16,
+  ContainerReadsImageRows = 32
 };
 
 enum ContainerSectionType : uint32_t {

@@ -415,7 +415,7 @@ bool LibraryLink::readLibraries() {
              " enableSingleCommandStream mismatch");
       Program.advancedBlendMask |= Header.advancedBlendMask << NumShaders;
       Program.hasTransformFeedback |= Header.hasTransformFeedback;
-      Program.options |= Header.options & ContainerSharesLocations;
+      Program.options |= Header.options & (ContainerSharesLocations | ContainerReadsImageRows);
     }
     NumShaders += Header.numShaders;
     if (NumShaders > MaxStages)
@@ -472,6 +472,7 @@ uint32_t LibraryLink::writeResult(MetadataContext &Metadata) {
   Information.enableSingleCommandStream = Data.EnableSingleCommandStreamBinning;
   Information.isVulkan = true;
   Information.sharesLocations = Program.options & ContainerSharesLocations;
+  Information.readsImageRows = Program.options & ContainerReadsImageRows;
   return writeProgramBinary(Stages, {}, Information, Data, Metadata);
 }
 
@@ -489,6 +490,7 @@ uint32_t LibraryLink::run() {
   for (uint32_t Slot : Slots)
     dumpStageObject(Slot / 2 - 1, Data.slots[Slot].getObject(), *Data.slots[Slot].symbols, Data);
 
+  Data.program.vectorizesImagesViaGather4x = Program.options & ContainerReadsImageRows;
   MetadataContext Metadata;
   Metadata.attach(*Data.context);
   Metadata.strictMetadata &= !(Program.options & ContainerSharesLocations);

@@ -140,7 +140,8 @@ uint32_t writeProgramBinary(ArrayRef<ProgramStage> Stages, StringRef Extra,
   Header.options = (Program.enableSingleCommandStream ? ContainerHasSingleCommandStream : 0) |
                    (Program.isVulkan ? ContainerIsVulkan : 0) |
                    (Data.ValidateLinkResult ? ContainerWantsLinkValidation : 0) |
-                   (Program.sharesLocations ? ContainerSharesLocations : 0);
+                   (Program.sharesLocations ? ContainerSharesLocations : 0) |
+                   (Program.readsImageRows ? ContainerReadsImageRows : 0);
   Header.hasTransformFeedback = Program.hasTransformFeedback;
   std::vector<char> Bytes = Writer.write(Header);
   if (Bytes.empty())
@@ -200,6 +201,7 @@ uint32_t loadProgramBinary(CompileData &Data) {
   Data.program.castUniformsToFloat = Header.castUniformsToFloat;
   Data.program.numViews = Header.numViews;
   Data.program.hasSingleCommandStream = Header.options & ContainerHasSingleCommandStream;
+  Data.program.vectorizesImagesViaGather4x = Header.options & ContainerReadsImageRows;
   Data.program.validatesLink =
       Header.options & ContainerWantsLinkValidation && !(Header.options & ContainerIsVulkan);
   Metadata.strictMetadata &= !(Header.options & ContainerSharesLocations);

@@ -28,6 +28,7 @@ struct ProgramInformation {
   bool isVulkan = false;
   bool hasTransformFeedback = false;
   bool sharesLocations = false; ///< varyings in one location have registers of their own
+  bool readsImageRows = false;  ///< with the driver's own sampler
 };
 
 /// One stage's object and the slot that it comes from.

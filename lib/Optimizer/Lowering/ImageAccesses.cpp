@@ -51,6 +51,12 @@ ImageLowering::ImageLowering(Module &M)
                             ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
                             : nullptr)
         ReadOnlyImages.insert(Image);
+  if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::AuxSamplerInfo)) {
+    auto GetNumber = [&](unsigned Node) -> uint32_t {
+      return mdconst::extract<ConstantInt>(List->getOperand(Node)->getOperand(0))->getZExtValue();
+    };
+    RowSampler = {GetNumber(0), GetNumber(1)};
+  }
 }
 
 ImageLowering::ImageInfo ImageLowering::getInfo(const CallInst &Call, unsigned Operand) const {
@@ -132,7 +138,7 @@ Value *ImageLowering::addSampleIndex(CallInst &Call, ImageInfo Info) const {
   return Builder.CreateInsertElement(Longer, Sample, Count);
 }
 
-void ImageLowering::lowerToSample(CallInst &Call, ImageInfo Info, bool IsReadOnly) const {
+void ImageLowering::lowerToSample(CallInst &Call, ImageInfo Info, bool IsReadOnly) {
   IRBuilder<> Builder(&Call);
   Value *At = addSampleIndex(Call, Info);
   const bool IsFloat = At->getType()->isFPOrFPVectorTy();
@@ -161,6 +167,9 @@ void ImageLowering::lowerToSample(CallInst &Call, ImageInfo Info, bool IsReadOnl
     Sample = replaceCall(Call, Intrinsic::zgpu_isample,
                          {Call.getType(), Slot->getType(), At->getType(), Level->getType()},
                          {Attributes, Extra, Extra, Slot, Builder.getInt32(Mode), At, Level});
+    if (RowSampler && IsReadOnly && Info.Dimension.Code == ImageDimension::Plain2D &&
+        !Call.getMetadata(ModuleName::Is2dArrayTypeForVkRoImage))
+      PlainFetches.push_back(Sample);
   }
   Call.replaceAllUsesWith(Sample);
 }

@@ -3,6 +3,7 @@
 // Front ends name an image by its global and describe it by two words: its dimension and
 // what the shader may do with it. The code generator wants a slot and one word of bits.
 // ImageAccesses.cpp does this for loads, stores and atomics, ImageQueries.cpp for sizes.
+// ImageRows.cpp reads neighbours together.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,6 +15,7 @@
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
+#include <optional>
 
 namespace zgpu {
 
@@ -55,6 +57,14 @@ public:
   /// Queries by slot get the result type that the code generator knows.
   void normalizeQuery(llvm::CallInst &Call);
 
+  /// A sampler of the driver's own, which reads texels by whole numbers.
+  struct DriverSampler {
+    uint32_t Set, Number;
+  };
+  /// Reads four texels in a row at once, if the driver has a sampler for them. The images of F have
+  /// been lowered.
+  void gatherRows(llvm::Function &F);
+
 private:
   struct ImageInfo {
     ImageDimension Dimension;
@@ -69,7 +79,7 @@ private:
   llvm::CallInst *replaceCall(llvm::CallInst &Old, unsigned ID, llvm::ArrayRef<llvm::Type *> Types,
                               llvm::ArrayRef<llvm::Value *> Operands) const;
   llvm::Value *addSampleIndex(llvm::CallInst &Call, ImageInfo Info) const;
-  void lowerToSample(llvm::CallInst &Call, ImageInfo Info, bool IsReadOnly) const;
+  void lowerToSample(llvm::CallInst &Call, ImageInfo Info, bool IsReadOnly);
   llvm::Value *adaptQueryResult(llvm::CallInst &New, llvm::CallInst &Old,
                                 llvm::ArrayRef<unsigned> Lanes) const;
 
@@ -77,6 +87,8 @@ private:
   bool HasBindlessUAV;
   llvm::DenseMap<const llvm::GlobalVariable *, uint32_t> Slots;
   llvm::DenseSet<const llvm::GlobalVariable *> ReadOnlyImages;
+  std::optional<DriverSampler> RowSampler;
+  llvm::SmallVector<llvm::CallInst *, 8> PlainFetches; ///< that RowSampler could make
 };
 
 } // namespace zgpu

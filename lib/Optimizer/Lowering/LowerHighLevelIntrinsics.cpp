@@ -4,6 +4,7 @@
 // says what the code generator knows instead:
 //
 //   images and their sizes              ImageLowering.h
+//   four texels of an image in a row    ImageRows.cpp
 //   bfrev and clzs of 16 bits           the operations on 32 bits
 //   texel fetches at level 0            fetches without a level, where a chip wants them
 //   buffer loads with robust bounds     texel fetches, likewise
@@ -169,6 +170,8 @@ bool LowerHighLevelIntrinsics::runOnFunction(Function &F) {
     if (R == Replaced)
       Call->eraseFromParent();
   }
+  if (Images)
+    Images->gatherRows(F);
   Images.reset();
   return HasChanged;
 }

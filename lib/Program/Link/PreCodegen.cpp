@@ -77,6 +77,18 @@ static UnifiedExpansionOptions getExpansionOptions(const CompileData &Data, uint
   return Options;
 }
 
+/// Where the shader finds the driver's own sampler, which reads texels by whole numbers.
+static void nameRowSampler(Module &M, const ZGPUCompiler::Context &Driver) {
+  constexpr uint32_t UsualSize = 64; // of a descriptor, when the driver doesn't say it
+  const uint32_t Size =
+      Driver.SamplerDescriptorSizeInBytes ? Driver.SamplerDescriptorSizeInBytes : UsualSize;
+  NamedMDNode *List = M.getOrInsertNamedMetadata(ModuleName::AuxSamplerInfo);
+  for (uint32_t Number :
+       {Driver.AuxSamplerDescriptorBaseId, Driver.AuxSamplerDescriptorOffsetInBytes / Size})
+    List->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(ConstantInt::get(
+                                                     Type::getInt32Ty(M.getContext()), Number))));
+}
+
 void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   LinkedStage &Entry = stages[I];
   ArrayRef<SpecializationElement> Values = mCompileData.lists.specializationElements;
@@ -87,6 +99,8 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
     return createOpenGLSpecializationPass(Values, SpecializeBy::Name, isVulkan);
   };
 
+  if (mCompileData.EnableVectorizeImage2DViaGather4x)
+    nameRowSampler(M, *context.driverContext);
   GpuPassManager PM;
   if (I + 1 != mNumInShaders && canPackFragmentInputs(I + 1))
     PM.add(createPreFSDownScalePass());

@@ -57,6 +57,7 @@ uint32_t Linker::writeBinary() {
   Program.isVulkan = isVulkan;
   Program.hasTransformFeedback = tfBuffers.BufferCount != 0;
   Program.sharesLocations = componentPackingAdjusted;
+  Program.readsImageRows = mCompileData.program.vectorizesImagesViaGather4x;
   return writeProgramBinary(Stages, {}, Program, mCompileData, *metadata);
 }
 

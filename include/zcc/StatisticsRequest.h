@@ -1,7 +1,7 @@
 //===- StatisticsRequest.h - Statistics of a shader, for its author -------===//
 //
-// A request whose first tag is `FilterStats` compiles nothing. It takes the statistics that a program
-// came with (`SHADER_STATS`) and gives back the few figures that are of use outside:
+// A request whose first tag is `FilterStats` compiles nothing. It takes the statistics that a
+// program came with (`SHADER_STATS`) and gives back the few figures that are of use outside:
 //
 //   StatisticsText All = {Size, Text}, Figures = {};
 //   {FilterStats, 0, 1}, {FilterStatsSrc, 0, &All}, {FilterStatsDst, 0, &Figures}

@@ -117,9 +117,8 @@ uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
     return Result::InUse;
   }
   const ArrayRef<OptionTag> Entries = getEntries(Request);
-  if (!Entries.empty() && Entries.front().tag == CompileOption::FilterStats) {
+  if (!Entries.empty() && Entries.front().tag == CompileOption::FilterStats)
     return filterStatistics(*C, Entries);
-  }
   uint32_t Code = bindThreadToContext(C);
   if (Result::failed(Code))
     return Code;

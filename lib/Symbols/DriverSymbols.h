@@ -146,7 +146,7 @@ inline bool isReservedUboSlot(uint32_t Slot) {
          Slot == UniformBlockSlot::PushConstants;
 }
 
-/// Numbers of built-in inputs and outputs in GL_SYMBOL::symbolID that the linker asks for.
+/// Numbers of built-in inputs and outputs in GL_SYMBOL::symbolID.
 namespace BuiltInIndex {
 enum : uint16_t {
   ClipDistance = 1,
@@ -156,7 +156,9 @@ enum : uint16_t {
   PrimitiveId = 6,
   ViewIndex = 7,
   PointCoordinate = 8,
+  ShadingRate = 9,
   Position = 10,
+  PointSize = 11,
   Barycentric = 12
 };
 }

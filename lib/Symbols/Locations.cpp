@@ -179,8 +179,8 @@ LocationSequencer::Place LocationSequencer::placeAtFixed(const GL_SYMBOL &Symbol
   if (!Fixed) {
     const uint32_t MostForHardware = MAX_VARYING_COUNT - FirstHardwareLocation;
     const bool HasRoom = First + MostForHardware <= FirstFixedLocation;
-    return makePlace((HasRoom ? First : std::max(First, FirstHardwareLocation)) + NumForHardware++,
-                     0);
+    const uint32_t Start = HasRoom ? First : std::max(First, FirstHardwareLocation);
+    return makePlace(Start + NumForHardware++, 0);
   }
   Place P = Symbol.symbolID == BuiltInIndex::CullDistance ? placeCullAtEnd(Symbol, *Fixed)
                                                           : makePlace(*Fixed, 0);
@@ -191,13 +191,11 @@ LocationSequencer::Place LocationSequencer::placeAtFixed(const GL_SYMBOL &Symbol
 LocationSequencer::Place LocationSequencer::placeNext(const GL_SYMBOL &Symbol) {
   if (PlaceBy == Mode::Fixed)
     return placeAtFixed(Symbol);
-  if (CullAtEnd && Symbol.symbolID == BuiltInIndex::CullDistance) {
-    const bool HasClip = Last.Symbol && Last.Symbol->symbolID == BuiltInIndex::ClipDistance;
-    return placeCullAtEnd(Symbol, HasClip       ? Last.Location
-                                  : Last.Symbol ? locationAfter(Last, Symbol).Location
-                                                : First);
-  }
-  return Last.Symbol ? locationAfter(Last, Symbol) : makePlace(First, 0);
+  const Place P = Last.Symbol ? locationAfter(Last, Symbol) : makePlace(First, 0);
+  if (!CullAtEnd || Symbol.symbolID != BuiltInIndex::CullDistance)
+    return P;
+  const bool HasClip = Last.Symbol && Last.Symbol->symbolID == BuiltInIndex::ClipDistance;
+  return placeCullAtEnd(Symbol, HasClip ? Last.Location : P.Location);
 }
 
 LocationSequencer::Place LocationSequencer::assignSymbol(const GL_SYMBOL &Symbol) {

@@ -78,7 +78,8 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
           .Case("buffer", &Test.Buffers)
           .Case("result", &Test.Results)
           .Default(nullptr);
-  if (!Values || Rest.size() < 3 || (Rest[1] != "f32" && Rest[1] != "i32"))
+  if (!Values || Rest.size() < 3 ||
+      !is_contained(ArrayRef<StringRef>{"f32", "i32", "u32"}, Rest[1]))
     return true; // a sentence
   return readTestValues(Rest.drop_front(2), Rest[1] == "f32", (*Values)[Rest[0].str()]);
 }

@@ -154,8 +154,8 @@ bool SPVCodegen::emitCoopMatMulAdd(SPVWords operands) {
 // Elements
 //===----------------------------------------------------------------------===//
 
-/// A matrix is always one vector, whoever has made the operand. To those who don't know matrices it's
-/// a value with one component.
+/// A matrix is always one vector, whoever has made the operand. To those who don't know matrices
+/// it's a value with one component.
 void SPVCodegen::setWholeMatrix(Operand &O) {
   LLVMOperand &Record = *O.getLLVMOperand();
   Value *Matrix = Record.mMap ? Record.mMap : Record.mValues[0];

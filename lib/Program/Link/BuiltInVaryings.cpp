@@ -27,18 +27,21 @@ bool isThere(const GL_SYMBOL &Symbol) {
 }
 } // namespace
 
+static bool mayBeUnwritten(const GL_SYMBOL &Input) {
+  return isClipOrCullDistance(Input) || Input.symbolID == BuiltInIndex::Layer ||
+         Input.symbolID == BuiltInIndex::Viewport;
+}
+
 /// A fragment shader may read a layer, a viewport or distances that nobody writes: all are 0.
 static void removeUnwrittenInputs(LinkedStage &Consumer, MutableArrayRef<GL_SYMBOL> Outputs) {
   for (GL_SYMBOL &Input : Consumer.symbols[SymbolKind::BuiltInInput]) {
-    const bool IsDistance = isClipOrCullDistance(Input);
-    if (!Input.has(RecordFlag::Used) || !(IsDistance || Input.symbolID == BuiltInIndex::Layer ||
-                                          Input.symbolID == BuiltInIndex::Viewport))
+    if (!Input.has(RecordFlag::Used) || !mayBeUnwritten(Input))
       continue;
     FoundSymbol Output =
         findMatchingSymbolRecord(Input, SymbolKind::BuiltInOutput, Outputs, {false, false, true});
     if (Output && isThere(*Output))
       continue;
-    for (uint32_t I = 0; IsDistance && I != Input.arraySize; ++I)
+    for (uint32_t I = 0; isClipOrCullDistance(Input) && I != Input.arraySize; ++I)
       removeUnwrittenBuiltinInput(Consumer.updater, makeArrayElementName(Input.getName(), I));
     removeUnwrittenBuiltinInput(Consumer.updater, Input.getName());
     Input.flags &= ~(RecordFlag::Used | RecordFlag::Active | RecordFlag::ConsumerBypass |

@@ -34,8 +34,9 @@ namespace zcc {
 
 /// Vertex shaders always have gl_PointSize. The blocks of the next stages have it by an extension.
 static void removeUnreadPointSize(StageSymbolTable &Producer, const StageSymbolTable &Consumer) {
-  constexpr uint16_t PointSize = 11;
-  auto IsPointSize = [](const GL_SYMBOL &Symbol) { return Symbol.symbolID == PointSize; };
+  auto IsPointSize = [](const GL_SYMBOL &Symbol) {
+    return Symbol.symbolID == BuiltInIndex::PointSize;
+  };
   if (any_of(Consumer[SymbolKind::BuiltInInput], IsPointSize))
     return;
   for (GL_SYMBOL &Output : Producer[SymbolKind::BuiltInOutput])

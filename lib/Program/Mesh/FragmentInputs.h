@@ -12,19 +12,6 @@ namespace zcc {
 /// The hardware hands the fragments 32 slots of four components.
 constexpr uint32_t SlotComponents = 4, NumSlots = 32;
 
-/// Ids of built-ins in their driver records.
-enum BuiltInId : uint16_t {
-  LayerId = 3,
-  ViewportId = 4,
-  PrimitiveId = 6,
-  ViewIndexId = 7,
-  PointCoordId = 8,
-  ShadingRateId = 9,
-  PositionId = 10,
-  PointSizeId = 11,
-  BarycentricId = 12
-};
-
 /// Moves the inputs of a fragment shader to the components where their values arrive. Without a
 /// fragment shader it finds none.
 class FragmentInputs {

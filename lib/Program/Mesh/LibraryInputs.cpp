@@ -102,7 +102,7 @@ void placePrimitiveInputsByLocation(MeshInterface Fragment) {
   SlotAllocator Slots;
   Slots.take(getLocationMask(Symbols[SymbolKind::Input]));
 
-  bool HasNumber = Inputs.findBuiltIn(PrimitiveId);
+  bool HasNumber = Inputs.findBuiltIn(BuiltInIndex::PrimitiveId);
   const int32_t Distance = choosePrimitiveSlots(Slots, OfPrimitives, HasNumber);
   for (GL_SYMBOL &Input : Symbols[SymbolKind::PatchInput]) {
     if (!Input.has(RecordFlag::Used))
@@ -127,20 +127,20 @@ void placePrimitiveInputsByLocation(MeshInterface Fragment) {
       Inputs.move(SymbolKind::BuiltInInput, Input.getName(), Component);
     };
     switch (Input.symbolID) {
-    case PrimitiveId:
+    case BuiltInIndex::PrimitiveId:
       Move(HasNumber ? (Distance - 1) * SlotComponents : Slots.allocateComponent());
       break;
-    case LayerId:
-    case ViewportId:
+    case BuiltInIndex::Layer:
+    case BuiltInIndex::Viewport:
       Move(Slots.allocateComponent());
       break;
-    case ViewIndexId:
+    case BuiltInIndex::ViewIndex:
       bindViewIndexInputSlot(*Fragment.updater, Slots.allocateComponent());
       break;
-    case PointCoordId:
+    case BuiltInIndex::PointCoordinate:
       Move(Slots.allocate(1) * SlotComponents);
       break;
-    case BarycentricId: // with and without perspective
+    case BuiltInIndex::Barycentric: // with and without perspective
       if (!Barycentrics)
         Barycentrics = Slots.allocate(1) * SlotComponents;
       Move(*Barycentrics);

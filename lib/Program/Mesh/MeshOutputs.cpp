@@ -94,10 +94,9 @@ static Instruction *splitStart(MeshStage &Stage, ArrayRef<Value *> Needed) {
 }
 
 /// Only the first invocation makes the call. Does it do so in any case?
-static bool isAlwaysReached(CallInst &Call) {
+static bool isAlwaysReached(CallInst &Call, const PostDominatorTree &Behind) {
   using namespace PatternMatch;
   constexpr uint64_t LocalInvocationIndex = 149;
-  PostDominatorTree Behind(*Call.getFunction());
   const BasicBlock &Entry = Call.getFunction()->getEntryBlock();
   if (Behind.dominates(Call.getParent(), &Entry))
     return true;
@@ -112,7 +111,14 @@ static bool isAlwaysReached(CallInst &Call) {
          match(cast<CallInst>(Invocation)->getArgOperand(0), m_SpecificInt(LocalInvocationIndex));
 }
 
-void MeshOutputs::noteCounts(CallInst &Call) { AlwaysCounts |= isAlwaysReached(Call); }
+void MeshOutputs::noteCounts(CallInst &Call) { CountCalls.push_back(&Call); }
+
+bool MeshOutputs::isAlwaysCounted() const {
+  if (CountCalls.empty())
+    return false;
+  const PostDominatorTree Behind(*CountCalls.front()->getFunction());
+  return any_of(CountCalls, [&](CallInst *Call) { return isAlwaysReached(*Call, Behind); });
+}
 
 /// A shader that ends before it says how much it makes or starts, makes or starts nothing.
 void MeshOutputs::initializeCounts() {
@@ -139,7 +145,7 @@ void MeshOutputs::initializeCounts() {
 }
 
 void MeshOutputs::initialize() {
-  if (!AlwaysCounts)
+  if (!isAlwaysCounted())
     initializeCounts();
   if (HasPrimitiveWords)
     initializePrimitiveWords();

@@ -47,6 +47,7 @@ private:
                    llvm::Value *Group);
   /// The arguments are those of the call.
   void storePayloadCounters(llvm::IRBuilder<> &Builder, llvm::ArrayRef<llvm::Value *> Arguments);
+  bool isAlwaysCounted() const;
   void initializeCounts();
   void initializeVisibility();
   void initializePrimitiveWords();
@@ -55,9 +56,10 @@ private:
   MeshOutputSizes Sizes = {};
   llvm::DenseMap<const llvm::GlobalVariable *, uint32_t> AttributeOffsets;
   std::vector<uint32_t> Layers, Viewports; ///< which ones each view is drawn to, or nothing
-  bool HasPrimitiveWords = false;          ///< layer, viewport or shading rate
+  /// Those that say how many vertices and primitives there are, or mesh shaders to start.
+  llvm::SmallVector<llvm::CallInst *, 2> CountCalls;
+  bool HasPrimitiveWords = false; ///< layer, viewport or shading rate
   bool WritesLayer = false, WritesViewport = false;
-  bool AlwaysCounts = false; ///< says how many vertices and primitives there are, on all ways
   bool Culls = false;
   bool CullsAgain = false; ///< a primitive that was culled may become visible
 };

@@ -136,7 +136,8 @@ SmallVector<MeshVarying, 16> MeshLayout::collect(uint32_t OutputKind, uint32_t I
       Input =
           findMatchingSymbolRecord(Output, InputKind, (*Fragment.symbols)[InputKind], {false, true})
               .Symbol;
-    if (isPrimitiveId(Output) && !(Input = Inputs.findBuiltIn(PrimitiveId)) && !IsLibrary)
+    if (isPrimitiveId(Output) && !(Input = Inputs.findBuiltIn(BuiltInIndex::PrimitiveId)) &&
+        !IsLibrary)
       continue;
     Varyings.push_back({&Output, Input, countComponents(Output)});
   }
@@ -280,13 +281,14 @@ void MeshLayout::moveDistanceInputs(uint16_t Id, uint32_t Mask, ArrayRef<uint32_
 void MeshLayout::placeVertexBuiltIns() {
   constexpr uint32_t Position = 152, PointSize = 130;
   roundUp();
-  for (uint16_t Id : {PositionId, PointSizeId})
+  for (uint16_t Id : {BuiltInIndex::Position, BuiltInIndex::PointSize})
     for (const GL_SYMBOL &Output : (*Mesh.symbols)[SymbolKind::BuiltInOutput]) {
       if (Output.symbolID != Id || !Output.has(RecordFlag::Used))
         continue;
-      uint32_t Count = Id == PositionId ? 4 : 1;
-      appendWords(ModuleName::MsVertAttr,
-                  describeAttribute(Next, Count, Id == PositionId ? Position : PointSize));
+      uint32_t Count = Id == BuiltInIndex::Position ? 4 : 1;
+      appendWords(
+          ModuleName::MsVertAttr,
+          describeAttribute(Next, Count, Id == BuiltInIndex::Position ? Position : PointSize));
       recordOffset(Output.getName(), Next * ComponentBytes);
       VertexBytes = std::max(VertexBytes, (Next + Count) * ComponentBytes);
       Next += SlotComponents;
@@ -337,9 +339,9 @@ void MeshLayout::placeSystemValue(const char *Name, uint32_t Semantic, uint16_t 
 
 void MeshLayout::placePrimitiveBuiltIns() {
   roundUp();
-  if (Inputs.findBuiltIn(ViewIndexId))
+  if (Inputs.findBuiltIn(BuiltInIndex::ViewIndex))
     bindViewIndexInputSlot(*Fragment.updater, Next++);
-  const GL_SYMBOL *Id = Inputs.findBuiltIn(PrimitiveId);
+  const GL_SYMBOL *Id = Inputs.findBuiltIn(BuiltInIndex::PrimitiveId);
   if (F && (Id || !(*Fragment.symbols)[SymbolKind::PatchInput].empty())) {
     PrimitiveNumber = Next++;
     F->addModuleFlag(Module::Override, ModuleName::MeshprimidVpcIndex, PrimitiveNumber);
@@ -348,9 +350,9 @@ void MeshLayout::placePrimitiveBuiltIns() {
       Inputs.move(SymbolKind::BuiltInInput, Id->getName(), PrimitiveNumber);
     }
   }
-  placeSystemValue("zgpu.rtai", 153, LayerId, 1);
-  placeSystemValue("zgpu.vpi", 154, ViewportId, 0);
-  placeSystemValue("zgpu.shadingrate", 217, ShadingRateId, 2);
+  placeSystemValue("zgpu.rtai", 153, BuiltInIndex::Layer, 1);
+  placeSystemValue("zgpu.vpi", 154, BuiltInIndex::Viewport, 0);
+  placeSystemValue("zgpu.shadingrate", 217, BuiltInIndex::ShadingRate, 2);
   assert(Next <= AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
 }
 
@@ -420,7 +422,7 @@ void MeshLayout::placePrimitivesByLocation() {
 /// The hardware writes how near a fragment is to each corner, with or without perspective, and
 /// where it lies in a point.
 void MeshLayout::placeCoordinates() {
-  for (uint16_t Id : {BarycentricId, PointCoordId}) {
+  for (uint16_t Id : {BuiltInIndex::Barycentric, BuiltInIndex::PointCoordinate}) {
     if (!Inputs.findBuiltIn(Id))
       continue;
     roundUp();

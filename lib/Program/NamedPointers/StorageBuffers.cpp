@@ -279,9 +279,9 @@ struct StorageBuffers::ByteInWord {
 void StorageBuffers::lowerByteLoad(LoadInst *Load, GlobalVariable *Buffer, const View &V,
                                    Value *Index) {
   IRBuilder<> Builder(Load);
-  Type *T = Load->getType(), *Byte = T->getScalarType();
-  Value *Result = UndefValue::get(FixedVectorType::get(Byte, getVectorLength(T)));
-  Value *Known = nullptr, *Word = nullptr;
+  Type *T = Load->getType(), *Int8 = T->getScalarType();
+  Value *Result = UndefValue::get(FixedVectorType::get(Int8, getVectorLength(T)));
+  Value *Byte = nullptr, *Word = nullptr;
   for (unsigned I = 0; I != getVectorLength(T); ++I) {
     const ByteInWord At(Builder, Index, I, Load->getAlign());
     if (I % 4 == 0 || Load->getAlign() < 4) {
@@ -289,10 +289,10 @@ void StorageBuffers::lowerByteLoad(LoadInst *Load, GlobalVariable *Buffer, const
       recordUsage(Call, V, Load, Buffer, 1);
       Word = Builder.CreateExtractElement(Call, uint64_t(0));
     }
-    Known = Builder.CreateTrunc(Builder.CreateLShr(Word, At.Shift), Byte);
-    Result = Builder.CreateInsertElement(Result, Known, I);
+    Byte = Builder.CreateTrunc(Builder.CreateLShr(Word, At.Shift), Int8);
+    Result = Builder.CreateInsertElement(Result, Byte, I);
   }
-  State.replace(Load, T->isVectorTy() ? Result : Known);
+  State.replace(Load, T->isVectorTy() ? Result : Byte);
 }
 
 void StorageBuffers::lowerByteStore(StoreInst *Store, GlobalVariable *Buffer, const View &V,

@@ -250,7 +250,7 @@ bool stripOutputsUnreadByTES(ModuleUpdaterHelper &Updater, const ModuleUpdaterHe
 //===----------------------------------------------------------------------===//
 
 void relocateBuiltInOutputs(ModuleUpdaterHelper &Updater, StageSymbolTable &Symbols) {
-  enum : uint32_t { PositionId = 10, PointSizeId = 11, LayerOfView = 207 };
+  constexpr uint32_t LayerOfView = 207;
   Module &M = *Updater.getModule();
   NamedMDNode *Outputs = M.getNamedMetadata(ModuleName::SymbolsOutput);
   if (!Outputs || Symbols[SymbolKind::BuiltInOutput].empty())
@@ -267,9 +267,9 @@ void relocateBuiltInOutputs(ModuleUpdaterHelper &Updater, StageSymbolTable &Symb
   GlobalNodeMap Nodes;
   buildGlobalToMetadataMap(Nodes, Outputs);
   for (GL_SYMBOL &Symbol : Symbols[SymbolKind::BuiltInOutput]) {
-    if (Symbol.symbolID != PositionId && Symbol.symbolID != PointSizeId)
+    if (Symbol.symbolID != BuiltInIndex::Position && Symbol.symbolID != BuiltInIndex::PointSize)
       continue;
-    int16_t Location = Last + 1 + (Symbol.symbolID - PositionId);
+    int16_t Location = Last + 1 + (Symbol.symbolID - BuiltInIndex::Position);
     if (Symbol.location == Location)
       continue;
     Symbol.location = Location;

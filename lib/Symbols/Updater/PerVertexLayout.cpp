@@ -55,10 +55,9 @@ std::optional<uint32_t> findOffset(const Module &M, uint32_t Semantic, bool IsOu
 
 /// Where separate programs expect a member of the block: each may have declared others.
 uint32_t getFixedOffset(const GL_SYMBOL &Member) {
-  constexpr uint16_t PointSize = 11;
   constexpr uint32_t PointSizeOffset = 16, DistancesOffset = 32, DistanceBytes = 4;
   switch (Member.symbolID) {
-  case PointSize:
+  case BuiltInIndex::PointSize:
     return PointSizeOffset;
   case BuiltInIndex::ClipDistance:
     return DistancesOffset;
@@ -76,7 +75,6 @@ uint32_t getFixedOffset(const GL_SYMBOL &Member) {
 } // namespace
 
 uint32_t getPerVertexSemantic(const GL_SYMBOL &Symbol) {
-  constexpr uint16_t PointSize = 11;
   if (Symbol.symbolID == BuiltInIndex::Position)
     return 152;
   if (!Symbol.has(RecordFlag::IOBlock))
@@ -86,7 +84,7 @@ uint32_t getPerVertexSemantic(const GL_SYMBOL &Symbol) {
     return 150;
   case BuiltInIndex::CullDistance:
     return 151;
-  case PointSize:
+  case BuiltInIndex::PointSize:
     return 130;
   default:
     return 0;

@@ -122,6 +122,7 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
       break;
     }
     case OpTypeSampler:
+      HasSamplers = true;
       New.Type = Sampler;
       New.SlotType = SamplerSlot;
       break;
@@ -149,9 +150,11 @@ PipelineLayout::Numbers PipelineLayout::getNumbers() const {
 }
 
 bool PipelineLayout::isNeeded() const {
-  return is_contained(IsBindless, true) || HasBufferArrays ||
+  constexpr uint32_t NumSamplers = 16; // of the hardware
+  const uint32_t Textures = NextSlot[TextureSlot], Samplers = NextSlot[SamplerSlot];
+  return is_contained(IsBindless, true) || HasBufferArrays || HasSamplers ||
          NextSlot[ConstantSlot] > FirstReserved || (HasStorageImages && NextSlot[AccessSlot] > 1) ||
-         (NextSlot[SamplerSlot] && NextSlot[SamplerSlot] != NextSlot[TextureSlot]);
+         (Samplers && (Samplers != Textures || Samplers > NumSamplers));
 }
 
 std::vector<zcc::OptionTag> PipelineLayout::getOptions() {

@@ -54,7 +54,7 @@ private:
   uint32_t NextSlot[4] = {};                                        ///< by type of slot
   std::map<std::pair<uint32_t, uint32_t>, uint32_t> NextDescriptor; ///< by set and type of slot
   bool IsBindless[4];                                               ///< by type of slot
-  bool HasStorageImages = false, HasBufferArrays = false;
+  bool HasStorageImages = false, HasBufferArrays = false, HasSamplers = false;
 };
 
 } // namespace zgpu

@@ -21,7 +21,10 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
+#include "llvm/Transforms/Utils/LoopUtils.h"
 
 using namespace llvm;
 
@@ -311,6 +314,23 @@ Value *LowerCooperativeMatrices::lower(CallInst &Call) {
   }
 }
 
+/// A loop over the elements of a matrix, which ends at its Length, picks registers by an index. The
+/// hardware can't, so it becomes a straight line, also where that is longer than usual.
+static void unrollElementLoops(const CallInst &Call, uint64_t Length, LoopInfo &Loops) {
+  constexpr uint64_t MaxInstructions = 8192;
+  for (const User *U : Call.users()) {
+    auto *Condition = dyn_cast<ICmpInst>(U);
+    Loop *L = Condition ? Loops.getLoopFor(Condition->getParent()) : nullptr;
+    if (!L || !L->isLoopExiting(Condition->getParent()) || hasUnrollTransformation(L) & TM_Disable)
+      continue;
+    uint64_t Size = 0;
+    for (const BasicBlock *Block : L->blocks())
+      Size += Block->size();
+    if (Size * Length <= MaxInstructions)
+      addStringMetadataToLoop(L, "llvm.loop.unroll.full");
+  }
+}
+
 bool LowerCooperativeMatrices::runOnFunction(Function &F) {
   SmallVector<CallInst *, 16> Calls, Annotations;
   for (Instruction &I : instructions(F))
@@ -337,8 +357,12 @@ bool LowerCooperativeMatrices::runOnFunction(Function &F) {
   IRBuilder<> Entry(&*F.getEntryBlock().getFirstInsertionPt());
   Lane = Entry.CreateAnd(createCall(Entry, Intrinsic::zgpu_get_fiber_id, {}, {}), SubgroupSize - 1);
 
+  DominatorTree Dominators(F);
+  LoopInfo Loops(Dominators);
   for (CallInst *Call : Calls) {
     Value *Result = lower(*Call);
+    if (auto *Length = dyn_cast_or_null<ConstantInt>(Result))
+      unrollElementLoops(*Call, Length->getZExtValue(), Loops);
     if (Result != Call)
       Call->replaceAllUsesWith(Result);
   }

@@ -33,3 +33,24 @@ define void @main(float addrspace(1)* %a, float addrspace(1)* %b, i32 %stride) {
   call void @llvm.zgpu.coopmat.store.p1f32.v64f32(i64 0, float addrspace(1)* %a, i32 8, i32 0, <64 x float> %ap)
   ret void
 }
+
+; A loop over the 16 elements that each lane has becomes a straight line: an index picks no register.
+; CHECK-LABEL: define void @each_element
+; CHECK: icmp ult i32 %next, 16
+; CHECK-NEXT: br i1 %{{.*}}, label %loop, label %end, !llvm.loop ![[LOOP:[0-9]+]]
+; CHECK: ![[LOOP]] = distinct !{![[LOOP]], ![[FULL:[0-9]+]]}
+; CHECK: ![[FULL]] = !{!"llvm.loop.unroll.full"
+declare i32 @llvm.zgpu.coopmat.get.depth(i32, i32, i32, i32, i32)
+define void @each_element([64 x float]* %matrix) {
+  %length = call i32 @llvm.zgpu.coopmat.get.depth(i32 3, i32 32, i32 32, i32 2, i32 3)
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %0 ], [ %next, %loop ]
+  %element = getelementptr [64 x float], [64 x float]* %matrix, i32 0, i32 %i
+  store float 1.0, float* %element
+  %next = add i32 %i, 1
+  %more = icmp ult i32 %next, %length
+  br i1 %more, label %loop, label %end
+end:
+  ret void
+}

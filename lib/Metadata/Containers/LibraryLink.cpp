@@ -73,6 +73,9 @@ DistanceMasks getDistanceMasks(const ShaderObject &Writer) {
   return {Stage[stage_info::ClipMask], Stage[stage_info::CullMask]};
 }
 
+constexpr const char *NoRoomForBuiltIns =
+    "The fragment shader's inputs leave no room for the built-ins of the stage before it.\n";
+
 /// The type of no output: a fragment shader may read distances that the other stage doesn't write.
 constexpr uint32_t Unwritten = ~0u;
 
@@ -107,7 +110,8 @@ std::optional<std::pair<uint32_t, uint32_t>> findBuiltIn(const ZGPUObjSymbol &In
 /// Each library has its built-ins behind its own varyings. The fragment shader's code reads them at
 /// fixed places, so those of the other stage go there. What only the hardware reads goes behind
 /// all that the fragment shader reads, which may be more than the stage before was compiled for.
-bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before) {
+bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before,
+                            std::string &InfoLog) {
   constexpr uint32_t NumLocations = 32;
   ShaderObject Reader, Writer;
   if (!readObject(Fragment, Reader) || !readObject(Before, Writer))
@@ -153,6 +157,10 @@ bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before) {
   });
   if (!ForHardware.empty() && getVirtualRegisterAndComponent(*ForHardware.front()) < End)
     for (ZGPUObjSymbol *Output : ForHardware) {
+      if (End / 4 >= NumLocations) {
+        InfoLog += NoRoomForBuiltIns;
+        return false;
+      }
       setScalarSlot(*Output, End);
       End += alignTo<4>(std::max(Output->numComponents, 1u));
     }
@@ -294,7 +302,7 @@ bool matchMeshInterface(CompileSlot &Fragment, CompileSlot &Mesh, std::string &I
   }
   bool WritesPrimitiveId = false;
   if (End > NumComponents || !fitPrimitiveAttributes(Reads, Writer, WritesPrimitiveId)) {
-    InfoLog += "The fragment shader's inputs leave no room for the mesh shader's built-ins.\n";
+    InfoLog += NoRoomForBuiltIns;
     return false;
   }
 
@@ -448,7 +456,7 @@ bool LibraryLink::fitInterface() {
   if (Fragment.objectSize && !HasMesh && !Program.hasTransformFeedback)
     for (uint32_t Before : {Stage::Geometry, Stage::TessEval, Stage::Vertex})
       if (CompileSlot &Slot = Data.slots[stageSlot(Before)]; Slot.objectSize) {
-        if (!matchLibraryInterfaces(Fragment, Slot))
+        if (!matchLibraryInterfaces(Fragment, Slot, Data.infoLog))
           return false;
         break;
       }

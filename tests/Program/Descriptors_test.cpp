@@ -101,6 +101,52 @@ TEST_F(DescriptorTest, ResourcesLieWhereTheLayoutSays) {
   }
 }
 
+/// The hardware takes texture and sampler both from slots, or both from descriptors.
+TEST_F(DescriptorTest, SamplersThatTheHardwareCannotReachEndTheLink) {
+  constexpr const char *Sample = R"(
+    @__tessaly_DXMetaInfo = global [48 x i32] zeroinitializer
+    @tex = external global i16
+    declare i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16*, i32, i32)
+    declare <2 x i32> @llvm.zgpu.icreate.map2.v2i32.i32(i32, i32)
+    define <2 x i32> @main() {
+      %t = call i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16* @tex, i32 0, i32 2)
+      %s = call i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16* @tex, i32 0, i32 1)
+      %slots = call <2 x i32> @llvm.zgpu.icreate.map2.v2i32.i32(i32 %t, i32 %s)
+      ret <2 x i32> %slots
+    })";
+  struct {
+    bool HasLayout, IsTextureBindless, IsSamplerBindless;
+    int8_t Slot;
+    StringRef Problem;
+  } Cases[] = {
+      {true, false, false, 15, ""},
+      {true, true, true, 99, ""},
+      {true, true, false, 0, "the sampler in a slot, but the texture in a descriptor"},
+      {true, false, true, 0, "the sampler in a descriptor, but the texture in a slot"},
+      {false, false, false, 15, ""},
+      {false, false, false, 16, "no slot for the sampler tex (set=1,binding=3)"},
+  };
+  for (const auto &Case : Cases) {
+    Symbols = {};
+    Layout.clear();
+    Data.infoLog.clear();
+    Data.EnableBindlessTexture = Case.IsTextureBindless;
+    Data.EnableBindlessSampler = Case.IsSamplerBindless;
+    if (Case.HasLayout) {
+      add(7, HwSlotType::Texture, 3, 20, Case.Slot);
+      add(7, HwSlotType::Sampler, 3, 30, Case.Slot);
+    }
+    GL_SYMBOL &Texture = addSymbol(SymbolKind::Sampler, "tex", 3);
+    Texture.textureSlot = Texture.samplerSlot = Case.Slot;
+    auto M = parse(Sample);
+    EXPECT_EQ(assign(*M), Case.Problem.empty() ? 0u : 4u);
+    EXPECT_EQ(Data.infoLog.empty(), Case.Problem.empty()) << Data.infoLog;
+    EXPECT_TRUE(StringRef(Data.infoLog).contains(Case.Problem)) << Data.infoLog;
+    freeStageSymbolTables(Symbols);
+  }
+  Symbols = {};
+}
+
 TEST_F(DescriptorTest, OnlyMissingResourcesThatAreUsedEndTheLink) {
   auto M = parse(Text);
   add(2, HwSlotType::ConstantBuffer, 9, 0);

@@ -46,6 +46,7 @@ void PipelineLayout::add(const Element &New) {
 }
 
 void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
+  ++NumModules;
   enum Op : uint32_t {
     OpTypeImage = 25,
     OpTypeSampler = 26,
@@ -90,8 +91,9 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
       continue;
     uint32_t Type = getWord(Variable[1], 3), Count = 1;
     while (getCode(Type) == OpTypeArray || getCode(Type) == OpTypeRuntimeArray) {
-      if (getCode(Type) == OpTypeArray)
-        Count *= std::max(1u, getWord(getWord(Type, 3), 3));
+      constexpr uint32_t SizeOfUnsized = 8; // the application's layout would tell
+      const bool HasSize = getCode(Type) == OpTypeArray;
+      Count *= HasSize ? std::max(1u, getWord(getWord(Type, 3), 3)) : SizeOfUnsized;
       Type = getWord(Type, 2);
     }
     Element New = {1u << Stage,
@@ -153,7 +155,8 @@ bool PipelineLayout::isNeeded() const {
   constexpr uint32_t NumSamplers = 16; // of the hardware
   const uint32_t Textures = NextSlot[TextureSlot], Samplers = NextSlot[SamplerSlot];
   return is_contained(IsBindless, true) || HasBufferArrays || HasSamplers ||
-         NextSlot[ConstantSlot] > FirstReserved || (HasStorageImages && NextSlot[AccessSlot] > 1) ||
+         (NumModules > 1 && !Elements.empty()) || NextSlot[ConstantSlot] > FirstReserved ||
+         (HasStorageImages && NextSlot[AccessSlot] > 1) ||
          (Samplers && (Samplers != Textures || Samplers > NumSamplers));
 }
 

@@ -25,8 +25,9 @@ public:
   void addModule(llvm::StringRef Module, uint32_t Stage);
 
   /// The options of a link that carry the layout. None when the slots that the compiler chooses
-  /// itself do: it counts buffers and textures, but gives a sampler the next texture's number, slot
-  /// 0 to each storage image, and one slot to an array of buffers. Valid as long as the layout.
+  /// itself do: it counts the buffers and textures of each stage, but gives a sampler the next
+  /// texture's number, slot 0 to each storage image, and one slot to an array of buffers. Valid as
+  /// long as the layout.
   std::vector<zcc::OptionTag> getOptions();
 
   /// The number of a descriptor among all slots and descriptors: each set begins at 0.
@@ -53,7 +54,8 @@ private:
   zcc::CSizedBuf Data = {};
   uint32_t NextSlot[4] = {};                                        ///< by type of slot
   std::map<std::pair<uint32_t, uint32_t>, uint32_t> NextDescriptor; ///< by set and type of slot
-  bool IsBindless[4];                                               ///< by type of slot
+  unsigned NumModules = 0;
+  bool IsBindless[4]; ///< by type of slot
   bool HasStorageImages = false, HasBufferArrays = false, HasSamplers = false;
 };
 

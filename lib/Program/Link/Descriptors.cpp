@@ -49,6 +49,15 @@ static uint32_t getFirstNodeWord(const Module &M, StringRef List, unsigned I, ui
   return getIntOperand(Nodes->getOperand(0), I).value_or(Default);
 }
 
+static void report(CompileData &Data, const GL_SYMBOL &Symbol, const Twine &Problem,
+                   const Twine &Rest = "") {
+  Data.infoLog += ("Error: " + Problem + Symbol.getName() + " (set=" + Twine(Symbol.bindingSet) +
+                   ",binding=" + Twine(Symbol.binding) + ")" + Rest + "\n")
+                      .str();
+  if (Data.compilerContext)
+    Data.compilerContext->dumpString(Data.infoLog.c_str());
+}
+
 namespace {
 
 class DescriptorAssignment {
@@ -71,7 +80,7 @@ private:
   void resolveMutableType(Resource &R);
   bool reportMissing(const GL_SYMBOL &Symbol);
   bool reportMissingSlots(const Resource &R);
-  void report(const GL_SYMBOL &Symbol, const Twine &Problem, const Twine &Rest = "");
+  bool reportMixedPlaces();
   void placeCombinedSampler(Resource &R);
   void placeResource(Resource &R);
   void placeSpecialImage(Resource &R);
@@ -180,17 +189,8 @@ bool DescriptorAssignment::reportMissing(const GL_SYMBOL &Symbol) {
   constexpr uint32_t OwnBinding = 92121; // resources of the compiler itself
   if (!Symbol.has(RecordFlag::Used) || Symbol.binding == OwnBinding)
     return false;
-  report(Symbol, "Bind group info mismatches the shader source for symbol ");
+  report(Data, Symbol, "Bind group info mismatches the shader source for symbol ");
   return true;
-}
-
-void DescriptorAssignment::report(const GL_SYMBOL &Symbol, const Twine &Problem,
-                                  const Twine &Rest) {
-  Data.infoLog += ("Error: " + Problem + Symbol.getName() + " (set=" + Twine(Symbol.bindingSet) +
-                   ",binding=" + Twine(Symbol.binding) + ")" + Rest + "\n")
-                      .str();
-  if (Data.compilerContext)
-    Data.compilerContext->dumpString(Data.infoLog.c_str());
 }
 
 /// Returns whether the layout puts the resource into slots that the hardware doesn't have.
@@ -211,9 +211,32 @@ bool DescriptorAssignment::reportMissingSlots(const Resource &R) {
     const uint64_t End = uint64_t(Entry.hwSlot) + std::max(Entry.elementCount, 1u);
     if (!Limit || isBindless(SlotType) || End <= Limit || !R.Symbol.has(RecordFlag::Used))
       continue;
-    report(R.Symbol, "The pipeline layout has no slots for ",
+    report(Data, R.Symbol, "The pipeline layout has no slots for ",
            ": it gives " + Twine(Entry.hwSlot) + " to " + Twine(End - 1) + ", but there are " +
                Twine(Limit));
+    return true;
+  }
+  return false;
+}
+
+/// Returns whether the shader samples with a slot and a descriptor at once. The hardware takes
+/// texture and sampler from the same kind of place.
+bool DescriptorAssignment::reportMixedPlaces() {
+  if (Data.EnableBindlessTexture == Data.EnableBindlessSampler)
+    return false;
+  StringMap<const GL_SYMBOL *> ByName;
+  for (const GL_SYMBOL &Symbol : Context.symbols[SymbolKind::Sampler])
+    ByName[Symbol.getName()] = &Symbol;
+  for (const SampledTexture &Sampled : collectSampledTextures(M)) {
+    const GL_SYMBOL *Texture = ByName.lookup(Sampled.Texture->getName()),
+                    *Sampler = ByName.lookup(Sampled.Sampler->getName());
+    if (!Texture || !Sampler || (Texture->textureSlot < 0) == (Sampler->samplerSlot < 0))
+      continue;
+    const bool HasSlot = Sampler->samplerSlot >= 0;
+    report(Data, *Sampler, "The hardware can't sample with ",
+           Twine(": the pipeline layout has the sampler in a ") +
+               (HasSlot ? "slot" : "descriptor") + ", but the texture in a " +
+               (HasSlot ? "descriptor" : "slot"));
     return true;
   }
   return false;
@@ -397,6 +420,8 @@ uint32_t DescriptorAssignment::run() {
                         SymbolKind::UniformBlock, SymbolKind::Unknown}) {
     if (uint32_t Failure = assignKind(Kind))
       return Failure;
+    if (Kind == SymbolKind::Sampler && reportMixedPlaces())
+      return LinkResult::Failure;
     MutableArrayRef<GL_SYMBOL> Symbols = Context.symbols[Kind];
     if (Kind == SymbolKind::Image) {
       if (Context.isVulkan)
@@ -553,8 +578,31 @@ void DescriptorAssignment::writeMetaFlags() {
 // Without a layout
 //===----------------------------------------------------------------------===//
 
+/// Returns whether the shader samples with more samplers than the hardware has. For OpenGL ES the
+/// driver's limits have been checked before.
+static bool reportExcessSampler(BindlessLinkContext &Context) {
+  const uint32_t NumSlots = getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_SAMPLER_SLOTS);
+  StringMap<const GL_SYMBOL *> Excess;
+  if (Context.isVulkan)
+    for (const GL_SYMBOL &Symbol : Context.symbols[SymbolKind::Sampler])
+      if (!DriverType::isTexture(Symbol.dataType) &&
+          uint8_t(Symbol.samplerSlot) + std::max(Symbol.getSlotCount(), 1u) > NumSlots)
+        Excess[Symbol.getName()] = &Symbol;
+  if (Excess.empty())
+    return false;
+  for (const SampledTexture &Sampled : collectSampledTextures(*Context.updater.getModule()))
+    if (const GL_SYMBOL *Sampler = Excess.lookup(Sampled.Sampler->getName())) {
+      report(Context.data, *Sampler, "The hardware has no slot for the sampler ",
+             ": without a pipeline layout there are " + Twine(NumSlots));
+      return true;
+    }
+  return false;
+}
+
 /// The front end has counted the slots of each kind.
-static void assignPlainSlots(BindlessLinkContext &Context) {
+static uint32_t assignPlainSlots(BindlessLinkContext &Context) {
+  if (reportExcessSampler(Context))
+    return LinkResult::Failure;
   Module &M = *Context.updater.getModule();
   bool ReadOnlyBuffersAreTextures = Context.data.EnableUseTextureForROSSBO;
   for (uint32_t Kind : {SymbolKind::Image, SymbolKind::BufferBlock})
@@ -566,13 +614,13 @@ static void assignPlainSlots(BindlessLinkContext &Context) {
   if (ReadOnlyBuffersAreTextures && !Context.isVulkan)
     turnReadOnlyBuffersIntoTextures(Context);
   collectDXResourceUsage(M, Context.symbols);
+  return LinkResult::Success;
 }
 
 uint32_t assignBindlessDescriptors(BindlessLinkContext &Context) {
   if (!Context.data.lists.bindGroupElements.empty())
     return DescriptorAssignment(Context).run();
-  assignPlainSlots(Context);
-  return 0;
+  return assignPlainSlots(Context);
 }
 
 } // namespace zcc

@@ -23,7 +23,8 @@ struct BindlessLinkContext {
   std::vector<InputAttachmentPlace> *inputAttachments;
 };
 
-/// 0, or 4 when the shader uses a resource that the layout doesn't have; the log then says which.
+/// 0, or 4 when the shader uses a resource that has no place, or none where the hardware finds it;
+/// the log then says which.
 uint32_t assignBindlessDescriptors(BindlessLinkContext &Context);
 
 } // namespace zcc

@@ -72,6 +72,12 @@ void setDescriptorResourceUsage(const ModuleUpdaterHelper &Updater, llvm::CallIn
 /// What a descriptor holds whose type the application chooses late.
 uint32_t getMutableResourceSlotType(const llvm::GlobalVariable &Global);
 
+/// Textures with the samplers that the shader reads them through. A fetch needs no sampler.
+struct SampledTexture {
+  const llvm::GlobalVariable *Texture, *Sampler;
+};
+llvm::SmallVector<SampledTexture, 8> collectSampledTextures(const llvm::Module &M);
+
 /// Marks the samples whose slots Query asks for, or the accesses to an image.
 void attachQueryResourceUsage(const ModuleUpdaterHelper &Updater,
                               const DescriptorBindings &Bindings, llvm::CallInst &Query,

@@ -166,6 +166,8 @@ static void passDescriptorSet(CallInst &Call, const QueriedSymbol &Queried, bool
     return ConstantInt::get(Type::getInt32Ty(Call.getContext()), Value);
   };
   bool IsSampler = Queried.Type == LocationType::SamplerSlot;
+  if (IsSampler && Symbol.textureSlot >= 0 && getIntrinsicID(&Call) == Intrinsic::zgpu_isample)
+    return; // a fetch only reads the texture, which has a slot
   unsigned SetOperand = IsSampler ? 2 : IsSecond ? 3 : 1;
   switch (getIntrinsicID(&Call)) {
   case Intrinsic::zgpu_icreate_map3:
@@ -275,6 +277,34 @@ static void foldMap(CallInst &Map, bool IsVulkan) {
     setResourceUsageMetadata(*Sample, Usage);
   }
   Map.replaceAllUsesWith(ConstantVector::get(Slots));
+}
+
+/// The variable whose place of this type V is.
+static const GlobalVariable *getQueriedVariable(const Value *V, uint64_t Type) {
+  auto *Query = dyn_cast<CallInst>(V);
+  if (!Query || getIntrinsicID(Query) != Intrinsic::zgpu_get_sym_loc_by_enum ||
+      cast<ConstantInt>(Query->getArgOperand(2))->getZExtValue() != Type)
+    return nullptr;
+  return dyn_cast<GlobalVariable>(Query->getArgOperand(0)->stripPointerCasts());
+}
+
+SmallVector<SampledTexture, 8> collectSampledTextures(const Module &M) {
+  SmallVector<SampledTexture, 8> Pairs;
+  for (const Function &F : M) {
+    if (getIntrinsicID(F) != Intrinsic::zgpu_icreate_map2 &&
+        getIntrinsicID(F) != Intrinsic::zgpu_icreate_map3)
+      continue;
+    for (const User *Map : F.users()) {
+      const SampledTexture Pair = {
+          getQueriedVariable(Map->getOperand(0), LocationType::TextureSlot),
+          getQueriedVariable(Map->getOperand(1), LocationType::SamplerSlot)};
+      if (Pair.Texture && Pair.Sampler && any_of(Map->users(), [](const User *U) {
+            return getIntrinsicID(U) != Intrinsic::zgpu_isample;
+          }))
+        Pairs.push_back(Pair);
+    }
+  }
+  return Pairs;
 }
 
 void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symbols, uint32_t Kind,

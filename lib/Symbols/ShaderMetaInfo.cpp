@@ -153,8 +153,12 @@ void setHwSlot(GL_SYMBOL &Symbol, uint32_t SlotType, uint32_t Slot) {
 MDNode *updateCBLocationNode(Module &M, MDNode *Node, StringRef GlobalName,
                              const CBLocationUpdate &Update) {
   constexpr uint32_t SlotMask = (1u << 27) - 1;
+  constexpr int32_t NumSlots = 32;
+  const bool IsOfDriver = Update.Slot >= int32_t(UniformBlockSlot::NamedConstants) &&
+                          Update.Slot <= int32_t(UniformBlockSlot::PushConstants);
   GlobalVariable *Global = M.getNamedGlobal(GlobalName);
-  if (!Node || !Global || Update.Slot < -1 || Update.Slot > 13 || Node->getNumOperands() < 2 ||
+  if (!Node || !Global || Update.Slot < -1 || Update.Slot >= NumSlots || IsOfDriver ||
+      Node->getNumOperands() < 2 ||
       mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) != Global)
     return Node;
 

@@ -312,6 +312,14 @@ TEST(ShaderMetaInfo, BlocksMoveToTheirSlots) {
   auto *Words = mdconst::extract<ConstantDataVector>(Node->getOperand(1));
   EXPECT_EQ(Words->getElementAsInteger(0), 0x8000005u);
   EXPECT_EQ(Words->getElementAsInteger(12), 7u);
+
+  // Those of the program end before the driver's, and go on behind them.
+  for (auto [Asked, Slot] : {std::pair(14, 5u), {19, 5u}, {20, 20u}, {31, 31u}, {32, 31u}}) {
+    Update.Slot = Asked;
+    Node = updateCBLocationNode(*M, List->getOperand(0), "b", Update);
+    Words = mdconst::extract<ConstantDataVector>(Node->getOperand(1));
+    EXPECT_EQ(Words->getElementAsInteger(0), 0x8000000u + Slot) << Asked;
+  }
 }
 
 } // namespace zcc

@@ -119,6 +119,7 @@ uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
   const ArrayRef<OptionTag> Entries = getEntries(Request);
   if (!Entries.empty() && Entries.front().tag == CompileOption::FilterStats)
     return filterStatistics(*C, Entries);
+  const InterruptedRequest Interrupted;
   uint32_t Code = bindThreadToContext(C);
   if (Result::failed(Code))
     return Code;

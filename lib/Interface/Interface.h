@@ -20,6 +20,19 @@ namespace zcc {
 uint32_t bindThreadToContext(ZGPUCompiler::Context *Context);
 uint32_t unbindThreadFromContext(ZGPUCompiler::Context *Context);
 
+/// A driver's callback may come back with another context. Behind it the thread goes on with the
+/// request that it has interrupted.
+class InterruptedRequest {
+public:
+  InterruptedRequest() : Context(getCurrentContext()) {}
+  ~InterruptedRequest();
+  InterruptedRequest(const InterruptedRequest &) = delete;
+  InterruptedRequest &operator=(const InterruptedRequest &) = delete;
+
+private:
+  ZGPUCompiler::Context *const Context;
+};
+
 /// Deletes the context's LLVM context. The next binding makes another one.
 void deleteLLVMContext(ZGPUCompiler::Context &Context);
 

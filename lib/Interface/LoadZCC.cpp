@@ -12,6 +12,7 @@
 #include "Request/CompilerContext.h"
 #include "Request/InputStructures.h"
 #include "Request/TagList.h"
+#include "Symbols/PoolAllocator.h"
 #include <cstring>
 #include <mutex>
 
@@ -83,6 +84,15 @@ uint32_t zcc::unbindThreadFromContext(Context *C) {
   return Result::Success;
 }
 
+InterruptedRequest::~InterruptedRequest() {
+  if (!Context)
+    return;
+  setCurrentContext(Context);
+  zgpu::setReplacementGlobalContext(Context->llvmContext.get());
+  if (const CompilerContext *Graphics = Context->compilerContext.get())
+    setThreadPoolAllocator(Graphics->compile ? Graphics->pool.get() : nullptr);
+}
+
 void zcc::deleteLLVMContext(Context &C) {
   if (zgpu::getReplacementGlobalContext() == C.llvmContext.get())
     zgpu::setReplacementGlobalContext(nullptr);
@@ -123,6 +133,7 @@ uint32_t zcc::createContext(const TagList *Options, void **Created) {
     return Result::Missing;
   const std::lock_guard<std::recursive_mutex> Guard(contextLifetimeLock);
   *Created = nullptr;
+  const InterruptedRequest Interrupted;
 
   // Messages about the options already go to the driver.
   auto C = std::make_unique<Context>();
@@ -159,7 +170,13 @@ uint32_t zcc::destroyContext(void *Handle, const TagList *Options) {
   if (!C)
     return Result::Missing;
   const std::lock_guard<std::recursive_mutex> Guard(contextLifetimeLock);
+  // A callback of its own request may ask for it.
+  if (C->compile || C->destroying) {
+    C->print("Context already in use!\n");
+    return Result::InUse;
+  }
 
+  const InterruptedRequest Interrupted;
   C->destroying = true;
   uint32_t Code = bindThreadToContext(C);
   if (!Result::failed(Code))

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <stdexcept>
+#include <utility>
 
 using namespace zcc;
 
@@ -121,6 +122,8 @@ void Client::print(void *Driver, const char *Text) {
 // shorter than the size.
 void *Client::allocate(void *Driver, uint64_t Size, uint32_t, const void *, uint64_t *Handle) {
   Client &This = *static_cast<Client *>(Driver);
+  if (const auto Interrupt = std::exchange(This.Interruption, nullptr))
+    Interrupt();
   constexpr uint64_t Unreasonable = uint64_t(1) << 32;
   if (Size > Unreasonable || (This.RefusedBlock >= 0 && This.RefusedBlock-- == 0))
     return nullptr;

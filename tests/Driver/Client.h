@@ -6,6 +6,7 @@
 #include "Metadata.h"
 
 #include <cstdlib>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -37,6 +38,11 @@ public:
   // Of the last request.
   uint32_t Result = 0;
   std::string LastLog, Messages;
+
+  uint32_t close() { return Compiler.destroyContext(Context, nullptr); }
+
+  // Called once, in the middle of the next request that needs memory.
+  std::function<void()> Interruption;
 
   // There is no memory for one of the next blocks: 0 is the next one. Negative when it's over.
   int64_t RefusedBlock = -1;

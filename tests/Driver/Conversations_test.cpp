@@ -92,6 +92,22 @@ TEST(Conversations, MemoryIsRefused) {
   EXPECT_EQ(Made.Binary, Expected.Binary);
 }
 
+/// A driver that needs memory may use its other contexts, but can't close the one that is at work.
+TEST(Conversations, CallbacksComeBack) {
+  Client Driver, Other;
+  const ComputeProgram Expected = makeComputeProgram(Driver);
+  ComputeProgram Between;
+  Driver.Interruption = [&] {
+    constexpr uint32_t InUse = 37;
+    EXPECT_EQ(Driver.close(), InUse);
+    Between = makeComputeProgram(Other);
+    Client().releaseAll();
+  };
+  EXPECT_EQ(makeComputeProgram(Driver).Binary, Expected.Binary);
+  EXPECT_EQ(Between.Binary, Expected.Binary);
+  EXPECT_EQ(makeComputeProgram(Driver).Binary, Expected.Binary);
+}
+
 /// Twenty-three functions that each call the one before them twice.
 TEST(Conversations, EndlessCopiesAreRefused) {
   Client Driver;

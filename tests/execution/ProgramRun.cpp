@@ -285,17 +285,19 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
   const auto Hull = Control == Program.Stages.end() ? zcc::metadata::IBIS_HS_MERGED_SHADER_DESC()
                                                     : Control->second->hull;
   // Of the primitives that lie in memory, behind this stage or in front of it.
-  uint32_t Vertices = PatchVertices;
+  uint32_t Vertices = PatchVertices, PatchVerticesIn = PatchVertices;
   for (const auto &[Stage, Of] : Program.Stages)
-    if (Of == &Records && Stage != TessControlStage)
+    if (Of == &Records && Stage != TessControlStage) {
       Vertices = countCopies(Stage, Records);
+      PatchVerticesIn = Hull.outputControlPointCount;
+    }
   const std::map<StringRef, TestValues> Known = {
       {"$TessControlPointCountUint32", {{Hull.outputControlPointCount}}},
       {"$TessControlPointSizeUint32", {{Hull.vertexSize}}},
       {"$TessPatchConstSizeUint32", {{Hull.patchConstSizeInBytes}}},
       {"$TessPatchTessFactorSizeUint32", {{TriangleFactorBytes}}},
       {"$TessPatchTessOuterSizeUint32", {{TriangleOuterBytes}}},
-      {"$GLPatchVerticesInUint32", {{PatchVertices}}},
+      {"$GLPatchVerticesInUint32", {{PatchVerticesIn}}},
       {"$GLViewIDUint32", {{Test.View}}},
       {"$FragCoordRotMat2", {number(1), number(0), number(0), number(1)}},
       {"$FragCoordBottomLeftVec2", {number(0), number(0)}},
@@ -855,14 +857,30 @@ void ProgramRun::compareValues(const std::string &Name, const TestValues &Expect
 
 /// What the hardware writes behind the last vertex stage: the outputs of each vertex.
 void ProgramRun::capture(const StageRecords &Records) {
-  if (!Program.Captures || !Program.Captures->numBuffers)
+  if (!Program.Captures)
     return;
-  const size_t Stride = Program.Captures->buffers[0].vertexStride / 4;
-  TestValues &Buffer = Buffers["captured"];
-  Buffer.assign(Stride * Values.NumRows, {});
+  struct Captured {
+    size_t Stride = 0;
+    TestValues *Values = nullptr;
+  };
+  std::map<uint32_t, Captured> Targets;
+  for (uint32_t I = 0; I != Program.Captures->numBuffers; ++I) {
+    const auto &[Stride, Index] = Program.Captures->buffers[I];
+    TestValues &Buffer = Buffers["captured" + (Index ? std::to_string(Index) : "")];
+    Buffer.assign(Stride / 4 * Values.NumRows, {});
+    Targets[Index] = {Stride / 4, &Buffer};
+  }
   for (uint32_t I = 0; I != Program.Captures->numElements; ++I) {
     const auto &Element = Program.Captures->elements[I];
     auto Place = Values.Places.find(Element.virtualRegisterIndex);
+    auto Target = Targets.find(Element.bufferIndex);
+    if (Target == Targets.end()) {
+      Problems.push_back("outputs are captured in buffer " + std::to_string(Element.bufferIndex) +
+                         ", which doesn't exist");
+      continue;
+    }
+    const size_t Stride = Target->second.Stride;
+    TestValues &Buffer = *Target->second.Values;
     for (size_t Row = 0; Row != Values.NumRows; ++Row)
       for (uint32_t C = 0; C != Element.numComponents; ++C) {
         const size_t Word = Row * Stride + Element.bufferByteOffset / 4 + C;

@@ -33,7 +33,8 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
         return false;
     return true;
   }
-  if (Kind == "capture") {
+  if (Kind == "capture" || Kind == "capture-apart") {
+    Test.CapturesApart = Kind == "capture-apart";
     for (StringRef Name : Rest)
       Test.Captures.push_back(Name.str());
     return true;
@@ -115,6 +116,7 @@ void ShaderTest::add(ShaderTest Other) {
   Results.merge(Other.Results);
   Constants.merge(Other.Constants);
   append_range(Captures, Other.Captures);
+  CapturesApart |= Other.CapturesApart;
   append_range(Emitted, Other.Emitted);
   View = std::max(View, Other.View);
   Near = Other.Near ? Other.Near : Near;

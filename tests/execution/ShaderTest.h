@@ -36,6 +36,7 @@ struct ShaderTest {
   std::map<std::string, TestImage> Textures, Images;
   std::map<std::string, float> Samplers;               ///< what each adds to its samples
   std::vector<std::string> Captures;                   ///< outputs that go to the buffer `captured`
+  bool CapturesApart = false;                          ///< each goes to a buffer of its own
   std::map<uint32_t, std::vector<uint32_t>> Constants; ///< values of specialization constants
   unsigned View = 0;                                   ///< that is drawn
   std::vector<uint32_t> Emitted;                       ///< a geometry shader's vertex, for each row

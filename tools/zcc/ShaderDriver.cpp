@@ -210,7 +210,8 @@ namespace {
 /// them, all in one buffer.
 class CaptureList {
 public:
-  explicit CaptureList(ArrayRef<std::string> Names) : Count(Names.size()) {
+  CaptureList(ArrayRef<std::string> Names, bool InOneBuffer)
+      : Count(Names.size()), InOneBuffer(InOneBuffer) {
     uint64_t Place = Count * sizeof(BufferRef);
     for (const std::string &Name : Names) {
       const BufferRef Record = {Place, Name.size() + 1};
@@ -232,11 +233,12 @@ public:
             makeEntry(CompileOption::TFDataNamePtr, &NameOffset),
             {CompileOption::TFDataVaryingCount, 0, Count},
             {CompileOption::TFDataSize, 0, sizeof(BufferRef)},
-            {CompileOption::TFDataIsInterleaved, 0, 1}};
+            {CompileOption::TFDataIsInterleaved, 0, InOneBuffer}};
   }
 
 private:
   const uint64_t Count, NameOffset = 0;
+  const bool InOneBuffer;
   std::string Bytes;
   CSizedBuf Buffer;
   BufferRef Records;
@@ -336,7 +338,7 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
       Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
   append_range(Request, Layout.getOptions());
   ResourceNumbers = Layout.getNumbers();
-  const CaptureList Captured(Captures);
+  const CaptureList Captured(Captures, CapturesInOneBuffer);
   append_range(Request, Captured.getOptions());
   const ConstantList Specialized(Constants);
   append_range(Request, Specialized.getOptions());

@@ -94,8 +94,12 @@ public:
                      llvm::ArrayRef<CompiledShader> Compiled, bool WantsBinary,
                      llvm::ArrayRef<zcc::MetadataRequest> Questions = {});
 
-  /// Links of OpenGL ES programs capture these outputs, behind one another in one buffer.
-  void setCaptures(std::vector<std::string> Names) { Captures = std::move(Names); }
+  /// Links of OpenGL ES programs capture these outputs, behind one another in one buffer or each in
+  /// a buffer of its own.
+  void setCaptures(std::vector<std::string> Names, bool InOneBuffer = true) {
+    Captures = std::move(Names);
+    CapturesInOneBuffer = InOneBuffer;
+  }
 
   /// Links of SPIR-V give these values to its specialization constants, by their ids.
   void setConstants(std::map<uint32_t, std::vector<uint32_t>> Values) {
@@ -127,6 +131,7 @@ private:
   std::string Options;
   std::string StageOptions; ///< those that no tag sets; a text that goes with each stage
   std::vector<std::string> Captures;
+  bool CapturesInOneBuffer = true;
   std::map<uint32_t, std::vector<uint32_t>> Constants;
   Assembly Pipelines = Assembly::AtOnce;
   PipelineLayout::Numbers ResourceNumbers;

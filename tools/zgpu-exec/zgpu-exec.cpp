@@ -58,6 +58,7 @@ static constexpr char Help[] =
     "  // texture image 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1\n"
     "  // result colour f32  1 0 0 1 | dropped\n"
     "  // capture corner gl_Position                 outputs that go to a buffer, `captured`\n"
+    "  // capture-apart corner gl_Position           each to its own: `captured`, `captured1`...\n"
     "  // emits 0 1 2                              the vertex that a geometry shader emits, for "
     "each row\n"
     "  // constant 3 i32 7                         a specialization constant of SPIR-V, by its id\n"
@@ -193,7 +194,7 @@ static bool runShaders(const std::vector<std::string> &Files,
         return;
       }
       if (Captures)
-        Driver.setCaptures(Test.Captures);
+        Driver.setCaptures(Test.Captures, !Test.CapturesApart);
       Driver.setConstants(Test.Constants);
       execution::ProgramQuestion Question(Stages, Captures);
       void *Answer = nullptr;

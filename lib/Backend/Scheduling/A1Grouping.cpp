@@ -40,13 +40,26 @@ static bool isMixed(const MachineBasicBlock &MBB) {
   return false;
 }
 
+/// Others than samples have a move of their own. When a sample has come between, it is repeated.
 bool rewriteA1Block(MachineBasicBlock &MBB) {
-  std::optional<uint32_t> Current;
+  std::optional<uint32_t> Current;  // what a sample has left in a1
+  MachineInstr *LastMove = nullptr; // that was there before
   bool IsChanged = false;
-  const ZGPUInstrInfo &TII = *MBB.getParent()->getSubtarget<ZGPUSubtarget>().getInstrInfo();
+  MachineFunction &MF = *MBB.getParent();
+  const ZGPUInstrInfo &TII = *MF.getSubtarget<ZGPUSubtarget>().getInstrInfo();
   for (MachineInstr &MI : make_early_inc_range(MBB)) {
-    if (MI.modifiesRegister(ZGPU::HW_A1, &TII.getRegisterInfo()))
+    if (Current && LastMove && MI.readsRegister(ZGPU::HW_A1) &&
+        !ZGPUInstrInfo::isExtendRegUseInstruction(MI)) {
+      for (const MachineOperand &Op : LastMove->uses())
+        if (Op.isReg() && Op.getReg().isVirtual())
+          MF.getRegInfo().clearKillFlags(Op.getReg());
+      MBB.insert(MI, MF.CloneMachineInstr(LastMove));
       Current = std::nullopt;
+    }
+    if (MI.modifiesRegister(ZGPU::HW_A1, &TII.getRegisterInfo())) {
+      Current = std::nullopt;
+      LastMove = &MI;
+    }
     if (!TEXInstrInfo::isA1Form(MI))
       continue;
     unsigned TypeField = TEXInstrInfo::getTexTypeField(MI);

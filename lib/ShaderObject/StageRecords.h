@@ -280,6 +280,13 @@ struct MeshPrimitiveAttributeRecord {
   uint32_t offset, reserved1, numVaryings, firstVarying;
 };
 
+/// SECT_STREAM_OUTPUT_ELEMENTS
+struct CapturedOutputRecord {
+  uint32_t stream, virtualRegister, component, numComponents, byteOffset, buffer;
+
+  uint32_t getFirstComponent() const { return (virtualRegister & 0xFFFFF) * 4 + (component & 3); }
+};
+
 /// SECT_MESH_PRIMITIVE_ATTRIBUTES_ENABLED: what passes through without a variable. Bit 0 counts.
 struct PassedOutputRecord {
   uint32_t viewport, layer, shadingRate;

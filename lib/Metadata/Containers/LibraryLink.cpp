@@ -107,6 +107,44 @@ std::optional<std::pair<uint32_t, uint32_t>> findBuiltIn(const ZGPUObjSymbol &In
       Place % GroupSize);
 }
 
+uint32_t countComponents(const ZGPUObjSymbol &Output) { return std::max(Output.numComponents, 1u); }
+
+/// Gives outputs new places. Transform feedback still finds them.
+class OutputMover {
+public:
+  explicit OutputMover(ShaderObject &Writer)
+      : Captures(Writer.records<CapturedOutputRecord>(SECT_STREAM_OUTPUT_ELEMENTS)),
+        Before(Captures.vec()) {}
+
+  bool isCaptured(const ZGPUObjSymbol &Output) const {
+    return any_of(Before, [&](const CapturedOutputRecord &C) { return isIn(C, Output); });
+  }
+  void move(ZGPUObjSymbol &Output, uint32_t Slot) {
+    const uint32_t Old = getVirtualRegisterAndComponent(Output);
+    for (size_t I = 0; I != Before.size(); ++I)
+      if (isIn(Before[I], Output)) {
+        const uint32_t New = Slot + Before[I].getFirstComponent() - Old;
+        Captures[I].virtualRegister = New / 4;
+        Captures[I].component = New % 4;
+      }
+    setScalarSlot(Output, Slot);
+  }
+  /// The hardware wants the captures in the order of their places.
+  void finish() {
+    llvm::stable_sort(Captures, [](const CapturedOutputRecord &A, const CapturedOutputRecord &B) {
+      return A.getFirstComponent() < B.getFirstComponent();
+    });
+  }
+
+private:
+  static bool isIn(const CapturedOutputRecord &C, const ZGPUObjSymbol &Output) {
+    return C.getFirstComponent() - getVirtualRegisterAndComponent(Output) < countComponents(Output);
+  }
+
+  MutableArrayRef<CapturedOutputRecord> Captures;
+  const std::vector<CapturedOutputRecord> Before;
+};
+
 /// Each library has its built-ins behind its own varyings. The fragment shader's code reads them at
 /// fixed places, so those of the other stage go there. What only the hardware reads goes behind
 /// all that the fragment shader reads, which may be more than the stage before was compiled for.
@@ -124,6 +162,7 @@ bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before,
 
   std::vector<ZGPUObjSymbol> Outputs = Writer.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS).vec();
   std::vector<ZGPUObjSymbol> Read;
+  OutputMover Mover(Writer);
   std::set<uint32_t> Taken; // by built-ins, also when nobody writes them
   uint32_t End = 0;
   for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
@@ -137,20 +176,24 @@ bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before,
         Outputs, [&](const ZGPUObjSymbol &Output) { return IsWrittenBy(Output, Found->first); });
     if (Output == Outputs.end())
       continue;
-    setScalarSlot(*Output, Slot - Found->second);
+    Mover.move(*Output, Slot - Found->second);
     Read.push_back(*Output);
     Outputs.erase(Output);
   }
-  // The fragment shader's own varyings lie in front of its built-ins, so nobody reads what the
+  // The fragment shader's own varyings lie in front of its built-ins, so it doesn't read what the
   // other stage has there.
-  erase_if(Outputs, [&](const ZGPUObjSymbol &Output) {
+  auto IsUnread = [&](const ZGPUObjSymbol &Output) {
     const uint32_t Location = getVirtualRegister(Output);
     return Output.type == Semantic::User && (Taken.count(Location) || Location * 4 >= End);
+  };
+  erase_if(Outputs, [&](const ZGPUObjSymbol &Output) {
+    return IsUnread(Output) && !Mover.isCaptured(Output);
   });
 
   SmallVector<ZGPUObjSymbol *, 8> ForHardware;
   for (ZGPUObjSymbol &Output : Outputs)
-    if (Output.type != Semantic::User && getVirtualRegister(Output) < NumLocations)
+    if ((Output.type != Semantic::User || IsUnread(Output)) &&
+        getVirtualRegister(Output) < NumLocations)
       ForHardware.push_back(&Output);
   llvm::stable_sort(ForHardware, [](const ZGPUObjSymbol *A, const ZGPUObjSymbol *B) {
     return getVirtualRegisterAndComponent(*A) < getVirtualRegisterAndComponent(*B);
@@ -161,9 +204,10 @@ bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before,
         InfoLog += NoRoomForBuiltIns;
         return false;
       }
-      setScalarSlot(*Output, End);
-      End += alignTo<4>(std::max(Output->numComponents, 1u));
+      Mover.move(*Output, End);
+      End += alignTo<4>(countComponents(*Output));
     }
+  Mover.finish();
   append_range(Outputs, Read);
   replaceRecords(Writer, SECT_OUTPUT_SYMBOLS, Outputs);
   replaceObject(Before, Writer);
@@ -453,7 +497,7 @@ bool LibraryLink::fitInterface() {
     return Slot == stageSlot(Stage::Task) || Slot == stageSlot(Stage::Mesh) ||
            Slot == stageSlot(Stage::MeshFragment);
   });
-  if (Fragment.objectSize && !HasMesh && !Program.hasTransformFeedback)
+  if (Fragment.objectSize && !HasMesh)
     for (uint32_t Before : {Stage::Geometry, Stage::TessEval, Stage::Vertex})
       if (CompileSlot &Slot = Data.slots[stageSlot(Before)]; Slot.objectSize) {
         if (!matchLibraryInterfaces(Fragment, Slot, Data.infoLog))

@@ -25,11 +25,6 @@ struct CapturedRun {
   }
 };
 
-/// SECT_STREAM_OUTPUT_ELEMENTS
-struct CapturedOutput {
-  uint32_t stream, virtualRegister, component, numComponents, byteOffset, buffer;
-};
-
 } // namespace
 
 uint32_t fillSoData(Filling &F, metadata::PAVONA_SO_DATA &Record) {
@@ -52,10 +47,9 @@ uint32_t fillSoData(Filling &F, metadata::PAVONA_SO_DATA &Record) {
   std::vector<CapturedRun> Runs;
   std::bitset<NumVaryings> Taken[NumStreams];
   for (uint32_t I = 0; I != Outputs.size(); ++I) {
-    auto Output = Outputs.get<CapturedOutput>(I);
-    CapturedRun Run = {Output.stream,
-                       (Output.virtualRegister & 0xFFFFF) * 4 + (Output.component & 3),
-                       Output.numComponents, Output.byteOffset, Output.buffer};
+    auto Output = Outputs.get<CapturedOutputRecord>(I);
+    CapturedRun Run = {Output.stream, Output.getFirstComponent(), Output.numComponents,
+                       Output.byteOffset, Output.buffer};
     if (Run.Stream >= NumStreams)
       return fail("Invalid stream index found in stream out metadata.\n", InvalidRun);
     if (F.Context.strictMetadata) {

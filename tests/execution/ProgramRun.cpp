@@ -240,6 +240,12 @@ void ProgramRun::bindBlock(const StageRecords &Records, const Variable &Block,
 
 void ProgramRun::bindUniform(const StageRecords &Records, const std::string &Name,
                              const TestValues &Given, TestCase &Low) {
+  constexpr uint32_t PushConstants = 19;
+  if (Program.IsSpirv && Name == "push") {
+    for (size_t I = 0; I != Given.size(); ++I)
+      store(Low, PushConstants, 4 * I, Given[I]);
+    return;
+  }
   if (const Variable *Block =
           findVariable(Records, {Kind::UniformBlock, Kind::UniformBlockArray}, Name))
     return bindBlock(Records, *Block, Name, Given, Low);

@@ -3,9 +3,10 @@
 
   random_resources.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
 
-Textures, samplers, uniform and storage buffers, images: alone and in arrays, in several descriptor sets, with any
-binding. Each holds a number of its own. The shader reads them by constants, by numbers that are the same for all
-invocations and by others, in branches and in loops. With options that make resources bindless, there are more of them.
+Textures, samplers, uniform and storage buffers, images, input attachments: alone and in arrays, in several descriptor
+sets, with any binding. Each holds a number of its own, and so does each push constant. Compute and fragment shaders
+read them, and programs with a vertex shader in front: by constants, by numbers that are the same for all invocations
+and by others, in branches and in loops. With options that make resources bindless, there are more of them.
 """
 import random
 import sys
@@ -13,11 +14,15 @@ import sys
 import seeds
 from spirv_writer import ModuleWriter, encode, encode_text
 
-LANES = 8
-UNIFORM_CONSTANT, INPUT, UNIFORM, STORAGE_BUFFER = 0, 1, 2, 12
-# How many there can be when each has a slot in the hardware, and in a descriptor heap.
-KINDS = {'combined': (12, 300), 'texture': (100, 300), 'sampler': (4, 300), 'block': (26, 60), 'buffer': (20, 60),
-         'image': (8, 60), 'texels': (6, 60)}
+LANES, SETS = 8, 8
+UNIFORM_CONSTANT, INPUT, UNIFORM, OUTPUT, PUSH_CONSTANT, STORAGE_BUFFER = 0, 1, 2, 3, 9, 12
+VERTEX, FRAGMENT, COMPUTE = 0, 4, 5
+ENDINGS = {VERTEX: 'vert', FRAGMENT: 'frag', COMPUTE: 'comp'}
+# How many there can be when each has a slot in the hardware, and in a descriptor heap; what puts them there.
+KINDS = {'combined': (12, 300, 'Texture', 'Sampler'), 'texture': (90, 300, 'Texture', 'Sampler'),
+         'sampler': (4, 300, 'Texture', 'Sampler'), 'block': (26, 60, 'CBuffer'), 'buffer': (20, 60, 'RWBuffer'),
+         'image': (8, 60, 'RWBuffer'), 'texels': (6, 60, 'Texture'), 'attachment': (8, 8), 'push': (16, 16)}
+LONGEST_UNSIZED = 8  # zcc's layout has as many descriptors for an array without a size
 
 
 class Resource:
@@ -28,10 +33,11 @@ class Resource:
 
 
 class Module(ModuleWriter):
-    def __init__(self, seed, is_bindless):
+    def __init__(self, rng, stage, options, before=None, share=1):
+        """Another stage's resources can come before."""
         super().__init__()
-        self.rng, self.value, self.bias, self.test = random.Random(seed), 0, 0, []
-        self.places = set()
+        self.rng, self.options, self.test = rng, options, []
+        self.value, self.bias, self.places = (before.value, before.bias, before.places) if before else (0, 0, set())
         self.void, self.bool = self.declare(19), self.declare(20)
         self.float, self.uint = self.declare(22, 32), self.declare(21, 32, 0)
         self.vector = self.declare(23, self.float, 4)
@@ -39,35 +45,54 @@ class Module(ModuleWriter):
         self.sampler, self.combined = self.declare(26), self.declare(27, self.texture)
         self.image = self.declare(25, self.float, 1, 0, 0, 0, 2, 3)
         self.texels = self.declare(25, self.float, 5, 0, 0, 0, 1, 0)
+        self.attachment = self.declare(25, self.float, 6, 0, 0, 0, 2, 0)
         self.block, self.buffer = (self.declare_block(self.vector, tag) for tag in 'ub')
 
         # What the shader writes, and numbers that it doesn't know before.
-        self.results = self.declare_variable(STORAGE_BUFFER, self.declare_array_block(self.float), (0, 0))
-        self.numbers = self.declare_variable(STORAGE_BUFFER, self.declare_array_block(self.uint), (0, 1))
+        self.results = self.declare_variable(STORAGE_BUFFER, self.declare_array_block(self.float), (stage, 0))
+        self.numbers = self.declare_variable(STORAGE_BUFFER, self.declare_array_block(self.uint), (stage, 1))
         lane = self.add_global(59, INPUT, result=self.declare(32, INPUT, self.uint))
-        self.decorate(lane, 11, 29)
+        interface = [lane]
+        self.decorate(lane, *(11, 29) if stage == COMPUTE else (30, 0))
+        if stage == FRAGMENT:
+            self.decorate(lane, 14)
         self.lane, self.known, self.outputs = self.emit(61, self.uint, lane), [], []
 
-        kinds = self.rng.sample(list(KINDS), self.rng.randint(1, 4))
+        kinds = self.rng.sample([k for k in KINDS if stage == FRAGMENT or k != 'attachment'], self.rng.randint(1, 4))
         if 'texture' in kinds and 'sampler' not in kinds:
             kinds.append('sampler')
-        resources = [r for kind in kinds for r in self.declare_resources(kind, KINDS[kind][is_bindless])]
+        resources = [r for kind in kinds for r in self.declare_resources(kind, max(1, self.get_limit(kind) // share))]
         self.samplers = [r for r in resources if r.kind == 'sampler']
         readable = [r for r in resources if r.kind != 'sampler'] or self.declare_resources('block', 3)
         for _ in range(self.rng.randint(4, 30)):
             self.rng.choice([self.read_plainly, self.read_plainly, self.read_in_branch, self.read_in_loop])(
                 self.rng.choice(readable))
 
+        if stage == VERTEX:
+            interface.append(self.add_global(59, OUTPUT, result=self.declare(32, OUTPUT, self.uint)))
+            self.decorate(interface[-1], 30, 0)
+            self.body += encode(62, interface[-1], self.lane)
         main, label = self.new_id(), self.new_id()
         self.body = [*encode(54, self.void, main, 0, self.declare(33, self.void)), *encode(248, label), *self.body,
                      *encode(253), *encode(56)]
-        self.head = [word for capability in (1, 28, 29, 30, 31, 46, 5301, 5306, 5307, 5308, 5309, 5311)
+        self.head = [word for capability in (1, 28, 29, 30, 31, 40, 46, 5301, 5302, 5306, 5307, 5308, 5309, 5311)
                      for word in encode(17, capability)]
         self.head += [*encode(10, *encode_text('SPV_EXT_descriptor_indexing')), *encode(14, 0, 1),
-                      *encode(15, 5, main, *encode_text('main'), lane), *encode(16, main, 17, LANES, 1, 1)]
-        self.test += [f'buffer 0.1 i32 {" ".join(map(str, self.known or [0]))}',
-                      f'buffer 0.0 f32 {" ".join(["0"] * LANES * len(self.outputs))}',
-                      f'result 0.0 f32 {" ".join(str(v) for output in self.outputs for v in output)}']
+                      *encode(15, stage, main, *encode_text('main'), *interface)]
+        if stage != VERTEX:
+            self.head += encode(16, main, *(17, LANES, 1, 1) if stage == COMPUTE else (7,))
+        self.test += [f'buffer {stage}.1 i32 {" ".join(map(str, self.known or [0]))}',
+                      f'buffer {stage}.0 f32 {" ".join(["0"] * LANES * len(self.outputs))}',
+                      f'result {stage}.0 f32 {" ".join(str(v) for output in self.outputs for v in output)}']
+        if stage != COMPUTE and not before:
+            self.test.append(f'input v_loc0 i32 {" | ".join(map(str, range(LANES)))}')
+
+    def is_bindless(self, kind):
+        needed = KINDS[kind][2:]
+        return bool(needed) and all(f'EnableBindless{word}=1' in self.options for word in needed)
+
+    def get_limit(self, kind):
+        return KINDS[kind][self.is_bindless(kind)]
 
     def get_bytes(self):
         return self.pack(self.head, self.decorations, self.globals, self.body)
@@ -97,24 +122,44 @@ class Module(ModuleWriter):
 
     def declare_resources(self, kind, most):
         """Some alone, some in arrays."""
+        if kind == 'push':
+            return self.declare_push_constants(most)
         left, resources = self.rng.choice([1, most // 2 + 1, most, self.rng.randint(1, most)]), []
-        arrays = 0 if kind == 'block' and 12 < left <= 26 else .5  # these need neighbouring slots
+        # Blocks in an array need neighbouring slots, and each attachment has a number.
+        arrays = 0 if kind == 'attachment' or kind == 'block' and 12 < left <= 26 else .5
         storage = {'block': UNIFORM, 'buffer': STORAGE_BUFFER}.get(kind, UNIFORM_CONSTANT)
         while left:
             is_array = self.rng.random() < arrays
             count = min(left, self.rng.choice([1, 2, 3, 7, 16, 40, 100])) if is_array else 1
             left -= count
             place = 0, 0
-            while place in self.places:
-                place = self.rng.randint(0, 3), self.rng.choice([self.rng.randint(0, 9), self.rng.randint(0, 1000)])
+            while place in self.places or place[1] < 2:
+                place = self.rng.randrange(SETS), self.rng.choice([self.rng.randint(0, 9), self.rng.randint(0, 1000)])
             pointee = getattr(self, kind)
-            whole = self.declare(28, pointee, self.constant(count)) if is_array else pointee
+            whole = pointee
+            if is_array and self.is_bindless(kind) and count <= LONGEST_UNSIZED and self.rng.random() < .3:
+                whole = self.declare(29, pointee)
+            elif is_array:
+                whole = self.declare(28, pointee, self.constant(count))
             new = Resource(kind, place, count, is_array, self.declare_variable(storage, whole, place),
                            self.declare(32, storage, pointee))
+            if kind == 'attachment':
+                self.decorate(new.variable, 43, len(resources))
             for element in range(count):
                 self.describe(new, f'{place[0]}.{place[1]}' + (f'[{element}]' if is_array else ''))
             resources.append(new)
         return resources
+
+    def declare_push_constants(self, most):
+        """One array of floats."""
+        count = self.rng.randint(1, most)
+        floats = self.declare(28, self.float, self.constant(count))
+        self.decorate(floats, 6, 4)
+        pointer = self.declare(32, PUSH_CONSTANT, self.declare_block(floats, 'p'))
+        new = Resource('push', None, count, True, self.add_global(59, PUSH_CONSTANT, result=pointer), None)
+        new.values = [n + .5 for n in range(count)]
+        self.test.append(f'uniform push f32 {" ".join(str(n + .5) for n in range(KINDS["push"][0]))}')
+        return [new]
 
     def describe(self, resource, name):
         """An element has a number of its own. What a sampler adds to each sample is less than 1."""
@@ -163,6 +208,10 @@ class Module(ModuleWriter):
     def read(self, resource, index, differs):
         """(the id of what it finds, its value by lane and element)"""
         kind, biases = resource.kind, resource.biases
+        if kind == 'push':
+            pointer = self.emit(65, self.declare(32, PUSH_CONSTANT, self.float), resource.variable, self.constant(0),
+                                index)
+            return self.emit(61, self.float, pointer), lambda lane, i: resource.values[i]
         if kind in ('block', 'buffer'):
             storage = UNIFORM if kind == 'block' else STORAGE_BUFFER
             way = [index] if resource.is_array else []
@@ -173,7 +222,7 @@ class Module(ModuleWriter):
         zero = self.declare(43, 0, result=self.float)
         corner = self.declare(44, *[self.constant(0)] * 2, result=self.declare(23, self.uint, 2))
         middle = self.declare(44, zero, zero, result=self.declare(23, self.float, 2))
-        if kind == 'image':
+        if kind in ('image', 'attachment'):
             texel = self.emit(98, self.vector, thing, corner)
         elif kind == 'texels':
             texel = self.emit(95, self.vector, thing, self.constant(0))
@@ -224,13 +273,19 @@ class Module(ModuleWriter):
         self.store(total, [sum(get_value(lane, i) for i in range(count)) for lane in range(LANES)])
 
 
-def main(tool, first, count, *options):
-    is_bindless = any('Bindless' in option for option in options)
+def write_program(seed, options):
+    rng, files, before = random.Random(seed), {}, None
+    stages = rng.choice([[COMPUTE], [FRAGMENT], [VERTEX, FRAGMENT]])
+    for stage in stages:
+        before = Module(rng, stage, options, before, len(stages))
+        name = f'r{seed}.{ENDINGS[stage]}.spv'
+        files |= {name: before.get_bytes(), f'{name}.test': '\n'.join(before.test) + '\n'}
+    return [files]
 
-    def write(seed):
-        module = Module(seed, is_bindless)
-        return [{f'r{seed}.comp.spv': module.get_bytes(), f'r{seed}.comp.spv.test': '\n'.join(module.test) + '\n'}]
-    return seeds.run_programs(write, tool, first, count, seeds.list_options(options))
+
+def main(tool, first, count, *options):
+    return seeds.run_programs(lambda seed: write_program(seed, options), tool, first, count,
+                              seeds.list_options(options))
 
 
 if __name__ == '__main__':

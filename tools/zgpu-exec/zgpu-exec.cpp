@@ -55,6 +55,7 @@ static constexpr char Help[] =
     "\n"
     "  // input a_position f32  1 2 3 1 | 4 5 6 1    each row is a draw of its own\n"
     "  // uniform light.colour f32  1 0.5 0\n"
+    "  // uniform push f32  1 2                    push constants of SPIR-V\n"
     "  // texture image 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1\n"
     "  // result colour f32  1 0 0 1 | dropped\n"
     "  // capture corner gl_Position                 outputs that go to a buffer, `captured`\n"

@@ -90,6 +90,7 @@ private:
   const GL_SYMBOL &Image;
   Type *ElementType;
   uint64_t Count = 1;
+  bool HasSize = true; ///< otherwise the application's layout knows it
   uint32_t FirstPlace, Stride = 1;
   NamedMDNode *ReadOnlyImages = nullptr; ///< the list, when it has this one
   DenseMap<uint64_t, GlobalVariable *> Elements;
@@ -101,8 +102,10 @@ ImageArray::ImageArray(const ModuleUpdaterHelper &Updater, GlobalVariable &Globa
                        const GL_SYMBOL &Image)
     : Updater(Updater), M(*Updater.getModule()), Global(Global), Image(Image),
       ElementType(Global.getValueType()) {
-  for (; auto *Array = dyn_cast<ArrayType>(ElementType); ElementType = Array->getElementType())
+  for (; auto *Array = dyn_cast<ArrayType>(ElementType); ElementType = Array->getElementType()) {
     Count *= std::max<uint64_t>(Array->getNumElements(), 1);
+    HasSize &= Array->getNumElements() != 0;
+  }
 
   if (M.getNamedMetadata(ModuleName::BindlessUav)) {
     FirstPlace = Image.bindlessOffset;
@@ -191,8 +194,9 @@ void ImageArray::unroll() {
     Value *Index = getFlatIndex(*Address);
     uint64_t Element = 0;
     if (auto *Number = dyn_cast<ConstantInt>(Index)) {
-      Element = Number->getZExtValue();
-      assert(Element < Count && "image index is bigger than arraySize");
+      // An index outside can stand in code that never runs. There any element does.
+      if (!HasSize || Number->getValue().ult(Count))
+        Element = Number->getZExtValue();
     } else {
       passIndex(*Address, Index);
     }

@@ -28,7 +28,8 @@ enum class StageMemory::Kind : uint32_t {
   PatchOutput = 7,
   OuterLevels = 8,
   InnerLevels = 9,
-  PatchVertices = 11
+  PatchVertices = 11,
+  BoundingBox = 12 ///< the hardware has no use for it, so it keeps its zeros
 };
 
 /// Values that the driver gives.
@@ -419,6 +420,8 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
 void StageMemory::lowerAccess(Instruction *Access, GlobalVariable *Variable) {
   Kind K = Kinds.lookup(Variable);
   auto *Store = dyn_cast<StoreInst>(Access);
+  if (K == Kind::BoundingBox)
+    return State.replace(Access, Store ? nullptr : Constant::getNullValue(Access->getType()));
   IRBuilder<> Builder(Access);
   if (Value *Number = getNumber(K)) {
     assert(!Store && "Invalid Tessellation I/O stores");

@@ -56,7 +56,13 @@ bool OptimizeNamedPointerIO::runOnModule(Module &M) {
     return false;
 
   // What a variable is, as front ends write it.
-  enum : uint32_t { BlockInput = 2, VertexInput = 4, VertexOutput = 5, PatchOutput = 7 };
+  enum : uint32_t {
+    BlockInput = 2,
+    VertexInput = 4,
+    VertexOutput = 5,
+    PatchOutput = 7,
+    BoundingBox = 12
+  };
   SmallSetVector<GlobalVariable *, 16> Unread, ReadBack;
   SmallPtrSet<GlobalVariable *, 16> Outputs;
   if (const NamedMDNode *Nodes = M.getNamedMetadata(List))
@@ -68,7 +74,8 @@ bool OptimizeNamedPointerIO::runOnModule(Module &M) {
         continue;
       if (stage == Stage::TessEval || Kind == BlockInput || Kind == VertexInput)
         Unread.insert(Global);
-      else if (stage == Stage::TessControl && (Kind == VertexOutput || Kind == PatchOutput))
+      else if (stage == Stage::TessControl &&
+               (Kind == VertexOutput || Kind == PatchOutput || Kind == BoundingBox))
         Outputs.insert(Global);
     }
 

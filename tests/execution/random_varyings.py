@@ -86,8 +86,9 @@ class BuiltIns:
         if CULL not in self.read_sizes and clip:
             self.read_sizes[CLIP] = r.randint(1, clip)  # the first ones
         for b in (CLIP, CULL):
-            if len(self.sizes) < 2 and b not in self.sizes and r.random() < .15:  # nobody writes them
-                self.read_sizes = {b: r.randint(1, max(8 - clip - cull, 1)), **self.read_sizes}
+            if b not in self.sizes and clip + cull < 8 and r.random() < .15:  # nobody writes them
+                self.read_sizes = {b: r.randint(1, 8 - clip - cull), **self.read_sizes}
+                break
         self.read_numbers = [b for b in (LAYER, VIEWPORT) if r.random() < .3]
         if (PRIMITIVE in self.numbers or GEOMETRY not in chain) and r.random() < .3:
             self.read_numbers.append(PRIMITIVE)

@@ -236,11 +236,13 @@ MDNode *updateSymbolGetRegLocations(Module &M, StringRef Name, const SymbolMove 
 }
 
 void expandSymbolLocations(GL_SYMBOL &Symbol, uint32_t ShaderStage, uint32_t Kind, Module &M,
-                           GlobalNodeMap &Nodes, ModuleUpdaterHelper *Updater, bool ClearVPCPlace) {
+                           GlobalNodeMap &Nodes, ModuleUpdaterHelper *Updater, bool ClearVPCPlace,
+                           bool FromEnd) {
   LocationCount Elements = getPerElementLocationCount(Symbol, ShaderStage, Kind, M);
   uint32_t Width = getSymbolRecordComponentCount(Symbol);
   for (uint32_t Element = 0; Element != Elements.Count; ++Element) {
-    const uint32_t Component = std::max<int32_t>(Symbol.component, 0) + Width * Element;
+    const uint32_t Before = FromEnd ? Elements.Count - 1 - Element : Element;
+    const uint32_t Component = std::max<int32_t>(Symbol.component, 0) + Width * Before;
     const uint32_t Location = Symbol.location + Component / ZGLC_NUM_CHANNELS;
     Symbol.VIDMask |= 1u << (Location % 32);
     // The hardware has one array for both, which is written elsewhere.

@@ -36,7 +36,7 @@ struct SymbolMove {
   int32_t Location = 0;
   uint32_t Component = 0;
   bool KeepComponent = false;  ///< several variables may share a location
-  bool IsPreliminary = false; ///< another move follows, so nobody may ask for the place yet
+  bool IsPreliminary = false;  ///< another move follows, so nobody may ask for the place yet
   bool CheckPerVertex = false; ///< rewrite the reads too
   bool ClearVPCPlace = false;  ///< forget where the varying lay between the stages
   uint32_t Stride = 1;         ///< of a resource that pointers reach, in descriptors
@@ -46,9 +46,11 @@ struct SymbolMove {
 llvm::MDNode *updateSymbolGetRegLocations(llvm::Module &M, llvm::StringRef Name,
                                           const SymbolMove &Move, ModuleUpdaterHelper *Updater);
 
-/// Writes the location of a record into the module, element by element.
+/// Writes the location of a record into the module, element by element. FromEnd: the last element
+/// comes first.
 void expandSymbolLocations(GL_SYMBOL &Symbol, uint32_t ShaderStage, uint32_t Kind, llvm::Module &M,
-                           GlobalNodeMap &Nodes, ModuleUpdaterHelper *Updater, bool ClearVPCPlace);
+                           GlobalNodeMap &Nodes, ModuleUpdaterHelper *Updater, bool ClearVPCPlace,
+                           bool FromEnd = false);
 
 /// Gives the consumer's gl_Layer the place at which the producer writes it.
 void updateLayerLocation(llvm::Module &M, GlobalNodeMap &Nodes, uint32_t Location,

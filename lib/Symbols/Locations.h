@@ -114,9 +114,12 @@ public:
   bool Restart = false;
   /// The next symbol may begin within the last location.
   bool Packing = false;
-  /// Cull distances end with a location of their own or with the second one of the clip distances,
-  /// so that a stage finds them without knowing how many clip distances there are.
+  /// Cull distances go from the end to the front, in a location of their own or behind the clip
+  /// distances. So a stage finds them without knowing how many distances the other one declares.
   bool CullAtEnd;
+  bool isFromEnd(const GL_SYMBOL &Symbol) const {
+    return CullAtEnd && Symbol.symbolID == BuiltInIndex::CullDistance;
+  }
 
 private:
   /// A record with the place that it got: the record itself may still hold an old one.

@@ -675,14 +675,35 @@ void ProgramRun::addBuiltInPlaces(const StageRecords &Records) {
 }
 
 /// Stages that were linked apart can't know whether there is a layer. The driver does: it sees what
-/// fragments read and nobody writes, and lets the hardware deliver zeros.
+/// fragments read and the stage before doesn't name, and lets the hardware deliver zeros. The place
+/// may have a varying of that stage, which these fragments don't read.
 void ProgramRun::clearUnwrittenBuiltIns(const StageRecords &Records) {
-  for (const Variable &V : getList(Records, Kind::BuiltInInput))
-    if (hasName(V, "gl_Layer") || hasName(V, "gl_ViewportIndex") || hasName(V, "gl_ClipDistance") ||
-        hasName(V, "gl_CullDistance"))
-      for (uint32_t Place : getPlaces(V))
-        if (!Values.Places.count(Place))
-          Values.Places[Place].resize(Values.NumRows);
+  auto Before = Program.Stages.lower_bound(FragmentStage);
+  const bool HasMesh = Before == Program.Stages.begin(); // or fragments are alone
+  if (!HasMesh)
+    --Before;
+  for (const char *Name : {"gl_Layer", "gl_ViewportIndex", "gl_ClipDistance", "gl_CullDistance"}) {
+    const Variable *V = findVariable(Records, {Kind::BuiltInInput}, Name);
+    if (!V || getPlaces(*V).empty())
+      continue;
+    if (HasMesh) {
+      for (uint32_t Place : getPlaces(*V))
+        Values.Places.try_emplace(Place, Values.NumRows);
+      continue;
+    }
+    const Variable *Written = findVariable(*Before->second, {Kind::BuiltInOutput}, Name);
+    const unsigned NumRead = getShape(*V).getValues();
+    const unsigned NumWritten = Written ? getShape(*Written).getValues() : 0;
+    const bool IsFromEnd = StringRef(Name) == "gl_CullDistance";
+    unsigned Component = 4 * getPlaces(*V).front() + getFirstComponent(*V);
+    const unsigned End = Component + NumRead - (IsFromEnd ? std::min(NumWritten, NumRead) : 0);
+    for (Component += IsFromEnd ? 0 : NumWritten; Component < End; ++Component) {
+      auto &Rows = Values.Places[Component / 4];
+      Rows.resize(std::max(Rows.size(), Values.NumRows));
+      for (std::array<TestValue, 4> &Row : Rows)
+        Row[Component % 4] = {};
+    }
+  }
 }
 
 /// What the driver knows of the variables.

@@ -82,9 +82,7 @@ class BuiltIns:
         self.numbers = {b: b + 20 for b in (LAYER, VIEWPORT) if r.random() < .3}
         if GEOMETRY in chain and r.random() < .3:
             self.numbers[PRIMITIVE] = 27
-        self.read_sizes = {b: n for b, n in self.sizes.items() if r.random() < .7}
-        if CULL not in self.read_sizes and clip:
-            self.read_sizes[CLIP] = r.randint(1, clip)  # the first ones
+        self.read_sizes = {b: r.choice([n, r.randint(1, n)]) for b, n in self.sizes.items() if r.random() < .7}
         for b in (CLIP, CULL):
             if b not in self.sizes and clip + cull < 8 and r.random() < .15:  # nobody writes them
                 self.read_sizes = {b: r.randint(1, 8 - clip - cull), **self.read_sizes}

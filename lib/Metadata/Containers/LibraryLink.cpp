@@ -76,12 +76,19 @@ DistanceMasks getDistanceMasks(const ShaderObject &Writer) {
 constexpr const char *NoRoomForBuiltIns =
     "The fragment shader's inputs leave no room for the built-ins of the stage before it.\n";
 
+/// Without a mesh shader the cull distances go from the end to the front.
+uint32_t findDistance(uint32_t Mask, uint32_t Element, bool FromEnd) {
+  for (; Element && Mask; --Element)
+    Mask ^= 1u << (FromEnd ? Log2_32(Mask) : countTrailingZeros(Mask));
+  return !Mask ? ~0u : FromEnd ? Log2_32(Mask) : countTrailingZeros(Mask);
+}
+
 /// The type of no output: a fragment shader may read distances that the other stage doesn't write.
 constexpr uint32_t Unwritten = ~0u;
 
 /// The built-in output that a fragment shader's input comes from, and the input's place in it.
 std::optional<std::pair<uint32_t, uint32_t>> findBuiltIn(const ZGPUObjSymbol &Input,
-                                                         DistanceMasks Distances) {
+                                                         DistanceMasks Distances, bool HasMesh) {
   constexpr uint32_t GroupSize = 4;
   StringRef Name = getName(Input);
   if (Name == "gl_Layer")
@@ -90,18 +97,16 @@ std::optional<std::pair<uint32_t, uint32_t>> findBuiltIn(const ZGPUObjSymbol &In
     return std::make_pair(uint32_t(Semantic::Viewport), 0u);
   if (Name == "gl_PrimitiveID")
     return std::make_pair(uint32_t(Semantic::PrimitiveId), 0u);
-  uint32_t Mask = Distances.Clip, Element = 0;
-  if (Name.consume_front("gl_CullDistance["))
-    Mask = Distances.Cull;
-  else if (!Name.consume_front("gl_ClipDistance["))
+  const bool IsCull = Name.consume_front("gl_CullDistance[");
+  if (!IsCull && !Name.consume_front("gl_ClipDistance["))
     return std::nullopt;
+  uint32_t Element = 0;
   if (Name.consumeInteger(10, Element))
     return std::nullopt;
-  for (; Element && Mask; --Element)
-    Mask &= Mask - 1;
-  if (!Mask)
+  const uint32_t Place =
+      findDistance(IsCull ? Distances.Cull : Distances.Clip, Element, IsCull && !HasMesh);
+  if (Place == ~0u)
     return std::make_pair(Unwritten, 0u);
-  const uint32_t Place = countTrailingZeros(Mask);
   return std::make_pair(
       uint32_t(Place < GroupSize ? Semantic::ClipCullVector0 : Semantic::ClipCullVector1),
       Place % GroupSize);
@@ -168,8 +173,16 @@ bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before,
   for (const ZGPUObjSymbol &Input : Reader.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
     const uint32_t Slot = getVirtualRegisterAndComponent(Input);
     End = std::max(End, (getVirtualRegister(Input) + 1) * 4);
-    const auto Found = findBuiltIn(Input, Distances);
-    if (!Found || Slot < Found->second)
+    const auto Found = findBuiltIn(Input, Distances, false);
+    if (!Found)
+      continue;
+    const bool IsCull = getName(Input).startswith("gl_Cull");
+    if (Found->first == Unwritten && (IsCull ? Distances.Cull : Distances.Clip)) {
+      InfoLog +=
+          ("Error: input " + getName(Input) + " is behind the end of the output array.\n").str();
+      return false;
+    }
+    if (Slot < Found->second)
       continue;
     Taken.insert(getVirtualRegister(Input));
     auto Output = find_if(
@@ -279,7 +292,7 @@ FragmentReads::FragmentReads(const ShaderObject &Reader, const StageSymbolTable 
     if (Input.type == Semantic::PrimitiveId)
       PrimitiveId = getVirtualRegisterAndComponent(Input);
     else if (Input.type == Semantic::User && Slot < 32 && !(PrimitiveSlots >> Slot & 1) &&
-             !findBuiltIn(Input, {}))
+             !findBuiltIn(Input, {}, true))
       VertexSlots |= 1ull << Slot;
   }
 }
@@ -363,7 +376,7 @@ bool matchMeshInterface(CompileSlot &Fragment, CompileSlot &Mesh, std::string &I
       Writer.appendRecord(SECT_SPECIAL_INPUT_SYMBOLS, Counted);
       continue;
     }
-    const auto Found = findBuiltIn(Input, Distances);
+    const auto Found = findBuiltIn(Input, Distances, true);
     if (!Found)
       continue;
     const auto [Type, Component] = *Found;

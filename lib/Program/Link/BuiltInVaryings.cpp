@@ -126,12 +126,12 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
   buildGlobalToMetadataMap(OutputNodes,
                            Producer.module->getNamedMetadata(ModuleName::SymbolsOutput));
   buildGlobalToMetadataMap(InputNodes, Consumer.module->getNamedMetadata(ModuleName::SymbolsInput));
+  LocationSequencer Sequence = getBuiltInSequence(FirstLocation);
   auto ExpandInput = [&](GL_SYMBOL &Input) {
     expandSymbolLocations(Input, Consumer.kind, SymbolKind::BuiltInInput, *Consumer.module,
-                          InputNodes, &Consumer.updater, false);
+                          InputNodes, &Consumer.updater, false, Sequence.isFromEnd(Input));
   };
 
-  LocationSequencer Sequence = getBuiltInSequence(FirstLocation);
   for (GL_SYMBOL *Record : Records) {
     LocationSequencer::Place Place =
         Record->has(RecordFlag::BypassVarying)    ? Sequence.assignFlag45Symbol(*Record)
@@ -160,8 +160,10 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
     // A shader that reads only the first distances has a shorter array.
     if (Record->has(RecordFlag::Array) && Record->arraySize < Input->arraySize)
       return Fail(LinkStatus::TypeMismatch, "input/output", Record->getName());
-    Input->location = Record->location;
-    Input->component = Record->component;
+    const uint32_t Unread = Sequence.isFromEnd(*Input) ? Record->arraySize - Input->arraySize : 0;
+    const uint32_t Component = Record->component + Unread;
+    Input->location = Record->location + Component / ZGLC_NUM_CHANNELS;
+    Input->component = Component % ZGLC_NUM_CHANNELS;
     ExpandInput(*Input);
   }
   if (Clip || Cull)

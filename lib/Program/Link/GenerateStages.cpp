@@ -93,6 +93,7 @@ uint32_t Linker::generateStage(uint32_t I, bool IsBinning, ConstantBudgets &Budg
   Shader->setModule(takeModule(M));
   Shader->nextStage = I + 1 == mNumInShaders ? uint32_t(Stage::None) : stages[I + 1].stage;
   Shader->fragmentSeparable = separateStages || getNextKind(0) == Stage::TessControl;
+  Shader->hasCullFromEnd = separateStages || pipelineLibraryPart;
   Shader->isBinning = IsBinning;
   Shader->readShaderData();
   if (Entry.kind == Stage::Vertex)

@@ -129,6 +129,7 @@ public:
   bool isBinning = false;
   bool exportFromSource = false; ///< parse has found that the shader can't be compiled alone
   bool fragmentSeparable = false;
+  bool hasCullFromEnd = false; ///< the last cull distance comes first
   /// Source and entry point, for an object that exports from source.
   llvm::StringRef sourceText;
   std::string entryPointName;

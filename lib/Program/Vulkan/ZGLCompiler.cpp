@@ -64,14 +64,17 @@ StageObjects ZGLCompiler::collectStageObjects() const {
 //===----------------------------------------------------------------------===//
 
 /// Clip and cull distances lie close together, and seldom begin a location.
-static void addDistances(const TransformFeedbackEntry &Entry, uint32_t Stream,
+static void addDistances(const TransformFeedbackEntry &Entry, uint32_t Stream, bool HasCullFromEnd,
                          SmallVectorImpl<StreamOutEntry> &Entries) {
   const GL_SYMBOL &Distances = *Entry.symbol;
   const uint32_t First =
       ZGLC_NUM_CHANNELS * getFirstVpcSlot(Distances) + std::max<int>(Distances.component, 0);
-  for (uint32_t I = 0; I != Distances.arraySize; ++I)
+  const bool FromEnd = HasCullFromEnd && Distances.symbolID == BuiltInIndex::CullDistance;
+  for (uint32_t I = 0; I != Distances.arraySize; ++I) {
+    const uint32_t Element = FromEnd ? Distances.arraySize - 1 - I : I;
     Entries.push_back({Stream, (First + I) / ZGLC_NUM_CHANNELS, (First + I) % ZGLC_NUM_CHANNELS, 1,
-                       Entry.offset + 4 * I, Entry.buffer});
+                       Entry.offset + 4 * Element, Entry.buffer});
+  }
 }
 
 uint32_t ZGLCompiler::setupTransformFeedback(const CaptureMap *Captures) {
@@ -82,7 +85,7 @@ uint32_t ZGLCompiler::setupTransformFeedback(const CaptureMap *Captures) {
     const GL_SYMBOL &Output = *Entry.symbol;
     if (StringRef(Name).contains("gl_ClipDistance") ||
         StringRef(Name).contains("gl_CullDistance")) {
-      addDistances(Entry, tfBuffers.Streams[Entry.buffer], Entries);
+      addDistances(Entry, tfBuffers.Streams[Entry.buffer], hasCullFromEnd, Entries);
       continue;
     }
     if (Entry.count > Output.numLocations)

@@ -7,6 +7,9 @@
 //     => gl_CombinedClipCullDistances0 = (clip0, clip1, clip2, cull0)
 //        gl_CombinedClipCullDistances1 = cull1
 //
+// Between stages that are compiled apart the cull distances go from the end to the front. There
+// gl_CullDistance[0] is the eighth number, whatever sizes both sides declare.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
@@ -24,6 +27,7 @@ constexpr unsigned MaxDistances = 8, GroupSize = 4;
 struct Distance {
   const GL_SYMBOL *Symbol = nullptr;
   uint32_t Element = 0;
+  uint32_t Offset = 0; ///< behind the place where the symbol begins
 };
 } // namespace
 
@@ -52,7 +56,7 @@ static void packGroup(ModuleUpdaterHelper &Updater, ArrayRef<Distance> Group, un
   assert(Count && "i >= 0");
   const Distance &Last = Group[Count - 1];
   uint32_t Location = Last.Symbol->location +
-                      (Last.Element + std::max<int32_t>(Last.Symbol->component, 0)) / GroupSize;
+                      (Last.Offset + std::max<int32_t>(Last.Symbol->component, 0)) / GroupSize;
 
   Module &M = *Updater.getModule();
   Type *Float = Type::getFloatTy(M.getContext());
@@ -114,9 +118,11 @@ void ModuleUpdaterHelper::combineClipCullDistances(const GL_SYMBOL *Clip, const 
   uint32_t FirstCull = CullAtEnd ? MaxDistances - CullCount : ClipCount;
   std::array<Distance, MaxDistances> Table;
   for (uint32_t I = 0; I != ClipCount; ++I)
-    Table[I] = {Clip, I};
+    Table[I] = {Clip, I, I};
+  // A mesh shader finds elements by counting up when it runs. Its program has all who read them.
+  const bool IsReversed = CullAtEnd && StageNumber != Stage::Mesh;
   for (uint32_t I = 0; I != CullCount; ++I)
-    Table[FirstCull + I] = {Cull, I};
+    Table[FirstCull + I] = {Cull, IsReversed ? CullCount - 1 - I : I, I};
   uint32_t ClipMask = (1u << ClipCount) - 1, CullMask = ((1u << CullCount) - 1) << FirstCull;
   if (!(ClipMask | CullMask))
     return;

@@ -151,17 +151,17 @@ Value *ModuleUpdaterHelper::getPackedOutputValue(const GL_SYMBOL &Symbol, uint32
 Value *ModuleUpdaterHelper::getClipCullDistanceValue(const StageSymbolTable &Symbols,
                                                      const GL_SYMBOL &Symbol, uint32_t Element,
                                                      bool CullAtEnd) {
-  constexpr uint32_t GroupSize = 4, MaxDistances = 8;
+  constexpr uint32_t GroupSize = 4;
   uint32_t Place = Element;
-  if (Symbol.symbolID == BuiltInIndex::CullDistance) {
+  if (Symbol.symbolID == BuiltInIndex::CullDistance && CullAtEnd) {
+    const bool HasBoth = mLLVMModule->getNamedGlobal("gl_CombinedClipCullDistances1");
+    Place = (HasBoth ? 2 * GroupSize : GroupSize) - 1 - Element;
+  } else if (Symbol.symbolID == BuiltInIndex::CullDistance) {
     const GL_SYMBOL *Clip = nullptr;
     for (const GL_SYMBOL &Output : Symbols[SymbolKind::BuiltInOutput])
       if (Output.symbolID == BuiltInIndex::ClipDistance)
         Clip = &Output;
-    if (!CullAtEnd)
-      Place += Clip ? Clip->arraySize : 0;
-    else
-      Place += (Clip || Symbol.arraySize > GroupSize ? MaxDistances : GroupSize) - Symbol.arraySize;
+    Place += Clip ? Clip->arraySize : 0;
   }
   GlobalVariable *Vector = mLLVMModule->getNamedGlobal(
       Place < GroupSize ? "gl_CombinedClipCullDistances0" : "gl_CombinedClipCullDistances1");

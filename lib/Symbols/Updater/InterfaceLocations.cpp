@@ -277,7 +277,8 @@ uint32_t ModuleUpdaterHelper::assignBuiltInLocations(std::string &InfoLog, Compi
     }
     Symbol->location = Place.Location;
     Symbol->component = Place.Component;
-    expandSymbolLocations(*Symbol, ShaderStage, Kind, *mLLVMModule, Nodes, this, false);
+    expandSymbolLocations(*Symbol, ShaderStage, Kind, *mLLVMModule, Nodes, this, false,
+                          Sequence.isFromEnd(*Symbol));
     if (Symbol->symbolID == BuiltInIndex::ClipDistance)
       Clip = Symbol;
     if (Symbol->symbolID == BuiltInIndex::CullDistance)

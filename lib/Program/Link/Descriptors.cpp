@@ -80,6 +80,7 @@ private:
   void resolveMutableType(Resource &R);
   bool reportMissing(const GL_SYMBOL &Symbol);
   bool reportMissingSlots(const Resource &R);
+  bool reportMissingSet(const Resource &R);
   bool reportMixedPlaces();
   void placeCombinedSampler(Resource &R);
   void placeResource(Resource &R);
@@ -217,6 +218,22 @@ bool DescriptorAssignment::reportMissingSlots(const Resource &R) {
     return true;
   }
   return false;
+}
+
+/// Returns whether the descriptor lies in a set that the hardware has no base address for. How many
+/// it has differs between samples, accesses to buffers and images, and loads of constants.
+bool DescriptorAssignment::reportMissingSet(const Resource &R) {
+  const GpuCapabilities &Chip = getTargetFeatures();
+  uint32_t Last = Chip.getUnsignedValue(ChipValue::ZV_MAX_BINDLESS_BASE);
+  if (R.Kind == SymbolKind::Sampler && !getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS))
+    Last = 4;
+  else if (R.SlotType == HwSlotType::UAV)
+    Last = Chip.getUnsignedValue(ChipValue::ZV_BINDLESS_BASE_COUNT) - 1;
+  if (R.Symbol.bindingSet <= Last || !isBindless(R.SlotType) || !R.Symbol.has(RecordFlag::Used))
+    return false;
+  report(Data, R.Symbol, "The hardware can't reach ",
+         ": descriptors can be in the sets 0 to " + Twine(Last));
+  return true;
 }
 
 /// Returns whether the shader samples with a slot and a descriptor at once. The hardware takes
@@ -403,7 +420,7 @@ uint32_t DescriptorAssignment::assignKind(uint32_t Kind) {
     }
     if (R.SlotType == HwSlotType::Mutable)
       resolveMutableType(R);
-    if (reportMissingSlots(R))
+    if (reportMissingSlots(R) || reportMissingSet(R))
       return LinkResult::Failure;
     Symbol.fromBindGroup = R.Entries[0].isPartiallyBound;
     if (R.ElementType == ElementType::CombinedSampler)

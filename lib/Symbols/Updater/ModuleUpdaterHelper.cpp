@@ -351,6 +351,16 @@ void ModuleUpdaterHelper::collectNamedAddressSpaceUses(const StringSet<> &Names,
 }
 
 void ModuleUpdaterHelper::eraseNamedAddressSpaceUses(const StringSet<> &Names) {
+  // What nobody writes reads as zeros.
+  if (const NamedMDNode *Bases = mLLVMModule->getNamedMetadata(ModuleName::NamedAddrspaceBases))
+    for (Function &F : *mLLVMModule)
+      for (Instruction &I : make_early_inc_range(instructions(F)))
+        if (GlobalVariable *Base = isa<LoadInst>(I) ? getAccessedBase(I, Bases) : nullptr;
+            Base && Names.contains(Base->getName())) {
+          I.replaceAllUsesWith(Constant::getNullValue(I.getType()));
+          I.eraseFromParent();
+        }
+
   SmallVector<Value *, 32> Uses;
   collectNamedAddressSpaceUses(Names, Uses);
   for (Value *V : Uses) {

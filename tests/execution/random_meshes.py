@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Writes random mesh programs, with and without a task shader, and runs them.
 
-  random_meshes.py ZGPU_EXEC FIRST_SEED COUNT [--libraries] [OPTION=VALUE ...]
+  random_meshes.py ZGPU_EXEC FIRST_SEED COUNT [--libraries | --separate] [OPTION=VALUE ...]
 
 Vertices and primitives have outputs of all types, written whole, in parts or by variable indices. Each component has a
 number of its own, which grows with the vertex or primitive, the work-group, the view and the payload. Fragments show
@@ -570,7 +570,7 @@ def list_view_options(views):
 def main(tool, first, count, *options):
     words = [o for o in options if o.startswith('--')]
     settings = [o for o in options if o not in words]
-    if words:  # a fragment shader of a library can't know that a mesh shader gives it the view's number
+    if words:  # a fragment shader that comes alone can't know that a mesh shader gives it the view's number
         settings.append('EnableHWStereoRendering=1')
     return run_programs(write, tool, first, count,
                         lambda seed: [*words, *list_options([*settings, *list_view_options(Plan(seed).views)])])

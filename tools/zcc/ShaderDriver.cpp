@@ -300,8 +300,9 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
   if (Pipelines >= Assembly::OfCode && Shaders.size() > 1 && Shaders.front()->IsSpirv)
     return linkLibraries(Shaders, Questions);
   // A driver has a place of its own for fragment shaders behind a mesh shader.
-  const bool HasMesh = llvm::any_of(
-      Shaders, [](const ShaderSource *Shader) { return Shader->Stage == ShaderStage::Mesh; });
+  const bool HasMesh = IsBehindMesh || llvm::any_of(Shaders, [](const ShaderSource *Shader) {
+                         return Shader->Stage == ShaderStage::Mesh;
+                       });
   auto GetStageInProgram = [&](const ShaderSource &Shader) -> uint32_t {
     return HasMesh && Shader.Stage == ShaderStage::Fragment ? ShaderStage::MeshFragment
                                                             : Shader.Stage;

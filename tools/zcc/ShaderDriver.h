@@ -108,6 +108,8 @@ public:
 
   /// Of all links to come.
   void setAssembly(Assembly How) { Pipelines = How; }
+  /// A fragment shader that is linked alone runs behind a mesh shader.
+  void setBehindMesh(bool Is) { IsBehindMesh = Is; }
 
   uint32_t getChipId() const { return ChipId; }
   /// Of the last link.
@@ -134,6 +136,7 @@ private:
   bool CapturesInOneBuffer = true;
   std::map<uint32_t, std::vector<uint32_t>> Constants;
   Assembly Pipelines = Assembly::AtOnce;
+  bool IsBehindMesh = false;
   PipelineLayout::Numbers ResourceNumbers;
   std::string Messages;
   std::map<uint64_t, std::unique_ptr<char[]>> Blocks; ///< by their addresses

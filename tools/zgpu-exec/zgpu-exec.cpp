@@ -179,6 +179,9 @@ static bool runShaders(const std::vector<std::string> &Files,
       ShaderDriver &Driver = *Drivers.emplace_back(
           std::make_unique<ShaderDriver>(Chip->getChipId(), Request.OptLevel, Runs.Options));
       Driver.setAssembly(Runs.Pipelines);
+      Driver.setBehindMesh(any_of(Files, [&](const std::string &File) {
+        return getShaderStage(File, Runs.EntryPoint) == ShaderStage::Mesh;
+      }));
       std::vector<uint32_t> Stages;
       for (const std::string &File : Part)
         Stages.push_back(getShaderStage(File, Runs.EntryPoint));

@@ -165,17 +165,8 @@ uint32_t Linker::linkPreparedStage(uint32_t I) {
             getTargetFeatureFlag(ChipFlag::ZF_STAGE_INPUTS_IN_LOCAL_MEMORY)))
       return GlueFailure;
   }
-  if (Entry.kind == Stage::Mesh) {
-    MeshInterface Fragment;
-    if (I + 1 != mNumInShaders)
-      Fragment = {&stages[I + 1].updater, &stages[I + 1].symbols};
-    if (pipelineLibraryPart)
-      layoutMeshOutputsByLocation({&Entry.updater, &Entry.symbols});
-    else
-      layoutMeshOutputs({&Entry.updater, &Entry.symbols}, Fragment);
-  } else if (Entry.kind == Stage::Fragment && pipelineLibraryPart) {
-    placePrimitiveInputsByLocation({&Entry.updater, &Entry.symbols});
-  }
+  if (uint32_t MeshFailure = placeMeshInterface(I))
+    return MeshFailure;
   forgetChosenLocations(I);
   if (Interface.anyRemoved || HasLostOutputs ||
       Entry.module->getNamedMetadata(ModuleName::HasSpecConst)) {
@@ -194,6 +185,32 @@ uint32_t Linker::linkPreparedStage(uint32_t I) {
       if (getNextKind(I) == Stage::TessEval || stages[I + 1].stage == Stage::MeshFragment)
         refreshUsage(I + 1, SymbolKind::PatchInput);
     }
+  }
+  return 0;
+}
+
+/// What a mesh shader writes and its fragment shader reads, which may not know each other yet.
+uint32_t Linker::placeMeshInterface(uint32_t I) {
+  LinkedStage &Entry = stages[I];
+  const bool IsLast = I + 1 == mNumInShaders;
+  const MeshInterface Own = {&Entry.updater, &Entry.symbols};
+  if (Entry.kind == Stage::Fragment && pipelineLibraryPart)
+    placePrimitiveInputsByLocation(Own);
+  else if (Entry.kind == Stage::Fragment && separateStages && !I)
+    readSeparatePrimitives(Own);
+  if (Entry.kind != Stage::Mesh)
+    return 0;
+
+  if (pipelineLibraryPart) {
+    layoutMeshOutputsByLocation(Own);
+  } else if (!IsLast) {
+    layoutMeshOutputs(Own, {&stages[I + 1].updater, &stages[I + 1].symbols});
+  } else if (!separateStages) {
+    layoutMeshOutputs(Own, {});
+  } else if (StringRef Unplaced = layoutSeparateMeshOutputs(Own); !Unplaced.empty()) {
+    reportLinkError(LinkStatus::ExceedsMaximum, "output", Unplaced);
+    addError("Error: Linking failed.");
+    return LinkResult::Failure;
   }
   return 0;
 }

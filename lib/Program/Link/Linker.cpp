@@ -257,11 +257,6 @@ bool Linker::checkStagesFit() {
              getShaderStageName(Other) + " shader\n");
     return false;
   };
-  if (separateStages && All.back().kind == Stage::Mesh) {
-    addError("Error: Mesh shader is linked by itself. Only pipeline libraries can be linked to a "
-             "fragment shader later.\n");
-    return false;
-  }
   if (All.size() == 1)
     return true;
   // The partner can be in another program, if that one goes on where this one ends.

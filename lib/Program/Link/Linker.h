@@ -176,6 +176,7 @@ private:
   uint32_t linkPatchVaryings(uint32_t Entry, bool &AnyRemoved, uint32_t &NumLocations);
   void pruneUnmatchedPatchInputs(uint32_t Entry);
   void combineMeshDistances(LinkedStage &Mesh);
+  uint32_t placeMeshInterface(uint32_t I);
 
   // BuiltInVaryings.cpp, StageRecords.cpp, Captures.cpp
   LocationSequencer getBuiltInSequence(uint32_t FirstLocation);

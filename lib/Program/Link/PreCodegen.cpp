@@ -114,8 +114,7 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
       PM.add(createLoopUnrollPass());
       PM.add(createSROAPass());
     }
-  bool ReadsPrimitives =
-      Entry.stage == Stage::MeshFragment && M.getModuleFlag(ModuleName::MfsPrimattrstride);
+  const bool ReadsPrimitives = M.getModuleFlag(ModuleName::MfsPrimattrstride);
   if (Entry.kind == Stage::Task || Entry.kind == Stage::Mesh || ReadsPrimitives) {
     PM.add(createLowerMeshIntrinsicsPass(Entry.updater));
     PM.add(createInstructionCombiningPass());

@@ -152,7 +152,7 @@ void Linker::combineMeshDistances(LinkedStage &Mesh) {
       Cull = &Symbol;
   }
   if (Clip || Cull)
-    Mesh.updater.combineClipCullDistances(Clip, Cull, separateStages);
+    Mesh.updater.combineClipCullDistances(Clip, Cull, /*CullAtEnd=*/false);
 }
 
 /// A colour that the shader also reads has a sampler of its name.

@@ -248,9 +248,11 @@ Value *Lowering::loadPrimitiveAttribute(CallInst &Call) {
       Offset, Builder.CreateMul(Call.getArgOperand(2), Builder.getInt32(LocationBytes)));
   Offset = Builder.CreateAdd(
       Offset, Builder.CreateMul(Call.getArgOperand(3), Builder.getInt32(ComponentBytes)));
-  Value *Pointer =
-      Stage.getPointer(Builder, MeshConstant::MSPrimitiveAttrBufBase, Offset, Call.getType());
-  return Builder.CreateAlignedLoad(Call.getType(), Pointer, Align(ComponentBytes));
+  // Mesh shaders store halves as floats.
+  Type *Stored = Call.getType()->isHalfTy() ? Builder.getFloatTy() : Call.getType();
+  Value *Pointer = Stage.getPointer(Builder, MeshConstant::MSPrimitiveAttrBufBase, Offset, Stored);
+  return Builder.CreateFPCast(Builder.CreateAlignedLoad(Stored, Pointer, Align(ComponentBytes)),
+                              Call.getType());
 }
 
 /// The driver keeps it in a register.

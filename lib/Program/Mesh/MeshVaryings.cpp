@@ -43,18 +43,29 @@ struct MeshVarying {
 
 class MeshLayout {
 public:
-  MeshLayout(MeshInterface Mesh, MeshInterface Fragment, bool IsLibrary = false)
+  /// Who reads the outputs.
+  enum class Reader {
+    Known,    ///< this fragment shader, or none
+    Library,  ///< one that the link of the libraries fits
+    Separate, ///< one that must find everything by itself
+  };
+
+  MeshLayout(MeshInterface Mesh, MeshInterface Fragment, Reader R = Reader::Known)
       : Mesh(Mesh), Fragment(Fragment), Inputs(Fragment), M(*Mesh.updater->getModule()),
-        F(Fragment.updater ? Fragment.updater->getModule() : nullptr), IsLibrary(IsLibrary) {}
+        F(Fragment.updater ? Fragment.updater->getModule() : nullptr),
+        IsByLocation(R != Reader::Known), IsSeparate(R == Reader::Separate) {}
 
   void placeVertexAttributes();
   void placePrimitivesByLocation();
+  void placePrimitivesInMemory();
   void placeDistances();
   void placeVertexBuiltIns();
   void placePrimitiveBuiltIns();
+  void placeSystemValues();
   void placePrimitiveAttributes();
   void placeCoordinates();
   void writeSizes();
+  StringRef getUnplaced() const { return Unplaced; }
 
 private:
   SmallVector<MeshVarying, 16> collect(uint32_t OutputKind, uint32_t InputKind) const;
@@ -65,6 +76,8 @@ private:
   void recordOffset(StringRef Name, uint32_t Offset);
   std::string getName(const GL_SYMBOL &Symbol, const MeshVarying &V, uint32_t Location) const;
   void roundUp() { Next = alignTo(Next, SlotComponents); }
+  uint32_t chooseHardwarePlace(StringRef Name);
+  uint32_t checkFixedPlace(uint32_t Component, StringRef Name);
   void moveDistanceInputs(uint16_t Id, uint32_t Mask, ArrayRef<uint32_t> Places);
   void addSpecialInput(StringRef Name, uint32_t Semantic, uint32_t Component);
   void placeSystemValue(const char *Name, uint32_t Semantic, uint16_t Id, unsigned EnabledWord);
@@ -72,8 +85,11 @@ private:
   MeshInterface Mesh, Fragment;
   FragmentInputs Inputs;
   Module &M, *F;
-  const bool IsLibrary; ///< the fragment shader comes later
-  uint32_t Next = 0;    ///< the first free component
+  const bool IsByLocation; ///< the fragment shader comes later
+  const bool IsSeparate;   ///< and nobody links the two
+  uint32_t TakenSlots = 0; ///< a bit for each, when both are separate
+  StringRef Unplaced;      ///< an output that finds no place between them
+  uint32_t Next = 0;       ///< the first free component
   uint32_t VertexBytes = 0, PrimitiveBytes = 0;
   uint32_t PrimitiveNumber = 0; ///< where the hardware puts it, when the fragments need it
 };
@@ -113,13 +129,14 @@ std::string MeshLayout::getName(const GL_SYMBOL &Symbol, const MeshVarying &V,
              : Symbol.getName().str();
 }
 
-/// Words of an attribute for the hardware.
-static std::array<uint32_t, 8> describeAttribute(uint32_t First, uint32_t Count,
-                                                 uint32_t Semantic) {
+/// Words of an attribute for the hardware, which copies it from one component of the vertex in
+/// memory to another one of the fragments.
+static std::array<uint32_t, 8> describeAttribute(uint32_t From, uint32_t Count, uint32_t Semantic,
+                                                 uint32_t To) {
   static constexpr uint32_t Formats[] = {0, 75, 104, 114, 131};
   assert(Count >= 1 && Count <= 4 && "Unexpected number of components!");
-  uint32_t Mask = maskTrailingOnes<uint32_t>(Count) << First % SlotComponents;
-  return {First * ComponentBytes, 0, Count, Formats[Count], First, Mask, First, Semantic};
+  uint32_t Mask = maskTrailingOnes<uint32_t>(Count) << To % SlotComponents;
+  return {From * ComponentBytes, 0, Count, Formats[Count], To, Mask, To, Semantic};
 }
 
 //===----------------------------------------------------------------------===//
@@ -137,7 +154,7 @@ SmallVector<MeshVarying, 16> MeshLayout::collect(uint32_t OutputKind, uint32_t I
           findMatchingSymbolRecord(Output, InputKind, (*Fragment.symbols)[InputKind], {false, true})
               .Symbol;
     if (isPrimitiveId(Output) && !(Input = Inputs.findBuiltIn(BuiltInIndex::PrimitiveId)) &&
-        !IsLibrary)
+        !IsByLocation)
       continue;
     Varyings.push_back({&Output, Input, countComponents(Output)});
   }
@@ -219,7 +236,7 @@ void MeshLayout::placeVertexAttributes() {
   SmallVector<MeshVarying, 16> Varyings = collect(SymbolKind::Output, SymbolKind::Input);
   for (MeshVarying &V : Varyings)
     V.Group = getInterpolationGroup(V);
-  if (IsLibrary)
+  if (IsByLocation)
     takeLocations(Varyings);
   else
     pack(Varyings);
@@ -235,9 +252,33 @@ void MeshLayout::placeVertexAttributes() {
         Inputs.move(SymbolKind::Input, getName(*V.Input, V, L), First);
     }
   for (const SlotUse &Slot : Slots)
-    if (Slot.End)
-      appendWords(ModuleName::MsVertAttr, describeAttribute(Slot.First, Slot.End - Slot.First, 0));
+    if (Slot.End) {
+      appendWords(ModuleName::MsVertAttr,
+                  describeAttribute(Slot.First, Slot.End - Slot.First, 0, Slot.First));
+      TakenSlots |= 1u << Slot.First / SlotComponents;
+    }
   VertexBytes = Next * ComponentBytes;
+}
+
+/// For what only the hardware reads. Separate fragment shaders may look for built-ins in the last
+/// slots, so it gets one that neither these nor the shader's own attributes need.
+uint32_t MeshLayout::chooseHardwarePlace(StringRef Name) {
+  if (!IsSeparate)
+    return Next;
+  const uint32_t Slot = countTrailingOnes(TakenSlots | getFixedSlots());
+  if (Slot == NumSlots) {
+    Unplaced = Name;
+    return 0;
+  }
+  TakenSlots |= 1u << Slot;
+  return Slot * SlotComponents;
+}
+
+/// Of an output that separate fragment shaders may look for there.
+uint32_t MeshLayout::checkFixedPlace(uint32_t Component, StringRef Name) {
+  if (TakenSlots >> Component / SlotComponents & 1)
+    Unplaced = Name;
+  return Component;
 }
 
 /// The shader's clip and cull distances are one array for the hardware, in two variables.
@@ -251,7 +292,8 @@ void MeshLayout::placeDistances() {
     if (!Global)
       break;
     uint32_t Count = getVectorLength(Global->getValueType());
-    appendWords(ModuleName::MsVertAttr, describeAttribute(Next, Count, FirstSemantic + K));
+    appendWords(ModuleName::MsVertAttr, describeAttribute(Next, Count, FirstSemantic + K,
+                                                          chooseHardwarePlace("gl_ClipDistance")));
     recordOffset(Name, Next * ComponentBytes);
     for (uint32_t I = 0; I != Count; ++I)
       Places.push_back(Next++);
@@ -265,10 +307,16 @@ void MeshLayout::placeDistances() {
 /// Mask has a bit for each element of the hardware's array that belongs to this one. A distance
 /// that the mesh shader doesn't write is 0.
 void MeshLayout::moveDistanceInputs(uint16_t Id, uint32_t Mask, ArrayRef<uint32_t> Places) {
+  const uint32_t First = Mask ? countTrailingZeros(Mask) : 0, Count = countPopulation(Mask);
+  const bool IsClip = Id == BuiltInIndex::ClipDistance;
+  for (uint32_t I = 0; IsSeparate && I != Count; ++I) {
+    const uint32_t Place =
+        checkFixedPlace(getFixedPlace(Id, I), IsClip ? "gl_ClipDistance" : "gl_CullDistance");
+    appendWords(ModuleName::MsVertAttr, describeAttribute(Places[First + I], 1, 0, Place));
+  }
   const GL_SYMBOL *Input = Inputs.findBuiltIn(Id);
   if (!Input)
     return;
-  const uint32_t First = Mask ? countTrailingZeros(Mask) : 0, Count = countPopulation(Mask);
   for (uint32_t I = 0; I != std::max<uint32_t>(Input->arraySize, 1); ++I) {
     std::string Name = makeArrayElementName(Input->getName(), I);
     if (I < Count)
@@ -286,9 +334,10 @@ void MeshLayout::placeVertexBuiltIns() {
       if (Output.symbolID != Id || !Output.has(RecordFlag::Used))
         continue;
       uint32_t Count = Id == BuiltInIndex::Position ? 4 : 1;
-      appendWords(
-          ModuleName::MsVertAttr,
-          describeAttribute(Next, Count, Id == BuiltInIndex::Position ? Position : PointSize));
+      appendWords(ModuleName::MsVertAttr,
+                  describeAttribute(Next, Count,
+                                    Id == BuiltInIndex::Position ? Position : PointSize,
+                                    chooseHardwarePlace(Output.getName())));
       recordOffset(Output.getName(), Next * ComponentBytes);
       VertexBytes = std::max(VertexBytes, (Next + Count) * ComponentBytes);
       Next += SlotComponents;
@@ -322,12 +371,20 @@ void MeshLayout::addSpecialInput(StringRef Name, uint32_t Semantic, uint32_t Com
 void MeshLayout::placeSystemValue(const char *Name, uint32_t Semantic, uint16_t Id,
                                   unsigned EnabledWord) {
   GL_SYMBOL *Input = Inputs.findBuiltIn(Id);
-  if (!Input)
+  if (!Input && !IsSeparate)
     return;
   uint32_t Enabled[3] = {};
   if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::MsPrimAttrEnabled);
       List && List->getNumOperands())
     readMetaWords(getConstantOperand(List->getOperand(0), 0), Enabled);
+  if (IsSeparate) {
+    const bool IsLayer = Id == BuiltInIndex::Layer;
+    if (Enabled[EnabledWord] && getFixedLocation(Id))
+      addSpecialInput(
+          Name, Semantic,
+          checkFixedPlace(getFixedPlace(Id), IsLayer ? "gl_Layer" : "gl_ViewportIndex"));
+    return;
+  }
   if (!Enabled[EnabledWord]) {
     Input->flags &= ~(RecordFlag::Used | RecordFlag::Active);
     removeUnwrittenBuiltinInput(*Fragment.updater, Input->getName());
@@ -350,10 +407,14 @@ void MeshLayout::placePrimitiveBuiltIns() {
       Inputs.move(SymbolKind::BuiltInInput, Id->getName(), PrimitiveNumber);
     }
   }
+  placeSystemValues();
+  assert(Next <= AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
+}
+
+void MeshLayout::placeSystemValues() {
   placeSystemValue("zgpu.rtai", 153, BuiltInIndex::Layer, 1);
   placeSystemValue("zgpu.vpi", 154, BuiltInIndex::Viewport, 0);
   placeSystemValue("zgpu.shadingrate", 217, BuiltInIndex::ShadingRate, 2);
-  assert(Next <= AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
 }
 
 void MeshLayout::placePrimitiveAttributes() {
@@ -419,6 +480,25 @@ void MeshLayout::placePrimitivesByLocation() {
   appendWords(ModuleName::MsPrimAttr, {0, 0, End - First, First});
 }
 
+/// Separate fragment shaders read them there: see SeparateInputs.cpp.
+void MeshLayout::placePrimitivesInMemory() {
+  for (MeshVarying &V : collect(SymbolKind::PatchOutput, SymbolKind::PatchInput)) {
+    if (isPrimitiveId(*V.Output)) {
+      recordOffset(V.Output->getName(), 0);
+      appendWords(ModuleName::MsPrimAttr,
+                  {0, 0, 1,
+                   checkFixedPlace(getFixedPlace(BuiltInIndex::PrimitiveId), V.Output->getName())});
+      PrimitiveBytes = std::max(PrimitiveBytes, SeparatePrimitive::LocationBytes);
+      continue;
+    }
+    for (uint32_t L = 0; L != V.Output->numLocations; ++L)
+      recordOffset(getName(*V.Output, V, L), SeparatePrimitive::getOffset(*V.Output, L));
+    PrimitiveBytes = SeparatePrimitive::Bytes;
+    addSpecialInput(ModuleName::MeshPrimitiveID, PrimitiveNumberSemantic,
+                    checkFixedPlace(SeparatePrimitive::getNumberPlace(), V.Output->getName()));
+  }
+}
+
 /// The hardware writes how near a fragment is to each corner, with or without perspective, and
 /// where it lies in a point.
 void MeshLayout::placeCoordinates() {
@@ -477,12 +557,23 @@ void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment) {
 }
 
 void layoutMeshOutputsByLocation(MeshInterface Mesh) {
-  MeshLayout Layout(Mesh, {}, /*IsLibrary=*/true);
+  MeshLayout Layout(Mesh, {}, MeshLayout::Reader::Library);
   Layout.placeVertexAttributes();
   Layout.placePrimitivesByLocation();
   Layout.placeDistances();
   Layout.placeVertexBuiltIns();
   Layout.writeSizes();
+}
+
+StringRef layoutSeparateMeshOutputs(MeshInterface Mesh) {
+  MeshLayout Layout(Mesh, {}, MeshLayout::Reader::Separate);
+  Layout.placeVertexAttributes();
+  Layout.placePrimitivesInMemory();
+  Layout.placeDistances();
+  Layout.placeVertexBuiltIns();
+  Layout.placeSystemValues();
+  Layout.writeSizes();
+  return Layout.getUnplaced();
 }
 
 } // namespace zcc

@@ -23,6 +23,12 @@ void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment);
 void layoutMeshOutputsByLocation(MeshInterface Mesh);
 void placePrimitiveInputsByLocation(MeshInterface Fragment);
 
+/// For stages that nobody links: both sides know where everything is. The fragment shader reads
+/// what belongs to the primitive from memory. The first function returns the name of an output that
+/// has no place, or nothing.
+llvm::StringRef layoutSeparateMeshOutputs(MeshInterface Mesh);
+void readSeparatePrimitives(MeshInterface Fragment);
+
 } // namespace zcc
 
 #endif

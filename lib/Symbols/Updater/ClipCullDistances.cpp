@@ -119,10 +119,10 @@ void ModuleUpdaterHelper::combineClipCullDistances(const GL_SYMBOL *Clip, const 
   std::array<Distance, MaxDistances> Table;
   for (uint32_t I = 0; I != ClipCount; ++I)
     Table[I] = {Clip, I, I};
-  // A mesh shader finds elements by counting up when it runs. Its program has all who read them.
-  const bool IsReversed = CullAtEnd && StageNumber != Stage::Mesh;
+  // A mesh shader finds elements by counting up when it runs.
+  assert((!CullAtEnd || StageNumber != Stage::Mesh) && "a mesh shader can't count down");
   for (uint32_t I = 0; I != CullCount; ++I)
-    Table[FirstCull + I] = {Cull, IsReversed ? CullCount - 1 - I : I, I};
+    Table[FirstCull + I] = {Cull, CullAtEnd ? CullCount - 1 - I : I, I};
   uint32_t ClipMask = (1u << ClipCount) - 1, CullMask = ((1u << CullCount) - 1) << FirstCull;
   if (!(ClipMask | CullMask))
     return;

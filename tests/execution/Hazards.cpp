@@ -37,7 +37,7 @@ Unit getUnit(const ISAInstruction &I) {
 static bool isOnScalarAlu(const Program &P, const ISAInstruction &I, unsigned Word) {
   if (getUnit(I) != Unit::Alu)
     return false;
-  if (Word < P.PreambleEnd)
+  if (Word >= P.Entry && Word < P.PreambleEnd) // functions stand before the entry
     return true;
   auto IsShared = [](const auto &Operand) {
     return Operand.value.tag != ISAOperandValue::Register ||

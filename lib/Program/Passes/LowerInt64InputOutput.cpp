@@ -243,6 +243,10 @@ void LowerInt64InputOutput::adaptDriverSymbols(GlobalVariable &Old, Type *NewTyp
       Symbol.flags |= RecordFlag::Array;
       Symbol.dataType = DriverType::GL_UNSIGNED_INT_VEC4;
       Symbol.arraySize = Symbol.declaredArraySize = Symbol.numLocations = countElements(NewType);
+      // All dimensions are one now.
+      Symbol.numDimensions = std::min<uint8_t>(Symbol.numDimensions, 1);
+      if (Symbol.numDimensions && Symbol.arrayDimensions)
+        Symbol.arrayDimensions[0] = Symbol.arraySize;
     }
 }
 

@@ -63,6 +63,27 @@ static constexpr KnownRegion RegionsWithoutMerging[] = {
     {nullptr, AnyStage, Any, Any, {456, 475}, 0, 28, 28, 16, 0, 0},
 };
 
+/// These lose when long-latency instructions are grouped at all.
+static constexpr KnownRegion RegionsWithoutGroups[] = {
+    {nullptr, AnyStage, Any, Any, 15, 0, 2, 2, 2, 0, 0},
+    {nullptr, AnyStage, Any, Any, 65, 0, 3, 3, 3, 0, 0},
+    {nullptr, AnyStage, Any, Any, 53, 0, 4, 4, 4, 0, 3},
+    {nullptr, AnyStage, Any, Any, 64, 1, 1, 1, 6, 0, 0},
+    {nullptr, AnyStage, Any, Any, 59, 2, 2, 2, 2, 0, 0},
+    {nullptr, AnyStage, Any, Any, {172, 174}, 16, 16, 16, {0, 1}, 0, 0},
+    {nullptr, AnyStage, Any, Any, {185, 190}, 16, 16, 16, {2, 3}, 0, 0},
+    {nullptr, Fragment, Any, Any, {110, 115}, 0, 2, 2, 4, 0, 0},
+    {nullptr, Compute, Any, Any, {1140, 1145}, 32, 32, 32, Any, 32, 48},
+    {nullptr, Compute, Any, Any, {750, 755}, 32, 32, 32, Any, 32, 48},
+    {nullptr, Fragment, 3, Any, {143, 150}, 0, 16, 16, 0, 0, 0},
+};
+
+/// These gain when their groups are ordered by the registers that they need.
+static constexpr KnownRegion RegionsOrderedByPressure[] = {
+    {nullptr, AnyStage, Any, Any, 26, 0, 4, 4, 0, 0, 0},
+    {nullptr, AnyStage, Any, Any, 24, 0, 3, 3, 4, 0, 0},
+};
+
 static bool matches(const KnownRegion &X, const ZGPUScheduleDAG &DAG) {
   const RegionStats &Stats = DAG.Stats;
   return (X.Stage == AnyStage || X.Stage == DAG.TM.getCompileOptions().ShaderLangElement0) &&
@@ -80,6 +101,17 @@ bool ZGPUScheduleDAG::gainsBy(bool ZGPUSchedMode::*Switch) const {
 
 bool ZGPUScheduleDAG::losesByMergedGroups() const {
   return any_of(RegionsWithoutMerging, [&](const KnownRegion &X) { return matches(X, *this); });
+}
+
+bool ZGPUScheduleDAG::losesByGroups() const {
+  const bool HasKnownStage = !isShaderLangElement1InMask(MF.getFunction().getParent());
+  return any_of(RegionsWithoutGroups, [&](const KnownRegion &X) {
+    return (X.Stage == AnyStage || HasKnownStage) && matches(X, *this);
+  });
+}
+
+bool ZGPUScheduleDAG::gainsByOrderOfPressure() const {
+  return any_of(RegionsOrderedByPressure, [&](const KnownRegion &X) { return matches(X, *this); });
 }
 
 /// Regions whose many loads are better issued in several groups than in one.

@@ -58,54 +58,6 @@ bool ZGPUGrouping::isTextureDelayDisabled(bool IsGrouped) {
 }
 
 //===----------------------------------------------------------------------===//
-// Regions that are known
-//===----------------------------------------------------------------------===//
-
-namespace {
-
-constexpr unsigned Any = ~0u;
-
-/// What a region consists of.
-struct RegionShape {
-  unsigned LoadStores, Textures, StoresSoFar, Stores, Accesses, FirstInstrs, LastInstrs, FirstEFU,
-      LastEFU;
-  unsigned Stage = Any, Blocks = Any;
-};
-
-} // namespace
-
-static constexpr RegionShape SlowerWithGroups[] = {
-    {0, 2, 0, 0, 2, 15, 15, 2, 2},
-    {0, 3, 0, 0, 3, 65, 65, 3, 3},
-    {0, 4, 3, 0, 4, 53, 53, 4, 4},
-    {1, 1, 0, 0, 1, 64, 64, 6, 6},
-    {2, 2, 0, 0, 2, 59, 59, 2, 2},
-    {16, 16, 0, 0, 16, 172, 174, 0, 1},
-    {16, 16, 0, 0, 16, 185, 190, 2, 3},
-    {0, 2, 0, 0, 2, 110, 115, 4, 4, 1},
-    {32, 32, 48, 32, 32, 1140, 1145, 0, Any, 7},
-    {32, 32, 48, 32, 32, 750, 755, 0, Any, 7},
-    {0, 16, 0, 0, 16, 143, 150, 0, 0, 1, 3},
-};
-static constexpr RegionShape FasterByPressure[] = {
-    {0, 4, 0, 0, 4, 26, 26, 0, 0},
-    {0, 3, 0, 0, 3, 24, 24, 4, 4},
-};
-
-static bool hasShape(const ZGPUScheduleDAG &DAG, bool IsMaskKind, ArrayRef<RegionShape> Shapes) {
-  const RegionStats &S = DAG.Stats;
-  const unsigned Stage = getShaderLangElement0(DAG.MF.getFunction().getParent());
-  return any_of(Shapes, [&](const RegionShape &X) {
-    return S.NumLoadStores == X.LoadStores && S.NumTexNodes == X.Textures &&
-           DAG.StoresSeen == X.StoresSoFar && S.NumStores == X.Stores &&
-           S.NumLongSync == X.Accesses && S.NumClassified >= X.FirstInstrs &&
-           S.NumClassified <= X.LastInstrs && S.NumEFU >= X.FirstEFU && S.NumEFU <= X.LastEFU &&
-           (X.Stage == Any || (X.Stage == Stage && !IsMaskKind)) &&
-           (X.Blocks == Any || X.Blocks == DAG.MF.size());
-  });
-}
-
-//===----------------------------------------------------------------------===//
 // Who can join a group
 //===----------------------------------------------------------------------===//
 
@@ -120,10 +72,9 @@ bool ZGPUGrouping::run(unsigned BlockPressure, unsigned FunctionPressure) {
     return false;
   if (DotLSyncDAG)
     writePicture();
-  if (NoGroupingForRayShader || hasShape(DAG, IsMaskKind, SlowerWithGroups) ||
-      !findIndependentNodes())
+  if (NoGroupingForRayShader || DAG.losesByGroups() || !findIndependentNodes())
     return false;
-  OrdersByPressure = hasShape(DAG, IsMaskKind, FasterByPressure);
+  OrdersByPressure = DAG.gainsByOrderOfPressure();
   if (OrdersByPressure)
     for (LSNode &Node : Nodes)
       Node.PressureDelta = getPressureDelta(*Node.Unit);

@@ -113,6 +113,11 @@ public:
   bool HighFootprintAlarm = false;
   bool InLoop = false; ///< the block
 
+  // Known regions whose groups of long-latency instructions cost more than they bring, and those
+  // whose groups are better ordered by the registers that they need.
+  bool losesByGroups() const;
+  bool gainsByOrderOfPressure() const;
+
 private:
   // Blocks and regions: ZGPUScheduleDAG.cpp.
   bool keepsPlace(const MachineInstr &MI) const;

@@ -64,7 +64,7 @@ bool UniformityAnalysis::runOnFunction(Function &Function) {
   NotUniformByLoop.clear();
 
   F = &Function;
-  EnhancedLocalLoads = EnableEnhanceOclUniform && isShaderLangPair7(F->getParent()) &&
+  EnhancedLocalLoads = EnableEnhanceOclUniform && isKernelModule(F->getParent()) &&
                        getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_LOCAL_MEMORY_OPERANDS);
   readModuleInputs(*F->getParent());
 

@@ -50,46 +50,41 @@ unsigned getShaderLangFirstElement(const llvm::Module *M);
 /// The language code; ShaderLanguage::None without a record.
 unsigned getShaderKind(const llvm::Module *M);
 
-// The same by their places in the record.
-inline unsigned getShaderLangElement0(const llvm::Module *M) {
-  return getShaderLangFirstElement(M);
-}
-inline unsigned getShaderLangElement1(const llvm::Module *M) { return getShaderKind(M); }
-
 // Tests of codes that a caller has already read.
-constexpr bool isShaderLangValue15(unsigned Code) { return Code == ShaderLanguage::Graphics; }
+constexpr bool isOwnGraphicsModule(unsigned Code) { return Code == ShaderLanguage::Graphics; }
 /// One of 4, 5, 6 and 8 to 13.
-constexpr bool isShaderLangValueInMask(unsigned Code) { return Code < 14 && 0x3F70 >> Code & 1; }
-constexpr bool isShaderLangPair7Values(unsigned Type, unsigned Code) {
-  return Type == 7 && Code == 7;
-}
+constexpr bool isForeignModule(unsigned Code) { return Code < 14 && 0x3F70 >> Code & 1; }
+constexpr bool isKernelModule(unsigned Type, unsigned Code) { return Type == 7 && Code == 7; }
 
 // Tests of a module. All are false without a record.
-inline bool isShaderLangElement1In0Or2Or3(const llvm::Module *M) {
+/// One of 0, 2 and 3.
+inline bool isLegacyGraphicsModule(const llvm::Module *M) {
   unsigned Code = getShaderKind(M);
   return Code == 0 || Code == 2 || Code == 3;
 }
-inline bool isShaderLangElement1Is1or15(const llvm::Module *M) {
+/// 1 or 15.
+inline bool isGraphicsModule(const llvm::Module *M) {
   unsigned Code = getShaderKind(M);
-  return Code == 1 || isShaderLangValue15(Code);
+  return Code == 1 || isOwnGraphicsModule(Code);
 }
-inline bool isShaderLangElement1Below4(const llvm::Module *M) { return getShaderKind(M) < 4; }
-inline bool isShaderLangElement1Equal15(const llvm::Module *M) {
-  return isShaderLangValue15(getShaderKind(M));
+/// 0 to 3.
+inline bool isGraphicsLanguageModule(const llvm::Module *M) { return getShaderKind(M) < 4; }
+inline bool isOwnGraphicsModule(const llvm::Module *M) {
+  return isOwnGraphicsModule(getShaderKind(M));
 }
-inline bool isShaderLangElement1InMask(const llvm::Module *M) {
-  return isShaderLangValueInMask(getShaderKind(M));
-}
-inline bool isShaderLangPair7(const llvm::Module *M) {
-  return isShaderLangPair7Values(getShaderLangFirstElement(M), getShaderKind(M));
+inline bool isForeignModule(const llvm::Module *M) { return isForeignModule(getShaderKind(M)); }
+inline bool isKernelModule(const llvm::Module *M) {
+  return isKernelModule(getShaderLangFirstElement(M), getShaderKind(M));
 }
 
 /// Is the module of a kind whose registers are allocated by the shader language's own rules: task,
 /// mesh and ray-tracing shaders, and compute shaders of languages 11 and 15?
-inline bool isShaderLangForRegAlloc(const llvm::Module *M) {
-  unsigned Type = getShaderLangFirstElement(M), Code = getShaderKind(M);
+constexpr bool hasComputeRegisters(unsigned Type, unsigned Code) {
   return (Type >= ShaderType::Task && Type <= ShaderType::RayTracing) ||
-         (Type == ShaderType::Compute && (Code == 11 || isShaderLangValue15(Code)));
+         (Type == ShaderType::Compute && (Code == 11 || isOwnGraphicsModule(Code)));
+}
+inline bool hasComputeRegisters(const llvm::Module *M) {
+  return hasComputeRegisters(getShaderLangFirstElement(M), getShaderKind(M));
 }
 
 /// Is F an entry of a kernel? Says so an attribute, or the list `opencl.kernels`.

@@ -90,7 +90,7 @@ TEST(ModuleQueries, ShaderLanguage) {
   const struct {
     const char *Record;
     unsigned Type, Kind;
-    bool InMask, Pair7, Is1or15, Below4, In0Or2Or3;
+    bool Foreign, Kernel, Graphics, Language, Legacy;
   } Cases[] = {
       {"", 13, 16, false, false, false, false, false},
       {"<i32 7, i32 7, i32 0, i32 0>", 7, 7, false, true, false, false, false},
@@ -110,11 +110,11 @@ TEST(ModuleQueries, ShaderLanguage) {
     const Module *M = Owner.get();
     EXPECT_EQ(getShaderLangFirstElement(M), Case.Type);
     EXPECT_EQ(getShaderKind(M), Case.Kind);
-    EXPECT_EQ(isShaderLangElement1InMask(M), Case.InMask);
-    EXPECT_EQ(isShaderLangPair7(M), Case.Pair7);
-    EXPECT_EQ(isShaderLangElement1Is1or15(M), Case.Is1or15);
-    EXPECT_EQ(isShaderLangElement1Below4(M), Case.Below4);
-    EXPECT_EQ(isShaderLangElement1In0Or2Or3(M), Case.In0Or2Or3);
+    EXPECT_EQ(isForeignModule(M), Case.Foreign);
+    EXPECT_EQ(isKernelModule(M), Case.Kernel);
+    EXPECT_EQ(isGraphicsModule(M), Case.Graphics);
+    EXPECT_EQ(isGraphicsLanguageModule(M), Case.Language);
+    EXPECT_EQ(isLegacyGraphicsModule(M), Case.Legacy);
   }
 }
 

@@ -132,10 +132,10 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   if (HasPrivateTables)
     PM.add(createInferAddressSpacesPass(AddressSpace::Private));
   PM.add(createUnrollLoops());
-  if (!isShaderLangElement1Equal15(&Job.M) || Job.Options.ForceRayTracing ||
+  if (!isOwnGraphicsModule(&Job.M) || Job.Options.ForceRayTracing ||
       Job.M.getModuleFlag(ModuleName::HasI64Capability))
     PM.add(createZGPUScalarizationPass());
-  if (isShaderLangPair7(&Job.M) || isShaderLangElement1InMask(&Job.M))
+  if (isKernelModule(&Job.M) || isForeignModule(&Job.M))
     PM.add(createZGPUCallGraphSCCPass(&TM));
   PM.add(createZGPUPreamblePreload(&TM));
   PM.add(createZGPULiteralLoweringPass(&TM, Job.LiteralArgument));
@@ -201,14 +201,14 @@ static void reorderKernelsByIndex(Module &M) {
 /// What only machine code needs to know.
 static void finishOptions(CompileJob &Job, ZGPUTargetMachine &TM) {
   CompileOptions &Opts = TM.getCompileOptions();
-  bool IsGraphics = isShaderLangElement1Is1or15(&Job.M);
+  bool IsGraphics = isGraphicsModule(&Job.M);
   if (Job.Options.OptLevel == 0) {
     Job.Disable.MachineCSE = Job.Disable.DeadMI = 1;
     if (IsGraphics)
       Opts.DisablePreRACombiner = Opts.DisablePostRACombiner = Opts.DisablePostISelOptimizations =
           true;
   }
-  if (isShaderLangElement1InMask(&Job.M)) {
+  if (isForeignModule(&Job.M)) {
     Job.Disable.LoopStrengthReduce = 1;
     Opts.EnableMadOpt = true;
   }
@@ -221,7 +221,7 @@ static void finishOptions(CompileJob &Job, ZGPUTargetMachine &TM) {
 /// alone.
 static std::vector<Function *> getFunctionOrder(Module &M, ZGPUTargetMachine &TM) {
   if (TM.getCompileOptions().EnableFunctionCallMode &&
-      (isShaderLangPair7(&M) || M.getModuleFlag(ModuleName::UseLibCalls)))
+      (isKernelModule(&M) || M.getModuleFlag(ModuleName::UseLibCalls)))
     return TM.getCallGraphOrder();
   std::vector<Function *> Order;
   for (Function &F : M)
@@ -235,7 +235,7 @@ static void writeResult(CompileJob &Job, ZGPUTargetMachine &TM) {
   ObjectRequest Request;
   Request.WithSourcePositions =
       uintptr_t(Job.EmissionState) & 1 ||
-      (isShaderLangElement1Equal15(&Job.M) && TM.getCompileOptions().EncoderKind15Flag);
+      (isOwnGraphicsModule(&Job.M) && TM.getCompileOptions().EncoderKind15Flag);
   std::string Bytes = ZGPUMachineObjWriter(TM, Job.M, Request).write();
   if (Bytes.empty())
     jumpToRecoveryPoint("a function of the module has no machine code");
@@ -297,8 +297,7 @@ static void runFullPipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTime
 
 static bool takesSimplePipeline(const CompileJob &Job, ZGPUTargetMachine &TM) {
   const Module &M = Job.M;
-  if (Job.Options.SkipMachineCode ||
-      (!isShaderLangElement1Equal15(&M) && !isShaderLangElement1InMask(&M)))
+  if (Job.Options.SkipMachineCode || (!isOwnGraphicsModule(&M) && !isForeignModule(&M)))
     return false;
   // The test also finds the shader that the scheduler knows, so it always runs.
   return isSimplePipelineCandidate(M, TM.getCompileOptions()) &&
@@ -423,7 +422,7 @@ uint32_t compile(CompileJob &Job) {
   ContextSlotScope OptionsSlot(Context, ContextSlot::CompileOptions, &Opts);
   ContextSlotScope SwitchesSlot(Context, ContextSlot::PassSwitches, &Job.Disable);
   setupFullPipelineOptions(Job.Options, M, Opts, Job.Disable);
-  if (isShaderLangPair7(&M))
+  if (isKernelModule(&M))
     reorderKernelsByIndex(M);
   if (takesSimplePipeline(Job, *TM))
     runSimplePipeline(Job, *TM, Overhead);

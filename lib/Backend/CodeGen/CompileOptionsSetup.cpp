@@ -26,7 +26,7 @@ void fillCompileOptionsFromCommandLine(ZGPUTargetMachine &TM, const Module &M, u
   Opts.ChipID = ChipID;
   TM.InitialInstrsOutOfStream =
       Opts.ShaderKind == 8 ||
-      (isShaderLangValue15(Opts.ShaderKind) && Opts.ShaderLangElement0 == ShaderType::Fragment);
+      (isOwnGraphicsModule(Opts.ShaderKind) && Opts.ShaderLangElement0 == ShaderType::Fragment);
 
   const GpuCapabilities &Chip = getTargetFeatures();
   Opts.EnableUGPRPromote =
@@ -111,9 +111,8 @@ void copyCompileOptionsFromLlcOptions(const LlcOptions &Options, const Module &M
   CplOpts.LlcOption125 = Options.LlcOption125;
   CplOpts.ChipFlag203 = Chip.getFlag(ChipFlag::ChipFlag203);
   unsigned Type = CplOpts.ShaderLangElement0;
-  CplOpts.EnableWaveSizeStats =
-      (isShaderLangElement1Equal15(&M) || isShaderLangElement1InMask(&M)) &&
-      (Type == ShaderType::Fragment || Type == ShaderType::Compute);
+  CplOpts.EnableWaveSizeStats = (isOwnGraphicsModule(&M) || isForeignModule(&M)) &&
+                                (Type == ShaderType::Fragment || Type == ShaderType::Compute);
 
   if (CplOpts.ShaderProfileFlags != 0)
     assert(CplOpts.EnableAliasTP && CplOpts.EnableLDSTAlias &&

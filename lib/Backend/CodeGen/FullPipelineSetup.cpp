@@ -75,7 +75,7 @@ static void setSinglePool(LlcOptions &Options, bool Single) {
 
 static void chooseKernelPool(LlcOptions &Options, const Module &M) {
   constexpr unsigned ForceAndMark = 3;
-  if (!isShaderLangPair7(&M) || !BackendSwitch::EnableOpenCLSinglePool)
+  if (!isKernelModule(&M) || !BackendSwitch::EnableOpenCLSinglePool)
     return;
   bool Marked = Options.OpenCLSinglePoolMode == ForceAndMark;
   if (!Marked && !preferOpenCLSinglePool(Options, M))
@@ -90,7 +90,7 @@ static void chooseKernelPool(LlcOptions &Options, const Module &M) {
 
 /// What only the GPU's own selector can select.
 static bool moduleNeedsZGPUISel(const Module &M) {
-  bool IsKernelModule = isShaderLangPair7(&M);
+  bool IsKernelModule = isKernelModule(&M);
   return any_of(M, [&](const Function &F) {
     return any_of(instructions(F), [&](const Instruction &I) {
       unsigned ID = getIntrinsicID(&I);
@@ -150,14 +150,14 @@ void setupFullPipelineOptions(LlcOptions &Options, const Module &M, CompileOptio
   Opts.PreRASSADestruction = decidePreRASSADestruction(M);
 
   unsigned Type = Opts.ShaderLangElement0, Kind = Opts.ShaderKind;
-  bool IsKernelModule = isShaderLangPair7(&M);
+  bool IsKernelModule = isKernelModule(&M);
   if (ZGPUTargetMachine::countDefinedFunctions(M) >= 2 && !IsKernelModule &&
       Type != ShaderType::RayTracing && Options.EnableSingleRegisterPoolSingleBB)
     setSinglePool(Options, false);
 
-  if (isShaderLangValue15(Kind)) {
+  if (isOwnGraphicsModule(Kind)) {
     setupGraphicsKind(Options, M, Opts);
-  } else if (isShaderLangValueInMask(Kind)) {
+  } else if (isForeignModule(Kind)) {
     setupMaskKind(Options, M, Opts);
   } else if (Kind < 4) {
     Opts.GraphicsKindShader = true;
@@ -168,8 +168,7 @@ void setupFullPipelineOptions(LlcOptions &Options, const Module &M, CompileOptio
   if (IsKernelModule)
     Opts.EnableZGPUISel = BackendSwitch::EnableZGPUISel != NeverOurs || moduleNeedsZGPUISel(M);
   Opts.RayTracingComputeFlag = Type == ShaderType::Compute &&
-                               M.getNamedMetadata(ModuleName::ForceRayTracing) &&
-                               Options.IsVulkan;
+                               M.getNamedMetadata(ModuleName::ForceRayTracing) && Options.IsVulkan;
   copyCompileOptionsFromLlcOptions(Options, M, Opts);
 }
 

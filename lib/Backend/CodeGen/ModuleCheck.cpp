@@ -93,10 +93,10 @@ std::string findModuleProblem(const Module &M) {
   if (Language > ShaderLanguage::None)
     return "@__tessaly_gShaderLang names language " + std::to_string(Language) +
            "; there are 0 to 15";
-  if (isShaderLangElement1Equal15(&M) && !M.getNamedMetadata(ModuleName::ConstantStoreLimits))
+  if (isOwnGraphicsModule(&M) && !M.getNamedMetadata(ModuleName::ConstantStoreLimits))
     return "the module doesn't say how many constant registers the shader may use: it needs a list "
            "!zgpu.constant_store.limits, as the files in examples/ have";
-  if (isShaderLangPair7(&M) && none_of(M, [](const Function &F) { return isKernel(F); }))
+  if (isKernelModule(&M) && none_of(M, [](const Function &F) { return isKernel(F); }))
     return "the module has no kernel: a function needs the attribute \"kernel\"";
   return findImpossibleUse(M);
 }

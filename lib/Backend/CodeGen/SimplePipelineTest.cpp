@@ -159,8 +159,7 @@ bool isSimplePipelineCandidate(const Module &M, CompileOptions &Opts) {
     return false;
 
   constexpr unsigned FrontEndLimit = 50; // for modules that say themselves what they need
-  unsigned Limit =
-      isShaderLangElement1InMask(&M) ? FrontEndLimit : BackendSwitch::SimplePipelineSize;
+  unsigned Limit = isForeignModule(&M) ? FrontEndLimit : BackendSwitch::SimplePipelineSize;
   const BasicBlock &BB = F.front();
   unsigned Instructions = count_if(
       BB, [](const Instruction &I) { return !Intrinsic::isCombineIntrinsic(getIntrinsicID(&I)); });

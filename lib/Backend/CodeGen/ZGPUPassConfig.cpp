@@ -215,7 +215,7 @@ static bool usesGreedyAllocator(const ZGPUTargetMachine &ZTM) {
   const CompileOptions &Opts = ZTM.getCompileOptions();
   return BackendSwitch::ForceRA == GreedyAllocator ||
          (ZTM.getRegAllocKind() == GreedyAllocator &&
-          isShaderLangPair7Values(Opts.ShaderLangElement0, Opts.ShaderKind));
+          isKernelModule(Opts.ShaderLangElement0, Opts.ShaderKind));
 }
 
 FunctionPass *ZGPUPassConfig::createTargetRegisterAllocator(bool) {

@@ -28,7 +28,7 @@ void setupSimplePipelineOptions(LlcOptions &Options, const Module &M, CompileOpt
   unsigned Type = Opts.ShaderLangElement0;
   bool MayHaveSinglePool =
       Type == ShaderType::Fragment || Type == ShaderType::Compute || Type == ShaderType::RayTracing;
-  if (isShaderLangElement1InMask(&M) && !MayHaveSinglePool)
+  if (isForeignModule(&M) && !MayHaveSinglePool)
     Options.EnableSingleRegisterPoolSingleBB = Options.EnableSingleRegisterPoolMultipleBB = false;
   Opts.SimplePipelineActive = true;
   Opts.EnableZGPUISel = true;
@@ -76,7 +76,7 @@ void ZGPUSimplePipeline::addAllPasses() {
   addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/false));
   IsVerifiable = isVerifiableInSSA();
   addPass(createZGPUISel());
-  if (isShaderLangValueInMask(ZTM.getCompileOptions().ShaderKind))
+  if (isForeignModule(ZTM.getCompileOptions().ShaderKind))
     addPass(createZGPULocalAddrAlloc());
   addPass(createDeadMI());
   addPass(createCommonInstructions(

@@ -78,7 +78,8 @@ void ZGPUPostLatencyPass::insertBinningStoreFence() {
 /// Fills vertex shaders up behind their end.
 void ZGPUPostLatencyPass::padShortShader() {
   constexpr unsigned MinInstrs = 64;
-  if (!hasFault(Workaround::PadShortShaders) || getShaderLangElement0(M) != ShaderType::Vertex ||
+  if (!hasFault(Workaround::PadShortShaders) ||
+      getShaderLangFirstElement(M) != ShaderType::Vertex ||
       M->getNamedMetadata(ModuleName::Binning))
     return;
   MachineInstr *endPos = nullptr, *mergedShaderPos = nullptr;

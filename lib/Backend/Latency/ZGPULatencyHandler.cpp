@@ -33,10 +33,10 @@ void ZGPULatencyHandler::setUp(MachineFunction &Function) {
   TII = TM->getInstrInfo();
 
   const llvm::Function &F = MF->getFunction();
-  const unsigned Type = getShaderLangElement0(F.getParent());
+  const unsigned Type = getShaderLangFirstElement(F.getParent());
   isSpecialMain = F.getName() == "main" &&
                   (Type == ShaderType::Geometry || Type == ShaderType::TessellationControl ||
-                   (Type == 4 && getShaderLangElement1(F.getParent()) == 12));
+                   (Type == 4 && getShaderKind(F.getParent()) == 12));
   isKernel = zgpu::isKernel(F);
   isEntryFunction = isKernel || F.getName() == "main";
 
@@ -166,7 +166,7 @@ void ZGPULatencyHandler::processBlocks() {
     BuildMI(Entry, Entry.end(), DebugLoc(), TII->get(ZGPU::NOP)).addImm(0).addImm(Mod::ComponentX);
 
   // Outside kernels of one language half and full constants don't overlap.
-  LatencyState State(TII->getRegisterInfo(), !isShaderLangPair7(MF->getFunction().getParent()));
+  LatencyState State(TII->getRegisterInfo(), !isKernelModule(MF->getFunction().getParent()));
   std::vector<BlockExitState> EntryStates(MF->size());
   ExitStateList ExitStates(MF->size());
   std::vector<unsigned> Visits(MF->size());

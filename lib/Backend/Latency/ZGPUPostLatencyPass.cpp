@@ -63,7 +63,7 @@ void ZGPUPostLatencyPass::decideWaveSizeMode() {
   if (UsesHalves)
     TM->applyPerFiberWaveSize(F);
 
-  if (!isShaderLangPair7(M)) {
+  if (!isKernelModule(M)) {
     if (UsesPrivateMemory || TM->isPerFiberModeApplied())
       return;
     assert(TM->WSizeModePerFiberMode <= Wavesize_Double && "no such wave size");

@@ -29,7 +29,7 @@ namespace zgpu {
 /// In balance mode a compute shader that runs enough waves anyway keeps its stack pointer.
 static bool hasEnoughWaves(const MachineFunction &MF) {
   const ZGPUTargetMachine &TM = getTargetMachine(MF);
-  if (getShaderLangElement0(MF.getFunction().getParent()) != ShaderType::Compute ||
+  if (getShaderLangFirstElement(MF.getFunction().getParent()) != ShaderType::Compute ||
       !TM.getCompileOptions().IsVulkan)
     return false;
   const bool IsMerged = TM.getRegFileMode() == RegFile_Merged;
@@ -132,8 +132,8 @@ public:
   explicit FakeRegisterMapper(MachineFunction &MF)
       : MF(MF), MRI(MF.getRegInfo()), TM(getTargetMachine(MF)), TII(getInstrInfo(MF)),
         TRI(TII.getRegisterInfo()),
-        RewritesStackPointer(isShaderLangElement1Is1or15(MF.getFunction().getParent()) ||
-                             isShaderLangPair7(MF.getFunction().getParent())) {}
+        RewritesStackPointer(isGraphicsModule(MF.getFunction().getParent()) ||
+                             isKernelModule(MF.getFunction().getParent())) {}
 
   bool run() {
     // The allocator has kept registers free for this moment.

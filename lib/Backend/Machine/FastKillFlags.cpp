@@ -49,7 +49,7 @@ static bool livesOnlyIn(const MachineBasicBlock &MBB, Register Reg,
 }
 
 bool FastKillFlags::runOnMachineFunction(MachineFunction &MF) {
-  if (isShaderLangPair7(MF.getFunction().getParent()))
+  if (isKernelModule(MF.getFunction().getParent()))
     return false;
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   BitVector IsReadLater(MRI.getNumVirtRegs());

@@ -303,7 +303,7 @@ void PhysRegLiveness::setLiveIns(MachineBasicBlock &MBB, const RegisterSet &Live
 void PhysRegLiveness::markSymbolRegsLive(RegisterSet &Live, bool CHSHSeen) const {
   Module &M = *MF.getFunction().getParent();
   M.getOrInsertNamedMetadata(ModuleName::SymbolsUnsigned);
-  unsigned Type = getShaderLangElement0(&M);
+  unsigned Type = getShaderLangFirstElement(&M);
   auto IsOutput = [&](unsigned Kind) {
     switch (Kind) {
     case 5:
@@ -313,7 +313,7 @@ void PhysRegLiveness::markSymbolRegsLive(RegisterSet &Live, bool CHSHSeen) const
     case 3:
     case 9:
       return Type == ShaderType::Vertex || Type == ShaderType::Geometry ||
-             (isShaderLangElement1Equal15(&M) && Type == ShaderType::TessellationEvaluation);
+             (isOwnGraphicsModule(&M) && Type == ShaderType::TessellationEvaluation);
     case 4:
       return CHSHSeen && Type != ShaderType::Fragment;
     default:

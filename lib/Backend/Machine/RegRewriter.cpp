@@ -21,7 +21,7 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   reserveTemporary();
   lowerRegisterNumbers();
   const bool LivesLonger = removeRedundantMoves(*MF);
-  if (!(IsInMask && Opts->RegAllocKind == GlobalAllocator) &&
+  if (!(IsForeign && Opts->RegAllocKind == GlobalAllocator) &&
       TM->getRegFileMode() != RegFile_Merged)
     clusterPrivateAccesses(*MF);
 
@@ -35,7 +35,7 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
 
   if (!IsFixedMode)
     handleMovsToOregs();
-  else if (!IsInMask)
+  else if (!IsForeign)
     releaseFixedOutputs();
   endInfiniteLoop();
   if (TempUsed)
@@ -66,7 +66,7 @@ void ZGPURegRewriter::start(MachineFunction &Function) {
   ReservedTemp = Register();
   TempUsed = TempIsFull = false;
   IsFixedMode = Opts->GraphicsKindShader;
-  IsInMask = isShaderLangElement1InMask(MF->getFunction().getParent());
+  IsForeign = isForeignModule(MF->getFunction().getParent());
 }
 
 /// Predicates that don't fit into their registers become bits of a register that nobody else needs.
@@ -131,7 +131,8 @@ void ZGPURegRewriter::endInfiniteLoop() {
 
 void ZGPURegRewriter::initializeTemporary() {
   auto Begin = TM->getFirstBlockAfterPreamble(*MF)->getIterator();
-  auto Entry = std::find_if(Begin, MF->end(), [](const MachineBasicBlock &B) { return !B.empty(); });
+  auto Entry =
+      std::find_if(Begin, MF->end(), [](const MachineBasicBlock &B) { return !B.empty(); });
   assert(Entry != MF->end() && "MainShaderEntryBlock null in runOnMachineFunction");
   buildMoveImm(Entry->front(), ReservedTemp, 0);
   for (auto [Slot, Bit] : PredSpillSlotMap)

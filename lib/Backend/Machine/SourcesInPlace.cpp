@@ -232,7 +232,7 @@ bool SourcesInPlace::readConstantAsHalf(MachineInstr &Conversion) {
   if (!ZGPUInstrInfo::isCvtF32ToF16(Conversion) || !Source.isReg() || !Result.isVirtual() ||
       getClass(Result) != &ZGPU::HalfRCRegClass || !isFree(Result) ||
       ZGPUInstrInfo::getInstrModifiers(Conversion) & ~Plain ||
-      isShaderLangPair7(MF->getFunction().getParent()))
+      isKernelModule(MF->getFunction().getParent()))
     return false;
   const Optional<uint32_t> Place = getConstantPlace(Source.getReg());
   if (!Place)

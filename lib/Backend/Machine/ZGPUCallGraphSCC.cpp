@@ -153,7 +153,7 @@ private:
       Items *= Size->getZExtValue();
     }
     TM->setFunctionAttribute(&F, FuncWorkGroupItems, Items);
-    bool LowBudget = !isShaderLangPair7(F.getParent());
+    bool LowBudget = !isKernelModule(F.getParent());
     TM->setFunctionAttribute(&F, RegPerItem,
                              ZGPURegisterInfo::getRegisterBudget(*TM, Items, LowBudget));
   }
@@ -218,8 +218,8 @@ private:
 
 char ZGPUCallGraphSCC::ID = 0;
 
-static PassEntry<ZGPUCallGraphSCC>
-    Entry("ZGPUCallGraphSCC", "ZGPU Collect CallGraph information for Kernel Function");
+static PassEntry<ZGPUCallGraphSCC> Entry("ZGPUCallGraphSCC",
+                                         "ZGPU Collect CallGraph information for Kernel Function");
 
 ModulePass *createZGPUCallGraphSCCPass(ZGPUTargetMachine *TM) { return new ZGPUCallGraphSCC(TM); }
 

@@ -53,7 +53,7 @@ public:
     MRI = &MF->getRegInfo();
     TM = &getTargetMachine(*MF);
     const Module &M = *MF->getFunction().getParent();
-    IsKernelModule = isShaderLangPair7(&M);
+    IsKernelModule = isKernelModule(&M);
     reserveComponents(M);
 
     if (!TM->isConstRegAllocDone()) {

@@ -123,7 +123,7 @@ private:
 
   /// Variables without users, and those of unrelated functions, belong to the module.
   void findOwners() {
-    bool IsKernelModule = isShaderLangPair7(&M);
+    bool IsKernelModule = isKernelModule(&M);
     const Function *Main = M.getFunction("main");
     for (const GlobalVariable &G : M.globals()) {
       if (G.getAddressSpace() != AddressSpace::Local || is_contained(LockPointers, G.getName()) ||
@@ -194,8 +194,8 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override {
     ZGPUTargetMachine &TM = getTargetMachine(MF);
     Module &M = const_cast<Module &>(*MF.getFunction().getParent());
-    bool IsKernelModule = isShaderLangPair7(&M);
-    if ((!IsKernelModule && !isShaderLangForRegAlloc(&M)) || TM.isLocalAddrAllocDone())
+    bool IsKernelModule = isKernelModule(&M);
+    if ((!IsKernelModule && !hasComputeRegisters(&M)) || TM.isLocalAddrAllocDone())
       return false;
     TM.setLocalAddrAllocDone();
 
@@ -204,7 +204,7 @@ public:
         if (TM.getFunctionAttribute(&F, FuncNeedsMoreLocalMem))
           markCallers(TM, F);
     // The front end has laid out the shared memory itself and says how much it is.
-    if (isShaderLangElement1Equal15(&M))
+    if (isOwnGraphicsModule(&M))
       TM.addLocalMemSize("main", getScratchBytes(M));
     else if (!M.global_empty())
       LocalMemoryLayout(TM, M).run();

@@ -146,7 +146,7 @@ bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
   AA = &getAnalysis<AAResultsWrapperPass>().getAAResults();
   DT = &getAnalysis<MachineDominatorTree>();
   Loops = &getAnalysis<MachineLoopInfo>();
-  IsKernelModule = isShaderLangPair7(MF.getFunction().getParent());
+  IsKernelModule = isKernelModule(MF.getFunction().getParent());
   IsPressureHigh =
       getTargetFeatureFlag(ChipFlag::ZF_LIMITS_SINKING_BY_PRESSURE) && hasHighPressure(MF);
 

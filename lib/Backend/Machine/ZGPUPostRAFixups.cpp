@@ -70,7 +70,7 @@ bool ZGPUPostRAFixups::runOnMachineFunction(MachineFunction &Fn) {
     TM->setWaveMode(Wavesize_Single);
   }
 
-  if (isShaderLangForRegAlloc(M)) {
+  if (hasComputeRegisters(M)) {
     auto [X, Y, Z] = TM->getWorkGroupSize(F);
     constexpr unsigned LargestFittingGroup = 256;
     if (X * Y * Z <= LargestFittingGroup || !TM->HasBarrier)
@@ -78,7 +78,7 @@ bool ZGPUPostRAFixups::runOnMachineFunction(MachineFunction &Fn) {
     TM->ShareMode = exceedsWorkGroupLimits(X * Y * Z);
     if (!TM->ShareMode)
       return false;
-  } else if (isShaderLangPair7(M) || getShaderLangElement0(M) != ShaderType::Compute) {
+  } else if (isKernelModule(M) || getShaderLangFirstElement(M) != ShaderType::Compute) {
     return false;
   }
   for (MachineBasicBlock &MBB : *MF)
@@ -97,7 +97,7 @@ bool ZGPUPostRAFixups::exceedsWorkGroupLimits(unsigned Items) const {
     return true;
   if (Level * (Items / SmallestWave) > MaxRecords)
     return true;
-  if (isShaderLangElement1InMask(MF->getFunction().getParent()) &&
+  if (isForeignModule(MF->getFunction().getParent()) &&
       Chip.getFlag(ChipFlag::ZF_HAS_KITE_ENCODING))
     return (Items >> (IsDouble ? 6 : 5)) * Level > MaxRecords;
   const unsigned WaveSize = Chip.getUnsignedValue(ChipValue::FibersPerWave) << IsDouble;

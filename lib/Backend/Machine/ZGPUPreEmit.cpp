@@ -39,7 +39,7 @@ public:
     const Module &M = *MF->getFunction().getParent();
     const CompileOptions &Opts = TM->getCompileOptions();
 
-    if (getShaderLangElement0(&M) < ShaderType::Geometry && isShaderLangElement1InMask(&M))
+    if (getShaderLangFirstElement(&M) < ShaderType::Geometry && isForeignModule(&M))
       splitSymbolRegisters();
     bool Changed = removeJumpsToNextBlock();
     Changed |= orderSources();

@@ -128,11 +128,11 @@ private:
   std::map<int, unsigned> PredSpillSlotMap; ///< bits by frame index
 
   bool IsFixedMode = false; ///< graphics languages whose outputs keep their registers
-  bool IsInMask = false;    ///< the module's front end is one of those that lay out registers
+  bool IsForeign = false;   ///< the module's front end is one of those that lay out registers
 };
 
-/// Removes moves that write what the register already holds. Returns whether a value now lives on from
-/// one block into the next.
+/// Removes moves that write what the register already holds. Returns whether a value now lives on
+/// from one block into the next.
 bool removeRedundantMoves(llvm::MachineFunction &MF);
 /// Brings accesses to private memory of the same kind together, so that they can become one.
 void clusterPrivateAccesses(llvm::MachineFunction &MF);

@@ -135,7 +135,7 @@ bool ZGPUResumeCount::runOnMachineFunction(MachineFunction &Function) {
 
 bool ZGPUResumeCount::hasSingleFiber() const {
   const Module &M = *MF->getFunction().getParent();
-  if (!isShaderLangForRegAlloc(&M))
+  if (!hasComputeRegisters(&M))
     return false;
   auto [X, Y, Z] = TM->getWorkGroupSize(MF->getFunction());
   if (X * Y * Z != 1)

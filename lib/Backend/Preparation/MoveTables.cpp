@@ -32,8 +32,8 @@ namespace zgpu {
 /// Front ends don't mark each variable that nobody writes.
 static bool isNeverWritten(const GlobalVariable &G) {
   GlobalStatus Status;
-  return G.isConstant() || (!GlobalStatus::analyzeGlobal(&G, Status) &&
-                            Status.StoredType == GlobalStatus::NotStored);
+  return G.isConstant() ||
+         (!GlobalStatus::analyzeGlobal(&G, Status) && Status.StoredType == GlobalStatus::NotStored);
 }
 
 static bool isPrivateTable(const GlobalVariable &G) {
@@ -42,7 +42,7 @@ static bool isPrivateTable(const GlobalVariable &G) {
 }
 
 bool hasPrivateTables(const Module &M) {
-  return isShaderLangPair7(&M) && any_of(M.globals(), isPrivateTable);
+  return isKernelModule(&M) && any_of(M.globals(), isPrivateTable);
 }
 
 /// The constants whose addresses are in C.
@@ -61,7 +61,7 @@ static void findAddressed(const Constant &C, SetVector<GlobalVariable *> &Found)
 /// Tables of addresses and what these lead to.
 static SetVector<GlobalVariable *> findAddressTables(const Module &M) {
   SetVector<GlobalVariable *> Found;
-  if (isShaderLangPair7(&M))
+  if (isKernelModule(&M))
     for (const GlobalVariable &G : M.globals())
       if (G.hasInitializer() && !G.use_empty() && !G.getName().startswith("llvm.")) {
         const size_t Before = Found.size();

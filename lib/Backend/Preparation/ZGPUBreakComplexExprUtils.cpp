@@ -89,7 +89,7 @@ static bool isScalarOfALU(const Instruction &I) {
 
 /// Our graphics front ends mark everything that need not be precise. Kernels may be contracted.
 static bool mayContract(const Instruction &I) {
-  return I.hasAllowContract() || I.hasAllowReassoc() || !isShaderLangElement1Equal15(I.getModule());
+  return I.hasAllowContract() || I.hasAllowReassoc() || !isOwnGraphicsModule(I.getModule());
 }
 
 /// In the precision of V.

@@ -46,8 +46,8 @@ void ZGPUISelPrepare::getAnalysisUsage(AnalysisUsage &AU) const {
 bool ZGPUISelPrepare::runOnFunction(Function &F) {
   Module &M = *F.getParent();
   HasChanged = false;
-  IsKernel = isShaderLangPair7(&M);
-  if (IsKernel || isShaderLangElement1Equal15(&M) || isShaderLangElement1InMask(&M)) {
+  IsKernel = isKernelModule(&M);
+  if (IsKernel || isOwnGraphicsModule(&M) || isForeignModule(&M)) {
     DT = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
     SE = &getAnalysis<ScalarEvolutionWrapperPass>().getSE();
     auto *Loops = getAnalysisIfAvailable<LoopInfoWrapperPass>();

@@ -44,7 +44,7 @@ static void removeDuplicates(SmallVectorImpl<WeakVH> &Calls) {
 
 /// From the last one to the first, so that no instruction moves twice.
 bool ZGPUISelPrepare::splitAtBarriers(Function &F) {
-  const bool IsShader = isShaderLangElement1InMask(F.getParent());
+  const bool IsShader = isForeignModule(F.getParent());
   SmallVector<Instruction *, 8> Barriers;
   for (Instruction &I : instructions(F)) {
     const unsigned ID = getIntrinsicID(&I);
@@ -69,8 +69,7 @@ bool ZGPUISelPrepare::recreatesVectorsAt(CallInst &Barrier) {
   constexpr unsigned MinCandidates = 4;
   const unsigned ID = getIntrinsicID(&Barrier);
   if ((ID != Intrinsic::tessaly_barrier && ID != Intrinsic::zgpu_sub_group_barrier) ||
-      !isShaderLangElement1InMask(Barrier.getModule()) ||
-      Barrier.getCalledFunction()->hasNUsesOrMore(2))
+      !isForeignModule(Barrier.getModule()) || Barrier.getCalledFunction()->hasNUsesOrMore(2))
     return false;
   removeDuplicates(RematCandidates);
   return RematCandidates.size() >= MinCandidates;

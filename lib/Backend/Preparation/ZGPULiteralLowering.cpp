@@ -89,12 +89,12 @@ void ZGPULiteralLowering::readModule(Module &M) {
   m_module = &M;
   EndOfPlacedUniforms = None;
   m_slotCursor = &m_targetMachine->getConstSlotCursor();
-  m_shaderType = getShaderLangElement0(&M);
-  Language = getShaderLangElement1(&M);
-  isCLModule = isShaderLangPair7(&M);
+  m_shaderType = getShaderLangFirstElement(&M);
+  Language = getShaderKind(&M);
+  isCLModule = isKernelModule(&M);
   m_isLang8to13 = Language >= 8 && Language <= 13;
-  m_isGraphics = m_isLang8to13 || isShaderLangValue15(Language);
-  m_isRegAllocLang = isShaderLangForRegAlloc(&M);
+  m_isGraphics = m_isLang8to13 || isOwnGraphicsModule(Language);
+  m_isRegAllocLang = hasComputeRegisters(&M);
   m_slotGranule = getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_GRANULE);
   m_i32Ty = Type::getInt32Ty(M.getContext());
   m_floatTy = Type::getFloatTy(M.getContext());

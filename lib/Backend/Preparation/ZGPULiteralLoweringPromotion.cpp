@@ -139,7 +139,7 @@ bool ZGPULiteralLowering::isPromotableType(Type *T, unsigned &Bits) const {
   Bits = T->getScalarSizeInBits();
   assert(Bits && "int/float is expected and 16/32 are supported");
   // Graphics shaders have a full register for each scalar, which a read of 16 bits would miss.
-  return Bits == 32 || (Bits == 16 && !isShaderLangValue15(Language));
+  return Bits == 32 || (Bits == 16 && !isOwnGraphicsModule(Language));
 }
 
 /// Returns the slots that the contents take: 0 when there is no place for them, -1 when G isn't

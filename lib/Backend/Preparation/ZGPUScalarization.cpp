@@ -30,11 +30,10 @@ bool ZGPUScalarization::runOnModule(Module &M) {
   if (DisableScalarization)
     return false;
   m_module = &M;
-  m_shaderLangElement1Is1or15 = isShaderLangElement1Is1or15(&M);
+  m_shaderLangElement1Is1or15 = isGraphicsModule(&M);
   // Small shaders of these languages come without vectors.
-  const bool SkipSingleBlock =
-      (isShaderLangElement1In0Or2Or3(&M) || isShaderLangElement1InMask(&M)) &&
-      !M.getModuleFlag(ModuleName::HasI64Ops);
+  const bool SkipSingleBlock = (isLegacyGraphicsModule(&M) || isForeignModule(&M)) &&
+                               !M.getModuleFlag(ModuleName::HasI64Ops);
   for (Function &F : M)
     if (!F.isDeclaration() && !(SkipSingleBlock && F.size() == 1))
       scalarizeFunction(F);

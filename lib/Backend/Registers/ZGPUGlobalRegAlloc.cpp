@@ -39,10 +39,10 @@ CompileOptions &ZGPUGlobalRegAlloc::options() const { return ZTM->getCompileOpti
 
 bool ZGPUGlobalRegAlloc::doInitialization(Module &M) {
   unsigned Kind = getShaderKind(&M);
-  IsKind1Or15 = isShaderLangElement1Is1or15(&M);
-  IsMaskKind = isShaderLangValueInMask(Kind);
-  IsKind0Or2Or3 = isShaderLangElement1In0Or2Or3(&M);
-  IsKernelPair = isShaderLangPair7(&M);
+  IsGraphics = isGraphicsModule(&M);
+  IsForeign = isForeignModule(Kind);
+  IsLegacyGraphics = isLegacyGraphicsModule(&M);
+  IsKernel = isKernelModule(&M);
   return true;
 }
 
@@ -107,9 +107,9 @@ void ZGPUGlobalRegAlloc::chooseFunctionMode() {
     return;
   bool IsSingleBlock = MF->size() == 1;
   if (Options.SimplePipelineActive)
-    StraightLineMode = !(IsMaskKind && Options.EnablePreamble && !IsSingleBlock);
+    StraightLineMode = !(IsForeign && Options.EnablePreamble && !IsSingleBlock);
   else
-    StraightLineMode = (IsKind1Or15 || IsKind0Or2Or3) && IsSingleBlock;
+    StraightLineMode = (IsGraphics || IsLegacyGraphics) && IsSingleBlock;
   Options.RegAllocKind = StraightLineMode ? GlobalAllocatorOfSimplePipeline : GlobalAllocator;
 }
 
@@ -128,7 +128,7 @@ void ZGPUGlobalRegAlloc::initializeFunction() {
   std::tie(FullGPRC, HalfGPRC) = ZGPURegisterInfo::getRFModeSpecificGPRC(*ZTM);
   ZRI->replaceRegInLiveIntervals(*MF, *ZTM, nullptr);
 
-  unsigned Type = getShaderLangElement0(MF->getFunction().getParent());
+  unsigned Type = getShaderLangFirstElement(MF->getFunction().getParent());
   Mode2Output = (Type == ShaderType::Fragment || Type == ShaderType::Compute) &&
                 RegFileMode == RegFile_Merged;
   if (!Unions)

@@ -439,7 +439,7 @@ private:
   // Of the module:
 
   std::unique_ptr<GRARegUnions> Unions;
-  bool IsKind1Or15 = false, IsMaskKind = false, IsKind0Or2Or3 = false, IsKernelPair = false;
+  bool IsGraphics = false, IsForeign = false, IsLegacyGraphics = false, IsKernel = false;
   unsigned LatencyGroupingMode = 0; ///< 1: windows for uniform registers, 2: for all
 
   // Of the function:

@@ -26,7 +26,7 @@ void ZGPUGlobalRegAlloc::computeRegisterBudget() {
   RegisterBudget = Options.MinRegisterFootprint ? std::min(Options.MinRegisterFootprint * 4, Most)
                    : Options.ReducedRegBudget   ? 96
                                                 : Most;
-  if (!IsMaskKind && ZTM->getWaveMode() == 2)
+  if (!IsForeign && ZTM->getWaveMode() == 2)
     RegisterBudget = std::min(RegisterBudget, ZTM->getMaxGPRComponents());
 }
 

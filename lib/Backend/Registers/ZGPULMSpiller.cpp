@@ -19,8 +19,8 @@ static cl::opt<bool> EnableLMSpilling("lm-spilling", cl::init(true),
 ZGPULMSpiller::ZGPULMSpiller(MachineFunction &MF) : MF(MF) {
   const Module *M = MF.getFunction().getParent();
   unsigned Kind = getShaderKind(M);
-  IsEnabled = EnableLMSpilling && getShaderLangElement0(M) == ShaderType::Compute &&
-              (isShaderLangValue15(Kind) || isShaderLangValueInMask(Kind));
+  IsEnabled = EnableLMSpilling && getShaderLangFirstElement(M) == ShaderType::Compute &&
+              (isOwnGraphicsModule(Kind) || isForeignModule(Kind));
 }
 
 ZGPULMSpiller *ZGPULMSpiller::get(MachineFunction &MF, bool Create) {

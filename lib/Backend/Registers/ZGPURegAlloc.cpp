@@ -179,8 +179,7 @@ void ZGPURegAlloc::reserve(MCRegister Reg) {
 
 void ZGPURegAlloc::reserveRegisters() {
   const Module &M = *MF->getFunction().getParent();
-  const bool IsGraphics = isShaderLangElement1Is1or15(&M) || isShaderLangElement1In0Or2Or3(&M) ||
-                          isShaderLangElement1InMask(&M);
+  const bool IsGraphics = isGraphicsModule(&M) || isLegacyGraphicsModule(&M) || isForeignModule(&M);
   for (unsigned Reg : getProfilingRegisters(*ZTM, M))
     reserve(ZRI->getRegForRegFileMode(Reg, *ZTM, /*AllowVGPR=*/false).asMCReg());
   for (unsigned Reg : MRI->getReservedRegs().set_bits())
@@ -190,7 +189,7 @@ void ZGPURegAlloc::reserveRegisters() {
   ExtraFullRegs = ExtraHalfRegs = 0;
   if (IsGraphics) {
     ExtraFullRegs = 2;
-  } else if (isShaderLangPair7(&M)) {
+  } else if (isKernelModule(&M)) {
     ExtraFullRegs = ZTM->CallReturnReg ? 1 : 2;
     ExtraHalfRegs = 2;
   }
@@ -300,7 +299,7 @@ void ZGPURegAlloc::allocatePhysRegs() {
         LIS->hasInterval(Reg) && !MRI->reg_nodbg_empty(Reg))
       resolveHints(Reg);
   reserveRegisters();
-  AvoidsShortSyncs = AvoidShortSyncs && isShaderLangElement1InMask(MF->getFunction().getParent());
+  AvoidsShortSyncs = AvoidShortSyncs && isForeignModule(MF->getFunction().getParent());
   if (AvoidsShortSyncs)
     collectHazards();
 

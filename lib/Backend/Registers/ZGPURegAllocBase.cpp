@@ -324,8 +324,8 @@ bool ZGPURegAllocBase::removeEmptyBlocks(MachineFunction &MF) {
 void ZGPURegAllocBase::foldSplitBlocks(MachineFunction &MF) {
   // These shaders are tuned block by block later, and the tuning counts on the blocks. Only the way
   // around the preamble never has one of its own.
-  const bool KeepsBlocks = getShaderLangElement1(MF.getFunction().getParent()) == 15 &&
-                           ZTM->getCompileOptions().IsVulkan;
+  const bool KeepsBlocks =
+      getShaderKind(MF.getFunction().getParent()) == 15 && ZTM->getCompileOptions().IsVulkan;
   if (KeepsBlocks && !ZTM->getPreamble(MF))
     return;
 

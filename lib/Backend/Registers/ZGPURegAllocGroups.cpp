@@ -36,9 +36,8 @@ void ZGPURegAlloc::formGroup(Register Reg) {
     const unsigned Alignment =
         ZGPURI::VecRegHint{ZGPURI::getRegAllocationHint(*MF, First).second}.getAlignment();
     if (Place.getNumRegs() == 1 && !Start && !Alignment) {
-      bool KeepsHint =
-          Type == ZGPURI::RegIpMustVec &&
-          (ZTM->getCompileOptions().EnableInitialBary || !isShaderLangElement1Is1or15(&M));
+      bool KeepsHint = Type == ZGPURI::RegIpMustVec &&
+                       (ZTM->getCompileOptions().EnableInitialBary || !isGraphicsModule(&M));
       if (!KeepsHint)
         ZGPURI::setRegAllocationHint(*MF, Reg, ZGPURI::RegNone, 0);
       return;
@@ -65,7 +64,7 @@ void ZGPURegAlloc::formGroup(Register Reg) {
   }
 
   const bool MayJoin = (Type == ZGPURI::RegNone || Type == ZGPURI::RegMayVec) && VectorizeMayVec &&
-                       isShaderLangPair7(&M) && ZTM->isALUDominated();
+                       isKernelModule(&M) && ZTM->isALUDominated();
   if (!MayJoin || !collectCombinePartners(Reg, Members) || !is_contained(Members, Reg))
     return;
   if (Members.size() == 1)

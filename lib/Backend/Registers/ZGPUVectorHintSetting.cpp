@@ -206,7 +206,7 @@ void ZGPUVectorHintSetting::checkVectorOperand(RegList VecVRegs, const MachineIn
   }
 
   const Module *M = MF->getFunction().getParent();
-  if (ZGPUInstrInfo::isVectorR(MI) && !isShaderLangElement1Is1or15(M))
+  if (ZGPUInstrInfo::isVectorR(MI) && !isGraphicsModule(M))
     return;
   unsigned Index = Register::virtReg2Index(VecVRegs[0]), Type = hintType(VecVRegs[0]);
   if (!Inputs.test(Index) && !Outputs.test(Index) && Type != ZGPURI::RegMustVec)

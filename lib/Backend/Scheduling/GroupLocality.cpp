@@ -130,7 +130,7 @@ bool ZGPUGrouping::orderByCoordinates(ArrayRef<LSNode *> Members) {
 }
 
 void ZGPUGrouping::orderByLocality(MutableArrayRef<LSNode *> Members, int TexId) {
-  if (IsMaskKind)
+  if (IsForeign)
     return;
   if (TexId == Unknown) {
     if (!UseMemOffsetOrdering || !orderByAddress(Members, getMemoryAddress))

@@ -104,7 +104,7 @@ bool ZGPUScheduleDAG::losesByMergedGroups() const {
 }
 
 bool ZGPUScheduleDAG::losesByGroups() const {
-  const bool HasKnownStage = !isShaderLangElement1InMask(MF.getFunction().getParent());
+  const bool HasKnownStage = !isForeignModule(MF.getFunction().getParent());
   return any_of(RegionsWithoutGroups, [&](const KnownRegion &X) {
     return (X.Stage == AnyStage || HasKnownStage) && matches(X, *this);
   });

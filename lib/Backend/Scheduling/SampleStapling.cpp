@@ -61,9 +61,10 @@ bool ZGPUGrouping::stapleSamples() {
 bool ZGPUGrouping::canStaple(ArrayRef<SchedUnit *> Samples, bool CopiesAllowed,
                              unsigned MostRegs) const {
   constexpr unsigned FragmentStage = 1;
-  if (getShaderLangElement0(DAG.MF.getFunction().getParent()) != FragmentStage || DAG.HasRelAddr ||
-      any_of(DAG.SUnits,
-             [](const SchedUnit &Unit) { return Unit.getInstr()->getOpcode() == ZGPU::KILLFIBER; }))
+  if (getShaderLangFirstElement(DAG.MF.getFunction().getParent()) != FragmentStage ||
+      DAG.HasRelAddr || any_of(DAG.SUnits, [](const SchedUnit &Unit) {
+        return Unit.getInstr()->getOpcode() == ZGPU::KILLFIBER;
+      }))
     return false;
   unsigned HalfRegs = 0;
   for (const SchedUnit *Unit : Samples) {

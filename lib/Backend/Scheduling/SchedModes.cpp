@@ -38,10 +38,10 @@ bool ZGPUScheduleDAG::wantsMoreWaves() const {
 /// Are long-latency units grouped before they are ordered?
 bool ZGPUScheduleDAG::groupsLongSync() const {
   const CompileOptions &Opts = TM.getCompileOptions();
-  if (isShaderLangPair7Values(Opts.ShaderLangElement0, Opts.ShaderKind))
+  if (isKernelModule(Opts.ShaderLangElement0, Opts.ShaderKind))
     return false;
   if (SchedulerOption::RunGroupingPass &&
-      (isShaderLangValueInMask(Opts.ShaderKind) ||
+      (isForeignModule(Opts.ShaderKind) ||
        getTargetFeatureFlag(ChipFlag::ZF_ENABLE_SCHEDULER_GROUPING)))
     return true;
   // One shader is known to need it.
@@ -52,11 +52,10 @@ bool ZGPUScheduleDAG::groupsLongSync() const {
 void ZGPUScheduleDAG::initRegionMode() {
   const CompileOptions &Opts = TM.getCompileOptions();
   const unsigned Stage = Opts.ShaderLangElement0, Kind = Opts.ShaderKind;
-  const bool IsKernel = isShaderLangPair7Values(Stage, Kind),
-             IsMask = isShaderLangValueInMask(Kind);
+  const bool IsKernel = isKernelModule(Stage, Kind), IsMask = isForeignModule(Kind);
 
   Mode.Stage7Kind7 = IsKernel && !IsPostRA;
-  Mode.TexGrouping = IsMask || Kind == 1 || isShaderLangValue15(Kind);
+  Mode.TexGrouping = IsMask || Kind == 1 || isOwnGraphicsModule(Kind);
   Mode.ScenarioEnabled = SchedulerOption::ZgpuSchedScenario.getNumOccurrences()
                              ? SchedulerOption::ZgpuSchedScenario
                              : Mode.BottomUp;
@@ -133,7 +132,7 @@ void ZGPUScheduleDAG::refineRegionMode() {
     return std::exchange(A1Value, Unit.A1Value) != Unit.A1Value && A1Value != Unknown;
   });
   Queue.Feature218Active = getTargetFeatureFlag(ChipFlag::ZF_MERGES_SCHEDULER_GROUPS) &&
-                           !isShaderLangValueInMask(TM.getCompileOptions().ShaderKind) &&
+                           !isForeignModule(TM.getCompileOptions().ShaderKind) &&
                            !losesByMergedGroups();
 }
 
@@ -224,7 +223,7 @@ void ZGPUScheduleDAG::selectScenario() {
   constexpr unsigned SmallestLimit = 17;
   const CompileOptions &Opts = TM.getCompileOptions();
   const unsigned Stage = Opts.ShaderLangElement0, Kind = Opts.ShaderKind;
-  const bool IsKernel = isShaderLangPair7Values(Stage, Kind);
+  const bool IsKernel = isKernelModule(Stage, Kind);
 
   Queue.ForceGrouping = SchedulerOption::ForceGrouping;
   if (Queue.InPreamble || Queue.MarkedBlock) {
@@ -256,7 +255,7 @@ void ZGPUScheduleDAG::selectScenario() {
   if (Mode.BottomUp && Mode.Unified)
     Mode.TexGrouping = Stats.NumTexNodes > 1;
   Mode.TexIdGrouping = Stats.NumTexNodes > 3 && (Mode.ComponentWeights || Mode.Unified) &&
-                       (Kind == 1 || isShaderLangValue15(Kind));
+                       (Kind == 1 || isOwnGraphicsModule(Kind));
   if (SchedulerOption::EnableGroup.getNumOccurrences())
     Mode.TexGrouping = SchedulerOption::EnableGroup;
   Mode.TexGroupSize = Queue.GroupSize * (Mode.ComponentWeights ? ComponentsOfQuad : 1);
@@ -277,12 +276,12 @@ unsigned ZGPUScheduleDAG::chooseScenario() const {
   constexpr unsigned ManyImages = 31, ManyUnits = 2001;
   const CompileOptions &Opts = TM.getCompileOptions();
   const unsigned Stage = Opts.ShaderLangElement0, Kind = Opts.ShaderKind;
-  if (isShaderLangValueInMask(Kind))
+  if (isForeignModule(Kind))
     return MinNops;
-  if (!isShaderLangPair7Values(Stage, Kind)) {
+  if (!isKernelModule(Stage, Kind)) {
     if (TM.NumIMGInstructions >= ManyImages)
       return Balanced;
-    if (!isShaderLangValue15(Kind))
+    if (!isOwnGraphicsModule(Kind))
       return MinNops;
     const bool IsBig = Stats.NumLoadStores > 15 &&
                        ((Stage == ShaderType::TessellationControl && Stats.NumClassified > 235) ||

@@ -35,7 +35,7 @@ static void insertFence(MachineInstr &Before) {
 }
 
 bool ZGPUFenceInsertion::isFenceCandidateBlock(const MachineBasicBlock &MBB) {
-  if (isShaderLangElement1InMask(MBB.getParent()->getFunction().getParent()))
+  if (isForeignModule(MBB.getParent()->getFunction().getParent()))
     return true;
   constexpr unsigned LongBlock = 2401, NumSamples = 4, NumStores = 24;
   if (MBB.size() < LongBlock)

@@ -42,11 +42,11 @@ static cl::opt<bool> DotLSyncDAG("dot-lsync-dag", cl::desc("dump dot file for LS
 constexpr unsigned SomePressure = 20;
 
 ZGPUGrouping::ZGPUGrouping(ZGPUScheduleDAG &DAG)
-    : DAG(DAG), IsMaskKind(isShaderLangElement1InMask(DAG.MF.getFunction().getParent())) {
+    : DAG(DAG), IsForeign(isForeignModule(DAG.MF.getFunction().getParent())) {
   constexpr unsigned ManyBlocks = 60;
   if (DAG.IsPostRA)
     Notes.read(*DAG.MF.getFunction().getParent());
-  if (DAG.IsPostRA || IsMaskKind || DAG.MF.size() < ManyBlocks)
+  if (DAG.IsPostRA || IsForeign || DAG.MF.size() < ManyBlocks)
     return;
   NoGroupingForRayShader = any_of(DAG.MF, [](const MachineBasicBlock &MBB) {
     return any_of(MBB, [](const MachineInstr &MI) { return LDSTInstrInfo::isRTUInstruction(MI); });
@@ -223,7 +223,7 @@ bool ZGPUGrouping::isGroupMergeProfitable() const {
 /// Is the last group cheap to add to the one before it?
 bool ZGPUGrouping::isLastGroupMergeProfitable() const {
   constexpr unsigned LowBlockPressure = 15;
-  if (IsMaskKind || DAG.BB != DAG.TM.getFirstBlockAfterPreamble(DAG.MF) ||
+  if (IsForeign || DAG.BB != DAG.TM.getFirstBlockAfterPreamble(DAG.MF) ||
       FunctionMaxPressure > SomePressure || BlockMaxPressure > LowBlockPressure)
     return false;
   auto ForEachReg = [](const Group &G, auto Visit) {
@@ -252,7 +252,7 @@ bool ZGPUGrouping::isLastGroupMergeProfitable() const {
 }
 
 void ZGPUGrouping::mergeGroups() {
-  if (!GroupMerging || IsMaskKind || Groups.size() < 2 ||
+  if (!GroupMerging || IsForeign || Groups.size() < 2 ||
       !getTargetFeatureFlag(ChipFlag::ZF_MERGES_SCHEDULER_GROUPS))
     return;
   Group &Last = Groups.back(), &Before = Groups[Groups.size() - 2];

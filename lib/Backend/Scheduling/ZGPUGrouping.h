@@ -91,7 +91,7 @@ private:
   void bundleSameTextureRuns(unsigned Opcode);
 
   ZGPUScheduleDAG &DAG;
-  const bool IsMaskKind;
+  const bool IsForeign;
   bool NoGroupingForRayShader = false;
   LongSyncNotes Notes; ///< behind register allocation
   /// The region is known to gain when single samples come in the order of their pressure.

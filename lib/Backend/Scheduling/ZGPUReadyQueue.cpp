@@ -26,7 +26,7 @@ ZGPUReadyQueue::ZGPUReadyQueue(const MachineFunction &MF, unsigned WaveSizeMode,
       PerFiberLimit(MF.getInfo<ZGPUMachineFunctionInfo>()->MaxWaves), Live(MF) {
   TexGroupCountdown = GroupSize;
   InterpSeen = NumBlocks > 1 && !TargetMachine.getCompileOptions().OrderInterpolation &&
-               !isShaderLangElement1InMask(MF.getFunction().getParent());
+               !isForeignModule(MF.getFunction().getParent());
 }
 
 ZGPUReadyQueue::~ZGPUReadyQueue() = default;

@@ -31,8 +31,8 @@ ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, boo
   const Function &F = MF.getFunction();
   const Module &M = *F.getParent();
   const CompileOptions &Opts = TM.getCompileOptions();
-  IsUnified = getTargetFeatureFlag(ChipFlag::ZF_ENABLE_UNIFIED_SCHEDULER) &&
-              !isShaderLangPair7(&M) && !SchedulerOption::DisableUnified;
+  IsUnified = getTargetFeatureFlag(ChipFlag::ZF_ENABLE_UNIFIED_SCHEDULER) && !isKernelModule(&M) &&
+              !SchedulerOption::DisableUnified;
   IsUnified |=
       Opts.EnableUnifiedScheduler || Opts.LlcOption132 == UnifiedScenario || hasUnifiedHint(F);
   IsUnified &= !IsPostRA;
@@ -43,7 +43,7 @@ ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, boo
   else if (SchedulerOption::DirSched.getNumOccurrences())
     Mode.BottomUp = SchedulerOption::DirSched == SchedulerOption::Bwd;
   else
-    Mode.BottomUp = IsUnified || isShaderLangElement1InMask(&M);
+    Mode.BottomUp = IsUnified || isForeignModule(&M);
   if (!isSelectorAsked(Opts)) {
     Mode.BottomUp = false;
     Clock = std::make_unique<ClockedOrder>(MF, Queue.Live, IsPostRA);

@@ -78,21 +78,21 @@ ZGPUFastISel::~ZGPUFastISel() {
 
 void ZGPUFastISel::readShaderKind() {
   const Module &M = *FuncInfo.Fn->getParent();
-  StageCode = getShaderLangElement0(&M);
-  unsigned Language = getShaderLangElement1(&M);
+  StageCode = getShaderLangFirstElement(&M);
+  unsigned Language = getShaderKind(&M);
   auto Set = [&](bool Condition, ShaderKind Kind) {
     if (Condition)
       ShaderKindFlags |= Kind;
   };
-  bool InMask = isShaderLangValueInMask(Language);
-  Set(isShaderLangElement1In0Or2Or3(&M), LangIn0Or2Or3);
-  Set(InMask, LangInMask);
-  Set(InMask && StageCode == 0, LangInMaskVertex);
-  Set(InMask && (StageCode == 9 || (StageCode == 4 && Language == 13)), LangInMaskTessellation);
-  Set(isShaderLangElement1Is1or15(&M), Lang1Or15);
-  Set(isShaderLangPair7(&M), OpenCLModule);
-  Set(isShaderLangValue15(Language), Lang15);
-  Set(isShaderLangValue15(Language) && ZTM.getCompileOptions().IsVulkan, DirectImageLoads);
+  bool IsForeign = isForeignModule(Language);
+  Set(isLegacyGraphicsModule(&M), LegacyGraphics);
+  Set(IsForeign, ForeignModule);
+  Set(IsForeign && StageCode == 0, ForeignVertex);
+  Set(IsForeign && (StageCode == 9 || (StageCode == 4 && Language == 13)), ForeignTessellation);
+  Set(isGraphicsModule(&M), AnyGraphics);
+  Set(isKernelModule(&M), OpenCLModule);
+  Set(isOwnGraphicsModule(Language), OwnGraphics);
+  Set(isOwnGraphicsModule(Language) && ZTM.getCompileOptions().IsVulkan, DirectImageLoads);
   TII.setShaderLangCode(Language);
 }
 

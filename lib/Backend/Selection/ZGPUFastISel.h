@@ -118,13 +118,13 @@ public:
 
   /// What kind of module the function belongs to, from its shader-language record.
   enum ShaderKind : uint16_t {
-    LangIn0Or2Or3 = 1,
-    LangInMask = 2,             ///< one of the compute and library languages
-    LangInMaskVertex = 4,       ///< such a module of the first shader type
-    LangInMaskTessellation = 8, ///< such a module of a type that reads patches
-    Lang1Or15 = 16,
+    LegacyGraphics = 1,
+    ForeignModule = 2,       ///< one of the compute and library languages
+    ForeignVertex = 4,       ///< such a module of the first shader type
+    ForeignTessellation = 8, ///< such a module of a type that reads patches
+    AnyGraphics = 16,
     OpenCLModule = 32,     ///< kernels
-    Lang15 = 128,          ///< a shader of the graphics front ends
+    OwnGraphics = 128,     ///< a shader of the graphics front ends
     DirectImageLoads = 256 ///< such a shader of a program with a pipeline layout
   };
 

@@ -170,7 +170,7 @@ bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, in
         Index = emitInst_rr(ZGPU::ISHRri, &ZGPU::FullRCRegClass, Index, Source::imm(Shift), Mods);
   }
 
-  const bool AreHalves = !(ShaderKindFlags & Lang15) && ElementBits <= 16;
+  const bool AreHalves = !(ShaderKindFlags & OwnGraphics) && ElementBits <= 16;
   const uint32_t FirstConstant = AreHalves ? HalfConstants : FullConstants;
   uint32_t Base = UseAddressBase ? ZGPU::toStableReg(AM.BaseReg) : uint32_t(ConstRegBase);
   if (!Register::isVirtualRegister(Base)) {

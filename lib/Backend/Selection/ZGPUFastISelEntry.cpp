@@ -95,9 +95,9 @@ void ZGPUFastISel::collectIncomingPieces(const Function &F,
 
 void reserveFrameWords(const Module &M, MachineFunction &MF) {
   unsigned Words = 2;
-  if (isShaderLangElement1Is1or15(&M) || isShaderLangElement1In0Or2Or3(&M))
+  if (isGraphicsModule(&M) || isLegacyGraphicsModule(&M))
     Words = 0;
-  else if (isShaderLangElement1InMask(&M) && !M.getModuleFlag(ModuleName::UseLibCalls))
+  else if (isForeignModule(&M) && !M.getModuleFlag(ModuleName::UseLibCalls))
     Words = 1;
   for (unsigned I = 0; I != Words; ++I)
     createFixedSlot(MF, 4, 4 * I);

@@ -211,7 +211,7 @@ void ZGPUFastISel::emitSymbolFakeMoves(MachineBasicBlock &MBB, MachineBasicBlock
                                        AllocRegInfo &Info, ZGPUSymbolRegInfo &Symbol) {
   // The fragment's position: the driver learns which components the shader reads.
   constexpr unsigned FragmentPosition = 0x98;
-  if (StageCode == ShaderType::Fragment && (ShaderKindFlags & Lang15) &&
+  if (StageCode == ShaderType::Fragment && (ShaderKindFlags & OwnGraphics) &&
       (Symbol.componentMask >> 8 & 0xFF) == FragmentPosition) {
     uint64_t Mask = 0;
     for (unsigned C = 0; C != Symbol.numComponents; ++C)
@@ -318,7 +318,7 @@ void ZGPUFastISel::decideWaveSize() {
   const GpuCapabilities &Chip = getTargetFeatures();
   bool WantsWideWaves = StageCode == ShaderType::Fragment || StageCode == ShaderType::Compute;
 
-  if (ShaderKindFlags & (LangIn0Or2Or3 | LangInMask)) {
+  if (ShaderKindFlags & (LegacyGraphics | ForeignModule)) {
     ZTM.setWaveMode(!WantsWideWaves ? Wavesize_Single : Hint ? Hint : Wavesize_Double);
     if (!Opts.MinRegisterFootprint) {
       unsigned Registers = Chip.getUnsignedValue(ChipValue::ZV_REGISTER_CAPACITY);

@@ -68,7 +68,7 @@ void ZGPUFastISel::decidePrivateMemoryMode() {
     if ((ShaderKindFlags & OpenCLModule) &&
         ZTM.getFunctionAttribute(&F, FuncPrivateLayout) == PrivatePerFiber)
       return false;
-    return (ShaderKindFlags & (LangInMask | OpenCLModule | Lang15 | DirectImageLoads)) &&
+    return (ShaderKindFlags & (ForeignModule | OpenCLModule | OwnGraphics | DirectImageLoads)) &&
            getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS);
   };
   ZTM.setFunctionAttribute(&F, FuncPrivateLayout,
@@ -110,7 +110,7 @@ void ZGPUFastISel::createAllocaFrameIndex(const AllocaInst &Alloca) {
 //===----------------------------------------------------------------------===//
 
 void ZGPUFastISel::createPromotedGlobalSymbols() {
-  if (!(ShaderKindFlags & (OpenCLModule | LangInMask | Lang15)))
+  if (!(ShaderKindFlags & (OpenCLModule | ForeignModule | OwnGraphics)))
     return;
   for (auto It = ZTM.promotedGlobals_begin(), End = ZTM.promotedGlobals_end(); It != End; ++It) {
     const ZGPUTargetMachine::PromotedGlobal &P = It->second;
@@ -124,7 +124,7 @@ void ZGPUFastISel::createPromotedGlobalSymbols() {
     // first constant register.
     uint32_t Components = P.location;
     bool IsAddress = P.location >> 32 & 1;
-    bool Full = IsAddress || uint32_t(P.layout) > 16 || (ShaderKindFlags & Lang15);
+    bool Full = IsAddress || uint32_t(P.layout) > 16 || (ShaderKindFlags & OwnGraphics);
     const RegClass *RC = Full ? &ZGPU::FullCCRegClass : &ZGPU::HalfCCRegClass;
     Register First = MRI.createVirtualRegister(RC);
 
@@ -169,20 +169,14 @@ static constexpr SystemValue SystemValues[] = {
 #include "Backend/Selection/SystemValues.def"
 };
 
-/// Has the module an allocator that knows kernels? A mesh, task or ray-tracing shader, or a compute
-/// shader of two of the languages.
-static bool isShaderLangForRegAlloc(unsigned Stage, unsigned Language) {
-  return (Stage >= 10 && Stage <= 12) || (Stage == 7 && (Language == 11 || Language == 15));
-}
-
 /// Marks the globals that the selector itself makes for system values.
 static constexpr char SystemValueMark[] = "zgpu.system.value";
 
 void ZGPUFastISel::createSystemValueSymbols() {
   Module &M = const_cast<Module &>(*FuncInfo.Fn->getParent());
   uint8_t Kinds = ShaderKindFlags & OpenCLModule ? K : 0;
-  if (isShaderLangForRegAlloc(StageCode, getShaderLangElement1(&M)))
-    Kinds |= ShaderKindFlags & Lang15 ? R15 : R;
+  if (hasComputeRegisters(StageCode, getShaderKind(&M)))
+    Kinds |= ShaderKindFlags & OwnGraphics ? R15 : R;
   if (!Kinds)
     return;
   bool HasPrintf = Kinds & K && ZTM.getCompileOptions().PrintfInfo;

@@ -263,7 +263,7 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
   if (Uses.Indexed)
     Record->Flags |= AllocRegInfo::Indexed;
   if (RC == &ZGPU::FullRCRegClass && Info.isPlaced() && Info.getLocation() == 0 &&
-      (ShaderKindFlags & (LangInMaskVertex | LangInMaskTessellation)))
+      (ShaderKindFlags & (ForeignVertex | ForeignTessellation)))
     Record->Flags |= AllocRegInfo::InRegisterZero;
   RecordSlot = Record;
 
@@ -336,7 +336,7 @@ bool ZGPUFastISel::getRegNeedsCopy(const Instruction &I) {
     if (const SymbolEntry *Known = findSymbol(G))
       Info = Known->AllocReg;
   }
-  if (!Info || !(ShaderKindFlags & LangInMask) ||
+  if (!Info || !(ShaderKindFlags & ForeignModule) ||
       TRI.isConstRegisterClass(getRegClass(Info->VirtualReg)) ||
       (Info->Flags & AllocRegInfo::InRegisterZero) || I.use_empty() || feedsInterpolation(I))
     return false;

@@ -118,7 +118,7 @@ static bool extractConstant(ZGPUFastISel &S, const Instruction &I, uint64_t Inde
     return true;
   }
 
-  if (EnableFastISelVecCpy && (S.ShaderKindFlags & ZGPUFastISel::Lang1Or15) &&
+  if (EnableFastISelVecCpy && (S.ShaderKindFlags & ZGPUFastISel::AnyGraphics) &&
       isSampleCall(Vector)) {
     S.getRegForValue(Vector);
     S.getRecord(*cast<Instruction>(Vector)).Flags |= SelectionRecord::SampleInPlace;

@@ -112,7 +112,7 @@ void ZGPUInstructionSelector::createBlocks(MachineFunction &MF, FunctionLowering
 
 /// The block that begins with the function's arguments: the first one behind the preamble.
 static const BasicBlock *getArgumentBlock(const Function &F) {
-  if (!isShaderLangPair7(F.getParent()))
+  if (!isKernelModule(F.getParent()))
     if (const CallInst *End = findPreambleBeginEnd(const_cast<Function &>(F)).second)
       return End->getParent()->getTerminator()->getSuccessor(0);
   return &F.getEntryBlock();
@@ -173,12 +173,12 @@ bool ZGPUInstructionSelector::runOnMachineFunction(MachineFunction &MF) {
   const Module &M = *F.getParent();
   auto &ZTM =
       const_cast<ZGPUTargetMachine &>(static_cast<const ZGPUTargetMachine &>(MF.getTarget()));
-  const bool InMask = isShaderLangElement1InMask(&M);
-  SkipDeadCode = ISelDCE && !isShaderLangElement1Is1or15(&M);
-  LowersCalls = !isShaderLangElement1Is1or15(&M) && !isShaderLangElement1In0Or2Or3(&M) &&
-                (!InMask || M.getModuleFlag(ModuleName::UseLibCalls));
+  const bool IsForeign = isForeignModule(&M);
+  SkipDeadCode = ISelDCE && !isGraphicsModule(&M);
+  LowersCalls = !isGraphicsModule(&M) && !isLegacyGraphicsModule(&M) &&
+                (!IsForeign || M.getModuleFlag(ModuleName::UseLibCalls));
 
-  if (InMask || isShaderLangElement1Equal15(&M)) {
+  if (IsForeign || isOwnGraphicsModule(&M)) {
     // A word of the frame that the hardware keeps for itself.
     createFixedSlot(MF, 4, 0);
     MF.getInfo<ZGPUMachineFunctionInfo>()->EntryFrameBytes = 4;
@@ -212,7 +212,7 @@ bool ZGPUInstructionSelector::runOnMachineFunction(MachineFunction &MF) {
 
   for (const BasicBlock &B : F)
     if (FuncInfo.MBBMap.count(&B)) {
-      bool Complete = Selector.selectPHINodes(B, /*Forward=*/isShaderLangPair7(&M));
+      bool Complete = Selector.selectPHINodes(B, /*Forward=*/isKernelModule(&M));
       assert(Complete && "a value that comes into a PHI has no register");
     }
   applyRegisterFixups(FuncInfo);

@@ -22,8 +22,8 @@ static bool isFrameNeedless(const MachineFunction &MF, bool IsEntry) {
   const Module *M = MF.getFunction().getParent();
   const auto *Info = MF.getInfo<ZGPUMachineFunctionInfo>();
   const bool MayBeDropped =
-      isShaderLangElement1Equal15(M) || (IsEntry && isShaderLangElement1InMask(M) &&
-                                         getTargetMachine(MF).isLeafFunction(MF.getFunction()));
+      isOwnGraphicsModule(M) ||
+      (IsEntry && isForeignModule(M) && getTargetMachine(MF).isLeafFunction(MF.getFunction()));
   return MayBeDropped && !(Info && Info->HasBarrierSaves) &&
          MF.getFrameInfo().getStackSize() == (Info ? Info->EntryFrameBytes : 0);
 }
@@ -81,9 +81,9 @@ public:
     const int64_t Size = std::abs(Bytes);
     if (Size <= MaxImm) {
       addImm(Bytes);
-    } else if (isShaderLangElement1InMask(M)) {
+    } else if (isForeignModule(M)) {
       addThroughSavedRegister(Bytes);
-    } else if (isShaderLangElement1Equal15(M) && Size / 2 <= MaxImm - 1) {
+    } else if (isOwnGraphicsModule(M) && Size / 2 <= MaxImm - 1) {
       addImm(Bytes / 2);
       addImm(Bytes / 2);
     } else {

@@ -39,10 +39,10 @@ static unsigned computeMaxWaves(const MachineFunction &MF) {
   const Module &M = *MF.getFunction().getParent();
   const unsigned Kind = getShaderKind(&M);
   unsigned VertexSize = 0;
-  switch (getShaderLangElement0(&M)) {
+  switch (getShaderLangFirstElement(&M)) {
   case ShaderType::Vertex:
   case ShaderType::TessellationEvaluation:
-    if ((isShaderLangValue15(Kind) || isShaderLangValueInMask(Kind)) &&
+    if ((isOwnGraphicsModule(Kind) || isForeignModule(Kind)) &&
         M.getNamedMetadata(ModuleName::Gluecode))
       VertexSize = getOutputVertexSize(M);
     break;

@@ -116,7 +116,7 @@ int ZGPUTargetMachine::getMaxConstantSize(const Function &F, unsigned N) {
 }
 
 unsigned ZGPUTargetMachine::countConstantGlobals(const Module &M) {
-  bool IsCompute = isShaderLangPair7(&M);
+  bool IsCompute = isKernelModule(&M);
   unsigned Count = count_if(M.globals(), [&](const GlobalVariable &GV) {
     unsigned Space = GV.getAddressSpace();
     return GV.hasInitializer() &&
@@ -232,7 +232,7 @@ unsigned ZGPUTargetMachine::computeConstRegBudget(const Module &M) {
   };
   if (AnyHas(FuncNeedsMoreLocalMem))
     return std::min(FileSize, WithLockVariables);
-  if (!isShaderLangPair7(&M) || AnyHas(FuncUsesDeviceQueue) ||
+  if (!isKernelModule(&M) || AnyHas(FuncUsesDeviceQueue) ||
       !Chip.getFlag(ChipFlag::ZF_SUPPORTS_EXTENDED_CONST_FILE) ||
       !AnyHas(FuncLoadsConstantBlocks) || hasLocalPointerArgument(M))
     return Base;

@@ -290,10 +290,10 @@ bool ZGPUTargetMachine::updateRegisterBudget(const MachineFunction &MF) {
 bool ZGPUTargetMachine::decideRegisterBudget(const Function &F, unsigned Footprint,
                                              unsigned Extra) {
   const Module &M = *F.getParent();
-  if (isShaderLangElement1InMask(&M))
+  if (isForeignModule(&M))
     return decideBudgetWithFrontEndLimits(F, Footprint, Extra);
 
-  bool IsCompute = isShaderLangPair7(&M);
+  bool IsCompute = isKernelModule(&M);
   bool HasBarrier = getFunctionAttribute(&F, FuncHasBarrier);
   unsigned PerItem = getFunctionAttribute(&F, RegPerItem);
   unsigned Items = getFunctionAttribute(&F, FuncWorkGroupItems);
@@ -320,7 +320,7 @@ bool ZGPUTargetMachine::decideRegisterBudget(const Function &F, unsigned Footpri
       PerItem = Default;
   }
 
-  if (isShaderLangElement1Equal15(&M)) {
+  if (isOwnGraphicsModule(&M)) {
     if (HasBarrier)
       Budget = smallerLimit(Budget, PerItem);
     else if (!Budget)
@@ -345,7 +345,7 @@ bool ZGPUTargetMachine::decideBudgetWithFrontEndLimits(const Function &F, unsign
   unsigned &Budget = Opts.MinRegisterFootprint;
   unsigned Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
   unsigned Cap = std::min(WaveMode == Wavesize_Double ? Capacity / 2 : Capacity, MaxQuads);
-  if (!getFunctionAttribute(&F, FuncHasBarrier) || !isShaderLangForRegAlloc(&M)) {
+  if (!getFunctionAttribute(&F, FuncHasBarrier) || !hasComputeRegisters(&M)) {
     if (Budget == Cap)
       return false;
     Budget = smallerLimit(Cap, Budget);

@@ -40,7 +40,7 @@ unsigned ZGPUTargetMachine::getConstRegFileSize(const Module &M) {
 void ZGPUTargetMachine::setupConstRegLimit(const MachineFunction &MF) {
   const Module &M = *MF.getFunction().getParent();
   ConstRegLimit = getConstRegFileSize(M);
-  ConstLimitDisabled = isShaderLangPair7(&M);
+  ConstLimitDisabled = isKernelModule(&M);
 }
 
 void ZGPUTargetMachine::recordConstRegUse(uint32_t reg) {

@@ -53,7 +53,7 @@ bool ZGPUTargetMachine::decideRegFileMode(const Module &M) {
   if (RegFileMode != RegFile_NotDecided)
     return RegFileMode == RegFile_Merged;
   bool Single = Opts.ForceSingleRegisterPool || Opts.EnableSingleRegisterPoolSingleBB;
-  if (!Opts.ForceSingleRegisterPool && Single && isShaderLangPair7(&M))
+  if (!Opts.ForceSingleRegisterPool && Single && isKernelModule(&M))
     Single = all_of(
         M, [&](const Function &F) { return F.isDeclaration() || allowsSinglePool(*this, F); });
   setRegFileMode(Single ? RegFile_Merged : RegFile_Separate);
@@ -133,9 +133,9 @@ struct ZGPUTargetMachine::WaveRuleInput {
 
   bool isFragment() const { return Stage == ShaderType::Fragment; }
   bool isCompute() const { return Stage == ShaderType::Compute; }
-  bool isComputeLike() const { return isShaderLangForRegAlloc(&M) || isShaderLangPair7(&M); }
+  bool isComputeLike() const { return hasComputeRegisters(&M) || isKernelModule(&M); }
   bool fitsOneWave() const { return Items && Items <= WaveSize; }
-  bool frontEndSetsWaveSize() const { return isShaderLangElement1InMask(&M); }
+  bool frontEndSetsWaveSize() const { return isForeignModule(&M); }
 };
 
 ZGPUTargetMachine::WaveRuleInput ZGPUTargetMachine::getWaveRuleInput(unsigned Registers,
@@ -171,7 +171,7 @@ unsigned getForcedWaveSize(unsigned Stage, unsigned Registers, unsigned Items, b
 }
 
 unsigned ZGPUTargetMachine::finalizeWaveSizeMode(unsigned Registers, const Module &M) {
-  bool IsGraphics = isShaderLangElement1Equal15(&M);
+  bool IsGraphics = isOwnGraphicsModule(&M);
   WaveRuleInput In = getWaveRuleInput(Registers, M);
   if (!IsGraphics && !In.frontEndSetsWaveSize())
     return WaveMode;

@@ -19,8 +19,7 @@ namespace zgpu {
 
 bool getSubgroupSize(const Module &M, unsigned &Size) {
   const unsigned ChipSize = getTargetFeatures().getUnsignedValue(ChipValue::ZV_SUBGROUP_SIZE);
-  if (!isShaderLangElement1InMask(&M) &&
-      getTargetFeatureFlag(ChipFlag::ZF_HAS_FIXED_SUBGROUP_SIZE)) {
+  if (!isForeignModule(&M) && getTargetFeatureFlag(ChipFlag::ZF_HAS_FIXED_SUBGROUP_SIZE)) {
     Size = ChipSize;
     return true;
   }

@@ -274,7 +274,7 @@ bool MoveIntoBranches::runOnFunction(Function &Function) {
   F = &Function;
   const Module &M = *F->getParent();
   const unsigned Language = getShaderKind(&M);
-  const bool IsGraphics = isShaderLangElement1Is1or15(&M);
+  const bool IsGraphics = isGraphicsModule(&M);
   constexpr unsigned WithArithmetic = 0x3F7C; // languages whose arithmetic moves
   const bool MovesArithmetic = !M.getNamedMetadata(ModuleName::OpenclKernels) &&
                                (IsGraphics || (Language < 14 && (WithArithmetic >> Language & 1)));

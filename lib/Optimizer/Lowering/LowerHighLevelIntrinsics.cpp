@@ -158,7 +158,7 @@ LowerHighLevelIntrinsics::Result LowerHighLevelIntrinsics::lower(CallInst &Call)
 }
 
 bool LowerHighLevelIntrinsics::runOnFunction(Function &F) {
-  if (F.hasFnAttribute("rs_user") || isShaderLangPair7(F.getParent()))
+  if (F.hasFnAttribute("rs_user") || isKernelModule(F.getParent()))
     return false;
   bool HasChanged = false;
   for (Instruction &I : make_early_inc_range(instructions(F))) {

@@ -83,7 +83,7 @@ void MemoryAccessTranspose::findArrays(const Function &F) {
   const Module &M = *F.getParent();
   Arrays.clear();
   ArraysBySpace.clear();
-  HasOwnSpaces = isShaderLangElement1Equal15(&M);
+  HasOwnSpaces = isOwnGraphicsModule(&M);
   if (HasOwnSpaces) {
     if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::SymbolsShared))
       for (const MDNode *Node : List->operands())
@@ -156,7 +156,7 @@ void MemoryAccessTranspose::visitInstruction(Instruction &I) {
 bool MemoryAccessTranspose::runOnFunction(Function &F) {
   const Module &M = *F.getParent();
   if (!getTargetFeatureFlag(ChipFlag::ZF_ENABLE_MEMORY_TRANSPOSE) ||
-      getShaderLangElement0(&M) != ShaderType::Compute)
+      getShaderLangFirstElement(&M) != ShaderType::Compute)
     return false;
   findArrays(F);
   // Another function could know an array in its old layout.

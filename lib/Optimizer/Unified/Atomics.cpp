@@ -69,7 +69,7 @@ static int getStep(const Instruction &I) {
 bool Expander::canAggregate(const Instruction &I) const {
   const bool IsWide = I.getType()->isIntegerTy(64);
   if (!(IsWide ? Options.AggregateAtomics64 : Options.AggregateAtomics32) || !Uniformity ||
-      isShaderLangPair7(&M) || getShaderLangElement0(&M) == ShaderType::Fragment ||
+      isKernelModule(&M) || getShaderLangFirstElement(&M) == ShaderType::Fragment ||
       !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FIBER_ID) || !getStep(I))
     return false;
   auto IsShared = [&](unsigned Operand) {

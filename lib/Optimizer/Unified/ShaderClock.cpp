@@ -58,7 +58,7 @@ Value *Expander::readDeviceClock(CallInst &Call) {
   Builder.SetInsertPoint(End);
   PointerType *Global = T->getPointerTo(AddressSpace::Global);
   Value *Clock;
-  if (isShaderLangPair7(&M)) {
+  if (isKernelModule(&M)) {
     Clock = createCall(Builder, Intrinsic::zgpu_get_uche_trap_base_reg, {Global}, {});
   } else {
     const unsigned Bits = M.getDataLayout().getPointerSizeInBits(AddressSpace::Global);

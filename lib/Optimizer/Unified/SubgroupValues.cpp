@@ -24,7 +24,7 @@ Value *Expander::createWaveMask(IRBuilder<> &Builder) {
   unsigned Size;
   if (getSubgroupSize(M, Size))
     return Builder.getInt32(Size - 1);
-  if (isShaderLangPair7(&M))
+  if (isKernelModule(&M))
     return createCall(Builder, Intrinsic::zgpu_globalatomic_opt_WaveSizeMinusOne, {}, {});
   Value *Asked = createCall(Builder, Intrinsic::zgpu_get_subgroup_size, {Builder.getInt32Ty()}, {});
   return Builder.CreateSub(Asked, Builder.getInt32(1));
@@ -80,7 +80,7 @@ Value *Expander::expandSubgroupValue(CallInst &Call, unsigned ID) {
         Builder.CreateZExt(HasRest, Builder.getInt32Ty()));
   }
   case Intrinsic::zgpu_get_subgroup_size: {
-    if (!isShaderLangPair7(&M))
+    if (!isKernelModule(&M))
       return nullptr;
     // The last subgroup of a work group may be smaller.
     Value *Size = createWorkGroupSize(Builder, Intrinsic::opencl_get_local_size);

@@ -25,7 +25,7 @@ namespace zgpu {
 Expander::Expander(Function &F, const UnifiedExpansionOptions &Options, bool PacksWorkGroups,
                    UniformityAnalysis *Uniformity)
     : F(F), M(*F.getParent()), Options(Options), PacksWorkGroups(PacksWorkGroups),
-      Uniformity(Uniformity), IsCompute(getShaderLangElement0(&M) == ShaderType::Compute) {}
+      Uniformity(Uniformity), IsCompute(getShaderLangFirstElement(&M) == ShaderType::Compute) {}
 
 Value *Expander::expandCall(CallInst &Call, unsigned ID) {
   const bool Is64Bit = Call.getType()->isIntegerTy(64);
@@ -231,7 +231,7 @@ static bool isHoistCandidate(const CallInst &Call, unsigned ID) {
 bool UnifiedExpansion::expandFunction(Function &F, bool PacksWorkGroups) {
   const bool HasCandidates = F.getParent()->getModuleFlag(ModuleName::HasPotentialGradientsInFlow);
   SmallVector<CallInst *, 32> Calls, HoistCandidates;
-  const bool IsFragment = getShaderLangElement0(F.getParent()) == ShaderType::Fragment;
+  const bool IsFragment = getShaderLangFirstElement(F.getParent()) == ShaderType::Fragment;
   bool NeedsUniformity = false, UsesSubgroups = false;
   bool Changed = remapLocalIds(F); // before the expansions ask for ids of their own
   SmallVector<AtomicRMWInst *, 4> Atomics;
@@ -266,7 +266,7 @@ bool UnifiedExpansion::expandFunction(Function &F, bool PacksWorkGroups) {
 
 bool UnifiedExpansion::runOnModule(Module &M) {
   bool Changed = false;
-  if (!isShaderLangPair7(&M))
+  if (!isKernelModule(&M))
     if (const Function *Demand = M.getFunction("llvm.opencl.reqd.work.group.size"))
       for (const User *U : Demand->users())
         Changed |= noteWorkGroupSize(M, *cast<CallInst>(U));

@@ -171,7 +171,7 @@ void PackPSInputs::moveReads() {
 
 bool PackPSInputs::runOnModule(Module &M) {
   constexpr unsigned FragmentShader = 1;
-  if (getShaderLangElement0(&M) != FragmentShader)
+  if (getShaderLangFirstElement(&M) != FragmentShader)
     return false;
   collectInputs(M);
   for (Function &F : M)

@@ -117,7 +117,7 @@ static void narrowWrite(CallInst &Write, uint32_t Count) {
 
 bool PreFSDownScalePass::runOnModule(Module &M) {
   constexpr unsigned FragmentShader = 1, ComponentMaskShift = 18;
-  if (getShaderLangElement0(&M) == FragmentShader)
+  if (getShaderLangFirstElement(&M) == FragmentShader)
     return false;
   bool HasChanged = false;
   for (auto &[Global, Output] : findWideOutputs(M)) {

@@ -34,8 +34,8 @@ static constexpr StringLiteral PreallocRegisters = "__tessaly_preallocRegisterFu
 //===----------------------------------------------------------------------===//
 
 static ObjectShaderType getObjectShaderType(const Module &M) {
-  unsigned Type = getShaderLangElement0(&M), Language = getShaderKind(&M);
-  if (isShaderLangPair7Values(Type, Language))
+  unsigned Type = getShaderLangFirstElement(&M), Language = getShaderKind(&M);
+  if (isKernelModule(Type, Language))
     return ObjectShaderType::Compute;
   switch (Type) {
   case ShaderType::Vertex:
@@ -56,18 +56,18 @@ static ObjectShaderType getObjectShaderType(const Module &M) {
     if (Language == 13)
       return ObjectShaderType::Domain;
   }
-  return isShaderLangForRegAlloc(&M) ? ObjectShaderType::Compute : ObjectShaderType::Other;
+  return hasComputeRegisters(&M) ? ObjectShaderType::Compute : ObjectShaderType::Other;
 }
 
 static EncodedShader getEncodedShader(const Module &M) {
   unsigned Language = getShaderKind(&M);
   EncodedShader Shader = {uint32_t(getObjectShaderType(M)), 0, false};
-  if (isShaderLangPair7(&M)) {
+  if (isKernelModule(&M)) {
     Shader.Mode = KernelMode;
-  } else if (isShaderLangValue15(Language)) {
+  } else if (isOwnGraphicsModule(Language)) {
     Shader.Mode = 6;
     Shader.HasMetaInfo = true;
-  } else if (isShaderLangValueInMask(Language)) {
+  } else if (isForeignModule(Language)) {
     Shader.Mode = 4;
     Shader.HasMetaInfo = true;
   } else if (Language < 4) {

@@ -47,7 +47,7 @@ void ZGPUMachineObjWriter::writeStageRecords() {
 //===----------------------------------------------------------------------===//
 
 void ZGPUMachineObjWriter::writeComputeInfo() {
-  if (isShaderLangElement1Equal15(&M) && !TM.getLocalMemSize("main")) {
+  if (isOwnGraphicsModule(&M) && !TM.getLocalMemSize("main")) {
     if (std::optional<uint32_t> Scratch = getNamedInt(M, ModuleName::LocalScratchMemUsed))
       TM.addLocalMemSize("main", *Scratch);
     TM.setLocalAddrAllocDone();

@@ -147,7 +147,7 @@ ZGPUObjSymbol ZGPUMachineObjWriter::makeSymbol(const ZGPUSymbolRegInfo &Symbol) 
   uint32_t Encoding = ZGPURegisterInfo::getHWEncoding(Reg);
   // The fragment's coordinate begins with the first component that is read.
   constexpr uint32_t FragmentCoordinate = 152;
-  if (isShaderLangElement1Equal15(&M) && isKind(ObjectShaderType::Fragment) &&
+  if (isOwnGraphicsModule(&M) && isKind(ObjectShaderType::Fragment) &&
       Record.type == FragmentCoordinate && Record.componentMask)
     Encoding += countTrailingZeros(Record.componentMask);
   Record.firstRegister = isKernelModule() ? Encoding : Encoding / 4;
@@ -242,7 +242,7 @@ void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
       return addRecord(SECT_SPECIAL_INPUT_SYMBOLS, Record);
     }
     if (isKind(ObjectShaderType::Vertex) || isKind(ObjectShaderType::Geometry) ||
-        (isKind(ObjectShaderType::Domain) && isShaderLangElement1Equal15(&M))) {
+        (isKind(ObjectShaderType::Domain) && isOwnGraphicsModule(&M))) {
       Record.aliasMask = Symbol.aliasMask;
       return addRecord(SECT_OUTPUT_SYMBOLS, Record);
     }
@@ -305,7 +305,7 @@ void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
 
 void ZGPUMachineObjWriter::writeConstantsAndSymbols() {
   IsPackedInterface =
-      hasMetadata(ModuleName::MsVertAttr) || getShaderLangElement0(&M) == ShaderType::Mesh;
+      hasMetadata(ModuleName::MsVertAttr) || getShaderLangFirstElement(&M) == ShaderType::Mesh;
   writeMeshVertexSymbols();
   for (auto I = TM.symbolRegs_begin(), E = TM.symbolRegs_end(); I != E; ++I)
     if (I->value)

@@ -17,7 +17,7 @@ namespace zgpu {
 
 InstructionChecker::InstructionChecker(const MachineFunction &MF)
     : MF(MF), TM(getTargetMachine(MF)), Options(TM.getCompileOptions()),
-      NeedsProgramEnd(isShaderLangElement1Below4(MF.getFunction().getParent())) {}
+      NeedsProgramEnd(isGraphicsLanguageModule(MF.getFunction().getParent())) {}
 
 /// All pseudo instructions are counted together.
 static unsigned getCountedClass(const MachineInstr &MI) {

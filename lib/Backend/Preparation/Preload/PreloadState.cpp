@@ -41,9 +41,9 @@ uint32_t ConstantLoad::getLastStaticRow() const {
 
 PreloadState::PreloadState(Module &M, ZGPUTargetMachine &TM)
     : M(M), TM(TM), Options(TM.getCompileOptions()), Cursor(TM.getConstSlotCursor()),
-      Stage(getShaderLangElement0(&M)), Language(getShaderLangElement1(&M)),
-      IsKernelModule(isShaderLangPair7(&M)), IsComputeKind(isShaderLangElement1InMask(&M)),
-      IsGraphicsKind(isShaderLangElement1Equal15(&M)),
+      Stage(getShaderLangFirstElement(&M)), Language(getShaderKind(&M)),
+      IsKernelModule(isKernelModule(&M)), IsComputeKind(isForeignModule(&M)),
+      IsGraphicsKind(isOwnGraphicsModule(&M)),
       Unit(getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_GRANULE)),
       SharesDrawConstants(M.getNamedMetadata(ModuleName::CbScs)),
       HasSharedConstants(getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SHARED_CONSTANTS) &&
@@ -129,7 +129,7 @@ void PreloadState::reserveConstants() {
 
   const bool IncludeReserved = Stage != ShaderType::RayTracing &&
                                (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SHARED_CONSTANTS) ||
-                                IsComputeKind || isShaderLangForRegAlloc(&M));
+                                IsComputeKind || hasComputeRegisters(&M));
   Cursor.allocate(getConstantStoreUsage(M, IncludeReserved), 1, 1);
 }
 

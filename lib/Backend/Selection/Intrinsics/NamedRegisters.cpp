@@ -139,11 +139,10 @@ bool ZGPUHandleGlobalGetReg(ZGPUFastISel &S, const CallInst &Call) {
 /// Outputs of a vertex or tessellation shader that are stored to local memory, too, can be computed
 /// where they are needed. Returns the first register of such a value.
 static Register findSharableRegs(ZGPUFastISel &S, const CallInst &Call) {
-  constexpr unsigned OldKinds =
-      ZGPUFastISel::LangInMaskVertex | ZGPUFastISel::LangInMaskTessellation;
+  constexpr unsigned OldKinds = ZGPUFastISel::ForeignVertex | ZGPUFastISel::ForeignTessellation;
   const bool IsVertexWork =
       (S.ShaderKindFlags & OldKinds) ||
-      ((S.ShaderKindFlags & ZGPUFastISel::Lang15) && S.StageCode == ShaderType::Vertex);
+      ((S.ShaderKindFlags & ZGPUFastISel::OwnGraphics) && S.StageCode == ShaderType::Vertex);
   const Value *V = Call.getArgOperand(1);
   auto IsLocalStore = [](const User *U) {
     unsigned ID = getIntrinsicID(U);

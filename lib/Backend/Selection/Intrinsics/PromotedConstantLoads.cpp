@@ -158,7 +158,7 @@ static const Value *stripConstantAddOffsets(const Value *V, uint32_t &Sum) {
 /// Sets up a0. Returns the register that says whether the index is in range, 0 when nobody has to
 /// ask.
 static Register emitIndex(ZGPUFastISel &S, const CallInst &Call, PromotedRange &Range) {
-  const bool MustCheck = (S.ShaderKindFlags & ZGPUFastISel::LangInMask) ||
+  const bool MustCheck = (S.ShaderKindFlags & ZGPUFastISel::ForeignModule) ||
                          S.ZTM.getCompileOptions().EnableRobustBufferAccess;
   const bool IsScalar = isScalarLoad(Call);
   uint32_t Constant;

@@ -136,7 +136,7 @@ bool ZGPUHandleCombine(ZGPUFastISel &S, const CallInst &Call) {
 static const Value *getComponent(ZGPUFastISel &S, const Value *V) {
   auto *Cast = dyn_cast<BitCastInst>(V);
   bool IsFree = Cast && Cast->hasOneUse() && !Cast->getSrcTy()->isVectorTy() &&
-                (S.ShaderKindFlags & ZGPUFastISel::LangInMask);
+                (S.ShaderKindFlags & ZGPUFastISel::ForeignModule);
   return IsFree ? Cast->getOperand(0) : V;
 }
 

@@ -315,7 +315,7 @@ void SampleLowering::run() {
 bool ZGPUHandleSample(ZGPUFastISel &S, const CallInst &Call) {
   // Constants of a fetch in the preamble belong right before it.
   if (getIntrinsicID(&Call) == Intrinsic::zgpu_isample &&
-      (S.ShaderKindFlags & ZGPUFastISel::LangInMask) && S.ZTM.isInPreamble(*S.FuncInfo.MBB))
+      (S.ShaderKindFlags & ZGPUFastISel::ForeignModule) && S.ZTM.isInPreamble(*S.FuncInfo.MBB))
     S.NoLocalValueArea = true;
   SampleLowering(S, Call).run();
   return true;

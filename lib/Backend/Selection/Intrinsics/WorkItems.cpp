@@ -219,7 +219,8 @@ static void setMaxSubgroups(ZGPUFastISel &S, const CallInst &Call) {
 //===----------------------------------------------------------------------===//
 
 bool ZGPUHandleWorkItemIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
-  const bool IsOnePart = S.ShaderKindFlags & (ZGPUFastISel::Lang15 | ZGPUFastISel::LangInMask);
+  const bool IsOnePart =
+      S.ShaderKindFlags & (ZGPUFastISel::OwnGraphics | ZGPUFastISel::ForeignModule);
   auto ReadsLocalId = [&] {
     S.ZTM.setFunctionAttribute(S.FuncInfo.Fn, FuncReadsLocalId, 0);
     return true;

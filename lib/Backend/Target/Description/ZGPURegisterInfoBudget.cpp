@@ -125,7 +125,7 @@ void ZGPURegisterInfo::findFreeRegsWithinBudget(std::vector<uint32_t> &Out,
                                                 const MachineFunction &MF, const RegClass *RC,
                                                 unsigned Count, bool Merged) const {
   const ZGPUTargetMachine &TM = getTM(MF);
-  if (getShaderLangElement0(MF.getFunction().getParent()) == ShaderType::Compute) {
+  if (getShaderLangFirstElement(MF.getFunction().getParent()) == ShaderType::Compute) {
     auto [X, Y, Z] = TM.getWorkGroupSize(MF.getFunction());
     if (unsigned Items = X * Y * Z)
       if (getRegFootprint(MF, Merged) > getRegisterBudget(TM, Items, TM.ShareMode))

@@ -58,7 +58,7 @@ BitVector ZGPURegisterInfo::computeReservedRegs(const MachineFunction &MF,
     Reserve(ZGPU::R2_a, 16);
 
   // With several functions, the work item's IDs stay where all of them look for them.
-  const unsigned Stage = getShaderLangElement0(MF.getFunction().getParent());
+  const unsigned Stage = getShaderLangFirstElement(MF.getFunction().getParent());
   const bool IsCompute = Stage == ShaderType::Compute || Stage == ShaderType::RayTracing;
   const bool KeepsIDs = TM.CallGraphMultiFunc && (IsCompute || MF.getName() != "main");
   if (KeepsIDs)

@@ -72,6 +72,8 @@ bool isShortMemoryAccess(const ISAInstruction &I) {
   }
 }
 
+static bool isOfRay(const ISAInstruction &I) { return I.opcode == Opcode::RAY_INTERSECTION; }
+
 void Machine::beginWord(Lane &L, const ISAInstruction &I) {
   ++L.Order;
   if (I.flags.ss)
@@ -175,7 +177,8 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
         !is_contained(Sources, Origins[At]))
       Sources.push_back(Origins[At]);
     if (IsScalar || (Reader != Unit::Alu && Reader != Unit::Flow && Reader != Unit::None))
-      State.LateRead = {Reader, false, true, false, CurrentWord, L.Clock, L.Order};
+      State.LateRead = {Reader,  false,   true,  IsReadToTheEnd, CurrentWord,
+                        L.Clock, L.Order, false, isOfRay(*Current)};
 
     const Hazard &Write = State.Write;
     if (Write.Writer == Unit::None)
@@ -230,9 +233,11 @@ void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::
   for (unsigned I = 0; I < NumHalves; ++I) {
     RegisterState &State = L.Places[Place + I];
     const Hazard &Write = State.Write, &Read = State.LateRead;
-    if (Read.Writer != Unit::None && Read.Writer != Writer && L.LastShortWait <= Read.Order &&
-        L.LastLongWait <= Read.Order)
-      fault("writes " + Name + " without (ss), while word " + std::to_string(Read.Word) +
+    const bool IsOther = Read.Writer != Writer || Read.IsOfRay != isOfRay(*Current);
+    if (Read.Writer != Unit::None && IsOther && L.LastLongWait <= Read.Order &&
+        (Read.NeedsLongWait || L.LastShortWait <= Read.Order))
+      fault("writes " + Name + (Read.NeedsLongWait ? " without (sy)" : " without (ss)") +
+                ", while word " + std::to_string(Read.Word) +
                 " still reads it",
             Read.Word);
     if (Write.Writer != Unit::None && Write.Writer != Writer && Write.Order != L.Order) {

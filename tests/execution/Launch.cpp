@@ -161,6 +161,7 @@ void Launch::fillMemory() {
   for (auto &[Slot, Image] : Test.Images)
     Mem.Images[Slot] = makeTexture(Image);
   Mem.Samplers = Test.Samplers;
+  Mem.Scenes = Test.Scenes;
   for (auto &[Number, Values] : Test.Pointers) {
     const std::vector<uint32_t> Words = getWords(Values);
     auto *Begin = reinterpret_cast<const uint8_t *>(Words.data());

@@ -70,6 +70,7 @@ struct Memory {
   std::map<unsigned, std::vector<uint32_t>> Buffers;  ///< storage buffers
   std::map<unsigned, Texture> Textures, Images;
   std::map<unsigned, float> Samplers; ///< what each adds to its samples
+  std::map<unsigned, uint64_t> Scenes; ///< addresses that descriptors of acceleration structures hold
 
   /// Regions of the global address space. Each begins at the address that is its key.
   std::map<uint64_t, std::vector<uint8_t>> Global;
@@ -112,6 +113,7 @@ struct Hazard {
   uint32_t Word = 0;
   uint64_t Cycle = 0, Order = 0;
   bool IsScalar = false; ///< by the ALU that runs early preambles
+  bool IsOfRay = false;  ///< the ray unit keeps others of the same pipe waiting, too
 };
 
 struct RegisterState {
@@ -245,8 +247,14 @@ private:
   void writeConstants(const ISAInstruction &I, Lane &L);
   void updateAtomically(const ISAInstruction &I, Lane &L);
   void shuffle(const ISAInstruction &I, Wave &W, LaneList &Active);
+  void findResource(const ISAInstruction &I, Lane &L);
   uint8_t *findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned Size, bool IsStore);
   uint64_t getAddress(Lane &L, const ISAAddress &A);
+
+  // RayAccess.cpp
+  void intersectRay(const ISAInstruction &I, Lane &L);
+  std::array<uint32_t, 5> lookAtNode(uint64_t Tree, uint32_t NodeWord,
+                                     const std::array<float, 8> &Packet, uint32_t Word);
 
   // TextureAccess.cpp
   void executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active);
@@ -338,6 +346,7 @@ private:
   uint32_t CurrentWord = 0;
   unsigned CurrentRepeat = 0;
   bool IsThirdSource = false;
+  bool IsReadToTheEnd = false; ///< until the word's results are there
   uint64_t Steps = 0;
 
   /// Who touched a byte of memory since the last barrier. Empty for a group of one wave.

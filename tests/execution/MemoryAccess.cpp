@@ -310,6 +310,18 @@ void Machine::loadConstants(const ISAInstruction &I, Lane &L) {
   }
 }
 
+/// The address that a descriptor holds.
+void Machine::findResource(const ISAInstruction &I, Lane &L) {
+  const auto Operands = getOperands(I);
+  const auto &M = std::get<ISALdstModifiers>(I.modifiers);
+  const uint32_t Slot = getSlot(M, L, *Operands.back().Value, Operands.back().IsHalf);
+  auto Scene = Mem.Scenes.find(Slot);
+  if (Scene == Mem.Scenes.end())
+    cannotRun("the test has no scene " + std::to_string(Slot));
+  for (unsigned Word = 0; Word != 2; ++Word)
+    write(L, I.dsts[0], Scene->second >> 32 * Word, Word);
+}
+
 /// Fills constant registers from others or from memory; preambles do.
 void Machine::writeConstants(const ISAInstruction &I, Lane &L) {
   const auto &M = std::get<ISALdstModifiers>(I.modifiers);
@@ -560,6 +572,12 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
       write(*L, I.dsts[0], Buffer->second.size());
       break;
     }
+    case Opcode::RESBASE:
+      findResource(I, *L);
+      break;
+    case Opcode::RAY_INTERSECTION:
+      intersectRay(I, *L);
+      break;
     case Opcode::LDGEN:
     case Opcode::STGEN:
     case Opcode::LDG:

@@ -83,6 +83,27 @@ TestCase readTestCase(StringRef Source) {
       Test.Kernel = Rest[0].str();
       continue;
     }
+    if (Kind == "scene") {
+      unsigned Slot;
+      if (Rest.size() != 2 || Rest[0].getAsInteger(10, Slot) ||
+          Rest[1].getAsInteger(0, Test.Scenes[Slot]))
+        Fail();
+      continue;
+    }
+    if (Kind == "memory" && Rest.size() > 2) {
+      uint64_t Address;
+      TestValues Words;
+      if (Rest[0].getAsInteger(0, Address) ||
+          !readTestValues(Rest.drop_front(2), Rest[1] == "f32", Words)) {
+        Fail();
+        continue;
+      }
+      std::vector<uint8_t> &Bytes = Test.Memory.Global[Address];
+      for (const TestValue &Word : Words)
+        for (unsigned Shift = 0; Shift != 32; Shift += 8)
+          Bytes.push_back(Word.Bits >> Shift);
+      continue;
+    }
     if (Kind == "texture" || Kind == "image") {
       unsigned Slot, Width, Height;
       if (Rest.size() < 2 || Rest[0].getAsInteger(10, Slot) ||

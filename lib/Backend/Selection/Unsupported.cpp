@@ -38,9 +38,6 @@ namespace zgpu {
 [[gnu::weak]] bool ZGPUHandleLdRayStk(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
-[[gnu::weak]] bool ZGPUHandleRTU(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
 [[gnu::weak]] bool ZGPUHandleTTU(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }

@@ -105,10 +105,10 @@ TEST_F(ProgramContainer, ComesBackTheSame) {
   // The driver asks for the fragment shader's outputs by their names.
   using metadata::GL_SYMBOL;
   MetadataDescriptor Symbol[] = {
-      {DescriptorStructure, sizeof(GL_SYMBOL), {}, {}, 0, 0, 0, {}, 0, {}},
-      {DescriptorObjects, 16, {}, {}, 112, 0, 0, {}, 0, {}},
+      {DescriptorStructure, sizeof(GL_SYMBOL), {}, {}, 0, 0, 0, 0, 0, 0, {}},
+      {DescriptorObjects, 16, {}, {}, 112, 0, 0, 0, 0, 0, {}},
       {}};
-  MetadataDescriptor Infos[] = {{DescriptorStructure, 16, {}, {}, 0, 0, 0, {}, 0, {}}, {}};
+  MetadataDescriptor Infos[] = {{DescriptorStructure, 16, {}, {}, 0, 0, 0, 0, 0, 0, {}}, {}};
   auto describe = [](MetadataDescriptor &Entry, uint32_t Id, uint32_t Minor) {
     Entry.m_MajorVersion = 1;
     Entry.m_MinorVersion = Minor;
@@ -117,14 +117,14 @@ TEST_F(ProgramContainer, ComesBackTheSame) {
   describe(Symbol[0], 112, 1);
   describe(Infos[0], 108, 0);
   Symbol[1].m_Children = Infos;
-  MetadataDescriptor List[] = {{DescriptorStructure, 16, {}, {}, 0, 0, 0, {}, 0, {}},
-                               {DescriptorObjects, 120, {}, {}, 8, 0, 0, {}, 0, {}},
+  MetadataDescriptor List[] = {{DescriptorStructure, 16, {}, {}, 0, 0, 0, 0, 0, 0, {}},
+                               {DescriptorObjects, 120, {}, {}, 8, 0, 0, 0, 0, 0, {}},
                                {}};
   describe(List[0], 113, 0);
   List[1].m_Children = Symbol;
-  MetadataDescriptor Outputs[] = {{DescriptorStage, 16, {}, {}, 0, 2, 0, {}, 0, {}}, {}};
+  MetadataDescriptor Outputs[] = {{DescriptorStage, 16, {}, {}, 0, 2, 0, 0, 0, 0, {}}, {}};
   Outputs[0].m_Children = List;
-  MetadataDescriptor Tree[] = {{DescriptorObjects, 16, {}, {}, 0, 22, 0, {}, 0, {}}, {}};
+  MetadataDescriptor Tree[] = {{DescriptorObjects, 16, {}, {}, 0, 22, 0, 0, 0, 0, {}}, {}};
   Tree[0].m_Children = Outputs;
   void *Answer = nullptr;
   Data.slots[0].metadataRequests = {{Tree, &Answer}};

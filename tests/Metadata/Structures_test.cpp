@@ -1,4 +1,5 @@
 #include "Metadata/Records/StructureCatalogue.h"
+#include "Metadata/Records/StructureTrees.h"
 #include <cstring>
 #include <gtest/gtest.h>
 
@@ -63,6 +64,23 @@ TEST(Structures, CatalogueSaysWhatEachVersionAdded) {
     EXPECT_EQ(Info.id, 0u);
     EXPECT_EQ(Info.metadataName, nullptr);
   }
+}
+
+TEST(Structures, TreesLeadToWhatStructuresPointTo) {
+  using namespace metadata;
+  const MetadataDescriptor *Streams = getStructureTree(PAVONA_GS_PER_STREAM_OUTPUTS::StructureId);
+  EXPECT_EQ(findNestedDescriptor(Streams, PAVONA_VSDSGS_OUTPUTS::StructureId),
+            getStructureTree(PAVONA_VSDSGS_OUTPUTS::StructureId));
+  EXPECT_EQ(findNestedDescriptor(Streams, PAVONA_GS_PER_STREAM_OUTPUTS::StructureId), nullptr);
+
+  // A pointer to one structure, and one to several, whose number stands behind it.
+  const MetadataDescriptor *Groups =
+      getStructureTree(PAVONA_COLLECTION_HIT_GROUP_LIST::StructureId);
+  EXPECT_EQ(Groups[1].m_CountOffset, 8u);
+  EXPECT_EQ(Groups[1].m_IsPointerArray, PointerToElements);
+  EXPECT_EQ(Groups[2].m_Offset, 16u);
+  EXPECT_EQ(Groups[2].m_IsPointerArray, PointerToOne);
+  EXPECT_EQ(Groups[3].m_Type, DescriptorEnd);
 }
 
 } // namespace

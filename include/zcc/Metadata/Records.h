@@ -32,6 +32,13 @@ enum MetadataDescriptorType : uint64_t {
   DescriptorStage = 4      ///< a group that a list of variables is chosen for
 };
 
+/// MetadataDescriptor::m_IsPointerArray: the width of the count, as a rule.
+enum PointerArray : uint8_t {
+  PointerToOne = 0,
+  PointerToPointers = 32, ///< an array of pointers, one for each record
+  PointerToElements = 64  ///< the elements of a structure's member, one behind the other
+};
+
 /// One entry of a request's tree.
 struct MetadataDescriptor {
   uint64_t m_Type;
@@ -50,8 +57,9 @@ struct MetadataDescriptor {
   uint64_t m_Offset; ///< of the member in the record around it
   uint32_t m_Selector;
   uint32_t reserved44;
-  uint64_t reserved48[2];
-  uint8_t m_IsPointerArray; ///< the member points to an array of pointers
+  uint64_t reserved48;
+  uint64_t m_CountOffset;   ///< of the number of elements, in the record around it
+  uint8_t m_IsPointerArray; ///< see PointerArray
   uint8_t reserved65[7];
 };
 static_assert(sizeof(MetadataDescriptor) == 72 && offsetof(MetadataDescriptor, m_Offset) == 32 &&
@@ -78,7 +86,7 @@ using address = const void *;
 #define BITS(Type, Name, Offset, FirstBit, Width, Since, Form) Type Name : Width;
 #define NESTED(Element, Name, Offset, Since) Element Name;
 #define POINTER(Element, Name, Offset, Count, Since) const Element *Name;
-#define UNION union {
+#define UNION(Choice) union {
 #define END_UNION                                                                                  \
   }                                                                                                \
   ;

@@ -31,7 +31,7 @@ public:
   addObjects(StandardRecord::Record, #Name, Offset, Selector);
 #define POINTERS(Record, Name, Offset, Selector)                                                   \
   addObjects(StandardRecord::Record, #Name, Offset, Selector);                                     \
-  List->back().m_IsPointerArray = true;
+  List->back().m_IsPointerArray = PointerToPointers;
 #define END List->emplace_back();
 #include "Metadata/Records/StandardRecords.def"
   }

@@ -1,12 +1,11 @@
 //===- StructureCatalogue.cpp - Which structures there are ----------------===//
 
 #include "Metadata/Records/StructureCatalogue.h"
+#include "Metadata/Records/Fields.h"
 #include "llvm/ADT/StringExtras.h"
-#include "llvm/ADT/StringRef.h"
 #include <array>
 #include <map>
 #include <string>
-#include <utility>
 
 using namespace llvm;
 
@@ -15,51 +14,33 @@ namespace {
 
 using metadata::VERSIONED_STRUCTURE_INFO;
 
-/// Writes down what each version of a structure has added:
+/// What each version has added:
 ///
 ///   Version 1.0:
 ///     Added numRegs
-class Description {
-public:
-  void addField(StringRef Name, StringRef Since) {
-    auto [Major, Minor] = Since.split('.');
-    unsigned Version[2] = {};
-    bool IsNumber = !Major.getAsInteger(10, Version[0]) && !Minor.getAsInteger(10, Version[1]);
-    assert(IsNumber && "A version is two numbers");
-    (void)IsNumber;
-    Versions[{Version[0], Version[1]}] += ("\t\tAdded " + Name + "\n").str();
-  }
-
-  std::string getText() const {
-    std::string Text;
-    for (const auto &[Version, Fields] : Versions)
-      Text += "\tVersion " + utostr(Version.first) + "." + utostr(Version.second) + ":\n" + Fields;
-    return Text;
-  }
-
-private:
-  std::map<std::pair<unsigned, unsigned>, std::string> Versions;
-};
+std::string describe(const StructureRow &Structure) {
+  std::map<StructureVersion, std::string> Versions;
+  for (const FieldRow &Field : Structure.fields)
+    Versions[Field.since] += std::string("\t\tAdded ") + Field.name + "\n";
+  std::string Text;
+  for (const auto &[Version, Fields] : Versions)
+    Text += "\tVersion " + utostr(Version.first) + "." + utostr(Version.second) + ":\n" + Fields;
+  return Text;
+}
 
 struct Catalogue {
   std::array<VERSIONED_STRUCTURE_INFO, metadata::NumStructureIds> Infos = {};
   std::array<std::string, metadata::NumStructureIds> Descriptions;
 
   Catalogue() {
-#define STRUCTURE(Id, Name, Major, Minor, Size)                                                    \
-  {                                                                                                \
-    constexpr uint32_t ThisId = Id;                                                                \
-    Infos[Id] = {Id, Major, Minor, #Name, nullptr};                                                \
-    Description Fields;
-#define VALUE(Type, Name, Offset, Since, Form) Fields.addField(#Name, #Since);
-#define BITS(Type, Name, Offset, FirstBit, Width, Since, Form) Fields.addField(#Name, #Since);
-#define NESTED(Element, Name, Offset, Since) Fields.addField(#Name, #Since);
-#define POINTER(Element, Name, Offset, Count, Since) Fields.addField(#Name, #Since);
-#define END(Structure)                                                                             \
-  Descriptions[ThisId] = Fields.getText();                                                         \
-  Infos[ThisId].metadataDesc = Descriptions[ThisId].c_str();                                       \
-  }
-#include "zcc/Metadata/Structures.def"
+    for (uint32_t Id = 0; Id != metadata::NumStructureIds; ++Id) {
+      const StructureRow *Structure = getStructure(Id);
+      if (!Structure)
+        continue;
+      Descriptions[Id] = describe(*Structure);
+      Infos[Id] = {Id, Structure->version.first, Structure->version.second, Structure->name,
+                   Descriptions[Id].c_str()};
+    }
   }
 };
 

@@ -1,60 +1,49 @@
 //===- StructureTrees.cpp - How to ask for a structure --------------------===//
 
 #include "Metadata/Records/StructureTrees.h"
+#include "Metadata/Records/Fields.h"
 #include <array>
-#include <type_traits>
 #include <vector>
 
 namespace zcc {
 namespace {
-
-template <typename T, typename = void> constexpr uint32_t IdOf = ~0u;
-template <typename T>
-constexpr uint32_t IdOf<T, std::void_t<decltype(T::StructureId)>> = T::StructureId;
 
 struct StructureTrees {
   std::array<std::vector<MetadataDescriptor>, metadata::NumStructureIds> Lists;
 
   StructureTrees() {
     // The lists point to each other, so they get their length first.
-    uint32_t Id = 0;
-    for (bool IsFilling : {false, true}) {
-#define STRUCTURE(Number, Name, Major, Minor, Size)                                                \
-  Id = Number;                                                                                     \
-  begin(IsFilling, Id, Major, Minor, Size);
-#define NESTED(Element, Name, Offset, Since)                                                       \
-  add(IsFilling, Id, DescriptorGroup, IdOf<metadata::Element>, sizeof(metadata::Element), #Name,   \
-      Offset);
-#define POINTER(Element, Name, Offset, Count, Since)                                               \
-  add(IsFilling, Id, DescriptorObjects, IdOf<metadata::Element>, sizeof(metadata::Element), #Name, \
-      Offset);
-#define END(Name) Lists[Id].emplace_back();
-#include "zcc/Metadata/Structures.def"
-    }
+    for (bool IsFilling : {false, true})
+      for (uint32_t Id = 0; Id != metadata::NumStructureIds; ++Id)
+        if (const StructureRow *Structure = getStructure(Id))
+          describe(Id, *Structure, IsFilling);
   }
 
 private:
-  void begin(bool IsFilling, uint32_t Id, uint32_t Major, uint32_t Minor, uint64_t Size) {
-    if (IsFilling)
-      Lists[Id].clear(); // keeps its memory
-    MetadataDescriptor &Entry = Lists[Id].emplace_back();
-    Entry.m_Type = DescriptorStructure;
-    Entry.m_ElementSize = Size;
-    Entry.m_MajorVersion = Major;
-    Entry.m_MinorVersion = Minor;
-    Entry.m_StructureId = Id;
-  }
-
-  void add(bool IsFilling, uint32_t Id, MetadataDescriptorType Type, uint32_t ElementId,
-           uint64_t Size, const char *Name, uint64_t Offset) {
-    if (ElementId >= Lists.size()) // texts and numbers need no description
-      return;
-    MetadataDescriptor &Entry = Lists[Id].emplace_back();
-    Entry.m_Type = Type;
-    Entry.m_ElementSize = Size;
-    Entry.m_Children = IsFilling ? Lists[ElementId].data() : nullptr;
-    Entry.m_Name = Name;
-    Entry.m_Offset = Offset;
+  void describe(uint32_t Id, const StructureRow &Structure, bool IsFilling) {
+    std::vector<MetadataDescriptor> &List = Lists[Id];
+    List.clear(); // keeps its memory
+    MetadataDescriptor &Head = List.emplace_back();
+    Head.m_Type = DescriptorStructure;
+    Head.m_ElementSize = Structure.size;
+    Head.m_MajorVersion = Structure.version.first;
+    Head.m_MinorVersion = Structure.version.second;
+    Head.m_StructureId = Id;
+    for (const FieldRow &Field : Structure.fields) {
+      if (Field.kind != FieldKind::Pointer)
+        continue;
+      MetadataDescriptor &Member = List.emplace_back();
+      Member.m_Type = DescriptorObjects;
+      Member.m_ElementSize = Field.elementSize;
+      Member.m_Children = IsFilling ? Lists[Field.structure].data() : nullptr;
+      Member.m_Name = Field.name;
+      Member.m_Offset = Field.offset;
+      if (Field.count) {
+        Member.m_CountOffset = Field.count->offset;
+        Member.m_IsPointerArray = PointerToElements;
+      }
+    }
+    List.emplace_back();
   }
 };
 
@@ -65,6 +54,20 @@ const MetadataDescriptor *getStructureTree(uint32_t StructureId) {
   if (StructureId >= Trees.Lists.size() || Trees.Lists[StructureId].empty())
     return nullptr;
   return Trees.Lists[StructureId].data();
+}
+
+const MetadataDescriptor *findNestedDescriptor(const MetadataDescriptor *Structure,
+                                               uint32_t StructureId) {
+  for (const MetadataDescriptor *Entry = Structure; Entry->m_Type != DescriptorEnd; ++Entry) {
+    if (Entry->m_Type != DescriptorGroup && Entry->m_Type != DescriptorObjects)
+      continue;
+    const MetadataDescriptor *Child = Entry->m_Children;
+    if (!Child || Child->m_Type != DescriptorStructure)
+      return nullptr;
+    if (Child->m_StructureId == StructureId)
+      return Child;
+  }
+  return nullptr;
 }
 
 } // namespace zcc

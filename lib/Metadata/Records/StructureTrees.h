@@ -7,10 +7,15 @@
 
 namespace zcc {
 
-/// The descriptors of a structure in our version: its own, then one for each member that leads to
-/// other structures. It is a whole request, and the children of a larger one. Null when there is no
+/// The descriptors of a structure in our version: its own, then one for each pointer to other
+/// structures. It is a whole request, and the children of a larger one. Null when there is no
 /// such structure.
 const MetadataDescriptor *getStructureTree(uint32_t StructureId);
+
+/// What a structure's tree says of the structures that its members point to. Null when it says
+/// nothing of this id.
+const MetadataDescriptor *findNestedDescriptor(const MetadataDescriptor *Structure,
+                                               uint32_t StructureId);
 
 /// What drivers ask for as a whole: a shader, a pipeline, a program. The parts of these records are
 /// records, too.

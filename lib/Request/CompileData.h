@@ -30,6 +30,8 @@ namespace zcc {
 class CompilerContext;
 struct StageSymbolTable;
 struct BufferListRecord;
+struct RayShaderStageList;
+struct TraceRayOverride;
 struct ReplacementShaderList;
 struct ColorAttachmentLocationList;
 namespace ZGPUCompiler {
@@ -197,6 +199,8 @@ struct CompileData : GlobalOptions {
   uint32_t getDriverManagedResources(BufferListRecord &List, bool *NotPresent = nullptr);
   uint32_t getDefaultHardwareBufferList(BufferListRecord &List, bool *NotPresent = nullptr);
   uint32_t getHardwareBufferList(BufferListRecord &List, bool *NotPresent = nullptr);
+  uint32_t getRayShaderStagesVk(RayShaderStageList &List, bool *NotPresent = nullptr);
+  uint32_t getTraceRayOverrideData(TraceRayOverride &Override, bool *NotPresent = nullptr);
   uint32_t getReplacementShadersInfo(ReplacementShaderList &List, bool *NotPresent = nullptr);
   uint32_t getColorAttachmentLocations(ColorAttachmentLocationList &List,
                                        bool *NotPresent = nullptr);

@@ -2,6 +2,7 @@
 
 #include "Request/InputStructures.h"
 #include "Request/Options/DataText.h"
+#include "Request/StructuredOptions.h"
 #include "llvm/ADT/STLExtras.h"
 
 using namespace llvm;
@@ -11,17 +12,57 @@ using namespace zcc;
 // The table
 //===----------------------------------------------------------------------===//
 
+namespace {
+
 enum class FieldNeed { Optional, Required };
 
-static constexpr StructureField Fields[] = {
-#define STRUCTURE_FIELD(Kind, Id, Name, Offset, Width, CountId, TypeName, Shape, Child, Need)      \
-  {Kind,     Id,                                                                                   \
-   #Name,    Offset,                                                                               \
-   Width,    CountId,                                                                              \
-   TypeName, StructureShape::Shape,                                                                \
-   Child,    FieldNeed::Need == FieldNeed::Required},
+template <uint32_t Kind> struct RecordOf {
+  struct type {};
+};
+#define STRUCTURE_RECORD(Kind, Type)                                                               \
+  template <> struct RecordOf<Kind> { using type = Type; };
+#include "Request/InputStructures.def"
+
+/// Where a record has the member with the name of a field. It has the size of the field, but an
+/// array also has its length.
+#define STRUCTURE_FIELD(Kind, Id, Name, Offset, Width, CountId, TypeName, Shape, ...)              \
+  template <typename T>                                                                            \
+  constexpr auto findMember##Kind##_##Id(int)->decltype(&T::Name, int16_t()) {                     \
+    static_assert(                                                                                 \
+        sizeof(T::Name) ==                                                                         \
+        (StructureShape::Shape == StructureShape::CountedArray ? sizeof(ArrayRef<char>) : Width)); \
+    return offsetof(T, Name);                                                                      \
+  }                                                                                                \
+  template <typename T> constexpr int16_t findMember##Kind##_##Id(...) {                           \
+    return StructureField::NoMember;                                                               \
+  }
+#include "Request/InputStructures.def"
+
+constexpr StructureField Fields[] = {
+#define STRUCTURE_FIELD(Kind, Id, Name, Offset, Width, CountId, TypeName, Shape, Child, Need,      \
+                        Form, Default, Element)                                                    \
+  {Kind,                                                                                           \
+   Id,                                                                                             \
+   #Name,                                                                                          \
+   Offset,                                                                                         \
+   Width,                                                                                          \
+   CountId,                                                                                        \
+   TypeName,                                                                                       \
+   StructureShape::Shape,                                                                          \
+   Child,                                                                                          \
+   FieldNeed::Need == FieldNeed::Required,                                                         \
+   FieldForm::Form,                                                                                \
+   Default,                                                                                        \
+   Element,                                                                                        \
+   findMember##Kind##_##Id<RecordOf<Kind>::type>(0)},
 #include "Request/InputStructures.def"
 };
+
+template <typename T> constexpr uint32_t getRecordSize() {
+  return std::is_empty_v<T> ? 0 : sizeof(T);
+}
+
+} // namespace
 
 static ArrayRef<StructureField> getFields(uint32_t Kind) {
   const auto *Begin = partition_point(Fields, [&](const auto &F) { return F.kind < Kind; });
@@ -39,7 +80,7 @@ BuiltinStructure zcc::getBuiltinStructureDescription(uint32_t Kind) {
   switch (Kind) {
 #define STRUCTURE(Kind, Name, Size)                                                                \
   case Kind:                                                                                       \
-    return {#Name, Size, getFields(Kind)};
+    return {#Name, Size, getRecordSize<RecordOf<Kind>::type>(), getFields(Kind)};
 #include "Request/InputStructures.def"
   }
   return {};
@@ -138,4 +179,10 @@ uint32_t DriverStructure::readElement(const InputStructureElement *Element, void
     return TextResult::NoElement;
   std::memcpy(Value, Address + Element->offset, Width);
   return 0;
+}
+
+uint32_t DriverStructure::readCount(uint32_t Id, uint64_t &Value) const {
+  const InputStructureElement *Count = Bindings.findCount(Kind, Id);
+  Value = 0;
+  return readElement(Count, &Value, Count && Count->width == 4 ? 4 : 8, /*IsRequired=*/true);
 }

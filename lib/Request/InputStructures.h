@@ -28,7 +28,29 @@ constexpr unsigned NumStructureKinds = 52;
 
 enum class StructureShape : uint8_t { Structure, CountedArray, Value, InlineArray };
 
+/// How a value is written.
+enum class FieldForm : uint8_t {
+  Number,
+  Signed,
+  WideNumber, ///< of 64 bits
+  Handle,     ///< the same in hexadecimal
+  Float,
+  Flag,
+  StrictFlag, ///< set only if the byte is 1
+  Text,
+  WideText,
+  BufferType, ///< these have names
+  BufferLocation,
+  ElementType,
+  SlotType,
+  Bytes, ///< arrays
+  Words,
+  Structures
+};
+
 struct StructureField {
+  static constexpr int16_t NoMember = -1;
+
   uint32_t kind;
   uint32_t id;
   llvm::StringLiteral name;
@@ -39,12 +61,16 @@ struct StructureField {
   StructureShape shape;
   uint32_t child;
   bool isRequired;
+  FieldForm form;
+  uint32_t defaultValue;
+  llvm::StringLiteral element; ///< for what is behind a pointer or in an array
+  int16_t member;              ///< the offset in the record that we read it into
 };
 
-/// Our own record of a kind.
 struct BuiltinStructure {
   llvm::StringRef name;
   uint32_t size = 0;
+  uint32_t recordSize = 0; ///< of the record that we read it into; 0: none
   llvm::ArrayRef<StructureField> fields;
 };
 /// Empty for kinds that don't exist.
@@ -85,12 +111,13 @@ public:
   /// Reads a field. An absent one leaves Value alone. 65 for one of another width, or when a
   /// required one is absent.
   template <typename T> uint32_t read(uint32_t Id, T &Value, bool IsRequired = false) const {
-    return readElement(Bindings.find(Kind, Id), &Value, sizeof(T), IsRequired);
+    return readBytes(Id, &Value, sizeof(T), IsRequired);
+  }
+  uint32_t readBytes(uint32_t Id, void *Value, size_t Width, bool IsRequired) const {
+    return readElement(Bindings.find(Kind, Id), Value, Width, IsRequired);
   }
   /// Reads the length of an array.
-  template <typename T> uint32_t readCount(uint32_t Id, T &Value) const {
-    return readElement(Bindings.findCount(Kind, Id), &Value, sizeof(T), /*IsRequired=*/true);
-  }
+  uint32_t readCount(uint32_t Id, uint64_t &Value) const;
 
 private:
   uint32_t readElement(const InputStructureElement *Element, void *Value, size_t Width,

@@ -1,10 +1,12 @@
 // Options that are whole structures, in a layout of the driver's own and from text.
 
+#include "DriverLayout.h"
 #include "Request/Context.h"
 #include "Request/InputStructures.h"
 #include "Request/StructuredOptions.h"
 #include "gtest/gtest.h"
 
+using namespace llvm;
 using namespace zcc;
 
 namespace {
@@ -76,8 +78,8 @@ TEST(StructuredOptions, FromText) {
       "</colorAttachmentLocations></a>";
   ColorAttachmentLocationList Locations;
   EXPECT_EQ(R.Data.getColorAttachmentLocations(Locations), 0u);
-  ASSERT_EQ(Locations.count, 4u);
-  EXPECT_EQ(Locations.locations[2], 3u);
+  ASSERT_EQ(Locations.pColorAttachmentLocations.size(), 4u);
+  EXPECT_EQ(Locations.pColorAttachmentLocations[2], 3u);
 
   R.Data.structuredOptionTexts["ReplacementShadersInfo"] =
       "<a numReplacementShaders=\"9\">"
@@ -85,9 +87,76 @@ TEST(StructuredOptions, FromText) {
       "<replacementShader dataSize=\"99999999999\"><data>1</data></replacementShader></a>";
   ReplacementShaderList Shaders;
   EXPECT_EQ(R.Data.getReplacementShadersInfo(Shaders), 17u); // nobody has so much memory
-  ASSERT_EQ(Shaders.shaders.size(), 2u);
-  EXPECT_EQ(Shaders.shaders[0].length, 5u);
-  EXPECT_EQ(Shaders.shaders[1].length, 0u);
+  ASSERT_EQ(Shaders.pReplacementShaders.size(), 2u);
+  EXPECT_EQ(Shaders.pReplacementShaders[0].data.size(), 5u);
+  EXPECT_EQ(Shaders.pReplacementShaders[1].data.size(), 0u);
+}
+
+/// What a ray pipeline asks for, from either source.
+void checkRayStages(CompileData &Data, uint32_t NumStages) {
+  RayShaderStageList List;
+  ASSERT_EQ(Data.getRayShaderStagesVk(List), 0u);
+  EXPECT_EQ(List.numStages, NumStages);
+  ASSERT_EQ(List.pStages.size(), 2u);
+  const RayShaderStage &Hit = List.pStages[1];
+  EXPECT_EQ(List.pStages[0].pName, nullptr);
+  EXPECT_EQ(List.pStages[0].CIStage, nullptr);
+  EXPECT_EQ(Hit.stage, 9u);
+  EXPECT_STREQ(Hit.pName, "hit");
+  EXPECT_EQ(StringRef(Hit.shaderSource.data(), Hit.shaderSource.size()), "source");
+  ASSERT_NE(Hit.CIStage, nullptr);
+  EXPECT_STREQ(Hit.CIStage->fileName, "/tmp/a file");
+  ASSERT_EQ(Hit.specializationValues.size(), 2u);
+  EXPECT_STREQ(Hit.specializationValues[0].resourceName, "name");
+  EXPECT_EQ(Hit.specializationValues[0].resourceConstantId, 0u);
+  EXPECT_EQ(Hit.specializationValues[1].resourceName, nullptr);
+  EXPECT_EQ(Hit.specializationValues[1].resourceConstantId, 7u);
+  EXPECT_EQ(Hit.specializationValues[1].resourceValue, makeArrayRef<char>({1, 2, 3, 4, 5}));
+}
+
+TEST(StructuredOptions, RayStages) {
+  using namespace StructureKind;
+  const DriverLayout Layout;
+  ZGPUCompiler::Context Context;
+  Context.structureBindings = std::make_unique<InputStructureBindings>();
+  ASSERT_EQ(Context.structureBindings->bind(Layout.getList()), 0u);
+
+  static constexpr char Value[] = {1, 2, 3, 4, 5};
+  DriverArray Constants(Layout, SPECIALIZATION_VALUES, 2);
+  Constants.set(3, "name").set(2, 1, 1).set(3, "ignored", 1).set(4, 7, 1);
+  Constants.set(5, &Value, 1).set(6, uint64_t(5), 1);
+  DriverArray Internal(Layout, RTCOMPILERINTERNAL);
+  Internal.set(0, "/tmp/a file");
+  DriverArray Stages(Layout, RTSHADERSTAGE, 2);
+  Stages.set(1, 9, 1).set(3, uint64_t(6), 1).set(4, "hit", 1).set(5, 2, 1);
+  Stages.set(6, Constants.data(), 1).set(7, Internal.data(), 1).set(9, "source", 1);
+  DriverArray List(Layout, RTSHADERSTAGES);
+  List.set(0, 2).set(1, Stages.data());
+  const StructuredOptionRef Reference = {0, List.data(), 0};
+
+  CompileData FromDriver(&Context);
+  FromDriver.RayShaderStagesVk = &Reference;
+  checkRayStages(FromDriver, 2);
+
+  CompileData FromText(&Context);
+  FromText.structuredOptionTexts["RayShaderStagesVk"] = R"(<RayShaderStagesVk numStages="4">
+    <Stage stage="0"/><stage/>
+    <Stage stage="9" pName="hit" shaderSize="6"><Other/>
+      <CIStage fileName="first"/><CIStage fileName="/tmp/a file"/>
+      <shaderSource>1920298867,25955</shaderSource>
+      <Specialization resourceIdentityType="0" resourceName="name"/>
+      <Specialization resourceIdentityType="1" resourceConstantId="7" resourceValueSize="5">
+        <Value>0x4030201,5</Value></Specialization>
+    </Stage></RayShaderStagesVk>)";
+  checkRayStages(FromText, 4);
+
+  FromText.structuredOptionTexts["TraceRayOverrideData"] =
+      "<a rayFlags=\"4\" tMax=\"0x3f800000\" tMin=\"2.5e-01\"/>";
+  TraceRayOverride Override;
+  EXPECT_EQ(FromText.getTraceRayOverrideData(Override), 0u);
+  EXPECT_EQ(Override.rayFlags, 4u);
+  EXPECT_EQ(Override.tMax, 1.0f);
+  EXPECT_EQ(Override.tMin, 0.25f);
 }
 
 TEST(StructuredOptions, WrongLayouts) {

@@ -416,12 +416,12 @@ bool remapColors(CompileData &Data, CompileSlot &Fragment) {
   bool IsMissing = false;
   if (MetadataResult::failed(Data.getColorAttachmentLocations(List, &IsMissing)))
     return false;
-  if (IsMissing || !List.count || !Fragment.objectSize)
+  if (IsMissing || List.pColorAttachmentLocations.empty() || !Fragment.objectSize)
     return true;
   ShaderObject Object;
   if (!readObject(Fragment, Object))
     return false;
-  const ArrayRef<uint32_t> Locations(List.locations, List.count);
+  const ArrayRef<uint32_t> Locations = List.pColorAttachmentLocations;
   std::vector<ZGPUObjSymbol> Kept;
   for (ZGPUObjSymbol Output : Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)) {
     if (Output.type == Semantic::User) {

@@ -118,11 +118,12 @@ bool Linker::removeDisabledColorOutputs(LinkedStage &Entry) {
 bool Linker::remapColorOutputs(LinkedStage &Entry) {
   ColorAttachmentLocationList List;
   mCompileData.getColorAttachmentLocations(List);
-  if (!List.count || !List.locations)
+  const ArrayRef<uint32_t> Locations = List.pColorAttachmentLocations;
+  if (Locations.empty())
     return false;
   std::map<uint32_t, uint32_t> Places;
-  for (uint32_t Place = 0; Place != List.count; ++Place)
-    Places[List.locations[Place]] = Place;
+  for (uint32_t Place = 0; Place != Locations.size(); ++Place)
+    Places[Locations[Place]] = Place;
   bool Changed = false;
   visitColorOutputs(Entry, [&](MDNode *Node, ZGPUSymbolInfo &Info, uint32_t Location) {
     auto Found = Places.find(Location);

@@ -74,9 +74,9 @@ bool Linker::isProfiled(uint32_t I) const {
 
 /// The assembly text that the request has for a slot, or nothing.
 StringRef Linker::getReplacementText(uint32_t Slot) const {
-  for (const ReplacementShader &Shader : replacementShaders.shaders)
-    if (Shader.shaderType == Slot && Shader.data && Shader.length)
-      return {static_cast<const char *>(Shader.data), size_t(Shader.length)};
+  for (const ReplacementShader &Shader : replacementShaders.pReplacementShaders)
+    if (Shader.shaderType == Slot && !Shader.data.empty())
+      return {Shader.data.data(), Shader.data.size()};
   return {};
 }
 

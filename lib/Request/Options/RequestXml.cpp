@@ -172,9 +172,10 @@ uint32_t zcc::readXmlUInt64(StringRef Text, uint64_t &Value) {
 //===----------------------------------------------------------------------===//
 
 void *zcc::allocateForText(BumpPtrAllocator &Arena, uint64_t Size, size_t Alignment) {
-  // The allocator ends the process when there is no memory.
-  constexpr uint64_t MaxBlock = 1 << 30;
-  if (Size > MaxBlock)
+  // The allocator ends the process when there is no memory. Small blocks aren't larger than the
+  // text that asks for them.
+  constexpr uint64_t MostMemory = 1 << 30, SmallBlock = 1 << 12;
+  if (Size > MostMemory || (Size > SmallBlock && Size + Arena.getTotalMemory() > MostMemory))
     return nullptr;
   void *Memory = Arena.Allocate(Size, Alignment);
   std::memset(Memory, 0, Size);

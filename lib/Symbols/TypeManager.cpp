@@ -143,7 +143,7 @@ unsigned TypeManager::getImageDimension(const SPVTypeRecord &Image) const {
 }
 
 void TypeManager::getImageInfo(const SPVTypeRecord *ImageType, ImageInfo &Info) const {
-  if (ImageType->kind == SPVTypeKind::Array)
+  while (ImageType->kind == SPVTypeKind::Array)
     ImageType = &getRecord(ImageType->data1);
   assert(ImageType->kind == SPVTypeKind::Image && ImageType->operands.size() >= 6 &&
          "Image type is expected");
@@ -207,7 +207,7 @@ bool TypeManager::isSamplerType(const SPVTypeRecord *Record) const {
     return Record->kind == SPVTypeKind::Sampler || Record->kind == SPVTypeKind::SampledImage;
   ImageInfo Info;
   getImageInfo(Record, Info);
-  return Info.sampled == 1;
+  return Info.sampled == 1 || Info.dim == DimSubpassData;
 }
 
 bool TypeManager::isSamplerArray(const SPVTypeRecord *Record) const {

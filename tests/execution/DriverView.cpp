@@ -327,7 +327,7 @@ void ObjectMaker::addPixelInputs() {
     add("gl_FragCoord.zw", In.zrhWRegID, 2);
   if (In.needsFaceness)
     add("gl_FrontFacing", In.facenessRegID, 1, true);
-  if (R.samples.needsSampleID)
+  if (R.samples.needsSampleID || In.needsSampleIDIfMSAA)
     add("gl_SampleID", R.samples.sampleIDRegID, 1, true);
   if (R.samples.needsCoverageMask)
     add("gl_SampleMaskIn", R.samples.coverageMaskRegID, 1);

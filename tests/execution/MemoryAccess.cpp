@@ -385,23 +385,37 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
   const bool IsLong = M.type == ISAType::U64 || M.type == ISAType::S64;
   const unsigned NumWords = IsLong ? 2 : 1;
 
-  uint8_t *Bytes = nullptr;
-  ISARegisterRef Data;
-  if (IsBuffer) {
-    const auto &M = std::get<ISALdstModifiers>(I.modifiers);
-    // The data stands in the registers right behind the result.
-    Data = Result.Value->reg;
-    Data.number += NumWords;
-    const uint32_t Slot = getSlot(M, L, *Operands[2].Value, Operands[2].IsHalf);
+  /// What an atomic changes in the buffer or image of a slot. Null outside of an image.
+  auto FindElement = [&](uint32_t Slot) -> uint8_t * {
+    auto ReadPlace = [&](unsigned N) {
+      ISARegisterRef Reg = Operands[1].Value->reg;
+      Reg.number += N;
+      return readRegister(L, Reg, Operands[1].IsHalf);
+    };
+    if (auto Image = Mem.Images.find(Slot); Image != Mem.Images.end()) {
+      int32_t Place[3] = {};
+      for (unsigned N = 0; N < std::min(3u, unsigned(M.dimensions)); ++N)
+        Place[N] = ReadPlace(N);
+      return reinterpret_cast<uint8_t *>(Image->second.at(Place[0], Place[1], Place[2]));
+    }
     auto Buffer = Mem.Buffers.find(Slot);
     if (Buffer == Mem.Buffers.end())
       cannotRun("the test has no such buffer");
-    const uint32_t Index = readRegister(L, Operands[1].Value->reg, Operands[1].IsHalf);
+    const uint32_t Index = ReadPlace(0);
     if (Index < Buffer->second.size())
-      Bytes = reinterpret_cast<uint8_t *>(&Buffer->second[Index]);
-    else
-      fault("accesses element " + std::to_string(Index) + " of buffer " + std::to_string(Slot) +
-            ", which has " + std::to_string(Buffer->second.size()));
+      return reinterpret_cast<uint8_t *>(&Buffer->second[Index]);
+    fault("accesses element " + std::to_string(Index) + " of buffer " + std::to_string(Slot) +
+          ", which has " + std::to_string(Buffer->second.size()));
+    return nullptr;
+  };
+
+  uint8_t *Bytes = nullptr;
+  ISARegisterRef Data;
+  if (IsBuffer) {
+    // The data stands in the registers right behind the result.
+    Data = Result.Value->reg;
+    Data.number += NumWords;
+    Bytes = FindElement(getSlot(M, L, *Operands[2].Value, Operands[2].IsHalf));
   } else {
     const ISAAddress &A = Operands[1].Value->address;
     Bytes = findBytes(A.space, L, getAddress(L, A), 4 * NumWords, false);
@@ -566,6 +580,13 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
       writeConstants(I, *L);
       break;
     case Opcode::RESINFO: {
+      if (auto Image = Mem.Images.find(I.srcs.back().value.bits); Image != Mem.Images.end()) {
+        const uint32_t Size[3] = {Image->second.Width, Image->second.Height, Image->second.Layers};
+        for (unsigned N = 0; N != 3; ++N)
+          if (!I.dsts[0].writeMask || I.dsts[0].writeMask >> N & 1)
+            write(*L, I.dsts[0], Size[N], N);
+        break;
+      }
       auto Buffer = Mem.Buffers.find(I.srcs.back().value.bits);
       if (Buffer == Mem.Buffers.end())
         cannotRun("the test has no such buffer");

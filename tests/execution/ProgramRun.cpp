@@ -414,8 +414,11 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
     const std::optional<uint32_t> Slot = getImageSlot(Records, Name);
     if (Slot)
       Low.Images[*Slot] = Now;
-    if (const Variable *V = findVariable(Records, {Kind::Image}, Name); V && V->textureSlot != None)
-      Low.Textures[V->textureSlot] = Now;
+    const Variable *V = findVariable(Records, {Kind::Image}, Name);
+    auto [Whole, Index] = V ? std::make_pair(Name, 0u) : splitElement(Name);
+    V = V ? V : findVariable(Records, {Kind::Image}, Whole);
+    if (V && V->textureSlot != None)
+      Low.Textures[V->textureSlot + Index] = Now;
     else if (Slot)
       Low.Textures.emplace(*Slot, Now); // its descriptor is one of a texture, too
   }

@@ -212,19 +212,16 @@ FunctionType *CodeGenHelper::getLLVMFunctionType(const SPVTypeRecord *Record, bo
     const SPVTypeRecord *Pointee =
         isPointer(Parameter) ? mTypeManager->getTypeRecord(Parameter->data2) : Parameter;
     // A texture comes with its sampler in front.
-    if (mTypeManager->isSamplerType(Pointee))
-      Parameters.push_back(mSamplerHandleTy->getPointerTo());
-    else if (mTypeManager->isSamplerArray(Pointee))
-      Parameters.push_back(ArrayType::get(mSamplerHandleTy, Pointee->data2)->getPointerTo());
+    if (mTypeManager->isSamplerType(Pointee) || mTypeManager->isSamplerArray(Pointee))
+      Parameters.push_back(getLLVMTypeForTypeId(isPointer(Parameter) ? Parameter->data2 : Id, false)
+                               ->getPointerTo());
 
     if (isBufferPointerType(Parameter))
       Parameters.push_back(getVkPointerType()->getPointerTo());
     else if (isWorkgroupPointerType(Parameter))
-      Parameters.push_back(getWorkgroupPointerTypeForTypeId(Id, IsRelaxed));
-    else if (mTypeManager->isSamplerType(Parameter))
-      Parameters.push_back(getLLVMTypeForTypeId(Id, IsRelaxed)->getPointerTo());
-    else if (Parameter->kind == SPVTypeKind::Image)
-      Parameters.push_back(mInt32Ty->getPointerTo());
+      Parameters.push_back(getWorkgroupPointerTypeForTypeId(Id, false)); // memory that others see
+    else if (mTypeManager->isSamplerType(Parameter) || Parameter->kind == SPVTypeKind::Image)
+      Parameters.push_back(getLLVMTypeForTypeId(Id, false)->getPointerTo());
     else
       Parameters.push_back(getLLVMTypeForTypeId(Id, IsRelaxed));
   }

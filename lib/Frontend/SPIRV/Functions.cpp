@@ -2,8 +2,7 @@
 //
 // The entry point becomes `main`, any other function `$func` and its id. All are inlined
 // later. Structures, arrays and matrices come back through a pointer, which is the first
-// parameter. A resource has two parameters: its sampler or texture, and a place holder
-// for its address.
+// parameter. A texture has two parameters: its sampler, and a place holder for its address.
 //
 //===----------------------------------------------------------------------===//
 
@@ -76,11 +75,15 @@ FunctionType *SPVCodegen::getFunctionType(uint32_t functionId) {
   return mCGHelper.getLLVMFunctionType(&Type, isRelaxedPrecision(functionId), Relaxed);
 }
 
-const SPVTypeRecord *SPVCodegen::getResourceType(uint32_t parameterTypeId) const {
+SPVCodegen::ResourceKind SPVCodegen::getResourceKind(uint32_t parameterTypeId) const {
   const SPVTypeRecord *Type = &getType(parameterTypeId);
   if (Type->kind == SPVTypeKind::Pointer)
     Type = &getType(Type->data2);
-  return mTypeManager.isSamplerType(Type) || mTypeManager.isSamplerArray(Type) ? Type : nullptr;
+  if (mTypeManager.isSamplerType(Type) || mTypeManager.isSamplerArray(Type))
+    return ResourceKind::Texture;
+  while (Type->kind == SPVTypeKind::Array)
+    Type = &getType(Type->data1);
+  return Type->kind == SPVTypeKind::Image ? ResourceKind::StorageImage : ResourceKind::None;
 }
 
 //===----------------------------------------------------------------------===//
@@ -100,7 +103,7 @@ bool SPVCodegen::emitFunction(SPVWords operands) {
   if (HasResultPointer)
     Names.push_back("$aggRet");
   for (const SPVModuleScan::Parameter &Parameter : getParameters(R.id)) {
-    if (getResourceType(Parameter.typeId))
+    if (getResourceKind(Parameter.typeId) == ResourceKind::Texture)
       Names.push_back("$sampler_sym");
     const char *Name = mNames.lookup(Parameter.id);
     Names.push_back(Name ? Name : "$param" + std::to_string(Parameter.id));
@@ -128,8 +131,9 @@ void SPVCodegen::bindParameter(const SPVModuleScan::Parameter &Parameter,
                                Function::arg_iterator &Arg) {
   const SPVTypeRecord &Type = getType(Parameter.typeId);
   mResultTypeIds[Parameter.id] = Parameter.typeId;
-  if (getResourceType(Parameter.typeId)) {
-    Argument *Sampler = &*Arg++;
+  const ResourceKind Resource = getResourceKind(Parameter.typeId);
+  if (Resource != ResourceKind::None) {
+    Argument *Sampler = Resource == ResourceKind::Texture ? &*Arg++ : nullptr;
     setValue(Parameter.id, bindResource(Parameter, Sampler, &*Arg++));
     return;
   }
@@ -155,7 +159,7 @@ void SPVCodegen::bindParameter(const SPVModuleScan::Parameter &Parameter,
   setValue(Parameter.id, createPointerOperand(Address, Type.data2, Flags));
 }
 
-/// The symbol says what kind of texture the parameter is.
+/// The symbol says what kind of texture or image the parameter is.
 Operand *SPVCodegen::bindResource(const SPVModuleScan::Parameter &Parameter, Argument *Sampler,
                                   Argument *Own) {
   const SPVTypeRecord &Type = getType(Parameter.typeId);
@@ -168,6 +172,11 @@ Operand *SPVCodegen::bindResource(const SPVModuleScan::Parameter &Parameter, Arg
   Sym->name = Name ? Name : "$paramImage" + std::to_string(Parameter.id);
   Sym->category = 25;
   Sym->flags |= SymbolFlag::isParameter;
+  if (!Sampler) {
+    ImageInfo Image;
+    mTypeManager.getImageInfo(&getType(TypeId), Image);
+    Sym->formatCode = mapImageFormat(Image.format);
+  }
 
   LLVMOperand Record = LLVMOperand::atAddress(
       Own->getType()->isPointerTy()
@@ -224,14 +233,18 @@ bool SPVCodegen::emitFunctionCall(SPVWords operands) {
     const uint32_t Id = operands[I], TypeId = Parameters[I].typeId;
     const SPVTypeRecord &Type = getType(TypeId);
     assert(getTypeIdOf(Id) == TypeId && "an argument has another type than its parameter");
-    if (getResourceType(TypeId)) {
+    const ResourceKind Resource = getResourceKind(TypeId);
+    if (Resource != ResourceKind::None) {
       const LLVMOperand &Record = *getIdOperand(Id)->getLLVMOperand();
-      Value *Sampler = Record.mSymbolPointer ? Record.mSymbolPointer : Record.mAddrPointer;
-      assert(Sampler && "sampler/texture arg is expected to be non-empty");
-      for (Value *V : {Sampler, Record.mAddrPointer})
+      auto Pass = [&](Value *V) {
+        assert(V && "a resource has no address");
         Arguments.push_back(V->getType() == GetFormalType()
                                 ? V
                                 : mCGHelper.createCast(Instruction::BitCast, V, GetFormalType()));
+      };
+      if (Resource == ResourceKind::Texture)
+        Pass(Record.mSymbolPointer ? Record.mSymbolPointer : Record.mAddrPointer);
+      Pass(Record.mAddrPointer);
       continue;
     }
     if (mCGHelper.isBufferPointerType(&Type)) {

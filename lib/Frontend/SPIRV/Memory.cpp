@@ -108,7 +108,7 @@ bool SPVCodegen::emitLoad(SPVWords operands) {
   }
   case SPVTypeKind::Pointer:
   case SPVTypeKind::PhysicalPointer:
-    return setValue(R.id, loadPointer(R, Source));
+    return setValue(R.id, loadPointer(R, Source, Layout));
   default:
     if (Operand *Special = Source->getSymbol() ? loadSpecialInput(R, Source->getSymbol()) : nullptr)
       return setValue(R.id, Special);
@@ -200,12 +200,9 @@ Operand *SPVCodegen::loadScalarOrVector(const SPVResult &R, Operand *Source,
 }
 
 /// A pointer that the shader keeps in a variable or buffer.
-Operand *SPVCodegen::loadPointer(const SPVResult &R, Operand *Source) {
-  Value *V = loadLeaf(Source->getAddress(), mCGHelper.getLLVMTypeForTypeId(R.typeId, false),
-                      PointerLayout());
-  if (R.type->kind == SPVTypeKind::PhysicalPointer && V->getType()->isIntegerTy())
-    V = mCGHelper.createCast(Instruction::IntToPtr, V,
-                             mCGHelper.getLLVMTypeForTypeId(R.typeId, false));
+Operand *SPVCodegen::loadPointer(const SPVResult &R, Operand *Source, const PointerLayout &Layout) {
+  Value *V =
+      loadLeaf(Source->getAddress(), mCGHelper.getLLVMTypeForTypeId(R.typeId, false), Layout);
   return createPointerOperand(V, R.type->data2, getResultFlags(R.type->data2, R.id));
 }
 

@@ -324,7 +324,7 @@ private:
 
   bool emitLoad(SPVWords operands);
   Operand *loadScalarOrVector(const SPVResult &R, Operand *Source, const PointerLayout &Layout);
-  Operand *loadPointer(const SPVResult &R, Operand *Source);
+  Operand *loadPointer(const SPVResult &R, Operand *Source, const PointerLayout &Layout);
   Operand *loadSpecialInput(const SPVResult &R, Symbol *Sym);
   bool emitLoadAtVertex(const SPVResult &R, uint32_t pointerId);
   bool emitStore(SPVWords operands);
@@ -380,8 +380,9 @@ private:
                         llvm::Argument *Own);
   bool emitFunctionEnd();
   bool emitFunctionCall(SPVWords operands);
-  /// The resource behind a parameter, or null for other parameters.
-  const SPVTypeRecord *getResourceType(uint32_t parameterTypeId) const;
+  enum class ResourceKind { None, Texture, StorageImage };
+  ResourceKind getResourceKind(uint32_t parameterTypeId) const;
+  bool isSharedMemoryPassed() const;
   llvm::FunctionType *getFunctionType(uint32_t functionId);
   llvm::ArrayRef<SPVModuleScan::Parameter> getParameters(uint32_t functionId) const;
   bool returnsThroughPointer(const SPVTypeRecord &Result) const;

@@ -76,23 +76,25 @@ Value *SPVCodegen::getMatrixElementAddress(const SPVTypeRecord &Matrix, Value *a
 // Scalars and vectors
 //===----------------------------------------------------------------------===//
 
+/// A physical pointer lies in buffers as a number.
 Value *SPVCodegen::loadLeaf(Value *address, llvm::Type *type, const PointerLayout &layout) {
-  if (mCGHelper.isVkPointerType(address->getType())) {
-    if (!type->isPointerTy())
-      return mCGHelper.loadThroughVkPointer(address, type);
-    // A physical pointer lies in memory as a number.
-    Value *Bits = mCGHelper.loadThroughVkPointer(address, mCGHelper.mInt64Ty);
-    return mCGHelper.createCast(Instruction::IntToPtr, Bits, type);
-  }
+  if (type->isPointerTy() && layout.byteOffsets)
+    return mCGHelper.createCast(
+        Instruction::IntToPtr,
+        loadLeaf(createAddress(address, 0, mCGHelper.mInt64Ty), mCGHelper.mInt64Ty, layout), type);
+  if (mCGHelper.isVkPointerType(address->getType()))
+    return mCGHelper.loadThroughVkPointer(address, type);
   LoadInst *Load = mCGHelper.createLoad(address);
   Load->setVolatile(layout.isVolatile);
   return Load;
 }
 
 void SPVCodegen::storeLeaf(Value *value, Value *address, const PointerLayout &layout) {
+  if (value->getType()->isPointerTy() && layout.byteOffsets) {
+    value = mCGHelper.createCast(Instruction::PtrToInt, value, mCGHelper.mInt64Ty);
+    address = createAddress(address, 0, mCGHelper.mInt64Ty);
+  }
   if (mCGHelper.isVkPointerType(address->getType())) {
-    if (value->getType()->isPointerTy())
-      value = mCGHelper.createCast(Instruction::PtrToInt, value, mCGHelper.mInt64Ty);
     mCGHelper.storeValueThroughVkPointer(value, address);
     return;
   }

@@ -292,15 +292,27 @@ bool SPVCodegen::createResourceSymbol(VariableInfo &Info) {
 // Storage
 //===----------------------------------------------------------------------===//
 
+/// A function that gets a pointer to shared memory can't know which variable it is. So all have the
+/// width of their types.
+bool SPVCodegen::isSharedMemoryPassed() const {
+  return any_of(mScan.mFunctionParamMap, [&](const auto &Function) {
+    return any_of(Function.second, [&](const SPVModuleScan::Parameter &Parameter) {
+      const SPVTypeRecord *Type = mTypeManager.getTypeRecord(Parameter.typeId);
+      return !Type || // it comes behind the variable
+             (Type->kind == SPVTypeKind::Pointer && Type->data1 == StorageClassWorkgroup);
+    });
+  });
+}
+
 bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
   Symbol *Sym = Info.symbol;
   Sym->name = Info.name;
   Sym->category = Info.category;
 
-  const bool NeedsFullWidth = Info.isOpaque() || Info.interpolated ||
-                              Info.category == zgpu::LGT_UNIFORM ||
-                              Info.category == zgpu::LGT_STORAGE_BUFFER ||
-                              (Info.category == zgpu::LGT_SHARED && mScan.mHasAtomics);
+  const bool NeedsFullWidth =
+      Info.isOpaque() || Info.interpolated || Info.category == zgpu::LGT_UNIFORM ||
+      Info.category == zgpu::LGT_STORAGE_BUFFER ||
+      (Info.category == zgpu::LGT_SHARED && (mScan.mHasAtomics || isSharedMemoryPassed()));
   llvm::Type *Ty =
       Info.qualifier == 38 // the face is a register of 16 bits
           ? mCGHelper.mInt16Ty

@@ -147,6 +147,8 @@ void ZGPUPassConfig::addMachinePasses() {
   addPrintPass("After Instruction Selection");
   addPass(createZGPULocalAddrAlloc());
   addPass(&FinalizeISelID);
+  if (!ZTM.getCompileOptions().DisablePostISelOptimizations)
+    addPass(createZGPUPeephole());
   if (isOptimizing())
     addMachineSSAOptimization();
   else
@@ -197,8 +199,7 @@ void ZGPUPassConfig::addPreRegAlloc() {
     addPass(createZGPUGlobalTexHoistPass());
   if (!ZTM.getCompileOptions().DisableCrossCFGHoist)
     addPass(createZGPUCrossCFGHoist());
-  addPass(createSourcesInPlace());
-  addPass(createIndicesInPlace());
+  addPass(createZGPUPreSchedPeephole());
   if (!ZTM.getCompileOptions().DisableScheduler)
     addPass(createBranchGaps());
   addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler));

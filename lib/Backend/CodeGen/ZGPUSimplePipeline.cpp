@@ -3,6 +3,7 @@
 #include "Backend/CodeGen/LlcOptions.h"
 #include "Backend/Int64/Passes.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Peephole/Passes.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Registers/Passes.h"
 #include "Backend/Scheduling/Passes.h"
@@ -78,6 +79,7 @@ void ZGPUSimplePipeline::addAllPasses() {
   addPass(createZGPUISel());
   if (isForeignModule(ZTM.getCompileOptions().ShaderKind))
     addPass(createZGPULocalAddrAlloc());
+  addPass(createZGPUPeephole());
   addPass(createDeadMI());
   addPass(createCommonInstructions(
       /*OnlyCopies=*/true)); // an operation on two uniforms copies one of them

@@ -29,10 +29,6 @@ llvm::FunctionPass *createZGPUConstRegAlloc();
 llvm::FunctionPass *createDeadMI();
 /// Computes equal values once; or only copies them once, which can't cost many registers.
 llvm::FunctionPass *createCommonInstructions(bool OnlyCopies = false);
-/// Spares copies, additions of 0 and masks of masks; see SourcesInPlace.cpp.
-llvm::FunctionPass *createSourcesInPlace();
-/// Spares work on the way to registers at an index; see IndicesInPlace.cpp.
-llvm::FunctionPass *createIndicesInPlace();
 
 /// Computes values where they are read, and kills fibers early; see ZGPUMachineSink.cpp.
 llvm::FunctionPass *createZGPUMachineSink();

@@ -1,4 +1,4 @@
-//===- MIROptimizer.h - Transformations of one machine function -----------===//
+//===- MIROptimizer.h - Subgroup arithmetic of one machine function -------===//
 
 #ifndef ZGPU_BACKEND_PEEPHOLE_MIROPTIMIZER_H
 #define ZGPU_BACKEND_PEEPHOLE_MIROPTIMIZER_H

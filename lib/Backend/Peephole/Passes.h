@@ -1,4 +1,8 @@
 //===- Passes.h - The peephole passes -------------------------------------===//
+//
+// All run on code in SSA form. Rules.def says what each of them does.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef ZGPU_BACKEND_PEEPHOLE_PASSES_H
 #define ZGPU_BACKEND_PEEPHOLE_PASSES_H
@@ -9,7 +13,10 @@ class FunctionPass;
 
 namespace zgpu {
 
-/// Behind the scheduler, on code in SSA form.
+/// Behind selection.
+llvm::FunctionPass *createZGPUPeephole();
+/// Right before the scheduler, and right behind it. Nobody can leave these two out.
+llvm::FunctionPass *createZGPUPreSchedPeephole();
 llvm::FunctionPass *createZGPUPostSchedPeephole();
 
 } // namespace zgpu

@@ -8,11 +8,15 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Peephole/SubgroupArithmetic.h"
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/MIROptimizer.h"
+#include "Backend/Peephole/Peephole.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "llvm/CodeGen/MachineDominators.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
 
 using namespace llvm;
 
@@ -52,6 +56,28 @@ unsigned SubgroupArithmetic::getMove() const {
 
 unsigned SubgroupArithmetic::getUniformMove() const {
   return needsConversion() ? (IsFloat ? ZGPU::FMOVrr : ZGPU::IMOVrr) : getMove();
+}
+
+MIROptimizer::MIROptimizer(MachineFunction &MF)
+    : MF(MF), MRI(MF.getRegInfo()), TM(getTargetMachine(MF)), ZII(getInstrInfo(MF)) {}
+
+/// The header of a loop that begins with an inner loop may hold nothing. Without it the two would
+/// be one loop with two ways back, and fibers would begin the outer one's next round while others
+/// still go round the inner one.
+static void keepOuterHeaders(MachineFunction &MF) {
+  if (none_of(MF, [](const MachineBasicBlock &MBB) { return any_of(MBB, asksActiveFibers); }))
+    return;
+  MachineDominatorTree Dominators(MF);
+  MachineLoopInfo Loops(Dominators);
+  for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
+    if (MachineBasicBlock *Header = Loop->getHeader();
+        !Loop->isInnermost() && Header->succ_size() == 1)
+      Header->setHasAddressTaken();
+}
+
+bool lowerSubgroups(Peephole &P) {
+  keepOuterHeaders(P.MF);
+  return MIROptimizer(P.MF).lowerSubgroupArithmetic();
 }
 
 bool MIROptimizer::lowerSubgroupArithmetic() {

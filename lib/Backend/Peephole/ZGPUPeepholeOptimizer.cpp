@@ -1,60 +1,119 @@
-//===- ZGPUPeepholeOptimizer.cpp - Runs the transformations ---------------===//
+//===- ZGPUPeepholeOptimizer.cpp - Runs the peephole rules ----------------===//
 
-#include "Backend/Machine/InstrQueries.h"
-#include "Backend/Peephole/MIROptimizer.h"
+#include "Backend/Machine/PreRAVerifier.h"
 #include "Backend/Peephole/Passes.h"
-#include "Backend/Scheduling/A1Grouping.h"
-#include "Backend/Target/Description/ZGPUSubtarget.h"
-#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Backend/Peephole/Peephole.h"
+#include "Backend/Peephole/PeepholeOptions.h"
 #include "Foundation/PassEntry.h"
-#include "llvm/CodeGen/MachineDominators.h"
+#include "llvm/ADT/StringExtras.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
-#include "llvm/CodeGen/MachineLoopInfo.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
-MIROptimizer::MIROptimizer(MachineFunction &MF)
-    : MF(MF), MRI(MF.getRegInfo()), TM(getTargetMachine(MF)), ZII(getInstrInfo(MF)) {}
+namespace PeepholeOption {
+#define OPTION(Type, Name, Option, Help, Default)                                                  \
+  cl::opt<Type> Name(Option, cl::desc(Help), cl::init(Default), cl::Hidden);
+#include "Backend/Peephole/PeepholeOptions.def"
 
-/// The header of a loop that begins with an inner loop may hold nothing. Without it the two would
-/// be one loop with two ways back, and fibers would begin the outer one's next round while others
-/// still go round the inner one.
-static void keepOuterHeaders(MachineFunction &MF) {
-  if (none_of(MF, [](const MachineBasicBlock &MBB) { return any_of(MBB, asksActiveFibers); }))
-    return;
-  MachineDominatorTree Dominators(MF);
-  MachineLoopInfo Loops(Dominators);
-  for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
-    if (MachineBasicBlock *Header = Loop->getHeader();
-        !Loop->isInnermost() && Header->succ_size() == 1)
-      Header->setHasAddressTaken();
+static cl::opt<std::string>
+    Rules("peepholes", cl::Hidden,
+          cl::desc("Run only these peephole rules, or all but these: -A,B"));
+} // namespace PeepholeOption
+
+/// Which rules the switch leaves. A name that no rule has is a failed check.
+static bool isWanted(StringRef Name) {
+  StringRef List = PeepholeOption::Rules;
+  if (List.empty())
+    return true;
+  const bool Excludes = List.consume_front("-");
+  SmallVector<StringRef, 8> Names;
+  List.split(Names, ',');
+  for ([[maybe_unused]] StringRef Listed : Names) {
+    static constexpr StringLiteral All[] = {
+#define STEP(Stage, Function, Condition) #Function,
+#define RULE(Stage, Function, Condition) #Function,
+#include "Backend/Peephole/Rules.def"
+    };
+    assert(is_contained(All, Listed) && "the switch peepholes names a rule that doesn't exist");
+  }
+  return is_contained(Names, Name) != Excludes;
+}
+
+bool Peephole::runOnAll(Rule R) {
+  bool IsChanged = false;
+  for (MachineBasicBlock &MBB : MF)
+    for (Next = MBB.begin(); Next != MBB.end();) {
+      MachineInstr &MI = *Next++;
+      IsChanged |= R(*this, MI);
+    }
+  Next = MachineBasicBlock::iterator();
+  return IsChanged;
+}
+
+/// Shaders that are too large for optimisations only get what they can't do without.
+static bool runPeepholes(PeepholeStage Now, MachineFunction &MF) {
+  Peephole P(MF);
+  bool IsChanged = false;
+  auto Run = [&](bool Result) {
+    P.finish();
+    IsChanged |= Result;
+  };
+#define LOWERING(Stage, Function, Condition)                                                       \
+  if (Now == PeepholeStage::Stage && (Condition))                                                  \
+    Run(Function(P));
+#define STEP(Stage, Function, Condition)                                                           \
+  if (Now == PeepholeStage::Stage && !P.Options.DisableOptForLargeShader && (Condition) &&         \
+      isWanted(#Function))                                                                         \
+    Run(Function(P));
+#define RULE(Stage, Function, Condition)                                                           \
+  if (Now == PeepholeStage::Stage && !P.Options.DisableOptForLargeShader && (Condition) &&         \
+      isWanted(#Function))                                                                         \
+    Run(P.runOnAll(Function));
+#include "Backend/Peephole/Rules.def"
+  return IsChanged;
 }
 
 namespace {
 
-class ZGPUPeepholeOptimizer : public MachineFunctionPass {
+template <PeepholeStage Stage> class ZGPUPeepholeOptimizer : public MachineFunctionPass {
 public:
   static char ID;
   ZGPUPeepholeOptimizer() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "ZGPU Post-sched Peephole Optimizer"; }
+  StringRef getPassName() const override {
+    return Stage == PeepholeStage::AfterScheduling    ? "ZGPU Post-sched Peephole Optimizer"
+           : Stage == PeepholeStage::BeforeScheduling ? "ZGPU Pre-sched Peephole Optimizer"
+                                                      : "ZGPU Peephole Optimizer";
+  }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    if (Stage != PeepholeStage::AfterScheduling)
+      AU.setPreservesCFG();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
   bool runOnMachineFunction(MachineFunction &MF) override {
-    keepOuterHeaders(MF);
-    bool IsChanged = MIROptimizer(MF).lowerSubgroupArithmetic();
-    for (MachineBasicBlock &MBB : MF)
-      IsChanged |= rewriteA1Block(MBB);
-    return IsChanged;
+    if (VerifyMIR)
+      verifyPreRAMIR(MF, SSAChecks);
+    return MF.getName() != "__tessaly_preallocRegisterFunc" && runPeepholes(Stage, MF);
   }
 };
 
 } // namespace
 
-char ZGPUPeepholeOptimizer::ID = 0;
+template <PeepholeStage Stage> char ZGPUPeepholeOptimizer<Stage>::ID = 0;
 
-static PassEntry<ZGPUPeepholeOptimizer> Entry("zgpu-post-sched-peephole",
-                                              "ZGPU Post-sched Peephole Optimizer");
+using Main = ZGPUPeepholeOptimizer<PeepholeStage::BehindSelection>;
+using PreSched = ZGPUPeepholeOptimizer<PeepholeStage::BeforeScheduling>;
+using PostSched = ZGPUPeepholeOptimizer<PeepholeStage::AfterScheduling>;
 
-FunctionPass *createZGPUPostSchedPeephole() { return new ZGPUPeepholeOptimizer; }
+static PassEntry<Main> MainEntry("zgpu-peephole", "ZGPU Peephole Optimizer");
+static PassEntry<PreSched> PreSchedEntry("zgpu-pre-sched-peephole",
+                                         "ZGPU Pre-sched Peephole Optimizer");
+static PassEntry<PostSched> PostSchedEntry("zgpu-post-sched-peephole",
+                                           "ZGPU Post-sched Peephole Optimizer");
+
+FunctionPass *createZGPUPeephole() { return new Main; }
+FunctionPass *createZGPUPreSchedPeephole() { return new PreSched; }
+FunctionPass *createZGPUPostSchedPeephole() { return new PostSched; }
 
 } // namespace zgpu

@@ -1,13 +1,9 @@
-//===- A1Grouping.h - Values of a1 become moves of their own --------------===//
+//===- A1Grouping.h - Samples with the same a1 come together --------------===//
 //
-//   sample t, a1 = 5         a1 = 5
-//                       ->   sample t, a1
-//                            extend a1
-//
-// Some samples say through the register a1 what they read. The value becomes a move when the order of
-// the instructions is known. Where a block uses several kinds of these samples and the registers are
-// short, it pays to have the moves before: then the scheduler can keep samples with the same value
-// together.
+// Some samples say through the register a1 what they read, and the value becomes a move when the
+// order of the instructions is known (A1Moves.h). Where a block uses several kinds of these samples
+// and the registers are short, it pays to have the moves before: then the scheduler can keep
+// samples with the same value together.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,9 +13,6 @@
 #include "Backend/Machine/ZGPUMIRInterface.h"
 
 namespace zgpu {
-
-/// Returns whether there was anything to do.
-bool rewriteA1Block(llvm::MachineBasicBlock &MBB);
 
 /// Pressures in full registers. Without MLI nothing happens, except with simple-a1-grouping.
 void groupA1Samples(llvm::MachineFunction &MF, const llvm::MachineLoopInfo *MLI,

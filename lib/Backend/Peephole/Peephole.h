@@ -1,0 +1,141 @@
+//===- Peephole.h - What every peephole rule has at hand ------------------===//
+//
+// A rule is a function that looks at one instruction in SSA form and changes the code around it
+// when that makes it better. It says so by returning true.
+//
+//   bool joinMasks(Peephole &P, MachineInstr &And);
+//
+// Rules.def says which rules there are, when each runs and in which order. A rule inserts
+// instructions where it likes, but erases them with erase() only: then the walk goes on behind it,
+// and no new instruction lies where somebody still expects the old one.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_BACKEND_PEEPHOLE_PEEPHOLE_H
+#define ZGPU_BACKEND_PEEPHOLE_PEEPHOLE_H
+
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+namespace zgpu {
+
+/// Behind selection come the rules that make code smaller. The hoists across blocks leave new
+/// copies, so sources are looked at again before the scheduler, which should see the final ones.
+/// And some code would be harder to schedule if it had its last form before.
+enum class PeepholeStage { BehindSelection, BeforeScheduling, AfterScheduling };
+
+class Peephole {
+public:
+  using MachineInstr = llvm::MachineInstr;
+  using MachineOperand = llvm::MachineOperand;
+  using Register = llvm::Register;
+
+  explicit Peephole(llvm::MachineFunction &MF);
+  ~Peephole() { finish(); }
+
+  llvm::MachineFunction &MF;
+  llvm::MachineRegisterInfo &MRI;
+  ZGPUTargetMachine &TM;
+  const ZGPUInstrInfo &ZII;
+  const CompileOptions &Options;
+  const bool IsKernel, IsForeign, IsGraphics; ///< see ModuleQueries.h
+
+  //===--- Registers ------------------------------------------------------===//
+
+  /// Also of a physical register.
+  const llvm::TargetRegisterClass *getClass(Register Reg) const {
+    return Reg.isVirtual() ? MRI.getRegClass(Reg) : ZGPURegisterInfo::getPhysRegClass(Reg);
+  }
+  /// Do all fibers have the same register, a constant or a uniform one?
+  bool isShared(Register Reg) const {
+    const llvm::TargetRegisterClass *RC = getClass(Reg);
+    return ZGPURegisterInfo::isUGPRRegisterClass(RC) || ZGPURegisterInfo::isConstRegisterClass(RC);
+  }
+  unsigned getHint(Register Reg) const { return ZGPURI::getRegAllocationHint(MF, Reg).first; }
+  /// Has the virtual register no place that it wants or must have?
+  bool isFree(Register Reg) const { return getHint(Reg) == ZGPURI::RegNone; }
+  /// COMBINEVECs only say where registers lie, so they don't count.
+  bool hasOneReader(Register Reg) const {
+    return ZGPUInstrInfo::hasSingleCombineUse(Reg, MRI, /*CombineOnly=*/false);
+  }
+
+  //===--- Where a value comes from ---------------------------------------===//
+
+  /// What computes a source; null when it is no virtual register, or has several definitions.
+  MachineInstr *getDefinition(const MachineOperand &Source) const {
+    return Source.isReg() && Source.getReg().isVirtual() ? MRI.getUniqueVRegDef(Source.getReg())
+                                                         : nullptr;
+  }
+  MachineInstr *getDefinition(Register Reg) const {
+    return Reg.isVirtual() ? MRI.getUniqueVRegDef(Reg) : nullptr;
+  }
+  /// The number that a register holds, also through one move.
+  llvm::Optional<uint32_t> getIntConstOfReg(Register Reg) const;
+  llvm::Optional<uint32_t> getFloatConstOfReg(Register Reg) const;
+  /// The result of a move between integers, or of a mask for a byte, whose source somebody
+  /// computes; no register for others.
+  Register getChainMoveDst(const MachineInstr &Move) const;
+
+  //===--- Changes --------------------------------------------------------===//
+
+  /// Takes the instruction out of its block at once. COMBINEVECs may still read what it has
+  /// computed: they lose that when the rule has seen the whole function.
+  void erase(MachineInstr &MI);
+  /// Erases the definition of a register that nobody reads, with all arithmetic that only it has
+  /// read.
+  void eraseUnread(Register Reg);
+  /// Erases those of the instructions whose results are read by nobody but COMBINEVECs that hold
+  /// nothing else.
+  void eraseDeadConversions(llvm::ArrayRef<MachineInstr *> Instrs);
+  /// All readers of Old read New. Old keeps its place in a group: then it becomes a copy of New.
+  void replace(Register Old, Register New);
+  /// Lets an operand read Reg.
+  void setSource(MachineOperand &Source, Register Reg) {
+    Source.setReg(Reg);
+    Source.setIsKill(false);
+    if (Reg.isVirtual())
+      MRI.clearKillFlags(Reg);
+  }
+  /// Where an instruction can stand that computes the same from Head's source: behind Head, and
+  /// behind the loads that follow, which stay together.
+  llvm::MachineBasicBlock::iterator findCvtInsertPoint(MachineInstr &Head) const;
+  llvm::MachineInstrBuilder build(llvm::MachineBasicBlock &MBB,
+                                  llvm::MachineBasicBlock::iterator Position,
+                                  const llvm::DebugLoc &DL, unsigned Opcode) const {
+    return BuildMI(MBB, Position, DL, ZII.get(Opcode));
+  }
+  llvm::MachineInstrBuilder buildBefore(MachineInstr &MI, unsigned Opcode, Register Result) const {
+    return BuildMI(*MI.getParent(), MI, MI.getDebugLoc(), ZII.get(Opcode), Result);
+  }
+
+  //===--- For the driver -------------------------------------------------===//
+
+  using Rule = bool (*)(Peephole &, MachineInstr &);
+  bool runOnAll(Rule R);
+  /// Between two rules: frees what has been erased.
+  void finish();
+
+private:
+  llvm::Optional<uint32_t> getNumber(Register Reg, unsigned Move, unsigned MoveOfNumber,
+                                     bool WantsFloat) const;
+
+  llvm::MachineBasicBlock::iterator Next;
+  llvm::SmallVector<MachineInstr *, 16> Erased;
+  llvm::SmallVector<Register, 8> Undefined; ///< registers whose definitions are among these
+};
+
+/// The comparison that is true when the other is false. For floats, only 4 and 5 are: with a NaN
+/// all others are false.
+unsigned invertCmpMode(unsigned Mode);
+
+#define LOWERING(Stage, Function, Condition) bool Function(Peephole &P);
+#define STEP(Stage, Function, Condition) bool Function(Peephole &P);
+#define RULE(Stage, Function, Condition) bool Function(Peephole &P, llvm::MachineInstr &MI);
+#include "Backend/Peephole/Rules.def"
+
+} // namespace zgpu
+
+#endif

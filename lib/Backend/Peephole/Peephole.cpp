@@ -105,7 +105,7 @@ void Peephole::finish() {
   }
   Undefined.clear();
   for (MachineInstr *MI : Erased)
-    MF.DeleteMachineInstr(MI);
+    MF.deleteMachineInstr(MI);
   Erased.clear();
 }
 
@@ -157,10 +157,11 @@ void Peephole::replace(Register Old, Register New) {
 }
 
 MachineBasicBlock::iterator Peephole::findCvtInsertPoint(MachineInstr &Head) const {
-  const MachineBasicBlock::iterator End = Head.getParent()->end();
-  return std::find_if(std::next(Head.getIterator()), End, [](const MachineInstr &MI) {
-    return !ZGPUInstrInfo::isMemoryReadInstruction(MI) && !ZGPUInstrInfo::isCombineInstruction(MI);
-  });
+  MachineBasicBlock::iterator I = std::next(Head.getIterator());
+  while (I != Head.getParent()->end() && (ZGPUInstrInfo::isMemoryReadInstruction(*I) ||
+                                          ZGPUInstrInfo::isCombineInstruction(*I)))
+    ++I;
+  return I;
 }
 
 } // namespace zgpu

@@ -130,7 +130,7 @@ struct InstrumentationSetting {
 
 /// Records in the driver's own layout, which the context option InputStructureLayouts describes.
 struct StructuredOptionRef {
-  uint64_t reserved;
+  uint64_t kind; ///< of the structure, when only the log shows the option; else 0
   const void *data;
   uint64_t count;
 };

@@ -16,6 +16,7 @@
 #include "Foundation/Recovery.h"
 #include "Metadata/MetadataContext.h"
 #include "Metadata/Statistics/ShaderStatistics.h"
+#include "Request/Capture/OptionLog.h"
 #include "Request/CompilerContext.h"
 #include "Request/CompilerVersion.h"
 #include "Request/ElementLog.h"
@@ -50,7 +51,15 @@ static uint64_t makeContextId() {
          std::random_device()();
 }
 
-void zcc::logCreateContext(uint32_t Result, Context &C) {
+static void logContextOptionList(Instrumentation &Log, uint32_t Result, const Context &C,
+                                 const TagList *Options) {
+  const uint32_t Categories = withFailure(Result, LogCategories::Results);
+  Log.logText(Categories, LogRecord::Start, "<ContextOptions>\n");
+  logContextOptions(Log, Categories, C, Options);
+  Log.logText(Categories, LogRecord::End, "</ContextOptions>\n");
+}
+
+void zcc::logCreateContext(uint32_t Result, Context &C, const TagList *Options) {
   Instrumentation Log(C);
   if (!Result::failed(Result)) {
     C.id = C.EnableComparableLog ? 0 : makeContextId();
@@ -69,16 +78,18 @@ void zcc::logCreateContext(uint32_t Result, Context &C) {
   } else {
     Log.logText(LogCategories::FailedContexts, LogRecord::Failure, "Create context failed\n");
   }
+  logContextOptionList(Log, Result, C, Options);
   Log.flush();
 }
 
-void zcc::logDestroyContext(uint32_t Result, Context &C) {
+void zcc::logDestroyContext(uint32_t Result, Context &C, const TagList *Options) {
   Instrumentation Log(C);
   const uint32_t Categories = withFailure(Result, LogCategories::Results);
   if (Result::failed(Result))
     Log.logText(LogCategories::FailedContexts, LogRecord::Failure, "Destroy context failed\n");
   Log.logText(withFailure(Result, LogCategories::Contexts), LogRecord::Start,
               "<DestroyContext id=\"" + getId(C) + "\"/>\n");
+  logContextOptionList(Log, Result, C, Options);
   if (C.compileCount)
     Log.logText(Categories, LogRecord::Information,
                 "<CompileCount count=\"" + Twine(C.compileCount) + "\"/>\n");
@@ -122,7 +133,21 @@ static std::string getTime(const Context &C, const char *Name) {
   return (" " + Twine(Name) + "=\"" + Twine(zgpu::getSteadyClockMicros()) + "\"").str();
 }
 
-void zcc::logCompileStart(uint32_t Result, CompileData &Data) {
+/// Returns whether somebody wants to see them.
+static bool logRequest(Instrumentation &Log, uint32_t Result, CompileData &Data,
+                       const TagList *Request, bool WithLists) {
+  const uint32_t Categories = withFailure(Result, LogCategories::Results);
+  if (!Log.isEnabled(Categories))
+    return false;
+  Log.logText(Categories, LogRecord::Start, "<CompilerOptions>\n");
+  logCompilerOptions(Log, Categories, *Data.context, Request);
+  if (WithLists)
+    logElementLists(Log, Categories, Data);
+  Log.logText(Categories, LogRecord::End, "</CompilerOptions>\n");
+  return true;
+}
+
+void zcc::logCompileStart(uint32_t Result, CompileData &Data, const TagList *Request) {
   Context &C = *Data.context;
   Instrumentation Log(C, Data.instrumentation);
   const std::string Number = std::to_string(C.compileCount);
@@ -132,36 +157,8 @@ void zcc::logCompileStart(uint32_t Result, CompileData &Data) {
   Log.logText(withFailure(Result, LogCategories::Compiles), LogRecord::Start,
               "<Compile id=\"" + Number + "\"" + getTime(C, "start") + ">\n");
   Data.isCompileLogged = Log.isEnabled(withFailure(Result, LogCategories::Compiles));
-
-  const uint32_t Categories = withFailure(Result, LogCategories::Results);
-  Log.logText(Categories, LogRecord::Start, "<CompilerOptions>\n");
-  logElementLists(Log, Categories, Data);
-  Log.logText(Categories, LogRecord::End, "</CompilerOptions>\n");
+  Data.areOptionsLogged = logRequest(Log, Result, Data, Request, /*WithLists=*/true);
   Log.flush();
-}
-
-static StringRef getSlotName(unsigned Slot) {
-  static constexpr const char *Names[NumSlots] = {"DefaultShader",
-                                                  "BinningShader",
-                                                  "VertexShader",
-                                                  "BinningVertexShader",
-                                                  "TessControlShader",
-                                                  "BinningTessControlShader",
-                                                  "TessEvalShader",
-                                                  "BinningTessEvalShader",
-                                                  "GeometryShader",
-                                                  "BinningGeometryShader",
-                                                  "FragmentShader",
-                                                  "BinningFragmentShader",
-                                                  "ComputeShader",
-                                                  "BinningComputeShader",
-                                                  "MeshAmplificationShader",
-                                                  "BinningMeshAmplificationShader",
-                                                  "MeshShader",
-                                                  "BinningMeshShader",
-                                                  "MeshFragmentShader",
-                                                  "BinningMeshFragmentShader"};
-  return Names[Slot];
 }
 
 static void logObject(Instrumentation &Log, uint32_t Categories, unsigned Slot, StringRef Object) {
@@ -204,7 +201,7 @@ static void logResult(Instrumentation &Log, uint32_t Categories, StringRef Name,
   Log.logText(Categories, LogRecord::End, "\n</" + Name + ">\n");
 }
 
-void zcc::logCompileEnd(uint32_t Result, CompileData &Data) {
+void zcc::logCompileEnd(uint32_t Result, CompileData &Data, const TagList *Request) {
   Context &C = *Data.context;
   Instrumentation Log(C, Data.instrumentation);
   const std::string Number = std::to_string(C.compileCount);
@@ -216,6 +213,9 @@ void zcc::logCompileEnd(uint32_t Result, CompileData &Data) {
   if (!Data.isCompileLogged)
     Log.logText(Compiles, LogRecord::Start, "<Compile id=\"" + Number + "\">\n");
 
+  // The lists may be what the request has failed on.
+  if (!Data.areOptionsLogged)
+    logRequest(Log, Result, Data, Request, /*WithLists=*/false);
   if (Log.isEnabled(Results))
     for (unsigned Slot = 0; Slot != NumSlots; ++Slot)
       if (const StringRef Object = Data.slots[Slot].getObject(); !Object.empty())

@@ -8,12 +8,12 @@
 namespace zcc {
 
 /// Each takes the result of what it writes about.
-void logCreateContext(uint32_t Result, ZGPUCompiler::Context &Context);
-void logDestroyContext(uint32_t Result, ZGPUCompiler::Context &Context);
+void logCreateContext(uint32_t Result, ZGPUCompiler::Context &Context, const TagList *Options);
+void logDestroyContext(uint32_t Result, ZGPUCompiler::Context &Context, const TagList *Options);
 void logBindThread(uint32_t Result, ZGPUCompiler::Context &Context);
 void logUnbindThread(uint32_t Result, ZGPUCompiler::Context &Context);
-void logCompileStart(uint32_t Result, CompileData &Data);
-void logCompileEnd(uint32_t Result, CompileData &Data);
+void logCompileStart(uint32_t Result, CompileData &Data, const TagList *Request);
+void logCompileEnd(uint32_t Result, CompileData &Data, const TagList *Request);
 
 } // namespace zcc
 

@@ -75,7 +75,7 @@ static uint32_t runRequest(CompileData &Data, const TagList *Request) {
     return Code;
   if (!selectChip(Data))
     return Result::Failed;
-  logCompileStart(Code, Data);
+  logCompileStart(Code, Data, Request);
   if (Data.ClientID == RequestKind::CommandLineOpts)
     return Code;
   return Code | runStages(Data);
@@ -138,7 +138,7 @@ uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
   if (Failure)
     Code |= Result::Failed;
   Data.canBeCancelled = false;
-  zgpu::runProtected([&] { logCompileEnd(Code, Data); });
+  zgpu::runProtected([&] { logCompileEnd(Code, Data, Request); });
   ++C->compileCount;
   Code |= cleanupStage(Data, Failure || Data.checkFailed);
   C->compile = nullptr;

@@ -142,7 +142,7 @@ uint32_t zcc::createContext(const TagList *Options, void **Created) {
   uint32_t Code = Result::Success;
   const std::optional<std::string> Failure = zgpu::runProtected([&] {
     Code = readContextOptionList(*C, Options);
-    logCreateContext(Code, *C);
+    logCreateContext(Code, *C, Options);
     if (Result::failed(Code))
       return;
     if (C->InputStructureLayouts) {
@@ -186,7 +186,7 @@ uint32_t zcc::destroyContext(void *Handle, const TagList *Options) {
     C->destroying = false;
     return Code;
   }
-  logDestroyContext(Code, *C);
+  logDestroyContext(Code, *C, Options);
   // The modules that the front ends keep lie in the LLVM context.
   C->compilerContext.reset();
   deleteLLVMContext(*C);

@@ -32,6 +32,12 @@ struct StageSymbolTable;
 struct BufferListRecord;
 struct RayShaderStageList;
 struct TraceRayOverride;
+struct DispatchInfo;
+struct DispatchAllocations;
+struct StateObjectList;
+namespace capture {
+struct BindGroupElement;
+}
 struct ReplacementShaderList;
 struct ColorAttachmentLocationList;
 namespace ZGPUCompiler {
@@ -169,7 +175,8 @@ struct CompileData : GlobalOptions {
   IRShaderResult irShader;
   LibraryResult library;
 
-  bool isCompileLogged = false; ///< the log has the start of the request
+  bool isCompileLogged = false;  ///< the log has the start of the request
+  bool areOptionsLogged = false; ///< and its options
   bool canBeCancelled = false;  ///< by the driver's answer to the log
   /// A check has ended one of the steps.
   bool checkFailed = false;
@@ -201,6 +208,13 @@ struct CompileData : GlobalOptions {
   uint32_t getHardwareBufferList(BufferListRecord &List, bool *NotPresent = nullptr);
   uint32_t getRayShaderStagesVk(RayShaderStageList &List, bool *NotPresent = nullptr);
   uint32_t getTraceRayOverrideData(TraceRayOverride &Override, bool *NotPresent = nullptr);
+  uint32_t getBindGroupElements(llvm::ArrayRef<capture::BindGroupElement> &List,
+                                bool *NotPresent = nullptr);
+  uint32_t getAuxBindGroupElements(llvm::ArrayRef<AuxBindGroupElement> &List,
+                                   bool *NotPresent = nullptr);
+  uint32_t getDumpDispatchInfo(DispatchInfo &Info, bool *NotPresent = nullptr);
+  uint32_t getDumpDispatchAllocations(DispatchAllocations &Info, bool *NotPresent = nullptr);
+  uint32_t getDumpDispatchStateObjectList(StateObjectList &List, bool *NotPresent = nullptr);
   uint32_t getReplacementShadersInfo(ReplacementShaderList &List, bool *NotPresent = nullptr);
   uint32_t getColorAttachmentLocations(ColorAttachmentLocationList &List,
                                        bool *NotPresent = nullptr);

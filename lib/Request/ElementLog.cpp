@@ -2,58 +2,10 @@
 
 #include "Request/ElementLog.h"
 #include "Request/Options/DataText.h"
+#include "Request/Options/ValueNames.h"
 
 using namespace llvm;
 using namespace zcc;
-
-//===----------------------------------------------------------------------===//
-// Names of numbers
-//===----------------------------------------------------------------------===//
-
-static constexpr const char *ElementTypes[] = {"Texture",
-                                               "Sampler",
-                                               "CBuffer",
-                                               "Vertex",
-                                               "RWBuffer",
-                                               "Image",
-                                               "ROImage",
-                                               "SamplerTexture",
-                                               "Target",
-                                               "DescriptorTable",
-                                               "D3DRootTable",
-                                               "TessPatchBuf",
-                                               "TessFactorBuf",
-                                               "D3DImmCB",
-                                               "D3DFTCB",
-                                               "D3DTPCB",
-                                               "",
-                                               "AccelerationStructure",
-                                               "InlineUniformBlock",
-                                               "BalanceableTexture",
-                                               "workGroupPackingBuf",
-                                               "Mutable",
-                                               "ResourceHeapAddr"};
-static constexpr const char *SlotTypes[] = {"Texture",
-                                            "Sampler",
-                                            "CBuffer",
-                                            "UAV",
-                                            "Vertex",
-                                            "BindlessBase",
-                                            "InternalCB",
-                                            "InternalCBPtr",
-                                            "ChromaSampler",
-                                            "SharedConstant",
-                                            "",
-                                            "",
-                                            "",
-                                            "",
-                                            "",
-                                            "SamplerTexture",
-                                            "Mutable"};
-static constexpr const char *AuxDescriptorTypes[] = {
-    "16BitTexForSSBO", "8BitSSBO", "TexForLargeUBO", "R32G32Aux", "16BitSSBOAuxForKitealt"};
-static constexpr const char *ResourceCategories[] = {"ConstantId", "Texture", "UBO"};
-static constexpr const char *IdentityTypes[] = {"Name", "TypeId"};
 
 //===----------------------------------------------------------------------===//
 // One element
@@ -77,9 +29,8 @@ public:
   }
   ElementWriter &add(StringRef Name, uint64_t Number) { return add(Name, std::to_string(Number)); }
   ElementWriter &addFlag(StringRef Name, bool Flag) { return add(Name, Flag ? "true" : "false"); }
-  ElementWriter &addNamed(StringRef Name, uint32_t Number, ArrayRef<const char *> Names) {
-    return add(Name,
-               ((Number < Names.size() ? Names[Number] : "") + Twine(":") + Twine(Number)).str());
+  ElementWriter &addNamed(StringRef Name, uint32_t Number, NameSet Set) {
+    return add(Name, (getValueName(Set, Number) + ":" + Twine(Number)).str());
   }
   ElementWriter &addData(StringRef Name, const void *Data, uint64_t Size) {
     std::string Value;
@@ -110,13 +61,10 @@ static std::string writeElement(const CompileData &Data, const BindGroupElement 
   const bool IsBindless = isBindlessSlot(Data, E.slotType);
   ElementWriter Writer("bindlessElement", 19);
   Writer.add("shaderStageMask", E.shaderStageMask).add("bindlessIndex", E.bindlessIndex);
-  if (E.elementType == -1)
-    Writer.add("elementType", "Invaild:4294967295");
-  else
-    Writer.addNamed("elementType", E.elementType, ElementTypes);
-  Writer.add("elementCount", E.elementCount)
+  Writer.addNamed("elementType", E.elementType, NameSet::ElementType)
+      .add("elementCount", E.elementCount)
       .add("elementOffset", E.elementOffset)
-      .addNamed("slotType", E.slotType, SlotTypes)
+      .addNamed("slotType", E.slotType, NameSet::SlotType)
       .addFlag("subsampled", E.subsampled)
       .addFlag("subsampledCB", E.subsampledCB);
   if (IsStorageBuffer)
@@ -139,7 +87,7 @@ static std::string writeElement(const CompileData &Data, const BindGroupElement 
 
 static std::string writeElement(const CompileData &, const AuxBindGroupElement &E) {
   return ElementWriter("auxBindGroupEntry", 23)
-      .addNamed("auxDescType", E.auxDescType, AuxDescriptorTypes)
+      .addNamed("auxDescType", E.auxDescType, NameSet::AuxDescriptorType)
       .add("bindlessIndex", E.bindlessIndex)
       .add("elementOffset", E.elementOffset)
       .add("auxBindlessIndex", E.auxBindlessIndex)
@@ -151,8 +99,8 @@ static std::string writeElement(const CompileData &, const AuxBindGroupElement &
 static std::string writeElement(const CompileData &, const SpecializationElement &E) {
   ElementWriter Writer("specializationEntry", 23);
   Writer.add("shaderStageMask", E.shaderStageMask)
-      .addNamed("resourceCategory", E.resourceCategory, ResourceCategories)
-      .addNamed("resourceIdentityType", E.resourceIdentityType, IdentityTypes);
+      .addNamed("resourceCategory", E.resourceCategory, NameSet::ResourceCategory)
+      .addNamed("resourceIdentityType", E.resourceIdentityType, NameSet::IdentityType);
   if (E.resourceIdentityType == SpecializationElement::ByName)
     Writer.add("resourceIdentity.resourceName", StringRef(E.resourceName));
   else

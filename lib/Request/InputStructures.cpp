@@ -1,6 +1,7 @@
 //===- InputStructures.cpp - Structures in the driver's own layout --------===//
 
 #include "Request/InputStructures.h"
+#include "Request/ElementLists.h"
 #include "Request/Options/DataText.h"
 #include "Request/StructuredOptions.h"
 #include "llvm/ADT/STLExtras.h"

@@ -53,3 +53,45 @@ static uint32_t readStructureOption(CompileData &Data, StringRef Name,
     return readStructureOption(*this, #Name, Name, StructureKind::Kind, &Record, NotPresent);      \
   }
 #include "Request/InputStructures.def"
+
+/// The text says how many elements count, whatever their names are.
+static uint32_t readXmlList(const XmlElement &Element, uint32_t Kind, void *&Records,
+                            uint64_t &Count, const ValueReader &Reader, std::string &Errors) {
+  uint32_t Stated = 0;
+  if (!getXmlAttributeUInt(Element.attributes, "count", Stated))
+    return TextResult::NoElement;
+  SmallVector<XmlElement, 8> Children;
+  StringRef Content = Element.content;
+  for (XmlElement Child; Children.size() != Stated; Content = Child.rest) {
+    if (!readXmlElement(Content, Child, Errors))
+      return TextResult::NoElement;
+    Children.push_back(Child);
+  }
+  Count = Stated;
+  return readXmlStructures(Children, Kind, Records, Reader, Errors);
+}
+
+static uint32_t readListOption(CompileData &Data, StringRef Name,
+                               const StructuredOptionRef *Reference, uint32_t Kind, void *&Records,
+                               uint64_t &Count, bool *NotPresent) {
+  return readOption(
+      Data, Name, Reference, NotPresent,
+      [&](const XmlElement &Element, const ValueReader &Reader, std::string &Errors) {
+        return readXmlList(Element, Kind, Records, Count, Reader, Errors);
+      },
+      [&](const InputStructureBindings &Bindings) {
+        Count = Reference->count;
+        return readStructures(Bindings, Kind, Reference->data, Count, Records, Data.arena);
+      });
+}
+
+#define STRUCTURE_LIST_OPTION(Name, Kind, Type)                                                    \
+  uint32_t CompileData::get##Name(ArrayRef<Type> &List, bool *NotPresent) {                        \
+    void *Records = nullptr;                                                                       \
+    uint64_t Count = 0;                                                                            \
+    const uint32_t Code =                                                                          \
+        readListOption(*this, #Name, Name, StructureKind::Kind, Records, Count, NotPresent);       \
+    List = {static_cast<const Type *>(Records), Records ? Count : 0};                              \
+    return Code;                                                                                   \
+  }
+#include "Request/InputStructures.def"

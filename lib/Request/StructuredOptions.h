@@ -126,6 +126,120 @@ struct ColorAttachmentLocationList {
   llvm::ArrayRef<uint32_t> pColorAttachmentLocations;
 };
 
+//===----------------------------------------------------------------------===//
+// Resources
+//===----------------------------------------------------------------------===//
+
+namespace capture {
+
+/// How a video texture's colours are coded.
+struct ColorSpaceTransform {
+  uint32_t model = 0;
+  uint32_t encoding = 0;
+  uint32_t bitdepth = 0;
+};
+
+/// A resource in the layout of a ray pipeline. Links have a record of their own (ElementLists.h).
+struct BindGroupElement {
+  uint32_t shaderStageMask = 0;
+  uint32_t bindlessIndex = 0; ///< the descriptor set
+  uint32_t elementType = 0;
+  uint32_t elementCount = 0;
+  uint32_t elementOffset = 0; ///< the binding
+  uint32_t slotType = 0;
+  uint32_t descriptorSetOffset = 0;
+  uint32_t hwSlot = 0;
+  uint32_t unsizedArraySizeIndex = 0;
+  uint32_t baseShaderRegister = 0;
+  uint32_t registerSpace = 0;
+  uint8_t subsampled = 0;
+  uint8_t subsampledCB = 0;
+  uint8_t packedImage = 0;
+  llvm::ArrayRef<ColorSpaceTransform> colorSpaceTransform;
+  uint32_t strideInBytes = 0;
+  uint32_t dynamicOffsetArrayIndex = 0;
+  uint8_t isDynamic = 0;
+  uint8_t isPartiallyBound = 0;
+};
+
+} // namespace capture
+
+//===----------------------------------------------------------------------===//
+// Dumps of a ray dispatch
+//===----------------------------------------------------------------------===//
+
+struct DispatchInfo {
+  uint32_t uDispatchFlags = 0;
+  uint32_t uDispatchRaysIndex = 0;
+  uint32_t uTopLevelPipelineCRC = 0;
+};
+
+/// Addresses and sizes of what the scheduler of rays works with.
+struct DispatchAllocations {
+  uint64_t schedulerContext = 0;
+  uint64_t substateToMailbox = 0;
+  uint64_t mailboxToSubstate = 0;
+  uint64_t mailboxCounts = 0;
+  uint64_t mailboxBuffer = 0;
+  uint64_t rayData = 0;
+  uint64_t rayStack = 0;
+  uint64_t traversalStackBuffer = 0;
+  uint32_t schedulerContextSize = 0;
+  uint32_t substateToMailboxSize = 0;
+  uint32_t mailboxToSubstateSize = 0;
+  uint32_t mailboxCountsSize = 0;
+  uint32_t mailboxBufferSize = 0;
+  uint32_t rayDataAllocSize = 0;
+  uint32_t rayStackAllocSize = 0;
+  uint32_t traversalStackBufferSize = 0;
+};
+
+/// A hit group.
+struct StateObjectExport {
+  uint32_t uBaseSubstate = 0;
+  uint32_t uAnyHitSubstate = 0;
+  uint32_t uIntersectionSubstate = 0;
+  uint32_t uExportType = 0;
+  uint64_t uWideStringLength = 0;
+  const char *pName = nullptr;
+  llvm::ArrayRef<uint32_t> pWideName;
+};
+
+struct StateObjectShader {
+  uint32_t uBaseSubstate = 0;
+  uint32_t uSubstateCount = 0;
+  uint32_t uShaderCRC = 0;
+  uint32_t uExportType = 0;
+  uint64_t uWideStringLength = 0;
+  const char *pName = nullptr;
+  llvm::ArrayRef<uint32_t> pWideName;
+};
+
+struct StateObject {
+  uint32_t uNumExports = 0;
+  uint32_t uNumShaders = 0;
+  uint32_t uPipelineCRC = 0;
+  uint64_t uWideStringLength = 0;
+  uint64_t pHandle = 0;
+  const char *pName = nullptr;
+  llvm::ArrayRef<uint32_t> pWideName;
+  llvm::ArrayRef<StateObjectExport> pExports;
+  llvm::ArrayRef<StateObjectShader> pShaders;
+};
+
+/// A state object, and the places in the list of those that it is made of.
+struct StateObjectTree {
+  const StateObject *pStateObject = nullptr;
+  uint32_t uNumParents = 0;
+  llvm::ArrayRef<uint32_t> puParents;
+};
+
+struct StateObjectList {
+  uint32_t uNumStateObjects = 0;
+  uint32_t uTopLevelIndex = 0;
+  llvm::ArrayRef<StateObjectTree> pStateObjects;
+};
+
 } // namespace zcc
 
 #endif

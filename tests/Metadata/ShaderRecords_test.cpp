@@ -258,7 +258,7 @@ TEST(ShaderRecords, StatisticsForPeople) {
   Data.instrumentation.categories = 2;
   const std::string Vertex = compileExample("08-vertex.ll");
   Data.slots[StageSlot::Vertex].referToObject(Vertex);
-  logCompileEnd(0, Data);
+  logCompileEnd(0, Data, nullptr);
   EXPECT_NE(Log.find("<OBJStats name=VertexShader>\n\n- Instruction stats\n"), std::string::npos)
       << Log;
   EXPECT_NE(Log.find("\n</OBJStats>\n</Compile"), std::string::npos) << Log;

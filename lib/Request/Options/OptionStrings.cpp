@@ -11,6 +11,7 @@
 
 #include "Request/Options/LLVMOptions.h"
 #include "Request/Options/OptionValues.h"
+#include "Request/Options/ValueNames.h"
 #include "Request/TagList.h"
 #include "llvm/ADT/SmallSet.h"
 #include "llvm/ADT/StringExtras.h"
@@ -80,8 +81,8 @@ static void reportOptionOverwrite(const CompileData &Data, unsigned Stage, Strin
   Data.context->print(
       formatv("Option value overwritten   Client ID: {0,-16}   CRC: 0x{1:x-}   Stage: {2,-3}   "
               "Option: {3,-40}   Old Value: {4,-6}   New Value: {5}",
-              getClientName(Data.ClientID), Data.stages[Stage].ShaderCRC, StageNames[Stage], Option,
-              OldValue, NewValue)
+              getValueName(NameSet::Client, Data.ClientID), Data.stages[Stage].ShaderCRC,
+              StageNames[Stage], Option, OldValue, NewValue)
           .str());
 }
 

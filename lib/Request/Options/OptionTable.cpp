@@ -27,6 +27,7 @@ constexpr OptionRow Options[] = {
    OptionScope::Scope,                                                                             \
    OptionHandling::Handling,                                                                       \
    OptionSection::Section,                                                                         \
+   LogForm::Log,                                                                                   \
    FIELD_##Scope(Type, Name),                                                                      \
    Default,                                                                                        \
    Help},

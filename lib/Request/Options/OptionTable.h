@@ -41,6 +41,28 @@ enum class OptionScope : uint8_t { NoField, Global, Stage };
 enum class OptionHandling : uint8_t { Unknown, Stored, Special };
 enum class OptionSection : uint8_t { Fixed, Experimental, Driver, Unexposed };
 
+/// How the log writes a value.
+enum class LogForm : uint8_t {
+  None,
+  Boolean,
+  Number,
+  Hexadecimal,
+  Checksum,
+  Float,
+  Family,
+  Client,
+  Text,
+  Texts, ///< several, without the option's name
+  Buffer,
+  BufferReference,
+  StageWords,
+  Masks,
+  TokenStream,
+  Structure,
+  Structures,
+  Address ///< not in logs that are to be compared
+};
+
 struct OptionRow {
   uint32_t tag;
   llvm::StringLiteral name;
@@ -48,6 +70,7 @@ struct OptionRow {
   OptionScope scope;
   OptionHandling handling;
   OptionSection section;
+  LogForm log;
   uint8_t size;    ///< of the field in bytes
   uint16_t offset; ///< in GlobalOptions or StageOptions
   llvm::StringLiteral defaultText;

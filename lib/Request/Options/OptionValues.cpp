@@ -1,6 +1,7 @@
 //===- OptionValues.cpp - Values of options as text -----------------------===//
 
 #include "Request/Options/OptionValues.h"
+#include "Request/Options/ValueNames.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/MathExtras.h"
 #include "llvm/Support/MemoryBuffer.h"
@@ -9,31 +10,6 @@
 
 using namespace llvm;
 using namespace zcc;
-
-namespace {
-
-struct NamedCode {
-  StringLiteral Name;
-  uint32_t Code;
-};
-constexpr NamedCode Families[] = {
-#define FAMILY_NAME(Name, Code) {#Name, Code},
-#include "Request/Options/ValueNames.def"
-};
-constexpr NamedCode Clients[] = {
-#define CLIENT_NAME(Name, Code) {#Name, Code},
-#include "Request/Options/ValueNames.def"
-};
-constexpr NamedCode Models[] = {
-#define MODEL_NAME(Name, Code) {#Name, Code},
-#include "Request/Options/ValueNames.def"
-};
-
-} // namespace
-
-StringRef zcc::getClientName(uint32_t Client) {
-  return Client < std::size(Clients) ? StringRef(Clients[Client].Name) : StringRef();
-}
 
 static uint64_t getAddress(const void *Record) { return reinterpret_cast<uint64_t>(Record); }
 
@@ -67,34 +43,36 @@ uint32_t ValueReader::parseBoolValue(StringRef Text, uint64_t &Value) const {
 
 /// A number, or one of the names. An unknown name is answered with all that there are.
 static uint32_t parseNamedValue(const ZGPUCompiler::Context &Context, StringRef Text,
-                                uint64_t &Value, ArrayRef<NamedCode> Names, const char *Heading) {
+                                uint64_t &Value, NameSet Set, const char *Heading) {
   uint32_t Word = 0;
   if (parseNumberList(Text, Word) == 0) {
     Value = Word;
     return 0;
   }
-  for (const NamedCode &Named : Names)
-    if (Named.Name.equals_insensitive(Text)) {
-      Value = Named.Code;
+  for (const NamedValue &Named : getNamedValues(Set))
+    if (Named.name.equals_insensitive(Text)) {
+      Value = Named.code;
       return 0;
     }
   Context.print(Heading);
-  for (const NamedCode &Named : Names)
-    Context.print("\t" + Named.Name + "\n");
+  for (const NamedValue &Named : getNamedValues(Set))
+    Context.print("\t" + Named.name + "\n");
   return TextResult::NoNumber;
 }
 
 uint32_t ValueReader::parseASICFamily(StringRef Text, uint64_t &Value) const {
-  return parseNamedValue(context, Text, Value, Families, "Currently available ASICFamilys are: \n");
+  return parseNamedValue(context, Text, Value, NameSet::Family,
+                         "Currently available ASICFamilys are: \n");
 }
 
 uint32_t ValueReader::parseClientID(StringRef Text, uint64_t &Value) const {
-  return parseNamedValue(context, Text, Value, Clients, "Currently available ClientIDs are: \n");
+  return parseNamedValue(context, Text, Value, NameSet::Client,
+                         "Currently available ClientIDs are: \n");
 }
 
 uint32_t ValueReader::parseASICID(StringRef Text, uint64_t &Value) const {
   const uint32_t Code =
-      parseNamedValue(context, Text, Value, Models, "Currently available ASICIDs are: \n");
+      parseNamedValue(context, Text, Value, NameSet::Model, "Currently available ASICIDs are: \n");
   return Code && validateModels ? Code | Result::Failed : Code;
 }
 
@@ -123,9 +101,15 @@ uint32_t ValueReader::parseFloatValue(StringRef Text, uint64_t &Value) const {
 // Records
 //===----------------------------------------------------------------------===//
 
+static constexpr std::pair<StringLiteral, char> Escapes[] = {
+    {"{space}", ' '}, {"{newline}", '\n'}, {"{return}", '\r'}, {"{tab}", '\t'}, {"{brace}", '{'}};
+
+static const auto *findEscape(StringRef Text) {
+  return find_if(Escapes, [&](const auto &Candidate) { return Text.startswith(Candidate.first); });
+}
+bool zcc::isTextEscape(StringRef Text) { return findEscape(Text) != std::end(Escapes); }
+
 uint32_t ValueReader::parseEscapedString(StringRef Text, uint64_t &Value) const {
-  static constexpr std::pair<StringLiteral, char> Escapes[] = {
-      {"{space}", ' '}, {"{newline}", '\n'}, {"{return}", '\r'}, {"{tab}", '\t'}};
   Value = 0;
   // The log writes a null text so.
   if (Text == "NULL")
@@ -135,8 +119,7 @@ uint32_t ValueReader::parseEscapedString(StringRef Text, uint64_t &Value) const 
     return TextResult::NoMemory;
   Value = getAddress(Copy);
   while (!Text.empty()) {
-    const auto *Escape =
-        find_if(Escapes, [&](const auto &Candidate) { return Text.startswith(Candidate.first); });
+    const auto *Escape = findEscape(Text);
     if (Escape == std::end(Escapes)) {
       *Copy++ = Text.front();
       Text = Text.drop_front();

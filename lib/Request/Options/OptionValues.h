@@ -44,8 +44,8 @@ private:
   uint32_t parseNumber(llvm::StringRef Text, uint64_t &Value) const;
 };
 
-/// "ZGLCLink" for 3. Empty for numbers without a name.
-llvm::StringRef getClientName(uint32_t Client);
+/// Does Text begin with a word in braces that stands for a character?
+bool isTextEscape(llvm::StringRef Text);
 
 } // namespace zcc
 

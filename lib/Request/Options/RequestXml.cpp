@@ -1,9 +1,12 @@
 //===- RequestXml.cpp - The log's dialect of XML --------------------------===//
 
 #include "Request/Options/RequestXml.h"
+#include "llvm/ADT/SmallString.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/ConvertUTF.h"
 #include "llvm/Support/FileSystem.h"
+#include "llvm/Support/Format.h"
+#include "llvm/Support/MathExtras.h"
 #include <cstring>
 
 using namespace llvm;
@@ -234,6 +237,27 @@ void zcc::writeIntAttribute(raw_ostream &OS, StringRef Name, int32_t Value) {
 
 void zcc::writeUInt64Attribute(raw_ostream &OS, StringRef Name, uint64_t Value) {
   OS << ' ' << Name << "=\"" << Value << '"';
+}
+
+void zcc::writePointerAttribute(raw_ostream &OS, StringRef Name, uint64_t Value) {
+  OS << ' ' << Name << "=\"0x" << utohexstr(Value, /*LowerCase=*/true) << '"';
+}
+
+void zcc::writeFloatAttribute(raw_ostream &OS, StringRef Name, float Value) {
+  SmallString<16> Text;
+  raw_svector_ostream(Text) << format("%e", Value);
+  OS << ' ' << Name << "=\"" << Text;
+  // Where six digits aren't enough, the bits stand behind them.
+  if (FloatToBits(std::atof(Text.c_str())) != FloatToBits(Value))
+    OS << ":0x" << utohexstr(FloatToBits(Value), /*LowerCase=*/true);
+  OS << '"';
+}
+
+void zcc::writeWordListAttribute(raw_ostream &OS, StringRef Name, ArrayRef<uint32_t> Words) {
+  OS << ' ' << Name << "=\"";
+  writeDataText({reinterpret_cast<const char *>(Words.data()), 4 * Words.size()}, OS, ",", "",
+                /*AllowBase64=*/true);
+  OS << '"';
 }
 
 void zcc::writeStringAttribute(raw_ostream &OS, StringRef Name, const char *Value) {

@@ -69,6 +69,11 @@ void *allocateForText(llvm::BumpPtrAllocator &Arena, uint64_t Size, size_t Align
 void writeUIntAttribute(llvm::raw_ostream &OS, llvm::StringRef Name, uint32_t Value);
 void writeIntAttribute(llvm::raw_ostream &OS, llvm::StringRef Name, int32_t Value);
 void writeUInt64Attribute(llvm::raw_ostream &OS, llvm::StringRef Name, uint64_t Value);
+/// In hexadecimal.
+void writePointerAttribute(llvm::raw_ostream &OS, llvm::StringRef Name, uint64_t Value);
+void writeFloatAttribute(llvm::raw_ostream &OS, llvm::StringRef Name, float Value);
+void writeWordListAttribute(llvm::raw_ostream &OS, llvm::StringRef Name,
+                            llvm::ArrayRef<uint32_t> Words);
 void writeStringAttribute(llvm::raw_ostream &OS, llvm::StringRef Name, const char *Value);
 void writeWideStringAttribute(llvm::raw_ostream &OS, llvm::StringRef Name, const uint32_t *Value,
                               uint64_t Length);

@@ -192,6 +192,8 @@ struct CompileData : GlobalOptions {
   llvm::StringRef optionText;
   /// Options of a structure type that came as text, by their names. The texts are the driver's.
   llvm::StringMap<llvm::StringRef> structuredOptionTexts;
+  /// Where the text begins that such an option stands in; null behind the first complaint.
+  llvm::StringMap<const char *> structuredOptionDocuments;
 
   /// The lists and texts that are being read, from the outermost on.
   llvm::SmallVector<const void *, 8> openOptions;

@@ -87,6 +87,17 @@ BuiltinStructure zcc::getBuiltinStructureDescription(uint32_t Kind) {
   return {};
 }
 
+uint32_t zcc::getOptionStructure(uint32_t Tag) {
+  switch (Tag) {
+#define STRUCTURE_OPTION(Name, Kind, Type)                                                         \
+  case CompileOption::Name:                                                                        \
+    return StructureKind::Kind;
+#define STRUCTURE_LIST_OPTION STRUCTURE_OPTION
+#include "Request/InputStructures.def"
+  }
+  return StructureKind::NULL_STRUCTURE;
+}
+
 //===----------------------------------------------------------------------===//
 // Binding
 //===----------------------------------------------------------------------===//

@@ -76,6 +76,10 @@ struct BuiltinStructure {
 /// Empty for kinds that don't exist.
 BuiltinStructure getBuiltinStructureDescription(uint32_t Kind);
 
+/// The kind of the structure, or of the structures in the list, that an option carries. Null for
+/// one that the compiler doesn't read.
+uint32_t getOptionStructure(uint32_t Tag);
+
 /// Where a context's driver has the fields of its structures.
 class InputStructureBindings {
 public:

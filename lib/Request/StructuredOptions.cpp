@@ -6,6 +6,19 @@
 using namespace llvm;
 using namespace zcc;
 
+/// Tells once what is wrong with an option's text.
+static void reportText(CompileData &Data, StringRef Name, StringRef Where, StringRef Errors) {
+  const char *&Document = Data.structuredOptionDocuments[Name];
+  if (!Document)
+    return;
+  const StringRef Before(Document, Where.data() - Document);
+  constexpr size_t MostShown = 60;
+  Data.context->print("Unable to read '" + Where.trim().take_front(MostShown) + "' in " + Name +
+                      ". " + Errors.trim() + "\n(line " + Twine(1 + Before.count('\n')) +
+                      " of the option text)\n");
+  Document = nullptr;
+}
+
 /// Reads an option from its text, else from the driver's structure. The record stays as it is when
 /// the request has neither.
 static uint32_t
@@ -25,8 +38,13 @@ readOption(CompileData &Data, StringRef Name, const StructuredOptionRef *Referen
     XmlElement Element;
     if (!readXmlElement(Text, Element, Errors))
       return TextResult::NoElement;
-    const uint32_t Code = readText(Element, {*Data.context, Data.arena}, Errors);
-    return Errors.empty() ? Code : Code | TextResult::NoElement;
+    StringRef Unreadable;
+    uint32_t Code = readText(Element, {*Data.context, Data.arena, false, &Unreadable}, Errors);
+    if (!Errors.empty())
+      Code |= TextResult::NoElement;
+    if (Code)
+      reportText(Data, Name, Unreadable.empty() ? Text : Unreadable, Errors);
+    return Code;
   }
   if (Reference && Reference->data)
     return readReference(*Bindings);

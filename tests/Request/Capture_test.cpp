@@ -358,6 +358,17 @@ std::string describe(Driver &D, CompileData &Data) {
   return OS.str();
 }
 
+/// Reads all structures that a request has, whatever the results are.
+void readStructures(CompileData &Data) {
+#define STRUCTURE_OPTION(Name, Kind, Type)                                                         \
+  {                                                                                                \
+    Type Record = {};                                                                              \
+    Data.get##Name(Record);                                                                        \
+  }
+#define STRUCTURE_LIST_OPTION(Name, Kind, Type) STRUCTURE_OPTION(Name, Kind, ArrayRef<Type>)
+#include "Request/InputStructures.def"
+}
+
 class CaptureCircle : public testing::Test {
 protected:
   /// A driver's list with any options that a text can give.
@@ -397,7 +408,7 @@ protected:
         break;
       case LogForm::Structure:
       case LogForm::Structures: {
-        const uint32_t Kind = getKind(Option.tag), Count = Random.pick(4);
+        const uint32_t Kind = getOptionStructure(Option.tag), Count = Random.pick(4);
         if (!Kind)
           continue;
         Structures.push_back({0, Random.makeStructures(Kind, std::max(Count, 1u)), Count});
@@ -413,17 +424,6 @@ protected:
   }
 
 private:
-  static uint32_t getKind(uint32_t Tag) {
-    switch (Tag) {
-#define STRUCTURE_OPTION(Name, Kind, Type)                                                         \
-  case CompileOption::Name:                                                                        \
-    return StructureKind::Kind;
-#define STRUCTURE_LIST_OPTION STRUCTURE_OPTION
-#include "Request/InputStructures.def"
-    }
-    return 0;
-  }
-
   std::deque<CSizedBuf> Buffers;
   std::deque<BufferRef> References;
   std::deque<StructuredOptionRef> Structures;
@@ -446,6 +446,49 @@ TEST_F(CaptureCircle, RandomRequests) {
     EXPECT_EQ(readOptionDocument(Replayed, Log), 0u) << Seed + I << '\n' << D.Text;
     ASSERT_EQ(describe(D, Given), describe(D, Replayed)) << Seed + I << '\n' << Log;
   }
+}
+
+/// Any text ends with a result and, if something can't be read, a message with the line.
+TEST_F(CaptureCircle, DamagedLogs) {
+  const uint64_t Seed = uint64_t(testing::UnitTest::GetInstance()->random_seed()) * 100;
+  Driver D;
+  for (uint64_t I = 0; I != 100; ++I) {
+    RandomRequest Random(Seed + I);
+    std::string Log = D.log(makeRequest(Random));
+    for (uint32_t Damage = 1 + Random.pick(20); Damage && !Log.empty(); --Damage) {
+      const size_t At = Random.pick(Log.size()), From = Random.pick(Log.size());
+      static constexpr const char *Pieces[] = {"<",    ">",
+                                               "\"",   "</",
+                                               "/>",   "<!--",
+                                               "-->",  "9999999999",
+                                               "b64#", "Size:0x3fffffff,",
+                                               ":",    "getFileSize(\"/\")",
+                                               "{",    "\n"};
+      if (Random.pick(2))
+        Log.replace(At, Random.pick(30), Pieces[Random.pick(std::size(Pieces))]);
+      else
+        Log.insert(At, Log.substr(From, Random.pick(300)));
+    }
+    CompileData Data(&D.Context);
+    readOptionDocument(Data, Log);
+    readStructures(Data);
+    EXPECT_EQ(D.Text.find("nable to") == std::string::npos ||
+                  D.Text.find("\n(line ") != std::string::npos,
+              true)
+        << Seed + I << D.Text;
+    D.Text.clear();
+  }
+
+  // Nothing is searched for again and again.
+  std::string Long;
+  for (const char *Piece :
+       {"<a>", "<!--", "<a ", "<!-- -", "a ", "<a1></b>", "<CompilerStageOptionList>"}) {
+    for (int I = 0; I != 100000; ++I)
+      Long += Piece;
+    Long += ">\n";
+  }
+  CompileData Data(&D.Context);
+  readOptionDocument(Data, Long);
 }
 
 } // namespace

@@ -200,14 +200,19 @@ TEST(Options, Documents) {
          return D.OptLevel == 1 && D.structuredOptionTexts.lookup("HitGroupList") ==
                                        "<HitGroupList a=\"b\"><x/></HitGroupList>";
        }},
-      {"<HitGroupList >OptLevel=3 ", 2, "Unrecognized ZCC Compile option '>OptLevel' ignored.\n",
+      {"<!-- OptLevel=3 --> OptLevel=1 <!-- OptLevel=2 -->", 0, "",
+       [](auto &D) { return D.OptLevel == 1; }},
+      {"NumViews=1\n<HitGroupList >OptLevel=3 ", 2,
+       "Element 'HitGroupList' without an end ignored.\n(line 2 of the option text)\n"
+       "Unrecognized ZCC Compile option '>OptLevel' ignored.\n",
        [](auto &D) { return !D.OptLevel; }},
       {"ZCCOptionString=OptLevel=1{space}NumViews=2", 0, "",
        [](auto &D) { return D.OptLevel == 1 && D.NumViews == 2; }},
       {"OptLevel=1 OptionList NumViews=2", 1, "OptionList parsing is unsupported\n",
        [](auto &D) { return D.OptLevel == 1 && !D.NumViews; }},
       {"Foo=1 OptLevel=1", 2,
-       "Unrecognized ZCC Compile option 'Foo' ignored.\nCurrently available options are: \n"
+       "Unrecognized ZCC Compile option 'Foo' ignored.\n(line 1 of the option text)\nCurrently "
+       "available options are: \n"
        "\tCompilerCfgName (__null):\tName of compiler configuration file to use (if any)\n",
        [](auto &D) { return D.OptLevel == 1; }},
   };

@@ -191,18 +191,6 @@ private:
 // Structures
 //===----------------------------------------------------------------------===//
 
-/// What an option's structure is. A driver only says so for options that the compiler never reads.
-static uint32_t getStructureKind(uint32_t Tag, uint32_t GivenKind) {
-  switch (Tag) {
-#define STRUCTURE_OPTION(Name, Kind, Type)                                                         \
-  case CompileOption::Name:                                                                        \
-    return StructureKind::Kind;
-#define STRUCTURE_LIST_OPTION STRUCTURE_OPTION
-#include "Request/InputStructures.def"
-  }
-  return GivenKind;
-}
-
 void OptionWriter::writeStructureOption(const OptionRow &Option,
                                         const StructuredOptionRef *Reference) {
   const InputStructureBindings *Bindings = C.structureBindings.get();
@@ -210,7 +198,9 @@ void OptionWriter::writeStructureOption(const OptionRow &Option,
     return write("<!-- Loader is not initialized. Unable to dump structure -->\n");
   if (!Reference || !Reference->data)
     return;
-  const uint32_t Kind = getStructureKind(Option.tag, Reference->kind);
+  uint32_t Kind = getOptionStructure(Option.tag);
+  if (!Kind)
+    Kind = Reference->kind;
   std::string Text;
   raw_string_ostream OS(Text);
   if (Option.log == LogForm::Structures) {

@@ -179,6 +179,11 @@ static uint32_t readXmlValue(const StructureField &Field, StringRef Text, uint64
   }
 }
 
+static void noteUnreadable(const ValueReader &Reader, StringRef Text, uint32_t Code) {
+  if (Code && Reader.unreadable && Reader.unreadable->empty())
+    *Reader.unreadable = Text;
+}
+
 /// Reads a block of as many bytes as the request says. `0` stands for an empty one.
 static uint32_t readBlock(StringRef Text, uint64_t Size, const void *&Block,
                           BumpPtrAllocator &Arena) {
@@ -218,7 +223,9 @@ static uint32_t readXmlData(const StructureField &Field, const XmlElement &Eleme
   const uint64_t Count = Record.getNumber(Field.countId);
   for (const XmlElement &Child : Children) {
     const void *Block = nullptr;
-    Code |= readBlock(Child.content, Count * ItemSize, Block, Reader.arena);
+    const uint32_t Result = readBlock(Child.content, Count * ItemSize, Block, Reader.arena);
+    noteUnreadable(Reader, Child.content, Result);
+    Code |= Result;
     Record.setArray(Field, Block, Count);
   }
   return Code;
@@ -237,7 +244,9 @@ uint32_t zcc::readXmlStructure(const XmlElement &Element, uint32_t Kind, void *R
     if (Text.empty())
       return;
     uint64_t Value = 0;
-    Code |= readXmlValue(Field, Text, Value, Reader);
+    const uint32_t Result = readXmlValue(Field, Text, Value, Reader);
+    noteUnreadable(Reader, Text, Result);
+    Code |= Result;
     Writer.setNumber(Field, Value);
   });
 

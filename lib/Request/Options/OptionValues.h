@@ -18,6 +18,7 @@ struct ValueReader {
   const ZGPUCompiler::Context &context;
   llvm::BumpPtrAllocator &arena;
   bool validateModels = false; ///< an unknown model ends the reading
+  llvm::StringRef *unreadable = nullptr; ///< gets the first value in an element that is wrong
 
   /// Reads a value of any kind that has one. Returns 0 or a TextResult.
   uint32_t parse(OptionKind Kind, llvm::StringRef Text, uint64_t &Value) const;

@@ -278,12 +278,9 @@ static bool readBindGroupElementXml(CompileData &Data, StringRef Attributes, Bin
   E.isDynamic = getFlag(Attributes, "isDynamic");
   E.isPartiallyBound = getFlag(Attributes, "isPartiallyBound");
   E.dynamicOffsetArrayIndex = getNumber(Attributes, "dynamicOffsetArrayIndex");
-  if (getFlag(Attributes, "isSSBO"))
-    E.unsizedArraySizeIndex = getNumber(Attributes, "unsizedArraySizeIndex");
-  if (getFlag(Attributes, "isBindless"))
-    E.descriptorSetOffset = getNumber(Attributes, "descriptorSetOffset");
-  else
-    E.hwSlot = getNumber(Attributes, "hwSlot");
+  E.unsizedArraySizeIndex = getNumber(Attributes, "unsizedArraySizeIndex");
+  E.descriptorSetOffset = getNumber(Attributes, "descriptorSetOffset");
+  E.hwSlot = getNumber(Attributes, "hwSlot");
 
   const StringRef Transform = getXmlAttribute(Attributes, "colorSpaceTransform");
   if (Transform.empty())

@@ -73,7 +73,7 @@ static std::string writeElement(const CompileData &Data, const BindGroupElement 
     Writer.add("descriptorSetOffset", E.descriptorSetOffset);
   else
     Writer.add("hwSlot", E.hwSlot);
-  return Writer.add("strideInBytes", E.strideInBytes)
+  Writer.add("strideInBytes", E.strideInBytes)
       .addFlag("packedImage", E.packedImage)
       .addFlag("isSSBO", IsStorageBuffer)
       .addFlag("isBindless", IsBindless)
@@ -81,8 +81,13 @@ static std::string writeElement(const CompileData &Data, const BindGroupElement 
       .addFlag("isPartiallyBound", E.isPartiallyBound)
       .add("dynamicOffsetArrayIndex", E.dynamicOffsetArrayIndex)
       .addData("colorSpaceTransform", E.colorSpaceTransform,
-               sizeof(*E.colorSpaceTransform) * uint64_t(E.elementCount))
-      .finish();
+               sizeof(*E.colorSpaceTransform) * uint64_t(E.elementCount));
+  // What a shader doesn't need is in the answers to the driver all the same.
+  if (IsBindless)
+    Writer.add("hwSlot", E.hwSlot);
+  else
+    Writer.add("descriptorSetOffset", E.descriptorSetOffset);
+  return Writer.finish();
 }
 
 static std::string writeElement(const CompileData &, const AuxBindGroupElement &E) {

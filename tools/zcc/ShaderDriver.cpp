@@ -1,6 +1,7 @@
 #include "ShaderDriver.h"
 #include "PipelineLayout.h"
 #include "zcc/Metadata/Records.h"
+#include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
 
@@ -38,9 +39,12 @@ static std::string getStageOption(StringRef Word) {
 // The context
 //===----------------------------------------------------------------------===//
 
-ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words)
+/// The records of these categories have requests and results.
+static constexpr uint32_t LoggedCategories = 1 | 4 | 8, SendText = 2;
+
+ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words, Recording Record)
     : Compiler{sizeof Compiler, 0, InterfaceVersion, 0, {}, {}, {}, {}}, ChipId(ChipId),
-      OptLevel(OptLevel) {
+      OptLevel(OptLevel), Record(Record) {
   for (StringRef Rest = Words; !Rest.empty();) {
     const auto [Word, Others] = Rest.split(' ');
     const std::string StageOption = getStageOption(Word);
@@ -50,7 +54,11 @@ ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words
   }
   LoadZCC(&Compiler);
   constexpr uint32_t SamplerSize = 64;
+  const InstrumentationSetting Logging = {LoggedCategories,
+                                          Record == Recording::None ? 0 : SendText};
   const OptionTag Entries[] = {
+      makeEntry(ContextOption::InstrumentationCallback, writeLog),
+      makeEntry(ContextOption::SetInstrumentation, &Logging),
       makeEntry(ContextOption::DebugStringCallback, print),
       makeEntry(ContextOption::CallbackHandle, this),
       makeEntry(ContextOption::AllocateShaderMemoryCallback, allocate),
@@ -65,6 +73,9 @@ ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words
   };
   const TagList List = {Entries, std::size(Entries), 0};
   Compiler.createContext(&List, &Context);
+  ContextLogSize = Log.size();
+  if (Record == Recording::Checked)
+    Common = std::make_unique<CommonMemory>();
 }
 
 ShaderDriver::~ShaderDriver() {
@@ -76,8 +87,46 @@ void ShaderDriver::print(uint64_t Driver, const char *Text) {
   reinterpret_cast<ShaderDriver *>(Driver)->Messages += Text;
 }
 
+uint32_t ShaderDriver::writeLog(uint64_t Driver, uint64_t, uint32_t, uint8_t, const void *Text,
+                                uint64_t Length) {
+  reinterpret_cast<ShaderDriver *>(Driver)->Log.append(static_cast<const char *>(Text), Length);
+  return 0;
+}
+
+class ShaderDriver::CommonMemory {
+public:
+  char *allocate(uint64_t Size) {
+    constexpr uint64_t CodeAlignment = 128;
+    const uint64_t Place = alignTo(Used, CodeAlignment);
+    if (Place + Size > Capacity)
+      return nullptr;
+    Used = Place + Size;
+    return Bytes.get() + Place;
+  }
+  /// Returns what was written, and begins anew.
+  std::string clear() {
+    std::string Written(Bytes.get(), Used);
+    std::memset(Bytes.get(), 0, std::exchange(Used, 0));
+    return Written;
+  }
+  StringRef get() const { return {Bytes.get(), Used}; }
+
+private:
+  static constexpr uint64_t Capacity = 64 << 20;
+  struct Deleter {
+    void operator()(char *Memory) const { std::free(Memory); }
+  };
+  std::unique_ptr<char, Deleter> Bytes{static_cast<char *>(std::calloc(Capacity, 1))};
+  uint64_t Used = 0;
+};
+
 void *ShaderDriver::allocate(uint64_t Driver, uint64_t Size, uint32_t, const void *,
                              uint64_t *Allocation) {
+  if (CommonMemory *Common = reinterpret_cast<ShaderDriver *>(Driver)->Common.get()) {
+    char *const Block = Common->allocate(Size);
+    *Allocation = reinterpret_cast<uint64_t>(Block);
+    return Block;
+  }
   auto Block = std::make_unique<char[]>(Size);
   char *Address = Block.get();
   *Allocation = reinterpret_cast<uint64_t>(Address);
@@ -158,6 +207,36 @@ const MetadataDescriptor LibraryBlobTree[] = {describe(145, 0, sizeof(LibraryBlo
 
 } // namespace
 
+/// Runs a request twice, as it is and as the log has it. A difference makes it fail.
+uint32_t ShaderDriver::compileAndReplay(const TagList &Request) {
+  const size_t Start = Log.size();
+  Common->clear();
+  const uint32_t Given = Compiler.compile(Context, &Request);
+  const std::string Results = Common->clear();
+
+  const std::string Text = Log.substr(0, ContextLogSize) + Log.substr(Start);
+  const LoggedRequest Logged = readRequestLog(Text).back();
+  if (!Replays)
+    Replays = std::make_unique<ReplayContext>(
+        *Logged.Context, DriverCallbacks{reinterpret_cast<uint64_t>(this), print, allocate, free});
+  const std::string GivenMessages = std::exchange(Messages, {});
+  const ResultOptions Wanted({Request.entries, Request.count});
+  const uint32_t Replayed = Replays->run(Logged, Wanted.get());
+  Log.resize(ContextLogSize); // of the running request nobody needs more
+  if (Replayed == Given && Common->get() == Results) {
+    Messages = GivenMessages;
+    return Given;
+  }
+  const StringRef Other = Common->get();
+  const auto Difference = std::mismatch(Results.begin(), Results.end(), Other.begin(), Other.end());
+  Messages = GivenMessages +
+             "The request has another result when it is played back: " + std::to_string(Replayed) +
+             " in place of " + std::to_string(Given) + ", " + std::to_string(Other.size()) +
+             " bytes in place of " + std::to_string(Results.size()) + ", different from byte " +
+             std::to_string(Difference.first - Results.begin()) + " on\n" + Messages + Text;
+  return Result::Failed;
+}
+
 RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
   InfoLog *Log = nullptr;
   // The log is answered after a failure, too, if it has a request of its own.
@@ -176,7 +255,8 @@ RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
   Messages.clear();
   Blocks.clear();
   RequestResult Result;
-  Result.IsDone = !zcc::Result::failed(Compiler.compile(Context, &List));
+  Result.IsDone = !zcc::Result::failed(
+      Record == Recording::Checked ? compileAndReplay(List) : Compiler.compile(Context, &List));
   if (Log)
     Result.Log = Log->Text;
   Result.Messages = std::move(Messages);

@@ -9,6 +9,7 @@
 #define ZCC_TOOL_SHADERDRIVER_H
 
 #include "PipelineLayout.h"
+#include "Replay.h"
 #include "zcc/LoadZCC.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/StringRef.h"
@@ -66,6 +67,13 @@ enum class Assembly {
   OfModules ///< from libraries that get it when they are linked
 };
 
+/// What happens to the log of the requests.
+enum class Recording {
+  None,
+  Kept,
+  Checked ///< each request is played back from it, too, and must bring the same
+};
+
 /// A shader that waits for its link.
 struct CompiledShader {
   std::string Container;
@@ -81,7 +89,8 @@ public:
   static constexpr uint32_t TexelSamplerSet = 4, TexelSampler = 2;
 
   /// Options is a text of words, `Name=Value`.
-  ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Options);
+  ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Options,
+               Recording Record = Recording::None);
   ~ShaderDriver();
   ShaderDriver(const ShaderDriver &) = delete;
   ShaderDriver &operator=(const ShaderDriver &) = delete;
@@ -111,6 +120,7 @@ public:
   /// A fragment shader that is linked alone runs behind a mesh shader.
   void setBehindMesh(bool Is) { IsBehindMesh = Is; }
 
+  llvm::StringRef getLog() const { return Log; }
   uint32_t getChipId() const { return ChipId; }
   /// Of the last link.
   const PipelineLayout::Numbers &getResourceNumbers() const { return ResourceNumbers; }
@@ -121,11 +131,14 @@ private:
   ProgramResult linkLibraries(llvm::ArrayRef<const ShaderSource *> Shaders,
                               llvm::ArrayRef<zcc::MetadataRequest> Questions);
   RequestResult run(std::vector<zcc::OptionTag> Request);
+  uint32_t compileAndReplay(const zcc::TagList &Request);
   static void print(uint64_t Driver, const char *Text);
   static void *allocate(uint64_t Driver, uint64_t Size, uint32_t Kind, const void *Source,
                         uint64_t *Allocation);
   static void free(uint64_t Driver, uint32_t Kind, uint64_t Allocation);
   static void answerLimit(uint64_t Driver, uint32_t Id, zcc::ShaderLimitQuery *Query);
+  static uint32_t writeLog(uint64_t Driver, uint64_t ContextId, uint32_t Type, uint8_t IsText,
+                           const void *Text, uint64_t Length);
 
   zcc::ZccInterface Compiler;
   void *Context = nullptr;
@@ -140,6 +153,14 @@ private:
   PipelineLayout::Numbers ResourceNumbers;
   std::string Messages;
   std::map<uint64_t, std::unique_ptr<char[]>> Blocks; ///< by their addresses
+
+  const Recording Record;
+  std::string Log;
+  size_t ContextLogSize = 0; ///< what the log says of the context stands first
+  std::unique_ptr<ReplayContext> Replays;
+  /// Both runs of a request find the same memory, so that also addresses must be the same.
+  class CommonMemory;
+  std::unique_ptr<CommonMemory> Common;
 };
 
 } // namespace zgpu

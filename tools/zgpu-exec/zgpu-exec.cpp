@@ -32,6 +32,7 @@ static constexpr char Help[] =
     "  --stored      programs are kept as binaries, and loaded again\n"
     "  --libraries   SPIR-V becomes two pipeline libraries with their code, which are then linked\n"
     "  --libraries=modules   they get their code when they are linked\n"
+    "  --replayed    each request is played back from its log, and must bring the same\n"
     "  --all         for a chip of each generation, at all levels\n"
     "  --verify      check the machine code behind each pass\n"
     "  --interpret   print the results that the module's IR gives, and compile nothing\n"
@@ -144,6 +145,7 @@ struct ShaderRuns {
   std::string Options, EntryPoint;
   bool IsVerbose = false;
   Assembly Pipelines = Assembly::AtOnce;
+  Recording Record = Recording::None;
   CycleReport CyclesAs = CycleReport::None;
 };
 
@@ -176,8 +178,8 @@ static bool runShaders(const std::vector<std::string> &Files,
     execution::ProgramView View;
     bool IsDone = true;
     auto Build = [&](ArrayRef<std::string> Part) {
-      ShaderDriver &Driver = *Drivers.emplace_back(
-          std::make_unique<ShaderDriver>(Chip->getChipId(), Request.OptLevel, Runs.Options));
+      ShaderDriver &Driver = *Drivers.emplace_back(std::make_unique<ShaderDriver>(
+          Chip->getChipId(), Request.OptLevel, Runs.Options, Runs.Record));
       Driver.setAssembly(Runs.Pipelines);
       Driver.setBehindMesh(any_of(Files, [&](const std::string &File) {
         return getShaderStage(File, Runs.EntryPoint) == ShaderStage::Mesh;
@@ -281,6 +283,8 @@ int main(int NumWords, char **Words) {
       Runs.Pipelines = Assembly::OfCode;
     } else if (Word == "--libraries=modules") {
       Runs.Pipelines = Assembly::OfModules;
+    } else if (Word == "--replayed") {
+      Runs.Record = Recording::Checked;
     } else if (Word == "--all") {
       IsForAll = true;
     } else if (Word == "--verify") {

@@ -82,6 +82,7 @@ public:
   explicit NumberReader(MutableArrayRef<uint32_t> Words) : Words(Words) {}
 
   bool isFull() const { return Next == Words.size(); }
+  size_t getCount() const { return Next; }
 
   bool read(StringRef Token) {
     if (const size_t Colon = Token.find(':'); Colon != StringRef::npos)
@@ -144,8 +145,7 @@ private:
 
 } // namespace
 
-uint32_t zcc::parseNumberList(StringRef Text, MutableArrayRef<uint32_t> Words, bool AllowMore) {
-  NumberReader Reader(Words);
+static uint32_t readNumbers(NumberReader &Reader, StringRef Text, bool AllowMore) {
   for (Text = Text.ltrim(Separators); !Text.empty(); Text = Text.ltrim(Separators)) {
     if (Reader.isFull())
       return AllowMore ? 0 : TextResult::NoNumber;
@@ -155,6 +155,19 @@ uint32_t zcc::parseNumberList(StringRef Text, MutableArrayRef<uint32_t> Words, b
       return TextResult::NoNumber;
   }
   return 0;
+}
+
+uint32_t zcc::parseNumberList(StringRef Text, MutableArrayRef<uint32_t> Words, bool AllowMore) {
+  NumberReader Reader(Words);
+  return readNumbers(Reader, Text, AllowMore);
+}
+
+uint32_t zcc::parseNumberList(StringRef Text, std::vector<uint32_t> &Words) {
+  Words.resize(Text.size()); // more than a text of this length can have
+  NumberReader Reader(Words);
+  const uint32_t Code = readNumbers(Reader, Text, /*AllowMore=*/false);
+  Words.resize(Reader.getCount());
+  return Code;
 }
 
 bool zcc::parseUnsigned(StringRef Text, uint64_t &Value) {

@@ -12,6 +12,7 @@
 #include "llvm/ADT/StringRef.h"
 #include "llvm/Support/raw_ostream.h"
 #include <cstdint>
+#include <vector>
 
 namespace zcc {
 
@@ -25,6 +26,9 @@ enum : uint32_t { NoMemory = 16, NoNumber = 64, NoElement = 65, NoMemoryForStrin
 /// name and a colon in front.
 uint32_t parseNumberList(llvm::StringRef Text, llvm::MutableArrayRef<uint32_t> Words,
                          bool AllowMore = false);
+
+/// Reads all words that a text has.
+uint32_t parseNumberList(llvm::StringRef Text, std::vector<uint32_t> &Words);
 
 /// A whole number as a person writes it: 16, 0x10, 0b10000, 020.
 bool parseUnsigned(llvm::StringRef Text, uint64_t &Value);

@@ -105,7 +105,8 @@ SHARED static ulong loadBottomTree(const RayQuery *q, uint index) {
   return join(address.x, address.y);
 }
 
-SHARED static void loadTransform(const RayQuery *q, uint index, bool isWorldToObject, float4 *rows) {
+SHARED static void loadTransform(const RayQuery *q, uint index, bool isWorldToObject,
+                                 float4 *rows) {
   if (q->isPhysical)
     getInstanceTransform__Physical(rows, getInstance(q, index), isWorldToObject);
   else
@@ -243,8 +244,9 @@ SHARED static bool findCandidate(RayQuery *q) {
     uint4 children = 0;
     for (;;) {
       const uint asked = getAsked(q->trail, level);
-      const uint8 answer = lookAt(toPointer(q->tree), node,
-                                  (float8)(q->ray.origin, q->ray.direction), asked | q->flagsAndMasks);
+      const uint8 answer =
+          lookAt(toPointer(q->tree), node, (float8)(q->ray.origin, q->ray.direction),
+                 asked | q->flagsAndMasks);
       if (!(answer.s0 & IsResult) && answer.s0 & 0xF0) {
         hits = answer.s0 >> 4 & 15;
         children = answer.s1234;
@@ -290,15 +292,18 @@ SHARED static bool findCandidate(RayQuery *q) {
         q->trail = setAsked(q->trail, level - 1, rest & -(hits & -hits));
       }
       const uint child = getFirst(hits);
-      node = child == 0 ? children.x : child == 1 ? children.y : child == 2 ? children.z : children.w;
+      node = child == 0   ? children.x
+             : child == 1 ? children.y
+             : child == 2 ? children.z
+                          : children.w;
     }
   }
   return false;
 }
 
 SHARED static void begin(RayQuery *q, uint2 root, uint flags, uint usedFlags, uint mask,
-                  const struct RayDesc *ray, uint set, uint slot, uint2 structure,
-                  bool isPhysical) {
+                         const struct RayDesc *ray, uint set, uint slot, uint2 structure,
+                         bool isPhysical) {
   const ulong descriptor = join(structure.x, structure.y);
   q->world.origin = ray->origin;
   q->world.direction = ray->direction;

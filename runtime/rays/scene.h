@@ -66,7 +66,8 @@ Instance getPhysicalInstanceDescASharp(ulong structure, uint index) {
                                  WORD(structure + StrideAt));
 }
 
-#define FIELD(instance, at, type) (*(const __global type *)((const __global char *)(instance) + (at)))
+#define FIELD(instance, at, type)                                                                  \
+  (*(const __global type *)((const __global char *)(instance) + (at)))
 
 void getInstanceTransform__Physical(float4 *rows, Instance instance, bool isWorldToObject) {
   uint at = isWorldToObject ? 0 : TO_WORLD_AT;
@@ -106,10 +107,14 @@ uint getInstanceGeomBitCount__Physical(Instance instance) {
 
 typedef uint uint1 __attribute__((ext_vector_type(1)));
 typedef uint uint3 __attribute__((ext_vector_type(3)));
-uint1 loadWord(uint kind, uint set, uint slot, uint2 place) __asm__("llvm.zgpu.load.uav.v1i32.v2i32");
-uint2 loadPair(uint kind, uint set, uint slot, uint2 place) __asm__("llvm.zgpu.load.uav.v2i32.v2i32");
-uint3 loadThree(uint kind, uint set, uint slot, uint2 place) __asm__("llvm.zgpu.load.uav.v3i32.v2i32");
-uint4 loadRow(uint kind, uint set, uint slot, uint2 place) __asm__("llvm.zgpu.load.uav.v4i32.v2i32");
+uint1 loadWord(uint kind, uint set, uint slot,
+               uint2 place) __asm__("llvm.zgpu.load.uav.v1i32.v2i32");
+uint2 loadPair(uint kind, uint set, uint slot,
+               uint2 place) __asm__("llvm.zgpu.load.uav.v2i32.v2i32");
+uint3 loadThree(uint kind, uint set, uint slot,
+                uint2 place) __asm__("llvm.zgpu.load.uav.v3i32.v2i32");
+uint4 loadRow(uint kind, uint set, uint slot,
+              uint2 place) __asm__("llvm.zgpu.load.uav.v4i32.v2i32");
 
 enum { ElementAndWord = 21 }; // a buffer of structures, found by its descriptor
 
@@ -118,27 +123,40 @@ enum { ElementAndWord = 21 }; // a buffer of structures, found by its descriptor
   type value = 0;                                                                                  \
   uint2 place = (uint2)(instance, (at) / 4);                                                       \
   switch (set) {                                                                                   \
-  case 0: value = load(ElementAndWord, 0, slot, place); break;                                     \
-  case 1: value = load(ElementAndWord, 1, slot, place); break;                                     \
-  case 2: value = load(ElementAndWord, 2, slot, place); break;                                     \
-  case 3: value = load(ElementAndWord, 3, slot, place); break;                                     \
-  case 4: value = load(ElementAndWord, 4, slot, place); break;                                     \
-  case 5: value = load(ElementAndWord, 5, slot, place); break;                                     \
-  case 6: value = load(ElementAndWord, 6, slot, place); break;                                     \
-  case 7: value = load(ElementAndWord, 7, slot, place); break;                                     \
+  case 0:                                                                                          \
+    value = load(ElementAndWord, 0, slot, place);                                                  \
+    break;                                                                                         \
+  case 1:                                                                                          \
+    value = load(ElementAndWord, 1, slot, place);                                                  \
+    break;                                                                                         \
+  case 2:                                                                                          \
+    value = load(ElementAndWord, 2, slot, place);                                                  \
+    break;                                                                                         \
+  case 3:                                                                                          \
+    value = load(ElementAndWord, 3, slot, place);                                                  \
+    break;                                                                                         \
+  case 4:                                                                                          \
+    value = load(ElementAndWord, 4, slot, place);                                                  \
+    break;                                                                                         \
+  case 5:                                                                                          \
+    value = load(ElementAndWord, 5, slot, place);                                                  \
+    break;                                                                                         \
+  case 6:                                                                                          \
+    value = load(ElementAndWord, 6, slot, place);                                                  \
+    break;                                                                                         \
+  case 7:                                                                                          \
+    value = load(ElementAndWord, 7, slot, place);                                                  \
+    break;                                                                                         \
   }                                                                                                \
   return value;
 
-SHARED static uint1 loadWordOf(uint set, uint slot, uint instance, uint at) {
-  FROM_SET(uint1, loadWord, set, slot, instance, at)
-}
-SHARED static uint2 loadPairOf(uint set, uint slot, uint instance, uint at) {
-  FROM_SET(uint2, loadPair, set, slot, instance, at)
-}
-SHARED static uint3 loadThreeOf(uint set, uint slot, uint instance, uint at) {
-  FROM_SET(uint3, loadThree, set, slot, instance, at)
-}
-SHARED static uint4 loadRowOf(uint set, uint slot, uint instance, uint at) {
+SHARED static uint1 loadWordOf(uint set, uint slot, uint instance,
+                               uint at){FROM_SET(uint1, loadWord, set, slot, instance, at)} SHARED
+    static uint2 loadPairOf(uint set, uint slot, uint instance,
+                            uint at){FROM_SET(uint2, loadPair, set, slot, instance, at)} SHARED
+    static uint3 loadThreeOf(uint set, uint slot, uint instance,
+                             uint at){FROM_SET(uint3, loadThree, set, slot, instance, at)} SHARED
+    static uint4 loadRowOf(uint set, uint slot, uint instance, uint at) {
   FROM_SET(uint4, loadRow, set, slot, instance, at)
 }
 

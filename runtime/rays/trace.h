@@ -146,8 +146,7 @@ static void storeState(ulong words, const RayQuery *q) {
 
 static void loadState(ulong words, ulong committed, RayQuery *q) {
   const ulong state = words + StateAt;
-  q->committedStatus =
-      WORD(words) & Confirmed || WORD(words + HasHitAt) & 1 ? FromBefore : 0;
+  q->committedStatus = WORD(words) & Confirmed || WORD(words + HasHitAt) & 1 ? FromBefore : 0;
   q->committed.t = FLOAT(committed);
   q->committed.instance = WORD(committed + 4);
   q->committed.node = WORD(committed + 8);
@@ -175,13 +174,12 @@ static void loadState(ulong words, ulong committed, RayQuery *q) {
 /// Gives the shader that goes on. What it needs is in the storage of an inline trace, and else at
 /// the seven addresses.
 SHARED static uint traceRay(uint specialization, bool mayResume, TRACE_PARAMETERS, bool isInline,
-                     struct TraceRayInlineStorage *storage) {
+                            struct TraceRayInlineStorage *storage) {
   specialization = noteSpecialization(specialization);
   const uint left = specialization == 1 ? SkipTriangles : specialization == 2 ? SkipBoxes : 0;
   const uint low = (uint)structure, high = (uint)(structure >> 32);
   const bool isPhysical = useIndirectASharp(structure) || getIsPhysicalFromASharp(structure);
-  const ulong root =
-      isPhysical ? loadAddress(structure + RootAt) : loadBVHBaseAddr(high & 7, low);
+  const ulong root = isPhysical ? loadAddress(structure + RootAt) : loadBVHBaseAddr(high & 7, low);
   RayQuery q;
   // Where the shader contradicts itself, what the pipeline leaves out still counts.
   begin(&q, (uint2)((uint)root, (uint)(root >> 32)), flags | left,
@@ -248,8 +246,8 @@ SHARED static uint traceRay(uint specialization, bool mayResume, TRACE_PARAMETER
   } else if (!(flags & SkipClosestHit)) {
     struct Hit *hit = &q.committed;
     if (q.committedStatus == FromBefore)
-      hit->word = WORD(loadBottomTree(&q, hit->instance) +
-                       (ulong)(hit->node & 0x1FFFFFFF) * NodeSize);
+      hit->word =
+          WORD(loadBottomTree(&q, hit->instance) + (ulong)(hit->node & 0x1FFFFFFF) * NodeSize);
     else
       kind = getTriangleKind(hit);
     const struct HitNumbers numbers = getNumbers(&q, hit, hitOffset, hitStride);

@@ -15,6 +15,7 @@
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/Endian.h"
 #include "llvm/Support/MathExtras.h"
+#include "llvm/Support/MemoryBuffer.h"
 #include <cmath>
 
 using namespace llvm;
@@ -405,6 +406,11 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
     if (auto Number = Program.Numbers.Samplers.find(Whole);
         Number != Program.Numbers.Samplers.end())
       Low.Samplers[Number->second + Index] = Added;
+  }
+  for (const auto &[Name, Address] : Test.Scenes) {
+    auto [Whole, Index] = splitElement(Name);
+    if (auto Number = Program.Numbers.Scenes.find(Whole); Number != Program.Numbers.Scenes.end())
+      Low.Scenes[Number->second + Index] = Address;
   }
   for (const auto &[Name, Image] : Test.Images) {
     constexpr uint8_t None = 0xFF;
@@ -970,6 +976,11 @@ void ProgramRun::begin() {
              {PatchMemory, std::vector<uint8_t>(1 << 16)},
              {FactorMemory, std::vector<uint8_t>(1 << 16)},
              {ProfileMemory, std::vector<uint8_t>(1 << 12)}}};
+  for (const auto &[Address, File] : Test.Files)
+    if (auto Content = MemoryBuffer::getFile(File))
+      Memory.Global[Address].assign((*Content)->getBufferStart(), (*Content)->getBufferEnd());
+    else
+      Problems.push_back(File + " can't be read: " + Content.getError().message());
   if (Program.Stages.empty())
     return;
   readInputs(*Program.Stages.begin()->second);
@@ -1005,6 +1016,8 @@ std::vector<std::string> ProgramRun::run() {
   if (!Problems.empty())
     return Problems;
   begin();
+  if (!Problems.empty())
+    return Problems;
   const StageRecords *Last = nullptr;
   if (Program.Stages.count(MeshStage)) {
     runMeshStages();

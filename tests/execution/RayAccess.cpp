@@ -72,7 +72,8 @@ struct Ray {
           return false;
         continue;
       }
-      const double A = (Low[K] - Origin[K]) / Direction[K], B = (High[K] - Origin[K]) / Direction[K];
+      const double A = (Low[K] - Origin[K]) / Direction[K],
+                   B = (High[K] - Origin[K]) / Direction[K];
       Entry = std::max(Entry, std::min(A, B));
       Last = std::min(Last, std::max(A, B));
     }
@@ -101,13 +102,13 @@ static RayAnswer lookAtChildren(const uint8_t *Node, const Ray &R, uint32_t Aske
   return Result;
 }
 
-static RayAnswer lookAtPrimitive(const uint8_t *Node, NodeKind Kind, const Ray &R,
-                                 uint32_t Flags) {
+static RayAnswer lookAtPrimitive(const uint8_t *Node, NodeKind Kind, const Ray &R, uint32_t Flags) {
   uint32_t Number, HasShader;
   memcpy(&Number, Node, 4);
   memcpy(&HasShader, Node + 40, 4);
   const bool OpaqueNow = (!(HasShader & 1) || Flags & Opaque) && !(Flags & NotOpaque);
-  if (Flags & ((Kind == Box ? SkipBoxes : SkipTriangles) | (OpaqueNow ? CullOpaque : CullNotOpaque)))
+  if (Flags &
+      ((Kind == Box ? SkipBoxes : SkipTriangles) | (OpaqueNow ? CullOpaque : CullNotOpaque)))
     return {};
   Vector Corners[3];
   for (unsigned I = 0; I != (Kind == Box ? 6 : 9); ++I) {
@@ -148,10 +149,8 @@ RayAnswer Machine::lookAtNode(uint64_t Tree, uint32_t NodeWord, const std::array
     fault("looks for a node of a scene at " + std::to_string(At) + ", where there is none");
     return {};
   }
-  const Ray R = {{Packet[0], Packet[1], Packet[2]},
-                 {Packet[4], Packet[5], Packet[6]},
-                 Packet[3],
-                 Packet[7]};
+  const Ray R = {
+      {Packet[0], Packet[1], Packet[2]}, {Packet[4], Packet[5], Packet[6]}, Packet[3], Packet[7]};
   const NodeKind Kind = NodeKind(NodeWord >> 29);
   if (Kind == Inner)
     return lookAtChildren(Node, R, Word & 15);

@@ -55,6 +55,15 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
   }
   if (Kind == "sampler" && Rest.size() == 2)
     return readFloat(Rest[1], Test.Samplers[Rest[0].str()]);
+  if (Kind == "memory" && Rest.size() == 2) {
+    uint64_t Address;
+    if (Rest[0].getAsInteger(0, Address))
+      return true;
+    Test.Files[Address] = Rest[1].str();
+    return true;
+  }
+  if (Kind == "scene" && Rest.size() == 2 && isDigit(Rest[0][0]))
+    return !Rest[1].getAsInteger(0, Test.Scenes[Rest[0].str()]);
   if (Kind == "texture" || Kind == "image") {
     if (Rest.size() < 3)
       return true;
@@ -113,6 +122,8 @@ void ShaderTest::add(ShaderTest Other) {
   Textures.merge(Other.Textures);
   Images.merge(Other.Images);
   Samplers.merge(Other.Samplers);
+  Files.merge(Other.Files);
+  Scenes.merge(Other.Scenes);
   Results.merge(Other.Results);
   Constants.merge(Other.Constants);
   append_range(Captures, Other.Captures);

@@ -7,6 +7,8 @@
 //   // sampler 0.2 0.125
 //   // result o_colour f32 0.5 0.25 0 1
 //   // near 0.05
+//   // memory 0x40000000 garden.bin
+//   // scene 0.1 0x40000000
 //
 // No sampler of the hardware adds a number to what is sampled. Here one does, so that results show
 // which it was.
@@ -35,6 +37,8 @@ struct ShaderTest {
   std::map<std::string, TestValues> Inputs, Uniforms, Buffers, Results;
   std::map<std::string, TestImage> Textures, Images;
   std::map<std::string, float> Samplers;               ///< what each adds to its samples
+  std::map<uint64_t, std::string> Files;               ///< what lies in memory, by address
+  std::map<std::string, uint64_t> Scenes;              ///< addresses of acceleration structures
   std::vector<std::string> Captures;                   ///< outputs that go to the buffer `captured`
   bool CapturesApart = false;                          ///< each goes to a buffer of its own
   std::map<uint32_t, std::vector<uint32_t>> Constants; ///< values of specialization constants

@@ -15,10 +15,12 @@ enum ElementType : uint32_t {
   StorageBuffer = 4,
   StorageImage = 5,
   CombinedSampler = 7,
-  InputAttachment = 8
+  InputAttachment = 8,
+  AccelerationStructure = 17
 };
 constexpr uint32_t FirstReserved = 14, FirstFree = 20; // constant buffers of the driver
-enum SlotType : uint32_t { TextureSlot, SamplerSlot, ConstantSlot, AccessSlot };
+enum SlotType : uint32_t { TextureSlot, SamplerSlot, ConstantSlot, AccessSlot, SceneSlot = 10 };
+enum : uint32_t { OpTypeAccelerationStructure = 5341 };
 
 PipelineLayout::PipelineLayout(StringRef DriverOptions) {
   static constexpr const char *Switches[] = {"EnableBindlessTexture", "EnableBindlessSampler",
@@ -72,7 +74,9 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
     const size_t Length = Instruction.size();
     if (Code == OpDecorate && Length >= 3)
       Decorations[{Instruction[1], Instruction[2]}] = Length > 3 ? Instruction[3] : 1;
-    else if (Code >= OpTypeImage && Code <= OpTypePointer && Length >= 2)
+    else if (((Code >= OpTypeImage && Code <= OpTypePointer) ||
+              Code == OpTypeAccelerationStructure) &&
+             Length >= 2)
       Definitions[Instruction[1]] = Instruction;
     else if (Code == OpConstant && Length >= 4)
       Definitions[Instruction[2]] = Instruction;
@@ -123,6 +127,11 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
       }
       break;
     }
+    case OpTypeAccelerationStructure:
+      HasScenes = true;
+      New.Type = AccelerationStructure;
+      New.SlotType = SceneSlot;
+      break;
     case OpTypeSampler:
       HasSamplers = true;
       New.Type = Sampler;
@@ -144,19 +153,38 @@ PipelineLayout::Numbers PipelineLayout::getNumbers() const {
   Numbers All;
   std::map<std::string, uint32_t> *const Lists[] = {&All.Textures, &All.Samplers, &All.Blocks,
                                                     &All.Storage};
-  for (const Element &E : Elements)
-    (*Lists[E.SlotType])[std::to_string(E.Set) + "." + std::to_string(E.Binding)] =
-        IsBindless[E.SlotType] ? getDescriptor(E.Set, E.Descriptor) : E.Slot;
+  for (const Element &E : Elements) {
+    const std::string Name = std::to_string(E.Set) + "." + std::to_string(E.Binding);
+    if (E.SlotType == SceneSlot)
+      All.Scenes[Name] = getDescriptor(E.Set, E.Descriptor);
+    else
+      (*Lists[E.SlotType])[Name] =
+          IsBindless[E.SlotType] ? getDescriptor(E.Set, E.Descriptor) : E.Slot;
+  }
   All.AreGiven = isNeeded();
   return All;
 }
 
+std::vector<zcc::OptionTag> PipelineLayout::getRayOptions(StringRef Module) {
+  if (none_of(SpirvInstructions(Module), [](ArrayRef<uint32_t> Instruction) {
+        return getSpirvOpcode(Instruction) == OpTypeAccelerationStructure;
+      }))
+    return {};
+  return {{zcc::CompileOption::UseIndirectASharp, 0, 1},
+          {zcc::CompileOption::UseRayQueryProceedWithRestartTrace, 0, 1},
+          {zcc::CompileOption::EnableBindlessAccelerationStructure, 0, 1}};
+}
+
 bool PipelineLayout::isNeeded() const {
   constexpr uint32_t NumSamplers = 16; // of the hardware
-  const uint32_t Textures = NextSlot[TextureSlot], Samplers = NextSlot[SamplerSlot];
-  return is_contained(IsBindless, true) || HasBufferArrays || HasSamplers ||
-         (NumModules > 1 && !Elements.empty()) || NextSlot[ConstantSlot] > FirstReserved ||
-         (HasStorageImages && NextSlot[AccessSlot] > 1) ||
+  auto Count = [&](SlotType Type) {
+    auto Next = NextSlot.find(Type);
+    return Next == NextSlot.end() ? 0 : Next->second;
+  };
+  const uint32_t Textures = Count(TextureSlot), Samplers = Count(SamplerSlot);
+  return is_contained(IsBindless, true) || HasBufferArrays || HasSamplers || HasScenes ||
+         (NumModules > 1 && !Elements.empty()) || Count(ConstantSlot) > FirstReserved ||
+         (HasStorageImages && Count(AccessSlot) > 1) ||
          (Samplers && (Samplers != Textures || Samplers > NumSamplers));
 }
 

@@ -37,10 +37,13 @@ public:
 
   /// The slots or descriptors of resources, by SET.BINDING.
   struct Numbers {
-    std::map<std::string, uint32_t> Textures, Samplers, Blocks, Storage;
+    std::map<std::string, uint32_t> Textures, Samplers, Blocks, Storage, Scenes;
     bool AreGiven = false; ///< to the compiler
   };
   Numbers getNumbers() const;
+
+  /// What a driver sets that has acceleration structures, when the module has one.
+  static std::vector<zcc::OptionTag> getRayOptions(llvm::StringRef Module);
 
 private:
   struct Element {
@@ -52,11 +55,12 @@ private:
 
   std::vector<Element> Elements;
   zcc::CSizedBuf Data = {};
-  uint32_t NextSlot[4] = {};                                        ///< by type of slot
+  std::map<uint32_t, uint32_t> NextSlot;                            ///< by type of slot
   std::map<std::pair<uint32_t, uint32_t>, uint32_t> NextDescriptor; ///< by set and type of slot
   unsigned NumModules = 0;
   bool IsBindless[4]; ///< by type of slot
   bool HasStorageImages = false, HasBufferArrays = false, HasSamplers = false;
+  bool HasScenes = false;
 };
 
 } // namespace zgpu

@@ -277,6 +277,8 @@ RequestResult ShaderDriver::compile(const ShaderSource &Shader, CompiledShader &
   };
   if (!Shader.EntryPoint.empty())
     Request.push_back(makeEntry(CompileOption::EntryPointName, Shader.EntryPoint.c_str()));
+  if (Shader.IsSpirv)
+    append_range(Request, PipelineLayout::getRayOptions(Shader.Buffer->getBuffer()));
   RequestResult Result = run(std::move(Request));
   Result.IsDone &= Record != nullptr;
   if (Result.IsDone)
@@ -418,6 +420,9 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     if (Shader->IsSpirv)
       Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
   append_range(Request, Layout.getOptions());
+  for (const ShaderSource *Shader : Shaders)
+    if (Shader->IsSpirv)
+      append_range(Request, PipelineLayout::getRayOptions(Shader->Buffer->getBuffer()));
   ResourceNumbers = Layout.getNumbers();
   const CaptureList Captured(Captures, CapturesInOneBuffer);
   append_range(Request, Captured.getOptions());
@@ -466,7 +471,9 @@ ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders
   PipelineLayout Layout(Options);
   for (const ShaderSource *Shader : Shaders)
     Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
-  const std::vector<OptionTag> LayoutOptions = Layout.getOptions();
+  std::vector<OptionTag> LayoutOptions = Layout.getOptions();
+  for (const ShaderSource *Shader : Shaders)
+    append_range(LayoutOptions, PipelineLayout::getRayOptions(Shader->Buffer->getBuffer()));
   ResourceNumbers = Layout.getNumbers();
 
   const ConstantList Specialized(Constants);

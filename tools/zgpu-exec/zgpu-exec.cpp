@@ -12,6 +12,7 @@
 #include "Foundation/Chips.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/Path.h"
 #include <set>
 
 using namespace llvm;
@@ -65,6 +66,9 @@ static constexpr char Help[] =
     "each row\n"
     "  // constant 3 i32 7                         a specialization constant of SPIR-V, by its id\n"
     "  // view 1                                   which one of a multiview program is drawn\n"
+    "  // memory 0x40000000 garden.bin             a file's bytes at an address of the GPU\n"
+    "  // scene 0.1 0x40000000                     an acceleration structure there, by "
+    "SET.BINDING\n"
     "  // near 0.05                                  floats may differ by this, and by this share\n"
     "  // clamp 0 1                                  results are cut to this range first\n";
 
@@ -153,13 +157,18 @@ struct ShaderRuns {
 static execution::ShaderTest readTestOf(const std::vector<std::string> &Files) {
   execution::ShaderTest Test;
   for (const std::string &File : Files) {
-    auto Beside = MemoryBuffer::getFile(File + ".test");
-    if (Beside) {
-      Test.add(execution::readShaderTest((*Beside)->getBuffer()));
+    auto Lines = MemoryBuffer::getFile(File + ".test");
+    if (!Lines && !StringRef(File).endswith(".spv"))
+      Lines = MemoryBuffer::getFile(File);
+    if (!Lines)
       continue;
+    execution::ShaderTest Own = execution::readShaderTest((*Lines)->getBuffer());
+    for (auto &[Address, Name] : Own.Files) { // they lie beside the shader
+      SmallString<128> Path = sys::path::parent_path(File);
+      sys::path::append(Path, Name);
+      Name = sys::path::is_absolute(Name) ? Name : Path.str().str();
     }
-    if (auto Source = MemoryBuffer::getFile(File); Source && !StringRef(File).endswith(".spv"))
-      Test.add(execution::readShaderTest((*Source)->getBuffer()));
+    Test.add(std::move(Own));
   }
   return Test;
 }

@@ -8,6 +8,7 @@
 
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Frontend/Builder/DebugInfoSetup.h"
+#include "Frontend/Rays/RTCodeGenHelper.h"
 #include "Request/CompileData.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 

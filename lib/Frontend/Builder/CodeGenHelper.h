@@ -44,6 +44,7 @@ struct StageOptions;
 struct StageSymbolTable;
 class DebugInfoSetup;
 class ModuleUpdaterHelper;
+class RTCodeGenHelper;
 class Term;
 struct TextureLookup;
 
@@ -656,6 +657,33 @@ public:
                                        Operand *Scope);
   static unsigned getCoopMatComponentTypeCode(const SPVTypeRecord &Type);
 
+  //===--- Rays: RayQueries.cpp ----------------------------------------------===//
+
+  /// The functions that are linked into shaders with rays, ready to build at the end of the current
+  /// block.
+  RTCodeGenHelper &getRays();
+  /// Gives the functions that the shader calls their bodies.
+  void finishRays();
+  llvm::Type *getRayQueryTy();
+  /// Several queries can't share the traversal unit. To be called before the first one is used.
+  void disableTTURayQuery();
+  /// Operands: query, structure, flags, mask, origin, shortest distance, direction, longest one.
+  void generateRayQueryInitialize(llvm::ArrayRef<Operand *> Operands);
+  /// Asks for a value of the query or of one of its two hits. Extra may be null.
+  llvm::Value *callRayQueryFunction(llvm::StringRef Name, Operand *Query, Operand *Extra);
+  llvm::Value *generateRayQueryProceed(Operand *Query);
+  void generateRayQueryTerminate(Operand *Query);
+  /// Four columns of three components.
+  Operand *getRayQueryTransformMatrix(llvm::StringRef Name, Operand *Query, Operand *Hit);
+  // The driver may have shifted all positions of a structure. These undo it.
+  llvm::Value *subtractRootAABBDelta(llvm::Value *Position, Operand *Query, Operand *Hit);
+  void adjustObjectToWorldByRootDelta(Operand *Matrix, Operand *Query, Operand *Hit);
+  void adjustWorldToObjectByRootDelta(Operand *Matrix, Operand *Query, Operand *Hit);
+
+  Operand *convertToAccelerationStructure(Operand *Address);
+  /// Variables of structures get what tells the driver's ones. To be called behind finalizeShader.
+  void lowerAccelerationStructureArrays(llvm::ArrayRef<Symbol *> Symbols);
+
   //===--- Task and mesh shaders: MeshShaders.cpp ----------------------------===//
 
   llvm::Value *getSemanticValue(uint32_t Semantic);
@@ -1104,6 +1132,7 @@ private:
 
   std::unique_ptr<ModuleUpdaterHelper> mModuleUpdater;
   std::unique_ptr<DebugInfoSetup> mDebugInfo;
+  std::unique_ptr<RTCodeGenHelper> mRTHelper; ///< of a shader with rays
 };
 
 /// How many units of samplers a type takes.

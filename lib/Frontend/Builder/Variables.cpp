@@ -16,11 +16,10 @@ using namespace llvm;
 
 namespace zcc {
 
-/// Samplers, textures and acceleration structures: data that only the driver has.
+/// Samplers and textures: data that only the driver has.
 static bool isHandle(const SymbolType &Ty) {
   unsigned Code = Ty.dimension;
-  return (Code >= 58 && Code <= 103) || (Code >= 105 && Code <= 152) ||
-         Code == ST_ACCELERATION_STRUCTURE;
+  return (Code >= 58 && Code <= 103) || (Code >= 105 && Code <= 152);
 }
 
 /// The GPU delivers these in registers, whatever the stage does with its other inputs.
@@ -89,7 +88,11 @@ static void setMatrixShape(LLVMOperand &Record, const SymbolType &Ty) {
 LLVMOperand CodeGenHelper::declareGlobal(StringRef Name, Symbol &Sym, Type *ElementTy,
                                          Type *ExplicitTy, bool Widen, Constant *Initializer) {
   GlobalVariable *GV = getModule()->getGlobalVariable(Name, true);
-  if (!GV) {
+  if (!GV && Sym.category == zgpu::LGT_ACCELERATION_STRUCTURE) {
+    // The shader stores a handle in it before it is read.
+    GV = new GlobalVariable(*getModule(), ExplicitTy, false, GlobalValue::ExternalLinkage,
+                            UndefValue::get(ExplicitTy), Name);
+  } else if (!GV) {
     // What the driver fills, and memory of a work group, has 32 bits whatever its precision.
     Widen |= Sym.category == zgpu::LGT_UNIFORM || Sym.category == zgpu::LGT_STORAGE_BUFFER ||
              Sym.category == zgpu::LGT_SHARED;

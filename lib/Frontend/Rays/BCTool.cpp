@@ -46,10 +46,10 @@ void BCTool::collectValue(const Value *V) {
 }
 
 void BCTool::cloneGlobal(const GlobalVariable *G) {
-  auto *Copy = new GlobalVariable(
-      Destination, G->getValueType(), G->isConstant(), GlobalValue::ExternalLinkage,
-      /*Initializer=*/nullptr, G->getName(), /*InsertBefore=*/nullptr,
-      GlobalValue::NotThreadLocal, G->getAddressSpace());
+  auto *Copy = new GlobalVariable(Destination, G->getValueType(), G->isConstant(),
+                                  GlobalValue::ExternalLinkage,
+                                  /*Initializer=*/nullptr, G->getName(), /*InsertBefore=*/nullptr,
+                                  GlobalValue::NotThreadLocal, G->getAddressSpace());
   Copy->setAlignment(G->getAlign());
   Copies[G] = Copy;
 }
@@ -64,10 +64,9 @@ void BCTool::setGlobalInitializer(const GlobalVariable *G) {
 
 void BCTool::cloneFunctionDeclaration(const Function *F, bool IsKept) {
   const bool IsCopied = !F->isDeclaration() && !IsKept;
-  Function *Copy = Function::Create(F->getFunctionType(),
-                                    IsCopied ? GlobalValue::PrivateLinkage
-                                             : GlobalValue::ExternalLinkage,
-                                    F->getAddressSpace(), "", &Destination);
+  Function *Copy = Function::Create(
+      F->getFunctionType(), IsCopied ? GlobalValue::PrivateLinkage : GlobalValue::ExternalLinkage,
+      F->getAddressSpace(), "", &Destination);
   Copy->copyAttributesFrom(F);
   Copy->setVisibility(GlobalValue::DefaultVisibility);
   // A function of the shader that happens to have the name keeps it.

@@ -56,8 +56,8 @@ Function *RTCodeGenHelper::importFunction(StringRef Name, Function **LibraryFunc
   if (LibraryFunction)
     *LibraryFunction = Source;
   Function *Declared = ShaderModule.getFunction(Name);
-  if (Declared && (!Declared->isDeclaration() ||
-                   Declared->getFunctionType() != Source->getFunctionType())) {
+  if (Declared &&
+      (!Declared->isDeclaration() || Declared->getFunctionType() != Source->getFunctionType())) {
     Declared->setName(Name + ".own"); // the shader's
     Declared = nullptr;
   }
@@ -179,7 +179,8 @@ BasicBlock *RTCodeGenHelper::resolveAccelStruct(ResolvedStructure &Result, Value
   return Next;
 }
 
-void RTCodeGenHelper::collectAccelStructGeps(User *Use, SmallVectorImpl<GetElementPtrInst *> &Geps) {
+void RTCodeGenHelper::collectAccelStructGeps(User *Use,
+                                             SmallVectorImpl<GetElementPtrInst *> &Geps) {
   auto *Gep = dyn_cast<GetElementPtrInst>(Use);
   assert(Gep && "user of AS array should be a gep");
   if (!Gep->getResultElementType()->isArrayTy()) {

@@ -37,6 +37,11 @@ bool SPVCodegen::visitMemoryInst(SPVWords operands, uint32_t opcode) {
     return emitPtrCompare(operands, opcode);
   case OpPtrDiff:
     return emitPtrDiff(operands);
+  case OpRayQueryInitializeKHR:
+    return emitRayQueryInitialize(operands);
+  case OpRayQueryConfirmIntersectionKHR:
+    mCGHelper.callRayQueryFunction("confirm_intersection", getRayQuery(operands[0]), nullptr);
+    return true;
   default:
     return reportUnsupportedInstruction(opcode);
   }

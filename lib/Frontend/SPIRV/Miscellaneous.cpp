@@ -116,7 +116,7 @@ void SPVCodegen::setMeshOutputs(SPVWords operands) {
 }
 
 //===----------------------------------------------------------------------===//
-// Image processing, clocks, rays
+// Image processing, clocks
 //===----------------------------------------------------------------------===//
 
 bool SPVCodegen::visitReservedInst(SPVWords operands, uint32_t opcode) {
@@ -162,10 +162,6 @@ bool SPVCodegen::visitReservedInst(SPVWords operands, uint32_t opcode) {
   }
   return setValue(R.id, mCGHelper.generateImageProcessing(Get(0), Get(1), Get(2), Get(3), Get(4),
                                                           Code, R.isRelaxed(), true));
-}
-
-bool SPVCodegen::visitRayTracingInst(SPVWords operands, uint32_t opcode) {
-  return reportUnsupportedInstruction(opcode);
 }
 
 } // namespace zcc

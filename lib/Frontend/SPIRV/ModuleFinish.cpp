@@ -42,12 +42,14 @@ void SPVCodegen::finishModule() {
   // Outputs leave where all returns meet, not where the module's last block stands.
   mCGHelper.setInsertBlock(mCGHelper.mCurrentExitBB);
   mCGHelper.finalizeShader(mSymbolManager);
+  mCGHelper.lowerAccelerationStructureArrays(mSymbolManager.getSymbolList(SymbolKind::Unknown));
   mCGHelper.emitShaderMetaInfo(mCGHelper.getStageOptions().ShaderCRC,
                                mSymbolManager.mOutputSlotCount, Data.NumViews);
   mCGHelper.emitAddressSpaceSets(mAliasedAddressSpaces, mCoherentVolatileAddressSpaces,
                                  mCoherentAddressSpaces);
   mCGHelper.emitImageAliasSet(mAliasedImages);
   emitStageRecords();
+  mCGHelper.finishRays();
   mCGHelper.emitPromotionCandidates();
 }
 

@@ -479,6 +479,12 @@ private:
   void emitMeshTasks(SPVWords operands);
   void setMeshOutputs(SPVWords operands);
 
+  //===--- Ray queries: RayQueries.cpp --------------------------------------------===//
+
+  Operand *getRayQuery(uint32_t id);
+  bool emitRayQueryInitialize(SPVWords operands);
+  bool emitRayQuestion(SPVWords operands, uint32_t opcode);
+
   //===--- Cooperative matrices: CooperativeMatrix.cpp ---------------------------===//
 
   const SPVTypeRecord &getCoopMatType(uint32_t valueId) const;

@@ -8,6 +8,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/Chips.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "llvm/Support/MathExtras.h"
 
@@ -106,6 +107,9 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
     Contain(Words[0]);
     const uint64_t Length = getConstantValue(Words[1]);
     assert(Length > 0 && Length < MaxTypeSize && "the length of an array is out of bounds");
+    if (const SPVTypeRecord *Element = mTypeManager.getTypeRecord(Words[0]);
+        Element && Element->kind == SPVTypeKind::RayQuery && Length > 1)
+      mCGHelper.disableTTURayQuery();
     declareArrayType(Record, Id, Words[0], Length);
     break;
   }
@@ -140,7 +144,11 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
     break;
   case OpTypeAccelerationStructureKHR:
   case OpTypeRayQueryKHR:
-    return reportUnsupportedInstruction(opcode);
+    if (!zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_HAS_LOON_FORMS))
+      return reportError("This chip can't trace rays");
+    Record.kind =
+        opcode == OpTypeRayQueryKHR ? SPVTypeKind::RayQuery : SPVTypeKind::AccelerationStructure;
+    break;
   case OpTypeCooperativeMatrixKHR:
     Record.kind = SPVTypeKind::CooperativeMatrix;
     Record.data1 = Words[0];
@@ -277,6 +285,9 @@ void SPVCodegen::buildLLVMType(uint32_t id, const SPVTypeRecord &Record) {
     Ty = mCGHelper.getPhysicalStorageBufferPointerType(id, &Record);
     // Its memory has the declared widths, whoever asks. That also ends the circle.
     mTypeManager.cacheLLVMType(id, Ty, true);
+    break;
+  case SPVTypeKind::RayQuery:
+    Ty = mCGHelper.getRayQueryTy();
     break;
   case SPVTypeKind::Opaque:
   case SPVTypeKind::Function:

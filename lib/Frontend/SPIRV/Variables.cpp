@@ -256,6 +256,16 @@ bool SPVCodegen::createResourceSymbol(VariableInfo &Info) {
     return true;
   }
 
+  if (Info.getDimension() == ST_ACCELERATION_STRUCTURE) {
+    Info.symbol =
+        mSymbolManager.createSymbol(Info.type, mSymbolManager.mAccelerationStructureCount);
+    Info.symbol->numLocations = mTypeManager.getComponentCount(Info.pointeeId);
+    SetBinding();
+    mSymbolManager.addUnknownSymbol(Info.symbol);
+    Info.category = zgpu::LGT_ACCELERATION_STRUCTURE;
+    return true;
+  }
+
   if (Info.isStorageImage()) {
     ImageInfo Image;
     mTypeManager.getImageInfo(Info.pointee, Image);

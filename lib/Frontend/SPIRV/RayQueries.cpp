@@ -1,0 +1,140 @@
+//===- RayQueries.cpp - Instructions of ray queries ------------------------===//
+//
+// A query is a variable. Each instruction calls a function for it, most of which ask for
+// a value. Hits come in two: 0 is the candidate, 1 the one that counts so far.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/SPIRV/SPVCodegen.h"
+#include "Request/CompileData.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+namespace {
+
+struct RayQuestion {
+  uint32_t Opcode;
+  const char *Function;
+  bool AsksHit; ///< and not the ray
+};
+
+} // namespace
+
+static constexpr RayQuestion Questions[] = {
+    {OpRayQueryGetIntersectionTypeKHR, "get_intersection_type", true},
+    {OpRayQueryGetIntersectionTKHR, "get_intersection_t", true},
+    {OpRayQueryGetIntersectionInstanceCustomIndexKHR, "get_intersection_instance_custom_index",
+     true},
+    {OpRayQueryGetIntersectionInstanceIdKHR, "get_intersection_instance_index", true},
+    {OpRayQueryGetIntersectionInstanceShaderBindingTableRecordOffsetKHR,
+     "get_intersection_instance_shader_binding_table_record_offset", true},
+    {OpRayQueryGetIntersectionGeometryIndexKHR, "get_intersection_geometry_index", true},
+    {OpRayQueryGetIntersectionPrimitiveIndexKHR, "get_intersection_primitive_index", true},
+    {OpRayQueryGetIntersectionBarycentricsKHR, "get_intersection_barycentrics", true},
+    {OpRayQueryGetIntersectionFrontFaceKHR, "get_intersection_front_face", true},
+    {OpRayQueryGetIntersectionObjectRayDirectionKHR, "get_intersection_object_ray_direction", true},
+    {OpRayQueryGetIntersectionObjectRayOriginKHR, "get_intersection_object_ray_origin", true},
+    {OpRayQueryGetIntersectionTriangleVertexPositionsKHR,
+     "get_intersection_triangle_vertex_positions", true},
+    {OpRayQueryGetIntersectionObjectToWorldKHR, "get_intersection_object_to_world", true},
+    {OpRayQueryGetIntersectionWorldToObjectKHR, "get_intersection_world_to_object", true},
+    {OpRayQueryGetRayTMinKHR, "get_ray_tmin", false},
+    {OpRayQueryGetRayFlagsKHR, "get_ray_flags", false},
+    {OpRayQueryGetIntersectionCandidateAABBOpaqueKHR, "get_intersection_candidate_AABB_opaque",
+     false},
+    {OpRayQueryGetWorldRayDirectionKHR, "get_world_ray_direction", false},
+    {OpRayQueryGetWorldRayOriginKHR, "get_world_ray_origin", false},
+};
+
+bool SPVCodegen::visitRayTracingInst(SPVWords operands, uint32_t opcode) {
+  switch (opcode) {
+  case OpRayQueryTerminateKHR:
+    mCGHelper.generateRayQueryTerminate(getRayQuery(operands[0]));
+    return true;
+  case OpRayQueryGenerateIntersectionKHR:
+    mCGHelper.callRayQueryFunction("generate_intersection", getRayQuery(operands[0]),
+                                   getIdOperand(operands[1]));
+    return true;
+  case OpRayQueryProceedKHR: {
+    const SPVResult R = readResultHeader(operands);
+    Value *V = mCGHelper.generateRayQueryProceed(getRayQuery(operands[0]));
+    return setValue(R.id, mCGHelper.createOperand(LLVMOperand(V), R.flags));
+  }
+  case OpConvertUToAccelerationStructureKHR: {
+    const SPVResult R = readResultHeader(operands);
+    return setValue(R.id, mCGHelper.convertToAccelerationStructure(getIdOperand(operands[0])));
+  }
+  default:
+    return emitRayQuestion(operands, opcode);
+  }
+}
+
+/// The variable of a query, or an element of an array of them.
+Operand *SPVCodegen::getRayQuery(uint32_t id) {
+  const SPVTypeRecord &Type = getTypeOf(id);
+  assert(Type.kind == SPVTypeKind::Pointer && getType(Type.data2).kind == SPVTypeKind::RayQuery &&
+         "a ray query is expected");
+  return getIdOperand(id);
+}
+
+bool SPVCodegen::emitRayQueryInitialize(SPVWords operands) {
+  SmallVector<Operand *, 8> Operands = {getRayQuery(operands[0])};
+  assert(getTypeOf(operands[1]).kind == SPVTypeKind::AccelerationStructure &&
+         "a ray query searches an acceleration structure");
+  for (uint32_t Id : operands.drop_front())
+    Operands.push_back(getIdOperand(Id));
+  mCGHelper.generateRayQueryInitialize(Operands);
+  noteCurrentBlock();
+  return true;
+}
+
+bool SPVCodegen::emitRayQuestion(SPVWords operands, uint32_t opcode) {
+  const RayQuestion *Question =
+      find_if(Questions, [&](const RayQuestion &Q) { return Q.Opcode == opcode; });
+  if (Question == std::end(Questions))
+    return reportUnsupportedInstruction(opcode);
+
+  const SPVResult R = readResultHeader(operands);
+  Operand *Query = getRayQuery(operands[0]);
+  Operand *Hit = Question->AsksHit ? getIdOperand(operands[1]) : nullptr;
+  const bool IsShifted = mCGHelper.getCompileData().EnableBlasObjShift;
+  switch (opcode) {
+  case OpRayQueryGetIntersectionObjectToWorldKHR:
+  case OpRayQueryGetIntersectionWorldToObjectKHR: {
+    Operand *Matrix = mCGHelper.getRayQueryTransformMatrix(Question->Function, Query, Hit);
+    if (IsShifted && opcode == OpRayQueryGetIntersectionObjectToWorldKHR)
+      mCGHelper.adjustObjectToWorldByRootDelta(Matrix, Query, Hit);
+    else if (IsShifted)
+      mCGHelper.adjustWorldToObjectByRootDelta(Matrix, Query, Hit);
+    return setValue(R.id, Matrix);
+  }
+  case OpRayQueryGetIntersectionTriangleVertexPositionsKHR: {
+    Value *Corners = mCGHelper.callRayQueryFunction(Question->Function, Query, Hit);
+    llvm::Type *CornerTy = Corners->getType()->getPointerElementType();
+    Value *Positions[3];
+    for (unsigned I = 0; I != 3; ++I)
+      Positions[I] = mCGHelper.createLoad(mCGHelper.insertInstruction(
+          GetElementPtrInst::Create(CornerTy, Corners, ConstantInt::get(mCGHelper.mInt32Ty, I))));
+    Value *All = UndefValue::get(ArrayType::get(CornerTy, 3));
+    for (unsigned I = 0; I != 3; ++I)
+      All = mCGHelper.createInsertValue(
+          All, IsShifted ? mCGHelper.subtractRootAABBDelta(Positions[I], Query, Hit) : Positions[I],
+          I);
+    return setValue(R.id, createValueOperand(All, R));
+  }
+  default:
+    break;
+  }
+
+  Value *V = mCGHelper.callRayQueryFunction(Question->Function, Query, Hit);
+  if (IsShifted && opcode == OpRayQueryGetIntersectionObjectRayOriginKHR)
+    V = mCGHelper.subtractRootAABBDelta(V, Query, Hit);
+  LLVMOperand Record = mCGHelper.scatterVector(V);
+  if (R.isRelaxed() && !V->getType()->isIntegerTy(1))
+    mCGHelper.convertOperandPrecision(Record, true, V->getType()->isIntOrIntVectorTy());
+  return setValue(R.id, mCGHelper.createOperand(Record, R.flags));
+}
+
+} // namespace zcc

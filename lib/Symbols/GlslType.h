@@ -27,6 +27,7 @@ enum : unsigned {
   Bool = 3,
   UInt = 4,
   FirstSampler = 5,
+  FirstExternalSampler = 41, ///< of videos and cameras
   LastSampler = 48,
   SeparateSampler = 49,
   SeparateShadowSampler = 50,
@@ -198,6 +199,9 @@ struct GlslType : PoolObject {
   bool isSamplerOrTexture() const { return isSampler() || isTexture() || isSeparateSampler(); }
   bool isImage() const {
     return basicType >= BasicType::FirstImage && basicType <= BasicType::LastImage;
+  }
+  bool isExternalSampler() const {
+    return basicType >= BasicType::FirstExternalSampler && basicType <= BasicType::LastSampler;
   }
   bool isIntegerImage() const;
   bool isUnsignedImage() const;

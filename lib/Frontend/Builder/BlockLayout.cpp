@@ -179,7 +179,7 @@ uint32_t CodeGenHelper::getMatrixElementOffsetForGlslType(const GlslType &Matrix
 uint64_t CodeGenHelper::getMemberByteOffset(const GlslType &Ty, int Index) const {
   assert(Index >= 0 && "index >= 0");
   const DataLayout &DL = getModule()->getDataLayout();
-  Type *IRTy = getLLVMTypeForGlslType(Ty);
+  Type *IRTy = getLLVMTypeForGlslType(Ty, /*Widen=*/true); // as variables of the default block are
   if (auto *Array = dyn_cast<ArrayType>(IRTy)) {
     assert(uint64_t(Index) < Array->getNumElements() && "index < objSize");
     return Index * DL.getTypeAllocSize(Array->getElementType());

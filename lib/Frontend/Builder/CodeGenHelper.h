@@ -304,7 +304,7 @@ public:
   llvm::Value *declareFloatGlobal(llvm::StringRef Name);
   LLVMOperand declarePlainGlobal(llvm::StringRef Name, Symbol *Sym, llvm::Type *Ty);
   /// What declareVariable gives a parameter that is passed by pointer.
-  llvm::Argument *mCurrentArgument = nullptr, *mCurrentCompanionArgument = nullptr;
+  llvm::Argument *mCurrentArgument = nullptr;
   void addSymbolConstantBufferLocation(Symbol *Sym);
   void setGeometryStreamActive(unsigned Stream, bool Enable);
   void addTcsIoMetadata(Symbol *Sym, llvm::Value *V, unsigned Category);

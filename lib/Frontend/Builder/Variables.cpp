@@ -124,14 +124,11 @@ LLVMOperand CodeGenHelper::declareGlobal(StringRef Name, Symbol &Sym, Type *Elem
 LLVMOperand CodeGenHelper::declareLocal(Symbol &Sym, Type *ElementTy, Type *ExplicitTy) {
   const SymbolType &Ty = Sym.type;
   bool IsParameter = Sym.has(SymbolFlag::isParameter);
-  bool IsHandle = isHandle(Ty) || Ty.basicType == BasicType::AtomicCounter;
   bool IsAggregate = Sym.has(SymbolFlag::isArray) || Ty.dimension == ST_STRUCT || Ty.isMatrix();
   LLVMOperand Record;
-  if (Sym.has(SymbolFlag::isOutParameter) || (IsParameter && (IsHandle || IsAggregate))) {
+  if (Sym.has(SymbolFlag::isOutParameter) || (IsParameter && IsAggregate)) {
     assert(mCurrentArgument && !mCurrentArgument->hasStructRetAttr() && "!arg->hasStructRetAttr()");
     Record = LLVMOperand::atAddress(mCurrentArgument);
-    if (IsParameter && IsHandle)
-      Record.mSymbolPointer = mCurrentCompanionArgument;
   } else {
     Type *StorageTy = ExplicitTy ? ExplicitTy : getStorageType(Sym, ElementTy, false);
     AllocaInst *Variable = createEntryAlloca(StorageTy);

@@ -1,6 +1,7 @@
 //===- Codegen.cpp - The tree of a GLSL shader to IR ----------------------===//
 
 #include "Frontend/GLSL/CodeGen/Codegen.h"
+#include "Frontend/GLSL/CodeGen/ResourceArguments.h"
 #include "Request/InfoSink.h"
 
 using namespace llvm;
@@ -54,6 +55,8 @@ static void setStageInfo(CodeGenHelper &Builder, const ParseContext &Context) {
 bool Codegen::compile(IntermNode *Root) {
   setStageInfo(Builder, Context);
   try {
+    if (!ResourceArguments(Context).run(*Root->getAsAggregate()))
+      reportError("Functions get too many different textures, images or counters");
     declareGlobalSymbols(Root);
     traverseNode(Root);
   } catch (ShaderError) {

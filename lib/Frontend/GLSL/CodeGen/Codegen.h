@@ -150,6 +150,7 @@ private:
 
   Operand *visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectOutput);
   void selectYuvMatrix(Symbol *Sampler);
+  void setYuvIndex(Symbol *Texture, TypedNode *Index, uint32_t First);
   Operand *visitSubpassLoad(TypedNode *Node, bool HasCoordinate, bool HasSample);
   Operand *getFetchCoordinate();
   Operand *getSampleIndex();
@@ -264,6 +265,8 @@ private:
 
   static bool isNestedOpaqueIndex(BinaryNode *Node);
   BinaryNode *linearizeArrayIndex(BinaryNode *Node);
+  TypedNode *addIndexTerms(llvm::ArrayRef<std::pair<TypedNode *, uint32_t>> Terms, uint32_t Offset);
+  static uint32_t countExternalTextures(const GlslType &Type);
   /// Array[Index * Stride + ... + Offset]
   BinaryNode *selectSlot(SymbolNode *Array, llvm::ArrayRef<std::pair<TypedNode *, uint32_t>> Terms,
                          uint32_t Offset);
@@ -293,8 +296,6 @@ private:
 
   AggregateNode *MainDefinition = nullptr;
   const GlslType *CurrentReturnType = nullptr;
-  /// Parameters of the current function that stand for samplers inside structures.
-  llvm::SmallVector<SymbolNode *, 4> FlattenedSamplerParams;
   unsigned LoopDepth = 0;
   /// How many accesses are open around a variable. The outermost one names what the shader uses.
   unsigned AccessDepth = 0;
@@ -306,6 +307,8 @@ private:
   uint32_t ExternalSamplers = 0;
   uint32_t NextImageTexture; ///< behind the samplers
   Operand *YuvMatrices = nullptr;
+  /// The numbers of external textures that only the GPU knows.
+  llvm::DenseMap<const Symbol *, Operand *> YuvIndices;
   Operand *FragCoord = nullptr, *RawFragCoord = nullptr;
 
   llvm::StringMap<VariableSymbol *> FetchSamplers;

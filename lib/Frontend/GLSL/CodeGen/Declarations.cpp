@@ -92,8 +92,13 @@ void Codegen::declareUniform(VariableSymbol &Variable) {
   MemberWalk Walk;
   Walk.SamplerSlot = mSymbolManager.getNextSampler();
   // One array holds the samplers of the whole structure.
-  if (Type.nestedSamplerArray)
-    visitSymbol(makeSymbolNode(*Type.nestedSamplerArray));
+  if (Type.nestedSamplerArray) {
+    Symbol *Samplers = visitSymbol(makeSymbolNode(*Type.nestedSamplerArray))->getSymbol();
+    if (uint32_t Externals = countExternalTextures(Type)) {
+      Samplers->YUVIndex = ExternalSamplers;
+      ExternalSamplers += Externals;
+    }
+  }
   declareMembers(Type, Variable.name.str(), Type.getTypeName().str(), 0, Uniform, Walk);
   assert(mSymbolManager.getNextSampler() == Walk.SamplerSlot &&
          "mSymbolManager->getNextSampler() == (unsigned)slotOffset");

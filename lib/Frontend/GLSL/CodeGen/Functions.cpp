@@ -3,8 +3,8 @@
 //   float f(vec4 a, out vec3 b)       half @f.vf4.vf3(<4 x half>, <3 x half>*)
 //
 // Scalars and vectors are passed by value, all else by pointer. A result that is an
-// array, a structure or a matrix goes to where the first argument points. In front of
-// a sampler stands a companion, whose global tells which sampler it is.
+// array, a structure or a matrix goes to where the first argument points. Resources are
+// no parameters any more: see ResourceArguments.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,15 +21,11 @@ static bool isMain(AggregateNode *Function) {
 static bool isReturnedByPointer(const GlslType &Type) {
   return Type.isArray() || Type.structure || Type.isMatrix();
 }
-static bool needsCompanion(const GlslType &Type) { return Type.isSamplerOrTexture(); }
 static bool isWritten(const GlslType &Parameter) {
   return Parameter.qualifier == EvqOut || Parameter.qualifier == EvqInOut;
 }
-static bool isHandle(const GlslType &Type) {
-  return Type.isSamplerOrTexture() || Type.isImage() || Type.isAtomicCounter();
-}
 static bool isPassedByPointer(const GlslType &Parameter) {
-  return isWritten(Parameter) || isReturnedByPointer(Parameter) || isHandle(Parameter);
+  return isWritten(Parameter) || isReturnedByPointer(Parameter);
 }
 
 BranchNode *Codegen::findTerminatingBranch(IntermNode *Node, bool FirstOnly) {
@@ -76,15 +72,6 @@ FunctionType *Codegen::getFunctionSignature(const GlslType &Result,
     ResultTy = Builder.mVoidTy;
   }
   for (const GlslType *Parameter : Parameters) {
-    if (isHandle(*Parameter)) {
-      Type *HandleTy = Parameter->isAtomicCounter() ? Builder.mInt32Ty : Builder.mSamplerHandleTy;
-      for (uint32_t Length : reverse(getDimensions(*Parameter)))
-        HandleTy = ArrayType::get(HandleTy, Length);
-      if (needsCompanion(*Parameter))
-        Types.push_back(HandleTy->getPointerTo());
-      Types.push_back(HandleTy->getPointerTo(Parameter->isAtomicCounter() ? 1 : 0));
-      continue;
-    }
     Type *Ty = Builder.getLLVMTypeForGlslType(*Parameter);
     Types.push_back(isPassedByPointer(*Parameter) ? Ty->getPointerTo() : Ty);
   }
@@ -104,7 +91,6 @@ static void markResultPointer(Function &F, const GlslType &Result) {
 void Codegen::visitFunctionDefinition(AggregateNode *Node) {
   const GlslType &Result = Node->getType();
   CurrentReturnType = &Result;
-  FlattenedSamplerParams.clear();
   std::vector<std::string> Names;
   SmallVector<const GlslType *, 8> Types;
   if (isReturnedByPointer(Result))
@@ -112,11 +98,6 @@ void Codegen::visitFunctionDefinition(AggregateNode *Node) {
   for (IntermNode *Child : Node->getSequence().front()->getAsAggregate()->getSequence()) {
     SymbolNode *Parameter = Child->getAsSymbolNode();
     Types.push_back(&Parameter->getType());
-    if (needsCompanion(Parameter->getType())) {
-      Names.push_back("$sampler_sym");
-      if (Parameter->getSymbol().contains('.'))
-        FlattenedSamplerParams.push_back(Parameter);
-    }
     Names.push_back(Parameter->getSymbol().str());
   }
 
@@ -149,8 +130,6 @@ void Codegen::visitParameters(AggregateNode *Node) {
     ++Argument;
   for (IntermNode *Child : Node->getSequence()) {
     TypedNode *Parameter = Child->getAsTyped();
-    if (needsCompanion(Parameter->getType()))
-      Builder.mCurrentCompanionArgument = &*Argument++;
     Builder.mCurrentArgument = &*Argument++;
     Operand *Variable = evaluate(Parameter);
     if (!isPassedByPointer(Parameter->getType()))
@@ -213,18 +192,8 @@ Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
     ResultSlot = Builder.createEntryAlloca(Builder.getLLVMTypeForGlslType(ResultType));
     Values.push_back(ResultSlot);
   }
-  for (auto [Argument, Parameter] : zip(Arguments, Parameters)) {
-    Value *V = passArgument(Argument, *Parameter);
-    if (needsCompanion(*Parameter)) {
-      // That of an element is the whole array.
-      Value *Companion = Argument.Value->getLLVMOperand()->mSymbolPointer;
-      Type *Ty = Signature->getParamType(Values.size());
-      Values.push_back(Companion->getType() == Ty
-                           ? Companion
-                           : Builder.createCast(Instruction::BitCast, Companion, Ty));
-    }
-    Values.push_back(V);
-  }
+  for (auto [Argument, Parameter] : zip(Arguments, Parameters))
+    Values.push_back(passArgument(Argument, *Parameter));
   F->addFnAttr(Attribute::AlwaysInline);
   F->addFnAttr(Attribute::InlineHint);
   CallInst *Call = Builder.createCall(F, Values);
@@ -265,10 +234,6 @@ Value *Codegen::passArgument(CallArgument &Argument, const GlslType &Parameter) 
     Argument.Node = copyToVariable(Argument.Node);
   }
   Argument.Value = evaluate(Argument.Node);
-  if (isHandle(Parameter)) {
-    const LLVMOperand &Record = *Argument.Value->getLLVMOperand();
-    return Record.mAddrPointer;
-  }
   if (!isPassedByPointer(Parameter))
     return passByValue(Argument.Value, Parameter);
   if (isWritten(Parameter) && canPassAddress(Argument, Parameter))

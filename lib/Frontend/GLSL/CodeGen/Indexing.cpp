@@ -257,6 +257,8 @@ Operand *Codegen::visitIndirectIndex(BinaryNode *Node) {
     return visitSamplerMember(Node);
 
   Operand *Base = evaluate(Container);
+  if (Node->getType().isExternalSampler() && Node->getRight()->sideEffect)
+    Node->setRight(copyToVariable(Node->getRight())); // it is read twice
   Operand *Index = evaluateIndex(Node);
   if (ColumnAddresses.count(Base))
     return indexRowMajorColumn(Base, Index, Node->getType());
@@ -287,6 +289,8 @@ Operand *Codegen::visitIndirectIndex(BinaryNode *Node) {
     Symbol *Part = makePartSymbol(Shape, S->name + "[*]", S);
     Part->flags |= SymbolFlag::isUboArrayAccess;
     Result->mSymbol = Part;
+    if (S->YUVIndex != ~0u)
+      setYuvIndex(Part, Node->getRight(), S->YUVIndex);
     markStructUsed(Node->getType(), Part->name, false);
   }
   return Result;

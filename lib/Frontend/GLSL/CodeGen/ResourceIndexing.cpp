@@ -22,8 +22,9 @@ static uint32_t countElements(const GlslType &Type) {
   return Count;
 }
 
-BinaryNode *Codegen::selectSlot(SymbolNode *Array, ArrayRef<std::pair<TypedNode *, uint32_t>> Terms,
-                                uint32_t Offset) {
+/// Index * Stride + ... + Offset
+TypedNode *Codegen::addIndexTerms(ArrayRef<std::pair<TypedNode *, uint32_t>> Terms,
+                                  uint32_t Offset) {
   TypedNode *Sum = nullptr;
   for (auto [Index, Stride] : Terms) {
     if (ConstantUnionNode *Constant = Index->getAsConstantUnion()) {
@@ -35,13 +36,19 @@ BinaryNode *Codegen::selectSlot(SymbolNode *Array, ArrayRef<std::pair<TypedNode 
                           : makeBinary(EOpMul, Index, makeIndexConstant(Stride), Index->getType());
     Sum = Sum ? makeBinary(EOpAdd, Sum, Term, Term->getType()) : Term;
   }
-  if (Sum && Offset)
-    Sum = makeBinary(EOpAdd, Sum, makeIndexConstant(Offset), Sum->getType());
+  if (!Sum)
+    return makeIndexConstant(Offset);
+  return Offset ? makeBinary(EOpAdd, Sum, makeIndexConstant(Offset), Sum->getType()) : Sum;
+}
+
+BinaryNode *Codegen::selectSlot(SymbolNode *Array, ArrayRef<std::pair<TypedNode *, uint32_t>> Terms,
+                                uint32_t Offset) {
+  TypedNode *Slot = addIndexTerms(Terms, Offset);
   GlslType Element = Array->getType();
   setDimensions(Element, {});
   Element.qualifier = EvqTemporary;
-  return makeBinary(Sum ? EOpIndexIndirect : EOpIndexDirect, Array,
-                    Sum ? Sum : makeIndexConstant(Offset), Element);
+  return makeBinary(Slot->getAsConstantUnion() ? EOpIndexDirect : EOpIndexIndirect, Array, Slot,
+                    Element);
 }
 
 //===----------------------------------------------------------------------===//
@@ -86,48 +93,58 @@ BinaryNode *Codegen::linearizeArrayIndex(BinaryNode *Node) {
 // Samplers in structures
 //===----------------------------------------------------------------------===//
 
+uint32_t Codegen::countExternalTextures(const GlslType &Type) {
+  uint32_t Count = Type.isExternalSampler();
+  if (Type.structure)
+    for (const TypeListEntry &Member : *Type.structure)
+      Count += countExternalTextures(*Member.type);
+  return Count * countElements(Type);
+}
+
 Operand *Codegen::visitSamplerMember(BinaryNode *Node) {
-  std::string Name, ParameterName;
-  uint32_t Offset = 0;
-  SmallVector<std::pair<TypedNode *, uint32_t>, 4> Terms;
+  uint32_t Offset = 0, ExternalsBefore = 0;
+  SmallVector<std::pair<TypedNode *, uint32_t>, 4> Terms, ExternalTerms;
   SmallVector<BinaryNode *, 8> Path;
   TypedNode *Base = Node;
   while (BinaryNode *Part = Base->getAsBinaryNode()) {
     Path.push_back(Part);
     Base = Part->getLeft();
   }
+  const bool IsExternal = Node->getType().isExternalSampler();
   SymbolNode *Variable = Base->getAsSymbolNode();
   assert(Variable && "baseNode->getAsBinaryNode()");
-  Name = ParameterName = Variable->getSymbol().str();
+  std::string Name = Variable->getSymbol().str();
   for (BinaryNode *Part : reverse(Path)) {
     const GlslType &Type = Part->getType();
     if (Part->getOp() == EOpIndexDirectStruct) {
-      Offset += Builder.getStructSamplerCount(Part->getLeft()->getType(), getConstantIndex(Part));
+      const GlslType &Struct = Part->getLeft()->getType();
+      const uint32_t Member = getConstantIndex(Part);
+      Offset += Builder.getStructSamplerCount(Struct, Member);
+      for (uint32_t I = 0; I != Member; ++I)
+        ExternalsBefore += countExternalTextures(*(*Struct.structure)[I].type);
       Name += "." + Type.getFieldName().str();
-      ParameterName += "." + Type.getFieldName().str();
       continue;
     }
+    if (IsExternal && Part->getRight()->sideEffect)
+      Part->setRight(copyToVariable(Part->getRight())); // it is read twice
     Terms.push_back({Part->getRight(), countSamplerUnits(Type)});
+    ExternalTerms.push_back({Part->getRight(), countExternalTextures(Type)});
     ConstantUnionNode *Index = Part->getRight()->getAsConstantUnion();
-    std::string Element = "[" + (Index ? std::to_string(Index->getCells()->asUInt()) : "*") + "]";
-    ParameterName += Element;
     if (Type.structure) // an array of samplers has one name
-      Name += Element;
+      Name += "[" + (Index ? std::to_string(Index->getCells()->asUInt()) : "*") + "]";
   }
-
-  // A structure that is passed to a function has its samplers behind it, as parameters.
-  for (SymbolNode *Parameter : FlattenedSamplerParams)
-    if (Parameter->getSymbol() == ParameterName)
-      return visitSymbol(Parameter);
 
   visitSymbol(Variable);
   markMembersUsed(Name, false, /*Prefix=*/false);
   const VariableSymbol *Samplers = Variable->getType().nestedSamplerArray;
-  if (!Samplers)
-    reportError("Samplers in a parameter can only be chosen by constant indices");
+  assert(Samplers && "a sampler is in no uniform");
   SymbolNode *Array = makeSymbolNode(*Samplers);
   Array->makeOwnType().basicType = Node->getBasicType();
-  return traverseNode(selectSlot(Array, Terms, Offset));
+  Operand *Texture = traverseNode(selectSlot(Array, Terms, Offset));
+  if (IsExternal)
+    setYuvIndex(Texture->getSymbol(), addIndexTerms(ExternalTerms, ExternalsBefore),
+                SymbolMap.lookup(Samplers->uniqueId)->YUVIndex);
+  return Texture;
 }
 
 //===----------------------------------------------------------------------===//

@@ -111,6 +111,20 @@ Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectO
   return Converts && !IsDirect ? Builder.convertYUVSample(Sampler, Result, Shape) : Result;
 }
 
+/// The texture is one of those whose matrices begin at First.
+void Codegen::setYuvIndex(Symbol *Texture, TypedNode *Index, uint32_t First) {
+  if (ConstantUnionNode *Constant = Index->getAsConstantUnion()) {
+    Texture->YUVIndex = First + Constant->getCells()->asUInt();
+    return;
+  }
+  Value *Number = Builder.createImplicitCast(evaluateScalar(Index), Builder.mInt32Ty,
+                                             Index->getBasicType() != BasicType::UInt, true);
+  YuvIndices[Texture] = Builder.createOperand(
+      LLVMOperand(Builder.createBinaryOp(Instruction::Add, Number,
+                                         ConstantInt::get(Builder.mInt32Ty, First))),
+      TypeFlag::Integer);
+}
+
 /// External textures hold luminance and chroma; the driver supplies a matrix for each.
 void Codegen::selectYuvMatrix(Symbol *Sampler) {
   if (!YuvMatrices) {
@@ -122,7 +136,10 @@ void Codegen::selectYuvMatrix(Symbol *Sampler) {
     YuvMatrices = Builder.declareYUVMatrixArray(
         Builder.getOrCreateNamedConstantSymbol(YuvMatrix, Builder.getSymbolTypeForGlslType(Type)));
   }
-  Builder.mYUVMatrix = indexOperandByConstant(YuvMatrices, Sampler->YUVIndex, nullptr, nullptr);
+  Operand *Index = YuvIndices.lookup(Sampler);
+  Builder.mYUVMatrix =
+      Index ? Builder.generateIndexing(YuvMatrices, Index)
+            : indexOperandByConstant(YuvMatrices, Sampler->YUVIndex, nullptr, nullptr);
   Builder.mYUVMatrix->set(OperandFlag::Constant);
   Builder.mYUVControlSymbol =
       Sampler->type.dimension == FirstExternal

@@ -395,6 +395,10 @@ void GlslActions::qualifyParameter(ParserValue &Parameter, const ParsedType &Qua
     Type.declaredPrecision = Qualifier.declaredPrecision;
   }
   Type.precise = Qualifier.precise;
+  Type.memoryFlags = Qualifier.memoryFlags;
+  if (Type.memoryFlags && !Type.isImage())
+    Context.error(Qualifier.line, "only images can have memory qualifiers as parameters",
+                  Parameter.string);
   Type.qualifier = Qualifier.qualifier;
   Context.rejectSamplerOutParameter(Qualifier.line, Qualifier.qualifier, Type);
 }

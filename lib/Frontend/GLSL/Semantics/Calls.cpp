@@ -145,9 +145,6 @@ TypedNode *ParseContext::addNamedCall(FunctionSymbol *Call, AggregateNode *Argum
                                       uint32_t Location) {
   bool IsSubsampled =
       any_of(Call->parameters, [](const FunctionParameter &P) { return P.type->subsampled; });
-  for (unsigned I = 0, E = Call->parameters.size(); I < E; ++I)
-    if (Call->parameters[I].type->isStruct())
-      addHiddenArguments(Arguments, getArgument(Arguments, I), Call, Location);
 
   bool BuiltIn = false;
   FunctionSymbol *Match = findFunction(Location, Call, BuiltIn);
@@ -234,7 +231,10 @@ TypedNode *ParseContext::addUserCall(FunctionSymbol *Match, bool BuiltIn, Aggreg
   checkOutArguments(Match, Arguments);
   if (getVersion() >= 300)
     checkArrayArguments(Match, Arguments);
-  for (const FunctionParameter &Parameter : Match->parameters) {
+  for (unsigned I = 0, E = Match->parameters.size(); I < E; ++I) {
+    const FunctionParameter &Parameter = Match->parameters[I];
+    if (Parameter.type->isImage())
+      checkImageArgument(getArgument(Arguments, I), Parameter, Location);
     Call->getParameterQualifiers().push_back(Parameter.type->qualifier);
     Call->getParameterPrecisions().push_back(Parameter.type->precision);
   }
@@ -296,18 +296,37 @@ void ParseContext::checkInterpolant(const FunctionSymbol *Match, TypedNode *Firs
     error(Location, "", Match->name, "interpolant must be varying input");
 }
 
-void ParseContext::checkImageAccess(Operator Op, const GlslType &Image, uint32_t Location) {
+static bool isParameter(TypedNode *Node) {
+  while (BinaryNode *Part = Node->getAsBinaryNode())
+    Node = Part->getLeft();
+  return Node->getQualifier() == EvqIn || Node->getQualifier() == EvqConstIn;
+}
+
+/// Parameters have the format of what is passed.
+void ParseContext::checkImageFormat(const GlslType &Image, uint32_t Location) {
   // Image formats, by their numbers in layouts.
   constexpr unsigned R32F = 3, LastFloat = 5, R32I = 9, LastInt = 9, R32UI = 13;
-  auto Complain = [&](const char *Reason) { error(Location, Reason, ""); };
   unsigned Format = Image.layoutFormat;
   if (!Format)
-    return Complain("all images have to define layout format");
+    return error(Location, "all images have to define layout format", "");
+  if (Image.hasMemoryQualifier(MemoryQualifier::ReadOnly) ==
+          Image.hasMemoryQualifier(MemoryQualifier::WriteOnly) &&
+      Format != R32F && Format != R32I && Format != R32UI)
+    error(Location, "unsupported format on read/write image", "");
+  bool Fits = Image.isIntegerImage()    ? Format > LastFloat && Format <= LastInt
+              : Image.isUnsignedImage() ? Format > LastInt
+                                        : Format <= LastFloat;
+  if (!Fits)
+    error(Location, "image layout format and type mismatch", "");
+}
 
-  bool IsReadOnly = Image.hasMemoryQualifier(MemoryQualifier::ReadOnly);
-  bool IsWriteOnly = Image.hasMemoryQualifier(MemoryQualifier::WriteOnly);
-  if (IsReadOnly == IsWriteOnly && Format != R32F && Format != R32I && Format != R32UI)
-    Complain("unsupported format on read/write image");
+void ParseContext::checkImageAccess(Operator Op, TypedNode *Image, uint32_t Location) {
+  const GlslType &Type = Image->getType();
+  if (!isParameter(Image))
+    checkImageFormat(Type, Location);
+  auto Complain = [&](const char *Reason) { error(Location, Reason, ""); };
+  bool IsReadOnly = Type.hasMemoryQualifier(MemoryQualifier::ReadOnly);
+  bool IsWriteOnly = Type.hasMemoryQualifier(MemoryQualifier::WriteOnly);
   bool IsLoad = Op >= EOpImageLoad1D && Op <= EOpImageLoadCubeArray;
   bool IsStore = Op >= EOpImageStore1D && Op <= EOpImageStoreCubeArray;
   bool IsAtomic = Op >= EOpImageAtomicAdd && Op <= EOpImageAtomicCompSwap;
@@ -317,12 +336,22 @@ void ParseContext::checkImageAccess(Operator Op, const GlslType &Image, uint32_t
     Complain("invalid load on WO image");
   if (IsAtomic && (IsReadOnly || IsWriteOnly))
     Complain("invalid atomic op on WO or RO image");
+}
 
-  bool Fits = Image.isIntegerImage()    ? Format > LastFloat && Format <= LastInt
-              : Image.isUnsignedImage() ? Format > LastInt
-                                        : Format <= LastFloat;
-  if (!Fits)
-    Complain("image layout format and type mismatch");
+/// A function may promise more of an image than its declaration, never less.
+void ParseContext::checkImageArgument(TypedNode *Image, const FunctionParameter &Parameter,
+                                      uint32_t Location) {
+  if (!isParameter(Image))
+    checkImageFormat(Image->getType(), Location);
+  static constexpr std::pair<unsigned, const char *> Kept[] = {
+      {MemoryQualifier::ReadOnly, "readonly"},
+      {MemoryQualifier::WriteOnly, "writeonly"},
+      {MemoryQualifier::Coherent, "coherent"},
+      {MemoryQualifier::Volatile, "volatile"}};
+  for (auto [Qualifier, Name] : Kept)
+    if (Image->getType().hasMemoryQualifier(Qualifier) &&
+        !Parameter.type->hasMemoryQualifier(Qualifier))
+      error(Location, "the image has this qualifier, so the parameter must have it, too", Name);
 }
 
 TypedNode *ParseContext::addBuiltInCall(FunctionSymbol *Match, AggregateNode *Arguments,
@@ -339,7 +368,7 @@ TypedNode *ParseContext::addBuiltInCall(FunctionSymbol *Match, AggregateNode *Ar
   if (Op >= EOpInterpolateAtCentroid && Op <= EOpInterpolateAtOffset)
     checkInterpolant(Match, First, Location);
   if (First && First->isImage() && getVersion() >= 300 && Op != EOpImageSize)
-    checkImageAccess(Op, First->getType(), Location);
+    checkImageAccess(Op, First, Location);
   if (Arguments && !checkOutArguments(Match, Arguments))
     return makeSubstitute(Location);
 

@@ -3,12 +3,6 @@
 // Functions are found by their mangled name. Under the plain name a marker stands in the
 // symbol table, so that no variable and no block can have it.
 //
-// The code generator can't pass samplers inside structures. Each sampler inside a
-// structure parameter is a hidden parameter of its own, behind the others:
-//
-//   vec4 f(S s)        f(S s, sampler2D s.t)
-//   f(x)               f(x, x.t)
-//
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/GLSL/Semantics/ParseContext.h"
@@ -18,83 +12,6 @@
 using namespace llvm;
 
 namespace zcc {
-
-//===----------------------------------------------------------------------===//
-// Samplers inside structures
-//===----------------------------------------------------------------------===//
-
-static bool isHiddenSampler(const GlslType &Type) { return Type.isSampler() || Type.isTexture(); }
-
-static bool typeHasSampler(const GlslType &Type) {
-  if (Type.structure)
-    return any_of(*Type.structure, [](const TypeListEntry &M) { return typeHasSampler(*M.type); });
-  return isHiddenSampler(Type);
-}
-
-void ParseContext::addHiddenParameters(FunctionSymbol *Function, const GlslType &Type) {
-  if (!typeHasSampler(Type))
-    return;
-  if (Type.isArray()) {
-    GlslType Element = Type.getArrayElementType();
-    for (uint32_t I = 0; I < Type.arraySize; ++I)
-      addHiddenParameters(Function, Element);
-  } else if (Type.structure) {
-    for (const TypeListEntry &Member : *Type.structure)
-      addHiddenParameters(Function, *Member.type);
-  } else {
-    auto *Parameter = new GlslType(Type);
-    Parameter->qualifier = EvqIn;
-    Function->addParameter({"", Parameter});
-    ++Function->hiddenParameters;
-  }
-}
-
-void ParseContext::declareHiddenParameters(AggregateNode *Parameters, const Twine &Path,
-                                           const GlslType &Type, uint32_t Location) {
-  if (!typeHasSampler(Type))
-    return;
-  if (Type.isArray()) {
-    GlslType Element = Type.getArrayElementType();
-    for (uint32_t I = 0; I < Type.arraySize; ++I)
-      declareHiddenParameters(Parameters, Path + "[" + Twine(I) + "]", Element, Location);
-  } else if (Type.structure) {
-    for (const TypeListEntry &Member : *Type.structure)
-      declareHiddenParameters(Parameters, Path + "." + Member.type->getFieldName(), *Member.type,
-                              Location);
-  } else {
-    auto *Sampler = new VariableSymbol(toStringRef(*NewPoolTString(Path.str())), Type);
-    Sampler->type.qualifier = EvqIn;
-    symbolTable.insert(Sampler);
-    treeBuilder.appendToAggregate(nullptr,
-                                  treeBuilder.makeSymbolNode(Sampler->uniqueId, Sampler->name,
-                                                             Sampler->type, StorageNone, Location,
-                                                             false),
-                                  Location, Parameters);
-  }
-}
-
-void ParseContext::addHiddenArguments(AggregateNode *Arguments, TypedNode *Node,
-                                      FunctionSymbol *Call, uint32_t Location) {
-  const GlslType &Type = Node->getType();
-  if (!typeHasSampler(Type))
-    return;
-  auto Descend = [&](TypedNode *newNode) {
-    if (newNode)
-      addHiddenArguments(Arguments, newNode, Call, Location);
-  };
-  if (Type.isArray()) {
-    for (uint32_t I = 0; I < Type.arraySize; ++I)
-      Descend(addIndexExpression(Node->clone(),
-                                 treeBuilder.makeScalarConstant(ConstantUnion::getInt(I), Location),
-                                 Location));
-  } else if (Type.structure) {
-    for (const TypeListEntry &Member : *Type.structure)
-      Descend(addFieldSelection(Node->clone(), Member.type->getFieldName(), Location));
-  } else {
-    Call->addParameter({"", new GlslType(Type)});
-    treeBuilder.appendToAggregate(nullptr, Node, Location, Arguments);
-  }
-}
 
 //===----------------------------------------------------------------------===//
 // Prototypes
@@ -145,10 +62,6 @@ FunctionSymbol *ParseContext::beginFunctionPrototype(const ParsedType &Return, S
 }
 
 void ParseContext::checkOverloadConsistency(FunctionSymbol *Function, uint32_t Location) {
-  for (unsigned I = 0, E = Function->parameters.size(); I < E; ++I)
-    if (Function->parameters[I].type->isStruct())
-      addHiddenParameters(Function, *Function->parameters[I].type);
-
   SymbolBase *Found = symbolTable.find(Function->getMangledName());
   FunctionSymbol *Earlier = Found ? Found->getAsFunction() : nullptr;
   if (!Earlier)
@@ -201,9 +114,7 @@ void ParseContext::beginFunctionDefinition(FunctionSymbol *Function, AggregateNo
 
   symbolTable.push();
   Parameters = new AggregateNode();
-  ArrayRef<FunctionParameter> Visible(Function->parameters.data(),
-                                      Function->parameters.size() - Function->hiddenParameters);
-  for (const FunctionParameter &Parameter : Visible) {
+  for (const FunctionParameter &Parameter : Function->parameters) {
     uint32_t Id = 0;
     if (!Parameter.name.empty()) {
       auto *Variable = new VariableSymbol(Parameter.name, *Parameter.type);
@@ -216,9 +127,6 @@ void ParseContext::beginFunctionDefinition(FunctionSymbol *Function, AggregateNo
                                                              StorageNone, Location, false),
                                   Location, Parameters);
   }
-  for (const FunctionParameter &Parameter : Visible)
-    if (Parameter.type->isStruct())
-      declareHiddenParameters(Parameters, Parameter.name, *Parameter.type, Location);
   treeBuilder.setAggregateOp(Parameters, EOpParameters, Location);
   loopNestingLevel = 0;
 }

@@ -400,14 +400,9 @@ private:
   void checkBarrier(uint32_t Location);
   void checkTextureOffset(const FunctionSymbol *Match, AggregateNode *Arguments, uint32_t Location);
   void checkInterpolant(const FunctionSymbol *Match, TypedNode *First, uint32_t Location);
-  void checkImageAccess(Operator Op, const GlslType &Image, uint32_t Location);
-
-  // Samplers inside structures.
-  void addHiddenParameters(FunctionSymbol *Function, const GlslType &Type);
-  void declareHiddenParameters(AggregateNode *Parameters, const llvm::Twine &Path,
-                               const GlslType &Type, uint32_t Location);
-  void addHiddenArguments(AggregateNode *Arguments, TypedNode *Node, FunctionSymbol *Call,
-                          uint32_t Location);
+  void checkImageFormat(const GlslType &Image, uint32_t Location);
+  void checkImageAccess(Operator Op, TypedNode *Image, uint32_t Location);
+  void checkImageArgument(TypedNode *Image, const FunctionParameter &Parameter, uint32_t Location);
 
   // Declarations.
   bool checkBindingLimit(uint32_t Location, llvm::StringRef Name, const ParsedType &Type);

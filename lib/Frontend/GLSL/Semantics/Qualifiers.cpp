@@ -287,6 +287,8 @@ ParsedType ParseContext::mergeParameterQualifiers(const TypeList &Entries) {
                Type.qualifier <= EvqInOut) {
       if (Take(Direction, "duplicated parameter qualifiers for parameter"))
         Result.qualifier = Type.qualifier;
+    } else if (Category == MemoryCategory) {
+      Result.memoryFlags |= Type.memoryFlags;
     } else {
       error(Entries[I].line, "invalid qualifier for parameter", "");
     }

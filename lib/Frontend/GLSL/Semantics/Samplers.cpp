@@ -45,11 +45,10 @@ static uint32_t getSlotsPerElement(unsigned BasicType) {
 }
 
 void ParseContext::countSamplerSlots(const GlslType &Type, uint32_t Multiplier) {
-  constexpr unsigned FirstExternal = 41, LastExternal = 48;
   const GlslType *samplerType = &Type;
   assert(samplerType->isSamplerOrTexture());
   uint32_t Count = SaturatingMultiply(getElementCount(Type), Multiplier);
-  if (Type.basicType >= FirstExternal && Type.basicType <= LastExternal)
+  if (Type.isExternalSampler())
     externalSamplerCount = SaturatingAdd(externalSamplerCount, Count);
   samplerSlotCount = SaturatingAdd(samplerSlotCount,
                                    SaturatingMultiply(getSlotsPerElement(Type.basicType), Count));

@@ -115,8 +115,6 @@ public:
   int32_t constantArgIndex = -1;
   /// That argument may vary where GL_EXT_gpu_shader5 is enabled.
   bool constantArgRelaxable = false;
-  /// How many of the last parameters are samplers inside structure parameters.
-  uint32_t hiddenParameters = 0;
 };
 
 inline VariableSymbol *SymbolBase::getAsVariable() {

@@ -208,30 +208,68 @@ GlslType &TypedNode::makeOwnType() {
 // Copies
 //===----------------------------------------------------------------------===//
 
-TypedNode *TypedNode::clone() {
-  if (SymbolNode *Symbol = getAsSymbolNode()) {
-    auto *Copy = new SymbolNode(*Symbol);
-    Copy->setType(Symbol->getType()); // the original may have one of its own
+IntermNode *IntermNode::copyNode() {
+  switch (Kind) {
+  case ENodeSymbol: {
+    auto *Copy = new SymbolNode(*getAsSymbolNode());
+    Copy->setType(Copy->getType()); // the original may have one of its own
     return Copy;
   }
-
-  if (ConstantUnionNode *Constant = getAsConstantUnion()) {
-    unsigned Count = getObjectSize(*type);
-    ConstantUnion *Cells = newConstantCells(Count);
-    std::copy_n(Constant->getCells(), Count, Cells);
-    return new ConstantUnionNode(Cells, *type);
+  case ENodeConstantUnion:
+    return new ConstantUnionNode(*getAsConstantUnion());
+  case ENodeBinary:
+    return new BinaryNode(*getAsBinaryNode());
+  case ENodeUnary:
+    return new UnaryNode(*getAsUnaryNode());
+  case ENodeAggregate:
+    return new AggregateNode(*getAsAggregate());
+  case ENodeSelection:
+    return new SelectionNode(*getAsSelectionNode());
+  case ENodeLoop:
+    return new LoopNode(*getAsLoopNode());
+  case ENodeBranch:
+    return new BranchNode(*getAsBranchNode());
   }
+  llvm_unreachable("a node of no kind");
+}
 
-  BinaryNode *Binary = getAsBinaryNode();
-  TypedNode *Left = Binary && Binary->getLeft() ? Binary->getLeft()->clone() : nullptr;
-  TypedNode *Right = Binary && Binary->getRight() ? Binary->getRight()->clone() : nullptr;
-  if (!Left || !Right)
-    return nullptr;
-  auto *Copy = new BinaryNode(*Binary);
-  Copy->setLine(0);
-  Copy->setLeft(Left);
-  Copy->setRight(Right);
-  return Copy;
+void IntermNode::replaceChildren(function_ref<IntermNode *(IntermNode *)> Replace) {
+  auto Any = [&](IntermNode *Child) { return Child ? Replace(Child) : nullptr; };
+  auto Typed = [&](TypedNode *Child) { return Child ? Replace(Child)->getAsTyped() : nullptr; };
+  switch (Kind) {
+  case ENodeSymbol:
+  case ENodeConstantUnion:
+    return;
+  case ENodeBinary: {
+    BinaryNode *Node = getAsBinaryNode();
+    Node->setLeft(Typed(Node->getLeft()));
+    return Node->setRight(Typed(Node->getRight()));
+  }
+  case ENodeUnary: {
+    UnaryNode *Node = getAsUnaryNode();
+    return Node->setOperand(Typed(Node->getOperand()));
+  }
+  case ENodeAggregate:
+    for (IntermNode *&Child : getAsAggregate()->getSequence())
+      Child = Any(Child);
+    return;
+  case ENodeSelection: {
+    SelectionNode *Node = getAsSelectionNode();
+    Node->setCondition(Typed(Node->getCondition()));
+    Node->setTrueBlock(Any(Node->getTrueBlock()));
+    return Node->setFalseBlock(Any(Node->getFalseBlock()));
+  }
+  case ENodeLoop: {
+    LoopNode *Node = getAsLoopNode();
+    Node->setCondition(Typed(Node->getCondition()));
+    Node->setBody(Any(Node->getBody()));
+    return Node->setTerminal(Typed(Node->getTerminal()));
+  }
+  case ENodeBranch: {
+    BranchNode *Node = getAsBranchNode();
+    return Node->setExpression(Typed(Node->getExpression()));
+  }
+  }
 }
 
 void AggregateNode::setPragmaTable(const PragmaTable &Table) {

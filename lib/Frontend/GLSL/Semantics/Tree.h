@@ -15,6 +15,7 @@
 #include "Frontend/Builder/Operators.h"
 #include "Symbols/GlslType.h"
 #include "llvm/ADT/ArrayRef.h"
+#include "llvm/ADT/STLExtras.h"
 #include "llvm/ADT/SmallVector.h"
 #include <map>
 
@@ -101,6 +102,10 @@ public:
 
   /// Walks the tree below this node. Returns what the last visitor of the node itself did.
   bool traverse(TreeTraverser &Traverser);
+  /// Puts in the place of each child what Replace returns for it.
+  void replaceChildren(llvm::function_ref<IntermNode *(IntermNode *)> Replace);
+  /// A copy of this node with the same children.
+  IntermNode *copyNode();
 
   /// Set when evaluating the node changes something, so that it can't be left out.
   bool sideEffect = false;
@@ -169,10 +174,6 @@ public:
   }
   bool isInSSBO() const { return storageKind == StorageBufferMember; }
 
-  /// A copy of the whole subtree. Null when it holds a node other than symbols, constants and
-  /// binary operators.
-  TypedNode *clone();
-
   StorageKind storageKind = StorageNone;
   /// Stands in for a wrong expression. Nobody complains about it again.
   bool isSubstitute = false;
@@ -194,6 +195,7 @@ public:
 
   /// The unique id of the variable; 0 for a parameter without a name.
   uint32_t getId() const { return Id; }
+  void setId(uint32_t NewId) { Id = NewId; }
   llvm::StringRef getSymbol() const { return toStringRef(Name); }
 
   /// An output of a fragment shader that can be read.

@@ -1,0 +1,223 @@
+//===- ResourceArguments.cpp - Functions of textures, images and counters -===//
+//
+// Starts at the functions that take no resources, and copies what they call. In a copy
+// the parameter is replaced by the variable that it stands for, so what the copy calls
+// in turn is known, too.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/GLSL/CodeGen/ResourceArguments.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+/// All calls become part of `main`. A program of this size has no place in a GPU.
+static constexpr uint32_t MaxCopiedNodes = 1 << 20;
+
+static bool isResource(const GlslType &Type) {
+  return Type.isSamplerOrTexture() || Type.isImage() || Type.isAtomicCounter();
+}
+
+static bool holdsResource(const GlslType &Type) {
+  if (!Type.structure)
+    return isResource(Type);
+  return any_of(*Type.structure, [](const TypeListEntry &M) { return holdsResource(*M.type); });
+}
+
+static PoolVector<IntermNode *> &getParameters(AggregateNode &Function) {
+  return Function.getSequence().front()->getAsAggregate()->getSequence();
+}
+
+bool ResourceArguments::run(AggregateNode &Root) {
+  SmallVector<IntermNode *, 16> Rest;
+  for (IntermNode *Child : Root.getSequence()) {
+    AggregateNode *Function = Child->getAsAggregate();
+    if (Function && Function->getOp() == EOpFunction &&
+        any_of(getParameters(*Function), [](IntermNode *Parameter) {
+          return holdsResource(Parameter->getAsTyped()->getType());
+        }))
+      Functions[toStringRef(Function->getName())] = Function;
+    else
+      Rest.push_back(Child);
+  }
+  if (Functions.empty())
+    return true;
+  for (IntermNode *Child : Rest)
+    rewrite(Child);
+  Root.getSequence().assign(Added.begin(), Added.end());
+  Root.getSequence().insert(Root.getSequence().end(), Rest.begin(), Rest.end());
+  return CopiedNodes < MaxCopiedNodes;
+}
+
+IntermNode *ResourceArguments::rewrite(IntermNode *Node) {
+  if (TypedNode *Typed = Node->getAsTyped(); Typed && isResource(Typed->getType()))
+    Node = resolve(Typed);
+  Node->replaceChildren([&](IntermNode *Child) { return rewrite(Child); });
+  if (AggregateNode *Call = Node->getAsAggregate(); Call && Call->getOp() == EOpFunctionCall)
+    passResources(*Call);
+  return Node;
+}
+
+/// Puts the variable in the place of a parameter that stands for one.
+TypedNode *ResourceArguments::resolve(TypedNode *Node) {
+  TypedNode *Root = Node;
+  BinaryNode *Outer = nullptr;
+  while (BinaryNode *Part = Root->getAsBinaryNode()) {
+    Outer = Part;
+    Root = Part->getLeft();
+  }
+  SymbolNode *Variable = Root->getAsSymbolNode();
+  TypedNode *Resource = Variable ? Resources.lookup(Variable->getId()) : nullptr;
+  if (!Resource)
+    return Node;
+  Resource = copyExpression(Resource);
+  if (!Outer)
+    return Resource;
+  Outer->setLeft(Resource);
+  for (TypedNode *Part = Node; Part != Resource; Part = Part->getAsBinaryNode()->getLeft())
+    Part->storageKind = Resource->storageKind;
+  return Node;
+}
+
+//===----------------------------------------------------------------------===//
+// Calls
+//===----------------------------------------------------------------------===//
+
+struct ResourceArguments::Call {
+  SmallVector<IntermNode *, 8> Kept;     ///< arguments that stay
+  SmallVector<TypedNode *, 4> Resources; ///< for each parameter that holds some
+  SmallVector<TypedNode *, 4> Indices;   ///< that only the GPU knows
+  std::string Text;                      ///< what tells the copies of a function apart
+};
+
+void ResourceArguments::passResources(AggregateNode &Node) {
+  AggregateNode *Function = Functions.lookup(toStringRef(Node.getName()));
+  if (!Function)
+    return;
+  Call C;
+  C.Text = toStringRef(Node.getName()).str();
+  for (auto [Argument, Parameter] : zip(Node.getSequence(), getParameters(*Function)))
+    addArgument(C, Argument->getAsTyped(), Parameter->getAsSymbolNode());
+  Node.getSequence().assign(C.Kept.begin(), C.Kept.end());
+  Node.getSequence().insert(Node.getSequence().end(), C.Indices.begin(), C.Indices.end());
+
+  auto [Known, IsNew] = Copies.try_emplace(C.Text);
+  if (IsNew) {
+    StringRef Name = toStringRef(Node.getName()).split('.').first;
+    Known->second = toStringRef(*NewPoolTString((Name + "$" + Twine(Copies.size())).str()));
+  }
+  const StringRef CopyName = Known->second;
+  if (IsNew && CopiedNodes < MaxCopiedNodes)
+    makeCopy(*Function, C, CopyName);
+  Node.setName((CopyName + ".").str());
+}
+
+void ResourceArguments::addArgument(Call &C, TypedNode *Argument, SymbolNode *Parameter) {
+  if (!holdsResource(Parameter->getType())) {
+    C.Kept.push_back(Argument);
+    return;
+  }
+  TypedNode *Resource = Argument;
+  if (!isResource(Parameter->getType())) {
+    // The values of a structure are passed as before. No index is computed twice.
+    for (BinaryNode *Part = Argument->getAsBinaryNode(); Part;
+         Part = Part->getLeft()->getAsBinaryNode())
+      if (Part->getRight()->sideEffect) {
+        auto *Assignment = new BinaryNode(EOpAssign, Part->getLine());
+        Assignment->setLeft(makeVariable("$index", Part->getRight()->getType(), EvqTemporary));
+        Assignment->setRight(Part->getRight());
+        Assignment->setType(Part->getRight()->getType());
+        Assignment->sideEffect = true;
+        Part->setRight(Assignment);
+      }
+    C.Kept.push_back(Argument);
+    Resource = resolve(copyExpression(Argument));
+  }
+
+  TypedNode *Root = Resource;
+  for (; BinaryNode *Part = Root->getAsBinaryNode(); Root = Part->getLeft()) {
+    if (ConstantUnionNode *Index = Part->getRight()->getAsConstantUnion()) {
+      C.Text += ' ' + std::to_string(Index->getCells()->asUInt());
+      continue;
+    }
+    BinaryNode *Assignment = Part->getRight()->getAsBinaryNode();
+    const bool IsKept = Assignment && Assignment->getOp() == EOpAssign;
+    C.Indices.push_back(IsKept ? Assignment->getLeft() : Part->getRight());
+    C.Text += " *";
+  }
+  assert(Root->getAsSymbolNode() && "a resource is part of no variable");
+  C.Text += " of " + std::to_string(Root->getAsSymbolNode()->getId());
+  C.Resources.push_back(Resource);
+}
+
+//===----------------------------------------------------------------------===//
+// Copies
+//===----------------------------------------------------------------------===//
+
+SymbolNode *ResourceArguments::makeVariable(StringRef Name, const GlslType &Type,
+                                            unsigned Qualifier) {
+  GlslType Own = Type;
+  Own.qualifier = Qualifier;
+  return new SymbolNode(++Context.symbolTable.idCounter, Name, Own);
+}
+
+void ResourceArguments::makeCopy(AggregateNode &Function, const Call &C, StringRef Name) {
+  FunctionSymbol *Original =
+      Context.symbolTable.find(toStringRef(Function.getName()))->getAsFunction();
+  auto *Symbol = new FunctionSymbol(Name, Original->returnType);
+  DenseMap<uint32_t, uint32_t> NewIds;
+  AggregateNode *Copy = copy(&Function, &NewIds)->getAsAggregate();
+  SmallVector<IntermNode *, 8> Parameters, Indices;
+  for (TypedNode *Index : C.Indices)
+    Indices.push_back(makeVariable("$index", Index->getType(), EvqIn));
+
+  auto NextResource = C.Resources.begin();
+  auto NextIndex = Indices.begin();
+  for (auto [Parameter, Declared] : zip(getParameters(*Copy), Original->parameters)) {
+    const GlslType &Type = Parameter->getAsTyped()->getType();
+    if (holdsResource(Type)) {
+      TypedNode *Resource = copyExpression(*NextResource++);
+      for (BinaryNode *Part = Resource->getAsBinaryNode(); Part;
+           Part = Part->getLeft()->getAsBinaryNode())
+        if (!Part->getRight()->getAsConstantUnion())
+          Part->setRight((*NextIndex++)->getAsTyped());
+      Resources[Parameter->getAsSymbolNode()->getId()] = Resource;
+    }
+    if (!isResource(Type)) {
+      Parameters.push_back(Parameter);
+      Symbol->parameters.push_back(Declared);
+    }
+  }
+  for (IntermNode *Index : Indices) {
+    Parameters.push_back(Index);
+    Symbol->parameters.push_back({"$index", new GlslType(Index->getAsTyped()->getType())});
+  }
+  getParameters(*Copy).assign(Parameters.begin(), Parameters.end());
+  Copy->setName(Symbol->getMangledName());
+  Context.symbolTable.insert(Symbol);
+  Added.push_back(rewrite(Copy));
+}
+
+/// NewIds: the variables of the function become others, which it names. What lies outside of it
+/// stays the same.
+IntermNode *ResourceArguments::copy(IntermNode *Node, DenseMap<uint32_t, uint32_t> *NewIds) {
+  ++CopiedNodes;
+  IntermNode *Copy = Node->copyNode();
+  if (SymbolNode *Variable = Copy->getAsSymbolNode(); Variable && NewIds) {
+    const unsigned Q = Variable->getQualifier();
+    if (Q == EvqTemporary || (Q >= EvqIn && Q <= EvqConstIn)) {
+      uint32_t &Id = (*NewIds)[Variable->getId()];
+      Id = Id ? Id : ++Context.symbolTable.idCounter;
+      Variable->setId(Id);
+    }
+  }
+  if (BinaryNode *Access = Node->getAsBinaryNode())
+    for (auto *Accesses : {&Context.perVertexInCullAccesses, &Context.perVertexOutCullAccesses})
+      if (is_contained(*Accesses, Access))
+        Accesses->push_back(Copy->getAsBinaryNode());
+  Copy->replaceChildren([&](IntermNode *Child) { return copy(Child, NewIds); });
+  return Copy;
+}
+
+} // namespace zcc

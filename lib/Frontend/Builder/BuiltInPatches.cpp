@@ -330,8 +330,6 @@ Value *CodeGenHelper::addBaseInstance(LoadInst *Loaded, const Symbol &Sym) {
     declareScalarSymbol(0, First, true, true);
     GV = getModule()->getGlobalVariable(First->name);
     assert(GV && "Can't find named constant global variable!");
-    registerSymbol(*First, *GV, 0);
-    addMemberLocation(*First, *GV);
   }
   Value *First =
       createLoad(getNullPointerInAddressSpace(GV, GV->getAddressSpace()), "", mEntryInsertPoint);

@@ -41,14 +41,11 @@ void CodeGenHelper::finalizeShader(SymbolManager &Symbols, Operand *PositionRota
   }
   emitGlobalKill();
 
-  // Built-in variables can add symbols of driver constants, which are entered where they are made.
-  std::vector<Symbol *> Walk;
-  for (const auto &Sym : Symbols.getAllSymbols())
-    Walk.push_back(Sym.get());
+  // Built-in variables can add symbols of driver constants, so the list grows.
   SubgroupGlobals Subgroup;
-  for (Symbol *Sym : Walk)
-    if (isInterfaceSymbol(*Sym))
-      finalizeSymbol(*Sym, PatchTcsOutputs, DropSampleRate, Subgroup);
+  for (size_t I = 0; I != Symbols.getAllSymbols().size(); ++I)
+    if (Symbol &Sym = *Symbols.getAllSymbols()[I]; isInterfaceSymbol(Sym))
+      finalizeSymbol(Sym, PatchTcsOutputs, DropSampleRate, Subgroup);
   storeSubgroupValues(Subgroup);
 
   if (getTargetFeatureFlag(ChipFlag::SupportVRS) && getStageOptions().EnableVRS &&

@@ -188,7 +188,9 @@ Operand *CodeGenHelper::generateImageSizeQuery(Operand *Image, bool IsLevelsOrSa
       Intrinsic::zgpu_image_query, {Ty, Address->getType()},
       {Address, createWordPair(Kind.Dimension, Access), ConstantInt::get(mInt32Ty, Question),
        ConstantInt::getSigned(mInt32Ty, Sym->bindingSet), mConstI32Zero});
-  return createOperandWithPrecision(scatterVector(Call), false, true, false);
+  const LLVMOperand Answer =
+      IsLevelsOrSamples ? LLVMOperand(createExtractElement(Call, 0)) : scatterVector(Call);
+  return createOperandWithPrecision(Answer, false, true, false);
 }
 
 Operand *CodeGenHelper::generateImageAtomic(Operand *Image, Operand *Coordinate, Operand *Sample,

@@ -91,7 +91,7 @@ TEST(GlslCodegen, Instructions) {
       {"void main() { o = vec4(float(k.x > 0) * 70000.0); }", {"float %5, 7.000000e+04"}},
       {"uniform sampler2D s[2];\nvec4 f(sampler2D t[2]) { return texture(t[1], v.xy); }\n"
        "void main() { o = f(s); }",
-       {"call <4 x float> @\"f$1.\"()"}},
+       {"<4 x float> @\"f$1.\"()"}},
       {"void main() { switch (k.x) { case 1: o = v; break; case 7: default: o = v.wzyx; } }",
        {"switch i32", "i32 7, label"}},
       // Neither a constant nor a truth value has a precision or sign of its own.

@@ -148,6 +148,7 @@ private:
 
   //===--- Textures and the framebuffer: Textures.cpp ------------------------===//
 
+  uint32_t getResultShape(const GlslType &Type) const;
   Operand *visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectOutput);
   void selectYuvMatrix(Symbol *Sampler);
   void setYuvIndex(Symbol *Texture, TypedNode *Index, uint32_t First);

@@ -108,7 +108,7 @@ void Codegen::describeSampler(SymbolDeclaration &D) {
   S.bindingSet = D.Type.set;
   S.numLocations = Slots;
   S.setLocation(D.Type.location, -1);
-  if (D.Node->isInout) {
+  if (D.Node->readsFramebuffer) {
     constexpr StringLiteral Prefix = "inoutSampler";
     S.flags |= SymbolFlag::isSamplerForFBFetch;
     S.fetchMask = FetchMasks.lookup(

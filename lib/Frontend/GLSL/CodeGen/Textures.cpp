@@ -31,9 +31,15 @@ enum : uint32_t {
 static constexpr unsigned YuvControl = 4, YuvMatrix = 3;
 static constexpr unsigned FirstExternal = 68, LastExternal = 75; ///< dimensions of samplers
 
+/// What a texel becomes.
+uint32_t Codegen::getResultShape(const GlslType &Type) const {
+  constexpr uint32_t Kinds = TypeFlag::Bits16 | TypeFlag::Integer | TypeFlag::Unsigned;
+  return (getTypeFlags(Type) & Kinds) << 5;
+}
+
 Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectOutput) {
   static constexpr unsigned CubeArrayShadow = 372;
-  Shape |= (getTypeFlags(Node->getType()) & 7) << 5;
+  Shape |= getResultShape(Node->getType());
   if (Context.options.forceTexCoord)
     Shape |= TextureShape::HighpCoordinate;
 
@@ -176,7 +182,7 @@ Operand *Codegen::visitSubpassLoad(TypedNode *Node, bool HasCoordinate, bool Has
   Operand *Coordinate = HasCoordinate ? O.pop_back_val() : nullptr;
   Operand *Sample = HasSample ? O.pop_back_val() : nullptr;
   return Builder.generateSubpassLoad(O[0], getFetchCoordinate(), Coordinate, Sample,
-                                     getTypeFlags(Node->getType()), /*ConvertFixedPoint=*/true,
+                                     getResultShape(Node->getType()), /*ConvertFixedPoint=*/true,
                                      /*DirectLoad=*/false, /*Format=*/0);
 }
 
@@ -197,7 +203,7 @@ Operand *Codegen::fetchFramebufferAtSample(Operand *Sampler, const GlslType &Typ
 static SymbolNode *makeFetchNode(const VariableSymbol *Sampler) {
   assert(Sampler && "sampleVar == NULL");
   auto *Node = new SymbolNode(Sampler->uniqueId, Sampler->name, Sampler->type);
-  Node->isInout = true;
+  Node->readsFramebuffer = true;
   return Node;
 }
 

@@ -241,19 +241,35 @@ int GlslScanner::lexOperator(ParserValue &Value) {
 
   switch (Longest->Es3Token) {
   case ES3_SEMICOLON:
-  case ES3_LEFT_BRACE:
+    Context.lexAfterType = false;
+    InitializerNesting = -1;
+    break;
   case ES3_EQUAL:
+    if (Context.lexAfterType)
+      InitializerNesting = Nesting;
     Context.lexAfterType = false;
     break;
   case ES3_LEFT_PAREN:
-    Context.lexAfterType = false;
     Context.inTypeParen = true;
+    [[fallthrough]];
+  case ES3_LEFT_BRACE:
+    Context.lexAfterType = false;
+    [[fallthrough]];
+  case ES3_LEFT_BRACKET:
+    ++Nesting;
     break;
   case ES3_RIGHT_PAREN:
     Context.inTypeParen = false;
+    [[fallthrough]];
+  case ES3_RIGHT_BRACE:
+  case ES3_RIGHT_BRACKET:
+    --Nesting;
     break;
   case ES3_COMMA:
-    if (Context.inTypeParen)
+    // Behind an initialiser comes the next variable of the same type.
+    if (Nesting == InitializerNesting)
+      Context.lexAfterType = true;
+    else if (Context.inTypeParen)
       Context.lexAfterType = false;
     break;
   case ES3_DOT:

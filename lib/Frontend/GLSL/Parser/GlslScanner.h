@@ -60,8 +60,10 @@ private:
   ParseContext &Context;
   CppStruct &Preprocessor;
   bool Es3Grammar;
-  bool InFields = false; ///< behind a dot: the next name is a member
-  llvm::StringRef Rest;  ///< of the preprocessed token
+  bool InFields = false;       ///< behind a dot: the next name is a member
+  int Nesting = 0;             ///< open brackets of all kinds
+  int InitializerNesting = -1; ///< where a declaration has an initialiser; -1 outside of them
+  llvm::StringRef Rest;        ///< of the preprocessed token
   llvm::StringRef TokenText;
 };
 

@@ -117,8 +117,7 @@ void ParseContext::checkFragmentInout(VariableSymbol *Variable, StringRef Name, 
   } else if (Type.isArray() && Type.arraySize > MaxDrawBuffers) {
     return Complain("user defined fragment inout array size too big");
   }
-  if (Type.basicType != BasicType::Float &&
-      (Type.nominalSize != 4 || Type.basicType == BasicType::Bool))
+  if (Type.basicType == BasicType::Bool)
     Complain("can not redefine the type of fragment inout");
 }
 

@@ -200,6 +200,8 @@ public:
 
   /// An output of a fragment shader that can be read.
   bool isInout = false;
+  /// A sampler through which such an output is read.
+  bool readsFramebuffer = false;
   /// For those that walk the finished tree.
   bool isUsed = false;
 

@@ -71,6 +71,26 @@ Register Peephole::getChainMoveDst(const MachineInstr &Move) const {
              : Register();
 }
 
+bool Peephole::isConstantSame(Register Constant, const MachineInstr &Copy,
+                              const MachineInstr &Reader) const {
+  if (Constant.isVirtual())
+    return true;
+  if (!LoadsConstants)
+    LoadsConstants = any_of(MF, [&](const MachineBasicBlock &MBB) {
+      return !TM.isInPreamble(MBB) && any_of(MBB, LDSTInstrInfo::isConstantMemoryForm);
+    });
+  if (!*LoadsConstants)
+    return true;
+  for (auto I = Copy.getIterator(), End = Copy.getParent()->instr_end();
+       Copy.getParent() == Reader.getParent() && I != End; ++I) {
+    if (&*I == &Reader)
+      return true;
+    if (LDSTInstrInfo::isConstantMemoryForm(*I))
+      break;
+  }
+  return false;
+}
+
 unsigned invertCmpMode(unsigned Mode) {
   constexpr unsigned Inverse[] = {3, 2, 1, 0, 5, 4};
   assert(Mode < std::size(Inverse) && "invalid cmp opcode");
@@ -158,8 +178,8 @@ void Peephole::replace(Register Old, Register New) {
 
 MachineBasicBlock::iterator Peephole::findCvtInsertPoint(MachineInstr &Head) const {
   MachineBasicBlock::iterator I = std::next(Head.getIterator());
-  while (I != Head.getParent()->end() && (ZGPUInstrInfo::isMemoryReadInstruction(*I) ||
-                                          ZGPUInstrInfo::isCombineInstruction(*I)))
+  while (I != Head.getParent()->end() &&
+         (ZGPUInstrInfo::isMemoryReadInstruction(*I) || ZGPUInstrInfo::isCombineInstruction(*I)))
     ++I;
   return I;
 }

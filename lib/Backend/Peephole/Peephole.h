@@ -79,6 +79,11 @@ public:
   /// computes; no register for others.
   Register getChainMoveDst(const MachineInstr &Move) const;
 
+  /// Does Reader find the same in a constant register as the copy before it? Kernels may load
+  /// others while they run.
+  bool isConstantSame(Register Constant, const MachineInstr &Copy,
+                      const MachineInstr &Reader) const;
+
   //===--- Changes --------------------------------------------------------===//
 
   /// Takes the instruction out of its block at once. COMBINEVECs may still read what it has
@@ -122,6 +127,7 @@ private:
   llvm::Optional<uint32_t> getNumber(Register Reg, unsigned Move, unsigned MoveOfNumber,
                                      bool WantsFloat) const;
 
+  mutable llvm::Optional<bool> LoadsConstants; ///< outside of the preamble
   llvm::MachineBasicBlock::iterator Next;
   llvm::SmallVector<MachineInstr *, 16> Erased;
   llvm::SmallVector<Register, 8> Undefined; ///< registers whose definitions are among these

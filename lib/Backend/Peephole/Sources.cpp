@@ -1,86 +1,100 @@
 //===- Sources.cpp - Values are read where they are -----------------------===//
 //
-//   readThroughCopy
-//     %1:fullrc = COPY %0:ugprc           %2:fullrc = ISHLri %0, 3
-//     %2:fullrc = ISHLri %1, 3       =>
+//   foldImmediate
+//     %1:fullrc = IMOVri 3                %2:fullrc = ISHLri %0, 3
+//     %2:fullrc = ISHLrr %0, %1      =>
 //
-//     %3:fullrc = COPY $c20_x             %4:fullrc = UADDrr $c20_x, %2
-//     %4:fullrc = UADDrr %3, %2      =>
+//   foldConstReg
+//     %3:fullrc = COPY $c20_x             %4:fullrc = FMAD32rrr $c20_x, %2, %5
+//     %4:fullrc = FMAD32rrr %2, %3, %5  =>
 //
 //   readConstantAsHalf
 //     %10:halfrc = CVTr $c20_x, f32 to f16      %12:halfrc = FMAD16rrr %11, %11, $hc20_x
 //     %12:halfrc = FMAD16rrr %11, %11, %10  =>
 //
-// Each copy would cost a register, a cycle, and the three that its reader waits.
+//   foldUniformReg, and for the coordinates of a texture all at once
+//     %1:fullrc = COPY %0:ugprc           %2:fullrc = ISHLri %0, 3
+//     %2:fullrc = ISHLri %1, 3       =>
+//
+// Each move would cost a register, a cycle, and the three that its reader waits. SourceSlots.h
+// knows what an instruction can read itself.
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Peephole/Peephole.h"
+#include "Backend/Machine/InstrQueries.h"
+#include "Backend/Peephole/PeepholeOptions.h"
+#include "Backend/Peephole/SourceSlots.h"
 #include "Foundation/Chips.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
-/// Is the operand a source of plain arithmetic whose other sources leave room for a register that
-/// all fibers share?
-static bool takesShared(const Peephole &P, const MachineOperand &Use, bool IsConstant) {
-  const MachineInstr &MI = *Use.getParent();
-  const bool HasThree = isClass(MI, ZGPU::ZIC_ALU3);
-  const unsigned NumSources = HasThree ? 3 : 2;
-  if (!(HasThree || isClass(MI, ZGPU::ZIC_ALU2)) || ZGPUInstrInfo::isRelativeAddressing(MI) ||
-      ZGPUInstrInfo::hasLocalMemoryOperand(MI) || MI.getNumOperands() < NumSources + 1)
-    return false;
-  constexpr unsigned FirstShift = 24, LastShift = 28; // shifts that merge or mask
-  const unsigned ISAOpcode = ZGPUInstrInfo::getISAOpcode(MI), OpNum = MI.getOperandNo(&Use);
-  const bool IsShift = HasThree && ISAOpcode >= FirstShift && ISAOpcode <= LastShift;
-  if (OpNum < 1 || OpNum > NumSources || (HasThree && (!IsShift || IsConstant)))
-    return false;
-  for (unsigned Other = 1; Other <= NumSources; ++Other) {
-    const MachineOperand &Source = MI.getOperand(Other);
-    if (Other == OpNum)
-      continue;
-    if (!Source.isReg()) {
-      if (!HasThree && !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_WITH_IMMEDIATE))
-        return false;
-    } else if (!Source.getReg().isVirtual() || Source.getReg() == Use.getReg() ||
-               P.isShared(Source.getReg())) {
-      return false;
-    }
-  }
+/// Does the move hand over its source as it is?
+static bool hasNoModifiers(const MachineInstr &Move) {
+  constexpr uint64_t WithoutEffect = Mod::Components.mask() | Mod::Uniformity.mask();
+  return Move.isCopy() || !(ZGPUInstrInfo::getInstrModifiers(Move) & ~WithoutEffect);
+}
+
+/// Lets Change look at each source that is Reg, and returns whether it has changed one. The sources
+/// are collected first, since changes move them around.
+static bool changeReaders(Peephole &P, Register Reg, function_ref<bool(MachineOperand &)> Change) {
+  SmallVector<std::pair<MachineInstr *, unsigned>, 8> Readers;
+  for (MachineOperand &Use : P.MRI.use_nodbg_operands(Reg))
+    Readers.push_back({Use.getParent(), Use.getParent()->getOperandNo(&Use)});
+  bool IsChanged = false;
+  for (auto [Reader, OpNum] : Readers)
+    if (MachineOperand &Source = Reader->getOperand(OpNum);
+        Reader->getParent() && Source.isReg() && Source.getReg() == Reg)
+      IsChanged |= Change(Source);
+  return IsChanged;
+}
+
+static bool eraseWhenUnread(Peephole &P, MachineInstr &Move) {
+  const Register Result = Move.getOperand(0).getReg();
+  if (Result.isVirtual() && P.MRI.use_nodbg_empty(Result))
+    P.erase(Move);
   return true;
 }
 
-bool readThroughCopy(Peephole &P, MachineInstr &Copy) {
-  if (!Copy.isCopy())
+//===----------------------------------------------------------------------===//
+// Numbers
+//===----------------------------------------------------------------------===//
+
+bool foldImmediate(Peephole &P, MachineInstr &Move) {
+  const Optional<uint32_t> Number = getNumber(Move);
+  if (!Number || !Move.getOperand(0).getReg().isVirtual())
     return false;
-  const Register Result = Copy.getOperand(0).getReg(), Source = Copy.getOperand(1).getReg();
-  if (!Result.isVirtual())
+  const Register Result = Move.getOperand(0).getReg();
+  bool IsChanged = changeReaders(P, Result, [&](MachineOperand &Use) {
+    return !isPlainCopy(*Use.getParent()) && setNumber(P, Use, *Number);
+  });
+  // Several copies may become one register in the end, but several moves of a number don't.
+  if (P.MRI.hasOneNonDBGUse(Result))
+    IsChanged |= setNumber(P, *P.MRI.use_nodbg_begin(Result), *Number);
+  return IsChanged && eraseWhenUnread(P, Move);
+}
+
+//===----------------------------------------------------------------------===//
+// Constants
+//===----------------------------------------------------------------------===//
+
+bool foldConstReg(Peephole &P, MachineInstr &Move) {
+  if (!isPlainCopy(Move) || !hasNoModifiers(Move))
     return false;
-  const TargetRegisterClass *RC = P.getClass(Result), *SourceRC = P.getClass(Source);
-  if (!RC || !SourceRC || !P.isShared(Source) || P.isShared(Result) || !P.isFree(Result) ||
-      !ZGPURegisterInfo::haveSamePrecision(RC, SourceRC))
+  const Register Result = Move.getOperand(0).getReg();
+  const Register Constant = getConstant(P, Move.getOperand(1));
+  if (!Constant || !Result.isVirtual() || getConstant(P, Move.getOperand(0)) ||
+      !ZGPURegisterInfo::haveSamePrecision(P.getClass(Result), P.getClass(Constant)))
     return false;
-  const bool IsConstant = ZGPURegisterInfo::isConstRegisterClass(SourceRC);
-  if (IsConstant != Source.isPhysical())
-    return false;
-  bool Changed = false;
-  // Another register that all fibers share may hold something else behind a branch, where the other
-  // side has run first.
-  auto IsThere = [&](const MachineOperand &Use) {
-    return IsConstant || Use.getParent()->getParent() == Copy.getParent();
-  };
-  for (MachineOperand &Use : make_early_inc_range(P.MRI.use_operands(Result)))
-    if (IsThere(Use) && takesShared(P, Use, IsConstant)) {
-      Use.setReg(Source);
-      Use.setIsKill(false);
-      Changed = true;
-    }
-  if (Source.isVirtual())
-    P.MRI.clearKillFlags(Source);
-  if (P.MRI.use_empty(Result))
-    P.erase(Copy);
-  return Changed;
+  NewSource New;
+  New.IsConstant = true;
+  return changeReaders(P, Result,
+                       [&](MachineOperand &Use) {
+                         return P.isConstantSame(Constant, Move, *Use.getParent()) &&
+                                setSource(P, Use, New, Constant);
+                       }) &&
+         eraseWhenUnread(P, Move);
 }
 
 /// The component of the constant file that Reg is; none when that isn't decided yet.
@@ -94,65 +108,128 @@ static Optional<uint32_t> getConstantPlace(const Peephole &P, Register Reg) {
              : None;
 }
 
-/// Is the operand a source of arithmetic on half floats that may be a constant? The factors of a
-/// sum change places for it.
-static bool takesHalfConstant(const Peephole &P, MachineOperand *&Use) {
-  MachineInstr &MI = *Use->getParent();
-  if (isClass(MI, ZGPU::ZIC_ALU2))
-    return ZGPUInstrInfo::getResultDataType(MI) == ZGPU::F16 && takesShared(P, *Use, true);
-  if (MI.getOpcode() != ZGPU::FMAD16rrr)
-    return false;
-  for (unsigned OpNum : {1, 2, 3})
-    if (const Register Source = MI.getOperand(OpNum).getReg();
-        &MI.getOperand(OpNum) != Use &&
-        (Source == Use->getReg() || !Source.isVirtual() || P.isShared(Source)))
-      return false;
-  if (MI.getOperandNo(Use) == 2) {
-    const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
-    if (Mod::source(0).get(Mods) || Mod::source(1).get(Mods))
-      return false;
-    MachineOperand &Other = MI.getOperand(1);
-    const Register Factor = Other.getReg();
-    const bool IsKill = Other.isKill();
-    Other.setReg(Use->getReg());
-    Other.setIsKill(false);
-    Use->setReg(Factor);
-    Use->setIsKill(IsKill);
-    Use = &Other;
-  }
-  return true;
-}
-
 /// Outside of kernels, whose constant file has halves in it, arithmetic on halves converts a float
 /// from there by itself.
 bool readConstantAsHalf(Peephole &P, MachineInstr &Conversion) {
-  constexpr uint64_t Plain = Mod::Components.mask() | Mod::Uniformity.mask();
-  if (Conversion.getOpcode() != ZGPU::CVTr)
+  if (!ZGPUInstrInfo::isCvtF32ToF16(Conversion) || !hasNoModifiers(Conversion))
     return false;
   const MachineOperand &Source = Conversion.getOperand(1);
   const Register Result = Conversion.getOperand(0).getReg();
-  if (!ZGPUInstrInfo::isCvtF32ToF16(Conversion) || !Source.isReg() || !Result.isVirtual() ||
-      P.getClass(Result) != &ZGPU::HalfRCRegClass || !P.isFree(Result) ||
-      ZGPUInstrInfo::getInstrModifiers(Conversion) & ~Plain)
+  if (!Source.isReg() || !Result.isVirtual() || P.getClass(Result) != &ZGPU::HalfRCRegClass)
     return false;
   const Optional<uint32_t> Place = getConstantPlace(P, Source.getReg());
   if (!Place)
     return false;
-  SmallVector<MachineOperand *, 4> Uses;
-  for (MachineOperand &Use : P.MRI.use_operands(Result))
-    Uses.push_back(&Use);
-  bool Changed = false;
-  for (MachineOperand *Use : Uses)
-    if (takesHalfConstant(P, Use)) {
-      Use->setReg(ZGPU::constHalf(*Place));
-      Use->setIsKill(false);
-      Changed = true;
-    }
-  if (!Changed)
+  NewSource New;
+  New.IsConstant = true;
+  if (!changeReaders(P, Result, [&](MachineOperand &Use) {
+        const MachineInstr &Reader = *Use.getParent();
+        return !ZGPUInstrInfo::isMovInstruction(Reader) &&
+               ZGPUInstrInfo::isHalfFloatResultOp(Reader) &&
+               P.isConstantSame(Source.getReg(), Conversion, Reader) &&
+               setSource(P, Use, New, ZGPU::constHalf(*Place));
+      }))
     return false;
   P.TM.recordConstRegUse(ZGPU::toStableReg(ZGPU::constFull(*Place))); // the full one that it is
-  P.eraseUnread(Result);
-  return true;
+  return eraseWhenUnread(P, Conversion);
+}
+
+/// Without a copy that lives from block to block, each block reads the constant once more.
+bool copyConstantAgain(Peephole &P, MachineInstr &Copy) {
+  if (!Copy.isCopy() || !Copy.getOperand(0).getReg().isVirtual() ||
+      !Copy.getOperand(1).getReg().isPhysical() || !getConstant(P, Copy.getOperand(1)))
+    return false;
+  const Register Result = Copy.getOperand(0).getReg(), Constant = Copy.getOperand(1).getReg();
+  if (ZGPURI::isMustVecHint(P.getHint(Result)))
+    return false;
+  SmallDenseMap<MachineBasicBlock *, Register, 8> Copies;
+  return changeReaders(P, Result,
+                       [&](MachineOperand &Use) {
+                         MachineInstr &Reader = *Use.getParent();
+                         MachineBasicBlock *MBB = Reader.getParent();
+                         if (MBB == Copy.getParent() || Reader.isPHI() ||
+                             !P.isConstantSame(Constant, Copy, Reader))
+                           return false;
+                         Register &Again = Copies[MBB];
+                         if (!Again) {
+                           Again = P.MRI.createVirtualRegister(P.getClass(Result));
+                           auto First = find_if(*MBB, [&](const MachineInstr &MI) {
+                             return !MI.isPHI() && MI.readsRegister(Result);
+                           });
+                           P.buildBefore(*First, TargetOpcode::COPY, Again).addReg(Constant);
+                         }
+                         P.setSource(Use, Again);
+                         return true;
+                       }) &&
+         eraseWhenUnread(P, Copy);
+}
+
+//===----------------------------------------------------------------------===//
+// Uniform registers
+//===----------------------------------------------------------------------===//
+
+/// How often readers got uniform registers in this process. Nobody counts without a limit.
+static std::atomic<unsigned> NumUniformFolds;
+
+static bool mayFoldUniform() {
+  return PeepholeOption::MaxUgprFolds == ~0u || NumUniformFolds < PeepholeOption::MaxUgprFolds;
+}
+
+/// The uniform register that a move reads, when it still holds the same where Reader stands.
+/// Another value may lie there behind a branch, where the other side has run first.
+static Register getUniformSource(const Peephole &P, const MachineInstr *Move,
+                                 const MachineInstr &Reader) {
+  if (!Move || !isPlainCopy(*Move) || !hasNoModifiers(*Move) ||
+      Move->getParent() != Reader.getParent())
+    return Register();
+  const Register Source = Move->getOperand(1).getReg();
+  return Source.isVirtual() && ZGPURegisterInfo::isUGPRRegisterClass(P.getClass(Source)) &&
+                 P.getDefinition(Source) &&
+                 ZGPURegisterInfo::haveSamePrecision(P.getClass(Move->getOperand(0).getReg()),
+                                                     P.getClass(Source))
+             ? Source
+             : Register();
+}
+
+/// Coordinates come from uniform registers when all do, and when these lie in the same row.
+static bool replaceTextureVector(Peephole &P, MachineInstr &MI, const SourceSlot &Slot) {
+  SmallVector<Register, 4> Sources;
+  for (unsigned I = Slot.VectorBegin; I != Slot.VectorEnd; ++I) {
+    const MachineOperand &Op = MI.getOperand(I);
+    if (Op.isReg() && ZGPURegisterInfo::isNullRegister(Op.getReg()))
+      break;
+    const Register Source = getUniformSource(P, P.getDefinition(Op), MI);
+    if (!Source || !ZGPURI::isMustVecHint(P.getHint(Source)) ||
+        (!Sources.empty() && Source != Register(Sources[0] + Sources.size())))
+      return false;
+    Sources.push_back(Source);
+  }
+  for (unsigned I = 0; I != Sources.size(); ++I)
+    P.setSource(MI.getOperand(Slot.VectorBegin + I), Sources[I]);
+  return !Sources.empty();
+}
+
+bool foldUniformReg(Peephole &P, MachineInstr &Move) {
+  if (!isPlainCopy(Move) || !Move.getOperand(0).getReg().isVirtual() ||
+      ZGPURegisterInfo::isUGPRRegisterClass(P.getClass(Move.getOperand(0).getReg())))
+    return false;
+  NewSource New;
+  New.IsUniform = true;
+  return changeReaders(P, Move.getOperand(0).getReg(),
+                       [&](MachineOperand &Use) {
+                         MachineInstr &Reader = *Use.getParent();
+                         const Register Source = getUniformSource(P, &Move, Reader);
+                         const Optional<SourceSlot> Slot =
+                             Source && mayFoldUniform()
+                                 ? getFoldableSrcSlot(P, Reader, Reader.getOperandNo(&Use), New)
+                                 : None;
+                         if (!Slot || !(Slot->VectorEnd ? replaceTextureVector(P, Reader, *Slot)
+                                                        : setSource(P, Use, New, Source)))
+                           return false;
+                         NumUniformFolds += PeepholeOption::MaxUgprFolds != ~0u;
+                         return true;
+                       }) &&
+         eraseWhenUnread(P, Move);
 }
 
 } // namespace zgpu

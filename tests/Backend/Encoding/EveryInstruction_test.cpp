@@ -6,6 +6,7 @@
 #include "Assembly/Disassembler/Decoder.h"
 #include "Assembly/Disassembler/TextWriter.h"
 #include "Backend/Encoding/Validator/InstructionValidator.h"
+#include "Backend/Target/Description/ArithmeticRules.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Architecture.h"

@@ -7,7 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Encoding/Validator/InstructionChecker.h"
-#include "Backend/Encoding/Validator/InstructionValidator.h"
+#include "Backend/Target/Description/ArithmeticRules.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MathEmulation.h"
 #include "llvm/Support/Format.h"
@@ -15,81 +15,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-//===----------------------------------------------------------------------===//
-// Tables
-//===----------------------------------------------------------------------===//
-
-namespace {
-
-struct ALU2Rule {
-  unsigned NumSources = 0; ///< 0: there is no such instruction
-  unsigned ResultKinds = 0, SourceKinds = 0;
-  unsigned ResultMods = 0;
-  unsigned SourceMods[2] = {};
-};
-
-struct ALU3Rule {
-  unsigned NumSources = 0;
-  unsigned ResultKinds = 0;
-  unsigned SourceKinds[2] = {}; ///< of sources 0 and 2, and of source 1
-  unsigned ResultMods = 0;
-  unsigned SourceMods[3] = {};
-};
-
-} // namespace
-
-static unsigned choose(bool First, unsigned A, unsigned B) { return First ? A : B; }
-
-static ALU2Rule getALU2Rule(unsigned ISAOpcode) {
-  const bool Scalar = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SCALAR_ALU);
-  const bool Loon = getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS);
-  switch (ISAOpcode) {
-#define ALU2_RULE(ISA, Sources, Result, ScalarResult, Source, ScalarSource, ModD, Mod0, Mod1,      \
-                  LoonModD, LoonMod0, LoonMod1)                                                    \
-  case ISA:                                                                                        \
-    return {Sources,                                                                               \
-            choose(Scalar, ScalarResult, Result),                                                  \
-            choose(Scalar, ScalarSource, Source),                                                  \
-            choose(Loon, LoonModD, ModD),                                                          \
-            {choose(Loon, LoonMod0, Mod0), choose(Loon, LoonMod1, Mod1)}};
-#include "Backend/Encoding/Validator/ALU2Rules.def"
-  }
-  return {};
-}
-
-static ALU3Rule getALU3Rule(unsigned ISAOpcode) {
-  const bool Scalar = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SCALAR_ALU);
-  switch (ISAOpcode) {
-#define ALU3_RULE(ISA, Sources, Result, ScalarResult, Outer, ScalarOuter, Middle, ScalarMiddle,    \
-                  ModD, Mod0, Mod1, Mod2)                                                          \
-  case ISA:                                                                                        \
-    return {Sources,                                                                               \
-            choose(Scalar, ScalarResult, Result),                                                  \
-            {choose(Scalar, ScalarOuter, Outer), choose(Scalar, ScalarMiddle, Middle)},            \
-            ModD,                                                                                  \
-            {Mod0, Mod1, Mod2}};
-#include "Backend/Encoding/Validator/ALU3Rules.def"
-  }
-  return {};
-}
-
-unsigned getAllowedALU2Mods(unsigned ISAOpcode, unsigned Source) {
-  return Source < 2 ? getALU2Rule(ISAOpcode).SourceMods[Source] : 0;
-}
-
-unsigned getAllowedMods(const MachineInstr &MI, unsigned Source) {
-  switch (ZGPUInstrInfo::getInstrClass(MI)) {
-  case ZGPU::ZIC_ALU2:
-    return getAllowedALU2Mods(ZGPUInstrInfo::getISAOpcode(MI), Source);
-  case ZGPU::ZIC_ALU3:
-    return Source < 3 ? getALU3Rule(ZGPUInstrInfo::getISAOpcode(MI)).SourceMods[Source] : 0;
-  case ZGPU::ZIC_EFU:
-    return Source == 0 ? MayNegate | MayTakeAbsolute : 0;
-  default:
-    llvm_unreachable("getAllowedMods: unsupported instr class");
-  }
-}
 
 //===----------------------------------------------------------------------===//
 // Two sources

@@ -11,20 +11,11 @@
 
 namespace llvm {
 class FunctionPass;
-class MachineInstr;
 } // namespace llvm
 
 namespace zgpu {
 
 llvm::FunctionPass *createZGPUInstructionValidator();
-
-/// Bits of what getAllowedMods answers.
-enum AllowedSourceMods : unsigned { MayNegate = 1, MayTakeAbsolute = 2 };
-
-/// The modifiers that a source of an arithmetic instruction may have.
-unsigned getAllowedMods(const llvm::MachineInstr &MI, unsigned Source);
-/// The same for instructions with two sources, before there is one.
-unsigned getAllowedALU2Mods(unsigned ISAOpcode, unsigned Source);
 
 } // namespace zgpu
 

@@ -8,9 +8,15 @@
 //     %7:halfrc = ISHLri %8, 2            %9:halfrc = ISHLri %8, 4
 //     %9:halfrc = ISHLri %7, 2       =>
 //
+//   propagateZeroMove
+//     %1:fullrc = IMOVri 0                %3 is %0
+//     %3:fullrc = IADDrr %0, %1      =>   %4:fullrc = IMOVri 0
+//     %4:fullrc = UMULLrr %0, %1
+//
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Peephole/Peephole.h"
+#include "Backend/Machine/InstrQueries.h"
+#include "Backend/Peephole/SourceSlots.h"
 
 using namespace llvm;
 
@@ -65,6 +71,46 @@ bool joinShifts(Peephole &P, MachineInstr &Shift) {
     IsChanged = true;
   }
   return IsChanged;
+}
+
+/// The sum or product of something and an integer 0.
+static bool foldZero(Peephole &P, MachineOperand &Zero) {
+  MachineInstr &MI = *Zero.getParent();
+  const bool IsSum = ZGPUInstrInfo::isIntAdd(MI);
+  if ((!IsSum && !ZGPUInstrInfo::isIntMul(MI)) || MI.getNumExplicitOperands() != 4)
+    return false;
+  const Register Result = MI.getOperand(0).getReg();
+  const MachineOperand &Other = MI.getOperand(3 - MI.getOperandNo(&Zero));
+  if (!IsSum || (Other.isReg() && Other.getReg() == Zero.getReg())) {
+    const unsigned Move = ZGPUInstrInfo::getMoveOpcodeForRegClass(
+        P.getClass(Result), /*ImmSource=*/true, /*RelativeSource=*/false, /*RelativeDst=*/false);
+    if (!Move)
+      return false;
+    P.buildBefore(MI, Move, Result).addImm(0).addImm(Mod::ComponentX);
+  } else {
+    // One shifts or saturates the sum, or negates the other source.
+    if (!Other.isReg() || !hasNoModifiers(MI) ||
+        !ZGPURegisterInfo::haveSamePrecision(P.getClass(Result), P.getClass(Other.getReg())))
+      return false;
+    P.buildBefore(MI, TargetOpcode::COPY, Result).addReg(Other.getReg());
+    if (Other.getReg().isVirtual())
+      P.MRI.clearKillFlags(Other.getReg());
+  }
+  P.erase(MI);
+  return true;
+}
+
+/// In shaders nobody leaves zeros behind, but the addresses of local variables become some.
+bool propagateZeroMove(Peephole &P, MachineInstr &Move) {
+  const Optional<uint32_t> Number = getNumber(Move);
+  const MachineOperand &Result = Move.getOperand(0);
+  if (Number ? *Number != 0
+             : !isPlainCopy(Move) || !Result.getReg().isVirtual() ||
+                   P.getIntConstOfReg(Result.getReg()) != 0u)
+    return false;
+  return Result.getReg().isVirtual() &&
+         P.changeReaders(Result.getReg(), [&](MachineOperand &Use) { return foldZero(P, Use); }) &&
+         P.eraseWhenUnread(Move);
 }
 
 } // namespace zgpu

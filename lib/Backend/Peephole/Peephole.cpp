@@ -91,6 +91,11 @@ bool Peephole::isConstantSame(Register Constant, const MachineInstr &Copy,
   return false;
 }
 
+bool hasNoModifiers(const MachineInstr &Move) {
+  constexpr uint64_t WithoutEffect = Mod::Components.mask() | Mod::Uniformity.mask();
+  return Move.isCopy() || !(ZGPUInstrInfo::getInstrModifiers(Move) & ~WithoutEffect);
+}
+
 unsigned invertCmpMode(unsigned Mode) {
   constexpr unsigned Inverse[] = {3, 2, 1, 0, 5, 4};
   assert(Mode < std::size(Inverse) && "invalid cmp opcode");
@@ -158,6 +163,19 @@ void Peephole::eraseDeadConversions(ArrayRef<MachineInstr *> Instrs) {
   for (MachineInstr *MI : Instrs)
     if (MRI.use_nodbg_empty(MI->getOperand(0).getReg()))
       erase(*MI);
+}
+
+bool Peephole::changeReaders(Register Reg, function_ref<bool(MachineOperand &)> Change) {
+  SmallVector<std::pair<MachineInstr *, unsigned>, 8> Readers;
+  for (MachineOperand &Use : MRI.use_nodbg_operands(Reg))
+    Readers.push_back({Use.getParent(), Use.getParent()->getOperandNo(&Use)});
+  bool IsChanged = false;
+  for (auto [Reader, OpNum] : Readers)
+    if (Reader->getParent() && OpNum < Reader->getNumOperands())
+      if (MachineOperand &Source = Reader->getOperand(OpNum);
+          Source.isReg() && Source.getReg() == Reg)
+        IsChanged |= Change(Source);
+  return IsChanged;
 }
 
 void Peephole::replace(Register Old, Register New) {

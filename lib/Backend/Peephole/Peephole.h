@@ -97,6 +97,16 @@ public:
   void eraseDeadConversions(llvm::ArrayRef<MachineInstr *> Instrs);
   /// All readers of Old read New. Old keeps its place in a group: then it becomes a copy of New.
   void replace(Register Old, Register New);
+  /// Erases a move whose result nobody reads any more. Returns true.
+  bool eraseWhenUnread(MachineInstr &Move) {
+    const Register Result = Move.getOperand(0).getReg();
+    if (Result.isVirtual() && MRI.use_nodbg_empty(Result))
+      erase(Move);
+    return true;
+  }
+  /// Lets Change look at each source that is Reg, and returns whether it has changed one. The
+  /// sources are collected first, since changes move them around.
+  bool changeReaders(Register Reg, llvm::function_ref<bool(MachineOperand &)> Change);
   /// Lets an operand read Reg.
   void setSource(MachineOperand &Source, Register Reg) {
     Source.setReg(Reg);
@@ -136,6 +146,9 @@ private:
 /// The comparison that is true when the other is false. For floats, only 4 and 5 are: with a NaN
 /// all others are false.
 unsigned invertCmpMode(unsigned Mode);
+
+/// Does a move hand over its source as it is?
+bool hasNoModifiers(const llvm::MachineInstr &Move);
 
 #define LOWERING(Stage, Function, Condition) bool Function(Peephole &P);
 #define STEP(Stage, Function, Condition) bool Function(Peephole &P);

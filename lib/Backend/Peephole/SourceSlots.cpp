@@ -161,8 +161,8 @@ static Optional<SourceSlot> getALU2Slot(const Peephole &P, const MachineInstr &M
     } else if (New.IsConstant || New.IsUniform) {
       const MachineOperand &Op = MI.getOperand(OpNum); // a copy that is read twice would stay
       if ((Op.isReg() && Other.isReg() && Op.getReg() == Other.getReg()) || IsOtherConstant ||
-          IsOtherUniform || (isNumber(Other) && !MayMix) ||
-          isAtIndexOrLocal(MI, OtherSlot) || isOtherBetter(P, MI, OpNum, Other))
+          IsOtherUniform || (isNumber(Other) && !MayMix) || isAtIndexOrLocal(MI, OtherSlot) ||
+          isOtherBetter(P, MI, OpNum, Other))
         return None;
     }
     if (New.IsLocal && (IsOtherConstant || IsOtherUniform))

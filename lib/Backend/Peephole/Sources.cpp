@@ -12,6 +12,11 @@
 //     %10:halfrc = CVTr $c20_x, f32 to f16      %12:halfrc = FMAD16rrr %11, %11, $hc20_x
 //     %12:halfrc = FMAD16rrr %11, %11, %10  =>
 //
+//   foldA1AddressConstPair
+//     %1:fullrc = COPY $c4_x              ldg $c4_x, $c4_y
+//     %2:fullrc = COPY $c4_y         =>
+//     ldg %1, %2
+//
 //   foldUniformReg, and for the coordinates of a texture all at once
 //     %1:fullrc = COPY %0:ugprc           %2:fullrc = ISHLri %0, 3
 //     %2:fullrc = ISHLri %1, 3       =>
@@ -30,33 +35,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Does the move hand over its source as it is?
-static bool hasNoModifiers(const MachineInstr &Move) {
-  constexpr uint64_t WithoutEffect = Mod::Components.mask() | Mod::Uniformity.mask();
-  return Move.isCopy() || !(ZGPUInstrInfo::getInstrModifiers(Move) & ~WithoutEffect);
-}
-
-/// Lets Change look at each source that is Reg, and returns whether it has changed one. The sources
-/// are collected first, since changes move them around.
-static bool changeReaders(Peephole &P, Register Reg, function_ref<bool(MachineOperand &)> Change) {
-  SmallVector<std::pair<MachineInstr *, unsigned>, 8> Readers;
-  for (MachineOperand &Use : P.MRI.use_nodbg_operands(Reg))
-    Readers.push_back({Use.getParent(), Use.getParent()->getOperandNo(&Use)});
-  bool IsChanged = false;
-  for (auto [Reader, OpNum] : Readers)
-    if (MachineOperand &Source = Reader->getOperand(OpNum);
-        Reader->getParent() && Source.isReg() && Source.getReg() == Reg)
-      IsChanged |= Change(Source);
-  return IsChanged;
-}
-
-static bool eraseWhenUnread(Peephole &P, MachineInstr &Move) {
-  const Register Result = Move.getOperand(0).getReg();
-  if (Result.isVirtual() && P.MRI.use_nodbg_empty(Result))
-    P.erase(Move);
-  return true;
-}
-
 //===----------------------------------------------------------------------===//
 // Numbers
 //===----------------------------------------------------------------------===//
@@ -66,13 +44,13 @@ bool foldImmediate(Peephole &P, MachineInstr &Move) {
   if (!Number || !Move.getOperand(0).getReg().isVirtual())
     return false;
   const Register Result = Move.getOperand(0).getReg();
-  bool IsChanged = changeReaders(P, Result, [&](MachineOperand &Use) {
+  bool IsChanged = P.changeReaders(Result, [&](MachineOperand &Use) {
     return !isPlainCopy(*Use.getParent()) && setNumber(P, Use, *Number);
   });
   // Several copies may become one register in the end, but several moves of a number don't.
   if (P.MRI.hasOneNonDBGUse(Result))
     IsChanged |= setNumber(P, *P.MRI.use_nodbg_begin(Result), *Number);
-  return IsChanged && eraseWhenUnread(P, Move);
+  return IsChanged && P.eraseWhenUnread(Move);
 }
 
 //===----------------------------------------------------------------------===//
@@ -89,12 +67,9 @@ bool foldConstReg(Peephole &P, MachineInstr &Move) {
     return false;
   NewSource New;
   New.IsConstant = true;
-  return changeReaders(P, Result,
-                       [&](MachineOperand &Use) {
-                         return P.isConstantSame(Constant, Move, *Use.getParent()) &&
-                                setSource(P, Use, New, Constant);
-                       }) &&
-         eraseWhenUnread(P, Move);
+  return P.changeReaders(Result, [&](MachineOperand &Use) {
+    return P.isConstantSame(Constant, Move, *Use.getParent()) && setSource(P, Use, New, Constant);
+  }) && P.eraseWhenUnread(Move);
 }
 
 /// The component of the constant file that Reg is; none when that isn't decided yet.
@@ -122,7 +97,7 @@ bool readConstantAsHalf(Peephole &P, MachineInstr &Conversion) {
     return false;
   NewSource New;
   New.IsConstant = true;
-  if (!changeReaders(P, Result, [&](MachineOperand &Use) {
+  if (!P.changeReaders(Result, [&](MachineOperand &Use) {
         const MachineInstr &Reader = *Use.getParent();
         return !ZGPUInstrInfo::isMovInstruction(Reader) &&
                ZGPUInstrInfo::isHalfFloatResultOp(Reader) &&
@@ -131,7 +106,7 @@ bool readConstantAsHalf(Peephole &P, MachineInstr &Conversion) {
       }))
     return false;
   P.TM.recordConstRegUse(ZGPU::toStableReg(ZGPU::constFull(*Place))); // the full one that it is
-  return eraseWhenUnread(P, Conversion);
+  return P.eraseWhenUnread(Conversion);
 }
 
 /// Without a copy that lives from block to block, each block reads the constant once more.
@@ -143,25 +118,70 @@ bool copyConstantAgain(Peephole &P, MachineInstr &Copy) {
   if (ZGPURI::isMustVecHint(P.getHint(Result)))
     return false;
   SmallDenseMap<MachineBasicBlock *, Register, 8> Copies;
-  return changeReaders(P, Result,
-                       [&](MachineOperand &Use) {
-                         MachineInstr &Reader = *Use.getParent();
-                         MachineBasicBlock *MBB = Reader.getParent();
-                         if (MBB == Copy.getParent() || Reader.isPHI() ||
-                             !P.isConstantSame(Constant, Copy, Reader))
-                           return false;
-                         Register &Again = Copies[MBB];
-                         if (!Again) {
-                           Again = P.MRI.createVirtualRegister(P.getClass(Result));
-                           auto First = find_if(*MBB, [&](const MachineInstr &MI) {
-                             return !MI.isPHI() && MI.readsRegister(Result);
-                           });
-                           P.buildBefore(*First, TargetOpcode::COPY, Again).addReg(Constant);
-                         }
-                         P.setSource(Use, Again);
-                         return true;
-                       }) &&
-         eraseWhenUnread(P, Copy);
+  return P.changeReaders(Result, [&](MachineOperand &Use) {
+    MachineInstr &Reader = *Use.getParent();
+    MachineBasicBlock *MBB = Reader.getParent();
+    if (MBB == Copy.getParent() || Reader.isPHI() || !P.isConstantSame(Constant, Copy, Reader))
+      return false;
+    Register &Again = Copies[MBB];
+    if (!Again) {
+      Again = P.MRI.createVirtualRegister(P.getClass(Result));
+      auto First = find_if(
+          *MBB, [&](const MachineInstr &MI) { return !MI.isPHI() && MI.readsRegister(Result); });
+      P.buildBefore(*First, TargetOpcode::COPY, Again).addReg(Constant);
+    }
+    P.setSource(Use, Again);
+    return true;
+  }) && P.eraseWhenUnread(Copy);
+}
+
+/// The register that copies lead to from Reg.
+static Register traceCopySource(const Peephole &P, Register Reg) {
+  const MachineInstr *Copy = P.getDefinition(Reg);
+  while (
+      Copy &&
+      (Copy->isCopy() || Copy->getOpcode() == ZGPU::FMOVrr || Copy->getOpcode() == ZGPU::IMOVrr) &&
+      hasNoModifiers(*Copy)) {
+    Reg = Copy->getOperand(1).getReg();
+    Copy = P.getDefinition(Reg);
+  }
+  return Reg;
+}
+
+/// Do the two constants lie in a row in any case?
+static bool isPair(const Peephole &P, Register First, Register Second) {
+  if (P.getClass(First) != &ZGPU::FullCCRegClass || P.getClass(Second) != &ZGPU::FullCCRegClass ||
+      Second != Register(First + 1))
+    return false;
+  if (First.isPhysical() || P.getHint(First) == ZGPURI::RegMustVec)
+    return true;
+  const MachineInstr *Definition = P.getDefinition(First);
+  return P.getHint(First) == ZGPURI::RegConst && P.getHint(Second) == ZGPURI::RegConst &&
+         Definition == P.getDefinition(Second) &&
+         (!Definition || isSymbolMove(*Definition) || isClass(*Definition, ZGPU::ZIC_LDST));
+}
+
+/// Global accesses take an address from two constants that lie in a row.
+bool foldA1AddressConstPair(Peephole &P, MachineInstr &Access) {
+  const bool IsStore = LDSTInstrInfo::isGlobalStore(Access);
+  if (!LDSTInstrInfo::isA1Form(Access) || !(IsStore || LDSTInstrInfo::isGlobalLoad(Access)))
+    return false;
+  constexpr unsigned StoreAddress = 0, LoadAddress = 4;
+  const unsigned OpNum = IsStore ? StoreAddress : LoadAddress;
+  MachineOperand &Low = Access.getOperand(OpNum), &High = Access.getOperand(OpNum + 1);
+  const MachineInstr *Copy = P.getDefinition(Low);
+  if (!Copy || !P.getDefinition(High) || P.getClass(Low.getReg()) == &ZGPU::FullCCRegClass)
+    return false;
+  const Register First = traceCopySource(P, Low.getReg()),
+                 Second = traceCopySource(P, High.getReg());
+  if (!isPair(P, First, Second) || !P.isConstantSame(First, *Copy, Access))
+    return false;
+  const Register Unread[] = {Low.getReg(), High.getReg()};
+  P.setSource(Low, First);
+  P.setSource(High, Second);
+  for (Register Reg : Unread)
+    P.eraseUnread(Reg);
+  return true;
 }
 
 //===----------------------------------------------------------------------===//
@@ -215,21 +235,18 @@ bool foldUniformReg(Peephole &P, MachineInstr &Move) {
     return false;
   NewSource New;
   New.IsUniform = true;
-  return changeReaders(P, Move.getOperand(0).getReg(),
-                       [&](MachineOperand &Use) {
-                         MachineInstr &Reader = *Use.getParent();
-                         const Register Source = getUniformSource(P, &Move, Reader);
-                         const Optional<SourceSlot> Slot =
-                             Source && mayFoldUniform()
-                                 ? getFoldableSrcSlot(P, Reader, Reader.getOperandNo(&Use), New)
-                                 : None;
-                         if (!Slot || !(Slot->VectorEnd ? replaceTextureVector(P, Reader, *Slot)
-                                                        : setSource(P, Use, New, Source)))
-                           return false;
-                         NumUniformFolds += PeepholeOption::MaxUgprFolds != ~0u;
-                         return true;
-                       }) &&
-         eraseWhenUnread(P, Move);
+  return P.changeReaders(Move.getOperand(0).getReg(), [&](MachineOperand &Use) {
+    MachineInstr &Reader = *Use.getParent();
+    const Register Source = getUniformSource(P, &Move, Reader);
+    const Optional<SourceSlot> Slot =
+        Source && mayFoldUniform() ? getFoldableSrcSlot(P, Reader, Reader.getOperandNo(&Use), New)
+                                   : None;
+    if (!Slot || !(Slot->VectorEnd ? replaceTextureVector(P, Reader, *Slot)
+                                   : setSource(P, Use, New, Source)))
+      return false;
+    NumUniformFolds += PeepholeOption::MaxUgprFolds != ~0u;
+    return true;
+  }) && P.eraseWhenUnread(Move);
 }
 
 } // namespace zgpu

@@ -20,7 +20,6 @@
 
 #include "Backend/Peephole/SourceSlots.h"
 #include "Backend/Target/Description/ArithmeticRules.h"
-#include "Foundation/Chips.h"
 
 using namespace llvm;
 
@@ -35,19 +34,14 @@ static unsigned combine(unsigned Outer, unsigned Inner) {
   return Outer & Absolute ? Outer : Outer ^ Inner;
 }
 
-static bool isBitwiseSelect(const MachineInstr &MI) {
-  return isFamily(MI, ZGPU::Family::BSELECT, ZGPU::Family::BFSELECT, ZGPU::Family::HBSELECT,
-                  ZGPU::Family::HBFSELECT);
-}
-
-/// Does the instruction treat the source as the float that it is?
+/// Does the instruction treat the source as the float that it is? A bitwise select doesn't.
 static bool readsFloat(const MachineInstr &MI, const MachineInstr &Move) {
-  if (isBitwiseSelect(MI))
-    return !getTargetFeatures().getWorkarounds().has(Workaround::NoModifiersOnBitwiseSelect);
   return isClass(MI, ZGPU::ZIC_EFU) ||
          ((isClass(MI, ZGPU::ZIC_ALU2) || isClass(MI, ZGPU::ZIC_ALU3)) &&
           ZGPUInstrInfo::getMovNumComponents(MI.getOpcode()) ==
-              ZGPUInstrInfo::getMovNumComponents(Move.getOpcode()));
+              ZGPUInstrInfo::getMovNumComponents(Move.getOpcode()) &&
+          !isFamily(MI, ZGPU::Family::BSELECT, ZGPU::Family::BFSELECT, ZGPU::Family::HBSELECT,
+                    ZGPU::Family::HBFSELECT));
 }
 
 bool foldAbsNegMove(Peephole &P, MachineInstr &Move) {

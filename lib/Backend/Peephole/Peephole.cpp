@@ -91,6 +91,14 @@ bool Peephole::isConstantSame(Register Constant, const MachineInstr &Copy,
   return false;
 }
 
+const MachineLoopInfo &Peephole::getLoops() {
+  if (!Loops) {
+    Dominators = std::make_unique<MachineDominatorTree>(MF);
+    Loops = std::make_unique<MachineLoopInfo>(*Dominators);
+  }
+  return *Loops;
+}
+
 bool hasNoModifiers(const MachineInstr &Move) {
   constexpr uint64_t WithoutEffect = Mod::Components.mask() | Mod::Uniformity.mask();
   return Move.isCopy() || !(ZGPUInstrInfo::getInstrModifiers(Move) & ~WithoutEffect);

@@ -17,7 +17,9 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
 namespace zgpu {
@@ -84,6 +86,9 @@ public:
   bool isConstantSame(Register Constant, const MachineInstr &Copy,
                       const MachineInstr &Reader) const;
 
+  /// Made when somebody asks for the first time. No rule changes the blocks.
+  const llvm::MachineLoopInfo &getLoops();
+
   //===--- Changes --------------------------------------------------------===//
 
   /// Takes the instruction out of its block at once. COMBINEVECs may still read what it has
@@ -137,6 +142,8 @@ private:
   llvm::Optional<uint32_t> getNumber(Register Reg, unsigned Move, unsigned MoveOfNumber,
                                      bool WantsFloat) const;
 
+  std::unique_ptr<llvm::MachineDominatorTree> Dominators;
+  std::unique_ptr<llvm::MachineLoopInfo> Loops;
   mutable llvm::Optional<bool> LoadsConstants; ///< outside of the preamble
   llvm::MachineBasicBlock::iterator Next;
   llvm::SmallVector<MachineInstr *, 16> Erased;

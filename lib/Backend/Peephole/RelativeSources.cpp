@@ -5,7 +5,7 @@
 //     %5:fullrc = FMOVra $c8_x, $hw_a0, 3   =>   %5:fullrc = FMOVra $c8_x, $hw_a0, 3
 //     $hw_a0 = HIMOVAr %4
 //
-//   readAtIndex
+//   foldRelativeAddressing
 //     %5:fullrc = FMOVra $c8_x, $hw_a0, 3        %7:fullrc = FMULra %6, $c8_x, $hw_a0, 3
 //     %7:fullrc = FMULrr %6, %5             =>
 //
@@ -15,7 +15,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/A1Moves.h"
-#include "Backend/Peephole/Peephole.h"
+#include "Backend/Peephole/SourceSlots.h"
+#include "Foundation/Chips.h"
 
 using namespace llvm;
 
@@ -40,28 +41,26 @@ bool shareIndices(Peephole &P) {
   return IsChanged;
 }
 
-/// The move of a constant at an index that only Source wants; null when there is none.
+/// The move of a register at an index that a source comes from; null when there is none.
 static MachineInstr *findIndexedMove(const Peephole &P, const MachineOperand &Source) {
+  constexpr uint64_t WithoutEffect =
+      Mod::Components.mask() | Mod::Uniformity.mask() | Mod::RelativeRange.mask();
   MachineInstr *Move = P.getDefinition(Source);
-  if (!Move)
+  if (!Move || Move->getParent() != Source.getParent()->getParent())
     return nullptr;
   switch (Move->getOpcode()) {
   case ZGPU::FMOVra:
+  case ZGPU::HFMOVra:
+  case ZGPU::HIMOVra:
   case ZGPU::IMOVra:
-    return Move->getParent() == Source.getParent()->getParent() &&
-                   ZGPURegisterInfo::isConstRegisterClass(
-                       P.getClass(Move->getOperand(1).getReg())) &&
-                   (ZGPUInstrInfo::getInstrModifiers(*Move) & ~Mod::Uniformity.mask()) ==
-                       Mod::ComponentX &&
-                   P.MRI.hasOneNonDBGUse(Source.getReg())
-               ? Move
-               : nullptr;
+    return ZGPUInstrInfo::getInstrModifiers(*Move) & ~WithoutEffect ? nullptr : Move;
   default:
     return nullptr;
   }
 }
 
-/// Is everything else there when Move is, and a0 still the same?
+/// Is a0 still the same where Reader stands? The next index has to wait for the last reader, so
+/// everything else that it reads must be there when Move is.
 static bool canReadAtIndex(const MachineInstr &Reader, const MachineInstr &Move) {
   constexpr unsigned Farthest = 64;
   unsigned Distance = 0;
@@ -76,39 +75,82 @@ static bool canReadAtIndex(const MachineInstr &Reader, const MachineInstr &Move)
   return true;
 }
 
-/// Sums and products have room for one constant, which isn't the second of three sources.
-bool readAtIndex(Peephole &P, MachineInstr &Reader) {
+/// All registers of an array must be there until Reader has chosen one.
+static bool keepArray(MachineInstr &Reader, MachineInstr &Move) {
+  const Register Array = Move.getOperand(1).getReg();
+  SmallVector<MachineInstr *, 4> Keepers;
+  for (MachineInstr &MI : make_range(std::next(Move.getIterator()), Reader.getIterator()))
+    if (ZGPUInstrInfo::isExtendRegUseInstruction(MI) && MI.readsRegister(Array))
+      Keepers.push_back(&MI);
+    else if (MI.readsRegister(Array) && !ZGPUInstrInfo::isRelativeAddressing(MI))
+      return false;
+  for (MachineInstr *Keeper : Keepers)
+    Reader.getParent()->splice(std::next(Reader.getIterator()), Reader.getParent(), Keeper);
+  return true;
+}
+
+static bool usesGPRBase(const MachineFunction &MF) {
+  return any_of(MF, [](const MachineBasicBlock &MBB) {
+    return any_of(MBB,
+                  [](const MachineInstr &MI) { return isFamily(MI, ZGPU::Family::GETGPRBASE); });
+  });
+}
+
+/// May the instruction read such a source there?
+static bool takesIndex(const Peephole &P, const MachineInstr &Reader, unsigned Slot) {
+  const unsigned ISAOpcode = ZGPUInstrInfo::getISAOpcode(Reader);
+  if (isClass(Reader, ZGPU::ZIC_ALU2))
+    return ZGPUInstrInfo::isALU2RelFormCandidate(ISAOpcode, Slot);
+  return ZGPUInstrInfo::isALU3RelFormCandidate(ISAOpcode, Slot, /*LocalForm=*/false) &&
+         !(ZGPUInstrInfo::isMADInstruction(Reader) &&
+           getTargetFeatures().getWorkarounds().has(Workaround::MADRelAddrWorkaround) &&
+           usesGPRBase(P.MF));
+}
+
+/// The instruction with three operands in place of one: register, a0 and offset.
+static void readAtIndex(Peephole &P, MachineInstr &Reader, unsigned OpNum, const SourceSlot &Slot,
+                        unsigned Opcode, const MachineInstr &Move) {
+  const unsigned Place = Slot.SwapTo ? Slot.SwapTo : OpNum;
+  uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Reader);
+  Mods = Mod::RelativeRange.set(
+      Mods, std::max(Mod::RelativeRange.get(Mods),
+                     Mod::RelativeRange.get(ZGPUInstrInfo::getInstrModifiers(Move))));
+  if (Slot.SwapTo) {
+    const unsigned Mod0 = Mod::source(0).get(Mods), Mod1 = Mod::source(1).get(Mods);
+    Mods = Mod::source(0).set(Mod::source(1).set(Mods, Mod0), Mod1);
+  }
+  MachineInstrBuilder New =
+      P.build(*Reader.getParent(), Reader.getIterator(), Reader.getDebugLoc(), Opcode);
+  for (unsigned I = 0; I != Reader.getNumOperands(); ++I)
+    if (I == Place)
+      for (unsigned Part : {1, 2, 3})
+        New.add(Move.getOperand(Part));
+    else
+      New.add(Reader.getOperand(I == OpNum ? Place : I));
+  ZGPUInstrInfo::setInstrModifiers(*New, Mods);
+  P.MRI.clearKillFlags(Move.getOperand(1).getReg());
+  P.erase(Reader);
+}
+
+bool foldRelativeAddressing(Peephole &P, MachineInstr &Reader) {
   const bool HasThree = isClass(Reader, ZGPU::ZIC_ALU3);
-  const unsigned NumSources = HasThree ? 3 : 2;
-  if (!(HasThree || isClass(Reader, ZGPU::ZIC_ALU2)) || Reader.getNumOperands() != NumSources + 2 ||
-      ZGPU::getForm(Reader.getOpcode()) != (HasThree ? "rrr" : "rr"))
+  if (!HasThree && !isClass(Reader, ZGPU::ZIC_ALU2))
     return false;
-  for (unsigned OpNum = 1; OpNum <= NumSources; OpNum += HasThree ? 2 : 1) {
+  for (unsigned OpNum = 1; OpNum <= 2u + HasThree; ++OpNum) {
     MachineInstr *Move = findIndexedMove(P, Reader.getOperand(OpNum));
     if (!Move || !canReadAtIndex(Reader, *Move))
       continue;
-    const bool HasOtherConstant = any_of(Reader.uses(), [&](const MachineOperand &Source) {
-      return Source.isReg() && Source.getReg() != Reader.getOperand(OpNum).getReg() &&
-             (!Source.getReg().isVirtual() || P.isShared(Source.getReg()));
-    });
-    std::string Form = ZGPU::getForm(Reader.getOpcode()).str();
-    Form[OpNum - 1] = 'a';
-    const unsigned Opcode = ZGPU::getOpcode(ZGPU::getFamily(Reader.getOpcode()), Form);
-    if (HasOtherConstant || !Opcode)
-      return false;
-    MachineInstrBuilder New =
-        BuildMI(*Reader.getParent(), Reader, Reader.getDebugLoc(), P.ZII.get(Opcode));
-    for (unsigned I = 0; I != Reader.getNumOperands(); ++I) {
-      if (I != OpNum) {
-        New.add(Reader.getOperand(I));
-        continue;
-      }
-      for (unsigned Part : {1, 2, 3})
-        New.add(Move->getOperand(Part));
-    }
-    P.erase(Reader);
-    P.erase(*Move);
-    return true;
+    NewSource New;
+    New.IsAtIndex = true;
+    New.IsConstant = getConstant(P, Move->getOperand(1));
+    const Optional<SourceSlot> Slot = getFoldableSrcSlot(P, Reader, OpNum, New);
+    const unsigned Opcode =
+        Slot ? ZGPUInstrInfo::getOperandFormOpcode(Reader.getOpcode(), Slot->Slot, 'a') : 0;
+    if (!Opcode || !takesIndex(P, Reader, Slot->Slot) ||
+        !(New.IsConstant || keepArray(Reader, *Move)))
+      continue;
+    readAtIndex(P, Reader, OpNum, *Slot, Opcode, *Move);
+    return P.eraseWhenUnread(*Move);
   }
   return false;
 }

@@ -147,7 +147,10 @@ static Optional<SourceSlot> getALU2Slot(const Peephole &P, const MachineInstr &M
                                         const NewSource &New) {
   const ZGPUTDOprnd First = ZGPUInstrInfo::getSrcOprnd(MI, 0);
   SourceSlot Result{OpNum != First.First};
-  if (!hasFlag(MI, ZGPU::ALU2_OneSource)) {
+  if (hasFlag(MI, ZGPU::ALU2_OneSource)) {
+    if (New.Number) // the result is a number, too
+      return None;
+  } else {
     const unsigned OtherSlot = !Result.Slot;
     const MachineOperand &Other = MI.getOperand(ZGPUInstrInfo::getSrcOprnd(MI, OtherSlot).First);
     const bool IsOtherConstant = getConstant(P, Other), IsOtherUniform = isUniform(P, Other);

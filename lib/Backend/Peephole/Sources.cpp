@@ -109,30 +109,35 @@ bool readConstantAsHalf(Peephole &P, MachineInstr &Conversion) {
   return P.eraseWhenUnread(Conversion);
 }
 
-/// Without a copy that lives from block to block, each block reads the constant once more.
+/// Without a copy that lives from block to block, each block reads the constant once more. That
+/// pays when the old copy goes, and in no loop, where it would happen in each round.
 bool copyConstantAgain(Peephole &P, MachineInstr &Copy) {
   if (!Copy.isCopy() || !Copy.getOperand(0).getReg().isVirtual() ||
       !Copy.getOperand(1).getReg().isPhysical() || !getConstant(P, Copy.getOperand(1)))
     return false;
   const Register Result = Copy.getOperand(0).getReg(), Constant = Copy.getOperand(1).getReg();
-  if (ZGPURI::isMustVecHint(P.getHint(Result)))
+  const MachineBasicBlock &Home = *Copy.getParent();
+  if (ZGPURI::isMustVecHint(P.getHint(Result)) ||
+      any_of(P.MRI.use_nodbg_instructions(Result), [&](const MachineInstr &Reader) {
+        return Reader.isPHI() || Reader.getParent() == &Home ||
+               !P.isConstantSame(Constant, Copy, Reader) ||
+               P.getLoops().getLoopFor(Reader.getParent()) != P.getLoops().getLoopFor(&Home);
+      }))
     return false;
   SmallDenseMap<MachineBasicBlock *, Register, 8> Copies;
-  return P.changeReaders(Result, [&](MachineOperand &Use) {
-    MachineInstr &Reader = *Use.getParent();
-    MachineBasicBlock *MBB = Reader.getParent();
-    if (MBB == Copy.getParent() || Reader.isPHI() || !P.isConstantSame(Constant, Copy, Reader))
-      return false;
-    Register &Again = Copies[MBB];
+  P.changeReaders(Result, [&](MachineOperand &Use) {
+    MachineBasicBlock &MBB = *Use.getParent()->getParent();
+    Register &Again = Copies[&MBB];
     if (!Again) {
       Again = P.MRI.createVirtualRegister(P.getClass(Result));
-      auto First = find_if(
-          *MBB, [&](const MachineInstr &MI) { return !MI.isPHI() && MI.readsRegister(Result); });
-      P.buildBefore(*First, TargetOpcode::COPY, Again).addReg(Constant);
+      MachineInstr &First =
+          *find_if(MBB, [&](const MachineInstr &MI) { return MI.readsRegister(Result); });
+      P.buildBefore(First, TargetOpcode::COPY, Again).addReg(Constant);
     }
     P.setSource(Use, Again);
     return true;
-  }) && P.eraseWhenUnread(Copy);
+  });
+  return P.eraseWhenUnread(Copy);
 }
 
 /// The register that copies lead to from Reg.

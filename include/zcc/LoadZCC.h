@@ -67,6 +67,7 @@ enum : uint32_t {
   InUse = 37,
   NoDeferredQueries = 49,
   OtherInterfaceVersion = 0x80,
+  Differs = 0x10000000, ///< of a comparison, which has found something
   BadInterfaceRecord = 0x81,
   NoGraphicsSupport = 0x20000021,
   LinkFailed = 0x80000001

@@ -171,7 +171,7 @@ static void logObject(Instrumentation &Log, uint32_t Categories, unsigned Slot, 
                utohexstr(Section.get<zgpu::StageMetaInfo>()[zgpu::stage_info::CodeChecksum],
                          /*LowerCase=*/true);
   Log.logText(Categories, LogRecord::Start,
-              "<FinalOBJ name=" + getSlotName(Slot) + Checksum + ">\n");
+              "<FinalOBJ name=" + StageSlot::getName(Slot) + Checksum + ">\n");
   Log.logData(Categories, LogRecord::Object, Object);
   Log.logText(Categories, LogRecord::End, "\n</FinalOBJ>\n");
 }
@@ -186,7 +186,7 @@ static void logStatistics(Instrumentation &Log, unsigned Slot, StringRef Object)
   raw_string_ostream OS(Report);
   printShaderStatisticsReport(Statistics, OS);
   Log.logText(LogCategories::Statistics, LogRecord::Start,
-              "<OBJStats name=" + getSlotName(Slot) + ">\n");
+              "<OBJStats name=" + StageSlot::getName(Slot) + ">\n");
   Log.logText(LogCategories::Statistics, LogRecord::Object, OS.str());
   Log.logText(LogCategories::Statistics, LogRecord::End, "\n</OBJStats>\n");
 }

@@ -39,7 +39,6 @@ void deleteLLVMContext(ZGPUCompiler::Context &Context);
 uint32_t createContext(const TagList *Options, void **Created);
 uint32_t destroyContext(void *Context, const TagList *Options);
 uint32_t compileRequest(void *Context, const TagList *Request);
-uint32_t processDumpRequest(const TagList *Request);
 
 /// Parses, optimises, compiles and exports.
 uint32_t parseStage(CompileData &Data);

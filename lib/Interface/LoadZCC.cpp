@@ -9,6 +9,7 @@
 #include "Foundation/Recovery.h"
 #include "Interface/CompileLog.h"
 #include "Interface/Interface.h"
+#include "Metadata/Dump/DumpRequests.h"
 #include "Request/CompilerContext.h"
 #include "Request/InputStructures.h"
 #include "Request/TagList.h"
@@ -199,21 +200,6 @@ uint32_t zcc::destroyContext(void *Handle, const TagList *Options) {
 //===----------------------------------------------------------------------===//
 // The table
 //===----------------------------------------------------------------------===//
-
-uint32_t zcc::processDumpRequest(const TagList *Request) {
-  // The context options are the first entries of a dump request, too.
-  PrintCallback *Print = nullptr;
-  uint64_t CallbackHandle = 0;
-  for (const OptionTag &Entry : getEntries(Request)) {
-    if (Entry.tag == ContextOption::DebugStringCallback)
-      Print = reinterpret_cast<PrintCallback *>(Entry.value);
-    if (Entry.tag == ContextOption::CallbackHandle)
-      CallbackHandle = Entry.value;
-  }
-  if (Print)
-    Print(CallbackHandle, "This compiler prints no shader objects.\n");
-  return Result::Failed;
-}
 
 uint32_t LoadZCC(ZccInterface *Interface) {
   if (!Interface)

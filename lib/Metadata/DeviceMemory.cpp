@@ -32,6 +32,16 @@ uint32_t allocate(MetadataContext &Context, StringRef Source, uint64_t Size, uin
   if (!Size)
     return MetadataResult::Success;
 
+  const char *const NoCallback =
+      "Unable to allocate shader device memory, no callback available.\n";
+  if (!Context.Driver && Context.Output) {
+    // The answer stays when this memory would be gone.
+    if (!Address)
+      return MetadataResult::Success;
+    Context.report(NoCallback);
+    return MetadataResult::NoData;
+  }
+
   void *Memory;
   if (!Context.Driver) {
     // Our own tools only want to see the bytes.
@@ -47,7 +57,7 @@ uint32_t allocate(MetadataContext &Context, StringRef Source, uint64_t Size, uin
       Size = avoidFullCodeSize(Context, alignTo(Size, CodeAlignment));
     }
     if (!Context.Driver->allocate) {
-      Context.report("Unable to allocate shader device memory, no callback available.\n");
+      Context.report(NoCallback);
       return MetadataResult::NoData;
     }
     Memory = Context.Driver->allocate(Context.Driver->handle, Size, Kind, Source.data(),

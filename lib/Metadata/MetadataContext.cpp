@@ -14,6 +14,31 @@ using namespace zgpu;
 
 namespace zcc {
 
+StringRef StageSlot::getName(uint32_t Slot) {
+  static constexpr const char *Names[] = {"DefaultShader",
+                                          "BinningShader",
+                                          "VertexShader",
+                                          "BinningVertexShader",
+                                          "TessControlShader",
+                                          "BinningTessControlShader",
+                                          "TessEvalShader",
+                                          "BinningTessEvalShader",
+                                          "GeometryShader",
+                                          "BinningGeometryShader",
+                                          "FragmentShader",
+                                          "BinningFragmentShader",
+                                          "ComputeShader",
+                                          "BinningComputeShader",
+                                          "MeshAmplificationShader",
+                                          "BinningMeshAmplificationShader",
+                                          "MeshShader",
+                                          "BinningMeshShader",
+                                          "MeshFragmentShader",
+                                          "BinningMeshFragmentShader"};
+  assert(Slot < std::size(Names) && "A program has no such slot");
+  return Names[Slot];
+}
+
 MetadataContext::MetadataContext(StringRef Object, std::optional<MutableArrayRef<char>> Output)
     : Output(Output) {
   Allocations.reserve(60);
@@ -138,9 +163,18 @@ uint32_t MetadataContext::loadObjects() {
       Result = addObject(StageSlot::Default, Only, Key);
     return Result;
   }
+  StringRef Program[StageSlot::NumSlots];
   for (uint32_t Slot = 0; Slot != StageSlot::NumSlots; ++Slot)
-    if (StringRef Bytes = Compile->slots[Slot].getObject(); !Bytes.empty())
-      Result |= addObject(Slot, Bytes, Key);
+    Program[Slot] = Compile->slots[Slot].getObject();
+  return loadObjects(Program);
+}
+
+uint32_t MetadataContext::loadObjects(ArrayRef<StringRef> Program) {
+  IsProgram = true;
+  uint32_t Result = MetadataResult::Success;
+  for (uint32_t Slot = 0; Slot != std::min<size_t>(Program.size(), StageSlot::NumSlots); ++Slot)
+    if (!Program[Slot].empty())
+      Result |= addObject(Slot, Program[Slot], Key);
   return Result;
 }
 

@@ -79,7 +79,16 @@ enum : uint32_t {
   BinningGeometryView = ~2u,
   MeshView = ~3u ///< what stands in for the vertex stage of a mesh pipeline
 };
+/// "BinningVertexShader". Only for the slots of a program.
+llvm::StringRef getName(uint32_t Slot);
 } // namespace StageSlot
+
+/// What lies in a driver's buffer. Without an address it is empty.
+inline llvm::StringRef getBytes(const CSizedBuf *Buffer) {
+  return Buffer && Buffer->data
+             ? llvm::StringRef(static_cast<const char *>(Buffer->data), Buffer->size)
+             : llvm::StringRef();
+}
 
 /// A section of a stored object, as it lies there. Empty when the object has none of this type.
 struct ObjectSection {
@@ -88,6 +97,7 @@ struct ObjectSection {
 
   uint32_t size() const { return entry.count; }
   bool empty() const { return !entry.count; }
+  llvm::StringRef bytes() const { return {data, size_t(entry.count) * entry.entrySize}; }
 
   /// An element. What the section doesn't have of T is 0.
   template <typename T> T get(uint32_t Index = 0) const {
@@ -135,6 +145,8 @@ public:
 
   /// Registers the objects of the running compile. The highest stage becomes the current one.
   uint32_t loadObjects();
+  /// Registers those of a program, one for each slot. Empty ones are passed over.
+  uint32_t loadObjects(llvm::ArrayRef<llvm::StringRef> Program);
 
   /// Slots that don't exist change nothing.
   void selectStage(uint32_t Slot, bool IsBinning = false);
@@ -201,6 +213,7 @@ public:
   std::vector<AnswerBlock> Answers;
   std::optional<MetadataDriver> Driver;              ///< none: all memory is the arena's
   std::optional<llvm::MutableArrayRef<char>> Output; ///< where answers go
+  uint64_t answerSize = 0;                           ///< of the last answer
   CompileData *Compile = nullptr;
 
   uint64_t MessageHandle = 0;

@@ -89,6 +89,14 @@ bool Client::compile(const TagList &Request) {
   return false;
 }
 
+uint32_t Client::dump(std::vector<Entry> Request) {
+  Messages.clear();
+  Request.insert(Request.begin(),
+                 {pointer(dump::textCallback, print), pointer(dump::handle, this)});
+  const TagList List = {Request.data(), uint32_t(Request.size()), 0};
+  return Compiler.processDumpRequest(&List);
+}
+
 void Client::tryContext(const TagList &Options) {
   void *Other = nullptr;
   if (!(Compiler.createContext(&Options, &Other) & Failed))

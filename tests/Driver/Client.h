@@ -31,6 +31,9 @@ public:
   // when that fails.
   const zcc::IRShader *compileShader(zcc::Api, zcc::Stage, const void *Source, uint64_t Size);
 
+  // Asks for texts as a tool does. They are in Messages.
+  uint32_t dump(std::vector<zcc::Entry> Request);
+
   // Gives back memory that the compiler has handed over. What is left is freed with the client.
   void release(uint64_t Handle);
   void releaseAll();

@@ -19,6 +19,8 @@ void printHelp(raw_ostream &OS) {
     zcc FILE                    print the program, to be read
     zcc FILE -o NAME.asm        write it as assembly source
     zcc FILE -o NAME.zgo        write the shader object (any other name does, too)
+    zcc FILE --records          print what a driver learns about the program
+    zcc FILE FILE --compare     print what differs between two programs
 
 A FILE is a GLSL ES shader (.vert .tesc .tese .geom .frag .comp), SPIR-V (.spv), LLVM IR
 (.ll .bc), assembly (.asm) or a shader object (.zgo). Shaders that follow one another make
@@ -281,6 +283,20 @@ static Error checkOutputs(ArrayRef<Job> Jobs) {
   return Error::success();
 }
 
+/// Some actions only print.
+static Error checkAction(const CommandLine &Command) {
+  if (Command.Action == CommandLine::Compile)
+    return Error::success();
+  for (const Job &Current : Command.Jobs)
+    if (!Current.Output.empty())
+      return makeError("-o " + Current.Output + ": --records and --compare write no file");
+  if (Command.Action == CommandLine::Compare && Command.Jobs.size() != 2)
+    return makeError(
+        "--compare needs two programs, and here " +
+        (Command.Jobs.size() == 1 ? Twine("is one") : "are " + Twine(Command.Jobs.size())));
+  return Error::success();
+}
+
 Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
   CommandLine Result;
   std::string EarlyOutput;
@@ -316,6 +332,10 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
       Result.Action = CommandLine::ListOptions;
       return Result;
     }
+    if (Word == "--records" || Word == "--compare") {
+      Result.Action = Word == "--compare" ? CommandLine::Compare : CommandLine::PrintRecords;
+      continue;
+    }
     if (Word == "-")
       return makeError("it reads files, not its input: the name says what is in them");
     if (!Word.startswith("-")) {
@@ -348,8 +368,8 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
       return makeError(Word + " needs a value behind it");
     } else {
       std::string Suggestion =
-          suggest(Word, {"--chip", "--list-chips", "--option", "--list-options", "--entry",
-                         "--version", "--help", "-O2"});
+          suggest(Word, {"--records", "--compare", "--chip", "--list-chips", "--option",
+                         "--list-options", "--entry", "--version", "--help", "-O2"});
       return makeError("unknown option " + Word +
                        (Suggestion.empty() ? "; --help lists them" : Suggestion));
     }
@@ -360,6 +380,8 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
   if (Result.Jobs.empty())
     return makeError("no file to compile; --help says more");
   if (Error E = checkOutputs(Result.Jobs))
+    return std::move(E);
+  if (Error E = checkAction(Result))
     return std::move(E);
   return Result;
 }

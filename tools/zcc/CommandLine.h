@@ -13,7 +13,7 @@ namespace zgpu {
 /// One file, or the shaders of one program; and where the result goes.
 struct Job {
   std::vector<std::string> Inputs;
-  std::string Output; ///< empty: to the terminal
+  std::string Output;      ///< empty: to the terminal
   bool IsComplete = false; ///< its -o came behind the files
 };
 
@@ -32,7 +32,7 @@ struct DriverOption {
 };
 
 struct CommandLine {
-  enum { Compile, Help, Version, ListChips, ListOptions } Action = Compile;
+  enum { Compile, PrintRecords, Compare, Help, Version, ListChips, ListOptions } Action = Compile;
   std::vector<Job> Jobs;
   const GpuCapabilities *Chip = nullptr; ///< null: the one that the module names
   uint32_t OptLevel = 2;

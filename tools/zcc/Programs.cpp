@@ -263,9 +263,17 @@ BuiltProgram buildProgram(ShaderDriver &Driver, ArrayRef<std::string> Files, Str
   return Program;
 }
 
+static uint32_t getChipId(const CommandLine &Command) {
+  return (Command.Chip ? Command.Chip : findChip("q100v1"))->getChipId();
+}
+
+std::map<uint32_t, std::string> makeStageObjects(const Job &Job, const CommandLine &Command) {
+  ShaderDriver Driver(getChipId(Command), Command.OptLevel, makeOptionText(Command));
+  return buildProgram(Driver, Job.Inputs, Command.EntryPoint, /*WantsBinary=*/false).Objects;
+}
+
 bool makeProgram(const Job &Job, const CommandLine &Command) {
-  const GpuCapabilities *Chip = Command.Chip ? Command.Chip : findChip("q100v1");
-  ShaderDriver Driver(Chip->getChipId(), Command.OptLevel, makeOptionText(Command));
+  ShaderDriver Driver(getChipId(Command), Command.OptLevel, makeOptionText(Command));
   const bool WantsBinary = Job.Inputs.size() > 1 && !Job.Output.empty();
   VariableQuestion Variables;
   const BuiltProgram Program =

@@ -25,6 +25,9 @@ BuiltProgram buildProgram(ShaderDriver &Driver, llvm::ArrayRef<std::string> File
                           llvm::StringRef EntryPoint, bool WantsBinary,
                           llvm::ArrayRef<zcc::MetadataRequest> Questions = {});
 
+/// The shader objects of a job, by stage. None when something is wrong; it has been printed.
+std::map<uint32_t, std::string> makeStageObjects(const Job &Job, const CommandLine &Command);
+
 /// Compiles the shaders of a job and links them. Prints the program or writes it. Returns false
 /// when that wasn't possible; the reason has been printed.
 bool makeProgram(const Job &Job, const CommandLine &Command);

@@ -3,6 +3,7 @@
 #include "ShaderObject/Records.h"
 #include "Sources.h"
 #include "llvm/Support/FileSystem.h"
+#include "llvm/Support/Format.h"
 #include <filesystem>
 #include <optional>
 
@@ -40,17 +41,23 @@ static uint32_t getSharedBytes(StringRef Object) {
   return Bytes;
 }
 
-static void printSummary(raw_ostream &OS, StringRef Object) {
+std::vector<SummaryLine> summarize(StringRef Object) {
   const auto Info = readRecord<ZGPUShaderInfo>(Object, SECT_SHADER_INFO);
-  const size_t Instructions =
-      ShaderObjectReader(Object).getSection(SECT_SHADER_CODE)->bytes.size() / 8;
-  OS << "\n// instructions  " << Instructions << "\n// registers     " << Info.fullRegs << " full, "
-     << Info.halfRegs << " half, of four components each\n";
+  const std::optional<RawSection> Code = ShaderObjectReader(Object).getSection(SECT_SHADER_CODE);
+  std::vector<SummaryLine> Lines = {
+      {"instructions", std::to_string(Code ? Code->bytes.size() / 8 : 0)},
+      {"registers",
+       (Twine(Info.fullRegs) + " full, " + Twine(Info.halfRegs) + " half, of four components each")
+           .str()}};
   if (Info.chipMaxWaves) // nobody counts them for a program that was written by hand
-    OS << "// waves         " << Info.maxWaves << " of " << Info.chipMaxWaves << " at a time, with "
-       << (Info.waveSize & 0xFFFF) << " fibers each\n";
-  OS << "// local memory  " << getSharedBytes(Object) << " bytes shared, " << Info.stackSize
-     << " bytes for each fiber\n// constants     " << Info.constComponents << " components\n";
+    Lines.push_back({"waves", (Twine(Info.maxWaves) + " of " + Twine(Info.chipMaxWaves) +
+                               " at a time, with " + Twine(Info.waveSize & 0xFFFF) + " fibers each")
+                                  .str()});
+  Lines.push_back({"local memory", (Twine(getSharedBytes(Object)) + " bytes shared, " +
+                                    Twine(Info.stackSize) + " bytes for each fiber")
+                                       .str()});
+  Lines.push_back({"constants", std::to_string(Info.constComponents) + " components"});
+  return Lines;
 }
 
 bool printProgram(StringRef File, StringRef Object) {
@@ -60,7 +67,9 @@ bool printProgram(StringRef File, StringRef Object) {
     return false;
   }
   outs() << *Listing;
-  printSummary(outs(), Object);
+  outs() << '\n';
+  for (const SummaryLine &Line : summarize(Object))
+    outs() << "// " << left_justify(Line.Label, 14) << Line.Text << '\n';
   return true;
 }
 

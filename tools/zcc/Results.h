@@ -4,8 +4,17 @@
 #define ZCC_TOOL_RESULTS_H
 
 #include "llvm/ADT/StringRef.h"
+#include <string>
+#include <vector>
 
 namespace zgpu {
+
+/// What a program costs: "registers", "4 full, 0 half, of four components each".
+struct SummaryLine {
+  llvm::StringRef Label;
+  std::string Text;
+};
+std::vector<SummaryLine> summarize(llvm::StringRef Object);
 
 /// Prints the program and, behind it, what it costs. Returns false, with a message, when Object is
 /// damaged.

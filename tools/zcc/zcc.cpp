@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CommandLine.h"
+#include "Inspection.h"
 #include "Programs.h"
 #include "Request/CompilerVersion.h"
 #include "Results.h"
@@ -36,7 +37,9 @@ static bool runFile(const Job &Job, const CommandLine &Command) {
 static bool run(const Job &Job, const CommandLine &Command) {
   bool IsDone = false;
   runForFile(Job.Inputs.front(), [&] {
-    IsDone = isShaderFile(Job.Inputs.front()) ? makeProgram(Job, Command) : runFile(Job, Command);
+    IsDone = Command.Action == CommandLine::PrintRecords ? printRecords(Job, Command)
+             : isShaderFile(Job.Inputs.front())          ? makeProgram(Job, Command)
+                                                         : runFile(Job, Command);
   });
 
   // Nobody shall take the result of an earlier run for that of this one.
@@ -81,7 +84,10 @@ int main(int ArgCount, char **Args) {
   case CommandLine::ListOptions:
     listOptions(outs());
     return Done;
+  case CommandLine::Compare:
+    return comparePrograms(Command->Jobs[0], Command->Jobs[1], *Command) ? Done : WrongInput;
   case CommandLine::Compile:
+  case CommandLine::PrintRecords:
     break;
   }
 

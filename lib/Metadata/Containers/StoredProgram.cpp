@@ -106,9 +106,4 @@ std::optional<uint32_t> restoreStage(StoredStage &Stored, uint32_t Index,
   return Place;
 }
 
-StringRef getBytes(const CSizedBuf *Buffer) {
-  return Buffer && Buffer->data ? StringRef(static_cast<const char *>(Buffer->data), Buffer->size)
-                                : StringRef();
-}
-
 } // namespace zcc

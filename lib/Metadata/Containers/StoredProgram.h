@@ -23,8 +23,6 @@ struct StoredLog {
 
 /// Nothing when the bytes aren't a whole program for this compiler.
 std::optional<Container> readProgram(llvm::StringRef Bytes);
-llvm::StringRef getBytes(const CSizedBuf *Buffer);
-
 struct StoredStage {
   llvm::StringRef Object;
   uint32_t Slot;

@@ -1,7 +1,7 @@
 //===- ObjectDump.cpp - A finished shader as text -------------------------===//
 
 #include "Metadata/Dump/ObjectDump.h"
-#include "Assembly/Disassembler/Listing.h"
+#include "Metadata/Dump/Listings.h"
 #include "Metadata/MetadataContext.h"
 #include "Metadata/Statistics/ExternalStatistics.h"
 #include "Metadata/Statistics/ShaderStatistics.h"
@@ -43,9 +43,7 @@ private:
   void printStatistics(const ShaderStatistics &Statistics);
   void printShortStatistics(const ShaderStatistics &Statistics);
 
-  void printHeading(StringRef Title) {
-    OS << "============ " << Title << ' ' << Name << " ============\n";
-  }
+  void printHeading(StringRef Title) { OS << makeDumpBanner(Title, Name); }
   ObjectSection getSection(uint32_t Type) {
     ObjectSection Section;
     Object.getSection(Type, Section);
@@ -96,10 +94,7 @@ void ObjectDump::printCode() {
     OS << "No shader, compilation failed?\n";
     return;
   }
-  std::vector<uint64_t> Words(Code.size());
-  for (uint32_t I = 0; I != Code.size(); ++I)
-    Words[I] = Code.get<uint64_t>(I);
-  printISAListing(OS, Header->architecture, Words, DumpColumns);
+  writeDisassemblyListing(OS, Code.bytes(), Header->architecture);
 }
 
 /// How the shader's memory accesses lie to each other. Only shaders where that was looked at have

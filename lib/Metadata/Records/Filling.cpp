@@ -104,6 +104,7 @@ uint32_t MetadataAnswer::build(void **Answer) {
     std::memcpy(End, C.data, C.size);
     End += C.size;
   }
+  Context.answerSize = StaticSize + DynamicSize;
   if (Answer) {
     *Answer = Block;
     if (Context.Driver && !Context.Output)

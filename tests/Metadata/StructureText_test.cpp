@@ -1,0 +1,385 @@
+//===- StructureText_test.cpp - Prints and comparisons of structures ------===//
+
+#include "Metadata/Dump/StructureText.h"
+#include "Metadata/MetadataContext.h"
+#include "Metadata/Records/Fields.h"
+#include "Metadata/Records/StructureTrees.h"
+#include "llvm/ADT/StringExtras.h"
+#include "gtest/gtest.h"
+
+using namespace llvm;
+using namespace zcc;
+
+namespace {
+
+/// A block as the compiler makes them: a structure, and behind it all that it leads to.
+struct Block {
+  std::vector<char> Bytes = std::vector<char>(1 << 16);
+  size_t End = 0;
+
+  char *add(size_t Size) {
+    char *Place = &Bytes[End];
+    End += alignTo(Size, 8);
+    return Place;
+  }
+  MetadataBuffer get() const { return {Bytes.data(), End}; }
+};
+
+template <typename T> void put(char *Structure, const FieldRow &Field, T Value) {
+  memcpy(Structure + Field.offset, &Value, std::min<size_t>(sizeof Value, Field.size()));
+}
+
+std::string print(uint32_t Id, MetadataBuffer Data, const DumpRequest &Request = {},
+                  const MetadataDescriptor *Tree = nullptr, uint32_t Expected = 0) {
+  std::string Text;
+  raw_string_ostream OS(Text);
+  EXPECT_EQ(printStructure(OS, Request, Tree ? Tree : getStructureTree(Id), Data, 0), Expected);
+  return OS.str();
+}
+
+/// Byte i of a structure is i + 1. Counts and enumerated fields are 1, and the pointers of the
+/// outermost structure lead to one element, an 'A' or such a structure.
+void fillExample(Block &Memory, const StructureRow &Structure, char *Data, bool IsOutermost) {
+  for (const FieldRow &Field : Structure.fields) {
+    const bool IsCount =
+        any_of(Structure.fields, [&](const FieldRow &Other) { return Other.count == &Field; });
+    if (IsCount || (Field.form > FieldForm::Words && Field.form != FieldForm::BufferSlot))
+      put(Data, Field, uint64_t(IsOutermost || !IsCount));
+    if (Field.kind == FieldKind::Nested)
+      fillExample(Memory, *getStructure(Field.structure), Data + Field.offset, false);
+    if (Field.kind != FieldKind::Pointer && Field.kind != FieldKind::Array)
+      continue;
+    char *Element = nullptr;
+    if (IsOutermost) {
+      Element = Memory.add(Field.elementSize + 1);
+      for (size_t I = 0; I != Field.elementSize; ++I)
+        Element[I] = Field.kind == FieldKind::Pointer ? I + 1 : I ? 0 : 'A';
+      if (Field.kind == FieldKind::Pointer)
+        fillExample(Memory, *getStructure(Field.structure), Element, false);
+    }
+    put(Data, Field, Element);
+  }
+}
+
+/// "<N>" for N blanks, where they are many.
+std::string squeeze(StringRef Text) {
+  std::string Result;
+  while (!Text.empty()) {
+    const size_t Blanks = std::min(Text.find_first_not_of(' '), Text.size());
+    Result += Blanks < 10 ? std::string(Blanks, ' ') : "<" + utostr(Blanks) + ">";
+    Text = Text.drop_front(Blanks);
+    const size_t Others = std::min(Text.find(' '), Text.size());
+    Result += Text.take_front(Others);
+    Text = Text.drop_front(Others);
+  }
+  return Result;
+}
+
+constexpr const char *Texts =
+#include "StructureTexts.inc"
+    ;
+
+TEST(StructureText, PrintsAllStructures) {
+  StringRef Expected = Texts;
+  for (uint32_t Id = 0; Id != metadata::NumStructureIds; ++Id) {
+    const StructureRow *Structure = getStructure(Id);
+    if (!Structure)
+      continue;
+    Block Memory;
+    char *Data = Memory.add(Structure->size);
+    for (size_t I = 0; I != Structure->size; ++I)
+      Data[I] = I + 1;
+    fillExample(Memory, *Structure, Data, true);
+    const std::string Text = squeeze(print(Id, Memory.get()));
+    ASSERT_EQ(Text, Expected.take_front(Text.size()).str());
+    Expected = Expected.drop_front(Text.size());
+  }
+  EXPECT_EQ(Expected, "");
+}
+
+//===----------------------------------------------------------------------===//
+// Comparisons
+//===----------------------------------------------------------------------===//
+
+std::string compare(uint32_t Id, MetadataBuffer First, MetadataBuffer Second,
+                    uint32_t Expected = RESULT_DIFFERS) {
+  std::string Text;
+  raw_string_ostream OS(Text);
+  EXPECT_EQ(compareMetadata(OS, Id, First, Second, ""), Expected);
+  return OS.str();
+}
+
+/// Two structures that differ as a line of a comparison says.
+struct Pair {
+  Block First, Second;
+  uint32_t Id = 0;
+
+  explicit Pair(StringRef Line) {
+    const StructureRow &Structure = findStructure(Line, Id);
+    char *const A = First.add(Structure.size), *const B = Second.add(Structure.size);
+    setField(Structure, A, B, Line);
+  }
+
+private:
+  /// Takes the name in brackets off Line.
+  static const StructureRow &findStructure(StringRef &Line, uint32_t &Id) {
+    const auto [Name, Rest] = Line.drop_front().split("].");
+    Line = Rest;
+    for (Id = 0; !getStructure(Id) || Name != getStructure(Id)->name; ++Id)
+      ;
+    return *getStructure(Id);
+  }
+  void setField(const StructureRow &Structure, char *A, char *B, StringRef Line) {
+    const StringRef Name = Line.take_while([](char C) { return isAlnum(C); });
+    const FieldRow &Field =
+        *find_if(Structure.fields, [Name](const FieldRow &Field) { return Name == Field.name; });
+    Line = Line.drop_front(Name.size());
+    if (Field.kind == FieldKind::Nested)
+      return setStructure(A + Field.offset, B + Field.offset, Line);
+    const bool IsPointer = Field.kind == FieldKind::Pointer || Field.kind == FieldKind::Array;
+    if (IsPointer && !Line.consume_front(": ")) {
+      unsigned Index = 0;
+      if (Line.consume_front("["))
+        Line.consumeInteger(10, Index);
+      Line = Line.drop_front(Line.startswith("->") ? 2 : 1);
+      char *const X = First.add((Index + 1) * Field.elementSize);
+      char *const Y = Second.add((Index + 1) * Field.elementSize);
+      put(A, Field, X);
+      put(B, Field, Y);
+      if (Field.count) {
+        put(A, *Field.count, uint64_t(Index + 1));
+        put(B, *Field.count, uint64_t(Index + 1));
+      }
+      const size_t At = Index * Field.elementSize;
+      if (Field.kind == FieldKind::Pointer)
+        return setStructure(X + At, Y + At, Line);
+      const auto [Left, Right] = Line.drop_front(2).split(" != ");
+      const uint64_t Values[] = {parse(Left, Field.form), parse(Right, Field.form)};
+      memcpy(X + At, &Values[0], Field.elementSize);
+      memcpy(Y + At, &Values[1], Field.elementSize);
+      return;
+    }
+    Line.consume_front(": ");
+    const auto [Left, Right] = Line.split(" != ");
+    setValue(First, A, Field, Left);
+    setValue(Second, B, Field, Right);
+  }
+  void setStructure(char *A, char *B, StringRef Line) {
+    uint32_t Inner;
+    const StructureRow &Structure = findStructure(Line, Inner);
+    setField(Structure, A, B, Line);
+  }
+  static uint64_t parse(StringRef Text, FieldForm Form) {
+    if (Form == FieldForm::Characters || Form == FieldForm::Bytes)
+      return Text == "\\0" ? 0 : Text.front();
+    if (Form == FieldForm::Float)
+      return FloatToBits(std::stof(Text.str()));
+    int64_t Value = 0;
+    EXPECT_FALSE(Text.split(' ').first.getAsInteger(0, Value)) << Text.str();
+    return Value;
+  }
+  static void setValue(Block &Memory, char *Data, const FieldRow &Field, StringRef Text) {
+    if (Field.kind == FieldKind::Pointer || Field.kind == FieldKind::Array) {
+      if (Text == "(null)")
+        return;
+      char *const Pointee = Memory.add(std::max<size_t>(Field.elementSize, Text.size() + 1));
+      memcpy(Pointee, Text.data(), Text.size());
+      return put(Data, Field, Pointee);
+    }
+    uint64_t Word = 0;
+    memcpy(&Word, Data + Field.offset, Field.elementSize);
+    put(Data, Field, Word | parse(Text, Field.form) << Field.firstBit);
+  }
+};
+
+TEST(StructureText, NamesWhatDiffers) {
+  for (const char *Line :
+       {"[BITMASK].words[1]: 0xff00 != 0x0",
+        "[IBIS_CLIPCULL_INFO].compMasks[1]: 3 != 15",
+        "[PAVONA_BINDLESS_DATA].bindlessTypes[0][PAVONA_BINDLESS_MAPPING_DATA].emulatedGroups[1]["
+        "PAVONA_BINDLESS_GROUP_EMULATION_DATA].mappings[0][PAVONA_BINDLESS_EMULATION_MAPPING_RANGE]"
+        ".hwSlot: 3 != 4",
+        "[PAVONA_BINDLESS_MAPPING_DATA].shaderStageMask[SMALL_BITMASK].word: 0x1 != 0x3",
+        "[PAVONA_CBCACHE].constantBufferCacheEntries[2][PAVONA_CBCACHE_ENTRY].sourceSlot: 0 != 1",
+        "[PAVONA_CONST_COLOR_OUTPUT_ENTRY].constColorValX: 1.000000e+00 != 5.000000e-01",
+        "[PAVONA_DESCRIPTOR_GROUP].readwriteMask: -1 != 3",
+        "[PAVONA_DESCRIPTOR_GROUP].slotType: 2 (CBuffer) != 3 (UAV)",
+        "[PAVONA_HW_SPECIFIC].MALUMemSizeInDWord: 0 != 4096",
+        "[PAVONA_INFO_LOG].logString[STRING].string[7]: e != a",
+        "[PAVONA_MS_VSPASSTHRU_LIST].primitiveAttrs->[PAVONA_MS_VPCPASSTHRU].startVaryID4PA: 12 != "
+        "16",
+        "[PAVONA_MS_VSPASSTHRU_LIST].primitiveAttrs: (non-null) != (null)",
+        "[PAVONA_OBJ_DATA].objData[17]: 256 != 0",
+        "[PAVONA_RT_DESC].formats[1]: 1 (Float16) != 2 (Int32)",
+        "[PAVONA_RT_DESC].numRenderTargets: 2 != 3",
+        "[PAVONA_SHADER_COLLECTION_SHADER_INFO].fixedSubstateID: 0x5 != 0xa",
+        "[PAVONA_SHADER_COLLECTION_SHADER_INFO].profilerStats: (null) != (non-null)",
+        "[PAVONA_SHADER_COLLECTION_SHADER_LIST].symbolTable->[PAVONA_COLLECTION_SYMBOL_TABLE]."
+        "numEntries: 3 != 4",
+        "[PAVONA_SHADER_PROFILE_INFO].variableLatencyHWInstrProfileInfos[0][PAVONA_VARIABLE_"
+        "LATENCY_HW_INSTR_PROFILE_INFO].profileCounterInfos[1][PAVONA_PROFILE_COUNTER_INFO]."
+        "counterElementIndexWithinProfileSegment: 5 != 6",
+        "[PAVONA_STEREO_RENDERING_INFO].numPositionOutputs: 1 != 2",
+        "[PAVONA_STEREO_RENDERING_INFO].perViewStride: 4 != 8",
+        "[PAVONA_STEREO_RENDERING_INFO].positionSymbols[0][PAVONA_GENERIC_SYMBOL]."
+        "virtualRegisterIndex: 0 != 1",
+        "[PAVONA_VSDSGS_OUTPUTS].multiviewRTAI[1][PAVONA_STEREO_RENDERING_PRE_RAS_BUILTIN_INFO]."
+        "regID: 5 != 6",
+        "[SHADER_TYPE].shaderType: 0 (VS) != 4 (FS)",
+        "[VERSIONED_STRUCTURE_INFO].metadataName: (null) != PAVONA_SHADER_BINARY",
+        "[VERSIONED_STRUCTURE_INFO].minorVer: 3 != 4",
+        "[WSTRING].string[0]: 65 != 97",
+        "[PAVONA_SHADER_BINARY].hwShaderPointer[3]: \\0 != A",
+        "[PAVONA_CBCACHE_ENTRY].sourceSlot: 14 != 15"}) {
+    const Pair Two(Line);
+    EXPECT_EQ(compare(Two.Id, Two.First.get(), Two.Second.get()), std::string(Line) + "\n");
+    EXPECT_EQ(compare(Two.Id, Two.First.get(), Two.First.get(), 0), "");
+  }
+}
+
+TEST(StructureText, OneFieldOneLine) {
+  for (uint32_t Id = 0; Id != metadata::NumStructureIds; ++Id) {
+    const StructureRow *Structure = getStructure(Id);
+    if (!Structure || Id == metadata::SHADER_STATS::StructureId)
+      continue;
+    for (const FieldRow &Field : Structure->fields) {
+      if (Field.kind != FieldKind::Value && Field.kind != FieldKind::Bits)
+        continue;
+      Block A, B;
+      A.add(Structure->size);
+      put(B.add(Structure->size), Field, uint64_t(1) << Field.firstBit);
+      const bool IsCompared = Field.form != FieldForm::Handle && Field.form != FieldForm::Hidden;
+      const std::string Text = compare(Id, A.get(), B.get(), IsCompared ? RESULT_DIFFERS : 0);
+      EXPECT_EQ(StringRef(Text).count('\n'), size_t(IsCompared)) << Text;
+      EXPECT_EQ(StringRef(Text).contains((Twine("].") + Field.name + ": ").str()), IsCompared);
+    }
+  }
+  // All that lies in a union is compared, whatever counts.
+  const Pair Two("[GL_SYMBOL_INFOS].uboInfo[GL_SYMBOL_INFO_UBO].UBOSlot: 0 != 1");
+  EXPECT_EQ(StringRef(compare(Two.Id, Two.First.get(), Two.Second.get())).count('\n'), 7u);
+}
+
+//===----------------------------------------------------------------------===//
+// Versions and damage
+//===----------------------------------------------------------------------===//
+
+TEST(StructureText, ShowsWhatAVersionHas) {
+  using namespace metadata;
+  const struct {
+    uint32_t Id, Major, Minor, NumFields;
+  } Cases[] = {{PAVONA_SHADER_BEHAVIOR::StructureId, 1, 0, 5},
+               {PAVONA_SHADER_BEHAVIOR::StructureId, 1, 3, 9},
+               {PAVONA_SHADER_BEHAVIOR::StructureId, 1, 99, 44},
+               {PAVONA_SHADER_BEHAVIOR::StructureId, 2, 0, 0},
+               {PAVONA_CS_DESC::StructureId, 1, 2, 12},
+               {PAVONA_HW_SPECIFIC::StructureId, 1, 4, 7},
+               {PAVONA_INPUT_TARGET_DATA::StructureId, 1, 0, 4},
+               {PAVONA_INPUT_TARGET_DATA::StructureId, 2, 0, 4},
+               {PAVONA_INPUT_TARGET_DATA::StructureId, 2, 1, 5},
+               {PAVONA_NAMED_SHADER_HANDLESV2::StructureId, 1, 0, 0}};
+  for (const auto &Case : Cases) {
+    MetadataDescriptor Head = *getStructureTree(Case.Id);
+    Head.m_MajorVersion = Case.Major;
+    Head.m_MinorVersion = Case.Minor;
+    const MetadataDescriptor Tree[] = {Head, {}};
+    Block Memory;
+    Memory.add(Head.m_ElementSize);
+    EXPECT_EQ(StringRef(print(Case.Id, Memory.get(), {}, Tree)).count('\n'), Case.NumFields + 1);
+  }
+
+  // The count came later than its array. An older structure ends in front of it.
+  MetadataDescriptor Older[] = {*getStructureTree(PAVONA_STEREO_RENDERING_INFO::StructureId), {}};
+  Older->m_MinorVersion = 0;
+  Older->m_ElementSize = 16;
+  Block Memory;
+  memset(Memory.add(24), 1, 24);
+  EXPECT_TRUE(StringRef(print(Older->m_StructureId, Memory.get(), {}, Older))
+                  .contains("[PAVONA_GENERIC_SYMBOL][0]\n"));
+}
+
+TEST(StructureText, ReadsOnlyItsMemory) {
+  using namespace metadata;
+  constexpr uint32_t Unreadable = MetadataResult::NoData;
+  char Elsewhere[64] = "elsewhere";
+  const auto printWith = [&](auto Structure, uint32_t Expected) {
+    Block Memory;
+    memcpy(Memory.add(sizeof Structure), &Structure, sizeof Structure);
+    Memory.add(64);
+    EXPECT_EQ(compare(Structure.StructureId, Memory.get(), Memory.get(), Expected), "");
+    return print(Structure.StructureId, Memory.get(), {}, nullptr, Expected);
+  };
+  const auto *Words = reinterpret_cast<const uint32_t *>(Elsewhere);
+  const auto *Bytes = reinterpret_cast<const uint8_t *>(Elsewhere);
+  const auto *Symbols = reinterpret_cast<const GL_SYMBOL *>(Elsewhere);
+  EXPECT_TRUE(StringRef(printWith(BITMASK{1ull << 62, Words}, Unreadable))
+                  .endswith("[4611686018427387904]\n"));
+  EXPECT_TRUE(StringRef(printWith(STRING{9, Bytes}, Unreadable)).endswith("char[9] \n"));
+  EXPECT_TRUE(StringRef(printWith(WSTRING{2, Words}, Unreadable)).endswith("L\"\"\n"));
+  EXPECT_TRUE(StringRef(printWith(PAVONA_OBJ_DATA{5, Words}, Unreadable)).endswith("0x\n"));
+  EXPECT_TRUE(StringRef(printWith(GL_SYMBOLLIST{1, Symbols}, Unreadable)).endswith("[1]\n"));
+  // Without an address there is nothing to read.
+  EXPECT_TRUE(StringRef(printWith(STRING{9, nullptr}, 0)).endswith("char[9] \n"));
+  // A structure that ends early.
+  Block Memory;
+  Memory.add(8);
+  EXPECT_EQ(compare(ALLOCATION::StructureId, Memory.get(), Memory.get(), Unreadable), "");
+  EXPECT_EQ(StringRef(print(ALLOCATION::StructureId, Memory.get())).count('\n'), 2u);
+}
+
+//===----------------------------------------------------------------------===//
+// Forms of their own
+//===----------------------------------------------------------------------===//
+
+/// What stands behind the label of a structure's last field.
+template <typename T, typename Element>
+std::string printElements(std::vector<Element> Elements, const DumpRequest &Request = {}) {
+  const FieldRow &Field = getStructure(T::StructureId)->fields.back();
+  Block Memory;
+  char *const Data = Memory.add(sizeof(T));
+  char *const Copy = Memory.add(Elements.size() * sizeof(Element));
+  memcpy(Copy, Elements.data(), Elements.size() * sizeof(Element));
+  put(Data, Field, Copy);
+  put(Data, *Field.count, uint64_t(Elements.size()));
+  const std::string Text = squeeze(print(T::StructureId, Memory.get(), Request));
+  return Text.substr(Text.find(Field.name));
+}
+
+TEST(StructureText, Arrays) {
+  using namespace metadata;
+  using Characters = std::vector<uint32_t>;
+  EXPECT_EQ(printElements<PAVONA_OBJ_DATA>(Characters{1, 255, 3, 4, 5}),
+            "objData:<73>unsigned int[5]\n<83>0x00000001000000ff0000000300000004\n<85>00000005\n");
+  EXPECT_EQ(printElements<PAVONA_OBJ_DATA>(Characters()), "objData:<73>unsigned int[0]\n<83>0x\n");
+  // The text goes out with a 0 behind it, so it has none.
+  EXPECT_EQ(printElements<STRING>(std::vector<char>{'a', '\0', 'b'}), "string:<74>char[3] ab\n");
+  EXPECT_EQ(printElements<WSTRING>(Characters{0xFEFF, 'a', 0x1F600}),
+            "string:<74>wchar_t[3] L\"a\xF0\x9F\x98\x80\"\n");
+  EXPECT_EQ(printElements<WSTRING>(Characters{0xFFFE0000, 'a' << 24}),
+            "string:<74>wchar_t[2] L\"a\"\n");
+  EXPECT_EQ(printElements<WSTRING>(Characters{0xD800}),
+            "string:<74>wchar_t[1] L\"*** Unable to convert wchar_t string to UTF8 ***\"\n");
+  const std::string Eleven = printElements<BITMASK>(Characters(11));
+  EXPECT_TRUE(StringRef(Eleven).contains("words[9]:<72>0x0\n"));
+  EXPECT_TRUE(StringRef(Eleven).contains("words[10]:<72>0x0\n"));
+}
+
+TEST(StructureText, FollowsTheRequest) {
+  using namespace metadata;
+  DumpRequest Comparable, Graphics;
+  Comparable.comparableOutput = 1;
+  Graphics.glRecords = true;
+  Block Memory;
+  Memory.add(sizeof(PAVONA_NAMED_SHADER_HANDLES));
+  const std::string Text =
+      print(PAVONA_NAMED_SHADER_HANDLES::StructureId, Memory.get(), Comparable);
+  EXPECT_EQ(StringRef(Text).count("allocationSize:"), 3u);
+  EXPECT_FALSE(StringRef(Text).contains("allocationHandle:"));
+
+  const PAVONA_CBCACHE_ENTRY Entry = {1, 0, 15, 0};
+  memcpy(Memory.Bytes.data(), &Entry, sizeof Entry);
+  EXPECT_TRUE(StringRef(print(Entry.StructureId, Memory.get(), Graphics))
+                  .contains(" 15 (ZRODEZA_DEFAULT_UBO_INDEX)\n"));
+  EXPECT_TRUE(StringRef(print(Entry.StructureId, Memory.get())).contains(" 15\n"));
+}
+
+} // namespace

@@ -1,0 +1,182 @@
+#include "Inspection.h"
+#include "Assembly/Disassembler/ObjectListing.h"
+#include "Metadata/Containers/StoredProgram.h"
+#include "Programs.h"
+#include "Results.h"
+#include "ShaderObject/Records.h"
+#include "Sources.h"
+#include "zcc/DumpRequest.h"
+#include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/Format.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+using zcc::CSizedBuf;
+namespace Tag = zcc::DumpTag;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Programs
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// The shader objects of a program, at the driver's slots.
+struct Program {
+  std::string Objects[zcc::StageSlot::NumSlots];
+  CSizedBuf Buffers[zcc::StageSlot::NumSlots];
+  const CSizedBuf *Pointers[zcc::StageSlot::NumSlots];
+  zcc::ObjectList List;
+
+  /// To be called when all objects are there.
+  const zcc::ObjectList *getList() {
+    for (unsigned Slot = 0; Slot != zcc::StageSlot::NumSlots; ++Slot) {
+      Buffers[Slot] = {Objects[Slot].data(), Objects[Slot].size()};
+      Pointers[Slot] = &Buffers[Slot];
+    }
+    List = {Pointers, zcc::StageSlot::NumSlots};
+    return &List;
+  }
+};
+
+} // namespace
+
+/// An object says what kind of shader it is, but not whether it is one of a mesh pipeline.
+static uint32_t getSlot(StringRef Object) {
+  static constexpr uint32_t Slots[] = {zcc::StageSlot::Vertex,      zcc::StageSlot::Fragment,
+                                       zcc::StageSlot::Compute,     zcc::StageSlot::Geometry,
+                                       zcc::StageSlot::TessControl, zcc::StageSlot::TessEval};
+  const ShaderObjectReader Reader(Object);
+  const auto hasRecord = [&](SectionType Type) {
+    const auto Section = Reader.getSection(Type);
+    return Section && !Section->bytes.empty();
+  };
+  if (hasRecord(SECT_MESH_STAGE))
+    return zcc::StageSlot::Mesh;
+  if (hasRecord(SECT_AMPLIFICATION_STAGE))
+    return zcc::StageSlot::Task;
+  const std::optional<ShaderObjectHeader> Header = Reader.getHeader();
+  return Header && Header->shaderType < std::size(Slots) ? Slots[Header->shaderType]
+                                                         : uint32_t(zcc::StageSlot::Default);
+}
+
+/// Reads a program, or makes it. Returns false when that isn't possible; the reason has been
+/// printed.
+static bool makeObjects(const Job &Job, const CommandLine &Command, Program &Result) {
+  const std::string &File = Job.Inputs.front();
+  if (isShaderFile(File)) {
+    for (auto &[Stage, Object] : makeStageObjects(Job, Command))
+      Result.Objects[zcc::StageSlot::Vertex + 2 * Stage] = Object;
+    return any_of(Result.Objects, [](const std::string &Object) { return !Object.empty(); });
+  }
+  std::optional<std::string> Bytes = makeObject(File, Command);
+  if (!Bytes)
+    return false;
+  if (const auto Stored = zcc::readProgram(*Bytes)) {
+    for (const zcc::ContainerSection &Section : Stored->sections)
+      if (Section.type == zcc::SO_SECTION_ISA && Section.slot < zcc::StageSlot::NumSlots)
+        Result.Objects[Section.slot] = Stored->getData(Section).str();
+    return true;
+  }
+  // The listing knows what is wrong with an object.
+  if (Expected<std::string> Listing = listShaderObject(*Bytes); !Listing) {
+    printError(File, 0, toString(Listing.takeError()));
+    return false;
+  }
+  Result.Objects[getSlot(*Bytes)] = std::move(*Bytes);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// The compiler's text
+//===----------------------------------------------------------------------===//
+
+/// Asks as a driver's tool does. Returns what the compiler has to say, and its result.
+static std::pair<std::string, uint32_t> ask(std::vector<zcc::OptionTag> Request) {
+  std::string Text;
+  const auto Append = [](uint64_t Handle, const char *More) {
+    *reinterpret_cast<std::string *>(Handle) += More;
+  };
+  zcc::PrintCallback *const Print = Append;
+  Request.push_back({Tag::textCallback, 0, reinterpret_cast<uintptr_t>(Print)});
+  Request.push_back({Tag::handle, 0, reinterpret_cast<uintptr_t>(&Text)});
+  Request.push_back({Tag::comparableOutput, 0, 1});
+  const zcc::TagList List = {Request.data(), uint32_t(Request.size()), 0};
+  zcc::ZccInterface Compiler = {sizeof Compiler, 0, zcc::InterfaceVersion, 0, {}, {}, {}, {}};
+  LoadZCC(&Compiler);
+  const uint32_t Result = Compiler.processDumpRequest(&List);
+  return {std::move(Text), Result};
+}
+
+/// The compiler leaves room for the longest name there is. Few terminals are so wide.
+static void printNarrow(StringRef Text) {
+  constexpr unsigned ValueColumn = 83, Width = 44;
+  while (!Text.empty()) {
+    StringRef Line;
+    std::tie(Line, Text) = Text.split('\n');
+    const size_t Indent = Line.find_first_not_of(' ');
+    const size_t End = Line.find(":   ", Indent);
+    if (Indent != StringRef::npos && Indent >= ValueColumn)
+      outs().indent(Indent - ValueColumn + Width) << Line.ltrim() << '\n';
+    else if (Indent != StringRef::npos && End != StringRef::npos)
+      outs() << left_justify(Line.take_front(End + 1), Indent + Width) << ' '
+             << Line.drop_front(End + 1).ltrim() << '\n';
+    else
+      outs() << Line << '\n';
+  }
+}
+
+bool printRecords(const Job &Job, const CommandLine &Command) {
+  Program Objects;
+  if (!makeObjects(Job, Command, Objects))
+    return false;
+  const auto [Text, Result] =
+      ask({{Tag::pipeline, 0, reinterpret_cast<uintptr_t>(Objects.getList())},
+           {Tag::dumpMetadata, 0, 1}});
+  printNarrow(StringRef(Text).trim('\n'));
+  return !zcc::Result::failed(Result);
+}
+
+//===----------------------------------------------------------------------===//
+// Comparing
+//===----------------------------------------------------------------------===//
+
+/// What the difference means for the GPU.
+static void compareSummaries(StringRef First, StringRef Second) {
+  const std::vector<SummaryLine> A = summarize(First), B = summarize(Second);
+  bool IsSame = true;
+  for (const SummaryLine &Line : A) {
+    const auto Other =
+        find_if(B, [&](const SummaryLine &Other) { return Other.Label == Line.Label; });
+    if (Other == B.end() || Other->Text == Line.Text)
+      continue;
+    IsSame = false;
+    outs() << "  " << left_justify(Line.Label, 14) << Line.Text << " -> " << Other->Text << '\n';
+  }
+  if (IsSame)
+    outs() << "  as many instructions, registers, waves and constants\n";
+}
+
+bool comparePrograms(const Job &First, const Job &Second, const CommandLine &Command) {
+  Program A, B;
+  if (!makeObjects(First, Command, A) || !makeObjects(Second, Command, B))
+    return false;
+  for (unsigned Slot = 0; Slot != zcc::StageSlot::NumSlots; ++Slot) {
+    const bool HasFirst = !A.Objects[Slot].empty(), HasSecond = !B.Objects[Slot].empty();
+    if (HasFirst && HasSecond) {
+      outs() << zcc::StageSlot::getName(Slot) << '\n';
+      compareSummaries(A.Objects[Slot], B.Objects[Slot]);
+    } else if (HasFirst || HasSecond) {
+      outs() << "only in " << (HasFirst ? First : Second).Inputs.front() << ": "
+             << zcc::StageSlot::getName(Slot) << '\n';
+    }
+  }
+  const auto [Text, Result] =
+      ask({{Tag::pipeline, 0, reinterpret_cast<uintptr_t>(A.getList())},
+           {Tag::diffPipeline, 0, reinterpret_cast<uintptr_t>(B.getList())}});
+  outs() << '\n' << Text;
+  return !zcc::Result::failed(Result);
+}
+
+} // namespace zgpu

@@ -1,7 +1,10 @@
 //===- Exports.cpp - What a request hands over to the driver --------------===//
 
+#include "Metadata/Dump/Listings.h"
+#include "Metadata/Dump/RecordWalk.h"
 #include "Metadata/MetadataContext.h"
 #include "Metadata/Statistics/ShaderStatistics.h"
+#include "Program/Stages/ModuleDumps.h"
 #include "Request/CompilerContext.h"
 #include <cstring>
 
@@ -69,6 +72,38 @@ static uint32_t exportStatistics(ZGPUCompiler::Context &Driver, CompileData &Dat
   return Result::Success;
 }
 
+/// The stages of a request are behind the two slots of requests without stages.
+static const StageOptions &getOptions(const CompileData &Data, uint32_t Slot) {
+  return Data.stages[Slot < StageSlot::Vertex ? 0 : Slot / 2 - 1];
+}
+
+static void printObjects(CompilerContext &Context) {
+  const CompileData &Data = *Context.compile;
+  for (uint32_t Slot = 0; Slot != NumSlots; ++Slot) {
+    if (!Data.slots[Slot].objectSize || !getOptions(Data, Slot).DumpObjToDebug)
+      continue;
+    std::string Text;
+    raw_string_ostream OS(Text);
+    writeShaderDumpRecords(OS, Data.slots[Slot].getObject());
+    Context.dumpString(OS.str().c_str());
+  }
+}
+
+/// Prints what the driver has just learned.
+static void printAnswer(CompilerContext &Context, const MetadataRequest &Request, uint64_t Size) {
+  const CompileData &Data = *Context.compile;
+  const bool IsWanted =
+      Data.ShaderDumpFlags & DumpFlag::Records ||
+      any_of(Data.stages, [](const StageOptions &Options) { return Options.DumpMetadataToDebug; });
+  if (!IsWanted || !Request.destination || !*Request.destination)
+    return;
+  std::string Text;
+  raw_string_ostream OS(Text);
+  printMetadataStructure(OS, DumpRequest(), Request.descriptor,
+                         {static_cast<const char *>(*Request.destination), Size}, "", 0);
+  Context.dumpString(OS.str().c_str());
+}
+
 uint32_t CompilerContext::exportResults(MetadataContext &Metadata) {
   for (CompileSlot &Slot : compile->slots)
     if (Slot.objectResult && Slot.objectSize && !exportObject(Metadata, *driverContext, Slot))
@@ -76,6 +111,7 @@ uint32_t CompilerContext::exportResults(MetadataContext &Metadata) {
   if (Result::failed(exportStatistics(*driverContext, *compile)))
     return Result::Failed;
 
+  printObjects(*this);
   bool HasInfoLog = false;
   for (const MetadataRequest &Request : compile->slots[0].metadataRequests) {
     if (asksForInfoLog(Request)) {
@@ -88,6 +124,7 @@ uint32_t CompilerContext::exportResults(MetadataContext &Metadata) {
     }
     if (Result::failed(Metadata.fillMetadataRequest(Request.descriptor, Request.destination)))
       return Result::Failed;
+    printAnswer(*this, Request, Metadata.answerSize);
   }
   Metadata.handOverAllocations();
   metadataExported |= HasInfoLog;

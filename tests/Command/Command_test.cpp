@@ -339,3 +339,36 @@ TEST_F(Command, CountsSharedMemoryOnce) {
   EXPECT_EQ(run("a.comp"), 0) << read("err");
   EXPECT_NE(read("out").find("// local memory  256 bytes shared"), std::string::npos);
 }
+
+TEST_F(Command, ShowsWhatACompilerTells) {
+  write("a.frag", "#version 300 es\nprecision highp float; in vec4 v; out vec4 c;\n"
+                  "void main() { c = v * 0.3; }");
+  write("b.frag", "#version 300 es\nprecision highp float; in vec4 v; out vec4 c;\n"
+                  "void main() { c = sin(v) * 0.3; }");
+  ASSERT_EQ(run("a.frag -o a.zgo b.frag -o b.zgo"), 0);
+
+  EXPECT_EQ(run("a.zgo --records"), 0);
+  EXPECT_TRUE(StringRef(read("out")).contains("fs.fsDesc: [PAVONA_PS_DESC] (Ver 1.6)\n"));
+  const std::string Records = read("out");
+  EXPECT_EQ(run("a.frag --records"), 0);
+  EXPECT_EQ(read("out"), Records);
+
+  // What it means for the GPU comes first.
+  EXPECT_EQ(run("a.zgo b.zgo --compare"), 0);
+  EXPECT_TRUE(StringRef(read("out")).startswith("FragmentShader\n  instructions  "));
+  EXPECT_TRUE(StringRef(read("out")).contains(".numEFUInst: 0 != 4\n"));
+  EXPECT_EQ(run("a.zgo a.frag --compare"), 0);
+  EXPECT_TRUE(StringRef(read("out")).endswith("\nno difference\n"));
+
+  write("text.zgo", "text");
+  EXPECT_EQ(run("text.zgo --records"), 1);
+  EXPECT_TRUE(StringRef(read("err")).startswith("text.zgo: error: This is no shader object"));
+  EXPECT_EQ(run("a.zgo --compare"), 2);
+  EXPECT_EQ(read("err"), "zcc: --compare needs two programs, and here is one\n");
+  EXPECT_EQ(run("a.zgo --records -o x"), 2);
+
+  // The same while a shader is compiled.
+  EXPECT_EQ(run("a.frag --option ShaderDumpFlags=1024 --option DumpObjToDebug=1"), 0);
+  EXPECT_TRUE(StringRef(read("err")).contains("[GL_IRSHADER] (Ver 1.1)\n"));
+  EXPECT_TRUE(StringRef(read("err")).contains("<asm result=\"FS\">\n"));
+}

@@ -117,6 +117,8 @@ static void printNarrow(StringRef Text) {
     std::tie(Line, Text) = Text.split('\n');
     const size_t Indent = Line.find_first_not_of(' ');
     const size_t End = Line.find(":   ", Indent);
+    if (Line.endswith(": NULL")) // the program has no such stage
+      continue;
     if (Indent != StringRef::npos && Indent >= ValueColumn)
       outs().indent(Indent - ValueColumn + Width) << Line.ltrim() << '\n';
     else if (Indent != StringRef::npos && End != StringRef::npos)
@@ -158,6 +160,24 @@ static void compareSummaries(StringRef First, StringRef Second) {
     outs() << "  as many instructions, registers, waves and constants\n";
 }
 
+/// Leaves out what says nothing about the shader: how long the answers are, and the bits of
+/// instructions whose texts follow.
+static void printDetails(StringRef Text) {
+  bool IsAny = false;
+  while (!Text.empty()) {
+    StringRef Line;
+    std::tie(Line, Text) = Text.split('\n');
+    const StringRef Place = Line.take_front(Line.find(".uint64Bits"));
+    if (Line.startswith("metadataAllocation.") ||
+        (Place.size() < Line.size() && Text.startswith((Place + ".Asm").str())))
+      continue;
+    outs() << (IsAny ? "" : "\n") << Line << '\n';
+    IsAny = true;
+  }
+  if (!IsAny)
+    outs() << "\nno difference\n";
+}
+
 bool comparePrograms(const Job &First, const Job &Second, const CommandLine &Command) {
   Program A, B;
   if (!makeObjects(First, Command, A) || !makeObjects(Second, Command, B))
@@ -175,7 +195,7 @@ bool comparePrograms(const Job &First, const Job &Second, const CommandLine &Com
   const auto [Text, Result] =
       ask({{Tag::pipeline, 0, reinterpret_cast<uintptr_t>(A.getList())},
            {Tag::diffPipeline, 0, reinterpret_cast<uintptr_t>(B.getList())}});
-  outs() << '\n' << Text;
+  printDetails(Text);
   return !zcc::Result::failed(Result);
 }
 

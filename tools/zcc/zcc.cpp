@@ -84,8 +84,12 @@ int main(int ArgCount, char **Args) {
   case CommandLine::ListOptions:
     listOptions(outs());
     return Done;
-  case CommandLine::Compare:
-    return comparePrograms(Command->Jobs[0], Command->Jobs[1], *Command) ? Done : WrongInput;
+  case CommandLine::Compare: {
+    const Job &First = Command->Jobs[0], &Second = Command->Jobs[1];
+    bool IsDone = false;
+    runForFile(First.Inputs.front(), [&] { IsDone = comparePrograms(First, Second, *Command); });
+    return IsDone ? Done : WrongInput;
+  }
   case CommandLine::Compile:
   case CommandLine::PrintRecords:
     break;

@@ -29,13 +29,12 @@ enum : uint32_t {
 
 class ObjectDump {
 public:
-  ObjectDump(MetadataContext &Object, uint32_t Stage, raw_ostream &OS)
-      : Object(Object), Name(getName(Object, Stage)), OS(OS) {}
+  ObjectDump(MetadataContext &Object, std::string Name, raw_ostream &OS)
+      : Object(Object), Name(std::move(Name)), OS(OS) {}
 
   void print(uint32_t Flags);
 
 private:
-  static std::string getName(MetadataContext &Object, uint32_t Stage);
   void printConstants();
   void printChecksums(const StageMetaInfo &Info);
   void printCode();
@@ -57,7 +56,7 @@ private:
 
 } // namespace
 
-std::string ObjectDump::getName(MetadataContext &Object, uint32_t Stage) {
+static std::string getName(MetadataContext &Object, uint32_t Stage) {
   static constexpr const char *Names[] = {"VS", "TCS", "TES", "GS", "FS", "CS", "AS", "MS", "MFS"};
   ZGPUShaderInfo Info;
   Object.getRecord(SECT_SHADER_INFO, Info);
@@ -174,17 +173,30 @@ void dumpStageSymbols(const StageSymbolTable &Symbols, const CompileData &Data) 
   Data.context->print(Text);
 }
 
+static void sendDump(MetadataContext &Object, std::string Name, const CompileData &Data) {
+  std::string Text;
+  raw_string_ostream OS(Text);
+  ObjectDump(Object, std::move(Name), OS).print(Data.ShaderDumpFlags);
+  Data.context->print(OS.str());
+}
+
 void dumpStageObject(uint32_t Stage, StringRef Bytes, const StageSymbolTable &Symbols,
                      const CompileData &Data) {
   if (Data.ShaderDumpFlags & DumpAnyOfObject) {
     MetadataContext Object(Bytes);
-    std::string Text;
-    raw_string_ostream OS(Text);
-    ObjectDump(Object, Stage, OS).print(Data.ShaderDumpFlags);
-    Data.context->print(OS.str());
+    sendDump(Object, getName(Object, Stage), Data);
   }
   if (Data.ShaderDumpFlags & DumpSymbols)
     dumpStageSymbols(Symbols, Data);
+}
+
+void dumpShaderCode(StringRef Name, uint32_t Number, StringRef Bytes, const CompileData &Data) {
+  MetadataContext Object(Bytes);
+  ObjectSection Code;
+  if (MetadataResult::failed(Object.getSection(SECT_SHADER_CODE, Code)) || Code.empty())
+    return Data.context->print("Unable to load shader code");
+  if (Data.ShaderDumpFlags & DumpAnyOfObject)
+    sendDump(Object, (Name + " (" + Twine(Number) + ")").str(), Data);
 }
 
 } // namespace zcc

@@ -18,6 +18,9 @@ struct CompileData;
 /// These send their text to the driver. Stage is one of the driver's.
 void dumpStageObject(uint32_t Stage, llvm::StringRef Object, const StageSymbolTable &Symbols,
                      const CompileData &Data);
+/// One of many shaders that have a name in common: "RayGen (2)".
+void dumpShaderCode(llvm::StringRef Name, uint32_t Number, llvm::StringRef Object,
+                    const CompileData &Data);
 void dumpStageSymbols(const StageSymbolTable &Symbols, const CompileData &Data);
 
 } // namespace zcc

@@ -23,6 +23,7 @@ enum : uint32_t {
   Objects = 1 << 4, ///< shader objects as files
   CompleteBinary = 1 << 5,
   Captures = 1 << 7,    ///< what transform feedback writes
+  Records = 1 << 10,    ///< the answers to the driver's questions
   Options = 1 << 13,    ///< those of compiles and links
   LinkResult = 1 << 15, ///< this one and all above
   Registers = 0x80000,

@@ -108,6 +108,7 @@ void Deeds::noteMemory(const ISAInstruction &I) {
   const bool IsUniform = isAmong(I.opcode, Opcode::LDC, Opcode::LDC_K);
   const bool IsStore = I.opcode == Opcode::STIB;
   ++NumLoadsAndStores;
+  AccessesBuffers |= I.opcode == Opcode::RESBASE; // it reads a descriptor of their kind
   HasAtomic |= IsBufferAtomic || isAmong(I.opcode, Opcode::ATOMIC_ADD, Opcode::ATOMIC_XOR);
   if (!IsUniform && !IsStore && !IsBufferAtomic && I.opcode != Opcode::LDIB &&
       I.opcode != Opcode::LDIB_K && I.opcode != Opcode::RESINFO)

@@ -32,7 +32,7 @@ def run_programs(write, tool, first, count, arguments):
         for files in write(seed):
             with tempfile.TemporaryDirectory() as folder:
                 save(files, folder)
-                names = [os.path.join(folder, name) for name in files if not name.endswith('.test')]
+                names = [os.path.join(folder, name) for name in files if not name.endswith(('.test', '.bin'))]
                 run = subprocess.run([tool, *words, *names], capture_output=True, text=True, errors='replace')
             programs += 1
             if run.returncode:

@@ -220,6 +220,7 @@ static bool runShaders(const std::vector<std::string> &Files,
       else
         IsDone = false;
       View.Numbers = Driver.getResourceNumbers();
+      View.HasWideAddresses = StringRef(Runs.Options).contains("Use64BitAddr=1");
     };
     if (Runs.Pipelines == Assembly::Separate)
       for (size_t I = 0; I != Files.size(); ++I)

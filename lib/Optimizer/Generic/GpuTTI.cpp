@@ -84,7 +84,23 @@ bool GpuTTI::isLegalAddressingMode(Type *, GlobalValue *BaseGV, int64_t BaseOffs
   return !BaseGV && Scale <= 1 && isInt<13>(int32_t(BaseOffset));
 }
 
+/// Elements of a vector that was put together by one call.
+static void takeElements(InstCombiner &IC, IntrinsicInst &Map) {
+  for (User *U : make_early_inc_range(Map.users())) {
+    auto *Extract = dyn_cast<ExtractElementInst>(U);
+    auto *Index = Extract ? dyn_cast<ConstantInt>(Extract->getIndexOperand()) : nullptr;
+    if (!Index || Index->getValue().uge(Map.arg_size()))
+      continue;
+    IC.replaceInstUsesWith(*Extract, Map.getArgOperand(Index->getZExtValue()));
+    IC.eraseInstFromFunction(*Extract);
+  }
+}
+
 Optional<Instruction *> GpuTTI::instCombineIntrinsic(InstCombiner &IC, IntrinsicInst &II) const {
+  if (Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&II))) {
+    takeElements(IC, II);
+    return None;
+  }
   if (Constant *Value = foldGpuCall(II))
     return IC.replaceInstUsesWith(II, Value);
   Value *Simpler = getTargetTriple(II.getContext()).isGPU() ? simplifyGpuCall(II) : nullptr;

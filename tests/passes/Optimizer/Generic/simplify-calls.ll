@@ -40,3 +40,13 @@ define i32 @same(i32 %x) {
   %a = call i32 @llvm.zgpu.umin.i32(i32 %x, i32 %x)
   ret i32 %a
 }
+
+; An element of a vector that one call puts together is the call's operand.
+; CHECK-LABEL: define i32 @element
+; CHECK-NEXT: ret i32 %b
+define i32 @element(i32 %a, i32 %b) {
+  %map = call <3 x i32> @llvm.zgpu.icreate.map3.v3i32.i32(i32 %a, i32 %b, i32 1)
+  %x = extractelement <3 x i32> %map, i32 1
+  ret i32 %x
+}
+declare <3 x i32> @llvm.zgpu.icreate.map3.v3i32.i32(i32, i32, i32)

@@ -124,6 +124,7 @@ public:
       : Program(Program), Test(Test), Trace(Trace), Cycles(Cycles) {}
 
   std::vector<std::string> run();
+  const std::map<std::string, TestValues> &getBuffers() const { return Buffers; }
 
 private:
   void begin();
@@ -1064,8 +1065,13 @@ std::vector<std::string> checkProgram(const ProgramView &Program) {
 }
 
 std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,
-                                    raw_ostream *Trace, WaveCycles *Cycles) {
-  return ProgramRun(Program, Test, Trace, Cycles).run();
+                                    raw_ostream *Trace, WaveCycles *Cycles,
+                                    std::map<std::string, TestValues> *Buffers) {
+  ProgramRun Run(Program, Test, Trace, Cycles);
+  std::vector<std::string> Problems = Run.run();
+  if (Buffers)
+    *Buffers = Run.getBuffers();
+  return Problems;
 }
 
 } // namespace zgpu::execution

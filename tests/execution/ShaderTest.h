@@ -93,9 +93,11 @@ private:
 /// Compares what the driver is told about all stages with what their words do.
 std::vector<std::string> checkProgram(const ProgramView &Program);
 
-/// Runs a program and compares what comes out. Returns what is wrong.
+/// Runs a program and compares what comes out. Returns what is wrong. Buffers gets what they hold
+/// then.
 std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,
-                                    llvm::raw_ostream *Trace, class WaveCycles *Cycles = nullptr);
+                                    llvm::raw_ostream *Trace, class WaveCycles *Cycles = nullptr,
+                                    std::map<std::string, TestValues> *Buffers = nullptr);
 
 } // namespace zgpu::execution
 

@@ -10,7 +10,9 @@
 #include "../../tests/execution/ShaderTest.h"
 #include "../zcc/Programs.h"
 #include "Foundation/Chips.h"
+#include "Picture.h"
 #include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/MathExtras.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/Path.h"
 #include <set>
@@ -42,6 +44,8 @@ static constexpr char Help[] =
     "  --cycles=words    the same with all words in their order\n"
     "  --cycles=table    the same as a row for each file: cycles, work, gaps, waits for short\n"
     "                operations, for long ones, full and half registers, waves at a time\n"
+    "  --picture FILE.png WIDTHxHEIGHT   write what a compute shader draws into the buffer of its\n"
+    "                first result, in groups of 8 x 8 pixels with four floats each\n"
     "  -v            print each instruction with the values that it writes\n"
     "\n"
     "The first comment of a file says what its buffers and inputs hold and what comes out:\n"
@@ -151,7 +155,28 @@ struct ShaderRuns {
   Assembly Pipelines = Assembly::AtOnce;
   Recording Record = Recording::None;
   CycleReport CyclesAs = CycleReport::None;
+  std::string Picture; ///< a file
+  uint32_t Width = 0, Height = 0;
 };
+
+/// Runs the shader for all pixels of a picture, in place of those of its test.
+static std::vector<std::string> drawPicture(const execution::ProgramView &View,
+                                            execution::ShaderTest Test, const ShaderRuns &Runs) {
+  const std::string Buffer = Test.Results.begin()->first;
+  const size_t NumValues = 4 * size_t(Runs.Width) * Runs.Height;
+  Test.Groups[0] = Runs.Width / 8;
+  Test.Groups[1] = Runs.Height / 8;
+  Test.Results = {{Buffer, {}}};
+  Test.Buffers[Buffer].assign(NumValues, {});
+  std::map<std::string, execution::TestValues> Buffers;
+  std::vector<std::string> Problems = execution::runProgram(View, Test, nullptr, nullptr, &Buffers);
+  std::vector<float> Pixels;
+  for (const execution::TestValue &Value : Buffers[Buffer])
+    Pixels.push_back(BitsToFloat(Value.Bits));
+  if (Pixels.size() != NumValues || !writePicture(Runs.Picture, Pixels, Runs.Width))
+    Problems.push_back(Runs.Picture + " can't be written");
+  return Problems;
+}
 
 /// The lines beside a shader, or else those in its first comment.
 static execution::ShaderTest readTestOf(const std::vector<std::string> &Files) {
@@ -244,8 +269,10 @@ static bool runShaders(const std::vector<std::string> &Files,
         View.BufferSlots.merge(execution::numberStorageBuffers((*Module)->getBuffer()));
     execution::WaveCycles Cycles;
     for (const std::string &Problem :
-         execution::runProgram(View, Test, Runs.IsVerbose ? &outs() : nullptr,
-                               Runs.CyclesAs == CycleReport::None ? nullptr : &Cycles)) {
+         !Runs.Picture.empty()
+             ? drawPicture(View, Test, Runs)
+             : execution::runProgram(View, Test, Runs.IsVerbose ? &outs() : nullptr,
+                                     Runs.CyclesAs == CycleReport::None ? nullptr : &Cycles)) {
       errs() << Files.front() << ": " << Where << Problem << '\n';
       IsRight = false;
     }
@@ -267,6 +294,15 @@ int main(int NumWords, char **Words) {
     }
     if (Word == "--chip" && I + 1 < NumWords) {
       Request.Chip = Words[++I];
+    } else if (Word == "--picture" && I + 2 < NumWords) {
+      Runs.Picture = Words[++I];
+      const auto [Width, Height] = StringRef(Words[++I]).split('x');
+      if (Width.getAsInteger(10, Runs.Width) || Height.getAsInteger(10, Runs.Height) ||
+          Runs.Width % 8 || Runs.Height % 8 || !Runs.Width || !Runs.Height) {
+        errs() << "zgpu-exec: --picture " << Words[I]
+               << ": write its size in multiples of 8, such as 320x192\n";
+        return 2;
+      }
     } else if (Word == "--separate") {
       Runs.Pipelines = Assembly::Separate;
     } else if (Word == "--option" && I + 1 < NumWords) {

@@ -60,6 +60,7 @@ void Machine::cannotRun(const std::string &Why) {
 
 void Machine::run(std::vector<Wave> &Group) {
   SharedBytes.clear();
+  Steps = 0;
   Mem.ConstantWrites.clear(); // who made them has ended
   HasManyWaves = Group.size() > 1;
   try {

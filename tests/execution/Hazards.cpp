@@ -177,7 +177,7 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
         !is_contained(Sources, Origins[At]))
       Sources.push_back(Origins[At]);
     if (IsScalar || (Reader != Unit::Alu && Reader != Unit::Flow && Reader != Unit::None))
-      State.LateRead = {Reader,  false,   true,  IsReadToTheEnd, CurrentWord,
+      State.LateRead = {Reader,  false,   true,  IsReadToTheEnd,   CurrentWord,
                         L.Clock, L.Order, false, isOfRay(*Current)};
 
     const Hazard &Write = State.Write;
@@ -237,8 +237,7 @@ void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::
     if (Read.Writer != Unit::None && IsOther && L.LastLongWait <= Read.Order &&
         (Read.NeedsLongWait || L.LastShortWait <= Read.Order))
       fault("writes " + Name + (Read.NeedsLongWait ? " without (sy)" : " without (ss)") +
-                ", while word " + std::to_string(Read.Word) +
-                " still reads it",
+                ", while word " + std::to_string(Read.Word) + " still reads it",
             Read.Word);
     if (Write.Writer != Unit::None && Write.Writer != Writer && Write.Order != L.Order) {
       // The ALU would still write its result behind that of a unit without cycles.

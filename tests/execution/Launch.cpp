@@ -162,6 +162,7 @@ void Launch::fillMemory() {
     Mem.Images[Slot] = makeTexture(Image);
   Mem.Samplers = Test.Samplers;
   Mem.Scenes = Test.Scenes;
+  Mem.AreScenesBound = Test.AreScenesBound;
   for (auto &[Number, Values] : Test.Pointers) {
     const std::vector<uint32_t> Words = getWords(Values);
     auto *Begin = reinterpret_cast<const uint8_t *>(Words.data());

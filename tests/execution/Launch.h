@@ -56,8 +56,9 @@ struct TestCase {
   std::string Kernel;
   std::map<unsigned, TestValues> Uniforms, Buffers, Pointers, Arguments;
   std::map<unsigned, TestImage> Textures, Images;
-  std::map<unsigned, float> Samplers; ///< what each adds to its samples
+  std::map<unsigned, float> Samplers;  ///< what each adds to its samples
   std::map<unsigned, uint64_t> Scenes; ///< addresses, by slot or descriptor
+  bool AreScenesBound = false;         ///< see Memory
   std::map<std::string, TestValues> Inputs;
   std::map<std::string, TestValues> Results; ///< by slot, argument or variable
   std::map<uint32_t, uint32_t> Options;      ///< of the code generator, by number

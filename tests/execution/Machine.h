@@ -70,7 +70,11 @@ struct Memory {
   std::map<unsigned, std::vector<uint32_t>> Buffers;  ///< storage buffers
   std::map<unsigned, Texture> Textures, Images;
   std::map<unsigned, float> Samplers; ///< what each adds to its samples
-  std::map<unsigned, uint64_t> Scenes; ///< addresses that descriptors of acceleration structures hold
+  std::map<unsigned, uint64_t>
+      Scenes; ///< addresses that descriptors of acceleration structures hold
+  /// Bytes of a scene's descriptor, and of an instance.
+  static constexpr unsigned SceneInstances = 16, SceneTree = 24, InstanceSize = 128;
+  bool AreScenesBound = false; ///< what is found there are trees, and instances come as a buffer
 
   /// Regions of the global address space. Each begins at the address that is its key.
   std::map<uint64_t, std::vector<uint8_t>> Global;
@@ -248,6 +252,7 @@ private:
   void updateAtomically(const ISAInstruction &I, Lane &L);
   void shuffle(const ISAInstruction &I, Wave &W, LaneList &Active);
   void findResource(const ISAInstruction &I, Lane &L);
+  void loadInstance(const ISAInstruction &I, Lane &L, uint64_t Scene);
   uint8_t *findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned Size, bool IsStore);
   uint64_t getAddress(Lane &L, const ISAAddress &A);
 

@@ -224,6 +224,8 @@ void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
   const uint32_t Slot = getSlot(M, L, *Operands[2].Value, Operands[2].IsHalf);
   if (auto Image = Mem.Images.find(Slot); Image != Mem.Images.end())
     return accessImage(I, L, Image->second);
+  if (auto Scene = Mem.Scenes.find(Slot); Scene != Mem.Scenes.end())
+    return loadInstance(I, L, Scene->second);
   auto Buffer = Mem.Buffers.find(Slot);
   if (Buffer == Mem.Buffers.end())
     cannotRun("the test has no buffer " + std::to_string(Slot));
@@ -318,8 +320,34 @@ void Machine::findResource(const ISAInstruction &I, Lane &L) {
   auto Scene = Mem.Scenes.find(Slot);
   if (Scene == Mem.Scenes.end())
     cannotRun("the test has no scene " + std::to_string(Slot));
+  uint64_t Address = Scene->second;
+  if (Mem.AreScenesBound)
+    if (const uint8_t *Bytes = findBytes(ISASpace::G, L, Address + Memory::SceneTree, 8, false))
+      memcpy(&Address, Bytes, 8);
   for (unsigned Word = 0; Word != 2; ++Word)
-    write(L, I.dsts[0], Scene->second >> 32 * Word, Word);
+    write(L, I.dsts[0], Address >> 32 * Word, Word);
+}
+
+/// Words of an instance. Its number and the first word are in two registers.
+void Machine::loadInstance(const ISAInstruction &I, Lane &L, uint64_t Scene) {
+  const auto Operands = getOperands(I);
+  const auto &M = std::get<ISALdstModifiers>(I.modifiers);
+  if (I.opcode != Opcode::LDIB || M.dimensions != 2)
+    cannotRun("a scene isn't read like this");
+  ISARegisterRef Word = Operands[1].Value->reg;
+  const uint32_t Instance = readRegister(L, Word, false);
+  ++Word.number;
+  const uint64_t First = 4 * uint64_t(readRegister(L, Word, false));
+  uint64_t Address = 0;
+  if (const uint8_t *Bytes = findBytes(ISASpace::G, L, Scene + Memory::SceneInstances, 8, false))
+    memcpy(&Address, Bytes, 8);
+  Address += uint64_t(Instance) * Memory::InstanceSize + First;
+  for (unsigned N = 0; N < std::max(1u, M.count); ++N) {
+    uint32_t Value = 0;
+    if (const uint8_t *Bytes = findBytes(ISASpace::G, L, Address + 4 * N, 4, false))
+      memcpy(&Value, Bytes, 4);
+    write(L, I.dsts[0], Value, N);
+  }
 }
 
 /// Fills constant registers from others or from memory; preambles do.

@@ -408,6 +408,7 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
         Number != Program.Numbers.Samplers.end())
       Low.Samplers[Number->second + Index] = Added;
   }
+  Low.AreScenesBound = Program.AreScenesBound;
   for (const auto &[Name, Address] : Test.Scenes) {
     auto [Whole, Index] = splitElement(Name);
     if (auto Number = Program.Numbers.Scenes.find(Whole); Number != Program.Numbers.Scenes.end())

@@ -64,6 +64,7 @@ struct ProgramView {
   const StageRecords *MeshVertices = nullptr; ///< how the hardware reads what mesh shaders write
   uint32_t ChipId = 0;
   bool HasWideAddresses = false;
+  bool AreScenesBound = false; ///< see Memory
   bool IsSpirv = false;
   std::map<std::string, uint32_t> BufferSlots; ///< of SPIR-V, by SET.BINDING
   PipelineLayout::Numbers Numbers; ///< of other resources that SPIR-V's driver gets no names for

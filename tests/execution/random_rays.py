@@ -53,7 +53,7 @@ class Module(ModuleWriter):
         self.num_rays = num_rays if self.stage == 'comp' else min(num_rays, 16)
         self.rule = R.choice(list(RULES))
         self.scenes = [random_scene(R.randrange(1 << 30)) for _ in range(R.choice([1, 1, 2, 3]))]
-        self.form, self.is_wide = R.randrange(4), R.random() < 0.3
+        self.form, self.is_wide, self.is_bound = R.randrange(4), R.random() < 0.3, R.random() < 0.25
         self.first_address = 0x240000000 if self.is_wide else 0x40000000
         # How the shader finds a scene: a variable, an element of an array, or an address.
         self.way = R.choice(['variable', 'array', 'array', 'address']) if len(self.scenes) > 1 else R.choice(
@@ -357,7 +357,8 @@ def main(tool, first, count, *options, num_rays=64):
         R = random.Random(seed)
         words = ['--chip', R.choice(CHIPS), f'-O{R.randrange(4)}']
         return words + seeds.list_options([f'EnablePackingTlas={module.form & 1}', f'InstanceDescType={module.form >> 1}',
-                                           f'Use64BitAddr={int(module.is_wide)}', *options])
+                                           f'Use64BitAddr={int(module.is_wide)}',
+                                           f'UseIndirectASharp={int(not module.is_bound)}', *options])
     return seeds.run_programs(lambda seed: [written.pop(seed)], tool, first, count, get_arguments)
 
 

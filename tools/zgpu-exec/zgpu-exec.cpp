@@ -246,6 +246,7 @@ static bool runShaders(const std::vector<std::string> &Files,
         IsDone = false;
       View.Numbers = Driver.getResourceNumbers();
       View.HasWideAddresses = StringRef(Runs.Options).contains("Use64BitAddr=1");
+      View.AreScenesBound = StringRef(Runs.Options).contains("UseIndirectASharp=0");
     };
     if (Runs.Pipelines == Assembly::Separate)
       for (size_t I = 0; I != Files.size(); ++I)

@@ -317,6 +317,32 @@ TEST_F(Command, DumpsFinishedShaders) {
     EXPECT_NE(Text.find(Part), std::string::npos) << Part << "\nin\n" << Text;
 }
 
+TEST_F(Command, PlaysLogsBack) {
+  write("a.vert", "void main() { gl_Position = vec4(0.5); }");
+  write("a.frag", "void main() { gl_FragColor = vec4(0.25); }");
+  EXPECT_EQ(run("a.vert a.frag --log a.log -o a.bin"), 0) << read("err");
+  EXPECT_EQ(run("--replay a.log -o b.bin"), 0) << read("err");
+  EXPECT_EQ(read("a.bin"), read("b.bin"));
+  EXPECT_EQ(read("err"), "");
+
+  // Other shaders get the same options.
+  write("b.frag", "void main() { gl_FragColor = vec4(0.125); }");
+  EXPECT_EQ(run("--replay a.log a.vert b.frag"), 0);
+  EXPECT_NE(read("out").find("0.125"), std::string::npos) << read("out");
+  EXPECT_EQ(run("--replay a.log b.frag"), 1);
+  EXPECT_EQ(read("err"), "a.log: error: this log has no program with the same stages\n");
+
+  std::string Log = read("a.log");
+  const size_t Option = Log.find("OptLevel=2,");
+  Log.replace(Option, 11, "OptLevel=x");
+  write("a.log", Log);
+  EXPECT_EQ(run("--replay a.log"), 0);
+  const std::string Message = "Unable to parse OptLevel value 'x', option ignored.\n(line " +
+                              std::to_string(1 + StringRef(Log).take_front(Option).count('\n')) +
+                              " of the log)\n";
+  EXPECT_NE(read("err").find(Message), std::string::npos) << read("err") << Message;
+}
+
 TEST_F(Command, FailureLeavesNoOldResult) {
   write("empty.ll", "");
   write("old.zgo", "from an earlier run");

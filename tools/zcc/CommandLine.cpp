@@ -34,6 +34,8 @@ one program, until an -o or a stage that is there already; then -o writes its bi
     --option NAME=VALUE         set an option: of the driver for shaders, of the code
                                 generator for IR
     --list-options              print all of them
+    --log FILE                  write what the compiler was asked for, with the shaders
+    --replay FILE               compile as this log says: the shaders that follow, or else its own
     --version                   print which compiler this is
     --help                      print this
 
@@ -364,17 +366,25 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
         return std::move(E);
     } else if (TakesValue("--entry")) {
       Result.EntryPoint = Value.str();
-    } else if (Word == "-o" || Word == "--chip" || Word == "--option" || Word == "--entry") {
+    } else if (TakesValue("--log") || TakesValue("--replay")) {
+      if (Value.empty())
+        return makeError(Word + " needs the name of a file");
+      (Word.startswith("--log") ? Result.LogFile : Result.ReplayFile) = Value.str();
+    } else if (Word == "-o" || Word == "--chip" || Word == "--option" || Word == "--entry" ||
+               Word == "--log" || Word == "--replay") {
       return makeError(Word + " needs a value behind it");
     } else {
       std::string Suggestion =
           suggest(Word, {"--records", "--compare", "--chip", "--list-chips", "--option",
-                         "--list-options", "--entry", "--version", "--help", "-O2"});
+                         "--list-options", "--entry", "--log", "--replay", "--version", "--help",
+                         "-O2"});
       return makeError("unknown option " + Word +
                        (Suggestion.empty() ? "; --help lists them" : Suggestion));
     }
   }
 
+  if (Result.Jobs.empty() && !Result.ReplayFile.empty())
+    Result.Jobs.push_back({{}, std::exchange(EarlyOutput, {}), true});
   if (!EarlyOutput.empty())
     return makeError("-o " + EarlyOutput + ": there is no file for it");
   if (Result.Jobs.empty())

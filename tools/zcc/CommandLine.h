@@ -39,6 +39,8 @@ struct CommandLine {
   std::vector<CodeGenOption> Options;      ///< for IR
   std::vector<DriverOption> DriverOptions; ///< for shaders
   std::string EntryPoint;                  ///< of a SPIR-V module; empty: its first one
+  std::string LogFile;                     ///< gets the log of all requests
+  std::string ReplayFile;                  ///< a log that says how to compile
 };
 
 /// The error says in one sentence what is wrong and what would be right.

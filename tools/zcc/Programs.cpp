@@ -8,6 +8,7 @@
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/Support/Endian.h"
+#include "llvm/Support/FileSystem.h"
 #include "llvm/Support/Path.h"
 #include "llvm/Support/raw_ostream.h"
 
@@ -214,7 +215,7 @@ static void printLog(const ShaderSource &Shader, const RequestResult &Result) {
 // Compiling
 //===----------------------------------------------------------------------===//
 
-static std::string makeOptionText(const CommandLine &Command) {
+std::string makeOptionText(const CommandLine &Command) {
   std::string Text;
   for (const DriverOption &Option : Command.DriverOptions)
     Text += Option.Name + "=" + Option.Value + " ";
@@ -236,31 +237,43 @@ static bool printStages(ArrayRef<ShaderSource> Shaders, const ProgramResult &Pro
   return true;
 }
 
-BuiltProgram buildProgram(ShaderDriver &Driver, ArrayRef<std::string> Files, StringRef EntryPoint,
-                          bool WantsBinary, ArrayRef<zcc::MetadataRequest> Questions) {
-  BuiltProgram Program;
-  std::vector<ShaderSource> &Shaders = Program.Shaders;
+bool readShaders(ArrayRef<std::string> Files, StringRef EntryPoint,
+                 std::vector<ShaderSource> &Shaders) {
   Shaders.resize(Files.size());
-  std::vector<CompiledShader> Compiled(Shaders.size());
+  bool IsDone = true;
+  for (size_t I = 0; I != Files.size(); ++I) {
+    Shaders[I].File = Files[I];
+    IsDone &= readShader(Shaders[I], EntryPoint);
+  }
+  return IsDone;
+}
+
+BuiltProgram buildProgram(ShaderDriver &Driver, std::vector<ShaderSource> Sources, bool WantsBinary,
+                          ArrayRef<zcc::MetadataRequest> Questions) {
+  BuiltProgram Program;
+  Program.Shaders = std::move(Sources);
+  std::vector<CompiledShader> Compiled(Program.Shaders.size());
   std::vector<const ShaderSource *> Stages;
   bool IsDone = true;
-  for (size_t I = 0; I != Shaders.size(); ++I) {
-    ShaderSource &Shader = Shaders[I];
-    Shader.File = Files[I];
-    Stages.push_back(&Shader);
-    if (!readShader(Shader, EntryPoint)) {
-      IsDone = false;
-      continue;
-    }
-    const RequestResult Result = Driver.compile(Shader, Compiled[I]);
+  for (const ShaderSource &Shader : Program.Shaders) {
+    const RequestResult Result = Driver.compile(Shader, Compiled[Stages.size()]);
     printLog(Shader, Result);
     IsDone &= Result.IsDone;
+    Stages.push_back(&Shader);
   }
   if (!IsDone)
     return Program;
   static_cast<ProgramResult &>(Program) = Driver.link(Stages, Compiled, WantsBinary, Questions);
-  printLog(Shaders.back(), Program);
+  printLog(Program.Shaders.back(), Program);
   return Program;
+}
+
+BuiltProgram buildProgram(ShaderDriver &Driver, ArrayRef<std::string> Files, StringRef EntryPoint,
+                          bool WantsBinary, ArrayRef<zcc::MetadataRequest> Questions) {
+  std::vector<ShaderSource> Shaders;
+  if (!readShaders(Files, EntryPoint, Shaders))
+    return {};
+  return buildProgram(Driver, std::move(Shaders), WantsBinary, Questions);
 }
 
 static uint32_t getChipId(const CommandLine &Command) {
@@ -272,21 +285,42 @@ std::map<uint32_t, std::string> makeStageObjects(const Job &Job, const CommandLi
   return buildProgram(Driver, Job.Inputs, Command.EntryPoint, /*WantsBinary=*/false).Objects;
 }
 
-bool makeProgram(const Job &Job, const CommandLine &Command) {
-  ShaderDriver Driver(getChipId(Command), Command.OptLevel, makeOptionText(Command));
-  const bool WantsBinary = Job.Inputs.size() > 1 && !Job.Output.empty();
-  VariableQuestion Variables;
-  const BuiltProgram Program =
-      buildProgram(Driver, Job.Inputs, Command.EntryPoint, WantsBinary, Variables.get());
+bool finishProgram(const Job &Job, const BuiltProgram &Program, const VariableQuestion &Variables) {
   if (!Program.IsDone)
     return false;
   if (Job.Output.empty())
     return printStages(Program.Shaders, Program, Variables);
-  if (WantsBinary)
-    return writeResult(Job.Inputs.front(), Program.Binary, Job.Output);
-  const auto Object = Program.Objects.find(Program.Shaders.front().Stage);
-  return Object != Program.Objects.end() &&
-         writeResult(Job.Inputs.front(), Object->second, Job.Output);
+  const ShaderSource &First = Program.Shaders.front();
+  if (!Program.Binary.empty())
+    return writeResult(First.File, Program.Binary, Job.Output);
+  const auto Object = Program.Objects.find(First.Stage);
+  return Object != Program.Objects.end() && writeResult(First.File, Object->second, Job.Output);
+}
+
+/// The logs of all programs stand in one file.
+static bool appendLog(const std::string &File, StringRef Log) {
+  std::error_code Problem;
+  raw_fd_ostream OS(File, Problem, sys::fs::OF_Append);
+  if (!Problem) {
+    OS << Log;
+    OS.close();
+    Problem = OS.error();
+    OS.clear_error();
+  }
+  if (Problem)
+    printError(File, 0, "can't write the log: " + Problem.message());
+  return !Problem;
+}
+
+bool makeProgram(const Job &Job, const CommandLine &Command) {
+  ShaderDriver Driver(getChipId(Command), Command.OptLevel, makeOptionText(Command),
+                      Command.LogFile.empty() ? Recording::None : Recording::Kept);
+  const bool WantsBinary = Job.Inputs.size() > 1 && !Job.Output.empty();
+  VariableQuestion Variables;
+  const BuiltProgram Program =
+      buildProgram(Driver, Job.Inputs, Command.EntryPoint, WantsBinary, Variables.get());
+  const bool IsDone = finishProgram(Job, Program, Variables);
+  return (Command.LogFile.empty() || appendLog(Command.LogFile, Driver.getLog())) && IsDone;
 }
 
 } // namespace zgpu

@@ -5,6 +5,7 @@
 
 #include "CommandLine.h"
 #include "ShaderDriver.h"
+#include "Variables.h"
 
 namespace zgpu {
 
@@ -20,13 +21,28 @@ struct BuiltProgram : ProgramResult {
   std::vector<ShaderSource> Shaders;
 };
 
-/// Compiles the shaders in these files and links them. Prints what the compiler says about them.
+/// Reads the shaders in these files. Returns false when that isn't possible; the reason has been
+/// printed.
+bool readShaders(llvm::ArrayRef<std::string> Files, llvm::StringRef EntryPoint,
+                 std::vector<ShaderSource> &Shaders);
+
+/// Compiles shaders and links them. Prints what the compiler says about them.
+BuiltProgram buildProgram(ShaderDriver &Driver, std::vector<ShaderSource> Shaders, bool WantsBinary,
+                          llvm::ArrayRef<zcc::MetadataRequest> Questions = {});
+
+/// The same with the shaders in these files. Prints what the compiler says about them.
 BuiltProgram buildProgram(ShaderDriver &Driver, llvm::ArrayRef<std::string> Files,
                           llvm::StringRef EntryPoint, bool WantsBinary,
                           llvm::ArrayRef<zcc::MetadataRequest> Questions = {});
 
 /// The shader objects of a job, by stage. None when something is wrong; it has been printed.
 std::map<uint32_t, std::string> makeStageObjects(const Job &Job, const CommandLine &Command);
+
+/// Prints a program, or writes it.
+bool finishProgram(const Job &Job, const BuiltProgram &Program, const VariableQuestion &Variables);
+
+/// The options of the command line as a text for the compiler.
+std::string makeOptionText(const CommandLine &Command);
 
 /// Compiles the shaders of a job and links them. Prints the program or writes it. Returns false
 /// when that wasn't possible; the reason has been printed.

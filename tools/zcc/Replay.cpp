@@ -115,8 +115,7 @@ uint32_t ReplayContext::run(const LoggedRequest &Request, ArrayRef<OptionTag> Ot
   return Compiler.compile(Context, &List);
 }
 
-/// Is this the address of something that the compiler writes?
-static bool isForResults(uint32_t Tag) {
+bool isForResults(uint32_t Tag) {
   switch (Tag) {
   case CompileOption::ProgramBinaryResult:
   case CompileOption::DriverDataResult:
@@ -127,9 +126,9 @@ static bool isForResults(uint32_t Tag) {
   return Option && Option->log == LogForm::Address && Option->handling == OptionHandling::Special;
 }
 
-ResultOptions::ResultOptions(ArrayRef<OptionTag> Request) {
+SelectedOptions::SelectedOptions(ArrayRef<OptionTag> Request, bool isSelected(uint32_t Tag)) {
   for (const OptionTag &Entry : Request) {
-    if (isForResults(Entry.tag))
+    if (isSelected(Entry.tag))
       Options.push_back(Entry);
     if (Entry.tag != CompileOption::CompilerStageOptionList)
       continue;
@@ -137,7 +136,7 @@ ResultOptions::ResultOptions(ArrayRef<OptionTag> Request) {
     Stages.push_back(std::make_unique<StageList>());
     StageList &Stage = *Stages.back();
     copy_if(getEntries(&Given), std::back_inserter(Stage.Options),
-            [](const OptionTag &Inner) { return isForResults(Inner.tag); });
+            [&](const OptionTag &Inner) { return isSelected(Inner.tag); });
     Stage.List = {Stage.Options.data(), uint32_t(Stage.Options.size()), Given.stage};
     Options.push_back(makeEntry(CompileOption::CompilerStageOptionList, &Stage.List));
   }

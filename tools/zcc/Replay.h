@@ -42,10 +42,13 @@ private:
   const DriverCallbacks Driver;
 };
 
-/// The options of a request that say where results go, in lists of their stages.
-class ResultOptions {
+/// Does this option say where a result goes?
+bool isForResults(uint32_t Tag);
+
+/// Some options of a request, in lists of their stages.
+class SelectedOptions {
 public:
-  explicit ResultOptions(llvm::ArrayRef<zcc::OptionTag> Request);
+  SelectedOptions(llvm::ArrayRef<zcc::OptionTag> Request, bool isSelected(uint32_t Tag));
   llvm::ArrayRef<zcc::OptionTag> get() const { return Options; }
 
 private:

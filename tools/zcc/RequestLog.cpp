@@ -63,33 +63,32 @@ static StringRef getElementName(StringRef Line) {
 }
 
 static void readOptions(StringRef Text, LoggedRequest &Request) {
-  StringRef Previous; // a line that may be the name of a program in front of its arguments
-  auto keepPrevious = [&] {
-    if (!Previous.empty())
-      Request.Options += (Previous + "\n").str();
-    Previous = {};
-  };
+  size_t Previous = 0; // the start of a line that may name the program in front of its arguments
   while (!Text.empty()) {
     const StringRef Start = Text, Line = takeLine(Text);
     const StringRef Name = getElementName(Line);
     if (const uint32_t Tag = getListTag(Name)) {
-      keepPrevious();
       takeUntil(Text, ("</" + Name + ">").str());
       uint32_t Stage = LoggedRequest::NoStage;
       getXmlAttributeUInt(Line.take_until([](char C) { return C == '>'; }), "stage", Stage);
       Request.Lists.push_back({Tag, Stage, Start.drop_back(Text.size()).str()});
+      Request.Options.append(StringRef(Request.Lists.back().Text).count('\n'), '\n');
     } else if (Line.startswith("-")) {
-      if (Request.Arguments.empty())
-        Request.Arguments.push_back(Previous.str());
-      Previous = {};
+      if (Request.Arguments.empty()) {
+        Request.Arguments.push_back(StringRef(Request.Options).drop_front(Previous).trim().str());
+        Request.Options.resize(Previous);
+        Request.Options += '\n';
+      }
       Request.Arguments.push_back(Line.str());
-    } else if (!Line.startswith("SetInstrumentation=") && !Line.startswith("AddInstrumentation=") &&
-               !Line.startswith("unknown_compiler_input_")) {
-      keepPrevious();
-      Previous = Line;
+      Request.Options += '\n';
+    } else {
+      Previous = Request.Options.size();
+      if (!Line.startswith("SetInstrumentation=") && !Line.startswith("AddInstrumentation=") &&
+          !Line.startswith("unknown_compiler_input_"))
+        Request.Options += Line;
+      Request.Options += '\n';
     }
   }
-  keepPrevious();
 }
 
 static std::string readData(StringRef Text) {
@@ -100,6 +99,8 @@ static std::string readData(StringRef Text) {
 }
 
 std::vector<LoggedRequest> readRequestLog(StringRef Log) {
+  const StringRef All = Log;
+  size_t LineNumber = 1, Counted = 0;
   std::vector<LoggedRequest> Requests;
   auto Context = std::make_shared<LoggedContext>();
   bool IsDestroyed = false;
@@ -125,7 +126,10 @@ std::vector<LoggedRequest> readRequestLog(StringRef Log) {
       if (uint32_t Id; getXmlAttributeUInt(Line, "name", Id))
         Context->Limits[Id] = getXmlAttribute(Line, "value").str();
     } else if (Name == "CompilerOptions") {
-      Requests.push_back({Context, {}, {}, {}, {}});
+      const size_t Place = All.size() - Log.size();
+      LineNumber += All.slice(Counted, Place).count('\n');
+      Counted = Place;
+      Requests.push_back({Context, LineNumber, {}, {}, {}, {}});
       readOptions(takeUntil(Log, "</CompilerOptions>"), Requests.back());
     } else if (Name == "FinalOBJ" || Name == "GLIRResult" || Name == "ProgramBinaryResult") {
       const std::string Data = readData(takeUntil(Log, ("</" + Name + ">").str()));
@@ -141,45 +145,95 @@ std::vector<LoggedRequest> readRequestLog(StringRef Log) {
 // One request
 //===----------------------------------------------------------------------===//
 
-/// The value of a line `Option=Value`.
-static StringRef findValue(StringRef Text, StringRef Option) {
-  while (!Text.empty()) {
-    StringRef Line = takeLine(Text);
-    if (Line.consume_front(Option) && Line.consume_front("="))
+static constexpr char StageListStart[] = "<CompilerStageOptionList stage=";
+
+static bool readStage(StringRef Line, uint32_t &Stage) {
+  return Line.startswith(StageListStart) && getXmlAttributeUInt(Line.rtrim('>'), "stage", Stage);
+}
+
+StringRef LoggedRequest::findValue(StringRef Option, uint32_t Stage) const {
+  uint32_t Current = NoStage;
+  for (StringRef Rest = Options; !Rest.empty();) {
+    StringRef Line = takeLine(Rest);
+    if (Line == "</CompilerStageOptionList>")
+      Current = NoStage;
+    else if (!readStage(Line, Current) && Current == Stage && Line.consume_front(Option) &&
+             Line.consume_front("="))
       return Line;
   }
   return {};
 }
 
-uint32_t LoggedRequest::getNumber(StringRef Option) const {
+uint32_t LoggedRequest::getNumber(StringRef Option, uint32_t Stage) const {
   uint32_t Value = 0;
-  parseNumberList(findValue(Options, Option), Value, /*AllowMore=*/true);
+  parseNumberList(findValue(Option, Stage), Value, /*AllowMore=*/true);
   return Value;
 }
 
-static constexpr char StageListStart[] = "<CompilerStageOptionList stage=";
+std::string LoggedRequest::getData(StringRef Option, uint32_t Stage) const {
+  const auto [Size, Words] = findValue(Option, Stage).split(',');
+  uint32_t Length = 0;
+  parseNumberList(Size, Length);
+  std::string Data = readData(Words);
+  Data.resize(std::min<size_t>(Data.size(), Length));
+  return Data;
+}
+
+std::string LoggedRequest::getText(StringRef Option) const {
+  return findValue(Option, NoStage).str();
+}
 
 std::vector<uint32_t> LoggedRequest::getStages() const {
   std::vector<uint32_t> Stages;
-  for (StringRef Rest = Options; !Rest.empty();) {
-    const StringRef Line = takeLine(Rest);
-    if (uint32_t Stage;
-        Line.startswith(StageListStart) && getXmlAttributeUInt(Line.rtrim('>'), "stage", Stage))
+  for (StringRef Rest = Options; !Rest.empty();)
+    if (uint32_t Stage; readStage(takeLine(Rest), Stage))
       Stages.push_back(Stage);
-  }
   return Stages;
 }
 
-std::string LoggedRequest::getStageData(uint32_t Stage, StringRef Option) const {
-  for (StringRef Rest = Options; !Rest.empty();) {
-    const StringRef Line = takeLine(Rest);
-    if (uint32_t Other; Line.startswith(StageListStart) &&
-                        getXmlAttributeUInt(Line.rtrim('>'), "stage", Other) && Other == Stage) {
-      const StringRef Value = findValue(takeUntil(Rest, "</CompilerStageOptionList>"), Option);
-      return readData(Value.split(',').second); // the size comes first
-    }
+//===----------------------------------------------------------------------===//
+// Programs
+//===----------------------------------------------------------------------===//
+
+static constexpr uint32_t Fragment = 4, MeshFragment = 8;
+
+const LoggedRequest *LoggedProgram::findShader(uint32_t Stage) const {
+  auto Found = Shaders.find(Stage);
+  if (Found == Shaders.end() && Stage == Fragment)
+    Found = Shaders.find(MeshFragment);
+  return Found == Shaders.end() ? nullptr : Found->second;
+}
+
+/// The request whose result is this container; a log without results has the last one of a stage.
+static const LoggedRequest *findShader(ArrayRef<LoggedRequest> Requests, uint32_t Stage,
+                                       StringRef Container) {
+  const LoggedRequest *Last = nullptr;
+  for (const LoggedRequest &Request : reverse(Requests)) {
+    const uint32_t Own = Request.getNumber("GLShaderStage");
+    if (Request.getNumber("ClientID") != RequestKind::ZGLCCompile ||
+        (Own != Stage && !(Own == Fragment && Stage == MeshFragment)))
+      continue;
+    const auto Result = Request.Results.find("GLIRResult");
+    // A result is written in whole words.
+    if (Result != Request.Results.end() && StringRef(Result->second).startswith(Container))
+      return &Request;
+    if (!Last)
+      Last = &Request;
   }
-  return "";
+  return Last;
+}
+
+std::vector<LoggedProgram> findPrograms(ArrayRef<LoggedRequest> Requests) {
+  std::vector<LoggedProgram> Programs;
+  for (const LoggedRequest &Link : Requests) {
+    if (Link.getNumber("ClientID") != RequestKind::ZGLCLink || Link.getStages().empty())
+      continue;
+    Programs.push_back({&Link, {}});
+    for (uint32_t Stage : Link.getStages())
+      Programs.back().Shaders[Stage] = findShader(Requests.take_front(&Link - Requests.data()),
+                                                  Stage, Link.getData("GLIRShader", Stage));
+  }
+  return Programs;
 }
 
 } // namespace zgpu

@@ -220,7 +220,7 @@ uint32_t ShaderDriver::compileAndReplay(const TagList &Request) {
     Replays = std::make_unique<ReplayContext>(
         *Logged.Context, DriverCallbacks{reinterpret_cast<uint64_t>(this), print, allocate, free});
   const std::string GivenMessages = std::exchange(Messages, {});
-  const ResultOptions Wanted({Request.entries, Request.count});
+  const SelectedOptions Wanted({Request.entries, Request.count}, isForResults);
   const uint32_t Replayed = Replays->run(Logged, Wanted.get());
   Log.resize(ContextLogSize); // of the running request nobody needs more
   if (Replayed == Given && Common->get() == Results) {
@@ -235,6 +235,41 @@ uint32_t ShaderDriver::compileAndReplay(const TagList &Request) {
              " bytes in place of " + std::to_string(Results.size()) + ", different from byte " +
              std::to_string(Difference.first - Results.begin()) + " on\n" + Messages + Text;
   return Result::Failed;
+}
+
+void ShaderDriver::playBack(const LoggedProgram &Program) {
+  Played = &Program;
+  Replays = std::make_unique<ReplayContext>(
+      *Program.Link->Context,
+      DriverCallbacks{reinterpret_cast<uint64_t>(this), print, allocate, free});
+}
+
+uint32_t ShaderDriver::compileAsLogged(const TagList &Request) {
+  const ArrayRef<OptionTag> Options(Request.entries, Request.count);
+  const LoggedRequest *Logged = Played->Link;
+  for (const OptionTag &Entry : Options)
+    if (Entry.tag == CompileOption::GLShaderStage)
+      Logged = Played->findShader(Entry.value);
+  const SelectedOptions Own(Options, [](uint32_t Tag) {
+    return isForResults(Tag) || Tag == CompileOption::GLSLShader ||
+           Tag == CompileOption::GLIRShader || Tag == CompileOption::GLShaderVersion ||
+           Tag == CompileOption::GLAPIType || Tag == CompileOption::EntryPointName ||
+           Tag == CompileOption::ZCCOptionString;
+  });
+  const uint32_t Code = Replays->run(*Logged, Own.get());
+  // The compiler counts the lines of what it gets.
+  std::string Told;
+  for (StringRef Rest = Messages; !Rest.empty();) {
+    static constexpr char Start[] = "\n(line ", End[] = " of the option text)";
+    const auto [Before, Behind] = Rest.split(Start);
+    Told += Before;
+    Rest = Behind;
+    if (size_t Line; !Rest.consumeInteger(10, Line))
+      Told += Start + std::to_string(Line + Logged->FirstLine - 1) +
+              (Rest.consume_front(End) ? " of the log)" : "");
+  }
+  Messages = Told;
+  return Code;
 }
 
 RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
@@ -255,8 +290,10 @@ RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
   Messages.clear();
   Blocks.clear();
   RequestResult Result;
-  Result.IsDone = !zcc::Result::failed(
-      Record == Recording::Checked ? compileAndReplay(List) : Compiler.compile(Context, &List));
+  const uint32_t Code = Played                         ? compileAsLogged(List)
+                        : Record == Recording::Checked ? compileAndReplay(List)
+                                                       : Compiler.compile(Context, &List);
+  Result.IsDone = !zcc::Result::failed(Code);
   if (Log)
     Result.Log = Log->Text;
   Result.Messages = std::move(Messages);

@@ -120,6 +120,10 @@ public:
   /// A fragment shader that is linked alone runs behind a mesh shader.
   void setBehindMesh(bool Is) { IsBehindMesh = Is; }
 
+  /// From now on requests have the options of this program, whose log must stay. Only shaders and
+  /// the text of options are the driver's own.
+  void playBack(const LoggedProgram &Program);
+
   llvm::StringRef getLog() const { return Log; }
   uint32_t getChipId() const { return ChipId; }
   /// Of the last link.
@@ -132,6 +136,7 @@ private:
                               llvm::ArrayRef<zcc::MetadataRequest> Questions);
   RequestResult run(std::vector<zcc::OptionTag> Request);
   uint32_t compileAndReplay(const zcc::TagList &Request);
+  uint32_t compileAsLogged(const zcc::TagList &Request);
   static void print(uint64_t Driver, const char *Text);
   static void *allocate(uint64_t Driver, uint64_t Size, uint32_t Kind, const void *Source,
                         uint64_t *Allocation);
@@ -158,6 +163,7 @@ private:
   std::string Log;
   size_t ContextLogSize = 0; ///< what the log says of the context stands first
   std::unique_ptr<ReplayContext> Replays;
+  const LoggedProgram *Played = nullptr;
   /// Both runs of a request find the same memory, so that also addresses must be the same.
   class CommonMemory;
   std::unique_ptr<CommonMemory> Common;

@@ -8,6 +8,7 @@
 
 #include "CommandLine.h"
 #include "Inspection.h"
+#include "LoggedPrograms.h"
 #include "Programs.h"
 #include "Request/CompilerVersion.h"
 #include "Results.h"
@@ -36,9 +37,11 @@ static bool runFile(const Job &Job, const CommandLine &Command) {
 /// Returns false when something was wrong; it has been printed.
 static bool run(const Job &Job, const CommandLine &Command) {
   bool IsDone = false;
-  runForFile(Job.Inputs.front(), [&] {
+  const std::string &File = Job.Inputs.empty() ? Command.ReplayFile : Job.Inputs.front();
+  runForFile(File, [&] {
     IsDone = Command.Action == CommandLine::PrintRecords ? printRecords(Job, Command)
-             : isShaderFile(Job.Inputs.front())          ? makeProgram(Job, Command)
+             : !Command.ReplayFile.empty()               ? replayPrograms(Job, Command)
+             : isShaderFile(File)                        ? makeProgram(Job, Command)
                                                          : runFile(Job, Command);
   });
 
@@ -95,6 +98,8 @@ int main(int ArgCount, char **Args) {
     break;
   }
 
+  if (!Command->LogFile.empty())
+    removeResult(Command->LogFile);
   useLargePages();
   const bool HasSeveral = Command->Jobs.size() > 1;
   int Result = Done;

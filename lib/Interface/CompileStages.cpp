@@ -72,6 +72,10 @@ static uint32_t linkLibraries(CompileData &Data) {
 }
 
 uint32_t zcc::parseStage(CompileData &Data) {
+  if (Data.ClientID == RequestKind::DumpRayPipeline) {
+    printRayState(Data);
+    return Result::Success;
+  }
   if (!Data.ASICCHIPID) {
     Data.context->print("chip id not specified!\n");
     return Result::InvalidRequest;
@@ -99,7 +103,6 @@ uint32_t zcc::parseStage(CompileData &Data) {
     Code = linkLibraries(Data);
     break;
   case RequestKind::ShaderCollection:
-  case RequestKind::DumpRayPipeline:
     Data.context->print("This compiler has no ray pipelines.\n");
     Code = Result::InvalidRequest;
     break;

@@ -40,6 +40,9 @@ uint32_t createContext(const TagList *Options, void **Created);
 uint32_t destroyContext(void *Context, const TagList *Options);
 uint32_t compileRequest(void *Context, const TagList *Request);
 
+/// Describes the dispatch of rays that a request has caught, in one message to the driver.
+void printRayState(CompileData &Data);
+
 /// Parses, optimises, compiles and exports.
 uint32_t parseStage(CompileData &Data);
 /// Runs whatever has happened before. After a failed check nothing of the request is kept.

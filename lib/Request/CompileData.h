@@ -188,6 +188,9 @@ struct CompileData : GlobalOptions {
   bool loadedFromBinary = false;
   bool graphicsExported = false; ///< the graphics compiler hands over the results itself
 
+  /// The description of a dispatch of rays that the driver has got.
+  std::string rayStateText;
+
   /// The latest option string. The text is the driver's.
   llvm::StringRef optionText;
   /// Options of a structure type that came as text, by their names. The texts are the driver's.

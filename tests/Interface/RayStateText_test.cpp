@@ -1,0 +1,118 @@
+// A dispatch of rays that a driver has caught, as text.
+
+#include "zcc/LoadZCC.h"
+#include "gtest/gtest.h"
+#include <string>
+#include <vector>
+
+using namespace zcc;
+
+namespace {
+
+std::string describe(const char *Options) {
+  ZccInterface Compiler = {sizeof Compiler, 0, InterfaceVersion, 0, {}, {}, {}, {}};
+  LoadZCC(&Compiler);
+  std::string Text;
+  PrintCallback *const Print = [](uint64_t Handle, const char *Text) {
+    *reinterpret_cast<std::string *>(Handle) += Text;
+  };
+  const InputStructureLayoutList NoLayouts = {};
+  const OptionTag Settings[] = {
+      {ContextOption::DebugStringCallback, 0, reinterpret_cast<uint64_t>(Print)},
+      {ContextOption::CallbackHandle, 0, reinterpret_cast<uint64_t>(&Text)},
+      {ContextOption::InputStructureLayouts, 0, reinterpret_cast<uint64_t>(&NoLayouts)}};
+  const TagList SettingList = {Settings, std::size(Settings), 0};
+  void *Context = nullptr;
+  EXPECT_EQ(Compiler.createContext(&SettingList, &Context), 0u);
+  const OptionTag Request[] = {
+      {CompileOption::ClientID, 0, RequestKind::DumpRayPipeline},
+      {CompileOption::ZCCOptionString, 0, reinterpret_cast<uint64_t>(Options)}};
+  const TagList List = {Request, std::size(Request), 0};
+  EXPECT_EQ(Compiler.compile(Context, &List), 0u);
+  Compiler.destroyContext(Context, nullptr);
+  return Text;
+}
+
+TEST(RayStateText, WithoutState) { EXPECT_EQ(describe(""), "{\n}\n"); }
+
+TEST(RayStateText, Dispatch) {
+  // The second buffer lies behind the constants. Substate 9 isn't in any collected object.
+  EXPECT_EQ(describe(R"(
+<DumpDispatchInfo uDispatchRaysIndex="2" uDispatchFlags="1000000"/>
+DumpDispatchConstantData=32,15,0,3,4,0x40000000,5,6,7
+<DefaultHardwareBufferList numBuffers="3">
+  <Buffer bufferType="47" bufferOffset="4" bufferSize="4"/>
+  <Buffer bufferType="48" bufferOffset="5" bufferSize="4"/>
+  <Buffer bufferType="49" bufferOffset="0" bufferSize="8"/>
+</DefaultHardwareBufferList>
+<DumpDispatchStateObjectList uTopLevelIndex="1">
+  <StateObjectTree><StateObjectInfo uPipelineCRC="7">
+    <Shader uBaseSubstate="3" uSubstateCount="2" uShaderCRC="255" uExportType="9" pName="hit"/>
+  </StateObjectInfo></StateObjectTree>
+  <StateObjectTree uNumParents="2"><StateObjectInfo pHandle="0x12" pWideName="a\b">
+    <Export uBaseSubstate="3" uAnyHitSubstate="9" uExportType="11"/>
+  </StateObjectInfo><Parents>0,5,</Parents></StateObjectTree>
+</DumpDispatchStateObjectList>)"),
+            R"({
+  "DispatchRaysIndex": 2,
+  "DispatchFlags": 0xf4240,
+  "TopLevelPipelineCRC": 0,
+  "Constants": [
+    {0x0000000f, 0x00000000, 0x00000003, 0x00000004},
+    {0x40000000, 0x00000005, 0x00000006, 0x00000007}
+  ],
+  "PipelineState": {"NumSubstates": 0x40000000,"NumMailBoxes": 5,"MailBoxSize": 6,"RayStackSize": 7},
+  "MailboxState": {"MailboxCountsLow": 0x0000000f, "MailboxBufferLow": 0x00000003, "MailboxBufferHigh": 0x00000004},
+  "substateArray": [
+    {"Id": 3,"PipelineCRC": 7,"CRC": 0xff,"Name": "hit"}
+  ],
+  "TopLevelIndex": 1,
+  "StateObjects": [
+    {
+      "StateObject": {
+        "Handle": 0x12,
+        "WideName": "a b",
+        "PipelineCRC": 0x0,
+        "NumShaders": 0,
+        "NumExports": 1,
+        "Exports": [
+          {
+            "BaseSubstate": 3,
+            "BasePipelineCRC": 7,
+            "AnyHit": 9,
+            "AnyHitParent": "missing",
+            "ExportType": 11
+          }
+        ]
+      },
+      "Idx": 1,
+      "NumParents": 2,
+      "Parents": [
+        "Idx": 0,
+        "Idx": 5
+      ]
+    },
+    {
+      "StateObject": {
+        "PipelineCRC": 0x7,
+        "NumShaders": 1,
+        "Shaders": [
+          {
+            "Name": "hit",
+            "BaseSubstate": 3,
+            "SubstateCount": 2,
+            "ShaderCRC": 0xff,
+            "ExportType": 9
+          }
+        ],
+        "NumExports": 0
+      },
+      "Idx": 0,
+      "NumParents": 0
+    }
+  ]
+}
+)");
+}
+
+} // namespace

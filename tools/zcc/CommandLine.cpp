@@ -139,12 +139,21 @@ static std::vector<DriverOptionRow> getDriverOptions() {
   return Rows;
 }
 
+/// Options that a driver may set, though they change nothing yet.
+static bool isUnread(StringRef Name) {
+  static constexpr StringLiteral Names[] = {
+#define OPTION_UNREAD(Tag, Name) #Name,
+#include "zcc/Options.def"
+  };
+  return is_contained(Names, Name);
+}
+
 void listOptions(raw_ostream &OS) {
   OS << "For shaders:\n\n";
   for (const DriverOptionRow &Row : getDriverOptions())
     if (Row.IsForPeople)
       OS << "  " << left_justify(Row.Name, 42) << ' ' << left_justify(Row.Kind.lower(), 10) << ' '
-         << Row.Help << '\n';
+         << Row.Help << (isUnread(Row.Name) ? " (does nothing yet)" : "") << '\n';
   OS << "\nFor IR:\n\n";
   constexpr const char *KindNames[] = {"flag", "number", "text"};
   for (const OptionRow &Row : OptionRows)

@@ -31,8 +31,7 @@ struct BackendStageInfo {
   uint32_t waveSizeMode = 0; ///< 0 as the compiler likes, 1 single, 2 double
 };
 
-/// Sends all options. Returns 1 when the chip is unknown; then only those are sent that don't
-/// depend on it.
+/// Sends all options. Returns 1 when the chip is unknown, which then can do nothing special.
 uint32_t setBackendCompileOptions(const zgpu::LlcInterface &LLC, zgpu::LlcOptions *Options,
                                   const BackendStageInfo &Info, const CompileData &Data);
 

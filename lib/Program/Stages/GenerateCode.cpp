@@ -121,13 +121,6 @@ uint32_t Compiler::generateCode() {
   std::string Chip = formatChipName(getTargetFeatures().getChipId(), mCompileData.Use64BitAddr);
   OptionsOwner Options{LLC, LLC.createCompiler(Chip.c_str())};
   setBackendCompileOptions(LLC, Options.Options, describeStage(*this, M), mCompileData);
-  const StageOptions &Own = mCompileData.stages[mStage];
-  uint32_t Profile =
-      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SHADER_PROFILING) ? Own.ShaderProfileFlags : 0;
-  LLC.setCompilerOption(Options.Options, LlcOption::ShaderProfileFlags, &Profile);
-  uint8_t FineGrained = Own.FineGrainedCycleCount;
-  LLC.setCompilerOption(Options.Options, LlcOption::FineGrainedCycleCount, &FineGrained);
-
   char *Object = nullptr;
   uint32_t ObjectSize = 0, Result;
   {

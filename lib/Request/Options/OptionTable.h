@@ -93,6 +93,10 @@ llvm::StringRef getCompileOptionName(uint32_t Tag);
 
 /// The option's field for a stage, or null when it has none. All stages share a global one.
 void *getOptionField(CompileData &Data, const OptionRow &Option, unsigned Stage);
+inline const void *getOptionField(const CompileData &Data, const OptionRow &Option,
+                                  unsigned Stage) {
+  return getOptionField(const_cast<CompileData &>(Data), Option, Stage);
+}
 
 struct ContextOptionRow {
   uint32_t tag;

@@ -46,7 +46,7 @@ readOption(CompileData &Data, StringRef Name, const StructuredOptionRef *Referen
       reportText(Data, Name, Unreadable.empty() ? Text : Unreadable, Errors);
     return Code;
   }
-  if (Reference && Reference->data)
+  if (Reference)
     return readReference(*Bindings);
   if (NotPresent)
     *NotPresent = true;
@@ -56,6 +56,8 @@ readOption(CompileData &Data, StringRef Name, const StructuredOptionRef *Referen
 static uint32_t readStructureOption(CompileData &Data, StringRef Name,
                                     const StructuredOptionRef *Reference, uint32_t Kind,
                                     void *Record, bool *NotPresent) {
+  if (Reference && !Reference->data)
+    Reference = nullptr;
   return readOption(
       Data, Name, Reference, NotPresent,
       [&](const XmlElement &Element, const ValueReader &Reader, std::string &Errors) {
@@ -97,8 +99,10 @@ static uint32_t readListOption(CompileData &Data, StringRef Name,
       [&](const XmlElement &Element, const ValueReader &Reader, std::string &Errors) {
         return readXmlList(Element, Kind, Records, Count, Reader, Errors);
       },
-      [&](const InputStructureBindings &Bindings) {
+      [&](const InputStructureBindings &Bindings) -> uint32_t {
         Count = Reference->count;
+        if (Count && !Reference->data)
+          return TextResult::NoElement;
         return readStructures(Bindings, Kind, Reference->data, Count, Records, Data.arena);
       });
 }

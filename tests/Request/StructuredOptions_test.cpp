@@ -159,6 +159,40 @@ TEST(StructuredOptions, RayStages) {
   EXPECT_EQ(Override.tMin, 0.25f);
 }
 
+TEST(StructuredOptions, Lists) {
+  Request R;
+  const struct {
+    const char *Text;
+    uint32_t Result;
+    size_t Count;
+  } Cases[] = {
+      {"<a count=\"2\"><b bindlessIndex=\"1\"/><c><colorSpaceTransform "
+       "model=\"3\"/><x/></c><d/></a>",
+       0, 2},
+      {"<a count=\"3\"><b/><c/></a>", 65, 0},
+      {"<a><b/></a>", 65, 0},
+      {"<a count=\"abc\"><b/></a>", 0, 0},
+  };
+  ArrayRef<capture::BindGroupElement> List;
+  for (const auto &Case : Cases) {
+    R.Data.structuredOptionTexts["BindGroupElements"] = Case.Text;
+    EXPECT_EQ(R.Data.getBindGroupElements(List), Case.Result) << Case.Text;
+    ASSERT_EQ(List.size(), Case.Count) << Case.Text;
+    if (Case.Count) {
+      EXPECT_EQ(List[0].bindlessIndex, 1u);
+      EXPECT_EQ(List[0].elementCount, 1u);
+      ASSERT_EQ(List[1].colorSpaceTransform.size(), 1u);
+      EXPECT_EQ(List[1].colorSpaceTransform[0].model, 3u);
+    }
+  }
+  R.Data.structuredOptionTexts.clear();
+  StructuredOptionRef Reference = {0, nullptr, 0};
+  R.Data.BindGroupElements = &Reference;
+  EXPECT_EQ(R.Data.getBindGroupElements(List), 0u);
+  Reference.count = 2;
+  EXPECT_EQ(R.Data.getBindGroupElements(List), 65u);
+}
+
 TEST(StructuredOptions, WrongLayouts) {
   const InputStructureElement Wide[] = {{0, 8, 0, 0, nullptr, nullptr},
                                         {99, 4, 0, 0, nullptr, nullptr}};

@@ -40,8 +40,9 @@ def find_unread():
     copies = {option: field for field, option in
               re.findall(r'^(?:COPIED|GATED)\(\w+, (\w+), [^,]+, (\w+)', read('lib/' + COPYING), re.M)}
     backend_options = re.findall(r'^OPTION\(\d+, [^,]+, (\w+)', read('include/zcc/LlcOptions.def'), re.M)
-    backend_reads = {name for name in backend_options
-                     if re.search(r'(\.|->)%s\b|LlcOption::%s\b' % (copies.get(name, name), name), backend)}
+    taken = set(re.findall(r'(?:\.|->)(\w+)', backend))
+    named = set(re.findall(r'LlcOption::(\w+)', backend))
+    backend_reads = {name for name in backend_options if copies.get(name, name) in taken or name in named}
 
     reads = set(re.findall(r'(?:\.|->)\s*(\w+)', others))
     reads |= set(re.findall(r'STRUCTURE_(?:LIST_)?OPTION\((\w+)', others))

@@ -26,13 +26,11 @@ A FILE is a GLSL ES shader (.vert .tesc .tese .geom .frag .comp), SPIR-V (.spv),
 (.ll .bc), assembly (.asm) or a shader object (.zgo). Shaders that follow one another make
 one program, until an -o or a stage that is there already; then -o writes its binary.
 
-    --chip NAME                 compile for this chip; else for the one that the module
-                                names, or q100v1
+    --chip NAME                 compile for this chip; else for the module's, or q100v1
     --list-chips                print the names of all chips
     -O0 -O1 -O2 -O3             how much to optimise; -O2 is usual
     --entry NAME                compile this entry point of a SPIR-V module
-    --option NAME=VALUE         set an option: of the driver for shaders, of the code
-                                generator for IR
+    --option NAME=VALUE         set an option of the driver, or for IR of the code generator
     --list-options              print all of them
     --log FILE                  write what the compiler was asked for, with the shaders
     --replay FILE               compile as this log says: the shaders that follow, or else its own

@@ -165,6 +165,46 @@ TEST(Dumps, SayWhatDiffers) {
                              "Header mismatch, skipping the rest of the diff.\n");
 }
 
+/// Objects of other interfaces and chips. Ours say in their head that they are such.
+TEST(Dumps, KnowOtherObjects) {
+  Client Driver;
+  const LinkedProgram A(Driver, "texture(s, b.xy)"), B(Driver, "texture(s, b.xy) * b");
+  const auto Patch = [](const SizedBuffer *Object, uint32_t Interface, uint32_t Architecture) {
+    std::string Copy(static_cast<const char *>(Object->data), Object->size);
+    memcpy(&Copy[12], &Interface, 4);
+    memcpy(&Copy[16], &Architecture, 4);
+    return Copy;
+  };
+  constexpr uint32_t Direct3D = 4, Kite = 3, Quail = 6;
+  const std::string First = Patch(A.getFragment(), Direct3D, Kite),
+                    Second = Patch(B.getFragment(), Direct3D, Kite),
+                    Newer = Patch(A.getFragment(), Direct3D, Quail);
+  const SizedBuffer Objects[] = {
+      {First.data(), First.size()}, {Second.data(), Second.size()}, {Newer.data(), Newer.size()}};
+  EXPECT_EQ(Driver.dump({pointer(dump::objectFile, &Objects[2]), number(dump::dumpMetadata, 1)}),
+            0u);
+  EXPECT_TRUE(contains(Driver.Messages, "\nfsDesc: [PAVONA_PS_DESC] (Ver 1.6)\n"));
+  EXPECT_EQ(Driver.dump({pointer(dump::objectFile, &Objects[0]),
+                         pointer(dump::diffObjectFile, &Objects[1])}),
+            Differs);
+  EXPECT_TRUE(
+      contains(Driver.Messages, "\nshaderBehavior.[PAVONA_SHADER_BEHAVIOR].numHalfALUInst: "))
+      << Driver.Messages;
+  EXPECT_TRUE(contains(Driver.Messages, "\nSECT_SHADER_CODE.NumInstructions: "));
+
+  // All stages of a pipeline are for one interface.
+  const SizedBuffer *const Mixed[] = {&Objects[2], A.getFragment()};
+  const ObjectList Pipelines[] = {{Mixed, 1}, {Mixed, 2}};
+  EXPECT_EQ(Driver.dump({pointer(dump::pipeline, &Pipelines[1])}), 5u);
+  EXPECT_EQ(Driver.dump({pointer(dump::pipeline, &Pipelines[0]), number(dump::dumpMetadata, 1)}),
+            0u);
+  EXPECT_TRUE(contains(Driver.Messages, "\nrootPointerUsageInfo: "));
+  EXPECT_EQ(
+      Driver.dump({pointer(dump::pipeline, &Pipelines[0]), pointer(dump::diffPipeline, &A.List)}),
+      5u);
+  EXPECT_EQ(Driver.Messages, "Application type mismatch\n");
+}
+
 TEST(Dumps, RefuseWrongRequests) {
   Client Driver;
   const SizedBuffer Nothing = {}, Short = {"short", 5};

@@ -375,6 +375,9 @@ TEST(StructureText, FollowsTheRequest) {
   EXPECT_EQ(StringRef(Text).count("allocationSize:"), 3u);
   EXPECT_FALSE(StringRef(Text).contains("allocationHandle:"));
 
+  EXPECT_EQ(print(SHADER_STATS::StructureId, Memory.get(), Comparable),
+            "[SHADER_STATS] (Ver 1.0)\n");
+
   const PAVONA_CBCACHE_ENTRY Entry = {1, 0, 15, 0};
   memcpy(Memory.Bytes.data(), &Entry, sizeof Entry);
   EXPECT_TRUE(StringRef(print(Entry.StructureId, Memory.get(), Graphics))

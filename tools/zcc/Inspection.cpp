@@ -29,6 +29,14 @@ struct Program {
   const CSizedBuf *Pointers[zcc::StageSlot::NumSlots];
   zcc::ObjectList List;
 
+  void add(const std::map<uint32_t, std::string> &Stages) {
+    for (const auto &[Stage, Object] : Stages) {
+      const bool IsBehindMesh = Stage == ShaderStage::Fragment && Stages.count(ShaderStage::Mesh);
+      Objects[IsBehindMesh ? zcc::StageSlot::MeshFragment : zcc::StageSlot::Vertex + 2 * Stage] =
+          Object;
+    }
+  }
+
   /// To be called when all objects are there.
   const zcc::ObjectList *getList() {
     for (unsigned Slot = 0; Slot != zcc::StageSlot::NumSlots; ++Slot) {
@@ -66,8 +74,7 @@ static uint32_t getSlot(StringRef Object) {
 static bool makeObjects(const Job &Job, const CommandLine &Command, Program &Result) {
   const std::string &File = Job.Inputs.front();
   if (isShaderFile(File)) {
-    for (auto &[Stage, Object] : makeStageObjects(Job, Command))
-      Result.Objects[zcc::StageSlot::Vertex + 2 * Stage] = Object;
+    Result.add(makeStageObjects(Job, Command));
     return any_of(Result.Objects, [](const std::string &Object) { return !Object.empty(); });
   }
   std::optional<std::string> Bytes = makeObject(File, Command);
@@ -197,6 +204,17 @@ bool comparePrograms(const Job &First, const Job &Second, const CommandLine &Com
            {Tag::diffPipeline, 0, reinterpret_cast<uintptr_t>(B.getList())}});
   printDetails(Text);
   return !zcc::Result::failed(Result);
+}
+
+std::string checkRecords(const std::map<uint32_t, std::string> &Objects) {
+  Program Made;
+  Made.add(Objects);
+  const uint64_t List = reinterpret_cast<uintptr_t>(Made.getList());
+  const auto [Records, NoRecords] = ask({{Tag::pipeline, 0, List}, {Tag::dumpMetadata, 0, 1}});
+  if (NoRecords || StringRef(Records).contains("overrun"))
+    return "its records can't be printed: " + Records;
+  const auto [Differences, Differs] = ask({{Tag::pipeline, 0, List}, {Tag::diffPipeline, 0, List}});
+  return Differs ? "it differs from itself: " + Differences : "";
 }
 
 } // namespace zgpu

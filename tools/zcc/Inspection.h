@@ -4,6 +4,7 @@
 #define ZCC_TOOL_INSPECTION_H
 
 #include "CommandLine.h"
+#include <map>
 
 namespace zgpu {
 
@@ -13,6 +14,10 @@ bool printRecords(const Job &Program, const CommandLine &Command);
 
 /// Prints what differs: first what it means for the GPU, then the details.
 bool comparePrograms(const Job &First, const Job &Second, const CommandLine &Command);
+
+/// For tests: a program's records can be printed, and don't differ from themselves. Objects are by
+/// stage. Returns what is wrong, or nothing.
+std::string checkRecords(const std::map<uint32_t, std::string> &Objects);
 
 } // namespace zgpu
 

@@ -8,6 +8,7 @@
 #include "../../tests/execution/Cycles.h"
 #include "../../tests/execution/Launch.h"
 #include "../../tests/execution/ShaderTest.h"
+#include "../zcc/Inspection.h"
 #include "../zcc/Programs.h"
 #include "Foundation/Chips.h"
 #include "Picture.h"
@@ -247,6 +248,10 @@ static bool runShaders(const std::vector<std::string> &Files,
       View.Numbers = Driver.getResourceNumbers();
       View.HasWideAddresses = StringRef(Runs.Options).contains("Use64BitAddr=1");
       View.AreScenesBound = StringRef(Runs.Options).contains("UseIndirectASharp=0");
+      if (const std::string Problem = checkRecords(Program.Objects); !Problem.empty()) {
+        errs() << Files.front() << ": " << Where << Problem << '\n';
+        IsRight = false;
+      }
     };
     if (Runs.Pipelines == Assembly::Separate)
       for (size_t I = 0; I != Files.size(); ++I)

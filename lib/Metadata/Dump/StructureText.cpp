@@ -95,6 +95,9 @@ void printValue(raw_ostream &OS, uint64_t Value, FieldForm Form) {
       OS << " (" << Row.name << ')';
 }
 
+/// Statistics differ as soon as anything does. They would hide what it is.
+constexpr uint32_t Incomparable = metadata::SHADER_STATS::StructureId;
+
 /// Drivers take a text as ending with its first 0.
 void printWithoutZeros(raw_ostream &OS, StringRef Text) {
   for (const char C : Text)
@@ -299,9 +302,10 @@ uint32_t printStructure(raw_ostream &OS, const DumpRequest &Request, const Metad
     return MetadataResult::NoData;
   OS << '[' << Structure->name << "] (Ver " << Head->m_MajorVersion << '.' << Head->m_MinorVersion
      << ")\n";
-  return Structure->knowsMajorVersion(Head->m_MajorVersion)
-             ? FieldPrinter(OS, Request, Head, Data, Indent).print(*Structure)
-             : uint32_t(MetadataResult::Success);
+  if (!Structure->knowsMajorVersion(Head->m_MajorVersion) ||
+      (Head->m_StructureId == Incomparable && Request.comparableOutput))
+    return MetadataResult::Success;
+  return FieldPrinter(OS, Request, Head, Data, Indent).print(*Structure);
 }
 
 //===----------------------------------------------------------------------===//
@@ -424,8 +428,7 @@ uint32_t compareMetadata(raw_ostream &OS, uint32_t StructureId, MetadataBuffer F
                          MetadataBuffer Second, const Twine &Path) {
   const StructureRow *Structure = getStructure(StructureId);
   assert(Structure && "There is no structure with this id");
-  // Statistics differ as soon as anything does.
-  if (StructureId == metadata::SHADER_STATS::StructureId)
+  if (StructureId == Incomparable)
     return 0;
   if (std::min(First.size, Second.size) < Structure->size)
     return MetadataResult::NoData;

@@ -74,9 +74,12 @@ TEST(Dumps, ShowAProgram) {
 
   // The disassembly is asked for by object, the description by program.
   SizedBuffer Code = {};
+  uint16_t Statistics[2 * 884 + 1] = {};
   EXPECT_EQ(Driver.dump({pointer(dump::objectFile, Made.getFragment()),
+                         pointer(dump::statisticsOut, Statistics),
                          pointer(dump::shaderCodeOut, &Code), number(dump::disassembly, 1)}),
             0u);
+  EXPECT_GT(std::count(std::begin(Statistics), std::end(Statistics), Code.size / 8), 0);
   EXPECT_EQ(countLines(Driver.Messages), Code.size / 8);
   EXPECT_TRUE(contains(Driver.Messages, "end;"));
   const std::string Listing = Driver.Messages;

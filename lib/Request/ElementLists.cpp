@@ -8,6 +8,7 @@
 
 #include "Request/ElementLists.h"
 #include "Request/Context.h"
+#include "Request/ElementFields.h"
 #include "Request/Options/OptionValues.h"
 #include "llvm/Support/MathExtras.h"
 #include <cstring>
@@ -75,6 +76,49 @@ private:
   uint64_t Count = 0;
   const uint64_t Size;
   const char *Record = nullptr;
+};
+
+/// Visits the fields of the selected record.
+struct RecordFields {
+  static constexpr bool IsText = false;
+  const DriverRecords &Records;
+
+  template <typename T>
+  void number(StringRef, T &Value, const uint64_t *Place, uint32_t Default = NotGiven,
+              std::optional<NameSet> = {}) const {
+    Value = Records.getNumber(Place, Default);
+  }
+  void flag(StringRef, bool &Value, const uint64_t *Place) const { Value = Records.getFlag(Place); }
+  void text(StringRef, const char *&Value, const uint64_t *Place) const {
+    Value = Records.getName(Place);
+  }
+  template <typename T> void answer(StringRef, T) const {}
+};
+
+/// Visits the attributes of an entry. Those that it lacks are 0.
+struct TextFields {
+  static constexpr bool IsText = true;
+  CompileData &Data;
+  StringRef Attributes;
+  std::string &Errors;
+
+  template <typename T>
+  void number(StringRef Name, T &Value, const uint64_t *, uint32_t = 0,
+              std::optional<NameSet> = {}) const {
+    uint32_t Number = 0;
+    if (!Name.empty() && getXmlAttributeUInt(Attributes, Name, Number))
+      Value = Number;
+  }
+  void flag(StringRef Name, bool &Value, const uint64_t *) const {
+    if (!Name.empty())
+      getXmlAttributeBool(Attributes, Name, Value);
+  }
+  void text(StringRef Name, const char *&Value, const uint64_t *) const {
+    const StringRef Text = getXmlAttribute(Attributes, Name);
+    if (!Text.empty() && readXmlString(Text, Value, Data.arena))
+      Errors += ("Unable to allocate " + Name + " string '" + Text + "'\n").str();
+  }
+  template <typename T> void answer(StringRef, T) const {}
 };
 
 /// Where the driver has a list's records: in a buffer of their own, else in the serialized one.
@@ -174,18 +218,6 @@ bool readXmlList(CompileData &Data, const OptionText *Text, const ListNames &Nam
   return Errors.empty() || report(Names.ElementData, Errors);
 }
 
-uint32_t getNumber(StringRef Attributes, StringRef Name) {
-  uint32_t Value = 0;
-  getXmlAttributeUInt(Attributes, Name, Value);
-  return Value;
-}
-
-bool getFlag(StringRef Attributes, StringRef Name) {
-  bool Value = false;
-  getXmlAttributeBool(Attributes, Name, Value);
-  return Value;
-}
-
 /// Reads a list from its text, or else from the driver's records, which also replace what a damaged
 /// text has left. Returns 1 when the records can't be read.
 template <typename T>
@@ -214,14 +246,24 @@ uint32_t readList(std::vector<T> &List, CompileData &Data, const ListNames &Name
   return 0;
 }
 
-/// A terminated copy. Null for an empty name.
-bool readName(CompileData &Data, StringRef Attributes, StringRef Attribute, StringRef What,
-              const char *&Name, std::string &Errors) {
-  const StringRef Text = getXmlAttribute(Attributes, Attribute);
-  if (Text.empty() || !readXmlString(Text, Name, Data.arena))
-    return true;
-  Errors += ("Unable to allocate " + What + " string '" + Text + "'\n").str();
-  return false;
+/// The same for lists whose records have nothing but fields.
+template <typename T>
+uint32_t readPlainList(std::vector<T> &List, CompileData &Data, const ListNames &Names,
+                       const OptionText *Text, const RecordArray &Array) {
+  return readList<T>(
+      List, Data, Names, Text,
+      [&](StringRef Attributes, T &E, std::string &Errors) {
+        TextFields Fields = {Data, Attributes, Errors};
+        visitFields(Fields, Data, E);
+        return Errors.empty();
+      },
+      Array,
+      [&](const DriverRecords &Records) {
+        T E;
+        RecordFields Fields = {Records};
+        visitFields(Fields, Data, E);
+        return E;
+      });
 }
 
 /// Number words of data, in memory of the request.
@@ -265,23 +307,8 @@ bool zcc::isBindlessSlot(const CompileData &Data, uint32_t SlotType) {
 
 static bool readBindGroupElementXml(CompileData &Data, StringRef Attributes, BindGroupElement &E,
                                     std::string &Errors) {
-  E.shaderStageMask = getNumber(Attributes, "shaderStageMask");
-  E.bindlessIndex = getNumber(Attributes, "bindlessIndex");
-  E.elementType = getNumber(Attributes, "elementType");
-  E.elementCount = getNumber(Attributes, "elementCount");
-  E.elementOffset = getNumber(Attributes, "elementOffset");
-  E.subsampled = getFlag(Attributes, "subsampled");
-  E.subsampledCB = getFlag(Attributes, "subsampledCB");
-  E.slotType = getNumber(Attributes, "slotType");
-  E.packedImage = getFlag(Attributes, "packedImage");
-  E.strideInBytes = getNumber(Attributes, "strideInBytes");
-  E.isDynamic = getFlag(Attributes, "isDynamic");
-  E.isPartiallyBound = getFlag(Attributes, "isPartiallyBound");
-  E.dynamicOffsetArrayIndex = getNumber(Attributes, "dynamicOffsetArrayIndex");
-  E.unsizedArraySizeIndex = getNumber(Attributes, "unsizedArraySizeIndex");
-  E.descriptorSetOffset = getNumber(Attributes, "descriptorSetOffset");
-  E.hwSlot = getNumber(Attributes, "hwSlot");
-
+  TextFields Fields = {Data, Attributes, Errors};
+  visitFields(Fields, Data, E);
   const StringRef Transform = getXmlAttribute(Attributes, "colorSpaceTransform");
   if (Transform.empty())
     return true;
@@ -305,30 +332,9 @@ static bool enablesNv12Emulation(const CompileData &Data, const DriverRecords &R
 
 static BindGroupElement readBindGroupElement(const CompileData &Data, const DriverRecords &R) {
   BindGroupElement E;
-  E.shaderStageMask = R.getNumber(Data.BGEShaderStageMaskPtr, 0);
-  E.bindlessIndex = R.getNumber(Data.BGEBindlessIndexPtr);
-  E.elementType = R.getNumber(Data.BGEElementTypePtr);
-  E.elementCount = R.getNumber(Data.BGEElementCountPtr, 0);
-  E.elementOffset = R.getNumber(Data.BGEElementOffsetPtr, 0);
-  E.descriptorSetOffset = R.getNumber(Data.BGEDescriptorSetOffsetPtr);
-  E.baseShaderRegister = R.getNumber(Data.BGEBaseShaderRegisterPtr);
-  E.shaderRegisterSpace = R.getNumber(Data.BGEShaderRegisterSpacePtr);
-  E.unsizedArraySizeIndex = R.getNumber(Data.BGEUnsizedArraySizeIndexPtr);
-  E.rootTableOffset = R.getNumber(Data.BGERootTableOffsetPtr);
-  E.slotType = R.getNumber(Data.BGESlotTypePtr);
-  E.singleBaseOffset = R.getNumber(Data.BGESingleBaseOffsetPtr);
-  E.bindlessBaseOffset = R.getNumber(Data.BGEBindlessBaseOffsetPtr);
-  E.hwSlot = R.getNumber(Data.BGEHWSlotPtr);
-  E.bindlessBaseIndex = R.getNumber(Data.BGEBindlessBaseIndexPtr);
-  E.isEmulated = R.getFlag(Data.BGEIsEmulatedPtr);
-  E.isUsingSingleBase = R.getFlag(Data.BGEIsUsingSingleBasePtr);
+  RecordFields Fields = {R};
+  visitFields(Fields, Data, E);
   E.enableNv12Emulation = enablesNv12Emulation(Data, R, E.elementType);
-  E.subsampled = R.getFlag(Data.BGESubsampledPtr);
-  E.subsampledCB = R.getFlag(Data.BGESubsampledCBPtr);
-  E.packedImage = R.getFlag(Data.BGEPackedImagePtr);
-  E.strideInBytes = R.getNumber(Data.BGEStrideInBytesPtr);
-  E.dynamicOffsetArrayIndex = R.getNumber(Data.BGEDynamicOffsetArrayIndexPtr);
-  E.isDynamic = R.getFlag(Data.BGEIsDynamicPtr);
 
   if (BufferRef Reference = {}; R.read(Data.BGEColorSpaceTransformPtr, Reference)) {
     const StringRef Transforms = getReferenced(Data, Reference);
@@ -354,26 +360,8 @@ uint32_t zcc::readBindGroupElements(std::vector<BindGroupElement> &List, Compile
 }
 
 uint32_t zcc::readAuxBindGroupElements(std::vector<AuxBindGroupElement> &List, CompileData &Data) {
-  return readList<AuxBindGroupElement>(
-      List, Data, AuxNames, Data.ABGESRef,
-      [](StringRef Attributes, AuxBindGroupElement &E, std::string &) {
-        E.auxDescType = getNumber(Attributes, "auxDescType");
-        E.bindlessIndex = getNumber(Attributes, "bindlessIndex");
-        E.elementOffset = getNumber(Attributes, "elementOffset");
-        E.auxBindlessIndex = getNumber(Attributes, "auxBindlessIndex");
-        E.auxDescSetOffset = getNumber(Attributes, "auxDescSetOffset");
-        E.auxDescStrideInBytes = getNumber(Attributes, "auxDescStrideInBytes");
-        return true;
-      },
-      {Data.ABGEData, nullptr, Data.ABGECount, Data.ABGESize},
-      [&](const DriverRecords &R) {
-        return AuxBindGroupElement{R.getNumber(Data.ABGEAuxDescTypeBitsPtr),
-                                   R.getNumber(Data.ABGEBindlessIndexPtr),
-                                   R.getNumber(Data.ABGEElementOffsetPtr),
-                                   R.getNumber(Data.ABGEAuxBindlessIndexPtr),
-                                   R.getNumber(Data.ABGEAuxDescSetOffsetPtr),
-                                   R.getNumber(Data.ABGEAuxDescStrideInBytesPtr)};
-      });
+  return readPlainList(List, Data, AuxNames, Data.ABGESRef,
+                       {Data.ABGEData, nullptr, Data.ABGECount, Data.ABGESize});
 }
 
 //===----------------------------------------------------------------------===//
@@ -382,17 +370,11 @@ uint32_t zcc::readAuxBindGroupElements(std::vector<AuxBindGroupElement> &List, C
 
 static bool readSpecializationElementXml(CompileData &Data, StringRef Attributes,
                                          SpecializationElement &E, std::string &Errors) {
-  E.shaderStageMask = getNumber(Attributes, "shaderStageMask");
-  E.resourceCategory = getNumber(Attributes, "resourceCategory");
-  E.resourceIdentityType = getNumber(Attributes, "resourceIdentityType");
-  if (E.resourceIdentityType == SpecializationElement::ByName) {
-    if (!readName(Data, Attributes, "resourceIdentity.resourceName", "resource name",
-                  E.resourceName, Errors))
-      return false;
-  } else {
-    E.resourceConstantId = getNumber(Attributes, "resourceIdentity.resourceConstantId");
-  }
-  E.resourceValueSize = getNumber(Attributes, "resourceValueSize");
+  TextFields Fields = {Data, Attributes, Errors};
+  visitFields(Fields, Data, E);
+  if (!Errors.empty())
+    return false;
+  Fields.number("resourceValueSize", E.resourceValueSize, nullptr);
   const StringRef Value = getXmlAttribute(Attributes, "resourceValue");
   if (Value.empty() || !E.resourceValueSize)
     return true;
@@ -405,13 +387,8 @@ static bool readSpecializationElementXml(CompileData &Data, StringRef Attributes
 static SpecializationElement readSpecializationElement(const CompileData &Data,
                                                        const DriverRecords &R) {
   SpecializationElement E;
-  E.shaderStageMask = R.getNumber(Data.SpecializationStageMaskPtr, 0);
-  E.resourceCategory = R.getNumber(Data.SpecializationResCategoryPtr);
-  E.resourceIdentityType = R.getNumber(Data.SpecializationResIdentityPtr);
-  if (E.resourceIdentityType == SpecializationElement::ByName)
-    E.resourceName = R.getName(Data.SpecializationResNamePtr);
-  if (E.resourceIdentityType == SpecializationElement::ById)
-    E.resourceConstantId = R.getNumber(Data.SpecializationResConstIdPtr);
+  RecordFields Fields = {R};
+  visitFields(Fields, Data, E);
 
   BufferRef Reference = {};
   R.read(Data.SpecializationValuePtr, Reference);
@@ -440,52 +417,21 @@ uint32_t zcc::readSpecializationElements(std::vector<SpecializationElement> &Lis
 uint32_t zcc::readReservedLocations(std::vector<ReservedLocation> &List, CompileData &Data,
                                     unsigned Stage) {
   const StageOptions &Options = Data.stages[Stage];
-  return readList<ReservedLocation>(
-      List, Data, ReservedNames, Options.ReservedLocationsSRef,
-      [&](StringRef Attributes, ReservedLocation &E, std::string &Errors) {
-        E.location = getNumber(Attributes, "location");
-        E.component = getNumber(Attributes, "component");
-        return readName(Data, Attributes, "name", "name", E.name, Errors);
-      },
-      {nullptr, Options.ReservedLocationsBufferRef, Options.ReservedLocationsCount,
-       Data.ReservedLocationSize},
-      [&](const DriverRecords &R) {
-        return ReservedLocation{R.getName(Data.ReservedLocationNamePtr),
-                                R.getNumber(Data.ReservedLocationLocationPtr),
-                                R.getNumber(Data.ReservedLocationComponentPtr)};
-      });
+  return readPlainList(List, Data, ReservedNames, Options.ReservedLocationsSRef,
+                       {nullptr, Options.ReservedLocationsBufferRef, Options.ReservedLocationsCount,
+                        Data.ReservedLocationSize});
 }
 
 uint32_t zcc::readFragDataBindings(std::vector<FragDataBinding> &List, CompileData &Data) {
-  return readList<FragDataBinding>(
+  return readPlainList(
       List, Data, FragDataNames, Data.FragDataBindingSRef,
-      [&](StringRef Attributes, FragDataBinding &E, std::string &Errors) {
-        E.location = getNumber(Attributes, "location");
-        E.index = getNumber(Attributes, "index");
-        return readName(Data, Attributes, "name", "name", E.name, Errors);
-      },
-      {nullptr, Data.FragDataBindingBufferRef, Data.FragDataBindingCount, Data.FragDataSize},
-      [&](const DriverRecords &R) {
-        return FragDataBinding{R.getName(Data.FragDataNamePtr),
-                               R.getNumber(Data.FragDataLocationPtr),
-                               R.getNumber(Data.FragDataIndexPtr)};
-      });
+      {nullptr, Data.FragDataBindingBufferRef, Data.FragDataBindingCount, Data.FragDataSize});
 }
 
 uint32_t zcc::readInputAttachments(std::vector<InputAttachment> &List, CompileData &Data) {
-  return readList<InputAttachment>(
-      List, Data, AttachmentNames, Data.InputAttachmentSRef,
-      [](StringRef Attributes, InputAttachment &E, std::string &) {
-        E.option = getNumber(Attributes, "option");
-        E.format = getNumber(Attributes, "format");
-        return true;
-      },
-      {nullptr, Data.InputAttachmentInfoBufferRef, Data.InputAttachmentInfoCount,
-       Data.InputAttachmentSize},
-      [&](const DriverRecords &R) {
-        return InputAttachment{R.getNumber(Data.InputAttachmentOptionPtr, 0),
-                               R.getNumber(Data.InputAttachmentFormatPtr, 0)};
-      });
+  return readPlainList(List, Data, AttachmentNames, Data.InputAttachmentSRef,
+                       {nullptr, Data.InputAttachmentInfoBufferRef, Data.InputAttachmentInfoCount,
+                        Data.InputAttachmentSize});
 }
 
 uint32_t zcc::readTFDataVaryings(std::vector<TFDataVarying> &List, CompileData &Data) {

@@ -1,6 +1,7 @@
 //===- ElementLog.cpp - Lists of records in the compile log ---------------===//
 
 #include "Request/ElementLog.h"
+#include "Request/ElementFields.h"
 #include "Request/Options/DataText.h"
 #include "Request/Options/ValueNames.h"
 
@@ -16,29 +17,40 @@ namespace {
 /// Writes an element with an attribute a line.
 class ElementWriter {
 public:
+  static constexpr bool IsText = true;
+
   ElementWriter(StringRef Name, unsigned Indent) : Indent(Indent), OS(Text) {
     OS << "  <" << Name << ' ';
   }
 
-  ElementWriter &add(StringRef Name, StringRef Value) {
+  void add(StringRef Name, StringRef Value) {
     if (HasAttribute)
       OS << '\n' << std::string(Indent, ' ');
     HasAttribute = true;
     OS << Name << "=\"" << Value << '"';
-    return *this;
   }
-  ElementWriter &add(StringRef Name, uint64_t Number) { return add(Name, std::to_string(Number)); }
-  ElementWriter &addFlag(StringRef Name, bool Flag) { return add(Name, Flag ? "true" : "false"); }
-  ElementWriter &addNamed(StringRef Name, uint32_t Number, NameSet Set) {
-    return add(Name, (getValueName(Set, Number) + ":" + Twine(Number)).str());
-  }
-  ElementWriter &addData(StringRef Name, const void *Data, uint64_t Size) {
+  void addData(StringRef Name, const void *Data, uint64_t Size) {
     std::string Value;
     raw_string_ostream Stream(Value);
     if (Data)
       writeDataText({static_cast<const char *>(Data), size_t(Size)}, Stream, ",", "",
                     /*AllowBase64=*/true);
-    return add(Name, Stream.str());
+    add(Name, Stream.str());
+  }
+
+  // Visits the fields of a record.
+  void number(StringRef Name, uint32_t Value, const uint64_t *, uint32_t = 0,
+              std::optional<NameSet> Names = {}) {
+    if (!Name.empty())
+      add(Name, ((Names ? getValueName(*Names, Value) + ":" : "") + Twine(Value)).str());
+  }
+  void flag(StringRef Name, bool Value, const uint64_t *) {
+    if (!Name.empty())
+      add(Name, Value ? "true" : "false");
+  }
+  void text(StringRef Name, const char *Value, const uint64_t *) { add(Name, Value); }
+  template <typename Question> void answer(StringRef Name, Question Ask) {
+    flag(Name, Ask(), nullptr);
   }
 
   std::string finish() {
@@ -55,91 +67,38 @@ private:
 
 } // namespace
 
-static std::string writeElement(const CompileData &Data, const BindGroupElement &E) {
-  constexpr int32_t StorageBuffer = 4;
-  const bool IsStorageBuffer = E.elementType == StorageBuffer;
-  const bool IsBindless = isBindlessSlot(Data, E.slotType);
-  ElementWriter Writer("bindlessElement", 19);
-  Writer.add("shaderStageMask", E.shaderStageMask).add("bindlessIndex", E.bindlessIndex);
-  Writer.addNamed("elementType", E.elementType, NameSet::ElementType)
-      .add("elementCount", E.elementCount)
-      .add("elementOffset", E.elementOffset)
-      .addNamed("slotType", E.slotType, NameSet::SlotType)
-      .addFlag("subsampled", E.subsampled)
-      .addFlag("subsampledCB", E.subsampledCB);
-  if (IsStorageBuffer)
-    Writer.add("unsizedArraySizeIndex", E.unsizedArraySizeIndex);
-  if (IsBindless)
-    Writer.add("descriptorSetOffset", E.descriptorSetOffset);
-  else
-    Writer.add("hwSlot", E.hwSlot);
-  Writer.add("strideInBytes", E.strideInBytes)
-      .addFlag("packedImage", E.packedImage)
-      .addFlag("isSSBO", IsStorageBuffer)
-      .addFlag("isBindless", IsBindless)
-      .addFlag("isDynamic", E.isDynamic)
-      .addFlag("isPartiallyBound", E.isPartiallyBound)
-      .add("dynamicOffsetArrayIndex", E.dynamicOffsetArrayIndex)
-      .addData("colorSpaceTransform", E.colorSpaceTransform,
-               sizeof(*E.colorSpaceTransform) * uint64_t(E.elementCount));
-  // What a shader doesn't need is in the answers to the driver all the same.
-  if (IsBindless)
-    Writer.add("hwSlot", E.hwSlot);
-  else
-    Writer.add("descriptorSetOffset", E.descriptorSetOffset);
+static void addData(ElementWriter &Writer, const BindGroupElement &E) {
+  Writer.addData("colorSpaceTransform", E.colorSpaceTransform,
+                 sizeof(*E.colorSpaceTransform) * uint64_t(E.elementCount));
+}
+static void addData(ElementWriter &Writer, const SpecializationElement &E) {
+  Writer.addData("resourceValue", E.resourceValue, E.resourceValueSize);
+  Writer.number("resourceValueSize", E.resourceValueSize, nullptr);
+}
+template <typename T> static void addData(ElementWriter &, const T &) {}
+
+static ElementWriter startElement(const BindGroupElement &) { return {"bindlessElement", 19}; }
+static ElementWriter startElement(const AuxBindGroupElement &) { return {"auxBindGroupEntry", 23}; }
+static ElementWriter startElement(const SpecializationElement &) {
+  return {"specializationEntry", 23};
+}
+static ElementWriter startElement(const ReservedLocation &) {
+  return {"reservedLocationEntry", 23};
+}
+static ElementWriter startElement(const FragDataBinding &) { return {"fragDataEntry", 17}; }
+static ElementWriter startElement(const InputAttachment &) { return {"inputAttachmentEntry", 24}; }
+
+template <typename T> static std::string writeElement(const CompileData &Data, T E) {
+  ElementWriter Writer = startElement(E);
+  visitFields(Writer, Data, E);
+  addData(Writer, E);
   return Writer.finish();
 }
 
-static std::string writeElement(const CompileData &, const AuxBindGroupElement &E) {
-  return ElementWriter("auxBindGroupEntry", 23)
-      .addNamed("auxDescType", E.auxDescType, NameSet::AuxDescriptorType)
-      .add("bindlessIndex", E.bindlessIndex)
-      .add("elementOffset", E.elementOffset)
-      .add("auxBindlessIndex", E.auxBindlessIndex)
-      .add("auxDescSetOffset", E.auxDescSetOffset)
-      .add("auxDescStrideInBytes", E.auxDescStrideInBytes)
-      .finish();
-}
-
-static std::string writeElement(const CompileData &, const SpecializationElement &E) {
-  ElementWriter Writer("specializationEntry", 23);
-  Writer.add("shaderStageMask", E.shaderStageMask)
-      .addNamed("resourceCategory", E.resourceCategory, NameSet::ResourceCategory)
-      .addNamed("resourceIdentityType", E.resourceIdentityType, NameSet::IdentityType);
-  if (E.resourceIdentityType == SpecializationElement::ByName)
-    Writer.add("resourceIdentity.resourceName", StringRef(E.resourceName));
-  else
-    Writer.add("resourceIdentity.resourceConstantId", E.resourceConstantId);
-  return Writer.addData("resourceValue", E.resourceValue, E.resourceValueSize)
-      .add("resourceValueSize", E.resourceValueSize)
-      .finish();
-}
-
-static std::string writeElement(const CompileData &, const ReservedLocation &E) {
-  return ElementWriter("reservedLocationEntry", 23)
-      .add("name", StringRef(E.name))
-      .add("location", E.location)
-      .add("component", E.component)
-      .finish();
-}
-
-static std::string writeElement(const CompileData &, const FragDataBinding &E) {
-  return ElementWriter("fragDataEntry", 17)
-      .add("name", StringRef(E.name))
-      .add("location", E.location)
-      .add("index", E.index)
-      .finish();
-}
-
-static std::string writeElement(const CompileData &, const InputAttachment &E) {
-  return ElementWriter("inputAttachmentEntry", 24)
-      .add("option", E.option)
-      .add("format", E.format)
-      .finish();
-}
-
 static std::string writeElement(const CompileData &, const TFDataVarying &E) {
-  return ElementWriter("tfDataEntry", 0).add("name", {E.name, size_t(E.nameLength)}).finish();
+  ElementWriter Writer("tfDataEntry", 0);
+  Writer.add("name", {E.name, size_t(E.nameLength)});
+  return Writer.finish();
 }
 
 //===----------------------------------------------------------------------===//

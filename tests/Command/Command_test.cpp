@@ -290,7 +290,8 @@ TEST_F(Command, SaysWhatIsWrongInShaders) {
       {"colour = vec4(1.0)\n}", "a.frag:6: error: '}' : Syntax error:  syntax error\n}\n^\n"
                                 "a.frag:5: note: 'vec4(1.0)' may lack a semicolon behind it\n"
                                 "  colour = vec4(1.0)\n           ^\n"},
-      {"}\nvoid f() { f(); }", "a.frag: error: Has recursive call chain!\n"},
+      {"}\nvoid f() { f(); }",
+       "a.frag:6: error: 'f' : Has recursive call chain!\nvoid f() { f(); }\n     ^\n"},
   };
   for (const auto &Case : Cases) {
     write("a.frag", std::string("#version 300 es\nprecision highp float;\nout vec4 colour;\n"
@@ -341,6 +342,17 @@ TEST_F(Command, PlaysLogsBack) {
                               std::to_string(1 + StringRef(Log).take_front(Option).count('\n')) +
                               " of the log)\n";
   EXPECT_NE(read("err").find(Message), std::string::npos) << read("err") << Message;
+}
+
+TEST_F(Command, ReadsIntegerAttachments) {
+  for (auto [Kind, Type] : {std::pair("i", "(s32)"), std::pair("u", "(u32)")}) {
+    write("a.frag", std::string("#version 320 es\nlayout(input_attachment_index = 0, set = 0, "
+                                "binding = 0) uniform highp ") +
+                        Kind + "subpassInput a;\nlayout(location = 0) out highp " + Kind +
+                        "vec4 o; void main() { o = subpassLoad(a); }");
+    EXPECT_EQ(run("--option GLAPIType=1 a.frag"), 0) << read("err");
+    EXPECT_NE(read("out").find(Type), std::string::npos) << read("out");
+  }
 }
 
 TEST_F(Command, FailureLeavesNoOldResult) {

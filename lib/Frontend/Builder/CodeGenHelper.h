@@ -117,6 +117,9 @@ public:
 
   /// The components that the operand selects, loaded when they aren't known.
   LLVMOperand getOperandValue(Operand *O);
+  /// A mistake in the shader that only shows here. The front end then gives up.
+  void reportMistake(const char *Message, llvm::StringRef Name);
+  llvm::Optional<uint32_t> mMistakeLine;
   /// The value as a scalar or as one vector.
   llvm::Value *getOperandAsValue(Operand *O);
   LLVMOperand readFromValueCache(OperandValueCache &Cache, const Operand *O);

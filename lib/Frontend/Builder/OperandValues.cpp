@@ -51,11 +51,21 @@ static bool isMatrixInMemory(const Operand *O) {
   return IsMatrix && isArrayOfVectors(Pointee ? Pointee : Record.mAddrPointer->getType());
 }
 
+/// One message is enough for a line.
+void CodeGenHelper::reportMistake(const char *Message, StringRef Name) {
+  const uint32_t Line = mDebugLineInfoStack.back();
+  if (mMistakeLine == Line)
+    return;
+  mMistakeLine = Line;
+  InfoSink(Data.infoLog)
+      << ("ERROR: 0:" + Twine(Line) + ": '" + Name + "' : " + Message + "\n").str();
+}
+
 LLVMOperand CodeGenHelper::getOperandValue(Operand *O) {
   assert(O && "operand to getOperandValue is Null");
   const LLVMOperand &Source = *O->getLLVMOperand();
   if (O->mSymbol && O->mSymbol->type.isWriteOnly() && Source.mAddrPointer)
-    InfoSink(Data.infoLog).message(InfoSink::InternalError, "accessing a write-only variable");
+    reportMistake("accessing a write-only variable", O->mSymbol->name);
 
   OperandValueCache *Cache = O->has(OperandFlag::DynamicComponent) ? nullptr : getValueCache(O);
   if (Cache && knowsComponents(*Cache, O))

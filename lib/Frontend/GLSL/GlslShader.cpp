@@ -143,17 +143,21 @@ bool GlslShader::parse(ArrayRef<const char *> Sources) {
 //===----------------------------------------------------------------------===//
 
 bool GlslShader::checkProgram(bool IsParsed) {
-  bool CallsUndefined = false;
-  bool IsRecursive = context.checkCallGraph(CallsUndefined);
+  FunctionSymbol *Undefined = nullptr;
+  FunctionSymbol *Recursive = context.checkCallGraph(Undefined);
+  auto Complain = [&](const FunctionSymbol *Callee, const char *Message) {
+    context.error(Callee->firstCall, Message, Callee->name);
+    return false;
+  };
   // A parser that gave up may not have come to `main`.
   if (!context.mainDefined && IsParsed)
     IsParsed = fail("no main() function!");
-  if (IsRecursive)
-    return fail("Has recursive call chain!");
+  if (Recursive)
+    return Complain(Recursive, "Has recursive call chain!");
   if (!IsParsed)
     return false;
-  if (CallsUndefined)
-    return fail("Call to undefined function!");
+  if (Undefined)
+    return Complain(Undefined, "Call to undefined function!");
   if (context.isEnabled(GL_EXT_clip_cull_distance_ext) && !context.checkClipCullLimits())
     return fail("clip cull planes exceed limit!");
   return true;
@@ -291,7 +295,7 @@ bool GlslShader::generate(CodeGenHelper &Builder) {
     if (data.ShaderDumpFlags & DumpTree)
       dumpTree(Root, Builder.getModule()->getModuleIdentifier().c_str());
     if (Patcher.invalidTcsIndex)
-      return fail("Invalid Index on TCS Per-Vertex Output");
+      return false;
   }
 
   TimeRegion Timing(getPassTimer("ZGLC parser codegen"));

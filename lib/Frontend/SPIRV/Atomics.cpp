@@ -1,5 +1,6 @@
 //===- Atomics.cpp - Atomic operations, barriers, emitted vertices ----------===//
 
+#include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
@@ -97,6 +98,9 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
          "an atomic operation on something else than a number");
 
   const int Width = Type.data1 == 64 ? E_WIDTH_DOUBLE : E_WIDTH_SINGLE;
+  if (Width == E_WIDTH_DOUBLE && getTypeOf(PointerId).data1 == StorageClassWorkgroup &&
+      !zgpu::getTargetFeatureFlag(zgpu::ChipFlag::SupportRowanAtomic64))
+    return reportLimit("the GPU has no 64-bit atomic operations in shared memory");
   Operand *Data, *Compare = nullptr;
   if (Row->Code == EOpAtomicCompSwap) {
     // The semantics for the case that nothing is exchanged stand between.

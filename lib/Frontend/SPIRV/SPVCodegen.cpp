@@ -35,8 +35,13 @@ bool SPVCodegen::reportError(const Twine &text) {
   return false;
 }
 
+bool SPVCodegen::reportLimit(const Twine &text) {
+  mInfoSink.message(InfoSink::Error, text.str().c_str());
+  return false;
+}
+
 bool SPVCodegen::reportUnsupportedInstruction(uint32_t opcode) {
-  return reportError("Instruction " + Twine(getOpcodeName(opcode)) + " not supported\n");
+  return reportLimit("Instruction " + Twine(getOpcodeName(opcode)) + " not supported\n");
 }
 
 /// Lines come from the module's OpLine instructions when it has any, else from the decoder.

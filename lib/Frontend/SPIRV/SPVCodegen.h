@@ -110,7 +110,9 @@ private:
   //===--- Messages and ids: SPVCodegen.cpp -------------------------------------===//
 
   bool reportError(const llvm::Twine &text);
-  /// False, for the handler to return.
+  /// What the module may ask for, but the compiler or the GPU can't do. False, for the handler to
+  /// return.
+  bool reportLimit(const llvm::Twine &text);
   bool reportUnsupportedInstruction(uint32_t opcode);
 
   /// Takes the type and the id of the result off the operands.

@@ -12,7 +12,7 @@ static constexpr uint32_t MagicNumber = 0x07230203;
 /// The limit of SPIR-V. Bit sets have a bit for each id.
 static constexpr uint32_t MaxIdBound = 4194303;
 
-static constexpr uint32_t SeverityInternalError = 3;
+static constexpr uint32_t SeverityError = 2, SeverityInternalError = 3;
 
 //===----------------------------------------------------------------------===//
 // Header
@@ -191,7 +191,7 @@ void SPVDecoder::reportCurrentInstruction(StringRef Reason) {
                          .str();
   if (!Reason.empty())
     Text += (": " + Reason).str();
-  visitor.reportMessage(Text.c_str(), SeverityInternalError);
+  visitor.reportMessage(Text.c_str(), Reason.empty() ? SeverityError : SeverityInternalError);
 }
 
 } // namespace zcc

@@ -399,7 +399,10 @@ Operand *SPVCodegen::emitSubgroupArithmetic(const SPVResult &R, uint32_t opcode,
       {zgpu_subgroup_exclusive_int, zgpu_subgroup_exclusive_float},
       {zgpu_subgroup_clustered_int, zgpu_subgroup_clustered_float}};
   const uint32_t Operation = operands[0], ValueId = operands[1];
-  assert(Operation <= ClusteredReduce && "partitioned subgroup operations are not supported");
+  if (Operation > ClusteredReduce) {
+    reportLimit("partitioned subgroup operations are not supported");
+    return nullptr;
+  }
   LLVMOperand Record = getSubgroupValue(ValueId);
   const bool IsByte = getScalarType(*R.type).data1 == 8 && R.flags & TypeFlag::Bits8;
   for (int I = 0; I != Record.mSize; ++I) {

@@ -70,6 +70,21 @@ TEST(GlslChecks, Refuse) {
        "layout(r32f) readonly uniform highp image2D a; void main() { imageStore(a, ivec2(0), "
        "vec4(1)); }",
        "'' : invalid store on RO image"},
+      {Fragment,
+       "uniform sampler2D t; in vec2 v; out vec4 c; void main() { c = texture2DLod(t, v, 0.0); }",
+       "'texture2DLod' :  this version of the language calls it 'textureLod'"},
+      {Fragment,
+       "uniform sampler2D t; uniform int n; void main() { textureGather(t, vec2(1), n); }",
+       "'textureGather' : the component must be a constant from 0 to 3"},
+      {Fragment,
+       "layout(r32f) readonly uniform highp image2D a; void f(highp image2D i) { } void main() { "
+       "f(a); }",
+       "'readonly' : the image has this qualifier, so the parameter must have it, too"},
+      {Fragment, "void f(readonly vec4 a) { } void main() { }",
+       "'a' : only images can have memory qualifiers as parameters"},
+      {Fragment, "uniform int n; void main() { switch (n) { case 1: { n; case 2: n; } } }",
+       "'' : No case label can be nested inside other control flow nested within their "
+       "corresponding switch"},
       // Declarations. Who uses what was declared wrong hears nothing more.
       {Fragment, "int a; float a; void main() { a = 1.0; }", "'a' : redefinition"},
       {Fragment, "void main() { a = b; float a = 1.0, b = a; }",
@@ -78,6 +93,17 @@ TEST(GlslChecks, Refuse) {
       {Fragment, "in int a; void main() { }", "'Int type Varying input' : must be declared flat"},
       {Fragment, "out mat4 a; void main() { }", "'out' : cannot be a matrix"},
       {Fragment, "in sampler2D a; void main() { }", "'sampler2D' : samplers must be uniform"},
+      {Fragment, "uniform sampler2D t; void main() { sampler2D a = t; texture(a, vec2(0)); }",
+       "'sampler2D' : samplers must be uniform"},
+      {Fragment, "void main() { int a[][3] = int[2][2](int[2](1, 2), int[2](3, 4)); }",
+       "'=' :  cannot convert from 'const array of int[2][2]' to 'array of int[2][3]'"},
+      {Fragment, "void main() { struct { float a[]; float b; } s; }",
+       "'a' : Invalide unsized array declaration!"},
+      {Fragment, "uniform B { vec4 a; } b; void main() { B c; c.a; }", "'B' : a block is no type"},
+      {Vertex, "layout(location = 16) in highp vec4 a; void main() { }",
+       "'' : the location is not within attribute range [0, MAX_ATTRIBUTES-1]"},
+      {Compute, "void main() { gl_LocalGroupSize; }",
+       "'gl_LocalGroupSize' : undeclared identifier"},
       {Fragment, "uniform sampler3D a; void main() { }",
        "'declaration' : either a default precision should be defined or a precision qualifier "
        "should "
@@ -113,9 +139,9 @@ TEST(GlslChecks, Refuse) {
 TEST(GlslChecks, RefuseWholeShaders) {
   const Case Cases[] = {
       {Fragment, "", "INTERNAL ERROR: no main() function!"},
-      {Fragment, "void f(); void main() { f(); }", "INTERNAL ERROR: Call to undefined function!"},
+      {Fragment, "void f(); void main() { f(); }", "ERROR: 0:1: 'f' : Call to undefined function!"},
       {Fragment, "void g(); void f() { g(); } void g() { f(); } void main() { f(); }",
-       "INTERNAL ERROR: Has recursive call chain!"},
+       "ERROR: 0:1: 'f' : Has recursive call chain!"},
       {Compute, "#version 300 es\nvoid main() { }", "ERROR: Invalid Shader Type for ES3.0"},
       {Fragment, "#version 330\nvoid main() { }",
        "ERROR: Unsupported or invalid OpenGL ES version"},
@@ -230,6 +256,15 @@ void main() {
   vec4 a[2] = vec4[](vec4(0), vec4(1)), b[2]; b = a; o0 += b[1] + vec4(a == b);
   mat2x3 m = mat2x3(1); m[1][2] = 2.0; m = m * mat2(1) * 2.0;
   o0.xy = vec3(1) * m, o0.zw = interpolateAtOffset(v_arr[0], vec2(0.1)).xy;
+})"},
+      {Fragment, R"(
+struct S { float a; };
+in vec2 v; uniform sampler2D t; layout(location = 0) out highp uint id; layout(location = 1) out vec4 c;
+vec4 texture2D(sampler2D s, vec2 p) { return texture(s, p); }
+void main() {
+  float x = S(1.0).a, S = 2.0; id = uint(S);
+  for (float y = max(x, S), S = 1.0; y < S; ++y) { }
+  c = texture2D(t, v) * S;
 })"},
       {Compute, R"(
 layout(local_size_x = 8, local_size_y = 4) in;

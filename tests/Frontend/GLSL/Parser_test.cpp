@@ -98,7 +98,7 @@ TEST(GlslParser, Messages) {
       {"void main() { switch (1) { case 1: case 1: break; float f; } }",
        "ERROR: 0:3: '' : Duplicated constant expression in a case label"},
       {"#else", "ERROR: 0:3: '' :     GLSL compile error:  #else mismatch"},
-      {"#if A(\n#endif", "ERROR: 0:3: '' :     GLSL compile error:  unresolved identifier"},
+      {"#if A(\n#endif", "ERROR: 0:3: 'A' :     GLSL compile error:  unresolved identifier"},
       {"#line 40\nx", "ERROR: 0:41: 'premature EOF' : Syntax error:  syntax error"},
       {"#version 300 es", "ERROR: 0:3: '' :     GLSL error: #version must occur before any other "
                           "statement in the program"},

@@ -163,20 +163,35 @@ void AST_Patcher::noteEffect(IntermNode *Node, bool IsLocal) {
   CurrentEffect |= !IsLocal;
 }
 
+/// In a control shader an invocation writes its own vertex: v[gl_InvocationID].
+void AST_Patcher::noteWrite(IntermNode *Node, TypedNode *Target) {
+  noteEffect(Node, isLocalVariable(Target));
+  if (Context.stage != GlslTessControl)
+    return;
+  for (BinaryNode *Part = Target->getAsBinaryNode(); Part;
+       Part = Part->getLeft()->getAsBinaryNode()) {
+    SymbolNode *Output = Part->getLeft()->getAsSymbolNode();
+    if (!Output ||
+        (Output->getQualifier() != EvqOutput && Output->getQualifier() != EvqInterfaceBlockOut))
+      continue;
+    SymbolNode *Index = Part->getRight()->getAsSymbolNode();
+    if (Index && Index->getSymbol() == "gl_InvocationID")
+      continue;
+    Context.error(Target->getLine() ? Target->getLine() : Node->getLine(),
+                  "Invalid Index on TCS Per-Vertex Output", Output->getSymbol());
+    invalidTcsIndex = true;
+  }
+}
+
 void AST_Patcher::visitBinary(BinaryNode *Node) {
   Operator Op = Node->getOp();
   bool Writes = Op >= EOpAssign && Op <= EOpRightShiftAssign;
-  if (Writes)
-    InControlTarget = Context.stage == GlslTessControl;
-  else if (InControlTarget && (Op == EOpIndexDirect || Op == EOpIndexIndirect))
-    checkControlOutputIndex(Node);
   visit(Node->getLeft());
-  InControlTarget = false;
 
   bool Forced = isForced(Op);
   unsigned P = Forced ? unsigned(EvpqHigh) : getOwnOrDefaultPrecision(Node);
   if (Writes)
-    noteEffect(Node, isLocalVariable(Node->getLeft()));
+    noteWrite(Node, Node->getLeft());
   if (isAssignment(Op)) {
     // The value is computed with the precision of what it is for.
     P = std::max(P, getPrecision(Node->getLeft()));
@@ -216,7 +231,7 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
   }
   setMissingPrecision(Node, P);
   if (Op >= EOpPostIncrement && Op <= EOpPreDecrement)
-    noteEffect(Node, isLocalVariable(Node->getOperand()));
+    noteWrite(Node, Node->getOperand());
   else if (Op == EOpAtomicCounterIncrement || Op == EOpAtomicCounterDecrement)
     noteEffect(Node, false);
   else
@@ -301,7 +316,7 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
     noteEffect(Node, false);
   auto [FirstOut, NumOut] = getOutArguments(Op);
   for (unsigned I = FirstOut; I != FirstOut + NumOut; ++I)
-    noteEffect(Node, isLocalVariable(Children[I]->getAsTyped()));
+    noteWrite(Node, Children[I]->getAsTyped());
   setMissingPrecision(Node, Op == EOpUaddCarry || Op == EOpUsubBorrow ? unsigned(EvpqHigh)
                             : isTextureOperator(Op)                   ? FirstArgument
                                                                       : P);
@@ -340,7 +355,7 @@ void AST_Patcher::visitCall(AggregateNode *Node) {
     setMissingPrecision(Children[I], EvpqHigh);
     uint32_t Q = Node->getParameterQualifiers()[I];
     if (Q == EvqOut || Q == EvqInOut)
-      noteEffect(Node, isLocalVariable(Children[I]->getAsTyped()));
+      noteWrite(Node, Children[I]->getAsTyped());
   }
 }
 
@@ -418,14 +433,6 @@ void AST_Patcher::assignGeometryDefaults(AggregateNode *Main) {
     Parts.push_back(Body);
   }
   Body->getSequence().insert(Body->getSequence().begin(), Assignments.begin(), Assignments.end());
-}
-
-/// An invocation writes its own vertex: v[gl_InvocationID].
-void AST_Patcher::checkControlOutputIndex(const BinaryNode *Node) {
-  if (!Node->getLeft()->getAsSymbolNode() || Node->getLeft()->getQualifier() != EvqOutput)
-    return;
-  SymbolNode *Index = Node->getRight()->getAsSymbolNode();
-  invalidTcsIndex |= !Index || Index->getSymbol() != "gl_InvocationID";
 }
 
 } // namespace zcc

@@ -42,7 +42,7 @@ private:
   void visitCall(AggregateNode *Node);
   void adaptArguments(AggregateNode *Node, unsigned Precision);
   void assignGeometryDefaults(AggregateNode *Main);
-  void checkControlOutputIndex(const BinaryNode *Node);
+  void noteWrite(IntermNode *Node, TypedNode *Target);
   void noteEffect(IntermNode *Node, bool IsLocal);
 
   /// The function belongs to a group that a driver can force to high precision.
@@ -56,7 +56,6 @@ private:
   /// The functions so far, and whether a call of them can be left out.
   llvm::StringMap<bool> FunctionEffects;
   bool CurrentEffect = false;
-  bool InControlTarget = false;
 };
 
 } // namespace zcc

@@ -62,6 +62,8 @@ bool Codegen::compile(IntermNode *Root) {
   } catch (ShaderError) {
     return false;
   }
+  if (Builder.mMistakeLine)
+    return false;
   Builder.emitShaderMetaInfo(0, mSymbolManager.mOutputSlotCount, Context.numViews);
   Builder.emitLinkErrors(Context.deferredErrors);
   Builder.emitAddressSpaceSets(AliasSpaces, CoherentSpaces, {});

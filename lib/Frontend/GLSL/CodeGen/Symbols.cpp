@@ -269,9 +269,8 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
           3, true, false);
     }
     return create(D, LGT_CONST_7);
-  case EvqLocalGroupSize:
-  case EvqLocalGroupSize + 1:
-  case EvqLocalGroupSize + 2:
+  case EvqWorkGroupID:
+  case EvqLocalInvocationID:
   case EvqGlobalInvocationID:
     return create(D, LGT_CONST_7);
   case EvqLocalInvocationIndex:

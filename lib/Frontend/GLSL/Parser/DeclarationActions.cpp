@@ -160,7 +160,10 @@ void GlslActions::declareInitialized(ParserValue &Declaration, const ParserValue
   if (!Declaration.type)
     return declareInvariant(Name);
   ParsedType Type = *Declaration.type;
-  Context.checkDeclarationQualifier(Name.line, Type);
+  if (Context.checkDeclarationQualifier(Name.line, Type)) {
+    Context.declareSubstitute(Name.string);
+    return;
+  }
   TypedNode *Value = Initializer.getTyped();
   if (Value && Type.isArray && Type.arraySize == 0) {
     Type.arraySize = Value->getType().arraySize;
@@ -192,13 +195,18 @@ void GlslActions::declareInitializedArray(ParserValue &Declaration, const Parser
     return;
   }
   Type.isArray = true;
-  if (Dimensions) {
+  if (Dimensions)
     Type.arrayDimensions = concatArrayDimensions(Type.arrayDimensions, Dimensions);
-    Type.arraySize = Dimensions->front();
-  } else {
+  // What is open has the size of the value.
+  const auto Given = getDimensions(Value->getType());
+  if (!Dimensions)
     Type.arrayDimensions = Value->getType().arrayDimensions;
-    Type.arraySize = Value->getType().arraySize;
-  }
+  else if (Given.size() == Type.arrayDimensions->size())
+    for (size_t I = 0; I != Given.size(); ++I)
+      if (!(*Type.arrayDimensions)[I])
+        (*Type.arrayDimensions)[I] = Given[I];
+  Type.arraySize =
+      Type.arrayDimensions ? Type.arrayDimensions->front() : Value->getType().arraySize;
 
   VariableSymbol *Variable = nullptr;
   if (Es3)

@@ -176,6 +176,8 @@ public:
 
   void openScope();
   void closeScope();
+  void openBraces();
+  void closeBraces();
   void pushPrecisions();
   void popPrecisions();
   void enterIf();

@@ -359,7 +359,7 @@ init_declarator_list
   | init_declarator_list COMMA IDENTIFIER implicit_array_specifier
       { Actions.declareUnsizedArray($$, $3, $4.dims); }
   | init_declarator_list COMMA IDENTIFIER implicit_array_specifier EQUAL initializer
-      { Actions.declareInitializedArray($$, $3, nullptr, $6, $5.line); }
+      { Actions.declareInitializedArray($$, $3, $4.dims, $6, $5.line); }
   | init_declarator_list COMMA IDENTIFIER array_specifier EQUAL initializer
       { Actions.declareInitializedArray($$, $3, $4.dims, $6, $5.line); }
   | init_declarator_list COMMA IDENTIFIER EQUAL initializer
@@ -373,7 +373,7 @@ single_declaration
   | fully_specified_type IDENTIFIER implicit_array_specifier
       { Actions.declareUnsizedArray($$, $2, $3.dims); }
   | fully_specified_type IDENTIFIER implicit_array_specifier EQUAL initializer
-      { Actions.declareInitializedArray($$, $2, nullptr, $5, $4.line); }
+      { Actions.declareInitializedArray($$, $2, $3.dims, $5, $4.line); }
   | fully_specified_type IDENTIFIER array_specifier EQUAL initializer
       { Actions.declareInitializedArray($$, $2, $3.dims, $5, $4.line); }
   | fully_specified_type IDENTIFIER EQUAL initializer
@@ -687,7 +687,7 @@ simple_statement
 
 compound_statement
   : LEFT_BRACE RIGHT_BRACE  { $$.intermNode = nullptr; }
-  | LEFT_BRACE { Actions.openScope(); } statement_list { Actions.closeScope(); } RIGHT_BRACE
+  | LEFT_BRACE { Actions.openBraces(); } statement_list { Actions.closeBraces(); } RIGHT_BRACE
       { $$.intermNode = $3.intermNode; Actions.finishSequence($$); }
   ;
 

@@ -142,12 +142,23 @@ int GlslScanner::lexWord(ParserValue &Value) {
     Value.i = TokenText == "true";
     return Word.Token;
   case TypeWord:
+    // OpenGL ES has no such type, but older shaders have functions of this name.
+    if (Word.Type && !Word.Type->vulkanMessage.empty() && !Context.isVulkan() && isCall())
+      return classifyIdentifier(Value);
     break;
   }
   if (Word.Class != WordSince310)
     Context.lexAfterType = true;
   Value.keyword = Word.Type;
   return Word.Token;
+}
+
+/// Looks at the next token, which then waits in Rest.
+bool GlslScanner::isCall() {
+  TokenText = copyTokenText(TokenText);
+  if (Rest.empty())
+    Rest = Preprocessor.readTokenText();
+  return Rest.startswith("(");
 }
 
 int GlslScanner::classifyIdentifier(ParserValue &Value) {

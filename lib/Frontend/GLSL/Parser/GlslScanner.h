@@ -51,6 +51,7 @@ public:
 
 private:
   int lexWord(ParserValue &Value);
+  bool isCall();
   int classifyIdentifier(ParserValue &Value);
   int lexNumber(ParserValue &Value);
   int scanIntegerConstant(ParserValue &Value);

@@ -34,6 +34,17 @@ void GlslActions::closeScope() {
   popPrecisions();
 }
 
+/// `case` stands directly in the braces of its switch.
+void GlslActions::openBraces() {
+  openScope();
+  Context.caseAllowedStack.push_back(false);
+}
+
+void GlslActions::closeBraces() {
+  Context.caseAllowedStack.pop_back();
+  closeScope();
+}
+
 void GlslActions::enterIf() {
   openScope();
   Context.caseAllowedStack.push_back(false);

@@ -108,6 +108,8 @@ ParsedType *GlslActions::makeAtomicCounter(uint32_t Line) {
 ParsedType *GlslActions::makeNamedType(const ParserValue &Name) {
   ParsedType *Type = makeType(BasicType::Structure, Name.line);
   Type->structType = &Name.symbol->getAsVariable()->type;
+  if (!Type->structType->isStruct() || Type->structType->qualifier > EvqGlobal)
+    Context.error(Name.line, "a block is no type", Name.string);
   if (!Es3)
     setOpaquePrecision(*Type, Float, /*HasDefault=*/true);
   return Type;
@@ -139,11 +141,11 @@ ParsedType *GlslActions::makeStruct(const ParserValue &Keyword, StringRef Name, 
   constexpr unsigned MaxComponents = 0x100000;
   if (Structure->structComponentCount() > MaxComponents)
     Context.error(Keyword.line, "the structure is too large", Name);
+  if (Es3)
+    Context.rejectUnsizedMembers(EvqTemporary, Members);
   if (!Name.empty()) {
-    if (Es3) {
-      Context.rejectUnsizedMembers(EvqTemporary, Members);
+    if (Es3)
       Context.rejectReservedName(NameLine, Name);
-    }
     auto *Symbol = new VariableSymbol(Name, *Structure);
     Symbol->isTypeName = true;
     if (!Context.symbolTable.insert(Symbol))

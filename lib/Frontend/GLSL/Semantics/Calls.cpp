@@ -7,6 +7,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/Chips.h"
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Symbols/NameTables.h"
@@ -110,6 +111,20 @@ TypedNode *ParseContext::addConstructorCall(FunctionSymbol *Call, AggregateNode 
 // The function
 //===----------------------------------------------------------------------===//
 
+/// Up to version 100 the names of texture functions say the kind of texture: texture2DLod.
+static std::string getNewTextureFunction(StringRef Name) {
+  static constexpr StringLiteral Forms[] = {"", "Lod", "Proj", "ProjLod", "Grad", "ProjGrad"};
+  if (!Name.consume_front("texture"))
+    return "";
+  for (StringRef Kind : {"2D", "Cube", "3D"})
+    if (Name.consume_front(Kind)) {
+      Name.consume_back("EXT");
+      if (is_contained(Forms, Name))
+        return ("texture" + Name).str();
+    }
+  return "";
+}
+
 FunctionSymbol *ParseContext::findFunction(uint32_t Location, const FunctionSymbol *Call,
                                            bool &BuiltIn) {
   FunctionSymbol *Function = nullptr;
@@ -117,6 +132,11 @@ FunctionSymbol *ParseContext::findFunction(uint32_t Location, const FunctionSymb
     Function = symbolTable.findOverload(*Call, BuiltIn);
   else if (SymbolBase *Symbol = symbolTable.find(Call->getMangledName(), &BuiltIn))
     Function = Symbol->getAsFunction();
+  const std::string NewName = Function ? "" : getNewTextureFunction(Call->name);
+  if (!NewName.empty() && getVersion() >= 300) {
+    error(Location, "", Call->name, "this version of the language calls it '" + NewName + "'");
+    return nullptr;
+  }
   if (!Function) {
     SymbolBase *Symbol = symbolTable.find(Call->name);
     VariableSymbol *Variable = Symbol ? Symbol->getAsVariable() : nullptr;
@@ -150,8 +170,11 @@ TypedNode *ParseContext::addNamedCall(FunctionSymbol *Call, AggregateNode *Argum
   FunctionSymbol *Match = findFunction(Location, Call, BuiltIn);
   if (!Match)
     return makeSubstitute(Location);
-  if (!BuiltIn)
+  if (!BuiltIn) {
     callGraph[currentFunction].insert(Match);
+    if (!Match->firstCall)
+      Match->firstCall = Location;
+  }
   if (IsSubsampled)
     checkSubsampledCall(Call, Location);
 
@@ -296,6 +319,18 @@ void ParseContext::checkInterpolant(const FunctionSymbol *Match, TypedNode *Firs
     error(Location, "", Match->name, "interpolant must be varying input");
 }
 
+/// Behind an offset or the place stands which component of the texels is wanted. Textures that are
+/// compared have none.
+void ParseContext::checkGatheredComponent(const FunctionSymbol *Match, TypedNode *Last,
+                                          uint32_t Location) {
+  const GlslType &Type = *Match->parameters.back().type;
+  if (Type.basicType != BasicType::Int || !Type.isScalar() || Type.isArray())
+    return;
+  ConstantUnionNode *Component = Last->getAsConstantUnion();
+  if (!Component || Component->getCells()->asUInt() > 3)
+    error(Location, "the component must be a constant from 0 to 3", Match->name);
+}
+
 static bool isParameter(TypedNode *Node) {
   while (BinaryNode *Part = Node->getAsBinaryNode())
     Node = Part->getLeft();
@@ -367,6 +402,11 @@ TypedNode *ParseContext::addBuiltInCall(FunctionSymbol *Match, AggregateNode *Ar
     checkTextureOffset(Match, Arguments, Location);
   if (Op >= EOpInterpolateAtCentroid && Op <= EOpInterpolateAtOffset)
     checkInterpolant(Match, First, Location);
+  if (Match->name.startswith("textureGather") && Match->parameters.size() > 2)
+    checkGatheredComponent(Match, getArgument(Arguments, Match->parameters.size() - 1), Location);
+  if (Op == EOpCalcBlockInfo &&
+      !zgpu::getTargetFeatures().getWorkarounds().has(zgpu::Workaround::WACalculateBlockInfo))
+    error(Location, "the GPU can't do this", Match->name);
   if (First && First->isImage() && getVersion() >= 300 && Op != EOpImageSize)
     checkImageAccess(Op, First, Location);
   if (Arguments && !checkOutArguments(Match, Arguments))
@@ -395,10 +435,10 @@ TypedNode *ParseContext::addBuiltInCall(FunctionSymbol *Match, AggregateNode *Ar
 // Who calls whom
 //===----------------------------------------------------------------------===//
 
-bool ParseContext::checkCallGraph(bool &UndefinedCalled) const {
+FunctionSymbol *ParseContext::checkCallGraph(FunctionSymbol *&Undefined) const {
   enum State : uint32_t { NotVisited, OnPath, Finished };
   DenseMap<FunctionSymbol *, State> States;
-  UndefinedCalled = false;
+  Undefined = nullptr;
 
   // Functions on the current path, each with the number of its next callee.
   SmallVector<std::pair<FunctionSymbol *, unsigned>, 16> Path;
@@ -416,17 +456,18 @@ bool ParseContext::checkCallGraph(bool &UndefinedCalled) const {
         continue;
       }
       FunctionSymbol *Callee = Entry->second[Path.back().second++];
-      UndefinedCalled |= !Callee->defined;
+      if (!Callee->defined && !Undefined)
+        Undefined = Callee;
       State CalleeState = States.lookup(Callee);
       if (CalleeState == OnPath)
-        return true;
+        return Callee;
       if (CalleeState == NotVisited) {
         States[Callee] = OnPath;
         Path.push_back({Callee, 0});
       }
     }
   }
-  return false;
+  return nullptr;
 }
 
 } // namespace zcc

@@ -248,8 +248,9 @@ public:
   // The end of a shader
   //===--------------------------------------------------------------------===//
 
-  /// True when functions call each other in a circle. UndefinedCalled: one has no body.
-  bool checkCallGraph(bool &UndefinedCalled) const;
+  /// A function that calls itself, maybe through others; null for none. Undefined: a called one
+  /// that has no body.
+  FunctionSymbol *checkCallGraph(FunctionSymbol *&Undefined) const;
   void finishGeometryLayout();
   void finishComputeLayout();
   void finishFragmentFlags();
@@ -400,6 +401,7 @@ private:
   void checkBarrier(uint32_t Location);
   void checkTextureOffset(const FunctionSymbol *Match, AggregateNode *Arguments, uint32_t Location);
   void checkInterpolant(const FunctionSymbol *Match, TypedNode *First, uint32_t Location);
+  void checkGatheredComponent(const FunctionSymbol *Match, TypedNode *Last, uint32_t Location);
   void checkImageFormat(const GlslType &Image, uint32_t Location);
   void checkImageAccess(Operator Op, TypedNode *Image, uint32_t Location);
   void checkImageArgument(TypedNode *Image, const FunctionParameter &Parameter, uint32_t Location);

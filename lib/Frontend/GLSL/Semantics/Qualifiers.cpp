@@ -60,10 +60,16 @@ bool ParseContext::checkQualifierOrder(const TypeList &Entries) {
 }
 
 void ParseContext::checkLayoutPlacement(const TypeList &Entries) {
+  auto Find = [&](unsigned Category) {
+    return find_if(Entries, [&](const TypeListEntry &E) { return getCategory(E) == Category; });
+  };
+  auto LayoutEntry = Find(LayoutCategory), StorageEntry = Find(StorageCategory);
+  if (LayoutEntry == Entries.end() || StorageEntry == Entries.end())
+    return;
   constexpr int32_t MaxAttributes = 16, MaxDrawBuffers = 8;
   constexpr uint32_t YuvLayout = 6;
-  const GlslType &Layout = *Entries.front().type;
-  unsigned Storage = Entries.back().type->qualifier;
+  const GlslType &Layout = *LayoutEntry->type;
+  unsigned Storage = StorageEntry->type->qualifier;
   auto Complain = [&](const char *Reason) { error(Entries.front().line, Reason, ""); };
 
   if (stage == GlslVertex && Storage == EvqInput && Layout.location >= MaxAttributes &&
@@ -188,9 +194,7 @@ ParsedType ParseContext::mergeDeclarationQualifiers(const TypeList &Entries) {
   Result.line = Entries.front().line;
   uint32_t ErrorsBefore = errorCount;
   bool IsOrderWrong = checkQualifierOrder(Entries);
-  if (Entries.size() >= 2 && getCategory(Entries.front()) == LayoutCategory &&
-      getCategory(Entries.back()) == StorageCategory)
-    checkLayoutPlacement(Entries);
+  checkLayoutPlacement(Entries);
   if (!IsOrderWrong)
     checkInterfaceQualifiers(Entries);
 

@@ -101,10 +101,14 @@ void ParseContext::noteReference(VariableSymbol *Variable, uint32_t Location) {
   case BuiltInQualifier::FragCoord:
     ++fragCoordRefCount;
     break;
+  case EvqClipDistanceOut:
+    clipCull.clipDistanceUsed = perVertexUsed = true;
+    break;
+  case EvqCullDistanceOut:
+    clipCull.cullDistanceUsed = perVertexUsed = true;
+    break;
   case Position:
   case PointSize:
-  case EvqClipDistanceOut:
-  case EvqCullDistanceOut:
   case InterfaceBlockIn:
   case InterfaceBlockOut:
     perVertexUsed = true;

@@ -30,6 +30,10 @@ std::string getCompleteTypeString(const GlslType &Type) {
   else if (Type.isVector())
     OS << int(Type.nominalSize) << "-component vector of ";
   OS << getBasicTypeName(Type.basicType);
+  // Arrays of arrays mostly differ in their sizes.
+  if (const auto Sizes = getDimensions(Type); Sizes.size() > 1)
+    for (uint32_t Size : Sizes)
+      OS << '[' << Size << ']';
   return OS.str().substr(0, 99);
 }
 

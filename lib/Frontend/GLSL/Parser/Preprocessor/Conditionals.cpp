@@ -266,8 +266,11 @@ int CppStruct::evalOperand(int Token, int32_t &Result, bool &Error, PpTokenValue
   switch (Token) {
   case PpToken::Identifier:
   case PpToken::PlainIdentifier:
-    if (!Quiet)
-      return Fail("unresolved identifier");
+    if (!Quiet) {
+      CPPErrorToInfoLog("unresolved identifier", Value.text);
+      Error = true;
+      return Token;
+    }
     return scan(Value);
   case PpToken::IntegerConstant:
     Result = Value.ival;

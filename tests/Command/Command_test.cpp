@@ -127,6 +127,8 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"--chp q100v1", 2, "zcc: unknown option --chp; did you mean --chip?"},
       {"--option OptLvel=1 a.vert", 2,
        "zcc: --option OptLvel=1: there is no option OptLvel; did you mean OptLevel?"},
+      {"--option LLVMOptionStrings=x a.ll", 2,
+       "zcc: --option LLVMOptionStrings=x: only a driver can set LLVMOptionStrings"},
       {"--option 999=1 a.ll", 2, "zcc: --option 999=1: there is no option 999; --list-options"},
       {"--option OptLevel=x a.vert", 2, "zcc: --option OptLevel=x: OptLevel takes a number"},
       {"--option 5=x a.ll", 2, "zcc: --option 5=x: ValidateInstructions takes 0 or 1"},

@@ -211,8 +211,12 @@ static Error parseOption(StringRef Text, CommandLine &Result) {
     Names.push_back(Row.Name.str());
   const bool IsForShaders = is_contained(Names, Name);
   if (!Row && !IsForShaders) {
-    for (const OptionRow &Other : OptionRows)
-      Names.push_back(Other.Name);
+    for (const OptionRow &Other : OptionRows) {
+      if (Other.Kind != OptionKind::Pointer)
+        Names.push_back(Other.Name);
+      else if (Name == Other.Name)
+        return makeError("--option " + Text + ": only a driver can set " + Name);
+    }
     const std::string Suggestion = suggest(Name, Names);
     return makeError("--option " + Text + ": there is no option " + Name +
                      (Suggestion.empty() ? "; --list-options prints them" : Suggestion));

@@ -37,10 +37,13 @@ bool SPVCodegen::reportError(const Twine &text) {
 
 bool SPVCodegen::reportLimit(const Twine &text) {
   mInfoSink.message(InfoSink::Error, text.str().c_str());
+  mLimitReported = true;
   return false;
 }
 
 bool SPVCodegen::reportUnsupportedInstruction(uint32_t opcode) {
+  if (mLimitReported) // it has said what of the instruction is the matter
+    return false;
   return reportLimit("Instruction " + Twine(getOpcodeName(opcode)) + " not supported\n");
 }
 

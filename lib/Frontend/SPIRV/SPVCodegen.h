@@ -113,6 +113,7 @@ private:
   /// What the module may ask for, but the compiler or the GPU can't do. False, for the handler to
   /// return.
   bool reportLimit(const llvm::Twine &text);
+  bool mLimitReported = false;
   bool reportUnsupportedInstruction(uint32_t opcode);
 
   /// Takes the type and the id of the result off the operands.
@@ -470,6 +471,9 @@ private:
   Operand *emitSubgroupBallotFind(const SPVResult &R, uint32_t opcode, uint32_t valueId);
   Operand *emitSubgroupShuffle(const SPVResult &R, uint32_t opcode, SPVWords operands);
   Operand *emitSubgroupArithmetic(const SPVResult &R, uint32_t opcode, SPVWords operands);
+  llvm::Value *shuffle(llvm::Value *V, llvm::Value *Selector, uint32_t Mode, uint32_t ClusterCode);
+  llvm::Value *swapInQuad(llvm::Value *V, llvm::Value *Direction);
+  llvm::Value *readFromQuad(llvm::Value *V, llvm::Value *Place);
   Operand *emitSubgroupQuad(const SPVResult &R, uint32_t opcode, SPVWords operands);
   Operand *emitSubgroupQuadAllAny(const SPVResult &R, uint32_t opcode, uint32_t predicateId);
   LLVMOperand getSubgroupValue(uint32_t id);

@@ -11,6 +11,8 @@
 
 using namespace llvm;
 using namespace zgpu::Intrinsic;
+using zgpu::ChipFlag;
+using zgpu::getTargetFeatureFlag;
 
 namespace zcc {
 
@@ -277,8 +279,18 @@ Operand *SPVCodegen::emitSubgroupBroadcast(const SPVResult &R, uint32_t opcode, 
   return createSubgroupResult(R, Record);
 }
 
+enum ShuffleMode : uint32_t { Up, Down, Rotate = 3, Xor, Index };
+
+Value *SPVCodegen::shuffle(Value *V, Value *Selector, uint32_t Mode, uint32_t ClusterCode) {
+  llvm::Type *Ty = V->getType();
+  return mCGHelper.callIntrinsic(
+      Ty->isFloatingPointTy() ? zgpu_subgroup_fshuffle : zgpu_subgroup_ishuffle,
+      {Ty, Ty, Ty, mCGHelper.mInt32Ty},
+      {V, Selector, ConstantInt::get(mCGHelper.mInt32Ty, ClusterCode), V,
+       ConstantInt::get(mCGHelper.mInt32Ty, Mode), getSubgroupInvocation()});
+}
+
 Operand *SPVCodegen::emitSubgroupShuffle(const SPVResult &R, uint32_t opcode, SPVWords operands) {
-  enum Mode : uint32_t { Up, Down, Rotate = 3, Xor, Index };
   uint32_t Mode = opcode == OpGroupNonUniformShuffleUp     ? uint32_t(Up)
                   : opcode == OpGroupNonUniformShuffleDown ? uint32_t(Down)
                   : opcode == OpGroupNonUniformRotateKHR   ? uint32_t(Rotate)
@@ -303,16 +315,29 @@ Operand *SPVCodegen::emitSubgroupShuffle(const SPVResult &R, uint32_t opcode, SP
       Mode = Index;
     }
   }
-  for (int I = 0; I != Record.mSize; ++I) {
-    Value *&V = Record.mValues[I];
-    llvm::Type *Ty = V->getType();
-    V = mCGHelper.callIntrinsic(Ty->isFloatingPointTy() ? zgpu_subgroup_fshuffle
-                                                        : zgpu_subgroup_ishuffle,
-                                {Ty, Ty, Ty, mCGHelper.mInt32Ty},
-                                {V, Selector, ConstantInt::get(mCGHelper.mInt32Ty, ClusterCode), V,
-                                 ConstantInt::get(mCGHelper.mInt32Ty, Mode), Invocation});
-  }
+  for (int I = 0; I != Record.mSize; ++I)
+    Record.mValues[I] = shuffle(Record.mValues[I], Selector, Mode, ClusterCode);
   return createSubgroupResult(R, Record);
+}
+
+/// From the neighbour in a direction: across, down, diagonally.
+Value *SPVCodegen::swapInQuad(Value *V, Value *Direction) {
+  if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_MOVS_WITH_LANE_ID))
+    return mCGHelper.callIntrinsic(V->getType()->isFloatingPointTy() ? zgpu_subgroup_fquadswap
+                                                                     : zgpu_subgroup_iquadswap,
+                                   V->getType(), {V, Direction});
+  return shuffle(V, mCGHelper.createBinaryOp(Instruction::Add, Direction, mCGHelper.mConstI32One),
+                 Xor, 0);
+}
+
+Value *SPVCodegen::readFromQuad(Value *V, Value *Place) {
+  if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_MOVS_WITH_LANE_ID))
+    return mCGHelper.callIntrinsic(V->getType()->isFloatingPointTy() ? zgpu_subgroup_fquadbroadcast
+                                                                     : zgpu_subgroup_iquadbroadcast,
+                                   V->getType(), {V, Place});
+  Value *First = mCGHelper.createBinaryOp(Instruction::And, getSubgroupInvocation(),
+                                          ConstantInt::getSigned(mCGHelper.mInt32Ty, -4));
+  return shuffle(V, mCGHelper.createBinaryOp(Instruction::Or, First, Place), Index, 0);
 }
 
 Operand *SPVCodegen::emitSubgroupQuad(const SPVResult &R, uint32_t opcode, SPVWords operands) {
@@ -321,11 +346,7 @@ Operand *SPVCodegen::emitSubgroupQuad(const SPVResult &R, uint32_t opcode, SPVWo
   Value *Selector = getIndexValue(operands[1]);
   for (int I = 0; I != Record.mSize; ++I) {
     Value *&V = Record.mValues[I];
-    const bool IsFloat = V->getType()->isFloatingPointTy();
-    const unsigned Id =
-        IsSwap ? (IsFloat ? zgpu_subgroup_fquadswap : zgpu_subgroup_iquadswap)
-               : (IsFloat ? zgpu_subgroup_fquadbroadcast : zgpu_subgroup_iquadbroadcast);
-    V = mCGHelper.callIntrinsic(Id, V->getType(), {V, Selector});
+    V = IsSwap ? swapInQuad(V, Selector) : readFromQuad(V, Selector);
   }
   return createSubgroupResult(R, Record);
 }
@@ -335,11 +356,9 @@ Operand *SPVCodegen::emitSubgroupQuadAllAny(const SPVResult &R, uint32_t opcode,
   Value *V = mCGHelper.createCast(Instruction::SExt, getCondition(predicateId), mCGHelper.mInt32Ty);
   const auto Code = opcode == OpGroupNonUniformQuadAllKHR ? Instruction::And : Instruction::Or;
   Value *Result = V;
-  for (unsigned Direction = 0; Direction != 3; ++Direction) { // across, down, diagonally
-    Value *Other = mCGHelper.callIntrinsic(zgpu_subgroup_iquadswap, V->getType(),
-                                           {V, ConstantInt::get(mCGHelper.mInt32Ty, Direction)});
-    Result = mCGHelper.createBinaryOp(Code, Result, Other);
-  }
+  for (unsigned Direction = 0; Direction != 3; ++Direction)
+    Result = mCGHelper.createBinaryOp(
+        Code, Result, swapInQuad(V, ConstantInt::get(mCGHelper.mInt32Ty, Direction)));
   return createSubgroupResult(R, LLVMOperand(Result));
 }
 
@@ -404,6 +423,14 @@ Operand *SPVCodegen::emitSubgroupArithmetic(const SPVResult &R, uint32_t opcode,
     return nullptr;
   }
   LLVMOperand Record = getSubgroupValue(ValueId);
+  if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_ADVANCED_SUBGROUP_ARITHMETIC)) {
+    const bool Is64Bit = Record.mValues[0]->getType()->isIntegerTy(64);
+    if (Is64Bit || Operation == ClusteredReduce) {
+      reportLimit(Is64Bit ? "the GPU has no subgroup operations for 64-bit numbers"
+                          : "the GPU has no subgroup operations for clusters");
+      return nullptr;
+    }
+  }
   const bool IsByte = getScalarType(*R.type).data1 == 8 && R.flags & TypeFlag::Bits8;
   for (int I = 0; I != Record.mSize; ++I) {
     Value *&V = Record.mValues[I];

@@ -731,6 +731,8 @@ public:
   Operand *getFirstCoveredSample(SymbolManager &Symbols);
   llvm::BasicBlock *getMainEntryBB() const { return mMainEntryBB; }
   Symbol *getFragCoordSymbol();
+  /// Does the GPU deliver x and y of the fragment's coordinate in one register?
+  bool usePackedFragCoord() const;
   Symbol *getPackedFragCoordSymbol(SymbolManager &Symbols);
   Operand *declareFragCoordUnpatched();
   Symbol *declareSubgroupMask(SymbolManager &Symbols, unsigned Qualifier);

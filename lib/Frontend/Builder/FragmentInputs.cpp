@@ -7,6 +7,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/Chips.h"
 #include "Foundation/LocationField.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Term.h"
@@ -57,6 +58,13 @@ Symbol *CodeGenHelper::getFragCoordSymbol() {
   if (IsNew)
     Sym->locationWord |= AtCenter;
   return Sym;
+}
+
+bool CodeGenHelper::usePackedFragCoord() const {
+  const StageOptions &Options = getStageOptions();
+  return zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_PACKED_FRAGCOORD) &&
+         Options.EnablePackedFragCoordXY &&
+         (Options.EnableSingleRegisterPoolSingleBB || Options.EnableSingleRegisterPoolMultipleBB);
 }
 
 Symbol *CodeGenHelper::getPackedFragCoordSymbol(SymbolManager &Symbols) {

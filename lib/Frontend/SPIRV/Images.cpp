@@ -370,7 +370,9 @@ bool SPVCodegen::emitSubpassRead(const SPVResult &R, Operand *Image, uint32_t im
   // The variable of the shader may be turned with the screen. The attachment isn't.
   const bool HasOwnCoordinate = mCGHelper.mFragCoordOperand != nullptr;
   Operand *Coordinate = HasOwnCoordinate ? mCGHelper.declareFragCoordUnpatched()
-                                         : mCGHelper.getFragCoordSymbol()->operand;
+                        : mCGHelper.usePackedFragCoord()
+                            ? mCGHelper.getPackedFragCoordSymbol(mSymbolManager)->operand
+                            : mCGHelper.getFragCoordSymbol()->operand;
   assert(Coordinate && "fragcoordSym is missing.");
   return setValue(R.id, mCGHelper.generateSubpassLoad(Image, Coordinate, Extra.offset, Sample,
                                                       Flags, !HasOwnCoordinate, Fetches, Format));

@@ -12,6 +12,7 @@
 
 #include "Foundation/Chips.h"
 #include "Frontend/SPIRV/VariableInfo.h"
+#include "Request/InfoSink.h"
 #include "Symbols/SPIRVSymbolType.h"
 
 using namespace llvm;
@@ -25,9 +26,30 @@ bool SPVCodegen::isIoBlockVariable(const SPVResult &R, uint32_t storageClass) {
   if (storageClass != StorageClassInput && storageClass != StorageClassOutput)
     return false;
   uint32_t TypeId = R.type->data2;
+  const bool IsArray = getType(TypeId).kind == SPVTypeKind::Array;
   while (getType(TypeId).kind == SPVTypeKind::Array)
     TypeId = getType(TypeId).data1;
-  return getType(TypeId).kind == SPVTypeKind::Struct;
+  if (getType(TypeId).kind != SPVTypeKind::Struct)
+    return false;
+  const bool HasVertices =
+      mExecutionModel >= ModelTessellationControl && mExecutionModel <= ModelGeometry;
+  if (IsArray && HasVertices && mixesBuiltIns(TypeId))
+    reportMessage("Struct/IO of this type is not supported.\n", InfoSink::InternalError);
+  return true;
+}
+
+/// Do built-in variables stand in front of others?
+bool SPVCodegen::mixesBuiltIns(uint32_t structId) const {
+  constexpr uint32_t LastBuiltIn = 43;
+  const DecorationInfo *Struct = findDecoration(structId);
+  const uint32_t Count = getType(structId).data1;
+  uint32_t First = 0;
+  for (; Struct && First != Count; ++First) {
+    const DecorationInfo *Member = Struct->findMember(First);
+    if (!Member || Member->BuiltIn > LastBuiltIn)
+      break;
+  }
+  return First && First != Count;
 }
 
 //===----------------------------------------------------------------------===//

@@ -273,6 +273,7 @@ private:
     BlockParts select(uint32_t Member) const;
   };
   struct BlockWalk;
+  bool mixesBuiltIns(uint32_t structId) const;
   bool isIoBlockVariable(const SPVResult &R, uint32_t storageClass);
   bool declareIoBlockVariable(const SPVResult &R, uint32_t storageClass, SPVWords initializer);
   bool flattenIoBlockMembers(BlockWalk &Walk, uint32_t structId, const DecorationInfo &Base,

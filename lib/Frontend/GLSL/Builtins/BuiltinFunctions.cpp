@@ -13,8 +13,10 @@
 #include "Frontend/GLSL/Semantics/CodegenOptions.h"
 #include "Frontend/GLSL/Semantics/FrontEndState.h"
 #include "Frontend/GLSL/Semantics/SymbolTable.h"
+#include "Frontend/GLSL/Semantics/TextureShape.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/ADT/StringExtras.h"
+#include <string_view>
 
 using namespace llvm;
 
@@ -100,6 +102,18 @@ struct Prototype {
   uint64_t Extension;
 };
 
+/// What an overload does: an operator, or a texture lookup with its shape.
+struct Action {
+  Operator Op;
+  uint32_t Shape = 0;
+  constexpr Action(Operator Op) : Op(Op) {}
+};
+constexpr Action Lookup(uint32_t Shape) {
+  Action Result(EOpTexture);
+  Result.Shape = Shape;
+  return Result;
+}
+
 enum Availability { Es3, Es100Vertex, Es100Fragment, SubpassInput, MacroSXD };
 
 struct Overload {
@@ -107,7 +121,7 @@ struct Overload {
   Availability Where;
   uint16_t Kind;
   const char *Result, *Parameters;
-  uint16_t Op;
+  Action Does;
   int8_t ConstantArgument;
   bool IsRelaxable;
   uint64_t Extension;
@@ -142,12 +156,33 @@ const Prototype Prototypes[] = {
 #undef ForcedBy
 };
 
-constexpr Overload Overloads[] = {
-#define OVERLOAD(Name, Where, Kind, Result, Parameters, Op, ConstantArgument, Relaxable,           \
+/// The code of a basic type that the table calls by its name.
+constexpr uint16_t getKind(std::string_view Name) {
+#define BASIC_TYPE(Code, TypeName, ...)                                                            \
+  if (Name == TypeName)                                                                            \
+    return Code;
+#include "Symbols/BasicTypes.def"
+#undef BASIC_TYPE
+  throw "the table names a type that isn't there";
+}
+
+namespace OverloadTable {
+using namespace TextureShape;
+constexpr Overload Rows[] = {
+#define OVERLOAD(Name, Where, Kind, Result, Parameters, Does, ConstantArgument, Relaxable,         \
                  Extension)                                                                        \
-  {#Name, Where, Kind, Result, Parameters, Op, ConstantArgument, Relaxable, Extension},
+  {#Name,                                                                                          \
+   Where,                                                                                          \
+   std::integral_constant<uint16_t, getKind(#Kind)>::value,                                        \
+   Result,                                                                                         \
+   Parameters,                                                                                     \
+   Does,                                                                                           \
+   ConstantArgument,                                                                               \
+   Relaxable,                                                                                      \
+   Extension},
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.def"
 };
+} // namespace OverloadTable
 
 /// The rows of a sorted table with this name.
 template <typename T, size_t N> ArrayRef<T> findRows(const T (&Table)[N], StringRef Name) {
@@ -285,7 +320,7 @@ bool lookupBuiltinFunction(SymbolTable &Table, StringRef Name, bool TestOnly) {
 
   ArrayRef<Function> Known = findRows(Functions, PlainName);
   ArrayRef<Prototype> Candidates = findRows(Prototypes, PlainName);
-  ArrayRef<Overload> Family = findRows(Overloads, PlainName);
+  ArrayRef<Overload> Family = findRows(OverloadTable::Rows, PlainName);
   if ((Candidates.empty() && Family.empty()) ||
       (!Table.esThree && !Known.empty() && !Known.front().InEs100))
     return false;
@@ -315,9 +350,10 @@ bool lookupBuiltinFunction(SymbolTable &Table, StringRef Name, bool TestOnly) {
     if (!isAvailable(Row.Where, Table) ||
         toStringRef(GlslType(Row.Kind, EvqIn).mangledForm()) != FirstArgument)
       continue;
-    FunctionSymbol *Function = makeFunction(Row.Name, Operator(Row.Op), Row.Result, Row.Parameters,
-                                            TypeReader(Call, Row.Kind));
+    FunctionSymbol *Function =
+        makeFunction(Row.Name, Row.Does.Op, Row.Result, Row.Parameters, TypeReader(Call, Row.Kind));
     Function->extensionMask = Row.Extension;
+    Function->textureShape = Row.Does.Shape;
     Function->constantArgIndex = Row.ConstantArgument;
     Function->constantArgRelaxable = Row.IsRelaxable;
     Table.insert(0, Function);

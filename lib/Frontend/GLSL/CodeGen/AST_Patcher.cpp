@@ -238,8 +238,6 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
     Node->sideEffect = Node->getOperand()->sideEffect;
 }
 
-static bool isTextureOperator(Operator Op) { return Op >= 216 && Op <= 496; }
-
 /// Changes something, or lets others change it.
 static bool hasEffect(Operator Op) {
   return (Op >= EOpImageStore1D && Op <= EOpImageStoreCubeArray) ||
@@ -318,7 +316,7 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
   for (unsigned I = FirstOut; I != FirstOut + NumOut; ++I)
     noteWrite(Node, Children[I]->getAsTyped());
   setMissingPrecision(Node, Op == EOpUaddCarry || Op == EOpUsubBorrow ? unsigned(EvpqHigh)
-                            : isTextureOperator(Op)                   ? FirstArgument
+                            : Op == EOpTexture                        ? FirstArgument
                                                                       : P);
 }
 

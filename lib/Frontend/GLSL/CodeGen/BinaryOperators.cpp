@@ -2,6 +2,7 @@
 
 #include "Foundation/Chips.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
+#include "Frontend/GLSL/Semantics/TextureShape.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -21,13 +22,21 @@ static Operator replaceDivision(BinaryNode *Node) {
   return EOpMul;
 }
 
+/// texture(s, p) of a two-dimensional texture. Functions take external ones as such.
+static bool isPlainTexel(AggregateNode *Call) {
+  if (!Call || Call->getOp() != EOpTexture || Call->textureShape != TextureShape::Plain)
+    return false;
+  const unsigned Sampler = Call->getSequence().front()->getAsTyped()->getBasicType();
+  return toStringRef(GlslType(Sampler, EvqIn).mangledForm()) == "s21";
+}
+
 /// A colour output that takes a texel as it is: the GPU can fetch it before the shader starts.
 static bool isDirectTexel(const BinaryNode *Node, const ParseContext &Context) {
   AggregateNode *Call = Node->getRight()->getAsAggregate();
   unsigned Qualifier = Node->getLeft()->getQualifier();
-  return Call && Call->getOp() == EOpTexture2D && Node->getOp() == EOpAssign &&
-         Node->getLeft()->getAsSymbolNode() && Context.options.enableColorSpaceConversion &&
-         Context.options.enableInitialTexture && !Context.fragmentLayout.outputsReferencedTwice &&
+  return isPlainTexel(Call) && Node->getOp() == EOpAssign && Node->getLeft()->getAsSymbolNode() &&
+         Context.options.enableColorSpaceConversion && Context.options.enableInitialTexture &&
+         !Context.fragmentLayout.outputsReferencedTwice &&
          (Qualifier == EvqFragColor || Qualifier == EvqFragOut ||
           Qualifier == EvqSecondaryFragColor) &&
          getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_COLOR_SPACE_CONVERSION);

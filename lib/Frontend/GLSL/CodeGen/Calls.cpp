@@ -6,17 +6,6 @@ using namespace llvm;
 
 namespace zcc {
 
-namespace {
-struct ShapeOfOperators {
-  unsigned First, Last;
-  uint32_t Shape;
-};
-constexpr ShapeOfOperators TextureShapes[] = {
-#define TEXTURE_SHAPE(First, Last, Shape) {First, Last, Shape},
-#include "Frontend/GLSL/CodeGen/TextureShapes.def"
-};
-} // namespace
-
 Operand *Codegen::visitAggregate(AggregateNode *Node, bool DirectOutput) {
   Operator Op = Node->getOp();
   switch (Op) {
@@ -41,6 +30,8 @@ Operand *Codegen::visitAggregate(AggregateNode *Node, bool DirectOutput) {
     return constructStruct(Node);
   case EOpConstructSampler:
     return constructSampler(Node);
+  case EOpTexture:
+    return visitTextureCall(Node, Node->textureShape, DirectOutput);
   default:
     break;
   }
@@ -48,9 +39,6 @@ Operand *Codegen::visitAggregate(AggregateNode *Node, bool DirectOutput) {
     return constructMatrix(Node);
   if (Op >= EOpConstructInt && Op <= EOpConstructUVec4)
     return constructScalarOrVector(Node);
-  for (const ShapeOfOperators &S : TextureShapes)
-    if (Op >= S.First && Op <= S.Last)
-      return visitTextureCall(Node, S.Shape, DirectOutput);
   return visitBuiltInCall(Node);
 }
 
@@ -63,12 +51,10 @@ SmallVector<Operand *, 8> Codegen::evaluateAll(AggregateNode *Node) {
 
 Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   Operator Op = Node->getOp();
-  static constexpr unsigned SubpassLoadCoordinate = 564, SubpassLoadSample = 565,
-                            SubpassLoadBoth = 566, IntegerMod = 569;
   if (Op == EOpArrayLength)
     return visitArrayLength(Node);
-  if (Op >= SubpassLoadCoordinate && Op <= SubpassLoadBoth)
-    return visitSubpassLoad(Node, Op != SubpassLoadSample, Op != SubpassLoadCoordinate);
+  if (Op >= EOpSubpassLoadAt && Op <= EOpSubpassLoadSampleAt)
+    return visitSubpassLoad(Node, Op != EOpSubpassLoadSample, Op != EOpSubpassLoadAt);
   if (Op == EOpCalcBlockInfo)
     Builder.mShaderFlags |= ShaderFlag::UsesBlockInfo;
 
@@ -218,9 +204,9 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpBarrier:
     Builder.generateBarrier(Op);
     return nullptr;
+  case EOpIntMod:
+    return Builder.generateBinaryOperator(O[0], O[1], Op, true, false, true);
   default:
-    if (Op == IntegerMod)
-      return Builder.generateBinaryOperator(O[0], O[1], Op, true, false, true);
     assert(false && "operator not handled yet");
   }
   return nullptr;

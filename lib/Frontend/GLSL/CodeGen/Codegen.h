@@ -49,9 +49,6 @@ struct LayoutPlace {
   llvm::Value *getElement(CodeGenHelper &B, uint32_t Offset, int Member, unsigned Index) const;
 };
 
-/// Does the GPU deliver x and y of the fragment's coordinate in one register?
-bool usePackedFragCoord(const CodeGenHelper &Builder);
-
 class Codegen {
 public:
   Codegen(ParseContext &Context, CodeGenHelper &Builder);

@@ -10,13 +10,6 @@ using namespace zgpu;
 
 namespace zcc {
 
-bool usePackedFragCoord(const CodeGenHelper &Builder) {
-  const StageOptions &Options = Builder.getStageOptions();
-  return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PACKED_FRAGCOORD) &&
-         Options.EnablePackedFragCoordXY &&
-         (Options.EnableSingleRegisterPoolSingleBB || Options.EnableSingleRegisterPoolMultipleBB);
-}
-
 /// Builds in front of all statements, behind the variables.
 void Codegen::buildAtMainStart(function_ref<void()> Build) {
   BasicBlock &Entry = Builder.mCurrentFunction->getEntryBlock();

@@ -7,29 +7,20 @@
 
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
+#include "Frontend/GLSL/Semantics/TextureShape.h"
 
 using namespace llvm;
 
 namespace zcc {
 
-namespace TextureShape {
-enum : uint32_t {
-  Level = 1, ///< or a bias
-  Offset = 2,
-  Gradients = 4,
-  Compare = 8,
-  Projective = 0x10,
-  SizeQuery = 0x100,
-  Gather = 0x200,
-  HighpCoordinate = 0x400,
-  Fetch = 0x800,
-  Subsampled = 0x20000,
-  NotPlain = 0x31F
-};
-}
+/// What keeps a lookup from going straight to an output.
+static constexpr uint32_t NotPlain = TextureShape::Lod | TextureShape::Offset | TextureShape::Grad |
+                                     TextureShape::Compare | TextureShape::Proj |
+                                     TextureShape::Size | TextureShape::Gather;
 
 static constexpr unsigned YuvControl = 4, YuvMatrix = 3;
-static constexpr unsigned FirstExternal = 68, LastExternal = 75; ///< dimensions of samplers
+/// Dimensions of samplers.
+static constexpr unsigned FirstExternal = 68, LastExternal = 75, CubeArrayShadow = 103;
 
 /// What a texel becomes.
 uint32_t Codegen::getResultShape(const GlslType &Type) const {
@@ -38,26 +29,22 @@ uint32_t Codegen::getResultShape(const GlslType &Type) const {
 }
 
 Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectOutput) {
-  static constexpr unsigned CubeArrayShadow = 372;
   Shape |= getResultShape(Node->getType());
   if (Context.options.forceTexCoord)
     Shape |= TextureShape::HighpCoordinate;
 
   SmallVector<Operand *, 8> O;
-  Operator Op;
   if (AggregateNode *Call = Node->getAsAggregate()) {
-    Op = Call->getOp();
     if (Call->getFlagB())
       Shape |= TextureShape::Subsampled;
     O = evaluateAll(Call);
   } else {
-    Op = Node->getAsUnaryNode()->getOp();
     O.push_back(evaluate(Node->getAsUnaryNode()->getOperand()));
   }
   size_t Count = O.size();
   auto Next = [&] { return O.pop_back_val(); };
 
-  if (Shape & TextureShape::SizeQuery) {
+  if (Shape & TextureShape::Size) {
     Operand *Level = Count == 2 ? Next() : nullptr;
     return Builder.generateTextureSizeQuery(O[0], Level, Shape);
   }
@@ -82,16 +69,16 @@ Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectO
                                          Context.options.disableArrayRounding);
   }
   if (Shape & TextureShape::Offset) {
-    if (Count > 3 && !(Shape & (TextureShape::Level | TextureShape::Gradients))) {
+    if (Count > 3 && !(Shape & (TextureShape::Lod | TextureShape::Grad))) {
       Extra = Next();
       Offset = Next();
     } else {
       Offset = Next();
-      if (Shape & TextureShape::Level)
+      if (Shape & TextureShape::Lod)
         Extra = Next();
     }
   }
-  if (Shape & TextureShape::Gradients) {
+  if (Shape & TextureShape::Grad) {
     DPdy = Next();
     DPdx = Next();
   } else if (!(Shape & TextureShape::Offset) && Count == 3) {
@@ -104,16 +91,17 @@ Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectO
                     Texture->type.dimension <= LastExternal && !Context.options.disableYUV;
   static constexpr unsigned Y2Y = 41;
   bool Converts = IsExternal && Texture->getBasicType() != Y2Y;
-  bool IsDirect = DirectOutput && !(Shape & TextureShape::NotPlain) && Input &&
+  bool IsDirect = DirectOutput && !(Shape & NotPlain) && Input &&
                   Input->type.qualifier == EvqVaryingIn &&
                   Coordinate->mSwizzle[1] == Coordinate->mSwizzle[0] + 1;
   if (Converts && IsDirect)
     Builder.setYuvConversionStandard(Texture->YUVIndex);
   else if (Converts)
     selectYuvMatrix(Texture);
-  Operand *Result = Builder.generateTextureSample(Sampler, Coordinate, Extra, Offset, DPdx, DPdy,
-                                                  Op == CubeArrayShadow, Shape,
-                                                  Context.options.disableArrayRounding, nullptr);
+  Operand *Result =
+      Builder.generateTextureSample(Sampler, Coordinate, Extra, Offset, DPdx, DPdy,
+                                    Texture && Texture->type.dimension == CubeArrayShadow, Shape,
+                                    Context.options.disableArrayRounding, nullptr);
   return Converts && !IsDirect ? Builder.convertYUVSample(Sampler, Result, Shape) : Result;
 }
 
@@ -160,7 +148,7 @@ void Codegen::selectYuvMatrix(Symbol *Sampler) {
 
 /// Where the fragment lies in sixteenths of a pixel, whatever the shader is told in gl_FragCoord.
 Operand *Codegen::getFetchCoordinate() {
-  if (usePackedFragCoord(Builder) && !Builder.mFoveatedFragCoord)
+  if (Builder.usePackedFragCoord() && !Builder.mFoveatedFragCoord)
     return Builder.getPackedFragCoordSymbol(mSymbolManager)->operand;
   if (RawFragCoord)
     return RawFragCoord;
@@ -180,7 +168,7 @@ Operand *Codegen::visitSubpassLoad(TypedNode *Node, bool HasCoordinate, bool Has
   else
     O.push_back(evaluate(Node->getAsUnaryNode()->getOperand()));
   Operand *Coordinate = HasCoordinate ? O.pop_back_val() : nullptr;
-  Operand *Sample = HasSample ? O.pop_back_val() : nullptr;
+  Operand *Sample = HasSample ? O.pop_back_val() : getSampleIndex();
   return Builder.generateSubpassLoad(O[0], getFetchCoordinate(), Coordinate, Sample,
                                      getResultShape(Node->getType()), /*ConvertFixedPoint=*/true,
                                      /*DirectLoad=*/false, /*Format=*/0);

@@ -11,11 +11,9 @@ namespace zcc {
 
 Operand *Codegen::visitUnary(UnaryNode *Node) {
   Operator Op = Node->getOp();
-  static constexpr unsigned FirstSizeQuery = 235, FirstMultisampleSizeQuery = 238,
-                            LastSizeQuery = 243, SubpassLoad = 563;
-  if (Op >= FirstSizeQuery && Op <= LastSizeQuery)
-    return visitTextureCall(Node, Op < FirstMultisampleSizeQuery ? 0x1100 : 0x100, false);
-  if (Op == SubpassLoad)
+  if (Op == EOpTexture)
+    return visitTextureCall(Node, Node->textureShape, false);
+  if (Op == EOpSubpassLoad)
     return visitSubpassLoad(Node, false, false);
   if (Op == EOpInverse)
     return visitMatrixInverse(Node);

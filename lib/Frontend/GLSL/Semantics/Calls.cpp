@@ -424,6 +424,10 @@ TypedNode *ParseContext::addBuiltInCall(FunctionSymbol *Match, AggregateNode *Ar
     Node = treeBuilder.setAggregateOp(Arguments, Op, Location);
   }
 
+  if (UnaryNode *Unary = Node->getAsUnaryNode())
+    Unary->textureShape = Match->textureShape;
+  else if (AggregateNode *Aggregate = Node->getAsAggregate())
+    Aggregate->textureShape = Match->textureShape;
   ConstantUnionNode *Value = Node->getAsConstantUnion();
   unsigned Qualifier = Value ? Value->getQualifier() : unsigned(EvqTemporary);
   Node->setType(Match->returnType);

@@ -144,11 +144,6 @@ TypedNode *TreeBuilder::convertNode(Operator Op, const GlslType &Target, TypedNo
 // One operand
 //===----------------------------------------------------------------------===//
 
-/// textureSize of a kind of sampler that has one level, by the codes of the overloads.
-constexpr Operator FirstSizeWithoutLevels = Operator(235), LastSizeWithoutLevels = Operator(243);
-/// subpassLoad without a sample and a coordinate.
-constexpr Operator SubpassLoad = Operator(563);
-
 bool UnaryNode::promote() {
   const GlslType &O = Operand->getType();
   bool Accepted;
@@ -165,6 +160,10 @@ bool UnaryNode::promote() {
     break;
   case EOpBitwiseNot:
     Accepted = isInteger(O.basicType) && !O.isMatrix() && !O.isArray();
+    break;
+  case EOpTexture: // the size of one without levels
+  case EOpSubpassLoad:
+    Accepted = O.isSampler();
     break;
   case EOpImageSize:
     Accepted = O.isImage();
@@ -185,9 +184,7 @@ bool UnaryNode::promote() {
         (Op >= EOpBitCount && Op <= EOpFindMSBSigned) ||
         (Op >= EOpPackSnorm2x16 && Op <= EOpUnpackUnorm4x8))
       return true;
-    Accepted = (Op >= FirstSizeWithoutLevels && Op <= LastSizeWithoutLevels) || Op == SubpassLoad
-                   ? O.isSampler()
-                   : O.basicType == BasicType::Float;
+    Accepted = O.basicType == BasicType::Float;
   }
   if (Accepted)
     setType(O);

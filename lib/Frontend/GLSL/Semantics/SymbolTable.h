@@ -111,7 +111,8 @@ public:
   bool prototypeDeclared = false;
   /// Its declaration is wrong, and nobody compares it with others any more.
   bool isSubstitute = false;
-  uint32_t firstCall = 0; ///< where the shader calls it
+  uint32_t firstCall = 0;    ///< where the shader calls it
+  uint32_t textureShape = 0; ///< of a texture function
   /// The argument that must be constant, or -1.
   int32_t constantArgIndex = -1;
   /// That argument may vary where GL_EXT_gpu_shader5 is enabled.

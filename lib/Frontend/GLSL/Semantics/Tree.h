@@ -230,6 +230,8 @@ public:
   Operator getOp() const { return Op; }
   void setOperator(Operator O) { Op = O; }
 
+  uint32_t textureShape = 0; ///< of EOpTexture
+
 protected:
   OperatorNode(NodeType Kind, Operator Op, uint32_t Location)
       : TypedNode(Kind, GlslType(BasicType::Float, EvqTemporary), Location), Op(Op) {}

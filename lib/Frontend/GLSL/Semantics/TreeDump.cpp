@@ -7,8 +7,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/GLSL/Semantics/TextureShape.h"
 #include "Frontend/GLSL/Semantics/Tree.h"
 #include "Symbols/NameTables.h"
+#include "llvm/ADT/StringSwitch.h"
 #include "llvm/ADT/Twine.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/Format.h"
@@ -42,6 +44,27 @@ namespace {
 struct OperatorTexts {
   const char *Unary = "", *Binary = "", *Aggregate = "";
 };
+
+/// "Texture2dProjLod", by the sampler and the shape.
+std::string getTextureText(AggregateNode *Node) {
+  StringRef Kind = getBasicTypeName(Node->getSequence().front()->getAsTyped()->getBasicType());
+  Kind = Kind.split("sampler").second;
+  std::string Text = ("Texture" + (Kind == "2D" ? "2d" : Kind == "3D" ? "3d" : Kind)).str();
+  static constexpr std::pair<uint32_t, const char *> Parts[] = {
+      {TextureShape::Gather, "Gather"}, {TextureShape::Fetch, "Fetch"},
+      {TextureShape::Size, "Size"},     {TextureShape::Proj, "Proj"},
+      {TextureShape::Lod, "Lod"},       {TextureShape::Grad, "Grad"},
+      {TextureShape::Offset, "Offset"}};
+  for (auto [Bit, Word] : Parts)
+    if (Node->textureShape & Bit)
+      Text += Word;
+  // Readers of dumps know these by other names.
+  return StringSwitch<std::string>(Text)
+      .Case("TextureCubeShadowGrad", "Texture2DShadowCubeGrad")
+      .Case("Texture2DShadowGradOffset", "Texture2DShadowgradOffset")
+      .Case("Texture2DArrayShadowGradOffset", "Texture2DShadowArrayGradOffset")
+      .Default(Text);
+}
 
 OperatorTexts getTexts(Operator Op) {
   switch (Op) {
@@ -139,6 +162,8 @@ private:
     case EOpParameters:
       begin(Node) << "Function Parameters:  (" << getPrecisionWord(Node) << ")\n";
       return true;
+    case EOpTexture:
+      return dumpOperator(Node, getTextureText(Node));
     default:
       const char *Text = getTexts(Node->getOp()).Aggregate;
       return dumpOperator(Node, *Text ? Text : "Bad aggregation op");

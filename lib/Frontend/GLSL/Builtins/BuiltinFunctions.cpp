@@ -90,7 +90,7 @@ constexpr ForcedBy NoMask{nullptr, 0}, Always{nullptr, 1};
 
 struct Function {
   const char *Name;
-  bool InEs100;
+  int32_t FirstVersion;
 };
 
 struct Prototype {
@@ -128,7 +128,7 @@ struct Overload {
 };
 
 constexpr Function Functions[] = {
-#define FUNCTION(Name, InEs100) {#Name, InEs100},
+#define FUNCTION(Name, FirstVersion) {#Name, FirstVersion},
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.def"
 };
 
@@ -186,6 +186,9 @@ constexpr Overload Rows[] = {
 
 /// The rows of a sorted table with this name.
 template <typename T, size_t N> ArrayRef<T> findRows(const T (&Table)[N], StringRef Name) {
+  static const bool IsSorted = is_sorted(
+      Table, [](const T &A, const T &B) { return StringRef(A.Name) < StringRef(B.Name); });
+  assert(IsSorted && "the rows of BuiltinFunctions.def stand in the order of their names");
   const T *Begin = std::lower_bound(std::begin(Table), std::end(Table), Name,
                                     [](const T &Row, StringRef X) { return Row.Name < X; });
   const T *End = Begin;
@@ -292,24 +295,33 @@ bool isAvailable(Availability Where, const SymbolTable &Table) {
   llvm_unreachable("a function that is available nowhere");
 }
 
-/// Functions that came after version 300. A shader of that version may have its own.
-bool isLaterThanEs300(StringRef Name) {
-  static constexpr StringRef Prefixes[] = {
-      "atomic",       "bit",          "find",          "fma",        "frexp",
-      "image",        "imul",         "ldexp",         "packSnorm4", "packUnorm4",
-      "rgb_2_yuv",    "subpassLoad",  "textureGather", "uaddCarry",  "umul",
-      "unpackSnorm4", "unpackUnorm4", "usubBorrow",    "yuv_2_rgb"};
-  return any_of(Prefixes, [&](StringRef Prefix) { return Name.startswith(Prefix); });
-}
-
 bool isReservedFunction(StringRef Name, int32_t Version) {
-  if (Version == 300 && isLaterThanEs300(Name))
-    return false;
-  return !findRows(Functions, Name).empty() || Name.startswith("imageAtomic") ||
-         (Name.startswith("atomic") && !findRows(Prototypes, Name).empty());
+  ArrayRef<Function> Known = findRows(Functions, Name);
+  if (!Known.empty())
+    return Version >= Known.front().FirstVersion;
+  return Version > 300 && (Name.startswith("imageAtomic") ||
+                           (Name.startswith("atomic") && !findRows(Prototypes, Name).empty()));
 }
 
 } // namespace
+
+const DenseMap<uint32_t, BuiltinOperator> &getBuiltinOperators() {
+  static const DenseMap<uint32_t, BuiltinOperator> Operators = [] {
+    DenseMap<uint32_t, BuiltinOperator> Result;
+    for (const Prototype &Row : Prototypes) {
+      BuiltinOperator &Op = Result[Row.Op];
+      Op.Mask = Row.Forced.Mask;
+      Op.Bit = Row.Forced.Bit;
+      SmallVector<StringRef, 6> Parameters;
+      StringRef(Row.Parameters).split(Parameters, ", ");
+      for (unsigned I = 0; I != Parameters.size(); ++I)
+        if (Parameters[I].startswith(">") && !Op.NumOut++)
+          Op.FirstOut = I;
+    }
+    return Result;
+  }();
+  return Operators;
+}
 
 bool lookupBuiltinFunction(SymbolTable &Table, StringRef Name, bool TestOnly) {
   auto [PlainName, Arguments] = Name.split('.');
@@ -322,7 +334,7 @@ bool lookupBuiltinFunction(SymbolTable &Table, StringRef Name, bool TestOnly) {
   ArrayRef<Prototype> Candidates = findRows(Prototypes, PlainName);
   ArrayRef<Overload> Family = findRows(OverloadTable::Rows, PlainName);
   if ((Candidates.empty() && Family.empty()) ||
-      (!Table.esThree && !Known.empty() && !Known.front().InEs100))
+      (!Table.esThree && !Known.empty() && Known.front().FirstVersion > 100))
     return false;
 
   StringRef FirstArgument = Arguments.split('.').first;

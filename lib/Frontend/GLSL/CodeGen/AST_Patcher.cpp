@@ -2,6 +2,7 @@
 
 #include "Frontend/GLSL/CodeGen/AST_Patcher.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Frontend/GLSL/Builtins/BuiltinFunctions.h"
 
 using namespace llvm;
 
@@ -26,6 +27,9 @@ AST_Patcher::AST_Patcher(ParseContext &Context, const HighpFunctionMasks *Masks)
                                              : EvpqMedium),
       DefaultIntPrecision(Context.getDefaultIntPrecision() == EvpqHigh ? unsigned(EvpqHigh)
                                                                        : DefaultPrecision) {
+  for (auto [Op, Known] : getBuiltinOperators())
+    if (Known.Mask && Op != EOpFindMSBSigned && Op != EOpMul)
+      Functions[Op] = Masks && Masks->*Known.Mask >> Known.Bit & 1;
   for (const FunctionGroup &F : FunctionGroups)
     Functions[F.Op] = Masks && Masks->*F.Mask >> F.Bit & 1;
 }
@@ -248,19 +252,8 @@ static bool hasEffect(Operator Op) {
 
 /// The first argument that a built-in function writes, and how many there are.
 static std::pair<unsigned, unsigned> getOutArguments(Operator Op) {
-  switch (Op) {
-  case EOpModf:
-  case EOpFrexp:
-    return {1, 1};
-  case EOpUaddCarry:
-  case EOpUsubBorrow:
-    return {2, 1};
-  case EOpUmulExtended:
-  case EOpImulExtended:
-    return {2, 2};
-  default:
-    return {0, 0};
-  }
+  const BuiltinOperator Known = getBuiltinOperators().lookup(Op);
+  return {Known.FirstOut, Known.NumOut};
 }
 
 void AST_Patcher::visitAggregate(AggregateNode *Node) {

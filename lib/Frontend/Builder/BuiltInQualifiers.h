@@ -14,6 +14,7 @@ enum BuiltInQualifier : unsigned {
   EvqInterfaceBlockIn = 16,
   EvqInterfaceBlockOut = 17,
   EvqPrimitiveOutput = 29, ///< of a mesh shader
+  EvqPrimitiveInput = 30,
   EvqVertexID = 31,
   EvqInstanceID = 32,
   EvqDrawID = 33,
@@ -63,8 +64,11 @@ enum BuiltInQualifier : unsigned {
   EvqFragSize = 78,
   EvqFragInvocationCount = 79,
   EvqFullyCovered = 80,
+  EvqBaryCoord = 81,
+  EvqBaryCoordNoPersp = 82,
   EvqPosition = 83,
   EvqPointSize = 84,
+  EvqClipVertex = 85,
   EvqPrimitiveShadingRate = 86,
   EvqFragColor = 87,
   EvqFragDepth = 88,
@@ -75,6 +79,7 @@ enum BuiltInQualifier : unsigned {
   EvqSecondaryFragData = 93,
   EvqFogBlend = 94,
   EvqLineCoord = 95,
+  EvqFragDepthVec4 = 96,
   EvqTessLevelOuter = 97,
   EvqTessLevelInner = 98,
   EvqBoundingBox = 99,
@@ -83,15 +88,51 @@ enum BuiltInQualifier : unsigned {
   EvqPrimitiveID = 104,
   EvqCullPrimitive = 105,
   EvqSampleMask = 106,
+  EvqWorkGroupSize = 107,
   EvqFirstInternalConstant = 107, ///< limits that a shader can ask for
   EvqMaxSamples = 108,
   EvqLastInternalConstant = 170,
   EvqFirstYuvStandard = 171, ///< itu_601 to itu_709
   EvqLastYuvStandard = 173,
-  EvqFirstRayBuiltIn = 175, ///< to 199
-  EvqLastRayBuiltIn = 199,
+  EvqLaunchID = 175, ///< from here to 199 those of ray stages
+  EvqLaunchSize = 176,
+  EvqRayPrimitiveID = 177,
+  EvqRayInstanceID = 178,
+  EvqInstanceCustomIndex = 179,
+  EvqRayGeometryIndex = 180,
+  EvqWorldRayOrigin = 181,
+  EvqWorldRayDirection = 182,
+  EvqObjectRayOrigin = 183,
+  EvqObjectRayDirection = 184,
+  EvqRayTmin = 185,
+  EvqRayTmax = 186,
+  EvqIncomingRayFlags = 187,
+  EvqHitKind = 189,
+  EvqObjectToWorld = 190,
+  EvqWorldToObject = 192,
+  EvqHitTriangleVertexPositions = 194,
+  EvqCullMask = 199,
+  EvqTileOffset = 200,
+  EvqTileDimension = 201,
+  EvqTileApronSize = 202,
+  EvqUnsupported = 203, ///< SPIR-V has it, we don't
   /// No variable: asks for the work-group size only.
   EvqWorkGroupSetup = 203
+};
+
+/// Numbers by which later stages know a built-in register.
+enum BuiltInId : unsigned {
+  IdClipDistance = 1,
+  IdCullDistance = 2,
+  IdLayer = 3,
+  IdViewportIndex = 4,
+  IdPrimitiveId = 6,
+  IdViewIndex = 7,
+  IdPointCoord = 8,
+  IdShadingRate = 9,
+  IdPosition = 10,
+  IdPointSize = 11,
+  IdBarycentric = 12
 };
 
 } // namespace zcc

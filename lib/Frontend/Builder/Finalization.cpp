@@ -59,8 +59,9 @@ void CodeGenHelper::finalizeShader(SymbolManager &Symbols, Operand *PositionRota
 //===----------------------------------------------------------------------===//
 
 static bool isRayPipelineBuiltinQualifier(unsigned Qualifier) {
-  return (Qualifier >= 175 && Qualifier <= 190) || Qualifier == 192 || Qualifier == 194 ||
-         Qualifier == 199;
+  return (Qualifier >= EvqLaunchID && Qualifier <= EvqObjectToWorld) ||
+         Qualifier == EvqWorldToObject || Qualifier == EvqHitTriangleVertexPositions ||
+         Qualifier == EvqCullMask;
 }
 
 static bool isRayAllocation(unsigned Category) {
@@ -81,9 +82,9 @@ bool CodeGenHelper::isInterfaceSymbol(const Symbol &Sym) {
     case EvqIn:
     case EvqOut:
     case EvqInOut:
-    case 171: // standards of YUV conversions, which are values of a type
-    case 172:
-    case 173:
+    case EvqFirstYuvStandard:
+    case EvqFirstYuvStandard + 1:
+    case EvqLastYuvStandard:
       return false;
     }
     if (isRayAllocation(Sym.category) || Sym.name == "gl_LastFragData" || !Sym.operand ||
@@ -181,7 +182,8 @@ bool CodeGenHelper::storeKnownBuiltin(const Symbol &Sym, GlobalVariable &GV, uin
     return Store(getSubgroupSize());
 
   if (mCSData) {
-    if (Qualifier != 46 && Qualifier >= EvqNumWorkGroups && Qualifier <= EvqSubgroupLtMask) {
+    if (Qualifier != EvqLocalGroupSize && Qualifier >= EvqNumWorkGroups &&
+        Qualifier <= EvqSubgroupLtMask) {
       generateComputeBuiltin(Qualifier, &GV, mEntryInsertPoint, true);
       return true;
     }

@@ -96,12 +96,12 @@ void CodeGenHelper::mapBuiltinSemantic(unsigned Qualifier, uint32_t &Semantic, b
   case EvqOutput:
   case EvqPatchOutput:
   case EvqPrimitiveOutput:
-  case 85: // gl_ClipVertex
-  case 87: // colour outputs from here on, with their older forms
-  case 90:
-  case 92:
-  case 93:
-  case 96:
+  case EvqClipVertex:
+  case EvqFragColor:
+  case EvqFragData:
+  case EvqSecondaryFragColor:
+  case EvqSecondaryFragData:
+  case EvqFragDepthVec4:
   case EvqBoundingBox:
   case EvqPrimitiveID:
     ReadOnly = false;
@@ -154,8 +154,8 @@ void CodeGenHelper::mapBuiltinSemantic(unsigned Qualifier, uint32_t &Semantic, b
     return Input(206);
   case EvqFullyCovered:
     return Input(204);
-  case 81: // inputs of a pixel's former colour
-  case 82:
+  case EvqBaryCoord:
+  case EvqBaryCoordNoPersp:
     ReadOnly = true;
     return Input(15);
   case EvqPosition:

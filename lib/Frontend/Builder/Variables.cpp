@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/IRExtensions.h"
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
@@ -25,13 +26,13 @@ static bool isHandle(const SymbolType &Ty) {
 /// The GPU delivers these in registers, whatever the stage does with its other inputs.
 static bool comesInRegister(const Symbol &Sym, unsigned ShaderType) {
   switch (Sym.type.qualifier) {
-  case 44:  // gl_TessCoord
-  case 74:  // the clock of the frame buffer
-  case 75:  // gl_ViewID_OVR
-  case 76:  // the device's number
-  case 104: // gl_PrimitiveID
+  case EvqTessCoord:
+  case EvqFramebufferClock:
+  case EvqViewID:
+  case EvqDeviceIndex:
+  case EvqPrimitiveID:
     return true;
-  case 70: // gl_PrimitiveIDIn
+  case EvqPrimitiveIDIn:
     return ShaderType != ZGLC_SHADERTYPE_Fragment;
   default:
     return false;

@@ -14,6 +14,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "llvm/Support/MathExtras.h"
 
@@ -101,7 +102,7 @@ void SPVCodegen::finishChain(Chain &C, Operand *O) {
   if (C.component >= 0) {
     const uint32_t Swizzle[4] = {uint32_t(C.component), NoComponent, NoComponent, NoComponent};
     O->setSwizzle(Swizzle);
-    mCGHelper.mFragCoordUsed |= C.symbol && C.symbol->qualifier == 39 && C.component == 3;
+    mCGHelper.mFragCoordUsed |= C.symbol && C.symbol->qualifier == EvqFragCoord && C.component == 3;
   }
   if (Declared.kind == SPVTypeKind::Image || Declared.kind == SPVTypeKind::Sampler ||
       Declared.kind == SPVTypeKind::SampledImage)
@@ -212,12 +213,12 @@ void SPVCodegen::classifyMeshOutputAccess(uint32_t chainId, uint32_t baseId) {
 /// What has a qualifier of its own belongs to the primitive.
 void SPVCodegen::classifyMeshOutput(uint32_t chainId, uint32_t qualifier) {
   switch (qualifier) {
-  case 29:
-  case 86:
-  case 102:
-  case 103:
-  case 104:
-  case 105:
+  case EvqPrimitiveOutput:
+  case EvqPrimitiveShadingRate:
+  case EvqLayer:
+  case EvqViewportIndex:
+  case EvqPrimitiveID:
+  case EvqCullPrimitive:
     mMeshOutputClasses[chainId] = PerPrimitive;
     mMeshOutputBuiltIns[chainId] = qualifier;
   }
@@ -257,9 +258,9 @@ bool SPVCodegen::selectBlockMember(Chain &C) {
 
 void SPVCodegen::noteQualifier(const Symbol *Sym) {
   const unsigned Qualifier = Sym->type.qualifier;
-  mCGHelper.mPointSizeWritten |= Qualifier == 84;
-  mCGHelper.mClipDistanceWritten |= Qualifier == 100;
-  mCGHelper.mCullDistanceWritten |= Qualifier == 101;
+  mCGHelper.mPointSizeWritten |= Qualifier == EvqPointSize;
+  mCGHelper.mClipDistanceWritten |= Qualifier == EvqClipDistanceOut;
+  mCGHelper.mCullDistanceWritten |= Qualifier == EvqCullDistanceOut;
 }
 
 //===----------------------------------------------------------------------===//

@@ -1,5 +1,6 @@
 //===- Composites.cpp - Building values and taking them apart --------------===//
 
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -67,7 +68,7 @@ bool SPVCodegen::generateVectorShuffle(SPVWords operands) {
         V = mCGHelper.convertToBool(V);
     }
     Record.set(I, V);
-    if (A->getSymbol() && A->getSymbol()->qualifier == 39 && Selector == 3)
+    if (A->getSymbol() && A->getSymbol()->qualifier == EvqFragCoord && Selector == 3)
       mCGHelper.mFragCoordUsed = true;
   }
   const uint32_t Flags = A->is16Bit() ? R.flags | TypeFlag::Bits16 : R.flags & ~TypeFlag::Bits16;
@@ -237,7 +238,7 @@ bool SPVCodegen::generateCompositeExtract(SPVWords operands) {
       return false;
     }
     const Symbol *Sym = Composite->getSymbol();
-    mCGHelper.mFragCoordUsed |= Sym && Sym->qualifier == 39 && Indices[0] == 3;
+    mCGHelper.mFragCoordUsed |= Sym && Sym->qualifier == EvqFragCoord && Indices[0] == 3;
     const uint32_t Flags =
         Composite->is16Bit() ? R.flags | TypeFlag::Bits16 : R.flags & ~TypeFlag::Bits16;
     const bool IsConstant = Composite->has(OperandFlag::Constant);

@@ -1,4 +1,8 @@
 #include "Frontend/SPIRV/Enumerants.h"
+#include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/BuilderState.h"
+#include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Symbols/GlslType.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/STLExtras.h"
 
@@ -18,7 +22,7 @@ struct BuiltInRow {
 
 constexpr BuiltInRow BuiltInTable[] = {
 #define SPV_BUILTIN(Number, Name, Qualifier, OutputQualifier, RayQualifier, GlslName)              \
-  {Number, Qualifier, OutputQualifier, RayQualifier, GlslName},
+  {Number, Evq##Qualifier, Evq##OutputQualifier, Evq##RayQualifier, GlslName},
 #include "Frontend/SPIRV/BuiltIns.def"
 };
 
@@ -41,26 +45,27 @@ uint32_t mapBuiltInToQualifier(uint32_t builtIn, uint32_t storageClass, uint32_t
   switch (storageClass) {
   case StorageClassUniformConstant:
   case StorageClassTileAttachmentTESSALY:
-    return 6;
+    return EvqUniform;
   case StorageClassInput:
     if (executionModel == ModelVertex)
-      return 3;
+      return EvqAttribute;
     if (executionModel == ModelFragment)
-      return perPrimitive ? 30 : 4;
-    return 20;
+      return perPrimitive ? unsigned(EvqPrimitiveInput) : EvqVaryingIn;
+    return EvqInput;
   case StorageClassUniform:
   case StorageClassPushConstant:
-    return 10;
+    return EvqUniformBuffer;
   case StorageClassOutput:
     if (executionModel == ModelVertex)
-      return 5;
+      return EvqVaryingOut;
     if (executionModel == ModelFragment)
-      return 8;
-    return executionModel == ModelMeshEXT && perPrimitive ? 29 : 21;
+      return EvqFragOut;
+    return executionModel == ModelMeshEXT && perPrimitive ? unsigned(EvqPrimitiveOutput)
+                                                          : EvqOutput;
   case StorageClassWorkgroup:
-    return 15;
+    return EvqShared;
   default:
-    return 0;
+    return EvqTemporary;
   }
 }
 
@@ -68,21 +73,21 @@ uint32_t mapStorageClassToStorageKind(uint32_t storageClass, uint32_t executionM
   switch (storageClass) {
   case StorageClassInput:
     if (isRayStage(executionModel))
-      return 4;
+      return zgpu::LGT_BUILTIN_INPUT;
     if (executionModel <= ModelGeometry)
-      return 2;
-    return executionModel == ModelFragment ? 9 : 3;
+      return zgpu::LGT_ATTRIBUTE;
+    return executionModel == ModelFragment ? zgpu::LGT_INTERPOLATED_VARYING : zgpu::LGT_VARYING;
   case StorageClassUniform:
   case StorageClassPushConstant:
-    return 1;
+    return zgpu::LGT_UNIFORM;
   case StorageClassOutput:
-    return executionModel <= ModelGeometry ? 3 : 5;
+    return executionModel <= ModelGeometry ? zgpu::LGT_VARYING : zgpu::LGT_BUILTIN_OUTPUT;
   case StorageClassPrivate:
-    return 8;
+    return zgpu::LGT_INPUT_8;
   case StorageClassFunction:
-    return 25;
+    return FunctionCategory;
   default:
-    return 5;
+    return zgpu::LGT_BUILTIN_OUTPUT;
   }
 }
 

@@ -11,6 +11,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Request/InfoSink.h"
 #include "Symbols/SPIRVSymbolType.h"
@@ -334,34 +335,34 @@ Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageCl
     Sym->category = zgpu::LGT_VARYING;
     break;
   case EvqPatchInput:
-  case 30: // of a whole primitive
+  case EvqPrimitiveInput:
     TakeSlot(mSymbolManager.mPatchInputSlotCount);
     mSymbolManager.addPatchInput(Sym);
     markUsed(Sym);
     Sym->flags |= SymbolFlag::isPatch;
     Sym->category = zgpu::LGT_ATTRIBUTE;
-    if (qualifier == 30) {
+    if (qualifier == EvqPrimitiveInput) {
       Sym->category = zgpu::LGT_INTERPOLATED_VARYING;
       Sym->flags |= SymbolFlag::isFlat | SymbolFlag::isInterpolatedInput;
       IsInterpolated = true;
     }
     break;
   case EvqPatchOutput:
-  case 29:  // of a whole primitive
-  case 104: // primitive id
+  case EvqPrimitiveOutput:
+  case EvqPrimitiveID:
     TakeSlot(mSymbolManager.mPatchOutputSlotCount);
     if (qualifier != EvqPatchOutput)
-      Sym->symbolID = qualifier == 29 ? 0 : 6;
+      Sym->symbolID = qualifier == EvqPrimitiveOutput ? 0 : IdPrimitiveId;
     mSymbolManager.addPatchOutput(Sym);
     markUsed(Sym);
     Sym->flags |= SymbolFlag::isPatch;
     Sym->category = zgpu::LGT_VARYING;
     break;
-  case 68: // clip and cull distances
-  case 69:
-  case 100:
-  case 101: {
-    const bool IsClip = qualifier == 68 || qualifier == 100;
+  case EvqClipDistanceIn:
+  case EvqCullDistanceIn:
+  case EvqClipDistanceOut:
+  case EvqCullDistanceOut: {
+    const bool IsClip = qualifier == EvqClipDistanceIn || qualifier == EvqClipDistanceOut;
     Create(IsClip ? 1 : 2);
     Sym->type.declaredPrecision = 0;
     Sym->mSemantic = IsClip ? 150 : 151;
@@ -376,22 +377,22 @@ Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageCl
     }
     break;
   }
-  case 83: // position, point size
-  case 84:
-    Create(HasVertexBlock ? qualifier - 73 : 0);
-    if (HasVertexBlock && qualifier == 83)
+  case EvqPosition:
+  case EvqPointSize:
+    Create(!HasVertexBlock ? 0 : qualifier == EvqPosition ? IdPosition : IdPointSize);
+    if (HasVertexBlock && qualifier == EvqPosition)
       markUsed(Sym);
     if (HasVertexBlock && IsOutput)
       Sym->flags |= SymbolFlag::isOutputRegisterBuiltIn;
-    Sym->mSemantic = qualifier == 83 ? 152 : 130;
+    Sym->mSemantic = qualifier == EvqPosition ? 152 : 130;
     Sym->category = IsOutput ? zgpu::LGT_BUILTIN_OUTPUT : zgpu::LGT_BUILTIN_INPUT;
     if (perVertexArray)
       OwnQualifier = IsOutput ? 17 : 16;
     break;
-  case 86: // shading rate, layer, viewport, culling of a primitive
-  case 102:
-  case 103:
-  case 105:
+  case EvqPrimitiveShadingRate:
+  case EvqLayer:
+  case EvqViewportIndex:
+  case EvqCullPrimitive:
     Create(0);
     Sym->category = zgpu::LGT_VARYING;
     break;
@@ -409,19 +410,22 @@ Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageCl
   }
   Sym->structName = Sym->name;
 
-  if (OwnQualifier == 16 || (OwnQualifier >= 31 && OwnQualifier <= 75))
+  if (OwnQualifier == EvqInterfaceBlockIn ||
+      (OwnQualifier >= EvqVertexID && OwnQualifier <= EvqViewID))
     mSymbolManager.addBuiltinInput(Sym);
-  else if (OwnQualifier == 17 || (OwnQualifier >= 83 && OwnQualifier != 86 && OwnQualifier != 102 &&
-                                  OwnQualifier != 103 && OwnQualifier != 105))
+  else if (OwnQualifier == EvqInterfaceBlockOut ||
+           (OwnQualifier >= EvqPosition && OwnQualifier != EvqPrimitiveShadingRate &&
+            OwnQualifier != EvqLayer && OwnQualifier != EvqViewportIndex &&
+            OwnQualifier != EvqCullPrimitive))
     mSymbolManager.addBuiltinOutput(Sym);
 
   if (decoration.Location != DecorationInfo::None)
     Sym->setLocation(decoration.Location, int8_t(decoration.Component));
   if (decoration.has(DecoInvariant)) {
     Sym->flags |= SymbolFlag::isInvariant;
-    if (OwnQualifier == 83)
+    if (OwnQualifier == EvqPosition)
       getModule()->getOrInsertNamedMetadata("zgpu.invariant.position");
-    else if (OwnQualifier == 84)
+    else if (OwnQualifier == EvqPointSize)
       getModule()->getOrInsertNamedMetadata("zgpu.invariant.pointsize");
   }
   if (decoration.has(DecoFlat))

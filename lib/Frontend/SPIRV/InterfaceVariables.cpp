@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Request/CompileData.h"
 
@@ -15,21 +16,6 @@ using zgpu::ChipFlag;
 using zgpu::getTargetFeatureFlag;
 
 namespace zcc {
-
-/// Numbers by which later stages know a built-in register.
-enum BuiltInId : unsigned {
-  IdClipDistance = 1,
-  IdCullDistance = 2,
-  IdLayer = 3,
-  IdViewportIndex = 4,
-  IdPrimitiveId = 6,
-  IdViewIndex = 7,
-  IdPointCoord = 8,
-  IdShadingRate = 9,
-  IdPosition = 10,
-  IdPointSize = 11,
-  IdBarycentric = 12
-};
 
 /// Constants that the driver supplies.
 enum NamedConstant : unsigned {
@@ -99,73 +85,73 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
   constexpr uint32_t System = zgpu::LGT_BUILTIN_INPUT;
   constexpr uint32_t ComputeValue = 7, ComputedValue = 8;
   switch (Info.qualifier) {
-  case 31: // vertex and instance ids
-  case 32:
-  case 36:
-  case 37:
+  case EvqVertexID:
+  case EvqInstanceID:
+  case EvqVertexIndex:
+  case EvqInstanceIndex:
     SetScalar(mCGHelper.mInt32Ty, false);
     Plain(System);
     break;
-  case 33: // draw id, base vertex, base instance
-  case 34:
-  case 35:
+  case EvqDrawID:
+  case EvqBaseVertex:
+  case EvqBaseInstance:
     if (mCGHelper.mShaderType < ZGLC_SHADERTYPE_Task)
       mCGHelper.declareDrawParameters();
     Plain(System);
     break;
-  case 38: // front facing
+  case EvqFace:
     SetScalar(mCGHelper.mInt16Ty, true);
     Plain(System);
     if (!Data.DisableDummyNonperspectiveIJPatching)
       Info.setInterpolation(InterpolateNoPerspective);
     break;
-  case 39: // fragment coordinate
+  case EvqFragCoord:
     SetScalar(mCGHelper.mFloat32Ty, false);
     Plain(System);
     Info.setInterpolation(InterpolateNoPerspective);
     mCGHelper.mFragCoordSymbol = Info.symbol;
     break;
-  case 41: // point coordinate
+  case EvqPointCoord:
     Interpolated(IdPointCoord, 0, InterpolateSmooth);
     Info.interpolated = true;
     break;
-  case 45: // number of work groups
+  case EvqNumWorkGroups:
     requestNamedConstant(NumWorkGroups, 3);
     Plain(ComputeValue);
     break;
-  case 46: // ids and sizes of invocations and subgroups
-  case 48:
-  case 52:
-  case 53:
-  case 54:
+  case EvqLocalGroupSize:
+  case EvqLocalInvocationID:
+  case EvqSubgroupSize:
+  case EvqSubgroupID:
+  case EvqNumSubgroups:
     Plain(ComputeValue);
     break;
-  case 50: // local index
+  case EvqLocalInvocationIndex:
     Plain(ComputedValue);
     break;
-  case 47: // work group id, global id
-  case 49:
+  case EvqWorkGroupID:
+  case EvqGlobalInvocationID:
     if (Data.EnableDispatchBaseForWorkgroupID)
       requestNamedConstant(WorkgroupIdBase, 4);
     Plain(ComputeValue);
     break;
-  case 51: // invocation within the subgroup
+  case EvqSubgroupInvocationID:
     Info.flags |= TypeFlag::Bits16;
     SetScalar(mCGHelper.mInt16Ty, true);
     Plain(mExecutionModel == ModelFragment ? ComputedValue : ComputeValue);
     mCGHelper.mSubgroupLocalInvocationIdSymbol = Info.symbol;
     break;
-  case 55: // masks of subgroups
-  case 56:
-  case 57:
-  case 58:
-  case 59:
+  case EvqSubgroupEqMask:
+  case EvqSubgroupGeMask:
+  case EvqSubgroupGtMask:
+  case EvqSubgroupLeMask:
+  case EvqSubgroupLtMask:
     Info.flags |= TypeFlag::Integer | TypeFlag::Unsigned;
     SetScalar(mCGHelper.mInt32Ty, false);
     Plain(ComputedValue);
-    mCGHelper.mSubgroupMaskSymbols[Info.qualifier - 55] = Info.symbol;
+    mCGHelper.mSubgroupMaskSymbols[Info.qualifier - EvqSubgroupEqMask] = Info.symbol;
     break;
-  case 61: // sample id
+  case EvqSampleID:
     mSampleShading = true;
     SetScalar(mCGHelper.mInt16Ty, true);
     Plain(System);
@@ -174,7 +160,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
       mCGHelper.mSampleIdDeclared = mCGHelper.mSampleRateRequested = true;
     }
     break;
-  case 62: { // sample position
+  case EvqSamplePosition: {
     mSampleShading = true;
     Plain(System);
     mCGHelper.mSamplePositionSymbol = Info.symbol;
@@ -183,25 +169,25 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     assert(Rotation && "the rotation of the screen can't be had");
     break;
   }
-  case 63: // covered samples
+  case EvqSampleMaskIn:
     Plain(System);
     mCGHelper.mSampleMaskInSymbol = Info.symbol;
     break;
-  case 64: // helper invocation, device index
-  case 76:
+  case EvqHelperInvocation:
+  case EvqDeviceIndex:
     Plain(ComputedValue);
     break;
-  case 68: // clip and cull distances, layer, viewport
-  case 69:
-    Interpolated(Info.qualifier == 68 ? IdClipDistance : IdCullDistance,
+  case EvqClipDistanceIn:
+  case EvqCullDistanceIn:
+    Interpolated(Info.qualifier == EvqClipDistanceIn ? IdClipDistance : IdCullDistance,
                  SymbolFlag::isLayeredBuiltIn, InterpolateSmooth);
     break;
-  case 72:
-  case 73:
-    Interpolated(Info.qualifier == 72 ? IdLayer : IdViewportIndex,
+  case EvqLayerIn:
+  case EvqViewportIndexIn:
+    Interpolated(Info.qualifier == EvqLayerIn ? IdLayer : IdViewportIndex,
                  SymbolFlag::isLayeredBuiltIn | SymbolFlag::isFlat, InterpolateFlat);
     break;
-  case 70: // primitive id
+  case EvqPrimitiveIDIn:
     if (mExecutionModel == ModelFragment) {
       Interpolated(IdPrimitiveId, SymbolFlag::isFlat, InterpolateFlat);
       Info.interpolated = true;
@@ -211,12 +197,12 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     Info.slot = 2;
     Info.locationBits |= LocationField::SystemSlot;
     break;
-  case 71: // shading rate
+  case EvqShadingRate:
     requestShadingRateRotation();
     Create(IdShadingRate);
     Info.category = System;
     break;
-  case 75: // view index
+  case EvqViewID:
     if (mCGHelper.mViewIdSymbol) {
       mSymbols[Info.id] = mCGHelper.mViewIdSymbol;
       return true;
@@ -227,7 +213,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     mCGHelper.mViewIdSymbol = Info.symbol;
     Info.category = System;
     break;
-  case 78: // size of a fragment
+  case EvqFragSize:
     if (!mCGHelper.findNamedConstantSymbol(FragmentSizes)) {
       Symbol *Sizes =
           mCGHelper.getOrCreateNamedConstantSymbol(FragmentSizes, makeUIntVectorType(2));
@@ -235,32 +221,32 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     }
     Plain(System);
     break;
-  case 80: // fully covered
+  case EvqFullyCovered:
     Plain(System);
     mSymbolManager.addBuiltinInput(Info.symbol);
     break;
-  case 81: // barycentric coordinates
-  case 82: {
-    const bool IsLinear = Info.qualifier == 82;
+  case EvqBaryCoord:
+  case EvqBaryCoordNoPersp: {
+    const bool IsLinear = Info.qualifier == EvqBaryCoordNoPersp;
     Interpolated(IdBarycentric, IsLinear ? uint64_t(SymbolFlag::isNoPerspective) : 0,
                  IsLinear ? InterpolateNoPerspective : InterpolateSmooth);
     Info.setInputSlot(mSymbolManager.mInputSlotCount);
     mSymbolManager.mInputSlotCount += mTypeManager.getComponentCount(Info.pointeeId);
     break;
   }
-  case 97: // tessellation levels
-  case 98:
+  case EvqTessLevelOuter:
+  case EvqTessLevelInner:
     assert(Info.type.arraySize > 1 && "GL Tessellation levels should always be an array!");
     Plain(System);
     Info.symbol->flags |= SymbolFlag::isPatch;
     break;
-  case 200: // place and size of a tile
-  case 201:
-  case 202:
+  case EvqTileOffset:
+  case EvqTileDimension:
+  case EvqTileApronSize:
     Plain(ComputedValue);
-    Info.symbol->mSemantic = 239 + Info.qualifier - 200;
+    Info.symbol->mSemantic = 239 + Info.qualifier - EvqTileOffset;
     break;
-  case 30: // the same for the whole primitive
+  case EvqPrimitiveInput:
     Create(mSymbolManager.mPatchInputSlotCount);
     Info.slot = mSymbolManager.mPatchInputSlotCount;
     mSymbolManager.mPatchInputSlotCount += Info.type.getLocationCount();
@@ -347,7 +333,7 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
   };
 
   switch (Info.qualifier) {
-  case 29: // the same for a whole primitive of a mesh
+  case EvqPrimitiveOutput:
     Create(0);
     Info.slot = mSymbolManager.mPatchOutputSlotCount;
     mSymbolManager.mPatchOutputSlotCount += Info.type.getLocationCount();
@@ -356,16 +342,17 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
     markUsed(Info.symbol);
     Info.category = zgpu::LGT_VARYING;
     break;
-  case 83: // position, point size, clip and cull distances
-  case 84:
-  case 100:
-  case 101: {
+  case EvqPosition:
+  case EvqPointSize:
+  case EvqClipDistanceOut:
+  case EvqCullDistanceOut: {
     if (!HasVertexBlock) {
       Plain();
       break;
     }
-    const bool IsDistance = Info.qualifier >= 100;
-    const unsigned Member = IsDistance ? Info.qualifier - 98 : Info.qualifier - 83;
+    const bool IsDistance = Info.qualifier >= EvqClipDistanceOut;
+    const unsigned Member =
+        IsDistance ? 2 + Info.qualifier - EvqClipDistanceOut : Info.qualifier - EvqPosition;
     static constexpr const char *Names[] = {"gl_PerVertex.gl_Position", "gl_PerVertex.gl_PointSize",
                                             "gl_PerVertex.gl_ClipDistance",
                                             "gl_PerVertex.gl_CullDistance"};
@@ -378,7 +365,7 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
     Info.category = zgpu::LGT_BUILTIN_OUTPUT;
     break;
   }
-  case 86: // shading rate of a primitive
+  case EvqPrimitiveShadingRate:
     if (!IsMesh && getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PRIMITIVE_SHADING_RATE)) {
       requestShadingRateRotation();
       Info.slot = mSymbolManager.mOutputSlotCount;
@@ -390,31 +377,31 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
       Info.type.qualifier = 0;
     Plain();
     break;
-  case 89: // depth
+  case EvqFragDepth2:
     Info.narrow = false;
     Info.flags &= ~TypeFlag::Bits16;
     Plain();
     break;
-  case 97: // tessellation levels
-  case 98:
+  case EvqTessLevelOuter:
+  case EvqTessLevelInner:
     assert(Info.type.arraySize > 1 && "GL Tessellation levels should always be an array!");
     Plain();
     Info.symbol->flags |= SymbolFlag::isPatch;
     break;
-  case 102: // layer, viewport
-  case 103:
+  case EvqLayer:
+  case EvqViewportIndex:
     if (IsMesh) {
       Create(0);
       break;
     }
     Info.type.declaredPrecision = 0;
-    Register(Info.qualifier == 102 ? IdLayer : IdViewportIndex,
+    Register(Info.qualifier == EvqLayer ? IdLayer : IdViewportIndex,
              SymbolFlag::isLayeredBuiltIn |
                  (HasVertexBlock ? uint64_t(SymbolFlag::isOutputRegisterBuiltIn) : 0));
-    (Info.qualifier == 102 ? mCGHelper.mLayerWritten : mCGHelper.mViewportIndexWritten) = true;
+    (Info.qualifier == EvqLayer ? mCGHelper.mLayerWritten : mCGHelper.mViewportIndexWritten) = true;
     Info.category = zgpu::LGT_VARYING;
     break;
-  case 104: // primitive id
+  case EvqPrimitiveID:
     Info.type.declaredPrecision = 0;
     if (IsMesh) {
       Create(IdPrimitiveId);
@@ -427,11 +414,11 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
     Register(IdPrimitiveId, SymbolFlag::isLayeredBuiltIn | SymbolFlag::isFlat);
     Info.category = zgpu::LGT_VARYING;
     break;
-  case 105: // culls a primitive
+  case EvqCullPrimitive:
     assert(IsMesh && "codeGenHelper->getShaderType() == ZGLC_SHADERTYPE_Mesh");
     Plain();
     break;
-  case 106: // covered samples
+  case EvqSampleMask:
     Create(0);
     mSymbolManager.addOutputSymbol(Info.symbol);
     markUsed(Info.symbol);

@@ -2,6 +2,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/AggregateCopies.h"
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 
 using namespace llvm;
@@ -123,12 +124,12 @@ bool SPVCodegen::emitLoad(SPVWords operands) {
 
 /// Built-in variables whose value isn't in their storage.
 Operand *SPVCodegen::loadSpecialInput(const SPVResult &R, Symbol *Sym) {
-  if (Sym->qualifier == 64) { // are we a helper invocation?
+  if (Sym->qualifier == EvqHelperInvocation) { // are we a helper invocation?
     LLVMOperand Record(mCGHelper.loadHelperInvocation());
     return mCGHelper.createOperand(Record, R.flags);
   }
   constexpr uint32_t ViewIndexSemantic = 206;
-  if (Sym->qualifier == 75 && mExecutionModel == ModelMeshEXT)
+  if (Sym->qualifier == EvqViewID && mExecutionModel == ModelMeshEXT)
     return mCGHelper.createOperand(LLVMOperand(mCGHelper.getSemanticValue(ViewIndexSemantic)),
                                    R.flags);
   return nullptr;
@@ -174,7 +175,7 @@ Operand *SPVCodegen::loadScalarOrVector(const SPVResult &R, Operand *Source,
   }
 
   Symbol *Sym = Source->getSymbol();
-  const bool IsSampleId = Sym && Sym->qualifier == 61;
+  const bool IsSampleId = Sym && Sym->qualifier == EvqSampleID;
   const bool IsConstant = Source->has(OperandFlag::Constant);
   const unsigned Bits = Record.mValues[0]->getType()->getScalarSizeInBits();
   if (IsSampleId) {
@@ -196,7 +197,7 @@ Operand *SPVCodegen::loadScalarOrVector(const SPVResult &R, Operand *Source,
   }
 
   Operand *Result =
-      mCGHelper.createOperand(Record, Flags, Sym && Sym->qualifier == 39 ? Sym : nullptr);
+      mCGHelper.createOperand(Record, Flags, Sym && Sym->qualifier == EvqFragCoord ? Sym : nullptr);
   setMatrixShape(Result, *R.type);
   Result->set(OperandFlag::Constant, IsConstant);
   if (R.type->kind == SPVTypeKind::CooperativeMatrix)

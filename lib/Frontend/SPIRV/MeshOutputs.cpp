@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 
 using namespace llvm;
@@ -174,19 +175,19 @@ void SPVCodegen::storeMeshAttribute(uint32_t qualifier, Operand *Destination, Op
                                     Operand *Index) {
   enum { ViewportWord, LayerWord, ShadingRateWord }; // of the record of written attributes
   switch (qualifier) {
-  case 29:
-  case 104: // primitive id
+  case EvqPrimitiveOutput:
+  case EvqPrimitiveID:
     return mCGHelper.storeMeshOutputAttribute(Destination, Object, Index, false);
-  case 86:
+  case EvqPrimitiveShadingRate:
     mCGHelper.mMSPrimAttrEnabled[ShadingRateWord] = 1;
     return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 217);
-  case 102:
+  case EvqLayer:
     mCGHelper.mMSPrimAttrEnabled[LayerWord] = 1;
     return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 153);
-  case 103:
+  case EvqViewportIndex:
     mCGHelper.mMSPrimAttrEnabled[ViewportWord] = 1;
     return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 154);
-  case 105: // culls the primitive
+  case EvqCullPrimitive:
     mCGHelper.mMSMetaInfo[3] = 1;
     mCGHelper.mMSMetaInfo[8] = 32;
     return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 218);

@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Request/CompileData.h"
 #include "Symbols/SPIRVSymbolType.h"
@@ -135,11 +136,12 @@ bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass
 
   // Arrays over the vertices of a patch or primitive, and what belongs to the whole patch.
   const size_t Dimensions = Info.type.arrayDimensions ? Info.type.arrayDimensions->size() : 0;
-  const bool IsClipOrCull =
-      Qualifier == 100 || Qualifier == 101 ||
-      ((Qualifier == 68 || Qualifier == 69) && mExecutionModel < ModelFragment);
+  const bool IsClipOrCull = Qualifier == EvqClipDistanceOut || Qualifier == EvqCullDistanceOut ||
+                            ((Qualifier == EvqClipDistanceIn || Qualifier == EvqCullDistanceIn) &&
+                             mExecutionModel < ModelFragment);
   const bool IsPerVertexArray =
-      ((Qualifier == 83 || Qualifier == 84) && Dimensions > 0) || (IsClipOrCull && Dimensions > 1);
+      ((Qualifier == EvqPosition || Qualifier == EvqPointSize) && Dimensions > 0) ||
+      (IsClipOrCull && Dimensions > 1);
   const bool IsPatch = Decoration.has(DecoPatch) && BuiltIn == NoId;
   if (IsPerVertexArray || IsPatch) {
     if (IsPatch)
@@ -178,7 +180,7 @@ bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass
     Info.symbol = mSymbolManager.createSymbol(Info.type, 0);
     break;
   case StorageClassPrivate:
-    if (Qualifier != 0)
+    if (Qualifier != EvqTemporary)
       return false;
     if (Pointee.kind == SPVTypeKind::CooperativeMatrix)
       Info.category = 38;
@@ -198,9 +200,9 @@ std::string SPVCodegen::getVariableName(VariableInfo &Info) {
       Info.storageClass == StorageClassInput || Info.storageClass == StorageClassOutput;
 
   if (Info.builtIn != NoId && getBuiltInName(Info.builtIn)) {
-    if (Info.qualifier == 70 && mExecutionModel == ModelGeometry)
+    if (Info.qualifier == EvqPrimitiveIDIn && mExecutionModel == ModelGeometry)
       return "gl_PrimitiveIDIn";
-    return Info.qualifier == 63 ? "gl_SampleMaskIn" : getBuiltInName(Info.builtIn);
+    return Info.qualifier == EvqSampleMaskIn ? "gl_SampleMaskIn" : getBuiltInName(Info.builtIn);
   }
   if (IsInterface && Info.builtIn == NoId) {
     assert(Decoration.Location != DecorationInfo::None &&
@@ -324,7 +326,7 @@ bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
       Info.category == zgpu::LGT_STORAGE_BUFFER ||
       (Info.category == zgpu::LGT_SHARED && (mScan.mHasAtomics || isSharedMemoryPassed()));
   llvm::Type *Ty =
-      Info.qualifier == 38 // the face is a register of 16 bits
+      Info.qualifier == EvqFace // the face is a register of 16 bits
           ? mCGHelper.mInt16Ty
           : mCGHelper.getLLVMTypeForTypeId(Info.pointeeId, Info.narrow && !NeedsFullWidth);
 
@@ -349,9 +351,9 @@ bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
   Sym->locationWord = Info.locationBits | uint64_t(Info.qualifier) << LocationField::Qualifier |
                       (IsPlainSlot ? Info.slot : Info.slot * 4);
 
-  if (Info.qualifier == 38)
+  if (Info.qualifier == EvqFace)
     Sym->operand = O = mCGHelper.storeFrontFacing(O);
-  else if (Info.qualifier == 39)
+  else if (Info.qualifier == EvqFragCoord)
     patchFragCoordInput(O);
   O->set(OperandFlag::Constant, Info.category == zgpu::LGT_UNIFORM);
   O->set(OperandFlag::ConvertAfterLoad, Info.interpolated);
@@ -379,9 +381,9 @@ void SPVCodegen::noteStreamOutput(const Symbol *Sym, uint32_t stream) {
   GeometryRecord &Record = *mCGHelper.mGSData;
   const uint32_t Stream = stream == DecorationInfo::None ? 0 : stream;
   assert(Stream < GeometryRecord::NumStreams && "a vertex stream that isn't there");
-  if (Sym->qualifier == 102)
+  if (Sym->qualifier == EvqLayer)
     Record.Layer[Stream] = cast<GlobalVariable>(Sym->operand->getAddress());
-  else if (Sym->qualifier == 103)
+  else if (Sym->qualifier == EvqViewportIndex)
     Record.ViewportIndex[Stream] = cast<GlobalVariable>(Sym->operand->getAddress());
 }
 

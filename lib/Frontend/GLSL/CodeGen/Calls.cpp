@@ -1,5 +1,6 @@
 //===- Calls.cpp - Lists of operands: statements, calls, built-ins --------===//
 
+#include "Foundation/SymbolInfo.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -170,9 +171,8 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpAtomicXor:
   case EOpAtomicExchange:
   case EOpAtomicCompSwap: {
-    static constexpr unsigned SharedCategory = 26;
     Operand *Compare = Op == EOpAtomicCompSwap ? O[1] : nullptr;
-    bool IsShared = O[0]->getSymbol() && O[0]->getSymbol()->category == SharedCategory;
+    bool IsShared = O[0]->getSymbol() && O[0]->getSymbol()->category == zgpu::LGT_SHARED;
     return IsShared ? Builder.generateAtomicRMW(O[0], O.back(), Compare, Op, false, false, 0)
                     : Builder.generateBufferAtomic(O[0], O.back(), Compare, Op, false, false, 0);
   }

@@ -83,7 +83,6 @@ Constant *Codegen::createConstant(const ConstantUnion *&Cells, const GlslType &T
 
 /// The limits of the driver, the size of a work group, and gl_HelperInvocation.
 Operand *Codegen::visitInternalConstant(unsigned Qualifier, int32_t SpecId) {
-  static constexpr unsigned EvqHelperInvocation = 64, EvqWorkGroupSize = 107;
   if (Qualifier == EvqHelperInvocation) {
     Symbol *Sample = Builder.declareSampleID(mSymbolManager, /*SampleRate=*/true);
     Symbol *Mask = Builder.declareSampleMaskIn(mSymbolManager);

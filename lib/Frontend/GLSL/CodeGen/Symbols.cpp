@@ -22,21 +22,6 @@ namespace zcc {
 static constexpr uint32_t LGT_LOCAL = 25;
 static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
 
-/// Codes by which later stages find a built-in variable.
-namespace Semantic {
-enum : uint16_t {
-  ClipDistance = 1,
-  CullDistance = 2,
-  Layer = 3,
-  ViewportIndex = 4,
-  PrimitiveID = 6,
-  PointCoord = 8,
-  ShadingRate = 9,
-  Position = 10,
-  PointSize = 11
-};
-}
-
 /// Numbers of constants that the driver supplies.
 namespace NamedConstant {
 enum : unsigned {
@@ -348,9 +333,9 @@ void Codegen::describeBuiltInOutput(SymbolDeclaration &D, function_ref<void()> U
       D.Sym->numLocations = D.Shape.getLocationCount();
     if (D.Qualifier == EvqPrimitiveShadingRate)
       D.Sym->flags |= UsedFlags;
-    D.Sym->symbolID = D.Qualifier == EvqPosition    ? Semantic::Position
-                      : D.Qualifier == EvqPointSize ? Semantic::PointSize
-                                                    : Semantic::ShadingRate;
+    D.Sym->symbolID = D.Qualifier == EvqPosition    ? IdPosition
+                      : D.Qualifier == EvqPointSize ? IdPointSize
+                                                    : IdShadingRate;
     return;
   }
   case EvqFragColor:
@@ -389,16 +374,16 @@ void Codegen::describeBuiltInOutput(SymbolDeclaration &D, function_ref<void()> U
                           UsedFlags | SymbolFlag::isLayeredBuiltIn |
                               (outputsHaveRegisters() ? SymbolFlag::isOutputRegisterBuiltIn
                                                       : SymbolFlag::isClipCullWithoutRegister),
-                          IsClip ? Semantic::ClipDistance : Semantic::CullDistance);
+                          IsClip ? IdClipDistance : IdCullDistance);
   }
   case EvqLayer:
-    return createSemantic(D, LGT_VARYING, SymbolFlag::isLayeredBuiltIn, Semantic::Layer);
+    return createSemantic(D, LGT_VARYING, SymbolFlag::isLayeredBuiltIn, IdLayer);
   case EvqViewportIndex:
-    return createSemantic(D, LGT_VARYING, SymbolFlag::isLayeredBuiltIn, Semantic::ViewportIndex);
+    return createSemantic(D, LGT_VARYING, SymbolFlag::isLayeredBuiltIn, IdViewportIndex);
   case EvqPrimitiveID:
     return createSemantic(D, LGT_VARYING,
                           UsedFlags | SymbolFlag::isFlat | SymbolFlag::isLayeredBuiltIn,
-                          Semantic::PrimitiveID);
+                          IdPrimitiveId);
   default:
     assert(D.Qualifier >= EvqFirstYuvStandard && D.Qualifier <= EvqLastYuvStandard &&
            "unexpected qualifier");
@@ -426,7 +411,7 @@ void Codegen::describeVarying(SymbolDeclaration &D) {
   D.Register = mSymbolManager.mInputSlotCount;
   create(D, LGT_INTERPOLATED_VARYING,
          UsedFlags | SymbolFlag::isInterpolatedInput | SymbolFlag::isBypassInput, D.Register);
-  D.Sym->symbolID = Semantic::PointCoord;
+  D.Sym->symbolID = IdPointCoord;
   D.Sym->numLocations = D.Shape.getLocationCount();
 }
 
@@ -444,7 +429,7 @@ void Codegen::describeBypassInput(SymbolDeclaration &D) {
     createSemantic(D, LGT_INTERPOLATED_VARYING,
                    UsedFlags | SymbolFlag::isFlat | SymbolFlag::isInterpolatedInput |
                        SymbolFlag::isBypassInput,
-                   Semantic::PrimitiveID);
+                   IdPrimitiveId);
     D.Sym->setLocation(D.Type.location, D.Type.component);
     D.IsInterpolated = true;
     return;
@@ -460,10 +445,10 @@ void Codegen::describeBypassInput(SymbolDeclaration &D) {
   createSemantic(D, LGT_INTERPOLATED_VARYING,
                  UsedFlags | SymbolFlag::isInterpolatedInput | SymbolFlag::isLayeredBuiltIn |
                      SymbolFlag::isBypassInput | (IsIndex ? SymbolFlag::isFlat : 0),
-                 IsClip                             ? Semantic::ClipDistance
-                 : D.Qualifier == EvqCullDistanceIn ? Semantic::CullDistance
-                 : D.Qualifier == EvqLayerIn        ? Semantic::Layer
-                                                    : Semantic::ViewportIndex);
+                 IsClip                             ? IdClipDistance
+                 : D.Qualifier == EvqCullDistanceIn ? IdCullDistance
+                 : D.Qualifier == EvqLayerIn        ? IdLayer
+                                                    : IdViewportIndex);
   D.IsInterpolated = true;
 }
 

@@ -241,9 +241,10 @@ LocationCount getPerElementLocationCount(const GL_SYMBOL &Symbol, uint32_t Shade
   if (Kind == SymbolKind::PatchInput || Kind == SymbolKind::PatchOutput)
     return {Count, false};
 
-  // An array over the vertices of a primitive: its locations are those of one vertex.
+  // An array over the vertices of a primitive: its locations are those of one vertex. A variable
+  // that nobody reads is gone from the module, but keeps its place.
   const GlobalVariable *Global = M.getNamedGlobal(Symbol.getName());
-  if (!Global || !Global->getValueType()->isArrayTy() || !Symbol.has(RecordFlag::Array))
+  if ((Global && !Global->getValueType()->isArrayTy()) || !Symbol.has(RecordFlag::Array))
     return {1, false};
   assert(Symbol.declaredArraySize && "declared array size is expected to be greater than 0");
   return {Count / Symbol.declaredArraySize, false};

@@ -101,8 +101,9 @@ int32_t Packer::mapVirtualSlot(VirtualLocations &Locations, int32_t Location) co
 void Packer::renumber(GL_SYMBOL &Symbol, bool IsSkipped, VirtualLocations &Locations) {
   int32_t First = IsSkipped ? -1 : Symbol.location;
   // The second colour of dual-source blending goes behind the first one.
-  if (First != -1 && Kind == SymbolKind::Output && ShaderStage == Stage::Fragment &&
-      M.getNamedMetadata("zrodeza_has_dual_src_blending"))
+  const bool HasDualSource = Kind == SymbolKind::Output && ShaderStage == Stage::Fragment &&
+                             M.getNamedMetadata(ModuleName::HasDualSrcBlending);
+  if (First != -1 && HasDualSource)
     First = Symbol.dualSrcBlendingIndex + 2 * First;
   uint32_t Component = First == -1 ? 0 : std::max<int32_t>(Symbol.component, 0);
   uint32_t Width = getSymbolRecordComponentCount(Symbol);
@@ -110,7 +111,8 @@ void Packer::renumber(GL_SYMBOL &Symbol, bool IsSkipped, VirtualLocations &Locat
   LocationCount Locs = getPerElementLocationCount(Symbol, ShaderStage, Kind, M);
   uint32_t Elements = Locs.IsPerElement ? Locs.Count : 1;
   for (uint32_t Element = 0; Element != Elements; ++Element) {
-    int32_t Location = First == -1 ? -1 : mapVirtualSlot(Locations, First + Element);
+    const bool HasPlace = First != -1 && !(HasDualSource && Element); // it has one target
+    int32_t Location = HasPlace ? mapVirtualSlot(Locations, First + Element) : -1;
     Occupant What{&Symbol, Locs.IsPerElement ? std::optional<uint32_t>(Element) : std::nullopt};
 
     std::string Name = What.getGlobalName();

@@ -497,12 +497,31 @@ void ProgramRun::readInputs(const StageRecords &Records) {
   }
 }
 
+namespace {
+/// A whole output or an element of one, and which of its vectors that is.
+struct OutputPart {
+  const Variable *V = nullptr;
+  unsigned First = 0, Count = 0, Components = 0;
+};
+} // namespace
+
+static OutputPart findOutput(const StageRecords &Last, const std::string &Name) {
+  if (const Variable *V = findVariable(Last, OutputLists, Name))
+    return {V, 0, getShape(*V).getVectors(), getShape(*V).Components};
+  auto [Whole, Index] = splitElement(Name);
+  const Variable *V = Whole == Name ? nullptr : findVariable(Last, OutputLists, Whole);
+  if (!V || Index >= getShape(*V).Elements)
+    return {};
+  const Shape S = getShape(*V);
+  return {V, Index * S.Columns, S.Columns, S.Components};
+}
+
 /// Results tell the number of draws, too: nobody may read an input.
 size_t ProgramRun::countResultRows(const StageRecords &Last) const {
   size_t NumRows = 1;
   for (const auto &[Name, Expected] : Test.Results) {
-    const Variable *V = findVariable(Last, OutputLists, Name);
-    unsigned PerRow = V ? getShape(*V).getValues() : Name == "gl_Position" ? 4 : 0;
+    const OutputPart Part = findOutput(Last, Name);
+    unsigned PerRow = Part.V ? Part.Count * Part.Components : Name == "gl_Position" ? 4 : 0;
     size_t NumDropped = count_if(Expected, [](const TestValue &Value) { return Value.IsDropped; });
     if (PerRow)
       NumRows = std::max(NumRows, NumDropped + (Expected.size() - NumDropped) / PerRow);
@@ -837,23 +856,22 @@ TestValues ProgramRun::getOutput(const StageRecords &Last, const std::string &Na
   IsKnown = true;
   if (auto Named = Values.Named.find(Name); Named != Values.Named.end())
     return Named->second;
-  const Variable *V = findVariable(Last, OutputLists, Name);
-  IsKnown = V;
-  if (!V)
+  const OutputPart Part = findOutput(Last, Name);
+  IsKnown = Part.V;
+  if (!Part.V)
     return Result;
-  Shape S = getShape(*V);
-  SmallVector<uint32_t, 4> Places = getPlaces(*V);
+  SmallVector<uint32_t, 4> Places = getPlaces(*Part.V);
   for (size_t Row = 0; Row != Values.NumRows; ++Row) {
     if (Values.IsDropped[Row]) {
       Result.push_back({0, false, true});
       continue;
     }
-    for (size_t I = 0; I != std::min<size_t>(Places.size(), S.getVectors()); ++I) {
+    for (size_t I = Part.First; I < std::min<size_t>(Places.size(), Part.First + Part.Count); ++I) {
       auto Place = Values.Places.find(Places[I]);
       if (Place == Values.Places.end() || Row >= Place->second.size())
         continue;
-      for (unsigned C = 0; C != S.Components; ++C)
-        Result.push_back(Place->second[Row][(getFirstComponent(*V) + C) % 4]);
+      for (unsigned C = 0; C != Part.Components; ++C)
+        Result.push_back(Place->second[Row][(getFirstComponent(*Part.V) + C) % 4]);
     }
   }
   return Result;

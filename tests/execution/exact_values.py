@@ -334,7 +334,7 @@ def main(*names):
             if is_medium:
                 paths += [write_shader(folder, name, is_medium=True), write_spirv(folder, name, 32, is_relaxed=True)]
             paths += [write_spirv(folder, name, bits) for bits in FUNCTIONS[name][-1]]
-        done = subprocess.run([os.environ['ZGPU_EXEC'], '--option', 'EnableSMod=1', *paths], stderr=subprocess.PIPE, text=True)
+        done = subprocess.run([os.environ['ZGPU_EXEC'], *paths], stderr=subprocess.PIPE, text=True)
         print(done.stderr.replace(folder + '/', ''), end='')
         print(f'{len(paths)} functions ran' + (', not all of them right' if done.returncode else ''))
         return bool(done.returncode)

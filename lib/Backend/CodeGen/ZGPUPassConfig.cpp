@@ -92,6 +92,7 @@ void ZGPUPassConfig::addAllPasses() {
 void ZGPUPassConfig::addIRPasses() {
   addPass(createTypeBasedAAWrapperPass());
   addPass(createBasicAAWrapperPass());
+  addPass(createIndicesInRange()); // while loops still count as the shader does
   if (!isOptimizing())
     return;
   if (!ZTM.getCompileOptions().DisableLoopStrengthReduce && !getDisableFlags().LoopStrengthReduce) {
@@ -109,6 +110,8 @@ void ZGPUPassConfig::addISelPrepare() {
     addPass(createUnreachableBlockEliminationPass()); // it leaves loops behind that nobody enters
     addPass(createStepsLast());
     addPass(createSplitPreamble());
+  } else {
+    addPass(createKnownBranches());
   }
   addPass(createSharedCases());
   addPass(createUnifyFunctionExitNodesPass()); // a shader ends in one place

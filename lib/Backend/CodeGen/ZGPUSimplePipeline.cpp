@@ -71,6 +71,7 @@ public:
 char BlockLimit::ID = 0;
 
 void ZGPUSimplePipeline::addAllPasses() {
+  addPass(createIndicesInRange());
   addPass(createNeighbouringAccesses());
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());

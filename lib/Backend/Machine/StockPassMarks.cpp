@@ -27,8 +27,10 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/CodeGen/MachineDominators.h"
@@ -141,10 +143,39 @@ public:
           Input.setReg(Copy);
           Changed = true;
         }
-    return Changed;
+    return copySingleInputs(MF) || Changed;
   }
 
 private:
+  /// A PHI with one input would be replaced by that, also when its register is a member of a group
+  /// and the input isn't. So it becomes a copy. Inputs from blocks that nobody enters don't count.
+  static bool copySingleInputs(MachineFunction &MF) {
+    const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
+    const df_iterator_default_set<MachineBasicBlock *> Reachable = [&] {
+      df_iterator_default_set<MachineBasicBlock *> Seen;
+      for (MachineBasicBlock *MBB : depth_first_ext(&MF, Seen))
+        (void)MBB;
+      return Seen;
+    }();
+    bool Changed = false;
+    for (MachineBasicBlock &MBB : MF)
+      for (MachineInstr *PHI : to_vector<8>(make_pointer_range(MBB.phis()))) {
+        const Register Result = PHI->getOperand(0).getReg();
+        SmallVector<Register, 2> Inputs;
+        for (unsigned I = 1; I < PHI->getNumOperands(); I += 2)
+          if (Reachable.count(PHI->getOperand(I + 1).getMBB()))
+            Inputs.push_back(PHI->getOperand(I).getReg());
+        if (Inputs.size() != 1 ||
+            !ZGPURI::isBindingHint(ZGPURI::getRegAllocationHint(MF, Result).first))
+          continue;
+        BuildMI(MBB, MBB.getFirstNonPHI(), DebugLoc(), TII.get(TargetOpcode::COPY), Result)
+            .addReg(Inputs.front());
+        PHI->eraseFromParent();
+        Changed = true;
+      }
+    return Changed;
+  }
+
   /// Where PHIs of a loop get the old values of others.
   static SmallSetVector<MachineBasicBlock *, 2> findRoundEnds(MachineBasicBlock &Header) {
     SmallSetVector<MachineBasicBlock *, 2> Ends;
@@ -263,6 +294,8 @@ public:
         }
     markWaysIntoLoops(MF);
     markSharedRegisters(MF);
+    if (getTargetFeatures().getWorkarounds().PostSchedA0Workaround())
+      markIndexReaders(MF);
     return true;
   }
 
@@ -309,6 +342,20 @@ private:
       auto First = find_if(MBB, asksWave);
       if (First != MBB.end())
         BuildMI(MBB, First, DebugLoc(), Mark).addImm(Number++);
+    }
+  }
+
+  /// On some chips nothing with an alias may stand between a write of a0 and its last reader, which
+  /// only a look at both can tell. So they stay in one block.
+  static void markIndexReaders(MachineFunction &MF) {
+    int64_t Number = 0;
+    for (MachineBasicBlock &MBB : MF) {
+      auto Last = find_if(
+          reverse(MBB), [](const MachineInstr &MI) { return MI.readsRegister(ZGPU::HW_A0); });
+      if (Last != MBB.rend() && !Last->isTerminator())
+        BuildMI(MBB, std::next(Last->getIterator()), DebugLoc(),
+                MF.getSubtarget().getInstrInfo()->get(TargetOpcode::KILL))
+            .addImm(Number++);
     }
   }
 

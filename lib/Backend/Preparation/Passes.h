@@ -37,6 +37,12 @@ llvm::FunctionPass *createCopyStructArguments();
 /// For switches of which many cases lead to one block; see SharedCases.cpp.
 llvm::FunctionPass *createSharedCases();
 
+/// Branches on constants become jumps; see KnownBranches.cpp.
+llvm::FunctionPass *createKnownBranches();
+
+/// Keeps accesses to arrays in registers within them; see IndicesInRange.cpp.
+llvm::FunctionPass *createIndicesInRange();
+
 /// Carries vectors as one value for each element.
 llvm::ModulePass *createZGPUScalarizationPass();
 

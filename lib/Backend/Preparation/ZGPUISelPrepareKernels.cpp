@@ -33,7 +33,8 @@ static Value *getKnownLocalID(CallInst &I) {
   const NamedMDNode *Size = M.getNamedMetadata(ModuleName::WorkgroupNumThreads);
   auto *Dimension = dyn_cast<ConstantInt>(I.getArgOperand(0));
   if (!Size || !Size->getNumOperands() || !Dimension ||
-      M.getNamedMetadata(ModuleName::EnableWgPacking))
+      M.getNamedMetadata(ModuleName::EnableWgPacking) ||
+      M.getNamedMetadata(ModuleName::SmallWorkgroupuPackfactor)) // then ids count on
     return nullptr;
   const MDNode *Threads = Size->getOperand(0);
   assert(Threads->getNumOperands() == 3 && "expect x,y,z dims");

@@ -173,6 +173,8 @@ private:
 
   // Its preamble.
   llvm::SetVector<llvm::GlobalVariable *> m_preambleGlobals;
+  /// Literals that a preamble writes, so that the driver needn't.
+  llvm::SmallPtrSet<const llvm::GlobalVariable *, 8> m_writtenLiterals;
   llvm::CallInst *m_preambleBegin = nullptr, *m_preambleEnd = nullptr;
   llvm::SmallVector<llvm::BasicBlock *, 8> m_fakePreambleBlocks;
   llvm::SmallPtrSet<const llvm::BasicBlock *, 8> PreambleBlocks;

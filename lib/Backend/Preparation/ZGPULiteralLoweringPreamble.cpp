@@ -145,6 +145,7 @@ void ZGPULiteralLowering::writeLiteralsInPreamble() {
     assert(G->hasInitializer() && "Missing const");
     Place = storeLiteralInPreamble(G->getInitializer(), G, *Place);
   }
+  m_writtenLiterals.insert(m_preambleGlobals.begin(), m_preambleGlobals.end());
   m_preambleGlobals.clear();
 }
 

@@ -343,9 +343,10 @@ void ZGPULiteralLowering::emitDriverConstantBuffer() {
     }
     // The cursor only moves forward, so the literals are in the order of their places, too.
     for (auto &[G, Symbol] : m_literalSymbols)
-      Data->addOperand(MDNode::get(
-          Context, {Symbol->getOperand(3).get(),
-                    ConstantAsMetadata::get(const_cast<Constant *>(G->getInitializer()))}));
+      if (!m_writtenLiterals.count(G))
+        Data->addOperand(MDNode::get(
+            Context, {Symbol->getOperand(3).get(),
+                      ConstantAsMetadata::get(const_cast<Constant *>(G->getInitializer()))}));
   }
   m_dcbWords.clear();
   m_dcbBlocks.clear();

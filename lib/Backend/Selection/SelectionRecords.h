@@ -105,7 +105,6 @@ struct RegArrayAccess {
 
 /// Where the shader ends.
 struct LastBlockInfo {
-  llvm::MachineBasicBlock *Block = nullptr;
   /// The END instruction. What must happen at the end of the shader stands before it.
   llvm::MachineInstr *EndInsertPt = nullptr;
   /// Code for the next stage follows behind the END, which isn't at the return.

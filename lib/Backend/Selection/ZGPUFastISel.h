@@ -388,6 +388,10 @@ public:
 
   bool emitCompare(const llvm::Instruction &I, llvm::CmpInst::Predicate Pred, llvm::Register Dst,
                    const llvm::Value *LHS, const llvm::Value *RHS, llvm::EVT VT, bool BoolResult);
+  /// The same for a result of another width than the operands.
+  void emitConvertedCompare(const llvm::Instruction &I, llvm::CmpInst::Predicate Pred,
+                            llvm::Register Dst, const llvm::Value *LHS, const llvm::Value *RHS,
+                            bool BoolResult);
   bool selectCmp(const llvm::Instruction &I);
   bool selectSelect(const llvm::Instruction &I);
   /// The call behind a condition that reads a boolean of the preamble, else null.

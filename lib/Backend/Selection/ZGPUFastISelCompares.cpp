@@ -373,27 +373,31 @@ bool ZGPUFastISel::emitCompare(const Instruction &I, CmpInst::Predicate Pred, Re
   return true;
 }
 
+void ZGPUFastISel::emitConvertedCompare(const Instruction &I, CmpInst::Predicate Pred, Register Dst,
+                                        const Value *LHS, const Value *RHS, bool BoolResult) {
+  const EVT VT = getLegalVT(LHS->getType());
+  const RegClass *OpRC = getRegClassForScalarVT(getRegComponentVT(VT)), *DstRC = getRegClass(Dst);
+  const bool Fits = OpRC == DstRC || DstRC == &ZGPU::PredRCRegClass ||
+                    (OpRC == &ZGPU::ByteRCRegClass && DstRC == &ZGPU::HalfRCRegClass);
+  Register Result = Fits ? Dst : MRI.createVirtualRegister(OpRC);
+  emitCompare(I, Pred, Result, LHS, RHS, VT, BoolResult);
+  if (!Fits)
+    emit(ZGPU::CVTr, Dst)
+        .addReg(Result)
+        .addImm(OpRC == &ZGPU::FullRCRegClass ? IntToShort : SignExtendShort)
+        .addImm(addUniformityFlags(I, 0));
+}
+
 bool ZGPUFastISel::selectCmp(const Instruction &I) {
   // Selects may have taken the compare into themselves.
   if (!useCountDiffers(I, /*CountAll=*/false))
     return true;
   const Value *Op0 = I.getOperand(0), *Op1 = I.getOperand(1);
   assert(Op0 && Op1);
-  EVT VT = getLegalVT(Op0->getType());
   Register Dst = getRegForValue(&I);
   if (!Dst)
     return false;
-
-  const RegClass *OpRC = getRegClassForScalarVT(getRegComponentVT(VT)), *DstRC = getRegClass(Dst);
-  const bool Fits = OpRC == DstRC || DstRC == &ZGPU::PredRCRegClass ||
-                    (OpRC == &ZGPU::ByteRCRegClass && DstRC == &ZGPU::HalfRCRegClass);
-  Register Result = Fits ? Dst : MRI.createVirtualRegister(OpRC);
-  emitCompare(I, cast<CmpInst>(I).getPredicate(), Result, Op0, Op1, VT, /*BoolResult=*/true);
-  if (!Fits)
-    emit(ZGPU::CVTr, Dst)
-        .addReg(Result)
-        .addImm(OpRC == &ZGPU::FullRCRegClass ? IntToShort : SignExtendShort)
-        .addImm(addUniformityFlags(I, 0));
+  emitConvertedCompare(I, cast<CmpInst>(I).getPredicate(), Dst, Op0, Op1, /*BoolResult=*/true);
   return true;
 }
 

@@ -108,10 +108,9 @@ static void splitConstant(const Constant *C, EVT VT, SmallVectorImpl<const Const
 }
 
 Register ZGPUFastISel::TargetMaterializeConstant(const Constant *C) {
-  if (isa<GlobalValue>(C)) {
+  if (auto *GV = dyn_cast<GlobalValue>(C)) {
     ZGPUAddressMode AM;
-    bool HasBase = computeAddress(C, AM) && AM.BaseType == ZGPUAddressMode::RegBase;
-    return HasBase ? AM.BaseReg : Register();
+    return useGlobalAsBase(*GV, AM) ? AM.BaseReg : Register();
   }
   EVT VT = getLegalVT(C->getType());
   if (VT == MVT::i1)

@@ -66,7 +66,6 @@ bool ZGPUFastISel::selectRet(const Instruction &I) {
   } else if (Name == "main" || Name == "__tessaly_internal_yield_save" || isKernel(F)) {
     assert(!LastBBInfo.EndInsertPt && "a shader returns in one place only");
     LastBBInfo.EndInsertPt = emit(ZGPU::END).addImm(0);
-    LastBBInfo.Block = FuncInfo.MBB;
   } else {
     MachineInstrBuilder Return = emit(ZGPU::RETn).addImm(0);
     for (Register Reg : LiveOut)
@@ -251,7 +250,7 @@ void ZGPUFastISel::defineUnwrittenComponents(AllocRegInfo &Info, ZGPUSymbolRegIn
   }
   for (unsigned C = 0; C != Symbol.numComponents; ++C)
     if (!Info.DefinedComponents.test(C))
-      BuildMI(*LastBBInfo.Block, LastBBInfo.EndInsertPt, DbgLoc,
+      BuildMI(*LastBBInfo.EndInsertPt->getParent(), LastBBInfo.EndInsertPt, DbgLoc,
               TII.get(TargetOpcode::IMPLICIT_DEF), Info.VirtualReg + C);
 }
 
@@ -282,8 +281,8 @@ void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
                                          ZGPU::FAKESTOREv4};
   for (unsigned Offset = 0; Offset < Count; Offset += 4) {
     unsigned Size = std::min(4u, Count - Offset);
-    MachineInstrBuilder MIB =
-        BuildMI(*LastBBInfo.Block, LastBBInfo.EndInsertPt, DbgLoc, TII.get(Opcodes[Size - 1]));
+    MachineInstrBuilder MIB = BuildMI(*LastBBInfo.EndInsertPt->getParent(), LastBBInfo.EndInsertPt,
+                                      DbgLoc, TII.get(Opcodes[Size - 1]));
     for (unsigned C = 0; C != Size; ++C)
       MIB.addReg(First + Offset + C);
     MIB.addGlobalAddress(cast<GlobalValue>(Symbol.value)).addImm(Offset).addImm(1);
@@ -294,8 +293,9 @@ void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
 void ZGPUFastISel::emitRawFakeStores() {
   for (ArrayRef<Register> Left = RawFakeStoreRegs; !Left.empty();) {
     unsigned Size = Left.size() > 2 ? 4 : 2;
-    MachineInstrBuilder MIB = BuildMI(*LastBBInfo.Block, LastBBInfo.EndInsertPt, DbgLoc,
-                                      TII.get(Size == 4 ? ZGPU::FAKESTORE4 : ZGPU::FAKESTORE));
+    MachineInstrBuilder MIB =
+        BuildMI(*LastBBInfo.EndInsertPt->getParent(), LastBBInfo.EndInsertPt, DbgLoc,
+                TII.get(Size == 4 ? ZGPU::FAKESTORE4 : ZGPU::FAKESTORE));
     for (unsigned I = 0; I != Size; ++I)
       MIB.addReg(I < Left.size() ? Left[I] : RawFakeStoreRegs.back());
     MIB.addImm(0);

@@ -51,7 +51,9 @@ static bool isSeenByOthers(const Operand *Variable) {
     return Qualifier == EvqStorageBuffer || Qualifier == EvqBufferMember ||
            Qualifier == EvqBuffer || Qualifier == EvqShared || Qualifier == EvqPatchOutput;
   };
-  return IsShared(Sym->qualifier) || IsShared(Sym->type.qualifier) ||
+  // Members of a block have symbols of their own, which look like plain variables.
+  const Symbol *Block = Sym->m_containingUBO;
+  return (Block && Block->type.dimension == ST_BUFFER_BLOCK) || IsShared(Sym->qualifier) || IsShared(Sym->type.qualifier) ||
          Sym->category == zgpu::LGT_STORAGE_BUFFER || Sym->category == zgpu::LGT_SHARED;
 }
 

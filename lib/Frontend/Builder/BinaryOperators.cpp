@@ -151,17 +151,20 @@ bool isIntegerDivision(Instruction::BinaryOps Op) {
 // The operator
 //===----------------------------------------------------------------------===//
 
-/// Turns a division by constants into a multiplication.
+/// Turns a division by constants into a multiplication, when each of them has a reciprocal.
 static bool invertDivisors(LLVMOperand &Divisor) {
-  for (int I = 0; I < Divisor.mSize; ++I)
-    if (!isa_and_nonnull<ConstantFP>(Divisor.mValues[I]))
-      return false;
+  SmallVector<Constant *, 4> Reciprocals;
   for (int I = 0; I < Divisor.mSize; ++I) {
-    auto *C = cast<ConstantFP>(Divisor.mValues[I]);
-    APFloat One(C->getValueAPF().getSemantics(), 1);
-    One.divide(C->getValueAPF(), APFloat::rmNearestTiesToEven);
-    Divisor.mValues[I] = ConstantFP::get(C->getContext(), One);
+    auto *C = dyn_cast_or_null<ConstantFP>(Divisor.mValues[I]);
+    if (!C)
+      return false;
+    APFloat Reciprocal(C->getValueAPF().getSemantics(), 1);
+    Reciprocal.divide(C->getValueAPF(), APFloat::rmNearestTiesToEven);
+    if (!Reciprocal.isFinite() || Reciprocal.isDenormal())
+      return false;
+    Reciprocals.push_back(ConstantFP::get(C->getContext(), Reciprocal));
   }
+  copy(Reciprocals, Divisor.mValues);
   Divisor.mMap = nullptr;
   return Divisor.mSize > 0;
 }
@@ -229,7 +232,7 @@ Operand *CodeGenHelper::generateBinaryOperator(Operand *A, Operand *B, unsigned 
     convertRecord(Y, mInt32Ty, true, true);
   }
 
-  bool IsModulo = Operator == EOpIntMod && Op == Instruction::SRem && IsVulkan && Data.EnableSMod;
+  bool IsModulo = Operator == EOpIntMod && Op == Instruction::SRem && IsVulkan;
   bool MayUseRsq = Operator == EOpDiv && Op == Instruction::FDiv && Data.GLAPIType == 1;
   LLVMOperand Result;
   for (int I = 0, Count = X.mSize > 1 ? X.mSize : Y.mSize; I < Count; ++I) {

@@ -203,7 +203,6 @@ struct InterfaceState {
 /// Invocations that have been killed, but must run on for their neighbours.
 struct KillState {
   llvm::GlobalVariable *mGlobalKill = nullptr;
-  llvm::GlobalVariable *mRT0WriteTest = nullptr; ///< was the first colour output written?
   bool mHasDemote = false, mHasTerminate = false;
   bool mDiscardOutsideMain = false;
   llvm::SmallPtrSet<llvm::BasicBlock *, 4> mKillBlocks;

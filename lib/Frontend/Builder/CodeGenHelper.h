@@ -450,6 +450,8 @@ public:
   /// Fills Elements column by column.
   void getMatrixComponents(Operand *Matrix, MatrixElements &Elements,
                            llvm::Instruction *Before = nullptr);
+  /// A matrix in memory, with the shape that its type has.
+  static LLVMOperand getMatrixRecord(llvm::Value *Address);
   LLVMOperand createArrayElementRecord(Operand *Array, int Index);
   LLVMOperand loadStridedMatrix(Operand *Matrix, uint32_t Stride, bool RowMajor);
   /// A component of a vector, a column of a matrix.
@@ -460,7 +462,6 @@ public:
   Operand *generateIndexing(Operand *Base, Operand *Index);
   Operand *selectDynamicComponent(Operand *Source, llvm::Value *Vector, llvm::Value *Index,
                                   uint32_t TypeFlags, bool Precise, bool Invariant);
-  void recordRT0WriteTest(Operand *Index);
 
   void markNamedPointerPrecise(llvm::Value *V, bool Precise, bool Invariant);
   llvm::Value *createByteOffsetPointer(llvm::Value *Base, llvm::Value *Offset, llvm::Type *PtrTy,
@@ -635,7 +636,6 @@ public:
   /// HelperFlag is the global of getHelperInvocationGlobal.
   llvm::CallInst *generateDemote(llvm::Value *HelperFlag);
   llvm::CallInst *generateTerminateInvocation();
-  void createRT0WriteTest();
   void generateEmitVertex(unsigned Stream);
   void generateEndPrimitive(unsigned Stream);
   /// Returns whether a block was opened that runs only while the shader may emit vertices. It ends

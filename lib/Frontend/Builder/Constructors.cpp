@@ -75,9 +75,10 @@ void CodeGenHelper::assignArrayElements(Value *Array, const PoolUIntVector &Dime
   Operand *Source = Arguments[std::min<size_t>(Path.front(), Arguments.size() - 1)];
   if (Value *Part = Path.size() > 1 ? getArrayInMemory(Source) : nullptr) {
     bool IsMatrix = Source->isMatrix();
-    Operand *Element = createOperandWithWidth(
-        LLVMOperand::atAddress(GetElement(Part, makeArrayRef(Path).drop_front())),
-        Source->getWidth(), Source->isInt(), Source->isUint());
+    Value *Place = GetElement(Part, makeArrayRef(Path).drop_front());
+    Operand *Element =
+        createOperandWithWidth(IsMatrix ? getMatrixRecord(Place) : LLVMOperand::atAddress(Place),
+                               Source->getWidth(), Source->isInt(), Source->isUint());
     Element->set(OperandFlag::Matrix, IsMatrix);
     Source = Element;
   } else {

@@ -1,7 +1,6 @@
 //===- Kill.cpp - Fragments that end early -----------------------------------===//
 
 #include "Foundation/Intrinsics.h"
-#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 
 using namespace llvm;
@@ -29,44 +28,27 @@ CallInst *CodeGenHelper::generateTerminateInvocation() {
   return callIntrinsic(zgpu::Intrinsic::zgpu_terminate_invocation, {}, {});
 }
 
-void CodeGenHelper::createRT0WriteTest() { mRT0WriteTest = createFlag(ModuleName::RT0WriteTest); }
-
-void CodeGenHelper::recordRT0WriteTest(Operand *Index) {
-  Value *V = getOperandValue(Index).mValues[0];
-  if (!V->getType()->isIntegerTy())
-    V = createCast(Instruction::FPToUI, V, mInt32Ty);
-  Value *IsFirst = createCmp(CmpInst::ICMP_EQ, V, Constant::getNullValue(V->getType()));
-  createStore(createBinaryOp(Instruction::Or, createLoad(mRT0WriteTest), IsFirst), mRT0WriteTest);
-}
-
 //===----------------------------------------------------------------------===//
 // Kills that wait for the end of the shader
 //===----------------------------------------------------------------------===//
 
 void CodeGenHelper::initKillFlags() {
-  for (GlobalVariable *Flag : {mGlobalKill, mRT0WriteTest})
-    if (Flag)
-      createStore(ConstantInt::getFalse(getContext()), Flag, getFirstNonAllocaInstruction());
+  if (mGlobalKill)
+    createStore(ConstantInt::getFalse(getContext()), mGlobalKill, getFirstNonAllocaInstruction());
 }
 
 void CodeGenHelper::emitGlobalKill() {
-  if (!mGlobalKill && !mRT0WriteTest)
+  if (!mGlobalKill)
     return;
-  bool IsLate = mDiscardOutsideMain || mHasReturned;
-  if (mGlobalKill && !IsLate)
-    for (BasicBlock *Block : mKillBlocks) {
-      Instruction *First = &*Block->getFirstInsertionPt();
-      callIntrinsic(zgpu::Intrinsic::zgpu_kill, {}, createLoad(mGlobalKill, "", First), First);
-    }
-  Value *Kill = mGlobalKill && IsLate ? createLoad(mGlobalKill, "", mExitInsertPoint) : nullptr;
-  if (mRT0WriteTest) {
-    Value *Missed =
-        createBinaryOp(Instruction::Xor, createLoad(mRT0WriteTest, "", mExitInsertPoint),
-                       ConstantInt::getTrue(getContext()), "", mExitInsertPoint);
-    Kill = Kill ? createBinaryOp(Instruction::Or, Kill, Missed, "", mExitInsertPoint) : Missed;
+  if (mDiscardOutsideMain || mHasReturned) {
+    callIntrinsic(zgpu::Intrinsic::zgpu_kill, {}, createLoad(mGlobalKill, "", mExitInsertPoint),
+                  mExitInsertPoint);
+    return;
   }
-  if (Kill)
-    callIntrinsic(zgpu::Intrinsic::zgpu_kill, {}, Kill, mExitInsertPoint);
+  for (BasicBlock *Block : mKillBlocks) {
+    Instruction *First = &*Block->getFirstInsertionPt();
+    callIntrinsic(zgpu::Intrinsic::zgpu_kill, {}, createLoad(mGlobalKill, "", First), First);
+  }
 }
 
 } // namespace zcc

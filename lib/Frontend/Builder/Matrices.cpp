@@ -71,6 +71,14 @@ void CodeGenHelper::getMatrixComponents(Operand *Matrix, MatrixElements &Element
   }
 }
 
+LLVMOperand CodeGenHelper::getMatrixRecord(Value *Address) {
+  Type *Ty = Address->getType()->getPointerElementType();
+  LLVMOperand Result = LLVMOperand::atAddress(Address);
+  Result.mRowSize = cast<FixedVectorType>(Ty->getArrayElementType())->getNumElements();
+  Result.mColSize = Ty->getArrayNumElements();
+  return Result;
+}
+
 LLVMOperand CodeGenHelper::createArrayElementRecord(Operand *Array, int Index) {
   const LLVMOperand &Source = *Array->getLLVMOperand();
   Value *IndexValue = Index < 0 ? Source.mIndexInst : ConstantInt::get(mInt32Ty, Index);

@@ -125,7 +125,13 @@ void CodeGenHelper::emitShaderMetaInfo(uint32_t ShaderCRC, uint32_t OutputSlotCo
     M.getOrInsertNamedMetadata(ModuleName::AllowFpConvFolding);
 }
 
-void CodeGenHelper::emitGSMetaInfo() { emitRecord(ModuleName::GSMetaInfo, mGSMetaInfo); }
+void CodeGenHelper::emitGSMetaInfo() {
+  constexpr unsigned WritesViewport = 6, WritesLayer = 7;
+  mGSMetaInfo[WritesViewport] = mViewportIndexWritten;
+  mGSMetaInfo[WritesLayer] = mLayerWritten;
+  emitRecord(ModuleName::GSMetaInfo, mGSMetaInfo);
+}
+
 void CodeGenHelper::emitHSMetaInfo() { emitRecord(ModuleName::HSMetaInfo, mHSMetaInfo); }
 
 void CodeGenHelper::emitDSMetaInfo() {

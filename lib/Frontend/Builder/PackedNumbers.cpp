@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/MathEmulation.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -52,7 +53,10 @@ Operand *CodeGenHelper::generatePack(Operand *Vector, unsigned Operator) {
   for (int I = Source.mSize - 1; I >= 0; --I) {
     Term V(*this, Source.mValues[I]);
     if (Form.IsHalf) {
-      V = V.toFloat(mFloat16Ty).asBits().cast(Instruction::ZExt, mInt32Ty);
+      // As constants are rounded when they are packed.
+      if (!V.isHalf())
+        V = Term(*this, createCast(Instruction::FPTrunc, V, mFloat16Ty, zgpu::RoundNearestEven));
+      V = V.asBits().cast(Instruction::ZExt, mInt32Ty);
     } else {
       if (Form.Bits == 16)
         V = V.toFloat(mFloat32Ty); // a half hasn't so many bits

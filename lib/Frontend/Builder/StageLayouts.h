@@ -51,8 +51,6 @@ struct GSInfo {
 struct FSInfo {
   bool earlyFragmentTests = false;
   bool postDepthCoverage = false;
-  /// Elements of gl_FragData were chosen by a variable index, and never by the constant 0.
-  bool fragDataIndirectOnly = false;
   /// Fragment outputs are named at least twice.
   bool outputsReferencedTwice = false;
   bool readsFragCoord = false;

@@ -83,8 +83,9 @@ void CodeGenHelper::generateEmitVertex(unsigned Stream) {
   setInsertBlock(Rest);
   if (!IsBounded)
     createStore(Next, GS.emit_counter);
-  for (GlobalVariable *GV :
-       {GS.oMisc, GS.CutStatus[Stream], GS.Layer[Stream], GS.ViewportIndex[Stream]})
+  // Layer and viewport stay as they are, like all other outputs: many shaders set them once for a
+  // whole primitive.
+  for (GlobalVariable *GV : {GS.oMisc, GS.CutStatus[Stream]})
     createStore(mConstI32Zero, GV);
   if (IsBounded)
     createBranchAndSetInsertBlock(JoinBlock);

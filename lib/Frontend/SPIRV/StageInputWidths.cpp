@@ -188,10 +188,14 @@ void SPVCodegen::widenStageInput(Symbol &Sym, GlobalVariable *Old, uint32_t Coun
   for (Function &F : *getModule())
     for (Instruction &I : make_early_inc_range(instructions(F)))
       Accesses.rewrite(I);
+  SmallVector<Instruction *, 16> Addresses;
   for (Function &F : *getModule())
-    for (Instruction &I : make_early_inc_range(reverse(instructions(F))))
-      if (isa<GetElementPtrInst>(I) && I.use_empty())
-        I.eraseFromParent();
+    for (Instruction &I : instructions(F))
+      if (isa<GetElementPtrInst>(I))
+        Addresses.push_back(&I);
+  for (Instruction *I : reverse(Addresses)) // an address comes behind those that it is made of
+    if (I->use_empty())
+      I->eraseFromParent();
 
   replaceInNamedMetadata(*getModule(), Old, New);
   Old->removeDeadConstantUsers();

@@ -71,7 +71,6 @@ bool OpenGLGSLowering::runOnFunction(Function &F) {
   auto Find = [&](StringRef Name) { return M.getGlobalVariable(Name, /*AllowInternal=*/true); };
   GlobalVariable *Counter = Find("emit_counter"), *Fiber = Find("gs_fiber_id"),
                  *Misc = Find("oMisc"), *CutStatus = Find("cut_status_0"),
-                 *Layer = Find("rt_array_0"), *Viewport = Find("view_port_0"),
                  *EmitFlag = Find("emit_flag"), *WrittenLayer = Find("gl_Layer"),
                  *WrittenViewport = Find("gl_ViewportIndex");
   if (!Counter || !Fiber || !Misc || !CutStatus) // the others may be gone, since nobody uses them
@@ -102,10 +101,9 @@ bool OpenGLGSLowering::runOnFunction(Function &F) {
 
     Builder.SetInsertPoint(Emission);
     Builder.CreateStore(Builder.CreateAdd(Count, Builder.getInt32(1)), Counter);
-    for (GlobalVariable *OfVertex :
-         {Misc, CutStatus, Layer, Viewport, WrittenLayer, WrittenViewport})
-      if (OfVertex)
-        Builder.CreateStore(Constant::getNullValue(OfVertex->getValueType()), OfVertex);
+    // Layer and viewport stay as they are, like all other outputs.
+    for (GlobalVariable *OfVertex : {Misc, CutStatus})
+      Builder.CreateStore(Constant::getNullValue(OfVertex->getValueType()), OfVertex);
     Emission->eraseFromParent();
   }
   return true;

@@ -74,12 +74,12 @@ static bool isCompared(const CallInst &Sample) {
   return Attributes && Attributes->getZExtValue() & ComparesDepth;
 }
 
-/// The other factor when I multiplies with V, and infinities needn't survive that; else null.
+/// The other factor when I multiplies with V, and 0 times infinity may be 0; else null.
 static Value *getOtherFactor(Instruction &I, const Value *V) {
   if (V->getType()->isVectorTy())
     return nullptr;
   if ((I.getOpcode() != Instruction::FMul && getIntrinsicID(&I) != Intrinsic::zgpu_mad) ||
-      !I.hasNoNaNs() || !I.hasNoInfs() || (I.getOperand(0) == V) == (I.getOperand(1) == V))
+      !I.hasNoNaNs() || (I.getOperand(0) == V) == (I.getOperand(1) == V))
     return nullptr;
   return I.getOperand(I.getOperand(0) == V);
 }

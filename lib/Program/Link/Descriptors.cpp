@@ -630,6 +630,7 @@ static uint32_t assignPlainSlots(BindlessLinkContext &Context) {
     Context.updater.resolveSymbolLocations(Context.symbols[Kind], Kind);
   if (ReadOnlyBuffersAreTextures && !Context.isVulkan)
     turnReadOnlyBuffersIntoTextures(Context);
+  removeDummyResourceAccesses(M);
   collectDXResourceUsage(M, Context.symbols);
   return LinkResult::Success;
 }

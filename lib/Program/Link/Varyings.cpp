@@ -77,6 +77,7 @@ private:
   bool isInputDead(const GL_SYMBOL &Output, const GL_SYMBOL &Input);
   void narrowOutput(const GL_SYMBOL &Output, const GL_SYMBOL &Input);
   bool matchOutputs();
+  bool isReadBack(const GL_SYMBOL &Output) const;
   bool matchOutput(size_t I);
   void handleUnmatchedOutput(size_t I);
   bool agreeOnPlace(GL_SYMBOL &Output, GL_SYMBOL &Input);
@@ -210,6 +211,12 @@ bool Linker::VaryingMatcher::matchOutputs() {
   return true;
 }
 
+/// Does the producer need the output for itself?
+bool Linker::VaryingMatcher::isReadBack(const GL_SYMBOL &Output) const {
+  return Producer.kind == Stage::TessControl &&
+         Producer.updater.isTcsOutputReadBack(Output.getName());
+}
+
 bool Linker::VaryingMatcher::matchOutput(size_t I) {
   GL_SYMBOL &Output = Outputs[I];
   FoundSymbol Input = findMatchingSymbolRecord(Output, InputKind, Inputs, {false, true});
@@ -218,7 +225,10 @@ bool Linker::VaryingMatcher::matchOutput(size_t I) {
     return true;
   }
   if (State.Dead[Input.Index]) {
-    if (IsPatch || !Output.has(RecordFlag::Captured)) {
+    if (isReadBack(Output)) {
+      deactivate(*Input);
+      handleUnmatchedOutput(I);
+    } else if (IsPatch || !Output.has(RecordFlag::Captured)) {
       State.Removed.set(I);
       deactivate(IsPatch ? Output : *Input);
     }
@@ -241,7 +251,7 @@ void Linker::VaryingMatcher::handleUnmatchedOutput(size_t I) {
   }
   if (IsPatch && Producer.kind == Stage::Mesh && Output.symbolID == BuiltInIndex::PrimitiveId)
     return;
-  if (Producer.kind == Stage::TessControl && Producer.updater.isTcsOutputReadBack(Output.getName()))
+  if (isReadBack(Output))
     State.ReadBack.push_back(&Output);
   else if (IsPatch || !Output.has(RecordFlag::Captured))
     State.Removed.set(I);

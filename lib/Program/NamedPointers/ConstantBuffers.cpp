@@ -328,7 +328,8 @@ void ConstantBuffers::lowerLoad(LoadInst *Load, const CBLocation &Location) {
   // Components that are taken out one by one need no vector. They are made in their order, whatever
   // the order of the users.
   SmallVector<std::pair<unsigned, Instruction *>, 4> Extracts;
-  bool NeedsAll = false;
+  // An index of a block has no user yet: it gets the value when the load that it is for is made.
+  bool NeedsAll = Load->use_empty();
   for (User *U : Load->users()) {
     auto *Extract = dyn_cast<ExtractElementInst>(U);
     auto *Index = Extract ? dyn_cast<ConstantInt>(Extract->getIndexOperand()) : nullptr;

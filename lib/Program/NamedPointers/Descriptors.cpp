@@ -124,7 +124,8 @@ ChosenView Descriptors::selectDescriptorInfo(GlobalVariable *Global, unsigned Bi
   }
   if (Bits == 8 && !State.HasByteBuffers) {
     std::optional<Descriptor> Bytes = Find(ZGLC_AUX_DESC_TYPE_8BIT_SSBO);
-    assert(Bytes && "Aux BGE not found for 8 bit SSBO");
+    assert(Bytes &&
+           "Aux BGE not found for 8 bit SSBO (with the option EnableNative8bSSBO it needs none)");
     return {*Bytes, true};
   }
   if (IsPair) {

@@ -42,10 +42,12 @@ SharedVariables::SharedVariables(LoweringState &State, ConstantBuffers &Constant
   uint32_t Reserved = 0;
   if (readNamedMDInteger(State.M, ModuleName::Reserve2kLmForCoopMat, Reserved))
     LocalUsed += Reserved;
-  IsPacked = State.Options.IsVulkan &&
-             State.M.getNamedGlobal(getNamedConstantName(SmallWGPackFactor)) &&
-             (State.Options.PackSmallWorkGroups ||
-              State.M.getNamedMetadata(ModuleName::SmallWorkgroupuPackfactor));
+  const NamedMDNode *Factors = State.M.getNamedMetadata(ModuleName::SmallWorkgroupuPackfactor);
+  if (State.Options.IsVulkan)
+    IsPacked = State.M.getNamedGlobal(getNamedConstantName(SmallWGPackFactor)) &&
+               (State.Options.PackSmallWorkGroups || Factors);
+  else if (Factors && Factors->getNumOperands())
+    PackedRows = zgpu::getIntOperand(Factors->getOperand(0), 1).value_or(1);
 
   MapVector<GlobalVariable *, SmallVector<Instruction *, 4>> Accesses;
   for (Function &F : State.M)
@@ -122,16 +124,24 @@ std::optional<uint32_t> SharedVariables::getLocalOffset(GlobalVariable *Variable
 // Addresses
 //===----------------------------------------------------------------------===//
 
-Value *SharedVariables::getPackedLocalBase() {
-  if (!IsPacked || PackedLocalBase)
-    return PackedLocalBase;
+/// Which of the groups is it that the hardware runs as one?
+Value *SharedVariables::getPackedGroup() {
   IRBuilder<> Builder(State.EntryPoint);
-  Value *Factors = Constants.loadNamedConstant(SmallWGPackFactor);
+  Value *Factors = IsPacked ? Constants.loadNamedConstant(SmallWGPackFactor)
+                            : UndefValue::get(FixedVectorType::get(Builder.getInt32Ty(), 3));
   Function *GetId = Intrinsic::getDeclaration(
       &State.M, Intrinsic::zgpu_get_packed_relative_group_id, {Factors->getType()});
+  return Builder.CreateCall(GetId, {Factors});
+}
+
+Value *SharedVariables::getPackedLocalBase() {
+  if ((!IsPacked && PackedRows == 1) || PackedLocalBase)
+    return PackedLocalBase;
+  Value *Group = getPackedGroup();
   // Work groups lie as far apart as one of them needs.
-  Value *Size = Builder.getInt32(alignTo(LocalUsed, LargestAlignment));
-  return PackedLocalBase = Builder.CreateMul(Builder.CreateCall(GetId, {Factors}), Size);
+  IRBuilder<> Builder(State.EntryPoint);
+  return PackedLocalBase =
+             Builder.CreateMul(Group, Builder.getInt32(alignTo(LocalUsed, LargestAlignment)));
 }
 
 Value *SharedVariables::getWorkGroupBase() {
@@ -139,12 +149,17 @@ Value *SharedVariables::getWorkGroupBase() {
     return WorkGroupBase;
   Value *Counts = Constants.loadNamedConstant(ComputeNumWorkGroups);
   Value *Factors = IsPacked ? Constants.loadNamedConstant(SmallWGPackFactor) : nullptr;
+  Value *Row = PackedRows == 1 ? nullptr : getPackedGroup();
   IRBuilder<> Builder(State.EntryPoint);
   auto GetGroup = [&](unsigned Dimension) -> Value * {
     Value *Number = Builder.getInt32(Dimension);
-    if (!Factors)
-      return Builder.CreateCall(Intrinsic::getDeclaration(&State.M, Intrinsic::opencl_get_group_id),
-                                {Number});
+    if (!Factors) {
+      Value *Group = Builder.CreateCall(
+          Intrinsic::getDeclaration(&State.M, Intrinsic::opencl_get_group_id), {Number});
+      if (Dimension == 1 && Row)
+        Group = Builder.CreateAdd(Builder.CreateMul(Group, Builder.getInt32(PackedRows)), Row);
+      return Group;
+    }
     return Builder.CreateCall(
         Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_get_packed_group_id),
         {Number, Builder.CreateExtractElement(Factors, Dimension)});
@@ -152,8 +167,8 @@ Value *SharedVariables::getWorkGroupBase() {
   Value *CountX = Builder.CreateExtractElement(Counts, uint64_t(0));
   Value *CountY = Builder.CreateExtractElement(Counts, uint64_t(1));
   Value *Plane = Builder.CreateMul(GetGroup(2), CountY);
-  Value *Row = Builder.CreateMul(Builder.CreateAdd(Plane, GetGroup(1)), CountX);
-  Value *Group = Builder.CreateAdd(Row, GetGroup(0));
+  Value *Rows = Builder.CreateMul(Builder.CreateAdd(Plane, GetGroup(1)), CountX);
+  Value *Group = Builder.CreateAdd(Rows, GetGroup(0));
   return WorkGroupBase =
              Builder.CreateMul(Group, Builder.getInt32(alignTo(GlobalUsed, LargestAlignment)));
 }

@@ -30,6 +30,7 @@ public:
   void finish();
 
 private:
+  llvm::Value *getPackedGroup();
   struct Place {
     bool IsLocal = true;
     bool Is16Bit = false; ///< numbers that fit are kept in half their size
@@ -57,7 +58,8 @@ private:
   llvm::Align LargestAlignment{4};
   uint32_t LocalLimit = 0, LocalUsed = 0, GlobalUsed = 0;
   Region LocalZeros, GlobalZeros;
-  bool IsPacked = false; ///< several work groups share the local memory of one
+  bool IsPacked = false;   ///< several work groups share the local memory of one
+  uint32_t PackedRows = 1; ///< the same in OpenGL ES, where groups stand on one another
 
   llvm::Value *PackedLocalBase = nullptr, *WorkGroupBase = nullptr;
 };

@@ -9,6 +9,7 @@
 #include "Foundation/Context.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/TargetTriple.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Metadata/MetadataContext.h"
 #include "Program/Stages/ModuleDumps.h"
@@ -122,12 +123,17 @@ static uint32_t getDefaultConstLimit(uint32_t ShaderType) {
   }
 }
 
-void Compiler::createCodeGenHelper() {
+bool Compiler::hasWideAddresses(const Module &M) const {
+  return mCompileData.Use64BitAddr || TargetTriple(M.getTargetTriple()).is64Bit();
+}
+
+void Compiler::createCodeGenHelper(bool WideAddresses) {
+  WideAddresses |= mCompileData.Use64BitAddr;
   ShaderSetup Setup{
       getGlobalContext(),
       mCompileData,
-      context.getTriple(mCompileData.Use64BitAddr),
-      StringRef(context.getDataLayoutString(mCompileData.Use64BitAddr, isVulkanShader())),
+      context.getTriple(WideAddresses),
+      StringRef(context.getDataLayoutString(WideAddresses, isVulkanShader())),
       shaderType,
       mStage,
       isVulkanShader(),

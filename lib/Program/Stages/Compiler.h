@@ -136,7 +136,9 @@ public:
 
 protected:
   /// Makes the IR builder that the front end works with.
-  void createCodeGenHelper();
+  /// WideAddresses: the shader needs addresses of 64 bits, also when the driver asks for none.
+  void createCodeGenHelper(bool WideAddresses = false);
+  bool hasWideAddresses(const llvm::Module &M) const;
   /// Takes the module from the front end and writes what every module carries.
   void finishParsedModule();
 

@@ -8,6 +8,7 @@
 #include "Foundation/Context.h"
 #include "Foundation/PassTimers.h"
 #include "Foundation/Recovery.h"
+#include "Foundation/ShaderStages.h"
 #include "Metadata/Containers/ProgramContainer.h"
 #include "Metadata/Containers/ShaderContainer.h"
 #include "Metadata/DeviceMemory.h"
@@ -206,11 +207,30 @@ static uint32_t compileStage(CompilerContext &Context, Compiler &Shader) {
                                                                 : StepResult::Success;
 }
 
+/// A request names its stage twice: by the shader's type, and by its place in the program.
+static bool agreesOnStage(const CompileData &Data) {
+  constexpr unsigned NoPlace = 9;
+  return any_of(zgpu::ShaderStageRows, [&](const zgpu::ShaderStageRow &Row) {
+    return Row.Type == Data.GLShaderType &&
+           (Row.Stage == Data.GLShaderStage || Row.Stage == NoPlace);
+  });
+}
+
 uint32_t CompilerContext::compileShader() {
   ensureCompileState(*this);
   CompileData &Data = *compile;
   metadataExported = false;
   Data.currentStage = Data.GLShaderStage;
+  if (!agreesOnStage(Data)) {
+    InfoSink(Data.infoLog)
+        .message(InfoSink::Error, ("GLShaderType " + Twine(Data.GLShaderType) +
+                                   " and GLShaderStage " + Twine(Data.GLShaderStage) +
+                                   " aren't the same stage")
+                                      .str()
+                                      .c_str());
+    exportMetadata();
+    return StepResult::CheckFailed;
+  }
   if (!Data.GLSLShader || !Data.GLSLShader->data) {
     InfoSink(Data.infoLog).message(InfoSink::Error, "The request has no shader");
     exportMetadata();

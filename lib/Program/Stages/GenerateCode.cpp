@@ -118,7 +118,7 @@ uint32_t Compiler::generateCode() {
   if (mCompileData.ShaderDumpFlags & DumpFlag::Modules)
     dumpModuleBitcode(M, getDumpSuffix(mCompileData, isBinning ? "-bin" : ""));
 
-  std::string Chip = formatChipName(getTargetFeatures().getChipId(), mCompileData.Use64BitAddr);
+  std::string Chip = formatChipName(getTargetFeatures().getChipId(), hasWideAddresses(M));
   OptionsOwner Options{LLC, LLC.createCompiler(Chip.c_str())};
   setBackendCompileOptions(LLC, Options.Options, describeStage(*this, M), mCompileData);
   char *Object = nullptr;

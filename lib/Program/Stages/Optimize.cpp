@@ -177,8 +177,9 @@ uint32_t Compiler::optimize() {
   if (IsDumped)
     dumpModuleBitcode(M, getDumpSuffix(mCompileData, "-pre"));
 
-  M.setTargetTriple(context.getTriple(mCompileData.Use64BitAddr));
-  if (const char *Layout = context.getDataLayoutString(mCompileData.Use64BitAddr, isVulkanShader()))
+  const bool WideAddresses = hasWideAddresses(M);
+  M.setTargetTriple(context.getTriple(WideAddresses));
+  if (const char *Layout = context.getDataLayoutString(WideAddresses, isVulkanShader()))
     M.setDataLayout(Layout);
   // Loads then stay behind the conditions that guard them.
   if (!mCompileData.EnableAllResourcesBound)

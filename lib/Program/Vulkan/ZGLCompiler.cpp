@@ -22,6 +22,18 @@ ZGLCompiler::ZGLCompiler(uint32_t ShaderType, uint32_t Stage, CompileData &Data)
     : Compiler(ShaderType, Stage, Data) {}
 ZGLCompiler::~ZGLCompiler() = default;
 
+/// Does the module compute with addresses of buffers? They have 64 bits, whatever the driver says.
+static bool hasPhysicalAddresses(ArrayRef<uint32_t> Words) {
+  constexpr uint32_t HeaderWords = 5, MemoryModel = 14, PhysicalStorageBuffer64 = 5348;
+  for (size_t I = HeaderWords; I + 1 < Words.size(); I += Words[I] >> 16) {
+    if ((Words[I] & 0xFFFF) == MemoryModel)
+      return Words[I + 1] == PhysicalStorageBuffer64;
+    if (!(Words[I] >> 16))
+      break;
+  }
+  return false;
+}
+
 uint32_t ZGLCompiler::parse(bool IsPipelineCompile) {
   enum { Parsed = 0, Failed = 2 };
   TimeRegion Timing(getPassTimer("ZGLC parse overhead"));
@@ -32,7 +44,8 @@ uint32_t ZGLCompiler::parse(bool IsPipelineCompile) {
   const CSizedBuf *Source = mCompileData.GLSLShader;
   if (!Source || !Source->data)
     return Failed;
-  createCodeGenHelper();
+  createCodeGenHelper(hasPhysicalAddresses(
+      {static_cast<const uint32_t *>(Source->data), size_t(Source->size) / sizeof(uint32_t)}));
   codeGenHelper->initSubgroupSizeMetadata();
   codeGenHelper->mPreviousStage = mCompileData.slots[PreviousStageSlot].symbols;
   InfoSink Log(mCompileData.infoLog);

@@ -32,6 +32,9 @@ static FastMathFlags getFlags(const FloatPolicy &Policy) {
   } else if (Policy.RelaxedMath) {
     Flags.setFast();
     Flags.setApproxFunc(false);
+    // `x / 0.0` is infinity, and many shaders begin a search for the nearest with it. With this flag
+    // LLVM takes all that an infinite constant goes into for undefined.
+    Flags.setNoInfs(false);
   }
   if (Policy.UnsafeAlgebra)
     Flags.setFast();

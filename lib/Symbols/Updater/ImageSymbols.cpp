@@ -112,7 +112,7 @@ ImageArray::ImageArray(const ModuleUpdaterHelper &Updater, GlobalVariable &Globa
     Stride = std::max(Image.descriptorCount / Updater.mUAVDescSize, 1u);
   } else {
     bool IsTexture = Image.has(RecordFlag::ReadOnly) && !Image.has(RecordFlag::WriteOnly);
-    FirstPlace = IsTexture ? Image.samplerSlot : Image.UAVSlot;
+    FirstPlace = IsTexture ? Image.textureSlot : Image.UAVSlot;
   }
   if (NamedMDNode *List = M.getNamedMetadata(ModuleName::ReadOnlyImage))
     if (any_of(List->operands(), [&](const MDNode *Node) {

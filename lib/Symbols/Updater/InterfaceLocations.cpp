@@ -23,7 +23,6 @@ namespace Intrinsic = zgpu::Intrinsic;
 
 namespace {
 constexpr uint32_t LinkFailure = 4;
-constexpr const char *DualSourceBlending = "zrodeza_has_dual_src_blending";
 
 uint32_t getMaximumLocations(const CompilerContext &Context, const Module &M, uint32_t ShaderStage,
                              bool IsInput, bool IsVulkan) {
@@ -47,7 +46,7 @@ uint32_t getMaximumLocations(const CompilerContext &Context, const Module &M, ui
   case Stage::Geometry:
     return Get(Limit::MAX_GEOMETRY_INPUT_COMPOENTS, Limit::MAX_GEOMETRY_OUTPUT_COMPOENTS) / 4;
   case Stage::Fragment:
-    if (!IsInput && M.getNamedMetadata(DualSourceBlending))
+    if (!IsInput && M.getNamedMetadata(ModuleName::HasDualSrcBlending))
       return 2;
     return Get(Limit::MAX_VERTEX_OUTPUT_VECTORS, Limit::MAX_DRAW_BUFFERS);
   case Stage::Mesh:
@@ -169,7 +168,8 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
   const bool IsAttribute = StageNumber == Stage::Vertex && Kind == SymbolKind::Input;
   const bool IsColour = StageNumber == Stage::Fragment && Kind == SymbolKind::Output;
   const bool IsPatch = Kind == SymbolKind::PatchInput || Kind == SymbolKind::PatchOutput;
-  const bool HasDualSource = IsColour && mLLVMModule->getNamedMetadata(DualSourceBlending);
+  const bool HasDualSource =
+      IsColour && mLLVMModule->getNamedMetadata(ModuleName::HasDualSrcBlending);
   MayPack &= (StageNumber == Stage::Vertex && Kind == SymbolKind::Output) ||
              (StageNumber == Stage::Fragment && Kind == SymbolKind::Input);
   MayPack &= none_of(
@@ -180,12 +180,20 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
   };
 
   bool IsInput = Kind == SymbolKind::Input || Kind == SymbolKind::PatchInput;
+  const bool HasMaskBesideColours = HasDualSource && any_of(Symbols, [](const GL_SYMBOL &Symbol) {
+                                      return Symbol.getName() == "gl_SampleMask";
+                                    });
   LocationOccupancy Locations(
-      getMaximumLocations(Context, *mLLVMModule, StageNumber, IsInput, IsVulkan));
+      getMaximumLocations(Context, *mLLVMModule, StageNumber, IsInput, IsVulkan) +
+      HasMaskBesideColours);
   if (IsAttribute)
     mergeAliasedVertexInputs(Symbols, Reserved);
 
   auto GetCount = [&](const GL_SYMBOL &Symbol) {
+    // Two colours go to one target, whatever length their arrays have.
+    if (HasDualSource &&
+        (Symbol.getName() == "gl_FragData" || Symbol.getName() == "gl_SecondaryFragDataEXT"))
+      return 1u;
     return getPerElementLocationCount(Symbol, StageNumber, Kind, *mLLVMModule).Count;
   };
   SmallVector<GL_SYMBOL *, 16> Placed;
@@ -236,7 +244,7 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
   PackingRules Rules;
   Rules.PackVaryings = MayPack;
   // In SPIR-V the shader itself can put several varyings into a location.
-  Rules.PackAny = IsVulkan && !IsPatch && !IsColour && (!IsInput || StageNumber == Stage::Fragment);
+  Rules.PackAny = IsVulkan && !IsPatch && (!IsInput || StageNumber == Stage::Fragment);
   NumLocations = packVaryingComponents(*mLLVMModule, Kind, StageNumber, Virtual, Placed, nullptr,
                                        *this, Rules);
   return 0;

@@ -142,24 +142,39 @@ void removeDummyResourceAccesses(Module &M) {
   if (!Dummies)
     return;
   SmallSetVector<CallInst *, 8> Accesses;
+  SmallSetVector<Instruction *, 8> Places;
   for (const MDNode *Node : Dummies->operands()) {
     auto *Dummy = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
     if (!Dummy)
       continue;
     for (User *Query : Dummy->users())
-      if (getIntrinsicID(Query) == Intrinsic::zgpu_get_sym_loc_by_enum)
+      if (getIntrinsicID(Query) == Intrinsic::zgpu_get_sym_loc_by_enum) {
+        Places.insert(cast<Instruction>(Query));
         for (User *Map : Query->users()) {
           unsigned ID = getIntrinsicID(Map);
-          if (ID == Intrinsic::zgpu_icreate_map2 || ID == Intrinsic::zgpu_icreate_map3)
-            for (User *Access : Map->users())
-              if (auto *Call = dyn_cast<CallInst>(Access))
-                Accesses.insert(Call);
+          if (ID != Intrinsic::zgpu_icreate_map2 && ID != Intrinsic::zgpu_icreate_map3)
+            continue;
+          Places.insert(cast<Instruction>(Map));
+          for (User *Access : Map->users())
+            if (auto *Call = dyn_cast<CallInst>(Access))
+              Accesses.insert(Call);
         }
+      }
   }
   for (CallInst *Access : Accesses) {
     if (!Access->getType()->isVoidTy())
       Access->replaceAllUsesWith(Constant::getNullValue(Access->getType()));
     Access->eraseFromParent();
+  }
+  // Nobody knows where an undefined resource is.
+  for (bool Changed = true; Changed;) {
+    Changed = false;
+    Places.remove_if([&](Instruction *Place) {
+      if (!Place->use_empty())
+        return false;
+      Place->eraseFromParent();
+      return Changed = true;
+    });
   }
 }
 

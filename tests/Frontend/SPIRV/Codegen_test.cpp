@@ -37,7 +37,6 @@ public:
     zgpu::setTargetTriple(Context, "q100v1-mobile-win32");
     zgpu::setContextSlot(Context, zgpu::ContextSlot::FloatControl, &FloatControl);
     Data.GLAPIType = 1;
-    Data.EnableSMod = true;
   }
 
   bool compile(ArrayRef<uint32_t> Words) {

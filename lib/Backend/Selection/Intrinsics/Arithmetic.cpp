@@ -233,8 +233,13 @@ static bool emitExplicitCompare(ZGPUFastISel &S, const CallInst &Call) {
     return cast<ConstantInt>(Call.getArgOperand(Operand))->getZExtValue();
   };
   const Value *LHS = Call.getArgOperand(0), *RHS = Call.getArgOperand(1);
-  return S.emitCompare(Call, CmpInst::Predicate(GetNumber(2)), S.getRegForValue(&Call), LHS, RHS,
-                       S.getLegalVT(RHS->getType()), /*BoolResult=*/GetNumber(3) != 0);
+  const auto Pred = CmpInst::Predicate(GetNumber(2));
+  const Register Dst = S.getRegForValue(&Call);
+  const bool BoolResult = GetNumber(3) != 0;
+  if (getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS)) // the compare changes the width itself
+    return S.emitCompare(Call, Pred, Dst, LHS, RHS, S.getLegalVT(RHS->getType()), BoolResult);
+  S.emitConvertedCompare(Call, Pred, Dst, LHS, RHS, BoolResult);
+  return true;
 }
 
 static bool emitCheckpoint(ZGPUFastISel &S, const CallInst &Call, EVT VT, uint64_t Mods) {

@@ -202,7 +202,6 @@ bool ZGPUHandleShiftMaskMerge(ZGPUFastISel &S, const CallInst &Call) {
 static void emitEndOfShader(ZGPUFastISel &S, uint64_t Mods) {
   MachineInstr *Last = S.LastBBInfo.EndInsertPt;
   S.LastBBInfo.EndInsertPt = S.emit(ZGPU::END).addImm(Mods);
-  S.LastBBInfo.Block = S.FuncInfo.MBB;
   S.LastBBInfo.IsBeforeReturn = true;
   if (Last) {
     Last->eraseFromParent();

@@ -396,6 +396,13 @@ struct TempRegs {
   Register First;
   EVT ElementVT;
   unsigned Move;
+  uint64_t Count; ///< of all elements
+
+  /// The first of Size registers from Offset on.
+  Register get(uint64_t Offset, uint64_t Size) const {
+    assert(Offset < Count && Size <= Count - Offset && "an access behind the temporary registers");
+    return First + Offset;
+  }
 };
 
 } // namespace
@@ -405,15 +412,16 @@ static TempRegs getTempRegs(ZGPUFastISel &S, const Value *V) {
   assert(getIntrinsicID(Alloc) == Intrinsic::zgpu_alloc_temp_regs && "Invalid intrinsic");
   EVT VT = S.getLegalVT(cast<PointerType>(Alloc->getType())->getNonOpaquePointerElementType());
   return {S.getRegForValue(Alloc), VT,
-          S.TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false)};
+          S.TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false),
+          getNumber(Alloc->getArgOperand(1))};
 }
 
 bool ZGPUHandleReadTempRegs(ZGPUFastISel &S, const CallInst &Call) {
   TempRegs From = getTempRegs(S, Call.getArgOperand(0));
-  Register Src =
-      From.First + getNumRegComponents(From.ElementVT) * getNumber(Call.getArgOperand(1));
-  Register Dst = S.getRegForValue(&Call);
   unsigned Count = getNumRegComponents(S.getLegalVT(Call.getType()));
+  Register Src =
+      From.get(getNumRegComponents(From.ElementVT) * getNumber(Call.getArgOperand(1)), Count);
+  Register Dst = S.getRegForValue(&Call);
   for (unsigned I = 0; I != Count; ++I)
     S.emit(ZGPU::READ_REG, Dst + I).addReg(Src + I).addImm(From.Move).addImm(Mod::ComponentX);
   return true;
@@ -421,9 +429,9 @@ bool ZGPUHandleReadTempRegs(ZGPUFastISel &S, const CallInst &Call) {
 
 bool ZGPUHandleWriteTempRegs(ZGPUFastISel &S, const CallInst &Call) {
   TempRegs To = getTempRegs(S, Call.getArgOperand(0));
-  Register Dst = To.First + getNumber(Call.getArgOperand(2));
-  Register Src = S.getRegForValue(Call.getArgOperand(1));
   uint64_t Count = getNumber(Call.getArgOperand(3));
+  Register Dst = To.get(getNumber(Call.getArgOperand(2)), Count);
+  Register Src = S.getRegForValue(Call.getArgOperand(1));
   for (unsigned I = 0; I != Count; ++I)
     S.emit(ZGPU::WRITE_REG)
         .addReg(Dst + I)

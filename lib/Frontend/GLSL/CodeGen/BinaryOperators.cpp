@@ -160,6 +160,13 @@ Operand *Codegen::visitAssignment(BinaryNode *Node) {
   Symbol *LeftSymbol = Left->getSymbol(), *RightSymbol = Right->getSymbol();
   if (LeftSymbol && LeftSymbol->has(SymbolFlag::dropStores))
     return Right;
+  if (LeftSymbol && LeftSymbol->has(SymbolFlag::isSpecConstant)) {
+    // The driver may give it another value than its declaration.
+    auto *Default = dyn_cast<Constant>(Builder.getOperandValue(Right).mValues[0]);
+    assert(Default && "a specialization constant needs a constant value");
+    Builder.mSpecConstDefaults[{LeftSymbol->type.specConstantId, LeftSymbol}] = Default;
+    return Right;
+  }
   assign(Left, Right);
   if (LeftSymbol && RightSymbol && RightSymbol->getBasicType() == BasicType::YuvCscStandard)
     LeftSymbol->qualifier = RightSymbol->qualifier;

@@ -275,9 +275,6 @@ Operand *Codegen::visitIndirectIndex(BinaryNode *Node) {
     Result->set(OperandFlag::Constant);
   if (!S)
     return Result;
-  if ((S->type.qualifier == EvqFragData || S->type.qualifier == EvqSecondaryFragData) &&
-      Context.fragmentLayout.fragDataIndirectOnly)
-    Builder.recordRT0WriteTest(Index);
   if (S->type.isArray()) {
     bool IsBuiltInBlock =
         S->type.qualifier == EvqInterfaceBlockIn || S->type.qualifier == EvqInterfaceBlockOut;

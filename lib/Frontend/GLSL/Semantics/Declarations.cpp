@@ -25,7 +25,7 @@ static bool isVaryingIn(unsigned Qualifier) {
 
 static bool isInterface(unsigned Qualifier) {
   return Qualifier == EvqVaryingIn || Qualifier == EvqVaryingOut || Qualifier == EvqInput ||
-         Qualifier == EvqOutput;
+         Qualifier == EvqOutput || Qualifier == EvqPatchInput || Qualifier == EvqPatchOutput;
 }
 
 //===----------------------------------------------------------------------===//

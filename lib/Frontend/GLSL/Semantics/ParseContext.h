@@ -477,7 +477,6 @@ private:
   llvm::SmallVector<VariableSymbol *, 8> sizePendingArrays, sizeCheckArrays;
   /// Running numbers of the bindings in Vulkan GLSL, by kind of resource.
   uint32_t bindingCounters[6] = {};
-  bool fragDataConstZeroUsed = false, fragDataIndirectUsed = false;
   bool colourWritten = false, dataArrayWritten = false;
   /// A member of the per-vertex block was named, so that it can't be redeclared.
   bool perVertexUsed = false;

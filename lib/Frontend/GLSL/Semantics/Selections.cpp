@@ -16,7 +16,6 @@ namespace zcc {
 
 static constexpr unsigned InterfaceBlockIn = 16, InterfaceBlockOut = 17;
 static constexpr unsigned ClipDistanceIn = 68, CullDistanceIn = 69;
-static constexpr unsigned FragData = 90, SecondaryFragData = 93;
 
 static bool isClipDistance(unsigned Q) { return Q == ClipDistanceIn || Q == EvqClipDistanceOut; }
 static bool isCullDistance(unsigned Q) { return Q == CullDistanceIn || Q == EvqCullDistanceOut; }
@@ -208,10 +207,6 @@ TypedNode *ParseContext::addIndexExpression(TypedNode *Base, TypedNode *Index, u
   ConstantUnionNode *Constant =
       Index->getQualifier() == EvqConst ? Index->getAsConstantUnion() : nullptr;
   int32_t Value = Constant ? Constant->getCells()->asInt() : -1;
-  if (Type.qualifier == FragData || Type.qualifier == SecondaryFragData) {
-    fragDataConstZeroUsed |= Constant && Value == 0;
-    fragDataIndirectUsed |= !Constant;
-  }
 
   TypedNode *Node;
   if (Base->getAsConstantUnion() && Constant) {

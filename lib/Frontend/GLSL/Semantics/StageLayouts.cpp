@@ -361,7 +361,6 @@ void ParseContext::finishComputeLayout() {
 }
 
 void ParseContext::finishFragmentFlags() {
-  fragmentLayout.fragDataIndirectOnly |= fragDataIndirectUsed && !fragDataConstZeroUsed;
   fragmentLayout.outputsReferencedTwice |= fragOutputRefCount >= 2;
   fragmentLayout.readsFragCoord |= fragCoordRefCount > 0;
 }

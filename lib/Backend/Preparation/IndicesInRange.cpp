@@ -1,0 +1,77 @@
+//===- IndicesInRange.cpp - No register beside an array is touched --------===//
+//
+// An array in registers is a vector, and the GPU finds the element by counting registers from the
+// first one. Behind the last one lie other values, also those of other waves. LLVM takes it for
+// granted that an access with a wrong index does nothing but give a useless value, and lets it run
+// without the test that the shader had put in front:
+//
+//   if (n < 8) a[n] = 1;   =>   a' = insertelement <8 x i32> a, 1, n      writes any register
+//                               a = n < 8 ? a' : a
+//
+// So an index that may be too large becomes the last one. The ranges of loop counters and the tests
+// that are still there save most of the work.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Preparation/Passes.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/Analysis/ScalarEvolution.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+class IndicesInRange : public FunctionPass {
+public:
+  static char ID;
+  IndicesInRange() : FunctionPass(ID) {}
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesCFG();
+    AU.addRequired<ScalarEvolutionWrapperPass>();
+  }
+  bool runOnFunction(Function &F) override;
+};
+
+} // namespace
+
+/// The operand with the index of an element in registers, when only run time knows it; else null.
+static Use *getIndex(Instruction &I) {
+  const bool IsAccess = isa<InsertElementInst>(I) ||
+                        (isa<ExtractElementInst>(I) && !isa<Constant>(I.getOperand(0)));
+  Use *Index = IsAccess ? &I.getOperandUse(I.getNumOperands() - 1) : nullptr;
+  return Index && !isa<Constant>(Index) ? Index : nullptr;
+}
+
+bool IndicesInRange::runOnFunction(Function &F) {
+  ScalarEvolution &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+  bool Changed = false;
+  for (Instruction &I : instructions(F)) {
+    Use *Index = getIndex(I);
+    auto *Vector = Index ? dyn_cast<FixedVectorType>(I.getOperand(0)->getType()) : nullptr;
+    if (!Vector)
+      continue;
+    Type *Ty = Index->get()->getType();
+    const uint64_t Count = Vector->getNumElements();
+    if (!isUIntN(Ty->getIntegerBitWidth(), Count) ||
+        SE.isKnownPredicateAt(CmpInst::ICMP_ULT, SE.getSCEV(*Index), SE.getConstant(Ty, Count), &I))
+      continue;
+    Function *Min = Intrinsic::getDeclaration(F.getParent(), Intrinsic::zgpu_umin, {Ty});
+    Index->set(IRBuilder<>(&I).CreateCall(Min, {*Index, ConstantInt::get(Ty, Count - 1)}));
+    Changed = true;
+  }
+  return Changed;
+}
+
+char IndicesInRange::ID = 0;
+
+static PassEntry<IndicesInRange> Entry("IndicesInRange", "Indices of arrays in registers");
+
+FunctionPass *createIndicesInRange() { return new IndicesInRange; }
+
+} // namespace zgpu

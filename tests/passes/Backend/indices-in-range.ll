@@ -1,0 +1,25 @@
+; RUN: zgpu-run -run-pass=IndicesInRange %s | FileCheck %s
+
+; Nobody knows how large the index is.
+; CHECK-LABEL: @any(
+; CHECK: %[[I:.*]] = call i32 @llvm.zgpu.umin.i32(i32 %i, i32 5)
+; CHECK: insertelement <6 x float> %a, float %x, i32 %[[I]]
+define <6 x float> @any(<6 x float> %a, float %x, i32 %i) {
+  %b = insertelement <6 x float> %a, float %x, i32 %i
+  ret <6 x float> %b
+}
+
+; A test and a mask say it.
+; CHECK-LABEL: @known(
+; CHECK-NOT: call
+define float @known(<8 x float> %a, i32 %i) {
+  %m = and i32 %i, 7
+  %x = extractelement <8 x float> %a, i32 %m
+  %c = icmp ult i32 %i, 8
+  br i1 %c, label %in, label %out
+in:
+  %y = extractelement <8 x float> %a, i32 %i
+  ret float %y
+out:
+  ret float %x
+}

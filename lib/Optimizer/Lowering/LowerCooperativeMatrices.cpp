@@ -302,6 +302,7 @@ Value *LowerCooperativeMatrices::lower(CallInst &Call) {
     lowerStore(Call);
     return &Call;
   case Intrinsic::zgpu_coopmat_muladd:
+    Call.getModule()->getOrInsertNamedMetadata(ModuleName::ForceWavePairModeSingle);
     return lowerMultiplyAdd(Call);
   case Intrinsic::zgpu_coopmat_get_depth: {
     auto GetNumber = [&](unsigned Operand) {

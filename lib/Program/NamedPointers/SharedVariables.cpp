@@ -347,6 +347,8 @@ Value *SharedVariables::getLocalInvocationIndex(IRBuilder<> &Builder) {
 ///   for (i = index; i < words; i += invocations)
 ///     memory[i] = 0;
 void SharedVariables::clear(Region Zeros, bool IsLocal) {
+  if (zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_TILED_RASTERIZATION))
+    State.M.getOrInsertNamedMetadata(ModuleName::DisableTiledWiRasterization);
   CallInst *reqdGroupSizeIntrinsics = findWorkGroupSize(State.M);
   assert(reqdGroupSizeIntrinsics && "shared memory needs a work group of known size");
   uint32_t Invocations = 1;

@@ -116,7 +116,7 @@ static void narrowWrite(CallInst &Write, uint32_t Count) {
 }
 
 bool PreFSDownScalePass::runOnModule(Module &M) {
-  constexpr unsigned FragmentShader = 1, ComponentMaskShift = 18;
+  constexpr unsigned FragmentShader = 1, ComponentMaskShift = 18, DataTypeCode = 4;
   if (getShaderLangFirstElement(&M) == FragmentShader)
     return false;
   bool HasChanged = false;
@@ -126,11 +126,8 @@ bool PreFSDownScalePass::runOnModule(Module &M) {
     const uint32_t Count = Output.getUsedCount();
     for (CallInst *Write : Output.Writes)
       narrowWrite(*Write, Count);
-    Type *Element = Global->getValueType()->getScalarType();
     Output.Info.ElementCount = Count;
-    Output.Info.IdWord = getSymbolDataTypeCode(Count, Element->getPrimitiveSizeInBits() == 16,
-                                               Element->isIntegerTy()) |
-                         ((1u << Count) - 1) << ComponentMaskShift;
+    Output.Info.IdWord = DataTypeCode | ((1u << Count) - 1) << ComponentMaskShift;
     replaceInNamedLists(M, Output.Node, ZGPUSymbolInfo::writeToMDNode(M.getContext(), Output.Info));
     HasChanged = true;
   }

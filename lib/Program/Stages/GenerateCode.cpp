@@ -110,6 +110,8 @@ uint32_t Compiler::generateCode() {
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_INSTANCE_PACKING) &&
       mCompileData.EnableKiteInstancePacking)
     M.addModuleFlag(Module::Error, "zgpu.enable_fsinstance_packing", 1);
+  if (mCompileData.EnablePreambleForGLWhenHLSQPreloadOn)
+    M.getOrInsertNamedMetadata(ModuleName::ForcePreamble);
   if (CountInstructions) {
     GpuPassManager PM;
     PM.add(PassRegistry::getPassRegistry()->getPassInfo(StringRef("instcount"))->createPass());

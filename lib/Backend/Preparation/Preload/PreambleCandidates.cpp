@@ -75,7 +75,8 @@ bool PreambleCandidates::mayHavePreamble() const {
   if (IsRayTracing ? !F.getName().startswith("main") : F.getName() != "main" && !isKernel(F))
     return false;
 
-  if (State.Language == 1 || State.IsGraphicsKind) {
+  if ((State.Language == 1 || State.IsGraphicsKind) &&
+      !State.M.getNamedMetadata(ModuleName::ForcePreamble)) {
     constexpr unsigned SmallestShader = 512; // of several blocks, in instructions
     if (State.Stage == ShaderType::Vertex && PerDraw.empty() && !hasUniformMatrices(State))
       return false;

@@ -232,7 +232,9 @@ Operand *CodeGenHelper::generateBinaryOperator(Operand *A, Operand *B, unsigned 
     convertRecord(Y, mInt32Ty, true, true);
   }
 
-  bool IsModulo = Operator == EOpIntMod && Op == Instruction::SRem && IsVulkan;
+  // GLSL leaves it open which sign the remainder has.
+  bool IsModulo =
+      Operator == EOpIntMod && Op == Instruction::SRem && (IsVulkan || Data.EnableSMod);
   bool MayUseRsq = Operator == EOpDiv && Op == Instruction::FDiv && Data.GLAPIType == 1;
   LLVMOperand Result;
   for (int I = 0, Count = X.mSize > 1 ? X.mSize : Y.mSize; I < Count; ++I) {

@@ -74,6 +74,7 @@ static BackendStageInfo describeStage(const Compiler &Shader, const Module &M) {
   Info.allResourcesBound = Data.EnableAllResourcesBound;
   Info.largeShader = M.getNamedMetadata(ModuleName::DisableOptForLargeShader);
   Info.forceWaveSize = Options.ForceWaveSize;
+  Info.forcePreamble = M.getNamedMetadata(ModuleName::ForcePreamble);
   Info.forceRayTracing = M.getNamedMetadata("zgpu.force.ray.tracing");
   Info.sampleGroupSize = Options.SampleGroupSize;
   Info.sampleGroupSizeInSameTexture = Options.SampleGroupSizeInSameTexture;
@@ -110,7 +111,7 @@ uint32_t Compiler::generateCode() {
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_INSTANCE_PACKING) &&
       mCompileData.EnableKiteInstancePacking)
     M.addModuleFlag(Module::Error, "zgpu.enable_fsinstance_packing", 1);
-  if (mCompileData.EnablePreambleForGLWhenHLSQPreloadOn)
+  if (mCompileData.EnablePreambleForGLWhenHLSQPreloadOn && !mCompileData.isVulkan())
     M.getOrInsertNamedMetadata(ModuleName::ForcePreamble);
   if (CountInstructions) {
     GpuPassManager PM;

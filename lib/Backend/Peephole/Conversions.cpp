@@ -11,9 +11,27 @@
 //     %4:halfrc = CVTr %1                        %4:halfrc = IADDri %0, 2  (swap precision)
 //     $hw_a0 = HIMOVAr %4                   =>   $hw_a0 = HIMOVAr %4
 //
+//   foldDstConversion
+//     %1:fullrc = ICMP32rr %0, %3                %2:halfrc = ICMP32rr %0, %3  (swap precision)
+//     %2:halfrc = CVTr %1, u32 to u16       =>
+//
+//   foldCvtChain, when the value fits
+//     %1:halfrc = CVTr %0, s32 to s16            %2 is %0
+//     %2:fullrc = CVTr %1, s16 to s32       =>
+//
+//   widenLogic
+//     %2:halfrc = CVTr %0, u32 to u16
+//     %3:halfrc = CVTr %1, u32 to u16
+//     %4:halfrc = HANDrr %2, %3             =>   %4:halfrc = ANDrr %0, %1  (swap precision)
+//
+//   fuseAbsNegAndConversion
+//     %1:fullfrc = CVTr %0, f16 to f32           %2:fullfrc = HFADDri -%0, -0.0  (swap precision)
+//     %2:fullfrc = FABSNEGr -%1             =>
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Peephole/Peephole.h"
+#include "Backend/Peephole/PeepholeOptions.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 
 using namespace llvm;
@@ -176,6 +194,199 @@ bool shiftLowerHalf(Peephole &P, MachineInstr &Shift) {
   return Shift.getOpcode() == ZGPU::ISHLri &&
          P.getClass(Shift.getOperand(0).getReg()) == &ZGPU::HalfRCRegClass &&
          readLowerHalf(P, Shift.getOperand(1));
+}
+
+//===----------------------------------------------------------------------===//
+// Results that are converted
+//===----------------------------------------------------------------------===//
+
+static bool isFloatType(unsigned Type) { return Type == ZGPU::F16 || Type == ZGPU::F32; }
+static bool isShort(unsigned Type) {
+  return Type == ZGPU::F16 || Type == ZGPU::U16 || Type == ZGPU::S16;
+}
+
+/// Does the conversion only change the precision, without rounding or saturating in its own way?
+static bool isPlainConversion(const MachineInstr &MI) {
+  return MI.getOpcode() == ZGPU::CVTr && hasNoModifiers(MI) &&
+         ZGPUInstrInfo::isPairedTypeConversion(MI);
+}
+
+/// Can MI give its result as Conversion would?
+static bool convertsResult(Peephole &P, const MachineInstr &MI, const MachineInstr &Conversion) {
+  const unsigned Type = ZGPUInstrInfo::getResultDataType(MI);
+  const unsigned From = ZGPUInstrInfo::getMovSrcType(Conversion);
+  if (isFloatType(From) != isFloatType(Type) || isShort(From) != isShort(Type))
+    return false;
+  if (isFloatType(From))
+    return From == ZGPU::F32 || !ZGPUInstrInfo::isEFUInstruction(MI) ||
+           PeepholeOption::EnableEfuFp16to32Dc;
+  if (!isShort(From))
+    return true;
+  // A mask fills the whole register. All others give 0 or 1, or the sum would go beyond 16 bits.
+  if (ZGPUInstrInfo::isCompareInstruction(MI))
+    return ZGPUInstrInfo::isScalarCompare(MI) || From == ZGPU::S16;
+  return !ZGPUInstrInfo::isShiftInstruction(MI) &&
+         P.Values.get(MI.getOperand(0).getReg()).Known.isNonNegative();
+}
+
+/// COMBINEVECs follow the value to its new register.
+bool foldDstConversion(Peephole &P, MachineInstr &MI) {
+  const bool IsFiberID = ZGPUInstrInfo::isGetFiberID(MI);
+  if (!IsFiberID && !ZGPUInstrInfo::isVectorizableOpcode(MI))
+    return false;
+  const Register Old = MI.getOperand(0).getReg();
+  if (ZGPUInstrInfo::getInstrModifiers(MI) & Mod::SwapPrecision || !Old.isVirtual() ||
+      ZGPURI::isMustVecHint(P.getHint(Old)) || !P.hasOneReader(Old) || !P.MRI.hasOneDef(Old))
+    return false;
+  MachineInstr &Conversion =
+      *find_if(P.MRI.use_nodbg_instructions(Old),
+               [](const MachineInstr &User) { return !ZGPUInstrInfo::isCombineInstruction(User); });
+  if (!isPlainConversion(Conversion) || !convertsResult(P, MI, Conversion))
+    return false;
+  const Register New = Conversion.getOperand(0).getReg();
+  if (!New.isVirtual() || !ZGPURegisterInfo::isGeneralPurposeRegisterClass(P.getClass(New)))
+    return false;
+  P.erase(Conversion);
+  if (IsFiberID)
+    MI.setDesc(P.ZII.get(ZGPURegisterInfo::isFullPrecisionRegisterClass(P.getClass(New))
+                             ? ZGPU::GETFIBERID
+                             : ZGPU::GETFIBERID16));
+  else
+    ZGPUInstrInfo::setInstrModifiers(MI, ZGPUInstrInfo::getInstrModifiers(MI) | Mod::SwapPrecision);
+  P.MRI.replaceRegWith(Old, New);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Conversions of conversions
+//===----------------------------------------------------------------------===//
+
+/// How many of the low bits somebody reads.
+static unsigned getReadBits(const Peephole &P, Register Reg) {
+  constexpr unsigned Byte = 8, Short = 16, Full = 32;
+  unsigned Most = 0;
+  for (const MachineOperand &Use : P.MRI.use_nodbg_operands(Reg)) {
+    const MachineInstr &Reader = *Use.getParent();
+    if (ZGPUInstrInfo::isByteMaskAnd(Reader))
+      Most = std::max(Most, Byte);
+    else if (ZGPUInstrInfo::isCvt32To16Int(Reader) && hasNoModifiers(Reader))
+      Most = std::max(Most, Short);
+    else if (!ZGPUInstrInfo::isCombineInstruction(Reader))
+      return Full;
+  }
+  return Most;
+}
+
+/// Does a conversion to 16 bits and back change what is read?
+static bool survivesAsShort(Peephole &P, Register Source, const MachineInstr &Widening) {
+  constexpr unsigned Short = 16;
+  if (getReadBits(P, Widening.getOperand(0).getReg()) <= Short)
+    return true;
+  const ValueBits Value = P.Values.get(Source);
+  return ZGPUInstrInfo::hasS16OrByteSrcType(Widening) ? Value.getSignedBits() <= Short
+                                                      : Value.getActiveBits() <= Short;
+}
+
+bool foldCvtChain(Peephole &P, MachineInstr &Outer) {
+  if (Outer.getOpcode() != ZGPU::CVTr || !P.getChainMoveDst(Outer) || !isPlainConversion(Outer))
+    return false;
+  const MachineInstr *Inner = P.getDefinition(Outer.getOperand(1));
+  if (Inner->getOpcode() != ZGPU::CVTr || !P.getChainMoveDst(*Inner) || !isPlainConversion(*Inner))
+    return false;
+  const Register Source = Inner->getOperand(1).getReg(), Result = Outer.getOperand(0).getReg();
+  if (P.getClass(Source) != P.getClass(Result) ||
+      (!isShort(ZGPUInstrInfo::getMovDstType(Outer)) && !survivesAsShort(P, Source, Outer)))
+    return false;
+  const Register Between = Outer.getOperand(1).getReg();
+  P.buildBefore(Outer, TargetOpcode::COPY, Result).addReg(Source);
+  P.MRI.clearKillFlags(Source);
+  P.erase(Outer);
+  P.eraseUnread(Between);
+  return true;
+}
+
+/// The lower half of a bitwise operation comes from the lower halves of its sources.
+bool widenLogic(Peephole &P, MachineInstr &Logic) {
+  unsigned Opcode = 0;
+  switch (Logic.getOpcode()) {
+  case ZGPU::HANDrr:
+    Opcode = ZGPU::ANDrr;
+    break;
+  case ZGPU::HORrr:
+    Opcode = ZGPU::ORrr;
+    break;
+  case ZGPU::HXORrr:
+    Opcode = ZGPU::XORrr;
+    break;
+  default:
+    return false;
+  }
+  if (!hasNoModifiers(Logic) ||
+      !ZGPURegisterInfo::isGeneralPurposeRegisterClass(P.getClass(Logic.getOperand(0).getReg())))
+    return false;
+  Register Sources[2];
+  for (unsigned I : {0, 1}) {
+    const MachineInstr *Conversion = P.getDefinition(Logic.getOperand(I + 1));
+    if (!Conversion || Conversion->getOpcode() != ZGPU::CVTr || !hasNoModifiers(*Conversion) ||
+        !ZGPUInstrInfo::isCvt32To16Int(*Conversion) || !Conversion->getOperand(1).isReg() ||
+        P.isShared(Conversion->getOperand(1).getReg()) ||
+        !P.MRI.hasOneNonDBGUse(Conversion->getOperand(0).getReg()))
+      return false;
+    Sources[I] = Conversion->getOperand(1).getReg();
+  }
+  Logic.setDesc(P.ZII.get(Opcode));
+  ZGPUInstrInfo::setInstrModifiers(Logic, Mod::ComponentX | Mod::SwapPrecision);
+  for (unsigned I : {0, 1}) {
+    const Register Half = Logic.getOperand(I + 1).getReg();
+    P.setSource(Logic.getOperand(I + 1), Sources[I]);
+    P.eraseUnread(Half);
+  }
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Signs and precisions
+//===----------------------------------------------------------------------===//
+
+static bool isAbsNeg(const MachineInstr &MI) {
+  return MI.getOpcode() == ZGPU::FABSNEGr || MI.getOpcode() == ZGPU::HFABSNEGr;
+}
+
+/// An addition of -0.0 changes nothing, but it has both, a modifier and a conversion.
+bool fuseAbsNegAndConversion(Peephole &P, MachineInstr &Last) {
+  const bool EndsWithSign = isAbsNeg(Last);
+  if (!EndsWithSign &&
+      (!isPlainConversion(Last) || !isFloatType(ZGPUInstrInfo::getMovSrcType(Last))))
+    return false;
+  MachineInstr *First = P.getDefinition(Last.getOperand(1));
+  if (!First || !P.MRI.hasOneNonDBGUse(Last.getOperand(1).getReg()) ||
+      !(EndsWithSign ? isPlainConversion(*First) : isAbsNeg(*First)) ||
+      !First->getOperand(1).isReg())
+    return false;
+  const MachineInstr &Sign = EndsWithSign ? Last : *First,
+                     &Conversion = EndsWithSign ? *First : Last;
+  constexpr uint64_t Kept = Mod::source(0).mask();
+  if (ZGPUInstrInfo::getInstrModifiers(Sign) &
+      ~(Kept | Mod::Components.mask() | Mod::Uniformity.mask()))
+    return false;
+  const Register Source = First->getOperand(1).getReg();
+  const unsigned From = ZGPUInstrInfo::getMovSrcType(Conversion);
+  if (!isFloatType(From) || !Source.isVirtual() ||
+      !ZGPURegisterInfo::isGeneralPurposeRegisterClass(P.getClass(Source)))
+    return false;
+  LLVMContext &Context = P.MF.getFunction().getContext();
+  const Constant *Zero =
+      ConstantFP::get(From == ZGPU::F16 ? Type::getHalfTy(Context) : Type::getFloatTy(Context), 0);
+  const uint64_t Mods = (ZGPUInstrInfo::getInstrModifiers(Sign) & Kept) | Mod::ComponentX |
+                        Mod::source(1).set(0, Negate) | Mod::SwapPrecision;
+  P.buildBefore(Last, From == ZGPU::F16 ? ZGPU::HFADDri : ZGPU::FADDri, Last.getOperand(0).getReg())
+      .addReg(Source)
+      .addFPImm(cast<ConstantFP>(Zero))
+      .addImm(Mods);
+  P.MRI.clearKillFlags(Source);
+  P.erase(Last);
+  P.erase(*First);
+  return true;
 }
 
 } // namespace zgpu

@@ -9,7 +9,7 @@ Peephole::Peephole(MachineFunction &MF)
     : MF(MF), MRI(MF.getRegInfo()), TM(getTargetMachine(MF)), ZII(getInstrInfo(MF)),
       Options(TM.getCompileOptions()), IsKernel(isKernelModule(MF.getFunction().getParent())),
       IsForeign(isForeignModule(MF.getFunction().getParent())),
-      IsGraphics(isGraphicsModule(MF.getFunction().getParent())) {}
+      IsGraphics(isGraphicsModule(MF.getFunction().getParent())), Values(MRI) {}
 
 //===----------------------------------------------------------------------===//
 // Where a value comes from
@@ -126,6 +126,7 @@ void Peephole::erase(MachineInstr &MI) {
 }
 
 void Peephole::finish() {
+  Values.forget();
   for (Register Reg : Undefined) {
     if (!MRI.def_empty(Reg))
       continue;

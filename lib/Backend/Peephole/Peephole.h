@@ -14,6 +14,7 @@
 #ifndef ZGPU_BACKEND_PEEPHOLE_PEEPHOLE_H
 #define ZGPU_BACKEND_PEEPHOLE_PEEPHOLE_H
 
+#include "Backend/Machine/ValueBits.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -44,6 +45,7 @@ public:
   const ZGPUInstrInfo &ZII;
   const CompileOptions &Options;
   const bool IsKernel, IsForeign, IsGraphics; ///< see ModuleQueries.h
+  KnownValues Values;                         ///< as they were when the rule began
 
   //===--- Registers ------------------------------------------------------===//
 

@@ -1,0 +1,256 @@
+//===- Branches.cpp - Predicates come from where a truth is found out -----===//
+//
+//   foldTwoOperandBRA
+//     %1:fullrc = FCMP32rr %0, %3, <             %5:predrc = FCMP32rr %0, %3, <
+//     %2:fullrc = FCMP32rr %0, %4, <             %6:predrc = FCMP32rr %0, %4, <
+//     %5:predrc = ANDrr %1, %2              =>   BRAA %5, %6, %bb.1
+//     BRANCH %5, %bb.1
+//
+//   foldLogicCompare
+//     %1:fullrc = ANDrr %0, %3                   %2:predrc = ANDrr %0, %3
+//     %2:predrc = ICMP32ri %1, 0, !=        =>
+//
+//     %1:fullrc = ORrr %0, %3                    %2:predrc = ANDrr ~%0, %3
+//     %2:predrc = ICMP32rr %1, %0, !=       =>
+//
+// Between an operation and its reader lie three cycles, and six in front of a branch.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Machine/InstrQueries.h"
+#include "Backend/Peephole/Peephole.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+static constexpr uint64_t IsInverted = Mod::Saturate; ///< of compares and logic
+
+//===----------------------------------------------------------------------===//
+// Branches on two predicates
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// What computes a condition, and whether the opposite is meant.
+struct Producer {
+  MachineInstr *MI = nullptr;
+  bool IsNegated = false;
+};
+
+} // namespace
+
+static bool canWritePredicate(const MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+  case ZGPU::UCMP16ri:
+  case ZGPU::UCMP16rr:
+  case ZGPU::UCMP32ri:
+  case ZGPU::UCMP32rr:
+  case ZGPU::ICMP16ri:
+  case ZGPU::ICMP16rr:
+  case ZGPU::ICMP32ri:
+  case ZGPU::ICMP32rr:
+  case ZGPU::FCMP16ri:
+  case ZGPU::FCMP16rr:
+  case ZGPU::FCMP32ri:
+  case ZGPU::FCMP32rr:
+  case ZGPU::XORri:
+  case ZGPU::XORrr:
+  case ZGPU::HXORri:
+  case ZGPU::HXORrr:
+  case ZGPU::ORri:
+  case ZGPU::ORrr:
+  case ZGPU::HORri:
+  case ZGPU::HORrr:
+  case ZGPU::ANDri:
+  case ZGPU::ANDrr:
+  case ZGPU::HANDri:
+  case ZGPU::HANDrr:
+    return !(ZGPUInstrInfo::getInstrModifiers(MI) & IsInverted);
+  default:
+    return false;
+  }
+}
+
+/// Follows moves of a truth value that nobody else reads, and one complement.
+static Producer findProducer(Peephole &P, const MachineOperand &Condition, bool IsComplement) {
+  Producer Found{P.getDefinition(Condition), IsComplement};
+  for (bool IsFirst = true; Found.MI; IsFirst = false) {
+    MachineInstr &MI = *Found.MI;
+    if (!P.MRI.hasOneNonDBGUse(MI.getOperand(0).getReg()))
+      return {};
+    if (canWritePredicate(MI) && !ZGPUInstrInfo::isByteMaskAnd(MI))
+      return Found;
+    const bool IsNot = MI.getOpcode() == ZGPU::NOTr || MI.getOpcode() == ZGPU::HNOTr;
+    if (!((IsNot && IsFirst) || MI.isCopy() || ZGPUInstrInfo::isByteMaskAnd(MI) ||
+          ZGPUInstrInfo::isIntegerMove(MI)) ||
+        !hasNoModifiers(MI) || !MI.getOperand(1).isReg() ||
+        !P.Values.get(MI.getOperand(1).getReg()).isTruthValue())
+      return {};
+    Found.IsNegated ^= IsNot;
+    Found.MI = P.getDefinition(MI.getOperand(1));
+  }
+  return Found;
+}
+
+/// A result in other registers, or as 16 bits, becomes a truth.
+static void writePredicate(Peephole &P, MachineInstr &MI, Register Predicate) {
+  MI.getOperand(0).setReg(Predicate);
+  ZGPUInstrInfo::setInstrModifiers(
+      MI, (ZGPUInstrInfo::getInstrModifiers(MI) & ~uint64_t(Mod::SwapPrecision)) |
+              Mod::PredicateResult);
+}
+
+bool foldTwoOperandBRA(Peephole &P, MachineInstr &Branch) {
+  if (Branch.getOpcode() != ZGPU::BRANCH)
+    return false;
+  const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Branch);
+  MachineInstr *Logic = P.getDefinition(Branch.getOperand(0));
+  if (!Logic || !P.MRI.hasOneNonDBGUse(Branch.getOperand(0).getReg()) || Mods & IsInverted ||
+      ZGPUInstrInfo::getInstrModifiers(*Logic) & IsInverted)
+    return false;
+  const bool IsAnd = Logic->getOpcode() == ZGPU::ANDrr || Logic->getOpcode() == ZGPU::HANDrr;
+  if (!IsAnd && Logic->getOpcode() != ZGPU::ORrr && Logic->getOpcode() != ZGPU::HORrr)
+    return false;
+  Producer Sources[2];
+  for (unsigned I : {0, 1}) {
+    Sources[I] = findProducer(P, Logic->getOperand(I + 1),
+                              ZGPUInstrInfo::getSrcModifier(*Logic, I) == Negate);
+    // Predicates are few, so they don't live from block to block.
+    if (!Sources[I].MI || Sources[I].MI->getParent() != Branch.getParent())
+      return false;
+  }
+  // The complement of 0 or 1 has many bits. Only a truth value on the other side takes them away.
+  // And two numbers may have no bit in common.
+  const unsigned NumNegated = Sources[0].IsNegated + Sources[1].IsNegated;
+  if (Sources[0].MI == Sources[1].MI || NumNegated > IsAnd ||
+      (IsAnd && any_of(Sources, [&](const Producer &Source) {
+         return !P.Values.get(Source.MI->getOperand(0).getReg()).isTruthValue();
+       })))
+    return false;
+  // Not (a and b) is (not a) or (not b).
+  const bool IsOpposite = Mod::source(0).get(Mods) == Negate;
+  uint64_t NewMods = Mods & ~(Mod::source(0).mask() | Mod::source(1).mask());
+  Register Predicates[2];
+  for (unsigned I : {0, 1}) {
+    Predicates[I] = P.MRI.createVirtualRegister(&ZGPU::PredRCRegClass);
+    const Register Old = Logic->getOperand(I + 1).getReg();
+    writePredicate(P, *Sources[I].MI, Predicates[I]);
+    NewMods = Mod::source(I).set(NewMods, Sources[I].IsNegated != IsOpposite ? Negate : 0);
+    // Moves between the producer and here have lost their source.
+    for (MachineInstr *Move = P.getDefinition(Old); Move;) {
+      MachineInstr *Next = P.getDefinition(Move->getOperand(1));
+      P.erase(*Move);
+      Move = Next;
+    }
+  }
+  P.build(*Branch.getParent(), Branch.getIterator(), Branch.getDebugLoc(),
+          IsAnd != IsOpposite ? ZGPU::BRAA : ZGPU::BRAO)
+      .addReg(Predicates[0])
+      .addReg(Predicates[1])
+      .add(Branch.getOperand(1))
+      .addImm(NewMods);
+  P.erase(Branch);
+  P.erase(*Logic);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Compares of logic
+//===----------------------------------------------------------------------===//
+
+static bool isLogic(const MachineInstr &MI) {
+  return isFamily(MI, ZGPU::Family::AND, ZGPU::Family::HAND, ZGPU::Family::OR, ZGPU::Family::HOR,
+                  ZGPU::Family::XOR, ZGPU::Family::HXOR);
+}
+
+/// The register or number that moves lead to. A uniform register ends the way: there, all fibers
+/// get the value of one.
+static const MachineOperand &followMoveChain(const Peephole &P, const MachineOperand &Start,
+                                             bool IsOnlyReader) {
+  const MachineOperand *Op = &Start;
+  while (Op->isReg() && Op->getReg().isVirtual() &&
+         (!IsOnlyReader || P.MRI.hasOneNonDBGUse(Op->getReg()))) {
+    const MachineInstr *Move = P.getDefinition(*Op);
+    if (!Move ||
+        !(isPlainCopy(*Move) || Move->isMoveImmediate() || Move->getOpcode() == ZGPU::IMOVri ||
+          Move->getOpcode() == ZGPU::HIMOVri) ||
+        !hasNoModifiers(*Move) || ZGPURegisterInfo::isUGPRRegisterClass(P.getClass(Op->getReg())) ||
+        (Move->getOperand(1).isReg() &&
+         (ZGPURegisterInfo::isUGPRRegisterClass(P.getClass(Move->getOperand(1).getReg())) ||
+          !ZGPURegisterInfo::haveSamePrecision(P.getClass(Op->getReg()),
+                                               P.getClass(Move->getOperand(1).getReg())))))
+      break;
+    Op = &Move->getOperand(1);
+  }
+  return *Op;
+}
+
+static bool isSameValue(const MachineOperand &A, const MachineOperand &B) {
+  return (A.isReg() && B.isReg() && A.getReg().isVirtual() && A.getReg() == B.getReg()) ||
+         (A.isImm() && B.isImm() && A.getImm() == B.getImm());
+}
+
+/// Is the result of the logic in Left unlike Right? Then it can say so itself.
+static bool retargetLogic(Peephole &P, const MachineInstr &Compare, const MachineOperand &Left,
+                          const MachineOperand &Right, bool IsUnlike) {
+  MachineInstr *Logic = P.getDefinition(Left);
+  if (!Logic || !isLogic(*Logic) || Logic->getParent() != Compare.getParent() ||
+      !P.MRI.hasOneNonDBGUse(Left.getReg()) || Logic->getNumExplicitOperands() != 4 ||
+      ZGPUInstrInfo::getInstrModifiers(*Logic) & (IsInverted | Mod::SwapPrecision))
+    return false;
+  const MachineOperand &Other = followMoveChain(P, Right, /*IsOnlyReader=*/false);
+  if (!Other.isImm() || Other.getImm()) {
+    const bool IsOr = isFamily(*Logic, ZGPU::Family::OR, ZGPU::Family::HOR);
+    if (!IsOr && !isFamily(*Logic, ZGPU::Family::AND, ZGPU::Family::HAND))
+      return false;
+    int Match = -1;
+    for (unsigned I : {1, 0})
+      if (isSameValue(followMoveChain(P, Logic->getOperand(I + 1), false), Other) &&
+          !ZGPUInstrInfo::getSrcModifier(*Logic, I))
+        Match = I;
+    if (Match < 0)
+      return false;
+    // (a & b) != a is (a & ~b) != 0, and (a | b) != a is (~a & b) != 0.
+    const unsigned Complemented = IsOr ? Match : !Match;
+    if (IsOr)
+      Logic->setDesc(P.ZII.get(ZGPU::getOpcode(
+          isFamily(*Logic, ZGPU::Family::OR) ? ZGPU::Family::AND : ZGPU::Family::HAND,
+          ZGPU::getForm(Logic->getOpcode()))));
+    ZGPUInstrInfo::setSrcModifier(*Logic, Complemented,
+                                  ZGPUInstrInfo::getSrcModifier(*Logic, Complemented) ^ Negate);
+  }
+  writePredicate(P, *Logic, Compare.getOperand(0).getReg());
+  if (!IsUnlike)
+    ZGPUInstrInfo::setInstrModifiers(*Logic, ZGPUInstrInfo::getInstrModifiers(*Logic) | IsInverted);
+  return true;
+}
+
+bool foldLogicCompare(Peephole &P, MachineInstr &Compare) {
+  constexpr int64_t Equal = 4, NotEqual = 5;
+  if (!isFamily(Compare, ZGPU::Family::ICMP16, ZGPU::Family::ICMP32, ZGPU::Family::ICMPv16,
+                ZGPU::Family::ICMPv32, ZGPU::Family::UCMP16, ZGPU::Family::UCMP32,
+                ZGPU::Family::UCMPv16, ZGPU::Family::UCMPv32) ||
+      Compare.getNumExplicitOperands() != 5 ||
+      !ZGPURegisterInfo::isPredRegisterClass(P.getClass(Compare.getOperand(0).getReg())))
+    return false;
+  const int64_t Mode = Compare.getOperand(3).getImm();
+  const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Compare);
+  if ((Mode != Equal && Mode != NotEqual) || Mod::source(0).get(Mods) || Mod::source(1).get(Mods))
+    return false;
+  const bool IsUnlike = (Mode == NotEqual) != bool(Mods & IsInverted);
+  const MachineOperand &Left = followMoveChain(P, Compare.getOperand(1), true),
+                       &Right = followMoveChain(P, Compare.getOperand(2), true);
+  if (!retargetLogic(P, Compare, Left, Right, IsUnlike) &&
+      !retargetLogic(P, Compare, Right, Left, IsUnlike))
+    return false;
+  const Register Unread[] = {
+      Compare.getOperand(1).isReg() ? Compare.getOperand(1).getReg() : Register(),
+      Compare.getOperand(2).isReg() ? Compare.getOperand(2).getReg() : Register()};
+  P.erase(Compare);
+  for (Register Reg : Unread)
+    P.eraseUnread(Reg);
+  return true;
+}
+
+} // namespace zgpu

@@ -3,8 +3,7 @@
 //   sel.b   a where the condition isn't 0, else b
 //   sel.f   a where the condition isn't negative, else b
 //
-// The second one saves the compare in "x >= 0 ? a : b". Halves have no sel.b; their
-// condition c goes in as c - 1.
+// The second one saves the compare in "x >= 0 ? a : b".
 //
 //===----------------------------------------------------------------------===//
 
@@ -105,22 +104,17 @@ bool ZGPUFastISel::selectSelect(const Instruction &I) {
     return false;
   const bool IsPredSrc1Reg = getRegClass(RCond) == &ZGPU::PredRCRegClass;
   assert(!IsPredSrc1Reg && "SELECT cannot have a predicate register");
-  emitConvert(IsHalf || BySign ? VT : EVT(MVT::i32), RCond, getLegalVT(Cond->getType()));
+  emitConvert(BySign   ? VT
+              : IsHalf ? EVT(MVT::i16)
+                       : EVT(MVT::i32),
+              RCond, getLegalVT(Cond->getType()));
   moveToGPR(RCond, VT);
 
   unsigned Opcode;
-  if (VT == MVT::f16) {
-    if (!BySign) {
-      constexpr uint64_t TakeAbsolute = Mod::ComponentX | Absolute << 4;
-      if (!isa<CmpInst>(Cond))
-        RCond = emitInst_r(ZGPU::HIABSNEGr, RC, RCond, TakeAbsolute);
-      RCond = emitInst_rr(ZGPU::HIADDri, RC, RCond, Source::imm(-1), 1);
-    }
-    Opcode = ZGPU::HFSELECTrrr;
+  if (IsHalf) {
+    Opcode = BySign ? ZGPU::HFSELECTrrr : ZGPU::HBSELECTrrr;
   } else if (VT == MVT::f32 || VT == MVT::i32 || VT == MVT::i64) {
     Opcode = BySign ? ZGPU::FSELECTrrr : ZGPU::BSELECTrrr;
-  } else if (VT == MVT::i16) {
-    Opcode = ZGPU::HBSELECTrrr;
   } else {
     assert(false && "Unsupported type in select \n");
   }

@@ -170,6 +170,18 @@ TEST_F(Command, SetsAllOptionsOfShaders) {
   EXPECT_NE(read("out").find(" hr0.x"), std::string::npos) << read("out");
 }
 
+/// A branch on a uniform can be decided by the driver, which then has to know what it compares.
+TEST_F(Command, LeavesBranchesToTheDriver) {
+  write("a.comp", "#version 310 es\nlayout(local_size_x = 1) in;\nuniform int n;\n"
+                  "layout(std430, binding = 0) buffer B { float v[]; };\n"
+                  "void main() {\n  if (n != 3)\n    for (int i = 0; i < 70; ++i)\n"
+                  "      v[i] = sin(v[i]);\n}\n");
+  EXPECT_EQ(run("a.comp"), 0) << read("err");
+  EXPECT_EQ(read("out").find("brac.0"), std::string::npos) << read("out");
+  EXPECT_EQ(run("--option EnableDefaultUBOBrac=1 a.comp"), 0) << read("err");
+  EXPECT_NE(read("out").find("brac.0"), std::string::npos) << read("out");
+}
+
 /// A result goes through links to the file behind them, and only plain files are replaced.
 TEST_F(Command, WritesWhereLinksLead) {
   write("a.asm", "dcl_archtype Quail;\nadd.f r3.x, r1.x, r2.x;\nend;");

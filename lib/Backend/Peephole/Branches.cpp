@@ -13,6 +13,10 @@
 //     %1:fullrc = ORrr %0, %3                    %2:predrc = ANDrr ~%0, %3
 //     %2:predrc = ICMP32rr %1, %0, !=       =>
 //
+//   convertToConstBranch, when the driver asks for it
+//     %1:predrc = ICMP32ri %0, 3, ==             BRAC 0, 15, 64, 3, equal, %0, %bb.1
+//     BRANCH %1, %bb.1                      =>
+//
 // Between an operation and its reader lie three cycles, and six in front of a branch.
 //
 //===----------------------------------------------------------------------===//
@@ -251,6 +255,168 @@ bool foldLogicCompare(Peephole &P, MachineInstr &Compare) {
   for (Register Reg : Unread)
     P.eraseUnread(Reg);
   return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Branches on constants
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// Where a constant of the driver lies.
+struct ConstantPlace {
+  Register Reg;
+  unsigned Buffer, Offset; ///< in bytes
+};
+
+} // namespace
+
+constexpr unsigned WordBytes = 4;
+
+/// Symbols of constant buffers say in elements 3 and 4 of their vector where they lie.
+static Optional<ConstantPlace> getSymbolPlace(const Peephole &P, const MachineInstr &Symbol,
+                                              Register Reg) {
+  constexpr unsigned BufferElement = 3, OffsetElement = 4, GlobalOperand = 5;
+  const auto *Variable = dyn_cast<GlobalVariable>(Symbol.getOperand(GlobalOperand).getGlobal());
+  ZGPUSymbolRegInfo Record;
+  if (!Variable || !Variable->isConstant() || !Variable->hasInitializer() ||
+      !P.TM.getSymbolRegByValue(Variable, Record))
+    return None;
+  auto GetElement = [&](unsigned I) -> Optional<unsigned> {
+    const Constant *Element = Variable->getInitializer()->getAggregateElement(I);
+    if (const auto *Int = dyn_cast_or_null<ConstantInt>(Element))
+      return Int->getZExtValue();
+    if (const auto *Float = dyn_cast_or_null<ConstantFP>(Element))
+      return unsigned(Float->getValueAPF().convertToDouble());
+    return None;
+  };
+  const Optional<unsigned> Buffer = GetElement(BufferElement), Offset = GetElement(OffsetElement);
+  if (!Buffer || !Offset || Reg < Record.vreg)
+    return None;
+  return ConstantPlace{Reg, *Buffer, *Offset + WordBytes * (Reg - Record.vreg)};
+}
+
+/// Follows moves that keep all bits.
+static Optional<ConstantPlace> findConstantPlace(const Peephole &P, const MachineOperand &Value) {
+  constexpr unsigned RowOperand = 6, BufferOperand = 7, MostBuffers = 16;
+  const MachineOperand *Op = &Value;
+  const MachineInstr *MI = P.getDefinition(*Op);
+  while (MI && isPlainCopy(*MI) && hasNoModifiers(*MI)) {
+    Op = &MI->getOperand(1);
+    MI = P.getDefinition(*Op);
+  }
+  Optional<ConstantPlace> Place;
+  if (MI && MI->getOpcode() == ZGPU::IFAKEMOV4ri)
+    Place = getSymbolPlace(P, *MI, Op->getReg());
+  else if (MI && MI->getOpcode() == ZGPU::LDCii && MI->getOperand(RowOperand).isImm() &&
+           MI->getOperand(BufferOperand).isImm())
+    for (unsigned I = 0; I != 4; ++I)
+      if (MI->getOperand(I).getReg() == Op->getReg())
+        Place = ConstantPlace{
+            Op->getReg(), unsigned(MI->getOperand(BufferOperand).getImm()),
+            unsigned(4 * WordBytes * MI->getOperand(RowOperand).getImm() + WordBytes * I)};
+  return Place && Place->Buffer < MostBuffers ? Place : None;
+}
+
+/// What the driver compares: it knows one code for each condition and type.
+static unsigned getBracCondCode(unsigned Mode, const MachineInstr &Compare) {
+  constexpr unsigned FirstEquality = 4, Equalities = 16, Orders = 20;
+  const unsigned Type = ZGPUInstrInfo::getMovNumComponents(Compare.getOpcode());
+  const bool IsFloat = Type == ZGPU::F32;
+  if (Mode >= FirstEquality)
+    return Equalities + 2 * (Mode - FirstEquality) + IsFloat;
+  return Orders + 3 * Mode + (IsFloat ? 2 : 1); // unsigned ones come first
+}
+
+namespace {
+
+struct DriverCondition {
+  ConstantPlace Place;
+  uint32_t Number;
+  unsigned Code;
+};
+
+} // namespace
+
+/// Bit N of a named constant.
+static Optional<DriverCondition> getBitCondition(const Peephole &P, const MachineInstr &Test) {
+  constexpr unsigned NamedConstants = 14, BitTest = 0;
+  const MachineOperand &Bit = Test.getOperand(2);
+  const Optional<uint32_t> Number = Bit.isImm()   ? Optional<uint32_t>(Bit.getImm())
+                                    : Bit.isReg() ? P.getIntConstOfReg(Bit.getReg())
+                                                  : None;
+  const Optional<ConstantPlace> Place = findConstantPlace(P, Test.getOperand(1));
+  if (!Number || !Place || Place->Buffer != NamedConstants)
+    return None;
+  return DriverCondition{*Place, *Number, BitTest};
+}
+
+static Optional<DriverCondition> getCompareCondition(const Peephole &P, const MachineInstr &Compare,
+                                                     bool IsInverted) {
+  constexpr unsigned NamedConstants = 14, DefaultBuffer = 15, FirstEquality = 4;
+  const uint64_t Modifiers = Mod::source(0).mask() | Mod::source(1).mask() | Mod::Saturate;
+  const MachineOperand &Right = Compare.getOperand(2);
+  const bool IsFloat = isFamily(Compare, ZGPU::Family::FCMP32);
+  if (ZGPUInstrInfo::getInstrModifiers(Compare) & Modifiers ||
+      Compare.getNumExplicitOperands() != 5)
+    return None;
+  const Optional<uint32_t> Number =
+      Right.isFPImm()
+          ? Optional<uint32_t>(Right.getFPImm()->getValueAPF().bitcastToAPInt().getZExtValue())
+      : Right.isImm() ? Optional<uint32_t>(Right.getImm())
+      : IsFloat       ? P.getFloatConstOfReg(Right.getReg())
+                      : P.getIntConstOfReg(Right.getReg());
+  const Optional<ConstantPlace> Place = findConstantPlace(P, Compare.getOperand(1));
+  unsigned Mode = Compare.getOperand(3).getImm();
+  if (!Number || !Place || Place->Buffer == NamedConstants ||
+      !(Place->Buffer == DefaultBuffer ? P.Options.EnableDefaultUBOBrac
+                                       : P.Options.EnableUserUBOBrac))
+    return None;
+  if (IsInverted) {
+    if (IsFloat && Mode < FirstEquality) // both are false for a NaN
+      return None;
+    Mode = invertCmpMode(Mode);
+  }
+  return DriverCondition{*Place, *Number, getBracCondCode(Mode, Compare)};
+}
+
+/// The driver decides such branches before the shader runs. It has a bit for each.
+bool convertToConstBranch(Peephole &P) {
+  constexpr unsigned MostBranches = 32;
+  unsigned Count = 0;
+  for (MachineBasicBlock &MBB : P.MF)
+    for (MachineInstr &Branch : make_early_inc_range(MBB)) {
+      if (Branch.getOpcode() != ZGPU::BRANCH || Count == MostBranches)
+        continue;
+      const MachineInstr *Condition = P.getDefinition(Branch.getOperand(0));
+      const unsigned Modifier = ZGPUInstrInfo::getSrcModifier(Branch, 0);
+      if (!Condition || Modifier > Negate)
+        continue;
+      Optional<DriverCondition> Found;
+      if (isFamily(*Condition, ZGPU::Family::GETBIT)) {
+        if (P.Options.EnableNamedConstBrac && Modifier == 0 &&
+            Condition->getNumExplicitOperands() == 4)
+          Found = getBitCondition(P, *Condition);
+      } else if (isFamily(*Condition, ZGPU::Family::ICMP32, ZGPU::Family::FCMP32)) {
+        Found = getCompareCondition(P, *Condition, Modifier == Negate);
+      }
+      if (!Found)
+        continue;
+      P.build(MBB, Branch.getIterator(), Branch.getDebugLoc(), ZGPU::BRAC)
+          .addImm(Count++)
+          .addImm(Found->Place.Buffer)
+          .addImm(Found->Place.Offset)
+          .addImm(Found->Number)
+          .addImm(Found->Code)
+          .addReg(Found->Place.Reg)
+          .add(Branch.getOperand(1))
+          .addImm(Mod::ComponentX);
+      const Register Unread = Branch.getOperand(0).getReg();
+      P.erase(Branch);
+      P.eraseUnread(Unread);
+    }
+  P.TM.ConstBranchCount = std::max(P.TM.ConstBranchCount, Count);
+  return Count;
 }
 
 } // namespace zgpu

@@ -62,6 +62,11 @@ ValueBits KnownValues::get(Register Reg, unsigned Depth) {
   const MachineInstr *Definition = Reg.isVirtual() ? MRI.getUniqueVRegDef(Reg) : nullptr;
   if (!Definition || Definition->isPHI())
     return ValueBits(Reg ? getWidth(Reg) : 32);
+  if (!Definition->isCopy() && !isSymbolMove(*Definition) &&
+      !ZGPUInstrInfo::isMovInstruction(*Definition) &&
+      !isFamily(*Definition, ZGPU::Family::BLOADS8, ZGPU::Family::BLOADZ8) &&
+      !canCalculate(*Definition))
+    return ValueBits(getWidth(Reg));
   if (auto Found = Values.find(Reg); Found != Values.end())
     return Found->second;
   if (Depth == MostSteps)
@@ -193,6 +198,10 @@ static Operation getOperation(const MachineInstr &MI) {
   default:
     return Operation::None;
   }
+}
+
+bool KnownValues::canCalculate(const MachineInstr &MI) {
+  return getOperation(MI) != Operation::None;
 }
 
 static bool isLogic(Operation Op) {

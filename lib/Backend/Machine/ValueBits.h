@@ -61,6 +61,8 @@ public:
   }
   /// The source that the result of integer arithmetic is equal to, or -1.
   int findSameSource(const llvm::MachineInstr &MI);
+  /// Is MI integer arithmetic that can be calculated here?
+  static bool canCalculate(const llvm::MachineInstr &MI);
   /// Registers that have changed their meaning.
   void forget() { Values.clear(); }
 

@@ -41,7 +41,7 @@ static Register findSameRegister(Peephole &P, const MachineInstr &MI) {
 
 bool foldKnownValue(Peephole &P, MachineInstr &MI) {
   if ((!isClass(MI, ZGPU::ZIC_ALU2) && !isClass(MI, ZGPU::ZIC_ALU3)) ||
-      MI.getNumExplicitDefs() != 1)
+      MI.getNumExplicitDefs() != 1 || !KnownValues::canCalculate(MI))
     return false;
   const Register Result = MI.getOperand(0).getReg();
   if (!Result.isVirtual() || !P.MRI.hasOneDef(Result) ||

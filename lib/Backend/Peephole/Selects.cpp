@@ -65,8 +65,10 @@ static bool readComparedValue(Peephole &P, MachineInstr &Compare,
                               ArrayRef<MachineInstr *> Selects) {
   const bool IsHalf = Selects.front()->getOpcode() == ZGPU::HBSELECTrrr;
   const NewSelect New = getSelForZeroCmp(P, Compare, IsHalf);
+  if (!New.Opcode)
+    return false;
   const Register Value = Compare.getOperand(1).getReg();
-  if (!New.Opcode || P.isShared(Value) ||
+  if (P.isShared(Value) ||
       ZGPUInstrInfo::isHalfPrecisionOpcode(Compare.getOpcode()) != IsHalf)
     return false;
   // Values that change places take their modifiers along, and those of floats mean something else.

@@ -170,16 +170,31 @@ TEST_F(Command, SetsAllOptionsOfShaders) {
   EXPECT_NE(read("out").find(" hr0.x"), std::string::npos) << read("out");
 }
 
-/// A branch on a uniform can be decided by the driver, which then has to know what it compares.
-TEST_F(Command, LeavesBranchesToTheDriver) {
-  write("a.comp", "#version 310 es\nlayout(local_size_x = 1) in;\nuniform int n;\n"
-                  "layout(std430, binding = 0) buffer B { float v[]; };\n"
-                  "void main() {\n  if (n != 3)\n    for (int i = 0; i < 70; ++i)\n"
-                  "      v[i] = sin(v[i]);\n}\n");
-  EXPECT_EQ(run("a.comp"), 0) << read("err");
-  EXPECT_EQ(read("out").find("brac.0"), std::string::npos) << read("out");
-  EXPECT_EQ(run("--option EnableDefaultUBOBrac=1 a.comp"), 0) << read("err");
-  EXPECT_NE(read("out").find("brac.0"), std::string::npos) << read("out");
+/// Forms of instructions that are only used when the driver asks for them.
+TEST_F(Command, HasInstructionsThatWaitForAnOption) {
+  const std::string Head = "#version 310 es\nlayout(local_size_x = 4) in;\nuniform int n;\n"
+                           "layout(std430, binding = 0) buffer B { float v[]; };\n"
+                           "layout(r32f, binding = 1) coherent uniform highp image2D im;\n"
+                           "void main() { int i = int(gl_LocalInvocationID.x);\n";
+  const struct {
+    const char *Option, *Body, *Text;
+  } Cases[] = {
+      {"EnableDefaultUBOBrac", "if (n != 3) for (int k = 0; k < 70; ++k) v[k] = sin(v[k]);",
+       " brac.0 "},
+      {"EnableSignedExtensionInLDST",
+       "mediump ivec2 p = ivec2(i, n) & 3; v[i] = imageLoad(im, p).x; imageStore(im, p, vec4(i));",
+       " hr0.z, 0;"},
+      {"EnableMixedPrecALU3",
+       "mediump float a = v[0] * 2.0, b = a * a; v[1] = b * b; v[2] = v[3] * b + v[4];",
+       " pfma.m32."},
+  };
+  for (const auto &Case : Cases) {
+    write("a.comp", Head + Case.Body + "}\n");
+    EXPECT_EQ(run("a.comp"), 0) << read("err");
+    EXPECT_EQ(read("out").find(Case.Text), std::string::npos) << read("out");
+    EXPECT_EQ(run("--option " + std::string(Case.Option) + "=1 a.comp"), 0) << read("err");
+    EXPECT_NE(read("out").find(Case.Text), std::string::npos) << Case.Option << read("out");
+  }
 }
 
 /// A result goes through links to the file behind them, and only plain files are replaced.

@@ -209,14 +209,22 @@ void Machine::executeAlu(const ISAInstruction &I, Lane &L, unsigned Repeat) {
                   : write(L, D, uint32_t(SignExtend32<24>(S(0))) * SignExtend32<24>(S(1)));
 
   case Opcode::MAD_F16:
-  case Opcode::MAD_F32: {
+  case Opcode::MAD_F32:
+  case Opcode::MAD_M32_F16F16F32: // each source has a precision of its own
+  case Opcode::MAD_M32_F32F16F16:
+  case Opcode::MAD_M32_F32F16F32:
+  case Opcode::MAD_M32_F32F32F16: {
     const float Product = float(double(F(0)) * F(1));
     return Float(double(Product) + Third(F), true);
   }
   case Opcode::FMA_F16:
   case Opcode::PFMA_F16:
     return Float(double(F(0)) * F(1) + Third(F), true); // exact in double
-  case Opcode::PFMA_F32: {
+  case Opcode::PFMA_F32:
+  case Opcode::PFMA_M32_F16F16F32:
+  case Opcode::PFMA_M32_F32F16F16:
+  case Opcode::PFMA_M32_F32F16F32:
+  case Opcode::PFMA_M32_F32F32F16: {
     const float A = F(0), B = F(1);
     return Float(std::fmaf(A, B, Third(F)), true);
   }

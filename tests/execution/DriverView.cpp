@@ -42,6 +42,7 @@ public:
     ASK(registers);
     ASK(constants);
     ASK(constantRanges);
+    ASK(branches);
     ASK(hardware);
     ASK(type);
     ASK(behavior);
@@ -267,6 +268,13 @@ void ObjectMaker::addConstants() {
                                               1,
                                               Range.numVec4Regs * 4,
                                               {}});
+  }
+  for (uint32_t I = 0; I != R.branches.numConstantExpressions; ++I) {
+    const auto &Condition = R.branches.constantExpressions[I];
+    Object.appendRecord(SECT_BRANCHES,
+                        std::array<uint32_t, 5>{Condition.maskBit, Condition.sourceSlot,
+                                                Condition.sourceByteOffset, Condition.refValue,
+                                                Condition.op});
   }
 }
 

@@ -23,6 +23,7 @@ struct StageRecords {
   zcc::metadata::PAVONA_REGISTER_USAGE_PER_FIBER registers;
   zcc::metadata::PAVONA_SHADER_CREGISTER_USAGE constants;
   zcc::metadata::PAVONA_CBCACHE constantRanges;
+  zcc::metadata::PAVONA_BOOLEAN_CF_MASK_INFO branches;
   zcc::metadata::PAVONA_HW_SPECIFIC hardware;
   zcc::metadata::SHADER_TYPE type;
   zcc::metadata::PAVONA_SHADER_BEHAVIOR behavior;

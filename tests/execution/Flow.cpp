@@ -288,6 +288,8 @@ void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
     return JumpIf([](Lane *) { return true; });
   case Opcode::BR:
     return JumpIf([&](Lane *L) { return Holds(L); });
+  case Opcode::BRAC:
+    return JumpIf([&](Lane *) { return Mem.BranchConditions >> std::get<ISAFlowModifiers>(I.modifiers).index & 1; });
   case Opcode::BRAA:
     return JumpIf([&](Lane *L) { return Holds(L) && Holds(L, 1); });
   case Opcode::BRAO:

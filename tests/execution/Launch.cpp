@@ -73,6 +73,7 @@ private:
   const void *findResult(const ResultValue &Value);
   void fillMemory();
   void fillConstants();
+  void decideBranches();
   void fillLiterals();
   void placeTables();
   void placeVariables();
@@ -225,6 +226,41 @@ void Launch::fillConstants() {
       setConstant(Record.firstRegister + I,
                   Word < Buffer->second.size() ? Buffer->second[Word] : 0);
     }
+  }
+}
+
+/// Compares constants where the shader asks the driver to: 0 tests a bit, 16 to 19 test for
+/// equality, and behind them come <, <=, > and >=, each for unsigned and signed integers and for
+/// floats.
+void Launch::decideBranches() {
+  constexpr uint32_t FirstEquality = 16, FirstOrder = 20;
+  auto Holds = [](unsigned Order, auto A, auto B) {
+    return Order == 0 ? A < B : Order == 1 ? A <= B : Order == 2 ? A > B : A >= B;
+  };
+  // Tests give single uniforms by their registers.
+  auto ReadBuffer = [&](uint32_t Slot, uint32_t Offset) {
+    for (const auto &Record : Object.records<ConstBufferDescriptor>(SECT_CONST_BUF_DESCRIPTORS))
+      if (Record.buffer == Slot && Offset >= Record.byteOffset &&
+          Offset < Record.byteOffset + 4 * Record.numComponents)
+        return Mem.Constants[Record.firstRegister + (Offset - Record.byteOffset) / 4];
+    const std::vector<uint32_t> &Buffer = Mem.Uniforms[Slot];
+    return Offset / 4 < Buffer.size() ? Buffer[Offset / 4] : 0;
+  };
+  for (const auto &[Bit, Slot, Offset, Number, Code] :
+       Object.records<std::array<uint32_t, 5>>(SECT_BRANCHES)) {
+    const uint32_t Value = ReadBuffer(Slot, Offset);
+    const unsigned Order = (Code - FirstOrder) / 3, Type = (Code - FirstOrder) % 3;
+    const float Float = BitsToFloat(Value), FloatNumber = BitsToFloat(Number);
+    bool IsTaken;
+    if (Code < FirstEquality)
+      IsTaken = Value >> (Number & 31) & 1;
+    else if (Code < FirstOrder)
+      IsTaken = (Code & 1 ? Float == FloatNumber : Value == Number) == (Code < FirstEquality + 2);
+    else
+      IsTaken = Type == 0   ? Holds(Order, Value, Number)
+                : Type == 1 ? Holds(Order, int32_t(Value), int32_t(Number))
+                            : Holds(Order, Float, FloatNumber);
+    Mem.BranchConditions |= uint32_t(IsTaken) << (Bit & 31);
   }
 }
 
@@ -832,6 +868,7 @@ std::vector<std::string> Launch::run() {
   fillMemory();
   fillLiterals();
   fillConstants();
+  decideBranches();
   placeTables();
   placeVariables();
   Mem.AllowsUnsetPrivate = Test.ReadsUnsetVariables;

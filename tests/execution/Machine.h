@@ -65,6 +65,7 @@ struct Memory {
   static constexpr unsigned NumConstants = 4096;
   std::array<uint32_t, NumConstants> Constants = {};
   std::bitset<NumConstants> IsConstantSet;
+  uint32_t BranchConditions = 0; ///< the driver's answers, a bit for each brac
 
   std::map<unsigned, std::vector<uint32_t>> Uniforms; ///< constant buffers, by slot
   std::map<unsigned, std::vector<uint32_t>> Buffers;  ///< storage buffers

@@ -306,6 +306,19 @@ static bool isProductZero(const ValueBits &A, const ValueBits &B, unsigned Bits)
   return A.Known.countMinTrailingZeros() >= Bits || B.Known.countMinTrailingZeros() >= Bits;
 }
 
+/// The low Bits of both sources count.
+static ValueBits multiply(const ValueBits &A, const ValueBits &B, unsigned Bits) {
+  const unsigned Width = A.getWidth();
+  if (isProductZero(A, B, Bits))
+    return ValueBits::constant(Width, 0);
+  const ValueBits Left = A.resize(Bits, false).resize(Width, false),
+                  Right = B.resize(Bits, false).resize(Width, false);
+  // A sign that is cut off would be extended again.
+  if (Left.getActiveBits() == Bits || Right.getActiveBits() == Bits)
+    return ValueBits(Width);
+  return ValueBits(KnownBits::mul(Left.Known, Right.Known), Left.Range.multiply(Right.Range));
+}
+
 static ValueBits unite(const ValueBits &A, const ValueBits &B) {
   return ValueBits(KnownBits::commonBits(A.Known, B.Known), A.Range.unionWith(B.Range));
 }
@@ -352,8 +365,8 @@ ValueBits KnownValues::calculate(const MachineInstr &MI, unsigned Width, unsigne
   case Operation::Multiply16:
   case Operation::Multiply24:
   case Operation::MultiplyLow16:
-    if (isProductZero(A, B, Op == Operation::Multiply24 ? 24 : 16))
-      Result = ValueBits::constant(Own, 0);
+    Result = multiply(A, B, Op == Operation::Multiply24 ? 24 : 16);
+    MayWiden = false;
     break;
   case Operation::UnsignedMax:
     Result = ValueBits(KnownBits::umax(A.Known, B.Known), A.Range.umax(B.Range));

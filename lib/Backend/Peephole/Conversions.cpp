@@ -28,6 +28,14 @@
 //     %1:fullfrc = CVTr %0, f16 to f32           %2:fullfrc = HFADDri -%0, -0.0  (swap precision)
 //     %2:fullfrc = FABSNEGr -%1             =>
 //
+//   narrowResourceCoords, when the driver asks for it
+//     %1:fullrc = CVTr %0, s16 to s32            image load at %0
+//     image load at %1                      =>
+//
+//   foldHalfSourceConversion, when the driver asks for it
+//     %1:fullfrc = CVTr %0, f16 to f32           %2:fullfrc = MMAD32FHFrrr %3, %0, %4
+//     %2:fullfrc = FMAD32rrr %3, %1, %4     =>
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Peephole/Peephole.h"
@@ -387,6 +395,195 @@ bool fuseAbsNegAndConversion(Peephole &P, MachineInstr &Last) {
   P.erase(Last);
   P.erase(*First);
   return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Half sources
+//===----------------------------------------------------------------------===//
+
+/// The half register that a conversion widens, as long as its sign says the same; none for others.
+static Register getNarrowSource(Peephole &P, const MachineOperand &Coordinate) {
+  const MachineInstr *Conversion = P.getDefinition(Coordinate);
+  if (!Conversion || Conversion->getOpcode() != ZGPU::CVTr || !hasNoModifiers(*Conversion))
+    return Register();
+  const MachineOperand &Source = Conversion->getOperand(1);
+  const unsigned From = ZGPUInstrInfo::getMovSrcType(*Conversion),
+                 To = ZGPUInstrInfo::getMovDstType(*Conversion);
+  return Source.isReg() && Source.getReg().isVirtual() &&
+                 P.getClass(Source.getReg()) == &ZGPU::HalfRCRegClass &&
+                 ((From == ZGPU::S16 && To == ZGPU::S32) ||
+                  (From == ZGPU::U16 && To == ZGPU::U32 &&
+                   P.Values.get(Source.getReg()).Known.isNonNegative()))
+             ? Source.getReg()
+             : Register();
+}
+
+/// Registers that lie in a row for the instruction, which names only the first one.
+static void moveIntoRow(Peephole &P, MachineInstr &MI, MutableArrayRef<Register> Registers) {
+  const Register First = P.MRI.createVirtualRegister(&ZGPU::HalfRCRegClass);
+  for (unsigned I = 1; I != Registers.size(); ++I)
+    P.MRI.createVirtualRegister(&ZGPU::HalfRCRegClass);
+  ZGPURI::setVectorRegHints(P.MF, First, ZGPURI::RegMustVec, Registers.size());
+  for (unsigned I = 0; I != Registers.size(); ++I) {
+    P.buildBefore(MI, ZGPU::HIMOVrr, First + I).addReg(Registers[I]).addImm(Mod::ComponentX);
+    P.MRI.clearKillFlags(Registers[I]);
+    Registers[I] = First + I;
+  }
+}
+
+bool narrowResourceCoords(Peephole &P, MachineInstr &MI) {
+  if (!isClass(MI, ZGPU::ZIC_LDST) || !ZGPUInstrInfo::isMemoryReadInstruction(MI) ||
+      !LDSTInstrInfo::isResourceAccess(MI))
+    return false;
+  const ZGPUTDOprnd Place = ZGPUInstrInfo::getSrcOprnd(MI, 1);
+  SmallVector<Register, 4> Halves, Old;
+  for (unsigned I = Place.First; !Place.isAbsent() && I != Place.End; ++I) {
+    const MachineOperand &Op = MI.getOperand(I);
+    if (Op.isReg() && ZGPURegisterInfo::isNullRegister(Op.getReg()))
+      break;
+    const Register Half = getNarrowSource(P, Op);
+    if (!Half)
+      return false;
+    Halves.push_back(Half);
+    Old.push_back(Op.getReg());
+  }
+  if (Halves.empty())
+    return false;
+  if (Halves.size() > 1)
+    moveIntoRow(P, MI, Halves);
+  for (unsigned I = 0; I != Halves.size(); ++I)
+    P.setSource(MI.getOperand(Place.First + I), Halves[I]);
+  for (Register Reg : Old)
+    P.eraseUnread(Reg);
+  return true;
+}
+
+namespace {
+
+/// A multiply-add that reads some of its sources as halves.
+struct MixedMAD {
+  unsigned Opcode = 0;
+  bool IsSwapped = false; ///< the half factor comes second
+};
+
+} // namespace
+
+/// Bit N of Halves: source N is a half.
+static MixedMAD getMixedMAD(unsigned Halves, StringRef Form) {
+  constexpr unsigned First = 1, Second = 2, Third = 4;
+  const bool IsSwapped = (Halves & (First | Second)) == First;
+  if (IsSwapped) {
+    if (Form[0] != 'r')
+      return {};
+    Halves ^= First | Second;
+  }
+  const unsigned Family = Halves == Third              ? ZGPU::Family::MMAD32FFH
+                          : Halves == Second           ? ZGPU::Family::MMAD32FHF
+                          : Halves == (Second | Third) ? ZGPU::Family::MMAD32FHH
+                          : Halves == (First | Second) ? ZGPU::Family::MMAD32HHF
+                                                       : 0;
+  return {Family ? ZGPU::getOpcode(Family, Form) : 0, IsSwapped};
+}
+
+/// Which sources of a multiply-add are halves already.
+static unsigned getHalves(const MachineInstr &MI) {
+  switch (ZGPU::getFamily(MI.getOpcode())) {
+  case ZGPU::Family::MMAD32FFH:
+    return 4;
+  case ZGPU::Family::MMAD32FHF:
+    return 2;
+  case ZGPU::Family::MMAD32FHH:
+    return 6;
+  case ZGPU::Family::MMAD32HHF:
+    return 3;
+  default:
+    return 0;
+  }
+}
+
+/// The form of MI in which every source that is Full is a half instead.
+static MixedMAD getMixedForm(const Peephole &P, const MachineInstr &MI, Register Full) {
+  const bool IsSum = MI.getOpcode() == ZGPU::FADDrr, IsProduct = MI.getOpcode() == ZGPU::FMULrr;
+  unsigned Halves = getHalves(MI);
+  if (IsSum || IsProduct) {
+    constexpr uint64_t Absolutes =
+        Mod::source(0).set(0, Absolute) | Mod::source(1).set(0, Absolute);
+    if (!P.Options.EnableSignedImmInALU3 || ZGPUInstrInfo::getInstrModifiers(MI) & Absolutes ||
+        P.isShared(MI.getOperand(1).getReg()) || P.isShared(MI.getOperand(2).getReg()))
+      return {};
+    for (unsigned I : {0, 1}) // 1 * a + b, and a * b - 0
+      Halves |= (MI.getOperand(I + 1).getReg() == Full) << (I + IsSum);
+    return getMixedMAD(Halves, IsSum ? "irr" : "rri");
+  }
+  if (!isFamily(MI, ZGPU::Family::FMAD32) && !Halves)
+    return {};
+  for (unsigned I : {0, 1, 2}) {
+    const ZGPUTDOprnd Place = ZGPUInstrInfo::getSrcOprnd(MI, I);
+    if (Place.size() == 1 && MI.getOperand(Place.First).isReg() &&
+        MI.getOperand(Place.First).getReg() == Full)
+      Halves |= 1 << I;
+  }
+  const MixedMAD Found = getMixedMAD(Halves, ZGPU::getForm(MI.getOpcode()));
+  return Found.IsSwapped && P.isShared(MI.getOperand(1).getReg()) ? MixedMAD{} : Found;
+}
+
+static void readHalf(Peephole &P, MachineInstr &MI, MixedMAD New, Register Full, Register Half) {
+  const bool IsSum = MI.getOpcode() == ZGPU::FADDrr, IsProduct = MI.getOpcode() == ZGPU::FMULrr;
+  uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
+  const unsigned Mod0 = Mod::source(0).get(Mods), Mod1 = Mod::source(1).get(Mods);
+  const Type *Float = Type::getFloatTy(P.MF.getFunction().getContext());
+  auto GetNumber = [&](double Value) {
+    return cast<ConstantFP>(ConstantFP::get(const_cast<Type *>(Float), Value));
+  };
+  MachineInstrBuilder Built = P.buildBefore(MI, New.Opcode, MI.getOperand(0).getReg());
+  if (IsSum)
+    Built.addFPImm(GetNumber(1));
+  const unsigned NumSources = MI.getNumExplicitOperands() - 2;
+  for (unsigned I = 1; I <= NumSources; ++I) {
+    const unsigned From = New.IsSwapped && I <= 2 ? 3 - I : I;
+    MachineOperand Source = MI.getOperand(From);
+    if (Source.isReg()) {
+      if (Source.getReg() == Full)
+        Source.setReg(Half);
+      Source.setIsKill(false);
+      if (Source.getReg().isVirtual())
+        P.MRI.clearKillFlags(Source.getReg());
+    }
+    Built.add(Source);
+  }
+  if (IsProduct)
+    Built.addFPImm(GetNumber(0));
+  if (IsSum) {
+    Mods = Mod::source(2).set(Mod::source(1).set(Mod::source(0).set(Mods, 0), Mod0), Mod1);
+  } else {
+    if (New.IsSwapped)
+      Mods = Mod::source(1).set(Mod::source(0).set(Mods, Mod1), Mod0);
+    if (IsProduct) // minus 0 keeps the sign of a product that is 0
+      Mods = Mod::source(2).set(Mods, Negate);
+  }
+  Built.addImm(Mods);
+  P.erase(MI);
+}
+
+/// All or nothing: if one reader needs the conversion, the others can have it, too.
+bool foldHalfSourceConversion(Peephole &P, MachineInstr &Conversion) {
+  if (!isPlainConversion(Conversion) || ZGPUInstrInfo::getMovSrcType(Conversion) != ZGPU::F16 ||
+      !Conversion.getOperand(1).isReg())
+    return false;
+  const Register Full = Conversion.getOperand(0).getReg(), Half = Conversion.getOperand(1).getReg();
+  if (!Full.isVirtual() || !Half.isVirtual() || P.isShared(Full) || P.isShared(Half) ||
+      P.MRI.use_nodbg_empty(Full))
+    return false;
+  SmallVector<MachineInstr *, 4> Readers;
+  for (MachineInstr &Reader : P.MRI.use_nodbg_instructions(Full)) {
+    if (!getMixedForm(P, Reader, Full).Opcode)
+      return false;
+    if (!is_contained(Readers, &Reader))
+      Readers.push_back(&Reader);
+  }
+  for (MachineInstr *Reader : Readers)
+    readHalf(P, *Reader, getMixedForm(P, *Reader, Full), Full, Half);
+  return P.eraseWhenUnread(Conversion);
 }
 
 } // namespace zgpu

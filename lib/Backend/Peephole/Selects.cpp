@@ -68,8 +68,7 @@ static bool readComparedValue(Peephole &P, MachineInstr &Compare,
   if (!New.Opcode)
     return false;
   const Register Value = Compare.getOperand(1).getReg();
-  if (P.isShared(Value) ||
-      ZGPUInstrInfo::isHalfPrecisionOpcode(Compare.getOpcode()) != IsHalf)
+  if (P.isShared(Value) || ZGPUInstrInfo::isHalfPrecisionOpcode(Compare.getOpcode()) != IsHalf)
     return false;
   // Values that change places take their modifiers along, and those of floats mean something else.
   const bool IsTyped = New.Opcode != Selects.front()->getOpcode();

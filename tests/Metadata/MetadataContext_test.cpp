@@ -32,9 +32,9 @@ MetadataDescriptor member(MetadataDescriptorType Type, uint64_t Offset, uint64_t
 TEST(MetadataRequest, TellsOfItsOwnBlock) {
   MetadataDescriptor Tree[] = {structure(1, 1, 0, 40), {}};
   FakeDriver Driver;
+  void *Answer;
   MetadataContext Metadata;
   Driver.attachTo(Metadata);
-  void *Answer;
   ASSERT_EQ(Metadata.fillMetadataRequest(Tree, &Answer), 0u);
   auto &Block = *static_cast<metadata::ALLOCATION *>(Answer);
   EXPECT_EQ(Block.metadataHandle, 1u);
@@ -49,8 +49,8 @@ TEST(MetadataRequest, GivesDriversTheLayoutThatTheyKnow) {
   MetadataDescriptor ShortInfo[] = {structure(0, 1, 0, 12), {}};
   MetadataDescriptor Tree[] = {
       member(DescriptorGroup, 0, 48, Info, 7), member(DescriptorGroup, 48, 12, ShortInfo, 12), {}};
-  MetadataContext Metadata;
   void *Answer;
+  MetadataContext Metadata;
   ASSERT_EQ(Metadata.fillMetadataRequest(Tree, &Answer), 0u);
   auto *Words = static_cast<uint32_t *>(Answer);
   EXPECT_EQ(Words[0], 7u);
@@ -80,9 +80,9 @@ TEST(MetadataRequest, RefusesWhatItDoesNotKnow) {
   for (auto &Case : Cases) {
     MetadataDescriptor Tree[] = {Case.Entry, {}};
     FakeDriver Driver;
+    void *Answer;
     MetadataContext Metadata;
     Driver.attachTo(Metadata);
-    void *Answer;
     EXPECT_EQ(Metadata.fillMetadataRequest(Tree, &Answer), 5u);
     EXPECT_EQ(Metadata.verifyDescriptorTree(Tree), Case.Verified);
     EXPECT_EQ(Driver.Messages, Case.Message);

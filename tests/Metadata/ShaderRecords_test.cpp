@@ -194,14 +194,15 @@ TEST(ShaderRecords, OfWholePrograms) {
                     Fragment = compileExample("09-fragment.ll");
   Data.slots[StageSlot::Vertex].referToObject(Vertex);
   Data.slots[StageSlot::Fragment].referToObject(Fragment);
-  MetadataContext Metadata;
-  Metadata.attach(Context);
-  ASSERT_EQ(Metadata.loadObjects(), 0u);
 
   struct Pipeline {
     char Memory[56];
     const void *Fragment, *Captures, *Geometry, *TessEval, *TessControl, *Vertex, *Binning[5];
   } *Answer = nullptr;
+  metadata::VERSIONED_STRUCTURE_INFO *Catalogue = nullptr;
+  MetadataContext Metadata;
+  Metadata.attach(Context);
+  ASSERT_EQ(Metadata.loadObjects(), 0u);
   EXPECT_EQ(Metadata.fillMetadataRequest(getRecordTree(StandardRecord::GraphicsPipeline),
                                          reinterpret_cast<void **>(&Answer)),
             0u)
@@ -210,7 +211,6 @@ TEST(ShaderRecords, OfWholePrograms) {
   EXPECT_TRUE(Answer->Vertex && Answer->Fragment);
   EXPECT_FALSE(Answer->Geometry || Answer->TessEval || Answer->TessControl || Answer->Captures);
 
-  metadata::VERSIONED_STRUCTURE_INFO *Catalogue = nullptr;
   EXPECT_EQ(Metadata.fillMetadataRequest(getRecordTree(StandardRecord::Catalogue),
                                          reinterpret_cast<void **>(&Catalogue)),
             0u);

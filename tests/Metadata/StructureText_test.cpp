@@ -337,7 +337,7 @@ std::string printElements(std::vector<Element> Elements, const DumpRequest &Requ
   Block Memory;
   char *const Data = Memory.add(sizeof(T));
   char *const Copy = Memory.add(Elements.size() * sizeof(Element));
-  memcpy(Copy, Elements.data(), Elements.size() * sizeof(Element));
+  std::copy(Elements.begin(), Elements.end(), reinterpret_cast<Element *>(Copy));
   put(Data, Field, Copy);
   put(Data, *Field.count, uint64_t(Elements.size()));
   const std::string Text = squeeze(print(T::StructureId, Memory.get(), Request));

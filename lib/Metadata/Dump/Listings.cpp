@@ -22,7 +22,8 @@ void writeDisassemblyListing(raw_ostream &OS, StringRef Code, uint32_t Architect
   assert(Architecture < NumArchitectures && "Unknown architecture");
   // Drivers put code anywhere.
   std::vector<uint64_t> Words(Code.size() / sizeof(uint64_t));
-  std::memcpy(Words.data(), Code.data(), Words.size() * sizeof(uint64_t));
+  if (!Words.empty())
+    std::memcpy(Words.data(), Code.data(), Words.size() * sizeof(uint64_t));
   printISAListing(OS, Architecture, Words, DumpColumns);
 }
 

@@ -108,13 +108,15 @@ void printWithoutZeros(raw_ostream &OS, StringRef Text) {
 /// UTF-32, with a mark in front when a driver likes it, in either order of bytes.
 std::string convertWideText(MetadataBuffer Text, uint64_t Length) {
   constexpr UTF32 OrderMark = 0xFEFF, SwappedMark = 0xFFFE0000;
+  if (!Length)
+    return "";
   std::vector<UTF32> Characters(Length);
   std::memcpy(Characters.data(), Text.data, Length * sizeof(UTF32));
-  if (Length && Characters[0] == SwappedMark)
+  if (Characters[0] == SwappedMark)
     for (UTF32 &C : Characters)
       C = sys::getSwappedBytes(C);
   const UTF32 *Source = Characters.data(), *End = Source + Length;
-  if (Length && *Source == OrderMark)
+  if (*Source == OrderMark)
     ++Source;
 
   std::string Result(4 * Length, '\0');

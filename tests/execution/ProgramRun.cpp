@@ -32,7 +32,9 @@ constexpr uint32_t TessControlStage = 1, GeometryStage = 3, FragmentStage = 4, C
 // What the driver chooses for programs whose stages share memory.
 constexpr uint32_t PatchVertices = 3, PrimitiveSize = 4096, MostPrimitives = 64;
 constexpr uint32_t TriangleFactorBytes = 16, TriangleOuterBytes = 12;
-constexpr uint64_t PatchMemory = 0x70000000, FactorMemory = 0x71000000, ProfileMemory = 0x73000000;
+constexpr uint64_t PatchMemory = 0x70000000, FactorMemory = 0x71000000, ProfileMemory = 0x73000000,
+                   CounterMemory = 0x74000000;
+constexpr unsigned CounterBindings = 8, CounterBytes = 64; ///< for each binding
 
 const std::initializer_list<uint32_t> OutputLists = {Kind::Output, Kind::BuiltInOutput,
                                                      Kind::SubElementOutput, Kind::PatchOutput};
@@ -299,7 +301,15 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
       Vertices = countCopies(Stage, Records);
       PatchVerticesIn = Hull.outputControlPointCount;
     }
+  TestValues Counters, WideCounters;
+  for (unsigned Binding = 0; Binding != CounterBindings; ++Binding) {
+    Counters.push_back({uint32_t(CounterMemory + Binding * CounterBytes)});
+    WideCounters.insert(WideCounters.end(), {Counters.back(), {0}});
+  }
   const std::map<StringRef, TestValues> Known = {
+      {"$AtomicCounterBasesPtr32", Counters},
+      {"$AtomicCounterBasesPtr64", WideCounters},
+      {"$AtomicCounterStrideUint32", {{1}}},
       {"$TessControlPointCountUint32", {{Hull.outputControlPointCount}}},
       {"$TessControlPointSizeUint32", {{Hull.vertexSize}}},
       {"$TessPatchConstSizeUint32", {{Hull.patchConstSizeInBytes}}},
@@ -338,8 +348,9 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
     Shape S = getShape(V);
     for (unsigned I = 0; I != S.getValues(); ++I) {
       unsigned Column = I / S.Components;
-      uint64_t Stride =
-          V.uboLocation->matrixStrideInBytes ? V.uboLocation->matrixStrideInBytes : 16;
+      uint64_t Stride = V.uboLocation->matrixStrideInBytes ? V.uboLocation->matrixStrideInBytes
+                        : S.Elements > 1 && S.Columns == 1 ? V.uboLocation->sizeInBytes / S.Elements
+                                                           : 16;
       store(Low, V.uboLocation->parentUBOSlot,
             V.uboLocation->offsetInBytes + Column * Stride + 4 * (I % S.Components),
             I < Constant.size() ? Constant[I] : TestValue());
@@ -383,8 +394,14 @@ static void dropUntold(const StageRecords &Records, TestCase &Low) {
 }
 
 void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
+  constexpr uint32_t DefaultBlock = 15;
   std::copy(Test.Groups, Test.Groups + 3, Low.Groups);
   Low.GroupsTogether = countGroupsTogether(Records);
+  for (uint32_t List : {Kind::Uniform, Kind::UniformSubElement})
+    for (const Variable &V : getList(Records, List)) // those without a value are 0
+      if (V.uboLocation && V.uboLocation->parentUBOSlot == DefaultBlock)
+        for (uint32_t At = 0; At < V.uboLocation->sizeInBytes; At += 4)
+          store(Low, DefaultBlock, V.uboLocation->offsetInBytes + At, TestValue());
   for (const auto &[Name, Given] : Test.Uniforms)
     bindUniform(Records, Name, Given, Low);
   bindNamedConstants(Records, Low);
@@ -478,6 +495,8 @@ void ProgramRun::readInputs(const StageRecords &Records) {
     const Variable *V = findVariable(Records, {Kind::Input, Kind::SubElementInput}, Name);
     if (!V) {
       Values.Named[Name] = Given;
+      if (!StringRef(Name).startswith("gl_")) // nobody reads it, so its length says nothing
+        continue;
       unsigned PerRow = Name == "gl_FragCoord" ? 4 : Name == "gl_PointCoord" ? 2 : 1;
       Values.NumRows = std::max(Values.NumRows, Given.size() / PerRow);
       continue;
@@ -995,7 +1014,12 @@ void ProgramRun::begin() {
             {{ShaderDriver::ClockMemory, {0, 0, 0, 0, 1, 0, 0, 0}}, // 2^32
              {PatchMemory, std::vector<uint8_t>(1 << 16)},
              {FactorMemory, std::vector<uint8_t>(1 << 16)},
-             {ProfileMemory, std::vector<uint8_t>(1 << 12)}}};
+             {ProfileMemory, std::vector<uint8_t>(1 << 12)},
+             {CounterMemory, std::vector<uint8_t>(CounterBindings * CounterBytes)}}};
+  if (auto Given = Test.Buffers.find("counters"); Given != Test.Buffers.end())
+    for (size_t I = 0;
+         I != std::min<size_t>(Given->second.size(), CounterBindings * CounterBytes / 4); ++I)
+      support::endian::write32le(&Memory.Global[CounterMemory][4 * I], Given->second[I].Bits);
   for (const auto &[Address, File] : Test.Files)
     if (auto Content = MemoryBuffer::getFile(File))
       Memory.Global[Address].assign((*Content)->getBufferStart(), (*Content)->getBufferEnd());
@@ -1065,6 +1089,9 @@ std::vector<std::string> ProgramRun::run() {
     return {"the program has no stage"};
   for (size_t At = 0; At != Memory.Global[ProfileMemory].size(); At += 4)
     Buffers["profile"].push_back({support::endian::read32le(&Memory.Global[ProfileMemory][At])});
+  Buffers["counters"].clear();
+  for (size_t At = 0; At != Memory.Global[CounterMemory].size(); At += 4)
+    Buffers["counters"].push_back({support::endian::read32le(&Memory.Global[CounterMemory][At])});
   compare(*Last);
   return Problems;
 }

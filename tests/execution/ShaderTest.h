@@ -13,7 +13,8 @@
 // No sampler of the hardware adds a number to what is sampled. Here one does, so that results show
 // which it was.
 //
-// The counters of a shader that is compiled with ShaderProfileFlags are the buffer `profile`.
+// The counters of a shader that is compiled with ShaderProfileFlags are the buffer `profile`. Its own
+// atomic counters are the buffer `counters`, with 16 words for each binding.
 //
 // A ProgramRun starts the stages one after the other. Each row of values is a draw of its own,
 // whose vertices are all alike, so that a fragment gets what a vertex wrote. Behind a mesh shader

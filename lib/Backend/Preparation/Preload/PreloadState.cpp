@@ -156,8 +156,9 @@ void PreloadState::reserveDrawConstants() {
 }
 
 bool PreloadState::loadsInPreamble(bool IsBindless) const {
-  return usesPreambleLoads() && (IsBindless && Options.EnableBindlessCBPreloadViaPreamble &&
-                                 M.getNamedMetadata(ModuleName::BindlessCb));
+  return Options.EnableLegacyCBPreloadViaPreamble ||
+         (IsBindless && Options.EnableBindlessCBPreloadViaPreamble &&
+          M.getNamedMetadata(ModuleName::BindlessCb));
 }
 
 //===----------------------------------------------------------------------===//

@@ -34,6 +34,12 @@ template <typename T> bool readMetaRecord(const llvm::Constant *C, T &Record) {
   return readMetaWords(C, {reinterpret_cast<uint32_t *>(&Record), sizeof(T) / sizeof(uint32_t)});
 }
 
+/// The words of a record with named fields, for a constant that is made of them.
+template <typename T> llvm::ArrayRef<uint32_t> getMetaWords(const T &Record) {
+  static_assert(std::is_trivially_copyable_v<T> && sizeof(T) % sizeof(uint32_t) == 0);
+  return {reinterpret_cast<const uint32_t *>(&Record), sizeof(T) / sizeof(uint32_t)};
+}
+
 /// The value of a global variable of this name; null when there is none.
 const llvm::Constant *getGlobalInitializer(const llvm::Module &M, llvm::StringRef Name);
 

@@ -14,6 +14,7 @@
 
 #include "Interface/CompileLog.h"
 #include "Foundation/Recovery.h"
+#include "Foundation/StageRecords.h"
 #include "Metadata/MetadataContext.h"
 #include "Metadata/Statistics/ShaderStatistics.h"
 #include "Request/Capture/OptionLog.h"
@@ -167,9 +168,8 @@ static void logObject(Instrumentation &Log, uint32_t Categories, unsigned Slot, 
   ObjectSection Section;
   if (!MetadataResult::failed(Metadata.getSection(zgpu::SECT_STAGE_META_INFO, Section)) &&
       !Section.empty())
-    Checksum = " HWCodeCRC=0x" +
-               utohexstr(Section.get<zgpu::StageMetaInfo>()[zgpu::stage_info::CodeChecksum],
-                         /*LowerCase=*/true);
+    Checksum = " HWCodeCRC=0x" + utohexstr(Section.get<zgpu::StageSummary>().codeChecksum,
+                                           /*LowerCase=*/true);
   Log.logText(Categories, LogRecord::Start,
               "<FinalOBJ name=" + StageSlot::getName(Slot) + Checksum + ">\n");
   Log.logData(Categories, LogRecord::Object, Object);

@@ -370,18 +370,6 @@ struct ZGPUSrcCodeFilePath {
 };
 static_assert(sizeof(ZGPUSrcCodeFilePath) == 260);
 
-/// SECT_STAGE_META_INFO, the record that front ends leave in `__tessaly_DXMetaInfo`.
-using StageMetaInfo = std::array<uint32_t, 48>;
-namespace stage_info { // its words
-enum : unsigned {
-  WavesPerOutput = 1,
-  CodeBytes = 2,
-  DoubleWaves = 3,
-  Flags = 29,
-  CodeChecksum = 43
-};
-} // namespace stage_info
-
 } // namespace zgpu
 
 #endif

@@ -17,15 +17,15 @@ const GlobalVariable *findDXMetaInfo(const Module &M) {
   return M.getNamedGlobal("__tessaly_DXMetaInfo");
 }
 
-DXMetaInfo readDXMetaInfoGlobal(const GlobalVariable *Global) {
-  DXMetaInfo Info = {};
+StageSummary readDXMetaInfoGlobal(const GlobalVariable *Global) {
+  StageSummary Info = {};
   if (Global && Global->hasInitializer())
-    zgpu::readMetaWords(Global->getInitializer(), Info);
+    zgpu::readMetaRecord(Global->getInitializer(), Info);
   return Info;
 }
 
-void writeDXMetaInfoGlobal(GlobalVariable &Global, const DXMetaInfo &Info) {
-  Global.setInitializer(ConstantDataArray::get(Global.getContext(), Info));
+void writeDXMetaInfoGlobal(GlobalVariable &Global, const StageSummary &Info) {
+  Global.setInitializer(ConstantDataArray::get(Global.getContext(), zgpu::getMetaWords(Info)));
 }
 
 //===----------------------------------------------------------------------===//
@@ -45,7 +45,7 @@ public:
   void add(const StageSymbolTable &Symbols) {
     for (const GL_SYMBOL &Image : Symbols[SymbolKind::Image]) {
       if (Image.has(RecordFlag::UseUAVSlot))
-        addUAV(Image, MetaWord::ReadImages, MetaWord::WrittenImages);
+        addUAV(Image, Info.imagesRead, Info.imagesWritten);
       else
         addTexture(Image);
     }
@@ -53,7 +53,7 @@ public:
       if (Buffer.has(RecordFlag::UseTextureSlot))
         addTexture(Buffer);
       else
-        addUAV(Buffer, MetaWord::ReadBuffers, MetaWord::WrittenBuffers);
+        addUAV(Buffer, Info.buffersRead, Info.buffersWritten);
     }
     for (const GL_SYMBOL &Sampler : Symbols[SymbolKind::Sampler])
       addSampler(Sampler);
@@ -61,24 +61,25 @@ public:
   }
 
 private:
-  void mark(unsigned FirstWord, unsigned NumWords, int32_t Slot, uint32_t Count) {
-    uint32_t End = std::min<uint64_t>(uint64_t(Slot) + Count, NumWords * 32);
+  static void mark(MutableArrayRef<uint32_t> Mask, int32_t Slot, uint32_t Count) {
+    uint32_t End = std::min<uint64_t>(uint64_t(Slot) + Count, Mask.size() * 32);
     for (uint32_t I = Slot; I < End; ++I)
-      Info[FirstWord + I / 32] |= 1u << (I % 32);
+      Mask[I / 32] |= 1u << (I % 32);
   }
 
-  void addUAV(const GL_SYMBOL &Symbol, unsigned ReadWord, unsigned WrittenWord) {
+  void addUAV(const GL_SYMBOL &Symbol, MutableArrayRef<uint32_t> Read,
+              MutableArrayRef<uint32_t> Written) {
     if (Symbol.UAVSlot < 0)
       return;
     bool ReadOnly = Symbol.has(RecordFlag::ReadOnly), WriteOnly = Symbol.has(RecordFlag::WriteOnly);
     uint32_t Count = Symbol.getSlotCount();
     if (Bindings)
       Count = std::max(Count, Bindings->countSlots(Symbol, Symbol.UAVSlot));
-    mark(MetaWord::UAVs, 2, Symbol.UAVSlot, Count);
+    mark(Info.buffers, Symbol.UAVSlot, Count);
     if (ReadOnly || !WriteOnly)
-      mark(ReadWord, 2, Symbol.UAVSlot, Count);
+      mark(Read, Symbol.UAVSlot, Count);
     if (WriteOnly || !ReadOnly)
-      mark(WrittenWord, 2, Symbol.UAVSlot, Count);
+      mark(Written, Symbol.UAVSlot, Count);
   }
 
   void addTexture(const GL_SYMBOL &Symbol) {
@@ -92,7 +93,7 @@ private:
           ->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(TooManyTextures)));
       return;
     }
-    mark(MetaWord::Textures, 4, Symbol.textureSlot, Count);
+    mark(Info.textures, Symbol.textureSlot, Count);
   }
 
   void addSampler(const GL_SYMBOL &Symbol) {
@@ -104,13 +105,13 @@ private:
     if (DriverType::isTexture(Symbol.dataType) || Symbol.samplerSlot < 0)
       return;
     for (uint32_t I = 0, E = std::min(Symbol.getSlotCount(), 32u); I != E; ++I)
-      Info[MetaWord::Samplers] |= 1u << ((Symbol.samplerSlot + I) % 32);
+      Info.samplers |= 1u << ((Symbol.samplerSlot + I) % 32);
   }
 
   Module &M;
   const DescriptorBindings *Bindings;
   GlobalVariable *Global;
-  DXMetaInfo Info;
+  StageSummary Info;
 };
 
 } // namespace

@@ -9,8 +9,8 @@
 #ifndef ZCC_SYMBOLS_SHADERMETAINFO_H
 #define ZCC_SYMBOLS_SHADERMETAINFO_H
 
+#include "Foundation/StageRecords.h"
 #include "Symbols/DriverSymbols.h"
-#include <array>
 
 namespace llvm {
 class GlobalVariable;
@@ -21,38 +21,14 @@ class Type;
 
 namespace zcc {
 
-using DXMetaInfo = std::array<uint32_t, 48>;
-
-/// Words of the record that code here asks for. The masks have a bit for each slot.
-namespace MetaWord {
-enum : unsigned {
-  OutputVertexSize = 1, ///< in bytes
-  UniformBlocks = 7,
-  Samplers = 8,
-  Textures = 9,        ///< four words
-  IntegerSamples = 13, ///< four words
-  UAVs = 17,           ///< two words, like all that follow
-  ReadImages = 19,
-  WrittenImages = 21,
-  ReadBuffers = 23,
-  WrittenBuffers = 25,
-  Flags = 29,
-  ViewCount = 34,
-  ClipDistances = 36, ///< which of the eight distances these are
-  CullDistances = 37,
-  NamedConstantCount = 42,
-  ViewOutputs = 44,        ///< flags: 8 when outputs have a place for each view
-  FirstViewComponent = 45, ///< where those of view 0 are
-  ViewStride = 46          ///< components from one view to the next
-};
-} // namespace MetaWord
+using zgpu::StageSummary;
 
 /// The module's record; null when it has none.
 llvm::GlobalVariable *findDXMetaInfo(llvm::Module &M);
 const llvm::GlobalVariable *findDXMetaInfo(const llvm::Module &M);
 /// Global can be null or without a value: then all words are 0.
-DXMetaInfo readDXMetaInfoGlobal(const llvm::GlobalVariable *Global);
-void writeDXMetaInfoGlobal(llvm::GlobalVariable &Global, const DXMetaInfo &Info);
+StageSummary readDXMetaInfoGlobal(const llvm::GlobalVariable *Global);
+void writeDXMetaInfoGlobal(llvm::GlobalVariable &Global, const StageSummary &Info);
 
 class DescriptorBindings;
 

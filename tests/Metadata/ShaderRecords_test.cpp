@@ -5,6 +5,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/Recovery.h"
 #include "Interface/CompileLog.h"
 #include "Metadata/Records/StructureTrees.h"
@@ -323,7 +324,7 @@ struct MadeObject {
                      0,
                      0};
     Object.appendRecord(SECT_SHADER_INFO, ZGPUShaderInfo());
-    Object.appendRecord(SECT_STAGE_META_INFO, StageMetaInfo());
+    Object.appendRecord(SECT_STAGE_META_INFO, StageSummary());
   }
   StringRef write() {
     llvm::raw_string_ostream Stream(Bytes);
@@ -482,10 +483,10 @@ TEST(ShaderRecords, ConstantsAreSharedWhoeverIsAskedForFirst) {
 
 TEST(ShaderRecords, MemoryThatAnObjectNamesIsNotMadeAgain) {
   std::string Object = MadeObject(ObjectShaderType::Compute).write().str();
-  StageMetaInfo Stage = {};
-  Stage[stage_info::DefaultConstants] = 77;
-  Stage[stage_info::DefaultConstants + 2] = 64;
-  addSection(Object, SECT_STAGE_META_INFO, Stage.size(), {Stage.begin(), Stage.end()});
+  StageSummary Stage = {};
+  Stage.defaultConstants.handleLow = 77;
+  Stage.defaultConstants.size = 64;
+  addSection(Object, SECT_STAGE_META_INFO, sizeof(Stage) / 4, getMetaWords(Stage).vec());
   MetadataContext Metadata(Object);
   auto &Allocations = ask<metadata::PAVONA_SHADER_DEVICE_ALLOCATIONS>(Metadata);
   ASSERT_EQ(Allocations.numAllocations, 1u);

@@ -77,19 +77,19 @@ TEST_F(Mesh, OutputsArePackedAndFoundInTheBuffers) {
     zgpu::readMetaWords(zgpu::getConstantOperand(Attributes->getOperand(I), 0), Words);
     EXPECT_TRUE(std::equal(std::begin(Words), std::end(Words), Expected[I])) << I;
   }
-  MeshOutputSizes Sizes = readMeshOutputSizes(*M);
+  zgpu::MeshStageRecord Sizes = readMeshRecord(*M);
   EXPECT_EQ(Sizes.vertexStride, 48u);
-  EXPECT_EQ(Sizes.total, 64u * 48 + 100 * 8 + 32);
+  EXPECT_EQ(Sizes.outputBytes, 64u * 48 + 100 * 8 + 32);
 
   legacy::PassManager PM;
   PM.add(createLowerMeshIntrinsicsPass(U));
   PM.add(createInstructionCombiningPass());
   PM.run(*M);
   std::string Body = getBody(*M);
-  expectText(Body, {"MSVisibilityStreamBufBase", "mul i32 %group, 3072", "mul i32 %v, 48",
-                    "store float 1.000000e+00, float addrspace(1)*",
-                    "atomicrmw and i32 addrspace(1)*", ", 65536", "store <2 x i32>",
-                    "store i32 5, i32 addrspace(1)*"});
+  expectText(Body,
+             {"MSVisibilityStreamBufBase", "mul i32 %group, 3072", "mul i32 %v, 48",
+              "store float 1.000000e+00, float addrspace(1)*", "atomicrmw and i32 addrspace(1)*",
+              ", 65536", "store <2 x i32>", "store i32 5, i32 addrspace(1)*"});
   EXPECT_EQ(Body.find("zgpu.set.mesh"), std::string::npos);
 }
 
@@ -123,8 +123,9 @@ TEST_F(Mesh, EveryViewHasOutputsOfItsOwn) {
   PM.add(createLowerMeshIntrinsicsPass(U));
   PM.add(createInstructionCombiningPass());
   PM.run(*M);
-  expectText(getBody(*M), {"%view1 = phi i32 [ 0,", "extractelement <2 x i32> <i32 4, i32 9>, i32 %view1",
-                           "shl", ", 8", "mul i32 %view1, 800", "icmp", "fence", "tessaly.barrier"});
+  expectText(getBody(*M),
+             {"%view1 = phi i32 [ 0,", "extractelement <2 x i32> <i32 4, i32 9>, i32 %view1", "shl",
+              ", 8", "mul i32 %view1, 800", "icmp", "fence", "tessaly.barrier"});
 }
 
 } // namespace

@@ -1,3 +1,4 @@
+#include "Foundation/MetaWords.h"
 #include "Symbols/Locations.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/SymbolTables.h"
@@ -286,10 +287,11 @@ TEST(ShaderMetaInfo, SlotsBecomeBits) {
   Samplers[1].samplerSlot = -1;
   collectDXResourceUsage(*M, T);
   std::string Text;
-  DXMetaInfo Info = readDXMetaInfoGlobal(findDXMetaInfo(*M));
-  for (unsigned I = 0; I != Info.size(); ++I)
-    if (Info[I])
-      Text += std::to_string(I) + ":" + std::to_string(Info[I]) + " ";
+  StageSummary Info = readDXMetaInfoGlobal(findDXMetaInfo(*M));
+  ArrayRef<uint32_t> Words = zgpu::getMetaWords(Info);
+  for (unsigned I = 0; I != Words.size(); ++I)
+    if (Words[I])
+      Text += std::to_string(I) + ":" + std::to_string(Words[I]) + " ";
   EXPECT_EQ(Text, "8:4 10:2 17:8 18:256 19:8 21:8 24:256 ");
   EXPECT_EQ(M->getNamedMetadata("zgpu.warnings")->getNumOperands(), 1u);
 }

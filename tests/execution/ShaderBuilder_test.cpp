@@ -88,8 +88,8 @@ public:
     CodeGenHelper &B = **this;
     B.mCSData->workGroupSize[0] = B.mCSData->workGroupSize[1] = B.mCSData->workGroupSize[2] = 1;
     // What a link says of the buffers.
-    B.mDXMetaInfo[17] = B.mDXMetaInfo[23] = 3;
-    B.mDXMetaInfo[25] = 2;
+    B.mDXMetaInfo.buffers[0] = B.mDXMetaInfo.buffersRead[0] = 3;
+    B.mDXMetaInfo.buffersWritten[0] = 2;
     std::string Text = finish();
     ASSERT_TRUE(StringRef(Text).startswith("; ModuleID")) << Text.substr(0, 1000);
 

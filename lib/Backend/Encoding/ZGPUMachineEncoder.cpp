@@ -128,11 +128,10 @@ void ZGPUMachineEncoder::encodeFunction(MachineFunction &MF) {
   HasEarlyPreamble |= TM.getCompileOptions().EnableEarlyPreamble && TM.getPreamble(MF);
   auto Substate = Substates.find(&MF.getFunction());
   if (Substate != Substates.end()) {
-    constexpr uint32_t HasEarlyPreambleBlock = 1 << 5;
     SubstateRecord &Record = *Substate->second;
-    Record[0] = getWordIndex();
+    Record.firstWord = getWordIndex();
     if (HasEarlyPreamble && TM.getPreamble(MF))
-      Record[7] |= HasEarlyPreambleBlock;
+      Record.flags |= SubstateHasEarlyPreamble;
   }
 
   PostDomTree.reset();
@@ -186,18 +185,17 @@ void ZGPUMachineEncoder::encodeBlock(MachineBasicBlock &MBB) {
 }
 
 void ZGPUMachineEncoder::finishSubstate(const MachineFunction &MF, SubstateRecord &Record) const {
-  constexpr uint32_t PrivateMemoryIsPerFiber = 1 << 8;
   constexpr uint32_t BeforeFirstConstant = 0x1FFFFFFF;
   const Function &F = MF.getFunction();
   const uint32_t Level = TM.getFunctionAttribute(&F, MaxRCLevel);
-  Record[1] = getWordIndex() - Record[0];
-  Record[5] = TM.getLocalMemSize(MF.getName());
-  Record[6] = TM.getMaxConstRegUsed() - BeforeFirstConstant;
-  Record[8] = Facts.Registers.Full.Components;
-  Record[9] = Facts.Registers.Half.Components;
-  Record[10] = Level == ~0u ? 64 : (Level + 1) & ~1u;
+  Record.numWords = getWordIndex() - Record.firstWord;
+  Record.localBytes = TM.getLocalMemSize(MF.getName());
+  Record.constRegs = TM.getMaxConstRegUsed() - BeforeFirstConstant;
+  Record.fullRegisters = Facts.Registers.Full.Components;
+  Record.halfRegisters = Facts.Registers.Half.Components;
+  Record.constantLevels = Level == ~0u ? 64 : (Level + 1) & ~1u;
   if (TM.getFunctionAttribute(&F, FuncPrivateLayout) == PrivatePerFiber)
-    Record[7] |= PrivateMemoryIsPerFiber;
+    Record.flags |= SubstatePrivateMemoryIsPerFiber;
 }
 
 //===----------------------------------------------------------------------===//

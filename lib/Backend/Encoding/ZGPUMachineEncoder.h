@@ -17,6 +17,7 @@
 #include "Backend/Encoding/CodeFacts.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/StageRecords.h"
 #include "llvm/Support/GenericDomTree.h"
 #include <set>
 
@@ -30,7 +31,6 @@ struct EncodedShader {
 };
 
 /// What a function of zgpu.substate.list needs: the record of SECT_SUBSTATES.
-using SubstateRecord = std::array<uint32_t, 11>;
 
 class ZGPUMachineEncoder {
 public:
@@ -55,7 +55,7 @@ public:
   CodeFacts Facts;
 
   // Set these before the first function is encoded.
-  uint32_t FrameRegister = 0;  ///< hardware number of the register that HW_SP stands for
+  uint32_t FrameRegister = 0; ///< hardware number of the register that HW_SP stands for
   bool RecordsPositions = false;
   std::map<const llvm::Function *, SubstateRecord *> Substates;
 

@@ -8,6 +8,7 @@
 #ifndef ZCC_FRONTEND_BUILDER_BUILDERSTATE_H
 #define ZCC_FRONTEND_BUILDER_BUILDERSTATE_H
 
+#include "Foundation/StageRecords.h"
 #include "Frontend/Builder/Operand.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/DenseSet.h"
@@ -120,19 +121,18 @@ struct ComputeRecord {
   llvm::Value *LocalIndex = nullptr, *SubgroupInvocationID = nullptr;
 };
 
-/// Words that the linker and the back end read. Their places are fixed.
+/// Records that the linker and the back end read.
 struct MetaRecords {
-  static constexpr unsigned SystemValueWord = 29;
-  uint32_t mDXMetaInfo[48] = {};
-  uint32_t mGSMetaInfo[11] = {};
-  uint32_t mDSMetaInfo[7] = {};
-  uint32_t mHSMetaInfo[14] = {};
-  uint32_t mPSMetaInfo[12] = {};
-  uint32_t mASMetaInfo[3] = {};
-  uint32_t mMSMetaInfo[18] = {};
-  uint32_t mMSPrimAttrEnabled[3] = {}; ///< viewport index, layer, shading rate
-  uint32_t mTessFactorReadSize = 0;    ///< in bytes
-  uint32_t &mSystemValueFlags = mDXMetaInfo[SystemValueWord];
+  zgpu::StageSummary mDXMetaInfo = {};
+  zgpu::GeometryStageRecord mGSMetaInfo = {};
+  zgpu::DomainStageRecord mDSMetaInfo = {};
+  zgpu::HullStageRecord mHSMetaInfo = {};
+  zgpu::PixelStageRecord mPSMetaInfo = {};
+  zgpu::TaskStageRecord mASMetaInfo = {};
+  zgpu::MeshStageRecord mMSMetaInfo = {};
+  zgpu::PassedOutputRecord mMSPrimAttrEnabled = {};
+  uint32_t mTessFactorReadSize = 0; ///< in bytes
+  uint32_t &mSystemValueFlags = mDXMetaInfo.flags;
 
   std::unique_ptr<GeometryRecord> mGSData;   ///< of a geometry shader
   llvm::BasicBlock *mTESExitBlock = nullptr; ///< of a tessellation evaluation shader

@@ -298,9 +298,8 @@ Value *CodeGenHelper::patchDrawParameter(LoadInst *Loaded, unsigned Qualifier) {
     return callIntrinsic(zgpu::Intrinsic::zgpu_get_mesh_draw_index, GV->getType(), GV, Before);
   }
 
-  constexpr uint32_t FirstUsageBit = 0x80000;
   unsigned Component = Qualifier - EvqDrawID;
-  mSystemValueFlags |= FirstUsageBit << Component;
+  mSystemValueFlags |= zgpu::StageFlag::NeedsDrawId << Component;
   GlobalVariable *GV = getModule()->getGlobalVariable("$drawParameters");
   Value *V = Loaded;
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_DRAW_PARAMETERS) &&

@@ -195,11 +195,11 @@ bool CodeGenHelper::storeKnownBuiltin(const Symbol &Sym, GlobalVariable &GV, uin
     return true;
   }
 
-  constexpr uint32_t ReadsPrimitiveID = 0x8, RunsPerSample = 0x80, ReadsSampleID = 64;
   if (Qualifier == EvqSampleID)
-    mSampleRateRequested ? mSystemValueFlags |= RunsPerSample : mPSMetaInfo[0] |= ReadsSampleID;
+    mSampleRateRequested ? mSystemValueFlags |= zgpu::StageFlag::RunsPerSample
+                         : mPSMetaInfo.flags |= zgpu::PixelNeedsSampleId;
   if (Qualifier == EvqPrimitiveIDIn)
-    mSystemValueFlags |= ReadsPrimitiveID;
+    mSystemValueFlags |= zgpu::StageFlag::NeedsPrimitiveId;
   return false;
 }
 

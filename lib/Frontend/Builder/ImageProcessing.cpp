@@ -124,12 +124,10 @@ Operand *CodeGenHelper::generateImageProcessing(Operand *Texture, Operand *Coord
                     {FixedVectorType::get(ElementTy, 4), MapTy, Where->getType(), Extra->getType()},
                     {ConstantInt::get(mInt32Ty, Descriptor), mConstI32Zero, mConstI32Zero,
                      mConstI32Zero, Map, ConstantInt::get(mInt32Ty, Mode), Where, Extra});
-  constexpr unsigned MacroBlockWord = 44;
-  constexpr uint32_t HasMacroBlocks = 4, HasFilters = 1 << 27;
   if (IsMacroBlock)
-    mDXMetaInfo[MacroBlockWord] |= HasMacroBlocks;
+    mDXMetaInfo.moreFlags |= zgpu::MoreStageFlag::HasBlockMacros;
   else
-    mSystemValueFlags |= HasFilters;
+    mSystemValueFlags |= zgpu::StageFlag::MatchesBlocks;
 
   LLVMOperand Result = scatterVector(Texel);
   if (ReturnsPlace) { // as integers

@@ -89,11 +89,10 @@ void CodeGenHelper::emitInFirstInvocation(StringRef Name, Instruction *Action, b
 //===----------------------------------------------------------------------===//
 
 void CodeGenHelper::emitMeshPrimitiveIndices(Operand *Indices, Operand *PrimitiveIndex) {
-  constexpr unsigned TopologyWord = 2;
   static constexpr unsigned NumIndices[] = {0, 2, 3, 1}; // nothing, lines, triangles, points
   LLVMOperand Record = getOperandValue(Indices);
   Value *Arguments[6] = {getOperandValue(PrimitiveIndex).mValues[0]};
-  const unsigned Count = NumIndices[mMSMetaInfo[TopologyWord]];
+  const unsigned Count = NumIndices[mMSMetaInfo.topology];
   for (unsigned I = 0; I < 3; ++I)
     Arguments[1 + I] = I < Count ? Record.mValues[I] : mConstI32Zero;
   Arguments[4] = getSemanticValue(MeshInvocation);

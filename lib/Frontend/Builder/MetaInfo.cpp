@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Request/CompileData.h"
@@ -42,13 +43,18 @@ void CodeGenHelper::setTessellationMetaInfo(const TessInfo &Info) {
                                                                                     : 1;
 
   if (mShaderType == ZGLC_SHADERTYPE_TessellationEval) {
-    const uint32_t Words[] = {0, Domain, Primitive, Partitioning, Orientation};
-    copy(Words, mDSMetaInfo);
+    mDSMetaInfo.domain = Domain;
+    mDSMetaInfo.outputPrimitive = Primitive;
+    mDSMetaInfo.partitioning = Partitioning;
+    mDSMetaInfo.orientation = Orientation;
   } else if (mShaderType == ZGLC_SHADERTYPE_TessellationControl) {
-    constexpr uint32_t FactorBytes = 24;
-    const uint32_t Words[] = {64,        0,      Info.outputVertices, 0, 0, FactorBytes,
-                              Primitive, Domain, Partitioning,        0, 0, Orientation};
-    copy(Words, mHSMetaInfo);
+    mHSMetaInfo.reserved0 = 64;
+    mHSMetaInfo.outputPoints = Info.outputVertices;
+    mHSMetaInfo.tessFactorBytes = 24;
+    mHSMetaInfo.outputPrimitive = Primitive;
+    mHSMetaInfo.domain = Domain;
+    mHSMetaInfo.partitioning = Partitioning;
+    mHSMetaInfo.orientation = Orientation;
   }
 }
 
@@ -57,20 +63,17 @@ void CodeGenHelper::setGeometryInfo(const GSInfo &Info) {
   static constexpr uint32_t Outputs[] = {0, 1, 0, 0, 0, 0, 2, 3};
   uint32_t In = Info.inputPrimitive < array_lengthof(Inputs) ? Info.inputPrimitive : 0;
   uint32_t Out = Info.outputPrimitive < array_lengthof(Outputs) ? Info.outputPrimitive : 0;
-  const uint32_t Words[] = {uint32_t(Info.invocations),
-                            Vertices[In],
-                            Inputs[In],
-                            Outputs[Out],
-                            0,
-                            uint32_t(Info.maxVertices),
-                            0,
-                            0};
-  copy(Words, mGSMetaInfo);
+  mGSMetaInfo.instances = Info.invocations;
+  mGSMetaInfo.inputVertices = Vertices[In];
+  mGSMetaInfo.inputPrimitive = Inputs[In];
+  mGSMetaInfo.outputPrimitive = Outputs[Out];
+  mGSMetaInfo.maxOutputVertices = Info.maxVertices;
 }
 
 void CodeGenHelper::setFragmentExecutionModes(const FSInfo &Info) {
-  mPSMetaInfo[0] |= (Info.earlyFragmentTests ? 2 : 0) | (Info.postDepthCoverage ? 8 : 0) |
-                    (Info.reserved ? 128 : 0);
+  mPSMetaInfo.flags |= (Info.earlyFragmentTests ? PixelTestsDepthEarly : 0) |
+                       (Info.postDepthCoverage ? PixelHasPostDepthCoverage : 0) |
+                       (Info.reserved ? PixelReadsDepthAttachment : 0);
 }
 
 void CodeGenHelper::setComputeShaderInfo(const ComputeInfo &Info) {
@@ -101,20 +104,18 @@ void CodeGenHelper::addVectorNode(StringRef List, ArrayRef<uint32_t> Words) {
 
 void CodeGenHelper::emitShaderMetaInfo(uint32_t ShaderCRC, uint32_t OutputSlotCount,
                                        uint32_t NumViews) {
-  constexpr unsigned OutputSize = 1, ViewCount = 34, Checksum = 41;
-  constexpr uint32_t SeveralViews = 0x200, RunsPerSample = 0x80;
-  mDXMetaInfo[Checksum] = ShaderCRC;
+  mDXMetaInfo.sourceChecksum = ShaderCRC;
   if (mShaderType <= ZGLC_SHADERTYPE_TessellationEval) {
-    mDXMetaInfo[OutputSize] = ~0u; // the linker decides
+    mDXMetaInfo.outputBytes = ~0u; // the linker decides
   } else {
-    mDXMetaInfo[OutputSize] = OutputSlotCount * 16;
+    mDXMetaInfo.outputBytes = OutputSlotCount * 16;
     if (NumViews >= 2 && mShaderType == ZGLC_SHADERTYPE_Mesh)
-      mSystemValueFlags |= SeveralViews;
+      mSystemValueFlags |= StageFlag::HasStereoRendering;
   }
-  mDXMetaInfo[ViewCount] = NumViews;
+  mDXMetaInfo.numViews = NumViews;
   if (Data.EnableSampleShading && Data.GLAPIType == 1)
-    mSystemValueFlags |= RunsPerSample;
-  emitRecord(ModuleName::DXMetaInfo, mDXMetaInfo);
+    mSystemValueFlags |= StageFlag::RunsPerSample;
+  emitRecord(ModuleName::DXMetaInfo, getMetaWords(mDXMetaInfo));
 
   Module &M = *getModule();
   if (getStageOptions().EnableBGPR)
@@ -126,25 +127,25 @@ void CodeGenHelper::emitShaderMetaInfo(uint32_t ShaderCRC, uint32_t OutputSlotCo
 }
 
 void CodeGenHelper::emitGSMetaInfo() {
-  constexpr unsigned WritesViewport = 6, WritesLayer = 7;
-  mGSMetaInfo[WritesViewport] = mViewportIndexWritten;
-  mGSMetaInfo[WritesLayer] = mLayerWritten;
-  emitRecord(ModuleName::GSMetaInfo, mGSMetaInfo);
+  mGSMetaInfo.writesViewport = mViewportIndexWritten;
+  mGSMetaInfo.writesLayer = mLayerWritten;
+  emitRecord(ModuleName::GSMetaInfo, getMetaWords(mGSMetaInfo));
+}
+void CodeGenHelper::emitHSMetaInfo() {
+  emitRecord(ModuleName::HSMetaInfo, getMetaWords(mHSMetaInfo));
 }
 
-void CodeGenHelper::emitHSMetaInfo() { emitRecord(ModuleName::HSMetaInfo, mHSMetaInfo); }
-
 void CodeGenHelper::emitDSMetaInfo() {
-  emitRecord(ModuleName::DSMetaInfo, mDSMetaInfo);
+  emitRecord(ModuleName::DSMetaInfo, getMetaWords(mDSMetaInfo));
   addCountNode("zgpu.glsl.tes.read.tessfactor.size", mTessFactorReadSize);
 }
 
 void CodeGenHelper::emitPSMetaInfo() {
   if (getModule()->getNamedMetadata(ModuleName::HasDualSrcBlending))
-    mPSMetaInfo[0] |= 16;
+    mPSMetaInfo.flags |= PixelBlendsTwoSources;
   if (getModule()->getNamedMetadata(ModuleName::ForceFragmentFrequency))
-    mPSMetaInfo[0] |= 32;
-  emitRecord(ModuleName::PSMetaInfo, mPSMetaInfo);
+    mPSMetaInfo.flags |= PixelRunsPerFragment;
+  emitRecord(ModuleName::PSMetaInfo, getMetaWords(mPSMetaInfo));
 }
 
 /// The driver makes room for so many bytes for each work group of the task shader.
@@ -157,20 +158,20 @@ static uint32_t getPayloadSize(const DataLayout &DL, ArrayRef<GlobalVariable *> 
 
 void CodeGenHelper::emitASMetaInfo() {
   getModule()->addModuleFlag(Module::Override, ModuleName::AmplificatilonShader, 1);
-  mASMetaInfo[0] = getPayloadSize(getModule()->getDataLayout(), mMeshPayloads);
-  addVectorNode(ModuleName::AsMetadata, mASMetaInfo);
+  mASMetaInfo.payloadBytes = getPayloadSize(getModule()->getDataLayout(), mMeshPayloads);
+  addVectorNode(ModuleName::AsMetadata, getMetaWords(mASMetaInfo));
 }
 
 void CodeGenHelper::emitMSMetaInfo() {
   getModule()->addModuleFlag(Module::Override, ModuleName::MeshShader, 1);
-  mMSMetaInfo[15] = getPayloadSize(getModule()->getDataLayout(), mMeshPayloads);
-  addVectorNode(ModuleName::MsMetadata, mMSMetaInfo);
+  mMSMetaInfo.payloadBytes = getPayloadSize(getModule()->getDataLayout(), mMeshPayloads);
+  addVectorNode(ModuleName::MsMetadata, getMetaWords(mMSMetaInfo));
   if (Data.EnableDeviceIndexAsViewIndex)
     getModule()->addModuleFlag(Module::Override, ModuleName::HasDeviceIndexAsViewIndex, 1);
 }
 
 void CodeGenHelper::emitMSPrimAttrEnabled() {
-  addVectorNode(ModuleName::MsPrimAttrEnabled, mMSPrimAttrEnabled);
+  addVectorNode(ModuleName::MsPrimAttrEnabled, getMetaWords(mMSPrimAttrEnabled));
 }
 
 //===----------------------------------------------------------------------===//

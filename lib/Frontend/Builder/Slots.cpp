@@ -8,24 +8,21 @@ using namespace llvm;
 namespace zcc {
 
 namespace {
-constexpr unsigned FoldedSlotMask = 8, FirstSlotWord = 9; // words of mDXMetaInfo
-
 /// Block numbers that the counter leaves out.
 constexpr uint32_t NamedConstantBlock = 14, DefaultBlock = 15, PushConstantBlock = 19,
                    FirstFreeBlockBehind = 20;
 } // namespace
 
-/// Notes a texture slot as used. The words behind the masks have other meanings.
+/// Notes a texture slot as used, if the mask has a bit for it.
 void CodeGenHelper::markTextureSlot(uint32_t Slot) {
-  unsigned Word = FirstSlotWord + Slot / 32;
-  if (Word < MetaRecords::SystemValueWord)
-    mDXMetaInfo[Word] |= 1u << Slot % 32;
+  if (Slot / 32 < array_lengthof(mDXMetaInfo.textures))
+    mDXMetaInfo.textures[Slot / 32] |= 1u << Slot % 32;
 }
 
 uint32_t CodeGenHelper::allocateTextureSlots(uint32_t Count, bool NoMark) {
   uint32_t First = mSymbolManager->mNextTextureSlot;
   for (uint32_t I = 0; I < std::min<uint32_t>(Count, 1024); ++I) {
-    mDXMetaInfo[FoldedSlotMask] |= 1u << (First + I) % 32;
+    mDXMetaInfo.samplers |= 1u << (First + I) % 32;
     if (!NoMark)
       markTextureSlot(First + I);
   }

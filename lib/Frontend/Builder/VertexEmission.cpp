@@ -28,10 +28,7 @@ bool CodeGenHelper::beginBoundedEmit(BasicBlock *&EmitBlock, BasicBlock *&JoinBl
   return true;
 }
 
-uint32_t CodeGenHelper::getMaxVertexCount() const {
-  constexpr unsigned MaxVertexCountWord = 5;
-  return mGSMetaInfo[MaxVertexCountWord];
-}
+uint32_t CodeGenHelper::getMaxVertexCount() const { return mGSMetaInfo.maxOutputVertices; }
 
 /// The stream, whether a primitive ends here, and where the vertex is drawn.
 Value *CodeGenHelper::buildEmitControlWord(unsigned Stream) {

@@ -13,10 +13,8 @@ using namespace llvm;
 namespace zcc {
 
 void CodeGenHelper::setYuvConversionStandard(uint32_t Slot) {
-  constexpr unsigned ExternalSlotWord = 39;
-  constexpr uint32_t HasExternalSlot = 0x2000;
-  mDXMetaInfo[ExternalSlotWord] = Slot;
-  mSystemValueFlags |= HasExternalSlot;
+  mDXMetaInfo.externalSampler = Slot;
+  mSystemValueFlags |= zgpu::StageFlag::ConvertsExternalSampler;
 }
 
 /// The columns of a colour space. Unknown ones are ITU-R 709.

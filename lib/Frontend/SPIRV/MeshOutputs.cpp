@@ -173,23 +173,22 @@ void SPVCodegen::storeMeshValue(uint32_t qualifier, uint32_t typeId, Value *Addr
 /// A scalar, a vector or a matrix. Its qualifier tells what belongs to a primitive.
 void SPVCodegen::storeMeshAttribute(uint32_t qualifier, Operand *Destination, Operand *Object,
                                     Operand *Index) {
-  enum { ViewportWord, LayerWord, ShadingRateWord }; // of the record of written attributes
   switch (qualifier) {
   case EvqPrimitiveOutput:
   case EvqPrimitiveID:
     return mCGHelper.storeMeshOutputAttribute(Destination, Object, Index, false);
   case EvqPrimitiveShadingRate:
-    mCGHelper.mMSPrimAttrEnabled[ShadingRateWord] = 1;
+    mCGHelper.mMSPrimAttrEnabled.shadingRate = 1;
     return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 217);
   case EvqLayer:
-    mCGHelper.mMSPrimAttrEnabled[LayerWord] = 1;
+    mCGHelper.mMSPrimAttrEnabled.layer = 1;
     return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 153);
   case EvqViewportIndex:
-    mCGHelper.mMSPrimAttrEnabled[ViewportWord] = 1;
+    mCGHelper.mMSPrimAttrEnabled.viewport = 1;
     return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 154);
   case EvqCullPrimitive:
-    mCGHelper.mMSMetaInfo[3] = 1;
-    mCGHelper.mMSMetaInfo[8] = 32;
+    mCGHelper.mMSMetaInfo.writesVisibility = 1;
+    mCGHelper.mMSMetaInfo.visibilityBytes = 32;
     return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 218);
   default:
     return mCGHelper.storeMeshOutputAttribute(Destination, Object, Index, true);

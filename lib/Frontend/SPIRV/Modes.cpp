@@ -73,18 +73,6 @@ enum Capability : uint32_t {
   CapabilityFloatControls2 = 6029
 };
 
-/// Words of the records that describe a geometry or mesh shader.
-enum RecordWord {
-  GSInvocations = 0,
-  GSInputVertices = 1,
-  GSInputPrimitive = 2,
-  GSOutputPrimitive = 3,
-  GSMaxVertices = 5,
-  MSMaxVertices = 0,
-  MSMaxPrimitives = 1,
-  MSTopology = 2
-};
-
 } // namespace
 
 bool SPVCodegen::visitModeSetting(SPVWords operands, uint32_t opcode) {
@@ -123,7 +111,7 @@ bool SPVCodegen::visitEntryPoint(SPVWords operands) {
   mEntryPointId = Id;
   mNames[Id] = Name;
   if (Model == ModelGeometry)
-    mCGHelper.mGSMetaInfo[GSInvocations] = 1;
+    mCGHelper.mGSMetaInfo.instances = 1;
   setDefaultPrecisions();
   const SPVWords Interface = operands.drop_front(2 + strlen(Name) / 4 + 1);
   mInterfaceIds.insert(Interface.begin(), Interface.end());
@@ -288,21 +276,21 @@ bool SPVCodegen::setTessellationMode(uint32_t mode, SPVWords literals) {
 }
 
 bool SPVCodegen::setGeometryMode(uint32_t mode, SPVWords literals) {
-  uint32_t *Record = mCGHelper.mGSMetaInfo;
+  zgpu::GeometryStageRecord &Record = mCGHelper.mGSMetaInfo;
   auto SetInput = [&](uint32_t VertexCount, uint32_t Primitive) {
-    Record[GSInputVertices] = VertexCount;
-    Record[GSInputPrimitive] = Primitive;
+    Record.inputVertices = VertexCount;
+    Record.inputPrimitive = Primitive;
     return true;
   };
   // The code of an output primitive is the number of its vertices.
   auto SetOutput = [&](uint32_t Primitive) {
-    Record[GSOutputPrimitive] = Primitive;
+    Record.outputPrimitive = Primitive;
     mCGHelper.addOutputTopologyVertexCount(Primitive);
     return true;
   };
   switch (mode) {
   case ModeInvocations:
-    Record[GSInvocations] = literals[0];
+    Record.instances = literals[0];
     return true;
   case ModeInputPoints:
     return SetInput(1, 1);
@@ -321,7 +309,7 @@ bool SPVCodegen::setGeometryMode(uint32_t mode, SPVWords literals) {
   case ModeOutputTriangleStrip:
     return SetOutput(3);
   case ModeOutputVertices:
-    Record[GSMaxVertices] = literals[0];
+    Record.maxOutputVertices = literals[0];
     return true;
   default:
     return false;
@@ -385,22 +373,22 @@ bool SPVCodegen::setTileShadingRate(SPVWords literals) {
 }
 
 bool SPVCodegen::setMeshMode(uint32_t mode, SPVWords literals) {
-  uint32_t *Record = mCGHelper.mMSMetaInfo;
+  zgpu::MeshStageRecord &Record = mCGHelper.mMSMetaInfo;
   switch (mode) {
   case ModeOutputVertices:
-    Record[MSMaxVertices] = literals[0];
+    Record.maxVertices = literals[0];
     return true;
   case ModeOutputPrimitivesEXT:
-    Record[MSMaxPrimitives] = literals[0];
+    Record.maxPrimitives = literals[0];
     return true;
   case ModeOutputLinesEXT:
-    Record[MSTopology] = 1;
+    Record.topology = zgpu::MeshStageRecord::Lines;
     return true;
   case ModeOutputTrianglesEXT:
-    Record[MSTopology] = 2;
+    Record.topology = zgpu::MeshStageRecord::Triangles;
     return true;
   case ModeOutputPoints:
-    Record[MSTopology] = 3;
+    Record.topology = zgpu::MeshStageRecord::Points;
     return true;
   default:
     return setComputeMode(mode, literals);

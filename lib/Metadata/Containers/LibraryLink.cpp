@@ -67,10 +67,10 @@ struct DistanceMasks {
 };
 
 DistanceMasks getDistanceMasks(const ShaderObject &Writer) {
-  StageMetaInfo Stage = {};
+  StageSummary Stage = {};
   if (const auto &Section = Writer.sections[SECT_STAGE_META_INFO]; !Section.bytes.empty())
-    std::memcpy(Stage.data(), Section.bytes.data(), std::min(Section.bytes.size(), sizeof Stage));
-  return {Stage[stage_info::ClipMask], Stage[stage_info::CullMask]};
+    std::memcpy(&Stage, Section.bytes.data(), std::min(Section.bytes.size(), sizeof Stage));
+  return {Stage.clipMask, Stage.cullMask};
 }
 
 constexpr const char *NoRoomForBuiltIns =

@@ -1,6 +1,7 @@
 //===- ObjectDump.cpp - A finished shader as text -------------------------===//
 
 #include "Metadata/Dump/ObjectDump.h"
+#include "Foundation/StageRecords.h"
 #include "Metadata/Dump/Listings.h"
 #include "Metadata/MetadataContext.h"
 #include "Metadata/Statistics/ExternalStatistics.h"
@@ -36,7 +37,7 @@ public:
 
 private:
   void printConstants();
-  void printChecksums(const StageMetaInfo &Info);
+  void printChecksums(const StageSummary &Info);
   void printCode();
   void printLocality();
   void printStatistics(const ShaderStatistics &Statistics);
@@ -76,11 +77,10 @@ void ObjectDump::printConstants() {
   OS << '\n';
 }
 
-void ObjectDump::printChecksums(const StageMetaInfo &Info) {
-  constexpr unsigned SourceChecksum = 41;
+void ObjectDump::printChecksums(const StageSummary &Info) {
   printHeading("CRC");
-  OS << format("\nShader Source CRC: 0x%08x \n", Info[SourceChecksum])
-     << format("HW     Code   CRC: 0x%08x \n\n\n", Info[stage_info::CodeChecksum]);
+  OS << format("\nShader Source CRC: 0x%08x \n", Info.sourceChecksum)
+     << format("HW     Code   CRC: 0x%08x \n\n\n", Info.codeChecksum);
 }
 
 void ObjectDump::printCode() {
@@ -149,7 +149,7 @@ void ObjectDump::printShortStatistics(const ShaderStatistics &Statistics) {
 void ObjectDump::print(uint32_t Flags) {
   if (Flags & DumpCode)
     printConstants();
-  StageMetaInfo Info;
+  StageSummary Info;
   if (MetadataResult::failed(Object.getRecord(SECT_STAGE_META_INFO, Info))) {
     OS << "Unable to read object header, compilation failed?\n";
     return;

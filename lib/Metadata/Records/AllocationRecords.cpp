@@ -47,9 +47,7 @@ PAVONA_DEVICE_ALLOCATION makeRecord(const DeviceAllocation &A) {
 }
 
 /// Memory that an object names itself, because it was made before.
-PAVONA_DEVICE_ALLOCATION makeRecord(const void *Stored) {
-  DeviceMemoryRecord Memory;
-  std::memcpy(&Memory, Stored, sizeof(Memory));
+PAVONA_DEVICE_ALLOCATION makeRecord(const DeviceMemoryRecord &Memory) {
   return {Memory.size, Memory.getHandle()};
 }
 
@@ -57,18 +55,17 @@ PAVONA_DEVICE_ALLOCATION makeRecord(const void *Stored) {
 uint32_t fillHandles(MetadataContext &Context, PAVONA_DEVICE_ALLOCATION &Code,
                      PAVONA_DEVICE_ALLOCATION *ImmediateConstants,
                      PAVONA_DEVICE_ALLOCATION &DefaultConstants) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   ObjectSection Made;
   if (uint32_t Failure = Context.getRecord(SECT_STAGE_META_INFO, Stage))
     return Failure;
   if (uint32_t Failure = Context.getSection(SECT_27, Made))
     return Failure;
-  DefaultConstants = makeRecord(&Stage[stage_info::DefaultConstants]);
+  DefaultConstants = makeRecord(Stage.defaultConstants);
   if (ImmediateConstants)
-    *ImmediateConstants = makeRecord(&Stage[stage_info::ImmediateConstants]);
+    *ImmediateConstants = makeRecord(Stage.immediateConstants);
   if (!Made.empty()) {
-    auto Memory = Made.get<DeviceMemoryRecord>();
-    Code = makeRecord(&Memory);
+    Code = makeRecord(Made.get<DeviceMemoryRecord>());
   }
 
   MetadataObject &Object = *Context.getObject();

@@ -167,24 +167,24 @@ uint32_t fillMergedShaderInputs(Filling &F, metadata::IBIS_MERGED_SHADER_INPUTS 
     Record.mergedShaderInfoRegID = Values.getFullRegister(*Info);
   }
   if (auto Id = Values.find(Semantic::PrimitiveId, {SECT_INPUT_SYMBOLS})) {
-    StageMetaInfo Stage;
+    StageSummary Stage;
     Values.add(F.Context.getRecord(SECT_STAGE_META_INFO, Stage));
-    Record.needsPrimitiveID = bool(Stage[stage_info::Flags] & StageFlag::NeedsPrimitiveId);
+    Record.needsPrimitiveID = bool(Stage.flags & StageFlag::NeedsPrimitiveId);
     Record.primitiveIDRegID = Values.getFullRegister(*Id);
   }
   return Values.getResult();
 }
 
 uint32_t fillVsdsMergedShaderDesc(Filling &F, metadata::IBIS_VSDS_MERGED_SHADER_DESC &Record) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   uint32_t Result = F.Context.getRecord(SECT_STAGE_META_INFO, Stage);
-  Record.vertexSize = Stage[stage_info::OutputBytes];
+  Record.vertexSize = Stage.outputBytes;
   return Result;
 }
 
 uint32_t fillHsMergedShaderDesc(Filling &F, metadata::IBIS_HS_MERGED_SHADER_DESC &Record) {
   HullStageRecord Hull;
-  StageMetaInfo Stage;
+  StageSummary Stage;
   if (uint32_t Failure = F.Context.getRecord(SECT_HULL_STAGE, Hull))
     return Failure;
   if (uint32_t Failure = F.Context.getRecord(SECT_STAGE_META_INFO, Stage))
@@ -195,13 +195,13 @@ uint32_t fillHsMergedShaderDesc(Filling &F, metadata::IBIS_HS_MERGED_SHADER_DESC
   Record.patchConstSizeInBytes = Hull.patchBytes;
   Record.patchConstTessFactorSize = Hull.tessFactorBytes;
   Record.extraLocalMemorySize = Hull.extraLocalBytes;
-  Record.vertexSize = Stage[stage_info::OutputBytes];
+  Record.vertexSize = Stage.outputBytes;
   return MetadataResult::Success;
 }
 
 uint32_t fillHsPsoMergedShaderDesc(Filling &F, metadata::PAVONA_HS_PSO_MERGED_SHADER_DESC &Record) {
   HullStageRecord Hull;
-  StageMetaInfo Stage;
+  StageSummary Stage;
   if (uint32_t Failure = F.Context.getRecord(SECT_HULL_STAGE, Hull))
     return Failure;
   if (uint32_t Failure = F.Context.getRecord(SECT_STAGE_META_INFO, Stage))
@@ -210,8 +210,8 @@ uint32_t fillHsPsoMergedShaderDesc(Filling &F, metadata::PAVONA_HS_PSO_MERGED_SH
   Record.outputControlPointCount = Hull.outputPoints;
   Record.patchConstTessFactorSize = Hull.tessFactorBytes;
   Record.patchConstantSize = Hull.patchBytes;
-  Record.primSizePerVertex = Stage[stage_info::OutputBytes];
-  Record.primSize = Stage[stage_info::PrimitiveBytes];
+  Record.primSizePerVertex = Stage.outputBytes;
+  Record.primSize = Stage.primitiveBytes;
   if (!Record.primSize)
     Record.primSize =
         Record.primSizePerVertex * Hull.outputPoints + Hull.tessFactorBytes + Hull.patchBytes;
@@ -219,10 +219,10 @@ uint32_t fillHsPsoMergedShaderDesc(Filling &F, metadata::PAVONA_HS_PSO_MERGED_SH
 }
 
 uint32_t fillVsdsPsoPrimitiveSize(Filling &F, metadata::PAVONA_VSDS_PSO_PRIMITIVE_SIZE &Record) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   uint32_t Result = F.Context.getRecord(SECT_STAGE_META_INFO, Stage);
-  Record.primSize = Stage[stage_info::PrimitiveBytes];
-  Record.primSizePerVertex = Stage[stage_info::OutputBytes];
+  Record.primSize = Stage.primitiveBytes;
+  Record.primSizePerVertex = Stage.outputBytes;
   Record.hasUnknownVertexCount = Record.primSizePerVertex != 0;
   return Result;
 }
@@ -311,11 +311,11 @@ uint32_t fillClipCullInfo(Filling &F, metadata::IBIS_CLIPCULL_INFO &Record) {
   SystemValues Values(F.Context);
   DistanceVectors Vectors;
   if (isGraphicsMode(F.Context)) {
-    StageMetaInfo Stage;
+    StageSummary Stage;
     if (uint32_t Failure = F.Context.getRecord(SECT_STAGE_META_INFO, Stage))
       return Failure;
-    Record.clipUsageMask = Stage[stage_info::ClipMask];
-    Record.cullUsageMask = Stage[stage_info::CullMask];
+    Record.clipUsageMask = Stage.clipMask;
+    Record.cullUsageMask = Stage.cullMask;
     Vectors = findVectors(Values);
   } else {
     Vectors = groupDistances(Values, F.Context.strictMetadata, Record);
@@ -375,16 +375,16 @@ uint32_t fillMsOutputDesc(Filling &F, metadata::PAVONA_MS_OUTPUT_DESC &Record) {
   }
   Record.outputTopology = Topologies[Stage.topology];
   Record.writesVisibilityStream = Stage.writesVisibility;
-  Record.viewDependentVisibilityStream = Stage.viewStrides[3] != 0;
-  Record.vertexPayloadSizePerWorkgroup = Stage.workgroupBytes[0];
-  Record.vertexAttrSizePerWorkgroup = Stage.workgroupBytes[1];
-  Record.primitiveAttrSizePerWorkgroup = Stage.workgroupBytes[2];
-  Record.indexBufferSizePerWorkgroup = Stage.workgroupBytes[3];
-  Record.visibilityStreamSizePerWorkgroup = Stage.workgroupBytes[4];
-  Record.vertexAttrViewStride = Stage.viewStrides[0];
-  Record.primitiveAttrViewStride = Stage.viewStrides[1];
-  Record.indexBufferViewStride = Stage.viewStrides[2];
-  Record.reservedVisibilityStreamViewStride = Stage.viewStrides[3];
+  Record.viewDependentVisibilityStream = Stage.visibilityViewStride != 0;
+  Record.vertexPayloadSizePerWorkgroup = Stage.outputBytes;
+  Record.vertexAttrSizePerWorkgroup = Stage.vertexBytes;
+  Record.primitiveAttrSizePerWorkgroup = Stage.primitiveBytes;
+  Record.indexBufferSizePerWorkgroup = Stage.indexBytes;
+  Record.visibilityStreamSizePerWorkgroup = Stage.visibilityBytes;
+  Record.vertexAttrViewStride = Stage.vertexViewStride;
+  Record.primitiveAttrViewStride = Stage.primitiveViewStride;
+  Record.indexBufferViewStride = Stage.indexViewStride;
+  Record.reservedVisibilityStreamViewStride = Stage.visibilityViewStride;
   return MetadataResult::Success;
 }
 

@@ -124,7 +124,7 @@ bool isExportedSymbol(const ZGPUObjSymbol &Symbol, bool OnlyUser) {
 }
 
 uint32_t SymbolCollector::collectOutputs(std::optional<uint32_t> Stream) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   ObjectSection Table;
   if (uint32_t Failure = Context.getRecord(SECT_STAGE_META_INFO, Stage))
     return Failure;
@@ -134,8 +134,8 @@ uint32_t SymbolCollector::collectOutputs(std::optional<uint32_t> Stream) {
   if (!Header)
     return MetadataResult::Success;
 
-  ExportsAll = Context.getStage() == StageSlot::Vertex &&
-               Stage[stage_info::MoreFlags] & MoreStageFlag::ExportsAllOutputs;
+  ExportsAll =
+      Context.getStage() == StageSlot::Vertex && Stage.moreFlags & MoreStageFlag::ExportsAllOutputs;
   auto Type = ObjectShaderType(Header->shaderType);
   bool WithVPCIndex = Type == ObjectShaderType::Vertex || Type == ObjectShaderType::Geometry ||
                       Type == ObjectShaderType::Domain || Context.isBinning();

@@ -185,7 +185,7 @@ uint32_t fillPsOutputs(Filling &F, metadata::PAVONA_PS_OUTPUTS &Record) {
 uint32_t fillPsDesc(Filling &F, metadata::PAVONA_PS_DESC &Record) {
   PixelStageRecord Pixel;
   ZGPUShaderInfo Info;
-  StageMetaInfo Stage;
+  StageSummary Stage;
   for (uint32_t Failure :
        {F.Context.getRecord(SECT_PIXEL_STAGE, Pixel), F.Context.getRecord(SECT_SHADER_INFO, Info),
         F.Context.getRecord(SECT_STAGE_META_INFO, Stage)})
@@ -206,7 +206,7 @@ uint32_t fillPsDesc(Filling &F, metadata::PAVONA_PS_DESC &Record) {
   bool HasSampleId = Values.find(Semantic::SampleId, {Inputs, Special}).has_value();
   bool HasSampleIJ = !Values.findAll({FirstPerSample, Semantic::LastBarycentrics}, Special).empty();
   bool RunsPerSample =
-      isGraphicsMode(F.Context) ? Stage[stage_info::Flags] & StageFlag::RunsPerSample : HasSampleId;
+      isGraphicsMode(F.Context) ? Stage.flags & StageFlag::RunsPerSample : HasSampleId;
   Record.useSampleFrequency = HasSampleIJ || RunsPerSample;
   return Values.getResult();
 }
@@ -214,11 +214,10 @@ uint32_t fillPsDesc(Filling &F, metadata::PAVONA_PS_DESC &Record) {
 uint32_t fillIbisPsInputs(Filling &F, metadata::IBIS_PS_INPUTS &Record) {
   SystemValues Values(F.Context);
   if (auto Id = Values.find(Semantic::SampleId, {Inputs, Special})) {
-    StageMetaInfo Stage;
+    StageSummary Stage;
     if (uint32_t Failure = F.Context.getRecord(SECT_STAGE_META_INFO, Stage))
       return Failure;
-    Record.needsSampleID =
-        !isGraphicsMode(F.Context) || Stage[stage_info::Flags] & StageFlag::RunsPerSample;
+    Record.needsSampleID = !isGraphicsMode(F.Context) || Stage.flags & StageFlag::RunsPerSample;
     Record.sampleIDRegID = Values.getHalfRegister(*Id);
   }
   if (auto W = Values.find(Semantic::CenterW, {Inputs, Special})) {

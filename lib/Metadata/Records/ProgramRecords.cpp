@@ -18,16 +18,16 @@ uint32_t fillGluecodeDesc(Filling &F, metadata::IBIS_GLUECODE_DESC &Record) {
     Record.hwShaderSizeWithoutGlueCode = sizeof(uint64_t);
     return MetadataResult::Success;
   }
-  StageMetaInfo Stage;
+  StageSummary Stage;
   uint32_t Result = F.Context.getRecord(SECT_STAGE_META_INFO, Stage);
-  Record.hwShaderSizeWithoutGlueCode = Stage[stage_info::CodeBytes];
+  Record.hwShaderSizeWithoutGlueCode = Stage.codeBytes;
   return Result;
 }
 
 uint32_t fillShaderDebugInfo(Filling &F, metadata::PAVONA_SHADER_DEBUG_INFO &Record) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   uint32_t Result = F.Context.getRecord(SECT_STAGE_META_INFO, Stage);
-  Record.HWCodeCRC = Stage[stage_info::CodeChecksum];
+  Record.HWCodeCRC = Stage.codeChecksum;
   return Result;
 }
 
@@ -114,14 +114,14 @@ uint32_t fillStereoRenderingInfo(Filling &F, metadata::PAVONA_STEREO_RENDERING_I
           : Context.getSection(SECT_STAGE_META_INFO, Section);
   if (Failure)
     return Failure;
-  auto Stage = Section.empty() ? StageMetaInfo() : Section.get<StageMetaInfo>();
+  auto Stage = Section.empty() ? StageSummary() : Section.get<StageSummary>();
 
-  uint32_t Flags = Stage[stage_info::Flags], More = Stage[stage_info::MoreFlags];
+  uint32_t Flags = Stage.flags, More = Stage.moreFlags;
   Record.useHWStereoRendering = bool(Flags & StageFlag::HasStereoRendering);
   Record.useMultiPositionOutput = bool(Flags & StageFlag::HasManyPositions);
   Record.renderTargetIndexIncr = bool(Flags & StageFlag::IncrementsLayer);
   Record.viewportIndexIncr = bool(Flags & StageFlag::IncrementsViewport);
-  Record.numViews = Stage[stage_info::NumViews];
+  Record.numViews = Stage.numViews;
   if (More & MoreStageFlag::ReplicatesViews) {
     uint32_t Outputs = More >> MoreStageFlag::FirstViewOutput;
     Record.mode1ForNonPositionAttributesEn = 1;
@@ -131,8 +131,8 @@ uint32_t fillStereoRenderingInfo(Filling &F, metadata::PAVONA_STEREO_RENDERING_I
     Record.viewDependentPointSize = Outputs >> 3;
     Record.viewDependentCCDIST0 = Outputs >> 4;
     Record.viewDependentCCDIST1 = Outputs >> 5;
-    Record.viewDependentVaryIdStart = Stage[stage_info::FirstViewVarying];
-    Record.perViewStride = Stage[stage_info::ViewStride];
+    Record.viewDependentVaryIdStart = Stage.firstViewVarying;
+    Record.perViewStride = Stage.viewStride;
   }
 
   SystemValues Values(Context);
@@ -162,16 +162,15 @@ uint32_t fillStereoRenderingInfo(Filling &F, metadata::PAVONA_STEREO_RENDERING_I
 
 uint32_t fillColorSpaceConversionInfo(Filling &F,
                                       metadata::PAVONA_COLOR_SPACE_CONVERSION_INFO &Record) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   if (uint32_t Failure = F.Context.getRecord(SECT_STAGE_META_INFO, Stage))
     return Failure;
-  uint32_t Flags = Stage[stage_info::Flags];
+  uint32_t Flags = Stage.flags;
   Record.enableRGB2YUV = bool(Flags & StageFlag::ConvertsToYuv);
   Record.enableYUV2RGB = bool(Flags & StageFlag::ConvertsFromYuv);
   Record.enableExternalSamplerYUV2RGB = bool(Flags & StageFlag::ConvertsExternalSampler);
-  Record.yuvCSCStandard = Stage[stage_info::YuvStandard];
-  Record.samplerSlotID =
-      Record.enableExternalSamplerYUV2RGB ? Stage[stage_info::ExternalSampler] : ~0u;
+  Record.yuvCSCStandard = Stage.yuvStandard;
+  Record.samplerSlotID = Record.enableExternalSamplerYUV2RGB ? Stage.externalSampler : ~0u;
   return MetadataResult::Success;
 }
 
@@ -237,9 +236,8 @@ uint32_t fillDisassembledShaders(Filling &F, metadata::DISASSEMBLED_SHADERS_COLL
 /// The statistics as text, for drivers that asked for statistics at all.
 uint32_t fillShaderStats(Filling &F, metadata::SHADER_STATS &Record) {
   const CompileData *Data = F.Context.Compile;
-  if (!Data || !F.Context.getObject() || none_of(Data->slots, [](const CompileSlot &Slot) {
-        return Slot.instructionStatistics;
-      }))
+  if (!Data || !F.Context.getObject() ||
+      none_of(Data->slots, [](const CompileSlot &Slot) { return Slot.instructionStatistics; }))
     return MetadataResult::Success;
 
   ShaderStatistics Statistics;

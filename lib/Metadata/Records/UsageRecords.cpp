@@ -113,7 +113,7 @@ uint32_t fillCBufferUsage(Filling &F, metadata::PAVONA_SHADER_CBUFFER_USAGE &Rec
     F.Context.report("Could not find necessary section in object binary.\n");
     return MetadataResult::Reported;
   }
-  uint32_t Mask = Stage.get<StageMetaInfo>()[stage_info::UniformBlocks];
+  uint32_t Mask = Stage.get<StageSummary>().uniformBlocks;
   Record.constantBufferUsageMask.word = Mask;
 
   if (const CompileSlot *Slot = getSlotToCheck(F.Context); Slot && Mask) {
@@ -129,9 +129,9 @@ uint32_t fillCBufferUsage(Filling &F, metadata::PAVONA_SHADER_CBUFFER_USAGE &Rec
 }
 
 uint32_t fillSamplerUsage(Filling &F, metadata::PAVONA_SHADER_SAMPLER_USAGE &Record) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   uint32_t Result = F.Context.getRecord(SECT_STAGE_META_INFO, Stage);
-  Record.samplerUsageMask.word = Stage[stage_info::Samplers];
+  Record.samplerUsageMask.word = Stage.samplers;
   return Result;
 }
 
@@ -144,15 +144,12 @@ uint32_t fillBitmask(Filling &F, ArrayRef<uint32_t> Words, metadata::BITMASK &Ma
 }
 
 uint32_t fillTextureUsage(Filling &F, metadata::PAVONA_SHADER_TEXTURE_USAGE &Record) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   if (uint32_t Failure = F.Context.getRecord(SECT_STAGE_META_INFO, Stage))
     return Failure;
-  ArrayRef<uint32_t> Words = Stage;
-  if (uint32_t Failure =
-          fillBitmask(F, Words.slice(stage_info::Textures, 4), Record.textureUsageMask))
+  if (uint32_t Failure = fillBitmask(F, Stage.textures, Record.textureUsageMask))
     return Failure;
-  return fillBitmask(F, Words.slice(stage_info::FetchedTextures, 4),
-                     Record.textureUsedInTexelFetchMask);
+  return fillBitmask(F, Stage.fetchedTextures, Record.textureUsedInTexelFetchMask);
 }
 
 /// Every buffer and image that the shader uses must be a variable of the program.
@@ -179,30 +176,30 @@ static uint32_t validateUavUsage(const CompileSlot &Slot, uint64_t Used) {
 }
 
 uint32_t fillUavUsage(Filling &F, metadata::PAVONA_SHADER_UAV_USAGE &Record) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   if (uint32_t Failure = F.Context.getRecord(SECT_STAGE_META_INFO, Stage))
     return Failure;
-  const std::pair<unsigned, metadata::BITMASK *> Masks[] = {
-      {stage_info::Buffers, &Record.uavUsageMask},
-      {stage_info::ImagesRead, &Record.nonBufferUavReadMask},
-      {stage_info::ImagesWritten, &Record.nonBufferUavWriteMask},
-      {stage_info::ImagesWithoutFormat, &Record.useWithoutFormatUAVMask},
-      {stage_info::BuffersRead, &Record.uavReadMask},
-      {stage_info::BuffersWritten, &Record.uavWriteMask}};
-  for (auto [Word, Mask] : Masks)
-    if (uint32_t Failure = fillBitmask(F, ArrayRef<uint32_t>(Stage).slice(Word, 2), *Mask))
+  const std::pair<ArrayRef<uint32_t>, metadata::BITMASK *> Masks[] = {
+      {Stage.buffers, &Record.uavUsageMask},
+      {Stage.imagesRead, &Record.nonBufferUavReadMask},
+      {Stage.imagesWritten, &Record.nonBufferUavWriteMask},
+      {Stage.imagesWithoutFormat, &Record.useWithoutFormatUAVMask},
+      {Stage.buffersRead, &Record.uavReadMask},
+      {Stage.buffersWritten, &Record.uavWriteMask}};
+  for (auto [Words, Mask] : Masks)
+    if (uint32_t Failure = fillBitmask(F, Words, *Mask))
       return Failure;
   const CompileSlot *Slot = getSlotToCheck(F.Context);
-  uint64_t Used = Stage[stage_info::Buffers] | uint64_t(Stage[stage_info::Buffers + 1]) << 32;
+  uint64_t Used = Stage.buffers[0] | uint64_t(Stage.buffers[1]) << 32;
   return Slot && !SkipUavValidation ? validateUavUsage(*Slot, Used)
                                     : uint32_t(MetadataResult::Success);
 }
 
 uint32_t fillBindlessUsageInfo(Filling &F, metadata::PAVONA_BINDLESS_USAGE_INFO &Record) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   if (uint32_t Failure = F.Context.getRecord(SECT_STAGE_META_INFO, Stage))
     return Failure;
-  uint32_t Flags = Stage[stage_info::Flags];
+  uint32_t Flags = Stage.flags;
   Record.useBindlessTexture = bool(Flags & StageFlag::HasBindlessTextures);
   Record.useBindlessSampler = bool(Flags & StageFlag::HasBindlessSamplers);
   Record.useBindlessCBuffer = bool(Flags & StageFlag::HasBindlessConstantBuffers);
@@ -210,7 +207,7 @@ uint32_t fillBindlessUsageInfo(Filling &F, metadata::PAVONA_BINDLESS_USAGE_INFO 
   Record.readBindlessNonBufferUAV = bool(Flags & StageFlag::ReadsBindlessImages);
   Record.writeBindlessNonBufferUAV = bool(Flags & StageFlag::WritesBindlessImages);
   Record.writeBindlessUAV = bool(Flags & StageFlag::WritesBindlessBuffers);
-  Record.numUsedTextures = Stage[stage_info::NumUsedTextures];
+  Record.numUsedTextures = Stage.numUsedSamplers;
   return MetadataResult::Success;
 }
 
@@ -219,7 +216,7 @@ uint32_t fillBindlessUsageInfo(Filling &F, metadata::PAVONA_BINDLESS_USAGE_INFO 
 //===----------------------------------------------------------------------===//
 
 uint32_t fillShaderBehavior(Filling &F, metadata::PAVONA_SHADER_BEHAVIOR &Record) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   ZGPUShaderInfo Info;
   ObjectSection Statistics;
   if (uint32_t Failure = F.Context.getRecord(SECT_STAGE_META_INFO, Stage))
@@ -235,7 +232,7 @@ uint32_t fillShaderBehavior(Filling &F, metadata::PAVONA_SHADER_BEHAVIOR &Record
   constexpr uint32_t ModeWithCalls = 4;
   Record.stackNestingLevel = Header->mode == ModeWithCalls && Info.flags & ShaderHasCalls;
 
-  uint32_t Uses = Stage[stage_info::Flags];
+  uint32_t Uses = Stage.flags;
   Record.dynamicallyIndexesConstantBuffers = bool(Uses & StageFlag::IndexesConstantBuffers);
   Record.dynamicallyIndexesTextures = bool(Uses & StageFlag::IndexesTextures);
   Record.dynamicallyIndexesSamplers = bool(Uses & StageFlag::IndexesSamplers);
@@ -245,7 +242,7 @@ uint32_t fillShaderBehavior(Filling &F, metadata::PAVONA_SHADER_BEHAVIOR &Record
   Record.usesCBs = bool(Uses & StageFlag::HasConstantBuffers);
   Record.usesBlockMatchInst = bool(Uses & StageFlag::MatchesBlocks);
   Record.fetchFrameBuffer = bool(Uses & StageFlag::FetchesFramebuffer);
-  Record.usesBlockMacroInst = bool(Stage[stage_info::MoreFlags] & MoreStageFlag::HasBlockMacros);
+  Record.usesBlockMacroInst = bool(Stage.moreFlags & MoreStageFlag::HasBlockMacros);
 
   Record.usesKillInstruction = Info.killCount != 0;
   Record.fpDominate = !(Info.flags & ShaderIsHalfDominated);
@@ -296,14 +293,14 @@ uint32_t fillShaderBehavior(Filling &F, metadata::PAVONA_SHADER_BEHAVIOR &Record
 }
 
 uint32_t fillHwSpecific(Filling &F, metadata::PAVONA_HW_SPECIFIC &Record) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   ZGPUShaderInfo Info;
   if (uint32_t Failure = F.Context.getRecord(SECT_STAGE_META_INFO, Stage))
     return Failure;
   if (uint32_t Failure = F.Context.getRecord(SECT_SHADER_INFO, Info))
     return Failure;
   Record.disableInstancePacking = bool(Info.flags & ShaderUsesInstanceUniforms);
-  Record.enableSharedConstant = bool(Stage[stage_info::Flags] & StageFlag::SharesConstants);
+  Record.enableSharedConstant = bool(Stage.flags & StageFlag::SharesConstants);
   Record.constantRAMMode = Info.constRamMode;
   Record.hasEarlyPreamble = bool(Info.flags & ShaderHasEarlyPreamble);
   Record.enableSPMLMode = bool(Info.flags & ShaderBroadcastsLocalMemory);

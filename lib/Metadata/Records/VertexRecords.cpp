@@ -98,15 +98,15 @@ uint32_t fillVsdsgsOutputs(Filling &F, metadata::PAVONA_VSDSGS_OUTPUTS &Record) 
 }
 
 uint32_t fillVsInputs(Filling &F, metadata::PAVONA_VS_INPUTS &Record) {
-  StageMetaInfo Stage;
+  StageSummary Stage;
   if (uint32_t Failure = F.Context.getRecord(SECT_STAGE_META_INFO, Stage))
     return Failure;
-  uint32_t Flags = Stage[stage_info::Flags];
+  uint32_t Flags = Stage.flags;
   Record.needsDrawID = bool(Flags & StageFlag::NeedsDrawId);
   Record.needsBaseVertex = bool(Flags & StageFlag::NeedsBaseVertex);
   Record.needsBaseInstance = bool(Flags & StageFlag::NeedsBaseInstance);
   Record.isPassThruVS =
-      F.Context.isBinning() || Stage[stage_info::MoreFlags] & MoreStageFlag::PassesVerticesThrough;
+      F.Context.isBinning() || Stage.moreFlags & MoreStageFlag::PassesVerticesThrough;
 
   SystemValues Values(F.Context);
   if (auto Id = Values.find(Semantic::InstanceId, {SECT_INPUT_SYMBOLS})) {

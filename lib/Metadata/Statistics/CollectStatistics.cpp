@@ -161,7 +161,7 @@ uint32_t Collection::run() {
   addConstants(Ranges, Usage);
   addInterface(Inputs, Outputs);
   for (uint32_t I = 0; I != Stage.size(); ++I)
-    S.prim_size = Stage.get<StageMetaInfo>(I)[stage_info::PrimitiveBytes];
+    S.prim_size = Stage.get<StageSummary>(I).primitiveBytes;
   if (isFragment()) {
     Result |= Context.getSection(SECT_INITIAL_TEXTURES, Loads);
     if (MetadataResult::failed(Result))

@@ -14,6 +14,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/StageRecords.h"
 #include "Optimizer/Unified/Expander.h"
 #include "Optimizer/Unified/Passes.h"
 #include "llvm/IR/InstIterator.h"
@@ -199,14 +200,13 @@ static bool noteWorkGroupSize(Module &M, const CallInst &Demand) {
 
 /// For the driver: pixels that help their neighbours must run as long as these do.
 static void noteSubgroupsInFragments(Module &M) {
-  constexpr uint32_t NeedsHelpers = 4;
   GlobalVariable *Record = M.getGlobalVariable(ModuleName::PSMetaInfo, /*AllowInternal=*/true);
   if (!Record || !Record->hasInitializer())
     return;
-  std::array<uint32_t, 12> Words = {};
-  readMetaWords(Record->getInitializer(), Words);
-  Words[0] |= NeedsHelpers;
-  Record->setInitializer(ConstantDataArray::get(M.getContext(), Words));
+  PixelStageRecord Stage = {};
+  readMetaRecord(Record->getInitializer(), Stage);
+  Stage.flags |= PixelNeedsFineDerivatives;
+  Record->setInitializer(ConstantDataArray::get(M.getContext(), getMetaWords(Stage)));
 }
 
 /// Has a front end marked Call as one whose derivative may be worth moving?

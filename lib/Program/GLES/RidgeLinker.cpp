@@ -63,9 +63,9 @@ uint32_t RidgeLinker::constructModules() {
 
 uint32_t RidgeLinker::linkStageInterface(uint32_t I) {
   StringRef Name;
-  LinkStatus Status = compareIOBlockMembers(
-      stages[I].symbols[SymbolKind::BuiltInOutput], stages[I + 1].symbols[SymbolKind::BuiltInInput],
-      stages[I].kind, stages[I + 1].kind, Name);
+  LinkStatus Status = compareIOBlockMembers(stages[I].symbols[SymbolKind::BuiltInOutput],
+                                            stages[I + 1].symbols[SymbolKind::BuiltInInput],
+                                            stages[I].kind, stages[I + 1].kind, Name);
   if (Status != LinkStatus::Success) {
     reportLinkError(Status, "input", Name);
     addError("Error: Linking failed.");
@@ -77,7 +77,6 @@ uint32_t RidgeLinker::linkStageInterface(uint32_t I) {
 
 /// The application can say which colour buffer an output goes to.
 void RidgeLinker::linkPixelOutputs() {
-  constexpr uint32_t BlendsTwoSources = 1 << 4;
   LinkedStage &Last = stages[mNumInShaders - 1];
   if (Last.kind != Stage::Fragment)
     return;
@@ -96,11 +95,11 @@ void RidgeLinker::linkPixelOutputs() {
     return;
   GlobalVariable *metaGV = Last.module->getNamedGlobal(ModuleName::PSMetaInfo);
   assert(metaGV && "metaGV expected to exist");
-  std::array<uint32_t, 12> Words = {};
+  PixelStageRecord Record = {};
   if (metaGV->hasInitializer())
-    readMetaWords(metaGV->getInitializer(), Words);
-  Words[0] |= BlendsTwoSources;
-  metaGV->setInitializer(ConstantDataArray::get(metaGV->getContext(), Words));
+    readMetaRecord(metaGV->getInitializer(), Record);
+  Record.flags |= PixelBlendsTwoSources;
+  metaGV->setInitializer(ConstantDataArray::get(metaGV->getContext(), getMetaWords(Record)));
   Last.module->getOrInsertNamedMetadata(ModuleName::HasDualSrcBlending);
 }
 
@@ -186,17 +185,9 @@ uint32_t RidgeLinker::linkTransformFeedback(uint32_t I) {
 
 namespace {
 
-/// Bits of MetaWord::Flags.
-enum UsageFlag : uint32_t {
-  ChoosesBlocks = 1 << 0,
-  ChoosesSamplers = 1 << 1,
-  ChoosesTextures = 1 << 2,
-  StoresImages = 1 << 4,
-  UsesUAVs = 1 << 22,
-  UsesBlocks = 1 << 23,
-  AllUsageFlags =
-      ChoosesBlocks | ChoosesSamplers | ChoosesTextures | StoresImages | UsesUAVs | UsesBlocks
-};
+constexpr uint32_t AllUsageFlags = StageFlag::IndexesConstantBuffers | StageFlag::IndexesSamplers |
+                                   StageFlag::IndexesTextures | StageFlag::WritesImages |
+                                   StageFlag::HasBuffers | StageFlag::HasConstantBuffers;
 
 struct SlotUsage {
   std::array<uint32_t, 4> Textures = {};
@@ -240,17 +231,17 @@ void SlotUsage::addCall(const CallInst &Call) {
   case Intrinsic::zgpu_isample:
   case Intrinsic::zgpu_texture_getlod:
     add(Samplers, Resource.samplerSetOffset, Count);
-    Flags |= ChoosesSamplers & IfMany;
+    Flags |= StageFlag::IndexesSamplers & IfMany;
     LLVM_FALLTHROUGH;
   case Intrinsic::zgpu_texture_getbuf:
   case Intrinsic::zgpu_texture_getinfo:
   case Intrinsic::zgpu_texture_getpos:
   case Intrinsic::zgpu_texture_getsize:
     add(Textures, First, Count);
-    Flags |= ChoosesTextures & IfMany;
+    Flags |= StageFlag::IndexesTextures & IfMany;
     break;
   case Intrinsic::zgpu_image_store:
-    Flags |= StoresImages;
+    Flags |= StageFlag::WritesImages;
     LLVM_FALLTHROUGH;
   case Intrinsic::zgpu_image_atomics:
   case Intrinsic::zgpu_image_atomics64:
@@ -268,7 +259,7 @@ void SlotUsage::addCall(const CallInst &Call) {
       add(UAVs, First, Count);
     if (IsBlock) {
       add(Blocks, First, Count);
-      Flags |= ChoosesBlocks & IfMany;
+      Flags |= StageFlag::IndexesConstantBuffers & IfMany;
     }
   }
 }
@@ -285,21 +276,26 @@ void RidgeLinker::collectResourceUsage(Module &M, bool IsBinning) {
 
   GlobalVariable *metaGV = findDXMetaInfo(M);
   assert(metaGV && "metaGV bogus Null check");
-  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
-  Info[MetaWord::UniformBlocks] = Used.Blocks;
+  StageSummary Info = readDXMetaInfoGlobal(metaGV);
+  Info.uniformBlocks = Used.Blocks;
   if (IsBinning) {
-    Info[MetaWord::Samplers] &= Used.Samplers;
+    Info.samplers &= Used.Samplers;
     for (unsigned W = 0; W != Used.Textures.size(); ++W)
-      Info[MetaWord::Textures + W] &= Used.Textures[W];
+      Info.textures[W] &= Used.Textures[W];
     for (unsigned W = 0; W != Used.UAVs.size(); ++W)
-      Info[MetaWord::UAVs + W] &= Used.UAVs[W];
-    std::fill(&Info[MetaWord::IntegerSamples], &Info[MetaWord::UAVs], 0);
-    std::fill(&Info[MetaWord::ReadImages], &Info[MetaWord::Flags], 0);
+      Info.buffers[W] &= Used.UAVs[W];
+    for (MutableArrayRef<uint32_t> Mask : {MutableArrayRef<uint32_t>(Info.fetchedTextures),
+                                           {Info.imagesRead},
+                                           {Info.imagesWritten},
+                                           {Info.buffersRead},
+                                           {Info.buffersWritten},
+                                           {Info.imagesWithoutFormat}})
+      std::fill(Mask.begin(), Mask.end(), 0);
     if (Used.UAVs[0] | Used.UAVs[1])
-      Used.Flags |= UsesUAVs;
+      Used.Flags |= StageFlag::HasBuffers;
     if (Used.Blocks)
-      Used.Flags |= UsesBlocks;
-    Info[MetaWord::Flags] &= ~AllUsageFlags | Used.Flags;
+      Used.Flags |= StageFlag::HasConstantBuffers;
+    Info.flags &= ~AllUsageFlags | Used.Flags;
   }
   writeDXMetaInfoGlobal(*metaGV, Info);
 }

@@ -75,12 +75,11 @@ void addLimit(Module &M, uint32_t Limit) {
 }
 
 void markSharedConstants(Module &M) {
-  constexpr uint32_t UsesSharedConstants = 0x4000;
   M.getOrInsertNamedMetadata(ModuleName::EnableSharedConstant);
   GlobalVariable *metaGV = findDXMetaInfo(M);
   assert(metaGV && "metaGV bogus Null check");
-  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
-  Info[MetaWord::Flags] |= UsesSharedConstants;
+  StageSummary Info = readDXMetaInfoGlobal(metaGV);
+  Info.flags |= StageFlag::SharesConstants;
   writeDXMetaInfoGlobal(*metaGV, Info);
 }
 } // namespace

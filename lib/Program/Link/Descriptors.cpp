@@ -566,28 +566,21 @@ static uint32_t countUsedNamedConstantSymbols(const Module &M) {
 }
 
 void DescriptorAssignment::writeMetaFlags() {
-  enum : uint32_t {
-    BindlessTextures = 0x8000,
-    BindlessSamplers = 0x10000,
-    BindlessBuffers = 0x20000,
-    BindlessStorage = 0x40000,
-    ReadsStorageImages = 0x1000000,
-    WritesStorageImages = 0x2000000
-  };
   GlobalVariable *metaGV = findDXMetaInfo(M);
   assert(metaGV && "metaGV bogus Null check");
-  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
+  StageSummary Info = readDXMetaInfoGlobal(metaGV);
   auto AddIfUsed = [&](bool IsOn, uint32_t SlotType, uint32_t Flag) {
     if (IsOn && (UsedSlotTypes >> SlotType & 1))
-      Info[MetaWord::Flags] |= Flag;
+      Info.flags |= Flag;
   };
-  AddIfUsed(Data.EnableBindlessCBuffer, HwSlotType::ConstantBuffer, BindlessBuffers);
+  AddIfUsed(Data.EnableBindlessCBuffer, HwSlotType::ConstantBuffer,
+            StageFlag::HasBindlessConstantBuffers);
   AddIfUsed(IsBindlessUAV, HwSlotType::UAV,
-            BindlessStorage | (ReadsImages ? ReadsStorageImages : 0) |
-                (WritesImages ? WritesStorageImages : 0));
-  AddIfUsed(Data.EnableBindlessTexture, HwSlotType::Texture, BindlessTextures);
-  AddIfUsed(Data.EnableBindlessSampler, HwSlotType::Sampler, BindlessSamplers);
-  Info[MetaWord::NamedConstantCount] = countUsedNamedConstantSymbols(M) & 0xFFFF;
+            StageFlag::HasBindlessBuffers | (ReadsImages ? StageFlag::ReadsBindlessImages : 0) |
+                (WritesImages ? StageFlag::WritesBindlessImages : 0));
+  AddIfUsed(Data.EnableBindlessTexture, HwSlotType::Texture, StageFlag::HasBindlessTextures);
+  AddIfUsed(Data.EnableBindlessSampler, HwSlotType::Sampler, StageFlag::HasBindlessSamplers);
+  Info.numUsedSamplers = countUsedNamedConstantSymbols(M) & 0xFFFF;
   writeDXMetaInfoGlobal(*metaGV, Info);
 }
 

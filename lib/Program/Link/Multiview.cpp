@@ -29,19 +29,18 @@ namespace zcc {
 /// Ids of built-ins.
 enum : uint32_t { PointSizeOutput = 130, PositionOutput = 152, ViewIndexInput = 206 };
 /// Flags in the stage's record.
-enum : uint32_t { IsMultiviewStage = 0x200, HasSeveralPositions = 0x400 };
 
 static uint32_t getViewCount(const Module &M) {
   const GlobalVariable *metaGV = findDXMetaInfo(M);
   assert(metaGV && "metaGV bogus Null check");
-  return readDXMetaInfoGlobal(metaGV)[MetaWord::ViewCount];
+  return readDXMetaInfoGlobal(metaGV).numViews;
 }
 
 static void markMultiviewStage(Module &M, bool IsExpanded = false) {
   GlobalVariable *metaGV = findDXMetaInfo(M);
   assert(metaGV && "metaGV bogus Null check");
-  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
-  Info[MetaWord::Flags] |= IsMultiviewStage | (IsExpanded ? HasSeveralPositions : 0);
+  StageSummary Info = readDXMetaInfoGlobal(metaGV);
+  Info.flags |= StageFlag::HasStereoRendering | (IsExpanded ? StageFlag::HasManyPositions : 0);
   writeDXMetaInfoGlobal(*metaGV, Info);
 }
 
@@ -187,7 +186,8 @@ void Linker::linkMultiview() {
     if (!IsExpanded && isVulkan && !getTargetFeatureFlag(ChipFlag::ZF_MASKS_VIEWS))
       maskPositionByViewMask(*Updater, ViewMask);
     markMultiviewStage(*M, IsExpanded);
-    hasVaryingsPerView = readDXMetaInfoGlobal(findDXMetaInfo(*M))[MetaWord::ViewOutputs] & 8;
+    hasVaryingsPerView =
+        readDXMetaInfoGlobal(findDXMetaInfo(*M)).moreFlags & MoreStageFlag::ReplicatesViews;
   }
   uint32_t Before = Last ? stages[Last - 1].kind : NoKind;
   if ((Before == Stage::Vertex || Before == Stage::TessEval) &&

@@ -108,7 +108,7 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   if (HasNamedValues)
     PM.add(Specialize());
   if (const GlobalVariable *metaGV = Entry.kind == Stage::Mesh ? findDXMetaInfo(M) : nullptr)
-    if (uint32_t NumViews = readDXMetaInfoGlobal(metaGV)[MetaWord::ViewCount]; NumViews > 1) {
+    if (uint32_t NumViews = readDXMetaInfoGlobal(metaGV).numViews; NumViews > 1) {
       PM.add(createUnifyFunctionExitNodesPass());
       PM.add(createMeshMultiViewExpansionPass(NumViews));
       PM.add(createLoopUnrollPass());

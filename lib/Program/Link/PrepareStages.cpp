@@ -102,7 +102,6 @@ static bool isUsedByCode(const Value &V) {
 }
 
 void Linker::markFramebufferFetch() {
-  constexpr uint32_t FetchesFramebuffer = 1 << 28;
   const LinkedStage &Last = stages[mNumInShaders - 1];
   for (const GL_SYMBOL &Sampler : Last.symbols[SymbolKind::Sampler]) {
     const GlobalVariable *Global = Last.module->getNamedGlobal(Sampler.getName());
@@ -110,8 +109,8 @@ void Linker::markFramebufferFetch() {
       continue;
     GlobalVariable *metaGV = findDXMetaInfo(*Last.module);
     assert(metaGV && "metaGV bogus Null check");
-    DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
-    Info[MetaWord::Flags] |= FetchesFramebuffer;
+    StageSummary Info = readDXMetaInfoGlobal(metaGV);
+    Info.flags |= StageFlag::FetchesFramebuffer;
     writeDXMetaInfoGlobal(*metaGV, Info);
     return;
   }

@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/StageRecords.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Program/Link/Linker.h"
@@ -19,19 +20,10 @@ namespace zcc {
 
 namespace {
 
-/// Words of `__tessaly_DSMetaInfo`.
-namespace DomainWord {
-enum { Domain = 1, OutputPrimitive = 2, Partitioning = 3, Orientation = 4, Count = 7 };
-}
-/// Words of `__tessaly_HSMetaInfo` in which a control shader declares the same.
-namespace HullWord {
-enum { OutputPrimitive = 6, Domain = 7, Partitioning = 8, Orientation = 11, Count = 14 };
-}
-
-template <size_t Count> std::array<uint32_t, Count> readRecord(const GlobalVariable &Global) {
-  std::array<uint32_t, Count> Record = {};
+template <typename T> T readRecord(const GlobalVariable &Global) {
+  T Record = {};
   if (Global.hasInitializer())
-    readMetaWords(Global.getInitializer(), Record);
+    readMetaRecord(Global.getInitializer(), Record);
   return Record;
 }
 
@@ -61,11 +53,10 @@ void Linker::exchangeTessellationMetaInfo(uint32_t I, uint32_t PatchBytes, uint3
 }
 
 void Linker::passGeometryInputVertexCount(uint32_t I) {
-  constexpr unsigned InputVertices = 1;
   GlobalVariable *metaGSGV = stages[I + 1].module->getNamedGlobal(ModuleName::GSMetaInfo);
   assert(metaGSGV && "metaGV is null");
   addNumber(*stages[I].module, ModuleName::TcsgsVertexCount,
-            readRecord<11>(*metaGSGV)[InputVertices]);
+            readRecord<GeometryStageRecord>(*metaGSGV).inputVertices);
 }
 
 void Linker::recordPreviousVertexSize(uint32_t I, uint32_t VertexSize, uint32_t BuiltInSize) {
@@ -78,32 +69,31 @@ void Linker::recordPreviousVertexSize(uint32_t I, uint32_t VertexSize, uint32_t 
 }
 
 void Linker::completeDomainMetaInfo(uint32_t I) {
-  enum { OpenTriangles = 5, NoOrientation = 2, FirstTriangles = 3, EqualSpacing = 1 };
+  enum { NoOrientation = 2, FirstTriangles = 3, EqualSpacing = 1 };
   GlobalVariable *tesDSGV = stages[I].module->getNamedGlobal(ModuleName::DSMetaInfo);
   assert(tesDSGV != NULL);
   if (separateStages || !I || stages[I - 1].kind != Stage::TessControl)
     return;
   GlobalVariable *tcsHSGV = stages[I - 1].module->getNamedGlobal(ModuleName::HSMetaInfo);
   assert(tcsHSGV != NULL);
-  auto Domain = readRecord<DomainWord::Count>(*tesDSGV);
-  auto Hull = readRecord<HullWord::Count>(*tcsHSGV);
+  auto Domain = readRecord<DomainStageRecord>(*tesDSGV);
+  auto Hull = readRecord<HullStageRecord>(*tcsHSGV);
 
-  auto Complete = [&](unsigned Word, unsigned From, uint32_t Open) {
-    if (Domain[Word] == Open)
-      Domain[Word] = Hull[From];
+  auto Complete = [](uint32_t &Word, uint32_t From, uint32_t Open) {
+    if (Word == Open)
+      Word = From;
   };
-  Complete(DomainWord::Domain, HullWord::Domain, 0);
-  Complete(DomainWord::OutputPrimitive, HullWord::OutputPrimitive, 0);
-  Complete(DomainWord::Partitioning, HullWord::Partitioning, 0);
-  Complete(DomainWord::Orientation, HullWord::Orientation, NoOrientation);
-  if (!Domain[DomainWord::Partitioning]) {
+  Complete(Domain.domain, Hull.domain, 0);
+  Complete(Domain.outputPrimitive, Hull.outputPrimitive, 0);
+  Complete(Domain.partitioning, Hull.partitioning, 0);
+  Complete(Domain.orientation, Hull.orientation, NoOrientation);
+  if (!Domain.partitioning) {
     assert(!isVulkan && "Tessellation Partition Information not found.");
-    Domain[DomainWord::Partitioning] = EqualSpacing;
+    Domain.partitioning = EqualSpacing;
   }
-  if (Domain[DomainWord::OutputPrimitive] == OpenTriangles)
-    Domain[DomainWord::OutputPrimitive] =
-        FirstTriangles + (Domain[DomainWord::Orientation] ? 1 : 0);
-  tesDSGV->setInitializer(ConstantDataArray::get(tesDSGV->getContext(), Domain));
+  if (Domain.outputPrimitive == DomainStageRecord::UnknownTriangles)
+    Domain.outputPrimitive = FirstTriangles + (Domain.orientation ? 1 : 0);
+  tesDSGV->setInitializer(ConstantDataArray::get(tesDSGV->getContext(), getMetaWords(Domain)));
 }
 
 } // namespace zcc

@@ -53,7 +53,7 @@ MeshOutputs::MeshOutputs(MeshStage &Stage) : Stage(Stage) {
     Layers = readViewTable(Data->RTIndexValues, std::max(Data->NumViews, 1u));
     Viewports = readViewTable(Data->VPIndexValues, std::max(Data->NumViews, 1u));
   }
-  Sizes = readMeshOutputSizes(Stage.M);
+  Sizes = readMeshRecord(Stage.M);
   assert(Sizes.topology && "the mesh shader says no topology");
   assert(Sizes.maxVertices <= 1 << 16 && "a mesh shader has more vertices than can be numbered");
   if (const NamedMDNode *Offsets = Stage.M.getNamedMetadata(ModuleName::MsGvOffsetMap))
@@ -283,10 +283,10 @@ Value *MeshOutputs::getEntryOffset(IRBuilder<> &Builder, Value *Primitive, Value
 void MeshOutputs::storeIndices(CallInst &Call) {
   IRBuilder<> Builder(&Call);
   SmallVector<Value *, 4> Numbers;
-  unsigned Count = Sizes.topology == MeshOutputSizes::Lines ? 2 : 3;
+  unsigned Count = Sizes.topology == MeshStageRecord::Lines ? 2 : 3;
   for (unsigned I = 0; I != Count; ++I) {
     // A point is a triangle without an area.
-    unsigned Argument = Sizes.topology == MeshOutputSizes::Points ? 1 : 1 + I;
+    unsigned Argument = Sizes.topology == MeshStageRecord::Points ? 1 : 1 + I;
     Numbers.push_back(Builder.CreateTrunc(Call.getArgOperand(Argument), Builder.getInt16Ty()));
   } // undefined ones stay as they are
   Value *View = Call.getArgOperand(5);

@@ -53,7 +53,7 @@ private:
   void initializePrimitiveWords();
 
   MeshStage &Stage;
-  MeshOutputSizes Sizes = {};
+  zgpu::MeshStageRecord Sizes = {};
   llvm::DenseMap<const llvm::GlobalVariable *, uint32_t> AttributeOffsets;
   std::vector<uint32_t> Layers, Viewports; ///< which ones each view is drawn to, or nothing
   /// Those that say how many vertices and primitives there are, or mesh shaders to start.

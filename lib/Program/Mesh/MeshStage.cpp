@@ -17,22 +17,20 @@ namespace Intrinsic = zgpu::Intrinsic;
 // Sizes of the outputs
 //===----------------------------------------------------------------------===//
 
-MeshOutputSizes readMeshOutputSizes(const Module &M) {
+MeshStageRecord readMeshRecord(const Module &M) {
   const NamedMDNode *MSMetadataNMD = M.getNamedMetadata(ModuleName::MsMetadata);
   assert(MSMetadataNMD && "MS metadata NMD not created!");
   assert(MSMetadataNMD->getNumOperands() && "MS metadata MD not created!");
-  MeshOutputSizes Sizes = {};
+  MeshStageRecord Sizes = {};
   readMetaRecord(getConstantOperand(MSMetadataNMD->getOperand(0), 0), Sizes);
   return Sizes;
 }
 
-void writeMeshOutputSizes(Module &M, const MeshOutputSizes &Sizes) {
-  ArrayRef<uint32_t> Words(reinterpret_cast<const uint32_t *>(&Sizes),
-                           sizeof(Sizes) / sizeof(uint32_t));
+void writeMeshRecord(Module &M, const MeshStageRecord &Sizes) {
   NamedMDNode *List = M.getOrInsertNamedMetadata(ModuleName::MsMetadata);
   List->clearOperands();
-  List->addOperand(MDNode::get(
-      M.getContext(), ConstantAsMetadata::get(ConstantDataVector::get(M.getContext(), Words))));
+  List->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(ConstantDataVector::get(
+                                                   M.getContext(), getMetaWords(Sizes)))));
 }
 
 //===----------------------------------------------------------------------===//

@@ -10,6 +10,7 @@
 #ifndef ZCC_PROGRAM_MESH_MESHSTAGE_H
 #define ZCC_PROGRAM_MESH_MESHSTAGE_H
 
+#include "Foundation/StageRecords.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
 namespace zcc {
@@ -21,20 +22,8 @@ enum class MeshConstant : uint32_t {
 };
 
 /// `zgpu.ms.metadata`: the sizes of a mesh shader's outputs. Sizes are in bytes for a work group.
-struct MeshOutputSizes {
-  enum Topology : uint32_t { Lines = 1, Triangles = 2, Points = 3 };
-  uint32_t maxVertices, maxPrimitives, topology, word3;
-  uint32_t total, vertexBytes, primitiveBytes, indexBytes, visibilityBytes;
-  uint32_t vertexStride, primitiveStride;
-  /// From one view to the next; 0 when all views have the same.
-  uint32_t vertexViewStride, primitiveViewStride, indexViewStride, visibilityViewStride;
-  uint32_t words15[3];
-
-  /// Indices of 16 bits, and a word for the primitive behind them.
-  uint32_t getEntryBytes() const { return topology == Lines ? 6 : 8; }
-};
-MeshOutputSizes readMeshOutputSizes(const llvm::Module &M);
-void writeMeshOutputSizes(llvm::Module &M, const MeshOutputSizes &Sizes);
+zgpu::MeshStageRecord readMeshRecord(const llvm::Module &M);
+void writeMeshRecord(llvm::Module &M, const zgpu::MeshStageRecord &Sizes);
 
 class MeshStage {
 public:

@@ -299,9 +299,9 @@ void MeshLayout::placeDistances() {
       Places.push_back(Next++);
     VertexBytes = std::max(VertexBytes, Next * ComponentBytes);
   }
-  const DXMetaInfo Info = readDXMetaInfoGlobal(findDXMetaInfo(M));
-  moveDistanceInputs(BuiltInIndex::ClipDistance, Info[MetaWord::ClipDistances], Places);
-  moveDistanceInputs(BuiltInIndex::CullDistance, Info[MetaWord::CullDistances], Places);
+  const StageSummary Info = readDXMetaInfoGlobal(findDXMetaInfo(M));
+  moveDistanceInputs(BuiltInIndex::ClipDistance, Info.clipMask, Places);
+  moveDistanceInputs(BuiltInIndex::CullDistance, Info.cullMask, Places);
 }
 
 /// Mask has a bit for each element of the hardware's array that belongs to this one. A distance
@@ -519,7 +519,7 @@ void MeshLayout::placeCoordinates() {
 //===----------------------------------------------------------------------===//
 
 void MeshLayout::writeSizes() {
-  MeshOutputSizes Sizes = readMeshOutputSizes(M);
+  MeshStageRecord Sizes = readMeshRecord(M);
   Sizes.vertexStride = VertexBytes;
   Sizes.primitiveStride = PrimitiveBytes;
   Sizes.vertexBytes = Sizes.maxVertices * VertexBytes;
@@ -532,7 +532,7 @@ void MeshLayout::writeSizes() {
 
   const GlobalVariable *metaGV = findDXMetaInfo(M);
   assert(metaGV && "metaGV bogus Null check");
-  if (uint32_t Views = readDXMetaInfoGlobal(metaGV)[MetaWord::ViewCount]; Views > 1) {
+  if (uint32_t Views = readDXMetaInfoGlobal(metaGV).numViews; Views > 1) {
     Sizes.vertexViewStride = Sizes.vertexBytes;
     Sizes.primitiveViewStride = Sizes.primitiveBytes;
     Sizes.indexViewStride = Sizes.indexBytes;
@@ -541,8 +541,9 @@ void MeshLayout::writeSizes() {
     Sizes.primitiveBytes *= Views;
     Sizes.indexBytes *= Views;
   }
-  Sizes.total = Sizes.vertexBytes + Sizes.primitiveBytes + Sizes.indexBytes + Sizes.visibilityBytes;
-  writeMeshOutputSizes(M, Sizes);
+  Sizes.outputBytes =
+      Sizes.vertexBytes + Sizes.primitiveBytes + Sizes.indexBytes + Sizes.visibilityBytes;
+  writeMeshRecord(M, Sizes);
 }
 
 void layoutMeshOutputs(MeshInterface Mesh, MeshInterface Fragment) {

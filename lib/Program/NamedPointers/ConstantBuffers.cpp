@@ -298,11 +298,10 @@ void ConstantBuffers::lowerLoad(LoadInst *Load, const CBLocation &Location) {
     return State.replace(Load, Constant::getNullValue(Load->getType()));
 
   if (Slot == UniformBlockSlot::PushConstants) {
-    constexpr uint32_t ReadsPushConstants = 1 << 6;
     GlobalVariable *metaGV = findDXMetaInfo(State.M);
     assert(metaGV && "metaGV bogus Null check");
-    DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
-    Info[MetaWord::Flags] |= ReadsPushConstants;
+    StageSummary Info = readDXMetaInfoGlobal(metaGV);
+    Info.flags |= zgpu::StageFlag::HasPushConstants;
     writeDXMetaInfoGlobal(*metaGV, Info);
   }
 

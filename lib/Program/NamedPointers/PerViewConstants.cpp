@@ -29,7 +29,7 @@ bool lowerPerViewConstant(LoweringState &State, LoadInst *Load, const GlobalVari
     return false;
   const GlobalVariable *metaGV = findDXMetaInfo(State.M);
   assert(metaGV && "metaGV is Null");
-  if (readDXMetaInfoGlobal(metaGV)[MetaWord::ViewCount] > MaxViews)
+  if (readDXMetaInfoGlobal(metaGV).numViews > MaxViews)
     return false;
   std::optional<HardwareBufferRecord> Buffer = findHardwareBuffer(*Data, *Type);
   if (!Buffer || Buffer->bufferLocation != BufferLocation::InRegisters)

@@ -4,6 +4,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/StageRecords.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
@@ -74,26 +75,26 @@ StageMemory::StageMemory(LoweringState &State, ConstantBuffers &Constants)
       Kinds[Variable] = Kind(Number);
   }
 
-  auto Read = [&](StringRef Name, MutableArrayRef<uint32_t> Words) {
-    const Constant *Record = zgpu::getGlobalInitializer(State.M, Name);
-    if (Record)
-      zgpu::readMetaWords(Record, Words);
-    return Record;
+  auto Read = [&](StringRef Name, auto &Record) {
+    const Constant *Words = zgpu::getGlobalInitializer(State.M, Name);
+    zgpu::readMetaRecord(Words, Record);
+    return Words;
   };
   if (State.IsGS) {
-    uint32_t Words[11] = {};
-    const Constant *metaGSGV = Read(ModuleName::GSMetaInfo, Words);
+    zgpu::GeometryStageRecord Geometry = {};
+    const Constant *metaGSGV = Read(ModuleName::GSMetaInfo, Geometry);
     assert((metaGSGV || Kinds.empty()) && "metaGV is null");
-    GSInputVertices = Words[1];
+    GSInputVertices = Geometry.inputVertices;
     return;
   }
-  uint32_t Hull[14] = {}, Domains[7] = {};
+  zgpu::HullStageRecord Hull = {};
+  zgpu::DomainStageRecord Evaluation = {};
   bool HasHull = Read(ModuleName::HSMetaInfo, Hull);
-  HasDomainRecord = Read(ModuleName::DSMetaInfo, Domains) && HasHull;
-  OutputControlPoints = Hull[2];
-  BytesPerVertex = Hull[2] ? Hull[3] / Hull[2] : 0;
-  PatchBytes = Hull[4];
-  Domain = Domains[1];
+  HasDomainRecord = Read(ModuleName::DSMetaInfo, Evaluation) && HasHull;
+  OutputControlPoints = Hull.outputPoints;
+  BytesPerVertex = Hull.outputPoints ? Hull.pointBytes / Hull.outputPoints : 0;
+  PatchBytes = Hull.patchBytes;
+  Domain = Evaluation.domain;
 }
 
 //===----------------------------------------------------------------------===//

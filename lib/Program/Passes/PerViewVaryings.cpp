@@ -337,10 +337,10 @@ void ViewVaryings::moveInputs() {
 void ViewVaryings::tellDriver() {
   GlobalVariable *metaGV = findDXMetaInfo(M);
   assert(metaGV && "metaGV is Null");
-  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
-  Info[MetaWord::ViewOutputs] |= Flags;
-  Info[MetaWord::FirstViewComponent] = FirstViewComponent;
-  Info[MetaWord::ViewStride] = ViewStride;
+  StageSummary Info = readDXMetaInfoGlobal(metaGV);
+  Info.moreFlags |= Flags;
+  Info.firstViewVarying = FirstViewComponent;
+  Info.viewStride = ViewStride;
   writeDXMetaInfoGlobal(*metaGV, Info);
 }
 

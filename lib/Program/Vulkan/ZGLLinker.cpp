@@ -248,7 +248,7 @@ void ZGLLinker::collectResourceUsage(Module &M, bool IsBinning) {
   constexpr uint32_t IsBindless = 1;
   GlobalVariable *metaGV = findDXMetaInfo(M);
   assert(metaGV && "metaGV bogus Null check");
-  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
+  StageSummary Info = readDXMetaInfoGlobal(metaGV);
   bool ChoosesBlocks = false;
   for (const Function &F : M)
     for (const Instruction &I : instructions(F)) {
@@ -259,12 +259,12 @@ void ZGLLinker::collectResourceUsage(Module &M, bool IsBinning) {
       if (Flags && Flags->getZExtValue() & IsBindless)
         continue;
       if (auto *Slot = dyn_cast<ConstantInt>(I.getOperand(2)))
-        Info[MetaWord::UniformBlocks] |= 1u << (Slot->getZExtValue() % 32);
+        Info.uniformBlocks |= 1u << (Slot->getZExtValue() % 32);
       else
         ChoosesBlocks = true;
     }
   if (ChoosesBlocks)
-    Info[MetaWord::UniformBlocks] |= getUniformBlockMask(M);
+    Info.uniformBlocks |= getUniformBlockMask(M);
   writeDXMetaInfoGlobal(*metaGV, Info);
 }
 

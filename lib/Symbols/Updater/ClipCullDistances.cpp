@@ -136,9 +136,9 @@ void ModuleUpdaterHelper::combineClipCullDistances(const GL_SYMBOL *Clip, const 
 
   GlobalVariable *Global = findDXMetaInfo(*mLLVMModule);
   assert(Global && "GV for ZCC_METADATA_SYMBOL_DX should be present");
-  DXMetaInfo Info = readDXMetaInfoGlobal(Global);
-  Info[MetaWord::ClipDistances] = HasLow ? ClipMask : ClipMask >> GroupSize;
-  Info[MetaWord::CullDistances] = HasLow ? CullMask : CullMask >> GroupSize;
+  StageSummary Info = readDXMetaInfoGlobal(Global);
+  Info.clipMask = HasLow ? ClipMask : ClipMask >> GroupSize;
+  Info.cullMask = HasLow ? CullMask : CullMask >> GroupSize;
   writeDXMetaInfoGlobal(*Global, Info);
 }
 

@@ -113,10 +113,8 @@ static uint32_t allocateTextureSlots(Module &M, uint32_t Count) {
   constexpr uint32_t MaxTextures = 128;
   GlobalVariable *metaGV = findDXMetaInfo(M);
   assert(metaGV && "metaGV is Null");
-  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
-  auto IsTaken = [&](uint32_t Slot) {
-    return Info[MetaWord::Textures + Slot / 32] >> (Slot % 32) & 1;
-  };
+  StageSummary Info = readDXMetaInfoGlobal(metaGV);
+  auto IsTaken = [&](uint32_t Slot) { return Info.textures[Slot / 32] >> (Slot % 32) & 1; };
   uint32_t First = 0;
   for (uint32_t Slot = 0; Slot < First + Count; ++Slot) {
     assert(First + Count <= MaxTextures && "Unable to allocate texture slots");
@@ -124,7 +122,7 @@ static uint32_t allocateTextureSlots(Module &M, uint32_t Count) {
       First = Slot + 1;
   }
   for (uint32_t Slot = First; Slot != First + Count; ++Slot)
-    Info[MetaWord::Textures + Slot / 32] |= 1u << (Slot % 32);
+    Info.textures[Slot / 32] |= 1u << (Slot % 32);
   writeDXMetaInfoGlobal(*metaGV, Info);
   return First;
 }
@@ -383,8 +381,8 @@ void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symb
     return;
   GlobalVariable *metaGV = findDXMetaInfo(*mLLVMModule);
   assert(metaGV && "GV for ZCC_METADATA_SYMBOL_DX should be present");
-  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
-  llvm::copy(IntegerSamples, &Info[MetaWord::IntegerSamples]);
+  StageSummary Info = readDXMetaInfoGlobal(metaGV);
+  llvm::copy(IntegerSamples, Info.fetchedTextures);
   writeDXMetaInfoGlobal(*metaGV, Info);
 }
 

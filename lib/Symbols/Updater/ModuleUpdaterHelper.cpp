@@ -240,8 +240,8 @@ GlobalVariable *ModuleUpdaterHelper::getOrCreatePrimitiveIdInput() {
   GlobalVariable *Global = createFixedInput(*this, "gl_PrimitiveID", 2, PrimitiveId);
   GlobalVariable *metaGV = findDXMetaInfo(*mLLVMModule);
   assert(metaGV && "metaGV is Null");
-  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
-  Info[MetaWord::Flags] |= 8;
+  StageSummary Info = readDXMetaInfoGlobal(metaGV);
+  Info.flags |= zgpu::StageFlag::NeedsPrimitiveId;
   writeDXMetaInfoGlobal(*metaGV, Info);
   return Global;
 }
@@ -416,15 +416,15 @@ bool ModuleUpdaterHelper::isTcsOutputReadBack(StringRef Name) const {
 void ModuleUpdaterHelper::setDXMetaInfoWord1(uint32_t Value) {
   GlobalVariable *metaGV = findDXMetaInfo(*mLLVMModule);
   assert(metaGV && "metaGV is Null");
-  DXMetaInfo Info = readDXMetaInfoGlobal(metaGV);
-  Info[MetaWord::OutputVertexSize] = Value;
+  StageSummary Info = readDXMetaInfoGlobal(metaGV);
+  Info.outputBytes = Value;
   writeDXMetaInfoGlobal(*metaGV, Info);
 }
 
 bool ModuleUpdaterHelper::hasDXMetaFlag(const Module &M) {
   const GlobalVariable *metaGV = findDXMetaInfo(M);
   assert(metaGV && "metaGV bogus Null check");
-  return readDXMetaInfoGlobal(metaGV)[MetaWord::Flags] & 8;
+  return readDXMetaInfoGlobal(metaGV).flags & zgpu::StageFlag::NeedsPrimitiveId;
 }
 
 bool replaceNamedMDInteger(Module &M, StringRef Name, uint32_t Value) {

@@ -13,6 +13,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/StageRecords.h"
 #include "Symbols/SymbolTables.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
@@ -188,21 +189,20 @@ void ModuleUpdaterHelper::adoptPerVertexLayout(const ModuleUpdaterHelper &Produc
 
 void ModuleUpdaterHelper::writeHullShaderMetaInfo(uint32_t VertexSize, uint32_t PatchBytes,
                                                   bool HasEvaluation) {
-  enum { PointCount = 2, PointBytes = 3, ConstantBytes = 4, FactorBytes = 5 };
   constexpr uint32_t TessFactorBytes = 24, Alignment = 64;
   GlobalVariable *tcsHSGV = mLLVMModule->getNamedGlobal(ModuleName::HSMetaInfo);
   assert(tcsHSGV && "tcsHSGV is NULL!");
-  std::array<uint32_t, 14> Words = {};
+  HullStageRecord Hull = {};
   if (tcsHSGV->hasInitializer())
-    readMetaWords(tcsHSGV->getInitializer(), Words);
-  Words[PointBytes] = Words[PointCount] * VertexSize;
-  Words[ConstantBytes] = PatchBytes;
+    readMetaRecord(tcsHSGV->getInitializer(), Hull);
+  Hull.pointBytes = Hull.outputPoints * VertexSize;
+  Hull.patchBytes = PatchBytes;
   if (HasEvaluation)
-    Words[FactorBytes] = TessFactorBytes;
+    Hull.tessFactorBytes = TessFactorBytes;
   if (getTargetFeatures().getWorkarounds().PadHullData())
-    Words[ConstantBytes] +=
-        -(Words[PointBytes] + Words[ConstantBytes] + Words[FactorBytes]) & (Alignment - 1);
-  tcsHSGV->setInitializer(ConstantDataArray::get(getContext(), Words));
+    Hull.patchBytes +=
+        -(Hull.pointBytes + Hull.patchBytes + Hull.tessFactorBytes) & (Alignment - 1);
+  tcsHSGV->setInitializer(ConstantDataArray::get(getContext(), getMetaWords(Hull)));
 }
 
 } // namespace zcc

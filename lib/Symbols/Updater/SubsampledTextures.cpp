@@ -59,7 +59,7 @@ SubsampledTextures::getOrCreateBindlessConstantBuffer(const SamplerLayout &Textu
     return Existing;
   const GlobalVariable *metaGV = findDXMetaInfo(*M);
   assert(metaGV && "metaGV bogus Null check");
-  uint32_t NumLayers = std::max(readDXMetaInfoGlobal(metaGV)[MetaWord::ViewCount], 1u);
+  uint32_t NumLayers = std::max(readDXMetaInfoGlobal(metaGV).numViews, 1u);
   auto *Row = FixedVectorType::get(Type::getFloatTy(M->getContext()), 4);
   auto *Table = ArrayType::get(Row, NumLayers * (NumTiles + 2));
   GlobalVariable *Buffer =

@@ -9,6 +9,7 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/StageRecords.h"
 #include "Symbols/Updater/LinkSteps.h"
 
 using namespace llvm;
@@ -18,13 +19,14 @@ namespace zcc {
 namespace Intrinsic = zgpu::Intrinsic;
 
 static uint32_t getMeshPrimitiveVertexCount(const Module &Mesh) {
-  enum : uint32_t { Lines = 1, Points = 3 };
   const NamedMDNode *MSMetadataNMD = Mesh.getNamedMetadata(ModuleName::MsMetadata);
   assert(MSMetadataNMD && "MS metadata NMD should have been created!");
-  uint32_t Words[18] = {};
+  MeshStageRecord Stage = {};
   if (MSMetadataNMD->getNumOperands())
-    readMetaWords(getConstantOperand(MSMetadataNMD->getOperand(0), 0), Words);
-  return Words[2] == Lines ? 2 : Words[2] == Points ? 1 : 3;
+    readMetaRecord(getConstantOperand(MSMetadataNMD->getOperand(0), 0), Stage);
+  return Stage.topology == MeshStageRecord::Lines    ? 2
+         : Stage.topology == MeshStageRecord::Points ? 1
+                                                     : 3;
 }
 
 /// Nothing when only the driver knows, at run time.

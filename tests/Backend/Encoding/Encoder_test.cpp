@@ -237,6 +237,6 @@ TEST(Encoder, RecordsSourcePositionsAndSubstates) {
   ASSERT_EQ(Map.size(), 2u); // no position before word 1 and none behind it
   EXPECT_EQ(Map.at(1).Line, 7u);
   EXPECT_FALSE(Map.at(2).HasScope);
-  EXPECT_EQ(Record[1], 3u);  // words
-  EXPECT_EQ(Record[8], 13u); // full registers: up to r3.x
+  EXPECT_EQ(Record.numWords, 3u);
+  EXPECT_EQ(Record.fullRegisters, 13u); // up to r3.x
 }

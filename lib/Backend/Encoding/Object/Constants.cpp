@@ -290,9 +290,8 @@ void ZGPUMachineObjWriter::writeDefaultConstantBuffer() {
     addRecord(SECT_CONST_BUF_DESCRIPTORS,
               ConstBufferDescriptor{
                   Base, 0, 0, Shader.Mode == 4 ? 18u : 16u, DataWords * 4, 1, NumDefs, {}});
-  constexpr uint32_t HasDefaultBuffer = 1 << 6;
   for (SubstateRecord &Record : SubstateRecords)
-    Record[7] |= HasDefaultBuffer;
+    Record.flags |= SubstateHasDefaultBuffer;
 }
 
 } // namespace zgpu

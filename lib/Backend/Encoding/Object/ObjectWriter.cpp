@@ -296,11 +296,10 @@ void ZGPUMachineObjWriter::writeCode() {
     return;
   uint32_t NumWords =
       isKind(ObjectShaderType::Stage12) ? Encoder.Words.size() : Encoder.Facts.FirstEnd;
-  auto &Stage = getRecord<StageMetaInfo>(SECT_STAGE_META_INFO);
-  Stage[stage_info::CodeBytes] = NumWords * sizeof(uint64_t);
+  auto &Stage = getRecord<StageSummary>(SECT_STAGE_META_INFO);
+  Stage.codeBytes = NumWords * sizeof(uint64_t);
   if (!Encoder.Words.empty())
-    Stage[stage_info::CodeChecksum] =
-        getShaderCodeChecksum(Object.sections[SECT_SHADER_CODE].bytes);
+    Stage.codeChecksum = getShaderCodeChecksum(Object.sections[SECT_SHADER_CODE].bytes);
 }
 
 void ZGPUMachineObjWriter::writeStatistics() {

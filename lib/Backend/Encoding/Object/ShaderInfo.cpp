@@ -104,11 +104,11 @@ uint32_t ZGPUMachineObjWriter::getShaderFlags() {
 
 /// The stage's own record says which resources the code reaches without a binding.
 void ZGPUMachineObjWriter::writeStageFlags() {
-  auto *Stage = findRecord<StageMetaInfo>(SECT_STAGE_META_INFO);
+  auto *Stage = findRecord<StageSummary>(SECT_STAGE_META_INFO);
   if (!Stage)
     return;
   const CodeFacts &Facts = Encoder.Facts;
-  uint32_t &Word = (*Stage)[stage_info::Flags];
+  uint32_t &Word = Stage->flags;
   if (getTargetFeatureFlag(ChipFlag::ZF_NEEDS_STSC))
     Word &= ~StageFlag::SharesConstants;
   const std::pair<uint32_t, bool> Flags[] = {
@@ -120,7 +120,7 @@ void ZGPUMachineObjWriter::writeStageFlags() {
       {StageFlag::IndexesSamplers, Facts.ChoosesSampler},
       {StageFlag::IndexesTextures, Facts.ChoosesTexture},
       {StageFlag::HasBuffers, Facts.AccessesResource},
-      {StageFlag::HasConstantBuffers, Facts.LoadsConstants || (*Stage)[stage_info::UniformBlocks]},
+      {StageFlag::HasConstantBuffers, Facts.LoadsConstants || Stage->uniformBlocks},
       {StageFlag::HasBindlessTextures,
        Facts.BindlessTexture || hasMetadata(ModuleName::HasPhySsboEmulationRead)},
       {StageFlag::HasBindlessSamplers, Facts.BindlessSample},
@@ -133,7 +133,7 @@ void ZGPUMachineObjWriter::writeStageFlags() {
   for (auto [Flag, IsSet] : Flags)
     Word |= IsSet ? Flag : 0;
   if (TM.getWaveMode() == Wavesize_Double)
-    (*Stage)[stage_info::DoubleWaves] = 1;
+    Stage->doubleWaves = 1;
 }
 
 /// Waves share the registers. Between geometry stages they also share the memory for vertices.
@@ -156,8 +156,8 @@ void ZGPUMachineObjWriter::writeWaves(ZGPUShaderInfo &Info, unsigned Footprint) 
     if (Unit && Unit <= Limit)
       Info.maxWaves = std::min(Info.maxWaves, Limit / Unit);
   } else if (isKind(ObjectShaderType::Vertex) || isKind(ObjectShaderType::Domain)) {
-    auto *Stage = findRecord<StageMetaInfo>(SECT_STAGE_META_INFO);
-    uint32_t Unit = (Stage ? (*Stage)[stage_info::WavesPerOutput] : 1) * WaveSize;
+    auto *Stage = findRecord<StageSummary>(SECT_STAGE_META_INFO);
+    uint32_t Unit = (Stage ? Stage->outputBytes : 1) * WaveSize;
     if (hasMetadata(ModuleName::Gluecode) && Unit && Unit <= Limit)
       Info.maxWaves = std::min(Info.maxWaves, Limit / Unit);
   }
@@ -242,12 +242,12 @@ void ZGPUMachineObjWriter::writeShaderInfo() {
     Info.constRegs = 4;
   Info.constRamMode = getConstantRamMode(Info.constRegs);
   for (auto [F, Record] : Encoder.Substates) {
-    constexpr uint32_t UsesSharedConstants = 1 << 1, HasSinglePool = 1 << 7;
-    (*Record)[6] = Info.constRegs;
-    (*Record)[7] |= Info.constRamMode << 2 | (IsMerged ? HasSinglePool : 0);
+    Record->constRegs = Info.constRegs;
+    Record->flags |=
+        Info.constRamMode * SubstateConstRamMode | (IsMerged ? SubstateHasSinglePool : 0);
     if (getTargetFeatureFlag(ChipFlag::ZF_NEEDS_STSC) &&
         is_contained(TM.SharedConstantFunctions, F))
-      (*Record)[7] |= UsesSharedConstants;
+      Record->flags |= SubstateUsesSharedConstants;
   }
 
   // Code

@@ -8,6 +8,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/Recovery.h"
 #include "Interface/CompileLog.h"
+#include "Metadata/Dump/ObjectDump.h"
 #include "Metadata/Records/StructureTrees.h"
 #include "Metadata/Statistics/ShaderStatistics.h"
 #include "Request/CompileData.h"
@@ -220,6 +221,24 @@ TEST(ShaderRecords, OfWholePrograms) {
   EXPECT_EQ(Catalogue[19].id, 154u);
   EXPECT_EQ(Catalogue[56].id, 54u);
   Context.compile = nullptr;
+}
+
+/// Shaders of rays have no stage of their own, but a kind and a number.
+TEST(ShaderRecords, DumpsOfSingleShaders) {
+  FakeDriver Driver;
+  ZGPUCompiler::Context Context;
+  Driver.attachTo(Context);
+  CompileData Data(&Context);
+  Data.ShaderDumpFlags = 0x40008; // code and checksums
+  const std::string Object = compileExample("01-saxpy.ll");
+  dumpShaderCode("RayGen", 2, Object, Data);
+  const StringRef Text = Driver.Messages;
+  EXPECT_TRUE(Text.startswith("============ CRC RayGen (2) ============\n")) << Driver.Messages;
+  EXPECT_TRUE(Text.contains("\n============ HW RayGen (2) ============\n"));
+  EXPECT_TRUE(Text.contains("end;"));
+  Driver.Messages.clear();
+  dumpShaderCode("RayGen", 3, "", Data);
+  EXPECT_EQ(Driver.Messages, "Unable to load shader code");
 }
 
 TEST(ShaderRecords, StatisticsForPeople) {

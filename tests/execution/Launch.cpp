@@ -164,6 +164,7 @@ void Launch::fillMemory() {
   Mem.Samplers = Test.Samplers;
   Mem.Scenes = Test.Scenes;
   Mem.AreScenesBound = Test.AreScenesBound;
+  Mem.CountsBufferBytes = Test.CountsBufferBytes;
   for (auto &[Number, Values] : Test.Pointers) {
     const std::vector<uint32_t> Words = getWords(Values);
     auto *Begin = reinterpret_cast<const uint8_t *>(Words.data());
@@ -351,7 +352,7 @@ void Launch::runGroups(
     return;
   }
   for (uint32_t Z = 0; Z < Test.Groups[2]; ++Z)
-    for (uint32_t Y = 0; Y < Test.Groups[1]; ++Y)
+    for (uint32_t Y = 0; Y < Test.Groups[1] / Test.RowsTogether; ++Y)
       for (uint32_t X = 0; X < Test.Groups[0] / Test.GroupsTogether; ++X) {
         const uint32_t Group[3] = {X, Y, Z};
         std::fill(Mem.Local.begin(), Mem.Local.end(), 0xCD);
@@ -384,7 +385,8 @@ void Launch::runCompute() {
   }
   ComputeStageRecord R = Records[0];
   R.workGroupSize[0] *= Test.GroupsTogether;
-  Mem.Local.resize(R.localMemoryBytes * Test.GroupsTogether);
+  R.workGroupSize[1] *= Test.RowsTogether;
+  Mem.Local.resize(R.localMemoryBytes * Test.GroupsTogether * Test.RowsTogether);
   runGroups(R.workGroupSize, [&](Wave &W, Lane &L, const uint32_t *Local, const uint32_t *Group) {
     uint32_t First[3];
     for (unsigned I = 0; I < 3; ++I)

@@ -53,12 +53,14 @@ struct StageMemory {
 struct TestCase {
   unsigned Groups[3] = {1, 1, 1};
   unsigned GroupsTogether = 1; ///< in X; so many work-groups share one of the hardware
+  unsigned RowsTogether = 1;   ///< the same in Y
   std::string Kernel;
   std::map<unsigned, TestValues> Uniforms, Buffers, Pointers, Arguments;
   std::map<unsigned, TestImage> Textures, Images;
   std::map<unsigned, float> Samplers;  ///< what each adds to its samples
   std::map<unsigned, uint64_t> Scenes; ///< addresses, by slot or descriptor
   bool AreScenesBound = false;         ///< see Memory
+  bool CountsBufferBytes = false;      ///< likewise
   std::map<std::string, TestValues> Inputs;
   std::map<std::string, TestValues> Results; ///< by slot, argument or variable
   std::map<uint32_t, uint32_t> Options;      ///< of the code generator, by number

@@ -75,7 +75,8 @@ struct Memory {
       Scenes; ///< addresses that descriptors of acceleration structures hold
   /// Bytes of a scene's descriptor, and of an instance.
   static constexpr unsigned SceneInstances = 16, SceneTree = 24, InstanceSize = 128;
-  bool AreScenesBound = false; ///< what is found there are trees, and instances come as a buffer
+  bool CountsBufferBytes = false; ///< the driver describes buffers as rows of bytes, not words
+  bool AreScenesBound = false;    ///< what is found there are trees, and instances come as a buffer
 
   /// Regions of the global address space. Each begins at the address that is its key.
   std::map<uint64_t, std::vector<uint8_t>> Global;

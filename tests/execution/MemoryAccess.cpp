@@ -618,7 +618,7 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
       auto Buffer = Mem.Buffers.find(I.srcs.back().value.bits);
       if (Buffer == Mem.Buffers.end())
         cannotRun("the test has no such buffer");
-      write(*L, I.dsts[0], Buffer->second.size());
+      write(*L, I.dsts[0], Buffer->second.size() * (Mem.CountsBufferBytes ? 4 : 1));
       break;
     }
     case Opcode::RESBASE:

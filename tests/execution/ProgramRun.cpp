@@ -397,6 +397,11 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
   constexpr uint32_t DefaultBlock = 15;
   std::copy(Test.Groups, Test.Groups + 3, Low.Groups);
   Low.GroupsTogether = countGroupsTogether(Records);
+  // A shader of OpenGL ES says how many it counts as one.
+  Low.RowsTogether = std::min(std::max(uint32_t(Records.compute.packFactorY), 1u), Low.Groups[1]);
+  if (Low.RowsTogether && Low.Groups[1] % Low.RowsTogether)
+    Problems.push_back("the test needs a multiple of " + std::to_string(Low.RowsTogether) +
+                       " work-groups in y");
   for (uint32_t List : {Kind::Uniform, Kind::UniformSubElement})
     for (const Variable &V : getList(Records, List)) // those without a value are 0
       if (V.uboLocation && V.uboLocation->parentUBOSlot == DefaultBlock)
@@ -426,6 +431,7 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
       Low.Samplers[Number->second + Index] = Added;
   }
   Low.AreScenesBound = Program.AreScenesBound;
+  Low.CountsBufferBytes = Program.CountsBufferBytes;
   for (const auto &[Name, Address] : Test.Scenes) {
     auto [Whole, Index] = splitElement(Name);
     if (auto Number = Program.Numbers.Scenes.find(Whole); Number != Program.Numbers.Scenes.end())
@@ -842,7 +848,7 @@ void ProgramRun::runMeshStages() {
     TestCase Low;
     bindResources(Records, Low);
     Low.Groups[0] = NumGroups;
-    Low.Groups[1] = Low.Groups[2] = Low.GroupsTogether = 1;
+    Low.Groups[1] = Low.Groups[2] = Low.GroupsTogether = Low.RowsTogether = 1;
     Low.Registers = Registers;
     Low.ReadsUnsetVariables = true;
     Low.Memory = std::move(Memory);

@@ -13,8 +13,8 @@
 // No sampler of the hardware adds a number to what is sampled. Here one does, so that results show
 // which it was.
 //
-// The counters of a shader that is compiled with ShaderProfileFlags are the buffer `profile`. Its own
-// atomic counters are the buffer `counters`, with 16 words for each binding.
+// The counters of a shader that is compiled with ShaderProfileFlags are the buffer `profile`. Its
+// own atomic counters are the buffer `counters`, with 16 words for each binding.
 //
 // A ProgramRun starts the stages one after the other. Each row of values is a draw of its own,
 // whose vertices are all alike, so that a fragment gets what a vertex wrote. Behind a mesh shader
@@ -65,7 +65,8 @@ struct ProgramView {
   const StageRecords *MeshVertices = nullptr; ///< how the hardware reads what mesh shaders write
   uint32_t ChipId = 0;
   bool HasWideAddresses = false;
-  bool AreScenesBound = false; ///< see Memory
+  bool AreScenesBound = false;    ///< see Memory
+  bool CountsBufferBytes = false; ///< likewise
   bool IsSpirv = false;
   std::map<std::string, uint32_t> BufferSlots; ///< of SPIR-V, by SET.BINDING
   PipelineLayout::Numbers Numbers; ///< of other resources that SPIR-V's driver gets no names for

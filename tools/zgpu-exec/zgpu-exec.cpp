@@ -248,6 +248,7 @@ static bool runShaders(const std::vector<std::string> &Files,
       View.Numbers = Driver.getResourceNumbers();
       View.HasWideAddresses = StringRef(Runs.Options).contains("Use64BitAddr=1");
       View.AreScenesBound = StringRef(Runs.Options).contains("UseIndirectASharp=0");
+      View.CountsBufferBytes = StringRef(Runs.Options).contains("EnableNative8bSSBO=1");
       if (const std::string Problem = checkRecords(Program.Objects); !Problem.empty()) {
         errs() << Files.front() << ": " << Where << Problem << '\n';
         IsRight = false;

@@ -317,6 +317,8 @@ void Machine::executeAlu(const ISAInstruction &I, Lane &L, unsigned Repeat) {
 
   case Opcode::BARY_F:
   case Opcode::FLAT_B: {
+    if (D.value.reg.file == ISARegisterFile::Dummy)
+      return; // it only bears the mark behind the last input
     unsigned Slot = ~0u;
     std::array<float, 2> Place = L.Pixel;
     for (const ISASrcOperand &Source : I.srcs) {

@@ -156,6 +156,12 @@ bool Machine::step(Wave &W) {
 void Machine::execute(const ISAInstruction &I, Wave &W, LaneList &Active) {
   if (I.opcode == Opcode::UNKNOWN)
     cannotRun("this is no instruction");
+  if (I.opcode == Opcode::BARY_F || I.opcode == Opcode::FLAT_B || I.opcode == Opcode::LDLV) {
+    if (W.InputsGone)
+      fault("reads an input, but these have been given back", *W.InputsGone);
+    if (!I.dsts.empty() && I.dsts.front().ei) // another wave gets their place
+      W.InputsGone = CurrentWord;
+  }
   switch (I.word >> 61) {
   case 0:
     executeFlow(I, W, Active);
@@ -289,7 +295,9 @@ void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
   case Opcode::BR:
     return JumpIf([&](Lane *L) { return Holds(L); });
   case Opcode::BRAC:
-    return JumpIf([&](Lane *) { return Mem.BranchConditions >> std::get<ISAFlowModifiers>(I.modifiers).index & 1; });
+    return JumpIf([&](Lane *) {
+      return Mem.BranchConditions >> std::get<ISAFlowModifiers>(I.modifiers).index & 1;
+    });
   case Opcode::BRAA:
     return JumpIf([&](Lane *L) { return Holds(L) && Holds(L, 1); });
   case Opcode::BRAO:

@@ -27,6 +27,7 @@
 #include <bitset>
 #include <deque>
 #include <map>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -171,6 +172,7 @@ struct Wave {
   uint32_t First = 0; ///< the number of its first lane in the work-group
   std::vector<Lane> Lanes;
   std::array<uint16_t, 64> Uniform = {}; ///< 32 components of two halves
+  std::optional<uint32_t> InputsGone;    ///< the word that has given them back
 };
 
 /// Something that the hardware would do wrong, or can't do.

@@ -296,6 +296,7 @@ void ZGPUPassConfig::addPreEmitPass() {
   addPass(createZGPUPreEmit());
   if (Opts.ShaderProfileFlags)
     addPass(createProfilingInstrumentation());
+  addPass(createZGPUAttrInserter());
   addPass(createZGPUPreLatencyPass());
   if (Opts.EnableSafeModeNop)
     addPass(createZGPUSafeModeNopInserter());

@@ -62,6 +62,8 @@ llvm::FunctionPass *createExitBlockLast();
 llvm::FunctionPass *createZGPUPreEmit();
 /// Adds counters for the driver's profile.
 llvm::FunctionPass *createProfilingInstrumentation();
+/// Says from where on a wave needs no inputs, helper lanes or memory.
+llvm::FunctionPass *createZGPUAttrInserter();
 /// Lets every instruction wait for everything before it, in place of the latency handler.
 llvm::FunctionPass *createZGPUSafeModeNopInserter();
 /// Counts waiting groups of fibers again, now by the final layout.

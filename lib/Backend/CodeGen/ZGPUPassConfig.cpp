@@ -207,6 +207,7 @@ void ZGPUPassConfig::addPreRegAlloc() {
     addPass(createBranchGaps());
   addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler));
   addPass(createZGPUPostSchedPeephole());
+  addPass(createZGPUPostSchedFixups());
   if (ZTM.getCompileOptions().EnableEarlyPreamble)
     addPass(createZGPUEarlyPreamble());
   IsVerifiable = true;

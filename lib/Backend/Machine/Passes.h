@@ -21,6 +21,8 @@ llvm::ModulePass *createZGPUCallGraphSCCPass(ZGPUTargetMachine *TM);
 
 /// Lays out local memory, once for the module.
 llvm::FunctionPass *createZGPULocalAddrAlloc();
+/// Writes a0 again where something has spoilt it; see AddressWrites.cpp.
+llvm::FunctionPass *createZGPUPostSchedFixups();
 /// Lets the scalar pipe run the preamble before the shader starts; see ZGPUEarlyPreamble.h.
 llvm::FunctionPass *createZGPUEarlyPreamble();
 /// Places symbols in constant registers, once for the module, and names these in the operands.

@@ -191,7 +191,7 @@ TEST(Link, PackedFragmentInputs) {
                      "void main() { o = vec4(uv.z, last.x, steps); }"}},
            {"EnablePSInputPacking=1"});
   expectEach(Output, "fragment shader",
-             {{"bary.f", "(r)2,"}, {"flat.b", ", 5;"}, {"flat.b", ", 6;"}});
+             {{"bary.f", ", 2,"}, {"flat.b", ", 5;"}, {"flat.b", ", 6;"}});
 }
 
 TEST(Link, OneRunForAllViews) {

@@ -34,9 +34,6 @@ llvm::FunctionPass *createCommonInstructions(bool OnlyCopies = false);
 
 /// Computes values where they are read, and kills fibers early; see ZGPUMachineSink.cpp.
 llvm::FunctionPass *createZGPUMachineSink();
-/// Around LLVM's elimination of common subexpressions; see StockPassMarks.cpp.
-llvm::FunctionPass *createCSEMarks();
-llvm::FunctionPass *createRemoveMarks();
 /// Before LLVM's elimination of PHIs.
 llvm::FunctionPass *createVirtualPHIInputs();
 

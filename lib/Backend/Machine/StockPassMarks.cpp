@@ -4,11 +4,6 @@
 // them gives single instructions a description with one more flag, which they
 // respect; a pass behind them takes it away again.
 //
-// Common subexpressions: blocks that ask for it keep their own computations.
-// Uniform registers and members of groups are never shared. Neither are the last ones of
-// very many equal instructions: for each that joins the others, all their readers are
-// looked at.
-//
 // Merging of equal block ends: a texture or image instruction says how its resource
 // is given. "The same register in all lanes" can be true at the end of each of two
 // blocks and wrong behind the place where they meet, since the lanes come from both.
@@ -51,64 +46,7 @@ static void removeFlags(MachineFunction &MF) {
       MI.setDesc(TII.get(MI.getOpcode()));
 }
 
-//===----------------------------------------------------------------------===//
-// Common subexpressions
-//===----------------------------------------------------------------------===//
-
 namespace {
-
-class CSEMarks : public MachineFunctionPass {
-public:
-  static char ID;
-  CSEMarks() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "Protection from common subexpressions"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesAll();
-    MachineFunctionPass::getAnalysisUsage(AU);
-  }
-
-  bool runOnMachineFunction(MachineFunction &MF) override {
-    constexpr unsigned MaxEqual = 256;
-    const ZGPUInstrInfo &TII = *getTargetMachine(MF).getInstrInfo();
-    const MachineRegisterInfo &MRI = MF.getRegInfo();
-    const bool IsLarge = MF.getInstructionCount() > 16 * MaxEqual;
-    DenseMap<unsigned, unsigned> Equal; // by hash
-    for (MachineBasicBlock &MBB : MF) {
-      const BasicBlock *BB = MBB.getBasicBlock();
-      const bool KeepsItsOwn =
-          BB && BB->getTerminator() && BB->getTerminator()->getMetadata(ModuleName::DisableCse);
-      for (MachineInstr &MI : MBB) {
-        // Reading a group counts too: the pass looks through copies into its members.
-        const bool IsFixed = any_of(MI.operands(), [&](const MachineOperand &MO) {
-          return MO.isReg() && MO.getReg().isVirtual() &&
-                 ((MO.isDef() && isUGPRClass(*MRI.getRegClass(MO.getReg()))) ||
-                  ZGPURI::getRegAllocationHint(MF, MO.getReg()).first);
-        });
-        if (IsFixed ||
-            (IsLarge && ++Equal[MachineInstrExpressionTrait::getHashValue(&MI)] > MaxEqual))
-          MI.setDesc(TII.twin(MI.getOpcode(), MCID::UnmodeledSideEffects));
-        else if (KeepsItsOwn)
-          MI.setDesc(TII.twin(MI.getOpcode(), MCID::Convergent));
-      }
-    }
-    return false;
-  }
-};
-
-class RemoveMarks : public MachineFunctionPass {
-public:
-  static char ID;
-  RemoveMarks() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "End of the protection"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesAll();
-    MachineFunctionPass::getAnalysisUsage(AU);
-  }
-  bool runOnMachineFunction(MachineFunction &MF) override {
-    removeFlags(MF);
-    return false;
-  }
-};
 
 //===----------------------------------------------------------------------===//
 // PHIs
@@ -478,8 +416,6 @@ private:
 
 } // namespace
 
-char CSEMarks::ID = 0;
-char RemoveMarks::ID = 0;
 char VirtualPHIInputs::ID = 0;
 char TailMergeMarks::ID = 0;
 char MergedResources::ID = 0;
@@ -491,8 +427,6 @@ static PassEntry<TailMergeMarks> MarksEntry("zgpu-tail-merge-marks",
 static PassEntry<MergedResources> ResourcesEntry("zgpu-merged-resources",
                                                  "Resources of merged instructions");
 
-FunctionPass *createCSEMarks() { return new CSEMarks; }
-FunctionPass *createRemoveMarks() { return new RemoveMarks; }
 FunctionPass *createVirtualPHIInputs() { return new VirtualPHIInputs; }
 FunctionPass *createTailMergeMarks() { return new TailMergeMarks; }
 FunctionPass *createMergedResources() { return new MergedResources; }

@@ -8,6 +8,7 @@
 #include "../Frontend/Builder/TestShader.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ResourceUsage.h"
+#include "Frontend/Builder/BuiltInFunctions.h"
 #include "Launch.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Pipeline/PassPipelineBuilder.h"
@@ -136,72 +137,72 @@ TEST(ShaderBuilder, BuiltInFunctions) {
     return S.value(V, TypeFlag::Integer | TypeFlag::Unsigned);
   };
 
-  S.expect("pow", B.generatePow(F({3, 3, 3}), S.constant({2, 3, 9})), {9, 27, 19683});
-  S.expect("pow", B.generatePow(F({2, 9}), F({-1, 0.5})), {0.5, 3}, false);
-  S.expect("exp", B.generateExp(F({0, 1})), {1, M_E}, false);
-  S.expect("log", B.generateLog(F({1, M_E})), {0, 1}, false);
-  S.expect("degrees", B.generateRadiansDegrees(F({M_PI}), EOpDegrees), {180}, false);
-  S.expect("asin", B.generateAsinAcos(F({-1, 0.5, 1}), EOpAsin), {-M_PI_2, M_PI / 6, M_PI_2},
+  S.expect("pow", generatePow(B, F({3, 3, 3}), S.constant({2, 3, 9})), {9, 27, 19683});
+  S.expect("pow", generatePow(B, F({2, 9}), F({-1, 0.5})), {0.5, 3}, false);
+  S.expect("exp", generateExp(B, F({0, 1})), {1, M_E}, false);
+  S.expect("log", generateLog(B, F({1, M_E})), {0, 1}, false);
+  S.expect("degrees", generateRadiansDegrees(B, F({M_PI}), EOpDegrees), {180}, false);
+  S.expect("asin", generateAsinAcos(B, F({-1, 0.5, 1}), EOpAsin), {-M_PI_2, M_PI / 6, M_PI_2},
            false);
-  S.expect("acos", B.generateAsinAcos(F({-1, 0.5, 1}), EOpAcos), {M_PI, M_PI / 3, 0}, false);
-  S.expect("atan", B.generateAtan(F({1, -1, 1e30, 0.1})), {M_PI_4, -M_PI_4, M_PI_2, std::atan(0.1)},
-           false);
-  S.expect("atan2", B.generateAtan(F({1, 1, -1, -1}), F({1, -1, -1, 1})),
+  S.expect("acos", generateAsinAcos(B, F({-1, 0.5, 1}), EOpAcos), {M_PI, M_PI / 3, 0}, false);
+  S.expect("atan", generateAtan(B, F({1, -1, 1e30, 0.1})),
+           {M_PI_4, -M_PI_4, M_PI_2, std::atan(0.1)}, false);
+  S.expect("atan2", generateAtan(B, F({1, 1, -1, -1}), F({1, -1, -1, 1})),
            {M_PI_4, 3 * M_PI_4, -3 * M_PI_4, -M_PI_4}, false);
-  S.expect("atan2", B.generateAtan(F({1, 0, -3}), F({0, -1, 0})), {M_PI_2, M_PI, -M_PI_2}, false);
-  S.expect("tan", B.generateTan(F({M_PI_4})), {1}, false);
-  S.expect("tanh", B.generateHyperbolic(F({1, -100}), EOpTanh), {std::tanh(1), -1}, false);
-  S.expect("asinh", B.generateInverseHyperbolic(F({-2, 5000}), EOpAsinh),
+  S.expect("atan2", generateAtan(B, F({1, 0, -3}), F({0, -1, 0})), {M_PI_2, M_PI, -M_PI_2}, false);
+  S.expect("tan", generateTan(B, F({M_PI_4})), {1}, false);
+  S.expect("tanh", generateHyperbolic(B, F({1, -100}), EOpTanh), {std::tanh(1), -1}, false);
+  S.expect("asinh", generateInverseHyperbolic(B, F({-2, 5000}), EOpAsinh),
            {std::asinh(-2), std::asinh(5000)}, false);
-  S.expect("atanh", B.generateInverseHyperbolic(F({0.5}), EOpAtanh), {std::atanh(0.5)}, false);
+  S.expect("atanh", generateInverseHyperbolic(B, F({0.5}), EOpAtanh), {std::atanh(0.5)}, false);
 
-  S.expect("pack", B.generatePack(F({1.5, -1.5}), EOpPackSnorm2x16), {double(0x80017FFF)});
-  S.expect("pack", B.generatePack(F({0, 0.5, 1, 2}), EOpPackUnorm4x8), {double(0xFFFF8000)});
-  S.expect("pack", B.generatePack(F({1, -2}), EOpPackHalf2x16), {double(0xC0003C00)});
-  S.expect("unpack", B.generateUnpack(U({double(0x7F0080)}), EOpUnpackSnorm4x8), {-1, 0, 1, 0});
-  S.expect("unpack", B.generateUnpack(U({double(0xFFFF0000)}), EOpUnpackUnorm2x16), {0, 1});
-  S.expect("unpack", B.generateUnpack(U({double(0xC0003C00)}), EOpUnpackHalf2x16), {1, -2});
+  S.expect("pack", generatePack(B, F({1.5, -1.5}), EOpPackSnorm2x16), {double(0x80017FFF)});
+  S.expect("pack", generatePack(B, F({0, 0.5, 1, 2}), EOpPackUnorm4x8), {double(0xFFFF8000)});
+  S.expect("pack", generatePack(B, F({1, -2}), EOpPackHalf2x16), {double(0xC0003C00)});
+  S.expect("unpack", generateUnpack(B, U({double(0x7F0080)}), EOpUnpackSnorm4x8), {-1, 0, 1, 0});
+  S.expect("unpack", generateUnpack(B, U({double(0xFFFF0000)}), EOpUnpackUnorm2x16), {0, 1});
+  S.expect("unpack", generateUnpack(B, U({double(0xC0003C00)}), EOpUnpackHalf2x16), {1, -2});
 
-  S.expect("cross", B.generateCross(F({1, 2, 3}), F({4, 5, 6})), {-3, 6, -3});
-  S.expect("mod", B.generateFloatMod(F({-1, 5}), F({3}), false), {2, 2}, false);
-  S.expect("remainder", B.generateFloatMod(F({-1, 5}), F({3}), true), {-1, 2}, false);
-  S.expect("length", B.generateGeometricFunction(F({2, 3, 6}), nullptr, EOpLength), {7}, false);
-  S.expect("distance", B.generateGeometricFunction(F({1, 1}), F({4, 5}), EOpDistance), {5}, false);
-  S.expect("dot", B.generateGeometricFunction(F({1, 2, 3}), F({4, 5, 6}), EOpDot), {32});
-  S.expect("normalize", B.generateGeometricFunction(F({3, 4}), nullptr, EOpNormalize), {0.6, 0.8},
+  S.expect("cross", generateCross(B, F({1, 2, 3}), F({4, 5, 6})), {-3, 6, -3});
+  S.expect("mod", generateFloatMod(B, F({-1, 5}), F({3}), false), {2, 2}, false);
+  S.expect("remainder", generateFloatMod(B, F({-1, 5}), F({3}), true), {-1, 2}, false);
+  S.expect("length", generateGeometricFunction(B, F({2, 3, 6}), nullptr, EOpLength), {7}, false);
+  S.expect("distance", generateGeometricFunction(B, F({1, 1}), F({4, 5}), EOpDistance), {5}, false);
+  S.expect("dot", generateGeometricFunction(B, F({1, 2, 3}), F({4, 5, 6}), EOpDot), {32});
+  S.expect("normalize", generateGeometricFunction(B, F({3, 4}), nullptr, EOpNormalize), {0.6, 0.8},
            false);
-  S.expect("mix", B.generateMix(F({1, 2}), F({3, 6}), F({0.25}), EOpMix), {1.5, 3});
-  S.expect("step", B.generateStep(F({0.5}), F({0.4, 0.5})), {0, 1});
-  S.expect("smoothstep", B.generateSmoothstep(F({0}), F({4}), F({1, 9})), {0.15625, 1}, false);
-  S.expect("faceforward", B.generateFaceForward(F({1, 2}), F({1, 0}), F({1, 0})), {-1, -2});
-  S.expect("reflect", B.generateReflect(F({1, -1}), F({0, 1}), F({-1})), {1, 1});
-  S.expect("refract", B.generateRefract(F({0.6, -0.8}), F({0, 1}), F({1})), {0.6, -0.8}, false);
-  S.expect("refract", B.generateRefract(F({0.8, -0.6}), F({0, 1}), F({2})), {0, 0});
+  S.expect("mix", generateMix(B, F({1, 2}), F({3, 6}), F({0.25}), EOpMix), {1.5, 3});
+  S.expect("step", generateStep(B, F({0.5}), F({0.4, 0.5})), {0, 1});
+  S.expect("smoothstep", generateSmoothstep(B, F({0}), F({4}), F({1, 9})), {0.15625, 1}, false);
+  S.expect("faceforward", generateFaceForward(B, F({1, 2}), F({1, 0}), F({1, 0})), {-1, -2});
+  S.expect("reflect", generateReflect(B, F({1, -1}), F({0, 1}), F({-1})), {1, 1});
+  S.expect("refract", generateRefract(B, F({0.6, -0.8}), F({0, 1}), F({1})), {0.6, -0.8}, false);
+  S.expect("refract", generateRefract(B, F({0.8, -0.6}), F({0, 1}), F({2})), {0, 0});
 
-  S.expect("extract", B.generateBitfieldExtract(I({-16, 0xF0}), I({4}), I({4}), false), {-1, -1});
-  S.expect("extract", B.generateBitfieldExtract(U({double(0xABCDEF01)}), I({0}), I({32}), true),
+  S.expect("extract", generateBitfieldExtract(B, I({-16, 0xF0}), I({4}), I({4}), false), {-1, -1});
+  S.expect("extract", generateBitfieldExtract(B, U({double(0xABCDEF01)}), I({0}), I({32}), true),
            {double(0xABCDEF01)});
-  S.expect("insert", B.generateBitfieldInsert(I({0xFF}), I({5}), I({4}), I({4})), {0x5F});
-  S.expect("reverse", B.generateBitfieldReverse(U({1}), true), {double(0x80000000)});
-  S.expect("bitCount", B.generateBitCount(I({-1, 5})), {32, 2});
-  S.expect("findLSB", B.generateFindLsbMsb(I({0, 40}), EOpFindLSB), {-1, 3});
-  S.expect("findMSB", B.generateFindLsbMsb(U({0, 40}), EOpFindMSB), {-1, 5});
-  S.expect("findMSB", B.generateFindLsbMsb(I({-1, 0, -40}), EOpFindMSBSigned), {-1, -1, 5});
+  S.expect("insert", generateBitfieldInsert(B, I({0xFF}), I({5}), I({4}), I({4})), {0x5F});
+  S.expect("reverse", generateBitfieldReverse(B, U({1}), true), {double(0x80000000)});
+  S.expect("bitCount", generateBitCount(B, I({-1, 5})), {32, 2});
+  S.expect("findLSB", generateFindLsbMsb(B, I({0, 40}), EOpFindLSB), {-1, 3});
+  S.expect("findMSB", generateFindLsbMsb(B, U({0, 40}), EOpFindMSB), {-1, 5});
+  S.expect("findMSB", generateFindLsbMsb(B, I({-1, 0, -40}), EOpFindMSBSigned), {-1, -1, 5});
   Operand *High = S.variable(ST_SCALAR, BasicType::UInt);
   Operand *Low = S.variable(ST_SCALAR, BasicType::UInt);
   S.expect("uaddCarry",
-           B.generateAddCarrySubBorrow(U({4294967295.0}), U({2}), High, EOpUaddCarry, ~0u, true),
+           generateAddCarrySubBorrow(B, U({4294967295.0}), U({2}), High, EOpUaddCarry, ~0u, true),
            {1});
   S.expect("carry", High, {1});
-  B.generateMulExtended(U({4294967295.0}), U({4294967295.0}), High, Low, EOpUmulExtended, ~0u);
+  generateMulExtended(B, U({4294967295.0}), U({4294967295.0}), High, Low, EOpUmulExtended, ~0u);
   S.expect("umulExtended", High, {4294967294.0});
   S.expect("umulExtended", Low, {1});
 
   Operand *Exponent = S.variable(ST_VEC4, BasicType::Int), *Whole = S.variable(ST_VEC2);
-  S.expect("frexp", B.generateFrexp(F({8, -0.75, 0, 1000}), Exponent),
+  S.expect("frexp", generateFrexp(B, F({8, -0.75, 0, 1000}), Exponent),
            {0.5, -0.75, 0, 1000.0 / 1024});
   S.expect("exponent", Exponent, {4, 0, 0, 10});
-  S.expect("modf", B.generateModf(F({-2.5, 7}), Whole), {-0.5, 0});
+  S.expect("modf", generateModf(B, F({-2.5, 7}), Whole), {-0.5, 0});
   S.expect("whole", Whole, {-2, 7});
   S.expect("isnan", B.generateIsNan(F({NaN, Inf})), {1, 0});
   S.expect("isinf", B.generateIsInf(F({NaN, -Inf})), {0, 1});

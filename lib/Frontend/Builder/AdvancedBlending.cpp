@@ -10,6 +10,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/TextureForms.h"
 #include "Request/CompileData.h"
@@ -209,8 +210,8 @@ void CodeGenHelper::generateAdvancedBlend(Value *Output, const AdvancedBlendInfo
   pushInsertBeforeBlock(Tail);
 
   setInsertBlock(Head);
-  Term Equation(*this,
-                getOperandValue(generateFindLsbMsb(Info.mEquationMask, EOpFindMSB)).mValues[0]);
+  Term Equation(
+      *this, getOperandValue(generateFindLsbMsb(*this, Info.mEquationMask, EOpFindMSB)).mValues[0]);
   BasicBlock *Check = createBasicBlock(), *Blend = createBasicBlock();
   createCondBranchFromCurrent(Check, Tail, Equation.compare(CmpInst::ICMP_NE, -1));
   setInsertBlock(Check);

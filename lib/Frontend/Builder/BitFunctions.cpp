@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -28,36 +29,37 @@ static Term resize(Term V, Type *Ty) {
 // The GPU takes the count modulo the width, so a field that is as wide as the value is
 // chosen by hand.
 
-Operand *CodeGenHelper::generateBitfieldExtract(Operand *V, Operand *Offset, Operand *Bits,
-                                                bool IsUnsigned) {
-  if (!IsVulkan)
+Operand *generateBitfieldExtract(CodeGenHelper &Builder, Operand *V, Operand *Offset, Operand *Bits,
+                                 bool IsUnsigned) {
+  if (!Builder.isVulkanShader())
     IsUnsigned = V->isUint();
   bool Is64Bit = V->getWidth() == E_WIDTH_DOUBLE;
-  Type *Ty = Is64Bit ? mInt64Ty : mInt32Ty;
-  Term Start = resize({*this, getOperandValue(Offset).mValues[0]}, Ty);
-  Term Count = resize({*this, getOperandValue(Bits).mValues[0]}, Ty);
-  return mapTerms(V, [&](Term Source) {
+  Type *Ty = Is64Bit ? Builder.mInt64Ty : Builder.mInt32Ty;
+  Term Start = resize({Builder, Builder.getOperandValue(Offset).mValues[0]}, Ty);
+  Term Count = resize({Builder, Builder.getOperandValue(Bits).mValues[0]}, Ty);
+  return Builder.mapTerms(V, [&](Term Source) {
     Term Wide = resize(Source, Ty);
-    Term Field(*this, callIntrinsic(IsUnsigned ? Intrinsic::zgpu_ubfe : Intrinsic::zgpu_ibfe, Ty,
-                                    {Count, Start, Wide}));
+    Term Field(Builder,
+               Builder.callIntrinsic(IsUnsigned ? Intrinsic::zgpu_ubfe : Intrinsic::zgpu_ibfe, Ty,
+                                     {Count, Start, Wide}));
     Term IsAll = Count.compare(CmpInst::ICMP_EQ, Is64Bit ? 64 : 32);
     return resize(IsAll.select(Wide, Field), Source.getType());
   });
 }
 
-Operand *CodeGenHelper::generateBitfieldInsert(Operand *Base, Operand *Insert, Operand *Offset,
-                                               Operand *Bits) {
+Operand *generateBitfieldInsert(CodeGenHelper &Builder, Operand *Base, Operand *Insert,
+                                Operand *Offset, Operand *Bits) {
   assert(Base->isInt() == Insert->isInt() || Base->isUint() == Insert->isUint());
-  LLVMOperand Inserts = getOperandValue(Insert);
+  LLVMOperand Inserts = Builder.getOperandValue(Insert);
   bool Is64Bit = Base->getWidth() == E_WIDTH_DOUBLE;
-  Type *Ty = Is64Bit ? mInt64Ty : mInt32Ty;
-  Term Start = resize({*this, getOperandValue(Offset).mValues[0]}, Ty);
-  Term Count = resize({*this, getOperandValue(Bits).mValues[0]}, Ty);
+  Type *Ty = Is64Bit ? Builder.mInt64Ty : Builder.mInt32Ty;
+  Term Start = resize({Builder, Builder.getOperandValue(Offset).mValues[0]}, Ty);
+  Term Count = resize({Builder, Builder.getOperandValue(Bits).mValues[0]}, Ty);
   int Index = 0;
-  Operand *Result = mapTerms(Base, [&](Term Source) {
+  Operand *Result = Builder.mapTerms(Base, [&](Term Source) {
     assert(Index < Inserts.mSize && "Operand size mismatched");
-    Term Wide = resize(Source, Ty), New = resize({*this, Inserts.mValues[Index++]}, Ty);
-    Term Merged(*this, callIntrinsic(Intrinsic::zgpu_bfi, Ty, {Count, Start, New, Wide}));
+    Term Wide = resize(Source, Ty), New = resize({Builder, Inserts.mValues[Index++]}, Ty);
+    Term Merged(Builder, Builder.callIntrinsic(Intrinsic::zgpu_bfi, Ty, {Count, Start, New, Wide}));
     Term IsAll = Count.compare(CmpInst::ICMP_EQ, Is64Bit ? 64 : 32);
     return resize(IsAll.select(New, Merged), Source.getType());
   });
@@ -65,24 +67,24 @@ Operand *CodeGenHelper::generateBitfieldInsert(Operand *Base, Operand *Insert, O
   return Result;
 }
 
-Operand *CodeGenHelper::generateBitfieldReverse(Operand *O, bool Result32Bit) {
+Operand *generateBitfieldReverse(CodeGenHelper &Builder, Operand *O, bool Result32Bit) {
   bool Is64Bit = O->getWidth() == E_WIDTH_DOUBLE;
-  Operand *Result = mapTerms(O, [&](Term V) {
+  Operand *Result = Builder.mapTerms(O, [&](Term V) {
     if (V.getType()->isIntegerTy(16))
-      V = V.cast(O->isUint() ? Instruction::ZExt : Instruction::SExt, mInt32Ty);
+      V = V.cast(O->isUint() ? Instruction::ZExt : Instruction::SExt, Builder.mInt32Ty);
     return V.call(Intrinsic::zgpu_bfrev);
   });
   Result->setWidth(Is64Bit ? E_WIDTH_DOUBLE : E_WIDTH_SINGLE);
   return Result;
 }
 
-Operand *CodeGenHelper::generateBitCount(Operand *O) {
+Operand *generateBitCount(CodeGenHelper &Builder, Operand *O) {
   int Width = O->getWidth();
-  Operand *Result = mapTerms(O, [&](Term V) {
+  Operand *Result = Builder.mapTerms(O, [&](Term V) {
     if (Width == E_WIDTH_QUARTER)
       V = V & 255;
     V = V.call(Intrinsic::ctpop);
-    return Width == E_WIDTH_DOUBLE ? resize(V, mInt32Ty) : V;
+    return Width == E_WIDTH_DOUBLE ? resize(V, Builder.mInt32Ty) : V;
   });
   Result->setWidth(Width == E_WIDTH_DOUBLE || Width == E_WIDTH_SINGLE ? E_WIDTH_SINGLE
                                                                       : E_WIDTH_HALF);
@@ -91,21 +93,21 @@ Operand *CodeGenHelper::generateBitCount(Operand *O) {
   return Result;
 }
 
-Operand *CodeGenHelper::generateFindLsbMsb(Operand *O, unsigned Operator) {
+Operand *generateFindLsbMsb(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
   assert(O->getWidth() != E_WIDTH_DOUBLE && "findLSB and findMSB take integers of 32 bits");
   bool IsByte = O->getWidth() == E_WIDTH_QUARTER;
-  Operand *Result = mapTerms(O, [&](Term V) -> Term {
+  Operand *Result = Builder.mapTerms(O, [&](Term V) -> Term {
     Type *Ty = V.getType();
     if (IsByte)
-      V = {*this, normalize8BitValue(V, Operator != EOpFindMSBSigned)};
+      V = {Builder, Builder.normalize8BitValue(V, Operator != EOpFindMSBSigned)};
     // All three give -1 for a value without such a bit.
     if (Operator == EOpFindLSB)
       return V.call(Intrinsic::zgpu_ctz);
     if (Operator == EOpFindMSB)
       return V.compare(CmpInst::ICMP_EQ, 0)
           .select(V.number(-1), (Ty->getIntegerBitWidth() - 1) - V.call(Intrinsic::zgpu_clz));
-    if (Ty != mInt32Ty)
-      V = V.cast(Instruction::SExt, mInt32Ty);
+    if (Ty != Builder.mInt32Ty)
+      V = V.cast(Instruction::SExt, Builder.mInt32Ty);
     Term Zeros = V.call(Intrinsic::zgpu_clzs);
     return resize(Zeros.compare(CmpInst::ICMP_EQ, -1).select(Zeros, 31 - Zeros), Ty);
   });
@@ -120,30 +122,31 @@ Operand *CodeGenHelper::generateFindLsbMsb(Operand *O, unsigned Operator) {
 //===----------------------------------------------------------------------===//
 
 /// Components of V in the form that the variable Out has.
-void CodeGenHelper::assignIntegers(Operand *Out, LLVMOperand V) {
-  Type *Ty = Out->getWidth() == E_WIDTH_DOUBLE   ? mInt64Ty
-             : Out->getWidth() == E_WIDTH_SINGLE ? mInt32Ty
-                                                 : mInt16Ty;
+static void assignIntegers(CodeGenHelper &Builder, Operand *Out, LLVMOperand V) {
+  Type *Ty = Out->getWidth() == E_WIDTH_DOUBLE   ? Builder.mInt64Ty
+             : Out->getWidth() == E_WIDTH_SINGLE ? Builder.mInt32Ty
+                                                 : Builder.mInt16Ty;
   for (int I = 0; I < V.mSize; ++I)
-    V.mValues[I] = resize({*this, V.mValues[I]}, Ty);
-  generateAssignment(Out, createOperandWithWidth(V, Out->getWidth(), Out->isInt(), Out->isUint()));
+    V.mValues[I] = resize({Builder, V.mValues[I]}, Ty);
+  Builder.generateAssignment(
+      Out, Builder.createOperandWithWidth(V, Out->getWidth(), Out->isInt(), Out->isUint()));
 }
 
-Operand *CodeGenHelper::generateAddCarrySubBorrow(Operand *X, Operand *Y, Operand *CarryOut,
-                                                  unsigned Operator, uint32_t StructTypeId,
-                                                  bool Widen) {
+Operand *generateAddCarrySubBorrow(CodeGenHelper &Builder, Operand *X, Operand *Y,
+                                   Operand *CarryOut, unsigned Operator, uint32_t StructTypeId,
+                                   bool Widen) {
   LLVMOperand Xs, Ys, Sums, Carries;
-  int Width = getBinaryOperandValues(X, Y, Xs, Ys);
+  int Width = Builder.getBinaryOperandValues(X, Y, Xs, Ys);
   bool IsAdd = Operator == EOpUaddCarry;
   if (Width == E_WIDTH_QUARTER) {
-    mask8BitValues(X, Xs, false);
-    mask8BitValues(Y, Ys, false);
+    Builder.mask8BitValues(X, Xs, false);
+    Builder.mask8BitValues(Y, Ys, false);
   }
   for (int I = 0; I < Xs.mSize; ++I) {
-    Term A(*this, Xs.mValues[I]), B(*this, Ys.mValues[Ys.mSize > 1 ? I : 0]);
+    Term A(Builder, Xs.mValues[I]), B(Builder, Ys.mValues[Ys.mSize > 1 ? I : 0]);
     if (Widen && Width != E_WIDTH_DOUBLE) {
-      A = resize(A, mInt32Ty);
-      B = resize(B, mInt32Ty);
+      A = resize(A, Builder.mInt32Ty);
+      B = resize(B, Builder.mInt32Ty);
     }
     Type *Ty = A.getType();
     if (Width == E_WIDTH_QUARTER) {
@@ -153,51 +156,50 @@ Operand *CodeGenHelper::generateAddCarrySubBorrow(Operand *X, Operand *Y, Operan
       Carries.set(I, Sum.shiftRight(8) & 1);
       continue;
     }
-    Value *Pair = callIntrinsic(
+    Value *Pair = Builder.callIntrinsic(
         IsAdd ? Intrinsic::uadd_with_overflow : Intrinsic::usub_with_overflow, Ty, {A, B});
-    Sums.set(I, createExtractValue(Pair, 0));
-    Carries.set(I, createCast(Instruction::ZExt, createExtractValue(Pair, 1), Ty));
+    Sums.set(I, Builder.createExtractValue(Pair, 0));
+    Carries.set(I, Builder.createCast(Instruction::ZExt, Builder.createExtractValue(Pair, 1), Ty));
   }
   if (!CarryOut)
-    return buildStructResult(StructTypeId, {Sums, Carries}, Width);
-  assignIntegers(CarryOut, Carries);
-  return createOperandWithWidth(Sums, Widen ? std::max<int>(Width, E_WIDTH_SINGLE) : Width, false,
-                                true);
+    return Builder.buildStructResult(StructTypeId, {Sums, Carries}, Width);
+  assignIntegers(Builder, CarryOut, Carries);
+  return Builder.createOperandWithWidth(Sums, Widen ? std::max<int>(Width, E_WIDTH_SINGLE) : Width,
+                                        false, true);
 }
 
-Operand *CodeGenHelper::generateMulExtended(Operand *X, Operand *Y, Operand *MsbOut,
-                                            Operand *LsbOut, unsigned Operator,
-                                            uint32_t StructTypeId) {
+Operand *generateMulExtended(CodeGenHelper &Builder, Operand *X, Operand *Y, Operand *MsbOut,
+                             Operand *LsbOut, unsigned Operator, uint32_t StructTypeId) {
   LLVMOperand Xs, Ys, High, Low;
-  int Width = getBinaryOperandValues(X, Y, Xs, Ys);
+  int Width = Builder.getBinaryOperandValues(X, Y, Xs, Ys);
   bool IsSigned = Operator == EOpImulExtended;
   for (int I = 0; I < Xs.mSize; ++I) {
-    Term A(*this, Xs.mValues[I]), B(*this, Ys.mValues[Ys.mSize > 1 ? I : 0]);
+    Term A(Builder, Xs.mValues[I]), B(Builder, Ys.mValues[Ys.mSize > 1 ? I : 0]);
     if (Width < E_WIDTH_SINGLE) {
       // The product of two short integers fits into 32 bits.
       bool IsByte = Width == E_WIDTH_QUARTER;
       auto Extend = [&](Term V) {
         if (IsByte)
-          V = {*this, normalize8BitValue(V, !IsSigned)};
-        return V.cast(IsSigned ? Instruction::SExt : Instruction::ZExt, mInt32Ty);
+          V = {Builder, Builder.normalize8BitValue(V, !IsSigned)};
+        return V.cast(IsSigned ? Instruction::SExt : Instruction::ZExt, Builder.mInt32Ty);
       };
       Term Product = Extend(A) * Extend(B);
-      Low.set(I, resize(Product, mInt16Ty));
-      High.set(I, resize(Product.shiftRight(IsByte ? 8 : 16), mInt16Ty));
+      Low.set(I, resize(Product, Builder.mInt16Ty));
+      High.set(I, resize(Product.shiftRight(IsByte ? 8 : 16), Builder.mInt16Ty));
       continue;
     }
     if (Width == E_WIDTH_DOUBLE)
-      High.set(I, callIntrinsic(IsSigned ? Intrinsic::zgpu_mulshi64 : Intrinsic::zgpu_mulhi64, {},
-                                {A, B}));
+      High.set(I, Builder.callIntrinsic(
+                      IsSigned ? Intrinsic::zgpu_mulshi64 : Intrinsic::zgpu_mulhi64, {}, {A, B}));
     else
-      High.set(
-          I, callIntrinsic(IsSigned ? Intrinsic::zgpu_mulshi : Intrinsic::zgpu_mulhi, {}, {A, B}));
+      High.set(I, Builder.callIntrinsic(IsSigned ? Intrinsic::zgpu_mulshi : Intrinsic::zgpu_mulhi,
+                                        {}, {A, B}));
     Low.set(I, A * B);
   }
   if (!MsbOut || !LsbOut)
-    return buildStructResult(StructTypeId, {Low, High}, Width);
-  assignIntegers(MsbOut, High);
-  assignIntegers(LsbOut, Low);
+    return Builder.buildStructResult(StructTypeId, {Low, High}, Width);
+  assignIntegers(Builder, MsbOut, High);
+  assignIntegers(Builder, LsbOut, Low);
   return nullptr;
 }
 

@@ -515,48 +515,12 @@ public:
   Operand *generateIsInf(Operand *O);
   Operand *generateAbs(Operand *O);
 
-  Operand *generatePack(Operand *Vector, unsigned Operator);
-  Operand *generateUnpack(Operand *Scalar, unsigned Operator);
-  Operand *generatePow(Operand *X, Operand *Y);
-  Operand *generateExp(Operand *O);
-  Operand *generateLog(Operand *O);
-  Operand *generateRadiansDegrees(Operand *O, unsigned Operator);
-  Operand *generateFloatMod(Operand *X, Operand *Y, bool Truncate);
-  Operand *generateAsinAcos(Operand *O, unsigned Operator);
-  Operand *generateAsinAcosByAtan(Operand *O, unsigned Operator);
-  Operand *generateAtan(Operand *Y, Operand *X = nullptr);
-  Operand *generateTan(Operand *O);
-  Operand *generateHyperbolic(Operand *O, unsigned Operator);
-  Operand *generateInverseHyperbolic(Operand *O, unsigned Operator);
   Operand *generateQuantizeToF16(Operand *O);
-  Operand *generateFrexp(Operand *X, Operand *Exponent, uint32_t StructTypeId = 0);
-  Operand *generateLdexp(Operand *X, Operand *Exponent);
-  Operand *generateModf(Operand *X, Operand *Whole, uint32_t StructTypeId = 0);
-
-  Operand *generateCross(Operand *X, Operand *Y);
-  Operand *generateGeometricFunction(Operand *X, Operand *Y, unsigned Operator,
-                                     bool Reciprocal = false);
-  Operand *generateMix(Operand *X, Operand *Y, Operand *Weight, unsigned Operator);
-  Operand *generateStep(Operand *Edge, Operand *X);
-  Operand *generateSmoothstep(Operand *Edge0, Operand *Edge1, Operand *X);
-  Operand *generateFaceForward(Operand *N, Operand *I, Operand *Nref);
-  /// Dot is dot(N, I).
-  Operand *generateReflect(Operand *I, Operand *N, Operand *Dot);
-  Operand *generateRefract(Operand *I, Operand *N, Operand *Eta);
-  Operand *generateIntDotProductMad(Operand *A, Operand *B, Operand *Accumulator, bool Saturate,
-                                    bool IsSigned, int Width);
-  Operand *generateIntDotProduct(Operand *A, Operand *B, Operand *Accumulator, bool Packed,
-                                 bool Saturate, int Width);
-
-  Operand *generateBitfieldExtract(Operand *V, Operand *Offset, Operand *Bits, bool IsUnsigned);
-  Operand *generateBitfieldInsert(Operand *Base, Operand *Insert, Operand *Offset, Operand *Bits);
-  Operand *generateBitfieldReverse(Operand *O, bool Result32Bit);
-  Operand *generateBitCount(Operand *O);
-  Operand *generateFindLsbMsb(Operand *O, unsigned Operator);
-  Operand *generateAddCarrySubBorrow(Operand *X, Operand *Y, Operand *CarryOut, unsigned Operator,
-                                     uint32_t StructTypeId, bool Widen);
-  Operand *generateMulExtended(Operand *X, Operand *Y, Operand *MsbOut, Operand *LsbOut,
-                               unsigned Operator, uint32_t StructTypeId);
+  /// What Change makes of each component.
+  Operand *mapTerms(Operand *O, llvm::function_ref<Term(Term)> Change);
+  /// The structure that SPIR-V's functions with two results give.
+  Operand *buildStructResult(uint32_t StructTypeId, llvm::ArrayRef<LLVMOperand> Members, int Width,
+                             bool IsSigned = false);
 
   Operand *generateDerivative(Operand *O, Operand *YFactor, unsigned Operator, bool Fine);
   Operand *generateFwidth(Operand *O, Operand *YFactor, bool Fine);
@@ -1048,12 +1012,7 @@ private:
   Operand *castNumbers(Operand *O, unsigned Operator, int Width, unsigned RoundingMode);
   Operand *selectForBool(Operand *O, bool ToInteger, int Width);
   Operand *mapComponents(Operand *O, llvm::function_ref<llvm::Value *(llvm::Value *)> Change);
-  Operand *mapTerms(Operand *O, llvm::function_ref<Term(Term)> Change);
   Operand *mapToBools(Operand *O, llvm::function_ref<llvm::Value *(llvm::Value *)> Test);
-  Operand *buildStructResult(uint32_t StructTypeId, llvm::ArrayRef<LLVMOperand> Members, int Width,
-                             bool IsSigned = false);
-  void assignIntegers(Operand *Out, LLVMOperand V);
-  void prescaleForSafeNormalize(LLVMOperand &Vector);
   llvm::Value *applySwizzleToIndex(const Operand *Source, llvm::Value *Index);
 
   // TextureSample.cpp

@@ -4,6 +4,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/Builder/Term.h"
 #include "llvm/Analysis/ConstantFolding.h"
 
@@ -19,17 +20,17 @@ Operand *CodeGenHelper::mapTerms(Operand *O, function_ref<Term(Term)> Change) {
   return mapComponents(O, [&](Value *V) -> Value * { return Change(Term(*this, V)); });
 }
 
-Operand *CodeGenHelper::generateExp(Operand *O) {
-  return mapTerms(O, [](Term X) { return (X * Log2OfE).call(Intrinsic::exp2); });
+Operand *generateExp(CodeGenHelper &Builder, Operand *O) {
+  return Builder.mapTerms(O, [](Term X) { return (X * Log2OfE).call(Intrinsic::exp2); });
 }
 
-Operand *CodeGenHelper::generateLog(Operand *O) {
-  return mapTerms(O, [](Term X) { return X.call(Intrinsic::log2) * LnOf2; });
+Operand *generateLog(CodeGenHelper &Builder, Operand *O) {
+  return Builder.mapTerms(O, [](Term X) { return X.call(Intrinsic::log2) * LnOf2; });
 }
 
-Operand *CodeGenHelper::generateRadiansDegrees(Operand *O, unsigned Operator) {
+Operand *generateRadiansDegrees(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
   float Factor = Operator == EOpRadians ? 0.01745329238474369f : 57.295780181884766f;
-  return mapTerms(O, [=](Term X) { return X * Factor; });
+  return Builder.mapTerms(O, [=](Term X) { return X * Factor; });
 }
 
 /// Looks through conversions and parts of constants.
@@ -58,13 +59,13 @@ static Optional<double> getKnownNumber(Value *V, const DataLayout &DL) {
   return Number.convertToDouble();
 }
 
-Operand *CodeGenHelper::generatePow(Operand *X, Operand *Y) {
+Operand *generatePow(CodeGenHelper &Builder, Operand *X, Operand *Y) {
   assert((!Y->isInt() && !X->isInt()) && "Spec only allows FPs for pow()");
   LLVMOperand Bases, Exponents, Result;
-  int Width = getBinaryOperandValues(X, Y, Bases, Exponents);
+  int Width = Builder.getBinaryOperandValues(X, Y, Bases, Exponents);
   assert((Exponents.mSize == 1 || Bases.mSize == Exponents.mSize) &&
          "Pow code generation failure: size not equal.");
-  const DataLayout &DL = getModule()->getDataLayout();
+  const DataLayout &DL = Builder.getModule()->getDataLayout();
   static constexpr double CheapPowers[] = {2, 3, 4, 5, 8, 9};
 
   auto Raise = [&](Term Base, Term Exponent) {
@@ -87,9 +88,9 @@ Operand *CodeGenHelper::generatePow(Operand *X, Operand *Y) {
     return Logarithm.call(Intrinsic::exp2);
   };
   for (int I = 0; I < Bases.mSize; ++I)
-    Result.set(I, Raise(Term(*this, Bases.mValues[I]),
-                        Term(*this, Exponents.mValues[Exponents.mSize > 1 ? I : 0])));
-  return createOperandWithWidth(Result, Width, false, false);
+    Result.set(I, Raise(Term(Builder, Bases.mValues[I]),
+                        Term(Builder, Exponents.mValues[Exponents.mSize > 1 ? I : 0])));
+  return Builder.createOperandWithWidth(Result, Width, false, false);
 }
 
 } // namespace zcc

@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -33,11 +34,12 @@ Operand *CodeGenHelper::buildStructResult(uint32_t StructTypeId, ArrayRef<LLVMOp
   return createOperandWithWidth(LLVMOperand::atAddress(Result), Width, false, false);
 }
 
-Operand *CodeGenHelper::generateFrexp(Operand *X, Operand *Exponent, uint32_t StructTypeId) {
+Operand *generateFrexp(CodeGenHelper &Builder, Operand *X, Operand *Exponent,
+                       uint32_t StructTypeId) {
   assert(!X->isInt() && "frexp operates on float point only");
-  LLVMOperand Source = getOperandValue(X), Significands, Exponents;
+  LLVMOperand Source = Builder.getOperandValue(X), Significands, Exponents;
   for (int I = 0; I < Source.mSize; ++I) {
-    Term V(*this, Source.mValues[I]);
+    Term V(Builder, Source.mValues[I]);
     bool IsHalf = V.isHalf();
     uint32_t One = IsHalf ? 0x3C00 : 0x3F800000, MantissaMask = IsHalf ? 0x3FF : 0x7FFFFF;
     uint32_t MantissaBits = IsHalf ? 10 : 23, LargestExponent = IsHalf ? 30 : 254;
@@ -58,40 +60,42 @@ Operand *CodeGenHelper::generateFrexp(Operand *X, Operand *Exponent, uint32_t St
     Term Removed = HasExponent & (Biased - Bias);
     Exponents.set(I, Removed - (IsDenormal & Bias));
     Term Significand = (Normal.asBits() - (Removed << MantissaBits)).asFloat();
-    if (!mIREmitter.Policy.RelaxedMath)
+    if (!Builder.mIREmitter.Policy.RelaxedMath)
       Significand =
           Bits.compare(CmpInst::ICMP_EQ, IsHalf ? 0x8000 : 0x80000000).select(V, Significand);
     Significands.set(I, Significand);
   }
   if (!Exponent)
-    return buildStructResult(StructTypeId, {Significands, Exponents}, X->getWidth(), true);
-  generateAssignment(Exponent, createOperandWithWidth(Exponents, X->getWidth(), true, false));
-  return createOperandWithWidth(Significands, X->getWidth(), false, false);
+    return Builder.buildStructResult(StructTypeId, {Significands, Exponents}, X->getWidth(), true);
+  Builder.generateAssignment(Exponent,
+                             Builder.createOperandWithWidth(Exponents, X->getWidth(), true, false));
+  return Builder.createOperandWithWidth(Significands, X->getWidth(), false, false);
 }
 
-Operand *CodeGenHelper::generateLdexp(Operand *X, Operand *Exponent) {
+Operand *generateLdexp(CodeGenHelper &Builder, Operand *X, Operand *Exponent) {
   assert(!X->isInt() && "float type expected for ldexp argument 0");
   assert((Exponent->isInt() || Exponent->isUint()) && "integer type expected for ldexp argument 1");
-  LLVMOperand Source = getOperandValue(X), Exponents = getOperandValue(Exponent), Result;
-  bool IsRelaxed = mIREmitter.Policy.RelaxedMath;
+  LLVMOperand Source = Builder.getOperandValue(X), Exponents = Builder.getOperandValue(Exponent),
+              Result;
+  bool IsRelaxed = Builder.mIREmitter.Policy.RelaxedMath;
   constexpr uint32_t ExponentMask = 0x7F800000, LargestBiased = 255;
   for (int I = 0; I < Source.mSize; ++I) {
     Type *Ty = Source.mValues[I]->getType();
-    Term V = Term(*this, Source.mValues[I]).toFloat(mFloat32Ty);
-    Term Power(*this, Exponents.mValues[Exponents.mSize > 1 ? I : 0]);
-    Term IsInfinite(*this, mIREmitter.createIsInf(V));
+    Term V = Term(Builder, Source.mValues[I]).toFloat(Builder.mFloat32Ty);
+    Term Power(Builder, Exponents.mValues[Exponents.mSize > 1 ? I : 0]);
+    Term IsInfinite(Builder, Builder.mIREmitter.createIsInf(V));
     V = V.call(Intrinsic::zgpu_flush_denorm);
     Term Bits = V.asBits();
     Term IsZero = (Bits & 0x7FFFFFFF).compare(CmpInst::ICMP_EQ, 0);
     Term Scaled = V;
     if (Power.getType()->isIntegerTy(64)) {
-      Scaled = V * Power.cast(Instruction::SIToFP, mFloat32Ty).call(Intrinsic::exp2);
+      Scaled = V * Power.cast(Instruction::SIToFP, Builder.mFloat32Ty).call(Intrinsic::exp2);
       Scaled = IsInfinite.select(V, Scaled);
     } else {
       if (Power.getType()->isIntegerTy(16))
-        Power = Power.cast(Instruction::SExt, mInt32Ty);
+        Power = Power.cast(Instruction::SExt, Builder.mInt32Ty);
       Term Sum = (Bits & ExponentMask).shiftRight(23).call(Intrinsic::zgpu_iadd_sat, Power);
-      Term Limited = Sum.call(Intrinsic::zgpu_imax, mConstI32Zero)
+      Term Limited = Sum.call(Intrinsic::zgpu_imax, Builder.mConstI32Zero)
                          .call(Intrinsic::zgpu_imin, Sum.number(LargestBiased));
       Scaled =
           ((Bits & ~ExponentMask) | (Limited << 23)).asFloat().call(Intrinsic::zgpu_flush_denorm);
@@ -103,13 +107,13 @@ Operand *CodeGenHelper::generateLdexp(Operand *X, Operand *Exponent) {
     }
     Result.set(I, IsZero.select(V, Scaled).toFloat(Ty));
   }
-  return createOperandWithWidth(Result, X->getWidth(), false, false);
+  return Builder.createOperandWithWidth(Result, X->getWidth(), false, false);
 }
 
-Operand *CodeGenHelper::generateModf(Operand *X, Operand *Whole, uint32_t StructTypeId) {
-  LLVMOperand Source = getOperandValue(X), Fractions, Wholes;
+Operand *generateModf(CodeGenHelper &Builder, Operand *X, Operand *Whole, uint32_t StructTypeId) {
+  LLVMOperand Source = Builder.getOperandValue(X), Fractions, Wholes;
   for (int I = 0; I < Source.mSize; ++I) {
-    Term V(*this, Source.mValues[I]);
+    Term V(Builder, Source.mValues[I]);
     Term Trunc = V.call(Intrinsic::zgpu_trunc);
     Wholes.set(I, Trunc);
     Term Fraction = V - Trunc, Bits = V.asBits();
@@ -125,11 +129,12 @@ Operand *CodeGenHelper::generateModf(Operand *X, Operand *Whole, uint32_t Struct
     Fractions.set(I, IsNegativeZero.select(V.number(-0.0), Fraction));
   }
   if (Fractions.mSize > 1)
-    createComponentMap(Fractions);
+    Builder.createComponentMap(Fractions);
   if (!Whole)
-    return buildStructResult(StructTypeId, {Fractions, Wholes}, X->getWidth(), true);
-  generateAssignment(Whole, createOperandWithWidth(Wholes, X->getWidth(), false, false));
-  return createOperandWithWidth(Fractions, X->getWidth(), false, false);
+    return Builder.buildStructResult(StructTypeId, {Fractions, Wholes}, X->getWidth(), true);
+  Builder.generateAssignment(Whole,
+                             Builder.createOperandWithWidth(Wholes, X->getWidth(), false, false));
+  return Builder.createOperandWithWidth(Fractions, X->getWidth(), false, false);
 }
 
 } // namespace zcc

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/Builder/Term.h"
 #include "Request/CompileData.h"
 
@@ -24,111 +25,114 @@ static Value *pick(const LLVMOperand &Record, int I) {
 //===----------------------------------------------------------------------===//
 
 /// Makes the largest component one between 1 and 2, so that no square leaves the range of a half.
-void CodeGenHelper::prescaleForSafeNormalize(LLVMOperand &Vector) {
+static void prescaleForSafeNormalize(CodeGenHelper &Builder, LLVMOperand &Vector) {
   if (Vector.mSize < 2 || !Vector.mValues[0]->getType()->isHalfTy())
     return;
   Optional<Term> Largest;
   for (int I = 0; I < Vector.mSize; ++I) {
-    Term Size = Term(*this, Vector.mValues[I]).magnitude();
+    Term Size = Term(Builder, Vector.mValues[I]).magnitude();
     Largest = Largest ? Size.call(Intrinsic::zgpu_max, *Largest) : Size;
   }
   Term Exponent = Largest->asBits() & 0x7C00;
   Exponent = Exponent.compare(CmpInst::ICMP_UGT, 0x7400).select(Exponent.number(0x7400), Exponent);
   Term Scale = (0x7800 - Exponent).asFloat();
   for (int I = 0; I < Vector.mSize; ++I)
-    Vector.mValues[I] = Term(*this, Vector.mValues[I]) * Scale;
+    Vector.mValues[I] = Term(Builder, Vector.mValues[I]) * Scale;
   Vector.mMap = Vector.mCombined = nullptr;
 }
 
-Operand *CodeGenHelper::generateGeometricFunction(Operand *X, Operand *Y, unsigned Operator,
-                                                  bool Reciprocal) {
-  LLVMOperand A = getOperandValue(X), B;
+Operand *generateGeometricFunction(CodeGenHelper &Builder, Operand *X, Operand *Y,
+                                   unsigned Operator, bool Reciprocal) {
+  LLVMOperand A = Builder.getOperandValue(X), B;
   int Width = X->getWidth();
-  if (Operator == EOpNormalize && Width != E_WIDTH_SINGLE && Data.EnableSafeNormalize)
-    prescaleForSafeNormalize(A);
+  if (Operator == EOpNormalize && Width != E_WIDTH_SINGLE &&
+      Builder.getCompileData().EnableSafeNormalize)
+    prescaleForSafeNormalize(Builder, A);
   if (Y)
-    Width = getBinaryOperandValues(X, Y, A, B);
+    Width = Builder.getBinaryOperandValues(X, Y, A, B);
   if (Operator == EOpDistance)
     for (int I = 0; I < A.mSize; ++I)
-      A.mValues[I] = Term(*this, A.mValues[I]) - Term(*this, pick(B, I));
+      A.mValues[I] = Term(Builder, A.mValues[I]) - Term(Builder, pick(B, I));
   const LLVMOperand &Other = Operator == EOpDot && Y ? B : A;
 
-  Term Sum = Term(*this, A.mValues[0]) * Term(*this, Other.mValues[0]);
+  Term Sum = Term(Builder, A.mValues[0]) * Term(Builder, Other.mValues[0]);
   for (int I = 1; I < A.mSize; ++I)
-    Sum = Sum + Term(*this, A.mValues[I]) * Term(*this, pick(Other, I));
+    Sum = Sum + Term(Builder, A.mValues[I]) * Term(Builder, pick(Other, I));
   LLVMOperand Result(Sum);
   if (Operator == EOpNormalize) {
     Term Scale = Sum.call(Intrinsic::zgpu_rsq);
     for (int I = 0; I < A.mSize; ++I)
-      Result.set(I, Term(*this, A.mValues[I]) * Scale);
+      Result.set(I, Term(Builder, A.mValues[I]) * Scale);
   } else if (Operator != EOpDot) {
     Result.mValues[0] =
         Operator == EOpLength && Reciprocal ? Sum.call(Intrinsic::zgpu_rsq) : Sum.squareRoot();
   }
-  return createOperandWithWidth(Result, Width, X->isInt(), X->isUint());
+  return Builder.createOperandWithWidth(Result, Width, X->isInt(), X->isUint());
 }
 
-Operand *CodeGenHelper::generateCross(Operand *X, Operand *Y) {
+Operand *generateCross(CodeGenHelper &Builder, Operand *X, Operand *Y) {
   LLVMOperand A, B, Result;
-  int Width = getBinaryOperandValues(X, Y, A, B);
+  int Width = Builder.getBinaryOperandValues(X, Y, A, B);
   assert(A.mSize == 3 && "lhs Vector size is not 3!");
   assert(B.mSize == 3 && "rhs Vector size is not 3!");
-  auto V = [&](const LLVMOperand &Record, int I) { return Term(*this, Record.mValues[I % 3]); };
+  auto V = [&](const LLVMOperand &Record, int I) { return Term(Builder, Record.mValues[I % 3]); };
   for (int I = 0; I < 3; ++I)
     Result.set(I, V(A, I + 1) * V(B, I + 2) - V(B, I + 1) * V(A, I + 2));
-  return createOperandWithWidth(Result, Width, false, false);
+  return Builder.createOperandWithWidth(Result, Width, false, false);
 }
 
-Operand *CodeGenHelper::generateFloatMod(Operand *X, Operand *Y, bool Truncate) {
+Operand *generateFloatMod(CodeGenHelper &Builder, Operand *X, Operand *Y, bool Truncate) {
   LLVMOperand A, B, Result;
-  int Width = getBinaryOperandValues(X, Y, A, B);
+  int Width = Builder.getBinaryOperandValues(X, Y, A, B);
   for (int I = 0; I < A.mSize; ++I) {
-    Term Dividend(*this, A.mValues[I]), Divisor(*this, pick(B, I));
+    Term Dividend(Builder, A.mValues[I]), Divisor(Builder, pick(B, I));
     Term Quotient =
         (Dividend / Divisor).call(Truncate ? Intrinsic::zgpu_trunc : Intrinsic::zgpu_floor);
     Result.set(I, Dividend - Quotient * Divisor);
   }
-  return createOperandWithWidth(Result, Width, false, false);
+  return Builder.createOperandWithWidth(Result, Width, false, false);
 }
 
 //===----------------------------------------------------------------------===//
 // Directions
 //===----------------------------------------------------------------------===//
 
-Operand *CodeGenHelper::generateFaceForward(Operand *N, Operand *I, Operand *Nref) {
-  Operand *Dot = generateGeometricFunction(Nref, I, EOpDot);
-  Term Cosine(*this, getOperandValue(Dot).mValues[0]);
-  return generateSelect(Cosine.compare(CmpInst::FCMP_OLT, 0), N, generateNegate(N));
+Operand *generateFaceForward(CodeGenHelper &Builder, Operand *N, Operand *I, Operand *Nref) {
+  Operand *Dot = generateGeometricFunction(Builder, Nref, I, EOpDot);
+  Term Cosine(Builder, Builder.getOperandValue(Dot).mValues[0]);
+  return Builder.generateSelect(Cosine.compare(CmpInst::FCMP_OLT, 0), N, Builder.generateNegate(N));
 }
 
-Operand *CodeGenHelper::generateReflect(Operand *I, Operand *N, Operand *Dot) {
+Operand *generateReflect(CodeGenHelper &Builder, Operand *I, Operand *N, Operand *Dot) {
   LLVMOperand Incident, Normal, Result;
-  int Width = getBinaryOperandValues(I, N, Incident, Normal);
-  Term Cosine =
-      Term(*this, getOperandValue(Dot).mValues[0]).toFloat(Incident.mValues[0]->getType());
-  if (IsVulkan)
+  int Width = Builder.getBinaryOperandValues(I, N, Incident, Normal);
+  Term Cosine = Term(Builder, Builder.getOperandValue(Dot).mValues[0])
+                    .toFloat(Incident.mValues[0]->getType());
+  if (Builder.isVulkanShader())
     Cosine = Cosine * 2;
   for (int K = 0; K < Incident.mSize; ++K) {
-    Term Part = Cosine * Term(*this, Normal.mValues[K]);
-    Result.set(K, Term(*this, Incident.mValues[K]) - (IsVulkan ? Part : 2 * Part));
+    Term Part = Cosine * Term(Builder, Normal.mValues[K]);
+    Result.set(K,
+               Term(Builder, Incident.mValues[K]) - (Builder.isVulkanShader() ? Part : 2 * Part));
   }
-  return createOperandWithWidth(Result, Width, false, false);
+  return Builder.createOperandWithWidth(Result, Width, false, false);
 }
 
-Operand *CodeGenHelper::generateRefract(Operand *I, Operand *N, Operand *Eta) {
+Operand *generateRefract(CodeGenHelper &Builder, Operand *I, Operand *N, Operand *Eta) {
   LLVMOperand Incident, Normal, Result;
-  int Width = getBinaryOperandValues(I, N, Incident, Normal);
-  Term Cosine(*this, getOperandValue(generateGeometricFunction(N, I, EOpDot)).mValues[0]);
-  Term Ratio = Term(*this, getOperandValue(Eta).mValues[0]).toFloat(Cosine.getType());
+  int Width = Builder.getBinaryOperandValues(I, N, Incident, Normal);
+  Term Cosine(Builder,
+              Builder.getOperandValue(generateGeometricFunction(Builder, N, I, EOpDot)).mValues[0]);
+  Term Ratio = Term(Builder, Builder.getOperandValue(Eta).mValues[0]).toFloat(Cosine.getType());
   Term K = 1 - Ratio * (Ratio * (1 - Cosine * Cosine));
   Term IsReflected = K.compare(CmpInst::FCMP_OLT, 0);
   Term Weight = Cosine * Ratio + K.squareRoot();
   for (int C = 0; C < Incident.mSize; ++C) {
-    Term Part = Weight * Term(*this, Normal.mValues[C]);
-    Term Direction = Ratio * Term(*this, Incident.mValues[C]) - Part;
+    Term Part = Weight * Term(Builder, Normal.mValues[C]);
+    Term Direction = Ratio * Term(Builder, Incident.mValues[C]) - Part;
     Result.set(C, IsReflected.select(Direction.number(0), Direction));
   }
-  return createOperandWithWidth(Result, Width, false, false);
+  return Builder.createOperandWithWidth(Result, Width, false, false);
 }
 
 //===----------------------------------------------------------------------===//
@@ -152,60 +156,61 @@ static void unifyFloats(CodeGenHelper &B, LLVMOperand &X, LLVMOperand &Y, bool A
   Convert(Third, Ty);
 }
 
-Operand *CodeGenHelper::generateMix(Operand *X, Operand *Y, Operand *Weight, unsigned Operator) {
+Operand *generateMix(CodeGenHelper &Builder, Operand *X, Operand *Y, Operand *Weight,
+                     unsigned Operator) {
   if (Operator == EOpMixSelect)
-    return selectComponents(Weight, Y, X);
+    return Builder.selectComponents(Weight, Y, X);
 
-  LLVMOperand A, B, W = getOperandValue(Weight), Result;
-  getBinaryOperandValues(X, Y, A, B);
+  LLVMOperand A, B, W = Builder.getOperandValue(Weight), Result;
+  Builder.getBinaryOperandValues(X, Y, A, B);
   Type *SourceTy = A.mValues[0]->getType();
   if (SourceTy->isIntegerTy() && !Weight->isInteger()) {
     // Blended as floats.
-    Type *FloatTy = SourceTy->isIntegerTy(16) ? mFloat16Ty : mFloat32Ty;
+    Type *FloatTy = SourceTy->isIntegerTy(16) ? Builder.mFloat16Ty : Builder.mFloat32Ty;
     Instruction::CastOps Op = X->isUint() ? Instruction::UIToFP : Instruction::SIToFP;
-    A = castOperandComponents(A, FloatTy, Op);
-    B = castOperandComponents(B, FloatTy, Op);
+    A = Builder.castOperandComponents(A, FloatTy, Op);
+    B = Builder.castOperandComponents(B, FloatTy, Op);
   }
   if (!Weight->isInteger())
-    unifyFloats(*this, A, B, X->has(OperandFlag::Constant) && Y->has(OperandFlag::Constant), W,
+    unifyFloats(Builder, A, B, X->has(OperandFlag::Constant) && Y->has(OperandFlag::Constant), W,
                 Weight->has(OperandFlag::Constant));
   for (int I = 0; I < A.mSize; ++I) {
-    Term Share(*this, pick(W, I));
-    Term First = Term(*this, A.mValues[I]) * (1 - Share);
-    Result.set(I, First + Term(*this, pick(B, I)) * Share);
+    Term Share(Builder, pick(W, I));
+    Term First = Term(Builder, A.mValues[I]) * (1 - Share);
+    Result.set(I, First + Term(Builder, pick(B, I)) * Share);
   }
   bool Is16Bit = Result.mValues[0]->getType()->getScalarSizeInBits() == 16;
   if (SourceTy->isIntegerTy() && !Weight->isInteger())
-    Result = castOperandComponents(Result, Is16Bit ? mInt16Ty : mInt32Ty,
-                                   X->isUint() ? Instruction::FPToUI : Instruction::FPToSI);
-  return createOperandWithPrecision(Result, Is16Bit, X->isInt(), X->isUint());
+    Result = Builder.castOperandComponents(Result, Is16Bit ? Builder.mInt16Ty : Builder.mInt32Ty,
+                                           X->isUint() ? Instruction::FPToUI : Instruction::FPToSI);
+  return Builder.createOperandWithPrecision(Result, Is16Bit, X->isInt(), X->isUint());
 }
 
-Operand *CodeGenHelper::generateStep(Operand *Edge, Operand *X) {
+Operand *generateStep(CodeGenHelper &Builder, Operand *Edge, Operand *X) {
   LLVMOperand Edges, Xs, Result;
-  int Width = getBinaryOperandValues(Edge, X, Edges, Xs);
+  int Width = Builder.getBinaryOperandValues(Edge, X, Edges, Xs);
   for (int I = 0; I < Xs.mSize; ++I) {
-    Term V(*this, Xs.mValues[I]);
-    Result.set(
-        I,
-        V.compare(CmpInst::FCMP_OLT, Term(*this, pick(Edges, I))).select(V.number(0), V.number(1)));
+    Term V(Builder, Xs.mValues[I]);
+    Result.set(I, V.compare(CmpInst::FCMP_OLT, Term(Builder, pick(Edges, I)))
+                      .select(V.number(0), V.number(1)));
   }
-  return createOperandWithWidth(Result, Width, false, false);
+  return Builder.createOperandWithWidth(Result, Width, false, false);
 }
 
-Operand *CodeGenHelper::generateSmoothstep(Operand *Edge0, Operand *Edge1, Operand *X) {
-  LLVMOperand Low, High, Xs = getOperandValue(X), Result;
-  getBinaryOperandValues(Edge0, Edge1, Low, High);
-  unifyFloats(*this, Low, High,
+Operand *generateSmoothstep(CodeGenHelper &Builder, Operand *Edge0, Operand *Edge1, Operand *X) {
+  LLVMOperand Low, High, Xs = Builder.getOperandValue(X), Result;
+  Builder.getBinaryOperandValues(Edge0, Edge1, Low, High);
+  unifyFloats(Builder, Low, High,
               Edge0->has(OperandFlag::Constant) && Edge1->has(OperandFlag::Constant), Xs,
               X->has(OperandFlag::Constant));
   for (int I = 0; I < Xs.mSize; ++I) {
-    Term Start(*this, pick(Low, I)), End(*this, pick(High, I)), V(*this, Xs.mValues[I]);
+    Term Start(Builder, pick(Low, I)), End(Builder, pick(High, I)), V(Builder, Xs.mValues[I]);
     Term Offset = V - Start;
     Term T = (Offset / (End - Start)).call(Intrinsic::zgpu_clamp);
     Result.set(I, T * (T * (3 - 2 * T)));
   }
-  return createOperandWithPrecision(Result, Xs.mValues[0]->getType()->isHalfTy(), false, false);
+  return Builder.createOperandWithPrecision(Result, Xs.mValues[0]->getType()->isHalfTy(), false,
+                                            false);
 }
 
 } // namespace zcc

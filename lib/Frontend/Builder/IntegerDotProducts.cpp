@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -13,21 +14,22 @@ namespace zcc {
 
 namespace Intrinsic = zgpu::Intrinsic;
 
-Operand *CodeGenHelper::generateIntDotProductMad(Operand *A, Operand *B, Operand *Accumulator,
-                                                 bool Saturate, bool IsSigned, int Width) {
+Operand *generateIntDotProductMad(CodeGenHelper &Builder, Operand *A, Operand *B,
+                                  Operand *Accumulator, bool Saturate, bool IsSigned, int Width) {
   assert(A->getWidth() != E_WIDTH_QUARTER && "i8 vec should go to generateIntDotProduct?");
-  LLVMOperand X = getOperandValue(A), Y = getOperandValue(B);
-  Type *Ty = IntegerType::get(getContext(), getIntegerBitWidth(Width));
-  Term Sum(*this, Constant::getNullValue(Ty));
+  LLVMOperand X = Builder.getOperandValue(A), Y = Builder.getOperandValue(B);
+  Type *Ty = IntegerType::get(Builder.getContext(), Builder.getIntegerBitWidth(Width));
+  Term Sum(Builder, Constant::getNullValue(Ty));
   for (int I = 0; I < X.mSize; ++I)
-    Sum = {*this,
-           callIntrinsic(IsSigned ? Intrinsic::zgpu_dp_imad : Intrinsic::zgpu_dp_umad,
-                         {Ty, X.mValues[I]->getType()},
-                         {X.mValues[I], Y.mValues[I], Sum, ConstantInt::get(mInt1Ty, Saturate)})};
+    Sum = {Builder,
+           Builder.callIntrinsic(
+               IsSigned ? Intrinsic::zgpu_dp_imad : Intrinsic::zgpu_dp_umad,
+               {Ty, X.mValues[I]->getType()},
+               {X.mValues[I], Y.mValues[I], Sum, ConstantInt::get(Builder.mInt1Ty, Saturate)})};
   if (Accumulator)
     Sum = Sum.call(IsSigned ? Intrinsic::zgpu_iadd_sat : Intrinsic::zgpu_uadd_sat,
-                   getOperandValue(Accumulator).mValues[0]);
-  return createOperandWithWidth(LLVMOperand(Sum), Width, IsSigned, !IsSigned);
+                   Builder.getOperandValue(Accumulator).mValues[0]);
+  return Builder.createOperandWithWidth(LLVMOperand(Sum), Width, IsSigned, !IsSigned);
 }
 
 /// The first component gets the highest byte.
@@ -40,26 +42,28 @@ static Value *packBytes(CodeGenHelper &B, const LLVMOperand &Record) {
   return Word;
 }
 
-Operand *CodeGenHelper::generateIntDotProduct(Operand *A, Operand *B, Operand *Accumulator,
-                                              bool Packed, bool Saturate, int Width) {
+Operand *generateIntDotProduct(CodeGenHelper &Builder, Operand *A, Operand *B, Operand *Accumulator,
+                               bool Packed, bool Saturate, int Width) {
   bool IsSigned = !A->isUint() || !B->isUint();
   enum { FirstSigned = 1, SecondSigned = 2, ResultSigned = 4, Saturating = 8 };
   uint32_t Mode = (A->isUint() ? 0 : FirstSigned) | (B->isUint() ? 0 : SecondSigned) |
                   (IsSigned ? ResultSigned : 0) | (Saturate ? Saturating : 0);
-  LLVMOperand X = getOperandValue(A), Y = getOperandValue(B);
-  Value *First = Packed ? X.mValues[0] : packBytes(*this, X);
-  Value *Second = Packed ? Y.mValues[0] : packBytes(*this, Y);
+  LLVMOperand X = Builder.getOperandValue(A), Y = Builder.getOperandValue(B);
+  Value *First = Packed ? X.mValues[0] : packBytes(Builder, X);
+  Value *Second = Packed ? Y.mValues[0] : packBytes(Builder, Y);
 
   bool Is64Bit = Width == E_WIDTH_DOUBLE;
-  Value *Start = mConstI32Zero;
+  Value *Start = Builder.mConstI32Zero;
   if (Accumulator && !Is64Bit)
-    Start = getOperandValue(convertOperandWidth(Accumulator, E_WIDTH_SINGLE)).mValues[0];
-  Term Sum(*this, callIntrinsic(Intrinsic::zgpu_dot_product_acc, {},
-                                {ConstantInt::get(mInt32Ty, Mode), First, Second, Start}));
+    Start = Builder.getOperandValue(Builder.convertOperandWidth(Accumulator, E_WIDTH_SINGLE))
+                .mValues[0];
+  Term Sum(Builder,
+           Builder.callIntrinsic(Intrinsic::zgpu_dot_product_acc, {},
+                                 {ConstantInt::get(Builder.mInt32Ty, Mode), First, Second, Start}));
   if (Is64Bit) {
-    Sum = Sum.cast(IsSigned ? Instruction::SExt : Instruction::ZExt, mInt64Ty);
+    Sum = Sum.cast(IsSigned ? Instruction::SExt : Instruction::ZExt, Builder.mInt64Ty);
     if (Accumulator) {
-      Term Addend(*this, getOperandValue(Accumulator).mValues[0]);
+      Term Addend(Builder, Builder.getOperandValue(Accumulator).mValues[0]);
       Sum = Saturate
                 ? Sum.call(IsSigned ? Intrinsic::zgpu_iadd_sat : Intrinsic::zgpu_uadd_sat, Addend)
                 : Sum + Addend;
@@ -74,9 +78,9 @@ Operand *CodeGenHelper::generateIntDotProduct(Operand *A, Operand *B, Operand *A
       else
         Sum = Sum.call(Intrinsic::zgpu_umin, Sum.number(Range - 1));
     }
-    Sum = Sum.cast(Instruction::Trunc, mInt16Ty);
+    Sum = Sum.cast(Instruction::Trunc, Builder.mInt16Ty);
   }
-  return createOperandWithWidth(LLVMOperand(Sum), Width, IsSigned, !IsSigned);
+  return Builder.createOperandWithWidth(LLVMOperand(Sum), Width, IsSigned, !IsSigned);
 }
 
 } // namespace zcc

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -28,17 +29,17 @@ static Term getSignOne(Term X) {
 // Arc sine and arc cosine
 //===----------------------------------------------------------------------===//
 
-Operand *CodeGenHelper::generateAsinAcos(Operand *O, unsigned Operator) {
-  return mapTerms(O, [&](Term X) {
+Operand *generateAsinAcos(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
+  return Builder.mapTerms(O, [&](Term X) {
     Type *Ty = X.getType();
     Term Size = X.magnitude();
     Term Inside = Size.call(Intrinsic::zgpu_min, X.number(1));
     Term P = Inside * -0.018729299306869507 + 0.07426099479198456;
     P = Inside * P + -0.2121143937110901;
     // The rest needs all bits of a float.
-    Term Wide = X.toFloat(mFloat32Ty);
-    Inside = Inside.toFloat(mFloat32Ty);
-    P = Inside * P.toFloat(mFloat32Ty) + 1.5707287788391113;
+    Term Wide = X.toFloat(Builder.mFloat32Ty);
+    Inside = Inside.toFloat(Builder.mFloat32Ty);
+    P = Inside * P.toFloat(Builder.mFloat32Ty) + 1.5707287788391113;
     Term Root = (Inside.negate() + 1).squareRoot();
     if (Operator == EOpAcos) {
       Term Arc = P * Root;
@@ -54,10 +55,10 @@ Operand *CodeGenHelper::generateAsinAcos(Operand *O, unsigned Operator) {
   });
 }
 
-Operand *CodeGenHelper::generateAsinAcosByAtan(Operand *O, unsigned Operator) {
-  Operand *Cosine = mapTerms(O, [](Term X) { return ((X * X).negate() + 1).squareRoot(); });
-  Operand *Arc = generateAtan(O, Cosine);
-  return Operator == EOpAsin ? Arc : mapTerms(Arc, [](Term X) { return HalfPi - X; });
+Operand *generateAsinAcosByAtan(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
+  Operand *Cosine = Builder.mapTerms(O, [](Term X) { return ((X * X).negate() + 1).squareRoot(); });
+  Operand *Arc = generateAtan(Builder, O, Cosine);
+  return Operator == EOpAsin ? Arc : Builder.mapTerms(Arc, [](Term X) { return HalfPi - X; });
 }
 
 //===----------------------------------------------------------------------===//
@@ -132,17 +133,17 @@ static Term computeExactAtan(Term Y, Optional<Term> X) {
   return HasNaN.select(makeNaN(Y), Arc);
 }
 
-Operand *CodeGenHelper::generateAtan(Operand *Y, Operand *X) {
-  LLVMOperand Ys = getOperandValue(Y), Xs, Result;
-  int Width = X ? getBinaryOperandValues(Y, X, Ys, Xs) : Y->getWidth();
+Operand *generateAtan(CodeGenHelper &Builder, Operand *Y, Operand *X) {
+  LLVMOperand Ys = Builder.getOperandValue(Y), Xs, Result;
+  int Width = X ? Builder.getBinaryOperandValues(Y, X, Ys, Xs) : Y->getWidth();
   for (int I = 0; I < Ys.mSize; ++I) {
-    Term V(*this, Ys.mValues[I]);
+    Term V(Builder, Ys.mValues[I]);
     Optional<Term> Other;
     if (X)
-      Other.emplace(*this, Xs.mValues[Xs.mSize > 1 ? I : 0]);
-    Result.set(I, mAltMathMode ? computeAtan(V, Other) : computeExactAtan(V, Other));
+      Other.emplace(Builder, Xs.mValues[Xs.mSize > 1 ? I : 0]);
+    Result.set(I, Builder.mAltMathMode ? computeAtan(V, Other) : computeExactAtan(V, Other));
   }
-  return createOperandWithWidth(Result, Width, false, false);
+  return Builder.createOperandWithWidth(Result, Width, false, false);
 }
 
 //===----------------------------------------------------------------------===//
@@ -151,15 +152,15 @@ Operand *CodeGenHelper::generateAtan(Operand *Y, Operand *X) {
 
 constexpr float Log2OfE = 1.4426950216293335f, LnOf2 = 0.6931471824645996f;
 
-Operand *CodeGenHelper::generateTan(Operand *O) {
-  return mapTerms(O, [](Term X) {
+Operand *generateTan(CodeGenHelper &Builder, Operand *O) {
+  return Builder.mapTerms(O, [](Term X) {
     Term Sine = X.call(Intrinsic::sin);
     return Sine * X.call(Intrinsic::cos).reciprocal();
   });
 }
 
-Operand *CodeGenHelper::generateHyperbolic(Operand *O, unsigned Operator) {
-  return mapTerms(O, [&](Term X) {
+Operand *generateHyperbolic(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
+  return Builder.mapTerms(O, [&](Term X) {
     // Half of each power: a result can fit into a number where a whole power doesn't.
     Term Growing = (X * Log2OfE - 1).call(Intrinsic::exp2);
     Term Falling = (X * -Log2OfE - 1).call(Intrinsic::exp2);
@@ -175,9 +176,9 @@ Operand *CodeGenHelper::generateHyperbolic(Operand *O, unsigned Operator) {
   });
 }
 
-Operand *CodeGenHelper::generateInverseHyperbolic(Operand *O, unsigned Operator) {
+Operand *generateInverseHyperbolic(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
   auto TakeLogarithm = [](Term A) { return A.call(Intrinsic::log2) * LnOf2; };
-  return mapTerms(O, [&](Term X) {
+  return Builder.mapTerms(O, [&](Term X) {
     if (Operator == EOpAtanh) {
       Term Ratio = (X + 1) * (X.negate() + 1).reciprocal();
       return X.call(Intrinsic::fabs)
@@ -185,7 +186,7 @@ Operand *CodeGenHelper::generateInverseHyperbolic(Operand *O, unsigned Operator)
           .select(makeNaN(X), TakeLogarithm(Ratio.magnitude()) * 0.5);
     }
     // The square of a half can be too large for one.
-    Term Wide = X.toFloat(mFloat32Ty);
+    Term Wide = X.toFloat(Builder.mFloat32Ty);
     if (Operator == EOpAcosh) {
       Term Logarithm = TakeLogarithm(Wide + (Wide * Wide - 1).squareRoot()).toFloat(X.getType());
       return X.compare(CmpInst::FCMP_OLT, 1).select(makeNaN(X), Logarithm);
@@ -193,9 +194,9 @@ Operand *CodeGenHelper::generateInverseHyperbolic(Operand *O, unsigned Operator)
     Term Size = Wide.magnitude(); // with a negative number the sum would cancel out
     Term Logarithm = TakeLogarithm(Size + (Size * Size + 1).squareRoot()).toFloat(X.getType());
     constexpr unsigned NoInfinities = 4;
-    const FloatPolicy &Policy = mIREmitter.Policy;
+    const FloatPolicy &Policy = Builder.mIREmitter.Policy;
     bool MayBeInfinite = !Policy.Explicit || !(Policy.ExplicitFlags & NoInfinities);
-    Term IsInfinite(*this, mIREmitter.createIsInf(X));
+    Term IsInfinite(Builder, Builder.mIREmitter.createIsInf(X));
     return IsInfinite.select(MayBeInfinite ? X : makeNaN(X), Logarithm * getSignOne(X));
   });
 }

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
 
@@ -132,22 +133,22 @@ bool SPVCodegen::visitBitInst(SPVWords operands, uint32_t opcode) {
     return setValue(R.id, mCGHelper.generateBitwiseNot(Base));
   case OpBitReverse:
     return setValue(R.id,
-                    mCGHelper.generateBitfieldReverse(Base, R.isRelaxed() && Base->is16Bit()));
+                    generateBitfieldReverse(mCGHelper, Base, R.isRelaxed() && Base->is16Bit()));
   case OpBitCount:
-    return setValue(R.id, mCGHelper.generateBitCount(Base));
+    return setValue(R.id, generateBitCount(mCGHelper, Base));
   case OpBitFieldInsert:
-    return setValue(R.id, mCGHelper.generateBitfieldInsert(Base, getIdOperand(operands[1]),
-                                                           getIdOperand(operands[2]),
-                                                           getIdOperand(operands[3])));
+    return setValue(R.id,
+                    generateBitfieldInsert(mCGHelper, Base, getIdOperand(operands[1]),
+                                           getIdOperand(operands[2]), getIdOperand(operands[3])));
   case OpBitFieldSExtract:
   case OpBitFieldUExtract: {
     const int Width = getWidthCode(R.flags);
     auto Convert = [&](uint32_t Id) {
       return mCGHelper.convertOperandWidth(getIdOperand(Id), Width);
     };
-    return setValue(R.id, mCGHelper.generateBitfieldExtract(
-                              Convert(operands[0]), Convert(operands[1]), Convert(operands[2]),
-                              opcode == OpBitFieldUExtract));
+    return setValue(R.id,
+                    generateBitfieldExtract(mCGHelper, Convert(operands[0]), Convert(operands[1]),
+                                            Convert(operands[2]), opcode == OpBitFieldUExtract));
   }
   default:
     return false;
@@ -272,7 +273,7 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
   if (opcode == OpVectorExtractDynamic)
     return setValue(R.id, narrowFor(R, mCGHelper.generateIndexing(A, B)));
   if (opcode == OpDot && mCGHelper.getCompileData().EnableMathHighP)
-    return setValue(R.id, narrowFor(R, mCGHelper.generateGeometricFunction(A, B, EOpDot)));
+    return setValue(R.id, narrowFor(R, generateGeometricFunction(mCGHelper, A, B, EOpDot)));
 
   // The second result begins where the declared width ends, so these aren't computed in 16 bits.
   if (opcode >= OpIAddCarry && opcode <= OpSMulExtended) {
@@ -282,15 +283,16 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
   switch (opcode) {
   case OpIAddCarry:
   case OpISubBorrow:
-    return setValue(R.id, mCGHelper.generateAddCarrySubBorrow(
-                              A, B, nullptr, opcode == OpIAddCarry ? EOpUaddCarry : EOpUsubBorrow,
-                              R.typeId, false));
+    return setValue(R.id,
+                    generateAddCarrySubBorrow(mCGHelper, A, B, nullptr,
+                                              opcode == OpIAddCarry ? EOpUaddCarry : EOpUsubBorrow,
+                                              R.typeId, false));
   case OpUMulExtended:
   case OpSMulExtended:
-    return setValue(R.id, mCGHelper.generateMulExtended(A, B, nullptr, nullptr,
-                                                        opcode == OpUMulExtended ? EOpUmulExtended
-                                                                                 : EOpImulExtended,
-                                                        R.typeId));
+    return setValue(
+        R.id, generateMulExtended(mCGHelper, A, B, nullptr, nullptr,
+                                  opcode == OpUMulExtended ? EOpUmulExtended : EOpImulExtended,
+                                  R.typeId));
   }
 
   A = narrowFor(R, A);
@@ -298,7 +300,7 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
   switch (opcode) {
   case OpFRem:
   case OpFMod:
-    return setValue(R.id, mCGHelper.generateFloatMod(A, B, opcode == OpFRem));
+    return setValue(R.id, generateFloatMod(mCGHelper, A, B, opcode == OpFRem));
   case OpMatrixTimesScalar:
     return setValue(R.id, mCGHelper.generateMatrixTimesScalar(A, B));
   case OpVectorTimesMatrix:
@@ -310,7 +312,7 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
   case OpOuterProduct:
     return setValue(R.id, mCGHelper.generateOuterProduct(A, B));
   case OpDot:
-    return setValue(R.id, mCGHelper.generateGeometricFunction(A, B, EOpDot));
+    return setValue(R.id, generateGeometricFunction(mCGHelper, A, B, EOpDot));
   default:
     return false;
   }
@@ -334,10 +336,10 @@ bool SPVCodegen::emitIntegerDotProduct(SPVWords operands, uint32_t opcode) {
   const bool IsPacked = operands.size() > (Saturates ? 3u : 2u);
   const int Width = getWidthCode(R.flags);
   if (IsPacked || A->getWidth() == E_WIDTH_QUARTER)
-    return setValue(R.id,
-                    mCGHelper.generateIntDotProduct(A, B, Accumulator, IsPacked, Saturates, Width));
+    return setValue(
+        R.id, generateIntDotProduct(mCGHelper, A, B, Accumulator, IsPacked, Saturates, Width));
   return setValue(
-      R.id, mCGHelper.generateIntDotProductMad(A, B, Accumulator, Saturates, !IsUnsigned, Width));
+      R.id, generateIntDotProductMad(mCGHelper, A, B, Accumulator, Saturates, !IsUnsigned, Width));
 }
 
 } // namespace zcc

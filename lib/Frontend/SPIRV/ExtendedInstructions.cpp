@@ -1,5 +1,6 @@
 //===- ExtendedInstructions.cpp - The functions of GLSL.std.450 ------------===//
 
+#include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
 
@@ -198,41 +199,41 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
     break;
   case StdRadians:
   case StdDegrees:
-    Result = B.generateRadiansDegrees(X, instruction == StdRadians ? EOpRadians : EOpDegrees);
+    Result = generateRadiansDegrees(B, X, instruction == StdRadians ? EOpRadians : EOpDegrees);
     break;
   case StdTan:
-    Result = B.generateTan(X);
+    Result = generateTan(B, X);
     break;
   case StdAsin:
   case StdAcos:
-    Result = B.generateAsinAcosByAtan(X, instruction == StdAsin ? EOpAsin : EOpAcos);
+    Result = generateAsinAcosByAtan(B, X, instruction == StdAsin ? EOpAsin : EOpAcos);
     break;
   case StdAtan:
-    Result = B.generateAtan(X);
+    Result = generateAtan(B, X);
     break;
   case StdSinh:
   case StdSinh + 1:
   case StdTanh:
-    Result = B.generateHyperbolic(X, EOpSinh + (instruction - StdSinh));
+    Result = generateHyperbolic(B, X, EOpSinh + (instruction - StdSinh));
     break;
   case StdAsinh:
   case StdAsinh + 1:
   case StdAtanh:
-    Result = B.generateInverseHyperbolic(X, EOpAsinh + (instruction - StdAsinh));
+    Result = generateInverseHyperbolic(B, X, EOpAsinh + (instruction - StdAsinh));
     break;
   case StdAtan2:
     Binary();
-    Result = B.generateAtan(X, Y);
+    Result = generateAtan(B, X, Y);
     break;
   case StdPow:
     Binary();
-    Result = B.generatePow(X, Y);
+    Result = generatePow(B, X, Y);
     break;
   case StdExp:
-    Result = B.generateExp(X);
+    Result = generateExp(B, X);
     break;
   case StdLog:
-    Result = B.generateLog(TakeAbs());
+    Result = generateLog(B, TakeAbs());
     break;
   case StdLog2:
   case StdSqrt:
@@ -251,10 +252,10 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
     break;
   case StdModf:
     Binary();
-    Result = B.generateModf(X, Y);
+    Result = generateModf(B, X, Y);
     break;
   case StdModfStruct:
-    Result = B.generateModf(X, nullptr, R.typeId);
+    Result = generateModf(B, X, nullptr, R.typeId);
     break;
   case StdFMin:
   case StdUMin:
@@ -289,15 +290,15 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
   case StdFMix:
   case StdIMix:
     Ternary();
-    Result = B.generateMix(X, Y, Z, instruction == StdIMix || Z->isInt() ? EOpMixSelect : EOpMix);
+    Result = generateMix(B, X, Y, Z, instruction == StdIMix || Z->isInt() ? EOpMixSelect : EOpMix);
     break;
   case StdStep:
     Binary();
-    Result = B.generateStep(X, Y);
+    Result = generateStep(B, X, Y);
     break;
   case StdSmoothStep:
     Ternary();
-    Result = B.generateSmoothstep(X, Y, Z);
+    Result = generateSmoothstep(B, X, Y, Z);
     break;
   case StdFma:
     Ternary();
@@ -305,85 +306,85 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
     break;
   case StdFrexp:
     Binary();
-    Result = B.generateFrexp(X, Y);
+    Result = generateFrexp(B, X, Y);
     break;
   case StdFrexpStruct:
-    Result = B.generateFrexp(X, nullptr, R.typeId);
+    Result = generateFrexp(B, X, nullptr, R.typeId);
     break;
   case StdLdexp:
     Binary();
-    Result = B.generateLdexp(X, Y);
+    Result = generateLdexp(B, X, Y);
     break;
   case StdPackSnorm4x8:
-    Result = B.generatePack(X, EOpPackSnorm4x8);
+    Result = generatePack(B, X, EOpPackSnorm4x8);
     break;
   case StdPackUnorm4x8:
-    Result = B.generatePack(X, EOpPackUnorm4x8);
+    Result = generatePack(B, X, EOpPackUnorm4x8);
     break;
   case StdPackSnorm2x16:
-    Result = B.generatePack(X, EOpPackSnorm2x16);
+    Result = generatePack(B, X, EOpPackSnorm2x16);
     break;
   case StdPackUnorm2x16:
-    Result = B.generatePack(X, EOpPackUnorm2x16);
+    Result = generatePack(B, X, EOpPackUnorm2x16);
     break;
   case StdPackHalf2x16:
-    Result = B.generatePack(X, EOpPackHalf2x16);
+    Result = generatePack(B, X, EOpPackHalf2x16);
     break;
   case StdUnpackSnorm2x16:
-    Result = B.generateUnpack(X, EOpUnpackSnorm2x16);
+    Result = generateUnpack(B, X, EOpUnpackSnorm2x16);
     break;
   case StdUnpackUnorm2x16:
-    Result = B.generateUnpack(X, EOpUnpackUnorm2x16);
+    Result = generateUnpack(B, X, EOpUnpackUnorm2x16);
     break;
   case StdUnpackHalf2x16:
-    Result = B.generateUnpack(X, EOpUnpackHalf2x16);
+    Result = generateUnpack(B, X, EOpUnpackHalf2x16);
     if (!isRelaxedPrecision(R.id))
       Result = B.convertOperandWidth(Result, E_WIDTH_SINGLE);
     break;
   case StdUnpackSnorm4x8:
-    Result = B.generateUnpack(X, EOpUnpackSnorm4x8);
+    Result = generateUnpack(B, X, EOpUnpackSnorm4x8);
     break;
   case StdUnpackUnorm4x8:
-    Result = B.generateUnpack(X, EOpUnpackUnorm4x8);
+    Result = generateUnpack(B, X, EOpUnpackUnorm4x8);
     break;
   case StdPackDouble2x32:
     return reportError("Extended instruction PackDouble2x32 not supported");
   case StdUnpackDouble2x32:
     return reportError("Extended instruction UnpackDouble2x32 not supported");
   case StdLength:
-    Result = B.generateGeometricFunction(X, nullptr, EOpLength);
+    Result = generateGeometricFunction(B, X, nullptr, EOpLength);
     break;
   case StdDistance:
     Binary();
-    Result = B.generateGeometricFunction(X, Y, EOpDistance);
+    Result = generateGeometricFunction(B, X, Y, EOpDistance);
     break;
   case StdCross:
     Binary();
-    Result = B.generateCross(X, Y);
+    Result = generateCross(B, X, Y);
     break;
   case StdNormalize:
-    Result = B.generateGeometricFunction(X, nullptr, EOpNormalize);
+    Result = generateGeometricFunction(B, X, nullptr, EOpNormalize);
     break;
   case StdFaceForward:
     Ternary();
-    Result = B.generateFaceForward(X, Y, Z);
+    Result = generateFaceForward(B, X, Y, Z);
     break;
   case StdReflect:
     Binary();
-    Result = B.generateReflect(X, Y, B.generateGeometricFunction(X, Y, EOpDot));
+    Result = generateReflect(B, X, Y, generateGeometricFunction(B, X, Y, EOpDot));
     break;
   case StdRefract:
     Ternary();
-    Result = B.generateRefract(X, Y, Z);
+    Result = generateRefract(B, X, Y, Z);
     break;
   case StdFindILsb:
-    Result = B.generateFindLsbMsb(X, EOpFindLSB);
+    Result = generateFindLsbMsb(B, X, EOpFindLSB);
     break;
   case StdFindSMsb:
-    Result = B.generateFindLsbMsb(X, EOpFindMSBSigned);
+    Result = generateFindLsbMsb(B, X, EOpFindMSBSigned);
     break;
   case StdFindUMsb:
-    Result = B.generateFindLsbMsb(X, EOpFindMSB);
+    Result = generateFindLsbMsb(B, X, EOpFindMSB);
     break;
   case StdInterpolateAtCentroid:
     Result = B.generateInterpolateAtCentroid(X);

@@ -1,6 +1,7 @@
 //===- Calls.cpp - Lists of operands: statements, calls, built-ins --------===//
 
 #include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -72,13 +73,13 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpGreaterThanEqual:
     return Builder.generateVectorCompare(O[0], O[1], Op, Op != EOpVectorNotEqual);
   case EOpAtan:
-    return Builder.generateAtan(O[0], O[1]);
+    return generateAtan(Builder, O[0], O[1]);
   case EOpPow:
-    return Builder.generatePow(O[0], O[1]);
+    return generatePow(Builder, O[0], O[1]);
   case EOpMod:
-    return Builder.generateFloatMod(O[0], O[1], /*Truncate=*/false);
+    return generateFloatMod(Builder, O[0], O[1], /*Truncate=*/false);
   case EOpModf:
-    return Builder.generateModf(O[0], O[1], ~0u);
+    return generateModf(Builder, O[0], O[1], ~0u);
   case EOpMin:
   case EOpMax: {
     auto IsNarrow = [](Operand *A, Operand *B) {
@@ -93,40 +94,40 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
     return Builder.generateClamp(O[0], O[1], O[2], false, O[0]->isUint(), O[0]->isInt());
   case EOpMix:
   case EOpMixSelect:
-    return Builder.generateMix(O[0], O[1], O[2], Op);
+    return generateMix(Builder, O[0], O[1], O[2], Op);
   case EOpStep:
-    return Builder.generateStep(O[0], O[1]);
+    return generateStep(Builder, O[0], O[1]);
   case EOpSmoothStep:
-    return Builder.generateSmoothstep(O[0], O[1], O[2]);
+    return generateSmoothstep(Builder, O[0], O[1], O[2]);
   case EOpFrexp:
-    return Builder.generateFrexp(O[0], O[1], ~0u);
+    return generateFrexp(Builder, O[0], O[1], ~0u);
   case EOpLdexp:
-    return Builder.generateLdexp(O[0], O[1]);
+    return generateLdexp(Builder, O[0], O[1]);
   case EOpFma:
     return Builder.generateFma(O[0], O[1], O[2]);
   case EOpBitfieldInsert:
-    return Builder.generateBitfieldInsert(O[0], O[1], O[2], O[3]);
+    return generateBitfieldInsert(Builder, O[0], O[1], O[2], O[3]);
   case EOpBitfieldExtract:
-    return Builder.generateBitfieldExtract(O[0], O[1], O[2], /*IsUnsigned=*/false);
+    return generateBitfieldExtract(Builder, O[0], O[1], O[2], /*IsUnsigned=*/false);
   case EOpUaddCarry:
   case EOpUsubBorrow:
-    return Builder.generateAddCarrySubBorrow(O[0], O[1], O[2], Op, ~0u, 1);
+    return generateAddCarrySubBorrow(Builder, O[0], O[1], O[2], Op, ~0u, 1);
   case EOpUmulExtended:
   case EOpImulExtended:
-    Builder.generateMulExtended(O[0], O[1], O[2], O[3], Op, ~0u);
+    generateMulExtended(Builder, O[0], O[1], O[2], O[3], Op, ~0u);
     return nullptr;
   case EOpDistance:
   case EOpDot:
-    return Builder.generateGeometricFunction(O[0], O[1], Op);
+    return generateGeometricFunction(Builder, O[0], O[1], Op);
   case EOpCross:
-    return Builder.generateCross(O[0], O[1]);
+    return generateCross(Builder, O[0], O[1]);
   case EOpFaceForward:
-    return Builder.generateFaceForward(O[0], O[1], O[2]);
+    return generateFaceForward(Builder, O[0], O[1], O[2]);
   case EOpReflect:
-    return Builder.generateReflect(O[0], O[1],
-                                   Builder.generateGeometricFunction(O[0], O[1], EOpDot));
+    return generateReflect(Builder, O[0], O[1],
+                           generateGeometricFunction(Builder, O[0], O[1], EOpDot));
   case EOpRefract:
-    return Builder.generateRefract(O[0], O[1], O[2]);
+    return generateRefract(Builder, O[0], O[1], O[2]);
   case EOpOuterProduct:
     return Builder.generateOuterProduct(O[0], O[1]);
   case EOpInterpolateAtSample:

@@ -1,6 +1,7 @@
 //===- UnaryOperators.cpp - Operators and functions of one operand --------===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Request/CompileData.h"
 
@@ -65,26 +66,26 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
     return Builder.convertOperandWidth(X, E_WIDTH_HALF);
   case EOpRadians:
   case EOpDegrees:
-    return Builder.generateRadiansDegrees(X, Op);
+    return generateRadiansDegrees(Builder, X, Op);
   case EOpTan:
-    return Builder.generateTan(X);
+    return generateTan(Builder, X);
   case EOpAsin:
   case EOpAcos:
-    return Builder.generateAsinAcos(X, Op);
+    return generateAsinAcos(Builder, X, Op);
   case EOpAtan:
-    return Builder.generateAtan(X);
+    return generateAtan(Builder, X);
   case EOpSinh:
   case EOpCosh:
   case EOpTanh:
-    return Builder.generateHyperbolic(X, Op);
+    return generateHyperbolic(Builder, X, Op);
   case EOpAsinh:
   case EOpAcosh:
   case EOpAtanh:
-    return Builder.generateInverseHyperbolic(X, Op);
+    return generateInverseHyperbolic(Builder, X, Op);
   case EOpExp:
-    return Builder.generateExp(X);
+    return generateExp(Builder, X);
   case EOpLog:
-    return Builder.generateLog(guardAgainstNegative(X));
+    return generateLog(Builder, guardAgainstNegative(X));
   case EOpLog2:
   case EOpSqrt:
   case EOpInverseSqrt:
@@ -112,28 +113,28 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
   case EOpUintBitsToFloat:
     return Builder.generateBitcastOperation(X, Op);
   case EOpBitCount:
-    return Builder.generateBitCount(X);
+    return generateBitCount(Builder, X);
   case EOpBitfieldReverse:
-    return Builder.generateBitfieldReverse(X, /*Result32Bit=*/true);
+    return generateBitfieldReverse(Builder, X, /*Result32Bit=*/true);
   case EOpFindLSB:
   case EOpFindMSB:
   case EOpFindMSBSigned:
-    return Builder.generateFindLsbMsb(X, Op);
+    return generateFindLsbMsb(Builder, X, Op);
   case EOpPackSnorm2x16:
   case EOpPackUnorm2x16:
   case EOpPackHalf2x16:
   case EOpPackSnorm4x8:
   case EOpPackUnorm4x8:
-    return Builder.generatePack(X, Op);
+    return generatePack(Builder, X, Op);
   case EOpUnpackSnorm2x16:
   case EOpUnpackUnorm2x16:
   case EOpUnpackHalf2x16:
   case EOpUnpackSnorm4x8:
   case EOpUnpackUnorm4x8:
-    return Builder.generateUnpack(X, Op);
+    return generateUnpack(Builder, X, Op);
   case EOpLength:
   case EOpNormalize:
-    return Builder.generateGeometricFunction(X, nullptr, Op, Node->isReciprocal);
+    return generateGeometricFunction(Builder, X, nullptr, Op, Node->isReciprocal);
   case EOpTranspose:
     return Builder.generateTranspose(X);
   case EOpDeterminant:

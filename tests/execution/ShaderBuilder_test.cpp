@@ -9,6 +9,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ResourceUsage.h"
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/MatrixFunctions.h"
 #include "Launch.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Pipeline/PassPipelineBuilder.h"
@@ -215,21 +216,22 @@ TEST(ShaderBuilder, BuiltInFunctions) {
     return O;
   };
   S.expect("matrix * vector",
-           B.generateMatrixTimesVector(Matrix({1, 2, 3, 4, 5, 6}, 2), F({1, 10})), {41, 52, 63});
+           generateMatrixTimesVector(B, Matrix({1, 2, 3, 4, 5, 6}, 2), F({1, 10})), {41, 52, 63});
   S.expect("vector * matrix",
-           B.generateVectorTimesMatrix(F({1, 10, 100}), Matrix({1, 2, 3, 4, 5, 6}, 2)), {321, 654});
+           generateVectorTimesMatrix(B, F({1, 10, 100}), Matrix({1, 2, 3, 4, 5, 6}, 2)),
+           {321, 654});
   S.expect("matrix * matrix",
-           B.generateMatrixTimesMatrix(Matrix({1, 2, 3, 4, 5, 6}, 2), Matrix({1, 10, 2, 0}, 2)),
+           generateMatrixTimesMatrix(B, Matrix({1, 2, 3, 4, 5, 6}, 2), Matrix({1, 10, 2, 0}, 2)),
            {41, 52, 63, 2, 4, 6});
-  S.expect("transpose", B.generateTranspose(Matrix({1, 2, 3, 4, 5, 6}, 2)), {1, 4, 2, 5, 3, 6});
-  S.expect("inverse 2", B.generateInverse2x2(Matrix({1, 2, 3, 4}, 2)), {-2, 1, 1.5, -0.5}, false);
+  S.expect("transpose", generateTranspose(B, Matrix({1, 2, 3, 4, 5, 6}, 2)), {1, 4, 2, 5, 3, 6});
+  S.expect("inverse 2", generateInverse2x2(B, Matrix({1, 2, 3, 4}, 2)), {-2, 1, 1.5, -0.5}, false);
   auto M3 = [&] { return Matrix({2, 0, 1, 1, 3, 0, 0, 1, 4}, 3); };
-  S.expect("determinant 3", B.generateDeterminant(M3()), {25});
-  S.expect("inverse 3", B.generateMatrixTimesMatrix(B.generateInverse3x3(M3()), M3()),
+  S.expect("determinant 3", generateDeterminant(B, M3()), {25});
+  S.expect("inverse 3", generateMatrixTimesMatrix(B, generateInverse3x3(B, M3()), M3()),
            {1, 0, 0, 0, 1, 0, 0, 0, 1}, false);
   auto M4 = [&] { return Matrix({2, 0, 1, 3, 1, 3, 0, 1, 0, 1, 4, 2, 5, 1, 1, 1}, 4); };
-  S.expect("determinant 4", B.generateDeterminant(M4()), {-141});
-  S.expect("inverse 4", B.generateMatrixTimesMatrix(B.generateInverse4x4(M4()), M4()),
+  S.expect("determinant 4", generateDeterminant(B, M4()), {-141});
+  S.expect("inverse 4", generateMatrixTimesMatrix(B, generateInverse4x4(B, M4()), M4()),
            {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, false);
   S.run(2);
 }
@@ -314,8 +316,8 @@ TEST(ShaderBuilder, VariablesAndFlow) {
   B.generateAssignment(M, B.createOperand(Values, 0));
   S.expect("m[i]", B.generateIndexing(M, I({1})), {4, 5, 6});
   B.generateAssignment(B.generateIndexing(M, I({0})), F({7, 8, 9}));
-  S.expect("m * v", B.generateMatrixTimesVector(M, F({1, 10})), {47, 58, 69});
-  S.expect("m * 2", B.generateMatrixTimesScalar(M, F({2})), {14, 16, 18, 8, 10, 12});
+  S.expect("m * v", generateMatrixTimesVector(B, M, F({1, 10})), {47, 58, 69});
+  S.expect("m * 2", generateMatrixTimesScalar(B, M, F({2})), {14, 16, 18, 8, 10, 12});
   S.run(0);
 }
 

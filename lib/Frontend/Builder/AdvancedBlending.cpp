@@ -13,6 +13,7 @@
 #include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/TextureForms.h"
+#include "Frontend/Builder/Textures.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -220,10 +221,10 @@ void CodeGenHelper::generateAdvancedBlend(Value *Output, const AdvancedBlendInfo
 
   setInsertBlock(Blend);
   Operand *Colour = createOperand(LLVMOperand::atAddress(Output), 0);
-  Operand *Pixel =
-      generateTextureSample(Info.mDestination, getIntegerFragCoord(Info.mFragCoord, nullptr, true),
-                            Info.mSampleID, nullptr, nullptr, nullptr, false,
-                            TextureForm::SampleIndex, Data.DisableArrayRounding, nullptr);
+  Operand *Pixel = generateTextureSample(
+      *this, Info.mDestination, getIntegerFragCoord(Info.mFragCoord, nullptr, true), Info.mSampleID,
+      nullptr, nullptr, nullptr, false, TextureForm::SampleIndex, Data.DisableArrayRounding,
+      nullptr);
   generateAssignment(Colour, generateBlendEquation(Colour, Pixel, Equation, Info.mEquations));
   createBranch(Tail);
   popInsertBeforeBlock();

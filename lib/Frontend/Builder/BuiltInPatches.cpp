@@ -11,6 +11,7 @@
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/MatrixFunctions.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
@@ -159,7 +160,8 @@ Value *CodeGenHelper::computeSamplePosition(Type *Ty, const Symbol &Sym) {
   Operand *Rotation = loadRotationMatrixConstant(
       getOrCreateNamedConstantSymbol(FragCoordRotation, makeUniformType(ST_MAT2)), true, Before);
   LLVMOperand Position =
-      *generateVectorTimesMatrix(createOperand(Offset, 0), Rotation, Before)->getLLVMOperand();
+      *generateVectorTimesMatrix(*this, createOperand(Offset, 0), Rotation, Before)
+           ->getLLVMOperand();
   for (unsigned I = 0; I < 2; ++I)
     Position.mValues[I] = createBinaryOp(Instruction::FAdd, Position.mValues[I],
                                          ConstantFP::get(mFloat32Ty, 0.5), "", Before);
@@ -349,8 +351,8 @@ Value *CodeGenHelper::rotatePosition(Value *Position) {
   LLVMOperand Plane;
   for (unsigned I = 0; I < 2; ++I)
     Plane.set(I, createExtractElement(Position, I));
-  LLVMOperand Turned =
-      *generateMatrixTimesVector(mPositionRotation, createOperand(Plane, 0))->getLLVMOperand();
+  LLVMOperand Turned = *generateMatrixTimesVector(*this, mPositionRotation, createOperand(Plane, 0))
+                            ->getLLVMOperand();
   for (unsigned I = 0; I < 2; ++I)
     Position = insertElementAt(
         Position, createImplicitCast(Turned.mValues[I], Ty->getElementType(), true, true), I);

@@ -46,7 +46,6 @@ class DebugInfoSetup;
 class ModuleUpdaterHelper;
 class RTCodeGenHelper;
 class Term;
-struct TextureLookup;
 
 /// What the builder must know of the shader and of the compile.
 struct ShaderSetup {
@@ -491,19 +490,6 @@ public:
 
   //===--- Matrix arithmetic: MatrixProducts.cpp, MatrixFunctions.cpp --------===//
 
-  Operand *generateMatrixTimesVector(Operand *Matrix, Operand *Vector);
-  Operand *generateVectorTimesMatrix(Operand *Vector, Operand *Matrix,
-                                     llvm::Instruction *Before = nullptr);
-  Operand *generateMatrixTimesScalar(Operand *A, Operand *B);
-  Operand *generateMatrixTimesMatrix(Operand *A, Operand *B);
-  Operand *generateMatrixCompMult(Operand *A, Operand *B);
-  Operand *generateOuterProduct(Operand *A, Operand *B);
-  Operand *generateTranspose(Operand *Matrix);
-  Operand *generateDeterminant(Operand *Matrix);
-  Operand *generateInverse2x2(Operand *Matrix);
-  Operand *generateInverse3x3(Operand *Matrix);
-  Operand *generateInverse4x4(Operand *Matrix);
-
   //===--- Built-in functions: a file for each group -------------------------===//
 
   Operand *generateTwoOpndIntrinsic(Operand *X, Operand *Y, unsigned Operator,
@@ -516,6 +502,12 @@ public:
   Operand *generateAbs(Operand *O);
 
   Operand *generateQuantizeToF16(Operand *O);
+  void convertRecord(LLVMOperand &Record, llvm::Type *Ty, bool SourceSigned, bool DestinationSigned,
+                     llvm::BasicBlock *Block = nullptr);
+  /// Applies Op to two vectors, component by component.
+  LLVMOperand combineVectors(llvm::Instruction::BinaryOps Op, llvm::Value *L, llvm::Value *R);
+  /// One vector of them, or the only one.
+  llvm::Value *packComponents(llvm::ArrayRef<llvm::Value *> Components);
   /// What Change makes of each component.
   Operand *mapTerms(Operand *O, llvm::function_ref<Term(Term)> Change);
   /// The structure that SPIR-V's functions with two results give.
@@ -533,52 +525,16 @@ public:
 
   //===--- Textures, images, buffers -----------------------------------------===//
 
-  Operand *generateTextureSample(Operand *Sampler, Operand *Coordinate, Operand *LodBiasOrSample,
-                                 Operand *Offset, Operand *DPdx, Operand *DPdy,
-                                 bool ShadowCubeArray, uint32_t Flags, bool KeepLayer,
-                                 Operand *Reference);
-  Operand *generateTextureGather(Operand *Sampler, Operand *Coordinate,
-                                 Operand *ComponentOrReference, Operand *Offset, uint32_t Flags,
-                                 bool KeepLayer);
-  Operand *generateTextureSizeQuery(Operand *Sampler, Operand *Lod, uint32_t Flags);
-  Operand *generateTextureQueryLevelsOrSamples(Operand *Sampler, uint32_t Flags);
-  Operand *generateTextureQueryLod(Operand *Sampler, Operand *Coordinate, uint32_t Flags);
-  Operand *convertYUVSample(Operand *Sampler, Operand *Sample, uint32_t Flags);
-  /// The operator tells the direction, the symbol of Standard the colour space.
-  Operand *generateYuvRgbConversion(Operand *Colour, Operand *Standard, unsigned Operator);
+  /// The shader reads the texture of this slot.
+  void markTextureSlot(uint32_t Slot);
   /// Which slot an external texture has that the GPU converts itself.
   void setYuvConversionStandard(uint32_t Slot);
 
-  /// What the fragment's own pixel holds.
-  Operand *generateFramebufferFetch(Operand *Sampler, Operand *FragCoord, Operand *SampleIndex,
-                                    const GlslType &ResultTy);
   /// Blends two colours by an equation that is chosen at run time among Equations.
   Operand *generateBlendEquation(Operand *Source, Operand *Destination, llvm::Value *Equation,
                                  uint32_t Equations);
   /// The pixel as two integers. Raw coordinates are in sixteenths of a pixel.
   Operand *getIntegerFragCoord(Operand *Coordinate, Operand *Offset, bool InSixteenths);
-  /// Reads an input attachment at the fragment's own place. DirectLoad goes past the texture unit.
-  Operand *generateSubpassLoad(Operand *Image, Operand *FragCoord, Operand *Offset,
-                               Operand *SampleIndex, uint32_t Flags, bool ConvertFixedPoint,
-                               bool DirectLoad, uint32_t Format);
-  Operand *generateSubpassLoadUAV(Operand *Image, Operand *Coordinate, Operand *SampleIndex,
-                                  uint32_t Flags);
-  /// Weighted and box-filtered samples, and comparisons of blocks. FilterOrBlock2 is the filter's
-  /// size, or with Block the place in the second texture.
-  Operand *generateImageProcessing(Operand *Texture, Operand *Coordinate, Operand *Texture2,
-                                   Operand *Block, Operand *FilterOrBlock2, unsigned Operator,
-                                   bool Is16Bit, bool DescriptorLowBit);
-  /// Two places in a texture, packed for the functions that compare blocks.
-  Operand *generateCalculateBlockInfo(Operand *A, Operand *B);
-
-  /// Null for a store.
-  Operand *generateImageLoadStore(Operand *Image, Operand *Coordinate, Operand *Sample,
-                                  Operand *Data, unsigned Operator, bool IsLoad, bool Is16Bit,
-                                  bool Is64Bit, bool UnsignedAsSigned);
-  Operand *generateImageSizeQuery(Operand *Image, bool LevelsOrSamples, uint32_t Flags);
-  Operand *generateImageAtomic(Operand *Image, Operand *Coordinate, Operand *Sample, Operand *Data,
-                               Operand *Compare, unsigned Operator, bool ForceUint, bool ForceInt,
-                               uint32_t Semantics, bool Force64Bit);
 
   Operand *generateBufferAtomic(Operand *Address, Operand *Data, Operand *Compare,
                                 unsigned Operator, bool ForceUint, bool ForceInt,
@@ -674,8 +630,6 @@ public:
   bool isI64Type(const llvm::Type *Ty) const { return Ty->getScalarType()->isIntegerTy(64); }
   /// V holds the bits of a float, or an integer. Precision 3 is the high one.
   llvm::Constant *getScalarConstant(bool IsInteger, uint32_t V, unsigned Precision) const;
-  /// Can an input attachment of this format be read directly?
-  bool isFormatSupported(unsigned Format) const;
 
   //===--- Built-in variables: BuiltInInputs.cpp, FragmentInputs.cpp ---------===//
 
@@ -890,19 +844,12 @@ private:
   void storeAggregate(llvm::Value *V, llvm::Value *Destination, bool Precise, bool Invariant,
                       bool IsSigned = true);
 
-  // BinaryOperators.cpp, MatrixProducts.cpp
+  // BinaryOperators.cpp
   bool isAdaptable(const Operand *O) const;
   LLVMOperand loadForOperator(Operand *O, llvm::BasicBlock *Block);
-  void convertRecord(LLVMOperand &Record, llvm::Type *Ty, bool SourceSigned, bool DestinationSigned,
-                     llvm::BasicBlock *Block = nullptr);
   llvm::Value *avoidZeroDivisor(llvm::Value *Divisor);
   llvm::Value *createSignedModulo(llvm::Value *X, llvm::Value *Y);
-  LLVMOperand combineVectors(llvm::Instruction::BinaryOps Op, llvm::Value *L, llvm::Value *R);
   void makeMatrix(Operand *O, const LLVMOperand &Shape);
-  Operand *buildMatrix(unsigned Columns, unsigned Rows, int Width,
-                       llvm::function_ref<llvm::Value *(unsigned, unsigned)> Compute);
-  int prepareMatrixVectorOperands(Operand *Matrix, Operand *Vector, LLVMOperand &Elements,
-                                  LLVMOperand &Components, llvm::Instruction *Before = nullptr);
 
   // Addresses.cpp
   llvm::IntegerType *getAddressType(llvm::Value *Base) const;
@@ -913,7 +860,6 @@ private:
 
   // BlockLayout.cpp, Slots.cpp, NamedConstants.cpp, BuiltInInputs.cpp
   llvm::SmallVector<SymbolType, 8> getFieldTypes(const TypeList &Fields) const;
-  void markTextureSlot(uint32_t Slot);
   uint32_t takeBlockNumber(bool IsReserved, bool IsArray);
   Operand *declareWithOperand(Symbol *Sym, llvm::Type *ElementTy, llvm::Constant *Initializer,
                               uint32_t TypeFlags);
@@ -1015,42 +961,19 @@ private:
   Operand *mapToBools(Operand *O, llvm::function_ref<llvm::Value *(llvm::Value *)> Test);
   llvm::Value *applySwizzleToIndex(const Operand *Source, llvm::Value *Index);
 
-  // TextureSample.cpp
-  llvm::CallInst *createTexturePointer(Operand *Texture, bool OfSampler);
-  llvm::Value *createTextureSamplerPair(Operand *Texture);
-  void markTextureUse(llvm::Instruction *I, const Symbol *Sym);
-  void markBalanceCandidate(llvm::Instruction &I, uint32_t Kind, bool Flag);
-  llvm::Value *resizeNumber(llvm::Value *V, llvm::Type *Ty);
-  llvm::Value *packComponents(llvm::ArrayRef<llvm::Value *> Components);
-  llvm::SmallVector<llvm::Value *, 5> getTexelOffset(const LLVMOperand &Offset,
-                                                     llvm::Type *CoordinateTy);
-  TextureLookup beginLookup(Operand *Sampler, Operand *Coordinate, uint32_t Flags, bool KeepLayer);
-  void projectLookup(TextureLookup &L, Operand *Reference);
-  void addGradients(TextureLookup &L, Operand *DPdx, Operand *DPdy);
-  void addOffsetAndLevel(TextureLookup &L, Operand *Offset, const LLVMOperand &LevelOrBias);
-  Operand *emitLookup(const TextureLookup &L, Operand *Sampler);
-
+  // BufferPointers.cpp
   llvm::Value *makeVkPointer(Operand *Source);
   llvm::Value *getVkPointerElement(llvm::Value *VkPointer, unsigned Bits);
   llvm::Value *accessThroughVkPointer(llvm::Type *Ty, llvm::Value *VkPointer, llvm::Value *Element,
                                       llvm::Value *ToStore);
 
-  // Images.cpp, Atomics.cpp
-  llvm::Constant *createWordPair(uint32_t First, uint32_t Second) const;
-  llvm::Value *packImageCoordinates(Operand *Coordinates, bool MayBeNarrow);
-  llvm::Value *getSampleNumber(Operand *Sample, llvm::Value *Default);
+  // Atomics.cpp
   llvm::Value *getAtomicWord(Operand *O);
   llvm::Value *getAtomicAddress(Operand *O, llvm::Type *WordTy);
   Operand *makeAtomicResult(llvm::Value *Old, bool IsUnsigned);
   Operand *getCounterConstant(unsigned Number);
 
-  Operand *applyYUVMatrix(Operand *Sample);
-
-  // SubpassLoads.cpp, ImageProcessing.cpp, DrawParameters.cpp
-  Operand *foveateSubpassCoordinate(Operand *Coordinate);
-  llvm::Value *packBlockCoords(Operand *A, Operand *B);
-  llvm::Value *toFixed6(llvm::Value *V);
-  llvm::Value *packFilterScale(Operand *Scale);
+  // DrawParameters.cpp
   void declareConstRamGlobal(llvm::StringRef Name, llvm::FixedVectorType *Ty, uint32_t TypeWord);
 
   // MeshShaders.cpp

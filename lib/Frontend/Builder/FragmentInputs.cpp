@@ -10,6 +10,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/LocationField.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/Builder/Term.h"
 #include "Request/CompileData.h"
 
@@ -128,7 +129,8 @@ void CodeGenHelper::patchFragCoord(Operand *FragCoord, bool Rotate, bool Foveate
     SymbolType MatrixTy(ST_MAT2, EvpqHigh, false, EvqUniform, 0);
     Symbol *Rotation = getOrCreateNamedConstantSymbol(FragCoordRotation, MatrixTy);
     Symbol *Corner = getOrCreateNamedConstantSymbol(FragCoordBottomLeft, VectorTy);
-    Position = generateMatrixTimesVector(loadRotationMatrixConstant(Rotation, false), Position);
+    Position =
+        generateMatrixTimesVector(*this, loadRotationMatrixConstant(Rotation, false), Position);
     Position = generateBinaryOperator(Position, declareVec2ConstantZero(Corner), EOpAdd);
   }
   if (Foveate) {
@@ -153,7 +155,7 @@ void CodeGenHelper::patchPointCoord(Operand *PointCoord) {
   Symbol *Center = getOrCreateNamedConstantSymbol(
       PointCoordCenter, SymbolType(ST_VEC2, EvpqHigh, false, EvqUniform, 0));
   Operand *Turned =
-      generateMatrixTimesVector(loadRotationMatrixConstant(Rotation, false), PointCoord);
+      generateMatrixTimesVector(*this, loadRotationMatrixConstant(Rotation, false), PointCoord);
   generateAssignment(
       PointCoord,
       generateBinaryOperator(Turned, declareVectorConstantZero(Center, 2, false, false), EOpAdd));

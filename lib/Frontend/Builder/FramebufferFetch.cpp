@@ -2,26 +2,27 @@
 
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Frontend/Builder/TextureForms.h"
+#include "Frontend/Builder/Textures.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
 
 namespace zcc {
 
-Operand *CodeGenHelper::generateFramebufferFetch(Operand *Sampler, Operand *FragCoord,
-                                                 Operand *SampleIndex, const GlslType &ResultTy) {
+Operand *generateFramebufferFetch(CodeGenHelper &Builder, Operand *Sampler, Operand *FragCoord,
+                                  Operand *SampleIndex, const GlslType &ResultTy) {
   constexpr uint32_t FromFramebuffer = 0x40000;
   uint32_t TypeFlags = 0, Flags = FromFramebuffer | TextureForm::SampleIndex;
-  getTypeFlagsForNode(ResultTy, TypeFlags);
+  Builder.getTypeFlagsForNode(ResultTy, TypeFlags);
   if (TypeFlags & TypeFlag::Bits16)
     Flags |= TextureForm::Result16Bit;
   if (TypeFlags & TypeFlag::Unsigned)
     Flags |= TextureForm::ResultUint;
   else if (TypeFlags & TypeFlag::Integer)
     Flags |= TextureForm::ResultInt;
-  return generateTextureSample(Sampler, getIntegerFragCoord(FragCoord, nullptr, true), SampleIndex,
-                               nullptr, nullptr, nullptr, false, Flags, Data.DisableArrayRounding,
-                               nullptr);
+  return generateTextureSample(
+      Builder, Sampler, Builder.getIntegerFragCoord(FragCoord, nullptr, true), SampleIndex, nullptr,
+      nullptr, nullptr, false, Flags, Builder.getCompileData().DisableArrayRounding, nullptr);
 }
 
 } // namespace zcc

@@ -9,6 +9,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/TextureForms.h"
+#include "Frontend/Builder/Textures.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -63,34 +64,35 @@ static bool isReadOnly(const Symbol *Image) {
   return Image && Image->has(SymbolFlag::isReadOnly) && !Image->has(SymbolFlag::isWriteOnly);
 }
 
-Constant *CodeGenHelper::createWordPair(uint32_t First, uint32_t Second) const {
+static Constant *createWordPair(CodeGenHelper &Builder, uint32_t First, uint32_t Second) {
   return ConstantVector::get(
-      {ConstantInt::get(mInt32Ty, First), ConstantInt::get(mInt32Ty, Second)});
+      {ConstantInt::get(Builder.mInt32Ty, First), ConstantInt::get(Builder.mInt32Ty, Second)});
 }
 
 /// The coordinates as one vector. One of them gets a second one.
-Value *CodeGenHelper::packImageCoordinates(Operand *Coordinates, bool MayBeNarrow) {
-  LLVMOperand Where = getOperandValue(Coordinates);
+static Value *packImageCoordinates(CodeGenHelper &Builder, Operand *Coordinates, bool MayBeNarrow) {
+  LLVMOperand Where = Builder.getOperandValue(Coordinates);
   SmallVector<Value *, 4> C(Where.mValues, Where.mValues + Where.mSize);
   if (!MayBeNarrow)
     for (Value *&V : C)
       if (V->getType()->getScalarSizeInBits() < 32)
-        V = createImplicitCast(V, V->getType()->isIntegerTy() ? mInt32Ty : mFloat32Ty,
-                               !Coordinates->isUint(), true);
+        V = Builder.createImplicitCast(
+            V, V->getType()->isIntegerTy() ? Builder.mInt32Ty : Builder.mFloat32Ty,
+            !Coordinates->isUint(), true);
   if (C.size() == 1)
     C.push_back(Constant::getNullValue(C[0]->getType()));
-  return packComponents(C);
+  return Builder.packComponents(C);
 }
 
-Value *CodeGenHelper::getSampleNumber(Operand *Sample, Value *Default) {
-  return Sample ? createImplicitCast(getOperandValue(Sample).mValues[0], mInt32Ty,
-                                     !Sample->isUint(), true)
+static Value *getSampleNumber(CodeGenHelper &Builder, Operand *Sample, Value *Default) {
+  return Sample ? Builder.createImplicitCast(Builder.getOperandValue(Sample).mValues[0],
+                                             Builder.mInt32Ty, !Sample->isUint(), true)
                 : Default;
 }
 
-Operand *CodeGenHelper::generateImageLoadStore(Operand *Image, Operand *Coordinate, Operand *Sample,
-                                               Operand *Texel, unsigned Operator, bool IsLoad,
-                                               bool Is16Bit, bool Is64Bit, bool UnsignedAsSigned) {
+Operand *generateImageLoadStore(CodeGenHelper &Builder, Operand *Image, Operand *Coordinate,
+                                Operand *Sample, Operand *Texel, unsigned Operator, bool IsLoad,
+                                bool Is16Bit, bool Is64Bit, bool UnsignedAsSigned) {
   const Symbol *Sym = Image->mSymbol;
   assert(Sym && "imageSym Null");
   uint32_t Kind = getTexelKind(Sym);
@@ -101,8 +103,8 @@ Operand *CodeGenHelper::generateImageLoadStore(Operand *Image, Operand *Coordina
     Is16Bit = Texel->getWidth() == E_WIDTH_HALF;
     Is64Bit = Texel->getWidth() == E_WIDTH_DOUBLE;
   }
-  Type *ElementTy = Kind == FloatTexels ? getBasicScalarType(Is16Bit, false)
-                                        : getBasicScalarType(Is16Bit, true, Is64Bit);
+  Type *ElementTy = Kind == FloatTexels ? Builder.getBasicScalarType(Is16Bit, false)
+                                        : Builder.getBasicScalarType(Is16Bit, true, Is64Bit);
 
   static constexpr uint8_t Dimensions[] = {1, 2, 3, 6, 7, 8, 9, 10, 11, 13, 14};
   uint32_t Dimension = Dimensions[(Operator - EOpImageLoad1D) % array_lengthof(Dimensions)];
@@ -113,40 +115,42 @@ Operand *CodeGenHelper::generateImageLoadStore(Operand *Image, Operand *Coordina
   bool IsPlain = Sym->formatCode == 3 || Sym->formatCode == 9 || Sym->formatCode == 13;
   bool IsRestricted = Sym->has(SymbolFlag::isReadOnly | SymbolFlag::isWriteOnly);
   uint32_t Access = Kind == FloatTexels && Is16Bit ? uint32_t(HalfTexels) : Kind;
-  if (Sym->has(SymbolFlag::isReadOnly) && !IsVulkan)
+  if (Sym->has(SymbolFlag::isReadOnly) && !Builder.isVulkanShader())
     Access |= AsTexture;
-  if (Sym->has(SymbolFlag::isWriteOnly) || (!IsLoad && IsVulkan && !IsPlain))
+  if (Sym->has(SymbolFlag::isWriteOnly) || (!IsLoad && Builder.isVulkanShader() && !IsPlain))
     Access |= WriteAccess;
   if (IsPlain && !IsRestricted &&
       (IsLoad || !zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_PLAIN_IMAGE_STORES)))
     Access |= PlainTexels;
-  bool IsTexture = isReadOnly(Sym) && !IsVulkan;
+  bool IsTexture = isReadOnly(Sym) && !Builder.isVulkanShader();
   if (IsTexture)
-    markTextureSlot(Sym->symbolID);
+    Builder.markTextureSlot(Sym->symbolID);
 
   Value *Address = Image->getAddress();
   Value *Where = packImageCoordinates(
-      Coordinate, zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_NARROW_IMAGE_COORDINATES));
-  Value *Number = getSampleNumber(Sample, UndefValue::get(mInt32Ty));
-  Value *Words = createWordPair(Dimension, Access);
-  Value *Set = ConstantInt::getSigned(mInt32Ty, Sym->bindingSet);
+      Builder, Coordinate,
+      zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_NARROW_IMAGE_COORDINATES));
+  Value *Number = getSampleNumber(Builder, Sample, UndefValue::get(Builder.mInt32Ty));
+  Value *Words = createWordPair(Builder, Dimension, Access);
+  Value *Set = ConstantInt::getSigned(Builder.mInt32Ty, Sym->bindingSet);
   CallInst *Call;
   if (IsLoad) {
     Type *TexelTy = FixedVectorType::get(ElementTy, 4);
-    Call =
-        callIntrinsic(Intrinsic::zgpu_image_load, {TexelTy, Address->getType(), Where->getType()},
-                      {Address, Where, Number, Words, Set, mConstI32Zero});
-    if (IsLayered && IsVulkan && !isReadOnly(Sym))
-      Call->setMetadata("is_2d_array_type_for_vk_ro_image",
-                        MDNode::get(getContext(), ConstantAsMetadata::get(mConstI32Zero)));
+    Call = Builder.callIntrinsic(Intrinsic::zgpu_image_load,
+                                 {TexelTy, Address->getType(), Where->getType()},
+                                 {Address, Where, Number, Words, Set, Builder.mConstI32Zero});
+    if (IsLayered && Builder.isVulkanShader() && !isReadOnly(Sym))
+      Call->setMetadata(
+          "is_2d_array_type_for_vk_ro_image",
+          MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Builder.mConstI32Zero)));
   } else {
-    LLVMOperand Data = getOperandValue(Texel);
-    Value *Packed = packComponents({Data.mValues, size_t(Data.mSize)});
-    Call = callIntrinsic(Intrinsic::zgpu_image_store,
-                         {Address->getType(), Where->getType(), Packed->getType()},
-                         {Address, Where, Number, Packed, Words, Set, mConstI32Zero});
+    LLVMOperand Data = Builder.getOperandValue(Texel);
+    Value *Packed = Builder.packComponents({Data.mValues, size_t(Data.mSize)});
+    Call = Builder.callIntrinsic(
+        Intrinsic::zgpu_image_store, {Address->getType(), Where->getType(), Packed->getType()},
+        {Address, Where, Number, Packed, Words, Set, Builder.mConstI32Zero});
   }
-  if (!IsVulkan) {
+  if (!Builder.isVulkanShader()) {
     zgpu::ResourceUsage Usage;
     Usage.descriptorSetOffset = Sym->symbolID;
     Usage.descriptorCount = Sym->type.arraySize;
@@ -155,22 +159,22 @@ Operand *CodeGenHelper::generateImageLoadStore(Operand *Image, Operand *Coordina
   }
   if (!IsLoad)
     return nullptr;
-  return createOperandWithWidth(scatterVector(Call),
-                                Is64Bit   ? E_WIDTH_DOUBLE
-                                : Is16Bit ? E_WIDTH_HALF
-                                          : E_WIDTH_SINGLE,
-                                Kind == IntTexels, Kind == UintTexels);
+  return Builder.createOperandWithWidth(Builder.scatterVector(Call),
+                                        Is64Bit   ? E_WIDTH_DOUBLE
+                                        : Is16Bit ? E_WIDTH_HALF
+                                                  : E_WIDTH_SINGLE,
+                                        Kind == IntTexels, Kind == UintTexels);
 }
 
-Operand *CodeGenHelper::generateImageSizeQuery(Operand *Image, bool IsLevelsOrSamples,
-                                               uint32_t Flags) {
+Operand *generateImageSizeQuery(CodeGenHelper &Builder, Operand *Image, bool IsLevelsOrSamples,
+                                uint32_t Flags) {
   const Symbol *Sym = Image->mSymbol;
   assert(Sym && "imageSym Null");
   ImageKind Kind = getImageKind(Sym->type.dimension);
   enum : uint32_t { SizeOfImage = 4, SizeOfTexture = 8, Levels = 9, Samples = 10 };
   uint32_t Question = SizeOfImage, Access = Sym->has(SymbolFlag::isReadOnly) ? AsTexture : 0;
   if (isReadOnly(Sym)) {
-    markTextureSlot(Sym->symbolID);
+    Builder.markTextureSlot(Sym->symbolID);
     Question = SizeOfTexture;
   }
   if (Sym->has(SymbolFlag::isWriteOnly))
@@ -183,66 +187,66 @@ Operand *CodeGenHelper::generateImageSizeQuery(Operand *Image, bool IsLevelsOrSa
       Question = Samples;
   }
   Value *Address = Image->getAddress();
-  Type *Ty = FixedVectorType::get(mInt32Ty, Kind.SizeComponents);
-  CallInst *Call = callIntrinsic(
-      Intrinsic::zgpu_image_query, {Ty, Address->getType()},
-      {Address, createWordPair(Kind.Dimension, Access), ConstantInt::get(mInt32Ty, Question),
-       ConstantInt::getSigned(mInt32Ty, Sym->bindingSet), mConstI32Zero});
-  const LLVMOperand Answer =
-      IsLevelsOrSamples ? LLVMOperand(createExtractElement(Call, 0)) : scatterVector(Call);
-  return createOperandWithPrecision(Answer, false, true, false);
+  Type *Ty = FixedVectorType::get(Builder.mInt32Ty, Kind.SizeComponents);
+  CallInst *Call = Builder.callIntrinsic(Intrinsic::zgpu_image_query, {Ty, Address->getType()},
+                                         {Address, createWordPair(Builder, Kind.Dimension, Access),
+                                          ConstantInt::get(Builder.mInt32Ty, Question),
+                                          ConstantInt::getSigned(Builder.mInt32Ty, Sym->bindingSet),
+                                          Builder.mConstI32Zero});
+  const LLVMOperand Answer = IsLevelsOrSamples ? LLVMOperand(Builder.createExtractElement(Call, 0))
+                                               : Builder.scatterVector(Call);
+  return Builder.createOperandWithPrecision(Answer, false, true, false);
 }
 
-Operand *CodeGenHelper::generateImageAtomic(Operand *Image, Operand *Coordinate, Operand *Sample,
-                                            Operand *Data, Operand *Compare, unsigned Operator,
-                                            bool ForceUint, bool ForceInt, uint32_t Semantics,
-                                            bool Force64Bit) {
+Operand *generateImageAtomic(CodeGenHelper &Builder, Operand *Image, Operand *Coordinate,
+                             Operand *Sample, Operand *Data, Operand *Compare, unsigned Operator,
+                             bool ForceUint, bool ForceInt, uint32_t Semantics, bool Force64Bit) {
   const Symbol *Sym = Image->mSymbol;
   Value *Address = Image->getAddress();
   bool Is64Bit = Force64Bit || Address->getType()->getPointerElementType()->isIntegerTy(64);
   uint32_t Kind = ForceInt    ? uint32_t(IntTexels)
                   : ForceUint ? uint32_t(UintTexels)
                               : getTexelKind(Sym);
-  Type *WordTy = Is64Bit ? mInt64Ty : mInt32Ty;
+  Type *WordTy = Is64Bit ? Builder.mInt64Ty : Builder.mInt32Ty;
   bool IsFloat = false;
   auto GetBits = [&](Operand *O) -> Value * {
     if (!O)
       return Constant::getNullValue(WordTy);
-    Value *V = getOperandValue(O).mValues[0];
+    Value *V = Builder.getOperandValue(O).mValues[0];
     if (V->getType()->isHalfTy())
-      V = createCast(Instruction::FPExt, V, mFloat32Ty);
+      V = Builder.createCast(Instruction::FPExt, V, Builder.mFloat32Ty);
     if (V->getType()->isIntegerTy())
-      return createImplicitCast(V, WordTy, !O->isUint(), true);
+      return Builder.createImplicitCast(V, WordTy, !O->isUint(), true);
     IsFloat = true;
-    return createCast(Instruction::BitCast, V, WordTy);
+    return Builder.createCast(Instruction::BitCast, V, WordTy);
   };
   // Signed and unsigned ones differ by the kind of texels.
   static constexpr uint8_t Operations[] = {3, 10, 11, 7, 8, 9, 5, 6};
-  Value *Operation = ConstantInt::get(mInt32Ty, Operations[Operator - EOpImageAtomicAdd]);
+  Value *Operation = ConstantInt::get(Builder.mInt32Ty, Operations[Operator - EOpImageAtomicAdd]);
 
-  Value *Where = packImageCoordinates(Coordinate, true);
+  Value *Where = packImageCoordinates(Builder, Coordinate, true);
   Value *Bits = GetBits(Data), *Expected = GetBits(Compare);
-  Value *Number = getSampleNumber(Sample, mConstI32Zero);
+  Value *Number = getSampleNumber(Builder, Sample, Builder.mConstI32Zero);
   ImageKind Shape = Sym ? getImageKind(Sym->type.dimension) : ImageKind();
   SmallVector<Value *, 10> Args{Address, Where, Number};
   if (Is64Bit) {
     Args.append({Bits, Expected});
   } else {
-    Value *Pair = insertElementAt(Constant::getNullValue(mInt32x2Ty), Bits, 0);
-    Args.push_back(Compare ? insertElementAt(Pair, Expected, 1) : Pair);
+    Value *Pair = Builder.insertElementAt(Constant::getNullValue(Builder.mInt32x2Ty), Bits, 0);
+    Args.push_back(Compare ? Builder.insertElementAt(Pair, Expected, 1) : Pair);
   }
-  Args.append({createWordPair(Shape.Dimension, Kind), Operation,
-               ConstantInt::getSigned(mInt32Ty, Sym ? Sym->bindingSet : 0), mConstI32Zero,
-               ConstantInt::get(mInt32Ty, Semantics)});
-  Value *Old =
-      callIntrinsic(Is64Bit ? Intrinsic::zgpu_image_atomics64 : Intrinsic::zgpu_image_atomics,
-                    {Address->getType(), Where->getType()}, Args);
-  getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasAtomic);
-  invalidateValueCaches();
+  Args.append({createWordPair(Builder, Shape.Dimension, Kind), Operation,
+               ConstantInt::getSigned(Builder.mInt32Ty, Sym ? Sym->bindingSet : 0),
+               Builder.mConstI32Zero, ConstantInt::get(Builder.mInt32Ty, Semantics)});
+  Value *Old = Builder.callIntrinsic(Is64Bit ? Intrinsic::zgpu_image_atomics64
+                                             : Intrinsic::zgpu_image_atomics,
+                                     {Address->getType(), Where->getType()}, Args);
+  Builder.getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasAtomic);
+  Builder.invalidateValueCaches();
   if (IsFloat)
-    Old = createCast(Instruction::BitCast, Old, mFloat32Ty);
-  return createOperandWithWidth(LLVMOperand(Old), Is64Bit ? E_WIDTH_DOUBLE : E_WIDTH_SINGLE,
-                                Kind == IntTexels, Kind == UintTexels);
+    Old = Builder.createCast(Instruction::BitCast, Old, Builder.mFloat32Ty);
+  return Builder.createOperandWithWidth(LLVMOperand(Old), Is64Bit ? E_WIDTH_DOUBLE : E_WIDTH_SINGLE,
+                                        Kind == IntTexels, Kind == UintTexels);
 }
 
 } // namespace zcc

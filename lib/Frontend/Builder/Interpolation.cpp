@@ -13,6 +13,7 @@
 
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
+#include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/Builder/Term.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
@@ -195,7 +196,7 @@ Operand *CodeGenHelper::generateInterpolateAtSampleOffset(Operand *Interpolant,
     Symbol *Rotation =
         getOrCreateNamedConstantSymbol(0, SymbolType(ST_MAT2, EvpqHigh, false, EvqUniform, 0));
     Position = getOperandValue(generateVectorTimesMatrix(
-        createOperand(Pixel, 0), loadRotationMatrixConstant(Rotation, true)));
+        *this, createOperand(Pixel, 0), loadRotationMatrixConstant(Rotation, true)));
   }
   Term X = Term(*this, Position.mValues[0]).toFloat(mFloat32Ty);
   Term Y = Term(*this, Position.mValues[1]).toFloat(mFloat32Ty);

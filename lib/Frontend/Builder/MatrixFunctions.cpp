@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -14,74 +15,76 @@ namespace zcc {
 namespace Intrinsic = zgpu::Intrinsic;
 
 /// A matrix whose component (Column, Row) is what Compute says.
-Operand *CodeGenHelper::buildMatrix(unsigned Columns, unsigned Rows, int Width,
-                                    function_ref<Value *(unsigned, unsigned)> Compute) {
+Operand *buildMatrix(CodeGenHelper &Builder, unsigned Columns, unsigned Rows, int Width,
+                     function_ref<Value *(unsigned, unsigned)> Compute) {
   Value *Elements[4][4] = {};
   for (unsigned C = 0; C < Columns; ++C)
     for (unsigned R = 0; R < Rows; ++R)
       Elements[C][R] = Compute(C, R);
-  return createMatrixOperand(Elements, Columns, Rows, Width);
+  return Builder.createMatrixOperand(Elements, Columns, Rows, Width);
 }
 
-Operand *CodeGenHelper::generateTranspose(Operand *Matrix) {
-  LLVMOperand M = loadMatrixIntoRecord(Matrix);
-  return buildMatrix(M.mRowSize, M.mColSize, Matrix->getWidth(),
+Operand *generateTranspose(CodeGenHelper &Builder, Operand *Matrix) {
+  LLVMOperand M = Builder.loadMatrixIntoRecord(Matrix);
+  return buildMatrix(Builder, M.mRowSize, M.mColSize, Matrix->getWidth(),
                      [&](unsigned C, unsigned R) { return M.mValues[R * M.mRowSize + C]; });
 }
 
-Operand *CodeGenHelper::generateOuterProduct(Operand *A, Operand *B) {
+Operand *generateOuterProduct(CodeGenHelper &Builder, Operand *A, Operand *B) {
   LLVMOperand X, Y;
-  int Width = getBinaryOperandValues(A, B, X, Y);
-  return buildMatrix(Y.mSize, X.mSize, Width, [&](unsigned C, unsigned R) {
-    return createBinaryOp(Instruction::FMul, X.mValues[R], Y.mValues[C]);
+  int Width = Builder.getBinaryOperandValues(A, B, X, Y);
+  return buildMatrix(Builder, Y.mSize, X.mSize, Width, [&](unsigned C, unsigned R) {
+    return Builder.createBinaryOp(Instruction::FMul, X.mValues[R], Y.mValues[C]);
   });
 }
 
-Operand *CodeGenHelper::generateMatrixTimesScalar(Operand *A, Operand *B) {
+Operand *generateMatrixTimesScalar(CodeGenHelper &Builder, Operand *A, Operand *B) {
   Operand *Matrix = A, *Scalar = B;
   if (B->has(OperandFlag::Matrix | OperandFlag::VectorForm))
     std::swap(Matrix, Scalar);
   if (!Matrix->has(OperandFlag::VectorForm))
-    return generateBinaryOperator(Matrix, Scalar, EOpMul);
+    return Builder.generateBinaryOperator(Matrix, Scalar, EOpMul);
   Value *Vector = Matrix->getLLVMOperand()->mMap;
-  Value *Factor = getOperandValue(Scalar).mValues[0];
+  Value *Factor = Builder.getOperandValue(Scalar).mValues[0];
   unsigned Count = cast<FixedVectorType>(Vector->getType())->getNumElements();
   Value *Factors = UndefValue::get(Vector->getType());
   for (unsigned I = 0; I < Count; ++I)
-    Factors = insertElementAt(Factors, Factor, I);
-  Operand *Result = createOperandWithWidth(
-      combineVectors(Factor->getType()->isFloatingPointTy() ? Instruction::FMul : Instruction::Mul,
-                     Vector, Factors),
+    Factors = Builder.insertElementAt(Factors, Factor, I);
+  Operand *Result = Builder.createOperandWithWidth(
+      Builder.combineVectors(Factor->getType()->isFloatingPointTy() ? Instruction::FMul
+                                                                    : Instruction::Mul,
+                             Vector, Factors),
       Matrix->getWidth(), Matrix->isInt(), Matrix->isUint());
   Result->set(OperandFlag::VectorForm);
   return Result;
 }
 
-Operand *CodeGenHelper::generateMatrixCompMult(Operand *A, Operand *B) {
+Operand *generateMatrixCompMult(CodeGenHelper &Builder, Operand *A, Operand *B) {
   assert(A->getLLVMOperand()->mColSize == B->getLLVMOperand()->mColSize &&
          A->getLLVMOperand()->mRowSize == B->getLLVMOperand()->mRowSize &&
          "two objects of matrix multiply have mismatch sizes!");
-  return generateBinaryOperator(A, B, EOpMul);
+  return Builder.generateBinaryOperator(A, B, EOpMul);
 }
 
-Operand *CodeGenHelper::generateMatrixTimesMatrix(Operand *A, Operand *B) {
+Operand *generateMatrixTimesMatrix(CodeGenHelper &Builder, Operand *A, Operand *B) {
   assert(!A->isInteger() && !B->isInteger() && "matrix cannot have int types");
   LLVMOperand X, Y;
-  int Width = getBinaryOperandValues(A, B, X, Y);
+  int Width = Builder.getBinaryOperandValues(A, B, X, Y);
   assert(X.mColSize == Y.mRowSize && "two objects of matrix multiply have mismatch sizes!");
-  return buildMatrix(Y.mColSize, X.mRowSize, Width, [&](unsigned C, unsigned R) -> Value * {
-    auto Factors = [&](unsigned I) {
-      return std::make_pair(Term(*this, X.mValues[I * X.mRowSize + R]),
-                            Y.mValues[C * Y.mRowSize + I]);
-    };
-    auto [First, Last] = Factors(X.mColSize - 1);
-    Term Sum = First * Term(*this, Last);
-    for (unsigned I = X.mColSize - 1; I--;) {
-      auto [L, R] = Factors(I);
-      Sum = L.call(Intrinsic::zgpu_mad, R, Sum);
-    }
-    return Sum;
-  });
+  return buildMatrix(Builder, Y.mColSize, X.mRowSize, Width,
+                     [&](unsigned C, unsigned R) -> Value * {
+                       auto Factors = [&](unsigned I) {
+                         return std::make_pair(Term(Builder, X.mValues[I * X.mRowSize + R]),
+                                               Y.mValues[C * Y.mRowSize + I]);
+                       };
+                       auto [First, Last] = Factors(X.mColSize - 1);
+                       Term Sum = First * Term(Builder, Last);
+                       for (unsigned I = X.mColSize - 1; I--;) {
+                         auto [L, R] = Factors(I);
+                         Sum = L.call(Intrinsic::zgpu_mad, R, Sum);
+                       }
+                       return Sum;
+                     });
 }
 
 //===----------------------------------------------------------------------===//
@@ -124,10 +127,10 @@ static Term getDeterminant(const PairMinors &First, const PairMinors &Second) {
          First.get(1, 3) * Second.get(0, 2) + First.get(2, 3) * Second.get(0, 1);
 }
 
-Operand *CodeGenHelper::generateDeterminant(Operand *Matrix) {
-  LLVMOperand Record = loadMatrixIntoRecord(Matrix);
+Operand *generateDeterminant(CodeGenHelper &Builder, Operand *Matrix) {
+  LLVMOperand Record = Builder.loadMatrixIntoRecord(Matrix);
   assert(Record.mRowSize == Record.mColSize && "Invalid determinant matrix size");
-  SquareMatrix M{*this, Record};
+  SquareMatrix M{Builder, Record};
   Value *Result;
   switch (Record.mRowSize) {
   case 2:
@@ -143,23 +146,23 @@ Operand *CodeGenHelper::generateDeterminant(Operand *Matrix) {
   default:
     llvm_unreachable("Invalid matrix size");
   }
-  return createOperandWithPrecision(LLVMOperand(Result), Matrix->is16Bit(), false, false);
+  return Builder.createOperandWithPrecision(LLVMOperand(Result), Matrix->is16Bit(), false, false);
 }
 
-Operand *CodeGenHelper::generateInverse2x2(Operand *Matrix) {
-  LLVMOperand Record = loadMatrixIntoRecord(Matrix);
+Operand *generateInverse2x2(CodeGenHelper &Builder, Operand *Matrix) {
+  LLVMOperand Record = Builder.loadMatrixIntoRecord(Matrix);
   assert(Record.mRowSize == 2 && Record.mColSize == 2 && "matrix column/row size is not two!");
-  SquareMatrix M{*this, Record};
+  SquareMatrix M{Builder, Record};
   Term Factor = M.getMinor(0, 1, 0, 1).reciprocal();
-  return buildMatrix(2, 2, Matrix->getWidth(), [&](unsigned I, unsigned J) -> Value * {
+  return buildMatrix(Builder, 2, 2, Matrix->getWidth(), [&](unsigned I, unsigned J) -> Value * {
     return I == J ? M.At(1 - I, 1 - J) * Factor : (M.At(I, J) * Factor).negate();
   });
 }
 
-Operand *CodeGenHelper::generateInverse3x3(Operand *Matrix) {
-  LLVMOperand Record = loadMatrixIntoRecord(Matrix);
+Operand *generateInverse3x3(CodeGenHelper &Builder, Operand *Matrix) {
+  LLVMOperand Record = Builder.loadMatrixIntoRecord(Matrix);
   assert(Record.mRowSize == 3 && Record.mColSize == 3 && "matrix column/row size is not three!");
-  SquareMatrix M{*this, Record};
+  SquareMatrix M{Builder, Record};
   // Going around the rows and columns gives each minor its sign.
   SmallVector<Term, 9> Adjugate;
   for (unsigned I = 0; I < 3; ++I)
@@ -167,20 +170,20 @@ Operand *CodeGenHelper::generateInverse3x3(Operand *Matrix) {
       Adjugate.push_back(M.getMinor((J + 1) % 3, (J + 2) % 3, (I + 1) % 3, (I + 2) % 3));
   Term Determinant = M.At(0, 0) * Adjugate[0] + M.At(0, 1) * Adjugate[3] + M.At(0, 2) * Adjugate[6];
   Term Factor = Determinant.reciprocal();
-  return buildMatrix(3, 3, Matrix->getWidth(), [&](unsigned I, unsigned J) -> Value * {
+  return buildMatrix(Builder, 3, 3, Matrix->getWidth(), [&](unsigned I, unsigned J) -> Value * {
     return Adjugate[I * 3 + J] * Factor;
   });
 }
 
-Operand *CodeGenHelper::generateInverse4x4(Operand *Matrix) {
-  LLVMOperand Record = loadMatrixIntoRecord(Matrix);
+Operand *generateInverse4x4(CodeGenHelper &Builder, Operand *Matrix) {
+  LLVMOperand Record = Builder.loadMatrixIntoRecord(Matrix);
   assert(Record.mRowSize == 4 && Record.mColSize == 4 && "matrix column/row size is not four!");
-  SquareMatrix M{*this, Record};
+  SquareMatrix M{Builder, Record};
   PairMinors Upper(M, 0, 1), Lower(M, 2, 3);
   Term Determinant = getDeterminant(Upper, Lower);
   Term Factor = Determinant.reciprocal();
   Factor = Factor + (Factor - Determinant * (Factor * Factor)); // one step of Newton's
-  return buildMatrix(4, 4, Matrix->getWidth(), [&](unsigned I, unsigned J) -> Value * {
+  return buildMatrix(Builder, 4, 4, Matrix->getWidth(), [&](unsigned I, unsigned J) -> Value * {
     // The cofactor of (J, I): three columns without I, and three rows without J. Two of the rows
     // are a pair.
     const PairMinors &Pair = J < 2 ? Lower : Upper;

@@ -7,20 +7,22 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/MatrixFunctions.h"
 
 using namespace llvm;
 
 namespace zcc {
 
 /// Loads matrix and vector and brings them to one precision, which is returned.
-int CodeGenHelper::prepareMatrixVectorOperands(Operand *Matrix, Operand *Vector,
-                                               LLVMOperand &Elements, LLVMOperand &Components,
-                                               Instruction *Before) {
+static int prepareMatrixVectorOperands(CodeGenHelper &Builder, Operand *Matrix, Operand *Vector,
+                                       LLVMOperand &Elements, LLVMOperand &Components,
+                                       Instruction *Before = nullptr) {
   assert(!Matrix->isInteger() && "matrix cannot have int types");
-  Elements = loadMatrixIntoRecord(Matrix, Before);
-  Components = getOperandValue(Vector);
+  Elements = Builder.loadMatrixIntoRecord(Matrix, Before);
+  Components = Builder.getOperandValue(Vector);
   if (Vector->isInteger())
-    convertRecord(Components, Vector->is16Bit() ? mFloat16Ty : mFloat32Ty, Vector->isInt(), true);
+    Builder.convertRecord(Components, Vector->is16Bit() ? Builder.mFloat16Ty : Builder.mFloat32Ty,
+                          Vector->isInt(), true);
   if (Matrix->getWidth() == Vector->getWidth())
     return Matrix->getWidth();
 
@@ -28,14 +30,15 @@ int CodeGenHelper::prepareMatrixVectorOperands(Operand *Matrix, Operand *Vector,
   bool IsHalf =
       Matrix->is16Bit() ? Vector->has(OperandFlag::Constant) : Matrix->has(OperandFlag::Constant);
   LLVMOperand &Changed = Matrix->is16Bit() != IsHalf ? Elements : Components;
-  Changed = castOperandComponents(Changed, IsHalf ? mFloat16Ty : mFloat32Ty,
-                                  IsHalf ? Instruction::FPTrunc : Instruction::FPExt, 0, Before);
+  Changed =
+      Builder.castOperandComponents(Changed, IsHalf ? Builder.mFloat16Ty : Builder.mFloat32Ty,
+                                    IsHalf ? Instruction::FPTrunc : Instruction::FPExt, 0, Before);
   return IsHalf ? E_WIDTH_HALF : E_WIDTH_SINGLE;
 }
 
-Operand *CodeGenHelper::generateMatrixTimesVector(Operand *Matrix, Operand *Vector) {
+Operand *generateMatrixTimesVector(CodeGenHelper &Builder, Operand *Matrix, Operand *Vector) {
   LLVMOperand M, V;
-  int Width = prepareMatrixVectorOperands(Matrix, Vector, M, V);
+  int Width = prepareMatrixVectorOperands(Builder, Matrix, Vector, M, V);
   unsigned Rows = M.mRowSize, Columns = M.mColSize;
   assert(int(Columns) == V.mSize && "matrix and vector have different size for multiply!");
   Type *Ty = M.mValues[0]->getType();
@@ -43,18 +46,18 @@ Operand *CodeGenHelper::generateMatrixTimesVector(Operand *Matrix, Operand *Vect
   for (unsigned C = Columns; C--;)
     for (unsigned R = 0; R < Rows; ++R) {
       Value *Element = M.mValues[C * Rows + R], *Factor = V.mValues[C];
-      Sum.set(
-          R, C == Columns - 1
-                 ? static_cast<Value *>(createBinaryOp(Instruction::FMul, Element, Factor))
-                 : callIntrinsic(zgpu::Intrinsic::zgpu_mad, Ty, {Element, Factor, Sum.mValues[R]}));
+      Sum.set(R, C == Columns - 1 ? static_cast<Value *>(
+                                        Builder.createBinaryOp(Instruction::FMul, Element, Factor))
+                                  : Builder.callIntrinsic(zgpu::Intrinsic::zgpu_mad, Ty,
+                                                          {Element, Factor, Sum.mValues[R]}));
     }
-  return createOperandWithWidth(Sum, Width, false, false);
+  return Builder.createOperandWithWidth(Sum, Width, false, false);
 }
 
-Operand *CodeGenHelper::generateVectorTimesMatrix(Operand *Vector, Operand *Matrix,
-                                                  Instruction *Before) {
+Operand *generateVectorTimesMatrix(CodeGenHelper &Builder, Operand *Vector, Operand *Matrix,
+                                   Instruction *Before) {
   LLVMOperand M, V;
-  int Width = prepareMatrixVectorOperands(Matrix, Vector, M, V, Before);
+  int Width = prepareMatrixVectorOperands(Builder, Matrix, Vector, M, V, Before);
   unsigned Rows = M.mRowSize, Columns = M.mColSize;
   assert(int(Rows) == V.mSize && "vector and matrix have different size for multiply!");
   Type *Ty = M.mValues[0]->getType();
@@ -62,12 +65,12 @@ Operand *CodeGenHelper::generateVectorTimesMatrix(Operand *Vector, Operand *Matr
   for (unsigned R = Rows; R--;)
     for (unsigned C = 0; C < Columns; ++C) {
       Value *Element = M.mValues[C * Rows + R], *Factor = V.mValues[R];
-      Sum.set(C, R == Rows - 1 ? static_cast<Value *>(
-                                     createBinaryOp(Instruction::FMul, Factor, Element, "", Before))
-                               : callIntrinsic(zgpu::Intrinsic::zgpu_mad, Ty,
-                                               {Factor, Element, Sum.mValues[C]}, Before));
+      Sum.set(C, R == Rows - 1 ? static_cast<Value *>(Builder.createBinaryOp(
+                                     Instruction::FMul, Factor, Element, "", Before))
+                               : Builder.callIntrinsic(zgpu::Intrinsic::zgpu_mad, Ty,
+                                                       {Factor, Element, Sum.mValues[C]}, Before));
     }
-  return createOperandWithWidth(Sum, Width, false, false);
+  return Builder.createOperandWithWidth(Sum, Width, false, false);
 }
 
 } // namespace zcc

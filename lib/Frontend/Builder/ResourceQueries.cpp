@@ -3,6 +3,7 @@
 #include "Foundation/Chips.h"
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/TextureForms.h"
+#include "Frontend/Builder/Textures.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -16,73 +17,77 @@ static uint32_t getDescriptor(const SamplerKind &Kind) {
   return Kind.Dimension << 4 | Kind.Signed << 7 | Kind.Arrayed << 10;
 }
 
-Operand *CodeGenHelper::generateTextureSizeQuery(Operand *Sampler, Operand *Lod, uint32_t Flags) {
+Operand *generateTextureSizeQuery(CodeGenHelper &Builder, Operand *Sampler, Operand *Lod,
+                                  uint32_t Flags) {
   constexpr uint32_t OfBuffer = 0x1000;
   constexpr unsigned CubeDimension = 4;
   bool Is16Bit = Flags & Result16Bit;
-  Type *Ty = getBasicScalarType(Is16Bit, true);
-  Value *Texture = createTexturePointer(Sampler, false);
+  Type *Ty = Builder.getBasicScalarType(Is16Bit, true);
+  Value *Texture = createTexturePointer(Builder, Sampler, false);
   CallInst *Size;
   if (Flags & OfBuffer) {
-    Size =
-        callIntrinsic(Intrinsic::zgpu_texture_getbuf, Ty, {mConstI32Zero, mConstI32Zero, Texture});
+    Size = Builder.callIntrinsic(Intrinsic::zgpu_texture_getbuf, Ty,
+                                 {Builder.mConstI32Zero, Builder.mConstI32Zero, Texture});
   } else {
     SamplerKind Kind = getSamplerDimensionInfo(Sampler->mSymbol->type.dimension);
     unsigned Count = (Kind.Dimension == CubeDimension ? 2 : Kind.Coordinates) + Kind.Arrayed;
-    Value *Level =
-        Lod ? createImplicitCast(getOperandValue(Lod).mValues[0], mInt32Ty, !Lod->isUint(), true)
-            : UndefValue::get(mInt32Ty);
+    Value *Level = Lod ? Builder.createImplicitCast(Builder.getOperandValue(Lod).mValues[0],
+                                                    Builder.mInt32Ty, !Lod->isUint(), true)
+                       : UndefValue::get(Builder.mInt32Ty);
     Type *ResultTy = Count > 1 ? FixedVectorType::get(Ty, Count) : Ty;
-    Size = callIntrinsic(
-        Intrinsic::zgpu_texture_getsize, ResultTy,
-        {ConstantInt::get(mInt32Ty, getDescriptor(Kind)), mConstI32Zero, Texture, Level});
+    Size = Builder.callIntrinsic(Intrinsic::zgpu_texture_getsize, ResultTy,
+                                 {ConstantInt::get(Builder.mInt32Ty, getDescriptor(Kind)),
+                                  Builder.mConstI32Zero, Texture, Level});
   }
-  markTextureUse(Size, Sampler->mSymbol);
-  return createOperandWithPrecision(scatterVector(Size), Is16Bit, true, false);
+  markTextureUse(Builder, Size, Sampler->mSymbol);
+  return Builder.createOperandWithPrecision(Builder.scatterVector(Size), Is16Bit, true, false);
 }
 
-Operand *CodeGenHelper::generateTextureQueryLevelsOrSamples(Operand *Sampler, uint32_t Flags) {
-  mShaderFlags |= ShaderFlag::HasTextureSample;
+Operand *generateTextureQueryLevelsOrSamples(CodeGenHelper &Builder, Operand *Sampler,
+                                             uint32_t Flags) {
+  Builder.mShaderFlags |= ShaderFlag::HasTextureSample;
   bool Is16Bit = Flags & Result16Bit;
-  Type *Ty = FixedVectorType::get(getBasicScalarType(Is16Bit, true), 4);
-  CallInst *Info =
-      callIntrinsic(Intrinsic::zgpu_texture_getinfo, Ty,
-                    {mConstI32Zero, mConstI32Zero, createTexturePointer(Sampler, false)});
-  markTextureUse(Info, Sampler->mSymbol);
+  Type *Ty = FixedVectorType::get(Builder.getBasicScalarType(Is16Bit, true), 4);
+  CallInst *Info = Builder.callIntrinsic(Intrinsic::zgpu_texture_getinfo, Ty,
+                                         {Builder.mConstI32Zero, Builder.mConstI32Zero,
+                                          createTexturePointer(Builder, Sampler, false)});
+  markTextureUse(Builder, Info, Sampler->mSymbol);
   constexpr unsigned LevelCount = 2, SampleCount = 3;
-  Value *Count = createExtractElement(Info, Flags & QueryLevels ? LevelCount : SampleCount);
-  return createOperandWithPrecision(LLVMOperand(Count), Is16Bit, true, false);
+  Value *Count = Builder.createExtractElement(Info, Flags & QueryLevels ? LevelCount : SampleCount);
+  return Builder.createOperandWithPrecision(LLVMOperand(Count), Is16Bit, true, false);
 }
 
-Operand *CodeGenHelper::generateTextureQueryLod(Operand *Sampler, Operand *Coordinate,
-                                                uint32_t Flags) {
+Operand *generateTextureQueryLod(CodeGenHelper &Builder, Operand *Sampler, Operand *Coordinate,
+                                 uint32_t Flags) {
   assert(!(Flags & (ResultInt | ResultUint)) &&
          "return type is expected to be two-component float point vector");
-  mShaderFlags |= ShaderFlag::HasTextureSample;
+  Builder.mShaderFlags |= ShaderFlag::HasTextureSample;
   SamplerKind Kind = getSamplerDimensionInfo(Sampler->mSymbol->type.dimension);
-  LLVMOperand Where = getOperandValue(Coordinate);
+  LLVMOperand Where = Builder.getOperandValue(Coordinate);
   SmallVector<Value *, 4> C(Where.mValues, Where.mValues + Where.mSize);
   if (Flags & WideCoordinates)
     for (Value *&V : C)
-      V = resizeNumber(V, mInt32Ty);
+      V = resizeNumber(Builder, V, Builder.mInt32Ty);
   Type *Ty = C[0]->getType();
   // The GPU has no textures of one dimension, and the layer doesn't change the level.
   if (Kind.Coordinates == 1)
-    C.insert(C.begin() + 1, Kind.Arrayed ? UndefValue::get(Ty)
-                            : Data.EnableFilterCubicPatching && Ty->isFloatingPointTy()
-                                ? ConstantFP::get(Ty, 0.5)
-                                : Constant::getNullValue(Ty));
+    C.insert(C.begin() + 1,
+             Kind.Arrayed ? UndefValue::get(Ty)
+             : Builder.getCompileData().EnableFilterCubicPatching && Ty->isFloatingPointTy()
+                 ? ConstantFP::get(Ty, 0.5)
+                 : Constant::getNullValue(Ty));
   if (Kind.Arrayed)
     C.resize(std::max<size_t>(C.size(), std::max<unsigned>(Kind.Coordinates, 2) + 1),
              Constant::getNullValue(Ty));
-  Value *Packed = packComponents(C);
+  Value *Packed = Builder.packComponents(C);
   bool Is16Bit = Flags & Result16Bit;
-  Type *ResultTy = FixedVectorType::get(getBasicScalarType(Is16Bit, false), 2);
-  CallInst *Level = callIntrinsic(Intrinsic::zgpu_texture_getlod, {ResultTy, Packed->getType()},
-                                  {ConstantInt::get(mInt32Ty, getDescriptor(Kind)), mConstI32Zero,
-                                   mConstI32Zero, createTextureSamplerPair(Sampler), Packed});
-  markTextureUse(Level, Sampler->mSymbol);
-  return createOperandWithPrecision(scatterVector(Level), Is16Bit, false, false);
+  Type *ResultTy = FixedVectorType::get(Builder.getBasicScalarType(Is16Bit, false), 2);
+  CallInst *Level = Builder.callIntrinsic(
+      Intrinsic::zgpu_texture_getlod, {ResultTy, Packed->getType()},
+      {ConstantInt::get(Builder.mInt32Ty, getDescriptor(Kind)), Builder.mConstI32Zero,
+       Builder.mConstI32Zero, createTextureSamplerPair(Builder, Sampler), Packed});
+  markTextureUse(Builder, Level, Sampler->mSymbol);
+  return Builder.createOperandWithPrecision(Builder.scatterVector(Level), Is16Bit, false, false);
 }
 
 Operand *CodeGenHelper::generateRuntimeArrayLength(Operand *Buffer, uint32_t Stride,
@@ -99,7 +104,7 @@ Operand *CodeGenHelper::generateRuntimeArrayLength(Operand *Buffer, uint32_t Str
   return createOperandWithPrecision(LLVMOperand(Length), false, true, false);
 }
 
-bool CodeGenHelper::isFormatSupported(unsigned Format) const {
+bool isFormatSupported(CodeGenHelper &Builder, unsigned Format) {
   switch (Format) {
 #define FETCHABLE_FORMAT(Code, Flag)                                                               \
   case Code:                                                                                       \

@@ -2,6 +2,7 @@
 
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/TextureForms.h"
+#include "Frontend/Builder/Textures.h"
 
 using namespace llvm;
 
@@ -9,24 +10,24 @@ namespace zcc {
 
 using namespace TextureForm;
 
-Operand *CodeGenHelper::generateTextureGather(Operand *Sampler, Operand *Coordinate,
-                                              Operand *ComponentOrReference, Operand *Offset,
-                                              uint32_t Flags, bool KeepLayer) {
+Operand *generateTextureGather(CodeGenHelper &Builder, Operand *Sampler, Operand *Coordinate,
+                               Operand *ComponentOrReference, Operand *Offset, uint32_t Flags,
+                               bool KeepLayer) {
   constexpr uint32_t FourOffsets = 0x2000, Mode0x100 = 0x20000;
-  mShaderFlags |= ShaderFlag::HasTextureSample;
-  LLVMOperand Where = getOperandValue(Coordinate);
+  Builder.mShaderFlags |= ShaderFlag::HasTextureSample;
+  LLVMOperand Where = Builder.getOperandValue(Coordinate);
   SmallVector<Value *, 5> C(Where.mValues, Where.mValues + Where.mSize);
   if (Flags & WideCoordinates)
     for (Value *&V : C)
-      V = resizeNumber(V, mInt32Ty);
+      V = resizeNumber(Builder, V, Builder.mInt32Ty);
   Type *Ty = C[0]->getType();
   SamplerKind Kind = getSamplerDimensionInfo(Sampler->mSymbol->type.dimension);
-  if (IsVulkan) // may give more of them than the texture has
+  if (Builder.isVulkanShader()) // may give more of them than the texture has
     C.resize(std::min<size_t>(C.size(), Kind.Coordinates + Kind.Arrayed));
   // The GPU rounds down to a layer.
   if (Kind.Arrayed && !KeepLayer && Ty->isFloatingPointTy())
     C[Kind.Coordinates] =
-        createBinaryOp(Instruction::FAdd, C[Kind.Coordinates], ConstantFP::get(Ty, 0.5));
+        Builder.createBinaryOp(Instruction::FAdd, C[Kind.Coordinates], ConstantFP::get(Ty, 0.5));
 
   SmallVector<Value *, 4> Offsets;
   if (Offset && Flags & FourOffsets) {
@@ -37,46 +38,51 @@ Operand *CodeGenHelper::generateTextureGather(Operand *Sampler, Operand *Coordin
         "addPtr && (addPtr->getType()->isArrayTy() || "
         "addPtr->getType()->getPointerElementType()->isArrayTy())");
     for (unsigned I = 0; I < 4; ++I) {
-      Value *Element = Array->getType()->isArrayTy() ? createExtractValue(Array, I)
-                                                     : createLoad(extractElementAt(Array, I));
-      Offsets.push_back(packComponents(getTexelOffset(scatterVector(Element), Ty)));
+      Value *Element = Array->getType()->isArrayTy()
+                           ? Builder.createExtractValue(Array, I)
+                           : Builder.createLoad(Builder.extractElementAt(Array, I));
+      Offsets.push_back(
+          Builder.packComponents(getTexelOffset(Builder, Builder.scatterVector(Element), Ty)));
     }
   } else if (Offset) {
-    Offsets.push_back(packComponents(getTexelOffset(getOperandValue(Offset), Ty)));
+    Offsets.push_back(
+        Builder.packComponents(getTexelOffset(Builder, Builder.getOperandValue(Offset), Ty)));
   } else {
-    Offsets.push_back(UndefValue::get(IntegerType::get(getContext(), Ty->getScalarSizeInBits())));
+    Offsets.push_back(
+        UndefValue::get(IntegerType::get(Builder.getContext(), Ty->getScalarSizeInBits())));
   }
 
-  Value *Component = mConstI32Zero;
+  Value *Component = Builder.mConstI32Zero;
   if (Flags & Shadow) {
     assert(ComponentOrReference && "a comparison needs a reference");
-    Value *Reference = resizeNumber(getOperandValue(ComponentOrReference).mValues[0], Ty);
+    Value *Reference =
+        resizeNumber(Builder, Builder.getOperandValue(ComponentOrReference).mValues[0], Ty);
     C.insert(C.end() - Kind.Arrayed, Reference);
   } else if (ComponentOrReference) {
-    Component = createImplicitCast(getOperandValue(ComponentOrReference).mValues[0], mInt32Ty,
-                                   !ComponentOrReference->isUint(), true);
+    Component = Builder.createImplicitCast(Builder.getOperandValue(ComponentOrReference).mValues[0],
+                                           Builder.mInt32Ty, !ComponentOrReference->isUint(), true);
   }
 
   uint32_t Descriptor = Kind.Dimension << 4 | Kind.Signed << 7 | Kind.Arrayed << 10 |
                         (Flags & Shadow ? 0x800 : 0) | (Flags & Mode0x100 ? 0x10000 : 0) |
                         (Offset ? 0x200 : 0);
   bool Is16Bit = Flags & Result16Bit, IsInt = Flags & ResultInt, IsUint = Flags & ResultUint;
-  Type *ResultTy = FixedVectorType::get(getBasicScalarType(Is16Bit, IsInt || IsUint), 4);
-  Value *Packed = packComponents(C), *Slots = createTextureSamplerPair(Sampler);
+  Type *ResultTy = FixedVectorType::get(Builder.getBasicScalarType(Is16Bit, IsInt || IsUint), 4);
+  Value *Packed = Builder.packComponents(C), *Slots = createTextureSamplerPair(Builder, Sampler);
   LLVMOperand Result;
   for (unsigned I = 0; I < Offsets.size(); ++I) {
-    CallInst *Texels = callIntrinsic(zgpu::Intrinsic::zgpu_gather_4x,
-                                     {ResultTy, Packed->getType(), Offsets[I]->getType()},
-                                     {ConstantInt::get(mInt32Ty, Descriptor), mConstI32Zero,
-                                      mConstI32Zero, Slots, Component, Packed, Offsets[I]});
-    markTextureUse(Texels, Sampler->mSymbol);
+    CallInst *Texels = Builder.callIntrinsic(
+        zgpu::Intrinsic::zgpu_gather_4x, {ResultTy, Packed->getType(), Offsets[I]->getType()},
+        {ConstantInt::get(Builder.mInt32Ty, Descriptor), Builder.mConstI32Zero,
+         Builder.mConstI32Zero, Slots, Component, Packed, Offsets[I]});
+    markTextureUse(Builder, Texels, Sampler->mSymbol);
     // With an offset for each texel only the one at the coordinates counts.
     if (Offsets.size() == 1)
-      Result = scatterVector(Texels);
+      Result = Builder.scatterVector(Texels);
     else
-      Result.set(I, createExtractElement(Texels, 3));
+      Result.set(I, Builder.createExtractElement(Texels, 3));
   }
-  return createOperandWithPrecision(Result, Is16Bit, IsInt, IsUint);
+  return Builder.createOperandWithPrecision(Result, Is16Bit, IsInt, IsUint);
 }
 
 } // namespace zcc

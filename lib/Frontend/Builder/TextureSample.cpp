@@ -15,6 +15,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Frontend/Builder/TextureForms.h"
+#include "Frontend/Builder/Textures.h"
 #include "Request/CompileData.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
@@ -74,28 +75,28 @@ unsigned getArrayedSampler(unsigned TypeCode) {
 // Slots
 //===----------------------------------------------------------------------===//
 
-CallInst *CodeGenHelper::createTexturePointer(Operand *Texture, bool OfSampler) {
+CallInst *createTexturePointer(CodeGenHelper &Builder, Operand *Texture, bool OfSampler) {
   constexpr uint32_t SamplerSlot = 1, TextureSlot = 2;
   const LLVMOperand *Record = Texture->getLLVMOperand();
   if (OfSampler && Texture->mAuxLLVMOperand)
     Record = Texture->mAuxLLVMOperand.get();
-  mModuleUpdater->setCurrentBlock(getCurrentBlock());
-  CallInst *Slot = mModuleUpdater->createBindlessSamplerElementPointer(
+  Builder.getModuleUpdater().setCurrentBlock(Builder.getCurrentBlock());
+  CallInst *Slot = Builder.getModuleUpdater().createBindlessSamplerElementPointer(
       Record->mSymbolPointer, Record->mAddrPointer, SymbolKind::Sampler,
       OfSampler ? SamplerSlot : TextureSlot, nullptr);
-  setDebugLineInfo(Slot);
+  Builder.setDebugLineInfo(Slot);
   return Slot;
 }
 
-Value *CodeGenHelper::createTextureSamplerPair(Operand *Texture) {
-  Value *TextureSlot = createTexturePointer(Texture, false);
-  Value *SamplerSlot = createTexturePointer(Texture, true);
-  return callIntrinsic(Intrinsic::zgpu_icreate_map2, {mInt32x2Ty, mInt32Ty},
-                       {TextureSlot, SamplerSlot});
+Value *createTextureSamplerPair(CodeGenHelper &Builder, Operand *Texture) {
+  Value *TextureSlot = createTexturePointer(Builder, Texture, false);
+  Value *SamplerSlot = createTexturePointer(Builder, Texture, true);
+  return Builder.callIntrinsic(Intrinsic::zgpu_icreate_map2, {Builder.mInt32x2Ty, Builder.mInt32Ty},
+                               {TextureSlot, SamplerSlot});
 }
 
-void CodeGenHelper::markTextureUse(Instruction *I, const Symbol *Sym) {
-  if (Data.GLAPIType == 1 || !Sym)
+void markTextureUse(CodeGenHelper &Builder, Instruction *I, const Symbol *Sym) {
+  if (Builder.getCompileData().GLAPIType == 1 || !Sym)
     return;
   zgpu::ResourceUsage Usage;
   Usage.descriptorSetOffset = Usage.samplerSetOffset = Sym->symbolID;
@@ -109,15 +110,15 @@ void CodeGenHelper::markTextureUse(Instruction *I, const Symbol *Sym) {
 //===----------------------------------------------------------------------===//
 
 /// V as a number of Ty: narrowed or widened, never changed in kind.
-Value *CodeGenHelper::resizeNumber(Value *V, Type *Ty) {
+Value *resizeNumber(CodeGenHelper &Builder, Value *V, Type *Ty) {
   if (V->getType()->getScalarSizeInBits() == Ty->getScalarSizeInBits())
     return V;
   bool Narrows = V->getType()->getScalarSizeInBits() > Ty->getScalarSizeInBits();
   if (V->getType()->isIntegerTy())
-    return createCast(Narrows ? Instruction::Trunc : Instruction::SExt, V,
-                      IntegerType::get(getContext(), Ty->getScalarSizeInBits()));
-  return createCast(Narrows ? Instruction::FPTrunc : Instruction::FPExt, V,
-                    getBasicScalarType(Ty->getScalarSizeInBits() == 16, false));
+    return Builder.createCast(Narrows ? Instruction::Trunc : Instruction::SExt, V,
+                              IntegerType::get(Builder.getContext(), Ty->getScalarSizeInBits()));
+  return Builder.createCast(Narrows ? Instruction::FPTrunc : Instruction::FPExt, V,
+                            Builder.getBasicScalarType(Ty->getScalarSizeInBits() == 16, false));
 }
 
 /// One value for one or more components, made by a map intrinsic of their number.
@@ -151,106 +152,107 @@ Value *CodeGenHelper::packComponents(ArrayRef<Value *> Components) {
 }
 
 /// The components of an offset in texels, as integers that are as wide as the coordinates.
-SmallVector<Value *, 5> CodeGenHelper::getTexelOffset(const LLVMOperand &Offset,
-                                                      Type *CoordinateTy) {
+SmallVector<Value *, 5> getTexelOffset(CodeGenHelper &Builder, const LLVMOperand &Offset,
+                                       Type *CoordinateTy) {
   SmallVector<Value *, 5> Texels;
   for (int I = 0; I < Offset.mSize; ++I) {
     Value *V = Offset.mValues[I];
     if (V->getType()->isFloatingPointTy())
-      V = createCast(Instruction::FPToSI, V, mInt32Ty);
-    Texels.push_back(resizeNumber(V, CoordinateTy));
+      V = Builder.createCast(Instruction::FPToSI, V, Builder.mInt32Ty);
+    Texels.push_back(resizeNumber(Builder, V, CoordinateTy));
   }
   return Texels;
 }
 
-TextureLookup CodeGenHelper::beginLookup(Operand *Sampler, Operand *Coordinate, uint32_t Flags,
-                                         bool KeepLayer) {
+static TextureLookup beginLookup(CodeGenHelper &Builder, Operand *Sampler, Operand *Coordinate,
+                                 uint32_t Flags, bool KeepLayer) {
   TextureLookup L;
   L.Flags = Flags;
-  LLVMOperand P = getOperandValue(Coordinate);
+  LLVMOperand P = Builder.getOperandValue(Coordinate);
   L.Coordinates.append(P.mValues, P.mValues + P.mSize);
   if (L.has(WideCoordinates) && !L.has(Projective))
     for (Value *&V : L.Coordinates)
-      V = resizeNumber(V, mInt32Ty);
+      V = resizeNumber(Builder, V, Builder.mInt32Ty);
   L.Ty = L.Coordinates[0]->getType();
-  L.IntTy = IntegerType::get(getContext(), L.Ty->getScalarSizeInBits());
+  L.IntTy = IntegerType::get(Builder.getContext(), L.Ty->getScalarSizeInBits());
 
   L.TypeCode = Sampler->mSymbol->type.dimension;
-  if (L.has(SampleIndex) && Data.NumViews >= 2)
+  if (L.has(SampleIndex) && Builder.getCompileData().NumViews >= 2)
     L.TypeCode = getArrayedSampler(L.TypeCode);
   L.Kind = getSamplerDimensionInfo(L.TypeCode);
   constexpr unsigned Sampler1DShadow = 76;
-  if (!IsVulkan && L.TypeCode == Sampler1DShadow && L.Coordinates.size() > 2)
+  if (!Builder.isVulkanShader() && L.TypeCode == Sampler1DShadow && L.Coordinates.size() > 2)
     L.Coordinates.erase(L.Coordinates.begin() + 1); // GLSL's P has a component that nobody uses
 
   // The GPU rounds down to a layer.
   unsigned Layer = L.Kind.Coordinates;
   if (!L.isFetch() && L.Kind.Arrayed && !KeepLayer && L.Coordinates.size() > Layer)
     L.Coordinates[Layer] =
-        createBinaryOp(Instruction::FAdd, L.Coordinates[Layer], ConstantFP::get(L.Ty, 0.5));
+        Builder.createBinaryOp(Instruction::FAdd, L.Coordinates[Layer], ConstantFP::get(L.Ty, 0.5));
   return L;
 }
 
 /// Divides the coordinates of a projective lookup, and adds SPIR-V's reference to them.
-void CodeGenHelper::projectLookup(TextureLookup &L, Operand *Reference) {
+static void projectLookup(CodeGenHelper &Builder, TextureLookup &L, Operand *Reference) {
   auto &C = L.Coordinates;
   Value *Divisor = L.has(Projective) ? C.back() : nullptr;
-  if (IsVulkan) {
+  if (Builder.isVulkanShader()) {
     if (Divisor && C.size() > L.Kind.Coordinates)
       Divisor = C[L.Kind.Coordinates];
     C.resize(std::min<size_t>(C.size(), L.Kind.Coordinates + L.Kind.Arrayed));
     if (Reference)
-      C.push_back(resizeNumber(getOperandValue(Reference).mValues[0], L.Ty));
+      C.push_back(resizeNumber(Builder, Builder.getOperandValue(Reference).mValues[0], L.Ty));
   }
   if (!Divisor)
     return;
   size_t Count = L.Kind.Coordinates + L.has(Shadow);
-  Value *Factor = callIntrinsic(Intrinsic::zgpu_rcp, Divisor->getType(), Divisor);
+  Value *Factor = Builder.callIntrinsic(Intrinsic::zgpu_rcp, Divisor->getType(), Divisor);
   C.resize(std::min(Count, C.size()));
   for (Value *&V : C)
-    V = createBinaryOp(Instruction::FMul, V, Factor);
+    V = Builder.createBinaryOp(Instruction::FMul, V, Factor);
 }
 
 /// The coordinates padded to four, and how they change from pixel to pixel.
-void CodeGenHelper::addGradients(TextureLookup &L, Operand *DPdx, Operand *DPdy) {
+static void addGradients(CodeGenHelper &Builder, TextureLookup &L, Operand *DPdx, Operand *DPdy) {
   assert(DPdx && "Gradient operand dPdx is missing!");
   assert(DPdy && "Gradient operand dPdy is missing!");
   auto &C = L.Coordinates;
-  LLVMOperand Changes[] = {getOperandValue(DPdx), getOperandValue(DPdy)};
+  LLVMOperand Changes[] = {Builder.getOperandValue(DPdx), Builder.getOperandValue(DPdy)};
   // From pixel to pixel a coordinate can change by less than a half holds.
   if (L.Ty->isHalfTy() && any_of(Changes, [&](const LLVMOperand &D) {
-        return D.mValues[0]->getType() == mFloat32Ty;
+        return D.mValues[0]->getType() == Builder.mFloat32Ty;
       })) {
-    L.Ty = mFloat32Ty;
-    L.IntTy = mInt32Ty;
+    L.Ty = Builder.mFloat32Ty;
+    L.IntTy = Builder.mInt32Ty;
     for (Value *&V : C)
-      V = resizeNumber(V, L.Ty);
+      V = resizeNumber(Builder, V, L.Ty);
   }
   if (L.is1D())
-    C.insert(C.begin() + 1, Data.EnableFilterCubicPatching && !L.isFetch()
+    C.insert(C.begin() + 1, Builder.getCompileData().EnableFilterCubicPatching && !L.isFetch()
                                 ? ConstantFP::get(L.Ty, 0.5)
                                 : UndefValue::get(L.Ty));
   C.resize(std::max<size_t>(C.size(), 4), UndefValue::get(L.Ty));
   for (const LLVMOperand &D : Changes)
     for (int I = 0; I < std::max(D.mSize, 2); ++I)
-      C.push_back(I < D.mSize ? resizeNumber(D.mValues[I], L.Ty) : UndefValue::get(L.Ty));
-  L.LevelMode = mShaderType == ZGLC_SHADERTYPE_Fragment && !L.isFetch()
+      C.push_back(I < D.mSize ? resizeNumber(Builder, D.mValues[I], L.Ty) : UndefValue::get(L.Ty));
+  L.LevelMode = Builder.mShaderType == ZGLC_SHADERTYPE_Fragment && !L.isFetch()
                     ? TextureLookup::GradientsInFragment
                     : TextureLookup::Gradients;
 }
 
 /// Offset, then level or bias, whichever there are.
-void CodeGenHelper::addOffsetAndLevel(TextureLookup &L, Operand *Offset,
-                                      const LLVMOperand &LevelOrBias) {
+static void addOffsetAndLevel(CodeGenHelper &Builder, TextureLookup &L, Operand *Offset,
+                              const LLVMOperand &LevelOrBias) {
   // Only fragments have neighbours to compute a level from, and in Vulkan compute shaders.
-  bool NeedsLevel = L.has(ExplicitLevel) || (mShaderType != ZGLC_SHADERTYPE_Fragment &&
-                                             !L.has(Gradient) && !(mCSData && Data.GLAPIType == 1));
+  bool NeedsLevel = L.has(ExplicitLevel) ||
+                    (Builder.mShaderType != ZGLC_SHADERTYPE_Fragment && !L.has(Gradient) &&
+                     !(Builder.mCSData && Builder.getCompileData().GLAPIType == 1));
   auto &C = L.Coordinates;
   if (Offset) {
-    SmallVector<Value *, 5> Texels = getTexelOffset(getOperandValue(Offset), L.Ty);
+    SmallVector<Value *, 5> Texels = getTexelOffset(Builder, Builder.getOperandValue(Offset), L.Ty);
     if (L.isFetch()) {
       for (unsigned I = 0; I < std::min(Texels.size(), C.size()); ++I)
-        C[I] = createBinaryOp(Instruction::Add, C[I], Texels[I]);
+        C[I] = Builder.createBinaryOp(Instruction::Add, C[I], Texels[I]);
     } else {
       L.Rest = std::move(Texels);
       if (L.Rest.size() < 2)
@@ -259,9 +261,9 @@ void CodeGenHelper::addOffsetAndLevel(TextureLookup &L, Operand *Offset,
     }
   }
   for (int I = 0; I < LevelOrBias.mSize; ++I) {
-    Value *V = resizeNumber(LevelOrBias.mValues[I], L.Ty);
-    L.Rest.push_back(V->getType()->isIntegerTy() ? V
-                                                 : createCast(Instruction::BitCast, V, L.IntTy));
+    Value *V = resizeNumber(Builder, LevelOrBias.mValues[I], L.Ty);
+    L.Rest.push_back(
+        V->getType()->isIntegerTy() ? V : Builder.createCast(Instruction::BitCast, V, L.IntTy));
   }
   if (!LevelOrBias.mSize && NeedsLevel)
     L.Rest.push_back(ConstantInt::get(L.IntTy, 0));
@@ -271,84 +273,91 @@ void CodeGenHelper::addOffsetAndLevel(TextureLookup &L, Operand *Offset,
                                                     : TextureLookup::Implicit;
 }
 
-Operand *CodeGenHelper::generateTextureSample(Operand *Sampler, Operand *Coordinate,
-                                              Operand *LodBiasOrSample, Operand *Offset,
-                                              Operand *DPdx, Operand *DPdy, bool ShadowCubeArray,
-                                              uint32_t Flags, bool KeepLayer, Operand *Reference) {
-  mShaderFlags |= ShaderFlag::HasTextureSample;
-  TextureLookup L = beginLookup(Sampler, Coordinate, Flags, KeepLayer);
-  auto &C = L.Coordinates;
-  projectLookup(L, Reference);
-
-  LLVMOperand Extra;
-  if (LodBiasOrSample)
-    Extra = getOperandValue(LodBiasOrSample);
-  if (L.has(Shadow) && L.Kind.Arrayed) {
-    if (!ShadowCubeArray) {
-      std::swap(C.back(), C[C.size() - 2]); // the layer comes last
-    } else if (IsVulkan && Reference) {
-      std::swap(C[3], C[4]);
-    } else {
-      assert(LodBiasOrSample && "GLSL expect shadeow cube array Dref in biasOrLodOP");
-      C.insert(C.begin() + 3, resizeNumber(Extra.mValues[0], L.Ty));
-      Extra = LLVMOperand();
-    }
-  }
-  if (L.has(Gradient))
-    addGradients(L, DPdx, DPdy);
-  addOffsetAndLevel(L, Offset, L.has(SampleIndex) ? LLVMOperand() : Extra);
-  if (L.has(SampleIndex)) {
-    C.insert(C.begin() + std::min<size_t>(C.size(), L.Kind.Arrayed ? 3 : 2),
-             resizeNumber(Extra.mValues[0], L.Ty));
-    L.Rest.clear();
-    L.LevelMode = TextureLookup::Level;
-  }
-  if (L.is1D() && !L.has(Gradient))
-    C.insert(C.begin() + 1, Data.EnableFilterCubicPatching && !L.isFetch()
-                                ? ConstantFP::get(L.Ty, 0.5)
-                                : Constant::getNullValue(L.Ty));
-  return emitLookup(L, Sampler);
+static void markBalanceCandidate(CodeGenHelper &Builder, Instruction &I, uint32_t Kind, bool Flag) {
+  Metadata *Operands[] = {ConstantAsMetadata::get(ConstantInt::get(Builder.mInt32Ty, Kind)),
+                          ConstantAsMetadata::get(ConstantInt::get(Builder.mInt32Ty, Flag))};
+  I.setMetadata("zgpu.balance.candidate", MDNode::get(Builder.getContext(), Operands));
+  Builder.getModule()->getOrInsertNamedMetadata("zgpu.has.balance.candidate");
 }
 
-Operand *CodeGenHelper::emitLookup(const TextureLookup &L, Operand *Sampler) {
-  Value *Where = packComponents(L.Coordinates);
-  Value *Last = L.Rest.empty() ? UndefValue::get(L.IntTy) : packComponents(L.Rest);
+static Operand *emitLookup(CodeGenHelper &Builder, const TextureLookup &L, Operand *Sampler) {
+  Value *Where = Builder.packComponents(L.Coordinates);
+  Value *Last = L.Rest.empty() ? UndefValue::get(L.IntTy) : Builder.packComponents(L.Rest);
   uint32_t Mode = L.Mode | (L.has(Shadow) ? 8 : 0) | (L.Kind.Arrayed ? 4 : 0) |
                   (L.has(0x20000) ? 0x100 : 0) | (L.has(0x40000) ? 0x400 : 0);
   uint32_t Descriptor =
       (L.has(0x1000) ? 0xC : 0) | L.Kind.Dimension << 4 | L.Kind.Signed << 7 | Mode << 8;
 
   bool Is16Bit = L.has(Result16Bit), IsInt = L.has(ResultInt), IsUint = L.has(ResultUint);
-  Type *TexelTy = FixedVectorType::get(getBasicScalarType(Is16Bit, IsInt || IsUint), 4);
-  Value *Base = ConstantInt::get(mInt32Ty, Data.EnableBlendShaderGenReqs ? 7 : 0);
-  Value *Args[] = {
-      ConstantInt::get(mInt32Ty, Descriptor),  Base,  Base, createTextureSamplerPair(Sampler),
-      ConstantInt::get(mInt32Ty, L.LevelMode), Where, Last};
+  Type *TexelTy = FixedVectorType::get(Builder.getBasicScalarType(Is16Bit, IsInt || IsUint), 4);
+  Value *Base =
+      ConstantInt::get(Builder.mInt32Ty, Builder.getCompileData().EnableBlendShaderGenReqs ? 7 : 0);
+  Value *Args[] = {ConstantInt::get(Builder.mInt32Ty, Descriptor),
+                   Base,
+                   Base,
+                   createTextureSamplerPair(Builder, Sampler),
+                   ConstantInt::get(Builder.mInt32Ty, L.LevelMode),
+                   Where,
+                   Last};
   CallInst *Texel =
-      L.isFetch() ? callIntrinsic(Intrinsic::zgpu_isample,
-                                  {TexelTy, mInt32x2Ty, Where->getType(), Last->getType()}, Args)
-                  : callIntrinsic(Intrinsic::zgpu_fsample,
+      L.isFetch()
+          ? Builder.callIntrinsic(Intrinsic::zgpu_isample,
+                                  {TexelTy, Builder.mInt32x2Ty, Where->getType(), Last->getType()},
+                                  Args)
+          : Builder.callIntrinsic(Intrinsic::zgpu_fsample,
                                   {TexelTy, Where->getType(), Last->getType()}, Args);
-  markTextureUse(Texel, Sampler->mSymbol);
+  markTextureUse(Builder, Texel, Sampler->mSymbol);
 
   // Buffers can also be read as uniform data; a later pass chooses.
   bool IsBuffer = L.TypeCode >= 91 && L.TypeCode <= 93;
   auto *FetchLevel = dyn_cast<ConstantInt>(Last);
-  if (L.isFetch() && IsBuffer && Data.IntrBalancingMode == 1 &&
+  if (L.isFetch() && IsBuffer && Builder.getCompileData().IntrBalancingMode == 1 &&
       L.LevelMode <= TextureLookup::Bias && !(FetchLevel && !FetchLevel->isZero()))
-    markBalanceCandidate(*Texel, 1, false);
+    markBalanceCandidate(Builder, *Texel, 1, false);
 
-  LLVMOperand Result = scatterVector(Texel);
+  LLVMOperand Result = Builder.scatterVector(Texel);
   if (L.has(Shadow))
     Result = LLVMOperand(Result.mValues[0]);
-  return createOperandWithPrecision(Result, Is16Bit, IsInt, IsUint);
+  return Builder.createOperandWithPrecision(Result, Is16Bit, IsInt, IsUint);
 }
 
-void CodeGenHelper::markBalanceCandidate(Instruction &I, uint32_t Kind, bool Flag) {
-  Metadata *Operands[] = {ConstantAsMetadata::get(ConstantInt::get(mInt32Ty, Kind)),
-                          ConstantAsMetadata::get(ConstantInt::get(mInt32Ty, Flag))};
-  I.setMetadata("zgpu.balance.candidate", MDNode::get(getContext(), Operands));
-  getModule()->getOrInsertNamedMetadata("zgpu.has.balance.candidate");
+Operand *generateTextureSample(CodeGenHelper &Builder, Operand *Sampler, Operand *Coordinate,
+                               Operand *LodBiasOrSample, Operand *Offset, Operand *DPdx,
+                               Operand *DPdy, bool ShadowCubeArray, uint32_t Flags, bool KeepLayer,
+                               Operand *Reference) {
+  Builder.mShaderFlags |= ShaderFlag::HasTextureSample;
+  TextureLookup L = beginLookup(Builder, Sampler, Coordinate, Flags, KeepLayer);
+  auto &C = L.Coordinates;
+  projectLookup(Builder, L, Reference);
+
+  LLVMOperand Extra;
+  if (LodBiasOrSample)
+    Extra = Builder.getOperandValue(LodBiasOrSample);
+  if (L.has(Shadow) && L.Kind.Arrayed) {
+    if (!ShadowCubeArray) {
+      std::swap(C.back(), C[C.size() - 2]); // the layer comes last
+    } else if (Builder.isVulkanShader() && Reference) {
+      std::swap(C[3], C[4]);
+    } else {
+      assert(LodBiasOrSample && "GLSL expect shadeow cube array Dref in biasOrLodOP");
+      C.insert(C.begin() + 3, resizeNumber(Builder, Extra.mValues[0], L.Ty));
+      Extra = LLVMOperand();
+    }
+  }
+  if (L.has(Gradient))
+    addGradients(Builder, L, DPdx, DPdy);
+  addOffsetAndLevel(Builder, L, Offset, L.has(SampleIndex) ? LLVMOperand() : Extra);
+  if (L.has(SampleIndex)) {
+    C.insert(C.begin() + std::min<size_t>(C.size(), L.Kind.Arrayed ? 3 : 2),
+             resizeNumber(Builder, Extra.mValues[0], L.Ty));
+    L.Rest.clear();
+    L.LevelMode = TextureLookup::Level;
+  }
+  if (L.is1D() && !L.has(Gradient))
+    C.insert(C.begin() + 1, Builder.getCompileData().EnableFilterCubicPatching && !L.isFetch()
+                                ? ConstantFP::get(L.Ty, 0.5)
+                                : Constant::getNullValue(L.Ty));
+  return emitLookup(Builder, L, Sampler);
 }
 
 } // namespace zcc

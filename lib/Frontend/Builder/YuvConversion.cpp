@@ -5,8 +5,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/TextureForms.h"
+#include "Frontend/Builder/Textures.h"
 
 using namespace llvm;
 
@@ -35,67 +37,71 @@ static const float (&getYuvMatrix(bool ToRgb, unsigned Standard))[12] {
       ->Coefficients;
 }
 
-Operand *CodeGenHelper::generateYuvRgbConversion(Operand *Colour, Operand *Standard,
-                                                 unsigned Operator) {
+Operand *generateYuvRgbConversion(CodeGenHelper &Builder, Operand *Colour, Operand *Standard,
+                                  unsigned Operator) {
   const float(&Coefficients)[12] =
       getYuvMatrix(Operator != EOpRgbToYuv, Standard->mSymbol ? Standard->mSymbol->qualifier : 0);
-  Operand *Matrix = buildMatrix(4, 3, E_WIDTH_SINGLE, [&](unsigned C, unsigned R) {
-    return ConstantFP::get(mFloat32Ty, Coefficients[C * 3 + R]);
+  Operand *Matrix = buildMatrix(Builder, 4, 3, E_WIDTH_SINGLE, [&](unsigned C, unsigned R) {
+    return ConstantFP::get(Builder.mFloat32Ty, Coefficients[C * 3 + R]);
   });
-  LLVMOperand Source = getOperandValue(Colour), Vector;
+  LLVMOperand Source = Builder.getOperandValue(Colour), Vector;
   for (int I = 0; I < 3; ++I)
-    Vector.set(I, Term(*this, Source.mValues[I]).toFloat(mFloat32Ty));
-  Vector.set(3, mConstF32One);
-  Operand *Result = generateMatrixTimesVector(Matrix, createOperand(Vector, 0));
-  return convertOperandWidth(Result, Colour->getWidth());
+    Vector.set(I, Term(Builder, Source.mValues[I]).toFloat(Builder.mFloat32Ty));
+  Vector.set(3, Builder.mConstF32One);
+  Operand *Result = generateMatrixTimesVector(Builder, Matrix, Builder.createOperand(Vector, 0));
+  return Builder.convertOperandWidth(Result, Colour->getWidth());
 }
 
 /// The sample as an opaque colour.
-Operand *CodeGenHelper::applyYUVMatrix(Operand *Sample) {
-  LLVMOperand Colour = getOperandValue(generateMatrixTimesVector(mYUVMatrix, Sample));
+static Operand *applyYUVMatrix(CodeGenHelper &Builder, Operand *Sample) {
+  LLVMOperand Colour =
+      Builder.getOperandValue(generateMatrixTimesVector(Builder, Builder.mYUVMatrix, Sample));
   Colour.mMap = nullptr;
   Colour.set(3, ConstantFP::get(Colour.mValues[0]->getType(), 1));
-  return createOperandWithWidth(Colour, Sample->getWidth(), Sample->isInt(), Sample->isUint());
+  return Builder.createOperandWithWidth(Colour, Sample->getWidth(), Sample->isInt(),
+                                        Sample->isUint());
 }
 
-Operand *CodeGenHelper::convertYUVSample(Operand *Sampler, Operand *Sample, uint32_t Flags) {
+Operand *convertYUVSample(CodeGenHelper &Builder, Operand *Sampler, Operand *Sample,
+                          uint32_t Flags) {
   unsigned TypeCode = Sampler->mSymbol->type.dimension;
   constexpr unsigned FirstExternal = 68, LastExternal = 75;
   if (TypeCode < FirstExternal || TypeCode > LastExternal)
     return Sample;
-  if (!mYUVControlSymbol)
-    return applyYUVMatrix(Sample);
+  if (!Builder.mYUVControlSymbol)
+    return applyYUVMatrix(Builder, Sample);
 
-  Operand *Control = mYUVControlSymbol->operand;
+  Operand *Control = Builder.mYUVControlSymbol->operand;
   if (!Control)
-    Control = declareScalarSymbol(0, mYUVControlSymbol, mBuiltinDeclMode, false);
-  Term Word(*this, getOperandValue(Control).mValues[0]);
+    Control =
+        Builder.declareScalarSymbol(0, Builder.mYUVControlSymbol, Builder.mBuiltinDeclMode, false);
+  Term Word(Builder, Builder.getOperandValue(Control).mValues[0]);
   if (!Word.getType()->isIntegerTy())
     Word = Word.asBits();
-  CallInst *IsYuv = callIntrinsic(zgpu::Intrinsic::zgpu_getbit, mInt32Ty,
-                                  {Word, createTexturePointer(Sampler, false)});
-  IsYuv->setMetadata("uniform.value",
-                     MDNode::get(getContext(), ConstantAsMetadata::get(mConstI32One)));
+  CallInst *IsYuv = Builder.callIntrinsic(zgpu::Intrinsic::zgpu_getbit, Builder.mInt32Ty,
+                                          {Word, createTexturePointer(Builder, Sampler, false)});
+  IsYuv->setMetadata("uniform.value", MDNode::get(Builder.getContext(),
+                                                  ConstantAsMetadata::get(Builder.mConstI32One)));
 
   bool IsInteger = Flags & (TextureForm::ResultInt | TextureForm::ResultUint);
-  Type *ElementTy = getBasicScalarType(Flags & TextureForm::Result16Bit, IsInteger);
-  Operand *Result =
-      createOperand(LLVMOperand::atAddress(createEntryAlloca(FixedVectorType::get(ElementTy, 4))),
-                    Sample->getTypeFlags());
-  Value *Condition = convertToBool(IsYuv);
-  ensureOpenBlock("yuv_test");
-  BasicBlock *True = createBasicBlock("yuv_test_true");
-  BasicBlock *False = createBasicBlock("yuv_test_false");
-  BasicBlock *Footer = createBasicBlock("yuv_test_footer");
-  createCondBranchFromCurrent(True, False, Condition);
-  setInsertBlock(True);
-  generateAssignment(Result, applyYUVMatrix(Sample));
-  createBranch(Footer);
-  setInsertBlock(False);
-  generateAssignment(Result, Sample);
-  createBranch(Footer);
-  setInsertBlock(Footer);
-  return createOperand(getOperandValue(Result), Result->getTypeFlags());
+  Type *ElementTy = Builder.getBasicScalarType(Flags & TextureForm::Result16Bit, IsInteger);
+  Operand *Result = Builder.createOperand(
+      LLVMOperand::atAddress(Builder.createEntryAlloca(FixedVectorType::get(ElementTy, 4))),
+      Sample->getTypeFlags());
+  Value *Condition = Builder.convertToBool(IsYuv);
+  Builder.ensureOpenBlock("yuv_test");
+  BasicBlock *True = Builder.createBasicBlock("yuv_test_true");
+  BasicBlock *False = Builder.createBasicBlock("yuv_test_false");
+  BasicBlock *Footer = Builder.createBasicBlock("yuv_test_footer");
+  Builder.createCondBranchFromCurrent(True, False, Condition);
+  Builder.setInsertBlock(True);
+  Builder.generateAssignment(Result, applyYUVMatrix(Builder, Sample));
+  Builder.createBranch(Footer);
+  Builder.setInsertBlock(False);
+  Builder.generateAssignment(Result, Sample);
+  Builder.createBranch(Footer);
+  Builder.setInsertBlock(Footer);
+  return Builder.createOperand(Builder.getOperandValue(Result), Result->getTypeFlags());
 }
 
 } // namespace zcc

@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
 
@@ -190,7 +191,7 @@ bool SPVCodegen::emitUnaryOperation(SPVWords operands, uint32_t opcode) {
           : narrowFor(R, A);
   switch (opcode) {
   case OpTranspose:
-    return setValue(R.id, mCGHelper.generateTranspose(A));
+    return setValue(R.id, generateTranspose(mCGHelper, A));
   case OpLogicalNot:
     return setValue(R.id, mCGHelper.generateLogicalNot(A));
   default:
@@ -302,15 +303,15 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
   case OpFMod:
     return setValue(R.id, generateFloatMod(mCGHelper, A, B, opcode == OpFRem));
   case OpMatrixTimesScalar:
-    return setValue(R.id, mCGHelper.generateMatrixTimesScalar(A, B));
+    return setValue(R.id, generateMatrixTimesScalar(mCGHelper, A, B));
   case OpVectorTimesMatrix:
-    return setValue(R.id, mCGHelper.generateVectorTimesMatrix(A, B));
+    return setValue(R.id, generateVectorTimesMatrix(mCGHelper, A, B));
   case OpMatrixTimesVector:
-    return setValue(R.id, mCGHelper.generateMatrixTimesVector(A, B));
+    return setValue(R.id, generateMatrixTimesVector(mCGHelper, A, B));
   case OpMatrixTimesMatrix:
-    return setValue(R.id, mCGHelper.generateMatrixTimesMatrix(A, B));
+    return setValue(R.id, generateMatrixTimesMatrix(mCGHelper, A, B));
   case OpOuterProduct:
-    return setValue(R.id, mCGHelper.generateOuterProduct(A, B));
+    return setValue(R.id, generateOuterProduct(mCGHelper, A, B));
   case OpDot:
     return setValue(R.id, generateGeometricFunction(mCGHelper, A, B, EOpDot));
   default:

@@ -3,6 +3,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/Textures.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -133,9 +134,9 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
   auto Texel = mImageTexelPointers.find(PointerId);
   if (Texel != mImageTexelPointers.end()) {
     auto [ImageId, CoordinateId, SampleId] = Texel->second;
-    Result = mCGHelper.generateImageAtomic(getIdOperand(ImageId), getIdOperand(CoordinateId),
-                                           getIdOperand(SampleId), Data, Compare, Row->ImageCode,
-                                           Row->IsUnsigned, Row->IsSigned, Word, false);
+    Result = generateImageAtomic(mCGHelper, getIdOperand(ImageId), getIdOperand(CoordinateId),
+                                 getIdOperand(SampleId), Data, Compare, Row->ImageCode,
+                                 Row->IsUnsigned, Row->IsSigned, Word, false);
   } else {
     Operand *Address = getIdOperand(PointerId);
     Value *Pointer = getPointerValue(PointerId);

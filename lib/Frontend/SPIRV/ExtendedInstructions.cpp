@@ -1,6 +1,7 @@
 //===- ExtendedInstructions.cpp - The functions of GLSL.std.450 ------------===//
 
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
 
@@ -241,14 +242,14 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
     Result = B.generateOneOpndIntrinsic(TakeAbs(), EOpLog2 + (instruction - StdLog2));
     break;
   case StdDeterminant:
-    Result = B.generateDeterminant(X);
+    Result = generateDeterminant(B, X);
     break;
   case StdMatrixInverse:
     assert(R.type->kind == SPVTypeKind::Matrix && R.type->data2 == R.type->data3[0] &&
            "only square matrices have an inverse");
-    Result = R.type->data2 == 2   ? B.generateInverse2x2(X)
-             : R.type->data2 == 3 ? B.generateInverse3x3(X)
-                                  : B.generateInverse4x4(X);
+    Result = R.type->data2 == 2   ? generateInverse2x2(B, X)
+             : R.type->data2 == 3 ? generateInverse3x3(B, X)
+                                  : generateInverse4x4(B, X);
     break;
   case StdModf:
     Binary();

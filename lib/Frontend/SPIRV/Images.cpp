@@ -1,6 +1,7 @@
 //===- Images.cpp - Textures, samplers, storage images, attachments ---------===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/Textures.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
 
@@ -205,19 +206,19 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
       (Sym->type.dimension >= FirstTextureType && Sym->type.dimension <= LastTextureType);
   if (flags & QueriesSize) {
     Operand *Level = operands.empty() ? nullptr : getIdOperand(operands[0]);
-    return setValue(R.id, IsSampler ? mCGHelper.generateTextureSizeQuery(Image, Level, flags)
-                                    : mCGHelper.generateImageSizeQuery(Image, false, flags));
+    return setValue(R.id, IsSampler ? generateTextureSizeQuery(mCGHelper, Image, Level, flags)
+                                    : generateImageSizeQuery(mCGHelper, Image, false, flags));
   }
   if (flags & (QueriesLevels | QueriesSamples))
-    return setValue(R.id, IsSampler ? mCGHelper.generateTextureQueryLevelsOrSamples(Image, flags)
-                                    : mCGHelper.generateImageSizeQuery(Image, true, flags));
+    return setValue(R.id, IsSampler ? generateTextureQueryLevelsOrSamples(mCGHelper, Image, flags)
+                                    : generateImageSizeQuery(mCGHelper, Image, true, flags));
 
   Operand *Coordinate = getIdOperand(operands[0]);
   SmallVector<uint32_t, 3> TypeIds{R.typeId, getTypeIdOf(operands[0])};
   operands = operands.drop_front();
   if (flags & QueriesLod)
     return setValue(R.id,
-                    mCGHelper.generateTextureQueryLod(Image, Coordinate, flags | SamplesTexture));
+                    generateTextureQueryLod(mCGHelper, Image, Coordinate, flags | SamplesTexture));
 
   Operand *Reference = nullptr;
   if (flags & (Compares | Gathers)) {
@@ -237,12 +238,13 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
   const bool KeepLayer = mCGHelper.getCompileData().DisableArrayRounding;
   if (flags & Gathers) {
     Sym->flags |= SymbolFlag::isSamplerForGather;
-    return setValue(R.id, mCGHelper.generateTextureGather(Image, Coordinate, Reference,
-                                                          Extra.offset, flags, KeepLayer));
+    return setValue(R.id, generateTextureGather(mCGHelper, Image, Coordinate, Reference,
+                                                Extra.offset, flags, KeepLayer));
   }
-  return setValue(R.id, mCGHelper.generateTextureSample(
-                            Image, Coordinate, Extra.level, Extra.offset, Extra.dPdx, Extra.dPdy,
-                            Sym->type.dimension == ShadowCubeArray, flags, KeepLayer, Reference));
+  return setValue(R.id, generateTextureSample(mCGHelper, Image, Coordinate, Extra.level,
+                                              Extra.offset, Extra.dPdx, Extra.dPdy,
+                                              Sym->type.dimension == ShadowCubeArray, flags,
+                                              KeepLayer, Reference));
 }
 
 //===----------------------------------------------------------------------===//
@@ -317,8 +319,8 @@ bool SPVCodegen::emitImageReadWrite(SPVWords operands, uint32_t opcode) {
       getImageLoadOperator(Info) + (IsRead ? 0 : EOpImageStore1D - EOpImageLoad1D);
   const bool Is64Bit = getScalarType(getType(getTypeOf(ImageId).data1)).data1 == 64;
   Operand *Result =
-      mCGHelper.generateImageLoadStore(Image, Coordinate, Extra.level, Texel, Code, IsRead,
-                                       Image->is16Bit(), Is64Bit, Extra.mask & OperandSignExtend);
+      generateImageLoadStore(mCGHelper, Image, Coordinate, Extra.level, Texel, Code, IsRead,
+                             Image->is16Bit(), Is64Bit, Extra.mask & OperandSignExtend);
   return !IsRead || setValue(R.id, Result);
 }
 
@@ -346,7 +348,7 @@ bool SPVCodegen::emitSubpassRead(const SPVResult &R, Operand *Image, uint32_t im
   if (Index < mInputAttachmentFormats.size()) {
     const InputAttachment &Attachment = mInputAttachmentFormats[Index];
     Format = Attachment.format;
-    Fetches = Attachment.option <= 1 && mCGHelper.isFormatSupported(Format) &&
+    Fetches = Attachment.option <= 1 && isFormatSupported(mCGHelper, Format) &&
               getTargetFeatureFlag(IsMultisampled ? ChipFlag::ZF_SUPPORTS_WRITEABLE_MSAA_TEXTURES
                                                   : ChipFlag::ZF_SUPPORTS_FRAMEBUFFER_FETCH);
     if (Attachment.option == 0 && !getTargetFeatureFlag(ChipFlag::ZF_FETCHES_COLOR_ATTACHMENTS))
@@ -374,8 +376,8 @@ bool SPVCodegen::emitSubpassRead(const SPVResult &R, Operand *Image, uint32_t im
                             ? mCGHelper.getPackedFragCoordSymbol(mSymbolManager)->operand
                             : mCGHelper.getFragCoordSymbol()->operand;
   assert(Coordinate && "fragcoordSym is missing.");
-  return setValue(R.id, mCGHelper.generateSubpassLoad(Image, Coordinate, Extra.offset, Sample,
-                                                      Flags, !HasOwnCoordinate, Fetches, Format));
+  return setValue(R.id, generateSubpassLoad(mCGHelper, Image, Coordinate, Extra.offset, Sample,
+                                            Flags, !HasOwnCoordinate, Fetches, Format));
 }
 
 } // namespace zcc

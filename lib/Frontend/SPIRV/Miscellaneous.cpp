@@ -1,6 +1,7 @@
 //===- Miscellaneous.cpp - Undefined values, helpers, mesh tasks ------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Frontend/Builder/Textures.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Symbols/SPIRVSymbolType.h"
 
@@ -132,13 +133,11 @@ bool SPVCodegen::visitReservedInst(SPVWords operands, uint32_t opcode) {
   unsigned Code = 0;
   switch (opcode) {
   case OpImageSampleWeightedTESSALY:
-    return setValue(R.id,
-                    mCGHelper.generateImageProcessing(Get(0), Get(1), Get(2), nullptr, nullptr,
-                                                      SampleOrFilter, R.isRelaxed(), true));
+    return setValue(R.id, generateImageProcessing(mCGHelper, Get(0), Get(1), Get(2), nullptr,
+                                                  nullptr, SampleOrFilter, R.isRelaxed(), true));
   case OpImageBoxFilterTESSALY:
-    return setValue(R.id,
-                    mCGHelper.generateImageProcessing(Get(0), Get(1), nullptr, nullptr, Get(2),
-                                                      SampleOrFilter, R.isRelaxed(), true));
+    return setValue(R.id, generateImageProcessing(mCGHelper, Get(0), Get(1), nullptr, nullptr,
+                                                  Get(2), SampleOrFilter, R.isRelaxed(), true));
   case OpImageBlockMatchSADTESSALY:
     Code = EOpBlockMatchSAD;
     break;
@@ -160,8 +159,8 @@ bool SPVCodegen::visitReservedInst(SPVWords operands, uint32_t opcode) {
   default:
     return reportUnsupportedInstruction(opcode);
   }
-  return setValue(R.id, mCGHelper.generateImageProcessing(Get(0), Get(1), Get(2), Get(3), Get(4),
-                                                          Code, R.isRelaxed(), true));
+  return setValue(R.id, generateImageProcessing(mCGHelper, Get(0), Get(1), Get(2), Get(3), Get(4),
+                                                Code, R.isRelaxed(), true));
 }
 
 } // namespace zcc

@@ -6,6 +6,7 @@
 
 #include "Foundation/Recovery.h"
 #include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/MatrixFunctions.h"
 #include "TestShader.h"
 #include "gtest/gtest.h"
 
@@ -43,7 +44,7 @@ TEST(Builder, FailedCheckLeavesNothingBehind) {
     Operand *V = S.variable(ST_VEC2);
     S->generateAssignment(V, S->generateBinaryOperator(V, S.constant({1}), EOpAdd));
     S->createBranch(S->createDetachedBasicBlock());
-    S->generateMatrixTimesMatrix(V, S.constant({1}, TypeFlag::Integer));
+    generateMatrixTimesMatrix(*S, V, S.constant({1}, TypeFlag::Integer));
   });
   ASSERT_TRUE(Failure.has_value());
 }

@@ -1,6 +1,7 @@
 //===- BinaryOperators.cpp - Operators of two operands, and assignments ---===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Frontend/GLSL/Semantics/TextureShape.h"
 
@@ -79,21 +80,21 @@ Operand *Codegen::visitBinary(BinaryNode *Node) {
                                    copyOutOfBlock(Node->getRight(), evaluate(Node->getRight())),
                                    &Node->getRight()->getType());
   case EOpVectorTimesMatrix:
-    return Builder.generateVectorTimesMatrix(Left, evaluate(Node->getRight()));
+    return generateVectorTimesMatrix(Builder, Left, evaluate(Node->getRight()));
   case EOpMatrixTimesVector:
-    return Builder.generateMatrixTimesVector(Left, evaluate(Node->getRight()));
+    return generateMatrixTimesVector(Builder, Left, evaluate(Node->getRight()));
   case EOpMatrixTimesScalar:
-    return Builder.generateMatrixTimesScalar(Left, evaluate(Node->getRight()));
+    return generateMatrixTimesScalar(Builder, Left, evaluate(Node->getRight()));
   case EOpMatrixTimesMatrix:
-    return Builder.generateMatrixTimesMatrix(Left, evaluate(Node->getRight()));
+    return generateMatrixTimesMatrix(Builder, Left, evaluate(Node->getRight()));
   case EOpVectorTimesMatrixAssign:
-    Result = Builder.generateVectorTimesMatrix(Left, evaluate(Node->getRight()));
+    Result = generateVectorTimesMatrix(Builder, Left, evaluate(Node->getRight()));
     break;
   case EOpMatrixTimesScalarAssign:
-    Result = Builder.generateMatrixTimesScalar(Left, evaluate(Node->getRight()));
+    Result = generateMatrixTimesScalar(Builder, Left, evaluate(Node->getRight()));
     break;
   case EOpMatrixTimesMatrixAssign:
-    Result = Builder.generateMatrixTimesMatrix(Left, evaluate(Node->getRight()));
+    Result = generateMatrixTimesMatrix(Builder, Left, evaluate(Node->getRight()));
     break;
   case EOpAddAssign:
   case EOpSubAssign:

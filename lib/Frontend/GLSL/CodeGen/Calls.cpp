@@ -2,6 +2,8 @@
 
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/Textures.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -64,7 +66,7 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   bool Is16Bit = getTypeFlags(Node->getType()) & TypeFlag::Bits16;
   switch (Op) {
   case EOpMul:
-    return Builder.generateMatrixCompMult(O[0], O[1]);
+    return generateMatrixCompMult(Builder, O[0], O[1]);
   case EOpVectorEqual:
   case EOpVectorNotEqual:
   case EOpLessThan:
@@ -129,7 +131,7 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpRefract:
     return generateRefract(Builder, O[0], O[1], O[2]);
   case EOpOuterProduct:
-    return Builder.generateOuterProduct(O[0], O[1]);
+    return generateOuterProduct(Builder, O[0], O[1]);
   case EOpInterpolateAtSample:
   case EOpInterpolateAtOffset:
     return Builder.generateInterpolateAtSampleOffset(O[0], O[1], Op);
@@ -139,16 +141,16 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpImageLoad3D:
   case EOpImageLoadCube:
   case EOpImageLoadCubeArray:
-    return Builder.generateImageLoadStore(O[0], O[1], nullptr, nullptr, Op, /*IsLoad=*/true,
-                                          Is16Bit, false, false);
+    return generateImageLoadStore(Builder, O[0], O[1], nullptr, nullptr, Op, /*IsLoad=*/true,
+                                  Is16Bit, false, false);
   case EOpImageStoreBuffer:
   case EOpImageStore2D:
   case EOpImageStore2DArray:
   case EOpImageStore3D:
   case EOpImageStoreCube:
   case EOpImageStoreCubeArray:
-    Builder.generateImageLoadStore(O[0], O[1], nullptr, O[2], Op, /*IsLoad=*/false, Is16Bit, false,
-                                   false);
+    generateImageLoadStore(Builder, O[0], O[1], nullptr, O[2], Op, /*IsLoad=*/false, Is16Bit, false,
+                           false);
     return nullptr;
   case EOpImageAtomicAdd:
   case EOpImageAtomicMin:
@@ -161,8 +163,8 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
     // A sample index stands behind the coordinate, the compared value in front of the data.
     Operand *Data = O.pop_back_val();
     Operand *Compare = Op == EOpImageAtomicCompSwap ? O.pop_back_val() : nullptr;
-    return Builder.generateImageAtomic(O[0], O[1], O.size() > 2 ? O[2] : nullptr, Data, Compare, Op,
-                                       false, false, 0, false);
+    return generateImageAtomic(Builder, O[0], O[1], O.size() > 2 ? O[2] : nullptr, Data, Compare,
+                               Op, false, false, 0, false);
   }
   case EOpAtomicAdd:
   case EOpAtomicMin:
@@ -183,13 +185,13 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpMacroSSD:
   case EOpPack4SAD:
   case EOpPack4SSD:
-    return Builder.generateImageProcessing(O[0], O[1], O[2], O[3], O.size() > 4 ? O[4] : nullptr,
-                                           Op, Is16Bit, /*DescriptorLowBit=*/false);
+    return generateImageProcessing(Builder, O[0], O[1], O[2], O[3], O.size() > 4 ? O[4] : nullptr,
+                                   Op, Is16Bit, /*DescriptorLowBit=*/false);
   case EOpCalcBlockInfo:
-    return Builder.generateCalculateBlockInfo(O[0], O[1]);
+    return generateCalculateBlockInfo(Builder, O[0], O[1]);
   case EOpYuvToRgb:
   case EOpRgbToYuv:
-    return Builder.generateYuvRgbConversion(O[0], O[1], Op);
+    return generateYuvRgbConversion(Builder, O[0], O[1], Op);
   case EOpEmitVertex:
     Builder.generateEmitVertex(0);
     return nullptr;

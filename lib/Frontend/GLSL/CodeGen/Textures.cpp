@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Textures.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Frontend/GLSL/Semantics/TextureShape.h"
@@ -46,7 +47,7 @@ Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectO
 
   if (Shape & TextureShape::Size) {
     Operand *Level = Count == 2 ? Next() : nullptr;
-    return Builder.generateTextureSizeQuery(O[0], Level, Shape);
+    return generateTextureSizeQuery(Builder, O[0], Level, Shape);
   }
 
   // The third argument is a level, a bias, a sample, a component or a reference.
@@ -65,8 +66,8 @@ Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectO
     Symbol *Sampler = O[0]->getSymbol();
     if (Sampler)
       Sampler->flags |= SymbolFlag::isSamplerForGather;
-    return Builder.generateTextureGather(O[0], O[1], Extra, Offset, Shape,
-                                         Context.options.disableArrayRounding);
+    return generateTextureGather(Builder, O[0], O[1], Extra, Offset, Shape,
+                                 Context.options.disableArrayRounding);
   }
   if (Shape & TextureShape::Offset) {
     if (Count > 3 && !(Shape & (TextureShape::Lod | TextureShape::Grad))) {
@@ -98,11 +99,10 @@ Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectO
     Builder.setYuvConversionStandard(Texture->YUVIndex);
   else if (Converts)
     selectYuvMatrix(Texture);
-  Operand *Result =
-      Builder.generateTextureSample(Sampler, Coordinate, Extra, Offset, DPdx, DPdy,
-                                    Texture && Texture->type.dimension == CubeArrayShadow, Shape,
-                                    Context.options.disableArrayRounding, nullptr);
-  return Converts && !IsDirect ? Builder.convertYUVSample(Sampler, Result, Shape) : Result;
+  Operand *Result = generateTextureSample(Builder, Sampler, Coordinate, Extra, Offset, DPdx, DPdy,
+                                          Texture && Texture->type.dimension == CubeArrayShadow,
+                                          Shape, Context.options.disableArrayRounding, nullptr);
+  return Converts && !IsDirect ? convertYUVSample(Builder, Sampler, Result, Shape) : Result;
 }
 
 /// The texture is one of those whose matrices begin at First.
@@ -169,9 +169,9 @@ Operand *Codegen::visitSubpassLoad(TypedNode *Node, bool HasCoordinate, bool Has
     O.push_back(evaluate(Node->getAsUnaryNode()->getOperand()));
   Operand *Coordinate = HasCoordinate ? O.pop_back_val() : nullptr;
   Operand *Sample = HasSample ? O.pop_back_val() : getSampleIndex();
-  return Builder.generateSubpassLoad(O[0], getFetchCoordinate(), Coordinate, Sample,
-                                     getResultShape(Node->getType()), /*ConvertFixedPoint=*/true,
-                                     /*DirectLoad=*/false, /*Format=*/0);
+  return generateSubpassLoad(Builder, O[0], getFetchCoordinate(), Coordinate, Sample,
+                             getResultShape(Node->getType()), /*ConvertFixedPoint=*/true,
+                             /*DirectLoad=*/false, /*Format=*/0);
 }
 
 Operand *Codegen::getSampleIndex() {
@@ -185,7 +185,7 @@ Operand *Codegen::fetchFramebufferAtSample(Operand *Sampler, const GlslType &Typ
   Operand *Sample = Context.fragmentLayout.framebufferFetchRate
                         ? Builder.getFirstCoveredSample(mSymbolManager)
                         : getSampleIndex();
-  return Builder.generateFramebufferFetch(Sampler, getFetchCoordinate(), Sample, Type);
+  return generateFramebufferFetch(Builder, Sampler, getFetchCoordinate(), Sample, Type);
 }
 
 static SymbolNode *makeFetchNode(const VariableSymbol *Sampler) {

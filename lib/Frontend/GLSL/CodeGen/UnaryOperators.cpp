@@ -2,6 +2,8 @@
 
 #include "Foundation/Chips.h"
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/Textures.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Request/CompileData.h"
 
@@ -136,9 +138,9 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
   case EOpNormalize:
     return generateGeometricFunction(Builder, X, nullptr, Op, Node->isReciprocal);
   case EOpTranspose:
-    return Builder.generateTranspose(X);
+    return generateTranspose(Builder, X);
   case EOpDeterminant:
-    return Builder.generateDeterminant(X);
+    return generateDeterminant(Builder, X);
   case EOpDFdx:
   case EOpDFdy:
     return Builder.generateDerivative(X, getDerivativeFlip(), Op, 0);
@@ -150,7 +152,7 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
   case EOpInterpolateAtCentroid:
     return Builder.generateInterpolateAtCentroid(X);
   case EOpImageSize:
-    return Builder.generateImageSizeQuery(X, false, 0);
+    return generateImageSizeQuery(Builder, X, false, 0);
   case EOpAtomicCounterIncrement:
   case EOpAtomicCounterDecrement:
   case EOpAtomicCounter:
@@ -175,11 +177,11 @@ Operand *Codegen::visitMatrixInverse(UnaryNode *Node) {
   Operand *X = evaluate(Matrix);
   switch (Matrix->getNominalSize()) {
   case 2:
-    return Builder.generateInverse2x2(X);
+    return generateInverse2x2(Builder, X);
   case 3:
-    return Builder.generateInverse3x3(X);
+    return generateInverse3x3(Builder, X);
   default:
-    return Builder.generateInverse4x4(X);
+    return generateInverse4x4(Builder, X);
   }
 }
 

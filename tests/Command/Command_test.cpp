@@ -299,7 +299,9 @@ TEST_F(Command, CompilesShaders) {
     EXPECT_NE(Text.find(Part), std::string::npos) << Part << "\nin\n" << Text;
 
   // A lone shader gives an object, which can be read again; a program gives its binary.
-  EXPECT_EQ(run(Vertex + " -o a.zgo"), 0) << read("err");
+  // The object tells which source it comes from.
+  EXPECT_EQ(run("--option ShaderCRC=0x1A2B3C4D " + Vertex + " -o a.zgo"), 0) << read("err");
+  EXPECT_NE(read("a.zgo").find("\x4D\x3C\x2B\x1A"), std::string::npos);
   EXPECT_EQ(run("a.zgo"), 0) << read("err");
   for (const std::string &Words :
        {Vertex + " " + Fragment + " -o program.zgo", "-o program.zgo " + Vertex + " " + Fragment}) {

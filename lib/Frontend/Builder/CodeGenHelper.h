@@ -11,7 +11,7 @@
 //   Builder.generateAssignment(Colour, Builder.generateBinaryOperator(A, B, EOpMul));
 //   ...
 //   Builder.finalizeShader(Symbols);
-//   Builder.emitShaderMetaInfo(CRC, OutputSlots, Views);
+//   Builder.emitShaderMetaInfo(OutputSlots, Views);
 //
 // Operations append to the current block, in front of its terminator when it has one;
 // those that take an instruction Before go there instead. Operands belong to the
@@ -775,7 +775,7 @@ public:
   void setGeometryInfo(const GSInfo &Info);
   void setFragmentExecutionModes(const FSInfo &Info);
   void setComputeShaderInfo(const ComputeInfo &Info);
-  void emitShaderMetaInfo(uint32_t ShaderCRC, uint32_t OutputSlotCount, uint32_t NumViews);
+  void emitShaderMetaInfo(uint32_t OutputSlotCount, uint32_t NumViews);
   void emitGSMetaInfo();
   void emitHSMetaInfo();
   void emitDSMetaInfo();

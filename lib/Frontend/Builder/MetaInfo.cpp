@@ -102,9 +102,8 @@ void CodeGenHelper::addVectorNode(StringRef List, ArrayRef<uint32_t> Words) {
       MDNode::get(getContext(), ConstantAsMetadata::get(Vector)));
 }
 
-void CodeGenHelper::emitShaderMetaInfo(uint32_t ShaderCRC, uint32_t OutputSlotCount,
-                                       uint32_t NumViews) {
-  mDXMetaInfo.sourceChecksum = ShaderCRC;
+void CodeGenHelper::emitShaderMetaInfo(uint32_t OutputSlotCount, uint32_t NumViews) {
+  mDXMetaInfo.sourceChecksum = getStageOptions().ShaderCRC;
   if (mShaderType <= ZGLC_SHADERTYPE_TessellationEval) {
     mDXMetaInfo.outputBytes = ~0u; // the linker decides
   } else {

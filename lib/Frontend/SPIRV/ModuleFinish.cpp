@@ -43,8 +43,7 @@ void SPVCodegen::finishModule() {
   mCGHelper.setInsertBlock(mCGHelper.mCurrentExitBB);
   mCGHelper.finalizeShader(mSymbolManager);
   mCGHelper.lowerAccelerationStructureArrays(mSymbolManager.getSymbolList(SymbolKind::Unknown));
-  mCGHelper.emitShaderMetaInfo(mCGHelper.getStageOptions().ShaderCRC,
-                               mSymbolManager.mOutputSlotCount, Data.NumViews);
+  mCGHelper.emitShaderMetaInfo(mSymbolManager.mOutputSlotCount, Data.NumViews);
   mCGHelper.emitAddressSpaceSets(mAliasedAddressSpaces, mCoherentVolatileAddressSpaces,
                                  mCoherentAddressSpaces);
   mCGHelper.emitImageAliasSet(mAliasedImages);

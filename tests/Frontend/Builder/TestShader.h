@@ -69,7 +69,7 @@ public:
   std::string finish() {
     Builder.continueInBlock(Builder.mCurrentExitBB);
     Builder.finalizeShader(Symbols);
-    Builder.emitShaderMetaInfo(0, 0, 0);
+    Builder.emitShaderMetaInfo(0, 0);
     Module = Builder.releaseModule();
     std::string Text;
     llvm::raw_string_ostream OS(Text);

@@ -64,7 +64,7 @@ bool Codegen::compile(IntermNode *Root) {
   }
   if (Builder.mMistakeLine)
     return false;
-  Builder.emitShaderMetaInfo(0, mSymbolManager.mOutputSlotCount, Context.numViews);
+  Builder.emitShaderMetaInfo(mSymbolManager.mOutputSlotCount, Context.numViews);
   Builder.emitLinkErrors(Context.deferredErrors);
   Builder.emitAddressSpaceSets(AliasSpaces, CoherentSpaces, {});
   emitStageMetaInfo();

@@ -373,6 +373,13 @@ TEST_F(Command, PlaysLogsBack) {
                               std::to_string(1 + StringRef(Log).take_front(Option).count('\n')) +
                               " of the log)\n";
   EXPECT_NE(read("err").find(Message), std::string::npos) << read("err") << Message;
+
+  Log.replace(Log.find("GLShaderType=0"), 14, "GLShaderType=5");
+  write("a.log", Log);
+  EXPECT_EQ(run("--replay a.log"), 1);
+  EXPECT_NE(read("err").find("GLShaderType 5 and GLShaderStage 0 aren't the same stage"),
+            std::string::npos)
+      << read("err");
 }
 
 TEST_F(Command, ReadsIntegerAttachments) {

@@ -131,12 +131,14 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   PM.add(createMoveTables());
   if (HasPrivateTables)
     PM.add(createInferAddressSpacesPass(AddressSpace::Private));
+  PM.add(createMemoryCopies());
   PM.add(createUnrollLoops());
   if (!isOwnGraphicsModule(&Job.M) || Job.Options.ForceRayTracing ||
       Job.M.getModuleFlag(ModuleName::HasI64Capability))
     PM.add(createZGPUScalarizationPass());
   if (isKernelModule(&Job.M) || isForeignModule(&Job.M))
     PM.add(createZGPUCallGraphSCCPass(&TM));
+  PM.add(createZGPUOptimizePass());
   PM.add(createZGPUPreamblePreload(&TM));
   PM.add(createZGPULiteralLoweringPass(&TM, Job.LiteralArgument));
   if (Job.Options.ReplaceUndefs)
@@ -310,6 +312,7 @@ static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTi
   setupSimplePipelineOptions(Job.Options, Job.M, TM.getCompileOptions(), Job.Disable);
   Overhead.stop();
   GpuPassManager PM;
+  PM.add(createZGPUOptimizePass());
   PM.add(createZGPUPreamblePreload(&TM));
   PM.add(createReplaceIDIVPass());
   PM.add(createSplitTableLoads());

@@ -46,6 +46,12 @@ llvm::FunctionPass *createIndicesInRange();
 /// Carries vectors as one value for each element.
 llvm::ModulePass *createZGPUScalarizationPass();
 
+/// Copies and fills of memory become loads and stores of 16 bytes; see MemoryCopies.cpp.
+llvm::FunctionPass *createMemoryCopies();
+
+/// Cheap arithmetic in place of dear one; see Arithmetic/ZGPUOptimize.h.
+llvm::FunctionPass *createZGPUOptimizePass();
+
 /// Moves uniform data into constant registers; see Preload/ZGPUPreamblePreload.cpp.
 llvm::ModulePass *createZGPUPreamblePreload(ZGPUTargetMachine *TM);
 

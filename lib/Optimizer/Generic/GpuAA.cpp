@@ -30,8 +30,7 @@ bool mayNamedAddrSpacesAlias(const Module &M, unsigned First, unsigned Second) {
   return HasFirst && HasSecond;
 }
 
-/// Does the variable behind a pointer into a named address space lie in shared memory?
-static bool isSharedSymbol(const Module &M, const Type *PointerType) {
+bool isSharedSymbol(const Module &M, const Type *PointerType) {
   const NamedMDNode *Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
   const NamedMDNode *Shared = M.getNamedMetadata(ModuleName::SymbolsShared);
   const GlobalVariable *Base =

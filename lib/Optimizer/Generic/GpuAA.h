@@ -46,6 +46,9 @@ private:
 /// Are both named, and listed as a set whose members may share memory?
 bool mayNamedAddrSpacesAlias(const llvm::Module &M, unsigned First, unsigned Second);
 
+/// Does the variable behind a pointer into a named address space lie in shared memory?
+bool isSharedSymbol(const llvm::Module &M, const llvm::Type *PointerType);
+
 /// Makes the answers known to all users of LLVM's alias analysis.
 llvm::ImmutablePass *createGpuAAWrapperPass();
 

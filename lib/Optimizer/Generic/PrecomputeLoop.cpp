@@ -16,6 +16,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/MapVector.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Constants.h"
@@ -164,28 +165,20 @@ Optional<Expression> PrecomputeLoop::analyse(BinaryOperator &Root) const {
 
 /// Everything that is computed from counters and read by something else, the last ones first.
 SmallVector<WeakVH, 8> PrecomputeLoop::findExpressions() const {
-  SmallVector<Value *, 32> Worklist;
-  SmallPtrSet<Value *, 32> Computed;
+  SmallSetVector<Value *, 32> Computed;
   for (const auto &[Phi, R] : Counters)
-    Worklist.push_back(Phi);
+    Computed.insert(Phi);
+  auto IsKnown = [&](const Use &Operand) {
+    return isa<ConstantInt>(Operand) || Computed.count(Operand);
+  };
+  for (unsigned Next = 0; Next != Computed.size(); ++Next) // a user joins behind its last operand
+    for (User *U : Computed[Next]->users())
+      if (getCost(*U) && all_of(U->operands(), IsKnown))
+        Computed.insert(U);
   SmallVector<WeakVH, 8> Found;
-  for (unsigned Next = 0; Next != Worklist.size(); ++Next) {
-    bool IsRead = false;
-    for (User *U : Worklist[Next]->users()) {
-      const bool Continues = getCost(*U) && all_of(U->operands(), [&](Value *Operand) {
-                               return isa<ConstantInt>(Operand) || Operand == Worklist[Next] ||
-                                      Computed.count(Operand) || isa<PHINode>(Operand) ||
-                                      getCost(*Operand);
-                             });
-      if (!Continues)
-        IsRead = true;
-      else if (Computed.insert(U).second)
-        Worklist.push_back(U);
-    }
-    if (IsRead && isa<BinaryOperator>(Worklist[Next]))
-      Found.push_back(Worklist[Next]);
-  }
-  std::reverse(Found.begin(), Found.end());
+  for (Value *V : reverse(Computed))
+    if (isa<BinaryOperator>(V) && any_of(V->users(), [&](User *U) { return !Computed.count(U); }))
+      Found.push_back(V);
   return Found;
 }
 

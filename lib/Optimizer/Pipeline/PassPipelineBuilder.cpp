@@ -113,6 +113,7 @@ void PassPipelineBuilder::populateInitialPipeline(legacy::PassManagerBase &PM) {
 
 void PassPipelineBuilder::addLoopPasses(legacy::PassManagerBase &PM) const {
   addPass(PM, createRotateLoopsPass());
+  addPass(PM, createPrecomputeLoopPass()); // while counters are compared with `<`
   addPass(PM, createUniformsToValuesPass());
   if (!ReducedOptimization) // it walks back to the function's start for each load that it moves
     addPass(PM, createLICMPass());
@@ -126,6 +127,10 @@ void PassPipelineBuilder::addLoopPasses(legacy::PassManagerBase &PM) const {
     addPass(PM, createLCSSAPass());
     addPass(PM, createLoopInterchangePass());
     addPass(PM, createLoopUnrollPass());
+    // Arrays that loops fill or copy have known indices now.
+    addPass(PM, createArrayCopyElisionPass());
+    if (!DisableScalarRepl)
+      addPass(PM, createVROAPass());
   }
   if (!ReducedOptimization)
     addPass(PM, createJumpThreadingPass());
@@ -157,6 +162,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createOpenGLWorkaroundsPass(Workarounds));
   if (EarlyMemCpyOpt)
     addPass(PM, createMemCpyOptPass());
+  addPass(PM, createArrayCopyElisionPass());
   if (!DisableScalarRepl) {
     addPass(PM, createSplitArrayOfStructPass());
     addPass(PM, createSROAPass());

@@ -267,6 +267,8 @@ bool SelectedCode::compute(const MachineInstr &MI, unsigned Repeat) {
   };
   auto UnsignedSum = [&](int64_t Sum, unsigned Bits) {
     const int64_t Max = Bits == 16 ? UINT16_MAX : UINT32_MAX;
+    if (Mods & Mod::ShiftRight)
+      Sum >>= 1;
     return Set(Saturate ? std::max(std::min(Sum, Max), int64_t(0)) : Sum, Bits);
   };
   auto MultiplyAdd = [&](bool Half) {
@@ -366,7 +368,14 @@ bool SelectedCode::compute(const MachineInstr &MI, unsigned Repeat) {
   case HISUB:
     return SignedSum(int16_t(A) - int16_t(B), 16);
   case IMUL16:
-    return Set(A * B, 16);
+    return Set(int16_t(A) * int16_t(B));
+  case IMUL24:
+    return Set(SignExtend32<24>(A) * SignExtend32<24>(B));
+  case UMUL24:
+    return Set((A & 0xFFFFFF) * (B & 0xFFFFFF));
+  case MGEN:
+    return Set(maskTrailingOnes<uint32_t>(A & 31) << (B & 31));
+  case UMUL16:
   case UMULL:
     return Set((A & 0xFFFF) * (B & 0xFFFF));
   case UMAD16:

@@ -58,7 +58,8 @@ enum FloatControlWord : uint32_t {
   KeepSingleDenormals = 1,
   KeepHalfDenormals = 2,
   HalfRoundingShift = 2, ///< three bits: how conversions to half precision round
-  GraphicsFloatControl = 3 << HalfRoundingShift
+  GraphicsFloatControl = 3 << HalfRoundingShift,
+  JoinChainedSums = 1 << 5 ///< what is added to a chain of multiply-adds may begin it
 };
 
 /// Objects that a context owns. They are destroyed with it in this order.

@@ -227,7 +227,8 @@ void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::
     New.NeedsShortWait = true;
   else if (Writer == Unit::Tex || Writer == Unit::Memory)
     New.NeedsLongWait = true;
-  if (IsUniform)
+  const bool IsAddress = Place >= Lane::AddressFile && Place < Lane::PredicateFile;
+  if (IsUniform || (IsAddress && New.IsScalar))
     New.NeedsShortWait = true;
 
   for (unsigned I = 0; I < NumHalves; ++I) {

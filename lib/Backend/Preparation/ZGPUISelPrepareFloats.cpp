@@ -11,6 +11,7 @@
 #include "Backend/Preparation/ZGPUBreakComplexExprUtils.h"
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/IR/Module.h"
@@ -33,11 +34,16 @@ static Value *changeSign(IRBuilder<> &B, Value *X, SignMode Mode) {
   return call(B, Intrinsic::zgpu_absneg, X->getType(), {X, B.getInt32(Mode)});
 }
 
+static bool mayJoinChains(LLVMContext &Context) {
+  auto *Control = static_cast<const uint32_t *>(getContextSlot(Context, ContextSlot::FloatControl));
+  return Control && *Control & JoinChainedSums;
+}
+
 /// Sums and products become multiply-adds.
 bool ZGPUISelPrepare::combineSum(Instruction &I) {
   CombineResult R;
   if (I.getOpcode() == Instruction::FAdd)
-    combineFAdd(I, &R);
+    combineFAdd(I, &R, mayJoinChains(I.getContext()));
   else if (I.getOpcode() == Instruction::FSub)
     combineFSub(I, &R);
   else

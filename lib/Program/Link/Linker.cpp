@@ -138,6 +138,8 @@ uint32_t Linker::link() {
   for (uint32_t I = 0; I != mNumInShaders; ++I)
     if (stages[I].module->getModuleFlag("zrodeza_preserve_16bit_denorm"))
       FloatControl |= FloatControlWord::KeepHalfDenormals;
+  if (mCompileData.OptimizeMulMadAddToMadMad)
+    FloatControl |= FloatControlWord::JoinChainedSums;
   ContextSlotScope Scope(stages[0].module->getContext(), ContextSlot::FloatControl, &FloatControl);
 
   constexpr uint32_t FirstWithPrimitives = 2; // tessellation and geometry came with GLSL ES 3.10

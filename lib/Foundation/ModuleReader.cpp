@@ -1,10 +1,10 @@
 //===- ModuleReader.cpp - Modules from bytes that nobody has checked ------===//
 //
 // LLVM's readers trust their input in many places: a wrong number in bitcode makes
-// them read beyond a table, and text that nests deeply enough fills the stack. So
-// they run behind a guard that turns a bad access of this thread into a message. The
-// accesses of all other threads go where they went before. It covers reading only: it
-// is no way to go on with a broken compiler.
+// them read beyond a table, and text that nests deeply enough fills the stack. A driver's
+// containers have a checksum, which is looked at first. Our own programs read whatever an
+// engineer gives them, so there a guard turns a bad access into a message. Signal handlers
+// belong to the program, and a driver's library has none.
 //
 // Numbers that would make the reader fill the memory are found before.
 //
@@ -24,7 +24,7 @@
 #include "llvm/Support/SourceMgr.h"
 #include <csetjmp>
 #include <csignal>
-#include <mutex>
+#include <optional>
 
 using namespace llvm;
 
@@ -32,7 +32,13 @@ namespace zgpu {
 
 namespace {
 
-constexpr int Signals[] = {SIGSEGV, SIGBUS};
+thread_local sigjmp_buf *WayOut;
+
+void leaveReader(int Signal) {
+  if (WayOut)
+    siglongjmp(*WayOut, 1);
+  signal(Signal, SIG_DFL); // the access is tried again, and ends the process
+}
 
 /// While one lives, a bad access of its thread jumps to Buffer.
 class FaultGuard {
@@ -43,23 +49,10 @@ public:
     Own.ss_sp = Stack.get();
     Own.ss_size = StackSize;
     sigaltstack(&Own, &FormerStack);
-
-    std::lock_guard<std::mutex> Lock(HandlersLock);
-    if (!NumGuards++)
-      for (unsigned I = 0; I != std::size(Signals); ++I) {
-        struct sigaction Action = {};
-        Action.sa_sigaction = handle;
-        Action.sa_flags = SA_SIGINFO | SA_ONSTACK;
-        sigaction(Signals[I], &Action, &FormerActions[I]);
-      }
-    Current = &Buffer;
+    WayOut = &Buffer;
   }
   ~FaultGuard() {
-    Current = nullptr;
-    std::lock_guard<std::mutex> Lock(HandlersLock);
-    if (!--NumGuards)
-      for (unsigned I = 0; I != std::size(Signals); ++I)
-        sigaction(Signals[I], &FormerActions[I], nullptr);
+    WayOut = nullptr;
     sigaltstack(&FormerStack, nullptr);
   }
   FaultGuard(const FaultGuard &) = delete;
@@ -68,35 +61,23 @@ public:
   sigjmp_buf Buffer;
 
 private:
-  static void handle(int Signal, siginfo_t *Info, void *State) {
-    if (Current)
-      siglongjmp(*Current, 1);
-    // Another thread's: whoever was asked before is asked now.
-    const struct sigaction &Former = FormerActions[Signal == SIGBUS];
-    if (Former.sa_flags & SA_SIGINFO)
-      Former.sa_sigaction(Signal, Info, State);
-    else if (Former.sa_handler != SIG_DFL && Former.sa_handler != SIG_IGN)
-      Former.sa_handler(Signal);
-    else
-      sigaction(Signal, &Former, nullptr); // the access is tried again, and ends the process
-  }
-
   static constexpr size_t StackSize = 64 << 10;
   std::unique_ptr<char[]> Stack{new char[StackSize]};
   stack_t FormerStack;
-
-  static thread_local sigjmp_buf *Current;
-  static std::mutex HandlersLock;
-  static unsigned NumGuards;
-  static struct sigaction FormerActions[std::size(Signals)];
 };
 
-thread_local sigjmp_buf *FaultGuard::Current;
-std::mutex FaultGuard::HandlersLock;
-unsigned FaultGuard::NumGuards;
-struct sigaction FaultGuard::FormerActions[std::size(Signals)];
+bool HasHandlers = false;
 
 } // namespace
+
+void handleBadAccessesOfReader() {
+  struct sigaction Action = {};
+  Action.sa_handler = leaveReader;
+  Action.sa_flags = SA_ONSTACK;
+  for (int Signal : {SIGSEGV, SIGBUS})
+    sigaction(Signal, &Action, nullptr);
+  HasHandlers = true;
+}
 
 //===----------------------------------------------------------------------===//
 // Sizes in bitcode
@@ -189,8 +170,10 @@ std::unique_ptr<Module> readModule(MemoryBufferRef Bytes, std::unique_ptr<LLVMCo
   // LLVM's reader wants a zero behind the text.
   auto Buffer = MemoryBuffer::getMemBufferCopy(Bytes.getBuffer(), File);
   const void *PrettyStack = SavePrettyStackState();
-  FaultGuard Guard;
-  if (sigsetjmp(Guard.Buffer, /*savemask=*/1)) {
+  std::optional<FaultGuard> Guard;
+  if (HasHandlers)
+    Guard.emplace();
+  if (Guard && sigsetjmp(Guard->Buffer, /*savemask=*/1)) {
     RestorePrettyStackState(PrettyStack);
     Context.release(); // what is in it can't be trusted
     return Refuse("the module is damaged: it names things that it doesn't have, or it nests too "

@@ -14,11 +14,15 @@ class SMDiagnostic;
 
 namespace zgpu {
 
-/// Reads bitcode or text. Null when that isn't possible, with the reason in Problem. Then Context can
-/// be null as well: one that the bytes have damaged is neither used nor destroyed.
+/// Reads bitcode or text. Null when that isn't possible, with the reason in Problem. Then Context
+/// can be null as well: one that the bytes have damaged is neither used nor destroyed.
 std::unique_ptr<llvm::Module> readModule(llvm::MemoryBufferRef Bytes,
                                          std::unique_ptr<llvm::LLVMContext> &Context,
                                          llvm::SMDiagnostic &Problem);
+
+/// For programs of ours, at their start: a bad access of LLVM's reader is damage, too. Takes the
+/// process's signal handlers.
+void handleBadAccessesOfReader();
 
 } // namespace zgpu
 

@@ -8,6 +8,7 @@
 
 #include "Foundation/Verifier.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Messages.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Verifier.h"
@@ -259,7 +260,7 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesAll(); }
 
   bool runOnModule(Module &M) override {
-    if (verifyModule(M, &errs()) && IsFatal)
+    if (verifyModule(M, &messages()) && IsFatal)
       report_fatal_error("Broken module found, compilation aborted!");
     return false;
   }

@@ -8,6 +8,7 @@
 #include "Interface/Interface.h"
 #include "Metadata/DeviceMemory.h"
 #include "Metadata/Statistics/ExternalStatistics.h"
+#include "Request/Options/LLVMOptions.h"
 #include "Request/TagList.h"
 #include "zcc/StatisticsRequest.h"
 
@@ -107,44 +108,72 @@ static uint32_t filterStatistics(const Context &C, ArrayRef<OptionTag> Entries) 
   return Result::Success;
 }
 
-uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
-  auto *C = static_cast<Context *>(Handle);
-  if (!C)
-    return Result::Missing;
+/// Data is made when the context is free for it.
+static uint32_t handleRequest(Context &C, const TagList *Request,
+                              std::unique_ptr<CompileData> &Data) {
   const uint64_t Start = zgpu::getSteadyClockMicros();
-  if (C->compile) {
-    C->print("Context already in use!\n");
+  if (C.compile) {
+    C.print("Context already in use!\n");
     return Result::InUse;
   }
   const ArrayRef<OptionTag> Entries = getEntries(Request);
   if (!Entries.empty() && Entries.front().tag == CompileOption::FilterStats)
-    return filterStatistics(*C, Entries);
-  const InterruptedRequest Interrupted;
-  uint32_t Code = bindThreadToContext(C);
+    return filterStatistics(C, Entries);
+  uint32_t Code = bindThreadToContext(&C);
   if (Result::failed(Code))
     return Code;
+  if (C.ASICCHIPID)
+    zgpu::selectChip(C.ASICCHIPID);
 
-  // The thread gets its former chip back.
-  const zgpu::ChipSelectionScope Chip;
-  if (C->ASICCHIPID)
-    zgpu::selectChip(C->ASICCHIPID);
-
-  CompileData Data(C);
-  Data.instrumentation = C->instrumentation;
-  Data.canBeCancelled = true;
-  C->compile = &Data;
+  Data = std::make_unique<CompileData>(&C);
+  Data->instrumentation = C.instrumentation;
+  Data->canBeCancelled = true;
+  C.compile = Data.get();
   const std::optional<std::string> Failure =
-      zgpu::runProtected([&] { Code |= runRequest(Data, Request); });
+      zgpu::runProtected([&] { Code |= runRequest(*Data, Request); });
   if (Failure)
     Code |= Result::Failed;
-  Data.canBeCancelled = false;
-  zgpu::runProtected([&] { logCompileEnd(Code, Data, Request); });
-  ++C->compileCount;
-  Code |= cleanupStage(Data, Failure || Data.checkFailed);
-  C->compile = nullptr;
-  Code |= unbindThreadFromContext(C);
+  Data->canBeCancelled = false;
+  zgpu::runProtected([&] { logCompileEnd(Code, *Data, Request); });
+  ++C.compileCount;
+  Code |= cleanupStage(*Data, Failure || Data->checkFailed);
+  C.compile = nullptr;
+  Code |= unbindThreadFromContext(&C);
 
-  if (CompileStatistics *Statistics = Data.slots[0].compileStatistics)
+  if (CompileStatistics *Statistics = Data->slots[0].compileStatistics)
     Statistics->compileMicroseconds += zgpu::getSteadyClockMicros() - Start;
   return Code;
+}
+
+/// A request that finds less than this isn't begun. Where memory runs out all the same, the modules
+/// that are being made can't even be freed.
+static bool hasMemoryToBegin() {
+  constexpr size_t Needed = 8 << 20;
+  void *Memory = std::malloc(Needed);
+  std::free(Memory);
+  return Memory;
+}
+
+uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
+  auto *C = static_cast<Context *>(Handle);
+  if (!C)
+    return Result::Missing;
+  if (!hasMemoryToBegin())
+    return Result::Failed;
+  const InterruptedRequest Interrupted;
+  const zgpu::ChipSelectionScope Chip; // the thread gets its former one back
+  std::unique_ptr<CompileData> Data;
+  uint32_t Code = Result::Failed;
+  const zgpu::Ending End = zgpu::runEntry([&] { Code = handleRequest(*C, Request, Data); });
+  if (Data && Data->ClientID != RequestKind::CommandLineOpts) // these are for all that follow
+    releaseLLVMOptions(*Data);
+  if (End.Kind == zgpu::Ending::Done)
+    return Code;
+
+  if (getCurrentContext() == C)
+    abandonWork(*C);
+  if (Data)
+    clearOutputs(*Data);
+  (void)Data.release();
+  return Result::Failed;
 }

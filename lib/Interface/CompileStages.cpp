@@ -19,8 +19,7 @@ using namespace zcc;
 // Parsing
 //===----------------------------------------------------------------------===//
 
-/// What a failed request has written lay in memory that the driver has back.
-static void clearOutputs(const CompileData &Data) {
+void zcc::clearOutputs(const CompileData &Data) {
   for (OutputRecord *Output : {Data.ProgramBinaryResult, Data.DriverDataResult})
     if (Output)
       *Output = {};

@@ -7,6 +7,7 @@
 #include "Request/CompilerContext.h"
 #include "Foundation/Chips.h"
 #include "Foundation/TargetTriple.h"
+#include "Metadata/ModuleCache.h"
 #include "Request/Instrumentation.h"
 #include "Symbols/PoolAllocator.h"
 #include "llvm/Support/FormatVariadic.h"
@@ -172,6 +173,16 @@ uint32_t CompilerContext::detachCompile(CompileData *Data) {
   pool->releaseFreePages();
   setThreadPoolAllocator(nullptr);
   return Result::Success;
+}
+
+void CompilerContext::abandonCompile() {
+  compile = nullptr;
+  dumpBuffer = nullptr;
+  problem.clear();
+  if (moduleCache)
+    moduleCache->forgetAll();
+  pool->popAll();
+  pool->releaseFreePages();
 }
 
 uint32_t CompilerContext::detachCompileAndReleaseObjects(CompileData *Data) {

@@ -16,7 +16,7 @@
 namespace zcc {
 
 /// A context works for one thread at a time, and a thread for one context. A context without an
-/// LLVM context gets one.
+/// LLVM context gets one. No lock is held while the driver is called: it may have locks of its own.
 uint32_t bindThreadToContext(ZGPUCompiler::Context *Context);
 uint32_t unbindThreadFromContext(ZGPUCompiler::Context *Context);
 
@@ -24,7 +24,7 @@ uint32_t unbindThreadFromContext(ZGPUCompiler::Context *Context);
 /// request that it has interrupted.
 class InterruptedRequest {
 public:
-  InterruptedRequest() : Context(getCurrentContext()) {}
+  InterruptedRequest() : Context(getCurrentContext()) { setCurrentContext(nullptr); }
   ~InterruptedRequest();
   InterruptedRequest(const InterruptedRequest &) = delete;
   InterruptedRequest &operator=(const InterruptedRequest &) = delete;
@@ -35,6 +35,9 @@ private:
 
 /// Deletes the context's LLVM context. The next binding makes another one.
 void deleteLLVMContext(ZGPUCompiler::Context &Context);
+
+/// Frees a context whose work ended without memory. What was being made can't be used, nor destroyed.
+void abandonWork(ZGPUCompiler::Context &Context);
 
 uint32_t createContext(const TagList *Options, void **Created);
 uint32_t destroyContext(void *Context, const TagList *Options);
@@ -47,6 +50,8 @@ void printRayState(CompileData &Data);
 uint32_t parseStage(CompileData &Data);
 /// Runs whatever has happened before. After a failed check nothing of the request is kept.
 uint32_t cleanupStage(CompileData &Data, bool CheckFailed);
+/// What a failed request has written lay in memory that the driver has back.
+void clearOutputs(const CompileData &Data);
 
 } // namespace zcc
 

@@ -6,6 +6,8 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Foundation/LLVMSwitches.h"
+#include "Foundation/PassEntry.h"
 #include "Foundation/Recovery.h"
 #include "Interface/CompileLog.h"
 #include "Interface/Interface.h"
@@ -15,15 +17,10 @@
 #include "Request/TagList.h"
 #include "Symbols/PoolAllocator.h"
 #include <cstring>
-#include <mutex>
 
 using namespace llvm;
 using namespace zcc;
 using ZGPUCompiler::Context;
-
-/// Who needs both takes them in this order.
-static std::recursive_mutex contextLifetimeLock;
-static std::recursive_mutex threadBindingLock;
 
 //===----------------------------------------------------------------------===//
 // Binding
@@ -45,19 +42,11 @@ static std::unique_ptr<LLVMContext> makeLLVMContext() {
 uint32_t zcc::bindThreadToContext(Context *C) {
   if (!C)
     return Result::Missing;
-  const std::lock_guard<std::recursive_mutex> Guard(threadBindingLock);
-  if (C->bound && getCurrentContext() == C) {
-    C->print("Warning: thread re-entering the compiler without exiting it.\n");
-    C->bound = false;
-  } else if (getCurrentContext()) {
-    C->print("Warning: thread was already assigned a context.\n");
-  }
-  if (C->bound) {
+  if (C->bound.exchange(true)) {
     C->print("Multiple threads entering the same context simultaneously.\n");
     return Result::InvalidRequest; // the log belongs to the other thread
   }
 
-  C->bound = true;
   setCurrentContext(C);
   if (!C->destroying && !C->llvmContext)
     C->llvmContext = makeLLVMContext();
@@ -71,17 +60,16 @@ uint32_t zcc::bindThreadToContext(Context *C) {
 uint32_t zcc::unbindThreadFromContext(Context *C) {
   if (!C)
     return Result::Missing;
-  const std::lock_guard<std::recursive_mutex> Guard(threadBindingLock);
   if (getCurrentContext() != C) {
     C->print("Compiler context conflict, leaving a context that is not bound\n");
     return Result::InvalidRequest;
   }
   logUnbindThread(Result::Success, *C);
-  C->bound = false;
   setCurrentContext(nullptr);
   if (C->llvmContext)
     zgpu::setContextSlot(*C->llvmContext, zgpu::ContextSlot::CompilerContext, nullptr);
   zgpu::setReplacementGlobalContext(nullptr);
+  C->bound = false;
   return Result::Success;
 }
 
@@ -98,6 +86,19 @@ void zcc::deleteLLVMContext(Context &C) {
   if (zgpu::getReplacementGlobalContext() == C.llvmContext.get())
     zgpu::setReplacementGlobalContext(nullptr);
   C.llvmContext.reset();
+}
+
+void zcc::abandonWork(Context &C) {
+  (void)C.llvmContext.release();
+  C.openOptions.clear();
+  C.log.bytes.clear();
+  if (C.compilerContext)
+    C.compilerContext->abandonCompile();
+  setThreadPoolAllocator(nullptr);
+  zgpu::setReplacementGlobalContext(nullptr);
+  setCurrentContext(nullptr);
+  C.compile = nullptr;
+  C.bound = false;
 }
 
 //===----------------------------------------------------------------------===//
@@ -129,71 +130,93 @@ static uint32_t attachCompilerContext(Context &C) {
   return answerDeferredQueries(C);
 }
 
+static uint32_t fillContext(Context &C, const TagList *Options) {
+  // Messages about the options already go to the driver.
+  setCurrentContext(&C);
+  uint32_t Code = Result::Success;
+  const std::optional<std::string> Failure = zgpu::runProtected([&] {
+    Code = readContextOptionList(C, Options);
+    logCreateContext(Code, C, Options);
+    if (Result::failed(Code))
+      return;
+    if (C.InputStructureLayouts) {
+      C.structureBindings = std::make_unique<InputStructureBindings>();
+      Code |= C.structureBindings->bind(C.InputStructureLayouts);
+    }
+    Code |= attachCompilerContext(C);
+  });
+  if (Failure) {
+    C.print(*Failure + "\n");
+    Code |= Result::Failed;
+  }
+  return Code;
+}
+
 uint32_t zcc::createContext(const TagList *Options, void **Created) {
   if (!Created)
     return Result::Missing;
-  const std::lock_guard<std::recursive_mutex> Guard(contextLifetimeLock);
   *Created = nullptr;
   const InterruptedRequest Interrupted;
-
-  // Messages about the options already go to the driver.
-  auto C = std::make_unique<Context>();
   const zgpu::ChipSelectionScope Chip;
-  setCurrentContext(C.get());
-  uint32_t Code = Result::Success;
-  const std::optional<std::string> Failure = zgpu::runProtected([&] {
-    Code = readContextOptionList(*C, Options);
-    logCreateContext(Code, *C, Options);
-    if (Result::failed(Code))
-      return;
-    if (C->InputStructureLayouts) {
-      C->structureBindings = std::make_unique<InputStructureBindings>();
-      Code |= C->structureBindings->bind(C->InputStructureLayouts);
-    }
-    Code |= attachCompilerContext(*C);
+  uint32_t Code = Result::Failed;
+  const zgpu::Ending End = zgpu::runEntry([&] {
+    auto C = std::make_unique<Context>();
+    Code = fillContext(*C, Options);
+    if (!Result::failed(Code))
+      *Created = C.release();
   });
-  if (Failure) {
-    C->print(*Failure + "\n");
-    Code |= Result::Failed;
-  }
   setCurrentContext(nullptr);
-  if (!Result::failed(Code))
-    *Created = C.release();
-  return Code;
+  return End.Kind == zgpu::Ending::Done ? Code : uint32_t(Result::Failed);
 }
 
 //===----------------------------------------------------------------------===//
 // Destruction
 //===----------------------------------------------------------------------===//
 
+/// The last messages. After a failure the context goes on living.
+static uint32_t beginDestruction(Context &C, const TagList *Options) {
+  // A callback of its own request may ask for it.
+  if (C.compile || C.destroying) {
+    C.print("Context already in use!\n");
+    return Result::InUse;
+  }
+  C.destroying = true;
+  uint32_t Code = bindThreadToContext(&C);
+  if (Result::failed(Code)) {
+    C.destroying = false;
+    return Code;
+  }
+  Code |= readContextOptionList(C, Options);
+  logDestroyContext(Code, C, Options);
+  if (Result::failed(Code)) {
+    C.destroying = false;
+    unbindThreadFromContext(&C);
+  }
+  return Code;
+}
+
 uint32_t zcc::destroyContext(void *Handle, const TagList *Options) {
   auto *C = static_cast<Context *>(Handle);
   if (!C)
     return Result::Missing;
-  const std::lock_guard<std::recursive_mutex> Guard(contextLifetimeLock);
-  // A callback of its own request may ask for it.
-  if (C->compile || C->destroying) {
-    C->print("Context already in use!\n");
-    return Result::InUse;
-  }
-
   const InterruptedRequest Interrupted;
-  C->destroying = true;
-  uint32_t Code = bindThreadToContext(C);
-  if (!Result::failed(Code))
-    Code |= readContextOptionList(*C, Options);
-  if (Result::failed(Code)) {
-    // The context goes on living.
-    C->destroying = false;
+  uint32_t Code = Result::Failed;
+  zgpu::Ending End = zgpu::runEntry([&] { Code = beginDestruction(*C, Options); });
+  if (End.Kind != zgpu::Ending::Done && getCurrentContext() != C)
+    return Result::Failed;
+  if (End.Kind == zgpu::Ending::Done && Result::failed(Code))
     return Code;
-  }
-  logDestroyContext(Code, *C, Options);
-  // The modules that the front ends keep lie in the LLVM context.
-  C->compilerContext.reset();
-  deleteLLVMContext(*C);
-  Code |= unbindThreadFromContext(C);
-  if (!Result::failed(Code))
-    delete C;
+
+  // Nothing needs memory any more but the messages.
+  End = zgpu::runEntry([&] {
+    // The modules that the front ends keep lie in the LLVM context.
+    C->compilerContext.reset();
+    deleteLLVMContext(*C);
+    Code |= unbindThreadFromContext(C);
+  });
+  if (End.Kind != zgpu::Ending::Done)
+    abandonWork(*C);
+  delete C;
   return Code;
 }
 
@@ -201,14 +224,25 @@ uint32_t zcc::destroyContext(void *Handle, const TagList *Options) {
 // The table
 //===----------------------------------------------------------------------===//
 
+/// LLVM fills its registries of passes and of switches in steps that can't be left half-way. So
+/// that is done before the first request. A process that hasn't even the memory for this gets no
+/// compiler.
+static bool prepareProcess() {
+  static const bool IsReady = zgpu::runEntry([] {
+                                zgpu::registerPasses();
+                                const zgpu::WorkingSwitches Switches;
+                              }).Kind == zgpu::Ending::Done;
+  return IsReady;
+}
+
 uint32_t LoadZCC(ZccInterface *Interface) {
   if (!Interface)
     return Result::Missing;
-  if (Interface->reserved) {
+  if (Interface->reserved || !prepareProcess()) {
     constexpr size_t Head = offsetof(ZccInterface, createContext);
     if (Interface->size > Head)
       std::memset(reinterpret_cast<char *>(Interface) + Head, 0, Interface->size - Head);
-    return Result::BadInterfaceRecord;
+    return Interface->reserved ? Result::BadInterfaceRecord : Result::Failed;
   }
   Interface->createContext = createContext;
   Interface->destroyContext = destroyContext;

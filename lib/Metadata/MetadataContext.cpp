@@ -42,11 +42,14 @@ StringRef StageSlot::getName(uint32_t Slot) {
 MetadataContext::MetadataContext(StringRef Object, std::optional<MutableArrayRef<char>> Output)
     : Output(Output) {
   Allocations.reserve(60);
+  Answers.reserve(8);
   if (!Object.empty())
     addObject(StageSlot::Default, Object, 0);
 }
 
-MetadataContext::~MetadataContext() {
+MetadataContext::~MetadataContext() { giveBack(); }
+
+void MetadataContext::giveBack() {
   // What the answers tell of is gone, too.
   for (const AnswerBlock &Answer : Answers)
     if (*Answer.Destination == Answer.Block)

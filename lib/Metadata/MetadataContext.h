@@ -19,6 +19,7 @@
 #ifndef ZCC_METADATA_METADATACONTEXT_H
 #define ZCC_METADATA_METADATACONTEXT_H
 
+#include "Foundation/Recovery.h"
 #include "Metadata/DeviceMemory.h"
 #include "ShaderObject/ObjectFormat.h"
 #include "zcc/LoadZCC.h"
@@ -123,7 +124,7 @@ struct MetadataDriver {
   FreeCallback *release;
 };
 
-class MetadataContext {
+class MetadataContext final : zgpu::Hold {
 public:
   /// Object becomes key 0, slot 0. Answers go into Output when there is one.
   explicit MetadataContext(llvm::StringRef Object = {},
@@ -226,6 +227,8 @@ public:
   bool IsPipelineCollection = false;
 
 private:
+  void giveBack() override;
+
   uint32_t addDerivedMeshView(uint32_t Slot, uint32_t Key, MetadataObject &Source);
   uint32_t getObjectSection(MetadataObject &Of, uint32_t Type, ObjectSection &Section);
   uint32_t getSingleSection(MetadataObject *Of, uint32_t Type, ObjectSection &Section);

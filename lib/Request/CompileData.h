@@ -177,6 +177,7 @@ struct CompileData : GlobalOptions {
 
   bool isCompileLogged = false;  ///< the log has the start of the request
   bool areOptionsLogged = false; ///< and its options
+  bool hasSetLLVMOptions = false;
   bool canBeCancelled = false;  ///< by the driver's answer to the log
   /// A check has ended one of the steps.
   bool checkFailed = false;

@@ -96,6 +96,8 @@ public:
   uint32_t attachCompile(CompileData *Data);
   uint32_t detachCompile(CompileData *Data);
   uint32_t detachCompileAndReleaseObjects(CompileData *Data);
+  /// Drops a request whose memory ran out, with all that was made for it. Needs no memory.
+  void abandonCompile();
 
   /// The steps of a request. 0 on success.
   uint32_t compileShader();

@@ -3,6 +3,7 @@
 #include "Request/Context.h"
 #include "Request/CompilerContext.h"
 #include "Request/InputStructures.h"
+#include "llvm/ADT/SmallString.h"
 
 using namespace zcc;
 
@@ -15,6 +16,8 @@ ZGPUCompiler::Context::Context() = default;
 ZGPUCompiler::Context::~Context() = default;
 
 void ZGPUCompiler::Context::print(const llvm::Twine &Text) const {
-  if (DebugStringCallback)
-    DebugStringCallback(CallbackHandle, Text.str().c_str());
+  if (!DebugStringCallback)
+    return;
+  llvm::SmallString<256> Memory;
+  DebugStringCallback(CallbackHandle, Text.toNullTerminatedStringRef(Memory).data());
 }

@@ -13,6 +13,7 @@
 #include "zcc/LoadZCC.h"
 #include "llvm/ADT/Twine.h"
 #include "llvm/IR/LLVMContext.h"
+#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -61,10 +62,11 @@ struct Context : ContextOptions {
   /// Null in a context without EnableRODezaSupport.
   std::unique_ptr<CompilerContext> compilerContext;
   /// The running request.
-  CompileData *compile = nullptr;
+  std::atomic<CompileData *> compile = nullptr;
 
   bool destroying = false;
-  bool bound = false;
+  /// The thread that sets it has the context for itself.
+  std::atomic<bool> bound = false;
   /// The list of options is printed once.
   bool optionsListed = false;
 

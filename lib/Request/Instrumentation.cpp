@@ -89,7 +89,7 @@ void Instrumentation::flush() {
     }
   if (!(Answer & Cancel))
     return;
-  if (Context.compile && Context.compile->canBeCancelled)
+  if (const CompileData *Running = Context.compile; Running && Running->canBeCancelled)
     assert(false && "Compilation canceled due to callback failure return code");
   Context.print("Compilation canceled due to callback failure return code\n");
 }

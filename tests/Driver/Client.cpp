@@ -122,13 +122,21 @@ const IRShader *Client::compileShader(Api Language, Stage Type, const void *Sour
 
 // ---- Callbacks ----
 
+struct Called {
+  Called() { Client::IsCalled = true; }
+  ~Called() { Client::IsCalled = Former; }
+  const bool Former = Client::IsCalled;
+};
+
 void Client::print(void *Driver, const char *Text) {
+  const Called Now;
   static_cast<Client *>(Driver)->Messages += Text;
 }
 
 // The compiler writes its data into the memory itself. Don't read the source here: it may be
 // shorter than the size.
 void *Client::allocate(void *Driver, uint64_t Size, uint32_t, const void *, uint64_t *Handle) {
+  const Called Now;
   Client &This = *static_cast<Client *>(Driver);
   if (const auto Interrupt = std::exchange(This.Interruption, nullptr))
     Interrupt();
@@ -147,6 +155,7 @@ void *Client::allocate(void *Driver, uint64_t Size, uint32_t, const void *, uint
 }
 
 void Client::free(void *Driver, uint32_t, uint64_t Handle) {
+  const Called Now;
   static_cast<Client *>(Driver)->release(Handle);
 }
 

@@ -47,6 +47,9 @@ public:
   // Called once, in the middle of the next request that needs memory.
   std::function<void()> Interruption;
 
+  // Is the thread in one of the callbacks?
+  inline static thread_local bool IsCalled = false;
+
   // There is no memory for one of the next blocks: 0 is the next one. Negative when it's over.
   int64_t RefusedBlock = -1;
 

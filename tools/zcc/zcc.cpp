@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/ModuleReader.h"
 #include "CommandLine.h"
 #include "Inspection.h"
 #include "LoggedPrograms.h"
@@ -69,6 +70,7 @@ static void useLargePages() {
 }
 
 int main(int ArgCount, char **Args) {
+  zgpu::handleBadAccessesOfReader();
   Expected<CommandLine> Command = parseCommandLine(makeArrayRef(Args, ArgCount).drop_front());
   if (!Command) {
     errs() << "zcc: " << toString(Command.takeError()) << '\n';

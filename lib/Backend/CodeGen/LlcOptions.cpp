@@ -1,4 +1,5 @@
 #include "Backend/CodeGen/LlcOptions.h"
+#include "Foundation/Messages.h"
 #include "zcc/LoadLLC.h"
 
 using namespace llvm;
@@ -28,7 +29,7 @@ bool LlcOptions::set(uint32_t Number, const void *Value) {
   if (Number == 0)
     return true; // callers may set it, though it means nothing
   if (!Value && Number == LlcOption::MessageStream)
-    MessageStream = &errs();
+    MessageStream = &messages();
   if (!Value && Number != LlcOption::LLVMOptionStrings)
     return false;
   switch (Number) {

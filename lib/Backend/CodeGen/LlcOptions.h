@@ -3,6 +3,7 @@
 #ifndef ZGPU_BACKEND_CODEGEN_LLCOPTIONS_H
 #define ZGPU_BACKEND_CODEGEN_LLCOPTIONS_H
 
+#include "Foundation/Messages.h"
 #include "llvm/Support/raw_ostream.h"
 #include <cstdint>
 #include <string>

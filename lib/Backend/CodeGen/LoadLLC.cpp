@@ -21,17 +21,30 @@
 using namespace llvm;
 using namespace zgpu;
 
+/// Runs Work for a caller that may be a driver, or a request of ours, which has its own entry.
+/// False when there is no memory.
+static bool enter(function_ref<void()> Work) {
+  if (!isInsideOfEntry())
+    return runEntry(Work).Kind != Ending::OutOfMemory;
+  Work();
+  return true;
+}
+
 static LlcOptions *createCompiler(const char *TargetTriple) {
-  registerPasses();
-  auto *Options = new LlcOptions;
-  Options->TargetTriple = TargetTriple ? TargetTriple : "";
+  LlcOptions *Options = nullptr;
+  enter([&] {
+    registerPasses();
+    auto New = std::make_unique<LlcOptions>();
+    New->TargetTriple = TargetTriple ? TargetTriple : "";
+    Options = New.release();
+  });
   return Options;
 }
 
 static void destroyCompiler(LlcOptions *Options) { delete Options; }
 
-/// Runs Compile, which returns an LlcResult.
-static uint32_t protect(const LlcOptions &Options, const unsigned &Status,
+/// Runs Compile, which returns an LlcResult. IsNested: the caller has a recovery point.
+static uint32_t protect(const LlcOptions &Options, const unsigned &Status, bool IsNested,
                         function_ref<uint32_t()> Compile) {
   uint32_t Result = LlcFailedCheck;
   std::optional<std::string> FailedCheck = runProtected([&] { Result = Compile(); });
@@ -46,19 +59,20 @@ static uint32_t protect(const LlcOptions &Options, const unsigned &Status,
     *Options.MessageStream << "veduri: error: unsupported instructions.\n";
     return LlcUnsupportedInstructions;
   }
-  if (RecoveryTable::getCurrentMessage())
+  if (IsNested)
     jumpToRecoveryPoint(FailedCheck->c_str());
   *Options.MessageStream << "veduri: error: " << getWordsOfCheck(*FailedCheck) << ".\n";
   return LlcFailedCheck;
 }
 
-static uint32_t compileModule(LlcOptions *Options, Module *M, LlcAllocate Allocate, char **Object,
-                              uint32_t *ObjectSize, void *EmissionState, uint64_t LiteralArgument) {
+static uint32_t runCompile(bool IsNested, LlcOptions *Options, Module *M, LlcAllocate Allocate,
+                           char **Object, uint32_t *ObjectSize, void *EmissionState,
+                           uint64_t LiteralArgument) {
   *Object = nullptr;
   *ObjectSize = 0;
   ThreadContextScope Thread(M->getContext());
   CompileJob Job{*Options, *M, Allocate, Object, ObjectSize, EmissionState, LiteralArgument};
-  uint32_t Result = protect(*Options, Job.Status, [&] { return compile(Job); });
+  uint32_t Result = protect(*Options, Job.Status, IsNested, [&] { return compile(Job); });
   if (Result != LlcSuccess) {
     delete[] * Object;
     *Object = nullptr;
@@ -76,9 +90,20 @@ static void copyUsage(const Module &M, StringRef Name, std::map<std::string, uin
     Values[Name.str()] = Value->getValue().getLimitedValue();
 }
 
-static uint32_t compileIRBuffer(LlcOptions *Options, const char *Bytes, size_t Count, char **Object,
-                                uint32_t *ObjectSize, std::map<std::string, uint64_t> *Values,
-                                uint64_t LiteralArgument) {
+static uint32_t compileModule(LlcOptions *Options, Module *M, LlcAllocate Allocate, char **Object,
+                              uint32_t *ObjectSize, void *EmissionState, uint64_t LiteralArgument) {
+  const bool IsNested = hasRecoveryPoint();
+  uint32_t Result = LlcFailedCheck;
+  enter([&] {
+    Result = runCompile(IsNested, Options, M, Allocate, Object, ObjectSize, EmissionState,
+                        LiteralArgument);
+  });
+  return Result;
+}
+
+static uint32_t readAndCompile(bool IsNested, LlcOptions *Options, const char *Bytes, size_t Count,
+                               char **Object, uint32_t *ObjectSize,
+                               std::map<std::string, uint64_t> *Values, uint64_t LiteralArgument) {
   *Object = nullptr;
   *ObjectSize = 0;
   auto Context = std::make_unique<LLVMContext>();
@@ -87,7 +112,7 @@ static uint32_t compileIRBuffer(LlcOptions *Options, const char *Bytes, size_t C
 
   std::unique_ptr<Module> M;
   unsigned NoStatus = 0;
-  uint32_t Result = protect(*Options, NoStatus, [&] {
+  uint32_t Result = protect(*Options, NoStatus, IsNested, [&] {
     SMDiagnostic Problem;
     M = readModule({StringRef(Bytes, Count), ""}, Context, Problem);
     if (!M)
@@ -97,11 +122,24 @@ static uint32_t compileIRBuffer(LlcOptions *Options, const char *Bytes, size_t C
   if (Result != LlcSuccess)
     return Result;
 
-  Result = compileModule(Options, M.get(), nullptr, Object, ObjectSize, nullptr, LiteralArgument);
+  Result =
+      runCompile(IsNested, Options, M.get(), nullptr, Object, ObjectSize, nullptr, LiteralArgument);
   if (Values && Result == LlcSuccess) { // a module that failed can only be deleted
     copyUsage(*M, ModuleName::ConstantStoreUsed, *Values);
     copyUsage(*M, ModuleName::ConstantStoreStscUsed, *Values);
   }
+  return Result;
+}
+
+static uint32_t compileIRBuffer(LlcOptions *Options, const char *Bytes, size_t Count, char **Object,
+                                uint32_t *ObjectSize, std::map<std::string, uint64_t> *Values,
+                                uint64_t LiteralArgument) {
+  const bool IsNested = hasRecoveryPoint();
+  uint32_t Result = LlcFailedCheck;
+  enter([&] {
+    Result = readAndCompile(IsNested, Options, Bytes, Count, Object, ObjectSize, Values,
+                            LiteralArgument);
+  });
   return Result;
 }
 

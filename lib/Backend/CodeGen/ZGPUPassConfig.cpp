@@ -21,7 +21,6 @@
 #include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Utils.h"
 #include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
-#include <mutex>
 
 using namespace llvm;
 
@@ -34,19 +33,8 @@ static PassDisableFlags getDisableFlags() {
   return Flags ? *static_cast<PassDisableFlags *>(Flags) : PassDisableFlags();
 }
 
-/// Once a process: a copy of a loop's header in front of the loop gives it two ways in, and fibers
-/// that run different copies of a block don't meet there.
-static void forbidCopiesInPlacement() {
-  static std::once_flag Once;
-  std::call_once(Once, [] {
-    auto *Option = cl::getRegisteredOptions().lookup("tail-dup-placement");
-    static_cast<cl::opt<bool> *>(Option)->setValue(false);
-  });
-}
-
 ZGPUPassConfig::ZGPUPassConfig(ZGPUTargetMachine &TM, legacy::PassManagerBase &PM)
     : TargetPassConfig(TM, PM), ZTM(TM) {
-  forbidCopiesInPlacement();
   PassDisableFlags Disable = getDisableFlags();
   const std::pair<bool, AnalysisID> Dropped[] = {
       {Disable.TailDuplicate, &TailDuplicateID},

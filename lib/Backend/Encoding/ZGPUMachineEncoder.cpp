@@ -7,6 +7,7 @@
 
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Chips.h"
+#include "Foundation/Messages.h"
 #include "Foundation/Recovery.h"
 #include "ShaderObject/InstructionWord.h"
 #include "ShaderObject/ObjectFormat.h"
@@ -21,7 +22,7 @@ void reportEncodeFatalError(const char *Message, const char *File, unsigned Line
   std::string Text;
   raw_string_ostream(Text) << "ENCODE FATAL ERROR (" << sys::path::filename(File) << ':' << Line
                            << ": " << Message;
-  errs() << Text << '\n';
+  messages() << Text << '\n';
   jumpToRecoveryPoint(Text.c_str());
 }
 

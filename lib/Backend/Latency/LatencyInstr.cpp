@@ -1,5 +1,6 @@
 #include "Backend/Latency/LatencyInstr.h"
 #include "Foundation/Chips.h"
+#include "Foundation/Messages.h"
 
 using namespace llvm;
 
@@ -212,8 +213,8 @@ void LatencyOperandAudit::checkNoneMissed(unsigned End) const {
     const MachineOperand &Op = MI.getOperand(I);
     if (!Op.isReg() || !Op.getReg() || Op.isDef() != Which)
       continue;
-    MI.print(errs());
-    errs() << "  Missed handling MIR register operand " << I << " for latency!\n";
+    MI.print(messages());
+    messages() << "  Missed handling MIR register operand " << I << " for latency!\n";
     assert(false);
   }
 }

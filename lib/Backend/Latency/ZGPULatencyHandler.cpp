@@ -1,6 +1,7 @@
 #include "Backend/Latency/ZGPULatencyHandler.h"
 #include "Backend/Latency/Passes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Messages.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"
@@ -181,7 +182,7 @@ void ZGPULatencyHandler::processBlocks() {
 
     constexpr unsigned MaxVisits = 100000;
     if (++Visits[Number] == MaxVisits) {
-      errs() << "Probable infinite loop in ZGPULatencyHandler at BB#" << Number << '\n';
+      messages() << "Probable infinite loop in ZGPULatencyHandler at BB#" << Number << '\n';
       assert(false);
     }
 

@@ -15,6 +15,7 @@
 #include "Backend/Target/ZGPUISelLowering.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/Messages.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/CallingConvLower.h"
@@ -334,7 +335,7 @@ void ZGPUFastISel::decideWaveSize() {
       Items > Chip.getUnsignedValue(ChipValue::MaxWaves) * ZTM.getWaveSize(Wavesize_Single)) {
     ZTM.setWaveMode(Wavesize_Double);
     if (Hint)
-      errs() << "[Warning] double wavesize mode is used since HW limitation, FE hint is ignored.\n";
+      messages() << "[Warning] double wavesize mode is used since HW limitation, FE hint is ignored.\n";
     return;
   }
   unsigned Mode =

@@ -10,6 +10,7 @@
 #include "Backend/Target/ZGPUISelLowering.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Messages.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/CallingConvLower.h"
 #include "llvm/CodeGen/SelectionDAG.h"
@@ -224,7 +225,7 @@ SDValue ZGPUTargetLowering::LowerOperation(SDValue N, SelectionDAG &DAG) const {
   case ISD::STORE:
     return lowerStore(Make, *cast<StoreSDNode>(N));
   default:
-    outs() << "Custom lowering code for this instruction is not implemented yet: " << N.getOpcode()
+    messages() << "Custom lowering code for this instruction is not implemented yet: " << N.getOpcode()
            << '\n';
     assert(false && "back-end lowering failure");
   }

@@ -2,6 +2,7 @@
 
 #include "Frontend/GLSL/GlslShader.h"
 #include "Foundation/Chips.h"
+#include "Foundation/Messages.h"
 #include "Foundation/PassTimers.h"
 #include "Foundation/ShaderStages.h"
 #include "Frontend/GLSL/Builtins/BuiltinVariables.h"
@@ -314,7 +315,7 @@ bool GlslShader::compile(ArrayRef<const char *> Sources, CodeGenHelper &Builder)
     infoSink << "ERROR: " << std::to_string(context.errorCount)
              << " compilation errors.  No code generated.\n\n";
     if (!data.compilerContext->isInfoLogWanted())
-      errs() << data.infoLog; // or nobody would see it
+      zgpu::messages() << data.infoLog; // or nobody would see it
   }
   if (data.ShaderDumpFlags & DumpSources)
     dumpSources(Sources, Builder.getModule()->getModuleIdentifier(), IsCorrect);

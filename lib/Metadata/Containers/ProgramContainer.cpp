@@ -155,8 +155,11 @@ uint32_t writeProgramBinary(ArrayRef<ProgramStage> Stages, StringRef Extra,
   if (MetadataResult::failed(Result) || !Memory)
     return Failure;
   *Output = {Memory, Bytes.size(), Allocation.allocationHandle};
-  if (IsLibrary)
+  if (IsLibrary) {
     Data.library.bytes = {static_cast<char *>(Memory), Bytes.size()};
+    // The driver knows a library by its handle alone.
+    Output->address = reinterpret_cast<void *>(Allocation.allocationHandle);
+  }
   return Success;
 }
 

@@ -233,11 +233,15 @@ uint32_t fillDisassembledShaders(Filling &F, metadata::DISASSEMBLED_SHADERS_COLL
   return Result | F.copyRecords(makeArrayRef(Shaders), Record.shaders);
 }
 
+static bool wantsStatistics(const CompileData &Data) {
+  return Data.EnableProfiler || Data.EnableProfiling ||
+         any_of(Data.slots, [](const CompileSlot &Slot) { return Slot.instructionStatistics; });
+}
+
 /// The statistics as text, for drivers that asked for statistics at all.
 uint32_t fillShaderStats(Filling &F, metadata::SHADER_STATS &Record) {
   const CompileData *Data = F.Context.Compile;
-  if (!Data || !F.Context.getObject() ||
-      none_of(Data->slots, [](const CompileSlot &Slot) { return Slot.instructionStatistics; }))
+  if (!Data || !F.Context.getObject() || !wantsStatistics(*Data))
     return MetadataResult::Success;
 
   ShaderStatistics Statistics;

@@ -1,6 +1,7 @@
 #include "Optimizer/Generic/PassRunner.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LLVMSwitches.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/PassTimers.h"
@@ -17,7 +18,6 @@
 #include "llvm/IR/Module.h"
 #include "llvm/IR/ValueHandle.h"
 #include "llvm/Support/CommandLine.h"
-#include <mutex>
 
 using namespace llvm;
 
@@ -287,26 +287,9 @@ void GpuPassManager::add(Pass *P) {
     legacy::PassManager::add(Stop);
 }
 
-/// Once a process, as these limits of LLVM's can't be set for a pass. What the driver has set
-/// stays.
-static void setLimits() {
-  static std::once_flag Once;
-  std::call_once(Once, [] {
-    const StringMap<cl::Option *> &Options = cl::getRegisteredOptions();
-    // If-conversion runs one expensive instruction for nothing, whatever it costs.
-    static_cast<cl::opt<bool> *>(Options.lookup("speculate-one-expensive-inst"))->setValue(false);
-    // How far value numbering looks back for each load. What lies further back than this is hardly
-    // ever found, and in a shader of many loops the search would take half of the whole compile.
-    constexpr unsigned MostBlocks = 200;
-    auto *Blocks = static_cast<cl::opt<unsigned> *>(Options.lookup("memdep-block-number-limit"));
-    if (!Blocks->getNumOccurrences())
-      Blocks->setValue(MostBlocks);
-  });
-}
-
 /// Calls Run while M looks to LLVM's passes as it should.
 static bool runPrepared(Module &M, function_ref<bool()> Run) {
-  setLimits();
+  const WorkingSwitches Switches;
   ContextExt &Context = ext(M.getContext()); // before a pass reports an error: LLVM would exit
   LiveModule Live(M, /*RunsPasses=*/true);
   bindIntrinsics(M);

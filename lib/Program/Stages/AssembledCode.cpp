@@ -8,6 +8,7 @@
 #include "Assembly/Assembler/Assembler.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
+#include "Foundation/Messages.h"
 #include "Program/Stages/Compiler.h"
 #include "Request/CompileData.h"
 #include "llvm/Support/raw_ostream.h"
@@ -23,7 +24,7 @@ uint32_t Compiler::assembleCode(StringRef Text) {
   Options.analyzer.architecture = getArchitecture(getTargetFeatures());
   Options.analyzer.allowRawInstructions = mCompileData.AllowRawAssemblyInstructions;
   assembly::AssemblyResult Result = assembly::parseAssembly(Text, Options);
-  Result.print(errs());
+  Result.print(messages());
   if (!Result.program)
     return AssemblyFailed;
   if (!Result.program->chipId)

@@ -59,6 +59,8 @@ uint32_t Compiler::exportIR(bool FromSource, bool Quiet) {
 
   mCompileData.irShader.type = shaderType;
   mCompileData.irShader.version = shaderData.shaderVersion;
+  if (mCompileData.EntryPointName)
+    mCompileData.irShader.entryPoint = mCompileData.EntryPointName;
   uint32_t Result;
   if (FromSource) {
     Result = writeSourceBinary(sourceText, entryPointName, mCompileData, *metadata);

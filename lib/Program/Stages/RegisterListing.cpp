@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Assembly/Disassembler/TextWriter.h"
+#include "Foundation/Messages.h"
 #include "Metadata/Dump/ObjectDump.h"
 #include "Metadata/MetadataContext.h"
 #include "Program/Stages/Compiler.h"
@@ -173,8 +174,7 @@ void Compiler::dumpStage(const StageSymbolTable &Symbols) const {
   const std::optional<ShaderObjectHeader> Header = Object.getObjectHeader();
   constexpr uint32_t NumShaderTypes = 6;
   if (Header && Header->shaderType < NumShaderTypes)
-    RegisterListing(Object, Symbols, outs()).print(Header->shaderType);
-  outs().flush();
+    RegisterListing(Object, Symbols, messages()).print(Header->shaderType);
 }
 
 } // namespace zcc

@@ -1,16 +1,57 @@
 //===- LLVMOptions.cpp - Switches of LLVM's own ---------------------------===//
 
 #include "Request/Options/LLVMOptions.h"
+#include "Foundation/Recovery.h"
+#include "Request/CompileData.h"
 #include "llvm/ADT/StringRef.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/Support/CommandLine.h"
+#include <mutex>
 
 using namespace llvm;
 
-std::recursive_mutex &zcc::getOptionStringLock() {
-  static std::recursive_mutex Lock;
-  return Lock;
-}
+namespace {
+
+/// The value that a switch had before.
+class FormerValue {
+public:
+  explicit FormerValue(cl::Option &O) : O(O) {
+    withValue([&](auto &Option, auto &Former) { Former = Option.getValue(); });
+  }
+  void restore() {
+    O.reset();
+    withValue([&](auto &Option, auto &Former) { Option.setValue(Former); });
+  }
+  bool isKnown() {
+    bool Known = false;
+    withValue([&](auto &, auto &) { Known = true; });
+    return Known;
+  }
+  cl::Option &O;
+
+private:
+  /// LLVM's interface gives no values. Those of other types go back to their defaults.
+  template <typename Action> void withValue(Action Act) {
+    if (auto *Option = dynamic_cast<cl::opt<bool> *>(&O))
+      Act(*Option, Flag);
+    else if (auto *Option = dynamic_cast<cl::opt<bool, true> *>(&O))
+      Act(*Option, Flag);
+    else if (auto *Option = dynamic_cast<cl::opt<int> *>(&O))
+      Act(*Option, Number);
+    else if (auto *Option = dynamic_cast<cl::opt<unsigned> *>(&O))
+      Act(*Option, Count);
+  }
+
+  bool Flag = false;
+  int Number = 0;
+  unsigned Count = 0;
+};
+
+std::mutex Lock;
+unsigned NumRequests; ///< that have set some
+std::vector<FormerValue> FormerValues;
+
+} // namespace
 
 /// These print something and end the process.
 static bool endsProcess(StringRef Name) {
@@ -19,10 +60,35 @@ static bool endsProcess(StringRef Name) {
       .Default(false);
 }
 
-void zcc::applyLLVMOptions(ArrayRef<const char *> Arguments) {
-  const std::lock_guard<std::recursive_mutex> Guard(getOptionStringLock());
-  const StringMap<cl::Option *> &Options = cl::getRegisteredOptions();
+/// LLVM would complain on standard error.
+static bool isValid(cl::Option &Option, bool HasValue, StringRef Value) {
+  const cl::ValueExpected Expected = Option.getValueExpectedFlag();
+  if (HasValue ? Expected == cl::ValueDisallowed : Expected == cl::ValueRequired)
+    return false;
+  uint64_t Count;
+  int64_t Number;
+  if (dynamic_cast<cl::opt<unsigned> *>(&Option))
+    return !Value.getAsInteger(0, Count) && Count <= UINT32_MAX;
+  if (dynamic_cast<cl::opt<int> *>(&Option))
+    return !Value.getAsInteger(0, Number) && Number == int(Number);
+  return true;
+}
 
+static void set(cl::Option &Option, StringRef Name, StringRef Value) {
+  const zgpu::HeldLock<std::mutex> Guard(Lock);
+  if (none_of(FormerValues, [&](const FormerValue &F) { return &F.O == &Option; })) {
+    FormerValue Former(Option);
+    if (Option.getNumOccurrences() && !Former.isKnown())
+      return; // the application's own, and lost if it changed
+    FormerValues.push_back(Former);
+  }
+  // As a further value of the same argument, it may come in each request.
+  const bool IsRepeated = Option.getNumOccurrences() > 0;
+  Option.addOccurrence(0, Name, Value, IsRepeated);
+}
+
+void zcc::applyLLVMOptions(ArrayRef<const char *> Arguments, CompileData &Data) {
+  const StringMap<cl::Option *> &Options = cl::getRegisteredOptions();
   for (const char *Argument : Arguments) {
     StringRef Text = Argument ? Argument : "";
     if (!Text.consume_front("-"))
@@ -30,16 +96,26 @@ void zcc::applyLLVMOptions(ArrayRef<const char *> Arguments) {
     Text = Text.ltrim('-');
     const size_t Equals = Text.find('=');
     const StringRef Name = Text.take_front(Equals);
+    const StringRef Value = Equals == StringRef::npos ? "" : Text.drop_front(Equals + 1);
     cl::Option *Option = Options.lookup(Name);
-    if (!Option || Option->isPositional() || endsProcess(Name))
+    if (!Option || Option->isPositional() || endsProcess(Name) ||
+        !isValid(*Option, Equals != StringRef::npos, Value))
       continue;
-    const bool HasValue = Equals != StringRef::npos;
-    if (!HasValue && Option->getValueExpectedFlag() == cl::ValueRequired)
-      continue;
-    if (HasValue && Option->getValueExpectedFlag() == cl::ValueDisallowed)
-      continue;
-    // As a further value of the same argument, it may come in each request.
-    const bool IsRepeated = Option->getNumOccurrences() > 0;
-    Option->addOccurrence(0, Name, HasValue ? Text.drop_front(Equals + 1) : "", IsRepeated);
+    if (!std::exchange(Data.hasSetLLVMOptions, true)) {
+      const std::lock_guard<std::mutex> Guard(Lock);
+      ++NumRequests;
+    }
+    set(*Option, Name, Value);
   }
+}
+
+void zcc::releaseLLVMOptions(CompileData &Data) {
+  if (!std::exchange(Data.hasSetLLVMOptions, false))
+    return;
+  const std::lock_guard<std::mutex> Guard(Lock);
+  if (--NumRequests)
+    return;
+  for (FormerValue &Former : FormerValues)
+    Former.restore();
+  FormerValues.clear();
 }

@@ -1,7 +1,7 @@
 //===- LLVMOptions.h - Switches of LLVM's own -----------------------------===//
 //
-// They belong to the process and outlive the request that sets them. They are for engineers who
-// look for a fault.
+// They are for engineers who look for a fault. They belong to the process: other requests that run
+// at the same time see them, too. When the last request that has set some ends, they are as before.
 //
 //===----------------------------------------------------------------------===//
 
@@ -9,15 +9,16 @@
 #define ZCC_REQUEST_OPTIONS_LLVMOPTIONS_H
 
 #include "llvm/ADT/ArrayRef.h"
-#include <mutex>
 
 namespace zcc {
 
-/// Held while option strings are read: what they set belongs to the process.
-std::recursive_mutex &getOptionStringLock();
+struct CompileData;
 
 /// Sets `-name` or `-name=value`. Everything else is passed over.
-void applyLLVMOptions(llvm::ArrayRef<const char *> Arguments);
+void applyLLVMOptions(llvm::ArrayRef<const char *> Arguments, CompileData &Data);
+
+/// Ends what the request has set. Needs no memory.
+void releaseLLVMOptions(CompileData &Data);
 
 } // namespace zcc
 

@@ -228,7 +228,7 @@ static StageList selectStagesByCompileID(StringRef &Segment, const CompileData &
 // Whole texts
 //===----------------------------------------------------------------------===//
 
-static void applyLLVMOptionSegment(StringRef Segment) {
+static void applyLLVMOptionSegment(CompileData &Data, StringRef Segment) {
   SmallVector<std::string, 4> Words;
   for (StringRef Text = Segment.drop_front(strlen("-llvm")).ltrim(Blanks); !Text.empty();
        Text = Text.ltrim(Blanks)) {
@@ -238,7 +238,7 @@ static void applyLLVMOptionSegment(StringRef Segment) {
   SmallVector<const char *, 4> Arguments;
   for (const std::string &Word : Words)
     Arguments.push_back(Word.c_str());
-  applyLLVMOptions(Arguments);
+  applyLLVMOptions(Arguments, Data);
 }
 
 static void parseOptionString(CompileData &Data, StringRef Text, ArrayRef<uint32_t> Stages) {
@@ -247,7 +247,7 @@ static void parseOptionString(CompileData &Data, StringRef Text, ArrayRef<uint32
     Text = Text.trim(Blanks);
     StringRef Segment = takeElement(Text, ';').trim(Blanks);
     if (Segment.startswith("-llvm")) {
-      applyLLVMOptionSegment(Segment);
+      applyLLVMOptionSegment(Data, Segment);
       continue;
     }
     StageList Selected(Stages.begin(), Stages.end());
@@ -292,10 +292,6 @@ uint32_t zcc::processCompileOptions(CompileData &Data, const TagList *List) {
     if (Text && *Text && !is_contained(Texts, StringRef(Text)))
       Texts.push_back(Text);
   }
-  if (Texts.empty())
-    return Code;
-
-  const std::lock_guard<std::recursive_mutex> Guard(getOptionStringLock());
   for (StringRef Text : Texts)
     parseOptionString(Data, Text, Stages);
   return Code;

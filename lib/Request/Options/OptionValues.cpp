@@ -1,6 +1,7 @@
 //===- OptionValues.cpp - Values of options as text -----------------------===//
 
 #include "Request/Options/OptionValues.h"
+#include "Foundation/Messages.h"
 #include "Request/Options/ValueNames.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/MathExtras.h"
@@ -79,7 +80,7 @@ uint32_t ValueReader::parseASICID(StringRef Text, uint64_t &Value) const {
 uint32_t ValueReader::parseChipID(StringRef Text, uint64_t &Value) const {
   const uint32_t Code = parseNumber(Text, Value);
   if (Code)
-    dbgs() << "Ignoring invalid ChipID: " << Text << '\n';
+    zgpu::messages() << "Ignoring invalid ChipID: " << Text << '\n';
   return Code;
 }
 
@@ -141,8 +142,7 @@ bool ValueReader::readBufferFile(StringRef Text, StringRef Keyword,
                   ? MemoryBuffer::getFile(Path, /*IsText=*/false, /*RequiresNullTerminator=*/false)
                   : std::make_error_code(std::errc::invalid_argument);
   if (!File) {
-    outs() << "Could not read file: " << Path << '\n';
-    outs().flush();
+    zgpu::messages() << "Could not read file: " << Path << '\n';
     return false;
   }
   const size_t Size = (*File)->getBufferSize();

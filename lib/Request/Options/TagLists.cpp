@@ -162,7 +162,7 @@ static uint32_t readSpecialOption(CompileData &Data, uint32_t Tag, uint64_t Valu
     if (!Arguments || !Arguments->count || !Arguments->texts)
       return Result::Success;
     // The first one stands for the name of a program.
-    applyLLVMOptions(makeArrayRef(Arguments->texts, Arguments->count).drop_front());
+    applyLLVMOptions(makeArrayRef(Arguments->texts, Arguments->count).drop_front(), Data);
     Data.LLVMOptionStrings = Arguments;
     return Result::Success;
   }

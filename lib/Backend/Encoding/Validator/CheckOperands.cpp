@@ -2,6 +2,7 @@
 
 #include "Backend/Encoding/Validator/InstructionChecker.h"
 #include "Foundation/Chips.h"
+#include "Foundation/Messages.h"
 #include "llvm/Support/Format.h"
 
 using namespace llvm;
@@ -74,7 +75,7 @@ static std::string getOperandText(const ZGPUOprndInfo &Info) {
     OS << Info.Offset << '>';
     break;
   default:
-    errs() << "Unexpected ISA operand. Need to handle this in the instruction validator.";
+    messages() << "Unexpected ISA operand. Need to handle this in the instruction validator.";
   }
   return OS.str();
 }

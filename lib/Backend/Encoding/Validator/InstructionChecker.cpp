@@ -3,6 +3,7 @@
 #include "Backend/Encoding/Validator/InstructionChecker.h"
 #include "Backend/Encoding/Validator/InstructionValidator.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
+#include "Foundation/Messages.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -30,10 +31,10 @@ void InstructionChecker::take(const MachineInstr &MI) {
 }
 
 void InstructionChecker::report(StringRef Finding, const Twine &Detail) {
-  errs() << Finding << Detail << '\n';
+  messages() << Finding << Detail << '\n';
   if (Current) {
-    errs() << "    In inst# " << Taken[getCountedClass(*Current)] << ":    ";
-    Current->print(errs());
+    messages() << "    In inst# " << Taken[getCountedClass(*Current)] << ":    ";
+    Current->print(messages());
   }
   assert(false && "back-end instruction validation failed");
   llvm_unreachable("the check above has failed");

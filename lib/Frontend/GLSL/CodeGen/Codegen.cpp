@@ -3,6 +3,7 @@
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Frontend/GLSL/CodeGen/ResourceArguments.h"
 #include "Request/InfoSink.h"
+#include "Request/CompileData.h"
 
 using namespace llvm;
 

@@ -1,0 +1,82 @@
+//===- LLVMSwitches.cpp - LLVM's own switches, for the time of a compile --===//
+
+#include "Foundation/LLVMSwitches.h"
+#include "llvm/Support/CommandLine.h"
+#include <mutex>
+
+using namespace llvm;
+
+namespace zgpu {
+namespace {
+
+/// A switch that can't be set for a single pass.
+template <typename T> class Switch {
+public:
+  Switch(const char *Name, T Needed)
+      : Option(static_cast<cl::opt<T> *>(cl::getRegisteredOptions().lookup(Name))), Needed(Needed) {
+  }
+  void set(bool UnlessGiven = false) {
+    Former = *Option;
+    if (!UnlessGiven || !Option->getNumOccurrences())
+      Option->setValue(Needed);
+  }
+  void restore() { Option->setValue(Former); }
+
+private:
+  cl::opt<T> *const Option;
+  const T Needed;
+  T Former = {};
+};
+
+struct Switches {
+  /// If-conversion runs one expensive instruction for nothing, whatever it costs.
+  Switch<bool> SpeculateExpensive{"speculate-one-expensive-inst", false};
+  /// A copy of a loop's header in front of the loop gives it two ways in, and fibers that run
+  /// different copies of a block don't meet there.
+  Switch<bool> DuplicateTails{"tail-dup-placement", false};
+  /// How far value numbering looks back for each load. What lies further back than this is hardly
+  /// ever found, and in a shader of many loops the search would take half of the whole compile.
+  Switch<unsigned> BlocksToSearch{"memdep-block-number-limit", 200};
+
+  void set() {
+    SpeculateExpensive.set();
+    DuplicateTails.set();
+    BlocksToSearch.set(/*UnlessGiven=*/true);
+  }
+  void restore() {
+    SpeculateExpensive.restore();
+    DuplicateTails.restore();
+    BlocksToSearch.restore();
+  }
+};
+
+std::mutex Lock;
+unsigned NumThreads;
+thread_local unsigned Depth;
+
+Switches &getSwitches() {
+  static Switches All;
+  return All;
+}
+
+} // namespace
+
+WorkingSwitches::WorkingSwitches() {
+  Switches &All = getSwitches(); // LLVM needs memory when it is asked for the first time
+  IsMade = true;
+  if (Depth++)
+    return;
+  const std::lock_guard<std::mutex> Guard(Lock);
+  if (!NumThreads++)
+    All.set();
+}
+
+void WorkingSwitches::giveBack() {
+  if (!IsMade || --Depth)
+    return;
+  const std::lock_guard<std::mutex> Guard(Lock);
+  if (!--NumThreads)
+    getSwitches().restore();
+}
+
+} // namespace zgpu

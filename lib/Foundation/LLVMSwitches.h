@@ -1,0 +1,28 @@
+//===- LLVMSwitches.h - LLVM's own switches, for the time of a compile ----===//
+//
+// They belong to the process, which may use LLVM for other things too. So what we change
+// is put back as soon as no thread compiles any more.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_FOUNDATION_LLVMSWITCHES_H
+#define ZGPU_FOUNDATION_LLVMSWITCHES_H
+
+#include "Foundation/Recovery.h"
+
+namespace zgpu {
+
+/// While one lives, LLVM's passes have the settings that all our compiles need. They nest.
+class WorkingSwitches final : Hold {
+public:
+  WorkingSwitches();
+  ~WorkingSwitches() { giveBack(); }
+
+private:
+  void giveBack() override;
+  bool IsMade = false;
+};
+
+} // namespace zgpu
+
+#endif

@@ -44,10 +44,13 @@ public:
 
   void add(const StageSymbolTable &Symbols) {
     for (const GL_SYMBOL &Image : Symbols[SymbolKind::Image]) {
-      if (Image.has(RecordFlag::UseUAVSlot))
+      if (Image.has(RecordFlag::UseUAVSlot)) {
         addUAV(Image, Info.imagesRead, Info.imagesWritten);
-      else
-        addTexture(Image);
+        continue;
+      }
+      addTexture(Image);
+      if (Image.textureSlot >= 0) // its texels are fetched
+        mark(Info.fetchedTextures, Image.textureSlot, Image.getSlotCount());
     }
     for (const GL_SYMBOL &Buffer : Symbols[SymbolKind::BufferBlock]) {
       if (Buffer.has(RecordFlag::UseTextureSlot))

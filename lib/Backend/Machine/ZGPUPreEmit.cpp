@@ -54,6 +54,9 @@ public:
     Changed |= moveConstantStoresUp();
     if ((HasNewLiveIns && MF->getRegInfo().tracksLiveness()) || Opts.EnableLastGPRUse)
       recomputeLiveIns(*MF);
+    if (getShaderLangFirstElement(&M) == ShaderType::Fragment && isGraphicsModule(&M) &&
+        ZGPUTargetMachine::countDefinedFunctions(M) == 1)
+      narrowFragmentPosition();
     return Changed;
   }
 
@@ -66,6 +69,7 @@ private:
   void checkEarlyPreamble() const;
   bool isEarlyPreambleValid() const;
   bool moveConstantStoresUp();
+  void narrowFragmentPosition();
 
   MachineFunction *MF = nullptr;
   ZGPUTargetMachine *TM = nullptr;
@@ -309,6 +313,29 @@ bool ZGPUPreEmit::moveConstantStoresUp() {
     Changed = true;
   }
   return Changed;
+}
+
+/// The driver learns which components of the fragment's position the shader reads. It can leave out the
+/// others.
+void ZGPUPreEmit::narrowFragmentPosition() {
+  constexpr unsigned FragmentPosition = 0x98;
+  constexpr Mod::Field Kind{8, 8}, ComponentMask{18, 4};
+  SmallVector<ZGPUSymbolRegInfo, 1> Positions;
+  for (const ZGPUSymbolRegInfo &Symbol : make_range(TM->symbolRegs_begin(), TM->symbolRegs_end()))
+    if (Kind.get(Symbol.componentMask) == FragmentPosition && Symbol.hwReg &&
+        Symbol.hwReg != ZGPUSymbolRegInfo::NoRegister)
+      Positions.push_back(Symbol);
+  if (Positions.empty())
+    return;
+  const LiveInSets LiveIns(*MF);
+  for (ZGPUSymbolRegInfo &Symbol : Positions) {
+    uint64_t Mask = 0;
+    for (unsigned C = 0; C != Symbol.numComponents; ++C)
+      if (LiveIns.isAnyLiveIn(MF->front(), ZGPU::fromStableReg(Symbol.hwReg + C)))
+        Mask |= 1ull << C;
+    Symbol.componentMask = ComponentMask.set(Symbol.componentMask, Mask);
+    TM->addSymbolReg(Symbol.vreg, Symbol);
+  }
 }
 
 char ZGPUPreEmit::ID = 0;

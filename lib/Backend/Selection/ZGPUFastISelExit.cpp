@@ -188,12 +188,6 @@ void ZGPUFastISel::emitExtendRegUses(MachineBasicBlock &MBB, MachineBasicBlock::
   }
 }
 
-static bool isExtendRegUse(const MachineInstr &MI) {
-  unsigned Opcode = MI.getOpcode();
-  return Opcode == ZGPU::EXTENDREGUSE || Opcode == ZGPU::EXTENDREGUSE2 ||
-         Opcode == ZGPU::EXTENDREGUSE3 || Opcode == ZGPU::EXTENDREGUSE4;
-}
-
 /// The register is about to be defined at the start of the function. A load of the same constant,
 /// in the preamble, writes the hardware's register instead.
 void ZGPUFastISel::releaseConstLoad(Register Reg) {
@@ -209,19 +203,6 @@ void ZGPUFastISel::releaseConstLoad(Register Reg) {
 /// Defines the components that no instruction has written.
 void ZGPUFastISel::emitSymbolFakeMoves(MachineBasicBlock &MBB, MachineBasicBlock::iterator Position,
                                        AllocRegInfo &Info, ZGPUSymbolRegInfo &Symbol) {
-  // The fragment's position: the driver learns which components the shader reads.
-  constexpr unsigned FragmentPosition = 0x98;
-  if (StageCode == ShaderType::Fragment && (ShaderKindFlags & OwnGraphics) &&
-      (Symbol.componentMask >> 8 & 0xFF) == FragmentPosition) {
-    uint64_t Mask = 0;
-    for (unsigned C = 0; C != Symbol.numComponents; ++C)
-      if (any_of(MRI.use_nodbg_instructions(Info.VirtualReg + C),
-                 [](const MachineInstr &MI) { return !isExtendRegUse(MI); }))
-        Mask |= 1ull << C;
-    Symbol.componentMask = (Symbol.componentMask & ~(0xFull << 18)) | (Mask & 0xF) << 18;
-    ZTM.addSymbolReg(Info.VirtualReg, Symbol);
-  }
-
   static constexpr unsigned Opcodes[] = {ZGPU::IFAKEMOVri, ZGPU::IFAKEMOV2ri, ZGPU::IFAKEMOV3ri,
                                          ZGPU::IFAKEMOV4ri};
   for (unsigned Begin = 0, End; Begin < Symbol.numComponents; Begin = End) {

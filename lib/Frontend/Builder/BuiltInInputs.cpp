@@ -34,7 +34,7 @@ Symbol *CodeGenHelper::createBuiltInSymbol(SymbolManager &Symbols, StringRef Nam
 //===----------------------------------------------------------------------===//
 
 Symbol *CodeGenHelper::declareSampleID(SymbolManager &Symbols, bool SampleRate) {
-  mSampleRateRequested = SampleRate;
+  mSampleRateRequested |= SampleRate;
   if (mSampleIDSymbol)
     return mSampleIDSymbol;
   SymbolType Ty(ST_SCALAR, EvpqHigh, false, EvqSampleID, 0);

@@ -93,11 +93,11 @@ void ModuleUpdaterHelper::mergeAliasedVertexInputs(MutableArrayRef<GL_SYMBOL> Sy
 
 void ModuleUpdaterHelper::mergeAliases(uint32_t Location, ArrayRef<GL_SYMBOL *> Records) {
   constexpr uint32_t InputCategory = 2;
+  // A matrix that was split into its columns may be there still.
   auto GetGlobal = [&](const GL_SYMBOL &Symbol) {
-    GlobalVariable *Global = mLLVMModule->getNamedGlobal(Symbol.getName());
-    return Global ? Global
-                  : mLLVMModule->getNamedGlobal(
-                        makeArrayElementName(Symbol.getName(), Location - Symbol.location));
+    GlobalVariable *Column = mLLVMModule->getNamedGlobal(
+        makeArrayElementName(Symbol.getName(), Location - Symbol.location));
+    return Column ? Column : mLLVMModule->getNamedGlobal(Symbol.getName());
   };
   auto GetFirst = [](const GL_SYMBOL &Symbol) { return std::max<int32_t>(Symbol.component, 0); };
   uint32_t Width = 0;
@@ -196,8 +196,16 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
       return 1u;
     return getPerElementLocationCount(Symbol, StageNumber, Kind, *mLLVMModule).Count;
   };
+  // Elements that a fragment shader doesn't read need no values.
+  auto removeUnreadElements = [&](const GL_SYMBOL &Symbol) {
+    const LocationCount Count = getPerElementLocationCount(Symbol, StageNumber, Kind, *mLLVMModule);
+    for (uint32_t I = 0; Count.IsPerElement && I != Count.Count; ++I)
+      updateInterpolateAtUses(*mLLVMModule, makeArrayElementName(Symbol.getName(), I), StageNumber);
+  };
   SmallVector<GL_SYMBOL *, 16> Placed;
   for (GL_SYMBOL &Symbol : Symbols) {
+    if (IsInput && StageNumber == Stage::Fragment && !DriverType::isMatrix(Symbol.dataType))
+      removeUnreadElements(Symbol);
     if (!OnlyUsed || Symbol.has(RecordFlag::Used))
       Placed.push_back(&Symbol);
     if (Symbol.location == GL_SYMBOL::NoLocation)

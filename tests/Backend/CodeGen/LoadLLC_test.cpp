@@ -4,6 +4,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Foundation/ModuleReader.h"
 #include "Foundation/Recovery.h"
 #include "zcc/LoadLLC.h"
 #include "llvm/AsmParser/Parser.h"
@@ -31,6 +32,8 @@ define void @main() { call void @llvm.zgpu.kill(i1 0, i1 0) ret void }
 
 /// Calls the entries as a driver does.
 struct LoadLLCTest : testing::Test {
+  // Damaged modules are for the programs of ours that read them.
+  static void SetUpTestSuite() { handleBadAccessesOfReader(); }
   LoadLLCTest() {
     EXPECT_EQ(LoadLLC(&LLC), 0u);
     Options = LLC.createCompiler("q100v1");

@@ -224,6 +224,12 @@ uint32_t zcc::destroyContext(void *Handle, const TagList *Options) {
 // The table
 //===----------------------------------------------------------------------===//
 
+static uint32_t answerDumpRequest(const TagList *Request) {
+  uint32_t Code = Result::Failed;
+  const zgpu::Ending End = zgpu::runEntry([&] { Code = processDumpRequest(Request); });
+  return End.Kind == zgpu::Ending::Done ? Code : uint32_t(Result::Failed);
+}
+
 /// LLVM fills its registries of passes and of switches in steps that can't be left half-way. So
 /// that is done before the first request. A process that hasn't even the memory for this gets no
 /// compiler.
@@ -247,7 +253,7 @@ uint32_t LoadZCC(ZccInterface *Interface) {
   Interface->createContext = createContext;
   Interface->destroyContext = destroyContext;
   Interface->compile = compileRequest;
-  Interface->processDumpRequest = processDumpRequest;
+  Interface->processDumpRequest = answerDumpRequest;
   return Interface->interfaceVersion == InterfaceVersion ? Result::Success
                                                          : Result::OtherInterfaceVersion;
 }

@@ -40,7 +40,7 @@ struct TypeRow {
 };
 constexpr TypeRow Types[] = {
 #define DRIVER_TYPE(Code, Name, Group) {#Name, TypeGroup::Group},
-#include "Symbols/DriverTypes.def"
+#include "zcc/Metadata/DataTypes.def"
 };
 } // namespace
 

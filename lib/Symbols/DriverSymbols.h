@@ -68,7 +68,7 @@ const char *getSymbolCategoryName(uint32_t Kind);
 namespace DriverType {
 enum Code : uint8_t {
 #define DRIVER_TYPE(Code, Name, Group) Name = Code,
-#include "Symbols/DriverTypes.def"
+#include "zcc/Metadata/DataTypes.def"
 };
 enum class Group : uint8_t {
   Scalar,

@@ -28,8 +28,64 @@ enum MetadataDescriptorType : uint64_t {
   DescriptorEnd = 0,
   DescriptorGroup = 1,     ///< a member of the record, with a tree of its own
   DescriptorStructure = 2, ///< a structure of the catalogue
-  DescriptorObjects = 3,   ///< a pointer to records made from shader objects
-  DescriptorStage = 4      ///< a group that a list of variables is chosen for
+  DescriptorObjects = 3,   ///< a pointer to records made from shader objects: see StageSelector
+  DescriptorStage = 4      ///< a group that a list of variables is chosen for: see VariableSelector
+};
+
+/// MetadataDescriptor::m_Selector of DescriptorObjects. A stage that the program doesn't have leaves a
+/// null pointer. The variant for the binning pass is 16 further on.
+enum StageSelector : uint32_t {
+  SelectVertex = 17,
+  SelectTessControl = 18,
+  SelectTessEvaluation = 19,
+  SelectGeometry = 20,
+  SelectCapture = 21,  ///< the stage whose outputs transform feedback captures
+  SelectFragment = 22, ///< also behind a mesh shader
+  SelectCompute = 23,
+  SelectTask = 48,
+  SelectMesh = 49,
+  SelectMeshVertexStage = 50,   ///< what the hardware runs between mesh and fragment shader
+  SelectFragmentBehindMesh = 51 ///< only there
+};
+constexpr uint32_t BinningSelectors = 16;
+
+/// MetadataDescriptor::m_Selector of DescriptorStage: which variables GL_SYMBOLLIST has.
+enum VariableSelector : uint32_t {
+  SelectInputs = 1,
+  SelectOutputs = 2,
+  SelectUniformBlocks = 3,
+  SelectUniforms = 4,
+  SelectSamplers = 5,
+  SelectNamedConstants = 6,
+  SelectImages = 7,
+  SelectAtomicCounters = 8,
+  SelectStorageBlocks = 9,
+  SelectUniformMembers = 10, ///< of blocks and structures
+  SelectStorageMembers = 11,
+  SelectUniformBlockArrays = 12,
+  SelectStorageBlockArrays = 13,
+  SelectPatchInputs = 14,
+  SelectPatchOutputs = 15,
+  SelectBuiltInInputs = 16,
+  SelectBuiltInOutputs = 17
+};
+
+/// GL_SYMBOL::dataType
+enum DataType : uint8_t {
+#define DRIVER_TYPE(Code, Name, ...) Type_##Name = Code,
+#include "zcc/Metadata/DataTypes.def"
+};
+
+/// GL_SYMBOL::precision
+enum VariablePrecision : uint8_t { LowPrecision = 0, MediumPrecision = 1, HighPrecision = 2 };
+
+/// Where the driver finds uniform data, in PAVONA_CBCACHE_ENTRY::sourceSlot. GL_UBO_LOCATION has them for
+/// uniforms, too; the slot of a storage block is its own, whatever its number.
+enum ReservedUniformSlot : uint32_t {
+  SlotOfNamedConstants = 14,
+  SlotOfDefaultBlock = 15, ///< uniforms outside of blocks
+  SlotOfProgramData = 16,  ///< PAVONA_NAMED_SHADER_HANDLES::dcb: what the compiler has put there
+  SlotOfPushConstants = 19
 };
 
 /// MetadataDescriptor::m_IsPointerArray: the width of the count, as a rule.

@@ -71,7 +71,7 @@ struct ValueName {
 };
 constexpr ValueName ValueNames[] = {
 #define VALUE_NAME(Form, Value, Name) {FieldForm::Form, Value, Name},
-#include "Metadata/Records/ValueNames.def"
+#include "zcc/Metadata/ValueNames.def"
 };
 
 void printValue(raw_ostream &OS, uint64_t Value, FieldForm Form) {

@@ -39,7 +39,7 @@ enum class FieldForm : uint8_t {
   Words,
 // By the name of what it stands for.
 #define ENUMERATION(Form) Form,
-#include "Metadata/Records/ValueNames.def"
+#include "zcc/Metadata/ValueNames.def"
 };
 
 /// (major, minor)

@@ -23,7 +23,7 @@ uint32_t getOpaqueType(bool IsImage, uint32_t Dimension) {
 #define DIMENSION_TYPE(List, Dimension, Name)                                                      \
   case Dimension | List << 16:                                                                     \
     return DriverType::Name;
-#include "Symbols/DriverTypes.def"
+#include "zcc/Metadata/DataTypes.def"
   }
   return NoType;
 }

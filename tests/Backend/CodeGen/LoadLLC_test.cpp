@@ -4,6 +4,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Foundation/Messages.h"
 #include "Foundation/ModuleReader.h"
 #include "Foundation/Recovery.h"
 #include "zcc/LoadLLC.h"
@@ -267,7 +268,7 @@ TEST_F(LoadLLCTest, OptionsHaveNumbersAndDefaults) {
   EXPECT_EQ(LLC.setCompilerOption(Options, 135, &Value), 0u);
   EXPECT_EQ(LLC.setCompilerOption(Options, 0, &Value), 1u);
   EXPECT_EQ(LLC.setCompilerOption(Options, LlcOption::MessageStream, nullptr), 0u);
-  EXPECT_EQ(Options->MessageStream, &errs());
+  EXPECT_EQ(Options->MessageStream, &messages());
   EXPECT_EQ(Options->OutputFileType, 1u);
   EXPECT_EQ(Options->LlcOption125, 0xFFFFFFFFu);
   EXPECT_EQ(Options->LlcOption128, 96u);

@@ -36,6 +36,10 @@
 //     %1:fullfrc = CVTr %0, f16 to f32           %2:fullfrc = MMAD32FHFrrr %3, %0, %4
 //     %2:fullfrc = FMAD32rrr %3, %1, %4     =>
 //
+//   extractHalfRegisters, where halves lie inside the full registers
+//     %1:halfrc = CVTr %0, s32 to s16            %1:halfrc = EXTRACT_HALFREG %0, 0
+//     %2:halfrc = ISHRri %0, 16  (swap)     =>   %2:halfrc = EXTRACT_HALFREG %0, 1
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Peephole/Peephole.h"
@@ -584,6 +588,72 @@ bool foldHalfSourceConversion(Peephole &P, MachineInstr &Conversion) {
   for (MachineInstr *Reader : Readers)
     readHalf(P, *Reader, getMixedForm(P, *Reader, Full), Full, Half);
   return P.eraseWhenUnread(Conversion);
+}
+
+//===----------------------------------------------------------------------===//
+// Halves of registers
+//===----------------------------------------------------------------------===//
+
+/// 0 for the low half of a register, 1 for the high one, -1 for everything else.
+static int getExtractedHalf(const MachineInstr &MI) {
+  constexpr int64_t HalfBits = 16;
+  if (MI.getOpcode() == ZGPU::CVTr)
+    return ZGPUInstrInfo::isCvt32To16Int(MI) && !ZGPUInstrInfo::hasModFlag11(MI) ? 0 : -1;
+  return (MI.getOpcode() == ZGPU::ISHRri || MI.getOpcode() == ZGPU::ASHRri) &&
+                 ZGPUInstrInfo::getInstrModifiers(MI) & Mod::SwapPrecision &&
+                 !ZGPUInstrInfo::getSrcModifier(MI, 0) && MI.getOperand(2).isImm() &&
+                 MI.getOperand(2).getImm() == HalfBits
+             ? 1
+             : -1;
+}
+
+/// Can the half stay where it is, as long as it is read?
+static bool mayShareRegister(const Peephole &P, const MachineInstr &MI) {
+  if (!MI.getOperand(1).isReg())
+    return false;
+  const Register Half = MI.getOperand(0).getReg(), Full = MI.getOperand(1).getReg();
+  if (!Half.isVirtual() || !Full.isVirtual() || P.isShared(Half) || P.isShared(Full) ||
+      !ZGPURegisterInfo::isAnyGPRRegisterClass(P.getClass(Full)) ||
+      P.getHint(Half) == ZGPURI::RegPref || P.getHint(Half) == ZGPURI::RegMayVec ||
+      ZGPURI::isBindingHint(P.getHint(Half)) || ZGPURI::isBindingHint(P.getHint(Full)))
+    return false;
+  const MachineInstr *Source = P.getDefinition(Full);
+  if (!Source || Source->isPHI() ||
+      (Source->isCopy() &&
+       (Source->getOperand(1).getReg().isPhysical() || P.isShared(Source->getOperand(1).getReg()))))
+    return false;
+  return all_of(P.MRI.use_nodbg_instructions(Half), [&](const MachineInstr &Reader) {
+    return Reader.getParent() == MI.getParent() && !Reader.isPHI() && !Reader.isCopy() &&
+           !ZGPUInstrInfo::isRelativeAddressing(Reader);
+  });
+}
+
+/// A few in each block: the full registers live on with their halves.
+bool extractHalfRegisters(Peephole &P) {
+  constexpr unsigned MostSources = 8, MostBlocks = 499;
+  if (P.MF.size() > MostBlocks || !decideRegFileModeForFunction(P.MF))
+    return false;
+  bool IsChanged = false;
+  for (MachineBasicBlock &MBB : P.MF) {
+    SmallSet<Register, MostSources> Sources;
+    if (P.TM.isInPreamble(MBB))
+      continue;
+    for (MachineInstr &MI : make_early_inc_range(MBB)) {
+      const int Half = getExtractedHalf(MI);
+      if (Half < 0 || Sources.size() == MostSources || !mayShareRegister(P, MI))
+        continue;
+      const Register Source = MI.getOperand(1).getReg();
+      P.buildBefore(MI, ZGPU::EXTRACT_HALFREG, MI.getOperand(0).getReg())
+          .addReg(Source)
+          .addImm(Half)
+          .addImm(ZGPUInstrInfo::getInstrModifiers(MI));
+      P.MRI.clearKillFlags(Source);
+      P.erase(MI);
+      Sources.insert(Source);
+      IsChanged = true;
+    }
+  }
+  return IsChanged;
 }
 
 } // namespace zgpu

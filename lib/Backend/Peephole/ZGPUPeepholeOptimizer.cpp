@@ -4,6 +4,7 @@
 #include "Backend/Peephole/Passes.h"
 #include "Backend/Peephole/Peephole.h"
 #include "Backend/Peephole/PeepholeOptions.h"
+#include "Backend/Target/BackendSwitches.h"
 #include "Foundation/Chips.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/StringExtras.h"

@@ -24,6 +24,10 @@
 //     %3:halfrc = CVTr %1, u32 to u16
 //     %4:halfrc = HANDrr %2, %3             =>   %4:halfrc = ANDrr %0, %1  (swap precision)
 //
+//   readWidenedHalf
+//     %1:fullrc = CVTr %0, u16 to u32            %2:predrc = HANDri %0, 1
+//     %2:predrc = ANDri %1, 1               =>
+//
 //   fuseAbsNegAndConversion
 //     %1:fullfrc = CVTr %0, f16 to f32           %2:fullfrc = HFADDri -%0, -0.0  (swap precision)
 //     %2:fullfrc = FABSNEGr -%1             =>
@@ -353,6 +357,57 @@ bool widenLogic(Peephole &P, MachineInstr &Logic) {
     P.setSource(Logic.getOperand(I + 1), Sources[I]);
     P.eraseUnread(Half);
   }
+  return true;
+}
+
+/// The same operation on halves, when a widened half and a number are all that it reads; 0 if its
+/// result could be another one.
+static unsigned getHalfOperation(Peephole &P, const MachineInstr &MI,
+                                 const MachineInstr &Conversion) {
+  constexpr unsigned Bits = 16;
+  const int64_t Number = MI.getOperand(2).getImm();
+  const bool IsSigned = ZGPUInstrInfo::hasS16OrByteSrcType(Conversion);
+  const bool IsSmall = Number >= 0 && isInt<Bits>(Number);
+  switch (MI.getOpcode()) {
+  case ZGPU::ANDri:
+    return IsSmall ? ZGPU::HANDri : 0;
+  case ZGPU::ICMP32ri:
+    return isInt<Bits>(Number) &&
+                   (IsSigned ||
+                    P.Values.get(Conversion.getOperand(1).getReg()).Known.isNonNegative())
+               ? ZGPU::ICMP16ri
+               : 0;
+  case ZGPU::UCMP32ri:
+    return IsSmall && !IsSigned ? ZGPU::UCMP16ri : 0;
+  default:
+    return 0;
+  }
+}
+
+bool readWidenedHalf(Peephole &P, MachineInstr &MI) {
+  if ((MI.getOpcode() != ZGPU::ANDri && MI.getOpcode() != ZGPU::ICMP32ri &&
+       MI.getOpcode() != ZGPU::UCMP32ri) ||
+      !MI.getOperand(2).isImm())
+    return false;
+  const MachineInstr *Conversion = P.getDefinition(MI.getOperand(1));
+  const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
+  if (!Conversion || !isPlainConversion(*Conversion) || !Conversion->getOperand(1).isReg() ||
+      !isShort(ZGPUInstrInfo::getMovSrcType(*Conversion)) ||
+      isFloatType(ZGPUInstrInfo::getMovSrcType(*Conversion)) || Mod::source(0).get(Mods) ||
+      Mod::source(1).get(Mods) || !P.MRI.hasOneNonDBGUse(MI.getOperand(1).getReg()) ||
+      P.isShared(Conversion->getOperand(1).getReg()))
+    return false;
+  const bool IsPredicate =
+      ZGPURegisterInfo::isPredRegisterClass(P.getClass(MI.getOperand(0).getReg()));
+  const unsigned Opcode = getHalfOperation(P, MI, *Conversion);
+  if (!Opcode || (!IsPredicate && !ZGPUInstrInfo::isVectorizableOpcode(MI)))
+    return false;
+  const Register Full = MI.getOperand(1).getReg();
+  P.setSource(MI.getOperand(1), Conversion->getOperand(1).getReg());
+  MI.setDesc(P.ZII.get(Opcode));
+  if (!IsPredicate) // the result stays as wide as it was
+    ZGPUInstrInfo::setInstrModifiers(MI, Mods ^ Mod::SwapPrecision);
+  P.eraseUnread(Full);
   return true;
 }
 

@@ -22,6 +22,39 @@ using namespace llvm;
 
 namespace zgpu {
 
+/// Do two registers hold the same, because the same is computed for both?
+static bool isSameValue(const Peephole &P, Register A, Register B, unsigned Depth = 0) {
+  constexpr unsigned Deepest = 4;
+  if (A == B)
+    return true;
+  const MachineInstr *Left = P.getDefinition(A), *Right = P.getDefinition(B);
+  if (Depth == Deepest || !Left || !Right || Left->getOpcode() != Right->getOpcode() ||
+      !(Left->isCopy() || ZGPUInstrInfo::isMovOrALUInstruction(*Left)) ||
+      Left->getNumExplicitDefs() != 1 || Left->hasUnmodeledSideEffects() ||
+      ZGPUInstrInfo::isRelativeAddressing(*Left) || ZGPUInstrInfo::hasLocalMemoryOperand(*Left) ||
+      Left->getNumOperands() != Right->getNumOperands())
+    return false;
+  for (unsigned I = 1; I != Left->getNumOperands(); ++I) {
+    const MachineOperand &X = Left->getOperand(I), &Y = Right->getOperand(I);
+    if (!X.isIdenticalTo(Y) &&
+        !(X.isReg() && Y.isReg() && X.getReg().isVirtual() && Y.getReg().isVirtual() &&
+          isSameValue(P, X.getReg(), Y.getReg(), Depth + 1)))
+      return false;
+  }
+  return true;
+}
+
+/// Do two moves leave the same in a0?
+static bool isSameIndex(const Peephole &P, const MachineInstr &A, const MachineInstr &B) {
+  if (A.isIdenticalTo(B))
+    return true;
+  if (A.getOpcode() != ZGPU::HIMOVAr || B.getOpcode() != ZGPU::HIMOVAr ||
+      ZGPUInstrInfo::getInstrModifiers(A) != ZGPUInstrInfo::getInstrModifiers(B))
+    return false;
+  const Register X = A.getOperand(1).getReg(), Y = B.getOperand(1).getReg();
+  return X.isVirtual() && Y.isVirtual() && isSameValue(P, X, Y);
+}
+
 bool shareIndices(Peephole &P) {
   bool IsChanged = false;
   for (MachineBasicBlock &MBB : P.MF) {
@@ -30,8 +63,10 @@ bool shareIndices(Peephole &P) {
       if (!MI.definesRegister(ZGPU::HW_A0) && !MI.isCall())
         continue;
       const bool IsMove = ZGPUInstrInfo::isMoveToAddrReg(MI);
-      if (Index && IsMove && MI.isIdenticalTo(*Index)) {
+      if (Index && IsMove && isSameIndex(P, *Index, MI)) {
+        const Register Unread = MI.getOperand(1).isReg() ? MI.getOperand(1).getReg() : Register();
         P.erase(MI);
+        P.eraseUnread(Unread);
         IsChanged = true;
       } else {
         Index = IsMove ? &MI : nullptr;

@@ -30,4 +30,4 @@
 #include "rays/instance_questions.h"
 bool proceed__PHY(RayQuery *q) { return findCandidate(q); }
 
-#include "rays/trace.h"
+#include "rays/states.h"

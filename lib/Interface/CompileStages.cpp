@@ -9,6 +9,7 @@
 #include "Foundation/TargetTriple.h"
 #include "Interface/Interface.h"
 #include "Metadata/ModuleCache.h"
+#include "RayPipeline/RayPipeline.h"
 #include "Request/CompilerContext.h"
 #include "llvm/Support/Timer.h"
 
@@ -70,6 +71,23 @@ static uint32_t linkLibraries(CompileData &Data) {
                                            : &CompilerContext::linkProgramLibraries);
 }
 
+static uint32_t compileRayPipeline(CompileData &Data) {
+  constexpr uint32_t Library = 4; // of objects, which nobody asks for
+  if (Data.StateObjectType == Library)
+    return Result::InvalidRequest;
+  CompilerContext *Graphics = Data.context->compilerContext.get();
+  if (!Graphics)
+    return Result::NoGraphicsSupport;
+  if (const uint32_t Code = Graphics->attachCompile(&Data); Result::failed(Code))
+    return Code;
+  RayPipeline Pipeline(Data);
+  const uint32_t Code = Pipeline.compile();
+  if (!Result::failed(Code))
+    Pipeline.exportObjects();
+  Graphics->exportMetadata();
+  return Code;
+}
+
 uint32_t zcc::parseStage(CompileData &Data) {
   if (Data.ClientID == RequestKind::DumpRayPipeline) {
     printRayState(Data);
@@ -102,8 +120,7 @@ uint32_t zcc::parseStage(CompileData &Data) {
     Code = linkLibraries(Data);
     break;
   case RequestKind::ShaderCollection:
-    Data.context->print("This compiler has no ray pipelines.\n");
-    Code = Result::InvalidRequest;
+    Code = compileRayPipeline(Data);
     break;
   default:
     Data.context->print("Nothing to parse!\n");

@@ -118,6 +118,19 @@ struct CompileSlot {
   }
 };
 
+/// A shader of a ray pipeline, compiled.
+struct RayPipelineShaderRecord {
+  uint32_t stageKind = 0; ///< a kind of RayStages.def
+  std::vector<char> object;
+  std::vector<char> uberObject; ///< the whole pipeline as one compute shader
+  std::string name;             ///< of the shader's file; can be empty
+  std::vector<std::string> exportNames;
+  uint32_t shaderId = 0; ///< InlinedId and a number: the shader has become a part of others
+  uint32_t shaderCRC = 0, requestShaderCRC = 0;
+
+  static constexpr uint32_t InlinedId = 0xFFFFFFF0;
+};
+
 /// What a link tells the driver of the whole program.
 struct ProgramInfo {
   uint32_t numViews = 0;
@@ -185,6 +198,8 @@ struct CompileData : GlobalOptions {
   /// A compile within a link leaves its module here, when the linker asks for that.
   std::unique_ptr<llvm::Module> linkModule;
   bool keepsModule = false;
+
+  std::vector<RayPipelineShaderRecord> rayShaders; ///< in the order of the request
 
   bool loadedFromBinary = false;
   bool graphicsExported = false; ///< the graphics compiler hands over the results itself

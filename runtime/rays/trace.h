@@ -251,7 +251,10 @@ SHARED static uint traceRay(uint specialization, bool mayResume, TRACE_PARAMETER
     else
       kind = getTriangleKind(hit);
     const struct HitNumbers numbers = getNumbers(&q, hit, hitOffset, hitStride);
-    const float2 barycentrics = (float2)(hit->u, hit->v);
+    // An earlier wave has left those of its hit in the record.
+    const float2 barycentrics = q.committedStatus == FromBefore
+                                    ? (float2)(FLOAT(attributes), FLOAT(attributes + 4))
+                                    : (float2)(hit->u, hit->v);
     if (isInline) {
       storage->primitive = numbers.primitive;
       storage->customIndex = numbers.customIndex;

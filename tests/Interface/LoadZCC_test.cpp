@@ -129,8 +129,8 @@ TEST(LoadZCC, WrongRequests) {
        0x20000021,
        ""},
       {{{CompileOption::ClientID, 0, 5}, {CompileOption::ASICCHIPID, 0, QuailChip}},
-       5,
-       "This compiler has no ray pipelines.\n"},
+       0x20000021,
+       ""},
       {{{CompileOption::FilterStats, 0, 0}}, 1, ""},
   };
   Driver D;

@@ -383,6 +383,14 @@ void Launch::runCompute() {
     Problems.push_back("the object has no record of its work-group");
     return;
   }
+  if (Test.State >= 0) {
+    ArrayRef<StateRecord> States = Object.records<StateRecord>(SECT_SUBSTATES);
+    if (size_t(Test.State) >= States.size()) {
+      Problems.push_back("the object has no state " + std::to_string(Test.State));
+      return;
+    }
+    P.Entry = States[Test.State][0];
+  }
   ComputeStageRecord R = Records[0];
   R.workGroupSize[0] *= Test.GroupsTogether;
   R.workGroupSize[1] *= Test.RowsTogether;
@@ -879,7 +887,7 @@ std::vector<std::string> Launch::run() {
     M.Watched.Bytes = findResult(*WatchedValue);
   if (P.IsKernel)
     runKernel();
-  else if (Object.header.shaderType == uint32_t(ObjectShaderType::Compute))
+  else if (Object.header.shaderType == uint32_t(ObjectShaderType::Compute) || Test.State >= 0)
     runCompute();
   else
     runInvocations();

@@ -50,11 +50,15 @@ struct StageMemory {
   std::map<uint64_t, std::vector<uint8_t>> Global; ///< by address
 };
 
+/// A state of a ray shader. The first word is where its code begins.
+using StateRecord = std::array<uint32_t, 11>;
+
 struct TestCase {
   unsigned Groups[3] = {1, 1, 1};
   unsigned GroupsTogether = 1; ///< in X; so many work-groups share one of the hardware
   unsigned RowsTogether = 1;   ///< the same in Y
   std::string Kernel;
+  int State = -1; ///< of a ray shader
   std::map<unsigned, TestValues> Uniforms, Buffers, Pointers, Arguments;
   std::map<unsigned, TestImage> Textures, Images;
   std::map<unsigned, float> Samplers;  ///< what each adds to its samples

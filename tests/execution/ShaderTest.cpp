@@ -33,6 +33,29 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
         return false;
     return true;
   }
+  if (Kind == "launch" && isDigit(Rest[0][0])) {
+    for (size_t I = 0; I != std::min<size_t>(3, Rest.size()); ++I)
+      if (Rest[I].getAsInteger(10, Test.Launch[I]))
+        return false;
+    return true;
+  }
+  if (std::vector<ShaderTest::RayRecord> *Table =
+          StringSwitch<std::vector<ShaderTest::RayRecord> *>(Kind)
+              .Case("start", &Test.StartRecords)
+              .Case("hit", &Test.HitRecords)
+              .Case("miss", &Test.MissRecords)
+              .Case("callable", &Test.CallableRecords)
+              .Default(nullptr);
+      Table && (Rest[0] == "-" || Rest[0].contains(".r"))) {
+    ShaderTest::RayRecord &Record = Table->emplace_back();
+    for (StringRef Shader : Rest) {
+      if (Shader == "f32" || Shader == "i32") // the application's data follow
+        break;
+      Record.Shaders.push_back(Shader.str());
+    }
+    const ArrayRef<StringRef> Data = Rest.drop_front(Record.Shaders.size());
+    return Data.size() < 2 || readTestValues(Data.drop_front(), Data.front() == "f32", Record.Data);
+  }
   if (Kind == "capture" || Kind == "capture-apart") {
     Test.CapturesApart = Kind == "capture-apart";
     for (StringRef Name : Rest)
@@ -124,6 +147,11 @@ void ShaderTest::add(ShaderTest Other) {
   Samplers.merge(Other.Samplers);
   Files.merge(Other.Files);
   Scenes.merge(Other.Scenes);
+  for (auto Table : {&ShaderTest::StartRecords, &ShaderTest::HitRecords, &ShaderTest::MissRecords,
+                     &ShaderTest::CallableRecords})
+    append_range(this->*Table, Other.*Table);
+  if (Other.Launch[0])
+    std::copy(Other.Launch, Other.Launch + 3, Launch);
   Results.merge(Other.Results);
   Constants.merge(Other.Constants);
   append_range(Captures, Other.Captures);

@@ -9,6 +9,9 @@
 //   // near 0.05
 //   // memory 0x40000000 garden.bin
 //   // scene 0.1 0x40000000
+//   // launch 16 16
+//   // hit surface.rchit hole.rahit -
+//   // miss sky.rmiss f32 0.5 1
 //
 // No sampler of the hardware adds a number to what is sampled. Here one does, so that results show
 // which it was.
@@ -47,7 +50,15 @@ struct ShaderTest {
   std::vector<uint32_t> Emitted;                       ///< a geometry shader's vertex, for each row
   std::optional<float> Near;                           ///< how much floats may differ
   std::optional<std::pair<float, float>> Range;        ///< results are cut to this first
-  std::string Error;                                   ///< a line that can't be read
+  /// Records of a ray pipeline's shader tables. Hits have up to three shaders: closest hit, any
+  /// hit, intersection; `-` for none.
+  struct RayRecord {
+    std::vector<std::string> Shaders;
+    TestValues Data; ///< that the application has put there
+  };
+  std::vector<RayRecord> StartRecords, HitRecords, MissRecords, CallableRecords;
+  unsigned Launch[3] = {0, 1, 1}; ///< rays of a ray pipeline
+  std::string Error;              ///< a line that can't be read
 
   /// The lines of another stage of the program.
   void add(ShaderTest Other);

@@ -2,6 +2,7 @@
 #include "Backend/CodeGen/LlcOptions.h"
 #include "Foundation/TargetTriple.h"
 #include "Programs.h"
+#include "RayPrograms.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/ADT/StringSet.h"
 #include "llvm/Support/FileSystem.h"
@@ -22,8 +23,8 @@ void printHelp(raw_ostream &OS) {
     zcc FILE --records          print what a driver learns about the program
     zcc FILE FILE --compare     print what differs between two programs
 
-A FILE is a GLSL ES shader (.vert .tesc .tese .geom .frag .comp), SPIR-V (.spv), LLVM IR
-(.ll .bc), assembly (.asm) or a shader object (.zgo). Shaders that follow one another make
+A FILE is a GLSL ES shader (.vert .tesc .tese .geom .frag .comp), SPIR-V (.spv .rgen.spv ...),
+LLVM IR (.ll .bc), assembly (.asm) or a shader object (.zgo). Shaders that follow one another make
 one program, until an -o or a stage that is there already; then -o writes its binary.
 
     --chip NAME                 compile for this chip; else for the module's, or q100v1
@@ -253,6 +254,9 @@ static bool joinsProgram(const std::string &File, const CommandLine &Command) {
   if (Command.Jobs.empty() || Command.Jobs.back().IsComplete || !isShaderFile(File) ||
       !isShaderFile(Command.Jobs.back().Inputs.front()))
     return false;
+  const bool IsRay = isRayShaderFile(File); // a ray pipeline has any number of each kind
+  if (IsRay || isRayShaderFile(Command.Jobs.back().Inputs.front()))
+    return IsRay && isRayShaderFile(Command.Jobs.back().Inputs.front());
   const uint32_t Stage = getShaderStage(File, Command.EntryPoint);
   return Stage != ShaderStage::None && Stage != ShaderStage::Compute &&
          none_of(Command.Jobs.back().Inputs, [&](const std::string &Other) {

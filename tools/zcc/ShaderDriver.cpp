@@ -53,6 +53,7 @@ ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words
     Rest = Others;
   }
   LoadZCC(&Compiler);
+  static constexpr InputStructureLayoutList NoLayouts = {};
   constexpr uint32_t SamplerSize = 64;
   const InstrumentationSetting Logging = {LoggedCategories,
                                           Record == Recording::None ? 0 : SendText};
@@ -64,6 +65,7 @@ ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words
       makeEntry(ContextOption::AllocateShaderMemoryCallback, allocate),
       makeEntry(ContextOption::FreeShaderMemoryCallback, free),
       makeEntry(ContextOption::GetGLShaderLimits, answerLimit),
+      makeEntry(ContextOption::InputStructureLayouts, &NoLayouts), // structures come as text
       {ContextOption::ASICCHIPID, 0, ChipId},
       {ContextOption::EnableRODezaSupport, 0, 1},
       {ContextOption::UCHETrapBaseLo, 0, ClockMemory},
@@ -487,6 +489,25 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
   if (Result.IsDone && IsStored)
     load(Result.Binary, Shaders.front()->IsSpirv, Questions, Result);
   return Result;
+}
+
+RequestResult ShaderDriver::compileRayPipeline(ArrayRef<ShaderSource> Shaders,
+                                               const std::string &Text) {
+  PipelineLayout Layout(Options);
+  for (const ShaderSource &Shader : Shaders)
+    Layout.addModule(Shader.Buffer->getBuffer(), Shader.Stage);
+  constexpr uint32_t RayPipelineObject = 3;
+  std::vector<OptionTag> Request = {
+      {CompileOption::ClientID, 0, RequestKind::ShaderCollection},
+      {CompileOption::GLAPIType, 0, 1},
+      {CompileOption::StateObjectType, 0, RayPipelineObject},
+      {CompileOption::DumpObjFile, 0, 1},
+      {CompileOption::UseIndirectASharp, 0, 1},
+      makeEntry(CompileOption::ZCCOptionString, Text.c_str()),
+  };
+  append_range(Request, Layout.getOptions());
+  ResourceNumbers = Layout.getNumbers();
+  return run(std::move(Request));
 }
 
 /// As an application does that has kept its programs.

@@ -103,6 +103,9 @@ public:
                      llvm::ArrayRef<CompiledShader> Compiled, bool WantsBinary,
                      llvm::ArrayRef<zcc::MetadataRequest> Questions = {});
 
+  /// Shaders tell what resources there are. Text has the other options, also the shaders.
+  RequestResult compileRayPipeline(llvm::ArrayRef<ShaderSource> Shaders, const std::string &Text);
+
   /// Links of OpenGL ES programs capture these outputs, behind one another in one buffer or each in
   /// a buffer of its own.
   void setCaptures(std::vector<std::string> Names, bool InOneBuffer = true) {

@@ -11,6 +11,7 @@
 #include "Inspection.h"
 #include "LoggedPrograms.h"
 #include "Programs.h"
+#include "RayPrograms.h"
 #include "Request/CompilerVersion.h"
 #include "Results.h"
 #include "Sources.h"
@@ -42,6 +43,7 @@ static bool run(const Job &Job, const CommandLine &Command) {
   runForFile(File, [&] {
     IsDone = Command.Action == CommandLine::PrintRecords ? printRecords(Job, Command)
              : !Command.ReplayFile.empty()               ? replayPrograms(Job, Command)
+             : isRayShaderFile(File)                     ? makeRayPipeline(Job, Command)
              : isShaderFile(File)                        ? makeProgram(Job, Command)
                                                          : runFile(Job, Command);
   });

@@ -7,6 +7,7 @@
 
 #include "../../tests/execution/Cycles.h"
 #include "../../tests/execution/Launch.h"
+#include "../../tests/execution/RayRun.h"
 #include "../../tests/execution/ShaderTest.h"
 #include "../zcc/Inspection.h"
 #include "../zcc/Programs.h"
@@ -74,6 +75,12 @@ static constexpr char Help[] =
     "  // memory 0x40000000 garden.bin             a file's bytes at an address of the GPU\n"
     "  // scene 0.1 0x40000000                     an acceleration structure there, by "
     "SET.BINDING\n"
+    "  // launch 16 16                             the rays of a pipeline; its test stands beside "
+    "the\n"
+    "                                             .rgen.spv\n"
+    "  // hit a.rchit b.rahit c.rint f32 1         a record of the hit table, and the data in it; "
+    "also\n"
+    "                                             miss, callable and start\n"
     "  // near 0.05                                  floats may differ by this, and by this share\n"
     "  // clamp 0 1                                  results are cut to this range first\n";
 
@@ -288,6 +295,30 @@ static bool runShaders(const std::vector<std::string> &Files,
   return IsRight;
 }
 
+/// The test stands beside the ray-generation shader.
+static bool runRays(const std::vector<std::string> &Files,
+                    ArrayRef<execution::CompileRequest> Requests, const ShaderRuns &Runs) {
+  const execution::ShaderTest Test = readTestOf(Files);
+  bool IsRight = true;
+  for (const execution::CompileRequest &Request : Requests) {
+    const std::string Where =
+        Requests.size() == 1 ? "" : Request.Chip + " -O" + std::to_string(Request.OptLevel) + ": ";
+    const GpuCapabilities *Chip = findChip(Request.Chip.empty() ? "q100v1" : Request.Chip);
+    ShaderDriver Driver(Chip->getChipId(), Request.OptLevel, Runs.Options);
+    const BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Files);
+    std::vector<std::string> Problems;
+    if (!Pipeline.IsDone)
+      Problems = {"doesn't compile: " + Pipeline.Log + Pipeline.Messages};
+    else if (Test.Launch[0])
+      Problems = execution::runRayPipeline(Pipeline, Driver.getResourceNumbers(), Test,
+                                           Runs.IsVerbose ? &outs() : nullptr);
+    for (const std::string &Problem : Problems)
+      errs() << Files.front() << ": " << Where << Problem << '\n';
+    IsRight &= Problems.empty();
+  }
+  return IsRight;
+}
+
 int main(int NumWords, char **Words) {
   execution::CompileRequest Request;
   ShaderRuns Runs;
@@ -380,7 +411,7 @@ int main(int NumWords, char **Words) {
   std::set<uint32_t> Stages;
   auto finishProgram = [&] {
     if (!Program.empty())
-      IsRight &= runShaders(Program, Requests, Runs);
+      IsRight &= (isRayShaderFile(Program.front()) ? runRays : runShaders)(Program, Requests, Runs);
     Program.clear();
     Stages.clear();
   };
@@ -391,7 +422,15 @@ int main(int NumWords, char **Words) {
           IsInterpreted ? interpretFile(File) : runFile(File, Requests, IsVerbose, Runs.CyclesAs);
       continue;
     }
+    if (isRayShaderFile(File)) { // a pipeline begins with its ray-generation shader
+      if (File.endswith(".rgen.spv") || Program.empty() || !isRayShaderFile(Program.front()))
+        finishProgram();
+      Program.push_back(File.str());
+      continue;
+    }
     const uint32_t Stage = getShaderStage(File.str(), Runs.EntryPoint);
+    if (!Program.empty() && isRayShaderFile(Program.front()))
+      finishProgram();
     if (Stages.count(Stage) || Stages.count(ShaderStage::Compute) || Stage == ShaderStage::Compute)
       finishProgram();
     Stages.insert(Stage);

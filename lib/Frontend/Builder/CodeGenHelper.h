@@ -762,6 +762,12 @@ public:
   llvm::Value *castPointerToWorkgroup(llvm::Value *Pointer);
 
   //===--- The end of a shader: Finalization.cpp, InterfaceCopies.cpp, -------===//
+  //===--- Rays: RayBuiltIns.cpp ---------------------------------------------===//
+
+  /// Asks for what a built-in variable of a ray shader holds. Returns the store into its global.
+  llvm::Instruction *storeRayBuiltIn(unsigned Qualifier, llvm::GlobalVariable &GV,
+                                     llvm::Instruction *Before);
+
   //===--- BuiltInPatches.cpp, ComputeInputs.cpp, MetaInfo.cpp ---------------===//
 
   /// Connects the symbols with the outside and fills in the built-in variables. The last call that

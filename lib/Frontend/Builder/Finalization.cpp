@@ -181,6 +181,11 @@ bool CodeGenHelper::storeKnownBuiltin(const Symbol &Sym, GlobalVariable &GV, uin
   if (Qualifier == EvqSubgroupSize)
     return Store(getSubgroupSize());
 
+  if (mShaderType >= ZGLC_SHADERTYPE_RayGeneration && Qualifier >= EvqLaunchID &&
+      Qualifier <= EvqCullMask) {
+    mEntryInsertPoint = storeRayBuiltIn(Qualifier, GV, mEntryInsertPoint);
+    return true;
+  }
   if (mCSData) {
     if (Qualifier != EvqLocalGroupSize && Qualifier >= EvqNumWorkGroups &&
         Qualifier <= EvqSubgroupLtMask) {

@@ -49,6 +49,9 @@ void resolveCompilerOptionCalls(Module &M, const CompileData &Data) {
     case CompileOption::EnablePackingTlas:
       Value = Data.EnablePackingTlas;
       break;
+    case CompileOption::EnableBlasObjShift:
+      Value = Data.EnableBlasObjShift;
+      break;
     case CompileOption::InstanceDescType:
       Value = Data.InstanceDescType & 0xFF;
       break;

@@ -123,6 +123,7 @@ PointerLayout SPVCodegen::getDefaultLayout(uint32_t pointerTypeId) const {
   case StorageClassUniform:
   case StorageClassPushConstant:
   case StorageClassStorageBuffer:
+  case StorageClassShaderRecordBufferKHR:
   case StorageClassPhysicalStorageBuffer:
     Layout.byteOffsets = true;
     break;

@@ -122,6 +122,7 @@ bool SPVCodegen::emitFunction(SPVWords operands) {
   auto Arg = F->arg_begin() + HasResultPointer;
   for (const SPVModuleScan::Parameter &Parameter : getParameters(R.id))
     bindParameter(Parameter, Arg);
+  bindRayVariables(IsEntry);
   if (IsEntry)
     storeMeshInitialValues();
   return true;

@@ -104,8 +104,8 @@ bool SPVCodegen::visitEntryPoint(SPVWords operands) {
     return true;
   if (mEntryPointId != NoId)
     return reportError("multiple entry points match");
-  if (isRayStage(Model))
-    return reportError("Ray tracing shaders are not supported");
+  if (isRayStage(Model) && !zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_HAS_LOON_FORMS))
+    return reportError("This chip can't trace rays");
 
   mExecutionModel = Model;
   mEntryPointId = Id;

@@ -66,6 +66,12 @@ bool SPVCodegen::visitRayTracingInst(SPVWords operands, uint32_t opcode) {
     const SPVResult R = readResultHeader(operands);
     return setValue(R.id, mCGHelper.convertToAccelerationStructure(getIdOperand(operands[0])));
   }
+  case OpTraceRayKHR:
+  case OpExecuteCallableKHR:
+  case OpIgnoreIntersectionKHR:
+  case OpTerminateRayKHR:
+  case OpReportIntersectionKHR:
+    return visitRayPipelineInst(operands, opcode);
   default:
     return emitRayQuestion(operands, opcode);
   }

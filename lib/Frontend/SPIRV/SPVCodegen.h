@@ -492,6 +492,25 @@ private:
   bool emitRayQueryInitialize(SPVWords operands);
   bool emitRayQuestion(SPVWords operands, uint32_t opcode);
 
+  //===--- Ray pipelines: RayPipeline.cpp ----------------------------------------===//
+
+  /// A payload or callable data.
+  struct RayVariable {
+    uint32_t Id, PointeeId, Category;
+    llvm::GlobalVariable *Offset; ///< in the ray's stack; null for what another shader hands over
+  };
+  bool declareRayTracingVariable(const SPVResult &R, uint32_t storageClass);
+  void createRayTracingSymbol(const SPVResult &R, uint32_t category, llvm::StringRef name);
+  /// To be called when a function begins: each has addresses of its own.
+  void bindRayVariables(bool inMain);
+  /// A kind of RayStages.def.
+  uint32_t getRayStage() const;
+  bool checkRayTracingStage(uint32_t opcode);
+  llvm::Value *getRayDataOffset(uint32_t id, bool isPayload);
+  llvm::Value *getRayArgument(uint32_t id);
+  bool emitTraceRay(SPVWords operands);
+  bool visitRayPipelineInst(SPVWords operands, uint32_t opcode);
+
   //===--- Cooperative matrices: CooperativeMatrix.cpp ---------------------------===//
 
   const SPVTypeRecord &getCoopMatType(uint32_t valueId) const;
@@ -598,6 +617,8 @@ private:
   std::vector<llvm::Value *> mAliasedImages;
   std::vector<uint32_t> mAliasedAddressSpaces, mCoherentAddressSpaces;
   std::vector<uint32_t> mCoherentVolatileAddressSpaces;
+
+  std::vector<RayVariable> mRayVariables;
 
   // The function at hand.
   uint32_t mCurrentFunctionId = NoId;

@@ -46,7 +46,8 @@ bool SPVCodegen::visitVariable(SPVWords operands) {
   case StorageClassHitAttributeKHR:
   case StorageClassIncomingRayPayloadKHR:
   case StorageClassShaderRecordBufferKHR:
-    return reportError("Ray tracing variables are not supported");
+    Layout.byteOffsets = StorageClass == StorageClassShaderRecordBufferKHR;
+    return declareRayTracingVariable(R, StorageClass);
   case StorageClassTaskPayloadWorkgroupEXT:
     declareTaskPayload(R);
     return true;

@@ -19,6 +19,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Optimizer/Generic/KnownBits.h"
 #include "Optimizer/Support/CallBuilder.h"
@@ -76,7 +77,8 @@ bool Expander::canAggregate(const Instruction &I) const {
     return Uniformity->isUniformOrConstant(I.getOperand(Operand));
   };
   if (auto *Atomic = dyn_cast<AtomicRMWInst>(&I))
-    return Atomic->getPointerAddressSpace() == AddressSpace::Global && IsShared(0);
+    return Atomic->getPointerAddressSpace() == AddressSpace::Global &&
+           (IsShared(0) || I.getMetadata(ModuleName::SharedCounter));
   return IsShared(1) && IsShared(2) && IsShared(PlaceOperand);
 }
 
@@ -100,7 +102,7 @@ static std::pair<Value *, Value *> countLanes(IRBuilder<> &Builder, Value *Mask,
   return {Total, Rank};
 }
 
-Value *Expander::aggregateAtomic(Instruction &Atomic) {
+Value *Expander::aggregateAtomic(Instruction &Atomic, bool IsUsed) {
   const bool IsIncrement = getStep(Atomic) > 0;
   unsigned WaveSize;
   getSubgroupSize(M, WaveSize);
@@ -116,7 +118,7 @@ Value *Expander::aggregateAtomic(Instruction &Atomic) {
   constexpr unsigned FullUniformRegister = 2;
   Value *Zero = Builder.getInt32(0), *One = Builder.getInt32(1);
   SmallVector<Value *, 2> Base;
-  if (!Atomic.use_empty())
+  if (IsUsed)
     for (unsigned I = 0; I != T->getIntegerBitWidth() / 32; ++I)
       Base.push_back(createCall(Builder, Intrinsic::zgpu_alloc_temp_regs, {Register},
                                 {Builder.getInt32(FullUniformRegister), One, Builder.getInt64(0)}));
@@ -188,7 +190,9 @@ Value *Expander::expandBufferAtomic64(CallInst &Call) {
 
 bool Expander::expand(AtomicRMWInst &Atomic) {
   if (canAggregate(Atomic)) {
-    Atomic.replaceAllUsesWith(aggregateAtomic(Atomic));
+    Atomic.replaceAllUsesWith(Uniformity->isUniformOrConstant(Atomic.getPointerOperand())
+                                  ? aggregateAtomic(Atomic, !Atomic.use_empty())
+                                  : aggregateByAddress(Atomic));
     Uniformity->forget(&Atomic);
     Atomic.eraseFromParent();
     return true;

@@ -70,7 +70,8 @@ private:
 
   // Atomics.cpp
   bool canAggregate(const llvm::Instruction &I) const;
-  llvm::Value *aggregateAtomic(llvm::Instruction &Atomic);
+  llvm::Value *aggregateAtomic(llvm::Instruction &Atomic, bool IsUsed);
+  llvm::Value *aggregateByAddress(llvm::AtomicRMWInst &Atomic); // WaveLoops.cpp
   llvm::Value *expandBufferAtomic64(llvm::CallInst &Call);
 
   // WaveLoops.cpp: groups of lanes with the same value

@@ -63,9 +63,10 @@ Value *Expander::expandCall(CallInst &Call, unsigned ID) {
     return expandUnpack4x8(Call);
 
   case Intrinsic::zgpu_atomic_op_uav:
-    return canAggregate(Call) ? aggregateAtomic(Call) : nullptr;
+    return canAggregate(Call) ? aggregateAtomic(Call, !Call.use_empty()) : nullptr;
   case Intrinsic::zgpu_atomic64_op_uav:
-    return canAggregate(Call) ? aggregateAtomic(Call) : expandBufferAtomic64(Call);
+    return canAggregate(Call) ? aggregateAtomic(Call, !Call.use_empty())
+                              : expandBufferAtomic64(Call);
   case Intrinsic::zgpu_read_shader_clock:
     return expandReadShaderClock(Call);
   case Intrinsic::zgpu_get_packed_group_id:

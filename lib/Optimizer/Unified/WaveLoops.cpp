@@ -148,6 +148,22 @@ static Value *createExclusivePrefix(IRBuilder<> &Builder, CallInst &Call) {
                     {T}, {Code, Identity, V});
 }
 
+/// Lanes that count at the same place do it together.
+Value *Expander::aggregateByAddress(AtomicRMWInst &Atomic) {
+  IRBuilder<> Builder(&Atomic);
+  Value *Pointer = Atomic.getPointerOperand();
+  SmallVector<Value *, 2> Words;
+  splitIntoWords(
+      Builder, Builder.CreatePtrToInt(Pointer, M.getDataLayout().getIntPtrType(Pointer->getType())),
+      Words);
+  PartitionLoop Loop(Atomic, Words);
+  Instruction *Own = Loop.Pull.Insert(Atomic.clone());
+  Value *Place = aggregateAtomic(*Own, true);
+  Own->eraseFromParent();
+  Loop.Pull.SetInsertPoint(&*Loop.Pull.GetInsertPoint()); // in another block now
+  return Loop.keep(Place);
+}
+
 //===----------------------------------------------------------------------===//
 // Calls
 //===----------------------------------------------------------------------===//

@@ -15,6 +15,8 @@
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/RayStages.h"
+#include "Frontend/Rays/StageCalls.h"
 #include "Program/NamedPointers/Passes.h"
 #include "Program/NamedPointers/PerViewConstants.h"
 #include "Program/NamedPointers/PointerQueries.h"
@@ -23,6 +25,7 @@
 #include "Program/NamedPointers/StorageBuffers.h"
 #include "Request/CompileData.h"
 #include "Symbols/Updater/LinkSteps.h"
+#include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
@@ -56,6 +59,7 @@ private:
 
   void lowerAccess(Instruction *I);
   void lowerInputLoad(LoadInst *Load, const ZGPUSymbolInfo &Info);
+  void lowerRayAccess(Instruction *I, uint32_t Category);
   void emitProfileBufferBase();
   void lowerBufferAccess(Instruction *I, GlobalVariable *Buffer);
   void markCoherentBuffers(Function &F);
@@ -149,6 +153,10 @@ void Lowering::lowerAccess(Instruction *I) {
   }
   if (zgpu::getIntrinsicID(I) == Intrinsic::zgpu_create_resource_handle)
     return Handles.lower(cast<CallInst>(I), Variable, ReadOnlyBuffers.contains(Variable));
+  if (const ZGPUSymbolInfo *Info = State.getSymbolInfo(Variable);
+      Info && (Info->Category == zgpu::LGT_HIT_ATTRIBUTE ||
+               Info->Category == zgpu::LGT_SHADER_RECORD_BUFFER))
+    return lowerRayAccess(I, Info->Category);
   if (State.isBuffer(Variable))
     return lowerBufferAccess(I, Variable);
   if (State.isShared(Variable))
@@ -177,6 +185,24 @@ void Lowering::lowerInputLoad(LoadInst *Load, const ZGPUSymbolInfo &Info) {
   else
     View = Uniforms.loadNamedConstant(GLViewID);
   State.replace(Load, IRBuilder<>(Load).CreateZExtOrTrunc(View, Load->getType()));
+}
+
+/// Hit attributes and the record of a ray shader. The pipeline knows where they are.
+void Lowering::lowerRayAccess(Instruction *I, uint32_t Category) {
+  IRBuilder<> Builder(I);
+  Value *Offset = Builder.CreatePtrToInt(getAccessedPointer(I), Builder.getInt32Ty());
+  if (auto *Known = dyn_cast<Constant>(Offset))
+    Offset = ConstantFoldConstant(Known, State.DL);
+  if (auto *Store = dyn_cast<StoreInst>(I)) {
+    assert(Category == zgpu::LGT_HIT_ATTRIBUTE && "a shader writes to its record");
+    createHitAttrStore(Builder, Store->getValueOperand(), Offset);
+    return State.replace(Store, nullptr);
+  }
+  assert(isa<LoadInst>(I) && "hit attributes and shader records have no atomics");
+  State.replace(I, Category == zgpu::LGT_HIT_ATTRIBUTE
+                       ? createHitAttrLoad(Builder, Offset, I->getType())
+                       : createShaderRecordLoad(Builder, Offset, I->getType(),
+                                                zgpu::getRayStageKind(State.M)));
 }
 
 /// Where an instrumented shader counts.

@@ -1,0 +1,160 @@
+//===- RayPipeline.cpp - The steps of a ray pipeline -----------------------===//
+//
+// Each shader is compiled by the front end alone. What follows treats them as one program.
+//
+//===----------------------------------------------------------------------===//
+
+#include "RayPipeline/RayPipeline.h"
+#include "Foundation/Context.h"
+#include "Foundation/RayStages.h"
+#include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Lowering/Passes.h"
+#include "Optimizer/Pipeline/PassPipelineBuilder.h"
+#include "Optimizer/Scalar/Passes.h"
+#include "Optimizer/Unified/Passes.h"
+#include "Program/Link/Descriptors.h"
+#include "Program/NamedPointers/Passes.h"
+#include "RayPipeline/States/StateFunctions.h"
+#include "Request/CompilerContext.h"
+#include "llvm/Transforms/Scalar.h"
+#include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+namespace zcc {
+
+/// Ray shaders have the options of compute shaders.
+static constexpr uint32_t OptionStage = Stage::Compute;
+/// A stage of the request isn't what its module says, or its resources have no place.
+static constexpr uint32_t BadStage = 513;
+
+RayPipeline::RayPipeline(CompileData &Data) : Data(Data), Context(*Data.compilerContext) {
+  Data.IsRayPipeline = true;
+}
+
+RayPipeline::~RayPipeline() {
+  for (RayModule &Module : modules)
+    freeStageSymbolTables(Module.symbols);
+}
+
+uint32_t RayPipeline::compile() {
+  uint32_t Code = parseStages();
+  if (!Result::failed(Code))
+    Code |= optimizeStages();
+  if (!Result::failed(Code))
+    Code |= lowerStageResources();
+  if (!Result::failed(Code))
+    Code |= transformStages();
+  if (!Result::failed(Code)) {
+    lowerModules();
+    Code |= generateCode();
+  }
+  return Code;
+}
+
+bool RayPipeline::hasStage(uint32_t Kind) const {
+  return any_of(Data.rayShaders,
+                [&](const RayPipelineShaderRecord &Shader) { return Shader.stageKind == Kind; });
+}
+
+//===----------------------------------------------------------------------===//
+// Optimisation
+//===----------------------------------------------------------------------===//
+
+void addRayOptimizationPasses(const CompileData &Data, legacy::PassManagerBase &PM) {
+  PassPipelineBuilder Builder;
+  Builder.OptLevel = Data.OptLevel;
+  Builder.AlwaysInlineFirst = true;
+  Builder.SkipLoopUnroll = true;
+  Builder.DisableLateMemCpyOpt = true;
+  Builder.populateOptimizationPipeline(PM);
+}
+
+uint32_t RayPipeline::optimizeStages() {
+  uint32_t Code = Result::Success;
+  for (unsigned I = 0; I != modules.size(); ++I) {
+    Module &M = *modules[I].module;
+    const uint32_t Kind = Data.rayShaders[I].stageKind;
+    if (getRayStageKind(M) != Kind)
+      Code |= BadStage;
+    GpuPassManager PM;
+    addRayOptimizationPasses(Data, PM);
+    runPasses(PM, M);
+    dump(M, Kind, "opt", modules[I].subState);
+  }
+  return Code;
+}
+
+//===----------------------------------------------------------------------===//
+// Resources
+//===----------------------------------------------------------------------===//
+
+uint32_t RayPipeline::lowerStageResources() {
+  LinkInput Input;
+  if (!fillLinkInput(Data, Input)) {
+    Data.infoLog += "Error: a list of the request can't be read\n";
+    return Result::Failed;
+  }
+  uint32_t Code = Result::Success;
+  for (unsigned I = 0; I != modules.size() && !Code; ++I) {
+    RayModule &Entry = modules[I];
+    Module &M = *Entry.module;
+    const uint32_t Kind = Data.rayShaders[I].stageKind, Type = getShaderTypeOfRayStage(Kind);
+    ModuleUpdaterHelper Updater;
+    Updater.initialize(&M, &Data, Type, OptionStage, Data.isVulkan());
+    BindlessLinkContext Resources{Updater, Entry.symbols, Data, Type, Data.isVulkan(), nullptr};
+    if (assignBindlessDescriptors(Resources)) {
+      Code = BadStage;
+      break;
+    }
+    CBLocInfo Uniforms;
+    Updater.layoutDefaultUniformBlock(Uniforms);
+    dump(M, Kind, "res", Entry.subState);
+
+    GpuPassManager PM;
+    PM.add(
+        createLowerNamedPointersPass(&Data, &Uniforms, getNamedPointerOptions(Data, OptionStage)));
+    PM.add(createLowerHighLevelIntrinsicsPass());
+    runPasses(PM, M);
+    dump(M, Kind, "lnp", Entry.subState);
+  }
+  Data.lists = {};
+  return Code;
+}
+
+//===----------------------------------------------------------------------===//
+// The last passes
+//===----------------------------------------------------------------------===//
+
+void RayPipeline::runLoweringPasses(Module &M) {
+  lowerWaitingRays(M, Data);
+  UnifiedExpansionOptions Options;
+  Options.IsVulkan = Data.isVulkan();
+  Options.AggregateAtomics32 = !Data.DisableRPCooperativeAtomics;
+  GpuPassManager PM;
+  PM.add(createLowerInt64IntrinsicsPass());
+  PM.add(createUnifiedExpansionPass(Options));
+  PM.add(createSeparateConstOffsetFromGEPPass());
+  PM.add(createEarlyCSEPass());
+  PM.add(createResourceVectorizerPass());
+  PM.add(createDeadCodeEliminationPass());
+  PM.add(createUnifyFunctionExitNodesPass());
+  runPasses(PM, M);
+}
+
+void RayPipeline::lowerModules() {
+  for (unsigned I = 0; I != modules.size(); ++I) {
+    const uint32_t Kind = Data.rayShaders[I].stageKind;
+    if (Module *M = modules[I].module.get()) {
+      runLoweringPasses(*M);
+      dump(*M, Kind, "lower", modules[I].subState);
+    }
+    if (Module *M = modules[I].uberModule.get()) {
+      runLoweringPasses(*M);
+      dump(*M, Kind, "uber-lower", modules[I].subState);
+    }
+  }
+}
+
+} // namespace zcc

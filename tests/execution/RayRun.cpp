@@ -1,0 +1,334 @@
+#include "RayRun.h"
+#include "Foundation/RayStages.h"
+#include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/Endian.h"
+#include "llvm/Support/MathExtras.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/Path.h"
+#include <cmath>
+
+using namespace llvm;
+
+namespace zgpu::execution {
+
+namespace {
+
+/// The constant buffers by which a driver says where everything is.
+enum RayBuffer : uint32_t {
+  RaygenTable = 40,
+  MissTable,
+  HitTable,
+  CallableTable,
+  RayList,
+  ContextState,
+  RayRecords,
+  PipelineState,
+  DispatchState,
+  MailboxState,
+  RaygenState
+};
+
+constexpr uint32_t RecordBytes = 64, RecordDataAt = 32;
+constexpr uint64_t TableMemory = 0x50000000, TableDistance = 0x10000;
+
+/// Memory of the scheduler. There are fewer places than rays, so that some must wait for their
+/// turn.
+constexpr uint64_t ListAt = 0x51000000, MailboxNumbersAt = 0x51100000, DoneAt = 0x51200000,
+                   RecordsAt = 0x51300000, StacksAt = 0x52000000, CountersAt = 0x53000000,
+                   MailboxesAt = 0x53100000;
+constexpr uint32_t Places = 160, MailboxBytes = 2 * Places, StackBytes = 1024,
+                   MostRecordBytes = 264;
+
+class RayLaunch {
+public:
+  RayLaunch(const BuiltRayPipeline &Pipeline, const PipelineLayout::Numbers &Numbers,
+            const ShaderTest &Test, raw_ostream *Trace)
+      : Pipeline(Pipeline), Numbers(Numbers), Test(Test), Trace(Trace) {}
+
+  std::vector<std::string> run();
+
+private:
+  void setRegister(uint32_t Buffer, unsigned Word, uint32_t Value);
+  uint32_t getShaderId(const std::string &Name);
+  void fillTables();
+  void fillMemory();
+  void runCompute(const RayObjects &Shader);
+  void numberStates();
+  void fillSchedulerMemory();
+  void runState(unsigned Id, unsigned Rays);
+  void runStates(const RayObjects &Start);
+  bool run(const ShaderObject &Object);
+  void compare();
+
+  const BuiltRayPipeline &Pipeline;
+  const PipelineLayout::Numbers &Numbers;
+  const ShaderTest &Test;
+  raw_ostream *Trace;
+  TestCase Low;
+  std::vector<std::string> Problems;
+  /// Each state's object, and which of the object's states it is. 0 is none, 1 the search.
+  struct State {
+    std::shared_ptr<ShaderObject> Object;
+    int Number;
+  };
+  std::vector<State> States = std::vector<State>(2);
+  std::map<const RayObjects *, uint32_t> FirstStates;
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// What a driver fills
+//===----------------------------------------------------------------------===//
+
+void RayLaunch::setRegister(uint32_t Buffer, unsigned Word, uint32_t Value) {
+  for (const RayRegisters &R : getRayRegisters())
+    if (R.Buffer == Buffer) {
+      if (Low.Registers.size() <= R.First + Word)
+        Low.Registers.resize(R.First + Word + 1);
+      Low.Registers[R.First + Word].Bits = Value;
+    }
+}
+
+/// A shader that has moved into others has a number among those of its kind.
+uint32_t RayLaunch::getShaderId(const std::string &Name) {
+  constexpr uint32_t FirstInlined = 0xFFFFFFF0;
+  if (Name == "-")
+    return 0;
+  const auto Wanted = find_if(Pipeline.Shaders, [&](const RayObjects &Shader) {
+    return sys::path::filename(Shader.File) == Name + ".spv";
+  });
+  if (Wanted == Pipeline.Shaders.end()) {
+    Problems.push_back("the pipeline has no shader " + Name);
+    return 0;
+  }
+  if (!Wanted->Object.empty())
+    return FirstStates[&*Wanted];
+  return FirstInlined |
+         std::count_if(Pipeline.Shaders.begin(), Wanted, [&](const RayObjects &Other) {
+           return Other.Kind == Wanted->Kind && Other.Object.empty();
+         });
+}
+
+void RayLaunch::fillTables() {
+  const std::pair<uint32_t, const std::vector<ShaderTest::RayRecord> *> Tables[] = {
+      {RaygenTable, &Test.StartRecords},
+      {MissTable, &Test.MissRecords},
+      {HitTable, &Test.HitRecords},
+      {CallableTable, &Test.CallableRecords}};
+  for (const auto &[Buffer, Records] : Tables) {
+    const uint64_t Address = TableMemory + (Buffer - RaygenTable) * TableDistance;
+    std::vector<uint8_t> &Bytes = Low.Memory.Global[Address];
+    Bytes.resize(std::max<size_t>(Records->size(), 1) * RecordBytes);
+    for (size_t I = 0; I != Records->size(); ++I) {
+      uint8_t *Record = &Bytes[I * RecordBytes];
+      for (const std::string &Shader : (*Records)[I].Shaders) {
+        support::endian::write32le(Record, getShaderId(Shader));
+        Record += 4;
+      }
+      Record = &Bytes[I * RecordBytes + RecordDataAt];
+      for (const TestValue &Value : (*Records)[I].Data) {
+        support::endian::write32le(Record, Value.Bits);
+        Record += 4;
+      }
+    }
+    if (Buffer == RaygenTable && Records->empty())
+      for (auto [Shader, First] : FirstStates)
+        if (Shader->Kind == RayStage::RayGeneration)
+          support::endian::write32le(Bytes.data(), First);
+    setRegister(Buffer, 0, Address);
+    setRegister(Buffer, 1, Address >> 32);
+    setRegister(Buffer, 2, RecordBytes);
+  }
+}
+
+void RayLaunch::fillMemory() {
+  for (const auto &[Address, File] : Test.Files)
+    if (auto Content = MemoryBuffer::getFile(File))
+      Low.Memory.Global[Address].assign((*Content)->getBufferStart(), (*Content)->getBufferEnd());
+    else
+      Problems.push_back(File + " can't be read: " + Content.getError().message());
+  for (const auto &[Name, Address] : Test.Scenes)
+    if (auto Number = Numbers.Scenes.find(Name); Number != Numbers.Scenes.end())
+      Low.Scenes[Number->second] = Address;
+  for (const auto *Values : {&Test.Results, &Test.Buffers})
+    for (const auto &[Name, Content] : *Values)
+      if (auto Number = Numbers.Storage.find(Name); Number != Numbers.Storage.end())
+        Low.Buffers[Number->second] =
+            Values == &Test.Buffers ? Content : TestValues(Content.size());
+  for (unsigned D = 0; D != 3; ++D)
+    setRegister(DispatchState, 1 + D, Test.Launch[D]);
+  fillTables();
+}
+
+//===----------------------------------------------------------------------===//
+// Running
+//===----------------------------------------------------------------------===//
+
+bool RayLaunch::run(const ShaderObject &Object) {
+  Outcome Result = runObject(Object, Low, Trace);
+  append_range(Problems, Result.Problems);
+  Low.Memory = std::move(Result.Memory);
+  for (auto &[Slot, Words] : Result.Buffers) {
+    Low.Buffers[Slot].clear();
+    for (uint32_t Word : Words)
+      Low.Buffers[Slot].push_back({Word});
+  }
+  return Problems.empty();
+}
+
+void RayLaunch::runCompute(const RayObjects &Shader) {
+  constexpr unsigned GroupSize[] = {8, 8, 1};
+  for (unsigned D = 0; D != 3; ++D)
+    Low.Groups[D] = divideCeil(Test.Launch[D], GroupSize[D]);
+  ShaderObject Object;
+  if (readShaderObject(Shader.ComputeObject, Object))
+    run(Object);
+  else
+    Problems.push_back("the shader object is damaged");
+}
+
+//===----------------------------------------------------------------------===//
+// States
+//===----------------------------------------------------------------------===//
+
+void RayLaunch::numberStates() {
+  auto Read = [&](const RayObjects &Shader) {
+    auto Object = std::make_shared<ShaderObject>();
+    if (!readShaderObject(Shader.Object, *Object))
+      Problems.push_back("the shader object is damaged");
+    return Object;
+  };
+  for (const RayObjects &Search : Pipeline.Traversals)
+    States[1] = {Read(Search), 0};
+  for (const RayObjects &Shader : Pipeline.Shaders) {
+    if (Shader.Object.empty())
+      continue;
+    const std::shared_ptr<ShaderObject> Object = Read(Shader);
+    FirstStates[&Shader] = States.size();
+    const int Count = Object->records<StateRecord>(SECT_SUBSTATES).size();
+    for (int I = 0; I != Count; ++I)
+      States.push_back({Object, I});
+  }
+}
+
+void RayLaunch::fillSchedulerMemory() {
+  auto Allocate = [&](uint64_t Address, size_t Bytes) -> std::vector<uint8_t> & {
+    Low.Memory.Global[Address].resize(Bytes);
+    return Low.Memory.Global[Address];
+  };
+  auto SetAddress = [&](uint32_t Buffer, unsigned Word, uint64_t Address) {
+    setRegister(Buffer, Word, Address);
+    setRegister(Buffer, Word + 1, Address >> 32);
+  };
+  Allocate(ListAt, MailboxBytes);
+  SetAddress(RayList, 0, ListAt);
+  std::vector<uint8_t> &Mailboxes = Allocate(MailboxNumbersAt, 4 * States.size());
+  for (size_t I = 0; I != States.size(); ++I)
+    support::endian::write32le(&Mailboxes[4 * I], I);
+  SetAddress(ContextState, 0, MailboxNumbersAt);
+  Allocate(DoneAt, 4);
+  SetAddress(ContextState, 2, DoneAt);
+  Allocate(RecordsAt, Places * MostRecordBytes);
+  SetAddress(RayRecords, 0, RecordsAt);
+  Allocate(StacksAt, Places * StackBytes);
+  SetAddress(RayRecords, 2, StacksAt);
+  setRegister(PipelineState, 2, MailboxBytes);
+  setRegister(PipelineState, 3, StackBytes);
+  Allocate(CountersAt, 4 * States.size());
+  SetAddress(MailboxState, 0, CountersAt);
+  Allocate(MailboxesAt, MailboxBytes * States.size());
+  SetAddress(MailboxState, 2, MailboxesAt);
+  setRegister(RaygenState, 0, Test.Launch[0] * Test.Launch[1] * Test.Launch[2]);
+  setRegister(RaygenState, 1, 0);
+  setRegister(RaygenState, 2, Places);
+}
+
+void RayLaunch::runState(unsigned Id, unsigned Rays) {
+  constexpr unsigned GroupSize = 64;
+  Low.Groups[0] = divideCeil(Rays, GroupSize);
+  Low.State = States[Id].Number;
+  if (!States[Id].Object)
+    Problems.push_back("a ray waits for state " + std::to_string(Id) + ", which nobody has");
+  else if (!run(*States[Id].Object))
+    Problems.push_back("... in state " + std::to_string(Id));
+}
+
+/// Rays go on as long as any of them waits.
+void RayLaunch::runStates(const RayObjects &Start) {
+  setRegister(RayList, 2, 0);
+  runState(FirstStates[&Start], Places);
+  constexpr unsigned MostTurns = 100000;
+  for (unsigned Turn = 0; Problems.empty(); ++Turn) {
+    std::vector<uint8_t> &Counters = Low.Memory.Global[CountersAt];
+    unsigned Id = 0, Rays = 0;
+    while (!Rays && ++Id != States.size())
+      Rays = support::endian::read32le(&Counters[4 * Id]);
+    if (!Rays)
+      return;
+    if (Rays > Places || Turn == MostTurns) {
+      Problems.push_back("rays never end, or some wait in two places");
+      return;
+    }
+    support::endian::write32le(&Counters[4 * Id], 0);
+    memcpy(Low.Memory.Global[ListAt].data(), &Low.Memory.Global[MailboxesAt][MailboxBytes * Id],
+           2 * Rays);
+    setRegister(RayList, 2, Rays);
+    runState(Id, Rays);
+  }
+}
+
+void RayLaunch::compare() {
+  const float Near = Test.Near.value_or(1e-6f);
+  for (const auto &[Name, Expected] : Test.Results) {
+    auto Number = Numbers.Storage.find(Name);
+    if (Number == Numbers.Storage.end()) {
+      Problems.push_back("the pipeline has no buffer " + Name);
+      continue;
+    }
+    const TestValues &Actual = Low.Buffers[Number->second];
+    for (size_t I = 0; I != Expected.size(); ++I) {
+      TestValue Is = I < Actual.size() ? Actual[I] : TestValue();
+      Is.IsFloat = Expected[I].IsFloat;
+      const float A = BitsToFloat(Is.Bits), B = BitsToFloat(Expected[I].Bits);
+      const bool IsRight =
+          Is.IsFloat ? std::fabs(A - B) <= Near + Near * std::fabs(B) : Is.Bits == Expected[I].Bits;
+      if (!IsRight) {
+        Problems.push_back(Name + "[" + std::to_string(I) + "] is " + printValue(Is) + ", not " +
+                           printValue(Expected[I]));
+        break;
+      }
+    }
+  }
+}
+
+std::vector<std::string> RayLaunch::run() {
+  if (!Test.Error.empty())
+    return {Test.Error};
+  numberStates();
+  fillMemory();
+  if (!Problems.empty())
+    return Problems;
+  auto Start = find_if(Pipeline.Shaders, [](const RayObjects &Shader) {
+    return Shader.Kind == RayStage::RayGeneration;
+  });
+  if (Start == Pipeline.Shaders.end())
+    return {"nobody starts rays: the pipeline has no ray-generation shader"};
+  if (Start->ComputeObject.empty()) {
+    fillSchedulerMemory();
+    runStates(*Start);
+  } else {
+    runCompute(*Start);
+  }
+  if (Problems.empty())
+    compare();
+  return Problems;
+}
+
+std::vector<std::string> runRayPipeline(const BuiltRayPipeline &Pipeline,
+                                        const PipelineLayout::Numbers &Numbers,
+                                        const ShaderTest &Test, raw_ostream *Trace) {
+  return RayLaunch(Pipeline, Numbers, Test, Trace).run();
+}
+
+} // namespace zgpu::execution

@@ -1,0 +1,43 @@
+//===- RayPrograms.h - Ray pipelines from files ----------------------------===//
+
+#ifndef ZCC_TOOL_RAYPROGRAMS_H
+#define ZCC_TOOL_RAYPROGRAMS_H
+
+#include "CommandLine.h"
+#include "ShaderDriver.h"
+
+namespace zgpu {
+
+/// Is this a shader of a ray pipeline, by its name: .rgen.spv .rmiss.spv .rchit.spv .rahit.spv
+/// .rint.spv .rcall.spv?
+bool isRayShaderFile(llvm::StringRef File);
+
+/// A compiled shader of a pipeline. Both objects can be empty: a shader may have moved into others.
+struct RayObjects {
+  std::string File;
+  uint32_t Kind = 0; ///< of the compiler's RayStages.def
+  std::string Object, ComputeObject;
+};
+
+struct BuiltRayPipeline : RequestResult {
+  std::vector<RayObjects> Shaders;
+  std::vector<RayObjects> Traversals;
+};
+
+/// Constant registers that zcc gives to a ray pipeline: the first component of each buffer.
+struct RayRegisters {
+  uint32_t Buffer, First, Count;
+};
+llvm::ArrayRef<RayRegisters> getRayRegisters();
+
+/// Options are words for the compiler, such as `EnableRPInlining=1`.
+BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, llvm::ArrayRef<std::string> Files,
+                                  llvm::StringRef Options = "");
+
+/// Compiles the pipeline of a job and prints its programs. Returns false when that wasn't possible;
+/// the reason has been printed.
+bool makeRayPipeline(const Job &Job, const CommandLine &Command);
+
+} // namespace zgpu
+
+#endif

@@ -600,15 +600,15 @@ static void readHalf(Peephole &P, MachineInstr &MI, MixedMAD New, Register Full,
   const unsigned NumSources = MI.getNumExplicitOperands() - 2;
   for (unsigned I = 1; I <= NumSources; ++I) {
     const unsigned From = New.IsSwapped && I <= 2 ? 3 - I : I;
-    MachineOperand Source = MI.getOperand(From);
-    if (Source.isReg()) {
-      if (Source.getReg() == Full)
-        Source.setReg(Half);
-      Source.setIsKill(false);
-      if (Source.getReg().isVirtual())
-        P.MRI.clearKillFlags(Source.getReg());
+    const MachineOperand &Source = MI.getOperand(From);
+    if (!Source.isReg()) {
+      Built.add(Source);
+      continue;
     }
-    Built.add(Source);
+    const Register Reg = Source.getReg() == Full ? Half : Source.getReg();
+    if (Reg.isVirtual())
+      P.MRI.clearKillFlags(Reg);
+    Built.addReg(Reg);
   }
   if (IsProduct)
     Built.addFPImm(GetNumber(0));

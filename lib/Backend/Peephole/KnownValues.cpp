@@ -13,6 +13,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Peephole/Peephole.h"
+#include "Backend/Peephole/PeepholeOptions.h"
+#include <atomic>
 
 using namespace llvm;
 
@@ -39,6 +41,13 @@ static Register findSameRegister(Peephole &P, const MachineInstr &MI) {
              : Register();
 }
 
+/// Counts what is folded in this process, when there is a limit. Who looks for a fault halves it.
+static bool isWithinLimit() {
+  static std::atomic<unsigned> NumFolds;
+  return PeepholeOption::MaxSimpleFolderFolds == ~0u ||
+         NumFolds++ < PeepholeOption::MaxSimpleFolderFolds;
+}
+
 bool foldKnownValue(Peephole &P, MachineInstr &MI) {
   if ((!isClass(MI, ZGPU::ZIC_ALU2) && !isClass(MI, ZGPU::ZIC_ALU3)) ||
       MI.getNumExplicitDefs() != 1 || !KnownValues::canCalculate(MI))
@@ -49,22 +58,21 @@ bool foldKnownValue(Peephole &P, MachineInstr &MI) {
     return false;
   const ValueBits Value = P.Values.get(Result);
   const bool IsPredicate = ZGPURegisterInfo::isPredRegisterClass(P.getClass(Result));
+  const Register Same = Value.isConstant() || IsPredicate ? Register() : findSameRegister(P, MI);
+  if ((!Value.isConstant() && !Same) || !isWithinLimit())
+    return false;
   if (Value.isConstant()) {
     if (IsPredicate) {
-      if (MI.getOpcode() == ZGPU::HNOTi)
-        return false;
       buildPredicate(P, MI, Value.getConstant());
     } else {
       P.buildBefore(MI, Value.getWidth() == 32 ? ZGPU::IMOVri : ZGPU::HIMOVri, Result)
           .addImm(Value.getConstant())
           .addImm(Mod::ComponentX);
     }
-  } else if (const Register Same = IsPredicate ? Register() : findSameRegister(P, MI)) {
+  } else {
     P.buildBefore(MI, TargetOpcode::COPY, Result).addReg(Same);
     if (Same.isVirtual())
       P.MRI.clearKillFlags(Same);
-  } else {
-    return false;
   }
   P.erase(MI);
   return true;

@@ -16,11 +16,11 @@ enum Operand : unsigned {
   IdOperand,
   Word5Operand,
   ElementsOperand,
-  Word7Operand,
-  Word8Operand,
-  Word9Operand,
-  Word10Operand,
-  Word11Operand
+  FirstComponentOperand,
+  PrecisionOperand,
+  DescriptorSetOperand,
+  BindingOperand,
+  UsedComponentsOperand
 };
 
 MDNode *ZGPUSymbolInfo::writeToMDNode(LLVMContext &Context, const ZGPUSymbolInfo &Info) {
@@ -34,8 +34,9 @@ MDNode *ZGPUSymbolInfo::writeToMDNode(LLVMContext &Context, const ZGPUSymbolInfo
   return MDNode::get(Context,
                      {Info.Var ? ConstantAsMetadata::get(Info.Var) : nullptr, Word(Info.Category),
                       Word(Info.ElementCount), ConstantAsMetadata::get(Location), Word(Info.IdWord),
-                      Word(Info.Word5), ConstantAsMetadata::get(Elements), Word(Info.Word7),
-                      Word(Info.Word8), Word(Info.Word9), Word(Info.Word10), Word(Info.Word11)});
+                      Word(Info.Word5), ConstantAsMetadata::get(Elements),
+                      Word(Info.FirstComponent), Word(Info.Precision), Word(Info.DescriptorSet),
+                      Word(Info.Binding), Word(Info.UsedComponents)});
 }
 
 void ZGPUSymbolInfo::readFromMDNode(const MDNode *md, ZGPUSymbolInfo &Info) {
@@ -54,11 +55,11 @@ void ZGPUSymbolInfo::readFromMDNode(const MDNode *md, ZGPUSymbolInfo &Info) {
   Info.LocationWord = Integer(LocationOperand);
   Info.IdWord = Integer(IdOperand);
   Info.Word5 = Integer(Word5Operand);
-  Info.Word7 = Integer(Word7Operand);
-  Info.Word8 = Integer(Word8Operand);
-  Info.Word9 = Integer(Word9Operand);
-  Info.Word10 = Integer(Word10Operand);
-  Info.Word11 = Integer(Word11Operand);
+  Info.FirstComponent = Integer(FirstComponentOperand);
+  Info.Precision = Integer(PrecisionOperand);
+  Info.DescriptorSet = Integer(DescriptorSetOperand);
+  Info.Binding = Integer(BindingOperand);
+  Info.UsedComponents = Integer(UsedComponentsOperand);
 
   Info.Elements.clear();
   auto *Elements = mdconst::dyn_extract_or_null<Constant>(Operand(ElementsOperand));

@@ -30,12 +30,12 @@ struct ZGPUSymbolInfo {
   uint64_t LocationWord = 0; // see the functions below
   uint32_t IdWord = 0;       // see the functions below
   uint32_t Word5 = 0;
-  uint32_t Word11 = 0;                     // of an output: how many components the next stage reads
+  uint32_t UsedComponents = 0;             // of an output: how many the next stage reads
   llvm::SmallVector<uint32_t, 8> Elements; // the symbol's id, once for each component
-  uint32_t Word7 = 0;                      // the first component, when it isn't component 0
-  uint32_t Word8 = 0;
-  uint32_t Word9 = 0;
-  uint32_t Word10 = 0;
+  uint32_t FirstComponent = 0;
+  uint32_t Precision = 0; // PrecisionKind
+  uint32_t DescriptorSet = 0;
+  uint32_t Binding = 0;
 
   /// The code of the data type in the driver's numbering.
   uint32_t getDataTypeCode() const { return IdWord & 0xFF; }

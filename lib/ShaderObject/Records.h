@@ -37,7 +37,7 @@ struct ZGPUShaderInfo {
   uint32_t constRamMode;
   uint32_t privateRegs;
   uint32_t privateRegsForm;
-  uint32_t reserved19;
+  uint32_t minVGSMem;
   uint32_t privateRegsLayout;
   uint32_t wavesPerProcessor;
   uint32_t chipMaxWaves;
@@ -161,7 +161,7 @@ struct ComputeStageRecord {
   uint32_t packFactor[3];
   uint32_t packingMode;
   uint32_t shadingRate[3];
-  uint32_t reserved22;
+  uint32_t csWaveSize;
 };
 static_assert(sizeof(ComputeStageRecord) == 92);
 

@@ -171,12 +171,12 @@ MDNode *updateCBLocationNode(Module &M, MDNode *Node, StringRef GlobalName,
   std::array<uint32_t, 13> New = Old;
   if (Update.Slot != -1)
     New[0] = (New[0] & ~SlotMask) | Update.Slot;
-  New[6] = Update.Word6;
-  New[8] = Update.Word8;
-  New[9] = Update.Word9;
-  New[10] = Update.Word10;
-  New[11] = Update.Word11;
-  New[12] = Update.Word12;
+  New[6] = Update.BindlessIndex;
+  New[8] = Update.InlineForm;
+  New[9] = Update.DescriptorStride;
+  New[10] = Update.HasDynamicOffset;
+  New[11] = Update.DynamicOffset;
+  New[12] = Update.LastDynamicOffset;
   if (New == Old)
     return Node;
   Constant *Words = ConstantDataVector::get(M.getContext(), New);

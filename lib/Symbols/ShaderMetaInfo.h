@@ -56,9 +56,9 @@ void setHwSlot(GL_SYMBOL &Symbol, uint32_t SlotType, uint32_t Slot);
 /// Words of a node in `zrodeza_cb_locations` that the linker changes.
 struct CBLocationUpdate {
   int32_t Slot = -1; ///< -1: as it is
-  uint32_t Word6 = 0, Word8 = 0, Word9 = 0;
-  bool Word10 = false;
-  uint32_t Word11 = 0, Word12 = 0;
+  uint32_t BindlessIndex = 0, InlineForm = 0, DescriptorStride = 0;
+  bool HasDynamicOffset = false;
+  uint32_t DynamicOffset = 0, LastDynamicOffset = 0;
 };
 /// Returns the node that stands in the list afterwards.
 llvm::MDNode *updateCBLocationNode(llvm::Module &M, llvm::MDNode *Node, llvm::StringRef GlobalName,

@@ -260,12 +260,11 @@ void Packer::pack(uint32_t Location) {
 GlobalVariable *Packer::createPackedGlobal(uint32_t Location, ArrayRef<Member> Members,
                                            uint32_t Size) {
   constexpr unsigned ComponentMaskShift = 18;
-  constexpr uint32_t OutputCategory = 3;
   const Member &First = *find_if(Members, [](const Member &Part) { return Part.Global; });
   Type *Element = First.Global->getValueType()->getScalarType();
 
   ZGPUSymbolInfo Info;
-  Info.Category = OutputCategory;
+  Info.Category = LGT_VARYING;
   if (MDNode *Node = Nodes.lookup(M.getNamedGlobal(First.Global->getName())))
     ZGPUSymbolInfo::readFromMDNode(Node, Info);
 

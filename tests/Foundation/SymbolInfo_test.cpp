@@ -25,7 +25,8 @@ static std::string describe(const ZGPUSymbolInfo &S) {
      << S.LocationWord << ' ' << S.IdWord << ' ' << S.Word5 << " [";
   for (uint32_t Element : S.Elements)
     OS << Element << ',';
-  OS << "] " << S.Word7 << ' ' << S.Word8 << ' ' << S.Word9 << ' ' << S.Word10 << ' ' << S.Word11;
+  OS << "] " << S.FirstComponent << ' ' << S.Precision << ' ' << S.DescriptorSet << ' ' << S.Binding
+     << ' ' << S.UsedComponents;
   return Text;
 }
 

@@ -308,7 +308,7 @@ TEST(ShaderMetaInfo, BlocksMoveToTheirSlots) {
   CBLocationUpdate Update;
   EXPECT_EQ(updateCBLocationNode(*M, List->getOperand(0), "b", Update), List->getOperand(0));
   Update.Slot = 5;
-  Update.Word12 = 7;
+  Update.LastDynamicOffset = 7;
   MDNode *Node = updateCBLocationNode(*M, List->getOperand(0), "b", Update);
   EXPECT_EQ(Node, List->getOperand(0));
   auto *Words = mdconst::extract<ConstantDataVector>(Node->getOperand(1));

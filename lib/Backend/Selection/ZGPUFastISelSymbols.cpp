@@ -245,9 +245,9 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
   } else if (Count > 1) {
     for (unsigned I = 0; I != Count; ++I)
       setRegAllocationHint(First + I, GroupType,
-                           ZGPURI::VecRegHint::get(I, Count, Count <= 4 ? Info.Word7 : 0));
-  } else if (Uses.Written || Category == 2 || Category == LGT_BUILTIN_INPUT) {
-    setRegAllocationHint(First, GroupType, ZGPURI::VecRegHint::get(0, 1, Info.Word7));
+                           ZGPURI::VecRegHint::get(I, Count, Count <= 4 ? Info.FirstComponent : 0));
+  } else if (Uses.Written || Category == LGT_ATTRIBUTE || Category == LGT_BUILTIN_INPUT) {
+    setRegAllocationHint(First, GroupType, ZGPURI::VecRegHint::get(0, 1, Info.FirstComponent));
   }
 
   AllocRegInfo *Record = newAllocRegInfo();
@@ -276,7 +276,7 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
   Symbol.numComponents = Count;
   Symbol.vreg = First;
   Symbol.extra = ExitRegs;
-  if (Category == 17 && Info.Word5 == ~0u)
+  if (Category == LGT_CONSTANT_BUFFER && Info.Word5 == ~0u)
     Symbol.flags |= ZGPUSymbolRegInfo::TakesNoSlot;
   if (Info.LocationWord & LocationField::IsOutside)
     Symbol.flags |= 8;

@@ -83,7 +83,7 @@ uint32_t fillCsDesc(Filling &F, metadata::PAVONA_CS_DESC &Record) {
   Record.disableTiledWIRasterization = bool(Stage.flags & ComputeHasNoTiledRasterization);
   Record.lpacTooSlow = Code.size() > ManyInstructions;
   Record.enableWGPacking = bool(Stage.flags & ComputePacksWorkGroups);
-  Record.csWaveSize = Stage.reserved22;
+  Record.csWaveSize = Stage.csWaveSize;
   return MetadataResult::Success;
 }
 

@@ -58,7 +58,7 @@ uint32_t fillRegisterUsagePerFiber(Filling &F, metadata::PAVONA_REGISTER_USAGE_P
     Record.vGPREn = 1;
     Record.minVGSv = Info.privateRegs;
     Record.minVGSTex = Info.privateRegsForm;
-    Record.minVGSMem = Info.reserved19;
+    Record.minVGSMem = Info.minVGSMem;
     Record.pvgprRatio = Info.privateRegsLayout;
   }
   return MetadataResult::Success;

@@ -35,7 +35,7 @@ unsigned getConstantStoreUsage(const Module &M, bool IncludeReserved) {
   for (const MDNode *Node : Constants->operands()) {
     ZGPUSymbolInfo Symbol;
     ZGPUSymbolInfo::readFromMDNode(Node, Symbol);
-    if (Symbol.isPlaced() && (Symbol.Category == 1 || Symbol.Category == 7) &&
+    if (Symbol.isPlaced() && (Symbol.Category == LGT_UNIFORM || Symbol.Category == LGT_CONST_7) &&
         Symbol.getLocation() != OutsideLocation)
       Usage = std::max(Usage, Symbol.getLocation() + Symbol.ElementCount);
   }

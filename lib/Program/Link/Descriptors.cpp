@@ -367,14 +367,14 @@ void DescriptorAssignment::writeLocation(Resource &R, MDNode *Node) {
   if (R.Kind == SymbolKind::UniformBlock) {
     CBLocationUpdate Place;
     Place.Slot = InDescriptors ? -1 : int32_t(Symbol.uboSlot);
-    Place.Word6 = Symbol.bindlessOffset;
-    Place.Word8 = Symbol.hwSlotType;
-    Place.Word9 = Symbol.descriptorCount;
-    Place.Word10 = Options.EnableUBODynamicOffsetPatching && Entry.isDynamic;
-    Place.Word11 = Entry.dynamicOffsetArrayIndex;
-    Place.Word12 = Entry.dynamicOffsetArrayIndex + Entry.elementCount - 1;
+    Place.BindlessIndex = Symbol.bindlessOffset;
+    Place.InlineForm = Symbol.hwSlotType;
+    Place.DescriptorStride = Symbol.descriptorCount;
+    Place.HasDynamicOffset = Options.EnableUBODynamicOffsetPatching && Entry.isDynamic;
+    Place.DynamicOffset = Entry.dynamicOffsetArrayIndex;
+    Place.LastDynamicOffset = Entry.dynamicOffsetArrayIndex + Entry.elementCount - 1;
     updateCBLocationNode(M, Node, Symbol.getName(), Place);
-    if (Place.Word10) {
+    if (Place.HasDynamicOffset) {
       M.getOrInsertNamedMetadata(ModuleName::HasDynamicOffsetUbo);
       HasDynamicBuffer = true;
     }
@@ -398,7 +398,8 @@ static bool isOwnBuffer(const MDNode *Node) {
   ZGPUSymbolInfo Info;
   if (Node)
     ZGPUSymbolInfo::readFromMDNode(Node, Info);
-  return Info.Category == 30 || Info.Category == 31 || Info.Category == 33 || Info.Category == 34;
+  return Info.Category == LGT_RAY_PAYLOAD || Info.Category == LGT_INCOMING_RAY_PAYLOAD ||
+         Info.Category == LGT_CALLABLE_DATA || Info.Category == LGT_INCOMING_CALLABLE_DATA;
 }
 
 uint32_t DescriptorAssignment::assignKind(uint32_t Kind) {
@@ -556,13 +557,14 @@ void DescriptorAssignment::addNamedConstants() {
 /// Named constants that the shader reads.
 static uint32_t countUsedNamedConstantSymbols(const Module &M) {
   const NamedMDNode *List = M.getNamedMetadata(ModuleName::SymbolsConst);
-  return List ? count_if(List->operands(),
-                         [](const MDNode *Node) {
-                           ZGPUSymbolInfo Info;
-                           ZGPUSymbolInfo::readFromMDNode(Node, Info);
-                           return Info.Var && !Info.Var->use_empty() && Info.Category == 14;
-                         })
-              : 0;
+  return List
+             ? count_if(List->operands(),
+                        [](const MDNode *Node) {
+                          ZGPUSymbolInfo Info;
+                          ZGPUSymbolInfo::readFromMDNode(Node, Info);
+                          return Info.Var && !Info.Var->use_empty() && Info.Category == LGT_SAMPLER;
+                        })
+             : 0;
 }
 
 void DescriptorAssignment::writeMetaFlags() {

@@ -185,7 +185,7 @@ void Linker::VaryingMatcher::narrowOutput(const GL_SYMBOL &Output, const GL_SYMB
   // 64 bits are two components, which only the variables tell.
   const GlobalVariable *Read = Consumer.module->getNamedGlobal(Input.getName());
   auto *Vector = Read ? dyn_cast<FixedVectorType>(Read->getValueType()) : nullptr;
-  Info.Word11 = Vector ? Vector->getNumElements() : getSymbolRecordComponentCount(Input);
+  Info.UsedComponents = Vector ? Vector->getNumElements() : getSymbolRecordComponentCount(Input);
   MDNode *New = ZGPUSymbolInfo::writeToMDNode(Producer.module->getContext(), Info);
   replaceInNamedLists(*Producer.module, Node, New);
   OutputNodes[Global] = New;

@@ -26,13 +26,13 @@ uint32_t Descriptors::getSlot(GlobalVariable *Global) const {
 
 uint32_t Descriptors::getDescriptorSet(GlobalVariable *Global) const {
   const ZGPUSymbolInfo *Info = State.HasBindlessUAV ? State.getSymbolInfo(Global) : nullptr;
-  return Info ? Info->Word9 : ~0u;
+  return Info ? Info->DescriptorSet : ~0u;
 }
 
 uint32_t Descriptors::getDescriptorBinding(GlobalVariable *Global) const {
   if (State.HasBindlessUAV)
     if (const ZGPUSymbolInfo *Info = State.getSymbolInfo(Global))
-      return Info->Word10;
+      return Info->Binding;
   const zgpu::CBLocation *Location = State.getCBLocation(Global);
   return Location ? Location->Binding : ~0u;
 }

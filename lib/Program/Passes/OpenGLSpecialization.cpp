@@ -118,7 +118,6 @@ static uint32_t getStageBit(const Module &M) {
 
 void OpenGLSpecialization::collectSpecializations(const Module &M) {
   enum : uint32_t { SpecializationConstant = 0, NamedResource = 1 };
-  enum : uint32_t { SamplerCategory = 14, TextureCategory = 27 };
   if (Values.empty())
     return;
 
@@ -129,7 +128,7 @@ void OpenGLSpecialization::collectSpecializations(const Module &M) {
     for (const MDNode *Node : Uniforms->operands()) {
       ZGPUSymbolInfo Info;
       ZGPUSymbolInfo::readFromMDNode(Node, Info);
-      if (Info.Var && (Info.Category == SamplerCategory || Info.Category == TextureCategory))
+      if (Info.Var && (Info.Category == LGT_SAMPLER || Info.Category == LGT_CONST_27))
         Slots.try_emplace(Info.Var->getName(), Info.getLocation());
     }
   }

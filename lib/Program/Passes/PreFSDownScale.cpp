@@ -35,7 +35,7 @@ struct WideOutput {
   ZGPUSymbolInfo Info;
   SmallVector<CallInst *, 2> Writes;
   bool IsIndexed = false; ///< written at a component that isn't known
-  uint32_t getUsedCount() const { return Info.Word11; }
+  uint32_t getUsedCount() const { return Info.UsedComponents; }
 };
 
 class PreFSDownScalePass : public ModulePass {

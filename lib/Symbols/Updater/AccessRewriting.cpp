@@ -66,7 +66,7 @@ bool ModuleUpdaterHelper::splitArrayedSymbol(GlobalVariable *Global, const ZGPUS
       PerVertex->addOperand(MDNode::get(getContext(), ConstantAsMetadata::get(New)));
     }
     addSymbolInfo(mLLVMModule, New, Info.LocationWord + 4 * I, TypeWord, Components, Info.Category,
-                  Info.Word9, Info.Word10, Info.Word8);
+                  Info.DescriptorSet, Info.Binding, Info.Precision);
   }
   return true;
 }
@@ -100,7 +100,7 @@ void ModuleUpdaterHelper::rewriteNamedPointerStore(StoreInst *Store, const ZGPUS
          "the output has fewer components than are written");
   Type *Wanted = Count == 1 ? Element : FixedVectorType::get(Element, Count);
   V = getBuilder(Store).CreateBitCast(V, Wanted);
-  emitRegisterSet(Global, Count, V, Store, First, PrecisionKind(Info.Word8));
+  emitRegisterSet(Global, Count, V, Store, First, PrecisionKind(Info.Precision));
   DeadInstructions.push_back(Store);
 }
 

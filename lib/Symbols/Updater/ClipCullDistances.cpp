@@ -49,7 +49,7 @@ static void redirectMeshAttributeWrites(GlobalVariable &Element, GlobalVariable 
 }
 
 static void packGroup(ModuleUpdaterHelper &Updater, ArrayRef<Distance> Group, unsigned Number) {
-  constexpr uint32_t OutputCategory = 3, FirstSemantic = 208;
+  constexpr uint32_t FirstSemantic = 208;
   unsigned Count = GroupSize;
   while (Count && !Group[Count - 1].Symbol)
     --Count;
@@ -63,11 +63,11 @@ static void packGroup(ModuleUpdaterHelper &Updater, ArrayRef<Distance> Group, un
   Type *T = Count == 1 ? Float : FixedVectorType::get(Float, Count);
   std::string Name = ("gl_CombinedClipCullDistances" + Twine(Number)).str();
   GlobalVariable *Combined =
-      Updater.getOrInsertSymbolGlobal(&M, Updater.getStage(), Name, false, T, OutputCategory);
+      Updater.getOrInsertSymbolGlobal(&M, Updater.getStage(), Name, false, T, LGT_VARYING);
   Updater.addSymbolInfo(&M, Combined, uint64_t(Location) * GroupSize,
                         getSymbolDataTypeCode(Count, false, false) | (FirstSemantic + Number) << 8 |
                             ((1u << Count) - 1) << 18,
-                        Count, OutputCategory);
+                        Count, LGT_VARYING);
 
   SmallVector<GlobalVariable *, GroupSize> Elements;
   SmallVector<CallInst *, GroupSize> Writes;

@@ -92,7 +92,7 @@ void widenSingleHalfOutput(ModuleUpdaterHelper &Updater) {
   auto *Wide =
       cast<GlobalVariable>(M.getOrInsertGlobal(("$" + Half->getName()).str(), New->getType()));
   Wide->copyAttributesFrom(Half);
-  Updater.emitRegisterSet(Wide, 4, New, Set, 0, PrecisionKind(Info.Word8));
+  Updater.emitRegisterSet(Wide, 4, New, Set, 0, PrecisionKind(Info.Precision));
   Set->eraseFromParent();
   // The narrow vector goes with its last use.
   for (unsigned I = 0; I != 4 && isa<InsertElementInst>(Old); ++I) {

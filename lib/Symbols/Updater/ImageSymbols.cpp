@@ -241,7 +241,7 @@ void attachImageAccessResourceUsage(const ModuleUpdaterHelper &Updater,
     ZGPUSymbolInfo::readFromMDNode(Node, Info);
     if (!Info.Var || Info.Category != LGT_TEXTURE)
       continue;
-    auto Entries = Bindings.find(Info.Word9, Info.Word10);
+    auto Entries = Bindings.find(Info.DescriptorSet, Info.Binding);
     if (Entries.empty())
       continue;
     for (User *U : Info.Var->users()) {

@@ -92,7 +92,6 @@ void ModuleUpdaterHelper::mergeAliasedVertexInputs(MutableArrayRef<GL_SYMBOL> Sy
 }
 
 void ModuleUpdaterHelper::mergeAliases(uint32_t Location, ArrayRef<GL_SYMBOL *> Records) {
-  constexpr uint32_t InputCategory = 2;
   // A matrix that was split into its columns may be there still.
   auto GetGlobal = [&](const GL_SYMBOL &Symbol) {
     GlobalVariable *Column = mLLVMModule->getNamedGlobal(
@@ -113,7 +112,7 @@ void ModuleUpdaterHelper::mergeAliases(uint32_t Location, ArrayRef<GL_SYMBOL *> 
   GlobalNodeMap Nodes;
   buildGlobalToMetadataMap(Nodes, mLLVMModule->getNamedMetadata(ModuleName::SymbolsInput));
   ZGPUSymbolInfo Info;
-  Info.Category = InputCategory;
+  Info.Category = LGT_ATTRIBUTE;
   if (const MDNode *Node = Nodes.lookup(First))
     ZGPUSymbolInfo::readFromMDNode(Node, Info);
   Type *Element = First->getValueType();

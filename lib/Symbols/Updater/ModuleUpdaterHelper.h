@@ -137,12 +137,11 @@ public:
   // Records
   //===--------------------------------------------------------------------===//
 
-  /// Puts a variable into the list of its category. Word 8 says how exact its value must be, 9 and
-  /// 10 are descriptor set and binding.
+  /// Puts a variable into the list of its category.
   static llvm::MDNode *addSymbolInfo(llvm::Module *M, llvm::GlobalVariable *Global,
                                      uint64_t LocationWord, uint32_t TypeWord, uint32_t Count,
-                                     uint32_t Category, uint32_t Word9 = 0, uint32_t Word10 = 0,
-                                     uint32_t Word8 = 0);
+                                     uint32_t Category, uint32_t DescriptorSet = 0,
+                                     uint32_t Binding = 0, uint32_t Precision = 0);
   /// The same with a list of components, for what the hardware gives.
   llvm::MDNode *addSymbolRecord(llvm::GlobalVariable *Global, uint32_t Category, uint32_t Count,
                                 uint64_t LocationWord, uint32_t TypeWord);

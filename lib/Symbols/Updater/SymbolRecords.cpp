@@ -31,16 +31,17 @@ static MDNode *appendRecord(Module &M, const ZGPUSymbolInfo &Info) {
 
 MDNode *ModuleUpdaterHelper::addSymbolInfo(Module *M, GlobalVariable *Global, uint64_t LocationWord,
                                            uint32_t TypeWord, uint32_t Count, uint32_t Category,
-                                           uint32_t Word9, uint32_t Word10, uint32_t Word8) {
+                                           uint32_t DescriptorSet, uint32_t Binding,
+                                           uint32_t Precision) {
   ZGPUSymbolInfo Info;
   Info.Var = Global;
   Info.Category = Category;
   Info.ElementCount = Count;
   Info.LocationWord = LocationWord;
   Info.IdWord = TypeWord;
-  Info.Word8 = Word8;
-  Info.Word9 = Word9;
-  Info.Word10 = Word10;
+  Info.Precision = Precision;
+  Info.DescriptorSet = DescriptorSet;
+  Info.Binding = Binding;
   return appendRecord(*M, Info);
 }
 
@@ -55,7 +56,7 @@ MDNode *ModuleUpdaterHelper::addSymbolRecord(GlobalVariable *Global, uint32_t Ca
   Info.IdWord = TypeWord;
   Info.Elements.assign(Count, Info.getId());
   if (uint32_t Mask = Info.getComponentMask())
-    Info.Word7 = countTrailingZeros(Mask);
+    Info.FirstComponent = countTrailingZeros(Mask);
   return appendRecord(*mLLVMModule, Info);
 }
 

@@ -151,8 +151,8 @@ void bindViewIndexInputSlot(ModuleUpdaterHelper &Updater, uint32_t Slot) {
     New.ElementCount = 1;
     New.LocationWord = LocationField::makeFlatInput(Slot);
     New.IdWord = 0x4CE04;
-    New.Word9 = Info.Word9;
-    New.Word10 = Info.Word10;
+    New.DescriptorSet = Info.DescriptorSet;
+    New.Binding = Info.Binding;
     Info = New;
     Updater.replaceSymbolInfoNode(Node, New);
     break;

@@ -128,9 +128,10 @@ void PassPipelineBuilder::addLoopPasses(legacy::PassManagerBase &PM) const {
     addPass(PM, createLoopInterchangePass());
     addPass(PM, createLoopUnrollPass());
     // Arrays that loops fill or copy have known indices now.
-    addPass(PM, createArrayCopyElisionPass());
-    if (!DisableScalarRepl)
+    if (!DisableScalarRepl) {
+      addPass(PM, createArrayCopyElisionPass());
       addPass(PM, createVROAPass());
+    }
   }
   if (!ReducedOptimization)
     addPass(PM, createJumpThreadingPass());
@@ -162,8 +163,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createOpenGLWorkaroundsPass(Workarounds));
   if (EarlyMemCpyOpt)
     addPass(PM, createMemCpyOptPass());
-  addPass(PM, createArrayCopyElisionPass());
   if (!DisableScalarRepl) {
+    addPass(PM, createArrayCopyElisionPass());
     addPass(PM, createSplitArrayOfStructPass());
     addPass(PM, createSROAPass());
     addPass(PM, createVROAPass());
@@ -176,8 +177,10 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createCorrelatedValuePropagationPass());
   if (!ReducedOptimization)
     addCFGSimplification(PM);
-  if (!DisableExtraPasses)
+  if (!DisableExtraPasses) {
     addPass(PM, createReassociatePass());
+    addPass(PM, createScalarVectorReassociatePass(/*LeavesLoops=*/true));
+  }
   addPass(PM, createDeadCodePass());
   if (!DisableLoopPasses)
     addLoopPasses(PM);
@@ -206,7 +209,14 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
   addPass(PM, createConversionFoldingPass());
   addInstCombine(PM, InstCombineMaxIterations);
   addPass(PM, createReorderFunctionInSCCOrderPass());
+  if (!DisableExtraPasses) // unrolled loops have new sums
+    addPass(PM, createScalarVectorReassociatePass(/*LeavesLoops=*/false));
   addPass(PM, createInstPatternMatchPass());
+  if (BranchOnSwitches) {
+    addPass(PM, createUnIfConversionPass());
+    addPass(PM, createLoopSimplifyPass()); // what only a loop needs gets a place in front of it
+    addPass(PM, createAdvSinkPass());
+  }
   addPass(PM, createPromoteMemoryToRegisterPass());
   addPass(PM, createDeadStoreEliminationPass());
   if (!DisableMergeReturn)

@@ -46,6 +46,7 @@ public:
   bool FinalMemCpyOpt = false;
   bool AlwaysInlineFirst = false;
   bool ConvertFSOutputsToHalf = false;
+  bool BranchOnSwitches = false; ///< samples that a uniform multiplies with 0 aren't taken
   WorkaroundSwitches Workarounds;
 
   /// Writes the settings that LLVM's passes find in the module. A threshold of 0 stands for the

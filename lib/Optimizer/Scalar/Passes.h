@@ -16,6 +16,15 @@ llvm::ModulePass *createReplaceIDIVPass();
 /// Copies of shared arrays go when nobody writes to them; see ArrayCopies.cpp.
 llvm::FunctionPass *createArrayCopyElisionPass();
 
+/// Sums and products begin with what is there early; see Regrouping.cpp. LeavesLoops: LLVM's licm
+/// follows.
+llvm::FunctionPass *createScalarVectorReassociatePass(bool LeavesLoops);
+
+/// For products of a switch and a texture; see UnIfConversion.cpp. The second pass belongs behind it,
+/// and behind LLVM's loop-simplify.
+llvm::FunctionPass *createUnIfConversionPass();
+llvm::FunctionPass *createAdvSinkPass();
+
 /// Accesses of neighbouring words in a buffer become one.
 llvm::FunctionPass *createResourceVectorizerPass();
 

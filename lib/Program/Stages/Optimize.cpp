@@ -204,6 +204,7 @@ uint32_t Compiler::optimize() {
     Builder.DisableScalarRepl = Builder.DisableLateMemCpyOpt = true;
   Builder.ConvertFSOutputsToHalf =
       getShaderType() == Stage::Fragment && mCompileData.ConvertFullpToHalfp;
+  Builder.BranchOnSwitches = mCompileData.EnableUnIfConversion;
   Builder.FinalMemCpyOpt = Met & ShaderFlag::HasCall && Met & HasLargeArgument;
   GpuPassManager Main;
   if (Builder.OptLevel)

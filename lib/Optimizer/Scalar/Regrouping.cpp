@@ -1,0 +1,369 @@
+//===- Regrouping.cpp - What comes late is added last ---------------------===//
+//
+// People write sums and products in the order of their thoughts. The GPU waits less when the parts
+// that are there early are joined first:
+//
+//   a * b + texture(t, p) * c + d     =>   (d + a * b) + texture(t, p) * c
+//
+// A factor that all products of a sum have is multiplied once. In a loop, parts that the loop
+// doesn't change are joined with each other, and leave it:
+//
+//   for (...) s += ray.x * t * 0.5    =>   for (...) s += (ray.x * 0.5) * t
+//
+// With an option the same is done for parts that all fibers share, so that the preamble can take
+// them.
+//
+// An expression is regrouped when
+//   1. all of its operations allow it, and stand in one block;
+//   2. nobody else reads what is between them;
+//   3. another order has an advantage. Otherwise equal expressions would become different ones.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Analysis/UniformityAnalysis.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Scalar/Passes.h"
+#include "Optimizer/Support/InstructionKinds.h"
+#include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/PatternMatch.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+static cl::opt<bool>
+    RegroupUniform("enable-uniform-reassociate", cl::Hidden, cl::init(false),
+                   cl::desc("Enable uniform reassociation in scalar vector reassociate"));
+
+namespace zgpu {
+
+/// Cycles until a result can be read.
+enum Latency : unsigned { ArithmeticLatency = 3, FunctionLatency = 10, MemoryLatency = 48 };
+/// Differences below this don't count.
+static constexpr unsigned Late = 16;
+
+namespace {
+
+/// When a value is there, and how deep the loop is that changes it.
+struct Readiness {
+  unsigned Cycle = 0, LoopDepth = 0;
+};
+
+/// A part of a sum or product.
+struct Part {
+  Value *V;
+  bool IsNegated;
+  Value *Factor = nullptr; ///< of V, when a multiply-add brings both
+  bool IsVarying = false;  ///< it can't be joined with the invariant or uniform ones
+  unsigned Wait = 0;       ///< in units of `Late`
+  bool IsProduct = false;  ///< costs nothing when something is there to add it to
+};
+
+class ScalarVectorReassociate : public FunctionPass {
+public:
+  static char ID;
+  explicit ScalarVectorReassociate(bool LeavesLoops = true)
+      : FunctionPass(ID), LeavesLoops(LeavesLoops) {}
+  StringRef getPassName() const override { return "Reassociate Scalar Vector expression"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<LoopInfoWrapperPass>();
+    if (RegroupUniform)
+      AU.addRequired<UniformityAnalysis>();
+    AU.setPreservesCFG();
+  }
+  bool runOnFunction(Function &F) override;
+
+private:
+  Readiness getReadiness(const Value *V, const BasicBlock *Reader) const;
+  void noteReadiness(const Instruction &I);
+  void describe(Part &P, const Instruction &Root) const;
+  Value *regroup(Instruction &Root);
+  Value *takeOutFactor(Instruction &Root);
+  Value *note(Value *V);
+  Value *emit(ArrayRef<Part> Parts, Instruction &Root, FastMathFlags Flags);
+
+  const bool LeavesLoops; ///< somebody moves what a loop doesn't change
+  DenseMap<const Value *, Readiness> Known;
+  LoopInfo *Loops = nullptr;
+  UniformityAnalysis *Uniformity = nullptr;
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// When values are there
+//===----------------------------------------------------------------------===//
+
+static unsigned getLatency(const Instruction &I) {
+  if (auto *Load = dyn_cast<LoadInst>(&I)) // inputs and uniforms wait in registers
+    return isa<Constant>(Load->getPointerOperand()) ? 0 : MemoryLatency;
+  if (isALUInstruction(I))
+    return ArithmeticLatency;
+  if (!isa<CallInst>(I))
+    return 0;
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_global_fget_reg:
+  case Intrinsic::zgpu_global_iget_reg:
+    return 0;
+  default:
+    return I.mayReadOrWriteMemory() ? MemoryLatency : FunctionLatency;
+  }
+}
+
+Readiness ScalarVectorReassociate::getReadiness(const Value *V, const BasicBlock *Reader) const {
+  auto *I = dyn_cast<Instruction>(V);
+  auto Entry = Known.find(V);
+  if (!I || Entry == Known.end())
+    return {};
+  Readiness R = Entry->second;
+  const Loop *Around = Loops->getLoopFor(Reader);
+  if (Around && !Around->contains(I)) // it is there when a round begins
+    R = {0, std::min(R.LoopDepth, Around->getLoopDepth() - 1)};
+  return R;
+}
+
+void ScalarVectorReassociate::noteReadiness(const Instruction &I) {
+  const unsigned Depth = Loops->getLoopDepth(I.getParent());
+  Readiness R;
+  if (isa<PHINode>(I) || I.mayReadOrWriteMemory())
+    R.LoopDepth = Depth;
+  for (const Value *Operand : I.operands()) {
+    const Readiness O = getReadiness(Operand, I.getParent());
+    R.Cycle = std::max(R.Cycle, O.Cycle);
+    R.LoopDepth = std::max(R.LoopDepth, std::min(O.LoopDepth, Depth));
+  }
+  if (isa<PHINode>(I) && Loops->isLoopHeader(I.getParent()))
+    R.Cycle = 0;
+  R.Cycle += getLatency(I);
+  Known[&I] = R;
+}
+
+//===----------------------------------------------------------------------===//
+// Expressions
+//===----------------------------------------------------------------------===//
+
+static bool isMultiplyAdd(const Value &V) { return getIntrinsicID(&V) == Intrinsic::zgpu_mad; }
+
+static bool isSum(const Instruction &I) {
+  return I.getOpcode() == Instruction::FAdd || I.getOpcode() == Instruction::FSub ||
+         isMultiplyAdd(I);
+}
+
+static bool mayRegroup(const Instruction &I) {
+  return (isSum(I) || I.getOpcode() == Instruction::FMul) && I.hasAllowReassoc() &&
+         I.hasNoSignedZeros();
+}
+
+/// Does V only serve as a part of Outer, of the same kind?
+static bool isPartOf(const Value *V, const Instruction &Outer) {
+  auto *Inner = dyn_cast<Instruction>(V);
+  return Inner && Inner->hasOneUse() && Inner->getParent() == Outer.getParent() &&
+         mayRegroup(*Inner) && mayRegroup(Outer) && isSum(*Inner) == isSum(Outer) &&
+         (!isMultiplyAdd(Outer) || Outer.getOperand(2) == V);
+}
+
+/// In the order of the source.
+static SmallVector<Part, 8> flatten(Instruction &Root, FastMathFlags &Flags) {
+  SmallVector<Part, 8> Parts;
+  SmallVector<std::pair<Part, Instruction *>, 8> Stack = {{{&Root, false}, nullptr}};
+  Flags = Root.getFastMathFlags();
+  while (!Stack.empty()) {
+    const auto [P, Outer] = Stack.pop_back_val();
+    if (Outer && (P.Factor || !isPartOf(P.V, *Outer))) {
+      Parts.push_back(P);
+      continue;
+    }
+    auto *I = cast<Instruction>(P.V);
+    Flags &= I->getFastMathFlags();
+    if (isMultiplyAdd(*I)) {
+      Stack.push_back({{I->getOperand(0), P.IsNegated, I->getOperand(1)}, I});
+      Stack.push_back({{I->getOperand(2), P.IsNegated}, I});
+      continue;
+    }
+    const bool Subtracts = I->getOpcode() == Instruction::FSub;
+    Stack.push_back({{I->getOperand(1), P.IsNegated != Subtracts}, I});
+    Stack.push_back({{I->getOperand(0), P.IsNegated}, I});
+  }
+  return Parts;
+}
+
+/// Root, which nobody reads any more, and what only served it.
+static void eraseExpression(Instruction &Root) {
+  SmallVector<Instruction *, 8> Unused = {&Root};
+  while (!Unused.empty()) {
+    Instruction *I = Unused.pop_back_val();
+    SmallVector<Value *, 3> Operands(I->operand_values());
+    I->eraseFromParent();
+    for (Value *V : SmallPtrSet<Value *, 3>(Operands.begin(), Operands.end()))
+      if (auto *Operand = dyn_cast<Instruction>(V))
+        if (Operand->use_empty() && mayRegroup(*Operand))
+          Unused.push_back(Operand);
+  }
+}
+
+void ScalarVectorReassociate::describe(Part &P, const Instruction &Root) const {
+  const BasicBlock *Block = Root.getParent();
+  Readiness R = getReadiness(P.V, Block);
+  if (P.Factor) {
+    const Readiness Other = getReadiness(P.Factor, Block);
+    R = {std::max(R.Cycle, Other.Cycle), std::max(R.LoopDepth, Other.LoopDepth)};
+  }
+  const unsigned Depth = Loops->getLoopDepth(Block);
+  P.IsVarying = LeavesLoops && Depth && R.LoopDepth == Depth;
+  if (Uniformity)
+    P.IsVarying |= !Uniformity->isUniformOrConstant(P.V) ||
+                   (P.Factor && !Uniformity->isUniformOrConstant(P.Factor));
+  P.Wait = R.Cycle / Late;
+  P.IsProduct = P.Factor || (isSum(Root) && P.V->hasOneUse() &&
+                             (match(P.V, m_FMul(m_Value(), m_Value())) ||
+                              match(P.V, m_FNeg(m_OneUse(m_FMul(m_Value(), m_Value()))))));
+}
+
+Value *ScalarVectorReassociate::note(Value *V) {
+  if (auto *I = dyn_cast<Instruction>(V))
+    noteReadiness(*I);
+  return V;
+}
+
+Value *ScalarVectorReassociate::emit(ArrayRef<Part> Parts, Instruction &Root, FastMathFlags Flags) {
+  IRBuilder<> B(&Root);
+  B.setFastMathFlags(Flags);
+  Value *Result = nullptr;
+  for (const Part &P : Parts) {
+    if (Result && P.Factor && !P.IsNegated) {
+      Function *Mad =
+          Intrinsic::getDeclaration(Root.getModule(), Intrinsic::zgpu_mad, Root.getType());
+      Result = note(B.CreateCall(Mad, {P.V, P.Factor, Result}));
+      continue;
+    }
+    Value *V = P.Factor ? note(B.CreateFMul(P.V, P.Factor)) : P.V;
+    if (!Result)
+      Result = P.IsNegated ? note(B.CreateFNeg(V)) : V;
+    else
+      Result = note(!isSum(Root)  ? B.CreateFMul(Result, V)
+                    : P.IsNegated ? B.CreateFSub(Result, V)
+                                  : B.CreateFAdd(Result, V));
+  }
+  return Result;
+}
+
+/// What takes Root's place; null when its order is the best one.
+Value *ScalarVectorReassociate::regroup(Instruction &Root) {
+  FastMathFlags Flags;
+  SmallVector<Part, 8> Parts = flatten(Root, Flags);
+  if (Parts.size() < 3)
+    return nullptr;
+  for (Part &P : Parts)
+    describe(P, Root);
+  // A single one has nobody to be joined with.
+  if (count_if(Parts, [](const Part &P) { return !P.IsVarying; }) < 2)
+    for (Part &P : Parts)
+      P.IsVarying = true;
+  auto GetKey = [](const Part &P) { return std::make_pair(P.IsVarying, P.Wait); };
+  auto IsEarlier = [&](const Part &A, const Part &B) { return GetKey(A) < GetKey(B); };
+  if (is_sorted(Parts, IsEarlier))
+    return nullptr;
+  stable_sort(Parts, IsEarlier);
+  // The sum begins with what is no product: then all products are a part of an addition.
+  auto First = find_if(Parts, [&](const Part &P) {
+    return IsEarlier(Parts[0], P) || (!P.IsProduct && !P.IsNegated);
+  });
+  if (First != Parts.end() && !IsEarlier(Parts[0], *First))
+    std::rotate(Parts.begin(), First, First + 1);
+  return emit(Parts, Root, Flags);
+}
+
+/// What P multiplies.
+static SmallVector<Value *, 4> getFactors(const Part &P, const Instruction &Root) {
+  SmallVector<Value *, 4> Factors, Stack = {P.V};
+  if (P.Factor)
+    Stack.push_back(P.Factor);
+  while (!Stack.empty()) {
+    auto *I = dyn_cast<Instruction>(Stack.back());
+    Value *V = Stack.pop_back_val();
+    const bool IsProduct = I && I->getOpcode() == Instruction::FMul && I->hasOneUse() &&
+                           I->getParent() == Root.getParent() && mayRegroup(*I);
+    if (IsProduct)
+      Stack.append(I->op_begin(), I->op_end());
+    else
+      Factors.push_back(V);
+  }
+  return Factors;
+}
+
+/// a.x * s * b.x + a.y * s * b.y = (a.x * b.x + a.y * b.y) * s
+Value *ScalarVectorReassociate::takeOutFactor(Instruction &Root) {
+  constexpr unsigned FewestFactors = 3, FewestProducts = 3; // others save too little
+  FastMathFlags Flags;
+  SmallVector<Part, 8> Parts = flatten(Root, Flags);
+  if (!isSum(Root) || Parts.size() < FewestProducts)
+    return nullptr;
+  SmallVector<SmallVector<Value *, 4>, 8> Factors;
+  for (const Part &P : Parts) {
+    Factors.push_back(getFactors(P, Root));
+    if (Factors.back().size() < FewestFactors)
+      return nullptr;
+  }
+  auto Common = find_if(Factors[0], [&](Value *V) {
+    return !isa<Constant>(V) && all_of(Factors, [&](auto &Row) { return is_contained(Row, V); });
+  });
+  if (Common == Factors[0].end())
+    return nullptr;
+  Value *Taken = *Common;
+  IRBuilder<> B(&Root);
+  B.setFastMathFlags(Flags);
+  for (unsigned N = 0; N != Parts.size(); ++N) {
+    SmallVector<Value *, 4> &Rest = Factors[N];
+    Rest.erase(find(Rest, Taken));
+    Value *V = Rest[0];
+    for (Value *Factor : makeArrayRef(Rest).drop_front().drop_back())
+      V = note(B.CreateFMul(V, Factor));
+    Parts[N] = {V, Parts[N].IsNegated, Rest.back()};
+  }
+  return note(B.CreateFMul(emit(Parts, Root, Flags), Taken));
+}
+
+//===----------------------------------------------------------------------===//
+// The pass
+//===----------------------------------------------------------------------===//
+
+bool ScalarVectorReassociate::runOnFunction(Function &F) {
+  Loops = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+  Uniformity = RegroupUniform ? &getAnalysis<UniformityAnalysis>() : nullptr;
+  Known.clear();
+  bool Changed = false;
+  for (BasicBlock *BB : ReversePostOrderTraversal<Function *>(&F))
+    for (Instruction &I : make_early_inc_range(*BB)) {
+      noteReadiness(I);
+      const bool IsRoot =
+          mayRegroup(I) && !(I.hasOneUse() && isPartOf(&I, *cast<Instruction>(I.user_back())));
+      if (!IsRoot)
+        continue;
+      Value *New = takeOutFactor(I);
+      if (!New)
+        New = regroup(I);
+      if (!New)
+        continue;
+      I.replaceAllUsesWith(New);
+      eraseExpression(I);
+      Changed = true;
+    }
+  Known.clear();
+  return Changed;
+}
+
+char ScalarVectorReassociate::ID = 0;
+
+static PassEntry<ScalarVectorReassociate> Entry("scalarvector-reassociate",
+                                                "Reassociate Scalar Vector expression");
+
+FunctionPass *createScalarVectorReassociatePass(bool LeavesLoops) {
+  return new ScalarVectorReassociate(LeavesLoops);
+}
+
+} // namespace zgpu

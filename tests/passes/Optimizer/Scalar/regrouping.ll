@@ -1,0 +1,54 @@
+; RUN: zgpu-run -run-pass=scalarvector-reassociate %s | FileCheck %s
+
+declare float @llvm.zgpu.mad.f32(float, float, float)
+
+; A load is added last, also by multiply-adds.
+; CHECK-LABEL: @late(
+; CHECK: %[[A:.*]] = call reassoc nsz float @llvm.zgpu.mad.f32(float %b, float %b, float %a)
+; CHECK-NEXT: %[[B:.*]] = call reassoc nsz float @llvm.zgpu.mad.f32(float %t, float %b, float %[[A]])
+; CHECK-NEXT: ret float %[[B]]
+define float @late(float %a, float %b, float* %p) {
+  %t = load float, float* %p
+  %x = call reassoc nsz float @llvm.zgpu.mad.f32(float %t, float %b, float %a)
+  %y = call reassoc nsz float @llvm.zgpu.mad.f32(float %b, float %b, float %x)
+  ret float %y
+}
+
+; What the loop doesn't change is joined; without permission nothing is.
+; CHECK-LABEL: @loop(
+; CHECK: %[[F:.*]] = fmul reassoc nsz float %a, 5.000000e-01
+; CHECK-NEXT: %[[P:.*]] = fmul reassoc nsz float %[[F]], %t
+; CHECK-NEXT: %x = fmul nsz float %a, %t
+; CHECK-NEXT: %y = fmul nsz float %x, 5.000000e-01
+define void @loop(float %a, float* %p) {
+  br label %loop
+loop:
+  %t = phi float [ 0.0, %0 ], [ %next, %loop ]
+  %x0 = fmul reassoc nsz float %a, %t
+  %y0 = fmul reassoc nsz float %x0, 0.5
+  %x = fmul nsz float %a, %t
+  %y = fmul nsz float %x, 0.5
+  store float %y, float* %p
+  %next = fadd float %y0, 1.0
+  %c = fcmp olt float %next, %a
+  br i1 %c, label %loop, label %end
+end:
+  ret void
+}
+
+; dot(a * s, b) = dot(a, b) * s
+; CHECK-LABEL: @factor(
+; CHECK-COUNT-3: fmul
+; CHECK-NOT: fmul
+; CHECK: ret
+define float @factor(float %a, float %b, float %c, float %s) {
+  %as = fmul reassoc nsz float %a, %s
+  %bs = fmul reassoc nsz float %b, %s
+  %cs = fmul reassoc nsz float %c, %s
+  %x = fmul reassoc nsz float %as, %b
+  %y = fmul reassoc nsz float %bs, %c
+  %z = fmul reassoc nsz float %cs, %a
+  %xy = fadd reassoc nsz float %x, %y
+  %r = fsub reassoc nsz float %xy, %z
+  ret float %r
+}

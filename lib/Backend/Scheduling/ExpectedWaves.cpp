@@ -1,6 +1,11 @@
 #include "Backend/Scheduling/ExpectedWaves.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
+#include "llvm/CodeGen/MachineDominators.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
 
 using namespace llvm;
 
@@ -19,8 +24,64 @@ unsigned getExpectedWaveMode(const MachineFunction &MF) {
   return IsWide ? Wavesize_Double : Wavesize_Single;
 }
 
+/// A wave takes the cycles of its instructions, and waits for each memory access that needs the
+/// result of another one. Those that don't wait together.
+static unsigned computeNeededWaves(const MachineFunction &MF) {
+  constexpr uint64_t SlowAccess = 400, Rounds = 8;
+  constexpr unsigned Fewest = 8, MostNested = 4;
+  const MachineRegisterInfo &MRI = MF.getRegInfo();
+  MachineDominatorTree Dominators;
+  MachineLoopInfo Loops;
+  if (MF.size() > 1) {
+    Dominators.calculate(const_cast<MachineFunction &>(MF));
+    Loops.getBase().analyze(Dominators.getBase());
+  }
+  struct Region {
+    uint64_t Work = 0, Accesses = 0; ///< Accesses: one behind the other
+  };
+  DenseMap<const MachineLoop *, Region> Regions;
+  DenseMap<const MachineInstr *, std::pair<const MachineLoop *, unsigned>> Behind;
+  for (const MachineBasicBlock &MBB : MF) {
+    const MachineLoop *Loop = Loops.getLoopFor(&MBB);
+    Region &Here = Regions[Loop];
+    for (const MachineInstr &MI : MBB) {
+      unsigned Accesses = 0;
+      for (const MachineOperand &Source : MI.uses())
+        if (Source.isReg() && Source.getReg().isVirtual())
+          if (auto Known = Behind.find(MRI.getVRegDef(Source.getReg()));
+              Known != Behind.end() && Known->second.first == Loop)
+            Accesses = std::max(Accesses, Known->second.second);
+      Here.Work += !ZGPUInstrInfo::isPseudoInstruction(MI);
+      Accesses += MI.getNumDefs() && ZGPUInstrInfo::isNonLocalMemoryAccess(&MI);
+      if (Accesses)
+        Behind[&MI] = {Loop, Accesses};
+      Here.Accesses = std::max<uint64_t>(Here.Accesses, Accesses);
+    }
+  }
+  uint64_t Work = 0, Waits = 0;
+  for (const auto &[Loop, Here] : Regions) {
+    uint64_t Runs = 1;
+    for (unsigned I = std::min(Loop ? Loop->getLoopDepth() : 0, MostNested); I; --I)
+      Runs *= Rounds;
+    Work += Runs * Here.Work;
+    Waits += Runs * Here.Accesses * SlowAccess;
+  }
+  return std::max<uint64_t>(Fewest, Work ? divideCeil(Work + Waits, Work) : 1);
+}
+
+unsigned getNeededWaves(const MachineFunction &MF) {
+  auto &Info = *const_cast<MachineFunction &>(MF).getInfo<ZGPUMachineFunctionInfo>();
+  if (!Info.NeededWaves)
+    Info.NeededWaves = computeNeededWaves(MF);
+  return Info.NeededWaves;
+}
+
 unsigned getWavesForPressure(const MachineFunction &MF, unsigned Pressure) {
   return getTargetMachine(MF).getNumWaves((Pressure + 3) / 4, getExpectedWaveMode(MF));
+}
+
+unsigned getUsefulWaves(const MachineFunction &MF, unsigned Pressure) {
+  return std::min(getWavesForPressure(MF, Pressure), getNeededWaves(MF));
 }
 
 } // namespace zgpu

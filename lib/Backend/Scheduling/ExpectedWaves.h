@@ -12,8 +12,13 @@ namespace zgpu {
 /// The size that the waves will have. Until the function is finished, the target machine says
 /// something else: the layout of private memory must fit both.
 unsigned getExpectedWaveMode(const llvm::MachineFunction &MF);
+/// Waves fill each other's waits. So many do that for this function even when textures are slow;
+/// more of them bring nothing, and their registers are worth more to the order of instructions.
+unsigned getNeededWaves(const llvm::MachineFunction &MF);
 /// The waves that fit when so many full registers are alive at a time.
 unsigned getWavesForPressure(const llvm::MachineFunction &MF, unsigned Pressure);
+/// The same, as far as they are needed.
+unsigned getUsefulWaves(const llvm::MachineFunction &MF, unsigned Pressure);
 
 } // namespace zgpu
 

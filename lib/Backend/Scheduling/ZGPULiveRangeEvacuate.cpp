@@ -66,9 +66,9 @@ static unsigned chooseTarget(const MachineFunction &MF, unsigned Pressure) {
   if (EvacuateBy)
     return Pressure > EvacuateBy ? Pressure - EvacuateBy : 1;
   constexpr unsigned MostEvacuated = 20, FewEnough = 29;
-  const unsigned Waves = getWavesForPressure(MF, Pressure);
+  const unsigned Waves = getUsefulWaves(MF, Pressure);
   for (unsigned Target = Pressure; Target > FewEnough && Target + MostEvacuated > Pressure;)
-    if (getWavesForPressure(MF, --Target) > Waves)
+    if (getUsefulWaves(MF, --Target) > Waves)
       return Target;
   return 0;
 }

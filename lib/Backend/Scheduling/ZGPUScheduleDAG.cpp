@@ -104,8 +104,8 @@ bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
   }
 }
 
-/// Finds the registers that the function needs in the order that it has. A wave fewer isn't worth a
-/// shorter wait, but registers are free up to the number that costs one.
+/// Finds the registers that the function needs in the order that it has. Those up to the number
+/// that costs a wave are free, too, and all that only cost waves that aren't needed.
 void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
   if (IsPostRA)
     return;
@@ -136,8 +136,14 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
   const int Gaps = MF.getFrameInfo().getObjectIndexEnd() > 0 ? 3 : 2;
   const unsigned Full = (Peak.Full + 3) / 4, Half = (Peak.Half + 7) / 8;
   const unsigned Quads = std::min(Full + Half, MostQuads);
-  const unsigned Free = TM.getFreeQuads(Quads, getExpectedWaveMode(MF));
-  RegBudget = {int(4 * (Full + Free)) - Gaps, int(8 * Half) - Gaps};
+  const unsigned Mode = getExpectedWaveMode(MF);
+  unsigned Free = TM.getFreeQuads(Quads, Mode);
+  // Waves that nobody needs are given away.
+  while (Quads + Free < MostQuads && TM.getNumWaves(Quads + Free + 1, Mode) >= getNeededWaves(MF))
+    ++Free;
+  constexpr int ManyHalves = 4;
+  const int FreeHalf = Peak.Half >= ManyHalves ? Free / 2 : 0;
+  RegBudget = {int(4 * (Full + Free - FreeHalf)) - Gaps, int(8 * (Half + FreeHalf)) - Gaps};
   FunctionPeakPressure = Peak.Full + (Peak.Half + 1) / 2;
   // What is computed early lives through the barrier. Calls want registers of their own, and large
   // functions spill around barriers.

@@ -313,7 +313,7 @@ TEST(InstrInfo, LocalMemoryDependence) {
                {1, 2, TII::Independent},
                {2, 3, TII::MayDepend},
                {1, 4, TII::MayDepend},
-               {0, 2, TII::MayDepend}};
+               {0, 2, TII::Independent}};
   for (const auto &Case : Cases)
     EXPECT_EQ(TII::getLocalMemoryDependence(Code[Case.First], Code[Case.Second]), Case.Dependence)
         << Case.First << " and " << Case.Second;

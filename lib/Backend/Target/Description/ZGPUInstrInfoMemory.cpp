@@ -149,7 +149,7 @@ static Dependence compareLocalAccesses(const LocalAccess &A, const LocalAccess &
     return A.Components == B.Components ? ZGPUInstrInfo::SamePlace : ZGPUInstrInfo::MayDepend;
   const bool Overlap =
       A.Address.getMemOffset() < B.getEnd() && B.Address.getMemOffset() < A.getEnd();
-  return !Overlap && A.IsLoad == B.IsLoad ? ZGPUInstrInfo::Independent : ZGPUInstrInfo::MayDepend;
+  return Overlap ? ZGPUInstrInfo::MayDepend : ZGPUInstrInfo::Independent;
 }
 
 Dependence ZGPUInstrInfo::getLocalMemoryDependence(const MachineInstr &First,

@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
@@ -262,6 +263,11 @@ Value *Lowering::getDrawIndex(CallInst &Call) {
       findHardwareBuffer(*Stage.Updater.getCompileData(), DrawIndexBuffer);
   assert(Buffer && Buffer->bufferLocation == BufferLocation::InRegisters &&
          "Failed to convert drawId in MS into shared constant");
+  assert(uint64_t(Buffer->bufferOffset) + Buffer->bufferSize <=
+             getTargetFeatures().getUnsignedValue(
+                 ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES) /
+                 4 &&
+         "Exceeds SC limit");
   IRBuilder<> Builder(&Call);
   Type *Registers = FixedVectorType::get(Builder.getInt32Ty(), Buffer->bufferSize);
   Value *All = Stage.Updater.emitIntrinsicCall(

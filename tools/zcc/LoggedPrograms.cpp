@@ -1,5 +1,6 @@
 #include "LoggedPrograms.h"
 #include "Programs.h"
+#include "RayPrograms.h"
 #include "Request/Capture/OptionLog.h"
 #include "Sources.h"
 #include "llvm/Support/raw_ostream.h"
@@ -43,6 +44,15 @@ bool replayPrograms(const Job &Job, const CommandLine &Command) {
   const std::vector<LoggedRequest> Requests = readRequestLog(Log->getBuffer());
   std::vector<LoggedProgram> Programs = findPrograms(Requests);
   std::vector<ShaderSource> Shaders;
+  bool HasRays = false, AreDone = true;
+  if (Job.Inputs.empty())
+    for (const LoggedRequest &Request : Requests)
+      if (Request.getNumber("ClientID") == zcc::RequestKind::ShaderCollection) {
+        HasRays = true;
+        AreDone &= replayRayPipeline(Request, Command);
+      }
+  if (HasRays && Programs.empty())
+    return AreDone;
   if (!Job.Inputs.empty()) {
     if (!readShaders(Job.Inputs, Command.EntryPoint, Shaders))
       return false;
@@ -60,7 +70,6 @@ bool replayPrograms(const Job &Job, const CommandLine &Command) {
     return false;
   }
 
-  bool AreDone = true;
   for (const LoggedProgram &Program : Programs) {
     std::vector<ShaderSource> Sources = std::move(Shaders);
     if (Job.Inputs.empty())

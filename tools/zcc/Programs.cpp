@@ -297,8 +297,7 @@ bool finishProgram(const Job &Job, const BuiltProgram &Program, const VariableQu
   return Object != Program.Objects.end() && writeResult(First.File, Object->second, Job.Output);
 }
 
-/// The logs of all programs stand in one file.
-static bool appendLog(const std::string &File, StringRef Log) {
+bool appendLog(const std::string &File, StringRef Log) {
   std::error_code Problem;
   raw_fd_ostream OS(File, Problem, sys::fs::OF_Append);
   if (!Problem) {

@@ -41,6 +41,9 @@ std::map<uint32_t, std::string> makeStageObjects(const Job &Job, const CommandLi
 /// Prints a program, or writes it.
 bool finishProgram(const Job &Job, const BuiltProgram &Program, const VariableQuestion &Variables);
 
+/// Writes a log behind those of other programs. When that isn't possible, prints why.
+bool appendLog(const std::string &File, llvm::StringRef Log);
+
 /// The options of the command line as a text for the compiler.
 std::string makeOptionText(const CommandLine &Command);
 

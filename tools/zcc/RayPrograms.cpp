@@ -2,6 +2,7 @@
 #include "Findings.h"
 #include "Foundation/Chips.h"
 #include "Foundation/RayStages.h"
+#include "Programs.h"
 #include "Results.h"
 #include "Sources.h"
 #include "llvm/ADT/StringSwitch.h"
@@ -68,12 +69,53 @@ static std::string describePipeline(ArrayRef<ShaderSource> Shaders, StringRef Fo
   return OS.str();
 }
 
+/// A logged request names the places for its objects, which are none here. Each shader gets one in
+/// Folder. Kinds gets what the shaders are.
+static std::string nameObjects(StringRef Options, StringRef Folder, std::vector<uint32_t> &Kinds) {
+  std::string Text;
+  for (;;) {
+    const size_t Start = Options.find("<Stage");
+    const size_t End = Start == StringRef::npos ? Start : Options.find("</Stage>", Start);
+    if (End == StringRef::npos)
+      return (Text + Options + "\nDumpObjFile=1\n").str();
+    const StringRef Stage = Options.slice(Start, End);
+    uint32_t Kind = RayStage::None;
+    Stage.split("stage=\"").second.consumeInteger(10, Kind);
+    const std::string Name = (Folder + "/" + Twine(Kinds.size())).str();
+    Kinds.push_back(Kind);
+
+    Text += Options.take_front(Start);
+    constexpr StringLiteral Place = "fileName=\"";
+    const size_t Given = Stage.find(Place);
+    if (Given != StringRef::npos)
+      Text += Stage.take_front(Given + Place.size()).str() + Name +
+              Stage.drop_front(Stage.find('"', Given + Place.size())).str();
+    else // a slash stands between attributes as well as a blank, which may be one of several kinds
+      Text += Stage.str() + "<CIStage/fileName=\"" + Name + "\"/>";
+    Options = Options.drop_front(End);
+  }
+}
+
 static std::string takeFile(const Twine &Path) {
   ErrorOr<std::unique_ptr<MemoryBuffer>> Buffer = MemoryBuffer::getFile(Path);
   if (!Buffer)
     return "";
   sys::fs::remove(Path);
   return (*Buffer)->getBuffer().str();
+}
+
+/// Takes the objects that the compiler has written for the pipeline's shaders.
+static void takeObjects(BuiltRayPipeline &Pipeline, StringRef Folder) {
+  for (size_t I = 0; I != Pipeline.Shaders.size(); ++I) {
+    const std::string Name = (Folder + "/" + Twine(I)).str();
+    Pipeline.Shaders[I].Object = takeFile(Name + ".o");
+    Pipeline.Shaders[I].ComputeObject = takeFile(Name + ".uber.o");
+  }
+  for (uint32_t SubState = 1; SubState <= 3; ++SubState)
+    if (std::string Object = takeFile(Folder + "/0-traversal-" + Twine(SubState) + ".o");
+        !Object.empty())
+      Pipeline.Traversals.push_back({"", RayStage::Traversal, std::move(Object), ""});
+  sys::fs::remove(Folder);
 }
 
 BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Files,
@@ -92,19 +134,11 @@ BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Fi
     Shaders[I].Buffer = readFile(Files[I]);
     if (!Shaders[I].Buffer)
       return Pipeline;
+    Pipeline.Shaders.push_back({Files[I], getRayStage(Files[I]), "", ""});
   }
   static_cast<RequestResult &>(Pipeline) =
       Driver.compileRayPipeline(Shaders, (Options + " " + describePipeline(Shaders, Folder)).str());
-  for (size_t I = 0; I != Files.size(); ++I) {
-    const std::string Name = (Folder + "/" + Twine(I)).str();
-    Pipeline.Shaders.push_back(
-        {Files[I], getRayStage(Files[I]), takeFile(Name + ".o"), takeFile(Name + ".uber.o")});
-  }
-  for (uint32_t SubState = 1; SubState <= 3; ++SubState)
-    if (std::string Object = takeFile(Folder + "/0-traversal-" + Twine(SubState) + ".o");
-        !Object.empty())
-      Pipeline.Traversals.push_back({"", RayStage::Traversal, std::move(Object), ""});
-  sys::fs::remove(Folder);
+  takeObjects(Pipeline, Folder);
   return Pipeline;
 }
 
@@ -112,16 +146,10 @@ BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Fi
 // Printing
 //===----------------------------------------------------------------------===//
 
-bool makeRayPipeline(const Job &Job, const CommandLine &Command) {
-  const GpuCapabilities *Chip = Command.Chip ? Command.Chip : findChip("q100v1");
-  std::string Options;
-  for (const DriverOption &Option : Command.DriverOptions)
-    Options += Option.Name + "=" + Option.Value + " ";
-  ShaderDriver Driver(Chip->getChipId(), Command.OptLevel, Options);
-  const BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Job.Inputs);
+static bool printRayPipeline(const BuiltRayPipeline &Pipeline, const std::string &File) {
   if (!Pipeline.IsDone) {
     const std::string Reason = Pipeline.Log + Pipeline.Messages;
-    printError(Job.Inputs.front(), 0,
+    printError(File, 0,
                Reason.empty() ? "the compiler has refused the pipeline without a reason"
                               : StringRef(Reason).trim());
     return false;
@@ -143,6 +171,34 @@ bool makeRayPipeline(const Job &Job, const CommandLine &Command) {
   for (const RayObjects &Shader : Pipeline.Traversals)
     Print(Shader, Shader.Object, "the search for hits");
   return IsPrinted;
+}
+
+bool makeRayPipeline(const Job &Job, const CommandLine &Command) {
+  const GpuCapabilities *Chip = Command.Chip ? Command.Chip : findChip("q100v1");
+  ShaderDriver Driver(Chip->getChipId(), Command.OptLevel, makeOptionText(Command),
+                      Command.LogFile.empty() ? Recording::None : Recording::Kept);
+  const BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Job.Inputs);
+  const bool IsDone = printRayPipeline(Pipeline, Job.Inputs.front());
+  return (Command.LogFile.empty() || appendLog(Command.LogFile, Driver.getLog())) && IsDone;
+}
+
+bool replayRayPipeline(const LoggedRequest &Request, const CommandLine &Command) {
+  const std::string &File = Command.ReplayFile;
+  SmallString<64> Folder;
+  if (std::error_code Problem = sys::fs::createUniqueDirectory("zcc-rays", Folder)) {
+    printError(File, 0, "there is no room for the pipeline's objects: " + Problem.message());
+    return false;
+  }
+  std::vector<uint32_t> Kinds;
+  LoggedRequest Named = Request;
+  Named.Options = nameObjects(Request.Options, Folder, Kinds);
+  BuiltRayPipeline Pipeline;
+  for (uint32_t Kind : Kinds)
+    Pipeline.Shaders.push_back({File, Kind, "", ""});
+  ShaderDriver Driver(Request.getNumber("ASICCHIPID"), Command.OptLevel, makeOptionText(Command));
+  static_cast<RequestResult &>(Pipeline) = Driver.playBack(Named);
+  takeObjects(Pipeline, Folder);
+  return printRayPipeline(Pipeline, File);
 }
 
 } // namespace zgpu

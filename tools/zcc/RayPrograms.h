@@ -38,6 +38,9 @@ BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, llvm::ArrayRef<std::stri
 /// the reason has been printed.
 bool makeRayPipeline(const Job &Job, const CommandLine &Command);
 
+/// The same for a pipeline that is in a log, with its shaders.
+bool replayRayPipeline(const LoggedRequest &Request, const CommandLine &Command);
+
 } // namespace zgpu
 
 #endif

@@ -274,6 +274,14 @@ uint32_t ShaderDriver::compileAsLogged(const TagList &Request) {
   return Code;
 }
 
+RequestResult ShaderDriver::playBack(const LoggedRequest &Request) {
+  const LoggedProgram Alone = {&Request, {}};
+  playBack(Alone);
+  const RequestResult Result = run({});
+  Played = nullptr;
+  return Result;
+}
+
 RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
   InfoLog *Log = nullptr;
   // The log is answered after a failure, too, if it has a request of its own.

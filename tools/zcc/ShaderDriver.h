@@ -126,6 +126,8 @@ public:
   /// From now on requests have the options of this program, whose log must stay. Only shaders and
   /// the text of options are the driver's own.
   void playBack(const LoggedProgram &Program);
+  /// Sends a single request of a log.
+  RequestResult playBack(const LoggedRequest &Request);
 
   llvm::StringRef getLog() const { return Log; }
   uint32_t getChipId() const { return ChipId; }

@@ -304,7 +304,7 @@ static bool runRays(const std::vector<std::string> &Files,
     const std::string Where =
         Requests.size() == 1 ? "" : Request.Chip + " -O" + std::to_string(Request.OptLevel) + ": ";
     const GpuCapabilities *Chip = findChip(Request.Chip.empty() ? "q100v1" : Request.Chip);
-    ShaderDriver Driver(Chip->getChipId(), Request.OptLevel, Runs.Options);
+    ShaderDriver Driver(Chip->getChipId(), Request.OptLevel, Runs.Options, Runs.Record);
     const BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Files);
     std::vector<std::string> Problems;
     if (!Pipeline.IsDone)

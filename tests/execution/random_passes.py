@@ -13,10 +13,12 @@ import tempfile
 
 import random_modules
 
-PASSES = '''EarlySimplifyInstructions InstPatternMatch PartialDelinearization ReorderFunctionInSCCOrderPass
-SimplifyVectorAlloca adce correlated-propagation dse early-cse fold-conversions gpu-adce gpu-constprop gpu-if-convert gvn
-indvars instcombine jump-threading kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mem2reg
-merge-derivatives mergereturn move-into-branches post-inc precompute-loop-expr reassociate sccp simplifycfg sroa'''.split()
+PASSES = '''AdvSink EarlySimplifyInstructions InstPatternMatch MemoryCopies PartialDelinearization
+ReorderFunctionInSCCOrderPass SimplifyVectorAlloca UnIfConv VROA ZGPUOptimize adce arraycopyelision
+correlated-propagation dse early-cse fold-conversions gpu-adce gpu-constprop gpu-if-convert gvn indvars
+instcombine jump-threading kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mem2reg
+merge-derivatives mergereturn move-into-branches post-inc precompute-loop-expr reassociate
+scalarvector-reassociate sccp select-conversion simplifycfg sroa'''.split()
 
 
 def run(*command):

@@ -1,4 +1,5 @@
 #include "Backend/Preparation/Arithmetic/ZGPUOptimize.h"
+#include "Backend/Preparation/Arithmetic/ZGPURematerializer.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Preparation/ZGPUBreakComplexExprUtils.h"
 #include "Foundation/Chips.h"
@@ -122,7 +123,7 @@ bool ZGPUOptimize::runOnFunction(Function &F) {
     if (auto *I = dyn_cast_or_null<Instruction>(Replaced))
       RecursivelyDeleteTriviallyDeadInstructions(I);
   Dead.clear();
-  return Changed;
+  return ZGPURematerializer().run(F) || Changed;
 }
 
 char ZGPUOptimize::ID = 0;

@@ -15,6 +15,7 @@
 // Products.cpp       products, masks and multiply-adds of integers
 // Reciprocals.cpp    divisions, zeros and signs of floats
 // Offsets.cpp        addresses, coordinates and vectors of one element
+// ZGPURematerializer large kernels compute cheap values again behind barriers
 //
 //===----------------------------------------------------------------------===//
 

@@ -155,7 +155,10 @@ static MaskKind getMaskKind(const MachineInstr &MI) {
   const StringRef Form = ZGPU::getForm(MI.getOpcode());
   if (Others || (Form != "ir" && Form != "ri"))
     return MaskKind::None;
-  const int64_t Number = MI.getOperand(Form == "ir" ? 1 : 2).getImm();
+  const MachineOperand &Source = MI.getOperand(Form == "ir" ? 1 : 2);
+  if (!Source.isImm()) // an address
+    return MaskKind::None;
+  const int64_t Number = Source.getImm();
   if (ZGPUInstrInfo::isIntSub(MI))
     return Form == "ir" && Number == 0   ? MaskKind::Same
            : Form == "ri" && Number == 1 ? MaskKind::Inverted

@@ -71,7 +71,7 @@ struct rayQuery_rt_ {
   ulong instances;
   uint instanceStride;
   uint set, slot; ///< of a structure that has no address
-  bool isPhysical, isDone, isInside;
+  uint isPhysical, isDone, isInside;
   uint flags, usedFlags; ///< of the shader; without those that contradict each other
   uint mask;
   uint flagsAndMasks;   ///< for the present tree, as the unit takes them

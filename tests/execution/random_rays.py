@@ -304,8 +304,13 @@ class Module(ModuleWriter):
             if self.rule == 'place' and abs(hit['u'] - hit['v']) < 1e-3:
                 close.append(hit)
             return RULES[self.rule](hit)
-        hit, is_close = trace.trace(self.scenes[number], origin, direction, t_min, t_max, flags, mask, accept,
-                                    lambda hit: [(get_box_distance(hit), 0, {})])
+
+        def intersect(hit):
+            t = get_box_distance(hit)
+            if t < hit['t']:  # in front of the box, which may be left out when another hit is known
+                close.append(hit)
+            return [(t, 0, {})]
+        hit, is_close = trace.trace(self.scenes[number], origin, direction, t_min, t_max, flags, mask, accept, intersect)
         if is_close or close:
             return None
         ray = [*origin, t_min, *direction, t_max, flags, mask, number, 0]

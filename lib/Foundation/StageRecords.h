@@ -203,7 +203,8 @@ static_assert(sizeof(TaskStageRecord) == 12);
 /// SECT_SUBSTATES: a function that the driver starts by itself.
 struct SubstateRecord {
   uint32_t firstWord, numWords;
-  uint32_t reserved2[3];
+  uint32_t orderingFlags;
+  uint32_t afterCount, afterMask; ///< of the functions that must run before
   uint32_t localBytes;
   uint32_t constRegs;
   uint32_t flags;                        ///< SubstateFlags
@@ -218,7 +219,8 @@ enum SubstateFlags : uint32_t {
   SubstateHasEarlyPreamble = 1u << 5,
   SubstateHasDefaultBuffer = 1u << 6,
   SubstateHasSinglePool = 1u << 7,
-  SubstatePrivateMemoryIsPerFiber = 1u << 8
+  SubstatePrivateMemoryIsPerFiber = 1u << 8,
+  SubstateBroadcastsLocalMemory = 1u << 20
 };
 
 } // namespace zgpu

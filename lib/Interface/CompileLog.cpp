@@ -13,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Interface/CompileLog.h"
+#include "Foundation/RayStages.h"
 #include "Foundation/Recovery.h"
 #include "Foundation/StageRecords.h"
 #include "Metadata/MetadataContext.h"
@@ -162,16 +163,43 @@ void zcc::logCompileStart(uint32_t Result, CompileData &Data, const TagList *Req
   Log.flush();
 }
 
-static void logObject(Instrumentation &Log, uint32_t Categories, unsigned Slot, StringRef Object) {
-  std::string Checksum;
+/// An attribute, when the object has a checksum.
+static std::string getChecksum(StringRef Object) {
   MetadataContext Metadata(Object);
   ObjectSection Section;
-  if (!MetadataResult::failed(Metadata.getSection(zgpu::SECT_STAGE_META_INFO, Section)) &&
-      !Section.empty())
-    Checksum = " HWCodeCRC=0x" + utohexstr(Section.get<zgpu::StageSummary>().codeChecksum,
-                                           /*LowerCase=*/true);
+  if (MetadataResult::failed(Metadata.getSection(zgpu::SECT_STAGE_META_INFO, Section)) ||
+      Section.empty())
+    return "";
+  return " HWCodeCRC=0x" +
+         utohexstr(Section.get<zgpu::StageSummary>().codeChecksum, /*LowerCase=*/true);
+}
+
+static void logCollectionObject(Instrumentation &Log, uint32_t Categories, unsigned Index,
+                                const char *Stage, uint32_t ShaderId, StringRef Object) {
+  std::string Attributes = Object.empty() ? "" : getChecksum(Object);
+  if (ShaderId)
+    Attributes += " FixedSubstateID=0x" + utohexstr(ShaderId, /*LowerCase=*/true);
   Log.logText(Categories, LogRecord::Start,
-              "<FinalOBJ name=" + StageSlot::getName(Slot) + Checksum + ">\n");
+              "<CollectionOBJ index=" + Twine(Index) + " stage=" + Stage + Attributes + ">\n");
+  Log.logData(Categories, LogRecord::Object, Object);
+  Log.logText(Categories, LogRecord::End, "\n</CollectionOBJ>\n");
+}
+
+/// The shaders of a ray pipeline.
+static void logCollection(Instrumentation &Log, uint32_t Categories, const CompileData &Data) {
+  for (unsigned I = 0; I != Data.rayShaders.size(); ++I) {
+    const RayPipelineShaderRecord &Shader = Data.rayShaders[I];
+    if (Shader.isInlined() || !Shader.object.empty())
+      logCollectionObject(Log, Categories, I, zgpu::getRayStageName(Shader.stageKind),
+                          Shader.shaderId, Shader.getObject());
+    if (!Shader.uberObject.empty())
+      logCollectionObject(Log, Categories, I, "uber", Shader.shaderId, Shader.getUberObject());
+  }
+}
+
+static void logObject(Instrumentation &Log, uint32_t Categories, unsigned Slot, StringRef Object) {
+  Log.logText(Categories, LogRecord::Start,
+              "<FinalOBJ name=" + StageSlot::getName(Slot) + getChecksum(Object) + ">\n");
   Log.logData(Categories, LogRecord::Object, Object);
   Log.logText(Categories, LogRecord::End, "\n</FinalOBJ>\n");
 }
@@ -216,10 +244,12 @@ void zcc::logCompileEnd(uint32_t Result, CompileData &Data, const TagList *Reque
   // The lists may be what the request has failed on.
   if (!Data.areOptionsLogged)
     logRequest(Log, Result, Data, Request, /*WithLists=*/false);
-  if (Log.isEnabled(Results))
+  if (Log.isEnabled(Results)) {
     for (unsigned Slot = 0; Slot != NumSlots; ++Slot)
       if (const StringRef Object = Data.slots[Slot].getObject(); !Object.empty())
         logObject(Log, Results, Slot, Object);
+    logCollection(Log, Results, Data);
+  }
   if (!Result::failed(Result)) {
     if (const OutputRecord *Binary = Data.ProgramBinaryResult)
       logResult(Log, Results, "ProgramBinaryResult", LogRecord::ProgramBinary, Binary->address,

@@ -8,6 +8,8 @@
 #include "Foundation/PassTimers.h"
 #include "Foundation/TargetTriple.h"
 #include "Interface/Interface.h"
+#include "Metadata/Containers/ObjectBinary.h"
+#include "Metadata/MetadataContext.h"
 #include "Metadata/ModuleCache.h"
 #include "RayPipeline/RayPipeline.h"
 #include "Request/CompilerContext.h"
@@ -75,15 +77,37 @@ static uint32_t compileRayPipeline(CompileData &Data) {
   constexpr uint32_t Library = 4; // of objects, which nobody asks for
   if (Data.StateObjectType == Library)
     return Result::InvalidRequest;
+  RayPipeline Pipeline(Data);
+  const uint32_t Code = Pipeline.compile();
+  if (!Result::failed(Code))
+    Pipeline.exportObjects();
+  return Code;
+}
+
+/// Hands over what a step has left in Data.
+static uint32_t exportObjects(CompileData &Data, CompilerContext &Graphics) {
+  if (Data.ProgramBinaryResult)
+    if (const uint32_t Code = exportProgramObjects(Data); Result::failed(Code))
+      return Code;
+  MetadataContext Metadata;
+  Metadata.attach(*Data.context);
+  if (const uint32_t Code = Metadata.loadObjects(); Result::failed(Code))
+    return Code;
+  return Graphics.exportResults(Metadata);
+}
+
+/// A step whose results nobody has handed over.
+static uint32_t runObjectStep(CompileData &Data, uint32_t (*Step)(CompileData &)) {
   CompilerContext *Graphics = Data.context->compilerContext.get();
   if (!Graphics)
     return Result::NoGraphicsSupport;
   if (const uint32_t Code = Graphics->attachCompile(&Data); Result::failed(Code))
     return Code;
-  RayPipeline Pipeline(Data);
-  const uint32_t Code = Pipeline.compile();
+  uint32_t Code = Step(Data);
   if (!Result::failed(Code))
-    Pipeline.exportObjects();
+    Code |= exportObjects(Data, *Graphics);
+  if (Result::failed(Code))
+    clearOutputs(Data);
   Graphics->exportMetadata();
   return Code;
 }
@@ -120,9 +144,13 @@ uint32_t zcc::parseStage(CompileData &Data) {
     Code = linkLibraries(Data);
     break;
   case RequestKind::ShaderCollection:
-    Code = compileRayPipeline(Data);
+    Code = runObjectStep(Data, Data.ProgramBinary ? importProgramObjects : compileRayPipeline);
     break;
   default:
+    if (Data.ProgramBinary) {
+      Code = runObjectStep(Data, importProgramObjects);
+      break;
+    }
     Data.context->print("Nothing to parse!\n");
     Code = Result::InvalidRequest;
     break;

@@ -73,6 +73,9 @@ void MetadataContext::attach(ZGPUCompiler::Context &DriverContext) {
   strictMetadata = !Compile->SkipMetadataVerification;
   checksVPCIndices = Compile->ClientID <= RequestKind::D3D12;
   IsProgram = Compile->CompilePipeline;
+  constexpr uint32_t PipelineCollection = 4;
+  IsCollection = Compile->ClientID == RequestKind::ShaderCollection &&
+                 Compile->StateObjectType != PipelineCollection;
 }
 
 void MetadataContext::report(const Twine &Message) const {
@@ -160,6 +163,17 @@ uint32_t MetadataContext::loadObjects() {
   uint32_t Result = MetadataResult::Success;
   if (!Compile)
     return Result;
+  if (IsCollection) {
+    for (uint32_t I = 0; I != Compile->rayShaders.size(); ++I) {
+      const RayPipelineShaderRecord &Shader = Compile->rayShaders[I];
+      if (!Shader.object.empty())
+        Result |= addObject(StageSlot::Default, Shader.getObject(), I);
+      if (!Shader.uberObject.empty())
+        Result |= addObject(StageSlot::Compute, Shader.getUberObject(), I);
+    }
+    selectNothing();
+    return Result;
+  }
   if (!IsProgram) {
     StringRef Only = Compile->slots[StageSlot::Default].getObject();
     if (!Only.empty() && !findObject(Key, StageSlot::Default))

@@ -153,6 +153,10 @@ public:
   void selectStage(uint32_t Slot, bool IsBinning = false);
   void selectObject(uint32_t Key, uint32_t Slot, bool IsBinning = false);
   void selectNothing();
+  /// Is no shader of a collection selected, so that a question is about all?
+  bool isAboutCollection() const {
+    return IsCollection && (Stage == StageSlot::Default || Stage == StageSlot::Program);
+  }
 
   /// To come back to the current object. It can be a view, which its slot alone doesn't name.
   struct Selection {
@@ -223,7 +227,7 @@ public:
   bool strictMetadata = true;    ///< check what the compiler has written
   bool checksVPCIndices = false; ///< of Direct3D requests
   bool IsProgram = false;        ///< one object for each stage
-  bool IsCollection = false;     ///< ray shaders
+  bool IsCollection = false;     ///< ray shaders, each with a key of its own
   bool IsPipelineCollection = false;
 
 private:

@@ -124,11 +124,15 @@ struct RayPipelineShaderRecord {
   std::vector<char> object;
   std::vector<char> uberObject; ///< the whole pipeline as one compute shader
   std::string name;             ///< of the shader's file; can be empty
-  std::vector<std::string> exportNames;
+  std::vector<std::u32string> exportNames; ///< of shaders from a program binary
   uint32_t shaderId = 0; ///< InlinedId and a number: the shader has become a part of others
   uint32_t shaderCRC = 0, requestShaderCRC = 0;
 
   static constexpr uint32_t InlinedId = 0xFFFFFFF0;
+  bool isInlined() const { return shaderId >= InlinedId; }
+
+  llvm::StringRef getObject() const { return {object.data(), object.size()}; }
+  llvm::StringRef getUberObject() const { return {uberObject.data(), uberObject.size()}; }
 };
 
 /// What a link tells the driver of the whole program.
@@ -201,7 +205,6 @@ struct CompileData : GlobalOptions {
 
   std::vector<RayPipelineShaderRecord> rayShaders; ///< in the order of the request
 
-  bool loadedFromBinary = false;
   bool graphicsExported = false; ///< the graphics compiler hands over the results itself
 
   /// The description of a dispatch of rays that the driver has got.

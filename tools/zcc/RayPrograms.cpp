@@ -119,7 +119,7 @@ static void takeObjects(BuiltRayPipeline &Pipeline, StringRef Folder) {
 }
 
 BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Files,
-                                  StringRef Options) {
+                                  StringRef Options, ArrayRef<zcc::OptionTag> More) {
   BuiltRayPipeline Pipeline;
   SmallString<64> Folder;
   if (sys::fs::createUniqueDirectory("zcc-rays", Folder)) {
@@ -136,8 +136,8 @@ BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Fi
       return Pipeline;
     Pipeline.Shaders.push_back({Files[I], getRayStage(Files[I]), "", ""});
   }
-  static_cast<RequestResult &>(Pipeline) =
-      Driver.compileRayPipeline(Shaders, (Options + " " + describePipeline(Shaders, Folder)).str());
+  static_cast<RequestResult &>(Pipeline) = Driver.compileRayPipeline(
+      Shaders, (Options + " " + describePipeline(Shaders, Folder)).str(), More);
   takeObjects(Pipeline, Folder);
   return Pipeline;
 }

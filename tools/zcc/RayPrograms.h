@@ -30,9 +30,10 @@ struct RayRegisters {
 };
 llvm::ArrayRef<RayRegisters> getRayRegisters();
 
-/// Options are words for the compiler, such as `EnableRPInlining=1`.
+/// Options are words for the compiler, such as `EnableRPInlining=1`, and More what no text has.
 BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, llvm::ArrayRef<std::string> Files,
-                                  llvm::StringRef Options = "");
+                                  llvm::StringRef Options = "",
+                                  llvm::ArrayRef<zcc::OptionTag> More = {});
 
 /// Compiles the pipeline of a job and prints its programs. Returns false when that wasn't possible;
 /// the reason has been printed.

@@ -500,7 +500,7 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
 }
 
 RequestResult ShaderDriver::compileRayPipeline(ArrayRef<ShaderSource> Shaders,
-                                               const std::string &Text) {
+                                               const std::string &Text, ArrayRef<OptionTag> More) {
   PipelineLayout Layout(Options);
   for (const ShaderSource &Shader : Shaders)
     Layout.addModule(Shader.Buffer->getBuffer(), Shader.Stage);
@@ -514,6 +514,7 @@ RequestResult ShaderDriver::compileRayPipeline(ArrayRef<ShaderSource> Shaders,
       makeEntry(CompileOption::ZCCOptionString, Text.c_str()),
   };
   append_range(Request, Layout.getOptions());
+  append_range(Request, More);
   ResourceNumbers = Layout.getNumbers();
   return run(std::move(Request));
 }

@@ -103,8 +103,10 @@ public:
                      llvm::ArrayRef<CompiledShader> Compiled, bool WantsBinary,
                      llvm::ArrayRef<zcc::MetadataRequest> Questions = {});
 
-  /// Shaders tell what resources there are. Text has the other options, also the shaders.
-  RequestResult compileRayPipeline(llvm::ArrayRef<ShaderSource> Shaders, const std::string &Text);
+  /// Shaders tell what resources there are. Text has the other options, also the shaders, and More
+  /// those that no text has.
+  RequestResult compileRayPipeline(llvm::ArrayRef<ShaderSource> Shaders, const std::string &Text,
+                                   llvm::ArrayRef<zcc::OptionTag> More = {});
 
   /// Links of OpenGL ES programs capture these outputs, behind one another in one buffer or each in
   /// a buffer of its own.

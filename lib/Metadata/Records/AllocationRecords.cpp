@@ -27,7 +27,9 @@ uint32_t ensureCopy(MetadataContext &Context, DeviceAllocation MetadataObject::*
   ObjectSection Section;
   if (uint32_t Failure = Context.getSection(Type, Section))
     return Failure;
-  return allocateShaderDeviceMemory(Context, getBytes(Section), Kind, Object->*Copy);
+  // Those of a collection go back to the driver when the request fails.
+  const auto Allocate = Context.IsCollection ? allocateAndRecord : allocateShaderDeviceMemory;
+  return Allocate(Context, getBytes(Section), Kind, Object->*Copy, nullptr);
 }
 
 uint32_t ensureShaderCodeCopy(MetadataContext &Context) {
@@ -94,6 +96,17 @@ uint32_t fillHandles(MetadataContext &Context, PAVONA_DEVICE_ALLOCATION &Code,
   return MetadataResult::Success;
 }
 
+uint32_t collectCodeAndConstants(MetadataContext &Context, std::vector<DeviceAllocation> &Found) {
+  for (auto ensure : {ensureShaderCodeCopy, ensureDefaultConstantsCopy})
+    if (uint32_t Failure = ensure(Context))
+      return Failure;
+  for (const DeviceAllocation &A :
+       {Context.getObject()->code, Context.getObject()->defaultConstants})
+    if (A.allocationSize)
+      Found.push_back(A);
+  return MetadataResult::Success;
+}
+
 /// All that was put into device memory for the request's objects.
 uint32_t collectAllocations(MetadataContext &Context, std::vector<DeviceAllocation> &Found) {
   auto collect = [&]() -> uint32_t {
@@ -108,6 +121,16 @@ uint32_t collectAllocations(MetadataContext &Context, std::vector<DeviceAllocati
         Found.push_back(A);
     return MetadataResult::Success;
   };
+  if (Context.isAboutCollection())
+    return forEachShaderOfCollection(Context, [&] {
+      const uint32_t Key = Context.getKey();
+      uint32_t Result = collectCodeAndConstants(Context, Found);
+      if (!Result && Context.findObject(Key, StageSlot::Compute)) {
+        Context.selectObject(Key, StageSlot::Compute);
+        Result = collectCodeAndConstants(Context, Found);
+      }
+      return Result;
+    });
   if (!Context.IsProgram)
     return collect();
   const MetadataContext::Selection Former = Context.getSelection();
@@ -138,7 +161,7 @@ uint32_t fillShaderBinary(Filling &F, metadata::PAVONA_SHADER_BINARY &Record) {
 uint32_t fillShaderDeviceAllocations(Filling &F,
                                      metadata::PAVONA_SHADER_DEVICE_ALLOCATIONS &Record) {
   std::vector<PAVONA_DEVICE_ALLOCATION> Found;
-  if (F.Context.IsProgram) {
+  if (F.Context.IsProgram || F.Context.isAboutCollection()) {
     std::vector<DeviceAllocation> Made;
     if (uint32_t Failure = collectAllocations(F.Context, Made))
       return Failure;

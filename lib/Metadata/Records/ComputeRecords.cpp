@@ -28,12 +28,12 @@ uint32_t fillCsInputs(Filling &F, metadata::PAVONA_CS_INPUTS &Record) {
   return MetadataResult::Success;
 }
 
-uint32_t fillCsInputsV2(Filling &F, metadata::PAVONA_CS_INPUTS_V2 &Record) {
+static uint32_t readCsInputsV2(MetadataContext &Context, metadata::PAVONA_CS_INPUTS_V2 &Record) {
   ComputeStageRecord Stage;
   ComputeBuiltinRecord Uniform;
-  if (uint32_t Failure = F.Context.getRecord(SECT_COMPUTE_STAGE, Stage))
+  if (uint32_t Failure = Context.getRecord(SECT_COMPUTE_STAGE, Stage))
     return Failure;
-  if (uint32_t Failure = F.Context.getRecord(SECT_COMPUTE_BUILTINS, Uniform))
+  if (uint32_t Failure = Context.getRecord(SECT_COMPUTE_BUILTINS, Uniform))
     return Failure;
   Record.needsLocalId = Stage.readsLocalId;
   Record.localIdRegID = Stage.localId;
@@ -50,6 +50,23 @@ uint32_t fillCsInputsV2(Filling &F, metadata::PAVONA_CS_INPUTS_V2 &Record) {
     Record.wgSizeUGPRIndex = Uniform.groupSize;
   }
   return MetadataResult::Success;
+}
+
+/// The driver starts all shaders of a collection alike.
+uint32_t fillCsInputsV2(Filling &F, metadata::PAVONA_CS_INPUTS_V2 &Record) {
+  if (!F.Context.isAboutCollection())
+    return readCsInputsV2(F.Context, Record);
+  bool IsFirst = true;
+  return forEachShaderOfCollection(F.Context, [&]() -> uint32_t {
+    metadata::PAVONA_CS_INPUTS_V2 Inputs = {};
+    if (uint32_t Failure = readCsInputsV2(F.Context, Inputs))
+      return Failure;
+    if (IsFirst)
+      Record = Inputs;
+    IsFirst = false;
+    return std::memcmp(&Record, &Inputs, sizeof(Record)) ? MetadataResult::OtherProgram
+                                                         : MetadataResult::Success;
+  });
 }
 
 uint32_t fillCsDesc(Filling &F, metadata::PAVONA_CS_DESC &Record) {

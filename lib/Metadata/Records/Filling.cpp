@@ -13,6 +13,7 @@
 
 #include "Metadata/Records/Filling.h"
 #include "Metadata/Records/StructureCatalogue.h"
+#include "Request/CompileData.h"
 #include "ShaderObject/ShaderObject.h"
 
 using namespace llvm;
@@ -65,6 +66,9 @@ constexpr FillerTable Table;
 
 /// A descriptor of type DescriptorStage with this selector isn't about variables.
 constexpr uint32_t ProgramSelector = 256;
+
+/// The compute shaders that run a whole ray pipeline: one place for each shader of the collection.
+constexpr uint32_t WholePipelines = 80;
 
 void writePointer(void *Field, uint64_t Value) { std::memcpy(Field, &Value, sizeof(Value)); }
 
@@ -282,6 +286,8 @@ void MetadataAnswer::selectProgramObject() {
 uint32_t MetadataAnswer::selectObjects(uint32_t Selector) {
   if (Selector == 0) // whatever is selected
     return 1;
+  if (Selector == WholePipelines)
+    return Context.isAboutCollection() && Context.Compile ? Context.Compile->rayShaders.size() : 0;
   if (!Context.IsProgram && !Context.IsPipelineCollection)
     return 0;
   uint32_t Key = Context.getKey();
@@ -366,13 +372,21 @@ uint32_t MetadataAnswer::dispatchObjects(char *Destination, char *End,
   uint32_t Result = MetadataResult::Success;
   if (Entry.m_IsPointerArray)
     Result = allocateDynamic(sizeof(void *), Count, Destination, Elements, Pointers);
+  const bool IsList = Entry.m_IsPointerArray && Entry.m_Selector == WholePipelines;
   for (uint32_t I = 0; Elements && I != Count; ++I) {
+    if (IsList) {
+      Context.selectObject(I, StageSlot::Compute);
+      if (!Context.getObject())
+        continue;
+    }
     char *Element;
     Result |=
         allocateDynamic(Entry.m_ElementSize, 1, Elements + I * sizeof(void *), Element, Pointers);
     if (Element)
       Result |= dispatchList(Element, Element + Entry.m_ElementSize, Entry.m_Children, I);
   }
+  if (IsList)
+    Context.selectNothing();
   Fixups.insert(Fixups.end(), Pointers.begin(), Pointers.end());
   return Result;
 }

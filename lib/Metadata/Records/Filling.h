@@ -18,6 +18,7 @@
 #define ZCC_METADATA_RECORDS_FILLING_H
 
 #include "Metadata/MetadataContext.h"
+#include "llvm/ADT/STLFunctionalExtras.h"
 #include "llvm/ADT/SmallVector.h"
 #include <vector>
 
@@ -167,6 +168,9 @@ uint32_t Filling::fillArray(uint64_t Count, const T *&Field, Function Fill) {
   }
   return Result;
 }
+
+/// Runs Visit with each shader of a collection as the current object, until it fails.
+uint32_t forEachShaderOfCollection(MetadataContext &Context, llvm::function_ref<uint32_t()> Visit);
 
 #define FILLER(Structure, Function) uint32_t Function(Filling &F, metadata::Structure &Record);
 #include "Metadata/Records/Fillers.def"

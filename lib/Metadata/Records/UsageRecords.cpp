@@ -27,12 +27,14 @@ RegisterCounts getRegisterCounts(const ZGPUShaderInfo &Info) {
   return {Info.fullRegs * 4, Info.halfRegs * 4};
 }
 
-uint32_t fillRegisterUsagePerFiber(Filling &F, metadata::PAVONA_REGISTER_USAGE_PER_FIBER &Record) {
+/// Adds what the current object needs.
+static uint32_t includeRegisterUsage(MetadataContext &Context,
+                                     metadata::PAVONA_REGISTER_USAGE_PER_FIBER &Record) {
   ZGPUShaderInfo Info;
   ObjectSection Attributes;
-  if (uint32_t Failure = F.Context.getRecord(SECT_SHADER_INFO, Info))
+  if (uint32_t Failure = Context.getRecord(SECT_SHADER_INFO, Info))
     return Failure;
-  if (uint32_t Failure = F.Context.getSection(SECT_MESH_VERTEX_ATTRIBUTES, Attributes))
+  if (uint32_t Failure = Context.getSection(SECT_MESH_VERTEX_ATTRIBUTES, Attributes))
     return Failure;
 
   RegisterCounts Counts = getRegisterCounts(Info);
@@ -41,19 +43,19 @@ uint32_t fillRegisterUsagePerFiber(Filling &F, metadata::PAVONA_REGISTER_USAGE_P
     auto Attribute = Attributes.get<MeshVertexAttributeRecord>(I);
     mustHold(Attribute.numComponents + Attribute.registerId);
   }
-  SystemValues Values(F.Context);
-  if (F.Context.isBinning())
+  SystemValues Values(Context);
+  if (Context.isBinning())
     for (uint32_t Input : {Semantic::PrimitiveBuffer, Semantic::SubDrawId})
       if (auto Symbol = Values.find(Input, {SECT_INPUT_SYMBOLS}))
         mustHold(getVirtualRegisterAndComponent(*Symbol) + Symbol->numComponents);
   if (Values.failed())
     return Values.getResult();
 
-  Record.numFullScalarRegsUsed = Counts.Full;
-  Record.numHalfScalarRegsUsed = Counts.Half;
-  Record.scratchSizeInDWORDs = Info.stackSize / 4;
-  Record.usesSingleRegisterPool = bool(Info.flags & ShaderHasSingleRegisterPool);
-  Record.preferPerFiberMode = bool(Info.flags & ShaderPrivateMemoryIsPerFiber);
+  Record.numFullScalarRegsUsed = std::max(Record.numFullScalarRegsUsed, Counts.Full);
+  Record.numHalfScalarRegsUsed = std::max(Record.numHalfScalarRegsUsed, Counts.Half);
+  Record.scratchSizeInDWORDs = std::max(Record.scratchSizeInDWORDs, Info.stackSize / 4);
+  Record.usesSingleRegisterPool |= bool(Info.flags & ShaderHasSingleRegisterPool);
+  Record.preferPerFiberMode |= bool(Info.flags & ShaderPrivateMemoryIsPerFiber);
   if (Info.flags & ShaderHasPrivateRegs) {
     Record.vGPREn = 1;
     Record.minVGSv = Info.privateRegs;
@@ -62,6 +64,13 @@ uint32_t fillRegisterUsagePerFiber(Filling &F, metadata::PAVONA_REGISTER_USAGE_P
     Record.pvgprRatio = Info.privateRegsLayout;
   }
   return MetadataResult::Success;
+}
+
+uint32_t fillRegisterUsagePerFiber(Filling &F, metadata::PAVONA_REGISTER_USAGE_PER_FIBER &Record) {
+  if (!F.Context.isAboutCollection())
+    return includeRegisterUsage(F.Context, Record);
+  return forEachShaderOfCollection(F.Context,
+                                   [&] { return includeRegisterUsage(F.Context, Record); });
 }
 
 /// A binning object can share the constants of its rendering variant. Then this is that one's slot.

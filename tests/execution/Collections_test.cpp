@@ -1,0 +1,130 @@
+// What a driver learns about the shaders of a ray pipeline, and whether it can keep them.
+
+#include "../../tools/zcc/RayPrograms.h"
+#include "Foundation/RayStages.h"
+#include "Foundation/StageRecords.h"
+#include "Metadata/Containers/ObjectBinary.h"
+#include "Metadata/Records/StructureTrees.h"
+#include "ShaderObject/ShaderObject.h"
+#include <gtest/gtest.h>
+
+using namespace llvm;
+using namespace zcc;
+using namespace zgpu;
+
+namespace {
+
+/// The standard record of collections.
+struct Collection {
+  metadata::ALLOCATION allocation;
+  metadata::PAVONA_SHADER_DEVICE_TYPED_ALLOCATIONS allocations;
+  metadata::PAVONA_SHADER_COLLECTION_SHADER_LIST shaders;
+  metadata::PAVONA_SHADER_COLLECTION_DATA data;
+  metadata::PAVONA_CS_INPUTS_V2 inputs;
+  metadata::PAVONA_REGISTER_USAGE_PER_FIBER registers;
+  metadata::PAVONA_COLLECTION_HIT_GROUP_LIST hitGroups;
+  const void *const *wholePipelines;
+};
+static_assert(offsetof(Collection, wholePipelines) == 200);
+
+struct Collections : testing::Test {
+  ShaderDriver Driver{findChip("q100v1")->getChipId(), 2, "", Recording::Kept};
+  Collection *Answer = nullptr;
+  OutputRecord Binary = {};
+  const MetadataRequest Question = {getRecordTree(StandardRecord::Collection),
+                                    reinterpret_cast<void **>(&Answer)};
+
+  template <typename T> static OptionTag makeEntry(uint32_t Tag, const T &Value) {
+    return {Tag, 0, reinterpret_cast<uintptr_t>(&Value)};
+  }
+
+  BuiltRayPipeline build(std::vector<std::string> Shaders, StringRef Options) {
+    std::vector<std::string> Files;
+    for (const std::string &Name : Shaders)
+      Files.push_back(RAYS_DIR "/" + Name + ".spv");
+    BuiltRayPipeline Pipeline =
+        buildRayPipeline(Driver, Files, Options,
+                         {makeEntry(CompileOption::OutputMetadata, Question),
+                          makeEntry(CompileOption::ProgramBinaryResult, Binary)});
+    EXPECT_TRUE(Pipeline.IsDone) << Pipeline.Log << Pipeline.Messages;
+    return Pipeline;
+  }
+
+  RequestResult load(StringRef Bytes) {
+    const CSizedBuf Stored = {Bytes.data(), Bytes.size()};
+    Answer = nullptr;
+    return Driver.compileRayPipeline({}, "",
+                                     {makeEntry(CompileOption::OutputMetadata, Question),
+                                      makeEntry(CompileOption::ProgramBinary, Stored)});
+  }
+};
+
+const std::vector<std::string> Mirrors = {"shade.rgen", "sky.rmiss", "lamp.rmiss", "shade.rchit"};
+
+TEST_F(Collections, TellOfEachShader) {
+  const BuiltRayPipeline Pipeline = build(Mirrors, "EnablePerPipelineTraversal=1");
+  ASSERT_TRUE(Answer);
+  ASSERT_EQ(Answer->shaders.numShaders, 5u);
+  EXPECT_EQ(Answer->shaders.numBuiltInShaders, 1u);
+  EXPECT_FALSE(Answer->shaders.symbolTable);
+  EXPECT_EQ(Answer->data.localSizeX * Answer->data.localSizeY * Answer->data.localSizeZ, 64u);
+  uint32_t MostRegisters = 0;
+  for (unsigned I = 0; I != Pipeline.Shaders.size(); ++I) {
+    const auto &Shader = Answer->shaders.shaders[I];
+    ShaderObject Object;
+    ASSERT_TRUE(readShaderObject(Pipeline.Shaders[I].Object, Object));
+    const auto States = Object.records<SubstateRecord>(SECT_SUBSTATES);
+    EXPECT_EQ(Shader.shaderType, Pipeline.Shaders[I].Kind);
+    EXPECT_EQ(Shader.shaderCRC, I + 1);
+    EXPECT_GE(Shader.shaderHandles->hwShader.allocationSize,
+              Object.sections[SECT_SHADER_CODE].bytes.size());
+    ASSERT_EQ(Shader.numSubStates, States.size());
+    for (unsigned S = 0; S != States.size(); ++S) {
+      EXPECT_EQ(Shader.subStates[S].instructionOffset, States[S].firstWord);
+      EXPECT_NE(Shader.subStates[S].substateCRC, 0u);
+      MostRegisters =
+          std::max(MostRegisters, Shader.subStates[S].registerUsagePerFiber->numFullScalarRegsUsed);
+    }
+  }
+  EXPECT_GE(Answer->registers.numFullScalarRegsUsed, MostRegisters);
+}
+
+TEST_F(Collections, TellOfShadersWithoutObjects) {
+  build({"picture.rgen", "sky.rmiss", "lamp.rmiss", "surface.rchit"},
+        "EnableRPInlining=1 EnableRayPipelineComputeUberShader=1");
+  ASSERT_TRUE(Answer);
+  EXPECT_EQ(Answer->shaders.numShaders, 4u);
+  EXPECT_EQ(Answer->shaders.numInlinedShaders, 3u);
+  EXPECT_EQ(Answer->shaders.shaders[1].shaderType, RayStage::Miss);
+  EXPECT_EQ(Answer->shaders.shaders[2].fixedSubstateID, 0x3F1u);
+  EXPECT_FALSE(Answer->shaders.shaders[1].shaderHandles);
+  EXPECT_TRUE(Answer->wholePipelines[0]);
+  EXPECT_FALSE(Answer->wholePipelines[1]);
+  EXPECT_TRUE(
+      Driver.getLog().contains("<CollectionOBJ index=1 stage=Miss FixedSubstateID=0xfffffff0>\n"));
+}
+
+TEST_F(Collections, ComeBackFromABinary) {
+  build(Mirrors, "");
+  const std::string Bytes(static_cast<char *>(Binary.address), Binary.size);
+  std::vector<uint32_t> Checksums;
+  for (unsigned I = 0; I != Answer->shaders.numShaders; ++I)
+    Checksums.push_back(Answer->shaders.shaders[I].hwCRC);
+  ASSERT_TRUE(load(Bytes).IsDone);
+  ASSERT_TRUE(Answer);
+  ASSERT_EQ(Answer->shaders.numShaders, Checksums.size());
+  for (unsigned I = 0; I != Checksums.size(); ++I)
+    EXPECT_EQ(Answer->shaders.shaders[I].hwCRC, Checksums[I]);
+
+  // Damaged ones are refused, or are still whole as far as anybody can see.
+  for (size_t Size = 0; Size < Bytes.size(); Size += Bytes.size() / 20)
+    EXPECT_FALSE(load(Bytes.substr(0, Size)).IsDone) << Size;
+  for (size_t Byte = 0; Byte < Bytes.size();
+       Byte += Byte < 40 || Byte > Bytes.size() - 900 ? 4 : 4999) {
+    std::string Damaged = Bytes;
+    Damaged[Byte] ^= 0xFF;
+    load(Damaged);
+  }
+}
+
+} // namespace

@@ -148,16 +148,19 @@ enum { ElementAndWord = 21 }; // a buffer of structures, found by its descriptor
     value = load(ElementAndWord, 7, slot, place);                                                  \
     break;                                                                                         \
   }                                                                                                \
-  return value;
+  return value
 
-SHARED static uint1 loadWordOf(uint set, uint slot, uint instance,
-                               uint at){FROM_SET(uint1, loadWord, set, slot, instance, at)} SHARED
-    static uint2 loadPairOf(uint set, uint slot, uint instance,
-                            uint at){FROM_SET(uint2, loadPair, set, slot, instance, at)} SHARED
-    static uint3 loadThreeOf(uint set, uint slot, uint instance,
-                             uint at){FROM_SET(uint3, loadThree, set, slot, instance, at)} SHARED
-    static uint4 loadRowOf(uint set, uint slot, uint instance, uint at) {
-  FROM_SET(uint4, loadRow, set, slot, instance, at)
+SHARED static uint1 loadWordOf(uint set, uint slot, uint instance, uint at) {
+  FROM_SET(uint1, loadWord, set, slot, instance, at);
+}
+SHARED static uint2 loadPairOf(uint set, uint slot, uint instance, uint at) {
+  FROM_SET(uint2, loadPair, set, slot, instance, at);
+}
+SHARED static uint3 loadThreeOf(uint set, uint slot, uint instance, uint at) {
+  FROM_SET(uint3, loadThree, set, slot, instance, at);
+}
+SHARED static uint4 loadRowOf(uint set, uint slot, uint instance, uint at) {
+  FROM_SET(uint4, loadRow, set, slot, instance, at);
 }
 
 /// Handles of such structures have this bit, and the set below it. Without it they are the upper

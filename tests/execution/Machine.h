@@ -74,8 +74,8 @@ struct Memory {
   std::map<unsigned, float> Samplers; ///< what each adds to its samples
   std::map<unsigned, uint64_t>
       Scenes; ///< addresses that descriptors of acceleration structures hold
-  /// Bytes of a scene's descriptor, and of an instance.
-  static constexpr unsigned SceneInstances = 16, SceneTree = 24, InstanceSize = 128;
+  /// Bytes of a scene's descriptor. The stride of instances is in words.
+  static constexpr unsigned SceneStride = 8, SceneInstances = 16, SceneTree = 24;
   bool CountsBufferBytes = false; ///< the driver describes buffers as rows of bytes, not words
   bool AreScenesBound = false;    ///< what is found there are trees, and instances come as a buffer
 

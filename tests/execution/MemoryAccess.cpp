@@ -339,9 +339,12 @@ void Machine::loadInstance(const ISAInstruction &I, Lane &L, uint64_t Scene) {
   ++Word.number;
   const uint64_t First = 4 * uint64_t(readRegister(L, Word, false));
   uint64_t Address = 0;
-  if (const uint8_t *Bytes = findBytes(ISASpace::G, L, Scene + Memory::SceneInstances, 8, false))
-    memcpy(&Address, Bytes, 8);
-  Address += uint64_t(Instance) * Memory::InstanceSize + First;
+  uint16_t Stride = 0;
+  if (const uint8_t *Bytes = findBytes(ISASpace::G, L, Scene, Memory::SceneInstances + 8, false)) {
+    memcpy(&Stride, Bytes + Memory::SceneStride, 2);
+    memcpy(&Address, Bytes + Memory::SceneInstances, 8);
+  }
+  Address += uint64_t(Instance) * Stride * 4 + First;
   for (unsigned N = 0; N < std::max(1u, M.count); ++N) {
     uint32_t Value = 0;
     if (const uint8_t *Bytes = findBytes(ISASpace::G, L, Address + 4 * N, 4, false))

@@ -55,6 +55,9 @@ class Module(ModuleWriter):
         self.scenes = [random_scene(R.randrange(1 << 30)) for _ in range(R.choice([1, 1, 2, 3]))]
         self.form, self.is_wide, self.is_bound = R.randrange(4), R.random() < 0.3, R.random() < 0.25
         self.first_address = 0x240000000 if self.is_wide else 0x40000000
+        more = random.Random(f'options {seed}')
+        self.shift = more.choice([(0, 0, 0), (1.5, -2.25, 0.5)])
+        self.stride = more.choice([128, 128, 160])
         # How the shader finds a scene: a variable, an element of an array, or an address.
         self.way = R.choice(['variable', 'array', 'array', 'address']) if len(self.scenes) > 1 else R.choice(
             ['variable', 'address'])
@@ -350,7 +353,7 @@ def write(seed, num_rays):
     files = {name: module.finish(), name + '.test': module.test}
     for n, scene in enumerate(module.scenes):
         files[f'scene{n}.bin'] = make_scene(scene, module.first_address + n * DISTANCE, bool(module.form & 1),
-                                            bool(module.form & 2))
+                                            bool(module.form & 2), module.shift, module.stride)
     return module, files
 
 
@@ -363,6 +366,8 @@ def main(tool, first, count, *options, num_rays=64):
         words = ['--chip', R.choice(CHIPS), f'-O{R.randrange(4)}']
         return words + seeds.list_options([f'EnablePackingTlas={module.form & 1}', f'InstanceDescType={module.form >> 1}',
                                            f'Use64BitAddr={int(module.is_wide)}',
+                                           f'EnableBlasObjShift={int(any(module.shift))}',
+                                           f'EnableDriverControledASharpInstDescSize={int(module.stride != 128)}',
                                            f'UseIndirectASharp={int(not module.is_bound)}', *options])
     return seeds.run_programs(lambda seed: [written.pop(seed)], tool, first, count, get_arguments)
 

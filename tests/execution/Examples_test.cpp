@@ -56,6 +56,8 @@ TEST_P(ExecutionOn, Modules) {
   addModules(MODULES_DIR, Files);
   if (Chip != "p1100v1")
     addModules(MODULES_DIR "/since-loon", Files);
+  if (Chip == "q100v1")
+    addModules(MODULES_DIR "/with-traversal-unit", Files);
   llvm::sort(Files);
   for (const std::string &File : Files) {
     auto Buffer = MemoryBuffer::getFile(File);

@@ -262,6 +262,7 @@ private:
 
   // RayAccess.cpp
   void intersectRay(const ISAInstruction &I, Lane &L);
+  void findLeaf(const ISAInstruction &I, Lane &L);
   std::array<uint32_t, 5> lookAtNode(uint64_t Tree, uint32_t NodeWord,
                                      const std::array<float, 8> &Packet, uint32_t Word);
 

@@ -630,6 +630,9 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
     case Opcode::RAY_INTERSECTION:
       intersectRay(I, *L);
       break;
+    case Opcode::TREE_TRAVERSAL:
+      findLeaf(I, *L);
+      break;
     case Opcode::LDGEN:
     case Opcode::STGEN:
     case Opcode::LDG:

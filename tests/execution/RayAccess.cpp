@@ -181,4 +181,63 @@ void Machine::intersectRay(const ISAInstruction &I, Lane &L) {
     write(L, I.dsts[0], Result[N], N);
 }
 
+//===----------------------------------------------------------------------===//
+// Whole searches
+//===----------------------------------------------------------------------===//
+
+/// Finds the next leaf. The children that are still to be visited come from memory: four bits for
+/// each level, from the root on.
+void Machine::findLeaf(const ISAInstruction &I, Lane &L) {
+  ISARegisterRef Reg = I.dsts[0].value.reg;
+  std::array<uint32_t, 12> Block; // tree, root, ray, flags
+  for (uint32_t &Word : Block) {
+    Word = readRegister(L, Reg, false);
+    ++Reg.number;
+  }
+  ISARegisterRef Place = I.srcs[1].value.reg, High = Place;
+  ++High.number;
+  const uint8_t *Given = Mem.findGlobal(
+      readRegister(L, Place, false) | uint64_t(readRegister(L, High, false)) << 32, 16);
+  if (!Given)
+    return fault("has no memory for the way through a scene");
+  std::array<uint8_t, 16> Trail;
+  memcpy(Trail.data(), Given, Trail.size());
+  auto isOpen = [&](unsigned Level) { return Trail[Level / 2] >> Level % 2 * 4 & 15; };
+  auto setOpen = [&](unsigned Level, unsigned Children) {
+    for (unsigned Below = Level; Below != 32; ++Below) {
+      const unsigned Shift = Below % 2 * 4;
+      Trail[Below / 2] = (Trail[Below / 2] & ~(15 << Shift)) | (Below == Level ? Children : 15)
+                                                                   << Shift;
+    }
+  };
+
+  std::array<float, 8> Packet;
+  memcpy(Packet.data(), &Block[3], sizeof(Packet));
+  const uint64_t Tree = Block[0] | uint64_t(Block[1]) << 32;
+  for (;;) {
+    uint32_t Node = Block[2];
+    unsigned Level = 0;
+    RayAnswer Seen;
+    for (;; ++Level) {
+      const unsigned Asked = isOpen(Level);
+      Seen = lookAtNode(Tree, Node, Packet, (Block[11] & ~15u) | Asked);
+      if (!Seen[0] || Seen[0] & IsResult)
+        break;
+      const unsigned Child = countTrailingZeros(Seen[0] / Met);
+      setOpen(Level, Asked >> Child << Child);
+      Node = Seen[1 + Child];
+    }
+    if (Level) {
+      const unsigned Rest = isOpen(Level - 1);
+      setOpen(Level - 1, Rest & (Rest - 1));
+    }
+    if (Seen[0] || !Level) {
+      Block[2] = Node;
+      for (unsigned N = 0; N != Block.size(); ++N)
+        write(L, I.dsts[0], Block[N], N);
+      return write(L, I.dsts[1], Seen[0]);
+    }
+  }
+}
+
 } // namespace zgpu::execution

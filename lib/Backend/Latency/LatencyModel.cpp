@@ -92,9 +92,10 @@ Requirements LatencyCalculator::getMaxRequirements(Type T, LatencyReg Reg) const
   case Type::LDST_LOCAL_DST:
   case Type::LDST_LOCAL_SRC:
   case Type::RTU_SRC0:
-  case Type::TTU_DST:
   case Type::TTU_SRC:
     return Short;
+  case Type::TTU_DST:
+    return Both;
   case Type::LM_BLOCK_LOAD:
   case Type::TEX_DST:
   case Type::TEX_INFO_DST:
@@ -190,8 +191,9 @@ Requirements LatencyCalculator::getRequirements(Type P, LatencyReg PredReg, Type
     return getALURequirements(PredReg, S, SuccReg, Flags);
   case Type::EFU_DST:
   case Type::LDST_LOCAL_DST:
-  case Type::TTU_DST:
     return Short;
+  case Type::TTU_DST: // a search reads memory, and its registers are also sources
+    return Both;
   case Type::EFU_SRC:
     return WriteBut(Short, Type::EFU_DST);
   case Type::TEX_DST:

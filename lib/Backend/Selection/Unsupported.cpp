@@ -35,21 +35,6 @@ namespace zgpu {
 [[gnu::weak]] bool ZGPUHandleRBI(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }
-[[gnu::weak]] bool ZGPUHandleLdRayStk(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleTTU(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleTTUBegin(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleTTUEnd(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
-[[gnu::weak]] bool ZGPUHandleTTUInit(ZGPUFastISel &S, const CallInst &Call) {
-  S.reportUnsupported(Call);
-}
 [[gnu::weak]] bool ZGPUHandleGetPipeInfo(ZGPUFastISel &S, const CallInst &Call) {
   S.reportUnsupported(Call);
 }

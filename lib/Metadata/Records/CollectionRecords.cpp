@@ -12,6 +12,7 @@
 #include "Metadata/Records/StructureTrees.h"
 #include "RayPipeline/PipelineRecord.h"
 #include "Request/CompileData.h"
+#include "ShaderObject/Records.h"
 
 using namespace llvm;
 using namespace zgpu;

@@ -6,6 +6,11 @@
 //
 // It reads all its operands late, so their registers are kept up to the result's first use.
 //
+// The traversal unit goes on by itself until it finds a leaf. It works in twelve registers, which
+// it changes. They are the same for all searches of a shader:
+//
+//   ttu(%a, %b, %c, %d, %e, %f, %g)  =>  tree_traversal r20.x, r0.x, r20.x, r1.x
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
@@ -13,6 +18,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleQueries.h"
 
 using namespace llvm;
 
@@ -62,6 +68,72 @@ bool ZGPUHandleRTU(ZGPUFastISel &S, const CallInst &Call) {
     MIB.addReg(Reg);
   MIB.addImm(NumUnitResults).addImm(Mod::ComponentX);
   S.emitExtendRegUses(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Sources);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// The traversal unit
+//===----------------------------------------------------------------------===//
+
+bool ZGPUHandleTTU(ZGPUFastISel &S, const CallInst &Call) {
+  assert(!S.ZTM.isTTUFromInlineAsm() && "Expect either InlineAsm or intrinsic, not both");
+  if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_RAY_TRAVERSAL))
+    S.reportUnsupported(Call);
+  static constexpr unsigned Lengths[] = {3, 4, 4, 1}, NumParameters = 3;
+  const bool IsKernel = isKernelModule(Call.getModule());
+  const Register Block = IsKernel ? ZGPU::R20_a : ZGPU::R2_a;
+
+  SmallVector<Register, 12> Values;
+  for (unsigned I = 0; I != array_lengthof(Lengths); ++I) {
+    const Value *Operand = Call.getArgOperand(I);
+    auto *Vector = dyn_cast<FixedVectorType>(Operand->getType());
+    const unsigned operandLength = Vector ? Vector->getNumElements() : 1, length = Lengths[I];
+    assert(operandLength == length);
+    const Register First = getValueGroup(S, Operand);
+    for (unsigned Element = 0; Element != length; ++Element)
+      Values.push_back(First + Element);
+  }
+  const Register Parameters =
+      S.createResultRegs(&ZGPU::FullRCRegClass, NumParameters, ZGPURI::RegMustVec);
+  for (unsigned I = 0; I != NumParameters; ++I)
+    S.emit(ZGPU::IMOVrr, Parameters + I)
+        .addReg(getValueGroup(S, Call.getArgOperand(array_lengthof(Lengths) + I)))
+        .addImm(Mod::ComponentX);
+
+  const Register Result = S.getRegForValue(&Call);
+  for (unsigned I = 0; I != Values.size(); ++I)
+    S.emit(ZGPU::IMOVrr, Block + I).addReg(Values[I]).addImm(Mod::ComponentX);
+  MachineInstrBuilder MIB = S.emit(ZGPU::TREE_TRAVERSAL, Result + Values.size());
+  for (unsigned I = 0; I != Values.size(); ++I)
+    MIB.addReg(Block + I);
+  for (unsigned I = 0; I != NumParameters; ++I)
+    MIB.addReg(Parameters + I);
+  MIB.addImm(Mod::ComponentX);
+  for (unsigned I = 0; I != Values.size(); ++I)
+    MIB.addReg(Block + I, RegState::ImplicitDefine);
+  for (unsigned I = 0; I != Values.size(); ++I)
+    S.emit(ZGPU::IMOVrr, Result + I).addReg(Block + I).addImm(Mod::ComponentX);
+  return true;
+}
+
+// Marks of a search. Its registers are free between two searches anyway.
+bool ZGPUHandleTTUInit(ZGPUFastISel &S, const CallInst &Call) {
+  S.emit(ZGPU::IMOVri, S.getRegForValue(&Call)).addImm(0).addImm(Mod::ComponentX);
+  return true;
+}
+bool ZGPUHandleTTUBegin(ZGPUFastISel &S, const CallInst &Call) {
+  return ZGPUHandleTTUInit(S, Call);
+}
+bool ZGPUHandleTTUEnd(ZGPUFastISel &, const CallInst &) { return true; }
+
+/// Registers for a stack of nodes, with whatever is in them.
+bool ZGPUHandleLdRayStk(ZGPUFastISel &S, const CallInst &Call) {
+  constexpr unsigned StackSize = 16;
+  assert(cast<FixedVectorType>(Call.getType())->getNumElements() == StackSize &&
+         "Incorrect return type for ldraystk");
+  const Register First = S.getRegForValue(&Call);
+  for (unsigned I = 0; I != StackSize; ++I)
+    S.emit(ZGPU::CREATE_REGi, First + I).addImm(0).addImm(ZGPU::IMOVri).addImm(Mod::ComponentX);
   return true;
 }
 

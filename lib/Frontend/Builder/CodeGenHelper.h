@@ -562,24 +562,6 @@ public:
   /// with a branch to JoinBlock.
   bool beginBoundedEmit(llvm::BasicBlock *&EmitBlock, llvm::BasicBlock *&JoinBlock);
 
-  //===--- Cooperative matrices: CooperativeMatrix.cpp -----------------------===//
-
-  // The first argument says how memory is accessed, or which operands have a sign.
-  llvm::Value *generateCoopMatLoad(uint64_t AccessWord, Operand *Pointer, Operand *Stride,
-                                   Operand *Layout, llvm::Type *ComponentTy);
-  void generateCoopMatStore(uint64_t AccessWord, Operand *Pointer, llvm::Value *Matrix,
-                            Operand *Stride, Operand *Layout);
-  llvm::Value *generateCoopMatMulAdd(uint64_t OperandsMask, llvm::Value *A, llvm::Value *B,
-                                     llvm::Value *Acc, llvm::Type *ComponentTy);
-  llvm::Value *annotateCoopMatLayout(llvm::Value *Matrix, Operand *Rows, Operand *Columns,
-                                     uint64_t AttributeWord, llvm::Value *Layout);
-  llvm::Value *generateCoopMatLayoutConvert(llvm::Value *From, llvm::Value *To,
-                                            llvm::Value *Matrix);
-  llvm::Value *generateCoopMatGetDepth(Operand *Columns, Operand *Rows,
-                                       const SPVTypeRecord &ComponentType, Operand *Use,
-                                       Operand *Scope);
-  static unsigned getCoopMatComponentTypeCode(const SPVTypeRecord &Type);
-
   //===--- Rays: RayQueries.cpp ----------------------------------------------===//
 
   /// The functions that are linked into shaders with rays, ready to build at the end of the current

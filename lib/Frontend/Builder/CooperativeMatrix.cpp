@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/CooperativeMatrix.h"
 #include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Symbols/TypeManager.h"
@@ -24,59 +25,62 @@ static Value *getFirstComponent(CodeGenHelper &Builder, Operand *O) {
   return Builder.getOperandValue(O).mValues[0];
 }
 
-Value *CodeGenHelper::generateCoopMatLoad(uint64_t AccessWord, Operand *Pointer, Operand *Stride,
-                                          Operand *Layout, Type *ComponentTy) {
+Value *generateCoopMatLoad(CodeGenHelper &Builder, uint64_t AccessWord, Operand *Pointer,
+                           Operand *Stride, Operand *Layout, Type *ComponentTy) {
   assert((ComponentTy->isIntegerTy() || ComponentTy->isFloatingPointTy()) &&
          "componentType->isIntegerTy() || componentType->isFloatingPointTy()");
   assert(Layout && "layoutOpnd");
   Value *Address = getMatrixAddress(Pointer);
-  return callIntrinsic(zgpu::Intrinsic::zgpu_coopmat_load,
-                       {getCoopMatVectorType(ComponentTy), Address->getType()},
-                       {ConstantInt::get(mInt64Ty, AccessWord), Address,
-                        Stride ? getFirstComponent(*this, Stride) : UndefValue::get(mInt32Ty),
-                        getFirstComponent(*this, Layout)});
+  return Builder.callIntrinsic(
+      zgpu::Intrinsic::zgpu_coopmat_load,
+      {Builder.getCoopMatVectorType(ComponentTy), Address->getType()},
+      {ConstantInt::get(Builder.mInt64Ty, AccessWord), Address,
+       Stride ? getFirstComponent(Builder, Stride) : UndefValue::get(Builder.mInt32Ty),
+       getFirstComponent(Builder, Layout)});
 }
 
-void CodeGenHelper::generateCoopMatStore(uint64_t AccessWord, Operand *Pointer, Value *Matrix,
-                                         Operand *Stride, Operand *Layout) {
+void generateCoopMatStore(CodeGenHelper &Builder, uint64_t AccessWord, Operand *Pointer,
+                          Value *Matrix, Operand *Stride, Operand *Layout) {
   assert(Layout && "layoutOpnd");
   Value *Address = getMatrixAddress(Pointer);
-  callIntrinsic(zgpu::Intrinsic::zgpu_coopmat_store, {Address->getType(), Matrix->getType()},
-                {ConstantInt::get(mInt64Ty, AccessWord), Address,
-                 Stride ? getFirstComponent(*this, Stride) : UndefValue::get(mInt32Ty),
-                 getFirstComponent(*this, Layout), Matrix});
+  Builder.callIntrinsic(
+      zgpu::Intrinsic::zgpu_coopmat_store, {Address->getType(), Matrix->getType()},
+      {ConstantInt::get(Builder.mInt64Ty, AccessWord), Address,
+       Stride ? getFirstComponent(Builder, Stride) : UndefValue::get(Builder.mInt32Ty),
+       getFirstComponent(Builder, Layout), Matrix});
 }
 
-Value *CodeGenHelper::generateCoopMatMulAdd(uint64_t OperandsMask, Value *A, Value *B, Value *Acc,
-                                            Type *ComponentTy) {
-  return callIntrinsic(
+Value *generateCoopMatMulAdd(CodeGenHelper &Builder, uint64_t OperandsMask, Value *A, Value *B,
+                             Value *Acc, Type *ComponentTy) {
+  return Builder.callIntrinsic(
       zgpu::Intrinsic::zgpu_coopmat_muladd,
-      {getCoopMatVectorType(ComponentTy), A->getType(), B->getType(), Acc->getType()},
-      {ConstantInt::get(mInt64Ty, OperandsMask), A, B, Acc});
+      {Builder.getCoopMatVectorType(ComponentTy), A->getType(), B->getType(), Acc->getType()},
+      {ConstantInt::get(Builder.mInt64Ty, OperandsMask), A, B, Acc});
 }
 
-Value *CodeGenHelper::annotateCoopMatLayout(Value *Matrix, Operand *Rows, Operand *Columns,
-                                            uint64_t AttributeWord, Value *Layout) {
-  return callIntrinsic(zgpu::Intrinsic::zgpu_coopmat_layout_annotate, Matrix->getType(),
-                       {ConstantInt::get(mInt64Ty, AttributeWord), getFirstComponent(*this, Rows),
-                        getFirstComponent(*this, Columns), Layout, Matrix});
+Value *annotateCoopMatLayout(CodeGenHelper &Builder, Value *Matrix, Operand *Rows, Operand *Columns,
+                             uint64_t AttributeWord, Value *Layout) {
+  return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_coopmat_layout_annotate, Matrix->getType(),
+                               {ConstantInt::get(Builder.mInt64Ty, AttributeWord),
+                                getFirstComponent(Builder, Rows),
+                                getFirstComponent(Builder, Columns), Layout, Matrix});
 }
 
-Value *CodeGenHelper::generateCoopMatLayoutConvert(Value *From, Value *To, Value *Matrix) {
-  return callIntrinsic(zgpu::Intrinsic::zgpu_malu_layout_convert, Matrix->getType(),
-                       {From, To, Matrix});
+Value *generateCoopMatLayoutConvert(CodeGenHelper &Builder, Value *From, Value *To, Value *Matrix) {
+  return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_malu_layout_convert, Matrix->getType(),
+                               {From, To, Matrix});
 }
 
-Value *CodeGenHelper::generateCoopMatGetDepth(Operand *Columns, Operand *Rows,
-                                              const SPVTypeRecord &ComponentType, Operand *Use,
-                                              Operand *Scope) {
-  return callIntrinsic(zgpu::Intrinsic::zgpu_coopmat_get_depth, {},
-                       {ConstantInt::get(mInt32Ty, getCoopMatComponentTypeCode(ComponentType)),
-                        getFirstComponent(*this, Columns), getFirstComponent(*this, Rows),
-                        getFirstComponent(*this, Use), getFirstComponent(*this, Scope)});
+Value *generateCoopMatGetDepth(CodeGenHelper &Builder, Operand *Columns, Operand *Rows,
+                               const SPVTypeRecord &ComponentType, Operand *Use, Operand *Scope) {
+  return Builder.callIntrinsic(
+      zgpu::Intrinsic::zgpu_coopmat_get_depth, {},
+      {ConstantInt::get(Builder.mInt32Ty, getCoopMatComponentTypeCode(ComponentType)),
+       getFirstComponent(Builder, Columns), getFirstComponent(Builder, Rows),
+       getFirstComponent(Builder, Use), getFirstComponent(Builder, Scope)});
 }
 
-unsigned CodeGenHelper::getCoopMatComponentTypeCode(const SPVTypeRecord &Type) {
+unsigned getCoopMatComponentTypeCode(const SPVTypeRecord &Type) {
   assert((Type.kind == SPVTypeKind::Float || Type.kind == SPVTypeKind::Int) &&
          "type->isFloat() || type->isInt()");
   const unsigned Log2Bytes = Log2_32(Type.data1 / 8); // data1 is the width

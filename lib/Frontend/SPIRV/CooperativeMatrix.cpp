@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/CooperativeMatrix.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -59,11 +60,11 @@ const SPVTypeRecord &SPVCodegen::getCoopMatType(uint32_t valueId) const {
 }
 
 Value *SPVCodegen::annotateCoopMat(Value *V, const SPVTypeRecord &Type) {
-  const uint64_t Attributes = (getConstantValue(Type.data4) & 3) |
-                              mCGHelper.getCoopMatComponentTypeCode(getType(Type.data1)) << 2;
-  return mCGHelper.annotateCoopMatLayout(V, getIdOperand(Type.data3[0]),
-                                         getIdOperand(Type.data3[1]), Attributes,
-                                         UndefValue::get(mCGHelper.mInt32Ty));
+  const uint64_t Attributes =
+      (getConstantValue(Type.data4) & 3) | getCoopMatComponentTypeCode(getType(Type.data1)) << 2;
+  return annotateCoopMatLayout(mCGHelper, V, getIdOperand(Type.data3[0]),
+                               getIdOperand(Type.data3[1]), Attributes,
+                               UndefValue::get(mCGHelper.mInt32Ty));
 }
 
 /// Each use of a matrix has an annotation of its own.
@@ -91,9 +92,9 @@ bool SPVCodegen::emitCoopMatLength(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   const SPVTypeRecord &Type = getType(operands[0]);
   assert(Type.kind == SPVTypeKind::CooperativeMatrix && "dataType->isCooperativeMatrix()");
-  Value *Length = mCGHelper.generateCoopMatGetDepth(
-      getIdOperand(Type.data3[1]), getIdOperand(Type.data3[0]), getType(Type.data1),
-      getIdOperand(Type.data4), getIdOperand(Type.data2));
+  Value *Length = generateCoopMatGetDepth(mCGHelper, getIdOperand(Type.data3[1]),
+                                          getIdOperand(Type.data3[0]), getType(Type.data1),
+                                          getIdOperand(Type.data4), getIdOperand(Type.data2));
   return setValue(R.id, mCGHelper.createOperand(LLVMOperand(Length), R.flags));
 }
 
@@ -123,17 +124,18 @@ bool SPVCodegen::emitCoopMatLoad(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   const uint64_t Access =
       getCoopMatAccess(operands[0], operands.drop_front(std::min<size_t>(operands.size(), 3)));
-  Value *Matrix = mCGHelper.generateCoopMatLoad(
-      Access, getIdOperand(operands[0]), operands.size() > 2 ? getIdOperand(operands[2]) : nullptr,
-      getIdOperand(operands[1]), mCGHelper.getLLVMTypeForTypeId(R.type->data1, R.isRelaxed()));
+  Value *Matrix = generateCoopMatLoad(mCGHelper, Access, getIdOperand(operands[0]),
+                                      operands.size() > 2 ? getIdOperand(operands[2]) : nullptr,
+                                      getIdOperand(operands[1]),
+                                      mCGHelper.getLLVMTypeForTypeId(R.type->data1, R.isRelaxed()));
   return setCoopMatValue(R, annotateCoopMat(Matrix, *R.type));
 }
 
 bool SPVCodegen::emitCoopMatStore(SPVWords operands) {
   const uint64_t Access =
       getCoopMatAccess(operands[0], operands.drop_front(std::min<size_t>(operands.size(), 4)));
-  mCGHelper.generateCoopMatStore(
-      Access, getIdOperand(operands[0]), getAnnotatedCoopMatValue(operands[1]),
+  generateCoopMatStore(
+      mCGHelper, Access, getIdOperand(operands[0]), getAnnotatedCoopMatValue(operands[1]),
       operands.size() > 3 ? getIdOperand(operands[3]) : nullptr, getIdOperand(operands[2]));
   return true;
 }
@@ -143,8 +145,8 @@ bool SPVCodegen::emitCoopMatMulAdd(SPVWords operands) {
   Value *Values[3];
   for (unsigned I = 0; I != 3; ++I)
     Values[I] = getAnnotatedCoopMatValue(operands[I]);
-  Value *Matrix = mCGHelper.generateCoopMatMulAdd(
-      operands.size() > 3 ? operands[3] & 31 : 0, Values[0], Values[1], Values[2],
+  Value *Matrix = generateCoopMatMulAdd(
+      mCGHelper, operands.size() > 3 ? operands[3] & 31 : 0, Values[0], Values[1], Values[2],
       mCGHelper.getLLVMTypeForTypeId(R.type->data1, R.isRelaxed()));
   getModule()->getOrInsertNamedMetadata("zgpu.has.coop.mat.muladd");
   return setCoopMatValue(R, annotateCoopMat(Matrix, *R.type));
@@ -253,8 +255,8 @@ bool SPVCodegen::emitCompositeConstructCoopMat(SPVWords operands) {
   assert(R.type->kind == SPVTypeKind::CooperativeMatrix && "dataType->isCooperativeMatrix()");
   llvm::Type *ComponentTy = mCGHelper.getLLVMTypeForTypeId(R.type->data1, R.isRelaxed());
   Value *Vector = castArrayToVector(getWholeValue(operands[0]), ComponentTy);
-  Vector = mCGHelper.generateCoopMatLayoutConvert(getLayoutConversionCode(*R.type),
-                                                  UndefValue::get(mCGHelper.mInt32Ty), Vector);
+  Vector = generateCoopMatLayoutConvert(mCGHelper, getLayoutConversionCode(*R.type),
+                                        UndefValue::get(mCGHelper.mInt32Ty), Vector);
   Vector = annotateCoopMat(Vector, *R.type);
 
   auto *MatrixTy = cast<FixedVectorType>(mCGHelper.getCoopMatVectorType(ComponentTy));
@@ -272,9 +274,9 @@ bool SPVCodegen::emitCompositeConstructCoopMat(SPVWords operands) {
 bool SPVCodegen::emitCompositeExtractCoopMat(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   const SPVTypeRecord &Type = getCoopMatType(operands[0]);
-  Value *Vector = mCGHelper.generateCoopMatLayoutConvert(UndefValue::get(mCGHelper.mInt32Ty),
-                                                         getLayoutConversionCode(Type),
-                                                         getAnnotatedCoopMatValue(operands[0]));
+  Value *Vector = generateCoopMatLayoutConvert(mCGHelper, UndefValue::get(mCGHelper.mInt32Ty),
+                                               getLayoutConversionCode(Type),
+                                               getAnnotatedCoopMatValue(operands[0]));
   llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.typeId, R.isRelaxed());
   assert(Ty->isArrayTy() && "the elements of a matrix go into an array");
   Vector = castVectorElements(Vector, Ty->getArrayElementType());

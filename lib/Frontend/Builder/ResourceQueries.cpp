@@ -26,8 +26,10 @@ Operand *generateTextureSizeQuery(CodeGenHelper &Builder, Operand *Sampler, Oper
   Value *Texture = createTexturePointer(Builder, Sampler, false);
   CallInst *Size;
   if (Flags & OfBuffer) {
-    Size = Builder.callIntrinsic(Intrinsic::zgpu_texture_getbuf, Ty,
-                                 {Builder.mConstI32Zero, Builder.mConstI32Zero, Texture});
+    constexpr uint32_t BufferMark = 0xC; // as in the accesses
+    Size = Builder.callIntrinsic(
+        Intrinsic::zgpu_texture_getbuf, Ty,
+        {ConstantInt::get(Builder.mInt32Ty, BufferMark), Builder.mConstI32Zero, Texture});
   } else {
     SamplerKind Kind = getSamplerDimensionInfo(Sampler->mSymbol->type.dimension);
     unsigned Count = (Kind.Dimension == CubeDimension ? 2 : Kind.Coordinates) + Kind.Arrayed;

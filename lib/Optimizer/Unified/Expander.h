@@ -102,6 +102,13 @@ private:
   llvm::Value *expandQuadShuffle(llvm::CallInst &Call);
   bool isUniform(const llvm::Value *V) const;
 
+  // LargeBuffers.cpp
+  bool isOversizedAccess(const llvm::CallInst &Call) const;
+  void emulateOversizedAsTexture(llvm::CallInst &Call);
+
+  // RowLoads.cpp
+  llvm::Value *expandIsamExt(llvm::CallInst &Call);
+
   // SubgroupValues.cpp: sizes and ids of subgroups
   /// The size of a subgroup, less 1.
   llvm::Value *createWaveMask(llvm::IRBuilder<> &Builder);

@@ -67,6 +67,8 @@ Value *Expander::expandCall(CallInst &Call, unsigned ID) {
   case Intrinsic::zgpu_atomic64_op_uav:
     return canAggregate(Call) ? aggregateAtomic(Call, !Call.use_empty())
                               : expandBufferAtomic64(Call);
+  case Intrinsic::zgpu_isam_ext:
+    return expandIsamExt(Call);
   case Intrinsic::zgpu_read_shader_clock:
     return expandReadShaderClock(Call);
   case Intrinsic::zgpu_get_packed_group_id:
@@ -141,6 +143,12 @@ Value *Expander::expandCall(CallInst &Call, unsigned ID) {
 }
 
 bool Expander::expand(CallInst &Call) {
+  if (isOversizedAccess(Call)) {
+    if (Uniformity)
+      Uniformity->forget(&Call);
+    emulateOversizedAsTexture(Call);
+    return true;
+  }
   Value *Result = expandCall(Call, getIntrinsicID(&Call));
   if (!Result)
     return false;

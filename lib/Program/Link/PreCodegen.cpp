@@ -73,6 +73,8 @@ static UnifiedExpansionOptions getExpansionOptions(const CompileData &Data, uint
   Options.ReadDescriptorsAsConstants = Data.stages[Stage].EnableLDGK;
   Options.AggregateAtomics32 = Data.Convert32BitAtomicAddByOneToAggregatedAtomicInc;
   Options.AggregateAtomics64 = Data.Convert64BitAtomicAddByOneToAggregatedAtomicInc;
+  Options.LargeBuffersAsTextures = Data.EmulateTypedBufAsTexture;
+  Options.Uses16BitStorage = Data.Enable16BitStorage;
   Options.ClockAddress = uint64_t(Driver.UCHETrapBaseHi) << 32 | Driver.UCHETrapBaseLo;
   return Options;
 }

@@ -7,7 +7,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Symbols/PoolAllocator.h"
+#include "Foundation/Messages.h"
 #include "llvm/Support/MathExtras.h"
+#include "llvm/Support/raw_ostream.h"
 #include <cassert>
 #include <cstdlib>
 
@@ -98,8 +100,8 @@ void *PoolAllocator::allocate(size_t Size) {
   if (Page)
     FreeList = Page->Next;
   else
-    Page = static_cast<PageHeader *>(std::aligned_alloc(
-        Alignment, alignTo(OwnBlock ? HeaderSkip + Size : PageSize, Alignment)));
+    Page = static_cast<PageHeader *>(
+        std::aligned_alloc(Alignment, alignTo(OwnBlock ? HeaderSkip + Size : PageSize, Alignment)));
   if (!Page)
     return nullptr;
 
@@ -109,6 +111,13 @@ void *PoolAllocator::allocate(size_t Size) {
   return reinterpret_cast<char *>(Page) + HeaderSkip;
 }
 
-TString *NewPoolTString(StringRef Text) { return newInPool<TString>(Text.data(), Text.size()); }
+TString *NewPoolTString(StringRef Text) {
+  void *Memory = GetThreadPoolAllocator()->allocate(sizeof(TString));
+  if (!Memory) {
+    zgpu::messages() << "Could not allocate pool memory for a TString\n";
+    throw std::bad_alloc();
+  }
+  return new (Memory) TString(Text.data(), Text.size());
+}
 
 } // namespace zcc

@@ -30,7 +30,8 @@ public:
   PoolAllocator(const PoolAllocator &) = delete;
   PoolAllocator &operator=(const PoolAllocator &) = delete;
 
-  /// Memory that isn't cleared; null when there is none left.
+  /// Memory that isn't cleared; null when there is none left. Whoever makes objects of it throws
+  /// then.
   void *allocate(size_t Size);
 
   /// Sets a mark. What is allocated from now on goes away with the pop of this mark.
@@ -73,8 +74,10 @@ void setThreadPoolAllocator(PoolAllocator *Pool);
 
 /// Objects of a class that derives from this live in the thread's pool when they are made by `new`.
 struct PoolObject {
-  static void *operator new(size_t Size) noexcept {
-    return GetThreadPoolAllocator()->allocate(Size);
+  static void *operator new(size_t Size) {
+    if (void *Memory = GetThreadPoolAllocator()->allocate(Size))
+      return Memory;
+    throw std::bad_alloc();
   }
   static void *operator new(size_t, void *Place) noexcept { return Place; }
   static void operator delete(void *) noexcept {}
@@ -90,7 +93,8 @@ template <typename T> struct InPool {
 
   T *allocate(size_t N) {
     void *Memory = N > SIZE_MAX / sizeof(T) ? nullptr : Pool->allocate(N * sizeof(T));
-    assert(Memory && "no memory left for the shader's symbols");
+    if (!Memory)
+      throw std::bad_alloc();
     return static_cast<T *>(Memory);
   }
   void deallocate(T *, size_t) noexcept {}
@@ -109,13 +113,14 @@ using TString = std::basic_string<char, std::char_traits<char>, InPool<char>>;
 
 inline llvm::StringRef toStringRef(const TString &S) { return {S.data(), S.size()}; }
 
-/// A new object of a pool, or null when there is no memory.
+/// A new object of a pool.
 template <typename T, typename... Args> T *newInPool(Args &&...A) {
-  void *Memory = GetThreadPoolAllocator()->allocate(sizeof(T));
-  return Memory ? new (Memory) T(std::forward<Args>(A)...) : nullptr;
+  if (void *Memory = GetThreadPoolAllocator()->allocate(sizeof(T)))
+    return new (Memory) T(std::forward<Args>(A)...);
+  throw std::bad_alloc();
 }
 
-/// A copy of Text in the thread's pool; null when there is no memory.
+/// A copy of Text in the thread's pool.
 TString *NewPoolTString(llvm::StringRef Text);
 
 } // namespace zcc

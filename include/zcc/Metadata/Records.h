@@ -32,8 +32,8 @@ enum MetadataDescriptorType : uint64_t {
   DescriptorStage = 4      ///< a group that a list of variables is chosen for: see VariableSelector
 };
 
-/// MetadataDescriptor::m_Selector of DescriptorObjects. A stage that the program doesn't have leaves a
-/// null pointer. The variant for the binning pass is 16 further on.
+/// MetadataDescriptor::m_Selector of DescriptorObjects. A stage that the program doesn't have
+/// leaves a null pointer. The variant for the binning pass is 16 further on.
 enum StageSelector : uint32_t {
   SelectVertex = 17,
   SelectTessControl = 18,
@@ -79,8 +79,8 @@ enum DataType : uint8_t {
 /// GL_SYMBOL::precision
 enum VariablePrecision : uint8_t { LowPrecision = 0, MediumPrecision = 1, HighPrecision = 2 };
 
-/// Where the driver finds uniform data, in PAVONA_CBCACHE_ENTRY::sourceSlot. GL_UBO_LOCATION has them for
-/// uniforms, too; the slot of a storage block is its own, whatever its number.
+/// Where the driver finds uniform data, in PAVONA_CBCACHE_ENTRY::sourceSlot. GL_UBO_LOCATION has
+/// them for uniforms, too; the slot of a storage block is its own, whatever its number.
 enum ReservedUniformSlot : uint32_t {
   SlotOfNamedConstants = 14,
   SlotOfDefaultBlock = 15, ///< uniforms outside of blocks

@@ -315,8 +315,8 @@ bool ZGPUPreEmit::moveConstantStoresUp() {
   return Changed;
 }
 
-/// The driver learns which components of the fragment's position the shader reads. It can leave out the
-/// others.
+/// The driver learns which components of the fragment's position the shader reads. It can leave out
+/// the others.
 void ZGPUPreEmit::narrowFragmentPosition() {
   constexpr unsigned FragmentPosition = 0x98;
   constexpr Mod::Field Kind{8, 8}, ComponentMask{18, 4};

@@ -36,6 +36,7 @@ void SchedGraphBuilder::build(SchedGraph &Result, MachineBasicBlock::iterator Be
   Global.assign(1, {AnyBuffer, AccessOrder()});
   Local = AddressOrder();
   Kills.clear();
+  NextMOVS.reset();
 }
 
 bool SchedGraphBuilder::followsAnother(const MachineInstr &MI) {
@@ -59,13 +60,30 @@ void SchedGraphBuilder::addNode(MachineInstr &MI) {
   Graph->Nodes.emplace_back(&MI);
   classify(getNode(Node));
   // Definitions come first: they end what the reads below wanted, but not what MI reads itself.
-  if (IsPostRA)
+  if (IsPostRA) {
+    keepAboveMOVS(Node);
     addPhysicalDeps(Node);
-  else
+  } else {
     addVirtualDeps(Node);
+  }
   if (!Extensions.empty())
     addFollowers(Node);
   addMemoryOrder(Node);
+}
+
+/// A move out of a uniform register doesn't pass a MOVS, which fills them.
+void SchedGraphBuilder::keepAboveMOVS(unsigned Node) {
+  const MachineInstr &MI = *getNode(Node).MI;
+  if (ZGPUInstrInfo::isMOVS(MI)) {
+    NextMOVS = Node;
+    return;
+  }
+  if (!NextMOVS || !isClass(MI, ZGPU::ZIC_MOV) || ZGPUInstrInfo::isRelativeAddressing(MI) ||
+      MI.getNumOperands() < 2 || !MI.getOperand(1).isReg() || !MI.getOperand(1).getReg())
+    return;
+  const TargetRegisterClass *RC = ZGPURegisterInfo::getPhysRegClass(MI.getOperand(1).getReg());
+  if (RC && ZGPURegisterInfo::isUGPRRegisterClass(RC))
+    Graph->addOrder(Node, *NextMOVS);
 }
 
 void SchedGraphBuilder::addFollowers(unsigned Node) {

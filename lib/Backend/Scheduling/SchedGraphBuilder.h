@@ -99,6 +99,7 @@ private:
   void addNode(MachineInstr &MI);
   void classify(SchedNode &Node) const;
   unsigned getLatency(const SchedNode &Node) const;
+  void keepAboveMOVS(unsigned Node);
   void addFollowers(unsigned Node);
 
   // Registers: RegisterDeps.cpp.
@@ -137,6 +138,7 @@ private:
   NodeLists Defs, Uses; ///< by register unit, behind them by virtual register
   llvm::SmallVector<MachineInstr *, 4> Extensions; ///< wait for the instruction above them
   llvm::SmallVector<unsigned, 4> Kills;
+  std::optional<unsigned> NextMOVS; ///< the nearest one below
   AccessOrder Private, LocalChain;
   llvm::SmallVector<BufferOrder, 4> Global; ///< the first one is for what may be in any buffer
   llvm::SmallVector<BufferPlace, 4> UnaliasedBuffers;

@@ -140,11 +140,14 @@ void ZGPUScheduleDAG::refineRegionMode() {
 bool ZGPUScheduleDAG::isHighPressureBlock() const {
   constexpr unsigned ManyBlocks = 100, ManyPercent = 35, ManyAccesses = 69;
   constexpr unsigned HighPressure = 165, HighestPressure = 480;
+  constexpr unsigned ManyInstrs = 901, FewForEachVector = 7;
   if (IsPostRA)
     return false;
   const unsigned Pressure = BlockPressure[BB->getNumber()];
   return (Pressure >= HighPressure && Pressure <= HighestPressure &&
           NumBlockAccesses > ManyAccesses) ||
+         (Stats.NumCombine34 && Stats.NumClassified >= ManyInstrs &&
+          Stats.NumClassified / Stats.NumCombine34 < FewForEachVector) ||
          (NumHighPressureBlocks > ManyBlocks &&
           100 * uint64_t(NumHighPressureBlocks) / MF.size() > ManyPercent);
 }

@@ -169,6 +169,7 @@ void ZGPUScheduleDAG::count(const SchedUnit &Unit) {
     Stats.NumEFU += Unit.IsEFU;
   }
   Stats.NumStores += Unit.IsStore;
+  Stats.NumCombine34 += FakeInstrInfo::getCOMBINESize(MI) >= 3;
   StoresSeen += Unit.IsStore;
   Stats.NumInterp += Unit.IsInterpolation;
   Stats.HasTreeTraversal |= Unit.IsTreeTraversal;

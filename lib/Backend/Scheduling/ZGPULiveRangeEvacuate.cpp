@@ -54,6 +54,12 @@ static cl::opt<bool>
     NoCrossLoopCodeMotion("no-cross-loop-code-motion",
                           cl::desc("Allow downward code motion to cross loop boundary"),
                           cl::init(false), cl::Hidden);
+static cl::opt<bool> NoEFUMotion("no-efu-motion",
+                                 cl::desc("Do not include EFU instr for code motion"),
+                                 cl::init(false), cl::Hidden);
+static cl::opt<bool> NoBaryMotion("no-bary-code-motion",
+                                  cl::desc("Do not include interpolation instr for code motion"),
+                                  cl::init(false), cl::Hidden);
 static cl::opt<unsigned> ClusterCount("cluster-count", cl::desc("number of clusters to hoist"),
                                       cl::init(77), cl::Hidden);
 static cl::opt<unsigned>
@@ -177,6 +183,9 @@ bool ZGPULiveRangeEvacuate::canMove(const MachineInstr &MI) const {
   if (!Hotspot.isAbove(MI) || Moves.hasMoved(MI) || MI.isBundled() || MI.getNumDefs() != 1 ||
       !isSpeculatable(MI, MRI) || isInitialOrSymbolMove(MI) ||
       !Hotspot.isGPR(MI.getOperand(0).getReg()))
+    return false;
+  if ((NoEFUMotion && ZGPUInstrInfo::getInstrClass(MI) == ZGPU::ZIC_EFU) ||
+      (NoBaryMotion && ZGPUInstrInfo::isInterpolationInstr(MI)))
     return false;
   // Predicates and uniform registers are few, they can't wait.
   return all_of(MI.uses(), [&](const MachineOperand &Op) {

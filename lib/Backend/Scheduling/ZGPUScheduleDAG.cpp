@@ -68,7 +68,8 @@ ZGPUScheduleDAG::~ZGPUScheduleDAG() = default;
 
 bool ZGPUScheduleDAG::isSelectorAsked(const CompileOptions &Opts) {
   return SchedulerOption::DirSched.getNumOccurrences() || SchedulerOption::ZgpuSchedScenario ||
-         Opts.LlcOption132 || !Opts.SchedulingHint.empty();
+         Opts.LlcOption132 || !Opts.SchedulingHint.empty() || Opts.SampleGroupSize ||
+         Opts.EnableUnifiedScheduler;
 }
 
 //===----------------------------------------------------------------------===//

@@ -45,6 +45,7 @@ struct RegionStats {
   unsigned NumStores = 0;
   unsigned NumEFU = 0;
   unsigned NumLongSync = 0; ///< accesses to textures and memory
+  unsigned NumCombine34 = 0; ///< vectors of three and four
   unsigned NumGroups = 0;   ///< of long-latency units, one more than wait for one another
   unsigned NumInterp = 0;
   unsigned MaxLongLatencyPreds = 0; ///< units of the transcendental unit in a row

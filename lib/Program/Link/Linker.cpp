@@ -199,7 +199,7 @@ void Linker::dumpStageModules(StringRef Title) {
   if (!(mCompileData.ShaderDumpFlags & DumpFlag::Modules))
     return;
   for (uint32_t I = 0; I != mNumInShaders; ++I)
-    dumpStageModule(*stages[I].module, stages[I].kind, false, Title, context);
+    dumpStageModule(*stages[I].module, stages[I].symbols, stages[I].kind, false, Title, context);
 }
 
 void Linker::addError(const Twine &Text) { mCompileData.infoLog += Text.str(); }

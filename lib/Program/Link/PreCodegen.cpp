@@ -169,7 +169,8 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
     context.dumpString(Info.c_str());
   }
   if (mCompileData.ShaderDumpFlags & DumpFlag::Modules)
-    dumpStageModule(M, Entry.kind, IsBinning, "Pre BE Codegen", context);
+    dumpStageModule(M, IsBinning ? Entry.binningSymbols : Entry.symbols, Entry.kind, IsBinning,
+                    "Pre BE Codegen", context);
 }
 
 void Linker::reportWarnings(const Module &M) {

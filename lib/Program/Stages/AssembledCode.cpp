@@ -19,7 +19,11 @@ using namespace zgpu;
 namespace zcc {
 
 uint32_t Compiler::assembleCode(StringRef Text) {
-  constexpr uint32_t AssemblyFailed = 512, GraphicsMode = 6;
+  constexpr uint32_t AssemblyFailed = 512, GraphicsMode = 6, UnknownFamily = ~0u;
+  if (mCompileData.ASICFamily == UnknownFamily) {
+    messages() << "Nobody can assemble code for this family of chips\n";
+    return AssemblyFailed;
+  }
   assembly::AssemblerOptions Options;
   Options.analyzer.architecture = getArchitecture(getTargetFeatures());
   Options.analyzer.allowRawInstructions = mCompileData.AllowRawAssemblyInstructions;

@@ -4,6 +4,7 @@
 #include "Foundation/IRText.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/DriverSymbols.h"
+#include "Symbols/SymbolListing.h"
 #include "llvm/Bitcode/BitcodeWriter.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/FileSystem.h"
@@ -47,13 +48,16 @@ void dumpModuleText(const Module &M, CompilerContext &Context) {
   Context.dumpString(Text.c_str());
 }
 
-void dumpStageModule(const Module &M, uint32_t ShaderType, bool IsBinning, StringRef Title,
-                     CompilerContext &Context) {
-  std::string Stage = std::string("============ ") + getShaderStageName(ShaderType) +
-                      (IsBinning ? " Binning" : "") + " Shader ============";
-  Context.dumpString(Stage.c_str());
-  Context.dumpString(("============ " + Title.str() + " ============").c_str());
-  dumpModuleText(M, Context);
+void dumpStageModule(const Module &M, const StageSymbolTable &Symbols, uint32_t ShaderType,
+                     bool IsBinning, StringRef Title, CompilerContext &Context) {
+  std::string Text = std::string("============ ") + getShaderStageName(ShaderType) +
+                     (IsBinning ? " Binning" : "") + " Shader ============\n";
+  if (!Title.empty())
+    Text += ("============ " + Title + " ============\n").str();
+  raw_string_ostream Stream(Text);
+  M.print(Stream, nullptr);
+  dumpGlslSymbols(Symbols, [&](StringRef Line) { Stream << Line << '\n'; });
+  Context.dumpString(Stream.str().c_str());
 }
 
 } // namespace zcc

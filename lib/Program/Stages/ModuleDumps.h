@@ -14,6 +14,7 @@ namespace zcc {
 
 class CompilerContext;
 struct CompileData;
+struct StageSymbolTable;
 
 /// Bits of the option ShaderDumpFlags that the steps of a compile ask for.
 namespace DumpFlag {
@@ -43,8 +44,8 @@ std::string getDumpSuffix(const CompileData &Data, llvm::StringRef Step);
 
 void dumpModuleText(const llvm::Module &M, CompilerContext &Context);
 /// The same under a heading with the stage and what has just happened.
-void dumpStageModule(const llvm::Module &M, uint32_t ShaderType, bool IsBinning,
-                     llvm::StringRef Title, CompilerContext &Context);
+void dumpStageModule(const llvm::Module &M, const StageSymbolTable &Symbols, uint32_t ShaderType,
+                     bool IsBinning, llvm::StringRef Title, CompilerContext &Context);
 
 } // namespace zcc
 

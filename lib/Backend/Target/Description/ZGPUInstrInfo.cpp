@@ -3,6 +3,7 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Recovery.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -135,7 +136,7 @@ bool ZGPUInstrInfo::produceSameValue(const MachineInstr &A, const MachineInstr &
 const MCInstrDesc &ZGPUInstrInfo::twin(unsigned Opcode, MCID::Flag Flag) const {
   static std::mutex Lock;
   static std::map<std::pair<unsigned, unsigned>, MCInstrDesc> Twins;
-  std::lock_guard<std::mutex> Guard(Lock);
+  const HeldLock<std::mutex> Guard(Lock);
   MCInstrDesc &Desc = Twins.insert({{Opcode, Flag}, get(Opcode)}).first->second;
   Desc.Flags |= 1ull << Flag;
   return Desc;

@@ -38,6 +38,41 @@ void setHgStride(struct TraceRayPackedData *data, uint stride) {
 }
 void setRayFlags(struct TraceRayPackedData *data, uint flags) { data->rayFlags = flags; }
 
+uint2 getBase(uint kind, uint set, uint slot) __asm__("llvm.zgpu.get.resbase");
+
+/// The tree of a structure that only has a place. The instruction names its set.
+SHARED ulong loadBVHBaseAddr(uint set, uint slot) {
+  enum { Buffer = 1 };
+  uint2 base = 0;
+  switch (set) {
+  case 0:
+    base = getBase(Buffer, 0, slot);
+    break;
+  case 1:
+    base = getBase(Buffer, 1, slot);
+    break;
+  case 2:
+    base = getBase(Buffer, 2, slot);
+    break;
+  case 3:
+    base = getBase(Buffer, 3, slot);
+    break;
+  case 4:
+    base = getBase(Buffer, 4, slot);
+    break;
+  case 5:
+    base = getBase(Buffer, 5, slot);
+    break;
+  case 6:
+    base = getBase(Buffer, 6, slot);
+    break;
+  case 7:
+    base = getBase(Buffer, 7, slot);
+    break;
+  }
+  return join(base.x, base.y);
+}
+
 //===----------------------------------------------------------------------===//
 // What is only known of a pipeline as a whole
 //===----------------------------------------------------------------------===//
@@ -53,7 +88,6 @@ REPLACED uint getHitGrpShaderId(uint record, ulong base, uint kind) {
   return (uint)base + record + 4 * kind;
 }
 REPLACED uint getMissShaderId(uint index, ulong base) { return (uint)base + index; }
-REPLACED ulong loadBVHBaseAddr(uint set, uint slot) { return join(set, slot); }
 REPLACED bool getIsPhysicalFromASharp(ulong handle) { return !(handle >> 63); }
 REPLACED uint useIndirectASharp(ulong handle) { return (uint)handle; }
 REPLACED uint noteSpecialization(uint index) { return index; }

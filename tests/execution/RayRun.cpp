@@ -143,6 +143,7 @@ void RayLaunch::fillTables() {
 }
 
 void RayLaunch::fillMemory() {
+  Low.AreScenesBound = Pipeline.AreScenesBound;
   for (const auto &[Address, File] : Test.Files)
     if (auto Content = MemoryBuffer::getFile(File))
       Low.Memory.Global[Address].assign((*Content)->getBufferStart(), (*Content)->getBufferEnd());

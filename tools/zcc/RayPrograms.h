@@ -22,6 +22,7 @@ struct RayObjects {
 struct BuiltRayPipeline : RequestResult {
   std::vector<RayObjects> Shaders;
   std::vector<RayObjects> Traversals;
+  bool AreScenesBound = false; ///< structures have no address, only a place in a descriptor set
 };
 
 /// Constant registers that zcc gives to a ray pipeline: the first component of each buffer.

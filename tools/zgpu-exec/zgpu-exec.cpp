@@ -305,7 +305,8 @@ static bool runRays(const std::vector<std::string> &Files,
         Requests.size() == 1 ? "" : Request.Chip + " -O" + std::to_string(Request.OptLevel) + ": ";
     const GpuCapabilities *Chip = findChip(Request.Chip.empty() ? "q100v1" : Request.Chip);
     ShaderDriver Driver(Chip->getChipId(), Request.OptLevel, Runs.Options, Runs.Record);
-    const BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Files);
+    BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Files);
+    Pipeline.AreScenesBound = StringRef(Runs.Options).contains("UseIndirectASharp=0");
     std::vector<std::string> Problems;
     if (!Pipeline.IsDone)
       Problems = {"doesn't compile: " + Pipeline.Log + Pipeline.Messages};

@@ -79,7 +79,7 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
-  Readiness getReadiness(const Value *V, const BasicBlock *Reader) const;
+  Readiness getReadiness(const Value *V) const;
   void noteReadiness(const Instruction &I);
   void describe(Part &P, const Instruction &Root) const;
   Value *regroup(Instruction &Root);
@@ -89,7 +89,8 @@ private:
 
   const bool LeavesLoops; ///< somebody moves what a loop doesn't change
   DenseMap<const Value *, Readiness> Known;
-  LoopInfo *Loops = nullptr;
+  const Loop *Around = nullptr; ///< the current block
+  unsigned Depth = 0;           ///< of that loop
   UniformityAnalysis *Uniformity = nullptr;
 };
 
@@ -115,29 +116,27 @@ static unsigned getLatency(const Instruction &I) {
   }
 }
 
-Readiness ScalarVectorReassociate::getReadiness(const Value *V, const BasicBlock *Reader) const {
+/// For a reader in the current block.
+Readiness ScalarVectorReassociate::getReadiness(const Value *V) const {
   auto *I = dyn_cast<Instruction>(V);
-  auto Entry = Known.find(V);
-  if (!I || Entry == Known.end())
+  if (!I)
     return {};
-  Readiness R = Entry->second;
-  const Loop *Around = Loops->getLoopFor(Reader);
+  Readiness R = Known.lookup(I);
   if (Around && !Around->contains(I)) // it is there when a round begins
-    R = {0, std::min(R.LoopDepth, Around->getLoopDepth() - 1)};
+    R = {0, std::min(R.LoopDepth, Depth - 1)};
   return R;
 }
 
 void ScalarVectorReassociate::noteReadiness(const Instruction &I) {
-  const unsigned Depth = Loops->getLoopDepth(I.getParent());
   Readiness R;
   if (isa<PHINode>(I) || I.mayReadOrWriteMemory())
     R.LoopDepth = Depth;
   for (const Value *Operand : I.operands()) {
-    const Readiness O = getReadiness(Operand, I.getParent());
+    const Readiness O = getReadiness(Operand);
     R.Cycle = std::max(R.Cycle, O.Cycle);
     R.LoopDepth = std::max(R.LoopDepth, std::min(O.LoopDepth, Depth));
   }
-  if (isa<PHINode>(I) && Loops->isLoopHeader(I.getParent()))
+  if (isa<PHINode>(I) && Around && Around->getHeader() == I.getParent())
     R.Cycle = 0;
   R.Cycle += getLatency(I);
   Known[&I] = R;
@@ -207,13 +206,11 @@ static void eraseExpression(Instruction &Root) {
 }
 
 void ScalarVectorReassociate::describe(Part &P, const Instruction &Root) const {
-  const BasicBlock *Block = Root.getParent();
-  Readiness R = getReadiness(P.V, Block);
+  Readiness R = getReadiness(P.V);
   if (P.Factor) {
-    const Readiness Other = getReadiness(P.Factor, Block);
+    const Readiness Other = getReadiness(P.Factor);
     R = {std::max(R.Cycle, Other.Cycle), std::max(R.LoopDepth, Other.LoopDepth)};
   }
-  const unsigned Depth = Loops->getLoopDepth(Block);
   P.IsVarying = LeavesLoops && Depth && R.LoopDepth == Depth;
   if (Uniformity)
     P.IsVarying |= !Uniformity->isUniformOrConstant(P.V) ||
@@ -333,11 +330,13 @@ Value *ScalarVectorReassociate::takeOutFactor(Instruction &Root) {
 //===----------------------------------------------------------------------===//
 
 bool ScalarVectorReassociate::runOnFunction(Function &F) {
-  Loops = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+  const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   Uniformity = RegroupUniform ? &getAnalysis<UniformityAnalysis>() : nullptr;
   Known.clear();
   bool Changed = false;
-  for (BasicBlock *BB : ReversePostOrderTraversal<Function *>(&F))
+  for (BasicBlock *BB : ReversePostOrderTraversal<Function *>(&F)) {
+    Around = Loops.getLoopFor(BB);
+    Depth = Around ? Around->getLoopDepth() : 0;
     for (Instruction &I : make_early_inc_range(*BB)) {
       noteReadiness(I);
       const bool IsRoot =
@@ -353,6 +352,7 @@ bool ScalarVectorReassociate::runOnFunction(Function &F) {
       eraseExpression(I);
       Changed = true;
     }
+  }
   Known.clear();
   return Changed;
 }

@@ -2,12 +2,12 @@
 
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/RayPipelineRecord.h"
 #include "Foundation/RayStages.h"
 #include "Frontend/Rays/StageCalls.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Program/Passes/Passes.h"
 #include "Program/Stages/ModuleDumps.h"
-#include "RayPipeline/PipelineRecord.h"
 #include "RayPipeline/RayPipeline.h"
 #include "Request/CompilerContext.h"
 #include "Request/StructuredOptions.h"

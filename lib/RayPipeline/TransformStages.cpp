@@ -1,7 +1,7 @@
 //===- TransformStages.cpp - Which shape a ray pipeline gets ---------------===//
 
+#include "Foundation/RayPipelineRecord.h"
 #include "Foundation/RayStages.h"
-#include "RayPipeline/PipelineRecord.h"
 #include "RayPipeline/RayPipeline.h"
 #include "RayPipeline/States/StateFunctions.h"
 #include "RayPipeline/Traversal/Traversal.h"

@@ -6,11 +6,11 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Crc32.h"
+#include "Foundation/RayPipelineRecord.h"
 #include "Foundation/RayStages.h"
 #include "Foundation/StageRecords.h"
 #include "Metadata/Records/Filling.h"
 #include "Metadata/Records/StructureTrees.h"
-#include "RayPipeline/PipelineRecord.h"
 #include "Request/CompileData.h"
 #include "ShaderObject/Records.h"
 

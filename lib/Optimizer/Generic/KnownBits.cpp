@@ -175,6 +175,4 @@ public:
 char GpuIdRanges::ID = 0;
 static PassEntry<GpuIdRanges> Entry("gpu-id-ranges", "Write the ranges of ids to their calls");
 
-FunctionPass *createGpuIdRangesPass() { return new GpuIdRanges(); }
-
 } // namespace zgpu

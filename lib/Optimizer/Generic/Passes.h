@@ -11,8 +11,6 @@ namespace zgpu {
 
 /// `gpu-constprop`: it has to run before any pass of LLVM's that folds constants itself.
 llvm::FunctionPass *createGpuConstantPropagationPass();
-/// `gpu-id-ranges`: writes to the calls how large ids can be; see KnownBits.h.
-llvm::FunctionPass *createGpuIdRangesPass();
 
 /// Turns local arrays with run-time indices into vectors. Arrays of more than SizeLimit bytes stay
 /// as they are, and with TablesOnly all but tables of constants.
@@ -46,8 +44,6 @@ llvm::FunctionPass *createMoveIntoBranchesPass();
 llvm::FunctionPass *createRotateLoopsPass();
 /// Costly expressions of a loop's counter become tables.
 llvm::FunctionPass *createPrecomputeLoopPass();
-/// Addresses that follow a loop's counter become pointers that move.
-llvm::FunctionPass *createPostIncrementPass();
 
 } // namespace zgpu
 

@@ -157,6 +157,4 @@ bool PostIncrement::runOnFunction(Function &F) {
 char PostIncrement::ID = 0;
 static PassEntry<PostIncrement> Entry("post-inc", "Enable post increment");
 
-FunctionPass *createPostIncrementPass() { return new PostIncrement(); }
-
 } // namespace zgpu

@@ -7,12 +7,12 @@
 
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/RayPipelineRecord.h"
 #include "Foundation/RayStages.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Rays/StageCalls.h"
 #include "RayPipeline/Calls.h"
 #include "RayPipeline/Memory/Lowerings.h"
-#include "RayPipeline/PipelineRecord.h"
 #include "RayPipeline/States/StateFunctions.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Local.h"

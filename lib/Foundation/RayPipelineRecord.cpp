@@ -1,15 +1,14 @@
-//===- PipelineRecord.cpp - What a module says of its ray pipeline ---------===//
+//===- RayPipelineRecord.cpp - What a module says of its ray pipeline ------===//
 
-#include "RayPipeline/PipelineRecord.h"
+#include "Foundation/RayPipelineRecord.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
-using namespace zgpu;
 
-namespace zcc {
+namespace zgpu {
 
 RayPipelineRecord readRayPipelineRecord(const Module &M) {
   RayPipelineRecord Record = {};
@@ -28,4 +27,4 @@ void writeRayPipelineRecord(Module &M, const RayPipelineRecord &Record) {
       M.getContext(), ConstantAsMetadata::get(ConstantDataVector::get(M.getContext(), Words))));
 }
 
-} // namespace zcc
+} // namespace zgpu

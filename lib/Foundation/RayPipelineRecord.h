@@ -1,7 +1,7 @@
-//===- PipelineRecord.h - What a module says of its ray pipeline -----------===//
+//===- RayPipelineRecord.h - What a module says of its ray pipeline --------===//
 
-#ifndef ZCC_RAYPIPELINE_PIPELINERECORD_H
-#define ZCC_RAYPIPELINE_PIPELINERECORD_H
+#ifndef ZGPU_FOUNDATION_RAYPIPELINERECORD_H
+#define ZGPU_FOUNDATION_RAYPIPELINERECORD_H
 
 #include <cstdint>
 
@@ -9,7 +9,7 @@ namespace llvm {
 class Module;
 }
 
-namespace zcc {
+namespace zgpu {
 
 /// `zgpu.raypipeline.data`: the words of the object's section 65.
 struct RayPipelineRecord {
@@ -29,6 +29,6 @@ struct RayPipelineRecord {
 RayPipelineRecord readRayPipelineRecord(const llvm::Module &M);
 void writeRayPipelineRecord(llvm::Module &M, const RayPipelineRecord &Record);
 
-} // namespace zcc
+} // namespace zgpu
 
 #endif

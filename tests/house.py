@@ -1,0 +1,62 @@
+#!/usr/bin/env python3
+"""Keeps the rooms of lib/ in order: who may include whom, and that every pass has somebody who makes it.
+
+  house.py      prints what breaks a rule
+"""
+import pathlib
+import re
+import sys
+
+LIB = pathlib.Path(__file__).resolve().parent.parent / 'lib'
+
+# A room includes from these, besides Foundation. What stands below knows nothing of what stands above.
+ROOMS = {
+    'Foundation': [], 'ShaderObject': [], 'Request': [], 'Analysis': [],
+    'Symbols': ['ShaderObject', 'Request'],
+    'Optimizer': ['Analysis'],
+    'Assembly': ['ShaderObject'],
+    'Backend': ['ShaderObject', 'Analysis', 'Optimizer', 'Assembly'],
+    'Frontend': ['Request', 'Symbols', 'Optimizer/Support'],
+    'Metadata': ['ShaderObject', 'Assembly', 'Request', 'Symbols'],
+}
+ABOVE = ['ShaderObject', 'Request', 'Analysis', 'Symbols', 'Optimizer', 'Assembly', 'Frontend', 'Metadata']
+ROOMS |= {'Program': ABOVE, 'RayPipeline': ABOVE + ['Program'], 'Interface': ABOVE + ['Program', 'RayPipeline']}
+
+# In the back end: Target is the ground, Machine comes next, then all others side by side, and CodeGen on top. The
+# schedulers ask Latency what a wait costs.
+BACKEND = {'Target': [], 'Machine': ['Target'], 'Scheduling': ['Target', 'Machine', 'Latency']}
+
+
+def may_include(room, path):
+    return path.startswith((room + '/', 'Foundation/')) or any(path.startswith(known + '/') for known in ROOMS[room])
+
+
+def may_include_in_backend(room, path):
+    other = path.split('/')[1]
+    return room in ('CodeGen', other) or other in BACKEND.get(room, ['Target', 'Machine'])
+
+
+def main():
+    faults, created, used = [], {}, ''
+    for file in sorted([*LIB.rglob('*.cpp'), *LIB.rglob('*.h')]):
+        name, text = file.relative_to(LIB), file.read_text()
+        for path in re.findall(r'^#include "([A-Z]\w+/[^"]+)"', text, re.M):
+            if not may_include(name.parts[0], path):
+                faults.append(f'{name} includes {path}, which stands above it')
+            elif name.parts[0] == 'Backend' and path.startswith('Backend/') and len(name.parts) > 2:
+                if not may_include_in_backend(name.parts[1], path):
+                    faults.append(f'{name} includes {path}, which stands beside it or above')
+        if name.name.endswith('Passes.h'):
+            for function in re.findall(r'Pass \*(create\w+)\(', text):
+                created[function] = name
+        else:
+            used += re.sub(r'Pass \*create\w+\(', '', text)
+    calls = set(re.findall(r'\bcreate\w+', used))
+    faults += [f'{name} has {function}, and nobody calls it' for function, name in created.items()
+               if function not in calls]
+    print('\n'.join(faults))
+    return bool(faults)
+
+
+if __name__ == '__main__':
+    sys.exit(main())

@@ -314,9 +314,7 @@ bool foldCvtChain(Peephole &P, MachineInstr &Outer) {
       (!isShort(ZGPUInstrInfo::getMovDstType(Outer)) && !survivesAsShort(P, Source, Outer)))
     return false;
   const Register Between = Outer.getOperand(1).getReg();
-  P.buildBefore(Outer, TargetOpcode::COPY, Result).addReg(Source);
-  P.MRI.clearKillFlags(Source);
-  P.erase(Outer);
+  P.forward(Outer, Source);
   P.eraseUnread(Between);
   return true;
 }

@@ -61,19 +61,16 @@ bool foldKnownValue(Peephole &P, MachineInstr &MI) {
   const Register Same = Value.isConstant() || IsPredicate ? Register() : findSameRegister(P, MI);
   if ((!Value.isConstant() && !Same) || !isWithinLimit())
     return false;
-  if (Value.isConstant()) {
-    if (IsPredicate) {
-      buildPredicate(P, MI, Value.getConstant());
-    } else {
-      P.buildBefore(MI, Value.getWidth() == 32 ? ZGPU::IMOVri : ZGPU::HIMOVri, Result)
-          .addImm(Value.getConstant())
-          .addImm(Mod::ComponentX);
-    }
-  } else {
-    P.buildBefore(MI, TargetOpcode::COPY, Result).addReg(Same);
-    if (Same.isVirtual())
-      P.MRI.clearKillFlags(Same);
+  if (!Value.isConstant()) {
+    P.forward(MI, Same);
+    return true;
   }
+  if (IsPredicate)
+    buildPredicate(P, MI, Value.getConstant());
+  else
+    P.buildBefore(MI, Value.getWidth() == 32 ? ZGPU::IMOVri : ZGPU::HIMOVri, Result)
+        .addImm(Value.getConstant())
+        .addImm(Mod::ComponentX);
   P.erase(MI);
   return true;
 }

@@ -203,6 +203,20 @@ void Peephole::replace(Register Old, Register New) {
   MRI.clearKillFlags(New);
 }
 
+void Peephole::forward(MachineInstr &MI, Register Source) {
+  const Register Result = MI.getOperand(0).getReg();
+  const bool IsReplaced = Result.isVirtual() && Source.isVirtual() &&
+                          getClass(Result) == getClass(Source) && isFree(Result) &&
+                          isFree(Source) && !isShared(Source);
+  if (!IsReplaced)
+    buildBefore(MI, TargetOpcode::COPY, Result).addReg(Source);
+  erase(MI);
+  if (IsReplaced)
+    MRI.replaceRegWith(Result, Source);
+  if (Source.isVirtual())
+    MRI.clearKillFlags(Source);
+}
+
 MachineBasicBlock::iterator Peephole::findCvtInsertPoint(MachineInstr &Head) const {
   MachineBasicBlock::iterator I = std::next(Head.getIterator());
   while (I != Head.getParent()->end() &&

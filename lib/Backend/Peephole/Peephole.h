@@ -121,6 +121,9 @@ public:
     if (Reg.isVirtual())
       MRI.clearKillFlags(Reg);
   }
+  /// MI only computes what Source is. Its readers read that, or a copy when one of the two has a place
+  /// of its own.
+  void forward(MachineInstr &MI, Register Source);
   /// Where an instruction can stand that computes the same from Head's source: behind Head, and
   /// behind the loads that follow, which stay together.
   llvm::MachineBasicBlock::iterator findCvtInsertPoint(MachineInstr &Head) const;

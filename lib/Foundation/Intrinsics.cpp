@@ -252,15 +252,19 @@ AttributeList getAttributes(LLVMContext &Context, unsigned ID, const FunctionTyp
   if (Number == ClassWithoutAttributes)
     return AttributeList();
 
+  // At once, since the context looks up each list, also those on the way.
   const AttributeClass &Class = AttributeClasses[Number];
-  AttributeList List;
+  SmallVector<std::pair<unsigned, Attribute>, 4> List;
   for (unsigned Position : Class.NoCapture)
     // LLVM refuses the attribute on anything but a pointer, and some classes have it on integers.
     if (Position && Position <= Type->getNumParams() &&
         Type->getParamType(Position - 1)->isPointerTy())
-      List = List.addParamAttribute(Context, Position - 1, Attribute::NoCapture);
-  List = List.addFnAttribute(Context, Attribute::NoUnwind);
-  return Class.Memory == Attribute::None ? List : List.addFnAttribute(Context, Class.Memory);
+      List.push_back({AttributeList::FirstArgIndex + Position - 1,
+                      Attribute::get(Context, Attribute::NoCapture)});
+  List.push_back({AttributeList::FunctionIndex, Attribute::get(Context, Attribute::NoUnwind)});
+  if (Class.Memory != Attribute::None)
+    List.push_back({AttributeList::FunctionIndex, Attribute::get(Context, Class.Memory)});
+  return AttributeList::get(Context, List);
 }
 
 Function *getDeclaration(Module *M, unsigned ID, ArrayRef<Type *> Types) {

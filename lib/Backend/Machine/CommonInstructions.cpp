@@ -39,7 +39,7 @@ public:
       : MachineFunctionPass(ID), OnlyCopies(OnlyCopies) {}
   StringRef getPassName() const override { return "Common instructions"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     AU.addRequired<MachineDominatorTree>();
     AU.addPreserved<MachineDominatorTree>();
     MachineFunctionPass::getAnalysisUsage(AU);

@@ -31,7 +31,7 @@ public:
   DeadMI() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "Remove dead machine instructions"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
 

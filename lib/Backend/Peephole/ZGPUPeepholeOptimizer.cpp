@@ -90,7 +90,7 @@ public:
   }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     if (Stage != PeepholeStage::AfterScheduling)
-      AU.setPreservesCFG();
+      preserveCFG(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override {

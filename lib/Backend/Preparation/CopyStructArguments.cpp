@@ -37,7 +37,7 @@ class CopyStructArguments : public FunctionPass {
 public:
   static char ID;
   CopyStructArguments() : FunctionPass(ID) {}
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
 
   bool runOnFunction(Function &F) override {
     bool Changed = false;

@@ -32,7 +32,7 @@ public:
   static char ID;
   IndicesInRange() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     AU.addRequired<ScalarEvolutionWrapperPass>();
   }
   bool runOnFunction(Function &F) override;
@@ -42,8 +42,8 @@ public:
 
 /// The operand with the index of an element in registers, when only run time knows it; else null.
 static Use *getIndex(Instruction &I) {
-  const bool IsAccess = isa<InsertElementInst>(I) ||
-                        (isa<ExtractElementInst>(I) && !isa<Constant>(I.getOperand(0)));
+  const bool IsAccess =
+      isa<InsertElementInst>(I) || (isa<ExtractElementInst>(I) && !isa<Constant>(I.getOperand(0)));
   Use *Index = IsAccess ? &I.getOperandUse(I.getNumOperands() - 1) : nullptr;
   return Index && !isa<Constant>(Index) ? Index : nullptr;
 }

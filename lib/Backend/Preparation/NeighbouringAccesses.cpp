@@ -64,7 +64,7 @@ public:
   static char ID;
   NeighbouringAccesses() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Access neighbours in memory at once"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 
 private:

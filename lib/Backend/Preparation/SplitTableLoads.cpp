@@ -33,7 +33,7 @@ class SplitTableLoads : public FunctionPass {
 public:
   static char ID;
   SplitTableLoads() : FunctionPass(ID) {}
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
 
   bool runOnFunction(Function &F) override;
 

@@ -13,6 +13,7 @@
 #ifndef ZGPU_BACKEND_PREPARATION_ZGPUSCALARIZATION_H
 #define ZGPU_BACKEND_PREPARATION_ZGPUSCALARIZATION_H
 
+#include "Foundation/PassEntry.h"
 #include "Optimizer/Support/ZGPUInstMap.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/Pass.h"
@@ -24,7 +25,7 @@ public:
   static char ID;
   ZGPUScalarization() : ModulePass(ID) {}
   llvm::StringRef getPassName() const override { return "Scalarize Corvid BC instructions"; }
-  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnModule(llvm::Module &M) override;
 
 private:

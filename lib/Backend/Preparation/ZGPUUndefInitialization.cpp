@@ -23,7 +23,7 @@ public:
   static char ID;
   ZGPUUndefInitialization() : ModulePass(ID) {}
   StringRef getPassName() const override { return "ZGPU Undef Initialization"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
 
   bool runOnModule(Module &M) override {
     bool Changed = false;

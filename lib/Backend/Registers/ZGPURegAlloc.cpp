@@ -30,7 +30,7 @@ static constexpr unsigned QuadSize = 4;
 static constexpr unsigned WholeFile = 192;
 
 void ZGPURegAlloc::getAnalysisUsage(AnalysisUsage &AU) const {
-  AU.setPreservesCFG();
+  preserveCFG(AU);
   AU.addRequired<AAResultsWrapperPass>();
   AU.addRequired<MachineBlockFrequencyInfo>();
   AU.addRequired<LiveIntervals>();

@@ -37,7 +37,7 @@ public:
   BranchGaps() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "Work while branches wait"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     AU.addRequired<MachineLoopInfo>();
     AU.addPreserved<MachineLoopInfo>();
     MachineFunctionPass::getAnalysisUsage(AU);

@@ -96,7 +96,7 @@ public:
   ZGPUGlobalTexHoist() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "PreRA ZGPU Global Tex Scheduling"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     AU.addRequired<MachineLoopInfo>();
     AU.addRequired<MachineDominatorTree>();
     MachineFunctionPass::getAnalysisUsage(AU);

@@ -72,7 +72,7 @@ public:
       : ZGPUListScheduler(ID, DisableScheduling, /*IsPostRA=*/false) {}
   StringRef getPassName() const override { return "ZGPU List Scheduler"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     AU.addRequired<MachineLoopInfo>();
     AU.addPreserved<MachineLoopInfo>();
     MachineFunctionPass::getAnalysisUsage(AU);

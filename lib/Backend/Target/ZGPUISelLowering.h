@@ -41,6 +41,12 @@ public:
   // A choice for zero costs less than a way around it, and a preamble has no other ways.
   bool isCheapToSpeculateCttz() const override { return true; }
   bool isCheapToSpeculateCtlz() const override { return true; }
+  /// No vector type is legal. LLVM would try all longer and wider ones for each before it comes to
+  /// the same.
+  llvm::TargetLoweringBase::LegalizeTypeAction
+  getPreferredVectorAction(llvm::MVT VT) const override {
+    return VT.getVectorElementCount().isScalar() ? TypeScalarizeVector : TypeSplitVector;
+  }
   /// The sign doesn't matter.
   bool isFPImmLegal(const llvm::APFloat &Imm, llvm::EVT VT, bool ForCodeSize) const override;
   std::pair<const llvm::TargetRegisterClass *, uint8_t>

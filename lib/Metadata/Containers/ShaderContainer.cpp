@@ -109,8 +109,9 @@ std::unique_ptr<Module> parseModule(StringRef Bitcode, CompileData &Data) {
 uint32_t writeIrShaderBinary(uint32_t ShaderType, std::unique_ptr<Module> &M, CompileData &Data,
                              MetadataContext &Metadata) {
   SmallVector<char, 0> Bitcode;
-  raw_svector_ostream Stream(Bitcode);
-  WriteBitcodeToFile(*M, Stream);
+  BitcodeWriter Writer(Bitcode);
+  Writer.writeModule(*M);
+  Writer.writeStrtab(); // and no table of symbols, which only linkers of objects read
 
   static const StageSymbolTable NoSymbols = {};
   const StageSymbolTable &Symbols = Data.slots[0].symbols ? *Data.slots[0].symbols : NoSymbols;

@@ -40,7 +40,7 @@ public:
   static char ID;
   ChosenElements() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Elements by conditions"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 
 private:

@@ -43,7 +43,7 @@ public:
   static char ID;
   GpuConstantPropagation() : FunctionPass(ID) {}
 
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
 
   bool runOnFunction(Function &F) override {
     const DataLayout &DL = F.getParent()->getDataLayout();

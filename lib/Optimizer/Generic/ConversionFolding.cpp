@@ -127,7 +127,7 @@ public:
   static char ID;
   ConversionFolding() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Fold conversions"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 };
 

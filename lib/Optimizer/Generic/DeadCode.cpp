@@ -7,7 +7,8 @@
 //
 // An input is read as a whole or not at all, an array of inputs too. These are always read:
 //   - those with a fixed place, which other programs count on;
-//   - those that are interpolated at places of the shader's choice or read as the corners have them,
+//   - those that are interpolated at places of the shader's choice or read as the corners have
+//   them,
 //     and what the preamble writes.
 // Inputs that the hardware gives stay in the module, though nobody reads them: the linker knows
 // them.
@@ -64,7 +65,7 @@ public:
   static char ID;
   DeadCode() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Remove what nobody reads"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
   bool doFinalization(Module &M) override;
 

@@ -152,7 +152,7 @@ public:
   static char ID;
   GpuIdRanges() : FunctionPass(ID) {}
 
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
 
   bool runOnFunction(Function &F) override {
     bool Changed = false;

@@ -43,7 +43,7 @@ public:
   static char ID;
   MoveIntoBranches() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Move work into branches"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 
 private:

@@ -48,7 +48,7 @@ public:
     AU.addRequired<LoopInfoWrapperPass>();
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<PostDominatorTreeWrapperPass>();
-    AU.setPreservesCFG();
+    preserveCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 

@@ -61,7 +61,7 @@ public:
   static char ID;
   UniformsToValues() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Uniforms to values"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
 
   bool runOnFunction(Function &F) override {
     const SmallSet<unsigned, 8> Uniforms = findUniformSpaces(*F.getParent());
@@ -92,7 +92,7 @@ public:
   static char ID;
   ValuesToUniforms() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Values to uniforms"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
 
   bool runOnFunction(Function &F) override {
     bool Changed = false;

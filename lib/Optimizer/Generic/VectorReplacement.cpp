@@ -405,7 +405,7 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();
-    AU.setPreservesCFG();
+    preserveCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 

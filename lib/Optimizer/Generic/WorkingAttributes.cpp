@@ -36,13 +36,17 @@ static bool isSample(unsigned ID) {
 }
 
 static void add(Function &F, std::initializer_list<Attribute::AttrKind> Kinds) {
+  AttrBuilder Attributes(F.getContext());
   for (Attribute::AttrKind Kind : Kinds)
-    F.addFnAttr(Kind);
+    Attributes.addAttribute(Kind);
+  F.addFnAttrs(Attributes);
 }
 
 static void remove(Function &F, std::initializer_list<Attribute::AttrKind> Kinds) {
+  AttributeMask Attributes;
   for (Attribute::AttrKind Kind : Kinds)
-    F.removeFnAttr(Kind);
+    Attributes.addAttribute(Kind);
+  F.removeFnAttrs(Attributes);
 }
 
 /// The attributes that calls of samples bear meanwhile.

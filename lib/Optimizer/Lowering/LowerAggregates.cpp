@@ -52,7 +52,7 @@ public:
   static char ID;
   LowerAggregates() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Lower Aggregates Pass"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 
 private:

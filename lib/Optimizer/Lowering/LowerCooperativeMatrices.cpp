@@ -52,7 +52,7 @@ public:
   static char ID;
   LowerCooperativeMatrices() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Lower cooperative matrices"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 
 private:

@@ -31,7 +31,7 @@ public:
   static char ID;
   LowerHighLevelIntrinsics() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "LowerHighLevelIntrinsicsPass"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 
 private:

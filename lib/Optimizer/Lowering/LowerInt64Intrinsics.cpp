@@ -39,7 +39,7 @@ public:
   static char ID;
   LowerInt64Intrinsics() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Lower Int64 Intrinsics Pass"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 };
 

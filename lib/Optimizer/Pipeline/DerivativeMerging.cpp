@@ -34,7 +34,7 @@ public:
   StringRef getPassName() const override { return "Merge equal derivatives and samples"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<DominatorTreeWrapperPass>();
-    AU.setPreservesCFG();
+    preserveCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 };

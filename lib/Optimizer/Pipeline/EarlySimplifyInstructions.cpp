@@ -31,7 +31,7 @@ public:
   static char ID;
   EarlySimplifyInstructions() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Early Simplify Instructions Pass"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 };
 

@@ -96,7 +96,7 @@ public:
   static char ID;
   HalfPrecisionNarrowing() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "FS Out Fullp To Halfp Pass"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 
 private:

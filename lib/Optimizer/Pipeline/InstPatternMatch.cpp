@@ -40,7 +40,7 @@ public:
   StringRef getPassName() const override { return "Pattern Match Pass"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<LazyUniformityAnalysis>();
-    AU.setPreservesCFG();
+    preserveCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 

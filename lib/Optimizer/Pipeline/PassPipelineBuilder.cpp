@@ -194,8 +194,6 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createValuesToUniformsPass());
   }
   addPass(PM, createDerivativeMergingPass());
-  if (!DisableDSE)
-    addPass(PM, createDeadStoreEliminationPass());
   if (!DisableLateMemCpyOpt)
     addPass(PM, createMemCpyOptPass());
   addPass(PM, createPartialDelinearizationPass());

@@ -32,7 +32,6 @@ public:
   bool ReducedOptimization = false; ///< without simplifycfg and jump-threading
   bool UseEarlyCSE = false;         ///< in place of gvn behind the loop passes
   bool DisableScalarRepl = false;
-  bool DisableDSE = false;
   unsigned InstCombineMaxIterations = 0; ///< 0: the combiner's own limit
   bool DisableLoopPasses = false;
   bool AliasAnalysisBeforeInliner = false;

@@ -41,7 +41,7 @@ public:
   static char ID;
   ReplaceGlobalLoadStore() : ModulePass(ID) {}
   StringRef getPassName() const override { return "Replace global load/store BC instructions"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnModule(Module &M) override;
 
 private:

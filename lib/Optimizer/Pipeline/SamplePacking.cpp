@@ -77,7 +77,7 @@ public:
   StringRef getPassName() const override { return "Sample Packing Pass"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<LazyUniformityAnalysis>();
-    AU.setPreservesCFG();
+    preserveCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 

@@ -90,7 +90,7 @@ public:
   static char ID;
   SimplifyVectorAlloca() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Simplify Vector Alloca Pass"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 
 private:

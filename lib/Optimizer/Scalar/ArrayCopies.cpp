@@ -63,7 +63,7 @@ public:
   ArrayCopies() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Array Copy Elision Optimization"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     AU.addRequired<AAResultsWrapperPass>();
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();

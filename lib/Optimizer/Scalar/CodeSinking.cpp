@@ -48,7 +48,7 @@ public:
   AdvSink() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Advance Code sinking"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();
     AU.addRequired<PostDominatorTreeWrapperPass>();

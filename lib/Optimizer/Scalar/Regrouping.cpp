@@ -74,7 +74,7 @@ public:
     AU.addRequired<LoopInfoWrapperPass>();
     if (RegroupUniform)
       AU.addRequired<UniformityAnalysis>();
-    AU.setPreservesCFG();
+    preserveCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 

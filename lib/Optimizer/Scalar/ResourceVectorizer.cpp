@@ -82,7 +82,7 @@ public:
   static char ID;
   ResourceVectorizer() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Resource Vectorization Pass"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 
 private:

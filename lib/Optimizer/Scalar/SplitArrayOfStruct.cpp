@@ -30,7 +30,7 @@ public:
   static char ID;
   SplitArrayOfStruct() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "ZGPU Split Array Of Struct Opt"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 };
 

@@ -39,7 +39,7 @@ public:
     AU.addRequired<ScalarEvolutionWrapperPass>();
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<PostDominatorTreeWrapperPass>();
-    AU.setPreservesCFG();
+    preserveCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 

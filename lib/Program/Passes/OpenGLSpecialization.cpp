@@ -50,7 +50,7 @@ public:
       : ModulePass(ID), Values(Values), Mode(Mode), IsVulkan(IsVulkan) {}
 
   StringRef getPassName() const override { return "OpenGL Specialization Pass"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnModule(Module &M) override;
 
 private:

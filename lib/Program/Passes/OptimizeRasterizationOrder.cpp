@@ -47,7 +47,7 @@ public:
   static char ID;
   OptimizeRasterizationOrder() : ModulePass(ID) {}
   StringRef getPassName() const override { return "Optimize Rasterization Order Pass"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
 
   bool runOnModule(Module &M) override {
     if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_TILED_RASTERIZATION) ||

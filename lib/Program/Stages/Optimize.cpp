@@ -163,7 +163,7 @@ static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Mo
     return;
   Builder.ReducedOptimization = Builder.DisableMergeReturn = true;
   if (Instructions >= 1 && Instructions <= int(SmallShader)) {
-    Builder.DisableDSE = Builder.UseEarlyCSE = true;
+    Builder.UseEarlyCSE = true;
     Builder.InstCombineMaxIterations = Shader.getShaderType() == Stage::Fragment ? 2 : 1;
   }
 }

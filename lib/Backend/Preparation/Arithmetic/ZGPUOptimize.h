@@ -22,6 +22,7 @@
 #ifndef ZGPU_BACKEND_PREPARATION_ARITHMETIC_ZGPUOPTIMIZE_H
 #define ZGPU_BACKEND_PREPARATION_ARITHMETIC_ZGPUOPTIMIZE_H
 
+#include "Foundation/PassEntry.h"
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"
@@ -36,7 +37,7 @@ public:
   static char ID;
   ZGPUOptimize() : FunctionPass(ID) {}
   llvm::StringRef getPassName() const override { return "Optimize ZGPU "; }
-  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(llvm::Function &F) override;
 
 private:

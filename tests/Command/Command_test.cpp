@@ -134,6 +134,11 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"--option 5=x a.ll", 2, "zcc: --option 5=x: ValidateInstructions takes 0 or 1"},
       {"a.ll -o", 2, "zcc: -o needs a value behind it"},
       {"a.ll -o a.ll", 2, "zcc: -o a.ll would overwrite a source file"},
+      {"a.vert --log a.vert", 2, "zcc: --log a.vert would overwrite a source file"},
+      {"--replay a.log -o a.log", 2, "zcc: -o a.log would overwrite a source file"},
+      {"--replay a.vert a.log", 2, "zcc: --replay a.vert: a.log isn't a shader"},
+      {"--replay a.log --log b.log", 2, "zcc: --log and --replay don't go together"},
+      {"--replay a.log --records", 2, "zcc: --replay a.log: --records and --compare read no log"},
       {"a.ll -o x b.ll -o x", 2, "zcc: -o x stands there twice"},
       {"a.ll -o x -o y", 2, "zcc: -o y: there is no file for it"},
   };
@@ -309,6 +314,19 @@ TEST_F(Command, CompilesShaders) {
     EXPECT_EQ(read("program.zgo").substr(0, 4), "\xCE\xCA\x0B\xB1");
     EXPECT_EQ(read("out"), "");
   }
+
+  // It can be read again under any name, but not half of it.
+  write("program", read("program.zgo"));
+  EXPECT_EQ(run("program"), 0) << read("err");
+  const std::string Stages = read("out");
+  EXPECT_LT(Stages.find("// VertexShader\n"), Stages.find("// FragmentShader\n"));
+  EXPECT_EQ(run("program -o program.asm"), 1);
+  EXPECT_EQ(read("err"),
+            "program: error: assembly source has one stage, and this program has several\n");
+  write("half.zgo", read("program.zgo").substr(0, 1000));
+  EXPECT_EQ(run("half.zgo"), 1);
+  EXPECT_TRUE(
+      StringRef(read("err")).startswith("half.zgo: error: this program's binary is damaged"));
 }
 
 /// Each mistake has its file, its line and the text of that line, once.
@@ -363,6 +381,10 @@ TEST_F(Command, PlaysLogsBack) {
   EXPECT_NE(read("out").find("0.125"), std::string::npos) << read("out");
   EXPECT_EQ(run("--replay a.log b.frag"), 1);
   EXPECT_EQ(read("err"), "a.log: error: this log has no program with the same stages\n");
+
+  write("no.log", "Not a log\n");
+  EXPECT_EQ(run("--replay no.log"), 1);
+  EXPECT_TRUE(StringRef(read("err")).startswith("no.log: error: this is no log of the compiler"));
 
   std::string Log = read("a.log");
   const size_t Option = Log.find("OptLevel=2,");
@@ -435,6 +457,10 @@ TEST_F(Command, ShowsWhatACompilerTells) {
   EXPECT_TRUE(StringRef(read("out")).contains(".numEFUInst: 0 != 4\n"));
   EXPECT_EQ(run("a.zgo a.frag --compare"), 0);
   EXPECT_TRUE(StringRef(read("out")).endswith("\nno difference\n"));
+
+  EXPECT_EQ(run("--chip p110v1 a.frag -o old.zgo"), 0);
+  EXPECT_EQ(run("old.zgo a.zgo --compare"), 0) << read("err");
+  EXPECT_TRUE(StringRef(read("out")).contains("Their chips have different instructions"));
 
   write("text.zgo", "text");
   EXPECT_EQ(run("text.zgo --records"), 1);

@@ -277,26 +277,51 @@ static Error assignOutput(CommandLine &Result, std::string &Early, StringRef Out
   return Error::success();
 }
 
-/// No result may replace a source or another result.
-static Error checkOutputs(ArrayRef<Job> Jobs) {
+/// No result may replace a file that is read, or another result.
+static Error checkOutputs(const CommandLine &Command) {
   StringSet<> SourceNames, Results;
   std::set<sys::fs::UniqueID> Sources;
-  for (const Job &Current : Jobs)
-    for (const std::string &Input : Current.Inputs) {
-      SourceNames.insert(Input);
-      if (sys::fs::UniqueID File; !sys::fs::getUniqueID(Input, File))
-        Sources.insert(File);
-    }
-  for (const Job &Current : Jobs) {
-    if (Current.Output.empty() || Current.Output == "-" || Current.Output == "/dev/null")
-      continue;
+  const auto addSource = [&](const std::string &Input) {
+    SourceNames.insert(Input);
+    if (sys::fs::UniqueID File; !sys::fs::getUniqueID(Input, File))
+      Sources.insert(File);
+  };
+  const auto check = [&](const Twine &Option, const std::string &Output) -> Error {
+    if (Output.empty() || Output == "-" || Output == "/dev/null")
+      return Error::success();
     sys::fs::UniqueID File;
-    if (SourceNames.count(Current.Output) ||
-        (!sys::fs::getUniqueID(Current.Output, File) && Sources.count(File)))
-      return makeError("-o " + Current.Output + " would overwrite a source file");
-    if (!Results.insert(Current.Output).second)
-      return makeError("-o " + Current.Output + " stands there twice");
-  }
+    if (SourceNames.count(Output) || (!sys::fs::getUniqueID(Output, File) && Sources.count(File)))
+      return makeError(Option + Output + " would overwrite a source file");
+    if (!Results.insert(Output).second)
+      return makeError(Option + Output + " stands there twice");
+    return Error::success();
+  };
+  for (const Job &Current : Command.Jobs)
+    for (const std::string &Input : Current.Inputs)
+      addSource(Input);
+  if (!Command.ReplayFile.empty())
+    addSource(Command.ReplayFile);
+  for (const Job &Current : Command.Jobs)
+    if (Error E = check("-o ", Current.Output))
+      return E;
+  return check("--log ", Command.LogFile);
+}
+
+/// Logs are about the requests for shaders.
+static Error checkLogs(const CommandLine &Command) {
+  if (Command.LogFile.empty() && Command.ReplayFile.empty())
+    return Error::success();
+  if (!Command.LogFile.empty() && !Command.ReplayFile.empty())
+    return makeError("--log and --replay don't go together");
+  const std::string Option =
+      Command.LogFile.empty() ? "--replay " + Command.ReplayFile : "--log " + Command.LogFile;
+  if (Command.Action != CommandLine::Compile)
+    return makeError(Option + ": --records and --compare read no log and write none; write the "
+                              "program with -o NAME.zgo, and look at that");
+  for (const Job &Current : Command.Jobs)
+    for (const std::string &Input : Current.Inputs)
+      if (!isShaderFile(Input) && !isRayShaderFile(Input))
+        return makeError(Option + ": " + Input + " isn't a shader");
   return Error::success();
 }
 
@@ -404,7 +429,9 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
     return makeError("-o " + EarlyOutput + ": there is no file for it");
   if (Result.Jobs.empty())
     return makeError("no file to compile; --help says more");
-  if (Error E = checkOutputs(Result.Jobs))
+  if (Error E = checkOutputs(Result))
+    return std::move(E);
+  if (Error E = checkLogs(Result))
     return std::move(E);
   if (Error E = checkAction(Result))
     return std::move(E);

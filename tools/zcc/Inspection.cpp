@@ -1,5 +1,6 @@
 #include "Inspection.h"
 #include "Assembly/Disassembler/ObjectListing.h"
+#include "Foundation/Architecture.h"
 #include "Metadata/Containers/StoredProgram.h"
 #include "Programs.h"
 #include "Results.h"
@@ -37,6 +38,12 @@ struct Program {
     }
   }
 
+  void add(const zcc::Container &Binary) {
+    for (const zcc::ContainerSection &Section : Binary.sections)
+      if (Section.type == zcc::SO_SECTION_ISA && Section.slot < zcc::StageSlot::NumSlots)
+        Objects[Section.slot] = Binary.getData(Section).str();
+  }
+
   /// To be called when all objects are there.
   const zcc::ObjectList *getList() {
     for (unsigned Slot = 0; Slot != zcc::StageSlot::NumSlots; ++Slot) {
@@ -69,6 +76,14 @@ static uint32_t getSlot(StringRef Object) {
                                                          : uint32_t(zcc::StageSlot::Default);
 }
 
+/// The listing knows what is wrong with an object.
+static bool isReadable(const std::string &File, StringRef Object) {
+  Expected<std::string> Listing = listShaderObject(Object);
+  if (!Listing)
+    printError(File, 0, toString(Listing.takeError()));
+  return bool(Listing);
+}
+
 /// Reads a program, or makes it. Returns false when that isn't possible; the reason has been
 /// printed.
 static bool makeObjects(const Job &Job, const CommandLine &Command, Program &Result) {
@@ -81,17 +96,26 @@ static bool makeObjects(const Job &Job, const CommandLine &Command, Program &Res
   if (!Bytes)
     return false;
   if (const auto Stored = zcc::readProgram(*Bytes)) {
-    for (const zcc::ContainerSection &Section : Stored->sections)
-      if (Section.type == zcc::SO_SECTION_ISA && Section.slot < zcc::StageSlot::NumSlots)
-        Result.Objects[Section.slot] = Stored->getData(Section).str();
-    return true;
+    Result.add(*Stored);
+  } else {
+    Result.Objects[getSlot(*Bytes)] = std::move(*Bytes);
   }
-  // The listing knows what is wrong with an object.
-  if (Expected<std::string> Listing = listShaderObject(*Bytes); !Listing) {
-    printError(File, 0, toString(Listing.takeError()));
-    return false;
+  for (const std::string &Object : Result.Objects)
+    if (!Object.empty() && !isReadable(File, Object))
+      return false;
+  return true;
+}
+
+bool printBinary(const std::string &File, const zcc::Container &Binary) {
+  Program Stages;
+  Stages.add(Binary);
+  for (unsigned Slot = 0; Slot != zcc::StageSlot::NumSlots; ++Slot) {
+    if (Stages.Objects[Slot].empty())
+      continue;
+    outs() << "// " << zcc::StageSlot::getName(Slot) << '\n';
+    if (!printProgram(File, Stages.Objects[Slot]))
+      return false;
   }
-  Result.Objects[getSlot(*Bytes)] = std::move(*Bytes);
   return true;
 }
 
@@ -144,6 +168,8 @@ bool printRecords(const Job &Job, const CommandLine &Command) {
       ask({{Tag::pipeline, 0, reinterpret_cast<uintptr_t>(Objects.getList())},
            {Tag::dumpMetadata, 0, 1}});
   printNarrow(StringRef(Text).trim('\n'));
+  if (zcc::Result::failed(Result))
+    printError(Job.Inputs.front(), 0, "not all of its records can be read");
   return !zcc::Result::failed(Result);
 }
 
@@ -185,6 +211,14 @@ static void printDetails(StringRef Text) {
     outs() << "\nno difference\n";
 }
 
+/// The kind of instructions that a program has.
+static uint32_t getArchitecture(const Program &Program) {
+  for (const std::string &Object : Program.Objects)
+    if (const std::optional<ShaderObjectHeader> Header = ShaderObjectReader(Object).getHeader())
+      return Header->architecture;
+  return NumArchitectures;
+}
+
 bool comparePrograms(const Job &First, const Job &Second, const CommandLine &Command) {
   Program A, B;
   if (!makeObjects(First, Command, A) || !makeObjects(Second, Command, B))
@@ -199,11 +233,21 @@ bool comparePrograms(const Job &First, const Job &Second, const CommandLine &Com
              << zcc::StageSlot::getName(Slot) << '\n';
     }
   }
+  if (getArchitecture(A) != getArchitecture(B)) {
+    outs() << "\nTheir chips have different instructions, so there are no details to compare.\n";
+    return true;
+  }
   const auto [Text, Result] =
       ask({{Tag::pipeline, 0, reinterpret_cast<uintptr_t>(A.getList())},
            {Tag::diffPipeline, 0, reinterpret_cast<uintptr_t>(B.getList())}});
-  printDetails(Text);
-  return !zcc::Result::failed(Result);
+  if (!zcc::Result::failed(Result)) {
+    printDetails(Text);
+    return true;
+  }
+  outs() << '\n' << Text;
+  printError(First.Inputs.front(), 0,
+             "not everything can be compared with " + Second.Inputs.front());
+  return false;
 }
 
 std::string checkRecords(const std::map<uint32_t, std::string> &Objects) {

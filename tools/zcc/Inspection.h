@@ -4,9 +4,13 @@
 #define ZCC_TOOL_INSPECTION_H
 
 #include "CommandLine.h"
+#include "Metadata/Containers/StoredProgram.h"
 #include <map>
 
 namespace zgpu {
+
+/// Prints all stages of a program's binary. Returns false when one is damaged; it has been printed.
+bool printBinary(const std::string &File, const zcc::Container &Binary);
 
 /// Prints what a driver learns about a program. Returns false when something was wrong; it has been
 /// printed.

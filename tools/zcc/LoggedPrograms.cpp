@@ -42,6 +42,10 @@ bool replayPrograms(const Job &Job, const CommandLine &Command) {
   if (!Log)
     return false;
   const std::vector<LoggedRequest> Requests = readRequestLog(Log->getBuffer());
+  if (Requests.empty()) {
+    printError(File, 0, "this is no log of the compiler, or it ends before the first request");
+    return false;
+  }
   std::vector<LoggedProgram> Programs = findPrograms(Requests);
   std::vector<ShaderSource> Shaders;
   bool HasRays = false, AreDone = true;

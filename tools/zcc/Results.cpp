@@ -1,5 +1,6 @@
 #include "Results.h"
 #include "Assembly/Disassembler/ObjectListing.h"
+#include "Metadata/Containers/StoredProgram.h"
 #include "ShaderObject/Records.h"
 #include "Sources.h"
 #include "llvm/Support/FileSystem.h"
@@ -137,6 +138,10 @@ void removeResult(StringRef Output) {
 bool writeResult(StringRef File, StringRef Object, StringRef Output) {
   std::string Source;
   if (Output.endswith(".asm")) {
+    if (zcc::readProgram(Object)) {
+      printError(File, 0, "assembly source has one stage, and this program has several");
+      return false;
+    }
     raw_string_ostream OS(Source);
     if (printShaderObjectAsAssembly(OS, ShaderObjectReader(Object))) {
       // The listing knows what is wrong with an object.

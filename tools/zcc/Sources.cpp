@@ -9,6 +9,8 @@
 #include "Foundation/ModuleReader.h"
 #include "Foundation/Recovery.h"
 #include "Foundation/Verifier.h"
+#include "Metadata/Containers/StoredProgram.h"
+#include "ShaderObject/Records.h"
 #include "zcc/LoadLLC.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/Bitcode/BitcodeReader.h"
@@ -306,6 +308,22 @@ std::unique_ptr<MemoryBuffer> readFile(const std::string &File) {
   return std::move(*Buffer);
 }
 
+static bool isBinary(StringRef Bytes) {
+  uint32_t Magic = 0;
+  if (Bytes.size() >= sizeof Magic)
+    std::memcpy(&Magic, Bytes.data(), sizeof Magic);
+  return Magic == zcc::ContainerMagic::Program;
+}
+
+/// Programs are recognised under any name, as -o writes them under any.
+static bool hasProgram(const std::string &File) {
+  const ErrorOr<std::unique_ptr<MemoryBuffer>> Buffer = MemoryBuffer::getFile(File);
+  if (!Buffer)
+    return false;
+  const auto Header = ShaderObjectReader((*Buffer)->getBuffer()).getHeader();
+  return isBinary((*Buffer)->getBuffer()) || (Header && Header->magic == ObjectMagic);
+}
+
 std::optional<std::string> makeObject(const std::string &File, const CommandLine &Command) {
   enum Kind { Unknown, IR, Assembly, Object };
   const Kind FileKind = StringSwitch<Kind>(sys::path::extension(File))
@@ -313,7 +331,8 @@ std::optional<std::string> makeObject(const std::string &File, const CommandLine
                             .Case(".asm", Assembly)
                             .Case(".zgo", Object)
                             .Default(Unknown);
-  if (FileKind == Unknown && sys::fs::exists(File) && !sys::fs::is_directory(File)) {
+  if (FileKind == Unknown && sys::fs::exists(File) && !sys::fs::is_directory(File) &&
+      !hasProgram(File)) {
     printError(File, 0,
                "zcc takes shaders (.vert, .frag, .comp, .spv ...), LLVM IR (.ll, .bc), assembly "
                "(.asm) and shader objects (.zgo), and the name says that this is something else");
@@ -328,6 +347,10 @@ std::optional<std::string> makeObject(const std::string &File, const CommandLine
   case Assembly:
     return assemble(*Buffer, Command);
   default:
+    if (isBinary(Buffer->getBuffer()) && !zcc::readProgram(Buffer->getBuffer())) {
+      printError(File, 0, "this program's binary is damaged, or another compiler wrote it");
+      return std::nullopt;
+    }
     return Buffer->getBuffer().str();
   }
 }

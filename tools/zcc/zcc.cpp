@@ -32,8 +32,12 @@ enum ExitCode { Done = 0, WrongInput = 1, WrongCommandLine = 2 };
 static bool runFile(const Job &Job, const CommandLine &Command) {
   const std::string &File = Job.Inputs.front();
   std::optional<std::string> Object = makeObject(File, Command);
-  return Object && (Job.Output.empty() ? printProgram(File, *Object)
-                                       : writeResult(File, *Object, Job.Output));
+  if (!Object)
+    return false;
+  if (!Job.Output.empty())
+    return writeResult(File, *Object, Job.Output);
+  const auto Binary = zcc::readProgram(*Object);
+  return Binary ? printBinary(File, *Binary) : printProgram(File, *Object);
 }
 
 /// Returns false when something was wrong; it has been printed.

@@ -45,7 +45,7 @@ public:
             const ShaderTest &Test, raw_ostream *Trace)
       : Pipeline(Pipeline), Numbers(Numbers), Test(Test), Trace(Trace) {}
 
-  std::vector<std::string> run();
+  std::vector<std::string> run(TestValues *Drawn);
 
 private:
   void setRegister(uint32_t Buffer, unsigned Word, uint32_t Value);
@@ -303,7 +303,7 @@ void RayLaunch::compare() {
   }
 }
 
-std::vector<std::string> RayLaunch::run() {
+std::vector<std::string> RayLaunch::run(TestValues *Drawn) {
   if (!Test.Error.empty())
     return {Test.Error};
   numberStates();
@@ -321,15 +321,21 @@ std::vector<std::string> RayLaunch::run() {
   } else {
     runCompute(*Start);
   }
-  if (Problems.empty())
+  if (!Problems.empty())
+    return Problems;
+  auto First = Numbers.Storage.find(Test.Results.empty() ? "" : Test.Results.begin()->first);
+  if (!Drawn)
     compare();
+  else if (First != Numbers.Storage.end())
+    *Drawn = Low.Buffers[First->second];
   return Problems;
 }
 
 std::vector<std::string> runRayPipeline(const BuiltRayPipeline &Pipeline,
                                         const PipelineLayout::Numbers &Numbers,
-                                        const ShaderTest &Test, raw_ostream *Trace) {
-  return RayLaunch(Pipeline, Numbers, Test, Trace).run();
+                                        const ShaderTest &Test, raw_ostream *Trace,
+                                        TestValues *Drawn) {
+  return RayLaunch(Pipeline, Numbers, Test, Trace).run(Drawn);
 }
 
 } // namespace zgpu::execution

@@ -14,10 +14,11 @@
 namespace zgpu::execution {
 
 /// Runs a pipeline and compares what comes out. Returns what is wrong. Numbers are those of the
-/// resources, as the compiler got them.
+/// resources, as the compiler got them. With Drawn nothing is compared: it gets the first result.
 std::vector<std::string> runRayPipeline(const BuiltRayPipeline &Pipeline,
                                         const PipelineLayout::Numbers &Numbers,
-                                        const ShaderTest &Test, llvm::raw_ostream *Trace);
+                                        const ShaderTest &Test, llvm::raw_ostream *Trace,
+                                        TestValues *Drawn = nullptr);
 
 } // namespace zgpu::execution
 

@@ -2,8 +2,10 @@
 #include "Findings.h"
 #include "Foundation/Chips.h"
 #include "Foundation/RayStages.h"
+#include "Foundation/StageRecords.h"
 #include "Programs.h"
 #include "Results.h"
+#include "ShaderObject/ShaderObject.h"
 #include "Sources.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/Support/Endian.h"
@@ -146,6 +148,16 @@ BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Fi
 // Printing
 //===----------------------------------------------------------------------===//
 
+/// A shader that waits for other rays has a state for each place where it goes on.
+static void printStates(StringRef Bytes) {
+  ShaderObject Object;
+  if (!readShaderObject(Bytes, Object))
+    return;
+  const auto States = Object.records<SubstateRecord>(SECT_SUBSTATES);
+  for (size_t I = 0; I != States.size(); ++I)
+    outs() << "// state " << I << " begins with word " << States[I].firstWord << '\n';
+}
+
 static bool printRayPipeline(const BuiltRayPipeline &Pipeline, const std::string &File) {
   if (!Pipeline.IsDone) {
     const std::string Reason = Pipeline.Log + Pipeline.Messages;
@@ -159,6 +171,7 @@ static bool printRayPipeline(const BuiltRayPipeline &Pipeline, const std::string
     if (Object.empty())
       return;
     outs() << "// " << What << ' ' << Shader.File << '\n';
+    printStates(Object);
     IsPrinted &= printProgram(Shader.File, Object.str());
   };
   for (const RayObjects &Shader : Pipeline.Shaders) {

@@ -46,7 +46,8 @@ static constexpr char Help[] =
     "  --cycles=words    the same with all words in their order\n"
     "  --cycles=table    the same as a row for each file: cycles, work, gaps, waits for short\n"
     "                operations, for long ones, full and half registers, waves at a time\n"
-    "  --picture FILE.png WIDTHxHEIGHT   write what a compute shader draws into the buffer of its\n"
+    "  --picture FILE.png WIDTHxHEIGHT   write what a compute shader or rays draw into the buffer "
+    "of the\n"
     "                first result, in groups of 8 x 8 pixels with four floats each\n"
     "  -v            print each instruction with the values that it writes\n"
     "\n"
@@ -167,22 +168,33 @@ struct ShaderRuns {
   uint32_t Width = 0, Height = 0;
 };
 
+/// Makes room for all pixels of a picture in the first result, which isn't compared then.
+static std::string prepareCanvas(execution::ShaderTest &Test, const ShaderRuns &Runs) {
+  const std::string Buffer = Test.Results.empty() ? "" : Test.Results.begin()->first;
+  Test.Results = {{Buffer, {}}};
+  Test.Buffers[Buffer].assign(4 * size_t(Runs.Width) * Runs.Height, {});
+  return Buffer;
+}
+
+static void savePicture(const execution::TestValues &Values, const ShaderRuns &Runs,
+                        std::vector<std::string> &Problems) {
+  std::vector<float> Pixels;
+  for (const execution::TestValue &Value : Values)
+    Pixels.push_back(BitsToFloat(Value.Bits));
+  if (Pixels.size() != 4 * size_t(Runs.Width) * Runs.Height ||
+      !writePicture(Runs.Picture, Pixels, Runs.Width))
+    Problems.push_back(Runs.Picture + " can't be written");
+}
+
 /// Runs the shader for all pixels of a picture, in place of those of its test.
 static std::vector<std::string> drawPicture(const execution::ProgramView &View,
                                             execution::ShaderTest Test, const ShaderRuns &Runs) {
-  const std::string Buffer = Test.Results.begin()->first;
-  const size_t NumValues = 4 * size_t(Runs.Width) * Runs.Height;
+  const std::string Buffer = prepareCanvas(Test, Runs);
   Test.Groups[0] = Runs.Width / 8;
   Test.Groups[1] = Runs.Height / 8;
-  Test.Results = {{Buffer, {}}};
-  Test.Buffers[Buffer].assign(NumValues, {});
   std::map<std::string, execution::TestValues> Buffers;
   std::vector<std::string> Problems = execution::runProgram(View, Test, nullptr, nullptr, &Buffers);
-  std::vector<float> Pixels;
-  for (const execution::TestValue &Value : Buffers[Buffer])
-    Pixels.push_back(BitsToFloat(Value.Bits));
-  if (Pixels.size() != NumValues || !writePicture(Runs.Picture, Pixels, Runs.Width))
-    Problems.push_back(Runs.Picture + " can't be written");
+  savePicture(Buffers[Buffer], Runs, Problems);
   return Problems;
 }
 
@@ -295,6 +307,20 @@ static bool runShaders(const std::vector<std::string> &Files,
   return IsRight;
 }
 
+/// The same with a ray for each pixel.
+static std::vector<std::string> drawRays(const BuiltRayPipeline &Pipeline,
+                                         const PipelineLayout::Numbers &Numbers,
+                                         execution::ShaderTest Test, const ShaderRuns &Runs) {
+  prepareCanvas(Test, Runs);
+  Test.Launch[0] = Runs.Width;
+  Test.Launch[1] = Runs.Height;
+  execution::TestValues Values;
+  std::vector<std::string> Problems =
+      execution::runRayPipeline(Pipeline, Numbers, Test, nullptr, &Values);
+  savePicture(Values, Runs, Problems);
+  return Problems;
+}
+
 /// The test stands beside the ray-generation shader.
 static bool runRays(const std::vector<std::string> &Files,
                     ArrayRef<execution::CompileRequest> Requests, const ShaderRuns &Runs) {
@@ -310,6 +336,8 @@ static bool runRays(const std::vector<std::string> &Files,
     std::vector<std::string> Problems;
     if (!Pipeline.IsDone)
       Problems = {"doesn't compile: " + Pipeline.Log + Pipeline.Messages};
+    else if (!Runs.Picture.empty())
+      Problems = drawRays(Pipeline, Driver.getResourceNumbers(), Test, Runs);
     else if (Test.Launch[0])
       Problems = execution::runRayPipeline(Pipeline, Driver.getResourceNumbers(), Test,
                                            Runs.IsVerbose ? &outs() : nullptr);

@@ -317,6 +317,10 @@ def write(seed):
                 for i in range(count):
                     m.do(62, point(levels, OUTPUT, f32, i), one)
             m.modes.append((26, 3))
+        if stage == EVALUATION and seed % 2:  # the control shader's levels are all 1
+            levels = m.builtin(INPUT, m.declare(28, f32, m.constant('u32', 2)), 12)
+            m.decorate(levels, 15)
+            one = m.emit(61, f32, point(levels, INPUT, f32, 1))
         write_vertex = prepare_vertex(m, builtins, one, chain[position + 1], vertices) if stage != FRAGMENT else None
         if stage == CONTROL:
             write_vertex(invocation, invocation)

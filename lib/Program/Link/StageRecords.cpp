@@ -50,6 +50,10 @@ void Linker::exchangeTessellationMetaInfo(uint32_t I, uint32_t PatchBytes, uint3
   stages[I].updater.writeHullShaderMetaInfo(VertexSize, PatchBytes, true);
   copyRecord(*Control.getNamedGlobal(ModuleName::HSMetaInfo), Evaluation);
   copyRecord(*tesDSGV, Control);
+  // Levels that nobody reads only go to the tessellator.
+  if (uint32_t ReadBytes = 0;
+      readNamedMDInteger(Evaluation, ModuleName::GlslTesReadTessfactorSize, ReadBytes))
+    addNumber(Control, ModuleName::GlslTesReadTessfactorSize, ReadBytes);
 }
 
 void Linker::passGeometryInputVertexCount(uint32_t I) {

@@ -95,6 +95,19 @@ StageMemory::StageMemory(LoweringState &State, ConstantBuffers &Constants)
   BytesPerVertex = Hull.outputPoints ? Hull.pointBytes / Hull.outputPoints : 0;
   PatchBytes = Hull.patchBytes;
   Domain = Evaluation.domain;
+  if (!State.IsTCS)
+    return;
+  TessLevels::Variables Names;
+  for (const auto &[Variable, K] : Kinds) {
+    auto *Named = const_cast<GlobalVariable *>(Variable);
+    if (K == Kind::OuterLevels)
+      Names.Outer = Named;
+    if (K == Kind::InnerLevels)
+      Names.Inner = Named;
+    if (K == Kind::InvocationId)
+      Names.InvocationId = Named;
+  }
+  Levels.emplace(State, Names);
 }
 
 //===----------------------------------------------------------------------===//
@@ -383,7 +396,6 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
   zgpu::AddressTerms Place = zgpu::decomposeAddressTerms(getAccessedPointer(Access), State.DL);
   Where = Memory::Patch;
   if (K == Kind::OuterLevels || K == Kind::InnerLevels) {
-    HasTessLevels = true;
     Place.Offset += K == Kind::InnerLevels ? InnerLevelsOffset : 0;
     Place.Terms.push_back({getTessLevels(), 1});
     return zgpu::emitAddressOffset(Builder, Place);
@@ -436,6 +448,11 @@ void StageMemory::lowerAccess(Instruction *Access, GlobalVariable *Variable) {
                    K == Kind::OuterLevels || K == Kind::InnerLevels;
   assert((!Store || (State.IsTCS && IsWritten)) && "Invalid Tessellation I/O stores");
   assert((isa<LoadInst>(Access) || Store) && "only loads and stores reach the memory of a stage");
+  if ((K == Kind::OuterLevels || K == Kind::InnerLevels) && State.IsTCS) {
+    HasTessLevels = true;
+    if (Levels->areInRegisters())
+      return Levels->lowerAccess(Access);
+  }
   Memory Where;
   Value *Address = getAddress(Access, Variable, K, Where, Builder);
   if (Store) {
@@ -449,26 +466,48 @@ void StageMemory::lowerAccess(Instruction *Access, GlobalVariable *Variable) {
 // The end of a patch
 //===----------------------------------------------------------------------===//
 
+/// The next stage may read the levels, too.
+void StageMemory::storeTessFactorsFromLocals(IRBuilder<> &Builder) {
+  uint32_t ReadBytes = TessLevelBytes;
+  if (HasDomainRecord)
+    readNamedMDInteger(State.M, ModuleName::GlslTesReadTessfactorSize, ReadBytes);
+  const unsigned Wanted = Levels->getWritten() & maskTrailingOnes<unsigned>(ReadBytes / WordBytes);
+  if (!Wanted)
+    return;
+  Instruction *Behind = &*Builder.GetInsertPoint();
+  // It doesn't run for a patch whose levels are all 0.
+  if (Value *IsDrawn = Levels->getNonZeroTessFactorFlag(Builder))
+    Builder.SetInsertPoint(SplitBlockAndInsertIfThen(IsDrawn, Behind, false));
+  for (unsigned I = 0; I != TessLevels::Count; ++I)
+    if (Wanted >> I & 1)
+      write(Levels->get(I, Builder),
+            Builder.CreateAdd(getTessLevels(), Builder.getInt32(I * WordBytes)), Memory::Patch,
+            Builder);
+  Builder.SetInsertPoint(Behind);
+}
+
 void StageMemory::writeTessFactors(unsigned Domain, IRBuilder<> &Builder) {
-  struct Levels {
+  struct Numbers {
     unsigned Outer, Inner;
   };
-  static constexpr Levels OfDomain[] = {{0, 0}, {2, 0}, {3, 1}, {4, 2}};
+  static constexpr Numbers OfDomain[] = {{0, 0}, {2, 0}, {3, 1}, {4, 2}};
   if (Domain >= std::size(OfDomain))
     return;
   uint32_t To = WordBytes;
-  auto Copy = [&](uint32_t From) {
-    Value *Level =
-        read(Builder.getFloatTy(), Builder.CreateAdd(getTessLevels(), Builder.getInt32(From)),
-             Memory::Patch, Builder);
+  auto Copy = [&](unsigned I) {
+    Value *Level = Levels->areInRegisters()
+                       ? Levels->get(I, Builder)
+                       : read(Builder.getFloatTy(),
+                              Builder.CreateAdd(getTessLevels(), Builder.getInt32(I * WordBytes)),
+                              Memory::Patch, Builder);
     write(Level, Builder.CreateAdd(getTessFactorRecord(), Builder.getInt32(To)),
           Memory::TessFactors, Builder);
     To += WordBytes;
   };
   for (unsigned I = 0; I != OfDomain[Domain].Outer; ++I)
-    Copy(I * WordBytes);
+    Copy(I);
   for (unsigned I = 0; I != OfDomain[Domain].Inner; ++I)
-    Copy(InnerLevelsOffset + I * WordBytes);
+    Copy(TessLevels::FirstInner + I);
 }
 
 void StageMemory::writePrimitiveId(IRBuilder<> &Builder) {
@@ -507,6 +546,11 @@ void StageMemory::finish() {
     State.EntryPoint = Entry->getTerminator();
   }
   BasicBlock *Last = getReturnBlock(Main);
+  if (HasTessLevels) {
+    BasicBlock *End = SplitBlock(Last, Last->getTerminator());
+    Levels->skipLastBlock(End);
+    Last = End;
+  }
   BasicBlock *Exit = SplitBlock(Last, Last->getTerminator());
   bool NeedsPrimitive = State.M.getNamedMetadata(ModuleName::NeedReservePrimitiveID);
   if (HasTessLevels || NeedsPrimitive) {
@@ -516,7 +560,9 @@ void StageMemory::finish() {
     Last->getTerminator()->eraseFromParent();
     Builder.SetInsertPoint(BranchInst::Create(Exit, Tail));
 
-    if (HasTessLevels) {
+    if (HasTessLevels && Levels->areInRegisters()) {
+      storeTessFactorsFromLocals(Builder);
+    } else if (HasTessLevels) {
       // Other invocations may have written them.
       Function *Sync = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_nop_with_sync);
       Builder.CreateCall(Sync, {Builder.getInt16(1), Builder.getInt16(2)});
@@ -526,6 +572,7 @@ void StageMemory::finish() {
     if (HasTessLevels && !HasDomainRecord) {
       // Only the size of the record tells which shape the next stage will draw.
       Value *Size = Constants.loadNamedConstant(TessPatchTessFactorSize);
+      Tail = Builder.GetInsertBlock();
       BasicBlock *Join = SplitBlock(Tail, Tail->getTerminator());
       SwitchInst *Choice = SwitchInst::Create(Size, Join, 3, Tail->getTerminator());
       Tail->getTerminator()->eraseFromParent();
@@ -547,6 +594,7 @@ void StageMemory::finish() {
     }
   }
   guardInvocations(Exit);
+  Levels->finish();
 }
 
 } // namespace zcc

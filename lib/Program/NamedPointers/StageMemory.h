@@ -8,7 +8,8 @@
 //
 // In both, each variable is an array over all vertices, one variable behind the other.
 // The levels of tessellation go on to the tessellator: the first invocation of a patch
-// writes them into the tessellator's own buffer when all are done.
+// writes them into the tessellator's own buffer when all are done. Where it can, the shader
+// keeps them in registers until then.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,6 +18,7 @@
 
 #include "Foundation/Chips.h"
 #include "Program/NamedPointers/ConstantBuffers.h"
+#include "Program/NamedPointers/TessLevels.h"
 
 namespace zcc {
 
@@ -64,6 +66,7 @@ private:
   llvm::Value *multiply(llvm::Value *A, llvm::Value *B);
   llvm::Value *remember(llvm::Value *&Known, llvm::function_ref<llvm::Value *()> Make);
 
+  void storeTessFactorsFromLocals(llvm::IRBuilder<> &Builder);
   void writeTessFactors(unsigned Domain, llvm::IRBuilder<> &Builder);
   void writePrimitiveId(llvm::IRBuilder<> &Builder);
   void guardInvocations(llvm::BasicBlock *Exit);
@@ -76,7 +79,8 @@ private:
   bool HasDomainRecord = false;
   uint32_t OutputControlPoints = 0, BytesPerVertex = 0, PatchBytes = 0, Domain = 0;
   uint32_t GSInputVertices = 0;
-  bool HasTessLevels = false; ///< the shader reads or writes them
+  bool HasTessLevels = false;        ///< the shader reads or writes them
+  llvm::Optional<TessLevels> Levels; ///< of a tessellation control shader
 
   llvm::Value *Invocation = nullptr, *InputVertices = nullptr, *InputBase = nullptr,
               *OutputVertices = nullptr, *PatchOffset = nullptr, *PatchConstants = nullptr,

@@ -1,4 +1,6 @@
 ; RUN: zgpu-run -run-pass=LowerNamedPointers %s | FileCheck %s
+; RUN: sed 's/%first = icmp eq i32 %i, 0/%first = icmp eq i32 %i, 1/' %s > %t.ll
+; RUN: zgpu-run -run-pass=LowerNamedPointers %t.ll | FileCheck --check-prefix=MEMORY %s
 ; Vertices of a patch come from local memory and go to the memory that the next stage reads.
 
 target datalayout = "e-p:32:32-i32:32:32-v64:64:64-v96:128:128"
@@ -41,17 +43,46 @@ define void @main() {
   ; CHECK: add i32 [[AT]], 48
   ; CHECK: store <4 x float> {{%.*}}, <4 x float> addrspace(1)*
   store <4 x float> %v, <4 x float> addrspace(8388610)* %to
+  %first = icmp eq i32 %i, 0
+  %hidden = fcmp olt <4 x float> %v, zeroinitializer
+  %behind = extractelement <4 x i1> %hidden, i32 2
+  br i1 %first, label %choose, label %last
+choose:
+  br i1 %behind, label %nothing, label %something
+  ; Nobody sees a patch without levels: it ends here.
+  ; CHECK: nothing:
+  ; CHECK-NEXT: br label %[[END:.*]]
+nothing:
+  store float 0.0, float addrspace(8388612)* inttoptr (i32 4 to float addrspace(8388612)*)
+  br label %last
+  ; CHECK: something:
+  ; CHECK-NEXT: br label %last
+something:
+  store float 3.0, float addrspace(8388612)* inttoptr (i32 4 to float addrspace(8388612)*)
+  br label %last
+last:
+  ; CHECK: last:
   ; CHECK: add i32 [[POINTS]], 8
   ; CHECK: store float 2.000000e+00, float addrspace(1)*
   store float 2.0, float addrspace(8388611)* null
-  ; CHECK: add i32 [[LEVELS]], 4
-  ; CHECK: store float 3.000000e+00, float addrspace(1)*
   ; The first invocation gives the levels of a triangle to the tessellator: three outer ones, an inner one.
+  ; They have stayed in registers. The next stage may read the one that the shader has written, if it's drawn.
+  ; CHECK: [[END]]:
+  ; CHECK-DAG: [[LEVEL:%.*]] = phi float {{.*}}[ 0.000000e+00, %nothing ]
+  ; CHECK-DAG: [[DRAWN:%.*]] = phi i1 {{.*}}[ false, %nothing ]
   ; CHECK: icmp eq i32 [[I]], 0
-  ; CHECK: call void @llvm.zgpu.nop.with.sync(i16 1, i16 2)
+  ; CHECK-NOT: nop.with.sync
+  ; CHECK: br i1 [[DRAWN]]
+  ; CHECK: add i32 [[LEVELS]], 4
+  ; CHECK: store float [[LEVEL]], float addrspace(1)*
   ; CHECK-COUNT-4: store float
   ; CHECK-NOT: store float
-  store float 3.0, float addrspace(8388612)* inttoptr (i32 4 to float addrspace(8388612)*)
+  ; What another invocation has written comes from memory.
+  ; MEMORY: something:
+  ; MEMORY: store float 3.000000e+00, float addrspace(1)*
+  ; MEMORY: patch_end:
+  ; MEMORY-NEXT: call void @llvm.zgpu.nop.with.sync(i16 1, i16 2)
+  ; MEMORY-COUNT-4: load float, float addrspace(1)*
   ret void
 }
 

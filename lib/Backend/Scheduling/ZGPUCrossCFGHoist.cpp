@@ -351,9 +351,7 @@ bool ZGPUCrossCFGHoist::convertBranch(Candidate Found) {
   MachineBasicBlock &FalseSide = Taken == Found.Arm ? NotArm : *Found.Arm;
 
   // The result of a comparison has the precision of what it compares.
-  const MachineOperand &Compared = Compare->getOperand(Compare->getOperand(1).isReg() ? 1 : 2);
-  const bool IsFull =
-      ZGPURegisterInfo::isFullPrecisionRegisterClass(MRI->getRegClass(Compared.getReg()));
+  const bool IsFull = !ZGPUInstrInfo::isHalfPrecisionOpcode(Compare->getOpcode());
   const TargetRegisterClass *RC = IsFull ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass;
   constexpr unsigned MostOperands = 7; // three ways in
   for (const MachineInstr &PHI : Join.phis()) {

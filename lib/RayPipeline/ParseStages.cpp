@@ -48,7 +48,7 @@ static std::vector<SpecializationElement> getSpecializations(const RayShaderStag
 
 /// The front end compiles the request's shader. So the request stands for this one as long.
 static uint32_t compileStage(RayPipeline &Pipeline, const RayShaderStage &Source, uint32_t Kind,
-                             RayModule &Entry) {
+                             ArrayRef<SpecializationElement> Specializations, RayModule &Entry) {
   CompileData &Data = Pipeline.Data;
   const CSizedBuf Words = {Source.shaderSource.data(), Source.shaderSource.size()};
   constexpr uintptr_t WordBytes = sizeof(uint32_t);
@@ -56,7 +56,6 @@ static uint32_t compileStage(RayPipeline &Pipeline, const RayShaderStage &Source
     Data.infoLog += "Error: a ray shader is no SPIR-V, or doesn't begin at a word\n";
     return NotCompiled;
   }
-  const std::vector<SpecializationElement> Specializations = getSpecializations(Source);
   const SaveAndRestore<const CSizedBuf *> Shader(Data.GLSLShader, &Words);
   const SaveAndRestore<uint32_t> Type(Data.GLShaderType, getShaderTypeOfRayStage(Kind));
   const SaveAndRestore<uint32_t> Options(Data.GLShaderStage, Stage::Compute);
@@ -97,6 +96,17 @@ static void prepareModule(const RayPipeline &Pipeline, unsigned Index, StringRef
   Pipeline.dump(M, Shader.stageKind, "pre", Entry.subState);
 }
 
+/// The front end only asks for the values of constants, unless a type depends on them.
+static void specialize(const RayPipeline &Pipeline, uint32_t Kind,
+                       ArrayRef<SpecializationElement> Specializations, const RayModule &Entry) {
+  GpuPassManager PM;
+  PM.add(createOpenGLSpecializationPass(Specializations, SpecializeBy::ConstantId,
+                                        Pipeline.Data.isVulkan()));
+  PM.add(createInstructionCombiningPass());
+  runPasses(PM, *Entry.module);
+  Pipeline.dump(*Entry.module, Kind, "spec", Entry.subState);
+}
+
 uint32_t RayPipeline::parseStages() {
   RayShaderStageList Request;
   bool IsMissing = false;
@@ -120,7 +130,8 @@ uint32_t RayPipeline::parseStages() {
     if (Source.CIStage && Source.CIStage->fileName)
       Shader.name = Source.CIStage->fileName;
     RayModule &Entry = modules.emplace_back();
-    Code |= compileStage(*this, Source, Kind, Entry);
+    const std::vector<SpecializationElement> Specializations = getSpecializations(Source);
+    Code |= compileStage(*this, Source, Kind, Specializations, Entry);
     if (Result::failed(Code))
       return Code;
 
@@ -133,6 +144,7 @@ uint32_t RayPipeline::parseStages() {
     writeRayPipelineRecord(*Entry.module, Record);
     prepareModule(*this, modules.size() - 1,
                   {Source.shaderSource.data(), Source.shaderSource.size()});
+    specialize(*this, Kind, Specializations, Entry);
   }
   if (wantedTraversals && !modules.empty()) {
     Data.infoLog += "Error: a request for searches has other ray shaders, too\n";

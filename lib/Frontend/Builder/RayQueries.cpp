@@ -172,7 +172,11 @@ void CodeGenHelper::adjustWorldToObjectByRootDelta(Operand *Matrix, Operand *Que
 //===----------------------------------------------------------------------===//
 
 Operand *CodeGenHelper::convertToAccelerationStructure(Operand *Address) {
-  const LLVMOperand Source = getOperandValue(Address);
+  LLVMOperand Source = getOperandValue(Address);
+  if (Source.mSize == 1 && Source.mValues[0]->getType() == mInt64Ty) {
+    Type *Words = FixedVectorType::get(mInt32Ty, 2);
+    Source = scatterVector(createCast(Instruction::BitCast, Source.mValues[0], Words));
+  }
   assert(Source.mSize == 2 && "Wrong vector type for physical AS ptr");
   Value *Handle = callIntrinsic(Intrinsic::zgpu_icreate_map3, {mAccelStructTy, mInt32Ty},
                                 {Source.mValues[0], Source.mValues[1], mConstI32One});

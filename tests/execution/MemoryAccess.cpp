@@ -337,7 +337,8 @@ void Machine::loadInstance(const ISAInstruction &I, Lane &L, uint64_t Scene) {
   ISARegisterRef Word = Operands[1].Value->reg;
   const uint32_t Instance = readRegister(L, Word, false);
   ++Word.number;
-  const uint64_t First = 4 * uint64_t(readRegister(L, Word, false));
+  // The word in the instance, which the next register has if the instruction doesn't name it.
+  const uint64_t First = 4 * uint64_t(M.offset >= 0 ? M.offset : readRegister(L, Word, false));
   uint64_t Address = 0;
   uint16_t Stride = 0;
   if (const uint8_t *Bytes = findBytes(ISASpace::G, L, Scene, Memory::SceneInstances + 8, false)) {

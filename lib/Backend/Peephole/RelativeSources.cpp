@@ -36,6 +36,10 @@ static bool isSameValue(const Peephole &P, Register A, Register B, unsigned Dept
     return false;
   for (unsigned I = 1; I != Left->getNumOperands(); ++I) {
     const MachineOperand &X = Left->getOperand(I), &Y = Right->getOperand(I);
+    // Two calls return different values in one register.
+    if (X.isReg() && X.getReg().isPhysical() && !ZGPU::isConstReg(X.getReg()) &&
+        !ZGPURegisterInfo::isNullRegister(X.getReg()))
+      return false;
     if (!X.isIdenticalTo(Y) &&
         !(X.isReg() && Y.isReg() && X.getReg().isVirtual() && Y.getReg().isVirtual() &&
           isSameValue(P, X.getReg(), Y.getReg(), Depth + 1)))

@@ -228,6 +228,16 @@ void Machine::executeAlu(const ISAInstruction &I, Lane &L, unsigned Repeat) {
     const float A = F(0), B = F(1);
     return Float(std::fmaf(A, B, Third(F)), true);
   }
+  case Opcode::FMA_F16_MUL2:
+  case Opcode::PFMA_F16_MUL2:
+    return Float((double(F(0)) * F(1) + Third(F)) * 2, true);
+  case Opcode::FMA_F16_DIV2:
+  case Opcode::PFMA_F16_DIV2:
+    return Float((double(F(0)) * F(1) + Third(F)) / 2, true);
+  case Opcode::PFMA_F32_MUL2:
+    return Float(double(std::fmaf(F(0), F(1), Third(F))) * 2, true);
+  case Opcode::PFMA_F32_DIV2:
+    return Float(double(std::fmaf(F(0), F(1), Third(F))) / 2, true);
   case Opcode::MAD_U16:
     return write(L, D, (U(0) & 0xFFFF) * (U(1) & 0xFFFF) + Third(U));
   case Opcode::MAD_S16:

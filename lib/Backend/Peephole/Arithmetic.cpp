@@ -207,9 +207,10 @@ static bool fuse(Peephole &P, MachineInstr &Outer, unsigned Slot, const FusedPai
     const MachineOperand &Source = *Sources[I];
     if (Source.isReg()) {
       const Register Reg = Source.getReg();
+      // Constant factors make kernels faster, but short vertex shaders slower.
       if (const Register Constant = getConstant(P, Source)) {
         if (!IsMultiplyAdd || I == 1 || !ZGPURegisterInfo::haveSamePrecision(P.getClass(Reg), RC) ||
-            (I == 0 && !P.isConstantSame(Constant, *Inner, Outer)))
+            (I == 0 && !(P.IsKernel && P.isConstantSame(Constant, *Inner, Outer))))
           return false;
       } else if (!Reg.isVirtual() || P.getClass(Reg) != RC || P.getHint(Reg) == ZGPURI::RegAgg)
         return false;

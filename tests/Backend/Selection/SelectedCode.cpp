@@ -380,6 +380,8 @@ bool SelectedCode::compute(const MachineInstr &MI, unsigned Repeat) {
     return Set((A & 0xFFFF) * (B & 0xFFFF));
   case UMAD16:
     return Set(Clamp(uint64_t(A & 0xFFFF) * (B & 0xFFFF) + C));
+  case IMAD16L:
+    return Set(A * B + C, 16);
   case UMADSH16:
   case IMADSH16:
     return Set(Clamp((uint64_t(A & 0xFFFF) * (B >> 16) << 16) + C));
@@ -411,6 +413,10 @@ bool SelectedCode::compute(const MachineInstr &MI, unsigned Repeat) {
     return Set((A & 0xFFFF) >> (B & 15), 16);
   case HASHR:
     return Set(int16_t(A) >> (B & 15), 16);
+  case ANDG32:
+    return Set((A & B) | C);
+  case ANDG16:
+    return Set((A & B) | C, 16);
   case SHLG32:
     return Set(B << (A & 31) | C);
   case SHRG32:

@@ -380,6 +380,10 @@ bool SelectedCode::compute(const MachineInstr &MI, unsigned Repeat) {
     return Set((A & 0xFFFF) * (B & 0xFFFF));
   case UMAD16:
     return Set(Clamp(uint64_t(A & 0xFFFF) * (B & 0xFFFF) + C));
+  case IMAD24:
+    return Set(SignExtend32<24>(A) * SignExtend32<24>(B) + C);
+  case UMAD24:
+    return Set((A & 0xFFFFFF) * (B & 0xFFFFFF) + C);
   case IMAD16L:
     return Set(A * B + C, 16);
   case UMADSH16:

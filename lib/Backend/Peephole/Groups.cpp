@@ -6,10 +6,14 @@
 //     SAM %7, %8                                FMULrr %7, 2.0
 //     FMULrr %5, 2.0
 //
+//   eliminateDeadDefChannels, where nobody reads %6 and %7
+//     %4, %5, %6, %7 = ULDIBAi 4      =>    %4, %5, $hw_null0, $hw_null1 = ULDIBAi 2
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/Peephole.h"
+#include "llvm/ADT/SetVector.h"
 
 using namespace llvm;
 
@@ -48,6 +52,61 @@ bool computeInRow(Peephole &P, MachineInstr &Move) {
   P.erase(Move);
   P.MRI.replaceRegWith(Source, Result);
   P.MRI.clearKillFlags(Result);
+  return true;
+}
+
+/// Does somebody choose a register by an index among those that begin with Reg, or with a copy?
+static bool isReadAtIndex(const Peephole &P, Register Reg) {
+  SmallSetVector<Register, 8> Copies;
+  Copies.insert(Reg);
+  for (unsigned I = 0; I != Copies.size(); ++I)
+    for (const MachineInstr &User : P.MRI.use_nodbg_instructions(Copies[I])) {
+      switch (User.getOpcode()) {
+      case ZGPU::FMOVra:
+      case ZGPU::HFMOVra:
+      case ZGPU::IMOVra:
+      case ZGPU::HIMOVra:
+        return true;
+      }
+      if ((User.isCopy() || ZGPUInstrInfo::isMovInstruction(User)) &&
+          User.getNumExplicitDefs() == 1 && User.getOperand(0).getReg().isVirtual())
+        Copies.insert(User.getOperand(0).getReg());
+    }
+  return false;
+}
+
+/// Textures and atomics know what is read when they are selected. Loads from images and buffers
+/// lose the end that nobody reads here.
+bool eliminateDeadDefChannels(Peephole &P, MachineInstr &Load) {
+  if (!LDSTInstrInfo::isLDIB(Load) || ZGPUInstrInfo::isAtomicInstruction(Load))
+    return false;
+  const Register First = Load.getOperand(0).getReg();
+  unsigned Count = 0, Used = 0;
+  for (const MachineOperand &Result : Load.defs()) {
+    const Register Reg = Result.getReg();
+    if (ZGPURegisterInfo::isNullRegister(Reg))
+      break;
+    if (!Reg.isVirtual() || Reg != First + Count || isReadAtIndex(P, Reg))
+      return false;
+    ++Count;
+    if (!P.MRI.use_nodbg_empty(Reg))
+      Used = Count;
+  }
+  if (!Used || Used == Count ||
+      Load.getOperand(ZGPUInstrInfo::getResTypeOperandIdx(Load)).getImm() != Count)
+    return false;
+  const auto [Type, Word] = ZGPURI::getRegAllocationHint(P.MF, First);
+  const ZGPURI::VecRegHint Row{Word};
+  if (Type != ZGPURI::RegMustVec || Row.VecHeadDistance() || Row.VecTailDistance() + 1 != Count)
+    return false;
+  ZGPURI::clearRegAllocationHintRange(P.MF, First, Count);
+  ZGPURI::setVectorRegHints(P.MF, First, ZGPURI::RegMustVec, Used);
+  for (unsigned I = Used; I != Count; ++I) {
+    P.MRI.markUsesInDebugValueAsUndef(First + I);
+    Load.getOperand(I).setReg(ZGPU::HW_NULL0 + I - Used);
+    Load.getOperand(I).setIsDead();
+  }
+  ZGPUInstrInfo::setLengthOperand(Load, Used);
   return true;
 }
 

@@ -75,10 +75,11 @@ static bool isReadAtIndex(const Peephole &P, Register Reg) {
   return false;
 }
 
-/// Textures and atomics know what is read when they are selected. Loads from images and buffers
-/// lose the end that nobody reads here.
+/// Textures and atomics know what is read when they are selected. Loads from buffers lose the end
+/// that nobody reads here. Those with a format always write all its components.
 bool eliminateDeadDefChannels(Peephole &P, MachineInstr &Load) {
-  if (!LDSTInstrInfo::isLDIB(Load) || ZGPUInstrInfo::isAtomicInstruction(Load))
+  if (!LDSTInstrInfo::isLDIB(Load) || ZGPUInstrInfo::isAtomicInstruction(Load) ||
+      LDSTInstrInfo::isTypedResourceStoreOrQuery(Load))
     return false;
   const Register First = Load.getOperand(0).getReg();
   unsigned Count = 0, Used = 0;

@@ -3,6 +3,7 @@
 #include "Metadata/MetadataContext.h"
 #include "Metadata/Records/Filling.h"
 #include "Metadata/Records/StructureCatalogue.h"
+#include "Request/Capture/OptionLog.h"
 #include "Request/CompilerContext.h"
 #include "Request/Context.h"
 #include "ShaderObject/Records.h"
@@ -14,30 +15,7 @@ using namespace zgpu;
 
 namespace zcc {
 
-StringRef StageSlot::getName(uint32_t Slot) {
-  static constexpr const char *Names[] = {"DefaultShader",
-                                          "BinningShader",
-                                          "VertexShader",
-                                          "BinningVertexShader",
-                                          "TessControlShader",
-                                          "BinningTessControlShader",
-                                          "TessEvalShader",
-                                          "BinningTessEvalShader",
-                                          "GeometryShader",
-                                          "BinningGeometryShader",
-                                          "FragmentShader",
-                                          "BinningFragmentShader",
-                                          "ComputeShader",
-                                          "BinningComputeShader",
-                                          "MeshAmplificationShader",
-                                          "BinningMeshAmplificationShader",
-                                          "MeshShader",
-                                          "BinningMeshShader",
-                                          "MeshFragmentShader",
-                                          "BinningMeshFragmentShader"};
-  assert(Slot < std::size(Names) && "A program has no such slot");
-  return Names[Slot];
-}
+StringRef StageSlot::getName(uint32_t Slot) { return getSlotName(Slot); }
 
 MetadataContext::MetadataContext(StringRef Object, std::optional<MutableArrayRef<char>> Output)
     : Output(Output) {

@@ -246,6 +246,7 @@ StringRef zcc::getSlotName(unsigned Slot) {
                                                   "BinningMeshShader",
                                                   "MeshFragmentShader",
                                                   "BinningMeshFragmentShader"};
+  assert(Slot < std::size(Names) && "A program has no such slot");
   return Names[Slot];
 }
 

@@ -11,12 +11,12 @@
 //===----------------------------------------------------------------------===//
 
 #include "Optimizer/Generic/CallSimplification.h"
+#include "Analysis/KnownBits.h"
 #include "Foundation/Context.h"
 #include "Foundation/GpuFolder.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/TargetTriple.h"
-#include "Optimizer/Generic/KnownBits.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"

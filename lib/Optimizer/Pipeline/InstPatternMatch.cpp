@@ -15,9 +15,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
+#include "Analysis/KnownBits.h"
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/PassEntry.h"
-#include "Optimizer/Generic/KnownBits.h"
 #include "Optimizer/Pipeline/OneHotSums.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"

@@ -20,7 +20,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Scalar/Passes.h"
-#include "Optimizer/Support/AddressTerms.h"
+#include "Optimizer/Support/AddressOffsets.h"
 #include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"

@@ -3,7 +3,7 @@
 #ifndef ZGPU_OPTIMIZER_TRANSPOSE_TRANSPOSECANDIDATE_H
 #define ZGPU_OPTIMIZER_TRANSPOSE_TRANSPOSECANDIDATE_H
 
-#include "Optimizer/Transpose/IndexDecomposer.h"
+#include "Analysis/IndexDecomposer.h"
 #include "llvm/ADT/SetVector.h"
 
 namespace llvm {

@@ -15,13 +15,13 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/KnownBits.h"
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
-#include "Optimizer/Generic/KnownBits.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Unified/Expander.h"
 #include "llvm/CodeGen/AtomicExpandUtils.h"

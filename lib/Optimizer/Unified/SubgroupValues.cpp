@@ -1,8 +1,8 @@
 //===- SubgroupValues.cpp - Sizes and ids of subgroups --------------------===//
 
+#include "Analysis/KnownBits.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
-#include "Optimizer/Generic/KnownBits.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Unified/Expander.h"
 #include "llvm/IR/InstIterator.h"

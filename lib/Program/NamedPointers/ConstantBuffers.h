@@ -17,7 +17,7 @@
 #ifndef ZCC_PROGRAM_NAMEDPOINTERS_CONSTANTBUFFERS_H
 #define ZCC_PROGRAM_NAMEDPOINTERS_CONSTANTBUFFERS_H
 
-#include "Optimizer/Support/AddressTerms.h"
+#include "Optimizer/Support/AddressOffsets.h"
 #include "Program/NamedPointers/BlockIndices.h"
 #include "Program/NamedPointers/Descriptors.h"
 

@@ -2,7 +2,7 @@
 
 #include "Program/NamedPointers/PerViewConstants.h"
 #include "Foundation/Chips.h"
-#include "Optimizer/Support/AddressTerms.h"
+#include "Optimizer/Support/AddressOffsets.h"
 #include "Request/StructuredOptions.h"
 #include "Symbols/ShaderMetaInfo.h"
 

@@ -6,7 +6,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Optimizer/Lowering/ImageLowering.h"
-#include "Optimizer/Support/AddressTerms.h"
+#include "Optimizer/Support/AddressOffsets.h"
 
 using namespace llvm;
 namespace ModuleName = zgpu::ModuleName;

@@ -2,7 +2,7 @@
 
 #include "Program/NamedPointers/TessLevels.h"
 #include "Foundation/ModuleNames.h"
-#include "Optimizer/Support/AddressTerms.h"
+#include "Optimizer/Support/AddressOffsets.h"
 #include "Program/NamedPointers/BlockIndices.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/Analysis/ValueTracking.h"

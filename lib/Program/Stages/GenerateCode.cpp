@@ -1,11 +1,11 @@
 //===- GenerateCode.cpp - From a linked module to its shader object -------===//
 
+#include "Analysis/KnownBits.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassTimers.h"
-#include "Optimizer/Generic/KnownBits.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Program/Stages/BackendOptions.h"
 #include "Program/Stages/Compiler.h"

@@ -11,9 +11,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/KnownBits.h"
 #include "Backend/Preparation/Arithmetic/ZGPUOptimize.h"
 #include "Foundation/Intrinsics.h"
-#include "Optimizer/Generic/KnownBits.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"

@@ -1,18 +1,15 @@
 //===- AddressTerms.h - An address as a sum ---------------------------------===//
 //
 // Byte offsets come as they were computed, `(i * 24 + 8) + (j << 2)`. Taken apart, they
-// tell how they are aligned, and become element numbers without a shift:
-//
-//   AddressTerms Terms = decomposeAddressTerms(Offset);       // 8 + 24 * i + 4 * j
-//   Value *Element = emitAddressInUnits(Builder, Terms, 2);   // 2 + 6 * i + j
+// tell how they are aligned: 8 + 24 * i + 4 * j. `AddressOffsets.h` puts them together again.
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_OPTIMIZER_SUPPORT_ADDRESSTERMS_H
-#define ZGPU_OPTIMIZER_SUPPORT_ADDRESSTERMS_H
+#ifndef ZGPU_ANALYSIS_ADDRESSTERMS_H
+#define ZGPU_ANALYSIS_ADDRESSTERMS_H
 
 #include "llvm/ADT/SmallVector.h"
-#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Value.h"
 
 namespace zgpu {
 
@@ -28,13 +25,6 @@ struct AddressTerms {
 
 /// Address is an integer or a pointer.
 AddressTerms decomposeAddressTerms(llvm::Value *Address, const llvm::DataLayout &DL);
-
-/// The sum as an i32.
-llvm::Value *emitAddressOffset(llvm::IRBuilderBase &Builder, const AddressTerms &Address);
-
-/// The sum divided by 2 ^ Log2Unit, rounded down.
-llvm::Value *emitAddressInUnits(llvm::IRBuilderBase &Builder, AddressTerms Address,
-                                unsigned Log2Unit);
 
 } // namespace zgpu
 

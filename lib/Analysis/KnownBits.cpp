@@ -1,16 +1,12 @@
-#include "Optimizer/Generic/KnownBits.h"
+#include "Analysis/KnownBits.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
-#include "Foundation/PassEntry.h"
-#include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
-#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
-#include "llvm/IR/MDBuilder.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -36,7 +32,7 @@ bool getSubgroupSize(const Module &M, unsigned &Size) {
 }
 
 //===----------------------------------------------------------------------===//
-// Limits. All of them are one more than the largest value; 0 means that none is known.
+// Limits
 //===----------------------------------------------------------------------===//
 
 static uint64_t getFlag(const Module &M, StringRef Name) {
@@ -97,7 +93,7 @@ static uint64_t getLocalIdLimit(const CallBase &Call) {
   return Limit && Required ? std::min(Limit, Required) : std::max(Limit, Required);
 }
 
-static uint64_t getLimit(const Instruction &I) {
+uint64_t getValueLimit(const Instruction &I) {
   auto *Call = dyn_cast<CallBase>(&I);
   switch (getIntrinsicID(Call)) {
   case Intrinsic::clz:
@@ -137,42 +133,12 @@ KnownBits gpuKnownBits(const Value *V, const DataLayout &DL) {
       if (Mask->getBitWidth() == Width)
         Known.Zero |= Mask->getValue();
 
-  if (uint64_t Limit = getLimit(*I)) {
+  if (uint64_t Limit = getValueLimit(*I)) {
     const unsigned NeededBits = 64 - countLeadingZeros(Limit - 1);
     if (NeededBits < Width)
       Known.Zero.setBitsFrom(NeededBits);
   }
   return Known;
 }
-
-namespace {
-
-class GpuIdRanges : public FunctionPass {
-public:
-  static char ID;
-  GpuIdRanges() : FunctionPass(ID) {}
-
-  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
-
-  bool runOnFunction(Function &F) override {
-    bool Changed = false;
-    MDBuilder Builder(F.getContext());
-    for (Instruction &I : instructions(F)) {
-      const uint64_t Limit = I.getType()->isIntegerTy() ? getLimit(I) : 0;
-      const unsigned Width = I.getType()->getScalarSizeInBits();
-      if (!Limit || !isUIntN(Width, Limit) || I.getMetadata(LLVMContext::MD_range))
-        continue;
-      I.setMetadata(LLVMContext::MD_range,
-                    Builder.createRange(APInt(Width, 0), APInt(Width, Limit)));
-      Changed = true;
-    }
-    return Changed;
-  }
-};
-
-} // namespace
-
-char GpuIdRanges::ID = 0;
-static PassEntry<GpuIdRanges> Entry("gpu-id-ranges", "Write the ranges of ids to their calls");
 
 } // namespace zgpu

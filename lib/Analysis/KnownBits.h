@@ -2,14 +2,12 @@
 //
 // LLVM doesn't know that the number of a fiber is below the size of a sub-group, or
 // that of a work group below what the driver dispatches. The module says how large
-// they get. The pass `gpu-id-ranges` writes it to the calls, where LLVM reads it:
-//
-//   call i32 @llvm.opencl.get.local.id(i32 0), !range !{i32 0, i32 64}
+// they get.
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_OPTIMIZER_GENERIC_KNOWNBITS_H
-#define ZGPU_OPTIMIZER_GENERIC_KNOWNBITS_H
+#ifndef ZGPU_ANALYSIS_KNOWNBITS_H
+#define ZGPU_ANALYSIS_KNOWNBITS_H
 
 #include "llvm/IR/Instruction.h"
 #include "llvm/Support/KnownBits.h"
@@ -19,6 +17,10 @@ namespace zgpu {
 /// Sets Size to the number of fibers of a sub-group. Returns false when nobody has fixed it, and
 /// the largest possible size was taken.
 bool getSubgroupSize(const llvm::Module &M, unsigned &Size);
+
+/// One more than the largest value that I can have, for ids and counts of bits; 0 when nobody
+/// knows.
+uint64_t getValueLimit(const llvm::Instruction &I);
 
 /// What LLVM and we together know about the bits of an integer.
 llvm::KnownBits gpuKnownBits(const llvm::Value *V, const llvm::DataLayout &DL);

@@ -1,4 +1,4 @@
-#include "Optimizer/Transpose/IndexDecomposer.h"
+#include "Analysis/IndexDecomposer.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/PatternMatch.h"
 

@@ -9,8 +9,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_OPTIMIZER_TRANSPOSE_INDEXDECOMPOSER_H
-#define ZGPU_OPTIMIZER_TRANSPOSE_INDEXDECOMPOSER_H
+#ifndef ZGPU_ANALYSIS_INDEXDECOMPOSER_H
+#define ZGPU_ANALYSIS_INDEXDECOMPOSER_H
 
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
 #include "llvm/IR/Instructions.h"

@@ -1,0 +1,51 @@
+#include "Optimizer/Support/AddressOffsets.h"
+#include "Analysis/KnownBits.h"
+#include "Foundation/Intrinsics.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// V * Scale. The GPU multiplies numbers of 24 bits in one step and larger ones in several.
+static Value *emitScaled(IRBuilderBase &Builder, Value *V, uint32_t Scale) {
+  if (isPowerOf2_32(Scale))
+    return Scale == 1 ? V : Builder.CreateShl(V, Log2_32(Scale));
+  constexpr unsigned Narrow = 24;
+  Module *M = Builder.GetInsertBlock()->getModule();
+  Value *Factor = Builder.getInt32(Scale);
+  if (!isUInt<Narrow>(Scale) || gpuKnownBits(V, M->getDataLayout()).countMaxActiveBits() > Narrow)
+    return Builder.CreateMul(V, Factor);
+  Function *Mul = Intrinsic::getDeclaration(M, Intrinsic::zgpu_umul24, {Builder.getInt32Ty()});
+  return Builder.CreateCall(Mul, {V, Factor});
+}
+
+Value *emitAddressOffset(IRBuilderBase &Builder, const AddressTerms &Address) {
+  Value *Sum = nullptr;
+  auto Add = [&](Value *Part) { Sum = Sum ? Builder.CreateAdd(Sum, Part) : Part; };
+  for (auto [V, Scale] : Address.Terms) {
+    Value *Number = V->getType()->isPointerTy()
+                        ? Builder.CreatePtrToInt(V, Builder.getInt32Ty())
+                        : Builder.CreateSExtOrTrunc(V, Builder.getInt32Ty());
+    if (int32_t(Scale) < 0 && isPowerOf2_32(-Scale) && Sum)
+      Sum = Builder.CreateSub(Sum, emitScaled(Builder, Number, -Scale));
+    else
+      Add(emitScaled(Builder, Number, Scale));
+  }
+  if (Address.Offset || !Sum)
+    Add(Builder.getInt32(Address.Offset));
+  return Sum;
+}
+
+Value *emitAddressInUnits(IRBuilderBase &Builder, AddressTerms Address, unsigned Log2Unit) {
+  if (!Address.moveBy(1u << Log2Unit))
+    return Builder.CreateLShr(emitAddressOffset(Builder, Address), Log2Unit);
+  // Parts may be negative, though the sum never is.
+  auto Divide = [&](uint32_t Number) { return uint32_t(int32_t(Number) >> Log2Unit); };
+  for (auto &Term : Address.Terms)
+    Term.second = Divide(Term.second);
+  // A constant address uses all 32 bits.
+  Address.Offset = Address.isConstant() ? Address.Offset >> Log2Unit : Divide(Address.Offset);
+  return emitAddressOffset(Builder, Address);
+}
+
+} // namespace zgpu

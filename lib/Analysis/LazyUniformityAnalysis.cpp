@@ -50,8 +50,7 @@ UniformityLevel LazyUniformityAnalysis::computeLevel(const Value *V, unsigned De
 }
 
 /// Elements of vectors are cheap to take, so the depth begins anew behind them.
-UniformityLevel
-LazyUniformityAnalysis::computeElementLevel(const ExtractElementInst &Extract) {
+UniformityLevel LazyUniformityAnalysis::computeElementLevel(const ExtractElementInst &Extract) {
   Level Result = computeLevel(Extract.getVectorOperand(), 0);
   const Value *Index = Extract.getIndexOperand();
   while (auto *Inner = dyn_cast<ExtractElementInst>(Index)) {

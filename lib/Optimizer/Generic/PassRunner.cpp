@@ -1,4 +1,5 @@
 #include "Optimizer/Generic/PassRunner.h"
+#include "Analysis/RegisterPressure.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LLVMSwitches.h"
@@ -258,6 +259,10 @@ struct PlainPassManager : legacy::PassManagerBase {
 };
 } // namespace
 
+static cl::list<std::string> PressureAfter("irpressure-after", cl::CommaSeparated, cl::Hidden,
+                                           cl::value_desc("list"),
+                                           cl::desc("Gather IR Register Pressure after pass"));
+
 GpuPassManager::GpuPassManager() {
   PlainPassManager Plain(*this);
   addGpuAnalyses(Plain);
@@ -285,6 +290,8 @@ void GpuPassManager::add(Pass *P) {
 
   if (Pass *Stop = T ? createTick(Kind, [T] { T->stopTimer(); }) : nullptr)
     legacy::PassManager::add(Stop);
+  if (Info && !Info->isAnalysis() && is_contained(PressureAfter, Name))
+    legacy::PassManager::add(new IRRegisterPressureAnalysis);
 }
 
 /// Calls Run while M looks to LLVM's passes as it should.

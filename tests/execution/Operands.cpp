@@ -85,10 +85,14 @@ uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf) {
       memcpy(&Value, Bytes, Size);
     return Value;
   }
+  // An element may be read before it is known that the index is right, and nobody wants it then.
+  constexpr uint32_t Anything = 0xA5A5A5A5;
   if (Reg.file == ISARegisterFile::Constant) {
     const bool IsPacked = IsHalf && P.IsKernel;
     const unsigned Word = IsPacked ? Reg.number / 2 : Reg.number;
     if (Word >= Memory::NumConstants || !Mem.IsConstantSet[Word]) {
+      if (IsIndexed)
+        return Anything;
       fault("reads " + getName(Reg, IsHalf) + ", which nobody has set");
       return 0;
     }
@@ -101,8 +105,6 @@ uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf) {
 
   const unsigned Place = getPlace(Reg, IsHalf);
   if (Place == ~0u) {
-    // An element may be read before it is known that the index is right, and nobody wants it then.
-    constexpr uint32_t Anything = 0xA5A5A5A5;
     if (IsIndexed)
       return Anything;
     cannotRun(getName(Reg, IsHalf) + " doesn't exist");

@@ -199,8 +199,22 @@ bool SelectedCode::compute(const MachineInstr &MI, unsigned Repeat) {
   const bool Saturate = Mods & Mod::Saturate;
   const Register Dst = MI.getOperand(0).getReg() + Repeat;
 
+  // Sources as the instruction counts them. One that is found through a0 has three operands:
+  // register, a0 and offset.
+  const bool IsMove = Family == ZGPU::Family::IMOV || Family == ZGPU::Family::FMOV ||
+                      Family == ZGPU::Family::HIMOV || Family == ZGPU::Family::HFMOV;
+  auto IsRelative = [&](unsigned Place) {
+    return !IsMove && Place + 1 < MI.getNumExplicitOperands() && MI.getOperand(Place + 1).isReg() &&
+           MI.getOperand(Place + 1).getReg() == ZGPU::HW_A0;
+  };
   auto Raw = [&](unsigned I) {
-    const MachineOperand &Source = MI.getOperand(1 + I);
+    unsigned Place = 1;
+    for (unsigned Source = 0; Source != I; ++Source)
+      Place += IsRelative(Place) ? 3 : 1;
+    const MachineOperand &Source = MI.getOperand(Place);
+    if (IsRelative(Place))
+      return uint32_t(reg(Source.getReg() + int16_t(reg(ZGPU::HW_A0)) +
+                          value(MI.getOperand(Place + 2))));
     const bool Advances = Repeat && Source.isReg() && ZGPUInstrInfo::getSrcRptFlag(MI, I);
     return Advances ? uint32_t(reg(Source.getReg() + Repeat)) : value(Source);
   };
@@ -477,6 +491,12 @@ bool SelectedCode::compute(const MachineInstr &MI, unsigned Repeat) {
     return Set(Integer(0, 16), 16);
   case FABSNEG:
     return SetFloat(Float(0, false));
+  case FMAX:
+  case HFMAX:
+    return SetFloat(maxnum(Float(0, Family == HFMAX), Float(1, Family == HFMAX)));
+  case FMIN:
+  case HFMIN:
+    return SetFloat(minnum(Float(0, Family == HFMIN), Float(1, Family == HFMIN)));
   case FADD:
     return Arithmetic(false, &APFloat::add);
   case HFADD:
@@ -521,6 +541,16 @@ const MachineBasicBlock *SelectedCode::step(const MachineInstr &MI) {
   case ZGPU::BRANCH: {
     const bool Inverted = MI.getOperand(2).getImm() & 16;
     return (value(MI.getOperand(0)) != 0) != Inverted ? MI.getOperand(1).getMBB() : nullptr;
+  }
+  case ZGPU::BRAA:
+  case ZGPU::BRAO: {
+    auto Holds = [&](unsigned I) {
+      const bool Inverted = Mod::source(I).get(MI.getOperand(3).getImm()) == Negate;
+      return (value(MI.getOperand(I)) != 0) != Inverted;
+    };
+    const bool IsTaken =
+        MI.getOpcode() == ZGPU::BRAA ? Holds(0) && Holds(1) : Holds(0) || Holds(1);
+    return IsTaken ? MI.getOperand(2).getMBB() : nullptr;
   }
   case ZGPU::JUMP:
     return MI.getOperand(0).getMBB();

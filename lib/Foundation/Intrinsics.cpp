@@ -10,6 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/KernelResources.h"
 #include "llvm/IR/DerivedTypes.h"
 #include "llvm/IR/Module.h"
 #include <array>
@@ -136,6 +137,8 @@ std::string getValueTypeName(const Type *T) {
 
 std::string getTypeSuffix(const Type *T) {
   auto *Pointer = dyn_cast<PointerType>(T);
+  if (isImagePointer(T))
+    return ".p" + utostr(Pointer->getAddressSpace()) + "i8";
   return Pointer ? ".p" + utostr(Pointer->getAddressSpace()) +
                        getValueTypeName(Pointer->getPointerElementType())
                  : "." + getValueTypeName(T);
@@ -272,9 +275,9 @@ Function *getDeclaration(Module *M, unsigned ID, ArrayRef<Type *> Types) {
     return llvm::Intrinsic::getDeclaration(M, ID, Types);
   std::string Name = getName(ID, Types);
   FunctionType *Type = getType(M->getContext(), ID, Types);
-  // Pointers to all arrays and structures have one name. One more letter tells them apart.
-  const bool IsAmbiguous =
-      any_of(Types, [](llvm::Type *T) { return StringRef(getTypeSuffix(T)).endswith("ch"); });
+  // Pointers to all arrays and structures have one name, and images that of bytes. One more letter
+  // tells them apart.
+  const bool IsAmbiguous = any_of(Types, [](const llvm::Type *T) { return T->isPointerTy(); });
   auto IsTaken = [&] {
     const Function *Known = M->getFunction(Name);
     return Known && Known->getFunctionType() != Type;

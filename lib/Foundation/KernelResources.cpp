@@ -39,6 +39,35 @@ SmallVector<uint32_t, 8> getKernelResources(const Function &Kernel, StringRef En
   return Numbers;
 }
 
+void setKernelResourceMetadata(Function &Kernel, ArrayRef<uint32_t> ArgumentSlots,
+                               ArrayRef<uint32_t> SamplerLiterals) {
+  LLVMContext &Context = Kernel.getContext();
+  SmallVector<Metadata *, 3> Node = {ConstantAsMetadata::get(&Kernel)};
+  auto Add = [&](StringRef Entry, ArrayRef<uint32_t> Numbers) {
+    if (Numbers.empty())
+      return;
+    SmallVector<Metadata *, 16> Operands = {MDString::get(Context, Entry)};
+    for (uint32_t Number : Numbers)
+      Operands.push_back(
+          ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(Context), Number)));
+    Node.push_back(MDNode::get(Context, Operands));
+  };
+  Add(ArgumentSlotEntry, ArgumentSlots);
+  Add(SamplerLiteralEntry, SamplerLiterals);
+  if (Node.size() > 1)
+    Kernel.getParent()
+        ->getOrInsertNamedMetadata(ModuleName::OpenclResourceUsage)
+        ->addOperand(MDNode::get(Context, Node));
+}
+
+bool isImagePointer(const Type *T) {
+  auto *Pointer = dyn_cast<PointerType>(T);
+  auto *Struct = Pointer && !Pointer->isOpaque()
+                     ? dyn_cast<StructType>(Pointer->getNonOpaquePointerElementType())
+                     : nullptr;
+  return Struct && Struct->isOpaque() && Struct->hasName() && !Struct->getName().startswith("pipe");
+}
+
 static bool startsKernelsOrCalls(const Instruction &I) {
   switch (getIntrinsicID(&I)) {
   case Intrinsic::zgpu_get_kek_device_queue_reg:

@@ -155,7 +155,7 @@ private:
       fail(describe(Position) + Problem);
       return false;
     }
-    if (T->isPointerTy() && Intrinsic::getValueTypeName(T->getPointerElementType()) == "ch") {
+    if (StringRef(Intrinsic::getTypeSuffix(T)).endswith("ch") && T->isPointerTy()) {
       fail("Intrinsic has pointer to complex type.");
       return false;
     }

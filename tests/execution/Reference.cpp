@@ -1,4 +1,5 @@
 #include "Reference.h"
+#include "Foundation/KernelResources.h"
 #include "llvm/AsmParser/Parser.h"
 #include "llvm/IR/GetElementPtrTypeIterator.h"
 #include "llvm/IR/Operator.h"
@@ -364,6 +365,8 @@ void Interpreter::run() {
     } else if (auto Value = Test.Arguments.find(N); Value != Test.Arguments.end()) {
       const unsigned Bits = Entry->getArg(N)->getType()->getPrimitiveSizeInBits();
       Arguments.push_back(Value->second[0].Bits & maskTrailingOnes<uint64_t>(std::min(Bits, 64u)));
+    } else if (isImagePointer(Entry->getArg(N)->getType())) {
+      Arguments.push_back(0); // what reads it finds it by its slot
     } else {
       throw Refused{"argument " + std::to_string(N) + " has no value"};
     }

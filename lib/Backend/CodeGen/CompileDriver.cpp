@@ -33,6 +33,7 @@
 #include "Foundation/Recovery.h"
 #include "Foundation/Verifier.h"
 #include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Scalar/Passes.h"
 #include "llvm/CodeGen/LiveIntervals.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
@@ -119,6 +120,11 @@ static bool markForInlining(Module &M) {
 
 static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
   GpuPassManager PM;
+  if (isKernelModule(&Job.M)) { // graphics modules are lowered when they are linked
+    PM.add(createKernelCallsPass());
+    PM.add(createLowerHighLevelIntrinsicsPass());
+    PM.add(createZGPUSortFunctionsPass());
+  }
   if (markForInlining(Job.M))
     PM.add(createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false));
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.

@@ -34,6 +34,10 @@ bool hasPrivateTables(const llvm::Module &M);
 /// Gives callees a copy of what is passed by value; see CopyStructArguments.cpp.
 llvm::FunctionPass *createCopyStructArguments();
 
+/// Brings each kernel together with what it calls, in programs that a driver splits; see
+/// SortFunctions.cpp.
+llvm::ModulePass *createZGPUSortFunctionsPass();
+
 /// For switches of which many cases lead to one block; see SharedCases.cpp.
 llvm::FunctionPass *createSharedCases();
 

@@ -170,12 +170,7 @@ enum ArgRecordKind : unsigned { InConstants = 1, IsImage = 2, IsSampler = 3 };
 } // namespace
 
 static ArgKind classifyArgument(const Argument &A, bool IsOpenCL) {
-  auto *Ptr = dyn_cast<PointerType>(A.getType());
-  auto *Struct = Ptr && !Ptr->isOpaque()
-                     ? dyn_cast<StructType>(Ptr->getNonOpaquePointerElementType())
-                     : nullptr;
-  // Opaque structs are the images and pipes of the language.
-  if (Struct && Struct->isOpaque() && Struct->hasName() && !Struct->getName().startswith("pipe"))
+  if (isImagePointer(A.getType()))
     return getIRAttribute(A, IRAttribute::write_only) || getIRAttribute(A, IRAttribute::read_write)
                ? ArgKind::WrittenImage
                : ArgKind::ReadImage;

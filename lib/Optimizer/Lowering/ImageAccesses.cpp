@@ -22,8 +22,8 @@ namespace zgpu {
 /// How a sample chooses the level of detail.
 enum SampleMode : uint32_t { NoLevel = 0, FetchLevel = 1, ExplicitLevel = 2, Gradients = 3 };
 
-/// Bit 26 of the word of loads and stores: they came from images.
-static constexpr uint32_t UAVIsImage = 1 << 26;
+/// In the words of accesses that came from images: of loads and stores, of samples.
+static constexpr uint32_t UAVIsImage = 1 << 26, SampleIsImage = 1 << 22;
 
 ImageDimension ImageDimension::get(uint32_t Code) {
   assert(Code && "undefinded image dimension.");
@@ -36,8 +36,8 @@ ImageDimension ImageDimension::get(uint32_t Code) {
   return Result;
 }
 
-ImageLowering::ImageLowering(Module &M)
-    : M(M), HasBindlessUAV(M.getNamedMetadata(ModuleName::BindlessUav)) {
+ImageLowering::ImageLowering(Module &M, const KernelResourceIDs *Kernel)
+    : M(M), Kernel(Kernel), HasBindlessUAV(M.getNamedMetadata(ModuleName::BindlessUav)) {
   if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::SymbolsConst))
     for (const MDNode *Node : List->operands()) {
       ZGPUSymbolInfo Info;
@@ -69,16 +69,15 @@ ImageLowering::ImageInfo ImageLowering::getInfo(const CallInst &Call, unsigned O
 
 /// The global behind an operand that may have been selected, cast or indexed.
 GlobalVariable &ImageLowering::getImage(const CallInst &Call) const {
-  Value *Image = Call.getArgOperand(0);
-  if (auto *Phi = dyn_cast<PHINode>(Image))
-    Image = Phi->getIncomingValue(0);
-  Image = Image->stripInBoundsOffsets();
+  Value *Image = lookThroughImage(Call.getArgOperand(0));
   assert(isa<GlobalVariable>(Image) && "An access names no image");
   return *cast<GlobalVariable>(Image);
 }
 
 /// The image's slot, plus its place in an array of images.
 Value *ImageLowering::getResourceOperand(CallInst &Call, unsigned IndexOperand) const {
+  if (Kernel)
+    return Kernel->getResourceOperand(Call);
   IRBuilder<> Builder(&Call);
   Value *Index = Call.getArgOperand(IndexOperand);
   Constant *Slot = Builder.getInt32(Slots.lookup(&getImage(Call)));
@@ -92,8 +91,9 @@ uint32_t ImageLowering::encodeTextureAttributes(const CallInst &Call, ImageInfo 
       Call.getMetadata(ModuleName::Is2dArrayTypeForVkRoImage) && isReadOnlyImageLoad(Call, Info))
     Info.Dimension = ImageDimension::get(ImageDimension::Array2D);
   const bool IsSampled = Info.Flags & (ImageFlag::Sampled1 | ImageFlag::Sampled4);
-  return Info.Dimension.Class << 4 | IsSampled << 7 | Info.Dimension.IsArray << 10 |
-         (Info.Flags >> 11 & 1) << 14;
+  const bool IsRawBuffer = Call.getMetadata(ModuleName::OpenclResourceRawBuffer);
+  return IsRawBuffer << 2 | Info.Dimension.Class << 4 | IsSampled << 7 |
+         Info.Dimension.IsArray << 10 | (Info.Flags >> 11 & 1) << 14;
 }
 
 uint32_t ImageLowering::encodeUAVAttributes(ImageInfo Info) const {
@@ -138,6 +138,21 @@ Value *ImageLowering::addSampleIndex(CallInst &Call, ImageInfo Info) const {
   return Builder.CreateInsertElement(Longer, Sample, Count);
 }
 
+CallInst *ImageLowering::createSample(CallInst &Call, uint32_t Attributes, Value *Extra,
+                                      Value *Slot, uint32_t Mode, Value *At, Value *Level) const {
+  IRBuilder<> Builder(&Call);
+  const bool IsFloat = At->getType()->isFPOrFPVectorTy();
+  if (IsFloat && !Slot->getType()->isVectorTy())
+    Slot = Builder.CreateInsertElement(
+        UndefValue::get(FixedVectorType::get(Builder.getInt32Ty(), 2)), Slot, uint64_t(0));
+  SmallVector<Type *, 4> Types = {Call.getType(), At->getType(), Level->getType()};
+  if (!IsFloat)
+    Types.insert(&Types[1], Slot->getType());
+  return replaceCall(
+      Call, IsFloat ? Intrinsic::zgpu_fsample : Intrinsic::zgpu_isample, Types,
+      {Builder.getInt32(Attributes), Extra, Extra, Slot, Builder.getInt32(Mode), At, Level});
+}
+
 void ImageLowering::lowerToSample(CallInst &Call, ImageInfo Info, bool IsReadOnly) {
   IRBuilder<> Builder(&Call);
   Value *At = addSampleIndex(Call, Info);
@@ -153,29 +168,57 @@ void ImageLowering::lowerToSample(CallInst &Call, ImageInfo Info, bool IsReadOnl
     Mode = Gradients;
   }
 
-  Value *Extra = Call.getArgOperand(4), *Slot = getResourceOperand(Call, 5);
-  Value *Attributes =
-      Builder.getInt32(encodeTextureAttributes(Call, Info) | 1 << 22 | uint32_t(IsReadOnly));
-  CallInst *Sample;
-  if (IsFloat) {
-    Value *Slots = Builder.CreateInsertElement(
-        UndefValue::get(FixedVectorType::get(Builder.getInt32Ty(), 2)), Slot, uint64_t(0));
-    Sample = replaceCall(Call, Intrinsic::zgpu_fsample,
-                         {Call.getType(), At->getType(), Level->getType()},
-                         {Attributes, Extra, Extra, Slots, Builder.getInt32(Mode), At, Level});
-  } else {
-    Sample = replaceCall(Call, Intrinsic::zgpu_isample,
-                         {Call.getType(), Slot->getType(), At->getType(), Level->getType()},
-                         {Attributes, Extra, Extra, Slot, Builder.getInt32(Mode), At, Level});
-    if (RowSampler && IsReadOnly && Info.Dimension.Code == ImageDimension::Plain2D &&
-        !Call.getMetadata(ModuleName::Is2dArrayTypeForVkRoImage))
-      PlainFetches.push_back(Sample);
-  }
+  Value *Slot = getResourceOperand(Call, 5);
+  const uint32_t Attributes =
+      encodeTextureAttributes(Call, Info) | SampleIsImage | uint32_t(IsReadOnly);
+  CallInst *Sample = createSample(Call, Attributes, Call.getArgOperand(4), Slot, Mode, At, Level);
+  if (!IsFloat && RowSampler && IsReadOnly && Info.Dimension.Code == ImageDimension::Plain2D &&
+      !Call.getMetadata(ModuleName::Is2dArrayTypeForVkRoImage))
+    PlainFetches.push_back(Sample);
   Call.replaceAllUsesWith(Sample);
+}
+
+/// Kernels give the level in a vector of its own.
+void ImageLowering::lowerKernelLoad(CallInst &Call, ImageInfo Info) {
+  constexpr uint32_t HasOffset = 1 << 9;
+  IRBuilder<> Builder(&Call);
+  if (!(Info.Flags & ImageFlag::TexturePath) || Info.Flags & ImageFlag::UAVPath)
+    return lowerToUAVLoad(Call, Info, Builder.getInt32(0));
+  Value *At = Call.getArgOperand(1), *Level = Builder.getInt32(0);
+  const bool IsFloat = At->getType()->isFPOrFPVectorTy();
+  uint32_t Mode = NoLevel, Attributes = encodeTextureAttributes(Call, Info) | SampleIsImage;
+  if (Info.Flags & ImageFlag::HasLevel) {
+    Mode = IsFloat ? ExplicitLevel : FetchLevel;
+    Value *Levels = Call.getArgOperand(4);
+    assert(Levels->getType()->isVectorTy() && "lodVec->getType()->isVectorTy()");
+    Level = Builder.CreateBitCast(Builder.CreateExtractElement(Levels, uint64_t(0)),
+                                  Builder.getInt32Ty());
+  } else if (Info.Flags & ImageFlag::HasGradients) {
+    assert(IsFloat && "Gradient with int coords are not supported for sampler");
+    Mode = Gradients;
+  }
+  if (Info.Dimension.Code == ImageDimension::WithOffset) { // it stands behind the coordinate
+    Attributes |= HasOffset;
+    Level = Builder.CreateShuffleVector(At, ArrayRef<int>{2, 3});
+    At = Builder.CreateShuffleVector(At, ArrayRef<int>{0, 1});
+  }
+  Call.replaceAllUsesWith(createSample(Call, Attributes, Builder.getInt32(0),
+                                       getResourceOperand(Call, 5), Mode, At, Level));
+}
+
+void ImageLowering::lowerToUAVLoad(CallInst &Call, ImageInfo Info, Value *Extra) {
+  Value *Attributes =
+      ConstantInt::get(Type::getInt32Ty(M.getContext()), encodeUAVAttributes(Info) | UAVIsImage);
+  Value *Slot = getResourceOperand(Call, 5), *At = addSampleIndex(Call, Info);
+  Call.replaceAllUsesWith(replaceCall(Call, Intrinsic::zgpu_load_uav,
+                                      {Call.getType(), At->getType()},
+                                      {Attributes, Extra, Slot, At}));
 }
 
 void ImageLowering::lowerImageLoad(CallInst &Call) {
   const ImageInfo Info = getInfo(Call, 3);
+  if (getIntrinsicID(&Call) == Intrinsic::zgpu_opencl_image_load)
+    return lowerKernelLoad(Call, Info);
   const bool IsTexture =
       (Info.Flags & ImageFlag::TexturePath) && !(Info.Flags & ImageFlag::UAVPath);
   if (IsTexture || (Info.Dimension.IsMultisampled &&
@@ -183,13 +226,7 @@ void ImageLowering::lowerImageLoad(CallInst &Call) {
     return lowerToSample(Call, Info, /*IsReadOnly=*/false);
   if (!Info.Dimension.IsMultisampled && isReadOnlyImageLoad(Call, Info))
     return lowerToSample(Call, Info, /*IsReadOnly=*/true);
-
-  Value *Attributes =
-      ConstantInt::get(Type::getInt32Ty(M.getContext()), encodeUAVAttributes(Info) | UAVIsImage);
-  Value *Slot = getResourceOperand(Call, 5), *At = addSampleIndex(Call, Info);
-  Call.replaceAllUsesWith(replaceCall(Call, Intrinsic::zgpu_load_uav,
-                                      {Call.getType(), At->getType()},
-                                      {Attributes, Call.getArgOperand(4), Slot, At}));
+  lowerToUAVLoad(Call, Info, Call.getArgOperand(4));
 }
 
 void ImageLowering::lowerImageStore(CallInst &Call) {

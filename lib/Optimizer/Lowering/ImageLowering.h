@@ -3,13 +3,15 @@
 // Front ends name an image by its global and describe it by two words: its dimension and
 // what the shader may do with it. The code generator wants a slot and one word of bits.
 // ImageAccesses.cpp does this for loads, stores and atomics, ImageQueries.cpp for sizes.
-// ImageRows.cpp reads neighbours together.
+// ImageRows.cpp reads neighbours together, and ImageProcessing.cpp has the samples that only
+// kernels know. Images of kernels are arguments; KernelResourceIDs.h has their slots.
 //
 //===----------------------------------------------------------------------===//
 
 #ifndef ZGPU_OPTIMIZER_LOWERING_IMAGELOWERING_H
 #define ZGPU_OPTIMIZER_LOWERING_IMAGELOWERING_H
 
+#include "Optimizer/Lowering/KernelResourceIDs.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/DenseSet.h"
 #include "llvm/IR/IRBuilder.h"
@@ -35,7 +37,7 @@ enum : uint32_t {
 
 /// The first word, taken apart.
 struct ImageDimension {
-  static constexpr uint32_t Plain2D = 6, Array2D = 7, Buffer = 3, CubeArray = 14;
+  static constexpr uint32_t Plain2D = 6, Array2D = 7, Buffer = 3, CubeArray = 14, WithOffset = 17;
   uint32_t Code = 0;
   uint32_t Class = 0; ///< 1 to 3 dimensions, 4 cube
   bool IsArray = false;
@@ -46,7 +48,8 @@ struct ImageDimension {
 
 class ImageLowering {
 public:
-  explicit ImageLowering(llvm::Module &M);
+  /// Kernel: the slots, when the function is in a kernel module.
+  explicit ImageLowering(llvm::Module &M, const KernelResourceIDs *Kernel = nullptr);
 
   // Each puts a new call in front of Call and gives it all uses. The caller erases Call.
   void lowerImageLoad(llvm::CallInst &Call);
@@ -56,6 +59,11 @@ public:
   void lowerImageQuery(llvm::CallInst &Call);
   /// Queries by slot get the result type that the code generator knows.
   void normalizeQuery(llvm::CallInst &Call);
+
+  // Samples of kernels.
+  void lowerImageProcessing(llvm::CallInst &Call);
+  void lowerTensorSample(llvm::CallInst &Call);
+  void lowerGather(llvm::CallInst &Call);
 
   /// A sampler of the driver's own, which reads texels by whole numbers.
   struct DriverSampler {
@@ -79,11 +87,20 @@ private:
   llvm::CallInst *replaceCall(llvm::CallInst &Old, unsigned ID, llvm::ArrayRef<llvm::Type *> Types,
                               llvm::ArrayRef<llvm::Value *> Operands) const;
   llvm::Value *addSampleIndex(llvm::CallInst &Call, ImageInfo Info) const;
+  llvm::CallInst *createSample(llvm::CallInst &Call, uint32_t Attributes, llvm::Value *Extra,
+                               llvm::Value *Slot, uint32_t Mode, llvm::Value *At,
+                               llvm::Value *Level) const;
   void lowerToSample(llvm::CallInst &Call, ImageInfo Info, bool IsReadOnly);
+  void lowerKernelLoad(llvm::CallInst &Call, ImageInfo Info);
+  llvm::CallInst *createImageOperation(llvm::CallInst &Call, uint32_t Attributes,
+                                       uint64_t Operation, llvm::Value *First,
+                                       llvm::Value *Second) const;
+  void lowerToUAVLoad(llvm::CallInst &Call, ImageInfo Info, llvm::Value *Extra);
   llvm::Value *adaptQueryResult(llvm::CallInst &New, llvm::CallInst &Old,
                                 llvm::ArrayRef<unsigned> Lanes) const;
 
   llvm::Module &M;
+  const KernelResourceIDs *Kernel;
   bool HasBindlessUAV;
   llvm::DenseMap<const llvm::GlobalVariable *, uint32_t> Slots;
   llvm::DenseSet<const llvm::GlobalVariable *> ReadOnlyImages;

@@ -53,7 +53,26 @@ Value *ImageLowering::adaptQueryResult(CallInst &New, CallInst &Old,
 
 /// Kinds of `llvm.zgpu.image.query`.
 namespace Query {
-enum : uint64_t { Layers = 4, Format = 6, Order = 7, Size = 8, Levels = 9, Samples = 10 };
+enum : uint64_t {
+  Height = 0,
+  Rows = 2,
+  Depth = 3,
+  Layers = 4,
+  Elements = 5,
+  Format = 6,
+  Order = 7,
+  Size = 8,
+  Levels = 9,
+  Samples = 10
+};
+}
+
+/// Kernels ask for one number of a size; the first one where they ask for all.
+static unsigned getSizeLaneOfKernel(uint64_t Kind, const ImageDimension &Dimension,
+                                    bool IsTexture) {
+  if (Kind >= Query::Elements)
+    return IsTexture || !Dimension.IsArray ? 3 : Dimension.Class == 1 ? 1 : 2;
+  return Kind == Query::Depth ? 2 : Kind == Query::Height || Kind == Query::Rows;
 }
 
 void ImageLowering::lowerImageQuery(CallInst &Call) {
@@ -95,6 +114,12 @@ void ImageLowering::lowerImageQuery(CallInst &Call) {
   if (AsksForFormat || (AsksTexture && Kind == Query::Samples)) {
     static constexpr unsigned First[] = {1, 0, 0, 2, 3}; // by kind, from Format on
     Lanes[0] = First[Kind - Query::Format];
+  }
+
+  const unsigned ID = getIntrinsicID(New);
+  if (Kernel && (ID == Intrinsic::zgpu_texture_getsize || ID == Intrinsic::zgpu_uav_resinfo)) {
+    copy(InOrder, Lanes.begin());
+    Lanes[0] = getSizeLaneOfKernel(Kind, Info.Dimension, AsksTexture);
   }
 
   Value *Result = adaptQueryResult(*New, Call, Lanes);

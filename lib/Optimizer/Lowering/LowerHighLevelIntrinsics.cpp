@@ -4,6 +4,7 @@
 // says what the code generator knows instead:
 //
 //   images and their sizes              ImageLowering.h
+//   images and samplers of kernels      KernelResourceIDs.h, ImageProcessing.cpp
 //   four texels of an image in a row    ImageRows.cpp
 //   bfrev and clzs of 16 bits           the operations on 32 bits
 //   texel fetches at level 0            fetches without a level, where a chip wants them
@@ -12,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -37,13 +39,15 @@ public:
 private:
   enum Result { Unchanged, Changed, Replaced };
   Result lower(CallInst &Call);
+  Result lowerOfKernel(CallInst &Call);
   ImageLowering &images(Module &M) {
     if (!Images)
-      Images.emplace(M);
+      Images.emplace(M, Kernel ? &*Kernel : nullptr);
     return *Images;
   }
 
-  std::optional<ImageLowering> Images; ///< made when a shader has the first one
+  std::optional<KernelResourceIDs> Kernel; ///< in modules of kernels
+  std::optional<ImageLowering> Images;     ///< made when a shader has the first one
 };
 
 } // namespace
@@ -113,6 +117,7 @@ LowerHighLevelIntrinsics::Result LowerHighLevelIntrinsics::lower(CallInst &Call)
   Module &M = *Call.getModule();
   switch (getIntrinsicID(&Call)) {
   case Intrinsic::zgpu_image_load:
+  case Intrinsic::zgpu_opencl_image_load:
     images(M).lowerImageLoad(Call);
     return Replaced;
   case Intrinsic::zgpu_image_store:
@@ -133,6 +138,8 @@ LowerHighLevelIntrinsics::Result LowerHighLevelIntrinsics::lower(CallInst &Call)
   case Intrinsic::zgpu_texture_getpos:
   case Intrinsic::zgpu_texture_getsize:
   case Intrinsic::zgpu_uav_resinfo:
+    if (Kernel && getIntrinsicID(&Call) == Intrinsic::zgpu_uav_resinfo)
+      return Unchanged;
     images(M).normalizeQuery(Call);
     return Replaced;
   case Intrinsic::zgpu_bfrev:
@@ -148,18 +155,50 @@ LowerHighLevelIntrinsics::Result LowerHighLevelIntrinsics::lower(CallInst &Call)
   case Intrinsic::zgpu_gather_4x:
     return dropZeroOffset(Call) ? Changed : Unchanged;
   case Intrinsic::zgpu_isample:
-    if (!getTargetFeatures().getWorkarounds().has(Workaround::FetchesLevelZeroImplicitly) &&
-        !getTargetFeatureFlag(ChipFlag::ZF_REWRITES_LEVEL_ZERO_FETCH))
+    if (Kernel ||
+        (!getTargetFeatures().getWorkarounds().has(Workaround::FetchesLevelZeroImplicitly) &&
+         !getTargetFeatureFlag(ChipFlag::ZF_REWRITES_LEVEL_ZERO_FETCH)))
       return Unchanged;
     return dropLevelZero(Call) ? Changed : Unchanged;
+  default:
+    return Kernel ? lowerOfKernel(Call) : Unchanged;
+  }
+}
+
+/// What only kernels say.
+LowerHighLevelIntrinsics::Result LowerHighLevelIntrinsics::lowerOfKernel(CallInst &Call) {
+  Module &M = *Call.getModule();
+  switch (getIntrinsicID(&Call)) {
+  case Intrinsic::zgpu_img:
+    images(M).lowerImageProcessing(Call);
+    return Replaced;
+  case Intrinsic::zgpu_accl_conv_f:
+  case Intrinsic::zgpu_accl_conv_h:
+  case Intrinsic::zgpu_accl_mm_f:
+  case Intrinsic::zgpu_accl_mm_h:
+    images(M).lowerTensorSample(Call);
+    return Replaced;
+  case Intrinsic::zgpu_gather4x:
+    images(M).lowerGather(Call);
+    return Replaced;
+  case Intrinsic::zgpu_ldck:
+  case Intrinsic::zgpu_ldibblkgpr:
+  case Intrinsic::zgpu_ldibblklm:
+  case Intrinsic::zgpu_ldibk:
+  case Intrinsic::zgpu_rbi:
+  case Intrinsic::zgpu_stibblk:
+    Kernel->rewriteResourceOperand(Call);
+    return Changed;
   default:
     return Unchanged;
   }
 }
 
 bool LowerHighLevelIntrinsics::runOnFunction(Function &F) {
-  if (F.hasFnAttribute("rs_user") || isKernelModule(F.getParent()))
+  if (getIRAttribute(F, IRAttribute::rs_user))
     return false;
+  if (isKernelModule(F.getParent()))
+    Kernel.emplace(F);
   bool HasChanged = false;
   for (Instruction &I : make_early_inc_range(instructions(F))) {
     auto *Call = dyn_cast<CallInst>(&I);
@@ -173,6 +212,9 @@ bool LowerHighLevelIntrinsics::runOnFunction(Function &F) {
   if (Images)
     Images->gatherRows(F);
   Images.reset();
+  if (Kernel)
+    Kernel->publish();
+  Kernel.reset();
   return HasChanged;
 }
 

@@ -15,6 +15,9 @@ llvm::FunctionPass *createLowerAggregatesPass();
 /// Accesses to images and queries, which front ends write by name, get slots.
 llvm::FunctionPass *createLowerHighLevelIntrinsicsPass();
 
+/// Some calls that kernels make have a short form; see KernelCalls.cpp. Goes before the images.
+llvm::FunctionPass *createKernelCallsPass();
+
 /// Cooperative matrices become plain values of each lane. Runs while memory is still accessed by
 /// pointers. The vectors of the front ends are longer than what a lane holds: scalarise them afterwards.
 llvm::FunctionPass *createLowerCooperativeMatricesPass();

@@ -198,15 +198,6 @@ bool isSpecialImage(uint32_t Kind) {
          Kind == AcceleratorTensorArgument;
 }
 
-/// Images are pointers to structures that nobody knows.
-bool isImagePointer(const Argument &A) {
-  auto *Pointer = dyn_cast<PointerType>(A.getType());
-  auto *Struct = Pointer && !Pointer->isOpaque()
-                     ? dyn_cast<StructType>(Pointer->getNonOpaquePointerElementType())
-                     : nullptr;
-  return Struct && Struct->isOpaque() && Struct->hasName() && !Struct->getName().startswith("pipe");
-}
-
 } // namespace
 
 /// The type that the kernel's source gives an argument.
@@ -238,7 +229,7 @@ static StringRef getKernelArgTypeName(const Function &F, unsigned Number) {
 
 static uint32_t getKernelArgKind(const Argument &A, uint32_t ValueKind) {
   auto Has = [&A](IRAttribute Attribute) { return getIRAttribute(A, Attribute); };
-  if (isImagePointer(A))
+  if (isImagePointer(A.getType()))
     return Has(IRAttribute::_weight_image_)  ? WeightImageArgument
            : Has(IRAttribute::_bvh_image_)   ? BVHImageArgument
            : Has(IRAttribute::_tensor_)      ? TensorArgument
@@ -270,7 +261,7 @@ static uint32_t getAccessCode(const Argument &A) {
   enum : uint32_t { None, ReadOnly, WriteOnly, ReadWrite };
   return getIRAttribute(A, IRAttribute::read_write)   ? ReadWrite
          : getIRAttribute(A, IRAttribute::write_only) ? WriteOnly
-         : isImagePointer(A)                          ? ReadOnly
+         : isImagePointer(A.getType())                ? ReadOnly
                                                       : None;
 }
 

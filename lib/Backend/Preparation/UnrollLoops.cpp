@@ -13,19 +13,27 @@
 // 3. its fibers exchange no values: a copy would exchange them between fewer,
 // 4. it has no loops inside. Those come first, and may have gone by then.
 //
+// A loop that is longer becomes a loop of a few copies when it asks memory in each round, and the
+// rounds don't need each other's answers for that: they wait once for all copies. When the rounds
+// can't be counted, a second loop runs those that are left over.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
+#include "Analysis/UniformityAnalysis.h"
 #include "Backend/Preparation/Passes.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/OptimizationRemarkEmitter.h"
 #include "llvm/Analysis/ScalarEvolution.h"
+#include "llvm/Analysis/ScalarEvolutionExpressions.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/LoopSimplify.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
 #include "llvm/Transforms/Utils/UnrollLoop.h"
@@ -47,6 +55,7 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<AssumptionCacheTracker>();
     AU.addRequired<DominatorTreeWrapperPass>();
+    AU.addRequired<LazyUniformityAnalysis>();
     AU.addRequired<LoopInfoWrapperPass>();
     AU.addRequired<ScalarEvolutionWrapperPass>();
   }
@@ -54,8 +63,12 @@ public:
 
 private:
   unsigned countRounds(const Loop &L) const;
+  unsigned countCopies(const Loop &L) const;
+  bool hasUniformRounds(const Loop &L) const;
+  void countInFloats(const Loop &L) const;
 
   ScalarEvolution *SE = nullptr;
+  LazyUniformityAnalysis *Uniformity = nullptr;
 };
 
 } // namespace
@@ -89,6 +102,123 @@ unsigned UnrollLoops::countRounds(const Loop &L) const {
   return Rounds;
 }
 
+/// Takes the time of a texture, or of memory that all groups share.
+static bool waitsForMemory(const Instruction &I) {
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_fsample:
+  case Intrinsic::zgpu_fsample16_packed:
+  case Intrinsic::zgpu_isample:
+  case Intrinsic::zgpu_gather4x:
+  case Intrinsic::zgpu_gather_4x:
+  case Intrinsic::zgpu_image_load:
+  case Intrinsic::zgpu_load_uav:
+  case Intrinsic::zgpu_load_readonly_memory:
+    return true;
+  default:
+    break;
+  }
+  auto *Load = dyn_cast<LoadInst>(&I);
+  return Load && (Load->getPointerAddressSpace() == AddressSpace::Global ||
+                  Load->getPointerAddressSpace() == AddressSpace::Constant);
+}
+
+/// Does an access of this round need the answer of one before it?
+static bool isChained(const Loop &L, ArrayRef<const Instruction *> Accesses) {
+  SmallPtrSet<const Value *, 32> Seen;
+  SmallVector<const Value *, 32> Work(Accesses.begin(), Accesses.end());
+  SmallVector<const PHINode *, 8> Carried; // to the next round
+  auto Follow = [&](bool IsNextRound) {
+    while (!Work.empty())
+      for (const User *U : Work.pop_back_val()->users()) {
+        auto *I = cast<Instruction>(U);
+        if (!L.contains(I))
+          continue;
+        auto *PHI = dyn_cast<PHINode>(I);
+        if (PHI && PHI->getParent() == L.getHeader() && !IsNextRound)
+          Carried.push_back(PHI);
+        else if (Seen.insert(I).second)
+          Work.push_back(I);
+      }
+  };
+  Follow(/*IsNextRound=*/false);
+  Seen.clear();
+  Work.assign(Carried.begin(), Carried.end());
+  Follow(/*IsNextRound=*/true);
+  return any_of(Accesses, [&](const Instruction *I) { return Seen.count(I); });
+}
+
+/// Do all fibers run the loop equally often, whatever the number is?
+bool UnrollLoops::hasUniformRounds(const Loop &L) const {
+  const SCEV *Count = SE->getBackedgeTakenCount(&L);
+  return !isa<SCEVCouldNotCompute>(Count) && !SCEVExprContains(Count, [&](const SCEV *Part) {
+    auto *Leaf = dyn_cast<SCEVUnknown>(Part);
+    return isa<SCEVAddRecExpr>(Part) || (Leaf && Uniformity->isNotUniform(Leaf->getValue()));
+  });
+}
+
+/// How many rounds wait together; 0 for a loop that stays.
+unsigned UnrollLoops::countCopies(const Loop &L) const {
+  // Results of all copies are alive together, and more registers would cost waves that are needed.
+  constexpr unsigned MostCopies = 8, MostAccesses = 16;
+  constexpr unsigned MostCopiesOfUnknown = 4; // the rounds that are left over are slow ones
+  constexpr unsigned MostInParts = 160;       // instructions
+  if (!L.isInnermost() || !L.getLoopLatch() || L.getExitingBlock() != L.getLoopLatch() ||
+      hasUnrollTransformation(&L) == TM_Disable)
+    return 0;
+  unsigned Size = 0;
+  SmallVector<const Instruction *, 8> Accesses;
+  for (const BasicBlock *BB : L.blocks())
+    for (const Instruction &I : *BB) {
+      Size += getSize(I) && !isa<ExtractElementInst, InsertElementInst>(I);
+      if (Size > MostInParts / 2 || isSubgroupIntrinsicCall(&I) || isa<IndirectBrInst>(I) ||
+          writesGlobalMemory(&I) || isa<StoreInst>(I)) // no access passes it
+        return 0;
+      if (waitsForMemory(I))
+        Accesses.push_back(&I);
+    }
+  if (Accesses.empty() || Accesses.size() > MostAccesses / 2 || isChained(L, Accesses))
+    return 0;
+  unsigned Copies =
+      std::min({MostCopies, MostInParts / Size, MostAccesses / unsigned(Accesses.size())});
+  const unsigned Rounds = SE->getSmallConstantTripCount(&L);
+  if (!Rounds)
+    return hasUniformRounds(L) ? PowerOf2Floor(std::min(MostCopiesOfUnknown, Copies)) : 0;
+  while (Rounds % Copies)
+    --Copies;
+  return Copies > 1 ? Copies : 0;
+}
+
+/// float(i + 1) is float(i) + 1.0, as long as floats know all numbers up to there. It takes one
+/// step from the first copy, not one from copy to copy and a conversion.
+void UnrollLoops::countInFloats(const Loop &L) const {
+  constexpr unsigned ExactBits = 24;
+  SmallVector<Instruction *, 4> First;
+  for (Instruction &I : make_early_inc_range(*L.getHeader())) {
+    if (!isa<SIToFPInst, UIToFPInst>(I) || !I.getType()->isFloatTy())
+      continue;
+    const SCEV *Count = SE->getSCEV(I.getOperand(0));
+    if (!isa<SCEVAddRecExpr>(Count) ||
+        SE->getUnsignedRange(Count).getUnsignedMax().getActiveBits() > ExactBits)
+      continue;
+    const SCEVConstant *Step = nullptr;
+    auto Known = find_if(First, [&](Instruction *Other) {
+      Step =
+          Other->getOperand(0)->getType() == I.getOperand(0)->getType()
+              ? dyn_cast<SCEVConstant>(SE->getMinusSCEV(Count, SE->getSCEV(Other->getOperand(0))))
+              : nullptr;
+      return Step;
+    });
+    if (Known == First.end()) {
+      First.push_back(&I);
+      continue;
+    }
+    Instruction *Next = BinaryOperator::CreateFAdd(
+        *Known, ConstantFP::get(I.getType(), double(Step->getAPInt().getSExtValue())), "", &I);
+    I.replaceAllUsesWith(Next);
+    RecursivelyDeleteTriviallyDeadInstructions(&I);
+  }
+}
+
 bool UnrollLoops::runOnFunction(Function &F) {
   LoopInfo &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   if (LI.empty())
@@ -98,6 +228,7 @@ bool UnrollLoops::runOnFunction(Function &F) {
   if (Loops.size() > ManyLoops)
     return false;
   SE = &getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+  Uniformity = &getAnalysis<LazyUniformityAnalysis>();
   auto &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   auto &AC = getAnalysis<AssumptionCacheTracker>().getAssumptionCache(F);
   const TargetTransformInfo TTI(F.getParent()->getDataLayout());
@@ -105,18 +236,21 @@ bool UnrollLoops::runOnFunction(Function &F) {
   bool Changed = false;
   for (Loop *L : reverse(Loops)) { // inner ones first
     const unsigned Rounds = countRounds(*L);
-    if (!Rounds)
+    const unsigned Copies = Rounds ? Rounds : countCopies(*L);
+    if (!Copies)
       continue;
     Changed = true;
     simplifyLoop(L, &DT, &LI, SE, &AC, nullptr, /*PreserveLCSSA=*/false);
     formLCSSARecursively(*L, DT, &LI, SE);
-    UnrollLoopOptions Options{/*Count=*/Rounds,
+    UnrollLoopOptions Options{/*Count=*/Copies,
                               /*Force=*/true,
-                              /*Runtime=*/false,
+                              /*Runtime=*/!Rounds && !SE->getSmallConstantTripCount(L),
                               /*AllowExpensiveTripCount=*/false,
                               /*UnrollRemainder=*/false,
                               /*ForgetAllSCEV=*/false};
-    UnrollLoop(L, Options, &LI, SE, &DT, &AC, &TTI, &Remarks, /*PreserveLCSSA=*/false);
+    if (UnrollLoop(L, Options, &LI, SE, &DT, &AC, &TTI, &Remarks, /*PreserveLCSSA=*/!Rounds) ==
+        LoopUnrollResult::PartiallyUnrolled)
+      countInFloats(*L);
   }
   return Changed;
 }

@@ -116,6 +116,13 @@ static unsigned getLatency(const Instruction &I) {
   }
 }
 
+/// A uniform or an input. Both leave a loop.
+static bool readsVariable(const Instruction &I) {
+  auto *Load = dyn_cast<LoadInst>(&I);
+  return Load && isa<Constant>(Load->getPointerOperand()) &&
+         isNamedAddressSpace(Load->getPointerAddressSpace());
+}
+
 /// For a reader in the current block.
 Readiness ScalarVectorReassociate::getReadiness(const Value *V) const {
   auto *I = dyn_cast<Instruction>(V);
@@ -129,7 +136,7 @@ Readiness ScalarVectorReassociate::getReadiness(const Value *V) const {
 
 void ScalarVectorReassociate::noteReadiness(const Instruction &I) {
   Readiness R;
-  if (isa<PHINode>(I) || I.mayReadOrWriteMemory())
+  if (isa<PHINode>(I) || (I.mayReadOrWriteMemory() && !readsVariable(I)))
     R.LoopDepth = Depth;
   for (const Value *Operand : I.operands()) {
     const Readiness O = getReadiness(Operand);

@@ -56,3 +56,72 @@ end:
   ret i32 %more
 }
 declare i32 @llvm.zgpu.subgroup.reduce.int.i32(i32, i32, i32)
+
+; A long loop waits for four or eight samples at a time, and counts in floats. A second loop runs what
+; is left over when the number of rounds is a uniform. Samples that need the one before stay alone.
+; CHECK-LABEL: define {{.*}}@parts
+; CHECK: sitofp
+; CHECK-NOT: sitofp
+; CHECK: fadd float %x, 7.0
+; CHECK: call <4 x float> @llvm.zgpu.fsample
+; CHECK-NOT: call
+; CHECK: ret
+; CHECK-LABEL: define {{.*}}@leftOver
+; CHECK: and i32 %n, 3
+; CHECK-COUNT-5: call <4 x float> @llvm.zgpu.fsample
+; CHECK-NOT: call
+; CHECK: ret
+; CHECK-LABEL: define {{.*}}@chained
+; CHECK-COUNT-1: call <4 x float> @llvm.zgpu.fsample
+; CHECK-NOT: call
+; CHECK: ret
+define <4 x float> @parts() {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %loop ]
+  %sum = phi <4 x float> [ zeroinitializer, %entry ], [ %more, %loop ]
+  %x = sitofp i32 %i to float
+  %at = insertelement <2 x float> zeroinitializer, float %x, i32 0
+  %s = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> %at, i32 undef)
+  %more = fadd <4 x float> %sum, %s
+  %next = add nuw nsw i32 %i, 1
+  %again = icmp ult i32 %next, 64
+  br i1 %again, label %loop, label %end
+end:
+  ret <4 x float> %more
+}
+
+define <4 x float> @leftOver() {
+entry:
+  %n = load i32, i32 addrspace(2)* null
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %loop ]
+  %sum = phi <4 x float> [ zeroinitializer, %entry ], [ %more, %loop ]
+  %x = sitofp i32 %i to float
+  %at = insertelement <2 x float> zeroinitializer, float %x, i32 0
+  %s = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> %at, i32 undef)
+  %more = fadd <4 x float> %sum, %s
+  %next = add nuw i32 %i, 1
+  %again = icmp ne i32 %next, %n
+  br i1 %again, label %loop, label %end
+end:
+  ret <4 x float> %more
+}
+
+define <4 x float> @chained() {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %loop ]
+  %at = phi <2 x float> [ zeroinitializer, %entry ], [ %there, %loop ]
+  %s = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> %at, i32 undef)
+  %there = shufflevector <4 x float> %s, <4 x float> undef, <2 x i32> <i32 1, i32 2>
+  %next = add nuw nsw i32 %i, 1
+  %again = icmp ult i32 %next, 64
+  br i1 %again, label %loop, label %end
+end:
+  ret <4 x float> %s
+}
+declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)

@@ -232,8 +232,10 @@ void ZGPUPassConfig::addOptimizedRegAlloc() {
     addPass(&LiveVariablesID);
     addPass(&PHIEliminationID);
     addPass(&TwoAddressInstructionPassID);
-    addPass(&RegisterCoalescerID);
   }
+  addPass(createOverwrittenValues());
+  if (Opts.PreRASSADestruction)
+    addPass(&RegisterCoalescerID);
   addPrintPass("After Two Address Instruction");
   if (IsGreedy) {
     // Registers that share a place have longer live ranges than LLVM's verifier takes, until the

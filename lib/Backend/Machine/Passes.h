@@ -36,6 +36,8 @@ llvm::FunctionPass *createCommonInstructions(bool OnlyCopies = false);
 llvm::FunctionPass *createZGPUMachineSink();
 /// Before LLVM's elimination of PHIs.
 llvm::FunctionPass *createVirtualPHIInputs();
+/// Copies values that inline assembly and matrix products overwrite; see OverwrittenValues.cpp.
+llvm::FunctionPass *createOverwrittenValues();
 
 // Behind register allocation.
 

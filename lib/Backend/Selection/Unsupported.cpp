@@ -13,14 +13,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-// ---- Instructions ----
-
-[[gnu::weak]] bool ZGPUFastISel::ZGPUSelectInlineAsm(const CallInst &Call) {
-  if (Call.isInlineAsm())
-    reportUnsupported(Call);
-  return false;
-}
-
 // ---- Intrinsics ----
 
 [[gnu::weak]] bool ZGPUHandleWMM(ZGPUFastISel &S, const CallInst &Call) {

@@ -71,7 +71,7 @@ TEST_F(Command, SaysWhatIsWrong) {
         Kernel.substr(0, Kernel.find("\ndefine")) + "\ndefine void @k() {\n  ret void\n}");
   write("chip.ll", "target triple = \"q999v1-mobile-win32\"\n" + Kernel + "  ret void\n}");
   write("double.ll", Kernel + "  %x = fadd double 1.0, 2.0\n  ret void\n}");
-  write("inline.ll", Kernel + "  call void asm sideeffect \"nop\", \"\"()\n  ret void\n}");
+  write("inline.ll", Kernel + "  call void asm sideeffect \"mvo;\", \"\"()\n  ret void\n}");
   write("space.ll", Kernel + "  store i32 1, i32 addrspace(12)* null\n  ret void\n}");
   write("private.ll", Kernel + "  %x = alloca [1000000000 x i8]\n  ret void\n}");
   write("group.ll", Kernel +
@@ -112,7 +112,7 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"chip.ll", 1, "chip.ll: error: the module is for q999v1"},
       {"double.ll", 1, "double.ll: error: 'k' uses double, which isn't supported"},
       {"inline.ll", 1,
-       "inline.ll:4: error: the shader has an instruction that isn't supported: 'k', call void"},
+       "inline.ll: error: <INLINE_ASSEMBLY>:1 error BadMnemonic: 'mvo' is not a valid mnemonic"},
       {"space.ll", 1, "space.ll: error: 'k' uses address space 12"},
       {"private.ll", 1, "private.ll: error: 'k' has a variable of 1000000000 bytes"},
       {"group.ll", 1, "group.ll: error: 'k' has a work group of more than 1024 invocations"},

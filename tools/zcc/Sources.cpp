@@ -53,7 +53,14 @@ bool isMistakeInShader(StringRef Message) {
                                                "Tessellation is only",
                                                "early_fragment_tests",
                                                "gl_LastFrag",
-                                               "Invalid Index on TCS"};
+                                               "Invalid Index on TCS",
+                                               "<INLINE_ASSEMBLY>:",
+                                               "Inline assembly has statements",
+                                               "Bad $ operand number",
+                                               "Badly formed .s<index>",
+                                               "Unrecognized trailing reg",
+                                               "Swizzle component",
+                                               "Register ID '&'"};
   return any_of(Mistakes, [&](StringRef Mistake) { return Message.startswith(Mistake); });
 }
 

@@ -183,9 +183,8 @@ bool ZGPUHandleLdibBlockGPR(ZGPUFastISel &S, const CallInst &Call) {
 // Constants of a wave
 //===----------------------------------------------------------------------===//
 
-/// The byte at which the constants of an argument begin: one behind the other, in the order in
-/// which the module lists their sizes.
-static unsigned getSubgroupConstantStart(ZGPUFastISel &S, const Value *Destination) {
+/// One behind the other, in the order in which the module lists their sizes.
+unsigned getSubgroupConstantStart(ZGPUFastISel &S, const Value *Destination) {
   constexpr unsigned MaxSteps = 6, Alignment = 4;
   const Function *F = S.FuncInfo.Fn;
   const NamedMDNode *MSCS = F->getParent()->getNamedMetadata(ModuleName::MaxSubgroupConstantSize);

@@ -277,6 +277,8 @@ bool ZGPUHandleTextureImg(ZGPUFastISel &S, const llvm::CallInst &Call);
 
 // ---- Blocks of images (ImageBlocks.cpp) ----
 
+/// The byte at which the constants begin that a wave keeps for an argument of the kernel.
+unsigned getSubgroupConstantStart(ZGPUFastISel &S, const llvm::Value *Destination);
 bool ZGPUHandleLdibBlockConst(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleLdibBlockGPR(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleLdibBlockLM(ZGPUFastISel &S, const llvm::CallInst &Call);

@@ -28,8 +28,11 @@ TEST(Execution, Reference) {
     const TestCase Test = readTestCase((*Buffer)->getBuffer());
     TestCase Computed = Test;
     const std::string Problem = computeResults((*Buffer)->getBuffer(), File, Computed, true);
-    // It knows few intrinsics of the GPU. Such a module has its results from elsewhere.
-    if (StringRef(Problem).startswith("llvm.zgpu.") && StringRef(Problem).endswith("isn't known"))
+    // It knows few intrinsics of the GPU and no assembly. Such a module has its results from
+    // elsewhere.
+    const bool IsForeign = StringRef(Problem).startswith("llvm.zgpu.") ||
+                           StringRef(Problem).startswith("inline assembly");
+    if (IsForeign && StringRef(Problem).endswith("isn't known"))
       continue;
     ASSERT_EQ(Problem, "") << File;
     for (auto &[Place, Values] : Test.Results) {

@@ -266,6 +266,8 @@ const Code &Interpreter::getCode(const Function &F) {
         S.SourceBits = GetBits(I.getOperand(0)->getType());
       if (auto *Call = dyn_cast<CallInst>(&I)) {
         const Function *Callee = Call->getCalledFunction();
+        if (!Callee)
+          throw Refused{"inline assembly isn't known"};
         S.Id = Callee->getIntrinsicID();
         S.Call = getGpuCall(Callee->getName());
         S.Integer = getIntegerFormula(Callee->getName());

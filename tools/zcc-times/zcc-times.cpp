@@ -1,61 +1,99 @@
 //===- zcc-times.cpp - How long a driver waits for its shaders ------------===//
 //
-// Compiles each file to a program of its own, as a driver does when a level loads, and prints what
-// a usual shader takes and which ones take longest.
+// Compiles each file to a program of its own, all in one context, as a driver does when a level
+// loads. Prints what a usual shader takes, and which ones take longest. `bench/shaders` reads the
+// other forms of the output.
 //
 //===----------------------------------------------------------------------===//
 
 #include "../zcc/Programs.h"
+#include "PassAddresses.h"
 #include "llvm/ADT/STLExtras.h"
+#include "llvm/IR/PassTimingInfo.h"
 #include "llvm/Support/Format.h"
 #include "llvm/Support/raw_ostream.h"
-#include <chrono>
+#include <ctime>
 
 using namespace llvm;
 using namespace zgpu;
 
-/// Calls Work and returns the milliseconds that it took.
-static double measure(function_ref<void()> Work) {
-  const auto Start = std::chrono::steady_clock::now();
-  Work();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - Start)
-      .count();
+namespace {
+/// Milliseconds of the two requests that make a program.
+struct Times {
+  double Shader = 0, Program = 0;
+  std::string File;
+  double getSum() const { return Shader + Program; }
+};
+} // namespace
+
+/// The thread's own time, which other work on the machine disturbs least.
+static double getMilliseconds() {
+  timespec Now;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &Now);
+  return Now.tv_sec * 1e3 + Now.tv_nsec * 1e-6;
 }
 
-static double getMedian(std::vector<double> Times) {
-  llvm::sort(Times);
-  return Times[Times.size() / 2];
+/// Profiles count from the begin to the end of this function, so it keeps its name.
+extern "C" __attribute__((noinline)) bool
+zcc_times_request(ShaderDriver &Driver, const ShaderSource &Shader, Times &Taken) {
+  const double Start = getMilliseconds();
+  CompiledShader Compiled;
+  bool IsDone = Driver.compile(Shader, Compiled).IsDone;
+  const double Middle = getMilliseconds();
+  if (IsDone)
+    IsDone = Driver.link(&Shader, Compiled, /*WantsBinary=*/false).IsDone;
+  Taken.Shader = Middle - Start;
+  Taken.Program = getMilliseconds() - Middle;
+  return IsDone;
+}
+
+static void printSummary(ArrayRef<Times> Programs) {
+  outs() << format("%8.2f ms  the median of ", Programs[Programs.size() / 2].getSum())
+         << Programs.size() << " shaders\n";
+  for (const Times &Taken : reverse(Programs.take_back(5)))
+    outs() << format("%8.2f ms  ", Taken.getSum()) << Taken.File << '\n';
 }
 
 int main(int Count, char **Arguments) {
-  const std::vector<std::string> Files(Arguments + 1, Arguments + Count);
-  if (Files.empty() || StringRef(Files.front()).startswith("-")) {
-    errs() << "zcc-times FILE...   how long each shader takes from its request to its program\n";
+  std::vector<std::string> Files(Arguments + 1, Arguments + Count);
+  const std::string Form = !Files.empty() && StringRef(Files[0]).startswith("-") ? Files[0] : "";
+  if (Form == "--pass-addresses") {
+    printPassAddresses();
+    return 0;
+  }
+  if (!Form.empty())
+    Files.erase(Files.begin());
+  if (Files.empty() || (!Form.empty() && Form != "--table" && Form != "--passes")) {
+    errs() << "zcc-times FILE...            how long shaders take from request to program\n"
+              "zcc-times --table FILE...    a line for each: the milliseconds of its two requests\n"
+              "zcc-times --passes FILE...   the same, and then the times of all passes\n"
+              "zcc-times --pass-addresses   where the passes stand in their libraries\n";
     return 2;
   }
-  std::vector<double> SetUp;
-  std::vector<std::pair<double, std::string>> Programs;
-  for (const std::string &File : Files) {
-    std::unique_ptr<ShaderDriver> Driver;
-    const double Before = measure([&] {
-      Driver = std::make_unique<ShaderDriver>(/*ChipId=*/0x51010000, /*OptLevel=*/2, "");
-    });
-    bool IsDone = false;
-    const double Time = measure([&] {
-      IsDone = buildProgram(*Driver, File, /*EntryPoint=*/"", /*WantsBinary=*/false).IsDone;
-    });
-    if (!IsDone)
-      continue;
-    SetUp.push_back(Before);
-    Programs.push_back({Time, File});
+  std::vector<ShaderSource> Shaders;
+  readShaders(Files, /*EntryPoint=*/"", Shaders);
+  llvm::erase_if(Shaders, [](const ShaderSource &S) { return S.Stage == ShaderStage::None; });
+  TimePassesIsEnabled = Form == "--passes";
+  ShaderDriver Driver(/*ChipId=*/0x51010000, /*OptLevel=*/2, "");
+  std::vector<Times> Programs;
+  for (const ShaderSource &Shader : Shaders) {
+    Times Taken;
+    Taken.File = Shader.File;
+    if (zcc_times_request(Driver, Shader, Taken))
+      Programs.push_back(Taken);
+    else
+      errs() << Shader.File << ": doesn't compile\n";
   }
   if (Programs.empty())
     return 1;
-  llvm::sort(Programs);
-  outs() << format("%8.2f ms  set-up of a context\n", getMedian(SetUp))
-         << format("%8.2f ms  the median of ", Programs[Programs.size() / 2].first)
-         << Programs.size() << " shaders\n";
-  for (const auto &[Time, File] : reverse(ArrayRef(Programs).take_back(5)))
-    outs() << format("%8.2f ms  ", Time) << File << '\n';
+  if (Form.empty()) {
+    llvm::sort(Programs, [](auto &A, auto &B) { return A.getSum() < B.getSum(); });
+    printSummary(Programs);
+    return 0;
+  }
+  for (const Times &Taken : Programs)
+    outs() << format("%.3f %.3f ", Taken.Shader, Taken.Program) << Taken.File << '\n';
+  if (TimePassesIsEnabled)
+    reportAndResetTimings(&outs());
   return 0;
 }

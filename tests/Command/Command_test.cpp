@@ -367,6 +367,20 @@ TEST_F(Command, DumpsFinishedShaders) {
     EXPECT_NE(Text.find(Part), std::string::npos) << Part << "\nin\n" << Text;
 }
 
+TEST_F(Command, TellsHowTexturesAreRead) {
+  write("a.frag", "#version 310 es\nprecision highp float; uniform sampler2D sky; in vec2 p;\n"
+                  "out vec4 c;\nvoid main() {\n  ivec2 i = ivec2(p);\n"
+                  "  c = texelFetch(sky, i, 0) + texelFetch(sky, i + ivec2(0, 1), 0);\n}");
+  EXPECT_EQ(run("--locality a.frag --option ShaderDumpFlags=2048"), 0);
+  const std::string Told = read("err");
+  EXPECT_NE(Told.find("main: sky, 2 accesses: Column/Stride\n    Access 0 - 1: Switch the"),
+            std::string::npos)
+      << Told;
+  EXPECT_NE(Told.find("NumColumnPatternRegion          = 1\n"), std::string::npos) << Told;
+  EXPECT_EQ(run("a.frag"), 0);
+  EXPECT_EQ(read("err"), "");
+}
+
 TEST_F(Command, PlaysLogsBack) {
   write("a.vert", "void main() { gl_Position = vec4(0.5); }");
   write("a.frag", "void main() { gl_FragColor = vec4(0.25); }");

@@ -31,6 +31,7 @@ one program, until an -o or a stage that is there already; then -o writes its bi
     --list-chips                print the names of all chips
     -O0 -O1 -O2 -O3             how much to optimise; -O2 is usual
     --entry NAME                compile this entry point of a SPIR-V module
+    --locality                  tell how textures and buffers are read, and what would be better
     --option NAME=VALUE         set an option of the driver, or for IR of the code generator
     --list-options              print all of them
     --log FILE                  write what the compiler was asked for, with the shaders
@@ -378,6 +379,10 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
       Result.Action = Word == "--compare" ? CommandLine::Compare : CommandLine::PrintRecords;
       continue;
     }
+    if (Word == "--locality") {
+      Result.DescribesAccesses = true;
+      continue;
+    }
     if (Word == "-")
       return makeError("it reads files, not its input: the name says what is in them");
     if (!Word.startswith("-")) {
@@ -414,10 +419,9 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
                Word == "--log" || Word == "--replay") {
       return makeError(Word + " needs a value behind it");
     } else {
-      std::string Suggestion =
-          suggest(Word, {"--records", "--compare", "--chip", "--list-chips", "--option",
-                         "--list-options", "--entry", "--log", "--replay", "--version", "--help",
-                         "-O2"});
+      std::string Suggestion = suggest(Word, {"--records", "--compare", "--chip", "--list-chips",
+                                              "--option", "--list-options", "--locality", "--entry",
+                                              "--log", "--replay", "--version", "--help", "-O2"});
       return makeError("unknown option " + Word +
                        (Suggestion.empty() ? "; --help lists them" : Suggestion));
     }

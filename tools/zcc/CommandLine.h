@@ -38,6 +38,7 @@ struct CommandLine {
   uint32_t OptLevel = 2;
   std::vector<CodeGenOption> Options;      ///< for IR
   std::vector<DriverOption> DriverOptions; ///< for shaders
+  bool DescribesAccesses = false;          ///< how reads and writes of memory lie
   std::string EntryPoint;                  ///< of a SPIR-V module; empty: its first one
   std::string LogFile;                     ///< gets the log of all requests
   std::string ReplayFile;                  ///< a log that says how to compile

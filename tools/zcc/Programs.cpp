@@ -314,6 +314,7 @@ bool appendLog(const std::string &File, StringRef Log) {
 bool makeProgram(const Job &Job, const CommandLine &Command) {
   ShaderDriver Driver(getChipId(Command), Command.OptLevel, makeOptionText(Command),
                       Command.LogFile.empty() ? Recording::None : Recording::Kept);
+  Driver.describeAccesses(Command.DescribesAccesses);
   const bool WantsBinary = Job.Inputs.size() > 1 && !Job.Output.empty();
   VariableQuestion Variables;
   const BuiltProgram Program =

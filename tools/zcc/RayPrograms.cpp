@@ -190,6 +190,7 @@ bool makeRayPipeline(const Job &Job, const CommandLine &Command) {
   const GpuCapabilities *Chip = Command.Chip ? Command.Chip : findChip("q100v1");
   ShaderDriver Driver(Chip->getChipId(), Command.OptLevel, makeOptionText(Command),
                       Command.LogFile.empty() ? Recording::None : Recording::Kept);
+  Driver.describeAccesses(Command.DescribesAccesses);
   const BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Job.Inputs);
   const bool IsDone = printRayPipeline(Pipeline, Job.Inputs.front());
   return (Command.LogFile.empty() || appendLog(Command.LogFile, Driver.getLog())) && IsDone;

@@ -295,6 +295,11 @@ RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
   Request.push_back(makeEntry(CompileOption::ZCCOptionString, Options.c_str()));
   if (!StageOptions.empty())
     Request.push_back(makeEntry(CompileOption::CompilerOptionStr, StageOptions.c_str()));
+  std::vector<const char *> Arguments = {"zcc"};
+  append_range(Arguments, Switches);
+  const OptionTexts SwitchTexts = {uint32_t(Arguments.size()), 0, Arguments.data()};
+  if (!Switches.empty())
+    Request.push_back(makeEntry(CompileOption::LLVMOptionStrings, &SwitchTexts));
   const TagList List = {Request.data(), uint32_t(Request.size()), 0};
 
   Messages.clear();

@@ -120,6 +120,12 @@ public:
     Constants = std::move(Values);
   }
 
+  /// Messages will say how textures are read, and what would be better.
+  void describeAccesses(bool Wanted) {
+    if (Wanted)
+      Switches = {"-enable-me-mapa", "-print-locality"};
+  }
+
   /// Of all links to come.
   void setAssembly(Assembly How) { Pipelines = How; }
   /// A fragment shader that is linked alone runs behind a mesh shader.
@@ -156,7 +162,8 @@ private:
   void *Context = nullptr;
   const uint32_t ChipId, OptLevel;
   std::string Options;
-  std::string StageOptions; ///< those that no tag sets; a text that goes with each stage
+  std::string StageOptions;           ///< those that no tag sets; a text that goes with each stage
+  std::vector<const char *> Switches; ///< LLVM's
   std::vector<std::string> Captures;
   bool CapturesInOneBuffer = true;
   std::map<uint32_t, std::vector<uint32_t>> Constants;

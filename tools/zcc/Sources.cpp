@@ -1,4 +1,5 @@
 #include "Sources.h"
+#include "Analysis/AccessPatterns/MemoryAccessPatternAnalysis.h"
 #include "Assembly/Assembler/Assembler.h"
 #include "Backend/CodeGen/ModuleCheck.h"
 #include "Findings.h"
@@ -10,6 +11,7 @@
 #include "Foundation/Recovery.h"
 #include "Foundation/Verifier.h"
 #include "Metadata/Containers/StoredProgram.h"
+#include "Optimizer/Generic/PassRunner.h"
 #include "ShaderObject/Records.h"
 #include "zcc/LoadLLC.h"
 #include "llvm/ADT/StringSwitch.h"
@@ -226,6 +228,13 @@ static std::unique_ptr<Module> prepareModule(MemoryBufferRef Buffer,
   return M;
 }
 
+static void describeAccesses(Module &M) {
+  ThreadContextScope Thread(M.getContext());
+  GpuPassManager PM;
+  PM.add(new MemoryAccessPatternAnalysis(/*Describes=*/true));
+  runPasses(PM, M);
+}
+
 static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const CommandLine &Command) {
   const std::string File = Buffer.getBufferIdentifier().str();
   auto Context = std::make_unique<LLVMContext>();
@@ -233,6 +242,9 @@ static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const Comman
   std::unique_ptr<Module> M;
   const GpuCapabilities *Chip;
   if (!runForFile(File, [&] { M = prepareModule(Buffer, Context, Command, Chip); }) || !M)
+    return std::nullopt;
+
+  if (Command.DescribesAccesses && !runForFile(File, [&] { describeAccesses(*M); }))
     return std::nullopt;
 
   LlcInterface LLC;

@@ -1,4 +1,5 @@
 #include "Optimizer/Pipeline/PassPipelineBuilder.h"
+#include "Analysis/AccessPatterns/MemoryAccessPatternAnalysis.h"
 #include "Foundation/PassTuning.h"
 #include "Foundation/Verifier.h"
 #include "Optimizer/Generic/Passes.h"
@@ -32,6 +33,8 @@ static cl::opt<unsigned> DefaultIfConvertThreshold("if-convert-threshold", cl::i
 static cl::opt<bool> EnableGVNBeforeLoop("enable-gvn-before-loop", cl::init(true));
 static cl::opt<bool> VerifyFirst("verify-gl-prebc", cl::init(false));
 static cl::opt<bool> VerifyOptimizer("verify-gl-postinitial-xform-bc", cl::init(false));
+static cl::opt<bool> EnableAccessPatterns("enable-me-mapa", cl::init(false), cl::Hidden,
+                                          cl::desc("Run locality analysis pass at IR level"));
 
 // Accepted for the sake of callers that still send them.
 static cl::opt<std::string> TimerFile("zglc-timer-file", cl::init(""),
@@ -223,6 +226,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &
     addPass(PM, createMemCpyOptPass());
   // The back end compares with one case after the other. A tree needs three compares for eight.
   addPass(PM, createLowerSwitchPass());
+  if (EnableAccessPatterns)
+    addPass(PM, new MemoryAccessPatternAnalysis);
 }
 
 void PassPipelineBuilder::populateLatePipeline(legacy::PassManagerBase &PM) {
@@ -247,6 +252,8 @@ void PassPipelineBuilder::populateLatePipeline(legacy::PassManagerBase &PM) {
   addInstCombine(PM, InstCombineMaxIterations);
   addPass(PM, createJumpThreadingPass());
   addPass(PM, createDeadStoreEliminationPass());
+  if (EnableAccessPatterns)
+    addPass(PM, new MemoryAccessPatternAnalysis);
 }
 
 } // namespace zgpu

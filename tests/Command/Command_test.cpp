@@ -377,6 +377,7 @@ TEST_F(Command, TellsHowTexturesAreRead) {
             std::string::npos)
       << Told;
   EXPECT_NE(Told.find("NumColumnPatternRegion          = 1\n"), std::string::npos) << Told;
+  EXPECT_NE(Told.find("Long Sync Group:0,MemObj:1,Locality:2\n"), std::string::npos) << Told;
   EXPECT_EQ(run("a.frag"), 0);
   EXPECT_EQ(read("err"), "");
 }

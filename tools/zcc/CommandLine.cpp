@@ -36,8 +36,7 @@ one program, until an -o or a stage that is there already; then -o writes its bi
     --list-options              print all of them
     --log FILE                  write what the compiler was asked for, with the shaders
     --replay FILE               compile as this log says: the shaders that follow, or else its own
-    --version                   print which compiler this is
-    --help                      print this
+    --version, --help           print which compiler this is, or this text
 
 Exit code: 0 all is done, 1 a file is wrong, 2 the command line is wrong.
 )";

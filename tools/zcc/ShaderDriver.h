@@ -120,10 +120,10 @@ public:
     Constants = std::move(Values);
   }
 
-  /// Messages will say how textures are read, and what would be better.
+  /// Messages will say how textures are read, and what would be better. Dumps have the counts.
   void describeAccesses(bool Wanted) {
     if (Wanted)
-      Switches = {"-enable-me-mapa", "-print-locality"};
+      Switches = {"-enable-me-mapa", "-enable-be-mapa", "-print-locality"};
   }
 
   /// Of all links to come.

@@ -200,6 +200,8 @@ void ZGPUPassConfig::addPreRegAlloc() {
     addPass(createZGPUEarlyPreamble());
   IsVerifiable = true;
   addPass(createZGPUConstRegAlloc());
+  if (BackendSwitch::EnableBEMAPA)
+    addPass(createZGPULocalityAnalysis());
 }
 
 /// Kernels get the greedy allocator. Other shaders that ask for it are as well off with the global

@@ -21,6 +21,8 @@ llvm::FunctionPass *createZGPUGlobalTexHoistPass();
 llvm::FunctionPass *createZGPUCrossCFGHoist();
 /// Works for the blocks behind a branch while it waits for its condition; see BranchGaps.cpp.
 llvm::FunctionPass *createBranchGaps();
+/// Do samples share lines of the cache? For the driver's statistics.
+llvm::FunctionPass *createZGPULocalityAnalysis();
 
 } // namespace zgpu
 

@@ -136,6 +136,20 @@ Optional<double> ZGPUScalarEvolution::getTexCoordDifference(const MachineInstr &
   return Difference;
 }
 
+Optional<double> ZGPUScalarEvolution::getConstantDifference(const MachineInstr &A,
+                                                            const MachineInstr &B,
+                                                            unsigned Component) {
+  const MachineOperand &OpA = A.getOperand(A.getNumExplicitDefs() + Component);
+  const MachineOperand &OpB = B.getOperand(B.getNumExplicitDefs() + Component);
+  if (!OpA.isReg() || !OpB.isReg())
+    return None;
+  const Sum Difference = add(getMachineSCEV(OpA.getReg()), getMachineSCEV(OpB.getReg()), -1);
+  if (Difference.empty())
+    return 0;
+  const auto &[Registers, Value] = *Difference.begin();
+  return Difference.size() == 1 && Registers.empty() ? Optional<double>(Value) : None;
+}
+
 DenseMap<const MachineInstr *, unsigned>
 ZGPUScalarEvolution::orderSamplesByCoordinates(ArrayRef<const MachineInstr *> Samples) {
   struct Place {

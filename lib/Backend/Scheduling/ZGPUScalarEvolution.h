@@ -31,6 +31,9 @@ public:
   /// How far the coordinate of A is behind that of B, or none: they depend on different things.
   llvm::Optional<double> getTexCoordDifference(const MachineInstr &A, const MachineInstr &B,
                                                unsigned Component);
+  /// The same when it is a constant, whatever the registers hold; else none.
+  llvm::Optional<double> getConstantDifference(const MachineInstr &A, const MachineInstr &B,
+                                               unsigned Component);
   /// Numbers the samples by rows, and from left to right. What can't be compared with the last of
   /// them gets no number.
   llvm::DenseMap<const MachineInstr *, unsigned>

@@ -366,7 +366,7 @@ void ObjectMaker::addPixelInputs() {
 /// Fetches that run before the first word.
 void ObjectMaker::addInitialTextures() {
   const auto &Data = R.initialTextures;
-  if (!Data.numLoads)
+  if (!Data.numLoads && !Data.constColorBypass)
     return;
   for (uint32_t I = 0; I != Data.numLoads; ++I) {
     const metadata::PAVONA_INITIAL_TEXTURE_LOAD &L = Data.loads[I];
@@ -383,6 +383,8 @@ void ObjectMaker::addInitialTextures() {
   }
   ZGPU_PS_INITIAL_TEXTURE_DATA Header = {};
   Header.constSlot = Data.constSlotID;
+  Header.thirdCoordSlot = Data.constSlotID4Coord;
+  Header.flags = Data.constColorBypass ? InitialConstColor : 0;
   Object.appendRecord(SECT_INITIAL_TEXTURE_DATA, Header);
 }
 

@@ -97,6 +97,7 @@ private:
         setRegister(W, L, Component + I, Values[I]);
   }
   void runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W, Lane &L);
+  void deliverConstantColor(Wave &W, Lane &L);
   void setBarycentrics(Wave &W, Lane &L);
   void setSlopes(std::vector<Wave> &Waves);
   void readOutputs(const Lane &L, uint32_t Invocation);
@@ -545,7 +546,7 @@ static SmallVector<uint32_t, 4> getComponents(const ZGPUObjSymbol &Symbol) {
 
 /// Interpolates or fetches a texel before the shader's first word.
 void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W, Lane &L) {
-  enum Kind : uint32_t { Interpolate = 0, Pair = 6 };
+  enum Kind : uint32_t { Interpolate = 0, Pair = 6, InLayer = 7 };
   ArrayRef<ZGPU_PS_INITIAL_TEXTURE_DATA> Common =
       Object.records<ZGPU_PS_INITIAL_TEXTURE_DATA>(SECT_INITIAL_TEXTURE_DATA);
   std::array<float, 4> Values = {};
@@ -567,8 +568,12 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
     auto Place = [&](uint32_t Slot, unsigned Size) {
       return std::clamp<int64_t>(std::floor(BitsToFloat(L.Inputs[Slot]) * Size), 0, Size - 1);
     };
+    int64_t Layer = 0;
+    if (Fetch.opcode == InLayer)
+      Layer = std::floor(BitsToFloat(Mem.Constants[4 * Common[0].thirdCoordSlot]));
     const std::array<float, 4> Texel =
-        *T.at(Place(Fetch.uvRegister, T.Width), Place(Fetch.uvRegister + 1, T.Height), 0);
+        *T.at(Place(Fetch.uvRegister, T.Width), Place(Fetch.uvRegister + 1, T.Height),
+              std::clamp<int64_t>(Layer, 0, T.Layers - 1));
     for (unsigned N = 0; N < 4; ++N) {
       const uint32_t From = Fetch.swizzles >> 3 * N & 7, Factor = Fetch.swizzles >> 3 * (N + 4) & 7;
       Values[N] = From < 4 ? Texel[From] + Added : From == 5;
@@ -584,6 +589,8 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
       setRegister(W, L, Component,
                   IsHalf ? makeHalf(RoundTowardZero, Values[N]).Bits : FloatToBits(Values[N]),
                   IsHalf);
+      if (Fetch.opcode == Interpolate || Fetch.opcode == Pair)
+        continue; // there before the first word, like all inputs
       const unsigned Place = getPlace(Component, IsHalf);
       for (unsigned Half = 0; Half < (IsHalf ? 1 : 2); ++Half) {
         Hazard &Write = L.Places[Place + Half].Write;
@@ -592,6 +599,23 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
         Write.Word = Hazard::BeforeShader;
       }
     }
+}
+
+/// The hardware writes a row of constants to the first output.
+void Launch::deliverConstantColor(Wave &W, Lane &L) {
+  for (const auto &Common :
+       Object.records<ZGPU_PS_INITIAL_TEXTURE_DATA>(SECT_INITIAL_TEXTURE_DATA)) {
+    if (!(Common.flags & InitialConstColor))
+      continue;
+    const ZGPUObjSymbol &Output = Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS).front();
+    const bool IsHalf = Output.registerClass == SymbolInHalfGPR;
+    const SmallVector<uint32_t, 4> Components = getComponents(Output);
+    for (unsigned N = 0; N < Components.size(); ++N) {
+      const uint32_t Value = Mem.Constants[4 * Common.constSlot + N];
+      setRegister(W, L, Components[N],
+                  IsHalf ? makeHalf(RoundTowardZero, BitsToFloat(Value)).Bits : Value, IsHalf);
+    }
+  }
 }
 
 /// Coordinates for the middle of the pixel, for the middle of what is covered, and for the sample.
@@ -680,6 +704,7 @@ void Launch::runInvocations() {
     }
     for (const auto &Fetch : Object.records<ZGPU_PS_INITIAL_TEXTURE_ENTRY>(SECT_INITIAL_TEXTURES))
       runInitialFetch(Fetch, W, L);
+    deliverConstantColor(W, L);
   }
   setSlopes(Waves);
   M.run(Waves);

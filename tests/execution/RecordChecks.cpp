@@ -210,8 +210,11 @@ void RecordChecks::checkFlags() {
   expect("shaderType", R.type.shaderType, std::min(Stage, ComputeStage));
   if (Done.ReadsRows) // the driver has to bind its sampler
     expect("enableVectorizeImage2DViaGather4x", R.program.enableVectorizeImage2DViaGather4x, true);
-  if (Stage == FragmentStage)
-    expect("needsPixLODEnable", R.pixel.needsPixLODEnable, Done.NeedsNeighbours);
+  if (Stage == FragmentStage) {
+    const auto Loads = ArrayRef(R.initialTextures.loads, R.initialTextures.numLoads);
+    const bool FetchesFirst = any_of(Loads, [](const auto &L) { return L.opcode % 6 != 0; });
+    expect("needsPixLODEnable", R.pixel.needsPixLODEnable, Done.NeedsNeighbours || FetchesFirst);
+  }
   if (Stage >= ComputeStage)
     expect("hasBarrier", R.compute.hasBarrier, Done.HasBarrier);
   if (Stage == ComputeStage) {

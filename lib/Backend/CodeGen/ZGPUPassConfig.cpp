@@ -200,6 +200,7 @@ void ZGPUPassConfig::addPreRegAlloc() {
     addPass(createZGPUEarlyPreamble());
   IsVerifiable = true;
   addPass(createZGPUConstRegAlloc());
+  addPass(createZGPUPixelInterpolatorOptimizer());
   if (BackendSwitch::EnableBEMAPA)
     addPass(createZGPULocalityAnalysis());
 }

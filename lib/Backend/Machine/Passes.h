@@ -27,6 +27,8 @@ llvm::FunctionPass *createZGPUPostSchedFixups();
 llvm::FunctionPass *createZGPUEarlyPreamble();
 /// Places symbols in constant registers, once for the module, and names these in the operands.
 llvm::FunctionPass *createZGPUConstRegAlloc();
+/// Lets the hardware interpolate and fetch before the shader starts; see FirstInstructions.h.
+llvm::FunctionPass *createZGPUPixelInterpolatorOptimizer();
 /// Deletes instructions whose results nobody reads; see DeadMI.cpp.
 llvm::FunctionPass *createDeadMI();
 /// Computes equal values once; or only copies them once, which can't cost many registers.

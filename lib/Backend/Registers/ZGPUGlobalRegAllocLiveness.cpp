@@ -51,7 +51,9 @@ GRALiveInterval *ZGPUGlobalRegAlloc::findPiece(GRALiveInterval *Root, GRASlot Sl
 }
 
 unsigned ZGPUGlobalRegAlloc::getHardwiredReg(Register VReg) const {
-  return hintType(VReg) == ZGPURI::RegConst ? ZGPU::fromStableReg(hintWord(VReg)) : 0;
+  if (hintType(VReg) != ZGPURI::RegConst)
+    return 0;
+  return ZRI->getRegForRegFileMode(ZGPU::fromStableReg(hintWord(VReg)), *ZTM, /*AllowVGPR=*/false);
 }
 
 GRALiveInterval *ZGPUGlobalRegAlloc::createInterval(Register Reg) {
@@ -276,7 +278,7 @@ void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlo
 
   bool IsInitial = ZGPUInstrInfo::isInitialInstruction(MI.getOpcode());
   LI.IsLowRange = IsInitial;
-  if (IsInput)
+  if (IsInput || IsInitial)
     InPlaceMark = std::max(InPlaceMark, Slot);
   LI.addUse(Slot, GRAUse::Def | (IsInput || isInitialOrSymbolMove(MI) ? GRAUse::Input : 0) |
                       (Hint == ZGPURI::RegOpMustVec ? GRAUse::Output : 0) |

@@ -1,0 +1,7 @@
+#version 310 es
+// uniform u f32 1 2 3 4
+// result c f32 1 2 3 4
+precision highp float;
+uniform vec4 u;
+layout(location=0) out vec4 c;
+void main() { c = u; }

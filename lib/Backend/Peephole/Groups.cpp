@@ -9,6 +9,9 @@
 //   eliminateDeadDefChannels, where nobody reads %6 and %7
 //     %4, %5, %6, %7 = ULDIBAi 4      =>    %4, %5, $hw_null0, $hw_null1 = ULDIBAi 2
 //
+//   dedupCombine
+//     COMBINEVEC4 %4, %5, %4, %6      =>    COMBINEVEC3 %4, %5, %6
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/InstrQueries.h"
@@ -108,6 +111,26 @@ bool eliminateDeadDefChannels(Peephole &P, MachineInstr &Load) {
     Load.getOperand(I).setIsDead();
   }
   ZGPUInstrInfo::setLengthOperand(Load, Used);
+  return true;
+}
+
+/// No register can lie in two places of a row.
+bool dedupCombine(Peephole &P, MachineInstr &Combine) {
+  const unsigned Size = FakeInstrInfo::getCOMBINESize(Combine);
+  SmallSetVector<Register, 4> Distinct;
+  for (unsigned I = 0; I != Size; ++I)
+    if (Combine.getOperand(I).isReg())
+      Distinct.insert(Combine.getOperand(I).getReg());
+  if (Distinct.size() == Size)
+    return false;
+  if (Distinct.size() > 1) {
+    auto New = P.build(*Combine.getParent(), Combine, Combine.getDebugLoc(),
+                       ZGPUInstrInfo::getCOMBINEOpcode(Distinct.size()));
+    for (Register Reg : Distinct)
+      New.addReg(Reg);
+    New.addImm(ZGPUInstrInfo::getInstrModifiers(Combine));
+  }
+  P.erase(Combine);
   return true;
 }
 

@@ -1,0 +1,243 @@
+#include "Backend/Machine/ZGPUVectorize.h"
+#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Chips.h"
+#include "Foundation/ModuleQueries.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/TargetSubtargetInfo.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Repeats
+//===----------------------------------------------------------------------===//
+
+static unsigned countSources(const MachineInstr &MI) {
+  switch (ZGPUInstrInfo::getInstrClass(MI)) {
+  case ZGPU::ZIC_MOV:
+    return 1;
+  case ZGPU::ZIC_ALU2:
+    return 2;
+  case ZGPU::ZIC_ALU3:
+    return 3;
+  default:
+    return 0;
+  }
+}
+
+static bool isRepeated(const MachineInstr &MI) {
+  uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
+  if (MI.getOpcode() == ZGPU::BARYi) // always reads a pair of coordinates
+    Mods &= ~uint64_t(Mod::Source1Increments);
+  return Mod::RepeatBits.get(Mods);
+}
+
+bool ZGPUVectorize::isRepeatable(const MachineInstr &MI) {
+  constexpr unsigned SpecialMove = 2;
+  const unsigned NumSources = countSources(MI);
+  if (!NumSources || MI.getNumOperands() != MI.getNumExplicitOperands() ||
+      MI.getNumOperands() < NumSources + 2 || !ZGPUInstrInfo::hasInstrModifiers(MI) ||
+      !ZGPUInstrInfo::getInstrModifiers(MI) || ZGPUInstrInfo::getNumDefs(MI) != 1 ||
+      MI.hasUnmodeledSideEffects() || MI.mayLoadOrStore() || isRepeated(MI) ||
+      ZGPUInstrInfo::isRelativeAddressing(MI) || ZGPUInstrInfo::hasLocalMemoryOperand(MI))
+    return false;
+  if (NumSources == 1 && (ZGPUInstrInfo::getISAOpcode(MI) == SpecialMove ||
+                          ZGPUInstrInfo::isMOVS(MI) || ZGPUInstrInfo::isGetCycle(MI) ||
+                          ZGPUInstrInfo::isGetFiberID(MI) || ZGPUInstrInfo::isMultiCopy(MI)))
+    return false;
+  if (NumSources == 3 && (ZGPUInstrInfo::isMMAD32Instruction(MI) || ZGPUInstrInfo::isWMM(MI)))
+    return false;
+  const MachineOperand &Result = MI.getOperand(0);
+  return Result.isReg() && Result.isDef() && Result.getReg() &&
+         ZGPURegisterInfo::isGeneralPurposeRegisterClass(
+             ZGPURegisterInfo::getPhysRegClass(Result.getReg()));
+}
+
+/// Is B the register that lies Distance behind A?
+static bool isBehind(Register A, Register B, unsigned Distance) {
+  return B == A + Distance &&
+         ZGPURegisterInfo::getPhysRegClass(A) == ZGPURegisterInfo::getPhysRegClass(B);
+}
+
+static bool canAdvance(Register Reg) {
+  const TargetRegisterClass *RC = ZGPURegisterInfo::getPhysRegClass(Reg);
+  return ZGPURegisterInfo::isGeneralPurposeRegisterClass(RC) ||
+         ZGPURegisterInfo::isConstRegisterClass(RC);
+}
+
+static const TargetRegisterInfo &getRegisterInfo(const MachineInstr &MI) {
+  return *MI.getMF()->getSubtarget().getRegisterInfo();
+}
+
+/// Does one of the first Runs results overlap Reg?
+static bool writes(const MachineInstr &Head, unsigned Runs, Register Reg) {
+  for (unsigned Run = 0; Run != Runs; ++Run)
+    if (getRegisterInfo(Head).regsOverlap(Head.getOperand(0).getReg() + Run, Reg))
+      return true;
+  return false;
+}
+
+/// The coordinates of an interpolation are two registers, of which it may only name the first.
+static bool overwritesCoordinates(const MachineInstr &MI, unsigned Runs) {
+  if (MI.getOpcode() != ZGPU::BARYi || !MI.getOperand(2).isReg())
+    return false;
+  const Register Coordinates = MI.getOperand(2).getReg();
+  return writes(MI, Runs, Coordinates) || writes(MI, Runs, Coordinates + 1);
+}
+
+bool ZGPUVectorize::canVectorizeALU(const MachineInstr &Head, const MachineInstr &Next,
+                                    unsigned Distance, Increments &Advances, bool ReadFirst,
+                                    uint64_t IgnoredMods) {
+  // The modifier word is the last operand.
+  if (Next.getOpcode() != Head.getOpcode() || Next.getNumOperands() != Head.getNumOperands() ||
+      !isRepeatable(Next) ||
+      !isBehind(Head.getOperand(0).getReg(), Next.getOperand(0).getReg(), Distance))
+    return false;
+  const bool IsInterpolation = ZGPUInstrInfo::isInterpolationInstr(Head);
+  const unsigned NumSources = countSources(Head);
+  for (unsigned I = 1, E = Head.getNumOperands(); I != E; ++I) {
+    const MachineOperand &A = Head.getOperand(I), &B = Next.getOperand(I);
+    if (IsInterpolation && I == 1) { // the slot always advances
+      if (!A.isImm() || !B.isImm() || B.getImm() != A.getImm() + Distance)
+        return false;
+      continue;
+    }
+    if (I + 1 == E) {
+      if (!A.isImm() || !B.isImm() || B.getImm() != int64_t(A.getImm() & ~IgnoredMods))
+        return false;
+      continue;
+    }
+    if (!A.isReg() || !B.isReg()) {
+      if (!A.isIdenticalTo(B))
+        return false;
+      continue;
+    }
+    const Register Old = A.getReg(), New = B.getReg();
+    if (New && !ReadFirst && writes(Head, Distance, New))
+      return false;
+    const bool IsSource = I <= NumSources && !IsInterpolation;
+    if (Distance == 1 && IsSource)
+      Advances[I - 1] = Old != New;
+    if (IsSource && Advances[I - 1] ? !canAdvance(Old) || !isBehind(Old, New, Distance)
+                                    : Old != New)
+      return false;
+  }
+  return ReadFirst || !overwritesCoordinates(Head, Distance + 1);
+}
+
+void ZGPUVectorize::makeRepeat(MachineInstr &Head, ArrayRef<MachineInstr *> Others,
+                               const Increments &Advances) {
+  MachineInstrBuilder Builder(*Head.getMF(), Head);
+  const unsigned NumOperands = Head.getNumOperands();
+  for (MachineInstr *Other : Others) {
+    for (unsigned I = 0; I != NumOperands; ++I) {
+      const MachineOperand &Op = Other->getOperand(I);
+      if (!Op.isReg() || !Op.getReg())
+        continue;
+      if (Op.isDef())
+        Builder.addReg(Op.getReg(), RegState::ImplicitDefine | getDeadRegState(Op.isDead()));
+      else if (I <= std::size(Advances) && Advances[I - 1])
+        Builder.addReg(Op.getReg(), RegState::Implicit | getKillRegState(Op.isKill()) |
+                                        getUndefRegState(Op.isUndef()));
+      else
+        Head.getOperand(I).setIsKill(Op.isKill());
+    }
+    Other->eraseFromParent();
+  }
+  ZGPUInstrInfo::setRepeat(Head, Advances, Others.size());
+}
+
+//===----------------------------------------------------------------------===//
+// Loads
+//===----------------------------------------------------------------------===//
+
+bool ZGPUVectorize::canVectorizeLoad(const MachineInstr &Head, const MachineInstr &Next,
+                                     unsigned Distance) {
+  if (Next.getOpcode() != Head.getOpcode() || Next.getNumOperands() != Head.getNumOperands() ||
+      !ZGPUInstrInfo::isMemoryReadInstruction(Head) || ZGPUInstrInfo::getNumDefs(Head) != 1 ||
+      !ZGPUInstrInfo::getInstrModifiers(Head) ||
+      ZGPUInstrInfo::getInstrModifiers(Head) != ZGPUInstrInfo::getInstrModifiers(Next) ||
+      !isBehind(Head.getOperand(0).getReg(), Next.getOperand(0).getReg(), Distance))
+    return false;
+  const unsigned CountIndex = ZGPUInstrInfo::getResTypeOperandIdx(Head);
+  const int64_t Step = Distance * getMemTypeSizeInBytes(LDSTInstrInfo::getDataType(Head));
+  for (unsigned I = 1; I + 1 < Head.getNumExplicitOperands(); ++I) {
+    const MachineOperand &A = Head.getOperand(I), &B = Next.getOperand(I);
+    if (I == CountIndex) {
+      if (A.getImm() != Distance || B.getImm() != 1)
+        return false;
+    } else if (I + 1 == CountIndex) { // the offset
+      if (!A.isImm() || !B.isImm() || B.getImm() != A.getImm() + Step)
+        return false;
+    } else if (!A.isIdenticalTo(B) ||
+               (B.isReg() && B.getReg() && writes(Head, Distance, B.getReg()))) {
+      return false;
+    }
+  }
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// What chips don't repeat
+//===----------------------------------------------------------------------===//
+
+RepeatHazards::RepeatHazards(const MachineFunction &MF) {
+  const unsigned Type = getShaderLangFirstElement(MF.getFunction().getParent());
+  HalvesAtRisk = (Type == ShaderType::Compute || Type == ShaderType::Fragment) &&
+                 getTargetFeatures().getWorkarounds().has(Workaround::RepeatHazardWorkaround);
+  ConstantsAtRisk = !getTargetFeatureFlag(ChipFlag::ZF_REPEATS_AFTER_ADDRESS_MOVE);
+}
+
+void RepeatHazards::pass(const MachineInstr &MI) {
+  constexpr Mod::Field IsUniform{34, 1};
+  if (MI.getOpcode() == ZGPU::KILLFIBER)
+    FiberKilled = true;
+  else if (ZGPUInstrInfo::isMoveToAddrReg(MI))
+    AddressMoved = !IsUniform.get(ZGPUInstrInfo::getInstrModifiers(MI));
+}
+
+bool ZGPUVectorize::isRepeatRestricted(const MachineInstr &MI, const RepeatHazards &Hazards,
+                                       bool BeforeAllocation) {
+  if (ZGPUInstrInfo::isMAD32x16Form(MI) && ZGPUInstrInfo::allSourcesAreRegisters(MI))
+    return true;
+  return (Hazards.HalvesAtRisk || Hazards.AddressMoved) &&
+         hasRepeatHazard(MI, Hazards, BeforeAllocation);
+}
+
+/// Sources that are read through a0 while it may differ between fibers; and on chips with that
+/// fault halves at even places, when all their registers are such ones.
+bool ZGPUVectorize::hasRepeatHazard(const MachineInstr &MI, const RepeatHazards &Hazards,
+                                    bool BeforeAllocation) {
+  if (!countSources(MI))
+    return false;
+  const bool HalvesAtRisk = Hazards.HalvesAtRisk;
+  ZGPUOprndInfo Operand;
+  if (HalvesAtRisk) {
+    if (!Hazards.FiberKilled && MI.getParent()->getNumber() == 0)
+      return false;
+    ZGPUInstrInfo::getDstOprndInfo(Operand, MI, 0, true, !BeforeAllocation);
+    if (Operand.kind != ZGPUOprndInfo::Register ||
+        !ZGPURegisterInfo::isHalfPrecisionRegisterClass(Operand.trc) || Operand.HWEncoding & 1)
+      return false;
+  }
+  bool HasRegister = false;
+  for (unsigned I = 0, E = ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode()); I != E; ++I) {
+    ZGPUInstrInfo::getSrcOprndInfo(Operand, MI, I, true, !BeforeAllocation);
+    if (Operand.kind != ZGPUOprndInfo::Register)
+      continue;
+    HasRegister = true;
+    const bool IsRelative = Operand.RelativeBase != ZGPUOprndInfo::NoRegister;
+    const bool IsConstant = ZGPURegisterInfo::isConstRegisterClass(Operand.trc);
+    if (IsRelative && Hazards.AddressMoved && (!IsConstant || Hazards.ConstantsAtRisk))
+      return true;
+    if (IsConstant || !HalvesAtRisk)
+      continue;
+    if (!ZGPURegisterInfo::isHalfPrecisionRegisterClass(Operand.trc) || Operand.HWEncoding & 1)
+      return false;
+  }
+  return HalvesAtRisk && HasRegister;
+}
+
+} // namespace zgpu

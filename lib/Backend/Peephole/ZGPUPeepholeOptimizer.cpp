@@ -34,6 +34,7 @@ static bool isWanted(StringRef Name) {
   List.split(Names, ',');
   for ([[maybe_unused]] StringRef Listed : Names) {
     static constexpr StringLiteral All[] = {
+#define LOWERING(Stage, Function, Condition) #Function,
 #define STEP(Stage, Function, Condition) #Function,
 #define RULE(Stage, Function, Condition) #Function,
 #include "Backend/Peephole/Rules.def"

@@ -20,6 +20,13 @@ bool foldStackPointer(llvm::MachineFunction &MF);
 /// Gives the registers that only code generation knows a place in hardware.
 bool mapFakeRegisters(llvm::MachineFunction &MF);
 
+// GroupedMoves.cpp
+
+/// Four moves of registers become one that gathers or scatters.
+bool groupMoves(llvm::MachineFunction &MF);
+/// Two moves or conversions become one.
+bool swizzleMoves(llvm::MachineFunction &MF);
+
 /// Lets fibers jump over samples that aren't for them; see PredicatedSamples.cpp.
 bool branchAroundSamples(llvm::MachineFunction &MF);
 

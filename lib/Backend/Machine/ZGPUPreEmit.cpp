@@ -11,6 +11,7 @@
 #include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Machine/PreEmitSteps.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/SymbolInfo.h"
@@ -49,6 +50,9 @@ public:
     bool HasNewLiveIns = mapFakeRegisters(*MF);
     HasNewLiveIns |= branchAroundSamples(*MF);
     Changed |= HasNewLiveIns;
+    Changed |= groupMoves(*MF);
+    if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SWIZZLE_MOVES))
+      Changed |= swizzleMoves(*MF);
     if (Opts.EnableEarlyPreamble)
       checkEarlyPreamble();
     Changed |= moveConstantStoresUp();

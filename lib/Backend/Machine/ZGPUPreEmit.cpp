@@ -45,9 +45,10 @@ public:
     bool Changed = removeJumpsToNextBlock();
     Changed |= orderSources();
     Changed |= removePseudos();
+    bool HasNewLiveIns = repairForChip(*MF);
     if (ZGPUTargetMachine::countDefinedFunctions(M) == 1)
       Changed |= foldStackPointer(*MF);
-    bool HasNewLiveIns = mapFakeRegisters(*MF);
+    HasNewLiveIns |= mapFakeRegisters(*MF);
     HasNewLiveIns |= branchAroundSamples(*MF);
     Changed |= HasNewLiveIns;
     Changed |= groupMoves(*MF);

@@ -554,13 +554,23 @@ const MachineBasicBlock *SelectedCode::step(const MachineInstr &MI) {
   }
   case ZGPU::JUMP:
     return MI.getOperand(0).getMBB();
+  case ZGPU::CSWZrr:
   case ZGPU::ISWZrr:
   case ZGPU::FGATrr:
-  case ZGPU::IGATrr: {
+  case ZGPU::FSCTrr:
+  case ZGPU::HFGATrr:
+  case ZGPU::HFSCTrr:
+  case ZGPU::HIGATrr:
+  case ZGPU::HISCTrr:
+  case ZGPU::IGATrr:
+  case ZGPU::ISCTrr: {
     const unsigned Count = MI.getNumExplicitDefs();
     std::vector<uint32_t> Values;
     for (unsigned I = 0; I != Count; ++I)
       Values.push_back(value(MI.getOperand(Count + I)));
+    if (MI.getOpcode() == ZGPU::CSWZrr)
+      for (uint32_t &Value : Values)
+        Value = convert(Value, MI.getOperand(5).getImm(), ZGPUInstrInfo::getInstrModifiers(MI));
     for (unsigned I = 0; I != Count; ++I)
       reg(MI.getOperand(I).getReg()) = Values[I];
     return nullptr;

@@ -129,6 +129,10 @@ void applyLastOptionChanges(LlcOptions &Options, CompileOptions &Opts, PassDisab
   Opts.DisablePostScheduler = Options.DisablePostScheduler;
   if (Options.EnableMachineCSE)
     Disable.MachineCSE = 0;
+  // Barriers of small groups are needed where the driver asks for waves of 32.
+  Disable.WaveBarriers =
+      !Options.OptLevel || (Options.Enable32WaveModeInCS &&
+                            getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_WAVE32_IN_COMPUTE));
   if (Options.EnablePreRACombiner)
     Opts.DisablePreRACombiner = false;
   if (Options.EnablePostRACombiner)

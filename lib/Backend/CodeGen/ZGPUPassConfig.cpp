@@ -291,6 +291,8 @@ void ZGPUPassConfig::addPreEmitPass() {
   if (Opts.ShaderProfileFlags)
     addPass(createProfilingInstrumentation());
   addPass(createZGPUAttrInserter());
+  if (!getDisableFlags().WaveBarriers)
+    addPass(createWaveBarriers());
   addPass(createZGPUPreLatencyPass());
   if (Opts.EnableSafeModeNop)
     addPass(createZGPUSafeModeNopInserter());

@@ -12,6 +12,8 @@ namespace zgpu {
 
 // In this order, on scheduled code with hardware registers.
 
+/// Leaves out the barriers of work groups that are one wave; see WaveBarriers.cpp.
+llvm::FunctionPass *createWaveBarriers();
 /// Marks where fibers meet again, and gives branches a block's end of their own.
 llvm::FunctionPass *createZGPUPreLatencyPass();
 /// Puts NOPs and waits where the hardware needs time.

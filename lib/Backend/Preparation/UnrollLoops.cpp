@@ -122,6 +122,15 @@ static bool waitsForMemory(const Instruction &I) {
                   Load->getPointerAddressSpace() == AddressSpace::Constant);
 }
 
+/// Accesses to other buffers pass a store.
+static bool mayPass(const Instruction &Access, const Instruction &Store) {
+  constexpr unsigned Slot = 2;
+  if (getIntrinsicID(&Store) != Intrinsic::zgpu_store_uav)
+    return false;
+  return getIntrinsicID(&Access) != Intrinsic::zgpu_load_uav ||
+         Access.getOperand(Slot) != Store.getOperand(Slot);
+}
+
 /// Does an access of this round need the answer of one before it?
 static bool isChained(const Loop &L, ArrayRef<const Instruction *> Accesses) {
   SmallPtrSet<const Value *, 32> Seen;
@@ -166,17 +175,23 @@ unsigned UnrollLoops::countCopies(const Loop &L) const {
       hasUnrollTransformation(&L) == TM_Disable)
     return 0;
   unsigned Size = 0;
-  SmallVector<const Instruction *, 8> Accesses;
+  SmallVector<const Instruction *, 8> Accesses, Stores;
   for (const BasicBlock *BB : L.blocks())
     for (const Instruction &I : *BB) {
       Size += getSize(I) && !isa<ExtractElementInst, InsertElementInst>(I);
       if (Size > MostInParts / 2 || isSubgroupIntrinsicCall(&I) || isa<IndirectBrInst>(I) ||
-          writesGlobalMemory(&I) || isa<StoreInst>(I)) // no access passes it
+          isAtomicIntrinsicCall(&I))
         return 0;
+      if (writesGlobalMemory(&I) || isa<StoreInst>(I))
+        Stores.push_back(&I);
       if (waitsForMemory(I))
         Accesses.push_back(&I);
     }
-  if (Accesses.empty() || Accesses.size() > MostAccesses / 2 || isChained(L, Accesses))
+  if (Accesses.empty() || Accesses.size() > MostAccesses / 2 || isChained(L, Accesses) ||
+      any_of(Stores, [&](const Instruction *Store) {
+        return any_of(Accesses,
+                      [&](const Instruction *Access) { return !mayPass(*Access, *Store); });
+      }))
     return 0;
   unsigned Copies =
       std::min({MostCopies, MostInParts / Size, MostAccesses / unsigned(Accesses.size())});

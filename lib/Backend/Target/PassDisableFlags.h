@@ -1,4 +1,4 @@
-//===- PassDisableFlags.h - LLVM's machine passes that a compile drops ----===//
+//===- PassDisableFlags.h - The machine passes that a compile drops -------===//
 
 #ifndef ZGPU_BACKEND_TARGET_PASSDISABLEFLAGS_H
 #define ZGPU_BACKEND_TARGET_PASSDISABLEFLAGS_H
@@ -7,7 +7,7 @@
 
 namespace zgpu {
 
-/// ContextSlot::PassSwitches points to the six bytes of the running compile. 1 drops a pass.
+/// ContextSlot::PassSwitches points to the bytes of the running compile. 1 drops a pass.
 struct PassDisableFlags {
   uint8_t MachineCSE = 0;
   uint8_t DeadMI = 0;
@@ -15,6 +15,7 @@ struct PassDisableFlags {
   uint8_t EarlyTailDuplicate = 0;
   uint8_t TailDuplicate = 0;
   uint8_t StackSlotColoring = 0;
+  uint8_t WaveBarriers = 0;
 };
 
 } // namespace zgpu

@@ -97,6 +97,8 @@ void PassPipelineBuilder::populateInitialPipeline(legacy::PassManagerBase &PM) {
     HasInt64Capability = false;
   }
   addOwned(PM, PrecisePass);
+  if (InvariantPass)
+    addPass(PM, createFuseProductsPass());
   if (Inliner) {
     if (AliasAnalysisBeforeInliner) {
       addPass(PM, createTypeBasedAAWrapperPass());

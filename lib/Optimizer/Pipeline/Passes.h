@@ -18,6 +18,9 @@ llvm::ModulePass *createReplaceGlobalLoadStorePass();
 llvm::FunctionPass *createPropagateInvariantPass(bool KeepMultiplyByOne);
 llvm::ModulePass *createPropagatePrecisePass();
 
+/// Sums of products take a multiply-add where their text says so; see FuseProducts.cpp.
+llvm::FunctionPass *createFuseProductsPass();
+
 /// Vector variables with equal elements become scalar ones.
 llvm::FunctionPass *createSimplifyVectorAllocaPass();
 

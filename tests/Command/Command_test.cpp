@@ -382,6 +382,32 @@ TEST_F(Command, TellsHowTexturesAreRead) {
   EXPECT_EQ(read("err"), "");
 }
 
+TEST_F(Command, WritesTheStepsOfACompile) {
+  write("a.vert", "attribute vec4 a; void main() { gl_Position = a; }");
+  write("a.frag",
+        "precision mediump float; uniform float x; void main() { gl_FragColor = vec4(x); }");
+  EXPECT_EQ(run("--steps steps a.vert a.frag -o a.bin"), 0) << read("err");
+  EXPECT_EQ(read("err"), "");
+  // Each file belongs to its shader.
+  static constexpr struct {
+    const char *File, *Part;
+  } Steps[] = {{"1-tree.txt", "'x' (uniform"},
+               {"2-frontend.ll", "@x = addrspace"},
+               {"3-optimised.ll", "define void @"},
+               {"4-linked.ll", "@llvm.zgpu.ldc"},
+               {"5-backend.ll", "@llvm.zgpu.ldc"},
+               {"6-selected.mir", "%0:fullcc"},
+               {"7-scheduled.mir", "$c0_x"},
+               {"8-allocated.mir", "$c0_x"},
+               {"9-program.asm", "c0.x"}};
+  for (const auto &[File, Part] : Steps) {
+    const std::string Text = read(std::string("steps/fragment-") + File);
+    EXPECT_NE(Text.find(Part), std::string::npos) << File << "\n" << Text;
+    EXPECT_NE(read(std::string("steps/vertex-") + File), "") << File;
+  }
+  EXPECT_EQ(run("--steps a.frag a.vert"), 1); // a file is in the way
+}
+
 TEST_F(Command, PlaysLogsBack) {
   write("a.vert", "void main() { gl_Position = vec4(0.5); }");
   write("a.frag", "void main() { gl_FragColor = vec4(0.25); }");

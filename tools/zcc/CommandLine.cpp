@@ -27,13 +27,13 @@ A FILE is a GLSL ES shader (.vert .tesc .tese .geom .frag .comp), SPIR-V (.spv .
 LLVM IR (.ll .bc), assembly (.asm) or a shader object (.zgo). Shaders that follow one another make
 one program, until an -o or a stage that is there already; then -o writes its binary.
 
-    --chip NAME                 compile for this chip; else for the module's, or q100v1
-    --list-chips                print the names of all chips
+    --chip NAME                 compile for this chip of --list-chips; else the module's, or q100v1
     -O0 -O1 -O2 -O3             how much to optimise; -O2 is usual
     --entry NAME                compile this entry point of a SPIR-V module
     --locality                  tell how textures and buffers are read, and what would be better
     --option NAME=VALUE         set an option of the driver, or for IR of the code generator
     --list-options              print all of them
+    --steps FOLDER              write there what the shader is behind each step
     --log FILE                  write what the compiler was asked for, with the shaders
     --replay FILE               compile as this log says: the shaders that follow, or else its own
     --version, --help           print which compiler this is, or this text
@@ -325,6 +325,21 @@ static Error checkLogs(const CommandLine &Command) {
   return Error::success();
 }
 
+/// Steps are those of one program.
+static Error checkSteps(const CommandLine &Command) {
+  if (Command.StepsFolder.empty())
+    return Error::success();
+  const std::string Option = "--steps " + Command.StepsFolder;
+  if (Command.Jobs.size() != 1 || Command.Action != CommandLine::Compile ||
+      !Command.ReplayFile.empty())
+    return makeError(Option + ": it is for the compile of one program");
+  const StringRef Input = Command.Jobs.front().Inputs.front();
+  if (isRayShaderFile(Input.str()) ||
+      !(isShaderFile(Input) || Input.endswith(".ll") || Input.endswith(".bc")))
+    return makeError(Option + ": " + Input + " is neither a shader nor LLVM IR");
+  return Error::success();
+}
+
 /// Some actions only print.
 static Error checkAction(const CommandLine &Command) {
   if (Command.Action == CommandLine::Compile)
@@ -414,13 +429,18 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
       if (Value.empty())
         return makeError(Word + " needs the name of a file");
       (Word.startswith("--log") ? Result.LogFile : Result.ReplayFile) = Value.str();
-    } else if (Word == "-o" || Word == "--chip" || Word == "--option" || Word == "--entry" ||
-               Word == "--log" || Word == "--replay") {
+    } else if (TakesValue("--steps")) {
+      if (Value.empty())
+        return makeError("--steps needs the name of a folder");
+      Result.StepsFolder = Value.str();
+    } else if (Word == "-o" || Word == "--steps" || Word == "--chip" || Word == "--option" ||
+               Word == "--entry" || Word == "--log" || Word == "--replay") {
       return makeError(Word + " needs a value behind it");
     } else {
-      std::string Suggestion = suggest(Word, {"--records", "--compare", "--chip", "--list-chips",
-                                              "--option", "--list-options", "--locality", "--entry",
-                                              "--log", "--replay", "--version", "--help", "-O2"});
+      std::string Suggestion =
+          suggest(Word, {"--records", "--compare", "--chip", "--list-chips", "--option",
+                         "--list-options", "--locality", "--entry", "--steps", "--log", "--replay",
+                         "--version", "--help", "-O2"});
       return makeError("unknown option " + Word +
                        (Suggestion.empty() ? "; --help lists them" : Suggestion));
     }
@@ -435,6 +455,8 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
   if (Error E = checkOutputs(Result))
     return std::move(E);
   if (Error E = checkLogs(Result))
+    return std::move(E);
+  if (Error E = checkSteps(Result))
     return std::move(E);
   if (Error E = checkAction(Result))
     return std::move(E);

@@ -41,6 +41,7 @@ struct CommandLine {
   bool DescribesAccesses = false;          ///< how reads and writes of memory lie
   std::string EntryPoint;                  ///< of a SPIR-V module; empty: its first one
   std::string LogFile;                     ///< gets the log of all requests
+  std::string StepsFolder;                 ///< gets what the shader is behind each step
   std::string ReplayFile;                  ///< a log that says how to compile
 };
 

@@ -4,6 +4,7 @@
 #include "ShaderDriver.h"
 #include "Sources.h"
 #include "SpirvInstructions.h"
+#include "Steps.h"
 #include "Variables.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/ADT/StringSwitch.h"
@@ -312,14 +313,22 @@ bool appendLog(const std::string &File, StringRef Log) {
 }
 
 bool makeProgram(const Job &Job, const CommandLine &Command) {
-  ShaderDriver Driver(getChipId(Command), Command.OptLevel, makeOptionText(Command),
+  const bool WantsSteps = !Command.StepsFolder.empty();
+  StepRecorder Steps(Command.StepsFolder);
+  if (WantsSteps && !Steps.open())
+    return false;
+  ShaderDriver Driver(getChipId(Command), Command.OptLevel,
+                      makeOptionText(Command) + (WantsSteps ? StepRecorder::DriverOption : ""),
                       Command.LogFile.empty() ? Recording::None : Recording::Kept);
   Driver.describeAccesses(Command.DescribesAccesses);
+  if (WantsSteps)
+    Driver.recordSteps(Steps);
   const bool WantsBinary = Job.Inputs.size() > 1 && !Job.Output.empty();
   VariableQuestion Variables;
   const BuiltProgram Program =
       buildProgram(Driver, Job.Inputs, Command.EntryPoint, WantsBinary, Variables.get());
-  const bool IsDone = finishProgram(Job, Program, Variables);
+  const bool IsDone =
+      (!WantsSteps || Steps.write(Program.Objects)) && finishProgram(Job, Program, Variables);
   return (Command.LogFile.empty() || appendLog(Command.LogFile, Driver.getLog())) && IsDone;
 }
 

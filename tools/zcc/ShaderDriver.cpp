@@ -1,7 +1,9 @@
 #include "ShaderDriver.h"
 #include "PipelineLayout.h"
+#include "Steps.h"
 #include "zcc/Metadata/Records.h"
 #include "llvm/Support/MathExtras.h"
+#include "llvm/Support/raw_ostream.h"
 
 using namespace llvm;
 
@@ -86,7 +88,11 @@ ShaderDriver::~ShaderDriver() {
 }
 
 void ShaderDriver::print(uint64_t Driver, const char *Text) {
-  reinterpret_cast<ShaderDriver *>(Driver)->Messages += Text;
+  ShaderDriver &D = *reinterpret_cast<ShaderDriver *>(Driver);
+  if (D.Steps)
+    errs() << Text; // between what comes from elsewhere
+  else
+    D.Messages += Text;
 }
 
 uint32_t ShaderDriver::writeLog(uint64_t Driver, uint64_t, uint32_t, uint8_t, const void *Text,
@@ -282,7 +288,7 @@ RequestResult ShaderDriver::playBack(const LoggedRequest &Request) {
   return Result;
 }
 
-RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
+RequestResult ShaderDriver::run(std::vector<OptionTag> Request, uint32_t Stage) {
   InfoLog *Log = nullptr;
   // The log is answered after a failure, too, if it has a request of its own.
   const MetadataRequest WantedLog = {InfoLogTree, reinterpret_cast<void **>(&Log)};
@@ -305,9 +311,13 @@ RequestResult ShaderDriver::run(std::vector<OptionTag> Request) {
   Messages.clear();
   Blocks.clear();
   RequestResult Result;
+  if (Steps)
+    Steps->beginRequest(Stage);
   const uint32_t Code = Played                         ? compileAsLogged(List)
                         : Record == Recording::Checked ? compileAndReplay(List)
                                                        : Compiler.compile(Context, &List);
+  if (Steps)
+    Steps->end();
   Result.IsDone = !zcc::Result::failed(Code);
   if (Log)
     Result.Log = Log->Text;
@@ -331,7 +341,7 @@ RequestResult ShaderDriver::compile(const ShaderSource &Shader, CompiledShader &
     Request.push_back(makeEntry(CompileOption::EntryPointName, Shader.EntryPoint.c_str()));
   if (Shader.IsSpirv)
     append_range(Request, PipelineLayout::getRayOptions(Shader.Buffer->getBuffer()));
-  RequestResult Result = run(std::move(Request));
+  RequestResult Result = run(std::move(Request), Shader.Stage);
   Result.IsDone &= Record != nullptr;
   if (Result.IsDone)
     Compiled = {{Record->Container, Record->Size}, Record->LanguageVersion};

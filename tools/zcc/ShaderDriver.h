@@ -80,6 +80,8 @@ struct CompiledShader {
   uint32_t LanguageVersion = 0;
 };
 
+class StepRecorder;
+
 class ShaderDriver {
 public:
   /// Where the device's clock stands in the memory of the GPU.
@@ -107,6 +109,9 @@ public:
   /// those that no text has.
   RequestResult compileRayPipeline(llvm::ArrayRef<ShaderSource> Shaders, const std::string &Text,
                                    llvm::ArrayRef<zcc::OptionTag> More = {});
+
+  /// What the compiler tells of the steps of a request goes there. Options must ask for it.
+  void recordSteps(StepRecorder &Recorder) { Steps = &Recorder; }
 
   /// Links of OpenGL ES programs capture these outputs, behind one another in one buffer or each in
   /// a buffer of its own.
@@ -147,7 +152,7 @@ private:
             ProgramResult &Result);
   ProgramResult linkLibraries(llvm::ArrayRef<const ShaderSource *> Shaders,
                               llvm::ArrayRef<zcc::MetadataRequest> Questions);
-  RequestResult run(std::vector<zcc::OptionTag> Request);
+  RequestResult run(std::vector<zcc::OptionTag> Request, uint32_t Stage = ~0u);
   uint32_t compileAndReplay(const zcc::TagList &Request);
   uint32_t compileAsLogged(const zcc::TagList &Request);
   static void print(uint64_t Driver, const char *Text);
@@ -170,6 +175,7 @@ private:
   Assembly Pipelines = Assembly::AtOnce;
   bool IsBehindMesh = false;
   PipelineLayout::Numbers ResourceNumbers;
+  StepRecorder *Steps = nullptr;
   std::string Messages;
   std::map<uint64_t, std::unique_ptr<char[]>> Blocks; ///< by their addresses
 

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Foundation/ModuleReader.h"
 #include "CommandLine.h"
+#include "Foundation/ModuleReader.h"
 #include "Inspection.h"
 #include "LoggedPrograms.h"
 #include "Programs.h"
@@ -15,6 +15,7 @@
 #include "Request/CompilerVersion.h"
 #include "Results.h"
 #include "Sources.h"
+#include "Steps.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Config/llvm-config.h"
 #include "llvm/Support/MathExtras.h"
@@ -31,8 +32,15 @@ enum ExitCode { Done = 0, WrongInput = 1, WrongCommandLine = 2 };
 /// Compiles a file that isn't a shader.
 static bool runFile(const Job &Job, const CommandLine &Command) {
   const std::string &File = Job.Inputs.front();
+  StepRecorder Steps(Command.StepsFolder);
+  const bool WantsSteps = !Command.StepsFolder.empty();
+  if (WantsSteps && !Steps.open())
+    return false;
+  if (WantsSteps)
+    Steps.begin();
   std::optional<std::string> Object = makeObject(File, Command);
-  if (!Object)
+  Steps.end();
+  if (!Object || (WantsSteps && !Steps.write({{~0u, *Object}})))
     return false;
   if (!Job.Output.empty())
     return writeResult(File, *Object, Job.Output);

@@ -108,6 +108,10 @@ void ZGPUPassConfig::addISelPrepare() {
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());
   addPreISel();
+  addPrintOfInput();
+}
+
+void ZGPUPassConfig::addPrintOfInput() {
   if (isFlagSet("print-isel-input"))
     addPass(createPrintFunctionPass(dbgs(), "\n\n*** Final LLVM Code input to ISel ***\n"));
 }

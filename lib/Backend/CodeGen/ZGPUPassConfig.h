@@ -33,6 +33,7 @@ public:
   llvm::FunctionPass *createTargetRegisterAllocator(bool Optimized) override;
 
 protected:
+  void addPrintOfInput();
   bool isOptimizing() const { return getOptLevel() != llvm::CodeGenOpt::None; }
 
   /// Like LLVM's functions of this name. Behind each pass on machine code they add LLVM's verifier,

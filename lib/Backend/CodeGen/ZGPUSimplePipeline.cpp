@@ -76,8 +76,10 @@ void ZGPUSimplePipeline::addAllPasses() {
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());
   addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/false));
+  addPrintOfInput();
   IsVerifiable = isVerifiableInSSA();
   addPass(createZGPUISel());
+  addPrintPass("After Instruction Selection");
   if (isForeignModule(ZTM.getCompileOptions().ShaderKind))
     addPass(createZGPULocalAddrAlloc());
   addPass(createZGPUPeephole());
@@ -87,9 +89,11 @@ void ZGPUSimplePipeline::addAllPasses() {
   addPreRegAlloc();
   if (BackendSwitch::EnableAutoVecHint)
     addPass(createZGPUVectorHintSetting());
+  addPrintPass("After Two Address Instruction");
   addPass(createZGPUGlobalRegAlloc());
   addPostRegAlloc();
   addPass(&PrologEpilogCodeInserterID);
+  addPrintPass("After PrologEpilogCodeInserter");
   if (!ZTM.getCompileOptions().DisablePostScheduler)
     addPass(createZGPUPostListScheduler());
   addPreEmitPass();

@@ -17,6 +17,7 @@ static constexpr unsigned MaxOperands = 4096;
 
 bool LazyUniformityAnalysis::runOnFunction(Function &F) {
   M = F.getParent();
+  Initialised = false;
   return false;
 }
 

@@ -2,6 +2,7 @@
 
 #include "Foundation/LLVMSwitches.h"
 #include "llvm/Support/CommandLine.h"
+#include <atomic>
 #include <mutex>
 
 using namespace llvm;
@@ -53,6 +54,7 @@ struct Switches {
 std::mutex Lock;
 unsigned NumThreads;
 thread_local unsigned Depth;
+std::atomic<uint64_t> NumChanges;
 
 Switches &getSwitches() {
   static Switches All;
@@ -60,6 +62,9 @@ Switches &getSwitches() {
 }
 
 } // namespace
+
+uint64_t getSwitchesState() { return NumChanges; }
+void noteSwitchesChange() { ++NumChanges; }
 
 WorkingSwitches::WorkingSwitches() {
   Switches &All = getSwitches(); // LLVM needs memory when it is asked for the first time

@@ -9,6 +9,7 @@
 #define ZGPU_FOUNDATION_LLVMSWITCHES_H
 
 #include "Foundation/Recovery.h"
+#include <cstdint>
 
 namespace zgpu {
 
@@ -22,6 +23,10 @@ private:
   void giveBack() override;
   bool IsMade = false;
 };
+
+/// Another number as soon as a request has changed LLVM's switches, or has put them back.
+uint64_t getSwitchesState();
+void noteSwitchesChange();
 
 } // namespace zgpu
 

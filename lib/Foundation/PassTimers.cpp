@@ -27,6 +27,11 @@ static bool wantsTimers(LLVMContext &Context) {
   return TimePassesIsEnabled || (Record && *Record == 1);
 }
 
+bool arePassesTimed() {
+  LLVMContext *Context = getReplacementGlobalContext();
+  return Context && wantsTimers(*Context);
+}
+
 Timer *getPassTimer(StringRef Name) {
   LLVMContext *Context = getReplacementGlobalContext();
   if (!Context || !wantsTimers(*Context))

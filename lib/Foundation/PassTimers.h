@@ -24,6 +24,9 @@ namespace zgpu {
 ///   TimeRegion Timing(getPassTimer("veduri overhead"));
 llvm::Timer *getPassTimer(llvm::StringRef Name);
 
+/// Does anybody want a report?
+bool arePassesTimed();
+
 /// Prints the times since the last report. Prints nothing when no timer has run.
 void printPassTimers(llvm::LLVMContext &Context, llvm::raw_ostream &OS);
 

@@ -62,13 +62,13 @@ bool RayPipeline::hasStage(uint32_t Kind) const {
 // Optimisation
 //===----------------------------------------------------------------------===//
 
-void addRayOptimizationPasses(const CompileData &Data, legacy::PassManagerBase &PM) {
+void addRayOptimizationPasses(const CompileData &Data, PassPlan &Plan) {
   PassPipelineBuilder Builder;
   Builder.OptLevel = Data.OptLevel;
   Builder.AlwaysInlineFirst = true;
   Builder.SkipLoopUnroll = true;
   Builder.DisableLateMemCpyOpt = true;
-  Builder.populateOptimizationPipeline(PM);
+  Builder.populateOptimizationPipeline(Plan);
 }
 
 uint32_t RayPipeline::optimizeStages() {
@@ -78,9 +78,9 @@ uint32_t RayPipeline::optimizeStages() {
     const uint32_t Kind = Data.rayShaders[I].stageKind;
     if (getRayStageKind(M) != Kind)
       Code |= BadStage;
-    GpuPassManager PM;
-    addRayOptimizationPasses(Data, PM);
-    runPasses(PM, M);
+    PassPlan Plan;
+    addRayOptimizationPasses(Data, Plan);
+    runPasses(Plan, M);
     dump(M, Kind, "opt", modules[I].subState);
   }
   return Code;

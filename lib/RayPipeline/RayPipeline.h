@@ -10,6 +10,7 @@
 #ifndef ZCC_RAYPIPELINE_RAYPIPELINE_H
 #define ZCC_RAYPIPELINE_RAYPIPELINE_H
 
+#include "Optimizer/Generic/PassPlan.h"
 #include "Request/CompileData.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/IR/IRBuilder.h"
@@ -75,7 +76,7 @@ private:
   uint32_t generateCode();
 };
 
-void addRayOptimizationPasses(const CompileData &Data, llvm::legacy::PassManagerBase &PM);
+void addRayOptimizationPasses(const CompileData &Data, zgpu::PassPlan &Plan);
 
 } // namespace zcc
 

@@ -10,7 +10,10 @@ using namespace zcc;
 static thread_local ZGPUCompiler::Context *CurrentContext = nullptr;
 
 ZGPUCompiler::Context *zcc::getCurrentContext() { return CurrentContext; }
-void zcc::setCurrentContext(ZGPUCompiler::Context *Context) { CurrentContext = Context; }
+void zcc::setCurrentContext(ZGPUCompiler::Context *Context) {
+  CurrentContext = Context;
+  zgpu::setKeptWork(Context ? &Context->kept : nullptr);
+}
 
 ZGPUCompiler::Context::Context() = default;
 ZGPUCompiler::Context::~Context() = default;

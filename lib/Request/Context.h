@@ -9,6 +9,7 @@
 #ifndef ZCC_REQUEST_CONTEXT_H
 #define ZCC_REQUEST_CONTEXT_H
 
+#include "Foundation/KeptWork.h"
 #include "Request/CompileData.h"
 #include "zcc/LoadZCC.h"
 #include "llvm/ADT/Twine.h"
@@ -76,6 +77,9 @@ struct Context : ContextOptions {
 
   /// The lists that are being read, from the outermost on.
   llvm::SmallVector<const void *, 8> openOptions;
+
+  /// For the next request.
+  zgpu::KeptWork kept;
 
   /// Memory for settings that came as text.
   llvm::BumpPtrAllocator arena;

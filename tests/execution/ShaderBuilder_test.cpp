@@ -100,7 +100,7 @@ public:
       MayFold->eraseFromParent();
     PassPipelineBuilder Pipeline;
     Pipeline.OptLevel = OptLevel;
-    GpuPassManager Passes;
+    PassPlan Passes;
     Pipeline.populateInitialPipeline(Passes);
     Pipeline.populateOptimizationPipeline(Passes);
     runPasses(Passes, *Module);

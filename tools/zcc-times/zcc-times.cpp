@@ -17,6 +17,8 @@
 using namespace llvm;
 using namespace zgpu;
 
+static constexpr uint32_t Chip = 0x51010000, OptLevel = 2;
+
 namespace {
 /// Milliseconds of the two requests that make a program.
 struct Times {
@@ -54,6 +56,31 @@ static void printSummary(ArrayRef<Times> Programs) {
     outs() << format("%8.2f ms  ", Taken.getSum()) << Taken.File << '\n';
 }
 
+/// The program of a shader.
+static std::map<uint32_t, std::string> getObjects(ShaderDriver &Driver,
+                                                  const ShaderSource &Shader) {
+  CompiledShader Compiled;
+  if (!Driver.compile(Shader, Compiled).IsDone)
+    return {};
+  return Driver.link(&Shader, Compiled, /*WantsBinary=*/false).Objects;
+}
+
+/// Does a context that has compiled many shaders make of each what a new one makes?
+static bool checkOrder(ArrayRef<ShaderSource> Shaders) {
+  ShaderDriver Old(Chip, OptLevel, "");
+  constexpr size_t Step = 7919; // a prime number: all get their turn, and each has new neighbours
+  bool IsSame = true;
+  for (size_t I = 0; I != Shaders.size(); ++I) {
+    const ShaderSource &Shader = Shaders[I * Step % Shaders.size()];
+    ShaderDriver New(Chip, OptLevel, "");
+    if (getObjects(Old, Shader) == getObjects(New, Shader))
+      continue;
+    errs() << Shader.File << ": another program than in a new context\n";
+    IsSame = false;
+  }
+  return IsSame;
+}
+
 int main(int Count, char **Arguments) {
   std::vector<std::string> Files(Arguments + 1, Arguments + Count);
   const std::string Form = !Files.empty() && StringRef(Files[0]).startswith("-") ? Files[0] : "";
@@ -63,18 +90,22 @@ int main(int Count, char **Arguments) {
   }
   if (!Form.empty())
     Files.erase(Files.begin());
-  if (Files.empty() || (!Form.empty() && Form != "--table" && Form != "--passes")) {
+  if (Files.empty() ||
+      (!Form.empty() && Form != "--table" && Form != "--passes" && Form != "--check")) {
     errs() << "zcc-times FILE...            how long shaders take from request to program\n"
               "zcc-times --table FILE...    a line for each: the milliseconds of its two requests\n"
               "zcc-times --passes FILE...   the same, and then the times of all passes\n"
+              "zcc-times --check FILE...    whether programs depend on what was compiled before\n"
               "zcc-times --pass-addresses   where the passes stand in their libraries\n";
     return 2;
   }
   std::vector<ShaderSource> Shaders;
   readShaders(Files, /*EntryPoint=*/"", Shaders);
   llvm::erase_if(Shaders, [](const ShaderSource &S) { return S.Stage == ShaderStage::None; });
+  if (Form == "--check")
+    return !checkOrder(Shaders);
   TimePassesIsEnabled = Form == "--passes";
-  ShaderDriver Driver(/*ChipId=*/0x51010000, /*OptLevel=*/2, "");
+  ShaderDriver Driver(Chip, OptLevel, "");
   std::vector<Times> Programs;
   for (const ShaderSource &Shader : Shaders) {
     Times Taken;

@@ -268,6 +268,8 @@ GpuPassManager::GpuPassManager() {
   addGpuAnalyses(Plain);
 }
 
+bool GpuPassManager::isLasting() { return TurnOff.empty() && !arePassesTimed(); }
+
 void GpuPassManager::add(Pass *P) {
   const PassInfo *Info = PassRegistry::getPassRegistry()->getPassInfo(P->getPassID());
   const StringRef Name = Info ? Info->getPassArgument() : "";

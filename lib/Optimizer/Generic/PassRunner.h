@@ -22,6 +22,9 @@ namespace zgpu {
 class GpuPassManager : public llvm::legacy::PassManager {
 public:
   GpuPassManager();
+  /// Is a manager of today the same as one of tomorrow? Timers and what `turn-off` names belong to
+  /// one compile.
+  static bool isLasting();
   void add(llvm::Pass *P) override;
 };
 

@@ -9,7 +9,6 @@
 #include "Optimizer/Scalar/SplitArrayOfStruct.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
-#include "llvm/IR/LegacyPassManager.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/CommandLine.h"
 #include "llvm/Transforms/IPO.h"
@@ -58,11 +57,9 @@ static constexpr unsigned DefaultUniformThreshold = 7;
 
 bool isFastOptModeDisabled() { return DisableFastOptMode; }
 
-void PassPipelineBuilder::addPass(legacy::PassManagerBase &PM, Pass *P) const { PM.add(P); }
-
-void PassPipelineBuilder::addOwned(legacy::PassManagerBase &PM, std::unique_ptr<Pass> &P) const {
-  if (P)
-    addPass(PM, P.release());
+static void addOnce(PassPlan &Plan, PassPipelineBuilder::Maker &Make) {
+  if (Make)
+    Plan.add(std::exchange(Make, nullptr));
 }
 
 void PassPipelineBuilder::applyTuningOptions(Module &M, unsigned IfConvertThreshold,
@@ -76,186 +73,188 @@ void PassPipelineBuilder::applyTuningOptions(Module &M, unsigned IfConvertThresh
 
 /// LLVM's combiner folds constants as the host computes them, so ours go first. It looks at the
 /// whole shader again and again until it finds nothing, at most MostRounds times; 0: no limit.
-void PassPipelineBuilder::addInstCombine(legacy::PassManagerBase &PM, unsigned MostRounds) const {
-  addPass(PM, createGpuConstantPropagationPass());
+void PassPipelineBuilder::addInstCombine(PassPlan &Plan, unsigned MostRounds) const {
+  Plan.add(createGpuConstantPropagationPass);
   if (EarlyScalarization)
-    addPass(PM, createScalarizerPass());
-  addPass(PM, MostRounds ? createInstructionCombiningPass(MostRounds)
-                         : createInstructionCombiningPass());
+    Plan.add(createScalarizerPass);
+  if (MostRounds)
+    Plan.add([MostRounds] { return createInstructionCombiningPass(MostRounds); });
+  else
+    Plan.add([] { return createInstructionCombiningPass(); });
 }
 
-void PassPipelineBuilder::addCFGSimplification(legacy::PassManagerBase &PM) const {
-  addPass(PM, createKillFoldingPass());
-  addPass(PM, createCFGSimplificationPass(SimplifyCFGOptions()));
+void PassPipelineBuilder::addCFGSimplification(PassPlan &Plan) const {
+  Plan.add(createKillFoldingPass);
+  Plan.add([] { return createCFGSimplificationPass(SimplifyCFGOptions()); });
 }
 
-void PassPipelineBuilder::populateInitialPipeline(legacy::PassManagerBase &PM) {
+void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
   if (VerifyFirst)
-    addPass(PM, createVerifierPass(/*IsFatal=*/false));
+    Plan.add([] { return createVerifierPass(/*IsFatal=*/false); });
   if (HasInt64Capability) {
-    addPass(PM, createReplaceIDIVPass());
+    Plan.add(createReplaceIDIVPass);
     HasInt64Capability = false;
   }
-  addOwned(PM, PrecisePass);
+  addOnce(Plan, PrecisePass);
   if (InvariantPass)
-    addPass(PM, createFuseProductsPass());
-  if (Inliner) {
+    Plan.add(createFuseProductsPass);
+  if (MakeInliner) {
     if (AliasAnalysisBeforeInliner) {
-      addPass(PM, createTypeBasedAAWrapperPass());
-      addPass(PM, createBasicAAWrapperPass());
-      addPass(PM, createPromoteMemoryToRegisterPass());
+      Plan.add(createTypeBasedAAWrapperPass);
+      Plan.add(createBasicAAWrapperPass);
+      Plan.add(createPromoteMemoryToRegisterPass);
     }
-    addPass(PM, std::exchange(Inliner, nullptr));
+    Plan.add(std::exchange(MakeInliner, nullptr));
   }
-  addPass(PM, createGlobalDCEPass());
+  Plan.add(createGlobalDCEPass);
   if (LowerDemoteAndTerminate) {
-    addPass(PM, createLowerToKillPass());
-    addPass(PM, createUnifyFunctionExitNodesPass());
+    Plan.add(createLowerToKillPass);
+    Plan.add(createUnifyFunctionExitNodesPass);
   }
-  addOwned(PM, GeometryLoweringPass);
-  addPass(PM, createReplaceGlobalLoadStorePass());
+  addOnce(Plan, GeometryLoweringPass);
+  Plan.add(createReplaceGlobalLoadStorePass);
 }
 
-void PassPipelineBuilder::addLoopPasses(legacy::PassManagerBase &PM) const {
-  addPass(PM, createRotateLoopsPass());
-  addPass(PM, createPrecomputeLoopPass()); // while counters are compared with `<`
-  addPass(PM, createUniformsToValuesPass());
+void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
+  Plan.add(createRotateLoopsPass);
+  Plan.add(createPrecomputeLoopPass); // while counters are compared with `<`
+  Plan.add(createUniformsToValuesPass);
   if (!ReducedOptimization) // it walks back to the function's start for each load that it moves
-    addPass(PM, createLICMPass());
-  addPass(PM, createIndVarSimplifyPass());
-  addPass(PM, createLoopDeletionPass());
-  addPass(PM, createPlainGVNPass());
-  addPass(PM, createValuesToUniformsPass());
+    Plan.add([] { return createLICMPass(); });
+  Plan.add(createIndVarSimplifyPass);
+  Plan.add(createLoopDeletionPass);
+  Plan.add(createPlainGVNPass);
+  Plan.add(createValuesToUniformsPass);
   if (!DisableUnrollLoops && !SkipLoopUnroll) {
     // Before anybody asks for ScalarEvolution: it would have to forget each value that gets a PHI
     // here, one by one.
-    addPass(PM, createLCSSAPass());
-    addPass(PM, createLoopInterchangePass());
-    addPass(PM, createLoopUnrollPass());
+    Plan.add(createLCSSAPass);
+    Plan.add(createLoopInterchangePass);
+    Plan.add([] { return createLoopUnrollPass(); });
     // Arrays that loops fill or copy have known indices now.
     if (!DisableScalarRepl) {
-      addPass(PM, createArrayCopyElisionPass());
-      addPass(PM, createVROAPass());
+      Plan.add(createArrayCopyElisionPass);
+      Plan.add([] { return createVROAPass(); });
     }
   }
   if (!ReducedOptimization)
-    addPass(PM, createJumpThreadingPass());
+    Plan.add([] { return createJumpThreadingPass(); });
 }
 
-void PassPipelineBuilder::populateOptimizationPipeline(legacy::PassManagerBase &PM) {
+void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (AlwaysInlineFirst) {
-    addPass(PM, createAlwaysInlinerLegacyPass());
-    addPass(PM, createPromoteMemoryToRegisterPass());
+    Plan.add([] { return createAlwaysInlinerLegacyPass(); });
+    Plan.add(createPromoteMemoryToRegisterPass);
     AlwaysInlineFirst = false;
   }
   if (VerifyOptimizer)
-    addPass(PM, createVerifierPass(/*IsFatal=*/false));
-  addPass(PM, createLowerAggregatesPass());
-  addPass(PM, createSimplifyVectorAllocaPass());
-  addPass(PM, createTypeBasedAAWrapperPass());
-  addPass(PM, createBasicAAWrapperPass());
-  addPass(PM, createPromoteMemoryToRegisterPass());
-  addOwned(PM, InvariantPass);
+    Plan.add([] { return createVerifierPass(/*IsFatal=*/false); });
+  Plan.add(createLowerAggregatesPass);
+  Plan.add(createSimplifyVectorAllocaPass);
+  Plan.add(createTypeBasedAAWrapperPass);
+  Plan.add(createBasicAAWrapperPass);
+  Plan.add(createPromoteMemoryToRegisterPass);
+  addOnce(Plan, InvariantPass);
 
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;
   if (SimplifiesEarly) {
-    addCFGSimplification(PM);
-    addPass(PM, createJumpThreadingPass());
+    addCFGSimplification(Plan);
+    Plan.add([] { return createJumpThreadingPass(); });
   }
-  addPass(PM, createEarlySimplifyInstructionsPass());
-  addInstCombine(PM, /*MostRounds=*/1); // what one round leaves is for the next combiner
+  Plan.add(createEarlySimplifyInstructionsPass);
+  addInstCombine(Plan, /*MostRounds=*/1); // what one round leaves is for the next combiner
   if (Workarounds.any())
-    addPass(PM, createOpenGLWorkaroundsPass(Workarounds));
+    Plan.add([Workarounds = Workarounds] { return createOpenGLWorkaroundsPass(Workarounds); });
   if (EarlyMemCpyOpt)
-    addPass(PM, createMemCpyOptPass());
+    Plan.add(createMemCpyOptPass);
   if (!DisableScalarRepl) {
-    addPass(PM, createArrayCopyElisionPass());
-    addPass(PM, createSplitArrayOfStructPass());
-    addPass(PM, createSROAPass());
-    addPass(PM, createVROAPass());
+    Plan.add(createArrayCopyElisionPass);
+    Plan.add(createSplitArrayOfStructPass);
+    Plan.add(createSROAPass);
+    Plan.add([] { return createVROAPass(); });
   }
   if (!ReducedOptimization && LateCFGSimplification) {
-    addCFGSimplification(PM);
-    addPass(PM, createJumpThreadingPass());
+    addCFGSimplification(Plan);
+    Plan.add([] { return createJumpThreadingPass(); });
   }
   if (!DisableExtraPasses)
-    addPass(PM, createCorrelatedValuePropagationPass());
+    Plan.add(createCorrelatedValuePropagationPass);
   if (!ReducedOptimization)
-    addCFGSimplification(PM);
+    addCFGSimplification(Plan);
   if (!DisableExtraPasses) {
-    addPass(PM, createReassociatePass());
-    addPass(PM, createScalarVectorReassociatePass(/*LeavesLoops=*/true));
+    Plan.add(createReassociatePass);
+    Plan.add([] { return createScalarVectorReassociatePass(/*LeavesLoops=*/true); });
   }
-  addPass(PM, createDeadCodePass());
+  Plan.add(createDeadCodePass);
   if (!DisableLoopPasses)
-    addLoopPasses(PM);
+    addLoopPasses(Plan);
 
-  addPass(PM, createChosenElementsPass());
+  Plan.add(createChosenElementsPass);
   if (UseEarlyCSE) {
-    addPass(PM, createEarlyCSEPass());
+    Plan.add([] { return createEarlyCSEPass(); });
   } else {
-    addPass(PM, createUniformsToValuesPass());
-    addPass(PM, createPlainGVNPass());
-    addPass(PM, createValuesToUniformsPass());
+    Plan.add(createUniformsToValuesPass);
+    Plan.add(createPlainGVNPass);
+    Plan.add(createValuesToUniformsPass);
   }
-  addPass(PM, createDerivativeMergingPass());
+  Plan.add(createDerivativeMergingPass);
   if (!DisableLateMemCpyOpt)
-    addPass(PM, createMemCpyOptPass());
-  addPass(PM, createPartialDelinearizationPass());
+    Plan.add(createMemCpyOptPass);
+  Plan.add(createPartialDelinearizationPass);
   if (!ReducedOptimization) {
-    addCFGSimplification(PM);
-    addPass(PM, createIfConversionPass());
-    addPass(PM, createMoveIntoBranchesPass());
+    addCFGSimplification(Plan);
+    Plan.add(createIfConversionPass);
+    Plan.add(createMoveIntoBranchesPass);
   }
   if (ConvertFSOutputsToHalf)
-    addPass(PM, createFSOutFullpToHalfpPass());
-  addPass(PM, createConversionFoldingPass());
-  addInstCombine(PM, InstCombineMaxIterations);
-  addPass(PM, createReorderFunctionInSCCOrderPass());
+    Plan.add(createFSOutFullpToHalfpPass);
+  Plan.add(createConversionFoldingPass);
+  addInstCombine(Plan, InstCombineMaxIterations);
+  Plan.add(createReorderFunctionInSCCOrderPass);
   if (!DisableExtraPasses) // unrolled loops have new sums
-    addPass(PM, createScalarVectorReassociatePass(/*LeavesLoops=*/false));
-  addPass(PM, createInstPatternMatchPass());
+    Plan.add([] { return createScalarVectorReassociatePass(/*LeavesLoops=*/false); });
+  Plan.add(createInstPatternMatchPass);
   if (BranchOnSwitches) {
-    addPass(PM, createUnIfConversionPass());
-    addPass(PM, createLoopSimplifyPass()); // what only a loop needs gets a place in front of it
-    addPass(PM, createAdvSinkPass());
+    Plan.add(createUnIfConversionPass);
+    Plan.add(createLoopSimplifyPass); // what only a loop needs gets a place in front of it
+    Plan.add(createAdvSinkPass);
   }
-  addPass(PM, createPromoteMemoryToRegisterPass());
-  addPass(PM, createDeadStoreEliminationPass());
+  Plan.add(createPromoteMemoryToRegisterPass);
+  Plan.add(createDeadStoreEliminationPass);
   if (!DisableMergeReturn)
-    addPass(PM, createUnifyFunctionExitNodesPass());
+    Plan.add(createUnifyFunctionExitNodesPass);
   if (FinalMemCpyOpt)
-    addPass(PM, createMemCpyOptPass());
+    Plan.add(createMemCpyOptPass);
   // The back end compares with one case after the other. A tree needs three compares for eight.
-  addPass(PM, createLowerSwitchPass());
+  Plan.add(createLowerSwitchPass);
   if (EnableAccessPatterns)
-    addPass(PM, new MemoryAccessPatternAnalysis);
+    Plan.add([] { return new MemoryAccessPatternAnalysis; });
 }
 
-void PassPipelineBuilder::populateLatePipeline(legacy::PassManagerBase &PM) {
-  addOwned(PM, InvariantPass);
-  addPass(PM, createTypeBasedAAWrapperPass());
-  addPass(PM, createBasicAAWrapperPass());
-  addPass(PM, createLowerAggregatesPass());
-  addPass(PM, createEarlySimplifyInstructionsPass());
-  addCFGSimplification(PM);
-  addPass(PM, createEarlyCSEPass());
-  addPass(PM, createDeadCodePass());
-  addPass(PM, createSplitArrayOfStructPass());
-  addPass(PM, createSROAPass());
-  addPass(PM, createVROAPass());
-  addPass(PM, createDeadCodePass());
-  addCFGSimplification(PM);
-  addPass(PM, createPromoteMemoryToRegisterPass());
+void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
+  addOnce(Plan, InvariantPass);
+  Plan.add(createTypeBasedAAWrapperPass);
+  Plan.add(createBasicAAWrapperPass);
+  Plan.add(createLowerAggregatesPass);
+  Plan.add(createEarlySimplifyInstructionsPass);
+  addCFGSimplification(Plan);
+  Plan.add([] { return createEarlyCSEPass(); });
+  Plan.add(createDeadCodePass);
+  Plan.add(createSplitArrayOfStructPass);
+  Plan.add(createSROAPass);
+  Plan.add([] { return createVROAPass(); });
+  Plan.add(createDeadCodePass);
+  addCFGSimplification(Plan);
+  Plan.add(createPromoteMemoryToRegisterPass);
   if (EnableGVNBeforeLoop)
-    addPass(PM, createPlainGVNPass());
-  addPass(PM, createGpuConstantPropagationPass());
-  addPass(PM, createSCCPPass());
-  addInstCombine(PM, InstCombineMaxIterations);
-  addPass(PM, createJumpThreadingPass());
-  addPass(PM, createDeadStoreEliminationPass());
+    Plan.add(createPlainGVNPass);
+  Plan.add(createGpuConstantPropagationPass);
+  Plan.add(createSCCPPass);
+  addInstCombine(Plan, InstCombineMaxIterations);
+  Plan.add([] { return createJumpThreadingPass(); });
+  Plan.add(createDeadStoreEliminationPass);
   if (EnableAccessPatterns)
-    addPass(PM, new MemoryAccessPatternAnalysis);
+    Plan.add([] { return new MemoryAccessPatternAnalysis; });
 }
 
 } // namespace zgpu

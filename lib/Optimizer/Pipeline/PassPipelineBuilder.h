@@ -14,19 +14,21 @@
 #ifndef ZGPU_OPTIMIZER_PIPELINE_PASSPIPELINEBUILDER_H
 #define ZGPU_OPTIMIZER_PIPELINE_PASSPIPELINEBUILDER_H
 
+#include "Optimizer/Generic/PassPlan.h"
 #include "Optimizer/Pipeline/OpenGLWorkarounds.h"
 #include "llvm/Pass.h"
 #include "llvm/Transforms/IPO/PassManagerBuilder.h"
-#include <memory>
 
 namespace zgpu {
 
 class PassPipelineBuilder : public llvm::PassManagerBuilder {
 public:
   // Added once, by the first pipeline that has a place for them.
-  std::unique_ptr<llvm::Pass> InvariantPass;
-  std::unique_ptr<llvm::Pass> PrecisePass;
-  std::unique_ptr<llvm::Pass> GeometryLoweringPass;
+  using Maker = llvm::Pass *(*)();
+  Maker MakeInliner = nullptr;
+  Maker InvariantPass = nullptr;
+  Maker PrecisePass = nullptr;
+  Maker GeometryLoweringPass = nullptr;
 
   bool DisableLateMemCpyOpt = false;
   bool ReducedOptimization = false; ///< without simplifycfg and jump-threading
@@ -53,17 +55,15 @@ public:
   void applyTuningOptions(llvm::Module &M, unsigned IfConvertThreshold,
                           unsigned UniformThreshold) const;
 
-  // Each adds its passes to PM; running it is the caller's business.
-  void populateInitialPipeline(llvm::legacy::PassManagerBase &PM);
-  void populateOptimizationPipeline(llvm::legacy::PassManagerBase &PM);
-  void populateLatePipeline(llvm::legacy::PassManagerBase &PM);
+  // Each adds its passes to Plan; running it is the caller's business.
+  void populateInitialPipeline(PassPlan &Plan);
+  void populateOptimizationPipeline(PassPlan &Plan);
+  void populateLatePipeline(PassPlan &Plan);
 
 private:
-  void addPass(llvm::legacy::PassManagerBase &PM, llvm::Pass *P) const;
-  void addOwned(llvm::legacy::PassManagerBase &PM, std::unique_ptr<llvm::Pass> &P) const;
-  void addInstCombine(llvm::legacy::PassManagerBase &PM, unsigned MostRounds) const;
-  void addCFGSimplification(llvm::legacy::PassManagerBase &PM) const;
-  void addLoopPasses(llvm::legacy::PassManagerBase &PM) const;
+  void addInstCombine(PassPlan &Plan, unsigned MostRounds) const;
+  void addCFGSimplification(PassPlan &Plan) const;
+  void addLoopPasses(PassPlan &Plan) const;
 };
 
 /// Is the option `disable-fast-opt-mode` set? Then short shaders get the whole pipeline, too.

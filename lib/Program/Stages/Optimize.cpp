@@ -12,7 +12,7 @@
 #include "Foundation/Recovery.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Metadata/MetadataContext.h"
-#include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Generic/PassPlan.h"
 #include "Optimizer/Pipeline/PassPipelineBuilder.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Program/Stages/Compiler.h"
@@ -108,16 +108,16 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   Builder.HasInt64Capability = M.getModuleFlag(ModuleName::HasI64Capability);
   if (Met & ShaderFlag::HasCall) {
     checkInlinedSize(M);
-    Builder.Inliner = createFunctionInliningPass();
+    Builder.MakeInliner = [] { return createFunctionInliningPass(); };
   }
   if (!Data.DisableFastMath || Options.EnableUnSafeMath || Options.EnableFastMath) {
     if (Met & ShaderFlag::HasInvariant)
-      Builder.InvariantPass.reset(createPropagateInvariantPass(false));
+      Builder.InvariantPass = []() -> Pass * { return createPropagateInvariantPass(false); };
     if (Met & ShaderFlag::HasPrecise)
-      Builder.PrecisePass.reset(createPropagatePrecisePass());
+      Builder.PrecisePass = []() -> Pass * { return createPropagatePrecisePass(); };
   }
   if (Met & ShaderFlag::EmitsInFunctions)
-    Builder.GeometryLoweringPass.reset(createOpenGLGSLoweringPass());
+    Builder.GeometryLoweringPass = []() -> Pass * { return createOpenGLGSLoweringPass(); };
   Builder.DisableUnrollLoops = M.getNamedMetadata(ModuleName::HasCoopMat);
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
   Builder.LateCFGSimplification = getTargetFeatureFlag(ChipFlag::ZF_LATE_CFG_SIMPLIFICATION);
@@ -194,7 +194,7 @@ uint32_t Compiler::optimize() {
     const StageOptions &Options = mCompileData.stages[mStage];
     Builder.applyTuningOptions(M, Options.IfCvtThreshold, Options.IfCvtThresholdWithUniformBranch);
   }
-  GpuPassManager Initial;
+  PassPlan Initial;
   Builder.populateInitialPipeline(Initial);
   runPasses(Initial, M);
 
@@ -206,7 +206,7 @@ uint32_t Compiler::optimize() {
       getShaderType() == Stage::Fragment && mCompileData.ConvertFullpToHalfp;
   Builder.BranchOnSwitches = mCompileData.EnableUnIfConversion;
   Builder.FinalMemCpyOpt = Met & ShaderFlag::HasCall && Met & HasLargeArgument;
-  GpuPassManager Main;
+  PassPlan Main;
   if (Builder.OptLevel)
     Builder.populateOptimizationPipeline(Main);
   else

@@ -1,6 +1,7 @@
 //===- LLVMOptions.cpp - Switches of LLVM's own ---------------------------===//
 
 #include "Request/Options/LLVMOptions.h"
+#include "Foundation/LLVMSwitches.h"
 #include "Foundation/Recovery.h"
 #include "Request/CompileData.h"
 #include "llvm/ADT/StringRef.h"
@@ -85,6 +86,7 @@ static void set(cl::Option &Option, StringRef Name, StringRef Value) {
   // As a further value of the same argument, it may come in each request.
   const bool IsRepeated = Option.getNumOccurrences() > 0;
   Option.addOccurrence(0, Name, Value, IsRepeated);
+  zgpu::noteSwitchesChange();
 }
 
 void zcc::applyLLVMOptions(ArrayRef<const char *> Arguments, CompileData &Data) {
@@ -118,4 +120,5 @@ void zcc::releaseLLVMOptions(CompileData &Data) {
   for (FormerValue &Former : FormerValues)
     Former.restore();
   FormerValues.clear();
+  zgpu::noteSwitchesChange();
 }

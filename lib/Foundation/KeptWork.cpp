@@ -1,0 +1,31 @@
+#include "Foundation/KeptWork.h"
+#include "llvm/ADT/STLExtras.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// A level has few kinds of shaders, and each needs a handful of objects.
+static constexpr size_t MostObjects = 24;
+
+static thread_local KeptWork *Current;
+
+KeptWork *getKeptWork() { return Current; }
+void setKeptWork(KeptWork *Work) { Current = Work; }
+
+std::unique_ptr<Keepable> KeptWork::take(StringRef Key) {
+  auto Found = find_if(reverse(Objects), [&](const auto &Entry) { return Entry.first == Key; });
+  if (Found == Objects.rend())
+    return nullptr;
+  std::unique_ptr<Keepable> Object = std::move(Found->second);
+  Objects.erase(std::next(Found).base());
+  return Object;
+}
+
+void KeptWork::keep(std::string Key, std::unique_ptr<Keepable> Object) {
+  if (Objects.size() == MostObjects)
+    Objects.erase(Objects.begin());
+  Objects.emplace_back(std::move(Key), std::move(Object));
+}
+
+} // namespace zgpu

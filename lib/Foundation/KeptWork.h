@@ -1,0 +1,45 @@
+//===- KeptWork.h - What the next compile needn't make again --------------===//
+//
+// Some work doesn't depend on the shader: pass managers, the target machine. What comes of it stays
+// with the driver's context, for one request at a time.
+//
+// Who needs such an object takes it out, and gives it back when all went well. So a failed check
+// never leaves one behind that has done half of its work.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_FOUNDATION_KEPTWORK_H
+#define ZGPU_FOUNDATION_KEPTWORK_H
+
+#include "llvm/ADT/StringRef.h"
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace zgpu {
+
+/// An object that can be kept.
+class Keepable {
+public:
+  virtual ~Keepable() = default;
+};
+
+class KeptWork {
+public:
+  /// The object that was kept under this key, or null. Nobody else has it from now on.
+  std::unique_ptr<Keepable> take(llvm::StringRef Key);
+  /// Keeps an object, and gives up the one that hasn't been used for longest when there are many.
+  void keep(std::string Key, std::unique_ptr<Keepable> Object);
+
+private:
+  /// The last one that was used stands last.
+  std::vector<std::pair<std::string, std::unique_ptr<Keepable>>> Objects;
+};
+
+/// What the thread's context keeps; null where nobody will come back for it.
+KeptWork *getKeptWork();
+void setKeptWork(KeptWork *Work);
+
+} // namespace zgpu
+
+#endif

@@ -46,7 +46,8 @@ public:
 
 private:
   unsigned countIdleCycles(const MachineBasicBlock &MBB, const MachineInstr &Branch);
-  bool canMove(const MachineInstr &MI) const;
+  bool isLastReader(const MachineInstr &MI, Register Source) const;
+  bool canMove(const MachineInstr &MI, unsigned Slots) const;
   bool hasRoom(ArrayRef<const MachineBasicBlock *> Blocks, bool IsInLoop);
   unsigned fill(MachineInstr &Branch, MachineBasicBlock &From,
                 ArrayRef<const MachineBasicBlock *> Way, unsigned Slots, bool IsInLoop);
@@ -91,17 +92,25 @@ unsigned BranchGaps::countIdleCycles(const MachineBasicBlock &MBB, const Machine
   return 0;
 }
 
-bool BranchGaps::canMove(const MachineInstr &MI) const {
+/// Does nobody else need this value, so that the result can take its register?
+bool BranchGaps::isLastReader(const MachineInstr &MI, Register Source) const {
+  return MI.readsRegister(Source) && MRI->hasOneNonDBGUse(Source);
+}
+
+bool BranchGaps::canMove(const MachineInstr &MI, unsigned Slots) const {
+  constexpr unsigned CounterSlots = 7; // to count, and to compare the result
   if (MI.isCopy() || MI.getNumDefs() != 1 || !isSpeculatable(MI, *MRI))
     return false;
   const Register Result = MI.getOperand(0).getReg();
   // The other side of the branch runs first, and may write to the same shared register.
   if (Result.isVirtual() && ZGPURegisterInfo::isUGPRRegisterClass(MRI->getRegClass(Result)))
     return false;
-  // Registers that go together, or through a loop, have their places.
+  // Registers that go together, or through a loop, have their places. A counter keeps its own.
   return Result.isVirtual() && ZGPURI::getRegAllocationHint(*MF, Result).first == ZGPURI::RegNone &&
-         none_of(MRI->use_instructions(Result), [](const MachineInstr &User) {
-           return User.isPHI() || ZGPUInstrInfo::isCombineInstruction(User);
+         none_of(MRI->use_instructions(Result), [&](const MachineInstr &User) {
+           return (User.isPHI() &&
+                   (Slots < CounterSlots || !isLastReader(MI, User.getOperand(0).getReg()))) ||
+                  ZGPUInstrInfo::isCombineInstruction(User);
          });
 }
 
@@ -139,7 +148,7 @@ unsigned BranchGaps::fill(MachineInstr &Branch, MachineBasicBlock &From,
           Op.isReg() && Op.getReg().isVirtual() ? MRI->getVRegDef(Op.getReg()) : nullptr;
       return Source && Source->getParent() == &From;
     });
-    if (MI.isPHI() || NeedsOthers || !canMove(MI))
+    if (MI.isPHI() || NeedsOthers || !canMove(MI, Slots))
       continue;
     if (!hasRoom(Way, IsInLoop))
       break;

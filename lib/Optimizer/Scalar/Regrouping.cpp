@@ -282,6 +282,14 @@ Value *ScalarVectorReassociate::regroup(Instruction &Root) {
   return emit(Parts, Root, Flags);
 }
 
+/// Is a product read by one product at most? Sums take it into themselves.
+static bool isMultipliedOnce(const Instruction &Product) {
+  return count_if(Product.users(), [](const User *U) {
+           auto *Reader = cast<Instruction>(U);
+           return !mayRegroup(*Reader) || !isSum(*Reader) || isMultiplyAdd(*Reader);
+         }) <= 1;
+}
+
 /// What P multiplies.
 static SmallVector<Value *, 4> getFactors(const Part &P, const Instruction &Root) {
   SmallVector<Value *, 4> Factors, Stack = {P.V};
@@ -290,7 +298,7 @@ static SmallVector<Value *, 4> getFactors(const Part &P, const Instruction &Root
   while (!Stack.empty()) {
     auto *I = dyn_cast<Instruction>(Stack.back());
     Value *V = Stack.pop_back_val();
-    const bool IsProduct = I && I->getOpcode() == Instruction::FMul && I->hasOneUse() &&
+    const bool IsProduct = I && I->getOpcode() == Instruction::FMul && isMultipliedOnce(*I) &&
                            I->getParent() == Root.getParent() && mayRegroup(*I);
     if (IsProduct)
       Stack.append(I->op_begin(), I->op_end());

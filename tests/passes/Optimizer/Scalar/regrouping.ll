@@ -52,3 +52,22 @@ define float @factor(float %a, float %b, float %c, float %s) {
   %r = fsub reassoc nsz float %xy, %z
   ret float %r
 }
+
+; Sums take the products that they need into themselves: the scaled dot product still costs three less.
+; CHECK-LABEL: @sharedFactor(
+; CHECK: [[S:%[0-9]+]] = fmul reassoc nsz float %{{[0-9]+}}, %s
+; CHECK-NEXT: store volatile float [[S]], float* %out
+define void @sharedFactor(float %a, float %b, float %c, float %s, float* %out) {
+  %as = fmul reassoc nsz float %a, %s
+  %bs = fmul reassoc nsz float %b, %s
+  %cs = fmul reassoc nsz float %c, %s
+  %x = fmul reassoc nsz float %as, %b
+  %y = fmul reassoc nsz float %bs, %c
+  %z = fmul reassoc nsz float %cs, %a
+  %xy = fadd reassoc nsz float %x, %y
+  %r = fadd reassoc nsz float %xy, %z
+  store volatile float %r, float* %out
+  %h = fadd reassoc nsz float %as, %c
+  store volatile float %h, float* %out
+  ret void
+}

@@ -307,6 +307,8 @@ void ZGPUPassConfig::addPreEmitPass() {
     addPass(createCollectWaveSizeStats());
   if (!Opts.SimplePipelineActive)
     addPass(createZGPUFinalResumeCount());
+  if (Opts.EnableFunctionCallMode)
+    addPass(createRegisterUsage());
   if (!Opts.NoInstrValidation)
     addPass(createZGPUInstructionValidator());
 }

@@ -73,6 +73,8 @@ llvm::FunctionPass *createZGPUSafeModeNopInserter();
 llvm::FunctionPass *createZGPUFinalResumeCount();
 /// Counts what the choice between single and double waves depends on.
 llvm::FunctionPass *createCollectWaveSizeStats();
+/// Notes which registers a called function touches; see RegisterUsage.cpp.
+llvm::FunctionPass *createRegisterUsage();
 
 } // namespace zgpu
 

@@ -189,7 +189,18 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
              : Opts.RegAllocKind;
 }
 
+/// Kernels get the greedy allocator. Other shaders that ask for it are as well off with the global
+/// one, which takes the code that the greedy one needs, too.
+static bool usesGreedyAllocator(const ZGPUTargetMachine &ZTM) {
+  const CompileOptions &Opts = ZTM.getCompileOptions();
+  return BackendSwitch::ForceRA == GreedyAllocator ||
+         (ZTM.getRegAllocKind() == GreedyAllocator &&
+          isKernelModule(Opts.ShaderLangElement0, Opts.ShaderKind));
+}
+
 void ZGPUPassConfig::addPreRegAlloc() {
+  if (!usesGreedyAllocator(ZTM) && isOptimizing())
+    addPass(createCheapMoves());
   if (!ZTM.getCompileOptions().DisableGlobalTexScheduling)
     addPass(createZGPUGlobalTexHoistPass());
   if (!ZTM.getCompileOptions().DisableCrossCFGHoist)
@@ -207,15 +218,6 @@ void ZGPUPassConfig::addPreRegAlloc() {
   addPass(createZGPUPixelInterpolatorOptimizer());
   if (BackendSwitch::EnableBEMAPA)
     addPass(createZGPULocalityAnalysis());
-}
-
-/// Kernels get the greedy allocator. Other shaders that ask for it are as well off with the global
-/// one, which takes the code that the greedy one needs, too.
-static bool usesGreedyAllocator(const ZGPUTargetMachine &ZTM) {
-  const CompileOptions &Opts = ZTM.getCompileOptions();
-  return BackendSwitch::ForceRA == GreedyAllocator ||
-         (ZTM.getRegAllocKind() == GreedyAllocator &&
-          isKernelModule(Opts.ShaderLangElement0, Opts.ShaderKind));
 }
 
 FunctionPass *ZGPUPassConfig::createTargetRegisterAllocator(bool) {

@@ -36,6 +36,8 @@ llvm::FunctionPass *createCommonInstructions(bool OnlyCopies = false);
 
 /// Computes values where they are read, and kills fibers early; see ZGPUMachineSink.cpp.
 llvm::FunctionPass *createZGPUMachineSink();
+/// Moves numbers and constants next to their readers; see CheapMoves.cpp.
+llvm::FunctionPass *createCheapMoves();
 /// Before LLVM's elimination of PHIs.
 llvm::FunctionPass *createVirtualPHIInputs();
 /// Copies values that inline assembly and matrix products overwrite; see OverwrittenValues.cpp.

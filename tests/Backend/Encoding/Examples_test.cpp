@@ -153,7 +153,8 @@ void checkRecords(const ShaderObject &Object) {
   EXPECT_LE(Code.Uniform, 192 + 4 * Info.uniformRegs);
   EXPECT_LE(Code.Constants, Info.constComponents);
   EXPECT_GT(Info.maxWaves, 0u);
-  EXPECT_EQ(Code.Private, Info.stackSize != 0);
+  // A function that calls others has a frame, also when it has nothing to save there.
+  EXPECT_LE(Code.Private, Info.stackSize != 0);
   if (auto Compute = Object.records<ComputeStageRecord>(SECT_COMPUTE_STAGE); !Compute.empty())
     EXPECT_EQ(Code.Local, Compute.front().localMemoryBytes != 0);
 

@@ -64,6 +64,11 @@ inline bool isCombineIntrinsic(unsigned ID) {
          (ID >= zgpu_icombine10 && ID <= zgpu_icombine9);
 }
 
+/// A pointer, and a distance in bytes that is written as one.
+inline bool isAddressCalculation(unsigned ID) {
+  return ID == zgpu_calc_addr || ID == zgpu_private_addr_calc || ID == zgpu_local_addr_calc;
+}
+
 /// llvm.zgpu.fcreate.map2 to 64 and icreate.map2 to 64: a vector, made of its elements.
 inline bool isCreateMapIntrinsic(unsigned ID) {
   return (ID >= zgpu_fcreate_map10 && ID <= zgpu_fcreate_map9) ||

@@ -72,6 +72,15 @@ def add_markers(seed, module):
     return "\n".join(lines + [f"declare void @llvm.zgpu.unroll.{name}()" for name in ("begin", "fence", "end")] + [""])
 
 
+def widen(seed, module):
+    """Some kernels have addresses of 64 bits, in global memory only or everywhere."""
+    r = random.Random(f"addresses of {seed}")
+    if "!opencl.kernels" not in module or r.random() < 0.6:
+        return module
+    pointers = r.choice(["e-p:64:64-", "e-p0:32:32-p1:64:64-p2:32:32-p3:32:32-p4:64:64-"])
+    return module.replace("e-p:32:32-", pointers).replace('"q100v1-', '"q100v1_64-')
+
+
 def type_of(kind):
     return FRACTIONS[kind][0] if kind in FRACTIONS else kind
 
@@ -1196,7 +1205,7 @@ def run(how, first, count, processes=2):
 def write(folder, first, count):
     for seed in range(first, first + count):
         with open(f"{folder}/{seed}.ll", "w") as file:
-            file.write(choose_options(seed) + add_markers(seed, Module(seed).build()))
+            file.write(choose_options(seed) + widen(seed, add_markers(seed, Module(seed).build())))
 
 
 if __name__ == "__main__":

@@ -101,10 +101,13 @@ void ZGPUPassConfig::addISelPrepare() {
   } else {
     addPass(createKnownBranches());
   }
+  addPass(createSamplerFeedback());
   addPass(createSharedCases());
   addPass(createUnifyFunctionExitNodesPass()); // a shader ends in one place
   if (isOptimizing())
     addPass(createNeighbouringAccesses());
+  if (ZTM.is64Bit())
+    addPass(createZGPUBreakComplexExpr(ZTM.getCompileOptions().EnableLoonplusLDGASTGA));
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());
   addPreISel();

@@ -69,6 +69,13 @@ llvm::ModulePass *createZGPUUndefInitialization();
 /// Merges accesses to neighbours in memory; see NeighbouringAccesses.cpp.
 llvm::FunctionPass *createNeighbouringAccesses();
 
+/// For addresses of 64 bits; see Addresses/BreakComplexExpr.h. The argument is an option: accesses to
+/// global memory add a distance to their address themselves.
+llvm::FunctionPass *createZGPUBreakComplexExpr(bool UseIntegerAddressIntrinsics);
+
+/// Samples that only note which texels they would read; see SamplerFeedback.cpp.
+llvm::FunctionPass *createSamplerFeedback();
+
 /// Brings all values into types that have registers.
 llvm::FunctionPass *createSelectableTypes();
 /// Does the copy become a loop? Others are unrolled in selection.

@@ -8,6 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/SelectableTypes.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -176,7 +177,14 @@ Value *TypeRewriter::visitCastInst(CastInst &I) {
     const bool IsOffset = isa<Constant>(V) && any_of(I.users(), [](const User *U) {
                             return cast<Instruction>(U)->getMetadata(ModuleName::PromoteToBuffer);
                           });
-    return From == Int || IsOffset ? nullptr : B.CreateIntToPtr(B.CreateZExtOrTrunc(V, Int), To);
+    // The number behind a distance stays short.
+    const bool IsDistance = From->isIntegerTy(32) && all_of(I.uses(), [](const Use &U) {
+                              return Intrinsic::isAddressCalculation(getIntrinsicID(U.getUser())) &&
+                                     U.getOperandNo() == 1;
+                            });
+    return From == Int || IsOffset || IsDistance
+               ? nullptr
+               : B.CreateIntToPtr(B.CreateZExtOrTrunc(V, Int), To);
   }
   case Instruction::PtrToInt: {
     Type *Int = DL.getIntPtrType(From);

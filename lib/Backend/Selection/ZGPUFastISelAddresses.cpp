@@ -126,9 +126,7 @@ ZGPUFastISel::AddressStep ZGPUFastISel::foldAddress(const Value *&V, ZGPUAddress
     return AddressStep::Next;
 
   case Instruction::Call: {
-    unsigned ID = getIntrinsicID(V);
-    if (ID != Intrinsic::zgpu_calc_addr && ID != Intrinsic::zgpu_private_addr_calc &&
-        ID != Intrinsic::zgpu_local_addr_calc)
+    if (!Intrinsic::isAddressCalculation(getIntrinsicID(V)))
       return AddressStep::Base;
     auto *Call = cast<CallInst>(V);
     Optional<int64_t> Offset = getConstantOffset(Call->getArgOperand(1), DL);

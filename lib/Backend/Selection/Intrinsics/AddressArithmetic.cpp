@@ -8,9 +8,11 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/KnownBits.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/ModuleNames.h"
+#include "llvm/IR/Operator.h"
 
 using namespace llvm;
 
@@ -26,6 +28,22 @@ static constexpr unsigned LessThan = 0;
 // Addresses
 //===----------------------------------------------------------------------===//
 
+/// Distances are written as pointers. The number behind one takes a single register.
+static const Value *getDistance(const CallInst &Call) {
+  const Value *Offset = Call.getArgOperand(1);
+  auto *Cast = dyn_cast<IntToPtrInst>(Offset);
+  return Cast && Cast->getParent() == Call.getParent() && Cast->getSrcTy()->isIntegerTy(32)
+             ? Cast->getOperand(0)
+             : Offset;
+}
+
+/// Does the address move forwards? Then no sign counts against the high word.
+static bool isForwards(const Value *Offset, const DataLayout &DL) {
+  auto *Cast = dyn_cast<Operator>(Offset);
+  return Cast && Cast->getOpcode() == Instruction::IntToPtr &&
+         gpuKnownBits(Cast->getOperand(0), DL).isNonNegative();
+}
+
 /// The high word of a sum. Offsets of kernels have 32 bits and a sign.
 static void emitHighSum(ZGPUFastISel &S, const CallInst &Call, Register Dst, Register Base,
                         Register Offset, Register Carry) {
@@ -34,7 +52,7 @@ static void emitHighSum(ZGPUFastISel &S, const CallInst &Call, Register Dst, Reg
     S.buildInstr_rrr(ZGPU::ISAD32rrr, Dst, Register(Base + 1), Register(Offset + 1), Carry,
                      Mod::ComponentX);
   } else if (Call.getModule()->getNamedMetadata(ModuleName::NonnegativeOffsetEnable) ||
-             !(S.ShaderKindFlags & ZGPUFastISel::OpenCLModule)) {
+             !(S.ShaderKindFlags & ZGPUFastISel::OpenCLModule) || isForwards(OffsetOp, S.DL)) {
     S.buildInstr(ZGPU::IADDrr, Dst, Carry, Register(Base + 1), 0);
   } else {
     Register Sign = S.emitInst_rr(ZGPU::ISHRri, Full, Offset, Source::imm(31), 0);
@@ -67,7 +85,7 @@ bool ZGPUHandleAddressCalc(ZGPUFastISel &S, const CallInst &Call) {
       S.buildInstr_r(ZGPU::IMOVrr, Dst + I, Register(Base + I), 0);
     return true;
   }
-  const Register Offset = S.getRegForValue(Call.getArgOperand(1));
+  const Register Offset = S.getRegForValue(getDistance(Call));
   S.buildInstr(ZGPU::IADDrr, Dst, Base, Offset, 0);
   if (Size == 1)
     return true;

@@ -1,0 +1,107 @@
+//===- PointerArithmetic.cpp - Pointers of 64 bits, moved by 32 -------------===//
+//
+//   getelementptr {i32, [8 x float]}, %p, %i, 1, %k   =>   calc.addr(%p, %i * 36 + %k * 4 + 4)
+//   inttoptr (%x + 64)                                =>   calc.addr(inttoptr %x, 64)
+//
+// Constants that only loads and stores need stay apart: their instructions have room for them.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Preparation/Addresses/BreakComplexExpr.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/ModuleQueries.h"
+#include "Optimizer/Support/AddressOffsets.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+namespace zgpu {
+
+/// Base, moved by a distance in bytes.
+static Value *emitMove(IRBuilderBase &Builder, Value *Base, Value *Distance) {
+  Type *T = Base->getType();
+  Module *M = Builder.GetInsertBlock()->getModule();
+  return Builder.CreateCall(Intrinsic::getDeclaration(M, Intrinsic::zgpu_calc_addr, {T, T, T}),
+                            {Base, Builder.CreateIntToPtr(Distance, T)});
+}
+
+static bool isOnlyAccessed(const Value &Address) {
+  return all_of(Address.users(), [&](const User *U) {
+    return isa<BitCastInst>(U) ? isOnlyAccessed(*U) : getLoadStorePointerOperand(U) == &Address;
+  });
+}
+
+std::optional<AddressTerms> getDistance(const GetElementPtrInst &I, const DataLayout &DL) {
+  const unsigned Width = DL.getIndexTypeSizeInBits(I.getType());
+  MapVector<Value *, APInt> Indices;
+  APInt Offset(Width, 0);
+  if (!I.collectOffset(DL, Width, Indices, Offset) || !Offset.isSignedIntN(32))
+    return std::nullopt;
+  AddressTerms Terms;
+  Terms.Offset = Offset.getSExtValue();
+  for (auto &[Index, Bytes] : Indices) {
+    Value *V = Index;
+    if (V->getType()->getIntegerBitWidth() > 32 && !match(V, m_SExt(m_Value(V))))
+      return std::nullopt;
+    if (V->getType()->getIntegerBitWidth() > 32)
+      return std::nullopt;
+    Terms.Terms.push_back({V, uint32_t(Bytes.getSExtValue())});
+  }
+  return Terms;
+}
+
+static Value *lowerElementAddress(GetElementPtrInst &I, const DataLayout &DL) {
+  std::optional<AddressTerms> Terms = getDistance(I, DL);
+  if (!Terms)
+    return nullptr;
+  IRBuilder<> Builder(&I);
+  Value *Base = Builder.CreateBitCast(I.getPointerOperand(), I.getType());
+  const uint32_t Constant = Terms->Offset;
+  const bool IsApart = int32_t(Constant) > 0 && (Terms->isConstant() || isOnlyAccessed(I));
+  if (Terms->isConstant() && !IsApart)
+    return Constant ? nullptr : Base;
+  if (IsApart)
+    Terms->Offset = 0;
+  if (!Terms->isConstant())
+    Base = emitMove(Builder, Base, emitAddressOffset(Builder, *Terms));
+  return IsApart ? emitMove(Builder, Base, Builder.getInt32(Constant)) : Base;
+}
+
+static Value *lowerNumberAsAddress(IntToPtrInst &I) {
+  Value *X;
+  const APInt *K;
+  if (!match(I.getOperand(0), m_Add(m_Value(X), m_APInt(K))) || !K->isIntN(31))
+    return nullptr;
+  IRBuilder<> Builder(&I);
+  return emitMove(Builder, Builder.CreateIntToPtr(X, I.getType()),
+                  Builder.getInt32(K->getZExtValue()));
+}
+
+/// Memory that belongs to a fiber or a group is small: selection has shorter sums for it.
+static bool isWideAddress(const Type *T, const DataLayout &DL) {
+  if (!T->isPointerTy() || DL.getPointerTypeSizeInBits(const_cast<Type *>(T)) != 64)
+    return false;
+  const unsigned Space = T->getPointerAddressSpace();
+  return Space != AddressSpace::Private && Space != AddressSpace::Local;
+}
+
+bool lowerPointerArithmetic(Instruction &I) {
+  const DataLayout &DL = I.getModule()->getDataLayout();
+  if (!isWideAddress(I.getType(), DL) || I.getMetadata(ModuleName::PromoteToBuffer))
+    return false;
+  Value *New = nullptr;
+  if (auto *Element = dyn_cast<GetElementPtrInst>(&I))
+    New = lowerElementAddress(*Element, DL);
+  else if (auto *Number = dyn_cast<IntToPtrInst>(&I))
+    New = lowerNumberAsAddress(*Number);
+  if (!New)
+    return false;
+  I.replaceAllUsesWith(New);
+  I.eraseFromParent();
+  return true;
+}
+
+} // namespace zgpu

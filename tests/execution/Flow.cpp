@@ -153,7 +153,17 @@ bool Machine::step(Wave &W) {
   return true;
 }
 
+/// A read whose result nobody gets only brings data into the caches.
+static bool isOnlyForCaches(const ISAInstruction &I) {
+  const unsigned Class = I.word >> 61;
+  return (Class == 5 || I.opcode == Opcode::LDC || I.opcode == Opcode::RESINFO) &&
+         !I.dsts.empty() && I.dsts[0].value.tag == ISAOperandValue::Register &&
+         I.dsts[0].value.reg.file == ISARegisterFile::Dummy;
+}
+
 void Machine::execute(const ISAInstruction &I, Wave &W, LaneList &Active) {
+  if (isOnlyForCaches(I))
+    return;
   if (I.opcode == Opcode::UNKNOWN)
     cannotRun("this is no instruction");
   if (I.opcode == Opcode::BARY_F || I.opcode == Opcode::FLAT_B || I.opcode == Opcode::LDLV) {

@@ -14,6 +14,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
+#include "Backend/Machine/AliasLiterals.h"
+#include "llvm/ADT/Sequence.h"
 
 using namespace llvm;
 
@@ -235,7 +237,7 @@ SmallVector<SourceNames::Name, 4> SourceNames::getNames(unsigned Index) {
   SmallVector<Name, 4> Names;
   for (unsigned J = 0; J != Count; ++J) {
     const Register Target = First + *Start + J;
-    if (MI.getOperand(Source.First + J).getReg() != Target)
+    if (ZGPURegisterInfo::getEquivalentGPR(MI.getOperand(Source.First + J).getReg()) != Target)
       Names.push_back({Source.First + J, Target});
   }
   return Names;
@@ -250,25 +252,54 @@ static unsigned countTargets(const MachineInstr &Alias) {
 }
 
 static bool namesConstant(const MachineInstr &Alias) {
-  return ZGPUInstrInfo::isConstRegisterOperand(Alias, Alias.getOperand(4));
+  return Alias.getOpcode() == ZGPU::ALIAS &&
+         ZGPUInstrInfo::isConstRegisterOperand(Alias, Alias.getOperand(4));
 }
 
-/// Lets an alias give as many names in a row as it can: four, or two for constants.
+/// Lets an alias give as many names in a row as it can: four, or two for constants. All names for
+/// a number are names for the same one.
 static void mergeAliases(ArrayRef<MachineInstr *> Aliases, SmallVectorImpl<MachineInstr *> &Kept) {
   for (MachineInstr *Next : Aliases) {
     MachineInstr *Last = Kept.empty() ? nullptr : Kept.back();
     const unsigned Count = Last ? countTargets(*Last) : 0;
     const Register Target = Next->getOperand(0).getReg();
-    if (!Last || namesConstant(*Last) != namesConstant(*Next) ||
+    const bool IsNumber = Next->getOpcode() != ZGPU::ALIAS;
+    if (!Last || Last->getOpcode() != Next->getOpcode() ||
+        namesConstant(*Last) != namesConstant(*Next) ||
+        (IsNumber && !Last->getOperand(4).isIdenticalTo(Next->getOperand(4))) ||
         Count == (namesConstant(*Last) ? 2u : 4u) ||
         Last->getOperand(Count - 1).getReg() + 1 != Target) {
       Kept.push_back(Next);
       continue;
     }
     Last->getOperand(Count).setReg(Target);
-    Last->getOperand(4 + Count).setReg(Next->getOperand(4).getReg());
+    if (!IsNumber)
+      Last->getOperand(4 + Count).setReg(Next->getOperand(4).getReg());
     Next->eraseFromParent();
   }
+}
+
+static unsigned getAliasOpcode(const MachineOperand *Number, bool IsHalf) {
+  if (!Number)
+    return ZGPU::ALIAS;
+  if (Number->isFPImm())
+    return IsHalf ? ZGPU::HFALIASi : ZGPU::FALIASi;
+  assert(Number->isImm() && "ImmMO.isImm() || ImmMO.isFPImm()");
+  return IsHalf ? ZGPU::HIALIASi : ZGPU::IALIASi;
+}
+
+/// Some chips lose the last name when it is one for a shared value and the third source reads it.
+static bool needsEmptyAlias(const MachineInstr &Last, const MachineInstr &MI) {
+  if (!getTargetFeatures().getWorkarounds().has(Workaround::AliasMergeWithPrevious) ||
+      Last.getOpcode() != ZGPU::ALIAS ||
+      !(namesConstant(Last) ||
+        ZGPURegisterInfo::isUGPRRegisterClass(
+            ZGPUInstrInfo::getRegClassOfReg(Last, Last.getOperand(4).getReg()))))
+    return false;
+  const ZGPUTDOprnd Third = ZGPUInstrInfo::getSrcOprnd(MI, 2);
+  return !Third.isAbsent() && any_of(seq(Third.First, Third.End), [&](unsigned I) {
+    return MI.getOperand(I).isReg() && MI.getOperand(I).getReg() == Last.getOperand(0).getReg();
+  });
 }
 
 void ZGPUPostLatencyPass::aliasTextureSources(MachineInstr &MI) {
@@ -285,19 +316,29 @@ void ZGPUPostLatencyPass::aliasTextureSources(MachineInstr &MI) {
   SourceNames Names(MI, HasHalf);
   for (unsigned I = 0; I != ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode()); ++I)
     for (auto [OpNum, Target] : Names.getNames(I)) {
-      Made.push_back(BuildMI(MBB, MI, MI.getDebugLoc(), TII->get(ZGPU::ALIAS), Target)
-                         .addDef(ZGPU::HW_NULL1)
-                         .addDef(ZGPU::HW_NULL2)
-                         .addDef(ZGPU::HW_NULL3)
-                         .addReg(MI.getOperand(OpNum).getReg())
-                         .addReg(ZGPU::HW_NULL0)
-                         .addReg(ZGPU::HW_NULL0)
-                         .addReg(ZGPU::HW_NULL0)
-                         .addImm(Mods));
+      const Register Old = MI.getOperand(OpNum).getReg();
+      const MachineOperand *Number = getAliasLiteral(*TM, Old);
+      auto Alias =
+          BuildMI(MBB, MI, MI.getDebugLoc(), TII->get(getAliasOpcode(Number, HasHalf)), Target)
+              .addDef(ZGPU::HW_NULL1)
+              .addDef(ZGPU::HW_NULL2)
+              .addDef(ZGPU::HW_NULL3);
+      if (Number)
+        Alias.add(*Number);
+      else
+        Alias.addReg(Old).addReg(ZGPU::HW_NULL0).addReg(ZGPU::HW_NULL0).addReg(ZGPU::HW_NULL0);
+      Made.push_back(Alias.addImm(Mods));
       MI.getOperand(OpNum).setReg(Target);
     }
   if (Made.empty())
     return;
+  if (needsEmptyAlias(*Made.back(), MI))
+    Made.push_back(BuildMI(MBB, MI, MI.getDebugLoc(), TII->get(ZGPU::IALIASi), ZGPU::HW_R63)
+                       .addDef(ZGPU::HW_NULL1)
+                       .addDef(ZGPU::HW_NULL2)
+                       .addDef(ZGPU::HW_NULL3)
+                       .addImm(0)
+                       .addImm(Mods));
 
   SmallVector<MachineInstr *, 8> Aliases;
   ArrayRef<MachineInstr *> All = Made;

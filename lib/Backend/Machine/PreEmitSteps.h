@@ -30,6 +30,12 @@ bool swizzleMoves(llvm::MachineFunction &MF);
 /// Works around faults of the chip; see ChipFixups.cpp. Returns whether there are new blocks.
 bool repairForChip(llvm::MachineFunction &MF);
 
+/// Names constant outputs in the preamble; see AliasOutputs.cpp.
+bool aliasConstantOutputs(llvm::MachineFunction &MF);
+
+/// Reads textures and constants once before the waves start; see CacheWarming.cpp.
+bool warmCaches(llvm::MachineFunction &MF);
+
 /// Lets fibers jump over samples that aren't for them; see PredicatedSamples.cpp.
 bool branchAroundSamples(llvm::MachineFunction &MF);
 

@@ -44,6 +44,8 @@ public:
       splitSymbolRegisters();
     bool Changed = removeJumpsToNextBlock();
     Changed |= orderSources();
+    if (getShaderLangFirstElement(&M) == ShaderType::Fragment)
+      Changed |= aliasConstantOutputs(*MF);
     Changed |= removePseudos();
     bool HasNewLiveIns = repairForChip(*MF);
     if (ZGPUTargetMachine::countDefinedFunctions(M) == 1)
@@ -54,8 +56,11 @@ public:
     Changed |= groupMoves(*MF);
     if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SWIZZLE_MOVES))
       Changed |= swizzleMoves(*MF);
-    if (Opts.EnableEarlyPreamble)
+    if (Opts.EnableEarlyPreamble) {
       checkEarlyPreamble();
+      if (Opts.EnableStateCacheWarmInPreamble)
+        Changed |= warmCaches(*MF);
+    }
     Changed |= moveConstantStoresUp();
     if ((HasNewLiveIns && MF->getRegInfo().tracksLiveness()) || Opts.EnableLastGPRUse)
       recomputeLiveIns(*MF);

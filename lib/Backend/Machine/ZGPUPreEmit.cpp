@@ -10,6 +10,7 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Machine/PreEmitSteps.h"
+#include "Backend/Machine/ZGPUVectorize.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -67,6 +68,10 @@ public:
     if (getShaderLangFirstElement(&M) == ShaderType::Fragment && isGraphicsModule(&M) &&
         ZGPUTargetMachine::countDefinedFunctions(M) == 1)
       narrowFragmentPosition();
+    if (!Opts.DisableRepeatMerging) // others come last, when all waits are known
+      Changed |= ZGPUVectorize::mergeNeighbours(*MF, [](const MachineInstr &MI) {
+        return ZGPUVectorize::isFasterRepeated(MI) && ZGPUInstrInfo::isHalfPrecisionSrc(MI, 0);
+      });
     return Changed;
   }
 

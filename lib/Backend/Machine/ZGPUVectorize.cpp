@@ -2,6 +2,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
+#include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/TargetSubtargetInfo.h"
 #include "llvm/IR/Module.h"
@@ -147,6 +148,43 @@ void ZGPUVectorize::makeRepeat(MachineInstr &Head, ArrayRef<MachineInstr *> Othe
     Other->eraseFromParent();
   }
   ZGPUInstrInfo::setRepeat(Head, Advances, Others.size());
+}
+
+bool ZGPUVectorize::isFasterRepeated(const MachineInstr &MI) {
+  return getTargetFeatureFlag(ChipFlag::ZF_PACKS_HALF_REPEATS) &&
+         ZGPUInstrInfo::isHalfPrecisionDst(MI);
+}
+
+bool ZGPUVectorize::mergeNeighbours(MachineFunction &MF,
+                                    function_ref<bool(const MachineInstr &)> IsWanted,
+                                    uint64_t IgnoredMods) {
+  SmallPtrSet<const MachineBasicBlock *, 8> Preamble; // the scalar ALU repeats nothing
+  if (MachineBasicBlock *End = getTargetMachine(MF).getPreamble(MF))
+    Preamble.insert(idf_begin(End), idf_end(End));
+  RepeatHazards Hazards(MF);
+  bool Changed = false;
+  for (MachineBasicBlock &MBB : MF) {
+    if (Preamble.count(&MBB))
+      continue;
+    Hazards.enterBlock();
+    for (MachineInstr &Head : MBB) {
+      Hazards.pass(Head);
+      auto Next = std::next(Head.getIterator());
+      if (Next == MBB.end() || Next->getOpcode() != Head.getOpcode() || !isRepeatable(Head) ||
+          !IsWanted(Head) || isRepeatRestricted(Head, Hazards))
+        continue;
+      SmallVector<MachineInstr *, VECTOR_LIMIT - 1> Others;
+      Increments Advances = {};
+      while (Others.size() + 1 != VECTOR_LIMIT && Next != MBB.end() &&
+             canVectorizeALU(Head, *Next, Others.size() + 1, Advances, false, IgnoredMods))
+        Others.push_back(&*Next++);
+      if (Others.empty())
+        continue;
+      makeRepeat(Head, Others, Advances);
+      Changed = true;
+    }
+  }
+  return Changed;
 }
 
 //===----------------------------------------------------------------------===//

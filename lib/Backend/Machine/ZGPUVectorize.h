@@ -61,6 +61,14 @@ public:
   static void makeRepeat(MachineInstr &Head, llvm::ArrayRef<MachineInstr *> Others,
                          const Increments &Advances);
 
+  /// Do two runs of MI with halves share a cycle?
+  static bool isFasterRepeated(const MachineInstr &MI);
+  /// Makes repeats of all instructions that follow one another and are wanted. Returns whether
+  /// there were any.
+  static bool mergeNeighbours(llvm::MachineFunction &MF,
+                              llvm::function_ref<bool(const MachineInstr &)> IsWanted,
+                              uint64_t IgnoredMods = 0);
+
   /// Must MI run once only on this chip, at this place?
   static bool isRepeatRestricted(const MachineInstr &MI, const RepeatHazards &Hazards,
                                  bool BeforeAllocation = false);

@@ -73,11 +73,13 @@ def add_markers(seed, module):
 
 
 def widen(seed, module):
-    """Some kernels have addresses of 64 bits, in global memory only or everywhere."""
+    """Some have addresses of 64 bits: in global memory, and some kernels everywhere."""
     r = random.Random(f"addresses of {seed}")
-    if "!opencl.kernels" not in module or r.random() < 0.6:
+    if r.random() < 0.7:
         return module
-    pointers = r.choice(["e-p:64:64-", "e-p0:32:32-p1:64:64-p2:32:32-p3:32:32-p4:64:64-"])
+    pointers = "e-p0:32:32-p1:64:64-p2:32:32-p3:32:32-p4:64:64-"
+    if "!opencl.kernels" in module and r.random() < 0.5:
+        pointers = "e-p:64:64-"
     return module.replace("e-p:32:32-", pointers).replace('"q100v1-', '"q100v1_64-')
 
 

@@ -34,6 +34,8 @@ enum SamplerAttribute : unsigned {
   GatherDiamond = 23,
   GatherHorizontal = 24,
   GatherVertical = 25,
+  GivesFeedback = 28,
+  FeedbackPart = 29, ///< three bits
 };
 
 bool has(uint64_t Attributes, SamplerAttribute A) { return Attributes >> A & 1; }
@@ -79,6 +81,13 @@ unsigned getOpcode(const MachineInstr &MI) {
 
 unsigned getDestinationType(const MachineInstr &MI, uint64_t Attributes) {
   const unsigned ISAOpcode = ZGPUInstrInfo::getISAOpcode(MI);
+  if (has(Attributes, GivesFeedback)) {
+    constexpr unsigned Feedback = 6;
+    constexpr unsigned FirstSample = 3; // behind the fetches
+    if (ISAOpcode < FirstSample || !getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS))
+      ENCODE_FATAL_ERROR("The chip has no such instruction that notes which texels it would read");
+    return Feedback;
+  }
   unsigned Type = TEXInstrInfo::getSamplerDstType(MI);
   if (ISAOpcode <= 2 && Type < 6 && (Attributes >> FetchMode & 3) == 1)
     Type = ZGPUInstrInfo::isHalfDataType(Type) ? ZGPU::U16 : ZGPU::U32;
@@ -352,8 +361,11 @@ uint64_t ZGPUMachineEncoder::encodeTexInstr(const MachineInstr &MI) {
   } else if (isRegister(Result)) {
     const unsigned Mask = Mod::Components.get(Mods);
     const bool HasCount = Mods & Mod::FormA;
+    const unsigned Part = 8 | (Attributes >> FeedbackPart & 7);
     Word |= Dst.put(encodeMaskedRegister(MI, Result.Reg, IsDiscarded ? 1 : Mask)) |
-            WriteMask.put((HasCount ? 8 + Mod::RepeatCount.get(Mods) : Mask) | IsDiscarded);
+            WriteMask.put(has(Attributes, GivesFeedback)
+                              ? Part
+                              : (HasCount ? 8 + Mod::RepeatCount.get(Mods) : Mask) | IsDiscarded);
   }
 
   // Where the texture and the sampler come from

@@ -1,4 +1,5 @@
 ; RUN: zgpu-run -run-pass=ZGPUBreakComplexExpr %s | FileCheck %s
+; RUN: sed 's/i32 7, i32 7/i32 7, i32 15/' %s | zgpu-run -run-pass=ZGPUBreakComplexExpr - | FileCheck %s --check-prefix=GRAPHICS
 ;
 ; Pointers of 64 bits are moved by distances of 32.
 
@@ -13,6 +14,9 @@ target triple = "q100v1_64-mobile-win32"
 ; CHECK: [[MOVED:%.*]] = call float addrspace(1)* @llvm.zgpu.calc.addr.{{.*}}, float addrspace(1)* [[DISTANCE]])
 ; CHECK: [[PLACE:%.*]] = call float addrspace(1)* @llvm.zgpu.calc.addr.{{.*}}[[MOVED]], float addrspace(1)* inttoptr (i32 4 to float addrspace(1)*))
 ; CHECK: load float, float addrspace(1)* [[PLACE]]
+; In graphics distances have no sign.
+; GRAPHICS-LABEL: define float @elements
+; GRAPHICS-NEXT: getelementptr {{.*}} i32 %i, i32 1
 define float @elements({float, float} addrspace(1)* %p, i32 %i) {
   %a = getelementptr {float, float}, {float, float} addrspace(1)* %p, i32 %i, i32 1
   %x = load float, float addrspace(1)* %a

@@ -4,6 +4,8 @@
 //   inttoptr (%x + 64)                                =>   calc.addr(inttoptr %x, 64)
 //
 // Constants that only loads and stores need stay apart: their instructions have room for them.
+// Selection sums up the rest: indices of 64 bits, constants backwards, and in graphics all that
+// the shader computes.
 //
 //===----------------------------------------------------------------------===//
 
@@ -55,7 +57,8 @@ std::optional<AddressTerms> getDistance(const GetElementPtrInst &I, const DataLa
 
 static Value *lowerElementAddress(GetElementPtrInst &I, const DataLayout &DL) {
   std::optional<AddressTerms> Terms = getDistance(I, DL);
-  if (!Terms)
+  // Only kernels have a sign in their distances.
+  if (!Terms || (!Terms->isConstant() && !isKernelModule(I.getModule())))
     return nullptr;
   IRBuilder<> Builder(&I);
   Value *Base = Builder.CreateBitCast(I.getPointerOperand(), I.getType());

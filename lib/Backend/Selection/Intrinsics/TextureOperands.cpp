@@ -247,7 +247,8 @@ uint64_t getSampleAttributes(uint32_t D) {
   const unsigned Dimensions = D >> DescriptorBits::DimensionsShift & 7;
   const uint64_t Shape = Dimensions >= 1 && Dimensions <= 4 ? 1u << (9 - Dimensions) : 0;
   return Shape | Move(8, 3, 1) | Move(7, 1, 10) | Move(11, 3, 11) | Move(14, 1, 16) |
-         Move(15, 2, 17) | Move(2, 2, 19) | Move(19, 3, 23);
+         Move(15, 2, 17) | Move(2, 2, 19) | Move(19, 3, 23) |
+         (D >> 24 & 1 ? Move(24, 4, 28) : 0); // notes on texels, and which part of them
 }
 
 unsigned addSampleResults(ZGPUFastISel &S, MachineInstrBuilder &MIB, const CallInst &Call,

@@ -293,11 +293,21 @@ TEST(InstrInfo, Latencies) {
                    "$hw_a0 = IMOVAi 4, 1\n");
   const struct {
     unsigned Writer, Reader, Reg, Cycles;
-  } Cases[] = {{0, 1, ZGPU::R0_a, 2},  {0, 2, ZGPU::R0_a, 4},  {3, 0, ZGPU::R0_a, 23},
+  } Cases[] = {{0, 1, ZGPU::R0_a, 4},  {0, 2, ZGPU::R0_a, 4},  {3, 0, ZGPU::R0_a, 23},
                {3, 4, ZGPU::R0_a, 13}, {5, 4, ZGPU::HW_A0, 7}, {0, 3, 0, 7}};
   for (const auto &Case : Cases)
     EXPECT_EQ(TII::getOperandLatency(&Code[Case.Writer], &Code[Case.Reader], Case.Reg), Case.Cycles)
         << Case.Writer << " to " << Case.Reader;
+
+  // Some chips read an addend late.
+  const GpuCapabilities *Chip = find_if(getAllChips(), [](const GpuCapabilities &Candidate) {
+    return Candidate.getFlag(ChipFlag::ZF_MAD_THIRD_SOURCE_NEEDS_2);
+  });
+  ASSERT_NE(Chip, getAllChips().end());
+  ChipSelectionScope Scope;
+  ASSERT_TRUE(selectChip(Chip->getChipId()));
+  EXPECT_EQ(TII::getOperandLatency(&Code[0], &Code[1], ZGPU::R0_a), 2u);
+  EXPECT_EQ(TII::getOperandLatency(&Code[0], &Code[2], ZGPU::R0_a), 4u);
 }
 
 TEST(InstrInfo, LocalMemoryDependence) {

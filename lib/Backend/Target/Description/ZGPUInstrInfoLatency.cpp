@@ -99,7 +99,9 @@ unsigned ZGPUInstrInfo::getOperandLatency(const MachineInstr *Writer, const Mach
   if (isLoadStoreInstruction(*Writer)) {
     if (waitsForLocalMemory(*Reader))
       Cycles = 13;
-  } else if (IsArithmetic && isMADInstruction(*Reader) && readsOnlyAsAddend(*Reader, Reg)) {
+  } else if (IsArithmetic && isMADInstruction(*Reader) &&
+             getTargetFeatureFlag(ChipFlag::ZF_MAD_THIRD_SOURCE_NEEDS_2) &&
+             readsOnlyAsAddend(*Reader, Reg)) {
     Cycles = 2;
   }
   if (isMovInstruction(*Writer) && Reg == ZGPU::HW_A0)

@@ -13,10 +13,10 @@ import tempfile
 
 import random_modules
 
-PASSES = '''AdvSink EarlySimplifyInstructions InstPatternMatch MemoryCopies PartialDelinearization
-ReorderFunctionInSCCOrderPass SimplifyVectorAlloca UnIfConv VROA ZGPUOptimize adce arraycopyelision
+PASSES = '''AdvSink EarlySimplifyInstructions IRRegisterPressureAnalysis InstPatternMatch MemoryCopies
+PartialDelinearization ReorderFunctionInSCCOrderPass SimplifyVectorAlloca UnIfConv VROA ZGPUOptimize adce arraycopyelision
 correlated-propagation dse early-cse fold-conversions gpu-adce gpu-constprop gpu-if-convert gvn indvars
-instcombine jump-threading kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mem2reg
+instcombine jump-threading kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mapa mem2reg
 merge-derivatives mergereturn move-into-branches post-inc precompute-loop-expr reassociate
 scalarvector-reassociate sccp select-conversion simplifycfg sroa'''.split()
 
@@ -31,7 +31,8 @@ def check(tools, file, passes):
     _, results, _ = run(tools + '/zgpu-exec', '--interpret', file)
     with open(file) as source:
         test = ''.join(line for line in source if line.startswith(';') and not line.startswith('; result'))
-    failed, module, message = run(tools + '/zgpu-run', '-run-pass=' + ','.join(passes), file)
+    failed, module, message = run(tools + '/zgpu-run', '-enable-gmem', '-enable-lmem',
+                                  '-run-pass=' + ','.join(passes), file)
     if failed:
         return message
     with open(file + '.out.ll', 'w') as optimised:

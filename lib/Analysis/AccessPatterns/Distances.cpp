@@ -41,7 +41,7 @@ static Value *lookThroughAddress(Value *V) {
 
 /// Scalar evolution calls itself for each operand, so what is too long for the stack stays unknown.
 static bool isShort(const Value *V) {
-  constexpr unsigned MostParts = 256;
+  constexpr unsigned MostParts = 64;
   SmallPtrSet<const Value *, 16> Parts = {V};
   SmallVector<const Value *, 16> Pending = {V};
   while (!Pending.empty()) {

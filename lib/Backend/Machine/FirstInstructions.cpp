@@ -49,14 +49,15 @@ bool ZGPUPixelInterpolatorOptimizer::runOnMachineFunction(MachineFunction &Funct
   Coordinates = nullptr;
   FetchedSlots.clear();
 
-  if (Options->EnableInitialTexture)
+  const bool CanStart = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_INITIAL_INSTRUCTIONS);
+  if (CanStart && Options->EnableInitialTexture)
     startFetches();
-  if (Options->EnableConstMulTexture && canMultiply())
+  if (CanStart && Options->EnableConstMulTexture && canMultiply())
     for (MachineInstr &MI : MF->front())
       if (MI.getOpcode() == ZGPU::ITEX && multiplyFetch(MI))
         break;
   const bool IsBypass = Options->EnableFastColorBypass && !Options->EnableInitialBary;
-  if (IsBypass || Options->EnableInitialBary)
+  if (CanStart && (IsBypass || Options->EnableInitialBary))
     startInterpolations(IsBypass);
   if (TM->ITexCount == 2)
     joinPairs();
@@ -269,7 +270,8 @@ void ZGPUPixelInterpolatorOptimizer::joinPairs() {
 ///   %0, %1, %2, %3 = MULTICOPY4rr $c4_x, $c4_y, $c4_z, $c4_w
 ///   FAKESTOREv4 %0, %1, %2, %3, @colour
 bool ZGPUPixelInterpolatorOptimizer::bypassWithConstant() {
-  const bool IsAllowed = Options->EnableConstColorBypass;
+  const bool IsAllowed = Options->EnableConstColorBypass &&
+                         getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_INITIAL_INSTRUCTIONS);
   if (TM->ITexCount || !(IsAllowed || getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_OUTPUTS)))
     return false;
   constexpr unsigned Output = 5, LaterOutput = 20;

@@ -1,0 +1,197 @@
+//===- LocalReads.cpp - Arithmetic reads local memory by itself -----------===//
+//
+//   readLocalInPlace, for an address that all fibers share
+//     %1:fullrc = FLOADl %0, 12              %3:fullrc = FMULrd %2, 3
+//     %3:fullrc = FMULrr %2, %1         =>
+//
+//     %1:fullrc = FLOADl %0, 12              $hw_a0 = HIMOVAr (%0 / 4)
+//     FSTOREg ..., %1                   =>   %1:fullrc = FMOVrl $hw_a0, 3
+//
+// The address becomes the number of an element. Small numbers stand in the instruction, others are
+// reached through a0.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Backend/Peephole/SourceSlots.h"
+#include "Backend/Target/Description/ConversionCodes.h"
+#include "Foundation/Chips.h"
+#include "Foundation/ModuleQueries.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// Of the modifier word.
+constexpr uint64_t IsSameInAllFibers = 1ull << 34, ReadsFullLocal = 1ull << 44;
+
+namespace {
+
+/// Where a load reads, in elements.
+struct Element {
+  Register Base; ///< in bytes; none for a constant address
+  int64_t Number;
+  bool IsHalf;
+  static constexpr int64_t Largest = 255, Smallest = -1024;
+
+  bool isRelative() const { return Base || Number > Largest; }
+  /// What stands in the instruction. The rest goes into a0.
+  int64_t getOffset() const { return std::clamp<int64_t>(Number, 0, Largest); }
+};
+
+} // namespace
+
+static unsigned getLocalMove(unsigned Load, bool IsRelative) {
+  switch (Load) {
+  case ZGPU::FLOADl:
+    return IsRelative ? ZGPU::FMOVrl : ZGPU::FMOVrd;
+  case ZGPU::HFLOADl:
+    return IsRelative ? ZGPU::HFMOVrl : ZGPU::HFMOVrd;
+  case ZGPU::ILOADl:
+    return IsRelative ? ZGPU::IMOVrl : ZGPU::IMOVrd;
+  case ZGPU::HILOADl:
+    return IsRelative ? ZGPU::HIMOVrl : ZGPU::HIMOVrd;
+  }
+  return 0;
+}
+
+static Optional<Element> findElement(const Peephole &P, const MachineInstr &Load) {
+  const MachineOperand &Address = Load.getOperand(1), &Offset = Load.getOperand(2);
+  if (!Offset.isImm() || !Load.getOperand(3).isImm() || Load.getOperand(3).getImm() != 1)
+    return {};
+  int64_t Bytes = Offset.getImm();
+  Register Base;
+  if (Address.isImm()) {
+    Bytes += Address.getImm();
+  } else if (!ZGPURegisterInfo::isNullRegister(Address.getReg())) {
+    const MachineInstr *Sum = P.getDefinition(Address);
+    if (!Sum)
+      return {};
+    Base = Address.getReg();
+    if (Sum->getOpcode() == ZGPU::IMOVri && Sum->getOperand(1).isImm()) {
+      Bytes += Sum->getOperand(1).getImm();
+      Base = Register();
+    }
+  }
+  constexpr unsigned HalfSize = 2, FullSize = 4;
+  const bool IsHalf = ZGPUInstrInfo::isHalfPrecisionDst(Load);
+  const int64_t Size = IsHalf ? HalfSize : FullSize;
+  const Element E = {Base, Bytes / Size, IsHalf};
+  if (Bytes % Size || E.Number < (Base ? Element::Smallest : 0) ||
+      (Base && E.Number > Element::Largest))
+    return {};
+  return E;
+}
+
+/// Can't local memory change between the load and its reader?
+static bool readsTheSame(const MachineInstr &Load, const MachineInstr &Reader) {
+  for (auto I = std::next(Load.getIterator()), End = Load.getParent()->instr_end(); I != End; ++I) {
+    if (&*I == &Reader)
+      return true;
+    if (I->isCall() || ZGPUInstrInfo::isSyncInstruction(*I) ||
+        (LDSTInstrInfo::isLoadStore(*I) && I->mayStore()))
+      return false;
+  }
+  return false;
+}
+
+/// Brings what the instruction can't say into a0.
+static void setIndex(Peephole &P, MachineInstr &Anchor, const Element &E) {
+  auto Build = [&](unsigned Opcode, const TargetRegisterClass &RC) {
+    return P.buildBefore(Anchor, Opcode, P.MRI.createVirtualRegister(&RC));
+  };
+  Register Index;
+  if (E.Base) {
+    P.MRI.clearKillFlags(E.Base);
+    Index = Build(ZGPU::ISHRri, ZGPU::FullRCRegClass)
+                .addReg(E.Base)
+                .addImm(E.IsHalf ? 1 : 2)
+                .addImm(Mod::ComponentX)
+                ->getOperand(0)
+                .getReg();
+    if (E.Number < 0)
+      Index = Build(ZGPU::IADDri, ZGPU::FullRCRegClass)
+                  .addReg(Index)
+                  .addImm(E.Number)
+                  .addImm(Mod::ComponentX)
+                  ->getOperand(0)
+                  .getReg();
+    constexpr int64_t U32ToU16 = 770;
+    Index = Build(ZGPU::CVTr, ZGPU::HalfRCRegClass)
+                .addReg(Index)
+                .addImm(U32ToU16)
+                .addImm(Mod::ComponentX)
+                ->getOperand(0)
+                .getReg();
+  } else {
+    Index = Build(ZGPU::HIMOVri, ZGPU::HalfRCRegClass)
+                .addImm(E.Number - Element::Largest)
+                .addImm(Mod::ComponentX)
+                ->getOperand(0)
+                .getReg();
+  }
+  P.buildBefore(Anchor, ZGPU::HIMOVAr, ZGPU::HW_A0).addReg(Index).addImm(Mod::ComponentX);
+}
+
+/// Post-allocation passes don't know that such an instruction reads memory, so none may stand in a
+/// loop: they would take it out.
+bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
+  constexpr Mod::Field Broadcast{45, 2};
+  constexpr unsigned Forbidden = 3, LargestGroup = 512;
+  if (!getLocalMove(Load.getOpcode(), false) || !Load.getOperand(0).getReg().isVirtual())
+    return false;
+  const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Load);
+  const Optional<Element> E = findElement(P, Load);
+  const Function &F = P.MF.getFunction();
+  const auto Group = P.TM.getWorkGroupSize(F);
+  const Register Result = Load.getOperand(0).getReg();
+  if (!E || Broadcast.get(Mods) == Forbidden || (E->Base && !(Mods & IsSameInAllFibers)) ||
+      !(P.isFree(Result) || P.getHint(Result) == ZGPURI::RegMayVec) ||
+      P.getLoops().getLoopFor(Load.getParent()) ||
+      P.TM.getLocalMemSize(F.getName()) >
+          unsigned(getTargetFeatures().getValue(ChipValue::ZV_LIMITED_LOCAL_MEM_BYTES)) ||
+      uint64_t(Group[0]) * Group[1] * Group[2] > LargestGroup)
+    return false;
+
+  // A single reader takes it in, if a0 isn't needed for it.
+  if (!E->isRelative() && P.MRI.hasOneNonDBGUse(Result)) {
+    MachineOperand &Use = *P.MRI.use_nodbg_begin(Result);
+    MachineInstr &Reader = *Use.getParent();
+    const unsigned OpNum = Reader.getOperandNo(&Use);
+    NewSource New;
+    New.IsLocal = true;
+    const bool IsArithmetic = isClass(Reader, ZGPU::ZIC_ALU2) || isClass(Reader, ZGPU::ZIC_ALU3);
+    const Optional<SourceSlot> Slot =
+        IsArithmetic && !ZGPUInstrInfo::hasLocalMemoryOperand(Reader) &&
+                !ZGPUInstrInfo::isRelativeAddressing(Reader) && readsTheSame(Load, Reader)
+            ? getFoldableSrcSlot(P, Reader, OpNum, New)
+            : None;
+    const unsigned Opcode =
+        Slot && !Slot->SwapTo
+            ? ZGPUInstrInfo::getOperandFormOpcode(Reader.getOpcode(), Slot->Slot, 'd')
+            : 0;
+    if (Opcode) {
+      auto Form = P.build(*Reader.getParent(), Reader.getIterator(), Reader.getDebugLoc(), Opcode);
+      for (unsigned I = 0; I != Reader.getNumOperands(); ++I)
+        if (I == OpNum)
+          Form.addImm(E->getOffset());
+        else
+          Form.add(Reader.getOperand(I));
+      const uint64_t Own = ZGPUInstrInfo::getInstrModifiers(Reader) & ~ReadsFullLocal;
+      ZGPUInstrInfo::setInstrModifiers(*Form, Own | (E->IsHalf ? 0 : ReadsFullLocal));
+      P.erase(Reader);
+      P.erase(Load);
+      return true;
+    }
+  }
+
+  if (E->isRelative())
+    setIndex(P, Load, *E);
+  auto Move = P.buildBefore(Load, getLocalMove(Load.getOpcode(), E->isRelative()), Result);
+  if (E->isRelative())
+    Move.addReg(ZGPU::HW_A0);
+  Move.addImm(E->getOffset()).addImm(Mod::ComponentX | (E->IsHalf ? 0 : ReadsFullLocal));
+  P.erase(Load);
+  return true;
+}
+
+} // namespace zgpu

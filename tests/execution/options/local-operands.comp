@@ -1,0 +1,22 @@
+#version 310 es
+// buffer A f32 1 2 3 4
+// buffer R f32 12 * 9
+// result R f32 4 8 12 16  3 4 5 6  4 5 6 7
+layout(local_size_x = 4) in;
+layout(std430, binding = 0) buffer A { float a[4]; };
+layout(std430, binding = 1) buffer R { float r[12]; };
+shared float s[600];
+void main() {
+  uint i = gl_LocalInvocationID.x;
+  s[i] = a[i];
+  s[i + 500u] = a[i] + 1.0;
+  barrier();
+  float far = s[501], before = s[2];
+  r[i] = a[i] * s[3];
+  barrier();
+  if (i == 0u)
+    s[2] = 7.0;
+  barrier();
+  r[i + 4u] = before + float(i);
+  r[i + 8u] = far + float(i) + s[2] - 6.0;
+}

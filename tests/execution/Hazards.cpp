@@ -42,6 +42,7 @@ static bool isOnScalarAlu(const Program &P, const ISAInstruction &I, unsigned Wo
   auto IsShared = [](const auto &Operand) {
     return Operand.value.tag != ISAOperandValue::Register ||
            Operand.value.reg.file == ISARegisterFile::Uniform ||
+           Operand.value.reg.file == ISARegisterFile::UniformPredicate ||
            Operand.value.reg.file == ISARegisterFile::Constant;
   };
   return P.Chip && P.Chip->getFlag(ChipFlag::ZF_SUPPORTS_SCALAR_ALU) && all_of(I.dsts, IsShared) &&
@@ -228,7 +229,12 @@ void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::
   else if (Writer == Unit::Tex || Writer == Unit::Memory)
     New.NeedsLongWait = true;
   const bool IsAddress = Place >= Lane::AddressFile && Place < Lane::PredicateFile;
-  if (IsUniform || (IsAddress && New.IsScalar))
+  const bool IsSharedPredicate =
+      any_of(Current->dsts, [](const auto &Operand) {
+        return Operand.value.tag == ISAOperandValue::Register &&
+               Operand.value.reg.file == ISARegisterFile::UniformPredicate;
+      });
+  if (IsUniform || (IsAddress && New.IsScalar) || IsSharedPredicate)
     New.NeedsShortWait = true;
 
   for (unsigned I = 0; I < NumHalves; ++I) {

@@ -35,9 +35,8 @@ unsigned Machine::getPlace(const ISARegisterRef &Reg, bool IsHalf) const {
   case ISARegisterFile::Address:
     return Lane::AddressFile + (N & 1);
   case ISARegisterFile::Predicate:
+  case ISARegisterFile::UniformPredicate: // the same ones, written by the scalar ALU
     return Lane::PredicateFile + (N & 3);
-  case ISARegisterFile::UniformPredicate:
-    return Lane::PredicateFile + 4 + (N & 3);
   default:
     break;
   }

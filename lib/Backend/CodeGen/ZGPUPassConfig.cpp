@@ -11,6 +11,7 @@
 #include "Backend/Target/BackendSwitches.h"
 #include "Backend/Target/PassDisableFlags.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Backend/Uniform/Passes.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
@@ -218,6 +219,9 @@ void ZGPUPassConfig::addPreRegAlloc() {
     addPass(createZGPUEarlyPreamble());
   IsVerifiable = true;
   addPass(createZGPUConstRegAlloc());
+  if (ZTM.getCompileOptions().EnableUGPR && ZTM.getCompileOptions().EnableUGPRPromote &&
+      ZTM.getRegAllocKind() == GlobalAllocator)
+    addPass(createZGPUUGPRPromotePass());
   addPass(createZGPUPixelInterpolatorOptimizer());
   if (BackendSwitch::EnableBEMAPA)
     addPass(createZGPULocalityAnalysis());

@@ -1,4 +1,5 @@
 #include "Backend/Machine/ZGPUEarlyPreamble.h"
+#include "Backend/Machine/MADSplits.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
@@ -65,34 +66,9 @@ void ZGPUEarlyPreamble::checkBinning() {
 // Can the scalar pipe run it?
 //===----------------------------------------------------------------------===//
 
-namespace {
-
-struct MADSplit {
-  unsigned Family, Multiply, Add;
-  bool HasHalfProduct, KeepsPrecisionSwap;
-};
-
-} // namespace
-
-/// The operations that do the same as a multiply-add, or null. Its third source must be a register
-/// or an immediate, and so on: only these forms have counterparts.
-static const MADSplit *findMADSplit(unsigned Opcode) {
-  using namespace ZGPU::Family;
-  static constexpr MADSplit Splits[] = {
-#define MAD_SPLIT(Family, Multiply, Add, HasHalfProduct, KeepsPrecisionSwap)                       \
-  {Family, Multiply, Add, HasHalfProduct, KeepsPrecisionSwap},
-#include "Backend/Machine/MADSplits.def"
-  };
-  constexpr StringLiteral Forms[] = {"ara", "arr", "iri", "irr", "rra", "rri", "rrr"};
-  if (!is_contained(Forms, ZGPU::getForm(Opcode)))
-    return nullptr;
-  auto It = find_if(Splits, [&](const MADSplit &S) { return S.Family == ZGPU::getFamily(Opcode); });
-  return It == std::end(Splits) ? nullptr : It;
-}
-
 bool ZGPUEarlyPreamble::isInstructionEligible(const MachineInstr &MI) const {
   const bool IsMAD = ZGPUInstrInfo::isMADInstruction(MI);
-  if (IsMAD ? !findMADSplit(MI.getOpcode()) : !ZGPUInstrInfo::isPreambleCandidateOp(MI))
+  if (IsMAD ? !canSplitMAD(MI.getOpcode()) : !ZGPUInstrInfo::isPreambleCandidateOp(MI))
     return false;
   if (ZGPUInstrInfo::isMoveToAddrReg(MI) &&
       getTargetFeatures().getWorkarounds().has(Workaround::NoAddressMoveInEarlyPreamble))
@@ -183,42 +159,10 @@ bool ZGPUEarlyPreamble::isEligible(bool Apply, bool CountFreeConstants) {
     return IsEligible;
   if (IsEligible)
     for (MachineInstr *MAD : MADs)
-      splitMAD(*MAD);
+      splitMAD(*MAD, ZGPU::FullRCRegClass, ZGPU::HalfRCRegClass);
   else
     TM->getCompileOptions().EnableEarlyPreamble = false;
   return IsEligible;
-}
-
-void ZGPUEarlyPreamble::splitMAD(MachineInstr &MAD) {
-  const MADSplit &Split = *findMADSplit(MAD.getOpcode());
-  const StringRef Form = ZGPU::getForm(MAD.getOpcode());
-  const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MAD);
-  MachineBasicBlock &MBB = *MAD.getParent();
-  const DebugLoc &Loc = MAD.getDebugLoc();
-  auto AddSource = [&](MachineInstrBuilder &Builder, unsigned Index) {
-    const ZGPUTDOprnd Source = ZGPUInstrInfo::getSrcOprnd(MAD, Index);
-    for (unsigned I = Source.First; I != Source.End; ++I)
-      Builder.add(MAD.getOperand(I));
-  };
-
-  const Register Product = MRI->createVirtualRegister(Split.HasHalfProduct ? &ZGPU::HalfRCRegClass
-                                                                           : &ZGPU::FullRCRegClass);
-  auto Multiply = BuildMI(MBB, MAD, Loc,
-                          TII->get(ZGPU::getOpcode(Split.Multiply, Form.take_front(2))), Product);
-  AddSource(Multiply, 0);
-  AddSource(Multiply, 1);
-  constexpr uint64_t SourceMods = Mod::source(0).mask() | Mod::source(1).mask();
-  Multiply.addImm((Mods & SourceMods) | Mod::ComponentX);
-
-  const std::string AddForm = ("r" + Form.take_back(1)).str();
-  auto Add = BuildMI(MBB, MAD, Loc, TII->get(ZGPU::getOpcode(Split.Add, AddForm)),
-                     MAD.getOperand(0).getReg())
-                 .addReg(Product);
-  AddSource(Add, 2);
-  const uint64_t Kept = Mod::ShiftRight | Mod::Saturate |
-                        (Split.KeepsPrecisionSwap ? uint64_t(Mod::SwapPrecision) : 0);
-  Add.addImm(Mod::source(1).set(Mods & Kept, Mod::source(2).get(Mods)) | Mod::ComponentX);
-  MAD.eraseFromParent();
 }
 
 //===----------------------------------------------------------------------===//

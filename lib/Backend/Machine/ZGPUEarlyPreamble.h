@@ -59,7 +59,6 @@ private:
   bool areInstructionsEligible();
   bool isInstructionEligible(const MachineInstr &MI) const;
   bool fitsUniformRegisters(bool CountFreeConstants) const;
-  void splitMAD(MachineInstr &MAD);
   void hoistBeforeSHPS();
   void moveOutOfEntry(MachineInstr &MI);
   void retargetBody();

@@ -42,6 +42,7 @@ enum : uint64_t {
   NotFolded = 1ull << 36,        ///< a move that must stay
   UniformPredicate = 1ull << 47, ///< its predicates don't make it non-uniform
   PredicateSense = 1ull << 48,
+  SharedLoad = 1ull << 49, ///< a buffer load that gives all fibers the same
   GlobalScope = 1ull << 50, ///< a fence also covers global memory
   SpillReload = 1ull << 51, ///< saves or restores a register
 };

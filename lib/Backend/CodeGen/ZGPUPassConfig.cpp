@@ -180,6 +180,8 @@ void ZGPUPassConfig::addMachineSSAOptimization() {
   if (RemoveDead)
     addPass(createDeadMI());
   addPass(&EarlyMachineLICMID);
+  if (!BackendSwitch::DisableMachineGCH)
+    addPass(createMachineGCHPass());
   if (!getDisableFlags().MachineCSE)
     addPass(createCommonInstructions());
   addPass(createZGPUMachineSink());

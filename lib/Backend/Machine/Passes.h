@@ -33,6 +33,8 @@ llvm::FunctionPass *createZGPUPixelInterpolatorOptimizer();
 llvm::FunctionPass *createDeadMI();
 /// Computes equal values once; or only copies them once, which can't cost many registers.
 llvm::FunctionPass *createCommonInstructions(bool OnlyCopies = false);
+/// Computes before a branch what all its ways compute; see CodeHoisting.cpp.
+llvm::FunctionPass *createMachineGCHPass();
 
 /// Computes values where they are read, and kills fibers early; see ZGPUMachineSink.cpp.
 llvm::FunctionPass *createZGPUMachineSink();

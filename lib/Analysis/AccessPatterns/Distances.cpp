@@ -94,7 +94,8 @@ const SCEV *AccessDistances::getDifference(Value *A, Value *B) const {
   const SCEV *ExpressionA = getExpression(A), *ExpressionB = getExpression(B);
   if (!ExpressionA || !ExpressionB || ExpressionA->getType() != ExpressionB->getType())
     return nullptr;
-  const SCEV *Difference = SE.getMinusSCEV(ExpressionA, ExpressionB);
+  // getMinusSCEV would look for limits, and for these at all loops in front.
+  const SCEV *Difference = SE.getAddExpr(ExpressionA, SE.getNegativeSCEV(ExpressionB));
   return isa<SCEVCouldNotCompute>(Difference) ? nullptr : Difference;
 }
 
@@ -214,7 +215,7 @@ const SCEV *AccessDistances::moveToNeighbour(const SCEV *S, const WorkItemId &Id
 
 const SCEV *AccessDistances::getWorkItemStep(const SCEV *S, const WorkItemId &Id) const {
   const SCEV *Moved = moveToNeighbour(S, Id);
-  return Moved ? SE.getMinusSCEV(Moved, S) : nullptr;
+  return Moved ? SE.getAddExpr(Moved, SE.getNegativeSCEV(S)) : nullptr;
 }
 
 DistanceList AccessDistances::computeWorkItemDistances(ArrayRef<MemAccess> Group) const {

@@ -361,7 +361,7 @@ void ZGPUPostLatencyPass::insertDummySampleAfterPreamble() {
   for (unsigned I = 0; I != 3; ++I)
     Fetch.addReg(ZGPU::HW_NULL0, RegState::Define);
   for (unsigned I = 0; I != 9; ++I)
-    Fetch.addReg(ZGPU::UR0_a);
+    Fetch.addReg(ZGPU::UR0_a, RegState::Undef);
   for (unsigned I = 0; I != 6; ++I)
     Fetch.addImm(0);
   Fetch.addImm(-1).addImm(Mods);

@@ -105,7 +105,7 @@ bool CacheWarming::collectSample(const MachineInstr &MI) {
 
   auto New = build(ZGPU::FSAMiA1, MI, 4);
   for (unsigned I = 0; I != NumSources; ++I)
-    New.addReg(ZGPU::UR0_a);
+    New.addReg(ZGPU::UR0_a, RegState::Undef);
   New.addImm(Texture->getImm())
       .addImm(Sampler->getImm())
       .addImm(0)

@@ -83,12 +83,13 @@ static Value *lowerNumberAsAddress(IntToPtrInst &I) {
                   Builder.getInt32(K->getZExtValue()));
 }
 
-/// Memory that belongs to a fiber or a group is small: selection has shorter sums for it.
+/// Memory of a fiber or a group is small: selection has shorter sums for it. Constants may move to
+/// registers, where nobody knows such distances.
 static bool isWideAddress(const Type *T, const DataLayout &DL) {
   if (!T->isPointerTy() || DL.getPointerTypeSizeInBits(const_cast<Type *>(T)) != 64)
     return false;
   const unsigned Space = T->getPointerAddressSpace();
-  return Space != AddressSpace::Private && Space != AddressSpace::Local;
+  return Space == AddressSpace::Global || Space == AddressSpace::Generic;
 }
 
 bool lowerPointerArithmetic(Instruction &I) {

@@ -12,6 +12,7 @@
 #include "Backend/Target/PassDisableFlags.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Backend/Uniform/Passes.h"
+#include "Backend/Vectors/Passes.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
@@ -224,6 +225,8 @@ void ZGPUPassConfig::addPreRegAlloc() {
   if (ZTM.getCompileOptions().EnableUGPR && ZTM.getCompileOptions().EnableUGPRPromote &&
       ZTM.getRegAllocKind() == GlobalAllocator)
     addPass(createZGPUUGPRPromotePass());
+  if (isOptimizing())
+    addPass(createZGPUMemoryVectorizerPass());
   addPass(createZGPUPixelInterpolatorOptimizer());
   if (BackendSwitch::EnableBEMAPA)
     addPass(createZGPULocalityAnalysis());

@@ -20,7 +20,7 @@ static constexpr uint64_t BeforeFirstRun = Mod::LongSync | Mod::ShortSync | Mod:
 bool canFormRepeat(const MachineInstr &First, const MachineInstr &Next) {
   ZGPUVectorize::Increments Advances = {};
   return ZGPUVectorize::isRepeatable(First) &&
-         ZGPUVectorize::canVectorizeALU(First, Next, 1, Advances, false, BeforeFirstRun);
+         ZGPUVectorize::canVectorizeALU(First, Next, 1, Advances, BeforeFirstRun);
 }
 
 /// Where two runs with halves share a cycle, whoever reads the results would come too early, so

@@ -89,8 +89,7 @@ static bool overwritesCoordinates(const MachineInstr &MI, unsigned Runs) {
 }
 
 bool ZGPUVectorize::canVectorizeALU(const MachineInstr &Head, const MachineInstr &Next,
-                                    unsigned Distance, Increments &Advances, bool ReadFirst,
-                                    uint64_t IgnoredMods) {
+                                    unsigned Distance, Increments &Advances, uint64_t IgnoredMods) {
   // The modifier word is the last operand.
   if (Next.getOpcode() != Head.getOpcode() || Next.getNumOperands() != Head.getNumOperands() ||
       !isRepeatable(Next) ||
@@ -116,7 +115,7 @@ bool ZGPUVectorize::canVectorizeALU(const MachineInstr &Head, const MachineInstr
       continue;
     }
     const Register Old = A.getReg(), New = B.getReg();
-    if (New && !ReadFirst && writes(Head, Distance, New))
+    if (New && writes(Head, Distance, New))
       return false;
     const bool IsSource = I <= NumSources && !IsInterpolation;
     if (Distance == 1 && IsSource)
@@ -125,7 +124,7 @@ bool ZGPUVectorize::canVectorizeALU(const MachineInstr &Head, const MachineInstr
                                     : Old != New)
       return false;
   }
-  return ReadFirst || !overwritesCoordinates(Head, Distance + 1);
+  return !overwritesCoordinates(Head, Distance + 1);
 }
 
 void ZGPUVectorize::makeRepeat(MachineInstr &Head, ArrayRef<MachineInstr *> Others,
@@ -176,7 +175,7 @@ bool ZGPUVectorize::mergeNeighbours(MachineFunction &MF,
       SmallVector<MachineInstr *, VECTOR_LIMIT - 1> Others;
       Increments Advances = {};
       while (Others.size() + 1 != VECTOR_LIMIT && Next != MBB.end() &&
-             canVectorizeALU(Head, *Next, Others.size() + 1, Advances, false, IgnoredMods))
+             canVectorizeALU(Head, *Next, Others.size() + 1, Advances, IgnoredMods))
         Others.push_back(&*Next++);
       if (Others.empty())
         continue;
@@ -185,36 +184,6 @@ bool ZGPUVectorize::mergeNeighbours(MachineFunction &MF,
     }
   }
   return Changed;
-}
-
-//===----------------------------------------------------------------------===//
-// Loads
-//===----------------------------------------------------------------------===//
-
-bool ZGPUVectorize::canVectorizeLoad(const MachineInstr &Head, const MachineInstr &Next,
-                                     unsigned Distance) {
-  if (Next.getOpcode() != Head.getOpcode() || Next.getNumOperands() != Head.getNumOperands() ||
-      !ZGPUInstrInfo::isMemoryReadInstruction(Head) || ZGPUInstrInfo::getNumDefs(Head) != 1 ||
-      !ZGPUInstrInfo::getInstrModifiers(Head) ||
-      ZGPUInstrInfo::getInstrModifiers(Head) != ZGPUInstrInfo::getInstrModifiers(Next) ||
-      !isBehind(Head.getOperand(0).getReg(), Next.getOperand(0).getReg(), Distance))
-    return false;
-  const unsigned CountIndex = ZGPUInstrInfo::getResTypeOperandIdx(Head);
-  const int64_t Step = Distance * getMemTypeSizeInBytes(LDSTInstrInfo::getDataType(Head));
-  for (unsigned I = 1; I + 1 < Head.getNumExplicitOperands(); ++I) {
-    const MachineOperand &A = Head.getOperand(I), &B = Next.getOperand(I);
-    if (I == CountIndex) {
-      if (A.getImm() != Distance || B.getImm() != 1)
-        return false;
-    } else if (I + 1 == CountIndex) { // the offset
-      if (!A.isImm() || !B.isImm() || B.getImm() != A.getImm() + Step)
-        return false;
-    } else if (!A.isIdenticalTo(B) ||
-               (B.isReg() && B.getReg() && writes(Head, Distance, B.getReg()))) {
-      return false;
-    }
-  }
-  return true;
 }
 
 //===----------------------------------------------------------------------===//
@@ -236,18 +205,15 @@ void RepeatHazards::pass(const MachineInstr &MI) {
     AddressMoved = !IsUniform.get(ZGPUInstrInfo::getInstrModifiers(MI));
 }
 
-bool ZGPUVectorize::isRepeatRestricted(const MachineInstr &MI, const RepeatHazards &Hazards,
-                                       bool BeforeAllocation) {
+bool ZGPUVectorize::isRepeatRestricted(const MachineInstr &MI, const RepeatHazards &Hazards) {
   if (ZGPUInstrInfo::isMAD32x16Form(MI) && ZGPUInstrInfo::allSourcesAreRegisters(MI))
     return true;
-  return (Hazards.HalvesAtRisk || Hazards.AddressMoved) &&
-         hasRepeatHazard(MI, Hazards, BeforeAllocation);
+  return (Hazards.HalvesAtRisk || Hazards.AddressMoved) && hasRepeatHazard(MI, Hazards);
 }
 
 /// Sources that are read through a0 while it may differ between fibers; and on chips with that
 /// fault halves at even places, when all their registers are such ones.
-bool ZGPUVectorize::hasRepeatHazard(const MachineInstr &MI, const RepeatHazards &Hazards,
-                                    bool BeforeAllocation) {
+bool ZGPUVectorize::hasRepeatHazard(const MachineInstr &MI, const RepeatHazards &Hazards) {
   if (!countSources(MI))
     return false;
   const bool HalvesAtRisk = Hazards.HalvesAtRisk;
@@ -255,14 +221,14 @@ bool ZGPUVectorize::hasRepeatHazard(const MachineInstr &MI, const RepeatHazards 
   if (HalvesAtRisk) {
     if (!Hazards.FiberKilled && MI.getParent()->getNumber() == 0)
       return false;
-    ZGPUInstrInfo::getDstOprndInfo(Operand, MI, 0, true, !BeforeAllocation);
+    ZGPUInstrInfo::getDstOprndInfo(Operand, MI, 0, true, true);
     if (Operand.kind != ZGPUOprndInfo::Register ||
         !ZGPURegisterInfo::isHalfPrecisionRegisterClass(Operand.trc) || Operand.HWEncoding & 1)
       return false;
   }
   bool HasRegister = false;
   for (unsigned I = 0, E = ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode()); I != E; ++I) {
-    ZGPUInstrInfo::getSrcOprndInfo(Operand, MI, I, true, !BeforeAllocation);
+    ZGPUInstrInfo::getSrcOprndInfo(Operand, MI, I, true, true);
     if (Operand.kind != ZGPUOprndInfo::Register)
       continue;
     HasRegister = true;

@@ -6,8 +6,8 @@
 //   FADDrr r1, r5, r8        =>
 //   FADDrr r2, r6, r8
 //
-// A load fills up to four registers in the same way. Whoever makes such an instruction asks here
-// whether the next one may join it, and whether the chip takes the repeat.
+// Whoever makes such an instruction asks here whether the next one may join it, and whether the
+// chip takes the repeat.
 //
 //===----------------------------------------------------------------------===//
 
@@ -48,13 +48,9 @@ public:
   static bool isRepeatable(const MachineInstr &MI);
   /// Can Next be the lane at Distance of a repeat that begins with Head, which is repeatable? It
   /// need not have IgnoredMods. A repeat reads before it writes, so a lane that reads the result of
-  /// an earlier one can't join, unless all lanes ReadFirst.
+  /// an earlier one can't join.
   static bool canVectorizeALU(const MachineInstr &Head, const MachineInstr &Next, unsigned Distance,
-                              Increments &Advances, bool ReadFirst = false,
-                              uint64_t IgnoredMods = 0);
-  /// The same for a load. Head's component count has grown with each load that joined.
-  static bool canVectorizeLoad(const MachineInstr &Head, const MachineInstr &Next,
-                               unsigned Distance);
+                              Increments &Advances, uint64_t IgnoredMods = 0);
 
   /// Lets Head do what Others do as well, which are erased. The registers that it doesn't name
   /// become implicit operands.
@@ -70,12 +66,10 @@ public:
                               uint64_t IgnoredMods = 0);
 
   /// Must MI run once only on this chip, at this place?
-  static bool isRepeatRestricted(const MachineInstr &MI, const RepeatHazards &Hazards,
-                                 bool BeforeAllocation = false);
+  static bool isRepeatRestricted(const MachineInstr &MI, const RepeatHazards &Hazards);
 
 private:
-  static bool hasRepeatHazard(const MachineInstr &MI, const RepeatHazards &Hazards,
-                              bool BeforeAllocation);
+  static bool hasRepeatHazard(const MachineInstr &MI, const RepeatHazards &Hazards);
 };
 
 } // namespace zgpu

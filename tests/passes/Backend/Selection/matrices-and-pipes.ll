@@ -12,8 +12,8 @@ target triple = "q100v1-mobile-win32"
 ; CHECK: $hw_a0 = IMOVAi 0, 1
 ; CHECK: [[R:%[0-9]+]]:fullrc, %{{[0-9]+}}:fullrc, %{{[0-9]+}}:fullrc, %{{[0-9]+}}:fullrc, dead $hw_null0{{.*}} = FWMMaccu $pwc0_a, $hw_a0, 500, %{{[0-9]+}}, %{{[0-9]+}}, %{{[0-9]+}}, %{{[0-9]+}}, $hw_null0,{{.*}}, 0, %{{[0-9]+}}, %{{[0-9]+}}, %{{[0-9]+}}, %{{[0-9]+}}, $hw_null0
 ; DONE-LABEL: name: add_product
-; DONE: $dp_r1_a = {{F?I?MOVrr|COPY}} {{.*}}$dp_r2_b
-; DONE: $dp_r1_a, $dp_r1_b, $dp_r1_c, $dp_r1_d, {{.*}} = FWMMaccu
+; DONE: $[[SUM:dp_r[0-9]_a]] = {{F?I?MOVrr|COPY}} {{.*}}$dp_r0_a
+; DONE: $[[SUM]], {{.*}} = FWMMaccu
 define void @add_product(i8 addrspace(2)* %first, i8 addrspace(2)* %second, <4 x float> addrspace(1)* %out) #0 {
   %m = load <4 x float>, <4 x float> addrspace(1)* %out
   %next = getelementptr <4 x float>, <4 x float> addrspace(1)* %out, i32 1

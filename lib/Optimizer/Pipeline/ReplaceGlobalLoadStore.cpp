@@ -15,7 +15,8 @@
 //   1. those without uses, outside of private memory, or for resources;
 //   2. those whose elements go to `llvm.zgpu.set.mesh.attr`;
 //   3. those that another function uses, too, or the initial value of another global.
-// Calls of intrinsics, which read and write registers by a global's name, keep the name.
+// Calls of intrinsics, which read and write registers by a global's name, keep the name, also
+// with the place of an element.
 //
 //===----------------------------------------------------------------------===//
 
@@ -54,11 +55,26 @@ private:
 
 } // namespace
 
-/// The first instruction of F's entry that isn't the call of an intrinsic.
+/// Does a call use the memory behind the global, not its name?
+static bool accessesMemory(const CallInst &Call) {
+  const Function *Callee = Call.getCalledFunction();
+  return !Callee || !Callee->isIntrinsic() || isa<MemIntrinsic>(Call) ||
+         Call.isLifetimeStartOrEnd();
+}
+
+/// Is the address only part of a name: the place in a global that an intrinsic reads or writes?
+static bool isNameOnly(const Instruction &Address) {
+  return isa<GetElementPtrInst, BitCastInst>(Address) && !Address.use_empty() &&
+         all_of(Address.users(), [](const User *Reader) {
+           auto *Call = dyn_cast<CallInst>(Reader);
+           return Call ? !accessesMemory(*Call) : isNameOnly(*cast<Instruction>(Reader));
+         });
+}
+
+/// The first instruction of F's entry that can use the memory behind a global.
 static Instruction *findInsertPoint(Function &F) {
   for (Instruction &I : F.getEntryBlock())
-    if (auto *Call = dyn_cast<CallInst>(&I);
-        !Call || !Call->getCalledFunction() || !Call->getCalledFunction()->isIntrinsic())
+    if (auto *Call = dyn_cast<CallInst>(&I); !Call || accessesMemory(*Call))
       return &I;
   return nullptr;
 }
@@ -107,13 +123,6 @@ static bool materializeConstantUsers(Constant &G) {
   }
 }
 
-/// Does a call use the memory behind the global, not its name?
-static bool accessesMemory(const CallInst &Call) {
-  const Function *Callee = Call.getCalledFunction();
-  return !Callee || !Callee->isIntrinsic() || isa<MemIntrinsic>(Call) ||
-         Call.isLifetimeStartOrEnd();
-}
-
 void ReplaceGlobalLoadStore::storeInitializer(Value *Pointer, Constant *Value) {
   Type *Ty = Value->getType();
   if (isa<UndefValue>(Value))
@@ -141,9 +150,6 @@ static bool isMeshOutputAddress(const GetElementPtrInst &Address) {
 }
 
 bool ReplaceGlobalLoadStore::replace(GlobalVariable &G, bool KeepsOwnAddresses) {
-  if (!materializeConstantUsers(G))
-    return false;
-
   const bool IsArray = G.getValueType()->isArrayTy();
   SmallVector<Use *, 16> Uses;
   SmallVector<Instruction *, 8> Elements; // accesses that get an address of their own
@@ -152,7 +158,7 @@ bool ReplaceGlobalLoadStore::replace(GlobalVariable &G, bool KeepsOwnAddresses) 
     auto *User = cast<Instruction>(U.getUser());
     if (auto *Call = dyn_cast<CallInst>(User); Call && !accessesMemory(*Call))
       continue;
-    if (KeepsOwnAddresses && isa<BitCastInst>(User))
+    if (isNameOnly(*User) || (KeepsOwnAddresses && isa<BitCastInst>(User)))
       continue;
     if (User->getFunction() != Entry)
       return false;
@@ -198,8 +204,7 @@ bool ReplaceGlobalLoadStore::replace(GlobalVariable &G, bool KeepsOwnAddresses) 
 
 bool ReplaceGlobalLoadStore::runOnModule(Module &M) {
   Entry = findEntry(M);
-  InsertPoint = Entry ? findInsertPoint(*Entry) : nullptr;
-  if (!InsertPoint)
+  if (!Entry)
     return false;
 
   DenseMap<const GlobalVariable *, uint32_t> Categories;
@@ -212,16 +217,20 @@ bool ReplaceGlobalLoadStore::runOnModule(Module &M) {
         Categories.insert({Info.Var, Info.Category});
     }
 
-  bool Changed = false;
+  SmallVector<std::pair<GlobalVariable *, bool>, 16> Candidates;
   for (GlobalVariable &G : M.globals()) {
     if (G.use_empty() || G.getAddressSpace() != 0)
       continue;
     auto Category = Categories.find(&G);
     const bool IsResource = Category != Categories.end();
-    if (IsResource && Category->second != LGT_ACCELERATION_STRUCTURE)
-      continue;
-    Changed |= replace(G, /*KeepsOwnAddresses=*/IsResource);
+    if ((!IsResource || Category->second == LGT_ACCELERATION_STRUCTURE) &&
+        materializeConstantUsers(G))
+      Candidates.push_back({&G, IsResource});
   }
+  InsertPoint = findInsertPoint(*Entry); // now also before what was a constant expression
+  bool Changed = false;
+  for (auto [G, IsResource] : Candidates)
+    Changed |= replace(*G, /*KeepsOwnAddresses=*/IsResource);
   return Changed;
 }
 

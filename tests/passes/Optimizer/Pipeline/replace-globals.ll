@@ -5,6 +5,8 @@
 @input = external global float
 @shared = addrspace(3) global float undef
 
+@pair = global <2 x float> undef
+
 declare float @llvm.zgpu.global.fget.reg(float*)
 
 ; Private memory moves into main. Registers that are read by name, and shared memory, don't.
@@ -25,6 +27,10 @@ next:
 ; CHECK: phi float* [ %{{.*}}, %entry ], [ %{{.*}}, %next ]
   %p = phi float* [ getelementptr ([2 x float], [2 x float]* @table, i32 0, i32 1), %entry ], [ getelementptr ([2 x float], [2 x float]* @table, i32 0, i32 0), %next ]
   %y = load float, float* %p
+; The place of an element is a part of the name.
+; CHECK: getelementptr {{.*}} @pair, i32 0, i32 0
+  %z = call float @llvm.zgpu.global.fget.reg(float* getelementptr (<2 x float>, <2 x float>* @pair, i32 0, i32 0))
+  store <2 x float> undef, <2 x float>* @pair
 ; CHECK: store float %y, float addrspace(3)* @shared
   store float %y, float addrspace(3)* @shared
   %again = fcmp olt float %y, %x

@@ -40,6 +40,18 @@ private:
 KeptWork *getKeptWork();
 void setKeptWork(KeptWork *Work);
 
+/// Lets a step keep its objects elsewhere.
+class KeptWorkScope {
+public:
+  explicit KeptWorkScope(KeptWork *Work) { setKeptWork(Work); }
+  ~KeptWorkScope() { setKeptWork(Former); }
+  KeptWorkScope(const KeptWorkScope &) = delete;
+  KeptWorkScope &operator=(const KeptWorkScope &) = delete;
+
+private:
+  KeptWork *const Former = getKeptWork();
+};
+
 } // namespace zgpu
 
 #endif

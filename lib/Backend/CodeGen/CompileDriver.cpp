@@ -26,15 +26,19 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/KeptWork.h"
+#include "Foundation/LLVMSwitches.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassTimers.h"
 #include "Foundation/Recovery.h"
 #include "Foundation/Verifier.h"
+#include "Optimizer/Generic/PassPlan.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Scalar/Passes.h"
+#include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/CodeGen/LiveIntervals.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
@@ -118,38 +122,40 @@ static bool markForInlining(Module &M) {
   return HasMarked;
 }
 
-static void runIRPasses(CompileJob &Job, ZGPUTargetMachine &TM) {
-  GpuPassManager PM;
+static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
+  PassPlan Plan;
   if (isKernelModule(&Job.M)) { // graphics modules are lowered when they are linked
-    PM.add(createKernelCallsPass());
-    PM.add(createLowerHighLevelIntrinsicsPass());
-    PM.add(createZGPUSortFunctionsPass());
+    Plan.add(createKernelCallsPass);
+    Plan.add(createLowerHighLevelIntrinsicsPass);
+    Plan.add(createZGPUSortFunctionsPass);
   }
   if (markForInlining(Job.M))
-    PM.add(createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false));
+    Plan.add([] { return createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false); });
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
-  PM.add(createUnreachableBlockEliminationPass());
-  PM.add(createCopyStructArguments());
-  PM.add(createReplaceIDIVPass());
-  PM.add(createExpandAtomics());
-  PM.add(createSplitTableLoads());
+  Plan.add(createUnreachableBlockEliminationPass);
+  Plan.add(createCopyStructArguments);
+  Plan.add(createReplaceIDIVPass);
+  Plan.add(createExpandAtomics);
+  Plan.add(createSplitTableLoads);
   const bool HasPrivateTables = hasPrivateTables(Job.M);
-  PM.add(createMoveTables());
+  Plan.add(createMoveTables);
   if (HasPrivateTables)
-    PM.add(createInferAddressSpacesPass(AddressSpace::Private));
-  PM.add(createMemoryCopies());
-  PM.add(createUnrollLoops());
+    Plan.add([] { return createInferAddressSpacesPass(AddressSpace::Private); });
+  Plan.add(createMemoryCopies);
+  Plan.add(createUnrollLoops);
   if (!isOwnGraphicsModule(&Job.M) || Job.Options.ForceRayTracing ||
       Job.M.getModuleFlag(ModuleName::HasI64Capability))
-    PM.add(createZGPUScalarizationPass());
+    Plan.add(createZGPUScalarizationPass);
   if (isKernelModule(&Job.M) || isForeignModule(&Job.M))
-    PM.add(createZGPUCallGraphSCCPass(&TM));
-  PM.add(createZGPUOptimizePass());
-  PM.add(createZGPUPreamblePreload(&TM));
-  PM.add(createZGPULiteralLoweringPass(&TM, Job.LiteralArgument));
+    Plan.add([TM] { return createZGPUCallGraphSCCPass(TM); });
+  Plan.add(createZGPUOptimizePass);
+  Plan.add([TM] { return createZGPUPreamblePreload(TM); });
+  Plan.add([TM, Argument = uint64_t(Job.LiteralArgument)] {
+    return createZGPULiteralLoweringPass(TM, Argument);
+  });
   if (Job.Options.ReplaceUndefs)
-    PM.add(createZGPUUndefInitialization());
-  runPasses(PM, Job.M);
+    Plan.add(createZGPUUndefInitialization);
+  runPasses(Plan, Job.M);
 }
 
 /// Functions that nobody can call. They come from inlining, and the call graph doesn't know them.
@@ -262,12 +268,9 @@ static void writeResult(CompileJob &Job, ZGPUTargetMachine &TM) {
   *Job.ObjectSize = Bytes.size();
 }
 
-/// ConfigT lists the passes.
+/// ConfigT lists the passes. The machine functions that they make belong to PM.
 template <typename ConfigT>
-static void generateMachineCode(CompileJob &Job, ZGPUTargetMachine &TM) {
-  // The machine functions belong to the pass manager, so the encoder runs before it goes.
-  legacy::FunctionPassManager PM(&Job.M);
-  CodeGenScope Scope(TM);
+static MachineModuleInfo *addMachinePasses(ZGPUTargetMachine &TM, legacy::PassManagerBase &PM) {
   addGpuAnalyses(PM);
   auto *Functions = new MachineModuleInfoWrapperPass(&TM);
   auto *Config = new ConfigT(TM, PM);
@@ -275,13 +278,86 @@ static void generateMachineCode(CompileJob &Job, ZGPUTargetMachine &TM) {
   PM.add(Functions);
   TM.MMI = &Functions->getMMI();
   Config->addAllPasses();
-  if (Job.MachineCode)
-    PM.add(createPrintMIRPass(*Job.MachineCode));
-  runPasses(PM, Job.M, getFunctionOrder(Job.M, TM));
+  return TM.MMI;
+}
+
+static void useMachineCode(CompileJob &Job, ZGPUTargetMachine &TM) {
   if (Job.Inspect)
     Job.Inspect(TM);
   else if (!Job.MachineCode && Job.Status == NoFailure)
     writeResult(Job, TM);
+}
+
+namespace {
+/// The machine passes, for the next shader with the same options.
+template <typename ConfigT> struct MachinePasses : Keepable {
+  legacy::PassManager PM;
+  AssumptionCacheTracker *const Assumptions = new AssumptionCacheTracker;
+  MachineModuleInfo *Functions;
+  CompileOptions Options; ///< some passes ask for others when they are added
+  bool IsFastISel;
+
+  explicit MachinePasses(ZGPUTargetMachine &TM) {
+    PM.add(Assumptions);
+    Functions = addMachinePasses<ConfigT>(TM, PM);
+    Options = TM.getCompileOptions();
+    IsFastISel = TM.Options.EnableFastISel;
+  }
+  void prepare(ZGPUTargetMachine &TM) const {
+    TM.MMI = Functions;
+    TM.getCompileOptions() = Options;
+    TM.setFastISel(IsFastISel);
+  }
+};
+} // namespace
+
+/// Everything by which a list of machine passes may differ from others of the target machine.
+template <typename ConfigT>
+static std::string describePasses(const CompileJob &Job, ZGPUTargetMachine &TM) {
+  static const char Kind = 0; // of ConfigT
+  const CompileOptions &Opts = TM.getCompileOptions();
+  std::string Text;
+  raw_string_ostream OS(Text);
+  auto Add = [&](const auto &Value) {
+    if constexpr (std::is_same_v<decltype(Value), const std::string &>)
+      OS << Value << '\0';
+    else
+      OS.write(reinterpret_cast<const char *>(&Value), sizeof(Value));
+  };
+  Add(&Kind);
+  Add(Job.Disable);
+#define FIELD(Type, Name, Default) Add(Opts.Name);
+#include "Backend/Target/CompileOptions.def"
+  OS.flush();
+  return Text;
+}
+
+template <typename ConfigT>
+static void generateMachineCode(CompileJob &Job, ZGPUTargetMachine &TM) {
+  CodeGenScope Scope(TM);
+  const std::vector<Function *> Order = getFunctionOrder(Job.M, TM);
+  KeptWork *const Kept = getKeptWork();
+  if (!Kept || Job.MachineCode || Order.size() != 1) {
+    legacy::FunctionPassManager PM(&Job.M);
+    addMachinePasses<ConfigT>(TM, PM);
+    if (Job.MachineCode)
+      PM.add(createPrintMIRPass(*Job.MachineCode));
+    runPasses(PM, Job.M, Order);
+    useMachineCode(Job, TM); // before the manager goes
+    return;
+  }
+
+  std::string Key = describePasses<ConfigT>(Job, TM);
+  std::unique_ptr<Keepable> Object = Kept->take(Key);
+  if (!Object)
+    Object = std::make_unique<MachinePasses<ConfigT>>(TM);
+  auto &Passes = static_cast<MachinePasses<ConfigT> &>(*Object);
+  Passes.prepare(TM);
+  runPasses(Passes.PM, Job.M);
+  useMachineCode(Job, TM);
+  Passes.Functions->deleteMachineFunctionFor(*Order.front());
+  Passes.Assumptions->releaseMemory();
+  Kept->keep(std::move(Key), std::move(Object));
 }
 
 static void runFullPipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &Overhead) {
@@ -289,7 +365,7 @@ static void runFullPipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTime
   if (!Options.SkipMachineCode || Options.RunIRPassesOnly) {
     Options.SkipMachineCode = Options.RunIRPassesOnly;
     Overhead.stop();
-    runIRPasses(Job, TM);
+    runIRPasses(Job, &TM);
     Overhead.start();
   }
   if (Options.SkipMachineCode)
@@ -313,21 +389,21 @@ static bool takesSimplePipeline(const CompileJob &Job, ZGPUTargetMachine &TM) {
          !M.getNamedMetadata(ModuleName::DisableSimplifiedPipeline);
 }
 
-static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &Overhead) {
-  fillCompileOptionsFromCommandLine(TM, Job.M, Job.Options.ChipID);
-  setupSimplePipelineOptions(Job.Options, Job.M, TM.getCompileOptions(), Job.Disable);
+static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine *TM, OverheadTimer &Overhead) {
+  fillCompileOptionsFromCommandLine(*TM, Job.M, Job.Options.ChipID);
+  setupSimplePipelineOptions(Job.Options, Job.M, TM->getCompileOptions(), Job.Disable);
   Overhead.stop();
-  GpuPassManager PM;
-  PM.add(createZGPUOptimizePass());
-  PM.add(createZGPUPreamblePreload(&TM));
-  PM.add(createReplaceIDIVPass());
-  PM.add(createSplitTableLoads());
-  if (TM.is64Bit() && Job.M.getModuleFlag(ModuleName::HasI64Capability))
-    PM.add(createZGPUScalarizationPass());
-  PM.add(createZGPULiteralLoweringPass(&TM, 0));
-  PM.add(createZGPUUndefInitialization());
-  runPasses(PM, Job.M);
-  generateMachineCode<ZGPUSimplePipeline>(Job, TM);
+  PassPlan Plan;
+  Plan.add(createZGPUOptimizePass);
+  Plan.add([TM] { return createZGPUPreamblePreload(TM); });
+  Plan.add(createReplaceIDIVPass);
+  Plan.add(createSplitTableLoads);
+  if (TM->is64Bit() && Job.M.getModuleFlag(ModuleName::HasI64Capability))
+    Plan.add(createZGPUScalarizationPass);
+  Plan.add([TM] { return createZGPULiteralLoweringPass(TM, 0); });
+  Plan.add(createZGPUUndefInitialization);
+  runPasses(Plan, Job.M);
+  generateMachineCode<ZGPUSimplePipeline>(Job, *TM);
 }
 
 //===----------------------------------------------------------------------===//
@@ -377,6 +453,28 @@ static void checkDataLayout(const DataLayout &DL) {
     jumpToRecoveryPoint("the module's data layout is big-endian; the GPU is little-endian");
 }
 
+namespace {
+/// A target machine, with the pass managers that are made for it.
+struct KeptTarget : Keepable {
+  std::unique_ptr<ZGPUTargetMachine> TM;
+  KeptWork Managers;
+};
+} // namespace
+
+/// All that shapes a target machine.
+static std::string describeTarget(const CompileJob &Job, const Target &T, StringRef Triple) {
+  const LlcOptions &Options = Job.Options;
+  std::string Text;
+  raw_string_ostream(Text) << &T << ' ' << Triple << ' ' << Options.TargetFeatures << ' '
+                           << Job.M.getDataLayoutStr() << ' ' << unsigned(Options.RelocationModel)
+                           << ' ' << unsigned(Options.OptLevel) << ' '
+                           << unsigned(Options.TargetOptionsFlag) << ' ' << Options.ChipID << ' '
+                           << getSwitchesState();
+  return Text;
+}
+
+static uint32_t compile(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &Overhead);
+
 uint32_t compile(CompileJob &Job) {
   OverheadTimer Overhead;
   Module &M = Job.M;
@@ -398,11 +496,34 @@ uint32_t compile(CompileJob &Job) {
     return report(Job, LlcNoTarget,
                   "veduri: error: there is no chip 0x" + Twine::utohexstr(Job.Options.ChipID) +
                       ".\n");
-  std::unique_ptr<ZGPUTargetMachine> TM = createTargetMachine(Job, *T, Triple);
-  if (!TM)
+
+  KeptWork *const Kept = GpuPassManager::isLasting() ? getKeptWork() : nullptr;
+  std::string Key = Kept ? describeTarget(Job, *T, Triple) : "";
+  std::unique_ptr<Keepable> Object = Kept ? Kept->take(Key) : nullptr;
+  if (!Object)
+    Object = std::make_unique<KeptTarget>();
+  auto &Target = static_cast<KeptTarget &>(*Object);
+  if (!Target.TM)
+    Target.TM = createTargetMachine(Job, *T, Triple);
+  if (!Target.TM)
     return report(Job, LlcNoTarget,
                   "veduri: error: could not find triple for target '" + Architecture + "'.\n");
-  TM->keepStatusIn(Job.Status);
+  uint32_t Result;
+  {
+    const KeptWorkScope Scope(Kept ? &Target.Managers : nullptr);
+    Result = compile(Job, *Target.TM, Overhead);
+  }
+  if (Kept) {
+    Target.TM->reset();
+    Kept->keep(std::move(Key), std::move(Object));
+  }
+  return Result;
+}
+
+static uint32_t compile(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &Overhead) {
+  Module &M = Job.M;
+  LLVMContext &Context = M.getContext();
+  TM.keepStatusIn(Job.Status);
   constexpr unsigned LastFileType = 1; // text, object
   if (Job.Options.OutputFileType > LastFileType && !Job.MachineCode)
     return report(Job, LlcFailedCheck,
@@ -411,7 +532,7 @@ uint32_t compile(CompileJob &Job) {
   setTargetTriple(Context, completeTriple(Job.Options.TargetTriple));
   if (!getTargetTriple(Context).isGPU())
     jumpToRecoveryPoint("theTriple.isZGPUArch()");
-  M.setDataLayout(TM->createDataLayout());
+  M.setDataLayout(TM.createDataLayout());
   checkDataLayout(M.getDataLayout());
   if (!Job.Options.DisableVerify) {
     std::string Problem;
@@ -425,18 +546,18 @@ uint32_t compile(CompileJob &Job) {
     jumpToRecoveryPoint(("the shader can't run: " + Problem).c_str());
 
   eraseUnusedFunctions(M);
-  CompileOptions &Opts = TM->getCompileOptions();
-  fillCompileOptionsFromCommandLine(*TM, M, Job.Options.ChipID);
-  TM->checkChipID(Job.Options.ChipID);
+  CompileOptions &Opts = TM.getCompileOptions();
+  fillCompileOptionsFromCommandLine(TM, M, Job.Options.ChipID);
+  TM.checkChipID(Job.Options.ChipID);
   ContextSlotScope OptionsSlot(Context, ContextSlot::CompileOptions, &Opts);
   ContextSlotScope SwitchesSlot(Context, ContextSlot::PassSwitches, &Job.Disable);
   setupFullPipelineOptions(Job.Options, M, Opts, Job.Disable);
   if (isKernelModule(&M))
     reorderKernelsByIndex(M);
-  if (takesSimplePipeline(Job, *TM))
-    runSimplePipeline(Job, *TM, Overhead);
+  if (takesSimplePipeline(Job, TM))
+    runSimplePipeline(Job, &TM, Overhead);
   else
-    runFullPipeline(Job, *TM, Overhead);
+    runFullPipeline(Job, TM, Overhead);
   return reportResult(Job);
 }
 

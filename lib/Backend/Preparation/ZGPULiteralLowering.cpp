@@ -46,7 +46,8 @@ bool ZGPULiteralLowering::runOnModule(Module &M) {
   }
   if (Argument)
     m_targetMachine->LiteralLoweringArgument = Argument;
-  lowerModule(M);
+  // What it finds out about a module, it finds out anew for the next one.
+  ZGPULiteralLowering(m_targetMachine, Argument).lowerModule(M);
   return false;
 }
 

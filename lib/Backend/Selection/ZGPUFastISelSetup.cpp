@@ -113,7 +113,7 @@ void ZGPUFastISel::createPromotedGlobalSymbols() {
   if (!(ShaderKindFlags & (OpenCLModule | ForeignModule | OwnGraphics)))
     return;
   for (auto It = ZTM.promotedGlobals_begin(), End = ZTM.promotedGlobals_end(); It != End; ++It) {
-    const ZGPUTargetMachine::PromotedGlobal &P = It->second;
+    const auto &P = It->second;
     auto *G = dyn_cast<GlobalVariable>(P.global);
     assert(G && "only variables live in constant registers");
     ZGPUSymbolRegInfo Symbol;

@@ -23,9 +23,23 @@ ZGPUTargetMachine::ZGPUTargetMachine(const Target &T, const Triple &TT, StringRe
       Subtarget(*this), ObjectFile(std::make_unique<TargetLoweringObjectFileELF>()),
       Is64Bit(zgpu::TargetTriple(TT.str()).is64Bit()) {
   initAsmInfo();
+  GivenOptions = this->Options;
 }
 
 ZGPUTargetMachine::~ZGPUTargetMachine() = default;
+
+void ZGPUTargetMachine::reset() {
+  static_cast<ModuleFacts &>(*this) = ModuleFacts();
+  static_cast<ModuleRecords &>(*this) = ModuleRecords();
+  Opts = CompileOptions();
+  Options = GivenOptions;
+  MMI = nullptr;
+  LIS = nullptr;
+  WSizeModePerFiberMode = Wavesize_Unknown;
+  OwnStatus = NoFailure;
+  Status = &OwnStatus;
+  Subtarget.reset();
+}
 
 const ZGPUSubtarget *ZGPUTargetMachine::getSubtargetImpl(const Function &) const {
   return &Subtarget;
@@ -39,9 +53,7 @@ TargetPassConfig *ZGPUTargetMachine::createPassConfig(legacy::PassManagerBase &P
   return new TargetPassConfig(*this, PM);
 }
 
-TargetLoweringObjectFile *ZGPUTargetMachine::getObjFileLowering() const {
-  return ObjectFile.get();
-}
+TargetLoweringObjectFile *ZGPUTargetMachine::getObjFileLowering() const { return ObjectFile.get(); }
 
 //===----------------------------------------------------------------------===//
 // .mir files

@@ -1,9 +1,9 @@
 //===- ZGPUTargetMachine.h - One module on its way to the GPU -------------===//
 //
-// Every compile has a target machine of its own. Besides what LLVM asks it for, it
-// holds the compile's options and the records by which the passes of the back end
-// hand on what they find out: about functions, symbols, arguments, constants,
-// memory, the preamble and the hardware's modes.
+// Every compile has a target machine for itself, which may be that of the compile before
+// it, reset. Besides what LLVM asks it for, it holds the compile's options and the records
+// by which the passes of the back end hand on what they find out: about functions, symbols,
+// arguments, constants, memory, the preamble and the hardware's modes.
 //
 // A question about something that nobody has recorded is answered with 0, false or
 // Unset, and records nothing.
@@ -19,6 +19,7 @@
 #include "Backend/Target/Description/ZGPUSubtarget.h"
 #include "Backend/Target/FunctionAttrRecord.h"
 #include "Backend/Target/ModuleFacts.h"
+#include "Backend/Target/ModuleRecords.h"
 #include "Backend/Target/WaveSizeStats.h"
 #include "Backend/Target/ZGPUKernelArgInfo.h"
 #include "Backend/Target/ZGPUSymbolRegInfo.h"
@@ -68,7 +69,7 @@ struct RegisterUsageRecord {
 
   struct ClassUsage {
     unsigned HintedAgg = 0, HintedInput = 0, HintedOutput = 0; ///< virtual registers by hint
-    unsigned maxRead = 0;    ///< read by one instruction
+    unsigned maxRead = 0;                                      ///< read by one instruction
     unsigned maxLiveOut = 0; ///< defined in a block and read in another
     unsigned weight = 0;
     unsigned extra = 0; ///< pressure that the caller knows of
@@ -76,8 +77,16 @@ struct RegisterUsageRecord {
   std::array<ClassUsage, NumClasses> Classes;
 };
 
-class ZGPUTargetMachine final : public llvm::LLVMTargetMachine, public ModuleFacts {
+class ZGPUTargetMachine final : public llvm::LLVMTargetMachine,
+                                public ModuleFacts,
+                                private ModuleRecords {
 public:
+  using ModuleRecords::Dimensions;
+  using ModuleRecords::NumSamplerSlots;
+  using ModuleRecords::PromotedGlobals;
+  using ModuleRecords::SymbolRegs;
+  using ModuleRecords::SymbolRegsByVReg;
+
   /// The data layout is Options.MCOptions.ABIName, or a 32-bit default when that is empty.
   ZGPUTargetMachine(const llvm::Target &T, const llvm::Triple &TT, llvm::StringRef CPU,
                     llvm::StringRef Features, const llvm::TargetOptions &Options,
@@ -85,6 +94,8 @@ public:
                     llvm::Optional<llvm::CodeModel::Model> CM, llvm::CodeGenOpt::Level Level,
                     bool JIT);
   ~ZGPUTargetMachine() override;
+  /// Forgets the last module. That leaves a machine as it was made, for a small part of the work.
+  void reset();
 
   const ZGPUSubtarget *getSubtargetImpl(const llvm::Function &) const override;
   const ZGPUSubtarget &getSubtarget() const { return Subtarget; }
@@ -147,7 +158,6 @@ public:
 
   unsigned getLocalMemSize(llvm::StringRef Name) const;
   void addLocalMemSize(llvm::StringRef Name, unsigned Bytes);
-  using Dimensions = std::array<unsigned, 3>;
   Dimensions getWorkGroupSize(const llvm::Function &F) const;
   void setWorkGroupSize(const llvm::Function &F, unsigned X, unsigned Y, unsigned Z);
   Dimensions getWorkGroupSizeHint(const llvm::Function &F) const;
@@ -189,10 +199,8 @@ public:
   bool getSymbolRegByVReg(llvm::Register VReg, ZGPUSymbolRegInfo &Out) const;
   bool getSymbolRegByValue(const llvm::Value *V, ZGPUSymbolRegInfo &Out) const;
   void removeSymbolReg(llvm::Register VReg);
-  using SymbolRegs = llvm::SmallVector<ZGPUSymbolRegInfo, 32>;
   SymbolRegs::const_iterator symbolRegs_begin() const { return SymbolRecords.begin(); }
   SymbolRegs::const_iterator symbolRegs_end() const { return SymbolRecords.end(); }
-  using SymbolRegsByVReg = llvm::DenseMap<unsigned, ZGPUSymbolRegInfo>;
   SymbolRegsByVReg::const_iterator symbolRegsByVReg_begin() const { return SymbolsByVReg.begin(); }
   SymbolRegsByVReg::const_iterator symbolRegsByVReg_end() const { return SymbolsByVReg.end(); }
   void clearSymbolRegsByVReg() { SymbolsByVReg.clear(); }
@@ -226,8 +234,8 @@ public:
   /// In constant components.
   unsigned computeConstRegBudget(const llvm::Module &M);
   /// Lays out the arguments of all kernels behind the constant globals. Returns how many components
-  /// are left over. FirstOut: start of the addresses; BaseOut: start of the arguments; UsedOut: their
-  /// end. EstimateOnly only adds up the constant buffers that could move into registers.
+  /// are left over. FirstOut: start of the addresses; BaseOut: start of the arguments; UsedOut:
+  /// their end. EstimateOnly only adds up the constant buffers that could move into registers.
   int planKernelArgConstants(const llvm::Module &M, unsigned &FirstOut, unsigned &BaseOut,
                              unsigned &UsedOut, std::vector<KernelArgConstInfo> *Placements,
                              bool EstimateOnly);
@@ -270,13 +278,6 @@ public:
   void setLocalAddrAllocDone() { LocalAddrAllocDone = true; }
   static unsigned getGlobalValueSize(const llvm::GlobalValue &GV);
 
-  /// A global whose contents, or whose address, literal lowering has put into constant registers.
-  struct PromotedGlobal {
-    const llvm::GlobalValue *global;
-    uint64_t location; ///< bit 32: the address
-    uint64_t layout;
-  };
-  using PromotedGlobals = llvm::MapVector<const llvm::GlobalValue *, PromotedGlobal>;
   void addPromotedGlobal(const llvm::GlobalValue &GV, uint64_t Location, uint64_t Layout);
   bool isPromotedGlobal(const llvm::GlobalValue *GV) const;
   bool isPromotedGlobalByUses(const llvm::GlobalValue *GV) const;
@@ -288,7 +289,6 @@ public:
   PromotedGlobals::const_iterator promotedGlobals_end() const { return Promoted.end(); }
 
   /// Sampler literals: each function has 16 slots, Unset while free.
-  static constexpr unsigned NumSamplerSlots = 16;
   void initSamplerLiterals(const llvm::Function &F);
   void addSamplerLiteral(const llvm::Function &F, unsigned Slot, uint32_t Value);
   uint32_t getSamplerLiteralSlot(const llvm::Function &F, uint32_t Value) const;
@@ -382,83 +382,18 @@ private:
   void decideWaveSizeByCost(const WaveRuleInput &In);
   void decideWaveSizeByScalarCost(const WaveRuleInput &In, const WaveSizeStats &Stats);
 
-  template <typename MapT, typename KeyT>
-  static uint32_t lookUp(const MapT &Map, const KeyT &Key) {
+  template <typename MapT, typename KeyT> static uint32_t lookUp(const MapT &Map, const KeyT &Key) {
     auto It = Map.find(Key);
     return It == Map.end() ? Unset : It->second;
   }
 
-  /// Where a family of argument records has those of one function.
-  struct ArgRange {
-    unsigned First, Count;
-  };
-
   CompileOptions Opts;
+  llvm::TargetOptions GivenOptions;
   ZGPUSubtarget Subtarget;
   std::unique_ptr<llvm::TargetLoweringObjectFile> ObjectFile;
   bool Is64Bit;
   unsigned OwnStatus = NoFailure;
   unsigned *Status = &OwnStatus;
-
-  std::map<std::string, FunctionAttrRecord, std::less<>> FunctionRecords;
-  std::vector<llvm::Function *> CallGraphOrder;
-  std::map<const llvm::Function *, unsigned> StackSizes;
-  int ModuleStackSize = 0;
-  std::map<std::string, unsigned, std::less<>> LocalMemSizes;
-  std::map<const llvm::Function *, Dimensions> WorkGroupSizes, WorkGroupSizeHints;
-  std::map<const llvm::Function *, unsigned> VecTypeHints;
-  std::map<const llvm::Function *, bool> LargeLocalMemory;
-  uint64_t BuiltinUseBits = 0;
-  bool PerFiberModeApplied = false;
-  bool ALUDominated = false;
-
-  SymbolRegsByVReg SymbolsByVReg; ///< copies, as they were when their register was added
-  llvm::DenseMap<const llvm::Value *, unsigned> SymbolsByValue; ///< places in SymbolRecords
-  SymbolRegs SymbolRecords;
-  unsigned SymbolCount = 0;
-
-  std::map<const llvm::Function *, ArgRange> KernelArgRanges, YieldArgRanges;
-  std::vector<ZGPUKernelArgInfo> KernelArgs, YieldArgs;
-  std::map<unsigned, KernelArgConstInfo> ArgConstants;
-  std::map<const llvm::Argument *, uint32_t> SubgroupConstLoadArgs;
-  llvm::SmallPtrSet<const llvm::Function *, 4> ExtendedConstKernels;
-
-  static constexpr uint32_t NoConstReg = 0x1FFFFFFF; ///< the number before the first one
-  ConstSlotCursor SlotCursor;
-  uint32_t MaxConstRegUsed = NoConstReg;
-  unsigned ConstRegLimit = 0;
-  bool ConstLimitDisabled = true;
-  int ConstSlotEnd = -1;
-  unsigned ConstRegCount = 0;
-  bool ConstRegsAllocated = false;
-  std::map<int64_t, uint32_t> IntLiterals, FPLiterals;
-  uint32_t ConstSlotID = Unset;
-
-  llvm::DenseMap<const llvm::GlobalValue *, uint32_t> GlobalLMAddresses;
-  bool LocalAddrAllocDone = false;
-  PromotedGlobals Promoted;
-  std::map<const llvm::Function *, std::array<uint32_t, NumSamplerSlots>> SamplerLiterals;
-  int HighestSamplerSlot = -1;
-  std::map<const llvm::MachineFunction *, ZGPULMSpiller *> LMSpillers;
-  std::map<std::string, const llvm::MachineBasicBlock *, std::less<>> FunctionValues;
-
-  std::map<const llvm::MachineFunction *, llvm::MachineBasicBlock *> PreambleEnds;
-  bool HasPreamble = false;
-  bool PreambleRequested = false;
-
-  std::map<uint64_t, unsigned> TTURegisters;
-  bool TTUFromInlineAsm = false;
-  bool AtomicScopeFlag = false;
-  unsigned SectionEntryCount = 0;
-
-  unsigned RegFileMode = RegFile_NotDecided;
-  /// What decideRegFileModeForFunction said about the first function. It holds for all.
-  std::optional<bool> SinglePoolVerdict;
-  unsigned WaveMode = Wavesize_Unknown;
-  Dimensions CurrentWorkGroup = {};
-  llvm::MapVector<const llvm::MachineFunction *, WaveSizeStats> FunctionWaveStats;
-  std::map<const llvm::MachineBasicBlock *, WaveSizeStats> BlockWaveStats;
-  std::map<const llvm::MachineLoop *, WaveSizeStats> LoopWaveStats;
 };
 
 /// The target machine that compiles MF. Passes record in it what they find out.
@@ -488,7 +423,8 @@ unsigned getBlockInstrCount(const llvm::MachineBasicBlock &MBB);
 /// The calls that begin and end the preamble of F, both null when it has none.
 std::pair<llvm::CallInst *, llvm::CallInst *> findPreambleBeginEnd(llvm::Function &F);
 /// The blocks of F between the calls that begin and end the fake preamble.
-void collectFakePreambleBlocks(llvm::Function &F, llvm::SmallVectorImpl<llvm::BasicBlock *> &Blocks);
+void collectFakePreambleBlocks(llvm::Function &F,
+                               llvm::SmallVectorImpl<llvm::BasicBlock *> &Blocks);
 bool hasEndInstruction(const llvm::MachineBasicBlock &MBB);
 
 /// Bytes per component of a load's or store's memory type.

@@ -179,6 +179,15 @@ public:
                       const RegClass *DstRC, unsigned DstSubReg, const RegClass *NewRC,
                       llvm::LiveIntervals &LIS) const override;
 
+  void reset() const {
+    // New maps have their entries in another order than those that were only cleared.
+    RegMapping = decltype(RegMapping)();
+    FunctionReservedRegs = decltype(FunctionReservedRegs)();
+    NumReturnElements = decltype(NumReturnElements)();
+    SpillForScavenging = false;
+    ScavengingSlot = -1;
+  }
+
 private:
   const ZGPUInstrInfo &TII;
 

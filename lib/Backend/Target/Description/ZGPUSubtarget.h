@@ -32,6 +32,14 @@ public:
   const ZGPUFrameLowering *getFrameLowering() const override { return &FrameLowering; }
   const ZGPUTargetLowering *getTargetLowering() const override { return &Lowering; }
 
+  /// Forgets what passes have noted about a module.
+  void reset() const {
+    InstrInfo.setShaderLangCode(0);
+    InstrInfo.getRegisterInfo().reset();
+    Lowering.ZGPULoweringFuncArgsCount = 0;
+    Lowering.SelectionFailure = nullptr;
+  }
+
 private:
   ZGPUInstrInfo InstrInfo;
   ZGPUFrameLowering FrameLowering;

@@ -13,9 +13,10 @@
 // 3. its fibers exchange no values: a copy would exchange them between fewer,
 // 4. it has no loops inside. Those come first, and may have gone by then.
 //
-// A loop that is longer becomes a loop of a few copies when it asks memory in each round, and the
-// rounds don't need each other's answers for that: they wait once for all copies. When the rounds
-// can't be counted, a second loop runs those that are left over.
+// A loop that is longer becomes a loop of a few copies when it asks memory in each round, or
+// computes several elementary functions, and the rounds don't need each other's answers for that:
+// they wait once for all copies. When the rounds can't be counted, a second loop runs those that
+// are left over.
 //
 //===----------------------------------------------------------------------===//
 
@@ -122,6 +123,20 @@ static bool waitsForMemory(const Instruction &I) {
                   Load->getPointerAddressSpace() == AddressSpace::Constant);
 }
 
+/// Takes the time of an elementary function.
+static bool waitsForFunction(const Instruction &I) {
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_rsq:
+  case Intrinsic::zgpu_rcp:
+  case Intrinsic::sqrt:
+  case Intrinsic::exp2:
+  case Intrinsic::log2:
+    return true;
+  default:
+    return I.getOpcode() == Instruction::FDiv;
+  }
+}
+
 /// Accesses to other buffers pass a store.
 static bool mayPass(const Instruction &Access, const Instruction &Store) {
   constexpr unsigned Slot = 2;
@@ -175,7 +190,7 @@ unsigned UnrollLoops::countCopies(const Loop &L) const {
       hasUnrollTransformation(&L) == TM_Disable)
     return 0;
   unsigned Size = 0;
-  SmallVector<const Instruction *, 8> Accesses, Stores;
+  SmallVector<const Instruction *, 8> Accesses, Functions, Stores;
   for (const BasicBlock *BB : L.blocks())
     for (const Instruction &I : *BB) {
       Size += getSize(I) && !isa<ExtractElementInst, InsertElementInst>(I);
@@ -186,15 +201,21 @@ unsigned UnrollLoops::countCopies(const Loop &L) const {
         Stores.push_back(&I);
       if (waitsForMemory(I))
         Accesses.push_back(&I);
+      if (waitsForFunction(I))
+        Functions.push_back(&I);
     }
+  // Elementary functions take less time: two rounds fill it.
+  const bool WaitsForFunctions = Accesses.empty() && Functions.size() > 1;
+  if (WaitsForFunctions)
+    Accesses = std::move(Functions);
   if (Accesses.empty() || Accesses.size() > MostAccesses / 2 || isChained(L, Accesses) ||
       any_of(Stores, [&](const Instruction *Store) {
         return any_of(Accesses,
                       [&](const Instruction *Access) { return !mayPass(*Access, *Store); });
       }))
     return 0;
-  unsigned Copies =
-      std::min({MostCopies, MostInParts / Size, MostAccesses / unsigned(Accesses.size())});
+  unsigned Copies = std::min({WaitsForFunctions ? 2 : MostCopies, MostInParts / Size,
+                              MostAccesses / unsigned(Accesses.size())});
   const unsigned Rounds = SE->getSmallConstantTripCount(&L);
   if (!Rounds)
     return hasUniformRounds(L) ? PowerOf2Floor(std::min(MostCopiesOfUnknown, Copies)) : 0;

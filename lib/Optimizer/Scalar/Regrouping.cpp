@@ -82,10 +82,12 @@ private:
   Readiness getReadiness(const Value *V) const;
   void noteReadiness(const Instruction &I);
   void describe(Part &P, const Instruction &Root) const;
+  bool isAlone(const Instruction &Root, size_t NumParts) const;
   Value *regroup(Instruction &Root);
   Value *takeOutFactor(Instruction &Root);
   Value *note(Value *V);
   Value *emit(ArrayRef<Part> Parts, Instruction &Root, FastMathFlags Flags);
+  Value *emitHalves(ArrayRef<Part> Parts, Instruction &Root, FastMathFlags Flags);
 
   const bool LeavesLoops; ///< somebody moves what a loop doesn't change
   DenseMap<const Value *, Readiness> Known;
@@ -256,6 +258,30 @@ Value *ScalarVectorReassociate::emit(ArrayRef<Part> Parts, Instruction &Root, Fa
   return Result;
 }
 
+/// Is a long sum the only one in its block? Then each addition waits for the one before.
+bool ScalarVectorReassociate::isAlone(const Instruction &Root, size_t NumParts) const {
+  constexpr size_t FewestParts = 8;
+  if (LeavesLoops || !isSum(Root) || NumParts < FewestParts)
+    return false;
+  const auto NumSums = count_if(make_range(Root.getParent()->begin(), Root.getIterator()),
+                                [](const Instruction &I) { return isSum(I); });
+  return size_t(NumSums) < 2 * NumParts;
+}
+
+/// Two sums that run side by side. Later passes would make a single one of them again, if they
+/// could.
+Value *ScalarVectorReassociate::emitHalves(ArrayRef<Part> Parts, Instruction &Root,
+                                           FastMathFlags Flags) {
+  SmallVector<Part, 8> Halves[2];
+  for (const auto &P : enumerate(Parts))
+    Halves[P.index() % 2].push_back(P.value());
+  Value *First = emit(Halves[0], Root, Flags), *Second = emit(Halves[1], Root, Flags);
+  IRBuilder<> B(&Root);
+  Flags.setAllowReassoc(false);
+  B.setFastMathFlags(Flags);
+  return note(B.CreateFAdd(First, Second));
+}
+
 /// What takes Root's place; null when its order is the best one.
 Value *ScalarVectorReassociate::regroup(Instruction &Root) {
   FastMathFlags Flags;
@@ -271,7 +297,7 @@ Value *ScalarVectorReassociate::regroup(Instruction &Root) {
   auto GetKey = [](const Part &P) { return std::make_pair(P.IsVarying, P.Wait); };
   auto IsEarlier = [&](const Part &A, const Part &B) { return GetKey(A) < GetKey(B); };
   if (is_sorted(Parts, IsEarlier))
-    return nullptr;
+    return isAlone(Root, Parts.size()) ? emitHalves(Parts, Root, Flags) : nullptr;
   stable_sort(Parts, IsEarlier);
   // The sum begins with what is no product: then all products are a part of an addition.
   auto First = find_if(Parts, [&](const Part &P) {
@@ -279,7 +305,7 @@ Value *ScalarVectorReassociate::regroup(Instruction &Root) {
   });
   if (First != Parts.end() && !IsEarlier(Parts[0], *First))
     std::rotate(Parts.begin(), First, First + 1);
-  return emit(Parts, Root, Flags);
+  return isAlone(Root, Parts.size()) ? emitHalves(Parts, Root, Flags) : emit(Parts, Root, Flags);
 }
 
 /// Is a product read by one product at most? Sums take it into themselves.

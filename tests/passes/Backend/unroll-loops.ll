@@ -125,3 +125,25 @@ end:
   ret <4 x float> %s
 }
 declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
+
+; Elementary functions of two rounds run side by side.
+; CHECK-LABEL: define {{.*}}@functions
+; CHECK-COUNT-4: fdiv
+; CHECK-NOT: fdiv
+; CHECK: ret
+define float @functions(float %x) {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %loop ]
+  %sum = phi float [ 0.0, %entry ], [ %more, %loop ]
+  %f = sitofp i32 %i to float
+  %a = fdiv float %x, %f
+  %b = fdiv float %f, %a
+  %more = fadd float %sum, %b
+  %next = add nuw nsw i32 %i, 1
+  %again = icmp ult i32 %next, 64
+  br i1 %again, label %loop, label %end
+end:
+  ret float %more
+}

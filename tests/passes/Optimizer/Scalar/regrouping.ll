@@ -71,3 +71,28 @@ define void @sharedFactor(float %a, float %b, float %c, float %s, float* %out) {
   store volatile float %h, float* %out
   ret void
 }
+
+; A long sum that is alone becomes two, which don't wait for each other. That comes last, so that no pass
+; joins them again.
+; RUN: zgpu-run -optimise %s | FileCheck %s --check-prefix=HALVES
+; HALVES-LABEL: @alone(
+; HALVES: fadd nnan ninf nsz arcp contract afn float
+; HALVES-NEXT: ret
+define float @alone(<4 x float> %a, <4 x float> %b) {
+  %a0 = extractelement <4 x float> %a, i32 0
+  %a1 = extractelement <4 x float> %a, i32 1
+  %a2 = extractelement <4 x float> %a, i32 2
+  %a3 = extractelement <4 x float> %a, i32 3
+  %b0 = extractelement <4 x float> %b, i32 0
+  %b1 = extractelement <4 x float> %b, i32 1
+  %b2 = extractelement <4 x float> %b, i32 2
+  %b3 = extractelement <4 x float> %b, i32 3
+  %s1 = fadd fast float %a0, %a1
+  %s2 = fadd fast float %s1, %a2
+  %s3 = fadd fast float %s2, %a3
+  %s4 = fadd fast float %s3, %b0
+  %s5 = fadd fast float %s4, %b1
+  %s6 = fadd fast float %s5, %b2
+  %s7 = fadd fast float %s6, %b3
+  ret float %s7
+}

@@ -86,6 +86,7 @@ static uint32_t compileRayPipeline(CompileData &Data) {
 
 /// Hands over what a step has left in Data.
 static uint32_t exportObjects(CompileData &Data, CompilerContext &Graphics) {
+  const TimeRegion Timing(zgpu::getPassTimer("ZCC shader export"));
   if (Data.ProgramBinaryResult)
     if (const uint32_t Code = exportProgramObjects(Data); Result::failed(Code))
       return Code;
@@ -103,7 +104,11 @@ static uint32_t runObjectStep(CompileData &Data, uint32_t (*Step)(CompileData &)
     return Result::NoGraphicsSupport;
   if (const uint32_t Code = Graphics->attachCompile(&Data); Result::failed(Code))
     return Code;
-  uint32_t Code = Step(Data);
+  uint32_t Code;
+  {
+    const TimeRegion Timing(zgpu::getPassTimer("ZCC initial codegen"));
+    Code = Step(Data);
+  }
   if (!Result::failed(Code))
     Code |= exportObjects(Data, *Graphics);
   if (Result::failed(Code))
@@ -164,6 +169,7 @@ uint32_t zcc::parseStage(CompileData &Data) {
 //===----------------------------------------------------------------------===//
 
 static uint32_t detachGraphics(CompileData &Data) {
+  const TimeRegion Timing(zgpu::getPassTimer("ZCC cleanup"));
   if (!Data.compilerContext)
     return Result::Success;
   return Data.ClientID == RequestKind::ZGLCCompile

@@ -15,7 +15,7 @@ static bool isImplicitUniformBlock(const SymbolType &Type, unsigned Identifier) 
 
 Symbol::Symbol(const SymbolType &Type, unsigned Identifier)
     : type(Type), symbolID(Identifier), qualifier(Type.qualifier), formatCode(Type.format) {
-  assert(type.precision != EvpqUndefined);
+  assert(type.precision != EvpqUndefined && "a symbol without a precision");
   if (type.isArray() && !isImplicitUniformBlock(type, Identifier))
     flags |= SymbolFlag::isArray;
   if (type.blockLayout == BlockLayout::Shared || type.blockLayout == BlockLayout::Std140)
@@ -50,10 +50,10 @@ int32_t Symbol::getMaxAccessedIndex() const {
 
 bool Symbol::isInAssignedBlock() const {
   if (m_container) {
-    assert(m_container->has(SymbolFlag::isRootUniform));
+    assert(m_container->has(SymbolFlag::isRootUniform) && "the symbol lies in no uniform");
     return m_container->has(SymbolFlag::isActive) || m_container->location != NoLocation;
   }
-  assert(m_containingUBO != nullptr);
+  assert(m_containingUBO != nullptr && "the symbol lies in no uniform block");
   return m_containingUBO->has(SymbolFlag::isActive) || m_containingUBO->binding != ~0u;
 }
 

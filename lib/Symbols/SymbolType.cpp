@@ -27,14 +27,15 @@ SymbolType::SymbolType(unsigned Dimension, unsigned Precision, bool IsArray, uns
       blockLayout(Block) {
   assert(precision != EvpqUndefined || dimension == ST_STRUCT);
   if (!IsArray) {
-    assert(arrayDimensions == nullptr);
+    assert(arrayDimensions == nullptr && "the type is an array already");
     return;
   }
   if (!arrayDimensions) {
     setArraySize(ArraySize);
     return;
   }
-  assert(!arrayDimensions->empty() && arrayDimensions->at(0) == (unsigned)arraySize);
+  assert(!arrayDimensions->empty() && arrayDimensions->at(0) == (unsigned)arraySize &&
+         "an array has two sizes");
 }
 
 void SymbolType::setArraySize(uint32_t Size) {
@@ -129,7 +130,7 @@ uint32_t SymbolType::getBaseAlignment() const {
 uint32_t SymbolType::getArrayStride() const {
   if (!arrayDimensions)
     return 0;
-  assert(arrayDimensions->at(0) == arraySize);
+  assert(arrayDimensions->at(0) == arraySize && "an array has two sizes");
   if (arraySize != 0)
     return getSize() / arraySize;
   return getSize(); // the size of one element

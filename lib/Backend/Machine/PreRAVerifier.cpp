@@ -98,7 +98,8 @@ private:
     if (Checks & OperandCounts) {
       const MCInstrDesc *MCID = &MI.getDesc();
       if (MCID->isVariadic()) // the description counts the operands that are always there
-        assert(MI.getNumExplicitOperands() >= MCID->getNumOperands());
+        assert(MI.getNumExplicitOperands() >= MCID->getNumOperands() &&
+               "an instruction lacks operands");
       else
         assert(MI.getNumExplicitOperands() == MCID->getNumOperands());
     }

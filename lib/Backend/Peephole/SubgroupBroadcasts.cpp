@@ -64,7 +64,8 @@ void MIROptimizer::lowerSubgroupArithmeticWithBroadcast(const SubgroupArithmetic
   MachineBasicBlock &Block = *S.MI.getParent();
   if (!Exit)
     Exit = splitMachineBlockAt(Block, std::next(S.MI.getIterator()));
-  assert(Block.isSuccessor(Exit) && (!Entry || Entry->isSuccessor(&Block)));
+  assert(Block.isSuccessor(Exit) && (!Entry || Entry->isSuccessor(&Block)) &&
+         "the loop has another shape");
   MachineBasicBlock *Header = MF.CreateMachineBasicBlock(Block.getBasicBlock());
   MachineBasicBlock *Body = MF.CreateMachineBasicBlock(Block.getBasicBlock());
   MF.insert(std::next(Block.getIterator()), Header);

@@ -49,7 +49,8 @@ Operand *generateBitfieldExtract(CodeGenHelper &Builder, Operand *V, Operand *Of
 
 Operand *generateBitfieldInsert(CodeGenHelper &Builder, Operand *Base, Operand *Insert,
                                 Operand *Offset, Operand *Bits) {
-  assert(Base->isInt() == Insert->isInt() || Base->isUint() == Insert->isUint());
+  assert((Base->isInt() == Insert->isInt() || Base->isUint() == Insert->isUint()) &&
+         "bits are inserted into a value of another type");
   LLVMOperand Inserts = Builder.getOperandValue(Insert);
   bool Is64Bit = Base->getWidth() == E_WIDTH_DOUBLE;
   Type *Ty = Is64Bit ? Builder.mInt64Ty : Builder.mInt32Ty;

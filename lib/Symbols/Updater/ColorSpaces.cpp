@@ -56,7 +56,7 @@ void applyColorSpaceConversion(ModuleUpdaterHelper &Updater, CallInst &Sample,
     return;
   assert(Encoding < 3 && "cst encoding enum is not valid");
   assert(Depth < 3 && "cst bit depth is not supported");
-  assert(Model < Last);
+  assert(Model < Last && "unknown colour space");
   auto [Luma, Chroma] = getRanges(BitsOfDepth[Depth], Encoding);
 
   SmallVector<Use *, 8> Uses;

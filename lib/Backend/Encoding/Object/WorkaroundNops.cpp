@@ -101,7 +101,8 @@ void ZGPUMachineObjWriter::invalidateInstructionCache() {
   constexpr int64_t InvalidatesCache = 1 << 2;
   if (!TM.HasErrata70InlineAsm)
     return;
-  assert(getTargetFeatures().getWorkarounds().InsertICINV());
+  assert(getTargetFeatures().getWorkarounds().InsertICINV() &&
+         "only chips with this fault need the nops");
   const unsigned NumWords = Encoder.getNumLabelledWords();
   if (NumWords > CacheWords)
     return;

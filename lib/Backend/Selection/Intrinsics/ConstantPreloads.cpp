@@ -98,7 +98,8 @@ static const GlobalVariable &getPreloadGlobal(const CallInst &Call, unsigned Len
   assert(GV && "Missing GV in meta-data from literal lowering");
   auto *initializer =
       GV->hasInitializer() ? dyn_cast<ConstantDataSequential>(GV->getInitializer()) : nullptr;
-  assert(initializer && initializer->getNumElements() > NumCompToCopyField);
+  assert(initializer && initializer->getNumElements() > NumCompToCopyField &&
+         "the record of the copy is too short");
   const unsigned NumCompToCopy =
       initializer->getElementType()->isFloatTy()
           ? unsigned(initializer->getElementAsFloat(NumCompToCopyField))

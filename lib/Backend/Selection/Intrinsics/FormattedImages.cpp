@@ -25,7 +25,8 @@ static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
 static void checkSamples(BufferDescriptor Descriptor) {
   const bool isMSAA = Descriptor.has(BufferDescriptor::Multisampled);
-  assert(!isMSAA || getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_WRITEABLE_MSAA_TEXTURES));
+  assert((!isMSAA || getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_WRITEABLE_MSAA_TEXTURES)) &&
+         "this GPU can't write images with several samples");
 }
 
 //===----------------------------------------------------------------------===//
@@ -118,8 +119,7 @@ bool UAVImageRead(ZGPUFastISel &S, const CallInst &Call) {
 
   constexpr unsigned NumLoaded = 4;
   const bool IsDirect = !IsHalf && NumChannels == NumLoaded;
-  const Register Result =
-      IsDirect ? Dst : S.createResultRegs(Full, NumLoaded, ZGPURI::RegMustVec);
+  const Register Result = IsDirect ? Dst : S.createResultRegs(Full, NumLoaded, ZGPURI::RegMustVec);
   if (IsDirect)
     S.setVectorRegHints(Dst, ZGPURI::RegMustVec, Count, 0);
   emitTexelLoad(S, Call, Descriptor,

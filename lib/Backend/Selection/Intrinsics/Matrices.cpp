@@ -84,12 +84,14 @@ bool ZGPUHandleWMM(ZGPUFastISel &S, const CallInst &Call) {
   Register Accumulator;
   if (IsAccu) {
     const Register Old = getValueGroup(S, AccuDst);
-    assert(ZGPURegisterInfo::isHalfPrecisionRegisterClass(S.getRegClass(Old)) == IsHalf);
+    assert(ZGPURegisterInfo::isHalfPrecisionRegisterClass(S.getRegClass(Old)) == IsHalf &&
+           "the old sum has another precision");
     Accumulator = Old;
   }
   const Register Matrix = getValueGroup(S, LMatrix);
   const TargetRegisterClass *Src1RC = S.getRegClass(Matrix);
-  assert((Src1RC == Half || Src1RC == Full) && !(IsHalf && Src1RC == Full));
+  assert((Src1RC == Half || Src1RC == Full) && !(IsHalf && Src1RC == Full) &&
+         "the matrix has another precision than its product");
 
   const bool HasHalfSource = Src1RC == Half;
   const unsigned Place = emitConstantPlace(S, Call.getArgOperand(0), HasHalfSource);

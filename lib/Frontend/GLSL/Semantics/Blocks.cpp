@@ -141,7 +141,8 @@ static constexpr const char *WrongMemberType =
 uint32_t ParseContext::computeStructAlignment(GlslType &Structure, BlockLayout Packing,
                                               MatrixLayout Layout) {
   const GlslType *structType = &Structure;
-  assert(structType->getBasicType() == BasicType::Structure && structType->structure);
+  assert(structType->getBasicType() == BasicType::Structure && structType->structure &&
+         "a block without members");
   uint32_t Alignment = 4;
   for (TypeListEntry &Member : *Structure.structure) {
     GlslType &Type = *Member.type;

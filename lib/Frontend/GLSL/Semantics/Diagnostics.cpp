@@ -148,7 +148,8 @@ uint32_t ParseContext::getDefaultIntPrecision() const {
 
 uint32_t ParseContext::getDefaultOpaquePrecision(unsigned Type) const {
   auto i = opaquePrecisions.find(Type);
-  assert(i != opaquePrecisions.end() && i->second.size() > 0);
+  assert(i != opaquePrecisions.end() && i->second.size() > 0 &&
+         "this type has no default precision");
   return i->second.back();
 }
 

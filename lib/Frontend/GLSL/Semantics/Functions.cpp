@@ -143,7 +143,7 @@ AggregateNode *ParseContext::finishFunctionDefinition(FunctionSymbol *Function,
   symbolTable.popLevel();
 
   AggregateNode *funcNode = treeBuilder.appendToAggregate(Parameters, Body, 0);
-  assert(funcNode != nullptr);
+  assert(funcNode != nullptr && "a function without a node in the tree");
   funcNode->setOperator(EOpFunction);
   funcNode->setLine(Location);
   funcNode->setName(Function->getMangledName());

@@ -18,7 +18,7 @@ namespace zcc {
 
 VariableSymbol *VariableSymbol::clone() const {
   const VariableSymbol &copyOf = *this;
-  assert(copyOf.arrayInformationType == nullptr);
+  assert(copyOf.arrayInformationType == nullptr && "the array's type was set before");
   auto *Copy = new VariableSymbol(copyOf);
   if (constArray) {
     unsigned Count = getObjectSize(type);

@@ -6,8 +6,16 @@
 //     SAM %7, %8                                FMULrr %7, 2.0
 //     FMULrr %5, 2.0
 //
-//   eliminateDeadDefChannels, where nobody reads %6 and %7
-//     %4, %5, %6, %7 = ULDIBAi 4      =>    %4, %5, $hw_null0, $hw_null1 = ULDIBAi 2
+//   coalesceGroupCopies, where %1 and %2 lie in a row, too
+//     %5:fullrc = FMOVrr %1                     SAM %1, %2
+//     %6:fullrc = FMOVrr %2               =>
+//     SAM %5, %6
+//
+//   coalesceRegPairMoves, where %1 would like to be %5, and %2 to be %6
+//     %1:fullrc = FADDrr %3, %4                 %5:fullrc = FADDrr %3, %4
+//     %2:fullrc = FMULrr %3, %4           =>    %6:fullrc = FMULrr %3, %4
+//     %5:fullrc = FMOVrr %1
+//     %6:fullrc = FMOVrr %2
 //
 //   dedupCombine
 //     COMBINEVEC4 %4, %5, %4, %6      =>    COMBINEVEC3 %4, %5, %6
@@ -15,7 +23,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/InstrQueries.h"
-#include "Backend/Peephole/Peephole.h"
+#include "Backend/Peephole/SourceSlots.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SetVector.h"
 
 using namespace llvm;
@@ -58,59 +67,153 @@ bool computeInRow(Peephole &P, MachineInstr &Move) {
   return true;
 }
 
-/// Does somebody choose a register by an index among those that begin with Reg, or with a copy?
-static bool isReadAtIndex(const Peephole &P, Register Reg) {
-  SmallSetVector<Register, 8> Copies;
-  Copies.insert(Reg);
-  for (unsigned I = 0; I != Copies.size(); ++I)
-    for (const MachineInstr &User : P.MRI.use_nodbg_instructions(Copies[I])) {
-      switch (User.getOpcode()) {
-      case ZGPU::FMOVra:
-      case ZGPU::HFMOVra:
-      case ZGPU::IMOVra:
-      case ZGPU::HIMOVra:
-        return true;
-      }
-      if ((User.isCopy() || ZGPUInstrInfo::isMovInstruction(User)) &&
-          User.getNumExplicitDefs() == 1 && User.getOperand(0).getReg().isVirtual())
-        Copies.insert(User.getOperand(0).getReg());
-    }
-  return false;
+//===----------------------------------------------------------------------===//
+// Copies of whole rows
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+struct Row {
+  Register First;
+  unsigned Count;
+  uint32_t Needs; ///< where it must begin: the upper part of the hint's word
+};
+
+} // namespace
+
+/// The registers that lie in a row with Reg, at least itself.
+static Row getRow(const Peephole &P, Register Reg) {
+  const auto [Type, Word] = ZGPURI::getRegAllocationHint(P.MF, Reg);
+  const ZGPURI::VecRegHint Place{Word};
+  if (!ZGPURI::isMustVecHint(Type) && Type != ZGPURI::RegMayVec)
+    return {Reg, 1, 0};
+  return {Reg - Place.VecHeadDistance(), Place.getNumRegs(), Word >> 16};
 }
 
-/// Textures and atomics know what is read when they are selected. Loads from buffers lose the end
-/// that nobody reads here. Those with a format always write all its components.
-bool eliminateDeadDefChannels(Peephole &P, MachineInstr &Load) {
-  if (!LDSTInstrInfo::isLDIB(Load) || ZGPUInstrInfo::isAtomicInstruction(Load) ||
-      LDSTInstrInfo::isTypedResourceStoreOrQuery(Load))
+/// Which rows can take the place of which others. Modules with matrices want fewer copies still.
+static bool mayBecome(const Peephole &P, unsigned To, unsigned From) {
+  using namespace ZGPURI;
+  if (P.MF.getFunction().getParent()->getNamedMetadata(ModuleName::HasCoopMat))
+    return (To == RegNone || To == RegMustVec || To == RegOpMustVec || To == RegMayVec ||
+            To == RegPref) &&
+           (From == RegNone || From == RegMustVec || From == RegIpMustVec || From == RegMayVec ||
+            From == RegPref);
+  return (To == RegMustVec || To == RegOpMustVec || To == RegMayVec) &&
+         (From == RegMustVec || From == RegIpMustVec || From == RegMayVec);
+}
+
+static bool isRowCopy(const MachineInstr &MI) {
+  return ZGPUInstrInfo::isVirtualGPRCopy(MI) && hasNoModifiers(MI);
+}
+
+/// Can Source be read where Copy's result is? An alias wants to lie where its partner does.
+static bool canReplaceMember(const Peephole &P, const MachineInstr &Copy, Register Source) {
+  const Register Member = Copy.getOperand(0).getReg();
+  if (!P.MRI.hasOneDef(Source) || P.getClass(Source) != P.getClass(Member))
     return false;
-  const Register First = Load.getOperand(0).getReg();
-  unsigned Count = 0, Used = 0;
-  for (const MachineOperand &Result : Load.defs()) {
-    const Register Reg = Result.getReg();
-    if (ZGPURegisterInfo::isNullRegister(Reg))
-      break;
-    if (!Reg.isVirtual() || Reg != First + Count || isReadAtIndex(P, Reg))
+  if (ZGPURI::hasRegAliasHint(P.MF, Member) &&
+      !(ZGPURI::hasRegAliasHint(P.MF, Source)
+            ? ZGPURI::getRegAliasHint(P.MF, Source) == ZGPURI::getRegAliasHint(P.MF, Member)
+            : P.hasOneReader(Source)))
+    return false;
+  return none_of(P.MRI.use_nodbg_instructions(Member), ZGPUInstrInfo::isMovRelativeDst) &&
+         !(P.TM.getRegAllocKind() == GlobalAllocator &&
+           any_of(P.MRI.use_nodbg_instructions(Source),
+                  [](const MachineInstr &User) { return User.isPHI(); }));
+}
+
+/// All registers of a row come from another one in the same order.
+bool coalesceGroupCopies(Peephole &P, MachineInstr &Copy) {
+  if (!isRowCopy(Copy))
+    return false;
+  const Register Result = Copy.getOperand(0).getReg(), Source = Copy.getOperand(1).getReg();
+  const unsigned To = P.getHint(Result), From = P.getHint(Source);
+  if (!mayBecome(P, To, From))
+    return false;
+  const Row New = getRow(P, Result), Old = getRow(P, Source);
+  const bool IsWish = isMovable(P, Result), BecomesRow = To != From && !IsWish;
+  const bool TakesPlace = BecomesRow && From != ZGPURI::RegIpMustVec;
+  if (New.Count > Old.Count || (BecomesRow && New.Count != Old.Count) ||
+      (New.Count == 1 && To != ZGPURI::RegNone && To != ZGPURI::RegPref) ||
+      (New.Needs != Old.Needs && !(TakesPlace && !Old.Needs)))
+    return false;
+  const unsigned Before = New.First == Result ? 0 : Result - New.First;
+  if (Source - Old.First < Before || (BecomesRow && Source - Old.First != Before))
+    return false;
+  const Register FirstSource = Source - Before;
+  if (FirstSource - Old.First + New.Count > Old.Count)
+    return false;
+
+  SmallVector<MachineInstr *, 4> Copies;
+  bool IsConstant = true;
+  for (unsigned I = 0; I != New.Count; ++I) {
+    MachineInstr *Member = P.getDefinition(New.First + I);
+    if (!Member || Member->getOpcode() != Copy.getOpcode() || !isRowCopy(*Member) ||
+        Member->getOperand(1).getReg() != FirstSource + I || P.getHint(FirstSource + I) != From ||
+        !canReplaceMember(P, *Member, FirstSource + I))
       return false;
-    ++Count;
-    if (!P.MRI.use_nodbg_empty(Reg))
-      Used = Count;
+    IsConstant &= bool(traceToConstReg(P, Member->getOperand(1)));
+    Copies.push_back(Member);
   }
-  if (!Used || Used == Count ||
-      Load.getOperand(ZGPUInstrInfo::getResTypeOperandIdx(Load)).getImm() != Count)
+  if (IsConstant)
     return false;
-  const auto [Type, Word] = ZGPURI::getRegAllocationHint(P.MF, First);
-  const ZGPURI::VecRegHint Row{Word};
-  if (Type != ZGPURI::RegMustVec || Row.VecHeadDistance() || Row.VecTailDistance() + 1 != Count)
-    return false;
-  ZGPURI::clearRegAllocationHintRange(P.MF, First, Count);
-  ZGPURI::setVectorRegHints(P.MF, First, ZGPURI::RegMustVec, Used);
-  for (unsigned I = Used; I != Count; ++I) {
-    P.MRI.markUsesInDebugValueAsUndef(First + I);
-    Load.getOperand(I).setReg(ZGPU::HW_NULL0 + I - Used);
-    Load.getOperand(I).setIsDead();
+
+  for (unsigned I = 0; I != New.Count; ++I) {
+    const Register Member = New.First + I, Kept = FirstSource + I;
+    const bool HasAlias = ZGPURI::hasRegAliasHint(P.MF, Kept);
+    const Register Alias = HasAlias ? ZGPURI::getRegAliasHint(P.MF, Kept)
+                           : ZGPURI::hasRegAliasHint(P.MF, Member)
+                               ? ZGPURI::getRegAliasHint(P.MF, Member)
+                               : Register();
+    if (TakesPlace)
+      ZGPURI::setRegAllocationHint(P.MF, Kept, To,
+                                   ZGPURI::getRegAllocationHint(P.MF, Member).second,
+                                   /*Force=*/true);
+    if (Alias && (TakesPlace || !HasAlias))
+      ZGPURI::addRegAllocationHint(P.MF, Kept, Alias);
+    P.erase(*Copies[I]);
+    P.MRI.replaceRegWith(Member, Kept);
+    P.MRI.clearKillFlags(Kept);
   }
-  ZGPUInstrInfo::setLengthOperand(Load, Used);
+  return true;
+}
+
+/// The value that Move puts into Result, which is the first or second register of a pair. It is
+/// computed in the same block and wants to lie there.
+static Register findPairSource(const Peephole &P, const MachineInstr *Move, Register Result,
+                               const MachineBasicBlock &MBB) {
+  if (!Move || (Move->getOpcode() != ZGPU::FMOVrr && Move->getOpcode() != ZGPU::IMOVrr) ||
+      !hasNoModifiers(*Move) || Move->getParent() != &MBB)
+    return {};
+  const Register Source = Move->getOperand(1).getReg();
+  const MachineInstr *Definition = P.getDefinition(Source);
+  if (!Definition || Definition->isPHI() || Definition->getParent() != &MBB ||
+      P.getClass(Source) != P.getClass(Result) ||
+      ZGPURI::getRegAllocationHint(P.MF, Source) !=
+          std::pair<unsigned, uint32_t>(ZGPURI::RegPref, Result) ||
+      any_of(P.MRI.use_nodbg_instructions(Result), ZGPUInstrInfo::isLoadStoreInstruction))
+    return {};
+  return Source;
+}
+
+bool coalesceRegPairMoves(Peephole &P, MachineInstr &Move) {
+  if (Move.getOpcode() != ZGPU::FMOVrr && Move.getOpcode() != ZGPU::IMOVrr)
+    return false;
+  const Register First = Move.getOperand(0).getReg();
+  if (!First.isVirtual() ||
+      ZGPURI::getRegAllocationHint(P.MF, First) !=
+          std::pair<unsigned, uint32_t>(ZGPURI::RegMustVec, ZGPURI::VecRegHint::get(0, 2)))
+    return false;
+  MachineInstr *Moves[] = {P.getDefinition(First), P.getDefinition(First + 1)};
+  const Register Sources[] = {findPairSource(P, Moves[0], First, *Move.getParent()),
+                              findPairSource(P, Moves[1], First + 1, *Move.getParent())};
+  if (!Sources[0] || !Sources[1])
+    return false;
+  for (unsigned I : {0, 1}) {
+    P.erase(*Moves[I]);
+    P.MRI.replaceRegWith(Sources[I], First + I);
+    P.MRI.clearKillFlags(First + I);
+  }
   return true;
 }
 

@@ -9,7 +9,8 @@ Peephole::Peephole(MachineFunction &MF)
     : MF(MF), MRI(MF.getRegInfo()), TM(getTargetMachine(MF)), ZII(getInstrInfo(MF)),
       Options(TM.getCompileOptions()), IsKernel(isKernelModule(MF.getFunction().getParent())),
       IsForeign(isForeignModule(MF.getFunction().getParent())),
-      IsGraphics(isGraphicsModule(MF.getFunction().getParent())), Values(MRI) {}
+      IsGraphics(isGraphicsModule(MF.getFunction().getParent())),
+      IsOwnGraphics(isOwnGraphicsModule(MF.getFunction().getParent())), Values(MRI) {}
 
 //===----------------------------------------------------------------------===//
 // Where a value comes from

@@ -44,7 +44,7 @@ public:
   ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &ZII;
   const CompileOptions &Options;
-  const bool IsKernel, IsForeign, IsGraphics; ///< see ModuleQueries.h
+  const bool IsKernel, IsForeign, IsGraphics, IsOwnGraphics; ///< see ModuleQueries.h
   KnownValues Values;                         ///< as they were when the rule began
 
   //===--- Registers ------------------------------------------------------===//

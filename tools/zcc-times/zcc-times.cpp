@@ -12,7 +12,9 @@
 #include "llvm/IR/PassTimingInfo.h"
 #include "llvm/Support/Format.h"
 #include "llvm/Support/raw_ostream.h"
+#include "llvm/Support/xxhash.h"
 #include <ctime>
+#include <malloc.h>
 
 using namespace llvm;
 using namespace zgpu;
@@ -81,6 +83,40 @@ static bool checkOrder(ArrayRef<ShaderSource> Shaders) {
   return IsSame;
 }
 
+/// Does a context that rests between requests hold little, and never more than after its first
+/// shaders?
+static bool checkMemory(ArrayRef<ShaderSource> Shaders) {
+  auto GetUsed = [] {
+    const struct mallinfo2 Memory = mallinfo2();
+    return Memory.uordblks + Memory.hblkhd;
+  };
+  constexpr size_t First = 50, MostBytes = 2 << 20;
+  auto Driver = std::make_unique<ShaderDriver>(Chip, OptLevel, "");
+  size_t AfterFirst = 0;
+  for (size_t I = 0; I != Shaders.size(); ++I) {
+    getObjects(*Driver, Shaders[I]);
+    if (I + 1 == First)
+      AfterFirst = GetUsed();
+  }
+  const size_t AtEnd = GetUsed();
+  Driver.reset();
+  const size_t Held = AtEnd - GetUsed();
+  outs() << Held / 1024 << " KB in a context at rest, " << AfterFirst / 1024
+         << " KB in the process after " << First << " shaders, " << AtEnd / 1024 << " KB after "
+         << Shaders.size() << '\n';
+  return Held <= MostBytes;
+}
+
+static void printPrograms(ArrayRef<ShaderSource> Shaders) {
+  ShaderDriver Driver(Chip, OptLevel, "");
+  for (const ShaderSource &Shader : Shaders) {
+    uint64_t Hash = 0;
+    for (const auto &[Stage, Object] : getObjects(Driver, Shader))
+      Hash ^= xxHash64(Object) + Stage;
+    outs() << format_hex(Hash, 18) << ' ' << Shader.File << '\n';
+  }
+}
+
 int main(int Count, char **Arguments) {
   std::vector<std::string> Files(Arguments + 1, Arguments + Count);
   const std::string Form = !Files.empty() && StringRef(Files[0]).startswith("-") ? Files[0] : "";
@@ -90,12 +126,15 @@ int main(int Count, char **Arguments) {
   }
   if (!Form.empty())
     Files.erase(Files.begin());
-  if (Files.empty() ||
-      (!Form.empty() && Form != "--table" && Form != "--passes" && Form != "--check")) {
+  if (Files.empty() || (!Form.empty() && Form != "--table" && Form != "--passes" &&
+                        Form != "--memory" && Form != "--check" && Form != "--programs")) {
     errs() << "zcc-times FILE...            how long shaders take from request to program\n"
               "zcc-times --table FILE...    a line for each: the milliseconds of its two requests\n"
               "zcc-times --passes FILE...   the same, and then the times of all passes\n"
               "zcc-times --check FILE...    whether programs depend on what was compiled before\n"
+              "zcc-times --memory FILE...   what a context holds between its requests\n"
+              "zcc-times --programs FILE... a hash of each program, to see which ones a change "
+              "touches\n"
               "zcc-times --pass-addresses   where the passes stand in their libraries\n";
     return 2;
   }
@@ -104,6 +143,12 @@ int main(int Count, char **Arguments) {
   llvm::erase_if(Shaders, [](const ShaderSource &S) { return S.Stage == ShaderStage::None; });
   if (Form == "--check")
     return !checkOrder(Shaders);
+  if (Form == "--memory")
+    return !checkMemory(Shaders);
+  if (Form == "--programs") {
+    printPrograms(Shaders);
+    return 0;
+  }
   TimePassesIsEnabled = Form == "--passes";
   ShaderDriver Driver(Chip, OptLevel, "");
   std::vector<Times> Programs;

@@ -1,5 +1,6 @@
 #version 310 es
-// A loop carries 1216 numbers, so most of them go from one place in memory to another.
+// A loop carries 1216 numbers, so most of them go from one place in memory to another. An index takes a
+// half register when all full ones are in use.
 // input v f32 1 2 | 0.5 3
 // uniform rounds i32 3
 // near 0.0001
@@ -9,7 +10,8 @@ in vec2 v;
 layout(location = 0) out float c;
 uniform int rounds;
 void main() {
-  mat4 m = mat4(1, 2, 3, 4, 5, 6, 7, 8, 9, 8, 7, 6, 5, 4, 3, 2) * v.x;
+  float same[3] = float[3](v.x, v.x, v.x);
+  mat4 m = mat4(1, 2, 3, 4, 5, 6, 7, 8, 9, 8, 7, 6, 5, 4, 3, 2) * same[rounds - 1];
   mat4 a0 = m * 0.5; mat4 a1 = m * 1.5; mat4 a2 = m * 2.5; mat4 a3 = m * 3.5;
   mat4 a4 = m * 4.5; mat4 a5 = m * 5.5; mat4 a6 = m * 6.5; mat4 a7 = m * 7.5;
   mat4 a8 = m * 8.5; mat4 a9 = m * 9.5; mat4 a10 = m * 10.5; mat4 a11 = m * 11.5;

@@ -113,7 +113,15 @@ Register ZGPURegisterInfo::findScratchReg(const RegClass *RC, MachineBasicBlock:
   for (MCPhysReg Reg : *RC)
     if (!MF.getRegInfo().reg_nodbg_empty(Reg) && !RS->isRegUsed(Reg))
       return Reg;
-  constexpr unsigned KeptRegs = 3;
+  unsigned KeptRegs = 3;
+  if (const auto &TM = static_cast<const ZGPUTargetMachine &>(MF.getTarget());
+      TM.getRegFileMode() != RegFile_Merged) { // the halves have a place of their own behind them
+    const RegClass *Halves = getRFModeSpecificGPRC(TM).second;
+    unsigned NumHalves = Halves->getNumRegs();
+    while (NumHalves && MF.getRegInfo().reg_nodbg_empty(Halves->getRegister(NumHalves - 1)))
+      --NumHalves;
+    KeptRegs += alignTo(divideCeil(NumHalves, 2), 4);
+  }
   std::vector<uint32_t> Free;
   return findFreeRegs(Free, MF, RC, KeptRegs + 1) ? Register(Free.front()) : Register();
 }

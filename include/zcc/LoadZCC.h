@@ -239,6 +239,20 @@ struct ShaderLimitQuery {
 static_assert(sizeof(ShaderLimitQuery) == 16);
 using ShaderLimitCallback = void(uint64_t Handle, uint32_t Id, ShaderLimitQuery *Query);
 
+/// One of the shaders of a ray pipeline.
+struct RayStatisticsQuery {
+  uint32_t shaderCRC;
+  uint32_t reserved;
+  const char *label; ///< "-0-RayGen"
+  const char *name;
+};
+static_assert(sizeof(RayStatisticsQuery) == 24);
+/// Gives the driver's record of statistics for a shader of a ray pipeline, or null. The pipeline
+/// itself has one, too: that is OfPipeline, without a query.
+using StatisticsCallback = void *(uint64_t Handle, uint32_t Kind, uint32_t Index,
+                                  const RayStatisticsQuery *Query);
+enum StatisticsKind : uint32_t { OfPipeline = 0, OfRayShader = 2 };
+
 /// Gets a piece of the compile log.
 using InstrumentationFunction = uint32_t(uint64_t Handle, uint64_t ContextId, uint32_t RecordType,
                                          uint8_t IsText, const void *Data, uint64_t Length);

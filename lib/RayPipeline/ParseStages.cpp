@@ -1,5 +1,6 @@
 //===- ParseStages.cpp - From the request to a module for each shader ------===//
 
+#include "Foundation/Chips.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/RayPipelineRecord.h"
@@ -107,6 +108,26 @@ static void specialize(const RayPipeline &Pipeline, uint32_t Kind,
   Pipeline.dump(*Entry.module, Kind, "spec", Entry.subState);
 }
 
+/// Bytes of the push constants that the shader has.
+static uint32_t getPushConstantSize(const StageSymbolTable &Symbols) {
+  for (const GL_SYMBOL &Block : Symbols[SymbolKind::UniformBlock])
+    if (Block.uboSlot == UniformBlockSlot::PushConstants && Block.uboLocation)
+      return Block.uboLocation->sizeInBytes;
+  return 0;
+}
+
+/// All shaders of a pipeline get the same push constants, so these lie in a part of the constant
+/// store that the shaders share, if they fit there.
+void RayPipeline::shareConstants() {
+  const uint32_t Most =
+      getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES);
+  if (any_of(modules, [&](const RayModule &M) { return getPushConstantSize(M.symbols) > Most; }))
+    return;
+  for (RayModule &Entry : modules)
+    if (getPushConstantSize(Entry.symbols))
+      Entry.module->getOrInsertNamedMetadata(ModuleName::EnableSharedConstant);
+}
+
 uint32_t RayPipeline::parseStages() {
   RayShaderStageList Request;
   bool IsMissing = false;
@@ -150,6 +171,7 @@ uint32_t RayPipeline::parseStages() {
     Data.infoLog += "Error: a request for searches has other ray shaders, too\n";
     return Result::Missing;
   }
+  shareConstants();
   return Code;
 }
 

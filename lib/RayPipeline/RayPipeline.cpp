@@ -8,6 +8,7 @@
 #include "Foundation/Context.h"
 #include "Foundation/RayStages.h"
 #include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Pipeline/PassPipelineBuilder.h"
 #include "Optimizer/Scalar/Passes.h"
@@ -133,6 +134,8 @@ void RayPipeline::runLoweringPasses(Module &M) {
   Options.IsVulkan = Data.isVulkan();
   Options.AggregateAtomics32 = !Data.DisableRPCooperativeAtomics;
   GpuPassManager PM;
+  if (Data.EnableRayPipelineDCB)
+    PM.add(createVROAPass());
   PM.add(createLowerInt64IntrinsicsPass());
   PM.add(createUnifiedExpansionPass(Options));
   PM.add(createSeparateConstOffsetFromGEPPass());

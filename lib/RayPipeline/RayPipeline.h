@@ -57,7 +57,7 @@ public:
 
   /// Compiles all shaders. Returns a result code.
   uint32_t compile();
-  /// Writes files and dumps that the request asks for.
+  /// Writes files, dumps and statistics that the driver asks for.
   void exportObjects();
 
   bool hasStage(uint32_t Kind) const;
@@ -68,12 +68,14 @@ public:
 
 private:
   uint32_t parseStages();
+  void shareConstants();
   uint32_t optimizeStages();
   uint32_t lowerStageResources();
   uint32_t transformStages();
   void runLoweringPasses(llvm::Module &M);
   void lowerModules();
   uint32_t generateCode();
+  void writeObjects() const;
 };
 
 void addRayOptimizationPasses(const CompileData &Data, zgpu::PassPlan &Plan);

@@ -157,6 +157,11 @@ void RayLaunch::fillMemory() {
       if (auto Number = Numbers.Storage.find(Name); Number != Numbers.Storage.end())
         Low.Buffers[Number->second] =
             Values == &Test.Buffers ? Content : TestValues(Content.size());
+  constexpr uint32_t PushConstants = 19, WordsOfRow = 4;
+  if (auto Given = Test.Uniforms.find("push"); Given != Test.Uniforms.end()) {
+    Low.Uniforms[PushConstants] = Given->second;
+    Low.Uniforms[PushConstants].resize(alignTo(Given->second.size(), WordsOfRow));
+  }
   for (unsigned D = 0; D != 3; ++D)
     setRegister(DispatchState, 1 + D, Test.Launch[D]);
   fillTables();

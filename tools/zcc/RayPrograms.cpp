@@ -118,6 +118,10 @@ static void takeObjects(BuiltRayPipeline &Pipeline, StringRef Folder) {
         !Object.empty())
       Pipeline.Traversals.push_back({"", RayStage::Traversal, std::move(Object), ""});
   sys::fs::remove(Folder);
+  // Other shaders may have moved into this one. Messages say why there is none.
+  Pipeline.IsDone &= none_of(Pipeline.Shaders, [](const RayObjects &Shader) {
+    return Shader.Kind == RayStage::RayGeneration && Shader.Object.empty();
+  });
 }
 
 BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Files,

@@ -341,6 +341,8 @@ static bool runRays(const std::vector<std::string> &Files,
     else if (Test.Launch[0])
       Problems = execution::runRayPipeline(Pipeline, Driver.getResourceNumbers(), Test,
                                            Runs.IsVerbose ? &outs() : nullptr);
+    if (Pipeline.IsDone && !Problems.empty() && !Pipeline.Messages.empty())
+      Problems.push_back(Pipeline.Messages);
     for (const std::string &Problem : Problems)
       errs() << Files.front() << ": " << Where << Problem << '\n';
     IsRight &= Problems.empty();

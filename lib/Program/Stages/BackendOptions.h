@@ -4,6 +4,7 @@
 #define ZCC_PROGRAM_STAGES_BACKENDOPTIONS_H
 
 #include "zcc/LoadLLC.h"
+#include <vector>
 
 namespace zcc {
 
@@ -34,6 +35,10 @@ struct BackendStageInfo {
 /// Sends all options. Returns 1 when the chip is unknown, which then can do nothing special.
 uint32_t setBackendCompileOptions(const zgpu::LlcInterface &LLC, zgpu::LlcOptions *Options,
                                   const BackendStageInfo &Info, const CompileData &Data);
+
+/// Makes an object of the module. Returns the code generator's answer.
+uint32_t runBackend(const zgpu::LlcInterface &LLC, zgpu::LlcOptions *Options, llvm::Module &M,
+                    const CompileData &Data, std::vector<char> &Object);
 
 } // namespace zcc
 

@@ -100,6 +100,23 @@ static uint32_t compileWithBackend(const LlcInterface &LLC, LlcOptions *Options,
   return Result;
 }
 
+uint32_t runBackend(const LlcInterface &LLC, LlcOptions *Options, Module &M,
+                    const CompileData &Data, std::vector<char> &Object) {
+  char *Bytes = nullptr;
+  uint32_t Size = 0, Result;
+  const bool TakesModules = LLC.getInterfaceVersion() & 1;
+  if (TakesModules && !Data.EnableCodegenSerializedModule) {
+    Result = LLC.compileModule(Options, &M, nullptr, &Bytes, &Size, nullptr, 0);
+  } else {
+    if (Data.LLVMOptionStrings)
+      LLC.setCompilerOption(Options, LlcOption::LLVMOptionStrings, Data.LLVMOptionStrings);
+    Result = compileWithBackend(LLC, Options, M, &Bytes, &Size);
+  }
+  Object.assign(Bytes, Bytes + Size);
+  delete[] Bytes;
+  return Result;
+}
+
 uint32_t Compiler::generateCode() {
   LlcInterface LLC = {};
   LoadLLC(&LLC);
@@ -124,22 +141,11 @@ uint32_t Compiler::generateCode() {
   std::string Chip = formatChipName(getTargetFeatures().getChipId(), hasWideAddresses(M));
   OptionsOwner Options{LLC, LLC.createCompiler(Chip.c_str())};
   setBackendCompileOptions(LLC, Options.Options, describeStage(*this, M), mCompileData);
-  char *Object = nullptr;
-  uint32_t ObjectSize = 0, Result;
+  uint32_t Result;
   {
     StepTimer Timing(mCompileData.slots[getResultSlot()].compileStatistics);
-    bool TakesModules = LLC.getInterfaceVersion() & 1;
-    if (TakesModules && !mCompileData.EnableCodegenSerializedModule) {
-      Result = LLC.compileModule(Options.Options, &M, nullptr, &Object, &ObjectSize, nullptr, 0);
-    } else {
-      if (mCompileData.LLVMOptionStrings)
-        LLC.setCompilerOption(Options.Options, LlcOption::LLVMOptionStrings,
-                              mCompileData.LLVMOptionStrings);
-      Result = compileWithBackend(LLC, Options.Options, M, &Object, &ObjectSize);
-    }
+    Result = runBackend(LLC, Options.Options, M, mCompileData, object);
   }
-  object.assign(Object, Object + ObjectSize);
-  delete[] Object;
   if (Result)
     return Result == LlcInvalidInstructions ? Refused : Failed;
 

@@ -163,7 +163,8 @@ static void mergeModuleRecords(Module &To, Module &From) {
   if (From.getModuleFlag(ModuleName::HasI64Capability) &&
       !To.getModuleFlag(ModuleName::HasI64Capability))
     To.addModuleFlag(Module::Error, ModuleName::HasI64Capability, 1);
-  for (StringRef List : {ModuleName::ForceRayTracing, ModuleName::HasCoherentBuffer})
+  for (StringRef List : {ModuleName::ForceRayTracing, ModuleName::HasCoherentBuffer,
+                         ModuleName::EnableSharedConstant})
     if (From.getNamedMetadata(List))
       To.getOrInsertNamedMetadata(List);
   GlobalVariable *Own = findDXMetaInfo(To);

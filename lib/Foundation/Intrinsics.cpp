@@ -21,8 +21,8 @@ namespace zgpu {
 namespace Intrinsic {
 
 static constexpr GpuIntrinsicInfo Catalogue[] = {
-#define GPU_INTRINSIC(Enumerator, Name, Signature, Kinds, Class, Traits)                           \
-  {Name, Signature, Kinds, Class, Traits},
+#define GPU_INTRINSIC(Enumerator, Name, Signature, Kinds, Class, Traits, Cost)                     \
+  {Name, Signature, Kinds, Class, Traits, Price::Cost},
 #include "Foundation/Intrinsics.def"
 #undef GPU_INTRINSIC
 };
@@ -32,6 +32,46 @@ static constexpr unsigned FirstID = before_first_gpu_intrinsic + 1;
 const GpuIntrinsicInfo &getInfo(unsigned ID) {
   assert(isGpuIntrinsic(ID) && "not an intrinsic of the GPU");
   return Catalogue[ID - FirstID];
+}
+
+Price getPrice(unsigned ID) {
+  if (isGpuIntrinsic(ID))
+    return getInfo(ID).Price;
+  switch (ID) {
+  case llvm::Intrinsic::abs:
+  case llvm::Intrinsic::bitreverse:
+  case llvm::Intrinsic::bswap:
+  case llvm::Intrinsic::ctlz:
+  case llvm::Intrinsic::ctpop:
+  case llvm::Intrinsic::cttz:
+  case llvm::Intrinsic::fabs:
+  case llvm::Intrinsic::fshl:
+  case llvm::Intrinsic::fshr:
+  case llvm::Intrinsic::maxnum:
+  case llvm::Intrinsic::minnum:
+  case llvm::Intrinsic::sadd_sat:
+  case llvm::Intrinsic::smax:
+  case llvm::Intrinsic::smin:
+  case llvm::Intrinsic::ssub_sat:
+  case llvm::Intrinsic::uadd_sat:
+  case llvm::Intrinsic::uadd_with_overflow:
+  case llvm::Intrinsic::umax:
+  case llvm::Intrinsic::umin:
+  case llvm::Intrinsic::usub_sat:
+  case llvm::Intrinsic::usub_with_overflow:
+    return Price::Alu;
+  case llvm::Intrinsic::cos:
+  case llvm::Intrinsic::exp2:
+  case llvm::Intrinsic::log2:
+  case llvm::Intrinsic::sin:
+  case llvm::Intrinsic::sqrt:
+    return Price::Efu;
+  case llvm::Intrinsic::lifetime_end:
+  case llvm::Intrinsic::lifetime_start:
+    return Price::Free;
+  default:
+    return Price::Unknown;
+  }
 }
 
 bool isOverloaded(unsigned ID) {

@@ -29,7 +29,7 @@ enum GpuID : unsigned {
   /// LLVM takes higher numbers than its own for intrinsics of a target. The distance keeps them
   /// apart from what LLVM computes with its last ones.
   before_first_gpu_intrinsic = llvm::Intrinsic::num_intrinsics + 4096,
-#define GPU_INTRINSIC(Enumerator, Name, Signature, Kinds, Class, Traits) Enumerator,
+#define GPU_INTRINSIC(Enumerator, Name, Signature, Kinds, Class, Traits, Cost) Enumerator,
 #include "Foundation/Intrinsics.def"
 #undef GPU_INTRINSIC
   end_of_gpu_intrinsics
@@ -43,7 +43,25 @@ enum Trait : uint8_t {
   Derivative = 4,          // compares with the neighbours in the quad
   Atomic = 8,              // reads and changes memory in one step
   Speculatable = 16,       // may run where the program wouldn't run it
-  SpeculatableIfBound = 32 // the same, when the driver has bound all resources
+  SpeculatableIfBound = 32, // the same, when the driver has bound all resources
+  CheapAsConstant = 64      // costs about as much as the read of its result from a constant register
+};
+
+/// Which unit works on a call, and how long. What a unit's time is worth, the chip says.
+enum class Price : uint8_t {
+  Unknown, // nobody has asked yet
+  Free,    // nothing, or nothing that others would wait for
+  Alu,
+  TwoAlu,
+  FourAlu,
+  Efu, // elementary functions
+  Texture,
+  Derivative,
+  GlobalLoad,
+  GlobalStore,
+  LocalLoad,
+  LocalStore,
+  ByOperands
 };
 
 struct GpuIntrinsicInfo {
@@ -52,6 +70,7 @@ struct GpuIntrinsicInfo {
   const char *Kinds;     // a letter for each open type, see Intrinsics.def
   uint8_t AttributeClass;
   uint8_t Traits;
+  Intrinsic::Price Price;
 };
 
 inline bool isGpuIntrinsic(unsigned ID) {
@@ -80,6 +99,9 @@ const GpuIntrinsicInfo &getInfo(unsigned ID);
 
 /// Does the intrinsic have this trait? False for LLVM's own.
 inline bool hasTrait(unsigned ID, Trait T) { return isGpuIntrinsic(ID) && getInfo(ID).Traits & T; }
+
+/// For LLVM's own, too.
+Price getPrice(unsigned ID);
 
 /// Does the catalogue call it free of any memory access? While passes run, the attributes of a
 /// declaration can say less. False for LLVM's own.

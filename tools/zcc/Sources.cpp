@@ -182,7 +182,7 @@ static void printMessages(StringRef File, StringRef Messages, uint32_t Result) {
 }
 
 static constexpr StringLiteral IntrinsicNames[] = {
-#define GPU_INTRINSIC(Enumerator, Name, Signature, Kinds, Class, Traits) Name,
+#define GPU_INTRINSIC(Enumerator, Name, Signature, Kinds, Class, Traits, Cost) Name,
 #include "Foundation/Intrinsics.def"
 #undef GPU_INTRINSIC
 };

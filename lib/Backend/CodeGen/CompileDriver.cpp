@@ -122,6 +122,12 @@ static bool markForInlining(Module &M) {
   return HasMarked;
 }
 
+/// Only few chips gain by it; the pass itself asks for them.
+static bool isBalanced(const CompileJob &Job) {
+  return (Job.Options.IsVulkan || isForeignModule(&Job.M)) &&
+         Job.M.getNamedMetadata(ModuleName::HasBalanceCandidate);
+}
+
 static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   PassPlan Plan;
   if (isKernelModule(&Job.M)) { // graphics modules are lowered when they are linked
@@ -150,6 +156,8 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
     Plan.add([TM] { return createZGPUCallGraphSCCPass(TM); });
   Plan.add(createZGPUOptimizePass);
   Plan.add([TM] { return createZGPUPreamblePreload(TM); });
+  if (isBalanced(Job))
+    Plan.add([] { return createIntrinsicBalancing(/*Standalone=*/false); });
   Plan.add([TM, Argument = uint64_t(Job.LiteralArgument)] {
     return createZGPULiteralLoweringPass(TM, Argument);
   });
@@ -396,6 +404,8 @@ static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine *TM, OverheadTi
   PassPlan Plan;
   Plan.add(createZGPUOptimizePass);
   Plan.add([TM] { return createZGPUPreamblePreload(TM); });
+  if (isBalanced(Job))
+    Plan.add([] { return createIntrinsicBalancing(/*Standalone=*/true); });
   Plan.add(createReplaceIDIVPass);
   Plan.add(createSplitTableLoads);
   if (TM->is64Bit() && Job.M.getModuleFlag(ModuleName::HasI64Capability))

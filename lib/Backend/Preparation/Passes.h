@@ -8,6 +8,7 @@
 namespace llvm {
 class AtomicRMWInst;
 class FunctionPass;
+class MDNode;
 class MemIntrinsic;
 class Module;
 class ModulePass;
@@ -59,6 +60,16 @@ llvm::FunctionPass *createZGPUOptimizePass();
 /// Moves uniform data into constant registers; see Preload/ZGPUPreamblePreload.cpp.
 llvm::ModulePass *createZGPUPreamblePreload(ZGPUTargetMachine *TM);
 
+/// What the mark of a call says that texture unit and load unit can both do.
+struct BalanceCandidate {
+  uint32_t Kind;
+  bool Flag; ///< it goes to the other unit in any case
+};
+BalanceCandidate getBalanceCandidateInfo(const llvm::MDNode *Mark);
+/// Gives such calls to the unit with less to do; see Balancing.cpp. Standalone: for functions of
+/// one block.
+llvm::FunctionPass *createIntrinsicBalancing(bool Standalone);
+
 /// Puts constants that instructions can't carry into constant registers. Argument is the caller's,
 /// for selection.
 llvm::ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM, uint64_t Argument);
@@ -69,8 +80,8 @@ llvm::ModulePass *createZGPUUndefInitialization();
 /// Merges accesses to neighbours in memory; see NeighbouringAccesses.cpp.
 llvm::FunctionPass *createNeighbouringAccesses();
 
-/// For addresses of 64 bits; see Addresses/BreakComplexExpr.h. The argument is an option: accesses to
-/// global memory add a distance to their address themselves.
+/// For addresses of 64 bits; see Addresses/BreakComplexExpr.h. The argument is an option: accesses
+/// to global memory add a distance to their address themselves.
 llvm::FunctionPass *createZGPUBreakComplexExpr(bool UseIntegerAddressIntrinsics);
 
 /// Samples that only note which texels they would read; see SamplerFeedback.cpp.

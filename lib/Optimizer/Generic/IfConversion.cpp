@@ -138,6 +138,24 @@ static unsigned getNumLanes(const Type *Ty) {
   return Vector ? Vector->getNumElements() : 1;
 }
 
+/// What is no arithmetic takes another unit's time.
+static unsigned getCallCost(unsigned ID) {
+  switch (ID) {
+  case Intrinsic::fabs: // these stand in the instruction that reads or writes the value
+  case Intrinsic::zgpu_absneg:
+  case Intrinsic::zgpu_iabsneg:
+  case Intrinsic::zgpu_clamp:
+    return 0;
+  case Intrinsic::zgpu_fldlw:
+  case Intrinsic::zgpu_ldlw:
+  case Intrinsic::zgpu_ldc:
+  case Intrinsic::zgpu_umad:
+    return 1;
+  default:
+    return Intrinsic::getPrice(ID) == Intrinsic::Price::Alu ? 1 : 4;
+  }
+}
+
 static unsigned getCost(const Instruction &I) {
   switch (I.getOpcode()) {
   case Instruction::BitCast:
@@ -162,24 +180,7 @@ static unsigned getCost(const Instruction &I) {
   case Instruction::FDiv: // a reciprocal and a product
     return 2 * getNumLanes(I.getType());
   case Instruction::Call:
-    switch (getIntrinsicID(&I)) {
-#define SPECULATION_COST(Cost, Name)                                                               \
-  case Intrinsic::Name:                                                                            \
-    return Cost * getNumLanes(I.getType());
-#include "Optimizer/Generic/SpeculationCosts.def"
-    case Intrinsic::fabs:
-      return 0;
-    case Intrinsic::abs:
-    case Intrinsic::fshl:
-    case Intrinsic::fshr:
-    case Intrinsic::smax:
-    case Intrinsic::smin:
-    case Intrinsic::umax:
-    case Intrinsic::umin:
-      return getNumLanes(I.getType());
-    default:
-      return 4 * getNumLanes(I.getType());
-    }
+    return getCallCost(getIntrinsicID(&I)) * getNumLanes(I.getType());
   default:
     return getNumLanes(I.getType());
   }

@@ -13,9 +13,12 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Lowering/ImageLowering.h"
+#include "Optimizer/Support/FetchUnits.h"
 #include "llvm/IR/Constants.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -127,15 +130,7 @@ Value *ImageLowering::addSampleIndex(CallInst &Call, ImageInfo Info) const {
   if (!Info.Dimension.IsMultisampled)
     return At;
   IRBuilder<> Builder(&Call);
-  auto *Vector = dyn_cast<FixedVectorType>(At->getType());
-  const unsigned Count = Vector ? Vector->getNumElements() : 1;
-  Type *Element = At->getType()->getScalarType();
-  Value *Longer = UndefValue::get(FixedVectorType::get(Element, Count + 1));
-  for (unsigned I = 0; I != Count; ++I)
-    Longer =
-        Builder.CreateInsertElement(Longer, Vector ? Builder.CreateExtractElement(At, I) : At, I);
-  Value *Sample = Builder.CreateZExtOrTrunc(Call.getArgOperand(2), Element);
-  return Builder.CreateInsertElement(Longer, Sample, Count);
+  return appendSampleIndex(Call.getArgOperand(2), At, Builder);
 }
 
 CallInst *ImageLowering::createSample(CallInst &Call, uint32_t Attributes, Value *Extra,
@@ -151,6 +146,18 @@ CallInst *ImageLowering::createSample(CallInst &Call, uint32_t Attributes, Value
   return replaceCall(
       Call, IsFloat ? Intrinsic::zgpu_fsample : Intrinsic::zgpu_isample, Types,
       {Builder.getInt32(Attributes), Extra, Extra, Slot, Builder.getInt32(Mode), At, Level});
+}
+
+/// The load unit could fetch it as well.
+static void markBalanceCandidate(CallInst &Sample) {
+  constexpr uint32_t ReadOnlyResource = 2;
+  LLVMContext &Context = Sample.getContext();
+  auto GetWord = [&](uint32_t Word) {
+    return ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(Context), Word));
+  };
+  Sample.setMetadata(ModuleName::BalanceCandidate,
+                     MDNode::get(Context, {GetWord(ReadOnlyResource), GetWord(0)}));
+  Sample.getModule()->getOrInsertNamedMetadata(ModuleName::HasBalanceCandidate);
 }
 
 void ImageLowering::lowerToSample(CallInst &Call, ImageInfo Info, bool IsReadOnly) {
@@ -172,6 +179,8 @@ void ImageLowering::lowerToSample(CallInst &Call, ImageInfo Info, bool IsReadOnl
   const uint32_t Attributes =
       encodeTextureAttributes(Call, Info) | SampleIsImage | uint32_t(IsReadOnly);
   CallInst *Sample = createSample(Call, Attributes, Call.getArgOperand(4), Slot, Mode, At, Level);
+  if (!IsFloat && IsReadOnly && Mode <= FetchLevel && match(Sample->getArgOperand(6), m_Zero()))
+    markBalanceCandidate(*Sample);
   if (!IsFloat && RowSampler && IsReadOnly && Info.Dimension.Code == ImageDimension::Plain2D &&
       !Call.getMetadata(ModuleName::Is2dArrayTypeForVkRoImage))
     PlainFetches.push_back(Sample);

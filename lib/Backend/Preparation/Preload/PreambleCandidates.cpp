@@ -266,12 +266,14 @@ static bool isCheap(const Instruction &I) {
   case Instruction::FCmp:
     return true;
   }
-  switch (getIntrinsicID(&I)) {
-#define CHEAP(Name) case Intrinsic::Name:
-#include "Backend/Preparation/Preload/CheapIntrinsics.def"
+  switch (const unsigned ID = getIntrinsicID(&I)) {
+  case Intrinsic::fabs:
+  case Intrinsic::uadd_with_overflow:
+  case Intrinsic::usub_with_overflow:
     return true;
+  default:
+    return Intrinsic::hasTrait(ID, Intrinsic::CheapAsConstant);
   }
-  return false;
 }
 
 bool PreambleCandidates::isProfitable() const {

@@ -216,6 +216,8 @@ void ZGPUPassConfig::addPreRegAlloc() {
   if (!ZTM.getCompileOptions().DisableScheduler)
     addPass(createBranchGaps());
   addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler));
+  if (isOptimizing() && !getDisableFlags().MachineCSE)
+    addPass(createCommonInstructions(CommonScope::NearInBlock));
   addPass(createZGPUPostSchedPeephole());
   addPass(createZGPUPostSchedFixups());
   if (ZTM.getCompileOptions().EnableEarlyPreamble)

@@ -84,8 +84,8 @@ void ZGPUSimplePipeline::addAllPasses() {
     addPass(createZGPULocalAddrAlloc());
   addPass(createZGPUPeephole());
   addPass(createDeadMI());
-  addPass(createCommonInstructions(
-      /*OnlyCopies=*/true)); // an operation on two uniforms copies one of them
+  // An operation on two uniforms copies one of them.
+  addPass(createCommonInstructions(CommonScope::CopiesOfUniforms));
   addPreRegAlloc();
   if (BackendSwitch::EnableAutoVecHint)
     addPass(createZGPUVectorHintSetting());

@@ -34,13 +34,12 @@ namespace {
 
 class CommonInstructions : public MachineFunctionPass {
 public:
-  static char ID;
-  explicit CommonInstructions(bool OnlyCopies = false)
-      : MachineFunctionPass(ID), OnlyCopies(OnlyCopies) {}
+  CommonInstructions(char &ID, CommonScope Scope) : MachineFunctionPass(ID), Scope(Scope) {}
   StringRef getPassName() const override { return "Common instructions"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     preserveCFG(AU);
-    AU.addRequired<MachineDominatorTree>();
+    if (Scope != CommonScope::NearInBlock)
+      AU.addRequired<MachineDominatorTree>();
     AU.addPreserved<MachineDominatorTree>();
     MachineFunctionPass::getAnalysisUsage(AU);
   }
@@ -55,13 +54,19 @@ private:
   void trackAddress(const MachineInstr &MI);
   bool isWorthIt(const MachineInstr &MI, const MachineInstr &Earlier) const;
 
-  const bool OnlyCopies; ///< of uniforms
+  const CommonScope Scope;
   MachineFunction *MF = nullptr;
   MachineRegisterInfo *MRI = nullptr;
   Optional<KillFlagCleaner> Kills;
   const TargetInstrInfo *TII = nullptr;
   const MachineInstr *AddressWrite = nullptr; ///< what a0 holds here; null when nobody knows
 };
+
+template <CommonScope Where> struct CommonInstructionsOf : CommonInstructions {
+  static char ID;
+  CommonInstructionsOf() : CommonInstructions(ID, Where) {}
+};
+template <CommonScope Where> char CommonInstructionsOf<Where>::ID = 0;
 
 } // namespace
 
@@ -89,7 +94,7 @@ bool CommonInstructions::isCandidate(const MachineInstr &MI) const {
   if (MI.isPosition() || MI.isPHI() || MI.isImplicitDef() || MI.isKill() || MI.isInlineAsm() ||
       MI.isDebugInstr() || MI.isCopyLike() || MI.isTerminator() || MI.hasUnmodeledSideEffects() ||
       MI.isCall() || MI.mayStore() ||
-      (OnlyCopies && !copiesUniform(MI) && !isAddressIndex(MI, *MRI)))
+      (Scope == CommonScope::CopiesOfUniforms && !copiesUniform(MI) && !isAddressIndex(MI, *MRI)))
     return false;
   bool HasResult = false;
   for (const MachineOperand &MO : MI.operands()) {
@@ -128,12 +133,26 @@ uint64_t CommonInstructions::hash(const MachineInstr &MI) {
   return Hash;
 }
 
+/// Behind the scheduler a register must not live longer for it: Earlier's result has no reader yet,
+/// or its last one stands directly before MI, and MI's first one directly behind.
+static bool staysNear(const MachineInstr &MI, const MachineInstr &Earlier) {
+  constexpr unsigned Farthest = 64;
+  const Register Result = MI.getOperand(0).getReg(), Old = Earlier.getOperand(0).getReg();
+  unsigned Distance = 0;
+  for (const MachineInstr *I = Earlier.getNextNode(); I != &MI; I = I->getNextNode())
+    if (++Distance > Farthest)
+      return false;
+    else if (I->readsRegister(Old))
+      return I->getNextNode() == &MI && MI.getNextNode() && MI.getNextNode()->readsRegister(Result);
+  return true;
+}
+
 /// A cheap instruction isn't worth a register over many blocks, and neither is a value for a PHI
 /// that no one else around it reads.
 bool CommonInstructions::isWorthIt(const MachineInstr &MI, const MachineInstr &Earlier) const {
   const MachineBasicBlock *Home = MI.getParent(), *Other = Earlier.getParent();
   if (Home == Other)
-    return true;
+    return Scope != CommonScope::NearInBlock || staysNear(MI, Earlier);
   return !TII->isAsCheapAsAMove(MI) || Other->isSuccessor(Home);
 }
 
@@ -179,10 +198,10 @@ bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
   MRI = &MF->getRegInfo();
   Kills.emplace(*MRI);
   TII = MF->getSubtarget().getInstrInfo();
-  MachineDominatorTree &Dominators = getAnalysis<MachineDominatorTree>();
-  const bool HasSeveral = std::next(MF->begin()) != MF->end();
-  if (HasSeveral)
-    Dominators.getBase().updateDFSNumbers();
+  const bool IsLocal = Scope == CommonScope::NearInBlock;
+  auto *Dominators = IsLocal ? nullptr : &getAnalysis<MachineDominatorTree>();
+  if (!IsLocal && std::next(MF->begin()) != MF->end())
+    Dominators->getBase().updateDFSNumbers();
   DenseMap<uint64_t, MachineInstr *> Known;
   bool Changed = false;
   for (MachineBasicBlock *MBB : ReversePostOrderTraversal<MachineFunction *>(MF)) {
@@ -202,8 +221,8 @@ bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
       MachineInstr *&Earlier = Known[hash(MI) & ~(3ull << 62)];
       const bool SameBlock = Earlier && Earlier->getParent() == MBB;
       if (Earlier &&
-          (SameBlock || (!KeepsItsOwn && !MI.isConvergent() &&
-                         Dominators.dominates(Earlier->getParent(), MBB))) &&
+          (SameBlock || (!IsLocal && !KeepsItsOwn && !MI.isConvergent() &&
+                         Dominators->dominates(Earlier->getParent(), MBB))) &&
           MI.isIdenticalTo(*Earlier, MachineInstr::IgnoreVRegDefs) && replace(MI, *Earlier)) {
         Changed = true;
         continue;
@@ -215,12 +234,23 @@ bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
   return Changed;
 }
 
-char CommonInstructions::ID = 0;
+using Everything = CommonInstructionsOf<CommonScope::Everything>;
+using CopiesOfUniforms = CommonInstructionsOf<CommonScope::CopiesOfUniforms>;
+using NearInBlock = CommonInstructionsOf<CommonScope::NearInBlock>;
 
-static PassEntry<CommonInstructions> Entry("zgpu-common-instructions", "Common instructions");
+static PassEntry<Everything> Entry("zgpu-common-instructions", "Common instructions");
+static PassEntry<NearInBlock> NearEntry("zgpu-common-near", "Common instructions of a schedule");
 
-FunctionPass *createCommonInstructions(bool OnlyCopies) {
-  return new CommonInstructions(OnlyCopies);
+FunctionPass *createCommonInstructions(CommonScope Scope) {
+  switch (Scope) {
+  case CommonScope::Everything:
+    return new Everything;
+  case CommonScope::CopiesOfUniforms:
+    return new CopiesOfUniforms;
+  case CommonScope::NearInBlock:
+    return new NearInBlock;
+  }
+  llvm_unreachable("no such scope");
 }
 
 } // namespace zgpu

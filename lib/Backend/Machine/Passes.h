@@ -31,8 +31,13 @@ llvm::FunctionPass *createZGPUConstRegAlloc();
 llvm::FunctionPass *createZGPUPixelInterpolatorOptimizer();
 /// Deletes instructions whose results nobody reads; see DeadMI.cpp.
 llvm::FunctionPass *createDeadMI();
-/// Computes equal values once; or only copies them once, which can't cost many registers.
-llvm::FunctionPass *createCommonInstructions(bool OnlyCopies = false);
+/// Computes equal values once; see CommonInstructions.cpp.
+enum class CommonScope {
+  Everything,
+  CopiesOfUniforms, ///< which can't cost many registers
+  NearInBlock       ///< behind the scheduler: where no register lives longer for it
+};
+llvm::FunctionPass *createCommonInstructions(CommonScope Scope = CommonScope::Everything);
 /// Computes before a branch what all its ways compute; see CodeHoisting.cpp.
 llvm::FunctionPass *createMachineGCHPass();
 

@@ -129,7 +129,7 @@ static std::pair<Register, Register> findA1Sources(MachineInstr &Marker) {
 
 /// Do both leave the same in a1?
 static bool isSameA1(MachineInstr &A, MachineInstr &B) {
-  if (A.getOpcode() != B.getOpcode())
+  if (A.getOpcode() != B.getOpcode() || A.isCall())
     return false;
   if (A.getOpcode() == ZGPU::IMOVA1i)
     return A.getOperand(1).isImm() && A.getOperand(1).isIdenticalTo(B.getOperand(1));
@@ -145,7 +145,7 @@ bool commonMOVA1(Peephole &P) {
   for (MachineBasicBlock &MBB : P.MF) {
     MachineInstr *Current = nullptr;
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
-      if (!MI.modifiesRegister(ZGPU::HW_A1, &P.ZII.getRegisterInfo()))
+      if (!MI.definesRegister(ZGPU::HW_A1) && !MI.isCall())
         continue;
       if (!Current || !isSameA1(*Current, MI)) {
         Current = &MI;

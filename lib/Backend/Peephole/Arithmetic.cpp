@@ -8,6 +8,9 @@
 //     %7:halfrc = ISHLri %8, 2            %9:halfrc = ISHLri %8, 4
 //     %9:halfrc = ISHLri %7, 2       =>
 //
+//     %7:halfrc = ISHLri %8, 2            %9:halfrc = ISHLri %8, 1
+//     %9:halfrc = ISHRri %7, 1       =>
+//
 //   propagateZeroMove
 //     %1:fullrc = IMOVri 0                %3 is %0
 //     %3:fullrc = IADDrr %0, %1      =>   %4:fullrc = IMOVri 0
@@ -71,7 +74,41 @@ bool joinMasks(Peephole &P, MachineInstr &And) {
   return IsChanged;
 }
 
+/// A shift to the right undoes one to the left, as far as that has lost no bits.
+static bool undoShift(Peephole &P, MachineInstr &Right) {
+  const bool IsShort = Right.getOpcode() == ZGPU::HISHRri || Right.getOpcode() == ZGPU::HASHRri,
+             IsSigned = Right.getOpcode() == ZGPU::ASHRri || Right.getOpcode() == ZGPU::HASHRri;
+  const unsigned LeftOpcode = IsShort ? ZGPU::HISHLri : ZGPU::ISHLri, Bits = IsShort ? 16 : 32;
+  if (!IsShort && !IsSigned && Right.getOpcode() != ZGPU::ISHRri)
+    return false;
+  const MachineInstr *Left = P.getDefinition(Right.getOperand(1));
+  if (!Left || Left->getOpcode() != LeftOpcode || !hasNoModifiers(*Left) ||
+      !hasNoModifiers(Right) || !Left->getOperand(2).isImm() || !Right.getOperand(2).isImm())
+    return false;
+  const Register Source = Left->getOperand(1).getReg(), Between = Right.getOperand(1).getReg();
+  const int64_t Before = Left->getOperand(2).getImm(), Behind = Right.getOperand(2).getImm();
+  if (!Source.isVirtual() || P.isShared(Source) || Before < 0 || Behind < 0 || Behind >= Bits ||
+      !ZGPURegisterInfo::haveSamePrecision(P.getClass(Source), P.getClass(Between)) ||
+      P.Values.get(Source).getActiveBits() + Before + IsSigned > Bits)
+    return false;
+  if (Before == Behind) {
+    if (!ZGPURegisterInfo::haveSamePrecision(P.getClass(Source),
+                                             P.getClass(Right.getOperand(0).getReg())))
+      return false;
+    P.forward(Right, Source);
+  } else {
+    P.setSource(Right.getOperand(1), Source);
+    Right.getOperand(2).setImm(std::abs(Behind - Before));
+    if (Before > Behind)
+      Right.setDesc(P.ZII.get(LeftOpcode));
+  }
+  P.eraseUnread(Between);
+  return true;
+}
+
 bool joinShifts(Peephole &P, MachineInstr &Shift) {
+  if (undoShift(P, Shift))
+    return true;
   const unsigned Opcode = Shift.getOpcode();
   const bool IsShort =
       Opcode == ZGPU::HISHLri || Opcode == ZGPU::HISHRri || Opcode == ZGPU::HASHRri;
@@ -164,6 +201,8 @@ static constexpr FusedPair LogicPairs[] = {
     {ZGPU::Family::HISHR, ZGPU::Family::HOR, ZGPU::SHRG16rrr, true, true},
     {ZGPU::Family::ISHR, ZGPU::Family::AND, ZGPU::SHRM32rrr, false, true},
     {ZGPU::Family::HISHR, ZGPU::Family::HAND, ZGPU::SHRM16rrr, true, true},
+    {ZGPU::Family::ISHL, ZGPU::Family::AND, ZGPU::SHLM32rrr, false, true},
+    {ZGPU::Family::HISHL, ZGPU::Family::HAND, ZGPU::SHLM16rrr, true, true},
 };
 
 /// Two sources, registers or numbers, and nothing that changes them or the result.

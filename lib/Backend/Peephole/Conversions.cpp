@@ -19,6 +19,10 @@
 //     %1:halfrc = CVTr %0, s32 to s16            %2 is %0
 //     %2:fullrc = CVTr %1, s16 to s32       =>
 //
+//   dropByteMask
+//     %1:halfrc = HANDri %0, 255            HISTORE8g %2, %0
+//     HISTORE8g %2, %1                =>
+//
 //   widenLogic
 //     %2:halfrc = CVTr %0, u32 to u16
 //     %3:halfrc = CVTr %1, u32 to u16
@@ -277,16 +281,25 @@ bool foldDstConversion(Peephole &P, MachineInstr &MI) {
 // Conversions of conversions
 //===----------------------------------------------------------------------===//
 
+/// The value of a store of bytes, which isn't an address.
+static bool isStoredByte(const Peephole &P, const MachineOperand &Use) {
+  return isFamily(*Use.getParent(), ZGPU::Family::HISTORE8, ZGPU::Family::HUSTORE8) &&
+         ZGPURegisterInfo::isHalfPrecisionRegisterClass(P.getClass(Use.getReg()));
+}
+
 /// How many of the low bits somebody reads.
-static unsigned getReadBits(const Peephole &P, Register Reg) {
-  constexpr unsigned Byte = 8, Short = 16, Full = 32;
+static unsigned getReadBits(const Peephole &P, Register Reg, unsigned Depth = 0) {
+  constexpr unsigned Byte = 8, Short = 16, Full = 32, MaxDepth = 3;
   unsigned Most = 0;
   for (const MachineOperand &Use : P.MRI.use_nodbg_operands(Reg)) {
     const MachineInstr &Reader = *Use.getParent();
-    if (ZGPUInstrInfo::isByteMaskAnd(Reader))
+    if (ZGPUInstrInfo::isByteMaskAnd(Reader) || isStoredByte(P, Use))
       Most = std::max(Most, Byte);
     else if (ZGPUInstrInfo::isCvt32To16Int(Reader) && hasNoModifiers(Reader))
-      Most = std::max(Most, Short);
+      Most = std::max(
+          Most, Depth < MaxDepth && Reader.getOperand(0).getReg().isVirtual()
+                    ? std::min(Short, getReadBits(P, Reader.getOperand(0).getReg(), Depth + 1))
+                    : Short);
     else if (!ZGPUInstrInfo::isCombineInstruction(Reader))
       return Full;
   }
@@ -316,6 +329,22 @@ bool foldCvtChain(Peephole &P, MachineInstr &Outer) {
   const Register Between = Outer.getOperand(1).getReg();
   P.forward(Outer, Source);
   P.eraseUnread(Between);
+  return true;
+}
+
+/// Who stores a byte, or masks it again, doesn't mind the other bits.
+bool dropByteMask(Peephole &P, MachineInstr &And) {
+  constexpr unsigned Byte = 8;
+  if (!ZGPUInstrInfo::isByteMaskAnd(And) || !hasNoModifiers(And) || !And.getOperand(1).isReg())
+    return false;
+  const Register Source = And.getOperand(1).getReg(), Result = And.getOperand(0).getReg();
+  if (!Source.isVirtual() || !Result.isVirtual() || P.isShared(Source) ||
+      P.MRI.use_nodbg_empty(Result) ||
+      !ZGPURegisterInfo::isGeneralPurposeRegisterClass(P.getClass(Result)) ||
+      !ZGPURegisterInfo::haveSamePrecision(P.getClass(Source), P.getClass(Result)) ||
+      getReadBits(P, Result) > Byte)
+    return false;
+  P.forward(And, Source);
   return true;
 }
 

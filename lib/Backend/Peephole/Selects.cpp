@@ -35,6 +35,10 @@ static bool isBitwiseSelect(const MachineInstr &MI) {
   return MI.getOpcode() == ZGPU::BSELECTrrr || MI.getOpcode() == ZGPU::HBSELECTrrr;
 }
 
+static bool isFloatCompare(const MachineInstr &MI) {
+  return isFamily(MI, ZGPU::Family::FCMP16, ZGPU::Family::FCMP32);
+}
+
 /// Modifiers of the two values that a select chooses from.
 static constexpr uint64_t ValueModifiers = Mod::source(0).mask() | Mod::source(2).mask();
 
@@ -42,7 +46,7 @@ static constexpr uint64_t ValueModifiers = Mod::source(0).mask() | Mod::source(2
 static NewSelect getSelForZeroCmp(const Peephole &P, const MachineInstr &Compare, bool IsHalf) {
   enum : int64_t { Less, LessEqual, Greater, GreaterEqual, Equal, NotEqual };
   const MachineOperand &Number = Compare.getOperand(2);
-  const bool IsFloat = isFamily(Compare, ZGPU::Family::FCMP16, ZGPU::Family::FCMP32);
+  const bool IsFloat = isFloatCompare(Compare);
   const bool IsSigned = isFamily(Compare, ZGPU::Family::ICMP16, ZGPU::Family::ICMP32);
   if (!(IsFloat || IsSigned || isFamily(Compare, ZGPU::Family::UCMP16, ZGPU::Family::UCMP32)) ||
       ZGPU::getForm(Compare.getOpcode()) != "ri" ||
@@ -60,6 +64,26 @@ static NewSelect getSelForZeroCmp(const Peephole &P, const MachineInstr &Compare
              : NewSelect{};
 }
 
+/// The compare reads the other precision than the selects. Then the value is computed in theirs,
+/// when it fits and nobody else reads it.
+static bool computeInOtherPrecision(Peephole &P, MachineInstr &Compare, bool IsHalf) {
+  constexpr unsigned HalfBits = 16;
+  const Register Value = Compare.getOperand(1).getReg(), Mask = Compare.getOperand(0).getReg();
+  MachineInstr *Definition = P.getDefinition(Value);
+  if (!Definition || !ZGPUInstrInfo::isVectorizableOpcode(*Definition) ||
+      ZGPUInstrInfo::getInstrModifiers(*Definition) & Mod::SwapPrecision ||
+      !P.MRI.hasOneNonDBGUse(Value) || !P.isFree(Value) || !P.isFree(Mask))
+    return false;
+  const unsigned Type = ZGPUInstrInfo::getResultDataType(*Definition);
+  if (Type < ZGPU::U16 || Type > ZGPU::S32 ||
+      P.Values.get(Value).getActiveBits() > (IsHalf ? HalfBits : 2 * HalfBits))
+    return false;
+  Definition->getOperand(0).setReg(Mask);
+  ZGPUInstrInfo::setInstrModifiers(*Definition, ZGPUInstrInfo::getInstrModifiers(*Definition) |
+                                                    Mod::SwapPrecision);
+  return true;
+}
+
 /// The compared value itself is the condition, which must be as wide as the select.
 static bool readComparedValue(Peephole &P, MachineInstr &Compare,
                               ArrayRef<MachineInstr *> Selects) {
@@ -67,8 +91,9 @@ static bool readComparedValue(Peephole &P, MachineInstr &Compare,
   const NewSelect New = getSelForZeroCmp(P, Compare, IsHalf);
   if (!New.Opcode)
     return false;
-  const Register Value = Compare.getOperand(1).getReg();
-  if (P.isShared(Value) || ZGPUInstrInfo::isHalfPrecisionOpcode(Compare.getOpcode()) != IsHalf)
+  Register Value = Compare.getOperand(1).getReg();
+  const bool IsOther = ZGPUInstrInfo::isHalfPrecisionOpcode(Compare.getOpcode()) != IsHalf;
+  if (P.isShared(Value) || (IsOther && isFloatCompare(Compare)))
     return false;
   // Values that change places take their modifiers along, and those of floats mean something else.
   const bool IsTyped = New.Opcode != Selects.front()->getOpcode();
@@ -76,6 +101,11 @@ static bool readComparedValue(Peephole &P, MachineInstr &Compare,
         return ZGPUInstrInfo::getInstrModifiers(*Select) & ValueModifiers;
       }))
     return false;
+  if (IsOther) {
+    if (IsTyped || !computeInOtherPrecision(P, Compare, IsHalf))
+      return false;
+    Value = Compare.getOperand(0).getReg();
+  }
   for (MachineInstr *Select : Selects) {
     Select->setDesc(P.ZII.get(New.Opcode));
     P.setSource(Select->getOperand(2), Value);
@@ -99,7 +129,8 @@ static bool foldConstSelectToLogic(Peephole &P, MachineInstr &Compare, MachineIn
   const bool IsHalf = Select.getOpcode() == ZGPU::HBSELECTrrr;
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Select);
   const unsigned Opcode = ZGPUInstrInfo::getVectorCompareOpcode(Compare.getOpcode());
-  if (Mods & ~(Mod::Components.mask() | Mod::Uniformity.mask()) || Opcode == Compare.getOpcode() ||
+  if (ZGPUInstrInfo::getInstrModifiers(Compare) & Mod::SwapPrecision ||
+      Mods & ~(Mod::Components.mask() | Mod::Uniformity.mask()) || Opcode == Compare.getOpcode() ||
       !Select.getOperand(1).isReg() || !Select.getOperand(3).isReg())
     return false;
   const ValueBits A = P.Values.get(Select.getOperand(1).getReg()),
@@ -126,8 +157,7 @@ static bool foldConstSelectToLogic(Peephole &P, MachineInstr &Compare, MachineIn
 }
 
 bool foldCmpIntoSel(Peephole &P, MachineInstr &Compare) {
-  constexpr uint64_t Forbidden =
-      Mod::source(0).mask() | Mod::source(1).mask() | Mod::SwapPrecision | Mod::Saturate;
+  constexpr uint64_t Forbidden = Mod::source(0).mask() | Mod::source(1).mask() | Mod::Saturate;
   if (!isClass(Compare, ZGPU::ZIC_ALU2) || !ZGPUInstrInfo::isScalarCompare(Compare) ||
       ZGPUInstrInfo::getInstrModifiers(Compare) & Forbidden)
     return false;

@@ -230,6 +230,10 @@ void ZGPUPassConfig::addPreRegAlloc() {
   if (isOptimizing())
     addPass(createZGPUMemoryVectorizerPass());
   addPass(createZGPUPixelInterpolatorOptimizer());
+  if (!ZTM.getCompileOptions().DisablePreRACombiner && BackendSwitch::CombineLanes) {
+    addPass(createFastKillFlags());
+    addPass(createZGPUCombinerPass());
+  }
   if (BackendSwitch::EnableBEMAPA)
     addPass(createZGPULocalityAnalysis());
 }
@@ -284,6 +288,10 @@ void ZGPUPassConfig::addPostRegAlloc() {
     addPass(createZGPUResumeCount());
   addPass(createZGPUPostRAFixups());
   addPass(createZGPURegRewriterPass());
+  if (BackendSwitch::EnableNewVectorize)
+    addPass(createZGPUPostRAVectorizePass());
+  else
+    addPass(createZGPUPostRACombinerPass());
   if (ZTM.getCompileOptions().EnableLMSpilling)
     addPass(createZGPULMSpillerPass());
 }

@@ -11,6 +11,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/Passes.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -75,5 +76,7 @@ char FastKillFlags::ID = 0;
 
 static PassEntry<FastKillFlags> Entry("zgpu-fast-kill-flags",
                                       "fast live variables analysis for ZGPU");
+
+FunctionPass *createFastKillFlags() { return new FastKillFlags; }
 
 } // namespace zgpu

@@ -45,6 +45,8 @@ llvm::FunctionPass *createMachineGCHPass();
 llvm::FunctionPass *createZGPUMachineSink();
 /// Moves numbers and constants next to their readers; see CheapMoves.cpp.
 llvm::FunctionPass *createCheapMoves();
+/// Marks where arithmetic reads a register for the last time; see FastKillFlags.cpp.
+llvm::FunctionPass *createFastKillFlags();
 /// Before LLVM's elimination of PHIs.
 llvm::FunctionPass *createVirtualPHIInputs();
 /// Copies values that inline assembly and matrix products overwrite; see OverwrittenValues.cpp.

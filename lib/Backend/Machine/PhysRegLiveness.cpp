@@ -130,6 +130,13 @@ bool usesRelativeAddressing(const MachineInstr &MI, const MachineOperand &MO) {
   return Next != MI.operands_end() && Next->isReg() && Next->getReg() == ZGPU::HW_A0;
 }
 
+/// Has a repeat an operand for each register that it touches?
+bool namesAllRuns(const MachineInstr &MI) {
+  return any_of(MI.implicit_operands(), [&](const MachineOperand &MO) {
+    return MO.isReg() && MO.isDef() && MO.getReg() == MI.getOperand(0).getReg() + 1;
+  });
+}
+
 /// Does the source at an operand go on to the next register with each repetition?
 bool advancesWithRepeat(const MachineInstr &MI, unsigned OpIdx) {
   for (unsigned Source = 0; Source < 3; ++Source) {
@@ -204,7 +211,7 @@ void PhysRegLiveness::visitAccesses(MachineBasicBlock &MBB, RegisterSet &Live, W
     }
 
     unsigned Repeats = ZGPUInstrInfo::getDestRptVal(MI);
-    if (Repeats && !ZGPUInstrInfo::isSingleDefALU(MI))
+    if (Repeats && (!ZGPUInstrInfo::isSingleDefALU(MI) || namesAllRuns(MI)))
       Repeats = 0;
     for (MachineOperand &MO : MI.operands()) {
       if (!MO.isReg())

@@ -70,7 +70,7 @@ public:
       narrowFragmentPosition();
     if (!Opts.DisableRepeatMerging) // others come last, when all waits are known
       Changed |= ZGPUVectorize::mergeNeighbours(*MF, [](const MachineInstr &MI) {
-        return ZGPUVectorize::isFasterRepeated(MI) && ZGPUInstrInfo::isHalfPrecisionSrc(MI, 0);
+        return ZGPUVectorize::isFasterRepeated(MI) && ZGPUVectorize::hasKnownPace(MI);
       });
     return Changed;
   }

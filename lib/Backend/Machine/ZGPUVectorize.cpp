@@ -1,4 +1,5 @@
 #include "Backend/Machine/ZGPUVectorize.h"
+#include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -28,6 +29,11 @@ static unsigned countSources(const MachineInstr &MI) {
   }
 }
 
+static const TargetRegisterClass *getRegClass(const MachineInstr &MI, Register Reg) {
+  return Reg.isVirtual() ? MI.getMF()->getRegInfo().getRegClass(Reg)
+                         : ZGPURegisterInfo::getPhysRegClass(Reg);
+}
+
 static bool isRepeated(const MachineInstr &MI) {
   uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
   if (MI.getOpcode() == ZGPU::BARYi) // always reads a pair of coordinates
@@ -52,18 +58,16 @@ bool ZGPUVectorize::isRepeatable(const MachineInstr &MI) {
     return false;
   const MachineOperand &Result = MI.getOperand(0);
   return Result.isReg() && Result.isDef() && Result.getReg() &&
-         ZGPURegisterInfo::isGeneralPurposeRegisterClass(
-             ZGPURegisterInfo::getPhysRegClass(Result.getReg()));
+         ZGPURegisterInfo::isGeneralPurposeRegisterClass(getRegClass(MI, Result.getReg()));
 }
 
-/// Is B the register that lies Distance behind A?
-static bool isBehind(Register A, Register B, unsigned Distance) {
-  return B == A + Distance &&
-         ZGPURegisterInfo::getPhysRegClass(A) == ZGPURegisterInfo::getPhysRegClass(B);
+/// Is B, a register of MI, the one that lies Distance behind A?
+static bool isBehind(const MachineInstr &MI, Register A, Register B, unsigned Distance) {
+  return B == A + Distance && getRegClass(MI, A) == getRegClass(MI, B);
 }
 
-static bool canAdvance(Register Reg) {
-  const TargetRegisterClass *RC = ZGPURegisterInfo::getPhysRegClass(Reg);
+static bool canAdvance(const MachineInstr &MI, Register Reg) {
+  const TargetRegisterClass *RC = getRegClass(MI, Reg);
   return ZGPURegisterInfo::isGeneralPurposeRegisterClass(RC) ||
          ZGPURegisterInfo::isConstRegisterClass(RC);
 }
@@ -89,11 +93,12 @@ static bool overwritesCoordinates(const MachineInstr &MI, unsigned Runs) {
 }
 
 bool ZGPUVectorize::canVectorizeALU(const MachineInstr &Head, const MachineInstr &Next,
-                                    unsigned Distance, Increments &Advances, uint64_t IgnoredMods) {
+                                    unsigned Distance, Increments &Advances, uint64_t IgnoredMods,
+                                    bool WantsOldValues) {
   // The modifier word is the last operand.
   if (Next.getOpcode() != Head.getOpcode() || Next.getNumOperands() != Head.getNumOperands() ||
       !isRepeatable(Next) ||
-      !isBehind(Head.getOperand(0).getReg(), Next.getOperand(0).getReg(), Distance))
+      !isBehind(Next, Head.getOperand(0).getReg(), Next.getOperand(0).getReg(), Distance))
     return false;
   const bool IsInterpolation = ZGPUInstrInfo::isInterpolationInstr(Head);
   const unsigned NumSources = countSources(Head);
@@ -115,16 +120,76 @@ bool ZGPUVectorize::canVectorizeALU(const MachineInstr &Head, const MachineInstr
       continue;
     }
     const Register Old = A.getReg(), New = B.getReg();
-    if (New && writes(Head, Distance, New))
+    if (New && !WantsOldValues && writes(Head, Distance, New))
       return false;
     const bool IsSource = I <= NumSources && !IsInterpolation;
     if (Distance == 1 && IsSource)
       Advances[I - 1] = Old != New;
-    if (IsSource && Advances[I - 1] ? !canAdvance(Old) || !isBehind(Old, New, Distance)
+    if (IsSource && Advances[I - 1] ? !canAdvance(Next, Old) || !isBehind(Next, Old, New, Distance)
                                     : Old != New)
       return false;
   }
   return !overwritesCoordinates(Head, Distance + 1);
+}
+
+/// Result, address, offset, count, modifiers.
+static unsigned getLoadOffsetIndex(const MachineInstr &Load) {
+  return LDSTInstrInfo::has64BitAddress(Load) ? 3 : 2;
+}
+
+bool ZGPUVectorize::canVectorizeLoad(const MachineInstr &Head, const MachineInstr &Next,
+                                     unsigned Distance) {
+  if (!ZGPUInstrInfo::isMemoryReadInstruction(Head) ||
+      !ZGPUInstrInfo::getVectorLoadOpcode(Head.getOpcode()))
+    return false;
+  const unsigned Offset = getLoadOffsetIndex(Head), NumOperands = Offset + 3;
+  const unsigned Step = getMemTypeSizeInBytes(LDSTInstrInfo::getDataType(Head));
+  if (ZGPUInstrInfo::getNumDefs(Head) != 1 || Next.getOpcode() != Head.getOpcode() ||
+      Next.getParent() != Head.getParent() || Next.hasOrderedMemoryRef() ||
+      Head.getNumOperands() != NumOperands || Next.getNumOperands() != NumOperands ||
+      !isBehind(Next, Head.getOperand(0).getReg(), Next.getOperand(0).getReg(), Distance) ||
+      !Head.getOperand(Offset).isImm() || !Next.getOperand(Offset).isImm() ||
+      Next.getOperand(Offset).getImm() !=
+          Head.getOperand(Offset).getImm() + int64_t(Distance * Step) ||
+      Next.getOperand(Offset + 1).getImm() != 1 ||
+      (LDSTInstrInfo::isPrivateOrGenericRead(Head) &&
+       getTargetMachine(*Head.getMF())
+               .getFunctionAttribute(&Head.getMF()->getFunction(), FuncPrivateLayout) !=
+           PrivatePerFiber))
+    return false;
+  for (unsigned I = 1; I != NumOperands; ++I) {
+    const MachineOperand &Op = Next.getOperand(I);
+    if (I != Offset && (!Op.isIdenticalTo(Head.getOperand(I)) ||
+                        (Op.isReg() && Distance && writes(Head, Distance, Op.getReg()))))
+      return false;
+  }
+  return true;
+}
+
+void ZGPUVectorize::makeVectorLoad(ArrayRef<MachineInstr *> Loads, MachineInstr &Place) {
+  const MachineInstr &Head = *Loads.front();
+  MachineFunction &MF = *Place.getMF();
+  auto New = BuildMI(
+      *Place.getParent(), Place, Place.getDebugLoc(),
+      MF.getSubtarget().getInstrInfo()->get(ZGPUInstrInfo::getVectorLoadOpcode(Head.getOpcode())));
+  for (unsigned I = 0; I != VECTOR_LIMIT; ++I)
+    if (I < Loads.size())
+      New.addDef(Loads[I]->getOperand(0).getReg());
+    else
+      New.addDef(ZGPU::HW_NULL0, RegState::Dead);
+  for (unsigned I = 1; I <= getLoadOffsetIndex(Head); ++I) {
+    New.add(Head.getOperand(I));
+    if (Head.getOperand(I).isReg() && Head.getOperand(I).getReg().isVirtual())
+      MF.getRegInfo().clearKillFlags(Head.getOperand(I).getReg());
+  }
+  New.addImm(Loads.size()).addImm(ZGPUInstrInfo::getInstrModifiers(Head));
+  SmallVector<const MachineInstr *, VECTOR_LIMIT> Old(Loads.begin(), Loads.end());
+  New->cloneMergedMemRefs(MF, Old);
+  for (MachineOperand &Op : New->uses())
+    if (Op.isReg())
+      Op.setIsKill(false);
+  for (MachineInstr *Load : Loads)
+    Load->eraseFromParent();
 }
 
 void ZGPUVectorize::makeRepeat(MachineInstr &Head, ArrayRef<MachineInstr *> Others,
@@ -152,6 +217,10 @@ void ZGPUVectorize::makeRepeat(MachineInstr &Head, ArrayRef<MachineInstr *> Othe
 bool ZGPUVectorize::isFasterRepeated(const MachineInstr &MI) {
   return getTargetFeatureFlag(ChipFlag::ZF_PACKS_HALF_REPEATS) &&
          ZGPUInstrInfo::isHalfPrecisionDst(MI);
+}
+
+bool ZGPUVectorize::hasKnownPace(const MachineInstr &MI) {
+  return !isFasterRepeated(MI) || ZGPUInstrInfo::isHalfPrecisionSrc(MI, 0);
 }
 
 bool ZGPUVectorize::mergeNeighbours(MachineFunction &MF,

@@ -42,15 +42,24 @@ public:
   /// Says of each source whether it advances. The second lane decides that.
   using Increments = unsigned[3];
 
-  // On hardware registers.
+  // On virtual or hardware registers.
 
   /// Has MI one result in a general register, plain sources behind it, and no repeat yet?
   static bool isRepeatable(const MachineInstr &MI);
   /// Can Next be the lane at Distance of a repeat that begins with Head, which is repeatable? It
   /// need not have IgnoredMods. A repeat reads before it writes, so a lane that reads the result of
-  /// an earlier one can't join.
+  /// an earlier one can't join, unless it WantsOldValues, as the lanes of a vector do.
   static bool canVectorizeALU(const MachineInstr &Head, const MachineInstr &Next, unsigned Distance,
-                              Increments &Advances, uint64_t IgnoredMods = 0);
+                              Increments &Advances, uint64_t IgnoredMods = 0,
+                              bool WantsOldValues = false);
+
+  /// Can Next, a load, read the component at Distance from that of Head?
+  static bool canVectorizeLoad(const MachineInstr &Head, const MachineInstr &Next,
+                               unsigned Distance);
+  /// Reads what Loads do at once, right before Place, and erases them.
+  static void makeVectorLoad(llvm::ArrayRef<MachineInstr *> Loads, MachineInstr &Place);
+
+  // On hardware registers.
 
   /// Lets Head do what Others do as well, which are erased. The registers that it doesn't name
   /// become implicit operands.
@@ -59,6 +68,9 @@ public:
 
   /// Do two runs of MI with halves share a cycle?
   static bool isFasterRepeated(const MachineInstr &MI);
+  /// Does the latency handler know when each run of such a repeat ends? Not where halves are made
+  /// of full values.
+  static bool hasKnownPace(const MachineInstr &MI);
   /// Makes repeats of all instructions that follow one another and are wanted. Returns whether
   /// there were any.
   static bool mergeNeighbours(llvm::MachineFunction &MF,

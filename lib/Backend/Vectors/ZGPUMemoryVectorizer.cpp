@@ -14,6 +14,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/ZGPUVectorize.h"
 #include "Backend/Target/BackendSwitches.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -98,33 +99,16 @@ bool ZGPUMemoryVectorizer::mergeGroup(Register First) {
       Count < 2 || Count > MostComponents)
     return false;
   const MachineInstr *Head = MRI->getUniqueVRegDef(First);
-  if (!Head || !ZGPUInstrInfo::isMemoryReadInstruction(*Head))
-    return false;
-  const unsigned Opcode = ZGPUInstrInfo::getVectorLoadOpcode(Head->getOpcode());
-  if (!Opcode || ZGPUInstrInfo::getNumDefs(*Head) != 1 ||
-      (TM->getFunctionAttribute(&MF->getFunction(), FuncPrivateLayout) != PrivatePerFiber &&
-       LDSTInstrInfo::isPrivateOrGenericRead(*Head)))
-    return false;
-
-  // Result, address, offset, count, modifiers.
-  const unsigned OffsetIndex = LDSTInstrInfo::has64BitAddress(*Head) ? 3 : 2;
-  const unsigned Step = getMemTypeSizeInBytes(LDSTInstrInfo::getDataType(*Head));
   SmallVector<MachineInstr *, MostComponents> Loads;
-  for (unsigned I = 0; I != Count; ++I) {
+  for (unsigned I = 0; Head && I != Count; ++I) {
     MachineInstr *Load = MRI->getUniqueVRegDef(First + I);
-    if (!Load || MRI->use_nodbg_empty(First + I) || Load->getOpcode() != Head->getOpcode() ||
-        Load->getParent() != Head->getParent() || Load->hasOrderedMemoryRef() ||
-        Load->getNumOperands() != Head->getNumOperands() ||
-        Load->getNumOperands() != OffsetIndex + 3 || !Load->getOperand(OffsetIndex).isImm() ||
-        Load->getOperand(OffsetIndex).getImm() !=
-            Head->getOperand(OffsetIndex).getImm() + int64_t(I * Step) ||
-        Load->getOperand(OffsetIndex + 1).getImm() != 1)
+    if (!Load || MRI->use_nodbg_empty(First + I) ||
+        !ZGPUVectorize::canVectorizeLoad(*Head, *Load, I))
       return false;
-    for (unsigned Op = 1; Op != Load->getNumOperands(); ++Op)
-      if (Op != OffsetIndex && !Load->getOperand(Op).isIdenticalTo(Head->getOperand(Op)))
-        return false;
     Loads.push_back(Load);
   }
+  if (Loads.empty())
+    return false;
 
   unsigned Seen = 0;
   MachineInstr *Place = nullptr;
@@ -138,28 +122,9 @@ bool ZGPUMemoryVectorizer::mergeGroup(Register First) {
     }
   }
 
-  auto New =
-      BuildMI(*Place->getParent(), Place, Place->getDebugLoc(), TM->getInstrInfo()->get(Opcode));
-  for (unsigned I = 0; I != MostComponents; ++I)
-    if (I < Count)
-      New.addDef(First + I);
-    else
-      New.addDef(ZGPU::HW_NULL0, RegState::Dead);
-  for (unsigned I = 1; I <= OffsetIndex; ++I) {
-    New.add(Head->getOperand(I));
-    if (Head->getOperand(I).isReg() && Head->getOperand(I).getReg().isVirtual())
-      MRI->clearKillFlags(Head->getOperand(I).getReg());
-  }
-  New.addImm(Count).addImm(ZGPUInstrInfo::getInstrModifiers(*Head));
-  SmallVector<const MachineInstr *, MostComponents> Old(Loads.begin(), Loads.end());
-  New->cloneMergedMemRefs(*MF, Old);
-  for (MachineOperand &Op : New->uses())
-    if (Op.isReg())
-      Op.setIsKill(false);
+  ZGPUVectorize::makeVectorLoad(Loads, *Place);
   ZGPURI::clearRegAllocationHintRange(*MF, First, Count);
   ZGPURI::setVectorRegHints(*MF, First, ZGPURI::RegMustVec, Count);
-  for (MachineInstr *Load : Loads)
-    Load->eraseFromParent();
   return true;
 }
 

@@ -365,6 +365,12 @@ void ZGPUPostLatencyPass::insertDummySampleAfterPreamble() {
   for (unsigned I = 0; I != 6; ++I)
     Fetch.addImm(0);
   Fetch.addImm(-1).addImm(Mods);
+  // All marks were set before there was this jump.
+  MachineBasicBlock *Target = Shader;
+  while (Target && Target->empty())
+    Target = Target->getNextNode();
+  if (Target)
+    ZGPUInstrInfo::setJumpFlag(Target->front());
   ++NumDummySamples;
 }
 

@@ -58,6 +58,8 @@ uint32_t RayPipeline::generateCode() {
                   getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_RESERVE));
     if (Data.EnableRayPipelineDCB)
       M.addModuleFlag(Module::Error, ModuleName::RayPipelineEnableDcb, 1);
+    if (Data.EnableRegRenamer)
+      M.getOrInsertNamedMetadata(ModuleName::EnableRegRenamer);
     OptionsOwner Options{LLC, LLC.createCompiler(Chip.c_str())};
     BackendStageInfo Info;
     Info.stage = Stage::Compute;

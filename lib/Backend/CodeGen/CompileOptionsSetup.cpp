@@ -61,6 +61,7 @@ void setupCommonOptions(LlcOptions &Options, const Module &M, CompileOptions &Op
   Disable.EarlyTailDuplicate = Disable.TailDuplicate = Disable.StackSlotColoring = 1;
   Opts.DisableOptForLargeShader = M.getNamedMetadata(ModuleName::DisableOptForLargeShader);
   Opts.IsRayTracingKernel = M.getNamedMetadata(ModuleName::IsRayTracingKernel);
+  Opts.EnableRegRenamer = M.getNamedMetadata(ModuleName::EnableRegRenamer);
   Options.ForceKiteRegFileLayout |= BackendSwitch::KiteRegfileLayout;
   Opts.PrivateMemLayout = !Options.ForceMemLayout ? CompilersChoice
                           : Options.PerFiberMode  ? ForcedPerFiber

@@ -284,6 +284,8 @@ void ZGPUPassConfig::addOptimizedRegAlloc() {
 }
 
 void ZGPUPassConfig::addPostRegAlloc() {
+  if (ZTM.getCompileOptions().EnableRegRenamer)
+    addPass(createZGPURegRenamer());
   if (!ZTM.getCompileOptions().SimplePipelineActive) // its shaders have a fixed level
     addPass(createZGPUResumeCount());
   addPass(createZGPUPostRAFixups());

@@ -54,6 +54,8 @@ llvm::FunctionPass *createOverwrittenValues();
 
 // Behind register allocation.
 
+/// Gives the sources of an operation registers from different lanes; see RegRenamer.cpp.
+llvm::FunctionPass *createZGPURegRenamer();
 /// Finds out how many groups of fibers wait at a time; see ZGPUResumeCount.cpp.
 llvm::FunctionPass *createZGPUResumeCount();
 /// Saves registers around barriers when a work group doesn't fit into the register file.

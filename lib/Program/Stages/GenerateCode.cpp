@@ -130,6 +130,8 @@ uint32_t Compiler::generateCode() {
     M.addModuleFlag(Module::Error, "zgpu.enable_fsinstance_packing", 1);
   if (mCompileData.EnablePreambleForGLWhenHLSQPreloadOn && !mCompileData.isVulkan())
     M.getOrInsertNamedMetadata(ModuleName::ForcePreamble);
+  if (mCompileData.EnableRegRenamer)
+    M.getOrInsertNamedMetadata(ModuleName::EnableRegRenamer);
   if (CountInstructions) {
     GpuPassManager PM;
     PM.add(PassRegistry::getPassRegistry()->getPassInfo(StringRef("instcount"))->createPass());

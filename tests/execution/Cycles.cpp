@@ -9,10 +9,23 @@ using namespace llvm;
 
 namespace zgpu::execution {
 
+static bool writesUniform(const ISAInstruction &I) {
+  return any_of(I.dsts, [](const auto &Operand) {
+    return Operand.value.tag == ISAOperandValue::Register &&
+           (Operand.value.reg.file == ISARegisterFile::Uniform ||
+            Operand.value.reg.file == ISARegisterFile::UniformPredicate);
+  });
+}
+
 /// What others wait for with (ss) or (sy), and how long it takes. Neither: the word ends in order.
 static void addLatency(const ISAInstruction &I, uint64_t Now, uint64_t &Short, uint64_t &Long) {
-  constexpr unsigned Elementary = 10, Texture = 47, Memory = 23, LocalMemory = 13;
+  constexpr unsigned Elementary = 10, Texture = 47, Memory = 23, LocalMemory = 13,
+                     SharedResult = 10;
   switch (getUnit(I)) {
+  case Unit::Alu: // the scalar ALU itself reads its results without a wait
+    if (writesUniform(I))
+      Short = std::max(Short, Now + SharedResult);
+    break;
   case Unit::Efu:
     Short = std::max(Short, Now + Elementary);
     break;

@@ -6,6 +6,9 @@
 //   coalesceUGPRMove     %1:ugprc = FMOVrr %0:ugprc     =>    %2 = FADDrr %3, %0
 //                        %2 = FADDrr %3, %1
 //
+//   readConstantsInPlace %1:ugprc = COPY $c0_x      =>    %2:ugprc = FADDrr $c0_x, $c0_y
+//                        %2:ugprc = FADDrr %1, $c0_y
+//
 //   expandMAD            the scalar ALU has no multiply-adds
 //
 //===----------------------------------------------------------------------===//
@@ -24,6 +27,8 @@ void ZGPUUGPRPromote::foldPromotedMoves() {
       if (isPlainCopy(MI))
         foldMoveIntoDef(MI);
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
+      if (ReadsTwoConstants && isClass(MI, ZGPU::ZIC_ALU2))
+        readConstantsInPlace(MI);
       if (isPlainCopy(MI))
         coalesceUGPRMove(MI);
       else if (ZGPUInstrInfo::isMADInstruction(MI) && canSplitMAD(MI.getOpcode()))
@@ -57,6 +62,24 @@ bool ZGPUUGPRPromote::foldMoveIntoDef(MachineInstr &Move) {
   Def->getOperand(0).setReg(To);
   Move.eraseFromParent();
   return true;
+}
+
+void ZGPUUGPRPromote::readConstantsInPlace(MachineInstr &MI) {
+  if (!isUniform(MI.getOperand(0)))
+    return;
+  for (MachineOperand &Op : MI.uses()) {
+    MachineInstr *Move =
+        isUniform(Op) && Op.getReg().isVirtual() ? MRI.getVRegDef(Op.getReg()) : nullptr;
+    if (!Move || !isPlainCopy(*Move) || !isConstant(Move->getOperand(1)) ||
+        ZGPUInstrInfo::getInstrModifiers(*Move) & ~Mod::Components.mask() ||
+        !ZGPURegisterInfo::haveSamePrecision(getClass(Op.getReg()),
+                                             getClass(Move->getOperand(1).getReg())))
+      continue;
+    Op.setReg(Move->getOperand(1).getReg());
+    Op.setIsKill(false);
+    if (MRI.use_nodbg_empty(Move->getOperand(0).getReg()))
+      Move->eraseFromParent();
+  }
 }
 
 bool ZGPUUGPRPromote::coalesceUGPRMove(MachineInstr &Move) {

@@ -19,23 +19,20 @@ using namespace llvm;
 
 namespace zgpu {
 
-template <typename Fn> bool ZGPUUGPRPromote::dropUnless(Fn IsWorthIt) {
-  bool IsChanged = false;
-  for (CandidateInfo &C : Candidates)
-    if (!C.IsDropped && !IsWorthIt(C))
-      C.IsDropped = IsChanged = true;
-  return IsChanged;
-}
-
 void ZGPUUGPRPromote::selectCandidates() {
-  auto Filter = [this] {
-    return filterCandidates() || resolveSourceConflicts() || filterByHint() ||
-           filterVectorGroups() || filterByUseDistance();
+  const bool MustGain = PromotionOption::Default;
+  auto Filter = [&] {
+    return (MustGain && leaveMovesToOthers()) || filterCandidates() || resolveSourceConflicts() ||
+           filterByHint() || filterVectorGroups() ||
+           (MustGain ? filterByCopies() : filterByUseDistance());
   };
   bool IsChanged = Filter();
   IsChanged |= filterByLoops();
   while (IsChanged)
     IsChanged = Filter();
+
+  if (MustGain)
+    keepFasterChains();
 
   // Over the limit there is no register to be had, and others must know before they count on one.
   unsigned Left = PromotionOption::MaxUGPRs;

@@ -50,12 +50,15 @@ void ZGPUUGPRPromote::promoteFunction() {
 }
 
 bool ZGPUUGPRPromote::numberInstructions() {
+  ReadsTwoConstants = PromotionOption::Default && TM.getCompileOptions().EnableUGPREncoding;
   for (const MachineBasicBlock &MBB : MF)
     for (const MachineInstr &MI : MBB) {
       if (ZGPUInstrInfo::isMOVS(MI) || MI.getOpcode() == ZGPU::READ_REG ||
           MI.getOpcode() == ZGPU::WRITE_REG)
         return false;
       Numbers.try_emplace(&MI, Numbers.size());
+      if (LDSTInstrInfo::isConstantMemoryForm(MI) && !TM.isInPreamble(MBB))
+        ReadsTwoConstants = false;
       if (ZGPUInstrInfo::isMovRelativeDst(MI))
         noteIndexedRegs(MI);
     }

@@ -12,6 +12,7 @@
 //   UniformityLevels      which values does a wave share?
 //   PromotionCandidates   those that general registers hold, and who could read them from elsewhere
 //   PromotionSelection    for which it pays
+//   PromotionGain         and gets the wave on sooner?
 //   PromotionRewrite      they get uniform registers, and readers that can't read these get copies
 //   PromotedMoves         moves between the two that have become needless
 //
@@ -29,6 +30,7 @@
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Backend/Uniform/UniformityLevels.h"
+#include "llvm/ADT/BitVector.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
@@ -113,7 +115,13 @@ private:
   bool filterByUseDistance();
   bool filterByLoops();
   void breakMayVecHints();
-  template <typename Fn> bool dropUnless(Fn IsWorthIt);
+  template <typename Fn> bool dropUnless(Fn IsWorthIt) {
+    bool IsChanged = false;
+    for (CandidateInfo &C : Candidates)
+      if (!C.IsDropped && !IsWorthIt(C))
+        C.IsDropped = IsChanged = true;
+    return IsChanged;
+  }
   bool isWorthPromoting(CandidateInfo &C);
   bool hasUniformInputs(const CandidateInfo &C, const MachineInstr &Def);
   bool hasMatchingTypes(const CandidateInfo &C) const;
@@ -128,6 +136,15 @@ private:
   bool keepsFold(const CandidateInfo &A, const CandidateInfo &B);
   unsigned countCandidateResults(const CandidateInfo &C);
   unsigned countLiveUsers(const CandidateInfo &C) const;
+
+  //===--- PromotionGain.cpp ----------------------------------------------===//
+
+  bool leaveMovesToOthers();
+  bool isScalarReader(const MachineInstr &User);
+  bool filterByCopies();
+  bool isReadInPlace(const CandidateInfo &C) const;
+  void keepFasterChains();
+  unsigned countCycles(const MachineBasicBlock &MBB, const llvm::BitVector &Scalar);
 
   //===--- PromotionRewrite.cpp -------------------------------------------===//
 
@@ -146,6 +163,7 @@ private:
   //===--- PromotedMoves.cpp ----------------------------------------------===//
 
   void foldPromotedMoves();
+  void readConstantsInPlace(MachineInstr &MI);
   bool foldMoveIntoDef(MachineInstr &Move);
   bool coalesceUGPRMove(MachineInstr &Move);
   bool expandMAD(MachineInstr &MAD);
@@ -195,6 +213,8 @@ private:
   std::unique_ptr<UniformityLevels> Levels;
   std::vector<CandidateInfo> Candidates; ///< by ascending register
   std::vector<int> CandidateOf;          ///< the place of a register there, -1 without one
+  /// On the scalar ALU. Off when the shader writes constants while it runs.
+  bool ReadsTwoConstants = false;
   unsigned NumCreated = 0;
 };
 

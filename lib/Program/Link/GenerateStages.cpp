@@ -117,6 +117,8 @@ uint32_t Linker::generateStage(uint32_t I, bool IsBinning, ConstantBudgets &Budg
     inputAttachments.clear();
   }
   setNumber(M, ModuleName::BalanceMode, mCompileData.IntrBalancingMode);
+  if (mCompileData.EnableAggressiveUgprPromotion)
+    M.addModuleFlag(Module::Override, ModuleName::PromotesAggressively, 1);
 
   if (StringRef Text = getReplacementText(SlotNumber); Text.empty()) {
     if (uint32_t Failure = Shader->generateCode())

@@ -3,12 +3,13 @@
 // Marks loads from memory whose value all fibers of a wave share, so that selection loads it
 // once, into uniform registers. There are few of these. So outside of loops only some of the
 // loads are marked whose values differ between waves, and in a loop only few whose values must
-// be kept while others are loaded.
+// be kept while others are loaded. A value that its reader would only copy isn't marked.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Preload/PreloadState.h"
 #include "Backend/Preparation/Preload/Steps.h"
+#include "Backend/Uniform/PromotionOptions.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -59,7 +60,7 @@ public:
 
 private:
   bool isCandidate(const Instruction &I) const {
-    if (!State.Uniformity->isUniform(&I))
+    if (!State.Uniformity->isUniform(&I) || (PromotionOption::Default && isHandedOn(I)))
       return false;
     if (auto *Load = dyn_cast<LoadInst>(&I))
       return State.Options.EnableLDGU && Load->getPointerAddressSpace() == AddressSpace::Global;
@@ -75,6 +76,16 @@ private:
       return State.Options.EnableLDIBU;
     }
     return false;
+  }
+
+  /// Does a component go where only general registers can, and would be copied there?
+  static bool isHandedOn(const Instruction &I) {
+    return any_of(I.users(), [](const User *U) {
+      return isa<ExtractElementInst>(U)
+                 ? isHandedOn(*cast<Instruction>(U))
+                 : isa<StoreInst>(U) || isa<ReturnInst>(U) || isa<InsertElementInst>(U) ||
+                       isa<PHINode>(U) || (isa<CallInst>(U) && U->getType()->isVoidTy());
+    });
   }
 
   /// Is the register free again before the next load?

@@ -50,7 +50,8 @@ void ZGPUUGPRPromote::promoteFunction() {
 }
 
 bool ZGPUUGPRPromote::numberInstructions() {
-  ReadsTwoConstants = PromotionOption::Default && TM.getCompileOptions().EnableUGPREncoding;
+  ReadsTwoConstants =
+      PromotionOption::Default && getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SCALAR_ALU);
   for (const MachineBasicBlock &MBB : MF)
     for (const MachineInstr &MI : MBB) {
       if (ZGPUInstrInfo::isMOVS(MI) || MI.getOpcode() == ZGPU::READ_REG ||

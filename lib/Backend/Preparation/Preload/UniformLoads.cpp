@@ -9,7 +9,7 @@
 
 #include "Backend/Preparation/Preload/PreloadState.h"
 #include "Backend/Preparation/Preload/Steps.h"
-#include "Backend/Uniform/PromotionOptions.h"
+#include "Backend/Target/BackendSwitches.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -60,7 +60,7 @@ public:
 
 private:
   bool isCandidate(const Instruction &I) const {
-    if (!State.Uniformity->isUniform(&I) || (PromotionOption::Default && isHandedOn(I)))
+    if (!State.Uniformity->isUniform(&I) || (!BackendSwitch::MarkCopiedLoads && isHandedOn(I)))
       return false;
     if (auto *Load = dyn_cast<LoadInst>(&I))
       return State.Options.EnableLDGU && Load->getPointerAddressSpace() == AddressSpace::Global;

@@ -11,6 +11,7 @@
 //   shuffle(x, lane ^ 8, by index) => shuffle(x, 8, by xor)
 //   texture gradients of each fragment that a whole quad shares  =>  gradients of the quad
 //   x * E0[i] + y * E1[i] + ...    =>  {x, y, ...}[i]      see OneHotSums.cpp
+//   wavematch(x)[i] & wavematch(y)[i] =>  wavematch({x, y})[i]   see WaveMatches.cpp
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,6 +21,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/OneHotSums.h"
 #include "Optimizer/Pipeline/Passes.h"
+#include "Optimizer/Pipeline/WaveMatches.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/InstIterator.h"
@@ -360,6 +362,7 @@ bool InstPatternMatch::runOnFunction(Function &F) {
     else if (I.getOpcode() == Instruction::AShr)
       Changed |= narrowProduct(I);
   }
+  Changed |= joinWaveMatches(F);
   Changed |= selectOneHotSums(F, getAnalysis<LazyUniformityAnalysis>());
   return Changed;
 }

@@ -123,3 +123,32 @@ define float @powers(float %x) {
 
 declare float @llvm.log2.f32(float)
 declare float @llvm.exp2.f32(float)
+
+; Lanes that agree in three values are found at once. A word that somebody else reads keeps its match.
+; CHECK-LABEL: define void @matches
+; CHECK: [[V:%.*]] = insertelement <3 x i32> {{%.*}}, i32 %z, i64 2
+; CHECK-NEXT: [[M:%.*]] = call <4 x i32> @llvm.zgpu.subgroup.wavematch.int.v3i32(<3 x i32> [[V]])
+; CHECK-NEXT: [[W0:%.*]] = extractelement <4 x i32> [[M]], i64 0
+; CHECK-NEXT: [[W1:%.*]] = extractelement <4 x i32> [[M]], i64 1
+; CHECK-NEXT: [[N:%.*]] = call <4 x i32> @llvm.zgpu.subgroup.wavematch.int.i32(i32 %z)
+; CHECK: and i32 [[W0]], {{%.*}}
+; CHECK: store i32 [[W1]]
+define void @matches(<2 x i32> %xy, i32 %z, i32* %to) {
+  %a = call <4 x i32> @llvm.zgpu.subgroup.wavematch.int.v2i32(<2 x i32> %xy)
+  %a0 = extractelement <4 x i32> %a, i32 0
+  %a1 = extractelement <4 x i32> %a, i32 1
+  %b = call <4 x i32> @llvm.zgpu.subgroup.wavematch.int.i32(i32 %z)
+  %b0 = extractelement <4 x i32> %b, i32 0
+  %b1 = extractelement <4 x i32> %b, i32 1
+  %c = call <4 x i32> @llvm.zgpu.subgroup.wavematch.int.i32(i32 %z)
+  %c0 = extractelement <4 x i32> %c, i32 0
+  store i32 %c0, i32* %to
+  %ab0 = and i32 %a0, %b0
+  %ab1 = and i32 %b1, %a1
+  %abc = and i32 %ab0, %c0
+  store i32 %abc, i32* %to
+  store i32 %ab1, i32* %to
+  ret void
+}
+declare <4 x i32> @llvm.zgpu.subgroup.wavematch.int.v2i32(<2 x i32>)
+declare <4 x i32> @llvm.zgpu.subgroup.wavematch.int.i32(i32)

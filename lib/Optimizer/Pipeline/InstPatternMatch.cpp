@@ -18,6 +18,7 @@
 #include "Analysis/GpuPredicates.h"
 #include "Analysis/KnownBits.h"
 #include "Analysis/UniformityAnalysis.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/OneHotSums.h"
 #include "Optimizer/Pipeline/Passes.h"
@@ -287,6 +288,17 @@ bool InstPatternMatch::shareGradients(CallInst &Sample) {
   return true;
 }
 
+/// From now on the shader runs with subgroups of this size.
+static void setSubgroupSize(Module &M, unsigned Size) {
+  auto Set = [&](StringRef Name, unsigned Number) {
+    auto *Value = ConstantInt::get(Type::getInt32Ty(M.getContext()), Number);
+    M.getOrInsertNamedMetadata(Name)->addOperand(
+        MDNode::get(M.getContext(), ConstantAsMetadata::get(Value)));
+  };
+  Set(ModuleName::Subgroupsize, Size);
+  Set(ModuleName::SubgroupsizeLog2, Log2_32(Size));
+}
+
 /// The distance that Index is away from Lane, the same for all fibers.
 bool InstPatternMatch::useShuffleDistance(CallInst &Shuffle) {
   enum ShuffleMode : uint32_t { Up, Down, UpAround, Rotate, Xor, Indexed };
@@ -301,21 +313,26 @@ bool InstPatternMatch::useShuffleDistance(CallInst &Shuffle) {
   const APInt *Mask;
   uint32_t Mode;
   unsigned Size;
+  const bool HasSize = getSubgroupSize(*Shuffle.getModule(), Size);
   if (match(Index, m_c_Xor(m_Specific(Lane), m_Value(Distance))))
     Mode = Xor;
-  else if (!getSubgroupSize(*Shuffle.getModule(), Size))
-    return false;
   else if (match(Index, m_And(m_c_Add(m_Specific(Lane), m_Value(Distance)), m_APInt(Mask))))
     Mode = Rotate;
   else if (match(Index, m_And(m_Sub(m_Specific(Lane), m_Value(Distance)), m_APInt(Mask))))
     Mode = UpAround;
+  else if (!HasSize)
+    return false;
   else if (match(Index, m_c_Add(m_Specific(Lane), m_Value(Distance))))
     Mode = Down;
   else if (match(Index, m_Sub(m_Specific(Lane), m_Value(Distance))))
     Mode = Up;
   else
     return false;
-  if ((Mode == Rotate || Mode == UpAround) && *Mask + 1 != Size)
+  // Without a size, Size is that of two waves, and the mask may mean one.
+  const bool GoesAround = Mode == Rotate || Mode == UpAround;
+  if (GoesAround && !HasSize && *Mask + 1 == Size / 2)
+    Size /= 2;
+  if (GoesAround && *Mask + 1 != Size)
     return false;
   if (!isa<Constant>(Distance) && getAnalysis<LazyUniformityAnalysis>().isNotUniform(Distance))
     return false;
@@ -325,6 +342,8 @@ bool InstPatternMatch::useShuffleDistance(CallInst &Shuffle) {
     Distance = ConstantInt::get(Fixed->getType(), Fixed->getValue().abs());
     Mode ^= 1;
   }
+  if (GoesAround && !HasSize)
+    setSubgroupSize(*Shuffle.getModule(), Size);
   Shuffle.setArgOperand(IndexOperand, Distance);
   Shuffle.setArgOperand(ModeOperand,
                         ConstantInt::get(Shuffle.getArgOperand(ModeOperand)->getType(), Mode));

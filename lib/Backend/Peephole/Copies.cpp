@@ -6,6 +6,10 @@
 //     %5 = FMOVrr %1                   =>   ...
 //     %6 = FMOVrr %2
 //
+//   propagateCopy
+//     %2 = COPY %1                          FADDrr %1, %1
+//     FADDrr %2, %2                    =>
+//
 //   propagateMovImmIntoCopies
 //     %1 = IMOVri 7                    =>   %1 = IMOVri 7
 //     %2 = COPY %1                          %2 = IMOVri 7
@@ -137,6 +141,40 @@ bool vectorizeSamplerCopies(Peephole &P, MachineInstr &Sample) {
     P.MRI.clearKillFlags(Copy->getOperand(1).getReg());
     P.erase(*Copy);
   }
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Copies that nobody needs
+//===----------------------------------------------------------------------===//
+
+/// These find further registers behind the one that they name.
+static bool readsByPlace(const MachineInstr &MI) {
+  return isFamily(MI, ZGPU::Family::GETGPRBASE) || LDSTInstrInfo::isLDIB_BLK(MI) ||
+         LDSTInstrInfo::isLDL_BLK(MI) || LDSTInstrInfo::isSTIB_BLK(MI);
+}
+
+/// Only where the result stays in its block: beyond it, the source might live longer for nothing.
+bool propagateCopy(Peephole &P, MachineInstr &Copy) {
+  if (!ZGPUInstrInfo::isVirtualGPRCopy(Copy) || !hasNoModifiers(Copy) ||
+      !(Copy.isCopy() || P.Options.EnableAliasTP))
+    return false;
+  const Register Result = Copy.getOperand(0).getReg(), Source = Copy.getOperand(1).getReg();
+  const bool IsBound = ZGPURI::isMustVecHint(P.getHint(Result)) ||
+                       ZGPURI::hasRegAliasHint(P.MF, Result) ||
+                       (!Copy.isCopy() && !(P.isFree(Result) && P.isFree(Source)));
+  if (IsBound || P.getClass(Result) != P.getClass(Source) || !P.MRI.hasOneDef(Result) ||
+      !P.MRI.hasOneDef(Source) ||
+      any_of(P.MRI.use_nodbg_instructions(Result), [&](const MachineInstr &User) {
+        return User.getParent() != Copy.getParent() || User.isPHI() || readsByPlace(User);
+      }))
+    return false;
+  if (P.getHint(Result) != ZGPURI::RegMayVec &&
+      !ZGPURI::copyRegAllocationHintIfCompatible(P.MF, Result, Source))
+    return false;
+  P.erase(Copy);
+  P.MRI.replaceRegWith(Result, Source);
+  P.MRI.clearKillFlags(Source);
   return true;
 }
 

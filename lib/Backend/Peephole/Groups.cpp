@@ -17,6 +17,14 @@
 //     %5:fullrc = FMOVrr %1
 //     %6:fullrc = FMOVrr %2
 //
+//   commonRows, behind the scheduler
+//     %1 = IMOVrr $c0_x                         %1 = IMOVrr $c0_x
+//     %2 = IMOVrr $c0_y                         %2 = IMOVrr $c0_y
+//     ...                                 =>    ...
+//     %5 = IMOVrr $c0_x                         SAM %1, %2
+//     %6 = IMOVrr $c0_y
+//     SAM %5, %6
+//
 //   dedupCombine
 //     COMBINEVEC4 %4, %5, %4, %6      =>    COMBINEVEC3 %4, %5, %6
 //
@@ -215,6 +223,90 @@ bool coalesceRegPairMoves(Peephole &P, MachineInstr &Move) {
     P.MRI.clearKillFlags(First + I);
   }
   return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Rows of the same constants
+//===----------------------------------------------------------------------===//
+
+/// The moves that fill the row which begins with Move's result: two or three integers from
+/// constants or numbers, in one block. Empty for others.
+static SmallVector<MachineInstr *, 3> getConstantRow(const Peephole &P, MachineInstr &Move) {
+  const bool IsNumber = Move.getOpcode() == ZGPU::IMOVri;
+  if ((!IsNumber && Move.getOpcode() != ZGPU::IMOVrr) || !Move.getOperand(0).getReg().isVirtual())
+    return {};
+  const Register First = Move.getOperand(0).getReg();
+  const Row Place = getRow(P, First);
+  if (!ZGPURI::isMustVecHint(P.getHint(First)) || Place.First != First || Place.Count < 2 ||
+      Place.Count > 3)
+    return {};
+  SmallVector<MachineInstr *, 3> Moves;
+  for (unsigned I = 0; I != Place.Count; ++I) {
+    MachineInstr *Member = P.getDefinition(First + I);
+    if (!Member || Member->getOpcode() != Move.getOpcode() ||
+        Member->getParent() != Move.getParent() || !hasNoModifiers(*Member) ||
+        ZGPURI::hasRegAliasHint(P.MF, First + I) ||
+        !(IsNumber ? Member->getOperand(1).isImm() : bool(getConstant(P, Member->getOperand(1)))))
+      return {};
+    Moves.push_back(Member);
+  }
+  return Moves;
+}
+
+/// Do two such rows hold the same? A number's move is cheaper than registers that live on for long,
+/// so they must be near.
+static bool isSameRow(const Peephole &P, ArrayRef<MachineInstr *> A, ArrayRef<MachineInstr *> B,
+                      unsigned Distance) {
+  constexpr unsigned Farthest = 8;
+  const Register X = A[0]->getOperand(0).getReg(), Y = B[0]->getOperand(0).getReg();
+  if (A.size() != B.size() || A[0]->getOpcode() != B[0]->getOpcode() ||
+      (A[0]->getOpcode() == ZGPU::IMOVri && Distance > Farthest) ||
+      ZGPURI::getRegAllocationHint(P.MF, X) != ZGPURI::getRegAllocationHint(P.MF, Y))
+    return false;
+  for (unsigned I = 0; I != A.size(); ++I) {
+    const MachineOperand &Source = A[I]->getOperand(1);
+    if (!Source.isIdenticalTo(B[I]->getOperand(1)) || P.getClass(X + I) != P.getClass(Y + I) ||
+        (Source.isReg() && !P.isConstantSame(Source.getReg(), *A[I], *B[I])))
+      return false;
+  }
+  return true;
+}
+
+bool commonRows(Peephole &P) {
+  struct KnownRow {
+    SmallVector<MachineInstr *, 3> Moves;
+    unsigned Position;
+  };
+  bool IsChanged = false;
+  for (MachineBasicBlock &MBB : P.MF) {
+    SmallVector<KnownRow, 8> Rows;
+    SmallVector<std::pair<MachineInstr *, Register>, 8> Repeated; // moves, and where the same is
+    SmallPtrSet<const MachineInstr *, 8> Seen;
+    unsigned Position = 0;
+    for (MachineInstr &MI : MBB) {
+      ++Position;
+      const SmallVector<MachineInstr *, 3> Moves = getConstantRow(P, MI);
+      auto Known = Moves.empty() ? Rows.end() : find_if(Rows, [&](const KnownRow &Row) {
+        return isSameRow(P, Row.Moves, Moves, Position - Row.Position) &&
+               all_of(Row.Moves, [&](MachineInstr *Move) { return Seen.count(Move); });
+      });
+      if (Known != Rows.end())
+        for (unsigned I = 0; I != Moves.size(); ++I)
+          Repeated.push_back({Moves[I], Known->Moves[I]->getOperand(0).getReg()});
+      else if (!Moves.empty())
+        Rows.push_back({Moves, Position});
+      if (ZGPUInstrInfo::isMovInstruction(MI))
+        Seen.insert(&MI);
+    }
+    for (auto [Move, Same] : Repeated) {
+      const Register Old = Move->getOperand(0).getReg();
+      P.erase(*Move);
+      P.MRI.replaceRegWith(Old, Same);
+      P.MRI.clearKillFlags(Same);
+      IsChanged = true;
+    }
+  }
+  return IsChanged;
 }
 
 /// No register can lie in two places of a row.

@@ -5,6 +5,7 @@
 #include "Foundation/StageRecords.h"
 #include "Metadata/Containers/ObjectBinary.h"
 #include "Metadata/Records/StructureTrees.h"
+#include "Metadata/Statistics/ShaderStatistics.h"
 #include "ShaderObject/ShaderObject.h"
 #include <gtest/gtest.h>
 
@@ -125,6 +126,32 @@ TEST_F(Collections, ComeBackFromABinary) {
     Damaged[Byte] ^= 0xFF;
     load(Damaged);
   }
+}
+
+TEST(RayStatistics, HaveARecordForEachShader) {
+  static ShaderStatistics Records[8];
+  static std::vector<std::string> Labels;
+  StatisticsCallback *const Find = [](uint64_t, uint32_t Kind, uint32_t Index,
+                                      const RayStatisticsQuery *Query) -> void * {
+    if (Kind == OfPipeline)
+      return &Records[7];
+    Labels.push_back(Query->label);
+    return &Records[Index];
+  };
+  ShaderDriver Driver(
+      findChip("q100v1")->getChipId(), 2, "", Recording::None,
+      {{ContextOption::GetShaderStatsStorageCallback, 0, reinterpret_cast<uintptr_t>(Find)}});
+  const std::vector<std::string> Files = {RAYS_DIR "/place.rgen.spv", RAYS_DIR "/sky.rmiss.spv",
+                                          RAYS_DIR "/place.rchit.spv"};
+  const BuiltRayPipeline Pipeline =
+      buildRayPipeline(Driver, Files, "EnablePerPipelineTraversal=1 EnableRPInlining=1");
+  ASSERT_TRUE(Pipeline.IsDone) << Pipeline.Log << Pipeline.Messages;
+  EXPECT_EQ(Labels,
+            std::vector<std::string>({"-0-RayGen", "-1-Miss", "-2-ClosestHit", "-3-Traversal"}));
+  EXPECT_EQ(Records[7].numinlined, 1u); // the miss shader
+  EXPECT_EQ(Records[1].numinlined, 1u);
+  for (unsigned Shader : {0, 2, 3})
+    EXPECT_GT(Records[Shader].numsubstates, 0u) << Shader;
 }
 
 } // namespace

@@ -390,7 +390,15 @@ void Launch::runCompute() {
       Problems.push_back("the object has no state " + std::to_string(Test.State));
       return;
     }
-    P.Entry = States[Test.State][0];
+    const auto [First, Count] = std::make_pair(States[Test.State][0], States[Test.State][1]);
+    P.Entry = First;
+    // The object's own record knows one preamble only.
+    constexpr uint32_t HasEarlyPreamble = 1 << 5;
+    P.PreambleEnd = 0;
+    if (States[Test.State][7] & HasEarlyPreamble)
+      for (uint32_t Word = First; !P.PreambleEnd && Word != First + Count; ++Word)
+        if (P.Code[Word].opcode == Opcode::SHPE)
+          P.PreambleEnd = Word;
   }
   ComputeStageRecord R = Records[0];
   R.workGroupSize[0] *= Test.GroupsTogether;

@@ -362,7 +362,15 @@ void Machine::writeConstants(const ISAInstruction &I, Lane &L) {
   uint32_t Component = To.offset + (To.hasBase ? readRegister(L, To.base, false) : 0);
   std::vector<uint32_t> Values;
 
-  if (I.opcode == Opcode::STC || I.opcode == Opcode::STSC) {
+  if (I.opcode == Opcode::STSC) {
+    // From the part of the store that the program's stages share: push constants.
+    constexpr uint32_t PushConstants = 19;
+    const auto Shared = Mem.Uniforms.find(PushConstants);
+    if (Shared == Mem.Uniforms.end())
+      cannotRun("the test has no push constants");
+    for (uint64_t N = 0, First = Source.value.bits; N < I.srcs[1].value.bits; ++N)
+      Values.push_back(First + N < Shared->second.size() ? Shared->second[First + N] : 0);
+  } else if (I.opcode == Opcode::STC) {
     const uint32_t Type = isa::ldst::Type.get(I.word); // odd ones have 32 bits
     constexpr uint32_t Half = 0;
     for (unsigned N = 0; N < I.srcs[1].value.bits; ++N) {

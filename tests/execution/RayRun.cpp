@@ -36,7 +36,7 @@ constexpr uint64_t TableMemory = 0x50000000, TableDistance = 0x10000;
 constexpr uint64_t ListAt = 0x51000000, MailboxNumbersAt = 0x51100000, DoneAt = 0x51200000,
                    RecordsAt = 0x51300000, StacksAt = 0x52000000, CountersAt = 0x53000000,
                    MailboxesAt = 0x53100000;
-constexpr uint32_t Places = 160, MailboxBytes = 2 * Places, StackBytes = 1024,
+constexpr uint32_t Places = 160, MailboxBytes = 2 * Places, StackBytes = 4096,
                    MostRecordBytes = 264;
 
 class RayLaunch {

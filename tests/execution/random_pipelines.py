@@ -4,7 +4,8 @@
   random_pipelines.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
 
 Shaders compute with integers: in variables, arrays, branches and loops, in payloads and callable data of all types, and in
-what stands in their records. Each may call those behind it in the list. All rays go the same way: what a trace reaches is
+what stands in their records and in push constants. Each may call those before it in the list, and some begin by calling
+themselves, up to three deep. All rays go the same way: what a trace reaches is
 chosen by its hit record, or by its miss record when the ray has no length. So the script knows what comes out.
 """
 import os
@@ -19,9 +20,10 @@ SCENE = os.path.join(os.path.dirname(os.path.abspath(__file__)), 'programs', 'tr
 CHIPS = 'p310v1', 'o100v1', 'q100v1'
 MODELS = {'rgen': 5313, 'rchit': 5316, 'rmiss': 5317, 'rcall': 5318}
 # Storage classes.
-UNIFORM_CONSTANT, INPUT, FUNCTION, STORAGE, RECORD = 0, 1, 7, 12, 5343
+UNIFORM_CONSTANT, INPUT, FUNCTION, PUSH, STORAGE, RECORD = 0, 1, 7, 9, 12, 5343
 PAYLOAD, INCOMING_PAYLOAD, DATA, INCOMING_DATA = 5338, 5342, 5328, 5329
 WIDTH, HEIGHT, RESULTS = 7, 3, 4
+PUSHED = [5, -7, 11, 0, 1, -1, 1 << 20, 99]
 OPERATIONS = {'+': 128, '-': 130, '*': 132, '&': 199, '|': 198 - 1, '^': 198}
 
 
@@ -67,11 +69,18 @@ class Shader:
         self.record = [R.randint(-9, 9) for _ in range(R.choice([0, 2, 5]))]
         self.callees = [s for s in shaders if stage != 'rcall' or s.stage == 'rcall']
         self.outgoing = {s.number: s for s in R.sample(self.callees, min(len(self.callees), R.randint(1, 3)))}
+        self.called = list(self.outgoing)
         self.numbers = R.randint(2, 5)
         self.array = R.choice([0, 0, 4, 8])
         self.R = R
         self.loops = 0
-        self.code = self.random_block(R.randint(3, 8), 0)
+        self.has_push = R.random() < 0.4
+        counters = [path for path, bits in list_places(self.incoming) if bits == 32] if self.incoming is not None else []
+        again = []
+        if counters and R.random() < 0.3:
+            self.outgoing[number] = self
+            again = [('again', R.choice(counters))]
+        self.code = again + self.random_block(R.randint(3, 8), 0)
 
     def random_place(self, is_written):
         R = self.R
@@ -86,6 +95,8 @@ class Shader:
             places += [Place('launch', (R.randrange(2),)), Place('constant', (R.randint(-50, 50),))]
             if self.record:
                 places.append(Place('record', (R.randrange(len(self.record)),)))
+            if self.has_push:
+                places.append(Place('push', (R.randrange(len(PUSHED)),)))
             if self.stage == 'rchit':
                 places.append(Place('custom'))
         return R.choice(places)
@@ -94,8 +105,8 @@ class Shader:
         R, block = self.R, []
         for _ in range(length):
             kind = R.random()
-            if kind < 0.25 and self.outgoing:
-                number = R.choice(list(self.outgoing))
+            if kind < 0.25 and self.called:
+                number = R.choice(self.called)
                 # All numbers of what is handed over are set: nobody else has written them.
                 for path, bits in list_places(self.outgoing[number].incoming):
                     if R.random() < 0.2:
@@ -131,6 +142,7 @@ class Run:
         memory = {'n': {(i,): i * 3 + 1 for i in range(shader.numbers)}, 'a': {(i,): i for i in range(shader.array)},
                   'in': incoming, 'launch': {(i,): v for i, v in enumerate(self.launch)}, 'custom': {(): 3},
                   'record': {(i,): v for i, v in enumerate(shader.record)},
+                  'push': {(i,): v for i, v in enumerate(PUSHED)},
                   **{s: make_zero(callee.incoming) for s, callee in shader.outgoing.items()}}
 
         def find(place):
@@ -155,6 +167,10 @@ class Run:
                 elif kind == 'compute':
                     sign, target, a, b = words
                     write(target, compute(sign, read(a), read(b)))
+                elif kind == 'again':
+                    if left := memory['in'][words[0]] & 3:
+                        memory[shader.number][words[0]] = left - 1
+                        self.run(shader, memory[shader.number])
                 elif kind == 'call':
                     self.run(shader.outgoing[words[0]], memory[words[0]])
                 elif kind == 'if':
@@ -247,6 +263,8 @@ class Module(ModuleWriter):
             self.variables['custom'] = INPUT, custom
         if shader.record:
             self.add_block(RECORD, 'record', self.int)
+        if shader.has_push:
+            self.add_block(PUSH, 'push', self.int)
         if any(callee.stage != 'rcall' for callee in shader.outgoing.values()):
             self.structure = self.declare(5341)
             scene = self.add_variable(UNIFORM_CONSTANT, self.structure)
@@ -284,7 +302,7 @@ class Module(ModuleWriter):
             return self.point(FUNCTION, self.array, [index], type_id)
         storage, base = self.variables[place.variable]
         indices = [self.constant(i) for i in place.path]
-        if place.variable == 'record':
+        if place.variable in ('record', 'push'):
             indices.insert(0, self.constant(0))
         return self.point(storage, base, indices, self.uint if place.variable == 'launch' else type_id)
 
@@ -318,17 +336,29 @@ class Module(ModuleWriter):
                 self.write(target, value)
             elif kind == 'call':
                 self.write_call(words[0])
+            elif kind == 'again':
+                left = self.emit(199, self.int, self.read(Place('in', words[0])), self.constant(3))
+
+                def call_again():
+                    self.write(Place(self.shader.number, words[0]),
+                               self.emit(130, self.int, left, self.constant(1)))
+                    self.write_call(self.shader.number)
+                self.write_branch(left, call_again, lambda: None)
             elif kind == 'if':
-                condition = self.emit(173, self.bool, self.read(words[0]), self.constant(0))
-                yes, no, end = (self.new_id() for _ in range(3))
-                self.body += [*encode(247, end, 0), *encode(250, condition, yes, no)]
-                for label, part in ((yes, words[1]), (no, words[2])):
-                    self.start(label)
-                    self.write_block(part)
-                    self.body += encode(249, end)
-                self.start(end)
+                self.write_branch(self.read(words[0]), *(lambda part=part: self.write_block(part) for part in words[1:]))
             else:
                 self.write_loop(*words)
+
+    def write_branch(self, number, *ways):
+        """The first way when the number is positive, else the second."""
+        condition = self.emit(173, self.bool, number, self.constant(0))
+        yes, no, end = (self.new_id() for _ in range(3))
+        self.body += [*encode(247, end, 0), *encode(250, condition, yes, no)]
+        for label, way in zip((yes, no), ways):
+            self.start(label)
+            way()
+            self.body += encode(249, end)
+        self.start(end)
 
     def write_loop(self, number, count, block):
         counter = self.counters[number]
@@ -389,7 +419,8 @@ class Pipeline:
         for y in range(HEIGHT):
             for x in range(WIDTH):
                 results += Run((x, y)).run(self.start, {})
-        lines = [f'launch {WIDTH} {HEIGHT}', f'memory 0x40000000 {SCENE}', 'scene 0.0 0x40000000']
+        lines = [f'launch {WIDTH} {HEIGHT}', f'memory 0x40000000 {SCENE}', 'scene 0.0 0x40000000',
+                 'uniform push i32 ' + ' '.join(map(str, PUSHED))]
         for shader in [*self.shaders, self.start]:
             table = {'rchit': 'hit', 'rmiss': 'miss', 'rcall': 'callable', 'rgen': 'start'}[shader.stage]
             data = ' i32 ' + ' '.join(map(str, shader.record)) if shader.record else ''

@@ -44,7 +44,8 @@ static std::string getStageOption(StringRef Word) {
 /// The records of these categories have requests and results.
 static constexpr uint32_t LoggedCategories = 1 | 4 | 8, SendText = 2;
 
-ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words, Recording Record)
+ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words, Recording Record,
+                           ArrayRef<OptionTag> More)
     : Compiler{sizeof Compiler, 0, InterfaceVersion, 0, {}, {}, {}, {}}, ChipId(ChipId),
       OptLevel(OptLevel), Record(Record) {
   for (StringRef Rest = Words; !Rest.empty();) {
@@ -59,7 +60,7 @@ ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words
   constexpr uint32_t SamplerSize = 64;
   const InstrumentationSetting Logging = {LoggedCategories,
                                           Record == Recording::None ? 0 : SendText};
-  const OptionTag Entries[] = {
+  std::vector<OptionTag> Entries = {
       makeEntry(ContextOption::InstrumentationCallback, writeLog),
       makeEntry(ContextOption::SetInstrumentation, &Logging),
       makeEntry(ContextOption::DebugStringCallback, print),
@@ -75,7 +76,8 @@ ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words
       {ContextOption::AuxSamplerDescriptorBaseId, 0, TexelSamplerSet},
       {ContextOption::AuxSamplerDescriptorOffsetInBytes, 0, TexelSampler * SamplerSize},
   };
-  const TagList List = {Entries, std::size(Entries), 0};
+  append_range(Entries, More);
+  const TagList List = {Entries.data(), uint32_t(Entries.size()), 0};
   Compiler.createContext(&List, &Context);
   ContextLogSize = Log.size();
   if (Record == Recording::Checked)

@@ -90,9 +90,9 @@ public:
   /// descriptor set, and its number there.
   static constexpr uint32_t TexelSamplerSet = 4, TexelSampler = 2;
 
-  /// Options is a text of words, `Name=Value`.
+  /// Options is a text of words, `Name=Value`; More are settings of the context.
   ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Options,
-               Recording Record = Recording::None);
+               Recording Record = Recording::None, llvm::ArrayRef<zcc::OptionTag> More = {});
   ~ShaderDriver();
   ShaderDriver(const ShaderDriver &) = delete;
   ShaderDriver &operator=(const ShaderDriver &) = delete;

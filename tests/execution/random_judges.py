@@ -1,0 +1,296 @@
+#!/usr/bin/env python3
+"""Writes ray pipelines whose any-hit and intersection shaders judge what rays meet in random scenes, and runs them.
+
+  random_judges.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
+
+What each ray must find comes from rays/trace.py. Boxes hold three hits each, which their shader reports in a loop, the
+farthest first. Some records lack a shader. In some pipelines a ray ends at its first hit: then it only says that it has one.
+"""
+import random
+import sys
+
+import random_rays as rays
+import seeds
+import trace
+from make_scene import make_scene
+from scenes import *
+from spirv_writer import ModuleWriter, encode, encode_text
+
+MODELS = {'rgen': 5313, 'rint': 5314, 'rahit': 5315, 'rchit': 5316, 'rmiss': 5317}
+UNIFORM_CONSTANT, INPUT, STORAGE, FUNCTION = 0, 1, 12, 7
+PAYLOAD, ATTRIBUTES, INCOMING_PAYLOAD, RECORD = 5338, 5339, 5342, 5343
+PRIMITIVE, INSTANCE, LAUNCH, T_MAX, CUSTOM, HIT_KIND, GEOMETRY = 7, 6, 5319, 5326, 5327, 5333, 5352
+ADDRESS, NUM_RAYS, NUM_RECORDS = 0x40000000, 48, 11
+
+RULES = {
+    'number': lambda hit: (hit['primitive'] + hit['instance'] + hit['kind']) % 3 != 0,
+    'geometry': lambda hit: hit['geometry'] % 2 == 0,
+    'custom': lambda hit: hit['custom'] % 2 == 1,
+    'place': lambda hit: hit['u'] > hit['v'],
+    'record': lambda hit: get_data(hit) % 3 != 0,
+}
+
+
+def get_record(hit):
+    return hit['record'] + hit['geometry']
+
+
+def get_data(hit):
+    return get_record(hit) * 5 + 1
+
+
+def get_box_hits(hit):
+    t = 2 + hit['primitive'] * 0.03 + hit['instance'] * 0.37 + hit['geometry'] * 0.011
+    return [(t + k * 0.4, k * 2 + 1, {'u': hit['primitive'] * 0.25, 'v': k}) for k in range(3)]
+
+
+class Shader(ModuleWriter):
+    def __init__(self, stage):
+        super().__init__()
+        self.stage, self.interface, self.functions, self.locals = stage, [], [], []
+        self.void, self.bool = self.declare(19), self.declare(20)
+        self.uint, self.float = self.declare(21, 32, 0), self.declare(22, 32)
+        self.vec = {n: self.declare(23, self.float, n) for n in (2, 3, 4)}
+        self.payload = self.declare(28, self.vec[4], self.get_uint(2))
+
+    def get_uint(self, value):
+        return self.declare(43, value, result=self.uint)
+
+    def get_float(self, value):
+        return rays.Module.get_float(self, value)
+
+    def add_variable(self, storage, type_id, *decorations):
+        return rays.Module.add_variable(self, storage, type_id, *decorations)
+
+    def add_block(self, storage, element, size, *decorations):
+        array = self.add_global(29, element) if storage == STORAGE else self.add_global(28, element, self.get_uint(4))
+        block = self.add_global(30, array)
+        self.decorate(array, 6, size)
+        self.decorate(block, 2)
+        self.decorate_member(block, 0, 35, 0)
+        return self.add_variable(storage, block, *decorations)
+
+    def point(self, storage, type_id, base, *indices):
+        return self.emit(65, self.declare(32, storage, type_id), base, *indices)
+
+    def ask(self, builtin, type_id=None):
+        return self.emit(61, type_id or self.uint, self.add_variable(INPUT, type_id or self.uint, (11, builtin)))
+
+    def get_record_data(self):
+        block = self.add_block(RECORD, self.uint, 4)
+        return self.emit(61, self.uint, self.point(RECORD, self.uint, block, self.get_uint(0), self.get_uint(0)))
+
+    def to_float(self, number):
+        return self.emit(112, self.float, number)
+
+    def get_payload(self, storage, part):
+        if not hasattr(self, 'ray_data'):
+            self.ray_data = self.add_variable(storage, self.payload, *([(30, 0)] if storage == PAYLOAD else []))
+        return self.point(storage, self.vec[4], self.ray_data, self.get_uint(part))
+
+    def write_payload(self, part, *numbers):
+        value = self.emit(80, self.vec[4], *numbers)
+        self.body += encode(62, self.get_payload(INCOMING_PAYLOAD, part), value)
+
+    def finish(self):
+        main, label = self.new_id(), self.new_id()
+        function_type = self.declare(33, self.void)
+        head = [*encode(17, 4479), *encode(17, 1), *encode(10, *encode_text('SPV_KHR_ray_tracing')), *encode(14, 0, 1),
+                *encode(15, MODELS[self.stage], main, *encode_text('main'), *self.interface)]
+        return self.pack(head, self.decorations, self.globals, encode(54, self.void, main, 0, function_type),
+                         encode(248, label), self.locals, self.body, encode(253), encode(56), self.functions,
+                         version=0x10400)
+
+
+def write_start():
+    S = Shader('rgen')
+    launch = S.ask(LAUNCH, S.declare(23, S.uint, 3))
+    index = S.emit(81, S.uint, launch, 0)
+    given, results = (S.add_block(STORAGE, S.vec[4], 16, (34, 0), (33, binding)) for binding in (8, 9))
+
+    def find(buffer, count, part):
+        place = S.emit(128, S.uint, S.emit(132, S.uint, index, S.get_uint(count)), S.get_uint(part))
+        return S.point(STORAGE, S.vec[4], buffer, S.get_uint(0), place)
+    words = [S.emit(61, S.vec[4], find(given, 3, n)) for n in range(3)]
+    whole = [S.emit(109, S.uint, S.emit(81, S.float, words[2], n)) for n in range(3)]
+    structure = S.declare(5341)
+    scene = S.emit(61, structure, S.add_variable(UNIFORM_CONSTANT, structure, (34, 0), (33, 0)))
+    zero = S.get_float(0)
+    nothing = S.declare(44, zero, zero, zero, zero, result=S.vec[4])
+    for part in range(2):
+        S.body += encode(62, S.get_payload(PAYLOAD, part), nothing)
+    vectors = [S.emit(79, S.vec[3], word, word, 0, 1, 2) for word in words[:2]]
+    ends = [S.emit(81, S.float, word, 3) for word in words[:2]]
+    S.body += encode(4445, scene, whole[0], whole[1], S.get_uint(0), S.get_uint(1), whole[2], vectors[0], ends[0],
+                     vectors[1], ends[1], S.ray_data)
+    for part in range(2):
+        value = S.emit(61, S.vec[4], S.get_payload(PAYLOAD, part))
+        S.body += encode(62, find(results, 2, part), value)
+    return S
+
+
+def write_miss():
+    S = Shader('rmiss')
+    S.write_payload(0, S.get_float(-1), S.to_float(S.get_record_data()), *[S.get_float(0)] * 2)
+    return S
+
+
+def write_hit(only_says_so):
+    S = Shader('rchit')
+    if only_says_so:
+        S.write_payload(0, *[S.get_float(1)] * 4)
+        return S
+    custom = S.emit(199, S.uint, S.ask(CUSTOM), S.get_uint(255))
+    names = S.emit(128, S.uint, S.emit(132, S.uint, custom, S.get_uint(16)), S.ask(INSTANCE))
+    S.write_payload(0, S.ask(T_MAX, S.float), *map(S.to_float, (S.ask(PRIMITIVE), names, S.ask(GEOMETRY))))
+    place = S.emit(61, S.vec[2], S.add_variable(ATTRIBUTES, S.vec[2]))
+    S.write_payload(1, S.to_float(S.ask(HIT_KIND)), *(S.emit(81, S.float, place, n) for n in range(2)),
+                    S.to_float(S.get_record_data()))
+    return S
+
+
+def write_judge(rule, is_nested, ends):
+    """Ignores the hit, or accepts it, in a function of its own or in main."""
+    S = Shader('rahit')
+    if rule == 'place':
+        place = S.emit(61, S.vec[2], S.add_variable(ATTRIBUTES, S.vec[2]))
+        wrong = S.emit(188, S.bool, *(S.emit(81, S.float, place, n) for n in range(2)))
+    elif rule in ('number', 'record'):
+        number = S.get_record_data() if rule == 'record' else S.emit(
+            128, S.uint, S.emit(128, S.uint, S.ask(PRIMITIVE), S.ask(INSTANCE)), S.ask(HIT_KIND))
+        wrong = S.emit(170, S.bool, S.emit(137, S.uint, number, S.get_uint(3)), S.get_uint(0))
+    else:
+        number = S.emit(199, S.uint, S.ask(GEOMETRY if rule == 'geometry' else CUSTOM), S.get_uint(1))
+        wrong = S.emit(170, S.bool, number, S.get_uint(rule == 'geometry'))
+
+    def judge(condition):
+        refuse, end = S.new_id(), S.new_id()
+        return [*encode(247, end, 0), *encode(250, condition, refuse, end), *encode(248, refuse), *encode(4448),
+                *encode(248, end)]
+    if is_nested:
+        inner, outer, parameter, passed = (S.new_id() for _ in range(4))
+        takes_bool = S.declare(33, S.void, S.bool)
+        S.functions += [*encode(54, S.void, inner, 0, takes_bool), *encode(55, S.bool, parameter),
+                        *encode(248, S.new_id()), *judge(parameter), *encode(253), *encode(56)]
+        S.functions += [*encode(54, S.void, outer, 0, takes_bool), *encode(55, S.bool, passed), *encode(248, S.new_id()),
+                        *encode(57, S.void, S.new_id(), inner, passed), *encode(253), *encode(56)]
+        S.emit(57, S.void, outer, wrong)
+    else:
+        S.body += judge(wrong)
+    if ends:
+        S.body += [*encode(4449), *encode(248, S.new_id())]
+    return S
+
+
+def write_box():
+    S = Shader('rint')
+    primitive = S.to_float(S.ask(PRIMITIVE))
+    t = S.get_float(2)
+    for number, factor in ((primitive, 0.03), (S.to_float(S.ask(INSTANCE)), 0.37), (S.to_float(S.ask(GEOMETRY)), 0.011)):
+        t = S.emit(129, S.float, t, S.emit(133, S.float, number, S.get_float(factor)))
+    place = S.emit(133, S.float, primitive, S.get_float(0.25))
+    attributes = S.add_variable(ATTRIBUTES, S.vec[2])
+    counter = S.new_id()
+    S.locals += encode(59, S.declare(32, FUNCTION, S.uint), counter, FUNCTION)
+    head, test, body, go_on, end = (S.new_id() for _ in range(5))
+    S.body += [*encode(62, counter, S.get_uint(3)), *encode(249, head), *encode(248, head), *encode(246, end, go_on, 0),
+               *encode(249, test), *encode(248, test)]
+    left = S.emit(61, S.uint, counter)
+    S.body += [*encode(250, S.emit(171, S.bool, left, S.get_uint(0)), body, end), *encode(248, body)]
+    k = S.emit(130, S.uint, left, S.get_uint(1))
+    number = S.to_float(k)
+    S.body += encode(62, attributes, S.emit(80, S.vec[2], place, number))
+    kind = S.emit(128, S.uint, S.emit(132, S.uint, k, S.get_uint(2)), S.get_uint(1))
+    S.emit(5334, S.bool, S.emit(129, S.float, t, S.emit(133, S.float, number, S.get_float(0.4))), kind)
+    S.body += [*encode(62, counter, k), *encode(249, go_on), *encode(248, go_on), *encode(249, head), *encode(248, end)]
+    return S
+
+
+class Pipeline:
+    def __init__(self, seed):
+        self.rng = R = random.Random(seed)
+        self.rule, self.ends = R.choice(list(RULES)), R.random() < 0.25
+        self.scene = random_scene(R.randrange(1 << 30))
+        self.form, self.is_bound = R.randrange(4), R.random() < 0.25
+        lacks = [R.choice(['', '', '', '', 'rchit', 'rahit', 'rint']) for _ in range(NUM_RECORDS)]
+        self.lacks = lacks if R.random() < 0.5 else [''] * NUM_RECORDS
+        self.shaders = {'a.rgen': write_start(), 'b.rmiss': write_miss(), 'c.rchit': write_hit(self.ends),
+                        'd.rahit': write_judge(self.rule, R.random() < 0.5, self.ends), 'e.rint': write_box()}
+        self.options = [f'EnablePackingTlas={self.form & 1}', f'InstanceDescType={self.form >> 1}',
+                        f'UseIndirectASharp={int(not self.is_bound)}', 'EnablePerPipelineTraversal=1',
+                        *(f'{name}={R.randrange(2)}' for name in (
+                            'EnableRPInlining', 'DisableRPCooperativeAtomics', 'DisableRayIdLoadCoalescing'))]
+
+    def shoot(self):
+        R = self.rng
+        origin = [rays.single(R.uniform(-5, 5)) for _ in range(3)]
+        direction = [rays.single(R.uniform(-2, 2) - a) for a in origin]
+        flags = R.choice([0, 0, OPAQUE, NO_OPAQUE, NO_OPAQUE, CULL_OPAQUE, CULL_NO_OPAQUE]) | R.choice(
+            [0, 0, 0, CULL_BACK, CULL_FRONT, SKIP_TRIANGLES, SKIP_BOXES])
+        if self.ends and R.random() < 0.5:
+            flags |= END_AT_FIRST
+        mask, miss = R.choice([255, 255, R.randrange(256)]), R.randrange(2)
+        t_min, t_max = R.choice([0, 0.25]), R.choice([1e4, 2.5])
+        close = []
+
+        def accept(hit):
+            if self.lacks[get_record(hit)] == 'rahit':
+                return True
+            if self.rule == 'place' and abs(hit['u'] - hit['v']) < 1e-3:
+                close.append(hit)
+            return RULES[self.rule](hit)
+
+        def intersect(hit):
+            if self.lacks[get_record(hit)] == 'rint':
+                return []
+            found = get_box_hits(hit)
+            # A box may be left out when a hit in front of it is known. Ends of the ray are near misses, too.
+            if found[0][0] < hit['t'] or any(abs(t - end) < 1e-3 for t, _, _ in found for end in (t_min, t_max)):
+                close.append(hit)
+            return found
+        hit, is_close = trace.trace(self.scene, origin, direction, t_min, t_max, flags, mask, accept, intersect)
+        if is_close or close:
+            return None
+        ray = [*origin, t_min, *direction, t_max, flags, mask, miss, 0]
+        if not hit:
+            return ray, [-1, 3 + miss, *[0] * 6]
+        if self.ends:
+            return None if 'rchit' in self.lacks else (ray, [1] * 4 + [0] * 4)
+        if self.lacks[get_record(hit)] == 'rchit':
+            return ray, [0] * 8
+        return ray, [hit['t'], hit['primitive'], (hit['custom'] & 255) * 16 + hit['instance'], hit['geometry'],
+                     hit['kind'], hit['u'], hit['v'], get_data(hit)]
+
+    def write(self, seed):
+        found = []
+        for _ in range(100 * NUM_RAYS):
+            ray = self.shoot()
+            if ray:
+                found.append(ray)
+            if len(found) == NUM_RAYS:
+                break
+        line = lambda part: ' '.join(f'{x:.9g}' for ray in found for x in ray[part])
+        test = [f'launch {len(found)} 1', f'memory {ADDRESS:#x} scene.bin', f'scene 0.0 {ADDRESS:#x}', 'near 0.002',
+                'miss b.rmiss i32 3', 'miss b.rmiss i32 4']
+        for record, lacking in enumerate(self.lacks):
+            names = ['-' if name.endswith(lacking or '?') else name for name in ('c.rchit', 'd.rahit', 'e.rint')]
+            test.append(f'hit {" ".join(names)} i32 {record * 5 + 1}')
+        test += [f'buffer 0.8 f32 {line(0)}', f'buffer 0.9 f32 {len(found) * 8} * 0', f'result 0.9 f32 {line(1)}']
+        files = {f'{name}.spv': shader.finish() for name, shader in self.shaders.items()}
+        return {**files, 'a.rgen.spv.test': '\n'.join(test) + '\n',
+                'scene.bin': make_scene(self.scene, ADDRESS, bool(self.form & 1), bool(self.form & 2))}
+
+
+def main():
+    tool, first, count, *options = sys.argv[1:]
+    pipelines = {}
+
+    def choose(seed):
+        pipelines[seed] = Pipeline(seed)
+        return ['--chip', rays.CHIPS[seed % len(rays.CHIPS)], f'-O{seed // 5 % 4}',
+                *seeds.list_options([*pipelines[seed].options, *options])]
+    sys.exit(seeds.run_programs(lambda seed: [pipelines[seed].write(seed)], tool, first, count, choose))
+
+
+if __name__ == '__main__':
+    main()

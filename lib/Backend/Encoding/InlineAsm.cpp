@@ -217,7 +217,8 @@ std::string substituteInlineAsmOperands(const MachineInstr &MI) { return Operand
 // The words
 //===----------------------------------------------------------------------===//
 
-static std::vector<uint64_t> assemble(StringRef Source) {
+/// Returns the words. The text can also name registers that no constraint mentions.
+static std::vector<uint64_t> assemble(StringRef Source, RegisterFootprint &Use) {
   using namespace assembly;
   AssemblerOptions Options;
   Options.sourceName = "<INLINE_ASSEMBLY>";
@@ -225,8 +226,18 @@ static std::vector<uint64_t> assemble(StringRef Source) {
   Options.analyzer.setWarning(DiagnosticKind::DeprecatedBranchTarget, true);
   Options.analyzer.setWarning(DiagnosticKind::UnsupportedLengthModifier, true);
   const AssemblyResult Result = parseAssembly(Source, Options);
-  if (Result.program)
+  if (Result.program) {
+    for (const DeclaredWord &Word : Result.program->declaredWords) {
+      const uint32_t *Count = std::get_if<uint32_t>(&Word.value);
+      if (Word.section != SECT_SHADER_INFO || !Count || !*Count)
+        continue;
+      if (Word.word == shader_info::FullScalarRegs)
+        Use.Full.add(*Count - 1);
+      if (Word.word == shader_info::HalfScalarRegs)
+        Use.Half.add(*Count - 1);
+    }
     return encodeInstructions(*Result.program);
+  }
   std::string Message;
   raw_string_ostream OS(Message);
   Result.print(OS);
@@ -243,7 +254,7 @@ bool ZGPUMachineEncoder::expandInlineAsm(const MachineInstr &MI, uint64_t &Word)
     dbgs() << "=== Begin Inline Assembly Instructions ===\n"
            << Source << "==== End Inline Assembly Instructions ====\n";
 
-  const std::vector<uint64_t> New = assemble(Source);
+  const std::vector<uint64_t> New = assemble(Source, Facts.Registers);
   // Labels stand behind as many words as were counted.
   if (New.size() != ZGPUInstrInfo::getNumISAInstrs(MI))
     report_fatal_error("Inline assembly has statements that are no instructions: '" +

@@ -15,6 +15,7 @@
 #include "Backend/Peephole/SourceSlots.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 
 using namespace llvm;
@@ -130,6 +131,21 @@ static void setIndex(Peephole &P, MachineInstr &Anchor, const Element &E) {
                 .getReg();
   }
   P.buildBefore(Anchor, ZGPU::HIMOVAr, ZGPU::HW_A0).addReg(Index).addImm(Mod::ComponentX);
+}
+
+bool mayReadLocalInPlace(const Peephole &P) {
+  const Workarounds Faults = getTargetFeatures().getWorkarounds();
+  if (P.IsKernel || !P.Options.EnableSPMLMode ||
+      (Faults.has(Workaround::CoherentBuffersStopBroadcast) &&
+       P.MF.getFunction().getParent()->getNamedMetadata(ModuleName::HasCoherentBuffer)))
+    return false;
+  auto IsLocalAtomic = [](const MachineInstr &MI) { // or a generic one
+    constexpr unsigned Global = 1;
+    unsigned Kind;
+    return ZGPUInstrInfo::isAtomicWithAddrSpace(MI, Kind) && Kind != Global;
+  };
+  return !Faults.has(Workaround::AtomicsStopBroadcast) ||
+         none_of(P.MF, [&](const MachineBasicBlock &MBB) { return any_of(MBB, IsLocalAtomic); });
 }
 
 /// Post-allocation passes don't know that such an instruction reads memory, so none may stand in a

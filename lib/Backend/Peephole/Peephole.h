@@ -162,6 +162,9 @@ unsigned invertCmpMode(unsigned Mode);
 /// Does a move hand over its source as it is?
 bool hasNoModifiers(const llvm::MachineInstr &Move);
 
+/// Does the chip let arithmetic read local memory in this function?
+bool mayReadLocalInPlace(const Peephole &P);
+
 #define LOWERING(Stage, Function, Condition) bool Function(Peephole &P);
 #define STEP(Stage, Function, Condition) bool Function(Peephole &P);
 #define RULE(Stage, Function, Condition) bool Function(Peephole &P, llvm::MachineInstr &MI);

@@ -8,6 +8,10 @@
 //     %3:fullrc = COPY $c20_x             %4:fullrc = FMAD32rrr $c20_x, %2, %5
 //     %4:fullrc = FMAD32rrr %2, %3, %5  =>
 //
+//   foldConstRegIntoInlineAsm
+//     %1:fullrc = COPY $c20_x             INLINEASM &"mul.f $0, $1, $1;", "c" $c20_x
+//     INLINEASM ..., "c" %1          =>
+//
 //   readConstantAsHalf
 //     %10:halfrc = CVTr $c20_x, f32 to f16      %12:halfrc = FMAD16rrr %11, %11, $hc20_x
 //     %12:halfrc = FMAD16rrr %11, %11, %10  =>
@@ -70,6 +74,43 @@ bool foldConstReg(Peephole &P, MachineInstr &Move) {
   return P.changeReaders(Result, [&](MachineOperand &Use) {
     return P.isConstantSame(Constant, Move, *Use.getParent()) && setSource(P, Use, New, Constant);
   }) && P.eraseWhenUnread(Move);
+}
+
+/// Assembly with the constraint "c" names a constant by itself.
+bool foldConstRegIntoInlineAsm(Peephole &P, MachineInstr &Move) {
+  if (!isPlainCopy(Move) || !hasNoModifiers(Move) || !Move.getOperand(0).getReg().isVirtual())
+    return false;
+  const Register Result = Move.getOperand(0).getReg();
+  const Register Constant = getConstant(P, Move.getOperand(1));
+  if (!Constant || !ZGPURegisterInfo::haveSamePrecision(P.getClass(Result), P.getClass(Constant)))
+    return false;
+
+  auto TakesConstant = [&](const MachineOperand &Use) {
+    const MachineInstr *Asm = Use.getParent();
+    const auto Known = P.TM.InlineAsmOperands.find(Asm);
+    return Known != P.TM.InlineAsmOperands.end() && P.isConstantSame(Constant, Move, *Asm) &&
+           any_of(Known->second, [&](const auto &Entry) {
+             const InlineAsmOperandInfo &Info = Entry.second;
+             return Info.NumOperands == 1 && Info.Codes.front() == "c" &&
+                    Info.FirstOperand == Asm->getOperandNo(&Use);
+           });
+  };
+  SmallVector<MachineOperand *, 4> Sources;
+  SmallVector<MachineInstr *, 4> Extensions; // they keep the register for the text
+  for (MachineOperand &Use : P.MRI.use_nodbg_operands(Result))
+    if (ZGPUInstrInfo::isExtendRegUseInstruction(*Use.getParent()))
+      Extensions.push_back(Use.getParent());
+    else if (TakesConstant(Use))
+      Sources.push_back(&Use);
+    else
+      return false;
+  if (Sources.empty())
+    return false;
+  for (MachineOperand *Source : Sources)
+    P.setSource(*Source, Constant);
+  for (MachineInstr *Extension : Extensions)
+    P.erase(*Extension);
+  return P.eraseWhenUnread(Move);
 }
 
 /// The component of the constant file that Reg is; none when that isn't decided yet.

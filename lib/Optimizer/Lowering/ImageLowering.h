@@ -108,6 +108,9 @@ private:
   llvm::SmallVector<llvm::CallInst *, 8> PlainFetches; ///< that RowSampler could make
 };
 
+/// On chips that hold writes back; see SystemReleases.cpp.
+bool readScratchBehindReleases(llvm::Function &F);
+
 } // namespace zgpu
 
 #endif

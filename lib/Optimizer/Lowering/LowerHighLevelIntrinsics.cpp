@@ -199,7 +199,9 @@ bool LowerHighLevelIntrinsics::runOnFunction(Function &F) {
     return false;
   if (isKernelModule(F.getParent()))
     Kernel.emplace(F);
-  bool HasChanged = false;
+  bool HasChanged = Kernel &&
+                    getTargetFeatures().getWorkarounds().has(Workaround::ReleaseReadsScratch) &&
+                    readScratchBehindReleases(F);
   for (Instruction &I : make_early_inc_range(instructions(F))) {
     auto *Call = dyn_cast<CallInst>(&I);
     if (!Call || !Call->getCalledFunction() || !Call->getCalledFunction()->isIntrinsic())

@@ -311,6 +311,17 @@ TEST(ObjectWriter, InitialTextures) {
   EXPECT_EQ(Object.records<ZGPUShaderInfo>(SECT_SHADER_INFO).front().fullRegs, 3u);
 }
 
+/// A text of assembly can name registers that no constraint mentions.
+TEST_F(ObjectWriterTest, CountsRegistersOfAssembly) {
+  ASSERT_TRUE(selectChip(0x51010000));
+  MachineCode Code("INLINEASM &\"add.s r5.y, r0.x, 1;\", 1\nEND 0\n", "",
+                   shader(1, "define void @main() { ret void }"));
+  Code.TM->MMI = &Code.MMI;
+  ShaderObject Object;
+  ASSERT_TRUE(readShaderObject(ZGPUMachineObjWriter(*Code.TM, *Code.M, {}).write(), Object));
+  EXPECT_EQ(Object.records<ZGPUShaderInfo>(SECT_SHADER_INFO).front().fullRegs, 6u);
+}
+
 /// No selector makes a kernel yield; whoever does sets its attribute and brings the two handlers.
 /// They stand first.
 TEST(ObjectWriter, YieldingKernels) {

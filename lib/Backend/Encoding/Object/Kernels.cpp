@@ -445,7 +445,12 @@ void ZGPUMachineObjWriter::updateKernelWaves(const Function &F, unsigned FullReg
 
     // A kernel that allows few waves at once gets registers that it doesn't need.
     uint32_t NumWaves = TM.getNumWaves(NetFootPrint, Mode);
-    const uint32_t ReqdMaxSubgroups = TM.getFunctionAttribute(&F, FuncMaxSubgroups);
+    uint32_t ReqdMaxSubgroups = TM.getFunctionAttribute(&F, FuncMaxSubgroups);
+    constexpr uint32_t SafeForCompareSwaps = 8;
+    if (getTargetFeatures().getWorkarounds().has(Workaround::LocalCompareSwapWaveLimit) &&
+        TM.getFunctionAttribute(&F, FuncUsesScopedAtomics))
+      ReqdMaxSubgroups = ReqdMaxSubgroups ? std::min(ReqdMaxSubgroups, SafeForCompareSwaps)
+                                          : SafeForCompareSwaps;
     if (ReqdMaxSubgroups && ReqdMaxSubgroups < NumWaves) {
       const uint32_t PerProcessor = ReqdMaxSubgroups / chipValue(ChipValue::ProcessorCount);
       const uint32_t ReqdMinFootPrint = PerProcessor ? (Capacity >> (Mode - 1)) / PerProcessor : 0;

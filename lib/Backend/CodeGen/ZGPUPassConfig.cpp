@@ -205,6 +205,10 @@ static bool usesGreedyAllocator(const ZGPUTargetMachine &ZTM) {
           isKernelModule(Opts.ShaderLangElement0, Opts.ShaderKind));
 }
 
+static bool combinesLanes(const ZGPUTargetMachine &ZTM) {
+  return BackendSwitch::CombineLanes && !ZTM.getCompileOptions().DisablePreRACombiner;
+}
+
 void ZGPUPassConfig::addPreRegAlloc() {
   if (!usesGreedyAllocator(ZTM) && isOptimizing())
     addPass(createCheapMoves());
@@ -230,7 +234,7 @@ void ZGPUPassConfig::addPreRegAlloc() {
   if (isOptimizing())
     addPass(createZGPUMemoryVectorizerPass());
   addPass(createZGPUPixelInterpolatorOptimizer());
-  if (!ZTM.getCompileOptions().DisablePreRACombiner && BackendSwitch::CombineLanes) {
+  if (combinesLanes(ZTM)) {
     addPass(createFastKillFlags());
     addPass(createZGPUCombinerPass());
   }
@@ -290,10 +294,9 @@ void ZGPUPassConfig::addPostRegAlloc() {
     addPass(createZGPUResumeCount());
   addPass(createZGPUPostRAFixups());
   addPass(createZGPURegRewriterPass());
-  if (BackendSwitch::EnableNewVectorize)
-    addPass(createZGPUPostRAVectorizePass());
-  else
-    addPass(createZGPUPostRACombinerPass());
+  if (!ZTM.getCompileOptions().DisablePostRACombiner || combinesLanes(ZTM))
+    addPass(BackendSwitch::EnableNewVectorize ? createZGPUPostRAVectorizePass()
+                                              : createZGPUPostRACombinerPass());
   if (ZTM.getCompileOptions().EnableLMSpilling)
     addPass(createZGPULMSpillerPass());
 }

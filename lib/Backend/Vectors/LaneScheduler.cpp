@@ -61,7 +61,7 @@ Register TempRegs::borrow(MachineInstr &Vector, const RegClass *RC) {
       MF.getFrameInfo().CreateSpillStackObject(TRI.getSpillSize(*RC), TRI.getSpillAlign(*RC));
   TM.getInstrInfo()->storeRegToStackSlot(*Vector.getParent(), Vector, *Found, /*IsKill=*/false,
                                          Slot, RC, &TRI);
-  Loans.push_back({*Found, RC, Slot});
+  Loans.push_back({*Found, RC, Slot, Vector.getPrevNode()});
   return *Found;
 }
 
@@ -71,8 +71,22 @@ void TempRegs::restore(MachineInstr &Vector) {
     TM.getInstrInfo()->loadRegFromStackSlot(*Vector.getParent(), Vector, L.Reg, L.Slot, L.RC,
                                             TM.getRegisterInfo());
     erase_value(getFree(L.RC), L.Reg);
+    Saved.push_back({L.Store, Vector.getPrevNode()});
   }
   Loans.clear();
+}
+
+bool TempRegs::dropNeedlessSaves() {
+  const unsigned NumSaved = Saved.size();
+  erase_if(Saved, [](std::pair<MachineInstr *, MachineInstr *> Pair) {
+    const auto [Store, Reload] = Pair;
+    if (!Reload->getOperand(0).isDead())
+      return false;
+    Store->eraseFromParent();
+    Reload->eraseFromParent();
+    return true;
+  });
+  return Saved.size() != NumSaved;
 }
 
 //===----------------------------------------------------------------------===//

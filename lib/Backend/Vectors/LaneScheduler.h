@@ -32,12 +32,16 @@ public:
   Register take(llvm::MachineInstr &Vector, const RegClass *RC);
   void giveBack(Register Reg, const RegClass *RC) { getFree(RC).push_back(Reg); }
   void restore(llvm::MachineInstr &Vector);
+  /// Saves no register that nobody reads again, now that dead ones are marked. Returns whether
+  /// there were any.
+  bool dropNeedlessSaves();
 
 private:
   struct Loan {
     Register Reg;
     const RegClass *RC;
     int Slot;
+    llvm::MachineInstr *Store;
   };
 
   llvm::SmallVectorImpl<Register> &getFree(const RegClass *RC);
@@ -47,6 +51,7 @@ private:
   const bool MayTake;
   std::map<bool, llvm::SmallVector<Register, 4>> Free; ///< by "is half"; the last is taken first
   llvm::SmallVector<Loan, 2> Loans;
+  llvm::SmallVector<std::pair<llvm::MachineInstr *, llvm::MachineInstr *>, 2> Saved;
 };
 
 class LaneScheduler {

@@ -69,7 +69,8 @@ private:
   MachineFunction *MF = nullptr;
   const ZGPUInstrInfo *TII = nullptr;
   RepeatHazards *Hazards = nullptr;
-  bool JoinsArithmetic = false;
+  bool MakesRepeats = false;
+  bool JoinsArithmetic = false; ///< also where only a COMBINEVEC names the results
 };
 
 } // namespace
@@ -84,6 +85,7 @@ bool ZGPUPostRAVectorize::runOnMachineFunction(MachineFunction &Function) {
   Anywhere.AddressMoved = Anywhere.FiberKilled = true;
   Hazards = &Anywhere;
 
+  MakesRepeats = !TM.getCompileOptions().ChipQuirk56;
   // The second scheduler does better with single instructions. What is in a row behind it becomes a
   // repeat at the end.
   JoinsArithmetic = TM.getCompileOptions().DisablePostScheduler || BackendSwitch::CombineLanes > 1;
@@ -110,6 +112,8 @@ bool ZGPUPostRAVectorize::runOnMachineFunction(MachineFunction &Function) {
       }
     }
   if (Changed)
+    recomputeLiveIns(*MF);
+  while (Temps.dropNeedlessSaves())
     recomputeLiveIns(*MF);
   return Changed;
 }
@@ -150,7 +154,8 @@ ZGPUPostRAVectorize::findGroups(ArrayRef<MachineInstr *> Lanes, bool WantsOldVal
   ZGPUVectorize::Increments Advances = {};
   for (MachineInstr *Lane : Lanes) {
     Group *Last = Groups.empty() ? nullptr : &Groups.back();
-    if (Last && Last->size() != VECTOR_LIMIT && ZGPUVectorize::isRepeatable(*Last->front()) &&
+    if (Last && MakesRepeats && Last->size() != VECTOR_LIMIT &&
+        ZGPUVectorize::isRepeatable(*Last->front()) &&
         ZGPUVectorize::hasKnownPace(*Last->front()) &&
         !ZGPUVectorize::isRepeatRestricted(*Last->front(), *Hazards) &&
         ZGPUVectorize::canVectorizeALU(*Last->front(), *Lane, Last->size(), Advances,

@@ -212,13 +212,14 @@ class Pipeline:
         self.rule, self.ends = R.choice(list(RULES)), R.random() < 0.25
         self.scene = random_scene(R.randrange(1 << 30))
         self.form, self.is_bound = R.randrange(4), R.random() < 0.25
+        self.skipped = R.choice([0, 0, 0, SKIP_TRIANGLES, SKIP_BOXES])  # by the pipeline, for all its rays
         lacks = [R.choice(['', '', '', '', 'rchit', 'rahit', 'rint']) for _ in range(NUM_RECORDS)]
         self.lacks = lacks if R.random() < 0.5 else [''] * NUM_RECORDS
         self.shaders = {'a.rgen': write_start(), 'b.rmiss': write_miss(), 'c.rchit': write_hit(self.ends),
                         'd.rahit': write_judge(self.rule, R.random() < 0.5, self.ends), 'e.rint': write_box()}
         self.options = [f'EnablePackingTlas={self.form & 1}', f'InstanceDescType={self.form >> 1}',
-                        f'UseIndirectASharp={int(not self.is_bound)}', 'EnablePerPipelineTraversal=1',
-                        *(f'{name}={R.randrange(2)}' for name in (
+                        f'PipelineCreateFlags={self.skipped << 4}', f'UseIndirectASharp={int(not self.is_bound)}',
+                        'EnablePerPipelineTraversal=1', *(f'{name}={R.randrange(2)}' for name in (
                             'EnableRPInlining', 'DisableRPCooperativeAtomics', 'DisableRayIdLoadCoalescing'))]
 
     def shoot(self):
@@ -248,7 +249,8 @@ class Pipeline:
             if found[0][0] < hit['t'] or any(abs(t - end) < 1e-3 for t, _, _ in found for end in (t_min, t_max)):
                 close.append(hit)
             return found
-        hit, is_close = trace.trace(self.scene, origin, direction, t_min, t_max, flags, mask, accept, intersect)
+        hit, is_close = trace.trace(self.scene, origin, direction, t_min, t_max, flags | self.skipped, mask, accept,
+                                    intersect)
         if is_close or close:
             return None
         ray = [*origin, t_min, *direction, t_max, flags, mask, miss, 0]

@@ -233,7 +233,10 @@ static void replaceConstants(RayMemory &Memory, uint32_t RecordBytes, uint32_t F
 static void replaceExchanges(Module &M, const CompileData &Data) {
   replaceCalls(M, "countRay", [&](CallInst &Call, IRBuilder<> &Builder) {
     Sync Scope;
-    Scope.Scope = Data.EnableAQEUCHEAccess ? MemoryScope::Device : MemoryScope::AllSVMDevices;
+    // The driver reads how many rays are done.
+    auto *State = dyn_cast<ConstantInt>(Call.getArgOperand(1));
+    const bool IsOfDriver = (State && State->isZero()) || !Data.EnableAQEUCHEAccess;
+    Scope.Scope = IsOfDriver ? MemoryScope::AllSVMDevices : MemoryScope::Device;
     Scope.MemoryTypes = MemoryType::Subgroup;
     Scope.HasRead = Scope.HasWrite = true;
     Value *Counter = Builder.CreateIntToPtr(

@@ -19,6 +19,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Lowering/ImageLowering.h"
 #include "Optimizer/Lowering/Passes.h"
+#include "Optimizer/Support/FetchUnits.h"
 #include "llvm/IR/InstIterator.h"
 #include <optional>
 
@@ -113,6 +114,15 @@ static bool dropZeroOffset(CallInst &Call) {
   return true;
 }
 
+/// Some chips can't load from a descriptor in a heap and check the range at once.
+static bool isCheckedLoadAtFault(const CallInst &Load) {
+  constexpr uint64_t BindlessAndChecked = 1 | 1 << 11;
+  const auto *Flags = dyn_cast<ConstantInt>(Load.getArgOperand(0));
+  return Flags && (Flags->getZExtValue() & BindlessAndChecked) == BindlessAndChecked &&
+         getTargetFeatures().getWorkarounds().has(
+             Workaround::LoonplusErrata155ConvertLdibRckToIsamRck);
+}
+
 LowerHighLevelIntrinsics::Result LowerHighLevelIntrinsics::lower(CallInst &Call) {
   Module &M = *Call.getModule();
   switch (getIntrinsicID(&Call)) {
@@ -141,6 +151,11 @@ LowerHighLevelIntrinsics::Result LowerHighLevelIntrinsics::lower(CallInst &Call)
     if (Kernel && getIntrinsicID(&Call) == Intrinsic::zgpu_uav_resinfo)
       return Unchanged;
     images(M).normalizeQuery(Call);
+    return Replaced;
+  case Intrinsic::zgpu_load_uav:
+    if (!isCheckedLoadAtFault(Call))
+      return Unchanged;
+    Call.replaceAllUsesWith(convertLoadToSample(&Call));
     return Replaced;
   case Intrinsic::zgpu_bfrev:
     if (Call.getType()->getScalarSizeInBits() != 16)

@@ -213,16 +213,16 @@ void ObjectMaker::addVector(SectionType Section, StringRef Name, uint32_t Regist
   setRegisters(Symbol, Register, Count);
   Symbol.registerClass = IsHalf ? SymbolInHalfGPR : SymbolInGPR;
   Symbol.dataFormat = Format;
-  Symbol.location = 0x3FFFF;
+  Symbol.location = PlaceMask;
   Symbol.type = ~0u; // not the user's
   Object.appendRecord(Section, Symbol);
 }
 
-/// Place i of an input or output is a varying, an attribute or a colour: 4i to 4i + 3.
+/// Place i of an input or output is a varying, an attribute or a colour.
 ZGPUObjSymbol ObjectMaker::makeSymbol(const metadata::PAVONA_GENERIC_SYMBOL &From) const {
   ZGPUObjSymbol Symbol = {};
   setName(Symbol, getPlaceName(From.virtualRegisterIndex));
-  Symbol.location = From.virtualRegisterIndex * 4;
+  Symbol.location = From.virtualRegisterIndex;
   setRegisters(Symbol, From.physicalRegisterIndex, std::min(From.numRegs, 4u));
   Symbol.registerClass = From.physicalRegisterPrecision ? SymbolInHalfGPR : SymbolInGPR;
   Symbol.dataFormat = FormatFloat;

@@ -68,6 +68,10 @@ struct StageRecords {
   zcc::metadata::GL_SYMBOLLIST variables[NumLists];
 };
 
+/// The bits of a symbol's location that say its place: the number of a varying, an attribute or a
+/// colour.
+constexpr uint32_t PlaceMask = 0x3FFFF;
+
 /// What stands between a mesh shader and its fragments, in place of a vertex shader.
 constexpr uint32_t MeshVertexStage = 9;
 

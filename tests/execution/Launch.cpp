@@ -7,6 +7,7 @@
 
 #include "Launch.h"
 #include "Cycles.h"
+#include "DriverView.h"
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
 #include "llvm/ADT/StringExtras.h"
@@ -724,7 +725,7 @@ void Launch::runInvocations() {
 /// The object can say that a colour is the same for all pixels. A driver may trust it and not run
 /// the shader at all, so it must be what the shader writes.
 void Launch::checkConstantColor(const ZGPUObjSymbol &Symbol, ArrayRef<TestValue> Values) {
-  const uint32_t Location = Symbol.location >> 2 & 0x3FFFF;
+  const uint32_t Location = Symbol.location & PlaceMask;
   for (const auto &Record : Object.records<std::array<uint32_t, 5>>(SECT_CONST_COLOR_OUTPUTS)) {
     if (Record[0] != Location || Symbol.type)
       continue;
@@ -754,8 +755,7 @@ void Launch::readOutputs(const Lane &L, uint32_t Invocation) {
       const unsigned Place = getPlace(Components[N], IsHalf);
       uint32_t Bits;
       if (Symbol.aliasMask >> N & 1) {
-        constexpr uint32_t Slots = 0xFFFFC; // of the location
-        auto Target = Mem.Targets.find((Symbol.location & Slots) + N);
+        auto Target = Mem.Targets.find((Symbol.location & PlaceMask) * 4 + N);
         if (Target == Mem.Targets.end()) {
           Problems.push_back("the shader never sends " + Name + " away");
           return;

@@ -635,7 +635,7 @@ void ProgramRun::passInputs(const ShaderObject &Object, uint32_t Stage, TestCase
         }
       continue;
     }
-    if (Symbol.location / 4 == BarycentricPlace) {
+    if ((Symbol.location & PlaceMask) == BarycentricPlace) {
       for (size_t I = 0; I != NumInvocations; ++I) {
         const std::array<float, 2> At = getPixelInTriangle(I % Copies);
         for (float Part : {1 - At[0] - At[1], At[0], At[1]})
@@ -643,7 +643,7 @@ void ProgramRun::passInputs(const ShaderObject &Object, uint32_t Stage, TestCase
       }
       continue;
     }
-    auto Place = Values.Places.find(uint32_t(Symbol.location / 4));
+    auto Place = Values.Places.find(uint32_t(Symbol.location & PlaceMask));
     if (Place == Values.Places.end()) {
       Low.Inputs.erase(Name); // whoever reads it is told that nobody has set it
       continue;
@@ -684,7 +684,7 @@ void ProgramRun::takeOutputs(const ShaderObject &Object, bool HasInputs, const O
       else
         copy(Invocations[Invocation], Vector.begin());
       if (IsPlace)
-        Values.Places[uint32_t(Symbol.location / 4)].push_back(Vector);
+        Values.Places[uint32_t(Symbol.location & PlaceMask)].push_back(Vector);
       else
         Values.Named[Name].insert(Values.Named[Name].end(), Vector.begin(),
                                   Vector.begin() + Symbol.numComponents);

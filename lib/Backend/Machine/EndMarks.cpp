@@ -9,9 +9,9 @@
 //                                  preamble no stores to shared constants
 //
 // A mark must run once, behind all instructions that it is about, and whichever way a fiber takes.
-// So it stands in the first block that all ways from these instructions lead to, or nowhere if
-// there is none. Blocks stand in an order in which joins follow all that leads to them (see
-// JoinsLast.cpp), so no fiber is still on its way to such an instruction then.
+// So it stands in the first block outside loops that all ways from these instructions lead to, or
+// nowhere if there is none. Blocks stand in an order in which joins follow all that leads to them
+// (see JoinsLast.cpp), so no fiber is still on its way to such an instruction then.
 //
 // With dynamic wave sizes the last if and else also tells which of its sides is worth waiting for.
 //
@@ -288,7 +288,7 @@ ZGPUAttrInserter::collectWays(const LastUsers &Users, bool IsAboutHelpers, int &
   return Ways;
 }
 
-/// The first block that all ways from the users lead to; null when there is none.
+/// The first block outside loops that all ways from the users lead to; null when there is none.
 MachineBasicBlock *ZGPUAttrInserter::findEnd(const LastUsers &Users, bool IsAboutHelpers) {
   if (!Graph)
     return &MF->front();
@@ -299,8 +299,10 @@ MachineBasicBlock *ZGPUAttrInserter::findEnd(const LastUsers &Users, bool IsAbou
   for (MachineBasicBlock *Way : Ways)
     while (Node && Node->getBlock() && !Tree.dominates(Node, Tree.getNode(Way)))
       Node = Node->getIDom();
+  // A loop would run the mark again, with nothing left to give back.
   while (Node && Node->getBlock() &&
-         (Node->getBlock()->empty() || Node->getBlock()->getNumber() < LastNumber))
+         (Node->getBlock()->empty() || Node->getBlock()->getNumber() < LastNumber ||
+          Graph->Loops.getLoopFor(Node->getBlock())))
     Node = Node->getIDom();
   return Node ? Node->getBlock() : nullptr;
 }

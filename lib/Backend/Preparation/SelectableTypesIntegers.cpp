@@ -47,15 +47,11 @@ Value *TypeRewriter::extend(Value *V, Type *To, bool IsSigned) {
   return IsSigned ? B.CreateSExt(Clean, To) : B.CreateZExt(Clean, To);
 }
 
-/// V with anything above it.
+/// V for somebody who doesn't look at what stands above it. An extension from an odd type is only a
+/// copy, but claims zeros there, and whoever asks for known bits believes it. So these are made.
 Value *TypeRewriter::widen(Value *V, Type *To) {
-  if (isa<Constant>(V) || !isOdd(V->getType()))
-    return B.CreateZExt(V, To);
-  if (Value *Whole = getUntruncated(V, To))
-    return Whole;
-  Value *Copy = B.CreateZExt(V, getContainer(V->getType()));
-  PlainCopies.insert(Copy);
-  return B.CreateZExt(Copy, To);
+  Value *Whole = isa<Constant>(V) || !isOdd(V->getType()) ? nullptr : getUntruncated(V, To);
+  return Whole ? Whole : extend(V, To, /*IsSigned=*/false);
 }
 
 /// The type for work on odd integers. What was cut out of words stays there, as conversions cost

@@ -149,3 +149,18 @@ define i8 @byte_of_long_vector(<24 x i32> %v) {
   %byte = extractelement <96 x i8> %bytes, i64 17
   ret i8 %byte
 }
+
+; What stands above an odd integer in its register is no zero, though the extension looks like it.
+; CHECK-LABEL: @above_odd_integer(
+; CHECK: [[C:%.*]] = zext i24 %s to i32
+; CHECK-NEXT: [[D:%.*]] = and i32 [[C]], 16777215
+; CHECK-NEXT: [[X:%.*]] = xor i32 [[D]], 65535
+; CHECK-NEXT: ret i32 [[X]]
+define i32 @above_odd_integer(i1 %c, i32 %x, i32 %y) {
+  %a = trunc i32 %x to i24
+  %b = trunc i32 %y to i24
+  %s = select i1 %c, i24 %a, i24 %b
+  %r = xor i24 %s, 65535
+  %z = zext i24 %r to i32
+  ret i32 %z
+}

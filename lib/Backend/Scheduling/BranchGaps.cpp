@@ -45,12 +45,15 @@ public:
   bool runOnMachineFunction(MachineFunction &Function) override;
 
 private:
+  unsigned getStart(const MachineBasicBlock &MBB, const MachineInstr &MI) const;
+  void noteStart(const MachineBasicBlock &MBB, const MachineInstr &MI, unsigned Start);
   unsigned countIdleCycles(const MachineBasicBlock &MBB, const MachineInstr &Branch);
   bool isLastReader(const MachineInstr &MI, Register Source) const;
+  bool readsCarried(const MachineInstr &MI, const MachineLoop &Loop) const;
   bool canMove(const MachineInstr &MI, unsigned Slots) const;
   bool hasRoom(ArrayRef<const MachineBasicBlock *> Blocks, bool IsInLoop);
   unsigned fill(MachineInstr &Branch, MachineBasicBlock &From,
-                ArrayRef<const MachineBasicBlock *> Way, unsigned Slots, bool IsInLoop);
+                ArrayRef<const MachineBasicBlock *> Way, unsigned Slots, const MachineLoop *Left);
 
   MachineFunction *MF = nullptr;
   MachineRegisterInfo *MRI = nullptr;
@@ -67,27 +70,37 @@ private:
 
 } // namespace
 
+/// The cycle of the block in which all that MI reads is there.
+unsigned BranchGaps::getStart(const MachineBasicBlock &MBB, const MachineInstr &MI) const {
+  unsigned Start = 0;
+  for (const MachineOperand &Op : MI.uses()) {
+    if (!Op.isReg() || !Op.getReg().isVirtual())
+      continue;
+    const Value &Source = Values[Register::virtReg2Index(Op.getReg())];
+    if (Source.Block == &MBB)
+      Start = std::max(Start, Source.Start + ZGPUInstrInfo::getOperandLatency(
+                                                 MRI->getVRegDef(Op.getReg()), &MI, Op.getReg()));
+  }
+  return Start;
+}
+
+void BranchGaps::noteStart(const MachineBasicBlock &MBB, const MachineInstr &MI, unsigned Start) {
+  for (const MachineOperand &Op : MI.defs())
+    if (Op.getReg().isVirtual())
+      Values[Register::virtReg2Index(Op.getReg())] = {&MBB, Start};
+}
+
 /// The cycles in which a block has nothing to do before it can branch.
 unsigned BranchGaps::countIdleCycles(const MachineBasicBlock &MBB, const MachineInstr &Branch) {
   unsigned NumInstrs = 0;
   for (const MachineInstr &MI : MBB) {
     if (MI.isPHI() || MI.isDebugInstr())
       continue;
-    unsigned Start = 0;
-    for (const MachineOperand &Op : MI.uses()) {
-      if (!Op.isReg() || !Op.getReg().isVirtual())
-        continue;
-      const Value &Source = Values[Register::virtReg2Index(Op.getReg())];
-      if (Source.Block == &MBB)
-        Start = std::max(Start, Source.Start + ZGPUInstrInfo::getOperandLatency(
-                                                   MRI->getVRegDef(Op.getReg()), &MI, Op.getReg()));
-    }
+    const unsigned Start = getStart(MBB, MI);
     if (&MI == &Branch)
       return Start > NumInstrs ? Start - NumInstrs : 0;
-    ++NumInstrs;
-    for (const MachineOperand &Op : MI.defs())
-      if (Op.getReg().isVirtual())
-        Values[Register::virtReg2Index(Op.getReg())] = {&MBB, Start};
+    NumInstrs += !ZGPUInstrInfo::isPseudoInstruction(MI);
+    noteStart(MBB, MI, Start);
   }
   return 0;
 }
@@ -114,6 +127,17 @@ bool BranchGaps::canMove(const MachineInstr &MI, unsigned Slots) const {
          });
 }
 
+/// Does MI read what a loop takes along to its next round? One more reader inside could part a
+/// counter from its register.
+bool BranchGaps::readsCarried(const MachineInstr &MI, const MachineLoop &Loop) const {
+  return any_of(MI.uses(), [&](const MachineOperand &Op) {
+    return Op.isReg() && Op.getReg().isVirtual() &&
+           any_of(MRI->use_instructions(Op.getReg()), [&](const MachineInstr &User) {
+             return User.isPHI() && User.getParent() == Loop.getHeader();
+           });
+  });
+}
+
 /// May one more register live through all these blocks? What is needed behind a loop only, and then
 /// lives through all of it, leaves more of them free.
 bool BranchGaps::hasRoom(ArrayRef<const MachineBasicBlock *> Blocks, bool IsInLoop) {
@@ -126,8 +150,8 @@ bool BranchGaps::hasRoom(ArrayRef<const MachineBasicBlock *> Blocks, bool IsInLo
       Pressure[Number] =
           ZGPUMIRInterface::getPressure(Block.PeakFull.count(), Block.PeakHalf.count());
     constexpr unsigned NumRegs = 192;
-    const unsigned Waves = getWavesForPressure(*MF, MaxPressure);
-    while (MaxPressure < NumRegs && getWavesForPressure(*MF, MaxPressure + 1) == Waves)
+    const unsigned Waves = getUsefulWaves(*MF, MaxPressure);
+    while (MaxPressure < NumRegs && getUsefulWaves(*MF, MaxPressure + 1) == Waves)
       ++MaxPressure;
   }
   return all_of(Blocks, [&](const MachineBasicBlock *MBB) {
@@ -136,10 +160,15 @@ bool BranchGaps::hasRoom(ArrayRef<const MachineBasicBlock *> Blocks, bool IsInLo
 }
 
 /// Moves up to Slots instructions in front of the branch; Way: the blocks that their results cross.
+/// One whose operands come later than the branch's condition would only delay it. Left: the loop
+/// that the branch leaves on its way to From, or null.
 unsigned BranchGaps::fill(MachineInstr &Branch, MachineBasicBlock &From,
-                          ArrayRef<const MachineBasicBlock *> Way, unsigned Slots, bool IsInLoop) {
+                          ArrayRef<const MachineBasicBlock *> Way, unsigned Slots,
+                          const MachineLoop *Left) {
   constexpr unsigned MostLookedAt = 24;
   unsigned NumLookedAt = 0;
+  const MachineBasicBlock &To = *Branch.getParent();
+  const unsigned End = getStart(To, Branch);
   for (MachineInstr &MI : make_early_inc_range(From)) {
     if (!Slots || ++NumLookedAt > MostLookedAt)
       break;
@@ -150,10 +179,14 @@ unsigned BranchGaps::fill(MachineInstr &Branch, MachineBasicBlock &From,
     });
     if (MI.isPHI() || NeedsOthers || !canMove(MI, Slots))
       continue;
-    if (!hasRoom(Way, IsInLoop))
+    const unsigned Start = getStart(To, MI);
+    if (Start >= End || (Left && readsCarried(MI, *Left)))
+      continue;
+    if (!hasRoom(Way, /*IsInLoop=*/!Left))
       break;
     Kills->clearUses(MI);
     Branch.getParent()->splice(Branch.getIterator(), &From, MI.getIterator());
+    noteStart(To, MI, Start);
     for (const MachineBasicBlock *MBB : Way)
       ++Pressure[MBB->getNumber()];
     --Slots;
@@ -186,18 +219,20 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
     if (!Left)
       continue;
     const MachineLoop *Loop = Loops.getLoopFor(&MBB);
-    auto IsInLoop = [&](const MachineBasicBlock &From) { return !Loop || Loop->contains(&From); };
+    auto GetLeftLoop = [&](const MachineBasicBlock &From) {
+      return Loop && !Loop->contains(&From) ? Loop : nullptr;
+    };
     MachineBasicBlock *Sides[] = {*MBB.succ_begin(), *std::next(MBB.succ_begin())};
     // What runs in any case comes first: the block in which both ways meet.
     for (unsigned I : {0, 1}) {
       MachineBasicBlock *Arm = Sides[I], *Join = Sides[1 - I];
       if (Arm->pred_size() == 1 && Arm->succ_size() == 1 && *Arm->succ_begin() == Join &&
           Join->pred_size() == 2 && Join != &MBB)
-        Left = fill(*Branch, *Join, {&MBB, Arm, Join}, Left, IsInLoop(*Join));
+        Left = fill(*Branch, *Join, {&MBB, Arm, Join}, Left, GetLeftLoop(*Join));
     }
     for (MachineBasicBlock *Side : Sides)
       if (Side->pred_size() == 1 && Side != &MBB)
-        Left = fill(*Branch, *Side, {&MBB, Side}, Left, IsInLoop(*Side));
+        Left = fill(*Branch, *Side, {&MBB, Side}, Left, GetLeftLoop(*Side));
     Changed |= Left != Idle;
   }
   Pressure.clear();

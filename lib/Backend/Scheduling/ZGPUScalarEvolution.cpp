@@ -114,14 +114,23 @@ const Sum &ZGPUScalarEvolution::getMachineSCEV(Register Reg, unsigned Depth) {
   return Known[Reg] = std::move(*Value);
 }
 
-Optional<double> ZGPUScalarEvolution::getTexCoordDifference(const MachineInstr &A,
-                                                            const MachineInstr &B,
-                                                            unsigned Component) {
+/// This component of both samples' coordinates, when they are in registers.
+static Optional<std::pair<Register, Register>>
+getCoordinates(const MachineInstr &A, const MachineInstr &B, unsigned Component) {
   const MachineOperand &OpA = A.getOperand(A.getNumExplicitDefs() + Component);
   const MachineOperand &OpB = B.getOperand(B.getNumExplicitDefs() + Component);
   if (!OpA.isReg() || !OpB.isReg())
     return None;
-  const Sum &SumA = getMachineSCEV(OpA.getReg()), &SumB = getMachineSCEV(OpB.getReg());
+  return std::make_pair(OpA.getReg(), OpB.getReg());
+}
+
+Optional<double> ZGPUScalarEvolution::getTexCoordDifference(const MachineInstr &A,
+                                                            const MachineInstr &B,
+                                                            unsigned Component) {
+  const auto Coordinates = getCoordinates(A, B, Component);
+  if (!Coordinates)
+    return None;
+  const Sum &SumA = getMachineSCEV(Coordinates->first), &SumB = getMachineSCEV(Coordinates->second);
   auto GetUnknowns = [](const Sum &Value) {
     std::set<unsigned> Unknowns;
     for (const auto &Term : Value)
@@ -139,11 +148,11 @@ Optional<double> ZGPUScalarEvolution::getTexCoordDifference(const MachineInstr &
 Optional<double> ZGPUScalarEvolution::getConstantDifference(const MachineInstr &A,
                                                             const MachineInstr &B,
                                                             unsigned Component) {
-  const MachineOperand &OpA = A.getOperand(A.getNumExplicitDefs() + Component);
-  const MachineOperand &OpB = B.getOperand(B.getNumExplicitDefs() + Component);
-  if (!OpA.isReg() || !OpB.isReg())
+  const auto Coordinates = getCoordinates(A, B, Component);
+  if (!Coordinates)
     return None;
-  const Sum Difference = add(getMachineSCEV(OpA.getReg()), getMachineSCEV(OpB.getReg()), -1);
+  const Sum Difference =
+      add(getMachineSCEV(Coordinates->first), getMachineSCEV(Coordinates->second), -1);
   if (Difference.empty())
     return 0;
   const auto &[Registers, Value] = *Difference.begin();

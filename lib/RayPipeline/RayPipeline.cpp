@@ -67,6 +67,7 @@ void addRayOptimizationPasses(const CompileData &Data, PassPlan &Plan) {
   PassPipelineBuilder Builder;
   Builder.OptLevel = Data.OptLevel;
   Builder.AlwaysInlineFirst = true;
+  Builder.IsForRays = Data.IsRayPipeline;
   Builder.SkipLoopUnroll = true;
   Builder.DisableLateMemCpyOpt = true;
   Builder.populateOptimizationPipeline(Plan);

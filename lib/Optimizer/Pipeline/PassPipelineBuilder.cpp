@@ -171,7 +171,10 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add(createArrayCopyElisionPass);
     Plan.add(createSplitArrayOfStructPass);
     Plan.add(createSROAPass);
-    Plan.add([] { return createVROAPass(); });
+    if (IsForRays) // what a shader keeps while it waits for a ray is better off in memory
+      Plan.add([] { return createVROAPass(/*SizeLimit=*/16, /*TablesOnly=*/true); });
+    else
+      Plan.add([] { return createVROAPass(); });
   }
   if (!ReducedOptimization && LateCFGSimplification) {
     addCFGSimplification(Plan);

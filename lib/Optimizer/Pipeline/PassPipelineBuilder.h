@@ -46,6 +46,7 @@ public:
   bool DisableMergeReturn = false;
   bool FinalMemCpyOpt = false;
   bool AlwaysInlineFirst = false;
+  bool IsForRays = false;
   bool ConvertFSOutputsToHalf = false;
   bool BranchOnSwitches = false; ///< samples that a uniform multiplies with 0 aren't taken
   WorkaroundSwitches Workarounds;

@@ -6,6 +6,7 @@
 //   mad(x, 1.0, y)                       =>  fadd x, y
 //   clamp(clamp(x))                      =>  clamp(x)
 //   umin(x, x)                           =>  x
+//   min(uitofp i8 x, 300.0)              =>  uitofp i8 x
 //   subgroup.shuffle(local id, n, ...)   =>  n, when a sub-group holds the whole work group
 //
 //===----------------------------------------------------------------------===//
@@ -88,6 +89,31 @@ static Value *simplifyShuffle(CallInst &Call) {
   return Index->getType() == Call.getType() && isLocalIdOfLane(Shuffled) ? Index : nullptr;
 }
 
+/// A limit that the other operand never reaches, or always does.
+static Value *simplifyFloatLimit(CallInst &Call) {
+  const bool IsMax = getIntrinsicID(&Call) == Intrinsic::zgpu_max;
+  Value *X = Call.getArgOperand(0), *Other = Call.getArgOperand(1);
+  if (isa<Constant>(X))
+    std::swap(X, Other);
+  const APFloat *Limit;
+  if (!match(Other, m_APFloat(Limit)))
+    return nullptr;
+  if (Limit->isInfinity()) {
+    if (Limit->isNegative() != IsMax)
+      return Other;
+    return Call.hasNoNaNs() ? X : nullptr;
+  }
+  Value *Number;
+  if (!match(X, m_UIToFP(m_Value(Number))))
+    return nullptr;
+  APFloat Largest(Limit->getSemantics());
+  Largest.convertFromAPInt(APInt::getMaxValue(Number->getType()->getScalarSizeInBits()),
+                           /*IsSigned=*/false, APFloat::rmNearestTiesToEven);
+  if (*Limit >= Largest)
+    return IsMax ? Other : X;
+  return Limit->isZero() || Limit->isNegative() ? IsMax ? X : Other : nullptr;
+}
+
 Value *simplifyGpuCall(CallInst &Call) {
   switch (getIntrinsicID(&Call)) {
   case Intrinsic::zgpu_mad:
@@ -96,18 +122,26 @@ Value *simplifyGpuCall(CallInst &Call) {
     Value *Clamped = Call.getArgOperand(0);
     return getIntrinsicID(Clamped) == Intrinsic::zgpu_clamp ? Clamped : nullptr;
   }
-  case Intrinsic::zgpu_imax:
-  case Intrinsic::zgpu_imin:
   case Intrinsic::zgpu_max:
   case Intrinsic::zgpu_min:
+    if (Value *Simpler = simplifyFloatLimit(Call))
+      return Simpler;
+    [[fallthrough]];
+  case Intrinsic::zgpu_imax:
+  case Intrinsic::zgpu_imin:
   case Intrinsic::zgpu_umax:
   case Intrinsic::zgpu_umin:
-    return Call.getArgOperand(0) == Call.getArgOperand(1) ? Call.getArgOperand(0) : nullptr;
+    if (Call.getArgOperand(0) == Call.getArgOperand(1))
+      return Call.getArgOperand(0);
+    return simplifyIntegerCall(Call);
+  case Intrinsic::zgpu_subgroup_ball:
+  case Intrinsic::zgpu_subgroup_bany: // at least the asking fiber takes part
+    return isa<ConstantInt>(Call.getArgOperand(0)) ? Call.getArgOperand(0) : nullptr;
   case Intrinsic::zgpu_subgroup_fshuffle:
   case Intrinsic::zgpu_subgroup_ishuffle:
     return simplifyShuffle(Call);
   default:
-    return nullptr;
+    return simplifyIntegerCall(Call);
   }
 }
 

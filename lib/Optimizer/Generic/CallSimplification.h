@@ -10,6 +10,8 @@ namespace zgpu {
 /// An existing value that a call of one of our intrinsics equals, or a new instruction without a
 /// place that computes the same. Null when the call is as short as can be.
 llvm::Value *simplifyGpuCall(llvm::CallInst &Call);
+/// Those of integers; see IntegerCalls.cpp.
+llvm::Value *simplifyIntegerCall(llvm::CallInst &Call);
 
 } // namespace zgpu
 

@@ -50,3 +50,48 @@ define i32 @element(i32 %a, i32 %b) {
   ret i32 %x
 }
 declare <3 x i32> @llvm.zgpu.icreate.map3.v3i32.i32(i32, i32, i32)
+
+declare i32 @llvm.zgpu.umul24.i32(i32, i32)
+declare i32 @llvm.zgpu.umad.i32(i32, i32, i32)
+declare i32 @llvm.zgpu.umadsh.i32(i32, i32, i32)
+declare i32 @llvm.zgpu.umull16.i32(i32, i32)
+declare float @llvm.zgpu.min.f32(float, float)
+declare float @llvm.zgpu.max.f32(float, float)
+
+; CHECK-LABEL: define void @products
+; CHECK: %[[A:.*]] = and i32 %x, 16777215
+; CHECK: store volatile i32 %[[A]]
+; CHECK: store volatile i32 %y
+; CHECK: %[[B:.*]] = call i32 @llvm.zgpu.umull16.i32(i32 %x, i32 %y)
+; CHECK: store volatile i32 %[[B]]
+; CHECK: %[[HIGH:.*]] = and i32 %x, -65536
+; CHECK: %[[C:.*]] = sub i32 %y, %[[HIGH]]
+; CHECK: store volatile i32 %[[C]]
+; CHECK: store volatile i32 %x
+define void @products(i32 %x, i32 %y, i32* %p) {
+  %a = call i32 @llvm.zgpu.umul24.i32(i32 1, i32 %x)
+  store volatile i32 %a, i32* %p
+  %b = call i32 @llvm.zgpu.umad.i32(i32 %x, i32 65536, i32 %y)
+  store volatile i32 %b, i32* %p
+  %low = and i32 %x, 65535
+  %c = call i32 @llvm.zgpu.umull16.i32(i32 %low, i32 %y)
+  store volatile i32 %c, i32* %p
+  %d = call i32 @llvm.zgpu.umadsh.i32(i32 65535, i32 %x, i32 %y)
+  store volatile i32 %d, i32* %p
+  %e = call i32 @llvm.zgpu.umin.i32(i32 %x, i32 -1)
+  store volatile i32 %e, i32* %p
+  ret void
+}
+
+; A byte is never above 300, but it can be above 100.
+; CHECK-LABEL: define float @limits
+; CHECK-NEXT: %[[X:.*]] = uitofp i8 %n to float
+; CHECK-NEXT: %[[R:.*]] = call float @llvm.zgpu.min.f32(float %[[X]], float 1.000000e+02)
+; CHECK-NEXT: ret float %[[R]]
+define float @limits(i8 %n) {
+  %x = uitofp i8 %n to float
+  %a = call float @llvm.zgpu.min.f32(float %x, float 300.0)
+  %b = call float @llvm.zgpu.max.f32(float -1.0, float %a)
+  %c = call float @llvm.zgpu.min.f32(float %b, float 100.0)
+  ret float %c
+}

@@ -479,6 +479,32 @@ TEST_F(Command, CountsSharedMemoryOnce) {
   EXPECT_NE(read("out").find("// local memory  256 bytes shared"), std::string::npos);
 }
 
+/// A driver hears of samples that the code repeats. A loop that was unrolled is no loop any more.
+TEST_F(Command, RecordsCountSamplesInLoops) {
+  const auto count = [&](const std::string &Field) {
+    StringRef Value = StringRef(read("out")).split(Field + ":").second.ltrim();
+    unsigned Number = ~0u;
+    EXPECT_FALSE(Value.consumeInteger(10, Number)) << Field;
+    return Number;
+  };
+  const struct {
+    const char *Limit;
+    bool Loops;
+    unsigned Outside;
+  } Cases[] = {{"0", false, 1}, {"4", false, 5}, {"n", true, 1}};
+  for (const auto &Case : Cases) {
+    SCOPED_TRACE(Case.Limit);
+    write("a.frag", "#version 300 es\nprecision highp float; uniform sampler2D t; uniform int n;\n"
+                    "in vec2 uv; out vec4 c; void main() { c = texture(t, uv);\n"
+                    "for (int k = 0; k < " +
+                        std::string(Case.Limit) + "; ++k) c += texture(t, uv * float(k + 7)); }");
+    ASSERT_EQ(run("a.frag --records"), 0) << read("err");
+    const unsigned InLoops = count("numTexSamInLoop");
+    EXPECT_EQ(InLoops != 0, Case.Loops);
+    EXPECT_EQ(count("numTexSamInst") - InLoops, Case.Outside);
+  }
+}
+
 TEST_F(Command, ShowsWhatACompilerTells) {
   write("a.frag", "#version 300 es\nprecision highp float; in vec4 v; out vec4 c;\n"
                   "void main() { c = v * 0.3; }");

@@ -96,7 +96,7 @@ static Value *simplifyFloatLimit(CallInst &Call) {
   if (isa<Constant>(X))
     std::swap(X, Other);
   const APFloat *Limit;
-  if (!match(Other, m_APFloat(Limit)))
+  if (!match(Other, m_APFloat(Limit)) || Limit->isNaN())
     return nullptr;
   if (Limit->isInfinity()) {
     if (Limit->isNegative() != IsMax)
@@ -134,9 +134,6 @@ Value *simplifyGpuCall(CallInst &Call) {
     if (Call.getArgOperand(0) == Call.getArgOperand(1))
       return Call.getArgOperand(0);
     return simplifyIntegerCall(Call);
-  case Intrinsic::zgpu_subgroup_ball:
-  case Intrinsic::zgpu_subgroup_bany: // at least the asking fiber takes part
-    return isa<ConstantInt>(Call.getArgOperand(0)) ? Call.getArgOperand(0) : nullptr;
   case Intrinsic::zgpu_subgroup_fshuffle:
   case Intrinsic::zgpu_subgroup_ishuffle:
     return simplifyShuffle(Call);

@@ -59,6 +59,8 @@ static Value *simplifyProduct(CallInst &Call, unsigned Bits, bool IsSigned) {
   const std::optional<uint64_t> Factor = getLowBits(B, Bits);
   if (Factor == 0)
     return Sum ? Sum : Constant::getNullValue(Ty);
+  if (const auto Other = getLowBits(A, Bits); Factor && Other && Sum)
+    return Builder.CreateAdd(ConstantInt::get(Ty, *Factor * *Other), Sum);
   if (Factor == 1) {
     Value *Product = takeFactor(Builder, A, Ty, Bits, IsSigned);
     return Sum ? Builder.CreateAdd(Product, Sum) : Product;

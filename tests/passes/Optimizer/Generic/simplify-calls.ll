@@ -95,3 +95,16 @@ define float @limits(i8 %n) {
   %c = call float @llvm.zgpu.min.f32(float %b, float 100.0)
   ret float %c
 }
+
+; Votes stay, even over constants: without them, subgroup operations behind them gave wrong values.
+; CHECK-LABEL: define i1 @votes
+; CHECK: call i1 @llvm.zgpu.subgroup.ball(i1 true)
+; CHECK: call i1 @llvm.zgpu.subgroup.bany(i1 true)
+define i1 @votes() {
+  %all = call i1 @llvm.zgpu.subgroup.ball(i1 true)
+  %any = call i1 @llvm.zgpu.subgroup.bany(i1 true)
+  %r = xor i1 %all, %any
+  ret i1 %r
+}
+declare i1 @llvm.zgpu.subgroup.ball(i1)
+declare i1 @llvm.zgpu.subgroup.bany(i1)

@@ -213,6 +213,79 @@ TEST(HardTries, WrongOptionsOnManyThreads) {
 }
 
 //===----------------------------------------------------------------------===//
+// Requests that follow other ones
+//===----------------------------------------------------------------------===//
+
+/// More passes have something to do here than in the small one.
+constexpr char LongFragmentText[] =
+    "#version 320 es\nprecision highp float; in vec2 b; out vec4 c; uniform sampler2D s;\n"
+    "uniform int n; uniform vec4 t[4];\n"
+    "float wave(float x) { return x < 0.5 ? sin(x) / (x + 2.0) : sqrt(x); }\n"
+    "void main() { vec4 sum = vec4(0); if (b.x < t[0].x) discard;\n"
+    "for (int i = 0; i < n; ++i) { if (i % 3 == 1) continue;\n"
+    "vec4 x = textureLod(s, b * float(i), 0.0); sum += x * t[i & 3] * b.y;\n"
+    "if (sum.x > t[1].x) break; if (sum.y > 9.0) { c = sum.wzyx; return; } }\n"
+    "for (int i = 0; i < 4; ++i) sum += wave(b.x * float(i)) * t[i];\n"
+    "c = normalize(sum) + texture(s, b.yx); }\n";
+
+/// All that comes of a vertex shader, a fragment shader or their program, with options by chance.
+std::string makeWithAnyOptions(uint32_t Number, Client &Driver) {
+  constexpr uint32_t Chips[] = {QuailChip, 0x01010000, 0x01290000, 0x02040000,
+                                0x03010000, 0x4E010000, 0x4F010000, 0x4F250000};
+  Chance C(Number);
+  std::vector<Entry> Changes = {number(ASICCHIPID, Chips[C.below(std::size(Chips))]),
+                                number(OptLevel, C.below(4))};
+  for (uint32_t I = 0, Count = C.below(4); I != Count;) {
+    const KnownOption &Option = Options[C.below(std::size(Options))];
+    if (!Option.isNumber() || isLeftOut(Option.Tag) || Option.Tag / 256 == ClientID / 256)
+      continue;
+    Changes.push_back(number(Option.Tag, C.below(3)));
+    ++I;
+  }
+  const bool IsLong = C.below(2);
+  Files Made;
+  std::string All;
+  for (int I = 0; I != 3; ++I) {
+    auto R = I < 2 ? makeShaderRequest(I) : makeLinkRequest(Made.Shaders);
+    if (I == 1 && IsLong)
+      R->Buffers[0] = {LongFragmentText, sizeof LongFragmentText - 1};
+    R->Entries.insert(R->Entries.end(), Changes.begin(), Changes.end());
+    const bool IsMade = Driver.compile(R->get());
+    All += std::to_string(Driver.Result) + Driver.LastLog;
+    auto *Shader = IsMade && I < 2 ? static_cast<const IRShader *>(R->Answer) : nullptr;
+    if (Shader)
+      All += Made.Shaders[I].assign(static_cast<const char *>(Shader->container),
+                                    Shader->containerSize);
+    if (IsMade && R->Binary.address)
+      All.append(static_cast<const char *>(R->Binary.address), R->Binary.size);
+  }
+  Driver.releaseAll();
+  return All;
+}
+
+/// A context keeps much for its next request, but no request may see what was before it: other chips
+/// and options, failures, and memory that ran out.
+TEST(HardTries, EarlierRequestsDoNotMatter) {
+  auto Try = [](uint32_t First) {
+    Client Driver;
+    tryOften(20, [&](uint32_t Number) {
+      Chance C(First + Number);
+      const uint32_t Kind = First + C.below(Number + 1); // some come again
+      if (C.below(4) == 0) {
+        Driver.RefusedBlock = C.below(16);
+        makeWithAnyOptions(First + C.below(Number + 1), Driver);
+        Driver.RefusedBlock = -1;
+      }
+      Client Fresh;
+      EXPECT_TRUE(makeWithAnyOptions(Kind, Driver) == makeWithAnyOptions(Kind, Fresh)) << Kind;
+    });
+  };
+  std::thread Other(Try, 1 << 24);
+  Try(0);
+  Other.join();
+}
+
+//===----------------------------------------------------------------------===//
 // Damaged files
 //===----------------------------------------------------------------------===//
 

@@ -53,6 +53,7 @@ public:
 
     const MachineLoopInfo &Loops = getAnalysis<MachineLoopInfo>();
     Stats Total;
+    LastTexture = NoTexture;
     for (const MachineBasicBlock &MBB : MF) {
       if ((TM.isInPreamble(MBB) && &MBB != &MF.front()) || TM.FakePreambleMBBs.count(&MBB))
         continue;
@@ -156,7 +157,7 @@ private:
   }
 
   static constexpr int64_t NoTexture = -1;
-  int64_t LastTexture = NoTexture;
+  int64_t LastTexture = NoTexture; ///< in this function
 };
 
 } // namespace

@@ -224,8 +224,9 @@ unsigned UnrollLoops::countCopies(const Loop &L) const {
   return Copies > 1 ? Copies : 0;
 }
 
-/// float(i + 1) is float(i) + 1.0, as long as floats know all numbers up to there. It takes one
-/// step from the first copy, not one from copy to copy and a conversion.
+/// float(i + 1) is float(i) + 1.0, as long as floats know all numbers up to there and i doesn't go
+/// around: a byte comes to 0 behind 255. It takes one step from the first copy, not one from copy to
+/// copy and a conversion.
 void UnrollLoops::countInFloats(const Loop &L) const {
   constexpr unsigned ExactBits = 24;
   SmallVector<Instruction *, 4> First;
@@ -233,8 +234,10 @@ void UnrollLoops::countInFloats(const Loop &L) const {
     if (!isa<SIToFPInst, UIToFPInst>(I) || !I.getType()->isFloatTy())
       continue;
     const SCEV *Count = SE->getSCEV(I.getOperand(0));
+    // In half of the type's range, two numbers are as far apart as their difference says.
     if (!isa<SCEVAddRecExpr>(Count) ||
-        SE->getUnsignedRange(Count).getUnsignedMax().getActiveBits() > ExactBits)
+        SE->getUnsignedRange(Count).getUnsignedMax().getActiveBits() >
+            std::min(ExactBits, Count->getType()->getIntegerBitWidth() - 1))
       continue;
     const SCEVConstant *Step = nullptr;
     auto Known = find_if(First, [&](Instruction *Other) {

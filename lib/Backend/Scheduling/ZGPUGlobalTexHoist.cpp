@@ -101,6 +101,10 @@ public:
     AU.addRequired<MachineDominatorTree>();
     MachineFunctionPass::getAnalysisUsage(AU);
   }
+  bool doInitialization(Module &) override {
+    Hoists = 0;
+    return false;
+  }
   bool runOnMachineFunction(MachineFunction &Function) override;
 
 private:
@@ -146,7 +150,7 @@ private:
   SmallVector<MachineBasicBlock *, 4> KillMBBs;
   LivenessMap Liveness; ///< empty when it isn't valid
   unsigned MaxPressure = 0;
-  unsigned Hoists = 0; ///< in all functions
+  unsigned Hoists = 0; ///< in all functions of the module
 };
 
 } // namespace

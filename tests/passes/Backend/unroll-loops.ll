@@ -147,3 +147,24 @@ loop:
 end:
   ret float %more
 }
+
+; A byte that counts from 100 over 255 to 35 isn't the float before it and one more.
+; CHECK-LABEL: define {{.*}}@goesAround
+; CHECK-COUNT-8: uitofp i8
+; CHECK: ret
+define <4 x float> @goesAround() {
+entry:
+  br label %loop
+loop:
+  %i = phi i8 [ 100, %entry ], [ %next, %loop ]
+  %sum = phi <4 x float> [ zeroinitializer, %entry ], [ %more, %loop ]
+  %x = uitofp i8 %i to float
+  %at = insertelement <2 x float> zeroinitializer, float %x, i32 0
+  %s = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> %at, i32 undef)
+  %more = fadd <4 x float> %sum, %s
+  %next = add i8 %i, 1
+  %again = icmp ne i8 %next, 36
+  br i1 %again, label %loop, label %end
+end:
+  ret <4 x float> %more
+}

@@ -14,11 +14,12 @@ import tempfile
 import random_modules
 
 PASSES = '''AdvSink EarlySimplifyInstructions IRRegisterPressureAnalysis InstPatternMatch MemoryCopies
-PartialDelinearization ReorderFunctionInSCCOrderPass SimplifyVectorAlloca UnIfConv VROA ZGPUBreakComplexExpr ZGPUOptimize adce arraycopyelision
-correlated-propagation dse early-cse fold-conversions gpu-adce gpu-constprop gpu-if-convert gvn indvars
-instcombine jump-threading kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mapa mem2reg
-merge-derivatives mergereturn move-into-branches post-inc precompute-loop-expr reassociate
-scalarvector-reassociate sccp select-conversion simplifycfg sroa'''.split()
+OpenGLKillWorkaround PartialDelinearization ReorderFunctionInSCCOrderPass SimplifyVectorAlloca UnIfConv VROA
+ZGPUBreakComplexExpr ZGPUOptimize adce add-folds arraycopyelision correlated-propagation dse early-cse
+fold-conversions gpu-adce gpu-constprop gpu-if-convert gvn indvars instcombine ir-taildup jump-threading
+kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mapa mem2reg merge-derivatives mergereturn
+move-into-branches post-inc precompute-loop-expr promote-type reassociate scalarvector-reassociate sccp
+select-conversion simplifycfg sroa'''.split()
 
 
 def run(*command):

@@ -1,0 +1,54 @@
+; RUN: zgpu-run -run-pass=loop-unroll,simplifycfg,loop-reroll,mem2reg -reroll-threshold=100 %s | FileCheck %s
+; RUN: zgpu-run -run-pass=loop-unroll,simplifycfg,loop-reroll %s | FileCheck %s --check-prefix=SMALL
+
+; Small blocks stay.
+; SMALL-NOT: indVar
+
+; Eight rounds with a constant that changes and a sum that goes on. The first store only begins the
+; series, so one round stays in front.
+; CHECK-LABEL: @rounds
+; CHECK:       header:
+; CHECK:       icmp slt i32 %{{.*}}, 7
+; CHECK:       body:
+; CHECK:       %[[PLACE:.*]] = mul i32 %{{.*}}, 3
+; CHECK:       %[[INDEX:.*]] = add i32 %[[PLACE]], 4
+; CHECK:       getelementptr inbounds [64 x i32], [64 x i32]* %p, i32 0, i32 %[[INDEX]]
+; CHECK:       store
+; CHECK-NOT:   store
+; CHECK:       exit:
+; CHECK:       ret i32
+define i32 @rounds([64 x i32]* %p, i32 %x, i32 %start) {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ 1, %entry ], [ %next, %loop ]
+  %sum = phi i32 [ %start, %entry ], [ %total, %loop ]
+  %place = getelementptr inbounds [64 x i32], [64 x i32]* %p, i32 0, i32 %i
+  %v0 = load i32, i32* %place
+  %v1 = mul i32 %v0, %x
+  %v2 = xor i32 %v1, %v0
+  %v3 = mul i32 %v2, %x
+  %v4 = xor i32 %v3, %v1
+  %v5 = mul i32 %v4, %x
+  %v6 = xor i32 %v5, %v2
+  %v7 = mul i32 %v6, %x
+  %v8 = xor i32 %v7, %v3
+  %v9 = mul i32 %v8, %x
+  %v10 = xor i32 %v9, %v4
+  %v11 = mul i32 %v10, %x
+  %v12 = xor i32 %v11, %v5
+  %v13 = mul i32 %v12, %x
+  %v14 = xor i32 %v13, %v6
+  %v15 = mul i32 %v14, %x
+  %v16 = xor i32 %v15, %v7
+  %total = add i32 %sum, %v16
+  store i32 %v16, i32* %place
+  %next = add i32 %i, 3
+  %more = icmp slt i32 %next, 25
+  br i1 %more, label %loop, label %done, !llvm.loop !0
+done:
+  ret i32 %total
+}
+
+!0 = distinct !{!0, !1}
+!1 = !{!"llvm.loop.unroll.full"}

@@ -341,7 +341,7 @@ def run_batch(batch):
         text = done.stdout + done.stderr
         if done.returncode not in (0, 1):
             text += f'{batch[0]}: one of the batch ended with {done.returncode}'
-        first = {line.split('.')[0]: line for line in reversed(text.splitlines()) if line[:1].isdigit()}
+        first = {line.split('.')[0]: line for line in reversed(text.splitlines()) if '.comp.spv' in line}
         return [f'{" ".join(options)} {line}' for line in first.values()]
 
 

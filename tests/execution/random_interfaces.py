@@ -6,7 +6,7 @@
 With --separate, all varyings have locations, and each stage is linked by itself.
 
 Each varying has a value of its own. The stages between copy it, and the fragment shader gives 0, or the number of a
-component that didn't arrive. Programs that go wrong stay in the current folder.
+component that didn't arrive. Programs that go wrong stay in /tmp/failed-programs.
 """
 import random
 import sys

@@ -5,7 +5,7 @@
 
 On their way the matrices are changed as a whole or in loops over their elements, go through functions and shared
 memory, and become other kinds of numbers. All values are whole, so each result is exact. Modules that go wrong stay in
-the current folder.
+/tmp/failed-programs.
 """
 import random
 import struct

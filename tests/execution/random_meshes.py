@@ -5,7 +5,7 @@
 
 Vertices and primitives have outputs of all types, written whole, in parts or by variable indices. Each component has a
 number of its own, which grows with the vertex or primitive, the work-group, the view and the payload. Fragments show
-some of them. Some outputs have initial values, which half of the vertices or primitives keep. Programs that go wrong stay in the current folder.
+some of them. Some outputs have initial values, which half of the vertices or primitives keep. Programs that go wrong stay in /tmp/failed-programs.
 """
 import random
 import struct

@@ -5,7 +5,7 @@
   random_rays.py --rays N ZGPU_EXEC ...          N rays for each shader, 64 without it
 
 What each ray must find comes from rays/trace.py, which tries every primitive. Rays that pass too near to an edge are left
-out. Shaders that go wrong stay in the current folder, with their scenes.
+out. Shaders that go wrong stay in /tmp/failed-programs, with their scenes.
 """
 import os
 import random

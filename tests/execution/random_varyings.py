@@ -6,7 +6,7 @@
 They have what GLSL can't say: numbers of 16 and 64 bits, arrays of blocks and of arrays, several variables in a location,
 arrays whose size is a specialization constant. Most have clip and cull distances, a layer or other built-ins, which need
 places among the varyings. Each component has a value of its own. The stages between copy it, and the fragment shader
-gives 0, or the number of a component that didn't arrive. Programs that go wrong stay in the current folder.
+gives 0, or the number of a component that didn't arrive. Programs that go wrong stay in /tmp/failed-programs.
 """
 import random
 import struct

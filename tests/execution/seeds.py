@@ -17,6 +17,9 @@ def run_batches(run_batch, first, last, size, processes, things):
     return bad
 
 
+FAILED = os.path.join(tempfile.gettempdir(), 'failed-programs')
+
+
 def save(files, folder):
     for name, data in files.items():
         with open(os.path.join(folder, name), 'wb') as file:
@@ -24,8 +27,8 @@ def save(files, folder):
 
 
 def run_programs(write, tool, first, count, arguments):
-    """write(seed) gives the programs of a seed: the contents of their files by the names. Those that go wrong stay in the
-    current folder. Returns whether there are any. The arguments may be a function of the seed, too."""
+    """write(seed) gives the programs of a seed: the contents of their files by the names. Those that go wrong stay in
+    FAILED. Returns whether there are any. The arguments may be a function of the seed, too."""
     programs = wrong = 0
     for seed in range(int(first), int(first) + int(count)):
         words = arguments(seed) if callable(arguments) else arguments
@@ -37,8 +40,9 @@ def run_programs(write, tool, first, count, arguments):
             programs += 1
             if run.returncode:
                 wrong += 1
-                save(files, '.')
-                print(f'{next(iter(files))}: {(run.stdout + run.stderr).strip()[:300]}', flush=True)
+                os.makedirs(FAILED, exist_ok=True)
+                save(files, FAILED)
+                print(f'{os.path.join(FAILED, next(iter(files)))}: {(run.stdout + run.stderr).strip()[:300]}', flush=True)
     print(f'{programs} programs, {wrong} wrong')
     return bool(wrong)
 

@@ -218,15 +218,23 @@ static execution::ShaderTest readTestOf(const std::vector<std::string> &Files) {
   return Test;
 }
 
+/// Stands in front of what is wrong when there are several requests.
+static std::string describe(const execution::CompileRequest &Request) {
+  return Request.Chip + " -O" + std::to_string(Request.OptLevel) + ": ";
+}
+
+static const GpuCapabilities *getChip(const execution::CompileRequest &Request) {
+  return findChip(Request.Chip.empty() ? "q100v1" : Request.Chip);
+}
+
 /// Asks for the program's stages as a driver does, and runs them by the answers.
 static bool runShaders(const std::vector<std::string> &Files,
                        ArrayRef<execution::CompileRequest> Requests, const ShaderRuns &Runs) {
   const execution::ShaderTest Test = readTestOf(Files);
   bool IsRight = true;
   for (const execution::CompileRequest &Request : Requests) {
-    const std::string Where =
-        Requests.size() == 1 ? "" : Request.Chip + " -O" + std::to_string(Request.OptLevel) + ": ";
-    const GpuCapabilities *Chip = findChip(Request.Chip.empty() ? "q100v1" : Request.Chip);
+    const std::string Where = Requests.size() == 1 ? "" : describe(Request);
+    const GpuCapabilities *Chip = getChip(Request);
     // Answers live as long as their driver.
     std::vector<std::unique_ptr<ShaderDriver>> Drivers;
     execution::ProgramView View;
@@ -327,9 +335,8 @@ static bool runRays(const std::vector<std::string> &Files,
   const execution::ShaderTest Test = readTestOf(Files);
   bool IsRight = true;
   for (const execution::CompileRequest &Request : Requests) {
-    const std::string Where =
-        Requests.size() == 1 ? "" : Request.Chip + " -O" + std::to_string(Request.OptLevel) + ": ";
-    const GpuCapabilities *Chip = findChip(Request.Chip.empty() ? "q100v1" : Request.Chip);
+    const std::string Where = Requests.size() == 1 ? "" : describe(Request);
+    const GpuCapabilities *Chip = getChip(Request);
     ShaderDriver Driver(Chip->getChipId(), Request.OptLevel, Runs.Options, Runs.Record);
     BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Files);
     Pipeline.AreScenesBound = StringRef(Runs.Options).contains("UseIndirectASharp=0");

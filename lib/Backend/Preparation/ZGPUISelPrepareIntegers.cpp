@@ -14,6 +14,7 @@
 
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Foundation/Intrinsics.h"
+#include "Optimizer/Support/CallBuilder.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Module.h"
@@ -23,12 +24,6 @@ using namespace llvm;
 using namespace llvm::PatternMatch;
 
 namespace zgpu {
-
-static Value *call(IRBuilder<> &B, unsigned ID, ArrayRef<Type *> Types,
-                   ArrayRef<Value *> Arguments) {
-  Module *M = B.GetInsertBlock()->getModule();
-  return B.CreateCall(Intrinsic::getDeclaration(M, ID, Types), Arguments);
-}
 
 static bool isNotNegative(const Value *V, const Instruction &I) {
   return isKnownNonNegative(V, I.getModule()->getDataLayout());
@@ -64,13 +59,13 @@ static Value *multiply(Instruction &I, IRBuilder<> &B) {
   if (match(Y, m_AllOnes())) // loops that count down
     return B.CreateNeg(X);
   if (FitsInto(X, 24) && FitsInto(Y, 24))
-    return call(B, Intrinsic::zgpu_umul24, I.getType(), {X, Y});
+    return createCall(B, Intrinsic::zgpu_umul24, I.getType(), {X, Y});
   if (FitsInto(X, 16))
     std::swap(X, Y);
   if (isConstantRead(X) || !FitsInto(Y, 16))
     return nullptr;
-  Value *Low = call(B, Intrinsic::zgpu_umull16, I.getType(), {X, Y});
-  return call(B, Intrinsic::zgpu_mmadsh, I.getType(), {Y, X, Low});
+  Value *Low = createCall(B, Intrinsic::zgpu_umull16, I.getType(), {X, Y});
+  return createCall(B, Intrinsic::zgpu_mmadsh, I.getType(), {Y, X, Low});
 }
 
 /// One instruction shifts a value and adds bits to it, or masks it.
@@ -96,8 +91,8 @@ static Value *joinWithShift(Instruction &I, IRBuilder<> &B) {
     const unsigned ID = IsMask   ? IsLeft ? Intrinsic::zgpu_shlm : Intrinsic::zgpu_shrm
                         : IsLeft ? Intrinsic::zgpu_shlg
                                  : Intrinsic::zgpu_shrg;
-    return call(B, ID, {I.getType(), I.getType()},
-                {Shift->getOperand(1), Shift->getOperand(0), Other});
+    return createCall(B, ID, {I.getType(), I.getType()},
+                      {Shift->getOperand(1), Shift->getOperand(0), Other});
   }
   return nullptr;
 }
@@ -131,12 +126,13 @@ static Value *lowerDotProductMad(CallInst &I, IRBuilder<> &B, bool IsSigned) {
   if (!Saturates || IsShort(Addend) || IsShort(X) != IsShort(Y))
     return nullptr;
   Value *Product =
-      !IsShort(X) ? B.CreateMul(X, Y)
-                  : call(B, IsSigned ? Intrinsic::zgpu_mul16 : Intrinsic::zgpu_umul16, {}, {X, Y});
+      !IsShort(X)
+          ? B.CreateMul(X, Y)
+          : createCall(B, IsSigned ? Intrinsic::zgpu_mul16 : Intrinsic::zgpu_umul16, {}, {X, Y});
   if (Saturates->isZero())
     return B.CreateAdd(Product, Addend);
-  return call(B, IsSigned ? Intrinsic::zgpu_iadd_sat : Intrinsic::zgpu_uadd_sat, I.getType(),
-              {Product, Addend});
+  return createCall(B, IsSigned ? Intrinsic::zgpu_iadd_sat : Intrinsic::zgpu_uadd_sat, I.getType(),
+                    {Product, Addend});
 }
 
 //===----------------------------------------------------------------------===//
@@ -169,9 +165,9 @@ static Value *shiftProduct(Instruction &I, IRBuilder<> &B) {
       K->getValue().countTrailingZeros() < Amount->getZExtValue() ||
       !isNotNegative(Product->getArgOperand(0), I))
     return nullptr;
-  return call(B, Intrinsic::zgpu_mul16, {},
-              {Product->getArgOperand(0),
-               ConstantInt::get(K->getType(), K->getValue().lshr(Amount->getZExtValue()))});
+  return createCall(B, Intrinsic::zgpu_mul16, {},
+                    {Product->getArgOperand(0),
+                     ConstantInt::get(K->getType(), K->getValue().lshr(Amount->getZExtValue()))});
 }
 
 static Value *shift(Instruction &I, IRBuilder<> &B) {
@@ -228,10 +224,11 @@ static Value *extendCompare(CastInst &I, IRBuilder<> &B) {
   if (Compared->isPointerTy() ||
       Compared->getScalarSizeInBits() != I.getType()->getScalarSizeInBits())
     return nullptr;
-  return call(B, isa<ICmpInst>(Compare) ? Intrinsic::zgpu_icmpx : Intrinsic::zgpu_fcmpx,
-              {I.getType(), Compared},
-              {Compare->getOperand(0), Compare->getOperand(1), B.getInt32(Compare->getPredicate()),
-               B.getInt32(isa<ZExtInst>(I) ? One : AllOnes)});
+  return createCall(B, isa<ICmpInst>(Compare) ? Intrinsic::zgpu_icmpx : Intrinsic::zgpu_fcmpx,
+                    {I.getType(), Compared},
+                    {Compare->getOperand(0), Compare->getOperand(1),
+                     B.getInt32(Compare->getPredicate()),
+                     B.getInt32(isa<ZExtInst>(I) ? One : AllOnes)});
 }
 
 static Value *selectByZero(SelectInst &I, IRBuilder<> &B) {
@@ -256,9 +253,9 @@ static Value *selectByZero(SelectInst &I, IRBuilder<> &B) {
   if (getIntrinsicID(IfTrue) == Intrinsic::zgpu_absneg ||
       getIntrinsicID(IfFalse) == Intrinsic::zgpu_absneg)
     return nullptr; // the select reads a negated float for nothing
-  Value *New = call(B, Intrinsic::zgpu_iselx, X->getType(),
-                    {X, B.CreateBitCast(IfTrue, X->getType()),
-                     B.CreateBitCast(IfFalse, X->getType()), B.getInt32(Test)});
+  Value *New = createCall(B, Intrinsic::zgpu_iselx, X->getType(),
+                          {X, B.CreateBitCast(IfTrue, X->getType()),
+                           B.CreateBitCast(IfFalse, X->getType()), B.getInt32(Test)});
   return B.CreateBitCast(New, I.getType());
 }
 
@@ -275,7 +272,7 @@ static Value *moveConstantBehind(CallInst &I, IRBuilder<> &B) {
   Value *X = I.getArgOperand(0), *Y = I.getArgOperand(1);
   if (!isa<Constant>(X) || isa<Constant>(Y))
     return nullptr;
-  return call(B, getIntrinsicID(&I), I.getType(), {Y, X});
+  return createCall(B, getIntrinsicID(&I), I.getType(), {Y, X});
 }
 
 //===----------------------------------------------------------------------===//

@@ -14,6 +14,7 @@
 #include "Analysis/KnownBits.h"
 #include "Backend/Preparation/Arithmetic/ZGPUOptimize.h"
 #include "Foundation/Intrinsics.h"
+#include "Optimizer/Support/CallBuilder.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
@@ -26,20 +27,15 @@ namespace zgpu {
 
 static constexpr unsigned ShortBits = 16;
 
-static Value *call(IRBuilderBase &B, unsigned ID, ArrayRef<Type *> Types,
-                   ArrayRef<Value *> Arguments) {
-  Module *M = B.GetInsertBlock()->getModule();
-  return B.CreateCall(Intrinsic::getDeclaration(M, ID, Types), Arguments);
-}
-
 /// The product of two numbers of 16 bits, as a word.
 static Value *multiplyShorts(IRBuilderBase &B, Value *X, const APInt &Factor, bool IsSigned) {
   Value *Short = ConstantInt::get(B.getContext(), Factor);
   if (IsSigned)
-    return call(B, Intrinsic::zgpu_mul16, {}, {B.CreateTrunc(X, B.getInt16Ty()), Short});
+    return createCall(B, Intrinsic::zgpu_mul16, {}, {B.CreateTrunc(X, B.getInt16Ty()), Short});
   if (X->getType()->isIntegerTy(ShortBits))
-    return call(B, Intrinsic::zgpu_umul16, {}, {X, Short});
-  return call(B, Intrinsic::zgpu_umull16, B.getInt32Ty(), {X, B.getInt32(Factor.getZExtValue())});
+    return createCall(B, Intrinsic::zgpu_umul16, {}, {X, Short});
+  return createCall(B, Intrinsic::zgpu_umull16, B.getInt32Ty(),
+                    {X, B.getInt32(Factor.getZExtValue())});
 }
 
 Value *expandUDivByConstant(IRBuilderBase &B, Value *X, const APInt &D) {
@@ -65,10 +61,10 @@ Value *expandUDivByConstant(IRBuilderBase &B, Value *X, const APInt &D) {
     Value *Product = multiplyShorts(B, X, Magic.Magic, /*IsSigned=*/false);
     Quotient = B.CreateTrunc(B.CreateLShr(Product, ShortBits + Joined), Ty);
   } else {
-    Quotient = call(B, Intrinsic::zgpu_mulhi, {}, {X, ConstantInt::get(Ty, Magic.Magic)});
+    Quotient = createCall(B, Intrinsic::zgpu_mulhi, {}, {X, ConstantInt::get(Ty, Magic.Magic)});
   }
   if (Magic.IsAdd) { // the factor has a bit more than the register
-    Quotient = call(B, Intrinsic::zgpu_uadd_shr, Ty, {Quotient, X});
+    Quotient = createCall(B, Intrinsic::zgpu_uadd_shr, Ty, {Quotient, X});
     --Shift;
   }
   return Shift ? B.CreateLShr(Quotient, Shift) : Quotient;
@@ -103,7 +99,7 @@ Value *expandSDivByConstant(IRBuilderBase &B, Value *X, const APInt &D) {
     Value *Product = multiplyShorts(B, X, Magic.Magic, /*IsSigned=*/true);
     Quotient = B.CreateTrunc(B.CreateAShr(Product, ShortBits + Joined), Ty);
   } else {
-    Quotient = call(B, Intrinsic::zgpu_mulshi, {}, {X, ConstantInt::get(Ty, Magic.Magic)});
+    Quotient = createCall(B, Intrinsic::zgpu_mulshi, {}, {X, ConstantInt::get(Ty, Magic.Magic)});
   }
   if (Adds)
     Quotient = B.CreateAdd(Quotient, X);

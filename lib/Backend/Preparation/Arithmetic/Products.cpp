@@ -14,6 +14,7 @@
 #include "Analysis/KnownBits.h"
 #include "Backend/Preparation/Arithmetic/ZGPUOptimize.h"
 #include "Foundation/Intrinsics.h"
+#include "Optimizer/Support/CallBuilder.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
@@ -24,12 +25,6 @@ using namespace llvm::PatternMatch;
 namespace zgpu {
 
 static constexpr unsigned ShortBits = 16;
-
-static Value *call(IRBuilderBase &B, unsigned ID, ArrayRef<Type *> Types,
-                   ArrayRef<Value *> Arguments) {
-  Module *M = B.GetInsertBlock()->getModule();
-  return B.CreateCall(Intrinsic::getDeclaration(M, ID, Types), Arguments);
-}
 
 //===----------------------------------------------------------------------===//
 // Products
@@ -68,17 +63,17 @@ Value *ZGPUOptimize::optimizeMul(Instruction &I, Builder &B) {
   for (bool IsSigned : {false, true}) {
     Value *A = narrowTo16Bit(X, IsSigned), *C = narrowTo16Bit(Y, IsSigned);
     if (A && C)
-      return call(B, IsSigned ? Intrinsic::zgpu_mul16 : Intrinsic::zgpu_umul16, {}, {A, C});
+      return createCall(B, IsSigned ? Intrinsic::zgpu_mul16 : Intrinsic::zgpu_umul16, {}, {A, C});
   }
   if (Value *A = getLowHalf(X, DL))
     if (Value *C = getLowHalf(Y, DL))
-      return call(B, Intrinsic::zgpu_umull16, I.getType(), {A, C});
+      return createCall(B, Intrinsic::zgpu_umull16, I.getType(), {A, C});
   auto HasFreeBits = [&](Value *V) { return gpuKnownBits(V, DL).countMinLeadingZeros() >= 8; };
   if (HasFreeBits(X) && HasFreeBits(Y))
-    return call(B, Intrinsic::zgpu_umul24, I.getType(), {X, Y});
+    return createCall(B, Intrinsic::zgpu_umul24, I.getType(), {X, Y});
   auto HasSignBits = [&](Value *V) { return ComputeNumSignBits(V, DL) > 8; };
   if (HasSignBits(X) && HasSignBits(Y))
-    return call(B, Intrinsic::zgpu_smul24, I.getType(), {X, Y});
+    return createCall(B, Intrinsic::zgpu_smul24, I.getType(), {X, Y});
   return nullptr;
 }
 
@@ -97,7 +92,7 @@ static Value *getMaskWidth(Instruction &I) {
 Value *ZGPUOptimize::optimizeAdd(Instruction &I, Builder &B) {
   if (I.getType()->isIntegerTy(32)) {
     Value *Width = getMaskWidth(I);
-    return Width ? call(B, Intrinsic::zgpu_mgen, {}, {Width, B.getInt32(0)}) : nullptr;
+    return Width ? createCall(B, Intrinsic::zgpu_mgen, {}, {Width, B.getInt32(0)}) : nullptr;
   }
   Value *X, *Y, *Addend;
   if (!I.getType()->isIntegerTy(16) ||
@@ -105,7 +100,7 @@ Value *ZGPUOptimize::optimizeAdd(Instruction &I, Builder &B) {
     return nullptr;
   if (!isa<Constant>(X) && !isa<Constant>(Y) && !isa<Constant>(Addend))
     return nullptr;
-  return call(B, Intrinsic::zgpu_imad, I.getType(), {X, Y, Addend});
+  return createCall(B, Intrinsic::zgpu_imad, I.getType(), {X, Y, Addend});
 }
 
 Value *ZGPUOptimize::optimizeShl(Instruction &I, Builder &B) {
@@ -127,7 +122,7 @@ Value *ZGPUOptimize::optimizeShl(Instruction &I, Builder &B) {
       return Constant::getNullValue(I.getType());
     Amount = B.getInt32(Sum);
   }
-  return call(B, Intrinsic::zgpu_mgen, {}, {Mask->getArgOperand(0), Amount});
+  return createCall(B, Intrinsic::zgpu_mgen, {}, {Mask->getArgOperand(0), Amount});
 }
 
 } // namespace zgpu

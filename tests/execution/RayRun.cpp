@@ -254,8 +254,12 @@ void RayLaunch::runState(unsigned Id, unsigned Rays) {
   constexpr unsigned GroupSize = 64;
   Low.Groups[0] = divideCeil(Rays, GroupSize);
   Low.State = States[Id].Number;
+  constexpr unsigned Search = 1; // of the driver, when the pipeline has none
   if (!States[Id].Object)
-    Problems.push_back("a ray waits for state " + std::to_string(Id) + ", which nobody has");
+    Problems.push_back(Id == Search
+                           ? "nobody searches the scene: the pipeline needs --option "
+                             "EnablePerPipelineTraversal=1"
+                           : "a ray waits for state " + std::to_string(Id) + ", which nobody has");
   else if (!run(*States[Id].Object))
     Problems.push_back("... in state " + std::to_string(Id));
 }

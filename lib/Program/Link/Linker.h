@@ -178,7 +178,7 @@ private:
   void combineMeshDistances(LinkedStage &Mesh);
   uint32_t placeMeshInterface(uint32_t I);
 
-  // BuiltInVaryings.cpp, StageRecords.cpp, Captures.cpp
+  // BuiltInVaryings.cpp, NeighbourFacts.cpp, Captures.cpp
   LocationSequencer getBuiltInSequence(uint32_t FirstLocation);
   uint32_t linkBuiltInVaryings(uint32_t Entry, uint32_t FirstLocation, bool &AnyRemoved);
   void exchangeTessellationMetaInfo(uint32_t Entry, uint32_t PatchBytes, uint32_t VertexSize);

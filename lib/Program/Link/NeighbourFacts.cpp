@@ -1,4 +1,4 @@
-//===- StageRecords.cpp - Facts that only the neighbour knows -------------===//
+//===- NeighbourFacts.cpp - Facts that only the neighbour knows -----------===//
 //
 // Tessellation and geometry stages set up hardware by facts of the stage before or
 // behind them: sizes of vertices and patches, the order of triangles. Here they are

@@ -18,8 +18,16 @@ enum ElementType : uint32_t {
   InputAttachment = 8,
   AccelerationStructure = 17
 };
+constexpr uint32_t DescriptorsOfInlineBlock = 4;       // those that its data take the place of
 constexpr uint32_t FirstReserved = 14, FirstFree = 20; // constant buffers of the driver
-enum SlotType : uint32_t { TextureSlot, SamplerSlot, ConstantSlot, AccessSlot, SceneSlot = 10 };
+enum SlotType : uint32_t {
+  TextureSlot,
+  SamplerSlot,
+  ConstantSlot,
+  AccessSlot,
+  SceneSlot = 10,
+  InlineSlot = 11
+};
 enum : uint32_t { OpTypeAccelerationStructure = 5341 };
 
 PipelineLayout::PipelineLayout(StringRef DriverOptions) {
@@ -27,6 +35,7 @@ PipelineLayout::PipelineLayout(StringRef DriverOptions) {
                                              "EnableBindlessCBuffer", "EnableBindlessRWBuffer"};
   for (size_t I = 0; I != std::size(Switches); ++I)
     IsBindless[I] = DriverOptions.contains(Switches[I]);
+  HasInlineBlocks = DriverOptions.contains("EnableLDGK");
 }
 
 void PipelineLayout::add(const Element &New) {
@@ -44,7 +53,7 @@ void PipelineLayout::add(const Element &New) {
   Elements.back().Slot = Next;
   Elements.back().Descriptor = NextInSet;
   Next += New.Count;
-  NextInSet += New.Count;
+  NextInSet += New.SlotType == InlineSlot ? DescriptorsOfInlineBlock : New.Count;
 }
 
 void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
@@ -113,7 +122,7 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
       const bool IsStorage =
           Variable[3] == StorageBufferClass || Decorations.count({Type, BufferBlock});
       New.Type = IsStorage ? StorageBuffer : UniformBuffer;
-      New.SlotType = IsStorage ? AccessSlot : ConstantSlot;
+      New.SlotType = IsStorage ? AccessSlot : HasInlineBlocks ? InlineSlot : ConstantSlot;
       break;
     }
     case OpTypeImage: {
@@ -157,7 +166,7 @@ PipelineLayout::Numbers PipelineLayout::getNumbers() const {
     const std::string Name = std::to_string(E.Set) + "." + std::to_string(E.Binding);
     if (E.SlotType == SceneSlot)
       All.Scenes[Name] = getDescriptor(E.Set, E.Descriptor);
-    else
+    else if (E.SlotType != InlineSlot)
       (*Lists[E.SlotType])[Name] =
           IsBindless[E.SlotType] ? getDescriptor(E.Set, E.Descriptor) : E.Slot;
   }

@@ -18,7 +18,8 @@ namespace zgpu {
 
 class PipelineLayout {
 public:
-  /// The driver's options say which kinds of resources are bindless.
+  /// The driver's options say which kinds of resources are bindless. With EnableLDGK, on or off,
+  /// the data of uniform blocks lie in the place of their descriptors.
   explicit PipelineLayout(llvm::StringRef DriverOptions);
 
   /// Takes in what a module uses. The stage's number is that of the driver.
@@ -60,7 +61,7 @@ private:
   unsigned NumModules = 0;
   bool IsBindless[4]; ///< by type of slot
   bool HasStorageImages = false, HasBufferArrays = false, HasSamplers = false;
-  bool HasScenes = false;
+  bool HasScenes = false, HasInlineBlocks;
 };
 
 } // namespace zgpu

@@ -177,6 +177,13 @@ uint64_t ZGPUMachineEncoder::encodeConstantStore(const MachineInstr &MI) {
   return Word | Src.put(encodeMemoryRegister(MI, Data));
 }
 
+/// The first constant register that global memory goes to. Those behind the direct ones are in a1.
+uint64_t ZGPUMachineEncoder::encodeConstantPlace(const MachineInstr &MI) {
+  constexpr uint32_t NumDirect = 128;
+  const uint32_t To = getHWNumber(getResult(MI).Reg);
+  return To < NumDirect ? Dst.put(To) : DstOffset.put(1);
+}
+
 /// What isn't memory: pipes, shuffles, ray tracing, and questions for the wave.
 uint64_t ZGPUMachineEncoder::encodeUnitAccess(const MachineInstr &MI) {
   const ZGPUOprndInfo First = getSource(MI, 0), Second = getSource(MI, 1);
@@ -396,8 +403,8 @@ uint64_t ZGPUMachineEncoder::encodeLdStInstr(const MachineInstr &MI) {
     else if (LDSTInstrInfo::isSTOREc(MI) || LDSTInstrInfo::isSTOREsc(MI))
       Word |= encodeConstantStore(MI);
     else if (LDSTInstrInfo::isLDGK(MI))
-      Word |= encodeAddress(MI, getSource(MI, 0), false) | DstOffset.put(1) | Variant.put(1) |
-              Src1Immediate.put(1) | Src1.put(getSource(MI, 2).Imm - 1);
+      Word |= encodeAddress(MI, getSource(MI, 0), false) | encodeConstantPlace(MI) |
+              Variant.put(1) | Src1Immediate.put(1) | Src1.put(getSource(MI, 2).Imm - 1);
     else if (LDSTInstrInfo::isPlainMemoryAccess(MI) || isTransfer(MI) ||
              MI.getOpcode() == ZGPU::PREFETCH)
       Word |= encodePlainAccess(MI);

@@ -129,6 +129,7 @@ private:
   uint64_t encodeIndexedAccess(const MachineInstr &MI);
   uint64_t encodeAddressAtomic(const MachineInstr &MI, unsigned Kind);
   uint64_t encodeConstantStore(const MachineInstr &MI);
+  uint64_t encodeConstantPlace(const MachineInstr &MI);
   uint64_t encodeUnitAccess(const MachineInstr &MI);
   uint64_t encodeResource(const MachineInstr &MI);
   uint64_t encodeResourceResult(const MachineInstr &MI);

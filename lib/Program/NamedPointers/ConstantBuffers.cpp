@@ -42,6 +42,7 @@ public:
 
 private:
   Value *getInlineValue();
+  Value *emitInlineLoad(Type *T, Value *Row);
   /// Word K as a number or a float.
   Value *getWord(unsigned K);
   /// Word K behind an address that may lie within a word.
@@ -165,8 +166,9 @@ Value *ConstantBuffers::Reader::getRow(unsigned R) {
     Rows.resize(R + 1, nullptr);
   if (!Rows[R]) {
     Value *Index = R ? Builder.CreateAdd(FirstRow, Builder.getInt32(R)) : FirstRow;
-    Rows[R] = emitLoad(Intrinsic::zgpu_ldc, FixedVectorType::get(Word, RowBytes / WordBytes), Index,
-                       RowBytes);
+    Type *Row = FixedVectorType::get(Word, RowBytes / WordBytes);
+    Rows[R] = Location.InlineForm ? emitInlineLoad(Row, Index)
+                                  : emitLoad(Intrinsic::zgpu_ldc, Row, Index, RowBytes);
   }
   return Rows[R];
 }
@@ -221,10 +223,23 @@ Value *ConstantBuffers::Reader::getComponent(unsigned K) {
   return Builder.CreateBitCast(Builder.CreateTrunc(Number, Builder.getIntNTy(Bits)), Element);
 }
 
-/// The data of some buffers lie behind the descriptors, without one of their own.
+// The data of some buffers lie among the descriptors, without one of their own.
+constexpr uint32_t AmongDescriptors = 11, DescriptorBytes = 64;
+
+/// A row that the preamble may copy into constant registers.
+Value *ConstantBuffers::Reader::emitInlineLoad(Type *T, Value *Row) {
+  Value *Base = Buffers.getBindlessBaseAddress(Location.DescriptorSet);
+  PointerType *Pointer = T->getPointerTo(zgpu::AddressSpace::Global);
+  Value *inlineCBElementOffset = Builder.CreateShl(Row, Log2_32(RowBytes), "inlineCBElementOffset");
+  Function *Callee =
+      Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_load_readonly_memory, {T, Pointer});
+  return Builder.CreateCall(Callee, {IRBuilder<>(State.EntryPoint).CreateIntToPtr(Base, Pointer),
+                                     inlineCBElementOffset,
+                                     Builder.getInt32(Location.BindlessIndex * DescriptorBytes),
+                                     Builder.getInt32(Location.BufferSize)});
+}
+
 Value *ConstantBuffers::Reader::getInlineValue() {
-  constexpr uint32_t BehindDescriptors = 11, DescriptorBytes = 64;
-  assert(Location.InlineForm == BehindDescriptors && "invalid inline CB base");
   Value *Base = Buffers.getBindlessBaseAddress(Location.DescriptorSet);
   Value *Offset = zgpu::emitAddressOffset(Builder, Where.Address);
   Offset = Builder.CreateAdd(Offset, Builder.getInt32(Location.BindlessIndex * DescriptorBytes));
@@ -235,8 +250,12 @@ Value *ConstantBuffers::Reader::getInlineValue() {
 }
 
 Value *ConstantBuffers::Reader::getValue() {
-  if (Location.InlineForm)
-    return getInlineValue();
+  if (Location.InlineForm) {
+    assert(Location.InlineForm == AmongDescriptors && "invalid inline CB base");
+    // A value that begins anywhere in its row may need two.
+    if (!State.Options.ReadsInlineBlocksEarly || !FirstByte)
+      return getInlineValue();
+  }
   auto *Vector = dyn_cast<FixedVectorType>(Wanted);
   if (!Vector)
     return getComponent(0);

@@ -396,6 +396,7 @@ NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Sta
   Options.TextureFormat = Data.TextureFormatForSSBO;
   Options.PackSmallWorkGroups = Data.EnablePackSmallWorkGroup;
   Options.PerDrawOffsets = OfStage.EnableUBODynamicOffsetPatching;
+  Options.ReadsInlineBlocksEarly = OfStage.EnableLDGK;
   Options.Profile = OfStage.ShaderProfileFlags &&
                     zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_SHADER_PROFILING);
   return Options;

@@ -39,6 +39,7 @@ struct NamedPointerOptions {
   bool InputsInMemory = false; ///< a fragment shader behind a mesh shader
   bool PackSmallWorkGroups = false;
   bool PerDrawOffsets = false;
+  bool ReadsInlineBlocksEarly = false; ///< the preamble may copy them into constant registers
   bool Profile = false;
 };
 

@@ -567,6 +567,8 @@ constexpr SystemValue SystemInputs[] = {{"gl_FragCoord.xy", "gl_FragCoord", 0, 4
                                         {"gl_InstanceID", "gl_InstanceID", 0, 1},
                                         {"gl_SampleID", "gl_SampleID", 0, 1},
                                         {"gl_SampleMaskIn", "gl_SampleMaskIn", 0, 1},
+                                        {"$SampleMaskIn", "gl_SampleMaskIn", 0, 1},
+                                        {"$SampleID", "gl_SampleID", 0, 1},
                                         {"gl_ShadingRateEXT", "gl_ShadingRateEXT", 0, 1},
                                         {"centre w", "", 0, 1}};
 
@@ -624,7 +626,8 @@ void ProgramRun::passInputs(const ShaderObject &Object, uint32_t Stage, TestCase
           // The middle of the first pixel, halfway to the horizon, covered. Vertices count up.
           TestValue Default{Name == "gl_VertexID"
                                 ? uint32_t(I / Copies)
-                                : Name == "gl_FrontFacing" || Name == "gl_SampleMaskIn",
+                                : StringRef(System->Name) == "gl_FrontFacing" ||
+                                      StringRef(System->Name) == "gl_SampleMaskIn",
                             false};
           if (StringRef(System->Name) == "gl_FragCoord" || !*System->Name)
             Default = {FloatToBits(System->First + C == 3 ? 1 : 0.5f), true};

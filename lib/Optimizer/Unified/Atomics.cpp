@@ -22,6 +22,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/SymbolInfo.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Unified/Expander.h"
 #include "llvm/CodeGen/AtomicExpandUtils.h"
@@ -65,12 +66,17 @@ static int getStep(const Instruction &I) {
   return Value->isOne() != IsSubtraction ? 1 : -1;
 }
 
-/// Pixels that only help their neighbours would be counted, too, so fragment shaders count one by
-/// one.
+/// A pixel that a kill drops goes on for its neighbours' sake, and nobody could tell it from those
+/// that count.
+static bool dropsPixels(const Module &M) {
+  const Function *Kill = M.getFunction("llvm.zgpu.kill");
+  return Kill && !Kill->use_empty();
+}
+
 bool Expander::canAggregate(const Instruction &I) const {
   const bool IsWide = I.getType()->isIntegerTy(64);
   if (!(IsWide ? Options.AggregateAtomics64 : Options.AggregateAtomics32) || !Uniformity ||
-      isKernelModule(&M) || getShaderLangFirstElement(&M) == ShaderType::Fragment ||
+      isKernelModule(&M) || dropsPixels(M) ||
       !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FIBER_ID) || !getStep(I))
     return false;
   auto IsShared = [&](unsigned Operand) {
@@ -156,6 +162,80 @@ Value *Expander::aggregateAtomic(Instruction &Atomic, bool IsUsed) {
 }
 
 //===----------------------------------------------------------------------===//
+// Pixels
+//===----------------------------------------------------------------------===//
+
+/// An input that the hardware makes. The shader may read it already.
+static GlobalVariable *getOrCreateInput(Module &M, unsigned Id, unsigned IdWord, StringRef Name) {
+  NamedMDNode *Inputs = M.getOrInsertNamedMetadata(ModuleName::SymbolsInput);
+  for (const MDNode *Node : Inputs->operands()) {
+    ZGPUSymbolInfo Info;
+    ZGPUSymbolInfo::readFromMDNode(Node, Info);
+    if (Info.Var && Info.getId() == Id && Info.Var->getValueType()->isIntegerTy())
+      return Info.Var;
+  }
+  constexpr unsigned BuiltInInput = 4;
+  Type *Word = Type::getInt32Ty(M.getContext());
+  auto *Input = new GlobalVariable(M, Word, /*isConstant=*/false, GlobalValue::ExternalLinkage,
+                                   Constant::getNullValue(Word), Name);
+  Input->setAlignment(Align(4));
+  ZGPUSymbolInfo Info;
+  Info.Var = Input;
+  Info.Category = BuiltInInput;
+  Info.ElementCount = 1;
+  Info.IdWord = IdWord;
+  Inputs->addOperand(ZGPUSymbolInfo::writeToMDNode(M.getContext(), Info));
+  return Input;
+}
+
+/// Is this a pixel of the triangle, and not one that only helps its neighbours?
+Value *Expander::isCovered() {
+  if (Covered)
+    return Covered;
+  enum : unsigned { CoverageMask = 142, SampleIndex = 144 };
+  IRBuilder<> Builder(&*F.getEntryBlock().getFirstInsertionPt());
+  auto Read = [&](unsigned Id, unsigned IdWord, StringRef Name) {
+    GlobalVariable *Input = getOrCreateInput(M, Id, IdWord, Name);
+    Value *V = createCall(Builder, Intrinsic::zgpu_global_iget_reg,
+                          {Input->getValueType(), Input->getType()},
+                          {Input, Builder.getInt32(0), Builder.getInt32(1)});
+    return Builder.CreateZExt(V, Builder.getInt32Ty());
+  };
+  Value *Samples = Read(CoverageMask, 0x48E04, "$SampleMaskIn");
+  if (Options.RunsPerSample)
+    Samples = Builder.CreateAnd(
+        Samples, Builder.CreateShl(Builder.getInt32(1), Read(SampleIndex, 0x49004, "$SampleID")));
+  return Covered = Builder.CreateIsNotNull(Samples);
+}
+
+/// Pixels that only help don't count, and get 0.
+Value *Expander::aggregate(Instruction &Atomic) {
+  auto Count = [&](Instruction &I, bool IsUsed) {
+    auto *RMW = dyn_cast<AtomicRMWInst>(&I);
+    return RMW && !Uniformity->isUniformOrConstant(RMW->getPointerOperand())
+               ? aggregateByAddress(*RMW)
+               : aggregateAtomic(I, IsUsed);
+  };
+  const bool IsUsed = !Atomic.use_empty();
+  if (getShaderLangFirstElement(&M) != ShaderType::Fragment)
+    return Count(Atomic, IsUsed);
+
+  BasicBlock *Head = Atomic.getParent();
+  Instruction *End = SplitBlockAndInsertIfThen(isCovered(), &Atomic, /*Unreachable=*/false);
+  Instruction *Own = Atomic.clone();
+  Own->insertBefore(End);
+  Value *Counted = Count(*Own, IsUsed);
+  Own->eraseFromParent();
+  if (!IsUsed)
+    return UndefValue::get(Atomic.getType());
+  IRBuilder<> Builder(&Atomic.getParent()->front());
+  PHINode *Result = Builder.CreatePHI(Atomic.getType(), 2);
+  Result->addIncoming(ConstantInt::get(Atomic.getType(), 0), Head);
+  Result->addIncoming(Counted, End->getParent());
+  return Result;
+}
+
+//===----------------------------------------------------------------------===//
 // 64 bits
 //===----------------------------------------------------------------------===//
 
@@ -190,9 +270,7 @@ Value *Expander::expandBufferAtomic64(CallInst &Call) {
 
 bool Expander::expand(AtomicRMWInst &Atomic) {
   if (canAggregate(Atomic)) {
-    Atomic.replaceAllUsesWith(Uniformity->isUniformOrConstant(Atomic.getPointerOperand())
-                                  ? aggregateAtomic(Atomic, !Atomic.use_empty())
-                                  : aggregateByAddress(Atomic));
+    Atomic.replaceAllUsesWith(aggregate(Atomic));
     Uniformity->forget(&Atomic);
     Atomic.eraseFromParent();
     return true;

@@ -70,6 +70,8 @@ private:
 
   // Atomics.cpp
   bool canAggregate(const llvm::Instruction &I) const;
+  llvm::Value *isCovered();
+  llvm::Value *aggregate(llvm::Instruction &Atomic);
   llvm::Value *aggregateAtomic(llvm::Instruction &Atomic, bool IsUsed);
   llvm::Value *aggregateByAddress(llvm::AtomicRMWInst &Atomic); // WaveLoops.cpp
   llvm::Value *expandBufferAtomic64(llvm::CallInst &Call);
@@ -124,6 +126,7 @@ private:
   bool PacksWorkGroups;
   UniformityAnalysis *Uniformity;
   bool IsCompute;
+  llvm::Value *Covered = nullptr; ///< see isCovered
 };
 
 } // namespace zgpu

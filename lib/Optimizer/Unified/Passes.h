@@ -18,6 +18,7 @@ struct UnifiedExpansionOptions {
   bool SignedDotProductWeights = false; ///< dot products of bytes take signed second factors
   bool ReadDescriptorsAsConstants = false;
   bool AggregateAtomics32 = false, AggregateAtomics64 = false; ///< one lane counts for all
+  bool RunsPerSample = false;          ///< a fragment shader, for each sample of a pixel
   bool LargeBuffersAsTextures = false; ///< those with more texels than the GPU counts
   bool Uses16BitStorage = false;       ///< rows of buffers that are textures are shorter
   uint64_t ClockAddress = 0;           ///< where memory has the device's clock

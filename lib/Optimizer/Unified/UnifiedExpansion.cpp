@@ -63,10 +63,9 @@ Value *Expander::expandCall(CallInst &Call, unsigned ID) {
     return expandUnpack4x8(Call);
 
   case Intrinsic::zgpu_atomic_op_uav:
-    return canAggregate(Call) ? aggregateAtomic(Call, !Call.use_empty()) : nullptr;
+    return canAggregate(Call) ? aggregate(Call) : nullptr;
   case Intrinsic::zgpu_atomic64_op_uav:
-    return canAggregate(Call) ? aggregateAtomic(Call, !Call.use_empty())
-                              : expandBufferAtomic64(Call);
+    return canAggregate(Call) ? aggregate(Call) : expandBufferAtomic64(Call);
   case Intrinsic::zgpu_isam_ext:
     return expandIsamExt(Call);
   case Intrinsic::zgpu_read_shader_clock:

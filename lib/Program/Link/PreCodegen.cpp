@@ -64,9 +64,12 @@ static VaryingWidths getWrittenWidths(const Module &M) {
   return Widths;
 }
 
-static UnifiedExpansionOptions getExpansionOptions(const CompileData &Data, uint32_t Stage,
+static UnifiedExpansionOptions getExpansionOptions(const Module &M, const CompileData &Data,
+                                                   uint32_t Stage,
                                                    const ZGPUCompiler::Context &Driver) {
   UnifiedExpansionOptions Options;
+  if (const GlobalVariable *metaGV = findDXMetaInfo(M))
+    Options.RunsPerSample = readDXMetaInfoGlobal(metaGV).flags & StageFlag::RunsPerSample;
   Options.IsVulkan = Data.isVulkan();
   Options.PackSmallWorkGroups = Data.EnablePackSmallWorkGroup;
   Options.SignedDotProductWeights = Data.stages[Stage].EnableDP4ACCWithSignedWeights;
@@ -141,7 +144,7 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
     PM.add(createOptimizeRasterizationOrderPass());
   }
   PM.add(createUnifiedExpansionPass(
-      getExpansionOptions(mCompileData, Entry.stage, *context.driverContext)));
+      getExpansionOptions(M, mCompileData, Entry.stage, *context.driverContext)));
   if (mCompileData.stages[Entry.stage].EnablePackedSampleInst)
     PM.add(createSamplePackingPass(
         /*AllowsHalfCoordinates=*/!M.getNamedMetadata(ModuleName::HasHalfpSymbols)));

@@ -18,7 +18,7 @@ OpenGLKillWorkaround PartialDelinearization ReorderFunctionInSCCOrderPass Scalar
 UnIfConv VROA ZGPUBreakComplexExpr ZGPUOptimize adce add-folds arraycopyelision correlated-propagation dse early-cse
 fold-conversions gpu-adce gpu-constprop gpu-if-convert gvn indvars instcombine ir-taildup jump-threading
 kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mapa mem2reg merge-derivatives mergereturn
-move-into-branches post-inc precompute-loop-expr promote-type reassociate scalarvector-reassociate sccp
+move-into-branches narrow-fetches post-inc precompute-loop-expr promote-type reassociate scalarvector-reassociate sccp
 select-conversion simplifycfg sroa'''.split()
 
 

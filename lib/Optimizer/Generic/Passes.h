@@ -29,6 +29,8 @@ llvm::FunctionPass *createValuesToUniformsPass();
 /// Rounds and clamps while it converts. In modules that allow it, detours through half precision
 /// go.
 llvm::FunctionPass *createConversionFoldingPass();
+/// Samples and loads give halves, or numbers of 16 bits, when their readers want nothing else.
+llvm::FunctionPass *createNarrowFetchesPass();
 
 // Branches.
 

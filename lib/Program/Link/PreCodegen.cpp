@@ -8,6 +8,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Scalar/Passes.h"
@@ -150,6 +151,7 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
         /*AllowsHalfCoordinates=*/!M.getNamedMetadata(ModuleName::HasHalfpSymbols)));
   if (HasNamedValues)
     PM.add(Specialize());
+  PM.add(createNarrowFetchesPass());
   PM.add(createSeparateConstOffsetFromGEPPass());
   PM.add(createEarlyCSEPass());
   PM.add(createResourceVectorizerPass());

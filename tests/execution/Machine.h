@@ -269,6 +269,7 @@ private:
   // TextureAccess.cpp
   void executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active);
   void sample(const ISAInstruction &I, Lane &L);
+  void samplePair(const ISAInstruction &I, Lane &L);
   void processImage(const ISAInstruction &I, Lane &L);
   void gatherRow(const ISAInstruction &I, Lane &L);
   void queryTexture(const ISAInstruction &I, Lane &L);

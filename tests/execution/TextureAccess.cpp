@@ -120,21 +120,37 @@ void Machine::gatherRow(const ISAInstruction &I, Lane &L) {
     }
 }
 
-/// The order of coordinates is x, y, the value to compare with, the layer.
+/// A number of texels that stands in the word behind others.
+static int64_t getTexels(const ISATexModifiers &M, uint32_t Number, unsigned Index) {
+  const unsigned Width = M.lodz || M.base >= 0 ? 4 : 6;
+  return SignExtend64(Number >> Index * Width, Width);
+}
+
+/// The order of coordinates is x, y, the value to compare with, the layer. The last ones may stand
+/// in the second source, behind the level.
 void Machine::sample(const ISAInstruction &I, Lane &L) {
   const auto &M = std::get<ISATexModifiers>(I.modifiers);
   if (M.pattern == ISATexModifiers::L)
     return gatherRow(I, L);
-  if (M.threeD || M.so || M.clp || M.pattern)
+  if (M.threeD || M.iloda || M.clp || M.pattern)
     cannotRun();
   Texture &T = getTexture(I, L);
+  const unsigned NumInFirst = 2 - M.oneD + M.s + M.a - (M.so ? 1 + (M.a && M.s) : 0);
+  const bool HasLevel = (I.opcode == Opcode::SAML || I.opcode == Opcode::ISAML) && !M.lodz;
   auto Source = [&](unsigned Operand, unsigned N) {
+    if (M.so && Operand == 0 && N >= NumInFirst) {
+      Operand = 1;
+      N += HasLevel - NumInFirst;
+    }
     ISASrcOperand S = I.srcs[Operand];
     S.value.reg.number += N;
     return S;
   };
   int64_t OffsetX = 0, OffsetY = 0;
-  if (M.o) {
+  if (M.o && I.srcs[1].value.tag == ISAOperandValue::Integer) {
+    OffsetX = getTexels(M, I.srcs[1].value.bits, 0);
+    OffsetY = getTexels(M, I.srcs[1].value.bits, 1);
+  } else if (M.o) {
     OffsetX = int32_t(readInteger(L, Source(1, 0), true));
     OffsetY = int32_t(readInteger(L, Source(1, 1), true));
   }
@@ -173,6 +189,33 @@ void Machine::sample(const ISAInstruction &I, Lane &L) {
       Value = Reference <= Value;
     write(L, D, toResult(D, Value + Added), N);
   }
+}
+
+/// Two samples of one texture, each times its weight, and their sum.
+void Machine::samplePair(const ISAInstruction &I, Lane &L) {
+  const auto &M = std::get<ISATexModifiers>(I.modifiers);
+  if (M.threeD || M.so || M.clp || M.pattern || M.a || M.s || M.o)
+    cannotRun();
+  Texture &T = getTexture(I, L);
+  auto Read = [&](unsigned Operand, unsigned N) {
+    ISASrcOperand S = I.srcs[Operand];
+    S.value.reg.number += N;
+    return readFloat(L, S);
+  };
+  const float Added = Mem.Samplers.empty() ? 0 : getSampler(I, L);
+  std::array<float, 4> Sum = {};
+  for (unsigned Sample : {0, 1}) {
+    const int64_t X = std::floor(Read(0, 2 * Sample) * T.Width);
+    const int64_t Y = std::floor(Read(0, 2 * Sample + 1) * T.Height);
+    const float Weight = Read(1, Sample);
+    const std::array<float, 4> &Texel =
+        *T.at(std::clamp<int64_t>(X, 0, T.Width - 1), std::clamp<int64_t>(Y, 0, T.Height - 1), 0);
+    for (unsigned N = 0; N < 4; ++N)
+      Sum[N] += (Texel[N] + Added) * Weight;
+  }
+  for (unsigned N = 0; N < 4; ++N)
+    if (const ISADstOperand &D = I.dsts[0]; isWritten(D, N))
+      write(L, D, toResult(D, Sum[N]), N);
 }
 
 /// The mean of a box around a place, or how much the blocks of two textures differ.
@@ -378,6 +421,13 @@ void Machine::executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active)
     for (Lane *L : Active) {
       beginLane(*L);
       sample(I, *L);
+    }
+    return;
+  case Opcode::SAMDP2:
+  case Opcode::SAMLDP2:
+    for (Lane *L : Active) {
+      beginLane(*L);
+      samplePair(I, *L);
     }
     return;
   case Opcode::IMG:

@@ -343,7 +343,7 @@ BATCH = 10  # how many shaders have the same options
 # for instructions that the executor doesn't know.
 KEPT = ['SkipCodeGen', 'SkipParse', 'Enable16BitStorage', 'EnableNative8bSSBO', 'EnableVec2RawAccessAsTyped',
         'ForceMediumpPrecision', 'EnableSingleBindlessBase', 'EnableFSFovPatching', 'EnableBlendShaderGenReqs',
-        'EnableBindlessAccelerationStructure', 'EnablePackedSampleInst', 'EnableSwizzleforYUVAttachement']
+        'EnableBindlessAccelerationStructure', 'EnableSwizzleforYUVAttachement']
 
 
 def choose_options(seed):

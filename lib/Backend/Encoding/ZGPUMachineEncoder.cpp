@@ -65,7 +65,8 @@ bool ZGPUMachineEncoder::encodeInstruction(MachineInstr &MI, uint64_t &Word) {
   case ZGPU::ZIC_TEX:
     ++Facts.Textures;
     Facts.TexturesOutside += isOutside();
-    if (TEXInstrInfo::isSampleInst(MI))
+    if (TEXInstrInfo::isSampleInst(MI) ||
+        isFamily(MI, ZGPU::Family::FSAMDP2, ZGPU::Family::FSAMLDP2))
       Facts.Samples.push_back(getWordIndex());
     Word = encodeTexInstr(MI);
     break;

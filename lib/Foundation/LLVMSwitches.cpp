@@ -38,21 +38,16 @@ struct Switches {
   /// How far value numbering looks back for each load. What lies further back than this is hardly
   /// ever found, and in a shader of many loops the search would take half of the whole compile.
   Switch<unsigned> BlocksToSearch{"memdep-block-number-limit", 200};
-  /// How far the search for dead stores goes back from each store. What it overwrites stands near
-  /// it, and a shader that fills large arrays would spend most of its compile here.
-  Switch<unsigned> StoresToSearch{"dse-memoryssa-walklimit", 40};
 
   void set() {
     SpeculateExpensive.set();
     DuplicateTails.set();
     BlocksToSearch.set(/*UnlessGiven=*/true);
-    StoresToSearch.set(/*UnlessGiven=*/true);
   }
   void restore() {
     SpeculateExpensive.restore();
     DuplicateTails.restore();
     BlocksToSearch.restore();
-    StoresToSearch.restore();
   }
 };
 

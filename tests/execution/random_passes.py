@@ -15,8 +15,8 @@ import random_modules
 
 PASSES = '''AdvSink EarlySimplifyInstructions IRRegisterPressureAnalysis InstPatternMatch MemoryCopies
 OpenGLKillWorkaround PartialDelinearization ReorderFunctionInSCCOrderPass ScalarSizeReduction SimplifyVectorAlloca
-UnIfConv VROA ZGPUBreakComplexExpr ZGPUOptimize adce add-folds arraycopyelision correlated-propagation dse early-cse
-fold-conversions gpu-adce gpu-constprop gpu-if-convert gvn indvars instcombine ir-taildup jump-threading
+UnIfConv VROA ZGPUBreakComplexExpr ZGPUOptimize adce add-folds arraycopyelision correlated-propagation dead-stores
+early-cse fold-conversions gpu-adce gpu-constprop gpu-if-convert gvn indvars instcombine ir-taildup jump-threading
 kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mapa mem2reg merge-derivatives mergereturn
 move-into-branches narrow-fetches post-inc precompute-loop-expr promote-type reassociate scalarvector-reassociate sccp
 select-conversion simplifycfg sroa'''.split()

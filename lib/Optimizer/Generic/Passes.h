@@ -19,6 +19,8 @@ llvm::FunctionPass *createVROAPass(unsigned SizeLimit = 65536, bool TablesOnly =
 llvm::FunctionPass *createChosenElementsPass();
 /// In the place of LLVM's `adce`; see DeadCode.cpp.
 llvm::FunctionPass *createDeadCodePass();
+/// In the place of LLVM's `dse`; see DeadStores.cpp.
+llvm::FunctionPass *createDeadStoresPass();
 /// LLVM's `gvn`, but it only removes what is redundant on every path. Nothing is computed earlier
 /// than before, so no value lives longer in registers.
 llvm::FunctionPass *createPlainGVNPass();

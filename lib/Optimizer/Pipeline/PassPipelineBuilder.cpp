@@ -223,7 +223,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add(createAdvSinkPass);
   }
   Plan.add(createPromoteMemoryToRegisterPass);
-  Plan.add(createDeadStoreEliminationPass);
+  Plan.add(createDeadStoresPass);
   if (!DisableMergeReturn)
     Plan.add(createUnifyFunctionExitNodesPass);
   if (FinalMemCpyOpt)
@@ -255,7 +255,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createSCCPPass);
   addInstCombine(Plan, InstCombineMaxIterations);
   Plan.add([] { return createJumpThreadingPass(); });
-  Plan.add(createDeadStoreEliminationPass);
+  Plan.add(createDeadStoresPass);
   if (EnableAccessPatterns)
     Plan.add([] { return new MemoryAccessPatternAnalysis; });
 }

@@ -130,8 +130,8 @@ public:
   std::vector<std::function<void(CompilerContext &)>> cleanups;
 
   bool metadataExported = false;
-  /// The latest message about memory and records. The log gets it when a request fails without a
-  /// fault in its shaders.
+  /// The latest message about memory and records, or what the code generator said when it failed.
+  /// The log gets it when a request fails without a fault in its shaders.
   std::string problem;
 
 private:

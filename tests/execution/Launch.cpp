@@ -159,6 +159,8 @@ void Launch::fillMemory() {
     Mem.Uniforms[Slot] = getWords(Values);
   for (auto &[Slot, Values] : Test.Buffers)
     Mem.Buffers[Slot] = getWords(Values);
+  if (P.Chip)
+    Mem.describeBuffers(*P.Chip);
   for (auto &[Slot, Image] : Test.Textures)
     Mem.Textures[Slot] = makeTexture(Image);
   for (auto &[Slot, Image] : Test.Images)
@@ -166,7 +168,7 @@ void Launch::fillMemory() {
   Mem.Samplers = Test.Samplers;
   Mem.Scenes = Test.Scenes;
   Mem.AreScenesBound = Test.AreScenesBound;
-  Mem.CountsBufferBytes = Test.CountsBufferBytes;
+  Mem.BufferElementBytes = Test.BufferElementBytes;
   for (auto &[Number, Values] : Test.Pointers) {
     const std::vector<uint32_t> Words = getWords(Values);
     auto *Begin = reinterpret_cast<const uint8_t *>(Words.data());

@@ -64,7 +64,7 @@ struct TestCase {
   std::map<unsigned, float> Samplers;  ///< what each adds to its samples
   std::map<unsigned, uint64_t> Scenes; ///< addresses, by slot or descriptor
   bool AreScenesBound = false;         ///< see Memory
-  bool CountsBufferBytes = false;      ///< likewise
+  unsigned BufferElementBytes = 4;     ///< likewise
   std::map<std::string, TestValues> Inputs;
   std::map<std::string, TestValues> Results; ///< by slot, argument or variable
   std::map<uint32_t, uint32_t> Options;      ///< of the code generator, by number

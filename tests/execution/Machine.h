@@ -76,11 +76,15 @@ struct Memory {
       Scenes; ///< addresses that descriptors of acceleration structures hold
   /// Bytes of a scene's descriptor. The stride of instances is in words.
   static constexpr unsigned SceneStride = 8, SceneInstances = 16, SceneTree = 24;
-  bool CountsBufferBytes = false; ///< the driver describes buffers as rows of bytes, not words
-  bool AreScenesBound = false;    ///< what is found there are trees, and instances come as a buffer
+  unsigned BufferElementBytes = 4; ///< as the driver describes all buffers
+  bool AreScenesBound = false; ///< what is found there are trees, and instances come as a buffer
 
   /// Regions of the global address space. Each begins at the address that is its key.
   std::map<uint64_t, std::vector<uint8_t>> Global;
+  /// Buffers with a descriptor lie there, too: their numbers by their addresses.
+  std::map<uint64_t, unsigned> DescribedBuffers;
+  /// Where the descriptors of the first set are, and how far the next set is.
+  static constexpr uint64_t DescriptorSets = 0x75000000, DescriptorSetBytes = 1 << 20;
   std::vector<uint8_t> Local;
   std::vector<bool> IsLocalSet; ///< by byte
 
@@ -100,6 +104,8 @@ struct Memory {
   };
   std::map<unsigned, ConstantWrite> ConstantWrites;
 
+  /// Writes descriptors that say where the buffers lie. Only some shaders read them.
+  void describeBuffers(const GpuCapabilities &Chip);
   /// The bytes at a global address; null when they don't all lie in one region.
   uint8_t *findGlobal(uint64_t Address, unsigned Size);
 };
@@ -254,6 +260,7 @@ private:
   void loadConstants(const ISAInstruction &I, Lane &L);
   void writeConstants(const ISAInstruction &I, Lane &L);
   void updateAtomically(const ISAInstruction &I, Lane &L);
+  void measureResource(const ISAInstruction &I, Lane &L);
   void shuffle(const ISAInstruction &I, Wave &W, LaneList &Active);
   void findResource(const ISAInstruction &I, Lane &L);
   void loadInstance(const ISAInstruction &I, Lane &L, uint64_t Scene);

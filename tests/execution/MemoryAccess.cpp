@@ -4,6 +4,7 @@
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
 #include "ShaderObject/InstructionWord.h"
+#include "llvm/Support/Endian.h"
 #include "llvm/Support/MathExtras.h"
 #include "llvm/Support/SaveAndRestore.h"
 
@@ -17,7 +18,30 @@ std::array<float, 4> *Texture::at(int64_t X, int64_t Y, int64_t Layer) {
   return &Texels[(Layer * Height + Y) * Width + X];
 }
 
+void Memory::describeBuffers(const GpuCapabilities &Chip) {
+  constexpr uint64_t FirstBuffer = 0x80000000, Alignment = 4096;
+  constexpr uint32_t FirstDescribed = PipelineLayout::getDescriptor(0, 0);
+  const unsigned DescriptorBytes = Chip.getUnsignedValue(ChipValue::ZV_DESCRIPTOR_BYTES);
+  const unsigned AddressByte = Chip.getFlag(ChipFlag::ZF_HAS_ORIOLE_ENCODING) ? 0 : 16;
+  uint64_t Address = FirstBuffer;
+  for (auto Buffer = Buffers.lower_bound(FirstDescribed); Buffer != Buffers.end(); ++Buffer) {
+    const uint32_t Set = Buffer->first / FirstDescribed - 1,
+                   Number = Buffer->first % FirstDescribed;
+    std::vector<uint8_t> &Descriptors = Global[DescriptorSets + Set * DescriptorSetBytes];
+    Descriptors.resize(std::max<size_t>(Descriptors.size(), (Number + 1) * DescriptorBytes));
+    support::endian::write64le(&Descriptors[Number * DescriptorBytes + AddressByte], Address);
+    DescribedBuffers[Address] = Buffer->first;
+    Address = alignTo(Address + Buffer->second.size() * sizeof(uint32_t) + 1, Alignment);
+  }
+}
+
 uint8_t *Memory::findGlobal(uint64_t Address, unsigned Size) {
+  if (auto Next = DescribedBuffers.upper_bound(Address); Next != DescribedBuffers.begin()) {
+    const auto &[Begin, Number] = *std::prev(Next);
+    std::vector<uint32_t> &Words = Buffers[Number];
+    if (Address - Begin + Size <= Words.size() * sizeof(uint32_t))
+      return reinterpret_cast<uint8_t *>(Words.data()) + (Address - Begin);
+  }
   auto Region = Global.upper_bound(Address);
   if (Region == Global.begin())
     return nullptr;
@@ -224,6 +248,10 @@ void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
   const uint32_t Slot = getSlot(M, L, *Operands[2].Value, Operands[2].IsHalf);
   if (auto Image = Mem.Images.find(Slot); Image != Mem.Images.end())
     return accessImage(I, L, Image->second);
+  // Slots are numbered for each unit by itself, but a texture's descriptor serves both.
+  if (auto Texture = Mem.Textures.find(Slot);
+      Texture != Mem.Textures.end() && Slot >= PipelineLayout::getDescriptor(0, 0))
+    return accessImage(I, L, Texture->second);
   if (auto Scene = Mem.Scenes.find(Slot); Scene != Mem.Scenes.end())
     return loadInstance(I, L, Scene->second);
   auto Buffer = Mem.Buffers.find(Slot);
@@ -587,6 +615,23 @@ void Machine::shuffle(const ISAInstruction &I, Wave &W, LaneList &Active) {
     write(*L, I.dsts[0], Value);
 }
 
+/// The size of an image, or how many elements a buffer has.
+void Machine::measureResource(const ISAInstruction &I, Lane &L) {
+  const auto &M = std::get<ISALdstModifiers>(I.modifiers);
+  const uint32_t Slot = getSlot(M, L, I.srcs.back().value, false);
+  if (auto Image = Mem.Images.find(Slot); Image != Mem.Images.end()) {
+    const uint32_t Size[3] = {Image->second.Width, Image->second.Height, Image->second.Layers};
+    for (unsigned N = 0; N != 3; ++N)
+      if (!I.dsts[0].writeMask || I.dsts[0].writeMask >> N & 1)
+        write(L, I.dsts[0], Size[N], N);
+    return;
+  }
+  auto Buffer = Mem.Buffers.find(Slot);
+  if (Buffer == Mem.Buffers.end())
+    cannotRun("the test has no such buffer");
+  write(L, I.dsts[0], Buffer->second.size() * sizeof(uint32_t) / Mem.BufferElementBytes);
+}
+
 void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) {
   switch (I.opcode) {
   case Opcode::SHFL_GEN:
@@ -619,20 +664,9 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
     case Opcode::LDIB_K:
       writeConstants(I, *L);
       break;
-    case Opcode::RESINFO: {
-      if (auto Image = Mem.Images.find(I.srcs.back().value.bits); Image != Mem.Images.end()) {
-        const uint32_t Size[3] = {Image->second.Width, Image->second.Height, Image->second.Layers};
-        for (unsigned N = 0; N != 3; ++N)
-          if (!I.dsts[0].writeMask || I.dsts[0].writeMask >> N & 1)
-            write(*L, I.dsts[0], Size[N], N);
-        break;
-      }
-      auto Buffer = Mem.Buffers.find(I.srcs.back().value.bits);
-      if (Buffer == Mem.Buffers.end())
-        cannotRun("the test has no such buffer");
-      write(*L, I.dsts[0], Buffer->second.size() * (Mem.CountsBufferBytes ? 4 : 1));
+    case Opcode::RESINFO:
+      measureResource(I, *L);
       break;
-    }
     case Opcode::RESBASE:
       findResource(I, *L);
       break;

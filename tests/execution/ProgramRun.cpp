@@ -7,6 +7,7 @@
 
 #include "../../tools/zcc/ShaderDriver.h"
 #include "Foundation/MathEmulation.h"
+#include "Machine.h"
 #include "MeshRun.h"
 #include "ShaderObject/Records.h"
 #include "ShaderTest.h"
@@ -306,7 +307,15 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
     Counters.push_back({uint32_t(CounterMemory + Binding * CounterBytes)});
     WideCounters.insert(WideCounters.end(), {Counters.back(), {0}});
   }
+  constexpr unsigned NumSets = 32;
+  TestValues DescriptorSets;
+  for (unsigned Set = 0; Set != NumSets; ++Set)
+    DescriptorSets.insert(DescriptorSets.end(),
+                          {{uint32_t(execution::Memory::DescriptorSets +
+                                     Set * execution::Memory::DescriptorSetBytes)},
+                           {0}});
   const std::map<StringRef, TestValues> Known = {
+      {"$BindlessBasesPtrs", DescriptorSets},
       {"$AtomicCounterBasesPtr32", Counters},
       {"$AtomicCounterBasesPtr64", WideCounters},
       {"$AtomicCounterStrideUint32", {{1}}},
@@ -431,7 +440,7 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
       Low.Samplers[Number->second + Index] = Added;
   }
   Low.AreScenesBound = Program.AreScenesBound;
-  Low.CountsBufferBytes = Program.CountsBufferBytes;
+  Low.BufferElementBytes = Program.BufferElementBytes;
   for (const auto &[Name, Address] : Test.Scenes) {
     auto [Whole, Index] = splitElement(Name);
     if (auto Number = Program.Numbers.Scenes.find(Whole); Number != Program.Numbers.Scenes.end())

@@ -76,8 +76,8 @@ struct ProgramView {
   const StageRecords *MeshVertices = nullptr; ///< how the hardware reads what mesh shaders write
   uint32_t ChipId = 0;
   bool HasWideAddresses = false;
-  bool AreScenesBound = false;    ///< see Memory
-  bool CountsBufferBytes = false; ///< likewise
+  bool AreScenesBound = false;     ///< see Memory
+  unsigned BufferElementBytes = 4; ///< likewise
   bool IsSpirv = false;
   std::map<std::string, uint32_t> BufferSlots; ///< of SPIR-V, by SET.BINDING
   PipelineLayout::Numbers Numbers; ///< of other resources that SPIR-V's driver gets no names for

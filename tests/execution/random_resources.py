@@ -89,7 +89,8 @@ class Module(ModuleWriter):
 
     def is_bindless(self, kind):
         needed = KINDS[kind][2:]
-        return bool(needed) and all(f'EnableBindless{word}=1' in self.options for word in needed)
+        return bool(needed) and all(f'EnableBindless{word}=1' in self.options or
+                                    word == 'RWBuffer' and 'EnableBindlessUAV=1' in self.options for word in needed)
 
     def get_limit(self, kind):
         return KINDS[kind][self.is_bindless(kind)]

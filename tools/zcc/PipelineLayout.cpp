@@ -35,6 +35,7 @@ PipelineLayout::PipelineLayout(StringRef DriverOptions) {
                                              "EnableBindlessCBuffer", "EnableBindlessRWBuffer"};
   for (size_t I = 0; I != std::size(Switches); ++I)
     IsBindless[I] = DriverOptions.contains(Switches[I]);
+  IsBindless[AccessSlot] |= DriverOptions.contains("EnableBindlessUAV");
   HasInlineBlocks = DriverOptions.contains("EnableLDGK");
 }
 
@@ -48,7 +49,7 @@ void PipelineLayout::add(const Element &New) {
   if (New.SlotType == ConstantSlot && Next < FirstFree && Next + New.Count > FirstReserved)
     Next = FirstFree;
   HasBufferArrays |= (New.Type == UniformBuffer || New.Type == StorageBuffer) && New.Count > 1;
-  uint32_t &NextInSet = NextDescriptor[{New.Set, New.SlotType}];
+  uint32_t &NextInSet = NextDescriptor[New.Set];
   Elements.push_back(New);
   Elements.back().Slot = Next;
   Elements.back().Descriptor = NextInSet;

@@ -56,8 +56,8 @@ private:
 
   std::vector<Element> Elements;
   zcc::CSizedBuf Data = {};
-  std::map<uint32_t, uint32_t> NextSlot;                            ///< by type of slot
-  std::map<std::pair<uint32_t, uint32_t>, uint32_t> NextDescriptor; ///< by set and type of slot
+  std::map<uint32_t, uint32_t> NextSlot;       ///< by type of slot
+  std::map<uint32_t, uint32_t> NextDescriptor; ///< by set
   unsigned NumModules = 0;
   bool IsBindless[4]; ///< by type of slot
   bool HasStorageImages = false, HasBufferArrays = false, HasSamplers = false;

@@ -410,6 +410,13 @@ BalanceCandidate getBalanceCandidateInfo(const MDNode *Mark) {
   return {*Kind, *Flag != 0};
 }
 
+/// Both units find a resource by its descriptor. Slots are numbered for each unit by itself.
+static bool hasDescriptor(const CallInst &Fetch) {
+  constexpr uint64_t IsBindless = 1;
+  auto *Attributes = dyn_cast<ConstantInt>(Fetch.getArgOperand(0));
+  return Attributes && Attributes->getZExtValue() & IsBindless;
+}
+
 /// The mark of a call that can go to the other unit. Fetches by `ldib.t` have no form there.
 static std::optional<BalanceCandidate> getCandidate(const Instruction &I) {
   const MDNode *Mark =
@@ -424,6 +431,8 @@ static std::optional<BalanceCandidate> getCandidate(const Instruction &I) {
   default:
     return std::nullopt;
   }
+  if (!hasDescriptor(cast<CallInst>(I)))
+    return std::nullopt;
   const BalanceCandidate Candidate = getBalanceCandidateInfo(Mark);
   switch (Candidate.Kind) {
   case TexelBuffer:

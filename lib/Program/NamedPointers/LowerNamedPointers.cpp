@@ -377,6 +377,12 @@ ModulePass *createLowerNamedPointersPass(CompileData *Data, CBLocInfo *Locations
   return new LowerNamedPointers(Data, Locations, Options);
 }
 
+/// Whether a buffer's descriptor says where it lies.
+static bool describesAddresses() {
+  return zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_HAS_LOON_FORMS) ||
+         zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_HAS_ORIOLE_ENCODING);
+}
+
 NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Stage) {
   const StageOptions &OfStage = Data.stages[Stage];
   NamedPointerOptions Options;
@@ -388,7 +394,7 @@ NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Sta
   Options.RobustBufferAccess =
       OfStage.EnableRobustBufferAccess || OfStage.EnableRobustBufferAccess2;
   Options.ReadsZerosOutside = OfStage.EnableRobustBufferAccess2;
-  Options.PhysicalBuffers = OfStage.EnableDirectSSBOViaPhyAddr;
+  Options.PhysicalBuffers = OfStage.EnableDirectSSBOViaPhyAddr && describesAddresses();
   Options.NativeByteBuffers = Data.EnableNative8bSSBO;
   Options.Has16BitStorage = Data.Enable16BitStorage;
   Options.PairsAsTyped = Data.EnableVec2RawAccessAsTyped;

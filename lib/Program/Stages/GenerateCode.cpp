@@ -3,6 +3,7 @@
 #include "Analysis/KnownBits.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Foundation/Messages.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassTimers.h"
@@ -39,6 +40,21 @@ struct OptionsOwner {
   const LlcInterface &LLC;
   LlcOptions *Options;
   ~OptionsOwner() { LLC.destroyCompiler(Options); }
+};
+
+/// What the code generator says. It goes where all messages go, and if it fails, to the log as
+/// well.
+class BackendMessages : public raw_ostream {
+public:
+  BackendMessages() : raw_ostream(/*Unbuffered=*/true) {}
+  std::string Text;
+
+private:
+  void write_impl(const char *Bytes, size_t Size) override {
+    messages().write(Bytes, Size);
+    Text.append(Bytes, Size);
+  }
+  uint64_t current_pos() const override { return Text.size(); }
 };
 
 /// 0 when the compiler may choose, 1 for waves of the usual size, 2 for those of twice the size.
@@ -104,6 +120,8 @@ uint32_t runBackend(const LlcInterface &LLC, LlcOptions *Options, Module &M,
                     const CompileData &Data, std::vector<char> &Object) {
   char *Bytes = nullptr;
   uint32_t Size = 0, Result;
+  BackendMessages Messages;
+  LLC.setCompilerOption(Options, LlcOption::MessageStream, &Messages);
   const bool TakesModules = LLC.getInterfaceVersion() & 1;
   if (TakesModules && !Data.EnableCodegenSerializedModule) {
     Result = LLC.compileModule(Options, &M, nullptr, &Bytes, &Size, nullptr, 0);
@@ -114,6 +132,8 @@ uint32_t runBackend(const LlcInterface &LLC, LlcOptions *Options, Module &M,
   }
   Object.assign(Bytes, Bytes + Size);
   delete[] Bytes;
+  if (Result && Data.compilerContext)
+    Data.compilerContext->problem = std::move(Messages.Text);
   return Result;
 }
 

@@ -12,8 +12,8 @@ declare float @llvm.zgpu.rcp.f32(float)
 ; CHECK-LABEL: define void @together
 ; CHECK-COUNT-2: call <4 x i32> @llvm.zgpu.isample
 define void @together(i32 %i) {
-  %a = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 0, i32 1, i32 1, <2 x i32> <i32 5, i32 0>, i32 0, i32 %i, i32 undef), !zgpu.balance.candidate !0
-  %b = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 0, i32 1, i32 1, <2 x i32> <i32 5, i32 0>, i32 0, i32 7, i32 undef), !zgpu.balance.candidate !0
+  %a = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 1, i32 1, i32 1, <2 x i32> <i32 5, i32 0>, i32 0, i32 %i, i32 undef), !zgpu.balance.candidate !0
+  %b = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 1, i32 1, i32 1, <2 x i32> <i32 5, i32 0>, i32 0, i32 7, i32 undef), !zgpu.balance.candidate !0
   call void @use(<4 x i32> %a)
   call void @use(<4 x i32> %b)
   ret void
@@ -21,13 +21,13 @@ define void @together(i32 %i) {
 
 ; Of three buffers one moves: 48 to 0 becomes 32 to 32.
 ; CHECK-LABEL: define void @shared
-; CHECK: %[[A:.*]] = call <4 x i32> @llvm.zgpu.load.uav.v4i32.i32(i32 524544, i32 1, i32 5, i32 %i){{.*}} !resource_usage
+; CHECK: %[[A:.*]] = call <4 x i32> @llvm.zgpu.load.uav.v4i32.i32(i32 524545, i32 1, i32 5, i32 %i){{.*}} !resource_usage
 ; CHECK-COUNT-2: call <4 x i32> @llvm.zgpu.isample
 ; CHECK: call void @use(<4 x i32> %[[A]])
 define void @shared(i32 %i, float %x) {
-  %a = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 1024, i32 1, i32 1, <2 x i32> <i32 5, i32 0>, i32 0, i32 %i, i32 undef), !zgpu.balance.candidate !0, !resource_usage !2
-  %b = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 0, i32 1, i32 1, <2 x i32> <i32 6, i32 0>, i32 0, i32 %i, i32 undef), !zgpu.balance.candidate !0
-  %c = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 0, i32 1, i32 1, <2 x i32> <i32 7, i32 0>, i32 0, i32 %i, i32 undef), !zgpu.balance.candidate !0
+  %a = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 1025, i32 1, i32 1, <2 x i32> <i32 5, i32 0>, i32 0, i32 %i, i32 undef), !zgpu.balance.candidate !0, !resource_usage !2
+  %b = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 1, i32 1, i32 1, <2 x i32> <i32 6, i32 0>, i32 0, i32 %i, i32 undef), !zgpu.balance.candidate !0
+  %c = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 1, i32 1, i32 1, <2 x i32> <i32 7, i32 0>, i32 0, i32 %i, i32 undef), !zgpu.balance.candidate !0
   call void @use(<4 x i32> %a)
   call void @use(<4 x i32> %b)
   call void @use(<4 x i32> %c)
@@ -40,14 +40,23 @@ define void @shared(i32 %i, float %x) {
 ; The flag asks for the other unit. The number of the sample is a part of the load's coordinate.
 ; CHECK-LABEL: define void @asked
 ; CHECK: %[[AT:.*]] = insertelement <3 x i32> %{{.*}}, i32 %s, i64 2
-; CHECK: load.uav.v4i32.v3i32(i32 528384, i32 1, i32 5, <3 x i32> %[[AT]])
+; CHECK: load.uav.v4i32.v3i32(i32 528385, i32 1, i32 5, <3 x i32> %[[AT]])
 ; CHECK: %[[SLOT:.*]] = call <2 x i32> @llvm.zgpu.icreate.map2{{.*}}(i32 9, i32 0)
-; CHECK: isample{{.*}}(i32 4194304, i32 1, i32 0, <2 x i32> %[[SLOT]], i32 0, i32 %s, i32 undef)
+; CHECK: isample{{.*}}(i32 4194305, i32 1, i32 0, <2 x i32> %[[SLOT]], i32 0, i32 %s, i32 undef)
 define void @asked(<2 x i32> %at, i32 %s) {
-  %a = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.v2i32.i32(i32 0, i32 1, i32 1, <2 x i32> <i32 5, i32 0>, i32 2, <2 x i32> %at, i32 %s), !zgpu.balance.candidate !1
-  %b = call <4 x i32> @llvm.zgpu.load.uav.v4i32.i32(i32 67108864, i32 1, i32 9, i32 %s), !zgpu.balance.candidate !1
+  %a = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.v2i32.i32(i32 1, i32 1, i32 1, <2 x i32> <i32 5, i32 0>, i32 2, <2 x i32> %at, i32 %s), !zgpu.balance.candidate !1
+  %b = call <4 x i32> @llvm.zgpu.load.uav.v4i32.i32(i32 67108865, i32 1, i32 9, i32 %s), !zgpu.balance.candidate !1
   call void @use(<4 x i32> %a)
   call void @use(<4 x i32> %b)
+  ret void
+}
+
+; The other unit would find another resource in a slot of this number.
+; CHECK-LABEL: define void @in_slot
+; CHECK: call <4 x i32> @llvm.zgpu.isample
+define void @in_slot(i32 %i) {
+  %a = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 0, i32 1, i32 1, <2 x i32> <i32 5, i32 0>, i32 0, i32 %i, i32 undef), !zgpu.balance.candidate !1
+  call void @use(<4 x i32> %a)
   ret void
 }
 

@@ -59,12 +59,20 @@ bool isArray(const Variable &V) {
   return Flags & IsArray;
 }
 
+/// The elements of the innermost arrays, which lie one after the other.
+unsigned countElements(const Variable &V) {
+  unsigned Count = std::max(1u, V.arraySize);
+  for (unsigned I = 1; V.arrayDimensions && I < V.numDimensions; ++I)
+    Count *= std::max(1u, V.arrayDimensions[I]);
+  return Count;
+}
+
 Shape getShape(const Variable &V) {
   zcc::GL_SYMBOL Type = {};
   Type.dataType = V.dataType;
   return {zcc::getSymbolRecordComponentCount(Type),
           std::max(1u, zcc::getMatrixColumnsOfTypeCode(V.dataType)),
-          isArray(V) ? std::max(1u, V.arraySize) : 1};
+          isArray(V) ? countElements(V) : 1};
 }
 
 /// The places of a variable among the inputs or outputs, one for each vector.
@@ -272,6 +280,7 @@ void ProgramRun::bindUniform(const StageRecords &Records, const std::string &Nam
   if (!V || !V->uboLocation)
     return; // this stage doesn't have it
   Shape S = getShape(*V);
+  First *= S.Elements / std::max(1u, V->arraySize); // a row of an array of arrays
   const zcc::metadata::GL_UBO_LOCATION &Place = *V->uboLocation;
   uint64_t ColumnStride = Place.matrixStrideInBytes ? Place.matrixStrideInBytes : 16;
   uint64_t ElementStride = S.Elements > 1 ? Place.sizeInBytes / S.Elements : 0;

@@ -528,6 +528,7 @@ RequestResult ShaderDriver::compileRayPipeline(ArrayRef<ShaderSource> Shaders,
       {CompileOption::StateObjectType, 0, RayPipelineObject},
       {CompileOption::DumpObjFile, 0, 1},
       {CompileOption::UseIndirectASharp, 0, 1},
+      {CompileOption::EnableBindlessAccelerationStructure, 0, 1},
       makeEntry(CompileOption::ZCCOptionString, Text.c_str()),
   };
   append_range(Request, Layout.getOptions());

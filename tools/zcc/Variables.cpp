@@ -215,6 +215,8 @@ void VariableQuestion::print(raw_ostream &OS, uint32_t Stage) const {
       Text += Name;
       if (Variable.flags.isArray)
         Text += "[" + std::to_string(Variable.arraySize) + "]";
+      for (unsigned I = 1; Variable.arrayDimensions && I < Variable.numDimensions; ++I)
+        Text += "[" + std::to_string(Variable.arrayDimensions[I]) + "]";
       printLine(OS, KindName, Text, getPlace(Kind, Variable));
     }
   }

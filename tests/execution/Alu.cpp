@@ -217,6 +217,14 @@ void Machine::executeAlu(const ISAInstruction &I, Lane &L, unsigned Repeat) {
     const float Product = float(double(F(0)) * F(1));
     return Float(double(Product) + Third(F), true);
   }
+  case Opcode::MAD_F16_MUL2:
+  case Opcode::MAD_F32_MUL2:
+  case Opcode::MAD_F16_DIV2:
+  case Opcode::MAD_F32_DIV2: {
+    const bool IsDoubled = I.opcode == Opcode::MAD_F16_MUL2 || I.opcode == Opcode::MAD_F32_MUL2;
+    const float Product = float(double(F(0)) * F(1));
+    return Float((double(Product) + Third(F)) * (IsDoubled ? 2 : 0.5), true);
+  }
   case Opcode::FMA_F16:
   case Opcode::PFMA_F16:
     return Float(double(F(0)) * F(1) + Third(F), true); // exact in double

@@ -38,18 +38,29 @@ public:
 private:
   using Key = std::array<int64_t, 6>;
 
-  void collect(const MachineInstr &MI);
-  bool collectSample(const MachineInstr &MI);
-  void addConstants(const MachineInstr &Load);
+  /// Accesses stand at the front of the preamble, or behind what computes their address.
+  struct Access {
+    MachineInstr *MI, *Address;
+    bool IsPreload; ///< of constants that the preamble copies
+  };
+
+  void collect(MachineInstr &MI);
+  bool collectSample(MachineInstr &MI);
+  void setBases(int64_t Bases, const MachineInstr &Like);
+  void addConstants(const MachineInstr &Load, MachineInstr *Address = nullptr);
   void addImage(const MachineInstr &MI);
+  void dropPreloads();
   bool isNew(Key K) { return Known.insert(K).second; }
   MachineInstrBuilder build(unsigned Opcode, const MachineInstr &Like, unsigned NumResults);
 
   MachineFunction &MF;
   ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &TII;
+  MachineBasicBlock *Preamble = nullptr;
   std::set<Key> Known;
-  SmallVector<MachineInstr *, 8> Accesses;
+  std::set<std::pair<int64_t, const MachineInstr *>> KnownAddresses;
+  SmallVector<Access, 8> Accesses;
+  Optional<int64_t> LastBases; ///< in a1
 };
 
 enum KeyKind : int64_t { SampleKey, ConstantKey, ImageKey };
@@ -66,12 +77,37 @@ MachineInstrBuilder CacheWarming::build(unsigned Opcode, const MachineInstr &Lik
   auto New = BuildMI(MF, Like.getDebugLoc(), TII.get(Opcode), ZGPU::HW_R63);
   for (unsigned I = 1; I != NumResults; ++I)
     New.addReg(ZGPU::HW_NULL0, RegState::Define | RegState::Dead);
-  Accesses.push_back(New);
+  Accesses.push_back({New, nullptr, false});
   return New;
 }
 
+/// What computes a register or a1 for an instruction of the same block; null when another block
+/// does.
+static MachineInstr *findWriter(MachineInstr &Reader, Register Reg) {
+  const TargetRegisterInfo *TRI = Reader.getMF()->getSubtarget().getRegisterInfo();
+  for (auto I = Reader.getIterator(), Begin = Reader.getParent()->instr_begin(); I != Begin;)
+    if ((--I)->modifiesRegister(Reg, TRI))
+      return &*I;
+  return nullptr;
+}
+
+/// Brings the bases of both descriptors into a1, unless they are there.
+void CacheWarming::setBases(int64_t Bases, const MachineInstr &Like) {
+  constexpr unsigned Slots = 5; // until a1 can be read
+  if (LastBases == Bases)
+    return;
+  LastBases = Bases;
+  Accesses.push_back({BuildMI(MF, Like.getDebugLoc(), TII.get(ZGPU::IMOVA1i), ZGPU::HW_A1)
+                          .addImm(Bases)
+                          .addImm(Mod::ComponentX),
+                      nullptr, false});
+  Accesses.push_back(
+      {BuildMI(MF, Like.getDebugLoc(), TII.get(ZGPU::NOP)).addImm(Slots).addImm(Mod::ComponentX),
+       nullptr, false});
+}
+
 /// Returns whether MI is a sample, also one that isn't repeated.
-bool CacheWarming::collectSample(const MachineInstr &MI) {
+bool CacheWarming::collectSample(MachineInstr &MI) {
   constexpr uint64_t OtherLayouts = 1 << 5 | 1 << 6;
   constexpr unsigned OneBase = 6, TwoBases = 7, NumSources = 9;
   const bool IsInitial = MI.getOpcode() == ZGPU::ITEX || MI.getOpcode() == ZGPU::ITEXMUL;
@@ -79,7 +115,13 @@ bool CacheWarming::collectSample(const MachineInstr &MI) {
     return false;
   const MachineOperand *Texture = ZGPUInstrInfo::getTexIDOperand(MI),
                        *Sampler = ZGPUInstrInfo::getSamplerIDOperand(MI);
-  if (!Texture->isImm() || !Sampler->isImm() || MI.readsRegister(ZGPU::HW_A1) ||
+  const MachineInstr *Bases = nullptr;
+  if (!IsInitial && ZGPUInstrInfo::usesA1Register(MI)) {
+    Bases = findWriter(MI, ZGPU::HW_A1);
+    if (!Bases || Bases->getOpcode() != ZGPU::IMOVA1i)
+      return true;
+  }
+  if (!Texture->isImm() || !Sampler->isImm() ||
       (!isGraphicsModule(MF.getFunction().getParent()) &&
        TEXInstrInfo::getSamplerAttrs(MI) & OtherLayouts))
     return true;
@@ -102,6 +144,8 @@ bool CacheWarming::collectSample(const MachineInstr &MI) {
       (!HasBase && Faults.has(Workaround::LoonplusErrata21DisableSAMWarmup)) ||
       !isNew({SampleKey, Texture->getImm(), Sampler->getImm(), TextureBase, SamplerBase, Mode}))
     return true;
+  if (Bases)
+    setBases(Bases->getOperand(1).getImm(), MI);
 
   auto New = build(ZGPU::FSAMiA1, MI, 4);
   for (unsigned I = 0; I != NumSources; ++I)
@@ -117,13 +161,18 @@ bool CacheWarming::collectSample(const MachineInstr &MI) {
   return true;
 }
 
-/// The last five operands of all loads of constants are the same.
-void CacheWarming::addConstants(const MachineInstr &Load) {
+/// The last five operands of all loads of constants are the same. The first of them says where the
+/// descriptor is: a number, or a register that Address computes.
+void CacheWarming::addConstants(const MachineInstr &Load, MachineInstr *Address) {
   constexpr unsigned NumShared = 5;
-  if (!fromEnd(Load, NumShared).isImm() || !isNew({ConstantKey, fromEnd(Load, NumShared).getImm(),
-                                                   LDSTInstrInfo::getResIDOperand(Load).getImm()}))
+  const int64_t Base = LDSTInstrInfo::getResIDOperand(Load).getImm();
+  if (Address ? !KnownAddresses.insert({Base, Address}).second
+              : !fromEnd(Load, NumShared).isImm() ||
+                    !isNew({ConstantKey, fromEnd(Load, NumShared).getImm(), Base}))
     return;
-  auto New = build(ZGPU::LDCAUii, Load, 4).addImm(0).addImm(0);
+  auto New = build(Address ? ZGPU::LDCAUir : ZGPU::LDCAUii, Load, 4).addImm(0).addImm(0);
+  Accesses.back().Address = Address;
+  Accesses.back().IsPreload = LDSTInstrInfo::isLDCK(Load);
   for (unsigned Places = NumShared; Places > 1; --Places)
     New.add(fromEnd(Load, Places));
   New.addImm(Mod::ComponentX);
@@ -146,15 +195,44 @@ void CacheWarming::addImage(const MachineInstr &MI) {
       .addImm(0);
 }
 
-void CacheWarming::collect(const MachineInstr &MI) {
-  constexpr int64_t Heap = 4;
+void CacheWarming::collect(MachineInstr &MI) {
+  constexpr int64_t Heap = 4, HeapByRegister = 5;
   if (collectSample(MI) || !LDSTInstrInfo::isLoadStore(MI))
     return;
+  if (LDSTInstrInfo::isLDCK(MI) && MI.getParent() == Preamble &&
+      LDSTInstrInfo::getResTypeOperand(MI).getImm() == HeapByRegister) {
+    const MachineOperand &Slot = fromEnd(MI, 5);
+    if (MachineInstr *Address = Slot.isReg() ? findWriter(MI, Slot.getReg()) : nullptr;
+        Address && getTargetFeatureFlag(ChipFlag::ZF_WARMS_RESOURCES_IN_REGISTERS))
+      addConstants(MI, Address);
+    return;
+  }
   if (LDSTInstrInfo::hasResTypeFour(MI, /*AllowZero=*/!getTargetFeatures().getWorkarounds().has(
                                         Workaround::NoWarmupOfPlainSamples)))
     addImage(MI);
   else if (LDSTInstrInfo::isLDC(MI) && LDSTInstrInfo::getResTypeOperand(MI).getImm() == Heap)
     addConstants(MI);
+}
+
+/// Some chips are faster without the constants of the preamble when a shader needs three of them,
+/// four textures before it starts, one later, and nothing else.
+void CacheWarming::dropPreloads() {
+  unsigned Preloads = 0, Initial = 0, Samples = 0;
+  for (const MachineBasicBlock &MBB : MF)
+    for (const MachineInstr &MI : MBB)
+      Initial += MI.getOpcode() == ZGPU::ITEX || MI.getOpcode() == ZGPU::ITEXMUL;
+  for (const Access &A : Accesses) {
+    Preloads += A.IsPreload;
+    Samples += TEXInstrInfo::isTexture(*A.MI);
+  }
+  if (!getTargetFeatureFlag(ChipFlag::ZF_DROPS_CONSTANT_WARMING) || Preloads != 3 || Initial != 4 ||
+      Samples != Initial + 1 || Preloads + Samples != Accesses.size())
+    return;
+  erase_if(Accesses, [&](const Access &A) {
+    if (A.IsPreload)
+      MF.deleteMachineInstr(A.MI);
+    return A.IsPreload;
+  });
 }
 
 /// Has the hardware nothing to do but what it does before the waves start?
@@ -168,16 +246,17 @@ static bool isTrivial(const MachineFunction &MF) {
 
 bool CacheWarming::run() {
   const unsigned Stage = getShaderLangFirstElement(MF.getFunction().getParent());
-  MachineBasicBlock *Preamble = TM.getPreamble(MF);
+  Preamble = TM.getPreamble(MF);
   if (isTrivial(MF) ||
       (!Preamble && (Stage == ShaderType::Geometry || Stage == ShaderType::TessellationControl ||
                      !(MF.getName() == "main" || isKernel(MF.getFunction())))) ||
       (Stage <= ShaderType::TessellationEvaluation && Stage != 3 && Stage != 5 && Stage != 6 &&
        getTargetFeatures().getWorkarounds().has(Workaround::NoWarmupInVertexStages)))
     return false;
-  for (const MachineBasicBlock &MBB : MF)
-    for (const MachineInstr &MI : MBB)
+  for (MachineBasicBlock &MBB : MF)
+    for (MachineInstr &MI : MBB)
       collect(MI);
+  dropPreloads();
   if (Accesses.empty())
     return false;
   if (!Preamble) {
@@ -186,8 +265,8 @@ bool CacheWarming::run() {
       TM.ModuleMaxRCLevel = 2; // the preamble's own branches
   }
   const auto Place = Preamble->begin();
-  for (MachineInstr *Access : Accesses)
-    Preamble->insert(Place, Access);
+  for (const Access &A : Accesses)
+    Preamble->insert(A.Address ? std::next(A.Address->getIterator()) : Place, A.MI);
   return true;
 }
 

@@ -132,7 +132,8 @@ class Module(ModuleWriter):
 
     def variable(self, storage, type_id, tag, *initial):
         new = self.declare(59, storage, *initial, result=self.declare(32, storage, type_id), tag=tag)
-        self.interface.append(new)
+        if new not in self.interface:
+            self.interface.append(new)
         return new
 
     def varying(self, v, number, storage, vertices):
@@ -176,7 +177,8 @@ class Module(ModuleWriter):
         capabilities |= {CONTROL: {3}, EVALUATION: {3}, GEOMETRY: {2, 24, 57}}.get(self.stage, set())
         instructions = encode(11, self.instructions, *encode_text('GLSL.std.450')) if self.instructions else []
         capabilities |= {52} if self.instructions else set()  # interpolates at places of its choice
-        return self.pack(*(encode(17, c) for c in sorted(capabilities)), instructions, encode(14, 0, 1),
+        return self.pack(*(encode(17, c) for c in sorted(capabilities)),
+                         encode(10, *encode_text('SPV_EXT_shader_viewport_index_layer')), instructions, encode(14, 0, 1),
                          encode(15, self.stage, main, *encode_text('main'), *self.interface),
                          *(encode(16, main, *mode) for mode in self.modes),
                          self.names, self.decorations, self.globals, self.body)

@@ -11,6 +11,7 @@ whose other side never runs. What comes behind reads what is left of it.
 import functools
 import os
 import random
+import re
 import struct
 import sys
 
@@ -262,13 +263,14 @@ def write(seed, folders, steps=None):
     with open(path, 'rb') as file:
         module = Module(file.read())
     with open(f'{path}.test') as file:
-        test = file.read()
+        test = re.sub(r'\S+\.bin', lambda name: os.path.join(os.path.dirname(path), name[0]), file.read())
     for step in range(rng.choice([1, 3, 10, 30, 60])) if steps is None else steps:
         rewrite(module, random.Random(f'{seed}.{step}'))
         if sum(map(len, module.code)) > MOST_WORDS:
             break
     if module.hidden:
-        test = test.rstrip('\n') + f'\nuniform {HIDDEN_SET}.{HIDDEN_BINDING} {HIDDEN}\n'
+        mark = '// ' if test.startswith('//') else ''
+        test = test.rstrip('\n') + f'\n{mark}uniform {HIDDEN_SET}.{HIDDEN_BINDING} {HIDDEN}\n'
     name = f'{seed}.{path.rsplit(".", 2)[1]}.spv'
     return {name: module.pack(), f'{name}.test': test}
 

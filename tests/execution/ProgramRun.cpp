@@ -323,7 +323,12 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
                           {{uint32_t(execution::Memory::DescriptorSets +
                                      Set * execution::Memory::DescriptorSetBytes)},
                            {0}});
+  constexpr unsigned MostViews = 16;
+  const TestValues Unscaled(2 * MostViews, number(1));
   const std::map<StringRef, TestValues> Known = {
+      {"$FragCoordFovScaleFactorVec2Array", Unscaled},
+      {"$SubpassFragCoordFovScaleFactorVec2Array", Unscaled},
+      {"$PointSizeFovScaleFactorFloat32Array", Unscaled},
       {"$BindlessBasesPtrs", DescriptorSets},
       {"$AtomicCounterBasesPtr32", Counters},
       {"$AtomicCounterBasesPtr64", WideCounters},

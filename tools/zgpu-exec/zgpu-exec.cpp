@@ -275,7 +275,8 @@ static bool runShaders(const std::vector<std::string> &Files,
       View.Numbers = Driver.getResourceNumbers();
       View.HasWideAddresses = StringRef(Runs.Options).contains("Use64BitAddr=1");
       View.AreScenesBound = StringRef(Runs.Options).contains("UseIndirectASharp=0");
-      if (StringRef(Runs.Options).contains("EnableNative8bSSBO=1"))
+      if (StringRef(Runs.Options).contains("EnableNative8bSSBO=1") &&
+          Chip->getFlag(ChipFlag::ZF_SUPPORTS_NATIVE_BYTE_BUFFERS))
         View.BufferElementBytes = 1;
       else if (StringRef(Runs.Options).contains("Enable16BitStorage=1") &&
                Chip->getFlag(ChipFlag::ZF_BUFFER_SIZE_IN_FORMAT_ELEMENTS))

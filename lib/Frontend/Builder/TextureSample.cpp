@@ -177,7 +177,9 @@ static TextureLookup beginLookup(CodeGenHelper &Builder, Operand *Sampler, Opera
   L.IntTy = IntegerType::get(Builder.getContext(), L.Ty->getScalarSizeInBits());
 
   L.TypeCode = Sampler->mSymbol->type.dimension;
-  if (L.has(SampleIndex) && Builder.getCompileData().NumViews >= 2)
+  // Only attachments have a layer for each view, and a coordinate that says which one.
+  if (L.has(SampleIndex) && Builder.getCompileData().NumViews >= 2 &&
+      L.Coordinates.size() > getSamplerDimensionInfo(L.TypeCode).Coordinates)
     L.TypeCode = getArrayedSampler(L.TypeCode);
   L.Kind = getSamplerDimensionInfo(L.TypeCode);
   constexpr unsigned Sampler1DShadow = 76;

@@ -24,7 +24,10 @@ bool Linker::collectBindlessFlags() {
     addError("Error: Bindless AccelerationStructure are supported on loon4 above\n");
     return false;
   }
-  assert(!Data.EnableSingleBindlessBase && "single bindless base is not supported");
+  if (Data.EnableSingleBindlessBase) {
+    addError("Error: single bindless base is not supported\n");
+    return false;
+  }
   struct {
     bool IsOn;
     uint32_t Flag;

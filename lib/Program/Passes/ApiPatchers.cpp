@@ -13,6 +13,7 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/SymbolLookups.h"
 #include "Program/Passes/AdvancedBlend.h"
 #include "Program/Passes/Passes.h"
 #include "Request/CompileData.h"
@@ -208,11 +209,12 @@ void ApiPatcher::patchTileShadingBuiltin(LoadInst &Load, uint32_t Id) {
 // Blending
 //===----------------------------------------------------------------------===//
 
-/// A built-in input that the shader itself may not read.
+/// A built-in input, which the shader itself may read or not.
 Value *ZGLPatcher::loadInput(Type *T, uint32_t Id, StringRef Name, uint64_t Interpolation) {
   constexpr uint64_t BuiltInLocation = 0xCB0000000;
   Module *M = Updater.getModule();
-  GlobalVariable *Input = M->getNamedGlobal(Name);
+  const NamedMDNode *Inputs = M->getNamedMetadata(ModuleName::SymbolsInput);
+  GlobalVariable *Input = Inputs ? findSymbolGlobalById(Inputs, Id) : nullptr;
   unsigned Count = getVectorLength(T);
   if (!Input) {
     Input = Updater.getOrInsertSymbolGlobal(M, Updater.getStage(), Name, !T->isVectorTy(), T,

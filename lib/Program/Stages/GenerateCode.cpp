@@ -13,6 +13,7 @@
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Stages/StepTimer.h"
 #include "Request/CompilerContext.h"
+#include "Request/InfoSink.h"
 #include "llvm/Bitcode/BitcodeWriter.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -137,6 +138,22 @@ uint32_t runBackend(const LlcInterface &LLC, LlcOptions *Options, Module &M,
   return Result;
 }
 
+/// Whether the chip has subgroups of the size that the driver wants.
+static bool checkSubgroupSize(const Module &M, std::string &Log) {
+  const uint32_t ChipSize =
+      getTargetFeatures().getUnsignedValue(ChipValue::ZV_FULL_PRECISION_WAVE_SIZE);
+  unsigned Size;
+  if (!M.getNamedMetadata(ModuleName::HasSubgroup) || !zgpu::getSubgroupSize(M, Size) ||
+      Size == ChipSize || Size == 2 * ChipSize)
+    return true;
+  InfoSink(Log).message(InfoSink::Error,
+                        ("This chip has subgroups of " + Twine(ChipSize) + " or " +
+                         Twine(2 * ChipSize) + " invocations, not of " + Twine(Size))
+                            .str()
+                            .c_str());
+  return false;
+}
+
 uint32_t Compiler::generateCode() {
   LlcInterface LLC = {};
   LoadLLC(&LLC);
@@ -144,6 +161,8 @@ uint32_t Compiler::generateCode() {
     return NoSuchStage;
   Module &M = *module;
   zgpu::ThreadContextScope Thread(M.getContext());
+  if (!checkSubgroupSize(M, mCompileData.infoLog))
+    return Failed;
 
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_INSTANCE_PACKING) &&
       mCompileData.EnableKiteInstancePacking)

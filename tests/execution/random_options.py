@@ -1,0 +1,101 @@
+#!/usr/bin/env python3
+"""Runs the programs that are here with options of the driver, which mustn't change what they compute.
+
+  random_options.py --run FIRST LAST [PROCESSES]     one to three options at a time, some programs, a chip of any family
+  random_options.py --each CHIP [NAME...]            each option by itself, or those of these names, with all programs
+
+The options come from Options.def. Beside them stands which ones are left out, and why.
+"""
+import os
+import random
+import re
+import subprocess
+import sys
+
+import run_shaders
+import seeds
+
+HERE = os.path.dirname(os.path.abspath(__file__))
+TOOL = os.environ.get('ZGPU_EXEC', 'build/release/zgpu-exec')
+CHIPS = ['p1100v1', 'p250v1', 'p310v1', 'n100v1', 'o100v1', 'q100v1', 'q1500v1']
+
+LEFT_OUT = {
+    'they say what the shader is, or which chip it is for':
+        'GLShaderType GLShaderStage GLAPIType GLShaderVersion ASICID',
+    'they end the compile early, or write files': 'SkipParse SkipCodeGen ShaderDumpFlags',
+    'results may be less exact': 'EnableUnSafeMath',
+    'outputs change or go': 'ABOpcode HasNoColorAttachment RenderTargetDisableMask EnableSwizzleforYUVAttachement',
+    'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
+}
+VALUES = {'OptLevel': '0123', 'SubgroupSizeMode': '34'}
+
+# What a chip really can't do.
+REFUSALS = re.compile("The hardware can't sample with|single bindless base is not supported")
+
+
+def read_options():
+    """The values that each option is tried with."""
+    left_out = set(' '.join(LEFT_OUT.values()).split())
+    with open(os.path.join(HERE, '../../include/zcc/Options.def'), encoding='utf-8') as file:
+        text = file.read()
+    unread = set(re.findall(r'^OPTION_UNREAD\(\d+, (\w+)', text, re.M))
+    rows = re.findall(r'^OPTION\(\d+, (\w+), (Flag|Number), (?!NoField)\w+, [^,]+, \w+, (?!Fixed)', text, re.M)
+    return {name: VALUES.get(name, '1' if kind == 'Flag' else '123') for name, kind in rows
+            if name not in left_out | unread}
+
+
+def find_programs():
+    return [program for folder in ('programs', 'effects', 'options', 'shaders')
+            for program in run_shaders.find_programs(os.path.join(HERE, folder))]
+
+
+def run(chip, options, files):
+    """What is wrong, or nothing."""
+    try:
+        done = subprocess.run([TOOL, '--chip', chip, *seeds.list_options(options), *files], capture_output=True,
+                              text=True, errors='replace', timeout=120)
+    except subprocess.TimeoutExpired:
+        return 'hangs'
+    if not done.returncode or REFUSALS.search(done.stderr):
+        return ''
+    lines = [line for line in done.stderr.splitlines() if 'Option value overwritten' not in line]
+    return f'ends with {done.returncode}: ' + ' '.join(lines)[:300]
+
+
+def judge(chip, options, programs):
+    """A line for each program that is right only without the options."""
+    for files in programs:
+        problem = run(chip, options, files)
+        if problem and not run(chip, [], files):
+            yield f'{chip} {" ".join(options)} {os.path.relpath(files[0], HERE)} {problem}'
+
+
+def run_seeds(first, last, processes=2):
+    options, programs = read_options(), find_programs()
+
+    def run_batch(batch):
+        reports = []
+        for seed in batch:
+            rng = random.Random(seed)
+            chosen = [f'{name}={rng.choice(options[name])}' for name in rng.sample(sorted(options), rng.randint(1, 3))]
+            found = list(judge(rng.choice(CHIPS), chosen, rng.sample(programs, 8)))
+            if found:
+                reports.append(f'{seed}: ' + '\n  '.join(found))
+        return reports
+    return seeds.run_batches(run_batch, int(first), int(last), 1, int(processes), 'choices of options')
+
+
+def run_each(chip, *names):
+    programs, bad = find_programs(), 0
+    for name, values in read_options().items():
+        for value in values if not names or name in names else '':
+            for report in judge(chip, [f'{name}={value}'], programs):
+                bad += 1
+                print(report, flush=True)
+    return bad
+
+
+if __name__ == '__main__':
+    if len(sys.argv) < 3 or sys.argv[1] not in ('--run', '--each'):
+        sys.exit(__doc__)
+    sys.exit(bool((run_seeds if sys.argv[1] == '--run' else run_each)(*sys.argv[2:])))

@@ -50,8 +50,10 @@ bool ZGPUPixelInterpolatorOptimizer::runOnMachineFunction(MachineFunction &Funct
   FetchedSlots.clear();
 
   const bool CanStart = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_INITIAL_INSTRUCTIONS);
-  if (CanStart && Options->EnableInitialTexture)
+  if (CanStart && Options->EnableInitialTexture) {
     startFetches();
+    dropUnreadBases();
+  }
   if (CanStart && Options->EnableConstMulTexture && canMultiply())
     for (MachineInstr &MI : MF->front())
       if (MI.getOpcode() == ZGPU::ITEX && multiplyFetch(MI))

@@ -74,6 +74,7 @@ private:
 
   unsigned getFetchLimit() const;
   void startFetches();
+  void dropUnreadBases();
   bool findTexture(const MachineInstr &Sample, Fetch &New) const;
   bool findInputs(const MachineInstr &Sample, Fetch &New) const;
   Register findConstant(Register Reg) const;

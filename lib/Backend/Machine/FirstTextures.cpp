@@ -73,6 +73,31 @@ void ZGPUPixelInterpolatorOptimizer::startFetches() {
   }
 }
 
+/// A fetch has the numbers of its bases itself. Where no other sample needs them, they needn't come
+/// into a1.
+void ZGPUPixelInterpolatorOptimizer::dropUnreadBases() {
+  SmallVector<MachineInstr *, 8> Unread; // the last move, and what keeps its result
+  auto Drop = [&] {
+    for (MachineInstr *MI : Unread)
+      MI->eraseFromParent();
+    Unread.clear();
+  };
+  for (MachineInstr &MI : make_early_inc_range(*Main)) {
+    if (ZGPUInstrInfo::isExtendRegUseInstruction(MI) && MI.readsRegister(ZGPU::HW_A1)) {
+      if (!Unread.empty())
+        Unread.push_back(&MI);
+    } else if (ZGPUInstrInfo::usesA1Register(MI) || MI.readsRegister(ZGPU::HW_A1)) {
+      Unread.clear();
+    } else if (MI.modifiesRegister(ZGPU::HW_A1)) {
+      Drop();
+      if (MI.getOpcode() == ZGPU::IMOVA1i)
+        Unread.push_back(&MI);
+    }
+  }
+  if (Main->succ_empty())
+    Drop();
+}
+
 //===----------------------------------------------------------------------===//
 // One fetch
 //===----------------------------------------------------------------------===//
@@ -169,7 +194,7 @@ bool ZGPUPixelInterpolatorOptimizer::startFetch(MachineInstr &Sample) {
   if (!(TEXInstrInfo::isSAM(Sample) || TEXInstrInfo::isSAMB(Sample) ||
         TEXInstrInfo::isSAML(Sample)) ||
       Attributes & (Offset | OtherLayouts) || Mods & (Mod::FormA | Mod::FormB) ||
-      TEXInstrInfo::isPredicated(Sample) || Sample.readsRegister(ZGPU::HW_A1) ||
+      TEXInstrInfo::isPredicated(Sample) ||
       (Attributes & Array &&
        getTargetFeatures().getWorkarounds().has(Workaround::NoArrayInitialFetch)))
     return false;

@@ -148,8 +148,56 @@ bool mayReadLocalInPlace(const Peephole &P) {
          none_of(P.MF, [&](const MachineBasicBlock &MBB) { return any_of(MBB, IsLocalAtomic); });
 }
 
-/// Post-allocation passes don't know that such an instruction reads memory, so none may stand in a
-/// loop: they would take it out.
+/// Passes of LLVM see arithmetic, and would take it out of a loop or compute it again.
+static void markAsLoad(const Peephole &P, MachineInstr &MI) {
+  MI.setDesc(P.ZII.twin(MI.getOpcode(), MCID::MayLoad));
+}
+
+/// The opcode with which the reader takes the load in; 0 when it can't.
+static unsigned getLocalForm(Peephole &P, const MachineInstr &Load, const MachineOperand &Use) {
+  const MachineInstr &Reader = *Use.getParent();
+  const bool IsArithmetic = isClass(Reader, ZGPU::ZIC_ALU2) || isClass(Reader, ZGPU::ZIC_ALU3);
+  if (!IsArithmetic || ZGPUInstrInfo::hasLocalMemoryOperand(Reader) ||
+      ZGPUInstrInfo::isRelativeAddressing(Reader) || !readsTheSame(Load, Reader))
+    return 0;
+  NewSource New;
+  New.IsLocal = true;
+  const Optional<SourceSlot> Slot = getFoldableSrcSlot(P, Reader, Reader.getOperandNo(&Use), New);
+  return Slot && !Slot->SwapTo
+             ? ZGPUInstrInfo::getOperandFormOpcode(Reader.getOpcode(), Slot->Slot, 'd')
+             : 0;
+}
+
+/// All readers take the load in, if each of them can. a0 isn't worth it.
+static bool readInPlace(Peephole &P, MachineInstr &Load, const Element &E) {
+  constexpr unsigned MostReaders = 8;
+  SmallVector<std::pair<MachineOperand *, unsigned>, MostReaders> Uses; // with the new opcodes
+  SmallPtrSet<const MachineInstr *, MostReaders> Readers;
+  for (MachineOperand &Use : P.MRI.use_nodbg_operands(Load.getOperand(0).getReg())) {
+    const unsigned Opcode = getLocalForm(P, Load, Use);
+    if (!Opcode || Uses.size() == MostReaders || !Readers.insert(Use.getParent()).second)
+      return false;
+    Uses.push_back({&Use, Opcode});
+  }
+  if (E.isRelative())
+    return false;
+  for (auto [Use, Opcode] : Uses) {
+    MachineInstr &Reader = *Use->getParent();
+    auto Form = P.build(*Reader.getParent(), Reader.getIterator(), Reader.getDebugLoc(), Opcode);
+    for (const MachineOperand &Op : Reader.operands())
+      if (&Op == Use)
+        Form.addImm(E.getOffset());
+      else
+        Form.add(Op);
+    const uint64_t Own = ZGPUInstrInfo::getInstrModifiers(Reader) & ~ReadsFullLocal;
+    ZGPUInstrInfo::setInstrModifiers(*Form, Own | (E.IsHalf ? 0 : ReadsFullLocal));
+    markAsLoad(P, *Form);
+    P.erase(Reader);
+  }
+  P.erase(Load);
+  return true;
+}
+
 bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
   constexpr Mod::Field Broadcast{45, 2};
   constexpr unsigned Forbidden = 3, LargestGroup = 512;
@@ -162,43 +210,12 @@ bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
   const Register Result = Load.getOperand(0).getReg();
   if (!E || Broadcast.get(Mods) == Forbidden || (E->Base && !(Mods & IsSameInAllFibers)) ||
       !(P.isFree(Result) || P.getHint(Result) == ZGPURI::RegMayVec) ||
-      P.getLoops().getLoopFor(Load.getParent()) ||
       P.TM.getLocalMemSize(F.getName()) >
           unsigned(getTargetFeatures().getValue(ChipValue::ZV_LIMITED_LOCAL_MEM_BYTES)) ||
       uint64_t(Group[0]) * Group[1] * Group[2] > LargestGroup)
     return false;
-
-  // A single reader takes it in, if a0 isn't needed for it.
-  if (!E->isRelative() && P.MRI.hasOneNonDBGUse(Result)) {
-    MachineOperand &Use = *P.MRI.use_nodbg_begin(Result);
-    MachineInstr &Reader = *Use.getParent();
-    const unsigned OpNum = Reader.getOperandNo(&Use);
-    NewSource New;
-    New.IsLocal = true;
-    const bool IsArithmetic = isClass(Reader, ZGPU::ZIC_ALU2) || isClass(Reader, ZGPU::ZIC_ALU3);
-    const Optional<SourceSlot> Slot =
-        IsArithmetic && !ZGPUInstrInfo::hasLocalMemoryOperand(Reader) &&
-                !ZGPUInstrInfo::isRelativeAddressing(Reader) && readsTheSame(Load, Reader)
-            ? getFoldableSrcSlot(P, Reader, OpNum, New)
-            : None;
-    const unsigned Opcode =
-        Slot && !Slot->SwapTo
-            ? ZGPUInstrInfo::getOperandFormOpcode(Reader.getOpcode(), Slot->Slot, 'd')
-            : 0;
-    if (Opcode) {
-      auto Form = P.build(*Reader.getParent(), Reader.getIterator(), Reader.getDebugLoc(), Opcode);
-      for (unsigned I = 0; I != Reader.getNumOperands(); ++I)
-        if (I == OpNum)
-          Form.addImm(E->getOffset());
-        else
-          Form.add(Reader.getOperand(I));
-      const uint64_t Own = ZGPUInstrInfo::getInstrModifiers(Reader) & ~ReadsFullLocal;
-      ZGPUInstrInfo::setInstrModifiers(*Form, Own | (E->IsHalf ? 0 : ReadsFullLocal));
-      P.erase(Reader);
-      P.erase(Load);
-      return true;
-    }
-  }
+  if (readInPlace(P, Load, *E))
+    return true;
 
   if (E->isRelative())
     setIndex(P, Load, *E);
@@ -206,6 +223,7 @@ bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
   if (E->isRelative())
     Move.addReg(ZGPU::HW_A0);
   Move.addImm(E->getOffset()).addImm(Mod::ComponentX | (E->IsHalf ? 0 : ReadsFullLocal));
+  markAsLoad(P, *Move);
   P.erase(Load);
   return true;
 }

@@ -82,7 +82,9 @@ void Deeds::noteTexture(const ISAInstruction &I) {
                         isAmong(I.opcode, Opcode::GATHER4R, Opcode::SAMGP3);
   NumSamples += IsFetch || IsSample;
   NeedsNeighbours |= I.opcode == Opcode::SAM || I.opcode == Opcode::SAMB ||
-                     I.opcode == Opcode::SAMDP2 || I.opcode == Opcode::GETLOD || isAmong(I.opcode, Opcode::DSX, Opcode::DSY) ||
+                     I.opcode == Opcode::SAMDP2 || I.opcode == Opcode::GETLOD ||
+                     I.opcode == Opcode::QUAD_SHUFFLE ||
+                     isAmong(I.opcode, Opcode::DSX, Opcode::DSY) ||
                      isAmong(I.opcode, Opcode::DSXPP, Opcode::DSYPP);
   ReadsRows |= M.pattern == ISATexModifiers::L;
   const bool IsOfSet = M.base >= 0;

@@ -46,7 +46,7 @@ private:
   GlobalVariable *replaceGlobal(GlobalVariable &Old);
   void replaceRecord(Module &M, StringRef List, GlobalVariable &Old, GlobalVariable &New);
   void adaptDriverSymbols(GlobalVariable &Old, Type *NewType);
-  bool isBuiltIn(const GlobalVariable &Global) const;
+  bool isBuiltIn(const MDNode &Record) const;
 
   ModuleUpdaterHelper *Updater = nullptr;
   StageSymbolTable *Symbols = nullptr;
@@ -214,12 +214,17 @@ void LowerInt64InputOutput::replaceRecord(Module &M, StringRef List, GlobalVaria
   }
 }
 
-/// The hardware gives some of these, such as the sample's number, in 16 bits.
-bool LowerInt64InputOutput::isBuiltIn(const GlobalVariable &Global) const {
+/// The hardware gives some of these, such as the sample's number, in 16 bits. The driver's tables
+/// lack those that it needn't know, and the records those that come as varyings.
+bool LowerInt64InputOutput::isBuiltIn(const MDNode &Record) const {
+  ZGPUSymbolInfo Info;
+  ZGPUSymbolInfo::readFromMDNode(&Record, Info);
+  if (Info.Category == LGT_BUILTIN_INPUT)
+    return true;
   if (!Symbols)
     return false;
   const auto HasName = [&](const GL_SYMBOL &Symbol) {
-    return Symbol.getName() == Global.getName();
+    return Symbol.getName() == Info.Var->getName();
   };
   return any_of((*Symbols)[SymbolKind::BuiltInInput], HasName) ||
          any_of((*Symbols)[SymbolKind::BuiltInOutput], HasName);
@@ -336,7 +341,7 @@ bool LowerInt64InputOutput::runOnModule(Module &M) {
     if (const NamedMDNode *List = IsWanted ? M.getNamedMetadata(Name) : nullptr)
       for (const MDNode *Node : List->operands())
         if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
-            Global && isOfOtherSize(Global->getValueType()) && !isBuiltIn(*Global))
+            Global && isOfOtherSize(Global->getValueType()) && !isBuiltIn(*Node))
           Wide.insert(Global);
   if (Wide.empty())
     return false;

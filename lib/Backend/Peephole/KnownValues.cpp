@@ -167,7 +167,8 @@ bool convertNumber(Peephole &P, MachineInstr &MI) {
 
   const APInt Number(*FromWidth, *Bits);
   if (isFloatType(From)) // the hardware has its own ways with these
-    if (const APFloat Value(getSemantics(From), Number); Value.isNaN() || Value.isDenormal())
+    if (const APFloat Value = getFloat(*Bits, From == ZGPU::F16);
+        Value.isNaN() || Value.isDenormal())
       return false;
   Optional<APInt> Known;
   if (IsConversion) {

@@ -202,6 +202,8 @@ bool SamplePacker::canPack(ArrayRef<WeightedSample> Chain) {
 void SamplePacker::widen(MachineInstr &HalfSum) {
   const bool HasNumber = HalfSum.getOpcode() == ZGPU::HFADDri;
   auto Widen = [&](MachineOperand &Source) {
+    if (const Register Constant = getFullConstant(Source.getReg()))
+      return P.setSource(Source, Constant);
     const MachineInstr *Conversion = P.getDefinition(Source);
     if (Conversion && ZGPUInstrInfo::isCvtF32ToF16(*Conversion) && hasNoModifiers(*Conversion) &&
         Conversion->getOperand(1).isReg())

@@ -91,7 +91,7 @@ static bool isShortType(unsigned Type) {
   return Type == ZGPU::F16 || Type == ZGPU::U16 || Type == ZGPU::S16;
 }
 
-static APFloat getFloat(uint32_t Number, bool IsHalf) {
+APFloat getFloat(uint32_t Number, bool IsHalf) {
   return IsHalf ? APFloat(APFloat::IEEEhalf(), APInt(16, Number & 0xFFFF))
                 : APFloat(APFloat::IEEEsingle(), APInt(32, Number));
 }

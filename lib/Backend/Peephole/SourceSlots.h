@@ -46,6 +46,8 @@ bool setNumber(Peephole &P, llvm::MachineOperand &Source, uint32_t Number);
 
 /// The number that a move puts into a register.
 llvm::Optional<uint32_t> getNumber(const llvm::MachineInstr &Move);
+/// The float with these bits.
+llvm::APFloat getFloat(uint32_t Number, bool IsHalf);
 /// The constant register that an operand is; no register for others.
 llvm::Register getConstant(const Peephole &P, const llvm::MachineOperand &Op);
 /// The same, also behind moves and conversions to half floats.

@@ -155,8 +155,7 @@ static Optional<int64_t> getWholeNumber(const Peephole &P, const MachineOperand 
                       P.getClass(Source.getReg()) == &ZGPU::HalfCCRegClass;
   if (!IsFloat)
     return IsHalf ? SignExtend64<16>(*Bits) : SignExtend64<32>(*Bits);
-  const APFloat Value = IsHalf ? APFloat(APFloat::IEEEhalf(), APInt(16, *Bits & 0xFFFF))
-                               : APFloat(APFloat::IEEEsingle(), APInt(32, *Bits));
+  const APFloat Value = getFloat(*Bits, IsHalf);
   APSInt Whole(64, /*isUnsigned=*/false);
   bool IsExact;
   return Value.convertToInteger(Whole, APFloat::rmTowardZero, &IsExact) == APFloat::opOK

@@ -132,7 +132,8 @@ static std::string getWriterName(uint32_t Word) {
 }
 
 void Machine::noteConstantRead(Lane &L, unsigned Component, const std::string &Name) {
-  if (Component >= P.ConstantComponents && P.ConstantComponents)
+  constexpr unsigned FirstShared = 504 * 4; // all stages have the same ones there
+  if (Component >= P.ConstantComponents && P.ConstantComponents && Component < FirstShared)
     fault("reads " + Name + ", but the object claims " + std::to_string(P.ConstantComponents) +
           " components of constants");
   auto Found = Mem.ConstantWrites.find(Component);

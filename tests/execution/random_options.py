@@ -22,8 +22,9 @@ CHIPS = ['p1100v1', 'p250v1', 'p310v1', 'n100v1', 'o100v1', 'q100v1', 'q1500v1']
 LEFT_OUT = {
     'they say what the shader is, or which chip it is for':
         'GLShaderType GLShaderStage GLAPIType GLShaderVersion ASICID',
+    'they describe a link of libraries': 'NumPipelineLibs IsGraphicsPipelineLibrary PerformLTO RetainLTO StateObjectType',
     'they end the compile early, or write files': 'SkipParse SkipCodeGen ShaderDumpFlags',
-    'results may be less exact': 'EnableUnSafeMath',
+    'results may be less exact': 'EnableUnSafeMath EnableFastMath ForceMediumpPrecision ConvertFullpToHalfp',
     'outputs change or go': 'ABOpcode HasNoColorAttachment RenderTargetDisableMask EnableSwizzleforYUVAttachement',
     'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
 }

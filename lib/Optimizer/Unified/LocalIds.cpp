@@ -51,7 +51,8 @@ bool remapLocalIds(Function &F) {
     const unsigned ID = getIntrinsicID(&I);
     if (ID == Intrinsic::opencl_reqd_work_group_size && !Size)
       Size = cast<CallInst>(&I);
-    else if (ID == Intrinsic::opencl_get_local_id || ID == Intrinsic::opencl_get_local_linear_id)
+    else if (ID == Intrinsic::opencl_get_local_id || ID == Intrinsic::opencl_get_local_linear_id ||
+             ID == Intrinsic::zgpu_get_packed_local_id) // such work groups are never packed
       Ids.push_back(cast<CallInst>(&I));
   }
   if (Ids.empty())

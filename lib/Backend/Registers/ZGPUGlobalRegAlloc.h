@@ -32,6 +32,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <unordered_map>
 
 namespace llvm {
 class MachineLoop;
@@ -503,7 +504,7 @@ private:
   llvm::SetVector<int> SpillSlotSet; ///< frame objects that we have made
   unsigned SpillSlotCount = 0;       ///< all places for spills, those of the spiller included
   llvm::DenseSet<int> ReferencedSpillSlotSet;
-  std::map<unsigned, RematInfo> RematInfos;
+  std::unordered_map<unsigned, RematInfo> RematInfos;
   std::map<int, RematInfo> RematSlotMap[NumRCs];
   std::map<int, unsigned> UGPRSpillMap; ///< constant components that hold spilled uniform registers
 

@@ -17,6 +17,8 @@ llvm::FunctionPass *createGpuConstantPropagationPass();
 llvm::FunctionPass *createVROAPass(unsigned SizeLimit = 65536, bool TablesOnly = false);
 /// Selects one of a few elements without an index; see ChosenElements.cpp.
 llvm::FunctionPass *createChosenElementsPass();
+/// In front of LLVM's `mem2reg`, for large functions; see NearVariables.cpp.
+llvm::FunctionPass *createNearVariablesPass();
 /// In the place of LLVM's `adce`; see DeadCode.cpp.
 llvm::FunctionPass *createDeadCodePass();
 /// In the place of LLVM's `dse`; see DeadStores.cpp.

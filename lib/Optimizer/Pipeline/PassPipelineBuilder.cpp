@@ -83,6 +83,11 @@ void PassPipelineBuilder::addInstCombine(PassPlan &Plan, unsigned MostRounds) co
     Plan.add([] { return createInstructionCombiningPass(); });
 }
 
+static void addPromotion(PassPlan &Plan) {
+  Plan.add(createNearVariablesPass);
+  Plan.add(createPromoteMemoryToRegisterPass);
+}
+
 void PassPipelineBuilder::addCFGSimplification(PassPlan &Plan) const {
   Plan.add(createKillFoldingPass);
   Plan.add([] { return createCFGSimplificationPass(SimplifyCFGOptions()); });
@@ -102,7 +107,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
     if (AliasAnalysisBeforeInliner) {
       Plan.add(createTypeBasedAAWrapperPass);
       Plan.add(createBasicAAWrapperPass);
-      Plan.add(createPromoteMemoryToRegisterPass);
+      addPromotion(Plan);
     }
     Plan.add(std::exchange(MakeInliner, nullptr));
   }
@@ -144,7 +149,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
 void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (AlwaysInlineFirst) {
     Plan.add([] { return createAlwaysInlinerLegacyPass(); });
-    Plan.add(createPromoteMemoryToRegisterPass);
+    addPromotion(Plan);
     AlwaysInlineFirst = false;
   }
   if (VerifyOptimizer)
@@ -153,7 +158,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createSimplifyVectorAllocaPass);
   Plan.add(createTypeBasedAAWrapperPass);
   Plan.add(createBasicAAWrapperPass);
-  Plan.add(createPromoteMemoryToRegisterPass);
+  addPromotion(Plan);
   addOnce(Plan, InvariantPass);
 
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;

@@ -99,7 +99,7 @@ bool ZGPUOptimize::visit(Instruction &I) {
     I.replaceAllUsesWith(New);
     Dead.push_back(&I);
   }
-  Worklist.insert(Worklist.begin(), Made.begin(), Made.end());
+  Worklist.append(Made.rbegin(), Made.rend());
   return true;
 }
 
@@ -112,12 +112,9 @@ bool ZGPUOptimize::runOnFunction(Function &F) {
   bool Changed = false;
   for (BasicBlock &BB : F)
     for (Instruction &I : BB) {
-      Worklist.assign(1, &I);
-      while (!Worklist.empty()) {
-        Instruction *Next = Worklist.front();
-        Worklist.pop_front();
-        Changed |= visit(*Next);
-      }
+      Worklist.push_back(&I);
+      while (!Worklist.empty())
+        Changed |= visit(*Worklist.pop_back_val());
     }
   for (WeakVH &Replaced : Dead)
     if (auto *I = dyn_cast_or_null<Instruction>(Replaced))

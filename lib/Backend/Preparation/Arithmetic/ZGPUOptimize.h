@@ -28,7 +28,6 @@
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/ValueHandle.h"
 #include "llvm/Pass.h"
-#include <deque>
 
 namespace zgpu {
 
@@ -66,8 +65,8 @@ private:
   /// Are divisions of unsigned integers left to selection?
   bool keepsUnsignedDivisions(const llvm::Function &F) const;
 
-  std::deque<llvm::Instruction *> Worklist;
-  llvm::SmallVector<llvm::WeakVH, 16> Dead; ///< replaced; they go when the walk is over
+  llvm::SmallVector<llvm::Instruction *, 16> Worklist; ///< the next one stands last
+  llvm::SmallVector<llvm::WeakVH, 16> Dead;            ///< replaced; they go when the walk is over
   bool IsKernel = false;
   bool SkipsUnsignedDivisions = false;
   bool KeepsFloatDivisions = false; ///< in large shaders, on chips that want it so

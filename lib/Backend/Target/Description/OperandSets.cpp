@@ -295,9 +295,32 @@ static void describe(ZGPUOprndInfo &Info, const MachineInstr &MI, const ZGPUOpdS
     Info.HWEncoding = ZGPURegisterInfo::getHWEncoding(Info.Reg);
 }
 
+/// Most operands are one register of an instruction that doesn't repeat. They need no set. False
+/// for others.
+static bool describeSingle(ZGPUOprndInfo &Info, const MachineInstr &MI, ZGPUTDOprnd Oprnd,
+                           bool WantClass, bool WantEncoding) {
+  if (Oprnd.size() != 1 || Oprnd.Type != MCOI::OPERAND_REGISTER)
+    return false;
+  const MachineOperand &Op = MI.getOperand(Oprnd.First);
+  if (!Op.isReg() || !Op.getReg() || isNullReg(Op.getReg()) || isA0(Op) || getRepeatCount(MI))
+    return false;
+  Info.kind = ZGPUOprndInfo::Register;
+  Info.Reg = Op.getReg();
+  Info.NumRegs = 1;
+  Info.RelativeBase = ZGPUOprndInfo::NoRegister;
+  if (WantClass)
+    Info.trc = ZGPUInstrInfo::getRegClassOfReg(MI, Info.Reg);
+  if (WantEncoding && Info.Reg.isPhysical())
+    Info.HWEncoding = ZGPURegisterInfo::getHWEncoding(Info.Reg);
+  Info.IsKill = Op.isUse() && Op.isKill() && !ZGPU::HWRCRegClass.contains(Info.Reg);
+  return true;
+}
+
 void ZGPUInstrInfo::getDstOprndInfo(ZGPUOprndInfo &Info, const MachineInstr &MI, unsigned Index,
                                     bool WantClass, bool WantEncoding) {
   Info = ZGPUOprndInfo();
+  if (describeSingle(Info, MI, getDstOprnd(MI, Index), WantClass, WantEncoding))
+    return;
   ZGPUOpdSet Set;
   getDstOpdSet(Set, MI, Index);
   if (Set.getKind() != ZGPUOpdSet::Memory && !(Set.isRegisters() && Set.getNumElems()))
@@ -310,6 +333,8 @@ void ZGPUInstrInfo::getDstOprndInfo(ZGPUOprndInfo &Info, const MachineInstr &MI,
 void ZGPUInstrInfo::getSrcOprndInfo(ZGPUOprndInfo &Info, const MachineInstr &MI, unsigned Index,
                                     bool WantClass, bool WantEncoding) {
   Info = ZGPUOprndInfo();
+  if (describeSingle(Info, MI, getSrcOprnd(MI, Index), WantClass, WantEncoding))
+    return;
   ZGPUOpdSet Set;
   getSrcOpdSet(Set, MI, Index);
   switch (Set.getKind()) {

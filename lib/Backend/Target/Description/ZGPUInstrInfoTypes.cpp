@@ -244,20 +244,25 @@ unsigned ZGPUInstrInfo::getOprndNumComponents(const MachineInstr &MI, unsigned T
   return getDestRptVal(MI) + 1;
 }
 
-static bool isHalfRegister(const ZGPUInstrInfo::OprndInfoList &List) {
-  return !List.empty() && List[0].kind == ZGPUOprndInfo::Register &&
-         (ZGPURegisterInfo::classSupportsScalarType(List[0].trc, MVT::i16) ||
-          ZGPURegisterInfo::classSupportsScalarType(List[0].trc, MVT::f16));
+static bool isHalfRegister(const ZGPUOprndInfo &Operand) {
+  return Operand.kind == ZGPUOprndInfo::Register &&
+         (ZGPURegisterInfo::classSupportsScalarType(Operand.trc, MVT::i16) ||
+          ZGPURegisterInfo::classSupportsScalarType(Operand.trc, MVT::f16));
 }
 
 bool ZGPUInstrInfo::isHalfPrecisionSrc(const MachineInstr &MI, unsigned Source) {
   if (isMovOrALUInstruction(MI) && isHalfDataType(getResultDataType(MI)))
     return true;
-  return isHalfRegister(getSrcOprndInfoList(MI, Source));
+  const OprndInfoList Components = getSrcOprndInfoList(MI, Source);
+  return !Components.empty() && isHalfRegister(Components[0]);
 }
 
 bool ZGPUInstrInfo::isHalfPrecisionDst(const MachineInstr &MI) {
-  return getNumDefs(MI) && isHalfRegister(getDstOprndInfoList(MI));
+  if (!getNumDefs(MI) || !getOprndNumComponents(MI, 0))
+    return false;
+  ZGPUOprndInfo Result;
+  getDstOprndInfo(Result, MI, 0, /*WantClass=*/true, /*WantEncoding=*/false);
+  return isHalfRegister(Result);
 }
 
 void ZGPUInstrInfo::getSrcPrecisionMix(const MachineInstr &MI, bool &HasFull, bool &HasHalf) {

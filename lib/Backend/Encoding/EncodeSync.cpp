@@ -42,9 +42,10 @@ uint64_t ZGPUMachineEncoder::encodeAlias(const MachineInstr &MI) {
 
   SmallVector<unsigned, 4> Dsts;
   ZGPUInstrInfo::collectDstRegs(Dsts, MI);
-  Dsts.erase(find_if(Dsts, ZGPURegisterInfo::isNullRegister), Dsts.end());
+  assert(!Dsts.empty() && "Alias without source??");
+  // The first one may be the register that nobody reads.
+  Dsts.erase(find_if(drop_begin(Dsts), ZGPURegisterInfo::isNullRegister), Dsts.end());
   const unsigned Count = Dsts.size();
-  assert(Count && "Alias without source??");
   const bool IsHalf =
       ZGPURegisterInfo::isHalfPrecisionRegisterClass(ZGPUInstrInfo::getRegClassOfReg(MI, Dsts[0]));
   const CompileOptions &Options = TM.getCompileOptions();

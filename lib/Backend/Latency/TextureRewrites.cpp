@@ -243,9 +243,9 @@ SmallVector<SourceNames::Name, 4> SourceNames::getNames(unsigned Index) {
   return Names;
 }
 
-/// How many names an alias gives.
+/// How many names an alias gives. An empty one gives that of the register that nobody reads.
 static unsigned countTargets(const MachineInstr &Alias) {
-  unsigned Count = 0;
+  unsigned Count = 1;
   while (Count != 4 && !ZGPURegisterInfo::isNullRegister(Alias.getOperand(Count).getReg()))
     ++Count;
   return Count;

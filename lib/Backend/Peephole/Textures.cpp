@@ -77,9 +77,17 @@ static bool isInEveryFiber(Peephole &P, const MachineInstr &Store) {
   return PostDominators.dominates(Store.getParent(), P.TM.getFirstBlockAfterPreamble(P.MF));
 }
 
+/// Some chips take no alias between a write of a0 and its reader. Only the scheduler keeps textures
+/// out of there.
+static bool mayHaveAliases(const Peephole &P) {
+  return P.TM.getOptLevel() != CodeGenOpt::None ||
+         !getTargetFeatures().getWorkarounds().PostSchedA0Workaround();
+}
+
 bool readConstantsInTextures(Peephole &P, MachineInstr &MI) {
   bool HasFull = false, HasHalf = false;
-  if (!ZGPUInstrInfo::hasUniformRegPrecision(MI) || P.TM.isInPreamble(*MI.getParent()))
+  if (!ZGPUInstrInfo::hasUniformRegPrecision(MI) || P.TM.isInPreamble(*MI.getParent()) ||
+      !mayHaveAliases(P))
     return false;
   ZGPUInstrInfo::getSrcPrecisionMix(MI, HasFull, HasHalf);
   const bool IsStore = ZGPUInstrInfo::isStoreInstruction(MI) ||

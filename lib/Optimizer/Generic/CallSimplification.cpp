@@ -18,6 +18,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/TargetTriple.h"
+#include "Optimizer/Support/CallBuilder.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -78,9 +79,30 @@ static bool isLocalIdOfLane(const Value *V) {
   return Dimensions[0] <= std::min(LargestGroup, Lanes) && Dimensions[1] == 1 && Dimensions[2] == 1;
 }
 
+/// Lanes exchange half of the bits when the value was widened before, and widen them afterwards.
+static Value *shuffleNarrow(CallInst &Call) {
+  enum : unsigned { ValueOperand = 0, DefaultOperand = 3, LaneOperand = 5 };
+  auto *Cast = dyn_cast<CastInst>(Call.getArgOperand(ValueOperand));
+  Type *Narrow = Cast ? Cast->getSrcTy() : nullptr;
+  if (!Cast || Call.getArgOperand(DefaultOperand) != Cast ||
+      (!Narrow->isIntegerTy(16) && !Narrow->isIntegerTy(32) && !Narrow->isHalfTy() &&
+       !Narrow->isFloatTy()) ||
+      Narrow->getScalarSizeInBits() >= Cast->getType()->getScalarSizeInBits())
+    return nullptr;
+  SmallVector<Value *, 6> Operands(Call.args());
+  Operands[ValueOperand] = Operands[DefaultOperand] = Cast->getOperand(0);
+  CallInst *New = createLike(Call,
+                             Narrow->isFloatingPointTy() ? Intrinsic::zgpu_subgroup_fshuffle
+                                                         : Intrinsic::zgpu_subgroup_ishuffle,
+                             {Narrow, Narrow, Narrow, Operands[LaneOperand]->getType()}, Operands);
+  return CastInst::Create(Cast->getOpcode(), New, Cast->getType());
+}
+
 /// Operands: value, index, cluster, default, mode, lane.
 static Value *simplifyShuffle(CallInst &Call) {
   constexpr uint64_t Indexed = 5;
+  if (Value *Narrow = shuffleNarrow(Call))
+    return Narrow;
   Value *Shuffled = Call.getArgOperand(0), *Index = Call.getArgOperand(1);
   if (!match(Call.getArgOperand(4), m_SpecificInt(Indexed)))
     return nullptr;

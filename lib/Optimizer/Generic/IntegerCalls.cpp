@@ -4,7 +4,8 @@
 //   umad(x, 0, y)          =>  y
 //   umad(x, y, 0)          =>  umull16(x, y)
 //   umull16(x & 65535, y)  =>  umull16(x, y)
-//   umin(x, -1)            =>  x
+//   umul16(trunc x, trunc y)  =>  umull16(x, y)
+//   umin(x, -1)               =>  x
 //
 // New instructions go in front of the call.
 //
@@ -70,6 +71,17 @@ static Value *simplifyProduct(CallInst &Call, unsigned Bits, bool IsSigned) {
   return nullptr;
 }
 
+/// The product of two numbers that were only cut to their lower halves: one instruction does both.
+static Value *useLowHalves(CallInst &Call) {
+  Value *A, *B;
+  Type *Word = Call.getType();
+  if (!match(Call.getArgOperand(0), m_Trunc(m_Value(A))) || A->getType() != Word ||
+      !match(Call.getArgOperand(1), m_Trunc(m_Value(B))) || B->getType() != Word)
+    return nullptr;
+  return CallInst::Create(
+      Intrinsic::getDeclaration(Call.getModule(), Intrinsic::zgpu_umull16, {Word}), {A, B});
+}
+
 /// Without a sum a product is enough.
 static Value *dropSum(CallInst &Call, unsigned Product) {
   if (!match(Call.getArgOperand(2), m_Zero()) || !Call.getType()->isIntegerTy(32))
@@ -117,6 +129,8 @@ Value *simplifyIntegerCall(CallInst &Call) {
   case Intrinsic::zgpu_mul16:
     return simplifyProduct(Call, 16, /*IsSigned=*/true);
   case Intrinsic::zgpu_umul16:
+    if (Value *Product = useLowHalves(Call))
+      return Product;
     return simplifyProduct(Call, 16, /*IsSigned=*/false);
   case Intrinsic::zgpu_umul24:
     return simplifyProduct(Call, 24, /*IsSigned=*/false);

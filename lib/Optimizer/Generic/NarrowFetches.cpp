@@ -74,17 +74,6 @@ static bool isWidenedForGood(const CallInst &Call) {
   });
 }
 
-/// The same call with other types and operands.
-static CallInst *createLike(CallInst &Call, ArrayRef<Type *> Types, ArrayRef<Value *> Operands) {
-  IRBuilder<> Builder(&Call);
-  CallInst *New = createCall(Builder, getIntrinsicID(&Call), Types, Operands);
-  New->copyMetadata(Call);
-  New->takeName(&Call);
-  if (isa<FPMathOperator>(New) && isa<FPMathOperator>(Call))
-    New->copyFastMathFlags(&Call);
-  return New;
-}
-
 /// Lets the unit do the conversions that all readers of Call need.
 static bool convertResult(CallInst &Call, Instruction::CastOps Opcode, Type *Element) {
   const SmallVector<CastInst *, 8> Conversions = findConversions(Call, Opcode, Element);
@@ -92,7 +81,8 @@ static bool convertResult(CallInst &Call, Instruction::CastOps Opcode, Type *Ele
     return false;
   SmallVector<Type *, 4> Types = getOverloadTypes(Call);
   Types[0] = Call.getType()->getWithNewType(Element);
-  CallInst *New = createLike(Call, Types, SmallVector<Value *, 8>(Call.args()));
+  CallInst *New =
+      createLike(Call, getIntrinsicID(&Call), Types, SmallVector<Value *, 8>(Call.args()));
   for (CastInst *Cast : Conversions) {
     Value *Component = New;
     if (auto *Extract = dyn_cast<ExtractElementInst>(Cast->getOperand(0)))
@@ -143,7 +133,8 @@ static CallInst *narrowTexel(CallInst &Call) {
   Operands[PlaceOperand] = Place;
   Operands[OffsetOperand] = ConstantInt::getSigned(Short, Offset->getSExtValue());
   CallInst *New =
-      createLike(Call, {Call.getType(), Operands[3]->getType(), Place->getType(), Short}, Operands);
+      createLike(Call, getIntrinsicID(&Call),
+                 {Call.getType(), Operands[3]->getType(), Place->getType(), Short}, Operands);
   Call.replaceAllUsesWith(New);
   return New;
 }
@@ -162,7 +153,8 @@ static CallInst *narrowGather(CallInst &Call) {
   if (!Operands[PlaceOperand])
     return &Call;
   CallInst *New = createLike(
-      Call, {Call.getType(), Operands[PlaceOperand]->getType(), Operands[OffsetOperand]->getType()},
+      Call, getIntrinsicID(&Call),
+      {Call.getType(), Operands[PlaceOperand]->getType(), Operands[OffsetOperand]->getType()},
       Operands);
   Call.replaceAllUsesWith(New);
   return New;

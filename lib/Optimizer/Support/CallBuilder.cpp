@@ -26,6 +26,19 @@ Value *createCallOrFold(IRBuilderBase &Builder, unsigned ID, ArrayRef<Type *> Ty
   return Answer;
 }
 
+CallInst *createLike(CallInst &Call, unsigned ID, ArrayRef<Type *> Types,
+                     ArrayRef<Value *> Operands) {
+  IRBuilder<> Builder(&Call);
+  CallInst *New = createCall(Builder, ID, Types, Operands);
+  New->getCalledFunction()->setAttributes(Call.getCalledFunction()->getAttributes());
+  New->setAttributes(Call.getAttributes());
+  New->copyMetadata(Call);
+  New->takeName(&Call);
+  if (isa<FPMathOperator>(New) && isa<FPMathOperator>(Call))
+    New->copyFastMathFlags(&Call);
+  return New;
+}
+
 SmallVector<Type *, 4> getOverloadTypes(const CallInst &Call) {
   SmallVector<Type *, 4> Types;
   Function *F = Call.getCalledFunction();

@@ -17,6 +17,11 @@ llvm::Value *createCallOrFold(llvm::IRBuilderBase &Builder, unsigned ID,
                               llvm::ArrayRef<llvm::Type *> Types,
                               llvm::ArrayRef<llvm::Value *> Operands);
 
+/// A call of a similar intrinsic, in front of Call and with its marks. LLVM's passes may do with it
+/// what they may do with Call.
+llvm::CallInst *createLike(llvm::CallInst &Call, unsigned ID, llvm::ArrayRef<llvm::Type *> Types,
+                           llvm::ArrayRef<llvm::Value *> Operands);
+
 /// The types that the called declaration has chosen for the open ones of its signature.
 llvm::SmallVector<llvm::Type *, 4> getOverloadTypes(const llvm::CallInst &Call);
 

@@ -108,3 +108,28 @@ define i1 @votes() {
 }
 declare i1 @llvm.zgpu.subgroup.ball(i1)
 declare i1 @llvm.zgpu.subgroup.bany(i1)
+
+; The lower halves need no cutting.
+; CHECK-LABEL: define i32 @low.halves
+; CHECK-NEXT: call i32 @llvm.zgpu.umull16.i32(i32 %x, i32 %y)
+define i32 @low.halves(i32 %x, i32 %y) {
+  %a = trunc i32 %x to i16
+  %b = trunc i32 %y to i16
+  %p = call i32 @llvm.zgpu.umul16(i16 %a, i16 %b)
+  ret i32 %p
+}
+declare i32 @llvm.zgpu.umul16(i16, i16)
+
+; Halves travel between lanes as they are, but not with a default that needs more bits.
+; CHECK-LABEL: define float @narrow.shuffle
+; CHECK: %[[H:.*]] = call half @llvm.zgpu.subgroup.fshuffle.f16.f16.f16.i32(half %x, i32 %i, i32 0, half %x, i32 5, i32 %lane)
+; CHECK-NEXT: %[[W:.*]] = fpext half %[[H]] to float
+; CHECK: call float @llvm.zgpu.subgroup.fshuffle.f32
+define float @narrow.shuffle(half %x, float %y, i32 %i, i32 %lane) {
+  %w = fpext half %x to float
+  %a = call float @llvm.zgpu.subgroup.fshuffle.f32.f32.f32.i32(float %w, i32 %i, i32 0, float %w, i32 5, i32 %lane)
+  %b = call float @llvm.zgpu.subgroup.fshuffle.f32.f32.f32.i32(float %w, i32 %i, i32 0, float %y, i32 5, i32 %lane)
+  %sum = fadd float %a, %b
+  ret float %sum
+}
+declare float @llvm.zgpu.subgroup.fshuffle.f32.f32.f32.i32(float, i32, i32, float, i32, i32)

@@ -14,7 +14,8 @@
 //   1. both ways meet at once, and neither has another way in;
 //   2. everything on them may run for all fibers;
 //   3. it costs no more than the module's thresholds say, which are lower for a branch that all
-//      fibers take the same way, and no more than the branch where they happen to agree.
+//      fibers take the same way, and no more than the branch where they happen to agree. It may
+//      cost more where a sample then starts early.
 //
 //===----------------------------------------------------------------------===//
 
@@ -31,6 +32,7 @@
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
@@ -43,6 +45,8 @@ static constexpr unsigned DefaultThreshold = 30, DefaultUniformThreshold = 7;
 static constexpr unsigned TooExpensive = ~0u;
 /// What a wave whose fibers agree may do in vain, to save the branch.
 static constexpr unsigned WorthOfBranch = 10;
+/// The same, when a sample behind the branch needn't wait any more.
+static constexpr unsigned WorthOfSample = 32;
 
 namespace {
 
@@ -204,6 +208,29 @@ unsigned IfConversion::getCost(const BasicBlock &Way, unsigned Limit) const {
 // The conversion
 //===----------------------------------------------------------------------===//
 
+/// Is there a sample whose coordinates don't wait for another one? Without the branch it can start
+/// early.
+static bool hasIndependentTextureSample(const BasicBlock &Block) {
+  auto IsSample = [](const Value *V) {
+    const unsigned ID = getIntrinsicID(V);
+    return ID == Intrinsic::zgpu_fsample || ID == Intrinsic::zgpu_isample;
+  };
+  return any_of(Block, [&](const Instruction &I) {
+    if (!IsSample(&I))
+      return false;
+    SmallVector<const Instruction *, 8> Worklist{&I};
+    SmallPtrSet<const Instruction *, 8> Visited{&I};
+    while (!Worklist.empty())
+      for (const Value *Operand : Worklist.pop_back_val()->operands())
+        if (auto *Call = dyn_cast<IntrinsicInst>(Operand); Call && Visited.insert(Call).second) {
+          if (IsSample(Call))
+            return false;
+          Worklist.push_back(Call);
+        }
+    return true;
+  });
+}
+
 /// The block where both ways of Branch meet, when it is worth while to go without it; else null.
 BasicBlock *IfConversion::findMeetingPoint(BranchInst &Branch) {
   BasicBlock *Head = Branch.getParent();
@@ -245,12 +272,13 @@ BasicBlock *IfConversion::findMeetingPoint(BranchInst &Branch) {
     Sum += Cost;
   }
   const unsigned InVain = Selects + (Ways.size() == 1 ? Sum : Sum - Larger);
-  if (Sum + Selects > Threshold || InVain > WorthOfBranch)
+  if (Sum + Selects > Threshold)
     return nullptr;
-  if (Sum + Selects > UniformThreshold &&
-      !getAnalysis<LazyUniformityAnalysis>().isNotUniform(Branch.getCondition()))
-    return nullptr;
-  return Meeting;
+  if (InVain <= WorthOfBranch &&
+      (Sum + Selects <= UniformThreshold ||
+       getAnalysis<LazyUniformityAnalysis>().isNotUniform(Branch.getCondition())))
+    return Meeting;
+  return InVain <= WorthOfSample && hasIndependentTextureSample(*Meeting) ? Meeting : nullptr;
 }
 
 static void convert(BranchInst &Branch, BasicBlock *Meeting) {

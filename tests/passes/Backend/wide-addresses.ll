@@ -1,5 +1,6 @@
 ; RUN: zgpu-run -run-pass=ZGPUBreakComplexExpr %s | FileCheck %s
 ; RUN: sed 's/i32 7, i32 7/i32 7, i32 15/' %s | zgpu-run -run-pass=ZGPUBreakComplexExpr - | FileCheck %s --check-prefix=GRAPHICS
+; RUN: sed 's/^;LARGEMARK //' %s | zgpu-run -run-pass=ZGPUBreakComplexExpr - | FileCheck %s --check-prefix=LARGE
 ;
 ; Pointers of 64 bits are moved by distances of 32.
 
@@ -17,6 +18,12 @@ target triple = "q100v1_64-mobile-win32"
 ; In graphics distances have no sign.
 ; GRAPHICS-LABEL: define float @elements
 ; GRAPHICS-NEXT: getelementptr {{.*}} i32 %i, i32 1
+; In large buffers they have 64 bits.
+; LARGE-LABEL: define float @elements
+; LARGE: [[P:%.*]] = ptrtoint {{.*}} %p to i64
+; LARGE: [[I:%.*]] = sext i32 %i to i64
+; LARGE: [[FAR:%.*]] = shl i64 [[I]], 3
+; LARGE: add i64 [[P]], [[FAR]]
 define float @elements({float, float} addrspace(1)* %p, i32 %i) {
   %a = getelementptr {float, float}, {float, float} addrspace(1)* %p, i32 %i, i32 1
   %x = load float, float addrspace(1)* %a
@@ -25,7 +32,9 @@ define float @elements({float, float} addrspace(1)* %p, i32 %i) {
 
 ; An index may need its 64 bits, a distance backwards its sign; short pointers are left alone.
 ; CHECK-LABEL: define void @others
-; CHECK: getelementptr i32, i32 addrspace(1)* %p, i64 %i
+; CHECK: [[P:%.*]] = ptrtoint {{.*}} %p to i64
+; CHECK: [[FAR:%.*]] = shl i64 %i, 2
+; CHECK: add i64 [[P]], [[FAR]]
 ; CHECK: getelementptr i32, i32 addrspace(1)* %p, i32 -1
 ; CHECK: getelementptr i32, i32 addrspace(3)* %q, i32 %k
 ; CHECK: add i64 %i, -8
@@ -45,3 +54,19 @@ define void @others(i32 addrspace(1)* %p, i32 addrspace(3)* %q, i64 %i, i32 %k) 
   store i32 0, i32 addrspace(1)* %e
   ret void
 }
+
+; A sum of a wide and a narrow number.
+; GRAPHICS-LABEL: define i64 @sums
+; GRAPHICS: %[[K:.*]] = zext i32 %k to i64
+; GRAPHICS: %[[A:.*]] = call i64 @llvm.zgpu.add64(i64 %x, i64 %[[K]])
+; GRAPHICS: %[[B:.*]] = call i64 @llvm.zgpu.add64(i64 %[[A]], i64 4294967295)
+; GRAPHICS: add i64 %[[B]], 4294967296
+define i64 @sums(i32 %k, i64 %x) {
+  %narrow = zext i32 %k to i64
+  %a = add i64 %narrow, %x
+  %b = add i64 %a, 4294967295
+  %c = add i64 %b, 4294967296
+  ret i64 %c
+}
+
+;LARGEMARK !llvm.large_buffer.enable = !{}

@@ -29,6 +29,10 @@ private:
 
 } // namespace
 
+bool hasLargeBuffers(const Module &M) {
+  return isKernelModule(&M) && M.getNamedMetadata("llvm.large_buffer.enable");
+}
+
 static bool forEach(Function &F, bool (*Lower)(Instruction &)) {
   bool HasChanged = false;
   for (Instruction &I : make_early_inc_range(instructions(F)))
@@ -41,7 +45,10 @@ bool ZGPUBreakComplexExpr::runOnFunction(Function &F) {
   if (M.getDataLayout().getPointerSize(AddressSpace::Global) != 8)
     return false;
   bool HasChanged = false;
-  HasChanged |= UseIntegerAddressIntrinsics && forEach(F, formAddressIntrinsicFromInteger);
+  if (isGraphicsModule(&M) && !M.getNamedMetadata(ModuleName::ForceRayTracing))
+    HasChanged |= forEach(F, formAdd64);
+  HasChanged |= UseIntegerAddressIntrinsics && !hasLargeBuffers(M) &&
+                forEach(F, formAddressIntrinsicFromInteger);
   HasChanged |= forEach(F, lowerPointerArithmetic);
   return HasChanged;
 }

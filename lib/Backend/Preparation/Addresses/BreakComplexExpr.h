@@ -6,7 +6,8 @@
 //   getelementptr float, %p, %i      =>   calc.addr(%p, %i * 4)        PointerArithmetic.cpp
 //   load float, (%p + %i * 4 + 8)    =>   fldga(%p, %i * 4, 8, 0)      GlobalAccesses.cpp
 //
-// Buffers are smaller than 2 GB. So a distance has 32 bits and a sign.
+// Buffers are smaller than 2 GB, unless a kernel says otherwise. So a distance has 32 bits and a
+// sign.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,9 +20,15 @@
 
 namespace zgpu {
 
+/// Does the module access buffers of 2 GB and more?
+bool hasLargeBuffers(const llvm::Module &M);
+
 /// What I adds to its pointer. None when an index has 64 bits of its own.
 std::optional<AddressTerms> getDistance(const llvm::GetElementPtrInst &I,
                                         const llvm::DataLayout &DL);
+
+/// Makes I an `add64` when it is a sum of 64 bits with a number of 32. Returns whether it is gone.
+bool formAdd64(llvm::Instruction &I);
 
 /// Adds the base and the distance in one instruction that accesses global memory. Such an access
 /// is possible when

@@ -2,10 +2,11 @@
 //
 //   getelementptr {i32, [8 x float]}, %p, %i, 1, %k   =>   calc.addr(%p, %i * 36 + %k * 4 + 4)
 //   inttoptr (%x + 64)                                =>   calc.addr(inttoptr %x, 64)
+//   add i64 (zext %k), %x                             =>   add64(%x, zext %k)
 //
 // Constants that only loads and stores need stay apart: their instructions have room for them.
-// Selection sums up the rest: indices of 64 bits, constants backwards, and in graphics all that
-// the shader computes.
+// Indices of 64 bits, and all in kernels with large buffers, become sums of 64 bits. Selection does
+// the rest: constants backwards, and in graphics all that the shader computes.
 //
 //===----------------------------------------------------------------------===//
 
@@ -55,21 +56,43 @@ std::optional<AddressTerms> getDistance(const GetElementPtrInst &I, const DataLa
   return Terms;
 }
 
+/// The address as a number, whose distance may need more than 32 bits.
+static Value *lowerGEPToIntegerArithmetic(GetElementPtrInst &I, const DataLayout &DL) {
+  IRBuilder<> Builder(&I);
+  const unsigned Width = DL.getIndexTypeSizeInBits(I.getType());
+  MapVector<Value *, APInt> Indices;
+  APInt Offset(Width, 0);
+  if (!I.collectOffset(DL, Width, Indices, Offset))
+    return nullptr;
+  Type *Number = Builder.getIntNTy(Width);
+  Value *Sum = Builder.CreatePtrToInt(I.getPointerOperand(), Number);
+  for (auto &[Index, Bytes] : Indices) {
+    Value *Wide = Builder.CreateSExtOrTrunc(Index, Number);
+    Sum =
+        Builder.CreateAdd(Sum, Bytes.isPowerOf2() ? Builder.CreateShl(Wide, Bytes.logBase2())
+                                                  : Builder.CreateMul(Wide, Builder.getInt(Bytes)));
+  }
+  return Builder.CreateIntToPtr(Builder.CreateAdd(Sum, Builder.getInt(Offset)), I.getType());
+}
+
 static Value *lowerElementAddress(GetElementPtrInst &I, const DataLayout &DL) {
-  std::optional<AddressTerms> Terms = getDistance(I, DL);
+  const std::optional<AddressTerms> Distance = getDistance(I, DL);
+  if (!Distance || hasLargeBuffers(*I.getModule()))
+    return lowerGEPToIntegerArithmetic(I, DL);
+  AddressTerms Terms = *Distance;
   // Only kernels have a sign in their distances.
-  if (!Terms || (!Terms->isConstant() && !isKernelModule(I.getModule())))
+  if (!Terms.isConstant() && !isKernelModule(I.getModule()))
     return nullptr;
   IRBuilder<> Builder(&I);
   Value *Base = Builder.CreateBitCast(I.getPointerOperand(), I.getType());
-  const uint32_t Constant = Terms->Offset;
-  const bool IsApart = int32_t(Constant) > 0 && (Terms->isConstant() || isOnlyAccessed(I));
-  if (Terms->isConstant() && !IsApart)
+  const uint32_t Constant = Terms.Offset;
+  const bool IsApart = int32_t(Constant) > 0 && (Terms.isConstant() || isOnlyAccessed(I));
+  if (Terms.isConstant() && !IsApart)
     return Constant ? nullptr : Base;
   if (IsApart)
-    Terms->Offset = 0;
-  if (!Terms->isConstant())
-    Base = emitMove(Builder, Base, emitAddressOffset(Builder, *Terms));
+    Terms.Offset = 0;
+  if (!Terms.isConstant())
+    Base = emitMove(Builder, Base, emitAddressOffset(Builder, Terms));
   return IsApart ? emitMove(Builder, Base, Builder.getInt32(Constant)) : Base;
 }
 
@@ -81,6 +104,27 @@ static Value *lowerNumberAsAddress(IntToPtrInst &I) {
   IRBuilder<> Builder(&I);
   return emitMove(Builder, Builder.CreateIntToPtr(X, I.getType()),
                   Builder.getInt32(K->getZExtValue()));
+}
+
+/// Does V fit into 32 bits, without a sign?
+static bool isNarrow(const Value *V) {
+  auto *Number = dyn_cast<ConstantInt>(V);
+  return isa<ZExtInst>(V) || (Number && Number->getValue().isIntN(32));
+}
+
+bool formAdd64(Instruction &I) {
+  if (I.getOpcode() != Instruction::Add || !I.getType()->isIntegerTy(64))
+    return false;
+  Value *Wide = I.getOperand(0), *Narrow = I.getOperand(1);
+  if (!isNarrow(Narrow))
+    std::swap(Wide, Narrow);
+  if (!isNarrow(Narrow))
+    return false;
+  IRBuilder<> Builder(&I);
+  I.replaceAllUsesWith(Builder.CreateCall(
+      Intrinsic::getDeclaration(I.getModule(), Intrinsic::zgpu_add64), {Wide, Narrow}));
+  I.eraseFromParent();
+  return true;
 }
 
 /// Memory of a fiber or a group is small: selection has shorter sums for it. Constants may move to

@@ -314,10 +314,13 @@ Function *getDeclaration(Module *M, unsigned ID, ArrayRef<Type *> Types) {
   if (!isGpuIntrinsic(ID))
     return llvm::Intrinsic::getDeclaration(M, ID, Types);
   std::string Name = getName(ID, Types);
-  FunctionType *Type = getType(M->getContext(), ID, Types);
   // Pointers to all arrays and structures have one name, and images that of bytes. One more letter
   // tells them apart.
   const bool IsAmbiguous = any_of(Types, [](const llvm::Type *T) { return T->isPointerTy(); });
+  // The verifier has seen the type of each one that is called.
+  if (Function *Known = M->getFunction(Name); Known && !IsAmbiguous && !Known->use_empty())
+    return Known;
+  FunctionType *Type = getType(M->getContext(), ID, Types);
   auto IsTaken = [&] {
     const Function *Known = M->getFunction(Name);
     return Known && Known->getFunctionType() != Type;

@@ -26,7 +26,10 @@ ValueBits::ValueBits(const KnownBits &Bits, const ConstantRange &Limits)
 }
 
 ValueBits ValueBits::constant(unsigned Width, uint64_t Value) {
-  return ValueBits(KnownBits::makeConstant(APInt(Width, Value)));
+  ValueBits Result(Width);
+  Result.Range = ConstantRange(APInt(Width, Value));
+  Result.Known = KnownBits::makeConstant(*Result.Range.getSingleElement());
+  return Result;
 }
 
 unsigned ValueBits::getSignedBits() const {
@@ -204,6 +207,11 @@ bool KnownValues::canCalculate(const MachineInstr &MI) {
   return getOperation(MI) != Operation::None;
 }
 
+/// Is nothing known of the result when nothing is known of the first two sources?
+static bool leavesNothingKnown(Operation Op) {
+  return Op != Operation::Compare && Op != Operation::CompareMask && Op != Operation::OneBit &&
+         Op != Operation::AndOr;
+}
 static bool isLogic(Operation Op) {
   return Op == Operation::And || Op == Operation::Or || Op == Operation::Xor;
 }
@@ -244,6 +252,8 @@ ValueBits KnownValues::getSource(const MachineInstr &MI, unsigned Source, unsign
 /// The bits of the amount that count.
 static ValueBits getAmount(const ValueBits &Amount) {
   const unsigned Width = Amount.getWidth();
+  if (Amount.isConstant())
+    return ValueBits::constant(Width, Amount.getConstant() % Width);
   return Amount.resize(Log2_32(Width), false).resize(Width, false);
 }
 
@@ -338,6 +348,8 @@ ValueBits KnownValues::calculate(const MachineInstr &MI, unsigned Width, unsigne
     return ValueBits(Width);
   const ValueBits A = getSource(MI, 0, Depth), B = getSource(MI, 1, Depth);
   const unsigned Own = A.getWidth();
+  if (A.isUnknown() && B.isUnknown() && Width <= Own && leavesNothingKnown(Op))
+    return ValueBits(Width);
   ValueBits Result(Own);
   bool IsSigned = false, MayWiden = true;
   switch (Op) {

@@ -38,6 +38,7 @@ struct ValueBits {
   static ValueBits constant(unsigned Width, uint64_t Value);
 
   unsigned getWidth() const { return Known.getBitWidth(); }
+  bool isUnknown() const { return Known.isUnknown() && Range.isFullSet(); }
   bool isConstant() const { return Known.isConstant(); }
   uint64_t getConstant() const { return Known.getConstant().getZExtValue(); }
   /// How many of the low bits may be set.

@@ -48,13 +48,11 @@ public:
         addUAV(Image, Info.imagesRead, Info.imagesWritten);
         continue;
       }
-      addTexture(Image);
-      if (Image.textureSlot >= 0) // its texels are fetched
-        mark(Info.fetchedTextures, Image.textureSlot, Image.getSlotCount());
+      addFetchedTexture(Image);
     }
     for (const GL_SYMBOL &Buffer : Symbols[SymbolKind::BufferBlock]) {
       if (Buffer.has(RecordFlag::UseTextureSlot))
-        addTexture(Buffer);
+        addFetchedTexture(Buffer);
       else
         addUAV(Buffer, Info.buffersRead, Info.buffersWritten);
     }
@@ -97,6 +95,13 @@ private:
       return;
     }
     mark(Info.textures, Symbol.textureSlot, Count);
+  }
+
+  /// Images and buffers that are read through the texture unit.
+  void addFetchedTexture(const GL_SYMBOL &Symbol) {
+    addTexture(Symbol);
+    if (Symbol.textureSlot >= 0)
+      mark(Info.fetchedTextures, Symbol.textureSlot, Symbol.getSlotCount());
   }
 
   void addSampler(const GL_SYMBOL &Symbol) {

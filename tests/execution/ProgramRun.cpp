@@ -416,6 +416,17 @@ static void dropUntold(const StageRecords &Records, TestCase &Low) {
   Drop(Low.Images, GetWords(Records.buffers.uavUsageMask));
 }
 
+/// A buffer that no stage writes can be a row of texels, with a word in each.
+static void bindAsTexture(const Variable &Buffer, const TestValues &Words, TestCase &Low) {
+  constexpr uint8_t None = 0xFF;
+  if (Buffer.textureSlot == None)
+    return;
+  TestImage &Texels = Low.Textures[Buffer.textureSlot];
+  Texels = {unsigned(Words.size()), 1, TestValues(4 * Words.size())};
+  for (size_t I = 0; I != Words.size(); ++I)
+    Texels.Values[4 * I] = Words[I];
+}
+
 void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
   constexpr uint32_t DefaultBlock = 15;
   std::copy(Test.Groups, Test.Groups + 3, Low.Groups);
@@ -433,9 +444,12 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
   for (const auto &[Name, Given] : Test.Uniforms)
     bindUniform(Records, Name, Given, Low);
   bindNamedConstants(Records, Low);
-  for (const auto &[Name, Given] : Buffers)
+  for (const auto &[Name, Given] : Buffers) {
     if (std::optional<uint32_t> Slot = getBufferSlot(Records, Name))
       Low.Buffers[*Slot] = Given;
+    if (const Variable *V = findVariable(Records, {Kind::BufferBlock}, Name))
+      bindAsTexture(*V, Given, Low);
+  }
   for (const auto &[Name, Image] : Test.Textures) {
     constexpr uint8_t None = 0xFF; // it is found by its descriptor
     const Variable *V = findVariable(Records, {Kind::Sampler, Kind::Image}, Name);

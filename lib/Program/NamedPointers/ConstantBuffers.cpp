@@ -99,6 +99,15 @@ Value *ConstantBuffers::Reader::holdInRange(Value *Index, unsigned UnitBytes, Va
   return Limit(Intrinsic::zgpu_imax, Index, First);
 }
 
+/// A call that computes a block's place has a mark with their number, but not every pass that moves
+/// the call keeps it. The array of blocks that the element belongs to is there in any case.
+static uint32_t countBlocks(const GlobalVariable &Element) {
+  const StringRef Array = Element.getName().split("$UADI_").first;
+  const GlobalVariable *Blocks = Element.getParent()->getNamedGlobal(Array);
+  auto *T = Blocks ? dyn_cast<ArrayType>(Blocks->getValueType()) : nullptr;
+  return T ? T->getNumElements() : 0;
+}
+
 /// A mark that counts the offsets of draws.
 static void markPerDrawOffset(Instruction &I, StringRef Mark, const Twine &Operand, uint32_t Slot) {
   LLVMContext &C = I.getContext();
@@ -146,6 +155,8 @@ Value *ConstantBuffers::Reader::emitLoad(unsigned ID, Type *T, Value *Index, uns
     zgpu::ResourceUsage Usage = Where.Usage.empty() ? zgpu::ResourceUsage() : Where.Usage.front();
     if (!IsBindless)
       Usage.descriptorSetOffset = Slot;
+    if (Where.Block && !Usage.descriptorCount)
+      Usage.descriptorCount = countBlocks(*Location.Global);
     zgpu::setResourceUsageMetadata(*Load, Usage);
   }
   Buffers.Resources.recordResourceUsage(Location.Global, IsBindless ? Location.DescriptorSet : ~0u,

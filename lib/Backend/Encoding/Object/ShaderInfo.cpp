@@ -86,7 +86,7 @@ uint32_t ZGPUMachineObjWriter::getShaderFlags() {
       {ShaderWritesA0, Facts.WritesA0},
       {ShaderHasEarlyPreamble, Facts.PreambleEnd != 0},
       {ShaderHasPrivateRegs, TM.usesPGPRs()},
-      {ShaderHasAtomics, Facts.HasAtomics || hasMetadata(ModuleName::HasAtomic)},
+      {ShaderHasAtomics, Facts.HasAtomics},
       {ShaderBroadcastsLocalMemory,
        hasMetadata(ModuleName::HasLocalMemoryBroadcast) || HasAttribute(FuncBroadcastsLocalMem)},
       {ShaderIsNonCoherent, hasMetadata(ModuleName::NonCoherentMode)},

@@ -416,15 +416,17 @@ static void dropUntold(const StageRecords &Records, TestCase &Low) {
   Drop(Low.Images, GetWords(Records.buffers.uavUsageMask));
 }
 
-/// A buffer that no stage writes can be a row of texels, with a word in each.
+/// A buffer that no stage writes can be a row of texels, with a word in each. A fetch of several
+/// components finds the words behind it.
 static void bindAsTexture(const Variable &Buffer, const TestValues &Words, TestCase &Low) {
   constexpr uint8_t None = 0xFF;
   if (Buffer.textureSlot == None)
     return;
   TestImage &Texels = Low.Textures[Buffer.textureSlot];
   Texels = {unsigned(Words.size()), 1, TestValues(4 * Words.size())};
-  for (size_t I = 0; I != Words.size(); ++I)
-    Texels.Values[4 * I] = Words[I];
+  for (size_t I = 0; I != Texels.Values.size(); ++I)
+    if (const size_t Word = I / 4 + I % 4; Word < Words.size())
+      Texels.Values[I] = Words[Word];
 }
 
 void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {

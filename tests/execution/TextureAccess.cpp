@@ -157,7 +157,7 @@ void Machine::sample(const ISAInstruction &I, Lane &L) {
   const ISADstOperand &D = I.dsts[0];
 
   if (I.opcode == Opcode::ISAM || I.opcode == Opcode::ISAML || I.opcode == Opcode::ISAMM) {
-    const int64_t X = int32_t(readInteger(L, Source(0, 0), true));
+    const int64_t X = int32_t(readInteger(L, Source(0, 0), true)) + std::max(M.offset, 0);
     const int64_t Y = M.oneD ? 0 : int32_t(readInteger(L, Source(0, 1), true));
     const int64_t Layer = M.a ? readInteger(L, Source(0, 2), true) : 0;
     if (I.opcode == Opcode::ISAMM && readInteger(L, Source(0, 2 + M.a), true))
@@ -429,6 +429,16 @@ void Machine::executeTexture(const ISAInstruction &I, Wave &W, LaneList &Active)
       beginLane(*L);
       samplePair(I, *L);
     }
+    return;
+  case Opcode::SAMGP0:
+  case Opcode::SAMGP1:
+  case Opcode::SAMGP2:
+  case Opcode::SAMGP3: // each for one pixel of the quad
+    for (Lane *L : Active)
+      if ((L - W.Lanes.data()) % 4 == unsigned(I.opcode) - unsigned(Opcode::SAMGP0)) {
+        beginLane(*L);
+        sample(I, *L);
+      }
     return;
   case Opcode::IMG:
   case Opcode::IMG_BINDLESS:

@@ -17,6 +17,7 @@ import random_blocks
 import random_fragments
 import random_shaders
 import seeds
+from feature_rows import ATOMICS, OPEN_ROWS, OUT_ROWS, READS, ROWS
 from random_fragments import Dropped, Ended
 from random_modules import CHIPS
 from random_shaders import BATCH, CONSTANTS, bound, choose_options, combine, components, name_type, to_int, to_uint
@@ -29,13 +30,11 @@ HEADS = {**dict.fromkeys(('vert', 'frag'), ''), 'comp': f'layout(local_size_x = 
          'geom': 'layout(triangles) in;\nlayout(triangle_strip, max_vertices = 3) out;\n'}
 NUMBERS = {'float': [0.0, 1.0, -2.0, 0.5, -3.5, 16.0, 7.0], 'int': [0, 1, -1, 3, 70000, -123456],
            'uint': [0, 1, 2, 31, 70000, 2**32 - 1]}
+TOGETHER = {'frag': 'write_derivative', 'comp': 'write_exchange'}  # statements that all invocations must reach
 PREFIXES = {'float': 'vec', 'int': 'ivec', 'uint': 'uvec'}
-# What is read by a function: its type, how it is read, the type of what that finds.
-TEXELS = {'highp sampler2D': ('texelFetch({}, ivec2({}, 0), 0)', 'float'),
-          'highp isampler2D': ('texelFetch({}, ivec2({}, 0), 0)', 'int'),
-          'highp usampler2D': ('textureLod({}, vec2(({} == 0) ? 0.25 : 0.75, 0.5), 0.0)', 'uint'),
-          'highp sampler2DArray': ('texelFetch({}, ivec3(0, 0, {}), 0)', 'float'),
-          'readonly highp image2D': ('imageLoad({}, ivec2({}, 0))', 'float')}
+# The kind of an opaque variable's texels
+TEXELS = {name: reads[0][1] for name, reads in READS.items()}
+FORMATS = {'float': 'rgba32f', 'int': 'rgba32i', 'uint': 'rgba32ui'}
 
 
 class Type(random_blocks.Type):
@@ -89,7 +88,7 @@ def make_value(rng, t):
     if t.members is not None:
         return {name: make_value(rng, m) for name, m in t.members}
     if t.base in TEXELS:
-        kind = TEXELS[t.base][1]
+        kind = TEXELS[t.base]
         numbers = [n for n in NUMBERS[kind] if kind == 'float' or 0 <= n < 2**23]
         return [[rng.choice(numbers) for _ in range(4)] for _ in range(2)]
     if t.columns > 1:
@@ -106,6 +105,10 @@ def find(value, path):
     for step in path:
         value = value[step]
     return value
+
+
+class Returned(Exception):
+    """A function has ended, with this value."""
 
 
 class Place:
@@ -131,6 +134,8 @@ class Program(random_fragments.Fragment):
         self.is_pure = False  # a function that is called in an expression changes nothing but its own variables
         self.bindings = 2
         self.nesting = 0  # of indices in indices
+        self.guards = None  # what must hold for the indices of an access, if they may lie outside
+        self.pictures = {}  # images with a texel for each invocation: their kinds
 
     # Places
 
@@ -148,7 +153,7 @@ class Program(random_fragments.Fragment):
             self.shapes.append(new)
             return new
         if has_samplers and choice > .7:
-            name = self.random.choice(['highp sampler2D', 'highp sampler2D', 'highp isampler2D', 'highp sampler2DArray'])
+            name = self.random.choice([name for name in TEXELS if 'sampler' in name])
             return Type(name, name)
         if choice < .7:
             columns, rows = self.random.randint(2, 4), self.random.randint(2, 4)
@@ -206,11 +211,12 @@ class Program(random_fragments.Fragment):
 
     def add_image(self):
         name, count = self.new_name(), self.random.choice([1, 1, 2, 3])
-        t = Type('readonly highp image2D', 'readonly highp image2D')
+        kind = self.random.choice([name for name in TEXELS if 'image' in name])
+        t = Type(kind, kind)
         value = make_value(self.random, make_array(t, count))
         for i, texels in enumerate(value):
             self.write_texels(name + (f'[{i}]' if count > 1 else ''), t, texels)
-        self.globals += (f'layout(rgba32f, binding = {self.bindings}) readonly uniform highp image2D {name}'
+        self.globals += (f'layout({FORMATS[TEXELS[kind]]}, binding = {self.bindings}) {kind.replace(" ", " uniform ", 1)} {name}'
                          + (f'[{count}]' if count > 1 else '') + ';\n')
         self.bindings += count
         self.add_world(name, make_array(t, count) if count > 1 else t, value if count > 1 else value[0], is_uniform=True)
@@ -259,7 +265,7 @@ class Program(random_fragments.Fragment):
             self.globals += f'shared {make_array(t, LANES).declare(name)};\n'
             name += '[lane]'
         else:
-            self.globals += (f'layout(std430, binding = {self.bindings}) buffer B{self.bindings} '
+            self.globals += (f'layout(std430, binding = {self.bindings}) {self.choose_memory()}buffer B{self.bindings} '
                              f'{{ {make_array(t, LANES).declare(name)}; }};\n')
             size = make_array(t, LANES).layout('std430', False)[1]
             self.tests.append(f'buffer B{self.bindings} i32 {size} * 0')
@@ -271,18 +277,59 @@ class Program(random_fragments.Fragment):
             world[name] = copy.deepcopy(find(source.get({}), path({})))
         return f'{name} = {text};\n'
 
+    def add_picture(self):
+        """An image that invocations write, each its own texel."""
+        name, kind = self.new_name(), self.random.choice(['float', 'int', 'uint'])
+        self.pictures[name] = kind
+        self.tests.append(f'image {name} {LANES}x1 {4 * LANES} * 0')
+        form, letter = {'float': ('r32f', ''), 'int': ('r32i', 'i'), 'uint': ('r32ui', 'u')}[kind]
+        self.globals += (f'layout({form}, binding = {self.bindings}) {self.choose_memory()}uniform highp {letter}image2D '
+                         f'{name};\n')
+        self.bindings += 1
+        for world in self.worlds:
+            world[name] = 0.0 if kind == 'float' else 0
+
+    def choose_memory(self):
+        return self.random.choice(['', '', 'coherent ', 'volatile ', 'restrict '])
+
     # Ways to the parts of places
 
     def write_place(self, count, is_uniform, is_fixed=False):
         """An index of an array of so many elements."""
+        if self.guards is not None and not is_fixed:
+            return self.write_guarded_index(count, is_uniform)
         number = self.random.randrange(count)
         if is_fixed or self.chance(.4):
             return str(number), lambda env: number
+        counters = [n for n in self.variables if n in self.fixed]
+        if is_uniform and counters and self.chance(.5):
+            counter = self.random.choice(counters)
+            return f'{counter} % {count}', lambda env: env[counter] % count
         if is_uniform:
             return self.random.choice([f'zero + {number}', f'{number} * one', f'int(uint(zero + {number}) % {count}u)']), (
                 lambda env: number)
         index = self.write_inner_index()
         return f'int(uint({index[0]}) % {count}u)', lambda env: to_uint(index[1](env)) % count
+
+    def write_guarded_index(self, count, is_uniform):
+        """Any number, with a guard that says whether it is an index."""
+        guards, self.guards = self.guards, None
+        if is_uniform:
+            number = self.random.randrange(2 * count)
+            index = f'zero + {number}', lambda env: number
+        else:
+            inner = self.write_inner_index()
+            index = f'{inner[0]} + zero', inner[1]  # a constant would have to be right
+        guards.append((f'uint({index[0]}) < {count}u', lambda env: to_uint(index[1](env)) < count))
+        self.guards = guards
+        return index
+
+    def write_guarded_way(self, *wanted):
+        """choose_way with any numbers as indices, and what must hold for them: text and test."""
+        self.guards = []
+        way = self.choose_way(*wanted)
+        guards, self.guards = self.guards, None
+        return way, ' && '.join(g[0] for g in guards), lambda env: all(g[1](env) for g in guards)
 
     def write_inner_index(self):
         self.nesting += 1
@@ -320,36 +367,72 @@ class Program(random_fragments.Fragment):
                 return place, *self.write_way(place, steps), t
         return None
 
+    # Expressions
+
+    def write_expression(self, kind, size, depth):
+        if depth <= 0 or self.chance(.75):
+            return super().write_expression(kind, size, depth)
+        rows = [row for row in ROWS[kind] if len(row) < 4 or size in row[3]]
+        text, parameters, function, *sizes = self.random.choice(rows)
+        arguments = [self.write_argument(parameter, kind, size, depth - 1) for parameter in parameters.split()]
+
+        def run(env):
+            values = [a[1](env) for a in arguments]
+            return function(*values) if ':' in parameters else combine(function, *values)
+        return text.format(*(a[0] for a in arguments), type=name_type(kind, size)), run
+
+    def write_argument(self, parameter, kind, size, depth):
+        name, _, own_size = parameter.partition(':')
+        size = int(own_size or (1 if name == '1' else size))
+        if name != 'small':
+            return self.write_expression(kind if name in '=1' else name, size, depth)
+        text, run = self.write_expression('float', size, depth)
+        return f'clamp(floor({text}), -8.0, 8.0)', lambda env: combine(
+            lambda x: max(-8.0, min(8.0, float(x // 1))), run(env))
+
     def write_leaf(self, kind, size):
         if self.chance(.5) and self.nesting < 2:
-            way = (self.choose_way(lambda t: t.is_opaque() and not t.element and TEXELS[t.base][1] == kind)
-                   if self.chance(.4) else None)
-            if way:
-                return self.write_fetch(way, size)
-            way = self.choose_way((kind, size))
+            fetch = self.write_fetch(kind, size) if self.chance(.4) else None
+            if fetch:
+                return fetch
+            if self.chance(.2):
+                way, guard, holds = self.write_guarded_way((kind, size))
+            else:
+                way, guard, holds = self.choose_way((kind, size)), '', None
             if way:
                 place, text, path, _ = way
-                return text, lambda env: copy.copy(find(place.get(env), path(env)))
+                read = text, lambda env: copy.copy(find(place.get(env), path(env)))
+                if not guard:
+                    return read
+                other = random_shaders.Shader.write_leaf(self, kind, size)
+                return f'({guard} ? {text} : {other[0]})', lambda env: (read if holds(env) else other)[1](env)
+            names = [name for name, k in self.pictures.items() if k == kind and size == 1]
+            if names:
+                name = self.random.choice(names)
+                return f'imageLoad({name}, ivec2(lane, 0)).x', lambda env: self.worlds[self.lane][name]
         if self.nesting > 1:
             return random_shaders.Shader.write_leaf(self, kind, size)
         return super().write_leaf(kind, size)
 
-    def write_fetch(self, way, size):
+    def write_fetch(self, kind, size):
+        way = self.choose_way(lambda t: t.is_opaque() and not t.element and any(r[1] == kind for r in READS[t.base]))
+        if not way:
+            return None
         place, text, path, t = way
-        is_array = 'Array' in t.base
-        index = ('0', lambda env: 0) if is_array else self.write_place(2, False)
+        form, _, read = self.random.choice([r for r in READS[t.base] if r[1] == kind])
+        index = self.write_place(2, False)
         swizzle = [self.random.randrange(4) for _ in range(size)]
 
         def run(env):
-            texel = find(place.get(env), path(env))[index[1](env)]
+            texel = read(find(place.get(env), path(env)), index[1](env))
             return [texel[i] for i in swizzle] if size > 1 else texel[swizzle[0]]
-        return f'{TEXELS[t.base][0].format(text, index[0])}.{"".join("xyzw"[i] for i in swizzle)}', run
+        return f'{form.format(text, index[0])}.{"".join("xyzw"[i] for i in swizzle)}', run
 
     # Statements
 
     def write_change(self):
         """A part of a place gets a new value, or a copy of its like."""
-        way = self.choose_way(lambda t: not t.holds_opaque(), is_written=True)
+        way, guard, holds = self.write_guarded_way(lambda t: not t.holds_opaque(), True)
         if not way:
             return self.write_new_place()
         place, text, path, t = way
@@ -360,9 +443,10 @@ class Program(random_fragments.Fragment):
             value = source[1], lambda env: copy.deepcopy(find(source[0].get(env), source[2](env)))
 
         def run(env):
-            where, new = path(env), value[1](env)
-            self.set_part(place, env, where, new)
-        return f'{text} = {value[0]};', run
+            if holds(env):
+                where, new = path(env), value[1](env)
+                self.set_part(place, env, where, new)
+        return f'{f"if ({guard}) " if guard else ""}{text} = {value[0]};', run
 
     def set_part(self, place, env, where, new):
         if where:
@@ -389,8 +473,7 @@ class Program(random_fragments.Fragment):
             return self.write_change()
         place, text, path, t = way
         wrap = to_int if t.base == 'int' else to_uint
-        name, do = self.random.choice([('Add', lambda a, b: a + b), ('Min', min), ('Max', max), ('And', lambda a, b: a & b),
-                                       ('Or', lambda a, b: a | b), ('Xor', lambda a, b: a ^ b), ('Exchange', lambda a, b: b)])
+        name, (_, do) = self.random.choice(list(ATOMICS.items()))
         value, new = self.write_expression(t.base, 1, 2), self.new_name()
 
         def run(env):
@@ -400,23 +483,119 @@ class Program(random_fragments.Fragment):
         self.variables[new] = t.base, 1
         return f'{t.base} {new} = atomic{name}({text}, {value[0]});', run
 
+    def write_picture(self):
+        """Stores a texel, or changes it at once."""
+        if not self.pictures or self.is_pure:
+            return self.write_change()
+        name, kind = self.random.choice(list(self.pictures.items()))
+        if kind == 'float' or self.chance(.5):
+            value = self.write_value(kind, 1)
+            return (f'imageStore({name}, ivec2(lane, 0), {name_type(kind, 4)}({value[0]}));',
+                    lambda env: self.worlds[self.lane].update({name: value[1](env)}))
+        wrap = to_int if kind == 'int' else to_uint
+        word, (_, do) = self.random.choice(list(ATOMICS.items()))
+        value, new = self.write_expression(kind, 1, 2), self.new_name()
+
+        def run(env):
+            env[new] = self.worlds[self.lane][name]
+            self.worlds[self.lane][name] = wrap(do(env[new], value[1](env)))
+        self.variables[new] = kind, 1
+        return f'{kind} {new} = imageAtomic{word}({name}, ivec2(lane, 0), {value[0]});', run
+
+    def write_out_values(self):
+        """Functions with more than one result. The first one of those in parameters may go to a part of a place."""
+        text, results, parameters, function = self.random.choice(OUT_ROWS)
+        size, (shown, *kinds) = self.random.randint(1, 4), results.split()
+        arguments = [self.write_argument(p, None, size, 2) for p in parameters.split()]
+        names, declared = [self.new_name() for _ in kinds], ''
+        way = self.choose_way((kinds[0], size), True) if self.chance(.5) else None
+        for name, kind in list(zip(names, kinds))[bool(way):]:
+            declared += f'{name_type(kind, size)} {name};\n'
+            self.variables[name] = kind, size
+        call = text.format(*(a[0] for a in arguments), *([way[1]] if way else names[:1]), *names[1:])
+        new = self.new_name() if shown != 'void' else None
+        if new:
+            self.variables[new] = shown, size
+
+        def run(env):
+            where = way[2](env) if way else None
+            values = [components(a[1](env)) for a in arguments]
+            rows = [function(*row) for row in zip(*values)]
+            first, *others = [[row[i] for row in rows] if size > 1 else rows[0][i] for i in range(len(rows[0]))]
+            env.update(zip(names, others))
+            if new:
+                env[new] = first
+            if way:
+                self.set_part(way[0], env, where, env.pop(names[0]))
+        return f'{declared}{f"{name_type(shown, size)} {new} = " if new else ""}{call};', run
+
+    def write_open_value(self):
+        """A value that nobody may know is computed, but not used."""
+        kind, parameters, value, test, function = self.random.choice(OPEN_ROWS)
+        arguments = [self.write_argument(p, None, 1, 1) for p in parameters.split()]
+        new, texts = self.new_name(), [a[0] for a in arguments]
+        self.variables[new] = kind, 1
+        return (f'{kind} {new} = {value.format(*texts)};\nif ({test.format(*texts)}) {new} = {texts[-1]};',
+                lambda env: env.update({new: function(*(a[1](env) for a in arguments))}))
+
+    def write_exchange(self):
+        """Invocations of a work-group tell each other their values, or sum them up."""
+        names = [n for n, t in self.variables.items() if t[0] != 'bool']
+        if not names:
+            return self.write_declaration()
+        old, new, memory = self.random.choice(names), self.new_name(), self.new_name()
+        kind, size = self.variables[new] = self.variables[old]
+        if kind == 'float' or size > 1 or self.chance(.5):
+            step = self.random.randint(1, LANES - 1)
+            self.globals += f'shared {name_type(kind, size)} {memory}[{LANES}];\n'
+            return (f'{memory}[lane] = {old};\nbarrier();\n'
+                    f'{name_type(kind, size)} {new} = {memory}[(lane + {step}) % {LANES}];',
+                    lambda env: env.update({new: copy.copy(env['quad'][(env['place'] + step) % LANES][old])}))
+        word, (start, do) = self.random.choice([a for a in ATOMICS.items() if a[0] != 'Exchange'])
+        wrap = to_int if kind == 'int' else to_uint
+        self.globals += f'shared {kind} {memory};\n'
+
+        def run(env):
+            env[new] = wrap(start)
+            for other in env['quad']:
+                env[new] = wrap(do(env[new], other[old]))
+        return (f'if (lane == 0) {memory} = {kind}({start});\nbarrier();\natomic{word}({memory}, {old});\nbarrier();\n'
+                f'{kind} {new} = {memory};', run)
+
     def write_statement(self, depth):
         choice = self.random.random()
-        if choice < .12:
+        if choice < .1:
             return self.write_change()
-        if choice < .2:
+        if choice < .16:
             return self.write_new_place()
-        if choice < .26:
+        if choice < .2:
             return self.write_atomic()
+        if choice < .23:
+            return self.write_picture()
+        if choice < .26:
+            return self.write_out_values()
+        if choice < .29:
+            return self.write_open_value()
         return super().write_statement(depth)
 
     def write_leave(self):
+        if self.in_function and self.chance(.6):
+            return self.write_return()
         if self.stage != 'frag' and self.in_function and not self.in_loop:
             return self.write_change()  # there is nothing to leave but the pixel
         new = super().write_leave()
         while self.stage != 'frag' and 'discard;' in new[0]:
             new = super().write_leave()
         return new
+
+    def write_return(self):
+        test = self.write_expression('bool', 1, 2)
+        value = self.write_value(*self.result) if self.result else ('', lambda env: None)
+
+        def run(env):
+            if test[1](env):
+                raise Returned(value[1](env))
+        return f'if ({test[0]}) return {value[0]};', run
 
     def write_block(self, depth):
         places = dict(self.places)
@@ -464,7 +643,15 @@ class Program(random_fragments.Fragment):
     def write_function(self):
         places, self.is_pure = dict(self.places), True
         text = super().write_function()
-        self.places, self.is_pure = places, False
+        self.places, self.is_pure, self.result = places, False, None
+        *head, inner = self.functions.pop()
+
+        def run(env):
+            try:
+                return inner(env)
+            except Returned as end:
+                return end.args[0]
+        self.functions.append((*head, run))
         return text
 
     def write_procedure(self):
@@ -492,7 +679,10 @@ class Program(random_fragments.Fragment):
         def run(env, back):
             for n, value in first:
                 env[n] = value[1](env)
-            body[1](env)
+            try:
+                body[1](env)
+            except Returned:
+                pass
             back.update({n: env[n] for n, _, _ in parameters})
         self.procedures.append((name, parameters, run))
         declared = ', '.join(f'{"" if isinstance(t, Type) and t.holds_opaque() else direction} '
@@ -511,6 +701,8 @@ class Program(random_fragments.Fragment):
         for _ in range(self.random.randint(1, 4)):
             self.random.choice([self.add_uniform, self.add_uniform, self.add_block, self.add_block, self.add_image])()
         begin = ''.join(self.add_memory() for _ in range(self.random.randint(0, 3)))
+        if self.stage in ('comp', 'frag') and self.chance(.4):
+            self.add_picture()
         structures = ''.join(self.write_structure() for _ in range(self.random.randint(0, 2)))
         self.constants = dict(self.write_table() for _ in range(self.random.randint(0, 1)))
         tables, functions = dict(self.objects), ''
@@ -536,8 +728,8 @@ class Program(random_fragments.Fragment):
                     row.append(env[name])
         body, results = '', [None] * LANES
         for _ in range(self.random.randint(4, 12)):
-            is_derivative = self.stage == 'frag' and not self.has_left and self.chance(.1)
-            new = self.write_derivative() if is_derivative else self.write_statement(3)
+            is_shared = self.stage in TOGETHER and not self.has_left and self.chance(.1)
+            new = getattr(self, TOGETHER[self.stage])() if is_shared else self.write_statement(3)
             body += new[0] + '\n'
             for self.lane, env in enumerate(lanes):
                 if results[self.lane]:
@@ -625,8 +817,9 @@ class Program(random_fragments.Fragment):
             full += 'precision highp float;\nprecision highp int;\n' + HEADS[stage] + head
             if is_main:
                 full += 'uniform int zero, one;\nint lane;\n' + text
-                full += f'void run() {{\n{body}}}\n'
-                start += f'lane = i.w;\n{zeros}run();\n'
+                is_inline = 'return;' not in body and self.chance(.5)
+                full += '' if is_inline else f'void run() {{\n{body}}}\n'
+                start += f'lane = i.w;\n{zeros}{body if is_inline else "run();"}\n'
                 is_before = False
             files[stage] = f'{full}void main() {{\n{start}{end}}}\n'
         return files

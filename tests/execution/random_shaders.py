@@ -133,6 +133,7 @@ class Shader:
         self.variables = {}  # name: (kind, size)
         self.fixed = set()  # counters of loops
         self.functions = []
+        self.result = None  # the type that the function returns
 
     def new_name(self):
         self.count += 1
@@ -285,7 +286,7 @@ class Shader:
 
     def write_function(self):
         parameters = {self.new_name(): self.choose_type() for _ in range(self.random.randint(1, 3))}
-        result = self.random.choice(['float', 'int', 'uint']), self.random.randint(1, 4)
+        result = self.result = self.random.choice(['float', 'int', 'uint']), self.random.randint(1, 4)
         self.variables = dict(parameters)
         early, first = self.write_expression('bool', 1, 2), self.write_value(*result)
         body = self.write_block(1)
@@ -339,11 +340,12 @@ void main() {{
 
 BATCH = 10  # how many shaders have the same options
 
-# Flags of the driver that ask for other values, for no code at all, for a buffer that tests don't give, for a newer chip, or
-# for instructions that the executor doesn't know.
+# Flags of the driver that ask for other values, for no code at all, for buffers and descriptors that tests don't give, for a
+# newer chip, or for instructions that the executor doesn't know.
 KEPT = ['SkipCodeGen', 'SkipParse', 'Enable16BitStorage', 'EnableNative8bSSBO', 'EnableVec2RawAccessAsTyped',
         'ForceMediumpPrecision', 'EnableSingleBindlessBase', 'EnableFSFovPatching', 'EnableBlendShaderGenReqs',
-        'EnableBindlessAccelerationStructure', 'EnableSwizzleforYUVAttachement']
+        'EnableBindlessAccelerationStructure', 'EnableSwizzleforYUVAttachement',
+        'EmulateTypedBufAsTexture']
 
 
 def choose_options(seed):

@@ -7,6 +7,9 @@
 //   %0, %1 are a group      %0 = MOV 1
 //   %1 has no use           %1 = MOV 2      stays while %0 is read
 //
+// A write of the address register goes with its last reader: the hardware would keep the register
+// locked for it. Both stand in one block.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/Passes.h"
@@ -44,13 +47,17 @@ public:
     for (MachineBasicBlock *MBB : post_order(MF)) {
       LiveRegs.clear();
       LiveRegs.addLiveOuts(*MBB);
+      IsAddressRead = false;
       for (MachineInstr &MI : make_early_inc_range(reverse(*MBB))) {
         if (isDead(MI, LiveRegs)) {
           MI.eraseFromParent();
           Changed = true;
-        } else if (touchesPhysReg(MI)) {
-          LiveRegs.stepBackward(MI);
+          continue;
         }
+        IsAddressRead =
+            MI.readsRegister(ZGPU::HW_A0) || (IsAddressRead && !MI.definesRegister(ZGPU::HW_A0));
+        if (touchesPhysReg(MI))
+          LiveRegs.stepBackward(MI);
       }
     }
     return Changed;
@@ -76,6 +83,11 @@ private:
         continue;
       HasResult = true;
       Register Reg = MO.getReg();
+      if (Reg == ZGPU::HW_A0) {
+        if (IsAddressRead)
+          return false;
+        continue;
+      }
       if (Reg.isVirtual() ? isReadElsewhere(Reg, MI) || isGroupRead(Reg)
                           : MRI->isReserved(Reg) || !LiveRegs.available(*MRI, Reg))
         return false;
@@ -103,6 +115,7 @@ private:
 
   MachineFunction *MF = nullptr;
   MachineRegisterInfo *MRI = nullptr;
+  bool IsAddressRead = false; ///< behind the instruction, before the next write
 };
 
 } // namespace

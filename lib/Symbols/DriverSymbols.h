@@ -186,6 +186,9 @@ struct GL_NAMED_CONST {
 };
 static_assert(sizeof(GL_NAMED_CONST) == 16);
 
+/// Stands in the names of blocks that a shader chooses by itself: `blocks[]$UADI_3`.
+constexpr llvm::StringLiteral ChosenBlockMark = "$UADI_";
+
 struct GL_SYMBOL {
   static constexpr uint32_t NoBinding = 0xFFFFFFFF;
   static constexpr int16_t NoLocation = -1;
@@ -249,6 +252,9 @@ struct GL_SYMBOL {
   llvm::StringRef getName() const { return name ? name : llvm::StringRef(); }
   llvm::StringRef getBlockName() const { return ioBlockName ? ioBlockName : llvm::StringRef(); }
   llvm::StringRef getStructName() const { return structName ? structName : llvm::StringRef(); }
+  /// An element of an array of blocks that the shader chooses by itself. Only the compiler knows
+  /// it.
+  bool isChosenBlock() const { return getName().contains(ChosenBlockMark); }
   /// The block that the record is a member of, or null.
   GL_SYMBOL *getParent() const { return uboLocation ? uboLocation->parent : nullptr; }
   /// How many slots a resource takes.

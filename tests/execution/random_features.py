@@ -136,6 +136,8 @@ class Program(random_fragments.Fragment):
         self.nesting = 0  # of indices in indices
         self.guards = None  # what must hold for the indices of an access, if they may lie outside
         self.pictures = {}  # images with a texel for each invocation: their kinds
+        self.free = 8  # slots that a stage has by itself for buffers and images
+        self.common, self.sums = '', {}  # what other stages read, too: declarations; an expression and its value for each
 
     # Places
 
@@ -211,6 +213,9 @@ class Program(random_fragments.Fragment):
 
     def add_image(self):
         name, count = self.new_name(), self.random.choice([1, 1, 2, 3])
+        if count > self.free:
+            return
+        self.free -= count
         kind = self.random.choice([name for name in TEXELS if 'image' in name])
         t = Type(kind, kind)
         value = make_value(self.random, make_array(t, count))
@@ -223,10 +228,12 @@ class Program(random_fragments.Fragment):
 
     def add_block(self):
         """A uniform block or a buffer, often several of a kind."""
-        is_buffer, number = self.chance(.5), self.bindings
+        number, count = self.bindings, self.random.choice([1, 1, 2, 3])
+        is_buffer = count <= self.free and self.chance(.5)
+        self.free -= is_buffer * count
         self.bindings += 3
         rules = 'std140' if not is_buffer or self.chance(.4) else 'std430'
-        row_major, count = self.chance(.3), self.random.choice([1, 1, 2, 3])
+        row_major = self.chance(.3)
         members = [(f'b{number}m{i}', self.choose_shape(2)) for i in range(self.random.randint(1, 3))]
         block, name = Type(f'B{number}', members=members), f'b{number}'
         values = [make_value(self.random, block) for _ in range(count)]
@@ -246,6 +253,29 @@ class Program(random_fragments.Fragment):
             for n, t in members:
                 self.add_world(f'{name}.{n}' if has_instance else n, t, values[0][n])
 
+    def add_common_sums(self):
+        """Some of the other stages read the same variables."""
+        self.is_pure, self.variables = True, {}
+        for stage in CHAINS[self.stage]:
+            if stage != self.stage and self.chance(.4):
+                text, run = self.write_expression('int', 1, 3)
+                self.sums[stage] = text, run({})
+        self.is_pure = False
+        self.common = self.globals
+
+    def add_inputs(self):
+        """What the stage is given besides the numbers of write()."""
+        def add(name, t, value, **marks):
+            self.places[name] = Place(t, lambda env: value(self.lane), name=name, **marks)
+        if self.stage == 'comp':
+            add('gl_LocalInvocationIndex', make_vector('uint', 1), lambda lane: lane)
+            add('gl_GlobalInvocationID', make_vector('uint', 3), lambda lane: [lane, 0, 0])
+            add('gl_NumWorkGroups', make_vector('uint', 3), lambda lane: [1, 1, 1])
+        elif self.stage in ('tesc', 'tese', 'geom'):
+            corner = Type('gl_PerVertex', members=[('gl_Position', make_vector('float', 4))])
+            add('gl_in', make_array(corner, 3), lambda lane: [{'gl_Position': [0.0, 0.0, 0.0, 1.0]}] * 3)
+            self.places['gl_in'].parts = [part for part in self.places['gl_in'].parts if is_vector(part[1])]
+
     def add_memory(self):
         """What an invocation can write: its own element of a buffer or of shared memory, or a global variable. It begins as
         a copy of something else. Other stages may run several times for a row, so their buffers would be shared."""
@@ -256,8 +286,9 @@ class Program(random_fragments.Fragment):
             return ''
         source, steps, t = self.random.choice(sources)
         text, path = self.write_way(source, steps)
-        kind = self.random.choice(
-            {'comp': ['global', 'buffer', 'shared'], 'frag': ['global', 'buffer']}.get(self.stage, ['global']))
+        kinds = {'comp': ['global', 'buffer', 'shared'], 'frag': ['global', 'buffer']}.get(self.stage, ['global'])
+        kind = self.random.choice([k for k in kinds if k != 'buffer' or self.free])
+        self.free -= kind == 'buffer'
         name = self.new_name()
         if kind == 'global':
             self.globals += f'{t.declare(name)};\n'
@@ -700,8 +731,10 @@ class Program(random_fragments.Fragment):
         and what it must give."""
         for _ in range(self.random.randint(1, 4)):
             self.random.choice([self.add_uniform, self.add_uniform, self.add_block, self.add_block, self.add_image])()
+        self.add_common_sums()
+        self.add_inputs()
         begin = ''.join(self.add_memory() for _ in range(self.random.randint(0, 3)))
-        if self.stage in ('comp', 'frag') and self.chance(.4):
+        if self.stage in ('comp', 'frag') and self.free and self.chance(.4):
             self.add_picture()
         structures = ''.join(self.write_structure() for _ in range(self.random.randint(0, 2)))
         self.constants = dict(self.write_table() for _ in range(self.random.randint(0, 1)))
@@ -749,7 +782,7 @@ class Program(random_fragments.Fragment):
             world.clear()
         shapes = ''.join(f'struct {s.name} {{\n' + ''.join(f'  {t.declare(n)};\n' for n, t in s.members) + '};\n'
                          for s in self.shapes)
-        text = f'{shapes}{self.globals}{structures}{self.tables}{functions}'
+        text, self.common = f'{shapes}{self.globals}{structures}{self.tables}{functions}', shapes + self.common
         return text, begin + loads + body + stores, words, results
 
     def write(self):
@@ -762,6 +795,13 @@ class Program(random_fragments.Fragment):
         given = {'f': [row[:4] for row in rows], 'i': [[*row[4:7], str(n)] for n, row in enumerate(rows)],
                  'u': [row[7:] for row in rows]}
         is_before = True
+        for stage, (_, value) in self.sums.items():
+            if chain.index(stage) < chain.index(self.stage):
+                for row in given['i']:
+                    row[0] = str(int(row[0]) ^ value)
+            else:
+                for row in results:
+                    row[0] ^= value
         for position, stage in enumerate(chain):
             own, before = stage[0] + stage[-1], chain[position - 1][0] + chain[position - 1][-1]
             test, head, start, end = '', '', '', ''
@@ -802,6 +842,10 @@ class Program(random_fragments.Fragment):
                     for n in range(4):
                         test += f'result r{n}_{own} i32 ' + ' | '.join(
                             'dropped' if row[0] == 'dropped' else ' '.join(map(str, row[4 * n:4 * n + 4])) for row in results) + '\n'
+            if stage in self.sums:
+                head += f'uniform int zero, one;\n{self.common}'
+                changed = f'{"i" if is_before else "r0"}_{own}{target}.x ^= {self.sums[stage][0]};\n'
+                start, end = (start + changed, end) if is_before else (start, end + changed)
             if stage == 'vert':
                 end += 'gl_Position = vec4(0.0, 0.0, 0.0, 1.0);\n'
             if stage == 'tesc':

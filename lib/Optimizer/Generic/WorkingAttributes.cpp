@@ -9,7 +9,8 @@
 //   texture samples             those that find their level by a derivative stay,
 //                               equal others are merged
 //   texel fetches               those from images stay on their side of a write
-//   cheap and harmless calls    may run where the program wouldn't run them
+//   cheap and harmless calls    may run where the program wouldn't run them; reads of a buffer that
+//                               the program chooses aren't: its number can be wrong there
 //
 // `convergent` alone isn't enough: only `nomerge` keeps calls in two branches apart.
 //
@@ -87,6 +88,11 @@ static void unmarkFetches(Function &F) {
       Call->removeFnAttr(Attribute::ReadNone);
 }
 
+static bool choosesBuffer(const User *Load) {
+  constexpr unsigned Buffer = 2;
+  return !isa<Constant>(Load->getOperand(Buffer));
+}
+
 void setWorkingAttributes(Module &M) {
   const bool AllResourcesBound = !M.getModuleFlag(ModuleName::NotAllResourcesBound);
   for (Function &F : M) {
@@ -107,7 +113,8 @@ void setWorkingAttributes(Module &M) {
       add(F, {Attribute::InaccessibleMemOnly, Attribute::Convergent, Attribute::NoMerge,
               Attribute::WillReturn, Attribute::NoFree});
     } else if (Intrinsic::hasTrait(ID, Intrinsic::Speculatable) ||
-               (Intrinsic::hasTrait(ID, Intrinsic::SpeculatableIfBound) && AllResourcesBound)) {
+               (Intrinsic::hasTrait(ID, Intrinsic::SpeculatableIfBound) && AllResourcesBound &&
+                none_of(F.users(), choosesBuffer))) {
       add(F, {Attribute::Speculatable, Attribute::WillReturn});
     }
   }

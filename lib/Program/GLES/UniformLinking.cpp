@@ -46,7 +46,7 @@ RidgeLinker::collectResources(uint32_t Kind, function_ref<bool(const GL_SYMBOL &
   for (uint32_t I = 0; I != mNumInShaders; ++I) {
     SmallVector<GL_SYMBOL *, 16> New;
     for (GL_SYMBOL &Symbol : stages[I].symbols[Kind]) {
-      if (!IsWanted(Symbol))
+      if (Symbol.isChosenBlock() || !IsWanted(Symbol))
         continue;
       auto Known = ByName.find(Symbol.getName());
       if (Known == ByName.end())

@@ -280,10 +280,9 @@ void Linker::finishStages() {
     Entry.updater.layoutDefaultUniformBlock(Entry.constantBuffers);
     applyConstantBufferLocations(I);
   }
-  // Blocks that only the compiler knows.
   for (uint32_t I = 0; I != mNumInShaders; ++I)
     keepSymbols(stages[I].symbols, SymbolKind::UniformBlock,
-                [](const GL_SYMBOL &Block) { return !Block.getName().contains("$UADI_"); });
+                [](const GL_SYMBOL &Block) { return !Block.isChosenBlock(); });
 }
 
 void Linker::dropUnneededPrimitiveIdReservation(uint32_t I) {

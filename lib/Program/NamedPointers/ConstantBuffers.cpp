@@ -99,11 +99,13 @@ Value *ConstantBuffers::Reader::holdInRange(Value *Index, unsigned UnitBytes, Va
   return Limit(Intrinsic::zgpu_imax, Index, First);
 }
 
-/// A call that computes a block's place has a mark with their number, but not every pass that moves
-/// the call keeps it. The array of blocks that the element belongs to is there in any case.
+/// How many blocks the array has that an element belongs to; 0 when it isn't in OpenGL ES. A call
+/// that computes a block's place has a mark with this number, but not every pass that moves the
+/// call keeps it.
 static uint32_t countBlocks(const GlobalVariable &Element) {
-  const StringRef Array = Element.getName().split("$UADI_").first;
-  const GlobalVariable *Blocks = Element.getParent()->getNamedGlobal(Array);
+  const auto [Array, Number] = Element.getName().split(ChosenBlockMark);
+  const GlobalVariable *Blocks =
+      Number.empty() ? nullptr : Element.getParent()->getNamedGlobal(Array);
   auto *T = Blocks ? dyn_cast<ArrayType>(Blocks->getValueType()) : nullptr;
   return T ? T->getNumElements() : 0;
 }
@@ -320,6 +322,10 @@ ConstantBuffers::PerDrawRange ConstantBuffers::getPerDrawRange(const CBLocation 
 void ConstantBuffers::lowerLoad(LoadInst *Load, const CBLocation &Location) {
   Value *Block = Blocks.getBlockIndex(Load);
   uint32_t Slot = Location.getSlot();
+  // An index outside can stand in code that never runs. There any block does.
+  if (auto *Known = dyn_cast_or_null<ConstantInt>(Block))
+    if (const uint32_t Count = countBlocks(*Location.Global); Count && Known->getValue().uge(Count))
+      Block = ConstantInt::get(Known->getType(), 0);
 
   // Nobody has bound the block. The program's own ones lie on both sides of the driver's.
   constexpr uint32_t NumSlots = 32;

@@ -353,6 +353,10 @@ void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symb
       Symbol->textureSlotForIntGather = allocateTextureSlots(*mLLVMModule, Symbol->numLocations);
 
     Value *Index = Query->getArgOperand(1);
+    // An index outside can stand in code that never runs. There any element does.
+    if (auto *Known = dyn_cast<ConstantInt>(Index))
+      if (const uint32_t Count = Symbol->getSlotCount(); Count && Known->getValue().uge(Count))
+        Index = ConstantInt::get(Known->getType(), 0);
     SymbolLocation Place =
         computeSymbolLocation(*this, *Symbol, Kind, Type->getZExtValue(), isa<Constant>(Index));
     IRBuilder<> Builder(Query);

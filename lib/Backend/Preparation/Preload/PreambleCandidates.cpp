@@ -150,8 +150,7 @@ bool PreambleCandidates::isFixed(const Instruction &I) const {
     LLVM_FALLTHROUGH;
   }
   case Intrinsic::zgpu_isample: {
-    const bool IsBound = State.preloadsBuffers() && (State.Options.AllResourcesBound ||
-                                                     isa<ConstantData>(Call->getArgOperand(3)));
+    const bool IsBound = State.preloadsBuffers() && isa<ConstantData>(Call->getArgOperand(3));
     return HasBlocks && !isAlwaysReached(*I.getParent()) && !IsBound;
   }
   case Intrinsic::zgpu_rtu:
@@ -167,8 +166,13 @@ bool PreambleCandidates::isFixed(const Instruction &I) const {
   case Intrinsic::zgpu_uav_resfmt:
     return HasBlocks;
   case Intrinsic::zgpu_ldc:
-  case Intrinsic::zgpu_scalar_ldc:
-    return HasIndexFault && !ConstantLoad(*Call).getStaticIndex();
+  case Intrinsic::zgpu_scalar_ldc: {
+    const ConstantLoad Load(*Call);
+    // The number of a buffer can be wrong, too.
+    if (HasBlocks && !isa<Constant>(Load.getBuffer()) && !isAlwaysReached(*I.getParent()))
+      return true;
+    return HasIndexFault && !Load.getStaticIndex();
+  }
   }
   return false;
 }

@@ -93,7 +93,7 @@ static bool matchesPattern(StringRef Name, StringRef Pattern, bool Prefix) {
 void Codegen::markMembersUsed(const std::string &Pattern, bool InStorageBlock, bool Prefix) {
   // The elements of an array of blocks that was indexed at run time have a common name.
   std::string Elements = Pattern;
-  size_t Mark = Elements.find("[]$UADI_");
+  size_t Mark = Elements.find(("[]" + ChosenBlockMark).str());
   if (Mark != std::string::npos)
     Elements.replace(Mark, Elements.find_first_of(".[", Mark + 2) - Mark, "[*]");
   if (!MarkedPatterns.insert((Twine(InStorageBlock) + Twine(Prefix) + Elements).str()).second)

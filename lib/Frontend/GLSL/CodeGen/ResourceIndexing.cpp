@@ -10,6 +10,7 @@
 #include "Foundation/ResourceUsage.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
+#include "Symbols/DriverSymbols.h"
 
 using namespace llvm;
 
@@ -159,7 +160,7 @@ Operand *Codegen::indexUniformBlockArray(BinaryNode *Node) {
 
   Symbol *S = mSymbolManager.createSymbol(Builder.getSymbolTypeForGlslType(Node->getType()),
                                           Array->symbolID);
-  S->name = Array->name + "$UADI_" + std::to_string(DynamicBlockAccesses++);
+  S->name = Array->name + ChosenBlockMark.str() + std::to_string(DynamicBlockAccesses++);
   S->m_containingUBO = S;
   S->offsetInBytes = 0;
   S->category = zgpu::LGT_UNIFORM;

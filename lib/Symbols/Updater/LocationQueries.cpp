@@ -354,7 +354,7 @@ void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symb
 
     Value *Index = Query->getArgOperand(1);
     // An index outside can stand in code that never runs. There any element does.
-    if (auto *Known = dyn_cast<ConstantInt>(Index))
+    if (auto *Known = dyn_cast<ConstantInt>(Index); Known && !Layout)
       if (const uint32_t Count = Symbol->getSlotCount(); Count && Known->getValue().uge(Count))
         Index = ConstantInt::get(Known->getType(), 0);
     SymbolLocation Place =

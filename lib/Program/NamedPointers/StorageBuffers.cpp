@@ -30,6 +30,11 @@ bool StorageBuffers::isVec2As64Candidate(const Instruction *Access, Type *T,
                                          GlobalVariable *Buffer) const {
   if (!State.Options.PairsAsTyped || getVectorLength(T) != 2 || T->getScalarSizeInBits() != 32)
     return false;
+  // Not every driver makes a view for pairs of every buffer.
+  if (!Resources.findAuxBindlessEntry(Resources.getDescriptorSet(Buffer),
+                                      Resources.getDescriptorBinding(Buffer),
+                                      AuxDescriptor::ZGLC_AUX_DESC_TYPE_RAW_VEC2_ACCESS_TO_TYPED))
+    return false;
   const Value *Pointer = getAccessedPointer(Access);
   if (isa<ConstantPointerNull>(Pointer))
     return true;

@@ -26,6 +26,7 @@ LEFT_OUT = {
     'they end the compile early, or write files': 'SkipParse SkipCodeGen ShaderDumpFlags',
     'results may be less exact': 'EnableUnSafeMath EnableFastMath ForceMediumpPrecision ConvertFullpToHalfp',
     'outputs change or go': 'ABOpcode HasNoColorAttachment RenderTargetDisableMask EnableSwizzleforYUVAttachement',
+    'shaders write where the driver says': 'RayPipelineDebugPointerLow RayPipelineDebugPointerHigh',
     'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
 }
 VALUES = {'OptLevel': '0123', 'SubgroupSizeMode': '34'}

@@ -19,9 +19,11 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/Analysis/ScalarEvolution.h"
+#include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/MC/TargetRegistry.h"
 
 using namespace llvm;
@@ -65,6 +67,27 @@ private:
   UniformityAnalysis *Uniformity = nullptr;
 };
 
+/// Only how often a loop reads a constant.
+class LoopAnalyses {
+public:
+  explicit LoopAnalyses(Function &F)
+      : Library(NoLibrary, &F), Assumptions(F), Dominators(F), Loops(Dominators),
+        Evolution(F, Library, Assumptions, Dominators, Loops) {}
+
+  void handOver(PreloadState &State) {
+    State.Loops = &Loops;
+    State.Evolution = &Evolution;
+  }
+
+private:
+  TargetLibraryInfoImpl NoLibrary;
+  TargetLibraryInfo Library;
+  AssumptionCache Assumptions;
+  DominatorTree Dominators;
+  LoopInfo Loops;
+  ScalarEvolution Evolution;
+};
+
 class ZGPUPreamblePreload : public ModulePass {
 public:
   static char ID;
@@ -83,8 +106,13 @@ public:
         continue;
       State.beginFunction(F);
       bool Changed = false; // some analyses report findings as changes
-      if (needsAnalyses(State))
+      Optional<LoopAnalyses> Loops;
+      if (needsAnalyses(State)) {
         getAnalysis<PreloadAnalyses>(F, &Changed).handOver(State);
+      } else if (!State.ConstantLoads.empty() && F.size() > 1) {
+        Loops.emplace(F);
+        Loops->handOver(State);
+      }
       PerDrawOffsets PerDraw(State);
       promoteLoads(State, PerDraw);
       const unsigned Before = State.Cursor.next;
@@ -112,11 +140,11 @@ private:
     Options.EnableCBCaching = Options.EnableDynamicCBCaching = Options.EnablePreamble = true;
   }
 
-  /// Most functions have no loop in which constants are loaded, and no preamble.
+  /// Most functions have no preamble, and nobody asks whether their loads are uniform.
   static bool needsAnalyses(const PreloadState &State) {
     return State.AllowsPreamble || State.MarksUniformLoads || State.usesPreambleLoads() ||
            State.IsComputeKind || !State.SharedConstantReads.empty() ||
-           !State.ReadOnlyLoads.empty() || (!State.ConstantLoads.empty() && State.F->size() > 1);
+           !State.ReadOnlyLoads.empty();
   }
 
   static void promoteLoads(PreloadState &State, PerDrawOffsets &PerDraw) {

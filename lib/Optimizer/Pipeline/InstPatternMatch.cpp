@@ -22,6 +22,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/OneHotSums.h"
 #include "Optimizer/Pipeline/Passes.h"
+#include "Optimizer/Pipeline/ScreenPositions.h"
 #include "Optimizer/Pipeline/WaveMatches.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "llvm/Analysis/VectorUtils.h"
@@ -366,6 +367,9 @@ bool InstPatternMatch::visit(CallInst &Call) {
   case Intrinsic::zgpu_subgroup_ishuffle:
   case Intrinsic::zgpu_subgroup_fshuffle:
     return useShuffleDistance(Call);
+  case Intrinsic::zgpu_isample:
+  case Intrinsic::zgpu_gather_4x:
+    return isScreenPositionFetch(Call) && checkScreenPositionFetch(Call);
   default:
     return false;
   }

@@ -27,6 +27,7 @@ LEFT_OUT = {
     'results may be less exact': 'EnableUnSafeMath EnableFastMath ForceMediumpPrecision ConvertFullpToHalfp',
     'outputs change or go': 'ABOpcode HasNoColorAttachment RenderTargetDisableMask EnableSwizzleforYUVAttachement',
     'shaders write where the driver says': 'RayPipelineDebugPointerLow RayPipelineDebugPointerHigh',
+    'the pipeline layout has another form': 'EnableDeterministicBGE',
     'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
 }
 VALUES = {'OptLevel': '0123', 'SubgroupSizeMode': '34'}

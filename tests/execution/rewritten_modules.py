@@ -11,7 +11,6 @@ whose other side never runs. What comes behind reads what is left of it.
 import functools
 import os
 import random
-import re
 import struct
 import sys
 
@@ -242,12 +241,15 @@ def replace_reads(instruction, old, new):
 @functools.lru_cache(None)
 def find_modules(folders):
     """Lone modules with results to compare."""
+    # What relaxed.comp gives depends on which values have 16 bits. Two need options, or a chip that can trace rays. The
+    # last two use elements behind an array's end, which spirv-opt may guard.
+    left_out = ('relaxed.comp.spv', 'bytes.comp.spv', 'judged-rays.comp.spv', 'int_ulessthan.comp.spv',
+                'uint_umulextended.comp.spv')
     found = []
     for folder in folders:
         for files in run_shaders.find_programs(folder):
-            # What relaxed.comp gives depends on which values have 16 bits.
             if (len(files) == 1 and files[0].endswith('.spv') and os.path.exists(f'{files[0]}.test')
-                    and 'relaxed' not in files[0]):
+                    and os.path.basename(files[0]) not in left_out):
                 with open(f'{files[0]}.test') as test, open(files[0], 'rb') as module:
                     codes = {i[0] for i in Module(module.read()).code}
                     if 'result' in test.read() and not codes & LEFT_OUT:
@@ -263,7 +265,7 @@ def write(seed, folders, steps=None):
     with open(path, 'rb') as file:
         module = Module(file.read())
     with open(f'{path}.test') as file:
-        test = re.sub(r'\S+\.bin', lambda name: os.path.join(os.path.dirname(path), name[0]), file.read())
+        test = file.read()
     for step in range(rng.choice([1, 3, 10, 30, 60])) if steps is None else steps:
         rewrite(module, random.Random(f'{seed}.{step}'))
         if sum(map(len, module.code)) > MOST_WORDS:

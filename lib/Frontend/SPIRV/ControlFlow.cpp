@@ -12,7 +12,6 @@ bool SPVCodegen::visitControlFlowInst(SPVWords operands, uint32_t opcode) {
     emitLabel(operands[0]);
     return true;
   }
-  assert(mCurrentLabelId != NoId && "an instruction stands outside a block");
   switch (opcode) {
   case OpPhi:
     return emitPhi(operands);

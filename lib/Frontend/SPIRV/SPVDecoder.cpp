@@ -109,12 +109,39 @@ bool SPVDecoder::decodeFunction(uint32_t Id) {
   return CurrentOpcode == OpFunctionEnd || reportError("Invalid SPIR-V module: ends prematurely");
 }
 
+/// Does the shader run this instruction?
+static bool needsBlock(const SPVOpcodeInfo &Info) {
+  switch (Info.opcode) {
+  case OpVariable:
+  case OpFunction:
+  case OpFunctionParameter:
+  case OpFunctionEnd:
+  case OpLabel:
+    return false;
+  default:
+    return Info.category >= SPVOpcodeCategory::Memory;
+  }
+}
+
+static bool endsBlock(uint32_t Opcode) {
+  switch (Opcode) {
+  case OpTerminateInvocation:
+  case OpIgnoreIntersectionKHR:
+  case OpTerminateRayKHR:
+  case OpEmitMeshTasksEXT:
+    return true;
+  default:
+    return Opcode >= OpBranch && Opcode <= OpUnreachable;
+  }
+}
+
 bool SPVDecoder::decodeRange(uint32_t startIndex, uint32_t endIndex) {
   if (startIndex == endIndex)
     return true; // a module may begin with its functions
   assert(startIndex < endIndex && "Invalid binary index!");
   currentLine = startIndex == HeaderWords ? 0 : layout.lineOfWord.lookup(startIndex) - 1;
 
+  bool IsInBlock = false;
   for (uint32_t Index = startIndex; Index < endIndex;) {
     const uint32_t FirstWord = visitor.mSpirvWords[Index];
     const uint32_t WordCount = FirstWord >> 16;
@@ -128,6 +155,8 @@ bool SPVDecoder::decodeRange(uint32_t startIndex, uint32_t endIndex) {
     if (trackLines)
       visitor.pushLineInfo(currentLine, false);
     const SPVOpcodeInfo *Info = findOpcodeInfo(CurrentOpcode);
+    assert((IsInBlock || !Info || !needsBlock(*Info)) && "an instruction stands outside a block");
+    IsInBlock = CurrentOpcode == OpLabel || (IsInBlock && !endsBlock(CurrentOpcode));
     const bool Handled =
         !Info || dispatch(*Info, visitor.mSpirvWords.slice(Index + 1, WordCount - 1));
     if (trackLines)

@@ -87,6 +87,7 @@ constexpr char Calls[] = R"(
   %unused = OpFunction %void None %type
   OpFunctionEnd
   %outer = OpFunction %void None %type
+  %b = OpLabel
   %s = OpFunctionCall %void %inner
   OpFunctionEnd
   %inner = OpFunction %void None %type
@@ -100,18 +101,19 @@ bool decode(Recorder &Visitor, const std::vector<uint32_t> &Words, bool TrackLin
 TEST(SPVDecoder, DecodesReachableFunctionsByIdAndTheEntryFunctionLast) {
   Recorder Visitor;
   ASSERT_TRUE(decode(Visitor, assembleSPIRV(Calls))) << Visitor.Messages;
-  EXPECT_EQ(Visitor.Log, "function6 function9 function1 ");
+  EXPECT_EQ(Visitor.Log, "function6 function10 function1 ");
   EXPECT_TRUE(Visitor.Finished);
 }
 
 TEST(SPVDecoder, LinesAreThoseOfAListing) {
   Recorder Visitor;
   ASSERT_TRUE(decode(Visitor, assembleSPIRV(Calls), true));
-  EXPECT_EQ(Visitor.Log, "1:2:3:4:12:function6 13:14:15:function9 16:5:function1 6:7:8:9:");
+  EXPECT_EQ(Visitor.Log, "1:2:3:4:12:function6 13:14:15:16:function10 17:5:function1 6:7:8:9:");
 }
 
 TEST(SPVDecoder, NamesWhatIsWrong) {
   const std::vector<uint32_t> Good = assembleSPIRV(Calls);
+  constexpr uint32_t OneOperand = 2u << 16;
   struct {
     const char *Message;
     std::function<void(std::vector<uint32_t> &)> Damage;
@@ -127,6 +129,17 @@ TEST(SPVDecoder, NamesWhatIsWrong) {
       // The entry point's name has no end, and the call in `main` is cut off before the callee.
       {"SPIR-V instruction 0 (OpNop) can't be compiled: a text has no end",
        [](auto &Words) { Words[10] = Words[11] = 0x20202020; }},
+      {"SPIR-V instruction 14 (OpFunctionCall) can't be compiled: an instruction stands outside a "
+       "block",
+       [](auto &Words) {
+         std::replace(Words.begin(), Words.end(), OneOperand | OpLabel, OneOperand | OpNop);
+       }},
+      {"SPIR-V instruction 8 (OpFunctionCall) can't be compiled: an instruction stands outside a "
+       "block",
+       [](auto &Words) { // the first call goes behind the return
+         auto Call = std::find(Words.begin(), Words.end(), 4u << 16 | OpFunctionCall);
+         std::rotate(Call, Call + 4, Call + 5);
+       }},
   };
   for (const auto &Case : Cases) {
     std::vector<uint32_t> Words = Good;
@@ -156,6 +169,7 @@ TEST(SPVModuleScan, StopsForWhatOnlyTheLinkKnows) {
     %float = OpTypeFloat 32
     %image = OpTypeImage %float 6 0 0 0 2 0
     %main = OpFunction %float None %float
+    %start = OpLabel
     %x = OpLoad %image %y
     OpFunctionEnd)");
   for (bool Deferral : {false, true}) {

@@ -136,6 +136,7 @@ class Program(random_fragments.Fragment):
         self.nesting = 0  # of indices in indices
         self.guards = None  # what must hold for the indices of an access, if they may lie outside
         self.pictures = {}  # images with a texel for each invocation: their kinds
+        self.textures = 16  # that the stage can still have
         self.free = 8  # slots that a stage has by itself for buffers and images
         self.common, self.sums = '', {}  # what other stages read, too: declarations; an expression and its value for each
 
@@ -205,9 +206,10 @@ class Program(random_fragments.Fragment):
                 while any(isinstance(x, list) for x in flat):
                     flat = [y for x in flat for y in (x if isinstance(x, list) else [x])]
                 self.tests.append(f'uniform {path} i32 {" ".join(str(to_word(inner.base, x)) for x in flat)}')
-        if opaque > 12:
+        if opaque > self.textures:
             self.tests = [test for test in self.tests if f' {name}' not in test]
             return self.add_uniform()
+        self.textures -= opaque
         self.globals += f'uniform {t.declare(name)};\n'
         self.add_world(name, t, value, is_uniform=t.holds_opaque())
 

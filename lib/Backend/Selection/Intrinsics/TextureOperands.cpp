@@ -50,13 +50,17 @@ Register findFullConstRegSource(ZGPUFastISel &S, Register Reg) {
   return Reg;
 }
 
-/// The numbers travel in neighbouring registers: full ones for descriptor heaps, else half ones.
-static Register makeTexSamIDPair(ZGPUFastISel &S, bool WantFull, Register A, Register B) {
-  assert(A.isVirtual() && "Not a virtual register");
+static bool isPair(ZGPUFastISel &S, Register A, Register B) {
+  if (!A.isVirtual() || B != A + 1 || !ZGPURI::isMustVecHint(S.getHintType(A)))
+    return false;
   const ZGPURI::VecRegHint Hint{S.getHintWord(A)};
-  const bool IsPair = B == A + 1 && ZGPURI::isMustVecHint(S.getHintType(A)) &&
-                      Hint.getNumRegs() == 2 && Hint.VecHeadDistance() == 0;
-  if (IsPair && S.isHalfPrecisionReg(A) != WantFull)
+  return Hint.getNumRegs() == 2 && Hint.VecHeadDistance() == 0;
+}
+
+/// The numbers travel in neighbouring registers: full ones for descriptor heaps, else half ones.
+/// They may come from constant registers.
+static Register makeTexSamIDPair(ZGPUFastISel &S, bool WantFull, Register A, Register B) {
+  if (isPair(S, A, B) && S.isHalfPrecisionReg(A) != WantFull)
     return A;
 
   const TargetRegisterClass *RC = WantFull ? Full : &ZGPU::HalfRCRegClass;

@@ -32,7 +32,6 @@
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/IRBuilder.h"
-#include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
@@ -208,27 +207,22 @@ unsigned IfConversion::getCost(const BasicBlock &Way, unsigned Limit) const {
 // The conversion
 //===----------------------------------------------------------------------===//
 
-/// Is there a sample whose coordinates don't wait for another one? Without the branch it can start
-/// early.
+/// Is there a sample in Block whose coordinates wait neither for the branch in front of it nor for
+/// another sample? Without the branch it can start early.
 static bool hasIndependentTextureSample(const BasicBlock &Block) {
-  auto IsSample = [](const Value *V) {
-    const unsigned ID = getIntrinsicID(V);
-    return ID == Intrinsic::zgpu_fsample || ID == Intrinsic::zgpu_isample;
-  };
-  return any_of(Block, [&](const Instruction &I) {
-    if (!IsSample(&I))
-      return false;
-    SmallVector<const Instruction *, 8> Worklist{&I};
-    SmallPtrSet<const Instruction *, 8> Visited{&I};
-    while (!Worklist.empty())
-      for (const Value *Operand : Worklist.pop_back_val()->operands())
-        if (auto *Call = dyn_cast<IntrinsicInst>(Operand); Call && Visited.insert(Call).second) {
-          if (IsSample(Call))
-            return false;
-          Worklist.push_back(Call);
-        }
-    return true;
-  });
+  SmallPtrSet<const Value *, 16> Late;
+  for (const Instruction &I : Block) {
+    const unsigned ID = getIntrinsicID(&I);
+    const bool IsSample = ID == Intrinsic::zgpu_fsample || ID == Intrinsic::zgpu_isample;
+    const bool IsLate = isa<PHINode>(I) || any_of(I.operands(), [&](const Value *Operand) {
+                          return Late.count(Operand);
+                        });
+    if (IsSample && !IsLate)
+      return true;
+    if (IsSample || IsLate)
+      Late.insert(&I);
+  }
+  return false;
 }
 
 /// The block where both ways of Branch meet, when it is worth while to go without it; else null.

@@ -371,7 +371,7 @@ void StageMemory::packTriples(zgpu::AddressTerms &Place, Type *T, IRBuilder<> &B
 /// The neighbour's block can have other members than gl_in or gl_out. The link has decided where
 /// they are.
 void StageMemory::followBlockLayout(zgpu::AddressTerms &Place, const GlobalVariable &Variable,
-                                    bool IsOutput) const {
+                                    bool IsOutput, IRBuilder<> &Builder) const {
   auto *Vertices = dyn_cast<ArrayType>(Variable.getValueType());
   auto *Block = Vertices ? dyn_cast<StructType>(Vertices->getElementType()) : nullptr;
   const NamedMDNode *Offsets = State.M.getNamedMetadata(
@@ -381,11 +381,35 @@ void StageMemory::followBlockLayout(zgpu::AddressTerms &Place, const GlobalVaria
     return;
   const StructLayout *Layout = State.DL.getStructLayout(Block);
   const uint32_t Size = State.DL.getTypeAllocSize(Block), Byte = Place.Offset % Size;
+  auto GetNewOffset = [&](unsigned Member) {
+    return zgpu::getIntOperand(Offsets->getOperand(Member), 0).value_or(0);
+  };
+  bool IsSame = Stride == Size && Offsets->getNumOperands() >= Block->getNumElements();
+  for (unsigned I = 0; IsSame && I != Block->getNumElements(); ++I)
+    IsSame = GetNewOffset(I) == Layout->getElementOffset(I);
+  if (IsSame)
+    return;
+  if (any_of(Place.Terms, [](const auto &Term) { return Term.second == 1; })) {
+    // A pointer from several places: only the shader knows which member of which vertex that is.
+    Value *Offset = zgpu::emitAddressOffset(Builder, Place), *InBlock = nullptr;
+    Value *InOld = Builder.CreateURem(Offset, Builder.getInt32(Size));
+    for (unsigned I = 0; I != std::min(Block->getNumElements(), Offsets->getNumOperands()); ++I) {
+      const uint32_t Start = Layout->getElementOffset(I);
+      Value *Here = Builder.CreateAdd(InOld, Builder.getInt32(GetNewOffset(I) - Start));
+      InBlock = InBlock ? Builder.CreateSelect(
+                              Builder.CreateICmpUGE(InOld, Builder.getInt32(Start)), Here, InBlock)
+                        : Here;
+    }
+    Place = {};
+    Place.Terms.push_back({Builder.CreateUDiv(Offset, Builder.getInt32(Size)), Stride});
+    Place.Terms.push_back({InBlock ? InBlock : InOld, 1});
+    return;
+  }
   const unsigned Member = Layout->getElementContainingOffset(Byte);
   if (Member >= Offsets->getNumOperands())
     return;
-  Place.Offset = Place.Offset / Size * Stride + Byte - Layout->getElementOffset(Member) +
-                 zgpu::getIntOperand(Offsets->getOperand(Member), 0).value_or(0);
+  Place.Offset =
+      Place.Offset / Size * Stride + Byte - Layout->getElementOffset(Member) + GetNewOffset(Member);
   for (auto &Term : Place.Terms)
     if (Term.second % Size == 0)
       Term.second = Term.second / Size * Stride;
@@ -402,7 +426,7 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
   }
 
   if (!State.Options.IsVulkan && (K == Kind::BlockInput || K == Kind::BlockOutput))
-    followBlockLayout(Place, *Variable, K == Kind::BlockOutput);
+    followBlockLayout(Place, *Variable, K == Kind::BlockOutput, Builder);
   if (State.Options.IsVulkan && State.M.getNamedMetadata(ModuleName::AllocsizeVec312))
     packTriples(Place, Variable->getValueType(), Builder);
 

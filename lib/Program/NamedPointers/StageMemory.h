@@ -45,7 +45,7 @@ private:
   llvm::Value *readLocalWaveMemory(llvm::Type *T, llvm::Value *Address, llvm::IRBuilder<> &Builder);
 
   void followBlockLayout(zgpu::AddressTerms &Place, const llvm::GlobalVariable &Variable,
-                         bool IsOutput) const;
+                         bool IsOutput, llvm::IRBuilder<> &Builder) const;
   void packTriples(zgpu::AddressTerms &Place, llvm::Type *T, llvm::IRBuilder<> &Builder) const;
   llvm::Value *getAddress(llvm::Instruction *Access, llvm::GlobalVariable *Variable, Kind K,
                           Memory &Where, llvm::IRBuilder<> &Builder);

@@ -197,7 +197,8 @@ void RecordChecks::checkSlots() {
 void RecordChecks::checkFlags() {
   const metadata::PAVONA_SHADER_BEHAVIOR &Told = R.behavior;
   expect("usesKillInstruction", Told.usesKillInstruction, Done.Kills);
-  expect("hasAtomic", Told.hasAtomic, Done.HasAtomic);
+  if (Done.HasAtomic) // it also stands for atomics of the source that never run
+    expect("hasAtomic", Told.hasAtomic, true);
   expect("usesRelativeAddressing", Told.usesRelativeAddressing, Done.WritesAddress);
   expect("usesUAVs", Told.usesUAVs, Done.AccessesBuffers);
   expect("dynamicallyIndexesTextures", Told.dynamicallyIndexesTextures, Done.ChoosesTexture);

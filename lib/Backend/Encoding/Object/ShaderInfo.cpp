@@ -86,7 +86,7 @@ uint32_t ZGPUMachineObjWriter::getShaderFlags() {
       {ShaderWritesA0, Facts.WritesA0},
       {ShaderHasEarlyPreamble, Facts.PreambleEnd != 0},
       {ShaderHasPrivateRegs, TM.usesPGPRs()},
-      {ShaderHasAtomics, Facts.HasAtomics},
+      {ShaderHasAtomics, Facts.HasAtomics || hasMetadata(ModuleName::HasAtomic)},
       {ShaderBroadcastsLocalMemory,
        hasMetadata(ModuleName::HasLocalMemoryBroadcast) || HasAttribute(FuncBroadcastsLocalMem)},
       {ShaderIsNonCoherent, hasMetadata(ModuleName::NonCoherentMode)},

@@ -44,22 +44,6 @@ bool isConstantBufferLocationLoad(const llvm::Instruction *I);
 /// Does User need V as an address or an index?
 bool isUsedAsAddressOrIndex(const llvm::Instruction *User, const llvm::Value *V);
 
-inline bool isCoopMatLoadCall(const llvm::Instruction *I) {
-  return getIntrinsicID(I) == Intrinsic::zgpu_coopmat_load;
-}
-inline bool isCooperativeMatrixLoadStoreInstruction(const llvm::Instruction *I) {
-  return isCoopMatLoadCall(I) || getIntrinsicID(I) == Intrinsic::zgpu_coopmat_store;
-}
-inline bool isCoopMatMulAddCall(const llvm::Instruction *I) {
-  return getIntrinsicID(I) == Intrinsic::zgpu_coopmat_muladd;
-}
-inline bool isCoopMatLayoutAnnotateCall(const llvm::Instruction *I) {
-  return getIntrinsicID(I) == Intrinsic::zgpu_coopmat_layout_annotate;
-}
-inline bool isMaluLayoutConvertCall(const llvm::Instruction *I) {
-  return getIntrinsicID(I) == Intrinsic::zgpu_malu_layout_convert;
-}
-
 /// The intrinsic that builds a map of 2 to 64 values of a type.
 llvm::Function *getCreateMapDeclaration(unsigned numOfOp, llvm::Type *Element, llvm::Module *M);
 

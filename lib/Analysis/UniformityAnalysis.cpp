@@ -98,12 +98,6 @@ bool UniformityAnalysis::runOnFunction(Function &Function) {
   return any_of(Levels, [](auto &Entry) { return Entry.second == Level::PerShader; });
 }
 
-void UniformityAnalysis::getPerShaderUniformValues(SmallPtrSetImpl<Value *> &Out) const {
-  for (auto [V, Level] : Levels)
-    if (Level == UniformityLevel::PerShader)
-      Out.insert(const_cast<Value *>(V));
-}
-
 /// V has another level from now on, so the next change to it must be spread again.
 void UniformityAnalysis::setLevel(const Value *V, UniformityLevel Level) {
   Marked.erase(V);

@@ -94,7 +94,6 @@ public:
     auto Entry = Levels.find(V);
     return Entry == Levels.end() ? UniformityLevel::NotUniform : Entry->second;
   }
-  void getPerShaderUniformValues(llvm::SmallPtrSetImpl<llvm::Value *> &Out) const;
 
   /// Do all fibers that are alive get to Block together?
   bool isInUniformRegion(const llvm::BasicBlock *Block) const { return UniformRegion.count(Block); }

@@ -96,9 +96,4 @@ uint32_t allocateAndRecord(MetadataContext &Context, StringRef Source, uint32_t 
   return record(Context, Result, Allocation);
 }
 
-uint32_t allocateDeviceMemoryOfSize(MetadataContext &Context, uint64_t Size, uint32_t Kind,
-                                    DeviceAllocation &Allocation, void **Address) {
-  return record(Context, allocate(Context, {}, Size, Kind, Allocation, Address), Allocation);
-}
-
 } // namespace zcc

@@ -43,10 +43,6 @@ uint32_t allocateShaderDeviceMemory(MetadataContext &Context, llvm::StringRef So
 uint32_t allocateAndRecord(MetadataContext &Context, llvm::StringRef Source, uint32_t Kind,
                            DeviceAllocation &Allocation, void **Address = nullptr);
 
-/// The same without a source.
-uint32_t allocateDeviceMemoryOfSize(MetadataContext &Context, uint64_t Size, uint32_t Kind,
-                                    DeviceAllocation &Allocation, void **Address);
-
 } // namespace zcc
 
 #endif

@@ -159,11 +159,9 @@ struct GlslType : PoolObject {
   unsigned getQualifier() const { return qualifier; }
   unsigned getPrecision() const { return precision; }
   void setPrecision(unsigned P) { precision = P; }
-  void setDeclaredPrecision(unsigned P) { declaredPrecision = P; }
   unsigned getQualifierCategory() const { return qualifierCategory; }
   void setQualifierCategory(unsigned Category) { qualifierCategory = Category; }
   int getSize() const { return nominalSize; }
-  unsigned getRowCount() const { return matrixRows; }
 
   /// Replaces the shape, but for the array flag. Source gives the members of a structure.
   void setType(unsigned BasicType, int NominalSize, bool IsMatrix, const GlslType *Source,
@@ -177,7 +175,6 @@ struct GlslType : PoolObject {
   llvm::StringRef getFieldName() const;
   llvm::StringRef getIoBlockName() const;
 
-  void setMemoryQualifier(unsigned Bit) { memoryFlags |= 1u << Bit; }
   bool hasMemoryQualifier(unsigned Bit) const { return memoryFlags >> Bit & 1; }
 
   bool isMatrix() const { return matrix; }
@@ -207,7 +204,6 @@ struct GlslType : PoolObject {
   bool isUnsignedImage() const;
   bool isAtomicCounter() const { return basicType == BasicType::AtomicCounter; }
   /// A sampler that reads what the fragment's pixel holds.
-  bool isSubpassInput() const { return isSampler() && inputAttachmentIndex != -1; }
   bool hasSamplerMark() const { return samplerMark; }
   /// A number or a truth value, or several.
   bool isNumeric() const {

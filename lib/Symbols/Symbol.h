@@ -111,7 +111,6 @@ struct Symbol {
 
   bool has(uint64_t Flags) const { return flags & Flags; }
 
-  void setBasicType(unsigned BasicType) { type.basicType = BasicType; }
   unsigned getBasicType() const { return type.basicType; }
 
   /// -1 stands for none in both.

@@ -110,11 +110,6 @@ void copyStageSymbolTables(StageSymbolTable &To, const StageSymbolTable &From, u
   }
 }
 
-void moveSymbolTable(StageSymbolTable &To, StageSymbolTable &From) {
-  To = From;
-  From = {};
-}
-
 //===----------------------------------------------------------------------===//
 // Values that the driver gives
 //===----------------------------------------------------------------------===//

@@ -30,8 +30,6 @@ void freeStageSymbolTables(StageSymbolTable &Table, uint32_t Kinds = AllSymbolKi
 /// Copies records with all they own. The destination's lists must be empty. Members of the copied
 /// blocks point to the copies.
 void copyStageSymbolTables(StageSymbolTable &To, const StageSymbolTable &From, uint32_t Kinds);
-/// From is empty afterwards.
-void moveSymbolTable(StageSymbolTable &To, StageSymbolTable &From);
 
 /// A list must have room for what the linker adds: all named constants, their block, gl_Position.
 uint32_t getSymbolCapacity(uint32_t Kind, uint32_t Count, bool HasNamedConstants);

@@ -255,19 +255,4 @@ const std::string *TypeManager::getTypeName(uint32_t Id) const {
 // Flags
 //===----------------------------------------------------------------------===//
 
-void setWidthFlags(int32_t WidthCode, uint32_t &Flags) {
-  Flags |= makeTypeFlags(WidthCode, false, false);
-}
-
-uint32_t makeTypeFlags(int32_t WidthCode, bool IsInteger, bool IsUnsigned) {
-  uint32_t Flags = 0;
-  if (WidthCode == 1)
-    Flags = TypeFlag::Bits64 | TypeFlag::Integer | TypeFlag::Unsigned;
-  else if (WidthCode == -1)
-    Flags = TypeFlag::Bits16;
-  else if (WidthCode == -2)
-    Flags = TypeFlag::Bits8;
-  return Flags | (IsInteger ? TypeFlag::Integer : 0) | (IsUnsigned ? TypeFlag::Unsigned : 0);
-}
-
 } // namespace zcc

@@ -112,9 +112,6 @@ public:
 
   bool isSamplerType(const SPVTypeRecord *Record) const;
   bool isSamplerArray(const SPVTypeRecord *Record) const;
-  bool isAccelerationStructureType(const SPVTypeRecord *Record) const {
-    return Record->kind == SPVTypeKind::AccelerationStructure;
-  }
 
   // The IR types that the builder has made: the declared one, and one with numbers of 16 bits.
   llvm::Type *getCachedLLVMType(uint32_t Id, bool Is16Bit) const;
@@ -137,10 +134,6 @@ private:
   llvm::DenseMap<uint32_t, std::string> TypeNames;
   llvm::DenseMap<uint32_t, llvm::Type *> NativeTypes, HalfTypes;
 };
-
-/// Adds the flags of a width: 1 for 64 bits, -1 for 16, -2 for 8.
-void setWidthFlags(int32_t WidthCode, uint32_t &Flags);
-uint32_t makeTypeFlags(int32_t WidthCode, bool IsInteger, bool IsUnsigned);
 
 } // namespace zcc
 

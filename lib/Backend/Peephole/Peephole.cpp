@@ -159,22 +159,6 @@ void Peephole::eraseUnread(Register Reg) {
   }
 }
 
-void Peephole::eraseDeadConversions(ArrayRef<MachineInstr *> Instrs) {
-  auto IsOnlyCombined = [&](const MachineOperand &Source) {
-    const MachineInstr *Definition = getDefinition(Source);
-    return !Source.isReg() ||
-           (is_contained(Instrs, Definition) && MRI.hasOneNonDBGUse(Source.getReg()));
-  };
-  for (MachineInstr *MI : Instrs)
-    for (MachineInstr &User :
-         make_early_inc_range(MRI.use_nodbg_instructions(MI->getOperand(0).getReg())))
-      if (ZGPUInstrInfo::isCombineInstruction(User) && all_of(User.explicit_uses(), IsOnlyCombined))
-        erase(User);
-  for (MachineInstr *MI : Instrs)
-    if (MRI.use_nodbg_empty(MI->getOperand(0).getReg()))
-      erase(*MI);
-}
-
 bool Peephole::changeReaders(Register Reg, function_ref<bool(MachineOperand &)> Change) {
   SmallVector<std::pair<MachineInstr *, unsigned>, 8> Readers;
   for (MachineOperand &Use : MRI.use_nodbg_operands(Reg))
@@ -216,14 +200,6 @@ void Peephole::forward(MachineInstr &MI, Register Source) {
     MRI.replaceRegWith(Result, Source);
   if (Source.isVirtual())
     MRI.clearKillFlags(Source);
-}
-
-MachineBasicBlock::iterator Peephole::findCvtInsertPoint(MachineInstr &Head) const {
-  MachineBasicBlock::iterator I = std::next(Head.getIterator());
-  while (I != Head.getParent()->end() &&
-         (ZGPUInstrInfo::isMemoryReadInstruction(*I) || ZGPUInstrInfo::isCombineInstruction(*I)))
-    ++I;
-  return I;
 }
 
 } // namespace zgpu

@@ -99,9 +99,6 @@ public:
   /// Erases the definition of a register that nobody reads, with all arithmetic that only it has
   /// read.
   void eraseUnread(Register Reg);
-  /// Erases those of the instructions whose results are read by nobody but COMBINEVECs that hold
-  /// nothing else.
-  void eraseDeadConversions(llvm::ArrayRef<MachineInstr *> Instrs);
   /// All readers of Old read New. Old keeps its place in a group: then it becomes a copy of New.
   void replace(Register Old, Register New);
   /// Erases a move whose result nobody reads any more. Returns true.
@@ -126,7 +123,6 @@ public:
   void forward(MachineInstr &MI, Register Source);
   /// Where an instruction can stand that computes the same from Head's source: behind Head, and
   /// behind the loads that follow, which stay together.
-  llvm::MachineBasicBlock::iterator findCvtInsertPoint(MachineInstr &Head) const;
   llvm::MachineInstrBuilder build(llvm::MachineBasicBlock &MBB,
                                   llvm::MachineBasicBlock::iterator Position,
                                   const llvm::DebugLoc &DL, unsigned Opcode) const {

@@ -139,7 +139,6 @@ public:
   void addUse(GRASlot Slot, uint32_t Flags);
   /// Notes all uses of Other, with Flags added and only those flags of Other that Keep names.
   void addUses(const GRALiveInterval &Other, uint32_t Keep, uint32_t Flags);
-  bool hasUses() const { return !Uses.empty(); }
   const GRAUse *firstUse() const { return Uses.empty() ? nullptr : &sortedUses().back(); }
   /// The first use at Slot or behind it, or null.
   const GRAUse *firstUseFrom(GRASlot Slot) const;

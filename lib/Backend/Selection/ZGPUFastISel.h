@@ -274,7 +274,6 @@ public:
   llvm::Register materializeFP(llvm::EVT VT, const llvm::ConstantFP *CFP);
   llvm::Register TargetMaterializeConstant(const llvm::Constant *C);
   unsigned getImageResourceId(const llvm::Value *V);
-  unsigned getImageOpOpcode(const llvm::Constant *C);
 
   // ---- Groups of registers ----
 
@@ -344,7 +343,6 @@ public:
   }
   static bool fitsImmBits(const llvm::APInt &Value, unsigned Bits, bool Signed);
   static bool isSignedImmUser(const llvm::Instruction &I);
-  bool canUseImmOperand(const llvm::Value *V, const llvm::Instruction &I);
 
   // ---- Arithmetic ----
 
@@ -518,9 +516,6 @@ public:
   bool isHalfType(llvm::Type *Ty);
   bool isHalfPrecisionReg(llvm::Register Reg) const;
   bool isMainShaderEntryBlock(const llvm::MachineBasicBlock &MBB) const;
-  /// Records Reg as V's register, or moves it into one of the class that To needs.
-  llvm::Register bindValueReg(const llvm::Value *V, llvm::Register Reg, llvm::EVT From,
-                              llvm::EVT To);
 
   /// Gives Index a register when instructions have no room for it.
   bool materializeResourceIndex(unsigned Index, llvm::Register &Reg);

@@ -167,13 +167,4 @@ unsigned ZGPUFastISel::getImageResourceId(const Value *V) {
   return ID->getZExtValue();
 }
 
-unsigned ZGPUFastISel::getImageOpOpcode(const Constant *C) {
-  static constexpr unsigned Opcodes[] = {
-      ZGPU::IMGhof, ZGPU::IMGpcmn,     ZGPU::IMGsad,      ZGPU::IMGssd,      ZGPU::IMGconv,
-      ZGPU::IMGmm,  ZGPU::IMGmacroSAD, ZGPU::IMGmacroSSD, ZGPU::IMGpack4SAD, ZGPU::IMGpack4SSD};
-  uint64_t Operation = cast<ConstantInt>(C)->getZExtValue();
-  assert(Operation < array_lengthof(Opcodes) && "no such image operation");
-  return Opcodes[Operation];
-}
-
 } // namespace zgpu

@@ -336,11 +336,4 @@ bool ZGPUFastISel::isSignedImmUser(const Instruction &I) {
   }
 }
 
-bool ZGPUFastISel::canUseImmOperand(const Value *V, const Instruction &I) {
-  constexpr unsigned ImmBits = 10;
-  auto *C = dyn_cast<ConstantInt>(V);
-  return C && getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_WITH_IMMEDIATE) &&
-         fitsImmBits(C->getValue(), ImmBits, isSignedImmUser(I));
-}
-
 } // namespace zgpu

@@ -205,18 +205,4 @@ bool ZGPUFastISel::isMainShaderEntryBlock(const MachineBasicBlock &MBB) const {
   return *PreambleEndBB->succ_begin() == &MBB;
 }
 
-Register ZGPUFastISel::bindValueReg(const Value *V, Register Reg, EVT From, EVT To) {
-  if (From == MVT::i64 || To == MVT::i64) {
-    UpdateValueMap(V, Reg, 2);
-    return Reg;
-  }
-  if (getRegClass(Reg) == getRegClassForScalarVT(To)) {
-    UpdateValueMap(V, Reg, 1);
-    return Reg;
-  }
-  Register Own = getRegForValue(V);
-  buildInstr_r(TII.getMoveOpcodeForVT(getRegComponentVT(To), false, false, false), Own, Reg, 0);
-  return Own;
-}
-
 } // namespace zgpu

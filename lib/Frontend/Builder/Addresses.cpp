@@ -159,11 +159,4 @@ Operand *CodeGenHelper::createDynamicElementAddressOperand(Value *Base, Value *I
       createDynamicElementAddress(Base, Index, Stride, Precise, Invariant, Before));
 }
 
-Value *CodeGenHelper::createPointerOffset(Value *Pointer, Value *Offset, Type *IntTy,
-                                          uint32_t ResultTypeId) {
-  Value *Address = createCast(Instruction::PtrToInt, Pointer, IntTy);
-  return createCast(Instruction::IntToPtr, createBinaryOp(Instruction::Add, Address, Offset),
-                    getLLVMTypeForTypeId(ResultTypeId, false));
-}
-
 } // namespace zcc

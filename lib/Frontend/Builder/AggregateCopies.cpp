@@ -31,19 +31,6 @@ uint64_t countNumbers(Type *Ty) {
   return Sum;
 }
 
-Value *CodeGenHelper::copyToNewLocal(Value *Destination, Type *Ty, Value *Source,
-                                     unsigned Precision, bool Precise, bool Invariant) {
-  assert(Source->getType()->isPointerTy() && "only what lies in memory is copied");
-  if (!Destination) {
-    if (!Ty)
-      Ty = getTypeWithPrecision(Source->getType()->getPointerElementType(), Precision);
-    Destination = createEntryAlloca(Ty);
-    setPreciseInvariant(Destination, Precise, Invariant);
-  }
-  copyWithConversion(Source, Destination, Precise, Invariant);
-  return Destination;
-}
-
 void CodeGenHelper::copyWithConversion(Value *Source, Value *Destination, bool Precise,
                                        bool Invariant, bool IsSigned) {
   assert(Source->getType()->isPointerTy() && Destination->getType()->isPointerTy() &&
@@ -199,29 +186,6 @@ Value *CodeGenHelper::storeMatrixColumns(Value *Destination, Type *Ty, const LLV
     createStore(gatherVector(Vector, Matrix.mRowSize), extractElementAt(Destination, C));
   }
   return Destination;
-}
-
-Value *CodeGenHelper::adaptAggregateElement(Value *Aggregate, Value *Element, unsigned Index,
-                                            bool IsSigned, bool VectorElement) {
-  Type *Ty = Aggregate ? Aggregate->getType() : nullptr;
-  if (VectorElement) {
-    assert(Ty && "Input Cant be Null");
-    assert(Ty->isArrayTy() && Ty->getArrayElementType()->isVectorTy() &&
-           Element->getType()->isVectorTy() && "a column for an array of vectors");
-    return castAggregateValue(
-        FixedVectorType::get(Ty->getArrayElementType()->getScalarType(),
-                             cast<FixedVectorType>(Element->getType())->getNumElements()),
-        Element, IsSigned, IsSigned);
-  }
-  auto *Struct = dyn_cast_or_null<StructType>(Ty);
-  if (!Struct)
-    return Element;
-  Type *Member = Struct->getElementType(Index), *From = Element->getType();
-  if (Member == mFloat32Ty && From == mFloat16Ty)
-    return createCast(Instruction::FPExt, Element, Member);
-  if (Member == mInt32Ty && From == mInt16Ty)
-    return createCast(IsSigned ? Instruction::SExt : Instruction::ZExt, Element, Member);
-  return Element;
 }
 
 } // namespace zcc

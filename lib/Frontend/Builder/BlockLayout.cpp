@@ -135,16 +135,6 @@ SymbolType CodeGenHelper::getSymbolTypeForGlslType(const GlslType &Ty) const {
 // The first members of a structure
 //===----------------------------------------------------------------------===//
 
-uint32_t CodeGenHelper::getStructVectorCount(const TypeList &Fields, unsigned Count) const {
-  assert(Count <= Fields.size() && "fieldCountToConsider <= internals->size()");
-  return countVectors(makeArrayRef(getFieldTypes(Fields)).take_front(Count));
-}
-
-uint32_t CodeGenHelper::getStructLocationCount(const TypeList &Fields, unsigned Count) const {
-  assert(Count <= Fields.size() && "fieldCountToConsider <= internals->size()");
-  return countLocations(makeArrayRef(getFieldTypes(Fields)).take_front(Count));
-}
-
 uint32_t CodeGenHelper::getStructMemberOffset(const GlslType &Struct, unsigned Member) const {
   assert(Struct.structure && !Struct.structure->empty() && Member <= Struct.structure->size() &&
          "fieldCount <= typeListSize");

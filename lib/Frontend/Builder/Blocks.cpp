@@ -78,12 +78,6 @@ SwitchInst *CodeGenHelper::createSwitch(Value *V, BasicBlock *Default, unsigned 
   return Switch;
 }
 
-ReturnInst *CodeGenHelper::createReturnInst(Value *V) {
-  auto *Return = ReturnInst::Create(getContext(), V);
-  insertInstruction(Return);
-  return Return;
-}
-
 void CodeGenHelper::generateReturn(Operand *Value) {
   Operand *Destination = mReturnValue;
   if (mCurrentFunction->arg_size() && mCurrentFunction->getArg(0)->hasStructRetAttr()) {
@@ -123,13 +117,6 @@ void CodeGenHelper::pushMergeBlock(BasicBlock *Block) {
   push(mMergeBlockStack, mCurrentMergeBB, Block);
 }
 void CodeGenHelper::popMergeBlock() { pop(mMergeBlockStack, mCurrentMergeBB); }
-
-CodeGenHelper::InsertPoint CodeGenHelper::getInsertPoint() const {
-  BasicBlock *Block = getCurrentBlock();
-  if (Instruction *Terminator = Block->getTerminator())
-    return {Terminator->getDebugLoc(), Block, Terminator->getIterator()};
-  return {DebugLoc(), Block, Block->end()};
-}
 
 Value *CodeGenHelper::createPreservedCondition(Value *Condition) {
   mShaderFlags |= ShaderFlag::HasPreservedCondition;

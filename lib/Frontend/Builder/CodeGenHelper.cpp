@@ -167,8 +167,6 @@ Operand *CodeGenHelper::cloneOperand(const Operand *O) {
   return new (Operands.Allocate()) Operand(*O);
 }
 
-Operand *CodeGenHelper::createEmptyOperand() { return new (Operands.Allocate()) Operand(); }
-
 OperandValueCache *CodeGenHelper::createValueCache() {
   return new (Caches.Allocate()) OperandValueCache();
 }

@@ -108,7 +108,6 @@ public:
                                       bool IsUint, Symbol *Sym = nullptr);
   /// The copy has no value cache.
   Operand *cloneOperand(const Operand *O);
-  Operand *createEmptyOperand();
   /// For the operands of one variable.
   OperandValueCache *createValueCache();
   /// To be called whenever another block becomes the current one.
@@ -159,19 +158,10 @@ public:
 
   llvm::CallInst *createCall(llvm::Function *Callee, llvm::ArrayRef<llvm::Value *> Args,
                              llvm::Instruction *Before = nullptr);
-  llvm::CallInst *createIntrinsicCall(llvm::Function *Callee, llvm::ArrayRef<llvm::Value *> Args,
-                                      const llvm::Twine &Name = "",
-                                      PrecisionKind Precision = DefaultPrecision);
   /// Declares the intrinsic for Types and calls it.
   llvm::CallInst *callIntrinsic(unsigned ID, llvm::ArrayRef<llvm::Type *> Types,
                                 llvm::ArrayRef<llvm::Value *> Args,
                                 llvm::Instruction *Before = nullptr);
-  llvm::CallInst *createUnaryIntrinsicCall(llvm::Function *Callee, llvm::Value *Arg,
-                                           const llvm::Twine &Name = "",
-                                           PrecisionKind Precision = DefaultPrecision);
-  llvm::CallInst *createCallNoArgs(llvm::Function *Callee, const llvm::Twine &Name = "",
-                                   PrecisionKind Precision = DefaultPrecision,
-                                   llvm::Instruction *Before = nullptr);
   llvm::CallInst *createCallWithPrecision(llvm::Function *Callee,
                                           llvm::ArrayRef<llvm::Value *> Args,
                                           const llvm::Twine &Name, llvm::Instruction *Before,
@@ -234,7 +224,6 @@ public:
   /// The current block, or a new one when it is closed.
   llvm::BasicBlock *ensureOpenBlock(const llvm::Twine &Name = "");
   llvm::SwitchInst *createSwitch(llvm::Value *V, llvm::BasicBlock *Default, unsigned NumCases);
-  llvm::ReturnInst *createReturnInst(llvm::Value *V = nullptr);
   void generateReturn(Operand *Value);
   /// To the end of the innermost loop, or to its next round.
   void generateLoopBranch(bool IsBreak);
@@ -247,7 +236,6 @@ public:
     llvm::BasicBlock *Block;
     llvm::BasicBlock::iterator Position;
   };
-  InsertPoint getInsertPoint() const;
   /// Turns a condition into control flow that no pass removes.
   llvm::Value *createPreservedCondition(llvm::Value *Condition);
   void setPreserveCfg(llvm::Value *V);
@@ -364,14 +352,10 @@ public:
   void assignMatrix(const LLVMOperand &Destination, Symbol *Sym, const LLVMOperand &Source,
                     bool Precise, bool Invariant);
   /// Destination and its type can be null.
-  llvm::Value *copyToNewLocal(llvm::Value *Destination, llvm::Type *Ty, llvm::Value *Source,
-                              unsigned Precision, bool Precise, bool Invariant);
   void copyWithConversion(llvm::Value *Source, llvm::Value *Destination, bool Precise,
                           bool Invariant, bool IsSigned = true);
   llvm::Value *storeMatrixColumns(llvm::Value *Destination, llvm::Type *Ty,
                                   const LLVMOperand &Matrix);
-  llvm::Value *adaptAggregateElement(llvm::Value *Aggregate, llvm::Value *Element, unsigned Index,
-                                     bool IsSigned, bool VectorElement);
 
   //===--- Operators: BinaryOperators.cpp, Widths.cpp ------------------------===//
 
@@ -385,15 +369,11 @@ public:
   Operand *convertOperandWidth(Operand *O, int Width, unsigned RoundingMode = 0);
   void convertOperandPrecision(LLVMOperand &Record, bool To16Bit, bool IsInteger,
                                unsigned RoundingMode = 0, llvm::Instruction *Before = nullptr);
-  void convertComponentsPrecision(llvm::MutableArrayRef<llvm::Value *> Values, bool To16Bit,
-                                  bool IsInteger, llvm::Instruction *Before = nullptr);
   Operand *generateNegate(Operand *O);
   unsigned getIntegerBitWidth(int Width) const;
   /// Columns of up to four components.
   Operand *createMatrixOperand(llvm::Value *const (&Elements)[4][4], unsigned Columns,
                                unsigned Rows, int Width);
-  /// Says that these scalars are one vector. A hint, which LLVM can't hold: does nothing.
-  void markCombinedComponents(const LLVMOperand &) {}
 
   //===--- Comparisons: Comparisons.cpp --------------------------------------===//
 
@@ -429,7 +409,6 @@ public:
   Operand *generateAnyAll(Operand *O, unsigned Operator);
   Operand *generateFma(Operand *A, Operand *B, Operand *C);
   Operand *generateIncDec(Operand *O, unsigned Operator);
-  llvm::Value *createOpaqueConstant(uint32_t TypeFlags, uint64_t V);
 
   //===--- Collecting values: Constructors.cpp -------------------------------===//
 
@@ -452,10 +431,8 @@ public:
   /// A matrix in memory, with the shape that its type has.
   static LLVMOperand getMatrixRecord(llvm::Value *Address);
   LLVMOperand createArrayElementRecord(Operand *Array, int Index);
-  LLVMOperand loadStridedMatrix(Operand *Matrix, uint32_t Stride, bool RowMajor);
   /// A component of a vector, a column of a matrix.
   Operand *createVectorElementOperand(Operand *O, unsigned Index);
-  llvm::Value *getOperandVectorValue(Operand *O, bool ToHalf = false);
 
   /// The element, component or column that Index chooses at run time.
   Operand *generateIndexing(Operand *Base, Operand *Index);
@@ -607,8 +584,6 @@ public:
   //===--- Small things: Constants.cpp ---------------------------------------===//
 
   Operand *readShaderClock(llvm::Type *ResultTy, unsigned Scope);
-  llvm::Value *createPointerOffset(llvm::Value *Pointer, llvm::Value *Offset, llvm::Type *IntTy,
-                                   uint32_t ResultTypeId);
   bool isI64Type(const llvm::Type *Ty) const { return Ty->getScalarType()->isIntegerTy(64); }
   /// V holds the bits of a float, or an integer. Precision 3 is the high one.
   llvm::Constant *getScalarConstant(bool IsInteger, uint32_t V, unsigned Precision) const;
@@ -681,8 +656,6 @@ public:
                                   const SymbolType *Ty = nullptr);
 
   SymbolType getSymbolTypeForGlslType(const GlslType &Ty) const;
-  uint32_t getStructVectorCount(const TypeList &Fields, unsigned Count) const;
-  uint32_t getStructLocationCount(const TypeList &Fields, unsigned Count) const;
   /// For Member = the number of fields the size of the structure.
   uint32_t getStructMemberOffset(const GlslType &Struct, unsigned Member) const;
   uint32_t getArrayStrideForGlslType(const GlslType &Array) const;
@@ -725,7 +698,6 @@ public:
   bool isWorkgroupPointerType(const SPVTypeRecord *Record) const;
   bool isWorkgroupPointerTypeId(uint32_t TypeId) const;
   bool isPhysicalStorageBufferPointer(const SPVTypeRecord *Record) const;
-  bool isPhysicalStorageBufferPointerId(uint32_t TypeId) const;
 
   // Pointers into uniform and storage blocks that a shader keeps in variables.
   Operand *createVkPointerVariable();

@@ -81,21 +81,6 @@ CallInst *CodeGenHelper::createCall(Function *Callee, ArrayRef<Value *> Args, In
   return Call;
 }
 
-CallInst *CodeGenHelper::createIntrinsicCall(Function *Callee, ArrayRef<Value *> Args,
-                                             const Twine &Name, PrecisionKind Precision) {
-  return createCallWithPrecision(Callee, Args, Name, nullptr, Precision);
-}
-
-CallInst *CodeGenHelper::createUnaryIntrinsicCall(Function *Callee, Value *Arg, const Twine &Name,
-                                                  PrecisionKind Precision) {
-  return createCallWithPrecision(Callee, Arg, Name, nullptr, Precision);
-}
-
-CallInst *CodeGenHelper::createCallNoArgs(Function *Callee, const Twine &Name,
-                                          PrecisionKind Precision, Instruction *Before) {
-  return createCallWithPrecision(Callee, {}, Name, Before, Precision);
-}
-
 CallInst *CodeGenHelper::callIntrinsic(unsigned ID, ArrayRef<Type *> Types, ArrayRef<Value *> Args,
                                        Instruction *Before) {
   Function *Callee = zgpu::Intrinsic::getDeclaration(getModule(), ID, Types);

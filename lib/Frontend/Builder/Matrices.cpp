@@ -105,23 +105,6 @@ LLVMOperand CodeGenHelper::createArrayElementRecord(Operand *Array, int Index) {
   return Result;
 }
 
-LLVMOperand CodeGenHelper::loadStridedMatrix(Operand *Matrix, uint32_t Stride, bool RowMajor) {
-  const LLVMOperand &Source = *Matrix->getLLVMOperand();
-  unsigned Rows = Source.mRowSize, Columns = Source.mColSize;
-  assert(Columns <= ZGLC_NUM_CHANNELS && Rows <= ZGLC_NUM_CHANNELS &&
-         "numCol <= ZGLC_NUM_CHANNELS && numRow <= ZGLC_NUM_CHANNELS");
-  LLVMOperand Result;
-  Result.mRowSize = Rows;
-  Result.mColSize = Columns;
-  for (unsigned I = 0; I < (RowMajor ? Rows : Columns); ++I) {
-    Value *Vector =
-        createLoad(createStridedElementAddress(Source.mAddrPointer, RowMajor, I * Stride));
-    for (unsigned K = 0; K < (RowMajor ? Columns : Rows); ++K)
-      Result.set(RowMajor ? K * Rows + I : I * Rows + K, createExtractElement(Vector, K));
-  }
-  return Result;
-}
-
 Operand *CodeGenHelper::createVectorElementOperand(Operand *O, unsigned Index) {
   const LLVMOperand &Source = *O->getLLVMOperand();
   Type *Ty = Source.mAddrPointer->getType()->getPointerElementType();
@@ -139,26 +122,6 @@ Operand *CodeGenHelper::createVectorElementOperand(Operand *O, unsigned Index) {
   Element->mSymbol = O->mSymbol;
   Element->setSwizzle(O->mSwizzle);
   return Element;
-}
-
-Value *CodeGenHelper::getOperandVectorValue(Operand *O, bool ToHalf) {
-  if (O->getLLVMOperand()->mSize < 2 && O->getAddress())
-    return O->getAddress();
-  LLVMOperand Record = getOperandValue(O);
-  if (ToHalf)
-    for (int I = 0; I < Record.mSize; ++I)
-      if (Record.mValues[I]->getType() != mFloat16Ty)
-        Record.mValues[I] = createCast(Instruction::FPTrunc, Record.mValues[I], mFloat16Ty);
-  unsigned Rows = Record.mRowSize, Columns = Record.mColSize;
-  Type *ColumnTy = FixedVectorType::get(Record.mValues[0]->getType(), std::max(Rows, 1u));
-  Value *Result = UndefValue::get(ArrayType::get(ColumnTy, Columns));
-  for (unsigned C = 0; C < Columns; ++C) {
-    LLVMOperand Column;
-    for (unsigned R = 0; R < Rows; ++R)
-      Column.set(R, Record.mValues[C * Rows + R]);
-    Result = createInsertValue(Result, gatherVector(Column, Rows), C);
-  }
-  return Result;
 }
 
 } // namespace zcc

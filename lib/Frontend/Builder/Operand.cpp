@@ -98,12 +98,6 @@ int Operand::getSize() const {
 
 int Operand::getComponentCount() const { return countComponents(*mLLVMOperand); }
 
-bool Operand::getSwizzleSize() const {
-  int Count = getSize();
-  return std::none_of(mSwizzle, mSwizzle + std::max(Count, 0),
-                      [](uint32_t Selector) { return Selector == NoComponent; });
-}
-
 bool isIdentitySwizzle(const uint32_t (&Swizzle)[4]) {
   for (unsigned I = 0; I < 4 && Swizzle[I] != NoComponent; ++I)
     if (Swizzle[I] != I)

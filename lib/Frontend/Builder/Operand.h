@@ -102,8 +102,6 @@ struct Operand {
   int getSize() const;
   /// The same without the limit: 9 for a mat3.
   int getComponentCount() const;
-  /// Does the swizzle select as many components as the operand has?
-  bool getSwizzleSize() const;
 };
 
 /// Are the selected components the first ones, in their order?

@@ -42,9 +42,6 @@ bool CodeGenHelper::isBufferPointerTypeId(uint32_t Id) const {
 bool CodeGenHelper::isWorkgroupPointerTypeId(uint32_t Id) const {
   return isWorkgroupPointerType(mTypeManager->getTypeRecord(Id));
 }
-bool CodeGenHelper::isPhysicalStorageBufferPointerId(uint32_t Id) const {
-  return isPhysicalStorageBufferPointer(mTypeManager->getTypeRecord(Id));
-}
 
 //===----------------------------------------------------------------------===//
 // Types

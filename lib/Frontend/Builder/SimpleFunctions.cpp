@@ -248,12 +248,4 @@ Operand *CodeGenHelper::generateIncDec(Operand *O, unsigned Operator) {
   return MakeOperand(IsPre ? New : Old);
 }
 
-Value *CodeGenHelper::createOpaqueConstant(uint32_t TypeFlags, uint64_t V) {
-  Type *Ty = getScalarType(TypeFlags);
-  AllocaInst *Variable = createEntryAlloca(Ty);
-  createStore(Ty->isIntegerTy() ? ConstantInt::get(Ty, V) : ConstantFP::get(Ty, double(V)),
-              Variable);
-  return createLoad(Variable);
-}
-
 } // namespace zcc

@@ -73,15 +73,6 @@ Operand *CodeGenHelper::convertOperandWidth(Operand *O, int Width, unsigned Roun
   return Converted;
 }
 
-void CodeGenHelper::convertComponentsPrecision(MutableArrayRef<Value *> Values, bool To16Bit,
-                                               bool IsInteger, Instruction *Before) {
-  LLVMOperand Record;
-  for (unsigned I = 0; I < Values.size(); ++I)
-    Record.set(I, Values[I]);
-  convertOperandPrecision(Record, To16Bit, IsInteger, 0, Before);
-  copy(makeArrayRef(Record.mValues, Values.size()), Values.begin());
-}
-
 void CodeGenHelper::convertOperandPrecision(LLVMOperand &Record, bool To16Bit, bool IsInteger,
                                             unsigned RoundingMode, Instruction *Before) {
   Type *Ty = getBasicScalarType(To16Bit, IsInteger);

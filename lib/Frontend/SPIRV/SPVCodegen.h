@@ -67,7 +67,6 @@ public:
 
   llvm::Module *getModule() override { return mCGHelper.getModule(); }
   SymbolManager &getSymbolManager() { return mSymbolManager; }
-  TypeManager &getTypeManager() { return mTypeManager; }
 
   //===--- What the decoder calls: SPVCodegen.cpp and the files of the handlers -===//
 

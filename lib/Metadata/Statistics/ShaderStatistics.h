@@ -24,8 +24,6 @@ struct ShaderStatistics {
 #pragma pack(pop)
 static_assert(sizeof(ShaderStatistics) == 884 * sizeof(uint32_t) + sizeof(uint16_t));
 
-inline void resetShaderStatistics(ShaderStatistics &Statistics) { Statistics = ShaderStatistics(); }
-
 /// Measures the context's current object. After a failure Statistics is as it was.
 uint32_t collectShaderStatistics(MetadataContext &Context, ShaderStatistics *Statistics);
 

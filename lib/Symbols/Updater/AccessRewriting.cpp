@@ -167,12 +167,6 @@ void ModuleUpdaterHelper::eraseDeadInstructions() {
 // Queries for the places of resources and inputs
 //===----------------------------------------------------------------------===//
 
-unsigned ModuleUpdaterHelper::getCallPointerAddressSpace(const CallBase *Call) {
-  const Type *ptr = Call->getArgOperand(0)->getType()->getScalarType();
-  assert(ptr->isPointerTy() && "ptr");
-  return ptr->getPointerAddressSpace();
-}
-
 void ModuleUpdaterHelper::collectSymbolLocationQueries(GlobalVariable *Global,
                                                        SmallVectorImpl<CallInst *> &Queries) const {
   constexpr uint64_t PlaceOfInput = 8;

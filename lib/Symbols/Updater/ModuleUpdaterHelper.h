@@ -78,8 +78,6 @@ public:
 
   /// How freely the float arithmetic that the updater makes may be changed.
   FloatPolicy mFloatPolicy;
-  void setUnsafeAlgebra(bool On) { mFloatPolicy.UnsafeAlgebra = On; }
-  void setRelaxedMath(bool On) { mFloatPolicy.RelaxedMath = On; }
   void setStrictZero(bool On) { mFloatPolicy.StrictZero = On; }
   /// Is the shader written in a language that has geometry and tessellation shaders?
   void setLinkLevelFlag(bool On) { LinkLevelFlag = On; }
@@ -164,7 +162,6 @@ public:
                                     llvm::ArrayRef<uint32_t> Dimensions = {});
 
   /// In bytes.
-  uint32_t getSharedMemorySize() const;
   void setDXMetaInfoWord1(uint32_t Value);
   /// Does the stage use the number of the primitive?
   static bool hasDXMetaFlag(const llvm::Module &M);
@@ -184,9 +181,6 @@ public:
   llvm::CallInst *emitRegisterSet(llvm::GlobalVariable *Global, unsigned Count, llvm::Value *V,
                                   llvm::Instruction *InsertBefore, uint32_t First = 0,
                                   PrecisionKind Precision = DefaultPrecision);
-  /// Appends a place for each component: the call that reads it, or null.
-  void collectRegisterGetCalls(llvm::GlobalVariable *Global, unsigned Count,
-                               llvm::SmallVectorImpl<llvm::CallInst *> &Calls) const;
 
   /// Gives gl_Position a value at the end of `main`, for a shader that writes none.
   void ensurePositionOutput();
@@ -220,8 +214,6 @@ public:
   void clearDeadInstructions() { DeadInstructions.clear(); }
   void eraseDeadInstructions();
 
-  /// The address space of a call's first argument.
-  static unsigned getCallPointerAddressSpace(const llvm::CallBase *Call);
   /// Queries of a fragment shader for the place of Global's value at a vertex.
   void collectSymbolLocationQueries(llvm::GlobalVariable *Global,
                                     llvm::SmallVectorImpl<llvm::CallInst *> &Queries) const;

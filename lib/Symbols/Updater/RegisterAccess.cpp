@@ -104,23 +104,6 @@ CallInst *ModuleUpdaterHelper::emitRegisterSet(GlobalVariable *gv, unsigned Coun
                            "", InsertBefore, Precision);
 }
 
-void ModuleUpdaterHelper::collectRegisterGetCalls(GlobalVariable *Global, unsigned Count,
-                                                  SmallVectorImpl<CallInst *> &Calls) const {
-  if (Global->use_empty())
-    return;
-  size_t First = Calls.size();
-  Calls.resize(First + Count, nullptr);
-  for (User *U : Global->users()) {
-    unsigned ID = zgpu::getIntrinsicID(U);
-    if (ID != Intrinsic::zgpu_global_fget_reg && ID != Intrinsic::zgpu_global_iget_reg)
-      continue;
-    auto *Call = cast<CallInst>(U);
-    uint64_t component = Count == 1 ? 0 : cast<ConstantInt>(Call->getArgOperand(1))->getZExtValue();
-    assert(component < 4 && component < Count && "a component that the variable doesn't have");
-    Calls[First + component] = Call;
-  }
-}
-
 bool isGlobalReadByIntrinsic(const GlobalVariable *Global) {
   if (!Global)
     return false;

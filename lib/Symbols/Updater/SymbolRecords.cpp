@@ -90,17 +90,6 @@ SymbolInfoMap buildSymbolInfoMap(const Module &M) {
   return Infos;
 }
 
-uint32_t ModuleUpdaterHelper::getSharedMemorySize() const {
-  const NamedMDNode *List = mLLVMModule->getNamedMetadata(ModuleName::SymbolsShared);
-  if (!List)
-    return 0;
-  uint64_t Size = 0;
-  for (const MDNode *Node : List->operands())
-    if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
-      Size += getTargetData().getTypeAllocSize(Global->getValueType());
-  return std::min<uint64_t>(Size, UINT32_MAX);
-}
-
 //===----------------------------------------------------------------------===//
 // Places in constant buffers
 //===----------------------------------------------------------------------===//

@@ -64,7 +64,6 @@ private:
   std::string finish();
 
   bool isKernelModule() const { return Shader.Mode == KernelMode; }
-  bool isGraphicsOrDriverModule() const { return Shader.HasMetaInfo; }
   bool isKind(ObjectShaderType Type) const { return Shader.Kind == uint32_t(Type); }
   bool isComputeLike() const {
     return isKind(ObjectShaderType::Compute) || isKind(ObjectShaderType::Stage12);

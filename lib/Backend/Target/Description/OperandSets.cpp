@@ -433,13 +433,6 @@ ZGPUInstrInfo::OprndInfoList ZGPUInstrInfo::getDstOprndInfoList(const MachineIns
 // Single machine operands
 //===----------------------------------------------------------------------===//
 
-const MachineOperand *ZGPUInstrInfo::getFirstDefOperand(const MachineInstr &MI) {
-  if (!MI.getNumExplicitOperands())
-    return nullptr;
-  const MachineOperand &First = MI.getOperand(0);
-  return First.isReg() && (First.isDef() || First.isDead()) ? &First : nullptr;
-}
-
 const MachineOperand *ZGPUInstrInfo::getExplicitUseOperand(const MachineInstr &MI, unsigned Index) {
   const unsigned NumOperands = MI.getNumExplicitOperands();
   if (Index + 1 >= NumOperands + (MI.getOpcode() == ZGPU::CALL))
@@ -472,22 +465,6 @@ const TargetRegisterClass *ZGPUInstrInfo::getRegClassOfReg(const MachineInstr &M
 bool ZGPUInstrInfo::isConstRegisterOperand(const MachineInstr &MI, const MachineOperand &Op) {
   return Op.isReg() && Op.getReg() &&
          ZGPURegisterInfo::isConstRegisterClass(getRegClassOfReg(MI, Op.getReg()));
-}
-
-bool ZGPUInstrInfo::isGPROperand(const MachineInstr &MI, unsigned OpNum) {
-  if (OpNum + 1 >= MI.getNumOperands())
-    return false;
-  const MachineOperand &Op = MI.getOperand(OpNum);
-  return Op.isReg() && Op.getReg() &&
-         ZGPURegisterInfo::isAnyGPRRegisterClass(getRegClassOfReg(MI, Op.getReg()));
-}
-
-std::string ZGPUInstrInfo::getRegName(const MachineInstr &MI, Register Reg) {
-  if (Reg.isPhysical())
-    return ZGPURegisterInfo::printReg(Reg);
-  std::string Name;
-  raw_string_ostream(Name) << llvm::printReg(Reg);
-  return Name;
 }
 
 static void appendRegisters(SmallVectorImpl<unsigned> &Regs, const ZGPUOpdSet &Set) {

@@ -52,7 +52,6 @@ public:
   bool isRegisters() const { return SetKind == Registers; }
   unsigned getNumElems() const { return NumElems; }
   bool isReplicated() const { return Replicated; }
-  bool increments() const { return RptRegInc; }
   /// Reached through a0: its number is HW_A0 plus getOffset.
   bool isRegRelAddr() const { return RegRelAddr; }
   int getOffset() const { return Offset; }
@@ -75,7 +74,6 @@ public:
 
   /// The machine operand that the first element comes from, and its place.
   const llvm::MachineOperand *getFirstOperand() const { return Source; }
-  unsigned getFirstOperandIndex() const { return SourceIndex; }
 
 private:
   void readRegisters(const llvm::MachineInstr &MI, ZGPUTDOprnd Operand);

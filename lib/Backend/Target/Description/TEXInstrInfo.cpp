@@ -27,8 +27,6 @@ static unsigned countFormOperands(const MachineInstr &MI) {
   return TEXInstrInfo::isA1Form(MI) + TEXInstrInfo::isPredicated(MI);
 }
 
-static bool isInitialTexture(const MachineInstr &MI) { return isFamily(MI, ITEX, ITEXMUL); }
-
 //===----------------------------------------------------------------------===//
 // Texture and sampler
 //===----------------------------------------------------------------------===//
@@ -201,11 +199,6 @@ bool ZGPUInstrInfo::isCoordSample(const MachineInstr &MI) {
 bool TEXInstrInfo::isSampleWithByteDst(const MachineInstr &MI) {
   return isSampleInst(MI) && ZGPUInstrInfo::getInstrModifiers(MI) & Mod::FormA;
 }
-bool TEXInstrInfo::isSAMOrSAML(const MachineInstr &MI) {
-  if (isInitialTexture(MI))
-    return MI.getOperand(11).isImm() && MI.getOperand(11).getImm() == 1;
-  return isSAM(MI) || isSAML(MI);
-}
 
 /// Forms with an immediate or register ID and nothing else.
 static bool isPlainForm(unsigned Opcode) {
@@ -293,10 +286,6 @@ bool ZGPUInstrInfo::hasUniformRegPrecision(const MachineInstr &MI) {
     (ZGPURegisterInfo::isHalfPrecisionRegisterClass(RC) ? HasHalf : HasFull) = true;
   }
   return !(HasHalf && HasFull);
-}
-
-int ZGPUInstrInfo::getLastComponentIndex(unsigned Mask) {
-  return (Mask & 15) ? int(Log2_32(Mask & 15)) : -1;
 }
 
 /// An operand that reads HW_A1, an address register that some resources have half of their ID in.

@@ -49,7 +49,6 @@ struct TEXInstrInfo {
 
   static bool isSampleWithByteDst(const MachineInstr &MI);
   /// An initial texture counts when its descriptor is bindless.
-  static bool isSAMOrSAML(const MachineInstr &MI);
   static bool isSAMGP(const MachineInstr &MI);
   static bool isSAMGPOrGQ(const MachineInstr &MI);
   static bool isISAMA1(unsigned Opcode);

@@ -148,7 +148,6 @@ public:
   static OprndInfoList getDstOprndInfoList(const MachineInstr &MI);
 
   /// Null unless operand 0 is written.
-  static const MachineOperand *getFirstDefOperand(const MachineInstr &MI);
   static const MachineOperand *getExplicitUseOperand(const MachineInstr &MI, unsigned Index);
   /// Also right for instructions with more results than LLVM can count.
   static unsigned getNumDefs(const MachineInstr &MI);
@@ -158,8 +157,6 @@ public:
   static const RegClass *getRegClassOfReg(const MachineInstr &MI, Register Reg);
   static const RegClass *getRegClassOfRegInMF(const MachineFunction &MF, Register Reg);
   static bool isConstRegisterOperand(const MachineInstr &MI, const MachineOperand &Op);
-  static bool isGPROperand(const MachineInstr &MI, unsigned OpNum);
-  static std::string getRegName(const MachineInstr &MI, Register Reg);
   /// Appends the registers of all results or sources, in order.
   static void collectDstRegs(llvm::SmallVectorImpl<unsigned> &Regs, const MachineInstr &MI);
   static void collectSrcRegs(llvm::SmallVectorImpl<unsigned> &Regs, const MachineInstr &MI);
@@ -179,7 +176,6 @@ public:
   static bool hasModFlag50(const MachineInstr &MI) {
     return getInstrModifiers(MI) & Mod::GlobalScope;
   }
-  static bool isJPModifier(uint32_t Word) { return Word & Mod::Jump; }
   static bool hasModFlag20(uint32_t Word) { return Word & Mod::UnlockRegion; }
   static void setModFlag20(MachineInstr &MI);
   /// Marks MI as the target of a jump. Puts a NOP with the mark before an instruction that can't
@@ -190,14 +186,12 @@ public:
   static void setRepeat(MachineInstr &MI, const unsigned (&Increments)[3], unsigned Count);
   static unsigned getDestRptVal(const MachineInstr &MI);
   static bool getSrcRptFlag(const MachineInstr &MI, unsigned Source);
-  static unsigned getRepeatInfo(const MachineInstr &MI, uint8_t *Increments = nullptr);
   static unsigned getNumDstRegs(const MachineInstr &MI);
   static bool isAliasRt(const MachineInstr &MI);
   static bool hasBranchModeFlags(const MachineInstr &MI);
   /// The operand before the modifier word: types of a conversion, component count of a load.
   static unsigned getPenultimateOperandImm(const MachineInstr &MI);
   static void setPenultimateOperandImm(MachineInstr &MI, int Value);
-  static void printInstrModifiers(llvm::raw_ostream &OS, const MachineInstr &MI);
 
   //===--- Which instruction is it? ---------------------------------------===//
 
@@ -237,7 +231,6 @@ public:
   /// These three also look at what a VECTORr does.
   static bool isALU2OrVector(const MachineInstr &MI);
   static bool isALU3OrVector(const MachineInstr &MI);
-  static bool isALUOrMovOrVector(const MachineInstr &MI);
   static bool isSingleDefALU(const MachineInstr &MI);
   /// IBARY, ICONST, ITEX and ITEXMUL, which stand for values that are there at the start.
   static bool isInitialInstruction(unsigned Opcode);
@@ -250,19 +243,11 @@ public:
   static bool isHIMOVArii(const MachineInstr &MI) {
     return MI.getOpcode() == llvm::ZGPU::HIMOVArii;
   }
-  static bool isMoveToAddrRegWithOffset(const MachineInstr &MI) { return isHIMOVArii(MI); }
   static bool isMOVSra(const MachineInstr &MI);
   static bool isMOVS(const MachineInstr &MI);
   static bool isMultiCopy(const MachineInstr &MI);
   static bool isGetCycle(const MachineInstr &MI);
   static bool isGetFiberID(const MachineInstr &MI);
-  static bool isF2HPD(const MachineInstr &MI) {
-    return llvm::ZGPU::getFamily(MI.getOpcode()) == llvm::ZGPU::Family::F2HPD;
-  }
-  static bool isMoveToSP(const MachineInstr &MI);
-  static bool isZeroInitHiReg(const MachineInstr &MI) {
-    return MI.getOpcode() == llvm::ZGPU::ZEROINIT_HIREG;
-  }
   static bool isVirtualGPRCopy(const MachineInstr &MI);
   /// Moves into a0 and a1, and operands reached through a0.
   static bool isRelativeAddressing(const MachineInstr &MI);
@@ -292,7 +277,6 @@ public:
   static bool isDP2ACCrrForm(const MachineInstr &MI);
   static bool isDP4ACCrrForm(const MachineInstr &MI);
   static bool isMAD32x16Form(const MachineInstr &MI);
-  static bool isShiftMaskImm8(const MachineInstr &MI);
   static bool isWMM(const MachineInstr &MI);
   static bool isWMMAccu(const MachineInstr &MI);
   static bool isInlineAsmOrWMMAccu(const MachineInstr &MI) {
@@ -312,7 +296,6 @@ public:
 
   // Flow, synchronisation and pseudo instructions.
   static bool isKill(const MachineInstr &MI);
-  static bool isEndOfShaderOp(const MachineInstr &MI);
   static bool isFence(const MachineInstr &MI) { return isLocalFence(MI) || isGlobalFence(MI); }
   static bool isLocalFence(const MachineInstr &MI);
   static bool isGlobalFence(const MachineInstr &MI);
@@ -326,17 +309,14 @@ public:
   static bool isInsertOpcode(unsigned Opcode);
   static bool isInsert(const MachineInstr &MI) { return isInsertOpcode(MI.getOpcode()); }
   static unsigned getInsertLength(const MachineInstr &MI);
-  static bool isInsertOfReg(const MachineInstr &MI, Register Reg);
   static bool isUSHFLOpcode(unsigned Opcode);
   static bool isUSHFL(const MachineInstr &MI) { return isUSHFLOpcode(MI.getOpcode()); }
 
   // Blocks.
   static bool blockEndsWithPreambleMarker(const MachineBasicBlock &MBB);
   static bool blockEndsWithGetOneOrLast(const MachineBasicBlock &MBB);
-  static bool blockEndsWithReturn(const MachineBasicBlock &MBB);
   /// The same, but by the last instruction that is no NOP.
   static bool endsWithReturn(const MachineBasicBlock &MBB);
-  static bool blockHasBarrier(const MachineBasicBlock &MBB);
 
   //===--- Size and latency -----------------------------------------------===//
 
@@ -355,12 +335,9 @@ public:
   static bool isGlobalMemoryRead(const MachineInstr &MI);
   static bool mayAccessLocalMemory(const MachineInstr &MI);
   static bool mayAccessPrivateMemory(const MachineInstr &MI);
-  static bool mayAccessGlobalOrPrivateMemory(const MachineInstr &MI);
   /// Textures count; fences don't.
   static bool isNonLocalMemoryAccess(const MachineInstr *MI);
   static bool isAtomicWithAddrSpace(const MachineInstr &MI, unsigned &Kind);
-  /// A move from local memory, where the compile options make it one.
-  static bool isLocalMemoryMove(const MachineInstr &MI);
   /// Are LDCK4, LDCK128 and LDCK256, which name the constant registers that they write.
   static bool isLDCKWithDef(const MachineInstr &MI);
   static bool isLdibStibWithImmOffset(unsigned Opcode);
@@ -383,7 +360,6 @@ public:
   static unsigned getResourceKind(const MachineInstr &MI);
   static bool hasUniformRegPrecision(const MachineInstr &MI);
   /// Of a mask of four components, -1 for none.
-  static int getLastComponentIndex(unsigned Mask);
   static unsigned getResTypeOperandIdx(const MachineInstr &MI);
   static void setLengthOperand(MachineInstr &MI, unsigned Length);
   static bool usesA1Register(const MachineInstr &MI);
@@ -411,23 +387,15 @@ public:
   static bool isCvtF32ToF16(const MachineInstr &MI);
   /// A conversion that only changes the width.
   static bool isPairedTypeConversion(const MachineInstr &MI);
-  static unsigned getIntMoveWidth(const MachineInstr &MI);
   static bool hasS16OrByteSrcType(const MachineInstr &MI);
   static bool isHalfFloatResultOp(const MachineInstr &MI);
-  static bool isHalfIntResultOp(const MachineInstr &MI);
   /// Can a conversion between these types saturate?
   static bool isValidTypePair(unsigned Source, unsigned Dst);
   /// May a source have this modifier? Row: the kind of operation; Column: the kind of source.
-  static bool checkTypeLimit(unsigned Row, unsigned Column, unsigned Value);
   static bool isUnder1024(uint64_t Value) { return Value < 1024; }
 
   //===--- Constants as sources -------------------------------------------===//
 
-  /// May operand OpNum be a constant register? Two more outcomes: the operand only keeps a register
-  /// alive; a constant is possible when the other sources change.
-  static void getConstOperandRules(const MachineInstr &MI, unsigned OpNum, bool &MayBeConstant,
-                                   bool &OnlyKeepsAlive, bool &MayBecomeConstant);
-  static bool canUseConstOperand(const MachineInstr &MI, unsigned OpNum);
   /// Can MI write its result in the other precision?
   static bool isVectorizableOpcode(const MachineInstr &MI);
 
@@ -440,7 +408,6 @@ public:
   static unsigned getMUL2Opcode(unsigned Opcode);
   static unsigned getDIV2Opcode(unsigned Opcode);
   static unsigned getVectorCompareOpcode(unsigned Opcode);
-  static unsigned getInverseCmpCond(unsigned Cond);
   static unsigned getVectorLoadOpcode(unsigned Opcode);
   static unsigned getScalarLoadOpcode(unsigned Opcode);
   /// Kind 1 orders reads, 2 writes, everything else both.
@@ -466,9 +433,6 @@ public:
   MachineInstr *buildZeroInit(MachineBasicBlock &MBB, Iterator I, Register Dst, llvm::EVT VT) const;
   ZGPUMIBuilder buildInstr(MachineBasicBlock &MBB, Iterator I, unsigned Opcode,
                            const llvm::DebugLoc &DL) const;
-  static ZGPUMIBuilder addDefReg(ZGPUMIBuilder Builder, Register Reg);
-  static ZGPUMIBuilder addUseReg(ZGPUMIBuilder Builder, Register Reg);
-  static ZGPUMIBuilder addModifierWord(ZGPUMIBuilder Builder, uint64_t Word);
   MachineInstr *buildCOMBINE(MachineBasicBlock &MBB, Iterator I,
                              llvm::ArrayRef<unsigned> Regs) const;
   /// Keeps registers alive up to I.
@@ -485,10 +449,6 @@ public:
   //===--- Registers of operands, and their other uses --------------------===//
 
   static bool definesPredicateRegister(const MachineInstr &MI);
-  static bool usesPredicateRegister(const MachineInstr &MI);
-  static bool isMovToUGPR(const MachineInstr &MI);
-  static bool readsOnlyNonUGPR(const MachineInstr &MI);
-  static bool blockUsesUGPR(const MachineBasicBlock &MBB);
   static bool allSourcesAreRegisters(const MachineInstr &MI);
   /// Can MI run once for the whole wave? Relaxed asks only about the operation, as the early
   /// preamble does.
@@ -497,21 +457,12 @@ public:
   static bool isTriviallyDead(const MachineInstr &MI, bool IgnoreKills);
   static bool isSimpleRegCopy(const MachineInstr &MI);
   static bool isBeforeInSameBlock(const MachineInstr *A, const MachineInstr *B);
-  /// A COMBINEVEC is worth keeping when at most half of its sources have other uses.
-  static bool isProfitableCombine(const MachineInstr &MI);
   /// Uses by COMBINEVEC and EXTENDREGUSE, or all others than COMBINEVEC.
   static unsigned countCombineUses(Register Reg, const MachineRegisterInfo &MRI, bool CombineOnly);
   static bool hasSingleCombineUse(Register Reg, const MachineRegisterInfo &MRI, bool CombineOnly) {
     return countCombineUses(Reg, MRI, CombineOnly) == 1;
   }
-  void removeRegFromCombines(Register Reg, MachineRegisterInfo &MRI) const;
-  static bool hasFakeStoreUse(const MachineInstr &MI);
   static bool isFreeOfExtendRegUse(Register VReg, const MachineFunction &MF);
-  /// The first block of the function that Op names, when its layout is final.
-  static const MachineBasicBlock *lookupGlobalByName(const MachineFunction &MF,
-                                                     const MachineOperand &Op);
-  static bool checkJumpBlockPhiUses(const MachineBasicBlock &MBB, const MachineBasicBlock &Succ,
-                                    const MachineRegisterInfo &MRI, Register Reg);
 
   /// For a block that ends in GETONE, GETLAST, BALL or BANY and a JUMP. Returns true when it
   /// doesn't.

@@ -67,20 +67,6 @@ ZGPUMIBuilder ZGPUInstrInfo::buildInstr(MachineBasicBlock &MBB, Iterator I, unsi
   Builder.Instr = BuildMI(MBB, I, DL, get(Opcode));
   return Builder;
 }
-ZGPUMIBuilder ZGPUInstrInfo::addDefReg(ZGPUMIBuilder Builder, Register Reg) {
-  Builder.Instr->addOperand(MachineOperand::CreateReg(Reg, /*isDef=*/true));
-  return Builder;
-}
-ZGPUMIBuilder ZGPUInstrInfo::addUseReg(ZGPUMIBuilder Builder, Register Reg) {
-  Builder.Instr->addOperand(MachineOperand::CreateReg(Reg, /*isDef=*/false));
-  return Builder;
-}
-ZGPUMIBuilder ZGPUInstrInfo::addModifierWord(ZGPUMIBuilder Builder, uint64_t Word) {
-  if (Builder.Flags & 1 && Builder.Count >= 2)
-    Builder.Instr->addOperand(MachineOperand::CreateImm(Builder.Value));
-  Builder.Instr->addOperand(MachineOperand::CreateImm(Word));
-  return Builder;
-}
 
 //===----------------------------------------------------------------------===//
 // Lists of registers

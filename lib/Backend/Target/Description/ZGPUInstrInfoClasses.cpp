@@ -47,10 +47,6 @@ bool ZGPUInstrInfo::isALU2OrVector(const MachineInstr &MI) {
 bool ZGPUInstrInfo::isALU3OrVector(const MachineInstr &MI) {
   return getElementClass(MI) == ZGPU::ZIC_ALU3;
 }
-bool ZGPUInstrInfo::isALUOrMovOrVector(const MachineInstr &MI) {
-  ZGPU::ZGPUInstrClass Class = getElementClass(MI);
-  return Class == ZGPU::ZIC_ALU2 || Class == ZGPU::ZIC_ALU3 || Class == ZGPU::ZIC_MOV;
-}
 
 bool ZGPUInstrInfo::isSingleDefALU(const MachineInstr &MI) {
   return isMovOrALUInstruction(MI) && getNumDefs(MI) == 1;
@@ -79,9 +75,6 @@ bool ZGPUInstrInfo::isGetCycle(const MachineInstr &MI) {
 }
 bool ZGPUInstrInfo::isGetFiberID(const MachineInstr &MI) {
   return isFamily(MI, GETFIBERID, GETFIBERID16);
-}
-bool ZGPUInstrInfo::isMoveToSP(const MachineInstr &MI) {
-  return MI.getOpcode() == ZGPU::IMOVri && MI.getOperand(0).getReg() == ZGPU::HW_SP;
 }
 
 bool ZGPUInstrInfo::isVirtualGPRCopy(const MachineInstr &MI) {
@@ -215,14 +208,6 @@ bool ZGPUInstrInfo::isMAD32x16Form(const MachineInstr &MI) {
   return isFamily(MI, MAD32U16, MAD32F16, MAD32BF16) && !hasLocalMemoryOperand(MI);
 }
 
-bool ZGPUInstrInfo::isShiftMaskImm8(const MachineInstr &MI) {
-  if (MI.getOpcode() == ZGPU::ULDGA8)
-    return true;
-  StringRef Form = ZGPU::getForm(MI.getOpcode());
-  return isFamily(MI, SHRM16, SHRM32, SHLM16, SHLM32) && (Form == "iri" || Form == "rri") &&
-         uint64_t(MI.getOperand(3).getImm()) < 256;
-}
-
 bool ZGPUInstrInfo::isWMM(const MachineInstr &MI) { return isFamily(MI, FWMM, HFWMM); }
 bool ZGPUInstrInfo::isWMMAccu(const MachineInstr &MI) {
   return isOneOf(MI, {ZGPU::FWMMaccu, ZGPU::HFWMMaccu});
@@ -255,9 +240,6 @@ bool ZGPUInstrInfo::isFADDDIV2Form(unsigned Opcode) {
 bool ZGPUInstrInfo::isKill(const MachineInstr &MI) {
   return MI.isKill() || MI.getOpcode() == ZGPU::KILLFIBER;
 }
-bool ZGPUInstrInfo::isEndOfShaderOp(const MachineInstr &MI) {
-  return isFamily(MI, CHMASK, CHSH, END, NOP, RETn);
-}
 bool ZGPUInstrInfo::isLocalFence(const MachineInstr &MI) {
   return isOneOf(MI, {ZGPU::FENCE, ZGPU::FENCEl, ZGPU::FENCElr, ZGPU::FENCElw});
 }
@@ -288,12 +270,6 @@ unsigned ZGPUInstrInfo::getInsertLength(const MachineInstr &MI) {
   assert(isInsert(MI) && "non-insert instruction passed to getInsertLength");
   return (MI.getNumExplicitOperands() - 4) / 2;
 }
-bool ZGPUInstrInfo::isInsertOfReg(const MachineInstr &MI, Register Reg) {
-  if (!isInsert(MI))
-    return false;
-  const MachineOperand &Op = MI.getOperand(MI.getNumOperands() - 3);
-  return Op.isReg() && Op.getReg() == Reg;
-}
 
 bool ZGPUInstrInfo::isUSHFLOpcode(unsigned Opcode) { return isFamily(Opcode, USHFL16, USHFL32); }
 
@@ -313,19 +289,12 @@ bool ZGPUInstrInfo::blockEndsWithPreambleMarker(const MachineBasicBlock &MBB) {
 bool ZGPUInstrInfo::blockEndsWithGetOneOrLast(const MachineBasicBlock &MBB) {
   return isFamily(getFirstTerminatorOpcode(MBB), GETONE, GETLAST, GETLAST_MULTI);
 }
-bool ZGPUInstrInfo::blockEndsWithReturn(const MachineBasicBlock &MBB) {
-  return isFamily(getFirstTerminatorOpcode(MBB), END, RETn);
-}
 
 bool ZGPUInstrInfo::endsWithReturn(const MachineBasicBlock &MBB) {
   for (const MachineInstr &MI : reverse(MBB))
     if (MI.getOpcode() != ZGPU::NOP)
       return MI.isReturn();
   return false;
-}
-
-bool ZGPUInstrInfo::blockHasBarrier(const MachineBasicBlock &MBB) {
-  return any_of(MBB, [](const MachineInstr &MI) { return isFamily(MI, BAR); });
 }
 
 } // namespace zgpu

@@ -44,10 +44,6 @@ bool ZGPUInstrInfo::mayAccessPrivateMemory(const MachineInstr &MI) {
   return Kind == PrivateAddress || Kind == GenericAddress;
 }
 
-bool ZGPUInstrInfo::mayAccessGlobalOrPrivateMemory(const MachineInstr &MI) {
-  return getAddressSpace(MI) == GlobalAddress || mayAccessPrivateMemory(MI);
-}
-
 bool ZGPUInstrInfo::isNonLocalMemoryAccess(const MachineInstr *MI) {
   if (!MI)
     return false;
@@ -62,14 +58,6 @@ bool ZGPUInstrInfo::isAtomicWithAddrSpace(const MachineInstr &MI, unsigned &Kind
     return false;
   Kind = hasFlag(MI, ZGPU::LDST_Global) ? 1 : hasFlag(MI, ZGPU::LDST_Generic) ? 2 : 0;
   return isAtomicInstruction(MI);
-}
-
-bool ZGPUInstrInfo::isLocalMemoryMove(const MachineInstr &MI) {
-  using namespace ZGPU::Family;
-  return isFamily(MI, FMOV, HFMOV, HIMOV, IMOV) && hasLocalMemoryOperand(MI) &&
-         static_cast<const ZGPUTargetMachine &>(MI.getMF()->getTarget())
-             .getCompileOptions()
-             .EnableSPMLMode;
 }
 
 //===----------------------------------------------------------------------===//

@@ -106,13 +106,6 @@ bool ZGPUInstrInfo::getSrcRptFlag(const MachineInstr &MI, unsigned Source) {
   return Source < 3 && getInstrModifiers(MI) & Mod::Source0Increments << Source;
 }
 
-unsigned ZGPUInstrInfo::getRepeatInfo(const MachineInstr &MI, uint8_t *Increments) {
-  if (Increments)
-    for (unsigned I = 0; I != 3; ++I)
-      Increments[I] = getSrcRptFlag(MI, I);
-  return getDestRptVal(MI);
-}
-
 unsigned ZGPUInstrInfo::getNumDstRegs(const MachineInstr &MI) {
   unsigned Total = 0;
   for (unsigned I = 0, Count = getNumISADstOpds(MI.getOpcode()); I != Count; ++I)
@@ -139,28 +132,6 @@ void ZGPUInstrInfo::setPenultimateOperandImm(MachineInstr &MI, int Value) {
   MachineOperand &Op = MI.getOperand(MI.getNumExplicitOperands() - 2);
   if (Op.isImm())
     Op.setImm(Value);
-}
-
-void ZGPUInstrInfo::printInstrModifiers(raw_ostream &OS, const MachineInstr &MI) {
-  if (ZGPU::isGenericOpcode(MI.getOpcode()) && !MI.isInlineAsm())
-    return;
-  const uint64_t Word = getInstrModifiers(MI);
-  const unsigned Repeat = Mod::RepeatCount.get(Word), Nops = Mod::NopCount.get(Word);
-  if (Repeat)
-    OS << " rpt=" << Repeat << ':' << getSrcRptFlag(MI, 0) << ':' << getSrcRptFlag(MI, 1) << ':'
-       << getSrcRptFlag(MI, 2);
-  if (unsigned Range = Mod::RelativeRange.get(Word))
-    OS << " rel-addr-range=" << Range;
-  if (Word & Mod::SpillReload)
-    OS << " is_spill_reload";
-  if (!Repeat && Nops && (isClass(MI, ZGPU::ZIC_ALU2) || isClass(MI, ZGPU::ZIC_ALU3)))
-    OS << " (nop" << Nops << ')';
-  if (Word & Mod::LongSync)
-    OS << " (sy)";
-  if (Word & Mod::ShortSync)
-    OS << " (ss)";
-  if (Word & Mod::Jump)
-    OS << " (jp)";
 }
 
 } // namespace zgpu

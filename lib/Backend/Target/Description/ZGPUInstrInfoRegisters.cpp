@@ -26,36 +26,12 @@ static const TargetRegisterClass *getClass(const MachineInstr &MI, const Machine
 static bool isPredicate(const MachineInstr &MI, const MachineOperand &Op) {
   return getClass(MI, Op) == &ZGPU::PredRCRegClass;
 }
-static bool isUniform(const MachineInstr &MI, const MachineOperand &Op) {
-  const TargetRegisterClass *RC = getClass(MI, Op);
-  return RC && ZGPURegisterInfo::isUGPRRegisterClass(RC);
-}
 
 bool ZGPUInstrInfo::definesPredicateRegister(const MachineInstr &MI) {
   for (unsigned I = 0, Count = getNumDefs(MI); I != Count; ++I)
     if (isPredicate(MI, MI.getOperand(I)))
       return true;
   return false;
-}
-
-bool ZGPUInstrInfo::usesPredicateRegister(const MachineInstr &MI) {
-  return any_of(MI.operands(), [&](const MachineOperand &Op) { return isPredicate(MI, Op); });
-}
-
-bool ZGPUInstrInfo::isMovToUGPR(const MachineInstr &MI) {
-  return isMovInstruction(MI) && isUniform(MI, MI.getOperand(0));
-}
-
-bool ZGPUInstrInfo::readsOnlyNonUGPR(const MachineInstr &MI) {
-  return none_of(MI.operands(), [&](const MachineOperand &Op) {
-    return Op.isReg() && Op.isUse() && (Op.getReg() == ZGPU::HW_A0 || isUniform(MI, Op));
-  });
-}
-
-bool ZGPUInstrInfo::blockUsesUGPR(const MachineBasicBlock &MBB) {
-  return any_of(MBB, [](const MachineInstr &MI) {
-    return any_of(MI.operands(), [&](const MachineOperand &Op) { return isUniform(MI, Op); });
-  });
 }
 
 bool ZGPUInstrInfo::allSourcesAreRegisters(const MachineInstr &MI) {
@@ -186,63 +162,12 @@ bool ZGPUInstrInfo::isBeforeInSameBlock(const MachineInstr *A, const MachineInst
 // Combinations
 //===----------------------------------------------------------------------===//
 
-bool ZGPUInstrInfo::isProfitableCombine(const MachineInstr &MI) {
-  if (!isCombineInstruction(MI))
-    return false;
-  const MachineFunction &MF = *MI.getMF();
-  const MachineRegisterInfo &MRI = MF.getRegInfo();
-  const unsigned NumSources = MI.getNumExplicitOperands() - 1;
-  unsigned NumShared = 0;
-  for (unsigned I = 0; I != NumSources; ++I) {
-    const MachineOperand &Op = MI.getOperand(I);
-    if (!Op.isReg() || !Op.getReg().isVirtual())
-      return false;
-    if (MRI.use_nodbg_empty(Op.getReg()) || MRI.hasOneNonDBGUse(Op.getReg()))
-      continue;
-    const unsigned Hint = ZGPURI::getRegAllocationHint(MF, Op.getReg()).first;
-    if (Hint != ZGPURI::RegNone && Hint != ZGPURI::RegMayVec)
-      return false;
-    ++NumShared;
-  }
-  return 2 * NumShared <= NumSources;
-}
-
 unsigned ZGPUInstrInfo::countCombineUses(Register Reg, const MachineRegisterInfo &MRI,
                                          bool CombineOnly) {
   return count_if(MRI.use_nodbg_operands(Reg), [&](const MachineOperand &Op) {
     const MachineInstr &User = *Op.getParent();
     return CombineOnly ? !isNotCombineOrExtendRegUse(User) : !isCombineInstruction(User);
   });
-}
-
-void ZGPUInstrInfo::removeRegFromCombines(Register Reg, MachineRegisterInfo &MRI) const {
-  for (;;) {
-    auto Uses = MRI.use_nodbg_operands(Reg);
-    auto Use =
-        find_if(Uses, [](MachineOperand &Op) { return isCombineInstruction(*Op.getParent()); });
-    if (Use == Uses.end())
-      return;
-    MachineInstr &Combine = *Use->getParent();
-    if (Combine.getOpcode() == ZGPU::COMBINEVEC2) {
-      Combine.eraseFromParent();
-      continue;
-    }
-    Combine.RemoveOperand(Combine.getOperandNo(&*Use));
-    Combine.setDesc(get(Combine.getOpcode() - 1));
-  }
-}
-
-bool ZGPUInstrInfo::hasFakeStoreUse(const MachineInstr &MI) {
-  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
-  ZGPUOpdSet Results;
-  getDstOpdSet(Results, MI, 0);
-  if (!Results.isRegisters())
-    return false;
-  for (unsigned I = 0; I != Results.getNumElems(); ++I)
-    for (const MachineInstr &User : MRI.use_nodbg_instructions(Results.getRegister(I)))
-      if (isFamily(User, FAKESTORE, FAKESTORE4, FAKESTOREv1, FAKESTOREv2, FAKESTOREv3, FAKESTOREv4))
-        return true;
-  return false;
 }
 
 bool ZGPUInstrInfo::isFreeOfExtendRegUse(Register VReg, const MachineFunction &MF) {
@@ -255,35 +180,5 @@ bool ZGPUInstrInfo::isFreeOfExtendRegUse(Register VReg, const MachineFunction &M
 //===----------------------------------------------------------------------===//
 // Blocks
 //===----------------------------------------------------------------------===//
-
-static bool endsInGetOneOrLast(const MachineBasicBlock &MBB) {
-  auto Last = const_cast<MachineBasicBlock &>(MBB).getLastNonDebugInstr();
-  return Last != MBB.end() && FLOWInstrInfo::isGetOneOrLast(*Last);
-}
-
-bool ZGPUInstrInfo::checkJumpBlockPhiUses(const MachineBasicBlock &MBB,
-                                          const MachineBasicBlock &Succ,
-                                          const MachineRegisterInfo &MRI, Register Reg) {
-  if (MBB.size() != 2)
-    return MBB.size() > 2;
-  if (!FLOWInstrInfo::isJump(MBB.back()))
-    return true;
-  for (const MachineInstr &Phi : MRI.use_nodbg_instructions(Reg)) {
-    if (!Phi.isPHI())
-      continue;
-    for (unsigned I = 1; I + 1 < Phi.getNumOperands(); I += 2) {
-      const MachineBasicBlock &Incoming = *Phi.getOperand(I + 1).getMBB();
-      if (Phi.getOperand(I).getReg() != Reg && (Incoming.empty() || endsInGetOneOrLast(Incoming)))
-        return false;
-    }
-  }
-  return !endsInGetOneOrLast(Succ);
-}
-
-const MachineBasicBlock *ZGPUInstrInfo::lookupGlobalByName(const MachineFunction &MF,
-                                                           const MachineOperand &Op) {
-  return static_cast<const ZGPUTargetMachine &>(MF.getTarget())
-      .getFunctionValue(Op.getGlobal()->getName());
-}
 
 } // namespace zgpu

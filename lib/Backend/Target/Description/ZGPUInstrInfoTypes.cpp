@@ -122,16 +122,6 @@ bool ZGPUInstrInfo::isPairedTypeConversion(const MachineInstr &MI) {
   return Dst < 8 && Src == (Dst ^ 1);
 }
 
-unsigned ZGPUInstrInfo::getIntMoveWidth(const MachineInstr &MI) {
-  if (!isMovInstruction(MI))
-    return isByteMaskAnd(MI) ? 8 : 0;
-  auto IsShort = [](unsigned Type) { return Type == ZGPU::U16 || Type == ZGPU::S16; };
-  const unsigned Src = getMovSrcType(MI);
-  if (Src == ZGPU::S8_16 || Src == ZGPU::S8_32)
-    return 8;
-  return IsShort(Src) || IsShort(getMovDstType(MI)) ? 16 : 32;
-}
-
 bool ZGPUInstrInfo::hasS16OrByteSrcType(const MachineInstr &MI) {
   const unsigned Src = getMovSrcType(MI);
   return Src == ZGPU::S16 || Src == ZGPU::S8_16 || Src == ZGPU::S8_32;
@@ -150,14 +140,6 @@ bool ZGPUInstrInfo::isHalfFloatResultOp(const MachineInstr &MI) {
   }
 }
 
-bool ZGPUInstrInfo::isHalfIntResultOp(const MachineInstr &MI) {
-  if (isClass(MI, ZGPU::ZIC_ALU2))
-    return isHalfPrecisionOpcode(MI.getOpcode()) &&
-           hasISAOpcode(MI, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 28, 29, 30, 31, 33, 34, 49, 52,
-                        54, 55, 56, 58, 59, 60);
-  return isClass(MI, ZGPU::ZIC_ALU3) && hasISAOpcode(MI, 0, 2, 14, 16);
-}
-
 bool ZGPUInstrInfo::isValidTypePair(unsigned Source, unsigned Dst) {
   using namespace ZGPU;
   static constexpr uint8_t Accepted[] = {
@@ -169,13 +151,6 @@ bool ZGPUInstrInfo::isValidTypePair(unsigned Source, unsigned Dst) {
       1 << U16 | 1 << U32 | 1 << S16,            // s32
   };
   return Source < std::size(Accepted) && Dst < 8 && Accepted[Source] >> Dst & 1;
-}
-
-bool ZGPUInstrInfo::checkTypeLimit(unsigned Row, unsigned Column, unsigned Value) {
-  static constexpr uint8_t Limits[16][3] = {
-      {0, 0, 1}, {0, 0, 0}, {0, 0, 1}, {0, 0, 0}, {0, 0, 1}, {0, 0, 1}, {1, 1, 1}, {1, 1, 1},
-      {0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {1, 1, 1}, {1, 1, 1}, {1, 1, 1}, {2, 1, 1}};
-  return Row < 16 && Column < 3 && Value < 2 && Value <= Limits[Row][Column];
 }
 
 //===----------------------------------------------------------------------===//
@@ -292,93 +267,6 @@ void ZGPUInstrInfo::getSrcPrecisionMix(const MachineInstr &MI, bool &HasFull, bo
 //===----------------------------------------------------------------------===//
 // Constants as sources
 //===----------------------------------------------------------------------===//
-
-/// The sources of an arithmetic instruction that come from the constant file or are immediates. The
-/// latter don't count where the chip allows both at once.
-static unsigned countConstantSources(const MachineInstr &MI) {
-  const bool CountImms = !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_WITH_IMMEDIATE);
-  unsigned Count = 0;
-  for (unsigned I = 0, E = ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode()); I != E; ++I) {
-    ZGPUTDOprnd Oprnd = ZGPUInstrInfo::getSrcOprnd(MI, I);
-    if (Oprnd.isAbsent())
-      continue;
-    const MachineOperand &Op = MI.getOperand(Oprnd.First);
-    Count += ZGPUInstrInfo::isConstRegisterOperand(MI, Op) ||
-             (CountImms && (Op.isImm() || Op.isFPImm()));
-  }
-  return Count;
-}
-
-void ZGPUInstrInfo::getConstOperandRules(const MachineInstr &MI, unsigned OpNum,
-                                         bool &MayBeConstant, bool &OnlyKeepsAlive,
-                                         bool &MayBecomeConstant) {
-  MayBeConstant = MayBecomeConstant = true;
-  OnlyKeepsAlive = false;
-  if (MI.isCopy())
-    return;
-  const InstrClass Class = getInstrClass(MI);
-  if (getTargetFeatureFlag(ChipFlag::ZF_ONLY_MOVES_KEEP_CONST_RULE_3) && Class != ZGPU::ZIC_MOV)
-    MayBecomeConstant = false;
-  auto Refuse = [&] { MayBeConstant = MayBecomeConstant = false; };
-
-  const unsigned NumResults = getNumISADstOpds(MI.getOpcode());
-  const unsigned Source = getTDOprndIndexOfOperand(MI.getOpcode(), OpNum) - NumResults;
-  switch (Class) {
-  case ZGPU::ZIC_FLOW:
-    MayBeConstant = MI.getOpcode() == ZGPU::BRAC && OpNum == 5;
-    return;
-  case ZGPU::ZIC_MOV:
-    if (hasFlag(MI, ZGPU::MOV_SourceThroughA0))
-      MayBeConstant = false;
-    return;
-
-  case ZGPU::ZIC_ALU2: {
-    if (countConstantSources(MI) >= 2)
-      Refuse();
-    if (hasFlag(MI, Source ? ZGPU::ALU2_Source1ThroughA0 : ZGPU::ALU2_Source0ThroughA0))
-      MayBeConstant = false;
-    const MachineOperand &Op = MI.getOperand(OpNum);
-    if ((Op.isImm() || Op.isFPImm()) &&
-        !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_WITH_IMMEDIATE))
-      Refuse();
-    if (ZGPUTDOprnd Other = getSrcOprnd(MI, !Source); !Other.isAbsent()) {
-      const MachineOperand &OtherOp = MI.getOperand(Other.First);
-      if (isConstRegisterOperand(MI, OtherOp) || OtherOp.isImm() || OtherOp.isFPImm())
-        Refuse();
-    }
-    return;
-  }
-
-  case ZGPU::ZIC_ALU3:
-    if (countConstantSources(MI) >= 3)
-      Refuse();
-    if (Source == 1 || (Source == 0 && hasFlag(MI, ZGPU::ALU3_Source0ThroughA0)) ||
-        (Source == 2 && hasFlag(MI, ZGPU::ALU3_Source2ThroughA0)) || isALU3ShiftGroupOp(MI, false))
-      MayBeConstant = false;
-    if (isConstRegisterOperand(MI, MI.getOperand(getSrcOprnd(MI, 0).First)))
-      MayBecomeConstant = false;
-    return;
-
-  case ZGPU::ZIC_TEX:
-    if (!getOptions(MI).EnableAliasTP)
-      MayBeConstant = Source == 0 && NumResults == 1;
-    return;
-  case ZGPU::ZIC_FAKE:
-    MayBeConstant = false;
-    if (isExtendRegUseInstruction(MI))
-      OnlyKeepsAlive = MayBecomeConstant = true;
-    return;
-  default:
-    MayBeConstant = false;
-    return;
-  }
-}
-
-bool ZGPUInstrInfo::canUseConstOperand(const MachineInstr &MI, unsigned OpNum) {
-  bool MayBeConstant, Unused1, Unused2;
-  getConstOperandRules(MI, OpNum, MayBeConstant, Unused1, Unused2);
-  return MayBeConstant;
-}
 
 bool ZGPUInstrInfo::isVectorizableOpcode(const MachineInstr &MI) {
   switch (getInstrClass(MI)) {

@@ -99,12 +99,6 @@ unsigned ZGPUInstrInfo::getScalarLoadOpcode(unsigned Opcode) {
   return Found;
 }
 
-unsigned ZGPUInstrInfo::getInverseCmpCond(unsigned Cond) {
-  static constexpr uint8_t Inverse[] = {3, 2, 1, 0, 5, 4}; // lt le gt ge eq ne
-  assert(Cond < std::size(Inverse) && "invalid cmp opcode");
-  return Inverse[Cond];
-}
-
 unsigned ZGPUInstrInfo::getFenceOpcode(bool Global, unsigned Kind) {
   if (Global)
     return Kind == 1 ? ZGPU::FENCEgr : Kind == 2 ? ZGPU::FENCEgw : ZGPU::FENCEg;

@@ -77,13 +77,6 @@ bool SymbolLevel::insert(SymbolBase *Symbol) {
   return true;
 }
 
-void SymbolLevel::setOperatorForName(StringRef Name, Operator Op) {
-  for (auto &Entry : Symbols)
-    if (FunctionSymbol *Function = Entry.second->getAsFunction())
-      if (Function->name == Name)
-        Function->op = Op;
-}
-
 void SymbolTable::popLevel() {
   auto &table = levels;
   assert(!table.empty());

@@ -134,8 +134,6 @@ public:
   SymbolBase *find(llvm::StringRef Name) const;
   /// False when the level has that name: the symbol that is there stays, unless it is a substitute.
   bool insert(SymbolBase *Symbol);
-  /// Gives all overloads of a function an operator.
-  void setOperatorForName(llvm::StringRef Name, Operator Op);
 
   Map::const_iterator begin() const { return Symbols.begin(); }
   Map::const_iterator end() const { return Symbols.end(); }

@@ -1,13 +1,16 @@
 #include "Foundation/KeptWork.h"
 #include "llvm/ADT/STLExtras.h"
+#include "llvm/IR/Module.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
-/// A pass manager holds up to 200 KB, and a context at rest at most 2 MB. Six find what they need in
-/// six of seven cases when a level loads.
+/// A pass manager holds up to 200 KB, and a context at rest at most 2 MB. With six, six of seven
+/// requests find what they need when a level loads.
 static constexpr size_t MostObjects = 6;
+/// Of a shader whose objects are kept.
+static constexpr unsigned MostInstructions = 1000;
 
 static thread_local KeptWork *Current;
 
@@ -23,7 +26,9 @@ std::unique_ptr<Keepable> KeptWork::take(StringRef Key) {
   return Object;
 }
 
-void KeptWork::keep(std::string Key, std::unique_ptr<Keepable> Object) {
+void KeptWork::keep(std::string Key, std::unique_ptr<Keepable> Object, const Module &M) {
+  if (M.getInstructionCount() > MostInstructions)
+    return;
   if (Objects.size() == MostObjects)
     Objects.erase(Objects.begin());
   Objects.emplace_back(std::move(Key), std::move(Object));

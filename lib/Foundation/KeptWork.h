@@ -16,6 +16,10 @@
 #include <string>
 #include <vector>
 
+namespace llvm {
+class Module;
+}
+
 namespace zgpu {
 
 /// An object that can be kept.
@@ -28,8 +32,10 @@ class KeptWork {
 public:
   /// The object that was kept under this key, or null. Nobody else has it from now on.
   std::unique_ptr<Keepable> take(llvm::StringRef Key);
-  /// Keeps an object, and gives up the one that hasn't been used for longest when there are many.
-  void keep(std::string Key, std::unique_ptr<Keepable> Object);
+  /// Keeps an object that has worked on M, and gives up the one that hasn't been used for longest
+  /// when there are many. What a large shader has filled isn't kept: passes hold on to their
+  /// memory.
+  void keep(std::string Key, std::unique_ptr<Keepable> Object, const llvm::Module &M);
 
 private:
   /// The last one that was used stands last.

@@ -365,7 +365,7 @@ static void generateMachineCode(CompileJob &Job, ZGPUTargetMachine &TM) {
   useMachineCode(Job, TM);
   Passes.Functions->deleteMachineFunctionFor(*Order.front());
   Passes.Assumptions->releaseMemory();
-  Kept->keep(std::move(Key), std::move(Object));
+  Kept->keep(std::move(Key), std::move(Object), Job.M);
 }
 
 static void runFullPipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &Overhead) {
@@ -525,7 +525,7 @@ uint32_t compile(CompileJob &Job) {
   }
   if (Kept) {
     Target.TM->reset();
-    Kept->keep(std::move(Key), std::move(Object));
+    Kept->keep(std::move(Key), std::move(Object), Job.M);
   }
   return Result;
 }

@@ -44,7 +44,7 @@ bool runPasses(const PassPlan &Plan, Module &M) {
   auto &Manager = static_cast<KeptManager &>(*Object);
   const bool Changed = runPasses(Manager.PM, M);
   Manager.Assumptions->releaseMemory(); // else it follows the module until that one's end
-  Kept->keep(std::move(Key), std::move(Object));
+  Kept->keep(std::move(Key), std::move(Object), M);
   return Changed;
 }
 

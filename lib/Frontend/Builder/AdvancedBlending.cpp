@@ -216,7 +216,8 @@ void CodeGenHelper::generateAdvancedBlend(Value *Output, const AdvancedBlendInfo
   BasicBlock *Check = createBasicBlock(), *Blend = createBasicBlock();
   createCondBranchFromCurrent(Check, Tail, Equation.compare(CmpInst::ICMP_NE, -1));
   setInsertBlock(Check);
-  Term Allowed = (Equation.number(1) << Equation) & Info.mEquations;
+  Term Allowed = (Equation.number(1) << Equation) &
+                 (Info.mEquations & maskTrailingOnes<uint32_t>(NumEquations));
   createCondBranchFromCurrent(Blend, Tail, Allowed.compare(CmpInst::ICMP_NE, 0));
 
   setInsertBlock(Blend);

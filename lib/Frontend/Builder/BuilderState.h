@@ -195,7 +195,7 @@ struct InterfaceState {
   AdvancedBlendInfo *mAdvancedBlendInfo = nullptr;
   bool mAdvancedBlendDone = false;
   bool mScalePointSize = false;
-  bool mBaryPreloaded = false, mBaryPreloadRequested = false;
+  bool mBaryPreloaded = false;
   llvm::LoadInst *mSampleIDLoad = nullptr;
   llvm::StoreInst *mSampleIDStore = nullptr;
 };

@@ -273,13 +273,13 @@ Value *CodeGenHelper::computeFragmentSize(LoadInst *Loaded) {
         Mask, "", Before);
     if (Width == 1)
       Logs[0] = createBinaryOp(Instruction::Add, Logs[0], Logs[1], "", Before);
-    bool Swapped = getTargetFeatureFlag(ChipFlag::ZF_FRAGMENT_SIZE_SWAPPED);
     for (unsigned I = 0; I < 2; ++I) {
-      Value *Factor =
-          createBinaryOp(Instruction::Shl, mConstI16One, Logs[Swapped ? 1 - I : I], "", Before);
+      Value *Factor = createBinaryOp(Instruction::Shl, mConstI16One, Logs[I], "", Before);
       Sides[I] = createBinaryOp(Instruction::Mul, resizeAtEntry(Factor, mInt32Ty, false),
                                 resizeAtEntry(Sides[I], mInt32Ty, false), "", Before);
     }
+    if (getTargetFeatureFlag(ChipFlag::ZF_FRAGMENT_SIZE_SWAPPED))
+      std::swap(Sides[0], Sides[1]);
   }
   Value *Result = Loaded;
   for (unsigned I = 0; I < 2; ++I)

@@ -30,10 +30,6 @@ void CodeGenHelper::finalizeShader(SymbolManager &Symbols, Operand *PositionRota
   if (mFragCoordOperand && mFragCoordOperand->getAddress())
     if (auto *GV = dyn_cast<GlobalVariable>(mFragCoordOperand->getAddress()))
       mFragCoordUsed |= isGlobalReadByIntrinsic(GV);
-  if (mBaryPreloadRequested && !mBaryPreloaded) {
-    constexpr unsigned CentroidKind = 4;
-    preloadBarycentrics(CentroidKind, mEntryInsertPoint);
-  }
   if (mCSData) {
     if (Data.EnablePackSmallWorkGroup)
       setupWorkgroupPacking(Symbols);

@@ -182,6 +182,10 @@ bool isBuiltInOfStage(uint32_t builtIn, uint32_t executionModel) {
                                       BuiltInPrimitiveTriangleIndicesEXT,
                                       BuiltInCullPrimitiveEXT};
 
+  if (isRayStage(executionModel)) {
+    const BuiltInRow *Row = findBuiltIn(builtIn);
+    return Row && Row->RayQualifier >= EvqLaunchID && Row->RayQualifier <= EvqCullMask;
+  }
   ArrayRef<uint32_t> Accepted;
   switch (executionModel) {
   case ModelVertex:

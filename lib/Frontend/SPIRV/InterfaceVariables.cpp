@@ -215,9 +215,11 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     break;
   case EvqFragSize:
     if (!mCGHelper.findNamedConstantSymbol(FragmentSizes)) {
-      Symbol *Sizes =
-          mCGHelper.getOrCreateNamedConstantSymbol(FragmentSizes, makeUIntVectorType(2));
-      mCGHelper.declareNamedConstantArray(Sizes, 2, std::max(Data.NumViews, 1u), true, false);
+      const unsigned Views = std::max(Data.NumViews, 1u);
+      SymbolType Ty = makeUIntVectorType(2);
+      Ty.setArraySize(Views);
+      mCGHelper.declareNamedConstantArray(
+          mCGHelper.getOrCreateNamedConstantSymbol(FragmentSizes, Ty), 2, Views, true, false);
     }
     Plain(System);
     break;

@@ -131,7 +131,7 @@ bool SPVCodegen::checkRayTracingStage(uint32_t opcode) {
     Place = " is not permitted in a Callable";
   else if (Stage == zgpu::RayStage::None)
     Place = " is not permitted outside of a ray-tracing";
-  return !Place || reportError("Instruction " + Twine(getOpcodeName(opcode)) + Place + " shader.");
+  return !Place || reportLimit("Instruction " + Twine(getOpcodeName(opcode)) + Place + " shader.");
 }
 
 /// Where a payload or callable data lies in the ray's stack.

@@ -91,6 +91,8 @@ void indexPerViewArrays(ModuleUpdaterHelper &Updater) {
     Constant *Pointer = ModuleUpdaterHelper::getNamedPointer(T, Load->getPointerAddressSpace());
     IRBuilder<> Builder(Load);
     Load->setOperand(0, Builder.CreateGEP(T, Pointer, {Builder.getInt32(0), View}));
+    // The start of the array was aligned better than its elements are.
+    Load->setAlignment(Align(Load->getType()->getScalarSizeInBits() / 8));
   }
 }
 

@@ -231,6 +231,7 @@ TEST(SPVEnumerants, QualifiersDependOnStageAndStorageClass) {
   EXPECT_STREQ(getBuiltInName(BuiltInWorkgroupId), "gl_WorkGroupID");
   EXPECT_TRUE(isBuiltInOfStage(BuiltInFragCoord, ModelFragment));
   EXPECT_FALSE(isBuiltInOfStage(BuiltInLocalInvocationId, ModelGLCompute));
+  EXPECT_TRUE(isBuiltInOfStage(BuiltInLaunchIdKHR, ModelRayGenerationKHR));
 }
 
 } // namespace

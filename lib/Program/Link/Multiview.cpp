@@ -28,7 +28,6 @@ namespace zcc {
 
 /// Ids of built-ins.
 enum : uint32_t { PointSizeOutput = 130, PositionOutput = 152, ViewIndexInput = 206 };
-/// Flags in the stage's record.
 
 static uint32_t getViewCount(const Module &M) {
   const GlobalVariable *metaGV = findDXMetaInfo(M);

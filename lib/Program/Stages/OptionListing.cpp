@@ -31,7 +31,8 @@ constexpr ListedOption ListedOptions[] = {
 /// The options that have a value in this request.
 static void listOptions(CompilerContext &Context, ListedSection Section, uint32_t Stage) {
   for (const ListedOption &Listed : ListedOptions) {
-    if (Listed.section != Section)
+    // The listing calls it doBinningVS, so it stands with vertex shaders only.
+    if (Listed.section != Section || (Stage && Listed.option == "EnableBinningShader"))
       continue;
     const OptionRow *Option = findOption(Listed.option);
     assert(Option && "The listing has an option that doesn't exist");

@@ -10,6 +10,7 @@
 #include "Metadata/Containers/ShaderContainer.h"
 #include "Program/Passes/Passes.h"
 #include "Program/Stages/ModuleDumps.h"
+#include "Program/Stages/RequestDumps.h"
 #include "Program/Vulkan/ZGLCompiler.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/ShaderMetaInfo.h"
@@ -76,6 +77,12 @@ uint32_t ZGLLinker::compileStage(uint32_t I, const CSizedBuf &Words) {
   StageSymbolTable None = {};
   mCompileData.slots[PreviousStageSlot].symbols = I ? &stages[I - 1].symbols : &None;
   mCompileData.keepsModule = true;
+  // The stages of other links have been shown by their compile.
+  if (mCompileData.ClientID == RequestKind::ZGLCCreateLib &&
+      mCompileData.ShaderDumpFlags & DumpFlag::Source) {
+    const DumpBuffer Buffer(context);
+    dumpShaderSource(context, /*IsSpirv=*/true);
+  }
   uint32_t Result = context.compileSpirvToModule();
   mCompileData.GLSLShader = nullptr;
   mCompileData.slots[0].symbols = nullptr;
@@ -211,6 +218,11 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
       TransformFeedbackEntry Entry{Output, Buffer, Place, IsWhole ? WholeVariable : E, Elements};
       if (!transformFeedbackRecord.try_emplace(Key, Entry).second)
         return Fail(Global->getName(), "which is captured already");
+      if (mCompileData.ShaderDumpFlags & DumpFlag::Captures)
+        mCompileData.context->print("Adding transform feedback entry: " + Key + " -> buf" +
+                                    Twine(Buffer) + "[" + Twine(Place) + "] (array size " +
+                                    Twine(Elements) + ") (location count " +
+                                    Twine(Output->numLocations) + ")");
       tfBuffers.Strides[Buffer] = Stride;
       tfBuffers.Streams[Buffer] = Stream;
       UsedBuffers |= 1u << Buffer;

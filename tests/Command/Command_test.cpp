@@ -365,6 +365,13 @@ TEST_F(Command, DumpsFinishedShaders) {
         "    unsizedArrayOffset     = 12\n    unsizedArrayStride     = 4\n",
         "c8.x/hc8.x: 0x40466666 "})
     EXPECT_NE(Text.find(Part), std::string::npos) << Part << "\nin\n" << Text;
+
+  // The driver must know which colours go to a video picture.
+  write("a.frag", "#version 300 es\n#extension GL_EXT_YUV_target : require\n"
+                  "layout(yuv) out highp vec4 o; void main() { o = vec4(1); }");
+  EXPECT_EQ(run("a.frag --option ShaderDumpFlags=18432"), 0);
+  EXPECT_NE((read("out") + read("err")).find("    Layout                 = YUV\n"),
+            std::string::npos);
 }
 
 TEST_F(Command, TellsHowTexturesAreRead) {

@@ -199,6 +199,9 @@ void Exporter::fillSlots(const Symbol &S, uint32_t Kind, GL_SYMBOL &Record) cons
   int8_t Slot = S.locationWord & 0xFFFFF;
   Record.samplerSlot = Record.textureSlot = Record.textureSlotForIntGather = Record.UAVSlot = -1;
   switch (Kind) {
+  case SymbolKind::Output:
+    Record.layout = S.formatCode; // `layout(yuv)`
+    return;
   case SymbolKind::Sampler:
     if (Record.dataType != DriverType::ZGL_SAMPLER)
       Record.textureSlot = Slot;

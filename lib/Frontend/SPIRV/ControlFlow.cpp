@@ -194,6 +194,7 @@ bool SPVCodegen::emitSelectionMerge(SPVWords operands) {
 bool SPVCodegen::emitPhi(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   assert(operands.size() % 2 == 0 && "a phi needs a block for each value");
+  assert(R.type->kind != SPVTypeKind::Void && "a phi has no value");
   Operand *Variable = createLocalVariable(R.typeId, R.isRelaxed());
   mPhis.push_back({R.id, Variable, operands});
   Value *V = loadComposite(R.typeId, Variable->getAddress(), PointerLayout());

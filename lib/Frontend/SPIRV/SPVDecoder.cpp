@@ -1,6 +1,8 @@
 #include "Frontend/SPIRV/SPVDecoder.h"
 #include "Foundation/Recovery.h"
 #include "llvm/ADT/Twine.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/InstIterator.h"
 #include <optional>
 
 using namespace llvm;
@@ -95,6 +97,24 @@ bool SPVDecoder::decodeModule() {
     return false;
 
   visitor.finishModule();
+  return checkOrderOfValues();
+}
+
+/// Only now is it known which blocks lie on all ways to a value's readers.
+bool SPVDecoder::checkOrderOfValues() {
+  Module *M = visitor.getModule();
+  if (!M)
+    return true;
+  for (Function &F : *M) {
+    if (F.isDeclaration())
+      continue;
+    const DominatorTree DT(F);
+    for (const Instruction &I : instructions(F))
+      for (const Use &U : I.operands())
+        if (auto *Source = dyn_cast<Instruction>(U); Source && !DT.dominates(Source, U))
+          return reportError(
+              "Invalid SPIR-V module: a value is used where it isn't always defined");
+  }
   return true;
 }
 

@@ -44,6 +44,7 @@ public:
 private:
   bool decodeModule();
   bool decodeFunction(uint32_t Id);
+  bool checkOrderOfValues();
   /// Ends behind endIndex or an OpFunctionEnd.
   bool decodeRange(uint32_t startIndex, uint32_t endIndex);
   bool dispatch(const SPVOpcodeInfo &Info, SPVWords Operands);

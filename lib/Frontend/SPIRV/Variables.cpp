@@ -23,6 +23,10 @@ bool SPVCodegen::visitVariable(SPVWords operands) {
          "the type of a variable is no pointer of its storage class");
   assert((StorageClass == StorageClassFunction) == (mCurrentFunctionId != NoId) &&
          "a variable stands where its storage class can't be");
+  assert((Initializer.empty() ||
+          (Initializer.size() == 1 &&
+           getType(getTypeIdOf(Initializer[0])).kind == getType(R.type->data2).kind)) &&
+         "the initial value of a variable has another type");
   if (!isListedInInterface(R.id, StorageClass))
     return true;
   if (mExecutionModel == ModelMeshEXT && StorageClass == StorageClassOutput &&

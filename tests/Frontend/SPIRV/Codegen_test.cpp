@@ -532,6 +532,14 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
       {"", "%x = OpAccessChain %PWord %out %0 %0 %0 %0", "(OpAccessChain)"},
       {"", "%x = OpFunctionCall %void %uint", "no function has the id"},
       {"", "%x = OpPhi %uint %1 %nowhere", "(Op"},
+      {"", "%x = OpPhi %void", "a phi has no value"},
+      {"%PLocal = OpTypePointer Function %uint", "%x = OpVariable %PLocal Function %f1",
+       "has another type"},
+      {"%true = OpConstantTrue %bool",
+       "%p = OpAccessChain %PWord %out %0 %0\nOpSelectionMerge %end None\n"
+       "OpBranchConditional %true %then %end\n%then = OpLabel\n%x = OpLoad %uint %p\n"
+       "OpBranch %end\n%end = OpLabel\nOpStore %p %x",
+       "isn't always defined"},
       {"", "OpBranch %nowhere", "(Op"},
       {"%glsl = OpExtInstImport \"GLSL.std.450\"", "%x = OpExtInst %float %glsl 50 %f1 %f2",
        "lacks an operand"},

@@ -23,6 +23,8 @@ namespace PassTuning {
 constexpr llvm::StringLiteral IfConvertThreshold = ModuleName::SimplifycfgIfconvertThreshold;
 constexpr llvm::StringLiteral IfConvertThresholdUniform =
     ModuleName::SimplifycfgIfconvertThresholdUniform;
+constexpr llvm::StringLiteral IfConvertShuffleCost =
+    ModuleName::SimplifycfgIfconvertShufflevectorCost;
 constexpr llvm::StringLiteral SupportExtraInstr = ModuleName::SimplifycfgSupportExtraInstr;
 constexpr llvm::StringLiteral MaxIterations = ModuleName::InstcombineMaxIterations;
 constexpr llvm::StringLiteral DisableFortifiedCalls =

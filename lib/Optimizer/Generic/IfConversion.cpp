@@ -33,14 +33,22 @@
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Support/CommandLine.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
 
+static cl::opt<unsigned>
+    SpeculationThreshold("bb-spec-threshold", cl::init(3), cl::Hidden,
+                         cl::desc("Threshold for the cost of speculating a basic block"));
+static cl::opt<bool>
+    EnableUniformity("enableUAInSimplifyCFG", cl::init(true), cl::Hidden,
+                     cl::desc("enable unified analysis pass usaged in simplifyCFG"));
+
 namespace zgpu {
 
-/// In words of the program. The module's own thresholds win.
-static constexpr unsigned DefaultThreshold = 30, DefaultUniformThreshold = 7;
+/// For modules without thresholds of their own. In words of the program.
+static constexpr unsigned DefaultUniformThreshold = 1;
 static constexpr unsigned TooExpensive = ~0u;
 /// What a wave whose fibers agree may do in vain, to save the branch.
 static constexpr unsigned WorthOfBranch = 10;
@@ -63,7 +71,9 @@ private:
   void collectReadableVariables(const Module &M);
   const GlobalVariable *getReadVariable(const Instruction &I) const;
   bool mayRunAlways(const Instruction &I) const;
+  unsigned getCost(const Instruction &I) const;
   unsigned getCost(const BasicBlock &Way, unsigned Limit) const;
+  bool isUniformBranch(const BranchInst &Branch);
   BasicBlock *findMeetingPoint(BranchInst &Branch);
 
   /// Variables that can be read at any time, since the driver always provides them.
@@ -72,6 +82,7 @@ private:
   SmallPtrSet<const GlobalVariable *, 4> Uniforms; ///< among them: constant registers hold them
   const NamedMDNode *Bases = nullptr;
   unsigned Threshold = 0, UniformThreshold = 0;
+  unsigned ShuffleCost = 0; ///< registers are renamed for them, unless the module knows better
 };
 
 } // namespace
@@ -159,15 +170,16 @@ static unsigned getCallCost(unsigned ID) {
   }
 }
 
-static unsigned getCost(const Instruction &I) {
+unsigned IfConversion::getCost(const Instruction &I) const {
   switch (I.getOpcode()) {
+  case Instruction::ShuffleVector:
+    return ShuffleCost;
   case Instruction::BitCast:
   case Instruction::FNeg:
   case Instruction::Freeze:
   case Instruction::IntToPtr:
   case Instruction::PtrToInt:
   case Instruction::ExtractValue:
-  case Instruction::ShuffleVector:
     return 0;
   case Instruction::ExtractElement:
   case Instruction::InsertElement:
@@ -195,7 +207,7 @@ unsigned IfConversion::getCost(const BasicBlock &Way, unsigned Limit) const {
   for (const Instruction &I : Way) {
     if (I.isTerminator() || I.isDebugOrPseudoInst())
       continue;
-    const unsigned Cost = Uniforms.count(getReadVariable(I)) ? 0 : zgpu::getCost(I);
+    const unsigned Cost = Uniforms.count(getReadVariable(I)) ? 0 : getCost(I);
     if (Cost > Limit - Sum || !mayRunAlways(I))
       return TooExpensive;
     Sum += Cost;
@@ -223,6 +235,27 @@ static bool hasIndependentTextureSample(const BasicBlock &Block) {
       Late.insert(&I);
   }
   return false;
+}
+
+static const Value *skipCast(const Value *V) {
+  auto *Cast = dyn_cast<CastInst>(V);
+  return Cast ? Cast->getOperand(0) : V;
+}
+
+/// Do all fibers take Branch the same way? Without the analysis only bits that the driver sets for
+/// a resource are known to be uniform.
+bool IfConversion::isUniformBranch(const BranchInst &Branch) {
+  if (EnableUniformity)
+    return !getAnalysis<LazyUniformityAnalysis>().isNotUniform(Branch.getCondition());
+  auto *Bit = dyn_cast<CallInst>(Branch.getCondition());
+  if (!Bit || getIntrinsicID(Bit) != Intrinsic::zgpu_getbit)
+    return false;
+  if (Bit->getMetadata("uniform.value"))
+    return true;
+  auto *Word = dyn_cast<LoadInst>(skipCast(Bit->getArgOperand(0)));
+  return Word && ZGPUNamedPointer::IsNamedPointer(Word->getPointerOperand()) &&
+         Uniforms.count(ZGPUNamedPointer::getAddrSpaceBase(Word->getPointerOperandType(), Bases)) &&
+         getIntrinsicID(skipCast(Bit->getArgOperand(1))) == Intrinsic::zgpu_get_sym_loc_by_enum;
 }
 
 /// The block where both ways of Branch meet, when it is worth while to go without it; else null.
@@ -268,9 +301,7 @@ BasicBlock *IfConversion::findMeetingPoint(BranchInst &Branch) {
   const unsigned InVain = Selects + (Ways.size() == 1 ? Sum : Sum - Larger);
   if (Sum + Selects > Threshold)
     return nullptr;
-  if (InVain <= WorthOfBranch &&
-      (Sum + Selects <= UniformThreshold ||
-       getAnalysis<LazyUniformityAnalysis>().isNotUniform(Branch.getCondition())))
+  if (InVain <= WorthOfBranch && (Sum + Selects <= UniformThreshold || !isUniformBranch(Branch)))
     return Meeting;
   return InVain <= WorthOfSample && hasIndependentTextureSample(*Meeting) ? Meeting : nullptr;
 }
@@ -317,9 +348,10 @@ bool IfConversion::runOnFunction(Function &F) {
   if (F.size() < 3)
     return false;
   const Module &M = *F.getParent();
-  Threshold = getTuningFlag(M, PassTuning::IfConvertThreshold).getValueOr(DefaultThreshold);
+  Threshold = getTuningFlag(M, PassTuning::IfConvertThreshold).getValueOr(SpeculationThreshold);
   UniformThreshold =
       getTuningFlag(M, PassTuning::IfConvertThresholdUniform).getValueOr(DefaultUniformThreshold);
+  ShuffleCost = getTuningFlag(M, PassTuning::IfConvertShuffleCost).getValueOr(0);
   collectReadableVariables(M);
 
   // Inner branches first. A block that has gone into its predecessor takes its handle along.

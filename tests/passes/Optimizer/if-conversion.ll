@@ -1,4 +1,4 @@
-; RUN: zgpu-run -run-pass=gpu-if-convert %s | FileCheck %s
+; RUN: zgpu-run -run-pass=gpu-if-convert -bb-spec-threshold=30 %s | FileCheck %s
 
 ; A loose uniform, in the buffer that is always there, and one of a block that may not be.
 @loose = external global float

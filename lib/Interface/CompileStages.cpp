@@ -117,11 +117,21 @@ static uint32_t runObjectStep(CompileData &Data, uint32_t (*Step)(CompileData &)
   return Code;
 }
 
+/// Prints what a driver has caught, and hands it over as text when it asks for that.
+static uint32_t describeRayState(CompileData &Data) {
+  printRayState(Data);
+  MetadataContext Metadata;
+  Metadata.attach(*Data.context);
+  for (const MetadataRequest &Request : Data.slots[0].metadataRequests)
+    if (Result::failed(Metadata.fillMetadataRequest(Request.descriptor, Request.destination)))
+      return Result::Failed;
+  Metadata.handOverAllocations();
+  return Result::Success;
+}
+
 uint32_t zcc::parseStage(CompileData &Data) {
-  if (Data.ClientID == RequestKind::DumpRayPipeline) {
-    printRayState(Data);
-    return Result::Success;
-  }
+  if (Data.ClientID == RequestKind::DumpRayPipeline)
+    return describeRayState(Data);
   if (!Data.ASICCHIPID) {
     Data.context->print("chip id not specified!\n");
     return Result::InvalidRequest;

@@ -1,6 +1,8 @@
 // A dispatch of rays that a driver has caught, as text.
 
+#include "Metadata/Records/StructureTrees.h"
 #include "zcc/LoadZCC.h"
+#include "zcc/Metadata/Records.h"
 #include "gtest/gtest.h"
 #include <string>
 #include <vector>
@@ -9,6 +11,7 @@ using namespace zcc;
 
 namespace {
 
+/// The text comes as a message, and as an answer with a NUL.
 std::string describe(const char *Options) {
   ZccInterface Compiler = {sizeof Compiler, 0, InterfaceVersion, 0, {}, {}, {}, {}};
   LoadZCC(&Compiler);
@@ -16,20 +19,37 @@ std::string describe(const char *Options) {
   PrintCallback *const Print = [](uint64_t Handle, const char *Text) {
     *reinterpret_cast<std::string *>(Handle) += Text;
   };
+  static std::vector<char> Memory;
+  AllocateCallback *const Allocate = [](uint64_t, uint64_t Size, uint32_t, const void *,
+                                        uint64_t *) -> void * {
+    Memory.assign(Size, 'x');
+    return Memory.data();
+  };
   const InputStructureLayoutList NoLayouts = {};
   const OptionTag Settings[] = {
       {ContextOption::DebugStringCallback, 0, reinterpret_cast<uint64_t>(Print)},
       {ContextOption::CallbackHandle, 0, reinterpret_cast<uint64_t>(&Text)},
+      {ContextOption::AllocateShaderMemoryCallback, 0, reinterpret_cast<uint64_t>(Allocate)},
       {ContextOption::InputStructureLayouts, 0, reinterpret_cast<uint64_t>(&NoLayouts)}};
   const TagList SettingList = {Settings, std::size(Settings), 0};
   void *Context = nullptr;
   EXPECT_EQ(Compiler.createContext(&SettingList, &Context), 0u);
+  struct Dump {
+    metadata::ALLOCATION allocation;
+    metadata::PAVONA_RPDUMP_STRING text;
+  } *Answer = nullptr;
+  const MetadataRequest Question = {getRecordTree(StandardRecord::RayPipelineDump),
+                                    reinterpret_cast<void **>(&Answer)};
   const OptionTag Request[] = {
+      {CompileOption::OutputMetadata, 0, reinterpret_cast<uint64_t>(&Question)},
       {CompileOption::ClientID, 0, RequestKind::DumpRayPipeline},
       {CompileOption::ZCCOptionString, 0, reinterpret_cast<uint64_t>(Options)}};
   const TagList List = {Request, std::size(Request), 0};
   EXPECT_EQ(Compiler.compile(Context, &List), 0u);
   Compiler.destroyContext(Context, nullptr);
+  EXPECT_TRUE(Answer);
+  if (Answer)
+    EXPECT_EQ(std::string(Answer->text.str, Answer->text.length), Text + '\0');
   return Text;
 }
 

@@ -98,7 +98,8 @@ TEST_F(Collections, TellOfShadersWithoutObjects) {
   EXPECT_EQ(Answer->shaders.numInlinedShaders, 3u);
   EXPECT_EQ(Answer->shaders.shaders[1].shaderType, RayStage::Miss);
   EXPECT_EQ(Answer->shaders.shaders[2].fixedSubstateID, 0x3F1u);
-  EXPECT_FALSE(Answer->shaders.shaders[1].shaderHandles);
+  ASSERT_TRUE(Answer->shaders.shaders[1].shaderHandles);
+  EXPECT_EQ(Answer->shaders.shaders[1].shaderHandles->hwShader.allocationSize, 0u);
   EXPECT_TRUE(Answer->wholePipelines[0]);
   EXPECT_FALSE(Answer->wholePipelines[1]);
   EXPECT_TRUE(

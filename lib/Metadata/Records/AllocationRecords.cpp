@@ -183,8 +183,10 @@ uint32_t
 fillShaderDeviceTypedAllocations(Filling &F,
                                  metadata::PAVONA_SHADER_DEVICE_TYPED_ALLOCATIONS &Record) {
   std::vector<DeviceAllocation> Found;
-  if (uint32_t Failure = collectAllocations(F.Context, Found))
-    return Failure;
+  // The summary names those of a collection.
+  if (!F.Context.IsCollection || !F.Answer.asksForProgramSummary)
+    if (uint32_t Failure = collectAllocations(F.Context, Found))
+      return Failure;
   Record.numAllocations = Found.size();
   return F.fillArray(
       Found.size(), Record.deviceAllocations,

@@ -89,6 +89,14 @@ uint32_t fillMember(Filling &F, const T *&Member, uint32_t (*Fill)(Filling &, T 
                      [&](T &Record, uint64_t, Filling &Inner) { return Fill(Inner, Record); });
 }
 
+/// No shader has such bases.
+uint32_t fillBindlessBaseUsage(Filling &F, metadata::PAVONA_SHADER_COLLECTION_SHADER_INFO &Record) {
+  using Bases = metadata::PAVONA_BINDLESSBASE_USAGE_INFO;
+  if (!findNestedDescriptor(&F.Entry, Bases::StructureId))
+    return MetadataResult::Success;
+  return F.copyRecords(makeArrayRef(Bases{}), Record.bindlessBaseUsage);
+}
+
 /// From the current object.
 uint32_t fillShader(Filling &F, metadata::PAVONA_SHADER_COLLECTION_SHADER_INFO &Record) {
   MetadataContext &Context = F.Context;
@@ -135,13 +143,23 @@ uint32_t fillShader(Filling &F, metadata::PAVONA_SHADER_COLLECTION_SHADER_INFO &
       });
   Result |= fillMember(F, Record.shaderHandles, fillNamedShaderHandlesV2);
   Result |= fillMember(F, Record.bindlessUsage, fillBindlessUsageInfo);
-  // No shader has such bases.
-  if (findNestedDescriptor(&F.Entry, metadata::PAVONA_BINDLESSBASE_USAGE_INFO::StructureId))
-    Result |= F.copyRecords(makeArrayRef(metadata::PAVONA_BINDLESSBASE_USAGE_INFO{}),
-                            Record.bindlessBaseUsage);
-  if (knows(F, offsetof(metadata::PAVONA_SHADER_COLLECTION_SHADER_INFO, profilerStats)))
+  Result |= fillBindlessBaseUsage(F, Record);
+  if (knows(F, offsetof(metadata::PAVONA_SHADER_COLLECTION_SHADER_INFO, profilerStats)) &&
+      wantsStatistics(*Context.Compile))
     Result |= fillMember(F, Record.profilerStats, fillShaderStats);
   return Result;
+}
+
+/// A shader without an object. Drivers follow the pointers of these, too.
+uint32_t fillInlinedShader(Filling &F, metadata::PAVONA_SHADER_COLLECTION_SHADER_INFO &Record,
+                           const RayPipelineShaderRecord &Shader) {
+  Record.shaderType = Shader.stageKind;
+  Record.fixedSubstateID = Shader.shaderId;
+  Record.shaderCRC = Shader.shaderCRC;
+  return F.copyRecords(makeArrayRef(metadata::PAVONA_NAMED_SHADER_HANDLESV2{}),
+                       Record.shaderHandles) |
+         F.copyRecords(makeArrayRef(metadata::PAVONA_BINDLESS_USAGE_INFO{}), Record.bindlessUsage) |
+         fillBindlessBaseUsage(F, Record);
 }
 
 uint32_t fillSymbolTable(Filling &F, const metadata::PAVONA_COLLECTION_SYMBOL_TABLE *&Field) {
@@ -182,12 +200,8 @@ uint32_t fillCollectionShaderList(Filling &F,
                                 [&](metadata::PAVONA_SHADER_COLLECTION_SHADER_INFO &Info,
                                     uint64_t I, Filling &Inner) -> uint32_t {
                                   const RayPipelineShaderRecord &Shader = Shaders[I];
-                                  if (isInlined(Shader)) {
-                                    Info.shaderType = Shader.stageKind;
-                                    Info.fixedSubstateID = Shader.shaderId;
-                                    Info.shaderCRC = Shader.shaderCRC;
-                                    return MetadataResult::Success;
-                                  }
+                                  if (isInlined(Shader))
+                                    return fillInlinedShader(Inner, Info, Shader);
                                   F.Context.selectObject(I, StageSlot::Default);
                                   const uint32_t Result = fillShader(Inner, Info);
                                   F.Context.selectNothing();

@@ -65,4 +65,13 @@ uint32_t fillLibraryBlob(Filling &F, metadata::GRAPHICS_PIPELINE_LIBRARY_BLOB &R
   return MetadataResult::Success;
 }
 
+/// The length counts the NUL, too.
+uint32_t fillRpdumpString(Filling &F, metadata::PAVONA_RPDUMP_STRING &Record) {
+  if (!F.Context.Compile || F.Context.Compile->rayStateText.empty())
+    return MetadataResult::Success;
+  StringRef Text = F.Context.Compile->rayStateText;
+  Record.length = Text.size() + 1;
+  return F.copyText(Text, Record.str);
+}
+
 } // namespace zcc

@@ -89,9 +89,8 @@ uint32_t MetadataAnswer::build(void **Answer) {
     if (Entry->m_Type != DescriptorGroup || !Entry->m_Children ||
         Entry->m_Children->m_Type != DescriptorStructure)
       continue;
-    uint32_t Id = Entry->m_Children->m_StructureId;
-    asksForProgramSummary |= Id == metadata::PAVONA_GENERIC_PROGRAM_OBJECTS_SUMMARY::StructureId;
-    asksForHitGroups |= Id == metadata::PAVONA_COLLECTION_HIT_GROUP_LIST::StructureId;
+    asksForProgramSummary |= Entry->m_Children->m_StructureId ==
+                             metadata::PAVONA_GENERIC_PROGRAM_OBJECTS_SUMMARY::StructureId;
   }
 
   auto *Record = static_cast<char *>(Context.Arena.Allocate(StaticSize, 8));

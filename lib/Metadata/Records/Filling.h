@@ -61,7 +61,6 @@ public:
 
   /// Does the request ask for this structure, too?
   bool asksForProgramSummary = false;
-  bool asksForHitGroups = false;
 
   /// Which of a stage's lists of variables is asked for. Other numbers than those of lists are
   /// none.
@@ -168,6 +167,9 @@ uint32_t Filling::fillArray(uint64_t Count, const T *&Field, Function Fill) {
   }
   return Result;
 }
+
+/// Has the driver asked for statistics of any kind?
+bool wantsStatistics(const CompileData &Data);
 
 /// Runs Visit with each shader of a collection as the current object, until it fails.
 uint32_t forEachShaderOfCollection(MetadataContext &Context, llvm::function_ref<uint32_t()> Visit);

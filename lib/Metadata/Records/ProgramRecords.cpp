@@ -233,7 +233,7 @@ uint32_t fillDisassembledShaders(Filling &F, metadata::DISASSEMBLED_SHADERS_COLL
   return Result | F.copyRecords(makeArrayRef(Shaders), Record.shaders);
 }
 
-static bool wantsStatistics(const CompileData &Data) {
+bool wantsStatistics(const CompileData &Data) {
   return Data.EnableProfiler || Data.EnableProfiling ||
          any_of(Data.slots, [](const CompileSlot &Slot) { return Slot.instructionStatistics; });
 }

@@ -30,7 +30,6 @@ enum : uint32_t { DumpSources = 1, DumpTree = 2 };
 static CodegenOptions readOptions(const CompileData &Data, uint32_t Stage, int32_t Version) {
   constexpr uint32_t Fragment = 4, Compute = 5;
   CodegenOptions O;
-  O.asicFamily = Data.ASICFamily;
   O.version = Version;
   if (Stage == Fragment || Stage == Compute) {
     O.fragmentOverride = Stage == Fragment && Data.ForceMediumpPrecision;
@@ -54,12 +53,8 @@ static CodegenOptions readOptions(const CompileData &Data, uint32_t Stage, int32
   O.rotationShaderPatching = Data.RotationShaderPatching;
   O.forceRotationAll = Data.ForceRotationAll;
   O.relaxExtensionPPCheck = Data.RelaxExtensionPPCheck;
-  O.disableImplicitConv = Data.DisableImplicitConv;
   O.disableArrayRounding = Data.DisableArrayRounding;
   O.vulkan = Data.isVulkan();
-  O.enableHWStereoRendering = Data.EnableHWStereoRendering;
-  O.enableMultiPositionOutput = Data.EnableMultiPositionOutput;
-  O.enableConstColorBypass = Data.EnableConstColorBypass;
   O.enableColorSpaceConversion = Data.EnableKiteColorSpaceConversion;
   O.enableInitialTexture = Data.EnableInitialTexture;
   O.allowUniformInGlobalInit = Data.AllowUniformInGlobalInit;

@@ -229,7 +229,6 @@ private:
   GlslScanner &Scanner;
   CppStruct &Preprocessor;
   bool Es3;
-  /// The scanner has said what is wrong with the last token.
 };
 
 } // namespace zcc

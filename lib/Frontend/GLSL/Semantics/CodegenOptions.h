@@ -13,7 +13,6 @@
 namespace zcc {
 
 struct CodegenOptions {
-  uint32_t asicFamily = 0;
   bool integerTyping = true;
 
   // What is computed with 32 bits whatever the shader says.
@@ -29,14 +28,12 @@ struct CodegenOptions {
   int32_t version = 100; ///< of the language: 100, 300, 310, 320 or 400
   bool disableYUV = false;
 
-  bool rotationShaderPatching = false, forceRotationAll = false, doBinningVS = false;
+  bool rotationShaderPatching = false, forceRotationAll = false;
   /// `#extension` may follow other text.
   bool relaxExtensionPPCheck = false;
-  bool disableImplicitConv = false, disableArrayRounding = false;
+  bool disableArrayRounding = false;
   bool vulkan = false;
-  bool enableHWStereoRendering = false, enableMultiPositionOutput = false;
-  bool enableConstColorBypass = false, enableColorSpaceConversion = false;
-  bool enableInitialTexture = false;
+  bool enableColorSpaceConversion = false, enableInitialTexture = false;
   bool allowUniformInGlobalInit = false;
   bool enableScalePointSize = false;
 };

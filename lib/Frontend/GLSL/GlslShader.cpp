@@ -108,9 +108,10 @@ bool GlslShader::isVersionSupported() {
 }
 
 bool GlslShader::parse(ArrayRef<const char *> Sources) {
-  if (!isVersionSupported())
-    return false;
+  return isVersionSupported() && parseText(Sources);
+}
 
+bool GlslShader::parseText(ArrayRef<const char *> Sources) {
   CompilerContext &Driver = *data.compilerContext;
   buildExtensionPredefines(reinterpret_cast<const int32_t *>(Driver.shaderLimits),
                            Driver.extensionSwitches);
@@ -305,13 +306,14 @@ bool GlslShader::generate(CodeGenHelper &Builder) {
 
 bool GlslShader::compile(ArrayRef<const char *> Sources, CodeGenHelper &Builder) {
   const TypeSharing Sharing;
-  bool IsCorrect = parse(Sources) && generate(Builder);
-  if (!IsCorrect) {
+  const bool IsSupported = isVersionSupported();
+  const bool IsCorrect = IsSupported && parseText(Sources) && generate(Builder);
+  // A shader of a version that isn't supported has no errors to count.
+  if (IsSupported && !IsCorrect)
     infoSink << "ERROR: " << std::to_string(context.errorCount)
              << " compilation errors.  No code generated.\n\n";
-    if (!data.compilerContext->isInfoLogWanted())
-      zgpu::messages() << data.infoLog; // or nobody would see it
-  }
+  if (!IsCorrect && !data.compilerContext->isInfoLogWanted())
+    zgpu::messages() << data.infoLog; // or nobody would see it
   if (data.ShaderDumpFlags & DumpSources)
     dumpSources(Sources, Builder.getModule()->getModuleIdentifier(), IsCorrect);
   return IsCorrect;

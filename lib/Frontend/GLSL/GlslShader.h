@@ -40,6 +40,7 @@ public:
 
 private:
   bool isVersionSupported();
+  bool parseText(llvm::ArrayRef<const char *> Sources);
   bool isStageSupported();
   bool checkProgram(bool IsParsed);
   bool completeStage();

@@ -319,6 +319,9 @@ TEST(GlslShader, Compile) {
     if (IsWrong) {
       EXPECT_TRUE(StringRef(S.Data.infoLog)
                       .endswith("ERROR: 1 compilation errors.  No code generated.\n\n"));
+      S.Data.infoLog.clear();
+      EXPECT_FALSE(GlslShader(Vertex, 0, S.Data).compile(Text.c_str(), Builder));
+      EXPECT_EQ(S.Data.infoLog, "ERROR: Unsupported or invalid OpenGL ES version\n");
     } else {
       EXPECT_FALSE(verifyModule(*Builder.getModule(), &errs()));
       EXPECT_EQ(Shader.getSymbols().getSymbolList(SymbolKind::Input).size(), 1u);

@@ -68,14 +68,19 @@ Operand *generateBitfieldInsert(CodeGenHelper &Builder, Operand *Base, Operand *
   return Result;
 }
 
+/// The GPU reverses 32 or 64 bits. GLSL wants all of them, also of a number that is held in 16.
 Operand *generateBitfieldReverse(CodeGenHelper &Builder, Operand *O, bool Result32Bit) {
-  bool Is64Bit = O->getWidth() == E_WIDTH_DOUBLE;
+  const int Width = O->getWidth();
+  const bool IsNarrow = Width < E_WIDTH_SINGLE;
   Operand *Result = Builder.mapTerms(O, [&](Term V) {
-    if (V.getType()->isIntegerTy(16))
+    Type *Ty = V.getType();
+    if (IsNarrow)
       V = V.cast(O->isUint() ? Instruction::ZExt : Instruction::SExt, Builder.mInt32Ty);
-    return V.call(Intrinsic::zgpu_bfrev);
+    V = V.call(Intrinsic::zgpu_bfrev);
+    return IsNarrow && !Result32Bit ? resize(V.shiftRight(Width == E_WIDTH_QUARTER ? 24 : 16), Ty)
+                                    : V;
   });
-  Result->setWidth(Is64Bit ? E_WIDTH_DOUBLE : E_WIDTH_SINGLE);
+  Result->setWidth(IsNarrow && Result32Bit ? E_WIDTH_SINGLE : Width);
   return Result;
 }
 

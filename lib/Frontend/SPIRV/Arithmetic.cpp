@@ -133,8 +133,9 @@ bool SPVCodegen::visitBitInst(SPVWords operands, uint32_t opcode) {
   case OpNot:
     return setValue(R.id, mCGHelper.generateBitwiseNot(Base));
   case OpBitReverse:
-    return setValue(R.id,
-                    generateBitfieldReverse(mCGHelper, Base, R.isRelaxed() && Base->is16Bit()));
+    return setValue(
+        R.id, generateBitfieldReverse(mCGHelper, Base,
+                                      !(R.type->typeFlags & (TypeFlag::Bits8 | TypeFlag::Bits16))));
   case OpBitCount:
     return setValue(R.id, generateBitCount(mCGHelper, Base));
   case OpBitFieldInsert:

@@ -159,18 +159,25 @@ void SPVCodegen::storeTypedValue(uint32_t typeId, Value *address, Value *value,
          "base pointer type is expected");
 
   if (Type.kind == SPVTypeKind::Matrix && layout.byteOffsets) {
+    assert(layout.matrixStride > 0 && "a matrix in a buffer has no stride");
+    // What lies together is one store: a column, or a row with a component of each column.
     llvm::Type *ColumnTy = mCGHelper.getLLVMTypeForTypeId(Type.data1, false);
-    for (uint32_t Column = 0; Column != Type.data2; ++Column) {
-      Value *V = castTo(mCGHelper.createExtractValue(value, Column), ColumnTy, true);
-      if (layout.rowMajor) {
-        for (uint32_t Row = 0; Row != Type.data3[0]; ++Row)
-          storeLeaf(mCGHelper.createExtractElement(V, Row),
-                    getMatrixElementAddress(Type, address, Column, Row, layout), layout);
-      } else {
-        assert(layout.matrixStride > 0 && "a matrix in a buffer has no stride");
-        storeLeaf(V, createAddress(address, Column * layout.matrixStride, ColumnTy), layout);
-      }
+    const uint32_t Columns = Type.data2, Rows = Type.data3[0];
+    SmallVector<Value *, 4> Parts;
+    for (uint32_t Column = 0; Column != Columns; ++Column)
+      Parts.push_back(castTo(mCGHelper.createExtractValue(value, Column), ColumnTy, true));
+    if (layout.rowMajor) {
+      auto *RowTy = FixedVectorType::get(ColumnTy->getScalarType(), Columns);
+      SmallVector<Value *, 4> RowValues(Rows, UndefValue::get(RowTy));
+      for (uint32_t Row = 0; Row != Rows; ++Row)
+        for (uint32_t Column = 0; Column != Columns; ++Column)
+          RowValues[Row] = mCGHelper.insertElementAt(
+              RowValues[Row], mCGHelper.createExtractElement(Parts[Column], Row), Column);
+      Parts = std::move(RowValues);
     }
+    for (uint32_t I = 0; I != Parts.size(); ++I)
+      storeLeaf(Parts[I], createAddress(address, I * layout.matrixStride, Parts[I]->getType()),
+                layout);
     return;
   }
 

@@ -368,7 +368,8 @@ const Computation Computations[] = {
         %m = OpConstantComposite %mat %c0 %c1)",
      R"(%p = OpAccessChain %PMat %buffer %0
         OpStore %p %m)",
-     "8:1 12:3 24:2 28:4"},
+     "8:<2 x float> <float 1.000000e+00, float 3.000000e+00> "
+     "24:<2 x float> <float 2.000000e+00, float 4.000000e+00>"},
 };
 
 TEST(SPVCodegen, Computes) {

@@ -57,6 +57,7 @@ private:
   ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &TII;
   MachineBasicBlock *Preamble = nullptr;
+  bool WarmsSamples = true;
   std::set<Key> Known;
   std::set<std::pair<int64_t, const MachineInstr *>> KnownAddresses;
   SmallVector<Access, 8> Accesses;
@@ -113,6 +114,8 @@ bool CacheWarming::collectSample(MachineInstr &MI) {
   const bool IsInitial = MI.getOpcode() == ZGPU::ITEX || MI.getOpcode() == ZGPU::ITEXMUL;
   if (!IsInitial && !TEXInstrInfo::isSAM(MI) && !TEXInstrInfo::isSAML(MI))
     return false;
+  if (!WarmsSamples)
+    return true;
   const MachineOperand *Texture = ZGPUInstrInfo::getTexIDOperand(MI),
                        *Sampler = ZGPUInstrInfo::getSamplerIDOperand(MI);
   const MachineInstr *Bases = nullptr;
@@ -249,10 +252,11 @@ bool CacheWarming::run() {
   Preamble = TM.getPreamble(MF);
   if (isTrivial(MF) ||
       (!Preamble && (Stage == ShaderType::Geometry || Stage == ShaderType::TessellationControl ||
-                     !(MF.getName() == "main" || isKernel(MF.getFunction())))) ||
-      (Stage <= ShaderType::TessellationEvaluation && Stage != 3 && Stage != 5 && Stage != 6 &&
-       getTargetFeatures().getWorkarounds().has(Workaround::NoWarmupInVertexStages)))
+                     !(MF.getName() == "main" || isKernel(MF.getFunction())))))
     return false;
+  WarmsSamples =
+      Stage > ShaderType::TessellationEvaluation || Stage == 3 || Stage == 5 || Stage == 6 ||
+      !getTargetFeatures().getWorkarounds().has(Workaround::NoWarmupInVertexStages);
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB)
       collect(MI);

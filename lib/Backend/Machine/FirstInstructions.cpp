@@ -365,13 +365,16 @@ void ZGPUPixelInterpolatorOptimizer::keepForSamples() {
         continue;
       MachineBasicBlock &Before = *Dominators.getNode(&MBB)->getIDom()->getBlock();
       for (const MachineOperand &Source : MI.uses()) {
-        MachineInstr *Definition = Source.isReg() ? getDefinition(Source.getReg()) : nullptr;
-        while (Definition && Definition->isCopy())
-          Definition = getDefinition(Definition->getOperand(1).getReg());
+        Register Reg = Source.isReg() ? Source.getReg() : Register();
+        MachineInstr *Definition = getDefinition(Reg);
+        for (; Definition && Definition->isCopy(); Definition = getDefinition(Reg))
+          Reg = Definition->getOperand(1).getReg();
         if (Definition &&
-            (Definition->getOpcode() == ZGPU::BARYi || Definition->getOpcode() == ZGPU::IBARY))
-          BuildMI(Before, Before.getFirstNonPHI(), MI.getDebugLoc(), TII->get(ZGPU::EXTENDREGUSE))
-              .addReg(Source.getReg())
+            (Definition->getOpcode() == ZGPU::BARYi || Definition->getOpcode() == ZGPU::IBARY) &&
+            Dominators.dominates(Definition->getParent(), &Before))
+          BuildMI(Before, Before.getFirstTerminator(), MI.getDebugLoc(),
+                  TII->get(ZGPU::EXTENDREGUSE))
+              .addReg(Reg)
               .addImm(0);
       }
     }

@@ -63,10 +63,10 @@ bool ZGPUGlobalRegAlloc::isSpillable(GRALiveInterval &LI) const {
     return LI.IsSpillable;
   unsigned Hint = hintType(LI.Reg);
   const GRAUse *First = LI.root()->firstUse();
-  LI.IsSpillable = Hint != ZGPURI::RegOpMustVec && Hint != ZGPURI::RegIpMustVec &&
-                   !(First && First->has(GRAUse::Input | GRAUse::Output));
-  assert((LI.IsSpillable || (!LI.isChild() && LI.Child == nullptr)) &&
-         "This live interval cannot be splitted");
+  // What was cut together with its group moves anyway.
+  LI.IsSpillable = LI.isChild() || LI.Child ||
+                   (Hint != ZGPURI::RegOpMustVec && Hint != ZGPURI::RegIpMustVec &&
+                    !(First && First->has(GRAUse::Input | GRAUse::Output)));
   LI.IsSpillableKnown = true;
   return LI.IsSpillable;
 }

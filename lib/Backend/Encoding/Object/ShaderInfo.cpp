@@ -21,7 +21,7 @@ static uint32_t chipValue(ChipValue V) { return getTargetFeatures().getUnsignedV
 /// How the constant file and local memory share their place: more constants leave less memory.
 uint32_t ZGPUMachineObjWriter::getConstantRamMode(uint32_t NumRegisters) const {
   if (const NamedMDNode *Forced = M.getNamedMetadata(ModuleName::UseConstantRamMode)) {
-    assert(Forced->getNumOperands() == 2 && "a forced wave size has two numbers");
+    assert(Forced->getNumOperands() == 2 && "a forced size of the constant file has two numbers");
     std::optional<uint32_t> IsForced = getIntOperand(Forced->getOperand(0), 0);
     assert(IsForced && "forceConstantRamModeNodeConst");
     if (*IsForced == 1) {

@@ -86,6 +86,7 @@ void ZGPUPassConfig::addIRPasses() {
   if (!isOptimizing())
     return;
   if (!ZTM.getCompileOptions().DisableLoopStrengthReduce && !getDisableFlags().LoopStrengthReduce) {
+    addPass(createLoopSums());
     addPass(createCountLoops());
     addPass(createLoopStrengthReducePass());
     addPass(createShowLoops());

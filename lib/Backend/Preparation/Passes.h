@@ -96,6 +96,9 @@ bool needsCopyLoop(const llvm::MemIntrinsic &I);
 llvm::FunctionPass *createUnrollLoops();
 
 /// Saves stack and time for what asks how often loops run; see CountLoops.cpp. The second pass goes
+/// For loops that count in the terms of an `or`; see LoopSums.cpp.
+llvm::FunctionPass *createLoopSums();
+
 /// behind it.
 llvm::FunctionPass *createCountLoops();
 llvm::FunctionPass *createShowLoops();

@@ -54,11 +54,13 @@ public:
   bool runOnFunction(Function &F) override {
     if (F.size() < FewestBlocks)
       return false;
+    // The instruction behind a variable may be an access, which goes with it.
+    SmallVector<AllocaInst *, 64> Variables;
+    for (Instruction &I : F.getEntryBlock())
+      if (auto *Variable = dyn_cast<AllocaInst>(&I))
+        Variables.push_back(Variable);
     bool Changed = false;
-    for (Instruction &I : make_early_inc_range(F.getEntryBlock())) {
-      auto *Variable = dyn_cast<AllocaInst>(&I);
-      if (!Variable)
-        continue;
+    for (AllocaInst *Variable : Variables) {
       const SmallVector<Instruction *, 16> Accesses = findAccesses(*Variable);
       if (Accesses.empty())
         continue;

@@ -41,3 +41,13 @@ define i32 @keep(i32** %place) {
   %value = load i32, i32* %bits
   ret i32 %value
 }
+
+; The variable and what stands behind it go together.
+; CHECK-LABEL: @first
+; CHECK-NEXT:  ret i32 %n
+define i32 @first(i32 %n) {
+  %only = alloca i32
+  store i32 %n, i32* %only
+  %value = load i32, i32* %only
+  ret i32 %value
+}

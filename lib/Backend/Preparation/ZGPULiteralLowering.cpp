@@ -56,9 +56,15 @@ bool ZGPULiteralLowering::runOnModule(Module &M) {
 //===----------------------------------------------------------------------===//
 
 void ZGPULiteralLowering::lowerModule(Module &M) {
-  if (NoLiteralLowering || getShaderKind(&M) < 7)
+  if (getShaderKind(&M) < 7)
     return;
   readModule(M);
+  if (NoLiteralLowering) {
+    std::vector<KernelArgConstInfo> Unused;
+    if (isCLModule) // arguments begin behind the constants of the system
+      m_targetMachine->KernelArgConstEnd = placeKernelArguments(Unused);
+    return;
+  }
   reserveConstants();
   const unsigned UsedConstRegBefore = m_slotCursor->next;
   assert(Constant_Promotion_Limit != Unset && "Constant_Promotion_Limit uninitialized");

@@ -107,6 +107,9 @@ private:
 
   //===--- Promotion ------------------------------------------------------===//
 
+  /// Returns the end of the constants that the arguments take. Records: those that could move there
+  /// with all that they point to.
+  unsigned placeKernelArguments(std::vector<KernelArgConstInfo> &Records);
   unsigned promoteKernelArguments();
   int promoteGlobal(llvm::GlobalVariable &G, int64_t &Budget, unsigned &NextSlot, bool Forced);
   bool isPromotableType(llvm::Type *T, unsigned &Bits) const;

@@ -194,19 +194,24 @@ int ZGPULiteralLowering::promoteGlobal(GlobalVariable &G, int64_t &Budget, unsig
 // Kernel arguments
 //===----------------------------------------------------------------------===//
 
+unsigned ZGPULiteralLowering::placeKernelArguments(std::vector<KernelArgConstInfo> &Records) {
+  unsigned ArgumentEnd = 0;
+  m_targetMachine->planKernelArgConstants(*m_module, m_pointerSlot,
+                                          m_targetMachine->KernelSymbolConstStart, ArgumentEnd,
+                                          &Records, /*EstimateOnly=*/false);
+  return ArgumentEnd;
+}
+
 /// Lays out the constant registers of an OpenCL module. Returns the slots left for literals.
 unsigned ZGPULiteralLowering::promoteKernelArguments() {
   assert(isCLModule && "Only expecting OpenCL to enter this method");
   if (m_module->empty())
     return 0;
   ZGPUTargetMachine &TM = *m_targetMachine;
-  unsigned ArgumentBase = 0, ArgumentEnd = 0;
   std::vector<KernelArgConstInfo> Records;
-  TM.planKernelArgConstants(*m_module, m_pointerSlot, ArgumentBase, ArgumentEnd, &Records,
-                            /*EstimateOnly=*/false);
+  const unsigned ArgumentEnd = placeKernelArguments(Records);
   const unsigned Total = TM.computeConstRegBudget(*m_module);
   m_pointerAlign = 4;
-  TM.KernelSymbolConstStart = ArgumentBase;
 
   const bool SharesRegisters = usesEnqueueOrSubroutines(*m_module);
   const unsigned Granule = std::max(m_slotGranule, 1u), Base = alignTo(ArgumentEnd, Granule);

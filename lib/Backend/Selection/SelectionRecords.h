@@ -48,8 +48,7 @@ struct SelectionRecord {
     FoldedUses = 0xFFFF, ///< how many uses other instructions have taken into themselves
     Saturate = 3 << 16,  ///< a clamp to [0, 1] was folded into the instruction
     ClampFolded = 1 << 16,
-    Converted = 1 << 18,     ///< the result is written in the other floating precision
-    SampleInPlace = 1 << 19, ///< the users of a sample read its registers without copies
+    Converted = 1 << 18, ///< the result is written in the other floating precision
     GetRegVisited = 1 << 20
   };
 

@@ -267,8 +267,8 @@ Register ZGPUFastISel::createRegsForValue(const Value *V, const RegClass *RC, un
       KeptOne = true;
     } else if (!Reg && isa<ConstantFP>(Arg)) {
       Reg = materializeFP(getLegalVT(Arg->getType()), cast<ConstantFP>(Arg));
-    } else if (isa<ConstantInt>(Arg)) {
-      Reg = Register(); // the combine takes it as an immediate
+    } else if (isa<Constant>(Arg)) {
+      Reg = Register(); // no instruction would write it
     } else {
       Reg = MRI.createVirtualRegister(RC);
       UpdateValueMap(Arg, Reg, 1);

@@ -101,8 +101,12 @@ static bool extractConstant(ZGPUFastISel &S, const Instruction &I, uint64_t Inde
     Index = 0; // any value will do
 
   const TargetRegisterClass *UniformRC = getUniformLoadClass(Vector, S.getRegClass(Dst));
-  bool CanShare = (isReadNearby(I) || VectorID == Intrinsic::zgpu_ttu) && !UniformRC &&
-                  ElementRegs == 1 && VectorID != Intrinsic::zgpu_subgroup_get_active_mask &&
+  const bool IsSampleInPlace = EnableFastISelVecCpy &&
+                               (S.ShaderKindFlags & ZGPUFastISel::AnyGraphics) &&
+                               isSampleCall(Vector);
+  bool CanShare = (isReadNearby(I) || IsSampleInPlace || VectorID == Intrinsic::zgpu_ttu) &&
+                  !UniformRC && ElementRegs == 1 &&
+                  VectorID != Intrinsic::zgpu_subgroup_get_active_mask &&
                   VectorID != Intrinsic::zgpu_ldc;
   if (CanShare) {
     const unsigned HintType = S.getHintType(Dst);
@@ -118,12 +122,6 @@ static bool extractConstant(ZGPUFastISel &S, const Instruction &I, uint64_t Inde
     return true;
   }
 
-  if (EnableFastISelVecCpy && (S.ShaderKindFlags & ZGPUFastISel::AnyGraphics) &&
-      isSampleCall(Vector)) {
-    S.getRegForValue(Vector);
-    S.getRecord(*cast<Instruction>(Vector)).Flags |= SelectionRecord::SampleInPlace;
-    return true;
-  }
   if (ZGPUFastISel::isCreateMapCall(Vector)) {
     S.addFoldedUses(*cast<Instruction>(Vector), 1);
     Vector = cast<CallInst>(Vector)->getArgOperand(Index);

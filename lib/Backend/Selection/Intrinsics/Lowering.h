@@ -133,8 +133,8 @@ bool ZGPUHandleLdc(ZGPUFastISel &S, const llvm::CallInst &Call);
 /// A load of data that was moved into constant registers (PromotedConstantLoads.cpp). False: this
 /// one has to go to memory.
 bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const llvm::CallInst &Call);
-/// The constant registers that V already has: a promoted load of a known row, or a component of one.
-/// 0 for other values.
+/// The constant registers that V already has: a promoted load of a known row, or a component of
+/// one. 0 for other values.
 llvm::Register getPromotedLdcReg(ZGPUFastISel &S, const llvm::Value &V);
 /// Reads the components of Call that somebody wants from constant registers. First is a stable
 /// number, and a0 is added to it. Where InRange is given and 0, the result is 0.
@@ -337,7 +337,7 @@ bool ZGPUHandleGetOne(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleFakePreamble(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandlePreamble(ZGPUFastISel &S, const llvm::CallInst &Call);
 
-// ---- Ray traversal (RayTraversal.cpp) ----
+// ---- Ray traversal (RayUnits.cpp) ----
 
 bool ZGPUHandleLdRayStk(ZGPUFastISel &S, const llvm::CallInst &Call);
 bool ZGPUHandleRTU(ZGPUFastISel &S, const llvm::CallInst &Call);

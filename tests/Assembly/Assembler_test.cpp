@@ -403,7 +403,9 @@ TEST(Assembler, LanesAndAliases) {
   ASSERT_EQ(Outputs.size(), 2u);
   EXPECT_EQ(Outputs[0].location, 2u);
   EXPECT_EQ(Outputs[0].componentMask, 10u);
+  EXPECT_EQ(Outputs[0].aliasMask, 10u);
   EXPECT_EQ(Outputs[1].componentMask, 1u);
+  EXPECT_EQ(Outputs[1].aliasMask, 1u);
 
   // A listing brings them along in its base object, behind the code.
   std::string Bytes, Text;

@@ -195,7 +195,8 @@ bool AliasCheck::checkDestination(const AsmOperand &Operand) {
          (isGpr(Destination) || Refuse("GPR or uGPR"));
 }
 
-/// The driver must know which components of a render target the shader writes.
+/// The driver must know which components of a render target the shader writes, and that they don't
+/// come from its registers.
 void AliasCheck::declareOutput() {
   const uint32_t Target = Fields.destination->number / 4;
   const uint32_t Mask = 1 << Fields.destination->number % 4;
@@ -203,12 +204,14 @@ void AliasCheck::declareOutput() {
   for (size_t Index : A.impliedOutputs)
     if (Symbols[Index].location == Target) {
       Symbols[Index].componentMask |= Mask;
+      Symbols[Index].aliasMask |= Mask;
       return;
     }
   A.impliedOutputs.push_back(Symbols.size());
   ZGPUObjSymbol Symbol = {};
   Symbol.location = Target;
   Symbol.componentMask = Mask;
+  Symbol.aliasMask = Mask;
   A.program.addedRecords.appendRecord(SECT_OUTPUT_SYMBOLS, Symbol);
 }
 

@@ -41,7 +41,7 @@ static bool checkConstantRegister(SemanticAnalyzer &A, RegisterRef &Result,
                                   const AsmOperand &Operand, DiagnosticKind Kind,
                                   const Pieces &...Texts) {
   const auto *Register = Operand.getAs<AsmRegister>();
-  if (!Register || !getKindInfo(Register->kind).registerFile)
+  if (!Register)
     return A.error(Kind, Operand.location, Texts...);
   if (!resolveRegisterOperand(A, Result, *Register, Operand.location))
     return false;

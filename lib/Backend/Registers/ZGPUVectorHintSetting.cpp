@@ -100,8 +100,9 @@ void ZGPUVectorHintSetting::checkRegHints() {
     bool IsInVector = false;
     for (MachineOperand &MO : MRI->reg_nodbg_operands(Reg)) {
       const MachineInstr &MI = *MO.getParent();
-      if (ZGPU::isGenericOpcode(MI.getOpcode()) || MO.isImplicit())
-        continue;
+      if (ZGPU::isGenericOpcode(MI.getOpcode()) || MO.isImplicit() ||
+          !ZGPUInstrInfo::isNotCombineOrExtendRegUse(MI))
+        continue; // they name registers that may lie anywhere
       RegList Regs;
       if (!collectVectorOperandRegs(ZGPUInstrInfo::getTDOprndOfOperand(MI, MI.getOperandNo(&MO)),
                                     Regs, MI))

@@ -160,6 +160,7 @@ private:
   bool canAccess(Type *T) const;
   bool canReplaceUsers(Value &Pointer, Place At);
   SmallVector<const Access *, 16> getStoresInOrder() const;
+  std::optional<SmallVector<Constant *, 4>> getStoredConstants(const Access &Store) const;
   void findReplacements(Value &Pointer, unsigned Component, Value *Lane);
   Value *createLane(GetElementPtrInst &Address, const Path &To, Value *Lane) const;
   void replaceLoad(const Replacement &R,
@@ -249,28 +250,88 @@ SmallVector<const ArrayRewriter::Access *, 16> ArrayRewriter::getStoresInOrder()
   return Stores;
 }
 
+static bool isLoadFrom(const Value *V, const Value *Pointer) {
+  auto *Load = dyn_cast<LoadInst>(V);
+  if (!Load || Load->getPointerOperand() == Pointer)
+    return Load;
+  auto *A = dyn_cast<GetElementPtrInst>(Load->getPointerOperand());
+  auto *B = dyn_cast<GetElementPtrInst>(Pointer);
+  return A && B && A->isIdenticalTo(B);
+}
+
+/// What a store writes to each component of its element: constants, and null where it leaves what
+/// is there, as `a[2].xy = vec2(1.0)` does with two of them. None when it writes something else.
+std::optional<SmallVector<Constant *, 4>>
+ArrayRewriter::getStoredConstants(const Access &Store) const {
+  constexpr unsigned MostSteps = 16; // in which a vector is put together
+  Value *Stored = cast<StoreInst>(Store.I)->getValueOperand();
+  SmallVector<Constant *, 4> Result(Elements.getComponents(), nullptr);
+  const bool IsWhole = Stored->getType()->isVectorTy();
+  for (unsigned I = 0, E = IsWhole ? Result.size() : 1; I != E; ++I) {
+    Value *V = Stored;
+    int Component = I;
+    for (unsigned Step = 0; Step != MostSteps && Component >= 0 && !isa<Constant>(V); ++Step) {
+      const APInt *Place;
+      if (auto *Shuffle = dyn_cast<ShuffleVectorInst>(V)) {
+        const int Width =
+            cast<FixedVectorType>(Shuffle->getOperand(0)->getType())->getNumElements();
+        Component = Shuffle->getMaskValue(Component);
+        V = Shuffle->getOperand(Component >= Width);
+        Component -= Component >= Width ? Width : 0;
+      } else if (auto *Insert = dyn_cast<InsertElementInst>(V);
+                 Insert && match(Insert->getOperand(2), PatternMatch::m_APInt(Place))) {
+        if (*Place == uint64_t(Component)) {
+          V = Insert->getOperand(1);
+          break;
+        }
+        V = Insert->getOperand(0);
+      } else {
+        break;
+      }
+    }
+    if (Component < 0)
+      continue;
+    if (auto *C = dyn_cast<Constant>(V)) {
+      Constant *Part = C->getType()->isVectorTy() ? C->getAggregateElement(Component) : C;
+      if (!Part || !isa<ConstantData>(Part))
+        return std::nullopt;
+      Result[Store.Component + I] = Part;
+    } else if (!isLoadFrom(V, cast<StoreInst>(Store.I)->getPointerOperand()) ||
+               V->getType() != Elements.T || unsigned(Component) != I) {
+      return std::nullopt;
+    }
+  }
+  return Result;
+}
+
 /// In another block a load finds either the whole table, or nothing at all. Between the stores it
 /// may find half of it; that doesn't matter either while no place gets two values.
 bool ArrayRewriter::isTable() const {
   const BasicBlock *Writer = nullptr;
-  for (const Access &A : Accesses)
-    if (auto *Store = dyn_cast<StoreInst>(A.I)) {
-      if (!A.Lane || *A.Lane >= Elements.Count ||
-          !isa<ConstantData, ConstantVector>(Store->getValueOperand()) ||
-          (Writer && Writer != Store->getParent()))
-        return false;
-      Writer = Store->getParent();
-    }
+  SmallDenseSet<std::pair<uint64_t, unsigned>, 16> Written;
+  bool IsWrittenOnce = true, ReadsToWrite = false;
+  for (const Access &A : Accesses) {
+    auto *Store = dyn_cast<StoreInst>(A.I);
+    if (!Store)
+      continue;
+    if (!A.Lane || *A.Lane >= Elements.Count || (Writer && Writer != Store->getParent()))
+      return false;
+    const auto Constants = getStoredConstants(A);
+    if (!Constants)
+      return false;
+    for (unsigned I = 0; I != Constants->size(); ++I)
+      if ((*Constants)[I])
+        IsWrittenOnce &= Written.insert({*A.Lane, I}).second;
+    ReadsToWrite |= !isa<Constant>(Store->getValueOperand());
+    Writer = Store->getParent();
+  }
   if (!Writer)
     return false;
   const Instruction *Last = getStoresInOrder().back()->I;
-  const bool IsReadMeanwhile = any_of(Accesses, [&](const Access &A) {
-    return isa<LoadInst>(A.I) && A.I->getParent() == Writer && A.I->comesBefore(Last);
-  });
-  SmallDenseSet<std::pair<uint64_t, unsigned>, 16> Written;
-  return !IsReadMeanwhile || all_of(Accesses, [&](const Access &A) {
-    return isa<LoadInst>(A.I) || Written.insert({*A.Lane, A.Component}).second;
-  });
+  return IsWrittenOnce ||
+         !(ReadsToWrite || any_of(Accesses, [&](const Access &A) {
+             return isa<LoadInst>(A.I) && A.I->getParent() == Writer && A.I->comesBefore(Last);
+           }));
 }
 
 //===----------------------------------------------------------------------===//
@@ -342,11 +403,10 @@ void ArrayRewriter::replaceTable() {
   std::vector<std::vector<Constant *>> Parts(
       Elements.getComponents(), std::vector<Constant *>(Elements.Count, UndefValue::get(Scalar)));
   for (const Access *A : getStoresInOrder()) {
-    auto *C = cast<Constant>(cast<StoreInst>(A->I)->getValueOperand());
-    const bool IsWhole = C->getType()->isVectorTy();
-    for (unsigned I = 0, E = IsWhole ? Elements.getComponents() : 1; I != E; ++I)
-      Parts[A->Component + I][*A->Lane] =
-          ConstantExpr::getBitCast(IsWhole ? C->getAggregateElement(I) : C, Scalar);
+    const SmallVector<Constant *, 4> Constants = *getStoredConstants(*A);
+    for (unsigned I = 0; I != Constants.size(); ++I)
+      if (Constants[I])
+        Parts[I][*A->Lane] = ConstantExpr::getBitCast(Constants[I], Scalar);
   }
   SmallVector<Constant *, 4> Vectors;
   for (const std::vector<Constant *> &Values : Parts)

@@ -66,6 +66,45 @@ define float @marked(i32 %i, float %x) {
   ret float %y
 }
 
+; A load between the stores must not see what comes later, be it a component of what is there.
+; CHECK-LABEL: define float @changed
+; CHECK-NOT: <float 9.0
+; CHECK: ret float
+define float @changed(i32 %i) {
+  %a = alloca [2 x <2 x float>]
+  %p0 = getelementptr [2 x <2 x float>], [2 x <2 x float>]* %a, i32 0, i32 0
+  %p1 = getelementptr [2 x <2 x float>], [2 x <2 x float>]* %a, i32 0, i32 1
+  store <2 x float> <float 1.0, float 1.0>, <2 x float>* %p0
+  store <2 x float> <float 2.0, float 2.0>, <2 x float>* %p1
+  %p = getelementptr [2 x <2 x float>], [2 x <2 x float>]* %a, i32 0, i32 %i, i32 1
+  %x = load float, float* %p
+  %c = getelementptr [2 x <2 x float>], [2 x <2 x float>]* %a, i32 0, i32 0, i32 1
+  store float 9.0, float* %c
+  %y = load float, float* %p
+  %r = fsub float %y, %x
+  ret float %r
+}
+
+; Stores that leave some components as they are make a table, too.
+; CHECK-LABEL: define float @parts
+; CHECK: %[[Y:.*]] = extractelement <2 x float> <float 2.0{{.*}}, float 4.0{{.*}}>, i32 %i
+; CHECK-NEXT: ret float %[[Y]]
+define float @parts(i32 %i) {
+  %a = alloca [2 x <4 x float>]
+  %p0 = getelementptr [2 x <4 x float>], [2 x <4 x float>]* %a, i32 0, i32 0
+  %p1 = getelementptr [2 x <4 x float>], [2 x <4 x float>]* %a, i32 0, i32 1
+  %l0 = load <4 x float>, <4 x float>* %p0
+  %v0 = shufflevector <4 x float> <float 1.0, float 2.0, float undef, float undef>, <4 x float> %l0, <4 x i32> <i32 0, i32 1, i32 6, i32 7>
+  store <4 x float> %v0, <4 x float>* %p0
+  %l1 = load <4 x float>, <4 x float>* %p1
+  %v1 = insertelement <4 x float> %l1, float 3.0, i32 0
+  %w1 = insertelement <4 x float> %v1, float 4.0, i32 1
+  store <4 x float> %w1, <4 x float>* %p1
+  %p = getelementptr [2 x <4 x float>], [2 x <4 x float>]* %a, i32 0, i32 %i, i32 1
+  %y = load float, float* %p
+  ret float %y
+}
+
 ; Stays: a component is chosen at run time, the array is too large, or somebody else gets its address.
 declare void @f(i32*)
 ; CHECK-LABEL: define void @others

@@ -193,6 +193,12 @@ bool SPVCodegen::generateNullConstant(SPVWords operands) {
     mConstantValues[R.id] = 0;
     noteLocalSize(R.id, NoId);
   }
+  if (R.type->kind == SPVTypeKind::Vector) {
+    const SPVTypeRecord &Component = getType(R.type->data1);
+    if (Component.kind != SPVTypeKind::Float)
+      mFoldedVectors[R.id].assign(
+          R.type->data2, APInt(Component.kind == SPVTypeKind::Int ? Component.data1 : 1, 0));
+  }
   Operand *O = createValueOperand(Null, R);
   O->set(OperandFlag::Constant);
   return setValue(R.id, O);

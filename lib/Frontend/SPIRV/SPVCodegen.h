@@ -231,8 +231,10 @@ private:
   bool generateInnerOperation(uint32_t opcode, SPVWords operands);
   Operand *createSpecConstantVariable(const SPVResult &R, Symbol *&Sym);
   /// The value of an operation on integer or boolean constants, when it is known.
-  llvm::Optional<uint64_t> foldConstantOp(uint32_t opcode, const SPVResult &R, SPVWords operands);
-  llvm::Optional<llvm::APInt> getFoldedValue(uint32_t id) const;
+  using FoldedComponents = llvm::SmallVector<llvm::APInt, 4>;
+  FoldedComponents foldConstantOp(uint32_t opcode, const SPVResult &R, SPVWords operands);
+  FoldedComponents foldCompositeOp(uint32_t opcode, const SPVResult &R, SPVWords operands);
+  FoldedComponents getFoldedComponents(uint32_t id) const;
 
   //===--- Variables: Variables.cpp, InterfaceVariables.cpp ----------------------===//
 
@@ -564,6 +566,7 @@ private:
   IdMap<Operand *> mValues;
   IdMap<uint64_t> mConstantValues; ///< integers and booleans, specialized
   IdMap<llvm::SmallVector<uint32_t, 4>> mConstituents;
+  IdMap<FoldedComponents> mFoldedVectors; ///< that have no constituents
   IdMap<PointerLayout> mPointerLayouts;
   IdMap<BlockParts> mBlockParts;
   IdMap<Symbol *> mBlockArraySymbols; ///< arrays of uniform or storage blocks

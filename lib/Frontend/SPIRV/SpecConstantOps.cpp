@@ -12,6 +12,10 @@ using namespace llvm;
 
 namespace zcc {
 
+static uint64_t extendByType(const APInt &V, const SPVTypeRecord &Type) {
+  return Type.kind == SPVTypeKind::Int && Type.data2 ? V.getSExtValue() : V.getZExtValue();
+}
+
 bool SPVCodegen::generateSpecConstantOp(SPVWords operands) {
   SPVWords Rest = operands;
   const SPVResult R = readResultHeader(Rest);
@@ -27,10 +31,15 @@ bool SPVCodegen::generateSpecConstantOp(SPVWords operands) {
   storeTypedValue(R.typeId, Variable->getAddress(), getWholeValue(R.id), PointerLayout());
   setValue(R.id, Variable);
 
-  if (Optional<uint64_t> Value = foldConstantOp(Inner, R, Rest)) {
-    mConstantValues[R.id] = *Value;
-    noteLocalSize(R.id, NoId);
+  const FoldedComponents Value = foldConstantOp(Inner, R, Rest);
+  if (Value.empty())
+    return true;
+  if (R.type->kind == SPVTypeKind::Vector) {
+    mFoldedVectors[R.id] = Value;
+    return true;
   }
+  mConstantValues[R.id] = extendByType(Value[0], *R.type);
+  noteLocalSize(R.id, NoId);
   return true;
 }
 
@@ -63,46 +72,14 @@ bool SPVCodegen::generateInnerOperation(uint32_t opcode, SPVWords operands) {
 // Folding
 //===----------------------------------------------------------------------===//
 
-/// A known integer or boolean constant in the width of its type.
-Optional<APInt> SPVCodegen::getFoldedValue(uint32_t id) const {
-  auto Known = mConstantValues.find(id);
-  if (Known == mConstantValues.end())
-    return None;
-  const SPVTypeRecord &Type = getTypeOf(id);
-  return APInt(Type.kind == SPVTypeKind::Int ? Type.data1 : 1, Known->second);
-}
-
-Optional<uint64_t> SPVCodegen::foldConstantOp(uint32_t opcode, const SPVResult &R,
-                                              SPVWords operands) {
-  const bool IsBool = R.type->kind == SPVTypeKind::Bool;
-  if (!IsBool && R.type->kind != SPVTypeKind::Int)
-    return None;
-  const unsigned Width = IsBool ? 1 : R.type->data1;
-  const bool IsSigned = R.type->kind == SPVTypeKind::Int && R.type->data2;
-  auto Finish = [&](const APInt &V) -> Optional<uint64_t> {
-    const APInt Result = IsSigned ? V.sextOrTrunc(Width) : V.zextOrTrunc(Width);
-    return IsSigned ? Result.getSExtValue() : Result.getZExtValue();
+/// V are the components of the operands.
+static Optional<APInt> foldComponent(uint32_t opcode, const SPVTypeRecord &Type,
+                                     ArrayRef<APInt> V) {
+  const unsigned Width = Type.kind == SPVTypeKind::Bool ? 1 : Type.data1;
+  const bool IsSigned = Type.kind == SPVTypeKind::Int && Type.data2;
+  auto Finish = [&](const APInt &Result) -> Optional<APInt> {
+    return IsSigned ? Result.sextOrTrunc(Width) : Result.zextOrTrunc(Width);
   };
-
-  if (opcode == OpCompositeExtract) {
-    uint32_t Id = operands[0];
-    for (uint32_t Index : operands.drop_front()) {
-      auto Constituents = mConstituents.find(Id);
-      if (Constituents == mConstituents.end() || Index >= Constituents->second.size())
-        return None;
-      Id = Constituents->second[Index];
-    }
-    const Optional<APInt> Value = getFoldedValue(Id);
-    return Value ? Finish(*Value) : None;
-  }
-
-  SmallVector<APInt, 3> V;
-  for (uint32_t Id : operands) {
-    const Optional<APInt> Value = getFoldedValue(Id);
-    if (!Value)
-      return None;
-    V.push_back(*Value);
-  }
   const APInt &A = V[0];
   // Constants are few; a missing operand was refused when the instruction was built.
   APInt B = V.size() > 1 ? V[1] : A;
@@ -110,7 +87,7 @@ Optional<uint64_t> SPVCodegen::foldConstantOp(uint32_t opcode, const SPVResult &
   if (IsShift)
     B = B.zextOrTrunc(A.getBitWidth());
   const bool DividesByZero = B.isZero();
-  auto Truth = [&](bool Value) { return Optional<uint64_t>(Value); };
+  auto Truth = [&](bool Value) { return Optional<APInt>(APInt(1, Value)); };
 
   switch (opcode) {
   case OpSConvert:
@@ -184,6 +161,106 @@ Optional<uint64_t> SPVCodegen::foldConstantOp(uint32_t opcode, const SPVResult &
   default:
     return None;
   }
+}
+
+/// The components of a known integer, boolean or vector of them, each in the width of its type.
+/// Nothing when one of them isn't known.
+SPVCodegen::FoldedComponents SPVCodegen::getFoldedComponents(uint32_t id) const {
+  const SPVTypeRecord &Type = getTypeOf(id);
+  auto Vector = mFoldedVectors.find(id);
+  if (Vector != mFoldedVectors.end())
+    return Vector->second;
+  FoldedComponents Result;
+  if (Type.kind != SPVTypeKind::Vector) {
+    auto Known = mConstantValues.find(id);
+    if (Known != mConstantValues.end())
+      Result.push_back(APInt(Type.kind == SPVTypeKind::Int ? Type.data1 : 1, Known->second));
+    return Result;
+  }
+  for (uint32_t Constituent : mConstituents.lookup(id)) {
+    const FoldedComponents Component = getFoldedComponents(Constituent);
+    if (Component.empty())
+      return {};
+    Result.append(Component);
+  }
+  return Result;
+}
+
+/// What an instruction takes from a composite, or the composite that it makes of another one.
+SPVCodegen::FoldedComponents SPVCodegen::foldCompositeOp(uint32_t opcode, const SPVResult &R,
+                                                         SPVWords operands) {
+  if (opcode == OpCompositeExtract) {
+    uint32_t Id = operands[0];
+    for (SPVWords Indices = operands.drop_front(); !Indices.empty();
+         Indices = Indices.drop_front()) {
+      if (getTypeOf(Id).kind == SPVTypeKind::Vector) {
+        const FoldedComponents Vector = getFoldedComponents(Id);
+        return Vector.empty() ? Vector : FoldedComponents{Vector[Indices[0]]};
+      }
+      auto Constituents = mConstituents.find(Id);
+      if (Constituents == mConstituents.end())
+        return {};
+      Id = Constituents->second[Indices[0]];
+    }
+    if (R.type->kind != SPVTypeKind::Vector && mConstituents.count(Id))
+      mConstituents[R.id] = SmallVector<uint32_t, 4>(mConstituents.lookup(Id));
+    return getFoldedComponents(Id);
+  }
+
+  if (opcode == OpCompositeInsert) {
+    const uint32_t ObjectId = operands[0], CompositeId = operands[1], Index = operands[2];
+    if (R.type->kind != SPVTypeKind::Vector) {
+      if (operands.size() == 3 && mConstituents.count(CompositeId)) {
+        SmallVector<uint32_t, 4> Constituents = mConstituents.lookup(CompositeId);
+        Constituents[Index] = ObjectId;
+        mConstituents[R.id] = std::move(Constituents);
+      }
+      return {};
+    }
+    FoldedComponents Vector = getFoldedComponents(CompositeId);
+    const FoldedComponents Object = getFoldedComponents(ObjectId);
+    if (Vector.empty() || Object.empty())
+      return {};
+    Vector[Index] = Object[0];
+    return Vector;
+  }
+
+  FoldedComponents Sources = getFoldedComponents(operands[0]), Result;
+  const FoldedComponents Others = getFoldedComponents(operands[1]);
+  if (Sources.empty() || Others.empty())
+    return {};
+  Sources.append(Others);
+  for (uint32_t Selector : operands.drop_front(2))
+    Result.push_back(Sources[Selector == ~0u ? 0 : Selector]);
+  return Result;
+}
+
+SPVCodegen::FoldedComponents SPVCodegen::foldConstantOp(uint32_t opcode, const SPVResult &R,
+                                                        SPVWords operands) {
+  if (opcode == OpCompositeExtract || opcode == OpCompositeInsert || opcode == OpVectorShuffle)
+    return foldCompositeOp(opcode, R, operands);
+  const SPVTypeRecord &Type =
+      R.type->kind == SPVTypeKind::Vector ? getType(R.type->data1) : *R.type;
+  if (Type.kind != SPVTypeKind::Bool && Type.kind != SPVTypeKind::Int)
+    return {};
+  SmallVector<FoldedComponents, 3> Operands;
+  for (uint32_t Id : operands) {
+    Operands.push_back(getFoldedComponents(Id));
+    if (Operands.back().empty())
+      return {};
+  }
+  FoldedComponents Result;
+  for (uint32_t I = 0, Count = R.type->kind == SPVTypeKind::Vector ? R.type->data2 : 1; I != Count;
+       ++I) {
+    SmallVector<APInt, 3> Components;
+    for (const FoldedComponents &Operand : Operands)
+      Components.push_back(Operand[Operand.size() > 1 ? I : 0]);
+    const Optional<APInt> Value = foldComponent(opcode, Type, Components);
+    if (!Value)
+      return {};
+    Result.push_back(*Value);
+  }
+  return Result;
 }
 
 } // namespace zcc

@@ -234,9 +234,9 @@ void Launch::fillConstants() {
   }
 }
 
-/// Compares constants where the shader asks the driver to: 0 tests a bit, 16 to 19 test for
-/// equality, and behind them come <, <=, > and >=, each for unsigned and signed integers and for
-/// floats.
+/// Compares constants where the shader asks the driver to: 0 asks whether a bit is set and 1
+/// whether it is clear, 16 to 19 test for equality, and behind them come <, <=, > and >=, each for
+/// unsigned and signed integers and for floats.
 void Launch::decideBranches() {
   constexpr uint32_t FirstEquality = 16, FirstOrder = 20;
   auto Holds = [](unsigned Order, auto A, auto B) {
@@ -258,7 +258,7 @@ void Launch::decideBranches() {
     const float Float = BitsToFloat(Value), FloatNumber = BitsToFloat(Number);
     bool IsTaken;
     if (Code < FirstEquality)
-      IsTaken = Value >> (Number & 31) & 1;
+      IsTaken = (Value >> (Number & 31) & 1) != Code;
     else if (Code < FirstOrder)
       IsTaken = (Code & 1 ? Float == FloatNumber : Value == Number) == (Code < FirstEquality + 2);
     else

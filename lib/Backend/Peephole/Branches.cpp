@@ -296,9 +296,22 @@ static Optional<ConstantPlace> getSymbolPlace(const Peephole &P, const MachineIn
   return ConstantPlace{Reg, *Buffer, *Offset + WordBytes * (Reg - Record.vreg)};
 }
 
+/// What a load from a constant buffer puts into Reg. Others than these take the buffer from a heap.
+static Optional<ConstantPlace> getLoadPlace(const MachineInstr &Load, Register Reg) {
+  constexpr unsigned ComponentOperand = 4, RowOperand = 5, BufferOperand = 6, HeapOperand = 8,
+                     ModeOperand = 9, RowWords = 4;
+  if (Load.getOperand(HeapOperand).getImm() || Load.getOperand(ModeOperand).getImm())
+    return None;
+  const unsigned Component =
+      Load.getOperand(ComponentOperand).getImm() + Load.findRegisterDefOperandIdx(Reg);
+  return ConstantPlace{Reg, unsigned(Load.getOperand(BufferOperand).getImm()),
+                       WordBytes *
+                           (RowWords * unsigned(Load.getOperand(RowOperand).getImm()) + Component)};
+}
+
 /// Follows moves that keep all bits.
 static Optional<ConstantPlace> findConstantPlace(const Peephole &P, const MachineOperand &Value) {
-  constexpr unsigned RowOperand = 6, BufferOperand = 7, MostBuffers = 16;
+  constexpr unsigned MostBuffers = 16;
   const MachineOperand *Op = &Value;
   const MachineInstr *MI = P.getDefinition(*Op);
   while (MI && isPlainCopy(*MI) && hasNoModifiers(*MI)) {
@@ -308,13 +321,8 @@ static Optional<ConstantPlace> findConstantPlace(const Peephole &P, const Machin
   Optional<ConstantPlace> Place;
   if (MI && MI->getOpcode() == ZGPU::IFAKEMOV4ri)
     Place = getSymbolPlace(P, *MI, Op->getReg());
-  else if (MI && MI->getOpcode() == ZGPU::LDCii && MI->getOperand(RowOperand).isImm() &&
-           MI->getOperand(BufferOperand).isImm())
-    for (unsigned I = 0; I != 4; ++I)
-      if (MI->getOperand(I).getReg() == Op->getReg())
-        Place = ConstantPlace{
-            Op->getReg(), unsigned(MI->getOperand(BufferOperand).getImm()),
-            unsigned(4 * WordBytes * MI->getOperand(RowOperand).getImm() + WordBytes * I)};
+  else if (MI && MI->getOpcode() == ZGPU::LDCAii)
+    Place = getLoadPlace(*MI, Op->getReg());
   return Place && Place->Buffer < MostBuffers ? Place : None;
 }
 
@@ -339,8 +347,9 @@ struct DriverCondition {
 } // namespace
 
 /// Bit N of a named constant.
-static Optional<DriverCondition> getBitCondition(const Peephole &P, const MachineInstr &Test) {
-  constexpr unsigned NamedConstants = 14, BitTest = 0;
+static Optional<DriverCondition> getBitCondition(const Peephole &P, const MachineInstr &Test,
+                                                 bool IsInverted) {
+  constexpr unsigned NamedConstants = 14, IsSet = 0, IsClear = 1;
   const MachineOperand &Bit = Test.getOperand(2);
   const Optional<uint32_t> Number = Bit.isImm()   ? Optional<uint32_t>(Bit.getImm())
                                     : Bit.isReg() ? P.getIntConstOfReg(Bit.getReg())
@@ -348,7 +357,7 @@ static Optional<DriverCondition> getBitCondition(const Peephole &P, const Machin
   const Optional<ConstantPlace> Place = findConstantPlace(P, Test.getOperand(1));
   if (!Number || !Place || Place->Buffer != NamedConstants)
     return None;
-  return DriverCondition{*Place, *Number, BitTest};
+  return DriverCondition{*Place, *Number, IsInverted ? IsClear : IsSet};
 }
 
 static Optional<DriverCondition> getCompareCondition(const Peephole &P, const MachineInstr &Compare,
@@ -394,9 +403,8 @@ bool convertToConstBranch(Peephole &P) {
         continue;
       Optional<DriverCondition> Found;
       if (isFamily(*Condition, ZGPU::Family::GETBIT)) {
-        if (P.Options.EnableNamedConstBrac && Modifier == 0 &&
-            Condition->getNumExplicitOperands() == 4)
-          Found = getBitCondition(P, *Condition);
+        if (P.Options.EnableNamedConstBrac && Condition->getNumExplicitOperands() == 4)
+          Found = getBitCondition(P, *Condition, Modifier == Negate);
       } else if (isFamily(*Condition, ZGPU::Family::ICMP32, ZGPU::Family::FCMP32)) {
         Found = getCompareCondition(P, *Condition, Modifier == Negate);
       }

@@ -4,6 +4,7 @@
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/Program.h"
+#include "llvm/Support/Regex.h"
 #include "llvm/Support/raw_ostream.h"
 #include "gtest/gtest.h"
 
@@ -199,6 +200,18 @@ TEST_F(Command, HasInstructionsThatWaitForAnOption) {
     EXPECT_EQ(read("out").find(Case.Text), std::string::npos) << read("out");
     EXPECT_EQ(run("--option " + std::string(Case.Option) + "=1 a.comp"), 0) << read("err");
     EXPECT_NE(read("out").find(Case.Text), std::string::npos) << Case.Option << read("out");
+  }
+}
+
+/// The GPU has a mode for arithmetic that reads local memory, which the driver switches on.
+TEST_F(Command, TellsWhetherLocalMemoryIsBroadcast) {
+  write("a.comp", "#version 310 es\nlayout(local_size_x = 4) in;\nshared float s[4];\n"
+                  "layout(std430, binding = 0) buffer B { float v[]; };\n"
+                  "void main() { uint i = gl_LocalInvocationID.x; s[i] = v[i]; barrier();\n"
+                  "  v[i] = s[3] * v[i + 4u]; }\n");
+  for (const std::string Wanted : {"0", "1"}) {
+    EXPECT_EQ(run("--records --option EnableSPMLMode=" + Wanted + " a.comp"), 0) << read("err");
+    EXPECT_TRUE(Regex("enableSPMLMode: +" + Wanted + "\n").match(read("out"))) << read("out");
   }
 }
 

@@ -12,6 +12,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Peephole/PeepholeOptions.h"
 #include "Backend/Peephole/SourceSlots.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
@@ -135,7 +136,7 @@ static void setIndex(Peephole &P, MachineInstr &Anchor, const Element &E) {
 
 bool mayReadLocalInPlace(const Peephole &P) {
   const Workarounds Faults = getTargetFeatures().getWorkarounds();
-  if (P.IsKernel || !P.Options.EnableSPMLMode ||
+  if (P.IsKernel || !P.Options.EnableSPMLMode || !PeepholeOption::EnableLmBroadcast ||
       (Faults.has(Workaround::CoherentBuffersStopBroadcast) &&
        P.MF.getFunction().getParent()->getNamedMetadata(ModuleName::HasCoherentBuffer)))
     return false;
@@ -198,6 +199,14 @@ static bool readInPlace(Peephole &P, MachineInstr &Load, const Element &E) {
   return true;
 }
 
+/// The driver must know, and the register allocator: two waves then run at once.
+static bool noteBroadcast(Peephole &P) {
+  Function &F = P.MF.getFunction();
+  F.getParent()->getOrInsertNamedMetadata(ModuleName::HasLocalMemoryBroadcast);
+  P.TM.setFunctionAttribute(&F, FuncBroadcastsLocalMem, true);
+  return true;
+}
+
 bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
   constexpr Mod::Field Broadcast{45, 2};
   constexpr unsigned Forbidden = 3, LargestGroup = 512;
@@ -209,13 +218,16 @@ bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
   const auto Group = P.TM.getWorkGroupSize(F);
   const Register Result = Load.getOperand(0).getReg();
   if (!E || Broadcast.get(Mods) == Forbidden || (E->Base && !(Mods & IsSameInAllFibers)) ||
+      (E->isRelative() && PeepholeOption::DisableRelativeLmBroadcast) ||
       !(P.isFree(Result) || P.getHint(Result) == ZGPURI::RegMayVec) ||
       P.TM.getLocalMemSize(F.getName()) >
           unsigned(getTargetFeatures().getValue(ChipValue::ZV_LIMITED_LOCAL_MEM_BYTES)) ||
       uint64_t(Group[0]) * Group[1] * Group[2] > LargestGroup)
     return false;
   if (readInPlace(P, Load, *E))
-    return true;
+    return noteBroadcast(P);
+  if (!PeepholeOption::EnableMoveLmBroadcast)
+    return false;
 
   if (E->isRelative())
     setIndex(P, Load, *E);
@@ -225,7 +237,7 @@ bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
   Move.addImm(E->getOffset()).addImm(Mod::ComponentX | (E->IsHalf ? 0 : ReadsFullLocal));
   markAsLoad(P, *Move);
   P.erase(Load);
-  return true;
+  return noteBroadcast(P);
 }
 
 } // namespace zgpu

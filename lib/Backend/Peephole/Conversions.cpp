@@ -201,7 +201,8 @@ bool computeAsShort(Peephole &P, MachineInstr &Conversion) {
       readLowerHalf(P, Source->getOperand(OpNum));
   if (!Source || !isIntegerArithmetic(*Source) ||
       !(isAlwaysShort(*Source) ||
-        all_of(P.MRI.use_nodbg_instructions(Result), ZGPUInstrInfo::isMoveToAddrReg)))
+        (PeepholeOption::EnableAddropt &&
+         all_of(P.MRI.use_nodbg_instructions(Result), ZGPUInstrInfo::isMoveToAddrReg))))
     return false;
   Source->getOperand(0).setReg(Result);
   ZGPUInstrInfo::setInstrModifiers(*Source, Mod::ComponentX | Mod::SwapPrecision);

@@ -31,6 +31,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/InstrQueries.h"
+#include "Backend/Peephole/PeepholeOptions.h"
 #include "Backend/Peephole/SourceSlots.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SetVector.h"
@@ -277,7 +278,7 @@ bool commonRows(Peephole &P) {
     SmallVector<MachineInstr *, 3> Moves;
     unsigned Position;
   };
-  bool IsChanged = false;
+  unsigned NumCommon = 0;
   for (MachineBasicBlock &MBB : P.MF) {
     SmallVector<KnownRow, 8> Rows;
     SmallVector<std::pair<MachineInstr *, Register>, 8> Repeated; // moves, and where the same is
@@ -290,10 +291,11 @@ bool commonRows(Peephole &P) {
         return isSameRow(P, Row.Moves, Moves, Position - Row.Position) &&
                all_of(Row.Moves, [&](MachineInstr *Move) { return Seen.count(Move); });
       });
-      if (Known != Rows.end())
+      if (Known != Rows.end() && NumCommon < PeepholeOption::MaxCseNum) {
+        ++NumCommon;
         for (unsigned I = 0; I != Moves.size(); ++I)
           Repeated.push_back({Moves[I], Known->Moves[I]->getOperand(0).getReg()});
-      else if (!Moves.empty())
+      } else if (!Moves.empty())
         Rows.push_back({Moves, Position});
       if (ZGPUInstrInfo::isMovInstruction(MI))
         Seen.insert(&MI);
@@ -303,10 +305,9 @@ bool commonRows(Peephole &P) {
       P.erase(*Move);
       P.MRI.replaceRegWith(Old, Same);
       P.MRI.clearKillFlags(Same);
-      IsChanged = true;
     }
   }
-  return IsChanged;
+  return NumCommon != 0;
 }
 
 /// No register can lie in two places of a row.

@@ -3,7 +3,7 @@
 //   c++ -std=c++17 -Iinclude examples/driver.cpp build/release/libzcc.so -Wl,-rpath,build/release -o driver
 //   ./driver examples/water.frag
 //
-// A driver goes on with a link (RequestKind::ZGLCLink), which gives the programs; tools/zcc/ShaderDriver.cpp does that.
+// A driver goes on with a link (RequestKind::ZGLCLink), which gives the programs; examples/program.cpp does that.
 #include "zcc/LoadZCC.h"
 #include "zcc/Metadata/Records.h"
 #include <cstdio>

@@ -354,6 +354,12 @@ TEST_F(Command, SaysWhatIsWrongInShaders) {
                                 "  colour = vec4(1.0)\n           ^\n"},
       {"}\nvoid f() { f(); }",
        "a.frag:6: error: 'f' : Has recursive call chain!\nvoid f() { f(); }\n     ^\n"},
+      {"float normal = n;\n}", "a.frag:5: error: 'n' : undeclared identifier\n"
+                               "  float normal = n;\n                 ^\n"},
+      {"gl_FragColor = vec4(1);\n}",
+       "a.frag:5: error: 'gl_FragColor' : undeclared identifier\n"
+       "  gl_FragColor = vec4(1);\n  ^\n"
+       "a.frag: note: since version 300 es a shader declares it: out vec4 colour;\n"},
   };
   for (const auto &Case : Cases) {
     write("a.frag", std::string("#version 300 es\nprecision highp float;\nout vec4 colour;\n"
@@ -363,6 +369,11 @@ TEST_F(Command, SaysWhatIsWrongInShaders) {
     EXPECT_EQ(read("err"), Case.Errors);
     EXPECT_EQ(read("out"), "");
   }
+  write("a.comp", "#version 310 es\nlayout(local_size_x = 64, local_size_y = 64) in;"
+                  "void main() {}");
+  EXPECT_EQ(run("a.comp"), 1);
+  EXPECT_EQ(read("err"), "a.comp: error: Compute shader work group size exceed limit\n"
+                         "a.comp: note: its sizes multiplied are at most 2048\n");
 }
 
 TEST_F(Command, DumpsFinishedShaders) {

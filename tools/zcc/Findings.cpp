@@ -174,6 +174,21 @@ static size_t findLine(StringRef Source, unsigned Line) {
   return Start;
 }
 
+static bool isInWord(char C) { return isAlnum(C) || C == '_'; }
+
+/// Where Word stands in Line, and not only as a part of a longer one.
+static size_t findWord(StringRef Line, StringRef Word) {
+  size_t Found = Word.empty() ? StringRef::npos : Line.find(Word);
+  while (Found != StringRef::npos) {
+    const size_t End = Found + Word.size();
+    const bool GoesOn = isInWord(Word.back()) && End < Line.size() && isInWord(Line[End]);
+    if (!GoesOn && !(isInWord(Word.front()) && Found && isInWord(Line[Found - 1])))
+      break;
+    Found = Line.find(Word, Found + 1);
+  }
+  return Found;
+}
+
 void printShaderFinding(StringRef File, StringRef Source, unsigned Line, StringRef Severity,
                         StringRef Text) {
   std::string Output;
@@ -186,7 +201,7 @@ void printShaderFinding(StringRef File, StringRef Source, unsigned Line, StringR
     // The compiler knows the line. The word that it quotes says where in it.
     const StringRef Written = Source.substr(Start).split('\n').first;
     const StringRef Word = Text.startswith("'") ? Text.drop_front().split('\'').first : "";
-    const size_t Found = Word.empty() ? StringRef::npos : Written.find(Word);
+    const size_t Found = findWord(Written, Word);
     const size_t Column =
         Found == StringRef::npos ? Written.size() - Written.ltrim().size() : Found;
     assembly::SourceLocation Location = {};

@@ -121,6 +121,11 @@ static bool readShader(ShaderSource &Shader, StringRef EntryPoint) {
     printError(Shader.File, 0, "this is SPIR-V; its name must end in .spv");
     return false;
   }
+  if (Shader.Buffer->getBuffer().startswith("\xEF\xBB\xBF")) {
+    printError(Shader.File, 0,
+               "it begins with a byte order mark, which no shader may have; save it without one");
+    return false;
+  }
   Shader.Stage = getStageOfExtension(Shader.File);
   return true;
 }
@@ -161,6 +166,45 @@ static bool suggestVersion(const ShaderSource &Shader, unsigned Line, StringRef 
   return Hint;
 }
 
+enum ShaderLimit : int32_t {
+#define SHADER_LIMIT(Name, QueryId, Default, ...) Name = Default,
+#include "zcc/ShaderLimits.def"
+};
+
+/// What to write instead, for complaints that only say what isn't allowed.
+static constexpr struct {
+  StringLiteral Complaint, Remedy;
+  int32_t Limit = 0; ///< ends the sentence
+} Remedies[] = {
+    {"invalid OpenGL ES version",
+     "#version is 100, 300 es, 310 es or 320 es; the other numbers are for desktop GL"},
+    {"'gl_FragColor' : undeclared", "since version 300 es a shader declares it: out vec4 colour;"},
+    {"'gl_FragData' : undeclared",
+     "since version 300 es a shader declares them: layout(location = 0) out vec4 colour;"},
+    {"in pack/unpack shaders only", "integers have this operator since #version 300 es"},
+    {"unsupported format on read/write image",
+     "r32f, r32i and r32ui can be both read and written; others are readonly or writeonly"},
+    {"a default precision should be defined",
+     "a line like precision highp image2D; defines it for all images of this type"},
+    {"specify fixed local group size", "its size is missing, like layout(local_size_x = 64) in;"},
+    {"work group size exceed", "its sizes multiplied are at most",
+     MAX_COMPUTE_WORK_GROUP_INVOCATIONS},
+    {"shared variable exceed", "the bytes of all shared variables are at most",
+     MAX_COMPUTE_SHARED_MEMORY_SIZE},
+    {"input primtive type", "it is missing, like layout(triangles) in;"},
+    {"output primtive type", "it is missing, like layout(triangle_strip) out;"},
+    {"maximum output vertex", "it is missing, like layout(max_vertices = 3) out;"},
+    {"didn't specifiy primitive type", "it is missing, like layout(triangles) in;"},
+    {"invalid out vertices number", "a shader says how many it makes: layout(vertices = 3) out;"},
+};
+
+static void suggestRemedy(const ShaderSource &Shader, StringRef Message) {
+  for (const auto &[Complaint, Remedy, Limit] : Remedies)
+    if (Message.contains(Complaint))
+      printShaderFinding(Shader.File, "", 0, "note",
+                         Remedy.str() + (Limit ? " " + std::to_string(Limit) : ""));
+}
+
 /// Prints a line of the log as a message of ours. The compiler writes `ERROR: 0:7: text`, where 7
 /// is the line; without a number the message is for the whole file.
 static void printLogLine(const ShaderSource &Shader, StringRef Line) {
@@ -183,6 +227,7 @@ static void printLogLine(const ShaderSource &Shader, StringRef Line) {
     Number = 0;
   printShaderFinding(Shader.File, Shader.IsSpirv ? "" : Shader.Buffer->getBuffer(), Number,
                      Severity, Line.trim());
+  suggestRemedy(Shader, Line);
   if (Number && Line.contains("syntax error") && !suggestVersion(Shader, Number, Line))
     suggestSemicolon(Shader, Number);
 }

@@ -7,9 +7,13 @@
 //
 //   struct Program { ALLOCATION Block; ComputeShader *Compute; };
 //
-//   Structure  ALLOCATION 1.0, 40 bytes        ends the walk of a list, so it stands in a Group
+//   Group      offset 0, 40 bytes              its children are the structure ALLOCATION 1.0
 //   Objects    offset 40, stage selector 23    a pointer to a ComputeShader, described by its
 //   children
+//
+// A structure is the first entry of its list, and the others describe its pointers: each is Objects
+// with the offsets of the pointer and of its count, and the structure that it leads to as children.
+// So a record of several structures has a Group for each. examples/program.cpp has all of this.
 //
 // The answer is one block: the record, and behind it everything that it points to.
 //
@@ -137,7 +141,7 @@ using address = const void *;
 
 #define STRUCTURE(Id, Name, Major, Minor, Size)                                                    \
   struct Name {                                                                                    \
-    static constexpr uint32_t StructureId = Id;
+    static constexpr uint32_t StructureId = Id, MajorVersion = Major, MinorVersion = Minor;
 #define VALUE(Type, Name, Offset, Since, Form) Type Name;
 #define BITS(Type, Name, Offset, FirstBit, Width, Since, Form) Type Name : Width;
 #define NESTED(Element, Name, Offset, Since) Element Name;

@@ -29,6 +29,14 @@ void ZGPURegRewriter::rewriteBlock(MachineBasicBlock &MBB) {
     convertInterpolations(MBB);
 }
 
+/// A repeat names its first result only. Whoever moves instructions must also see the others.
+static void nameRepeatedResults(MachineInstrBuilder &Repeat, const MachineInstr &Vector,
+                                unsigned Count) {
+  for (const MachineOperand &Result :
+       make_range(Vector.operands_begin() + 1, Vector.operands_begin() + Count))
+    Repeat.addReg(Result.getReg(), RegState::ImplicitDefine | getDeadRegState(Result.isDead()));
+}
+
 ZGPURegRewriter::Outcome ZGPURegRewriter::rewrite(MachineInstr &MI) {
   if (MI.isCopy()) {
     Register Dst = MI.getOperand(0).getReg(), Src = MI.getOperand(1).getReg();
@@ -80,6 +88,7 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewrite(MachineInstr &MI) {
     for (unsigned Source : {4, 8, 12})
       Scale.addReg(MI.getOperand(Source).getReg());
     Scale.addImm(Mod::ComponentX | Mod::RepeatCount.set(0, 2));
+    nameRepeatedResults(Scale, MI, 3);
     return Erase;
   }
   case ZGPU::VBARY: {
@@ -87,11 +96,12 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewrite(MachineInstr &MI) {
     Word = Mod::RepeatCount.set(Word & ~Mod::Source0Increments, MI.getOperand(10).getImm() - 1);
     if (MI.getOperand(4).getImm() != MI.getOperand(5).getImm())
       Word |= Mod::Source0Increments;
-    build(MI, ZGPU::BARYi, MI.getOperand(0).getReg())
-        .addImm(0)
-        .addReg(MI.getOperand(8).getReg())
-        .addReg(MI.getOperand(9).getReg())
-        .addImm(Word);
+    MachineInstrBuilder Interpolation = build(MI, ZGPU::BARYi, MI.getOperand(0).getReg())
+                                            .addImm(0)
+                                            .addReg(MI.getOperand(8).getReg())
+                                            .addReg(MI.getOperand(9).getReg())
+                                            .addImm(Word);
+    nameRepeatedResults(Interpolation, MI, MI.getOperand(10).getImm());
     return Erase;
   }
   case ZGPU::GETLODi:

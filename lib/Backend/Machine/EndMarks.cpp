@@ -459,6 +459,8 @@ struct PathCosts {
     }
   }
   bool isShort() const { return !Accesses && !Textures; }
+  /// A single access to memory outweighs all arithmetic.
+  uint64_t getSize() const { return (Accesses << 32) + Arithmetic; }
 };
 } // namespace
 
@@ -503,8 +505,7 @@ void ZGPUAttrInserter::hintWaveSize() {
   constexpr unsigned MuchLonger = 10;
   auto IsMinor = [](const PathCosts &Short, const PathCosts &Long) {
     return Short.isShort() && Long.Textures &&
-           (!Short.Arithmetic || !Long.Arithmetic ||
-            Short.Arithmetic / Long.Arithmetic < MuchLonger);
+           (!Long.getSize() || Short.getSize() / Long.getSize() < MuchLonger);
   };
   constexpr unsigned TakenSide = 1, OtherSide = 2;
   const PathCosts OfTaken = Measure(Taken), OfOther = Measure(Fork->getNextNode());

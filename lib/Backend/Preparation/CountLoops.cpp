@@ -5,9 +5,10 @@
 // need more stack than a driver's thread has. Asked in the order of the code, each
 // question finds the answers to the others.
 //
-// Each question also looks at the ends of all loops in front. So the loops of a function
-// with very many are hidden from the passes that ask, until ShowLoops lets them be found
-// again.
+// Each question also looks at the ends of all loops in front. And loop strength reduction
+// tries every three terms of a sum for a register of their own. So the loops of a function
+// with very many loops, or with a very long sum, are hidden from the passes that ask, until
+// ShowLoops lets them be found again.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,11 +17,29 @@
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/IR/Dominators.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
 
 using namespace llvm;
 
 namespace zgpu {
+
+/// Terms are counted in the order of the code, which is enough for sums that somebody wrote down.
+static bool hasLongSum(const Function &F) {
+  constexpr unsigned MaxTerms = 32;
+  DenseMap<const Value *, unsigned> NumTerms;
+  auto Count = [&](const Value *V) { return std::max(NumTerms.lookup(V), 1u); };
+  for (const Instruction &I : instructions(F)) {
+    if (!I.getType()->isIntegerTy() ||
+        (I.getOpcode() != Instruction::Add && I.getOpcode() != Instruction::Sub))
+      continue;
+    const unsigned Terms = Count(I.getOperand(0)) + Count(I.getOperand(1));
+    if (Terms > MaxTerms)
+      return true;
+    NumTerms[&I] = Terms;
+  }
+  return false;
+}
 
 namespace {
 
@@ -35,11 +54,11 @@ public:
     AU.setPreservesAll();
   }
 
-  bool runOnFunction(Function &) override {
+  bool runOnFunction(Function &F) override {
     constexpr unsigned MaxLoops = 256;
     LoopInfo &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
     const auto Loops = LI.getLoopsInPreorder();
-    if (Loops.size() > MaxLoops) {
+    if (Loops.size() > MaxLoops || (!Loops.empty() && hasLongSum(F))) {
       LI.releaseMemory();
       return false;
     }

@@ -57,6 +57,7 @@ void fillCompileOptionsFromCommandLine(ZGPUTargetMachine &TM, const Module &M, u
 
 void setupCommonOptions(LlcOptions &Options, const Module &M, CompileOptions &Opts,
                         PassDisableFlags &Disable) {
+  Opts.GroupAllLatencyRegs = Options.OptLevel != 0;
   Opts.DisableGlobalTexScheduling = Opts.DisableCrossCFGHoist = Options.OptLevel == 0;
   Disable.EarlyTailDuplicate = Disable.TailDuplicate = Disable.StackSlotColoring = 1;
   Opts.DisableOptForLargeShader = M.getNamedMetadata(ModuleName::DisableOptForLargeShader);

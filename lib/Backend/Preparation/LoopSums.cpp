@@ -1,4 +1,4 @@
-//===- LoopSums.cpp - Sums that loops can step --------------------------===//
+//===- LoopSums.cpp - Sums that loops can step ----------------------------===//
 //
 // LLVM's combiner makes an `or` of a sum whose numbers have no common bits. Loop strength
 // reduction knows sums only, and would leave the product to each round:

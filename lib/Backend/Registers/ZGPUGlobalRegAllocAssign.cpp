@@ -192,17 +192,25 @@ bool ZGPUGlobalRegAlloc::fitsRegFileLimits(GRAPhysReg R) const {
   return ZGPURegisterInfo::fitsRegFileLimits(WithR, *ZTM, RegisterBudget);
 }
 
-/// May LI begin in R? Counts the values that long-latency instructions still read from it then.
+/// May LI begin in R? Counts the values that long-latency instructions still read from it then. The
+/// texture unit itself never overwrites what it has to read.
 bool ZGPUGlobalRegAlloc::isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPhysReg R,
                                                 unsigned &Count) const {
   Count = 0;
   bool IsUniformReg = R.RCID == UGPRCID || R.RCID == HUGPRCID;
   if (LatencyGroupingMode == 0 || (LatencyGroupingMode == 1 && !IsUniformReg))
     return true;
+  const GRASlot Begin = LI.beginSlotIdx();
+  auto IsSample = [&](GRASlot Slot) {
+    return ZGPUInstrInfo::isTextureInstruction(*getInstr(Slot & ~1u));
+  };
+  const bool StartsAsSample = !IsUniformReg && IsSample(Begin);
   auto CountWindows = [&](GRAPhysReg P) {
     auto It = LatencyWindowMap.find(getAllocClass(P.RCID)->getRegister(P.Index));
     if (It != LatencyWindowMap.end())
-      Count += count_if(It->second, [&](GRASegment W) { return W.contains(LI.beginSlotIdx()); });
+      Count += count_if(It->second, [&](GRASegment W) {
+        return W.contains(Begin) && !(StartsAsSample && IsSample(W.Begin - 2));
+      });
   };
   CountWindows(R);
   for (GRAPhysReg O : Unions->overlaps(R))

@@ -436,6 +436,7 @@ TEST_F(Command, WritesTheStepsOfACompile) {
     EXPECT_NE(Text.find(Part), std::string::npos) << File << "\n" << Text;
     EXPECT_NE(read(std::string("steps/vertex-") + File), "") << File;
   }
+  EXPECT_EQ(run("steps/fragment-4-linked.ll"), 0) << read("err");
   EXPECT_EQ(run("--steps a.frag a.vert"), 1); // a file is in the way
 }
 

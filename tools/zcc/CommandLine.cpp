@@ -334,8 +334,9 @@ static Error checkSteps(const CommandLine &Command) {
       !Command.ReplayFile.empty())
     return makeError(Option + ": it is for the compile of one program");
   const StringRef Input = Command.Jobs.front().Inputs.front();
-  if (isRayShaderFile(Input.str()) ||
-      !(isShaderFile(Input) || Input.endswith(".ll") || Input.endswith(".bc")))
+  if (isRayShaderFile(Input.str()))
+    return makeError(Option + ": ray shaders are compiled without steps");
+  if (!isShaderFile(Input) && !Input.endswith(".ll") && !Input.endswith(".bc"))
     return makeError(Option + ": " + Input + " is neither a shader nor LLVM IR");
   return Error::success();
 }

@@ -85,10 +85,15 @@ std::string StepRecorder::sortOut(StringRef Text) {
   // belongs to the next one.
   std::vector<std::string> Linked;
   StringSet<> Functions;
+  // It stands behind a module, which other tools can only read when it is a comment.
+  bool IsSymbolList = false;
   while (!Text.empty()) {
     StringRef Line;
     std::tie(Line, Text) = Text.split('\n');
     StringRef Title = Line;
+    if (Title.startswith("============ ") || Title.startswith("# After ") ||
+        Title.startswith("*** "))
+      IsSymbolList = false;
     if (Title.consume_front("============ ")) {
       const size_t End = Title.find(" ============");
       Line = End == StringRef::npos ? "" : Title.substr(End).ltrim(" =");
@@ -125,10 +130,12 @@ std::string StepRecorder::sortOut(StringRef Text) {
       Functions.insert(Function);
       continue;
     }
+    if (Line == "glslSymbols:")
+      IsSymbolList = true;
     if (Step == NoStep)
       Rest += Line.empty() ? "" : (Line + "\n").str();
     else if (Step != Unwanted)
-      Steps[Stage][Step.str()] += (Line + "\n").str();
+      Steps[Stage][Step.str()] += ((IsSymbolList ? "; " : "") + Line + "\n").str();
     // Machine code and functions say where they end; modules go on to the next title.
     if (Line.startswith("# End machine code") || (Line == "}" && Step == "5-backend.ll"))
       Step = NoStep;

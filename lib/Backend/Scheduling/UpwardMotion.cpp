@@ -24,6 +24,22 @@ static cl::opt<CodeMotionStrategy> GlobalCodeMotion(
                          "Code motion in instruction cluster granularity if beneficial")),
     cl::Hidden);
 
+enum ClusterizeStrategy { Greedy, Congruent };
+static cl::opt<ClusterizeStrategy>
+    Clusterize("clusterize", cl::desc("choose clusterize strategy"), cl::init(Congruent),
+               cl::values(clEnumVal(Greedy, "Treat each root as a separate cluster"),
+                          clEnumVal(Congruent, "Try to group multiple related/congruent roots into "
+                                               "one cluster")),
+               cl::Hidden);
+
+enum ClusterPruneStrategy { RPSavingOnly, RPSavingWithBackouts };
+static cl::opt<ClusterPruneStrategy> ClusterPrune(
+    "cluster-prune", cl::desc("choose cluster pruning strategy"), cl::init(RPSavingWithBackouts),
+    cl::values(clEnumVal(RPSavingOnly, "Keep or reject whole cluster based on its RP saving only"),
+               clEnumVal(RPSavingWithBackouts,
+                         "Attempt backing out congruent root(s) from cluster for RP saving")),
+    cl::Hidden);
+
 namespace {
 
 /// Parts nodes in two sides, so that as little as possible leads from one to the other.
@@ -244,7 +260,9 @@ BitVector UpwardMotion::chooseImageStores() const {
 
 std::vector<EvacuationCluster> UpwardMotion::clusterize() const {
   const bool IsGreedy = GlobalCodeMotion == GreedyNoCostBenefit;
-  const BitVector Chosen = IsGreedy ? chooseImageStores() : chooseFewestRegisters();
+  const BitVector Chosen = IsGreedy                       ? chooseImageStores()
+                           : ClusterPrune == RPSavingOnly ? BitVector(Instrs.size(), true)
+                                                          : chooseFewestRegisters();
   if (Chosen.none())
     return {};
   EquivalenceClasses<unsigned> Related;
@@ -263,6 +281,10 @@ std::vector<EvacuationCluster> UpwardMotion::clusterize() const {
       Savings.push_back({V.Def, -Hotspot.getWeight(V.Reg)});
     if (V.Def != None || LivesOn)
       continue;
+    if (Clusterize == Greedy && any_of(V.Readers, [&](unsigned Reader) {
+          return !Related.isEquivalent(V.Readers.front(), Reader);
+        }))
+      continue; // none of the clusters saves it alone
     for (unsigned Reader : V.Readers)
       Related.unionSets(V.Readers.front(), Reader);
     Savings.push_back({V.Readers.front(), Hotspot.getWeight(V.Reg)});

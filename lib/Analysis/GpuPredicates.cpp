@@ -43,12 +43,16 @@ static const GlobalVariable *getListedGlobal(const MDNode *Node) {
                                 : nullptr;
 }
 
-/// Is Base a buffer that the shader can write?
-static bool isBuffer(const Module &M, const GlobalVariable *Base) {
+bool accessesNamedBuffer(const Instruction *I) {
+  const Value *Pointer = getLoadStorePointerOperand(I);
+  const Module &M = *I->getModule();
   const NamedMDNode *Buffers = M.getNamedMetadata(ModuleName::SymbolsBuffer);
-  return Base && Buffers && any_of(Buffers->operands(), [&](const MDNode *Node) {
-           return getListedGlobal(Node) == Base;
-         });
+  if (!Buffers || !Pointer || !isNamedAddressSpace(Pointer->getType()->getPointerAddressSpace()))
+    return false;
+  const GlobalVariable *Base = ZGPUNamedPointer::getAddrSpaceBase(
+      Pointer->getType(), M.getNamedMetadata(ModuleName::NamedAddrspaceBases));
+  return Base && any_of(Buffers->operands(),
+                        [&](const MDNode *Node) { return getListedGlobal(Node) == Base; });
 }
 
 bool writesGlobalMemory(const Instruction *I) {
@@ -56,15 +60,8 @@ bool writesGlobalMemory(const Instruction *I) {
     return false;
   if (isa<AtomicCmpXchgInst>(I) || isa<AtomicRMWInst>(I) || isAtomicIntrinsicCall(I))
     return true;
-  if (auto *Store = dyn_cast<StoreInst>(I)) {
-    if (Store->getPointerAddressSpace() == AddressSpace::Global)
-      return true;
-    const Module &M = *I->getModule();
-    return isNamedAddressSpace(Store->getPointerAddressSpace()) &&
-           isBuffer(M, ZGPUNamedPointer::getAddrSpaceBase(
-                           Store->getPointerOperandType(),
-                           M.getNamedMetadata(ModuleName::NamedAddrspaceBases)));
-  }
+  if (auto *Store = dyn_cast<StoreInst>(I))
+    return Store->getPointerAddressSpace() == AddressSpace::Global || accessesNamedBuffer(I);
   unsigned ID = getIntrinsicID(I);
   return ID == Intrinsic::zgpu_image_store || ID == Intrinsic::zgpu_store_uav;
 }

@@ -35,6 +35,9 @@ inline bool isAtomicIntrinsicCall(const llvm::Instruction *I) {
 /// Reads an image through the texture unit. The shader may write the same image by another name.
 bool readsImageAsTexture(const llvm::Instruction *I);
 
+/// A load or store of a storage buffer, by its named address space.
+bool accessesNamedBuffer(const llvm::Instruction *I);
+
 /// Writes memory that other invocations can see.
 bool writesGlobalMemory(const llvm::Instruction *I);
 

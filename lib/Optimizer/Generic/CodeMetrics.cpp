@@ -1,4 +1,5 @@
 #include "Optimizer/Generic/CodeMetrics.h"
+#include "Analysis/GpuPredicates.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
@@ -303,7 +304,11 @@ void CodeMetrics::analyzeLoopBodyBlock(const BasicBlock &Block, const Loop &L, K
       if (isPrivate(Load->getPointerOperand())) {
         HasPrivateAccess = true;
         PrivateAddressesKnown &= IsKnown(Load->getPointerOperand());
-      } else if (!isGraphicsModule(&M)) {
+      } else if (isGraphicsModule(&M)) {
+        const bool IsFetch = accessesNamedBuffer(Load);
+        NumMemoryFetches += IsFetch;
+        NumFetchedComponents += IsFetch;
+      } else {
         NumGlobalLoads += Load->getPointerAddressSpace() == AddressSpace::Global &&
                           getTargetFeatureFlag(ChipFlag::ZF_COUNTS_GLOBAL_LOADS);
       }

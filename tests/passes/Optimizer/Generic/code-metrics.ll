@@ -66,3 +66,27 @@ loop:
 end:
   ret void
 }
+
+; CHECK: code-metrics of reads:
+; CHECK: loop at loop, unrolled:
+; CHECK: 1 fetches
+; CHECK-NEXT: 1 fetched components
+@buffer = addrspace(8388608) global [4 x float] zeroinitializer
+@uniform = addrspace(8388609) global [4 x float] zeroinitializer
+define void @reads(i32 %n, float addrspace(8388608)* %b, float addrspace(8388609)* %u) {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ %n, %entry ], [ %next, %loop ]
+  %x = load float, float addrspace(8388608)* %b
+  %y = load float, float addrspace(8388609)* %u
+  %next = add i32 %i, 1
+  %done = icmp eq i32 %next, 64
+  br i1 %done, label %end, label %loop
+end:
+  ret void
+}
+!zgpu.symbols.buffer = !{!0}
+!zgpu.named_addrspace.bases = !{!0, !1}
+!0 = !{[4 x float] addrspace(8388608)* @buffer}
+!1 = !{[4 x float] addrspace(8388609)* @uniform}

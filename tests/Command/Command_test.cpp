@@ -37,12 +37,12 @@ struct Command : testing::Test {
   }
 
   /// Runs `zcc Words`. Its output is in the files `out` and `err` afterwards.
-  int run(StringRef Words) {
+  int run(StringRef Words, StringRef Output = "out") {
     sys::fs::remove("out"); // it would be written over, not made anew
     sys::fs::remove("err");
     SmallVector<StringRef, 8> Arguments = {Compiler};
     Words.split(Arguments, ' ', -1, /*KeepEmpty=*/false);
-    const Optional<StringRef> Streams[] = {StringRef(""), StringRef("out"), StringRef("err")};
+    const Optional<StringRef> Streams[] = {StringRef(""), Output, StringRef("err")};
     return sys::ExecuteAndWait(Compiler, Arguments, None, Streams);
   }
 };
@@ -156,6 +156,8 @@ TEST_F(Command, AssemblesAndShows) {
   EXPECT_EQ(run("a.asm -o a.zgo a.asm"), 0) << read("err"); // an object, and a text to read
   EXPECT_EQ(run("a.asm -o /dev/full"), 1);
   EXPECT_EQ(read("err"), "/dev/full: error: can't write it: No space left on device\n");
+  EXPECT_EQ(run("--list-options", "/dev/full"), 1);
+  EXPECT_EQ(read("err"), "zcc: can't write the output: No space left on device\n");
   EXPECT_EQ(run("a.asm -o a.zgo a.asm"), 0);
   std::string Text = read("out");
   for (const char *Part : {"// a.asm\n", " add.f r3.x, r1.x, r2.x;", "// instructions  2\n",

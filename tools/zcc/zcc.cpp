@@ -83,6 +83,16 @@ static void useLargePages() {
 #endif
 }
 
+/// Ends with Result, unless the output couldn't be written.
+static int finish(int Result) {
+  outs().flush();
+  if (!outs().has_error())
+    return Result;
+  errs() << "zcc: can't write the output: " << outs().error().message() << '\n';
+  outs().clear_error(); // or its destructor would end the process
+  return WrongInput;
+}
+
 int main(int ArgCount, char **Args) {
   zgpu::handleBadAccessesOfReader();
   Expected<CommandLine> Command = parseCommandLine(makeArrayRef(Args, ArgCount).drop_front());
@@ -93,21 +103,21 @@ int main(int ArgCount, char **Args) {
   switch (Command->Action) {
   case CommandLine::Help:
     printHelp(outs());
-    return Done;
+    return finish(Done);
   case CommandLine::Version:
     outs() << "zcc " << zcc::CompilerVersion << ", built with LLVM " LLVM_VERSION_STRING "\n";
-    return Done;
+    return finish(Done);
   case CommandLine::ListChips:
     listChips(outs());
-    return Done;
+    return finish(Done);
   case CommandLine::ListOptions:
     listOptions(outs());
-    return Done;
+    return finish(Done);
   case CommandLine::Compare: {
     const Job &First = Command->Jobs[0], &Second = Command->Jobs[1];
     bool IsDone = false;
     runForFile(First.Inputs.front(), [&] { IsDone = comparePrograms(First, Second, *Command); });
-    return IsDone ? Done : WrongInput;
+    return finish(IsDone ? Done : WrongInput);
   }
   case CommandLine::Compile:
   case CommandLine::PrintRecords:
@@ -126,10 +136,5 @@ int main(int ArgCount, char **Args) {
       Result = WrongInput;
     outs().flush(); // the messages of the next file shall come behind
   }
-  if (outs().has_error()) {
-    errs() << "zcc: can't write the output: " << outs().error().message() << '\n';
-    outs().clear_error(); // or its destructor would end the process
-    return WrongInput;
-  }
-  return Result;
+  return finish(Result);
 }

@@ -166,6 +166,11 @@ struct ShaderRuns {
   CycleReport CyclesAs = CycleReport::None;
   std::string Picture; ///< a file
   uint32_t Width = 0, Height = 0;
+
+  bool wantsToSeeRun() const {
+    return IsVerbose || !Picture.empty() || CyclesAs == CycleReport::Summary ||
+           CyclesAs == CycleReport::Words;
+  }
 };
 
 /// Makes room for all pixels of a picture in the first result, which isn't compared then.
@@ -300,8 +305,12 @@ static bool runShaders(const std::vector<std::string> &Files,
       errs() << Files.front() << ": " << Where << Problem << '\n';
       IsRight = false;
     }
-    if (Test.Results.empty() && Test.Error.empty())
-      continue; // it was only to be compiled
+    if (Test.Results.empty() && Test.Error.empty()) { // it was only to be compiled
+      if (Runs.wantsToSeeRun())
+        errs() << Files.front() << ": compiled, but not run: its first comment names no results; "
+               << "see --help\n";
+      continue;
+    }
     for (const std::string &File : Files)
       if (auto Module = MemoryBuffer::getFile(File);
           Module && (View.IsSpirv |= StringRef(File).endswith(".spv")))

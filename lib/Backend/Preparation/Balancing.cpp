@@ -453,7 +453,8 @@ static std::array<const void *, 4> getResource(const CallInst &Call) {
 
 std::vector<CandidateGroup> IntrinsicBalancing::collectGroups(const BalanceScope &Scope) {
   std::vector<CandidateGroup> Groups;
-  std::map<std::array<const void *, 4>, unsigned> Open; // the groups that still have room
+  // The groups of each resource that still have room.
+  std::map<std::array<const void *, 4>, SmallVector<unsigned, 1>> OpenGroups;
   for (BasicBlock *Block : Scope)
     for (Instruction &I : *Block) {
       const std::optional<BalanceCandidate> Candidate = getCandidate(I);
@@ -461,15 +462,18 @@ std::vector<CandidateGroup> IntrinsicBalancing::collectGroups(const BalanceScope
         continue;
       auto &Call = cast<CallInst>(I);
       const bool IsOwnGroup = Candidate->Flag || IsForced;
-      auto [Place, IsNew] = Open.insert({getResource(Call), Groups.size()});
-      if (IsNew || IsOwnGroup || Groups[Place->second].Members.size() >= CandidateGroupSize) {
-        Place->second = Groups.size();
+      SmallVectorImpl<unsigned> &Open = OpenGroups[getResource(Call)];
+      const unsigned Number = IsOwnGroup || Open.empty() ? Groups.size() : Open.front();
+      if (Number == Groups.size()) {
         Groups.emplace_back();
+        Open.push_back(Number);
       }
-      CandidateGroup &Group = Groups[Place->second];
+      CandidateGroup &Group = Groups[Number];
       Group.Members.push_back(&Call);
       Group.Cost += getCost(Call);
       Group.IsForced = IsOwnGroup;
+      if (Group.Members.size() >= CandidateGroupSize)
+        erase_value(Open, Number);
     }
   return Groups;
 }

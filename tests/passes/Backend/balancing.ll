@@ -51,6 +51,25 @@ define void @asked(<2 x i32> %at, i32 %s) {
   ret void
 }
 
+; It stays asked for when other fetches of the buffer follow, which join those before it.
+; CHECK-LABEL: define void @asked_among_others
+; CHECK: %a = call <4 x i32> @llvm.zgpu.isample
+; CHECK: load.uav{{.*}}i32 2)
+; CHECK: %c = call <4 x i32> @llvm.zgpu.isample
+define void @asked_among_others(i32 addrspace(1)* %busy) {
+  %a = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 1, i32 1, i32 1, <2 x i32> <i32 5, i32 0>, i32 0, i32 1, i32 undef), !zgpu.balance.candidate !0
+  %b = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 1, i32 1, i32 1, <2 x i32> <i32 5, i32 0>, i32 0, i32 2, i32 undef), !zgpu.balance.candidate !1
+  %c = call <4 x i32> @llvm.zgpu.isample.v4i32.v2i32.i32.i32(i32 1, i32 1, i32 1, <2 x i32> <i32 5, i32 0>, i32 0, i32 3, i32 undef), !zgpu.balance.candidate !0
+  call void @use(<4 x i32> %a)
+  %m0 = load volatile i32, i32 addrspace(1)* %busy
+  %m1 = load volatile i32, i32 addrspace(1)* %busy
+  %m2 = load volatile i32, i32 addrspace(1)* %busy
+  %m3 = load volatile i32, i32 addrspace(1)* %busy
+  call void @use(<4 x i32> %b)
+  call void @use(<4 x i32> %c)
+  ret void
+}
+
 ; The other unit would find another resource in a slot of this number.
 ; CHECK-LABEL: define void @in_slot
 ; CHECK: call <4 x i32> @llvm.zgpu.isample

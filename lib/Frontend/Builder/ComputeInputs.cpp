@@ -46,7 +46,7 @@ void CodeGenHelper::setupWorkgroupPacking(SymbolManager &Symbols) {
   for (uint32_t Size : CS.workGroupSize) {
     if (!isPowerOf2_32(Size))
       return;
-    Threads *= Size;
+    Threads = std::min<uint64_t>(Threads * Size, WaveSize); // SPIR-V can name any size
   }
   if (IsVulkan || HasSpecializedSize || Threads > WaveSize / 2 ||
       getTargetFeatures().getValue(ChipValue::ZV_FULL_PRECISION_WAVE_SIZE) != int(WaveSize))

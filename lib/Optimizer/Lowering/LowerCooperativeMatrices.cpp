@@ -37,7 +37,7 @@ enum ComponentKind : unsigned { Float16 = 2, Float64 = 4, SignedInt8 = 5, Unsign
 
 struct Shape {
   unsigned Rows, Columns, Kind;
-  unsigned getCount() const { return Rows * Columns; }
+  uint64_t getCount() const { return uint64_t(Rows) * Columns; }
 };
 
 /// Fixed plus something below Limit that differs from lane to lane.
@@ -61,11 +61,15 @@ private:
   void lowerStore(CallInst &Call);
   Value *lowerMultiplyAdd(CallInst &Call);
 
-  unsigned countComponents(const Shape &S) const {
+  Shape findShape(Value &Matrix) const;
+  const Shape &check(const Shape &S) const {
     assert(isPowerOf2_32(S.Rows) && isPowerOf2_32(S.Columns) && S.getCount() <= 64 * SubgroupSize &&
            "the chip has no matrices of this size");
-    return std::max(1u, S.getCount() / SubgroupSize);
+    return S;
   }
+  /// How many elements lie side by side in the lanes.
+  unsigned getWidth(const Shape &S) const { return std::min<uint64_t>(SubgroupSize, S.getCount()); }
+  unsigned countComponents(const Shape &S) const { return S.getCount() / getWidth(S); }
   std::pair<Coordinate, Coordinate> getElement(IRBuilder<> &Builder, const Shape &S,
                                                unsigned Component) const;
   Value *getAddress(IRBuilder<> &Builder, const CallInst &Access, const Shape &S, Type *Element,
@@ -87,7 +91,7 @@ static Value *createSum(IRBuilder<> &Builder, const Coordinate &C) {
 }
 
 /// The shape stands in an annotation of the value. Others may have been moved between them.
-static Shape findShape(Value &Matrix) {
+Shape LowerCooperativeMatrices::findShape(Value &Matrix) const {
   SmallVector<Value *, 8> Worklist{&Matrix};
   SmallPtrSet<Value *, 8> Seen{&Matrix};
   while (!Worklist.empty()) {
@@ -98,7 +102,8 @@ static Shape findShape(Value &Matrix) {
         assert(Number && "Invalid matrix dimension");
         return Number->getZExtValue();
       };
-      return {unsigned(GetNumber(1)), unsigned(GetNumber(2)), unsigned(GetNumber(0) >> 2 & 0xFF)};
+      return check(
+          {unsigned(GetNumber(1)), unsigned(GetNumber(2)), unsigned(GetNumber(0) >> 2 & 0xFF)});
     }
     auto Add = [&](Value *Next) {
       const bool IsCarrier = isa<PHINode, SelectInst>(Next) ||
@@ -138,7 +143,7 @@ static Value *convert(IRBuilder<> &Builder, Value *V, Type *To, bool IsSigned) {
 std::pair<Coordinate, Coordinate> LowerCooperativeMatrices::getElement(IRBuilder<> &Builder,
                                                                        const Shape &S,
                                                                        unsigned Component) const {
-  const unsigned Width = std::min(SubgroupSize, S.getCount());
+  const unsigned Width = getWidth(S);
   Value *Own = Width == SubgroupSize ? Lane : Builder.CreateAnd(Lane, Width - 1);
   if (S.Columns >= Width) { // a row takes several components
     const unsigned First = Component * Width;
@@ -179,7 +184,7 @@ Value *LowerCooperativeMatrices::getAddress(IRBuilder<> &Builder, const CallInst
 /// An element, wherever it is.
 Value *LowerCooperativeMatrices::fetch(IRBuilder<> &Builder, Value *Matrix, const Shape &S,
                                        const Coordinate &Row, const Coordinate &Column) const {
-  const unsigned Width = std::min(SubgroupSize, S.getCount());
+  const unsigned Width = getWidth(S);
   const unsigned Fixed = Row.Fixed * S.Columns + Column.Fixed;
   const unsigned Limit = (Row.Limit - 1) * S.Columns + Column.Limit;
   Value *Number = Builder.getInt32(Fixed);
@@ -308,7 +313,8 @@ Value *LowerCooperativeMatrices::lower(CallInst &Call) {
     auto GetNumber = [&](unsigned Operand) {
       return unsigned(cast<ConstantInt>(Call.getArgOperand(Operand))->getZExtValue());
     };
-    return ConstantInt::get(Call.getType(), countComponents({GetNumber(2), GetNumber(1), 0}));
+    return ConstantInt::get(Call.getType(),
+                            countComponents(check({GetNumber(2), GetNumber(1), 0})));
   }
   default:
     return nullptr;

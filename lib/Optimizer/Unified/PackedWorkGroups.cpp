@@ -40,16 +40,17 @@ static std::optional<WorkGroupSize> getWorkGroupSize(const Module &M) {
 bool decideWorkGroupPacking(Module &M, const UnifiedExpansionOptions &Options) {
   if (!Options.PackSmallWorkGroups)
     return false;
+  unsigned WaveSize;
+  const bool IsFixed = getSubgroupSize(M, WaveSize);
   std::optional<WorkGroupSize> Size = getWorkGroupSize(M);
-  if (!Size || !all_of(*Size, isPowerOf2_32))
+  auto FitsInWave = [&](uint32_t Threads) { return isPowerOf2_32(Threads) && Threads <= WaveSize; };
+  if (!Size || !all_of(*Size, FitsInWave))
     return false;
   // Operations of subgroups would mix the invocations of several groups.
   if (M.getNamedMetadata(ModuleName::HasWaveOps) || M.getNamedMetadata(ModuleName::HasSubgroup) ||
       M.getNamedMetadata(ModuleName::NeedsTiling))
     return false;
 
-  unsigned WaveSize;
-  const bool IsFixed = getSubgroupSize(M, WaveSize);
   const uint64_t Threads = uint64_t((*Size)[0]) * (*Size)[1] * (*Size)[2];
   const uint64_t Groups = WaveSize / Threads;
   if (Groups < 2 || Groups * Threads != WaveSize)

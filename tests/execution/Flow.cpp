@@ -32,6 +32,7 @@ Program::Program(const ShaderObject &Object) {
     StackSize = Info.stackSize;
     MaxWaves = Info.maxWaves;
     PreambleEnd = Info.preambleEnd;
+    HasPrivateRegisters = Info.privateRegs;
     HasMergedRegisters = Info.flags & ShaderHasSingleRegisterPool;
     constexpr uint32_t DoubleWaves = 2;
     if (Info.waveSize & 0xFFFF)

@@ -117,6 +117,10 @@ void Machine::checkFootprint(unsigned Place, const std::string &Name) {
   if (Place >= Lane::EfuFile || !P.FullRegisters + !P.HalfRegisters == 2)
     return;
   // Halves in the full registers are counted by themselves, too.
+  constexpr unsigned FirstVector = 8 * 32;
+  if (P.HasPrivateRegisters && !IsInHalfFile && Place >= FirstVector &&
+      Place < FirstVector + 8 * P.HalfRegisters)
+    return;
   const unsigned Claimed = IsInHalfFile ? 4 * P.HalfRegisters
                            : P.HasMergedRegisters
                                ? std::max(8 * P.FullRegisters, 4 * P.HalfRegisters)
@@ -230,11 +234,10 @@ void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::
   else if (Writer == Unit::Tex || Writer == Unit::Memory)
     New.NeedsLongWait = true;
   const bool IsAddress = Place >= Lane::AddressFile && Place < Lane::PredicateFile;
-  const bool IsSharedPredicate =
-      any_of(Current->dsts, [](const auto &Operand) {
-        return Operand.value.tag == ISAOperandValue::Register &&
-               Operand.value.reg.file == ISARegisterFile::UniformPredicate;
-      });
+  const bool IsSharedPredicate = any_of(Current->dsts, [](const auto &Operand) {
+    return Operand.value.tag == ISAOperandValue::Register &&
+           Operand.value.reg.file == ISARegisterFile::UniformPredicate;
+  });
   if (IsUniform || (IsAddress && New.IsScalar) || IsSharedPredicate)
     New.NeedsShortWait = true;
 

@@ -46,11 +46,12 @@ struct Program {
   uint32_t Entry = 0;
   /// What the driver reserves by the object's word: registers of four components, and bytes.
   uint32_t FullRegisters = 0, HalfRegisters = 0, ConstantComponents = 0, StackSize = 0;
-  uint32_t MaxWaves = 0;           ///< that these registers leave room for; 0 when nobody says it
-  uint32_t PreambleEnd = 0;        ///< of a preamble that the scalar ALU runs; else 0
-  bool HasMergedRegisters = false; ///< halves lie inside the full registers
-  bool IsKernel = false;           ///< halves lie inside the full constants
-  bool HasWideAddresses = false;   ///< global addresses take two registers
+  uint32_t MaxWaves = 0;            ///< that these registers leave room for; 0 when nobody says it
+  uint32_t PreambleEnd = 0;         ///< of a preamble that the scalar ALU runs; else 0
+  bool HasMergedRegisters = false;  ///< halves lie inside the full registers
+  bool HasPrivateRegisters = false; ///< HalfRegisters counts vector registers, from r32 on
+  bool IsKernel = false;            ///< halves lie inside the full constants
+  bool HasWideAddresses = false;    ///< global addresses take two registers
 };
 
 struct Texture {

@@ -1,0 +1,54 @@
+#include "Foundation/Chips.h"
+#include "Foundation/Context.h"
+#include "Foundation/Recovery.h"
+#include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Unified/Passes.h"
+#include "llvm/AsmParser/Parser.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/SourceMgr.h"
+#include "gtest/gtest.h"
+
+using namespace llvm;
+using namespace zgpu;
+
+/// Do work groups of this size share a wave?
+static bool arePacked(StringRef Size) {
+  const std::string Text = (R"(
+    target triple = "q100v1-mobile-win32"
+    @__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>
+    declare i32 @llvm.zgpu.get.packed.local.id(i32)
+    define i32 @main() {
+      %id = call i32 @llvm.zgpu.get.packed.local.id(i32 0)
+      ret i32 %id
+    }
+    !zgpu.workgroup.num.threads = !{!0}
+    !0 = !{)" + Size + "}")
+                               .str();
+  bool IsPacked = false;
+  LLVMContext Context;
+  ThreadContextScope Thread(Context);
+  std::optional<std::string> Failure = runProtected([&] {
+    SMDiagnostic Problem;
+    auto M = parseAssemblyString(Text, Problem, Context);
+    assert(M && "the test's module has a fault");
+    setTargetTriple(Context, M->getTargetTriple());
+    UnifiedExpansionOptions Options;
+    Options.PackSmallWorkGroups = true;
+    GpuPassManager PM;
+    PM.add(createUnifiedExpansionPass(Options));
+    runPasses(PM, *M);
+    IsPacked = M->getNamedMetadata("zgpu.enable.wg.packing");
+  });
+  EXPECT_FALSE(Failure) << *Failure;
+  return IsPacked;
+}
+
+TEST(PackedWorkGroups, AreSmall) {
+  ChipSelectionScope Chip;
+  ASSERT_TRUE(selectChip(findChip("q100v1")->getChipId()));
+  EXPECT_TRUE(arePacked("i32 8, i32 2, i32 1"));
+  EXPECT_FALSE(arePacked("i32 12, i32 1, i32 1"));
+  EXPECT_FALSE(arePacked("i32 64, i32 64, i32 1"));
+  // So many that 64 bits can't count them.
+  EXPECT_FALSE(arePacked("i32 -2147483648, i32 -2147483648, i32 4"));
+}

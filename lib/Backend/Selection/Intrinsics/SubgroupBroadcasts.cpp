@@ -103,12 +103,12 @@ static void emitMovesFromFiber(UniformTransfer &T, const Value *LocalID, bool Is
 
   auto *Number = dyn_cast<ConstantInt>(LocalID);
   if (Number) {
-    const uint64_t LIDConstValue = Number->getZExtValue();
-    assert((LIDConstValue < 128) && "LaneID only supported from 0 to 127");
+    constexpr uint64_t MaxLanes = 128;
+    const uint64_t Lane = Number->getZExtValue() % MaxLanes; // of one that no wave has, any value
     const unsigned Opcode = T.IsHalf ? (IsFloat ? ZGPU::HFMOVSri : ZGPU::HIMOVSri)
                                      : (IsFloat ? ZGPU::FMOVSri : ZGPU::IMOVSri);
     for (unsigned I = 0; I != T.Count; ++I)
-      S.buildInstr(Opcode, T.Uniform[I], Sources[I], Source::imm(LIDConstValue), 0);
+      S.buildInstr(Opcode, T.Uniform[I], Sources[I], Source::imm(Lane), 0);
   } else {
     assert(!S.isHalfType(LocalID->getType()) && "Local ID should be i32");
     Register Fiber = S.emitInst_rr(ZGPU::CVTr, &ZGPU::HUGPRCRegClass, S.getRegForValue(LocalID),

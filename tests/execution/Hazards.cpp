@@ -116,11 +116,11 @@ void Machine::checkFootprint(unsigned Place, const std::string &Name) {
   const bool IsInHalfFile = Place >= Lane::HalfFile && Place < Lane::EfuFile;
   if (Place >= Lane::EfuFile || !P.FullRegisters + !P.HalfRegisters == 2)
     return;
-  // Halves in the full registers are counted by themselves, too.
   constexpr unsigned FirstVector = 8 * 32;
   if (P.HasPrivateRegisters && !IsInHalfFile && Place >= FirstVector &&
       Place < FirstVector + 8 * P.HalfRegisters)
     return;
+  // Halves in the full registers are counted by themselves, too.
   const unsigned Claimed = IsInHalfFile ? 4 * P.HalfRegisters
                            : P.HasMergedRegisters
                                ? std::max(8 * P.FullRegisters, 4 * P.HalfRegisters)

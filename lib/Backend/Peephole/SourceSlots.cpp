@@ -96,14 +96,17 @@ APFloat getFloat(uint32_t Number, bool IsHalf) {
                 : APFloat(APFloat::IEEEsingle(), APInt(32, Number));
 }
 
+/// Arithmetic with three sources, other than shifts, takes bytes with a sign.
+static bool takesBytes(const MachineInstr &MI) {
+  return isClass(MI, ZGPU::ZIC_ALU3) && !ZGPUInstrInfo::isALU3ShiftGroupOp(MI, false);
+}
+
 /// Floats must be in the hardware's table, where only their magnitude counts: the sign becomes a
 /// modifier. Arithmetic with three sources only shifts by numbers, unless the driver says
 /// otherwise.
 static bool takesNumber(const Peephole &P, const MachineInstr &MI, unsigned Slot, uint32_t Number) {
   constexpr unsigned UnsignedBits = 10, SignedBits = 11, SmallBits = 8;
-  const bool HasThree = isClass(MI, ZGPU::ZIC_ALU3);
-  const bool IsShift = HasThree && ZGPUInstrInfo::isALU3ShiftGroupOp(MI, /*WithoutAND=*/false);
-  const bool IsSmall = HasThree && !IsShift;
+  const bool IsSmall = takesBytes(MI), IsShift = isClass(MI, ZGPU::ZIC_ALU3) && !IsSmall;
   if (IsSmall && !P.Options.EnableSignedImmInALU3)
     return false;
   const unsigned Type = getNumberType(MI), Width = isShortType(Type) ? 16 : 32;
@@ -326,7 +329,7 @@ bool setNumber(Peephole &P, MachineOperand &Source, uint32_t Number) {
   const unsigned Type = getNumberType(MI), Width = isShortType(Type) ? 16 : 32;
   MI.setDesc(P.ZII.get(Opcode));
   if (Type != ZGPU::F16 && Type != ZGPU::F32) {
-    const bool IsSigned = Type == ZGPU::S16 || Type == ZGPU::S32;
+    const bool IsSigned = Type == ZGPU::S16 || Type == ZGPU::S32 || takesBytes(MI);
     Source.ChangeToImmediate(IsSigned ? SignExtend64(Number, Width)
                                       : Number & maskTrailingOnes<uint32_t>(Width));
     return true;

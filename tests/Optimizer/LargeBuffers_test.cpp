@@ -1,10 +1,4 @@
-#include "Foundation/Context.h"
-#include "Foundation/Recovery.h"
-#include "Optimizer/Generic/PassRunner.h"
-#include "Optimizer/Unified/Passes.h"
-#include "llvm/AsmParser/Parser.h"
-#include "llvm/IR/Module.h"
-#include "llvm/Support/SourceMgr.h"
+#include "Expansion.h"
 #include "gtest/gtest.h"
 
 using namespace llvm;
@@ -23,20 +17,11 @@ static std::string expand(StringRef Access, bool LargeBuffersAsTextures) {
       ret <4 x float> %v
     })")
                                .str();
+  UnifiedExpansionOptions Options;
+  Options.LargeBuffersAsTextures = LargeBuffersAsTextures;
   std::string Result;
-  LLVMContext Context;
-  std::optional<std::string> Failure = runProtected([&] {
-    SMDiagnostic Problem;
-    auto M = parseAssemblyString(Text, Problem, Context);
-    assert(M && "the test's module has a fault");
-    setTargetTriple(Context, M->getTargetTriple());
-    UnifiedExpansionOptions Options;
-    Options.LargeBuffersAsTextures = LargeBuffersAsTextures;
-    GpuPassManager PM;
-    PM.add(createUnifiedExpansionPass(Options));
-    runPasses(PM, *M);
-    raw_string_ostream(Result) << *M->getFunction("main");
-  });
+  std::optional<std::string> Failure = expandModule(
+      Text, Options, [&](Module &M) { raw_string_ostream(Result) << *M.getFunction("main"); });
   return Failure ? "failed: " + *Failure : Result;
 }
 

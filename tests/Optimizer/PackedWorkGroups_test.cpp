@@ -1,11 +1,5 @@
+#include "Expansion.h"
 #include "Foundation/Chips.h"
-#include "Foundation/Context.h"
-#include "Foundation/Recovery.h"
-#include "Optimizer/Generic/PassRunner.h"
-#include "Optimizer/Unified/Passes.h"
-#include "llvm/AsmParser/Parser.h"
-#include "llvm/IR/Module.h"
-#include "llvm/Support/SourceMgr.h"
 #include "gtest/gtest.h"
 
 using namespace llvm;
@@ -24,21 +18,11 @@ static bool arePacked(StringRef Size) {
     !zgpu.workgroup.num.threads = !{!0}
     !0 = !{)" + Size + "}")
                                .str();
+  UnifiedExpansionOptions Options;
+  Options.PackSmallWorkGroups = true;
   bool IsPacked = false;
-  LLVMContext Context;
-  ThreadContextScope Thread(Context);
-  std::optional<std::string> Failure = runProtected([&] {
-    SMDiagnostic Problem;
-    auto M = parseAssemblyString(Text, Problem, Context);
-    assert(M && "the test's module has a fault");
-    setTargetTriple(Context, M->getTargetTriple());
-    UnifiedExpansionOptions Options;
-    Options.PackSmallWorkGroups = true;
-    GpuPassManager PM;
-    PM.add(createUnifiedExpansionPass(Options));
-    runPasses(PM, *M);
-    IsPacked = M->getNamedMetadata("zgpu.enable.wg.packing");
-  });
+  std::optional<std::string> Failure = expandModule(
+      Text, Options, [&](Module &M) { IsPacked = M.getNamedMetadata("zgpu.enable.wg.packing"); });
   EXPECT_FALSE(Failure) << *Failure;
   return IsPacked;
 }

@@ -7,9 +7,7 @@ and handed to a function; whatever asks for a number gets it from anywhere.
   random_features.py --run 1 200 [PROCESSES]     runs these seeds with $ZGPU_EXEC; prints those that fail
 """
 import copy
-import os
 import struct
-import subprocess
 import sys
 import tempfile
 
@@ -387,19 +385,10 @@ def run_batch(batch):
     number = batch[0] // BATCH
     options = ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(batch[0])]
     with tempfile.TemporaryDirectory() as folder:
-        files = {seed: [f'{seed}.{stage}' for stage in CHAINS[Program(seed).stage]] for seed in batch}
         for seed in batch:
             seeds.save({f'{seed}.{stage}': text for stage, text in Program(seed).write().items()}, folder)
-
-        def end(some, seconds):
-            names = [name for seed in some for name in files[seed]]
-            try:
-                done = subprocess.run([os.environ['ZGPU_EXEC'], *options, *names], cwd=folder, capture_output=True,
-                                      text=True, timeout=seconds)
-                return done.returncode and f'{" ".join([*options, *names])}: {(done.stdout + done.stderr)[-400:]}'
-            except subprocess.TimeoutExpired:
-                return f'{" ".join([*options, *names])}: takes more than {seconds} seconds'
-        return [report for seed in batch if (report := end([seed], 60))] if end(batch, 600) else []
+        files = [[f'{seed}.{stage}' for stage in CHAINS[Program(seed).stage]] for seed in batch]
+        return seeds.run_together(options, files, folder)
 
 
 if __name__ == '__main__':

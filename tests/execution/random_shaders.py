@@ -13,7 +13,6 @@ import math
 import os
 import random
 import struct
-import subprocess
 import sys
 import tempfile
 
@@ -346,6 +345,8 @@ KEPT = ['SkipCodeGen', 'SkipParse', 'Enable16BitStorage', 'EnableNative8bSSBO', 
         'ForceMediumpPrecision', 'EnableSingleBindlessBase', 'EnableFSFovPatching', 'EnableBlendShaderGenReqs',
         'EnableBindlessAccelerationStructure', 'EnableSwizzleforYUVAttachement',
         'EmulateTypedBufAsTexture']
+# The hardware takes a texture and its sampler from the same kind of place.
+TOGETHER = {'EnableBindlessTexture', 'EnableBindlessSampler'}
 
 
 def choose_options(seed):
@@ -354,6 +355,8 @@ def choose_options(seed):
     with open(os.path.join(os.path.dirname(os.path.realpath(__file__)), '../../include/zcc/Options.def')) as file:
         rows = [(row[1], row[8]) for row in (line.split(', ') for line in file) if len(row) > 8 and row[2] == 'Flag']
     chosen = r.sample([row for row in rows if row[0] not in KEPT], r.choice([0, 0, 1, 3, 10, 30]))
+    if any(row[0] in TOGETHER for row in chosen):
+        chosen += [row for row in rows if row[0] in TOGETHER and row not in chosen]
     return [word for name, start in chosen for word in ('--option', f'{name}={int("true" not in start)}')]
 
 
@@ -365,16 +368,7 @@ def run_batch(shader, extension, batch):
         for seed in batch:
             with open(f'{folder}/{seed}{extension}', 'w') as file:
                 file.write(shader(seed).write())
-
-        def end(some, seconds):
-            files = [f'{seed}{extension}' for seed in some]
-            try:
-                done = subprocess.run([os.environ['ZGPU_EXEC'], *options, *files], cwd=folder, capture_output=True,
-                                      text=True, timeout=seconds)
-                return done.returncode and f'{" ".join([*options, *files])}: {(done.stdout + done.stderr)[-400:]}'
-            except subprocess.TimeoutExpired:
-                return f'{" ".join([*options, *files])}: takes more than {seconds} seconds'
-        return [report for seed in batch if (report := end([seed], 60))] if end(batch, 600) else []
+        return seeds.run_together(options, [[f'{seed}{extension}'] for seed in batch], folder)
 
 
 def run(shader, extension, first, last, processes=2):

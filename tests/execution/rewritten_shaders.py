@@ -14,7 +14,6 @@ import os
 import random
 import re
 import struct
-import subprocess
 import sys
 import tempfile
 
@@ -785,17 +784,8 @@ def run_batch(write, folders, batch):
                 files[seed] = [name for name in new if not name.endswith('.test')]
             except (NotRead, LookupError) as error:
                 reports.append(f"{seed}: can't be written: {type(error).__name__} {error}")
-
-        def end(some, seconds):
-            words = [*options_of(batch[0]), *(name for seed in some for name in files[seed])]
-            try:
-                done = subprocess.run([os.environ['ZGPU_EXEC'], *words], cwd=folder, capture_output=True, text=True,
-                                      timeout=seconds, errors='replace')
-                return done.returncode and f'{" ".join(words)}: {(done.stdout + done.stderr)[-400:]}'
-            except subprocess.TimeoutExpired:
-                return f'{" ".join(words)}: takes more than {seconds} seconds'
-        if files and end(files, 300):
-            reports += [report for seed in files if (report := end([seed], 60))]
+        if files:
+            reports += seeds.run_together(options_of(batch[0]), list(files.values()), folder)
     return reports
 
 

@@ -17,6 +17,20 @@ def run_batches(run_batch, first, last, size, processes, things):
     return bad
 
 
+def run_together(options, files, folder):
+    """Runs programs with the same options, all in one process. `files` has the file names of each.
+    Returns a line for each that fails."""
+    def end(programs, seconds):
+        names = [name for program in programs for name in program]
+        try:
+            done = subprocess.run([os.environ['ZGPU_EXEC'], *options, *names], cwd=folder, capture_output=True, text=True,
+                                  timeout=seconds, errors='replace')
+            return done.returncode and f'{" ".join([*options, *names])}: {(done.stdout + done.stderr)[-400:]}'
+        except subprocess.TimeoutExpired:
+            return f'{" ".join([*options, *names])}: takes more than {seconds} seconds'
+    return [report for program in files if (report := end([program], 60))] if end(files, 600) else []
+
+
 FAILED = os.path.join(tempfile.gettempdir(), 'failed-programs')
 
 

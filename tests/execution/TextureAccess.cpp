@@ -28,7 +28,10 @@ enum TextureMode : int {
 };
 
 /// a1 has the sampler's set in its lowest bits.
-constexpr uint32_t A1NumberShift = 3, A1SetMask = 7;
+constexpr uint32_t A1NumberShift = 3, A1SetMask = 7, A1SecondSetShift = 13;
+
+/// Only the texture's set is in the word.
+bool hasOwnSets(int Mode) { return Mode == 1 || Mode == 3 || Mode == NumberInA1; }
 
 bool hasSamplerInA1(const Program &P) {
   return P.Chip && P.Chip->getFlag(ChipFlag::ZF_A1_CARRIES_SAMPLER_ID);
@@ -76,9 +79,9 @@ uint32_t Machine::getSamplerNumber(const ISAInstruction &I, Lane &L) {
       ++Slot.value.reg.number;
       Number = readRaw(L, Slot);
     }
-    const bool HasOwnSet = M.mode == 1 || M.mode == 3 || M.mode == NumberInA1;
     if (M.mode & HasSet)
-      Number = PipelineLayout::getDescriptor(HasOwnSet ? L.Address[1] & A1SetMask : M.base, Number);
+      Number = PipelineLayout::getDescriptor(hasOwnSets(M.mode) ? L.Address[1] & A1SetMask : M.base,
+                                             Number);
   }
   return Number;
 }
@@ -224,8 +227,7 @@ void Machine::processImage(const ISAInstruction &I, Lane &L) {
   using Mods = ISATexModifiers;
   const bool IsBox = M.imageOperation == Mods::Pcmn, IsSquared = M.imageOperation == Mods::Ssd;
   const bool IsBindless = I.opcode == Opcode::IMG_BINDLESS;
-  if ((!IsBox && !IsSquared && M.imageOperation != Mods::Sad) ||
-      (IsBindless && M.mode != 6 && M.mode != 7))
+  if (!IsBox && !IsSquared && M.imageOperation != Mods::Sad)
     cannotRun();
   auto Source = [&](unsigned Operand, unsigned N) {
     ISASrcOperand S = I.srcs[Operand];
@@ -244,11 +246,21 @@ void Machine::processImage(const ISAInstruction &I, Lane &L) {
       cannotRun("a block goes over the edge of its texture");
     return *Texel;
   };
-  // Older chips have the numbers in the word, and the place of the second source in an address
-  // register. Newer ones have it the other way round.
-  uint32_t Number = I.srcs.back().value.bits & 15, SecondNumber = L.Address[1] >> 7 & 15;
+  // With slots the place of the second source stands in an address register, with descriptors the
+  // set and the number of the second texture.
+  uint32_t Number = I.srcs.back().value.bits, SecondNumber = L.Address[1] >> 7 & 15;
   ISASrcOperand Block = I.srcs[IsBindless];
-  if (!IsBindless) {
+  if (IsBindless) {
+    if (M.mode == NumbersInWord) {
+      Number >>= 4;
+    } else if (M.mode != NumberInA1) {
+      Number = readRaw(L, Source(I.srcs.size() - 1, 0));
+      SecondNumber = readRaw(L, Source(I.srcs.size() - 1, 2));
+    }
+    Number = PipelineLayout::getDescriptor(M.base, Number);
+    SecondNumber = PipelineLayout::getDescriptor(
+        hasOwnSets(M.mode) ? L.Address[1] >> A1SecondSetShift & A1SetMask : M.base, SecondNumber);
+  } else {
     Block.value.reg.number = L.Address[1];
     for (const ISASrcOperand &S : I.srcs)
       if (S.value.tag == ISAOperandValue::Weight)

@@ -33,7 +33,7 @@ LEFT_OUT = {
 VALUES = {'OptLevel': '0123', 'SubgroupSizeMode': '34'}
 
 # What a chip really can't do.
-REFUSALS = re.compile("The hardware can't sample with|single bindless base is not supported")
+REFUSALS = re.compile("The hardware can't (sample with|process the image)|single bindless base is not supported")
 
 
 def read_options():
@@ -56,21 +56,21 @@ def run(chip, options, files):
     """What is wrong, or nothing."""
     try:
         done = subprocess.run([TOOL, '--chip', chip, *seeds.list_options(options), *files], capture_output=True,
-                              text=True, errors='replace', timeout=120)
+                              text=True, errors='replace', timeout=120 + 2 * len(files))
     except subprocess.TimeoutExpired:
         return 'hangs'
-    if not done.returncode or REFUSALS.search(done.stderr):
+    if not done.returncode:
         return ''
     lines = [line for line in done.stderr.splitlines() if 'Option value overwritten' not in line]
-    return f'ends with {done.returncode}: ' + ' '.join(lines)[:300]
+    return f'ends with {done.returncode}: ' + ' '.join(lines)
 
 
 def judge(chip, options, programs):
     """A line for each program that is right only without the options."""
     for files in programs:
         problem = run(chip, options, files)
-        if problem and not run(chip, [], files):
-            yield f'{chip} {" ".join(options)} {os.path.relpath(files[0], HERE)} {problem}'
+        if problem and not REFUSALS.search(problem) and not run(chip, [], files):
+            yield f'{chip} {" ".join(options)} {os.path.relpath(files[0], HERE)} {problem[:300]}'
 
 
 def run_seeds(first, last, processes=2):
@@ -88,13 +88,30 @@ def run_seeds(first, last, processes=2):
     return seeds.run_batches(run_batch, int(first), int(last), 1, int(processes), 'choices of options')
 
 
+def find_bad(chip, options, programs):
+    """The programs that fail. Those that begin with the same stage share a process, so most options cost one run."""
+    if not programs or not run(chip, options, [name for files in programs for name in files]):
+        return []
+    if len(programs) == 1:
+        return programs
+    half = len(programs) // 2
+    return find_bad(chip, options, programs[:half]) + find_bad(chip, options, programs[half:])
+
+
 def run_each(chip, *names):
-    programs, bad = find_programs(), 0
+    groups, bad = {}, 0
+    for files in find_programs():
+        groups.setdefault(run_shaders.SHADER.fullmatch(files[0])[2], []).append(files)
+    for stage, programs in groups.items():
+        unfit = find_bad(chip, [], programs)
+        groups[stage] = [files for files in programs if files not in unfit]
     for name, values in read_options().items():
         for value in values if not names or name in names else '':
-            for report in judge(chip, [f'{name}={value}'], programs):
-                bad += 1
-                print(report, flush=True)
+            for programs in groups.values():
+                options = [f'{name}={value}']
+                for report in judge(chip, options, find_bad(chip, options, programs)):
+                    bad += 1
+                    print(report, flush=True)
     return bad
 
 

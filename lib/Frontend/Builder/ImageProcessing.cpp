@@ -67,7 +67,7 @@ static Value *packFilterScale(CodeGenHelper &Builder, Operand *Scale) {
 
 Operand *generateImageProcessing(CodeGenHelper &Builder, Operand *Texture, Operand *Coordinate,
                                  Operand *Texture2, Operand *Block, Operand *FilterOrBlock2,
-                                 unsigned Operator, bool Is16Bit, bool DescriptorLowBit) {
+                                 unsigned Operator, bool Is16Bit) {
   uint32_t Mode;
   switch (Operator) {
   case EOpBlockMatchSAD:
@@ -110,8 +110,7 @@ Operand *generateImageProcessing(CodeGenHelper &Builder, Operand *Texture, Opera
   Value *Where = Builder.gatherVector(Place, Place.mSize);
 
   const SamplerKind Kind = getSamplerDimensionInfo(Texture->mSymbol->type.dimension);
-  const uint32_t Descriptor = uint32_t(DescriptorLowBit) | Kind.Dimension << 4 | Kind.Signed << 7 |
-                              (Kind.Arrayed ? 1024 : 0);
+  const uint32_t Descriptor = Kind.Dimension << 4 | Kind.Signed << 7 | (Kind.Arrayed ? 1024 : 0);
   auto *MapTy = Builder.mInt32x3Ty;
   Value *Second = Texture2 ? static_cast<Value *>(createTexturePointer(Builder, Texture2, false))
                            : UndefValue::get(Builder.mInt32Ty);

@@ -42,7 +42,7 @@ Operand *generateImageAtomic(CodeGenHelper &Builder, Operand *Image, Operand *Co
 /// size, or with Block the place in the second texture.
 Operand *generateImageProcessing(CodeGenHelper &Builder, Operand *Texture, Operand *Coordinate,
                                  Operand *Texture2, Operand *Block, Operand *FilterOrBlock2,
-                                 unsigned Operator, bool Is16Bit, bool DescriptorLowBit);
+                                 unsigned Operator, bool Is16Bit);
 /// Two places in a texture, packed for the functions that compare blocks.
 Operand *generateCalculateBlockInfo(CodeGenHelper &Builder, Operand *A, Operand *B);
 

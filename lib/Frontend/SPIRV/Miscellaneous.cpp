@@ -134,10 +134,10 @@ bool SPVCodegen::visitReservedInst(SPVWords operands, uint32_t opcode) {
   switch (opcode) {
   case OpImageSampleWeightedTESSALY:
     return setValue(R.id, generateImageProcessing(mCGHelper, Get(0), Get(1), Get(2), nullptr,
-                                                  nullptr, SampleOrFilter, R.isRelaxed(), true));
+                                                  nullptr, SampleOrFilter, R.isRelaxed()));
   case OpImageBoxFilterTESSALY:
     return setValue(R.id, generateImageProcessing(mCGHelper, Get(0), Get(1), nullptr, nullptr,
-                                                  Get(2), SampleOrFilter, R.isRelaxed(), true));
+                                                  Get(2), SampleOrFilter, R.isRelaxed()));
   case OpImageBlockMatchSADTESSALY:
     Code = EOpBlockMatchSAD;
     break;
@@ -160,7 +160,7 @@ bool SPVCodegen::visitReservedInst(SPVWords operands, uint32_t opcode) {
     return reportUnsupportedInstruction(opcode);
   }
   return setValue(R.id, generateImageProcessing(mCGHelper, Get(0), Get(1), Get(2), Get(3), Get(4),
-                                                Code, R.isRelaxed(), true));
+                                                Code, R.isRelaxed()));
 }
 
 } // namespace zcc

@@ -81,7 +81,7 @@ private:
   bool reportMissing(const GL_SYMBOL &Symbol);
   bool reportMissingSlots(const Resource &R);
   bool reportMissingSet(const Resource &R);
-  bool reportMixedPlaces();
+  bool reportUnfitPlaces();
   void placeCombinedSampler(Resource &R);
   void placeResource(Resource &R);
   void placeSpecialImage(Resource &R);
@@ -236,10 +236,11 @@ bool DescriptorAssignment::reportMissingSet(const Resource &R) {
   return true;
 }
 
-/// Returns whether the shader samples with a slot and a descriptor at once. The hardware takes
-/// texture and sampler from the same kind of place.
-bool DescriptorAssignment::reportMixedPlaces() {
-  if (Data.EnableBindlessTexture == Data.EnableBindlessSampler)
+/// Returns whether the shader samples with a slot and a descriptor at once, or processes an image
+/// in a descriptor. The hardware takes texture and sampler from the same kind of place, and older
+/// chips process only what has a slot.
+bool DescriptorAssignment::reportUnfitPlaces() {
+  if (!Data.EnableBindlessTexture && !Data.EnableBindlessSampler)
     return false;
   StringMap<const GL_SYMBOL *> ByName;
   for (const GL_SYMBOL &Symbol : Context.symbols[SymbolKind::Sampler])
@@ -247,7 +248,15 @@ bool DescriptorAssignment::reportMixedPlaces() {
   for (const SampledTexture &Sampled : collectSampledTextures(M)) {
     const GL_SYMBOL *Texture = ByName.lookup(Sampled.Texture->getName()),
                     *Sampler = ByName.lookup(Sampled.Sampler->getName());
-    if (!Texture || !Sampler || (Texture->textureSlot < 0) == (Sampler->samplerSlot < 0))
+    if (!Texture || !Sampler)
+      continue;
+    if (Sampled.IsProcessed && Texture->textureSlot < 0 &&
+        !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_IMG_BINDLESS)) {
+      report(Data, *Texture, "The hardware can't process the image ",
+             ": on this chip it needs a slot, but the pipeline layout has it in a descriptor");
+      return true;
+    }
+    if ((Texture->textureSlot < 0) == (Sampler->samplerSlot < 0))
       continue;
     const bool HasSlot = Sampler->samplerSlot >= 0;
     report(Data, *Sampler, "The hardware can't sample with ",
@@ -438,7 +447,7 @@ uint32_t DescriptorAssignment::run() {
                         SymbolKind::UniformBlock, SymbolKind::Unknown}) {
     if (uint32_t Failure = assignKind(Kind))
       return Failure;
-    if (Kind == SymbolKind::Sampler && reportMixedPlaces())
+    if (Kind == SymbolKind::Sampler && reportUnfitPlaces())
       return LinkResult::Failure;
     MutableArrayRef<GL_SYMBOL> Symbols = Context.symbols[Kind];
     if (Kind == SymbolKind::Image) {

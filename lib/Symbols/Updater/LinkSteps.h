@@ -75,6 +75,7 @@ uint32_t getMutableResourceSlotType(const llvm::GlobalVariable &Global);
 /// Textures with the samplers that the shader reads them through. A fetch needs no sampler.
 struct SampledTexture {
   const llvm::GlobalVariable *Texture, *Sampler;
+  bool IsProcessed; ///< in blocks, not sampled at a place
 };
 llvm::SmallVector<SampledTexture, 8> collectSampledTextures(const llvm::Module &M);
 

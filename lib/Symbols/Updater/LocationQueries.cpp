@@ -242,7 +242,7 @@ static SmallVector<std::pair<CallInst *, bool>, 8> collectSamples(const CallInst
         Samples.emplace_back(const_cast<CallInst *>(Call), false);
       continue;
     }
-    bool IsSecond = getIntrinsicID(U) == Intrinsic::zgpu_icreate_map3 && U->getOperand(0) == &Query;
+    bool IsSecond = getIntrinsicID(U) == Intrinsic::zgpu_icreate_map3 && U->getOperand(2) == &Query;
     for (const User *Sample : U->users())
       if (auto *Call = dyn_cast<CallInst>(Sample))
         Samples.emplace_back(const_cast<CallInst *>(Call), IsSecond);
@@ -295,7 +295,8 @@ SmallVector<SampledTexture, 8> collectSampledTextures(const Module &M) {
     for (const User *Map : F.users()) {
       const SampledTexture Pair = {
           getQueriedVariable(Map->getOperand(0), LocationType::TextureSlot),
-          getQueriedVariable(Map->getOperand(1), LocationType::SamplerSlot)};
+          getQueriedVariable(Map->getOperand(1), LocationType::SamplerSlot),
+          getIntrinsicID(F) == Intrinsic::zgpu_icreate_map3};
       if (Pair.Texture && Pair.Sampler && any_of(Map->users(), [](const User *U) {
             return getIntrinsicID(U) != Intrinsic::zgpu_isample;
           }))

@@ -186,7 +186,7 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpPack4SAD:
   case EOpPack4SSD:
     return generateImageProcessing(Builder, O[0], O[1], O[2], O[3], O.size() > 4 ? O[4] : nullptr,
-                                   Op, Is16Bit, /*DescriptorLowBit=*/false);
+                                   Op, Is16Bit);
   case EOpCalcBlockInfo:
     return generateCalculateBlockInfo(Builder, O[0], O[1]);
   case EOpYuvToRgb:

@@ -69,7 +69,7 @@ struct AsmProgram {
   std::optional<std::string> baseObject; ///< the bytes of the object that this one changes
   std::vector<DeclaredWord> declaredWords;
   ShaderObject addedRecords; ///< only its sections
-  std::map<uint32_t, uint32_t> constantValues; ///< by constant register
+  std::map<uint32_t, uint32_t> constantValues; ///< by component
   bool erratumWorkaround = false;
 
   bool isDeclared(SectionType Section, uint32_t Word) const {

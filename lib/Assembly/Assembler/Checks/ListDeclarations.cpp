@@ -7,6 +7,7 @@
 
 #include "Assembly/Assembler/Checks/Checks.h"
 #include "Assembly/Assembler/Checks/CommonChecks.h"
+#include "Foundation/MathEmulation.h"
 #include "ShaderObject/Records.h"
 #include "llvm/Support/MathExtras.h"
 
@@ -52,6 +53,13 @@ static Precision getPrecision(const AsmOperand &Register) {
   return getKindInfo(Register.getAs<AsmRegister>()->kind).precision.value_or(Precision::Full);
 }
 
+/// As a kernel reads it from a register of half precision.
+static uint32_t toHalfWord(const AsmImmediate &Immediate, uint32_t Word) {
+  return std::holds_alternative<FloatBits>(Immediate.value)
+             ? makeHalfKeepDenormals(RoundTowardZero, BitsToFloat(Word)).Bits
+             : Word & 0xFFFF;
+}
+
 bool checkConstDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
                            const AsmInstruction &Instruction) {
   const char *Name = MnemonicTable[Instruction.mnemonic].name;
@@ -75,6 +83,8 @@ bool checkConstDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
   if (!trackRegisterFootprint(A, Register, P, Operands[1].location))
     return false;
 
+  // Kernels have two halves in a component, other shaders a float that they read as a half.
+  const bool IsPacked = P == Precision::Half && A.program.shaderMode == ShaderMode::CL;
   ConstTableEntry Entry = {};
   Entry.RegIdx = Register.number;
   Entry.DataFormatType = getDatatypeCode(*Datatype);
@@ -89,8 +99,15 @@ bool checkConstDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
     if (!Word)
       return A.error(DiagnosticKind::IllegalConstantValue, Operands[I].location, "Operand ", I,
                      " of ", Name, " must be a numeric literal");
+    const uint32_t Place = Register.number + I - 2;
+    if (IsPacked) {
+      Word = toHalfWord(*Immediate, *Word);
+      uint32_t &Component = A.program.constantValues[Place / 2];
+      Component = Place % 2 ? *Word << 16 | (Component & 0xFFFF) : *Word | (Component & ~0xFFFFu);
+    } else {
+      A.program.constantValues[Place] = *Word;
+    }
     Entry.Value[I - 2] = *Word;
-    A.program.constantValues[Register.number + I - 2] = *Word;
   }
   A.program.addedRecords.appendRecord(SECT_CONST_TAB, Entry);
   return true;

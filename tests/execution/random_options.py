@@ -2,7 +2,7 @@
 """Runs the programs that are here with options of the driver, which mustn't change what they compute.
 
   random_options.py --run FIRST LAST [PROCESSES]     one to three options at a time, some programs, a chip of any family
-  random_options.py --each CHIP [NAME...]            each option by itself, or those of these names, with all programs
+  random_options.py --each CHIP [NAME...]            each option, or those of these names, with all programs
 
 The options come from Options.def. Beside them stands which ones are left out, and why.
 """
@@ -30,6 +30,7 @@ LEFT_OUT = {
     'the pipeline layout has another form': 'EnableDeterministicBGE',
     'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
 }
+TOGETHER = 8
 VALUES = {'OptLevel': '0123', 'SubgroupSizeMode': '34'}
 
 # What a chip really can't do.
@@ -89,7 +90,7 @@ def run_seeds(first, last, processes=2):
 
 
 def find_bad(chip, options, programs):
-    """The programs that fail. Those that begin with the same stage share a process, so most options cost one run."""
+    """The programs that fail. Those that begin with the same stage share a process."""
     if not programs or not run(chip, options, [name for files in programs for name in files]):
         return []
     if len(programs) == 1:
@@ -98,18 +99,30 @@ def find_bad(chip, options, programs):
     return find_bad(chip, options, programs[:half]) + find_bad(chip, options, programs[half:])
 
 
+def judge_each(chip, options, programs):
+    """Like judge, for each option by itself. Those that do no harm together are done at once."""
+    if len(options) > 1:
+        if run(chip, options, [name for files in programs for name in files]):
+            half = len(options) // 2
+            yield from judge_each(chip, options[:half], programs)
+            yield from judge_each(chip, options[half:], programs)
+    else:
+        yield from judge(chip, options, find_bad(chip, options, programs))
+
+
 def run_each(chip, *names):
     groups, bad = {}, 0
     for files in find_programs():
         groups.setdefault(run_shaders.SHADER.fullmatch(files[0])[2], []).append(files)
-    for stage, programs in groups.items():
+    options = {name: values for name, values in read_options().items() if not names or name in names}
+    for programs in groups.values():
         unfit = find_bad(chip, [], programs)
-        groups[stage] = [files for files in programs if files not in unfit]
-    for name, values in read_options().items():
-        for value in values if not names or name in names else '':
-            for programs in groups.values():
-                options = [f'{name}={value}']
-                for report in judge(chip, options, find_bad(chip, options, programs)):
+        fit = [files for files in programs if files not in unfit]
+        for turn in range(max(map(len, options.values()))):
+            chosen = [f'{name}={values[turn]}' for name, values in options.items() if turn < len(values)]
+            random.Random(chip).shuffle(chosen)  # other company on each chip
+            for first in range(0, len(chosen), TOGETHER):
+                for report in judge_each(chip, chosen[first:first + TOGETHER], fit):
                     bad += 1
                     print(report, flush=True)
     return bad

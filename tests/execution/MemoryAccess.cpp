@@ -469,7 +469,8 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
     auto Buffer = Mem.Buffers.find(Slot);
     if (Buffer == Mem.Buffers.end())
       cannotRun("the test has no such buffer");
-    const uint32_t Index = ReadPlace(0);
+    // Among bytes only numbers of 64 bits go by their byte.
+    const uint32_t Index = ReadPlace(0) / (IsLong && Mem.BufferElementBytes == 1 ? 4 : 1);
     if (Index < Buffer->second.size())
       return reinterpret_cast<uint8_t *>(&Buffer->second[Index]);
     fault("accesses element " + std::to_string(Index) + " of buffer " + std::to_string(Slot) +

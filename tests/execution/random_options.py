@@ -28,13 +28,15 @@ LEFT_OUT = {
     'outputs change or go': 'ABOpcode HasNoColorAttachment RenderTargetDisableMask EnableSwizzleforYUVAttachement',
     'shaders write where the driver says': 'RayPipelineDebugPointerLow RayPipelineDebugPointerHigh',
     'the pipeline layout has another form': 'EnableDeterministicBGE',
+    'acceleration structures have another form': 'InstanceDescType',
     'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
 }
 TOGETHER = 8
 VALUES = {'OptLevel': '0123', 'SubgroupSizeMode': '34'}
 
 # What a chip really can't do.
-REFUSALS = re.compile("The hardware can't (sample with|process the image)|single bindless base is not supported")
+REFUSALS = re.compile("The hardware can't (sample with|process the image)|single bindless base is not supported|"
+                      "Bindless AccelerationStructure are supported")
 
 
 def read_options():

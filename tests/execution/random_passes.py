@@ -33,7 +33,8 @@ def check(tools, file, passes):
     with open(file) as source:
         test = ''.join(line for line in source if line.startswith(';') and not line.startswith('; result'))
     failed, module, message = run(tools + '/zgpu-run', '-enable-gmem', '-enable-lmem',
-                                  '-bb-spec-threshold=30', '-run-pass=' + ','.join(passes), file)
+                                  '-bb-spec-threshold=30', '-simplifycfg-dup-ret', '-consolidate-vector-array',
+                                  '-min-temp-array-stores=1', '-run-pass=' + ','.join(passes), file)
     if failed:
         return message
     with open(file + '.out.ll', 'w') as optimised:

@@ -4,9 +4,13 @@
 //
 //   mad(x, 0.0, y)                       =>  y
 //   mad(x, 1.0, y)                       =>  fadd x, y
+//   mad(x * 2.0, 3.0, y)                 =>  mad(x, 6.0, y)
 //   clamp(clamp(x))                      =>  clamp(x)
+//   clamp(fptrunc x)                     =>  fptrunc(clamp(x))
+//   absneg(x + 0.0, 0)                   =>  absneg(x, 0)
 //   umin(x, x)                           =>  x
 //   min(uitofp i8 x, 300.0)              =>  uitofp i8 x
+//   f322u16(pow(uitofp n, 2.2))          =>  f322u16(exp2(log2(uitofp n) * 2.2))
 //   subgroup.shuffle(local id, n, ...)   =>  n, when a sub-group holds the whole work group
 //
 //===----------------------------------------------------------------------===//
@@ -29,6 +33,10 @@ using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
+static bool mayRegroupFactors(const Instruction &I) {
+  return I.hasAllowReassoc() && I.hasNoNaNs() && I.hasNoInfs();
+}
+
 /// Whether the chip rounds the product or not: with such factors there is nothing to round.
 static Value *simplifyMultiplyAdd(CallInst &Call) {
   Value *A = Call.getArgOperand(0), *B = Call.getArgOperand(1), *C = Call.getArgOperand(2);
@@ -50,7 +58,71 @@ static Value *simplifyMultiplyAdd(CallInst &Call) {
   if (auto *Other = dyn_cast<Constant>(A); Other && Call.hasAllowReassoc())
     if (Constant *Product = foldFloatBinaryOp(Instruction::FMul, Other, Factor))
       return BinaryOperator::CreateFAddFMF(Product, C, &Call);
+  Value *X;
+  Constant *Inner;
+  if (match(A, m_OneUse(m_FMul(m_Value(X), m_Constant(Inner)))) && mayRegroupFactors(Call) &&
+      mayRegroupFactors(*cast<Instruction>(A)))
+    if (Constant *Product = foldFloatBinaryOp(Instruction::FMul, Inner, Factor);
+        Product && Product->isNormalFP()) {
+      auto *New = cast<CallInst>(Call.clone());
+      New->setArgOperand(0, X);
+      New->setArgOperand(1, Product);
+      return New;
+    }
   return nullptr;
+}
+
+/// The instruction that computes a float can clamp it as well.
+static Value *simplifyClamp(CallInst &Call) {
+  Value *X = Call.getArgOperand(0), *Wide;
+  if (getIntrinsicID(X) == Intrinsic::zgpu_clamp)
+    return X;
+  if (!match(X, m_OneUse(m_FPTrunc(m_Value(Wide)))) || !Wide->getType()->isFloatTy() ||
+      !Call.getType()->isHalfTy())
+    return nullptr;
+  auto *Narrow = cast<CastInst>(X)->clone();
+  Narrow->setOperand(0, createLike(Call, Intrinsic::zgpu_clamp, {Wide->getType()}, {Wide}));
+  return Narrow;
+}
+
+/// x + 0.0 differs from x in the sign of a zero only, and that doesn't matter here.
+static Value *simplifySign(CallInst &Call) {
+  constexpr uint64_t ClearSign = 0, SetSign = 2;
+  Value *X;
+  if (!match(Call.getArgOperand(0), m_FAdd(m_Value(X), m_PosZeroFP())) ||
+      !(match(Call.getArgOperand(1), m_SpecificInt(ClearSign)) ||
+        match(Call.getArgOperand(1), m_SpecificInt(SetSign))))
+    return nullptr;
+  auto *New = cast<CallInst>(Call.clone());
+  New->setArgOperand(0, X);
+  return New;
+}
+
+/// The library's power takes dozens of instructions. Where 16 bits are left of a power that may be
+/// approximate, two functions of the GPU do.
+static Value *simplifyPower(CallInst &Conversion) {
+  auto *Power = dyn_cast<CallInst>(Conversion.getArgOperand(0));
+  const Function *Callee = Power ? Power->getCalledFunction() : nullptr;
+  const APFloat *Exponent;
+  // 0 to the power 0 is 1, but its logarithm says nothing.
+  if (!Callee || !Callee->getName().startswith("_Z8__cl_powff") || !Power->hasOneUse() ||
+      !Power->hasApproxFunc() || !match(Power->getArgOperand(0), m_UIToFP(m_Value())) ||
+      !match(Power->getArgOperand(1), m_APFloat(Exponent)) || !Exponent->isFiniteNonZero())
+    return nullptr;
+  IRBuilder<> Builder(&Conversion);
+  FastMathFlags Flags = Power->getFastMathFlags();
+  Flags.setNoInfs(false); // the logarithm of 0
+  Builder.setFastMathFlags(Flags);
+  Value *Log = Builder.CreateUnaryIntrinsic(llvm::Intrinsic::log2, Power->getArgOperand(0));
+  Value *Result = Builder.CreateUnaryIntrinsic(llvm::Intrinsic::exp2,
+                                               Builder.CreateFMul(Power->getArgOperand(1), Log));
+  auto *New = cast<CallInst>(Conversion.clone());
+  New->setArgOperand(0, Result);
+  // Now LLVM sees that nobody needs the call.
+  Power->setDoesNotAccessMemory();
+  Power->setDoesNotThrow();
+  Power->addFnAttr(Attribute::WillReturn);
+  return New;
 }
 
 /// Does the lane with number n run the invocation with local id n? Then the work group has one
@@ -140,10 +212,16 @@ Value *simplifyGpuCall(CallInst &Call) {
   switch (getIntrinsicID(&Call)) {
   case Intrinsic::zgpu_mad:
     return simplifyMultiplyAdd(Call);
-  case Intrinsic::zgpu_clamp: {
-    Value *Clamped = Call.getArgOperand(0);
-    return getIntrinsicID(Clamped) == Intrinsic::zgpu_clamp ? Clamped : nullptr;
-  }
+  case Intrinsic::zgpu_clamp:
+    return simplifyClamp(Call);
+  case Intrinsic::zgpu_absneg:
+    return simplifySign(Call);
+  case Intrinsic::tessaly_f322u16:
+    return simplifyPower(Call);
+  case Intrinsic::opencl_get_local_id: // in a dimension that the work group doesn't have
+    return gpuKnownBits(&Call, Call.getModule()->getDataLayout()).isZero()
+               ? Constant::getNullValue(Call.getType())
+               : nullptr;
   case Intrinsic::zgpu_max:
   case Intrinsic::zgpu_min:
     if (Value *Simpler = simplifyFloatLimit(Call))

@@ -44,6 +44,12 @@ static cl::opt<unsigned>
 static cl::opt<bool>
     EnableUniformity("enableUAInSimplifyCFG", cl::init(true), cl::Hidden,
                      cl::desc("enable unified analysis pass usaged in simplifyCFG"));
+static cl::opt<bool>
+    EnableSelects("new-gen-sel", cl::init(true), cl::Hidden,
+                  cl::desc("New code to generate select instructions more aggressively"));
+static cl::opt<bool>
+    DuplicateReturns("simplifycfg-dup-ret", cl::init(false), cl::Hidden,
+                     cl::desc("Duplicate return instructions into unconditional branches"));
 
 namespace zgpu {
 
@@ -68,6 +74,7 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
+  bool convertBranches(Function &F);
   void collectReadableVariables(const Module &M);
   const GlobalVariable *getReadVariable(const Instruction &I) const;
   bool mayRunAlways(const Instruction &I) const;
@@ -344,9 +351,7 @@ static void convert(BranchInst &Branch, BasicBlock *Meeting) {
   MergeBlockIntoPredecessor(Meeting);
 }
 
-bool IfConversion::runOnFunction(Function &F) {
-  if (F.size() < 3)
-    return false;
+bool IfConversion::convertBranches(Function &F) {
   const Module &M = *F.getParent();
   Threshold = getTuningFlag(M, PassTuning::IfConvertThreshold).getValueOr(SpeculationThreshold);
   UniformThreshold =
@@ -369,6 +374,30 @@ bool IfConversion::runOnFunction(Function &F) {
       convert(*Branch, Meeting);
       Changed = true;
     }
+  return Changed;
+}
+
+/// A block that does nothing but return does so where it is jumped to.
+static bool duplicateReturns(Function &F) {
+  SmallVector<std::pair<BranchInst *, ReturnInst *>, 4> Jumps;
+  for (BasicBlock &Block : F) {
+    auto *Return = dyn_cast<ReturnInst>(Block.getFirstNonPHIOrDbg());
+    for (BasicBlock *Before : predecessors(&Block))
+      if (auto *Jump = dyn_cast<BranchInst>(Before->getTerminator());
+          Return && Jump && Jump->isUnconditional())
+        Jumps.push_back({Jump, Return});
+  }
+  for (auto [Jump, Return] : Jumps)
+    FoldReturnIntoUncondBranch(Return, Return->getParent(), Jump->getParent());
+  return EliminateUnreachableBlocks(F) || !Jumps.empty();
+}
+
+bool IfConversion::runOnFunction(Function &F) {
+  if (F.size() < 3)
+    return false;
+  bool Changed = EnableSelects && convertBranches(F);
+  if (DuplicateReturns)
+    Changed |= duplicateReturns(F);
   return Changed;
 }
 

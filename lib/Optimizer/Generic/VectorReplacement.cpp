@@ -21,6 +21,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/AllocaPromotion.h"
 #include "Optimizer/Generic/Passes.h"
+#include "Optimizer/Support/StoredConstants.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
@@ -160,7 +161,6 @@ private:
   bool canAccess(Type *T) const;
   bool canReplaceUsers(Value &Pointer, Place At);
   SmallVector<const Access *, 16> getStoresInOrder() const;
-  std::optional<SmallVector<Constant *, 4>> getStoredConstants(const Access &Store) const;
   void findReplacements(Value &Pointer, unsigned Component, Value *Lane);
   Value *createLane(GetElementPtrInst &Address, const Path &To, Value *Lane) const;
   void replaceLoad(const Replacement &R,
@@ -250,60 +250,6 @@ SmallVector<const ArrayRewriter::Access *, 16> ArrayRewriter::getStoresInOrder()
   return Stores;
 }
 
-static bool isLoadFrom(const Value *V, const Value *Pointer) {
-  auto *Load = dyn_cast<LoadInst>(V);
-  if (!Load || Load->getPointerOperand() == Pointer)
-    return Load;
-  auto *A = dyn_cast<GetElementPtrInst>(Load->getPointerOperand());
-  auto *B = dyn_cast<GetElementPtrInst>(Pointer);
-  return A && B && A->isIdenticalTo(B);
-}
-
-/// What a store writes to each component of its element: constants, and null where it leaves what
-/// is there, as `a[2].xy = vec2(1.0)` does with two of them. None when it writes something else.
-std::optional<SmallVector<Constant *, 4>>
-ArrayRewriter::getStoredConstants(const Access &Store) const {
-  constexpr unsigned MostSteps = 16; // in which a vector is put together
-  Value *Stored = cast<StoreInst>(Store.I)->getValueOperand();
-  SmallVector<Constant *, 4> Result(Elements.getComponents(), nullptr);
-  const bool IsWhole = Stored->getType()->isVectorTy();
-  for (unsigned I = 0, E = IsWhole ? Result.size() : 1; I != E; ++I) {
-    Value *V = Stored;
-    int Component = I;
-    for (unsigned Step = 0; Step != MostSteps && Component >= 0 && !isa<Constant>(V); ++Step) {
-      const APInt *Place;
-      if (auto *Shuffle = dyn_cast<ShuffleVectorInst>(V)) {
-        const int Width =
-            cast<FixedVectorType>(Shuffle->getOperand(0)->getType())->getNumElements();
-        Component = Shuffle->getMaskValue(Component);
-        V = Shuffle->getOperand(Component >= Width);
-        Component -= Component >= Width ? Width : 0;
-      } else if (auto *Insert = dyn_cast<InsertElementInst>(V);
-                 Insert && match(Insert->getOperand(2), PatternMatch::m_APInt(Place))) {
-        if (*Place == uint64_t(Component)) {
-          V = Insert->getOperand(1);
-          break;
-        }
-        V = Insert->getOperand(0);
-      } else {
-        break;
-      }
-    }
-    if (Component < 0)
-      continue;
-    if (auto *C = dyn_cast<Constant>(V)) {
-      Constant *Part = C->getType()->isVectorTy() ? C->getAggregateElement(Component) : C;
-      if (!Part || !isa<ConstantData>(Part))
-        return std::nullopt;
-      Result[Store.Component + I] = Part;
-    } else if (!isLoadFrom(V, cast<StoreInst>(Store.I)->getPointerOperand()) ||
-               V->getType() != Elements.T || unsigned(Component) != I) {
-      return std::nullopt;
-    }
-  }
-  return Result;
-}
-
 /// In another block a load finds either the whole table, or nothing at all. Between the stores it
 /// may find half of it; that doesn't matter either while no place gets two values.
 bool ArrayRewriter::isTable() const {
@@ -316,7 +262,7 @@ bool ArrayRewriter::isTable() const {
       continue;
     if (!A.Lane || *A.Lane >= Elements.Count || (Writer && Writer != Store->getParent()))
       return false;
-    const auto Constants = getStoredConstants(A);
+    const auto Constants = getStoredConstants(*Store, Elements.T, A.Component);
     if (!Constants)
       return false;
     for (unsigned I = 0; I != Constants->size(); ++I)
@@ -403,7 +349,8 @@ void ArrayRewriter::replaceTable() {
   std::vector<std::vector<Constant *>> Parts(
       Elements.getComponents(), std::vector<Constant *>(Elements.Count, UndefValue::get(Scalar)));
   for (const Access *A : getStoresInOrder()) {
-    const SmallVector<Constant *, 4> Constants = *getStoredConstants(*A);
+    const SmallVector<Constant *, 4> Constants =
+        *getStoredConstants(*cast<StoreInst>(A->I), Elements.T, A->Component);
     for (unsigned I = 0; I != Constants.size(); ++I)
       if (Constants[I])
         Parts[I][*A->Lane] = ConstantExpr::getBitCast(Constants[I], Scalar);

@@ -12,8 +12,11 @@
 //   2. nothing else writes to it, and all reads come behind the copy;
 //   3. nothing changes the shared array on any way from the copy to a read.
 //
+// Where elements of a temporary array are constants in part, ConstantComponents.cpp can shorten it.
+//
 //===----------------------------------------------------------------------===//
 
+#include "Optimizer/Scalar/ArrayCopies.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/GpuAA.h"
@@ -40,18 +43,17 @@ static cl::opt<unsigned>
     FewestElements("min-elision-temp-array-size-local-src", cl::Hidden, cl::init(32),
                    cl::desc("Min temp array size for which local-src array copy elision is "
                             "profitable"));
+static cl::opt<unsigned> DeepestUser("max-def-use-traversal-depth", cl::Hidden, cl::init(10),
+                                     cl::desc("Maximum depth limit for DefUse tree traversal."));
+static cl::opt<unsigned> LongestWay("max-region-search-depth", cl::Hidden, cl::init(20),
+                                    cl::desc("Maximum depth limit for region search traversal."));
 
 namespace zgpu {
 
 namespace {
 
-/// A temporary array, and how it gets its elements.
-struct ArrayCopy {
-  AllocaInst *Temporary = nullptr;
-  Type *Element = nullptr;
-  SmallVector<Instruction *, 64> Others; ///< marks of its lifetime
-  SmallVector<LoadInst *, 8> Reads;
-  SmallVector<StoreInst *, 64> Writes;
+/// How a temporary array gets its elements.
+struct ArrayCopy : TemporaryArray {
   SmallVector<LoadInst *, 64> Values; ///< by element
   Value *Source = nullptr;
   int64_t Shift = 0; ///< element 0 is the source's element of this number
@@ -84,34 +86,41 @@ private:
 // What happens to the temporary
 //===----------------------------------------------------------------------===//
 
-/// Everybody who touches the array, each by whole elements. False when somebody does more.
-static bool collectUsers(ArrayCopy &C) {
-  SmallVector<Value *, 64> Addresses = {C.Temporary};
+Optional<TemporaryArray> findTemporaryArray(AllocaInst &Array) {
+  auto *Type = dyn_cast<ArrayType>(Array.getAllocatedType());
+  if (!Type || !Array.isStaticAlloca() || !Type->getElementType()->isSingleValueType())
+    return None;
+  TemporaryArray T;
+  T.Array = &Array;
+  T.Element = Type->getElementType();
+  T.Count = Type->getNumElements();
+  SmallVector<std::pair<Value *, unsigned>, 64> Addresses = {{&Array, 0}}; // how far from the array
   while (!Addresses.empty()) {
-    Value *Address = Addresses.pop_back_val();
+    auto [Address, Depth] = Addresses.pop_back_val();
+    if (Depth == DeepestUser)
+      return None;
     for (User *U : Address->users()) {
       auto *Load = dyn_cast<LoadInst>(U);
       auto *Store = dyn_cast<StoreInst>(U);
       auto *Call = dyn_cast<IntrinsicInst>(U);
-      if (Load && Load->isSimple() && Load->getType() == C.Element)
-        C.Reads.push_back(Load);
-      else if (Store && Store->isSimple() && Store->getValueOperand()->getType() == C.Element)
-        C.Writes.push_back(Store);
+      if (Load && Load->isSimple() && Load->getType() == T.Element)
+        T.Reads.push_back(Load);
+      else if (Store && Store->isSimple() && Store->getValueOperand()->getType() == T.Element)
+        T.Writes.push_back(Store);
       else if (isa<GetElementPtrInst>(U) || isa<BitCastInst>(U))
-        Addresses.push_back(U);
+        Addresses.push_back({U, Depth + 1});
       else if (Call && Call->isLifetimeStartOrEnd())
-        C.Others.push_back(Call);
+        T.Others.push_back(Call);
       else
-        return false;
+        return None;
     }
   }
-  return !C.Reads.empty();
+  if (T.Reads.empty())
+    return None;
+  return T;
 }
 
-/// The number of the element that Address leads to, from the start of Base; none when only run time
-/// knows it.
-static Optional<int64_t> getElement(Value *Address, Value *&Base, Type *Element,
-                                    const DataLayout &DL) {
+Optional<int64_t> getElement(Value *Address, Value *&Base, Type *Element, const DataLayout &DL) {
   APInt Offset(DL.getIndexTypeSizeInBits(Address->getType()), 0);
   Base = Address->stripAndAccumulateConstantOffsets(DL, Offset, /*AllowNonInbounds=*/true);
   const int64_t Size = DL.getTypeAllocSize(Element);
@@ -144,7 +153,7 @@ static bool findValues(ArrayCopy &C, const DataLayout &DL) {
     llvm::Value *To, *From;
     Optional<int64_t> Target = getElement(Write->getPointerOperand(), To, C.Element, DL);
     Optional<int64_t> Origin = getElement(Value->getPointerOperand(), From, C.Element, DL);
-    if (!Target || !Origin || To != C.Temporary || uint64_t(*Target) >= C.Values.size() ||
+    if (!Target || !Origin || To != C.Array || uint64_t(*Target) >= C.Values.size() ||
         C.Values[*Target])
       return false;
     if (!C.Source) {
@@ -158,28 +167,28 @@ static bool findValues(ArrayCopy &C, const DataLayout &DL) {
   return true;
 }
 
-/// What Read takes as index into the temporary; null when the address is made in another way.
-static Value *getVariableIndex(const ArrayCopy &C, const LoadInst &Read) {
+Value *getVariableIndex(const TemporaryArray &T, const LoadInst &Read) {
   auto *Address = dyn_cast<GetElementPtrInst>(Read.getPointerOperand());
-  const bool IsPlain = Address && Address->getPointerOperand() == C.Temporary &&
+  const bool IsPlain = Address && Address->getPointerOperand() == T.Array &&
                        Address->getNumIndices() == 2 && match(Address->getOperand(1), m_Zero());
   return IsPlain ? Address->getOperand(2) : nullptr;
 }
 
-static Optional<ArrayCopy> findCopy(AllocaInst &Temporary, const DataLayout &DL) {
-  auto *Array = dyn_cast<ArrayType>(Temporary.getAllocatedType());
-  if (!Array || !Temporary.isStaticAlloca() || !Array->getElementType()->isSingleValueType() ||
-      Array->getElementType()->isVectorTy() || Array->getNumElements() < FewestElements)
+static Optional<ArrayCopy> findCopy(AllocaInst &Array, const DataLayout &DL) {
+  auto *Type = dyn_cast<ArrayType>(Array.getAllocatedType());
+  if (!Type || Type->getElementType()->isVectorTy() || Type->getNumElements() < FewestElements)
+    return None;
+  Optional<TemporaryArray> T = findTemporaryArray(Array);
+  if (!T || T->Writes.size() != T->Count)
     return None;
   ArrayCopy C;
-  C.Temporary = &Temporary;
-  C.Element = Array->getElementType();
-  if (!collectUsers(C) || C.Writes.size() != Array->getNumElements() || !findValues(C, DL))
+  static_cast<TemporaryArray &>(C) = std::move(*T);
+  if (!findValues(C, DL))
     return None;
   Value *Base;
   for (LoadInst *Read : C.Reads)
     if (!getVariableIndex(C, *Read) &&
-        (!getElement(Read->getPointerOperand(), Base, C.Element, DL) || Base != C.Temporary))
+        (!getElement(Read->getPointerOperand(), Base, C.Element, DL) || Base != C.Array))
       return None;
   return C;
 }
@@ -228,8 +237,13 @@ bool ArrayCopies::keepsSource(const ArrayCopy &C) const {
   };
   for (const auto &[BB, Count] : Reading)
     AddPredecessors(BB);
-  for (unsigned Next = 0; Next != Before.size(); ++Next)
-    AddPredecessors(Before[Next]);
+  unsigned Steps = 0;
+  for (unsigned Next = 0; Next != Before.size(); ++Steps) {
+    if (Steps == LongestWay)
+      return false;
+    for (const unsigned End = Before.size(); Next != End; ++Next)
+      AddPredecessors(Before[Next]);
+  }
 
   const LoadInst *First = C.Values.front();
   for (const LoadInst *Value : C.Values)
@@ -259,7 +273,7 @@ bool ArrayCopies::keepsSource(const ArrayCopy &C) const {
 static Value *readSource(const ArrayCopy &C, LoadInst &Read, const DataLayout &DL) {
   Value *Base;
   if (Optional<int64_t> Known = getElement(Read.getPointerOperand(), Base, C.Element, DL);
-      Known && Base == C.Temporary && uint64_t(*Known) < C.Values.size())
+      Known && Base == C.Array && uint64_t(*Known) < C.Values.size())
     return C.Values[*Known];
   IRBuilder<> B(&Read);
   Value *Place = getVariableIndex(C, Read);
@@ -270,29 +284,34 @@ static Value *readSource(const ArrayCopy &C, LoadInst &Read, const DataLayout &D
   return B.CreateLoad(C.Element, B.CreateGEP(C.Element, Source, Place), "src.array.load");
 }
 
-static void elideArrayCopy(ArrayCopy &C, const DataLayout &DL) {
+void eraseWrites(TemporaryArray &T) {
   SmallVector<WeakTrackingVH, 64> Unused;
-  for (LoadInst *Read : C.Reads) {
-    Read->replaceAllUsesWith(readSource(C, *Read, DL));
-    Unused.push_back(Read);
-  }
-  for (Instruction *Mark : C.Others) {
+  for (Instruction *Mark : T.Others) {
     Unused.push_back(Mark->getOperand(1));
     Mark->eraseFromParent();
   }
-  for (StoreInst *Write : C.Writes) {
+  for (StoreInst *Write : T.Writes) {
     Unused.push_back(Write->getPointerOperand());
     Unused.push_back(Write->getValueOperand());
     Write->eraseFromParent();
   }
-  for (WeakTrackingVH &V : Unused)
-    if (V)
-      RecursivelyDeleteTriviallyDeadInstructions(V);
+  RecursivelyDeleteTriviallyDeadInstructionsPermissive(Unused);
+}
+
+static void elideArrayCopy(ArrayCopy &C, const DataLayout &DL) {
+  SmallVector<WeakTrackingVH, 8> Unused;
+  for (LoadInst *Read : C.Reads) {
+    Read->replaceAllUsesWith(readSource(C, *Read, DL));
+    Unused.push_back(Read);
+  }
+  eraseWrites(C);
+  RecursivelyDeleteTriviallyDeadInstructionsPermissive(Unused);
 }
 
 bool ArrayCopies::runOnFunction(Function &F) {
   if (!Enable)
     return false;
+  bool Changed = shortenConstantArrays(F);
   const DataLayout &DL = F.getParent()->getDataLayout();
   SmallVector<ArrayCopy, 2> Copies;
   for (Instruction &I : F.getEntryBlock())
@@ -300,11 +319,10 @@ bool ArrayCopies::runOnFunction(Function &F) {
       if (Optional<ArrayCopy> C = findCopy(*Temporary, DL))
         Copies.push_back(std::move(*C));
   if (Copies.empty())
-    return false;
+    return Changed;
   AA = &getAnalysis<AAResultsWrapperPass>().getAAResults();
   DT = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  bool Changed = false;
   for (ArrayCopy &C : Copies) {
     if (Loops.getLoopFor(C.Writes.front()->getParent()) || !isBehindCopy(C) || !keepsSource(C))
       continue;

@@ -12,6 +12,9 @@
 //   4. neighbours that it compares with get there, too: derivatives, and samples that find their
 //      level by one, stay where all fibers go together.
 //
+// A long sum of integers that a loop hands to its next round is the one thing that moves up: each
+// addition goes to what it adds, which needn't be kept until the end of the block.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
@@ -19,6 +22,9 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Scalar/Passes.h"
+#include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/STLExtras.h"
+#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
@@ -155,6 +161,106 @@ BasicBlock *AdvSink::findTarget(const Instruction &I) const {
   return To;
 }
 
+//===----------------------------------------------------------------------===//
+// Long sums
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// The sums of one block.
+class LongSums {
+public:
+  explicit LongSums(BasicBlock &BB) : BB(BB) {}
+  /// Moves the additions that lead to Last, when it's worth while.
+  bool spread(Instruction &Last);
+
+private:
+  SmallVector<Instruction *, 16> collect(Instruction &Last);
+  unsigned getLives(ArrayRef<Instruction *> Sum);
+  Instruction *getStart(const Instruction &First) const;
+  void place(Instruction &I, Instruction &Behind);
+  bool isBehind(const Instruction &A, const Instruction &B) const;
+
+  BasicBlock &BB;
+  SmallPtrSet<const Instruction *, 32> Seen, Moved;
+  /// What has moved shares the number of what it stands behind.
+  DenseMap<const Instruction *, unsigned> Numbers;
+};
+
+} // namespace
+
+static bool isSumForPhis(const Instruction &I) {
+  return I.getOpcode() == Instruction::Add &&
+         all_of(I.users(), [](const User *U) { return isa<PHINode>(U); });
+}
+
+/// Each addition that gives its result to the next one, from the last one up.
+SmallVector<Instruction *, 16> LongSums::collect(Instruction &Last) {
+  SmallVector<Instruction *, 16> Sum;
+  for (auto *I = &Last;
+       I && I->getOpcode() == Instruction::Add && I->getParent() == &BB && Seen.insert(I).second;
+       I = dyn_cast<Instruction>(I->getOperand(0))) {
+    Sum.push_back(I);
+    if (auto *Added = dyn_cast<Instruction>(I->getOperand(1)); Added && Added->getParent() != &BB)
+      break;
+  }
+  return Sum;
+}
+
+/// How far the additions are from the end of their sum, all together.
+unsigned LongSums::getLives(ArrayRef<Instruction *> Sum) {
+  if (Numbers.empty())
+    for (const auto &I : enumerate(BB))
+      Numbers[&I.value()] = I.index();
+  unsigned Lives = 0;
+  for (const Instruction *I : Sum)
+    Lives += Numbers[Sum.front()] - Numbers[I];
+  return Lives;
+}
+
+/// What First adds to the value from the last round; null when it adds something else.
+Instruction *LongSums::getStart(const Instruction &First) const {
+  auto *A = dyn_cast<Instruction>(First.getOperand(0));
+  auto *B = dyn_cast<Instruction>(First.getOperand(1));
+  if (!A || !B || isa<PHINode>(A) == isa<PHINode>(B))
+    return nullptr;
+  Instruction *Added = isa<PHINode>(A) ? B : A;
+  return Added->getParent() == &BB ? Added : nullptr;
+}
+
+bool LongSums::isBehind(const Instruction &A, const Instruction &B) const {
+  const unsigned NumberA = Numbers.lookup(&A), NumberB = Numbers.lookup(&B);
+  if (NumberA != NumberB)
+    return NumberA > NumberB;
+  return Moved.count(&A) && (!Moved.count(&B) || B.comesBefore(&A));
+}
+
+void LongSums::place(Instruction &I, Instruction &Behind) {
+  I.moveAfter(&Behind);
+  Numbers[&I] = Numbers.lookup(&Behind);
+  Moved.insert(&I);
+}
+
+bool LongSums::spread(Instruction &Last) {
+  constexpr unsigned FewestAdditions = 10, ShortestLives = 500;
+  const SmallVector<Instruction *, 16> Sum = collect(Last);
+  if (Sum.size() < FewestAdditions || getLives(Sum) < ShortestLives)
+    return false;
+  Instruction *Behind = getStart(*Sum.back());
+  if (!Behind)
+    return false;
+  for (Instruction *I : reverse(Sum)) {
+    auto *Added = dyn_cast<Instruction>(I->getOperand(1));
+    place(*I, I != Sum.back() && Added && isBehind(*Added, *Behind) ? *Added : *Behind);
+    Behind = I;
+  }
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// The pass
+//===----------------------------------------------------------------------===//
+
 bool AdvSink::runOnFunction(Function &F) {
   if (Disable)
     return false;
@@ -166,12 +272,18 @@ bool AdvSink::runOnFunction(Function &F) {
   for (BasicBlock &BB : reverse(F)) {
     if (!DT->isReachableFromEntry(&BB))
       continue;
+    SmallVector<Instruction *, 4> Sums;
     for (Instruction &I : make_early_inc_range(reverse(BB)))
       if (BasicBlock *To = findTarget(I)) {
         I.moveBefore(&*To->getFirstInsertionPt());
         ++NumSunk;
         Changed = true;
+      } else if (isSumForPhis(I)) {
+        Sums.push_back(&I);
       }
+    LongSums Additions(BB);
+    for (Instruction *Last : Sums)
+      Changed |= Additions.spread(*Last);
   }
   return Changed;
 }

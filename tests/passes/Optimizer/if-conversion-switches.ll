@@ -2,6 +2,8 @@
 ; RUN: zgpu-run -run-pass=gpu-if-convert -bb-spec-threshold=4 %s | FileCheck %s --check-prefixes=CHECK,WIDE
 ; RUN: zgpu-run -run-pass=gpu-if-convert -bb-spec-threshold=4 -enableUAInSimplifyCFG=false %s \
 ; RUN:   | FileCheck %s --check-prefixes=CHECK,BLIND
+; RUN: zgpu-run -run-pass=gpu-if-convert -bb-spec-threshold=4 -new-gen-sel=false -simplifycfg-dup-ret %s \
+; RUN:   | FileCheck %s --check-prefix=RETURNS
 
 @flags = external global i32
 !zgpu.named_addrspace.bases = !{!0}
@@ -19,6 +21,11 @@ declare i32 @llvm.zgpu.get.sym.loc.by.enum.i32.p0i32.i32(i32*, i32, i32)
 ; PLAIN: br i1 %c
 ; WIDE-NOT: br i1
 ; BLIND-NOT: br i1
+; RETURNS-LABEL: define float @long
+; RETURNS: br i1 %c
+; RETURNS: %d = fadd float %b, %x
+; RETURNS-NEXT: ret float %d
+; RETURNS: ret float %x
 define float @long(float %x, i1 %c) {
   br i1 %c, label %then, label %end
 then:

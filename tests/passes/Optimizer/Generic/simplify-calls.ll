@@ -133,3 +133,78 @@ define float @narrow.shuffle(half %x, float %y, i32 %i, i32 %lane) {
   ret float %sum
 }
 declare float @llvm.zgpu.subgroup.fshuffle.f32.f32.f32.i32(float, i32, i32, float, i32, i32)
+
+; Factors join when infinities don't matter on the way; here they may, in the second product.
+; CHECK-LABEL: define float @factors
+; CHECK-NEXT: %[[A:.*]] = call reassoc nnan ninf float @llvm.zgpu.mad.f32(float %x, float 6.000000e+00, float %y)
+; CHECK-NEXT: %[[B:.*]] = fmul reassoc nnan float %[[A]], 2.000000e+00
+; CHECK-NEXT: call reassoc nnan ninf float @llvm.zgpu.mad.f32(float %[[B]], float 3.000000e+00, float %y)
+define float @factors(float %x, float %y) {
+  %a = fmul reassoc nnan ninf float %x, 2.0
+  %b = call reassoc nnan ninf float @llvm.zgpu.mad.f32(float %a, float 3.0, float %y)
+  %c = fmul reassoc nnan float %b, 2.0
+  %d = call reassoc nnan ninf float @llvm.zgpu.mad.f32(float %c, float 3.0, float %y)
+  ret float %d
+}
+
+; CHECK-LABEL: define half @clamp.first
+; CHECK-NEXT: %[[C:.*]] = call float @llvm.zgpu.clamp.f32(float %x)
+; CHECK-NEXT: fptrunc float %[[C]] to half
+define half @clamp.first(float %x) {
+  %h = fptrunc float %x to half
+  %c = call half @llvm.zgpu.clamp.f16(half %h)
+  ret half %c
+}
+declare half @llvm.zgpu.clamp.f16(half)
+
+; The sign of a zero that `+ 0.0` clears matters when it is flipped only.
+; CHECK-LABEL: define float @signs
+; CHECK-NEXT: %[[A:.*]] = fadd float %x, 0.0
+; CHECK-NEXT: call float @llvm.zgpu.absneg.f32(float %x, i32 2)
+; CHECK-NEXT: call float @llvm.zgpu.absneg.f32(float %[[A]], i32 1)
+; CHECK-NEXT: call float @llvm.zgpu.absneg.f32(float %y, i32 1)
+define float @signs(float %x, float %y) {
+  %a = fadd float %x, 0.0
+  %b = call float @llvm.zgpu.absneg.f32(float %a, i32 2)
+  %c = call float @llvm.zgpu.absneg.f32(float %a, i32 1)
+  %one = fmul float %y, 1.0
+  %d = call float @llvm.zgpu.absneg.f32(float %one, i32 1)
+  %s = fadd float %b, %c
+  %r = fadd float %s, %d
+  ret float %r
+}
+declare float @llvm.zgpu.absneg.f32(float, i32)
+
+; The second power must be exact: 10 * 10 is 100, not 99.
+; CHECK-LABEL: define i16 @powers
+; CHECK: %[[LOG:.*]] = call afn float @llvm.log2.f32(float %f)
+; CHECK: %[[EXP:.*]] = call afn float @llvm.exp2.f32
+; CHECK-NEXT: call i16 @llvm.tessaly.f322u16.i16.f32(float %[[EXP]], i1 true, i8 0)
+; CHECK-NEXT: call float @_Z8__cl_powff(float %f, float 2.0
+; CHECK-NEXT: call i16 @llvm.tessaly.f322u16.i16.f32(float %q
+define i16 @powers(i32 %n) {
+  %f = uitofp i32 %n to float
+  %p = call afn float @_Z8__cl_powff(float %f, float 1.5)
+  %i = call i16 @llvm.tessaly.f322u16.i16.f32(float %p, i1 true, i8 0)
+  %q = call float @_Z8__cl_powff(float %f, float 2.0)
+  %j = call i16 @llvm.tessaly.f322u16.i16.f32(float %q, i1 true, i8 0)
+  %r = xor i16 %i, %j
+  ret i16 %r
+}
+declare float @_Z8__cl_powff(float, float)
+declare i16 @llvm.tessaly.f322u16.i16.f32(float, i1, i8)
+
+; A work group with a single row: its second id is always 0.
+; CHECK-LABEL: define i32 @single.row
+; CHECK: %[[X:.*]] = call i32 @llvm.opencl.get.local.id(i32 0)
+; CHECK-NEXT: store volatile i32 0
+; CHECK-NEXT: ret i32 %[[X]]
+define i32 @single.row(i32* %p) {
+  call void @llvm.opencl.reqd.work.group.size(i32 64, i32 1, i32 1)
+  %x = call i32 @llvm.opencl.get.local.id(i32 0)
+  %y = call i32 @llvm.opencl.get.local.id(i32 1)
+  store volatile i32 %y, i32* %p
+  ret i32 %x
+}
+declare i32 @llvm.opencl.get.local.id(i32)
+declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)

@@ -1,5 +1,7 @@
 ; RUN: zgpu-run -run-pass=arraycopyelision -min-elision-temp-array-size-local-src=4 %s | FileCheck %s
 ; RUN: zgpu-run -run-pass=arraycopyelision %s | FileCheck %s --check-prefix=SMALL
+; RUN: zgpu-run -run-pass=arraycopyelision -consolidate-vector-array -min-temp-array-stores=1 %s \
+; RUN:   | FileCheck %s --check-prefix=SHORT
 
 @s = addrspace(3) global [4 x float] undef
 
@@ -70,4 +72,56 @@ loop:
   br i1 %c, label %loop, label %end
 end:
   ret void
+}
+
+; Of each vector only y and w are ever set: they become an array of their own.
+; SHORT-LABEL: @parts(
+; SHORT: %[[T:.*]] = alloca [6 x float]
+; SHORT-NOT: alloca
+; SHORT: store float 2.000000e+00
+; SHORT: %[[FIRST:.*]] = mul i32 %i, 2
+; SHORT: %[[NEXT:.*]] = add i32 %[[FIRST]], 1
+; SHORT: %[[P:.*]] = getelementptr [6 x float], [6 x float]* %[[T]], i32 0, i32 %[[NEXT]]
+; SHORT: %[[W:.*]] = load float, float* %[[P]]
+; SHORT: insertelement <4 x float> %{{.*}}, float %[[W]], i64 3
+; CHECK-LABEL: @parts(
+; CHECK: alloca [3 x <4 x float>]
+define <4 x float> @parts(i32 %i) {
+  %t = alloca [3 x <4 x float>]
+  %p0 = getelementptr [3 x <4 x float>], [3 x <4 x float>]* %t, i32 0, i32 0
+  %a0 = load <4 x float>, <4 x float>* %p0
+  %b0 = insertelement <4 x float> %a0, float 1.0, i32 1
+  %c0 = insertelement <4 x float> %b0, float 5.0, i32 3
+  store <4 x float> %c0, <4 x float>* %p0
+  %p1 = getelementptr [3 x <4 x float>], [3 x <4 x float>]* %t, i32 0, i32 1
+  %a1 = load <4 x float>, <4 x float>* %p1
+  %b1 = insertelement <4 x float> %a1, float 2.0, i32 1
+  %c1 = insertelement <4 x float> %b1, float 6.0, i32 3
+  store <4 x float> %c1, <4 x float>* %p1
+  %p2 = getelementptr [3 x <4 x float>], [3 x <4 x float>]* %t, i32 0, i32 2
+  %a2 = load <4 x float>, <4 x float>* %p2
+  %b2 = insertelement <4 x float> %a2, float 3.0, i32 1
+  %c2 = insertelement <4 x float> %b2, float 7.0, i32 3
+  store <4 x float> %c2, <4 x float>* %p2
+  %p = getelementptr [3 x <4 x float>], [3 x <4 x float>]* %t, i32 0, i32 %i
+  %r = load <4 x float>, <4 x float>* %p
+  ret <4 x float> %r
+}
+
+; Here elements differ in what they get.
+; SHORT-LABEL: @others(
+; SHORT: alloca [2 x <2 x i32>]
+define <2 x i32> @others(i32 %i) {
+  %t = alloca [2 x <2 x i32>]
+  %p0 = getelementptr [2 x <2 x i32>], [2 x <2 x i32>]* %t, i32 0, i32 0
+  %a0 = load <2 x i32>, <2 x i32>* %p0
+  %b0 = insertelement <2 x i32> %a0, i32 7, i32 0
+  store <2 x i32> %b0, <2 x i32>* %p0
+  %p1 = getelementptr [2 x <2 x i32>], [2 x <2 x i32>]* %t, i32 0, i32 1
+  %a1 = load <2 x i32>, <2 x i32>* %p1
+  %b1 = insertelement <2 x i32> %a1, i32 7, i32 1
+  store <2 x i32> %b1, <2 x i32>* %p1
+  %p = getelementptr [2 x <2 x i32>], [2 x <2 x i32>]* %t, i32 0, i32 %i
+  %r = load <2 x i32>, <2 x i32>* %p
+  ret <2 x i32> %r
 }

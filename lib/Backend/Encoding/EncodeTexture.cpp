@@ -151,7 +151,8 @@ uint64_t ZGPUMachineEncoder::encodeBindlessSource(const MachineInstr &MI, unsign
     Facts.BindlessTexture = true;
     Facts.BindlessSample |= !isFamily(MI, GETBUF, GETINFO, GETPOS, GETSIZE);
   }
-  checkBaseIDs(MI);
+  if (HasBase)
+    checkBaseIDs(MI);
 
   uint64_t Word = BindlessMode.put(Type);
   const ZGPUOprndInfo Source = getSource(MI, 2);

@@ -464,6 +464,7 @@ private:
   bool SpillInputsAndOutputs = false; ///< nothing else has helped
   unsigned LargestRegisterArray = 0;
   unsigned RegisterBudget = 0; ///< in 32-bit components
+  unsigned LargestBudget = 0;  ///< likewise; only the stress test begins with less
   unsigned RegFileMode = 0;
   RegUsageRecord Usage; ///< UsedRegCount is its first array
   uint32_t *UsedRegCount = Usage.First;

@@ -239,8 +239,9 @@ void ZGPUGlobalRegAlloc::checkRegisterBudget() {
   unsigned Minimum =
       std::max(2u, inQuads(Reserved)) + inQuads(inFullRegs(Full.HintedAgg, Half.HintedAgg)) +
       inQuads(std::max(std::max({Inputs, Outputs, StillNeeded}) + StillNeeded, AtOnePlace));
+  LargestBudget = RegisterBudget;
   if (StressTest)
-    RegisterBudget = Minimum * 4;
+    RegisterBudget = std::min(RegisterBudget, Minimum * 4);
   IsGenerousBudget = RegisterBudget >= Minimum * 8;
 }
 

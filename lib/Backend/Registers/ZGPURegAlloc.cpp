@@ -64,6 +64,7 @@ bool ZGPURegAlloc::runOnMachineFunction(MachineFunction &Function) {
   verify("Before zgpu greedy register allocator");
   initializeFunction();
   collectSpecialValues();
+  keepInputsApart();
   buildAliasTrees();
   allocatePhysRegs();
   TheSpiller->postOptimization();
@@ -158,6 +159,23 @@ void ZGPURegAlloc::collectSpecialValues() {
   if (!(Symbol.flags & NotInARegister))
     for (unsigned I = 0; I < Symbol.numComponents; ++I)
       LocalIdRegs.insert(Register(Symbol.vreg + I));
+}
+
+/// The driver fills the registers of all inputs before the function begins, also those of components
+/// that nobody reads.
+void ZGPURegAlloc::keepInputsApart() {
+  auto Inputs = make_filter_range(MF->front(), isInitialOrSymbolMove);
+  SlotIndex AllAreThere;
+  for (const MachineInstr &MI : Inputs)
+    AllAreThere = Indexes->getInstructionIndex(MI).getDeadSlot();
+  for (MachineInstr &MI : Inputs)
+    for (MachineOperand &MO : MI.defs()) {
+      if (!MO.getReg().isVirtual() || interval(MO.getReg()).endIndex() >= AllAreThere)
+        continue;
+      LiveInterval &LI = interval(MO.getReg());
+      LI.addSegment({LI.endIndex(), AllAreThere, std::prev(LI.end())->valno});
+      MO.setIsDead(false);
+    }
 }
 
 //===----------------------------------------------------------------------===//

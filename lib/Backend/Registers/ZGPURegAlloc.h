@@ -115,6 +115,7 @@ private:
 
   void initializeFunction();
   void collectSpecialValues();
+  void keepInputsApart();
   void reserveRegisters();
   void reserveSpecialRegs(const RegClass *RC, unsigned Count, unsigned Limit);
   void reserve(llvm::MCRegister Reg);

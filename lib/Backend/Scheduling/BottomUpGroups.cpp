@@ -79,6 +79,19 @@ Path BottomUpSelector::compareFreshGroup(C L, C R) {
   if (!Queue.NoGroupSize && Ready >= Mode.TexGroupSize)
     if (Path Choice = preferUnless(L.Unit->SyConsumer, R.Unit->SyConsumer))
       return Choice;
+  // One shader is known to gain when half results that free registers don't wait for their group.
+  constexpr unsigned SomeRegs = 13, SomeReady = 12, KnownRest = 28;
+  if (Ready >= SomeReady && Queue.RemainingLongSyncWeight == KnownRest &&
+      Queue.CurFootprintPacked >= SomeRegs) {
+    auto FreesHalves = [](C X) {
+      return X.Unit->IsTexture && X.Gain >= 1 &&
+             ZGPUInstrInfo::isHalfPrecisionDst(*X.Unit->getInstr());
+    };
+    if (FreesHalves(L))
+      return PICK_LHS;
+    if (FreesHalves(R))
+      return PICK_RHS;
+  }
 
   if (isHeld() || (Mode.GroupLongSyncChains && !Queue.GroupAllReady)) {
     bool Skip = false;

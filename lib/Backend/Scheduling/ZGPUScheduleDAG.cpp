@@ -265,12 +265,13 @@ void ZGPUScheduleDAG::scheduleRegion() {
   selectScenario();
   if (Mode.BudgetMode)
     Mode.RegBudget = Queue.CurFootprint + 4 * getBlockBudget();
+  constexpr unsigned TooManyToWait = 300; // for accesses that nothing groups
   if (IsPostRA)
     Grouping->bundleNotedRuns();
-  else if (!Mode.HighPressureBlock)
-    Queue.GroupedLongSync = Grouping->run(BlockPressure[BB->getNumber()], FunctionPeakPressure);
   else
-    Queue.GroupedLongSync = false;
+    Queue.GroupedLongSync =
+        (!Mode.HighPressureBlock || NumBlockAccesses > TooManyToWait) &&
+        Grouping->run(BlockPressure[BB->getNumber()], FunctionPeakPressure);
   startGroups();
   Coloring.colorGraph(SUnits, EntrySU, NumBlockInstrs);
   Queue.startRegion(SUnits);

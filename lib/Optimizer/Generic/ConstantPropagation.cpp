@@ -14,13 +14,25 @@
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
-/// Null unless all operands are constants and the result is known.
+/// What comes out of arithmetic with NaN. Most of it is marked as free of NaNs, so LLVM would take it
+/// for undefined, and with a branch on it all that the shader writes.
+static Constant *foldNaN(const Instruction &I) {
+  if (!isa<BinaryOperator, UnaryOperator>(I) || !I.getType()->isFPOrFPVectorTy())
+    return nullptr;
+  auto IsNaN = [](const Use &U) { return match(U.get(), PatternMatch::m_NaN()); };
+  return any_of(I.operands(), IsNaN) ? ConstantFP::getNaN(I.getType()) : nullptr;
+}
+
+/// Null unless the result is known.
 static Constant *foldInstruction(Instruction &I, const DataLayout &DL) {
+  if (Constant *NaN = foldNaN(I))
+    return NaN;
   auto GetOperand = [&](unsigned Number) { return cast<Constant>(I.getOperand(Number)); };
   if (isa<PHINode>(I) || !all_of(I.operands(), [](const Use &U) { return isa<Constant>(U); }))
     return nullptr;

@@ -245,6 +245,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createBasicAAWrapperPass);
   Plan.add(createLowerAggregatesPass);
   Plan.add(createEarlySimplifyInstructionsPass);
+  Plan.add(createGpuConstantPropagationPass);
   addCFGSimplification(Plan);
   Plan.add([] { return createEarlyCSEPass(); });
   Plan.add(createDeadCodePass);
@@ -254,8 +255,10 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createDeadCodePass);
   addCFGSimplification(Plan);
   Plan.add(createPromoteMemoryToRegisterPass);
-  if (EnableGVNBeforeLoop)
+  if (EnableGVNBeforeLoop) {
+    Plan.add(createGpuConstantPropagationPass);
     Plan.add(createPlainGVNPass);
+  }
   Plan.add(createGpuConstantPropagationPass);
   Plan.add(createSCCPPass);
   addInstCombine(Plan, InstCombineMaxIterations);

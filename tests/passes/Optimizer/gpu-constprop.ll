@@ -40,3 +40,13 @@ define float @unknown(float %x) {
   %r = call float @llvm.zgpu.rcp.f32(float %x)
   ret float %r
 }
+
+; NaN, not undefined: what a shader does because of it still has to happen.
+; CHECK-LABEL: @noNumber
+; CHECK-NEXT:    ret i1 true
+define i1 @noNumber(float %x) {
+  %y = fmul nnan float %x, 0x7FF8000000000000
+  %z = fsub nnan float %x, %y
+  %r = fcmp une float %z, 0.0
+  ret i1 %r
+}

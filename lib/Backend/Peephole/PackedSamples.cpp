@@ -53,6 +53,7 @@ private:
   bool canPack(ArrayRef<WeightedSample> Chain);
   void widen(MachineInstr &HalfSum);
   Register makeGroup(const TargetRegisterClass &RC, unsigned Count);
+  void dissolveGroup(Register Reg);
   Register join(MachineInstr &Before, ArrayRef<Register> Sources);
   Register packPair(const WeightedSample &A, const WeightedSample &B,
                     const TargetRegisterClass &ResultClass);
@@ -237,6 +238,22 @@ Register SamplePacker::makeGroup(const TargetRegisterClass &RC, unsigned Count) 
   return First;
 }
 
+/// Reg and its neighbours may lie anywhere once no instruction takes them together.
+void SamplePacker::dissolveGroup(Register Reg) {
+  const auto [Type, Word] = ZGPURI::getRegAllocationHint(P.MF, Reg);
+  if (Type != ZGPURI::RegMustVec)
+    return;
+  const ZGPURI::VecRegHint Group{Word};
+  const Register First = Reg - Group.VecHeadDistance();
+  for (unsigned I = 0; I != Group.getNumRegs(); ++I)
+    for (const MachineOperand &Op : P.MRI.reg_nodbg_operands(First + I)) {
+      const MachineInstr &MI = *Op.getParent();
+      if (!MI.isCopy() && ZGPUInstrInfo::getTDOprndOfOperand(MI, MI.getOperandNo(&Op)).size() > 1)
+        return;
+    }
+  ZGPURI::clearRegAllocationHintRange(P.MF, First, Group.getNumRegs());
+}
+
 /// A group with the values of the sources.
 Register SamplePacker::join(MachineInstr &Before, ArrayRef<Register> Sources) {
   const Register First = makeGroup(ZGPU::FullRCRegClass, Sources.size());
@@ -260,13 +277,8 @@ Register SamplePacker::packPair(const WeightedSample &A, const WeightedSample &B
 
   SmallVector<Register, 4> Places;
   for (const WeightedSample *S : {&A, &B})
-    for (unsigned I : {CoordinateX, CoordinateY}) {
-      const Register Place = S->Sample->getOperand(I).getReg();
-      // Their groups were for the old samples.
-      if (P.getHint(Place) == ZGPURI::RegMustVec)
-        ZGPURI::setRegAllocationHint(P.MF, Place, ZGPURI::RegNone, 0, /*Force=*/true);
-      Places.push_back(Place);
-    }
+    for (unsigned I : {CoordinateX, CoordinateY})
+      Places.push_back(S->Sample->getOperand(I).getReg());
   SmallVector<Register, 3> Weights = {getFullConstant(A.getWeight()),
                                       getFullConstant(B.getWeight())};
   if (HasLevel)
@@ -333,7 +345,9 @@ void SamplePacker::pack(ArrayRef<WeightedSample> Chain) {
   for (const WeightedSample &S : Chain) {
     for (MachineInstr *Old : S.Sums)
       P.erase(*Old);
+    const Register Place = S.Sample->getOperand(CoordinateX).getReg();
     P.erase(*S.Sample);
+    dissolveGroup(Place);
   }
   if (NumParts == 1)
     for (unsigned C = 0; C != Totals.size(); ++C)

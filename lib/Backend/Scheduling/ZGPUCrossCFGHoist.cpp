@@ -217,9 +217,10 @@ bool ZGPUCrossCFGHoist::hasFewBlocksBetween(MachineBasicBlock &Start,
 // What may go, and what pays
 //===----------------------------------------------------------------------===//
 
-bool isSpeculatable(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
+bool isSpeculatable(const MachineInstr &MI, const MachineRegisterInfo &MRI, bool AllowsFunctions) {
   const auto Class = ZGPUInstrInfo::getInstrClass(MI);
-  if (!MI.isCopy() && Class != ZGPU::ZIC_MOV && Class != ZGPU::ZIC_ALU2 && Class != ZGPU::ZIC_ALU3)
+  if (!MI.isCopy() && Class != ZGPU::ZIC_MOV && Class != ZGPU::ZIC_ALU2 &&
+      Class != ZGPU::ZIC_ALU3 && !(AllowsFunctions && Class == ZGPU::ZIC_EFU))
     return false;
   if (MI.getOpcode() == ZGPU::WRITE_REG || MI.hasUnmodeledSideEffects() || MI.mayLoadOrStore() ||
       MI.isConvergent() || ZGPUInstrInfo::isMOVS(MI) || ZGPUInstrInfo::isGetCycle(MI) ||

@@ -56,7 +56,7 @@ static cl::opt<bool>
                           cl::init(false), cl::Hidden);
 static cl::opt<bool> NoEFUMotion("no-efu-motion",
                                  cl::desc("Do not include EFU instr for code motion"),
-                                 cl::init(false), cl::Hidden);
+                                 cl::init(true), cl::Hidden);
 static cl::opt<bool> NoBaryMotion("no-bary-code-motion",
                                   cl::desc("Do not include interpolation instr for code motion"),
                                   cl::init(false), cl::Hidden);
@@ -181,10 +181,8 @@ bool ZGPULiveRangeEvacuate::moveClusters(ArrayRef<EvacuationCluster> Clusters, i
 /// Is this arithmetic above the hotspot that can as well be done below it?
 bool ZGPULiveRangeEvacuate::canMove(const MachineInstr &MI) const {
   if (!Hotspot.isAbove(MI) || Moves.hasMoved(MI) || MI.isBundled() || MI.getNumDefs() != 1 ||
-      !isSpeculatable(MI, MRI) || isInitialOrSymbolMove(MI) ||
-      !Hotspot.isGPR(MI.getOperand(0).getReg()))
-    return false;
-  if ((NoEFUMotion && ZGPUInstrInfo::getInstrClass(MI) == ZGPU::ZIC_EFU) ||
+      !isSpeculatable(MI, MRI, !NoEFUMotion) || isInitialOrSymbolMove(MI) ||
+      !Hotspot.isGPR(MI.getOperand(0).getReg()) ||
       (NoBaryMotion && ZGPUInstrInfo::isInterpolationInstr(MI)))
     return false;
   // Predicates and uniform registers are few, they can't wait.

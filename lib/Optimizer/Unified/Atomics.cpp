@@ -110,6 +110,8 @@ static std::pair<Value *, Value *> countLanes(IRBuilder<> &Builder, Value *Mask,
 
 Value *Expander::aggregateAtomic(Instruction &Atomic, bool IsUsed) {
   const bool IsIncrement = getStep(Atomic) > 0;
+  // Waves of twice the size would have lanes that the mask doesn't know.
+  M.getOrInsertNamedMetadata(ModuleName::HasSubgroup);
   unsigned WaveSize;
   getSubgroupSize(M, WaveSize);
   const unsigned Words = divideCeil(WaveSize, 32);

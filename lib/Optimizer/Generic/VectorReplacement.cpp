@@ -35,6 +35,12 @@ namespace zgpu {
 
 static cl::opt<bool> Disable("disable-arraytovectorrepl", cl::init(false), cl::Hidden,
                              cl::desc("Disable Vector Replacement of Array Aggregates."));
+static cl::opt<bool>
+    KeepLarge("disable-scalarrepl", cl::init(false), cl::Hidden,
+              cl::desc("Disable Scalar Replacement of Aggregates for large structures."));
+static cl::opt<unsigned>
+    MostFreeElements("vroa-aggressive-cutoff", cl::init(32), cl::Hidden,
+                     cl::desc("Always promote constant allocas smaller than this size"));
 
 namespace {
 
@@ -443,6 +449,12 @@ bool VectorReplacement::isWorthRegisters(const ArrayRewriter &Array) {
          });
 }
 
+/// Only constants were ever stored to it, though not at once. It takes its registers whatever the
+/// others need.
+static bool isSmallTable(const ArrayRewriter &Array) {
+  return Array.Elements.Count <= MostFreeElements && Array.Array.getMetadata("SROA_IsConstant");
+}
+
 /// Registers of 32 bits that all arrays together may take. Small arrays are indexed so often that
 /// they may take more.
 static AllocaPromotionSelector createSelector(uint64_t LargestCount) {
@@ -457,6 +469,8 @@ bool VectorReplacement::runOnFunction(Function &F) {
   if (Disable || skipFunction(F))
     return false;
   const DataLayout &DL = F.getParent()->getDataLayout();
+  const unsigned MostBytes =
+      KeepLarge ? std::min(SizeLimit, DL.getLargestLegalIntTypeSizeInBits() / 8) : SizeLimit;
   SmallVector<std::unique_ptr<ArrayRewriter>, 4> Arrays; // that need registers
   bool Changed = false;
   SmallVector<AllocaInst *, 8> Allocas;
@@ -465,7 +479,7 @@ bool VectorReplacement::runOnFunction(Function &F) {
       Allocas.push_back(Array);
   for (AllocaInst *Array : Allocas) {
     if (Array->isArrayAllocation() || !Array->getAllocatedType()->isAggregateType() ||
-        DL.getTypeAllocSize(Array->getAllocatedType()) > SizeLimit)
+        DL.getTypeAllocSize(Array->getAllocatedType()) > MostBytes)
       continue;
     auto Rewriter = std::make_unique<ArrayRewriter>(*Array);
     if (!Rewriter->canReplace())
@@ -483,11 +497,13 @@ bool VectorReplacement::runOnFunction(Function &F) {
 
   uint64_t LargestCount = 0;
   for (const auto &Array : Arrays)
-    LargestCount = std::max(LargestCount, Array->Elements.Count);
+    if (!isSmallTable(*Array))
+      LargestCount = std::max(LargestCount, Array->Elements.Count);
   AllocaPromotionSelector Selector = createSelector(LargestCount);
   for (const auto &Array : Arrays) {
     const bool IsHalf = Array->Elements.T->getScalarSizeInBits() <= 16;
-    const unsigned Registers = Array->Elements.Count * Array->Elements.getComponents();
+    const unsigned Registers =
+        isSmallTable(*Array) ? 0 : Array->Elements.Count * Array->Elements.getComponents();
     Selector.addAllocaCandidate(Array->Array, Array->getAccesses(),
                                 IsHalf ? Registers / 2 : Registers, IsHalf);
   }

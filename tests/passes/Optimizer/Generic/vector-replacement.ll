@@ -1,4 +1,6 @@
 ; RUN: zgpu-run -run-pass=VROA %s | FileCheck %s
+; RUN: zgpu-run -run-pass=VROA -vroa-aggressive-cutoff=0 %s | FileCheck %s --check-prefix=FEW
+; RUN: zgpu-run -run-pass=VROA -disable-scalarrepl %s | FileCheck %s --check-prefix=FEW
 
 ; Vectors stand for the components of the elements, lanes for the elements.
 ; CHECK-LABEL: define float @vectors
@@ -121,3 +123,33 @@ define void @others(i32 %i) {
   call void @f(i32* %k)
   ret void
 }
+
+; The marked array only ever gets constants, but not in one block. It takes its registers beside others that already
+; need nearly all.
+; CHECK-LABEL: define i32 @marked.table
+; CHECK-NOT: alloca
+; FEW-LABEL: define i32 @marked.table
+; FEW: alloca
+define i32 @marked.table(i32 %i, i32 %x) {
+  %a = alloca [60 x i32]
+  %b = alloca [60 x i32]
+  %t = alloca [20 x i32], !SROA_IsConstant !0
+  %pa = getelementptr [60 x i32], [60 x i32]* %a, i32 0, i32 %i
+  %pb = getelementptr [60 x i32], [60 x i32]* %b, i32 0, i32 %i
+  %pt = getelementptr [20 x i32], [20 x i32]* %t, i32 0, i32 %i
+  %p0 = getelementptr [20 x i32], [20 x i32]* %t, i32 0, i32 0
+  store i32 7, i32* %p0
+  store i32 %x, i32* %pa
+  store i32 %x, i32* %pb
+  br label %next
+next:
+  %p1 = getelementptr [20 x i32], [20 x i32]* %t, i32 0, i32 1
+  store i32 9, i32* %p1
+  %va = load i32, i32* %pa
+  %vb = load i32, i32* %pb
+  %vt = load i32, i32* %pt
+  %s = add i32 %va, %vb
+  %r = add i32 %s, %vt
+  ret i32 %r
+}
+!0 = !{i32 1}

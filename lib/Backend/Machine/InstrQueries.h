@@ -27,6 +27,15 @@ inline bool isInitialOrSymbolMove(const llvm::MachineInstr &MI) {
   return ZGPUInstrInfo::isInitialInstruction(MI.getOpcode()) || isSymbolMove(MI);
 }
 
+/// All of them are there when the shader starts, so their registers must be kept apart until the
+/// last one. Returns where a value may leave its register.
+inline llvm::MachineBasicBlock::iterator
+getPlaceBehindInputs(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock::iterator At) {
+  while (At != MBB.end() && isInitialOrSymbolMove(*At))
+    ++At;
+  return At;
+}
+
 /// A move of one register into another of the same kind.
 inline bool isPlainMove(unsigned Opcode) {
   return Opcode == llvm::ZGPU::FMOVrr || Opcode == llvm::ZGPU::HFMOVrr ||
@@ -53,6 +62,15 @@ inline bool isOutputInstruction(unsigned Opcode) {
     return true;
   }
   return false;
+}
+
+/// Outputs keep their registers to the end, so all must be in theirs when the first one is handed
+/// over: a value that comes later would take the place of an output. Returns where it has to come.
+inline llvm::MachineBasicBlock::iterator
+getPlaceBeforeOutputs(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock::iterator At) {
+  while (At != MBB.begin() && isOutputInstruction(std::prev(At)->getOpcode()))
+    --At;
+  return At;
 }
 
 /// Must the sources 1 and 2 be uniform both or neither?

@@ -9,6 +9,7 @@
 #ifndef ZGPU_BACKEND_REGISTERS_RANGEEDITOR_H
 #define ZGPU_BACKEND_REGISTERS_RANGEEDITOR_H
 
+#include "Backend/Machine/InstrQueries.h"
 #include "llvm/CodeGen/CalcSpillWeights.h"
 #include "llvm/CodeGen/LiveIntervals.h"
 #include "llvm/CodeGen/LiveRangeEdit.h"
@@ -30,6 +31,7 @@ public:
   void copy(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock::iterator At, llvm::Register To,
             llvm::Register From) {
     auto &Copy = MF.getSubtarget().getInstrInfo()->get(llvm::TargetOpcode::COPY);
+    At = getPlaceBeforeOutputs(MBB, getPlaceBehindInputs(MBB, At));
     Copies.push_back(BuildMI(MBB, At, llvm::DebugLoc(), Copy, To).addReg(From));
     LIS.InsertMachineInstrInMaps(*Copies.back());
   }

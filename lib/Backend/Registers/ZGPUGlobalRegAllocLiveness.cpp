@@ -287,18 +287,6 @@ void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlo
     LI.UniformState = PreambleKind;
 }
 
-/// Outputs keep their registers to the end, so all must be in theirs when the first one is handed
-/// over: a value that comes back from the stack behind that would take the place of an output.
-static const MachineInstr &getFirstOutputInstruction(const MachineInstr &MI) {
-  const MachineInstr *First = &MI;
-  while (const MachineInstr *Previous = First->getPrevNode()) {
-    if (!isOutputInstruction(Previous->getOpcode()))
-      break;
-    First = Previous;
-  }
-  return *First;
-}
-
 void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info,
                                  bool WritesEarly) {
   Register Reg = MI.getOperand(OpIdx).getReg();
@@ -334,7 +322,7 @@ void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
   unsigned Hint = hintType(Reg);
   Info.LiveSet.set(Register::virtReg2Index(Reg));
   if (isOutputInstruction(MI.getOpcode()))
-    Slot = getSlot(getFirstOutputInstruction(MI));
+    Slot = getSlot(*getPlaceBeforeOutputs(*MI.getParent(), MI));
   LI.addUse(Slot, (Hint == ZGPURI::RegIpMustVec || isInitialOrSymbolMove(MI) ? GRAUse::Input : 0) |
                       (Hint == ZGPURI::RegOpMustVec ? GRAUse::Output : 0) |
                       (Hint && getVectorOperandInfo(MI, OpIdx) ? GRAUse::Vector : 0));

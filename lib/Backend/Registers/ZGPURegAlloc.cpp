@@ -161,8 +161,8 @@ void ZGPURegAlloc::collectSpecialValues() {
       LocalIdRegs.insert(Register(Symbol.vreg + I));
 }
 
-/// The driver fills the registers of all inputs before the function begins, also those of components
-/// that nobody reads.
+/// The driver fills the registers of all inputs before the function begins, also those of
+/// components that nobody reads.
 void ZGPURegAlloc::keepInputsApart() {
   auto Inputs = make_filter_range(MF->front(), isInitialOrSymbolMove);
   SlotIndex AllAreThere;

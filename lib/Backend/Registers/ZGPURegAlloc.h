@@ -176,6 +176,7 @@ private:
                        EvictionCost &Limit);
   void evictInterference(llvm::Register Reg, llvm::MCRegister PhysReg);
   void spill(llvm::Register Reg, llvm::SmallVectorImpl<llvm::Register> &New);
+  void moveOutOfInterface(llvm::ArrayRef<llvm::Register> Parts);
   bool collectInterferingVRegs(llvm::Register Reg, llvm::MCRegister PhysReg, unsigned Limit,
                                llvm::SmallSetVector<llvm::Register, 8> &Found);
   bool hasInterference(llvm::Register Reg, llvm::MCRegister PhysReg);

@@ -351,6 +351,26 @@ void ZGPURegAlloc::failOutOfRegisters() {
                           .c_str());
 }
 
+/// The spiller stores each value right behind the instruction that writes it, and loads it right
+/// before the one that reads it. Between inputs and between outputs nobody may use a register
+/// again.
+void ZGPURegAlloc::moveOutOfInterface(ArrayRef<Register> Parts) {
+  int Slot;
+  for (Register Part : Parts)
+    for (MachineInstr &MI : make_early_inc_range(MRI->reg_instructions(Part))) {
+      MachineBasicBlock &MBB = *MI.getParent();
+      MachineBasicBlock::iterator Place = std::next(MI.getIterator());
+      if (MI.definesRegister(Part))
+        Place = getPlaceBeforeOutputs(MBB, MI);
+      else if (ZII->isStoreToStackSlot(MI, Slot))
+        Place = getPlaceBehindInputs(MBB, Place);
+      if (Place == MI || Place == std::next(MI.getIterator()))
+        continue;
+      MBB.splice(Place, &MBB, MI);
+      LIS->handleMove(MI);
+    }
+}
+
 void ZGPURegAlloc::spill(Register Reg, SmallVectorImpl<Register> &New) {
   auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Reg);
   const bool IsVecWrite = VecWriteRegs.count(Reg);
@@ -360,6 +380,7 @@ void ZGPURegAlloc::spill(Register Reg, SmallVectorImpl<Register> &New) {
     LiveRangeEdit Edit(&interval(Reg), New, *MF, *LIS, VRM, this, &DeadRemats);
     TheSpiller->spill(Edit);
   }
+  moveOutOfInterface(makeArrayRef(New).drop_front(First));
   restoreShrunkMembers();
   verify("After spilling");
   for (Register Part : makeArrayRef(New).drop_front(First)) {

@@ -30,6 +30,22 @@ namespace zgpu {
 /// And some code would be harder to schedule if it had its last form before.
 enum class PeepholeStage { BehindSelection, BeforeScheduling, AfterScheduling };
 
+/// The kinds of instructions that rules begin with, one bit each: the instruction classes, and
+/// arithmetic by what it computes with.
+enum PeepholeSubject : unsigned {
+  Copies = 1 << llvm::ZGPU::ZIC_FLOW, ///< LLVM's own instructions have no class, which is this one
+  Branches = Copies,
+  Moves = 1 << llvm::ZGPU::ZIC_MOV,
+  Integers = 1 << llvm::ZGPU::ZIC_ALU2 | 1 << llvm::ZGPU::ZIC_ALU3,
+  Floats = Integers << 16,
+  Arithmetic = Integers | Floats,
+  Elementary = 1 << llvm::ZGPU::ZIC_EFU,
+  Textures = 1 << llvm::ZGPU::ZIC_TEX,
+  Memory = 1 << llvm::ZGPU::ZIC_LDST,
+  Fences = 1 << llvm::ZGPU::ZIC_SYNC,
+  Pseudos = 1 << llvm::ZGPU::ZIC_FAKE,
+};
+
 class Peephole {
 public:
   using MachineInstr = llvm::MachineInstr;
@@ -45,7 +61,7 @@ public:
   const ZGPUInstrInfo &ZII;
   const CompileOptions &Options;
   const bool IsKernel, IsForeign, IsGraphics, IsOwnGraphics; ///< see ModuleQueries.h
-  KnownValues Values;                         ///< as they were when the rule began
+  KnownValues Values;                                        ///< as they were when the rule began
 
   //===--- Registers ------------------------------------------------------===//
 
@@ -118,8 +134,8 @@ public:
     if (Reg.isVirtual())
       MRI.clearKillFlags(Reg);
   }
-  /// MI only computes what Source is. Its readers read that, or a copy when one of the two has a place
-  /// of its own.
+  /// MI only computes what Source is. Its readers read that, or a copy when one of the two has a
+  /// place of its own.
   void forward(MachineInstr &MI, Register Source);
   /// Where an instruction can stand that computes the same from Head's source: behind Head, and
   /// behind the loads that follow, which stay together.
@@ -135,7 +151,8 @@ public:
   //===--- For the driver -------------------------------------------------===//
 
   using Rule = bool (*)(Peephole &, MachineInstr &);
-  bool runOnAll(Rule R);
+  /// Subjects: see PeepholeSubject.
+  bool runOnAll(Rule R, unsigned Subjects);
   /// Between two rules: frees what has been erased.
   void finish();
 
@@ -163,7 +180,8 @@ bool mayReadLocalInPlace(const Peephole &P);
 
 #define LOWERING(Stage, Function, Condition) bool Function(Peephole &P);
 #define STEP(Stage, Function, Condition) bool Function(Peephole &P);
-#define RULE(Stage, Function, Condition) bool Function(Peephole &P, llvm::MachineInstr &MI);
+#define RULE(Stage, Function, Subjects, Condition)                                                 \
+  bool Function(Peephole &P, llvm::MachineInstr &MI);
 #include "Backend/Peephole/Rules.def"
 
 } // namespace zgpu

@@ -36,7 +36,7 @@ static bool isWanted(StringRef Name) {
     static constexpr StringLiteral All[] = {
 #define LOWERING(Stage, Function, Condition) #Function,
 #define STEP(Stage, Function, Condition) #Function,
-#define RULE(Stage, Function, Condition) #Function,
+#define RULE(Stage, Function, Subjects, Condition) #Function,
 #include "Backend/Peephole/Rules.def"
     };
     assert(is_contained(All, Listed) && "the switch peepholes names a rule that doesn't exist");
@@ -44,12 +44,20 @@ static bool isWanted(StringRef Name) {
   return is_contained(Names, Name) != Excludes;
 }
 
-bool Peephole::runOnAll(Rule R) {
+static unsigned getSubject(const MachineInstr &MI) {
+  const uint64_t Flags = getTSFlags(MI);
+  const unsigned Kind = 1u << ZGPU::getFlagsField(Flags, 6, 4);
+  const unsigned Type = ZGPU::getFlagsField(Flags, 14, 3);
+  return Kind & Integers && Type <= ZGPU::F32 ? Kind << 16 : Kind;
+}
+
+bool Peephole::runOnAll(Rule R, unsigned Subjects) {
   bool IsChanged = false;
   for (MachineBasicBlock &MBB : MF)
     for (Next = MBB.begin(); Next != MBB.end();) {
       MachineInstr &MI = *Next++;
-      IsChanged |= R(*this, MI);
+      if (getSubject(MI) & Subjects)
+        IsChanged |= R(*this, MI);
     }
   Next = MachineBasicBlock::iterator();
   return IsChanged;
@@ -70,10 +78,10 @@ static bool runPeepholes(PeepholeStage Now, MachineFunction &MF) {
   if (Now == PeepholeStage::Stage && !P.Options.DisableOptForLargeShader && (Condition) &&         \
       isWanted(#Function))                                                                         \
     Run(Function(P));
-#define RULE(Stage, Function, Condition)                                                           \
+#define RULE(Stage, Function, Subjects, Condition)                                                 \
   if (Now == PeepholeStage::Stage && !P.Options.DisableOptForLargeShader && (Condition) &&         \
       isWanted(#Function))                                                                         \
-    Run(P.runOnAll(Function));
+    Run(P.runOnAll(Function, Subjects));
 #include "Backend/Peephole/Rules.def"
   return IsChanged;
 }

@@ -152,8 +152,6 @@ void ZGPUPassConfig::addMachinePasses() {
     addPass(createZGPUPeephole());
   if (isOptimizing())
     addMachineSSAOptimization();
-  else
-    addPass(&LocalStackSlotAllocationID);
   addPreRegAlloc();
   if (BackendSwitch::EnableAutoVecHint)
     addPass(createZGPUVectorHintSetting());
@@ -174,10 +172,9 @@ void ZGPUPassConfig::addMachinePasses() {
 }
 
 /// LLVM's early tail duplication, PHI optimizer and peephole optimizer replace registers without
-/// regard to the groups that these belong to, so they aren't here.
+/// regard to the groups that these belong to, so they aren't here. Nor are those for the stack: no
+/// instruction says how long a slot is in use, and a frame needs no base register.
 void ZGPUPassConfig::addMachineSSAOptimization() {
-  addPass(&StackColoringID);
-  addPass(&LocalStackSlotAllocationID);
   bool RemoveDead = !getDisableFlags().DeadMI;
   if (RemoveDead)
     addPass(createDeadMI());
@@ -302,11 +299,11 @@ void ZGPUPassConfig::addPostRegAlloc() {
     addPass(createZGPULMSpillerPass());
 }
 
+/// There are no copies left for LLVM's copy propagation: the rewriter has made moves of them.
 void ZGPUPassConfig::addMachineLateOptimization() {
   addPass(createTailMergeMarks());
   addPass(&BranchFolderPassID);
   addPass(&TailDuplicateID);
-  addPass(&MachineCopyPropagationID);
 }
 
 void ZGPUPassConfig::addBlockPlacement() {

@@ -103,11 +103,15 @@ void GRAIntervalUnion::collectInterferences(const GRALiveInterval &LI,
 }
 
 GRALiveInterval *GRAIntervalUnion::getIntervalAt(GRASlot Slot) const {
+  if (isEmpty())
+    return nullptr;
   const auto I = getMap().find(Slot);
   return I.valid() && I.value()->beginSlotIdx() <= Slot ? I.value() : nullptr;
 }
 
 void GRAIntervalUnion::collectAll(GRAInterferences &Collector) const {
+  if (isEmpty())
+    return;
   for (auto I = getMap().begin(); I.valid(); ++I)
     if (Collector.Seen.insert(I.value()).second)
       Collector.List.push_back(I.value());
@@ -133,21 +137,23 @@ static std::array<OverlapLists, NumRCs> makeOverlaps(const ZGPURegisterInfo &ZRI
 GRARegUnions::GRARegUnions(const ZGPURegisterInfo &ZRI) : ZRI(ZRI) {
   static const std::array<OverlapLists, NumRCs> Table = makeOverlaps(ZRI);
   Overlaps = Table.data();
+  Alloc.emplace();
   for (unsigned ID = 0; ID < NumRCs; ++ID) {
     const TargetRegisterClass *RC = getAllocClass(ID);
     Reserved[ID].resize(RC->getNumRegs());
     Unions[ID].reserve(RC->getNumRegs());
     for (unsigned Index = 0; Index < RC->getNumRegs(); ++Index)
-      Unions[ID].emplace_back(Alloc);
+      Unions[ID].emplace_back(*Alloc);
   }
 }
 
 void GRARegUnions::clear() {
-  for (unsigned ID = 0; ID < NumRCs; ++ID) {
-    for (GRAIntervalUnion &U : Unions[ID])
-      U.clear();
-    Reserved[ID].reset();
-  }
+  for (GRAPhysReg R : Used)
+    get(R).clear();
+  Used.clear();
+  Alloc.emplace(); // in the same place, so the unions find it
+  for (BitVector &Registers : Reserved)
+    Registers.reset();
 }
 
 void GRARegUnions::reserve(GRAPhysReg R) {
@@ -156,7 +162,12 @@ void GRARegUnions::reserve(GRAPhysReg R) {
     Reserved[O.RCID].set(O.Index);
 }
 
-void GRARegUnions::assign(GRALiveInterval &LI) { get(decompose(LI.location())).unify(LI); }
+void GRARegUnions::assign(GRALiveInterval &LI) {
+  const GRAPhysReg R = decompose(LI.location());
+  if (get(R).isEmpty())
+    Used.push_back(R);
+  get(R).unify(LI);
+}
 
 void GRARegUnions::remove(GRALiveInterval &LI) { get(decompose(LI.location())).extract(LI); }
 

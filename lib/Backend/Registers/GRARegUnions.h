@@ -18,6 +18,7 @@
 #include "llvm/ADT/IntervalMap.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace zgpu {
@@ -42,7 +43,7 @@ public:
   bool contains(GRASlot S) const {
     return S / 64 < Words.size() && (Words[S / 64] >> S % 64 & 1) != 0;
   }
-  void clear() { Words.clear(); }
+  void clear() { Words = {}; }
 
 private:
   std::vector<uint64_t> Words;
@@ -65,6 +66,7 @@ public:
     New.clear();
     Taken.clear();
   }
+  bool isEmpty() const { return !Map && New.empty(); }
 
   /// Does an interval here overlap LI?
   bool isInterfering(const GRALiveInterval &LI) const {
@@ -134,8 +136,9 @@ public:
 
 private:
   const ZGPURegisterInfo &ZRI;
-  GRAIntervalUnion::Allocator Alloc;
+  std::optional<GRAIntervalUnion::Allocator> Alloc;
   std::vector<GRAIntervalUnion> Unions[NumRCs];
+  llvm::SmallVector<GRAPhysReg, 0> Used; ///< registers whose unions aren't empty
   llvm::BitVector Reserved[NumRCs];
   const std::vector<llvm::SmallVector<GRAPhysReg, 2>> *Overlaps; ///< one for each class
 };

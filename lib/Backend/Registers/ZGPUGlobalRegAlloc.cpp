@@ -46,11 +46,6 @@ bool ZGPUGlobalRegAlloc::doInitialization(Module &M) {
   return true;
 }
 
-bool ZGPUGlobalRegAlloc::doFinalization(Module &M) {
-  Unions.reset();
-  return true;
-}
-
 bool ZGPUGlobalRegAlloc::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
   MRI = &MF->getRegInfo();

@@ -160,7 +160,6 @@ public:
   llvm::StringRef getPassName() const override { return "ZGPU Global Register Allocator"; }
   void getAnalysisUsage(llvm::AnalysisUsage &AU) const override;
   bool doInitialization(llvm::Module &M) override;
-  bool doFinalization(llvm::Module &M) override;
   bool runOnMachineFunction(llvm::MachineFunction &MF) override;
 
 private:

@@ -12,6 +12,7 @@
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 
@@ -73,8 +74,8 @@ public:
   StringRef getPassName() const override { return "ZGPU List Scheduler"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     preserveCFG(AU);
-    AU.addRequired<MachineLoopInfo>();
-    AU.addPreserved<MachineLoopInfo>();
+    if (!IsPostRA)
+      AU.addRequired<MachineLoopInfo>();
     MachineFunctionPass::getAnalysisUsage(AU);
   }
 
@@ -94,10 +95,16 @@ public:
                                    ? TM.getCompileOptions().SampleGroupSize
                                    : SchedulerOption::GroupSize;
     constexpr unsigned UsualSize = 4;
-    const auto &Loops = getAnalysis<MachineLoopInfo>();
     const bool HasSelector = ZGPUScheduleDAG::isSelectorAsked(TM.getCompileOptions());
+    // Behind register allocation only selectors ask for loops.
+    std::unique_ptr<MachineLoopInfo> OwnLoops;
+    if (IsPostRA && HasSelector) {
+      MachineDominatorTree Dominators(MF);
+      OwnLoops = std::make_unique<MachineLoopInfo>(Dominators);
+    }
+    const MachineLoopInfo *Loops = IsPostRA ? OwnLoops.get() : &getAnalysis<MachineLoopInfo>();
     if (!IsPostRA && HasSelector)
-      prepareBlocks(MF, Loops);
+      prepareBlocks(MF, *Loops);
     else if (mayHaveUnrollMarkers(*MF.getFunction().getParent()))
       eraseUnrollMarkers(MF);
     SmallVector<MachineBasicBlock *, 32> Order(po_begin(&MF), po_end(&MF));
@@ -109,11 +116,13 @@ public:
     };
     auto DAG = MakeDAG();
     // The order may fill the registers up to the next limit. So a wave is won before, or never.
-    if (!IsPostRA && runLiveRangeEvacuation(MF, Loops, DAG->FunctionPeakPressure))
+    if (!IsPostRA && runLiveRangeEvacuation(MF, *Loops, DAG->FunctionPeakPressure))
       DAG = MakeDAG();
-    const LoopBlocks InLoop(Order, SchedulerOption::SchedEnableMli ? &Loops : nullptr);
+    std::optional<LoopBlocks> InLoop;
+    if (HasSelector)
+      InLoop.emplace(Order, SchedulerOption::SchedEnableMli ? Loops : nullptr);
     for (MachineBasicBlock *MBB : Order)
-      DAG->scheduleBlock(*MBB, InLoop.contains(*MBB));
+      DAG->scheduleBlock(*MBB, InLoop && InLoop->contains(*MBB));
     if (HasSelector)
       eraseUnrollMarkers(MF);
     return true;

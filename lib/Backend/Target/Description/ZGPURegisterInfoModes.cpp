@@ -71,8 +71,10 @@ static void changePhysicalRegs(MachineFunction &MF, const RegFileChange &Change,
   MachineRegisterInfo &MRI = MF.getRegInfo();
   const TargetRegisterInfo &TRI = *MRI.getTargetRegisterInfo();
   for (Register From = 1; From != ZGPU::NUM_TABLE_REGS; From = From + 1) {
+    if (MRI.reg_empty(From))
+      continue;
     const Register To = Change.map(From);
-    if (To == From || MRI.reg_empty(From))
+    if (To == From)
       continue;
     assert(To && "the register file has no such register");
     for (MachineOperand &Op : make_early_inc_range(MRI.reg_operands(From)))

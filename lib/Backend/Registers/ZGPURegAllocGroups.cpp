@@ -236,6 +236,13 @@ void ZGPURegAlloc::allocateGroup(Register Dequeued) {
     }
     if (!isSpillable(Dequeued))
       failOutOfRegisters();
+    if (any_of(Group.Members, [this](Register M) { return !getAliasMembers(M).empty(); })) {
+      // They would lose the registers that they share.
+      for (Register Member : Group.Members)
+        if (Member)
+          makeTreeUnspillable(Member);
+      return enqueue(Dequeued);
+    }
     return splitGroup(Group, /*Spill=*/true);
   case VectorIntvInfo::Dropped:
     llvm_unreachable("its members are allocated alone");

@@ -87,6 +87,7 @@ void WaveCycles::endRun(const Program &P) {
   Clocks.clear();
   FullRegisters = std::max(FullRegisters, P.FullRegisters);
   HalfRegisters = std::max(HalfRegisters, P.HalfRegisters);
+  Fibers = std::max(Fibers, P.WaveSize);
   if (P.MaxWaves)
     MaxWaves = std::min(MaxWaves, P.MaxWaves);
 }
@@ -143,7 +144,7 @@ void WaveCycles::printRow(raw_ostream &OS, StringRef Name) const {
   for (uint64_t Cycles : {Sum.sum(), Sum.Work, Sum.Gaps, Sum.ShortWaits, Sum.LongWaits})
     OS << '\t' << Cycles / Waves;
   OS << '\t' << FullRegisters << '\t' << HalfRegisters << '\t' << (MaxWaves == ~0u ? 0 : MaxWaves)
-     << '\n';
+     << '\t' << Fibers << '\n';
 }
 
 } // namespace zgpu::execution

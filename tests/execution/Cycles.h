@@ -30,7 +30,7 @@ public:
   /// One line with the sums, and below it the costliest words, or all in the program's order.
   void print(llvm::raw_ostream &OS, llvm::StringRef Name, bool AllWords = false) const;
   /// The same as a row: name, cycles, work, gaps, short waits, long waits, full and half registers,
-  /// waves at a time.
+  /// waves at a time, fibers of a wave.
   void printRow(llvm::raw_ostream &OS, llvm::StringRef Name) const;
 
 private:
@@ -55,7 +55,7 @@ private:
   std::map<const Wave *, Clock> Clocks; ///< likewise
   std::map<std::string, Word> Total;    ///< by number and text, since programs have many stages
   uint64_t NumWaves = 0;
-  unsigned FullRegisters = 0, HalfRegisters = 0, MaxWaves = ~0u;
+  unsigned FullRegisters = 0, HalfRegisters = 0, MaxWaves = ~0u, Fibers = 0;
 };
 
 } // namespace zgpu::execution

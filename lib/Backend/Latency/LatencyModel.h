@@ -28,7 +28,8 @@ enum class LatencyDepType : uint8_t {
 struct LatencyDepRequirements {
   /// No requirement is longer, so distances are counted up to here.
   static constexpr unsigned MAX_CYCLE_LATENCY = 7;
-  enum : uint8_t { ShortSync = 1, LongSync = 2, BothSyncs = 3 };
+  /// EitherSync: one of the two. Which one is known when all that an instruction needs is.
+  enum : uint8_t { ShortSync = 1, LongSync = 2, BothSyncs = 3, EitherSync = 4 };
 
   uint8_t nops = 0;
   uint8_t syncs = 0;

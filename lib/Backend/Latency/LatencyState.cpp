@@ -55,6 +55,8 @@ unsigned LatencyState::getSyncsSince(const Dep &D) const {
     Syncs |= Requirements::ShortSync;
   if (lastLongSync && *lastLongSync > D.slot)
     Syncs |= Requirements::LongSync;
+  if (D.flags & Dep::IsAnswered && Syncs & Requirements::LongSync)
+    Syncs |= Requirements::ShortSync;
   return Syncs;
 }
 
@@ -107,31 +109,35 @@ LatencyRegState &LatencyState::getOrCreate(unsigned Reg) {
 void LatencyState::dropSatisfiedDep(unsigned Reg, unsigned Index, Requirements Emitted) {
   LatencyDepList &List = getOrCreate(Reg).deps;
   Dep &D = List[Index];
-  D.flags |= Emitted.syncs;
+  D.flags |= Emitted.syncs & Requirements::BothSyncs;
   Dep Later = D;
   Later.cycle = std::max(int(D.cycle) - Emitted.nops, 0);
   if (isSatisfied(Later, Reg))
     List.erase(List.begin() + Index);
 }
 
-void LatencyState::addDep(unsigned Reg, LatencyDepType Type, unsigned CyclesBack) {
+void LatencyState::addDep(unsigned Reg, LatencyDepType Type, unsigned CyclesBack, bool IsAnswered) {
   LatencyDepList &List = getOrCreate(Reg).deps;
-  const Dep New{currentSlot, uint16_t(_virtualCycle - std::min(CyclesBack, MaxCycles)), 0, Type};
   auto Old = find_if(List, [&](const Dep &D) { return D.type == Type; });
+  // The new access stands for the old one, too.
+  IsAnswered &= Old == List.end() || Old->flags & Dep::IsAnswered || isSatisfied(*Old, Reg);
+  const Dep New{currentSlot, uint16_t(_virtualCycle - std::min(CyclesBack, MaxCycles)),
+                uint8_t(IsAnswered ? Dep::IsAnswered : 0), Type};
   if (Old != List.end())
     *Old = New;
   else
     List.push_back(New);
 }
 
-void LatencyState::recordRead(LatencyReg Reg, LatencyDepType Type, unsigned CyclesBack) {
+void LatencyState::recordRead(LatencyReg Reg, LatencyDepType Type, unsigned CyclesBack,
+                              bool IsAnswered) {
   if (!Reg.isSimpleReg() || Calculator.getMaxRequirements(Type, Reg).isEmpty())
     return;
   assert(!ZGPURegisterInfo::isConstRegisterClass(Calculator.getRegClass(Reg)) &&
          "!ZGPURegisterInfo::isConstRegisterClass( "
          "reg.getRegClass(state.getLatencyCalculator().getMRI(), *ZRI))");
   markAliases(Reg.reg);
-  addDep(Reg.reg, Type, CyclesBack);
+  addDep(Reg.reg, Type, CyclesBack, IsAnswered);
 }
 
 void LatencyState::recordWrite(LatencyReg Reg, LatencyDepType Type, unsigned CyclesBack,
@@ -308,11 +314,12 @@ static bool isSameAccess(const Dep &A, const Dep &B) {
 }
 
 /// Of two accesses of one kind the later one counts, and a wait has only been seen when both have.
+/// Likewise (sy) only answers both.
 static void mergeDep(Dep &Target, const Dep &New) {
-  constexpr uint8_t Syncs = Requirements::BothSyncs;
+  constexpr uint8_t OnBoth = Requirements::BothSyncs | Dep::IsAnswered;
   Target.cycle = std::max(Target.cycle, New.cycle);
   Target.slot = std::max(Target.slot, New.slot);
-  Target.flags = ((Target.flags | New.flags) & ~Syncs) | (Target.flags & New.flags & Syncs);
+  Target.flags = ((Target.flags | New.flags) & ~OnBoth) | (Target.flags & New.flags & OnBoth);
 }
 
 void LatencyState::loadEntryState(const BlockExitState &Entry) {

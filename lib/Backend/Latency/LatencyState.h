@@ -27,7 +27,8 @@ struct LatencyHandlerRegDep {
   enum : uint8_t {
     SawShortSync = 1,
     SawLongSync = 2,
-    SawJump = 4, ///< only kept up at the end of a block and when cycles are counted anew
+    SawJump = 4,    ///< only kept up at the end of a block and when cycles are counted anew
+    IsAnswered = 8, ///< a read whose result comes with (sy): by then the register has been read
     FirstLane = 1 << 4,
     Lanes = 3 << 4, ///< the halves of the register that a later instruction has overwritten
   };
@@ -119,9 +120,9 @@ public:
 
   // What the current instruction does. CyclesBack: how long ago the register was touched.
 
-  void recordRead(LatencyReg Reg, LatencyDepType Type, unsigned CyclesBack);
+  void recordRead(LatencyReg Reg, LatencyDepType Type, unsigned CyclesBack, bool IsAnswered);
   void recordWrite(LatencyReg Reg, LatencyDepType Type, unsigned CyclesBack, bool IsRelative);
-  void addDep(unsigned Reg, LatencyDepType Type, unsigned CyclesBack);
+  void addDep(unsigned Reg, LatencyDepType Type, unsigned CyclesBack, bool IsAnswered = false);
 
   llvm::ArrayRef<LatencyAlias> getAliases(unsigned Reg);
 

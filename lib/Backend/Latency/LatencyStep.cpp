@@ -94,8 +94,10 @@ void ZGPULatencyHandler::checkRegister(LatencyState &State, LatencyDeps &Deps, L
         Dep.type, Pred, T, Succ, State.hasJumpSince(Dep) ? LatencyCalculator::JumpBetween : 0);
     const unsigned Available =
         std::min(State.getElapsed(Dep) + Extra, Requirements::MAX_CYCLE_LATENCY);
-    const Requirements Missing{uint8_t(Needed.nops > Available ? Needed.nops - Available : 0),
-                               uint8_t(Needed.syncs & ~State.getSyncsSince(Dep))};
+    Requirements Missing{uint8_t(Needed.nops > Available ? Needed.nops - Available : 0),
+                         uint8_t(Needed.syncs & ~State.getSyncsSince(Dep))};
+    if (Missing.syncs == Requirements::ShortSync && Dep.flags & LatencyHandlerRegDep::IsAnswered)
+      Missing.syncs = Requirements::EitherSync;
     if (Missing.isEmpty())
       continue;
     Require(Missing);
@@ -155,6 +157,9 @@ static Requirements joinRecords(LatencyDeps &Deps, uint32_t Slot) {
     Join = combineRequirements(Join, Deps.back().reqs);
     Deps.pop_back();
   }
+  if (Join.syncs == Requirements::EitherSync)
+    Join.syncs = Requirements::ShortSync;
+  Join.syncs &= Requirements::BothSyncs;
   if (!Join.isEmpty())
     Deps.push_back({Slot, Join});
   return Join;
@@ -203,8 +208,12 @@ void ZGPULatencyHandler::processInstr(LatencyState &State, LatencyDeps &Deps,
   const unsigned Cycles = std::max(Instr.hiddenCycles(), 1u);
   for (Type T : getMemoryEvents(Instr))
     State.addDep(0, T, Cycles);
+  const bool IsAnswered = any_of(Accesses.Writes, [&](const LatencyAccess &A) {
+    return State.getLatencyCalculator().getMaxRequirements(A.Type, A.Reg).syncs ==
+           Requirements::LongSync;
+  });
   for (const LatencyAccess &A : Accesses.Reads)
-    State.recordRead(A.Reg, A.Type, Cycles - A.Cycle);
+    State.recordRead(A.Reg, A.Type, Cycles - A.Cycle, IsAnswered);
   for (const LatencyAccess &A : Accesses.Writes)
     State.recordWrite(A.Reg, A.Type, Cycles - A.Cycle, A.IsRelative);
 

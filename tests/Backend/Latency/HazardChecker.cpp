@@ -90,6 +90,15 @@ static Unit getUnit(const MachineInstr &MI) {
   return IsScalar ? Unit::ScalarALU : Unit::VectorALU;
 }
 
+/// Does a result come with (sy)? Then everything has been read by that time.
+static bool isAnswered(const MachineInstr &MI) {
+  const Unit U = getUnit(MI);
+  return (U == Unit::Texture || U == Unit::Global) &&
+         any_of(MI.defs(), [](const MachineOperand &Op) {
+           return !ZGPURegisterInfo::isNullRegister(Op.getReg()) && !isUniform(Op.getReg());
+         });
+}
+
 static unsigned getRepeats(const MachineInstr &MI) {
   const Unit U = getUnit(MI);
   return isALU(U) || U == Unit::EFU ? ZGPUInstrInfo::getInstrModifiers(MI) >> 17 & 7 : 0;
@@ -252,6 +261,8 @@ private:
       for (auto &[Place, Old] : Last) {
         if (IsShort)
           erase_if(Old, [](const Access &A) { return !A.IsWrite; });
+        if (IsLong)
+          erase_if(Old, [](const Access &A) { return !A.IsWrite && isAnswered(*A.MI); });
         for (Access &A : Old) {
           A.SawShort |= IsShort;
           A.SawLong |= IsLong;

@@ -110,6 +110,12 @@ const PairCase Pairs[] = {
     {"$r0_a = ILOADg $r4_a, 0, 3, 1", "$r1_a = FADDrr $r0_c, $r4_a, 1", "(sy)"},
     {"$r0_a = ILOADg $r4_a, 0, 1, 1", "$r0_a = ILOADg $r4_a, 0, 1, 1", ""},
     {"$r0_a = ILOADg $r4_a, 0, 1, 1", "$r4_a = FMOVri 0, 1", "(ss)"},
+    // Whose result is there has read its sources; a store may still wait for them.
+    {"$r0_a = ILOADg $r4_a, 0, 1, 1\n$r1_a = FADDrr $r0_a, $r5_a, 1", "$r4_a = FMOVri 0, 1",
+     "(sy)"},
+    {"ISTOREg $r4_a, 0, $r5_a, " NULLS "\n$r0_a = ILOADg $r4_a, 0, 1, 1\n"
+     "$r1_a = FADDrr $r0_a, $r5_b, 1",
+     "$r4_a = FMOVri 0, 1", "(ss) (sy)"},
     {"$r0_a = ILOADl $r4_a, 0, 1, 1", "$r1_a = FADDrr $r0_a, $r4_a, 1", "(ss)"},
     {"$r0_a = ILOADgen $r4_a, 0, 1, 1", "$r1_a = FADDrr $r0_a, $r4_a, 1", "(ss) (sy)"},
     {"ISTOREl $r4_a, 0, $r0_a, " NULLS, "$r1_a = FMOVrd 0, 1", "(ss)"},

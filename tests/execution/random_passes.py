@@ -17,7 +17,7 @@ PASSES = '''AdvSink EarlySimplifyInstructions IRRegisterPressureAnalysis InstPat
 OpenGLKillWorkaround PartialDelinearization ReorderFunctionInSCCOrderPass ScalarSizeReduction SimplifyVectorAlloca
 UnIfConv VROA ZGPUBreakComplexExpr ZGPUOptimize adce add-folds arraycopyelision correlated-propagation dead-stores
 early-cse fold-conversions gpu-adce gpu-constprop gpu-if-convert gvn indvars instcombine ir-taildup jump-threading
-kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mapa mem2reg merge-derivatives mergereturn
+kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mapa mat mem2reg merge-derivatives mergereturn
 move-into-branches narrow-fetches post-inc precompute-loop-expr promote-type reassociate scalarvector-reassociate sccp
 select-conversion simplifycfg sroa'''.split()
 

@@ -20,6 +20,7 @@ from spirv_writer import ModuleWriter, encode, encode_text
 
 MASK = 0xFFFFFFFF
 VALUES = 6  # variables of an invocation
+SUBGROUP = 64  # invocations, on all chips that are tried
 # Operations on two numbers: opcode, meaning.
 SIMPLE = [(128, operator.add), (130, operator.sub), (132, operator.mul), (198, operator.xor), (199, operator.and_)]
 # The same over a subgroup, with what an exclusive scan begins with.
@@ -34,7 +35,7 @@ class Program:
 
     def __init__(self, seed):
         r = self.r = random.Random(seed)
-        self.lanes = r.choice([4, 13, 16, 32])
+        self.lanes = r.choice([4, 13, 16, 32, 64, 100])
         self.notes = self.counters = 0
         self.inputs = [[r.choice([r.randrange(8), r.randrange(100), r.getrandbits(32)]) for _ in range(VALUES)]
                        for _ in range(self.lanes)]
@@ -95,8 +96,10 @@ class Run:
         self.left = []  # by the loops around: who has broken out, and who goes on with the next round
         self.returned = [[]]  # by the functions around
         self.functions = program.functions
-        for lane in self.run(program.body, list(range(program.lanes))):
-            self.results[lane][program.notes:] = self.values[lane][:VALUES]
+        for first in range(0, program.lanes, SUBGROUP):
+            for lane in self.run(program.body, list(range(first, min(first + SUBGROUP, program.lanes)))):
+                self.results[lane][program.notes:] = self.values[lane][:VALUES]
+            self.returned = [[]]
 
     def test(self, condition, lane):
         value, mask, comparison, number = condition
@@ -107,7 +110,7 @@ class Run:
         form, x = what[0], what[-1]
         if isinstance(x, tuple):
             votes = [self.test(x, lane) for lane in active]
-            bits = sum(1 << lane for lane, vote in zip(active, votes) if vote)
+            bits = sum(1 << lane % SUBGROUP for lane, vote in zip(active, votes) if vote) & MASK  # the first word
             return [{'count': sum(votes), 'ballot': bits, 'any': any(votes), 'all': all(votes)}[form]] * len(active)
         given = [self.values[lane][x] for lane in active]
         if form != 'join':

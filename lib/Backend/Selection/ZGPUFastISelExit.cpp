@@ -107,10 +107,9 @@ void ZGPUFastISel::finishFunction() {
   emitRawFakeStores();
 
   decideWaveSize();
-  if (ZTM.getFunctionAttribute(&F, FuncPrivateLayout) != PrivatePerFiber) {
-    ZTM.WSizeModePerFiberMode = ZTM.getWaveMode();
+  ZTM.WSizeModePerFiberMode = ZTM.getWaveMode();
+  if (ZTM.getFunctionAttribute(&F, FuncPrivateLayout) != PrivatePerFiber)
     ZTM.setWaveMode(Wavesize_Double);
-  }
 }
 
 void ZGPUFastISel::checkResults() {

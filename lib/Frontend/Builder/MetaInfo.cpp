@@ -244,11 +244,12 @@ void CodeGenHelper::initSubgroupSizeMetadata() {
   int32_t Mode = Data.SubgroupSizeMode;
   uint32_t Log2 = std::clamp(Mode, 1, 4) + 3;
   uint32_t Size = 1u << Log2;
-  if (!Mode) {
+  if (!Mode || Chip.getFlag(ChipFlag::ZF_HAS_FIXED_SUBGROUP_SIZE)) {
     Size = Chip.getUnsignedValue(ChipValue::ZV_SUBGROUP_SIZE);
     Log2 = Chip.getUnsignedValue(ChipValue::ZV_SUBGROUP_SIZE_LOG2);
-    getModule()->getOrInsertNamedMetadata(ModuleName::SubgroupsizeIsCompilerchoice);
   }
+  if (!Mode)
+    getModule()->getOrInsertNamedMetadata(ModuleName::SubgroupsizeIsCompilerchoice);
   auto Set = [&](StringRef Name, uint32_t V) {
     getModule()->getOrInsertNamedMetadata(Name)->clearOperands();
     addCountNode(Name, V);

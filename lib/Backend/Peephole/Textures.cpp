@@ -101,7 +101,9 @@ bool readConstantsInTextures(Peephole &P, MachineInstr &MI) {
     const bool IsAddress = S == 0 && (IsStore || LDSTInstrInfo::isLDGA(MI));
     const bool HasOwnGroup = S == 0 && getTargetFeatures().getWorkarounds().AliasOffsetSampler() &&
                              ZGPUInstrInfo::isISamWithImmOffset(MI.getOpcode());
-    if (Source.isAbsent() || IsAddress || HasOwnGroup)
+    // For these a1 has the numbers of registers, and an alias changes only what the word names.
+    const bool IsFoundByA1 = S >= 3 && MI.readsRegister(ZGPU::HW_A1);
+    if (Source.isAbsent() || IsAddress || HasOwnGroup || IsFoundByA1)
       continue;
     for (unsigned I = Source.First; I != Source.End; ++I) {
       MachineOperand &Op = MI.getOperand(I);

@@ -61,9 +61,12 @@ static bool needsPerFiberLayout(const Instruction &I) {
 
 void ZGPUFastISel::decidePrivateMemoryMode() {
   const Function &F = *FuncInfo.Fn;
+  const CompileOptions &Opts = ZTM.getCompileOptions();
   auto UsePerWaveLayout = [&] {
-    if (ZTM.getCompileOptions().PrivateMemLayout == ForcedPerFiber ||
-        any_of(instructions(F), needsPerFiberLayout))
+    if (Opts.PrivateMemLayout == ForcedPerFiber || any_of(instructions(F), needsPerFiberLayout))
+      return false;
+    // It is that of double waves.
+    if (Opts.WaveSizeHint == Wavesize_Single && !(ShaderKindFlags & OpenCLModule))
       return false;
     if ((ShaderKindFlags & OpenCLModule) &&
         ZTM.getFunctionAttribute(&F, FuncPrivateLayout) == PrivatePerFiber)

@@ -130,7 +130,7 @@ bool ZGPUFastISel::emitBinaryOp(const Instruction &I, const BinaryOpcodes &Table
   Register R0 = getRegForValue(A0), R1 = getRegForValue(A1);
   // Only one source may be a constant register.
   if (TRI.isConstRegisterClass(getRegClass(R0)) && TRI.isConstRegisterClass(getRegClass(R1))) {
-    EVT VT = getLegalVT(I.getType());
+    EVT VT = getLegalVT(A1->getType()); // a product can be wider
     R1 = emitInst_r(TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false),
                     getRegClassForScalarVT(VT), R1, WriteOne);
   }

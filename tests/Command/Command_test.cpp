@@ -570,6 +570,11 @@ TEST_F(Command, ShowsWhatACompilerTells) {
   EXPECT_EQ(read("err"), "zcc: --compare needs two programs, and here is one\n");
   EXPECT_EQ(run("a.zgo --records -o x"), 2);
 
+  const std::string Rays = EXAMPLES_DIR "/mirror.rgen.spv " EXAMPLES_DIR "/mirror.rchit.spv";
+  EXPECT_EQ(run(Rays + " --records"), 0) << read("err");
+  EXPECT_TRUE(StringRef(read("out")).contains("(ClosestHit)\n"));
+  EXPECT_EQ(run(Rays + " a.zgo --compare"), 2);
+
   // The same while a shader is compiled.
   EXPECT_EQ(run("a.frag --option ShaderDumpFlags=1024 --option DumpObjToDebug=1"), 0);
   EXPECT_TRUE(StringRef(read("err")).contains("[GL_IRSHADER] (Ver 1.1)\n"));

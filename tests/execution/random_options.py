@@ -31,7 +31,7 @@ LEFT_OUT = {
     'acceleration structures have another form': 'InstanceDescType',
     'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
 }
-TOGETHER = 8
+TOGETHER = 24
 VALUES = {'OptLevel': '0123', 'SubgroupSizeMode': '34'}
 
 # What a chip really can't do.
@@ -103,13 +103,13 @@ def find_bad(chip, options, programs):
 
 def judge_each(chip, options, programs):
     """Like judge, for each option by itself. Those that do no harm together are done at once."""
-    if len(options) > 1:
-        if run(chip, options, [name for files in programs for name in files]):
-            half = len(options) // 2
-            yield from judge_each(chip, options[:half], programs)
-            yield from judge_each(chip, options[half:], programs)
-    else:
-        yield from judge(chip, options, find_bad(chip, options, programs))
+    bad = find_bad(chip, options, programs)
+    half = len(options) // 2
+    if not half:
+        yield from judge(chip, options, bad)
+    elif bad:
+        yield from judge_each(chip, options[:half], bad)
+        yield from judge_each(chip, options[half:], bad)
 
 
 def run_each(chip, *names):

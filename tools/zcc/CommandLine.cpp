@@ -352,6 +352,10 @@ static Error checkAction(const CommandLine &Command) {
     return makeError(
         "--compare needs two programs, and here " +
         (Command.Jobs.size() == 1 ? Twine("is one") : "are " + Twine(Command.Jobs.size())));
+  for (const Job &Current : Command.Jobs)
+    if (Command.Action == CommandLine::Compare && isRayShaderFile(Current.Inputs.front()))
+      return makeError("--compare: " + Current.Inputs.front() +
+                       " belongs to a ray pipeline, and only programs and IR can be compared");
   return Error::success();
 }
 

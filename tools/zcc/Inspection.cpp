@@ -160,17 +160,27 @@ static void printNarrow(StringRef Text) {
   }
 }
 
-bool printRecords(const Job &Job, const CommandLine &Command) {
-  Program Objects;
-  if (!makeObjects(Job, Command, Objects))
-    return false;
-  const auto [Text, Result] =
-      ask({{Tag::pipeline, 0, reinterpret_cast<uintptr_t>(Objects.getList())},
-           {Tag::dumpMetadata, 0, 1}});
+static bool printText(const std::string &File, std::vector<zcc::OptionTag> Request) {
+  Request.push_back({Tag::dumpMetadata, 0, 1});
+  const auto [Text, Result] = ask(std::move(Request));
   printNarrow(StringRef(Text).trim('\n'));
   if (zcc::Result::failed(Result))
-    printError(Job.Inputs.front(), 0, "not all of its records can be read");
+    printError(File, 0, "not all of its records can be read");
   return !zcc::Result::failed(Result);
+}
+
+bool printAnswer(const std::string &File, const zcc::MetadataDescriptor *Tree, const void *Answer) {
+  const auto &Allocation = *static_cast<const zcc::metadata::ALLOCATION *>(Answer);
+  const CSizedBuf Bytes = {Answer, Allocation.metadataSize};
+  return printText(File, {{Tag::metadata, 0, reinterpret_cast<uintptr_t>(&Bytes)},
+                          {Tag::metadataDescriptor, 0, reinterpret_cast<uintptr_t>(Tree)}});
+}
+
+bool printRecords(const Job &Job, const CommandLine &Command) {
+  Program Objects;
+  return makeObjects(Job, Command, Objects) &&
+         printText(Job.Inputs.front(),
+                   {{Tag::pipeline, 0, reinterpret_cast<uintptr_t>(Objects.getList())}});
 }
 
 //===----------------------------------------------------------------------===//

@@ -5,6 +5,7 @@
 
 #include "CommandLine.h"
 #include "Metadata/Containers/StoredProgram.h"
+#include "zcc/Metadata/Records.h"
 #include <map>
 
 namespace zgpu {
@@ -15,6 +16,8 @@ bool printBinary(const std::string &File, const zcc::Container &Binary);
 /// Prints what a driver learns about a program. Returns false when something was wrong; it has been
 /// printed.
 bool printRecords(const Job &Program, const CommandLine &Command);
+/// The same for an answer that the compiler has given to a request with this tree.
+bool printAnswer(const std::string &File, const zcc::MetadataDescriptor *Tree, const void *Answer);
 
 /// Prints what differs: first what it means for the GPU, then the details.
 bool comparePrograms(const Job &First, const Job &Second, const CommandLine &Command);

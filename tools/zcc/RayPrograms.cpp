@@ -3,6 +3,8 @@
 #include "Foundation/Chips.h"
 #include "Foundation/RayStages.h"
 #include "Foundation/StageRecords.h"
+#include "Inspection.h"
+#include "Metadata/Records/StructureTrees.h"
 #include "Programs.h"
 #include "Results.h"
 #include "ShaderObject/ShaderObject.h"
@@ -195,8 +197,16 @@ bool makeRayPipeline(const Job &Job, const CommandLine &Command) {
   ShaderDriver Driver(Chip->getChipId(), Command.OptLevel, makeOptionText(Command),
                       Command.LogFile.empty() ? Recording::None : Recording::Kept);
   Driver.describeAccesses(Command.DescribesAccesses);
-  const BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Job.Inputs);
-  const bool IsDone = printRayPipeline(Pipeline, Job.Inputs.front());
+  const std::string &File = Job.Inputs.front();
+  const zcc::MetadataDescriptor *const Tree = zcc::getRecordTree(zcc::StandardRecord::Collection);
+  void *Answer = nullptr;
+  const zcc::MetadataRequest Question = {Tree, &Answer};
+  std::vector<zcc::OptionTag> More;
+  if (Command.Action == CommandLine::PrintRecords)
+    More.push_back({zcc::CompileOption::OutputMetadata, 0, reinterpret_cast<uintptr_t>(&Question)});
+  const BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Job.Inputs, "", More);
+  const bool IsDone = Pipeline.IsDone && Answer ? printAnswer(File, Tree, Answer)
+                                                : printRayPipeline(Pipeline, File);
   return (Command.LogFile.empty() || appendLog(Command.LogFile, Driver.getLog())) && IsDone;
 }
 

@@ -53,11 +53,11 @@ static bool run(const Job &Job, const CommandLine &Command) {
   bool IsDone = false;
   const std::string &File = Job.Inputs.empty() ? Command.ReplayFile : Job.Inputs.front();
   runForFile(File, [&] {
-    IsDone = Command.Action == CommandLine::PrintRecords ? printRecords(Job, Command)
-             : !Command.ReplayFile.empty()               ? replayPrograms(Job, Command)
-             : isRayShaderFile(File)                     ? makeRayPipeline(Job, Command)
-             : isShaderFile(File)                        ? makeProgram(Job, Command)
-                                                         : runFile(Job, Command);
+    IsDone = !Command.ReplayFile.empty()                   ? replayPrograms(Job, Command)
+             : isRayShaderFile(File)                       ? makeRayPipeline(Job, Command)
+             : Command.Action == CommandLine::PrintRecords ? printRecords(Job, Command)
+             : isShaderFile(File)                          ? makeProgram(Job, Command)
+                                                           : runFile(Job, Command);
   });
 
   // Nobody shall take the result of an earlier run for that of this one.

@@ -4,6 +4,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
+#include "Foundation/SymbolInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -41,8 +42,7 @@ bool isSharedSymbol(const Module &M, const Type *PointerType) {
          });
 }
 
-/// Two different address spaces.
-static bool canSpacesMeet(const Module &M, const Type *TypeA, const Type *TypeB) {
+bool canSpacesMeet(const Module &M, const Type *TypeA, const Type *TypeB) {
   const unsigned A = TypeA->getPointerAddressSpace(), B = TypeB->getPointerAddressSpace();
   for (unsigned Space : {A, B})
     if (Space == AddressSpace::Constant || Space == AddressSpace::UGPR)
@@ -54,6 +54,19 @@ static bool canSpacesMeet(const Module &M, const Type *TypeA, const Type *TypeB)
   if (isNamedAddressSpace(B) && A == AddressSpace::Local)
     return isSharedSymbol(M, TypeB);
   return A == AddressSpace::Generic || B == AddressSpace::Generic;
+}
+
+SmallSet<unsigned, 8> findUniformSpaces(const Module &M) {
+  SmallSet<unsigned, 8> Spaces;
+  if (const NamedMDNode *Symbols = M.getNamedMetadata(ModuleName::SymbolsConst))
+    for (const MDNode *Node : Symbols->operands()) {
+      ZGPUSymbolInfo Symbol;
+      ZGPUSymbolInfo::readFromMDNode(Node, Symbol);
+      if (Symbol.Var && Symbol.Category == LGT_UNIFORM &&
+          isNamedAddressSpace(Symbol.Var->getAddressSpace()))
+        Spaces.insert(Symbol.Var->getAddressSpace());
+    }
+  return Spaces;
 }
 
 /// The address that a pointer holds in every run: a constant, plus constant offsets.

@@ -14,6 +14,7 @@
 #ifndef ZGPU_OPTIMIZER_GENERIC_GPUAA_H
 #define ZGPU_OPTIMIZER_GENERIC_GPUAA_H
 
+#include "llvm/ADT/SmallSet.h"
 #include "llvm/Analysis/AliasAnalysis.h"
 
 namespace llvm {
@@ -45,6 +46,12 @@ private:
 
 /// Are both named, and listed as a set whose members may share memory?
 bool mayNamedAddrSpacesAlias(const llvm::Module &M, unsigned First, unsigned Second);
+
+/// May pointers into two different address spaces meet?
+bool canSpacesMeet(const llvm::Module &M, const llvm::Type *TypeA, const llvm::Type *TypeB);
+
+/// The named address spaces of uniforms: nothing that a shader does changes them.
+llvm::SmallSet<unsigned, 8> findUniformSpaces(const llvm::Module &M);
 
 /// Does the variable behind a pointer into a named address space lie in shared memory?
 bool isSharedSymbol(const llvm::Module &M, const llvm::Type *PointerType);

@@ -9,6 +9,7 @@
 #include "Foundation/Recovery.h"
 #include "Optimizer/Generic/GpuAA.h"
 #include "Optimizer/Generic/GpuTTI.h"
+#include "Optimizer/Generic/Marks.h"
 #include "Optimizer/Generic/WorkingAttributes.h"
 #include "llvm/ADT/SmallSet.h"
 #include "llvm/ADT/StringMap.h"
@@ -108,34 +109,7 @@ private:
 
 char Helper::ID = 0;
 
-/// The marks of one instruction, with the kinds of metadata that they are.
-struct Marks {
-  WeakVH Instruction;
-  SmallVector<std::pair<unsigned, MDNode *>, 2> Nodes;
-};
-
 } // namespace
-
-/// The kinds of metadata from here on aren't LLVM's.
-static constexpr unsigned FirstOwnKind = 0
-#define LLVM_FIXED_MD_KIND(EnumID, Name, Value) +1
-#include "llvm/IR/FixedMetadataKinds.def"
-#undef LLVM_FIXED_MD_KIND
-    ;
-
-static std::vector<Marks> collectMarks(Function &F) {
-  std::vector<Marks> Found;
-  for (Instruction &I : instructions(F)) {
-    if (!I.hasMetadataOtherThanDebugLoc())
-      continue;
-    SmallVector<std::pair<unsigned, MDNode *>, 4> Nodes;
-    I.getAllMetadataOtherThanDebugLoc(Nodes);
-    erase_if(Nodes, [](const auto &Node) { return Node.first < FirstOwnKind; });
-    if (!Nodes.empty())
-      Found.push_back({&I, {Nodes.begin(), Nodes.end()}});
-  }
-  return Found;
-}
 
 /// `gvn` takes the marks off an instruction that it lets stand in for another one.
 static void addWithMarksKept(legacy::PassManager &PM, Pass *P) {
@@ -144,10 +118,7 @@ static void addWithMarksKept(legacy::PassManager &PM, Pass *P) {
       new Helper("Remember marks", [Kept](Function &F) { *Kept = collectMarks(F); }));
   PM.legacy::PassManager::add(P);
   PM.legacy::PassManager::add(new Helper("Restore marks", [Kept](Function &) {
-    for (const Marks &M : *Kept)
-      if (Value *V = M.Instruction)
-        for (auto [Kind, Node] : M.Nodes)
-          cast<Instruction>(V)->setMetadata(Kind, Node);
+    restoreMarks(*Kept);
     Kept->clear();
   }));
 }
@@ -285,7 +256,7 @@ void GpuPassManager::add(Pass *P) {
 
   if (Name == "instcombine")
     addWithAddressMarks(*this, P);
-  else if (Name == "gvn" || Name == "plain-gvn" || Name == "gvn-hoist")
+  else if (Name == "gvn" || Name == "gvn-hoist")
     addWithMarksKept(*this, P);
   else
     legacy::PassManager::add(P);

@@ -23,11 +23,10 @@ llvm::FunctionPass *createNearVariablesPass();
 llvm::FunctionPass *createDeadCodePass();
 /// In the place of LLVM's `dse`; see DeadStores.cpp.
 llvm::FunctionPass *createDeadStoresPass();
-/// LLVM's `gvn`, but it only removes what is redundant on every path. Nothing is computed earlier
-/// than before, so no value lives longer in registers.
+/// In the place of LLVM's `gvn`; see PlainGVN.cpp.
 llvm::FunctionPass *createPlainGVNPass();
 /// Between these two, passes see a uniform as a value that nothing changes, not as memory; see
-/// UniformReads.cpp.
+/// UniformReads.h.
 llvm::FunctionPass *createUniformsToValuesPass();
 llvm::FunctionPass *createValuesToUniformsPass();
 /// Rounds and clamps while it converts. In modules that allow it, detours through half precision

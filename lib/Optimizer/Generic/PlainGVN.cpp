@@ -1,90 +1,434 @@
-//===- PlainGVN.cpp - Value numbering without partial redundancies --------===//
+//===- PlainGVN.cpp - What is known already isn't computed again ----------===//
 //
-// The pass for LLVM's old pass manager has no switch for partial redundancies, the
-// one for the new manager has. So this is an old pass that holds the new one, with
-// the analyses that it asks for.
+//   %a = mul i32 %x, %y                %a = mul i32 %x, %y
+//   ...                                ...
+//   %b = mul i32 %y, %x           =>   use of %a
+//   use of %b
+//
+// In the place of LLVM's `gvn`, which takes a sixth of the time of a long shader with loops to look
+// for the writes in front of each load. It still serves functions that keep variables in memory.
+// An instruction goes when one of these holds:
+//
+//   1. An equal one runs before it on every way. Loads are equal when nothing may have written
+//      there in between, and a load is equal to what was stored; see MemoryStates.h.
+//   2. It is a PHI of one value only.
+//   3. It got another operand here, and is a constant or another value with that.
+//
+// Behind a branch its condition is known, and so is what that compares with a constant. Nothing is
+// computed earlier than before, so no value lives longer in registers.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/PassEntry.h"
-#include "Optimizer/Generic/GpuAA.h"
-#include "Optimizer/Generic/GpuTTI.h"
+#include "Optimizer/Generic/LLVMNumbering.h"
+#include "Optimizer/Generic/MemoryStates.h"
 #include "Optimizer/Generic/Passes.h"
-#include "llvm/Analysis/AssumptionCache.h"
-#include "llvm/Analysis/BasicAliasAnalysis.h"
+#include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Analysis/AliasAnalysis.h"
+#include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/Analysis/LoopInfo.h"
-#include "llvm/Analysis/MemoryDependenceAnalysis.h"
-#include "llvm/Analysis/OptimizationRemarkEmitter.h"
-#include "llvm/Analysis/PhiValues.h"
-#include "llvm/Analysis/ScopedNoAliasAA.h"
-#include "llvm/Analysis/TargetLibraryInfo.h"
-#include "llvm/Analysis/TypeBasedAliasAnalysis.h"
 #include "llvm/IR/Dominators.h"
+#include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
-#include "llvm/IR/PassInstrumentation.h"
-#include "llvm/Transforms/Scalar/GVN.h"
+#include "llvm/Transforms/Utils/Local.h"
+#include <algorithm>
+#include <functional>
 
 using namespace llvm;
 
 namespace zgpu {
 
+/// Conditions and numbers with more readers than this are rare, and each branch looks at all.
+static constexpr unsigned MostReaders = 64;
+/// How many known places a store is compared with.
+static constexpr unsigned MostNeighbours = 16;
+
 namespace {
 
-/// GpuAA in the form that the new pass manager wants.
-struct GpuAAAnalysis : AnalysisInfoMixin<GpuAAAnalysis> {
-  using Result = GpuAA;
-  static AnalysisKey Key;
-  Result run(Function &F, FunctionAnalysisManager &) { return GpuAA(*F.getParent()); }
+/// What an instruction computes, so that equal ones are found.
+struct Computation {
+  const Instruction *I;
+  const Value *First = nullptr, *Second = nullptr; ///< operands in an order of their own
+  unsigned Predicate = 0;                          ///< of a comparison
+  unsigned State = 0;                              ///< of the memory that it reads
+  Type *Contents = nullptr;                        ///< of the memory at First: a load or a store
+  unsigned Hash = 0;
+
+  bool operator==(const Computation &Other) const;
 };
-AnalysisKey GpuAAAnalysis::Key;
+
+/// The computations that run before the current place on every way, and their results.
+class KnownComputations {
+public:
+  explicit KnownComputations(size_t Most) : Newest(PowerOf2Ceil(Most + 1), None) {}
+  /// The result of the last equal one, or null.
+  Value *find(const Computation &Wanted) const {
+    for (unsigned Place = getNewest(Wanted); Place != None; Place = Entries[Place].Before)
+      if (Entries[Place].Known == Wanted)
+        return Entries[Place].Result;
+    return nullptr;
+  }
+  void add(const Computation &Known, Value *Result) {
+    unsigned &Place = getNewest(Known);
+    Entries.push_back({Known, Result, Place, NewestContents});
+    Place = Entries.size() - 1;
+    if (Known.Contents)
+      NewestContents = Place;
+  }
+  /// What memory holds, the last known first, but no more than Most.
+  SmallVector<std::pair<Computation, Value *>, 16> getContents(unsigned Most) const {
+    SmallVector<std::pair<Computation, Value *>, 16> Found;
+    for (unsigned Place = NewestContents; Place != None && Found.size() != Most;
+         Place = Entries[Place].ContentsBefore)
+      Found.push_back({Entries[Place].Known, Entries[Place].Result});
+    return Found;
+  }
+  size_t size() const { return Entries.size(); }
+  /// Forgets what was added since there were Count.
+  void shrink(size_t Count) {
+    for (; Entries.size() != Count; Entries.pop_back()) {
+      getNewest(Entries.back().Known) = Entries.back().Before;
+      NewestContents = Entries.back().ContentsBefore;
+    }
+  }
+
+private:
+  static constexpr unsigned None = ~0u;
+  struct Entry {
+    Computation Known;
+    Value *Result;
+    unsigned Before;         ///< the place of one whose hash ends alike
+    unsigned ContentsBefore; ///< the place of one that is known of memory
+  };
+  unsigned &getNewest(const Computation &C) { return Newest[C.Hash & (Newest.size() - 1)]; }
+  unsigned getNewest(const Computation &C) const { return Newest[C.Hash & (Newest.size() - 1)]; }
+
+  std::vector<Entry> Entries;
+  std::vector<unsigned> Newest; ///< by the end of the hash
+  unsigned NewestContents = None;
+};
 
 class PlainGVN : public FunctionPass {
 public:
   static char ID;
-  PlainGVN() : FunctionPass(ID) {
-    Analyses.registerPass([] {
-      AAManager AA;
-      AA.registerFunctionAnalysis<BasicAA>();
-      AA.registerFunctionAnalysis<ScopedNoAliasAA>();
-      AA.registerFunctionAnalysis<TypeBasedAA>();
-      AA.registerFunctionAnalysis<GpuAAAnalysis>();
-      return AA;
-    });
-    Analyses.registerPass([] {
-      TargetLibraryInfoImpl NoLibrary;
-      NoLibrary.disableAllFunctions();
-      return TargetLibraryAnalysis(NoLibrary);
-    });
-    Analyses.registerPass([] {
-      return TargetIRAnalysis([](const Function &F) {
-        return TargetTransformInfo(GpuTTI(F.getParent()->getDataLayout()));
-      });
-    });
-    Analyses.registerPass([] { return PassInstrumentationAnalysis(); });
-    Analyses.registerPass([] { return AssumptionAnalysis(); });
-    Analyses.registerPass([] { return BasicAA(); });
-    Analyses.registerPass([] { return DominatorTreeAnalysis(); });
-    Analyses.registerPass([] { return GpuAAAnalysis(); });
-    Analyses.registerPass([] { return LoopAnalysis(); });
-    Analyses.registerPass([] { return MemoryDependenceAnalysis(); });
-    Analyses.registerPass([] { return OptimizationRemarkEmitterAnalysis(); });
-    Analyses.registerPass([] { return PhiValuesAnalysis(); });
-    Analyses.registerPass([] { return ScopedNoAliasAA(); });
-    Analyses.registerPass([] { return TypeBasedAA(); });
+  PlainGVN() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Value numbering without partial redundancies"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addPreserved<DominatorTreeWrapperPass>();
+    AU.addPreserved<LoopInfoWrapperPass>();
+    AU.addRequired<DominatorTreeWrapperPass>();
+    AU.addRequired<AAResultsWrapperPass>();
   }
-
-  bool runOnFunction(Function &F) override {
-    GVNPass Numbering(GVNOptions().setPRE(false).setLoadPRE(false));
-    bool Changed = !Numbering.run(F, Analyses).areAllPreserved();
-    Analyses.clear(); // other passes will change the function before the next run
-    return Changed;
-  }
+  bool runOnFunction(Function &F) override;
 
 private:
-  FunctionAnalysisManager Analyses;
+  bool numberWithVariables(Function &F);
+  void walk(ArrayRef<BasicBlock *> Blocks);
+  void learn(Value &V, Constant &C, const BasicBlockEdge &Way);
+  void learnFromBranch(BasicBlock &Block);
+  void learnFromSwitch(SwitchInst &Switch);
+  Value *getOnlyValue(const PHINode &PHI) const;
+  bool isDeadWay(const BasicBlock &Before, const BasicBlock &Block) const;
+  void visit(BasicBlock &Block);
+  void visitStore(StoreInst &Store);
+  void visit(Instruction &I);
+  void replaceReaders(Instruction &I, Value &Same);
+  void noteReaders(const Value &V);
+  Optional<Computation> getComputation(Instruction &I) const;
+
+  DominatorTree *DT = nullptr;
+  AAResults *AA = nullptr;
+  MemoryStates *Memory = nullptr;
+  KnownComputations *Known = nullptr;
+  std::vector<bool> IsAlive; ///< blocks; a known condition can keep the others from running
+  /// Instructions that got another operand.
+  SmallPtrSet<const User *, 32> Touched;
+  bool HasChanged = false;
 };
 
 } // namespace
+
+//===----------------------------------------------------------------------===//
+// Equal computations
+//===----------------------------------------------------------------------===//
+
+static unsigned mix(unsigned Hash, uint64_t Value) {
+  Value = (Value ^ Hash) * 0x9E3779B97F4A7C15;
+  return Value >> 32 ^ Value;
+}
+
+static unsigned mix(unsigned Hash, const void *Pointer) {
+  return mix(Hash, reinterpret_cast<uintptr_t>(Pointer));
+}
+
+bool Computation::operator==(const Computation &Other) const {
+  if (Hash != Other.Hash || First != Other.First || Second != Other.Second ||
+      Predicate != Other.Predicate || State != Other.State || Contents != Other.Contents)
+    return false;
+  if (Contents)
+    return true;
+  return First ? I->getOpcode() == Other.I->getOpcode() : I->isIdenticalToWhenDefined(Other.I);
+}
+
+static unsigned getContentsHash(const Computation &C) {
+  return mix(mix(C.State, C.First), C.Contents);
+}
+
+/// None for what has to run each time.
+Optional<Computation> PlainGVN::getComputation(Instruction &I) const {
+  Computation C = {&I};
+  if (const Value *Pointer = getLoadStorePointerOperand(&I)) {
+    auto *Store = dyn_cast<StoreInst>(&I);
+    if (Store ? !Store->isSimple() : !cast<LoadInst>(I).isSimple())
+      return None;
+    C.First = Pointer;
+    C.State = Memory->getState(*Pointer);
+    C.Contents = getLoadStoreType(&I);
+    C.Hash = getContentsHash(C);
+    return C;
+  }
+  if (I.getType()->isVoidTy() || I.mayWriteToMemory() || I.isTerminator() || isa<AllocaInst>(I))
+    return None;
+  if (isa<BinaryOperator, CmpInst>(I)) {
+    C.First = I.getOperand(0);
+    C.Second = I.getOperand(1);
+    auto *Comparison = dyn_cast<CmpInst>(&I);
+    if ((Comparison || I.isCommutative()) && std::less<>()(C.Second, C.First)) {
+      std::swap(C.First, C.Second);
+      C.Predicate = Comparison ? Comparison->getSwappedPredicate() : 0;
+    } else if (Comparison) {
+      C.Predicate = Comparison->getPredicate();
+    }
+    C.Hash = mix(mix(I.getOpcode() << 8 | C.Predicate, C.First), C.Second);
+    return C;
+  }
+  if (I.mayReadFromMemory())
+    C.State = Memory->getStateOfAll();
+  C.Hash = mix(mix(I.getOpcode(), C.State), I.getType());
+  for (const Value *Operand : I.operands())
+    C.Hash = mix(C.Hash, Operand);
+  return C;
+}
+
+//===----------------------------------------------------------------------===//
+// The walk
+//===----------------------------------------------------------------------===//
+
+void PlainGVN::noteReaders(const Value &V) {
+  for (const User *Reader : V.users())
+    Touched.insert(Reader);
+}
+
+/// Keep then stands for I, too, so it promises only what both did. Its marks of ours stay.
+static void weaken(Instruction &Kept, const Instruction &I) {
+  if (!isa<LoadInst>(I))
+    Kept.andIRFlags(&I);
+  if (!Kept.hasMetadataOtherThanDebugLoc())
+    return;
+  for (unsigned Kind :
+       {LLVMContext::MD_range, LLVMContext::MD_tbaa, LLVMContext::MD_fpmath,
+        LLVMContext::MD_nonnull, LLVMContext::MD_noalias, LLVMContext::MD_alias_scope,
+        LLVMContext::MD_noundef, LLVMContext::MD_invariant_load})
+    if (Kept.getMetadata(Kind) != I.getMetadata(Kind))
+      Kept.setMetadata(Kind, nullptr);
+}
+
+void PlainGVN::replaceReaders(Instruction &I, Value &Same) {
+  noteReaders(I);
+  I.replaceAllUsesWith(&Same);
+  HasChanged = true;
+}
+
+/// The only block that can follow, or null.
+static const BasicBlock *getOnlySuccessor(const BasicBlock &Block) {
+  auto *Branch = dyn_cast<BranchInst>(Block.getTerminator());
+  if (!Branch || !Branch->isConditional())
+    return Block.getSingleSuccessor();
+  auto *Condition = dyn_cast<ConstantInt>(Branch->getCondition());
+  return Condition ? Branch->getSuccessor(Condition->isZero()) : nullptr;
+}
+
+/// Does nothing ever go from Before to Block?
+bool PlainGVN::isDeadWay(const BasicBlock &Before, const BasicBlock &Block) const {
+  const unsigned Number = Memory->getNumber(Before);
+  if (Number >= Memory->getNumber(Block))
+    return false; // it isn't visited yet
+  const BasicBlock *Only = getOnlySuccessor(Before);
+  return !IsAlive[Number] || (Only && Only != &Block);
+}
+
+/// Loop passes leave PHIs whose ways all bring one value. Ways that bring none don't count.
+Value *PlainGVN::getOnlyValue(const PHINode &PHI) const {
+  Value *Only = nullptr;
+  bool IsAnyMissing = false;
+  for (const Use &Use : PHI.incoming_values()) {
+    Value *Incoming = Use;
+    if (isa<UndefValue>(Incoming) || isDeadWay(*PHI.getIncomingBlock(Use), *PHI.getParent())) {
+      IsAnyMissing = true;
+      continue;
+    }
+    if (Incoming == &PHI)
+      continue;
+    if (Only && Incoming != Only)
+      return nullptr;
+    Only = Incoming;
+  }
+  return IsAnyMissing && Only && !DT->dominates(Only, &PHI) ? nullptr : Only;
+}
+
+/// What is known of other places stays so.
+void PlainGVN::visitStore(StoreInst &Store) {
+  const unsigned StateBefore = Memory->getState(*Store.getPointerOperand());
+  Memory->pass(Store);
+  const Optional<Computation> Written = getComputation(Store);
+  if (!Written)
+    return;
+  auto Neighbours = Known->getContents(MostNeighbours);
+  for (auto &[Contents, Value] : reverse(Neighbours)) {
+    if (Contents.State != StateBefore ||
+        !AA->isNoAlias(MemoryLocation::get(&Store), MemoryLocation::get(Contents.I)))
+      continue;
+    Contents.State = Written->State;
+    Contents.Hash = getContentsHash(Contents);
+    Known->add(Contents, Value);
+  }
+  Known->add(*Written, Store.getValueOperand());
+}
+
+void PlainGVN::visit(Instruction &I) {
+  if (auto *PHI = dyn_cast<PHINode>(&I)) {
+    if (Value *Only = getOnlyValue(*PHI)) {
+      replaceReaders(I, *Only);
+      I.eraseFromParent();
+      return;
+    }
+  }
+  if (Touched.erase(&I) || isa<ExtractElementInst>(I))
+    if (Value *Simple = SimplifyInstruction(&I, {I.getModule()->getDataLayout(), &I})) {
+      replaceReaders(I, *Simple);
+      if (isInstructionTriviallyDead(&I)) {
+        I.eraseFromParent();
+        return;
+      }
+    }
+  if (auto *Store = dyn_cast<StoreInst>(&I)) {
+    visitStore(*Store);
+    return;
+  }
+  Memory->pass(I);
+  const Optional<Computation> C = getComputation(I);
+  if (!C)
+    return;
+  Value *Same = Known->find(*C);
+  if (!Same) {
+    Known->add(*C, &I);
+    return;
+  }
+  if (auto *Kept = dyn_cast<Instruction>(Same); Kept && Kept->getOpcode() == I.getOpcode())
+    weaken(*Kept, I);
+  replaceReaders(I, *Same);
+  I.eraseFromParent();
+}
+
+/// In the blocks behind this way, V is C.
+void PlainGVN::learn(Value &V, Constant &C, const BasicBlockEdge &Way) {
+  if (isa<Constant>(V) || V.hasOneUse() || V.hasNUsesOrMore(MostReaders))
+    return;
+  noteReaders(V);
+  HasChanged |= replaceDominatedUsesWith(&V, &C, *DT, Way);
+}
+
+/// Block runs only when a condition is true, or only when it isn't.
+void PlainGVN::learnFromBranch(BasicBlock &Block) {
+  BasicBlock *Before = Block.getSinglePredecessor();
+  auto *Branch = Before ? dyn_cast<BranchInst>(Before->getTerminator()) : nullptr;
+  if (!Branch || !Branch->isConditional() || Branch->getSuccessor(0) == Branch->getSuccessor(1))
+    return;
+  const BasicBlockEdge Way(Before, &Block);
+  const bool IsTrue = Branch->getSuccessor(0) == &Block;
+  Value *Condition = Branch->getCondition();
+  Constant *Result = ConstantInt::getBool(Condition->getContext(), IsTrue);
+  learn(*Condition, *Result, Way);
+  auto *Comparison = dyn_cast<CmpInst>(Condition);
+  if (!Comparison)
+    return;
+  Known->add(*getComputation(*Comparison), Result);
+  if (auto *Same = dyn_cast<ConstantInt>(Comparison->getOperand(1));
+      Same && Comparison->getPredicate() == (IsTrue ? CmpInst::ICMP_EQ : CmpInst::ICMP_NE))
+    learn(*Comparison->getOperand(0), *Same, Way);
+}
+
+void PlainGVN::learnFromSwitch(SwitchInst &Switch) {
+  SmallDenseMap<const BasicBlock *, unsigned, 16> Ways;
+  for (BasicBlock *Next : successors(&Switch))
+    ++Ways[Next];
+  for (const auto &Case : Switch.cases())
+    if (Ways[Case.getCaseSuccessor()] == 1)
+      learn(*Switch.getCondition(), *Case.getCaseValue(),
+            {Switch.getParent(), Case.getCaseSuccessor()});
+}
+
+void PlainGVN::visit(BasicBlock &Block) {
+  learnFromBranch(Block);
+  for (Instruction &I : make_early_inc_range(Block))
+    visit(I);
+  if (auto *Switch = dyn_cast<SwitchInst>(Block.getTerminator()))
+    learnFromSwitch(*Switch);
+}
+
+/// Visits a block, then all that it dominates, before what only runs beside these. So each block
+/// comes behind those that lead to it, and what it adds is known to the blocks that it dominates.
+void PlainGVN::walk(ArrayRef<BasicBlock *> Blocks) {
+  SmallVector<std::pair<unsigned, size_t>, 32> Waiting = {{0, 0}};
+  while (!Waiting.empty()) {
+    const auto [Number, KnownBefore] = Waiting.pop_back_val();
+    BasicBlock &Block = *Blocks[Number];
+    Known->shrink(KnownBefore);
+    Memory->enter(Number);
+    IsAlive[Number] = !Number || any_of(predecessors(&Block), [&](const BasicBlock *Before) {
+      return !isDeadWay(*Before, Block);
+    });
+    if (IsAlive[Number])
+      visit(Block);
+    Memory->leave(Number);
+
+    const size_t First = Waiting.size();
+    for (const DomTreeNode *Below : DT->getNode(&Block)->children())
+      Waiting.push_back({Memory->getNumber(*Below->getBlock()), Known->size()});
+    std::sort(Waiting.begin() + First, Waiting.end(), std::greater<>());
+  }
+}
+
+bool PlainGVN::numberWithVariables(Function &F) {
+  if (!LLVMNumbering().run(F))
+    return false;
+  // It has merged blocks.
+  DT->recalculate(F);
+  if (auto *Loops = getAnalysisIfAvailable<LoopInfoWrapperPass>()) {
+    Loops->getLoopInfo().releaseMemory();
+    Loops->getLoopInfo().analyze(*DT);
+  }
+  return true;
+}
+
+bool PlainGVN::runOnFunction(Function &F) {
+  DT = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  AA = &getAnalysis<AAResultsWrapperPass>().getAAResults();
+  if (any_of(F.getEntryBlock(), [](const Instruction &I) { return isa<AllocaInst>(I); }))
+    return numberWithVariables(F);
+  HasChanged = false;
+  const ReversePostOrderTraversal<Function *> Order(&F);
+  const std::vector<BasicBlock *> Blocks(Order.begin(), Order.end());
+  MemoryStates States(*DT, Blocks);
+  KnownComputations Computations(F.getInstructionCount());
+  Memory = &States;
+  Known = &Computations;
+  IsAlive.assign(Blocks.size(), false);
+  walk(Blocks);
+  Touched.clear();
+  return HasChanged;
+}
 
 char PlainGVN::ID = 0;
 

@@ -201,9 +201,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (UseEarlyCSE) {
     Plan.add([] { return createEarlyCSEPass(); });
   } else {
-    Plan.add(createUniformsToValuesPass);
     Plan.add(createPlainGVNPass);
-    Plan.add(createValuesToUniformsPass);
   }
   Plan.add(createDerivativeMergingPass);
   if (!DisableLateMemCpyOpt)

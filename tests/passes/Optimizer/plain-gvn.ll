@@ -26,3 +26,80 @@ end:
   %r = add i32 %x, %y
   ret i32 %r
 }
+
+; A store tells what is there, and leaves the place beside it alone. Behind a barrier all may be new.
+; CHECK-LABEL: @places
+; CHECK:         %beside = load
+; CHECK-NEXT:    store
+; CHECK-NEXT:    %sum = add i32 %beside, %a
+; CHECK-NEXT:    call void @llvm.tessaly.barrier
+; CHECK-NEXT:    %new = load
+define i32 @places(i32 %a, i32 addrspace(3)* %l) {
+  %next = getelementptr i32, i32 addrspace(3)* %l, i32 1
+  %beside = load i32, i32 addrspace(3)* %next
+  store i32 %a, i32 addrspace(3)* %l
+  %same = load i32, i32 addrspace(3)* %next
+  %written = load i32, i32 addrspace(3)* %l
+  %sum = add i32 %same, %written
+  call void @llvm.tessaly.barrier(i32 3)
+  %new = load i32, i32 addrspace(3)* %l
+  %r = add i32 %sum, %new
+  ret i32 %r
+}
+declare void @llvm.tessaly.barrier(i32)
+
+; A loop that writes changes what its first block reads. Where one way of a branch writes, the end reads.
+; CHECK-LABEL: @ways
+; CHECK:       loop:
+; CHECK:         %inside = load i32, i32 addrspace(1)* %g
+; CHECK-NOT:     %other
+; CHECK:       end:
+; CHECK:         %behind = load i32, i32 addrspace(3)* %l
+define i32 @ways(i32 %n, i32 addrspace(1)* %g, i32 addrspace(3)* %l) {
+  %before = load i32, i32 addrspace(1)* %g
+  %first = load i32, i32 addrspace(3)* %l
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %0 ], [ %next, %latch ]
+  %inside = load i32, i32 addrspace(1)* %g
+  %other = load i32, i32 addrspace(3)* %l
+  %next = add i32 %i, %inside
+  %c = icmp slt i32 %next, %other
+  br i1 %c, label %latch, label %out
+latch:
+  store i32 %next, i32 addrspace(1)* %g
+  br label %loop
+out:
+  %d = icmp slt i32 %before, %first
+  br i1 %d, label %write, label %end
+write:
+  store i32 7, i32 addrspace(3)* %l
+  br label %end
+end:
+  %behind = load i32, i32 addrspace(3)* %l
+  ret i32 %behind
+}
+
+; Behind a branch its condition is known, whichever way it is written, and so is the number. What it keeps from
+; running brings nothing to a PHI.
+; CHECK-LABEL: @known
+; CHECK:       equal:
+; CHECK-NEXT:    br i1 true, label %yes, label %no
+; CHECK:       end:
+; CHECK-NEXT:    ret i32 5
+define i32 @known(i32 %a, i32 %b) {
+  %five = icmp eq i32 %a, 5
+  br i1 %five, label %equal, label %different
+equal:
+  %again = icmp eq i32 5, %a
+  br i1 %again, label %yes, label %no
+yes:
+  br label %end
+no:
+  br label %end
+end:
+  %r = phi i32 [ %a, %yes ], [ %b, %no ]
+  ret i32 %r
+different:
+  ret i32 0
+}

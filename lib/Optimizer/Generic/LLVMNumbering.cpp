@@ -1,0 +1,79 @@
+#include "Optimizer/Generic/LLVMNumbering.h"
+#include "Optimizer/Generic/GpuAA.h"
+#include "Optimizer/Generic/GpuTTI.h"
+#include "Optimizer/Generic/Marks.h"
+#include "Optimizer/Generic/UniformReads.h"
+#include "llvm/Analysis/AssumptionCache.h"
+#include "llvm/Analysis/BasicAliasAnalysis.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/MemoryDependenceAnalysis.h"
+#include "llvm/Analysis/OptimizationRemarkEmitter.h"
+#include "llvm/Analysis/PhiValues.h"
+#include "llvm/Analysis/ScopedNoAliasAA.h"
+#include "llvm/Analysis/TargetLibraryInfo.h"
+#include "llvm/Analysis/TypeBasedAliasAnalysis.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IR/PassInstrumentation.h"
+#include "llvm/Transforms/Scalar/GVN.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+namespace {
+
+/// GpuAA in the form that the new pass manager wants.
+struct GpuAAAnalysis : AnalysisInfoMixin<GpuAAAnalysis> {
+  using Result = GpuAA;
+  static AnalysisKey Key;
+  Result run(Function &F, FunctionAnalysisManager &) { return GpuAA(*F.getParent()); }
+};
+AnalysisKey GpuAAAnalysis::Key;
+
+} // namespace
+
+LLVMNumbering::LLVMNumbering() {
+  Analyses.registerPass([] {
+    AAManager AA;
+    AA.registerFunctionAnalysis<BasicAA>();
+    AA.registerFunctionAnalysis<ScopedNoAliasAA>();
+    AA.registerFunctionAnalysis<TypeBasedAA>();
+    AA.registerFunctionAnalysis<GpuAAAnalysis>();
+    return AA;
+  });
+  Analyses.registerPass([] {
+    TargetLibraryInfoImpl NoLibrary;
+    NoLibrary.disableAllFunctions();
+    return TargetLibraryAnalysis(NoLibrary);
+  });
+  Analyses.registerPass([] {
+    return TargetIRAnalysis([](const Function &F) {
+      return TargetTransformInfo(GpuTTI(F.getParent()->getDataLayout()));
+    });
+  });
+  Analyses.registerPass([] { return PassInstrumentationAnalysis(); });
+  Analyses.registerPass([] { return AssumptionAnalysis(); });
+  Analyses.registerPass([] { return BasicAA(); });
+  Analyses.registerPass([] { return DominatorTreeAnalysis(); });
+  Analyses.registerPass([] { return GpuAAAnalysis(); });
+  Analyses.registerPass([] { return LoopAnalysis(); });
+  Analyses.registerPass([] { return MemoryDependenceAnalysis(); });
+  Analyses.registerPass([] { return OptimizationRemarkEmitterAnalysis(); });
+  Analyses.registerPass([] { return PhiValuesAnalysis(); });
+  Analyses.registerPass([] { return ScopedNoAliasAA(); });
+  Analyses.registerPass([] { return TypeBasedAA(); });
+}
+
+bool LLVMNumbering::run(Function &F) {
+  const std::vector<Marks> Kept = collectMarks(F);
+  bool Changed = turnUniformsToValues(F);
+  GVNPass Numbering(GVNOptions().setPRE(false).setLoadPRE(false));
+  Changed |= !Numbering.run(F, Analyses).areAllPreserved();
+  Analyses.clear(); // other passes will change the function before the next run
+  turnValuesToUniforms(F);
+  restoreMarks(Kept);
+  return Changed;
+}
+
+} // namespace zgpu

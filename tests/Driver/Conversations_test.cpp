@@ -183,6 +183,53 @@ TEST(Conversations, ProgramBinary) {
   EXPECT_TRUE(load(Loader, Saved.Binary, Code, Text));
 }
 
+/// Shaders and pipeline libraries from an earlier run of the application need no compile.
+TEST(Conversations, KeptShadersAndLibraries) {
+  Client Driver;
+  const IRShader *Made = Driver.compileShader(Vulkan, Compute, DoubleSpirv, sizeof DoubleSpirv);
+  ASSERT_TRUE(Made) << Driver.LastLog;
+  const std::string Shader(static_cast<const char *>(Made->container), Made->containerSize);
+  const auto loadShader = [&](const std::string &Bytes) {
+    const SizedBuffer Kept = {Bytes.data(), Bytes.size()};
+    const IRShader *Loaded = nullptr;
+    const MetadataRequest Wanted = {IRShaderTree, &Loaded};
+    const Entry Load[] = {number(ClientID, CompileShader), number(ASICCHIPID, QuailChip),
+                          number(GLAPIType, Vulkan), pointer(ShaderBinary, &Kept),
+                          pointer(OutputMetadata, &Wanted)};
+    return Driver.compile(list(Load)) ? Loaded : nullptr;
+  };
+  const IRShader *Loaded = loadShader(Shader);
+  ASSERT_TRUE(Loaded) << Driver.LastLog << Driver.Messages;
+  EXPECT_EQ(std::string(static_cast<const char *>(Loaded->container), Loaded->containerSize),
+            Shader);
+  EXPECT_EQ(Loaded->stage, Compute);
+  EXPECT_FALSE(loadShader("damaged"));
+  EXPECT_FALSE(loadShader(Shader.substr(0, Shader.size() / 2)));
+
+  struct Library {
+    uint64_t handle, size;
+  };
+  const Descriptor LibraryTree[] = {structure(145, 1, 0, sizeof(Library)), {}};
+  const auto makeLibrary = [&](const Entry &Source) {
+    const Library *Answer = nullptr;
+    const MetadataRequest Wanted = {LibraryTree, &Answer};
+    const Entry Create[] = {number(ClientID, CreateLibrary),      number(CompilePipeline, 1),
+                            number(ASICCHIPID, QuailChip),        number(GLAPIType, Vulkan),
+                            number(IsGraphicsPipelineLibrary, 1), Source,
+                            pointer(OutputMetadata, &Wanted)};
+    return Driver.compile(list(Create)) && Answer
+               ? std::string(reinterpret_cast<const char *>(Answer->handle), Answer->size)
+               : "";
+  };
+  const SizedBuffer Module = {VertexSpirv, sizeof VertexSpirv};
+  const Entry Stage[] = {pointer(GLIRShader, &Module)};
+  const TagList Stages = list(Stage, Vertex);
+  const std::string First = makeLibrary(pointer(CompilerStageOptionList, &Stages));
+  ASSERT_FALSE(First.empty()) << Driver.LastLog << Driver.Messages;
+  const SizedBuffer Kept = {First.data(), First.size()};
+  EXPECT_EQ(makeLibrary(pointer(PInlibBinary, &Kept)), First) << Driver.LastLog;
+}
+
 /// Engineers can put assembly in the place of a stage's code.
 TEST(Conversations, AssemblyForAStage) {
   auto replaceComputeShader = [](std::string Text) {

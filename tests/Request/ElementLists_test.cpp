@@ -145,6 +145,39 @@ TEST(ElementLists, LoggedListsComeBack) {
   EXPECT_EQ(*static_cast<const uint32_t *>(List[0].resourceValue), 7u);
   EXPECT_STREQ(List[1].resourceName, "abc");
 
+  // Every kind of list, from a text to the log and back. What is logged of a log is the same.
+  const std::string Lists =
+      "<tfData isInterleaved=1>\n  <tfDataEntry name=\"v\"/>\n</tfData>\n"
+      "<fragData>\n  <fragDataEntry name=\"c\"\n                 location=\"2\"\n"
+      "                 index=\"1\"/>\n</fragData>\n"
+      "<inputAttachments>\n  <inputAttachmentEntry option=\"1\"\n"
+      "                        format=\"37\"/>\n</inputAttachments>\n"
+      "<reservedLocations stage=1>\n  <reservedLocationEntry name=\"u\"\n"
+      "                       location=\"5\"\n                       component=\"3\"/>\n"
+      "</reservedLocations>\n"
+      "<auxBindGroupElements>\n  <auxBindGroupEntry auxDescType=\"8BitSSBO:1\"\n"
+      "                       bindlessIndex=\"0\"\n                       elementOffset=\"4\"\n"
+      "                       auxBindlessIndex=\"1\"\n"
+      "                       auxDescSetOffset=\"2\"\n"
+      "                       auxDescStrideInBytes=\"64\"/>\n</auxBindGroupElements>\n";
+  Request All;
+  const auto findList = [&](const char *Start) {
+    const size_t At = Lists.find(Start);
+    return OptionText{Lists.data() + At, Lists.size() - At};
+  };
+  const OptionText Texts[] = {findList("<tfData"), findList("<fragData>"), findList("<input"),
+                              findList("<reserved"), findList("<aux")};
+  All.Data.TFDataVaryingsSRef = &Texts[0];
+  All.Data.FragDataBindingSRef = &Texts[1];
+  All.Data.InputAttachmentSRef = &Texts[2];
+  All.Data.stages[1].ReservedLocationsSRef = &Texts[3];
+  All.Data.ABGESRef = &Texts[4];
+  All.Context.instrumentation.actions[3] = PrintText;
+  All.Context.instrumentation.categories = 8;
+  Instrumentation AllLog(All.Context);
+  logElementLists(AllLog, 8, All.Data);
+  EXPECT_EQ(All.Messages, Lists);
+
   const char Damaged[] = "<fragData><fragDataEntry name=\"a\" location=\"1\"/><x></fragData>";
   const OptionText DamagedText = {Damaged, sizeof Damaged};
   Replayed.Data.FragDataBindingSRef = &DamagedText;

@@ -73,9 +73,7 @@ private:
   }
 
   bool isDead(const MachineInstr &MI, const LivePhysRegs &LiveRegs) const {
-    bool SawStore = false;
-    if (MI.isInlineAsm() || MI.isPosition() || MI.isDebugInstr() ||
-        (!MI.isPHI() && !MI.isSafeToMove(nullptr, SawStore)))
+    if (MI.isInlineAsm() || MI.isPosition() || MI.isDebugInstr())
       return false;
     bool HasResult = false;
     for (const MachineOperand &MO : MI.operands()) {
@@ -92,7 +90,8 @@ private:
                           : MRI->isReserved(Reg) || !LiveRegs.available(*MRI, Reg))
         return false;
     }
-    return HasResult;
+    bool SawStore = false;
+    return HasResult && (MI.isPHI() || MI.isSafeToMove(nullptr, SawStore));
   }
 
   bool isReadElsewhere(Register Reg, const MachineInstr &MI) const {

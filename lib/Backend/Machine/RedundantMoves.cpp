@@ -14,6 +14,7 @@
 #include "Backend/Machine/ZGPURegRewriter.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "llvm/ADT/DenseMap.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
@@ -45,7 +46,7 @@ struct HeldValue {
 
 class BlockWalk {
 public:
-  explicit BlockWalk(const TargetRegisterInfo &TRI) : TRI(&TRI), Clobbered(TRI.getNumRegs()) {}
+  explicit BlockWalk(const TargetRegisterInfo &TRI) : TRI(&TRI) {}
 
   /// Goes on to a block that only this one leads to. In between, other fibers may write what all of
   /// them share.
@@ -116,12 +117,12 @@ private:
 
   /// Has the source of a move got its value from Reg, which still has it?
   bool isMovedBack(const HeldValue &Moved, Register Reg) {
-    if (Moved.Kind != HeldValue::Copy || Clobbered.test(Moved.Source) || Clobbered.test(Reg) ||
+    if (Moved.Kind != HeldValue::Copy || isClobbered(Moved.Source) || isClobbered(Reg) ||
         ZGPURegisterInfo::getPhysRegClass(Moved.Source) != ZGPURegisterInfo::getPhysRegClass(Reg))
       return false; // another precision isn't the same value
-    const HeldValue &Source = Held[Moved.Source];
+    const HeldValue Source = Held.lookup(Moved.Source);
     return Source.Kind == HeldValue::Copy && Source.Source == Reg &&
-           Source.SourceVersion == Held[Reg].Version;
+           Source.SourceVersion == Held.lookup(Reg).Version;
   }
 
   /// Follows the operands of MI. Returns true when its result is there already.
@@ -129,13 +130,14 @@ private:
     const HeldValue Moved = getMovedValue(MI);
     for (MachineOperand &MO : MI.operands()) {
       if (MO.isRegMask()) {
+        Clobbered.resize(TRI->getNumRegs());
         Clobbered.setBitsNotInMask(MO.getRegMask());
       } else if (MO.isReg() && MO.getReg() && MO.isDef()) {
         Register Reg = MO.getReg();
         auto Old = Held.find(Reg);
         if (!MO.isDead() && Old != Held.end() &&
             (Old->second.holdsSameAs(Moved) || isMovedBack(Moved, Reg))) {
-          if (!Clobbered.test(Reg))
+          if (!isClobbered(Reg))
             return true;
           Clobbered.reset(Reg);
         }
@@ -147,20 +149,24 @@ private:
     return false;
   }
 
-  void recordRegValue(Register Reg, HeldValue New) {
-    New.Version = Held.count(Reg) ? Held[Reg].Version + 1 : 0;
-    Held[Reg] = New;
-    for (MCRegAliasIterator Other(Reg, TRI, /*IncludeSelf=*/false); Other.isValid(); ++Other) {
-      unsigned Version = Held.count(*Other) ? Held[*Other].Version + 1 : 0;
-      Held[*Other] = HeldValue();
-      Held[*Other].Version = Version;
-    }
+  void replaceValue(unsigned Reg, HeldValue New) {
+    const auto [Old, IsNew] = Held.try_emplace(Reg);
+    New.Version = IsNew ? 0 : Old->second.Version + 1;
+    Old->second = New;
   }
 
+  void recordRegValue(Register Reg, const HeldValue &New) {
+    replaceValue(Reg, New);
+    for (MCRegAliasIterator Other(Reg, TRI, /*IncludeSelf=*/false); Other.isValid(); ++Other)
+      replaceValue(*Other, HeldValue());
+  }
+
+  bool isClobbered(unsigned Reg) const { return !Clobbered.empty() && Clobbered.test(Reg); }
+
   const TargetRegisterInfo *TRI;
-  std::map<unsigned, HeldValue> Held;
-  BitVector Clobbered; ///< by calls
-  std::map<unsigned, MachineOperand *> LastKill;
+  DenseMap<unsigned, HeldValue> Held;
+  BitVector Clobbered; ///< by calls; empty before the first one
+  DenseMap<unsigned, MachineOperand *> LastKill;
 };
 
 } // namespace
@@ -171,13 +177,16 @@ bool removeRedundantMoves(MachineFunction &MF) {
   bool ReachesOtherBlocks = false;
   for (MachineBasicBlock &MBB : MF) {
     const bool GoesOn = MBB.pred_size() == 1 && *MBB.pred_begin() == MBB.getPrevNode();
-    if (GoesOn)
+    std::optional<BlockWalk> Start;
+    if (GoesOn) {
       Walk.leaveBlock();
-    const BlockWalk Start = GoesOn ? std::move(Walk) : Nothing;
-    Walk = Start;
+      Start = Walk;
+    } else {
+      Walk = Nothing;
+    }
     // A move less can make another one redundant.
     while (Walk.run(MBB)) {
-      Walk = Start;
+      Walk = Start ? *Start : Nothing;
       ReachesOtherBlocks |= GoesOn;
     }
   }

@@ -75,9 +75,7 @@ private:
 /// One pass over a function, from its last block to the first.
 class LivenessWalk {
 public:
-  LivenessWalk(MachineFunction &MF, LivenessMap &Blocks, bool TracksPredicates)
-      : MF(MF), Blocks(Blocks) {
-    Blocks.clear();
+  LivenessWalk(MachineFunction &MF, bool TracksPredicates) : MF(MF) {
     MF.RenumberBlocks();
     States.resize(MF.getNumBlockIDs());
     const MachineRegisterInfo &MRI = MF.getRegInfo();
@@ -96,15 +94,11 @@ public:
   /// Calls BeforeInstr(MI, Live) before and AfterInstr(MI, Summary, Pressure) behind the step over
   /// each instruction. Returns the highest pressure.
   template <typename BeforeFn, typename AfterFn>
-  unsigned run(BeforeFn BeforeInstr, AfterFn AfterInstr) {
+  unsigned run(LivenessMap &Blocks, BeforeFn BeforeInstr, AfterFn AfterInstr) {
+    Blocks.clear();
     unsigned MaxPressure = 0;
     for (MachineBasicBlock *MBB : post_order(&MF)) {
-      LiveSets &Live = States[MBB->getNumber()];
-      for (const MachineBasicBlock *Succ : MBB->successors())
-        if (Succ != MBB)
-          for (unsigned Kind = 0; Kind != NumKinds; ++Kind)
-            Live.Kinds[Kind].add(States[Succ->getNumber()].Kinds[Kind]);
-
+      LiveSets &Live = enterFromBelow(*MBB);
       LivenessSummary &Summary = Blocks[MBB->getNumber()];
       Summary.LiveOutFull = Live.Kinds[Full].regs();
       Summary.LiveOutHalf = Live.Kinds[Half].regs();
@@ -114,7 +108,7 @@ public:
       unsigned PeakPressure = 0;
       for (const MachineInstr &MI : reverse(*MBB)) {
         BeforeInstr(MI, Live);
-        stepOver(MI, Live, Peak);
+        stepOver(MI, Live, [&](RegKind Kind, unsigned Index) { Peak.noteChange(Kind, Index); });
         Summary.PeakPredicates = std::max(Summary.PeakPredicates, Live.Kinds[Predicate].size());
         unsigned Pressure = Live.getPressure();
         if (Pressure >= PeakPressure) {
@@ -130,7 +124,33 @@ public:
     return MaxPressure;
   }
 
+  /// The highest pressure of each block.
+  std::vector<unsigned> measure() {
+    std::vector<unsigned> Highest(States.size());
+    for (MachineBasicBlock *MBB : post_order(&MF)) {
+      LiveSets &Live = enterFromBelow(*MBB);
+      unsigned &Peak = Highest[MBB->getNumber()];
+      if (MBB->empty())
+        Peak = Live.getPressure();
+      for (const MachineInstr &MI : reverse(*MBB)) {
+        stepOver(MI, Live, [](RegKind, unsigned) {});
+        Peak = std::max(Peak, Live.getPressure());
+      }
+    }
+    return Highest;
+  }
+
 private:
+  /// What is alive at the end of a block.
+  LiveSets &enterFromBelow(const MachineBasicBlock &MBB) {
+    LiveSets &Live = States[MBB.getNumber()];
+    for (const MachineBasicBlock *Succ : MBB.successors())
+      if (Succ != &MBB)
+        for (unsigned Kind = 0; Kind != NumKinds; ++Kind)
+          Live.Kinds[Kind].add(States[Succ->getNumber()].Kinds[Kind]);
+    return Live;
+  }
+
   static RegKind classify(const TargetRegisterClass *RC, bool TracksPredicates) {
     if (!RC || ZGPURegisterInfo::isConstRegisterClass(RC))
       return Untracked;
@@ -140,7 +160,8 @@ private:
   }
 
   /// Goes from below MI to above it.
-  void stepOver(const MachineInstr &MI, LiveSets &Live, PeakSets &Peak) {
+  template <typename Function>
+  void stepOver(const MachineInstr &MI, LiveSets &Live, Function NoteChange) {
     if (MI.isDebugInstr())
       return;
     for (const MachineOperand &Op : MI.operands()) {
@@ -152,16 +173,15 @@ private:
         continue;
       if (Op.isDef()) {
         if (Live.Kinds[Kind].reset(Index))
-          Peak.noteChange(Kind, Index);
+          NoteChange(Kind, Index);
       } else if (!MI.isPHI() && !Live.Kinds[Kind].test(Index)) {
         Live.Kinds[Kind].set(Index);
-        Peak.noteChange(Kind, Index);
+        NoteChange(Kind, Index);
       }
     }
   }
 
   MachineFunction &MF;
-  LivenessMap &Blocks;
   std::vector<RegKind> KindOf; ///< by the register's index
   /// By the block's number: what PHIs read at its end, then what is alive where the walk is,
   /// and behind the walk what is alive at its top.
@@ -223,8 +243,9 @@ void ZGPUMIRInterface::computeLiveness(MachineFunction &MF, LivenessMap &Blocks,
       for (unsigned Index : Live.Kinds[Kind].regs())
         List->second.push_back(Register::index2VirtReg(Index));
   };
-  MaxPressure = LivenessWalk(MF, Blocks, TracksPredicates)
-                    .run(RecordMarker, [](const MachineInstr &, LivenessSummary &, unsigned) {});
+  MaxPressure =
+      LivenessWalk(MF, TracksPredicates)
+          .run(Blocks, RecordMarker, [](const MachineInstr &, LivenessSummary &, unsigned) {});
 }
 
 unsigned ZGPUMIRInterface::computeRegPressure(MachineFunction &MF,
@@ -235,8 +256,13 @@ unsigned ZGPUMIRInterface::computeRegPressure(MachineFunction &MF,
     Summary.PeakPressure = std::max(Summary.PeakPressure, Pressure);
     Summary.NonLocalMemoryAccesses += ZGPUInstrInfo::isNonLocalMemoryAccess(&MI);
   };
-  return LivenessWalk(MF, Blocks, /*TracksPredicates=*/false)
-      .run([](const MachineInstr &, const LiveSets &) {}, Record);
+  return LivenessWalk(MF, /*TracksPredicates=*/false)
+      .run(
+          Blocks, [](const MachineInstr &, const LiveSets &) {}, Record);
+}
+
+std::vector<unsigned> ZGPUMIRInterface::computeBlockPressures(MachineFunction &MF) {
+  return LivenessWalk(MF, /*TracksPredicates=*/false).measure();
 }
 
 //===----------------------------------------------------------------------===//

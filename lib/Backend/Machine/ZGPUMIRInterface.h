@@ -20,6 +20,7 @@
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/ADT/SparseBitVector.h"
 #include <unordered_map>
+#include <vector>
 
 namespace llvm {
 class MachineBasicBlock;
@@ -82,6 +83,9 @@ void computeLiveness(llvm::MachineFunction &MF, LivenessMap &Blocks, unsigned &M
 unsigned computeRegPressure(llvm::MachineFunction &MF,
                             llvm::DenseMap<const llvm::MachineInstr *, unsigned> &Pressures,
                             LivenessMap &Blocks);
+
+/// Renumbers the blocks of MF. Returns the highest pressure of each by its number.
+std::vector<unsigned> computeBlockPressures(llvm::MachineFunction &MF);
 
 } // namespace ZGPUMIRInterface
 

@@ -341,7 +341,8 @@ bool ZGPUMachineSink::splitEdges() {
 }
 
 bool ZGPUMachineSink::sink(MachineInstr &MI, bool &SawStore) {
-  if (!MI.isSafeToMove(AA, SawStore) || !canSink(MI) || !canMoveOperands(MI))
+  const bool IsSafe = MI.isSafeToMove(AA, SawStore); // notes stores, too
+  if (!IsSafe || MI.getParent()->succ_empty() || !canSink(MI) || !canMoveOperands(MI))
     return false;
   MachineBasicBlock *Target = findTarget(MI);
   if (!Target) {

@@ -143,12 +143,8 @@ bool BranchGaps::readsCarried(const MachineInstr &MI, const MachineLoop &Loop) c
 bool BranchGaps::hasRoom(ArrayRef<const MachineBasicBlock *> Blocks, bool IsInLoop) {
   constexpr unsigned KeptInLoops = 4;
   if (Pressure.empty()) {
-    LivenessMap Liveness;
-    ZGPUMIRInterface::computeLiveness(*MF, Liveness, MaxPressure);
-    Pressure.resize(MF->getNumBlockIDs());
-    for (const auto &[Number, Block] : Liveness)
-      Pressure[Number] =
-          ZGPUMIRInterface::getPressure(Block.PeakFull.count(), Block.PeakHalf.count());
+    Pressure = ZGPUMIRInterface::computeBlockPressures(*MF);
+    MaxPressure = *std::max_element(Pressure.begin(), Pressure.end());
     constexpr unsigned NumRegs = 192;
     const unsigned Waves = getUsefulWaves(*MF, MaxPressure);
     while (MaxPressure < NumRegs && getUsefulWaves(*MF, MaxPressure + 1) == Waves)

@@ -20,25 +20,24 @@ class LiveVRegs {
 public:
   using Set = llvm::SparseSet<llvm::Register, llvm::VirtReg2IndexFunctor>;
 
-  explicit LiveVRegs(const llvm::MachineFunction &MF)
-      : MRI(MF.getRegInfo()), AtBlock(MF.getNumBlockIDs()) {
+  /// From now on, the function gets no new registers, and none changes its class.
+  explicit LiveVRegs(const llvm::MachineFunction &MF) : AtBlock(MF.getNumBlockIDs()) {
+    const llvm::MachineRegisterInfo &MRI = MF.getRegInfo();
+    const unsigned NumRegs = MRI.getNumVirtRegs();
     for (Set *S : {&Full, &Half})
-      S->setUniverse(MRI.getNumVirtRegs());
+      S->setUniverse(NumRegs);
+    Kinds.reserve(NumRegs);
+    for (unsigned Index = 0; Index != NumRegs; ++Index)
+      Kinds.push_back(classify(MRI.getRegClassOrNull(llvm::Register::index2VirtReg(Index))));
   }
 
   /// Does a live register of this kind count at all? Constants and uniform registers have their
   /// own places.
   bool isCounted(llvm::Register Reg) const {
-    if (!Reg.isVirtual())
-      return false;
-    const llvm::TargetRegisterClass *RC = MRI.getRegClass(Reg);
-    return !ZGPURegisterInfo::isConstRegisterClass(RC) &&
-           !ZGPURegisterInfo::isUGPRRegisterClass(RC);
+    return Reg.isVirtual() && getKind(Reg) != Kind::NotCounted;
   }
-  bool isFull(llvm::Register Reg) const {
-    return ZGPURegisterInfo::isFullPrecisionRegisterClass(MRI.getRegClass(Reg));
-  }
-  bool contains(llvm::Register Reg) const { return Full.count(Reg) || Half.count(Reg); }
+  bool isFull(llvm::Register Reg) const { return getKind(Reg) == Kind::Full; }
+  bool contains(llvm::Register Reg) const { return getSet(Reg).count(Reg); }
   unsigned getNumFull() const { return Full.size(); }
   unsigned getNumHalf() const { return Half.size(); }
   const Set &full() const { return Full; }
@@ -46,12 +45,9 @@ public:
 
   void insert(llvm::Register Reg) {
     if (isCounted(Reg))
-      (isFull(Reg) ? Full : Half).insert(Reg);
+      getSet(Reg).insert(Reg);
   }
-  void erase(llvm::Register Reg) {
-    Full.erase(Reg);
-    Half.erase(Reg);
-  }
+  void erase(llvm::Register Reg) { getSet(Reg).erase(Reg); }
   void clear() {
     Full.clear();
     Half.clear();
@@ -79,10 +75,21 @@ public:
   }
 
 private:
+  enum class Kind : uint8_t { NotCounted, Full, Half };
+  static Kind classify(const llvm::TargetRegisterClass *RC) {
+    if (!RC || ZGPURegisterInfo::isConstRegisterClass(RC) ||
+        ZGPURegisterInfo::isUGPRRegisterClass(RC))
+      return Kind::NotCounted;
+    return ZGPURegisterInfo::isFullPrecisionRegisterClass(RC) ? Kind::Full : Kind::Half;
+  }
+  Kind getKind(llvm::Register Reg) const { return Kinds[llvm::Register::virtReg2Index(Reg)]; }
+  const Set &getSet(llvm::Register Reg) const { return isFull(Reg) ? Full : Half; }
+  Set &getSet(llvm::Register Reg) { return isFull(Reg) ? Full : Half; }
+
   struct BlockRecord {
     std::vector<llvm::Register> AtTop, ReadByPHIs;
   };
-  const llvm::MachineRegisterInfo &MRI;
+  std::vector<Kind> Kinds; ///< by the register's index
   Set Full, Half;
   std::vector<BlockRecord> AtBlock; ///< by block number
 };

@@ -74,20 +74,6 @@ VRegRecord &getVRegRecord(MachineFunction &MF, Register VReg) {
   return VRegs[VReg];
 }
 
-/// The record of a register, or null when it has none.
-static const VRegRecord *findVRegRecord(const MachineFunction &MF, Register VReg) {
-  assert(Register::isVirtualRegister(VReg) && "Not a virtual register");
-  auto *Info = MF.getInfo<ZGPUMachineFunctionInfo>();
-  return Info && Info->VRegs.inBounds(VReg) ? &Info->VRegs[VReg] : nullptr;
-}
-
-std::pair<unsigned, uint32_t> getRegAllocationHint(const MachineFunction &MF, Register VReg) {
-  const VRegRecord *Record = findVRegRecord(MF, VReg);
-  if (!Record)
-    return {0, 0};
-  return {Record->HintType, Record->HintWords.empty() ? 0 : Record->HintWords[0]};
-}
-
 ArrayRef<uint32_t> getRegAllocationHintWords(const MachineFunction &MF, Register VReg) {
   const VRegRecord *Record = findVRegRecord(MF, VReg);
   return Record ? ArrayRef<uint32_t>(Record->HintWords) : None;

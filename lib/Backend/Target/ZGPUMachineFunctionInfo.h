@@ -87,9 +87,21 @@ struct VecRegHint {
 /// Made on demand. The reference dies when another register gets its record.
 VRegRecord &getVRegRecord(llvm::MachineFunction &MF, llvm::Register VReg);
 
+/// The record of a register, or null when it has none.
+inline const VRegRecord *findVRegRecord(const llvm::MachineFunction &MF, llvm::Register VReg) {
+  assert(VReg.isVirtual() && "Not a virtual register");
+  auto *Info = MF.getInfo<ZGPUMachineFunctionInfo>();
+  return Info && Info->VRegs.inBounds(VReg) ? &Info->VRegs[VReg] : nullptr;
+}
+
 /// The type and the first word; 0 where there is none.
-std::pair<unsigned, uint32_t> getRegAllocationHint(const llvm::MachineFunction &MF,
-                                                   llvm::Register VReg);
+inline std::pair<unsigned, uint32_t> getRegAllocationHint(const llvm::MachineFunction &MF,
+                                                          llvm::Register VReg) {
+  const VRegRecord *Record = findVRegRecord(MF, VReg);
+  if (!Record)
+    return {0, 0};
+  return {Record->HintType, Record->HintWords.empty() ? 0 : Record->HintWords[0]};
+}
 llvm::ArrayRef<uint32_t> getRegAllocationHintWords(const llvm::MachineFunction &MF,
                                                    llvm::Register VReg);
 /// Makes Word the only one. Unless Force is set, replacing a list of several words by a real hint

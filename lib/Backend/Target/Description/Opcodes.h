@@ -50,8 +50,11 @@ namespace Family {
 #include "Backend/Target/Description/ZGPUGenFamilies.inc"
 } // namespace Family
 
+extern const uint16_t OpcodeFamilies[]; ///< by opcode, from the first one of ours on
 /// Family::Generic for LLVM's opcodes.
-unsigned getFamily(unsigned Opcode);
+inline unsigned getFamily(unsigned Opcode) {
+  return isGenericOpcode(Opcode) ? unsigned(Family::Generic) : OpcodeFamilies[Opcode - AADDBAs32Mi];
+}
 /// What follows the family in the opcode's name, "rr" for ADDrr. For operands it has a letter each:
 /// r register, i immediate, a reached through a0, l local memory at a0 plus an offset, d local
 /// memory at an immediate address.

@@ -21,6 +21,30 @@ namespace zgpu {
 // Where a hardware operand lies
 //===----------------------------------------------------------------------===//
 
+const uint16_t *ZGPUInstrInfo::getOprndLayout(unsigned Opcode) {
+  static constexpr uint16_t Layouts[] = {
+#include "Backend/Target/Description/OperandLayouts.def"
+  };
+  if (!ZGPU::isGenericOpcode(Opcode))
+    return Layouts + ZGPU::getFlagsField(getTSFlags(Opcode), 51, 12);
+
+  static constexpr uint16_t Nothing[] = {0, 0}, Result[] = {1, 0, 1},
+                            ResultAndSource[] = {1, 1, 1, 1};
+  switch (Opcode) {
+  case TargetOpcode::EXTRACT_SUBREG:
+  case TargetOpcode::INSERT_SUBREG:
+  case TargetOpcode::IMPLICIT_DEF:
+  case TargetOpcode::SUBREG_TO_REG:
+  case TargetOpcode::REG_SEQUENCE:
+    return Result;
+  case TargetOpcode::COPY:
+  case TargetOpcode::COPY_TO_REGCLASS:
+    return ResultAndSource;
+  default:
+    return Nothing;
+  }
+}
+
 /// The operand with this number, results first. Its type is that of its first machine operand.
 static ZGPUTDOprnd findOprnd(unsigned Opcode, const uint16_t *Spans, unsigned Number) {
   ZGPUTDOprnd Found;

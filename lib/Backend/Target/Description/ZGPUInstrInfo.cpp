@@ -62,12 +62,8 @@ unsigned toStableOpcode(unsigned Opcode) {
 #define GET_FAMILY_TABLES
 #include "Backend/Target/Description/ZGPUGenFamilies.inc"
 
-unsigned getFamily(unsigned Opcode) {
-  return isGenericOpcode(Opcode) ? Family::Generic : OpcodeForms[Opcode - AADDBAs32Mi].Family;
-}
-
 StringRef getForm(unsigned Opcode) {
-  return isGenericOpcode(Opcode) ? "" : OpcodeForms[Opcode - AADDBAs32Mi].Form;
+  return isGenericOpcode(Opcode) ? "" : OpcodeForms[Opcode - AADDBAs32Mi];
 }
 
 unsigned getOpcode(unsigned Family, StringRef Form) {
@@ -89,36 +85,6 @@ MCInstrInfo *createZGPUMCInstrInfo() {
 
 ZGPUInstrInfo::ZGPUInstrInfo()
     : ZGPUGenInstrInfo(ZGPU::ADJCALLSTACKDOWN, ZGPU::ADJCALLSTACKUP), RegisterInfo(*this) {}
-
-ZGPU::ZGPUInstrClass ZGPUInstrInfo::getInstrClass(unsigned Opcode) {
-  if (ZGPU::isGenericOpcode(Opcode))
-    return Opcode == TargetOpcode::BUNDLE ? ZGPU::ZIC_FLOW : ZGPU::ZIC_FAKE;
-  return ZGPU::ZGPUInstrClass(ZGPU::getFlagsField(getTSFlags(Opcode), 6, 4));
-}
-
-const uint16_t *ZGPUInstrInfo::getOprndLayout(unsigned Opcode) {
-  static constexpr uint16_t Layouts[] = {
-#include "Backend/Target/Description/OperandLayouts.def"
-  };
-  if (!ZGPU::isGenericOpcode(Opcode))
-    return Layouts + ZGPU::getFlagsField(getTSFlags(Opcode), 51, 12);
-
-  static constexpr uint16_t Nothing[] = {0, 0}, Result[] = {1, 0, 1},
-                            ResultAndSource[] = {1, 1, 1, 1};
-  switch (Opcode) {
-  case TargetOpcode::EXTRACT_SUBREG:
-  case TargetOpcode::INSERT_SUBREG:
-  case TargetOpcode::IMPLICIT_DEF:
-  case TargetOpcode::SUBREG_TO_REG:
-  case TargetOpcode::REG_SEQUENCE:
-    return Result;
-  case TargetOpcode::COPY:
-  case TargetOpcode::COPY_TO_REGCLASS:
-    return ResultAndSource;
-  default:
-    return Nothing;
-  }
-}
 
 static bool definesGroupMember(const MachineInstr &MI) {
   return any_of(MI.defs(), [&MI](const MachineOperand &MO) {

@@ -77,7 +77,11 @@ public:
   //===--- Opcodes --------------------------------------------------------===//
 
   /// A generic opcode counts as a pseudo instruction (ZIC_FAKE), except BUNDLE.
-  static InstrClass getInstrClass(unsigned Opcode);
+  static InstrClass getInstrClass(unsigned Opcode) {
+    if (llvm::ZGPU::isGenericOpcode(Opcode))
+      return Opcode == llvm::TargetOpcode::BUNDLE ? llvm::ZGPU::ZIC_FLOW : llvm::ZGPU::ZIC_FAKE;
+    return InstrClass(llvm::ZGPU::getFlagsField(getTSFlags(Opcode), 6, 4));
+  }
   static InstrClass getInstrClass(const MachineInstr &MI) { return getInstrClass(MI.getOpcode()); }
   static unsigned getISAOpcode(const MachineInstr &MI) { return getISAOpcodeOfDesc(MI.getDesc()); }
   static unsigned getISAOpcodeOfDesc(const llvm::MCInstrDesc &Desc) { return Desc.TSFlags & 0x3F; }
@@ -165,9 +169,16 @@ public:
 
   /// Is the last explicit operand a modifier word? Generic and pseudo instructions have none.
   static bool hasInstrModifiers(const MachineInstr &MI);
-  static uint64_t getInstrModifiers(const MachineInstr &MI);
+  static uint64_t getInstrModifiers(const MachineInstr &MI) {
+    // Most instructions have as many operands as their opcode. LLVM counts those of all others.
+    const llvm::MCInstrDesc &Desc = MI.getDesc();
+    const unsigned Count = Desc.isVariadic() ? MI.getNumExplicitOperands() : Desc.getNumOperands();
+    return Count && MI.getOperand(Count - 1).isImm() ? MI.getOperand(Count - 1).getImm() : 0;
+  }
   static void setInstrModifiers(MachineInstr &MI, uint64_t Word);
-  static unsigned getSrcModifier(const MachineInstr &MI, unsigned Source);
+  static unsigned getSrcModifier(const MachineInstr &MI, unsigned Source) {
+    return Source < 3 ? Mod::source(Source).get(getInstrModifiers(MI)) : 0;
+  }
   static void setSrcModifier(MachineInstr &MI, unsigned Source, unsigned Value);
   static uint64_t getModsWithoutRepeat(const MachineInstr &MI) {
     return getInstrModifiers(MI) & ~Mod::RepeatBits.mask();
@@ -184,8 +195,14 @@ public:
   static void clearJumpFlag(MachineInstr &MI);
   /// Further executions; Increments says which sources advance. A load gets a component count.
   static void setRepeat(MachineInstr &MI, const unsigned (&Increments)[3], unsigned Count);
-  static unsigned getDestRptVal(const MachineInstr &MI);
-  static bool getSrcRptFlag(const MachineInstr &MI, unsigned Source);
+  static unsigned getDestRptVal(const MachineInstr &MI) {
+    return isMovOrALUInstruction(MI) || isEFUInstruction(MI) || MI.getOpcode() == llvm::ZGPU::IBARY
+               ? Mod::RepeatCount.get(getInstrModifiers(MI))
+               : 0;
+  }
+  static bool getSrcRptFlag(const MachineInstr &MI, unsigned Source) {
+    return Source < 3 && getInstrModifiers(MI) & Mod::Source0Increments << Source;
+  }
   static unsigned getNumDstRegs(const MachineInstr &MI);
   static bool isAliasRt(const MachineInstr &MI);
   static bool hasBranchModeFlags(const MachineInstr &MI);
@@ -223,7 +240,10 @@ public:
 #undef IS_CLASS
 #undef IS_FLAGGED
 
-  static bool isMovOrALUInstruction(const MachineInstr &MI);
+  static bool isMovOrALUInstruction(const MachineInstr &MI) {
+    return isClass(MI, llvm::ZGPU::ZIC_MOV) || isClass(MI, llvm::ZGPU::ZIC_ALU2) ||
+           isClass(MI, llvm::ZGPU::ZIC_ALU3);
+  }
   static bool isTexEFUOrLoadStore(const MachineInstr &MI);
   /// Generic opcodes other than INLINEASM and BUNDLE count.
   static bool isPseudoInstruction(const MachineInstr &MI);

@@ -22,10 +22,6 @@ static bool isOneOf(const MachineInstr &MI, std::initializer_list<unsigned> Opco
 // Classes
 //===----------------------------------------------------------------------===//
 
-bool ZGPUInstrInfo::isMovOrALUInstruction(const MachineInstr &MI) {
-  return isClass(MI, ZGPU::ZIC_MOV) || isClass(MI, ZGPU::ZIC_ALU2) || isClass(MI, ZGPU::ZIC_ALU3);
-}
-
 bool ZGPUInstrInfo::isTexEFUOrLoadStore(const MachineInstr &MI) {
   return isClass(MI, ZGPU::ZIC_TEX) || isClass(MI, ZGPU::ZIC_EFU) || isClass(MI, ZGPU::ZIC_LDST);
 }

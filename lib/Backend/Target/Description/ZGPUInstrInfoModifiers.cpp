@@ -25,17 +25,8 @@ bool ZGPUInstrInfo::hasInstrModifiers(const MachineInstr &MI) {
   return findWord(const_cast<MachineInstr &>(MI));
 }
 
-uint64_t ZGPUInstrInfo::getInstrModifiers(const MachineInstr &MI) {
-  MachineOperand *Word = findWord(const_cast<MachineInstr &>(MI));
-  return Word ? Word->getImm() : 0;
-}
-
 void ZGPUInstrInfo::setInstrModifiers(MachineInstr &MI, uint64_t Word) {
   MI.getOperand(MI.getNumExplicitOperands() - 1).setImm(Word);
-}
-
-unsigned ZGPUInstrInfo::getSrcModifier(const MachineInstr &MI, unsigned Source) {
-  return Source < 3 ? Mod::source(Source).get(getInstrModifiers(MI)) : 0;
 }
 
 void ZGPUInstrInfo::setSrcModifier(MachineInstr &MI, unsigned Source, unsigned Value) {
@@ -94,16 +85,6 @@ void ZGPUInstrInfo::setRepeat(MachineInstr &MI, const unsigned (&Increments)[3],
   if (MI.getOpcode() == ZGPU::BARYi)
     Word |= Mod::Source1Increments;
   Operand->setImm(Word);
-}
-
-unsigned ZGPUInstrInfo::getDestRptVal(const MachineInstr &MI) {
-  if (!isMovOrALUInstruction(MI) && !isEFUInstruction(MI) && MI.getOpcode() != ZGPU::IBARY)
-    return 0;
-  return Mod::RepeatCount.get(getInstrModifiers(MI));
-}
-
-bool ZGPUInstrInfo::getSrcRptFlag(const MachineInstr &MI, unsigned Source) {
-  return Source < 3 && getInstrModifiers(MI) & Mod::Source0Increments << Source;
 }
 
 unsigned ZGPUInstrInfo::getNumDstRegs(const MachineInstr &MI) {

@@ -122,8 +122,11 @@ bool ZGPUGlobalRegAlloc::getVectorOperandInfo(const MachineInstr &MI, unsigned O
     return false;
   if (isIndexedOperand(MI, OpIdx))
     return true;
+  // Of the arithmetic, only interpolations read a pair: the place of the pixel in its triangle.
   unsigned Class = ZGPUInstrInfo::getInstrClass(MI.getOpcode());
-  if (Class == ZGPU::ZIC_ALU2 || Class == ZGPU::ZIC_ALU3 || Class == ZGPU::ZIC_EFU ||
+  const bool IsArithmetic =
+      Class == ZGPU::ZIC_ALU2 || Class == ZGPU::ZIC_ALU3 || Class == ZGPU::ZIC_EFU;
+  if ((IsArithmetic && !ZGPUInstrInfo::isInterpolationInstr(MI)) ||
       (MO.isUse() && ZGPUInstrInfo::isMultiCopy(MI)))
     return false;
   if (ZGPUInstrInfo::isAtomicInstruction(MI))

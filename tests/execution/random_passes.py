@@ -13,13 +13,16 @@ import tempfile
 
 import random_modules
 
-PASSES = '''AdvSink EarlySimplifyInstructions IRRegisterPressureAnalysis InstPatternMatch MemoryCopies
-OpenGLKillWorkaround PartialDelinearization ReorderFunctionInSCCOrderPass ScalarSizeReduction SimplifyVectorAlloca
-UnIfConv VROA ZGPUBreakComplexExpr ZGPUOptimize adce add-folds arraycopyelision correlated-propagation dead-stores
-early-cse fold-conversions gpu-adce gpu-constprop gpu-if-convert gvn indvars instcombine ir-taildup jump-threading
-kill-merge licm loop-deletion loop-rotate loop-unroll lowerswitch mapa mat mem2reg merge-derivatives mergereturn
-move-into-branches narrow-fetches post-inc precompute-loop-expr promote-type reassociate scalarvector-reassociate sccp
-select-conversion simplifycfg sroa'''.split()
+PASSES = '''AdvSink CopyStructArguments DemoteIntegerOps EarlySimplifyInstructions IRRegisterPressureAnalysis
+IndicesInRange InstPatternMatch KnownBranches MemoryCopies MemoryFenceOptimization MoveTables OpenGLKillWorkaround
+PartialDelinearization ReorderFunctionInSCCOrderPass ResourceVectorizer ScalarSizeReduction SharedCases
+SimplifyVectorAlloca SplitArrayOfStruct SplitTableLoads UnIfConv VROA ZGPUBreakComplexExpr ZGPUOptimize adce add-folds
+aggressive-demotion arraycopyelision correlated-propagation dead-stores early-cse fold-conversions gpu-adce
+gpu-choose-elements gpu-constprop gpu-id-ranges gpu-if-convert gvn indvars instcombine ir-taildup jump-threading
+kill-merge licm loop-deletion loop-reroll loop-rotate loop-unroll lower-aggregates lowerswitch mapa mat mem2reg
+merge-derivatives merge-kills mergereturn move-into-branches narrow-fetches near-variables neighbouring-accesses
+plain-gvn post-inc precompute-loop-expr promote-type reassociate rotate-loops scalarvector-reassociate sccp
+select-conversion simplifycfg sroa zgpu-loop-sums zgpu-steps-last zgpu-unroll-loops'''.split()
 
 
 def run(*command):

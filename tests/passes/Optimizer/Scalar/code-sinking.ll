@@ -31,8 +31,8 @@ end:
   ret float %r
 }
 
-; The sum that the next round needs is spread over the block: each addition stands behind what it adds. Its last one
-; is at least 500 instructions from the others, all together. A sum of nine stays.
+; The ten additions for the next round are spread over the block, each behind what it adds: they were more than 500
+; instructions away from the last one, all together. Nine stay.
 @g = global i32 0
 ; CHECK-LABEL: @sums(
 ; CHECK: %x0 = load

@@ -11,7 +11,8 @@
 //
 // - that always leads to it, in the same loop and not far away,
 // - that ends in a conditional branch, and knows all other inputs,
-// - in which it meets other textures, or from which it would take long to the next one, and
+// - in which it meets other textures, or from which it would take long to the next one, for example
+//   through a loop, and
 // - where, and on the way from which, the longer life of the result costs no wave.
 //
 // The textures of a block go all, or none.
@@ -120,6 +121,7 @@ private:
   int getRegDelta(const ChainSet &Chain) const;
 
   bool isProfitable(MachineBasicBlock &Target, ArrayRef<unsigned> Candidates) const;
+  bool isAboveLoop(const MachineBasicBlock &Target, const MachineBasicBlock &Source) const;
   bool isFarFromNextAccess(MachineBasicBlock &Target, const MachineBasicBlock &Source) const;
   bool keepsWaves(MachineBasicBlock &Target, ArrayRef<unsigned> Candidates);
   void hoist(MachineBasicBlock &Target, ArrayRef<unsigned> Candidates);
@@ -242,7 +244,7 @@ bool ZGPUGlobalTexHoist::collectChain(Packet &P, BlockSet &Inputs) const {
       continue;
     if (&MI != P.Texture && !ZGPUInstrInfo::isMovInstruction(MI) &&
         !ZGPUInstrInfo::isALU2OrVector(MI) && !ZGPUInstrInfo::isALU3OrVector(MI) &&
-        !ZGPUInstrInfo::isCombineInstruction(MI))
+        !ZGPUInstrInfo::isCombineInstruction(MI) && !isClass(MI, ZGPU::ZIC_EFU))
       return false;
     if (ZGPUInstrInfo::isRelativeAddressing(MI) || ZGPUInstrInfo::isInterpolationInstr(MI) ||
         ZGPUInstrInfo::hasLocalMemoryOperand(MI) || (&MI != P.Texture && MI.mayLoadOrStore()))
@@ -367,6 +369,21 @@ bool ZGPUGlobalTexHoist::isFarFromNextAccess(MachineBasicBlock &Target,
   return false;
 }
 
+/// Is there a loop on the way from Target to Source?
+bool ZGPUGlobalTexHoist::isAboveLoop(const MachineBasicBlock &Target,
+                                     const MachineBasicBlock &Source) const {
+  SmallSetVector<const MachineBasicBlock *, 8> Way;
+  Way.insert(&Source);
+  for (unsigned Next = 0; Next != Way.size(); ++Next)
+    for (const MachineBasicBlock *Predecessor : Way[Next]->predecessors()) {
+      if (Loops->getLoopDepth(Predecessor) > Loops->getLoopDepth(&Target))
+        return true;
+      if (Predecessor != &Target)
+        Way.insert(Predecessor);
+    }
+  return false;
+}
+
 bool ZGPUGlobalTexHoist::isProfitable(MachineBasicBlock &Target,
                                       ArrayRef<unsigned> Candidates) const {
   // A killed pixel needs no textures.
@@ -374,6 +391,8 @@ bool ZGPUGlobalTexHoist::isProfitable(MachineBasicBlock &Target,
     if (DomTree->dominates(&Target, Kill) || PostDomTree->dominates(Kill, &Target))
       return false;
   const MachineBasicBlock &First = *Packets[Candidates.front()].Texture->getParent();
+  if (isAboveLoop(Target, First))
+    return true;
   if (Candidates.size() > 1)
     return any_of(Candidates,
                   [&](unsigned Number) { return Packets[Number].Texture->getParent() != &First; });

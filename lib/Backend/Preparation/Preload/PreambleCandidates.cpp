@@ -66,6 +66,38 @@ static bool hasUniformMatrices(const PreloadState &State) {
   return false;
 }
 
+/// Cycles of a wave that a value costs, roughly. Loads of constants cost none here.
+static unsigned getWork(const Instruction &I) {
+  constexpr unsigned ElementaryFunction = 10;
+  if (isa<BinaryOperator, CmpInst, SelectInst>(I))
+    return 1;
+  if (!isa<CallInst>(I))
+    return 0;
+  switch (Intrinsic::getPrice(getIntrinsicID(&I))) {
+  case Intrinsic::Price::Alu:
+    return 1;
+  case Intrinsic::Price::TwoAlu:
+    return 2;
+  case Intrinsic::Price::FourAlu:
+    return 4;
+  case Intrinsic::Price::Efu:
+    return ElementaryFunction;
+  default:
+    return 0;
+  }
+}
+
+/// Do all fibers compute so much alike that also a small shader is worth a preamble?
+static bool repeatsWork(const PreloadState &State) {
+  constexpr unsigned WorthOfPreamble = 12; // cycles of each wave
+  unsigned Work = 0;
+  for (const Instruction &I : instructions(*State.F))
+    if (unsigned Cycles = getWork(I); Cycles && State.Uniformity->isPerShaderUniform(&I))
+      if ((Work += Cycles) >= WorthOfPreamble)
+        return true;
+  return false;
+}
+
 bool PreambleCandidates::mayHavePreamble() const {
   const Function &F = *State.F;
   const unsigned Blocks = F.size();
@@ -82,7 +114,7 @@ bool PreambleCandidates::mayHavePreamble() const {
       return false;
     if (Blocks >= 2 && State.PreambleInserts.empty() && !IsRayTracing &&
         !State.M.getNamedMetadata(ModuleName::ForceRayTracing) &&
-        F.getInstructionCount() < SmallestShader)
+        F.getInstructionCount() < SmallestShader && !repeatsWork(State))
       return false;
   }
   if (State.IsComputeKind) {

@@ -32,6 +32,8 @@ static constexpr uint32_t BadStage = 513;
 
 RayPipeline::RayPipeline(CompileData &Data) : Data(Data), Context(*Data.compilerContext) {
   Data.IsRayPipeline = true;
+  // The shaders are functions of one program, and the counters' address reaches none of them.
+  Data.stages[OptionStage].ShaderProfileFlags = 0;
 }
 
 RayPipeline::~RayPipeline() {

@@ -319,7 +319,8 @@ bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
     for (const Value *C : Components) {
       if (Position >= Count)
         break;
-      unsigned Size = getNumRegComponents(S.getLegalVT(C->getType()));
+      // Numbers of 64 bits that only go to memory have one register each in the symbol.
+      unsigned Size = std::min(getNumRegComponents(S.getLegalVT(C->getType())), Count - Position);
       bool IsNumber = isa<ConstantData>(C) || isa<ConstantAggregate>(C);
       if (IsNumber || OutOfRange) {
         Writer.flush();
@@ -333,7 +334,8 @@ bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
     for (auto [C, At] : Numbers) {
       bool IsNumber = (isa<ConstantData>(C) && !isa<UndefValue>(C)) || isa<ConstantAggregate>(C);
       auto *Number = IsNumber ? cast<Constant>(C) : Constant::getNullValue(C->getType());
-      Writer.addConstant(*Number, getNumRegComponents(S.getLegalVT(C->getType())), At);
+      Writer.addConstant(
+          *Number, std::min(getNumRegComponents(S.getLegalVT(C->getType())), Count - At), At);
     }
   }
 

@@ -131,6 +131,10 @@ InstructionCost GpuTTI::getUserCost(const User *U, ArrayRef<const Value *> Opera
 /// Values of the module flag `loopunroll.unroll.factor`.
 enum UnrollFactor : unsigned { CompilerDecides = 0, NoUnrolling = 1, FullUnrolling = 31 };
 
+/// How large a factor may make a loop. Without an end, each loop around others would double them all
+/// again.
+constexpr unsigned LargestUnrolled = 1 << 14;
+
 /// Copies of a call that exchanges values between fibers would exchange them between fewer.
 static bool mustStayRolled(const Loop &L) {
   for (const BasicBlock *Block : L.blocks())
@@ -158,11 +162,11 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
     Preferences.Threshold = *Threshold;
   const unsigned Factor = getTuningFlag(M, PassTuning::UnrollFactor).getValueOr(CompilerDecides);
   if (Factor == FullUnrolling) {
-    Preferences.Threshold = UINT_MAX;
+    Preferences.Threshold = LargestUnrolled;
   } else if (Factor > NoUnrolling) {
     Preferences.Count = Preferences.MaxCount = Factor;
     Preferences.Partial = Preferences.Runtime = Preferences.Force = true;
-    Preferences.PartialThreshold = UINT_MAX;
+    Preferences.PartialThreshold = LargestUnrolled;
   }
 
   if (Factor == NoUnrolling || mustStayRolled(*L)) {

@@ -78,10 +78,9 @@ void GRAIntervalUnion::extract(GRALiveInterval &LI) {
   }
 }
 
-void GRAIntervalUnion::collectInterferences(const GRALiveInterval &LI,
-                                            GRAInterferences &Collector) const {
+bool GRAIntervalUnion::visitInterferences(const GRALiveInterval &LI, GRAVisitor Visit) const {
   if (LI.Segments.empty() || !isInterfering(LI))
-    return;
+    return true;
   const SlotMap &Slots = getMap();
   const GRASegment *G = LI.Segments.begin(), *End = LI.Segments.end();
   for (auto I = Slots.find(G->Begin); I.valid();) {
@@ -96,10 +95,11 @@ void GRAIntervalUnion::collectInterferences(const GRALiveInterval &LI,
       continue;
     }
     assert((G->Begin < I.stop() && I.start() < G->End) && "Expected non-overlap");
-    if (Collector.Seen.insert(I.value()).second)
-      Collector.List.push_back(I.value());
+    if (!Visit(*I.value()))
+      return false;
     ++I;
   }
+  return true;
 }
 
 GRALiveInterval *GRAIntervalUnion::getIntervalAt(GRASlot Slot) const {
@@ -178,9 +178,23 @@ bool GRARegUnions::isInterfering(const GRALiveInterval *LI, GRAPhysReg R) const 
 
 void GRARegUnions::collectInterferences(const GRALiveInterval &LI, GRAPhysReg R,
                                         GRAInterferences &Collector) const {
-  get(R).collectInterferences(LI, Collector);
-  for (GRAPhysReg O : overlaps(R))
-    get(O).collectInterferences(LI, Collector);
+  visitInterferences(LI, R, [&](GRALiveInterval &Other) {
+    if (Collector.Seen.insert(&Other).second)
+      Collector.List.push_back(&Other);
+    return true;
+  });
+}
+
+void GRARegUnions::visitInterferences(const GRALiveInterval &LI, GRAPhysReg R,
+                                      GRAVisitor Visit) const {
+  SmallPtrSet<const GRALiveInterval *, 8> Seen;
+  auto VisitOnce = [&](GRALiveInterval &Other) {
+    return !Seen.insert(&Other).second || Visit(Other);
+  };
+  if (get(R).visitInterferences(LI, VisitOnce))
+    for (GRAPhysReg O : overlaps(R))
+      if (!get(O).visitInterferences(LI, VisitOnce))
+        return;
 }
 
 } // namespace zgpu

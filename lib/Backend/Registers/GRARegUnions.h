@@ -16,6 +16,7 @@
 #include "Backend/Target/Description/AllocationClasses.h"
 #include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/IntervalMap.h"
+#include "llvm/ADT/STLFunctionalExtras.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include <memory>
 #include <optional>
@@ -33,6 +34,9 @@ struct GRAInterferences {
   llvm::SmallPtrSet<GRALiveInterval *, 8> Seen;
   llvm::SmallVector<GRALiveInterval *, 8> List;
 };
+
+/// Sees an interval that is in the way. Returns whether it wants to see the next one.
+using GRAVisitor = llvm::function_ref<bool(GRALiveInterval &)>;
 
 /// A set of slots, one bit each. Asking whether any of a few slots is in it costs next to nothing.
 class GRASlotSet {
@@ -72,8 +76,9 @@ public:
   bool isInterfering(const GRALiveInterval &LI) const {
     return llvm::any_of(LI.Segments, [this](GRASegment G) { return Taken.intersects(G); });
   }
-  /// Adds the intervals that overlap LI.
-  void collectInterferences(const GRALiveInterval &LI, GRAInterferences &Collector) const;
+  /// Shows Visit the intervals that overlap LI, in their order, some several times. Returns whether
+  /// it has seen them all.
+  bool visitInterferences(const GRALiveInterval &LI, GRAVisitor Visit) const;
 
   /// The interval that ends first behind Slot, when it has begun by then; else null.
   GRALiveInterval *getIntervalAt(GRASlot Slot) const;
@@ -119,6 +124,8 @@ public:
   /// Adds the intervals that overlap LI in R and in the registers that share storage with it.
   void collectInterferences(const GRALiveInterval &LI, GRAPhysReg R,
                             GRAInterferences &Collector) const;
+  /// Shows each of them to Visit as soon as it is found: a long interval can have thousands.
+  void visitInterferences(const GRALiveInterval &LI, GRAPhysReg R, GRAVisitor Visit) const;
 
   GRAIntervalUnion &get(GRAPhysReg R) { return Unions[R.RCID][R.Index]; }
   const GRAIntervalUnion &get(GRAPhysReg R) const { return Unions[R.RCID][R.Index]; }

@@ -122,8 +122,7 @@ unsigned ZGPUGlobalRegAlloc::getSpillWeight(const GRALiveInterval &V, const GRAL
   const RegClass *RC = MRI->getRegClass(V.Reg);
   if (RematConstants &&
       (RC == &ZGPU::UGPRCRegClass || ZGPURegisterInfo::isGeneralPurposeRegisterClass(RC)))
-    if (const RematInfo *Info =
-            const_cast<ZGPUGlobalRegAlloc *>(this)->findRematInfo(V.Reg)) {
+    if (const RematInfo *Info = const_cast<ZGPUGlobalRegAlloc *>(this)->findRematInfo(V.Reg)) {
       if (RC != &ZGPU::UGPRCRegClass)
         return 1;
       // A uniform value that isn't computed again takes a constant register, and there are few.
@@ -148,20 +147,17 @@ unsigned ZGPUGlobalRegAlloc::getElementSpillWeight(unsigned PhysReg, const GRALi
   GRAPhysReg R = Unions->decompose(PhysReg);
   if (Unions->isInterfering(nullptr, R))
     return NotSpillable;
-  GRAInterferences Occupants;
-  Unions->collectInterferences(E, R, Occupants);
   uint64_t Sum = 0;
-  for (GRALiveInterval *V : Occupants.List) {
-    if (!isSpillable(*V) || !canSpillFor(*V, E, CurBegin))
-      return NotSpillable;
-    unsigned Weight = getSpillWeight(*V, E, CurBegin);
-    if (Weight == NotSpillable)
-      return NotSpillable;
+  bool IsPossible = true;
+  Unions->visitInterferences(E, R, [&](GRALiveInterval &V) {
+    const unsigned Weight = isSpillable(V) && canSpillFor(V, E, CurBegin)
+                                ? getSpillWeight(V, E, CurBegin)
+                                : unsigned(NotSpillable);
+    IsPossible = Weight != NotSpillable;
     Sum += Weight;
-    if (Sum >= Limit)
-      break;
-  }
-  return std::min<uint64_t>(Sum, NotSpillable - 1);
+    return IsPossible && Sum < Limit;
+  });
+  return IsPossible ? std::min<uint64_t>(Sum, NotSpillable - 1) : NotSpillable;
 }
 
 /// Finds the registers for Cur and its group that are cheapest to empty. SpillRegs gets those of

@@ -14,7 +14,12 @@ static unsigned readShaderLang(const Module *M, unsigned Index, unsigned Default
   const GlobalVariable *Record = M->getGlobalVariable(ShaderLangName, /*AllowInternal=*/true);
   if (!Record || !Record->hasInitializer() || !Record->getInitializer()->getType()->isVectorTy())
     return Default;
-  // One form for all kinds of vectors: LLVM stores four zeros as `zeroinitializer`.
+  // Read in place where that is possible: nearly every pass asks, and LLVM would look up a
+  // constant.
+  if (auto *Data = dyn_cast<ConstantDataVector>(Record->getInitializer());
+      Data && Data->getElementType()->isIntegerTy() && Index < Data->getNumElements())
+    return Data->getElementAsInteger(Index);
+  // One form for all other vectors: LLVM stores four zeros as `zeroinitializer`.
   auto *Element =
       dyn_cast_or_null<ConstantInt>(Record->getInitializer()->getAggregateElement(Index));
   return Element ? Element->getZExtValue() : Default;

@@ -40,7 +40,11 @@ static unsigned computeNeededWaves(const MachineFunction &MF) {
     uint64_t Work = 0, Accesses = 0; ///< Accesses: one behind the other
   };
   DenseMap<const MachineLoop *, Region> Regions;
-  DenseMap<const MachineInstr *, std::pair<const MachineLoop *, unsigned>> Behind;
+  struct Value {
+    const MachineLoop *Loop = nullptr; ///< in which it is computed
+    unsigned Accesses = 0;             ///< that it waits for
+  };
+  std::vector<Value> Values(MRI.getNumVirtRegs()); ///< by the register's index
   for (const MachineBasicBlock &MBB : MF) {
     const MachineLoop *Loop = Loops.getLoopFor(&MBB);
     Region &Here = Regions[Loop];
@@ -48,13 +52,15 @@ static unsigned computeNeededWaves(const MachineFunction &MF) {
       unsigned Accesses = 0;
       for (const MachineOperand &Source : MI.uses())
         if (Source.isReg() && Source.getReg().isVirtual())
-          if (auto Known = Behind.find(MRI.getVRegDef(Source.getReg()));
-              Known != Behind.end() && Known->second.first == Loop)
-            Accesses = std::max(Accesses, Known->second.second);
+          if (const Value &Known = Values[Register::virtReg2Index(Source.getReg())];
+              Known.Loop == Loop)
+            Accesses = std::max(Accesses, Known.Accesses);
       Here.Work += !ZGPUInstrInfo::isPseudoInstruction(MI);
       Accesses += MI.getNumDefs() && ZGPUInstrInfo::isNonLocalMemoryAccess(&MI);
       if (Accesses)
-        Behind[&MI] = {Loop, Accesses};
+        for (const MachineOperand &Result : MI.operands())
+          if (Result.isReg() && Result.isDef() && Result.getReg().isVirtual())
+            Values[Register::virtReg2Index(Result.getReg())] = {Loop, Accesses};
       Here.Accesses = std::max<uint64_t>(Here.Accesses, Accesses);
     }
   }

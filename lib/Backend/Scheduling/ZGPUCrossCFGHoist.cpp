@@ -261,7 +261,8 @@ bool ZGPUCrossCFGHoist::isProfitableToHoist(MachineBasicBlock &MBB, HoistMode Mo
     return false;
   const MachineLoop *Loop = Loops->getLoopFor(&MBB);
   const unsigned LoopSize = Loop ? Loop->getNumBlocks() : 1;
-  if (Loop && LoopSize > (IsFull ? IfConvMaxLoopBlockNums : PartialIfConvMaxLoopBlockNums))
+  if ((Loop && LoopSize > (IsFull ? IfConvMaxLoopBlockNums : PartialIfConvMaxLoopBlockNums)) ||
+      LoopSize * MBB.size() > (IsFull ? IfConvMaxProfitScore * Bonus : PartialIfConvMaxProfitScore))
     return false;
 
   if (Liveness.empty())
@@ -282,8 +283,7 @@ bool ZGPUCrossCFGHoist::isProfitableToHoist(MachineBasicBlock &MBB, HoistMode Mo
   }
   From.LiveOutFull |= Arm.LiveOutFull;
   From.LiveOutHalf |= Arm.LiveOutHalf;
-  return LoopSize * MBB.size() <=
-         (IsFull ? IfConvMaxProfitScore * Bonus : PartialIfConvMaxProfitScore);
+  return true;
 }
 
 /// The comparison that only this branch reads, or null.

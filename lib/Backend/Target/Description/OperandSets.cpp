@@ -357,7 +357,8 @@ void ZGPUInstrInfo::getDstOprndInfo(ZGPUOprndInfo &Info, const MachineInstr &MI,
 void ZGPUInstrInfo::getSrcOprndInfo(ZGPUOprndInfo &Info, const MachineInstr &MI, unsigned Index,
                                     bool WantClass, bool WantEncoding) {
   Info = ZGPUOprndInfo();
-  if (describeSingle(Info, MI, getSrcOprnd(MI, Index), WantClass, WantEncoding))
+  const ZGPUTDOprnd Oprnd = getSrcOprnd(MI, Index);
+  if (Oprnd.isAbsent() || describeSingle(Info, MI, Oprnd, WantClass, WantEncoding))
     return;
   ZGPUOpdSet Set;
   getSrcOpdSet(Set, MI, Index);

@@ -48,9 +48,10 @@ enum class ContextSlot : unsigned {
   CompileOptions = 6, ///< of the last run of the code generator
   AssertionSink = 8,  ///< who hears of failed checks
   FloatControl = 9,   ///< a FloatControlWord
-  CompilerContext = 10 ///< whom the thread works for
+  CompilerContext = 10, ///< whom the thread works for
+  Workarounds = 11      ///< what the shader in the optimiser needs, a WorkaroundSwitches
 };
-constexpr unsigned NumContextSlots = 11;
+constexpr unsigned NumContextSlots = 12;
 
 /// Bits of the word in ContextSlot::FloatControl. Rounding modes count 0 to nearest even, 1 up,
 /// 2 down, 3 toward zero, 4 to nearest away from zero; LLVM's own RoundingMode counts differently.

@@ -6,9 +6,9 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// A pass manager holds up to 200 KB, and a context at rest at most 2 MB. With six, six of seven
-/// requests find what they need when a level loads.
-static constexpr size_t MostObjects = 6;
+/// A pass manager holds up to 200 KB, and a context at rest at most 2 MB. With eight, 15 of 16
+/// pipelines find theirs when a level loads.
+static constexpr size_t MostObjects = 8;
 /// Of a shader whose objects are kept.
 static constexpr unsigned MostInstructions = 1000;
 

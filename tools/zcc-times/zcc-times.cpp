@@ -13,8 +13,11 @@
 #include "llvm/Support/Format.h"
 #include "llvm/Support/raw_ostream.h"
 #include "llvm/Support/xxhash.h"
+#include <chrono>
+#include <cmath>
 #include <ctime>
 #include <malloc.h>
+#include <thread>
 
 using namespace llvm;
 using namespace zgpu;
@@ -107,6 +110,38 @@ static bool checkMemory(ArrayRef<ShaderSource> Shaders) {
   return Held <= MostBytes;
 }
 
+/// Seconds until each of these threads has compiled all shaders, in a context of its own.
+static double runThreads(unsigned Count, ArrayRef<ShaderSource> Shaders) {
+  std::vector<std::unique_ptr<ShaderDriver>> Drivers;
+  for (unsigned I = 0; I != Count; ++I)
+    Drivers.push_back(std::make_unique<ShaderDriver>(Chip, OptLevel, ""));
+  const auto Start = std::chrono::steady_clock::now();
+  std::vector<std::thread> Threads;
+  for (unsigned I = 0; I != Count; ++I)
+    Threads.emplace_back([&, I] {
+      const size_t First = I * Shaders.size() / Count; // not all compile the same at the same time
+      for (size_t J = 0; J != Shaders.size(); ++J)
+        getObjects(*Drivers[I], Shaders[(First + J) % Shaders.size()]);
+    });
+  for (std::thread &T : Threads)
+    T.join();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - Start).count();
+}
+
+/// How much more do eight threads get done than one?
+static void measureThreads(ArrayRef<ShaderSource> Shaders) {
+  constexpr unsigned Count = 8, Rounds = 3;
+  runThreads(1, Shaders); // what only the first compiles need
+  double One = HUGE_VAL, All = HUGE_VAL;
+  for (unsigned I = 0; I != Rounds; ++I) { // in turn; what else the machine does only costs time
+    One = std::min(One, runThreads(1, Shaders));
+    All = std::min(All, runThreads(Count, Shaders));
+  }
+  outs() << format("%.2f s for one thread, %.2f s for %u with as much work each: %.2f times the "
+                   "work\n",
+                   One, All, Count, Count * One / All);
+}
+
 static void printPrograms(ArrayRef<ShaderSource> Shaders) {
   ShaderDriver Driver(Chip, OptLevel, "");
   for (const ShaderSource &Shader : Shaders) {
@@ -126,13 +161,15 @@ int main(int Count, char **Arguments) {
   }
   if (!Form.empty())
     Files.erase(Files.begin());
-  if (Files.empty() || (!Form.empty() && Form != "--table" && Form != "--passes" &&
-                        Form != "--memory" && Form != "--check" && Form != "--programs")) {
+  if (Files.empty() ||
+      (!Form.empty() && Form != "--table" && Form != "--passes" && Form != "--memory" &&
+       Form != "--threads" && Form != "--check" && Form != "--programs")) {
     errs() << "zcc-times FILE...            how long shaders take from request to program\n"
               "zcc-times --table FILE...    a line for each: the milliseconds of its two requests\n"
               "zcc-times --passes FILE...   the same, and then the times of all passes\n"
               "zcc-times --check FILE...    whether programs depend on what was compiled before\n"
               "zcc-times --memory FILE...   what a context holds between its requests\n"
+              "zcc-times --threads FILE...  how much more eight threads get done than one\n"
               "zcc-times --programs FILE... a hash of each program, to see which ones a change "
               "touches\n"
               "zcc-times --pass-addresses   where the passes stand in their libraries\n";
@@ -145,6 +182,10 @@ int main(int Count, char **Arguments) {
     return !checkOrder(Shaders);
   if (Form == "--memory")
     return !checkMemory(Shaders);
+  if (Form == "--threads") {
+    measureThreads(Shaders);
+    return 0;
+  }
   if (Form == "--programs") {
     printPrograms(Shaders);
     return 0;

@@ -302,28 +302,32 @@ template <typename ConfigT> struct MachinePasses : Keepable {
   legacy::PassManager PM;
   AssumptionCacheTracker *const Assumptions = new AssumptionCacheTracker;
   MachineModuleInfo *Functions;
-  CompileOptions Options; ///< some passes ask for others when they are added
-  bool IsFastISel;
+  // Some passes ask for these when they are added.
+  bool LeavesSSA, IsFastISel;
 
   explicit MachinePasses(ZGPUTargetMachine &TM) {
     PM.add(Assumptions);
     Functions = addMachinePasses<ConfigT>(TM, PM);
-    Options = TM.getCompileOptions();
+    LeavesSSA = TM.getCompileOptions().PreRASSADestruction;
     IsFastISel = TM.Options.EnableFastISel;
   }
   void prepare(ZGPUTargetMachine &TM) const {
     TM.MMI = Functions;
-    TM.getCompileOptions() = Options;
+    TM.getCompileOptions().PreRASSADestruction = LeavesSSA;
     TM.setFastISel(IsFastISel);
   }
 };
 } // namespace
 
-/// Everything by which a list of machine passes may differ from others of the target machine.
+/// Everything by which a list of machine passes may differ from others of the target machine. The
+/// other options are for running passes, and hardly two shaders have the same.
 template <typename ConfigT>
 static std::string describePasses(const CompileJob &Job, ZGPUTargetMachine &TM) {
   static const char Kind = 0; // of ConfigT
-  const CompileOptions &Opts = TM.getCompileOptions();
+  CompileOptions Opts = TM.getCompileOptions();
+  Opts.ShaderLangElement0 = isKernelModule(Opts.ShaderLangElement0, Opts.ShaderKind);
+  Opts.IsVulkan = Opts.IsSeparable = Opts.NoRegSpill = Opts.DisableReserveHalfRegister =
+      Opts.ForceRayTracing = Opts.RayTracingComputeFlag = false;
   std::string Text;
   raw_string_ostream OS(Text);
   auto Add = [&](const auto &Value) {
@@ -365,7 +369,8 @@ static void generateMachineCode(CompileJob &Job, ZGPUTargetMachine &TM) {
   useMachineCode(Job, TM);
   Passes.Functions->deleteMachineFunctionFor(*Order.front());
   Passes.Assumptions->releaseMemory();
-  Kept->keep(std::move(Key), std::move(Object), Job.M);
+  if (!Passes.LeavesSSA) // few shaders do, and live ranges take as much memory as all else
+    Kept->keep(std::move(Key), std::move(Object), Job.M);
 }
 
 static void runFullPipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &Overhead) {

@@ -14,6 +14,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Optimizer/Pipeline/OpenGLWorkarounds.h"
+#include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
@@ -209,16 +210,18 @@ namespace {
 class OpenGLWorkarounds : public FunctionPass {
 public:
   static char ID;
-  explicit OpenGLWorkarounds(WorkaroundSwitches Switches = {true, true, true, true, true, true})
-      : FunctionPass(ID), Switches(Switches) {}
+  explicit OpenGLWorkarounds(WorkaroundSwitches Usual = {true, true, true, true, true, true})
+      : FunctionPass(ID), Usual(Usual) {}
 
   StringRef getPassName() const override { return "OpenGL Workarounds Pass"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 
 private:
   bool visitLoad(LoadInst &Load, const NamedMDNode *Bases);
   bool visitTextureCall(CallInst &Call);
 
+  const WorkaroundSwitches Usual; ///< where no request has any
   WorkaroundSwitches Switches;
   SmallPtrSet<const Value *, 16> Inputs;
 };
@@ -257,6 +260,10 @@ bool OpenGLWorkarounds::visitTextureCall(CallInst &Call) {
 }
 
 bool OpenGLWorkarounds::runOnFunction(Function &F) {
+  const void *Chosen = getContextSlot(F.getContext(), ContextSlot::Workarounds);
+  Switches = Chosen ? *static_cast<const WorkaroundSwitches *>(Chosen) : Usual;
+  if (!Switches.any())
+    return false;
   const Module &M = *F.getParent();
   const NamedMDNode *Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
   Inputs.clear();
@@ -286,8 +293,6 @@ bool OpenGLWorkarounds::runOnFunction(Function &F) {
 char OpenGLWorkarounds::ID = 0;
 static PassEntry<OpenGLWorkarounds> Entry("OpenGLWorkarounds", "OpenGL Workarounds Pass");
 
-FunctionPass *createOpenGLWorkaroundsPass(WorkaroundSwitches Switches) {
-  return new OpenGLWorkarounds(Switches);
-}
+FunctionPass *createOpenGLWorkaroundsPass() { return new OpenGLWorkarounds(WorkaroundSwitches()); }
 
 } // namespace zgpu

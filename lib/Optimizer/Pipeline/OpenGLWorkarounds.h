@@ -24,7 +24,9 @@ struct WorkaroundSwitches {
   }
 };
 
-llvm::FunctionPass *createOpenGLWorkaroundsPass(WorkaroundSwitches Switches);
+/// The pass finds its switches in ContextSlot::Workarounds, since they differ from shader to
+/// shader. Where there are none it does nothing.
+llvm::FunctionPass *createOpenGLWorkaroundsPass();
 
 /// Takes the calls of `calculateBlockInfo` out of F. Returns true when there were any.
 bool removeBlockInfoCalls(llvm::Function &F);

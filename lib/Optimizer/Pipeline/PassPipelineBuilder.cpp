@@ -4,6 +4,7 @@
 #include "Foundation/Verifier.h"
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Lowering/Passes.h"
+#include "Optimizer/Pipeline/OpenGLWorkarounds.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Scalar/Passes.h"
 #include "Optimizer/Scalar/SplitArrayOfStruct.h"
@@ -101,7 +102,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
     HasInt64Capability = false;
   }
   addOnce(Plan, PrecisePass);
-  if (InvariantPass)
+  if (HasInvariant)
     Plan.add(createFuseProductsPass);
   if (MakeInliner) {
     if (AliasAnalysisBeforeInliner) {
@@ -168,8 +169,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   }
   Plan.add(createEarlySimplifyInstructionsPass);
   addInstCombine(Plan, /*MostRounds=*/1); // what one round leaves is for the next combiner
-  if (Workarounds.any())
-    Plan.add([Workarounds = Workarounds] { return createOpenGLWorkaroundsPass(Workarounds); });
+  Plan.add(createOpenGLWorkaroundsPass);
   if (EarlyMemCpyOpt)
     Plan.add(createMemCpyOptPass);
   if (!DisableScalarRepl) {

@@ -15,7 +15,6 @@
 #define ZGPU_OPTIMIZER_PIPELINE_PASSPIPELINEBUILDER_H
 
 #include "Optimizer/Generic/PassPlan.h"
-#include "Optimizer/Pipeline/OpenGLWorkarounds.h"
 #include "llvm/Pass.h"
 #include "llvm/Transforms/IPO/PassManagerBuilder.h"
 
@@ -43,13 +42,13 @@ public:
   bool LowerDemoteAndTerminate = false;
   bool LateCFGSimplification = false; ///< the first simplifycfg runs behind scalar replacement
   bool HasInt64Capability = false;
+  bool HasInvariant = false; ///< values that other shaders must get, too
   bool DisableMergeReturn = false;
   bool FinalMemCpyOpt = false;
   bool AlwaysInlineFirst = false;
   bool IsForRays = false;
   bool ConvertFSOutputsToHalf = false;
   bool BranchOnSwitches = false; ///< samples that a uniform multiplies with 0 aren't taken
-  WorkaroundSwitches Workarounds;
 
   /// Writes the settings that LLVM's passes find in the module. A threshold of 0 stands for the
   /// default.

@@ -110,15 +110,12 @@ public:
       : FunctionPass(ID), KeepMultiplyByOne(KeepMultiplyByOne) {}
 
   StringRef getPassName() const override { return "Propagate Invariant"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<PostDominatorTreeWrapperPass>();
-    AU.setPreservesAll();
-  }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesAll(); }
   bool runOnFunction(Function &F) override;
 
 private:
   using BlockList = SmallVector<BasicBlock *, 2>;
-  DenseMap<BasicBlock *, BlockList> findControllers(Function &F) const;
+  static DenseMap<BasicBlock *, BlockList> findControllers(Function &F);
 
   bool KeepMultiplyByOne;
 };
@@ -136,8 +133,8 @@ public:
 
 /// The blocks whose branch decides whether a block runs.
 DenseMap<BasicBlock *, PropagateInvariant::BlockList>
-PropagateInvariant::findControllers(Function &F) const {
-  const PostDominatorTree &Tree = getAnalysis<PostDominatorTreeWrapperPass>().getPostDomTree();
+PropagateInvariant::findControllers(Function &F) {
+  const PostDominatorTree Tree(F); // few shaders need it
   DenseMap<BasicBlock *, BlockList> Controllers;
   for (BasicBlock &Branch : F) {
     const DomTreeNode *Node = Tree.getNode(&Branch);

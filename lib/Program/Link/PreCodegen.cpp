@@ -7,6 +7,7 @@
 
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
+#include "Optimizer/Generic/PassPlan.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Lowering/Passes.h"
@@ -95,6 +96,20 @@ static void nameRowSampler(Module &M, const ZGPUCompiler::Context &Driver) {
                                                      Type::getInt32Ty(M.getContext()), Number))));
 }
 
+/// What lowering leaves behind in every stage.
+static void cleanUpLoweredModule(Module &M) {
+  PassPlan Plan;
+  Plan.add(createNarrowFetchesPass);
+  Plan.add([] { return createSeparateConstOffsetFromGEPPass(); });
+  Plan.add([] { return createEarlyCSEPass(); });
+  Plan.add(createResourceVectorizerPass);
+  Plan.add(createDeadCodeEliminationPass);
+  if (!M.getNamedMetadata(ModuleName::DisableOptForLargeShader))
+    Plan.add([] { return createCFGSimplificationPass(); });
+  Plan.add(createUnifyFunctionExitNodesPass); // the program ends in one place
+  runPasses(Plan, M);
+}
+
 void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   LinkedStage &Entry = stages[I];
   ArrayRef<SpecializationElement> Values = mCompileData.lists.specializationElements;
@@ -151,23 +166,20 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
         /*AllowsHalfCoordinates=*/!M.getNamedMetadata(ModuleName::HasHalfpSymbols)));
   if (HasNamedValues)
     PM.add(Specialize());
-  PM.add(createNarrowFetchesPass());
-  PM.add(createSeparateConstOffsetFromGEPPass());
-  PM.add(createEarlyCSEPass());
-  PM.add(createResourceVectorizerPass());
-  PM.add(createDeadCodeEliminationPass());
-  if (!M.getNamedMetadata(ModuleName::DisableOptForLargeShader))
-    PM.add(createCFGSimplificationPass());
-  PM.add(createUnifyFunctionExitNodesPass()); // the program ends in one place
-  if (canPackFragmentInputs(I))
-    PM.add(createPackPSInputsPass(getWrittenWidths(*stages[I - 1].module)));
-  const bool WantsWarnings = mCompileData.stages[Entry.stage].EnableWarnings;
-  if (WantsWarnings)
-    PM.add(createStaticAnalysisPass());
   runPasses(PM, M);
+  cleanUpLoweredModule(M);
 
-  if (WantsWarnings)
+  if (canPackFragmentInputs(I)) {
+    GpuPassManager Packing;
+    Packing.add(createPackPSInputsPass(getWrittenWidths(*stages[I - 1].module)));
+    runPasses(Packing, M);
+  }
+  if (mCompileData.stages[Entry.stage].EnableWarnings) {
+    GpuPassManager Warnings;
+    Warnings.add(createStaticAnalysisPass());
+    runPasses(Warnings, M);
     reportWarnings(M);
+  }
   std::string Info;
   if (expandVariableDescriptorAccesses(M, Info)) {
     mCompileData.infoLog += Info;

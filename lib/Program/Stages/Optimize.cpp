@@ -13,6 +13,7 @@
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Metadata/MetadataContext.h"
 #include "Optimizer/Generic/PassPlan.h"
+#include "Optimizer/Pipeline/OpenGLWorkarounds.h"
 #include "Optimizer/Pipeline/PassPipelineBuilder.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Program/Stages/Compiler.h"
@@ -111,8 +112,8 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
     Builder.MakeInliner = [] { return createFunctionInliningPass(); };
   }
   if (!Data.DisableFastMath || Options.EnableUnSafeMath || Options.EnableFastMath) {
-    if (Met & ShaderFlag::HasInvariant)
-      Builder.InvariantPass = []() -> Pass * { return createPropagateInvariantPass(false); };
+    Builder.HasInvariant = Met & ShaderFlag::HasInvariant;
+    Builder.InvariantPass = []() -> Pass * { return createPropagateInvariantPass(false); };
     if (Met & ShaderFlag::HasPrecise)
       Builder.PrecisePass = []() -> Pass * { return createPropagatePrecisePass(); };
   }
@@ -186,10 +187,11 @@ uint32_t Compiler::optimize() {
     M.addModuleFlag(Module::Error, ModuleName::NotAllResourcesBound, 1);
 
   PassPipelineBuilder Builder;
+  WorkaroundSwitches Workarounds;
   {
     TimeRegion Timing(getPassTimer("ZGLC optimize setup"));
     setUpPipeline(Builder, *this, M);
-    setUpWorkarounds(Builder.Workarounds, *this, M);
+    setUpWorkarounds(Workarounds, *this, M);
     adaptToSize(Builder, *this, M);
     const StageOptions &Options = mCompileData.stages[mStage];
     Builder.applyTuningOptions(M, Options.IfCvtThreshold, Options.IfCvtThresholdWithUniformBranch);
@@ -206,6 +208,7 @@ uint32_t Compiler::optimize() {
       getShaderType() == Stage::Fragment && mCompileData.ConvertFullpToHalfp;
   Builder.BranchOnSwitches = mCompileData.EnableUnIfConversion;
   Builder.FinalMemCpyOpt = Met & ShaderFlag::HasCall && Met & HasLargeArgument;
+  ContextSlotScope WorkaroundsScope(M.getContext(), ContextSlot::Workarounds, &Workarounds);
   PassPlan Main;
   if (Builder.OptLevel)
     Builder.populateOptimizationPipeline(Main);

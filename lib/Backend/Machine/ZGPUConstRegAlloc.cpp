@@ -79,6 +79,7 @@ private:
   }
 
   void reserveComponents(const Module &M) {
+    Reserved.clear();
     // The last node sums up the others.
     if (const NamedMDNode *Buffers = M.getNamedMetadata(ModuleName::CbScs))
       for (unsigned I = 0; I + 1 < Buffers->getNumOperands(); ++I)

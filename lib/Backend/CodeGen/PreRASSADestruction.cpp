@@ -1,8 +1,9 @@
 //===- PreRASSADestruction.cpp - When does machine code leave SSA form? ---===//
 //
 // The global allocator can take code in SSA form. Leaving it first pays for shaders
-// with many PHIs on critical edges, as long as the copies don't make it spill. Here
-// the IR tells, by counts and thresholds that were measured on shaders.
+// with many PHIs on critical edges, as long as the copies don't make it spill, and no
+// arrays are among them: in SSA form all values of an array find the same registers.
+// Here the IR tells, by counts and thresholds that were measured on shaders.
 //
 //===----------------------------------------------------------------------===//
 
@@ -41,7 +42,7 @@ public:
   }
 
   bool hasLimitation() const {
-    return HasSwitch || HasFence || HasBarrier || HasKill || HasPHIOutput;
+    return HasSwitch || HasFence || HasBarrier || HasKill || HasPHIOutput || HasArrayPHI;
   }
   double getPHICERate() const {
     return rate(CriticalEdgePHIAccessCount, NonCriticalEdgePHIAccessCount);
@@ -134,6 +135,7 @@ private:
       return;
     unsigned Width = getWidth(IsExtract ? I.getOperand(0)->getType() : I.getType());
     DynIdxAccessCount += Width;
+    HasArrayPHI |= isa<PHINode>(I.getOperand(0));
     MaxVectorSize = std::max(MaxVectorSize, Width);
   }
 
@@ -161,6 +163,7 @@ private:
   SmallPtrSet<const GlobalVariable *, 32> OutputSymbols;
   bool HasSwitch = false, HasFence = false, HasBarrier = false, HasKill = false;
   bool HasPHIOutput = false;
+  bool HasArrayPHI = false;
 
   // Accesses count the elements of vectors.
   unsigned CriticalEdgePHIAccessCount = 0, NonCriticalEdgePHIAccessCount = 0;

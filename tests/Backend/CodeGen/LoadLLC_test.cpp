@@ -306,11 +306,11 @@ TEST(CompileOptions, ChipDecidesWhatAnOptionDoes) {
 
 TEST(CompileOptions, SSADestructionNeedsCriticalPHIs) {
   // Two PHIs of two elements on two critical edges; Count adds PHIs to each.
-  auto decide = [](unsigned Outputs, const char *Extra) {
+  auto decide = [](unsigned Outputs, const char *Extra, const char *AtEnd = "") {
     std::string Text = R"(
 @__tessaly_gShaderLang = constant <4 x i32> <i32 1, i32 15, i32 0, i32 0>
 declare void @llvm.zgpu.kill(i1)
-define void @main(i1 %c, i1 %d, <2 x float> %v) {
+define void @main(i1 %c, i1 %d, <2 x float> %v, i32 %i) {
 a: )" + std::string(Extra) +
                        R"(
    br i1 %c, label %b, label %join
@@ -318,6 +318,7 @@ b: br i1 %d, label %e, label %join
 e: br label %join
 join:
    %p = phi <2 x float> [ %v, %a ], [ zeroinitializer, %b ], [ %v, %e ]
+   )" + AtEnd + R"(
    ret void
 }
 !0 = !{i32 0}
@@ -335,6 +336,8 @@ join:
   EXPECT_TRUE(decide(32, ""));
   EXPECT_FALSE(decide(33, ""));
   EXPECT_FALSE(decide(1, "call void @llvm.zgpu.kill(i1 %c)"));
+  EXPECT_TRUE(decide(1, "", "%x = extractelement <2 x float> %p, i32 1"));
+  EXPECT_FALSE(decide(1, "", "%x = extractelement <2 x float> %p, i32 %i"));
   ASSERT_TRUE(selectChip(getAllChips().front().getChipId()));
   EXPECT_FALSE(decide(1, ""));
 }

@@ -135,4 +135,36 @@ DumpDispatchConstantData=32,15,0,3,4,0x40000000,5,6,7
 )");
 }
 
+/// What lies in the constants, and where the driver has its buffers. Halves that are 0 are left
+/// out.
+TEST(RayStateText, Buffers) {
+  const std::string Request = R"(
+<DumpDispatchAllocations schedulerContext="4096" schedulerContextSize="64"/>
+DumpDispatchConstantData=96,1,2,3,0,5,0,7,8,9,10,11,12,13,14,15,0,17,0,19,20,21,22,23,24
+<DefaultHardwareBufferList numBuffers="3">
+  <Buffer bufferType="2" bufferOffset="0" bufferSize="16"/>
+  <Buffer bufferType="48" bufferOffset="4" bufferSize="4"/>
+  <Buffer bufferType="51" bufferOffset="0" bufferSize="24"/>
+</DefaultHardwareBufferList>)";
+  const std::string Text = describe(Request.c_str());
+  const auto contains = [](const std::string &Text, const char *Part) {
+    return Text.find(Part) != std::string::npos;
+  };
+  EXPECT_TRUE(contains(Text, R"(
+  "Allocations": {
+    "schedulerContext": 0x1000,
+    "schedulerContextSize": 0x40,
+    "substateToMailbox": 0x0,
+)")) << Text;
+  EXPECT_TRUE(contains(Text, R"(
+  "BindlessBase": {"Base0Low": 0x00000001, "Base0High": 0x00000002, "Base1Low": 0x00000003},
+  "DispatchState": {"TotalRayCount": 5,"DispatchWidth": 0,"DispatchHeight": 7,"DispatchDepth": 8},
+  "SBT": {
+    "Raygen": {"AddrLo": 0x00000001, "AddrHi": 0x00000002, "SizeLo": 0x00000003},
+    "Miss": {"AddrLo": 0x00000005, "SizeLo": 0x00000009, "SizeHi": 0x0000000a, "StrideLo": 0x00000007, "StrideHi": 0x00000008},
+)")) << Text;
+  EXPECT_TRUE(contains(describe(("SwapShaderTableSizeAndStride=1\n" + Request).c_str()),
+                       R"("SizeLo": 0x00000007, "SizeHi": 0x00000008, "StrideLo": 0x00000009)"));
+}
+
 } // namespace

@@ -6,11 +6,11 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// A pass manager holds up to 200 KB, and a context at rest at most 2 MB. With eight, 15 of 16
+/// A pass manager holds up to 200 KB, and a context at rest at most 2 MB. With seven, 11 of 12
 /// pipelines find theirs when a level loads.
-static constexpr size_t MostObjects = 8;
+static constexpr size_t MostObjects = 7;
 /// Of a shader whose objects are kept.
-static constexpr unsigned MostInstructions = 1000;
+static constexpr unsigned MostInstructions = 700;
 
 static thread_local KeptWork *Current;
 

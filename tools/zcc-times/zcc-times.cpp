@@ -86,28 +86,30 @@ static bool checkOrder(ArrayRef<ShaderSource> Shaders) {
   return IsSame;
 }
 
-/// Does a context that rests between requests hold little, and never more than after its first
-/// shaders?
+/// Does a context that rests between requests hold little, and the process no more without it than
+/// after its first shaders?
 static bool checkMemory(ArrayRef<ShaderSource> Shaders) {
   auto GetUsed = [] {
     const struct mallinfo2 Memory = mallinfo2();
     return Memory.uordblks + Memory.hblkhd;
   };
-  constexpr size_t First = 50, MostBytes = 2 << 20;
-  auto Driver = std::make_unique<ShaderDriver>(Chip, OptLevel, "");
-  size_t AfterFirst = 0;
-  for (size_t I = 0; I != Shaders.size(); ++I) {
-    getObjects(*Driver, Shaders[I]);
-    if (I + 1 == First)
-      AfterFirst = GetUsed();
-  }
-  const size_t AtEnd = GetUsed();
-  Driver.reset();
-  const size_t Held = AtEnd - GetUsed();
-  outs() << Held / 1024 << " KB in a context at rest, " << AfterFirst / 1024
-         << " KB in the process after " << First << " shaders, " << AtEnd / 1024 << " KB after "
-         << Shaders.size() << '\n';
-  return Held <= MostBytes;
+  auto CompileAll = [&](ArrayRef<ShaderSource> Some) {
+    auto Driver = std::make_unique<ShaderDriver>(Chip, OptLevel, "");
+    for (const ShaderSource &Shader : Some)
+      getObjects(*Driver, Shader);
+    const size_t AtRest = GetUsed();
+    Driver.reset();
+    const size_t Left = GetUsed();
+    return std::pair(AtRest - Left, Left);
+  };
+  // Some tables are made when a shader needs them for the first time.
+  constexpr size_t First = 50, MostBytes = 2 << 20, LateTables = 64 << 10;
+  const size_t LeftByFirst = CompileAll(Shaders.take_front(First)).second;
+  const auto [Held, Left] = CompileAll(Shaders);
+  outs() << Held / 1024 << " KB in a context at rest; without it " << LeftByFirst / 1024
+         << " KB in the process after " << First << " shaders, " << Left / 1024 << " KB after "
+         << Shaders.size() << " more\n";
+  return Held <= MostBytes && Left <= LeftByFirst + LateTables;
 }
 
 /// Seconds until each of these threads has compiled all shaders, in a context of its own.

@@ -316,6 +316,7 @@ private:
   GRALiveInterval *findMovedValue(const GRALiveInterval &E) const;
   bool suitsMovedValue(const GRALiveInterval &Value, GRAPhysReg R) const;
   unsigned countMoves(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start) const;
+  void placeMovedGroup(llvm::ArrayRef<GRALiveInterval *> Output, GRAPhysReg Start);
   void placeMovedValues(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start);
   bool tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur);
   bool fitsRegFileLimits(GRAPhysReg R) const;

@@ -362,6 +362,34 @@ void ZGPUGlobalRegAlloc::placeMovedValues(ArrayRef<GRALiveInterval *> MovedValue
         assignRegister(*LI, getAllocClass(Start.RCID)->getRegister(Start.Index + I));
 }
 
+/// A group that is moved into Output as a whole, and dead by then, is computed there.
+void ZGPUGlobalRegAlloc::placeMovedGroup(ArrayRef<GRALiveInterval *> Output, GRAPhysReg Start) {
+  SmallVector<GRALiveInterval *, 4> Group;
+  for (const GRALiveInterval *E : Output) {
+    const MachineInstr *Move = E ? MRI->getUniqueVRegDef(E->Reg) : nullptr;
+    if (!Move || !isPlainMoveGroup(*Move))
+      return;
+    const MachineOperand &Source =
+        Move->getOperand(Move->getNumExplicitDefs() + Move->findRegisterDefOperandIdx(E->Reg));
+    if (!Source.isReg() || !Source.getReg().isVirtual() ||
+        hintType(Source.getReg()) != ZGPURI::RegMustVec)
+      return;
+    const ZGPURI::VecRegHint Place = vectorHint(Source.getReg());
+    GRALiveInterval *LI = findLiveInterval(Source.getReg(), FirstPiece);
+    if (Place.getNumRegs() != Output.size() || Place.VecHeadDistance() != Group.size() ||
+        (!Group.empty() && unsigned(Source.getReg()) != Group[0]->Reg + Group.size()) ||
+        Start.Index < Place.getStartComponent() ||
+        Start.Index & ((1u << Place.getAlignment()) - 1) || !LI || LI->Child || LI->location() ||
+        LI->Segments.empty() || LI->endSlotIdx() > E->beginSlotIdx() || LI->IsHalfRegAlias ||
+        MRI->getRegClass(LI->Reg) != MRI->getRegClass(E->Reg) ||
+        !suitsMovedValue(*LI, {Start.RCID, Start.Index + unsigned(Group.size())}))
+      return;
+    Group.push_back(LI);
+  }
+  for (unsigned I = 0; I != Group.size(); ++I)
+    assignRegister(*Group[I], getAllocClass(Start.RCID)->getRegister(Start.Index + I));
+}
+
 bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur) {
   // Once something has been spilled, such a piece costs more in a register than on the stack.
   if (Cur.SpillStatus == GRALiveInterval::RegisterOrStack && !Mode2Output)
@@ -619,6 +647,7 @@ void ZGPUGlobalRegAlloc::preassignVectorGroup(GRALiveInterval &L) {
     if (Members[K])
       assignRegister(*Members[K], Order[Best + K]);
   placeMovedValues(MovedValues, {ID, Best});
+  placeMovedGroup(Members, {ID, Best});
   noteUsedReg({ID, Best + N - 1});
 }
 

@@ -10,7 +10,7 @@ using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
-bool AddressTerms::moveBy(uint32_t Divisor) const {
+bool AddressTerms::moveBy(uint64_t Divisor) const {
   return all_of(Terms, [&](const auto &Term) { return Term.second % Divisor == 0; });
 }
 
@@ -34,14 +34,14 @@ public:
   }
 
 private:
-  void add(Value *V, uint32_t Scale) {
+  void add(Value *V, uint64_t Scale) {
     if (auto *Number = dyn_cast<ConstantInt>(V))
-      Result.Offset += Scale * uint32_t(Number->getSExtValue());
+      Result.Offset += Scale * Number->getSExtValue();
     else
       Pending.push_back({V, Scale});
   }
 
-  void addTerm(Value *V, uint32_t Scale) {
+  void addTerm(Value *V, uint64_t Scale) {
     for (auto &Term : Result.Terms)
       if (Term.first == V) {
         Term.second += Scale;
@@ -52,7 +52,7 @@ private:
 
   /// Replaces Scale * V by its parts. Returns false when V has none. Wider and narrower numbers
   /// wrap elsewhere, so they stay whole.
-  bool split(Value *V, uint32_t Scale) {
+  bool split(Value *V, uint64_t Scale) {
     if (V->getType()->isPointerTy())
       return splitPointer(V, Scale);
     if (isa<PtrToIntOperator>(V))
@@ -72,7 +72,7 @@ private:
       return true;
     }
     if (match(V, m_Mul(m_Value(A), m_APInt(C)))) {
-      add(A, Scale * uint32_t(C->getZExtValue()));
+      add(A, Scale * C->getSExtValue());
       return true;
     }
     if (match(V, m_Shl(m_Value(A), m_APInt(C))) && C->ult(32)) {
@@ -89,7 +89,7 @@ private:
     return false;
   }
 
-  bool splitPointer(Value *Pointer, uint32_t Scale) {
+  bool splitPointer(Value *Pointer, uint64_t Scale) {
     Pointer = Pointer->stripPointerCasts();
     if (isa<ConstantPointerNull>(Pointer))
       return true;
@@ -107,15 +107,15 @@ private:
     if (!Element || !Element->collectOffset(DL, Width, Indices, Offset) ||
         !splitPointer(Element->getPointerOperand(), Scale))
       return false;
-    Result.Offset += Scale * uint32_t(Offset.getSExtValue());
+    Result.Offset += Scale * Offset.getSExtValue();
     for (auto &[Index, Bytes] : Indices)
-      add(Index, Scale * uint32_t(Bytes.getSExtValue()));
+      add(Index, Scale * Bytes.getSExtValue());
     return true;
   }
 
   const DataLayout &DL;
   AddressTerms Result;
-  SmallVector<std::pair<Value *, uint32_t>, 16> Pending;
+  SmallVector<std::pair<Value *, uint64_t>, 16> Pending;
 };
 
 } // namespace

@@ -13,14 +13,16 @@
 
 namespace zgpu {
 
-/// The offset and the terms, each a value times its scale. All arithmetic wraps at 32 bits.
+/// The offset and the terms, each a value times its scale. The sum wraps at 32 bits. Its numbers
+/// have more, since an index of 32 bits must be whole again when a scale is divided by the size of
+/// an element.
 struct AddressTerms {
-  uint32_t Offset = 0;
-  llvm::SmallVector<std::pair<llvm::Value *, uint32_t>, 8> Terms; ///< each value once
+  uint64_t Offset = 0;
+  llvm::SmallVector<std::pair<llvm::Value *, uint64_t>, 8> Terms; ///< each value once
 
   bool isConstant() const { return Terms.empty(); }
   /// Do all terms move by multiples of Divisor, a power of two?
-  bool moveBy(uint32_t Divisor) const;
+  bool moveBy(uint64_t Divisor) const;
 };
 
 /// Address is an integer or a pointer.

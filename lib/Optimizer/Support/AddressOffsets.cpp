@@ -22,7 +22,10 @@ static Value *emitScaled(IRBuilderBase &Builder, Value *V, uint32_t Scale) {
 Value *emitAddressOffset(IRBuilderBase &Builder, const AddressTerms &Address) {
   Value *Sum = nullptr;
   auto Add = [&](Value *Part) { Sum = Sum ? Builder.CreateAdd(Sum, Part) : Part; };
-  for (auto [V, Scale] : Address.Terms) {
+  for (auto [V, WideScale] : Address.Terms) {
+    const uint32_t Scale = WideScale;
+    if (!Scale)
+      continue;
     Value *Number = V->getType()->isPointerTy()
                         ? Builder.CreatePtrToInt(V, Builder.getInt32Ty())
                         : Builder.CreateSExtOrTrunc(V, Builder.getInt32Ty());
@@ -31,8 +34,9 @@ Value *emitAddressOffset(IRBuilderBase &Builder, const AddressTerms &Address) {
     else
       Add(emitScaled(Builder, Number, Scale));
   }
-  if (Address.Offset || !Sum)
-    Add(Builder.getInt32(Address.Offset));
+  const uint32_t Offset = Address.Offset;
+  if (Offset || !Sum)
+    Add(Builder.getInt32(Offset));
   return Sum;
 }
 
@@ -40,11 +44,12 @@ Value *emitAddressInUnits(IRBuilderBase &Builder, AddressTerms Address, unsigned
   if (!Address.moveBy(1u << Log2Unit))
     return Builder.CreateLShr(emitAddressOffset(Builder, Address), Log2Unit);
   // Parts may be negative, though the sum never is.
-  auto Divide = [&](uint32_t Number) { return uint32_t(int32_t(Number) >> Log2Unit); };
+  auto Divide = [&](uint64_t Number) { return uint64_t(int64_t(Number) >> Log2Unit); };
   for (auto &Term : Address.Terms)
     Term.second = Divide(Term.second);
   // A constant address uses all 32 bits.
-  Address.Offset = Address.isConstant() ? Address.Offset >> Log2Unit : Divide(Address.Offset);
+  Address.Offset =
+      Address.isConstant() ? uint32_t(Address.Offset) >> Log2Unit : Divide(Address.Offset);
   return emitAddressOffset(Builder, Address);
 }
 

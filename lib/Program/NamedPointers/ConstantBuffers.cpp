@@ -77,12 +77,11 @@ ConstantBuffers::Reader::Reader(ConstantBuffers &Buffers, const CBLocation &Loca
   IsBindless = State.HasBindlessCB && !isReservedUboSlot(Slot);
 
   AddressTerms &Address = this->Where.Address;
-  uint32_t Offset = Address.Offset + Location.Offset;
+  Address.Offset += Location.Offset;
   if (Address.moveBy(RowBytes))
-    FirstByte = Offset % RowBytes;
+    FirstByte = Address.Offset % RowBytes;
   else if (this->Where.Alignment >= RowBytes)
     FirstByte = Location.Offset % RowBytes;
-  Address.Offset = Offset;
 }
 
 /// Robust access reads nothing outside of what the draw has bound.

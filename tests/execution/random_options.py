@@ -23,6 +23,7 @@ LEFT_OUT = {
     'they say what the shader is, or which chip it is for':
         'GLShaderType GLShaderStage GLAPIType GLShaderVersion ASICID',
     'they describe a link of libraries': 'NumPipelineLibs IsGraphicsPipelineLibrary PerformLTO RetainLTO StateObjectType',
+    'stages are linked alone, or captured in another way': 'IsSSO TFDataIsInterleaved',
     'they end the compile early, or write files': 'SkipParse SkipCodeGen ShaderDumpFlags',
     'results may be less exact': 'EnableUnSafeMath EnableFastMath ForceMediumpPrecision ConvertFullpToHalfp',
     'outputs change or go': 'ABOpcode HasNoColorAttachment RenderTargetDisableMask EnableSwizzleforYUVAttachement',

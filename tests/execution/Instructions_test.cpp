@@ -290,6 +290,16 @@ TEST(Instructions, Targets) {
   EXPECT_EQ(W.Mem.Targets, (std::map<unsigned, uint32_t>{{5, 7}, {6, 9}}));
 }
 
+/// Two waves may write the same to one place.
+TEST(Instructions, EqualStores) {
+  for (const unsigned Other : {4, 5}) {
+    Words W("stl.s32 l[r0.x], r0.y, 1; end;", {{0, 4}});
+    W.Group.push_back(Words("end;", {{0, Other}}).Group[0]);
+    W.run();
+    EXPECT_EQ(W.M.Faults.empty(), Other == 4);
+  }
+}
+
 /// Waves run one after the other here, so only the rule shows that a barrier is missing.
 TEST(Instructions, Races) {
   for (const bool HasBarrier : {false, true}) {

@@ -377,6 +377,7 @@ private:
     };
     uint64_t Period = 0; ///< between two barriers
     Access Write, Read, OtherRead;
+    uint8_t Written = 0; ///< what Write left there
   };
   std::unordered_map<const void *, SharedByte> SharedBytes;
   uint64_t Period = 1;

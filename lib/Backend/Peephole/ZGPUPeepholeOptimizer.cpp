@@ -54,10 +54,13 @@ static unsigned getSubject(const MachineInstr &MI) {
 bool Peephole::runOnAll(Rule R, unsigned Subjects) {
   bool IsChanged = false;
   for (MachineBasicBlock &MBB : MF)
-    for (Next = MBB.begin(); Next != MBB.end();) {
-      MachineInstr &MI = *Next++;
-      if (getSubject(MI) & Subjects)
-        IsChanged |= R(*this, MI);
+    for (auto I = MBB.instr_begin(), End = MBB.instr_end(); I != End;) { // there are no bundles
+      MachineInstr &MI = *I++;
+      if (!(getSubject(MI) & Subjects))
+        continue;
+      Next = I;
+      IsChanged |= R(*this, MI);
+      I = Next.getInstrIterator();
     }
   Next = MachineBasicBlock::iterator();
   return IsChanged;

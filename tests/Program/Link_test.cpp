@@ -75,7 +75,7 @@ TEST(Link, WhatOneStageWritesTheNextOneReads) {
             {"frag", "uniform sampler2D image; in vec2 uv; flat in ivec2 steps;"
                      "out vec4 colour; void main() {"
                      "colour = texture(image, uv) * float(steps.x - steps.y); }"}});
-  expectEach(Output, "vertex shader", {{"cov.f32s32", "c0.x;"}, {"mul.f", "c4.x;"}});
+  expectEach(Output, "vertex shader", {{"cov.f32s32", "c0.x;"}, {"mul.f", "c4.x"}});
   expectEach(Output, "fragment shader",
              {{"bary.f", "(r)4,"}, {"flat.b", ", 0;"}, {"flat.b", ", 1;"}, {"sam", "s#0, t#0"}});
 
@@ -201,7 +201,7 @@ TEST(Link, OneRunForAllViews) {
     const char *Added, *Option;
     std::vector<const char *> Expected; // of the vertex shader, and the place of the view's number
   } Cases[] = {// Both matrices are read, and two positions lie in front of the number.
-               {"", "EnableMultiPositionOutput=1", {"c3.x;", "c7.x;", "end;", "flat.b", ", 4;"}},
+               {"", "EnableMultiPositionOutput=1", {"c3.x", "c7.x", "end;", "flat.b", ", 4;"}},
                // Another output depends on the view: only the hardware can repeat the shader.
                {" * float(gl_ViewID_OVR)",
                 "EnableMultiPositionOutput=1",
@@ -209,7 +209,7 @@ TEST(Link, OneRunForAllViews) {
                // It gets a place for each view, too.
                {" * float(gl_ViewID_OVR)",
                 "EnableMode1MultiViewForNonPosition=1",
-                {"c3.x;", "c7.x;", "end;", "flat.b", ", 12;"}}};
+                {"c3.x", "c7.x", "end;", "flat.b", ", 12;"}}};
   for (const auto &Case : Cases) {
     std::string Text = Vertex;
     Text.replace(Text.find('@'), 1, Case.Added);

@@ -72,16 +72,14 @@ void PassPipelineBuilder::applyTuningOptions(Module &M, unsigned IfConvertThresh
   setLoopUnrollFactor(M, LoopUnrollFactor);
 }
 
-/// LLVM's combiner folds constants as the host computes them, so ours go first. It looks at the
-/// whole shader again and again until it finds nothing, at most MostRounds times; 0: no limit.
-void PassPipelineBuilder::addInstCombine(PassPlan &Plan, unsigned MostRounds) const {
+/// LLVM's combiner folds constants as the host computes them, so ours go first. It would look at
+/// the whole shader again and again until it finds nothing, but hardly ever finds much behind the
+/// first round.
+void PassPipelineBuilder::addInstCombine(PassPlan &Plan) const {
   Plan.add(createGpuConstantPropagationPass);
   if (EarlyScalarization)
     Plan.add(createScalarizerPass);
-  if (MostRounds)
-    Plan.add([MostRounds] { return createInstructionCombiningPass(MostRounds); });
-  else
-    Plan.add([] { return createInstructionCombiningPass(); });
+  Plan.add([] { return createInstructionCombiningPass(/*MaxIterations=*/1); });
 }
 
 static void addPromotion(PassPlan &Plan) {
@@ -168,7 +166,11 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add([] { return createJumpThreadingPass(); });
   }
   Plan.add(createEarlySimplifyInstructionsPass);
-  addInstCombine(Plan, /*MostRounds=*/1); // what one round leaves is for the next combiner
+  // Without loops and arrays the last combiner finds all that this one would.
+  if (DisableLoopPasses && DisableScalarRepl)
+    Plan.add(createGpuConstantPropagationPass);
+  else
+    addInstCombine(Plan);
   Plan.add(createOpenGLWorkaroundsPass);
   if (EarlyMemCpyOpt)
     Plan.add(createMemCpyOptPass);
@@ -189,10 +191,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add(createCorrelatedValuePropagationPass);
   if (!ReducedOptimization)
     addCFGSimplification(Plan);
-  if (!DisableExtraPasses) {
-    Plan.add(createReassociatePass);
+  if (!DisableExtraPasses)
     Plan.add([] { return createScalarVectorReassociatePass(/*LeavesLoops=*/true); });
-  }
   Plan.add(createDeadCodePass);
   if (!DisableLoopPasses)
     addLoopPasses(Plan);
@@ -204,7 +204,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add(createPlainGVNPass);
   }
   Plan.add(createDerivativeMergingPass);
-  if (!DisableLateMemCpyOpt)
+  if (!DisableLateMemCpyOpt && EarlyMemCpyOpt)
     Plan.add(createMemCpyOptPass);
   Plan.add(createPartialDelinearizationPass);
   if (!ReducedOptimization) {
@@ -215,9 +215,9 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (ConvertFSOutputsToHalf)
     Plan.add(createFSOutFullpToHalfpPass);
   Plan.add(createConversionFoldingPass);
-  addInstCombine(Plan, InstCombineMaxIterations);
+  addInstCombine(Plan);
   Plan.add(createReorderFunctionInSCCOrderPass);
-  if (!DisableExtraPasses) // unrolled loops have new sums
+  if (!DisableExtraPasses && !DisableLoopPasses) // unrolled loops have new sums
     Plan.add([] { return createScalarVectorReassociatePass(/*LeavesLoops=*/false); });
   Plan.add(createInstPatternMatchPass);
   if (BranchOnSwitches) {
@@ -259,7 +259,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   }
   Plan.add(createGpuConstantPropagationPass);
   Plan.add(createSCCPPass);
-  addInstCombine(Plan, InstCombineMaxIterations);
+  addInstCombine(Plan);
   Plan.add([] { return createJumpThreadingPass(); });
   Plan.add(createDeadStoresPass);
   if (EnableAccessPatterns)

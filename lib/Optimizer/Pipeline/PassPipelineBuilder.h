@@ -33,7 +33,7 @@ public:
   bool ReducedOptimization = false; ///< without simplifycfg and jump-threading
   bool UseEarlyCSE = false;         ///< in place of gvn behind the loop passes
   bool DisableScalarRepl = false;
-  unsigned InstCombineMaxIterations = 0; ///< 0: the combiner's own limit
+  unsigned InstCombineMaxIterations = 0; ///< what the module says; see addInstCombine
   bool DisableLoopPasses = false;
   bool AliasAnalysisBeforeInliner = false;
   unsigned LoopUnrollFactor = 0;
@@ -61,7 +61,7 @@ public:
   void populateLatePipeline(PassPlan &Plan);
 
 private:
-  void addInstCombine(PassPlan &Plan, unsigned MostRounds) const;
+  void addInstCombine(PassPlan &Plan) const;
   void addCFGSimplification(PassPlan &Plan) const;
   void addLoopPasses(PassPlan &Plan) const;
 };

@@ -7,6 +7,7 @@
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/ADT/StringMap.h"
+#include <array>
 
 using namespace llvm;
 using namespace zcc;
@@ -68,6 +69,15 @@ constexpr OperatorToken Operators[] = {
 #define OPERATOR(Spelling, Token) {Spelling, ES1_##Token, ES3_##Token},
 #include "Frontend/GLSL/Parser/Keywords.def"
 };
+
+/// By their first characters.
+using OperatorTable = std::array<SmallVector<const OperatorToken *, 4>, 256>;
+OperatorTable sortOperators() {
+  OperatorTable Table;
+  for (const OperatorToken &Op : Operators)
+    Table[static_cast<unsigned char>(Op.Spelling[0])].push_back(&Op);
+  return Table;
+}
 
 StringRef copyTokenText(StringRef Text) {
   char *Copy = static_cast<char *>(GetThreadPoolAllocator()->allocate(Text.size() + 1));
@@ -241,10 +251,12 @@ int GlslScanner::scanIntegerConstant(ParserValue &Value) {
 }
 
 int GlslScanner::lexOperator(ParserValue &Value) {
+  static const OperatorTable Table = sortOperators();
   const OperatorToken *Longest = nullptr;
-  for (const OperatorToken &Op : Operators)
-    if (Rest.startswith(Op.Spelling) && (!Longest || Op.Spelling.size() > Longest->Spelling.size()))
-      Longest = &Op;
+  for (const OperatorToken *Op : Table[static_cast<unsigned char>(Rest[0])])
+    if (Rest.startswith(Op->Spelling) &&
+        (!Longest || Op->Spelling.size() > Longest->Spelling.size()))
+      Longest = Op;
   TokenText = Rest.take_front(Longest ? Longest->Spelling.size() : 1);
   if (!Longest)
     return fail("Unknown char");

@@ -185,8 +185,8 @@ const GlslType *TypedNode::shareType(const GlslType &Type) {
   const TypeWords Words = getWords(Type);
   uint64_t Hash = 0;
   for (size_t I = 0; I != Fields.size(); ++I)
-    Hash = (Hash ^ (Words[I] & Fields[I])) * 0x9E3779B97F4A7C15;
-  const GlslType *&Recent = (*RecentTypes)[Hash >> 56];
+    Hash ^= Words[I] & Fields[I];
+  const GlslType *&Recent = (*RecentTypes)[Hash * 0x9E3779B97F4A7C15 >> 56];
   uint64_t Differences = !Recent;
   if (Recent) {
     const TypeWords Known = getWords(*Recent);

@@ -34,6 +34,8 @@ constexpr LongToken LongTokens[] = {
 
 PpOperator zcc::matchOperator(const char *Text) {
   PpOperator Longest = {static_cast<unsigned char>(*Text), 1};
+  if (isAlnum(Text[1]) || isSpace(Text[1]))
+    return Longest;
   for (const LongToken &Op : LongTokens)
     if (Op.Spelling.size() > Longest.Length && Op.Spelling[0] == *Text &&
         std::strncmp(Op.Spelling.data(), Text, Op.Spelling.size()) == 0)

@@ -175,6 +175,18 @@ static unsigned getContentsHash(const Computation &C) {
   return mix(mix(C.State, C.First), C.Contents);
 }
 
+/// Of an instruction with two operands.
+static unsigned getOperandsHash(const Computation &C) {
+  return mix(mix(C.I->getOpcode() << 8 | C.Predicate, C.First), C.Second);
+}
+
+/// The comparison that is true when C is false.
+static Computation getOpposite(Computation C) {
+  C.Predicate = CmpInst::getInversePredicate(CmpInst::Predicate(C.Predicate));
+  C.Hash = getOperandsHash(C);
+  return C;
+}
+
 /// None for what has to run each time.
 Optional<Computation> PlainGVN::getComputation(Instruction &I) const {
   Computation C = {&I};
@@ -200,7 +212,7 @@ Optional<Computation> PlainGVN::getComputation(Instruction &I) const {
     } else if (Comparison) {
       C.Predicate = Comparison->getPredicate();
     }
-    C.Hash = mix(mix(I.getOpcode() << 8 | C.Predicate, C.First), C.Second);
+    C.Hash = getOperandsHash(C);
     return C;
   }
   if (I.mayReadFromMemory())
@@ -333,7 +345,7 @@ void PlainGVN::visit(Instruction &I) {
 
 /// In the blocks behind this way, V is C.
 void PlainGVN::learn(Value &V, Constant &C, const BasicBlockEdge &Way) {
-  if (isa<Constant>(V) || V.hasOneUse() || V.hasNUsesOrMore(MostReaders))
+  if (isa<Constant>(V) || V.hasNUsesOrMore(MostReaders))
     return;
   noteReaders(V);
   HasChanged |= replaceDominatedUsesWith(&V, &C, *DT, Way);
@@ -349,17 +361,25 @@ void PlainGVN::learnFromBranch(BasicBlock &Block) {
   const bool IsTrue = Branch->getSuccessor(0) == &Block;
   Value *Condition = Branch->getCondition();
   Constant *Result = ConstantInt::getBool(Condition->getContext(), IsTrue);
-  learn(*Condition, *Result, Way);
+  if (!Condition->hasOneUse())
+    learn(*Condition, *Result, Way);
   auto *Comparison = dyn_cast<CmpInst>(Condition);
   if (!Comparison)
     return;
-  Known->add(*getComputation(*Comparison), Result);
+  const Computation C = *getComputation(*Comparison), Opposite = getOpposite(C);
+  Constant *OppositeResult = ConstantInt::getBool(Condition->getContext(), !IsTrue);
+  if (Value *Other = Known->find(Opposite))
+    learn(*Other, *OppositeResult, Way);
+  Known->add(C, Result);
+  Known->add(Opposite, OppositeResult);
   if (auto *Same = dyn_cast<ConstantInt>(Comparison->getOperand(1));
       Same && Comparison->getPredicate() == (IsTrue ? CmpInst::ICMP_EQ : CmpInst::ICMP_NE))
     learn(*Comparison->getOperand(0), *Same, Way);
 }
 
 void PlainGVN::learnFromSwitch(SwitchInst &Switch) {
+  if (Switch.getCondition()->hasOneUse())
+    return;
   SmallDenseMap<const BasicBlock *, unsigned, 16> Ways;
   for (BasicBlock *Next : successors(&Switch))
     ++Ways[Next];

@@ -103,3 +103,20 @@ end:
 different:
   ret i32 0
 }
+
+; So is its opposite, be it computed before the branch or behind it.
+; CHECK-LABEL: @opposite
+; CHECK:       yes:
+; CHECK-NEXT:    ret i1 false
+; CHECK:       no:
+; CHECK-NEXT:    ret i1 true
+define i1 @opposite(float %x, float %y) {
+  %less = fcmp olt float %x, %y
+  %not = fcmp uge float %x, %y
+  br i1 %not, label %yes, label %no
+yes:
+  ret i1 %less
+no:
+  %again = fcmp ogt float %y, %x
+  ret i1 %again
+}

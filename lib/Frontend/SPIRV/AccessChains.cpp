@@ -342,6 +342,8 @@ public:
     DynamicStrides |= Stride;
     LastProduct =
         Builder.createBinaryOp(Instruction::Mul, Index, ConstantInt::get(Builder.mInt32Ty, Stride));
+    // Later stages divide the offset again, so the index must keep its upper bits.
+    LastProduct->setHasNoSignedWrap();
     Sum = Sum ? Builder.createBinaryOp(Instruction::Add, Sum, LastProduct) : LastProduct;
   }
 

@@ -5,24 +5,27 @@
 // uniform table i32 31 32 33 34
 // buffer Words i32 0 0 0 0 11 12 13 14
 // buffer Rows i32 1 2 3 4 5 6 7 8 9 10 11 12
-// buffer Result i32 6 * 0
+// buffer Result i32 9 * 0
 // result Words i32 0 0 0 0 11 12 113 14
-// result Result i32 12 12 5 32 22 13
+// result Result i32 12 12 12 14 5 32 22 13 5
 precision highp int;
 layout(local_size_x = 1) in;
 uniform int large, zero, table[4];
 layout(std430, binding = 0) buffer Words { ivec4 head; int words[4]; };
 layout(std430, binding = 1) readonly buffer Rows { ivec4 rows[3]; };
-layout(std430, binding = 2) buffer Result { int result[6]; };
+layout(std430, binding = 2) buffer Result { int result[9]; };
 shared int local[4];
 void main() {
   int product = 2147483647 * large + zero; // 1
   result[0] = uint(product) < 4u ? words[product] : 9;
-  result[1] = words[large * large + zero];
-  result[2] = rows[product].x;
-  result[3] = table[product];
+  result[1] = words[2147483647 * large];
+  result[2] = words[large * large + zero];
+  result[3] = words[large + 2147483647 + 5]; // 3
+  result[4] = rows[product].x;
+  result[5] = table[product];
   for (int i = 0; i < 4; ++i)
     local[i] = 21 + i;
-  result[4] = local[product];
-  result[5] = atomicAdd(words[product + 1], 100);
+  result[6] = local[product];
+  result[7] = atomicAdd(words[product + 1], 100);
+  result[8] = rows[1073741825 * (large - 2147483643) - 3].x;
 }

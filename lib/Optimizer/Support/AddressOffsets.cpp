@@ -34,9 +34,8 @@ Value *emitAddressOffset(IRBuilderBase &Builder, const AddressTerms &Address) {
     else
       Add(emitScaled(Builder, Number, Scale));
   }
-  const uint32_t Offset = Address.Offset;
-  if (Offset || !Sum)
-    Add(Builder.getInt32(Offset));
+  if (Address.Offset || !Sum)
+    Add(Builder.getInt32(Address.Offset));
   return Sum;
 }
 
@@ -44,12 +43,11 @@ Value *emitAddressInUnits(IRBuilderBase &Builder, AddressTerms Address, unsigned
   if (!Address.moveBy(1u << Log2Unit))
     return Builder.CreateLShr(emitAddressOffset(Builder, Address), Log2Unit);
   // Parts may be negative, though the sum never is.
-  auto Divide = [&](uint64_t Number) { return uint64_t(int64_t(Number) >> Log2Unit); };
   for (auto &Term : Address.Terms)
-    Term.second = Divide(Term.second);
+    Term.second = int64_t(Term.second) >> Log2Unit;
   // A constant address uses all 32 bits.
   Address.Offset =
-      Address.isConstant() ? uint32_t(Address.Offset) >> Log2Unit : Divide(Address.Offset);
+      Address.isConstant() ? Address.Offset >> Log2Unit : int32_t(Address.Offset) >> Log2Unit;
   return emitAddressOffset(Builder, Address);
 }
 

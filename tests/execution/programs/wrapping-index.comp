@@ -5,15 +5,15 @@
 // uniform table i32 31 32 33 34
 // buffer Words i32 0 0 0 0 11 12 13 14
 // buffer Rows i32 1 2 3 4 5 6 7 8 9 10 11 12
-// buffer Result i32 9 * 0
+// buffer Result i32 10 * 0
 // result Words i32 0 0 0 0 11 12 113 14
-// result Result i32 12 12 12 14 5 32 22 13 5
+// result Result i32 12 12 12 14 5 32 22 13 5 14
 precision highp int;
 layout(local_size_x = 1) in;
 uniform int large, zero, table[4];
 layout(std430, binding = 0) buffer Words { ivec4 head; int words[4]; };
 layout(std430, binding = 1) readonly buffer Rows { ivec4 rows[3]; };
-layout(std430, binding = 2) buffer Result { int result[9]; };
+layout(std430, binding = 2) buffer Result { int result[10]; };
 shared int local[4];
 void main() {
   int product = 2147483647 * large + zero; // 1
@@ -28,4 +28,5 @@ void main() {
   result[6] = local[product];
   result[7] = atomicAdd(words[product + 1], 100);
   result[8] = rows[1073741825 * (large - 2147483643) - 3].x;
+  result[9] = words[table[0] - 9 + table[0] * 3 - 112]; // 3, without any wrap
 }

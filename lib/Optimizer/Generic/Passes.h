@@ -13,8 +13,10 @@ namespace zgpu {
 llvm::FunctionPass *createGpuConstantPropagationPass();
 
 /// Turns local arrays with run-time indices into vectors. Arrays of more than SizeLimit bytes stay
-/// as they are, and with TablesOnly all but tables of constants.
-llvm::FunctionPass *createVROAPass(unsigned SizeLimit = 65536, bool TablesOnly = false);
+/// as they are, and with TablesOnly all but tables of constants. Those that live together take at
+/// most Budget registers of 32 bits; 0: what is usual.
+llvm::FunctionPass *createVROAPass(unsigned SizeLimit = 65536, bool TablesOnly = false,
+                                   unsigned Budget = 0);
 /// Selects one of a few elements without an index; see ChosenElements.cpp.
 llvm::FunctionPass *createChosenElementsPass();
 /// In front of LLVM's `mem2reg`, for large functions; see NearVariables.cpp.

@@ -412,8 +412,9 @@ namespace {
 class VectorReplacement : public FunctionPass {
 public:
   static char ID;
-  explicit VectorReplacement(unsigned SizeLimit = 65536, bool TablesOnly = false)
-      : FunctionPass(ID), SizeLimit(SizeLimit), TablesOnly(TablesOnly) {}
+  explicit VectorReplacement(unsigned SizeLimit = 65536, bool TablesOnly = false,
+                             unsigned Budget = 0)
+      : FunctionPass(ID), SizeLimit(SizeLimit), TablesOnly(TablesOnly), Budget(Budget) {}
   StringRef getPassName() const override { return "Vector Replacement of Aggregates"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<DominatorTreeWrapperPass>();
@@ -427,6 +428,7 @@ private:
 
   unsigned SizeLimit;
   bool TablesOnly;
+  unsigned Budget;
 };
 
 } // namespace
@@ -499,11 +501,13 @@ bool VectorReplacement::runOnFunction(Function &F) {
   for (const auto &Array : Arrays)
     if (!isSmallTable(*Array))
       LargestCount = std::max(LargestCount, Array->Elements.Count);
-  AllocaPromotionSelector Selector = createSelector(LargestCount);
+  AllocaPromotionSelector Selector =
+      Budget ? AllocaPromotionSelector(Budget, Budget) : createSelector(LargestCount);
   for (const auto &Array : Arrays) {
     const bool IsHalf = Array->Elements.T->getScalarSizeInBits() <= 16;
-    const unsigned Registers =
-        isSmallTable(*Array) ? 0 : Array->Elements.Count * Array->Elements.getComponents();
+    const unsigned Registers = !Budget && isSmallTable(*Array)
+                                   ? 0
+                                   : Array->Elements.Count * Array->Elements.getComponents();
     Selector.addAllocaCandidate(Array->Array, Array->getAccesses(),
                                 IsHalf ? Registers / 2 : Registers, IsHalf);
   }
@@ -522,8 +526,8 @@ bool VectorReplacement::runOnFunction(Function &F) {
 char VectorReplacement::ID = 0;
 static PassEntry<VectorReplacement> Entry("VROA", "Vector Replacement of Aggregates");
 
-FunctionPass *createVROAPass(unsigned SizeLimit, bool TablesOnly) {
-  return new VectorReplacement(SizeLimit, TablesOnly);
+FunctionPass *createVROAPass(unsigned SizeLimit, bool TablesOnly, unsigned Budget) {
+  return new VectorReplacement(SizeLimit, TablesOnly, Budget);
 }
 
 } // namespace zgpu

@@ -87,6 +87,12 @@ static void addPromotion(PassPlan &Plan) {
   Plan.add(createPromoteMemoryToRegisterPass);
 }
 
+void PassPipelineBuilder::addArrayReplacement(PassPlan &Plan) const {
+  Plan.add([Budget = ArrayRegisters] {
+    return createVROAPass(/*SizeLimit=*/65536, /*TablesOnly=*/false, Budget);
+  });
+}
+
 void PassPipelineBuilder::addCFGSimplification(PassPlan &Plan) const {
   Plan.add(createKillFoldingPass);
   Plan.add([] { return createCFGSimplificationPass(SimplifyCFGOptions()); });
@@ -138,7 +144,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
     // Arrays that loops fill or copy have known indices now.
     if (!DisableScalarRepl) {
       Plan.add(createArrayCopyElisionPass);
-      Plan.add([] { return createVROAPass(); });
+      addArrayReplacement(Plan);
     }
   }
   if (!ReducedOptimization)
@@ -181,7 +187,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     if (IsForRays) // what a shader keeps while it waits for a ray is better off in memory
       Plan.add([] { return createVROAPass(/*SizeLimit=*/16, /*TablesOnly=*/true); });
     else
-      Plan.add([] { return createVROAPass(); });
+      addArrayReplacement(Plan);
   }
   if (!ReducedOptimization && LateCFGSimplification) {
     addCFGSimplification(Plan);
@@ -249,7 +255,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createDeadCodePass);
   Plan.add(createSplitArrayOfStructPass);
   Plan.add(createSROAPass);
-  Plan.add([] { return createVROAPass(); });
+  addArrayReplacement(Plan);
   Plan.add(createDeadCodePass);
   addCFGSimplification(Plan);
   Plan.add(createPromoteMemoryToRegisterPass);

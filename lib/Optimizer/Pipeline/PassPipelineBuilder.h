@@ -37,6 +37,7 @@ public:
   bool DisableLoopPasses = false;
   bool AliasAnalysisBeforeInliner = false;
   unsigned LoopUnrollFactor = 0;
+  unsigned ArrayRegisters = 0; ///< words that arrays in registers may take; 0: what is usual
   bool EarlyMemCpyOpt = false;
   bool SkipLoopUnroll = false;
   bool LowerDemoteAndTerminate = false;
@@ -62,6 +63,7 @@ public:
 
 private:
   void addInstCombine(PassPlan &Plan) const;
+  void addArrayReplacement(PassPlan &Plan) const;
   void addCFGSimplification(PassPlan &Plan) const;
   void addLoopPasses(PassPlan &Plan) const;
 };

@@ -97,6 +97,14 @@ static bool hasFlag(const Module &M, StringRef Name) {
   return Flag && Flag->getZExtValue() & 1;
 }
 
+/// Where the driver leaves few registers, arrays share one half of them. The other half is for
+/// their copies and for all other values. 0 stands for the usual number.
+static unsigned getArrayRegisters(const StageOptions &Options) {
+  constexpr uint32_t FewRegisters = 24, WordsInRegister = 4;
+  const uint32_t Limit = Options.StageAvailableGprLimits;
+  return Limit < FewRegisters ? Limit * WordsInRegister / 2 : 0;
+}
+
 /// What the front end has met decides which passes can find something.
 static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, Module &M) {
   const CompileData &Data = Shader.getCompileData();
@@ -121,6 +129,7 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
     Builder.GeometryLoweringPass = []() -> Pass * { return createOpenGLGSLoweringPass(); };
   Builder.DisableUnrollLoops = M.getNamedMetadata(ModuleName::HasCoopMat);
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
+  Builder.ArrayRegisters = getArrayRegisters(Options);
   Builder.LateCFGSimplification = getTargetFeatureFlag(ChipFlag::ZF_LATE_CFG_SIMPLIFICATION);
   Builder.DisableLoopPasses = !(Met & ShaderFlag::HasLoop);
   Builder.EarlyMemCpyOpt = Met & HasMemoryCopy;

@@ -42,9 +42,9 @@ Value *emitAddressOffset(IRBuilderBase &Builder, const AddressTerms &Address) {
   return Sum;
 }
 
-/// Does a term no longer tell a negative number from a large one? LLVM changes upper bits of a value
-/// that the multiplication by the size of an element shifts out: -7 becomes 2^30 - 7, and a shift to
-/// the right forgets the sign.
+/// Does a term no longer tell a negative number from a large one? LLVM changes upper bits of a
+/// value that the multiplication by the size of an element shifts out: -7 becomes 2^30 - 7, and a
+/// shift to the right forgets the sign.
 static bool hasLostBits(const AddressTerms &Address) {
   constexpr size_t MostParts = 64;
   SmallSetVector<std::pair<Value *, uint64_t>, 16> Parts;

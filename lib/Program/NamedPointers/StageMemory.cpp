@@ -347,6 +347,13 @@ Value *StageMemory::getNumber(Kind K) {
   return Constants.loadNamedConstant(PatchVerticesIn);
 }
 
+/// How many whole units Bytes are, and what is left. Parts of an address can be negative: that of
+/// `gl_in[i - 1]` has an offset before the first vertex.
+static std::pair<int64_t, uint32_t> divide(int64_t Bytes, uint32_t Unit) {
+  const int64_t Rest = (Bytes % Unit + Unit) % Unit;
+  return {(Bytes - Rest) / Unit, Rest};
+}
+
 /// Some modules keep vectors of three without the gap behind them.
 void StageMemory::packTriples(zgpu::AddressTerms &Place, Type *T, IRBuilder<> &Builder) const {
   while (auto *Array = dyn_cast<ArrayType>(T))
@@ -354,9 +361,12 @@ void StageMemory::packTriples(zgpu::AddressTerms &Place, Type *T, IRBuilder<> &B
   if (getVectorLength(T) != 3)
     return;
   const uint32_t Size = State.DL.getTypeAllocSize(T), Packed = Size / 4 * 3;
-  auto Pack = [&](uint32_t Offset) { return Offset / Size * Packed + Offset % Size; };
-  if (all_of(Place.Terms, [&](const auto &Term) { return Term.second % Size == 0; })) {
-    Place.Offset = Pack(Place.Offset);
+  auto Pack = [&](int64_t Offset) {
+    const auto [Vectors, Rest] = divide(Offset, Size);
+    return Vectors * Packed + Rest;
+  };
+  if (all_of(Place.Terms, [&](const auto &Term) { return !divide(Term.second, Size).second; })) {
+    Place.Offset = Pack(int32_t(Place.Offset));
     for (auto &Term : Place.Terms)
       Term.second = Pack(Term.second);
     return;
@@ -380,7 +390,7 @@ void StageMemory::followBlockLayout(zgpu::AddressTerms &Place, const GlobalVaria
   if (!Block || !Offsets || !Stride)
     return;
   const StructLayout *Layout = State.DL.getStructLayout(Block);
-  const uint32_t Size = State.DL.getTypeAllocSize(Block), Byte = Place.Offset % Size;
+  const uint32_t Size = State.DL.getTypeAllocSize(Block);
   auto GetNewOffset = [&](unsigned Member) {
     return zgpu::getIntOperand(Offsets->getOperand(Member), 0).value_or(0);
   };
@@ -405,14 +415,14 @@ void StageMemory::followBlockLayout(zgpu::AddressTerms &Place, const GlobalVaria
     Place.Terms.push_back({InBlock ? InBlock : InOld, 1});
     return;
   }
+  const auto [Vertex, Byte] = divide(int32_t(Place.Offset), Size);
   const unsigned Member = Layout->getElementContainingOffset(Byte);
   if (Member >= Offsets->getNumOperands())
     return;
-  Place.Offset =
-      Place.Offset / Size * Stride + Byte - Layout->getElementOffset(Member) + GetNewOffset(Member);
+  Place.Offset = Vertex * Stride + Byte - Layout->getElementOffset(Member) + GetNewOffset(Member);
   for (auto &Term : Place.Terms)
-    if (Term.second % Size == 0)
-      Term.second = Term.second / Size * Stride;
+    if (const auto [Vertices, Rest] = divide(Term.second, Size); !Rest)
+      Term.second = Vertices * Stride;
 }
 
 Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Kind K, Memory &Where,

@@ -69,6 +69,23 @@ static Value *matchPopulationCount(Instruction &Sum) {
   return Fields;
 }
 
+/// Does V clear upper bits by multiplying a value, and dividing it again? The multiplication by the
+/// size of an element would stand for both.
+static bool clearsUpperBits(const Value *V) {
+  const Value *A, *B;
+  const APInt *C, *Factor;
+  unsigned Bits;
+  if (match(V, m_Shr(m_Value(A), m_APInt(C))) && C->ult(32))
+    Bits = C->getZExtValue();
+  else if (match(V, m_UDiv(m_Value(A), m_Power2(C))))
+    Bits = C->logBase2();
+  else
+    return false;
+  return Bits && ((match(A, m_Shl(m_Value(B), m_APInt(Factor))) && Factor->uge(Bits)) ||
+                  (match(A, m_c_Mul(m_Value(B), m_APInt(Factor))) &&
+                   Factor->countTrailingZeros() >= Bits));
+}
+
 /// Would a constant in V lose upper bits when Scale multiplies each part of V instead of the whole?
 static bool losesBitsWhenSplit(const Value *V, int64_t Scale, unsigned Depth = 0) {
   constexpr unsigned MostDepth = 6;
@@ -84,6 +101,10 @@ static bool losesBitsWhenSplit(const Value *V, int64_t Scale, unsigned Depth = 0
     return losesBitsWhenSplit(A, Scale, Depth + 1) || losesBitsWhenSplit(B, Scale, Depth + 1);
   if (auto *Operation = dyn_cast<BinaryOperator>(V); Operation && Operation->isBitwiseLogicOp())
     return match(V, m_c_BinOp(m_Value(), m_APInt(C))) && !isInt<32>(Scale * C->getSExtValue());
+  if (match(V, m_URem(m_Value(), m_Power2(C))))
+    return !isInt<32>(Scale * C->getZExtValue());
+  if (clearsUpperBits(V))
+    return true;
   if (match(V, m_c_Mul(m_Value(A), m_APInt(C))))
     return losesBitsWhenSplit(A, Scale * C->getSExtValue(), Depth + 1);
   if (match(V, m_Shl(m_Value(A), m_APInt(C))) && C->ult(32))

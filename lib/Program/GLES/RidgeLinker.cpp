@@ -212,11 +212,20 @@ void SlotUsage::addCall(const CallInst &Call) {
   SmallVector<ResourceUsage, 1> Usage = getResourceUsageMetadata(Call);
   if (Usage.empty()) {
     // The slot stands in the call, or it can be any.
-    auto *Slot = IsBlock || IsRawUAV ? dyn_cast<ConstantInt>(Call.getArgOperand(2)) : nullptr;
+    const bool AsksTexture = ID == Intrinsic::zgpu_texture_getbuf ||
+                             ID == Intrinsic::zgpu_texture_getinfo ||
+                             ID == Intrinsic::zgpu_texture_getsize;
+    const bool AsksUAV = ID == Intrinsic::zgpu_uav_resfmt || ID == Intrinsic::zgpu_uav_resinfo;
+    auto AddSlot = [&](MutableArrayRef<uint32_t> Mask) {
+      auto *Slot = dyn_cast<ConstantInt>(Call.getArgOperand(2));
+      add(Mask, Slot ? Slot->getZExtValue() : 0, Slot ? 1 : 32 * Mask.size());
+    };
     if (IsBlock)
-      add(Blocks, Slot ? Slot->getZExtValue() : 0, Slot ? 1 : 32);
-    else if (IsRawUAV)
-      add(UAVs, Slot ? Slot->getZExtValue() : 0, Slot ? 1 : 64);
+      AddSlot(Blocks);
+    else if (AsksTexture)
+      AddSlot(Textures);
+    else if (IsRawUAV || AsksUAV)
+      AddSlot(UAVs);
     return;
   }
   assert(Usage.size() == 1 && "Expects one resource usage");

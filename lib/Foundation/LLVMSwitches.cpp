@@ -29,6 +29,23 @@ private:
   T Former = {};
 };
 
+/// One whose values only its own file can name.
+class ChoiceSwitch {
+public:
+  ChoiceSwitch(const char *Name, const char *Usual, const char *Needed)
+      : Option(cl::getRegisteredOptions().lookup(Name)), Usual(Usual), Needed(Needed) {}
+  void set() { choose(Needed); }
+  void restore() { choose(Usual); }
+
+private:
+  void choose(const char *Value) {
+    if (!Option->getNumOccurrences())
+      Option->addOccurrence(0, Option->ArgStr, Value, /*MultiArg=*/true); // which isn't counted
+  }
+  cl::Option *const Option;
+  const char *const Usual, *const Needed;
+};
+
 struct Switches {
   /// If-conversion runs one expensive instruction for nothing, whatever it costs.
   Switch<bool> SpeculateExpensive{"speculate-one-expensive-inst", false};
@@ -38,16 +55,21 @@ struct Switches {
   /// How far value numbering looks back for each load. What lies further back than this is hardly
   /// ever found, and in a shader of many loops the search would take half of the whole compile.
   Switch<unsigned> BlocksToSearch{"memdep-block-number-limit", 200};
+  /// Machine code that leaves loops asks only a profile how often blocks run. No shader has one,
+  /// but the frequencies would be computed.
+  ChoiceSwitch AskFrequencies{"disable-hoisting-to-hotter-blocks", "pgo", "none"};
 
   void set() {
     SpeculateExpensive.set();
     DuplicateTails.set();
     BlocksToSearch.set(/*UnlessGiven=*/true);
+    AskFrequencies.set();
   }
   void restore() {
     SpeculateExpensive.restore();
     DuplicateTails.restore();
     BlocksToSearch.restore();
+    AskFrequencies.restore();
   }
 };
 

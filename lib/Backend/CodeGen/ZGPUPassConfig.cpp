@@ -2,7 +2,9 @@
 #include "Backend/Encoding/Validator/InstructionValidator.h"
 #include "Backend/Int64/Passes.h"
 #include "Backend/Latency/Passes.h"
+#include "Backend/Machine/KeptLoops.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Machine/PreRAVerifier.h"
 #include "Backend/Peephole/Passes.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Registers/Passes.h"
@@ -49,16 +51,23 @@ ZGPUPassConfig::ZGPUPassConfig(ZGPUTargetMachine &TM, legacy::PassManagerBase &P
 
 AnalysisID ZGPUPassConfig::addPass(AnalysisID ID) {
   AnalysisID Added = TargetPassConfig::addPass(ID);
-  if (const PassInfo *Info = Added ? Pass::lookupPassInfo(Added) : nullptr; Info && IsVerifiable)
-    addVerifyPass("After " + Info->getPassName().str());
+  if (const PassInfo *Info = Added ? Pass::lookupPassInfo(Added) : nullptr)
+    addChecks(Info->getPassName());
   return Added;
 }
 
 void ZGPUPassConfig::addPass(Pass *P) {
   const std::string Name = P->getPassName().str(); // the pass manager may delete the pass
   TargetPassConfig::addPass(P);
-  if (IsVerifiable)
-    addVerifyPass("After " + Name);
+  addChecks(Name);
+}
+
+void ZGPUPassConfig::addChecks(StringRef PassName) {
+  if (!IsVerifiable)
+    return;
+  addVerifyPass(("After " + PassName).str());
+  if (VerifyMIR)
+    TargetPassConfig::addPass(createKeptLoopsCheck());
 }
 
 bool ZGPUPassConfig::isVerifiableInSSA() const {

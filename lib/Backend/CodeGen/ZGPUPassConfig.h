@@ -37,9 +37,10 @@ protected:
   bool isOptimizing() const { return getOptLevel() != llvm::CodeGenOpt::None; }
 
   /// Like LLVM's functions of this name. Behind each pass on machine code they add LLVM's verifier,
-  /// which runs with -verify-machineinstrs.
+  /// which runs with -verify-machineinstrs, and with -mirverifier a check of kept analyses.
   llvm::AnalysisID addPass(llvm::AnalysisID ID);
   void addPass(llvm::Pass *P);
+  void addChecks(llvm::StringRef PassName);
   /// Constants that the preamble writes have no definition on the way around it. LLVM's verifier
   /// refuses that until they are physical registers.
   bool isVerifiableInSSA() const;

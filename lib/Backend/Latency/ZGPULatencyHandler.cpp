@@ -16,6 +16,13 @@ namespace zgpu {
 
 using Requirements = LatencyDepRequirements;
 
+void ZGPULatencyHandler::getAnalysisUsage(AnalysisUsage &AU) const {
+  preserveCFG(AU);
+  AU.addRequired<MachineDominatorTree>();
+  AU.addRequired<MachineLoopInfo>();
+  MachineFunctionPass::getAnalysisUsage(AU);
+}
+
 bool ZGPULatencyHandler::runOnMachineFunction(MachineFunction &Function) {
   setUp(Function);
   findPreamble();
@@ -123,10 +130,9 @@ void ZGPULatencyHandler::findRunOnceBlocks() {
     return;
   }
 
-  MachineDominatorTree Dominators(*MF);
+  auto &Dominators = getAnalysis<MachineDominatorTree>();
   Dominators.getBase().updateDFSNumbers(); // many questions follow
-  MachineLoopInfo Loops(Dominators);
-  Order = getBlockOrder(*MF, Loops);
+  Order = getBlockOrder(*MF, getAnalysis<MachineLoopInfo>());
   for (unsigned I = 0; I != Order.size(); ++I)
     OrderNumbers[Order[I]->getNumber()] = I;
 

@@ -42,6 +42,7 @@ public:
   static char ID;
   ZGPULatencyHandler() : MachineFunctionPass(ID) {}
   llvm::StringRef getPassName() const override { return "ZGPU Latency Handler"; }
+  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override;
   bool runOnMachineFunction(llvm::MachineFunction &MF) override;
 
 private:

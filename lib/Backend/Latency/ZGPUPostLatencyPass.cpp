@@ -13,6 +13,7 @@ bool ZGPUPostLatencyPass::runOnMachineFunction(MachineFunction &Function) {
   TII = TM->getInstrInfo();
   M = MF->getFunction().getParent();
 
+  const KeptLoops Kept(*this, Function);
   insertShareModeEndBarrier();
   checkInitialOutputs();
   predicateShortBranches();
@@ -33,6 +34,7 @@ bool ZGPUPostLatencyPass::runOnMachineFunction(MachineFunction &Function) {
   rewriteTextureInstructions();
   insertDummySampleAfterPreamble();
   decideWaveSizeMode();
+  Kept.update();
   return true;
 }
 

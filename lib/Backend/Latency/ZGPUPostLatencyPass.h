@@ -14,6 +14,7 @@
 #ifndef ZGPU_BACKEND_LATENCY_ZGPUPOSTLATENCYPASS_H
 #define ZGPU_BACKEND_LATENCY_ZGPUPOSTLATENCYPASS_H
 
+#include "Backend/Machine/KeptLoops.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
@@ -27,6 +28,10 @@ public:
   static char ID;
   ZGPUPostLatencyPass() : MachineFunctionPass(ID) {}
   llvm::StringRef getPassName() const override { return "ZGPU Post Latency Pass"; }
+  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override {
+    KeptLoops::preserve(AU);
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
   bool runOnMachineFunction(llvm::MachineFunction &MF) override;
 
 private:

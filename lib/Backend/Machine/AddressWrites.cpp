@@ -26,6 +26,10 @@ public:
   static char ID;
   ZGPUPostSchedFixups() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "ZGPU Post Scheduler Fixups Pass"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveCFG(AU);
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
 
   bool runOnMachineFunction(MachineFunction &MF) override {
     if (!getTargetFeatures().getWorkarounds().PostSchedA0Workaround())

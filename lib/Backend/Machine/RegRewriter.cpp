@@ -17,6 +17,7 @@ namespace zgpu {
 bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   if (VerifyMIR)
     verifyPreRAMIR(Function, ChecksOfRewrittenCode);
+  const KeptLoops Kept(*this, Function);
   start(Function);
   reserveTemporary();
   lowerRegisterNumbers();
@@ -47,6 +48,7 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   MRI->clearVirtRegs();
   Nodes.Reset();
   Scavenger.reset();
+  Kept.update();
   return true;
 }
 

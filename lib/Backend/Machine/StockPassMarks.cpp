@@ -218,6 +218,11 @@ public:
   static char ID;
   TailMergeMarks() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "Marks of texture and image instructions"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveCFG(AU);
+    AU.addRequired<MachineLoopInfo>();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
 
   bool runOnMachineFunction(MachineFunction &MF) override {
     const ZGPUInstrInfo &TII = *getTargetMachine(MF).getInstrInfo();
@@ -230,7 +235,7 @@ public:
                                                        MachineMemOperand::MOLoad | ResourceMark, 1,
                                                        Align(1)));
         }
-    markWaysIntoLoops(MF);
+    markWaysIntoLoops(MF, getAnalysis<MachineLoopInfo>());
     markSharedRegisters(MF);
     if (getTargetFeatures().getWorkarounds().PostSchedA0Workaround())
       markIndexReaders(MF);
@@ -288,8 +293,8 @@ private:
   static void markIndexReaders(MachineFunction &MF) {
     int64_t Number = 0;
     for (MachineBasicBlock &MBB : MF) {
-      auto Last = find_if(
-          reverse(MBB), [](const MachineInstr &MI) { return MI.readsRegister(ZGPU::HW_A0); });
+      auto Last = find_if(reverse(MBB),
+                          [](const MachineInstr &MI) { return MI.readsRegister(ZGPU::HW_A0); });
       if (Last != MBB.rend() && !Last->isTerminator())
         BuildMI(MBB, std::next(Last->getIterator()), DebugLoc(),
                 MF.getSubtarget().getInstrInfo()->get(TargetOpcode::KILL))
@@ -298,9 +303,7 @@ private:
   }
 
   /// With an instruction that no other end has.
-  static void markWaysIntoLoops(MachineFunction &MF) {
-    MachineDominatorTree Dominators(MF);
-    MachineLoopInfo Loops(Dominators);
+  static void markWaysIntoLoops(MachineFunction &MF, MachineLoopInfo &Loops) {
     for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
       if (Loop->getNumBackEdges() > 1)
         for (MachineBasicBlock *From : Loop->getHeader()->predecessors())

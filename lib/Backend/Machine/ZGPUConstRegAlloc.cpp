@@ -47,6 +47,10 @@ public:
   static char ID;
   ZGPUConstRegAlloc() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "Const Register Allocation for ZGPU "; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveCFG(AU);
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
 
   bool runOnMachineFunction(MachineFunction &Function) override {
     MF = &Function;

@@ -36,6 +36,10 @@ public:
   static char ID;
   ZGPUPostRAFixups() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "ZGPU Post RA fixups"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveCFG(AU);
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
   bool runOnMachineFunction(MachineFunction &Fn) override;
 
 private:

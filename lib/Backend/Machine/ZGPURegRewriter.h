@@ -16,6 +16,7 @@
 #ifndef ZGPU_BACKEND_MACHINE_ZGPUREGREWRITER_H
 #define ZGPU_BACKEND_MACHINE_ZGPUREGREWRITER_H
 
+#include "Backend/Machine/KeptLoops.h"
 #include "Backend/Machine/ZGPUXfrGraph.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -31,6 +32,10 @@ public:
   static char ID;
   ZGPURegRewriter() : MachineFunctionPass(ID) {}
   llvm::StringRef getPassName() const override { return "Register Rewrite for ZGPU "; }
+  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override {
+    KeptLoops::preserve(AU);
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
   bool runOnMachineFunction(llvm::MachineFunction &MF) override;
 
 private:

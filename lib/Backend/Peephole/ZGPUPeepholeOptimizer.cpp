@@ -1,5 +1,6 @@
 //===- ZGPUPeepholeOptimizer.cpp - Runs the peephole rules ----------------===//
 
+#include "Backend/Machine/KeptLoops.h"
 #include "Backend/Machine/PreRAVerifier.h"
 #include "Backend/Peephole/Passes.h"
 #include "Backend/Peephole/Peephole.h"
@@ -101,14 +102,23 @@ public:
                                                       : "ZGPU Peephole Optimizer";
   }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    if (Stage != PeepholeStage::AfterScheduling)
+    if (Stage == PeepholeStage::AfterScheduling)
+      KeptLoops::preserve(AU);
+    else
       preserveCFG(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override {
     if (VerifyMIR)
       verifyPreRAMIR(MF, SSAChecks);
-    return MF.getName() != "__tessaly_preallocRegisterFunc" && runPeepholes(Stage, MF);
+    if (MF.getName() == "__tessaly_preallocRegisterFunc")
+      return false;
+    if (Stage != PeepholeStage::AfterScheduling)
+      return runPeepholes(Stage, MF);
+    const KeptLoops Kept(*this, MF);
+    const bool IsChanged = runPeepholes(Stage, MF);
+    Kept.update();
+    return IsChanged;
   }
 };
 

@@ -44,6 +44,10 @@ public:
   static char ID;
   ZGPUVectorHintSetting() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "ZGPU Vector Hint Setting"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveCFG(AU);
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
   bool runOnMachineFunction(MachineFunction &Function) override;
 
 private:

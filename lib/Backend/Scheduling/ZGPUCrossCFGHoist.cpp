@@ -14,6 +14,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/KeptLoops.h"
 #include "Backend/Machine/KillFlags.h"
 #include "Backend/Machine/ZGPUMIRInterface.h"
 #include "Backend/Scheduling/Passes.h"
@@ -89,6 +90,7 @@ public:
   StringRef getPassName() const override { return "PreRA ZGPU Cross CFG Hoist"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<MachineLoopInfo>();
+    KeptLoops::preserve(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &Function) override;
@@ -548,6 +550,7 @@ bool ZGPUCrossCFGHoist::runOnMachineFunction(MachineFunction &Function) {
   MaxSize[ImbalancedArm] = GetLimit(Opts.ImbalancedPICMaxMBBSize, ImbalancedPICMaxMBBSize);
   HoistTargets.clear();
 
+  const KeptLoops Kept(*this, Function);
   bool Changed = false;
   while (convertBranches())
     Changed = true;
@@ -556,6 +559,7 @@ bool ZGPUCrossCFGHoist::runOnMachineFunction(MachineFunction &Function) {
   PostDomTree.reset();
   Liveness.clear();
   Kills.reset();
+  Kept.update();
   return Changed;
 }
 

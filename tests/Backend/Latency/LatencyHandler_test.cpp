@@ -6,6 +6,9 @@
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
 #include "Foundation/Chips.h"
 #include "HazardChecker.h"
+#include "llvm/CodeGen/MachineDominators.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+#include "llvm/IR/LegacyPassManagers.h"
 #include <random>
 
 using namespace llvm;
@@ -20,6 +23,19 @@ enum : uint32_t {
   LateKite = 0x01130000,    ///< but not behind a jump mark
 };
 constexpr uint32_t Chips[] = {Quail, PackingKite, Kite, LateKite};
+
+/// Runs the pass with the analyses that a pass manager would give it.
+void placeWaits(MachineFunction &MF) {
+  MachineDominatorTree Dominators(MF);
+  MachineLoopInfo Loops(Dominators);
+  FPPassManager Manager;
+  ZGPULatencyHandler Handler;
+  auto *Analyses = new AnalysisResolver(Manager); // belongs to the pass
+  Analyses->addAnalysisImplsPair(&MachineDominatorTree::ID, &Dominators);
+  Analyses->addAnalysisImplsPair(&MachineLoopInfo::ID, &Loops);
+  Handler.setResolver(Analyses);
+  Handler.runOnMachineFunction(MF);
+}
 
 class LatencyHandler : public testing::Test {
 protected:
@@ -142,7 +158,7 @@ TEST_F(LatencyHandler, Pairs) {
   for (const PairCase &Case : Pairs) {
     selectChip(Case.Chip);
     MachineCode Code((Twine(Case.First) + "\n" + Case.Second).str());
-    ZGPULatencyHandler().runOnMachineFunction(*Code.MF);
+    placeWaits(*Code.MF);
     EXPECT_EQ(getWaits(*Code.MF), Case.Waits) << Case.First << "\n" << Case.Second;
   }
 }
@@ -297,7 +313,7 @@ TEST_F(LatencyHandler, RandomFunctions) {
         const std::string Body =
             NumBlocks == 4 ? Random.buildIf() : Random.build(NumBlocks, NumBlocks == 1 ? 40 : 8);
         MachineCode Code(Body);
-        ZGPULatencyHandler().runOnMachineFunction(*Code.MF);
+        placeWaits(*Code.MF);
         const unsigned Walks = NumBlocks == 1 ? 1 : 20;
         ASSERT_EQ(findHazard(*Code.MF, Walks, Seed), "")
             << std::hex << Chip << std::dec << ", " << NumBlocks << " blocks, seed " << Seed << "\n"

@@ -38,7 +38,7 @@ public:
   CheapMoves() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "ZGPU LI Optmizer Pass"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     AU.addRequired<MachineLoopInfo>();
     AU.addPreserved<MachineLoopInfo>();
     MachineFunctionPass::getAnalysisUsage(AU);

@@ -41,7 +41,7 @@ public:
   MachineGCH() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "Machine Global Code Hoisting/Unification"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     AU.addRequired<MachineDominatorTree>();
     AU.addPreserved<MachineDominatorTree>();
     AU.addPreserved<MachineLoopInfo>();

@@ -54,10 +54,11 @@ public:
           Changed = true;
           continue;
         }
+        if (!touchesPhysReg(MI))
+          continue;
         IsAddressRead =
             MI.readsRegister(ZGPU::HW_A0) || (IsAddressRead && !MI.definesRegister(ZGPU::HW_A0));
-        if (touchesPhysReg(MI))
-          LiveRegs.stepBackward(MI);
+        LiveRegs.stepBackward(MI);
       }
     }
     return Changed;

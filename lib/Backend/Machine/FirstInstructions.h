@@ -25,6 +25,7 @@
 
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/PassEntry.h"
 #include "llvm/ADT/SmallSet.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -39,7 +40,7 @@ public:
   ZGPUPixelInterpolatorOptimizer();
   llvm::StringRef getPassName() const override { return "ZGPU Pixel Interpolator Optimizer Pass"; }
   void getAnalysisUsage(llvm::AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(llvm::MachineFunction &Function) override;

@@ -38,7 +38,7 @@ public:
   OverwrittenValues() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "Copies of values that would be lost"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override;

@@ -58,7 +58,7 @@ public:
   ZGPURegRenamer() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "ZGPU Register Renamer"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    preserveCFG(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &Function) override;

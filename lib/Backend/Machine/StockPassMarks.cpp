@@ -235,6 +235,8 @@ public:
                                                        MachineMemOperand::MOLoad | ResourceMark, 1,
                                                        Align(1)));
         }
+    if (MF.size() == 1) // no end is like another one
+      return true;
     markWaysIntoLoops(MF, getAnalysis<MachineLoopInfo>());
     markSharedRegisters(MF);
     if (getTargetFeatures().getWorkarounds().PostSchedA0Workaround())

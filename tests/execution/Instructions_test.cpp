@@ -282,6 +282,16 @@ TEST(Instructions, Faults) {
   }
 }
 
+/// What the scalar ALU writes for all lanes, each of them has seen.
+TEST(Instructions, SharedResults) {
+  Words W("mov.s32s32 sr48.x, 5; nop; (nop1)add.u sr48.x, sr48.x, 2; "
+          "cov.u32u16 hsr48.x, sr48.x; nop; add.u hsr48.y, hsr48.x, h(2); end;",
+          {{0}, {1}}, "Quail");
+  W.P.Chip = findChip("q100v1");
+  W.run();
+  EXPECT_EQ(W.faults(), "");
+}
+
 /// A colour that needs no register goes to its output by itself.
 TEST(Instructions, Targets) {
   Words W("alias.rt.f32 rt1.y, r0.x; alias.rt.f32 rt1.z, r0.y; end;", {{7, 9}}, "Quail");

@@ -137,24 +137,25 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
 
   const bool IsToUniform = I.dsts[0].value.tag == ISAOperandValue::Register &&
                            I.dsts[0].value.reg.file == ISARegisterFile::Uniform;
-  LaneList Writers = Active;
+  Lane *Giver = nullptr;
   unsigned NumMoves = 1;
   if (I.opcode == Opcode::SWZ || I.opcode == Opcode::GAT || I.opcode == Opcode::SCT) {
     NumMoves = I.opcode == Opcode::SWZ ? 2 : 4;
   } else if (IsToUniform) {
     // One lane gives the value for all: the lowest one, or the one that the second source names.
-    Writers.resize(1);
+    Giver = Active[0];
     if (I.srcs.size() > 1) {
       const uint32_t Number = readRaw(*Active[0], I.srcs[1]);
       if (Number >= W.Lanes.size())
         cannotRun("lane " + std::to_string(Number) + " doesn't exist");
-      Writers[0] = &W.Lanes[Number];
+      Giver = &W.Lanes[Number];
     }
   }
 
-  for (Lane *L : Writers)
+  for (Lane *L : Active)
     for (CurrentRepeat = 0; CurrentRepeat <= I.flags.rpt; ++CurrentRepeat)
       for (unsigned N = 0; N < NumMoves; ++N) {
+        Lane &From = Giver ? *Giver : *L;
         beginLane(*L);
         // A move that has one operand on a side goes on with its neighbours.
         ISASrcOperand Source = N < I.srcs.size() && NumMoves > 1 ? I.srcs[N] : I.srcs[0];
@@ -165,10 +166,10 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
         const ISADstOperand &D = HasOwnResult ? I.dsts[N] : I.dsts[0];
         uint32_t Value;
         if (isFloat(Types.first) && (Source.neg || Source.abs)) {
-          const float F = readFloat(*L, Source, CurrentRepeat);
+          const float F = readFloat(From, Source, CurrentRepeat);
           Value = Types.first == ISAType::F16 ? makeHalf(RoundTowardZero, F).Bits : FloatToBits(F);
         } else {
-          Value = readInteger(*L, Source, false, CurrentRepeat);
+          Value = readInteger(From, Source, false, CurrentRepeat);
         }
         write(*L, D, convert(Value, Types.first, Types.second, D), HasOwnResult ? 0 : N);
       }

@@ -23,6 +23,7 @@
 #include "Program/NamedPointers/ResourceHandles.h"
 #include "Program/NamedPointers/StageMemory.h"
 #include "Program/NamedPointers/StorageBuffers.h"
+#include "Program/NamedPointers/WholeWords.h"
 #include "Request/CompileData.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/Analysis/ConstantFolding.h"
@@ -359,6 +360,7 @@ void Lowering::replaceBases() {
 bool LowerNamedPointers::runOnModule(Module &M) {
   if (!M.getNamedMetadata(ModuleName::NamedAddrspaceBases))
     return false;
+  accessWholeWords(M);
   CBLocInfo Own;
   if (!Locations) {
     ModuleUpdaterHelper Updater;

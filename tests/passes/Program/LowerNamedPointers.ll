@@ -84,6 +84,21 @@ define void @buffers.access(i32 %block, i32 %i, <2 x half> %halves) {
   ret void
 }
 
+; A buffer without bytes has no view for them.
+; CHECK-LABEL: define void @buffers.bytes
+define void @buffers.bytes(i32 %i) {
+  ; CHECK: [[WORDS:%.*]] = call <4 x i32> @llvm.zgpu.load.uav.v4i32.i32(i32 2, i32 -1, i32 4, i32 0)
+  ; CHECK: bitcast <4 x i32> [[WORDS]] to <16 x i8>
+  %row = load <16 x i8>, <16 x i8> addrspace(8388609)* null, align 16
+  %bytes = shufflevector <16 x i8> %row, <16 x i8> undef, <4 x i32> <i32 0, i32 5, i32 9, i32 13>
+  ; CHECK: bitcast <4 x i8> {{%.*}} to i32
+  ; CHECK: call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 4, i32 %i, <1 x i32>
+  %offset = shl i32 %i, 2
+  %at = inttoptr i32 %offset to <4 x i8> addrspace(8388609)*
+  store <4 x i8> %bytes, <4 x i8> addrspace(8388609)* %at, align 4
+  ret void
+}
+
 ; Matrices reach buffers and shared variables through handles.
 ; CHECK-LABEL: define void @matrices
 define void @matrices() {

@@ -2,6 +2,7 @@
 
 #include "Analysis/AddressTerms.h"
 #include "Analysis/KnownBits.h"
+#include "Foundation/Intrinsics.h"
 #include "llvm/IR/Operator.h"
 #include "llvm/IR/PatternMatch.h"
 
@@ -61,6 +62,11 @@ private:
       return false;
     Value *A, *B;
     const APInt *C;
+    if (getIntrinsicID(V) == Intrinsic::zgpu_imin &&
+        match(cast<CallInst>(V)->getArgOperand(1), m_SpecificInt(INT32_MAX))) {
+      add(cast<CallInst>(V)->getArgOperand(0), Scale); // front ends keep an index whole with it
+      return true;
+    }
     if (match(V, m_Add(m_Value(A), m_Value(B)))) {
       add(A, Scale);
       add(B, Scale);

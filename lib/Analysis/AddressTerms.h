@@ -13,12 +13,11 @@
 
 namespace zgpu {
 
-/// The offset and the terms, each a value times its scale. The sum wraps at 32 bits. Scales have
-/// more, since an index of 32 bits must be whole again when they are divided by the size of an
-/// element. The offset hasn't: LLVM clears bits of a constant that the multiplication by that size
-/// shifts out, and only the sign of the product still tells -7 from 2^30 - 7.
+/// The offset and the terms, each a value times its scale. The sum wraps at 32 bits. Its numbers
+/// have more, since an index of 32 bits must be whole again when they are divided by the size of an
+/// element.
 struct AddressTerms {
-  uint32_t Offset = 0;
+  uint64_t Offset = 0;
   llvm::SmallVector<std::pair<llvm::Value *, uint64_t>, 8> Terms; ///< each value once
 
   bool isConstant() const { return Terms.empty(); }

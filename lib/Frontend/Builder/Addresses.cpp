@@ -6,12 +6,21 @@
 //   %offset = add i32 %index, 64
 //   %taps = inttoptr i32 %offset to i32 addrspace(8388608)*
 //
+// Later stages count most of them in words or rows, and divide %offset again. Then the bits count
+// that its multiplication has pushed out: a[x + 0x7FFFFFFF] is a[0] when x is 0x80000001. LLVM
+// would multiply x and the constant singly and drop such bits from each. A limit that changes
+// nothing keeps the element's number whole, until `AddressTerms` takes it out:
+//
+//   %number = call i32 @llvm.zgpu.imin.i32(i32 %index, i32 2147483647)
+//   %offset = mul i32 %number, 16
+//
 // Without an index the address is a constant. Shaders read uniforms all the time, and each
 // instruction that only repeats what is known costs time in every pass up to the combiner.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 
 using namespace llvm;
@@ -134,6 +143,16 @@ Value *CodeGenHelper::createIndexedLoad(Value *Base, uint32_t Offset, Value *Dyn
                     "", Before);
 }
 
+/// The distance between Base and the element Index, in bytes.
+Instruction *CodeGenHelper::createElementDistance(Value *Base, Value *Index, uint32_t Stride,
+                                                  Instruction *Before) {
+  const Type *Ty = Base->getType();
+  if (Ty->isPointerTy() && zgpu::isNamedAddressSpace(Ty->getPointerAddressSpace()))
+    Index = callIntrinsic(zgpu::Intrinsic::zgpu_imin, mInt32Ty,
+                          {Index, ConstantInt::get(mInt32Ty, INT32_MAX)}, Before);
+  return createBinaryOp(Instruction::Mul, Index, ConstantInt::get(mInt32Ty, Stride), "", Before);
+}
+
 Value *CodeGenHelper::createDynamicElementAddress(Value *Base, Value *Index, uint32_t Stride,
                                                   bool Precise, bool Invariant,
                                                   Instruction *Before) {
@@ -144,12 +163,8 @@ Value *CodeGenHelper::createDynamicElementAddress(Value *Base, Value *Index, uin
     Index = createCast(Index->getType()->getIntegerBitWidth() > 32 ? Instruction::Trunc
                                                                    : Instruction::SExt,
                        Index, mInt32Ty, 0, "", Before);
-  Value *Offset =
-      createBinaryOp(Instruction::Mul, Index, ConstantInt::get(mInt32Ty, Stride), "", Before);
-  // Later stages divide the offset again, so the index must keep its upper bits.
-  if (auto *Product = dyn_cast<BinaryOperator>(Offset))
-    Product->setHasNoSignedWrap();
-  return createAddress(Base, 0, Offset, Array->getArrayElementType(), Precise, Invariant, Before);
+  return createAddress(Base, 0, createElementDistance(Base, Index, Stride, Before),
+                       Array->getArrayElementType(), Precise, Invariant, Before);
 }
 
 Operand *CodeGenHelper::createDynamicElementAddressOperand(Value *Base, Value *Index,

@@ -457,6 +457,8 @@ public:
   llvm::Value *createIndexedLoad(llvm::Value *Base, uint32_t Offset,
                                  llvm::Value *DynamicOffset = nullptr, bool Precise = false,
                                  bool Invariant = false, llvm::Instruction *Before = nullptr);
+  llvm::Instruction *createElementDistance(llvm::Value *Base, llvm::Value *Index, uint32_t Stride,
+                                           llvm::Instruction *Before = nullptr);
   llvm::Value *createDynamicElementAddress(llvm::Value *Base, llvm::Value *Index, uint32_t Stride,
                                            bool Precise = false, bool Invariant = false,
                                            llvm::Instruction *Before = nullptr);

@@ -329,7 +329,7 @@ void SPVCodegen::emitTypedAccessChain(Chain &C) {
 /// A sum of constant and computed bytes.
 class SPVCodegen::ByteOffset {
 public:
-  explicit ByteOffset(CodeGenHelper &Builder) : Builder(Builder) {}
+  ByteOffset(CodeGenHelper &Builder, Value *Base) : Builder(Builder), Base(Base) {}
 
   void add(int64_t Bytes) {
     Constant += Bytes;
@@ -340,10 +340,7 @@ public:
     if (Known)
       return add(*Known * Stride);
     DynamicStrides |= Stride;
-    LastProduct =
-        Builder.createBinaryOp(Instruction::Mul, Index, ConstantInt::get(Builder.mInt32Ty, Stride));
-    // Later stages divide the offset again, so the index must keep its upper bits.
-    LastProduct->setHasNoSignedWrap();
+    LastProduct = Builder.createElementDistance(Base, Index, Stride);
     Sum = Sum ? Builder.createBinaryOp(Instruction::Add, Sum, LastProduct) : LastProduct;
   }
 
@@ -367,6 +364,7 @@ public:
 
 private:
   CodeGenHelper &Builder;
+  Value *Base; ///< from where the bytes count
   int64_t Constant = 0;
   Value *Sum = nullptr;
   Instruction *LastProduct = nullptr;
@@ -456,7 +454,7 @@ void SPVCodegen::addIndexOffset(Chain &C, ByteOffset &Offset) {
 
 void SPVCodegen::emitByteOffsetAccessChain(Chain &C) {
   enterBlockArray(C);
-  ByteOffset Offset(mCGHelper);
+  ByteOffset Offset(mCGHelper, C.address);
   if (C.elementId)
     Offset.add(getConstantIndex(C.elementId), getIndexValue(C.elementId),
                getArrayStride(getTypeIdOf(C.baseId)));

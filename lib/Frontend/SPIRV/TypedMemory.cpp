@@ -224,8 +224,7 @@ void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayo
                           Value *Index) -> Value * {
       if (!Layout.byteOffsets)
         return mCGHelper.createExtractElementDynamic(Base, Index);
-      Value *Offset = mCGHelper.createBinaryOp(
-          Instruction::Mul, Index, ConstantInt::get(mCGHelper.mInt32Ty, getElementStride(Array)));
+      Value *Offset = mCGHelper.createElementDistance(Base, Index, getElementStride(Array));
       if (mCGHelper.isVkPointerType(Base->getType()))
         return mCGHelper.offsetVkPointer(Base, Offset);
       llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(Array.data1, false);

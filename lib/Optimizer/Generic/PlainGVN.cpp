@@ -12,7 +12,8 @@
 //   1. An equal one runs before it on every way. Loads are equal when nothing may have written
 //      there in between, and a load is equal to what was stored; see MemoryStates.h.
 //   2. It is a PHI of one value only.
-//   3. It got another operand here, and is a constant or another value with that.
+//   3. It got another operand here, and is a constant or another value with that. Calls on
+//      constants always go: unrolled loops are full of them.
 //
 // Behind a branch its condition is known, and so is what that compares with a constant. Nothing is
 // computed earlier than before, so no value lives longer in registers.
@@ -20,6 +21,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Generic/LLVMNumbering.h"
 #include "Optimizer/Generic/MemoryStates.h"
 #include "Optimizer/Generic/Passes.h"
@@ -132,6 +134,7 @@ private:
   bool isDeadWay(const BasicBlock &Before, const BasicBlock &Block) const;
   void visit(BasicBlock &Block);
   void visitStore(StoreInst &Store);
+  Value *simplify(Instruction &I);
   void visit(Instruction &I);
   void replaceReaders(Instruction &I, Value &Same);
   void noteReaders(const Value &V);
@@ -308,6 +311,17 @@ void PlainGVN::visitStore(StoreInst &Store) {
   Known->add(*Written, Store.getValueOperand());
 }
 
+/// The value of I when that needs no instruction, or null.
+Value *PlainGVN::simplify(Instruction &I) {
+  const bool HasChangedOperand = Touched.erase(&I);
+  if (auto *Call = dyn_cast<CallInst>(&I))
+    if (Constant *Folded = foldGpuCall(*Call))
+      return Folded;
+  return HasChangedOperand || isa<ExtractElementInst>(I)
+             ? SimplifyInstruction(&I, {I.getModule()->getDataLayout(), &I})
+             : nullptr;
+}
+
 void PlainGVN::visit(Instruction &I) {
   if (auto *PHI = dyn_cast<PHINode>(&I)) {
     if (Value *Only = getOnlyValue(*PHI)) {
@@ -316,14 +330,13 @@ void PlainGVN::visit(Instruction &I) {
       return;
     }
   }
-  if (Touched.erase(&I) || isa<ExtractElementInst>(I))
-    if (Value *Simple = SimplifyInstruction(&I, {I.getModule()->getDataLayout(), &I})) {
-      replaceReaders(I, *Simple);
-      if (isInstructionTriviallyDead(&I)) {
-        I.eraseFromParent();
-        return;
-      }
+  if (Value *Simple = simplify(I)) {
+    replaceReaders(I, *Simple);
+    if (isInstructionTriviallyDead(&I)) {
+      I.eraseFromParent();
+      return;
     }
+  }
   if (auto *Store = dyn_cast<StoreInst>(&I)) {
     visitStore(*Store);
     return;

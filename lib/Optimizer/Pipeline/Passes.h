@@ -30,8 +30,7 @@ llvm::FunctionPass *createLowerToKillPass();
 /// A geometry shader runs once for each vertex, and leaves where it emits its own.
 llvm::FunctionPass *createOpenGLGSLoweringPass();
 
-/// Population counts that a shader spells out become one instruction, and indices that wrap stay
-/// whole.
+/// Population counts that a shader spells out become one instruction.
 llvm::FunctionPass *createEarlySimplifyInstructionsPass();
 
 /// `if (condition) discard;` becomes a kill with a condition.

@@ -147,7 +147,7 @@ static Optional<std::pair<AccessKey, Access>> describe(CallInst &Call, const Cal
     Add(V);
     Key.push_back(Scale);
   }
-  return std::make_pair(std::move(Key), Access{&Call, Number.Offset, Count});
+  return std::make_pair(std::move(Key), Access{&Call, uint32_t(Number.Offset), Count});
 }
 
 void ResourceVectorizer::addLoad(CallInst &Call) {

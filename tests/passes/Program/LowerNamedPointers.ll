@@ -67,6 +67,16 @@ define void @buffers.access(i32 %block, i32 %i, <2 x half> %halves) {
   %at = inttoptr i32 %anchor to <3 x float> addrspace(8388609)*
   %v = load <3 x float>, <3 x float> addrspace(8388609)* %at, align 4
 
+  ; The limit has kept the upper bits of the element's number, and goes.
+  ; CHECK-NOT: imin
+  ; CHECK: [[N:%.*]] = add i32 %i, 2147483647
+  ; CHECK: call <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 4, i32 [[N]])
+  %wraps = add i32 %i, 2147483647
+  %number = call i32 @llvm.zgpu.imin.i32(i32 %wraps, i32 2147483647)
+  %far = shl i32 %number, 2
+  %far.at = inttoptr i32 %far to i32 addrspace(8388609)*
+  %w = load volatile i32, i32 addrspace(8388609)* %far.at, align 4
+
   ; CHECK: call void @llvm.zgpu.store.uav.i32.v3i32(i32 2, i32 -1, i32 4, i32 0, <3 x i32>
   store <3 x float> %v, <3 x float> addrspace(8388609)* null, align 4
   ; CHECK: call void @llvm.zgpu.store.uav.i32.v2i16(i32 2, i32 -1, i32 4, i32 6, <2 x i16>
@@ -137,6 +147,7 @@ define void @main() {
 
 
 declare i32 @llvm.zgpu.ssbo.index(i32, i32, i32)
+declare i32 @llvm.zgpu.imin.i32(i32, i32)
 declare i32 @llvm.zgpu.atomic.imin.oob.p8388609i32.i32(i32 addrspace(8388609)*, i32, i32, i32, i32, i32)
 declare i32 @llvm.zgpu.get.ssbo.unsized.array.length.i32.p8388609i32(i32 addrspace(8388609)*, i32, i32)
 declare half addrspace(8388609)* @llvm.zgpu.create.resource.handle.p8388609f16.p8388609f16(i32, i32, i32, i32, half addrspace(8388609)*)

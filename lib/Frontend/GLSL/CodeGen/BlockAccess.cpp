@@ -66,8 +66,7 @@ Operand *Codegen::loadRowMajorColumn(BinaryNode *Node, Operand *Matrix, Value *I
     Offset = Constant->getZExtValue() * ComponentSize;
     Index = nullptr;
   } else {
-    Index = Builder.createBinaryOp(Instruction::Mul, Index,
-                                   ConstantInt::get(Index->getType(), ComponentSize));
+    Index = Builder.createElementDistance(Address, Index, ComponentSize);
     Builder.setPreciseInvariant(Index, Type.precise, Type.invariant);
   }
 
@@ -97,8 +96,7 @@ Operand *Codegen::indexRowMajorColumn(Operand *Column, Operand *Index, const Gls
   }
   Value *Row = Builder.createImplicitCast(Builder.getOperandValue(Index).mValues[0],
                                           Builder.mInt32Ty, !Index->isUint(), !Index->isUint());
-  Value *Offset = Builder.createBinaryOp(Instruction::Mul, Row,
-                                         ConstantInt::get(Builder.mInt32Ty, Place.Stride));
+  Value *Offset = Builder.createElementDistance(Place.Matrix, Row, Place.Stride);
   if (Place.DynamicOffset)
     Offset = Builder.createBinaryOp(Instruction::Add, Offset, Place.DynamicOffset);
   return makeVariable(Builder.createElementAddress(Place.Matrix, Place.Offset, Offset), Component);

@@ -100,12 +100,12 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
 
   switch (I.opcode) {
   case Opcode::MOVMSK: {
-    uint64_t Mask = 0;
+    std::array<uint32_t, 4> Mask = {}; // a wave has up to 128 fibers
     for (Lane *L : Active)
-      Mask |= uint64_t(1) << (L - W.Lanes.data());
+      Mask[(L - W.Lanes.data()) / 32] |= 1u << (L - W.Lanes.data()) % 32;
     for (Lane *L : Active)
       for (unsigned N = 0; N < std::max(1u, Types.width / 32); ++N)
-        write(*L, I.dsts[0], N < 2 ? uint32_t(Mask >> 32 * N) : 0, N);
+        write(*L, I.dsts[0], Mask[N], N);
     return;
   }
   case Opcode::GETCYCLE:

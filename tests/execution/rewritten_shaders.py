@@ -10,6 +10,7 @@ A rewrite changes one place. Up to thirty stand on top of each other: code moves
 arrays, uniforms hide constants, and code of other shaders stands where it never runs.
 """
 import functools
+import math
 import os
 import random
 import re
@@ -27,6 +28,7 @@ HERE = os.path.dirname(os.path.realpath(__file__))
 FOLDERS = [f'{HERE}/effects', f'{HERE}/shaders', f'{HERE}/programs', f'{HERE}/../../examples']
 MOST_TOKENS = 8000
 MOST_COPIED = 200  # tokens of code that is written twice
+MOST_COMPONENTS = 1 << 16  # that a variable can have
 
 # Uniforms whose values the compiler doesn't know: their types, and their values as a test has them.
 HIDDEN = {'m_one': ('highp float', 'f32 1'), 'm_zero': ('highp float', 'f32 0'), 'm_i0': ('highp int', 'i32 0'),
@@ -452,6 +454,13 @@ class Rewriter:
 
     # Variables
 
+    def count_components(self, type_):
+        base, *sizes = type_.split('[')
+        members = self.tree.structures.get(base)
+        columns, rows = matrix(base) or (1, split(base)[1])
+        count = sum(map(self.count_components, members.values())) if members else columns * rows
+        return count * math.prod(int(n) for size in sizes for n in re.findall(r'\d+', size))
+
     def move_variable(self):
         """A local variable becomes part of an array, a structure, a vector or a matrix, or global."""
         places = [s.variables[0] for b in self.tree.statements if b.kind == 'block' for s in b.parts
@@ -465,7 +474,7 @@ class Rewriter:
         index = self.random.choice(['m_i0', 'm_i1', 'm_i2', '1'])
         forms = [('', f'{precision} {v.type} {name};', name),
                  ('', f'struct S_{name} {{ float x; {precision} {v.type} y; int z; }}; S_{name} {name};', f'{name}.y')]
-        if '[' not in v.type or self.tree.version >= 310:
+        if ('[' not in v.type or self.tree.version >= 310) and 3 * self.count_components(v.type) <= MOST_COMPONENTS:
             declared = v.type.split('[')[0] + '[3]' + v.type[len(v.type.split('[')[0]):]
             forms += [(f'{precision} {declared} {name};', '', f'{name}[{index}]')] * 3
         if size == 1 and base != 'bool':

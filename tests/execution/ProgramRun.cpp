@@ -1120,8 +1120,10 @@ std::vector<std::string> ProgramRun::run() {
   for (const auto &[Stage, Records] : Program.Stages) {
     if (Stage > ComputeStage)
       break;
-    if (Stage == FragmentStage && !Binned.empty())
-      compareBits("gl_Position of the binning variant", Values.Named["gl_Position"], Binned);
+    // A shader without a position draws nothing; only its binning variant sets one.
+    if (const TestValues &Drawn = Values.Named["gl_Position"];
+        Stage == FragmentStage && !Binned.empty() && !Drawn.empty())
+      compareBits("gl_Position of the binning variant", Drawn, Binned);
     runStage(Stage, *Records, !Last);
     Last = Records;
     auto Next = Program.Stages.upper_bound(Stage);

@@ -492,7 +492,8 @@ void StorageBuffers::lowerPointerAtomic(CallInst *Call) {
 void StorageBuffers::lowerLoadToImageSample(LoadInst *Load, GlobalVariable *Buffer) {
   constexpr uint32_t Fetch = 16, Raw = 4;
   assert(!State.Options.TextureFormat &&
-         "Invalid Image Format for generating ISAM in LowerNamedPointers.cpp");
+         "Invalid Image Format for generating ISAM in LowerNamedPointers.cpp "
+         "(TextureFormatForSSBO must be 0)");
   IRBuilder<> Builder(Load);
   Type *T = Load->getType(), *Element = T->getScalarType(), *Int32 = Builder.getInt32Ty();
   unsigned Count = getVectorLength(T), Bits = Element->getPrimitiveSizeInBits();

@@ -140,7 +140,8 @@ bool ZGPUHandleLdc(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned maxSlotID =
       getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_CONST_BUFFER_SLOTS);
   assert((IsBindless || Buffer.isInRegister() || uint64_t(Buffer.Number) < maxSlotID) &&
-         "src2(slot ID) exceeds maximum allowed index range");
+         "src2(slot ID) exceeds maximum allowed index range "
+         "(what is read from that buffer must fit into constant registers)");
   Buffer.addNumber(MIB);
   MIB.addImm(Range->Count);
   Buffer.addHeapAndMode(MIB);

@@ -64,7 +64,8 @@ void Linker::markReadOnlyBuffersByBinding() {
 }
 
 void Linker::markReadOnlyImages() {
-  constexpr uint32_t Needed = BindlessFlag::Textures | BindlessFlag::Images;
+  // Images share their slots with buffers. Without descriptors for both they are no textures.
+  constexpr uint32_t Needed = BindlessFlag::Textures | BindlessFlag::Images | BindlessFlag::Buffers;
   if (!mCompileData.EnableUseTextureForROImage || (bindlessFlags & Needed) != Needed)
     return;
   BindingKeys Keys = collectBindingKeys(SymbolKind::Image);

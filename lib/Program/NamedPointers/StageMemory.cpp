@@ -278,7 +278,10 @@ Value *StageMemory::getPointer(Type *T, Value *Offset, Memory Where, IRBuilder<>
     Offset = Variable;
   if (Is64Bit) {
     Base = Builder.CreateBitCast(Base, Builder.getInt64Ty());
-    Offset = Builder.CreateZExt(Offset, Base->getType());
+    // Without a constant that is added to it, an offset can be negative.
+    const bool IsSigned = Fixed && Fixed->isStrictlyPositive();
+    Offset = IsSigned ? Builder.CreateSExt(Offset, Base->getType())
+                      : Builder.CreateZExt(Offset, Base->getType());
   }
   Value *Address = Builder.CreateAdd(Base, Offset);
   if (Fixed)

@@ -26,7 +26,8 @@ static void checkHeap(const CallInst &Call, BufferDescriptor Descriptor) {
   const uint64_t Heap = cast<ConstantInt>(Call.getArgOperand(1))->getZExtValue();
   assert((!Descriptor.has(BufferDescriptor::Bindless) ||
           Heap <= getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_BINDLESS_BASE)) &&
-         "Unsupported Bindless Base value");
+         "Unsupported Bindless Base value (the chip reads and writes buffers in the first sets "
+         "only)");
 }
 
 //===----------------------------------------------------------------------===//

@@ -6,6 +6,7 @@
 #include "Foundation/Architecture.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/KeptWork.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/ModuleReader.h"
 #include "Foundation/Recovery.h"
@@ -259,6 +260,8 @@ static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const Comman
   void *const WithSourceLines =
       reinterpret_cast<void *>(uintptr_t(!M->debug_compile_units().empty()));
   uint32_t Result = LlcFailedCheck;
+  static KeptWork Kept; // for the next file
+  const KeptWorkScope Scope(&Kept);
   const std::optional<std::string> FailedCheck = runProtected([&] {
     Result = LLC.compileModule(Options, M.get(), nullptr, &Object, &Size, WithSourceLines, 0);
   });

@@ -51,25 +51,25 @@ def choose_type(r, depth, scalars):
 
 
 class Layout:
-    """Where a type lies in a buffer. Uniform blocks need strides of 16 bytes."""
+    """Where a type lies in a buffer. Uniform blocks need strides of 16 bytes, packed ones nothing but whole numbers."""
 
-    def __init__(self, r, type, is_uniform, matrix=None):
+    def __init__(self, r, type, is_uniform, matrix=None, is_packed=False):
         self.type, self.children, self.offsets, self.matrix = type, [], [], matrix
-        unit = 16 if is_uniform else 1
+        unit = 16 if is_uniform and not is_packed else 1
         if not type.children:
             self.size = self.align = SCALARS[type.form][1] // 8
         elif type.form == 'vector':
             size = SCALARS[type.children[0].form][1] // 8
-            self.align = size * (2 if len(type.children) == 2 else 4)
+            self.align = size * (1 if is_packed else 2 if len(type.children) == 2 else 4)
             self.size = size * len(type.children)
             self.offsets = [size * i for i in range(len(type.children))]
-            self.children = [Layout(r, c, is_uniform) for c in type.children]
+            self.children = [Layout(r, c, is_uniform, None, is_packed) for c in type.children]
         elif type.form == 'matrix':
             stride, row_major = matrix
             rows = len(type.children[0].children)
             self.size, self.align = stride * (rows if row_major else len(type.children)), 16
         elif type.form == 'array':
-            child = Layout(r, type.children[0], is_uniform, matrix)
+            child = Layout(r, type.children[0], is_uniform, matrix, is_packed)
             self.align = max(child.align, unit)
             self.stride = round_up(child.size, self.align) + self.align * r.choice([0, 0, 0, 1])
             self.children = [child] * len(type.children)
@@ -78,13 +78,13 @@ class Layout:
         else:
             self.align, self.size = unit, 0
             for c in type.children:
-                child = Layout(r, c, is_uniform, (16 * r.choice([1, 1, 2]), r.random() < 0.5))
+                child = Layout(r, c, is_uniform, (16 * r.choice([1, 1, 2]), r.random() < 0.5), is_packed)
                 self.align = max(self.align, child.align)
                 self.size = round_up(self.size, child.align) + child.align * r.choice([0, 0, 0, 1])
                 self.children.append(child)
                 self.offsets.append(self.size)
                 self.size += child.size
-                if c.is_aggregate():
+                if c.is_aggregate() and not is_packed:
                     self.size = round_up(self.size, 16)
             self.size = round_up(self.size, self.align)
 
@@ -127,28 +127,12 @@ def get(value, path):
     return value
 
 
-class Module(ModuleWriter):
-    def __init__(self, seed):
-        super().__init__()
-        r = self.random = random.Random(seed)
-        self.aggregates, self.numbers = {}, set()
-        self.relaxed = r.choice([0, 0.3, 0.8])
-        self.main, self.functions, self.locals = self.new_id(), [], []
-        scalars = r.choice([USUAL, list(SCALARS)])
-        type = self.type = Type('struct', [choose_type(r, 2, scalars) for _ in range(r.randint(1, 4))])
-        is_uniform = r.random() < 0.4
-        self.source = Layout(r, type, is_uniform)
-        self.target = Layout(r, type, False)
-        self.value = make_value(r, type)
-        self.buffers = [self.buffer(self.source, 0, UNIFORM if is_uniform else STORAGE),
-                        self.buffer(self.target, 1, STORAGE)]
-        self.in_class = UNIFORM if is_uniform else STORAGE
-        # Each variable with its storage class and what it holds by now.
-        self.variables = [[self.variable(c, type), c, None]
-                          for c in r.sample([FUNCTION, FUNCTION, PRIVATE, WORKGROUP], 3)]
-        self.write()
+class TypedWriter(ModuleWriter):
+    """Declares types and buffers, and makes their values. `relaxed` is the share of numbers with medium precision."""
 
-    #--- Words
+    def __init__(self, rng, relaxed):
+        super().__init__()
+        self.random, self.relaxed, self.aggregates, self.numbers = rng, relaxed, {}, set()
 
     def relax(self, result, type):
         """Numbers may be cut to 16 bits, which all of ours survive."""
@@ -195,13 +179,41 @@ class Module(ModuleWriter):
                     self.decorate_member(result, i, 4 if child.matrix[1] else 5)
         return result
 
+    def bind(self, variable, binding):
+        self.decorate(variable, 34, 0)
+        self.decorate(variable, 33, binding)
+        return variable
+
+    def compose(self, type, value):
+        if not type.children:
+            words = [value & 0xFFFFFFFF, value >> 32][:2 if type.form == 'long' else 1]
+            return self.declare(43, *words, result=self.id(type))
+        return self.emit(80, self.id(type), *(self.compose(c, v) for c, v in zip(type.children, value)))
+
+
+class Module(TypedWriter):
+    def __init__(self, seed):
+        r = random.Random(seed)
+        super().__init__(r, r.choice([0, 0.3, 0.8]))
+        self.main, self.functions, self.locals = self.new_id(), [], []
+        scalars = r.choice([USUAL, list(SCALARS)])
+        type = self.type = Type('struct', [choose_type(r, 2, scalars) for _ in range(r.randint(1, 4))])
+        is_uniform = r.random() < 0.4
+        self.source = Layout(r, type, is_uniform)
+        self.target = Layout(r, type, False)
+        self.value = make_value(r, type)
+        self.buffers = [self.buffer(self.source, 0, UNIFORM if is_uniform else STORAGE),
+                        self.buffer(self.target, 1, STORAGE)]
+        self.in_class = UNIFORM if is_uniform else STORAGE
+        # Each variable with its storage class and what it holds by now.
+        self.variables = [[self.variable(c, type), c, None]
+                          for c in r.sample([FUNCTION, FUNCTION, PRIVATE, WORKGROUP], 3)]
+        self.write()
+
     def buffer(self, layout, binding, storage):
         block = self.id(self.type, layout)
         self.decorate(block, 2)
-        result = self.add_global(59, storage, result=self.declare(32, storage, block))
-        self.decorate(result, 34, 0)
-        self.decorate(result, 33, binding)
-        return result
+        return self.bind(self.add_global(59, storage, result=self.declare(32, storage, block)), binding)
 
     def variable(self, storage, type):
         pointer = self.declare(32, storage, self.id(type))
@@ -320,12 +332,6 @@ class Module(ModuleWriter):
             value = self.emit(61, self.id(part), self.chain(last[0], last[1], type, path)[0])
             pointer, layout = self.chain(self.buffers[1], STORAGE, type, path, self.target)
             self.body += encode(62, pointer, self.convert(value, part, layout, None))
-
-    def compose(self, type, value):
-        if not type.children:
-            words = [value & 0xFFFFFFFF, value >> 32][:2 if type.form == 'long' else 1]
-            return self.declare(43, *words, result=self.id(type))
-        return self.emit(80, self.id(type), *(self.compose(c, v) for c, v in zip(type.children, value)))
 
     def get_bytes(self):
         void = self.declare(19)

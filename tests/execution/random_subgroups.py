@@ -332,7 +332,7 @@ def write(seed):
 BATCH = 20  # how many modules have the same options
 
 
-def run_batch(batch):
+def run_batch(write, batch):
     """All in one process, which names those that are wrong."""
     number = batch[0] // BATCH
     options = ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(number)]
@@ -348,9 +348,14 @@ def run_batch(batch):
         return [f'{" ".join(options)} {line}' for line in first.values()]
 
 
-if __name__ == '__main__':
+def main(write):
     if sys.argv[1] == '--run':
         first, last, *processes = map(int, sys.argv[2:])
-        sys.exit(bool(seeds.run_batches(run_batch, first, last, BATCH, *(processes or [2]), 'modules')))
+        return bool(seeds.run_batches(functools.partial(run_batch, write), first, last, BATCH, *(processes or [2]), 'modules'))
     for number in range(int(sys.argv[2]), int(sys.argv[3]) + 1):
         seeds.save(write(number), sys.argv[1])
+    return False
+
+
+if __name__ == '__main__':
+    sys.exit(main(write))

@@ -184,8 +184,8 @@ static bool worksByHalves(const MachineInstr &MI) {
 
 /// An instruction can give its result in the other precision.
 bool computeAsShort(Peephole &P, MachineInstr &Conversion) {
-  if (Conversion.getOpcode() != ZGPU::CVTr)
-    return false;
+  if (Conversion.getOpcode() != ZGPU::CVTr || ZGPUInstrInfo::hasModFlag11(Conversion))
+    return false; // a limit depends on all bits
   if (Conversion.getOperand(2).getImm() == IntToShort)
     readLowerHalf(P, Conversion.getOperand(1));
   const Register Result = Conversion.getOperand(0).getReg(),

@@ -140,15 +140,12 @@ PointerLayout SPVCodegen::getDefaultLayout(uint32_t pointerTypeId) const {
 
 /// As an i32.
 Value *SPVCodegen::getIndexValue(uint32_t id) {
-  Operand *Index = getIdOperand(id);
+  if (const Optional<int64_t> Known = getConstantIndex(id))
+    return ConstantInt::get(mCGHelper.mInt32Ty, *Known);
+  Operand *Index = mCGHelper.convertOperandWidth(getIdOperand(id), E_WIDTH_SINGLE);
   Value *V = mCGHelper.getOperandValue(Index).mValues[0];
-  assert(V && V->getType()->isIntegerTy() && "an index is no integer");
-  if (V->getType()->isIntegerTy(32))
-    return V;
-  if (auto *C = dyn_cast<ConstantInt>(V))
-    return ConstantInt::get(mCGHelper.mInt32Ty,
-                            Index->isUint() ? C->getZExtValue() : C->getSExtValue());
-  return mCGHelper.createImplicitCast(V, mCGHelper.mInt32Ty, !Index->isUint(), true);
+  assert(V && V->getType()->isIntegerTy(32) && "an index is no integer");
+  return V;
 }
 
 Optional<int64_t> SPVCodegen::getConstantIndex(uint32_t id) const {

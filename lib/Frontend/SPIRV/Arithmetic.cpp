@@ -272,8 +272,10 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
   Operand *A = getIdOperand(AId), *B = getIdOperand(BId);
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(AId), getTypeIdOf(BId)});
 
-  if (opcode == OpVectorExtractDynamic)
+  if (opcode == OpVectorExtractDynamic) {
+    B = mCGHelper.convertOperandWidth(B, E_WIDTH_SINGLE);
     return setValue(R.id, narrowFor(R, mCGHelper.generateIndexing(A, B)));
+  }
   if (opcode == OpDot && mCGHelper.getCompileData().EnableMathHighP)
     return setValue(R.id, narrowFor(R, generateGeometricFunction(mCGHelper, A, B, EOpDot)));
 

@@ -86,10 +86,13 @@ Operand *SPVCodegen::createValueOperand(Value *V, uint32_t typeId, uint32_t flag
     Record.set(0, V);
   }
 
-  // The width of an operand is that of its values.
-  if (Type.kind <= SPVTypeKind::Matrix && Record.mSize && !(flags & TypeFlag::Bits8)) {
+  if (Type.kind <= SPVTypeKind::Matrix && Record.mSize) {
     const unsigned Bits = Record.mValues[0]->getType()->getScalarSizeInBits();
-    flags = Bits == 16 ? flags | TypeFlag::Bits16 : flags & ~TypeFlag::Bits16;
+    const bool IsSigned = !(flags & TypeFlag::Unsigned);
+    if (Bits == 8) // computed with 16
+      mCGHelper.convertRecord(Record, mCGHelper.mInt16Ty, IsSigned, IsSigned);
+    else if (!(flags & TypeFlag::Bits8)) // the width of an operand is that of its values
+      flags = Bits == 16 ? flags | TypeFlag::Bits16 : flags & ~TypeFlag::Bits16;
   }
   Operand *Result = mCGHelper.createOperand(Record, flags);
   setMatrixShape(Result, Type);

@@ -8,8 +8,10 @@ namespace zgpu {
 /// Ready units that are compared at each step: the next ones of the program. More would take time
 /// that grows with the square of the region.
 constexpr unsigned MostCompared = 32;
-/// In the rating of a unit: there are registers for it.
-constexpr uint64_t Fits = 1ull << 60;
+/// The low bits of a rank are the number of the unit.
+constexpr unsigned NumberBits = 19, NumberMask = (1 << NumberBits) - 1;
+/// What a barrier needs: later than any unit.
+constexpr unsigned Everything = ~0u;
 
 //===----------------------------------------------------------------------===//
 // What the region is like
@@ -85,6 +87,7 @@ void ClockedOrder::findHeights() {
 
 void ClockedOrder::order(const SchedGraph &Region, std::vector<unsigned> &Order, RegCount Budget) {
   Graph = &Region;
+  assert(Graph->size() <= NumberMask && "a region has less than half a million units");
   Known.assign(Graph->size() + 1, Progress());
   if (IsPostRA) {
     Refs.clear();
@@ -156,10 +159,11 @@ void ClockedOrder::start() {
   for (unsigned Number = 0; Number != Graph->size(); ++Number) {
     Progress &State = Known[Number];
     State.Start = 0;
-    State.Needs[Long] = State.Needs[Short] = 0;
+    State.Needs[Long] = State.Needs[Short] = Graph->Nodes[Number].IsBarrier ? Everything : 0;
     State.IsIssued = false;
     State.PredsLeft = Graph->Nodes[Number].NumPreds;
-    State.IsBarrier = Graph->Nodes[Number].IsBarrier;
+    if (Graph->Nodes[Number].IsBarrier)
+      Channels[Long].LastNeed = Channels[Short].LastNeed = Everything;
   }
   for (unsigned Number = Graph->size(); Number--;)
     if (!Known[Number].PredsLeft)
@@ -179,52 +183,45 @@ void ClockedOrder::startForecast() {
 }
 
 void ClockedOrder::makeReady(unsigned Number) {
-  if (Ready.size() < MostCompared) {
-    Ready.push_back(Number);
-    findGain(Number);
-    return;
-  }
+  if (Ready.size() < MostCompared)
+    return addCandidate(Number);
   Backlog.push_back(Number);
   std::push_heap(Backlog.begin(), Backlog.end());
 }
 
+void ClockedOrder::addCandidate(unsigned Number) {
+  findGain(Number);
+  const uint64_t Rank = getRank(Number);
+  Ready.insert(llvm::lower_bound(Ready, Rank, std::greater<>()), Rank);
+}
+
 unsigned ClockedOrder::takeBest(RegCount Budget) {
-  unsigned Best = 0;
-  uint64_t BestRating = 0;
-  if (Ready.size() > 1) {
-    for (unsigned Index = 0, End = Ready.size(); Index != End; ++Index)
-      if (uint64_t Rating = rate(Ready[Index], Budget); Rating > BestRating) {
-        BestRating = Rating;
-        Best = Index;
-      }
-  }
-  if (BestRating < Fits && !Backlog.empty() && Backlog.front() > Ready[Best]) {
+  const auto [Best, Fits] = findBest(Budget);
+  const unsigned Number = Ready[Best] & NumberMask;
+  auto TakeFromBacklog = [this] {
     std::pop_heap(Backlog.begin(), Backlog.end());
-    const unsigned Number = Backlog.back();
+    const unsigned Next = Backlog.back();
     Backlog.pop_back();
-    return Number;
-  }
-  const unsigned Number = Ready[Best];
-  Ready[Best] = Ready.back();
-  Ready.pop_back();
-  if (!Backlog.empty()) {
-    std::pop_heap(Backlog.begin(), Backlog.end());
-    Ready.push_back(Backlog.back());
-    Backlog.pop_back();
-    findGain(Ready.back());
-  }
+    return Next;
+  };
+  if (!Fits && !Backlog.empty() && Backlog.front() > Number)
+    return TakeFromBacklog();
+  Ready.erase(Ready.begin() + Best);
+  if (!Backlog.empty())
+    addCandidate(TakeFromBacklog());
   return Number;
 }
 
-unsigned ClockedOrder::getStart(const Progress &Unit, bool &Waits) const {
-  unsigned Start = Unit.Start;
-  Waits = false;
+/// When can the unit start, and does it wait for an answer?
+std::pair<unsigned, bool> ClockedOrder::getStart(const Progress &Unit) const {
+  unsigned Start = std::max(Unit.Start, Now);
+  bool Waits = false;
   for (unsigned Kind : {Long, Short})
-    if ((Unit.IsBarrier ? NumIssued : Unit.Needs[Kind]) > Channels[Kind].AwaitedUpTo) {
+    if (Unit.Needs[Kind] > Channels[Kind].AwaitedUpTo) {
       Start = std::max(Start, Channels[Kind].IsDone);
       Waits = true;
     }
-  return Start;
+  return {Start, Waits};
 }
 
 /// The fewer registers are left, the closer to the oldest unit must those stand that need more.
@@ -240,33 +237,58 @@ bool ClockedOrder::leavesRoom(unsigned Number, RegCount Budget) const {
                                   HalfForecast.getPeak(Number + 1) - Gain.Half <= Budget.Half);
 }
 
-/// The unit with the highest number comes next. From the top bit down: there are registers for it;
-/// the wave needn't stop; it waits for what is already there, before something new is on its way;
-/// its way to the end is long; it frees registers; it comes first in the program.
-uint64_t ClockedOrder::rate(unsigned Number, RegCount Budget) const {
-  constexpr unsigned MostStall = (1 << 15) - 1, MostHeight = (1 << 20) - 1, MostGain = 15;
+/// Are there registers for the unit?
+bool ClockedOrder::fits(unsigned Number, RegCount Budget) const {
+  const RegCount &Gain = Known[Number].Gain;
+  return hasRoom(Gain.Full, Alive.Full, Budget.Full, Number) &&
+         hasRoom(Gain.Half, Alive.Half, Budget.Half, Number) &&
+         (!LooksAhead || leavesRoom(Number, Budget));
+}
+
+/// What speaks for a unit at any time. From the top bit down: its way to the end is long; it frees
+/// registers; it comes first in the program.
+uint64_t ClockedOrder::getRank(unsigned Number) const {
+  constexpr unsigned MostHeight = (1 << 20) - 1;
+  constexpr int MostGain = 15;
   const Progress &Unit = Known[Number];
-  if (!hasRoom(Unit.Gain.Full, Alive.Full, Budget.Full, Number) ||
-      !hasRoom(Unit.Gain.Half, Alive.Half, Budget.Half, Number) ||
-      (LooksAhead && !leavesRoom(Number, Budget)))
-    return Number;
-  bool Waits;
-  const unsigned Stall = std::max(getStart(Unit, Waits), Now) - Now;
-  uint64_t Rating = MostStall - std::min(Stall, MostStall);
-  Rating = Rating << 1 | (Waits && !Stall);
-  Rating = Rating << 20 | std::min(Unit.Height, MostHeight);
-  const int Gain = 2 * Unit.Gain.Full + Unit.Gain.Half + int(MostGain);
-  Rating = Rating << 5 | unsigned(std::clamp(Gain, 0, 2 * int(MostGain)));
-  return Fits | Rating << 19 | (Number & ((1 << 19) - 1));
+  const int Gain = std::clamp(2 * Unit.Gain.Full + Unit.Gain.Half, -MostGain, MostGain) + MostGain;
+  return (uint64_t(std::min(Unit.Height, MostHeight)) << 5 | Gain) << NumberBits | Number;
+}
+
+/// Returns the place in Ready of the unit that comes next, and whether there are registers for it.
+/// Best is one for which the wave needn't stop, and of these one that waits for what is already
+/// there, before something new is on its way. The rank decides between equals, so the search ends
+/// at the first unit that none can surpass. Without registers for any, the program decides.
+std::pair<unsigned, bool> ClockedOrder::findBest(RegCount Budget) const {
+  constexpr unsigned MostStall = (1 << 15) - 1;
+  const bool IsAnswerThere = any_of(
+      Channels, [this](const Channel &C) { return C.LastNeed > C.AwaitedUpTo && C.IsDone <= Now; });
+  const unsigned LeastCost = IsAnswerThere ? 0 : 1;
+  unsigned Best = 0, BestCost = ~0u;
+  for (unsigned Index = 0, End = Ready.size(); Index != End && BestCost != LeastCost; ++Index) {
+    const unsigned Number = Ready[Index] & NumberMask;
+    if (!fits(Number, Budget)) {
+      if (BestCost == ~0u && Number > (Ready[Best] & NumberMask))
+        Best = Index;
+      continue;
+    }
+    const auto [Start, Waits] = getStart(Known[Number]);
+    const unsigned Stall = std::min(Start - Now, MostStall);
+    const unsigned Cost = 2 * Stall + !(Waits && !Stall);
+    if (Cost < BestCost) {
+      BestCost = Cost;
+      Best = Index;
+    }
+  }
+  return {Best, BestCost != ~0u};
 }
 
 void ClockedOrder::issue(unsigned Number) {
   const SchedNode &Unit = Graph->Nodes[Number];
   Progress &State = Known[Number];
-  bool Waits;
-  Now = std::max(Now, getStart(State, Waits));
+  Now = getStart(State).first;
   for (unsigned Kind : {Long, Short})
-    if (State.IsBarrier || State.Needs[Kind] > Channels[Kind].AwaitedUpTo)
+    if (State.Needs[Kind] > Channels[Kind].AwaitedUpTo)
       Channels[Kind].AwaitedUpTo = NumIssued;
   ++NumIssued;
   State.IsIssued = true;
@@ -287,7 +309,8 @@ void ClockedOrder::issue(unsigned Number) {
     if (Kind == NumChannels)
       Succ.Start = std::max(Succ.Start, Now + Edge.Latency);
     else
-      Succ.Needs[Kind] = NumIssued;
+      for (unsigned *Last : {&Succ.Needs[Kind], &Channels[Kind].LastNeed})
+        *Last = std::max(*Last, NumIssued);
     if (!--Succ.PredsLeft)
       makeReady(Edge.To);
   });
@@ -314,6 +337,19 @@ void ClockedOrder::findGain(unsigned Number) {
       Reg.FirstWaiter = Waiters.size();
     }
   }
+}
+
+/// A unit will free one register more, and moves up among those that are compared.
+void ClockedOrder::raiseGain(unsigned Number, bool IsFull) {
+  Progress &Unit = Known[Number];
+  if (Unit.IsIssued)
+    return;
+  const auto Old = llvm::lower_bound(Ready, getRank(Number), std::greater<>());
+  ++(IsFull ? Unit.Gain.Full : Unit.Gain.Half);
+  const uint64_t Rank = getRank(Number);
+  const auto New = std::lower_bound(Ready.begin(), Old, Rank, std::greater<>());
+  std::copy_backward(New, Old, Old + 1);
+  *New = Rank;
 }
 
 /// From the place of a unit on, what it writes is alive already, and what it reads no longer, or
@@ -348,10 +384,8 @@ void ClockedOrder::updateRegs(unsigned Number) {
       Count -= !--Reg.ReadersLeft;
       if (Reg.ReadersLeft != 1)
         continue;
-      for (unsigned Next = std::exchange(Reg.FirstWaiter, 0); Next; Next = Waiters[Next - 1].Next) {
-        RegCount &Gain = Known[Waiters[Next - 1].Number].Gain;
-        ++(Ref.IsFull ? Gain.Full : Gain.Half);
-      }
+      for (unsigned Next = std::exchange(Reg.FirstWaiter, 0); Next; Next = Waiters[Next - 1].Next)
+        raiseGain(Waiters[Next - 1].Number, Ref.IsFull);
     }
   }
 }

@@ -48,6 +48,7 @@ private:
   static Answer getAnswer(const SchedNode &Unit);
   struct Channel {
     unsigned AwaitedUpTo = 0; ///< units issued up to then have been waited for
+    unsigned LastNeed = 0;    ///< when the last unit was issued that somebody waits for
     unsigned IsDone = 0;      ///< the cycle at which nothing is on its way
   };
   /// A register that a unit reads or writes.
@@ -71,7 +72,6 @@ private:
     unsigned Needs[NumChannels] = {}; ///< when the last unit was issued that it waits for
     RegCount Gain;                    ///< registers that it frees, while it is ready
     bool IsIssued = false;
-    bool IsBarrier = false; ///< waits for everything
   };
 
   void collectRegs();
@@ -79,14 +79,18 @@ private:
   bool tryOrder(std::vector<unsigned> &Order, RegCount Budget);
   void start();
   void makeReady(unsigned Number);
+  void addCandidate(unsigned Number);
   void findGain(unsigned Number);
+  void raiseGain(unsigned Number, bool IsFull);
   void startForecast();
   void updateForecast(unsigned Number);
   bool leavesRoom(unsigned Number, RegCount Budget) const;
   unsigned takeBest(RegCount Budget);
+  std::pair<unsigned, bool> findBest(RegCount Budget) const;
   bool hasRoom(int Gain, int NumAlive, int Budget, unsigned Number) const;
-  uint64_t rate(unsigned Number, RegCount Budget) const;
-  unsigned getStart(const Progress &Unit, bool &Waits) const;
+  bool fits(unsigned Number, RegCount Budget) const;
+  uint64_t getRank(unsigned Number) const;
+  std::pair<unsigned, bool> getStart(const Progress &Unit) const;
   void issue(unsigned Number);
   void updateRegs(unsigned Number);
   llvm::ArrayRef<RegRef> getRegs(unsigned Number) const {
@@ -101,8 +105,9 @@ private:
   std::vector<RegRef> Refs;    ///< those of a unit stand next to each other, each once
   std::vector<Progress> Known; ///< by unit number, and one behind the last
   std::vector<Waiter> Waiters, Readers;
-  std::vector<unsigned> Ready, Backlog; ///< unit numbers
-  std::vector<int> NumFull, NumHalf;    ///< alive behind each unit, in the program's own order
+  std::vector<uint64_t> Ready;       ///< ranks of the units that are compared, highest first
+  std::vector<unsigned> Backlog;     ///< numbers of the other ready units
+  std::vector<int> NumFull, NumHalf; ///< alive behind each unit, in the program's own order
   RegForecast FullForecast, HalfForecast;
   RegCount AtTop, Alive;
   Channel Channels[NumChannels];

@@ -149,6 +149,7 @@ struct Lane {
   std::array<uint16_t, NumHalves> Registers = {};
   std::bitset<NumPlaces> IsSet;
   std::array<uint16_t, 2> Address = {};
+  std::array<uint32_t, 2> ConstantRows = {0, ~0u}; ///< the first and last that a0 may lead to
   std::array<bool, 8> Predicates = {}; ///< four, then the preamble's four
 
   uint32_t At = 0;

@@ -119,9 +119,15 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
   case Opcode::MOVA1:
   case Opcode::MOVA1_U: {
     const bool IsFirst = I.opcode != Opcode::MOVA1 && I.opcode != Opcode::MOVA1_U;
-    for (Lane *L : Active)
+    const bool IsBounded = I.opcode == Opcode::MOVA_R || I.opcode == Opcode::MOVA_U_R;
+    for (Lane *L : Active) {
       writeRegister(*L, {ISARegisterFile::Address, false, IsFirst ? 0 : 1}, true,
                     readRaw(*L, I.srcs[0]) & 0xFFFF);
+      if (IsBounded)
+        L->ConstantRows = {readRaw(*L, I.srcs[1]), readRaw(*L, I.srcs[2])};
+      else if (IsFirst)
+        L->ConstantRows = {0, ~0u};
+    }
     return;
   }
   case Opcode::MOV:

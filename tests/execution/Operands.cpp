@@ -89,6 +89,8 @@ uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf) {
   if (Reg.file == ISARegisterFile::Constant) {
     const bool IsPacked = IsHalf && P.IsKernel;
     const unsigned Word = IsPacked ? Reg.number / 2 : Reg.number;
+    if (IsIndexed && (Word / 4 < L.ConstantRows[0] || Word / 4 > L.ConstantRows[1]))
+      return 0;
     if (Word >= Memory::NumConstants || !Mem.IsConstantSet[Word]) {
       if (IsIndexed)
         return Anything;

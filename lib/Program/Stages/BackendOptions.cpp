@@ -107,6 +107,8 @@ uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
            !(hasFault(Workaround::NoLastGPRUseInSmallGroups) && getWorkgroupSize(Info) == 32));
   flag(LlcOption::EnableEnhancedPrediction,
        Own.EnableEnhancedPredication || Own.EnableEnhancedPrediction);
+  flag(LlcOption::EnableRobustBufferAccess,
+       Own.EnableRobustBufferAccess || Own.EnableRobustBufferAccess2);
   flag(LlcOption::EnableAliasRT,
        Info.stage == Stage::Fragment && Own.EnableAliasRT && (!IsLibrary || Data.RetainLTO));
   flag(LlcOption::EnableFakePreamble, !Own.DisableFakePreamble);

@@ -251,29 +251,26 @@ static bool convertsResult(Peephole &P, const MachineInstr &MI, const MachineIns
 }
 
 /// COMBINEVECs follow the value to its new register.
-bool foldDstConversion(Peephole &P, MachineInstr &MI) {
-  const bool IsFiberID = ZGPUInstrInfo::isGetFiberID(MI);
-  if (!IsFiberID && !ZGPUInstrInfo::isVectorizableOpcode(MI))
+bool foldDstConversion(Peephole &P, MachineInstr &Conversion) {
+  MachineInstr *MI =
+      isPlainConversion(Conversion) ? P.getDefinition(Conversion.getOperand(1)) : nullptr;
+  const bool IsFiberID = MI && ZGPUInstrInfo::isGetFiberID(*MI);
+  if (!MI || (!IsFiberID && !ZGPUInstrInfo::isVectorizableOpcode(*MI)))
     return false;
-  const Register Old = MI.getOperand(0).getReg();
-  if (ZGPUInstrInfo::getInstrModifiers(MI) & Mod::SwapPrecision || !Old.isVirtual() ||
-      ZGPURI::isMustVecHint(P.getHint(Old)) || !P.hasOneReader(Old) || !P.MRI.hasOneDef(Old))
-    return false;
-  MachineInstr &Conversion =
-      *find_if(P.MRI.use_nodbg_instructions(Old),
-               [](const MachineInstr &User) { return !ZGPUInstrInfo::isCombineInstruction(User); });
-  if (!isPlainConversion(Conversion) || !convertsResult(P, MI, Conversion))
-    return false;
-  const Register New = Conversion.getOperand(0).getReg();
-  if (!New.isVirtual() || !ZGPURegisterInfo::isGeneralPurposeRegisterClass(P.getClass(New)))
+  const Register Old = Conversion.getOperand(1).getReg(), New = Conversion.getOperand(0).getReg();
+  if (ZGPUInstrInfo::getInstrModifiers(*MI) & Mod::SwapPrecision ||
+      MI->getOperand(0).getReg() != Old || ZGPURI::isMustVecHint(P.getHint(Old)) ||
+      !P.hasOneReader(Old) || !P.MRI.hasOneDef(Old) || !convertsResult(P, *MI, Conversion) ||
+      !New.isVirtual() || !ZGPURegisterInfo::isGeneralPurposeRegisterClass(P.getClass(New)))
     return false;
   P.erase(Conversion);
   if (IsFiberID)
-    MI.setDesc(P.ZII.get(ZGPURegisterInfo::isFullPrecisionRegisterClass(P.getClass(New))
-                             ? ZGPU::GETFIBERID
-                             : ZGPU::GETFIBERID16));
+    MI->setDesc(P.ZII.get(ZGPURegisterInfo::isFullPrecisionRegisterClass(P.getClass(New))
+                              ? ZGPU::GETFIBERID
+                              : ZGPU::GETFIBERID16));
   else
-    ZGPUInstrInfo::setInstrModifiers(MI, ZGPUInstrInfo::getInstrModifiers(MI) | Mod::SwapPrecision);
+    ZGPUInstrInfo::setInstrModifiers(*MI,
+                                     ZGPUInstrInfo::getInstrModifiers(*MI) | Mod::SwapPrecision);
   P.MRI.replaceRegWith(Old, New);
   return true;
 }

@@ -10,7 +10,14 @@ Peephole::Peephole(MachineFunction &MF)
       Options(TM.getCompileOptions()), IsKernel(isKernelModule(MF.getFunction().getParent())),
       IsForeign(isForeignModule(MF.getFunction().getParent())),
       IsGraphics(isGraphicsModule(MF.getFunction().getParent())),
-      IsOwnGraphics(isOwnGraphicsModule(MF.getFunction().getParent())), Values(MRI) {}
+      IsOwnGraphics(isOwnGraphicsModule(MF.getFunction().getParent())), Values(MRI) {
+  MF.setDelegate(this);
+}
+
+Peephole::~Peephole() {
+  finish(/*IsChanged=*/false);
+  MF.resetDelegate(this);
+}
 
 //===----------------------------------------------------------------------===//
 // Where a value comes from
@@ -126,7 +133,9 @@ void Peephole::erase(MachineInstr &MI) {
   Erased.push_back(&MI);
 }
 
-void Peephole::finish() {
+void Peephole::finish(bool IsChanged) {
+  IsListed &= !IsChanged;
+  Next = MachineBasicBlock::iterator();
   Values.forget();
   for (Register Reg : Undefined) {
     if (!MRI.def_empty(Reg))

@@ -31,7 +31,7 @@ namespace zgpu {
 enum class PeepholeStage { BehindSelection, BeforeScheduling, AfterScheduling };
 
 /// The kinds of instructions that rules begin with, one bit each: the instruction classes, and
-/// arithmetic by what it computes with.
+/// arithmetic by what it computes with. Some arithmetic has a second bit.
 enum PeepholeSubject : unsigned {
   Copies = 1 << llvm::ZGPU::ZIC_FLOW, ///< LLVM's own instructions have no class, which is this one
   Branches = Copies,
@@ -39,6 +39,8 @@ enum PeepholeSubject : unsigned {
   Integers = 1 << llvm::ZGPU::ZIC_ALU2 | 1 << llvm::ZGPU::ZIC_ALU3,
   Floats = Integers << 16,
   Arithmetic = Integers | Floats,
+  Compares = 1 << 30,
+  Unary = 1u << 31, ///< arithmetic with one source, also the opposite and the magnitude
   Elementary = 1 << llvm::ZGPU::ZIC_EFU,
   Textures = 1 << llvm::ZGPU::ZIC_TEX,
   Memory = 1 << llvm::ZGPU::ZIC_LDST,
@@ -46,14 +48,14 @@ enum PeepholeSubject : unsigned {
   Pseudos = 1 << llvm::ZGPU::ZIC_FAKE,
 };
 
-class Peephole {
+class Peephole : llvm::MachineFunction::Delegate {
 public:
   using MachineInstr = llvm::MachineInstr;
   using MachineOperand = llvm::MachineOperand;
   using Register = llvm::Register;
 
   explicit Peephole(llvm::MachineFunction &MF);
-  ~Peephole() { finish(); }
+  ~Peephole();
 
   llvm::MachineFunction &MF;
   llvm::MachineRegisterInfo &MRI;
@@ -77,6 +79,8 @@ public:
   unsigned getHint(Register Reg) const { return ZGPURI::getRegAllocationHint(MF, Reg).first; }
   /// Has the virtual register no place that it wants or must have?
   bool isFree(Register Reg) const { return getHint(Reg) == ZGPURI::RegNone; }
+  /// Does an instruction define the register?
+  bool isWritten(Register Reg) const { return !MRI.def_empty(Reg); }
   /// COMBINEVECs only say where registers lie, so they don't count.
   bool hasOneReader(Register Reg) const {
     return ZGPUInstrInfo::hasSingleCombineUse(Reg, MRI, /*CombineOnly=*/false);
@@ -103,6 +107,13 @@ public:
   /// others while they run.
   bool isConstantSame(Register Constant, const MachineInstr &Copy,
                       const MachineInstr &Reader) const;
+
+  /// Are there instructions of these kinds?
+  bool has(unsigned Subjects) {
+    if (!IsListed)
+      listInstructions();
+    return AllSubjects & Subjects;
+  }
 
   /// Made when somebody asks for the first time. No rule changes the blocks.
   const llvm::MachineLoopInfo &getLoops();
@@ -153,16 +164,28 @@ public:
   using Rule = bool (*)(Peephole &, MachineInstr &);
   /// Subjects: see PeepholeSubject.
   bool runOnAll(Rule R, unsigned Subjects);
-  /// Between two rules: frees what has been erased.
-  void finish();
+  /// Between two rules: frees what has been erased. IsChanged: the last one has changed something.
+  void finish(bool IsChanged);
 
 private:
+  void MF_HandleInsertion(MachineInstr &) override { IsListed = false; }
+  void MF_HandleRemoval(MachineInstr &) override { IsListed = false; }
+  void listInstructions();
+  /// From Next on, which stands in First.
+  bool runOnRest(llvm::MachineBasicBlock &First, Rule R, unsigned Subjects);
+
   llvm::Optional<uint32_t> getNumber(Register Reg, unsigned Move, unsigned MoveOfNumber,
                                      bool WantsFloat) const;
 
   std::unique_ptr<llvm::MachineDominatorTree> Dominators;
   std::unique_ptr<llvm::MachineLoopInfo> Loops;
   mutable llvm::Optional<bool> LoadsConstants; ///< outside of the preamble
+  /// Most rules find nothing to change. They go through these lists, which are much shorter than
+  /// the instructions themselves, until one does.
+  std::vector<MachineInstr *> Listed;
+  std::vector<unsigned> ListedSubjects;
+  unsigned AllSubjects = 0;
+  bool IsListed = false;
   llvm::MachineBasicBlock::iterator Next;
   llvm::SmallVector<MachineInstr *, 16> Erased;
   llvm::SmallVector<Register, 8> Undefined; ///< registers whose definitions are among these

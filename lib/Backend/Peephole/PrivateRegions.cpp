@@ -104,8 +104,7 @@ bool RegionBuilder::isPossible() const {
                           ZGPUInstrInfo::isAliasInstruction(MI);
     if (MI.isCall() || MI.isReturn() || (ZGPUInstrInfo::isSyncInstruction(MI) && !IsMarker))
       return false;
-    const bool IsInside =
-        Position >= Regions[0].FirstReader && Position <= Regions[0].LastReader;
+    const bool IsInside = Position >= Regions[0].FirstReader && Position <= Regions[0].LastReader;
     if (ZGPUInstrInfo::isMemoryReadInstruction(MI) && (IsSplit || IsInside))
       return false;
     if (!IsSplit && IsInside && TEXInstrInfo::isSampleInst(MI))

@@ -49,13 +49,50 @@ static unsigned getSubject(const MachineInstr &MI) {
   const uint64_t Flags = getTSFlags(MI);
   const unsigned Kind = 1u << ZGPU::getFlagsField(Flags, 6, 4);
   const unsigned Type = ZGPU::getFlagsField(Flags, 14, 3);
-  return Kind & Integers && Type <= ZGPU::F32 ? Kind << 16 : Kind;
+  unsigned Subject = Kind & Integers && Type <= ZGPU::F32 ? Kind << 16 : Kind;
+  if (Kind == 1u << ZGPU::ZIC_ALU2) {
+    Subject |= hasFlag(MI, ZGPU::ALU2_Compare) ? Compares : 0;
+    Subject |= hasFlag(MI, ZGPU::ALU2_OneSource) ? Unary : 0;
+  }
+  return Subject;
+}
+
+void Peephole::listInstructions() {
+  Listed.clear();
+  ListedSubjects.clear();
+  AllSubjects = 0;
+  for (MachineBasicBlock &MBB : MF)
+    for (MachineInstr &MI : MBB.instrs()) { // there are no bundles
+      Listed.push_back(&MI);
+      ListedSubjects.push_back(getSubject(MI));
+      AllSubjects |= ListedSubjects.back();
+    }
+  IsListed = true;
 }
 
 bool Peephole::runOnAll(Rule R, unsigned Subjects) {
+  if (!has(Subjects))
+    return false;
+  for (size_t I = 0, End = Listed.size(); I != End; ++I) {
+    if (!(ListedSubjects[I] & Subjects))
+      continue;
+    MachineInstr &MI = *Listed[I];
+    MachineBasicBlock &MBB = *MI.getParent();
+    Next = std::next(MI.getIterator());
+    const bool IsChanged = R(*this, MI);
+    if (!IsListed || IsChanged)
+      return runOnRest(MBB, R, Subjects) || IsChanged;
+  }
+  return false;
+}
+
+bool Peephole::runOnRest(MachineBasicBlock &First, Rule R, unsigned Subjects) {
   bool IsChanged = false;
-  for (MachineBasicBlock &MBB : MF)
-    for (auto I = MBB.instr_begin(), End = MBB.instr_end(); I != End;) { // there are no bundles
+  auto I = Next.getInstrIterator();
+  for (MachineBasicBlock &MBB : make_range(First.getIterator(), MF.end())) {
+    if (&MBB != &First)
+      I = MBB.instr_begin();
+    while (I != MBB.instr_end()) {
       MachineInstr &MI = *I++;
       if (!(getSubject(MI) & Subjects))
         continue;
@@ -63,7 +100,7 @@ bool Peephole::runOnAll(Rule R, unsigned Subjects) {
       IsChanged |= R(*this, MI);
       I = Next.getInstrIterator();
     }
-  Next = MachineBasicBlock::iterator();
+  }
   return IsChanged;
 }
 
@@ -72,7 +109,7 @@ static bool runPeepholes(PeepholeStage Now, MachineFunction &MF) {
   Peephole P(MF);
   bool IsChanged = false;
   auto Run = [&](bool Result) {
-    P.finish();
+    P.finish(Result);
     IsChanged |= Result;
   };
 #define LOWERING(Stage, Function, Condition)                                                       \

@@ -90,10 +90,10 @@ static bool isAddressIndex(const MachineInstr &MI, const MachineRegisterInfo &MR
 /// Constants have the same value everywhere. A register with a hint belongs to a group, whose
 /// members lie side by side.
 bool CommonInstructions::isCandidate(const MachineInstr &MI) const {
-  bool SawStore = true; // only loads that nobody can change
-  if (MI.isPosition() || MI.isPHI() || MI.isImplicitDef() || MI.isKill() || MI.isInlineAsm() ||
-      MI.isDebugInstr() || MI.isCopyLike() || MI.isTerminator() || MI.hasUnmodeledSideEffects() ||
-      MI.isCall() || MI.mayStore() ||
+  const MCInstrDesc &Desc = MI.getDesc(); // there are no bundles
+  if (Desc.mayStore() || Desc.isCall() || Desc.hasUnmodeledSideEffects() || Desc.isTerminator() ||
+      MI.isPosition() || MI.isPHI() || MI.isImplicitDef() || MI.isKill() || MI.isInlineAsm() ||
+      MI.isDebugInstr() || MI.isCopyLike() ||
       (Scope == CommonScope::CopiesOfUniforms && !copiesUniform(MI) && !isAddressIndex(MI, *MRI)))
     return false;
   bool HasResult = false;
@@ -116,7 +116,8 @@ bool CommonInstructions::isCandidate(const MachineInstr &MI) const {
     if (Hint && (MO.isDef() || !copiesUniform(MI)))
       return false;
   }
-  return HasResult && (!MI.mayLoad() || MI.isSafeToMove(nullptr, SawStore));
+  bool SawStore = true; // only loads that nobody can change
+  return HasResult && (!Desc.mayLoad() || MI.isSafeToMove(nullptr, SawStore));
 }
 
 uint64_t CommonInstructions::hash(const MachineInstr &MI) {
@@ -188,6 +189,8 @@ bool CommonInstructions::repeatsAddress(const MachineInstr &MI) const {
 void CommonInstructions::trackAddress(const MachineInstr &MI) {
   if (MI.getOpcode() == ZGPU::HIMOVAr)
     AddressWrite = &MI;
+  else if (!AddressWrite)
+    return;
   else if (MI.mayLoadOrStore() || MI.isCall() || MI.isInlineAsm() || MI.hasUnmodeledSideEffects() ||
            MI.modifiesRegister(ZGPU::HW_A0))
     AddressWrite = nullptr;
@@ -202,7 +205,8 @@ bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
   auto *Dominators = IsLocal ? nullptr : &getAnalysis<MachineDominatorTree>();
   if (!IsLocal && std::next(MF->begin()) != MF->end())
     Dominators->getBase().updateDFSNumbers();
-  DenseMap<uint64_t, MachineInstr *> Known;
+  DenseMap<uint64_t, MachineInstr *> Known(
+      Scope == CommonScope::CopiesOfUniforms ? 0 : MRI->getNumVirtRegs());
   bool Changed = false;
   for (MachineBasicBlock *MBB : ReversePostOrderTraversal<MachineFunction *>(MF)) {
     const BasicBlock *BB = MBB->getBasicBlock();

@@ -65,11 +65,13 @@ public:
   }
 
 private:
-  /// Constants are reserved, so nobody asks whether they are alive.
-  static bool touchesPhysReg(const MachineInstr &MI) {
-    return any_of(MI.operands(), [](const MachineOperand &MO) {
-      return MO.isRegMask() ||
-             (MO.isReg() && MO.getReg().isPhysical() && !ZGPU::isConstReg(MO.getReg()));
+  /// Nobody asks whether reserved registers are alive, but for a0. Constants are among them.
+  bool touchesPhysReg(const MachineInstr &MI) const {
+    return any_of(MI.operands(), [&](const MachineOperand &MO) {
+      if (!MO.isReg() || !MO.getReg().isPhysical())
+        return MO.isRegMask();
+      return MO.getReg() == ZGPU::HW_A0 ||
+             !(ZGPU::isConstReg(MO.getReg()) || MRI->isReserved(MO.getReg()));
     });
   }
 

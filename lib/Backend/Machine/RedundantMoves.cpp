@@ -44,9 +44,53 @@ struct HeldValue {
   }
 };
 
+/// Moves whose result may be there already.
+static bool isMoveOfValue(const MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+  case TargetOpcode::COPY:
+  case ZGPU::FMOVri:
+  case ZGPU::FMOVrr:
+  case ZGPU::HFMOVri:
+  case ZGPU::HFMOVrr:
+  case ZGPU::HIMOVri:
+  case ZGPU::HIMOVrr:
+  case ZGPU::IMOVA1r:
+  case ZGPU::IMOVri:
+  case ZGPU::IMOVrr:
+    return true;
+  default:
+    return false;
+  }
+}
+
+/// Registers that such moves read or write, and all that overlap them.
+class MovedRegs {
+public:
+  explicit MovedRegs(const MachineFunction &MF) {
+    const TargetRegisterInfo &TRI = *MF.getSubtarget().getRegisterInfo();
+    Regs.resize(TRI.getNumRegs());
+    for (const MachineBasicBlock &MBB : MF)
+      for (const MachineInstr &MI : MBB)
+        if (isMoveOfValue(MI)) {
+          IsEmpty = false;
+          for (const MachineOperand &MO : MI.operands())
+            if (MO.isReg() && MO.getReg() && !ZGPU::isConstReg(MO.getReg()))
+              for (MCRegAliasIterator R(MO.getReg(), &TRI, /*IncludeSelf=*/true); R.isValid(); ++R)
+                Regs.set(*R);
+        }
+  }
+  bool empty() const { return IsEmpty; }
+  bool contains(Register Reg) const { return ZGPU::isConstReg(Reg) || Regs.test(Reg); }
+
+private:
+  BitVector Regs;
+  bool IsEmpty = true;
+};
+
 class BlockWalk {
 public:
-  explicit BlockWalk(const TargetRegisterInfo &TRI) : TRI(&TRI) {}
+  BlockWalk(const TargetRegisterInfo &TRI, const MovedRegs &MovedOnes)
+      : TRI(&TRI), MovedOnes(&MovedOnes) {}
 
   /// Goes on to a block that only this one leads to. In between, other fibers may write what all of
   /// them share.
@@ -84,26 +128,15 @@ public:
 private:
   HeldValue getMovedValue(const MachineInstr &MI) {
     HeldValue Moved;
-    switch (MI.getOpcode()) {
-    case ZGPU::FMOVri:
-    case ZGPU::HFMOVri:
-    case ZGPU::HIMOVri:
-    case ZGPU::IMOVri:
-      if (!MI.getOperand(1).isReg()) {
-        Moved.Kind = HeldValue::Immediate;
-        Moved.Value = &MI.getOperand(1);
-      }
-      break;
-    case TargetOpcode::COPY:
-    case ZGPU::FMOVrr:
-    case ZGPU::HFMOVrr:
-    case ZGPU::HIMOVrr:
-    case ZGPU::IMOVA1r:
-    case ZGPU::IMOVrr:
+    if (!isMoveOfValue(MI))
+      return Moved;
+    if (const MachineOperand &Source = MI.getOperand(1); Source.isReg()) {
       Moved.Kind = HeldValue::Copy;
-      Moved.Source = MI.getOperand(1).getReg();
+      Moved.Source = Source.getReg();
       Moved.SourceVersion = Held[Moved.Source].Version;
-      break;
+    } else {
+      Moved.Kind = HeldValue::Immediate;
+      Moved.Value = &Source;
     }
     if (Moved.Kind == HeldValue::Copy && ZGPU::HWRCRegClass.contains(Moved.Source))
       return HeldValue(); // the hardware changes it by itself
@@ -132,7 +165,9 @@ private:
       if (MO.isRegMask()) {
         Clobbered.resize(TRI->getNumRegs());
         Clobbered.setBitsNotInMask(MO.getRegMask());
-      } else if (MO.isReg() && MO.getReg() && MO.isDef()) {
+      } else if (!MO.isReg() || !MO.getReg() || !MovedOnes->contains(MO.getReg())) {
+        continue;
+      } else if (MO.isDef()) {
         Register Reg = MO.getReg();
         auto Old = Held.find(Reg);
         if (!MO.isDead() && Old != Held.end() &&
@@ -142,7 +177,7 @@ private:
           Clobbered.reset(Reg);
         }
         recordRegValue(Reg, MO.isDead() ? HeldValue() : Moved);
-      } else if (MO.isReg() && MO.isKill()) {
+      } else if (MO.isKill()) {
         LastKill[MO.getReg()] = &MO;
       }
     }
@@ -164,6 +199,7 @@ private:
   bool isClobbered(unsigned Reg) const { return !Clobbered.empty() && Clobbered.test(Reg); }
 
   const TargetRegisterInfo *TRI;
+  const MovedRegs *MovedOnes; ///< the others hold nothing that a move could
   DenseMap<unsigned, HeldValue> Held;
   BitVector Clobbered; ///< by calls; empty before the first one
   DenseMap<unsigned, MachineOperand *> LastKill;
@@ -172,7 +208,10 @@ private:
 } // namespace
 
 bool removeRedundantMoves(MachineFunction &MF) {
-  const BlockWalk Nothing(*MF.getSubtarget().getRegisterInfo());
+  const MovedRegs MovedOnes(MF);
+  if (MovedOnes.empty())
+    return false;
+  const BlockWalk Nothing(*MF.getSubtarget().getRegisterInfo(), MovedOnes);
   BlockWalk Walk = Nothing;
   bool ReachesOtherBlocks = false;
   for (MachineBasicBlock &MBB : MF) {

@@ -22,7 +22,7 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   reserveTemporary();
   lowerRegisterNumbers();
   const bool LivesLonger = removeRedundantMoves(*MF);
-  if (!(IsForeign && Opts->RegAllocKind == GlobalAllocator) &&
+  if (MF->getFrameInfo().getNumObjects() && !(IsForeign && Opts->RegAllocKind == GlobalAllocator) &&
       TM->getRegFileMode() != RegFile_Merged)
     clusterPrivateAccesses(*MF);
 
@@ -75,7 +75,9 @@ void ZGPURegRewriter::start(MachineFunction &Function) {
 /// A barrier or a call can lose that register, so functions with calls, or with registers that are
 /// saved around barriers, have none.
 void ZGPURegRewriter::reserveTemporary() {
-  if (MF->getInfo<ZGPUMachineFunctionInfo>()->HasBarrierSaves ||
+  const bool MaySpill = MF->getFrameInfo().getNumObjects();
+  if ((!MaySpill && !Opts->DisableReserveHalfRegister) ||
+      MF->getInfo<ZGPUMachineFunctionInfo>()->HasBarrierSaves ||
       any_of(*MF, [](const MachineBasicBlock &MBB) {
         return any_of(MBB, [](const MachineInstr &MI) { return MI.isCall(); });
       }))

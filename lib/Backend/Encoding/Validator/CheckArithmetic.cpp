@@ -65,16 +65,17 @@ void InstructionChecker::checkALU2(const MachineInstr &MI) {
     checkInterpolation(MI, Rule.SourceKinds);
   if (MI.getOpcode() == ZGPU::BARYi)
     return;
-  const bool IsFullPrecision = ISAOpcode == BARYorFLAT
-                                   ? !ZGPUInstrInfo::isHalfPrecisionOpcode(MI.getOpcode())
-                                   : checkALU2Sources(MI, Rule.NumSources, Rule.SourceKinds);
+  const ZGPUOprndInfo Result = getResult(MI);
+  const bool IsFullPrecision =
+      ISAOpcode == BARYorFLAT ? !ZGPUInstrInfo::isHalfPrecisionOpcode(MI.getOpcode())
+                              : checkALU2Sources(MI, Result, Rule.NumSources, Rule.SourceKinds);
 
-  const unsigned Result = checkResultRegister(getResult(MI), Rule.ResultKinds, false,
-                                              ZGPUInstrInfo::getDestRptVal(MI) + 1);
+  const unsigned ResultKind =
+      checkResultRegister(Result, Rule.ResultKinds, false, ZGPUInstrInfo::getDestRptVal(MI) + 1);
   constexpr unsigned FullKinds =
       FullTemporary | FullConstant | ScalarRegister | StackPointer | FullUniform;
   const bool ChangesPrecision =
-      ISAOpcode != UCAT && (IsFullPrecision ? Result & AnyHalf : Result & FullKinds);
+      ISAOpcode != UCAT && (IsFullPrecision ? ResultKind & AnyHalf : ResultKind & FullKinds);
   checkResultModifiers(MI, Rule.ResultMods, ChangesPrecision);
   for (unsigned I = 0; I < std::min(Rule.NumSources, 2u); ++I)
     checkSourceModifier(MI, I, Rule.SourceMods[I]);
@@ -95,8 +96,8 @@ void InstructionChecker::checkInterpolation(const MachineInstr &MI, unsigned All
     reportType(Slot, "Integer Immedaite");
 }
 
-bool InstructionChecker::checkALU2Sources(const MachineInstr &MI, unsigned NumSources,
-                                          unsigned Allowed) {
+bool InstructionChecker::checkALU2Sources(const MachineInstr &MI, const ZGPUOprndInfo &Result,
+                                          unsigned NumSources, unsigned Allowed) {
   const unsigned ISAOpcode = ZGPUInstrInfo::getISAOpcode(MI);
   SourceCounts Sources;
   for (unsigned I = 0; I < NumSources; ++I) {
@@ -131,7 +132,6 @@ bool InstructionChecker::checkALU2Sources(const MachineInstr &MI, unsigned NumSo
   if (Sources.mixesPrecisions())
     report("SrcRegPrecisionMismatchError: ", "Source registers have different precisions.");
 
-  const ZGPUOprndInfo Result = getResult(MI);
   const bool MayReadTwoConstants =
       (writesUniform(Result) && Options.EnableUGPREncoding) ||
       (Result.trc && ZGPURegisterInfo::isPredRegisterClass(Result.trc) && Sources.Constants == 2);
@@ -201,17 +201,16 @@ void InstructionChecker::checkALU3(const MachineInstr &MI) {
   const unsigned ResultKind =
       checkResultRegister(Result, Rule.ResultKinds, false, ZGPUInstrInfo::getDestRptVal(MI) + 1);
   const bool MayReadAll = mayReadManyConstants(MI, Result);
-  if (!MayReadAll && !getTargetFeatureFlag(ChipFlag::ZF_HAS_KITE_ENCODING))
-    assert(!(getSource(MI, 0).trc == &ZGPU::UGPRCRegClass &&
-             getSource(MI, 1).trc == &ZGPU::UGPRCRegClass) &&
-           "only one of src 0 & 1 can be of ugpr class");
-
   constexpr unsigned FirstShift = 24, LastShift = 28;
   SourceCounts Sources;
-  bool HasRelative = false;
+  bool HasRelative = false, IsFirstUniform = false;
   for (unsigned I = 0; I < 3; ++I) {
     const ZGPUOprndInfo Info = getSource(MI, I);
-    const bool IsMiddle = I == 1;
+    const bool IsMiddle = I == 1, IsUniform = Info.trc == &ZGPU::UGPRCRegClass;
+    assert((MayReadAll || !IsMiddle || !IsFirstUniform || !IsUniform ||
+            getTargetFeatureFlag(ChipFlag::ZF_HAS_KITE_ENCODING)) &&
+           "only one of src 0 & 1 can be of ugpr class");
+    IsFirstUniform |= I == 0 && IsUniform;
     switch (Info.kind) {
     case ZGPUOprndInfo::IntImmediate:
     case ZGPUOprndInfo::HalfImmediate:

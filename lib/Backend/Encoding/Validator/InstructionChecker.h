@@ -96,7 +96,8 @@ private:
 
   void checkALU2(const MachineInstr &MI);
   /// Returns whether the instruction computes in full precision.
-  bool checkALU2Sources(const MachineInstr &MI, unsigned NumSources, unsigned Allowed);
+  bool checkALU2Sources(const MachineInstr &MI, const ZGPUOprndInfo &Result, unsigned NumSources,
+                        unsigned Allowed);
   void checkInterpolation(const MachineInstr &MI, unsigned Allowed);
   void checkALU2Immediate(const ZGPUOprndInfo &Info, unsigned ISAOpcode);
   void checkALU3(const MachineInstr &MI);

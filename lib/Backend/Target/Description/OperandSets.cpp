@@ -21,13 +21,28 @@ namespace zgpu {
 // Where a hardware operand lies
 //===----------------------------------------------------------------------===//
 
-const uint16_t *ZGPUInstrInfo::getOprndLayout(unsigned Opcode) {
-  static constexpr uint16_t Layouts[] = {
+static constexpr uint16_t Layouts[] = {
 #include "Backend/Target/Description/OperandLayouts.def"
-  };
-  if (!ZGPU::isGenericOpcode(Opcode))
-    return Layouts + ZGPU::getFlagsField(getTSFlags(Opcode), 51, 12);
+};
 
+/// The same records, but with the place where an operand ends instead of its length.
+static constexpr auto LayoutEnds = [] {
+  std::array<uint16_t, std::size(Layouts)> Ends = {};
+  for (size_t Record = 0; Record != std::size(Layouts);) {
+    const size_t First = Record + 2, End = First + Layouts[Record] + Layouts[Record + 1];
+    for (; Record != First; ++Record)
+      Ends[Record] = Layouts[Record];
+    for (uint16_t Last = 0; Record != End; ++Record)
+      Ends[Record] = Last += Layouts[Record];
+  }
+  return Ends;
+}();
+
+static unsigned getLayoutOffset(const MCInstrDesc &Desc) {
+  return ZGPU::getFlagsField(Desc.TSFlags, 51, 12);
+}
+
+static const uint16_t *getGenericLayout(unsigned Opcode) {
   static constexpr uint16_t Nothing[] = {0, 0}, Result[] = {1, 0, 1},
                             ResultAndSource[] = {1, 1, 1, 1};
   switch (Opcode) {
@@ -45,18 +60,24 @@ const uint16_t *ZGPUInstrInfo::getOprndLayout(unsigned Opcode) {
   }
 }
 
-/// The operand with this number, results first. Its type is that of its first machine operand.
-static ZGPUTDOprnd findOprnd(unsigned Opcode, const uint16_t *Spans, unsigned Number) {
-  ZGPUTDOprnd Found;
-  if (!Spans[Number])
-    return Found;
-  Found.First = std::accumulate(Spans, Spans + Number, 0u);
-  Found.End = Found.First + Spans[Number];
-  if (ZGPU::isGenericOpcode(Opcode))
-    Found.Type = MCOI::OPERAND_REGISTER;
-  else
-    Found.Type = ZGPUInsts[Opcode].OpInfo[Found.First].OperandType;
-  return Found;
+const uint16_t *ZGPUInstrInfo::getOprndLayout(unsigned Opcode) {
+  return ZGPU::isGenericOpcode(Opcode) ? getGenericLayout(Opcode)
+                                       : Layouts + getLayoutOffset(ZGPUInsts[Opcode]);
+}
+
+/// A result or source. Its type is that of its first machine operand.
+static ZGPUTDOprnd findOprnd(const MCInstrDesc &Desc, bool IsSource, unsigned Index) {
+  if (ZGPU::isGenericOpcode(Desc.Opcode)) { // at most one of each, and one operand long
+    if (Index >= getGenericLayout(Desc.Opcode)[IsSource])
+      return {};
+    return {uint16_t(IsSource), uint16_t(IsSource + 1), MCOI::OPERAND_REGISTER};
+  }
+  const uint16_t *Layout = LayoutEnds.data() + getLayoutOffset(Desc), *Ends = Layout + 2;
+  if (Index >= Layout[IsSource])
+    return {};
+  const unsigned Number = IsSource ? Layout[0] + Index : Index;
+  const uint16_t First = Number ? Ends[Number - 1] : 0, End = Ends[Number];
+  return First == End ? ZGPUTDOprnd() : ZGPUTDOprnd{First, End, Desc.OpInfo[First].OperandType};
 }
 
 /// Replaces "register or immediate" by what the instruction has.
@@ -68,30 +89,24 @@ static void resolveType(ZGPUTDOprnd &Oprnd, const MachineInstr &MI) {
   Oprnd.Type = First.isReg() ? MCOI::OPERAND_REGISTER : MCOI::OPERAND_IMMEDIATE;
 }
 
+static bool isKnownType(const ZGPUTDOprnd &Oprnd) {
+  return Oprnd.Type >= MCOI::OPERAND_IMMEDIATE && Oprnd.Type <= MCOI::OPERAND_MEMORY;
+}
+
 ZGPUTDOprnd ZGPUInstrInfo::getDstOprndByOpcode(unsigned Opcode, unsigned Index) {
-  const uint16_t *Layout = getOprndLayout(Opcode);
-  if (Index >= Layout[0])
-    return {};
-  ZGPUTDOprnd Found = findOprnd(Opcode, Layout + 2, Index);
-  assert((Found.isAbsent() ||
-          (Found.Type >= MCOI::OPERAND_IMMEDIATE && Found.Type <= MCOI::OPERAND_MEMORY)) &&
-         "Invalid TD operand type");
+  const ZGPUTDOprnd Found = findOprnd(ZGPUInsts[Opcode], /*IsSource=*/false, Index);
+  assert((Found.isAbsent() || isKnownType(Found)) && "Invalid TD operand type");
   return Found;
 }
 
 ZGPUTDOprnd ZGPUInstrInfo::getSrcOprndByOpcode(unsigned Opcode, unsigned Index) {
-  const uint16_t *Layout = getOprndLayout(Opcode);
-  if (Index >= Layout[1])
-    return {};
-  return findOprnd(Opcode, Layout + 2, Layout[0] + Index);
+  return findOprnd(ZGPUInsts[Opcode], /*IsSource=*/true, Index);
 }
 
 ZGPUTDOprnd ZGPUInstrInfo::getSrcOprnd(const MachineInstr &MI, unsigned Index) {
-  ZGPUTDOprnd Found = getSrcOprndByOpcode(MI.getOpcode(), Index);
+  ZGPUTDOprnd Found = findOprnd(MI.getDesc(), /*IsSource=*/true, Index);
   resolveType(Found, MI);
-  return Found.Type >= MCOI::OPERAND_IMMEDIATE && Found.Type <= MCOI::OPERAND_MEMORY
-             ? Found
-             : ZGPUTDOprnd();
+  return isKnownType(Found) ? Found : ZGPUTDOprnd();
 }
 
 unsigned ZGPUInstrInfo::getTDOprndIndexOfOperand(unsigned Opcode, unsigned OpNum, bool *IsFirst) {
@@ -107,9 +122,12 @@ unsigned ZGPUInstrInfo::getTDOprndIndexOfOperand(unsigned Opcode, unsigned OpNum
 
 ZGPUTDOprnd ZGPUInstrInfo::getTDOprndOfOperand(const MachineInstr &MI, unsigned OpNum) {
   const unsigned Opcode = MI.getOpcode(), Number = getTDOprndIndexOfOperand(Opcode, OpNum);
-  if (Number == getNumISADstOpds(Opcode) + getNumISASrcOpds(Opcode))
+  const unsigned NumResults = getNumISADstOpds(Opcode);
+  if (Number == NumResults + getNumISASrcOpds(Opcode))
     return {};
-  ZGPUTDOprnd Found = findOprnd(Opcode, getOprndLayoutSpans(Opcode), Number);
+  const bool IsSource = Number >= NumResults;
+  ZGPUTDOprnd Found =
+      findOprnd(ZGPUInsts[Opcode], IsSource, IsSource ? Number - NumResults : Number);
   if (!ZGPU::isGenericOpcode(Opcode))
     Found.Type = MI.getDesc().OpInfo[OpNum].OperandType;
   resolveType(Found, MI);

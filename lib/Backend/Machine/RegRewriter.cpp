@@ -22,7 +22,7 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   reserveTemporary();
   lowerRegisterNumbers();
   const bool LivesLonger = removeRedundantMoves(*MF);
-  if (MF->getFrameInfo().getNumObjects() && !(IsForeign && Opts->RegAllocKind == GlobalAllocator) &&
+  if (HasStackSlots && !(IsForeign && Opts->RegAllocKind == GlobalAllocator) &&
       TM->getRegFileMode() != RegFile_Merged)
     clusterPrivateAccesses(*MF);
 
@@ -67,6 +67,7 @@ void ZGPURegRewriter::start(MachineFunction &Function) {
   ScavengedBlock = nullptr;
   ReservedTemp = Register();
   TempUsed = TempIsFull = false;
+  HasStackSlots = MF->getSubtarget().getFrameLowering()->needsFrameIndexResolution(*MF);
   IsFixedMode = Opts->GraphicsKindShader;
   IsForeign = isForeignModule(MF->getFunction().getParent());
 }
@@ -75,8 +76,7 @@ void ZGPURegRewriter::start(MachineFunction &Function) {
 /// A barrier or a call can lose that register, so functions with calls, or with registers that are
 /// saved around barriers, have none.
 void ZGPURegRewriter::reserveTemporary() {
-  const bool MaySpill = MF->getFrameInfo().getNumObjects();
-  if ((!MaySpill && !Opts->DisableReserveHalfRegister) ||
+  if ((!HasStackSlots && !Opts->DisableReserveHalfRegister) ||
       MF->getInfo<ZGPUMachineFunctionInfo>()->HasBarrierSaves ||
       any_of(*MF, [](const MachineBasicBlock &MBB) {
         return any_of(MBB, [](const MachineInstr &MI) { return MI.isCall(); });

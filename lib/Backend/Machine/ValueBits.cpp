@@ -232,13 +232,12 @@ ValueBits KnownValues::getSource(const MachineInstr &MI, unsigned Source, unsign
   if (Place.isAbsent() || Place.size() != 1)
     return ValueBits(Width);
   const MachineOperand &Op = MI.getOperand(Place.First);
-  ValueBits Value(Width);
-  if (Op.isImm())
-    Value = ValueBits::constant(Width, Op.getImm());
-  else if (Op.isReg() && Op.getReg() && getWidth(Op.getReg()) == Width)
-    Value = get(Op.getReg(), Depth);
+  const bool IsReg = Op.isReg() && Op.getReg() && getWidth(Op.getReg()) == Width;
+  if (!IsReg && !Op.isImm())
+    return ValueBits(Width);
+  ValueBits Value = IsReg ? get(Op.getReg(), Depth) : ValueBits::constant(Width, Op.getImm());
   const unsigned Modifier = ZGPUInstrInfo::getSrcModifier(MI, Source);
-  if (!Modifier)
+  if (!Modifier || Value.isUnknown())
     return Value;
   const Operation Kind = getOperation(MI);
   if (Modifier == Negate && isShift(Kind) && Source == 1)
@@ -321,15 +320,17 @@ static ValueBits multiply(const ValueBits &A, const ValueBits &B, unsigned Bits)
   const unsigned Width = A.getWidth();
   if (isProductZero(A, B, Bits))
     return ValueBits::constant(Width, 0);
+  // A sign that is cut off would be extended again.
+  if (!A.Known.Zero[Bits - 1] || !B.Known.Zero[Bits - 1])
+    return ValueBits(Width);
   const ValueBits Left = A.resize(Bits, false).resize(Width, false),
                   Right = B.resize(Bits, false).resize(Width, false);
-  // A sign that is cut off would be extended again.
-  if (Left.getActiveBits() == Bits || Right.getActiveBits() == Bits)
-    return ValueBits(Width);
   return ValueBits(KnownBits::mul(Left.Known, Right.Known), Left.Range.multiply(Right.Range));
 }
 
 static ValueBits unite(const ValueBits &A, const ValueBits &B) {
+  if (A.isUnknown() || B.isUnknown())
+    return ValueBits(A.getWidth());
   return ValueBits(KnownBits::commonBits(A.Known, B.Known), A.Range.unionWith(B.Range));
 }
 
@@ -444,6 +445,8 @@ int KnownValues::findSameSource(const MachineInstr &MI) {
       Mods & (Mod::RepeatCount.mask() | Mod::Saturate | Mod::ShiftRight | Mod::SwapPrecision))
     return -1;
   const ValueBits A = getSource(MI, 0), B = getSource(MI, 1);
+  if (A.isUnknown() && B.isUnknown() && Op != Operation::Select)
+    return -1;
   auto Order = [&](CmpInst::Predicate Condition) { // of a maximum; a minimum is the other one
     return A.Range.icmp(Condition, B.Range) ? 0 : B.Range.icmp(Condition, A.Range) ? 1 : -1;
   };

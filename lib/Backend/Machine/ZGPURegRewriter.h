@@ -132,6 +132,7 @@ private:
   bool TempUsed = false, TempIsFull = false;
   std::map<int, unsigned> PredSpillSlotMap; ///< bits by frame index
 
+  bool HasStackSlots = false;
   bool IsFixedMode = false; ///< graphics languages whose outputs keep their registers
   bool IsForeign = false;   ///< the module's front end is one of those that lay out registers
 };

@@ -26,7 +26,7 @@ std::string merge(const std::string &Moves, ArrayRef<std::pair<const char *, uns
                                    (Slot++)->second);
   Peephole P(*Code.MF);
   mergePreambleConstStores(P);
-  P.finish();
+  P.finish(/*IsChanged=*/true);
   std::string Result;
   for (const MachineInstr &MI : Code.getBlock(1))
     if (MI.getOpcode() == ZGPU::ISTOREc)

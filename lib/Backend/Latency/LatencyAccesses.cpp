@@ -121,39 +121,54 @@ private:
       UseAudit.skipTo(1);
       read(ZGPU::HW_A0, Instr.srcType);
     }
-    for (unsigned I = 0; I != std::size(Instr.Sources); ++I)
+    if (!Instr.rpt && !ZGPUInstrInfo::isRelativeAddressing(MI))
+      return readNamed(Instr);
+    for (unsigned I = 0, Count = ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode()); I != Count; ++I)
       readSource(Instr, I);
   }
 
+  /// Most instructions read the registers that they name, and no others.
+  void readNamed(const ALU &Instr) {
+    const unsigned Source2 =
+        Instr.src2Type == Instr.srcType ? ~0u : ZGPUInstrInfo::getSrcOprnd(MI, 2).First;
+    for (unsigned I = countLeadingDefs(), End = MI.getNumExplicitOperands(); I != End; ++I)
+      if (const MachineOperand &Op = MI.getOperand(I); Op.isReg() && Op.getReg())
+        read(Op.getReg(), I < Source2 ? Instr.srcType : Instr.src2Type);
+    UseAudit.skipRest();
+  }
+
   void readSource(const ALU &Instr, unsigned Index) {
-    const LatencySource &Source = Instr.Sources[Index];
+    const ZGPUTDOprnd Source = ZGPUInstrInfo::getSrcOprnd(MI, Index);
     const Type T = Index == 2 ? Instr.src2Type : Instr.srcType;
-    UseAudit.skipRange(Source.Operand);
-    if (Source.Operand.isAbsent())
+    UseAudit.skipRange(Source);
+    if (Source.isAbsent())
       return;
 
     unsigned Range = 1;
     if (isIndirectSrc(MI, Index) && !isLocalMemorySrc(MI, Index)) {
-      assert(Source.Operand.size() == 3 && MI.getOperand(Source.Operand.First).isReg() &&
+      assert(Source.size() == 3 && MI.getOperand(Source.First).isReg() &&
              "relative source does not have expected shape");
       Range = Instr.relLen;
     }
-    for (unsigned I = Source.Operand.First; I != Source.Operand.End; ++I) {
+    // In an interpolation the mark of source 1 is for the slot.
+    const bool Advances = ZGPUInstrInfo::getSrcRptFlag(MI, Index) &&
+                          !(Index == 1 && MI.getOpcode() == ZGPU::BARYi);
+    for (unsigned I = Source.First; I != Source.End; ++I) {
       const MachineOperand &Op = MI.getOperand(I);
       if (!Op.isReg())
         continue;
       if (isAddressRegister(Op.getReg()))
         read(Op.getReg(), T);
       else if (Range)
-        readRange(Instr, Source, Op.getReg(), Range, T);
+        readRange(Instr, Op.getReg(), Range, Advances, T);
       else
         readAnyConstant(Op.getReg(), T);
     }
   }
 
-  void readRange(const ALU &Instr, const LatencySource &Source, unsigned First, unsigned Range,
-                 Type T) {
-    for (unsigned K = 0, Last = Source.Advances ? Source.Repeat : 0; K <= Last; ++K)
+  void readRange(const ALU &Instr, unsigned First, unsigned Range, bool Advances, Type T) {
+    const unsigned Last = Advances ? ZGPUInstrInfo::getDestRptVal(MI) : 0;
+    for (unsigned K = 0; K <= Last; ++K)
       for (unsigned J = 0; J != Range; ++J)
         read(getRegBehind(First, K + J), T, Instr.getCycle(K));
   }
@@ -206,11 +221,12 @@ private:
   // Transcendental unit.
 
   void collectReads(const LatencyInstrEFU &Instr) {
-    const LatencySource &Source = Instr.Source;
-    UseAudit.skipRange(Source.Operand);
-    if (!Source.Operand.isAbsent() && MI.getOperand(Source.Operand.First).isReg())
-      for (unsigned K = 0, Last = Source.Advances ? Source.Repeat : 0; K <= Last; ++K)
-        read(getRegBehind(MI.getOperand(Source.Operand.First).getReg(), K), Type::EFU_SRC);
+    const ZGPUTDOprnd Source = ZGPUInstrInfo::getSrcOprnd(MI, 0);
+    UseAudit.skipRange(Source);
+    const unsigned Last = ZGPUInstrInfo::getSrcRptFlag(MI, 0) ? Instr.rpt : 0;
+    if (!Source.isAbsent() && MI.getOperand(Source.First).isReg())
+      for (unsigned K = 0; K <= Last; ++K)
+        read(getRegBehind(MI.getOperand(Source.First).getReg(), K), Type::EFU_SRC);
   }
   void collectWrites(const LatencyInstrEFU &Instr) { writeResults(Type::EFU_DST, Instr.rpt + 1); }
 

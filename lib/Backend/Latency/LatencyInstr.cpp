@@ -28,10 +28,6 @@ LatencyInstrALU::LatencyInstrALU(const MachineInstr &MI, bool InEarlyPreamble) {
   rpt = Repeat;
   relLen = Mod::RelativeRange.get(Mods);
   relativeDst = ZGPUInstrInfo::isMovRelativeDst(MI);
-  for (unsigned I = 0; I != std::size(Sources); ++I)
-    Sources[I] = {ZGPUInstrInfo::getSrcOprnd(MI, I), Repeat, ZGPUInstrInfo::getSrcRptFlag(MI, I)};
-  if (IsBARY)
-    Sources[1].Advances = false; // the mark is for the slot
 
   chooseTypes(MI, InEarlyPreamble);
   countResults(MI);
@@ -78,8 +74,7 @@ void LatencyInstrALU::countResults(const MachineInstr &MI) {
 //===----------------------------------------------------------------------===//
 
 LatencyInstrEFU::LatencyInstrEFU(const MachineInstr &MI)
-    : rpt(Mod::RepeatCount.get(ZGPUInstrInfo::getInstrModifiers(MI))),
-      Source{ZGPUInstrInfo::getSrcOprnd(MI, 0), rpt, ZGPUInstrInfo::getSrcRptFlag(MI, 0)} {}
+    : rpt(Mod::RepeatCount.get(ZGPUInstrInfo::getInstrModifiers(MI))) {}
 
 static unsigned getFlowCycles(const MachineInstr &MI) {
   switch (MI.getOpcode()) {

@@ -20,12 +20,6 @@
 
 namespace zgpu {
 
-struct LatencySource {
-  ZGPUTDOprnd Operand;
-  unsigned Repeat = 0;
-  bool Advances = false; ///< takes the next register with each repeat
-};
-
 struct LatencyInstrALU {
   LatencyInstrALU(const llvm::MachineInstr &MI, bool InEarlyPreamble);
   unsigned hiddenCycles() const { return vectorCycle * (1 + (rpt >> halfPacked)); }
@@ -41,7 +35,6 @@ struct LatencyInstrALU {
   bool relativeDst = false;
   LatencyDepType dstType = LatencyDepType::ALU_DST, srcType = LatencyDepType::ALU_SRC;
   LatencyDepType src2Type = LatencyDepType::ALU_SRC; ///< of source 2 alone
-  LatencySource Sources[4];
 
 private:
   void chooseTypes(const llvm::MachineInstr &MI, bool InEarlyPreamble);
@@ -53,7 +46,6 @@ struct LatencyInstrEFU {
   unsigned hiddenCycles() const { return 0; }
 
   unsigned rpt;
-  LatencySource Source;
 };
 
 struct LatencyInstrFlow {

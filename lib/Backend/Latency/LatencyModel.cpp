@@ -46,6 +46,13 @@ bool LatencyCalculator::isReadDependency(Type T) {
   return Kinds[unsigned(T)] == Read;
 }
 
+/// Does nobody ever have to wait for the access?
+static bool isOverAtOnce(Type T) {
+  return isOneOf(T, Type::NONE, Type::INTERP_VARYING, Type::LM_OPERAND, Type::CONSTANT_RAM_LOCK,
+                 Type::INLINEASM_SRC, Type::ALU_SRC, Type::ALU_MAD_SRC2, Type::FLOW_SRC,
+                 Type::ALIAS_SRC);
+}
+
 bool LatencyCalculator::isUGPR(LatencyReg Reg) const {
   return ZGPURegisterInfo::isUGPRRegisterClass(getRegClass(Reg));
 }
@@ -61,22 +68,14 @@ static bool areMemorySourcesHeldLong() {
 }
 
 Requirements LatencyCalculator::getMaxRequirements(Type T, LatencyReg Reg) const {
+  if (isOverAtOnce(T))
+    return Nothing;
   const TargetRegisterClass *RC = Reg.hasKnownRegClass() ? getRegClass(Reg) : nullptr;
   if (isReadDependency(T) && RC && ZGPURegisterInfo::isConstRegisterClass(RC))
     return Nothing;
   const bool IsUGPR = RC && ZGPURegisterInfo::isUGPRRegisterClass(RC);
 
   switch (T) {
-  case Type::NONE:
-  case Type::INTERP_VARYING:
-  case Type::LM_OPERAND:
-  case Type::CONSTANT_RAM_LOCK:
-  case Type::INLINEASM_SRC:
-  case Type::ALU_SRC:
-  case Type::ALU_MAD_SRC2:
-  case Type::FLOW_SRC:
-  case Type::ALIAS_SRC:
-    return Nothing;
   case Type::ENTRY_DST:
     if (IsUGPR)
       return Short;
@@ -122,6 +121,8 @@ Requirements LatencyCalculator::getMaxRequirements(Type T, LatencyReg Reg) const
     return IsUGPR && areMemorySourcesHeldLong() ? Both : Short;
   case Type::LDST_GLOBAL_DST:
     return !RC || IsUGPR ? Both : Long;
+  default:
+    break;
   }
   llvm_unreachable("Bad LatencyDepType");
 }
@@ -130,6 +131,9 @@ Requirements LatencyCalculator::getRequirements(Type P, LatencyReg PredReg, Type
                                                 LatencyReg SuccReg, unsigned Flags) const {
   assert(PredReg.hasKnownRegClass() && "predReg.hasKnownRegClass()");
   assert(SuccReg.hasKnownRegClass() && "succReg.hasKnownRegClass()");
+
+  if (isOverAtOnce(P))
+    return Nothing;
 
   // What counts for both ALUs has to satisfy both.
   auto Join = [&](Type P1, Type S1, Type P2, Type S2) {
@@ -152,16 +156,6 @@ Requirements LatencyCalculator::getRequirements(Type P, LatencyReg PredReg, Type
   };
 
   switch (P) {
-  case Type::NONE:
-  case Type::INTERP_VARYING:
-  case Type::LM_OPERAND:
-  case Type::CONSTANT_RAM_LOCK:
-  case Type::INLINEASM_SRC:
-  case Type::ALU_SRC:
-  case Type::ALU_MAD_SRC2:
-  case Type::FLOW_SRC:
-  case Type::ALIAS_SRC:
-    return Nothing;
   case Type::ENTRY_DST:
     return isUGPR(SuccReg) || (SuccReg == LatencyReg(ZGPU::HW_A1) && !IsRead) ? Short : Nothing;
   case Type::LDLV_WRITE:
@@ -228,8 +222,7 @@ Requirements LatencyCalculator::getRequirements(Type P, LatencyReg PredReg, Type
     return WriteBut(Long, Type::RTU_DST);
   case Type::TTU_SRC:
     return WriteBut(Short, Type::TTU_DST);
-  case Type::ALU_SALU_DST:
-  case Type::ALU_SALU_SRC:
+  default:
     break;
   }
   llvm_unreachable("Bad LatencyDepType");

@@ -20,9 +20,28 @@ static auto getSortKey(const Dep &D) {
 bool Dep::operator<(const Dep &Other) const { return getSortKey(*this) < getSortKey(Other); }
 bool Dep::operator==(const Dep &Other) const { return getSortKey(*this) == getSortKey(Other); }
 
+using AliasTable = std::vector<SmallVector<LatencyAlias, 2>>;
+
+static AliasTable makeAliases(const ZGPURegisterInfo &TRI) {
+  AliasTable Aliases(ZGPU::NUM_TABLE_REGS);
+  std::vector<SubRegEntry> Found;
+  for (unsigned Reg = 1; Reg != Aliases.size(); ++Reg) {
+    Found.clear();
+    TRI.collectSubRegs(Found, Reg);
+    for (const SubRegEntry &Entry : Found)
+      Aliases[Reg].push_back({Entry.Reg, Entry.SuperMask}); // all ones for a half of Reg
+  }
+  return Aliases;
+}
+
+static const AliasTable &getAliasTable(const ZGPURegisterInfo &TRI) {
+  static const AliasTable Table = makeAliases(TRI);
+  return Table;
+}
+
 LatencyState::LatencyState(const ZGPURegisterInfo &TRI, bool HalvesAreApart)
     : Calculator(TRI), separateHalfConsts(HalvesAreApart), _constRegLongSyncs(NumConstBits),
-      _constRegShortSyncs(NumConstBits), Aliases(ZGPU::NUM_TABLE_REGS) {
+      _constRegShortSyncs(NumConstBits), Aliases(getAliasTable(TRI)) {
   resetForBlock(false);
 }
 
@@ -77,33 +96,9 @@ bool LatencyState::isSatisfied(const Dep &D, LatencyReg Reg) const {
 // Registers
 //===----------------------------------------------------------------------===//
 
-ArrayRef<LatencyAlias> LatencyState::getAliases(unsigned Reg) {
-  if (!Reg || Reg >= ZGPU::NUM_TABLE_REGS)
-    return {};
-  auto &Known = Aliases[Reg];
-  if (!Known) {
-    Known.emplace();
-    std::vector<SubRegEntry> Found;
-    Calculator.getRegisterInfo().collectSubRegs(Found, Reg);
-    for (const SubRegEntry &Entry : Found)
-      Known->push_back({Entry.Reg, Entry.SuperMask}); // all ones for a half of Reg
-  }
-  return *Known;
-}
-
-const LatencyDepList &LatencyState::getDeps(unsigned Reg) const {
-  auto It = _regState.find(Reg);
-  return It == _regState.end() ? defaultDeps.deps : It->second.deps;
-}
-
-bool LatencyState::isAliased(unsigned Reg) const {
-  auto It = _regState.find(Reg);
-  return It != _regState.end() && It->second.aliased;
-}
-
 LatencyRegState &LatencyState::getOrCreate(unsigned Reg) {
-  auto It = _regState.find(Reg);
-  return It != _regState.end() ? It->second : _regState.insert({Reg, defaultDeps}).first->second;
+  LatencyRegState *Known = _regState.find(Reg);
+  return Known ? *Known : _regState.insert(Reg, defaultDeps);
 }
 
 void LatencyState::dropSatisfiedDep(unsigned Reg, unsigned Index, Requirements Emitted) {
@@ -163,14 +158,16 @@ void LatencyState::markAliases(unsigned Reg) {
 
 /// Reg is written: who comes next has to wait for this write instead of the ones before it.
 void LatencyState::clearDeps(unsigned Reg) {
-  auto [Entry, IsNew] = _regState.insert({Reg, LatencyRegState()});
-  if (IsNew)
+  LatencyRegState *Known = _regState.find(Reg);
+  if (!Known) {
+    _regState.insert(Reg, LatencyRegState());
     return;
-  removeStaleDeps(Entry->second.deps, Reg);
+  }
+  removeStaleDeps(Known->deps, Reg);
   for (const LatencyAlias &Alias : getAliases(Reg)) {
-    auto It = _regState.find(Alias.Reg);
-    assert(It != _regState.end() && "must call markAliases before clearDeps");
-    LatencyDepList &List = It->second.deps;
+    LatencyRegState *Other = _regState.find(Alias.Reg);
+    assert(Other && "must call markAliases before clearDeps");
+    LatencyDepList &List = Other->deps;
     if (Alias.Lanes == LatencyAlias::AllLanes) {
       removeStaleDeps(List, Alias.Reg);
       continue;
@@ -267,10 +264,10 @@ void LatencyState::pruneDeps(LatencyReg Reg, LatencyDepList &List, bool EndOfBlo
 }
 
 /// Does another register have an access that concerns the part that it shares with Reg?
-bool LatencyState::hasAliasedDeps(unsigned Reg) {
+bool LatencyState::hasAliasedDeps(unsigned Reg) const {
   return any_of(getAliases(Reg), [&](const LatencyAlias &Alias) {
-    auto It = _regState.find(Alias.Reg);
-    return It != _regState.end() && any_of(It->second.deps, [&](const Dep &D) {
+    const LatencyRegState *Other = _regState.find(Alias.Reg);
+    return Other && any_of(Other->deps, [&](const Dep &D) {
              return (Alias.Lanes & ~D.getOverwrittenLanes()) != 0;
            });
   });
@@ -282,11 +279,9 @@ void LatencyState::rebase(bool EndOfBlock) {
     pruneDeps(Reg, State.deps, EndOfBlock);
     llvm::sort(State.deps);
   }
-  for (auto &[Reg, State] : _regState)
-    State.aliased = hasAliasedDeps(Reg);
-  if (defaultDeps.deps.empty())
-    _regState.remove_if(
-        [](const auto &Entry) { return Entry.second.deps.empty() && !Entry.second.aliased; });
+  if (!EndOfBlock)
+    for (auto &[Reg, State] : _regState)
+      State.aliased = hasAliasedDeps(Reg);
   _virtualCycle = MaxCycles;
   lastShortSync = lastLongSync = 0;
 }

@@ -16,7 +16,6 @@
 
 #include "Backend/Latency/LatencyModel.h"
 #include "llvm/ADT/BitVector.h"
-#include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SmallVector.h"
 #include <optional>
 
@@ -51,7 +50,35 @@ struct LatencyRegState {
 };
 
 /// By register. The order of insertion never reaches the code.
-using LatencyRegStateMap = llvm::MapVector<unsigned, LatencyRegState>;
+class LatencyRegStateMap {
+public:
+  using Entry = std::pair<unsigned, LatencyRegState>;
+
+  LatencyRegStateMap() : Places(llvm::ZGPU::NUM_TABLE_REGS) {}
+  auto begin() { return Entries.begin(); }
+  auto end() { return Entries.end(); }
+  /// Null when nothing is known of the register.
+  LatencyRegState *find(unsigned Reg) {
+    return Places[Reg] ? &Entries[Places[Reg] - 1].second : nullptr;
+  }
+  const LatencyRegState *find(unsigned Reg) const {
+    return const_cast<LatencyRegStateMap *>(this)->find(Reg);
+  }
+  LatencyRegState &insert(unsigned Reg, const LatencyRegState &State) {
+    Entries.emplace_back(Reg, State);
+    Places[Reg] = Entries.size();
+    return Entries.back().second;
+  }
+  void clear() {
+    for (const Entry &E : Entries)
+      Places[E.first] = 0;
+    Entries.clear();
+  }
+
+private:
+  std::vector<Entry> Entries;
+  std::vector<uint16_t> Places; ///< 1 + index in Entries
+};
 
 /// What one block hands on to the next. Functions have thousands of blocks, so it is small.
 struct BlockExitState {
@@ -106,8 +133,10 @@ public:
 
   // What the next instruction has to wait for.
 
-  const LatencyDepList &getDeps(unsigned Reg) const;
-  bool isAliased(unsigned Reg) const;
+  const LatencyRegState &getState(unsigned Reg) const {
+    const LatencyRegState *Known = _regState.find(Reg);
+    return Known ? *Known : defaultDeps;
+  }
   /// Syncs that have come since the access.
   unsigned getSyncsSince(const LatencyHandlerRegDep &Dep) const;
   bool hasJumpSince(const LatencyHandlerRegDep &Dep) const;
@@ -124,7 +153,7 @@ public:
   void recordWrite(LatencyReg Reg, LatencyDepType Type, unsigned CyclesBack, bool IsRelative);
   void addDep(unsigned Reg, LatencyDepType Type, unsigned CyclesBack, bool IsAnswered = false);
 
-  llvm::ArrayRef<LatencyAlias> getAliases(unsigned Reg);
+  llvm::ArrayRef<LatencyAlias> getAliases(unsigned Reg) const { return Aliases[Reg]; }
 
   uint32_t currentSlot = 0;
   bool constRamLocked = false;
@@ -136,7 +165,7 @@ private:
   void clearDeps(unsigned Reg);
   void removeStaleDeps(LatencyDepList &List, unsigned Reg);
   void pruneDeps(LatencyReg Reg, LatencyDepList &List, bool EndOfBlock);
-  bool hasAliasedDeps(unsigned Reg);
+  bool hasAliasedDeps(unsigned Reg) const;
   /// The first bit of a constant register and their number.
   std::pair<unsigned, unsigned> getConstRegBits(unsigned Reg) const;
   void markConstRegSyncs(unsigned Reg, unsigned Syncs);
@@ -150,7 +179,7 @@ private:
   uint16_t _virtualCycle;
   std::optional<uint32_t> lastShortSync, lastLongSync, lastJump; ///< slots
 
-  std::vector<std::optional<llvm::SmallVector<LatencyAlias, 2>>> Aliases; ///< filled on demand
+  const std::vector<llvm::SmallVector<LatencyAlias, 2>> &Aliases; ///< by register
 };
 
 } // namespace zgpu

@@ -85,9 +85,10 @@ void ZGPULatencyHandler::checkRegister(LatencyState &State, LatencyDeps &Deps, L
   assert(Pred.isSimpleReg() && "predReg.isSimpleReg()");
   assert(Succ.isSimpleReg() && "succReg.isSimpleReg()");
   SmallVector<std::pair<unsigned, Requirements>, 4> Met;
-  const LatencyDepList &Pending = State.getDeps(Pred.reg);
-  for (unsigned I = 0; I != Pending.size(); ++I) {
-    const LatencyHandlerRegDep &Dep = Pending[I];
+  const LatencyRegState &Pending = State.getState(Pred.reg);
+  const bool IsAliased = Pending.aliased;
+  for (unsigned I = 0; I != Pending.deps.size(); ++I) {
+    const LatencyHandlerRegDep &Dep = Pending.deps[I];
     if (!(Lanes & ~Dep.getOverwrittenLanes()))
       continue;
     const Requirements Needed = Calculator.getRequirements(
@@ -106,7 +107,7 @@ void ZGPULatencyHandler::checkRegister(LatencyState &State, LatencyDeps &Deps, L
   for (auto [Index, Reqs] : reverse(Met))
     State.dropSatisfiedDep(Pred.reg, Index, Reqs);
 
-  if (Pred == Succ && State.isAliased(Succ.reg))
+  if (Pred == Succ && IsAliased)
     for (const LatencyAlias &Alias : State.getAliases(Succ.reg))
       checkRegister(State, Deps, Alias.Reg, Succ, Alias.Lanes, T, Extra);
 }

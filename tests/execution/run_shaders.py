@@ -32,7 +32,7 @@ def main(tool, folder=os.path.join(os.path.dirname(os.path.abspath(__file__)), '
         if len(files) == 1:
             lone.setdefault(SHADER.fullmatch(files[0])[2], []).extend(files)
     runs = [files for files in programs if len(files) > 1] + list(lone.values())
-    wrong = [files for files in runs if subprocess.run([tool, *files]).returncode]
+    wrong = [files for files in runs if subprocess.run([tool, '--verify', *files]).returncode]
     print(f'{len(programs)} programs ran' + (', not all of them right' if wrong else ''))
     return bool(wrong)
 

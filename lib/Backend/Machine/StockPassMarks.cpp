@@ -38,12 +38,13 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Gives every instruction its own description again.
+/// Gives instructions that were marked as loads their own description again.
 static void removeFlags(MachineFunction &MF) {
   const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB)
-      MI.setDesc(TII.get(MI.getOpcode()));
+      if (MI.mayLoad())
+        MI.setDesc(TII.get(MI.getOpcode()));
 }
 
 namespace {

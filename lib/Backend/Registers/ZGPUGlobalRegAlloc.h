@@ -313,6 +313,8 @@ private:
   bool splitBeforeVectorUse(GRALiveInterval &Cur);
   void computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval &Cur);
   unsigned findPHIPartner(const GRALiveInterval &Cur) const;
+  bool isUndefined(llvm::Register VReg) const;
+  llvm::Register getOnlyInput(const llvm::MachineInstr &PHI) const;
   GRALiveInterval *findMovedValue(const GRALiveInterval &E) const;
   bool suitsMovedValue(const GRALiveInterval &Value, GRAPhysReg R) const;
   unsigned countMoves(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start) const;

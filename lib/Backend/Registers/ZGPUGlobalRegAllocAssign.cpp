@@ -313,14 +313,39 @@ unsigned ZGPUGlobalRegAlloc::findPHIPartner(const GRALiveInterval &Cur) const {
   return 0;
 }
 
+/// Is it an input that any value will do for?
+bool ZGPUGlobalRegAlloc::isUndefined(Register VReg) const {
+  const MachineInstr *Def = MRI->getUniqueVRegDef(VReg);
+  return Def && Def->isImplicitDef();
+}
+
+/// The input of a PHI whose others are undefined, or none.
+Register ZGPUGlobalRegAlloc::getOnlyInput(const MachineInstr &PHI) const {
+  Register Only;
+  for (unsigned I = 1; I < PHI.getNumOperands(); I += 2) {
+    const MachineOperand &Input = PHI.getOperand(I);
+    if (!Input.isReg() || !Input.getReg().isVirtual())
+      return Register();
+    if (isUndefined(Input.getReg()))
+      continue;
+    if (Only)
+      return Register();
+    Only = Input.getReg();
+  }
+  return Only;
+}
+
 /// The value that is moved into E and dead by then, or null. When it is computed in E's register,
-/// the move costs nothing.
+/// the move costs nothing. An output that killed fibers lack is moved before it reaches a PHI.
 GRALiveInterval *ZGPUGlobalRegAlloc::findMovedValue(const GRALiveInterval &E) const {
   const MachineInstr *Move = E.isChild() ? nullptr : MRI->getUniqueVRegDef(E.Reg);
+  Register Moved = E.Reg;
+  if (Move && Move->isPHI() && (Moved = getOnlyInput(*Move)))
+    Move = MRI->getUniqueVRegDef(Moved);
   if (!Move || !(Move->isCopy() || isPlainMoveGroup(*Move)) || isUniform(E.Reg))
     return nullptr;
   const MachineOperand &Source =
-      Move->getOperand(Move->getNumExplicitDefs() + Move->findRegisterDefOperandIdx(E.Reg));
+      Move->getOperand(Move->getNumExplicitDefs() + Move->findRegisterDefOperandIdx(Moved));
   if (!Source.isReg() || !Source.getReg().isVirtual())
     return nullptr;
   const Register Value = getAliasTarget(Source.getReg());

@@ -145,6 +145,8 @@ void ZGPUGlobalRegAlloc::addPHIEdges(GRAXfrGraph &G, ImmediateInputs &Immediates
       Src = getRegLocation(Input.getReg());
     } else if (unsigned Fixed = getHardwiredReg(Input.getReg())) {
       Src = getRegLocation(Fixed);
+    } else if (isUndefined(Input.getReg())) {
+      continue;
     } else {
       const GRALiveInterval *SrcLI = findLiveInterval(Input.getReg(), End - 1);
       assert(SrcLI && "findLiveInterval fails");

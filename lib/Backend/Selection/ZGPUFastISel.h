@@ -561,8 +561,10 @@ private:
                            AllocRegInfo &Info, ZGPUSymbolRegInfo &Symbol);
   void releaseConstLoad(llvm::Register Reg);
   void defineUnwrittenComponents(AllocRegInfo &Info, ZGPUSymbolRegInfo &Symbol);
+  void joinAtEnd(llvm::Register First, unsigned Count);
   void emitFakeStores(AllocRegInfo &Info);
   void emitRawFakeStores();
+  void describeInnerEnd();
   void decideWaveSize();
 
   // Values.

@@ -19,6 +19,7 @@
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/CallingConvLower.h"
+#include "llvm/CodeGen/MachineSSAUpdater.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Support/raw_ostream.h"
 
@@ -105,11 +106,21 @@ void ZGPUFastISel::finishFunction() {
     emitFakeStores(*Info);
   LastBBInfo.PendingFakeStores.clear();
   emitRawFakeStores();
+  if (LastBBInfo.IsBeforeReturn)
+    describeInnerEnd();
 
   decideWaveSize();
   ZTM.WSizeModePerFiberMode = ZTM.getWaveMode();
   if (ZTM.getFunctionAttribute(&F, FuncPrivateLayout) != PrivatePerFiber)
     ZTM.setWaveMode(Wavesize_Double);
+}
+
+/// What the end is followed by, in its block or in others, runs too.
+void ZGPUFastISel::describeInnerEnd() {
+  MachineInstr &End = *LastBBInfo.EndInsertPt;
+  const MachineBasicBlock &MBB = *End.getParent();
+  if (&End != &MBB.back() || !MBB.succ_empty())
+    End.setDesc(TII.getInnerEnd());
 }
 
 void ZGPUFastISel::checkResults() {
@@ -235,6 +246,28 @@ void ZGPUFastISel::defineUnwrittenComponents(AllocRegInfo &Info, ZGPUSymbolRegIn
               TII.get(TargetOpcode::IMPLICIT_DEF), Info.VirtualReg + C);
 }
 
+/// A killed fiber reaches the end without outputs. There a PHI defines the symbol's registers, and
+/// what has defined them writes others that prefer their place.
+void ZGPUFastISel::joinAtEnd(Register First, unsigned Count) {
+  MachineBasicBlock *Exit = LastBBInfo.EndInsertPt->getParent();
+  for (unsigned C = 0; C != Count; ++C) {
+    const Register Output = First + C;
+    MachineInstr *Def = MRI.getVRegDef(Output);
+    if (!Def || Def->getParent() == Exit)
+      continue;
+    MachineSSAUpdater Ways(*MF);
+    Ways.Initialize(Output);
+    Ways.AddAvailableValue(Def->getParent(), Output);
+    const Register Joined = Ways.GetValueInMiddleOfBlock(Exit);
+    if (Joined == Output)
+      continue;
+    const Register Written = MRI.createVirtualRegister(getRegClass(Output));
+    MRI.replaceRegWith(Output, Written);
+    MRI.replaceRegWith(Joined, Output);
+    setRegAllocationHint(Written, ZGPURI::RegPref, Output);
+  }
+}
+
 /// Keeps a written symbol in its registers until the shader ends.
 void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
   ZGPUSymbolRegInfo Symbol;
@@ -243,6 +276,7 @@ void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
   assert(Symbol.vreg == Info.VirtualReg && "the record belongs to other registers");
   unsigned Count = Symbol.numComponents;
   defineUnwrittenComponents(Info, Symbol);
+  joinAtEnd(Info.VirtualReg, Count);
 
   // When the registers only pass on a copy, its source is stored.
   Register First = Info.VirtualReg;

@@ -108,6 +108,15 @@ const MCInstrDesc &ZGPUInstrInfo::twin(unsigned Opcode, MCID::Flag Flag) const {
   return Desc;
 }
 
+const MCInstrDesc &ZGPUInstrInfo::getInnerEnd() const {
+  static const MCInstrDesc Desc = [&] {
+    MCInstrDesc End = get(ZGPU::END);
+    End.Flags &= ~(1ull << MCID::Terminator | 1ull << MCID::Return | 1ull << MCID::Barrier);
+    return End;
+  }();
+  return Desc;
+}
+
 const TargetRegisterClass *ZGPUInstrInfo::getRegClass(const MCInstrDesc &Desc, unsigned OpNum,
                                                       const TargetRegisterInfo *TRI,
                                                       const MachineFunction &MF) const {

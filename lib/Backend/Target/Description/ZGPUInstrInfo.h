@@ -124,6 +124,8 @@ public:
   /// The opcode's description with one flag more. Stock passes read flags from the instruction, so
   /// MI.setDesc(twin(...)) protects a single one; MI.setDesc(get(MI.getOpcode())) takes it back.
   const llvm::MCInstrDesc &twin(unsigned Opcode, llvm::MCID::Flag Flag) const;
+  /// That of an END with code for the next stage behind it, which doesn't end its block.
+  const llvm::MCInstrDesc &getInnerEnd() const;
 
   //===--- Hardware operands (OperandSets.h) ------------------------------===//
 

@@ -356,6 +356,12 @@ unsigned bindIntrinsicID(const Function &F) {
   return ID;
 }
 
+bool isCalled(const Module &M, std::initializer_list<unsigned> IDs) {
+  return any_of(M, [&](const Function &F) {
+    return F.isDeclaration() && !F.use_empty() && is_contained(IDs, getIntrinsicID(F));
+  });
+}
+
 void bindIntrinsics(Module &M) {
   for (const Function &F : M)
     getIntrinsicID(F);

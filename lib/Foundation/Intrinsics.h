@@ -161,6 +161,9 @@ inline unsigned getIntrinsicID(const llvm::Value *V) {
 }
 unsigned getIntrinsicID(const llvm::Function *) = delete; // it's no call: pass a reference
 
+/// Does M call one of these? Its declarations tell, so nobody need walk over a shader for nothing.
+bool isCalled(const llvm::Module &M, std::initializer_list<unsigned> IDs);
+
 /// Fills in the IDs of all declarations in M. Afterwards LLVM's own IntrinsicInst::getIntrinsicID
 /// knows them too, until somebody adds, clones or renames a declaration.
 void bindIntrinsics(llvm::Module &M);

@@ -12,13 +12,14 @@
 
 #include "Foundation/ModuleReader.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
+#include "llvm/AsmParser/Parser.h"
 #include "llvm/Bitcode/BitcodeReader.h"
 #include "llvm/Bitcode/LLVMBitCodes.h"
 #include "llvm/Bitstream/BitstreamReader.h"
 #include "llvm/IR/LLVMContext.h"
 #include "llvm/IR/Module.h"
-#include "llvm/IRReader/IRReader.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/PrettyStackTrace.h"
 #include "llvm/Support/SourceMgr.h"
@@ -160,6 +161,25 @@ static bool hasHugeTable(StringRef Bytes) {
   return hasHugeTable(std::move(Stream), NoBlock, Bytes.size(), Info);
 }
 
+static std::unique_ptr<Module> readBitcode(MemoryBufferRef Bytes, LLVMContext &Context,
+                                           SMDiagnostic &Problem) {
+  Expected<std::unique_ptr<Module>> M = getLazyBitcodeModule(Bytes, Context);
+  if (M && isKernelModule(M->get()))
+    Context.setDiscardValueNames(false); // a driver learns the names of a kernel's arguments
+  Error Failure = M ? (*M)->materializeAll() : M.takeError();
+  if (!Failure)
+    return std::move(*M);
+  Problem =
+      SMDiagnostic(Bytes.getBufferIdentifier(), SourceMgr::DK_Error, toString(std::move(Failure)));
+  return nullptr;
+}
+
+static std::unique_ptr<Module> readText(MemoryBufferRef Bytes, LLVMContext &Context,
+                                        SMDiagnostic &Problem) {
+  Context.setDiscardValueNames(false); // LLVM's reader needs them
+  return parseAssembly(Bytes, Problem, Context);
+}
+
 std::unique_ptr<Module> readModule(MemoryBufferRef Bytes, std::unique_ptr<LLVMContext> &Context,
                                    SMDiagnostic &Problem) {
   const StringRef File = Bytes.getBufferIdentifier();
@@ -181,10 +201,13 @@ std::unique_ptr<Module> readModule(MemoryBufferRef Bytes, std::unique_ptr<LLVMCo
   }
   std::unique_ptr<Module> M;
   std::optional<std::string> FailedCheck = runProtected([&] {
-    if (hasHugeTable(Buffer->getBuffer()))
+    const StringRef Text = Buffer->getBuffer();
+    if (hasHugeTable(Text))
       Refuse("the module is damaged: a table in it has more rows than the file bytes");
+    else if (isBitcode(Text.bytes_begin(), Text.bytes_end()))
+      M = readBitcode(*Buffer, *Context, Problem);
     else
-      M = parseIR(*Buffer, Problem, *Context);
+      M = readText(*Buffer, *Context, Problem);
     if (M)
       restoreIntrinsicAttributes(*M);
   });

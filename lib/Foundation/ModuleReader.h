@@ -16,6 +16,8 @@ namespace zgpu {
 
 /// Reads bitcode or text. Null when that isn't possible, with the reason in Problem. Then Context
 /// can be null as well: one that the bytes have damaged is neither used nor destroyed.
+/// Instructions have their names only when Context keeps names. It does from now on when the module
+/// is text or a kernel.
 std::unique_ptr<llvm::Module> readModule(llvm::MemoryBufferRef Bytes,
                                          std::unique_ptr<llvm::LLVMContext> &Context,
                                          llvm::SMDiagnostic &Problem);

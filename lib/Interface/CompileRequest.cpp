@@ -63,6 +63,8 @@ static uint32_t runStages(CompileData &Data) {
   TuningRecord Tuning(Data);
   const zgpu::ContextSlotScope TuningScope(*C.llvmContext, zgpu::ContextSlot::TuningRecord,
                                            &Tuning);
+  // Instructions have names for people who look at them.
+  C.llvmContext->setDiscardValueNames(!Data.ShaderDumpFlags && !Data.hasSetLLVMOptions);
   return parseStage(Data);
 }
 

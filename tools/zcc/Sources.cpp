@@ -239,6 +239,7 @@ static void describeAccesses(Module &M) {
 static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const CommandLine &Command) {
   const std::string File = Buffer.getBufferIdentifier().str();
   auto Context = std::make_unique<LLVMContext>();
+  Context->setDiscardValueNames(!Command.DescribesAccesses);
   ext(*Context);
   std::unique_ptr<Module> M;
   const GpuCapabilities *Chip;

@@ -107,6 +107,7 @@ static uint32_t readAndCompile(bool IsNested, LlcOptions *Options, const char *B
   *Object = nullptr;
   *ObjectSize = 0;
   auto Context = std::make_unique<LLVMContext>();
+  Context->setDiscardValueNames(true); // only people read them
   ThreadContextScope Thread(*Context);
   setTargetTriple(*Context, completeTriple(Options->TargetTriple));
 

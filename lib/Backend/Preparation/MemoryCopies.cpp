@@ -12,6 +12,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Passes.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -178,6 +179,8 @@ static bool isExpanded(const MemIntrinsic &I) {
 }
 
 bool MemoryCopies::runOnFunction(Function &F) {
+  if (!isCalled(*F.getParent(), {Intrinsic::memcpy, Intrinsic::memmove, Intrinsic::memset}))
+    return false;
   SmallVector<MemIntrinsic *, 8> Copies;
   for (Instruction &I : instructions(F))
     if (auto *Call = dyn_cast<MemIntrinsic>(&I); Call && isExpanded(*Call))

@@ -95,6 +95,9 @@ static void writeNotes(CallInst &Note, Instruction &Next) {
 
 bool SamplerFeedback::runOnFunction(Function &F) {
   SmallVector<CallInst *, 4> Requests;
+  if (!isCalled(*F.getParent(),
+                {Intrinsic::zgpu_fsample, Intrinsic::zgpu_gather_4x, Intrinsic::zgpu_isample}))
+    return false;
   for (Instruction &I : instructions(F))
     if (asksForFeedback(I))
       Requests.push_back(cast<CallInst>(&I));

@@ -29,20 +29,32 @@ void TypeRewriter::replace(Instruction &I, Value *New) {
   I.eraseFromParent();
 }
 
-void TypeRewriter::rewriteAll() {
-  for (size_t N = 0; N != Worklist.size(); ++N) {
-    auto *I = dyn_cast_or_null<Instruction>(static_cast<Value *>(Worklist[N]));
-    if (!I || PlainCopies.count(I))
-      continue;
-    B.SetInsertPoint(I);
-    if (rewriteHuge(*I) || isa<PHINode>(I))
-      continue;
-    if (Value *New = visit(*I)) {
-      Changed = true;
-      if (New != I)
-        replace(*I, New);
-    }
+void TypeRewriter::rewrite(Instruction &I) {
+  if (PlainCopies.count(&I))
+    return;
+  B.SetInsertPoint(&I);
+  const bool IsStrange = isStrange(I.getType()) ||
+                         any_of(I.operands(), [](const Use &U) { return isStrange(U->getType()); });
+  HasStrangeTypes |= IsStrange;
+  if ((IsStrange && rewriteHuge(I)) || isa<PHINode>(I))
+    return;
+  if (Value *New = visit(I)) {
+    Changed = true;
+    if (New != &I)
+      replace(I, New);
   }
+}
+
+void TypeRewriter::rewriteAll() {
+  // An instruction goes only when its own turn has come.
+  SmallVector<Instruction *, 0> Old;
+  for (Instruction &I : instructions(F))
+    Old.push_back(&I);
+  for (Instruction *I : Old)
+    rewrite(*I);
+  for (size_t N = 0; N != Worklist.size(); ++N)
+    if (Value *New = Worklist[N])
+      rewrite(*cast<Instruction>(New));
   Worklist.clear();
 }
 
@@ -91,35 +103,41 @@ static void markOffsetsOfPromotedLoads(Function &F) {
   }
 }
 
+/// LLVM may have brought in types that nothing here knows.
+void TypeRewriter::checkTypes() const {
+  for (Instruction &I : instructions(F)) {
+    if (isHuge(I.getType()))
+      reportHuge(I);
+    auto IsStrangeValue = [](const Value *V) { return isStrange(V->getType()); };
+    if ((IsStrangeValue(&I) || any_of(I.operands(), IsStrangeValue)) &&
+        !isInstructionTriviallyDead(&I))
+      report("Invalid type", I);
+  }
+}
+
 bool TypeRewriter::run() {
   markOffsetsOfPromotedLoads(F);
+  if (isCalled(*F.getParent(), {Intrinsic::zgpu_getone}))
+    makeVoteValues();
+  for (BasicBlock &Block : F)
+    for (PHINode &Phi : make_early_inc_range(Block.phis()))
+      if (Phi.getType()->isVectorTy() && hasOddElements(Phi.getType()))
+        splitPhi(Phi);
+  rewriteAll();
+  for (const WeakTrackingVH &V : MayBeDead)
+    RecursivelyDeleteTriviallyDeadInstructions(V);
+  if (HasStrangeTypes)
+    checkTypes();
+  return Changed;
+}
+
+void TypeRewriter::makeVoteValues() {
   SmallVector<Instruction *, 2> Votes;
   for (Instruction &I : instructions(F))
     if (getIntrinsicID(&I) == Intrinsic::zgpu_getone)
       Votes.push_back(&I);
   for (Instruction *Vote : Votes)
     makeVoteValue(*Vote);
-
-  for (BasicBlock &Block : F)
-    for (PHINode &Phi : make_early_inc_range(Block.phis()))
-      if (Phi.getType()->isVectorTy() && hasOddElements(Phi.getType()))
-        splitPhi(Phi);
-  for (Instruction &I : instructions(F))
-    Worklist.push_back(&I);
-  rewriteAll();
-  for (const WeakTrackingVH &V : MayBeDead)
-    RecursivelyDeleteTriviallyDeadInstructions(V);
-  for (Instruction &I : instructions(F)) {
-    if (isHuge(I.getType()))
-      reportHuge(I);
-    auto IsOtherFloat = [](const Value *V) {
-      const Type *Ty = V->getType()->getScalarType();
-      return Ty->isFloatingPointTy() && !Ty->isHalfTy() && !Ty->isFloatTy();
-    };
-    if ((IsOtherFloat(&I) || any_of(I.operands(), IsOtherFloat)) && !isInstructionTriviallyDead(&I))
-      report("Invalid type", I);
-  }
-  return Changed;
 }
 
 /// The chosen fiber is known only by where it runs. A value needs a way for it alone:

@@ -76,12 +76,15 @@ private:
   static constexpr unsigned MaxBits = 64;
 
   void rewriteAll();
+  void rewrite(llvm::Instruction &I);
+  void checkTypes() const;
   void replace(llvm::Instruction &I, llvm::Value *New);
   llvm::Value *erase(llvm::Instruction &I) {
     I.eraseFromParent();
     Changed = true;
     return nullptr;
   }
+  void makeVoteValues();
   void makeVoteValue(llvm::Instruction &GetOne);
 
   // Vectors.
@@ -132,6 +135,11 @@ private:
   static bool isHuge(const llvm::Type *Ty) {
     return Ty->isIntOrIntVectorTy() && Ty->getScalarSizeInBits() > MaxBits;
   }
+  /// Is it neither for registers nor for memory?
+  static bool isStrange(const llvm::Type *Ty) {
+    Ty = Ty->getScalarType();
+    return isHuge(Ty) || (Ty->isFloatingPointTy() && !Ty->isHalfTy() && !Ty->isFloatTy());
+  }
   bool rewriteHuge(llvm::Instruction &I);
   llvm::Value *getBits(llvm::Value *V, int Offset, llvm::IntegerType *To);
   [[noreturn]] void reportHuge(const llvm::Value &V) const;
@@ -139,12 +147,12 @@ private:
   llvm::Function &F;
   const llvm::DataLayout &DL;
   llvm::IRBuilder<llvm::TargetFolder, llvm::IRBuilderCallbackInserter> B;
-  std::vector<llvm::WeakVH> Worklist;
+  std::vector<llvm::WeakVH> Worklist; ///< what has been made, or may be simpler now
   /// Extensions into a container: nothing is to be done for them, as selection copies the register.
   llvm::SmallPtrSet<const llvm::Value *, 16> PlainCopies;
   std::map<std::pair<const llvm::PHINode *, std::vector<unsigned>>, llvm::PHINode *> MemberPhis;
   llvm::SmallVector<llvm::WeakTrackingVH, 32> MayBeDead;
-  bool Changed = false;
+  bool Changed = false, HasStrangeTypes = false;
 };
 
 } // namespace zgpu

@@ -27,6 +27,9 @@ public:
   SplitPreamble() : FunctionPass(ID) {}
 
   bool runOnFunction(Function &F) override {
+    if (!isCalled(*F.getParent(),
+                  {Intrinsic::zgpu_preamble_end, Intrinsic::zgpu_fake_preamble_end}))
+      return false;
     SmallVector<Instruction *, 2> Ends;
     for (BasicBlock &BB : F)
       for (Instruction &I : BB)

@@ -96,9 +96,8 @@ bool ZGPUISelPrepare::visitBlock(BasicBlock &BB) {
       Changed = true;
       break;
     }
-    WL.push(I);
-    WeakVH Visited = I;
-    bool ChangedHere = false;
+    Visited = I;
+    bool ChangedHere = visitInstruction(*I);
     while (Instruction *Next = WL.pop())
       ChangedHere |= visitInstruction(*Next);
     Changed |= ChangedHere;
@@ -179,6 +178,8 @@ void ZGPUISelPrepare::eraseInstruction(Instruction &I) {
   WL.remove(&I);
   if (Cursor == &I)
     Cursor = I.getNextNode();
+  if (Visited == &I)
+    Visited = nullptr;
   I.eraseFromParent();
 }
 

@@ -139,6 +139,7 @@ private:
 
   InstWorklist WL;
   llvm::Instruction *Cursor = nullptr;              ///< what the walk through the block visits next
+  llvm::Instruction *Visited = nullptr;             ///< where the walk is; null when that is erased
   llvm::SmallVector<llvm::WeakVH, 32> CombineCalls; ///< of the current block
   ZGPUTargetMachine *TM;
   const bool SplitsAtBarriers;

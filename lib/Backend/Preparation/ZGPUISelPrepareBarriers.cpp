@@ -45,6 +45,9 @@ static void removeDuplicates(SmallVectorImpl<WeakVH> &Calls) {
 /// From the last one to the first, so that no instruction moves twice.
 bool ZGPUISelPrepare::splitAtBarriers(Function &F) {
   const bool IsShader = isForeignModule(F.getParent());
+  if (!isCalled(*F.getParent(), {Intrinsic::zgpu_sub_group_sync, Intrinsic::zgpu_work_group_barrier,
+                                 Intrinsic::zgpu_sub_group_barrier}))
+    return false;
   SmallVector<Instruction *, 8> Barriers;
   for (Instruction &I : instructions(F)) {
     const unsigned ID = getIntrinsicID(&I);

@@ -146,6 +146,8 @@ void ZGPULiteralLowering::promoteGlobals() {
 ///
 ///   scalar.ldc(..., %word, ...)  =>  extractelement (ldc(..., %word >> 2, ...)), %word & 3
 void ZGPULiteralLowering::vectorizeScalarLdc() {
+  if (!isCalled(*m_module, {Intrinsic::zgpu_scalar_ldc}))
+    return;
   SmallVector<CallInst *, 16> Calls;
   for (Function &F : *m_module)
     for (Instruction &I : instructions(F))
@@ -241,7 +243,8 @@ void ZGPULiteralLowering::beginFunction(Function &F) {
   }
 
   m_sampleModeSeen = false;
-  if (m_preambleBegin || !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PREAMBLE))
+  if (m_preambleBegin || !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PREAMBLE) ||
+      !isCalled(*m_module, {Intrinsic::zgpu_fsample}))
     return;
   m_sampleModeSeen = any_of(instructions(F), [](const Instruction &I) {
     if (getIntrinsicID(&I) != Intrinsic::zgpu_fsample)

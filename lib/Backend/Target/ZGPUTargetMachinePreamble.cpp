@@ -89,6 +89,8 @@ bool hasEndInstruction(const MachineBasicBlock &MBB) {
 }
 
 std::pair<CallInst *, CallInst *> findPreambleBeginEnd(Function &F) {
+  if (!isCalled(*F.getParent(), {Intrinsic::zgpu_preamble_end}))
+    return {nullptr, nullptr};
   CallInst *BeginInstr = nullptr;
   for (BasicBlock &BB : F)
     for (Instruction &I : BB) {

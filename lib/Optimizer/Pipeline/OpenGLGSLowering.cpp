@@ -37,9 +37,10 @@ public:
 
 } // namespace
 
+/// All returns of the shader have become jumps to one block.
 static BasicBlock *findExit(Function &F) {
   for (BasicBlock &Block : reverse(F))
-    if (Block.getName() == "gs_exit_bb")
+    if (isa<ReturnInst>(Block.getTerminator()))
       return &Block;
   return nullptr;
 }
